@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <numeric>
 
 namespace {
 
@@ -12,8 +13,8 @@ enum class CommandType : u8 { Models, SelfDraw, InnerClip, OuterClip };
 
 struct Command {
     CommandType type;
-    u32 first;                              // index of the first model, or of the frame
-    u32 count;
+    CFrame* frame = nullptr;                // for all types except Models
+    u32 firstModel = 0, modelCount = 0;
 };
 
 struct Cache {
@@ -24,7 +25,6 @@ struct Cache {
 
     std::vector<Command> commands;
     std::vector<HGrModel> models;           // owned by the frames; cleared before one of them is closed
-    std::vector<CFrame*> frames;
     bool isRunning = false;
     bool isStale = false;                   // the commands are out of date, but can't be cleared while they run
     std::vector<HGrModel> modelsToClose;    // after the commands have run
@@ -41,7 +41,9 @@ u32 AddToOrder(CFrame& frame, u32 level) {
     Cache& cache = State();
     if (frame.flags & FR_HIDE_MASK)
         return 0;
-    if (cache.interfaceShowCount >= 0 || !(frame.flags & FR_INTERFACE)) {
+    // While the interface is hidden, its frames aren't drawn, but frames inside them that don't belong to it are.
+    const bool isDrawn = cache.interfaceShowCount >= 0 || !(frame.flags & FR_INTERFACE);
+    if (isDrawn) {
         frame.drawLevel = level;
         cache.order.push_back(&frame);
     }
@@ -58,19 +60,29 @@ u32 AddToOrder(CFrame& frame, u32 level) {
     return highest;
 }
 
-// Sorts the drawing order by level. Frames on the same level keep their order. This is a counting sort: `positions`
-// first counts the frames of each level, one index higher. The sums of these counts are where each level begins.
+// Sorts the drawing order by level. Frames on the same level keep their order. For thousands of frames, this counting
+// sort is several times as fast as std::stable_sort.
 void SortByLevel(u32 highest) {
     Cache& cache = State();
-    std::vector<u32> positions(highest + 2);
+    std::vector<u32> frameCounts(highest + 1);      // on each level
     for (const CFrame* frame : cache.order)
-        ++positions[frame->drawLevel + 1];
-    for (u32 i = 1; i < positions.size(); ++i)
-        positions[i] += positions[i - 1];
+        ++frameCounts[frame->drawLevel];
+    std::vector<u32> positions(highest + 1);        // where the next frame of each level belongs
+    std::exclusive_scan(frameCounts.begin(), frameCounts.end(), positions.begin(), 0u);
     cache.scratch.resize(cache.order.size());
-    for (CFrame* frame : cache.order)
-        cache.scratch[positions[frame->drawLevel]++] = frame;
+    for (CFrame* frame : cache.order) {
+        cache.scratch[positions[frame->drawLevel]] = frame;
+        ++positions[frame->drawLevel];
+    }
     cache.order.swap(cache.scratch);
+}
+
+// Moves the windows inside this one, such as a question, above it. `windows` begins with the lowest one.
+void RaiseContainedWindows(std::vector<CFrame*>& windows, const CFrame& container) {
+    std::ranges::stable_partition(windows, [&container](const CFrame* window) {
+        const bool isContained = window != &container && FrContains(container, window);
+        return !isContained;
+    });
 }
 
 void BuildOrder() {
@@ -79,10 +91,7 @@ void BuildOrder() {
     std::vector<CFrame*> windows;
     for (CFrame& window : FrGetWindows()) {
         windows.push_back(&window);
-        // Windows inside this one, such as a question, stay above it when it is activated.
-        std::ranges::stable_partition(windows, [&](const CFrame* other) {
-            return other == &window || !FrContains(window, other);
-        });
+        RaiseContainedWindows(windows, window);
     }
     u32 highest = AddToOrder(FrRoot(), 0);
     for (CFrame* window : windows)
@@ -96,7 +105,6 @@ void ClearCommands() {
     Cache& cache = State();
     cache.commands.clear();
     cache.models.clear();
-    cache.frames.clear();
     cache.isStale = false;
 }
 
@@ -110,6 +118,9 @@ FrameRect GetClip(const CFrame& frame, CommandType type) {
     return type == CommandType::InnerClip ? frame.innerClip : FrGetOuterClip(frame);
 }
 
+// The layers of a frame, in groups that are clipped in the same way
+constexpr u32 LOWER_LAYERS = 0x00F, INNER_LAYERS = 0x1F0, TOP_LAYER = 0x200;
+
 // Builds the list of commands. Frames on the same level that share a viewport are drawn together: first the lowest
 // layer of each frame, then the next one of each, and so on. Bucket n collects the models of the n-th filled layer of
 // each frame.
@@ -119,24 +130,10 @@ public:
         if (frame.drawLevel != m_level)
             Flush();
         m_level = frame.drawLevel;
-        // The areas that clip the layers 0 to 3, 4 to 8, and 9.
-        constexpr struct { u32 layers; CommandType clip; } passes[] = {
-            {0x00F, CommandType::OuterClip}, {0x1F0, CommandType::InnerClip}, {0x200, CommandType::OuterClip}};
-        // The overlay of a modal frame belongs to layer 0.
-        const u32 filledLayers = frame.models.FilledLayers() | (frame.overlay && frame.overlay->model ? 1 : 0);
-        m_bucketCount = 0;
-        for (const auto& pass : passes) {
-            bool drawsItself = pass.clip == CommandType::InnerClip && frame.style & FRAME_STYLE_VIEW;
-            u32 layers = filledLayers & pass.layers;
-            if ((!drawsItself && !layers) || !SetClip(frame, pass.clip))
-                continue;
-            if (drawsItself) {
-                Flush();
-                AddFrameCommand(frame, CommandType::SelfDraw);
-            }
-            for (; layers; layers &= layers - 1)    // for each set bit
-                AddLayer(frame, u32(std::countr_zero(layers)));
-        }
+        m_nextBucket = 0;
+        AddLayers(frame, LOWER_LAYERS, CommandType::OuterClip);
+        AddLayers(frame, INNER_LAYERS, CommandType::InnerClip);
+        AddLayers(frame, TOP_LAYER, CommandType::OuterClip);
     }
 
     // Adds commands that draw the collected models.
@@ -144,13 +141,33 @@ public:
         for (auto& bucket : m_cache.buckets) {
             if (bucket.empty())
                 continue;
-            m_cache.commands.push_back({CommandType::Models, u32(m_cache.models.size()), u32(bucket.size())});
+            m_cache.commands.push_back({.type = CommandType::Models,
+                                        .firstModel = u32(m_cache.models.size()),
+                                        .modelCount = u32(bucket.size())});
             m_cache.models.insert(m_cache.models.end(), bucket.begin(), bucket.end());
             bucket.clear();
         }
     }
 
 private:
+    // Adds the frame's models on these layers, which are all clipped to the same area. A frame that draws itself does
+    // so below its inner layers.
+    void AddLayers(CFrame& frame, u32 layerMask, CommandType clip) {
+        const bool hasOverlay = frame.overlay && frame.overlay->model;
+        const u32 overlayLayer = hasOverlay ? 1 : 0;        // the overlay of a modal frame belongs to layer 0
+        u32 layers = (frame.models.FilledLayers() | overlayLayer) & layerMask;
+        const bool drawsItself = clip == CommandType::InnerClip && frame.style & FRAME_STYLE_VIEW;
+        const bool isEmpty = !layers && !drawsItself;
+        if (isEmpty || !SetClip(frame, clip))
+            return;
+        if (drawsItself) {
+            Flush();
+            m_cache.commands.push_back({CommandType::SelfDraw, &frame});
+        }
+        for (; layers; layers &= layers - 1)    // for each set bit
+            AddLayer(frame, u32(std::countr_zero(layers)));
+    }
+
     // Adds a command that clips the following models, unless the last one does the same. Returns false if nothing is
     // visible there.
     bool SetClip(CFrame& frame, CommandType type) {
@@ -161,22 +178,18 @@ private:
         m_isOnScreen = IsOnScreen(clip);
         if (m_isOnScreen) {
             Flush();
-            AddFrameCommand(frame, type);
+            m_cache.commands.push_back({type, &frame});
         }
         return m_isOnScreen;
-    }
-
-    void AddFrameCommand(CFrame& frame, CommandType type) {
-        m_cache.commands.push_back({type, u32(m_cache.frames.size()), 1});
-        m_cache.frames.push_back(&frame);
     }
 
     void AddLayer(const CFrame& frame, u32 layer) {
         std::span<const HGrModel> models = frame.models.Layer(layer);
         HGrModel overlay = !layer && frame.overlay ? frame.overlay->model : nullptr;
-        if (m_bucketCount == m_cache.buckets.size())
+        if (m_nextBucket == m_cache.buckets.size())
             m_cache.buckets.emplace_back();
-        auto& bucket = m_cache.buckets[m_bucketCount++];
+        auto& bucket = m_cache.buckets[m_nextBucket];
+        ++m_nextBucket;
         if (overlay)
             bucket.push_back(overlay);
         bucket.insert(bucket.end(), models.begin(), models.end());
@@ -186,7 +199,7 @@ private:
     FrameRect m_clip{-1, -1, -1, -1};
     bool m_isOnScreen = false;
     u32 m_level = 0;
-    u32 m_bucketCount = 0;                  // of the current frame
+    u32 m_nextBucket = 0;                   // for the next filled layer of the current frame
 };
 
 void BuildCommands() {
@@ -218,11 +231,11 @@ void RunCommands(f32 seconds) {
     GrViewport viewport = fullScreen;
     for (const Command& command : cache.commands) {
         if (command.type == CommandType::Models) {
-            GrDevRenderModels(nullptr, command.count, &cache.models[command.first], 0);
+            GrDevRenderModels(nullptr, command.modelCount, &cache.models[command.firstModel], 0);
             continue;
         }
         // A frame that was destroyed while the commands ran is still drawn this time.
-        CFrame& frame = *cache.frames[command.first];
+        CFrame& frame = *command.frame;
         if (command.type != CommandType::SelfDraw) {
             viewport = SetViewport(frame, command.type, viewport);
         } else if (FrIsAlive(frame) && !(frame.flags & FR_NO_SELF_DRAW)) {

@@ -147,14 +147,22 @@ void ReleaseLayers(CFrame& frame, u32 mask) {
     }
 }
 
+// The second argument of FrSetDrawingTransform
+constexpr bool OUTER_CLIP = false, INNER_CLIP = true;
+
+void UpdateOverlayTransform(CFrame& frame) {
+    if (!frame.overlay || !frame.overlay->model)
+        return;
+    FrSetDrawingTransform(frame, OUTER_CLIP);
+    GrTransIdentity(GR_TRANS_VIEW);         // the overlay covers the screen, not the frame
+    GrModelCaptureView(frame.overlay->model);
+}
+
 // Sets the transform of the models on these layers, which depends on the frame's position and on the area that clips
 // them.
 void UpdateModelTransforms(CFrame& frame, u32 layers) {
-    if (layers & BACKGROUND_LAYER && frame.overlay && frame.overlay->model) {
-        FrSetDrawingTransform(frame, false);
-        GrTransIdentity(GR_TRANS_VIEW);     // the overlay covers the screen, not the frame
-        GrModelCaptureView(frame.overlay->model);
-    }
+    if (layers & BACKGROUND_LAYER)
+        UpdateOverlayTransform(frame);
     const auto captureView = [&frame](u32 layerMask) {
         for (; layerMask; layerMask &= layerMask - 1) {     // for each set bit
             std::span<const HGrModel> models = frame.models.Layer(u32(std::countr_zero(layerMask)));
@@ -164,49 +172,57 @@ void UpdateModelTransforms(CFrame& frame, u32 layers) {
     const u32 filledLayers = layers & frame.models.FilledLayers();
     const u32 innerLayers = filledLayers & INNER_CLIP_LAYERS, outerLayers = filledLayers & ~INNER_CLIP_LAYERS;
     if (outerLayers) {
-        FrSetDrawingTransform(frame, false);
+        FrSetDrawingTransform(frame, OUTER_CLIP);
         captureView(outerLayers);
     }
     if (innerLayers) {
         // Most frames have the same inner and outer clip. Then the transform is set already.
         if (!outerLayers || frame.innerClip != FrGetOuterClip(frame))
-            FrSetDrawingTransform(frame, true);
+            FrSetDrawingTransform(frame, INNER_CLIP);
         captureView(innerLayers);
     }
 }
 
-// Replaces the models of the frame's invalidated layers: the frame's procedures add new ones. A frame that isn't
-// visible only loses its models.
-void BuildFrame(CFrame& frame) {
-    Vec2 corner = frame.clientRect.Corner();
-    FrameRect localFrameRect{frame.frameRect.left - corner.x, frame.frameRect.bottom - corner.y,
-                             frame.frameRect.right - corner.x, frame.frameRect.top - corner.y};
-    if (!FrIsVisible(frame) || localFrameRect.Width() <= 0 || localFrameRect.Height() <= 0) {
-        ReleaseLayers(frame, ALL_LAYERS);
-        ReleaseOverlay(frame);
-        return;
-    }
-    Content& content = State();
-    u32 layers = std::exchange(frame.dirtyLayers, 0) & ((1u << FrameLayers) - 1);
-    ReleaseLayers(frame, layers);
-    content.layersBeingBuilt = layers;
+// Lets the frame's procedures add models to these layers: first the background, then the content.
+void SendDrawMessages(CFrame& frame, u32 layers, const FrameRect& localFrameRect) {
     if (layers & BACKGROUND_LAYER) {
         if (frame.overlay)
             BuildOverlay(frame);
         FrameDrawPartMsg part{0, 0, localFrameRect, 0, 0};
         FrSend(frame, FRAME_MSG_DRAW_PART, &part);
     }
-    if (FrIsAlive(frame)) {
-        f32 width = frame.clientRect.Width(), height = frame.clientRect.Height();
-        FrameContentMsg msg{layers, width, height, {0, 0, width, height}, localFrameRect, 0, 0};
-        FrNonclientGetState(frame, msg.mode, msg.hover);
-        FrSend(frame, FRAME_MSG_CONTENT_BUILT, &msg);
+    if (!FrIsAlive(frame))
+        return;
+    const f32 width = frame.clientRect.Width(), height = frame.clientRect.Height();
+    FrameContentMsg msg{layers, width, height, {0, 0, width, height}, localFrameRect, 0, 0};
+    FrNonclientGetState(frame, msg.mode, msg.hover);
+    FrSend(frame, FRAME_MSG_CONTENT_BUILT, &msg);
+}
+
+// Replaces the models of the frame's invalidated layers: the frame's procedures add new ones. A frame that isn't
+// visible only loses its models.
+void BuildFrame(CFrame& frame) {
+    const Vec2 corner = frame.clientRect.Corner();
+    const FrameRect localFrameRect{frame.frameRect.left - corner.x, frame.frameRect.bottom - corner.y,
+                                   frame.frameRect.right - corner.x, frame.frameRect.top - corner.y};
+    const bool isEmpty = localFrameRect.Width() <= 0 || localFrameRect.Height() <= 0;
+    if (isEmpty || !FrIsVisible(frame)) {
+        ReleaseLayers(frame, ALL_LAYERS);
+        ReleaseOverlay(frame);
+        return;
     }
+    Content& content = State();
+    constexpr u32 existingLayers = (1u << FrameLayers) - 1;
+    const u32 layers = frame.dirtyLayers & existingLayers;
+    frame.dirtyLayers = 0;
+    ReleaseLayers(frame, layers);
+    content.layersBeingBuilt = layers;
+    SendDrawMessages(frame, layers, localFrameRect);
     content.layersBeingBuilt = 0;
     if (!FrIsAlive(frame))
         return;
     UpdateModelTransforms(frame, layers);
-    if (frame.dirtyLayers)
+    if (frame.dirtyLayers)                  // a procedure has invalidated the frame while it was built
         LogPrintf(LOG_PERF, "Frame: Cyclical model invalidation detected (layers:%u)", frame.dirtyLayers);
 }
 

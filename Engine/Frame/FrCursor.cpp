@@ -96,15 +96,16 @@ void MoveSoftwareCursor() {
     Cursors& state = State();
     if (!state.softwareCursor)
         return;
-    FrameSize screen = FrameGetScreenSize();
-    f32 pixel = FrameGetPixelSize();
-    FrameHotspot hotspot = state.currentImage ? state.currentImage->hotspot : FrameHotspot{};
+    const FrameSize screen = FrameGetScreenSize();
+    const f32 pixel = FrameGetPixelSize();
+    const FrameHotspot hotspot = state.currentImage ? state.currentImage->hotspot : FrameHotspot{};
+    // In pixels from the lower left corner of the image. The hotspot itself is counted from the top.
+    const Vec2 texelCentre{f32(hotspot.x) + 0.5f, f32(IMAGE_SIZE) - f32(hotspot.y) - 0.5f};
     GrTransIdentity(GR_TRANS_PROJECTION);
     GrTransOrtho(GR_TRANS_PROJECTION, {0, 0, screen.width, screen.height}, 1);
     GrTransIdentity(GR_TRANS_VIEW);
-    GrTransTranslate(GR_TRANS_VIEW,
-                     {state.pointer.x * screen.width - pixel * (f32(hotspot.x) + 0.5f),
-                      state.pointer.y * screen.height - pixel * (f32(IMAGE_SIZE) - f32(hotspot.y) - 0.5f), 0});
+    GrTransTranslate(GR_TRANS_VIEW, {state.pointer.x * screen.width - pixel * texelCentre.x,
+                                     state.pointer.y * screen.height - pixel * texelCentre.y, 0});
     GrModelCaptureView(state.softwareCursor.get());
 }
 
@@ -215,9 +216,9 @@ void FrCursorUpdate() {
     if (state.softwareCursor || !IsCursorShown() || !state.currentImage || !state.currentImage->isPending)
         return;
     const bool isReady = GrTextureIsReady(state.currentImage->texture.get());
-    const bool wasPlaceholderShown = std::exchange(state.showsPlaceholder, !isReady);
-    if (!isReady && wasPlaceholderShown)
+    if (!isReady && state.showsPlaceholder)
         return;                             // the image is still loading
+    state.showsPlaceholder = !isReady;
     state.currentImage->isPending = !isReady;
     const FrameCursorImage& image = isReady ? *state.currentImage : state.slots[0];
     GrDevSetCursor(nullptr, image.texture.get(), {image.hotspot.x, image.hotspot.y});
@@ -271,15 +272,16 @@ void FrameClearCursor(HFrame id) {
 
 void FrameShowCursor(bool show) {
     Cursors& state = State();
-    bool wasShown = IsCursorShown();
+    const bool wasShown = IsCursorShown();
     state.showCount += show ? 1 : -1;
-    if (wasShown == IsCursorShown() || state.softwareCursor)
+    const bool isShown = IsCursorShown();
+    if (isShown == wasShown || state.softwareCursor)
         return;
     state.showsPlaceholder = false;
-    if (!wasShown && state.currentImage)
-        state.currentImage->isPending = true;
-    else if (wasShown)
+    if (!isShown)
         GrDevSetCursor(nullptr, nullptr, {0, 0});
+    else if (state.currentImage)
+        state.currentImage->isPending = true;       // FrCursorUpdate sends the image to the device
 }
 
 HFrame FrameAttachToCursor(u32 style, FrameProc procedure, FrameArg param, FrameSize size, Vec2 offset) {

@@ -71,13 +71,14 @@ MissingFiles& GetMissingFiles() {
 }
 
 void CreateFont(CachedFont& cached, const Definition& definition) {
+    const u32 glyphWidth = definition.sizes.a, height = definition.sizes.b;
     cached.effects = definition.effects;
     if (definition.faceRanges.empty()) {
         cached.font.reset(GrFontCreateDefault());
-        cached.height = definition.sizes.b;
+        cached.height = height;
         return;
     }
-    cached.font.reset(GrFontCreate(0, {definition.sizes.a, definition.sizes.b}));
+    cached.font.reset(GrFontCreate(0, {glyphWidth, height}));
     for (const auto& [range, name] : definition.faceRanges)
         if (!name.empty() && !GrFontAddRange(cached.font.get(), range.first, range.end, name.c_str()))
             GetMissingFiles().Add(FileNameToId(name.c_str()), FILE_USE_REQUESTED);
@@ -105,19 +106,26 @@ const CachedFont& GetCachedFont(u32 fontId) {
     const FontLevel* definitions = FindDefinitions(fonts.language, fonts.level);
     const bool hasDefinitions = definitions && !definitions->empty();
     const u32 definedId = hasDefinitions ? FindDefinedId(*definitions, fontId) : 0;
-    CachedFont& defined = fonts.cachedFonts[definedId];
-    if (!hasDefinitions) {
-        defined.font.reset(GrFontCreateDefault());
-        defined.height = DEFAULT_HEIGHT;
-    } else if (!defined.font) {
-        CreateFont(defined, (*definitions)[definedId]);
-    }
     if (definedId != fontId) {
+        const CachedFont& defined = GetCachedFont(definedId);
         cached.font.reset(HandleDuplicate(defined.font.get()));
         cached.height = defined.height;
+    } else if (hasDefinitions) {
+        CreateFont(cached, (*definitions)[fontId]);
+    } else {
+        cached.font.reset(GrFontCreateDefault());
+        cached.height = DEFAULT_HEIGHT;
     }
     return cached;
 }
+
+// Returns the height of the font with id 0, or 0 if there is none.
+u32 GetFirstHeight(const FontLevel* definitions) {
+    return definitions && !definitions->empty() ? definitions->front().sizes.b : 0;
+}
+
+// The colour of a registered style always has an alpha value.
+bool IsDefined(const TextStyle& style) { return style.color.a != 0; }
 
 }  // namespace
 
@@ -161,11 +169,11 @@ f32 FontGetScale() {
     ASSERT(fonts.level >= MIN_LEVEL);
     if (fonts.level < 0)                    // these levels use the fonts of level 0, and only scale the interface
         return 1 + f32(fonts.level) * 0.1f;
-    const FontLevel* first = FindDefinitions(0, 0);
-    const FontLevel* current = FindDefinitions(fonts.language, fonts.level);
-    if (first == current || !first || first->empty() || current->empty() || !(*first)[0].sizes.b)
+    const u32 normalHeight = GetFirstHeight(FindDefinitions(0, 0));
+    const u32 currentHeight = GetFirstHeight(FindDefinitions(fonts.language, fonts.level));
+    if (!normalHeight || !currentHeight)
         return 1;
-    return f32((*current)[0].sizes.b) / f32((*first)[0].sizes.b);
+    return f32(currentHeight) / f32(normalHeight);
 }
 
 void TextStyleRegister(u32 style, u32 fontId, u32 effects, Color32 color, const char16_t* name) {
@@ -180,9 +188,9 @@ const TextStyle& TextStyleGet(u32 style) {
     if (styles.empty())
         return plain;
     style = std::min(style, u32(styles.size()) - 1);
-    while (style && !styles[style].color.a)
+    while (style && !IsDefined(styles[style]))
         --style;
-    ASSERT(styles[style].color.a);
+    ASSERT(IsDefined(styles[style]));
     return styles[style];
 }
 

@@ -100,6 +100,18 @@ FormControl ReadControl(HProfile profile, const FormEntry& form, const char16_t*
             .minHeight = getSize(MIN_HEIGHT)};
 }
 
+bool IsSameText(const char16_t* a, const char16_t* b) { return StrCompareNIW(a, b) == 0; }
+
+// `form` is the one that is being loaded, whose controls are the last ones.
+bool IsKeyInUse(const FormEntry& form, u32 key) {
+    const std::vector<FormControl>& controls = State().controls;
+    for (size_t i = form.firstControl; i < controls.size(); ++i) {
+        if (controls[i].key == key)
+            return true;
+    }
+    return false;
+}
+
 // Forms and controls are only identified by the hashes of their names. Logs an error and ignores the second of two with
 // the same hash.
 void LoadForm(HProfile profile, const char16_t* section) {
@@ -113,13 +125,10 @@ void LoadForm(HProfile profile, const char16_t* section) {
                    u16(ProfileGetInt(profile, section, u"DefSize", 0, 1)), u32(state.controls.size()), 0, section};
     HandlePtr<HProfKeyEnum> keys(ProfileEnumKeys(profile, section));
     while (const char16_t* key = ProfileKeyEnumNext(keys.get())) {
-        if (!StrCompareNIW(key, u"DefSize"))
+        if (IsSameText(key, u"DefSize"))
             continue;
         const FormControl control = ReadControl(profile, form, key);
-        const bool isHashInUse =
-            std::any_of(state.controls.begin() + form.firstControl, state.controls.end(),
-                        [&control](const FormControl& other) { return other.key == control.key; });
-        if (isHashInUse) {
+        if (IsKeyInUse(form, control.key)) {
             LogPrintf(LOG_ERROR,
                       "Frame: Control key '%s' in form '%s' hashes to the same value as another key in the same "
                       "section.", key, section);

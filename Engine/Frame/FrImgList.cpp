@@ -195,11 +195,16 @@ HGrTexture FrameImageListMakeCellTexture(HFrameImageList handle, u32 cell, Frame
     extent = {f32(list.cellSize.width - 1) / f32(size.width), f32(list.cellSize.height - 1) / f32(size.height)};
     HGrTexture texture = GrTextureCreateEmpty(IMG_ARGB_8888, size, 0, TEXTURE_FLAGS);
     GrRectU source{position.x, position.y, position.x + list.cellSize.width, position.y + list.cellSize.height};
-    for (u32 i = 0; i < list.states.size(); ++i)
-        if (HGrTexture page = list.FindPage(i, position.page)) {
-            HandlePtr<HGrTexture> scratch(GrTextureCreateEmpty(list.states[i].format, size, 0, TEXTURE_FLAGS));
-            GrTextureBlt(scratch.get(), {0, 0}, page, source, 0, 0);
-            GrTextureBltFull(texture, {0, 0}, scratch.get(), i ? u32(FRAME_IMAGE_BLEND) : 0);
-        }
+    for (u32 i = 0; i < list.states.size(); ++i) {
+        HGrTexture page = list.FindPage(i, position.page);
+        if (!page)
+            continue;
+        // Copy the cell out of its page first. A blend takes longer with a large source, which may have to be converted
+        // as a whole.
+        HandlePtr<HGrTexture> cellImage(GrTextureCreateEmpty(list.states[i].format, size, 0, TEXTURE_FLAGS));
+        GrTextureBlt(cellImage.get(), {0, 0}, page, source, 0, 0);
+        const bool isFirst = i == 0;
+        GrTextureBltFull(texture, {0, 0}, cellImage.get(), isFirst ? 0 : u32(FRAME_IMAGE_BLEND));
+    }
     return texture;
 }

@@ -59,7 +59,13 @@ bool CanReceiveKeys(const CFrame* frame) {
 }
 
 // Returns true if the candidate takes priority over the current target. `key` is the key that was pressed, which isn't
-// the code of a mapped hotkey.
+// the code of a mapped hotkey. From the highest to the lowest priority, the key goes to:
+//   a hotkey on a function key
+//   a hotkey with FRAME_HOTKEY_FIRST
+//   the frame with the focus
+//   a hotkey for certain modifiers
+//   a hotkey for any modifiers
+// If two are equal, the frame that is drawn above the other one gets the key.
 bool TakesPriority(const Target& candidate, const Target& current, u32 key) {
     const Keyboard& keyboard = State();
     u32 differentFlags = candidate.flags ^ current.flags;
@@ -67,7 +73,7 @@ bool TakesPriority(const Target& candidate, const Target& current, u32 key) {
         return false;
     if (!CanReceiveKeys(current.frame))
         return true;
-    // Hotkeys on function keys take priority over the focus.
+    // Hotkeys on function keys take priority over the focus. If both are hotkeys, the following rules decide.
     if (key >= EvtKeyF1 && key <= EvtKeyF12 && differentFlags & IS_HOTKEY)
         return candidate.flags & IS_HOTKEY;
     if (differentFlags & FRAME_HOTKEY_FIRST)
@@ -185,13 +191,13 @@ void RemoveModal(const CFrame& frame) {
 }  // namespace
 
 void FrKeyOnDown(const EvtKey& event) {
-    if (event.key == EvtKeyEscape && !event.flags && FrMouseOnEscape())
+    const bool isRepeat = event.flags;
+    if (event.key == EvtKeyEscape && !isRepeat && FrMouseOnEscape())
         return;
     if (event.key >= EvtKeyCount)
         return;
     Keyboard& keyboard = State();
     KeyState& keyState = keyboard.keys[event.key];
-    const bool isRepeat = event.flags;
     if (!isRepeat) {
         if (keyState.isDown)
             return;
@@ -259,6 +265,39 @@ void FrKeyOnImeChar(const EvtChar& event) {
 
 u32 FrKeyGetImeMode() { return State().imeMode; }
 
+// The events' `words` are passed on unchanged. Those of a composition begin with the caret and the length of the
+// selection, as in ImeComposition.
+static void SendImeList(CFrame& frame, u32 message, const EvtImeList& list) {
+    FrameImeListMsg msg{{}, list.Text()};
+    std::ranges::copy(list.words, msg.words);
+    msg.words[std::size(list.words)] = list.size;       // the last one
+    FrSend(frame, message, &msg);
+}
+
+static void SendImeReading(CFrame& frame, const EvtImeReading& reading) {
+    const bool hasReading = reading.words[1];
+    if (!hasReading) {
+        FrSend(frame, FRAME_MSG_IME_END);
+        return;
+    }
+    FrameImeReadingMsg msg{{}, reading.Data()};
+    std::ranges::copy(reading.words, msg.words);
+    msg.words[std::size(reading.words)] = reading.size; // the last one
+    FrSend(frame, FRAME_MSG_IME_READING, &msg);
+}
+
+static void SendImeComposition(CFrame& frame, const EvtImeComposition& composition) {
+    const u32 length = composition.textSize / sizeof(char16_t);
+    const bool hasSecondText = composition.secondCount;
+    FrameImeCompositionMsg msg{.text = composition.Text(),
+                               .length = length,
+                               .second = hasSecondText ? composition.Text() + length : nullptr,
+                               .secondCount = composition.secondCount};
+    std::ranges::copy(composition.words, msg.words);
+    FrSend(frame, FRAME_MSG_IME_COMPOSITION, &msg);
+}
+
+// Passes on the events of the input method to the frame with the focus.
 void FrKeyOnIme(u32 type, const void* data) {
     CFrame* focus = State().focus;
     if (type == EvtTypeImeState)
@@ -267,14 +306,11 @@ void FrKeyOnIme(u32 type, const void* data) {
         return;
     switch (type) {
     case EvtTypeImeListChanged:
-    case EvtTypeImeListOpened: {
-        auto* list = static_cast<const EvtImeList*>(data);
-        FrameImeListMsg msg{{}, list->Text()};
-        std::copy_n(list->words, 7, msg.words);
-        msg.words[7] = list->size;
-        FrSend(*focus, type == EvtTypeImeListChanged ? FRAME_MSG_IME_LIST_CHANGED : FRAME_MSG_IME_LIST_OPENED, &msg);
+        SendImeList(*focus, FRAME_MSG_IME_LIST_CHANGED, *static_cast<const EvtImeList*>(data));
         break;
-    }
+    case EvtTypeImeListOpened:
+        SendImeList(*focus, FRAME_MSG_IME_LIST_OPENED, *static_cast<const EvtImeList*>(data));
+        break;
     case EvtTypeImeListClosed: FrSend(*focus, FRAME_MSG_IME_LIST_CLOSED); break;
     case EvtTypeImeState: {
         auto* state = static_cast<const EvtImeState*>(data);
@@ -282,33 +318,14 @@ void FrKeyOnIme(u32 type, const void* data) {
         FrSend(*focus, FRAME_MSG_IME_STATE, &msg);
         break;
     }
-    case EvtTypeImeReading: {
-        auto* reading = static_cast<const EvtImeReading*>(data);
-        const bool hasReading = reading->words[1];
-        FrameImeReadingMsg msg{{reading->words[0], reading->words[1], reading->words[2], reading->size},
-                               reading->Data()};
-        if (hasReading)
-            FrSend(*focus, FRAME_MSG_IME_READING, &msg);
-        else
-            FrSend(*focus, FRAME_MSG_IME_END);
-        break;
-    }
+    case EvtTypeImeReading: SendImeReading(*focus, *static_cast<const EvtImeReading*>(data)); break;
     case EvtTypeImeEnd: FrSend(*focus, FRAME_MSG_IME_END); break;
     case EvtTypeImeNotice: {
         EvtImeNotice msg = *static_cast<const EvtImeNotice*>(data);
         FrSend(*focus, FRAME_MSG_IME_NOTICE, &msg);
         break;
     }
-    case EvtTypeImeComposition: {
-        auto* composition = static_cast<const EvtImeComposition*>(data);
-        u32 length = composition->textSize / 2;
-        FrameImeCompositionMsg msg{{}, composition->Text(), length,
-                                   composition->secondCount ? composition->Text() + length : nullptr,
-                                   composition->secondCount};
-        std::copy_n(composition->words, 5, msg.words);
-        FrSend(*focus, FRAME_MSG_IME_COMPOSITION, &msg);
-        break;
-    }
+    case EvtTypeImeComposition: SendImeComposition(*focus, *static_cast<const EvtImeComposition*>(data)); break;
     }
 }
 

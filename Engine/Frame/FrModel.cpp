@@ -76,26 +76,39 @@ struct Grid {
 };
 
 // The borders are measured from the two ends of the axis. If the rectangle is narrower than both together, it is
-// divided between them, and each shows its own end of the texture.
+// divided between them, and each shows its own end of the texture. If `end` < `begin`, the image is mirrored.
 Grid CreateGrid(f32 begin, f32 end, f32 lowBorder, f32 highBorder, f32 texels) {
-    f32 halfTexel = 0.5f / texels, scale = 1 - 2 * halfTexel;
-    if (end < begin) {                      // the image is mirrored
-        lowBorder = -lowBorder;
-        highBorder = -highBorder;
+    const bool isMirrored = end < begin;
+    const f32 direction = isMirrored ? -1.0f : 1.0f;
+    const f32 lowLine = begin + direction * lowBorder, highLine = end - direction * highBorder;
+    const bool bordersFit = isMirrored ? highLine <= lowLine : highLine > lowLine;
+    const f32 halfTexel = 0.5f / texels;
+    const f32 borderSum = lowBorder + highBorder;
+    if (bordersFit || borderSum == 0) {
+        // The texture is used from the middle of its first texel to the middle of its last one.
+        const f32 scale = 1 - 2 * halfTexel;
+        return {{begin, lowLine, highLine, end},
+                {halfTexel, halfTexel + scale * lowBorder / texels, halfTexel + scale * (1 - highBorder / texels),
+                 1 - halfTexel}};
     }
-    Grid grid{{begin, begin + lowBorder, end - highBorder, end},
-              {halfTexel, halfTexel + scale * std::abs(lowBorder) / texels,
-               halfTexel + scale * (1 - std::abs(highBorder) / texels), 1 - halfTexel}};
-    // The inner lines must be in the same order as the outer ones.
-    const bool bordersFit = (end >= begin) == (grid.positions[2] > grid.positions[1]);
-    if (bordersFit || lowBorder + highBorder == 0)
-        return grid;
-    f32 split = begin + (end - begin) * lowBorder / (lowBorder + highBorder);
-    grid.positions[1] = grid.positions[2] = split;
-    grid.textureCoords[1] = std::abs(split - begin) / texels;
-    grid.textureCoords[2] = 1 - std::abs(end - split) / texels;
-    return grid;
+    const f32 split = begin + (end - begin) * lowBorder / borderSum;
+    return {{begin, split, split, end},
+            {halfTexel, std::abs(split - begin) / texels, 1 - std::abs(end - split) / texels, 1 - halfTexel}};
 }
+
+// Lines from several points to others, with a texture along each of them
+struct LineMesh {
+    std::vector<Vertex> vertices;
+    std::vector<u16> indices;
+
+    // Adds a triangle without area, which the renderer draws as a line in wireframe mode.
+    void AddLine(Vec2 from, Vec2 to, f32 textureRepeats) {
+        const u16 first = u16(vertices.size()), last = first + 1;
+        vertices.push_back({from.x, from.y, 0, 0, 0});
+        vertices.push_back({to.x, to.y, 0, textureRepeats, 0});
+        indices.insert(indices.end(), {first, last, last});
+    }
+};
 
 }  // namespace
 
@@ -143,24 +156,28 @@ HGrModel FrModelCreateNineSlice(const FrameRect& r, const FrameRect& borders, co
     return CreateModel(16, vertices, 54, indices, CreateNamedMaterial(name, stageOp, textureFlags).get());
 }
 
-// Each edge is a triangle without area, which the renderer draws as a line. The pattern repeats every 32 units.
+// The pattern has a bit for each unit of an edge. It repeats every 32 units.
 HGrModel FrModelCreateOutline(const FrameRect& r, GrColor color, u32 pattern) {
     constexpr u32 length = 32, stageOp = GR_BLEND_BY_ALPHA;
-    constexpr u32 wireframe = GR_LAYER_NEW_PASS;    // that is what the flag means for a single layer
-    constexpr u32 repeatsOnlyHorizontally = 0x300;
+    constexpr u32 wireframe = GR_LAYER_NEW_PASS;        // that is what the flag means for a single layer
+    constexpr u32 repeatsOnlyHorizontally = 0x300;      // where GR_LAYER_CLAMPED has 0x180
     constexpr u32 layerFlags = wireframe | repeatsOnlyHorizontally | USES_MODEL_ALPHA;
     std::vector<u32> texels(length * length);
-    for (u32 i = 0; i < length * length; ++i)
-        texels[i] = pattern >> i % length & 1 ? color : 0;
+    for (u32 i = 0; i < length * length; ++i) {
+        const u32 column = i % length;
+        const bool isVisible = pattern >> column & 1;
+        texels[i] = isVisible ? color : 0;
+    }
     const u8* levels[] = {reinterpret_cast<const u8*>(texels.data())};
     HandlePtr<HGrTexture> texture(GrTextureCreate(levels, IMG_ARGB_8888, {length, length}, 1, TEXTURE_FLAGS));
-    f32 repeatsX = r.Width() / length, repeatsY = r.Height() / length;
-    const Vertex vertices[] = {{r.left, r.bottom, 0, 0, 0},  {r.right, r.bottom, 0, repeatsX, 0},
-                               {r.left, r.top, 0, 0, 0},     {r.right, r.top, 0, repeatsX, 0},
-                               {r.left, r.bottom, 0, 0, 0},  {r.left, r.top, 0, repeatsY, 0},
-                               {r.right, r.bottom, 0, 0, 0}, {r.right, r.top, 0, repeatsY, 0}};
-    constexpr u16 indices[] = {0, 1, 1, 2, 3, 3, 4, 5, 5, 6, 7, 7};
-    return CreateModel(8, vertices, 12, indices, CreateMaterial(texture.get(), stageOp, layerFlags, 0).get());
+    const f32 repeatsX = r.Width() / length, repeatsY = r.Height() / length;
+    LineMesh mesh;
+    mesh.AddLine({r.left, r.bottom}, {r.right, r.bottom}, repeatsX);
+    mesh.AddLine({r.left, r.top}, {r.right, r.top}, repeatsX);
+    mesh.AddLine({r.left, r.bottom}, {r.left, r.top}, repeatsY);
+    mesh.AddLine({r.right, r.bottom}, {r.right, r.top}, repeatsY);
+    return CreateModel(u32(mesh.vertices.size()), mesh.vertices.data(), u32(mesh.indices.size()), mesh.indices.data(),
+                       CreateMaterial(texture.get(), stageOp, layerFlags, 0).get());
 }
 
 void FrModelFreeTextures() { GetNamedTextures().DeleteAll(); }

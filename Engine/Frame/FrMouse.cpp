@@ -30,21 +30,19 @@ struct Mouse {
     bool isOutside = true;                  // the pointer has left the window
     bool isHoverOutdated = true;            // the frame under the pointer may have changed
     u32 capturedButtons = 0;                // bit n: report motion as relative events until button n is released
-    CFrame* pointedFrame = nullptr;         // under the pointer, possibly with its border
-    CFrame* mouseOver = nullptr;            // under the pointer with its client area
+    CFrame* pointedFrame = nullptr;         // enabled, under the pointer; stays the same while a button is held
+    CFrame* mouseOver = nullptr;            // the same, but null if the pointer is on the frame's border
     CFrame* dropTarget = nullptr;
     CFrame* popup = nullptr;
-    HFrame hoveredId = 0;                   // under the pointer, even if it is disabled
+    HFrame hoveredId = 0;                   // always under the pointer, even if it is disabled or a button is held
     Click lastClick;
     Drag drag;
-    s32 dropAnswer = 0;                     // of the drop target; non-zero: it accepts the drop
+    s32 dropAnswer = 0;                     // of the drop target: 0 refuses the drop, other values accept it
 };
 Mouse& State() {
     static Mouse mouse;
     return mouse;
 }
-
-constexpr s32 NO_ANSWER = -1;               // until there is a drop target
 
 // Players need this long to notice a new button. An earlier press was meant for what was there before.
 constexpr u32 NOTICE_MS = 225;
@@ -173,13 +171,15 @@ void CancelDrag() {
 void UpdateDrag(const EvtMouse& event) {
     Mouse& mouse = State();
     ASSERT(mouse.drag.source);
+    // A sticky drag continues without a button. Its source has the hover then. If the player has clicked another frame
+    // with another button in the meantime, that frame has to return the hover.
     if (!event.held)
-        SetMouseOver(mouse.drag.source);    // even after another button was pressed elsewhere
+        SetMouseOver(mouse.drag.source);
     s32 code;
     CFrame* hitFrame = FindFrameAt(FRAME_MOUSE_DROP, event, code);
     FrTipSetOwner(hitFrame);
     SetDropTarget(GetIfEnabled(hitFrame));
-    mouse.dropAnswer = 0;
+    mouse.dropAnswer = 0;                   // the target has to accept the drop each time
     if (mouse.dropTarget && mouse.drag.source)
         SendDragMessage(*mouse.dropTarget, FRAME_MSG_DRAG_OVER, mouse.drag, event);
     if (mouse.drag.source)
@@ -255,6 +255,16 @@ void Press(CFrame& frame, const EvtMouse& event) {
 
 bool IgnoresDoubleClicks(const CFrame* frame) { return frame && frame->doubleClicks == FRAME_DOUBLE_CLICKS_IGNORE; }
 
+// Stores the frame under the pointer. A button that appears there while the pointer rests is new to the player, even if
+// it was shown somewhere else before.
+void SetHoveredFrame(CFrame* frame, bool hasMoved) {
+    const HFrame id = frame ? frame->id : 0;
+    const bool hasChanged = id != State().hoveredId;
+    State().hoveredId = id;
+    if (!hasMoved && hasChanged && IgnoresDoubleClicks(frame))
+        frame->shownSinceMs = TimeGetMs();
+}
+
 // Finds the frame under the pointer and notifies it. While buttons are held, the frames on which they were pressed are
 // notified instead. `hasMoved` is false if only the frames have changed.
 void UpdatePointer(const EvtMouse& event, bool hasMoved) {
@@ -264,54 +274,67 @@ void UpdatePointer(const EvtMouse& event, bool hasMoved) {
         UpdateDrag(event);
         return;
     }
-    s32 code;
+    s32 code;                               // the part of the frame that was hit
     CFrame* hitFrame = FindFrameAt(FRAME_MOUSE_HOVER, event, code);
     FrTipSetOwner(hitFrame);
-    const HFrame previousId = std::exchange(mouse.hoveredId, hitFrame ? hitFrame->id : 0);
-    if (!hasMoved && IgnoresDoubleClicks(hitFrame) && hitFrame->id != previousId)
-        hitFrame->shownSinceMs = TimeGetMs();  // it appeared under a resting pointer
-    hitFrame = GetIfEnabled(hitFrame);
+    SetHoveredFrame(hitFrame, hasMoved);
+    CFrame* enabledFrame = GetIfEnabled(hitFrame);
     if (event.held) {
         for (HFrame id : GetPressedFrames(event.held))
             if (CFrame* frame = FrFind(id))
-                SendMouseMessage(*frame, FRAME_MSG_MOUSE_MOVE, event, frame == hitFrame);
+                SendMouseMessage(*frame, FRAME_MSG_MOUSE_MOVE, event, frame == enabledFrame);
     } else {
-        SetPointedFrame(hitFrame, event.modifiers);
-        SetMouseOver(code == FRAME_HIT_CLIENT && mouse.pointedFrame ? mouse.pointedFrame : nullptr);
+        SetPointedFrame(enabledFrame, event.modifiers);
+        SetMouseOver(code == FRAME_HIT_CLIENT ? mouse.pointedFrame : nullptr);
         if (mouse.mouseOver)
             SendMouseMessage(*mouse.mouseOver, FRAME_MSG_MOUSE_MOVE, event, true);
     }
     if (mouse.pointedFrame)
-        FrNonclientOnMouseMove(event, hitFrame == mouse.pointedFrame ? code : FRAME_HIT_NOTHING);
+        FrNonclientOnMouseMove(event, enabledFrame == mouse.pointedFrame ? code : FRAME_HIT_NOTHING);
 }
 
 u32 GetPressTime(const EvtMouse& event) { return TimeGetMs() - event.msAgo; }
 
-// Called for each press, which is stored for the next call. Many people double-click everything, so the second press
-// can hit a frame that they didn't mean. Returns false if this is likely. If the presses of a double click hit
-// different frames, the second one becomes a single click.
-bool AcceptPress(EvtMouse& event, const CFrame* frame) {
+Click MakeClick(const EvtMouse& event, const CFrame* frame) {
     constexpr HFrame worldId = ~0u;         // also of the names in the world, which move during a double click
-    HFrame id = 0;
-    if (frame)
-        id = frame->mouseFlags & FRAME_MOUSE_WORLD ? worldId : frame->id;
     const u32 pressedMs = GetPressTime(event);
-    Click& click = State().lastClick;
-    const Click previous = click;
-    click = {id, frame ? frame->clickSubject : 0, pressedMs, pressedMs};
+    if (!frame)
+        return {0, 0, pressedMs, pressedMs};
+    const HFrame id = frame->mouseFlags & FRAME_MOUSE_WORLD ? worldId : frame->id;
+    return {id, frame->clickSubject, pressedMs, pressedMs};
+}
 
-    const bool isQuick = s32(pressedMs - previous.pressedMs) < s32(FrDoubleClickMs);
-    const bool isSameFrame = id == previous.frame;
-    // Quick presses after the first one are ignored, but a long series isn't ignored completely.
-    const bool wasJustAccepted = s32(pressedMs - previous.acceptedMs) < s32(2 * FrDoubleClickMs);
-    if (IgnoresDoubleClicks(frame) && isQuick && isSameFrame && wasJustAccepted) {
-        click.acceptedMs = previous.acceptedMs;
+bool IsQuick(const Click& click, const Click& previous) {
+    return s32(click.pressedMs - previous.pressedMs) < s32(FrDoubleClickMs);
+}
+
+// Returns true for the quick presses on a frame after the first one. In a long series of quick presses, some aren't
+// counted as repeated, so that a button doesn't ignore them all.
+bool IsRepeated(const Click& click, const Click& previous) {
+    const bool wasJustAccepted = s32(click.pressedMs - previous.acceptedMs) < s32(2 * FrDoubleClickMs);
+    return click.frame == previous.frame && IsQuick(click, previous) && wasJustAccepted;
+}
+
+// Returns true if the two presses hit different frames, or if the frame meant something else the first time (see
+// FrameSetDoubleClicks).
+bool HaveDifferentTargets(const Click& click, const Click& previous) {
+    return click.frame != previous.frame || click.subject != previous.subject;
+}
+
+// Called for each press, which is stored for the next call. Many people double-click everything, so the second press
+// can hit a frame that they didn't mean, for example if the first one has closed a window. Returns false if this is
+// likely. If the presses of a double click have different targets, the second one becomes a single click.
+bool AcceptPress(EvtMouse& event, const CFrame* frame) {
+    const Click previous = State().lastClick;
+    Click& click = State().lastClick;
+    click = MakeClick(event, frame);
+    if (IgnoresDoubleClicks(frame) && IsRepeated(click, previous)) {
+        click.acceptedMs = previous.acceptedMs;         // this press isn't accepted
         return false;
     }
-    // The first press hit another frame, or meant something else.
-    if (event.doubleClick && (!isSameFrame || click.subject != previous.subject)) {
+    if (event.doubleClick && HaveDifferentTargets(click, previous)) {
         event.doubleClick = 0;
-        if (isQuick)
+        if (IsQuick(click, previous))
             return false;
     }
     // The player can't have noticed a button that has just appeared.
@@ -358,6 +381,29 @@ void ClosePopup(const CFrame* pressedFrame) {
         FrDestroy(*popup);
 }
 
+// A press can be the first event with the pointer's position. The frames then get the missing move before the press.
+void ReportMissedMove(const EvtMouse& press) {
+    const EvtMouse& last = State().lastEvent;
+    const bool hasMoved = press.x != last.x || press.y != last.y;
+    if (!hasMoved || !std::isfinite(press.x))
+        return;
+    EvtMouse move = press;
+    move.held &= ~(1u << press.button);
+    FrMouseOnMove(move);
+}
+
+// Determines the frame that gets the press, which is then `mouseOver`: the frame that the first button hits. Further
+// buttons are sent to the same frame, except that the world can take the presses from a name.
+void ChoosePressedFrame(CFrame* hitFrame, s32 code, const EvtMouse& event) {
+    const bool isFirstButton = event.held == 1u << event.button;
+    if (isFirstButton) {
+        SetPointedFrame(GetIfEnabled(hitFrame), event.modifiers);
+        SetMouseOver(code == FRAME_HIT_CLIENT ? State().pointedFrame : nullptr);
+    } else if (IsMeantForWorld(hitFrame, event.button)) {
+        MovePressesToWorld(*hitFrame);
+    }
+}
+
 }  // namespace
 
 void FrMouseOnMove(const EvtMouse& rawEvent) {
@@ -386,11 +432,7 @@ void FrMouseOnDown(const EvtMouse& rawEvent) {
         return;
     }
     mouse.isOutside = false;
-    if (std::isfinite(event.x) && (event.x != mouse.lastEvent.x || event.y != mouse.lastEvent.y)) {
-        EvtMouse move = event;                  // this may be the first event with the pointer's position
-        move.held &= ~(1u << event.button);
-        FrMouseOnMove(move);
-    }
+    ReportMissedMove(event);
     if (IsDragEnding(event)) {
         mouse.lastClick = {.pressedMs = GetPressTime(event)};  // if this is a double click, ignore its second press
         Drop(event);
@@ -404,13 +446,7 @@ void FrMouseOnDown(const EvtMouse& rawEvent) {
     if (hitFrame && FrIsAlive(*hitFrame))
         FrActivate(*hitFrame);
     ClosePopup(hitFrame && FrIsAlive(*hitFrame) ? hitFrame : nullptr);
-    // The first button determines the frame that gets the press. Further buttons are sent to the same frame.
-    if (event.held == 1u << event.button) {
-        SetPointedFrame(GetIfEnabled(hitFrame), event.modifiers);
-        SetMouseOver(code == FRAME_HIT_CLIENT ? mouse.pointedFrame : nullptr);
-    } else if (IsMeantForWorld(hitFrame, event.button)) {
-        MovePressesToWorld(*hitFrame);
-    }
+    ChoosePressedFrame(hitFrame, code, event);
     if (mouse.mouseOver)
         Press(*mouse.mouseOver, event);
     if (mouse.pointedFrame)
@@ -420,7 +456,6 @@ void FrMouseOnDown(const EvtMouse& rawEvent) {
 void FrMouseOnUp(const EvtMouse& rawEvent) {
     Mouse& mouse = State();
     const EvtMouse event = WithoutExtraButtons(rawEvent);
-    mouse.dropAnswer = 0;
     mouse.lastEvent.held = event.held;
     mouse.capturedButtons &= event.held;
     if (IsExtraButton(event.button)) {
@@ -567,7 +602,6 @@ void FrameDragBegin(HFrame id, u32 button, u32 flags, u32 kind, const void* payl
         return;
     Mouse& mouse = State();
     mouse.drag = std::move(drag);
-    mouse.dropAnswer = NO_ANSWER;
     SetMouseOver(&frame);
     if (mouse.drag.source)
         UpdateDrag(EvtMouse(mouse.lastEvent));    // a copy, because handlers may change it

@@ -31,6 +31,7 @@ Messages& State() {
 }
 
 constexpr u32 INDEX_BITS = 20;              // lower bits of an id; the upper ones count the frames
+u32 GetIndex(HFrame id) { return id & ((1 << INDEX_BITS) - 1); }
 
 void SendToProc(FrameProc proc, u32 message, FrameArg a) {
     void* noInstance = nullptr;
@@ -86,19 +87,24 @@ void FrMsgAssignId(CFrame& frame) {
 }
 
 CFrame* FrFind(HFrame id) {
-    CFrame* frame = State().frames.Find(id & ((1 << INDEX_BITS) - 1));
+    CFrame* frame = State().frames.Find(GetIndex(id));
     return frame && frame->id == id && FrIsAlive(*frame) ? frame : nullptr;
 }
 
 // Asks each procedure for its base to build the chain. The base gets FRAME_MSG_CREATE first, with its own parameter.
 void FrMsgInstallChain(CFrame& frame, FrameProc procedure, FrameArg param) {
-    std::vector<FrameArg> params;
+    std::vector<FrameArg> params;           // of the procedures in the chain
     u32 flags = 0;
     while (procedure) {
         RegisterProc(procedure);
         AddEntry(frame, procedure, flags);
         params.push_back(param);
-        FrameProcQuery query{frame.parent ? frame.parent->id : 0, &frame.style, param, nullptr, 0, param};
+        FrameProcQuery query{.parent = frame.parent ? frame.parent->id : 0,
+                             .style = &frame.style,
+                             .param = param,
+                             .baseProc = nullptr,
+                             .baseFlags = 0,
+                             .baseParam = param};
         SendToProc(procedure, FRAME_MSG_QUERY_BASE, &query);
         ASSERT(!(query.baseFlags & FrameProcLive) && query.baseProc != procedure);
         procedure = query.baseProc;
@@ -106,11 +112,12 @@ void FrMsgInstallChain(CFrame& frame, FrameProc procedure, FrameArg param) {
         flags = query.baseFlags;
     }
     std::reverse(frame.chain.begin(), frame.chain.end());
+    std::reverse(params.begin(), params.end());
     if (FrIsAlive(frame))
         ApplyStyle(frame);
     for (u32 i = 0; i < params.size() && FrIsAlive(frame); ++i) {
         frame.chain[i]->flags |= FrameProcLive;
-        SendToEntry(frame, i, FRAME_MSG_CREATE, &params[params.size() - 1 - i], {});
+        SendToEntry(frame, i, FRAME_MSG_CREATE, &params[i], {});
     }
 }
 
@@ -131,7 +138,8 @@ void FrMsgOnDestroyed(CFrame& frame) {
     state.destroyedFrames.push_back(&frame);
     if (--state.liveCount)
         return;
-    // Release the procedures by address, highest first. One that is used again gets FRAME_MSG_PROC_FIRST_USE again.
+    // Release the procedures in an order that doesn't depend on when they were used: by address, highest first. One
+    // that is used again gets FRAME_MSG_PROC_FIRST_USE again.
     auto releasedProcs = std::move(state.usedProcs);
     state.usedProcs.clear();
     for (auto proc = releasedProcs.rbegin(); proc != releasedProcs.rend(); ++proc)
@@ -141,7 +149,7 @@ void FrMsgOnDestroyed(CFrame& frame) {
 void FrMsgFreeDestroyed() {
     Messages& state = State();
     for (CFrame* frame : std::exchange(state.destroyedFrames, {})) {
-        state.frames.Remove(frame->id & ((1 << INDEX_BITS) - 1));
+        state.frames.Remove(GetIndex(frame->id));
         for (FrameProcEntry* entry : frame->chain)
             state.entryPool.Free(entry);
         delete frame;

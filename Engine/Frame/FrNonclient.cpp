@@ -88,27 +88,39 @@ f32 Limit(f32 size, u16 minimum, u16 maximum) {
     return maximum ? std::min(size, f32(maximum)) : size;
 }
 
-// Moves the border that was pressed to the pointer. A size of 0 means that the window determines its own size.
-void ResizeWindow(const EvtMouse& event) {
-    Tracking& tracking = s_tracking;
-    Vec2 offset;
-    if (!HasDragged(event, offset))
-        return;
-    u32 edgeBit = 1u << tracking.pressedCode;
-    FrameSize size = tracking.startSize;
-    if (edgeBit & (LEFT_EDGE | RIGHT_EDGE))
-        size.width = std::max(edgeBit & LEFT_EDGE ? size.width - offset.x : size.width + offset.x, MIN_SIZE);
-    if (edgeBit & (TOP_EDGE | BOTTOM_EDGE))
-        size.height = std::max(edgeBit & TOP_EDGE ? size.height + offset.y : size.height - offset.y, MIN_SIZE);
-    FrameSize16 minimum = FrameGetDefSize(tracking.frame->id), maximum = tracking.frame->maxSize;
+// Returns the window's size after the pressed border has been moved by `offset`, in which y points up. If the window
+// determines its own size on an axis, that size stays 0.
+FrameSize GetDraggedSize(u32 edgeBit, Vec2 offset) {
+    FrameSize size = s_tracking.startSize;
+    if (edgeBit & LEFT_EDGE)
+        size.width = std::max(size.width - offset.x, MIN_SIZE);
+    if (edgeBit & RIGHT_EDGE)
+        size.width = std::max(size.width + offset.x, MIN_SIZE);
+    if (edgeBit & TOP_EDGE)
+        size.height = std::max(size.height + offset.y, MIN_SIZE);
+    if (edgeBit & BOTTOM_EDGE)
+        size.height = std::max(size.height - offset.y, MIN_SIZE);
+    const CFrame& frame = *s_tracking.frame;
+    const FrameSize16 minimum = FrameGetDefSize(frame.id), maximum = frame.maxSize;
     if (size.width)
         size.width = Limit(size.width, minimum.width, maximum.width);
     if (size.height)
         size.height = Limit(size.height, minimum.height, maximum.height);
-    // The opposite edges keep their positions.
+    return size;
+}
+
+// Moves the border that was pressed to the pointer. The opposite edges keep their positions.
+void ResizeWindow(const EvtMouse& event) {
+    const Tracking& tracking = s_tracking;
+    Vec2 offset;
+    if (!HasDragged(event, offset))
+        return;
+    const u32 edgeBit = 1u << tracking.pressedCode;
+    const FrameSize size = GetDraggedSize(edgeBit, offset);
+    // The top-left corner, downwards from the parent's. It moves by as much as the window becomes smaller.
     Vec2 corner = tracking.startCorner;
     if (edgeBit & LEFT_EDGE)
-        corner.x -= size.width - tracking.startSize.width;
+        corner.x += tracking.startSize.width - size.width;
     if (edgeBit & TOP_EDGE)
         corner.y += tracking.startSize.height - size.height;
     if (!NotifyStart(FR_SIZING, FRAME_MSG_SIZE_BEGIN))
@@ -187,6 +199,18 @@ void FrNonclientOnDestroyed(CFrame& frame) {
     }
 }
 
+// Returns the size of the tracked window before it is dragged at this border. If the window determines its own size on
+// the other axis, it continues to do so, and that size is 0.
+static FrameSize GetStartSize(const CFrame& frame, s32 hit) {
+    const FrameSize anchored = FrGetAnchoredRect(frame.anchors, frame.parent->clientRect.Size()).Size();
+    FrameSize size = frame.frameRect.Size();
+    if ((hit == FRAME_HIT_TOP || hit == FRAME_HIT_BOTTOM) && !anchored.width)
+        size.width = 0;
+    if ((hit == FRAME_HIT_LEFT || hit == FRAME_HIT_RIGHT) && !anchored.height)
+        size.height = 0;
+    return size;
+}
+
 // Begins to track a press on the close box, the caption or a border.
 void FrNonclientOnMouseDown(const EvtMouse& event, s32 hit) {
     Tracking& tracking = s_tracking;
@@ -201,13 +225,7 @@ void FrNonclientOnMouseDown(const EvtMouse& event, s32 hit) {
     const CFrame& frame = *tracking.frame;
     const FrameRect& parentRect = frame.parent->clientRect;
     tracking.startCorner = {frame.frameRect.left - parentRect.left, parentRect.top - frame.frameRect.top};
-    tracking.startSize = frame.frameRect.Size();
-    const FrameSize anchored = FrGetAnchoredRect(frame.anchors, parentRect.Size()).Size();
-    // If the window determines its own size on the other axis, it continues to do so.
-    if ((hit == FRAME_HIT_TOP || hit == FRAME_HIT_BOTTOM) && !anchored.width)
-        tracking.startSize.width = 0;
-    if ((hit == FRAME_HIT_LEFT || hit == FRAME_HIT_RIGHT) && !anchored.height)
-        tracking.startSize.height = 0;
+    tracking.startSize = GetStartSize(frame, hit);
     ChooseCursor(hit);
     SetHitCodes(u32(hit), u32(hit), event.modifiers);
 }

@@ -19,21 +19,30 @@ struct PlacedChild {
     u32 regionFlags;                        // flags of its row and column
 };
 
-// The columns are numbered centre, left, right; the rows from the lowest to the highest.
-constexpr u32 CENTRE_COLUMN = 0, MIDDLE_ROW = 1;
+// The regions are numbered row by row, from the bottom left to the top right.
+enum : u32 { LEFT_COLUMN, CENTRE_COLUMN, RIGHT_COLUMN };
+enum : u32 { BOTTOM_ROW, MIDDLE_ROW, TOP_ROW };
+constexpr u32 BAND_COUNT = 3;                   // number of rows, and of columns
 u32 GetColumn(u32 flags) {
     if (flags & FRAME_RULE_LEFT)
-        return 1;
-    return flags & FRAME_RULE_RIGHT ? 2 : CENTRE_COLUMN;
+        return LEFT_COLUMN;
+    return flags & FRAME_RULE_RIGHT ? RIGHT_COLUMN : CENTRE_COLUMN;
 }
 u32 GetRow(u32 flags) {
     if (flags & FRAME_RULE_BOTTOM)
-        return 0;
-    return flags & FRAME_RULE_TOP ? 2 : MIDDLE_ROW;
+        return BOTTOM_ROW;
+    return flags & FRAME_RULE_TOP ? TOP_ROW : MIDDLE_ROW;
 }
-u32 GetRegionIndex(u32 flags) { return GetRow(flags) * 3 + GetColumn(flags); }
-bool IsInCentreColumn(u32 region) { return region % 3 == CENTRE_COLUMN; }
-bool IsInMiddleRow(u32 region) { return region / 3 == MIDDLE_ROW; }
+u32 GetRegionIndex(u32 row, u32 column) { return row * BAND_COUNT + column; }
+u32 GetRegionIndex(u32 flags) { return GetRegionIndex(GetRow(flags), GetColumn(flags)); }
+bool IsInCentreColumn(u32 region) { return region % BAND_COUNT == CENTRE_COLUMN; }
+bool IsInMiddleRow(u32 region) { return region / BAND_COUNT == MIDDLE_ROW; }
+
+// What a child is placed relative to, and the region to which it belongs. Without a reference, the rectangle is empty.
+struct Reference {
+    FrameRect rect;
+    u32 regionFlags = 0;
+};
 
 // Applies a container's rules, either to place the children or to measure the container.
 struct RuleRun {
@@ -46,9 +55,11 @@ struct RuleRun {
 
     RuleRun(CFrame& frame, FrameSize size, bool measure)
         : container(frame), containerSize(size), isMeasuring(measure), gap(FrameGetFontIdHeight(0)) {
-        const f32 columns[] = {size.width / 2, 0, size.width}, rows[] = {0, size.height / 2, size.height};
-        for (u32 i = 0; i < 9; ++i)
-            regions[i] = {columns[i % 3], rows[i / 3], columns[i % 3], rows[i / 3]};
+        const f32 columns[] = {0, size.width / 2, size.width}, rows[] = {0, size.height / 2, size.height};
+        for (u32 row = 0; row < BAND_COUNT; ++row) {
+            for (u32 column = 0; column < BAND_COUNT; ++column)
+                regions[GetRegionIndex(row, column)] = {columns[column], rows[row], columns[column], rows[row]};
+        }
     }
 
     // Returns the first child that was placed with this id, or null.
@@ -67,23 +78,46 @@ struct RuleRun {
         return found == placedChildren.rend() ? nullptr : &*found;
     }
 
-    // Extends the reference's rectangle to everything in its row or column, so that the new child is placed past it.
+    // Extends the reference's rectangle so that the new child is placed past everything in the same column, if it is
+    // beside the reference, or in the same row, if it is above or below the reference.
     void ExtendToBand(FrameRect& rect, u32 ruleFlags, u32 regionFlags) const {
-        for (u32 i = 0; i < 3; ++i) {
-            const FrameRect& column = regions[i * 3 + GetColumn(regionFlags)];
-            const FrameRect& row = regions[GetRow(regionFlags) * 3 + i];
-            if (ruleFlags & FRAME_RULE_RIGHT_OF)
-                rect.right = std::max(rect.right, column.right);
-            else if (ruleFlags & FRAME_RULE_LEFT_OF)
-                rect.left = std::min(rect.left, column.left);
-            else if (ruleFlags & FRAME_RULE_ABOVE)
-                rect.top = std::max(rect.top, row.top);
-            else if (ruleFlags & FRAME_RULE_BELOW)
-                rect.bottom = std::min(rect.bottom, row.bottom);
+        if (ruleFlags & BESIDE) {
+            for (u32 row = 0; row < BAND_COUNT; ++row) {
+                const FrameRect& regionInColumn = regions[GetRegionIndex(row, GetColumn(regionFlags))];
+                if (ruleFlags & FRAME_RULE_RIGHT_OF)
+                    rect.right = std::max(rect.right, regionInColumn.right);
+                else
+                    rect.left = std::min(rect.left, regionInColumn.left);
+            }
+        } else if (ruleFlags & ABOVE_OR_BELOW) {
+            for (u32 column = 0; column < BAND_COUNT; ++column) {
+                const FrameRect& regionInRow = regions[GetRegionIndex(GetRow(regionFlags), column)];
+                if (ruleFlags & FRAME_RULE_ABOVE)
+                    rect.top = std::max(rect.top, regionInRow.top);
+                else
+                    rect.bottom = std::min(rect.bottom, regionInRow.bottom);
+            }
         }
     }
 
+    Reference GetReference(const FramePlacementRule& rule) const {
+        const PlacedChild* child = FindReference(rule);
+        Reference reference;
+        if (child)
+            reference = {child->rect, child->regionFlags};
+        if (child && rule.flags & FRAME_RULE_PAST_BAND)
+            ExtendToBand(reference.rect, rule.flags, child->regionFlags);
+        if (rule.flags & FRAME_RULE_CONTAINER)
+            reference.regionFlags = rule.flags;         // the rule itself chooses the region
+        return reference;
+    }
+
+    f32 GetGap(const FramePlacementRule& rule) const { return rule.flags & FRAME_RULE_GAP ? gap : 0; }
+    FrameSize GetAvailableSize(const FramePlacementRule& rule, const FrameRect& reference) const;
     FrameSize GetSizeByRule(const FramePlacementRule& rule, FrameSize available, const FrameRect& reference) const;
+    FrameSize MeasureChild(const FramePlacementRule& rule, CFrame& child, const FrameRect& reference) const;
+    FrameSize GetChildSize(const FramePlacementRule& rule, CFrame* child, const FrameRect& reference) const;
+    Vec2 GetChildPosition(const FramePlacementRule& rule, const Reference& reference, FrameSize size) const;
     void Apply(const FramePlacementRule& rule);
 };
 
@@ -105,23 +139,34 @@ struct Axis {
 constexpr Axis HORIZONTAL = {FRAME_RULE_RIGHT_OF, FRAME_RULE_LEFT_OF, FRAME_RULE_LEFT, FRAME_RULE_RIGHT};
 constexpr Axis VERTICAL = {FRAME_RULE_ABOVE, FRAME_RULE_BELOW, FRAME_RULE_BOTTOM, FRAME_RULE_TOP};
 struct Edges { f32 low, high; };
+Edges GetHorizontalEdges(const FrameRect& rect) { return {rect.left, rect.right}; }
+Edges GetVerticalEdges(const FrameRect& rect) { return {rect.bottom, rect.top}; }
 
-// Returns the space that is available for the child on one axis. `length` is that of the container. `offset` moves the
-// child to the right or up.
+bool IsWindow(const CFrame& frame) { return frame.style & FRAME_STYLE_WINDOW; }
+
+// Returns how far the rule's margin moves the child to the right and up.
+Vec2 GetOffset(const FramePlacementRule& rule) {
+    return rule.flags & FRAME_RULE_MARGIN ? Vec2{rule.size.width, rule.size.height} : Vec2{};
+}
+
+// Returns the space that is available for the child on one axis, on which the container goes from 0 to `length`.
+// `offset` moves the child away from the reference's low edge.
 f32 GetAvailableSpace(u32 flags, const Axis& axis, Edges reference, f32 length, f32 offset, f32 gap) {
     if (flags & FRAME_RULE_CONTAINER)
         return length;
-    f32 centre = (reference.low + reference.high) / 2, space = length;
-    if (flags & axis.after)
+    f32 space = length;
+    if (flags & axis.after) {                   // from the reference to the container's high edge
         space = length - reference.high - offset - gap;
-    else if (flags & axis.before)
+    } else if (flags & axis.before) {           // from the container's low edge to the reference
         space = offset + reference.low - gap;
-    else if (flags & axis.alignLow)
+    } else if (flags & axis.alignLow) {         // from the reference's low edge to the container's high edge
         space = length - reference.low - offset;
-    else if (flags & FRAME_RULE_CENTRE)     // as much on both sides of the centre
+    } else if (flags & FRAME_RULE_CENTRE) {     // as much on both sides of the reference's centre
+        const f32 centre = (reference.low + reference.high) / 2;
         space = 2 * std::min(offset + centre, length - centre - offset);
-    else if (flags & axis.alignHigh)
+    } else if (flags & axis.alignHigh) {        // from the container's low edge to the reference's high edge
         space = offset + reference.high;
+    }
     return std::min(space, length);
 }
 
@@ -172,6 +217,7 @@ FrameSize ApplyMinimum(const FramePlacementRule& rule, FrameSize size, const Fra
 
 FrameSize ApplyMaximum(const FramePlacementRule& rule, FrameSize size, const FrameRect& reference) {
     if (rule.flags & FRAME_RULE_MAXIMUM) {
+        // A rule's `size` is the only limit or, if there are two, the minimum.
         const FrameSize maximum = rule.flags & FRAME_RULE_MINIMUM ? rule.maxSize : rule.size;
         if (maximum.width)
             size.width = std::min(size.width, maximum.width);
@@ -183,75 +229,83 @@ FrameSize ApplyMaximum(const FramePlacementRule& rule, FrameSize size, const Fra
     return size;
 }
 
+FrameSize RuleRun::GetAvailableSize(const FramePlacementRule& rule, const FrameRect& reference) const {
+    const Vec2 offset = GetOffset(rule);
+    return {GetAvailableSpace(rule.flags, HORIZONTAL, GetHorizontalEdges(reference), containerSize.width, offset.x,
+                              GetGap(rule)),
+            GetAvailableSpace(rule.flags, VERTICAL, GetVerticalEdges(reference), containerSize.height, offset.y,
+                              GetGap(rule))};
+}
+
+// Takes the dimensions that are 0 from the other size.
+FrameSize FillMissing(FrameSize size, FrameSize other) {
+    return {size.width ? size.width : other.width, size.height ? size.height : other.height};
+}
+
+// Returns the size that the rule determines. On an axis on which it doesn't, measures the child. This sends messages,
+// which may destroy the child and the container.
+FrameSize RuleRun::MeasureChild(const FramePlacementRule& rule, CFrame& child, const FrameRect& reference) const {
+    constexpr FrameSize availableForWindow{1, 1};       // a window isn't a part of the container
+    const FrameSize available = IsWindow(child) ? availableForWindow : GetAvailableSize(rule, reference);
+    const FrameSize size = GetSizeByRule(rule, available, reference);
+    if (size.width && size.height)
+        return size;
+    const FrameSize limit = ApplyMinimum(rule, ApplyMaximum(rule, available, reference), reference);
+    const FrameSize measured = FrGetDesiredSize(child, FillMissing(size, limit));
+    if (!FrIsAlive(child))
+        return size;
+    // From now on, the container is laid out again when the child's size changes.
+    child.style |= FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_RESIZE_PARENT;
+    return FillMissing(size, measured);
+}
+
+// Returns the size with which a child is placed. A child that doesn't exist or is skipped only has the rule's minimum,
+// but others can still refer to it.
+FrameSize RuleRun::GetChildSize(const FramePlacementRule& rule, CFrame* child, const FrameRect& reference) const {
+    const bool isSkipped = child && child->flags & FR_HIDE_MASK && rule.flags & FRAME_RULE_SKIP_HIDDEN;
+    FrameSize size;
+    if (child && !isSkipped)
+        size = MeasureChild(rule, *child, reference);
+    size = ApplyMinimum(rule, size, reference);
+    if (isMeasuring && rule.flags & FRAME_RULE_NO_WIDTH)
+        size.width = 0;
+    if (isMeasuring && rule.flags & FRAME_RULE_NO_HEIGHT)
+        size.height = 0;
+    return {std::max(size.width, 0.0f), std::max(size.height, 0.0f)};
+}
+
+// Returns the child's lower left corner, which may be outside the container.
+Vec2 RuleRun::GetChildPosition(const FramePlacementRule& rule, const Reference& reference, FrameSize size) const {
+    const f32 x = GetPosition(rule.flags, reference.regionFlags, HORIZONTAL, GetHorizontalEdges(reference.rect),
+                              containerSize.width, size.width, GetGap(rule));
+    const f32 y = GetPosition(rule.flags, reference.regionFlags, VERTICAL, GetVerticalEdges(reference.rect),
+                              containerSize.height, size.height, GetGap(rule));
+    return Vec2{x, y} + GetOffset(rule);
+}
+
 // Determines the child's size and position. Places the child, unless this run only measures the container.
 void RuleRun::Apply(const FramePlacementRule& rule) {
     CFrame* child = FrFindChildById(container, rule.childId);
-    const bool isWindow = child && child->style & FRAME_STYLE_WINDOW;
+    const bool isWindow = child && IsWindow(*child);
     if (isMeasuring && isWindow)
         return;
-    const u32 flags = rule.flags;
-    const Vec2 offset = flags & FRAME_RULE_MARGIN ? Vec2{rule.size.width, rule.size.height} : Vec2{};
-    const f32 distance = flags & FRAME_RULE_GAP ? gap : 0;
+    const Reference reference = GetReference(rule);
+    const FrameSize size = GetChildSize(rule, child, reference.rect);
+    if (!FrIsAlive(container))
+        return;
+    Vec2 position = GetChildPosition(rule, reference, size);
+    if (!isWindow)                              // keep the child in the container
+        position = {std::max(std::min(position.x, containerSize.width - size.width), 0.0f),
+                    std::max(std::min(position.y, containerSize.height - size.height), 0.0f)};
 
-    const PlacedChild* reference = FindReference(rule);
-    FrameRect referenceRect = reference ? reference->rect : FrameRect{};
-    u32 regionFlags = reference ? reference->regionFlags : 0;
-    if (flags & FRAME_RULE_CONTAINER)
-        regionFlags = flags;
-    if (flags & FRAME_RULE_PAST_BAND && reference)
-        ExtendToBand(referenceRect, flags, reference->regionFlags);
-    const Edges horizontalEdges{referenceRect.left, referenceRect.right};
-    const Edges verticalEdges{referenceRect.bottom, referenceRect.top};
-
-    // The child's size. A child that doesn't exist or is skipped has none, but others can still refer to it.
-    FrameSize size;
-    const bool isSkipped = child && child->flags & FR_HIDE_MASK && flags & FRAME_RULE_SKIP_HIDDEN;
-    if (child && !isSkipped) {
-        FrameSize available{1, 1};
-        if (!isWindow)
-            available = {GetAvailableSpace(flags, HORIZONTAL, horizontalEdges, containerSize.width, offset.x, distance),
-                         GetAvailableSpace(flags, VERTICAL, verticalEdges, containerSize.height, offset.y, distance)};
-        size = GetSizeByRule(rule, available, referenceRect);
-        if (!size.width || !size.height) {
-            available = ApplyMinimum(rule, ApplyMaximum(rule, available, referenceRect), referenceRect);
-            const FrameSize measured = FrGetDesiredSize(
-                *child, {size.width ? size.width : available.width, size.height ? size.height : available.height});
-            if (!FrIsAlive(container))
-                return;
-            if (!FrIsAlive(*child)) {
-                child = nullptr;
-            } else {
-                size.width = size.width ? size.width : measured.width;
-                size.height = size.height ? size.height : measured.height;
-                // From now on, the container is laid out again when the child's size changes.
-                child->style |= FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_RESIZE_PARENT;
-            }
-        }
-    }
-    size = ApplyMinimum(rule, size, referenceRect);
-    if (isMeasuring && flags & FRAME_RULE_NO_WIDTH)
-        size.width = 0;
-    if (isMeasuring && flags & FRAME_RULE_NO_HEIGHT)
-        size.height = 0;
-    size = {std::max(size.width, 0.0f), std::max(size.height, 0.0f)};
-
-    // The child's position
-    f32 x = GetPosition(flags, regionFlags, HORIZONTAL, horizontalEdges, containerSize.width, size.width, distance);
-    f32 y = GetPosition(flags, regionFlags, VERTICAL, verticalEdges, containerSize.height, size.height, distance);
-    x += offset.x;
-    y += offset.y;
-    if (!isWindow) {
-        x = std::max(std::min(x, containerSize.width - size.width), 0.0f);
-        y = std::max(std::min(y, containerSize.height - size.height), 0.0f);
-    }
     // Later rules can refer to the child and to its region.
-    const FrameRect rect{x, y, x + size.width, y + size.height};
-    FrameRect& region = regions[GetRegionIndex(regionFlags)];
+    const FrameRect rect{position.x, position.y, position.x + size.width, position.y + size.height};
+    FrameRect& region = regions[GetRegionIndex(reference.regionFlags)];
     region = {std::min(region.left, rect.left), std::min(region.bottom, rect.bottom),
               std::max(region.right, rect.right), std::max(region.top, rect.top)};
-    placedChildren.push_back({rule.childId, rect, regionFlags});
-    if (!isMeasuring && child)
-        FrPlaceFromBottomLeft(*child, {x, y}, size);
+    placedChildren.push_back({rule.childId, rect, reference.regionFlags});
+    if (!isMeasuring && child && FrIsAlive(*child))
+        FrPlaceFromBottomLeft(*child, position, size);
 }
 
 // Returns false if the container was destroyed. The procedures of measured children can do that, and add rules.
@@ -294,6 +348,17 @@ f32 GetBandLength(Extent side, Extent centre, Extent otherSide, f32 gap) {
     return length + f32(usedCount - 1) * gap;
 }
 
+f32 GetRowWidth(const RuleRun& run, u32 row) {
+    return GetBandLength(GetRegionWidth(run, GetRegionIndex(row, LEFT_COLUMN)),
+                         GetRegionWidth(run, GetRegionIndex(row, CENTRE_COLUMN)),
+                         GetRegionWidth(run, GetRegionIndex(row, RIGHT_COLUMN)), run.gap);
+}
+f32 GetColumnHeight(const RuleRun& run, u32 column) {
+    return GetBandLength(GetRegionHeight(run, GetRegionIndex(BOTTOM_ROW, column)),
+                         GetRegionHeight(run, GetRegionIndex(MIDDLE_ROW, column)),
+                         GetRegionHeight(run, GetRegionIndex(TOP_ROW, column)), run.gap);
+}
+
 // Returns the space that two neighbouring regions need. If one of them is centred, the space for the other one is
 // needed on both of its sides.
 f32 GetPairLength(Extent a, Extent b, f32 gap) {
@@ -311,8 +376,8 @@ const PlacedChild* FindNeighbour(const RuleRun& run, const FramePlacementRule& r
     return &child == &run.placedChildren.front() ? nullptr : &child - 1;
 }
 
-// A child that is placed relative to the container can have a reference as its neighbour, too. Then the container must
-// have enough space for both.
+// A child that is placed relative to the container can have a reference as its neighbour, too. For example, a button is
+// at the right edge of the container and right of the list. Then the container must have enough space for both.
 void AddSpaceForNeighbour(const RuleRun& run, const FramePlacementRule& rule, FrameSize& size) {
     if (!(rule.flags & FRAME_RULE_CONTAINER) || !(rule.flags & (BESIDE | ABOVE_OR_BELOW)))
         return;
@@ -355,14 +420,8 @@ FrameSize FrMeasureRules(CFrame& container, FrameSize available) {
     if (!ApplyRules(run))
         return {};
     FrameSize size;                         // of the widest row and the highest column
-    for (u32 i = 0; i < 3; ++i) {
-        const u32 row = i * 3, column = i;  // each starts with this region
-        const f32 rowWidth = GetBandLength(GetRegionWidth(run, row + 1), GetRegionWidth(run, row),
-                                           GetRegionWidth(run, row + 2), run.gap);
-        const f32 columnHeight = GetBandLength(GetRegionHeight(run, column), GetRegionHeight(run, column + 3),
-                                               GetRegionHeight(run, column + 6), run.gap);
-        size = {std::max(size.width, rowWidth), std::max(size.height, columnHeight)};
-    }
+    for (u32 i = 0; i < BAND_COUNT; ++i)
+        size = {std::max(size.width, GetRowWidth(run, i)), std::max(size.height, GetColumnHeight(run, i))};
     for (const FramePlacementRule& rule : container.rules)
         AddSpaceForNeighbour(run, rule, size);
     return size;

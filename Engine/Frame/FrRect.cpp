@@ -76,7 +76,7 @@ void SetAnchorValues(u32 flags, u32 near, u32 far, f32 position, f32 size, f32 p
 // stays where it is. A frame that is anchored to both edges always follows its parent's size.
 void ResizeAxis(u32 flags, u32 near, u32 far, f32 size, f32& nearValue, f32& farValue) {
     if (size < 0)
-        size = 1;                           // the size is invalid
+        size = 1;                           // the caller has subtracted more than there was
     if (flags & near && flags & far)
         return;
     if (flags & near) {
@@ -84,9 +84,9 @@ void ResizeAxis(u32 flags, u32 near, u32 far, f32 size, f32& nearValue, f32& far
     } else if (flags & far) {
         nearValue = farValue + size;
     } else {
-        f32 centre = (farValue - nearValue) / 2;
-        nearValue = size / 2 - centre;
-        farValue = centre + size / 2;
+        const f32 centreOffset = (farValue - nearValue) / 2;    // from the parent's centre to the frame's
+        nearValue = size / 2 - centreOffset;
+        farValue = centreOffset + size / 2;
     }
 }
 
@@ -100,58 +100,74 @@ void SetAnchors(CFrame& frame, const FrameAnchors& anchors) {
     FrQueueLayout(frame);
 }
 
+// A dimension of 0 isn't known yet. FillMissing takes it from the other size.
+bool IsIncomplete(FrameSize size) { return !size.width || !size.height; }
+FrameSize FillMissing(FrameSize size, FrameSize other) {
+    return {size.width ? size.width : other.width, size.height ? size.height : other.height};
+}
+
+// Returns the size that the form gives to the frame, or 0.
+FrameSize GetSizeByForm(const CFrame& frame) {
+    const FrameSize parentSize = frame.parent->clientRect.Size();
+    const FrameControlSize size =
+        FrGetControlSize(frame, s32(std::lround(parentSize.width)), s32(std::lround(parentSize.height)));
+    return {f32(size.width), f32(size.height)};
+}
+
+// Returns the frame's size. It is that of the anchors. If they have none, it is that of the form's control, then the
+// one that the frame's procedures want. Messages are sent, so the frame may be destroyed afterwards.
+FrameSize ComputeSize(CFrame& frame, FrameSize anchoredSize) {
+    FrameSize size = anchoredSize;
+    if (IsIncomplete(size))
+        size = FillMissing(size, GetSizeByForm(frame));
+    if (IsIncomplete(size)) {
+        const FrameSize screen = State().size;
+        const FrameSize maximum = FillMissing(size, {screen.width, screen.height - frame.overhang});
+        const FrameSize desired = FrGetDesiredSize(frame, maximum);
+        if (!FrIsAlive(frame))
+            return {};
+        size = FillMissing(size, desired);
+    }
+    const FrameSize16 minimum = FrameGetDefSize(frame.id);
+    return {std::max(size.width, f32(minimum.width)), std::max(size.height, f32(minimum.height))};
+}
+
+// Returns the position of the frame's lower left corner in its parent, as the form or the anchors determine it.
+Vec2 ComputePosition(const CFrame& frame, FrameSize size, const FrameRect& anchored, FrameSize parentSize) {
+    if (!(frame.anchors.flags & FRAME_PLACE_BY_FORM)) {
+        const bool isTopEdge = frame.anchors.flags & FRAME_EDGE_TOP && !anchored.Height();
+        return {anchored.left, isTopEdge ? anchored.bottom - size.height : anchored.bottom};
+    }
+    if (frame.controlIndex >= 0) {
+        const Vec2 fromTop = FrGetControlPosition(frame, *frame.parent, size);
+        return {fromTop.x, parentSize.height - fromTop.y - size.height};
+    }
+    if (!frame.name.empty() && FrIsVisible(frame))
+        FrReportMissingControl(frame);
+    return {};
+}
+
 // Returns the frame's new rectangle on the screen. Messages are sent, so the frame may be destroyed afterwards.
 FrameRect ComputeRect(CFrame& frame) {
-    const Screen& screen = State();
     if (!frame.parent)
         return FrGetScreenRect();
     const CFrame& parent = *frame.parent;
     if (frame.style & FRAME_STYLE_FILL)
         return parent.clientRect;
 
-    // The size is that of the anchors. If they have none, it is that of the form's control, then the one that the
-    // frame's procedures want.
-    FrameSize parentSize = parent.clientRect.Size();
-    FrameRect anchored = FrGetAnchoredRect(frame.anchors, parentSize);
-    f32 width = anchored.Width(), height = anchored.Height();
-    if (!width || !height) {
-        FrameControlSize control =
-            FrGetControlSize(frame, s32(std::lround(parentSize.width)), s32(std::lround(parentSize.height)));
-        width = width ? width : f32(control.width);
-        height = height ? height : f32(control.height);
-    }
-    if (!width || !height) {
-        FrameSize desiredSize =
-            FrGetDesiredSize(frame, {width ? width : screen.size.width,
-                                     height ? height : screen.size.height - frame.overhang});
-        if (!FrIsAlive(frame))
-            return {};
-        width = width ? width : desiredSize.width;
-        height = height ? height : desiredSize.height;
-    }
-    FrameSize16 minimum = FrameGetDefSize(frame.id);
-    width = std::max(width, f32(minimum.width));
-    height = std::max(height, f32(minimum.height));
-
-    Vec2 position;
-    if (frame.anchors.flags & FRAME_PLACE_BY_FORM) {
-        if (frame.controlIndex >= 0) {
-            Vec2 fromTop = FrGetControlPosition(frame, parent, {width, height});
-            position = {fromTop.x, parentSize.height - fromTop.y - height};
-        } else if (!frame.name.empty() && FrIsVisible(frame)) {
-            FrReportMissingControl(frame);
-        }
-    } else {
-        position = anchored.Corner();
-        if (frame.anchors.flags & FRAME_EDGE_TOP && !anchored.Height())
-            position.y = anchored.bottom - height;  // the anchor is the frame's top edge
-    }
+    const FrameSize parentSize = parent.clientRect.Size();
+    const FrameRect anchored = FrGetAnchoredRect(frame.anchors, parentSize);
+    const FrameSize size = ComputeSize(frame, anchored.Size());
+    if (!FrIsAlive(frame))
+        return {};
+    Vec2 position = ComputePosition(frame, size, anchored, parentSize);
     constexpr u32 dialogStyle = FRAME_STYLE_MODAL | FRAME_STYLE_WINDOW;     // dialogs are always in the centre
+    const FrameSize screen = State().size;
     if ((frame.style & dialogStyle) == dialogStyle)
-        position = {screen.size.width / 2 - width / 2, screen.size.height / 2 - height / 2};
+        position = {screen.width / 2 - size.width / 2, screen.height / 2 - size.height / 2};
     else
         position += parent.clientRect.Corner() + Vec2{f32(parent.contentOffsetX), f32(parent.contentOffsetY)};
-    return {position.x, position.y, position.x + width, position.y + height};
+    return {position.x, position.y, position.x + size.width, position.y + size.height};
 }
 
 // Rounds outwards to whole pixels. Differences below a hundredth of a pixel are ignored.
@@ -182,72 +198,96 @@ FrameRect GetVisibleRect(const CFrame& frame) {
     return frame.style & FRAME_STYLE_WINDOW ? FrGetScreenRect() : frame.parent->visibleRect;
 }
 
+enum Change { UNCHANGED, MOVED, RESIZED };      // RESIZED: it may also have moved
+
+// Stores the new rectangle unless it is nearly the same as the old one.
+Change UpdateRect(FrameRect& rect, const FrameRect& newRect) {
+    if (IsSame(newRect, rect))
+        return UNCHANGED;
+    const bool isResized = !IsSame(newRect.Size(), rect.Size());
+    rect = newRect;
+    return isResized ? RESIZED : MOVED;
+}
+
+// Updates the area that clips the frame itself. Returns true if it has changed. Messages are sent if the frame is no
+// longer clipped out, or is now.
+bool UpdateOuterClip(CFrame& frame) {
+    const FrameRect clipArea = FrGetOuterClip(frame);
+    const bool hasChanged = !IsSame(clipArea, frame.outerClip);
+    frame.outerClip = clipArea;
+    FrSetFlag(frame, FR_CLIPPED_OUT, IsEmpty(Overlap(frame.frameRect, clipArea)));
+    return hasChanged;
+}
+
+// Returns the area that the borders and the caption leave free.
+FrameRect ComputeClientRect(const CFrame& frame) {
+    const FrameRect insets = FrameGetInsets(frame.id);
+    FrameRect client{frame.frameRect.left + insets.left, frame.frameRect.bottom + insets.bottom,
+                     frame.frameRect.right - insets.right, frame.frameRect.top - insets.top};
+    client.left = std::min(client.left, client.right);
+    client.bottom = std::min(client.bottom, client.top);
+    return client;
+}
+
+// Updates the area in which the children are visible. Returns true if it has changed.
+bool UpdateVisibleRect(CFrame& frame) {
+    if (UpdateRect(frame.visibleRect, GetVisibleRect(frame)) == UNCHANGED)
+        return false;
+    frame.innerClip = SnapOutwards(frame.visibleRect);
+    FrDrawListInvalidate();                 // other viewports may be on the screen now
+    return true;
+}
+
+void SendClientSize(CFrame& frame) {
+    const Vec2 corner = frame.clientRect.Corner();
+    FrameClientSizeMsg msg{frame.clientRect.Width(), frame.clientRect.Height(),
+                           {frame.frameRect.left - corner.x, frame.frameRect.bottom - corner.y,
+                            frame.frameRect.right - corner.x, frame.frameRect.top - corner.y}};
+    FrSend(frame, FRAME_MSG_CLIENT_SIZE, &msg);
+}
+
+void SendPlaced(CFrame& frame) {
+    const FrameRect& parentRect = frame.parent->clientRect;
+    FramePlacedMsg msg{frame.frameRect.left - parentRect.left, frame.frameRect.bottom - parentRect.bottom,
+                       frame.frameRect.Width(), frame.frameRect.Height(), parentRect.Width(), parentRect.Height()};
+    FrSend(frame, FRAME_MSG_PLACED, &msg);
+}
+
 // Gives the frame its new rectangle, updates everything that depends on it, and notifies the frame. Its children are
 // queued if they are affected.
 void ApplyRect(CFrame& frame, FrameRect rect) {
     ASSERT(rect.left <= rect.right && rect.bottom <= rect.top);
     if (frame.style & FRAME_STYLE_WINDOW || frame.anchors.flags & FRAME_KEEP_ON_SCREEN)
         KeepOnScreen(rect, frame.overhang);
-    bool hasMoved = !IsSame(rect, frame.frameRect);
-    bool isResized = hasMoved && !IsSame(rect.Size(), frame.frameRect.Size());
-    if (hasMoved) {
-        frame.frameRect = rect;
+    const Change frameChange = UpdateRect(frame.frameRect, rect);
+    if (frameChange != UNCHANGED)
         FrMouseInvalidateHover();
-    }
-
-    // The frame's own visibility
-    FrameRect clipArea = FrGetOuterClip(frame);
-    bool hasClipMoved = !IsSame(clipArea, frame.outerClip);
-    frame.outerClip = clipArea;
-    bool isClippedOut = IsEmpty(Overlap(frame.frameRect, clipArea));
-    FrSetFlag(frame, FR_CLIPPED_OUT, isClippedOut);
+    const bool hasOuterClipChanged = UpdateOuterClip(frame);
     if (!FrIsAlive(frame))
         return;
-
-    // The client area, which the borders and the caption leave free
-    FrameRect insets = FrameGetInsets(frame.id);
+    const FrameRect clientRect = ComputeClientRect(frame);
     if (!FrIsAlive(frame))
         return;
-    FrameRect client{frame.frameRect.left + insets.left, frame.frameRect.bottom + insets.bottom,
-                     frame.frameRect.right - insets.right, frame.frameRect.top - insets.top};
-    client.left = std::min(client.left, client.right);
-    client.bottom = std::min(client.bottom, client.top);
-    bool hasClientMoved = !IsSame(client, frame.clientRect);
-    bool isClientResized = hasClientMoved && !IsSame(client.Size(), frame.clientRect.Size());
-    if (hasClientMoved)
-        frame.clientRect = client;
-    // The area in which the children are visible
-    FrameRect visibleRect = GetVisibleRect(frame);
-    bool hasVisibleRectMoved = !IsSame(visibleRect, frame.visibleRect);
-    if (hasVisibleRectMoved) {
-        frame.visibleRect = visibleRect;
-        frame.innerClip = SnapOutwards(visibleRect);
-        FrDrawListInvalidate();             // other viewports may be on the screen now
-    }
+    const Change clientChange = UpdateRect(frame.clientRect, clientRect);
+    const bool hasVisibleRectChanged = UpdateVisibleRect(frame);
 
-    // Update what depends on these areas.
-    if (isResized || hasClientMoved || hasVisibleRectMoved || hasClipMoved)
-        FrContentOnPlaced(frame, isResized || isClientResized);
-    if (hasClientMoved || hasVisibleRectMoved || !(frame.flags & FR_PLACED))
+    const bool isResized = frameChange == RESIZED || clientChange == RESIZED;
+    const bool hasChildAreaChanged = clientChange != UNCHANGED || hasVisibleRectChanged;
+    if (isResized || hasChildAreaChanged || hasOuterClipChanged)
+        FrContentOnPlaced(frame, isResized);
+    if (hasChildAreaChanged || !(frame.flags & FR_PLACED)) {
         for (CFrame& child : frame.children)
             FrQueueLayout(child);
-
-    if (isClientResized || frame.flags & FR_LAYOUT_DIRTY) {
+    }
+    if (clientChange == RESIZED || frame.flags & FR_LAYOUT_DIRTY) {
         FrChangeFlags(frame, 0, FR_LAYOUT_DIRTY);
-        Vec2 corner = frame.clientRect.Corner();
-        FrameClientSizeMsg msg{frame.clientRect.Width(), frame.clientRect.Height(),
-                               {frame.frameRect.left - corner.x, frame.frameRect.bottom - corner.y,
-                                frame.frameRect.right - corner.x, frame.frameRect.top - corner.y}};
-        FrSend(frame, FRAME_MSG_CLIENT_SIZE, &msg);
+        SendClientSize(frame);
         if (!FrIsAlive(frame))
             return;
     }
-    if ((!hasMoved && frame.flags & FR_PLACED) || !frame.parent)    // its rectangle is the same
-        return;
-    const FrameRect& parentRect = frame.parent->clientRect;
-    FramePlacedMsg msg{frame.frameRect.left - parentRect.left, frame.frameRect.bottom - parentRect.bottom,
-                       frame.frameRect.Width(), frame.frameRect.Height(), parentRect.Width(), parentRect.Height()};
-    FrSend(frame, FRAME_MSG_PLACED, &msg);
+    const bool isNewlyPlaced = frameChange != UNCHANGED || !(frame.flags & FR_PLACED);
+    if (isNewlyPlaced && frame.parent)
+        SendPlaced(frame);
 }
 
 }  // namespace
@@ -319,6 +359,12 @@ void FrRunLayoutPass() {
     queue = std::move(nextPass);
 }
 
+// Returns true if the anchors or the form determine both dimensions.
+static bool HasFixedSize(const CFrame& frame) {
+    const FrameSize anchoredSize = FrGetAnchoredRect(frame.anchors, frame.parent->clientRect.Size()).Size();
+    return !IsIncomplete(FillMissing(anchoredSize, GetSizeByForm(frame)));
+}
+
 // Called when something has changed that the frame's size depends on. Notifies the parents that depend on that size.
 void FrUpdateSize(CFrame& frame) {
     if (CFrame* parent = frame.parent) {
@@ -330,15 +376,7 @@ void FrUpdateSize(CFrame& frame) {
             return;
     }
     FrNotifyParent(frame, FRAME_NOTIFY_SIZE);
-    if (!FrIsAlive(frame) || !frame.parent)
-        return;
-    // If the anchors or the form determine both dimensions, the frame keeps its size.
-    const FrameSize parentSize = frame.parent->clientRect.Size();
-    const FrameRect anchored = FrGetAnchoredRect(frame.anchors, parentSize);
-    const FrameControlSize control =
-        FrGetControlSize(frame, s32(std::lround(parentSize.width)), s32(std::lround(parentSize.height)));
-    const bool isWidthFixed = anchored.Width() || control.width, isHeightFixed = anchored.Height() || control.height;
-    if (!isWidthFixed || !isHeightFixed)
+    if (FrIsAlive(frame) && frame.parent && !HasFixedSize(frame))
         FrQueueLayout(frame);
 }
 
@@ -346,17 +384,19 @@ void FrUpdateSize(CFrame& frame) {
 void FrSetScreenPixels(u32 width, u32 height) {
     constexpr f32 minWidth = 792, minHeight = 536, fullDiagonal = 1280;
     Screen& screen = State();
-    f32 w = f32(width), h = f32(height), scale = FontGetScale();
-    screen.size = {w, h};
-    if (w < minWidth || h < minHeight) {
+    const f32 exactWidth = f32(width), exactHeight = f32(height);
+    f32 scale = FontGetScale();             // pixels for each UI unit, on screens that are large enough
+    f32 zoom = 1;
+    if (exactWidth < minWidth || exactHeight < minHeight) {
         // The windows need this space, so smaller screens scale the interface down.
-        if (f32 zoom = std::min(w / minWidth, h / minHeight); zoom > 0)
-            screen.size = {w / zoom, h / zoom};
-    } else if (w * w + h * h < fullDiagonal * fullDiagonal) {
+        zoom = std::min(exactWidth / minWidth, exactHeight / minHeight);
+        if (zoom <= 0)                      // there is no screen
+            zoom = 1;
+    } else if (exactWidth * exactWidth + exactHeight * exactHeight < fullDiagonal * fullDiagonal) {
         scale *= 0.9f;                      // leaves more space on small screens
     }
     screen.pixelSize = 1 / scale;           // without the zoom of small screens, see FrGetScreenPixelSize
-    screen.size = {screen.size.width * screen.pixelSize, screen.size.height * screen.pixelSize};
+    screen.size = {exactWidth / zoom * screen.pixelSize, exactHeight / zoom * screen.pixelSize};
     if (width != screen.pixelWidth || height != screen.pixelHeight) {
         screen.pixelWidth = width;
         screen.pixelHeight = height;
@@ -388,17 +428,14 @@ FrameSize FrGetDesiredSize(CFrame& frame, FrameSize maximum) {
     FrSend(frame, FRAME_MSG_MEASURE, &msg);
     if (!FrIsAlive(frame))
         return {};
-    FrameSize16 form = FrGetFormDefSize(frame);
-    if (!size.width)
-        size.width = std::min(f32(form.width), available.width);
-    if (!size.height)
-        size.height = std::min(f32(form.height), available.height);
-    if ((!size.width || !size.height) && !frame.rules.empty()) {
-        FrameSize measuredByRules = FrMeasureRules(frame, available);
+    const FrameSize16 form = FrGetFormDefSize(frame);
+    size =
+        FillMissing(size, {std::min(f32(form.width), available.width), std::min(f32(form.height), available.height)});
+    if (IsIncomplete(size) && !frame.rules.empty()) {
+        const FrameSize measuredByRules = FrMeasureRules(frame, available);
         if (!FrIsAlive(frame))
             return {};
-        size.width = size.width ? size.width : measuredByRules.width;
-        size.height = size.height ? size.height : measuredByRules.height;
+        size = FillMissing(size, measuredByRules);
     }
     return {size.width + insets.left + insets.right, size.height + insets.bottom + insets.top};
 }
@@ -429,8 +466,11 @@ void FrSetDrawingTransform(const CFrame& frame, bool useInnerClip) {
     GrTransOrtho(GR_TRANS_PROJECTION, {area.left, area.bottom, area.right, area.top}, 1);
     GrTransIdentity(GR_TRANS_VIEW);
     GrTransTranslate(GR_TRANS_VIEW, {corner.x, corner.y, 0});
-    if (frame.flags & FR_ROTATED)
+    if (frame.flags & FR_ROTATED) {
+        // Rotate by 90 degrees to the left around the lower left corner, then move the content back into the frame:
+        // x' = width - y, y' = x.
         GrTransMultiply(GR_TRANS_VIEW, {0, -1, 0, frame.clientRect.Width()}, {1, 0, 0, 0}, {0, 0, 1, 0});
+    }
 }
 
 void FrPlaceFromTopLeft(CFrame& frame, Vec2 fromTopLeft) {
@@ -526,6 +566,7 @@ void FrameSetContentOffset(HFrame id, Vec2 offset) {
     frame.contentOffsetX = x;
     frame.contentOffsetY = y;
     if (!(frame.flags & FR_CONTENT_OFFSET)) {
+        // From now on, the frame clips its children, so it needs a new layout itself.
         FrChangeFlags(frame, FR_CONTENT_OFFSET, 0);
         FrQueueLayout(frame);
     }
@@ -594,8 +635,9 @@ void FrameSetPerspective(HFrame frame, u32 mode, f32 fieldOfView, f32 farDistanc
     FrameRect area = FrGet(frame).visibleRect;
     if (IsEmpty(area))
         return;
-    f32 aspect = area.Width() / area.Height();
-    if (mode)
+    const f32 aspect = area.Width() / area.Height();
+    const bool isAngleForReference = mode != 0;
+    if (isAngleForReference)
         fieldOfView = GrTransConvertFov(fieldOfView, referenceAspect, aspect);
     GrTransIdentity(GR_TRANS_PROJECTION);
     GrTransPerspective(GR_TRANS_PROJECTION, fieldOfView, aspect, farDistance);

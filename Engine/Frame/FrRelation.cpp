@@ -28,32 +28,46 @@ void InsertByPriority(CFrame& frame) {
 // The tooltip stays above all windows, and the frame attached to the cursor just below it.
 bool StaysOnTop(const CFrame& window) { return FrIsTip(window) || FrCursorIsAttached(window); }
 
-// Moves the window above the others, except those that stay on top.
-void Raise(CFrame& window) {
+void RaiseTip(CFrame& tip) {
     FrameWindowList& windows = State().windows;
     CFrame* top = windows.Tail();
-    if (FrCursorIsAttached(window) && !FrIsTip(window)) {
-        // The attached frame is below the tooltip, if that is shown. Exchange the top two windows, unless this one is
-        // the lower of them.
-        CFrame* below = top ? windows.Prev(top) : nullptr;
-        if (!below || below == &window)
-            return;
-        windows.InsertNode(below, ListInsert::After, top);
-        FrOrderInvalidate();
+    if (top == &tip)
         return;
-    }
-    CFrame* target = top;                   // the window goes directly above this one
-    if (FrIsTip(window)) {
-        if (target == &window)
-            return;
-    } else {
-        while (target && (target == &window || StaysOnTop(*target)))
-            target = windows.Prev(target);
-        if (!target)
-            return;
-    }
-    windows.InsertNode(&window, ListInsert::After, target);
+    windows.InsertNode(&tip, ListInsert::After, top);
     FrOrderInvalidate();
+}
+
+// The attached frame belongs below the tooltip, which is the top window while it is shown. Exchanges the top two
+// windows, unless the attached frame is the lower of them.
+void RaiseAttached(const CFrame& attached) {
+    FrameWindowList& windows = State().windows;
+    CFrame* top = windows.Tail();
+    CFrame* below = top ? windows.Prev(top) : nullptr;
+    if (!below || below == &attached)
+        return;
+    windows.InsertNode(below, ListInsert::After, top);
+    FrOrderInvalidate();
+}
+
+// Moves the window above the others, except those that stay on top.
+void RaiseNormal(CFrame& window) {
+    FrameWindowList& windows = State().windows;
+    CFrame* highest = windows.Tail();       // of the other windows
+    while (highest && (highest == &window || StaysOnTop(*highest)))
+        highest = windows.Prev(highest);
+    if (!highest)
+        return;
+    windows.InsertNode(&window, ListInsert::After, highest);
+    FrOrderInvalidate();
+}
+
+void Raise(CFrame& window) {
+    if (FrIsTip(window))
+        RaiseTip(window);
+    else if (FrCursorIsAttached(window))
+        RaiseAttached(window);
+    else
+        RaiseNormal(window);
 }
 
 // Deactivates the active window and makes this one active, if it is open.
@@ -194,6 +208,7 @@ void FrameSetSiblingPosition(HFrame id, u32 mode, HFrame siblingId) {
     ASSERT(frame.parent && sibling != &frame && (!sibling || sibling->parent == frame.parent));
     if (frame.isLeavingTree || (sibling && sibling->isLeavingTree))
         return;
+    // Without a sibling, the frame becomes the first child (FRAME_AFTER) or the last one (FRAME_BEFORE).
     if (mode == FRAME_AFTER)
         frame.parent->children.InsertNode(&frame, ListInsert::After, sibling);
     else if (mode == FRAME_BEFORE)

@@ -100,19 +100,24 @@ LineBreak FindLineBreak(const char16_t* text, const char16_t* limit, bool isInde
     return {end, *position <= ' ' ? position + 1 : position};
 }
 
+// Decides where a line ends, of which `fitting` characters fit into the width. An indented line follows other text.
+LineBreak ChooseLineBreak(const char16_t* text, u32 fitting, u32 remaining, bool isIndented) {
+    const char16_t* limit = std::find(text, text + fitting, u'\n');
+    const bool isLastLine = limit == text + remaining;
+    if (isLastLine)
+        return {limit, limit};
+    const LineBreak lineBreak = FindLineBreak(text, limit, isIndented);
+    // Only an indented line can be empty. Others have at least one character, even if that doesn't fit.
+    const bool isEmpty = lineBreak.nextLine == text;
+    return isEmpty && !isIndented ? LineBreak{text + 1, text + 1} : lineBreak;
+}
+
 // Removes one line from the text. `indent` is where it begins.
 Line TakeLine(const Font& font, const char16_t*& text, u32& remaining, f32 width, f32 indent, bool singleLine) {
     Line line{text, 0, 0, 0};
     const u32 fitting = font.Measure(text, remaining, width - indent, line.width);
-    LineBreak lineBreak{text + fitting, text + fitting};
-    if (!singleLine) {
-        const char16_t* limit = std::find(text, text + fitting, u'\n');
-        const bool isLastLine = limit == text + remaining;
-        lineBreak = isLastLine ? LineBreak{limit, limit} : FindLineBreak(text, limit, indent > 0);
-        // A line has at least one character, even if that doesn't fit.
-        if (lineBreak.nextLine == text && indent <= 0)
-            lineBreak = {text + 1, text + 1};
-    }
+    const LineBreak lineBreak =
+        singleLine ? LineBreak{text + fitting, text + fitting} : ChooseLineBreak(text, fitting, remaining, indent > 0);
     line.drawn = u32(lineBreak.end - text);
     line.consumed = u32(lineBreak.nextLine - text);
     if (line.drawn != fitting)
@@ -158,6 +163,59 @@ f32 GetLineX(u32 flags, const FrameRect& rect, f32 lineWidth) {
     return rect.left;
 }
 
+// Divides a text into lines, and stops after `maxLines`. The result is valid until the next call.
+const std::vector<Line>& DivideText(const Font& font, const FrameTextParams& params, f32 width, u32 maxLines,
+                                    f32 firstIndent) {
+    static std::vector<Line> lines;         // static to reuse its memory
+    lines.clear();
+    const char16_t* text = params.text;
+    u32 remaining = TextLength(text, params.count);
+    while (remaining && lines.size() < maxLines) {
+        const f32 indent = lines.empty() ? firstIndent : 0;
+        lines.push_back(TakeLine(font, text, remaining, width, indent, params.flags & FRAME_TEXT_SINGLE_LINE));
+    }
+    return lines;
+}
+
+// Places the lines in the rectangle, and adds a model for each of them if the caller wants them. If there is a pen, the
+// first line begins at its x, and the pen receives the end of the last line.
+void PlaceLines(const Font& font, const std::vector<Line>& lines, const FrameTextParams& params, const FrameRect& rect,
+                FrameTextOut& out) {
+    const f32 pixel = FrameGetPixelSize(), lineDistance = LINE_GAP * pixel + font.height;
+    FrameRect bounds{rect.right, rect.top, rect.left, rect.bottom};     // the lines extend this empty rectangle
+    Vec2 pen = out.pen ? *out.pen : Vec2{};
+    f32 y = GetFirstLineY(params.flags, rect, font.height, f32(lines.size()));
+    for (const Line& line : lines) {
+        const bool isFirst = &line == &lines.front();
+        f32 x = GetLineX(params.flags, rect, line.width);
+        if (isFirst && out.pen) {
+            // The text before the pen counts as a part of the line, so the bounds begin there. A centred line is in the
+            // centre of the space after the pen, which is half as far to the right as the pen.
+            bounds.left = x;
+            x += params.flags & FRAME_TEXT_CENTRE ? pen.x / 2 : pen.x;
+        }
+        if (!isFirst)
+            pen.y -= lineDistance;
+        pen.x = x + line.width - rect.left;
+        const Vec2 position{std::nearbyint(x / pixel) * pixel, std::nearbyint(y / pixel) * pixel};
+        const FrameRect box{position.x, position.y, position.x + line.width, position.y + font.height};
+        bounds = {std::min(bounds.left, box.left), std::min(bounds.bottom, box.bottom),
+                  std::max(bounds.right, box.right), std::max(bounds.top, box.top)};
+        if (out.lines)
+            out.lines->push_back({line.text, line.drawn, line.consumed, box});
+        if (params.models)
+            params.models->push_back(GrFontBuildModel(font.handle.get(), line.text, line.drawn, font.height,
+                                                      {position.x, position.y, 0},
+                                                      {box.left, box.bottom, box.right, box.top}, font.color,
+                                                      font.effects));
+        y -= lineDistance;
+    }
+    if (out.pen)
+        *out.pen = pen;
+    if (out.bounds)
+        *out.bounds = bounds;
+}
+
 // Divides a text into lines and places them in the rectangle. Adds a model for each line if the caller wants them.
 void Layout(CFrame& frame, const FrameTextParams& params) {
     ASSERT(params.text && (params.out || params.models));
@@ -175,51 +233,14 @@ void Layout(CFrame& frame, const FrameTextParams& params) {
             *out.bounds = {rect.left, rect.top, rect.left, rect.top};
         return;
     }
-    Font font = GetFont(frame, params);
-    f32 pixel = FrameGetPixelSize(), lineHeight = font.height;
-    f32 width = std::max(rect.Width(), 0.0f), height = rect.Width() < 0 ? 0 : std::max(rect.Height(), 0.0f);
-
-    u32 remaining = TextLength(params.text, params.count), maxLines = MaxLines(params.flags, height, lineHeight);
-    const char16_t* text = params.text;
-    static std::vector<Line> lines;         // static to reuse its memory
-    lines.clear();
-    while (remaining && lines.size() < maxLines) {
-        f32 indent = lines.empty() ? start.x : 0;
-        lines.push_back(TakeLine(font, text, remaining, width, indent, params.flags & FRAME_TEXT_SINGLE_LINE));
-    }
+    const Font font = GetFont(frame, params);
+    const f32 width = std::max(rect.Width(), 0.0f);
+    const f32 height = rect.Width() < 0 ? 0 : std::max(rect.Height(), 0.0f);
+    const u32 maxLines = MaxLines(params.flags, height, font.height);
+    const std::vector<Line>& lines = DivideText(font, params, width, maxLines, start.x);
     if (out.consumed)
-        *out.consumed = u32(text - params.text);
-    FrameRect bounds{rect.right, rect.top, rect.left, rect.bottom};     // the lines extend this empty rectangle
-
-    Vec2 pen = start;
-    f32 y = GetFirstLineY(params.flags, rect, lineHeight, f32(lines.size()));
-    for (size_t i = 0; i < lines.size(); ++i) {
-        const Line& line = lines[i];
-        f32 x = GetLineX(params.flags, rect, line.width);
-        if (i) {
-            pen.y -= LINE_GAP * pixel + lineHeight;
-        } else if (out.pen) {
-            bounds.left = x;
-            x += params.flags & FRAME_TEXT_CENTRE ? start.x / 2 : start.x;
-        }
-        pen.x = x + line.width - rect.left;
-        Vec2 position{std::nearbyint(x / pixel) * pixel, std::nearbyint(y / pixel) * pixel};
-        FrameRect box{position.x, position.y, position.x + line.width, position.y + lineHeight};
-        bounds = {std::min(bounds.left, box.left), std::min(bounds.bottom, box.bottom),
-                  std::max(bounds.right, box.right), std::max(bounds.top, box.top)};
-        if (out.lines)
-            out.lines->push_back({line.text, line.drawn, line.consumed, box});
-        if (params.models)
-            params.models->push_back(GrFontBuildModel(font.handle.get(), line.text, line.drawn, lineHeight,
-                                                      {position.x, position.y, 0},
-                                                      {box.left, box.bottom, box.right, box.top}, font.color,
-                                                      font.effects));
-        y -= LINE_GAP * pixel + lineHeight;
-    }
-    if (out.pen)
-        *out.pen = pen;
-    if (out.bounds)
-        *out.bounds = bounds;
+        *out.consumed = u32(lines.back().text + lines.back().consumed - params.text);
+    PlaceLines(font, lines, params, rect, out);
 }
 
 // A text that is being decoded for a frame.

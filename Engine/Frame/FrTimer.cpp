@@ -23,6 +23,8 @@ bool IsCursor(const FrameTimerNode& node) { return std::isinf(node.period); }
 
 // Sends the timers that have expired. Handlers may set and remove timers of the same frame.
 void UpdateTimers(CFrame& frame, f32 seconds, u32 tick) {
+    // Marks the position in the list. Because of its infinite period, it is never sent as a timer, even if a handler
+    // starts another update.
     FrameTimerNode cursor{0, std::numeric_limits<f32>::infinity(), 0, 0};
     frame.timers.AddHead(&cursor);
     while (FrameTimerNode* node = frame.timers.Next(&cursor)) {

@@ -75,7 +75,9 @@ void FrTipSetOwner(CFrame* owner) {
         return;
     s_owner = 0;
     HideTooltip();
-    if (!owner || !FrIsAlive(*owner) || s_owner)
+    // Hiding the tooltip sends messages. Their handlers may have destroyed the owner, or set another one.
+    const bool hasNewOwner = s_owner != 0;
+    if (!owner || !FrIsAlive(*owner) || hasNewOwner)
         return;
     s_owner = id;
     ShowTooltip(*owner);

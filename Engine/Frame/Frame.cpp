@@ -74,6 +74,17 @@ void SaveFrameImage() {
                     Capture::SIZE, 1);
 }
 
+// Returns the time by which the drawn content advances: at most a second, even if there was no screen for longer.
+f32 TakeDrawSeconds() {
+    f32 seconds = s_system.tick.smoothed;
+    if (s_system.undrawnSeconds) {          // this is the first frame after the screen was missing
+        seconds = s_system.undrawnSeconds;
+        s_system.undrawnSeconds = 0;
+    }
+    ASSERT(seconds >= 0);
+    return std::min(seconds, 1.0f);
+}
+
 // Draws one frame, after everything that can change it: timers, layout, and the frames' own updates.
 void OnDraw(const EvtDispatchInfo& info, const void*) {
     if (s_system.tick.smoothed <= 0)
@@ -87,11 +98,7 @@ void OnDraw(const EvtDispatchInfo& info, const void*) {
         s_system.undrawnSeconds += s_system.tick.smoothed;
         return;
     }
-    f32 seconds = s_system.tick.smoothed;
-    if (s_system.undrawnSeconds)
-        seconds = std::exchange(s_system.undrawnSeconds, 0.0f);     // the first frame after the screen was missing
-    ASSERT(seconds >= 0);
-    seconds = std::min(seconds, 1.0f);
+    const f32 seconds = TakeDrawSeconds();
 
     FrRunLayoutPass();
     FrMouseUpdateHover();
@@ -130,15 +137,21 @@ void OnPosted(const EvtDispatchInfo&, const void* data) {
     FrBroadcast(FRAME_MSG_APP_EVENT, &msg);
 }
 
+// Lets an input method show its own windows above the full screen. They can only be drawn into an image that other code
+// can access, which can't have antialiasing.
+void ShowInputWindows() {
+    if (GrDevGetProfileSetting(nullptr, GR_PROFILE_FULL_SCREEN, GR_SETTING_LOCKABLE))
+        return;
+    GrDevSetProfileSetting(nullptr, GR_PROFILE_FULL_SCREEN, GR_SETTING_LOCKABLE, 1);
+    GrDevSetProfileSetting(nullptr, GR_PROFILE_FULL_SCREEN, GR_SETTING_ANTIALIAS, 0);
+}
+
 void OnImeState(const EvtDispatchInfo& info, const void* data) {
     auto* state = static_cast<const EvtImeState*>(data);
     constexpr u32 modeWithWindows = 3;
-    // An input method in this mode opens its own windows, which have to be visible above the full screen.
-    if (state->mode == modeWithWindows && !state->word &&
-        !GrDevGetProfileSetting(nullptr, GR_PROFILE_FULL_SCREEN, GR_SETTING_LOCKABLE)) {
-        GrDevSetProfileSetting(nullptr, GR_PROFILE_FULL_SCREEN, GR_SETTING_LOCKABLE, 1);
-        GrDevSetProfileSetting(nullptr, GR_PROFILE_FULL_SCREEN, GR_SETTING_ANTIALIAS, 0);
-    }
+    const bool hasOwnWindows = state->mode == modeWithWindows && !state->word;
+    if (hasOwnWindows)
+        ShowInputWindows();
     FrameInputModeMsg msg{FrKeyGetImeMode(), state->mode};
     FrKeyOnIme(info.type, data);
     if (msg.oldMode != msg.newMode)
@@ -182,6 +195,7 @@ constexpr struct { u32 type; EvtHandler handler; } HANDLERS[] = {
     {EvtTypeScreenSize, OnScreenSize},
 };
 
+// Prepares a replay. Its frames are saved as images if there is a folder "capture" for them.
 void StartCapture() {
     FrameShowCursor(false);
     std::vector<PathFindEntry> folders;
@@ -260,7 +274,22 @@ void FrChangeFlags(CFrame& frame, u32 set, u32 clear) {
     FrMouseOnFlagsChanged(frame, changed);
 }
 
+// Called after a frame was destroyed. Updates its parent if that depends on the sizes of its children.
+static void UpdateParent(const CFrame& destroyedFrame) {
+    CFrame* parent = destroyedFrame.parent;
+    if (!parent || parent->flags & FR_DESTROYING)
+        return;
+    if (destroyedFrame.style & FRAME_STYLE_RESIZE_PARENT)
+        FrUpdateSize(*parent);
+    if (destroyedFrame.style & FRAME_STYLE_RELAYOUT_PARENT && FrIsAlive(*parent))
+        FrInvalidateLayout(*parent);
+}
+
 // Destroys the frame after its children. Each message may have destroyed the frame already, so check after each one.
+// The frame goes through three states:
+//   FR_DESTROYING   the parent has been notified, and the children are being destroyed
+//   isLeavingTree   the frame has left its parent, and its procedures get FRAME_MSG_DESTROY
+//   isDead          the frame can't be found any more
 void FrDestroy(CFrame& frame) {
     if (!FrIsAlive(frame) || frame.isLeavingTree)
         return;
@@ -296,13 +325,7 @@ void FrDestroy(CFrame& frame) {
     frame.layoutLink.Unlink();
     FrOrderInvalidate();
     FrMsgOnDestroyed(frame);
-    CFrame* parent = frame.parent;
-    if (parent && !(parent->flags & FR_DESTROYING)) {
-        if (frame.style & FRAME_STYLE_RESIZE_PARENT)
-            FrUpdateSize(*parent);
-        if (frame.style & FRAME_STYLE_RELAYOUT_PARENT && FrIsAlive(*parent))
-            FrInvalidateLayout(*parent);
-    }
+    UpdateParent(frame);
 }
 
 void FrameSystemInit(HGrDevice device) {
@@ -317,7 +340,8 @@ void FrameSystemInit(HGrDevice device) {
     if (!s_system.hasScreen)
         size = FALLBACK_SCREEN;
     FrSetScreenPixels(size.width, size.height);
-    FrChangeFlags(CreateFrame(nullptr, 0, 0, nullptr, {}, nullptr), FR_CREATED, 0);
+    CFrame& root = CreateFrame(nullptr, 0, 0, nullptr, {}, nullptr);
+    FrChangeFlags(root, FR_CREATED, 0);
     s_system.isRunning = true;
 }
 
