@@ -31,6 +31,8 @@ u32 GetFirstOption(u32 field, u32 campaign, u32 profession, u32 sex) {
     return first;
 }
 
+// Converts an option of a packed appearance to its campaign and its number there. `value` counts the options of all
+// campaigns, one campaign after the other.
 AppearanceOption FindOption(u32 field, u32 value, u32 profession, u32 sex) {
     constexpr u32 valueCount = 32;                      // higher values can only come from outdated stored data
     if (value >= valueCount)

@@ -82,6 +82,7 @@ TabardColor ConstColorUnpackTabard(u32 byte) {
 }
 
 ColorTransform ConstColorTabardTransform(TabardColor tabard) {
+    // {darkest shade, brightest shade, {brightness (depends on the shade), contrast, hue, saturation, lightness}}
     static constexpr struct { f32 darkest, brightest; ColorTransform transform; } rows[16] = {
         {-0.4f, 0.4f, {0, 1, 0, 1, 1}},           {-0.1f, 0.3f, {0, 1, 0.6f, 1, 1}},
         {-0.15f, 0.3f, {0, 1, 0.73f, 0.8f, 0.7f}}, {-0.1f, 0.7f, {0, 1, 0.96f, 1, 0.5f}},
@@ -124,13 +125,13 @@ ColorTransform ConstItemColorTransform(u32 color, u32 itemFlags, u32 material) {
 }
 
 const DyeBytes& ConstItemGetDyeColor(u32 material, u32 dye) {
-    struct Row { u32 material, dye; DyeBytes color; };
+    static constexpr struct { u32 material, dye; DyeBytes color; } rows[] = {
+#include "Game/Const/Data/DyeColors.txt"
+    };
     struct Table { DyeBytes colors[DYE_MATERIALS][DYE_COLORS]; };
     static const Table table = [] {
         Table table;
-        for (const Row& row : std::initializer_list<Row>{
-#include "Game/Const/Data/DyeColors.txt"
-             })
+        for (const auto& row : rows)
             table.colors[row.material][row.dye] = row.color;
         return table;
     }();
@@ -138,36 +139,49 @@ const DyeBytes& ConstItemGetDyeColor(u32 material, u32 dye) {
     return table.colors[material][dye];
 }
 
-// To mix several dyes, average their RGB colours and convert the result back to a dye, with slightly more contrast and
-// saturation.
+// Returns the valid ones of up to four dyes, which are packed with 4 bits each.
+static std::vector<u32> UnpackDyes(u32 packed) {
+    std::vector<u32> dyes;
+    for (u32 shift = 0; shift < 16; shift += 4) {
+        const u32 dye = packed >> shift & 15;
+        if (dye > 0 && dye < DYE_COLORS)
+            dyes.push_back(dye);
+    }
+    return dyes;
+}
+
+// Returns the colour of up to four dyes, which are packed with 4 bits each. To mix several dyes, average their RGB
+// colours and convert the result back to a dye, with slightly more contrast and saturation.
 ColorTransform ConstItemColorDyeTransform(u32 dyes, u32 material) {
     if (material >= DYE_MATERIALS)
         material = 1;
-    if (dyes > 0 && dyes < DYE_COLORS)
+    const bool isSingleDye = dyes > 0 && dyes < DYE_COLORS;
+    if (isSingleDye)
         return ConstColorFromDyeBytes(ConstItemGetDyeColor(material, dyes));
 
     std::vector<DyeColor> colors;
-    u32 brightness = 0, contrast = 0;
-    for (u32 shift = 0; shift < 16; shift += 4) {
-        const u32 dye = dyes >> shift & 15;
-        if (dye == 0 || dye >= DYE_COLORS)
-            continue;
+    u32 brightnessSum = 0, contrastSum = 0;
+    for (u32 dye : UnpackDyes(dyes)) {
         const DyeBytes& dyeBytes = ConstItemGetDyeColor(material, dye);
         const Color32 color = ConstColorDyeBytesToRgb(dyeBytes);
         colors.push_back({color.r, color.g, color.b});
-        brightness += dyeBytes.bytes[0];
-        contrast += dyeBytes.bytes[1];
+        brightnessSum += dyeBytes.bytes[0];
+        contrastSum += dyeBytes.bytes[1];
     }
     if (colors.empty())
         return {};
     const DyeColor mixed = DyeMixColors(colors);
     const ColorHsl hsl = ColorRgbToHsl({f32(mixed.red) / 255, f32(mixed.green) / 255, f32(mixed.blue) / 255});
     const f32 count = f32(colors.size());
+
     constexpr f32 extraContrast = 10, extraSaturation = 0.1f;
     constexpr f32 fullSaturation = 63.75f;                  // the byte for a saturation of 1
-    return ConstColorFromDyeBytes({{ToByte(f32(brightness) / count), ToByte(extraContrast + f32(contrast) / count),
-                                    ToByte(hsl.hue * 255), ToByte((hsl.saturation + extraSaturation) * fullSaturation),
-                                    ToByte(hsl.lightness * 255)}});
+    const u8 brightness = ToByte(f32(brightnessSum) / count);
+    const u8 contrast = ToByte(extraContrast + f32(contrastSum) / count);
+    const u8 hue = ToByte(hsl.hue * 255);
+    const u8 saturation = ToByte((hsl.saturation + extraSaturation) * fullSaturation);
+    const u8 lightness = ToByte(hsl.lightness * 255);
+    return ConstColorFromDyeBytes({{brightness, contrast, hue, saturation, lightness}});
 }
 
 u32 ConstItemColorCreationDye(u32 index) {

@@ -5,6 +5,7 @@
 #include <span>
 
 const ConstEulaRecord& ConstEulaGet(u32 document) {
+    // {document, version, {a text file for each language}}
     static constexpr ConstEulaRecord records[ConstEulaCount] = {
         {0, 17, {144741, 144741, 151419, 144741, 144741, 156337, 144741, 144741, 144741, 144741, 144741}},
         {1, 1, {350944, 350944, 350944, 350944, 350944, 350944, 350944, 350944, 350944, 350944, 350944}},

@@ -40,15 +40,18 @@ const Node& GetWordTree() {
     return root;
 }
 
-// Maps characters that read the same to one of them, and all punctuation to a space.
+// Maps characters that read the same to one of them, and all punctuation to a space. The order of the steps matters:
+// full-width characters become ASCII characters first, to which the next steps apply.
 char16_t Normalize(char16_t c) {
     static constexpr char16_t halfwidthKana[] =
         u"をぁぃぅぇぉゃゅょっーあいうえおかきくけこさしすせそたちつてとなにぬねのはひふへほまみむめもやゆよらりるれろわん゛゜";
     constexpr char16_t firstHalfwidth = 0xFF66, lastHalfwidth = 0xFF9F;
     static_assert(std::size(halfwidthKana) == lastHalfwidth - firstHalfwidth + 2);
     static constexpr struct { char16_t first, last; } spaces[] = {
-        {32, 47}, {58, 64}, {91, 96}, {123, 191}, {0x2010, 0x2670}, {0x3000, 0x301F}, {0xFF61, 0xFF65},
+        {u' ', u'/'}, {u':', u'@'}, {u'[', u'`'}, {u'{', u'\u00BF'},     // ASCII and Latin-1 punctuation
+        {0x2010, 0x2670}, {0x3000, 0x301F}, {0xFF61, 0xFF65},
     };
+    constexpr char16_t firstKatakana = 0x30A1, lastKatakana = 0x30F6, firstHiragana = 0x3041;
     if (c >= 0xFF01 && c <= 0xFF5E)                         // full-width forms of ASCII characters
         c -= 0xFF01 - u'!';
     if (c >= u'A' && c <= u'Z')
@@ -57,8 +60,8 @@ char16_t Normalize(char16_t c) {
         if (c >= range.first && c <= range.last)
             return u' ';
     }
-    if (c >= 0x30A1 && c <= 0x30F6)                         // katakana to hiragana
-        return c - 96;
+    if (c >= firstKatakana && c <= lastKatakana)
+        return c - firstKatakana + firstHiragana;
     return c >= firstHalfwidth && c <= lastHalfwidth ? halfwidthKana[c - firstHalfwidth] : c;
 }
 
@@ -81,6 +84,7 @@ size_t FindWordEnd(const std::u16string& text, size_t begin, u32 level) {
     size_t end = begin;
     const Node* node = &GetWordTree();
     for (size_t i = begin; i < text.size(); ++i) {
+        // Skip spaces in the text. The word may still match if its rule is ANYWHERE.
         if (text[i] == u' ') {
             hasSpace = true;
             continue;
@@ -91,7 +95,6 @@ size_t FindWordEnd(const std::u16string& text, size_t begin, u32 level) {
         node = &found->second;
         const bool endsWord = i + 1 == text.size() || text[i + 1] == u' ';
         const Rule rule = node->rules[level - 1];
-        // Spaces in the text are skipped, but only words with the rule ANYWHERE may contain them.
         if (rule == ANYWHERE || (!hasSpace && IsFiltered(rule, startsWord, endsWord)))
             end = i + 1;
     }
@@ -100,6 +103,7 @@ size_t FindWordEnd(const std::u16string& text, size_t begin, u32 level) {
 
 }  // namespace
 
+// Replaces the letters of all filtered words by hyphens.
 void ConstFilterChatApply(char16_t* text, u32 level) {
     if (level == 0 || level > LEVELS)
         return;
@@ -109,7 +113,8 @@ void ConstFilterChatApply(char16_t* text, u32 level) {
     for (size_t begin = 0; begin < normalized.size(); ++begin) {
         if (normalized[begin] == u' ')
             continue;
-        for (size_t i = begin, end = FindWordEnd(normalized, begin, level); i < end; ++i) {
+        const size_t end = FindWordEnd(normalized, begin, level);
+        for (size_t i = begin; i < end; ++i) {
             if (normalized[i] != u' ')
                 text[i] = u'-';
         }

@@ -7,6 +7,7 @@
 namespace {
 
 constexpr u32 FONTS_PER_LEVEL = 8;
+// The sizes are the width of the widest glyph and the height, in pixels.
 constexpr struct {
     u32       language;
     u32       level;
@@ -47,8 +48,9 @@ struct Fonts {
             const auto& level = LEVELS[i / FONTS_PER_LEVEL];
             const u32 font = i % FONTS_PER_LEVEL;
             const FontSizes& sizes = level.sizes[font];
-            const u32 height = sizes.b;
-            records[i] = {level.language, level.level, font, 0, sizes, {}};
+            const u32 height = sizes.b;             // `a` is the width
+            records[i] = {.language = level.language, .level = level.level, .fontId = font, .effects = 0,
+                          .sizes = sizes, .faces = {}};
             for (u32 range = 0; range < ConstFontRanges; ++range) {
                 const u32 file = ConstFontGetFile(FindHeightIndex(height), range);
                 fileNames[i][range] = FileIdToName(file);

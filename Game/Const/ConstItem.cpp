@@ -8,6 +8,7 @@
 
 namespace {
 
+// The books and their pages. BookPages.txt only has the pages with an image or an item. The others are empty.
 class Books {
 public:
     Books() {
@@ -26,7 +27,7 @@ public:
         for (const Row& row : rows) {
             std::vector<BookPage>& pages = m_pages[row.kind];
             for (u32 i = 0; i < row.pages; ++i)
-                pages.push_back({noItem, i, 0, 0});
+                pages.push_back({noItem, i, 0, 0});         // an empty page
             for (const auto& filled : filledPages) {
                 if (filled.kind == row.kind)
                     pages[filled.page.index] = filled.page;
@@ -97,8 +98,10 @@ const ItemModifier* ConstItemFindModifier(u32 modifier, u32 value) {
     return found == std::end(modifiers) ? nullptr : found;
 }
 
+// Returns the item that the preview of a character wears, for example while the character is created.
 PreviewItem ConstItemGetPreviewValue(u32 campaign, u32 profession, u32 piece) {
     constexpr u32 campaigns = 5, pieces = 6;
+    // The data file also calls this function.
     const auto GetRow = [](u32 campaign, u32 profession, u32 piece) {
         return ((campaign - 1) * pieces + piece) * PROFESSION_COUNT + profession;
     };

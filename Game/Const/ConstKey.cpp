@@ -3,6 +3,7 @@
 #include "Base/Platform/OsInput.h"
 #include "Engine/Text/Text.h"
 
+#include <array>
 #include <iterator>
 
 namespace {
@@ -81,6 +82,94 @@ char16_t GetKeyChar(u32 key) {
     return c > u' ' && c != deleteChar ? c : u'\0';
 }
 
+// The keys that have a command by default.
+constexpr struct { u32 key, command; } DEFAULT_COMMANDS[] = {
+    {0, 137},       // Alt: show names of allies
+    {1, 148},       // Ctrl: show names of foes
+    {2, 208},       // Shift: select without acting
+    {3, 160},       // apostrophe: select yourself
+    {4, 147},       // backslash: select the nearest foe
+    {9, 175},       // Esc: cancel
+    {10, 158},      // [: select the previous foe
+    {13, 149},      // ]: select the next foe
+    {14, 195},      // ;: select the nearest item
+    {15, 192},      // /: write a chat command
+    {16, 174},      // Print Screen: take a screenshot
+    {17, 161},      // `: open or close the chat line
+    {18, 190},      // Backspace: reply to the last whisper
+    {20, 136},      // Enter: write to the chat
+    {21, 128},      // Space: interact with the target
+    {22, 149},      // Tab: select the next foe
+    {28, 172},      // Down: walk backwards
+    {29, 162},      // Left: turn left
+    {30, 163},      // Right: turn right
+    {31, 173},      // Up: walk forward
+    {32, 129},      // F1: weapon set 1
+    {33, 130},      // F2: weapon set 2
+    {34, 131},      // F3: weapon set 3
+    {35, 132},      // F4: weapon set 4
+    {36, 178},      // F5: backpack
+    {37, 179},      // F6: belt pouch
+    {38, 180},      // F7: bag 1
+    {39, 181},      // F8: bag 2
+    {40, 184},      // F9: all bags
+    {41, 228},      // F10: help
+    {42, 141},      // F11: options
+    {43, 135},      // F12: log out
+    {'1', 164},     // use skill 1
+    {'2', 165},     // use skill 2
+    {'3', 166},     // use skill 3
+    {'4', 167},     // use skill 4
+    {'5', 168},     // use skill 5
+    {'6', 169},     // use skill 6
+    {'7', 170},     // use skill 7
+    {'8', 171},     // use skill 8
+    {'A', 162},     // turn left
+    {'B', 194},     // observe a match
+    {'C', 147},     // select the nearest foe
+    {'D', 163},     // turn right
+    {'E', 146},     // strafe right
+    {'F', 160},     // select yourself
+    {'G', 186},     // guild
+    {'H', 138},     // character
+    {'I', 139},     // inventory
+    {'J', 218},     // PvP equipment
+    {'K', 143},     // skills and attributes
+    {'L', 142},     // quest log
+    {'M', 140},     // world map
+    {'N', 185},     // friends
+    {'O', 189},     // scores
+    {'P', 191},     // party
+    {'Q', 145},     // strafe left
+    {'R', 183},     // auto-run
+    {'S', 172},     // walk backwards
+    {'T', 159},     // select the called target
+    {'U', 182},     // area map
+    {'V', 188},     // select the nearest ally
+    {'W', 173},     // walk forward
+    {'X', 177},     // turn around
+    {'Y', 253},     // minions
+    {'Z', 144},     // look behind you
+    {105, 136},     // Keypad Enter: write to the chat
+    {113, 187},     // Kanji: read in English
+    {115, 187},     // Right Ctrl: read in English
+};
+
+// Returns what is bound to each key: a command, the key's own number if it has no command, or `none` if it does
+// nothing.
+constexpr std::array<u32, ConstKeyCount> MakeDefaultBindings() {
+    constexpr u32 none = 116;
+    constexpr u32 unusedKeys[] = {44, 45, 46, 47, 58, 59, 60, 61, 62, 63, 64, 107, 108, 109, 112, 114};
+    std::array<u32, ConstKeyCount> bindings = {};
+    for (u32 key = 0; key < ConstKeyCount; ++key)
+        bindings[key] = key;
+    for (u32 key : unusedKeys)
+        bindings[key] = none;
+    for (const auto& row : DEFAULT_COMMANDS)
+        bindings[row.key] = row.command;
+    return bindings;
+}
+
 } // namespace
 
 const char16_t* ConstKeyGetName(u32 code) {
@@ -95,16 +184,6 @@ const char16_t* ConstKeyGetCommandName(u32 code) {
 }
 
 const u32* ConstKeyGetDefaultBindings() {
-    // For each key: a command, the key's own number if it has no command, or `none` if it does nothing.
-    constexpr u32 none = 116;
-    static constexpr u32 bindings[ConstKeyCount] = {
-        137,  148,  208,  160,  147,  5,    6,    7,    8,    175,  158,  11,   12,   149,  195,  192,  174,  161,
-        190,  19,   136,  128,  149,  23,   24,   25,   26,   27,   172,  162,  163,  173,  129,  130,  131,  132,
-        178,  179,  180,  181,  184,  228,  141,  135,  none, none, none, none, 48,   164,  165,  166,  167,  168,
-        169,  170,  171,  57,   none, none, none, none, none, none, none, 162,  194,  147,  163,  146,  160,  186,
-        138,  139,  218,  143,  142,  140,  185,  189,  191,  145,  183,  172,  159,  182,  188,  173,  177,  253,
-        144,  91,   92,   93,   94,   95,   96,   97,   98,   99,   100,  101,  102,  103,  104,  136,  106,  none,
-        none, none, 110,  111,  none, 187,  none, 187,  none,
-    };
-    return bindings;
+    static constexpr std::array<u32, ConstKeyCount> bindings = MakeDefaultBindings();
+    return bindings.data();
 }

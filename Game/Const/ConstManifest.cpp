@@ -3,6 +3,8 @@
 #include <iterator>
 #include <vector>
 
+// Returns the files that are needed until a character is selected (0), those that every map needs (1), or those that
+// are downloaded last (2).
 std::span<const u32> ConstManifestGet(u32 kind) {
     static const std::vector<u32> manifests[] = {
         {

@@ -21,17 +21,18 @@ const MapGroup& ConstMissionGetGroup(u32 group) {
     return groups[group];
 }
 
-std::span<const u32> ConstMissionGetList(u32 list) {
-    constexpr u32 listCount = 6;
-    static const auto maps = [] {
-        static constexpr struct { u32 list, map; } rows[] = {
+// Returns the maps of a world.
+std::span<const u32> ConstMissionGetList(u32 world) {
+    constexpr u32 worldCount = 6;
+    static const auto mapsByWorld = [] {
+        static constexpr struct { u32 world, map; } rows[] = {
 #include "Game/Const/Data/WorldMaps.txt"
         };
-        std::array<std::vector<u32>, listCount> maps;
+        std::array<std::vector<u32>, worldCount> mapsByWorld;
         for (const auto& row : rows)
-            maps[row.list].push_back(row.map);
-        return maps;
+            mapsByWorld[row.world].push_back(row.map);
+        return mapsByWorld;
     }();
-    ASSERT(list < listCount);
-    return maps[list];
+    ASSERT(world < worldCount);
+    return mapsByWorld[world];
 }

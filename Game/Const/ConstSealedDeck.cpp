@@ -51,6 +51,8 @@ public:
             m_eliteSeeds[profession] = random.NextU32();
     }
 
+    // Appends the profession's skills that aren't elite: the fixed ones, one of each required pool, and then any
+    // others.
     void DrawCore(TArray<u32>& skills, u32 profession, u32 size) const {
         const Pools& pools = GetPools(profession);
         CRandomLcg random(m_coreSeeds[profession]);
@@ -62,9 +64,9 @@ public:
         for (std::vector<u32> required : {pools.requiredA, pools.requiredB}) {
             if (required.empty() || count == 0)
                 continue;
-            skills.Add(DrawSkill(random, required));
+            skills.Add(DrawSkill(random, required));        // also removes the skill from `required`
             --count;
-            // The others can still be drawn below.
+            // The remaining skills of the pool can still be drawn below.
             candidates.insert(candidates.end(), required.begin(), required.end());
         }
         candidates.insert(candidates.end(), pools.core.begin(), pools.core.end());
@@ -118,6 +120,7 @@ void ConstSealedDeckGenerate(TArray<u32>& skills, u32 seed, u32 size, u32 profes
         skills.AddMany(COMMON_SKILLS);
 }
 
+// A seed of 0 means that there is no sealed deck, so all skills can be used.
 bool ConstSealedDeckContains(u32 skill, u32 seed, u32 profession, bool isElite) {
     if (seed == 0)
         return true;

@@ -25,28 +25,34 @@ bool ConstSkillIsTypeGroup(u32 type) {
            type == SKILL_TYPE_PET_ATTACK;
 }
 
+// A bar can't contain skills of both titles.
+static bool HaveExclusiveTitles(const SkillRecord& first, const SkillRecord& second) {
+    constexpr u32 titleA = 5, titleB = 6;
+    return (first.title == titleA && second.title == titleB) || (first.title == titleB && second.title == titleA);
+}
+
+// Returns one bit for each slot whose skill must be removed when `skill` is put into the target slot. The target slot's
+// own bit doesn't matter, because its skill is replaced anyway.
 u32 ConstSkillBarConflicts(u32 skill, u32 targetSlot, std::span<const u32, 8> bar) {
-    constexpr u32 maxLimited = 3;
-    constexpr u32 titleA = 5, titleB = 6;               // a bar can't contain skills of both titles
+    constexpr u32 maxLimited = 3;                       // including the added skill
     const SkillRecord& added = ConstSkillGet(skill);
-    u32 conflicts = 0, limitedCount = 0;
-    const auto isConflict = [&](u32 slot) {
-        const SkillRecord& other = ConstSkillGet(bar[slot]);
-        const u32 commonFlags = added.flags & other.flags;
-        if (bar[slot] == skill && !(added.flags & SKILL_REPEATABLE))
-            return true;
-        // The added skill replaces the one in the target slot, so that one doesn't count for these limits.
-        if (slot != targetSlot) {
-            if (commonFlags & SKILL_ELITE)
-                return true;
-            if (commonFlags & SKILL_LIMITED && ++limitedCount >= maxLimited)
-                return true;
-        }
-        return (added.title == titleA && other.title == titleB) || (added.title == titleB && other.title == titleA);
-    };
-    // Checks the slots from right to left, so that the leftmost of too many limited skills are removed.
+    u32 conflicts = 0, otherLimitedCount = 0;
+    // Check the slots from right to left, so that the leftmost of too many limited skills are removed.
     for (u32 slot = u32(bar.size()); slot-- > 0;) {
-        if (isConflict(slot))
+        const SkillRecord& other = ConstSkillGet(bar[slot]);
+        const u32 commonFlags = slot == targetSlot ? 0 : added.flags & other.flags;
+        const bool isSecondCopy = bar[slot] == skill && !(added.flags & SKILL_REPEATABLE);
+        const bool areBothElite = commonFlags & SKILL_ELITE;
+        bool isConflict = isSecondCopy || areBothElite || HaveExclusiveTitles(added, other);
+
+        // Skills that are removed for the first two reasons don't count as limited skills.
+        const bool areBothLimited = commonFlags & SKILL_LIMITED;
+        if (areBothLimited && !isSecondCopy && !areBothElite) {
+            ++otherLimitedCount;
+            if (otherLimitedCount >= maxLimited)
+                isConflict = true;
+        }
+        if (isConflict)
             conflicts |= 1u << slot;
     }
     return conflicts;

@@ -3,9 +3,8 @@
 #include "Game/Client/Lang.h"
 #include "Game/Const/ConstTable.h"
 
-#include <algorithm>
-#include <array>
-#include <numeric>
+#include <map>
+#include <vector>
 
 const StoreItem& ConstStoreGetItem(u32 item) {
     static const ConstTable<StoreItem, STORE_ITEMS> items{
@@ -14,22 +13,19 @@ const StoreItem& ConstStoreGetItem(u32 item) {
     return items[item];
 }
 
+// Returns the products of one category. `run` counts only the categories that have products.
 std::span<const u32> ConstStoreGetCategoryRun(u32 run) {
-    const auto getCategory = [](u32 item) { return ConstStoreGetItem(item).category; };
-    static const auto sorted = [&] {
-        std::array<u32, STORE_ITEMS> items;
-        std::iota(items.begin(), items.end(), 0);
-        std::ranges::stable_sort(items, {}, getCategory);
-        return items;
+    static const std::vector<std::vector<u32>> runs = [] {
+        std::map<u32, std::vector<u32>> itemsByCategory;
+        for (u32 item = 0; item < STORE_ITEMS; ++item)
+            itemsByCategory[ConstStoreGetItem(item).category].push_back(item);
+        std::vector<std::vector<u32>> runs;
+        for (const auto& [category, items] : itemsByCategory)
+            runs.push_back(items);
+        return runs;
     }();
-    // Each category is a run of neighbouring items. Skip the runs before the requested one.
-    for (auto first = sorted.begin();; --run) {
-        ASSERT(first != sorted.end());
-        const auto last = std::ranges::upper_bound(first, sorted.end(), getCategory(*first), {}, getCategory);
-        if (run == 0)
-            return {first, last};
-        first = last;
-    }
+    ASSERT(run < runs.size());
+    return runs[run];
 }
 
 u32 ConstStoreMapItemType(u32 region, u32 language) {

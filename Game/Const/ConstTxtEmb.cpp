@@ -37,7 +37,8 @@ static std::array<std::string, ConstTxtEmbCount> MakeTexts() {
     const u32 language = ChooseLanguage();
     std::array<std::string, ConstTxtEmbCount> texts;
     for (u32 i = 0; i < ConstTxtEmbCount; ++i) {
-        std::u16string text = TEXTS[i][TEXTS[i][language] ? language : u32(TextEnglish)];
+        const char16_t* translation = TEXTS[i][language];
+        std::u16string text = translation ? translation : TEXTS[i][TextEnglish];
         if (i == webSite || i == supportSite)
             text = StrFormatW(u"%s://%s%s", DeployGet(Deploy::WebScheme), DeployGet(Deploy::WebHost), text);
         texts[i] = EncodeAnsi(text);

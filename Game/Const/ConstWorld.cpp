@@ -16,6 +16,7 @@ const WorldRecord& ConstWorldGet(u32 world) {
 // The versions of a continent's image.
 enum TileLevel : u32 { LEVEL_TILES = 1, LEVEL_BASES, LEVEL_FOGS };
 
+// Returns the archive name of a tile, or an empty name if it doesn't exist.
 static FileStreamName GetTile(u32 world, TileLevel level, const WorldGrid& grid, u32 column, u32 row) {
     struct Tile { u32 world, level, column, row, file; };
     static const std::vector<Tile> tiles = {
@@ -23,7 +24,7 @@ static FileStreamName GetTile(u32 world, TileLevel level, const WorldGrid& grid,
     };
     constexpr u32 worldWithoutTiles = 7;
     if (world == worldWithoutTiles)
-        return {};
+        return {};                                  // for any column and row, even those that the assertion refuses
     ASSERT(column < grid.columns && row < grid.rows);
     for (const Tile& tile : tiles) {
         if (tile.world == world && tile.level == level && tile.column == column && tile.row == row)
