@@ -267,27 +267,32 @@ u32 ItCliGetBagItemId(u32 bag) { return FindOwnBag(bag) ? FindOwnBag(bag)->conta
 u32 ItCliGetBagSize(u32 bag) { return FindOwnBag(bag) ? u32(FindOwnBag(bag)->slots.size()) : 0; }
 u32 ItCliGetBagItemCount(u32 bag) { return FindOwnBag(bag) ? CountItems(*FindOwnBag(bag)) : 0; }
 
-// Applies all pending moves to the contents that the server has confirmed. An item that is moved to a slot with another
-// item is exchanged with it, so that each item is displayed exactly once, even if the server moves items itself.
+// Exchanges the item with the contents of the target slot. Does nothing if the item isn't in one of the bags, or if the
+// slot doesn't exist.
+static void MoveToSlot(std::map<u32, Bag>& bags, u32 item, const ItemSlot& target) {
+    Bag* targetBag = ClientFind(bags, target.bagId);
+    if (!targetBag || target.index >= targetBag->slots.size())
+        return;
+    for (auto& [id, bag] : bags) {
+        const auto source = std::ranges::find(bag.slots, item);
+        if (source != bag.slots.end()) {
+            std::swap(*source, targetBag->slots[target.index]);
+            return;
+        }
+    }
+}
+
+// Returns the contents of a bag, including the player's moves that the server hasn't confirmed yet. An item that is
+// moved to a slot with another item is exchanged with it, so that each item is displayed exactly once, even if the
+// server moves items itself.
 std::vector<u32> ItCliGetBagItems(u32 index) {
     const Bag* requestedBag = FindOwnBag(index);
     if (!requestedBag)
         return {};
     std::map<u32, Bag> bags = FindOwnInventory()->bags;
     std::erase_if(bags, [](const auto& entry) { return entry.second.type == BAG_TYPE_EQUIPMENT; });
-    for (const auto& [item, pendingSlot] : ItCliContext::Get().moves) {
-        const ItemSlot target = pendingSlot.ValueOr({});
-        Bag* targetBag = ClientFind(bags, target.bagId);
-        if (!targetBag || target.index >= targetBag->slots.size())
-            continue;
-        for (auto& [id, bag] : bags) {
-            const auto source = std::ranges::find(bag.slots, item);
-            if (source != bag.slots.end()) {
-                std::swap(*source, targetBag->slots[target.index]);
-                break;
-            }
-        }
-    }
+    for (const auto& [item, pendingSlot] : ItCliContext::Get().moves)
+        MoveToSlot(bags, item, pendingSlot.ValueOr({}));
     return bags.at(requestedBag->id).slots;
 }
 

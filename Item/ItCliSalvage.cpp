@@ -25,6 +25,8 @@ bool AnswerOffer() {
     return true;
 }
 
+// Sends the next order of the queue to the server, unless another salvage is in progress. Orders whose item or kit
+// doesn't exist any more are skipped.
 void StartNext() {
     Salvage& salvage = GetSalvage();
     while (salvage.step == Salvage::Idle && !salvage.queue.empty()) {
@@ -33,7 +35,7 @@ void StartNext() {
         const auto [kit, item] = salvage.current;
         if (!ItCliItemExists(kit) || !ItCliItemExists(item))
             continue;
-        WaitForServer(Salvage::Started);
+        WaitForServer(Salvage::Started);            // changes `step`, which ends the loop
         ItMsgSendSalvage(ItCliGetItemOwner(item), kit, item);
     }
 }

@@ -81,6 +81,8 @@ void RemovePendingMove(u32 first, u32 second) {
         moves.erase(oldest);
 }
 
+void RemovePendingMove(u32 item) { RemovePendingMove(item, item); }
+
 // Returns the slot that the item was in.
 ItemSlot RemoveFromSlot(u32 id) {
     CItem* item = FindItem(id);
@@ -185,6 +187,15 @@ void StoreDetails(CItem& item, u32 collectKey, u32 quantity, const char16_t* nam
     item.modifiers.assign(values.begin(), values.end());
 }
 
+// An inventory can only have one bag for equipment, and one of the others for each index.
+bool CanAddBag(Inventory& inventory, u32 type, u32 index, u32 bagId) {
+    if (!bagId || inventory.FindBag(bagId) || index > BAG_INDEX_NONE || inventory.bags.size() >= MAX_BAGS)
+        return false;
+    if (type == BAG_TYPE_EQUIPMENT)
+        return !inventory.FindEquipmentBag();
+    return !inventory.FindBagByIndex(index);
+}
+
 void OnGroundItem(const AgNotification& notification) {
     auto& groundItems = ItCliContext::Get().groundItems;
     const auto found = groundItems.find(notification.agent);
@@ -273,7 +284,7 @@ void ItCliOnItemPlaced(u32 inventory, u32 item, u32 bagId, u32 slot) {
         return;
     if (slot >= bag->slots.size() || (bag->slots[slot] && bag->slots[slot] != item))
         return Refuse(slot, "The slot doesn't exist or is in use");
-    RemovePendingMove(item, item);
+    RemovePendingMove(item);
     const ItemSlot oldSlot = RemoveFromSlot(item);
     PutIntoSlot(item, {inventory, bagId, slot});
     NotifyItemLeftSlot(item, oldSlot);
@@ -325,11 +336,11 @@ void ItCliOnBag(u32 id, u32 type, u32 index, u32 bagId, u32 size, u32 container)
     Inventory* inventory = GetOrCreateInventory(id);
     if (!inventory)
         return;
-    const bool isEquipment = type == BAG_TYPE_EQUIPMENT;
-    const bool isInUse = isEquipment ? inventory->FindEquipmentBag() : inventory->FindBagByIndex(index);
-    if (!bagId || inventory->FindBag(bagId) || isInUse || index > BAG_INDEX_NONE || inventory->bags.size() >= MAX_BAGS)
+    if (!CanAddBag(*inventory, type, index, bagId))
         return Refuse(bagId, "The bag's id or index is invalid or in use");
-    Bag& bag = inventory->bags[bagId] = {bagId, type, isEquipment ? BAG_INDEX_NONE : index, container, {}};
+    const u32 storedIndex = type == BAG_TYPE_EQUIPMENT ? u32(BAG_INDEX_NONE) : index;
+    Bag& bag = inventory->bags[bagId];
+    bag = {.id = bagId, .type = type, .index = storedIndex, .container = container, .slots = {}};
     ResizeBag(bag, size);
     NotifyWindows(UI_MSG_BAG_ADDED, BagMsg{id, bag.index, container});
 }
@@ -350,7 +361,9 @@ void ItCliOnBagMoved(u32 inventory, u32 index, u32 bagId, u32 size, u32 containe
     if (index >= BAG_INDEX_NONE || bag->type == BAG_TYPE_EQUIPMENT || (other && other != bag))
         return Refuse(index, "The bag can't have this index");
     ResizeBag(*bag, size);
-    const u32 oldIndex = std::exchange(bag->index, BAG_INDEX_NONE);
+    // The windows look for the bags by their index during the first event, and must not find this one.
+    const u32 oldIndex = bag->index;
+    bag->index = BAG_INDEX_NONE;
     NotifyWindows(UI_MSG_BAG_REMOVED, BagMsg{inventory, oldIndex, 0});
     bag->index = index;
     bag->container = container;
@@ -409,9 +422,12 @@ void ItCliOnWeaponSet(u32 inventoryId, u32 set, u32 mainHand, u32 offHand) {
     // Update the items that were added to the set or removed from it.
     for (u32 id : {oldSet.mainHand, oldSet.offHand, mainHand, offHand}) {
         const CItem* item = FindItem(id);
+        if (!item)
+            continue;
+        const bool wasInSet = item->weaponSets >> set & 1;
         const bool isInSet = id == mainHand || id == offHand;
-        if (item && isInSet != bool(item->weaponSets >> set & 1))
-            ItCliOnItemWeaponSets(id, item->weaponSets ^ 1u << set);
+        if (isInSet != wasInSet)
+            ItCliOnItemWeaponSets(id, item->weaponSets ^ 1u << set);        // inverts the set's bit
     }
     NotifyWindows(UI_MSG_WEAPON_SET_CHANGED, InventoryMsg{inventoryId, set});
 }
