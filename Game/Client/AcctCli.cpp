@@ -1,5 +1,6 @@
 #include "Game/Client/AcctCli.h"
 
+#include "Base/rtl/PriQ.h"
 #include "Base/rtl/Time.h"
 #include "Game/Client/AcctCliServer.h"
 #include "Game/Client/AcctTemplateStore.h"
@@ -10,6 +11,7 @@
 #include "Item/ItCliName.h"
 #include "Net/Conn/GameMsg.h"
 
+#include <bit>
 #include <map>
 #include <vector>
 
@@ -21,7 +23,8 @@ constexpr u32 REMINDERS[] = {2700, 1800, 600, 300, 60, 30};
 struct Promotion {
     u32 id;
     u32 seconds = 0;                                // how long it runs
-    u32 end = 0, finalEnd = 0;                      // as of TimeGetSeconds; `end` applies while it runs
+    u32 end = 0;                                    // when it has run that long, as of TimeGetSeconds
+    u32 finalEnd = 0;                               // when it ends at the latest, even if it is still waiting
     u32 sentReminders = 0;                          // one bit for each of REMINDERS
 };
 
@@ -49,9 +52,11 @@ Promotion* FindPromotion(u32 id) {
     return found == promotions.end() ? nullptr : &*found;
 }
 
+// The first promotion runs. The others wait until it ends.
+bool IsRunning(const Promotion& promotion) { return &promotion == AcctContext::Get().promotions.data(); }
+
 u32 GetRemainingSeconds(const Promotion& promotion, u32 now) {
-    const bool isRunning = &promotion == AcctContext::Get().promotions.data();
-    const u32 seconds = isRunning ? GetSecondsUntil(promotion.end, now) : promotion.seconds;
+    const u32 seconds = IsRunning(promotion) ? GetSecondsUntil(promotion.end, now) : promotion.seconds;
     return std::min(GetSecondsUntil(promotion.finalEnd, now), seconds);
 }
 
@@ -88,6 +93,7 @@ void AcctCliOnFeature(u32 feature, u32 total, u32 used) {
     NotifyWindows(UI_MSG_ACCOUNT_FEATURE_CHANGED, AcctContext::Get().features[feature] = {feature, total, used});
 }
 
+// Adds or restarts a promotion that lasts `seconds`, but that ends in `finalSeconds` at the latest.
 void AcctCliOnPromotion(u32 id, u32 seconds, u32 finalSeconds) {
     std::vector<Promotion>& promotions = AcctContext::Get().promotions;
     Promotion* promotion = FindPromotion(id);
@@ -96,35 +102,39 @@ void AcctCliOnPromotion(u32 id, u32 seconds, u32 finalSeconds) {
     const u32 now = TimeGetSeconds();
     *promotion = {id, seconds, now + seconds, now + finalSeconds};
     const u32 remaining = GetRemainingSeconds(*promotion, now);
+    // Skip the reminders of times that have already passed.
     promotion->sentReminders = GetDueReminders(remaining);
-    const bool isRunning = promotion == promotions.data();
-    if (isRunning)
+    if (IsRunning(*promotion))
         NotifyWindows(UI_MSG_PROMOTION_STARTED, PromotionMsg{id, remaining, finalSeconds, promotion->finalEnd});
 }
 
+// Called with the remaining time of a promotion. Sends the reminders that have become due.
 void AcctCliOnPromotionShortened(u32 id, u32 seconds) {
     Promotion* promotion = FindPromotion(id);
     if (!promotion)
         return;
     const u32 now = TimeGetSeconds();
-    if (s32(now + seconds - promotion->end) < 0) {
+    const u32 newEnd = now + seconds;
+    if (TimeBefore(newEnd, promotion->end)) {
         promotion->seconds = seconds;
-        promotion->end = now + seconds;
+        promotion->end = newEnd;
     }
     const u32 remaining = GetRemainingSeconds(*promotion, now);
-    u32 newReminders = GetDueReminders(remaining) & ~promotion->sentReminders;
+    const u32 newReminders = GetDueReminders(remaining) & ~promotion->sentReminders;
     promotion->sentReminders |= newReminders;
-    // Each reminder has a message of its own, even if several are due at the same time.
-    for (; newReminders; newReminders &= newReminders - 1)          // for each bit
+    // Each reminder sends the same message, even if several are due at the same time.
+    const int newReminderCount = std::popcount(newReminders);
+    for (int i = 0; i < newReminderCount; ++i)
         NotifyWindows(UI_MSG_PROMOTION_REMINDER, PromotionMsg{id, remaining});
 }
 
+// Only the first promotion runs. When it ends, the next one starts.
 void AcctCliOnPromotionRemoved(u32 id) {
     std::vector<Promotion>& promotions = AcctContext::Get().promotions;
     const Promotion* promotion = FindPromotion(id);
     if (!promotion)
         return;
-    const bool wasRunning = promotion == promotions.data();
+    const bool wasRunning = IsRunning(*promotion);
     promotions.erase(promotions.begin() + (promotion - promotions.data()));
     NotifyWindows(UI_MSG_PROMOTION_ENDED, PromotionMsg{id});
     if (!wasRunning || promotions.empty())

@@ -36,21 +36,29 @@ u32 FindByName(const Records& records, u32 kind, const std::u16string& name) {
     return 0;
 }
 
-// Returns a name that is valid on every file system and can't leave the templates' folder. Removes invalid characters,
-// and dots and spaces at the ends of each part. The result may be empty.
+// Returns the name of a file or folder without invalid characters, and without dots and spaces at its ends. The result
+// may be empty.
+std::u16string CleanPart(std::u16string_view part, size_t maxLength) {
+    constexpr std::u16string_view invalid = u"*:/<>|\"?", dotAndSpace = u" .";
+    std::u16string cleanPart(part);
+    std::erase_if(cleanPart, [=](char16_t c) { return c < u' ' || invalid.find(c) != invalid.npos; });
+    cleanPart.erase(0, cleanPart.find_first_not_of(dotAndSpace));
+    // Limit the length first: the last character may be a space then.
+    cleanPart = cleanPart.substr(0, maxLength);
+    cleanPart.erase(cleanPart.find_last_not_of(dotAndSpace) + 1);
+    return cleanPart;
+}
+
+// Returns a template's name that is valid on every file system and can't leave the templates' folder. It has a
+// backslash before each part, such as \Sets\Healer, or is empty if nothing valid remains.
 std::u16string CleanName(std::u16string_view name) {
-    constexpr std::u16string_view invalid = u"*:/<>|\"?";
     std::u16string cleanName;
     while (!name.empty() && cleanName.size() < MAX_NAME_LENGTH) {
         const size_t end = std::min(name.find(u'\\'), name.size());
-        std::u16string part(name.substr(0, end));
+        const std::u16string part = CleanPart(name.substr(0, end), MAX_NAME_LENGTH - cleanName.size());
+        if (!part.empty())
+            cleanName += u'\\' + part;
         name.remove_prefix(std::min(end + 1, name.size()));
-        std::erase_if(part, [=](char16_t c) { return c < u' ' || invalid.find(c) != invalid.npos; });
-        const size_t first = part.find_first_not_of(u" .");
-        if (first == part.npos)
-            continue;
-        part = part.substr(first, MAX_NAME_LENGTH - cleanName.size());
-        cleanName += u'\\' + part.substr(0, part.find_last_not_of(u" .") + 1);
     }
     return cleanName;
 }
@@ -68,16 +76,30 @@ void AddFolder(u32 kind, std::u16string name) {
         store.folders[++store.lastId] = {kind, std::move(name)};
 }
 
-// Finds the next file or folder that is directly in `folder`.
+// Adds the folders that contain the template with this name.
+void AddParentFolders(u32 kind, const std::u16string& name) {
+    for (size_t end = name.find(u'\\', 1); end != name.npos; end = name.find(u'\\', end + 1))
+        AddFolder(kind, name.substr(0, end));
+}
+
+// Returns true if the template or folder is in the folder `parent`, but not in one of its subfolders. `parent` ends
+// with a backslash.
+bool IsDirectlyIn(const AcctTemplateStore::Folder& record, const std::u16string& parent) {
+    const std::u16string& name = record.name;
+    const bool isBelowParent = StrCompareNIW(name.c_str(), parent.c_str(), parent.size()) == 0;
+    return isBelowParent && name.find(u'\\', parent.size()) == name.npos;
+}
+
+// Finds the next template or folder of this type that is directly in `folder`. `id` is the previous result, or 0 to
+// begin, and becomes the next one. After the last one, the function returns false and sets `id` to 0.
 template <typename Records>
 bool FindNext(const Records& records, u32 kind, const char16_t* folder, u32& id) {
     ASSERT(kind < TEMPLATE_KINDS);
     const std::u16string parent = CleanName(folder ? folder : u"") + u"\\";
-    for (auto record = records.upper_bound(id); record != records.end(); ++record) {
-        const std::u16string& name = record->second.name;
-        if (record->second.kind == kind && StrCompareNIW(name.c_str(), parent.c_str(), parent.size()) == 0 &&
-            name.find(u'\\', parent.size()) == name.npos) {
-            id = record->first;
+    for (auto next = records.upper_bound(id); next != records.end(); ++next) {
+        const auto& [nextId, record] = *next;
+        if (record.kind == kind && IsDirectlyIn(record, parent)) {
+            id = nextId;
             return true;
         }
     }
@@ -85,8 +107,9 @@ bool FindNext(const Records& records, u32 kind, const char16_t* folder, u32& id)
     return false;
 }
 
-// Calls `add` with the name and the relative path of each file or folder below the folder for this template type.
-// `entryType` is PathFindFile or PathFindFolder.
+// Calls `add` for each file or folder below the folder for this template type. `add` receives the cleaned name without
+// the extension, which the player sees, and the real path relative to the folder. `entryType` is PathFindFile or
+// PathFindFolder.
 template <typename F>
 void ForEachOnDisk(u32 kind, std::u16string_view pattern, u32 entryType, F&& add) {
     const std::u16string folder = GetFolderPath(kind);
@@ -118,6 +141,7 @@ u32 Load(u32 id) {
     return entry.isLoaded ? TEMPLATE_OK : TEMPLATE_BAD_CODE;
 }
 
+// Writes the template's file and adds it to the store, or replaces the template that already has this name.
 u32 Save(Template entry, const char16_t* name, bool canReplace) {
     ASSERT(name);
     entry.name = CleanName(name);
@@ -141,12 +165,26 @@ u32 Save(Template entry, const char16_t* name, bool canReplace) {
     if (OsCreateDirectoryPath(path.c_str(), OsPathWithParents | OsPathNamesFile) != OsPathOk ||
         !OsWriteFile(path.c_str(), text.data(), u32(text.size())))
         return TEMPLATE_FILE_FAILED;
-    // The template's path may contain new folders: add them to the store.
-    for (size_t end = 0; (end = entry.name.find(u'\\', end + 1)) != entry.name.npos;)
-        AddFolder(entry.kind, entry.name.substr(0, end));
+    AddParentFolders(entry.kind, entry.name);
     const u32 id = existingId ? existingId : ++store.lastId;
     store.templates[id] = std::move(entry);
     NotifyWindows(existingId ? UI_MSG_TEMPLATE_CHANGED : UI_MSG_TEMPLATE_ADDED, id);
+    return TEMPLATE_OK;
+}
+
+// Renames a template whose new name only differs in upper and lower case.
+u32 ChangeCase(u32 id, const std::u16string& newName) {
+    Template& entry = GetRecord(GetStore().templates, id);
+    const std::u16string newFile = newName + std::u16string(EXTENSION);
+    if (newFile != entry.file) {
+        const std::u16string newPath = GetFolderPath(entry.kind) + newFile;
+        constexpr bool canReplace = false;
+        if (!HostPathMove(GetFilePath(entry).c_str(), newPath.c_str(), canReplace))
+            return TEMPLATE_FILE_FAILED;
+    }
+    entry.name = newName;
+    entry.file = newFile;
+    NotifyWindows(UI_MSG_TEMPLATE_CHANGED, id);
     return TEMPLATE_OK;
 }
 
@@ -165,21 +203,27 @@ void AcctCliTemplateGetFolderPath(u32 kind, char16_t (&path)[TEMPLATE_PATH_SIZE]
 void AcctCliTemplateList(u32 kind) {
     ASSERT(kind < TEMPLATE_KINDS);
     AcctTemplateStore& store = GetStore();
-    if (std::exchange(store.isListed[kind], true))
+    if (store.isListed[kind])
         return;
+    store.isListed[kind] = true;
     ForEachOnDisk(kind, u"*", PathFindFolder, [=](std::u16string name, std::u16string) { AddFolder(kind, name); });
-    // There may be thousands of files. Searching all templates for each of them would take seconds.
     const auto isBefore = [](const std::u16string& a, const std::u16string& b) {
         return StrCompareNIW(a.c_str(), b.c_str()) < 0;
     };
+    // There may be thousands of files. Searching all templates for each of them would take seconds.
     std::set<std::u16string, decltype(isBefore)> existingNames;
     for (const auto& [id, entry] : store.templates) {
         if (entry.kind == kind)
             existingNames.insert(entry.name);
     }
     ForEachOnDisk(kind, u"*.txt", PathFindFile, [&](std::u16string name, std::u16string file) {
-        if (existingNames.insert(name).second)
-            store.templates[++store.lastId] = {{kind, std::move(name)}, std::move(file), false, {}, {}};
+        const bool isNew = existingNames.insert(name).second;
+        if (!isNew)
+            return;
+        Template& entry = store.templates[++store.lastId];
+        entry.kind = kind;
+        entry.name = std::move(name);
+        entry.file = std::move(file);
     });
     NotifyWindows(UI_MSG_TEMPLATE_KIND_LOADED, kind);
 }
@@ -244,30 +288,35 @@ u32 AcctCliTemplateLoadEquipment(u32 id, EquipmentTemplate& equipment) {
 }
 
 u32 AcctCliTemplateSaveSkill(const char16_t* name, const SkillTemplate& source) {
-    return Save({{TEMPLATE_SKILLS, {}}, {}, true, source, {}}, name, true);
+    Template entry;
+    entry.kind = TEMPLATE_SKILLS;
+    entry.skills = source;
+    constexpr bool canReplace = true;
+    return Save(std::move(entry), name, canReplace);
 }
 u32 AcctCliTemplateSaveEquipment(const char16_t* name, const EquipmentTemplate& source) {
-    return Save({{TEMPLATE_EQUIPMENT, {}}, {}, true, {}, source}, name, true);
+    Template entry;
+    entry.kind = TEMPLATE_EQUIPMENT;
+    entry.equipment = source;
+    constexpr bool canReplace = true;
+    return Save(std::move(entry), name, canReplace);
 }
 
+// Saves a copy with the new name, and then deletes the old template. If only upper and lower case change, the template
+// stays and keeps its id.
 u32 AcctCliTemplateRename(u32 id, const char16_t* name) {
-    Template& entry = GetRecord(GetStore().templates, id);
+    const Template& entry = GetRecord(GetStore().templates, id);
     const std::u16string newName = CleanName(name);
-    if (FindByName(GetStore().templates, entry.kind, newName) == id) {
-        // Only the case has changed, so the template keeps its id.
-        const std::u16string file = newName + std::u16string(EXTENSION);
-        if (file != entry.file &&
-            !HostPathMove(GetFilePath(entry).c_str(), (GetFolderPath(entry.kind) + file).c_str(), false))
-            return TEMPLATE_FILE_FAILED;
-        entry.name = newName;
-        entry.file = file;
-        NotifyWindows(UI_MSG_TEMPLATE_CHANGED, id);
-        return TEMPLATE_OK;
-    }
-    u32 result = Load(id);
-    if (result == TEMPLATE_OK)
-        result = Save(GetRecord(GetStore().templates, id), name, false);
-    return result == TEMPLATE_OK ? AcctCliTemplateDelete(id) : result;
+    if (FindByName(GetStore().templates, entry.kind, newName) == id)
+        return ChangeCase(id, newName);
+    const u32 loadResult = Load(id);
+    if (loadResult != TEMPLATE_OK)
+        return loadResult;
+    constexpr bool canReplace = false;
+    const u32 saveResult = Save(entry, name, canReplace);
+    if (saveResult != TEMPLATE_OK)
+        return saveResult;
+    return AcctCliTemplateDelete(id);
 }
 
 u32 AcctCliTemplateDelete(u32 id) {

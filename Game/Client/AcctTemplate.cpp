@@ -64,48 +64,70 @@ bool IsSkillAvailable(u32 skill, const SkillTemplate& skillTemplate) {
     return profession == 0 || profession == skillTemplate.primary || profession == skillTemplate.secondary;
 }
 
+// Reads a skill template as described in the header. Returns false at the first invalid value.
 bool ReadSkills(BitReader& reader, SkillTemplate& result) {
     const u32 professionBits = MIN_PROFESSION_BITS + 2 * reader.Read(2);
     result.primary = s32(reader.Read(professionBits));
     result.secondary = s32(reader.Read(professionBits));
-    bool isValid =
-        result.primary > 0 && result.primary < s32(PROFESSION_COUNT) && result.secondary < s32(PROFESSION_COUNT);
+    if (result.primary <= 0 || result.primary >= s32(PROFESSION_COUNT) || result.secondary >= s32(PROFESSION_COUNT))
+        return false;
     result.attributeCount = reader.Read(4);
-    isValid &= result.attributeCount < SkillTemplate::MAX_ATTRIBUTES;
+    if (result.attributeCount >= SkillTemplate::MAX_ATTRIBUTES)
+        return false;
     const u32 attributeBits = MIN_ATTRIBUTE_BITS + reader.Read(4);
-    for (u32 i = 0; i < std::min(result.attributeCount, SkillTemplate::MAX_ATTRIBUTES); ++i) {
+    for (u32 i = 0; i < result.attributeCount; ++i) {
         result.attributes[i] = reader.Read(attributeBits);
         result.ranks[i] = reader.Read(4);
-        isValid = isValid && result.ranks[i] <= MAX_RANK && IsAttributeAvailable(result.attributes[i], result);
+        if (result.ranks[i] > MAX_RANK || !IsAttributeAvailable(result.attributes[i], result))
+            return false;
     }
     const u32 skillBits = MIN_SKILL_BITS + reader.Read(4);
     for (u32& skill : result.skills) {
         skill = reader.Read(skillBits);
-        isValid = isValid && IsSkillAvailable(skill, result);
+        if (!IsSkillAvailable(skill, result))
+            return false;
     }
-    return isValid && !reader.Overflow();
+    return !reader.Overflow();
 }
 
+// Reads an equipment template as described in the header. Returns false at the first invalid value.
 bool ReadEquipment(BitReader& reader, EquipmentTemplate& result) {
+    constexpr u32 itemCountBits = 3, upgradeCountBits = 2;
+    static_assert((1 << itemCountBits) - 1 <= EquipmentTemplate::MAX_ITEMS);
+    static_assert((1 << upgradeCountBits) - 1 <= EquipmentTemplate::MAX_UPGRADES);
     const u32 itemBits = reader.Read(4), upgradeBits = reader.Read(4);
-    result.itemCount = reader.Read(3);
-    bool isValid = true;
+    result.itemCount = reader.Read(itemCountBits);
     for (EquipmentTemplate::Item& item : std::span(result.items).first(result.itemCount)) {
         item.slot = reader.Read(3);
         item.item = reader.Read(itemBits);
-        item.upgradeCount = reader.Read(2);
+        item.upgradeCount = reader.Read(upgradeCountBits);
         item.color = reader.Read(4);
-        isValid &= item.item < PVP_ITEMS && item.slot < SLOT_COUNT && item.color < DYE_COUNT && item.color != NO_DYE;
+        const bool isValidColor = item.color < DYE_COUNT && item.color != NO_DYE;
+        if (item.item >= PVP_ITEMS || item.slot >= SLOT_COUNT || !isValidColor)
+            return false;
         for (u32& upgrade : std::span(item.upgrades).first(item.upgradeCount)) {
             upgrade = reader.Read(upgradeBits);
-            isValid &= upgrade < PVP_UPGRADES;
+            if (upgrade >= PVP_UPGRADES)
+                return false;
         }
     }
-    return isValid && !reader.Overflow();
+    return !reader.Overflow();
 }
 
-// Decodes a template if the code has this type. Codes of older clients have no version and may have any type except
-// `otherType`, which marks the other kind of template.
+// Reads the beginning of a code: its type, and usually its version. Returns false if the code can't be a template of
+// this type. `otherType` marks the other kind of template.
+bool ReadHeader(BitReader& reader, u32 type, u32 otherType) {
+    const u32 codeType = reader.Read(4);
+    if (codeType == otherType)
+        return false;
+    if (codeType == type)
+        return reader.Read(4) == VERSION;
+    // Codes of older clients begin with any other type, and have no version.
+    return true;
+}
+
+// Decodes a template with `Read`, which is ReadSkills or ReadEquipment. If the code is invalid, clears the result and
+// returns false.
 template <typename T, bool (*Read)(BitReader&, T&)>
 bool Decode(const char16_t* code, u32 type, u32 otherType, T& result) {
     ASSERT(code);
@@ -113,10 +135,7 @@ bool Decode(const char16_t* code, u32 type, u32 otherType, T& result) {
     CodeToBytes(code, bytes);
     BitReader reader(bytes);
     result = {};
-    const u32 codeType = reader.Read(4);
-    const bool isOldCode = codeType != type;
-    const bool isSupported = isOldCode ? codeType != otherType : reader.Read(4) == VERSION;
-    if (isSupported && Read(reader, result))
+    if (ReadHeader(reader, type, otherType) && Read(reader, result))
         return true;
     result = {};
     return false;
@@ -137,8 +156,8 @@ void AcctTemplateEncodeSkill(const SkillTemplate& source, TArray<char16_t>& code
     writer.Write(MIN_PROFESSION_BITS, u32(source.primary));
     writer.Write(MIN_PROFESSION_BITS, u32(source.secondary));
 
-    const u32 attributeBits =
-        GetBitWidth(attributes.empty() ? 0 : *std::ranges::max_element(attributes), MIN_ATTRIBUTE_BITS);
+    const u32 maxAttribute = attributes.empty() ? 0 : *std::ranges::max_element(attributes);
+    const u32 attributeBits = GetBitWidth(maxAttribute, MIN_ATTRIBUTE_BITS);
     writer.Write(4, source.attributeCount);
     writer.Write(4, attributeBits - MIN_ATTRIBUTE_BITS);
     for (u32 i = 0; i < source.attributeCount; ++i) {
@@ -146,7 +165,8 @@ void AcctTemplateEncodeSkill(const SkillTemplate& source, TArray<char16_t>& code
         writer.Write(attributeBits, source.attributes[i]);
         writer.Write(4, source.ranks[i]);
     }
-    const u32 skillBits = GetBitWidth(*std::ranges::max_element(source.skills), MIN_SKILL_BITS);
+    const u32 maxSkill = *std::ranges::max_element(source.skills);
+    const u32 skillBits = GetBitWidth(maxSkill, MIN_SKILL_BITS);
     writer.Write(4, skillBits - MIN_SKILL_BITS);
     for (u32 skill : source.skills) {
         ASSERT(skill < SKILL_COUNT);
@@ -157,6 +177,7 @@ void AcctTemplateEncodeSkill(const SkillTemplate& source, TArray<char16_t>& code
 }
 
 void AcctTemplateEncodeEquipment(const EquipmentTemplate& source, TArray<char16_t>& code) {
+    // The + 1 isn't needed for the indices, but the width is part of the format: other clients write the same codes.
     constexpr u32 itemBits = std::bit_width(PVP_ITEMS + 1), upgradeBits = std::bit_width(PVP_UPGRADES + 1);
     ASSERT(source.itemCount <= EquipmentTemplate::MAX_ITEMS);
     TArray<u8> bytes;
@@ -186,6 +207,7 @@ bool AcctTemplateDecodeEquipment(const char16_t* code, EquipmentTemplate& equipm
     return Decode<EquipmentTemplate, ReadEquipment>(code, TYPE_EQUIPMENT, TYPE_SKILLS, equipment);
 }
 
+// Returns which type of template the code contains, or TEMPLATE_INVALID. It only decodes the template to check it.
 u32 AcctTemplateDecode(const char16_t* code) {
     ASSERT(code);
     TArray<u8> bytes;
@@ -199,6 +221,7 @@ u32 AcctTemplateDecode(const char16_t* code) {
     return AcctTemplateDecodeSkill(code, skills) ? TEMPLATE_SKILLS : TEMPLATE_INVALID;
 }
 
+// Returns true if the template has attributes or skills of its secondary profession.
 bool AcctTemplateUsesSecondary(const SkillTemplate& source) {
     if (source.secondary == 0)
         return false;

@@ -91,37 +91,63 @@ void AddListed(AgentAttributes& attributes, u32 attribute) {
         attributes.listed.insert(position, attribute);
 }
 
+// Returns one bit for each campaign whose professions the agent can have. The player's character is limited to the
+// campaigns that the account owns. Which professions other agents have is up to the server.
+u32 GetCampaignMask(u32 agent, const Professions& professions) {
+    if (agent != CharCliGetOwnAgentId())
+        return ~0u;
+    return professions.isPvp ? MsCliGetPvpCampaignMask() : MsCliGetChapterMask();
+}
+
+bool IsProfessionAvailable(u32 profession, u32 campaignMask) {
+    return profession > 0 && profession < PROFESSION_COUNT &&
+           campaignMask >> ConstCharGetProfessionChapter(profession) & 1;
+}
+
+// Returns the attributes of the agent's professions in ascending order.
+std::vector<u32> GetProfessionAttributes(u32 agent) {
+    const Professions professions = GetProfessions(agent);
+    const u32 campaignMask = GetCampaignMask(agent, professions);
+    std::vector<u32> professionAttributes;
+    for (u32 attribute = 0; attribute < ATTRIBUTE_COUNT; ++attribute) {
+        if (IsProfessionAvailable(ConstAttribGetProfession(attribute), campaignMask) &&
+            IsAttributeOfProfessions(attribute, professions))
+            professionAttributes.push_back(attribute);
+    }
+    return professionAttributes;
+}
+
+// Removes attributes of other professions from the list, unless they have ranks.
+void RemoveOtherAttributes(AgentAttributes& attributes, const std::vector<u32>& professionAttributes) {
+    for (size_t i = attributes.listed.size(); i-- > 0;) {
+        const u32 attribute = attributes.listed[i];
+        const AttributeEntry& entry = attributes.entries[attribute];
+        const bool hasRanks = entry.rank || entry.effectiveRank;
+        if (hasRanks || std::ranges::binary_search(professionAttributes, attribute))
+            continue;
+        attributes.listed.erase(attributes.listed.begin() + ptrdiff_t(i));
+        NotifyWindows(UI_MSG_ATTRIBUTE_REMOVED, AgentValueMsg{attributes.agent, attribute});
+    }
+}
+
+// Adds those attributes to the list that it doesn't have yet.
+void AddMissingAttributes(AgentAttributes& attributes, const std::vector<u32>& professionAttributes) {
+    for (u32 attribute : professionAttributes) {
+        if (std::ranges::binary_search(attributes.listed, attribute))
+            continue;
+        AddListed(attributes, attribute);
+        NotifyAttribute(attributes, SetEntry(attributes, attribute, 0, 0));
+    }
+}
+
 // The list has all attributes of the agent's professions. Others are only in it while they have ranks.
 void UpdateListedAttributes(u32 agent) {
     AgentAttributes* attributes = FindAttributes(agent);
     if (!attributes)
         return;
-    const Professions professions = GetProfessions(agent);
-    u32 campaigns = ~0u;
-    if (agent == CharCliGetOwnAgentId())
-        campaigns = professions.isPvp ? MsCliGetPvpCampaignMask() : MsCliGetChapterMask();
-    const auto isProfessionAvailable = [&](u32 profession) {
-        return profession > 0 && profession < PROFESSION_COUNT &&
-               campaigns >> ConstCharGetProfessionChapter(profession) & 1;
-    };
-    const auto isProfessionAttribute = [&](u32 attribute) {
-        return isProfessionAvailable(ConstAttribGetProfession(attribute)) &&
-               IsAttributeOfProfessions(attribute, professions);
-    };
-    for (size_t i = attributes->listed.size(); i-- > 0;) {
-        const u32 attribute = attributes->listed[i];
-        const AttributeEntry& entry = attributes->entries[attribute];
-        if (isProfessionAttribute(attribute) || entry.rank || entry.effectiveRank)
-            continue;
-        attributes->listed.erase(attributes->listed.begin() + ptrdiff_t(i));
-        NotifyWindows(UI_MSG_ATTRIBUTE_REMOVED, AgentValueMsg{agent, attribute});
-    }
-    for (u32 attribute = 0; attribute < ATTRIBUTE_COUNT; ++attribute) {
-        if (!isProfessionAttribute(attribute) || std::ranges::binary_search(attributes->listed, attribute))
-            continue;
-        AddListed(*attributes, attribute);
-        NotifyAttribute(*attributes, SetEntry(*attributes, attribute, 0, 0));
-    }
+    const std::vector<u32> professionAttributes = GetProfessionAttributes(agent);
+    RemoveOtherAttributes(*attributes, professionAttributes);
+    AddMissingAttributes(*attributes, professionAttributes);
     for (u32 attribute : attributes->listed)
         UpdateCosts(agent, attributes->entries[attribute]);
 }
@@ -162,6 +188,7 @@ void CharCliAttribCreate(u32 agent, u32 freePoints, u32 totalPoints) {
         {.agent = agent, .freePoints = s32(freePoints), .totalPoints = totalPoints});
 }
 
+// Called when the server has carried out a change that the player has made.
 void CharCliAttribConfirm(u32 agent, u32 changeId) {
     AgentAttributes* attributes = FindAttributes(agent);
     if (!attributes)
@@ -170,8 +197,8 @@ void CharCliAttribConfirm(u32 agent, u32 changeId) {
         return GameMsgRefuse(__func__, changeId, "This isn't the next pending change");
     const AttributeChange change = attributes->pendingChanges.front();
     attributes->pendingChanges.erase(attributes->pendingChanges.begin());
-    // The server has already sent the new values, and SetEntry and CharCliAttribSetFreePoints have applied this change
-    // on top of them.
+    // The change is now counted twice: the server has already sent the new values, and SetEntry and
+    // CharCliAttribSetFreePoints have applied the pending change on top of them. So undo it once.
     UndoChange(*attributes, change);
     AttributeEntry& entry = attributes->entries[change.attribute];
     UpdateCosts(agent, entry);
@@ -199,10 +226,12 @@ void CharCliAttribSetAll(u32 agent, std::span<const u32> columns) {
     AgentAttributes* attributes = FindOrLogError(__func__, agent);
     if (!attributes)
         return;
-    for (const AttributeChange& change : std::exchange(attributes->pendingChanges, {}))
+    // The entries are cleared below, but the pending changes have also changed the free points.
+    const std::vector<AttributeChange> pendingChanges = std::exchange(attributes->pendingChanges, {});
+    for (const AttributeChange& change : pendingChanges)
         UndoChange(*attributes, change);
     attributes->entries.clear();
-    const auto previouslyListed = std::exchange(attributes->listed, {});
+    const std::vector<u32> previouslyListed = std::exchange(attributes->listed, {});
     const size_t count = columns.size() / 3;
     for (size_t i = 0; i < count; ++i) {
         const u32 attribute = columns[i], rank = columns[count + i], effectiveRank = columns[2 * count + i];
@@ -274,7 +303,8 @@ bool CharCliAttribRaise(u32 agent, u32 attribute) {
     AttributeEntry& entry = attributes.entries[attribute];
     if (entry.cost == 0 || entry.cost == CHAR_NO_COST || s32(entry.cost) > attributes.freePoints)
         return false;
-    CharMsgSend15(agent, AddPendingChange(attributes, entry, 1, -s32(entry.cost)), attribute);
+    const u32 changeId = AddPendingChange(attributes, entry, 1, -s32(entry.cost));
+    CharMsgSend15(agent, changeId, attribute);
     return true;
 }
 
@@ -284,7 +314,8 @@ bool CharCliAttribLower(u32 agent, u32 attribute) {
     AttributeEntry& entry = attributes.entries[attribute];
     if (entry.rank == 0)
         return false;
-    CharMsgSend14(agent, AddPendingChange(attributes, entry, -1, s32(entry.refund)), attribute);
+    const u32 changeId = AddPendingChange(attributes, entry, -1, s32(entry.refund));
+    CharMsgSend14(agent, changeId, attribute);
     return true;
 }
 

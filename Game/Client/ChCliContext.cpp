@@ -3,6 +3,8 @@
 #include "Game/Client/ChCliObserver.h"
 #include "Game/Client/ClientContext.h"
 
+// These functions are called when the server hasn't answered a request in time. The request isn't pending any more
+// then, so they make the windows display the last value from the server again.
 CharCliMapState::CharCliMapState()
     : pendingTitle([] {
           const u32 player = CharCliGetOwnPlayer();

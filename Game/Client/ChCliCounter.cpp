@@ -10,13 +10,23 @@
 
 namespace {
 
+// Returns how many attribute points a character gains by reaching this level.
+u32 GetAttributePointsOfLevel(s32 level) {
+    if (level > 15)
+        return 15;
+    if (level > 10)
+        return 10;
+    return 5;
+}
+
 // Updates the displayed counters. The client calls this after the characters have played the actions that were
 // rewarded, such as killing an enemy.
 void FlushCounters() {
     constexpr u32 textNewLevel = 84410, chatChannel = 10;
     CharCliContext& context = CharCliContext::Get();
-    if (!std::exchange(context.isCounterFlushDue, false))
+    if (!context.isCounterFlushDue)
         return;                                     // the map has changed, which resets the counters
+    context.isCounterFlushDue = false;
     std::vector<u32> changed;
     for (u32 i = 0; i < COUNTER_COUNT; ++i) {
         if (context.counters[i] != context.newCounters[i])
@@ -27,7 +37,7 @@ void FlushCounters() {
         NotifyWindows(UI_MSG_COUNTER_CHANGED, counter);
         if (counter == COUNTER_LEVEL) {
             const s32 level = context.counters[COUNTER_LEVEL];
-            const u32 points = level >= 16 ? 15 : level > 10 ? 10 : 5;
+            const u32 points = GetAttributePointsOfLevel(level);
             CommCliPostText(chatChannel, TextEncodeIdArgs(textNewLevel, {{TextNum1, u32(level)}, {TextNum2, points}}));
         }
     }
@@ -58,7 +68,7 @@ void CharCliSetCounters(u32 experience, u32 faction1, u32 faction1Total, u32 fac
     CharCliContext& context = CharCliContext::Get();
     // The first values after joining a map aren't changes.
     const bool areFirstValues = !context.counters[COUNTER_LEVEL];
-    u32 counter = 0;
+    u32 counter = 0;                                // the values are in the order of CharCounter
     for (u32 value : {experience, faction1, faction1Total, faction2, faction2Total, faction3, faction3Total, counter7,
                       counter8, level, counter10, reward, rewardTotal, skillPoints, skillPointsTotal}) {
         context.newCounters[counter] = s32(value);
@@ -69,16 +79,21 @@ void CharCliSetCounters(u32 experience, u32 faction1, u32 faction1Total, u32 fac
     }
 }
 
+// Adds to a counter of the player. The windows display the new value after the character has played the action that was
+// rewarded.
 void CharCliAddCounter(u32 counter, u32 change) {
     if (counter >= COUNTER_COUNT)
         return GameMsgRefuse(__func__, counter, "Unknown counter");
     CharCliContext& context = CharCliContext::Get();
     s32& value = context.newCounters[counter];
-    value = s32(u32(value) + change);
-    if (s32(change) >= 0 && context.ownCharacter)
-        DisplayGain(context.ownCharacter->agent, counter, s32(change));
-    if (!std::exchange(context.isCounterFlushDue, true))
+    value = s32(u32(value) + change);               // unsigned, because the sum may overflow
+    const s32 signedChange = s32(change);
+    if (signedChange >= 0 && context.ownCharacter)
+        DisplayGain(context.ownCharacter->agent, counter, signedChange);
+    if (!context.isCounterFlushDue) {
+        context.isCounterFlushDue = true;
         AgentViewRunAfterActions(FlushCounters);
+    }
 }
 
 template <u32 Number>

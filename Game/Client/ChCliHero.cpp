@@ -40,31 +40,46 @@ const ItemInfo* FindEquippedItem(u32 inventory, u32 slot) {
     return item ? ItCliFindItemInfo(item) : nullptr;
 }
 
+// The indices of HeroData::pieces, in the order of the equipment slots.
+enum HeroPiece : u32 { PIECE_CHEST, PIECE_LEGS, PIECE_HEAD, PIECE_BOOTS, PIECE_GLOVES };
+
 void SetPiece(HeroData& data, u32 piece, u32 model, const ItemInfo& item) {
     data.pieces[piece] = model | u32(item.dyeMaterial) << 16;
     data.colors[piece] = item.color;
 }
 
+// The player's costume replaces four pieces of the hero's equipment. `column` is the hero's profession, minus 1.
+void ApplyBodyCostume(HeroData& data, u32 inventory, u32 column) {
+    enum CostumePart : u32 { PART_BOOTS, PART_LEGS, PART_GLOVES, PART_CHEST };
+    const ItemInfo* costume = FindEquippedItem(inventory, EQUIP_COSTUME);
+    const u32 row = costume ? ConstCostumeFindA(costume->model, 0) : 0;
+    if (!row)
+        return;
+    SetPiece(data, PIECE_CHEST, ConstCostumeGetAModel(row, PART_CHEST, column), *costume);
+    SetPiece(data, PIECE_LEGS, ConstCostumeGetAModel(row, PART_LEGS, column), *costume);
+    SetPiece(data, PIECE_BOOTS, ConstCostumeGetAModel(row, PART_BOOTS, column), *costume);
+    SetPiece(data, PIECE_GLOVES, ConstCostumeGetAModel(row, PART_GLOVES, column), *costume);
+}
+
+// The player's head costume replaces the hero's headgear. `column` is the hero's profession, minus 1.
+void ApplyHeadCostume(HeroData& data, u32 inventory, u32 column) {
+    const ItemInfo* costume = FindEquippedItem(inventory, EQUIP_COSTUME_HEAD);
+    const u32 row = costume ? ConstCostumeFindRow(costume->model, 0) : 0;
+    if (row)
+        SetPiece(data, PIECE_HEAD, ConstCostumeGetBModel(row, column), *costume);
+}
+
 // Replaces the hero's equipment with the costumes that the player's character displays.
 void ApplyCostumes(HeroData& data, u32 inventory) {
     enum : u32 { VISIBLE_COSTUME = 0x10, VISIBLE_HEAD_COSTUME = 0x40 };
-    enum : u32 { SLOT_COSTUME = 7, SLOT_HEAD_COSTUME = 8 };
-    constexpr u32 headPiece = 2;
-    // The hero's pieces, and the parts of a costume that replace them.
-    static constexpr struct { u32 piece, part; } bodyParts[] = {{0, 3}, {1, 1}, {3, 0}, {4, 2}};
     const u32 column = data.primary - 1;
     if (column >= COSTUME_COLUMNS)
         return;
     const u32 visibility = CharCliGetEquipVisibility();
-    const ItemInfo* costume = visibility & VISIBLE_COSTUME ? FindEquippedItem(inventory, SLOT_COSTUME) : nullptr;
-    if (const u32 row = costume ? ConstCostumeFindA(costume->model, 0) : 0) {
-        for (const auto [piece, part] : bodyParts)
-            SetPiece(data, piece, ConstCostumeGetAModel(row, part, column), *costume);
-    }
-    const ItemInfo* headCostume =
-        visibility & VISIBLE_HEAD_COSTUME ? FindEquippedItem(inventory, SLOT_HEAD_COSTUME) : nullptr;
-    if (const u32 row = headCostume ? ConstCostumeFindRow(headCostume->model, 0) : 0)
-        SetPiece(data, headPiece, ConstCostumeGetBModel(row, column), *headCostume);
+    if (visibility & VISIBLE_COSTUME)
+        ApplyBodyCostume(data, inventory, column);
+    if (visibility & VISIBLE_HEAD_COSTUME)
+        ApplyHeadCostume(data, inventory, column);
 }
 
 // Resets everything that CopyOwnCharacter sets, except for the name.
@@ -76,7 +91,6 @@ void ClearCopiedCharacter(HeroData& data) {
 
 // Copies the player's character to the hero: level, professions, name and visible equipment.
 void CopyOwnCharacter(HeroData& data, u32 packedAppearance) {
-    constexpr u32 slotChest = 2;
     const u32 ownAgent = CharCliGetOwnAgentId();
     data.custom = packedAppearance;
     data.level = CharCliGetAgentLevel(ownAgent);
@@ -87,9 +101,9 @@ void CopyOwnCharacter(HeroData& data, u32 packedAppearance) {
         return;                                             // the equipment is still loading
     std::ranges::fill(data.pieces, 0);
     std::ranges::fill(data.colors, 0);
-    for (u32 i = 0; i < HERO_PIECES; ++i) {
-        if (const ItemInfo* item = FindEquippedItem(inventory, slotChest + i))
-            SetPiece(data, i, item->model, *item);
+    for (u32 piece = 0; piece < HERO_PIECES; ++piece) {
+        if (const ItemInfo* item = FindEquippedItem(inventory, EQUIP_CHEST + piece))
+            SetPiece(data, piece, item->model, *item);
     }
     ApplyCostumes(data, inventory);
     const char16_t* name = CharCliGetPlayerPlainName(CharCliGetOwnPlayer());
@@ -101,6 +115,7 @@ void CopyOwnCharacter(HeroData& data, u32 packedAppearance) {
 PendingHeroChanges::PendingHeroChanges(u32 agent)
     : flag([=] { NotifyFlag(agent); }), mode([=] { NotifyOrders(agent); }), target([=] { NotifyOrders(agent); }) {}
 
+// Called when a hero joins the party.
 void HeroActivate(u32 hero, u32 agent, u32 inventory, u32 mode) {
     if (GetContext().activeHeroes.Find(agent))
         return LogPrintf(LOG_ERROR,
@@ -112,7 +127,9 @@ void HeroActivate(u32 hero, u32 agent, u32 inventory, u32 mode) {
     if (!agent)
         return GameMsgRefuse(__func__, hero, "No agent");
     data->agent = agent;
-    NotifyWindows(UI_MSG_HERO_ACTIVATED, GetContext().activeHeroes.Insert({hero, agent, inventory, mode, {}, 0}));
+    const ActiveHero& active = GetContext().activeHeroes.Insert(
+        {.hero = hero, .agent = agent, .inventory = inventory, .mode = mode, .flag = {}, .target = 0});
+    NotifyWindows(UI_MSG_HERO_ACTIVATED, active);
 }
 
 void HeroDataAdd(u32 hero, u32 level, u32 primary, u32 secondary, u32 appearanceA, u32 appearanceB, u32 option,
@@ -121,6 +138,7 @@ void HeroDataAdd(u32 hero, u32 level, u32 primary, u32 secondary, u32 appearance
              .appearance = {appearanceA, appearanceB}, .option = option, .isDisabled = isDisabled != 0});
 }
 
+// Adds a hero that is a copy of the player's character.
 void CharCliOnMsg116(u32 hero, u32 level, u32 primary, u32 secondary, u32 appearanceA, u32 appearanceB, u32 option,
                      u32 isDisabled, u32 custom, u32 pieceA, u32 pieceB, u32 pieceC, u32 pieceD, u32 pieceE, u32 colorA,
                      u32 colorB, u32 colorC, u32 colorD, u32 colorE, const char16_t* name) {
@@ -176,6 +194,8 @@ void CommandMoveToPoint(u32 agent, MapPoint point) {
     if (!active)
         return LogPrintf(LOG_ERROR, "CommandMoveToPoint (agent %d, point %f, %f): Hero not activated", agent, point.x,
                          point.y);
+    // While a request of the player is pending, CharCliGetHeroFlag returns the requested flag, and not `active->flag`.
+    // So the displayed flag often stays the same.
     const MapPoint oldFlag = CharCliGetHeroFlag(agent);
     active->flag = ClientValidPointOrNone(point);
     GetContext().GetPendingHeroChanges(agent).flag.OnAnswer();
@@ -212,7 +232,9 @@ void CharCliCompanionSetTarget(u32 agent, u32 target) {
 void PetAdd(u32 agent, u32 owner, const char16_t* name, u32 composites, u32 compositeName, u32 mode) {
     if (GetContext().pets.Find(agent))
         return LogPrintf(LOG_ERROR, "PetAdd (agent %d, aiMode %d): Pet already added", agent, mode);
-    GetContext().pets.Insert({agent, {agent, owner, nullptr, composites, compositeName, mode, 0, mode}, name});
+    const PetData data{.agent = agent, .owner = owner, .name = nullptr, .composites = composites,
+                       .compositeName = compositeName, .mode = mode, .target = 0, .freeMode = mode};
+    GetContext().pets.Insert({.agent = agent, .data = data, .name = name});
     NotifyWindows(UI_MSG_PET_ADDED, AgentValueMsg{agent, mode});
 }
 
@@ -274,6 +296,7 @@ bool CharCliIsHeroDisabled(u32 hero) {
     return data && data->isDisabled;
 }
 
+// Copies the pet's data, or clears it if `source` is null. Returns false then.
 static bool CopyPetData(const Pet* source, PetData& pet) {
     pet = source ? source->data : PetData();
     if (source)

@@ -14,7 +14,9 @@ namespace {
 
 enum Slot : u32 { SLOT_HANDS = 0, SLOT_COSTUME = 7, SLOT_HEAD_COSTUME = 8 };
 constexpr u32 VIEW_SLOTS[CHAR_EQUIP_SLOT_COUNT] = {0, 1, 2, 5, 3, 6, 4, 7, 8};  // indexed by the server's slots
-constexpr u32 MODE_KEEPS_MODELS = 0x2;              // a flag in CharCliContext::modeFlags: models don't change
+// A flag in CharCliContext::modeFlags: the special rules of this map, under which the server's messages don't change
+// the models of characters.
+constexpr u32 MODE_KEEPS_MODELS = 0x2;
 
 const AgentOverrides& GetOverrides(u32 agent) {
     static const AgentOverrides none;
@@ -29,11 +31,11 @@ u32 FindAura(u32 slot, u32 item) {
     if (!info)
         return AURA_NONE;
     if (slot == SLOT_COSTUME) {
-        const u32 row = ConstCostumeFindA(info->model, 0);
-        return row ? ConstCostumeGetA(row) : AURA_NONE;
+        const u32 costume = ConstCostumeFindA(info->model, 0);
+        return costume ? ConstCostumeGetA(costume) : AURA_NONE;         // its aura
     }
-    const u32 row = ConstCostumeFindRow(info->model, 0);
-    return row ? ConstCostumeGetB(row) : AURA_NONE;
+    const u32 headCostume = ConstCostumeFindRow(info->model, 0);
+    return headCostume ? ConstCostumeGetB(headCostume) : AURA_NONE;     // its aura
 }
 
 void SetAuraVisible(u32 agent, u32 aura, bool isVisible) {
@@ -45,18 +47,49 @@ void SetAuraVisible(u32 agent, u32 aura, bool isVisible) {
 }
 
 // Plays an animation. The parameters that the server has sent before it determine the type: an emote with an effect
-// whose model depends on a grade (two types, each with its own models), a plain emote, or any other animation.
+// whose model depends on a grade, a plain emote, or any other animation. There are two series of graded emotes, which
+// the server calls 7 and 8. Each has its own models.
 void PlayAnimation(u32 agent, u32 name) {
-    const auto [flags, variant, emoteVariant, grade7, grade8] =
+    const auto [flags, variant, emoteVariant, gradeInSeries7, gradeInSeries8] =
         std::exchange(CharCliContext::Get().animationParameters, {});
-    if (grade7)
-        AgentViewCharGradedSequence7(agent, name, grade7);
-    else if (grade8)
-        AgentViewCharGradedSequence8(agent, name, grade8);
+    if (gradeInSeries7)
+        AgentViewCharGradedSequence7(agent, name, gradeInSeries7);
+    else if (gradeInSeries8)
+        AgentViewCharGradedSequence8(agent, name, gradeInSeries8);
     else if (emoteVariant)
         AgentViewCharGesture(agent, name, emoteVariant);
     else
         AgentViewCharNamedSequence(agent, name, flags, variant);
+}
+
+// Called when the server has sent what a character holds in its hands. A bundle is an item that is carried, and not
+// worn.
+void OnHandsChanged(const CharacterObject& object, u32 oldItem, bool hadBundle) {
+    if (&object == CharCliContext::Get().ownCharacter)
+        CharCliContext::Get().pendingBundle.OnAnswer();
+    const u32 newItem = object.equipment[SLOT_HANDS];
+    if (newItem == oldItem)
+        return;
+    if (object.weaponType == ITEM_TYPE_BUNDLE)
+        NotifyWindows(UI_MSG_BUNDLE_TAKEN, AgentValueMsg{object.agent, newItem});
+    else if (hadBundle)
+        NotifyWindows(UI_MSG_BUNDLE_DROPPED, object.agent);
+}
+
+// Applies an action or a change to the data that isn't about the agent's model.
+void UpdateAgentData(u32 kind, u32 agent, u32 other, u32 value) {
+    CharCliVitalsOnProperty(kind, agent, value);
+    if (CharacterObject* object = CharacterObject::Find(agent)) {
+        object->OnProperty(kind, other, value);
+        const bool turnsTowardsOther =
+            kind == PROPERTY_ATTACK || kind == PROPERTY_SKILL_ACTIVATE || kind == PROPERTY_SKILL;
+        if (other && turnsTowardsOther)
+            object->TurnTowards(other);
+    }
+    if (kind == PROPERTY_PREPARED_VALUE)
+        CharCliContext::Get().causingSkill = value;
+    if (kind == PROPERTY_KIND_64)
+        CharCliContext::Get().kind64Agent = agent;
 }
 
 }  // namespace
@@ -71,6 +104,7 @@ u32 CharCliSlotFromView(u32 viewSlot) {
     return u32(std::ranges::find(VIEW_SLOTS, viewSlot) - VIEW_SLOTS);
 }
 
+// Called when the server has changed an item that a character wears or holds. `slot` is the server's number.
 void CharCliEquipSlot(u32 agent, u32 slot, u32 item) {
     CharacterObject* object = CharacterObject::Find(agent);
     if (!object || slot >= CHAR_EQUIP_SLOT_COUNT)
@@ -78,14 +112,8 @@ void CharCliEquipSlot(u32 agent, u32 slot, u32 item) {
     const u32 oldItem = object->equipment[slot];
     const bool hadBundle = object->weaponType == ITEM_TYPE_BUNDLE;  // the old item may not exist any more
     object->SetEquipment(slot, item);
-    if (slot == SLOT_HANDS && object == CharCliContext::Get().ownCharacter)
-        CharCliContext::Get().pendingBundle.OnAnswer();
-    if (slot == SLOT_HANDS && item != oldItem) {
-        if (object->weaponType == ITEM_TYPE_BUNDLE)
-            NotifyWindows(UI_MSG_BUNDLE_TAKEN, AgentValueMsg{agent, item});
-        else if (hadBundle)
-            NotifyWindows(UI_MSG_BUNDLE_DROPPED, agent);
-    }
+    if (slot == SLOT_HANDS)
+        OnHandsChanged(*object, oldItem, hadBundle);
     if (slot == SLOT_COSTUME || slot == SLOT_HEAD_COSTUME) {
         SetAuraVisible(agent, FindAura(slot, oldItem), false);
         SetAuraVisible(agent, FindAura(slot, item), true);
@@ -96,11 +124,13 @@ void CharCliEquipSlot(u32 agent, u32 slot, u32 item) {
         AgentViewCharUnequip(agent, VIEW_SLOTS[slot]);
 }
 
+// The items in an agent's hands.
 void CharCliOnMsg109(u32 agent, u32 item0, u32 item1) {
     CharCliEquipSlot(agent, 0, item0);
     CharCliEquipSlot(agent, 1, item1);
 }
 
+// All equipped items of an agent.
 void CharCliOnMsg110(u32 agent, u32 item0, u32 item1, u32 item2, u32 item3, u32 item4, u32 item5, u32 item6, u32 item7,
                      u32 item8) {
     u32 slot = 0;
@@ -124,31 +154,25 @@ void CharCliAgentProperty(u32 kind, u32 agent, u32 other, u32 value) {
     constexpr u32 flagNamed = 0x10;
     if (agent == 0)
         return GameMsgRefuse(__func__, agent, "No agent");
+    UpdateAgentData(kind, agent, other, value);
     CharCliContext& context = CharCliContext::Get();
-    CharCliVitalsOnProperty(kind, agent, value);
-    CharacterObject* object = CharacterObject::Find(agent);
-    if (object) {
-        object->OnProperty(kind, other, value);
-        if (other && (kind == PROPERTY_ATTACK || kind == PROPERTY_SKILL_ACTIVATE || kind == PROPERTY_SKILL))
-            object->TurnTowards(other);
-    }
-    if (kind == PROPERTY_PREPARED_VALUE)
-        context.causingSkill = value;
-    if (kind == PROPERTY_KIND_64)
-        context.kind64Agent = agent;
     if (context.modeFlags & MODE_KEEPS_MODELS)
-        return;
+        return;                                     // also keeps the overrides, which the models are made from
 
     switch (kind) {
     case PROPERTY_MODEL:
         context.overrides[agent].model = value;
         return AgentViewCharCompositeChanged(agent);
     case PROPERTY_COMPOSITES: return AgentViewCharCompositeChanged(agent);
-    case PROPERTY_PIECE:
+    case PROPERTY_PIECE:                            // `other` is the piece here, and in the next case
+        if (other >= CHAR_PIECES)
+            return GameMsgRefuse(__func__, agent, "Invalid piece");
+        context.overrides[agent].pieces[other] = value;
+        return AgentViewCharCompositeChanged(agent);
     case PROPERTY_PIECE_COLOR:
         if (other >= CHAR_PIECES)
             return GameMsgRefuse(__func__, agent, "Invalid piece");
-        (kind == PROPERTY_PIECE ? context.overrides[agent].pieces : context.overrides[agent].colors)[other] = value;
+        context.overrides[agent].colors[other] = value;
         return AgentViewCharCompositeChanged(agent);
     case PROPERTY_LEVEL:
         context.overrides[agent].level = value;
@@ -208,6 +232,7 @@ void CharCliAgentProperty(u32 kind, u32 agent, u32 other, u32 value) {
         context.animationParameters[kind - PROPERTY_ANIMATION_1] = value;
 }
 
+// Like CharCliAgentProperty, but without another agent.
 void CharCliOnMsg160(u32 kind, u32 agent, u32 value) { CharCliAgentProperty(kind, agent, 0, value); }
 
 // Despite its name, this function isn't about animations. It applies damage, or a change of health or energy, to the
@@ -219,30 +244,41 @@ void CharCliAgentAnimationProperty(u32 kind, u32 agent, u32 other, f32 value) {
     CharCliVitalsOnChange(kind, agent, value);
     if (context.modeFlags & MODE_KEEPS_MODELS)
         return;
+    // An earlier message, PROPERTY_PREPARED_VALUE, has named the skill that causes the next damage or healing.
     const auto takeCausingSkill = [&] { return std::exchange(context.causingSkill, 0); };
     switch (kind) {
     case PROPERTY_DAMAGE:
     case PROPERTY_DAMAGE_1:
-    case PROPERTY_DAMAGE_2: return AgentViewCharDamage(agent, other, value, takeCausingSkill(), kind - PROPERTY_DAMAGE);
+    case PROPERTY_DAMAGE_2: {
+        const u32 damageFlags = kind - PROPERTY_DAMAGE;     // 1: critical hit, 2: doesn't change the health
+        const u32 causingSkill = takeCausingSkill();
+        return AgentViewCharDamage(agent, other, value, causingSkill, damageFlags);
+    }
     case PROPERTY_ENERGY: return AgentViewCharPoolValue(agent, AG_POOL_ENERGY, value);
     case PROPERTY_HEALTH: return AgentViewCharPoolValue(agent, AG_POOL_HEALTH, value);
     case PROPERTY_ENERGY_RATE: return AgentViewCharPoolRate(agent, AG_POOL_ENERGY, value);
     case PROPERTY_HEALTH_RATE: return AgentViewCharPoolRate(agent, AG_POOL_HEALTH, value);
     case PROPERTY_ENERGY_CHANGE:
-    case PROPERTY_ENERGY_CHANGE_1:
-        return AgentViewCharPoolChange(agent, other, AG_POOL_ENERGY, value, 0, kind - PROPERTY_ENERGY_CHANGE);
+    case PROPERTY_ENERGY_CHANGE_1: {
+        const bool isOnlyEffect = kind == PROPERTY_ENERGY_CHANGE_1;     // doesn't change the energy itself
+        return AgentViewCharPoolChange(agent, other, AG_POOL_ENERGY, value, 0, isOnlyEffect);
+    }
     case PROPERTY_HEALTH_CHANGE:
-    case PROPERTY_HEALTH_CHANGE_1:
-        return AgentViewCharPoolChange(agent, other, AG_POOL_HEALTH, value, takeCausingSkill(),
-                                       kind - PROPERTY_HEALTH_CHANGE);
+    case PROPERTY_HEALTH_CHANGE_1: {
+        const bool isOnlyEffect = kind == PROPERTY_HEALTH_CHANGE_1;     // doesn't change the health itself
+        const u32 causingSkill = takeCausingSkill();
+        return AgentViewCharPoolChange(agent, other, AG_POOL_HEALTH, value, causingSkill, isOnlyEffect);
+    }
     case PROPERTY_ACTIVATION: return AgentViewCharActivationOverride(agent, value);
     case PROPERTY_ENERGY_SPENT: return AgentViewCharPool0Change(agent, AG_POOL_ENERGY, value);
     case PROPERTY_KNOCKED_DOWN_FOR: return AgentViewCharKnockDown(agent, value);
     }
 }
 
+// Like CharCliAgentAnimationProperty, but without another agent.
 void CharCliOnMsg163(u32 kind, u32 agent, f32 value) { CharCliAgentAnimationProperty(kind, agent, 0, value); }
 
+// The special rules of this map.
 void CharCliOnMsg91(u32 flags) { CharCliContext::Get().modeFlags = flags; }
 
 u32 CharCliGetAgentOverrideModel(u32 agent) { return GetOverrides(agent).model; }
@@ -265,6 +301,7 @@ u32 CharCliGetAgentEquipment(u32 agent, u32 slot) {
     return object ? object->equipment[CharCliSlotFromView(slot)] : 0;
 }
 
+// Returns the item that the agent carries, or 0. For the player's character, a requested change already counts.
 u32 CharCliGetAgentBundle(u32 agent) {
     const CharacterObject* object = CharacterObject::Find(agent);
     const u32 bundle = object && object->weaponType == ITEM_TYPE_BUNDLE ? object->equipment[SLOT_HANDS] : 0;

@@ -7,36 +7,53 @@
 
 namespace {
 
+// Takes the length of the next run of cells from the beginning of the band's data. Lengths from 255 take several bytes.
+size_t TakeRunLength(std::span<const u8>& data) {
+    constexpr u8 continued = 255;
+    size_t length = 0;
+    u8 value = continued;
+    while (value == continued && !data.empty()) {
+        value = data.front();
+        data = data.subspan(1);
+        length += value;
+    }
+    return length;
+}
+
+void MarkExplored(TArray<u32>& cellMap, size_t firstCell, size_t count) {
+    for (size_t cell = firstCell; cell < firstCell + count; ++cell)
+        cellMap[cell / 32] |= 1u << cell % 32;
+}
+
 // Replaces the map of explored cells when a new one is complete. It is compressed in bands of 16 rows:
 //   u16 size of the following data
 //   u8  lengths of runs of cells, which are unexplored and explored in turn; after 255, the next byte is added
 void DecodeCellMap(CharCliContext& context) {
-    constexpr u32 rowsPerBand = 16, continued = 255;
+    constexpr u32 rowsPerBand = 16, sizeBytes = 2;
     context.cellMapSize = std::exchange(context.newCellMapSize, {});
     const auto [width, height] = context.cellMapSize;
     context.cellMap.Clear();
     context.cellMap.SetCountZeroed(size_t(width) * height / 32);
 
     const std::vector<u8> bytes = std::exchange(context.newCellMapData, {});
+    std::span<const u8> remaining = bytes;
     const size_t cellsPerBand = size_t(width) * rowsPerBand;
-    size_t offset = 0;
-    for (u32 band = 0; band < height / rowsPerBand && offset + 2 <= bytes.size(); ++band) {
-        const size_t end = std::min(offset + 2 + bytes[offset] + bytes[offset + 1] * 256u, bytes.size());
-        size_t cell = 0;
+    for (u32 band = 0; band < height / rowsPerBand && remaining.size() >= sizeBytes; ++band) {
+        const size_t announcedSize = remaining[0] + remaining[1] * 256u;
+        remaining = remaining.subspan(sizeBytes);
+        const size_t bandSize = std::min(announcedSize, remaining.size());
+        std::span<const u8> bandData = remaining.first(bandSize);
+        remaining = remaining.subspan(bandSize);
+
+        size_t cell = 0;                            // in this band
         bool isExplored = false;
-        for (offset += 2; offset < end; isExplored = !isExplored) {
-            size_t run = 0;
-            while (offset < end && bytes[offset] == continued)
-                run += bytes[offset++];
-            if (offset < end)
-                run += bytes[offset++];
-            const size_t runEnd = std::min(cell + run, cellsPerBand);
-            for (; cell < runEnd; ++cell) {
-                const size_t bit = band * cellsPerBand + cell;
-                context.cellMap[bit / 32] |= u32(isExplored) << bit % 32;
-            }
+        while (!bandData.empty()) {
+            const size_t runLength = std::min(TakeRunLength(bandData), cellsPerBand - cell);
+            if (isExplored)
+                MarkExplored(context.cellMap, band * cellsPerBand + cell, runLength);
+            cell += runLength;
+            isExplored = !isExplored;
         }
-        offset = end;
     }
     NotifyWindows(UI_MSG_EXPLORED_CHANGED);
 }
@@ -108,6 +125,7 @@ void CharCliCellMapMark(u32 x, u32 y) {
     NotifyWindows(UI_MSG_EXPLORED_CHANGED);
 }
 
+// All sets of maps, see ChCliMap.h.
 void CharCliOnMsg149(std::span<const u32> set1, std::span<const u32> set2, std::span<const u32> set3,
                      std::span<const u32> set4, std::span<const u32> set5) {
     u32 set = 0;
@@ -116,6 +134,7 @@ void CharCliOnMsg149(std::span<const u32> set1, std::span<const u32> set2, std::
     NotifyWindows(UI_MSG_MAP_SETS_CHANGED);
 }
 
+// The completion of a mission.
 void CharCliOnMsg150(u32 map, u32 flags) {
     constexpr u32 mission = 0x1, bonus = 0x2, hardMode = 0x4;
     TBitArray* sets = &CharCliContext::Get().mapSets[flags & hardMode ? 2 : 0];
@@ -124,24 +143,29 @@ void CharCliOnMsg150(u32 map, u32 flags) {
     NotifyWindows(UI_MSG_MAP_SETS_CHANGED);
 }
 
+// A map is available now.
 void CharCliOnMsg154(u32 map, u32 isNews) {
     CharCliContext::Get().mapSets[4].Set(map);
     NotifyWindows(UI_MSG_MAP_UNLOCKED, MapUnlockedMsg{map, isNews != 0});
 }
 
+// All maps on which all enemies were defeated.
 void CharCliOnMsg251(std::span<const u32> bits) { SetBits(CharCliContext::Get().vanquishedMaps, bits); }
 
+// All enemies on a map were defeated.
 void CharCliOnMsg252(u32 map, u32 experience, u32 skillPoints) {
     CharCliContext::Get().vanquishedMaps.Set(map);
     const Reward reward{REWARD_NO_RANK, experience, 0, skillPoints};
     NotifyWindows(UI_MSG_VANQUISH_COMPLETE, CompletionMsg{.rewards = {&reward, 1}});
 }
 
+// Numbers of enemies.
 void CharCliOnMsg253(u32 remaining, u32 defeated) {
     CharCliContext::Get().enemyCounts = {remaining, defeated};
     NotifyWindows(UI_MSG_PROGRESS, EnemyCountsMsg{remaining, defeated});
 }
 
+// Sets a marker on the map.
 void CharCliOnMsg141(u32 number, MapPoint point, u32 tint, u32 flags, u32 iconFile, const char16_t* text) {
     if (number == 0 || number >= CHAR_MAX_NUMBER)
         return GameMsgRefuse(__func__, number, "Invalid marker number");
@@ -151,11 +175,13 @@ void CharCliOnMsg141(u32 number, MapPoint point, u32 tint, u32 flags, u32 iconFi
     NotifyWindows(UI_MSG_MAP_MARKER_CHANGED, number);
 }
 
+// Removes a marker from the map.
 void CharCliOnMsg143(u32 number) {
     if (CharCliContext::Get().markers.erase(number))
         NotifyWindows(UI_MSG_MAP_MARKER_CHANGED, number);
 }
 
+// Changes a marker's colour.
 void CharCliOnMsg144(u32 number, u32 tint) {
     if (MarkerEntry* entry = FindMarker(number)) {
         entry->marker.tint = tint;
@@ -163,6 +189,7 @@ void CharCliOnMsg144(u32 number, u32 tint) {
     }
 }
 
+// Changes a marker's icon.
 void CharCliOnMsg145(u32 number, u32 iconFile) {
     if (MarkerEntry* entry = FindMarker(number)) {
         entry->marker.iconFile = FileIsId(iconFile) ? iconFile : 0;
@@ -170,6 +197,7 @@ void CharCliOnMsg145(u32 number, u32 iconFile) {
     }
 }
 
+// The flag of the whole party.
 void CharCliOnMsg103(MapPoint flag) {
     CharCliContext& context = CharCliContext::Get();
     const MapPoint oldFlag = CharCliGetMapPosition();
@@ -179,6 +207,7 @@ void CharCliOnMsg103(MapPoint flag) {
         NotifyWindows(UI_MSG_PARTY_FLAG_SET, CharCliGetMapPosition());
 }
 
+// An agent that can be hired here.
 void CharCliOnMsg113(u32 agent) {
     std::vector<u32>& watched = CharCliContext::Get().watchedAgents;
     const auto position = std::ranges::lower_bound(watched, agent);
@@ -188,11 +217,13 @@ void CharCliOnMsg113(u32 agent) {
     NotifyWindows(UI_MSG_AGENT_WATCHED, agent);
 }
 
+// A value of an agent.
 void CharCliOnMsg148(u32 agent, u32 value) {
     CharCliContext::Get().agentValues[agent] = value;
     NotifyWindows(UI_MSG_AGENT_VALUE, AgentValueMsg{agent, value});
 }
 
+// A line about the mission.
 void CharCliOnMsg186(const char16_t* text, u32 flags) {
     constexpr size_t maxLines = 1'000;
     std::vector<BlurbEntry>& blurb = CharCliContext::Get().blurb;
@@ -204,11 +235,13 @@ void CharCliOnMsg186(const char16_t* text, u32 flags) {
     NotifyWindows(UI_MSG_BLURB_LINE, BlurbMsg{text, flags});
 }
 
+// Removes the lines about the mission.
 void CharCliOnMsg187() {
     CharCliContext::Get().blurb.clear();
     NotifyWindows(UI_MSG_BLURB_CLEARED);
 }
 
+// Adds an objective.
 void CharCliOnMsg188(u32 objective, u32 flags, const char16_t* text) {
     auto& objectives = CharCliContext::Get().objectives;
     if (objectives.Find(objective))
@@ -217,6 +250,7 @@ void CharCliOnMsg188(u32 objective, u32 flags, const char16_t* text) {
     NotifyWindows(UI_MSG_OBJECTIVE_ADDED, ObjectiveMsg{objective, text, flags});
 }
 
+// An objective was completed.
 void CharCliOnMsg189(u32 objective) {
     if (ObjectiveEntry* entry = CharCliContext::Get().objectives.Find(objective)) {
         entry->flags |= OBJECTIVE_DONE;
@@ -224,6 +258,7 @@ void CharCliOnMsg189(u32 objective) {
     }
 }
 
+// The text of an objective has changed.
 void CharCliOnMsg190(u32 objective, const char16_t* text) {
     if (ObjectiveEntry* entry = CharCliContext::Get().objectives.Find(objective)) {
         entry->text = text;
@@ -231,11 +266,14 @@ void CharCliOnMsg190(u32 objective, const char16_t* text) {
     }
 }
 
+// Not 0: the party's mode can be changed.
 void CharCliOnMsg112(u32 value) {
     CharCliContext::Get().serverValues[0] = value;
     NotifyWindows(UI_MSG_PARTY_MODES, value);
 }
+// Stored, but not displayed.
 void CharCliOnMsg124(u32 value) { CharCliContext::Get().serverValues[1] = value; }
+// Stored, but not displayed.
 void CharCliOnMsg125(u32 value) { CharCliContext::Get().serverValues[2] = value; }
 
 void CharCliDialogOpen(const char16_t* text, u32 value0, u32 value1, u32 value2, u32 value3, u32 value4, u32 value5) {

@@ -19,12 +19,22 @@ constexpr u32 NO_WEAPON = 46;                       // the type of a missing ite
 f32 GetAngle(Vec2 direction) { return std::atan2(direction.y, direction.x); }
 Vec2 GetDirectionTo(const MapPoint& from, const MapPoint& to) { return Vec2Normalize(to.Flat() - from.Flat()); }
 
+// Returns true if the point is too close to walk there.
+bool HasReached(const MapPoint& position, const MapPoint& point) {
+    constexpr f32 reachedDistance = 1;
+    constexpr bool ignoresWalls = true;
+    return MapGetWalkDistance(position, point, reachedDistance, ignoresWalls) <= reachedDistance;
+}
+
 // Returns the path without the leading points that the character has already reached.
 std::span<const MapPoint> SkipReachedPoints(std::span<const MapPoint> path, const MapPoint& position) {
-    while (!path.empty() && path[0].plane == position.plane && MapGetWalkDistance(position, path[0], 1, true) <= 1)
+    while (!path.empty() && path[0].plane == position.plane && HasReached(position, path[0]))
         path = path.subspan(1);
     return path;
 }
+
+// Makes CharCliReportPosition send the position again the next time, even if it hasn't changed.
+void ClearReportedPosition() { CharCliContext::Get().reportedPosition = {}; }
 
 }  // namespace
 
@@ -101,6 +111,8 @@ void CharacterObject::OnCreated() {
     AgentViewCreatePlayerChar(agent, definition, Number());
 }
 
+// Returns false if the character is in another group than the player, or isn't a player. The server must not say that
+// it is the player's character then.
 bool CharacterObject::SetAsOwnCharacter() {
     CharCliContext& context = CharCliContext::Get();
     if (!IsPlayer() || m_group != context.ownGroup) {
@@ -133,8 +145,11 @@ void CharacterObject::OnRemoved() {
 // The server uses these events to say which character is the player's, and when the world is complete.
 void CharacterObject::OnEvent(u32 flags) {
     constexpr u32 isOwnCharacter = 0x1, isWorldReady = 0x2;
-    if (flags & isOwnCharacter && !SetAsOwnCharacter())
-        return;
+    if (flags & isOwnCharacter) {
+        const bool isAccepted = SetAsOwnCharacter();
+        if (!isAccepted)
+            return;
+    }
     if (flags & isWorldReady) {
         CharCliContext& context = CharCliContext::Get();
         context.objectives.Clear();
@@ -145,7 +160,7 @@ void CharacterObject::OnEvent(u32 flags) {
     }
     if (flags & isOwnCharacter)
         NotifyWindows(UI_MSG_OWN_PLAYER, Number());
-    AgentViewSetFocusAgent(agent);
+    AgentViewSetFocusAgent(agent);                  // both events name the character that the camera follows
 }
 
 void CharacterObject::ClearPath() {
@@ -154,18 +169,22 @@ void CharacterObject::ClearPath() {
     m_facingDirection = {};                     // the server may turn the character before its next walk
 }
 
-// Continues to the next point of the path, if there is one.
+// Continues to the next point of the path, if there is one. `walkNumber` is that of the AgMoveTo order that has ended.
 void CharacterObject::OnArrived(u32 walkNumber) {
-    if (walkNumber != m_walkNumber || !m_path[0].IsSet()) {
+    // If another order has moved the character, it isn't on its path any more.
+    const bool isOnPath = walkNumber == m_walkNumber;
+    if (!isOnPath || !m_path[0].IsSet()) {
         ClearPath();
         return ScheduleFacing();
     }
+    // The less the next part of the path leads where the character faces, the slower it walks.
     f32 speedFactor = m_speedFactor;
     if (m_facingDirection != Vec2()) {
         const Vec2 walkDirection = GetDirectionTo(AgGetPosition(agent), m_path[0]);
         speedFactor *= std::clamp(Vec2Dot(walkDirection, m_facingDirection), MIN_SPEED_FACTOR, 1.0f);
     }
-    StartPath(std::to_array(m_path), speedFactor);
+    const auto remainingPath = std::to_array(m_path);           // a copy, because StartPath replaces m_path
+    StartPath(remainingPath, speedFactor);
 }
 
 // Walks to the first point, and stores the remaining ones for OnArrived.
@@ -175,34 +194,44 @@ void CharacterObject::StartPath(std::span<const MapPoint> path, f32 speedFactor)
         m_path[i] = i + 1 < path.size() ? path[i + 1] : MapPoint();
 }
 
+// Walks up to `distance` in this direction. Returns false if there is no path. If the character can't move
+// now, that isn't an error: the request still goes to the server, which decides.
 bool CharacterObject::WalkDirection(Vec2 direction, f32 distance, u32 facingMode) {
     constexpr f32 minChangeSq = 0.0003f;
     constexpr f32 speedFactors[] = {1, 1, 1, 1, 0.66f, 0.66f, 0.66f, 0.75f, 0.75f};     // indexed by AgFacing
     ASSERT(facingMode < std::size(speedFactors));
     if (!CanMove()) {
         AgClearPending(agent);
-    } else {
-        const MapPoint position = AgGetPosition(agent);
-        MapPoint points[MAX_PATH_POINTS];
-        const u32 pointCount = MapWalkDirection(position, direction * distance, false, points);
-        const auto path = SkipReachedPoints({points, pointCount}, position);
-        if (path.empty())
-            return false;
-        if (Vec2LengthSq(direction - m_facingDirection) >= minChangeSq || facingMode != m_facingMode) {
-            m_facingDirection = direction;
-            m_facingMode = facingMode;
-            AgSetFacing(agent, direction, facingMode);
-        }
-        m_speedFactor = speedFactors[facingMode];
-        m_walkFacingMode = AG_FACING_UNCHANGED;
-        constexpr f32 tolerance = 0.01f;            // so that slight turns don't slow the character down
-        const f32 turnFactor = Vec2Dot(GetDirectionTo(position, path[0]), m_facingDirection) + tolerance;
-        StartPath(path, std::clamp(turnFactor, MIN_SPEED_FACTOR, 1.0f) * m_speedFactor);
+        ClearReportedPosition();
+        return true;
     }
-    CharCliContext::Get().reportedPosition = {};
+    const MapPoint position = AgGetPosition(agent);
+    MapPoint points[MAX_PATH_POINTS];
+    constexpr bool isStraight = false;
+    const u32 pointCount = MapWalkDirection(position, direction * distance, isStraight, points);
+    const auto path = SkipReachedPoints({points, pointCount}, position);
+    if (path.empty())
+        return false;
+
+    const bool hasTurned = Vec2LengthSq(direction - m_facingDirection) >= minChangeSq;
+    if (hasTurned || facingMode != m_facingMode) {
+        m_facingDirection = direction;
+        m_facingMode = facingMode;
+        AgSetFacing(agent, direction, facingMode);
+    }
+
+    // The less the path leads where the character faces, the slower it walks.
+    constexpr f32 tolerance = 0.01f;                // so that slight turns don't slow the character down
+    const f32 turnFactor = Vec2Dot(GetDirectionTo(position, path[0]), m_facingDirection) + tolerance;
+    m_speedFactor = speedFactors[facingMode];
+    m_walkFacingMode = AG_FACING_UNCHANGED;
+    StartPath(path, std::clamp(turnFactor, MIN_SPEED_FACTOR, 1.0f) * m_speedFactor);
+    ClearReportedPosition();
     return true;
 }
 
+// Returns false if there is no path. If the character can't move now or is already there, the request still goes to the
+// server, so that isn't an error.
 bool CharacterObject::WalkToPoint(const MapPoint& point) {
     constexpr f32 maxPathLength = 10'000;
     const MapPoint position = AgGetPosition(agent);
@@ -212,18 +241,23 @@ bool CharacterObject::WalkToPoint(const MapPoint& point) {
     ScheduleWalkCheck();
     if (!CanMove()) {
         AgClearPending(agent);
-    } else if (MapGetWalkDistance(position, point, 1, true) > 1) {
-        MapPoint points[MAX_PATH_POINTS];
-        const u32 pointCount = MapFindPath(position, point, maxPathLength, points);
-        const auto path = SkipReachedPoints({points, pointCount}, position);
-        if (path.empty())
-            return false;
-        m_facingDirection = {};
-        m_facingMode = m_walkFacingMode = AG_FACING_FORWARD;
-        m_speedFactor = 1;
-        StartPath(path, 1);
+        ClearReportedPosition();
+        return true;
     }
-    CharCliContext::Get().reportedPosition = {};
+    if (HasReached(position, point)) {
+        ClearReportedPosition();
+        return true;
+    }
+    MapPoint points[MAX_PATH_POINTS];
+    const u32 pointCount = MapFindPath(position, point, maxPathLength, points);
+    const auto path = SkipReachedPoints({points, pointCount}, position);
+    if (path.empty())
+        return false;
+    m_facingDirection = {};
+    m_facingMode = m_walkFacingMode = AG_FACING_FORWARD;
+    m_speedFactor = 1;
+    StartPath(path, m_speedFactor);
+    ClearReportedPosition();
     return true;
 }
 
@@ -240,6 +274,8 @@ void CharacterObject::CancelMovement() {
         NotifyWindows(UI_MSG_MOVEMENT_CANCELLED);
 }
 
+// Turns the player's character until it is called with another rate. The rate is a fraction of the full speed, and
+// negative for the other direction. 0 stops turning.
 void CharacterObject::Turn(f32 rate) {
     ASSERT(rate >= -1 && rate <= 1);
     if (m_isHalted || IsDead())
@@ -247,7 +283,9 @@ void CharacterObject::Turn(f32 rate) {
     m_requestedTurnRate = rate;
     if (rate == 0) {
         AgStopRotation(agent, 0);
-        return SendTurn(GetAngle(AgGetDirection(agent)), 1);
+        // On the server, the character turns to the same angle at full speed.
+        constexpr f32 fullRate = 1;
+        return SendTurn(GetAngle(AgGetDirection(agent)), fullRate);
     }
     const f32 endlessAngle = std::copysign(std::numeric_limits<f32>::infinity(), rate);
     AgRotateTo(agent, 0, endlessAngle, std::fabs(rate) * AG_TURN_SPEED);
@@ -386,8 +424,8 @@ void CharacterObject::UpdateFacing() {
     if (IsDead() || m_isHalted || m_requestedTurnRate != 0 || AgGetVelocity(agent) != Vec2())
         return ScheduleFacing();
     const f32 angle = GetAngle(m_wantedDirection);
-    const f32 distance = std::fabs(std::remainder(angle - GetAngle(AgGetDirection(agent)), TURN));
-    const f32 rate = std::min(1.0f, distance * rateByAngle);
+    const f32 remainingAngle = std::fabs(std::remainder(angle - GetAngle(AgGetDirection(agent)), TURN));
+    const f32 rate = std::min(1.0f, remainingAngle * rateByAngle);
     if (rate < minRate)
         return;
     AgRotateTo(agent, 0, angle, rate * AG_TURN_SPEED);
@@ -403,7 +441,8 @@ void CharacterObject::CheckWalk() {
     if (!IsOwn())
         return;
     const Vec2 velocity = AgGetVelocity(agent);
-    if (!IsDead() && m_walkFacingMode == AG_FACING_FORWARD && velocity != Vec2()) {
+    const bool isWalkingToPoint = m_walkFacingMode == AG_FACING_FORWARD;    // WalkDirection sets another mode
+    if (!IsDead() && isWalkingToPoint && velocity != Vec2()) {
         SetWantedDirection(velocity);
         m_walkTime = AgGetTime();
     }

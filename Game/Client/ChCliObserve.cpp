@@ -24,7 +24,9 @@ s32 CharCliGetMorale(u32 agent) {
 
 // Creates the agent's vitals if it has none, so don't call this for properties that don't change them.
 static AgentVitals& GetVitals(u32 agent) { return CharCliContext::Get().vitals[agent]; }
+static bool IsAlive(const AgentVitals& vitals) { return !(vitals.combatFlags & COMBAT_DEAD); }
 
+// Applies the properties that change an agent's health or energy, and ignores all others.
 void CharCliVitalsOnProperty(u32 kind, u32 agent, u32 value) {
     const u32 now = AgGetTime();
     switch (kind) {
@@ -33,16 +35,18 @@ void CharCliVitalsOnProperty(u32 kind, u32 agent, u32 value) {
         health.SetFraction(now, 1);
         return health.SetRate(now, 0);
     }
-    case PROPERTY_HEALTH_MAXIMUM:
+    case PROPERTY_HEALTH_MAXIMUM: {
+        if (value == 0)
+            return;
+        AgentVitals& vitals = GetVitals(agent);
+        return vitals.health.SetMaximum(now, value, IsAlive(vitals));
+    }
     case PROPERTY_ENERGY_MAXIMUM: {
         if (value == 0)
             return;
         AgentVitals& vitals = GetVitals(agent);
-        const bool isAlive = !(vitals.combatFlags & COMBAT_DEAD);
-        if (kind == PROPERTY_HEALTH_MAXIMUM)
-            return vitals.health.SetMaximum(now, value, isAlive);
-        vitals.energy.SetMaximum(now, value, isAlive);
-        return vitals.energyLimit.SetMaximum(now, value, isAlive);
+        vitals.energy.SetMaximum(now, value, IsAlive(vitals));
+        return vitals.energyLimit.SetMaximum(now, value, IsAlive(vitals));
     }
     }
 }
@@ -70,6 +74,7 @@ void CharCliVitalsOnChange(u32 kind, u32 agent, f32 value) {
     }
     case PROPERTY_ENERGY_CHANGE:
     case PROPERTY_ENERGY_SPENT: {
+        // Some effects limit an agent's energy. What it has above the limit is lost with the next change.
         AgentVitals& vitals = GetVitals(agent);
         const f32 base = std::min(vitals.energyLimit.ValueAt(now), vitals.energy.ValueAt(now));
         return vitals.energy.Add(now, base, value * vitals.energy.Maximum());
@@ -77,6 +82,7 @@ void CharCliVitalsOnChange(u32 kind, u32 agent, f32 value) {
     }
 }
 
+// Sets the limit of an agent's energy. Both values are fractions of the maximum.
 void CharCliVitalsSetPoolB(u32 agent, f32 fraction, f32 rate) {
     if (agent == 0 || !std::isfinite(fraction) || !std::isfinite(rate))
         return GameMsgRefuse(__func__, agent, "No agent, or invalid values");
@@ -105,6 +111,7 @@ static void SetCombatFlags(u32 agent, u32 flags, void (*setModelFlags)(u32 agent
         object->SetCombatFlags(flags);
 }
 void CharCliVitalsSetFlags(u32 agent, u32 flags) { SetCombatFlags(agent, flags, AgentViewCharStateFlags); }
+// An agent's state, in sync with its animations.
 void CharCliOnMsg242(u32 agent, u32 flags) { SetCombatFlags(agent, flags, AgentViewCharStateFlagsQueued); }
 
 // The teams in view
@@ -140,11 +147,24 @@ void ChCliObserver::Update(u32) {
     Refresh();
 }
 
+// Returns how much a character contributes to its team's score. The observed and the selected character decide alone.
+// The others count more if they are near the centre of the view.
+static f32 GetScore(const CharacterObject& object, u32 observedAgent, Vec2 centre) {
+    constexpr f32 targetScore = 100, nearScore = 1, mediumScore = 0.5f, farScore = 0.25f;
+    constexpr f32 maxNearDistance = 1250, maxMediumDistance = 2000;
+    if (object.agent == observedAgent || object.agent == AgentViewGetSelection())
+        return targetScore;
+    const f32 distance = Vec2Length(AgGetPosition2d(object.agent) - centre);
+    if (distance > maxMediumDistance)
+        return farScore;
+    if (distance > maxNearDistance)
+        return mediumScore;
+    return nearScore;
+}
+
 // Gives each team a score for its characters near the centre of the view, and sends the teams in the order of their
 // scores. The team of the observed or selected character comes first.
 void ChCliObserver::Refresh() {
-    constexpr f32 targetScore = 100, nearScore = 1, mediumScore = 0.5f, farScore = 0.25f;
-    constexpr f32 maxNearDistance = 1250, maxMediumDistance = 2000;
     constexpr u32 intervalMs = 5000;
     CharCliContext& context = CharCliContext::Get();
     Vec2 centre;
@@ -165,15 +185,8 @@ void ChCliObserver::Refresh() {
     }
     for (const CharacterObject& object : context.objects) {
         Team* team = AgExists(object.agent) && object.IsTeamMember() ? teams.Find(AgGetGroup(object.agent)) : nullptr;
-        if (!team)
-            continue;
-        const f32 distance = Vec2Length(AgGetPosition2d(object.agent) - centre);
-        if (object.agent == m_agent || object.agent == AgentViewGetSelection())
-            team->score += targetScore;
-        else if (distance > maxMediumDistance)
-            team->score += farScore;
-        else
-            team->score += distance > maxNearDistance ? mediumScore : nearScore;
+        if (team)
+            team->score += GetScore(object, m_agent, centre);
     }
     // `teams` has to stay in the order of its keys, so a copy is sorted by score.
     std::vector<Team> ranking(teams.begin(), teams.end());
@@ -186,12 +199,24 @@ void ChCliObserver::Refresh() {
 
 // Scores
 
+// Values for the next message 194 or 195.
 void CharCliOnMsg192(std::span<const u32> values) {
     constexpr size_t maxValues = 65'536;
     std::vector<u32>& pending = CharCliContext::Get().scoreValues;
     if (pending.size() + values.size() > maxValues)
         return GameMsgRefuse(__func__, u32(pending.size()), "Too many score values");
     pending.insert(pending.end(), values.begin(), values.end());
+}
+
+// The scores of a match are recorded as one series of samples for each team. A sample has three values, because the
+// score chart can display three types of scores.
+using ScoreSample = CharCliCharacterState::ScoreSample;
+
+// Removes the next sample from the beginning of the received values.
+static ScoreSample TakeSample(std::span<const u32>& values) {
+    const ScoreSample sample = {{values[0], values[1], values[2]}};
+    values = values.subspan(std::size(sample.values));
+    return sample;
 }
 
 // Moves the received scores to `values`. Returns false unless there are exactly three numbers for each sample of each
@@ -201,33 +226,35 @@ static bool TakeScoreValues(u32 samples, u32 seriesMask, std::vector<u32>& value
     return u64(samples) * u32(std::popcount(seriesMask)) * 3 == values.size();
 }
 
+// Replaces all scores. `seriesMask` has one bit for each series that was received.
 void CharCliScoreLoad(u32 samples, u32 seriesMask) {
     CharCliContext& context = CharCliContext::Get();
     std::vector<u32> values;
     if (!TakeScoreValues(samples, seriesMask, values))
         return GameMsgRefuse(__func__, samples, "There aren't three values for each sample");
     context.scores.clear();
-    const u32* next = values.data();
+    std::span<const u32> remaining = values;
     for (u32 mask = seriesMask; mask; mask &= mask - 1) {           // for each bit
-        auto& series = context.scores[MathLowBit(mask)];
-        for (u32 i = 0; i < samples; ++i, next += 3)
-            series.push_back({next[0], next[1], next[2]});
+        std::vector<ScoreSample>& series = context.scores[MathLowBit(mask)];
+        for (u32 i = 0; i < samples; ++i)
+            series.push_back(TakeSample(remaining));
     }
     context.nextScoreSample = samples;
     NotifyWindows(UI_MSG_SCORES_LOADED);
 }
 
+// Adds one sample to each series in the mask.
 void CharCliScoreAddSample(u32 sample, u32 seriesMask) {
     constexpr u32 maxSamples = 65'536;
     CharCliContext& context = CharCliContext::Get();
     std::vector<u32> values;
     if (!TakeScoreValues(1, seriesMask, values) || sample != context.nextScoreSample || sample >= maxSamples)
         return GameMsgRefuse(__func__, sample, "This isn't the next sample, or it doesn't have three values");
-    const u32* next = values.data();
-    for (u32 mask = seriesMask; mask; mask &= mask - 1, next += 3) {    // for each bit
-        auto& series = context.scores[MathLowBit(mask)];
+    std::span<const u32> remaining = values;
+    for (u32 mask = seriesMask; mask; mask &= mask - 1) {           // for each bit
+        std::vector<ScoreSample>& series = context.scores[MathLowBit(mask)];
         series.resize(sample);                                      // missing samples are 0
-        series.push_back({next[0], next[1], next[2]});
+        series.push_back(TakeSample(remaining));
     }
     context.nextScoreSample = sample + 1;
     NotifyWindows(UI_MSG_SCORE_ADDED, context.nextScoreSample);

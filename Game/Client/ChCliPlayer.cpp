@@ -175,6 +175,7 @@ void CharCliAddKnownCharacter(u32 agent, u32 team, u32 definition) {
         ForEachParty(team, [agent](u32 party) { PyCliPartyAddAgent(party, agent); });
 }
 
+// An agent has left the game.
 void CharCliOnMsg62(u32 agent) { RemoveCharacter(agent); }
 
 void CharCliSetShownDefinition(u32 agent, u32 number) {
@@ -188,7 +189,9 @@ void CharCliSetShownDefinition(u32 agent, u32 number) {
         AgentViewCharClearComposite(agent);
 }
 
+// The player's name.
 void CharCliOnMsg176(const char16_t* name) { CharCliContext::Get().ownName = name; }
+// The player's group.
 void CharCliOnMsg243(u32 group) {
     CharCliContext& context = CharCliContext::Get();
     context.ownGroup = group;
@@ -242,6 +245,8 @@ u32 CharCliGetAgentModelWord(u32 agent, u32 definition) {
     return hasNewShape ? found->second.shape : data.shape;
 }
 
+// Returns the next part of the character's model that isn't hidden. `cursor` is where the search goes on, and 0 for the
+// first part. Returns false after the last one.
 bool CharCliCharacterEnumCompositeData(u32 agent, u32 definition, u32& cursor, u32& composite) {
     const CharacterObject& object = GetObject(agent);
     const NpcDefinition* npc =
@@ -310,15 +315,17 @@ const char16_t* CharCliGetPlayerPlainName(u32 player) {
 }
 
 u32 CharCliFindPlayerByName(const char16_t* name) {
-    u32 found = 0;
+    if (!name)
+        return 0;
+    u32 absentPlayer = 0;
     for (const auto& [player, record] : CharCliContext::Get().players) {
-        if (!name || !player || record.plainName != name)
+        if (!player || record.plainName != name)
             continue;
         if (AgExists(record.agent))
             return player;
-        found = player;                             // has left, but may have returned with another number
+        absentPlayer = player;                      // has left, but may have returned with another number
     }
-    return found;
+    return absentPlayer;
 }
 
 bool CharCliIsOwnName(const char16_t* name) {
@@ -361,6 +368,7 @@ u32 CharCliGetAgentRelation(u32 agent) {
     return flags & CHAR_MINION ? CHAR_RELATION_MINION : CHAR_RELATION_FRIEND;
 }
 
+// Returns true if the player's character can use a skill with this type of target on the agent.
 bool CharCliAgentMatchesTarget(u32 targetKind, u32 agent) {
     ASSERT(agent);
     const CharacterObject* object = CharacterObject::Find(agent);
@@ -387,7 +395,9 @@ bool CharCliAgentMatchesTarget(u32 targetKind, u32 agent) {
     case SKILL_ON_RESIDENT: return isAlive && flags & CHAR_RESIDENT;
     case SKILL_ON_NONE:
     case SKILL_ON_NONE_2: return false;
-    case SKILL_ON_DEAD_PLAYER: return !isAlive && !(object->CombatFlags() & COMBAT_ACTIVE) && flags & CHAR_IS_PLAYER;
+    case SKILL_ON_DEAD_PLAYER:
+        // Unlike IsPlayer, the server can set these flags for any character, so it decides who counts as a dead player.
+        return !isAlive && !(object->CombatFlags() & COMBAT_ACTIVE) && flags & CHAR_IS_PLAYER;
     case SKILL_ON_PLAYER: return isAlive && object->IsPlayer();
     case SKILL_ON_OTHER_PLAYER: return isAlive && object->IsPlayer() && !isSelf;
     case SKILL_ON_MINION: return isAlive && isFriendly() && flags & CHAR_MINION;

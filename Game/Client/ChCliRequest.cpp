@@ -48,8 +48,8 @@ bool WasPositionReported(const MapPoint& position) {
            position.plane == reported.plane;
 }
 
-// Called if there is no path. If the character isn't near a walkable area either, its position is wrong, and the
-// server's position replaces it.
+// Called if the character can't walk from where it is. If it isn't near a walkable area either, its position is wrong,
+// and the server's position replaces it.
 void AbortImpossibleWalk(CharacterObject& ownCharacter) {
     ownCharacter.AbortWalk();
     if (!IsNearWalkableArea(AgGetPosition(ownCharacter.agent)))
@@ -81,6 +81,7 @@ static u32 GetFacingMode(s32 forward, s32 side) {
     return side < 0 ? AG_FACING_RIGHT : AG_FACING_LEFT;
 }
 
+// Returns false if an obstacle blocks the character.
 bool CharCliMoveDirection(Vec2 direction, s32 forward, f32 distance, s32 side, bool report) {
     CharacterObject* ownCharacter = CharacterObject::Own();
     if (!ownCharacter)
@@ -88,18 +89,21 @@ bool CharCliMoveDirection(Vec2 direction, s32 forward, f32 distance, s32 side, b
     const u32 facingMode = GetFacingMode(forward, side);
     const MapPoint position = AgGetPosition(ownCharacter->agent);
     const Vec2 offset = direction * distance;
-    if (!ownCharacter->WalkDirection(direction, distance, facingMode)) {
-        if (IsNearWalkableArea(position)) {
-            CharCliReportPosition();
-            return false;
-        }
-        AbortImpossibleWalk(*ownCharacter);
+    const bool hasPath = ownCharacter->WalkDirection(direction, distance, facingMode);
+    if (!hasPath && IsNearWalkableArea(position)) {
+        // The character is where it can be, so an obstacle blocks it. It stops, and the server needs no request.
+        CharCliReportPosition();
+        return false;
     }
+    // Otherwise the position is wrong. The server still gets the request, because its position may be right.
+    if (!hasPath)
+        AbortImpossibleWalk(*ownCharacter);
     if (report)
         CharMsgSend67(position, {offset.x, offset.y, facingMode});
     return true;
 }
 
+// Stops the player's character and sends its position to the server, unless the server has it already.
 void CharCliReportPosition() {
     CharacterObject* ownCharacter = CharacterObject::Own();
     if (!ownCharacter)
@@ -193,22 +197,25 @@ void CharCliSendRequest96(u32 skill) { CharMsgSend96(skill); }
 
 // Trading
 
+// Without quantities, a request means whole stacks. Returns true if the player trades away exactly those. Items that
+// can be stacked always need a quantity, because others may be added to the stack before the request arrives.
+static bool CanOmitQuantities(const TradeSide& given) {
+    for (size_t i = 0; i < given.quantities.size(); ++i) {
+        const u32 item = given.items[i];
+        const bool canStack = ItCliGetItemInfo(item).flags & ITEM_STACKS;
+        if (canStack || given.quantities[i] != ItCliGetItemQuantity(item))
+            return false;
+    }
+    return true;
+}
+
 bool CharCliRequestTransaction(u32 kind, const TradeSide& given, const TradeSide& received) {
     ASSERT(given.items.size() <= TRADE_MAX_ITEMS && received.items.size() <= TRADE_MAX_ITEMS);
     if (!IsOwnCharacterAlive())
         return false;
-    // Without quantities, the request means whole stacks. Items that can be stacked always need a quantity, because
-    // others may be added to the stack before the request arrives.
-    const auto canOmitQuantities = [&](const TradeSide& side) {
-        for (size_t i = 0; i < side.quantities.size(); ++i) {
-            const u32 item = side.items[i];
-            if (ItCliGetItemInfo(item).flags & ITEM_STACKS || side.quantities[i] != ItCliGetItemQuantity(item))
-                return false;
-        }
-        return true;
-    };
-    CharMsgSend80(kind, given.gold, given.items, received.gold, received.items,
-                  canOmitQuantities(given) ? std::span<const u8>() : given.quantities, received.quantities);
+    // The received items are the vendor's. The player chooses how many to buy, so their quantities are always sent.
+    const std::span<const u8> givenQuantities = CanOmitQuantities(given) ? std::span<const u8>() : given.quantities;
+    CharMsgSend80(kind, given.gold, given.items, received.gold, received.items, givenQuantities, received.quantities);
     return true;
 }
 

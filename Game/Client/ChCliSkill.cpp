@@ -45,21 +45,29 @@ SkillBar::Skills GetSkills(const SkillBar& bar) {
     return skills;
 }
 
+// Returns true if these skills can be the server's answer to the change. Slots may be empty in the answer, because the
+// server removes skills that the player can't use.
+bool MatchesAnswer(const SkillBar::Change& change, std::span<const u32> receivedSkills) {
+    for (size_t slot = 0; slot < receivedSkills.size(); ++slot) {
+        const bool isRemoved = receivedSkills[slot] == 0;
+        if (!isRemoved && receivedSkills[slot] != change.skills[slot])
+            return false;
+    }
+    return true;
+}
+
 // Removes the change that the server has answered with these skills, and all older ones. Returns true if the player has
 // changed the bar again since.
 bool RemoveAnsweredChanges(SkillBar& bar, std::span<const u32> receivedSkills) {
-    const auto isOutdated = [now = TimeGetMs()](const SkillBar::Change& change) {
+    std::erase_if(bar.changes, [now = TimeGetMs()](const SkillBar::Change& change) {
         return now - change.timeMs > u32(1000 * ANSWER_TIMEOUT_SECONDS);
-    };
-    const auto matchesAnswer = [receivedSkills](const SkillBar::Change& change) {
-        return std::equal(receivedSkills.begin(), receivedSkills.end(), change.skills.begin(),
-                          [](u32 received, u32 requested) { return !received || received == requested; });
-    };
-    std::erase_if(bar.changes, isOutdated);
+    });
     if (bar.changes.empty())
         return false;
-    // The answer can have empty slots, so it may match no change. In that case, it belongs to the oldest one.
-    auto answered = std::ranges::find_if(bar.changes, matchesAnswer);
+    auto answered = std::ranges::find_if(
+        bar.changes, [=](const SkillBar::Change& change) { return MatchesAnswer(change, receivedSkills); });
+    // The server may also have put other skills into the bar, so that no change matches. Answers arrive in the order of
+    // the changes, so this one belongs to the oldest.
     if (answered == bar.changes.end())
         answered = bar.changes.begin();
     const bool hasNewerChange = answered->skills != GetSkills(bar);
@@ -128,6 +136,15 @@ u32 GetCopyCount(u32 skill) {
     return found == copies.end() ? 1 : found->second;
 }
 
+// Returns what remains after the loss of one hit's worth.
+u32 LoseStrike(u32 adrenaline) { return adrenaline - std::min(adrenaline, STRIKE); }
+
+void SwapBits(u32& bits, u32 first, u32 second) {
+    const bool areEqual = (bits >> first & 1) == (bits >> second & 1);
+    if (!areEqual)
+        bits ^= 1u << first | 1u << second;                 // inverts both
+}
+
 // Returns null if the player can't change the bar. In combat instances, only special rules allow it.
 SkillBar* FindEditableBar(u32 agent) {
     constexpr u32 editableInCombat = 0x2;
@@ -139,20 +156,25 @@ SkillBar* FindEditableBar(u32 agent) {
 
 // Messages from the server
 
+// Called with the server's answer to a change. If the player has changed the bar again since, the answer is outdated.
+// Then this sends the current bar again, whose answer will count, and returns true.
+static bool ResendNewerBar(SkillBar& bar, std::span<const u32> receivedSkills) {
+    const bool isOutdated = RemoveAnsweredChanges(bar, receivedSkills);
+    if (!isOutdated || !FindEditableBar(bar.agent))
+        return false;
+    CharMsgSend98(bar.agent, GetSkills(bar));
+    CharCliSkillbarRecordChange(bar.agent);
+    return true;
+}
+
 // Replaces a whole bar. If `create` isn't set, this is the server's answer to a change.
 void CharCliSkillbarLoad(u32 agent, std::span<const u32> skills, std::span<const u32> copies, u32 create) {
-    CharCliContext& context = CharCliContext::Get();
+    const bool isAnswer = !create;
     SkillBar* bar = FindBar(agent);
-    if (!bar && !create)
+    if (isAnswer && (!bar || ResendNewerBar(*bar, skills)))
         return;
     if (!bar)
-        bar = &context.skillBars.Insert({.agent = agent});
-    const bool isOutdated = !create && RemoveAnsweredChanges(*bar, skills);
-    if (isOutdated && FindEditableBar(agent)) {
-        // The player has changed the bar since. Send the current one again, and wait for the answer to that.
-        CharMsgSend98(agent, GetSkills(*bar));
-        return CharCliSkillbarRecordChange(agent);
-    }
+        bar = &CharCliContext::Get().skillBars.Insert({.agent = agent});
     SkillBar oldBar = *bar;
     std::ranges::fill(bar->slots, SkillSlot());
     bar->activeSlot = SKILLBAR_SLOTS;
@@ -161,7 +183,7 @@ void CharCliSkillbarLoad(u32 agent, std::span<const u32> skills, std::span<const
         if (skills[i] == 0 || !CheckSkill(__func__, skills[i]))
             continue;
         // A skill that was already in the bar keeps its recharge and adrenaline.
-        const SkillSlot* oldSlot = create ? nullptr : FindSlot(&oldBar, skills[i], copies[i]);
+        const SkillSlot* oldSlot = isAnswer ? FindSlot(&oldBar, skills[i], copies[i]) : nullptr;
         bar->slots[i] = oldSlot ? *oldSlot : SkillSlot{.skill = skills[i], .copy = copies[i]};
         if (MsCliGetInstanceType() == MS_COMBAT)
             PreloadEffects(skills[i]);
@@ -251,8 +273,12 @@ void CharCliSkillbarSpendAdrenaline(u32 agent, u32 skill, u32 copy) {
     if (!used)
         return;
     for (SkillSlot& slot : bar->slots) {
-        for (u32* value : {&slot.adrenaline, &slot.shownAdrenaline})
-            *value = &slot == used ? 0 : *value - std::min(*value, STRIKE);
+        if (&slot == used) {
+            slot.adrenaline = slot.shownAdrenaline = 0;
+        } else {
+            slot.adrenaline = LoseStrike(slot.adrenaline);
+            slot.shownAdrenaline = LoseStrike(slot.shownAdrenaline);
+        }
     }
     NotifyWindows(UI_MSG_ADRENALINE_CHANGED, agent);
 }
@@ -352,26 +378,35 @@ void CharCliUnlockedSkillRemove(u32 skill) {
         NotifyWindows(UI_MSG_SKILL_LOST, SkillCopyMsg{skill, copy});
 }
 
-// Replaces one copy of a learnt skill, also in the bar of the player's character.
+// Replaces one copy of a skill in the bar. The copies of a skill are numbered from 0 without gaps, so later copies of
+// the old skill move up by one.
+static void ReplaceInBar(SkillBar& bar, u32 newSkill, SkillCopy old) {
+    for (SkillSlot& slot : bar.slots) {
+        if (slot.skill != old.skill)
+            continue;
+        if (slot.copy == old.copy)
+            slot = {.skill = newSkill};
+        else if (slot.copy > old.copy)
+            --slot.copy;
+    }
+}
+
+// Replaces one copy of a learnt skill, also in the bar of the player's character. The player has a single copy of the
+// new skill then.
 void CharCliUnlockedSkillReplace(u32 newSkill, u32 oldSkill, u32 copy) {
     CharCliContext& context = CharCliContext::Get();
     const u32 copyCount = GetCopyCount(oldSkill);
     if (newSkill == oldSkill || !newSkill || !CheckSkill(__func__, newSkill) || copy >= copyCount)
         return GameMsgRefuse(__func__, newSkill, "Invalid new skill, or the old one isn't learnt");
     context.learntSkills.Set(newSkill);
-    context.skillCopies.erase(newSkill);
+    context.skillCopies.erase(newSkill);                    // without an entry, there is one copy
     NotifyWindows(UI_MSG_SKILL_LEARNT, SkillCopyMsg{newSkill, 0});
     SetCopyCount(oldSkill, copyCount - 1);
     NotifyWindows(UI_MSG_SKILL_LOST, SkillCopyMsg{oldSkill, copy});
 
     const u32 ownAgent = CharCliGetOwnAgentId();
     if (SkillBar* bar = FindBar(ownAgent)) {
-        for (SkillSlot& slot : bar->slots) {
-            if (slot.skill == oldSkill && slot.copy == copy)
-                slot = {.skill = newSkill};
-            else if (slot.skill == oldSkill && slot.copy > copy)
-                --slot.copy;
-        }
+        ReplaceInBar(*bar, newSkill, {oldSkill, copy});
         PreloadEffects(newSkill);
         NotifyWindows(UI_MSG_SKILLBAR_CHANGED, ownAgent);
     }
@@ -459,8 +494,10 @@ void CharCliSkillbarChangeAll(u32 agent, std::span<const u32> skills) {
     CharMsgSend98(agent, skills);
     std::ranges::fill(bar->slots, SkillSlot());
     bar->slotFlags = 0;
-    for (u32 i = 0; i < std::min<size_t>(skills.size(), SKILLBAR_SLOTS); ++i)
-        bar->slots[i] = {.skill = skills[i], .copy = u32(std::ranges::count(skills.first(i), skills[i]))};
+    for (u32 i = 0; i < std::min<size_t>(skills.size(), SKILLBAR_SLOTS); ++i) {
+        const u32 copy = u32(std::ranges::count(skills.first(i), skills[i]));   // how often it is in the slots before
+        bar->slots[i] = {.skill = skills[i], .copy = copy};
+    }
     CharCliSkillbarRecordChange(agent);
     NotifyWindows(UI_MSG_SKILLBAR_CHANGED, agent);
 }
@@ -470,12 +507,14 @@ void CharCliSkillbarRecordChange(u32 agent) {
         bar->changes.push_back({GetSkills(*bar), TimeGetMs()});
 }
 
+// Swaps two slots. One of them or both may be empty.
 void CharCliSkillbarMoveSlot(u32 agent, u32 from, u32 to) {
     ASSERT(from < SKILLBAR_SLOTS && to < SKILLBAR_SLOTS);
     SkillBar* bar = FindBar(agent);
     if (!bar)
         return;
     SkillSlot &fromSlot = bar->slots[from], &toSlot = bar->slots[to];
+    // Message 99 swaps two skills, and message 100 moves a skill to an empty slot.
     if (fromSlot.skill && toSlot.skill)
         CharMsgSend99(agent, fromSlot.skill, fromSlot.copy, toSlot.skill, toSlot.copy);
     else if (fromSlot.skill)
@@ -483,9 +522,7 @@ void CharCliSkillbarMoveSlot(u32 agent, u32 from, u32 to) {
     else if (toSlot.skill)
         CharMsgSend100(agent, toSlot.skill, toSlot.copy, from);
     std::swap(fromSlot, toSlot);
-    const u32 fromFlag = bar->slotFlags >> from & 1, toFlag = bar->slotFlags >> to & 1;
-    if (fromFlag != toFlag)
-        bar->slotFlags ^= 1u << from | 1u << to;
+    SwapBits(bar->slotFlags, from, to);
     if (bar->activeSlot == from || bar->activeSlot == to)
         bar->activeSlot = from + to - bar->activeSlot;      // the other one of the two
     CharCliSkillbarRecordChange(agent);
@@ -513,18 +550,25 @@ static bool IsSkillAllowed(u32 skill) {
     return campaigns >> ConstSkillGet(skill).chapter & 1;
 }
 
+static bool CanUseSkill(u32 agent, u32 slot) {
+    const u32 skill = CharCliGetSkillbarSlot(agent, slot).skill;
+    if (!skill || MsCliGetInstanceType() != MS_COMBAT || !CharacterObject::Own())
+        return false;
+    const bool isRecharging = CharCliSkillbarGetRecharge(agent, slot);
+    if (isRecharging || !IsSkillAllowed(skill))
+        return false;
+    const u32 type = ConstSkillGet(skill).type;
+    return type != SKILL_TYPE_NONE && type != SKILL_TYPE_PASSIVE;
+}
+
 void CharCliUseSkill(u32 agent, u32 slot, u32 target, bool announce) {
+    if (!CanUseSkill(agent, slot))
+        return;
     const auto [skill, copy] = CharCliGetSkillbarSlot(agent, slot);
-    CharacterObject* ownCharacter = CharacterObject::Own();
-    if (MsCliGetInstanceType() != MS_COMBAT || !ownCharacter || !skill || CharCliSkillbarGetRecharge(agent, slot) ||
-        !IsSkillAllowed(skill))
-        return;
     const SkillRecord& record = ConstSkillGet(skill);
-    if (record.type == SKILL_TYPE_NONE || record.type == SKILL_TYPE_PASSIVE)
-        return;
     const bool allowsWalking = ConstSkillIsTypeGroup(record.type) || record.flags & SKILL_KEEPS_WALKING;
     if (!allowsWalking)
-        ownCharacter->CancelMovement();
+        CharacterObject::Own()->CancelMovement();
     CharCliSkillbarPendingAdd(agent, skill, copy);
     if (record.type == SKILL_TYPE_ATTACK)
         CharMsgSend45(target, skill, copy, announce);       // attacks the target with the skill

@@ -34,6 +34,13 @@ static bool IsSenderBlocked(u32 channel, const char16_t* sender) {
     return isReceivedWhisper ? !FriendMayWhisper(sender) : FriendIsIgnored(sender);
 }
 
+// Adds the player's gender to a text that depends on who speaks.
+static const char16_t* AppendGender(const char16_t* text, const PlayerRecord& speaker) {
+    constexpr u32 textFemale = 10, textMale = 11;           // these select the gender
+    const bool isFemale = CharCliUnpackAppearance(CHAR_SEX, speaker.definition.appearance);
+    return TextAppendId(text, isFemale ? textFemale : textMale);
+}
+
 // Sends the collected text to the windows, unless the player ignores the sender. In the text, names replace the numbers
 // of players. `hasGender` is for texts that depend on the gender of the character that speaks.
 static void PostLine(u32 event, ChatMsg line, const char16_t* sender, bool hasGender = false) {
@@ -41,19 +48,17 @@ static void PostLine(u32 event, ChatMsg line, const char16_t* sender, bool hasGe
     if (!TakeValidText(CharCliContext::Get().serverText, text) || IsSenderBlocked(line.channel, sender))
         return;
     line.text = TextMapArgs(text.c_str(), TextPlayer1, TextPlayer3, CharCliGetPlayerName);
-    const u32 speaker = line.player ? line.player : CharCliGetOwnPlayer();
-    const PlayerRecord* player = hasGender && speaker ? CharCliFindPlayer(speaker) : nullptr;
-    if (player) {
-        constexpr u32 textFemale = 10, textMale = 11;       // these select the gender
-        const bool isFemale = CharCliUnpackAppearance(CHAR_SEX, player->definition.appearance);
-        line.text = TextAppendId(line.text, isFemale ? textFemale : textMale);
-    }
+    const u32 player = line.player ? line.player : CharCliGetOwnPlayer();
+    const PlayerRecord* speaker = hasGender && player ? CharCliFindPlayer(player) : nullptr;
+    if (speaker)
+        line.text = AppendGender(line.text, *speaker);
     NotifyWindows(event, line);
 }
 
 void CharCliPostChatLine(u32 player, u32 channel) {
-    PostLine(UI_MSG_CHAT_LINE, {.channel = channel, .player = player},
-             player ? CharCliGetPlayerPlainName(player) : nullptr, true);
+    const char16_t* sender = player ? CharCliGetPlayerPlainName(player) : nullptr;
+    constexpr bool hasGender = true;
+    PostLine(UI_MSG_CHAT_LINE, {.channel = channel, .player = player}, sender, hasGender);
 }
 
 void CharCliPostNotice(u32 agent, u32 channel, const char16_t* name) {

@@ -45,8 +45,9 @@ bool CharSummaryDecode(std::span<const u8> bytes, CharSummary& summary) {
     summary.level = packedFields >> 4 & 0x1F;
     summary.isPvp = packedFields >> 9 & 1;
     summary.secondary = packedFields >> 10 & 0xF;
-    summary.stateBit = packedFields >> 14 & 1;    // the helm is displayed
-    offset = HEADER_SIZE;
+    const bool isHelmVisible = packedFields >> 14 & 1;
+    summary.stateBit = isHelmVisible;
+    offset = HEADER_SIZE;                           // skips the item count, which was read before, and unused bytes
     summary.items.resize(itemCount);
     for (CharSummary::Item& item : summary.items)
         item = {read(2), read(2), read(1)};
@@ -66,10 +67,12 @@ std::vector<u8> CharSummaryEncode(const CharSummary& summary) {
     write(summary.appearance, 4);
     for (u32 value : summary.instance)
         write(value, 4);
-    write((summary.campaign & 0xF) | (summary.level & 0x1F) << 4 | u32(summary.isPvp) << 9 |
-            (summary.secondary & 0xF) << 10 | u32(summary.stateBit) << 14, 4);
+    const bool isHelmVisible = summary.stateBit;
+    const u32 packedFields = (summary.campaign & 0xF) | (summary.level & 0x1F) << 4 | u32(summary.isPvp) << 9 |
+                             (summary.secondary & 0xF) << 10 | u32(isHelmVisible) << 14;
+    write(packedFields, 4);
     write(u32(summary.items.size()), 1);
-    write(0, 4);
+    write(0, 4);                                    // unused
     for (const CharSummary::Item& item : summary.items) {
         write(item.id, 2);
         write(item.color, 2);

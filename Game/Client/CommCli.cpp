@@ -136,6 +136,8 @@ void CommCliSendChat(const char16_t* line, u32 targetAgent) {
     CommMsgSendChat(line, targetAgent);
 }
 
+// Returns the coded text of a chat line with its sender. `line.name` is a coded text for UI_MSG_CHAT_AGENT, but plain
+// text for UI_MSG_CHAT_NAMED.
 const char16_t* ChatFormatLine(u32 event, const ChatMsg& line) {
     enum : u32 { SAYS = 1643, OBSERVER_SAYS = 1644, NAME_WITH_TAG = 2067, ALLY_SAYS = 36304 };
     const auto formatLine = [&](u32 format, const char16_t* sender) {
@@ -146,7 +148,7 @@ const char16_t* ChatFormatLine(u32 event, const ChatMsg& line) {
     case UI_MSG_CHAT_NAMED:
         if (line.tag && *line.tag)
             return formatLine(SAYS, TextEncodeIdArgs(NAME_WITH_TAG, {{TextStr1, line.name}, {TextStr2, line.tag}}));
-        // `name` is plain text here, so it can't be passed to formatLine.
+        // formatLine would need a coded name.
         return TextEncodeIdArgs(SAYS, {{TextStr1, line.name}, {TextCoded2, line.text}});
     case UI_MSG_CHAT_PLAYER: {
         u32 format = SAYS;
@@ -195,13 +197,15 @@ void ChatLogSetHidden(u32 channel, bool hidden) {
         PrSetFlag(*flag, hidden);
 }
 
+// Writes the log to a file. Its lines are decoded asynchronously, and OnDumpLineDecoded writes the file after the last
+// one.
 void ChatLogDump() {
     CancelDump();
-    const size_t count = s_log.lines.size();
-    if (count == 0)
+    const size_t lineCount = s_log.lines.size();
+    if (lineCount == 0)
         return WriteDump();
-    s_dump = {std::vector<Dump::Line>(count), count};
-    for (size_t i = 0; i < count; ++i) {
+    s_dump = {.lines = std::vector<Dump::Line>(lineCount), .pendingCount = lineCount};
+    for (size_t i = 0; i < lineCount; ++i) {
         s_dump.lines[i].fileTime = s_log.lines[i].fileTime;
         TextDecodeAsync(s_log.lines[i].text.c_str(), OnDumpLineDecoded, &s_dump.lines[i]);
     }
@@ -214,6 +218,7 @@ const char16_t* ChatEditGetName() { return s_edit.name.c_str(); }
 void ChatEditNoteWhisper(const char16_t* name) { AddRecentName(s_edit.whisperers, name); }
 const char16_t* ChatEditGetLastWhisper() { return s_edit.whisperers.empty() ? u"" : s_edit.whisperers.front().c_str(); }
 
+// Updates the list of names that the edit line offers for whispers.
 void ChatEditRefresh() {
     std::vector<std::u16string>& names = s_edit.whisperNames;
     names.clear();
@@ -229,6 +234,7 @@ void ChatEditRefresh() {
             addName(member->displayName);
     for (const PartyPlayer& member : PyCliGetPlayers(PARTY_OWN))
         addName(CharCliGetPlayerPlainName(member.player));
+    // Of the players who have whispered, only those are added to whom the player has whispered too.
     for (const std::u16string& name : s_edit.whisperers)
         if (HasName(s_edit.addressees, name.c_str()))
             addName(name.c_str());

@@ -33,7 +33,9 @@ WordList ReadWordList(const char16_t* file) {
     if (!ProfileAddFile(profile.get(), file))
         return words;
     HandlePtr<HProfKeyEnum> keys(ProfileEnumKeys(profile.get(), section));
-    while (const char16_t* word = keys ? ProfileKeyEnumNext(keys.get()) : nullptr) {
+    if (!keys)
+        return words;
+    while (const char16_t* word = ProfileKeyEnumNext(keys.get())) {
         const char16_t* value = ProfileGetString(profile.get(), section, word, u"");
         if (StrCompareNIW(value, u"Censor") == 0)
             words[ToLower(word)] = Treatment::Censor;
@@ -58,6 +60,7 @@ WordList LoadWordList() {
 }
 
 bool IsSpace(char16_t c) { return c == ' ' || (c >= '\t' && c <= '\r'); }
+void HideWholeText(std::span<char16_t> text) { std::replace_if(text.begin(), text.end(), std::not_fn(IsSpace), u'-'); }
 bool IsInWord(char16_t c) {
     constexpr char16_t firstAccented = 0xC0;
     return (c >= '0' && c <= '9') || (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z') || c >= firstAccented;
@@ -65,6 +68,7 @@ bool IsInWord(char16_t c) {
 
 }  // namespace
 
+// Replaces offensive words in the text by hyphens. Some words hide the whole text.
 void CtFilterText(char16_t* text, u32 level) {
     constexpr u32 maxLevel = 3;
     if (level == 0 || level > maxLevel)
@@ -80,7 +84,7 @@ void CtFilterText(char16_t* text, u32 level) {
         const auto found = s_words->find(ToLower({start, end}));
         if (found != s_words->end()) {
             if (found->second == Treatment::Suppress)
-                return std::replace_if(wholeText.begin(), wholeText.end(), std::not_fn(IsSpace), u'-');
+                return HideWholeText(wholeText);
             std::fill(start, end, u'-');
         }
         start = std::find_if(end, wholeText.end(), IsInWord);

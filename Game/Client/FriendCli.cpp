@@ -51,13 +51,17 @@ void Insert(FriendRecord record, const char16_t* name, const char16_t* character
         if (IsStoredOnServer(record.type))
             return GameMsgRefuse(__func__, record.id, "Too many friends");
         const u32 type = record.type;
-        Remove(FindIf([=](const FriendRecord& other) { return other.type == type; })->id);
+        const FriendRecord* oldest = FindIf([=](const FriendRecord& other) { return other.type == type; });
+        Remove(oldest->id);
     }
     StrCopyW(record.name, name, GcNameSize);
     StrCopyW(record.characterName, characterName, GcNameSize);
-    NotifyWindows(UI_MSG_FRIEND_ADDED, *s_records.emplace_back(std::make_unique<FriendRecord>(record)));
+    s_records.push_back(std::make_unique<FriendRecord>(record));
+    NotifyWindows(UI_MSG_FRIEND_ADDED, *s_records.back());
 }
 
+// Called when the server has sent a friend or ignored player, or a change of their status. If `canRemove` is set, the
+// type FRIEND_ANY means that the player was removed.
 void OnStatus(const GcFriendNotice& notice, bool canRemove) {
     const auto& [name, id, type, status, map] = notice;
     if (canRemove && type == FRIEND_ANY)
@@ -88,31 +92,59 @@ void OnRenamed(const GcNameNotice& notice) {
     NotifyWindows(UI_MSG_FRIEND_CHANGED, FriendChangedMsg{record, record->status});
 }
 
-void OnAnswer(const GcFriendResult& answer) {
-    constexpr u32 friendFailedText = 1272;
-    // `secondName` is the character's name if the request also had the name for the player's list. Otherwise, `name` is
-    // empty, and `secondName` is the name in the list.
-    const bool hasBothNames = *answer.name != 0;
-    const char16_t* name = hasBothNames ? answer.name : answer.secondName;
-    const char16_t* characterName = hasBothNames ? answer.secondName : u"";
-    if (answer.result != GcResultOk) {
-        if (answer.result != GcResultCancelled)
-            CommCliPostText(CHAT_ERROR, TextEncodeId(friendFailedText));
-        return NotifyWindows(UI_MSG_FRIEND_REFUSED, name);
-    }
+// The names of the player whom an answer is about.
+struct AnswerNames { const char16_t *listName, *characterName; };
 
-    const u32 type = answer.value;                          // FRIEND_ANY: the player was removed from the lists
-    FriendRecord* record = FindByName(name);
+// If the request had a name for the player's list and the character's name, so has the answer. If it only had the name
+// for the list, that is `secondName`.
+AnswerNames GetNames(const GcFriendResult& answer) {
+    const bool hasBothNames = *answer.name != 0;
+    if (hasBothNames)
+        return {answer.name, answer.secondName};
+    return {answer.secondName, u""};
+}
+
+void OnRefused(u32 result, const char16_t* listName) {
+    constexpr u32 friendFailedText = 1272;
+    if (result != GcResultCancelled)
+        CommCliPostText(CHAT_ERROR, TextEncodeId(friendFailedText));
+    NotifyWindows(UI_MSG_FRIEND_REFUSED, listName);
+}
+
+// Called with the server's answer to a request that adds a player to a list, moves them to another one or removes them.
+void OnAnswer(const GcFriendResult& answer) {
+    const auto [listName, characterName] = GetNames(answer);
+    if (answer.result != GcResultOk)
+        return OnRefused(answer.result, listName);
+
+    FriendRecord* record = FindByName(listName);
     if (!record)
-        record = FindByName(answer.secondName);
-    if (type == FRIEND_ANY && record)
-        return Remove(record->id);
-    if (!IsStoredOnServer(type) || !*name)
+        record = FindByName(characterName);                 // the player may be in a local list under this name
+    const u32 type = answer.value;
+    if (type == FRIEND_ANY) {                               // the player was removed from the lists
+        if (record)
+            Remove(record->id);
+        return;
+    }
+    if (!IsStoredOnServer(type) || !*listName)
         return;
     if (!record)
-        return Insert({.type = type, .id = s_nextLocalId--}, name, characterName);
+        return Insert({.type = type, .id = s_nextLocalId--}, listName, characterName);
     record->type = type;
     NotifyWindows(UI_MSG_FRIEND_CHANGED, FriendChangedMsg{record, record->status});
+}
+
+// Also called after a logout or a lost connection.
+void OnLoginChanged() {
+    if (GcIsAuthLoggedIn())
+        return;                                             // another character of the same account has the same lists
+    // The server sends the friends again after the next login.
+    std::erase_if(s_records, [](const auto& record) { return record->type == FRIEND_FRIEND; });
+    // Players stay ignored, but the server may send other ids for them.
+    for (const auto& record : s_records)
+        if (record->type == FRIEND_IGNORED)
+            record->id = s_nextLocalId--;
+    NotifyWindows(UI_MSG_FRIENDS_REPLACED);
 }
 
 void OnPosted(const EvtDispatchInfo&, const void* data) {
@@ -124,16 +156,7 @@ void OnPosted(const EvtDispatchInfo&, const void* data) {
         return OnStatus(*static_cast<const GcFriendNotice*>(event.Data()), event.code == GcEventFriendStatus2);
     case GcEventFriendRenamed: return OnRenamed(*static_cast<const GcNameNotice*>(event.Data()));
     case GcEventChatFilter: return CtFilterReset();
-    case GcEventLoginChanged:    // also posted after a logout or a lost connection
-        if (GcIsAuthLoggedIn())
-            return;                                         // another character of the same account has the same lists
-        // The server sends the friends again after the next login.
-        std::erase_if(s_records, [](const auto& record) { return record->type == FRIEND_FRIEND; });
-        // Players stay ignored, but the server may send other ids for them.
-        for (const auto& record : s_records)
-            if (record->type == FRIEND_IGNORED)
-                record->id = s_nextLocalId--;
-        return NotifyWindows(UI_MSG_FRIENDS_REPLACED);
+    case GcEventLoginChanged: return OnLoginChanged();
     }
 }
 
@@ -183,14 +206,17 @@ void FriendRemove(u32 id) {
         Remove(id);
 }
 
+// Moves a player to another list. A player who is only in a local list is added to the new list as if for the first
+// time.
 void FriendSetType(u32 id, u32 type) {
     const FriendRecord* found = FindById(id);
     if (!found)
         return;
     if (IsStoredOnServer(found->type))
         return GcFriendRequest(found->name, type);
-    const FriendRecord previous = *found;
-    if (!IsStoredOnServer(type))                        // otherwise the record stays until the server has answered
+    const FriendRecord previous = *found;               // a copy, because the record may be removed now
+    const bool waitsForServer = IsStoredOnServer(type);
+    if (!waitsForServer)
         Remove(id);
     FriendAdd(previous.name, previous.characterName, type);
 }

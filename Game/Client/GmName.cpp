@@ -52,6 +52,17 @@ u32 CopyMarked(char16_t* marked, const char16_t* text, u32 capacity, const Predi
     return invalidCount;
 }
 
+// Removes the next word and the blanks before it from the beginning of `text`. Returns an empty word after the last
+// one.
+std::u16string_view TakeWord(const char16_t*& text) {
+    while (IsBlank(*text))
+        ++text;
+    const char16_t* begin = text;
+    while (*text && !IsBlank(*text))
+        ++text;
+    return {begin, text};
+}
+
 bool IsAddress(std::u16string_view text, u32 flags) {
     const size_t separator = text.find_first_of(flags & GM_EMAIL_BACKSLASH ? u"@\\" : u"@");
     if (separator == text.npos || separator == 0 || separator + 1 == text.size())
@@ -150,6 +161,7 @@ std::span<const GmNameScript> NameGetScripts(u32, s32 loginRegion) {
     return scripts[u32(loginRegion) < REGION_COUNT ? loginRegion : 0];
 }
 
+// Returns the rules that a name breaks. `marked` receives a copy of the name with "#" instead of invalid characters.
 GmNameVerdict NameValidate(u32 type, char16_t* marked, const char16_t* text, u32 capacity, u32 script) {
     const auto isAllowed = [=](char16_t c) { return IsAllowedInName(type, script, c); };
     const u32 invalidCount = CopyMarked(marked, text, capacity, isAllowed);
@@ -164,37 +176,42 @@ GmNameVerdict NameValidate(u32 type, char16_t* marked, const char16_t* text, u32
     std::u16string normalized = text;                         // the spaces that this removes don't count
     if (GmNameNormalize(normalized.data()) < limits.minimum)
         fail(GM_RULE_TOO_SHORT);
+    // GM_RULE_CHARACTERS contains several rules about characters. Report those that apply to this type of name.
+    const u32 characterRules = NameGetRuleSet(type, script) & GM_RULE_CHARACTERS;
     if (invalidCount)
-        fail(NameGetRuleSet(type, script) & GM_RULE_CHARACTERS);
+        fail(characterRules);
     return verdict;
 }
 
-// Unlike GmNameNormalize, which prepares a typed name, this removes the title from a displayed name.
+// Unlike GmNameNormalize, which prepares a typed name, this removes the title from a displayed name. A title is in
+// brackets after the name.
 void ChatNormalizeName(char16_t* name, const char16_t* displayName, u32 capacity) {
     constexpr u32 maxNameLength = 20;
     ASSERT(name && displayName && capacity);
     const u32 maxLength = std::min(capacity - 1, maxNameLength);
-    u32 length = 0;
-    bool isWordStart = true;
-    for (; *displayName && length < maxLength; ++displayName) {
-        if (IsBlank(*displayName)) {
-            isWordStart = true;
-            continue;
-        }
-        if (isWordStart) {
-            isWordStart = false;
-            if (*displayName == u'(' || *displayName == u'[')           // a title
-                break;
-            if (length > 0)
-                name[length++] = u' ';
-            if (length == maxLength)
-                break;
-        }
-        name[length++] = *displayName;
+    std::u16string words;
+    while (words.size() < maxLength) {
+        const std::u16string_view word = TakeWord(displayName);
+        if (word.empty() || word[0] == u'(' || word[0] == u'[')
+            break;
+        if (!words.empty())
+            words += u' ';
+        words += word;
     }
-    if (length > 0 && name[length - 1] == u' ')
-        --length;
-    name[length] = 0;
+    words.resize(std::min<size_t>(words.size(), maxLength));
+    if (words.ends_with(u' '))                                // the next word didn't fit
+        words.pop_back();
+    std::ranges::copy(words, name);
+    name[words.size()] = 0;
+}
+
+// Returns why a text with this character can't be sent to the chat in this region.
+static u32 GetChatProblem(char16_t c) {
+    if (IsControl(c))
+        return CHAT_TEXT_CONTROL;
+    if (IsHangul(c) || IsKana(c) || IsHan(c))
+        return CHAT_TEXT_ASIAN;
+    return CHAT_TEXT_OTHER;
 }
 
 u32 ChatTextCheck(char16_t* marked, const char16_t* text, u32 capacity, u32 region, bool unrestricted, u32* flags) {
@@ -203,8 +220,7 @@ u32 ChatTextCheck(char16_t* marked, const char16_t* text, u32 capacity, u32 regi
     CopyMarked(marked, text, capacity, [=](char16_t c) {
         if (unrestricted || IsChatCharacter(c, region))
             return true;
-        const bool isAsian = IsHangul(c) || IsKana(c) || IsHan(c);
-        *flags |= IsControl(c) ? CHAT_TEXT_CONTROL : isAsian ? CHAT_TEXT_ASIAN : CHAT_TEXT_OTHER;
+        *flags |= GetChatProblem(c);
         return false;
     });
     if (StrLenW(text) >= capacity)

@@ -129,38 +129,71 @@ void WaitForMap(const MsMapToLoad& map) {
     DnWhenLoaded(LoadPendingMap, true);
 }
 
+// The client connects to a map in two steps, and MsCliContext::connectFlags shows the current one:
+//  - MS_CONNECT_ASKING: the auth server looks for a game server. OnServerAssigned ends this step.
+//  - MS_CONNECT_JOINING: the client connects to that game server. OnServerJoined ends this step.
+// If the player makes another request in the meantime, its step is still in progress after the previous answer. The
+// flag stays set then. MS_CONNECT_TRANSFER is set while a game server sends the player on to another one, so that the
+// game doesn't end when the first one closes the connection.
+void OnServerAssigned(const GcEnterMapResult& answer) {
+    if (!GcHasRequest(GcTypeEnterMap))
+        Context().connectFlags &= ~MS_CONNECT_ASKING;
+    if (answer.result != GcResultOk)
+        return FinishConnecting(answer.result, answer.address);
+    Context().connectFlags |= MS_CONNECT_JOINING;
+    // `a` to `e` are only passed on to the game server.
+    GcConnectGameServer(answer.a, answer.b, answer.address, answer.c, answer.d, answer.e);
+}
+
+// The second step of a connection, see OnServerAssigned.
+void OnServerJoined(const GcGameServerResult& answer) {
+    MsCliContext& context = Context();
+    if (!GcHasRequest(GcTypeGameServer))
+        context.connectFlags &= ~MS_CONNECT_JOINING;
+    if (answer.result == GcResultOk) {
+        context.address = answer.address;
+        // Remember which character is on the server, so that the player can return there. A character that is still
+        // being created can't.
+        context.joinedKey.reset();
+        if (!context.isForCreation)
+            context.joinedKey = context.key;
+    }
+    FinishConnecting(answer.result, answer.address);
+}
+
+void OnServerClosed(u32 reason) {
+    MsCliContext& context = Context();
+    const bool isConnecting = context.connectFlags & (MS_CONNECT_ASKING | MS_CONNECT_JOINING);
+    if (!isConnecting)
+        context.connectFlags &= ~MS_CONNECT_TRANSFER;       // the announced transfer has failed
+    LeaveInstance(reason);
+    context.address = {};
+}
+
 void OnPosted(const EvtDispatchInfo&, const void* data) {
     const auto& event = *static_cast<const EvtPosted*>(data);
-    MsCliContext& context = Context();
     switch (event.code) {
     case GcEventAccess: return OnAccountAccess();
-    case GcEventEnterMap: {
-        const auto& answer = *static_cast<const GcEnterMapResult*>(event.Data());
-        if (!GcHasRequest(GcTypeEnterMap))
-            context.connectFlags &= ~MS_CONNECT_ASKING;
-        if (answer.result != GcResultOk)
-            return FinishConnecting(answer.result, answer.address);
-        context.connectFlags |= MS_CONNECT_JOINING;
-        // `a` to `e` are only passed on to the game server.
-        return GcConnectGameServer(answer.a, answer.b, answer.address, answer.c, answer.d, answer.e);
+    case GcEventEnterMap: return OnServerAssigned(*static_cast<const GcEnterMapResult*>(event.Data()));
+    case GcEventGameServer: return OnServerJoined(*static_cast<const GcGameServerResult*>(event.Data()));
+    case GcEventGameServerClosed: return OnServerClosed(*static_cast<const u32*>(event.Data()));
     }
-    case GcEventGameServer: {
-        const auto& answer = *static_cast<const GcGameServerResult*>(event.Data());
-        if (!GcHasRequest(GcTypeGameServer))
-            context.connectFlags &= ~MS_CONNECT_JOINING;
-        if (answer.result == GcResultOk) {
-            context.address = answer.address;
-            context.joinedKey = context.isForCreation ? std::nullopt : std::optional(context.key);
-        }
-        return FinishConnecting(answer.result, answer.address);
-    }
-    case GcEventGameServerClosed:
-        if (!(context.connectFlags & (MS_CONNECT_ASKING | MS_CONNECT_JOINING)))
-            context.connectFlags &= ~MS_CONNECT_TRANSFER;       // the announced transfer has failed
-        LeaveInstance(*static_cast<const u32*>(event.Data()));
-        context.address = {};
-        return;
-    }
+}
+
+// Leaves the instance because the next map follows over the same connection. The windows read the flags while they
+// handle UI_MSG_LEFT_GAME: MS_CONNECT_TRANSFER tells them that the game continues.
+void LeaveForNextMap() {
+    const u32 connectFlags = Context().connectFlags;
+    Context().connectFlags = MS_CONNECT_TRANSFER;
+    LeaveInstance(GcResultOk);
+    Context().connectFlags = connectFlags;
+}
+
+// Returns true if the map's file is in the archive. Without an archive, there is nothing to wait for.
+bool CanLoadNow(u32 file) {
+    constexpr u8 originalStream = 0, expandedStream = 1;      // streams of the file
+    return !FileHasDefaultArchive() || FileArchiveHasStream(nullptr, file, originalStream) ||
+           FileArchiveHasStream(nullptr, file, expandedStream);
 }
 
 }  // namespace
@@ -296,44 +329,37 @@ void MsCliOnCreated(const u8 (&key)[16], const char16_t* name, u32 map, std::spa
     NotifyWindows(UI_MSG_CREATION_DONE, CreationDoneMsg{key, name, map, summary});
 }
 
+// The player enters an instance of a map. The map's file follows in MsCliOnLoadMap.
 void MsCliOnInstance(u32 player, u32 map, u32 type, u32 district, u32 language, u32 isObserving) {
     if (map >= MAP_COUNT || type >= MS_NO_INSTANCE)
         return GameMsgRefuse(__func__, map, "No such map or type of instance");
     if (IsLeaving())
         return;
     MsCliContext& context = Context();
-    if (context.instance.type == MS_NO_INSTANCE) {
+    if (context.instance.type == MS_NO_INSTANCE)
         MsCliResetGame();
-    } else {                                            // the next map over the same connection
-        // The windows read the flags while they handle UI_MSG_LEFT_GAME. MS_CONNECT_TRANSFER means that the game
-        // continues.
-        const u32 connectFlags = context.connectFlags;
-        context.connectFlags = MS_CONNECT_TRANSFER;
-        LeaveInstance(GcResultOk);
-        context.connectFlags = connectFlags;
-    }
-    context.instance = {type, map, player, district, std::min<u32>(language, TextLanguages), 0, isObserving != 0};
+    else
+        LeaveForNextMap();
+    context.instance = {.type = type, .map = map, .player = player, .district = district,
+                        .language = std::min<u32>(language, TextLanguages), .isObserving = isObserving != 0};
     if (!isObserving)
         context.lastPlayedMap = map;
     AcctCliGameEnter();
     NotifyWindows(UI_MSG_MAP_ENTERING, MapEnteringMsg{map});
 }
 
+// Loads the map of the instance, or waits until its file has been downloaded. `facing` has 256 steps in a turn.
 void MsCliOnLoadMap(u32 file, MapPoint start, u32 facing, u32 flags) {
     if (Instance().type == MS_NO_INSTANCE || !FileIsId(file) || !ClientIsValidPoint(start))
         return GameMsgRefuse(__func__, file, "Invalid file or start, or not in an instance");
     if (IsLeaving())
         return;
-    constexpr u8 originalStream = 0, expandedStream = 1;      // streams of the file
     const MsMapToLoad map = {file, start, f32(facing) * PI / 128, flags};
-    // Without an archive, there is nothing to wait for.
-    const bool canLoadNow = !FileHasDefaultArchive() || FileArchiveHasStream(nullptr, file, originalStream) ||
-                            FileArchiveHasStream(nullptr, file, expandedStream);
     if (Instance().isMapLoaded) {                       // the next map in the same instance
         Instance().isMapLoaded = false;
         NotifyWindows(UI_MSG_MAP_ENTERING, MapEnteringMsg{Instance().map});
     }
-    if (canLoadNow)
+    if (CanLoadNow(file))
         LoadMap(map);
     else
         WaitForMap(map);

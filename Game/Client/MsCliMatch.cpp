@@ -118,14 +118,16 @@ u32 MsCliGetTournamentEntryRound(u32 id) {
     return found != Lists().entryRounds.end() ? found->second : 0;
 }
 
+// Returns the parties of a round if they were requested in the last 2 seconds. Otherwise the list may have changed, so
+// this asks the server and returns null. UI_MSG_TOURNAMENT_ROUND follows when the list is up to date.
 const MsCliTournamentParties* MsCliRequestTournamentParties(u32 id, u32 round) {
     constexpr u32 repeatMs = 2'000, cacheMs = 60'000;
     MsRound& cached = Lists().rounds[id][round];
     if (IsRecent(cached.requestedMs, repeatMs))
         return MsCliGetTournamentRoundParties(id, round);
-    // Send the cached list's version, so that the server only sends the list if it has changed.
-    const bool isCacheValid = cached.parties && IsRecent(cached.requestedMs, cacheMs);
-    MsMsgSendTournamentRound(id, round, isCacheValid ? cached.version : 0);
+    // Send the version of a list that isn't too old, so that the server only sends the list if it has changed.
+    const bool canKeepList = cached.parties && IsRecent(cached.requestedMs, cacheMs);
+    MsMsgSendTournamentRound(id, round, canKeepList ? cached.version : 0);
     cached.requestedMs = TimeGetMs();
     return nullptr;
 }
@@ -212,7 +214,8 @@ void MsCliOnTournamentRound(u32 id, u32 round, u32 version) {
         return GameMsgRefuse(__func__, id, "No such tournament");
     MsRound& cached = Lists().rounds[id][round];
     // The server sends an empty list if the client already has this version.
-    if (!parties.empty() || !cached.parties || cached.version != version)
+    const bool isUnchanged = parties.empty() && cached.parties && cached.version == version;
+    if (!isUnchanged)
         cached.parties = std::move(parties);
     cached.version = version;
     NotifyWindows(UI_MSG_TOURNAMENT_ROUND, TournamentRoundMsg{id, round});

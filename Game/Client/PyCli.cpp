@@ -41,6 +41,8 @@ auto* Find(List& list, u32 key, Field field) {
     return found == list.end() ? nullptr : &*found;
 }
 
+bool Contains(const std::vector<u32>& list, u32 value) { return std::ranges::count(list, value); }
+
 // Logs an error and returns false if `member` can't be added.
 template <typename T, typename Field>
 bool Add(const char* operation, std::vector<T>& list, const T& member, Field field) {
@@ -287,8 +289,9 @@ void PyCliTravelBack(bool flag) { PyMsgSendTravelBack(flag); }
 
 void PyCliPartyAddAgent(u32 party, u32 agent) {
     Party* record = FindParty(party);
-    if (record && !Find(record->agents, agent, std::identity()) &&
-        Add(__func__, record->agents, agent, std::identity()))
+    if (!record || Contains(record->agents, agent))
+        return;
+    if (Add(__func__, record->agents, agent, std::identity()))
         NotifyMembershipChange(UI_MSG_PARTY_AGENT_ADDED, PartyMemberMsg{ToPartyMsg(party), agent});
 }
 
@@ -298,7 +301,7 @@ void PyCliPartyRemoveAgent(u32 party, u32 agent) {
         NotifyMembershipChange(UI_MSG_PARTY_AGENT_REMOVED, PartyMemberMsg{ToPartyMsg(party), agent});
 }
 
-// Called when a player in the party has called a target, or has cancelled the call (0).
+// Stores the target that a player in the party has called. 0 means that the player has cancelled the call.
 void PyCliSetPartyValue(u32 player, u32 target) {
     Party* ownParty = FindParty(PARTY_OWN);
     PartyPlayer* caller = ownParty ? Find(ownParty->players, player, &PartyPlayer::player) : nullptr;
@@ -317,6 +320,7 @@ void PyCliReset() { Context() = {}; }
 
 // Messages from the server: parties and their members
 
+// A party is formed.
 void PyCliOnMsg467(u32 party) {
     auto& parties = Context().parties;
     if (!party || (parties.size() == MAX_PARTIES && !parties.contains(party)))
@@ -326,25 +330,29 @@ void PyCliOnMsg467(u32 party) {
         SetOwnParty(party, Context().isLeader);
 }
 
+// A party is dissolved.
 void PyCliOnMsg468(u32 party) {
     PyCliContext& context = Context();
     if (!context.parties.erase(party))
         return GameMsgRefuse(__func__, party, "No such party");
-    if (Find(context.invitingParties, party, std::identity()))
+    if (Contains(context.invitingParties, party))
         PyCliOnInvitedByEnded(party);
-    if (Find(context.invitedParties, party, std::identity()))
+    if (Contains(context.invitedParties, party))
         PyCliOnInvitedEnded(party);
     if (party == context.ownParty)
         SetOwnParty(0, false);
 }
 
+// The party that the player is in.
 void PyCliOnMsg435(u32 party, u32 isLeader) { SetOwnParty(party, isLeader != 0); }
 
+// Whether the player leads it.
 void PyCliOnMsg447(u32 isLeader) {
     Context().isLeader = isLeader;
     NotifyWindows(UI_MSG_PARTY_LEADER);
 }
 
+// A henchman joins.
 void PyCliOnMsg448(u32 party, u32 agent, const char16_t* name, u32 profession, u32 level) {
     PartyHenchman henchman = {agent, {}, profession, level};
     StrCopyW(henchman.name, name, std::size(henchman.name));
@@ -353,12 +361,14 @@ void PyCliOnMsg448(u32 party, u32 agent, const char16_t* name, u32 profession, u
         NotifyMembershipChange(UI_MSG_PARTY_HENCHMAN_ADDED, PartyMemberMsg{ToPartyMsg(party), agent});
 }
 
+// A henchman leaves.
 void PyCliOnMsg449(u32 party, u32 agent) {
     Party* record = FindPartyOrRefuse(__func__, party);
     if (record && Remove(__func__, record->henchmen, agent, &PartyHenchman::agent))
         NotifyMembershipChange(UI_MSG_PARTY_HENCHMAN_REMOVED, PartyMemberMsg{ToPartyMsg(party), agent});
 }
 
+// All henchmen leave.
 void PyCliOnMsg450(u32 party) {
     if (Party* record = FindPartyOrRefuse(__func__, party)) {
         record->henchmen.clear();
@@ -366,21 +376,27 @@ void PyCliOnMsg450(u32 party) {
     }
 }
 
+// A hero joins a party, or the data of one that is already in it changes.
 void PyCliOnMsg451(u32 party, u32 owner, u32 agent, u32 hero, u32 level) {
     Party* record = FindPartyOrRefuse(__func__, party);
     if (!record)
         return;
     const PartyHero member = {agent, owner, hero, level};
     PartyHero* existing = Find(record->heroes, agent, &PartyHero::agent);
-    if (hero >= HERO_COUNT || (existing && (existing->owner != owner || existing->hero != hero)))
+    const bool isOtherHero = existing && (existing->owner != owner || existing->hero != hero);
+    if (hero >= HERO_COUNT || isOtherHero)
         return GameMsgRefuse(__func__, hero, "No such hero, or the agent belongs to another hero");
-    if (existing)
+    if (existing) {
         *existing = member;
-    else if (!Add(__func__, record->heroes, member, &PartyHero::agent))
-        return;
+    } else {
+        const bool isAdded = Add(__func__, record->heroes, member, &PartyHero::agent);
+        if (!isAdded)
+            return;
+    }
     NotifyMembershipChange(UI_MSG_PARTY_HERO_ADDED, PartyHeroMsg{ToPartyMsg(party), member});
 }
 
+// A hero leaves.
 void PyCliOnMsg452(u32 party, u32, u32 agent) {
     const PartyHero* hero = PyCliFindHero(party, agent);
     if (!hero)
@@ -390,12 +406,14 @@ void PyCliOnMsg452(u32 party, u32, u32 agent) {
     NotifyMembershipChange(UI_MSG_PARTY_HERO_REMOVED, removed);
 }
 
+// A player joins.
 void PyCliOnMsg460(u32 party, u32 player, u32 flags) {
     Party* record = FindPartyOrRefuse(__func__, party);
     if (record && Add(__func__, record->players, {player, 0, flags}, &PartyPlayer::player))
         NotifyMembershipChange(UI_MSG_PARTY_PLAYER_ADDED, PartyMemberMsg{ToPartyMsg(party), player});
 }
 
+// A player leaves.
 void PyCliOnMsg461(u32 party, u32 player) {
     Party* record = FindPartyOrRefuse(__func__, party);
     if (!record || !Remove(__func__, record->players, player, &PartyPlayer::player))
@@ -405,18 +423,22 @@ void PyCliOnMsg461(u32 party, u32 player) {
     NotifyMembershipChange(UI_MSG_PARTY_PLAYER_REMOVED, PartyMemberMsg{ToPartyMsg(party), player});
 }
 
+// A player is connected.
 void PyCliOnMsg462(u32 party, u32 player) {
     SetPlayerFlag(__func__, party, player, PARTY_PLAYER_LIVE, true, UI_MSG_PARTY_PLAYER_LIVE);
 }
+// A player is not connected.
 void PyCliOnMsg463(u32 party, u32 player) {
     SetPlayerFlag(__func__, party, player, PARTY_PLAYER_LIVE, false, UI_MSG_PARTY_PLAYER_NOT_LIVE);
 }
+// Whether a player is ready.
 void PyCliOnMsg466(u32 party, u32 player, u32 isReady) {
     if (player == MsCliGetPlayerNumber())
         Context().pendingReady.OnAnswer();
     SetPlayerFlag(__func__, party, player, PARTY_PLAYER_READY, isReady, UI_MSG_PARTY_PLAYER_READY);
 }
 
+// Number of members that are only counted.
 void PyCliOnMsg475(u32 party, u32 count) {
     if (Party* record = FindPartyOrRefuse(__func__, party)) {
         record->extraMembers = count;
@@ -424,6 +446,7 @@ void PyCliOnMsg475(u32 party, u32 count) {
     }
 }
 
+// Whether the party plays in hard mode.
 void PyCliOnMsg459(u32 isHardMode) {
     const bool wasHardMode = PyCliGetPartyMode();
     Context().isHardMode = isHardMode != 0;
@@ -432,6 +455,7 @@ void PyCliOnMsg459(u32 isHardMode) {
         NotifyWindows(UI_MSG_PARTY_MODE, !wasHardMode);
 }
 
+// 1: the party can't be changed now, -1: that has ended.
 void PyCliOnMsg471(u32 change) {
     const bool wasLocked = PyCliIsPartyLocked();
     Context().lockCount = u32(std::clamp<s64>(s64(Context().lockCount) + s8(change), 0, ~0u));
@@ -439,6 +463,7 @@ void PyCliOnMsg471(u32 change) {
         NotifyWindows(UI_MSG_PARTY_LOCK_CHANGED, !wasLocked);
 }
 
+// All parties of an observed match have been sent.
 void PyCliOnMsg473() {
     Context().hasObservedParties = true;
     NotifyWindows(UI_MSG_PARTY_OBSERVED);
@@ -473,26 +498,34 @@ void PyCliOnMapParty(u32 id, u32 battleType, const char16_t* text, u32 number, u
         NotifyWindows(UI_MSG_MAP_PARTIES_CHANGED);
 }
 
+// The list of other parties follows.
 void PyCliOnMsg437() {
     Context().mapParties.clear();
     Context().isListingMapParties = true;
 }
+// The list of other parties is complete.
 void PyCliOnMsg439() {
     Context().isListingMapParties = false;
     NotifyWindows(UI_MSG_MAP_PARTIES_CHANGED);
 }
 
+// A party leaves the list.
 void PyCliOnMsg440(u32 id) {
     if (!Context().mapParties.erase(id))
         return GameMsgRefuse(__func__, id, "No such party");
     NotifyWindows(UI_MSG_MAP_PARTIES_CHANGED);
 }
 
+// The party has entered a battle.
 void PyCliOnMsg441(u32) { SetAnsweredState(&PyCliContext::isBattleEntered, true, UI_MSG_PARTY_BATTLE); }
+// The party has left the battle.
 void PyCliOnMsg442() { SetAnsweredState(&PyCliContext::isBattleEntered, false, UI_MSG_PARTY_BATTLE); }
+// The party won't enter a map any more.
 void PyCliOnMsg443() { SetAnsweredState(&PyCliContext::isEntryPending, false, UI_MSG_PARTY_ENTRY_PENDING); }
+// The party will enter a map in this time.
 void PyCliOnMsg446(u32) { SetAnsweredState(&PyCliContext::isEntryPending, true, UI_MSG_PARTY_ENTRY_PENDING); }
 
+// Asks whether to enter.
 void PyCliOnMsg444(u32 word, u32 reason, const char16_t* text) {
     Context().pendingRequest.Reset();
     if (CheckText(__func__, text))
@@ -501,17 +534,20 @@ void PyCliOnMsg444(u32 word, u32 reason, const char16_t* text) {
         NotifyRefusal(PARTY_NOT_NOW, true);
 }
 
+// Why the party can't enter.
 void PyCliOnMsg445(u32 code) {
     Context().pendingRequest.Reset();
     PyCliSearchOnRefusal(code);
     NotifyRefusal(code, true);
 }
 
+// The party can travel to another district.
 void PyCliOnMsg470() {
     Context().canRedirect = true;
     NotifyWindows(UI_MSG_PARTY_REDIRECT);
 }
 
+// The maps and the options between which the party's leader can choose before the party enters a map.
 void PyCliOnMsg472(std::span<const u16> maps, const MsgRowList<u32, u32, u32>& options) {
     PyCliContext::EntryChoices entryChoices;
     std::ranges::copy_if(maps, std::back_inserter(entryChoices.maps), [](u32 map) { return map < MAP_COUNT; });
@@ -526,16 +562,19 @@ void PyCliOnMsg472(std::span<const u16> maps, const MsgRowList<u32, u32, u32>& o
     NotifyEntryChoices();
 }
 
+// The party's status, such as what it is waiting for.
 void PyCliOnMsg474(u32 flag, u32 seconds, const char16_t* text) {
     if (!*text || CheckText(__func__, text))
         NotifyWindows(UI_MSG_PARTY_STATUS, PartyStatusMsg{text, flag != 0, seconds});
 }
 
+// A text to be confirmed; message 469 is the same.
 void PyCliOnMsg413(const char16_t* text) {
     if (CheckText(__func__, text))
         NotifyWindows(UI_MSG_SHOW_TEXT, text);
 }
 
+// Asks whether to try again.
 void PyCliOnMsg485(const char16_t* text) {
     if (CheckText(__func__, text))
         NotifyWindows(UI_MSG_ASK_RETRY, text);

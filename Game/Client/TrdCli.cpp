@@ -152,8 +152,10 @@ void TrdCliReset() { GetTrade() = {}; }
 
 void TrdCliOnEnded(u32) { EndTrade(); }
 
-// Answers don't say which request they belong to, but arrive in the order of the requests. The player can retract the
-// acceptance or cancel the trade while other requests are pending, so several answers can be missing.
+// Called with the server's answer to a request. Answers don't say which request they belong to, but arrive in the order
+// of the requests. The first one is in `pending`. While it waits for its answer, the player can still retract the
+// acceptance and cancel the trade: these requests are in `pendingRetraction`, which counts them, and has the result of
+// the last one.
 void TrdCliOnAnswer(u32 result) {
     TrdCliContext& trade = GetTrade();
     TPendingChange<OwnSide>& answered = trade.pending.IsPending() ? trade.pending : trade.pendingRetraction;
@@ -161,11 +163,13 @@ void TrdCliOnAnswer(u32 result) {
         return;
     const OwnSide requested = answered.ValueOr({});
     answered.OnAnswer();
-    if (answered.IsPending())                       // the player has cancelled in the meantime: wait for that answer
+    if (answered.IsPending())                       // the player has also cancelled the trade: wait for that answer
         return;
-    // If the server refuses to cancel the trade, it has already ended there, unless the trade is locked.
     const bool isRefused = result != 0;
-    if (!requested.isOpen && !(isRefused && trade.isLocked))
+    const bool isCancellation = !requested.isOpen;
+    // A locked trade can't be cancelled. If the server refuses to cancel any other trade, that has already ended there.
+    const bool goesOn = isRefused && trade.isLocked;
+    if (isCancellation && !goesOn)
         return EndTrade();
     if (!isRefused) {
         const OwnSide previous = trade.own;
