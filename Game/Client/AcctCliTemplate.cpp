@@ -141,6 +141,22 @@ u32 Load(u32 id) {
     return entry.isLoaded ? TEMPLATE_OK : TEMPLATE_BAD_CODE;
 }
 
+// Returns the template's code, which is the whole contents of its file.
+std::string Encode(const Template& entry) {
+    TArray<char16_t> code;
+    if (entry.kind == TEMPLATE_SKILLS)
+        AcctTemplateEncodeSkill(entry.skills, code);
+    else
+        AcctTemplateEncodeEquipment(entry.equipment, code);
+    return StrToUtf8(code.Data());
+}
+
+// Also creates the folders of the path.
+bool WriteTemplateFile(const std::u16string& path, const std::string& text) {
+    return OsCreateDirectoryPath(path.c_str(), OsPathWithParents | OsPathNamesFile) == OsPathOk &&
+           OsWriteFile(path.c_str(), text.data(), u32(text.size()));
+}
+
 // Writes the template's file and adds it to the store, or replaces the template that already has this name.
 u32 Save(Template entry, const char16_t* name, bool canReplace) {
     ASSERT(name);
@@ -148,22 +164,19 @@ u32 Save(Template entry, const char16_t* name, bool canReplace) {
     entry.isLoaded = true;
     if (entry.name.empty())
         return TEMPLATE_BAD_NAME;
-    TArray<char16_t> code;
-    if (entry.kind == TEMPLATE_SKILLS)
-        AcctTemplateEncodeSkill(entry.skills, code);
-    else
-        AcctTemplateEncodeEquipment(entry.equipment, code);
-    const std::string text = StrToUtf8(code.Data());
+    const std::string text = Encode(entry);
     AcctTemplateStore& store = GetStore();
     const u32 existingId = FindByName(store.templates, entry.kind, entry.name);
-    entry.file = existingId ? store.templates[existingId].file : std::u16string(entry.name).append(EXTENSION);
+    if (existingId)
+        entry.file = store.templates[existingId].file;
+    else
+        entry.file = std::u16string(entry.name).append(EXTENSION);
     const std::u16string path = GetFilePath(entry);
     if (path.size() >= OsPathMax)
         return TEMPLATE_FILE_FAILED;
     if (!canReplace && (existingId || OsPathIsFile(path.c_str())))
         return TEMPLATE_FILE_FAILED;
-    if (OsCreateDirectoryPath(path.c_str(), OsPathWithParents | OsPathNamesFile) != OsPathOk ||
-        !OsWriteFile(path.c_str(), text.data(), u32(text.size())))
+    if (!WriteTemplateFile(path, text))
         return TEMPLATE_FILE_FAILED;
     AddParentFolders(entry.kind, entry.name);
     const u32 id = existingId ? existingId : ++store.lastId;
@@ -200,6 +213,7 @@ void AcctCliTemplateGetFolderPath(u32 kind, char16_t (&path)[TEMPLATE_PATH_SIZE]
     StrAppendW(path, folders[kind], TEMPLATE_PATH_SIZE);
 }
 
+// Adds the templates and folders of this type that are on the disk to the store, unless that has been done before.
 void AcctCliTemplateList(u32 kind) {
     ASSERT(kind < TEMPLATE_KINDS);
     AcctTemplateStore& store = GetStore();

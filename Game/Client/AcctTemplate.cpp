@@ -45,6 +45,7 @@ void CodeToBytes(const char16_t* code, TArray<u8>& bytes) {
     writer.Flush();
 }
 
+// Returns true if a character with the template's professions has the attribute.
 bool IsAttributeAvailable(u32 attribute, const SkillTemplate& skillTemplate) {
     if (attribute >= ATTRIBUTE_COUNT)
         return false;
@@ -55,6 +56,7 @@ bool IsAttributeAvailable(u32 attribute, const SkillTemplate& skillTemplate) {
            (s32(profession) == skillTemplate.secondary && !ConstAttribGetPrimaryOnly(attribute));
 }
 
+// Returns true if a character with the template's professions can use the skill. 0 is an empty slot.
 bool IsSkillAvailable(u32 skill, const SkillTemplate& skillTemplate) {
     if (skill == 0)
         return true;
@@ -141,21 +143,8 @@ bool Decode(const char16_t* code, u32 type, u32 otherType, T& result) {
     return false;
 }
 
-}  // namespace
-
-void AcctTemplateEncodeSkill(const SkillTemplate& source, TArray<char16_t>& code) {
-    ASSERT(source.primary >= 0 && source.primary < s32(PROFESSION_COUNT));
-    ASSERT(source.secondary >= 0 && source.secondary < s32(PROFESSION_COUNT));
-    ASSERT(source.attributeCount < SkillTemplate::MAX_ATTRIBUTES);
+void WriteAttributes(BitWriter& writer, const SkillTemplate& source) {
     const std::span attributes = std::span(source.attributes).first(source.attributeCount);
-    TArray<u8> bytes;
-    BitWriter writer(bytes);
-    writer.Write(4, TYPE_SKILLS);
-    writer.Write(4, VERSION);
-    writer.Write(2, 0);                                     // extra width of professions, which always fit the minimum
-    writer.Write(MIN_PROFESSION_BITS, u32(source.primary));
-    writer.Write(MIN_PROFESSION_BITS, u32(source.secondary));
-
     const u32 maxAttribute = attributes.empty() ? 0 : *std::ranges::max_element(attributes);
     const u32 attributeBits = GetBitWidth(maxAttribute, MIN_ATTRIBUTE_BITS);
     writer.Write(4, source.attributeCount);
@@ -165,6 +154,9 @@ void AcctTemplateEncodeSkill(const SkillTemplate& source, TArray<char16_t>& code
         writer.Write(attributeBits, source.attributes[i]);
         writer.Write(4, source.ranks[i]);
     }
+}
+
+void WriteSkills(BitWriter& writer, const SkillTemplate& source) {
     const u32 maxSkill = *std::ranges::max_element(source.skills);
     const u32 skillBits = GetBitWidth(maxSkill, MIN_SKILL_BITS);
     writer.Write(4, skillBits - MIN_SKILL_BITS);
@@ -172,10 +164,29 @@ void AcctTemplateEncodeSkill(const SkillTemplate& source, TArray<char16_t>& code
         ASSERT(skill < SKILL_COUNT);
         writer.Write(skillBits, skill);
     }
+}
+
+}  // namespace
+
+// The format is described in the header.
+void AcctTemplateEncodeSkill(const SkillTemplate& source, TArray<char16_t>& code) {
+    ASSERT(source.primary >= 0 && source.primary < s32(PROFESSION_COUNT));
+    ASSERT(source.secondary >= 0 && source.secondary < s32(PROFESSION_COUNT));
+    ASSERT(source.attributeCount < SkillTemplate::MAX_ATTRIBUTES);
+    TArray<u8> bytes;
+    BitWriter writer(bytes);
+    writer.Write(4, TYPE_SKILLS);
+    writer.Write(4, VERSION);
+    writer.Write(2, 0);                                     // extra width of professions, which always fit the minimum
+    writer.Write(MIN_PROFESSION_BITS, u32(source.primary));
+    writer.Write(MIN_PROFESSION_BITS, u32(source.secondary));
+    WriteAttributes(writer, source);
+    WriteSkills(writer, source);
     writer.Flush();
     BytesToCode(bytes, code);
 }
 
+// The format is described in the header.
 void AcctTemplateEncodeEquipment(const EquipmentTemplate& source, TArray<char16_t>& code) {
     // The + 1 isn't needed for the indices, but the width is part of the format: other clients write the same codes.
     constexpr u32 itemBits = std::bit_width(PVP_ITEMS + 1), upgradeBits = std::bit_width(PVP_UPGRADES + 1);

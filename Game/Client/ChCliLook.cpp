@@ -25,17 +25,22 @@ const AgentOverrides& GetOverrides(u32 agent) {
     return found == overrides.end() ? none : found->second;
 }
 
-// Returns the aura of a costume, or AURA_NONE.
+// Both return the aura of the costume with this model, or AURA_NONE.
+u32 FindBodyCostumeAura(u32 model) {
+    const u32 costume = ConstCostumeFindA(model, 0);
+    return costume ? ConstCostumeGetA(costume) : AURA_NONE;
+}
+u32 FindHeadCostumeAura(u32 model) {
+    const u32 costume = ConstCostumeFindRow(model, 0);
+    return costume ? ConstCostumeGetB(costume) : AURA_NONE;
+}
+
+// Returns the aura of an item in one of the two slots for costumes. Without an aura or an item, returns AURA_NONE.
 u32 FindAura(u32 slot, u32 item) {
     const ItemInfo* info = item ? ItCliFindItemInfo(item) : nullptr;
     if (!info)
         return AURA_NONE;
-    if (slot == SLOT_COSTUME) {
-        const u32 costume = ConstCostumeFindA(info->model, 0);
-        return costume ? ConstCostumeGetA(costume) : AURA_NONE;         // its aura
-    }
-    const u32 headCostume = ConstCostumeFindRow(info->model, 0);
-    return headCostume ? ConstCostumeGetB(headCostume) : AURA_NONE;     // its aura
+    return slot == SLOT_COSTUME ? FindBodyCostumeAura(info->model) : FindHeadCostumeAura(info->model);
 }
 
 void SetAuraVisible(u32 agent, u32 aura, bool isVisible) {
@@ -124,13 +129,13 @@ void CharCliEquipSlot(u32 agent, u32 slot, u32 item) {
         AgentViewCharUnequip(agent, VIEW_SLOTS[slot]);
 }
 
-// The items in an agent's hands.
+// Receives the items in an agent's hands.
 void CharCliOnMsg109(u32 agent, u32 item0, u32 item1) {
     CharCliEquipSlot(agent, 0, item0);
     CharCliEquipSlot(agent, 1, item1);
 }
 
-// All equipped items of an agent.
+// Receives all equipped items of an agent.
 void CharCliOnMsg110(u32 agent, u32 item0, u32 item1, u32 item2, u32 item3, u32 item4, u32 item5, u32 item6, u32 item7,
                      u32 item8) {
     u32 slot = 0;
@@ -278,7 +283,7 @@ void CharCliAgentAnimationProperty(u32 kind, u32 agent, u32 other, f32 value) {
 // Like CharCliAgentAnimationProperty, but without another agent.
 void CharCliOnMsg163(u32 kind, u32 agent, f32 value) { CharCliAgentAnimationProperty(kind, agent, 0, value); }
 
-// The special rules of this map.
+// Receives the special rules of this map, as flags.
 void CharCliOnMsg91(u32 flags) { CharCliContext::Get().modeFlags = flags; }
 
 u32 CharCliGetAgentOverrideModel(u32 agent) { return GetOverrides(agent).model; }

@@ -125,7 +125,7 @@ void CharCliCellMapMark(u32 x, u32 y) {
     NotifyWindows(UI_MSG_EXPLORED_CHANGED);
 }
 
-// All sets of maps, see ChCliMap.h.
+// Receives all sets of maps, see ChCliMap.h.
 void CharCliOnMsg149(std::span<const u32> set1, std::span<const u32> set2, std::span<const u32> set3,
                      std::span<const u32> set4, std::span<const u32> set5) {
     u32 set = 0;
@@ -134,7 +134,7 @@ void CharCliOnMsg149(std::span<const u32> set1, std::span<const u32> set2, std::
     NotifyWindows(UI_MSG_MAP_SETS_CHANGED);
 }
 
-// The completion of a mission.
+// Receives how far a mission is completed.
 void CharCliOnMsg150(u32 map, u32 flags) {
     constexpr u32 mission = 0x1, bonus = 0x2, hardMode = 0x4;
     TBitArray* sets = &CharCliContext::Get().mapSets[flags & hardMode ? 2 : 0];
@@ -143,23 +143,23 @@ void CharCliOnMsg150(u32 map, u32 flags) {
     NotifyWindows(UI_MSG_MAP_SETS_CHANGED);
 }
 
-// A map is available now.
+// Called when a map becomes available to the character.
 void CharCliOnMsg154(u32 map, u32 isNews) {
     CharCliContext::Get().mapSets[4].Set(map);
     NotifyWindows(UI_MSG_MAP_UNLOCKED, MapUnlockedMsg{map, isNews != 0});
 }
 
-// All maps on which all enemies were defeated.
+// Receives the maps on which the character has defeated all enemies.
 void CharCliOnMsg251(std::span<const u32> bits) { SetBits(CharCliContext::Get().vanquishedMaps, bits); }
 
-// All enemies on a map were defeated.
+// Called when the character has defeated all enemies on a map.
 void CharCliOnMsg252(u32 map, u32 experience, u32 skillPoints) {
     CharCliContext::Get().vanquishedMaps.Set(map);
     const Reward reward{REWARD_NO_RANK, experience, 0, skillPoints};
     NotifyWindows(UI_MSG_VANQUISH_COMPLETE, CompletionMsg{.rewards = {&reward, 1}});
 }
 
-// Numbers of enemies.
+// Receives how many enemies on this map remain, and how many are defeated.
 void CharCliOnMsg253(u32 remaining, u32 defeated) {
     CharCliContext::Get().enemyCounts = {remaining, defeated};
     NotifyWindows(UI_MSG_PROGRESS, EnemyCountsMsg{remaining, defeated});
@@ -197,7 +197,7 @@ void CharCliOnMsg145(u32 number, u32 iconFile) {
     }
 }
 
-// The flag of the whole party.
+// Receives the position of the flag of the whole party.
 void CharCliOnMsg103(MapPoint flag) {
     CharCliContext& context = CharCliContext::Get();
     const MapPoint oldFlag = CharCliGetMapPosition();
@@ -207,7 +207,7 @@ void CharCliOnMsg103(MapPoint flag) {
         NotifyWindows(UI_MSG_PARTY_FLAG_SET, CharCliGetMapPosition());
 }
 
-// An agent that can be hired here.
+// Receives an agent that can be hired here.
 void CharCliOnMsg113(u32 agent) {
     std::vector<u32>& watched = CharCliContext::Get().watchedAgents;
     const auto position = std::ranges::lower_bound(watched, agent);
@@ -217,13 +217,13 @@ void CharCliOnMsg113(u32 agent) {
     NotifyWindows(UI_MSG_AGENT_WATCHED, agent);
 }
 
-// A value of an agent.
+// Receives a value of an agent.
 void CharCliOnMsg148(u32 agent, u32 value) {
     CharCliContext::Get().agentValues[agent] = value;
     NotifyWindows(UI_MSG_AGENT_VALUE, AgentValueMsg{agent, value});
 }
 
-// A line about the mission.
+// Receives a line about the mission.
 void CharCliOnMsg186(const char16_t* text, u32 flags) {
     constexpr size_t maxLines = 1'000;
     std::vector<BlurbEntry>& blurb = CharCliContext::Get().blurb;
@@ -250,7 +250,7 @@ void CharCliOnMsg188(u32 objective, u32 flags, const char16_t* text) {
     NotifyWindows(UI_MSG_OBJECTIVE_ADDED, ObjectiveMsg{objective, text, flags});
 }
 
-// An objective was completed.
+// Called when an objective was completed.
 void CharCliOnMsg189(u32 objective) {
     if (ObjectiveEntry* entry = CharCliContext::Get().objectives.Find(objective)) {
         entry->flags |= OBJECTIVE_DONE;
@@ -258,7 +258,7 @@ void CharCliOnMsg189(u32 objective) {
     }
 }
 
-// The text of an objective has changed.
+// Called when the text of an objective has changed.
 void CharCliOnMsg190(u32 objective, const char16_t* text) {
     if (ObjectiveEntry* entry = CharCliContext::Get().objectives.Find(objective)) {
         entry->text = text;
@@ -266,14 +266,14 @@ void CharCliOnMsg190(u32 objective, const char16_t* text) {
     }
 }
 
-// Not 0: the party's mode can be changed.
+// Receives whether the party's mode can be changed.
 void CharCliOnMsg112(u32 value) {
     CharCliContext::Get().serverValues[0] = value;
     NotifyWindows(UI_MSG_PARTY_MODES, value);
 }
-// Stored, but not displayed.
+// Receives a value that is stored, but not displayed.
 void CharCliOnMsg124(u32 value) { CharCliContext::Get().serverValues[1] = value; }
-// Stored, but not displayed.
+// Receives a value that is stored, but not displayed.
 void CharCliOnMsg125(u32 value) { CharCliContext::Get().serverValues[2] = value; }
 
 void CharCliDialogOpen(const char16_t* text, u32 value0, u32 value1, u32 value2, u32 value3, u32 value4, u32 value5) {

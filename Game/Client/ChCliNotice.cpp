@@ -55,10 +55,10 @@ constexpr CompassDot UnpackDot(u32 packed) { return {s16(packed), s16(packed >> 
 
 // Displays an announcement.
 void CharCliOnMsg52(const char16_t* text) { NotifyWindows(UI_MSG_ANNOUNCEMENT, text); }
-// The target called by a player.
+// Called when a player calls a target.
 void CharCliOnMsg53(u32 player, u32 target) { PyCliSetPartyValue(player, target); }
 
-// An agent's attack speed.
+// Receives an agent's attack speed.
 void CharCliOnMsg54(u32 agent, f32 seconds, f32 speedFactor) {
     if (!CharacterObject::Find(agent) || !(seconds > 0) || !(speedFactor > 0))
         return GameMsgRefuse(__func__, agent, "Not a character, or invalid times");
@@ -82,39 +82,39 @@ void CharCliOnMsg70(f32 strength, f32 seconds, u32 agent) {
 void CharCliOnMsg71(f32 strength, f32 seconds, MapPoint point) {
     NotifyWindows(UI_MSG_CAMERA_SHAKE_POINT, ShakeMsg{strength, seconds, 0, point});
 }
-// An effect over the whole screen.
+// Shows an effect over the whole screen.
 void CharCliOnMsg107(u32 fifths, u32 preset) {
     NotifyWindows(UI_MSG_SCREEN_EFFECT, ScreenEffectMsg{preset, f32(fifths) * 0.2f});
 }
 
-// A quest was completed.
+// Called when a quest was completed.
 void CharCliOnMsg78(u32 experience, u32 skillPoints, u32 gold) {
     NotifyCompletion(UI_MSG_QUEST_COMPLETE, {REWARD_NO_RANK, experience, gold, skillPoints});
 }
-// A mission was completed.
+// Called when a mission was completed.
 void CharCliOnMsg108(u32 experience, u32 skillPoints, u32 gold) {
     NotifyCompletion(UI_MSG_MISSION_COMPLETE, {REWARD_NO_RANK, experience, gold, skillPoints});
 }
-// A mission was completed. The objectives are flags: 0x1 for the mission, 0x2 for its bonus.
+// Called when a mission was completed. The objectives are flags: 0x1 for the mission, 0x2 for its bonus.
 void CharCliOnMsg151(u32 newObjectives, u32 oldObjectives, u32 experience, u32 skillPoints, u32 gold) {
     constexpr u32 objectiveFlags = 0x3;
     const bool hasReward = experience || gold;
     NotifyCompletion(UI_MSG_MAP_STATUS_FLAGS, {REWARD_NO_RANK, experience, gold, hasReward ? skillPoints : 0},
                      {.flagsA = oldObjectives & objectiveFlags, .flagsB = newObjectives & objectiveFlags});
 }
-// A reward for the next message 152.
+// Receives a reward for the next message 152.
 void CharCliOnMsg153(u32 kind, u32 experience, u32 gold, u32 skillPoints) {
     constexpr size_t maxRewards = 64;
     if (GetContext().rewards.size() < maxRewards)
         GetContext().rewards.push_back({kind, experience, gold, skillPoints});
 }
-// A mission was completed; follows its rewards.
+// Called when a mission was completed, after its rewards were received.
 void CharCliOnMsg152(u32 rank, const char16_t* title) {
     const std::vector<Reward> rewards = std::exchange(GetContext().rewards, {});
     NotifyWindows(UI_MSG_MAP_STATUS_LIST, CompletionMsg{title, rewards, rank});
 }
 
-// A file that will be needed.
+// Receives the number of a file that will be needed soon.
 void CharCliOnMsg106(u32 file) {
     if (!FileIsId(file))
         return GameMsgRefuse(__func__, file, "Invalid file number");
@@ -137,11 +137,11 @@ void CharCliOnMsg122(u32 key, const char16_t* text, u32 seconds, u32 imageFile, 
 // Removes a hint.
 void CharCliOnMsg123(u32 key) { NotifyWindows(UI_MSG_HINT_REMOVED, key); }
 
-// An answer that the player can choose.
+// Receives an answer that the player can choose in a conversation.
 void CharCliOnMsg126(u32 icon, const char16_t* text, u32 answer, u32 skillOrPage) {
     NotifyWindows(UI_MSG_NPC_ANSWER, NpcAnswerMsg{icon, text, answer, skillOrPage});
 }
-// A skill offered by a trainer.
+// Receives a skill that a trainer offers.
 void CharCliOnMsg130(u32 agent, u32 skill) {
     NotifyWindows(UI_MSG_NPC_SKILL, NpcSkillMsg{skill, agent, GetContext().learntSkills.Get(skill)});
 }
@@ -152,37 +152,39 @@ void CharCliOnMsg131(u32 agent, u32 kind, u32 value) {
         NotifyWindows(UI_MSG_SERVICE_STORAGE + kind, ServiceMsg{agent, value});
 }
 
-// A part of list A, for a later message.
+// Receives a part of list A, which belongs to a later message.
 void CharCliOnMsg132(std::span<const u32> values) { AppendToList(GetContext().listA, values); }
-// A part of list B, for a later message.
+// Receives a part of list B, which belongs to a later message.
 void CharCliOnMsg217(std::span<const u32> values) { AppendToList(GetContext().listB, values); }
-// A part of list B if `list` is 2, otherwise of A.
+// Receives a part of list B if `list` is 2, otherwise of list A.
 void CharCliOnMsg225(u32 list, std::span<const u32> values) {
     AppendToList(list == 2 ? GetContext().listB : GetContext().listA, values);
 }
 
-// Skills that can be captured.
+// Receives the skills that the character can capture now, and the agents that have them.
 void CharCliOnMsg213() {
     const auto skills = TakeList(GetContext().listA), agents = TakeList(GetContext().listB);
     NotifyWindows(UI_MSG_SKILL_CAPTURE, SkillCaptureMsg{agents, skills});
 }
-// No skills can be captured.
+// Called when the character can't capture skills any more.
 void CharCliOnMsg214() { NotifyWindows(UI_MSG_SKILL_CAPTURE_END); }
 
 // Vendors
+
+// Receives the agent that makes the next offer.
 void CharCliOnMsg197(u32 agent) {
     if (GetContext().ownCharacter)
         GetContext().ownCharacter->TurnTowards(agent);
     GetContext().vendor = agent;
     GetContext().isVendorNew = true;
 }
-// An offer with only a price.
+// A vendor makes an offer with only a price.
 void CharCliOnMsg196(u32 kind, u32 price) {
     VendorOffer offer = CreateOffer(kind);
     offer.price = price;
     NotifyWindows(UI_MSG_VENDOR_OPEN, offer);
 }
-// An offer with a sample and a list of items.
+// A vendor makes an offer with a sample and a list of items.
 void CharCliOnMsg198(u32 kind, const char16_t* text) {
     const std::vector<u32> items = TakeList(GetContext().listA);
     if (items.empty())
@@ -193,23 +195,23 @@ void CharCliOnMsg198(u32 kind, const char16_t* text) {
     offer.text = text;
     NotifyWindows(UI_MSG_VENDOR_OPEN, offer);
 }
-// An offer with a price and a list.
+// A vendor makes an offer with a price and a list.
 void CharCliOnMsg200(u32 kind, u32 price, std::span<const u32> values) {
     VendorOffer offer = CreateOffer(kind);
     offer.price = price;
     offer.list = values;
     NotifyWindows(UI_MSG_VENDOR_OPEN, offer);
 }
-// An offer of two values.
+// A vendor makes an offer with two values.
 void CharCliOnMsg201(u32 kind, u32 first, u32 second) {
     VendorOffer offer = CreateOffer(kind);
     offer.values[0] = first;
     offer.values[1] = second;
     NotifyWindows(UI_MSG_VENDOR_OPEN, offer);
 }
-// An offer of one value.
+// A vendor makes an offer with one value.
 void CharCliOnMsg202(u32 kind, u32 value) { CharCliOnMsg201(kind, value, 0); }
-// An offer of a value and a list.
+// A vendor makes an offer with a value and a list.
 void CharCliOnMsg203(u32 kind, u32 value) {
     const std::vector<u32> values = TakeList(GetContext().listA);
     VendorOffer offer = CreateOffer(kind);
@@ -232,7 +234,7 @@ void CharCliOnMsg204(u32 kind) {
     offer.skills = skills;
     NotifyWindows(UI_MSG_VENDOR_OPEN, offer);
 }
-// An offer of materials to trade.
+// A vendor offers to buy or sell materials.
 void CharCliOnMsg206(u32 kind, u32 first, u32 second, u32 third) {
     if (kind != VENDOR_TRADER_BUY && kind != VENDOR_TRADER_SELL)
         return;
@@ -242,12 +244,12 @@ void CharCliOnMsg206(u32 kind, u32 first, u32 second, u32 third) {
     offer.values[2] = kind == VENDOR_TRADER_BUY ? third : 0;
     NotifyWindows(UI_MSG_VENDOR_OPEN, offer);
 }
-// Items that the vendor buys.
+// Receives the items that the vendor buys.
 void CharCliOnMsg133(u32 kind) {
     const std::vector<u32> items = TakeList(GetContext().listA);
     NotifyWindows(UI_MSG_VENDOR_ITEMS, VendorListMsg{kind, items, {}});
 }
-// Items and their prices that the vendor pays.
+// Receives the items that the vendor buys, with their prices.
 void CharCliOnMsg134(u32 kind) {
     const std::vector<u32> items = TakeList(GetContext().listA), prices = TakeList(GetContext().listB);
     if (items.size() != prices.size())
@@ -255,12 +257,12 @@ void CharCliOnMsg134(u32 kind) {
     GetContext().isVendorNew = false;
     NotifyWindows(UI_MSG_VENDOR_PRICES, VendorListMsg{kind, items, prices});
 }
-// Skills to unlock.
+// Receives the skills that a vendor can unlock.
 void CharCliOnMsg226(u32 kind) {
     const std::vector<u32> unlocked = TakeList(GetContext().listA), locked = TakeList(GetContext().listB);
     NotifyWindows(UI_MSG_VENDOR_SKILLS, VendorListMsg{kind, unlocked, locked});
 }
-// Heroes to unlock.
+// Receives the heroes that a vendor can unlock.
 void CharCliOnMsg120(u32 kind, MsgRowList<u16, u8, u32, u32, u8> rows) {
     constexpr u32 heroLevel = 20;
     std::vector<VendorHero> heroes;
@@ -268,18 +270,20 @@ void CharCliOnMsg120(u32 kind, MsgRowList<u16, u8, u32, u32, u8> rows) {
         heroes.push_back({hero, heroLevel, profession, {appearanceA, appearanceB}, isUnlocked != 0});
     NotifyWindows(UI_MSG_VENDOR_HEROES, VendorHeroesMsg{kind, heroes});
 }
-// A request to the vendor was refused.
+// Called when a request to the vendor was refused.
 void CharCliOnMsg199(u32 kind, u32 result) { NotifyWindows(UI_MSG_VENDOR_RESULT, VendorMsg{kind, result}); }
-// A request to the vendor was carried out.
+// Called when a request to the vendor was carried out.
 void CharCliOnMsg205(u32 kind) { NotifyWindows(UI_MSG_VENDOR_DONE, VendorMsg{kind}); }
-// An item in the offer was replaced.
+// Called when an item in the vendor's offer was replaced.
 void CharCliOnMsg207(u32 oldItem, u32 newItem) {
     NotifyWindows(UI_MSG_VENDOR_ITEM_REPLACED, VendorItemMsg{VENDOR_UNLOCK_ITEM, oldItem, newItem});
 }
-// The price of an item.
+// Receives the price of an item.
 void CharCliOnMsg248(u32 item, u32 price) { NotifyWindows(UI_MSG_VENDOR_QUOTE, QuoteMsg{item, price}); }
 
 // Mannequins: models of characters that aren't agents
+
+// Sets the appearance and the items of a mannequin.
 void CharCliOnMsg135(u32 slot, u32 appearance, u32 count, u32 itemA, u32 itemB, u32 itemC, u32 itemD, u32 itemE,
                      u32 colorA, u32 colorB, u32 colorC, u32 colorD, u32 colorE, u32 flagsA, u32 flagsB, u32 flagsC,
                      u32 flagsD, u32 flagsE) {
@@ -291,52 +295,52 @@ void CharCliOnMsg135(u32 slot, u32 appearance, u32 count, u32 itemA, u32 itemB, 
 }
 // Removes a mannequin.
 void CharCliOnMsg136(u32 slot) { MannequinRelease(slot); }
-// The position of a mannequin.
+// Places a mannequin.
 void CharCliOnMsg137(u32 slot, const Vec3& position, Vec2 facing) {
     if (slot >= MANNEQUIN_COUNT)
         return GameMsgRefuse(__func__, slot, "Invalid mannequin");
     MannequinPlace(slot, position, facing);
 }
 
-// A player draws on the compass.
+// Called when a player draws on the compass.
 void CharCliOnMsg146(u32 player, u32 stroke, std::span<const u32> points) {
     std::vector<CompassDot> dots;
     std::ranges::transform(points, std::back_inserter(dots), UnpackDot);
     NotifyWindows(UI_MSG_COMPASS_DRAWING, CompassDrawingMsg{player, stroke, dots});
 }
-// A player pings a point on the compass.
+// Called when a player pings a point on the compass.
 void CharCliOnMsg147(u32 point, u32 color) {
     NotifyWindows(UI_MSG_COMPASS_PING, CompassPingMsg{UnpackDot(point), color});
 }
 
-// An agent speaks, and the text also appears in the chat.
+// Called when an agent speaks. The text also appears in the chat.
 void CharCliOnMsg159(u32 agent, const char16_t* name, u32 isImportant, const char16_t* text) {
     if (*text)
         NotifyWindows(UI_MSG_AGENT_SPEECH, AgentSpeechMsg{agent, name, text, 0, isImportant != 0});
 }
-// An agent speaks.
+// Called when an agent speaks. The text only appears over the agent.
 void CharCliOnMsg166(u32 agent, const char16_t* text) { NotifyWindows(UI_MSG_AGENT_BUBBLE, AgentTextMsg{agent, text}); }
 
-// An effect at a point.
+// Shows an effect at a point.
 void CharCliOnMsg162(MapPoint point, u32 agent, u32 effect, u32 scale, u32 tint) {
     AgentViewPlayFloatingEffect(point, effect, f32(scale), tint, agent);
 }
 
-// Projectiles of characters and gadgets
+// Called when a character or a gadget fires a projectile.
 void CharCliOnMsg165(u32 agent, MapPoint target, f32 seconds, u32 effect, u32 key, u32) {
     u32 kind;
     if (!AgGetInfo(agent, &kind))
         return GameMsgRefuse(__func__, agent, "The agent doesn't exist");
     (kind == AG_GADGET ? AgentViewGadgetFire : AgentViewCharProjectile)(agent, target, seconds, effect, key);
 }
-// The result of an agent's projectile.
+// Receives what has become of a projectile.
 void CharCliOnMsg168(u32 agent, u32 key, u32 result) {
     u32 kind;
     AgGetInfo(agent, &kind);
     (kind == AG_GADGET ? AgentViewGadgetProjectileHit : AgentViewCharProjectileHit)(agent, key, result);
 }
 
-// An agent's professions.
+// Receives an agent's professions.
 void CharCliOnMsg167(u32 agent, u32 primary, u32 secondary) {
     if (agent)
         AgentViewCharSetProfessions(agent, primary, secondary);
@@ -351,13 +355,13 @@ void CharCliOnMsg169(MapPoint point, u32 file) {
     const Vec3 position = {point.x, point.y, MapQueryAltitudeValue(point, 1)};
     sounds.push_back(SndPlayAt(FileIdToName(file), 1, position, 0));
 }
-// An agent makes a sound.
+// Called when an agent makes a sound.
 void CharCliOnMsg170(u32 agent, u32 file) {
     if (FileIsId(file))
         AgentViewCharPlaySound(agent, FileIdToName(file), SND_DIALOG | SND_LOUDNESS);
 }
 
-// All agents have been sent.
+// Called when the server has sent all agents of the map.
 void CharCliOnMsg172() {
     GetContext().blurb.clear();
     GetContext().objectives.Clear();
@@ -365,32 +369,32 @@ void CharCliOnMsg172() {
     NotifyWindows(UI_MSG_AGENT_INIT_REPORTING);
 }
 
-// The agent that an observer's camera follows.
+// Receives the agent that an observer's camera follows.
 void CharCliOnMsg173(u32 agent, u32 select) {
     CharCliObserveAgent(agent);
     if (select)
         AgentViewSelect(agent);
 }
-// The marker that an observer's camera shows.
+// Receives the marker that an observer's camera shows.
 void CharCliOnMsg174(u32 marker, u32) {
     CharCliObserveMarker(marker);
     AgentViewSelect(0);
 }
 
-// The character's preferences.
+// Receives the character's preferences.
 void CharCliOnMsg182(std::span<const u8> record) { PrLoadCharacterRecord(u32(record.size()), record.data()); }
 
-// The last reminder of a promotion.
+// Called for the last reminder of a promotion.
 void CharCliOnMsg185() { NotifyWindows(UI_MSG_PROMOTION_REMINDER, PromotionMsg{.isLast = true}); }
 
-// An agent's equipment has changed.
+// Called when an agent's equipment has changed.
 void CharCliOnMsg191(u32 agent) {
     AgentViewCharRedress(agent);
     if (agent == CharCliGetOwnAgentId())
         NotifyWindows(UI_MSG_AGENT_APPEARED, agent);
 }
 
-// The score of a match.
+// Receives the score of a match.
 void CharCliOnMsg193(u32 colorA, u32 colorB, u32 value, const char16_t* textA, const char16_t* textB) {
     NotifyWindows(UI_MSG_SCORE_SUMMARY, ScoreSummaryMsg{colorA, textA, colorB, textB, value});
 }
@@ -416,7 +420,7 @@ void CharCliOnMsg249(u32 agent) {
     GetContext().agentValues.erase(agent);
 }
 
-// A player who can be reported.
+// Receives the name of a player who can be reported.
 void CharCliOnMsg254(const char16_t* name, u32 flag) {
     NotifyWindows(UI_MSG_REPORT_PLAYER, ReportPlayerMsg{flag, name});
 }

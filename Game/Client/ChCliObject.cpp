@@ -33,6 +33,16 @@ std::span<const MapPoint> SkipReachedPoints(std::span<const MapPoint> path, cons
     return path;
 }
 
+// A character slows down if its path leads away from where it faces. `cosine` is that of the angle between the two.
+f32 GetTurnFactor(f32 cosine) { return std::clamp(cosine, MIN_SPEED_FACTOR, 1.0f); }
+
+// Characters walk slower sideways and backwards.
+f32 GetFacingSpeedFactor(u32 facingMode) {
+    constexpr f32 speedFactors[] = {1, 1, 1, 1, 0.66f, 0.66f, 0.66f, 0.75f, 0.75f};     // indexed by AgFacing
+    ASSERT(facingMode < std::size(speedFactors));
+    return speedFactors[facingMode];
+}
+
 // Makes CharCliReportPosition send the position again the next time, even if it hasn't changed.
 void ClearReportedPosition() { CharCliContext::Get().reportedPosition = {}; }
 
@@ -177,11 +187,10 @@ void CharacterObject::OnArrived(u32 walkNumber) {
         ClearPath();
         return ScheduleFacing();
     }
-    // The less the next part of the path leads where the character faces, the slower it walks.
     f32 speedFactor = m_speedFactor;
     if (m_facingDirection != Vec2()) {
         const Vec2 walkDirection = GetDirectionTo(AgGetPosition(agent), m_path[0]);
-        speedFactor *= std::clamp(Vec2Dot(walkDirection, m_facingDirection), MIN_SPEED_FACTOR, 1.0f);
+        speedFactor *= GetTurnFactor(Vec2Dot(walkDirection, m_facingDirection));
     }
     const auto remainingPath = std::to_array(m_path);           // a copy, because StartPath replaces m_path
     StartPath(remainingPath, speedFactor);
@@ -197,9 +206,7 @@ void CharacterObject::StartPath(std::span<const MapPoint> path, f32 speedFactor)
 // Walks up to `distance` in this direction. Returns false if there is no path. If the character can't move
 // now, that isn't an error: the request still goes to the server, which decides.
 bool CharacterObject::WalkDirection(Vec2 direction, f32 distance, u32 facingMode) {
-    constexpr f32 minChangeSq = 0.0003f;
-    constexpr f32 speedFactors[] = {1, 1, 1, 1, 0.66f, 0.66f, 0.66f, 0.75f, 0.75f};     // indexed by AgFacing
-    ASSERT(facingMode < std::size(speedFactors));
+    const f32 facingSpeedFactor = GetFacingSpeedFactor(facingMode);
     if (!CanMove()) {
         AgClearPending(agent);
         ClearReportedPosition();
@@ -213,6 +220,7 @@ bool CharacterObject::WalkDirection(Vec2 direction, f32 distance, u32 facingMode
     if (path.empty())
         return false;
 
+    constexpr f32 minChangeSq = 0.0003f;
     const bool hasTurned = Vec2LengthSq(direction - m_facingDirection) >= minChangeSq;
     if (hasTurned || facingMode != m_facingMode) {
         m_facingDirection = direction;
@@ -220,12 +228,11 @@ bool CharacterObject::WalkDirection(Vec2 direction, f32 distance, u32 facingMode
         AgSetFacing(agent, direction, facingMode);
     }
 
-    // The less the path leads where the character faces, the slower it walks.
     constexpr f32 tolerance = 0.01f;                // so that slight turns don't slow the character down
-    const f32 turnFactor = Vec2Dot(GetDirectionTo(position, path[0]), m_facingDirection) + tolerance;
-    m_speedFactor = speedFactors[facingMode];
+    const f32 cosine = Vec2Dot(GetDirectionTo(position, path[0]), m_facingDirection);
+    m_speedFactor = facingSpeedFactor;
     m_walkFacingMode = AG_FACING_UNCHANGED;
-    StartPath(path, std::clamp(turnFactor, MIN_SPEED_FACTOR, 1.0f) * m_speedFactor);
+    StartPath(path, GetTurnFactor(cosine + tolerance) * m_speedFactor);
     ClearReportedPosition();
     return true;
 }

@@ -111,7 +111,7 @@ static void SetCombatFlags(u32 agent, u32 flags, void (*setModelFlags)(u32 agent
         object->SetCombatFlags(flags);
 }
 void CharCliVitalsSetFlags(u32 agent, u32 flags) { SetCombatFlags(agent, flags, AgentViewCharStateFlags); }
-// An agent's state, in sync with its animations.
+// Receives an agent's state. The model changes after its pending animations.
 void CharCliOnMsg242(u32 agent, u32 flags) { SetCombatFlags(agent, flags, AgentViewCharStateFlagsQueued); }
 
 // The teams in view
@@ -162,44 +162,56 @@ static f32 GetScore(const CharacterObject& object, u32 observedAgent, Vec2 centr
     return nearScore;
 }
 
+// Returns the position of the observed agent or marker, or none if it doesn't exist any more.
+static std::optional<Vec2> GetObservedPosition(u32 agent, u32 marker) {
+    if (AgExists(agent))
+        return AgGetPosition2d(agent);
+    MapMarker data;
+    if (CharCliGetMarker(marker, data))
+        return data.point.Flat();
+    return {};
+}
+
+struct ObservedTeam { u32 group; f32 score; };
+using ObservedTeams = SortedList<ObservedTeam, &ObservedTeam::group>;
+
+// Returns the teams that have players on the map.
+static ObservedTeams GetPlayerTeams() {
+    ObservedTeams teams;
+    for (const auto& [number, player] : CharCliContext::Get().players) {
+        const u32 group = AgExists(player.agent) ? AgGetGroup(player.agent) : 0;
+        if (group && !teams.Find(group))
+            teams.Insert({.group = group, .score = 0});
+    }
+    return teams;
+}
+
 // Gives each team a score for its characters near the centre of the view, and sends the teams in the order of their
 // scores. The team of the observed or selected character comes first.
 void ChCliObserver::Refresh() {
     constexpr u32 intervalMs = 5000;
-    CharCliContext& context = CharCliContext::Get();
-    Vec2 centre;
-    MapMarker marker;
-    if (AgExists(m_agent))
-        centre = AgGetPosition2d(m_agent);
-    else if (CharCliGetMarker(m_marker, marker))
-        centre = marker.point.Flat();
-    else
+    const std::optional<Vec2> centre = GetObservedPosition(m_agent, m_marker);
+    if (!centre)
         return;
-
-    struct Team { u32 group; f32 score; };
-    SortedList<Team, &Team::group> teams;
-    for (const auto& [number, player] : context.players) {
-        const u32 group = AgExists(player.agent) ? AgGetGroup(player.agent) : 0;
-        if (group && !teams.Find(group))
-            teams.Insert({group, 0});
-    }
-    for (const CharacterObject& object : context.objects) {
-        Team* team = AgExists(object.agent) && object.IsTeamMember() ? teams.Find(AgGetGroup(object.agent)) : nullptr;
-        if (team)
-            team->score += GetScore(object, m_agent, centre);
+    ObservedTeams teams = GetPlayerTeams();
+    for (const CharacterObject& object : CharCliContext::Get().objects) {
+        if (!AgExists(object.agent) || !object.IsTeamMember())
+            continue;
+        if (ObservedTeam* team = teams.Find(AgGetGroup(object.agent)))
+            team->score += GetScore(object, m_agent, *centre);
     }
     // `teams` has to stay in the order of its keys, so a copy is sorted by score.
-    std::vector<Team> ranking(teams.begin(), teams.end());
-    std::ranges::stable_sort(ranking, std::greater(), &Team::score);
+    std::vector<ObservedTeam> ranking(teams.begin(), teams.end());
+    std::ranges::stable_sort(ranking, std::greater(), &ObservedTeam::score);
     std::vector<u32> groups;
-    std::ranges::transform(ranking, std::back_inserter(groups), &Team::group);
+    std::ranges::transform(ranking, std::back_inserter(groups), &ObservedTeam::group);
     NotifyWindows(UI_MSG_OBSERVED_TEAMS, IdListMsg{groups});
     AgTimerSchedule(*this, AgGetTime() + intervalMs);
 }
 
 // Scores
 
-// Values for the next message 194 or 195.
+// Receives values for the next message 194 or 195.
 void CharCliOnMsg192(std::span<const u32> values) {
     constexpr size_t maxValues = 65'536;
     std::vector<u32>& pending = CharCliContext::Get().scoreValues;

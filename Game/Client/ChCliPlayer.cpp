@@ -175,7 +175,7 @@ void CharCliAddKnownCharacter(u32 agent, u32 team, u32 definition) {
         ForEachParty(team, [agent](u32 party) { PyCliPartyAddAgent(party, agent); });
 }
 
-// An agent has left the game.
+// Called when an agent has left the game.
 void CharCliOnMsg62(u32 agent) { RemoveCharacter(agent); }
 
 void CharCliSetShownDefinition(u32 agent, u32 number) {
@@ -189,9 +189,9 @@ void CharCliSetShownDefinition(u32 agent, u32 number) {
         AgentViewCharClearComposite(agent);
 }
 
-// The player's name.
+// Receives the name of the player's character.
 void CharCliOnMsg176(const char16_t* name) { CharCliContext::Get().ownName = name; }
-// The player's group.
+// Receives the player's group.
 void CharCliOnMsg243(u32 group) {
     CharCliContext& context = CharCliContext::Get();
     context.ownGroup = group;

@@ -72,13 +72,18 @@ void CharCliWalkTo(const MapPoint& point) {
 // Returns how the character faces relative to its path. A character that walks sideways still faces ahead: to the left
 // of its path when it walks to the right.
 static u32 GetFacingMode(s32 forward, s32 side) {
-    if (side == 0)
-        return forward < 0 ? AG_FACING_BACKWARD : AG_FACING_FORWARD;
-    if (forward > 0)
-        return side < 0 ? AG_FACING_FORWARD_RIGHT : AG_FACING_FORWARD_LEFT;
-    if (forward < 0)
-        return side < 0 ? AG_FACING_BACKWARD_RIGHT : AG_FACING_BACKWARD_LEFT;
-    return side < 0 ? AG_FACING_RIGHT : AG_FACING_LEFT;
+    const bool walksLeft = side<0, walksRight = side> 0;
+    if (walksLeft) {
+        if (forward > 0)
+            return AG_FACING_FORWARD_RIGHT;
+        return forward < 0 ? AG_FACING_BACKWARD_RIGHT : AG_FACING_RIGHT;
+    }
+    if (walksRight) {
+        if (forward > 0)
+            return AG_FACING_FORWARD_LEFT;
+        return forward < 0 ? AG_FACING_BACKWARD_LEFT : AG_FACING_LEFT;
+    }
+    return forward < 0 ? AG_FACING_BACKWARD : AG_FACING_FORWARD;
 }
 
 // Returns false if an obstacle blocks the character.

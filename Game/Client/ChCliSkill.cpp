@@ -171,8 +171,13 @@ static bool ResendNewerBar(SkillBar& bar, std::span<const u32> receivedSkills) {
 void CharCliSkillbarLoad(u32 agent, std::span<const u32> skills, std::span<const u32> copies, u32 create) {
     const bool isAnswer = !create;
     SkillBar* bar = FindBar(agent);
-    if (isAnswer && (!bar || ResendNewerBar(*bar, skills)))
+    if (isAnswer && !bar)
         return;
+    if (isAnswer) {
+        const bool isOutdated = ResendNewerBar(*bar, skills);
+        if (isOutdated)
+            return;
+    }
     if (!bar)
         bar = &CharCliContext::Get().skillBars.Insert({.agent = agent});
     SkillBar oldBar = *bar;

@@ -12,6 +12,21 @@ namespace {
 constexpr u32 VERSION = 6;
 constexpr size_t COUNT_OFFSET = 32, HEADER_SIZE = 37, ITEM_SIZE = 5;
 
+// The fields that share a number, as described above.
+u32 PackFields(const CharSummary& summary) {
+    const bool isHelmVisible = summary.stateBit;
+    return (summary.campaign & 0xF) | (summary.level & 0x1F) << 4 | u32(summary.isPvp) << 9 |
+           (summary.secondary & 0xF) << 10 | u32(isHelmVisible) << 14;
+}
+void UnpackFields(u32 packed, CharSummary& summary) {
+    const bool isHelmVisible = packed >> 14 & 1;
+    summary.campaign = packed & 0xF;
+    summary.level = packed >> 4 & 0x1F;
+    summary.isPvp = packed >> 9 & 1;
+    summary.secondary = packed >> 10 & 0xF;
+    summary.stateBit = isHelmVisible;
+}
+
 }  // namespace
 
 bool CharSummaryDecode(std::span<const u8> bytes, CharSummary& summary) {
@@ -41,12 +56,7 @@ bool CharSummaryDecode(std::span<const u8> bytes, CharSummary& summary) {
     for (u32& value : summary.instance)
         value = read(4);
     const u32 packedFields = read(4);
-    summary.campaign = packedFields & 0xF;
-    summary.level = packedFields >> 4 & 0x1F;
-    summary.isPvp = packedFields >> 9 & 1;
-    summary.secondary = packedFields >> 10 & 0xF;
-    const bool isHelmVisible = packedFields >> 14 & 1;
-    summary.stateBit = isHelmVisible;
+    UnpackFields(packedFields, summary);
     offset = HEADER_SIZE;                           // skips the item count, which was read before, and unused bytes
     summary.items.resize(itemCount);
     for (CharSummary::Item& item : summary.items)
@@ -67,10 +77,7 @@ std::vector<u8> CharSummaryEncode(const CharSummary& summary) {
     write(summary.appearance, 4);
     for (u32 value : summary.instance)
         write(value, 4);
-    const bool isHelmVisible = summary.stateBit;
-    const u32 packedFields = (summary.campaign & 0xF) | (summary.level & 0x1F) << 4 | u32(summary.isPvp) << 9 |
-                             (summary.secondary & 0xF) << 10 | u32(isHelmVisible) << 14;
-    write(packedFields, 4);
+    write(PackFields(summary), 4);
     write(u32(summary.items.size()), 1);
     write(0, 4);                                    // unused
     for (const CharSummary::Item& item : summary.items) {

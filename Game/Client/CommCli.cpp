@@ -63,14 +63,23 @@ std::optional<u32> GetHiddenFlag(u32 channel) {
     return {};
 }
 
-void WriteDump() {
-    constexpr u32 maxNumber = 999;
-    std::u16string text = u"\xFEFF";
-    for (const Dump::Line& line : std::exchange(s_dump.lines, {})) {
+// Returns the lines of the dump with their times, and removes them from s_dump.
+std::u16string TakeDumpText() {
+    constexpr char16_t byteOrderMark = 0xFEFF;              // marks the file as UTF-16
+    std::u16string text = {byteOrderMark};
+    const std::vector<Dump::Line> lines = std::exchange(s_dump.lines, {});
+    for (const Dump::Line& line : lines) {
         OsCalendarTime time;
         OsTimeSplitLocalFileTime(time, line.fileTime);
         text += StrFormatW(u"%02u:%02u:%02u ", time.hour, time.minute, time.second) + line.text + u"\r\n";
     }
+    return text;
+}
+
+// Writes the dump to a new file in the folder ChatDumps. The files are numbered.
+void WriteDump() {
+    constexpr u32 maxNumber = 999;
+    const std::u16string text = TakeDumpText();
     char16_t documents[OsPathMax], folder[OsPathMax], path[OsPathMax];
     InGetDocumentsFolder(documents, OsPathMax);
     PathJoin(folder, documents, u"ChatDumps", OsPathMax);

@@ -298,7 +298,7 @@ void GuCliRequestCancelMemberInvite(const char16_t* name, u32 transaction) {
 
 // Messages from the server: guilds
 
-// The player's guild.
+// Receives the player's guild.
 void GuCliOnMsg283(u32 guild, GuildWireKey key, u32 rank) {
     if (!guild || rank > GUILD_RANK_LEADER)
         return GameMsgRefuse(__func__, guild, "No such guild or rank");
@@ -309,7 +309,7 @@ void GuCliOnMsg283(u32 guild, GuildWireKey key, u32 rank) {
     NotifyWindows(UI_MSG_GUILD_JOINED, GetRecordOrEmpty(guild));
 }
 
-// The player has no guild.
+// Called when the player has no guild.
 void GuCliOnMsg284() {
     GetOwnGuild() = {};
     NotifyWindows(UI_MSG_GUILD_LEFT);
@@ -323,14 +323,14 @@ void GuCliOnMsg308() {
     GuCliOnMsg284();
 }
 
-// All data about the guild has been sent.
+// Called when the server has sent all data about the guild.
 void GuCliOnMsg287() {
     Context().isReady = true;
     UpdatePlayerName();
     NotifyWindows(UI_MSG_GUILD_READY);
 }
 
-// The player's rank.
+// Receives the player's rank in the guild.
 void GuCliOnMsg288(u32 rank) {
     if (rank > GUILD_RANK_LEADER)
         return GameMsgRefuse(__func__, rank, "No such rank");
@@ -338,7 +338,7 @@ void GuCliOnMsg288(u32 rank) {
     NotifyWindows(UI_MSG_GUILD_RANK_CHANGED, rank);
 }
 
-// A guild, without its rating.
+// Receives the data of a guild, without its rating.
 void GuCliOnMsg291(u32 guild, GuildWireKey key, const char16_t* name, const char16_t* tag, u32 level, u32 tabard0,
                    u32 tabard1, u32 tabard2, u32 tabard3, u32 tabard4, u32 tabard5, u32 tabard6, u32 faction,
                    u32 amount, u32 flags) {
@@ -351,7 +351,7 @@ void GuCliOnMsg291(u32 guild, GuildWireKey key, const char16_t* name, const char
     StoreGuild(UI_MSG_GUILD_RECORD_CHANGED, guild, record, key, name, tag);
 }
 
-// A guild with all its data.
+// Receives all data of a guild.
 void GuCliOnMsg292(u32 guild, GuildWireKey key, const char16_t* name, const char16_t* tag, u32 level, u32 region,
                    u32 tabard0, u32 tabard1, u32 tabard2, u32 tabard3, u32 tabard4, u32 tabard5, u32 tabard6,
                    u32 faction, u32 amount, u32 rating, u32 tournamentPoints, u32 ladderRank, u32 flags) {
@@ -363,20 +363,20 @@ void GuCliOnMsg292(u32 guild, GuildWireKey key, const char16_t* name, const char
     StoreGuild(UI_MSG_GUILD_RECORD_ADDED, guild, record, key, name, tag);
 }
 
-// A guild's points in the tournament.
+// Receives a guild's points in the tournament.
 void GuCliOnMsg289(u32 guild, u32 points) {
     SetGuildValue(__func__, guild, &GuildRecord::tournamentPoints, points, UI_MSG_GUILD_TOURNAMENT_POINTS);
 }
-// A guild's position on the ladder.
+// Receives a guild's position on the ladder.
 void GuCliOnMsg296(u32 guild, u32 rank) {
     SetGuildValue(__func__, guild, &GuildRecord::ladderRank, rank, UI_MSG_GUILD_LADDER_RANK);
 }
-// A guild's rating.
+// Receives a guild's rating.
 void GuCliOnMsg307(u32 guild, u32 rating) {
     SetGuildValue(__func__, guild, &GuildRecord::rating, rating, UI_MSG_GUILD_RATING);
 }
 
-// A guild's faction points.
+// Receives a guild's faction points.
 void GuCliOnMsg293(u32 guild, u32 faction, u32 amount) {
     GuildRecord* record = FindGuildOrRefuse(__func__, guild);
     if (!record)
@@ -387,7 +387,7 @@ void GuCliOnMsg293(u32 guild, u32 faction, u32 amount) {
         NotifyWindows(UI_MSG_GUILD_FACTION_CHANGED, GuCliGetGuildFaction(0));
 }
 
-// A guild's feature level.
+// Receives a guild's feature level.
 void GuCliOnMsg297(u32 guild, u32 level) {
     if (GuildRecord* record = FindGuildOrRefuse(__func__, guild)) {
         record->featureLevel = level;
@@ -395,7 +395,7 @@ void GuCliOnMsg297(u32 guild, u32 level) {
     }
 }
 
-// The guild that controls a town.
+// Receives the guild that controls a town.
 void GuCliOnMsg285(u32 map, u32, u32 faction, u32 number, const char16_t* name, const char16_t* tag, u32 tabard0,
                    u32 tabard1, u32 tabard2, u32 tabard3, u32 tabard4, u32 tabard5, u32 tabard6) {
     if (map >= MAP_COUNT)
@@ -411,14 +411,14 @@ void GuCliOnMsg285(u32 map, u32, u32 faction, u32 number, const char16_t* name, 
     NotifyWindows(UI_MSG_FRONTIER_CHANGED);
 }
 
-// The number of invitations, for GuCliGetAmount.
+// Receives the number of invitations, for GuCliGetAmount.
 void GuCliOnMsg286(u32 count, u32 kind) {
     if (kind >= std::size(Context().invitationCounts))
         return GameMsgRefuse(__func__, kind, "No such type of invitation");
     Context().invitationCounts[kind] = count;
 }
 
-// A line of the guild's history.
+// Receives a line of the guild's history.
 void GuCliOnMsg290(u32 date, const char16_t* text) {
     if (!*ValidOrEmpty(text))
         return GameMsgRefuse(__func__, date, "Invalid coded string");
@@ -429,20 +429,20 @@ void GuCliOnMsg290(u32 date, const char16_t* text) {
     NotifyWindows(UI_MSG_GUILD_HISTORY_ADDED, history.back());
 }
 
-// The owner of this hall.
+// Receives the guild that owns this hall.
 void GuCliOnMsg305(u32 guild) {
     Context().mapGuild = guild;
     NotifyWindows(UI_MSG_GUILD_OF_MAP, guild);
 }
 
-// The message of the day.
+// Receives the guild's message of the day.
 void GuCliOnMsg306(const char16_t* text, const char16_t* author) {
     GetOwnGuild().motd = {text, author};
     GetOwnGuild().pendingMotd.OnAnswer();
     NotifyWindows(UI_MSG_GUILD_MOTD);
 }
 
-// The result of a request.
+// Receives the result of a request.
 void GuCliOnMsg309(u32 transaction, u32 result) {
     NotifyWindows(UI_MSG_GUILD_RESULT, GuildResultMsg{transaction, result});
     // Here, only a refusal ends the pending change of the message of the day. The server sends an accepted message to
@@ -453,14 +453,14 @@ void GuCliOnMsg309(u32 transaction, u32 result) {
     GetOwnGuild().pendingMotd.OnAnswer();
     NotifyWindows(UI_MSG_GUILD_MOTD);
 }
-// The map of the player's guild hall.
+// Receives the map of the player's guild hall.
 void GuCliOnMsg310(u32 map) { GetOwnGuild().hallMap = std::min(map, MAP_NONE); }
-// The windows must be refreshed.
+// Called when the guild windows must be refreshed.
 void GuCliOnMsg311() { NotifyWindows(UI_MSG_GUILD_REFRESH); }
 
 // Messages from the server: the alliance and invitations
 
-// A guild joins the alliance of the player's guild, or its entry changes.
+// Called when a guild joins the alliance of the player's guild, or when its entry changes.
 void GuCliOnMsg281(u32 guild, GuildWireKey key, u32 kind, u32 date) {
     auto& alliance = GetOwnGuild().alliance;
     auto entry = std::ranges::find(alliance, guild, &GuildAllianceEntry::guild);
@@ -473,7 +473,7 @@ void GuCliOnMsg281(u32 guild, GuildWireKey key, u32 kind, u32 date) {
     NotifyWindows(UI_MSG_ALLIANCE_ADDED, *entry);
 }
 
-// A guild leaves the alliance.
+// Called when a guild leaves the alliance of the player's guild.
 void GuCliOnMsg282(GuildWireKey key) {
     auto& alliance = GetOwnGuild().alliance;
     const auto entry = std::ranges::find(alliance, std::to_array(key), &GuildAllianceEntry::key);
@@ -486,7 +486,7 @@ void GuCliOnMsg282(GuildWireKey key) {
         NotifyWindows(UI_MSG_ALLIANCE_CLEARED);
 }
 
-// An invitation.
+// Called when the player or the player's guild is invited to a guild or an alliance.
 void GuCliOnMsg294(GuildWireKey key, const char16_t* guildName, const char16_t* tag, const char16_t* inviter,
                    u32 minutes, u32 date, u32 kind) {
     auto& invitations = Context().invitations;
@@ -506,7 +506,7 @@ void GuCliOnMsg294(GuildWireKey key, const char16_t* guildName, const char16_t* 
     NotifyWindows(UI_MSG_GUILD_INVITATION_ADDED, invitation);
 }
 
-// An invitation was retracted or answered.
+// Called when an invitation was retracted or answered.
 void GuCliOnMsg295(GuildWireKey key, u32 kind) {
     auto& invitations = Context().invitations;
     const auto found = std::ranges::find_if(invitations, [&](const auto& entry) {
@@ -527,28 +527,29 @@ static u32 GetMinutesOffline(u32 minutes, u32 previousStatus, u32 status) {
     return hasGoneOffline ? std::max(minutes, 1u) : minutes;
 }
 
-// A member.
+// Receives a member of the guild.
 void GuCliOnMsg298(const char16_t* name, const char16_t* displayName, const char16_t* inviter, const char16_t* title,
                    u32 minutesOffline, u32 joined, u32 status, u32, u32 rank) {
-    GuildMember* member = FindMember(name);
-    if (!*name || !IsMemberRank(rank) || status > FRIEND_AWAY ||
-        (!member && GetOwnGuild().members.size() == MAX_MEMBERS))
+    const GuildMember* existing = FindMember(name);
+    const bool isListFull = !existing && GetOwnGuild().members.size() == MAX_MEMBERS;
+    if (!*name || !IsMemberRank(rank) || status > FRIEND_AWAY || isListFull)
         return GameMsgRefuse(__func__, rank, "Invalid member, or too many of them");
-    const GuildMember previous = member ? *member : GuildMember{};
-    const u32 id = member ? member->id : ++Context().lastMemberId;
-    minutesOffline = GetMinutesOffline(minutesOffline, previous.status, status);
-    member = &(GetOwnGuild().members[id] = {{}, {}, {}, {}, minutesOffline, TimeGetMs(), joined, rank, status, id});
-    Copy(member->name, name);
-    Copy(member->displayName, *displayName ? displayName : name);
-    Copy(member->inviter, inviter);
-    Copy(member->title, ValidOrEmpty(title));
-    if (previous.id)
-        NotifyWindows(UI_MSG_GUILD_MEMBER_CHANGED, GuildMemberMsg{member, previous.receivedMs, previous.status});
+    const GuildMember previous = existing ? *existing : GuildMember{};
+    const u32 id = existing ? existing->id : ++Context().lastMemberId;
+    GuildMember& member = GetOwnGuild().members[id];
+    member = {.minutesOffline = GetMinutesOffline(minutesOffline, previous.status, status), .receivedMs = TimeGetMs(),
+              .joined = joined, .rank = rank, .status = status, .id = id};
+    Copy(member.name, name);
+    Copy(member.displayName, *displayName ? displayName : name);
+    Copy(member.inviter, inviter);
+    Copy(member.title, ValidOrEmpty(title));
+    if (existing)
+        NotifyWindows(UI_MSG_GUILD_MEMBER_CHANGED, GuildMemberMsg{&member, previous.receivedMs, previous.status});
     else
-        NotifyWindows(UI_MSG_GUILD_MEMBER_ADDED, *member);
+        NotifyWindows(UI_MSG_GUILD_MEMBER_ADDED, member);
 }
 
-// A member leaves.
+// Called when a member leaves the guild.
 void GuCliOnMsg299(const char16_t* name) {
     const GuildMember* member = FindMember(name);
     if (!member)
@@ -558,20 +559,20 @@ void GuCliOnMsg299(const char16_t* name) {
     NotifyWindows(UI_MSG_GUILD_MEMBER_REMOVED, id);
 }
 
-// The next three messages change this member.
+// Names the member of the guild whom the next three messages change.
 void GuCliOnMsg300(const char16_t* name) {
     GetOwnGuild().changedMember = {};
     if (const GuildMember* member = FindMember(name))
         GetOwnGuild().changedMember = {member->id, member->receivedMs, member->status};
 }
 
-// The member's title.
+// Receives the title of the member whom GuCliOnMsg300 has named.
 void GuCliOnMsg302(u32, const char16_t* title) {
     if (GuildMember* member = FindChangedMember(__func__))
         Copy(member->title, ValidOrEmpty(title));
 }
 
-// Whether the member is online.
+// Receives whether the member whom GuCliOnMsg300 has named is online.
 void GuCliOnMsg303(u32 minutesOffline, u32 status) {
     if (status > FRIEND_AWAY)
         return GameMsgRefuse(__func__, status, "No such status");
@@ -582,7 +583,7 @@ void GuCliOnMsg303(u32 minutesOffline, u32 status) {
     }
 }
 
-// The member's rank.
+// Receives the rank of the member whom GuCliOnMsg300 has named.
 void GuCliOnMsg304(u32 rank) {
     if (!IsMemberRank(rank))
         return GameMsgRefuse(__func__, rank, "No such rank");
@@ -590,7 +591,7 @@ void GuCliOnMsg304(u32 rank) {
         member->rank = rank;
 }
 
-// The changes to the member are complete.
+// Called when the changes to the member are complete.
 void GuCliOnMsg301(const char16_t*) {
     const GuildMember* member = FindChangedMember(__func__);
     const auto previous = std::exchange(GetOwnGuild().changedMember, {});

@@ -320,7 +320,7 @@ void PyCliReset() { Context() = {}; }
 
 // Messages from the server: parties and their members
 
-// A party is formed.
+// Called when a party is formed.
 void PyCliOnMsg467(u32 party) {
     auto& parties = Context().parties;
     if (!party || (parties.size() == MAX_PARTIES && !parties.contains(party)))
@@ -330,7 +330,7 @@ void PyCliOnMsg467(u32 party) {
         SetOwnParty(party, Context().isLeader);
 }
 
-// A party is dissolved.
+// Called when a party is dissolved.
 void PyCliOnMsg468(u32 party) {
     PyCliContext& context = Context();
     if (!context.parties.erase(party))
@@ -343,16 +343,16 @@ void PyCliOnMsg468(u32 party) {
         SetOwnParty(0, false);
 }
 
-// The party that the player is in.
+// Receives which party the player is in.
 void PyCliOnMsg435(u32 party, u32 isLeader) { SetOwnParty(party, isLeader != 0); }
 
-// Whether the player leads it.
+// Receives whether the player leads the party.
 void PyCliOnMsg447(u32 isLeader) {
     Context().isLeader = isLeader;
     NotifyWindows(UI_MSG_PARTY_LEADER);
 }
 
-// A henchman joins.
+// Called when a henchman joins a party.
 void PyCliOnMsg448(u32 party, u32 agent, const char16_t* name, u32 profession, u32 level) {
     PartyHenchman henchman = {agent, {}, profession, level};
     StrCopyW(henchman.name, name, std::size(henchman.name));
@@ -361,14 +361,14 @@ void PyCliOnMsg448(u32 party, u32 agent, const char16_t* name, u32 profession, u
         NotifyMembershipChange(UI_MSG_PARTY_HENCHMAN_ADDED, PartyMemberMsg{ToPartyMsg(party), agent});
 }
 
-// A henchman leaves.
+// Called when a henchman leaves a party.
 void PyCliOnMsg449(u32 party, u32 agent) {
     Party* record = FindPartyOrRefuse(__func__, party);
     if (record && Remove(__func__, record->henchmen, agent, &PartyHenchman::agent))
         NotifyMembershipChange(UI_MSG_PARTY_HENCHMAN_REMOVED, PartyMemberMsg{ToPartyMsg(party), agent});
 }
 
-// All henchmen leave.
+// Called when all henchmen leave a party.
 void PyCliOnMsg450(u32 party) {
     if (Party* record = FindPartyOrRefuse(__func__, party)) {
         record->henchmen.clear();
@@ -376,7 +376,7 @@ void PyCliOnMsg450(u32 party) {
     }
 }
 
-// A hero joins a party, or the data of one that is already in it changes.
+// Called when a hero joins a party, or when the data of one that is already in it changes.
 void PyCliOnMsg451(u32 party, u32 owner, u32 agent, u32 hero, u32 level) {
     Party* record = FindPartyOrRefuse(__func__, party);
     if (!record)
@@ -396,7 +396,7 @@ void PyCliOnMsg451(u32 party, u32 owner, u32 agent, u32 hero, u32 level) {
     NotifyMembershipChange(UI_MSG_PARTY_HERO_ADDED, PartyHeroMsg{ToPartyMsg(party), member});
 }
 
-// A hero leaves.
+// Called when a hero leaves a party.
 void PyCliOnMsg452(u32 party, u32, u32 agent) {
     const PartyHero* hero = PyCliFindHero(party, agent);
     if (!hero)
@@ -406,14 +406,14 @@ void PyCliOnMsg452(u32 party, u32, u32 agent) {
     NotifyMembershipChange(UI_MSG_PARTY_HERO_REMOVED, removed);
 }
 
-// A player joins.
+// Called when a player joins a party.
 void PyCliOnMsg460(u32 party, u32 player, u32 flags) {
     Party* record = FindPartyOrRefuse(__func__, party);
     if (record && Add(__func__, record->players, {player, 0, flags}, &PartyPlayer::player))
         NotifyMembershipChange(UI_MSG_PARTY_PLAYER_ADDED, PartyMemberMsg{ToPartyMsg(party), player});
 }
 
-// A player leaves.
+// Called when a player leaves a party.
 void PyCliOnMsg461(u32 party, u32 player) {
     Party* record = FindPartyOrRefuse(__func__, party);
     if (!record || !Remove(__func__, record->players, player, &PartyPlayer::player))
@@ -423,22 +423,22 @@ void PyCliOnMsg461(u32 party, u32 player) {
     NotifyMembershipChange(UI_MSG_PARTY_PLAYER_REMOVED, PartyMemberMsg{ToPartyMsg(party), player});
 }
 
-// A player is connected.
+// Called when a player in a party is connected.
 void PyCliOnMsg462(u32 party, u32 player) {
     SetPlayerFlag(__func__, party, player, PARTY_PLAYER_LIVE, true, UI_MSG_PARTY_PLAYER_LIVE);
 }
-// A player is not connected.
+// Called when a player in a party isn't connected any more.
 void PyCliOnMsg463(u32 party, u32 player) {
     SetPlayerFlag(__func__, party, player, PARTY_PLAYER_LIVE, false, UI_MSG_PARTY_PLAYER_NOT_LIVE);
 }
-// Whether a player is ready.
+// Receives whether a player in a party is ready.
 void PyCliOnMsg466(u32 party, u32 player, u32 isReady) {
     if (player == MsCliGetPlayerNumber())
         Context().pendingReady.OnAnswer();
     SetPlayerFlag(__func__, party, player, PARTY_PLAYER_READY, isReady, UI_MSG_PARTY_PLAYER_READY);
 }
 
-// Number of members that are only counted.
+// Receives the number of the party's members that are only counted.
 void PyCliOnMsg475(u32 party, u32 count) {
     if (Party* record = FindPartyOrRefuse(__func__, party)) {
         record->extraMembers = count;
@@ -446,7 +446,7 @@ void PyCliOnMsg475(u32 party, u32 count) {
     }
 }
 
-// Whether the party plays in hard mode.
+// Receives whether the party plays in hard mode.
 void PyCliOnMsg459(u32 isHardMode) {
     const bool wasHardMode = PyCliGetPartyMode();
     Context().isHardMode = isHardMode != 0;
@@ -455,7 +455,8 @@ void PyCliOnMsg459(u32 isHardMode) {
         NotifyWindows(UI_MSG_PARTY_MODE, !wasHardMode);
 }
 
-// 1: the party can't be changed now, -1: that has ended.
+// Called with 1 if the party can't be changed now, and with -1 when that has ended. There may be several reasons at
+// once.
 void PyCliOnMsg471(u32 change) {
     const bool wasLocked = PyCliIsPartyLocked();
     Context().lockCount = u32(std::clamp<s64>(s64(Context().lockCount) + s8(change), 0, ~0u));
@@ -463,7 +464,7 @@ void PyCliOnMsg471(u32 change) {
         NotifyWindows(UI_MSG_PARTY_LOCK_CHANGED, !wasLocked);
 }
 
-// All parties of an observed match have been sent.
+// Called when the server has sent all parties of an observed match.
 void PyCliOnMsg473() {
     Context().hasObservedParties = true;
     NotifyWindows(UI_MSG_PARTY_OBSERVED);
@@ -498,34 +499,34 @@ void PyCliOnMapParty(u32 id, u32 battleType, const char16_t* text, u32 number, u
         NotifyWindows(UI_MSG_MAP_PARTIES_CHANGED);
 }
 
-// The list of other parties follows.
+// Called before the server sends the list of other parties.
 void PyCliOnMsg437() {
     Context().mapParties.clear();
     Context().isListingMapParties = true;
 }
-// The list of other parties is complete.
+// Called when the list of other parties is complete.
 void PyCliOnMsg439() {
     Context().isListingMapParties = false;
     NotifyWindows(UI_MSG_MAP_PARTIES_CHANGED);
 }
 
-// A party leaves the list.
+// Called when a party leaves the list of other parties.
 void PyCliOnMsg440(u32 id) {
     if (!Context().mapParties.erase(id))
         return GameMsgRefuse(__func__, id, "No such party");
     NotifyWindows(UI_MSG_MAP_PARTIES_CHANGED);
 }
 
-// The party has entered a battle.
+// Called when the party has entered a battle.
 void PyCliOnMsg441(u32) { SetAnsweredState(&PyCliContext::isBattleEntered, true, UI_MSG_PARTY_BATTLE); }
-// The party has left the battle.
+// Called when the party has left the battle.
 void PyCliOnMsg442() { SetAnsweredState(&PyCliContext::isBattleEntered, false, UI_MSG_PARTY_BATTLE); }
-// The party won't enter a map any more.
+// Called when the party won't enter a map any more.
 void PyCliOnMsg443() { SetAnsweredState(&PyCliContext::isEntryPending, false, UI_MSG_PARTY_ENTRY_PENDING); }
-// The party will enter a map in this time.
+// Called when the party will enter a map after some time.
 void PyCliOnMsg446(u32) { SetAnsweredState(&PyCliContext::isEntryPending, true, UI_MSG_PARTY_ENTRY_PENDING); }
 
-// Asks whether to enter.
+// Asks the player whether to enter a map.
 void PyCliOnMsg444(u32 word, u32 reason, const char16_t* text) {
     Context().pendingRequest.Reset();
     if (CheckText(__func__, text))
@@ -534,20 +535,20 @@ void PyCliOnMsg444(u32 word, u32 reason, const char16_t* text) {
         NotifyRefusal(PARTY_NOT_NOW, true);
 }
 
-// Why the party can't enter.
+// Receives why the party can't enter a map.
 void PyCliOnMsg445(u32 code) {
     Context().pendingRequest.Reset();
     PyCliSearchOnRefusal(code);
     NotifyRefusal(code, true);
 }
 
-// The party can travel to another district.
+// Called when the party can travel to another district.
 void PyCliOnMsg470() {
     Context().canRedirect = true;
     NotifyWindows(UI_MSG_PARTY_REDIRECT);
 }
 
-// The maps and the options between which the party's leader can choose before the party enters a map.
+// Receives the maps and the options between which the party's leader can choose before the party enters a map.
 void PyCliOnMsg472(std::span<const u16> maps, const MsgRowList<u32, u32, u32>& options) {
     PyCliContext::EntryChoices entryChoices;
     std::ranges::copy_if(maps, std::back_inserter(entryChoices.maps), [](u32 map) { return map < MAP_COUNT; });
@@ -562,19 +563,19 @@ void PyCliOnMsg472(std::span<const u16> maps, const MsgRowList<u32, u32, u32>& o
     NotifyEntryChoices();
 }
 
-// The party's status, such as what it is waiting for.
+// Receives the party's status, such as what it is waiting for.
 void PyCliOnMsg474(u32 flag, u32 seconds, const char16_t* text) {
     if (!*text || CheckText(__func__, text))
         NotifyWindows(UI_MSG_PARTY_STATUS, PartyStatusMsg{text, flag != 0, seconds});
 }
 
-// A text to be confirmed; message 469 is the same.
+// Displays a text that the player has to confirm. Message 469 does the same.
 void PyCliOnMsg413(const char16_t* text) {
     if (CheckText(__func__, text))
         NotifyWindows(UI_MSG_SHOW_TEXT, text);
 }
 
-// Asks whether to try again.
+// Asks the player whether to try again.
 void PyCliOnMsg485(const char16_t* text) {
     if (CheckText(__func__, text))
         NotifyWindows(UI_MSG_ASK_RETRY, text);

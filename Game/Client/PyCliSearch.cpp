@@ -98,7 +98,7 @@ void PyCliSearchOnRefusal(u32 code) {
     PyCliNotifyAdvert();
 }
 
-// One party asks another one to join.
+// Called when one party asks another one to join.
 void PyCliOnMsg476(u32 sender, u32 receiver) {
     const u32 other = GetOtherListing(sender, receiver);
     if (!other)
@@ -110,7 +110,7 @@ void PyCliOnMsg476(u32 sender, u32 receiver) {
     NotifyWindows(isIncoming ? UI_MSG_SEARCH_REQUEST_RECEIVED : UI_MSG_SEARCH_REQUEST_SENT, other);
 }
 
-// A request to join has ended.
+// Called when a request to join has ended.
 void PyCliOnMsg477(u32 sender, u32 receiver) {
     const u32 other = GetOtherListing(sender, receiver);
     auto& requests = other == sender ? Search().receivedRequests : Search().sentRequests;
@@ -120,7 +120,7 @@ void PyCliOnMsg477(u32 sender, u32 receiver) {
     NotifyWindows(UI_MSG_SEARCH_REQUEST_ENDED, other);
 }
 
-// A party that is looking for members.
+// Receives a party that is looking for members.
 void PyCliOnMsg478(u32 id, u32 district, u32 category, u32 flags, u32 language, u32 size, u32 heroCount,
                    const char16_t* description, const char16_t* leaderName, u32 primary, u32 secondary, u32 level,
                    u32 orderKey) {
@@ -136,7 +136,7 @@ void PyCliOnMsg478(u32 id, u32 district, u32 category, u32 flags, u32 language, 
     NotifyWindows(UI_MSG_SEARCH_ADDED, id);
 }
 
-// The party isn't looking for members any more.
+// Called when a party isn't looking for members any more.
 void PyCliOnMsg479(u32 id) {
     if (!Search().listings.erase(id))
         return GameMsgRefuse(__func__, id, "No such listing");
@@ -146,7 +146,7 @@ void PyCliOnMsg479(u32 id) {
     NotifyWindows(UI_MSG_SEARCH_REMOVED, id);
 }
 
-// The listing of the player's party.
+// Receives the number of the listing of the player's party.
 void PyCliOnMsg480(u32 id) {
     Search().sentRequests.clear();
     Search().receivedRequests.clear();
@@ -154,7 +154,7 @@ void PyCliOnMsg480(u32 id) {
     NotifyWindows(UI_MSG_SEARCH_OWN, Search().ownListing = id);
 }
 
-// The size of a listed party has changed.
+// Called when the size of a listed party has changed.
 void PyCliOnMsg481(u32 id, u32 size, u32 heroCount) {
     PartySearchRecord* record = ClientFind(Search().listings, id);
     if (!record)
@@ -164,7 +164,7 @@ void PyCliOnMsg481(u32 id, u32 size, u32 heroCount) {
     NotifyWindows(UI_MSG_SEARCH_CHANGED, PartySearchChangedMsg{id, SEARCH_CHANGED_SIZE});
 }
 
-// The category or the flags of a listing have changed.
+// Called when the category or the flags of a listing have changed.
 void PyCliOnMsg483(u32 id, u32 category, u32 flags) {
     PartySearchRecord* record = ClientFind(Search().listings, id);
     if (!record || category >= PARTY_SEARCH_CATEGORIES)

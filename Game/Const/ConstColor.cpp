@@ -81,6 +81,7 @@ TabardColor ConstColorUnpackTabard(u32 byte) {
     return {byte >> 4, byte & 15};
 }
 
+// Returns how a cape's colour changes its texture. The shade only changes the brightness.
 ColorTransform ConstColorTabardTransform(TabardColor tabard) {
     // {darkest shade, brightest shade, {brightness (depends on the shade), contrast, hue, saturation, lightness}}
     static constexpr struct { f32 darkest, brightest; ColorTransform transform; } rows[16] = {
@@ -150,26 +151,17 @@ static std::vector<u32> UnpackDyes(u32 packed) {
     return dyes;
 }
 
-// Returns the colour of up to four dyes, which are packed with 4 bits each. To mix several dyes, average their RGB
-// colours and convert the result back to a dye, with slightly more contrast and saturation.
-ColorTransform ConstItemColorDyeTransform(u32 dyes, u32 material) {
-    if (material >= DYE_MATERIALS)
-        material = 1;
-    const bool isSingleDye = dyes > 0 && dyes < DYE_COLORS;
-    if (isSingleDye)
-        return ConstColorFromDyeBytes(ConstItemGetDyeColor(material, dyes));
-
+// Averages the dyes' RGB colours and converts the result back to a dye, with slightly more contrast and saturation.
+static DyeBytes MixDyes(std::span<const u32> dyes, u32 material) {
     std::vector<DyeColor> colors;
     u32 brightnessSum = 0, contrastSum = 0;
-    for (u32 dye : UnpackDyes(dyes)) {
+    for (u32 dye : dyes) {
         const DyeBytes& dyeBytes = ConstItemGetDyeColor(material, dye);
         const Color32 color = ConstColorDyeBytesToRgb(dyeBytes);
         colors.push_back({color.r, color.g, color.b});
         brightnessSum += dyeBytes.bytes[0];
         contrastSum += dyeBytes.bytes[1];
     }
-    if (colors.empty())
-        return {};
     const DyeColor mixed = DyeMixColors(colors);
     const ColorHsl hsl = ColorRgbToHsl({f32(mixed.red) / 255, f32(mixed.green) / 255, f32(mixed.blue) / 255});
     const f32 count = f32(colors.size());
@@ -181,7 +173,20 @@ ColorTransform ConstItemColorDyeTransform(u32 dyes, u32 material) {
     const u8 hue = ToByte(hsl.hue * 255);
     const u8 saturation = ToByte((hsl.saturation + extraSaturation) * fullSaturation);
     const u8 lightness = ToByte(hsl.lightness * 255);
-    return ConstColorFromDyeBytes({{brightness, contrast, hue, saturation, lightness}});
+    return {{brightness, contrast, hue, saturation, lightness}};
+}
+
+// Returns the colour of an item with up to four dyes, which are packed with 4 bits each.
+ColorTransform ConstItemColorDyeTransform(u32 packedDyes, u32 material) {
+    if (material >= DYE_MATERIALS)
+        material = 1;
+    const bool isSingleDye = packedDyes > 0 && packedDyes < DYE_COLORS;
+    if (isSingleDye)
+        return ConstColorFromDyeBytes(ConstItemGetDyeColor(material, packedDyes));
+    const std::vector<u32> dyes = UnpackDyes(packedDyes);
+    if (dyes.empty())
+        return {};
+    return ConstColorFromDyeBytes(MixDyes(dyes, material));
 }
 
 u32 ConstItemColorCreationDye(u32 index) {
