@@ -203,8 +203,8 @@ void CharacterObject::StartPath(std::span<const MapPoint> path, f32 speedFactor)
         m_path[i] = i + 1 < path.size() ? path[i + 1] : MapPoint();
 }
 
-// Walks up to `distance` in this direction. Returns false if there is no path. If the character can't move
-// now, that isn't an error: the request still goes to the server, which decides.
+// Walks up to `distance` in this direction. Returns false if there is no path. If the character can't move now, that
+// isn't an error: the request still goes to the server, which decides.
 bool CharacterObject::WalkDirection(Vec2 direction, f32 distance, u32 facingMode) {
     const f32 facingSpeedFactor = GetFacingSpeedFactor(facingMode);
     if (!CanMove()) {

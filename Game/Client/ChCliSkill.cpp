@@ -171,9 +171,9 @@ static bool ResendNewerBar(SkillBar& bar, std::span<const u32> receivedSkills) {
 void CharCliSkillbarLoad(u32 agent, std::span<const u32> skills, std::span<const u32> copies, u32 create) {
     const bool isAnswer = !create;
     SkillBar* bar = FindBar(agent);
-    if (isAnswer && !bar)
-        return;
     if (isAnswer) {
+        if (!bar)
+            return;
         const bool isOutdated = ResendNewerBar(*bar, skills);
         if (isOutdated)
             return;
