@@ -355,11 +355,12 @@ void MsCliOnLoadMap(u32 file, MapPoint start, u32 facing, u32 flags) {
     if (IsLeaving())
         return;
     const MsMapToLoad map = {file, start, f32(facing) * PI / 128, flags};
+    const bool canLoadNow = CanLoadNow(file);
     if (Instance().isMapLoaded) {                       // the next map in the same instance
         Instance().isMapLoaded = false;
         NotifyWindows(UI_MSG_MAP_ENTERING, MapEnteringMsg{Instance().map});
     }
-    if (CanLoadNow(file))
+    if (canLoadNow)
         LoadMap(map);
     else
         WaitForMap(map);
