@@ -17,12 +17,12 @@ f32 s_fogScale = 1;
 
 struct MixSource {
     const EnvRecord* record;
-    f32 weight;                                   // all weights add up to 1
+    f32 weight;
 };
 // The environments that apply at a position. Some settings of clouds, sky and water can't be mixed, such as textures.
 // Those settings are taken from the environment with the largest weight.
 struct Mixture {
-    std::vector<MixSource> sources;
+    std::vector<MixSource> sources;               // the weights add up to 1
     const EnvRecord *clouds, *sky, *water;
 };
 
@@ -120,59 +120,90 @@ std::vector<EnvRecord*> FindNearbyEnvironments(EnvManager& env, const Vec3& posi
     return nearby;
 }
 
-// Finds the environments that apply at a position, and also adds them to the mixes of the clouds and the sky.
-Mixture WeighEnvironments(EnvManager& env, const Vec3& position) {
-    struct Dominant { const EnvRecord* record; f32 weight; };
-    Dominant clouds = {&env.defaultEnv, 0}, sky = clouds, water = clouds;
+// Returns the local environments that apply at a position. The sum of their weights can be smaller or larger than 1.
+std::vector<MixSource> WeighLocalEnvironments(EnvManager& env, const Vec3& position) {
     std::vector<MixSource> sources;
-    f32 total = 0;
-    env.clouds.mix.Clear();
-    env.sky.mix.Clear();
     for (const EnvRecord* record : FindNearbyEnvironments(env, position)) {
         const f32 weight = record->isHidden ? 0 : record->Weight({position.x, position.y});
-        if (!(weight > 0))
-            continue;
-        const auto updateDominant = [&](Dominant& dominant, u32 flag) {
-            if (record->flags & flag && weight > dominant.weight)
-                dominant = {record, weight};
-        };
-        updateDominant(clouds, ENV_SETS_CLOUDS);
-        // A sky without a sun never supplies the sun's texture. Otherwise the neighbour's sun would vanish at the
-        // border instead of shrinking.
-        if (!record->settings.sky.sunTexture.empty())
-            updateDominant(sky, ENV_SETS_SKY);
-        updateDominant(water, ENV_SETS_WATER);
-        const auto isRecord = [&](const auto& local) { return local.get() == record; };
-        const s32 index = s32(std::ranges::find_if(env.local, isRecord) - env.local.begin());
-        env.clouds.mix.Add(record->flags & ENV_SETS_CLOUDS ? index : ENV_DEFAULT, weight);
-        env.sky.mix.Add(record->flags & ENV_SETS_SKY ? index : ENV_DEFAULT, weight);
-        sources.push_back({record, weight});
-        total += weight;
+        if (weight > 0)
+            sources.push_back({record, weight});
     }
+    return sources;
+}
 
-    // The default environment gets the remaining weight.
-    if (total < 1) {
-        env.clouds.mix.Add(ENV_DEFAULT, 1 - total);
-        env.sky.mix.Add(ENV_DEFAULT, 1 - total);
-        sources.push_back({&env.defaultEnv, 1 - total});
-    } else {
-        env.clouds.mix.Normalise(total);
-        env.sky.mix.Normalise(total);
-        for (MixSource& source : sources)
-            source.weight /= total;
+// Returns the environment with the largest weight among those that `isCandidate` accepts, or the default environment if
+// it accepts none.
+template <typename Predicate>
+const EnvRecord* FindStrongest(const EnvRecord& defaultEnv, const std::vector<MixSource>& localSources,
+                               Predicate isCandidate) {
+    MixSource strongest = {&defaultEnv, 0};
+    for (const MixSource& source : localSources)
+        if (isCandidate(*source.record) && source.weight > strongest.weight)
+            strongest = source;
+    return strongest.record;
+}
+
+bool SetsClouds(const EnvRecord& record) { return record.flags & ENV_SETS_CLOUDS; }
+bool SetsWater(const EnvRecord& record) { return record.flags & ENV_SETS_WATER; }
+// A sky without a sun never supplies the sun's texture. Otherwise the neighbour's sun would vanish at the border instead
+// of shrinking.
+bool SetsSunTexture(const EnvRecord& record) {
+    return record.flags & ENV_SETS_SKY && !record.settings.sky.sunTexture.empty();
+}
+
+s32 GetIndex(const EnvManager& env, const EnvRecord* record) {
+    if (record == &env.defaultEnv)
+        return ENV_DEFAULT;
+    const auto isRecord = [&](const auto& local) { return local.get() == record; };
+    return s32(std::ranges::find_if(env.local, isRecord) - env.local.begin());
+}
+
+// Lists the environments that the clouds or the sky are mixed from. `flag` is the part that they have to set: instead of
+// those that don't, the default environment is drawn.
+void FillMix(EnvMix& mix, const EnvManager& env, const std::vector<MixSource>& sources, f32 totalWeight, u32 flag) {
+    mix.Clear();
+    for (const MixSource& source : sources) {
+        const bool setsPart = source.record->flags & flag;
+        mix.Add(setsPart ? GetIndex(env, source.record) : ENV_DEFAULT, source.weight);
     }
-    return {std::move(sources), clouds.record, sky.record, water.record};
+    mix.Normalise(totalWeight);
+}
+
+// Finds the environments that apply at a position, and also updates the mixes of the clouds and the sky.
+Mixture WeighEnvironments(EnvManager& env, const Vec3& position) {
+    std::vector<MixSource> sources = WeighLocalEnvironments(env, position);
+    const EnvRecord* clouds = FindStrongest(env.defaultEnv, sources, SetsClouds);
+    const EnvRecord* sky = FindStrongest(env.defaultEnv, sources, SetsSunTexture);
+    const EnvRecord* water = FindStrongest(env.defaultEnv, sources, SetsWater);
+
+    f32 totalWeight = 0;
+    for (const MixSource& source : sources)
+        totalWeight += source.weight;
+    // The default environment gets the remaining weight.
+    if (totalWeight < 1) {
+        sources.push_back({&env.defaultEnv, 1 - totalWeight});
+        totalWeight = 1;
+    }
+    FillMix(env.clouds.mix, env, sources, totalWeight, ENV_SETS_CLOUDS);
+    FillMix(env.sky.mix, env, sources, totalWeight, ENV_SETS_SKY);
+    for (MixSource& source : sources)
+        source.weight /= totalWeight;
+    return {std::move(sources), clouds, sky, water};
 }
 
 // Returns the settings that apply, given the environments around a position and their weights.
 EnvSettings MixSettings(const EnvRecord& defaultEnv, const Mixture& mixture) {
     EnvSettings settings = defaultEnv.settings;
+
+    // Names and types can't be mixed. Take them from the strongest environment.
     settings.clouds = mixture.clouds->settings.clouds;
     settings.sky.sunTexture = mixture.sky->settings.sky.sunTexture;
     settings.water = mixture.water->settings.water;
     for (auto texture : {&EnvWaterPart::baseTexture, &EnvWaterPart::bumpTexture})
         if ((settings.water.*texture).empty())
             settings.water.*texture = defaultEnv.settings.water.*texture;
+
+    // Replace the numbers and colours by averages.
     MixPart(POST, mixture.sources, defaultEnv, &EnvSettings::post, ENV_SETS_POST, settings.post);
     MixPart(FOG, mixture.sources, defaultEnv, &EnvSettings::fog, ENV_SETS_FOG, settings.fog);
     MixPart(LIGHT, mixture.sources, defaultEnv, &EnvSettings::light, ENV_SETS_LIGHT, settings.light);
@@ -186,46 +217,59 @@ EnvSettings MixSettings(const EnvRecord& defaultEnv, const Mixture& mixture) {
 // Passes the new settings to the renderer, while `env.blended` still has the previous ones. Fog, haze and steady wind
 // are only set if they have changed.
 void ApplySettings(EnvManager& env, const EnvSettings& settings, f32 seconds, const Vec3& viewDirection) {
-    PostProcManagerSetEnvMode(0, settings.post.bloom);
+    constexpr u32 sharpGlow = 0;                  // with any other mode, the glow is softer
+    PostProcManagerSetEnvMode(sharpGlow, settings.post.bloom);
     PostProcManagerSetTint(settings.post.tint, settings.post.tintAmount, settings.post.saturation);
     PostProcManagerUpdate(seconds);
+
     const EnvSettings& previous = env.blended;
     const EnvFogPart &fog = settings.fog, &previousFog = previous.fog;
     const bool hasFogScaleChanged = env.fogScale != s_fogScale;
+    const bool hasFogChanged =
+        fog.color != previousFog.color || fog.start != previousFog.start || fog.end != previousFog.end;
+    const bool hasHazeChanged = fog.hazeStart != previousFog.hazeStart || fog.hazeEnd != previousFog.hazeEnd;
+    const bool isWindSteady = !(settings.wind.gust > 0);
     env.fogScale = s_fogScale;
-    if (hasFogScaleChanged || fog.color != previousFog.color || fog.start != previousFog.start ||
-        fog.end != previousFog.end)
+    if (hasFogScaleChanged || hasFogChanged)
         SetFog(fog);
-    if (fog.hazeStart != previousFog.hazeStart || fog.hazeEnd != previousFog.hazeEnd)
+    if (hasHazeChanged)
         SetHaze(fog);
-    if (settings.wind.gust > 0 || !AreEqual(settings.wind, previous.wind))
+    if (!isWindSteady || !AreEqual(settings.wind, previous.wind))
         SetWind(env, settings.wind, seconds);
     env.lights.Update(viewDirection, previous.light, settings.light);
+}
+
+// Returns 1 inside the inner circle. From there, the weight falls to 0 at the outer circle.
+f32 GetWeightInCircle(const EnvRecord& record, const Vec2& point) {
+    const f32 squaredDistance = Vec2LengthSq(point - record.centre);
+    if (squaredDistance > record.outerSquared)
+        return 0;
+    if (squaredDistance < record.innerSquared || record.innerSquared >= record.outerSquared)
+        return 1;
+    return (record.outerSquared - squaredDistance) / (record.outerSquared - record.innerSquared);
+}
+
+// Returns 0 outside the outline. Inside, the weight grows with the distance from the outline, and is 1 beyond the border.
+f32 GetWeightInOutline(const EnvRecord& record, const Vec2& point) {
+    const std::vector<Vec2>& outline = record.outline;
+    const f32 borderWidthSquared = record.innerSquared;
+    if (!PointInPolygon(point, outline))
+        return 0;
+    if (borderWidthSquared == 0)
+        return 1;
+    f32 nearestSquared = std::numeric_limits<f32>::infinity();
+    for (size_t i = 0; i < outline.size(); ++i) {
+        const Vec2 &start = outline[i], &end = outline[(i + 1) % outline.size()];
+        nearestSquared = std::min(nearestSquared, MathDistSqPointSegment2d(point, start, end));
+    }
+    return std::min(nearestSquared / borderWidthSquared, 1.0f);
 }
 
 } // namespace
 
 // Returns how much this environment applies at a point: 1 in the middle, and less towards the border.
 f32 EnvRecord::Weight(const Vec2& point) const {
-    if (outline.empty()) {                        // a circle
-        const f32 squaredDistance = Vec2LengthSq(point - centre);
-        if (squaredDistance > outerSquared)
-            return 0;
-        if (squaredDistance < innerSquared || innerSquared >= outerSquared)
-            return 1;
-        return (outerSquared - squaredDistance) / (outerSquared - innerSquared);
-    }
-    if (!PointInPolygon(point, outline))
-        return 0;
-    if (innerSquared == 0)
-        return 1;
-
-    // The weight grows with the distance from the outline.
-    f32 nearestSquared = std::numeric_limits<f32>::infinity();
-    for (size_t i = 0; i < outline.size(); ++i)
-        nearestSquared =
-            std::min(nearestSquared, MathDistSqPointSegment2d(point, outline[i], outline[(i + 1) % outline.size()]));
-    return std::min(nearestSquared / innerSquared, 1.0f);
+    return outline.empty() ? GetWeightInCircle(*this, point) : GetWeightInOutline(*this, point);
 }
 
 void EnvMix::Add(s32 index, f32 weight) {
@@ -243,6 +287,8 @@ void EnvMix::Normalise(f32 total) {
 }
 
 // Two environments can be drawn at the same time. If more apply, the weights of the two strongest are scaled up to 1.
+// Returns true if the environments to draw, or their order, have changed since the last call: the caller then has to
+// load their textures.
 bool EnvMix::KeepStrongest() {
     constexpr size_t maxCount = 2;
     std::stable_sort(m_weights.begin(), m_weights.end(),
@@ -271,9 +317,10 @@ void EnvManager::Apply(const Rect& rect, const TrnTerrain* terrain) {
     regions.Init(rect, CELL_FACTOR);
     for (const auto& record : local)
         regions.UpdateSquare(*record, record->centre, std::sqrt(record->outerSquared));
+    // Set these now, because EnvUpdate only does it if they change.
     SetFog(blended.fog);
     SetHaze(blended.fog);
-    SetWind(*this, blended.wind, 0);              // EnvUpdate only sets the wind if it changes
+    SetWind(*this, blended.wind, 0);
 }
 
 EnvManager::~EnvManager() {
@@ -329,17 +376,20 @@ f32 EnvGetPropDistance(const EnvManager& env) {
 
 void EnvSetFogScale(f32 scale) { s_fogScale = std::max(scale, MIN_FOG_SCALE); }
 
+// Copies the settings of the environment with the tag `source` to the one with the tag `target`. Nothing fades: the new
+// settings apply at the next update. An unknown target means the default environment, but an unknown source is an error,
+// because there is nothing to copy.
 void EnvFade(EnvManager& env, u32 target, u32 source) {
     const auto sourceTag = env.tags.find(source), targetTag = env.tags.find(target);
     if (sourceTag == env.tags.end()) {
         LogPrintf(LOG_ERROR, "EnvFade() could not find tagged environment %u", source);
         return;
     }
-    // An unknown target means the default environment.
-    const s32 index = targetTag == env.tags.end() ? ENV_DEFAULT : targetTag->second;
-    EnvRecord& record = index == ENV_DEFAULT ? env.defaultEnv : *env.local[size_t(index)];
-    if (index != sourceTag->second)
-        record.settings = env.GetSettings(sourceTag->second);
+    const s32 sourceIndex = sourceTag->second;
+    const s32 targetIndex = targetTag == env.tags.end() ? ENV_DEFAULT : targetTag->second;
+    EnvRecord& targetRecord = targetIndex == ENV_DEFAULT ? env.defaultEnv : *env.local[size_t(targetIndex)];
+    if (targetIndex != sourceIndex)
+        targetRecord.settings = env.GetSettings(sourceIndex);
     // Rebuild the clouds and the sky at the next update.
     env.clouds.mix.Invalidate();
     env.sky.mix.Invalidate();
@@ -350,19 +400,19 @@ void EnvFireworksStart(EnvManager& env, const EnvFireworksDesc& desc) {
     if (env.fireworks)
         return;
     env.fireworks = std::make_unique<FireworksShow>(desc);
-    EnvSettings& night = env.defaultEnv.settings;
-    env.settingsBeforeFireworks = night;
-    night.light = {.ambientColor = 0xFF697476,
-                   .ambientIntensity = 0.2f,
-                   .sunColor = 0xFF767FFF,
-                   .sunIntensity = 0.896094f,
-                   .sunAngle = night.light.sunAngle};
-    night.post.bloom = 0.6f;
-    night.fog.color = 0xFF000000;
-    night.sky.hazeHeight = 1;
-    night.sky.sunSize = 0;
-    night.sky.layers[0] = desc.sky ? desc.sky : u"";
-    night.sky.layers[1] = night.sky.layers[2] = {};
+    EnvSettings& settings = env.defaultEnv.settings;
+    env.settingsBeforeFireworks = settings;
+    settings.light = {.ambientColor = 0xFF697476,
+                      .ambientIntensity = 0.2f,
+                      .sunColor = 0xFF767FFF,
+                      .sunIntensity = 0.896094f,
+                      .sunAngle = settings.light.sunAngle};
+    settings.post.bloom = 0.6f;
+    settings.fog.color = 0xFF000000;
+    settings.sky.hazeHeight = 1;
+    settings.sky.sunSize = 0;
+    settings.sky.layers[0] = desc.sky ? desc.sky : u"";
+    settings.sky.layers[1] = settings.sky.layers[2] = {};
     env.sky.mix.Invalidate();
 }
 

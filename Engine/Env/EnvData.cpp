@@ -81,7 +81,9 @@ void Decode(EnvSkyPart& part, MsReader& row, const MapNames& names) {
     part.hazeHeight = ReadFraction(row);
     part.scrollSpeed = f32(row.Get<u16>()) / 32768 - 1;
     part.upperScrollSpeed = f32(row.Get<u16>()) / 32768 - 1;
-    part.sunSize = ReadFraction(row) * f32(!part.sunTexture.empty());
+    part.sunSize = ReadFraction(row);
+    if (part.sunTexture.empty())
+        part.sunSize = 0;
     part.hazeBias = row.BytesLeft() ? ReadFraction(row) : 0;    // only long rows have it
 }
 
@@ -136,6 +138,7 @@ bool ReadEnvironment(MsReader& reader, const Tables& tables, const MapNames& nam
         if (reader.HasFailed() || row >= tables[table].count)
             return false;
         rows[table] = MsReader(tables[table].rows.subspan(size_t(row) * tables[table].rowSize, tables[table].rowSize));
+        // With row 0, the environment doesn't set this part. The default environment's settings are used instead.
         if (row)
             out.flags |= flags[table];
     }
@@ -221,15 +224,22 @@ bool EnvDataRead(EnvRecords& env, std::span<const u8> data, const MapNames& name
     const bool hasLongSkies = reader.Get<u16>() != 0;
     const auto expectTag = [&](u8 tag) { return MsChunkExpectTag(MAP_STRIPPED, reader, tag); };
     Tables tables;
-    u32 invalidCount = 0;
-    if (!ReadTables(reader, hasLongSkies, tables) || !expectTag(TAG_DEFAULT) ||
-        !ReadEnvironment(reader, tables, names, env.defaultEnv))
+    if (!ReadTables(reader, hasLongSkies, tables))
+        return false;
+
+    if (!expectTag(TAG_DEFAULT) || !ReadEnvironment(reader, tables, names, env.defaultEnv))
         return false;
     env.defaultEnv.settings.light.sunAngle = f32(reader.Get<u8>()) * ANGLE_STEP;
     env.defaultEnv.flags = ENV_SETS_ALL;
-    if (!expectTag(TAG_LOCAL) || !ReadLocal(env, reader, tables, names) || !expectTag(TAG_TAGS) ||
-        !ReadTags(env, reader, invalidCount))
+
+    if (!expectTag(TAG_LOCAL) || !ReadLocal(env, reader, tables, names))
         return false;
+
+    u32 invalidCount = 0;
+    if (!expectTag(TAG_TAGS) || !ReadTags(env, reader, invalidCount))
+        return false;
+
+    // The outlines are optional.
     u8 tag = reader.Get<u8>();
     if (tag == TAG_OUTLINES) {
         if (!ReadOutlines(env, reader, invalidCount))

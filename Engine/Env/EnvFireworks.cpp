@@ -44,15 +44,16 @@ FireworksShow::FireworksShow(const EnvFireworksDesc& desc)
     constexpr u32 smokeSortOrder = 9, glowSortOrder = 10;
     GrLightSetDirection(m_light.get(), {0, 0, 1}, false);
     GrLightEnable(m_light.get());
-    HandlePtr<HGrMaterial> materialPtrs[BATCH_COUNT];
+    HandlePtr<HGrMaterial> materialOwners[BATCH_COUNT];         // keep the materials until the model uses them
     HGrMaterial materials[BATCH_COUNT];
     HGrGeometry geometries[BATCH_COUNT];
     for (u32 i = 0; i < BATCH_COUNT; ++i) {
+        const bool isSmoke = i == TRAILS;
         const HandlePtr<HGrTexture> texture(GrTextureCreateFromFile(desc.textures[i], 0));
-        materialPtrs[i] = GrPlainMaterial(texture.get(), i == TRAILS ? GR_BLEND_BY_ALPHA : GR_BLEND_ADD_BY_ALPHA,
-                                          layerFlags, materialFlags, i == TRAILS ? smokeSortOrder : glowSortOrder);
+        materialOwners[i] = GrPlainMaterial(texture.get(), isSmoke ? GR_BLEND_BY_ALPHA : GR_BLEND_ADD_BY_ALPHA,
+                                            layerFlags, materialFlags, isSmoke ? smokeSortOrder : glowSortOrder);
         m_batches[i].geometry.reset(GrDynasetCreate(GrColoredVertex::FORMAT, 0));
-        materials[i] = materialPtrs[i].get();
+        materials[i] = materialOwners[i].get();
         geometries[i] = m_batches[i].geometry.get();
     }
     m_model.reset(GrModelCreate(BATCH_COUNT, geometries, materials, nullptr, nullptr));
@@ -82,7 +83,7 @@ void FireworksShow::Update(f32 seconds, const Vec3& viewDirection) {
 void FireworksShow::StartEffects(f32 seconds) {
     constexpr size_t maxEffects = 19;
     // The pause before the next effect of a kind: a random value between these, times a random fraction.
-    constexpr struct { f32 max, min; } pauses[KIND_COUNT] = {{5, 1}, {3, 0.25f}, {3, 0.5f}};
+    constexpr struct { f32 min, max; } pauses[KIND_COUNT] = {{1, 5}, {0.25f, 3}, {0.5f, 3}};
     for (u32 kind = 0; kind < KIND_COUNT; ++kind) {
         m_countdowns[kind] -= seconds;
         if (m_countdowns[kind] > 0)
@@ -106,7 +107,7 @@ void FireworksShow::MoveParticles(Batch& batch, f32 seconds) {
 }
 
 // Moves an effect forward in time. Returns false once it is over. Flashes only add a particle, and are over
-// immediately. Rockets leave a trail of smoke until they explode.
+// immediately. Rockets rise vertically from the ground, and leave a trail of smoke until they explode at their target.
 bool FireworksShow::Advance(Effect& effect, f32 seconds) {
     constexpr f32 trailInterval = FLIGHT_SECONDS / 40;
     if (effect.kind == FLASH) {
@@ -123,7 +124,9 @@ bool FireworksShow::Advance(Effect& effect, f32 seconds) {
     effect.secondsSinceTrail += seconds;
     if (effect.secondsSinceTrail > trailInterval) {
         effect.secondsSinceTrail = 0;
-        const Vec3 position = effect.target * Vec3{1, 1, std::min(effect.age / FLIGHT_SECONDS, 1.0f)};
+        const f32 flownFraction = std::min(effect.age / FLIGHT_SECONDS, 1.0f);
+        Vec3 position = effect.target;
+        position.z *= flownFraction;
         m_batches[TRAILS].particles.push_back({.position = position,
                                                .lifetime = GLOW_SECONDS,
                                                .startSize = 100,
@@ -132,43 +135,69 @@ bool FireworksShow::Advance(Effect& effect, f32 seconds) {
                                                .fadeIn = 0.1f,
                                                .hold = 0.4f});
     }
-    if (effect.age >= FLIGHT_SECONDS)
+    const bool isFlying = effect.age < FLIGHT_SECONDS;
+    if (!isFlying)
         Explode(effect);
-    return effect.age < FLIGHT_SECONDS;
+    return isFlying;
 }
 
-// Creates a ball of sparks, or a flash with a ring of sparks around it.
 void FireworksShow::Explode(const Effect& rocket) {
-    const bool isRing = rocket.kind == RING_ROCKET;
-    const f32 strength = RandomFloat(), speed = isRing ? std::lerp(1200.0f, 2500.0f, strength) : 2000;
+    const f32 strength = RandomFloat();
     const Vec3 axis = RandomDirection();
-    const BatchIndex batch = isRing ? FLASHES : SPARKS;
-    std::vector<Particle>& particles = m_batches[batch].particles;
-    if (isRing)
-        particles.push_back({.position = rocket.target,
-                             .lifetime = FLASH_SECONDS,
-                             .startSize = FLASH_START,
-                             .endSize = FLASH_END * (0.8f + 0.7f * strength),
-                             .color = WHITE,
-                             .fadeIn = RandomFloatRange(0.05f, 0.15f),
-                             .hold = RandomFloatRange(0, 0.6f)});
-    const GrColor color = COLOR_SETS[m_colorSet][RandomRange(0, std::size(COLOR_SETS[0]))];
-    const u32 sparkCount = isRing ? 59 : 99;
-    for (u32 i = 0; i < sparkCount; ++i) {
-        const Vec3 direction = isRing ? RandomDirectionAcross(axis) : RandomDirection();
-        particles.push_back({.position = rocket.target,
-                             .velocity = direction * speed,
-                             .lifetime = GLOW_SECONDS,
-                             .startSize = 100,
-                             .endSize = isRing ? 500.0f : 1000.0f,
-                             .color = color,
-                             .fadeIn = 0.1f,
-                             .hold = 0.3f});
-    }
-    // An invisible particle in the centre, which lights the world.
-    AddLightParticle(
-        batch,
-        {.position = rocket.target, .lifetime = GLOW_SECONDS, .color = color, .fadeIn = 0.1f, .hold = 0.3f});
+    if (rocket.kind == RING_ROCKET)
+        ExplodeRing(rocket.target, axis, strength);
+    else
+        ExplodeBall(rocket.target);
+}
+
+// Creates sparks that fly in all directions.
+void FireworksShow::ExplodeBall(const Vec3& centre) {
+    constexpr u32 sparkCount = 99;
+    constexpr f32 speed = 2000, endSize = 1000;
+    const GrColor color = RandomColor();
+    for (u32 i = 0; i < sparkCount; ++i)
+        AddSpark(SPARKS, centre, RandomDirection() * speed, endSize, color);
+    AddGlow(SPARKS, centre, color);
+}
+
+// Creates a white flash, and a ring of sparks around it. `axis` is perpendicular to the ring, and `strength` is between 0
+// and 1.
+void FireworksShow::ExplodeRing(const Vec3& centre, const Vec3& axis, f32 strength) {
+    constexpr u32 sparkCount = 59;
+    constexpr f32 endSize = 500;
+    const f32 speed = std::lerp(1200.0f, 2500.0f, strength);
+    m_batches[FLASHES].particles.push_back({.position = centre,
+                                            .lifetime = FLASH_SECONDS,
+                                            .startSize = FLASH_START,
+                                            .endSize = FLASH_END * (0.8f + 0.7f * strength),
+                                            .color = WHITE,
+                                            .fadeIn = RandomFloatRange(0.05f, 0.15f),
+                                            .hold = RandomFloatRange(0, 0.6f)});
+    const GrColor color = RandomColor();
+    for (u32 i = 0; i < sparkCount; ++i)
+        AddSpark(FLASHES, centre, RandomDirectionAcross(axis) * speed, endSize, color);
+    AddGlow(FLASHES, centre, color);
+}
+
+GrColor FireworksShow::RandomColor() const {
+    return COLOR_SETS[m_colorSet][RandomRange(0, std::size(COLOR_SETS[0]))];
+}
+
+void FireworksShow::AddSpark(BatchIndex batch, const Vec3& position, const Vec3& velocity, f32 endSize, GrColor color) {
+    m_batches[batch].particles.push_back({.position = position,
+                                          .velocity = velocity,
+                                          .lifetime = GLOW_SECONDS,
+                                          .startSize = 100,
+                                          .endSize = endSize,
+                                          .color = color,
+                                          .fadeIn = 0.1f,
+                                          .hold = 0.3f});
+}
+
+// Adds an invisible particle to the centre of an explosion, which lights the world as long as the sparks are visible.
+void FireworksShow::AddGlow(BatchIndex batch, const Vec3& centre, GrColor color) {
+    AddLightParticle(batch,
+                     {.position = centre, .lifetime = GLOW_SECONDS, .color = color, .fadeIn = 0.1f, .hold = 0.3f});
 }
 
 // Adds a particle. It also lights the world, unless another particle already does.
@@ -178,6 +207,14 @@ void FireworksShow::AddLightParticle(BatchIndex batch, Particle particle) {
     m_batches[batch].particles.push_back(particle);
 }
 
+// `fadeIn` and `hold` are fractions of the lifetime. The particle fades out in the remaining time.
+f32 FireworksShow::Particle::Opacity() const {
+    const f32 ageFraction = age / lifetime;
+    const f32 fadeInOpacity = ageFraction / fadeIn;
+    const f32 fadeOutOpacity = (1 - ageFraction) / (1 - fadeIn - hold);
+    return std::clamp(std::min(fadeInOpacity, fadeOutOpacity), 0.0f, 1.0f);
+}
+
 // Writes a square for each particle, and sets the light. `right` and `up` are half the sides of a square of size 1.
 void FireworksShow::Draw(Batch& batch, const Vec3& right, const Vec3& up) {
     constexpr f32 lightIntensity = 2, reach = DOME_RADIUS + 10'000;    // of the fastest and largest particles
@@ -185,11 +222,8 @@ void FireworksShow::Draw(Batch& batch, const Vec3& right, const Vec3& up) {
     const u32 count = u32(batch.particles.size());
     auto* vertex = static_cast<GrColoredVertex*>(GrDynasetLockVertices(geometry, 4 * count));
     for (const Particle& particle : batch.particles) {
-        const f32 ageFraction = particle.age / particle.lifetime;
-        const f32 size = std::lerp(particle.startSize, particle.endSize, ageFraction);
-        const f32 fadeInOpacity = ageFraction / particle.fadeIn;
-        const f32 fadeOutOpacity = (1 - ageFraction) / (1 - particle.fadeIn - particle.hold);
-        const f32 opacity = std::clamp(std::min(fadeInOpacity, fadeOutOpacity), 0.0f, 1.0f);
+        const f32 size = std::lerp(particle.startSize, particle.endSize, particle.age / particle.lifetime);
+        const f32 opacity = particle.Opacity();
         const GrColor color = u32(f32(particle.color >> 24) * opacity) << 24 | (particle.color & 0xFFFFFF);
         for (const Vec2& corner : {Vec2{0, 0}, Vec2{1, 0}, Vec2{1, 1}, Vec2{0, 1}}) {
             const Vec3 offset = (right * (2 * corner.x - 1) + up * (1 - 2 * corner.y)) * size;

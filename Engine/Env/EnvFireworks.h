@@ -26,6 +26,8 @@ private:
         f32  fadeIn, hold;                        // fractions of the lifetime; the particle fades out afterwards
         f32  age = 0;
         bool isLight = false;                     // controls `m_light`
+
+        f32 Opacity() const;
     };
     enum BatchIndex : u32 { FLASHES, SPARKS, TRAILS, BATCH_COUNT };
     struct Batch {
@@ -37,6 +39,11 @@ private:
     void MoveParticles(Batch& batch, f32 seconds);
     bool Advance(Effect& effect, f32 seconds);    // false when the effect has ended
     void Explode(const Effect& rocket);
+    void ExplodeBall(const Vec3& centre);
+    void ExplodeRing(const Vec3& centre, const Vec3& axis, f32 strength);
+    GrColor RandomColor() const;
+    void AddSpark(BatchIndex batch, const Vec3& position, const Vec3& velocity, f32 endSize, GrColor color);
+    void AddGlow(BatchIndex batch, const Vec3& centre, GrColor color);
     void AddLightParticle(BatchIndex batch, Particle particle);
     void Draw(Batch& batch, const Vec3& right, const Vec3& up);
 

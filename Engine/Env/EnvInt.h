@@ -99,6 +99,7 @@ private:
     struct Mask { f32 height; HandlePtr<HGrTexture> texture; };
     struct Layer { HandlePtr<HGrModel> model; bool isMasked = false; };
     HGrTexture FindMask(f32 height) const;
+    void PlaceTextures(const Layer& layer, const EnvCloudPart& clouds, const Rect& map, const Vec3& eye) const;
 
     std::vector<Mask> m_masks;
     HandlePtr<HGrGeoset> m_disc;

@@ -26,16 +26,21 @@ constexpr Ring DOME[] = {
     {1, 0.5f, 0.125f}, {1, 0.25f, 0.0625f}, {1, 0.125f, 0.03125f}, {1, 0.0625f, 0.015625f}, {1, 0, 0.001953f},
 };
 
-// The higher a vertex is, the brighter its colour. The haze depends on it.
+// Returns the grey of a ring's vertices. The higher the ring is, the brighter it is: the haze depends on it. The lowest
+// ring isn't black, because the shaders multiply this brightness: with 0, a sky without haze would still have some.
+GrColor GetRingColor(const Ring& ring) {
+    const u32 brightness = u32(std::max((1 - ring.v) * (1 - ring.v) * 255, 1.0f));
+    return 0xFF000000 | brightness * 0x010101;
+}
+
 HandlePtr<HGrGeoset> EnvSkyBuildDome(f32 radius) {
     std::vector<GrColoredVertex> vertices;
     for (const Ring& ring : DOME)
         for (u32 i = 0; i < CORNERS; ++i) {
             const f32 turns = f32(i) / f32(CORNERS - 1), angle = TURN * turns;
-            const u32 grey = u32(std::max((1 - ring.v) * (1 - ring.v) * 255, 1.0f));
-            vertices.push_back({{std::cos(angle) * radius * ring.radius, std::sin(angle) * radius * ring.radius,
-                                 -radius * ring.height},
-                                0xFF000000 | grey * 0x010101, {1 - turns, ring.v}});
+            const Vec3 position = {std::cos(angle) * radius * ring.radius, std::sin(angle) * radius * ring.radius,
+                                   -radius * ring.height};
+            vertices.push_back({position, GetRingColor(ring), {1 - turns, ring.v}});
         }
     std::vector<u16> indices;
     for (u32 ring = 0; ring + 1 < std::size(DOME); ++ring)
@@ -48,16 +53,6 @@ HandlePtr<HGrGeoset> EnvSkyBuildDome(f32 radius) {
 }
 
 } // namespace
-
-// The main dome shows the background of a sky with a cloud layer in front of it. Clouds that scroll separately are on
-// an upper dome, in front of the sun. Two skies are mixed layer by layer. Towards the horizon, the whole sky fades into
-// the fog.
-struct DomeDesc {
-    u32 firstLayer, layerCount;                   // of a sky's layers
-    u8  fileSortOrder;                            // for material files: 2 means 3, and 4 means 7 (after the sun)
-    bool isUpper;
-};
-constexpr DomeDesc MAIN_DOME = {0, 2, 2, false}, UPPER_DOME = {2, 1, 4, true};
 
 // The higher a vertex is, the brighter its colour. From this colour, the vertex shaders compute how much of the sky
 // shows through the haze. The result is clamped at each vertex, then interpolated.
@@ -125,6 +120,32 @@ constexpr const char* UPPER_PIXELS[] = {
     lrp r0.rgb, v0, r0, r1
 )"};
 
+// The main dome shows the background of a sky with a cloud layer in front of it. Clouds that scroll separately are on
+// an upper dome, in front of the sun. Two skies are mixed layer by layer. Towards the horizon, the whole sky fades into
+// the fog.
+struct DomeDesc {
+    u32  firstLayer, layerCount;                  // of a sky's layers
+    u8   fileSortOrder;                           // for material files: 2 means 3, and 4 means 7 (after the sun)
+    bool isTranslucent;
+    const char* vertexShader;
+    const char* const* pixelShaders;              // for one sky, and for a mix of two
+    const char* scrollConstant;                   // the shader constant with the position of the clouds
+};
+constexpr DomeDesc MAIN_DOME = {.firstLayer = 0,
+                                .layerCount = 2,
+                                .fileSortOrder = 2,
+                                .isTranslucent = false,
+                                .vertexShader = MAIN_VERTICES,
+                                .pixelShaders = MAIN_PIXELS,
+                                .scrollConstant = "skyCloudScroll1"};
+constexpr DomeDesc UPPER_DOME = {.firstLayer = 2,
+                                 .layerCount = 1,
+                                 .fileSortOrder = 4,
+                                 .isTranslucent = true,
+                                 .vertexShader = UPPER_VERTICES,
+                                 .pixelShaders = UPPER_PIXELS,
+                                 .scrollConstant = "skyCloudScroll2"};
+
 // Returns the textures that a dome shows. `textures` has all layers of one or two skies.
 static std::vector<HGrTexture> SelectTextures(const DomeDesc& dome, const std::vector<HGrTexture>& textures) {
     std::vector<HGrTexture> selected;
@@ -136,83 +157,120 @@ static std::vector<HGrTexture> SelectTextures(const DomeDesc& dome, const std::v
     return selected;
 }
 
+// Describes how a dome is drawn with shaders. The textures repeat horizontally, but not vertically.
+static GrMatWritePass DescribeShaderPass(const DomeDesc& dome, u32 textureCount) {
+    const GrMatWriteStates samplers = {{D3DSAMP_ADDRESSU, D3DTADDRESS_WRAP},
+                                       {D3DSAMP_ADDRESSV, D3DTADDRESS_CLAMP},
+                                       {D3DSAMP_MAGFILTER, D3DTEXF_LINEAR},
+                                       {D3DSAMP_MINFILTER, D3DTEXF_LINEAR}};
+    const bool isMixed = textureCount > dome.layerCount;        // two skies
+    GrMatWritePass pass;
+    for (u32 i = 0; i < textureCount; ++i)
+        pass.stages.push_back({.texture = i, .samplers = samplers});
+    if (dome.isTranslucent)
+        pass.renderStates = {{D3DRS_ALPHABLENDENABLE, 1},
+                             {D3DRS_SRCBLEND, D3DBLEND_ONE},
+                             {D3DRS_DESTBLEND, D3DBLEND_INVSRCALPHA}};
+    pass.flags = DX9_PASS_NO_DEPTH_WRITE;
+    pass.vertex = {.text = dome.vertexShader,
+                   .constants = {{.name = "grWorldViewProj", .first = 0, .count = 4},
+                                 {.name = "skyHazeScale", .first = 4, .count = 1},
+                                 {.name = dome.scrollConstant, .first = 5, .count = 1}}};
+    pass.pixel = {.text = dome.pixelShaders[isMixed],
+                  .constants = {{.name = "skyBlendWeights0", .first = 0, .count = 1},
+                                {.name = "grHazeColor", .first = 1, .count = 1}}};
+    return pass;
+}
+
 // Makes the material of a dome for one sky, or for a mix of two.
 static HandlePtr<HGrMaterial> MakeShaderMaterial(const DomeDesc& dome, const std::vector<HGrTexture>& textures) {
     constexpr u16 translucent = 0x80;
-    const std::vector<HGrTexture> used = SelectTextures(dome, textures);
-    const bool isMixed = used.size() > dome.layerCount;         // two skies
-    GrMatWritePass pass;
-    for (u32 i = 0; i < used.size(); ++i)
-        pass.stages.push_back({i, {{D3DSAMP_ADDRESSU, D3DTADDRESS_WRAP}, {D3DSAMP_ADDRESSV, D3DTADDRESS_CLAMP},
-                                   {D3DSAMP_MAGFILTER, D3DTEXF_LINEAR}, {D3DSAMP_MINFILTER, D3DTEXF_LINEAR}}});
-    if (dome.isUpper)
-        pass.renderStates = {{D3DRS_ALPHABLENDENABLE, 1}, {D3DRS_SRCBLEND, D3DBLEND_ONE},
-                             {D3DRS_DESTBLEND, D3DBLEND_INVSRCALPHA}};
-    pass.flags = DX9_PASS_NO_DEPTH_WRITE;
-    pass.vertex = {dome.isUpper ? UPPER_VERTICES : MAIN_VERTICES,
-                   {{"grWorldViewProj", 0, 4}, {"skyHazeScale", 4, 1},
-                    {dome.isUpper ? "skyCloudScroll2" : "skyCloudScroll1", 5, 1}}};
-    const char* const* shaders = dome.isUpper ? UPPER_PIXELS : MAIN_PIXELS;
-    pass.pixel = {shaders[isMixed], {{"skyBlendWeights0", 0, 1}, {"grHazeColor", 1, 1}}};
+    const std::vector<HGrTexture> domeTextures = SelectTextures(dome, textures);
+    const u32 textureCount = u32(domeTextures.size());
     GrMatWriteDesc desc;
-    desc.textureCount = u8(used.size());
+    desc.textureCount = u8(textureCount);
     desc.sortOrder = dome.fileSortOrder;
-    desc.flags = dome.isUpper ? translucent : 0;
+    desc.flags = dome.isTranslucent ? translucent : 0;
     desc.layers = {{}};
-    desc.techniques = {{"low", {pass}}};
+    desc.techniques = {{"low", {DescribeShaderPass(dome, textureCount)}}};
     const std::vector<u8> data = GrMaterialWriteData(desc);
-    return HandlePtr<HGrMaterial>(GrMaterialCreateFromData(u32(data.size()), data.data(), u32(used.size()),
-                                                           used.data(), 0, nullptr, MATERIAL_FLAGS));
+    return HandlePtr<HGrMaterial>(GrMaterialCreateFromData(u32(data.size()), data.data(), textureCount,
+                                                           domeTextures.data(), 0, nullptr, MATERIAL_FLAGS));
+}
+
+// Makes the shader material of the main dome. Returns null if the device doesn't support it.
+static HandlePtr<HGrMaterial> MakeSupportedShaderMaterial(const std::vector<HGrTexture>& textures, u32 shaderLevel) {
+    constexpr u32 neededCaps = DX_CAP_PIXEL_SHADERS | DX_CAP_VERTEX_SHADERS;
+    if (shaderLevel == 0 || (GrDevGetSetting(nullptr, GR_SETTING_CAPS) & neededCaps) != neededCaps)
+        return nullptr;
+    HandlePtr<HGrMaterial> material = MakeShaderMaterial(MAIN_DOME, textures);
+    if (!material || !GrDevValidateMaterial(nullptr, material.get()))
+        return nullptr;
+    return material;
 }
 
 // Makes the material for devices without shaders. It only has the two layers of the main dome. When two skies are
 // mixed, the model's colour is a grey: the brighter it is, the more of the second sky is visible.
 static HandlePtr<HGrMaterial> MakeStageMaterial(const std::vector<HGrTexture>& textures) {
-    constexpr u32 ops[] = {GR_BLEND_REPLACE, GR_BLEND_BY_ALPHA, GR_BLEND_BY_ALPHA, GR_BLEND_BY_ALPHA};
-    constexpr u32 clamped = 0x300;                // only vertically
-    constexpr u32 scrolled = clamped | GR_LAYER_TRANSFORMED;
+    constexpr u32 clamped = 0x300;                // the texture repeats horizontally, but not vertically
     constexpr u32 byModelColor = GR_LAYER_MODULATE_COLOR | GR_LAYER_CONSTANT_ALPHA;
-    constexpr u32 layerFlags[] = {clamped, scrolled, clamped | byModelColor, scrolled | byModelColor};
-    constexpr s32 transforms[] = {-1, 0, -1, 0};
-    const std::vector<HGrTexture> layers = SelectTextures(MAIN_DOME, textures);
-    return HandlePtr<HGrMaterial>(GrMaterialCreate(u32(layers.size()), layers.data(), ops, layerFlags, nullptr,
-                                                   transforms, MATERIAL_FLAGS, SORT_DOME));
+    constexpr s32 noTransform = -1, scroll = 0;
+    constexpr struct { u32 op, flags; s32 transform; } layers[] = {
+        {GR_BLEND_REPLACE, clamped, noTransform},                                  // background of the first sky
+        {GR_BLEND_BY_ALPHA, clamped | GR_LAYER_TRANSFORMED, scroll},               // its clouds
+        {GR_BLEND_BY_ALPHA, clamped | byModelColor, noTransform},                  // background of the second sky
+        {GR_BLEND_BY_ALPHA, clamped | GR_LAYER_TRANSFORMED | byModelColor, scroll} // its clouds
+    };
+    std::vector<u32> ops, flags;
+    std::vector<s32> transforms;
+    for (const auto& layer : layers) {
+        ops.push_back(layer.op);
+        flags.push_back(layer.flags);
+        transforms.push_back(layer.transform);
+    }
+    const std::vector<HGrTexture> domeTextures = SelectTextures(MAIN_DOME, textures);
+    return HandlePtr<HGrMaterial>(GrMaterialCreate(u32(domeTextures.size()), domeTextures.data(), ops.data(),
+                                                   flags.data(), nullptr, transforms.data(), MATERIAL_FLAGS,
+                                                   SORT_DOME));
+}
+
+// Loads a layer of a sky. Missing layers are transparent.
+static HandlePtr<HGrTexture> LoadLayer(const std::u16string& name) {
+    return HandlePtr<HGrTexture>(name.empty() ? GrTextureCreateSolidDefault(0)
+                                              : GrTextureCreateFromFile(name.c_str(), 0));
+}
+
+// Changes the material of a dome, or creates the dome if there is none yet.
+static void SetDomeMaterial(HandlePtr<HGrModel>& dome, HGrMaterial material) {
+    if (dome)
+        GrModelSetMaterial(dome.get(), material);
+    else
+        dome = GrPlainModel(EnvSkyBuildDome(ENV_SKY_RADIUS).get(), material, GR_LAYER_SKY);
 }
 
 // Creates the materials of both domes, and the domes themselves if necessary.
 void EnvSky::BuildDomes(const EnvManager& env) {
-    // Load all layers of the skies in the mix. Missing ones are transparent.
-    std::vector<HandlePtr<HGrTexture>> textures;
-    std::vector<HGrTexture> handles;
-    m_hasUpperLayer = false;
+    std::vector<HandlePtr<HGrTexture>> textureOwners;           // keep the textures until the materials use them
+    std::vector<HGrTexture> textures;
+    bool hasUpperClouds = false;
     for (const EnvWeight& entry : mix.Weights()) {
         const EnvSkyPart& sky = env.GetSettings(entry.index).sky;
-        m_hasUpperLayer |= !sky.layers[UPPER_DOME.firstLayer].empty();
+        hasUpperClouds |= !sky.layers[UPPER_DOME.firstLayer].empty();
         for (const std::u16string& name : sky.layers) {
-            textures.emplace_back(name.empty() ? GrTextureCreateSolidDefault(0)
-                                               : GrTextureCreateFromFile(name.c_str(), 0));
-            handles.push_back(textures.back().get());
+            textureOwners.push_back(LoadLayer(name));
+            textures.push_back(textureOwners.back().get());
         }
     }
 
-    // Use shaders if the device accepts the material.
-    constexpr u32 neededCaps = DX_CAP_PIXEL_SHADERS | DX_CAP_VERTEX_SHADERS;
-    m_usesShaders = m_shaderLevel != 0 && (GrDevGetSetting(nullptr, GR_SETTING_CAPS) & neededCaps) == neededCaps;
-    HandlePtr<HGrMaterial> material = m_usesShaders ? MakeShaderMaterial(MAIN_DOME, handles) : nullptr;
-    m_usesShaders = material && GrDevValidateMaterial(nullptr, material.get());
+    HandlePtr<HGrMaterial> material = MakeSupportedShaderMaterial(textures, m_shaderLevel);
+    m_usesShaders = material != nullptr;
     if (!m_usesShaders)
-        material = MakeStageMaterial(handles);
+        material = MakeStageMaterial(textures);
+    SetDomeMaterial(m_dome, material.get());
 
-    const auto setMaterial = [](HandlePtr<HGrModel>& model, HGrMaterial newMaterial) {
-        if (model)
-            GrModelSetMaterial(model.get(), newMaterial);
-        else
-            model = GrPlainModel(EnvSkyBuildDome(ENV_SKY_RADIUS).get(), newMaterial, GR_LAYER_SKY);
-    };
-    setMaterial(m_dome, material.get());
-    m_hasUpperLayer &= m_usesShaders;
+    m_hasUpperLayer = hasUpperClouds && m_usesShaders;
     if (m_hasUpperLayer)
-        setMaterial(m_upperDome, MakeShaderMaterial(UPPER_DOME, handles).get());
+        SetDomeMaterial(m_upperDome, MakeShaderMaterial(UPPER_DOME, textures).get());
     GrModelSetColor(m_dome.get(), 0xFFFFFFFF);
 }
 
@@ -252,9 +310,11 @@ void EnvSky::Update(EnvManager& env, f32 seconds) {
     const bool hasMixChanged = mix.KeepStrongest();
     if (hasMixChanged || hasLevelChanged)
         BuildDomes(env);
-    if (mix.Weights().size() == 2 && !m_usesShaders)            // see MakeStageMaterial
-        GrModelSetColor(m_dome.get(), Color32::Fill(u8(255 - u8(255 * mix.Weights()[0].weight))).Argb());
-    // The speeds of the previous update apply. New ones are used from the next update on.
+    if (mix.Weights().size() == 2 && !m_usesShaders) {          // see MakeStageMaterial
+        const u8 firstSkyWeight = u8(255 * mix.Weights()[0].weight), secondSkyWeight = u8(255 - firstSkyWeight);
+        GrModelSetColor(m_dome.get(), Color32::Fill(secondSkyWeight).Argb());
+    }
+    // `seconds` is the time since the previous update, so the speeds of that update apply to it.
     m_scroll[0] += m_scrollSpeeds[0] * SCROLL_SPEED * seconds;
     m_scroll[1] += m_scrollSpeeds[1] * SCROLL_SPEED * seconds;
     m_scrollSpeeds[0] = sky.scrollSpeed;
@@ -283,9 +343,11 @@ void EnvSky::CollectModels(const EnvSkyPart& sky, std::vector<HGrModel>& models)
     }
     models.push_back(m_dome.get());
     if (m_hasUpperLayer) {
+        // At scale 0, the upper dome is half as large as the main one. At scale 1, they would have the same size.
         constexpr f32 maxScale = 0.95f;           // keeps the upper dome inside the main one
+        const f32 size = (std::min(sky.upperDomeScale, maxScale) + 1) / 2;
         const GrTransScope world(GR_TRANS_WORLD);
-        GrTransScale(GR_TRANS_WORLD, (std::min(sky.upperDomeScale, maxScale) + 1) / 2);
+        GrTransScale(GR_TRANS_WORLD, size);
         GrModelSetTransform(m_upperDome.get(), 0);
         models.push_back(m_upperDome.get());
     }
