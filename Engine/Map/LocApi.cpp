@@ -19,6 +19,7 @@ bool ReadHeader(MsReader& reader) {
 
 } // namespace
 
+// Reads the lists one by one, up to the end of the chunk. Returns false if the data is corrupt.
 bool Locations::Import(std::span<const u8> data) {
     MsReader reader(data);
     if (!ReadHeader(reader))
@@ -40,6 +41,7 @@ bool Locations::Import(std::span<const u8> data) {
 // Converts the lists one by one, up to the end of the chunk. Returns false if the data is corrupt.
 bool LocBloat(std::span<const u8> stripped, TArray<u8>& out) {
     constexpr f32 angleStep = PI / 128, valueStep = 65535.0f / 65536;
+    constexpr size_t listCount = std::extent_v<decltype(Locations::lists)>;
     MsReader reader(stripped);
     if (!ReadHeader(reader))
         return false;
@@ -47,7 +49,9 @@ bool LocBloat(std::span<const u8> stripped, TArray<u8>& out) {
     MsWrite(out, u32(0));
     for (;;) {
         u8 tag;
-        if (!MsChunkReadTag(MAP_STRIPPED, reader, tag) || (tag > 1 && tag != TAG_END))
+        if (!MsChunkReadTag(MAP_STRIPPED, reader, tag))
+            return false;
+        if (tag >= listCount && tag != TAG_END)
             return false;
         const u32 lengthPosition = MsChunkWriteTag(MAP_BLOATED, tag, out);
         if (tag == TAG_END)

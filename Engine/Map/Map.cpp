@@ -64,7 +64,7 @@ bool MapBloatAndStore(u32 id, std::span<const u8> stripped, MsProgress& progress
 std::unique_ptr<MapRecord> MapLoadFile(const char16_t* name, MsProgress& progress) {
     if (StrCompareNW(name, NO_NAME) == 0)
         return MapDataCreateDefault(MAP_DEFAULT_EXTENT, progress);
-    const u32 id = FileNameToId(name);
+    const u32 id = FileNameToId(name);            // 0 for a file outside the archive, which can't be converted
     std::unique_ptr<MapRecord> map;
     {
         const LoadedFile bloated(id ? FileOpenInArchive(nullptr, id, STREAM_BLOATED, ExeFileLoad)
@@ -89,6 +89,7 @@ std::unique_ptr<MapRecord> MapLoadFile(const char16_t* name, MsProgress& progres
 
 MapRecord* MapGetCurrent() { return static_cast<MapRecord*>(PropGet(PropMap)); }
 
+// Always returns true: if the map can't be loaded, an empty plain takes its place.
 bool MapLoad(const char16_t* name, void (*callback)(void* user, f32 done), void* user) {
     ASSERT(name);
     MapRelease();                                 // first, because it resets the fog and the materials
@@ -146,10 +147,9 @@ void MapUpdateView(const Vec3& eye, const Vec3& target, f32 seconds, const Vec3&
     map.isWaterVisible = visibility.isWaterVisible;
     if (map.mustShowEverything)
         MapVisMarkAllVisible();
-    // Defragment the video memory once after loading the map.
-    if (!map.hasResetDevice) {
-        map.hasResetDevice = true;
-        GrDevEndFrame(nullptr);
+    if (!map.hasDefragmentedMemory) {
+        map.hasDefragmentedMemory = true;
+        GrDevEndFrame(nullptr);                   // requests a device reset, which defragments the video memory
     }
     const EnvLightPart& light = settings.light;
     TrnSetLightConstants(light.sunColor, light.sunIntensity, light.ambientColor, light.ambientIntensity,
@@ -176,7 +176,8 @@ void MapGetView(Vec3& eye, Vec3& target) {
 }
 
 // Sets the view for the sky, the water and reflections. The modes move the camera and its target together.
-void MapSetViewTransform(u32 mode, const Vec3& eye, const Vec3& target, const Vec3& up, f32 height) {
+// `mirrorHeight` is only used by MAP_VIEW_MIRRORED.
+void MapSetViewTransform(u32 mode, const Vec3& eye, const Vec3& target, const Vec3& up, f32 mirrorHeight) {
     ASSERT(mode != 0);
     Vec3 viewEye = eye, viewTarget = target;
     if (mode & MAP_VIEW_AT_EYE) {
@@ -189,13 +190,15 @@ void MapSetViewTransform(u32 mode, const Vec3& eye, const Vec3& target, const Ve
         viewEye.z = 0;
     }
     if (mode & MAP_VIEW_MIRRORED) {
-        viewEye.z = 2 * height - viewEye.z;
-        viewTarget.z = 2 * height - viewTarget.z;
+        viewEye.z = 2 * mirrorHeight - viewEye.z;
+        viewTarget.z = 2 * mirrorHeight - viewTarget.z;
     }
     GrTransIdentity(GR_TRANS_VIEW);
     GrTransLookAt(GR_TRANS_VIEW, viewEye, viewTarget, up);
 }
 
+// Collects the models of the current view. `refracted` may be null. Otherwise, it receives those models that distort the
+// scene behind them, and have to be drawn again on top of it. Returns the colour of the fog, for the background.
 GrColor MapDraw(std::vector<HGrModel>& models, std::vector<HGrModel>* refracted, f32 seconds) {
     MapRecord& map = *MapGetCurrent();
     PropsRender(*map.props, seconds, map.frame, models, refracted);
@@ -231,16 +234,22 @@ GrColor MapDraw(std::vector<HGrModel>& models, std::vector<HGrModel>* refracted,
     return EnvGetSettings(*map.env).fog.color | 0xFF000000;
 }
 
+// Draws the mirrored scene to the texture that the water shows as its reflection.
 void MapRenderReflection(const std::vector<HGrModel>& agents, f32 seconds) {
-    enum Level : u32 { NONE, TERRAIN, OBJECTS, EVERYTHING };
+    enum Level : u32 { NONE, TERRAIN, OBJECTS, EVERYTHING };    // the player's setting
     MapRecord& map = *MapGetCurrent();
     if (!map.isWaterVisible || !map.water->NeedsReflection())
         return;
     constexpr Vec3 up{0, 0, -1};
     const f32 height = map.water->Height();
     const EnvSettings& settings = EnvGetSettings(*map.env);
-    const auto isReflected = [&](u32 flag, u32 minLevel) {
-        return s_reflections == EVERYTHING || (s_reflections >= minLevel && settings.water.reflectionFlags & flag);
+    // At the highest level, everything is reflected. Below that, the map's environment chooses among the objects that the
+    // level allows.
+    const auto isReflected = [&](u32 environmentFlag, u32 minLevel) {
+        if (s_reflections == EVERYTHING)
+            return true;
+        const bool isChosenByMap = settings.water.reflectionFlags & environmentFlag;
+        return isChosenByMap && s_reflections >= minLevel;
     };
 
     // Collect everything that the mirrored camera sees.

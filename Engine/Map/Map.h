@@ -43,9 +43,9 @@ void MapRenderAlternateView(const Vec3& eye, const Vec3& target, const Vec3& up,
 enum MapViewMode : u32 {
     MAP_VIEW_AT_EYE = 0x1,                        // moves the camera over the world's origin, for the sky
     MAP_VIEW_AT_HEIGHT = 0x2,                     // moves the camera to height 0
-    MAP_VIEW_MIRRORED = 0x4,                      // mirrors the camera at `height`
+    MAP_VIEW_MIRRORED = 0x4,                      // mirrors the camera at `mirrorHeight`
 };
-void MapSetViewTransform(u32 mode, const Vec3& eye, const Vec3& target, const Vec3& up, f32 height);
+void MapSetViewTransform(u32 mode, const Vec3& eye, const Vec3& target, const Vec3& up, f32 mirrorHeight);
 
 enum MapDetail : u32 {
     MAP_DETAIL_VISIBILITY_DISPLAY = 0,            // for developers: shows which squares are visible

@@ -228,8 +228,10 @@ MapBloat BloatChunk(HRiff source, HRiff target, const char16_t* mapName, const M
     if (fileList == FileList::Corrupt)
         return MapBloat::Failed;
     const LockedChunk chunk(source, desc.type | MAP_STRIPPED << VARIANT_SHIFT);
-    if (chunk.data.empty() && fileList == FileList::Missing) {
-        if (!desc.create) {
+    const bool exists = !chunk.data.empty() || fileList == FileList::Loaded;
+    if (!exists) {
+        const bool isRequired = !desc.create;
+        if (isRequired) {
             MapDataReportChunk(mapName, "missing", desc, MAP_STRIPPED, "Data");
             return MapBloat::Failed;
         }
@@ -279,17 +281,18 @@ std::unique_ptr<MapRecord> MapDataLoad(const char16_t* name, std::span<const u8>
         const FileList fileList = ReadFiles(riff.get(), name, desc, MAP_BLOATED, files);
         if (fileList == FileList::Corrupt)
             return nullptr;
-        // A chunk can be empty apart from its list of files.
         const LockedChunk chunk(riff.get(), desc.type | MAP_BLOATED << VARIANT_SHIFT);
-        if (!chunk.data.empty() || fileList == FileList::Loaded) {
-            if (!desc.import(*map, {name, chunk.data, files, progress})) {
-                MapDataReportChunk(name, "corrupt", desc, MAP_BLOATED, "Data");
-                return nullptr;
-            }
-        } else if (desc.create) {
-            desc.create(*map);
-        } else {
+        // A chunk can be empty apart from its list of files.
+        const bool exists = !chunk.data.empty() || fileList == FileList::Loaded;
+        const bool isRequired = !desc.create;
+        if (!exists && isRequired) {
             MapDataReportChunk(name, "missing", desc, MAP_BLOATED, "Data");
+            return nullptr;
+        }
+        if (!exists) {
+            desc.create(*map);
+        } else if (!desc.import(*map, {name, chunk.data, files, progress})) {
+            MapDataReportChunk(name, "corrupt", desc, MAP_BLOATED, "Data");
             return nullptr;
         }
     }

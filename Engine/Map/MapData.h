@@ -55,7 +55,7 @@ struct MapRecord {
     Vec3 eye, target, up{0, 0, -1}, direction{0, 1, 0};
     bool isCinematic = false;
     bool mustShowEverything = true;               // in the first view and in alternate views
-    bool hasResetDevice = false;                  // done once after loading, to defragment the video memory
+    bool hasDefragmentedMemory = false;           // of the graphics card; done once after loading
     bool isWaterVisible = true;
     bool drawsOverlays = true;
 

@@ -14,20 +14,23 @@ namespace {
 constexpr u32 SQUARE_CELLS = 2;                   // terrain cells per visibility square, in each direction
 constexpr u32 BOTH_SIDES = GR_MATERIAL_TWO_SIDED;
 
-// Builds coloured squares on the ground around the camera. `eye` is the square of the camera.
-HandlePtr<HGrModel> BuildSquares(const MapRecord& map, const TrnVertex& eye) {
+struct SquareIndex { u32 column, row; };          // of a visibility square on the map
+
+// Builds coloured squares on the ground around the camera.
+HandlePtr<HGrModel> BuildSquares(const MapRecord& map, const SquareIndex& cameraSquare) {
     constexpr u32 radius = 16;
     constexpr f32 lift = 10, half = 0.45f * SQUARE_CELLS * TRN_CELL;
     constexpr GrColor visibleColor = 0x6000FF00, hiddenColor = 0x60FF0000, cameraColor = 0x600000FF;
     const MapVisibilityBits bits = MapGetVisibilityBits(0, 0);
     const TrnCells cells = TrnQueryCells(*map.terrain);
-    const TrnRange squares = {eye.column - std::min(eye.column, radius), eye.row - std::min(eye.row, radius),
-                              std::min(eye.column + radius + 1, cells.columns / SQUARE_CELLS),
-                              std::min(eye.row + radius + 1, cells.rows / SQUARE_CELLS)};
+    const TrnRange squares = {cameraSquare.column - std::min(cameraSquare.column, radius),
+                              cameraSquare.row - std::min(cameraSquare.row, radius),
+                              std::min(cameraSquare.column + radius + 1, cells.columns / SQUARE_CELLS),
+                              std::min(cameraSquare.row + radius + 1, cells.rows / SQUARE_CELLS)};
     std::vector<GrColoredVertex> vertices;
     squares.ForEach([&](u32 column, u32 row) {
         GrColor color = bits.Test(s32(column), s32(row)) ? visibleColor : hiddenColor;
-        if (column == eye.column && row == eye.row)
+        if (column == cameraSquare.column && row == cameraSquare.row)
             color = cameraColor;
         const Vec2 centre = Vec2{map.params.rect.left, map.params.rect.bottom} +
                             Vec2{f32(column) + 0.5f, -0.5f - f32(row)} * (SQUARE_CELLS * TRN_CELL);
@@ -44,7 +47,7 @@ HandlePtr<HGrModel> BuildSquares(const MapRecord& map, const TrnVertex& eye) {
 
 // Builds a chart with a pixel for each square, and the camera in the middle. Hidden squares are darker, and those in
 // hidden chunks darker still.
-HandlePtr<HGrModel> BuildChart(const MapRecord& map, const TrnVertex& eye) {
+HandlePtr<HGrModel> BuildChart(const MapRecord& map, const SquareIndex& cameraSquare) {
     constexpr u32 side = 256, chunkLevel = 4;
     constexpr u32 materialFlags = 0x1E0;          // drawn on top of everything
     constexpr u16 outsideColor = 0x5555, waterColor = 0x3391;
@@ -53,17 +56,21 @@ HandlePtr<HGrModel> BuildChart(const MapRecord& map, const TrnVertex& eye) {
     const TrnRange vertices = TrnQueryVertexBounds(*map.terrain);
     const TrnGridView<u8> textures = TrnMapTextureRange(*map.terrain, vertices);
     const std::span<const u16> colors = TrnGetLayerColors(*map.terrain);
+    const auto getGroundColor = [&](s32 column, s32 row) -> u16 {
+        if (column < 0 || row < 0)
+            return outsideColor;
+        const u32 vertexColumn = u32(column) * SQUARE_CELLS, vertexRow = u32(row) * SQUARE_CELLS;
+        if (vertexColumn >= vertices.c1 || vertexRow >= vertices.r1)
+            return outsideColor;
+        const bool isUnderWater = TrnHeightAt(*map.terrain, vertexColumn, vertexRow) >= map.water->Height();
+        return isUnderWater ? waterColor : colors[textures.At(vertexColumn, vertexRow)];
+    };
+    const s32 firstColumn = s32(cameraSquare.column) - s32(side / 2);
+    const s32 firstRow = s32(cameraSquare.row) - s32(side / 2);
     std::vector<u16> pixels;
     TrnRange{0, 0, side, side}.ForEach([&](u32 x, u32 y) {
-        const s32 column = s32(eye.column + x - side / 2), row = s32(eye.row + y - side / 2);
-        const u32 vertexColumn = u32(column) * SQUARE_CELLS, vertexRow = u32(row) * SQUARE_CELLS;
-        u16 color;
-        if (vertexColumn >= vertices.c1 || vertexRow >= vertices.r1)
-            color = outsideColor;
-        else if (TrnHeightAt(*map.terrain, vertexColumn, vertexRow) >= map.water->Height())
-            color = waterColor;
-        else
-            color = colors[textures.At(vertexColumn, vertexRow)];
+        const s32 column = firstColumn + s32(x), row = firstRow + s32(y);
+        u16 color = getGroundColor(column, row);
         if (!squares.Test(column, row))
             color = u16((color & halvingMask) / 2);
         if (!chunks.Test(column >> chunkLevel, row >> chunkLevel))
@@ -84,17 +91,17 @@ void MapVisDrawDisplay(MapRecord& map, std::vector<HGrModel>& models) {
     const auto getSquare = [](f32 offset, f32 size) {
         return u32(std::clamp(offset, 0.0f, size - 1) / TRN_CELL) / SQUARE_CELLS;
     };
-    const TrnVertex eye = {getSquare(map.eye.x - rect.left, rect.Width()),
-                           getSquare(rect.bottom - map.eye.y, rect.Height())};
+    const SquareIndex cameraSquare = {getSquare(map.eye.x - rect.left, rect.Width()),
+                                      getSquare(rect.bottom - map.eye.y, rect.Height())};
     const auto addModel = [&](HGrModel model) {
         GrModelsCaptureView(1, &model);
         models.push_back(model);
     };
-    map.visibilitySquares = BuildSquares(map, eye);
+    map.visibilitySquares = BuildSquares(map, cameraSquare);
     addModel(map.visibilitySquares.get());
     const GrTransScope view(GR_TRANS_VIEW), projection(GR_TRANS_PROJECTION);
     GrTransOrtho(GR_TRANS_PROJECTION, {-1, -1, 1, 1}, 1);
-    map.visibilityChart = BuildChart(map, eye);
+    map.visibilityChart = BuildChart(map, cameraSquare);
     addModel(map.visibilityChart.get());
 }
 
@@ -115,7 +122,7 @@ void MapTogglePathDisplay() {
     if (map.showsPaths) {
         const TrnCells cells = TrnQueryCells(*map.terrain);
         const std::vector<u8> blocked = PathFloodGrid(*map.path, map.params.rect);
-        // Stretch the cells to a texture whose sides are powers of two.
+        // Stretch the cells to a texture whose sides are powers of two. By convention, textures aren't higher than wide.
         const u32 height = std::bit_ceil(cells.rows), width = std::max(std::bit_ceil(cells.columns), height);
         std::vector<u16> pixels;
         TrnRange{0, 0, width, height}.ForEach([&](u32 x, u32 y) {
@@ -128,20 +135,12 @@ void MapTogglePathDisplay() {
     TrnSetPathTexture(*map.terrain, texture.get());
 }
 
-// Shows the walls and obstacles of the walkable area, or hides them if they are visible.
-void MapSetPathDebugDisplay(GrColor color) {
-    constexpr f32 height = 100;
-    constexpr u32 maxVertices = 40'000, segments = 16;
-    MapRecord& map = *MapGetCurrent();
-    if (map.pathModel) {
-        map.pathModel.reset();
-        return;
-    }
-
-    // Build a vertical rectangle for each wall, in as many geosets as necessary.
+// Builds a vertical rectangle for each wall of the walkable area, in as many geosets as necessary.
+static std::vector<HandlePtr<HGrGeoset>> BuildWalls(PathContext& path, f32 height) {
+    constexpr u32 maxVertices = 40'000;
     std::vector<HandlePtr<HGrGeoset>> geosets;
     std::vector<GrLitVertex> vertices;
-    const std::vector<Vec2> wallEnds = PathCollectWalls(*map.path);
+    const std::vector<Vec2> wallEnds = PathCollectWalls(path);
     for (size_t i = 0; i < wallEnds.size(); i += 2) {
         for (const Vec2& end : {wallEnds[i], wallEnds[i + 1]})
             for (f32 up : {0.0f, height})
@@ -152,18 +151,32 @@ void MapSetPathDebugDisplay(GrColor color) {
             vertices.clear();
         }
     }
+    return geosets;
+}
 
-    // Obstacles are cylinders.
+// Shows the walls and obstacles of the walkable area in this colour, or hides them if they are visible.
+void MapSetPathDebugDisplay(GrColor color) {
+    constexpr f32 height = 100;
+    constexpr u32 cylinderSegments = 16;
+    MapRecord& map = *MapGetCurrent();
+    if (map.pathModel) {
+        map.pathModel.reset();
+        return;
+    }
+
+    std::vector<HandlePtr<HGrGeoset>> geosets = BuildWalls(*map.path, height);
     for (const MapObstacle& obstacle : PathGetObstacles(*map.path)) {
         const f32 ground = MapGetTerrainAltitude(obstacle.centre);
-        geosets.emplace_back(GrBuildCylinder(obstacle.centre, {ground - height, ground}, obstacle.radius, segments));
+        geosets.emplace_back(
+            GrBuildCylinder(obstacle.centre, {ground - height, ground}, obstacle.radius, cylinderSegments));
     }
     if (geosets.empty())
         return;
+
     const HandlePtr<HGrMaterial> material(GrMaterialCreateSolid(color, BOTH_SIDES, 0));
     std::vector<HGrGeoset> parts;
     for (const auto& geoset : geosets)
         parts.push_back(geoset.get());
-    map.pathModel.reset(GrModelCreate(u32(parts.size()), parts.data(), std::vector(parts.size(), material.get()).data(),
-                                      nullptr, nullptr));
+    const std::vector<HGrMaterial> materials(parts.size(), material.get());
+    map.pathModel.reset(GrModelCreate(u32(parts.size()), parts.data(), materials.data(), nullptr, nullptr));
 }

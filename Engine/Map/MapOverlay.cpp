@@ -13,13 +13,43 @@ namespace {
 
 constexpr f32 MIN_SIZE = 1;
 constexpr f32 ABOVE_GROUND = 0.5f;
-constexpr u32 PULSE_PARAM_COUNT = MAP_OVERLAY_PULSE_RATE + 1;   // the parameters for pulsing are the first ones
 
 struct Layer {
     HandlePtr<HGrTexture> texture;
     u32 flags = 0;                                // MapOverlayLayerFlags
     f32 params[MAP_OVERLAY_PARAM_COUNT] = {0.5f, 0, 0.5f, 0.1f, 0, 2, TURN / 8};
 };
+
+// Returns a value that swings between 0 and 1, `rate` times a second.
+f32 GetWave(f64 time, f32 phase, f32 rate) {
+    return (std::cos(TURN * f32(std::fmod(rate * (phase + time), 1.0))) + 1) / 2;
+}
+
+// The opacity of a pulsing layer swings between 1 and `1 - depth`.
+f32 GetPulseOpacity(const Layer& layer, f64 time) {
+    const auto& params = layer.params;
+    return 1 - params[MAP_OVERLAY_PULSE_DEPTH] *
+                   GetWave(time, params[MAP_OVERLAY_PULSE_PHASE], params[MAP_OVERLAY_PULSE_RATE]);
+}
+
+// Returns the factor for the texture coordinates of a swelling layer. The larger it is, the smaller the texture looks.
+f32 GetSwellFactor(const Layer& layer, f64 time) {
+    const auto& params = layer.params;
+    const f32 shrinkage = GetWave(time, params[MAP_OVERLAY_SWELL_PHASE], params[MAP_OVERLAY_SWELL_RATE]) *
+                          params[MAP_OVERLAY_SWELL_DEPTH];
+    return 1 / (1 - shrinkage);
+}
+
+// Returns the direction of a turning layer, as a vector of length 1.
+Vec2 GetTurnDirection(const Layer& layer, f64 time) {
+    const f32 angle = f32(std::fmod(layer.params[MAP_OVERLAY_TURN_SPEED] * time, f64(TURN)));
+    return {std::cos(angle), std::sin(angle)};
+}
+
+// Rotates a point around the origin, by the angle between the x axis and `direction`.
+Vec2 Rotate(const Vec2& point, const Vec2& direction) {
+    return {point.x * direction.x - point.y * direction.y, point.x * direction.y + point.y * direction.x};
+}
 
 } // namespace
 
@@ -116,23 +146,31 @@ void MapOverlay::BuildMaterial() {
         flags[i] = layers[i].flags & MAP_OVERLAY_TINTED ? layerFlags | tintFlags : layerFlags;
         transforms[i] = s32(i);
     }
-    const std::vector<s32> positions(count, GR_TEXARRAY_CAMERA_POSITION);
-    m_material.reset(GrMaterialCreate(u32(count), textures.data(), ops.data(), flags.data(), positions.data(),
+    // Each layer's texture coordinates are computed from the position. See Animate.
+    const std::vector<s32> coordinateSources(count, GR_TEXARRAY_CAMERA_POSITION);
+    m_material.reset(GrMaterialCreate(u32(count), textures.data(), ops.data(), flags.data(), coordinateSources.data(),
                                       transforms.data(), materialFlags, sortOrder));
     if (m_model)
         GrModelSetMaterial(m_model.get(), m_material.get());
 }
 
-// Checks the parameters. All pulsing layers must have the same ones, since they share the alpha of the model.
+// Checks the parameters. All pulsing layers must have the same ones for the pulse, since they share the alpha of the
+// model.
 void MapOverlay::ValidateParams() const {
-    const Layer* pulsing = nullptr;
+    const auto haveSamePulse = [](const Layer& a, const Layer& b) {
+        for (u32 param : {MAP_OVERLAY_PULSE_DEPTH, MAP_OVERLAY_PULSE_PHASE, MAP_OVERLAY_PULSE_RATE})
+            if (a.params[param] != b.params[param])
+                return false;
+        return true;
+    };
+    const Layer* previousPulsing = nullptr;
     for (const Layer& layer : layers) {
         const auto& params = layer.params;
         if (layer.flags & MAP_OVERLAY_PULSES) {
             ASSERT(params[MAP_OVERLAY_PULSE_DEPTH] > 0 && params[MAP_OVERLAY_PULSE_DEPTH] <= 1 &&
                    params[MAP_OVERLAY_PULSE_RATE] >= 0);
-            ASSERT(!pulsing || std::equal(params, params + PULSE_PARAM_COUNT, pulsing->params));
-            pulsing = &layer;
+            ASSERT(!previousPulsing || haveSamePulse(layer, *previousPulsing));
+            previousPulsing = &layer;
         }
         if (layer.flags & MAP_OVERLAY_SWELLS)
             ASSERT(params[MAP_OVERLAY_SWELL_DEPTH] > 0 && params[MAP_OVERLAY_SWELL_DEPTH] <= 1 &&
@@ -150,9 +188,12 @@ bool MapOverlay::BuildPropGeoset() {
     const HandlePtr<HModel> model(PropsGetModel(*map.props, u32(prop.prop)));
     if (!model)
         return false;
-    HGrGeoset geoset = m_geoset.release();        // unchanged if the triangles are the same
-    ModelBuildSurfaceGeoset(model.get(), {point.x, point.y, altitude}, u32(prop.instance) + 1, radius, geoset,
-                            m_geosetKey);
+
+    // `m_geosetKey` is a hash of the triangles. If they are still the same, the call below keeps the geoset. Otherwise,
+    // it closes it and creates another one.
+    const u32 surface = u32(prop.instance) + 1;   // models count their surfaces from 1
+    HGrGeoset geoset = m_geoset.release();
+    ModelBuildSurfaceGeoset(model.get(), {point.x, point.y, altitude}, surface, radius, geoset, m_geosetKey);
     m_geoset.reset(geoset);
     return geoset;
 }
@@ -168,14 +209,12 @@ bool MapOverlay::BuildGeoset() {
     const Vec2 corners[] = {{rect.left, rect.top}, {rect.right, rect.top}, {rect.right, rect.bottom},
                             {rect.left, rect.bottom}};
     Vec2 rotatedCorners[4];
-    for (u32 i = 0; i < 4; ++i) {
-        const Vec2 corner = corners[i] * scale;
-        rotatedCorners[i] = position + Vec2{corner.x * direction.x - corner.y * direction.y,
-                                            corner.x * direction.y + corner.y * direction.x};
-    }
+    for (u32 i = 0; i < 4; ++i)
+        rotatedCorners[i] = position + Rotate(corners[i] * scale, direction);
     return TrnQueryGeoQuad(*map.terrain, rotatedCorners, m_geoset, m_geosetKey);
 }
 
+// Builds a new model for the ground below the overlay. There is none if nothing is below it.
 void MapOverlay::Rebuild() {
     m_model.reset();
     if (!BuildGeoset())
@@ -190,26 +229,16 @@ void MapOverlay::Rebuild() {
 
 // Updates the opacity of the model, and the position, rotation and size of each texture.
 void MapOverlay::Animate(f64 time) {
-    const auto getWave = [&](f32 phase, f32 rate) {             // from 0 to 1
-        return (std::cos(TURN * f32(std::fmod(rate * (phase + time), 1.0))) + 1) / 2;
-    };
     for (u32 i = 0; i < layers.size(); ++i) {
         const Layer& layer = layers[i];
-        const auto& params = layer.params;
         if (layer.flags & MAP_OVERLAY_PULSES) {
-            const f32 depth = params[MAP_OVERLAY_PULSE_DEPTH] *
-                              getWave(params[MAP_OVERLAY_PULSE_PHASE], params[MAP_OVERLAY_PULSE_RATE]);
-            GrModelSetColor(m_model.get(), (color & 0xFFFFFF) | MathRoundU((1 - depth) * f32(color >> 24)) << 24);
+            const u32 alpha = MathRoundU(GetPulseOpacity(layer, time) * f32(color >> 24));
+            GrModelSetColor(m_model.get(), (color & 0xFFFFFF) | alpha << 24);
         }
-        Vec2 rotation = direction;
-        if (layer.flags & MAP_OVERLAY_TURNS) {
-            const f32 angle = f32(std::fmod(params[MAP_OVERLAY_TURN_SPEED] * time, f64(TURN)));
-            rotation = {std::cos(angle), std::sin(angle)};
-        }
+        const Vec2 rotation = layer.flags & MAP_OVERLAY_TURNS ? GetTurnDirection(layer, time) : direction;
         Vec2 size = textureScale * scale;
         if (layer.flags & MAP_OVERLAY_SWELLS)
-            size *= 1 / (1 - getWave(params[MAP_OVERLAY_SWELL_PHASE], params[MAP_OVERLAY_SWELL_RATE]) *
-                                 params[MAP_OVERLAY_SWELL_DEPTH]);
+            size *= GetSwellFactor(layer, time);
 
         // Convert world positions to texture coordinates. The centre of the texture is in the centre of the rectangle.
         // The last of these transforms is applied first.

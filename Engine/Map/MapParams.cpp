@@ -12,7 +12,7 @@ namespace {
 
 constexpr u32 SIGNATURE = 0x5943EEEF;
 constexpr u8  VERSION = 2;
-constexpr u32 FIRST_LATER_TYPE = 3;
+constexpr u32 FIRST_ALT_MATERIAL_TYPE = 3;        // maps from this type on use the second set of a model's materials
 constexpr f32 MAX_COORDINATE = 1'000'000;
 
 bool IsValidSide(f32 start, f32 end) {
@@ -35,7 +35,7 @@ MapParams MapParamsFromExtent(const Vec2& extent) {
     MapParams params;
     setSide(extent.x, params.rect.left, params.rect.right);
     setSide(extent.y, params.rect.top, params.rect.bottom);
-    MapParamsSetType(params, FIRST_LATER_TYPE);
+    MapParamsSetType(params, FIRST_ALT_MATERIAL_TYPE);
     return params;
 }
 
@@ -55,8 +55,11 @@ bool MapParamsImport(MapParams& out, const char16_t* mapName, std::span<const u8
                   f64(params.rect.top), f64(params.rect.right), f64(params.rect.bottom));
         return false;
     }
-    MapParamsSetType(params, std::max(1u, params.Type()));
-    // The same map with another name is a different map, so its name is part of its id.
+    // Types count from 1. A file without a type has 0.
+    constexpr u32 firstType = 1;
+    MapParamsSetType(params, std::max(firstType, params.Type()));
+    // The same map with another name is a different map, so its name is part of its id. Two hashes are combined, because
+    // names that share one of them rarely share the other.
     const u32 nameHash = StrHashIW(mapName + 1) << 1 ^ StrHashIW(mapName);
     for (u32& value : params.guid)
         value ^= nameHash;
@@ -66,10 +69,12 @@ bool MapParamsImport(MapParams& out, const char16_t* mapName, std::span<const u8
 
 void MapParamsSetType(MapParams& params, u32 type) {
     params.flags = (params.flags & 0xFFFFFF) | type << 24;
-    if (type >= FIRST_LATER_TYPE)
+    if (type >= FIRST_ALT_MATERIAL_TYPE)
         params.flags |= MAP_FLAG_LATER_TYPE;
 }
 
-void MapParamsSelectMaterials(const MapParams& params) { ModelSetAltMaterials(params.Type() >= FIRST_LATER_TYPE); }
+void MapParamsSelectMaterials(const MapParams& params) {
+    ModelSetAltMaterials(params.Type() >= FIRST_ALT_MATERIAL_TYPE);
+}
 
 void MapParamsResetMaterials() { ModelSetAltMaterials(false); }

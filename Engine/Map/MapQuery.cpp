@@ -44,10 +44,12 @@ bool MapIsOnPathMap(const MapPoint& point) {
     return !map || PathLocate(*map->path, point);
 }
 
+// Returns the length of the shortest route between two points, or `limit + 1` if it is longer than the limit.
 f32 MapGetWalkDistance(const MapPoint& a, const MapPoint& b, f32 limit, bool isStraight) {
     constexpr f32 extraLength = 500;              // the search overestimates the length of a route
     constexpr f32 adjacentDistance = 1;
     constexpr size_t maxCorners = 20;
+    const f32 tooFar = limit + 1;
     // Always search from the same end, so that the distance is the same in both directions.
     const bool isSwapped = b.plane != a.plane ? b.plane > a.plane : b.y > a.y;
     const MapPoint &from = isSwapped ? b : a, &to = isSwapped ? a : b;
@@ -55,12 +57,12 @@ f32 MapGetWalkDistance(const MapPoint& a, const MapPoint& b, f32 limit, bool isS
     const bool isAdjacent = from.plane == to.plane && straightDistance <= adjacentDistance;
     MapRecord* map = MapGetCurrent();
     if (!map || isStraight || isAdjacent)
-        return std::min(straightDistance, limit + 1);
+        return std::min(straightDistance, tooFar);
 
     MapPoint corners[maxCorners];
     const u32 count = PathFindRoute(*map->path, from, to, limit + extraLength, corners);
     if (!count)
-        return limit + 1;
+        return tooFar;
     f32 distance = 0;
     Vec2 previous = from.Flat();
     for (u32 i = 0; i < count; ++i) {
@@ -68,7 +70,7 @@ f32 MapGetWalkDistance(const MapPoint& a, const MapPoint& b, f32 limit, bool isS
         previous = corners[i].Flat();
     }
     distance += Vec2Length(to.Flat() - previous); // the route can end before the target
-    return std::min(distance, limit + 1);
+    return std::min(distance, tooFar);
 }
 
 u32 MapWalkDirection(const MapPoint& start, Vec2 offset, bool isStraight, std::span<MapPoint> points) {
@@ -82,6 +84,17 @@ u32 MapWalkDirection(const MapPoint& start, Vec2 offset, bool isStraight, std::s
     return PathWalk(*map->path, start, Vec2Normalize(offset), Vec2Length(offset) + extraLength, isStraight, points);
 }
 
+// A path that changes planes at the goal has several corners there. Keeps only one of them, which is on the goal's plane,
+// and returns the new number of corners.
+static u32 MergeCornersAtGoal(std::span<MapPoint> corners, u32 count, const MapPoint& goal) {
+    while (count > 1 && corners[count - 2].Flat() == goal.Flat()) {
+        --count;
+        corners[count - 1].plane = goal.plane;
+    }
+    return count;
+}
+
+// Writes the corners of a path from the start to the goal, and returns their number.
 u32 MapFindPath(const MapPoint& start, const MapPoint& goal, f32 lengthLimit, std::span<MapPoint> points) {
     ASSERT(!points.empty());
     MapRecord* map = MapGetCurrent();
@@ -89,20 +102,17 @@ u32 MapFindPath(const MapPoint& start, const MapPoint& goal, f32 lengthLimit, st
         points[0] = goal;
         return 1;
     }
-    // Use the straight line if nothing blocks it.
+    // Use the straight line if nothing blocks it. It may be long enough and still miss the goal: if it passes below a
+    // bridge, for example, or if the goal is inside an obstacle.
     const Vec2 offset = goal.Flat() - start.Flat();
-    const f32 distance = Vec2Length(offset);
-    u32 count = MapWalkDirection(start, offset, true, points);
+    const u32 count = MapWalkDirection(start, offset, true, points);
     if (count) {
         MapPoint& end = points[count - 1];
-        if (Vec2Length(end.Flat() - start.Flat()) >= distance && end.plane == goal.plane && MapIsWalkable(goal)) {
+        const bool isGoalReached = Vec2Length(end.Flat() - start.Flat()) >= Vec2Length(offset) &&
+                                   end.plane == goal.plane && MapIsWalkable(goal);
+        if (isGoalReached) {
             end = goal;
-            // Remove corners that coincide with the goal.
-            while (count > 1 && points[count - 2].Flat() == goal.Flat()) {
-                --count;
-                points[count - 1].plane = goal.plane;
-            }
-            return count;
+            return MergeCornersAtGoal(points, count, goal);
         }
     }
     return PathFindRoute(*map->path, start, goal, lengthLimit, points);
@@ -114,36 +124,43 @@ f32 MapSweepObstacles(const MapPoint& start, Vec2 velocity, f32 radius, const Re
                : std::numeric_limits<f32>::infinity();
 }
 
+// Returns the position of a point, or the nearest one on the map if the point is outside.
+static Vec2 GetPositionOnMap(const Rect& mapRect, const MapPoint& point) {
+    const Vec2 position = point.Flat();
+    if (IsInside(mapRect, position))
+        return position;
+    LogPrintfOnce(LOG_ERROR, __FILE_NAME__, __LINE__,
+                  "MapQueryAltitude() invalid params point=(%f,%f,%u) mapRect=(%f,%f,%f,%f)", f64(position.x),
+                  f64(position.y), point.plane, f64(mapRect.left), f64(mapRect.top), f64(mapRect.right),
+                  f64(mapRect.bottom));
+    return ClampToRect(mapRect, position);
+}
+
+// Finds the height of the surface that a character at this point stands on: the ground or, on a prop, whichever of the
+// prop and the ground is higher. Heights are z values, so the smaller one is higher.
 bool MapQueryAltitude(const MapPoint& point, f32 radius, f32& altitude, Vec3* normal) {
+    constexpr Vec3 up = {0, 0, -1};
     altitude = 0;
     if (normal)
-        *normal = {0, 0, -1};
+        *normal = up;
     MapRecord* map = MapGetCurrent();
     if (!map)
         return false;
-    const Rect& rect = map->params.rect;
-    Vec2 position = point.Flat();
-    if (!IsInside(rect, position)) {
-        LogPrintfOnce(LOG_ERROR, __FILE_NAME__, __LINE__,
-                      "MapQueryAltitude() invalid params point=(%f,%f,%u) mapRect=(%f,%f,%f,%f)", f64(position.x),
-                      f64(position.y), point.plane, f64(rect.left), f64(rect.top), f64(rect.right), f64(rect.bottom));
-        position = ClampToRect(rect, position);
-    }
+    const Vec2 position = GetPositionOnMap(map->params.rect, point);
     const bool hasGround = TrnQueryAltitude(*map->terrain, position, radius, &altitude, normal);
-    if (!hasGround)
-        altitude = 0;
-
-    // On a prop, return its surface, unless the ground is higher.
     const PathProp prop = FindProp(*map, point);
-    if (prop.prop < 0)
+    const bool isOnGround = prop.prop < 0;
+    if (isOnGround)
         return hasGround;
+
+    // The surfaces of props count as level (see MapGetSurfaceNormal), even where the ground rises above them.
     if (normal)
-        *normal = {0, 0, -1};
-    f32 surface;
+        *normal = up;
+    f32 propAltitude;
     if (!PropsQueryPlaneAltitude(*map->props, u32(prop.prop), u32(prop.instance), {position.x, position.y, altitude},
-                                 radius, surface))
+                                 radius, propAltitude))
         return false;
-    altitude = std::min(altitude, surface);
+    altitude = std::min(altitude, propAltitude);
     return true;
 }
 
@@ -165,24 +182,27 @@ Vec3 MapGetSurfaceNormal(const MapPoint& point, f32 radius) {
     return TrnQueryNormalDisc(*map.terrain, ClampToRect(map.params.rect, point.Flat()), radius);
 }
 
+// Returns the type of the ground, or that of the prop's material. The effects and sounds of footsteps depend on it.
 u32 MapGetSurfaceKind(const MapPoint& point) {
-    constexpr u32 groundMask = 0x3C, soil = 4, stone = 12;
-    // The class flags of models for hard materials, and the kinds of surface that they have
-    constexpr struct { u32 classFlag, kind; } propKinds[] = {{0x100, 28}, {0x10, 40}, {0x80, stone}};
+    constexpr u32 kindMask = 0x3C;                // the other bits say which plants grow on the ground
+    constexpr u32 soil = 4, stone = 12, hardA = 28, hardB = 40;                        // A and B are hard like stone
+    constexpr u32 hardClassA = 0x100, hardClassB = 0x10, stoneClass = 0x80;            // class flags of models
+    constexpr struct { u32 classFlag, kind; } propKinds[] = {
+        {hardClassA, hardA}, {hardClassB, hardB}, {stoneClass, stone}};
     MapRecord& map = *MapGetCurrent();
     if (!point.plane) {
         TrnVertex vertex;
         if (!TrnQueryNearestVertex(*map.terrain, point.Flat(), vertex))
             return 0;
-        const u32 kind = TrnMapSurfaceKindAt(*map.terrain, vertex.column, vertex.row) & groundMask;
+        const u32 kind = TrnMapSurfaceKindAt(*map.terrain, vertex.column, vertex.row) & kindMask;
         return kind ? kind : soil;
     }
     // On a prop, the class of its model decides.
     const PathProp prop = FindProp(map, point);
     const HandlePtr<HModel> model(prop.prop < 0 ? nullptr : PropsGetModel(*map.props, u32(prop.prop)));
-    const u32 flags = model ? ModelGetClassFlags(model.get()) : 0;
+    const u32 classFlags = model ? ModelGetClassFlags(model.get()) : 0;
     for (const auto& entry : propKinds)
-        if (flags & entry.classFlag)
+        if (classFlags & entry.classFlag)
             return entry.kind;
     return 0;
 }
@@ -216,7 +236,7 @@ bool MapIntersectProps(const Vec3& origin, const Vec3& direction, f32& distance,
     const Props& props = *MapGetCurrent()->props;
     bool hasHit = false;
     for (u32 i = 0; i < PropsGetCount(props); ++i) {
-        f32 boundsDistance = distance;
+        f32 boundsDistance = distance;            // a copy: only a hit on the models may shorten the ray
         if (PropsIntersectBounds(props, i, origin, direction, boundsDistance) &&
             PropsIntersectModels(props, i, origin, direction, distance)) {
             hasHit = true;
@@ -242,15 +262,16 @@ bool MapPickPoint(const Vec3& origin, const Vec3& direction, Vec3& point, u32& p
     return hasHit;
 }
 
-// Returns true if the line of sight is blocked.
+// Returns true if the line of sight is blocked. `fraction` receives the part of the line before the nearest obstacle.
 bool MapTestLineOfSight(const Vec3& from, const Vec3& to, u32 mask, f32* fraction, f32 radius) {
     constexpr u32 groundMask = 0x10;
     MapRecord* map = MapGetCurrent();
     if (!map || from == to)
         return false;
-    f32 nearest = map->sight->TestSegment(from, to, mask, radius), ground;
-    if (mask & groundMask && TrnIntersectSegment(*map->terrain, from, to, ground))
-        nearest = std::min(nearest, ground);
+    f32 nearest = map->sight->TestSegment(from, to, mask, radius);
+    f32 groundFraction;
+    if (mask & groundMask && TrnIntersectSegment(*map->terrain, from, to, groundFraction))
+        nearest = std::min(nearest, groundFraction);
     if (fraction)
         *fraction = nearest;
     return nearest < 1;

@@ -48,9 +48,9 @@ bool MapSound::Import(std::span<const u8> data, const MapNames& names) {
             return false;
         if (!(inner > 0 && middle >= inner && middle <= outer))
             continue;
-        source.inner = inner * inner;
-        source.middle = middle * middle;
-        source.outer = outer * outer;
+        source.innerSquared = inner * inner;
+        source.middleSquared = middle * middle;
+        source.outerSquared = outer * outer;
         m_sources.push_back(std::move(source));
     }
     return !reader.HasFailed();
@@ -66,9 +66,9 @@ void MapSound::UpdateAmbience(const Vec2& listener) {
     f32 totalWeight = 0;
     for (const Source& source : m_sources) {
         const f32 squaredDistance = Vec2LengthSq(listener - source.centre);
-        if (squaredDistance > source.outer || source.ambience.empty())
+        if (squaredDistance > source.outerSquared || source.ambience.empty())
             continue;
-        const f32 weight = GetVolume(squaredDistance, source.inner, source.outer);
+        const f32 weight = GetVolume(squaredDistance, source.innerSquared, source.outerSquared);
         m_ambience.Add(s32(&source - m_sources.data()), source.ambience, weight);
         totalWeight += weight;
     }
@@ -77,37 +77,46 @@ void MapSound::UpdateAmbience(const Vec2& listener) {
     m_ambience.Update();
 }
 
-// Plays the music of a single place. It fades out towards the place's middle radius. From there to the outer radius,
-// the default music fades in.
-void MapSound::UpdateMusic(const Vec2& listener) {
-    // Prefer a place whose inner ring contains the listener, then one whose middle ring does. If there are several,
-    // take the nearest.
+MapSound::Source::Ring MapSound::Source::GetRing(f32 squaredDistance) const {
+    if (squaredDistance <= innerSquared)
+        return INNER;
+    return squaredDistance <= middleSquared ? MIDDLE : OUTER;
+}
+
+// Returns the place whose music the listener hears, or null. Prefers a place whose inner ring contains the listener,
+// then one whose middle ring does. If there are several, the nearest is chosen.
+const MapSound::Source* MapSound::FindMusicSource(const Vec2& listener) const {
     const Source* chosen = nullptr;
     f32 chosenSquared = 0;
-    u32 chosenRing = 0;
+    Source::Ring chosenRing = Source::INNER;
     for (const Source& source : m_sources) {
         const f32 squaredDistance = Vec2LengthSq(listener - source.centre);
-        if (squaredDistance > source.outer || source.music.empty())
+        if (squaredDistance > source.outerSquared || source.music.empty())
             continue;
-        u32 ring = 2;
-        if (squaredDistance <= source.inner)
-            ring = 0;
-        else if (squaredDistance <= source.middle)
-            ring = 1;
-        if (!chosen || ring < chosenRing || (ring == chosenRing && squaredDistance <= chosenSquared)) {
+        const Source::Ring ring = source.GetRing(squaredDistance);
+        const bool isCloser = ring < chosenRing || (ring == chosenRing && squaredDistance <= chosenSquared);
+        if (!chosen || isCloser) {
             chosen = &source;
             chosenSquared = squaredDistance;
             chosenRing = ring;
         }
     }
+    return chosen;
+}
 
-    if (!chosen)
+// Plays the music of a single place. It fades out towards the place's middle radius. From there to the outer radius,
+// the default music fades in.
+void MapSound::UpdateMusic(const Vec2& listener) {
+    const Source* source = FindMusicSource(listener);
+    const f32 squaredDistance = source ? Vec2LengthSq(listener - source->centre) : 0;
+    if (!source)
         m_music.Add(DEFAULT_SOURCE, m_default.music, 1);
-    else if (chosenSquared <= chosen->middle)
-        m_music.Add(s32(chosen - m_sources.data()), chosen->music,
-                    GetVolume(chosenSquared, chosen->inner, chosen->middle));
+    else if (squaredDistance <= source->middleSquared)
+        m_music.Add(s32(source - m_sources.data()), source->music,
+                    GetVolume(squaredDistance, source->innerSquared, source->middleSquared));
     else
-        m_music.Add(DEFAULT_SOURCE, m_default.music, 1 - GetVolume(chosenSquared, chosen->middle, chosen->outer));
+        m_music.Add(DEFAULT_SOURCE, m_default.music,
+                    1 - GetVolume(squaredDistance, source->middleSquared, source->outerSquared));
     m_music.Update();
 }
 
@@ -139,8 +148,9 @@ void MapSound::Mixer::Restart(u32 fileId) {
             entry.sound.reset();
 }
 
+// Plays the sounds that were added since the last update, and stops all others.
 void MapSound::Mixer::Update() {
-    // Stop sounds that haven't been added again, and the quietest ones if there are too many.
+    // The sounds that haven't been added again have the weight 0. If there are too many others, also stop the quietest.
     std::stable_sort(m_entries.begin(), m_entries.end(),
                      [](const Entry& a, const Entry& b) { return a.weight > b.weight; });
     while (!m_entries.empty() && (m_entries.size() > MAX_SOUNDS || m_entries.back().weight == 0)) {
@@ -148,22 +158,25 @@ void MapSound::Mixer::Update() {
         m_entries.pop_back();
     }
 
-    // Start new sounds, and set the volume of all.
     f32 total = 0;
     for (const Entry& entry : m_entries)
         total += entry.weight;
     for (Entry& entry : m_entries) {
-        if (!entry.sound && !entry.hasFailed) {
-            entry.sound.reset(SndPlay(entry.name.c_str(), m_flags));
-            entry.hasFailed = !entry.sound;
-            const u32 id = FileNameToId(entry.name.c_str());
-            if (id && !FileArchiveHasStream(nullptr, id, 0))
-                m_missing.Add(id, FILE_USE_SOUND);
-        }
+        if (!entry.sound && !entry.hasFailed)
+            Start(entry);
         if (entry.sound)
             SndSetVolume(entry.sound.get(), entry.weight / std::max(total, 1.0f));
-        entry.weight = 0;
+        entry.weight = 0;                         // Add sets it again before the next update
     }
+}
+
+void MapSound::Mixer::Start(Entry& entry) {
+    entry.sound.reset(SndPlay(entry.name.c_str(), m_flags));
+    entry.hasFailed = !entry.sound;
+    // If the file hasn't been downloaded yet, request it. Restart is called when it arrives.
+    const u32 id = FileNameToId(entry.name.c_str());
+    if (id && !FileArchiveHasStream(nullptr, id, 0))
+        m_missing.Add(id, FILE_USE_SOUND);
 }
 
 void MapSound::Mixer::SetEnabled(bool on) {

@@ -15,8 +15,13 @@ private:
     struct Source {
         std::u16string ambience, music;           // empty for none
         Vec2 centre;
-        f32  inner = 0, middle = 0, outer = 0;    // squared radii; the place's music plays within `middle`
+        // Squared radii. The place's music plays within the middle one.
+        f32  innerSquared = 0, middleSquared = 0, outerSquared = 0;
+
+        enum Ring { INNER, MIDDLE, OUTER };
+        Ring GetRing(f32 squaredDistance) const;
     };
+    const Source* FindMusicSource(const Vec2& listener) const;
     void UpdateAmbience(const Vec2& listener);
     void UpdateMusic(const Vec2& listener);
 
@@ -35,6 +40,7 @@ private:
             HandlePtr<HSound> sound;
             bool hasFailed = false;
         };
+        void Start(Entry& entry);
         void Stop(Entry& entry, u32 fadeMs);
         void Restart(u32 fileId);
 

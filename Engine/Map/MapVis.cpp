@@ -35,6 +35,8 @@ struct Grid {
         }
     }
 
+    Square& At(s32 column, s32 row) { return squares[size_t(row) * SIZE + size_t(column)]; }
+
     s32  firstColumn = 0, firstRow = 0;           // position on the map in squares; may be negative
     bool isBuilt = false;
     std::vector<Square> squares;
@@ -55,55 +57,77 @@ void SetBit(Bits& bits, s32 column, s32 row) {
     bits[size_t(row) * GetWordsPerRow(0) + u32(column) / 32] |= 1u << u32(column) % 32;
 }
 
+// Returns the heights of the highest and the lowest ground in a square. Ground below sea level is hidden by the sea, so
+// the surface of the sea is used there.
+Square GetGroundSpan(const TrnTerrain& terrain, u32 column, u32 row) {
+    constexpr f32 seaLevel = 0;
+    const u32 firstX = column * SQUARE_CELLS, firstY = row * SQUARE_CELLS;
+    Square span = {INFINITE, -INFINITE};
+    for (u32 y = firstY; y <= firstY + SQUARE_CELLS; ++y)
+        for (u32 x = firstX; x <= firstX + SQUARE_CELLS; ++x) {
+            const f32 height = std::min(seaLevel, TrnHeightAt(terrain, x, y));
+            span.top = std::min(span.top, height);
+            span.bottom = std::max(span.bottom, height);
+        }
+    return span;
+}
+
 // Computes the heights of a block of squares, including the objects on the ground. Without data about these, objects up
 // to DEFAULT_MARGIN are assumed everywhere.
 BlockSquares BuildBlock(const TrnTerrain& terrain, const MapVisData* data, u32 column, u32 row) {
     const f32 margin = data ? data->Margin() : DEFAULT_MARGIN;
-    const MapVisData::Tops* tops = data ? data->Find(column, row) : nullptr;
+    const MapVisData::Tops* objectTops = data ? data->Find(column, row) : nullptr;
     BlockSquares squares;
-    for (u32 i = 0; i < squares.size(); ++i) {
-        const u32 x = (column * BLOCK + i % BLOCK) * SQUARE_CELLS, y = (row * BLOCK + i / BLOCK) * SQUARE_CELLS;
-        f32 top = INFINITE, bottom = -INFINITE;
-        for (u32 corner = 0; corner < (SQUARE_CELLS + 1) * (SQUARE_CELLS + 1); ++corner) {
-            // Ground below sea level is hidden by the sea, so use the surface of the sea.
-            const f32 height =
-                std::min(0.0f, TrnHeightAt(terrain, x + corner % (SQUARE_CELLS + 1), y + corner / (SQUARE_CELLS + 1)));
-            top = std::min(top, height);
-            bottom = std::max(bottom, height);
+    for (u32 y = 0; y < BLOCK; ++y)
+        for (u32 x = 0; x < BLOCK; ++x) {
+            const u32 index = y * BLOCK + x;
+            const Square ground = GetGroundSpan(terrain, column * BLOCK + x, row * BLOCK + y);
+            const f32 objectTop = objectTops ? (*objectTops)[index] : INFINITE;
+            squares[index] = {std::min(ground.top - margin, objectTop), ground.bottom};
         }
-        squares[i] = {std::min(top - margin, tops ? (*tops)[i] : INFINITE), bottom};
-    }
     return squares;
+}
+
+// Copies a block to this position in the grid.
+void CopyBlock(const BlockSquares& squares, Grid& grid, s32 column, s32 row) {
+    for (s32 y = 0; y < BLOCK; ++y)
+        std::copy_n(&squares[size_t(y) * BLOCK], BLOCK, &grid.At(column, row + y));
+    for (const Square& square : squares)
+        grid.highest = std::min(grid.highest, square.top);
+}
+
+// Surrounds the grid with infinitely high squares, so that every line of sight ends there.
+void CloseBorder(Grid& grid) {
+    constexpr Square wall = {-INFINITE, -INFINITE};
+    for (s32 i = 0; i < SIZE; ++i)
+        grid.At(i, 0) = grid.At(i, SIZE - 1) = grid.At(0, i) = grid.At(SIZE - 1, i) = wall;
 }
 
 // Fills the grid with the heights at its current position. Blocks that were in the grid before aren't computed again.
 void BuildGrid(Grid& grid, const TrnTerrain& terrain, const MapVisData* data) {
+    // All of these are counted in blocks.
     const TrnCells cells = TrnQueryCells(terrain);
-    const s32 columns = s32(cells.columns) / SQUARE_CELLS / BLOCK, rows = s32(cells.rows) / SQUARE_CELLS / BLOCK;
+    const s32 mapColumns = s32(cells.columns) / SQUARE_CELLS / BLOCK, mapRows = s32(cells.rows) / SQUARE_CELLS / BLOCK;
     const s32 firstColumn = grid.firstColumn / BLOCK, firstRow = grid.firstRow / BLOCK;
+    const s32 endColumn = std::min(firstColumn + BLOCK_COUNT, mapColumns);
+    const s32 endRow = std::min(firstRow + BLOCK_COUNT, mapRows);
+
     std::unordered_map<u32, BlockSquares> previousBlocks;
     previousBlocks.swap(grid.blocks);
     std::fill(grid.squares.begin(), grid.squares.end(), Square{BEYOND_MAP, BEYOND_MAP});
     grid.highest = INFINITE;
-    for (s32 row = std::max(firstRow, 0); row < std::min(firstRow + BLOCK_COUNT, rows); ++row)
-        for (s32 column = std::max(firstColumn, 0); column < std::min(firstColumn + BLOCK_COUNT, columns); ++column) {
+    for (s32 row = std::max(firstRow, 0); row < endRow; ++row)
+        for (s32 column = std::max(firstColumn, 0); column < endColumn; ++column) {
             const u32 key = u32(row) << 16 | u32(column);
-            const auto cached = previousBlocks.find(key);
+            const auto previous = previousBlocks.find(key);
             BlockSquares& squares = grid.blocks[key];
-            if (cached != previousBlocks.end())
-                squares = cached->second;
+            if (previous != previousBlocks.end())
+                squares = previous->second;
             else
                 squares = BuildBlock(terrain, data, u32(column), u32(row));
-            const s32 first = ((row - firstRow) * SIZE + column - firstColumn) * BLOCK;
-            for (s32 y = 0; y < BLOCK; ++y)
-                std::copy_n(&squares[size_t(y) * BLOCK], BLOCK, &grid.squares[size_t(first + y * SIZE)]);
-            for (const Square& square : squares)
-                grid.highest = std::min(grid.highest, square.top);
+            CopyBlock(squares, grid, (column - firstColumn) * BLOCK, (row - firstRow) * BLOCK);
         }
-    // Close the border, so that every line ends there.
-    for (s32 i = 0; i < SIZE; ++i)
-        for (const s32 index : {i, (SIZE - 1) * SIZE + i, i * SIZE, i * SIZE + SIZE - 1})
-            grid.squares[size_t(index)] = {-INFINITE, -INFINITE};
+    CloseBorder(grid);
     grid.isBuilt = true;
 }
 
@@ -124,43 +148,56 @@ VisitedSquares ChooseSquares(s32 stepX, s32 stepY, bool isMajorX) {
     return {isMajorX ? Corner{-1, -1} : Corner{0, 0}, {0, 0}};
 }
 
-// A line of sight from the camera over the squares of the grid. It starts out straight down, and each square that rises
-// above the line lifts it. Squares that are completely below the line are hidden. Heights are z values: a larger one is
-// lower.
+// One of the two directions in which a line of sight moves from corner to corner.
+struct Axis {
+    Corner step;
+    s32    length;                                // total number of steps
+    Corner visitedSquare;                         // after each step, as an offset from the corner that it leads to
+};
+struct Axes { Axis major, minor; };
+
+Axes GetAxes(const Corner& from, const Corner& to) {
+    const auto getSign = [](s32 value) { return (value > 0) - (value < 0); };
+    const s32 stepX = getSign(to.x - from.x), stepY = getSign(to.y - from.y);
+    const s32 lengthX = std::abs(to.x - from.x), lengthY = std::abs(to.y - from.y);
+    const bool isMajorX = lengthX >= lengthY;
+    const VisitedSquares squares = ChooseSquares(stepX, stepY, isMajorX);
+    if (isMajorX)
+        return {{{stepX, 0}, lengthX, squares.afterMajorStep}, {{0, stepY}, lengthY, squares.afterMinorStep}};
+    return {{{0, stepY}, lengthY, squares.afterMajorStep}, {{stepX, 0}, lengthX, squares.afterMinorStep}};
+}
+
+// A line of sight from the camera over the squares of the grid. At each square, everything below the line is hidden by
+// the ground between the camera and the square. The line starts out straight down, so that nothing is hidden. A square
+// whose lowest point is above the line lifts it: from there on, the line rises or falls at the angle at which the camera
+// sees that point. Heights are z values: a larger one is lower.
 class SightLine {
 public:
     SightLine(Grid& grid, f32 ceiling) : m_grid(grid), m_ceiling(ceiling) {}
 
     // Returns the number of steps to the first hidden square, or NEVER.
     u32 Walk(const Corner& from, const Corner& to) {
-        const Corner delta = {to.x - from.x, to.y - from.y};
-        const auto getSign = [](s32 value) { return (value > 0) - (value < 0); };
-        const s32 stepX = getSign(delta.x), stepY = getSign(delta.y);
-        const s32 lengthX = std::abs(delta.x), lengthY = std::abs(delta.y);
-        const bool isMajorX = lengthX >= lengthY;
-        const s32 majorLength = isMajorX ? lengthX : lengthY, minorLength = isMajorX ? lengthY : lengthX;
-        const auto [majorSquare, minorSquare] = ChooseSquares(stepX, stepY, isMajorX);
-
+        const auto [major, minor] = GetAxes(from, to);
         m_lineHeight = m_grid.eyeHeight;
         m_slope = INFINITE;                       // straight down: the first square sets the horizon
         m_firstHiddenStep = NEVER;
         m_hasReachedWater = false;
 
-        // Bresenham's algorithm. The line ends at the border of the grid, or when nothing can block it any more.
-        const Corner majorStep = isMajorX ? Corner{stepX, 0} : Corner{0, stepY};
-        const Corner minorStep = isMajorX ? Corner{0, stepY} : Corner{stepX, 0};
+        // Bresenham's algorithm. The line ends at the border of the grid, or when it is above everything. VisitSquare
+        // changes the height and the slope of the line, and finds the first hidden step.
         Corner corner = from;
         s32 error = 0;
         for (m_steps = 1;; ++m_steps) {
-            corner = {corner.x + majorStep.x, corner.y + majorStep.y};
+            corner = Add(corner, major.step);
             m_lineHeight += m_slope;
-            if (m_lineHeight <= m_ceiling || !VisitSquare(corner.x + majorSquare.x, corner.y + majorSquare.y))
+            const bool isAboveEverything = m_lineHeight <= m_ceiling;
+            if (isAboveEverything || !VisitSquare(Add(corner, major.visitedSquare)))
                 return m_firstHiddenStep;
-            error += minorLength;
-            if (error >= majorLength) {
-                error -= majorLength;
-                corner = {corner.x + minorStep.x, corner.y + minorStep.y};
-                if (!VisitSquare(corner.x + minorSquare.x, corner.y + minorSquare.y))
+            error += minor.length;
+            if (error >= major.length) {
+                error -= major.length;
+                corner = Add(corner, minor.step);
+                if (!VisitSquare(Add(corner, minor.visitedSquare)))
                     return m_firstHiddenStep;
             }
         }
@@ -169,28 +206,33 @@ public:
     static constexpr u32 NEVER = 0xFFFFFFFF;
 
 private:
+    static Corner Add(const Corner& a, const Corner& b) { return {a.x + b.x, a.y + b.y}; }
+
     // Marks the square as seen, unless it is hidden below the line. Returns false if the line ends there.
-    bool VisitSquare(s32 column, s32 row) {
+    bool VisitSquare(const Corner& position) {
+        const auto [column, row] = position;
         ASSERT(column >= 0 && row >= 0 && column < SIZE && row < SIZE);
-        const Square& square = m_grid.squares[size_t(row) * SIZE + size_t(column)];
-        const bool isHidden = square.top >= m_lineHeight;
+        const Square& square = m_grid.At(column, row);
+        const bool isHidden = square.top >= m_lineHeight;       // even its highest point is below the line
         if (isHidden) {
             m_firstHiddenStep = std::min(m_firstHiddenStep, m_steps);
             return true;
         }
-        const bool liftsLine = square.bottom < m_lineHeight;
+        const bool liftsLine = square.bottom < m_lineHeight;    // even its lowest point is above the line
         if (liftsLine) {
             const bool wasFalling = m_slope > 0;
             m_lineHeight = square.bottom;
-            // No ground is high enough to be visible behind this square, so the line ends.
-            if (m_lineHeight <= m_ceiling) {
-                if (m_lineHeight == BEYOND_MAP && wasFalling)
+            const bool isAboveEverything = m_lineHeight <= m_ceiling;
+            if (isAboveEverything) {
+                const bool isBeyondMap = m_lineHeight == BEYOND_MAP;
+                if (isBeyondMap && wasFalling)
                     SetBit(m_grid.seen[REFLECTED], column, row);        // the sea may be visible beyond the edge
                 return false;
             }
             m_slope = (m_lineHeight - m_grid.eyeHeight) / f32(m_steps);
         }
-        m_hasReachedWater |= m_lineHeight >= m_grid.waterHeight;
+        const bool isAtWater = m_lineHeight >= m_grid.waterHeight;
+        m_hasReachedWater |= isAtWater;
         SetBit(m_grid.seen[DIRECT], column, row);
         if (m_hasReachedWater)
             SetBit(m_grid.seen[REFLECTED], column, row);
@@ -205,29 +247,46 @@ private:
     bool m_hasReachedWater = false;               // stays true if the line rises again
 };
 
+// Returns the corner of a square at the border of the grid that comes last when going clockwise around the grid, as an
+// offset from the square's upper left corner. `eye` is the square of the camera.
+Corner GetLastCorner(const Corner& square, const Corner& eye) {
+    constexpr Corner upperLeft = {0, 0}, upperRight = {1, 0}, lowerLeft = {0, 1}, lowerRight = {1, 1};
+    const bool isLowerRightOfEye = square.x > eye.x && square.y >= eye.y;
+    const bool isLowerLeftOfEye = square.x <= eye.x && square.y > eye.y;
+    const bool isUpperLeftOfEye = square.x < eye.x && square.y <= eye.y;
+    if (isLowerRightOfEye)
+        return lowerLeft;
+    if (isLowerLeftOfEye)
+        return upperLeft;
+    if (isUpperLeftOfEye)
+        return upperRight;
+    return lowerRight;
+}
+
 // Marks the squares that the camera sees, by casting lines of sight to all squares at the border of the grid.
 void CastSightLines(Grid& grid) {
     constexpr u32 nearbySteps = 10;
     for (Bits& bits : grid.seen)
         std::fill(bits.begin(), bits.end(), 0);
     SightLine line(grid, std::min(grid.eyeHeight, grid.highest - 1));
-    const s32 eyeX = grid.eyeColumn, eyeY = grid.eyeRow, last = SIZE - 1;
+    const Corner eye = {grid.eyeColumn, grid.eyeRow};
     bool wasHidden = false;
     // Casts a line past one side of a square at the border of the grid. If that line, or the one before it, finds
     // hidden squares near the camera, a second line passes the other side, so that no visible square is missed between
     // them. The two lines cross: each starts at one corner of the camera's square, and ends at the opposite corner of
     // the border square.
     const auto castLine = [&](s32 x, s32 y) {
-        // The first line ends at the corner of the border square that comes last when going clockwise around the grid.
-        // 0 means the left or upper side of the square, 1 the right or lower one.
-        const s32 cornerX = y < eyeY || (y == eyeY && x < eyeX), cornerY = x > eyeX || (x == eyeX && y < eyeY);
-        const u32 hiddenStep = line.Walk({eyeX + 1 - cornerX, eyeY + 1 - cornerY}, {x + cornerX, y + cornerY});
+        const Corner corner = GetLastCorner({x, y}, eye), opposite = {1 - corner.x, 1 - corner.y};
+        const u32 hiddenStep =
+            line.Walk({eye.x + opposite.x, eye.y + opposite.y}, {x + corner.x, y + corner.y});
         const bool isHidden = hiddenStep < nearbySteps;
         if (isHidden || wasHidden)
-            line.Walk({eyeX + cornerX, eyeY + cornerY}, {x + 1 - cornerX, y + 1 - cornerY});
+            line.Walk({eye.x + corner.x, eye.y + corner.y}, {x + opposite.x, y + opposite.y});
         wasHidden = isHidden;
     };
-    for (s32 y = eyeY; y < last; ++y)
+    // Go clockwise around the grid, beginning to the right of the camera.
+    constexpr s32 last = SIZE - 1;
+    for (s32 y = eye.y; y < last; ++y)
         castLine(last, y);
     for (s32 x = last; x > 0; --x)
         castLine(x, last);
@@ -235,11 +294,11 @@ void CastSightLines(Grid& grid) {
         castLine(0, y);
     for (s32 x = 0; x < last; ++x)
         castLine(x, 0);
-    for (s32 y = 0; y < eyeY; ++y)
+    for (s32 y = 0; y < eye.y; ++y)
         castLine(last, y);
 }
 
-// Combines each pair of neighbouring bits into one.
+// Combines each pair of neighbouring bits into one. The result has 16 bits.
 u32 HalveBits(u32 bits) {
     bits = (bits | bits >> 1) & 0x55555555;
     bits = (bits | bits >> 1) & 0x33333333;
@@ -248,42 +307,53 @@ u32 HalveBits(u32 bits) {
     return (bits | bits >> 8) & 0x0000FFFF;
 }
 
-// Computes the coarser levels. A square is shown if any of the four squares of the previous level in it is shown.
+// Computes the coarser levels. A square is shown if any of the four squares of the previous level in it is shown. A word
+// has 32 squares of a row, so it is made from two neighbouring words in two rows of the previous level.
 void UpdateCoarserLevels(Bits (&levels)[LEVEL_COUNT]) {
-    for (u32 level = 1; level < LEVEL_COUNT; ++level)
-        for (u32 row = 0; row < GetSize(level); ++row)
+    for (u32 level = 1; level < LEVEL_COUNT; ++level) {
+        const u32 finerWidth = GetWordsPerRow(level - 1);
+        for (u32 row = 0; row < GetSize(level); ++row) {
+            const u32* firstFinerRow = &levels[level - 1][size_t(2 * row) * finerWidth];
+            const u32* secondFinerRow = firstFinerRow + finerWidth;
+            const auto combineRows = [&](u32 finerWord) {
+                const bool isInGrid = finerWord < finerWidth;
+                return isInGrid ? firstFinerRow[finerWord] | secondFinerRow[finerWord] : 0;
+            };
             for (u32 word = 0; word < GetWordsPerRow(level); ++word) {
-                const u32 finerWidth = GetWordsPerRow(level - 1);
-                const auto combineRows = [&](u32 finerWord) {
-                    const u32* finer = &levels[level - 1][size_t(2 * row) * finerWidth];
-                    return finerWord < finerWidth ? finer[finerWord] | finer[finerWidth + finerWord] : 0;
-                };
-                levels[level][size_t(row) * GetWordsPerRow(level) + word] =
-                    HalveBits(combineRows(2 * word)) | HalveBits(combineRows(2 * word + 1)) << 16;
+                const u32 firstHalf = HalveBits(combineRows(2 * word)),
+                          secondHalf = HalveBits(combineRows(2 * word + 1));
+                levels[level][size_t(row) * GetWordsPerRow(level) + word] = firstHalf | secondHalf << 16;
             }
+        }
+    }
+}
+
+// Returns the bits of a word that are before this column of the grid.
+u32 GetBitsBefore(s32 column, u32 word) {
+    const s32 bit = std::clamp(column - s32(word * 32), 0, 32);
+    return bit == 32 ? 0xFFFFFFFF : (1u << bit) - 1;
+}
+
+// Returns the bits of a word whose columns are within the span.
+u32 GetSpanMask(const GrSpan& span, u32 word) {
+    const s32 first = std::clamp(span.first, 0, SIZE), end = std::clamp(span.end, 0, SIZE);
+    return GetBitsBefore(end, word) & ~GetBitsBefore(first, word);
 }
 
 // A square is shown if no hill hides it (`seen`) and it is inside the camera's field of view.
 void UpdateShownSquares(Grid& grid, const Rect& mapRect) {
-    std::array<GrSpan, SIZE> spans;
+    std::array<GrSpan, SIZE> spans;               // the columns in the field of view, for each row
     constexpr f32 squareSize = TRN_CELL * SQUARE_CELLS;
     GrCullGroundGrid(
         {mapRect.left + f32(grid.firstColumn) * squareSize, mapRect.bottom - f32(grid.firstRow) * squareSize},
         {squareSize, -squareSize}, spans);
     for (u32 set = 0; set < SET_COUNT; ++set) {
         auto& levels = grid.shown[set];
-        for (s32 row = 0; row < SIZE; ++row) {
-            const s32 first = std::clamp(spans[size_t(row)].first, 0, SIZE),
-                end = std::clamp(spans[size_t(row)].end, 0, SIZE);
+        for (u32 row = 0; row < SIZE; ++row)
             for (u32 word = 0; word < GetWordsPerRow(0); ++word) {
-                const auto getBitsBefore = [&](s32 column) {    // the bits of this word that are before the column
-                    const s32 bit = std::clamp(column - s32(word * 32), 0, 32);
-                    return bit == 32 ? 0xFFFFFFFF : (1u << bit) - 1;
-                };
                 const size_t index = size_t(row) * GetWordsPerRow(0) + word;
-                levels[0][index] = grid.seen[set][index] & getBitsBefore(end) & ~getBitsBefore(first);
+                levels[0][index] = grid.seen[set][index] & GetSpanMask(spans[row], word);
             }
-        }
         UpdateCoarserLevels(levels);
     }
 }
@@ -298,7 +368,7 @@ std::unique_ptr<MapVisData::Tops> ReadTops(MsReader reader) {
         size_t count = 1;
         if (value == previousValue) {
             count += reader.Get<u8>();
-            previousValue = -1;
+            previousValue = -1;                   // the next byte begins a new pair, even if it has the same value
         } else {
             previousValue = value;
         }

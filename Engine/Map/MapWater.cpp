@@ -17,9 +17,15 @@ constexpr f32 RADIUS = 33941;
 constexpr u32 RINGS = 16, CORNERS = 24;
 constexpr u32 WAVE_COUNT = 32;                    // number of wave textures
 
-// The textures, and the texture transforms in the order of the shaders' coordinates.
 enum Texture : u32 { BUMPS, REFLECTION, BASE, TEXTURE_COUNT };
+// The texture transforms have the order of the shaders' coordinates t0 to t2. BASE is the texture of the pattern, and
+// BUMPS that of the ripples.
 enum Transform : u32 { TO_PATTERN, TO_REFLECTION, TO_RIPPLES, TRANSFORM_COUNT };
+
+// How large the textures are at scale 1, in texture widths per world unit, and how fast they move at speed 1, in texture
+// widths a second.
+constexpr f32 PATTERN_SCALE = 0.00025f, RIPPLE_SCALE = 0.0005f, WAVE_SCALE = 0.001f;
+constexpr f32 PATTERN_SPEED = 0.01f, RIPPLE_SPEED = 0.02f;
 
 // The start of the shaders for newer devices.
 constexpr char INPUTS[] = R"(ps_2_0
@@ -131,7 +137,7 @@ struct Constants {
     u32 sun = GrMatConstGetId("waterSun");        // position of the sun in the reflection, and its inverse size
     u32 specular = GrMatConstGetId("waterSpecularColor");       // alpha: how steeply the spot of the sun fades
     u32 plain = GrMatConstGetId("waterPlain");    // alpha: fraction of the pattern in the resulting colour
-    u32 haze = GrMatConstGetId("waterHaze");      // maximum visibility at the surface, and its decrease with depth
+    u32 haze = GrMatConstGetId("waterHaze");      // see SetHaze
 };
 const Constants& GetConstantIds() {
     static const Constants ids;
@@ -199,14 +205,21 @@ GrMatWritePass CreatePass(const std::string& shader) {
                                          {D3DSAMP_MAGFILTER, D3DTEXF_LINEAR}, {D3DSAMP_MINFILTER, D3DTEXF_LINEAR},
                                          {D3DSAMP_MIPFILTER, D3DTEXF_LINEAR}}};
     };
-    constexpr u32 position = DX9_TEX_POSITION | DX9_TEX_VIEW_SPACE;
+    // The texture coordinates t0 to t3 of the shader, which it combines with the textures itself.
+    constexpr u32 position = DX9_TEX_POSITION | DX9_TEX_VIEW_SPACE, noTransform = u32(-1);
+    constexpr struct { u32 source, transform; } coordinates[] = {
+        {position | DX9_TEX_TRANSFORM_3D, TO_PATTERN},                             // for BASE
+        {position | DX9_TEX_TRANSFORM_3D | DX9_TEX_PROJECTED, TO_REFLECTION},      // for REFLECTION
+        {position | DX9_TEX_TRANSFORM_3D, TO_RIPPLES},                             // for BUMPS
+        {position | DX9_TEX_THREE, noTransform},                                   // the position itself, for the fog
+    };
     GrMatWritePass pass;
     pass.stages = {stage(BUMPS, D3DTADDRESS_WRAP), stage(REFLECTION, D3DTADDRESS_CLAMP), stage(BASE, D3DTADDRESS_WRAP)};
-    // There is an entry for each texture, and a fourth one that only carries the position for the fog.
-    pass.words = {position | DX9_TEX_TRANSFORM_3D, position | DX9_TEX_TRANSFORM_3D | DX9_TEX_PROJECTED,
-                  position | DX9_TEX_TRANSFORM_3D, position | DX9_TEX_THREE};
+    for (const auto& coordinate : coordinates) {
+        pass.words.push_back(coordinate.source);
+        pass.transforms.push_back(coordinate.transform);
+    }
     pass.flags = DX9_PASS_TRANSFORMS;
-    pass.transforms = {TO_PATTERN, TO_REFLECTION, TO_RIPPLES, u32(-1)};
     pass.renderStates = {{D3DRS_ALPHABLENDENABLE, 1}, {D3DRS_SRCBLEND, D3DBLEND_ONE},
                          {D3DRS_DESTBLEND, D3DBLEND_INVSRCALPHA}};
     pass.pixel = {shader.c_str(),
@@ -218,15 +231,17 @@ GrMatWritePass CreatePass(const std::string& shader) {
 // Creates the pass for older devices from the one for newer devices. Without waves, it doesn't use the texture BUMPS.
 GrMatWritePass CreatePlainPass(const GrMatWritePass& pass, bool hasWaves) {
     GrMatWritePass plainPass = pass;
+    // Older shaders read each texture at the coordinate with the same number. Therefore, the textures have to be in the
+    // order of their coordinates.
     plainPass.stages = {pass.stages[BASE], pass.stages[REFLECTION], pass.stages[BUMPS]};
     plainPass.pixel = {hasWaves ? PLAIN_WAVES_SHADER : PLAIN_SHADER,
                        {{"waterAbsorption", 1, 1}, {"waterPattern", 2, 1}, {"waterPlain", 3, 1}}};
     plainPass.renderStates = {{D3DRS_ALPHABLENDENABLE, 1}, {D3DRS_SRCBLEND, D3DBLEND_SRCALPHA},
                               {D3DRS_DESTBLEND, D3DBLEND_INVSRCALPHA}};         // the device adds the fog
-    const size_t stages = hasWaves ? 3 : 2;
-    plainPass.stages.resize(stages);
-    plainPass.words.resize(stages);
-    plainPass.transforms.resize(stages);
+    const size_t textureCount = hasWaves ? 3 : 2;
+    plainPass.stages.resize(textureCount);
+    plainPass.words.resize(textureCount);
+    plainPass.transforms.resize(textureCount);
     return plainPass;
 }
 
@@ -247,8 +262,16 @@ std::vector<u8> WriteMaterial(bool hasWaves) {
                     .transform = TO_PATTERN,
                     .flags = colored,
                     .texture = BASE}};
+    // Both have the same level. The device uses the first one that it supports.
     desc.techniques = {{"low", {pass}}, {"low", {CreatePlainPass(pass, hasWaves)}}};
     return GrMaterialWriteData(desc);
+}
+
+HandlePtr<HGrTexture> LoadTexture(const std::u16string& name) {
+    return HandlePtr<HGrTexture>(GrTextureCreateFromFile(name.c_str(), 0));
+}
+HandlePtr<HGrTexture> MakeSolidTexture(GrColor color) {
+    return HandlePtr<HGrTexture>(GrTextureCreateSolidDefault(color));
 }
 
 void SetColorConstant(u32 id, GrColor color, f32 alpha, f32 strength = 1) {
@@ -268,18 +291,29 @@ bool WaterSurface::Import(std::span<const u8> data, const MapNames& waves) {
     return true;
 }
 
-// Creates the texture for the reflection, in a size that suits the screen.
-void WaterSurface::PrepareReflection() {
+// Returns a size for the texture of the reflection that suits the screen. Its sides are powers of two, or 0 if there is
+// no screen.
+GrPointU WaterSurface::GetReflectionSize() const {
     constexpr u32 maxWidth = 1024, maxHeight = 512, maxAspectRatio = 8, minMemory = 64 << 20;
-    const u32 width = GrDevGetSetting(nullptr, GR_SETTING_WIDTH), height = GrDevGetSetting(nullptr, GR_SETTING_HEIGHT);
-    GrPointU size{};
-    if (width >= 2 && height >= 2) {
-        size = {std::min(std::bit_floor(width), maxWidth), std::min(std::bit_floor(height), maxHeight)};
-        if (!m_hasFineReflection || GrDevGetSetting(nullptr, GR_SETTING_VIDEO_MEMORY) < minMemory)
-            size = {std::max(size.x / 2, 1u), std::max(size.y / 2, 1u)};
-        size.y = std::min(size.y, size.x);
-        size.x = std::min(size.x, maxAspectRatio * size.y);
+    const u32 screenWidth = GrDevGetSetting(nullptr, GR_SETTING_WIDTH);
+    const u32 screenHeight = GrDevGetSetting(nullptr, GR_SETTING_HEIGHT);
+    if (screenWidth < 2 || screenHeight < 2)
+        return {};
+    u32 width = std::min(std::bit_floor(screenWidth), maxWidth);
+    u32 height = std::min(std::bit_floor(screenHeight), maxHeight);
+    if (!m_hasFineReflection || GrDevGetSetting(nullptr, GR_SETTING_VIDEO_MEMORY) < minMemory) {
+        width = std::max(width / 2, 1u);
+        height = std::max(height / 2, 1u);
     }
+    // Avoid unusual shapes: by convention, textures aren't higher than wide, and not every device supports narrow ones.
+    height = std::min(height, width);
+    width = std::min(width, maxAspectRatio * height);
+    return {width, height};
+}
+
+// Creates the texture for the reflection, unless it already has the right size.
+void WaterSurface::PrepareReflection() {
+    const GrPointU size = GetReflectionSize();
     if (size.x == m_reflectionSize.x && size.y == m_reflectionSize.y)
         return;
     m_reflectionSize = size;
@@ -287,31 +321,33 @@ void WaterSurface::PrepareReflection() {
     m_model.reset();
 }
 
+// Returns the textures that are used as BUMPS one after the other: all wave textures, or a single one with ripples.
+std::vector<HandlePtr<HGrTexture>> WaterSurface::LoadSurfaces() const {
+    constexpr GrColor noWaves = 0xFF808080;       // mid-grey leaves the water as it is
+    std::vector<HandlePtr<HGrTexture>> surfaces;
+    if (!m_hasWaves) {
+        surfaces.push_back(m_bumpName.empty() ? BuildBumps() : LoadTexture(m_bumpName));
+        return surfaces;
+    }
+    for (u32 i = 0; i < WAVE_COUNT; ++i)
+        surfaces.push_back(i < m_waveNames.size() ? LoadTexture(m_waveNames[i]) : MakeSolidTexture(noWaves));
+    return surfaces;
+}
+
 // Creates the model, and a material for each wave texture, or a single one for water with ripples.
 void WaterSurface::Build(const EnvWaterPart& water) {
+    constexpr GrColor black = 0xFF000000;
     m_baseName = water.baseTexture;
     m_bumpName = water.bumpTexture;
     m_hasWaves = HasWaves(water);
-    const auto loadTexture = [](const char16_t* name) {
-        return HandlePtr<HGrTexture>(GrTextureCreateFromFile(name, 0));
-    };
-    const auto makeSolidTexture = [](GrColor color) {
-        return HandlePtr<HGrTexture>(GrTextureCreateSolidDefault(color));
-    };
-    const HandlePtr<HGrTexture> base =
-        m_baseName.empty() ? makeSolidTexture(0xFF000000) : loadTexture(m_baseName.c_str());
-    std::vector<HandlePtr<HGrTexture>> surfaces;
-    if (!m_hasWaves)
-        surfaces.push_back(m_bumpName.empty() ? BuildBumps() : loadTexture(m_bumpName.c_str()));
-    else
-        for (u32 i = 0; i < WAVE_COUNT; ++i)
-            surfaces.push_back(i < m_waveNames.size() ? loadTexture(m_waveNames[i].c_str())
-                                                      : makeSolidTexture(0xFF808080));
+    const HandlePtr<HGrTexture> base = m_baseName.empty() ? MakeSolidTexture(black) : LoadTexture(m_baseName);
+    const HGrTexture reflection = m_reflection ? m_reflection.get() : base.get();
+    const std::vector<HandlePtr<HGrTexture>> surfaces = LoadSurfaces();
 
     const std::vector<u8> data = WriteMaterial(m_hasWaves);
     m_materials.clear();
     for (const HandlePtr<HGrTexture>& surface : surfaces) {
-        const HGrTexture textures[] = {surface.get(), m_reflection ? m_reflection.get() : base.get(), base.get()};
+        const HGrTexture textures[] = {surface.get(), reflection, base.get()};
         constexpr s32 transforms[] = {TO_PATTERN, TO_REFLECTION, TO_RIPPLES};
         m_materials.emplace_back(GrMaterialCreateFromData(u32(data.size()), data.data(), TEXTURE_COUNT, textures,
                                                           TRANSFORM_COUNT, transforms, 0));
@@ -335,99 +371,123 @@ void WaterSurface::SetTransforms(const EnvWaterPart& water, const Vec3& eye, f32
     GrModelSetTransform(m_model.get(), 0);
 
     // The pattern moves with the wind, and the ripples against it. Wave textures stay in their place.
-    m_pattern.offset += wind * (seconds * water.patternScrollSpeed * 0.01f);
+    m_pattern.offset += wind * (seconds * water.patternScrollSpeed * PATTERN_SPEED);
     if (!m_hasWaves)
-        m_ripples.offset -= wind * (seconds * water.detailScrollSpeed * 0.02f);
-    const auto updateLayer = [&](u32 slot, Layer& layer, f32 scale) {
-        // When the scale changes near the border of an environment, scale the texture around the camera. Otherwise the
-        // texture would move past the camera quickly.
-        if (layer.scale != 0)
-            layer.offset += Vec2{eye.x, eye.y} * (layer.scale - scale);
-        layer.scale = scale;
-        layer.offset = {std::fmod(layer.offset.x, 1.0f), std::fmod(layer.offset.y, 1.0f)};
-        GrTransIdentity(GR_TRANS_TEXTURE);
-        GrTransTranslate(GR_TRANS_TEXTURE, {layer.offset.x, layer.offset.y, 0});
-        GrTransScale(GR_TRANS_TEXTURE, scale);
-        GrTransApplyTexGen(GR_TRANS_TEXTURE);
-        GrModelSetTexTransform(m_model.get(), slot);
-    };
-    updateLayer(TO_PATTERN, m_pattern, water.patternScale * 0.00025f);
-    updateLayer(TO_RIPPLES, m_ripples, water.detailScale * (m_hasWaves ? 0.001f : 0.0005f));
-    // No vertical flip: the mirrored view is upside down, and so is the image in the texture.
+        m_ripples.offset -= wind * (seconds * water.detailScrollSpeed * RIPPLE_SPEED);
+    PlaceLayer(m_pattern, TO_PATTERN, water.patternScale * PATTERN_SCALE, eye);
+    PlaceLayer(m_ripples, TO_RIPPLES, water.detailScale * (m_hasWaves ? WAVE_SCALE : RIPPLE_SCALE), eye);
+    PlaceReflection();
+}
+
+// Sets the transform of a texture that lies on the water. `scale` is in texture widths per world unit.
+void WaterSurface::PlaceLayer(Layer& layer, u32 transform, f32 scale, const Vec3& eye) {
+    // When the scale changes near the border of an environment, scale the texture around the camera. Otherwise the
+    // texture would move past the camera quickly.
+    const bool hasBeenPlaced = layer.scale != 0;
+    if (hasBeenPlaced)
+        layer.offset += Vec2{eye.x, eye.y} * (layer.scale - scale);
+    layer.scale = scale;
+    layer.offset = {std::fmod(layer.offset.x, 1.0f), std::fmod(layer.offset.y, 1.0f)};
+    GrTransIdentity(GR_TRANS_TEXTURE);
+    GrTransTranslate(GR_TRANS_TEXTURE, {layer.offset.x, layer.offset.y, 0});
+    GrTransScale(GR_TRANS_TEXTURE, scale);
+    GrTransApplyTexGen(GR_TRANS_TEXTURE);
+    GrModelSetTexTransform(m_model.get(), transform);
+}
+
+// Each point of the water shows the pixel of the reflection at the same position on the screen. There is no vertical
+// flip: the mirrored view is upside down, and so is the image in the texture.
+void WaterSurface::PlaceReflection() {
     const Vec2 scale = GrTransGetProjectionScale();
     GrTransIdentity(GR_TRANS_TEXTURE);
     GrTransMapRect(GR_TRANS_TEXTURE, {-scale.x, -scale.y, scale.x, scale.y}, {0, 0, 1, 1}, 1);
     GrModelSetTexTransform(m_model.get(), TO_REFLECTION);
 }
 
+// Returns how far the surface has risen or fallen: slowly, as the sum of three waves.
+static f32 GetSwell(f64 time) {
+    constexpr struct { f32 seconds, height; } waves[] = {{21.96f, 0.75f}, {6.73f, 0.5f}, {2.7f, 0.25f}};
+    f32 swell = 0;
+    for (const auto& wave : waves)
+        swell += wave.height * f32(std::sin(f64(TURN) * std::fmod(time / wave.seconds, 1.0)));
+    return swell;
+}
+
 void WaterSurface::Update(const EnvSettings& settings, const Vec3& eye, f32 seconds, const Vec3& sunDirection,
                           const Vec2& wind) {
     const EnvWaterPart& water = settings.water;
-    // The surface rises and falls slowly, as the sum of three waves.
-    constexpr struct { f32 seconds, height; } swellWaves[] = {{21.96f, 0.75f}, {6.73f, 0.5f}, {2.7f, 0.25f}};
     m_time += seconds;
-    f32 swell = 0;
-    for (const auto& wave : swellWaves)
-        swell += wave.height * f32(std::sin(f64(TURN) * std::fmod(m_time / wave.seconds, 1.0)));
-    m_height = 2 * water.waveHeight * swell - water.level;
+    m_height = 2 * water.waveHeight * GetSwell(m_time) - water.level;
 
-    const u32 absorption = water.absorption >> 24, pattern = water.pattern >> 24;
+    const u32 absorption = water.absorption >> 24, pattern = water.pattern >> 24;      // opacities
     m_isVisible = absorption || pattern;
     m_isReflective = absorption && pattern != 0xFF;
     if (!m_isVisible)
         return;
     PrepareReflection();
-    if (!m_model || water.baseTexture != m_baseName || water.bumpTexture != m_bumpName ||
-        HasWaves(water) != m_hasWaves)
+    const bool isModelOutdated =
+        !m_model || water.baseTexture != m_baseName || water.bumpTexture != m_bumpName || HasWaves(water) != m_hasWaves;
+    if (isModelOutdated)
         Build(water);
     SetTransforms(water, eye, seconds, wind);
     GrModelSetPartColor(m_model.get(), 0, water.pattern);
     if (m_hasWaves && water.detailScale != 0)
         AdvanceWaves(seconds);
+    SetShaderConstants(settings, eye, sunDirection);
+}
 
-    // Set the constants of the shaders.
+// Passes the properties of the water to the shaders. `Constants` describes them.
+void WaterSurface::SetShaderConstants(const EnvSettings& settings, const Vec3& eye, const Vec3& sunDirection) {
+    const EnvWaterPart& water = settings.water;
+    const Constants& ids = GetConstantIds();
+    const u32 absorption = water.absorption >> 24, pattern = water.pattern >> 24;      // opacities
     const f32 shape[] = {water.bumpStrength * 0.04f, water.fresnel, std::fabs(m_height - eye.z), 0};
-    GrDevSetConstant(nullptr, GetConstantIds().shape, shape);
+    GrDevSetConstant(nullptr, ids.shape, shape);
     const f32 reflectionOpacity = f32(std::clamp(absorption, 1u, 254u)) / 255, patternOpacity = f32(pattern) / 255;
-    SetColorConstant(GetConstantIds().absorption, water.absorption, reflectionOpacity);
-    SetColorConstant(GetConstantIds().pattern, water.pattern, patternOpacity);
+    SetColorConstant(ids.absorption, water.absorption, reflectionOpacity);
+    SetColorConstant(ids.pattern, water.pattern, patternOpacity);
     const f32 visibleReflection = (1 - patternOpacity) * reflectionOpacity * (m_hasWaves ? 1 : PLAIN_REFLECTION);
-    SetColorConstant(GetConstantIds().plain, 0, patternOpacity / (patternOpacity + visibleReflection));
+    SetColorConstant(ids.plain, 0, patternOpacity / (patternOpacity + visibleReflection));
     SetSun(water, eye, sunDirection);
     // The sun only glitters on water whose reflection depends on the viewing angle.
     constexpr f32 steepness = 1.6666666f;
-    SetColorConstant(GetConstantIds().specular, settings.light.sunColor, steepness,
+    SetColorConstant(ids.specular, settings.light.sunColor, steepness,
                      water.fresnel > 0 ? water.specularStrength * settings.light.sunIntensity : 0);
     SetHaze(settings.fog);
 }
 
-// Passes the position of the sun in the reflection to the shaders.
+// Passes the position of the sun in the reflection to the shaders, and the size of its spot.
 void WaterSurface::SetSun(const EnvWaterPart& water, const Vec3& eye, const Vec3& direction) {
-    constexpr f32 offScreen = 1000, minSpotSize = 0.001f, notZero = 1e-8f;
+    constexpr f32 offScreen = 1000, minSpotSize = 0.001f;
+    constexpr f32 notZero = 1e-8f;                // the shader adds it to a squared distance before dividing by that
     Vec3 point = eye - direction * RADIUS;
     point.z = 2 * m_height - point.z;
     GrTransTransformPoints(GR_TRANS_VIEW, false, 1, &point);
     const Vec2 scale = GrTransGetProjectionScale();
-    f32 sun[] = {offScreen, offScreen, 0.5f / std::max(water.spotSize, minSpotSize), notZero};
-    if (point.z > 0) {                            // in front of the camera
-        sun[0] = 0.5f + 0.5f * point.x / (point.z * scale.x);
-        sun[1] = 0.5f + 0.5f * point.y / (point.z * scale.y);
-    }
+    Vec2 position = {offScreen, offScreen};       // in the texture, from 0 to 1
+    const bool isInFrontOfCamera = point.z > 0;
+    if (isInFrontOfCamera)
+        position = {0.5f + 0.5f * point.x / (point.z * scale.x), 0.5f + 0.5f * point.y / (point.z * scale.y)};
+    const f32 inverseSize = 0.5f / std::max(water.spotSize, minSpotSize);
+    const f32 sun[] = {position.x, position.y, inverseSize, notZero};
     GrDevSetConstant(nullptr, GetConstantIds().sun, sun);
 }
 
-// Passes the values of `Constants::haze` to the shaders.
+// Fog and haze hide the ground below the water. From these values, the shaders compute how much of it is visible:
+//     max(min(visibility in the fog, hazeVisibility), 1 - distance * decrease)
+// So the haze never hides the ground right in front of the camera.
 void WaterSurface::SetHaze(const EnvFogPart& fog) {
-    constexpr f32 noLimit = 1e9f;
+    constexpr f32 unlimited = 1e9f;
     const bool hasFog = fog.end != 0 && fog.end >= fog.start;
-    const f32 height = fog.hazeStart - fog.hazeEnd;
-    f32 haze[] = {noLimit, noLimit, 0, 0};
+    const f32 hazeHeight = fog.hazeStart - fog.hazeEnd;
+    f32 hazeVisibility = unlimited, decrease = unlimited;       // only the fog counts
     if (!hasFog) {
-        haze[1] = 0;
-    } else if (height > 0) {
-        haze[0] = (-fog.hazeEnd - m_height) / height;
-        haze[1] = 0.5f / height;
+        decrease = 0;                             // completely visible at all distances
+    } else if (hazeHeight > 0) {
+        hazeVisibility = (-fog.hazeEnd - m_height) / hazeHeight;
+        decrease = 0.5f / hazeHeight;
     }
+    const f32 haze[] = {hazeVisibility, decrease, 0, 0};
     GrDevSetConstant(nullptr, GetConstantIds().haze, haze);
 }
 

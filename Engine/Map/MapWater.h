@@ -17,10 +17,19 @@ public:
     void CollectModels(std::vector<HGrModel>& models);
 
 private:
+    struct Layer {                                // position of a texture on the map
+        Vec2 offset;                              // in texture widths, 0 to 1
+        f32  scale = 0;                           // 0 before the first update
+    };
+    GrPointU GetReflectionSize() const;
     void PrepareReflection();
+    std::vector<HandlePtr<HGrTexture>> LoadSurfaces() const;
     void Build(const EnvWaterPart& water);
     void AdvanceWaves(f32 seconds);
     void SetTransforms(const EnvWaterPart& water, const Vec3& eye, f32 seconds, const Vec2& wind);
+    void PlaceLayer(Layer& layer, u32 transform, f32 scale, const Vec3& eye);
+    void PlaceReflection();
+    void SetShaderConstants(const EnvSettings& settings, const Vec3& eye, const Vec3& sunDirection);
     void SetSun(const EnvWaterPart& water, const Vec3& eye, const Vec3& direction);
     void SetHaze(const EnvFogPart& fog);
 
@@ -28,10 +37,6 @@ private:
     f32  m_height = 0;
     f64  m_time = 0;
     bool m_isVisible = false, m_isReflective = false;
-    struct Layer {                                // position of a texture on the map
-        Vec2 offset;                              // in texture widths, 0 to 1
-        f32  scale = 0;                           // 0 before the first update
-    };
     Layer m_pattern, m_ripples;
 
     std::u16string m_baseName, m_bumpName;        // that the current model was built with
