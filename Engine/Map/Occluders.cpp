@@ -19,7 +19,7 @@ bool Occluders::Import(std::span<const u8> data) {
     u32 invalidCount = 0;
     for (u32 i = 0; i < count && !reader.HasFailed(); ++i) {
         const u32 corners = reader.Get<u8>();
-        reader.Skip(4);
+        reader.Skip(sizeof(u32));                 // unused
         const std::vector<Vec3> points = reader.GetMany<Vec3>(corners);
         if (points.size() == std::tuple_size_v<Quad>)
             m_quads.push_back({points[0], points[1], points[2], points[3]});
@@ -31,19 +31,25 @@ bool Occluders::Import(std::span<const u8> data) {
     return MsChunkExpectTag(MAP_STRIPPED, reader, tagEnd);
 }
 
-// Sets the renderer's occluders for the current frame.
+// Sets the renderer's occluders for the current frame. Walls inside a faded prop hide nothing, because the objects behind
+// them are visible through the prop. Each prop is a circle on the ground: x, y and the radius.
 void Occluders::Apply(const Vec3& eye, std::span<const Vec3> fadedProps) const {
     constexpr f32 reach = 20000;
-    const auto isInside = [](const Quad& quad, const Vec3& prop) {
+    const auto isInsideProp = [](const Quad& quad, const Vec3& prop) {
         const Vec2 centre = {prop.x, prop.y};
         const f32 radius = prop.z;
         return std::ranges::all_of(
             quad, [&](const Vec3& corner) { return Vec2Length(Vec2{corner.x, corner.y} - centre) <= radius; });
     };
-    std::vector<Quad> nearby;
-    for (const Quad& quad : m_quads)
-        if (Vec3LengthSq((quad[0] + quad[1] + quad[2] + quad[3]) * 0.25f - eye) <= reach * reach &&
-            std::ranges::none_of(fadedProps, [&](const Vec3& prop) { return isInside(quad, prop); }))
-            nearby.push_back(quad);
-    GrSetOccluders(u32(nearby.size()), reinterpret_cast<const Vec3(*)[4]>(nearby.data()));
+    const auto isInsideFadedProp = [&](const Quad& quad) {
+        return std::ranges::any_of(fadedProps, [&](const Vec3& prop) { return isInsideProp(quad, prop); });
+    };
+    std::vector<Quad> nearbyWalls;
+    for (const Quad& quad : m_quads) {
+        const Vec3 centre = (quad[0] + quad[1] + quad[2] + quad[3]) * 0.25f;
+        const bool isNearby = Vec3LengthSq(centre - eye) <= reach * reach;
+        if (isNearby && !isInsideFadedProp(quad))
+            nearbyWalls.push_back(quad);
+    }
+    GrSetOccluders(u32(nearbyWalls.size()), reinterpret_cast<const Vec3(*)[4]>(nearbyWalls.data()));
 }

@@ -1,5 +1,6 @@
 #include "Engine/Graphics/GrModel.h"
 #include "Engine/Map/PrInt.h"
+#include "Engine/Map/TargetFade.h"
 #include "Engine/Model/MdlDraw.h"
 
 namespace {
@@ -7,21 +8,19 @@ namespace {
 // Animation speeds, so that identical trees next to each other don't sway in step.
 constexpr f32 SPEEDS[] = {1, 1.04f, 1.01f, 1.05f, 1.02f, 1.06f, 1.03f};
 
-// Props that hide the camera's target fade, unless they are too low to hide a character.
-constexpr f32 MIN_FADING_HEIGHT = 36;
-constexpr f32 FADED_ALPHA = 0.2f;
-constexpr f32 FADE_OUT_RATE = 2, FADE_IN_RATE = 4;              // change of the opacity per second
-constexpr f32 FADE_OUT_DELAY = 1.5f, FADE_IN_DELAY = 0.5f;      // seconds
+constexpr f32 MIN_FADING_HEIGHT = 36;             // lower props can't hide a character
 
 // Returns true if the prop is between the camera and its target, and may fade.
 bool HidesTarget(const Props& props, const Prop& prop) {
     const PropFile& file = *prop.file;
     if (!props.canFade || file.neverFades || !(file.size.top * prop.scale > MIN_FADING_HEIGHT))
         return false;
-    f32 start, end;
+
+    // Test the prop's circle on the ground first: testing its models takes much longer.
+    f32 ignoredStart, ignoredEnd;
     const Vec3 circle = {prop.position.x, prop.position.y, file.size.radius * prop.scale};
-    if (!MathSegmentCircleIntersect2d(circle, {props.eye.x, props.eye.y}, {props.toTarget.x, props.toTarget.y}, &start,
-                                      &end))
+    if (!MathSegmentCircleIntersect2d(circle, {props.eye.x, props.eye.y}, {props.toTarget.x, props.toTarget.y},
+                                      &ignoredStart, &ignoredEnd))
         return false;
     for (u32 i = 0; i < prop.renderedCount; ++i) {
         f32 distance = Vec3Length(props.toTarget);
@@ -33,8 +32,7 @@ bool HidesTarget(const Props& props, const Prop& prop) {
 
 } // namespace
 
-// Fades the prop while it hides the camera's target. `fadeDelay` falls to 0 before the prop fades out, and rises to
-// FADE_IN_DELAY before it fades in again.
+// Fades the prop while it hides the camera's target. A prop that has just come into view begins opaque.
 void Props::UpdateOpacity(Prop& prop, f32 seconds) {
     const f32 previousAlpha = prop.alpha;
     const bool wasVisible = prop.pass == pass - 1;
@@ -43,18 +41,10 @@ void Props::UpdateOpacity(Prop& prop, f32 seconds) {
         prop.alpha = 1;
         prop.fadeDelay = FADE_OUT_DELAY;
     }
-    if (HidesTarget(*this, prop)) {
-        if (prop.fadeDelay > 0)
-            prop.fadeDelay = std::max(prop.fadeDelay - seconds, 0.0f);
-        else
-            prop.alpha = std::max(prop.alpha - FADE_OUT_RATE * seconds, FADED_ALPHA);
-    } else if (prop.fadeDelay < FADE_IN_DELAY) {
-        prop.fadeDelay = std::min(prop.fadeDelay + seconds, FADE_IN_DELAY);
-    } else {
-        prop.alpha = std::min(prop.alpha + FADE_IN_RATE * seconds, 1.0f);
-        if (prop.alpha == 1)
-            prop.fadeDelay = FADE_OUT_DELAY;
-    }
+    if (HidesTarget(*this, prop))
+        FadeOutForTarget(prop.alpha, prop.fadeDelay, seconds);
+    else
+        FadeInAfterTarget(prop.alpha, prop.fadeDelay, seconds);
     if (prop.alpha != previousAlpha)
         ModelSetAlpha(prop.model.get(), MathRoundU(prop.alpha * 255));
 }
@@ -82,6 +72,7 @@ void PropsRender(Props& props, f32 seconds, u32 frame, std::vector<HGrModel>& mo
     }
 }
 
+// Returns the circles on the ground that the transparent props cover: x, y and the radius.
 std::vector<Vec3> PropsGetFaded(const Props& props) {
     std::vector<Vec3> circles;
     for (const Prop* prop : props.toDraw)

@@ -90,6 +90,17 @@ void Props::CreateModel(Prop& prop) {
     UpdateFromFile(prop);
 }
 
+// Reads the size of the model, unless it is already known. All props with the same model share it.
+static void ReadSize(PropFile& file, HModel model, bool isFileMissing) {
+    constexpr u32 sizeVector = 0;
+    if (file.size.radius != 0)
+        return;
+    if (isFileMissing && !ModelIsLoaded(model))
+        return;
+    file.size = ModelGetFileVector(model, sizeVector);
+    file.neverFades = ModelGetClassFlags(model) & CLASS_NEVER_FADES;
+}
+
 // Applies what depends on the model's file: the prop's textures, its size and its place in the partition. Called when
 // the model is created, and again when a missing file arrives.
 void Props::UpdateFromFile(Prop& prop) {
@@ -97,12 +108,10 @@ void Props::UpdateFromFile(Prop& prop) {
     prop.isFileMissing = ModelIsFileMissing(model);
     if (prop.paint || HasColorAdjustment(prop))
         PropApplyTexture(prop);
-    if (prop.file->size.radius == 0 && (!prop.isFileMissing || ModelIsLoaded(model))) {
-        prop.file->size = ModelGetFileVector(model, 0);
-        prop.file->neverFades = ModelGetClassFlags(model) & CLASS_NEVER_FADES;
-    }
-    // The size is known now. Props that are always drawn must not be in the partition, or they would be drawn twice.
-    if (!(prop.flags & PROP_ALWAYS_DRAWN) && prop.file->size.radius != 0)
+    ReadSize(*prop.file, model, prop.isFileMissing);
+    // Props that are always drawn must not be in the partition, or they would be drawn twice.
+    const bool isSizeKnown = prop.file->size.radius != 0;
+    if (!(prop.flags & PROP_ALWAYS_DRAWN) && isSizeKnown)
         partition.UpdateSquare(prop, {prop.position.x, prop.position.y}, prop.file->size.radius * prop.scale);
     if (display != PROP_DISPLAY_PLAIN)
         ApplyDisplay(prop, display);
@@ -135,15 +144,16 @@ void PropsCycleDisplayMode(Props& props) {
 // Paints on the prop's texture or adjusts its colours. The texture is the one in slot 2, or in slot 1 if slot 2 is
 // empty.
 void PropApplyTexture(Prop& prop) {
-    constexpr u32 slots[] = {2, 1};
-    for (const u32 slot : slots) {
+    constexpr u32 firstSlot = 1, secondSlot = 2;
+    for (const u32 slot : {secondSlot, firstSlot}) {
         const HandlePtr<HGrTexture> texture(ModelGetTexture(prop.model.get(), slot, nullptr));
         if (!texture)
             continue;
         ModelBlitTexture(prop.model.get(), slot);
+        const bool isSecondSlot = slot == secondSlot;
         const auto& values = prop.colorAdjust;
         if (prop.paint)
-            prop.paint(texture.get(), slot == slots[0]);
+            prop.paint(texture.get(), isSecondSlot);
         else if (HasColorAdjustment(prop))
             GrTextureAdjust(texture.get(), values[0], values[1], values[2], values[3], values[4]);
         return;
@@ -163,7 +173,8 @@ void PropsUpdateView(Props& props, const Vec3& eye, const Vec3& target, f32 dist
                                                          MapGetVisibilityBits(0, level),
                                                          MapGetVisibilityBits(1, level));
 
-    // A prop can be in several cells. The marks prevent adding it twice.
+    // A prop can be in several cells. The marks prevent adding it twice: `mark` to the view, and `secondMark` to the
+    // reflection.
     const s32 mark = props.partition.NextMark();
     for (const IPartition::Cell* cell : cells)
         for (IPartition::Member* member : cell->members) {

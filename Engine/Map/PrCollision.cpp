@@ -21,24 +21,28 @@ f32 DistanceFromLine(const Vec3& point, const Vec3& a, const Vec3& b) {
     return std::fabs(direction.x * (point.y - a.y) - direction.y * (point.x - a.x));
 }
 
+// Returns false if the point can be removed, because the outline goes straight from `start` to the next point, without
+// any change in between.
+bool IsNeeded(const ModelCollisionPoint& start, const ModelCollisionPoint& point, const ModelCollisionPoint& next) {
+    if (point.flags != start.flags || point.plane != start.plane || point.link != start.link)
+        return true;
+    return DistanceFromLine(point.position, start.position, next.position) >= LINE_TOLERANCE;
+}
+
 // Removes the points in the middle of straight lines.
 std::vector<ModelCollisionPoint> Simplify(const std::vector<ModelCollisionPoint>& points) {
+    constexpr u32 lastPointFlags = PROP_PATH_SEED | PROP_PATH_END;
     std::vector<ModelCollisionPoint> simplified;
     for (size_t i = 0; i < points.size();) {
         const ModelCollisionPoint& start = points[i++];
         simplified.push_back(start);
-        if (start.flags & (PROP_PATH_SEED | PROP_PATH_END))
+        if (start.flags & lastPointFlags)
             continue;
-        while (i + 1 < points.size()) {
-            const ModelCollisionPoint& point = points[i];
-            if (point.flags != start.flags || point.plane != start.plane || point.link != start.link ||
-                DistanceFromLine(point.position, start.position, points[i + 1].position) >= LINE_TOLERANCE)
-                break;
+        while (i + 1 < points.size() && !IsNeeded(start, points[i], points[i + 1]))
             ++i;
-        }
     }
     // End the outline, or it would continue with the points of the next prop.
-    if (!simplified.empty() && !(simplified.back().flags & (PROP_PATH_SEED | PROP_PATH_END)))
+    if (!simplified.empty() && !(simplified.back().flags & lastPointFlags))
         simplified.back().flags |= PROP_PATH_END;
     return simplified;
 }
@@ -101,17 +105,22 @@ private:
         return point;
     }
 
-    // Adds an outline. Its points can be on the ground and on several planes.
-    bool AddOutline(u32 index, const PropPlacement& prop, const std::vector<ModelCollisionPoint>& points) {
-        u32 maxLink = 0, maxPlane = 0;
-        const size_t previousGroundCount = m_ground.size(), previousPlaneCount = m_planes.size();
-        PropPathPoint* previous = nullptr;
-        for (const ModelCollisionPoint& source : points) {
+    // The outline of a model that has been placed on the map.
+    struct PlacedOutline {
+        std::vector<PropPathPoint> points;
+        u32 linkCount = 0, planeCount = 0;        // the largest numbers that the model uses
+    };
+
+    // Places the outline of a model on the map. Rounding can make neighbouring points equal: only one of them is kept.
+    // Returns false if a position is invalid.
+    bool PlaceOutline(const PropPlacement& prop, const std::vector<ModelCollisionPoint>& sources,
+                      PlacedOutline& out) const {
+        for (const ModelCollisionPoint& source : sources) {
             const Vec3 position = ToWorld(prop, source.position);
             if (!(std::fabs(position.x) < MAX_COORDINATE && std::fabs(position.y) < MAX_COORDINATE))
                 return false;
             const PropPathPoint point = ConvertPoint(source, position);
-            // Rounding can make neighbouring points equal.
+            PropPathPoint* previous = out.points.empty() ? nullptr : &out.points.back();
             const bool isRepeated = previous && previous->position == point.position &&
                                     previous->plane == point.plane && !(previous->flags & PROP_PATH_END);
             if (isRepeated) {
@@ -119,11 +128,22 @@ private:
                     EndOutline(*previous);
                 continue;
             }
-            maxLink = std::max(maxLink, u32(source.link));
-            maxPlane = std::max(maxPlane, u32(source.plane));
-            std::vector<PropPathPoint>& list = source.plane ? m_planes : m_ground;
-            list.push_back(point);
-            previous = &list.back();
+            out.points.push_back(point);
+            out.linkCount = std::max(out.linkCount, u32(source.link));
+            out.planeCount = std::max(out.planeCount, u32(source.plane));
+        }
+        return true;
+    }
+
+    // Adds an outline. Its points can be on the ground and on several planes.
+    bool AddOutline(u32 index, const PropPlacement& prop, const std::vector<ModelCollisionPoint>& sources) {
+        PlacedOutline outline;
+        if (!PlaceOutline(prop, sources, outline))
+            return false;
+        const size_t previousGroundCount = m_ground.size(), previousPlaneCount = m_planes.size();
+        for (const PropPathPoint& point : outline.points) {
+            const bool isOnGround = point.plane == 0;
+            (isOnGround ? m_ground : m_planes).push_back(point);
         }
         // End the outline, or it would continue with the points of the next prop, and a link could begin at the last
         // point.
@@ -131,8 +151,8 @@ private:
             EndOutline(m_ground.back());
         if (m_planes.size() > previousPlaneCount)
             EndOutline(m_planes.back());
-        m_linkBase += maxLink;
-        m_planeBase += maxPlane;
+        m_linkBase += outline.linkCount;
+        m_planeBase += outline.planeCount;
         m_out.planeProps.resize(m_planeBase + 1, u16(index));
         return m_linkBase < MAX_LINKS && m_planeBase < MAX_PLANES;
     }

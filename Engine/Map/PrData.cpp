@@ -82,6 +82,8 @@ void ImportKeys(Props& props, MsReader& reader, u32& invalidCount) {
         Prop& prop = props.list[index];
         props.keys.emplace(key, index);
         prop.key = key;
+        // The servers can animate and repaint props that have a key. An impostor, which is an image of the prop, wouldn't
+        // show that.
         if (!(prop.flags & PROP_KEYED_IMPOSTOR))
             prop.flags |= PROP_NO_IMPOSTOR;
     }
@@ -141,6 +143,17 @@ struct OrientedProp {
     Vec3 up, forward;
 };
 
+// The unrotated prop faces +y, with up along -z. It is rotated around the z axis first, then around the x axis, and
+// finally around the y axis of the map.
+void SetOrientation(OrientedProp& prop, f32 angleX, f32 angleY, f32 angleZ) {
+    const f32 sinX = std::sin(angleX), cosX = std::cos(angleX);
+    const f32 sinY = std::sin(angleY), cosY = std::cos(angleY);
+    const f32 sinZ = std::sin(angleZ), cosZ = std::cos(angleZ);
+    prop.forward = {sinZ * cosY - sinX * sinY * cosZ, cosX * cosZ, -sinY * sinZ - sinX * cosY * cosZ};
+    prop.up = {-cosX * sinY, -sinX, -cosX * cosY};
+    prop.placement.forward = {prop.forward.x, prop.forward.y};
+}
+
 // Reads a prop of a stripped map. Its orientation is stored as three angles.
 OrientedProp ReadStripped(MsReader& reader) {
     OrientedProp prop;
@@ -150,16 +163,9 @@ OrientedProp ReadStripped(MsReader& reader) {
     const f32 angleX = reader.Get<u8>() * ANGLE_STEP;
     const f32 angleY = reader.Get<u8>() * ANGLE_STEP;
     const f32 angleZ = reader.Get<u8>() * ANGLE_STEP;
+    SetOrientation(prop, angleX, angleY, angleZ);
     placement.scale = MIN_PACKED_SCALE + reader.Get<u8>() * (MAX_PACKED_SCALE - MIN_PACKED_SCALE) / 256;
     placement.flags = reader.Get<u8>();
-    // The unrotated prop faces +y, with up along -z. It is rotated around the z axis first, then around the x axis, and
-    // finally around the y axis of the map.
-    const f32 sinX = std::sin(angleX), cosX = std::cos(angleX);
-    const f32 sinY = std::sin(angleY), cosY = std::cos(angleY);
-    const f32 sinZ = std::sin(angleZ), cosZ = std::cos(angleZ);
-    prop.forward = {sinZ * cosY - sinX * sinY * cosZ, cosX * cosZ, -sinY * sinZ - sinX * cosY * cosZ};
-    prop.up = {-cosX * sinY, -sinX, -cosX * cosY};
-    placement.forward = {prop.forward.x, prop.forward.y};
     const u32 pointCount = reader.Get<u8>();
     for (u32 i = 0; i < pointCount; ++i) {
         const f32 x = reader.Get<s16>(), y = reader.Get<s16>();

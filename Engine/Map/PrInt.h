@@ -31,7 +31,7 @@ struct Prop : IPartition::Member {
     u32  firstRendered = 0, renderedCount = 0;
 
     f32  alpha = 1;
-    f32  fadeDelay = 1.5f;                        // how long the prop may hide the camera's target before it fades
+    f32  fadeDelay = 1.5f;                        // see TargetFade.h
 };
 
 // Displays for developers, in the order in which PropsCycleDisplayMode shows them.

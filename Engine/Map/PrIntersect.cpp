@@ -2,8 +2,9 @@
 #include "Engine/Map/PrInt.h"
 #include "Engine/Model/MdlCollide.h"
 
-// Tests the upright cylinder around the prop. `distance` receives the horizontal distance to the point where the line
-// enters the cylinder. This point is behind the origin if the ray starts inside.
+// Tests the upright cylinder around the prop. `distance` receives the horizontal distance between the origin and the
+// point where the line enters the cylinder. If the ray starts inside, this point is behind the origin, but the distance
+// is positive all the same.
 bool PropsIntersectBounds(const Props& props, u32 index, const Vec3& origin, const Vec3& direction, f32& distance) {
     constexpr f32 minDistance = 0.1f;
     const Prop& prop = props.Get(index);
@@ -34,21 +35,23 @@ bool PropsIntersectModels(const Props& props, u32 index, const Vec3& origin, con
     return hasHit;
 }
 
-// Each hit shortens `distance`, so the last one found is the nearest.
+// Finds the nearest walkable surface. `plane` receives its number in the prop, from 1. Each hit shortens `distance`, so
+// the last one found is the nearest.
 bool PropsPick(const Props& props, const Vec3& origin, const Vec3& direction, f32& distance, u32& index, u32& plane) {
     index = plane = 0;
     bool hasHit = false;
     for (const Prop* prop : props.toDraw) {
-        const u32 mesh = prop->model ? ModelIntersectRay(prop->model.get(), origin, direction, 0, distance) : 0;
-        if (!mesh)
+        const u32 hitPlane = prop->model ? ModelIntersectRay(prop->model.get(), origin, direction, 0, distance) : 0;
+        if (hitPlane == 0)
             continue;
         hasHit = true;
         index = u32(prop - props.list.data());
-        plane = mesh;
+        plane = hitPlane;
     }
     return hasHit;
 }
 
+// Here, `plane` counts from 0, unlike in the model.
 bool PropsQueryPlaneAltitude(const Props& props, u32 index, u32 plane, const Vec3& point, f32 radius, f32& altitude) {
     altitude = 0;
     const HModel model = props.Get(index).model.get();

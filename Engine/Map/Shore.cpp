@@ -34,18 +34,24 @@ Wave GetWave(f32 phase) {
 // Returns the direction from a point of a chain towards the water. It is perpendicular to the average direction of the
 // segments around the point: two on each side, or one in short closed chains.
 Vec2 GetOutwardDirection(const std::vector<Vec2>& points, bool isClosed, size_t point) {
-    const size_t count = points.size(), segments = isClosed ? count : count - 1;
-    const size_t window = isClosed && count < 8 ? 1 : 2;
+    constexpr s64 shortChain = 8;
+    const s64 count = s64(points.size()), segmentCount = isClosed ? count : count - 1;
+    const s64 window = isClosed && count < shortChain ? 1 : 2;
+    const auto getPoint = [&](s64 index) { return points[size_t((index + count) % count)]; };
     Vec2 sum;
-    for (size_t k = 0; k < 2 * window; ++k) {
-        const size_t index = point + count + k - window;        // plus `count`, so that it can't be negative
-        if (isClosed || (index >= count && index - count < segments)) {
-            const Vec2 direction = points[(index + 1) % count] - points[index % count];
-            sum += {-direction.y, direction.x};
-        }
+    for (s64 segment = s64(point) - window; segment < s64(point) + window; ++segment) {
+        const bool exists = isClosed || (segment >= 0 && segment < segmentCount);
+        if (!exists)
+            continue;
+        const Vec2 direction = getPoint(segment + 1) - getPoint(segment);
+        sum += {-direction.y, direction.x};
     }
     return Vec2Normalize(sum);
 }
+
+// The scale of the textures: 7 pixels cover 6 units of the world.
+f32 PixelsToUnits(f32 pixels) { return pixels * 6 / 7; }
+f32 UnitsToPixels(f32 units) { return units * 7 / 6; }
 
 // Returns the colour of the waves in this light, without alpha.
 GrColor GetWaveColor(const EnvLightPart& light, const Vec3& sunDirection) {
@@ -58,20 +64,42 @@ GrColor GetWaveColor(const EnvLightPart& light, const Vec3& sunDirection) {
     return color;
 }
 
-HandlePtr<HGrMaterial> MakeMaterial(const char16_t* name, s32 textureTransform) {
-    constexpr u32 flags = GR_MATERIAL_NO_DEPTH_WRITE | GR_MATERIAL_TWO_SIDED, sort = 6, stages = 2;
-    constexpr u32 blend = GR_BLEND_BY_ALPHA, multiply = GR_BLEND_MODULATE;
-    const HandlePtr<HGrTexture> texture(GrTextureCreateFromFile(name, 0));
-    const HGrTexture textures[stages] = {texture.get(), nullptr};
-    constexpr u32 texel = GR_SOURCE_TEXTURE_COLOR | GR_SOURCE_TEXTURE_ALPHA;
-    constexpr u32 vertex = (GR_SOURCE_VERTEX_COLOR | GR_SOURCE_VERTEX_ALPHA) << GR_SOURCE_SECOND;
-    constexpr u32 sources[stages] = {texel | vertex, GR_SOURCE_CONSTANT_COLOR | GR_SOURCE_CONSTANT_ALPHA};
+// Makes the material of a strip. The colour and opacity of its texture are multiplied by those of the vertex, and then
+// by those of the model.
+HandlePtr<HGrMaterial> MakeMaterial(const char16_t* textureName, s32 textureTransform) {
+    constexpr u32 materialFlags = GR_MATERIAL_NO_DEPTH_WRITE | GR_MATERIAL_TWO_SIDED, sortOrder = 6, stageCount = 2;
+    constexpr u32 blend = GR_BLEND_BY_ALPHA;
+    constexpr u32 textureSource = GR_SOURCE_TEXTURE_COLOR | GR_SOURCE_TEXTURE_ALPHA;
+    constexpr u32 vertexSource = (GR_SOURCE_VERTEX_COLOR | GR_SOURCE_VERTEX_ALPHA) << GR_SOURCE_SECOND;
     constexpr u32 clampedAcross = 0x100, anisotropic = 0x2000;
-    constexpr u32 ops[stages] = {multiply, multiply};
-    constexpr u32 layerFlags[stages] = {GR_LAYER_TRANSFORMED | clampedAcross | anisotropic, 0};
-    const s32 transforms[stages] = {textureTransform, -1};
-    return HandlePtr<HGrMaterial>(GrMaterialCreateFromStages(
-        {1, &blend, &stages, stages, sources, textures, ops, ops, layerFlags, nullptr, transforms}, flags, sort));
+    struct Stage { HGrTexture texture; u32 sources, flags; s32 transform; };
+    const HandlePtr<HGrTexture> texture(GrTextureCreateFromFile(textureName, 0));
+    const Stage surf = {.texture = texture.get(),
+                        .sources = textureSource | vertexSource,
+                        .flags = GR_LAYER_TRANSFORMED | clampedAcross | anisotropic,
+                        .transform = textureTransform};
+    const Stage modelColor = {.texture = nullptr,
+                              .sources = GR_SOURCE_CONSTANT_COLOR | GR_SOURCE_CONSTANT_ALPHA,
+                              .flags = 0,
+                              .transform = -1};
+
+    const HGrTexture textures[stageCount] = {surf.texture, modelColor.texture};
+    const u32 sources[stageCount] = {surf.sources, modelColor.sources};
+    const u32 flags[stageCount] = {surf.flags, modelColor.flags};
+    const s32 transforms[stageCount] = {surf.transform, modelColor.transform};
+    constexpr u32 ops[stageCount] = {GR_BLEND_MODULATE, GR_BLEND_MODULATE};
+    return HandlePtr<HGrMaterial>(GrMaterialCreateFromStages({.passCount = 1,
+                                                              .passBlends = &blend,
+                                                              .stagesPerPass = &stageCount,
+                                                              .stageCount = stageCount,
+                                                              .sourceMasks = sources,
+                                                              .textures = textures,
+                                                              .colorOps = ops,
+                                                              .alphaOps = ops,
+                                                              .stageFlags = flags,
+                                                              .texArrays = nullptr,
+                                                              .transforms = transforms},
+                                                             materialFlags, sortOrder));
 }
 
 } // namespace
@@ -105,30 +133,38 @@ bool Shore::Import(std::span<const u8> data, const MapNames& names) {
     return MsChunkExpectTag(MAP_BLOATED, reader, tagEnd);
 }
 
-// Builds a strip along the segments that begin inside the rectangle. Returns null if there are none or too many. 7
-// pixels of the texture cover 6 units.
-HandlePtr<HGrGeoset> Shore::BuildStrip(const Chain& chain, const Rect& rect) const {
-    const size_t count = chain.points.size(), segments = chain.isClosed ? count : count - 1;
-    const f32 shoreZ = chain.height - 1, width = chain.textureHeight * 6 / 7;
+// Adds two vertices at a point of the chain: the outer one is above the water, the other one on the shore. The strip
+// fades out towards the water, and at the ends of an open chain. `u` is the texture coordinate along the shore.
+void Shore::AddCrossSection(const Chain& chain, size_t point, f32 u, std::vector<GrColoredVertex>& vertices) {
+    const size_t count = chain.points.size(), index = point % count, lastPoint = count - 1;
+    const bool isChainEnd = !chain.isClosed && (point == 0 || point == lastPoint);
     const GrColor opaque = 0xFFFFFF | MathFloorU(chain.opacity * 255) << 24, transparent = 0xFFFFFF;
+    const f32 width = PixelsToUnits(chain.textureHeight);
+    const Vec2& shore = chain.points[index];
+    const Vec2 outer = shore + GetOutwardDirection(chain.points, chain.isClosed, index) * width;
+    const f32 shoreZ = chain.height - 1, outerZ = shoreZ / 2;   // the strip slopes towards the water, which is at 0
+    vertices.push_back({{outer.x, outer.y, outerZ}, transparent, {u, 1}});
+    vertices.push_back({{shore.x, shore.y, shoreZ}, isChainEnd ? transparent : opaque, {u, 0}});
+}
+
+// Builds a strip along the segments that begin inside the rectangle. Returns null if there are none or too many.
+HandlePtr<HGrGeoset> Shore::BuildStrip(const Chain& chain, const Rect& rect) const {
+    constexpr size_t segmentVertices = 4;
+    const size_t count = chain.points.size(), segmentCount = chain.isClosed ? count : count - 1;
     std::vector<GrColoredVertex> vertices;
     std::vector<u16> indices;
     f32 u = 0;
-    for (size_t i = 0; i < segments; ++i) {
-        const Vec2& start = chain.points[i];
-        const f32 nextU = u + Vec2Length(chain.points[(i + 1) % count] - start) * 7 / 6 / chain.textureWidth;
-        if (start.x >= rect.left && start.x < rect.right && start.y >= rect.top && start.y < rect.bottom) {
-            if (vertices.size() + 4 > MAX_VERTICES)
+    for (size_t i = 0; i < segmentCount; ++i) {
+        const Vec2 &start = chain.points[i], &end = chain.points[(i + 1) % count];
+        const f32 nextU = u + UnitsToPixels(Vec2Length(end - start)) / chain.textureWidth;
+        const bool isInside =
+            start.x >= rect.left && start.x < rect.right && start.y >= rect.top && start.y < rect.bottom;
+        if (isInside) {
+            if (vertices.size() + segmentVertices > MAX_VERTICES)
                 return nullptr;
             const u16 first = u16(vertices.size());
-            for (size_t end : {i, i + 1}) {
-                const Vec2& shore = chain.points[end % count];
-                const Vec2 outer = shore + GetOutwardDirection(chain.points, chain.isClosed, end % count) * width;
-                const bool isChainEnd = !chain.isClosed && (end == 0 || end == segments);
-                const f32 endU = end == i ? u : nextU;
-                vertices.push_back({{outer.x, outer.y, shoreZ / 2}, transparent, {endU, 1}});
-                vertices.push_back({{shore.x, shore.y, shoreZ}, isChainEnd ? transparent : opaque, {endU, 0}});
-            }
+            AddCrossSection(chain, i, u, vertices);
+            AddCrossSection(chain, i + 1, nextU, vertices);
             for (u16 corner : {0, 3, 1, 0, 2, 3})
                 indices.push_back(u16(first + corner));
         }
@@ -153,6 +189,16 @@ bool Shore::ReadTextureSize(Chain& chain) {
     return isLoaded;
 }
 
+// Makes sure that the texture has a size. If the file is missing, a usual size is assumed until it arrives.
+void Shore::PrepareTexture(Chain& chain) {
+    constexpr f32 usualSize = 128;
+    if (chain.textureWidth != 0 || ReadTextureSize(chain))
+        return;
+    LogPrintf(LOG_ERROR, "Could not get texture dimensions for shore texture.");
+    chain.textureWidth = chain.textureHeight = usualSize;
+    m_missing.Add(FileNameToId(chain.texture.c_str()));
+}
+
 void Shore::OnTextureArrival(u32 fileId) {
     for (Chain& chain : m_chains)
         if (FileNameToId(chain.texture.c_str()) == fileId && ReadTextureSize(chain))
@@ -165,11 +211,7 @@ Shore::Block Shore::Build(const Rect& rect) {
     std::vector<HandlePtr<HGrGeoset>> strips;
     std::vector<HandlePtr<HGrMaterial>> materials;
     for (Chain& chain : m_chains) {
-        if (chain.textureWidth == 0 && !ReadTextureSize(chain)) {
-            LogPrintf(LOG_ERROR, "Could not get texture dimensions for shore texture.");
-            chain.textureWidth = chain.textureHeight = 128;
-            m_missing.Add(FileNameToId(chain.texture.c_str()));
-        }
+        PrepareTexture(chain);
         HandlePtr<HGrGeoset> strip = BuildStrip(chain, rect);
         if (!strip)
             continue;
@@ -203,7 +245,8 @@ void Shore::Update(const Rect& mapRect, const Vec3& eye, f32 seconds, f32 waterH
 }
 
 // Builds the missing blocks around the camera, and removes those that are too far away. On the sides with the larger
-// coordinates, blocks are built up to a distance of MAX_BLOCK_DISTANCE - 1, but existing ones stay one block longer.
+// coordinates, blocks are built up to a distance of MAX_BLOCK_DISTANCE - 1, but existing ones stay one block longer. This
+// difference has no purpose. It only comes from the loops, whose ends are exclusive.
 void Shore::UpdateBlocks(const Rect& mapRect, const Vec3& eye) {
     const auto getBlock = [](f32 distance) { return s32(std::floor(distance / TRN_CHUNK)); };
     const s32 column = getBlock(std::clamp(eye.x, mapRect.left, mapRect.right) - mapRect.left);
@@ -222,6 +265,15 @@ void Shore::UpdateBlocks(const Rect& mapRect, const Vec3& eye) {
             }
 }
 
+// Returns how far a wave has got, from 0 to 1. The second wave follows half a period after the first one. A frequency of
+// 0 means waves that don't move: they stay where they are highest up the shore.
+static f32 GetPhase(f64 time, f32 frequency, u32 waveIndex) {
+    constexpr f32 stillPhase = 0.5f;
+    if (frequency == 0)
+        return stillPhase;
+    return f32(std::fmod(time * std::fabs(frequency) + waveIndex * 0.5, 1.0));
+}
+
 // Moves the texture of each wave over its strips, and sets the opacity.
 void Shore::AnimateWaves(GrColor color, f32 waterHeight) {
     const GrTransScope world(GR_TRANS_WORLD), texture(GR_TRANS_TEXTURE);
@@ -231,11 +283,7 @@ void Shore::AnimateWaves(GrColor color, f32 waterHeight) {
             const HGrModel model = block.waves[waveIndex].get();
             GrModelSetTransform(model, 0);
             for (u32 part = 0; part < block.frequencies.size(); ++part) {
-                const f32 frequency = block.frequencies[part];
-                f32 phase = 0.5f;
-                if (frequency != 0)               // the second wave follows half a period after the first one
-                    phase = f32(std::fmod(m_time * std::fabs(frequency) + waveIndex * 0.5, 1.0));
-                const Wave wave = GetWave(phase);
+                const Wave wave = GetWave(GetPhase(m_time, block.frequencies[part], waveIndex));
                 const u32 alpha = MathFloorU(std::clamp(wave.alpha * 255, 0.0f, 255.0f));
                 GrTransIdentity(GR_TRANS_TEXTURE);
                 GrTransTranslate(GR_TRANS_TEXTURE, {waveIndex ? SECOND_WAVE_SHIFT : 0, wave.offset, 0});

@@ -4,6 +4,8 @@
 
 #include <map>
 
+struct GrColoredVertex;
+
 // Surf along the shores of a map. Two waves roll over each strip of water in turn. The strips are built for the blocks
 // of the map around the camera.
 class Shore {
@@ -27,11 +29,13 @@ private:
         HandlePtr<HGrModel> waves[2];
     };
     bool ReadTextureSize(Chain& chain);
+    void PrepareTexture(Chain& chain);
     void OnTextureArrival(u32 fileId);
     void UpdateBlocks(const Rect& mapRect, const Vec3& eye);
     void AnimateWaves(GrColor color, f32 waterHeight);
     Block Build(const Rect& rect);
     HandlePtr<HGrGeoset> BuildStrip(const Chain& chain, const Rect& rect) const;
+    static void AddCrossSection(const Chain& chain, size_t point, f32 u, std::vector<GrColoredVertex>& vertices);
 
     std::vector<Chain> m_chains;
     std::map<std::pair<s32, s32>, Block> m_blocks;              // by column and row, from the smallest x and y

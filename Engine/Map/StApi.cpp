@@ -25,32 +25,37 @@ MsReader ReaderAt(std::span<const u8> blob, u64 offset) {
 
 f32 GetDistance(const Plane& plane, const Vec3& point) { return Vec3Dot(plane.normal, point) + plane.distance; }
 
-// Returns where the segment enters the solid, from 0 at its start to 1 at its end, or 1 if it doesn't enter it. A
-// segment that starts inside isn't blocked, unless it has a radius.
+// Returns where the segment enters the solid, from 0 at its start to 1 at its end, or 1 if it doesn't enter it. The
+// solid is the space behind all of its planes. A segment without a radius that starts inside isn't blocked: a camera or a
+// sound inside an object would otherwise reach nothing. A segment with a radius is a moving sphere. If that touches the
+// solid from the start, it is blocked immediately.
 f32 EnterSolid(const std::vector<Plane>& planes, const Vec3& from, const Vec3& to, f32 radius) {
-    constexpr f32 tiny = 1e-8f;
+    constexpr f32 tiny = 1e-8f, notEntered = -1;
     // Clip the segment at each plane. `enter` and `leave` are the ends of the part that is left.
-    f32 enter = -1, leave = 1;
-    bool startsOut = false, endsOut = false;
+    f32 enter = notEntered, leave = 1;
+    bool startsOutside = false, endsOutside = false;            // of any plane
     for (const Plane& plane : planes) {
         const f32 startDistance = GetDistance(plane, from) - radius, endDistance = GetDistance(plane, to) - radius;
-        if (startDistance > 0 && endDistance > 0)
+        const bool isStartOutside = startDistance > 0, isEndOutside = endDistance > 0;
+        if (isStartOutside && isEndOutside)
             return 1;
-        startsOut |= startDistance > 0;
-        endsOut |= endDistance > 0;
-        // Only planes that the segment crosses matter. With a radius, it also has to move towards them.
-        if ((startDistance < 0 && endDistance < 0) || (radius != 0 && endDistance >= startDistance))
+        startsOutside |= isStartOutside;
+        endsOutside |= isEndOutside;
+
+        const bool isCompletelyBehind = startDistance < 0 && endDistance < 0;
+        if (isCompletelyBehind)
             continue;
-        if (startDistance <= endDistance)
-            leave = std::min(leave, (startDistance + tiny) / (startDistance - endDistance));
-        else
+        const bool movesOut = startDistance <= endDistance;
+        if (!movesOut)
             enter = std::max(enter, (startDistance - tiny) / (startDistance - endDistance));
+        else if (radius == 0)                     // planes that a sphere moves away from are ignored
+            leave = std::min(leave, (startDistance + tiny) / (startDistance - endDistance));
     }
-    if (!startsOut)
+    if (!startsOutside)
         return radius > 0 ? 0 : 1;
-    const bool missesSolid = enter >= leave && endsOut;
-    const bool neverEnters = enter <= -1;
-    if (missesSolid || neverEnters)
+    // A segment that ends inside has entered the solid, whatever rounding errors do to `enter` and `leave`.
+    const bool missesSolid = enter >= leave && endsOutside;
+    if (missesSolid || enter <= notEntered)
         return 1;
     return std::max(enter, 0.0f);
 }
@@ -78,7 +83,7 @@ bool Sight::ReadTree(std::span<const u8> blob) {
         for (u32 side = 0; side < 2; ++side) {
             if (!children[side])
                 continue;
-            // A child must come after its parent, and can have only one.
+            // A child comes after its parent in the file, and has only one parent.
             if (children[side] <= nodes[i].offset || !childOffsets.insert(children[side]).second)
                 return false;
             (side ? node.high : node.low) = u32(nodes.size());
@@ -163,51 +168,54 @@ void Sight::Test(Blocker& blocker, Query& query) const {
     }
 }
 
-// Tests all blockers in the nodes that the segment touches. `from` and `to` are the part of the segment in this node.
-// `radius` is that of the query, or 0 if that is negative.
-void Sight::Walk(u32 nodeIndex, Vec3 from, Vec3 to, bool isAlongX, f32 radius, Query& query) {
-    for (;;) {
-        const Node& node = m_nodes[nodeIndex];
-        for (const u32 index : node.blockers) {
-            Blocker& blocker = m_blockers[index];
-            if (blocker.query == m_query)
-                continue;                         // tested already, in another node
-            blocker.query = m_query;
-            Test(blocker, query);
-        }
-        const f32 fromSide = (isAlongX ? from.x : from.y) - node.split, toSide = (isAlongX ? to.x : to.y) - node.split;
-        isAlongX = !isAlongX;
-        if (fromSide > radius && toSide > radius) {
-            nodeIndex = node.high;
-        } else if (fromSide <= -radius && toSide <= -radius) {
-            nodeIndex = node.low;
-        } else {
-            // Test both sides. If the segment crosses the split, each side gets a part of it. Otherwise, the segment is
-            // only close to the split because of its radius, and both sides get all of it.
-            Vec3 lowFrom = from, lowTo = to, highFrom = from, highTo = to;
-            if ((fromSide > 0) != (toSide > 0)) {
-                const Vec3 middle = from + (to - from) * (fromSide / (fromSide - toSide));
-                if (fromSide > toSide)
-                    lowFrom = highTo = middle;
-                else
-                    lowTo = highFrom = middle;
-            }
-            if (node.low)
-                Walk(node.low, lowFrom, lowTo, isAlongX, radius, query);
-            from = highFrom;
-            to = highTo;
-            nodeIndex = node.high;
-        }
-        if (!nodeIndex)
-            return;
+void Sight::TestBlockers(const Node& node, Query& query) {
+    for (const u32 index : node.blockers) {
+        Blocker& blocker = m_blockers[index];
+        const bool isTested = blocker.query == m_query;         // in another node
+        if (isTested)
+            continue;
+        blocker.query = m_query;
+        Test(blocker, query);
     }
+}
+
+// Cuts a segment at a node's split. `fromSide` and `toSide` are the distances of its ends from the split, which are
+// positive on the high side. If the segment doesn't cross the split, it is only close to it because of its radius: both
+// sides then get all of it.
+Sight::SplitSegment Sight::CutSegment(const Segment& segment, f32 fromSide, f32 toSide) {
+    const bool crossesSplit = (fromSide > 0) != (toSide > 0);
+    if (!crossesSplit)
+        return {.low = segment, .high = segment};
+    const auto& [from, to] = segment;
+    const Vec3 middle = from + (to - from) * (fromSide / (fromSide - toSide));
+    if (fromSide > toSide)
+        return {.low = {middle, to}, .high = {from, middle}};
+    return {.low = {from, middle}, .high = {middle, to}};
+}
+
+// Tests all blockers in this node, and in those of its children that the segment touches. `segment` is the part of the
+// query's segment in this node. `radius` is that of the query, or 0 if that is negative.
+void Sight::Walk(u32 nodeIndex, const Segment& segment, bool isAlongX, f32 radius, Query& query) {
+    const Node& node = m_nodes[nodeIndex];
+    TestBlockers(node, query);
+    const f32 fromSide = (isAlongX ? segment.from.x : segment.from.y) - node.split;
+    const f32 toSide = (isAlongX ? segment.to.x : segment.to.y) - node.split;
+    const bool isOnlyHigh = fromSide > radius && toSide > radius;
+    const bool isOnlyLow = fromSide <= -radius && toSide <= -radius;
+    SplitSegment parts = {.low = segment, .high = segment};
+    if (!isOnlyHigh && !isOnlyLow)
+        parts = CutSegment(segment, fromSide, toSide);
+    if (node.low && !isOnlyHigh)
+        Walk(node.low, parts.low, !isAlongX, radius, query);
+    if (node.high && !isOnlyLow)
+        Walk(node.high, parts.high, !isAlongX, radius, query);
 }
 
 f32 Sight::TestSegment(const Vec3& from, const Vec3& to, u32 mask, f32 radius) {
     Query query = {from, to, mask ? mask : u32(SIGHT_SOUND), radius, 1};
     if (!m_nodes.empty()) {
         ++m_query;
-        Walk(0, from, to, true, std::max(radius, 0.0f), query);
+        Walk(0, {from, to}, true, std::max(radius, 0.0f), query);
     }
     return query.nearest;
 }

@@ -38,7 +38,11 @@ private:
     bool ReadTree(std::span<const u8> blob);
     bool ReadBlockers(std::span<const u8> blob, std::span<const u8> shapes);
     bool ReadShape(std::span<const u8> shapes, u32 offset);
-    void Walk(u32 node, Vec3 from, Vec3 to, bool isAlongX, f32 radius, Query& query);
+    struct Segment { Vec3 from, to; };
+    struct SplitSegment { Segment low, high; };
+    static SplitSegment CutSegment(const Segment& segment, f32 fromSide, f32 toSide);
+    void Walk(u32 node, const Segment& segment, bool isAlongX, f32 radius, Query& query);
+    void TestBlockers(const Node& node, Query& query);
     void Test(Blocker& blocker, Query& query) const;
 
     std::vector<Node> m_nodes;

@@ -35,55 +35,68 @@ struct Item {
     u32    index = NOT_WRITTEN;
 };
 
+constexpr f32 INFINITE = std::numeric_limits<f32>::infinity();
+constexpr f32 MAX_DISTANCE_OUTSIDE = 0.01f;       // points up to this distance from a solid still count as part of it
+
+f32 GetDistance(const Plane& plane, const Vec3& point) { return Vec3Dot(plane.normal, point) + plane.distance; }
+
+bool IsOnSolid(const std::vector<Plane>& planes, const Vec3& point) {
+    return std::ranges::all_of(planes,
+                               [&](const Plane& plane) { return GetDistance(plane, point) <= MAX_DISTANCE_OUTSIDE; });
+}
+
+struct LineRange { f32 start, end; };             // positions on a line, in lengths of its direction
+// Finds the part of a line that is behind all planes. If the line misses the solid, `start` is larger than `end`.
+LineRange ClipLine(const std::vector<Plane>& planes, const Vec3& origin, const Vec3& direction) {
+    constexpr f32 minSlope = 0.01f;               // planes that are nearly parallel to the line are ignored
+    // If `start` is further than this beyond `end`, each of the two points is more than MAX_DISTANCE_OUTSIDE in front of
+    // the plane that the other one is on. The remaining planes needn't be tested then.
+    constexpr f32 maxOverlap = MAX_DISTANCE_OUTSIDE / minSlope;
+    LineRange range = {-INFINITE, INFINITE};
+    for (const Plane& plane : planes) {
+        const f32 slope = Vec3Dot(plane.normal, direction);
+        if (slope >= minSlope)
+            range.end = std::min(range.end, -GetDistance(plane, origin) / slope);
+        else if (slope <= -minSlope)
+            range.start = std::max(range.start, -GetDistance(plane, origin) / slope);
+        if (range.start - range.end > maxOverlap)
+            break;
+    }
+    return range;
+}
+
 // Adds the corners of a solid: the ends of the lines where two of its planes intersect. Returns false if there are
 // none.
 bool AddCorners(const std::vector<Plane>& planes, std::vector<Vec3>& corners) {
-    constexpr f32 parallel = 0.01f, outside = 0.01f, infinite = std::numeric_limits<f32>::infinity();
     if (planes.size() > MAX_PLANES)
         return false;
-    const auto getDistance = [](const Plane& plane, const Vec3& point) {
-        return Vec3Dot(plane.normal, point) + plane.distance;
-    };
     const size_t previousCount = corners.size();
     for (size_t i = 0; i < planes.size(); ++i)
         for (size_t k = i + 1; k < planes.size(); ++k) {
-            // The line where the two planes intersect. If they are parallel, the line isn't finite, and has no corners.
             const Plane &a = planes[i], &b = planes[k];
             const Vec3 direction = Vec3Cross(a.normal, b.normal);
+            const bool areParallel = Vec3LengthSq(direction) == 0;
+            if (areParallel)
+                continue;
             const Vec3 origin =
                 Vec3Cross(a.normal * b.distance - b.normal * a.distance, direction) * (1 / Vec3LengthSq(direction));
-
-            // Find the part of the line that is behind all other planes.
-            f32 start = -infinite, end = infinite;
-            for (const Plane& plane : planes) {
-                const f32 slope = Vec3Dot(plane.normal, direction);
-                if (slope >= parallel)
-                    end = std::min(end, -getDistance(plane, origin) / slope);
-                else if (slope <= -parallel)
-                    start = std::max(start, -getDistance(plane, origin) / slope);
-                if (start - end > outside / parallel)
-                    break;                        // the line passes by the solid, as most lines do
-            }
-            const auto isOnSolid = [&](const Vec3& point) {
-                return std::ranges::all_of(planes,
-                                           [&](const Plane& plane) { return getDistance(plane, point) <= outside; });
-            };
-            for (const f32 position : {start, end}) {
+            const LineRange range = ClipLine(planes, origin, direction);
+            for (const f32 position : {range.start, range.end}) {
                 const Vec3 corner = origin + direction * position;
-                if (std::isfinite(position) && isOnSolid(corner))
+                if (std::isfinite(position) && IsOnSolid(planes, corner))
                     corners.push_back(corner);
             }
         }
     return corners.size() > previousCount;
 }
 
-// Gives each solid its planes, and finds the corners of all solids. If the model can't be used, the shape has no
-// corners.
+// Gives each solid its planes, and finds the corners of all solids. If the model can't be used, the result is an empty
+// shape.
 Shape MakeShape(const ModelCollisionShapes& source) {
     constexpr u32 validFlags = 0xF;
-    Shape shape;
     if (source.flags.size() != source.planeCounts.size())
-        return shape;
+        return {};
+    Shape shape;
     size_t firstPlane = 0;
     for (size_t i = 0; i < source.flags.size(); ++i) {
         const u32 planeCount = source.planeCounts[i];
@@ -91,10 +104,9 @@ Shape MakeShape(const ModelCollisionShapes& source) {
             return {};
         const auto first = source.planes.begin() + firstPlane;
         shape.solids.push_back({source.flags[i] & validFlags, {first, first + planeCount}});
-        if (!AddCorners(shape.solids.back().planes, shape.corners)) {
-            shape.corners.clear();
-            break;
-        }
+        const bool hasCorners = AddCorners(shape.solids.back().planes, shape.corners);
+        if (!hasCorners)
+            return {};
         firstPlane += planeCount;
     }
     return shape;
@@ -155,8 +167,7 @@ private:
 
 // Returns an object on the map, with the bounds of its corners.
 std::unique_ptr<Item> CreateItem(Shape& shape, const PropSummary& object) {
-    constexpr f32 infinite = std::numeric_limits<f32>::infinity();
-    auto item = std::make_unique<Item>(Item{&shape, object.key, {}, {infinite, infinite, -infinite, -infinite}});
+    auto item = std::make_unique<Item>(Item{&shape, object.key, {}, {INFINITE, INFINITE, -INFINITE, -INFINITE}});
     f32 rows[3][4];
     ModelBuildMatrix(object.position, object.forward, object.up, object.scale, rows);
     GrMatrixSetRows(item->placement, rows[0], rows[1], rows[2]);
@@ -170,12 +181,13 @@ std::unique_ptr<Item> CreateItem(Shape& shape, const PropSummary& object) {
 
 // Writes the offsets of the solids, followed by the solids.
 void WriteShape(Shape& shape, TArray<u8>& out) {
+    constexpr u32 offsetSize = 4, solidHeaderSize = 8;          // in bytes
     shape.offset = out.Count();
     MsWrite(out, u32(shape.solids.size()));
-    u32 solidOffset = out.Count() + u32(shape.solids.size()) * 4;
+    u32 solidOffset = out.Count() + u32(shape.solids.size()) * offsetSize;
     for (const Solid& solid : shape.solids) {
         MsWrite(out, solidOffset);
-        solidOffset += 8 + u32(solid.planes.size() * sizeof(Plane));
+        solidOffset += solidHeaderSize + u32(solid.planes.size() * sizeof(Plane));
     }
     for (const Solid& solid : shape.solids) {
         MsWrite(out, solid.flags);
@@ -183,6 +195,17 @@ void WriteShape(Shape& shape, TArray<u8>& out) {
         for (const Plane& plane : solid.planes)
             MsWrite(out, plane);
     }
+}
+
+// Writes an object on the map. Its shape must have been written before.
+void WriteBlocker(const Item& item, TArray<u8>& out) {
+    GrMatrix34 toLocal = item.placement;
+    GrMatrixInvert(toLocal);
+    MsWrite(out, item.shape->offset);
+    for (u32 row = 0; row < 3; ++row)
+        for (u32 column = 0; column < 4; ++column)
+            MsWrite(out, toLocal.m[row][column]);
+    MsWrite(out, item.key);
 }
 
 // Writes the three parts of the chunk.
@@ -199,14 +222,8 @@ void WriteTree(Node& root, TArray<u8>& tree, TArray<u8>& blockers, TArray<u8>& s
                 continue;
             if (item->shape->offset == NOT_WRITTEN)
                 WriteShape(*item->shape, shapes);
+            WriteBlocker(*item, blockers);
             item->index = blockerCount++;
-            MsWrite(blockers, item->shape->offset);
-            GrMatrix34 toLocal = item->placement;
-            GrMatrixInvert(toLocal);
-            for (u32 row = 0; row < 3; ++row)
-                for (u32 column = 0; column < 4; ++column)
-                    MsWrite(blockers, toLocal.m[row][column]);
-            MsWrite(blockers, item->key);
         }
     });
     root.ForEach([&](Node& node) {

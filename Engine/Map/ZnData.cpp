@@ -25,61 +25,97 @@ constexpr size_t MIN_CORNERS = 3, MAX_CORNERS = 100;
 constexpr u32 NO_COVER = 0xFFFFFFFF;
 constexpr f32 MAX_SPREAD = 0.5f, MAX_RADIUS = 1536;              // the width of the largest cells
 constexpr size_t MAX_MODELS = 256;                // of a layer; ZnPlant::modelIndex has 8 bits
+constexpr f32 MAX_COORDINATE = 2'000'000;
 
-// `firstName` is the index of the definition's first model name. Afterwards it is that of the next definition.
+// The file stores the layers and models of a definition by column: first one value of all layers, then the next value of
+// all layers, and so on.
+struct DefinitionColumns {
+    // One entry for each layer.
+    std::vector<u32> fadeBands;
+    std::vector<f32> radii, radiiForSmaller, densities, scaleSpreads;
+    std::vector<u8>  noises;
+    std::vector<u32> modelCounts;
+    // One entry for each model.
+    std::vector<f32> weights;
+    std::vector<u32> flags;
+};
+DefinitionColumns ReadColumns(MsReader& reader, u32 layerCount, u32 modelCount) {
+    DefinitionColumns columns;
+    columns.fadeBands = reader.GetMany<u32>(layerCount);
+    columns.radii = reader.GetMany<f32>(layerCount);
+    columns.radiiForSmaller = reader.GetMany<f32>(layerCount);
+    columns.densities = reader.GetMany<f32>(layerCount);
+    columns.scaleSpreads = reader.GetMany<f32>(layerCount);
+    columns.noises = reader.GetMany<u8>(layerCount);
+    columns.modelCounts = reader.GetMany<u32>(layerCount);
+    columns.weights = reader.GetMany<f32>(modelCount);
+    columns.flags = reader.GetMany<u32>(modelCount);
+    return columns;
+}
+
+// Returns a layer without its models.
+ZnLayer MakeLayer(const DefinitionColumns& columns, size_t index, u32 detail) {
+    const f32 radius = columns.radii[index], scaleSpread = columns.scaleSpreads[index];
+    const u8  noise = columns.noises[index];
+    ZnLayer layer;
+    layer.level = ZnDefLevelForRadius(radius);
+    layer.fadeDistance = ZnDefFadeDistance(layer.level, columns.fadeBands[index], detail);
+    layer.radius = radius;
+    layer.radiusForSmaller = columns.radiiForSmaller[index];
+    layer.density = columns.densities[index];
+    layer.scaleSpread = scaleSpread > 0 ? std::min(scaleSpread, MAX_SPREAD) : 0;
+    layer.noise = noise < ZN_NOISE_COUNT ? noise : u8(ZN_NOISE_NONE);
+    return layer;
+}
+
+// Reads a definition, whose models have the names from `firstName` on. Afterwards, `firstName` is the index of the next
+// definition's first name.
 bool ReadDefinition(MsReader& reader, const MapNames& names, size_t& firstName, u32 detail, ZnDefinition& definition) {
     const u32 layerCount = reader.Get<u32>(), modelCount = reader.Get<u32>();
     if (reader.HasFailed() || u64(layerCount) * LAYER_SIZE + u64(modelCount) * MODEL_SIZE > reader.BytesLeft() ||
         modelCount > names.size() - firstName)
         return false;
-    const auto bands = reader.GetMany<u32>(layerCount);
-    const auto radii = reader.GetMany<f32>(layerCount), radiiForSmaller = reader.GetMany<f32>(layerCount);
-    const auto densities = reader.GetMany<f32>(layerCount), spreads = reader.GetMany<f32>(layerCount);
-    const auto noises = reader.GetMany<u8>(layerCount);
-    const auto modelCounts = reader.GetMany<u32>(layerCount);
-    const auto weights = reader.GetMany<f32>(modelCount);
-    const auto flags = reader.GetMany<u32>(modelCount);
-    size_t model = 0;
+    const DefinitionColumns columns = ReadColumns(reader, layerCount, modelCount);
+    size_t firstModel = 0;                        // of the layer
     for (u32 i = 0; i < layerCount; ++i) {
-        if (modelCounts[i] > modelCount - model || !(std::fabs(radii[i]) <= MAX_RADIUS) ||
-            !std::isfinite(radiiForSmaller[i]))
+        const size_t layerModelCount = columns.modelCounts[i];
+        const bool isValid = layerModelCount <= modelCount - firstModel && std::fabs(columns.radii[i]) <= MAX_RADIUS &&
+                             std::isfinite(columns.radiiForSmaller[i]);
+        if (!isValid)
             return false;
-        ZnLayer& layer = definition.emplace_back();
-        layer.level = ZnDefLevelForRadius(radii[i]);
-        layer.fadeDistance = ZnDefFadeDistance(layer.level, bands[i], detail);
-        layer.radius = radii[i];
-        layer.radiusForSmaller = radiiForSmaller[i];
-        layer.density = densities[i];
-        layer.scaleSpread = spreads[i] > 0 ? std::min(spreads[i], MAX_SPREAD) : 0;
-        layer.noise = noises[i] < ZN_NOISE_COUNT ? noises[i] : u8(ZN_NOISE_NONE);
-        for (u32 k = 0; k < modelCounts[i]; ++k, ++model)
-            if (k < MAX_MODELS)
-                layer.models.push_back({names[firstName + model], flags[model], weights[model]});
+        ZnLayer& layer = definition.emplace_back(MakeLayer(columns, i, detail));
+        const size_t endModel = firstModel + std::min(layerModelCount, MAX_MODELS);
+        for (size_t model = firstModel; model < endModel; ++model)
+            layer.models.push_back({names[firstName + model], columns.flags[model], columns.weights[model]});
+        firstModel += layerModelCount;
     }
     firstName += modelCount;
-    return model == modelCount;
+    return firstModel == modelCount;
 }
 
 // Returns an empty outline if it is invalid.
 std::vector<Vec2> ReadOutline(MsReader& reader) {
     std::vector<Vec2> outline = reader.GetMany<Vec2>(reader.Get<u32>());
-    const bool isFinite = std::all_of(outline.begin(), outline.end(), [](const Vec2& corner) {
-        return std::fabs(corner.x) < 2'000'000 && std::fabs(corner.y) < 2'000'000;
+    const bool isOnMap = std::all_of(outline.begin(), outline.end(), [](const Vec2& corner) {
+        return std::fabs(corner.x) < MAX_COORDINATE && std::fabs(corner.y) < MAX_COORDINATE;
     });
     if (outline.size() > MAX_CORNERS)
         LogPrintf(LOG_ERROR, "Zone vertex count exceeded 100");
-    if (outline.size() < MIN_CORNERS || outline.size() > MAX_CORNERS || !isFinite)
+    if (outline.size() < MIN_CORNERS || outline.size() > MAX_CORNERS || !isOnMap)
         outline.clear();
     return outline;
 }
 
-// Sets which cells the zone covers. If the file has no valid data about that, it is computed.
+// Sets which cells the zone covers. `bits` is the part of the file with the cells of all zones, and `offset` the position
+// of this zone's cells in it. If the file has no valid data about them, they are computed.
 void SetCover(Zone& zone, std::span<const u8> bits, u32 offset, const Rect& mapRect) {
     constexpr s64 maxSize = 1024;                 // in cells; maps are smaller
+    constexpr s64 cellsPerByte = 4;               // each has two bits
     const ZnCellRange& range = zone.coverRange;
     const s64 width = s64(range.c1) - range.c0, height = s64(range.r1) - range.r0;
-    const bool isRangeValid = width >= 0 && height >= 0 && width <= maxSize && height <= maxSize && width % 4 == 0;
-    const size_t byteCount = isRangeValid ? size_t(width * height / 4) : 0;
+    const bool isRangeValid =
+        width >= 0 && height >= 0 && width <= maxSize && height <= maxSize && width % cellsPerByte == 0;
+    const size_t byteCount = isRangeValid ? size_t(width * height / cellsPerByte) : 0;
     const bool isInFile = offset != NO_COVER && offset <= bits.size() && byteCount <= bits.size() - offset;
     if (isRangeValid && isInFile)
         zone.coverBits.assign(bits.begin() + offset, bits.begin() + offset + byteCount);
@@ -175,16 +211,17 @@ void WriteZones(std::vector<Zone>& zones, const Rect& mapRect, TArray<u8>& out) 
     MsWrite(out, u32(zones.size()));
     std::vector<u8> cover;
     for (Zone& zone : zones) {
+        const u32 coverOffset = u32(cover.size());
         zone.BuildCover(mapRect);
+        cover.insert(cover.end(), zone.coverBits.begin(), zone.coverBits.end());
         MsWrite(out, zone.definitionId);
         MsWrite(out, zone.seed);
         MsWrite(out, zone.waterLevel);
         MsWrite(out, u32(zone.outline.size()));
         for (const Vec2& corner : zone.outline)
             MsWrite(out, corner);
-        MsWrite(out, u32(cover.size()));
+        MsWrite(out, coverOffset);
         MsWrite(out, zone.coverRange);
-        cover.insert(cover.end(), zone.coverBits.begin(), zone.coverBits.end());
     }
     MsChunkPatchLength(MAP_BLOATED, lengthPosition, out);
     lengthPosition = MsChunkWriteTag(MAP_BLOATED, TAG_COVER, out);

@@ -29,27 +29,40 @@ f32 ZnDefFadeDistance(u32 level, u32 band, u32 detail) {
     return std::max(drawDistance - bandWidths[band < std::size(bandWidths) ? band : 1], std::floor(drawDistance / 2));
 }
 
+// Applies the bounds of the whole plant.
+static void SetWholeBounds(const ModelExtent& size, ZnModelInfo& info) {
+    // From this distance on, the plant takes up less than 9.6% of the screen's width (1 / (2 * 5.2083335)), and an
+    // impostor is good enough.
+    constexpr f32 cotangentOfHalfView = 1.3032253f;             // for a field of view of 75 degrees
+    constexpr f32 distancePerSize = 5.2083335f * cotangentOfHalfView, maxDistance = 16000;
+    const f32 width = 2 * size.radius, height = size.top;
+    info.impostorDistance =
+        std::clamp(std::max(width, height) * distancePerSize, info.impostorDistance, maxDistance);
+    // The radius comes from the blocking part. Plants without one use their height instead.
+    if (info.radius == 0)
+        info.radius = height;
+}
+
+// Applies the bounds of the part that blocks characters, such as a trunk. Their `top` isn't a height, but the radius of
+// the whole plant.
+static void SetBlockingBounds(const ModelExtent& size, ZnModelInfo& info) {
+    info.blockingRadius = size.radius;
+    info.radius = size.top;
+}
+
 // Reads the sizes of a plant from its model file. Returns false if the file is missing.
 static bool ReadModelInfo(const std::u16string& name, ZnModelInfo& info) {
-    constexpr u32 wholeModel = 0, blockingPart = 1;
-    constexpr f32 distancePerSize = 5.2083335f * 1.3032253f, maxDistance = 16000;
+    constexpr u32 wholePlant = 0, blockingPart = 1;
     const HandlePtr<HFile> file(ModelOpenCollision(name.c_str()));
     if (!file)
         return false;
     ModelCollisionData data;
     ModelReadCollisionData(file.get(), data);
     for (const ModelBounds& bounds : data.bounds) {
-        if (bounds.index == wholeModel) {
-            const f32 radius = bounds.size.radius, height = bounds.size.top;
-            if (info.radius == 0)                 // use the height, unless the blocking part has a radius
-                info.radius = height;
-            info.impostorDistance =
-                std::clamp(std::max(2 * radius, height) * distancePerSize, info.impostorDistance, maxDistance);
-        } else if (bounds.index == blockingPart) {
-            // Here, `top` isn't a height, but the radius of the whole plant.
-            info.blockingRadius = bounds.size.radius;
-            info.radius = bounds.size.top;
-        }
+        if (bounds.index == wholePlant)
+            SetWholeBounds(bounds.size, info);
+        else if (bounds.index == blockingPart)
+            SetBlockingBounds(bounds.size, info);
     }
     info.neverFades = data.classFlags & CLASS_NEVER_FADES;
     return true;

@@ -116,7 +116,7 @@ struct ZnPlant {
     bool isUnderWater = false;
 
     HandlePtr<HModel> handle;                     // null for ground cover
-    f32  alpha = 1, fadeDelay = 1.5f;             // see Prop
+    f32  alpha = 1, fadeDelay = 1.5f;             // see TargetFade.h
     u32  frame = u32(-1);                         // last frame that animated the plant
     u32  pass = 0;                                // last pass that drew the plant, except for reflections
 };

@@ -1,4 +1,5 @@
 #include "Engine/Map/MapQuery.h"
+#include "Engine/Map/TargetFade.h"
 #include "Engine/Map/ZnInt.h"
 #include "Engine/Graphics/GrModel.h"
 #include "Engine/Model/MdlDraw.h"
@@ -8,9 +9,9 @@ namespace {
 constexpr u32 PARTITION_FACTOR = 16;
 constexpr s32 MARGIN[ZN_LEVEL_COUNT] = {4, 1, 1, 1, 1};         // cells that are filled beyond the draw distance
 
-// See the constants for props in PrAnimate.cpp.
-constexpr f32 MIN_FADING_RADIUS = 36, FADED_ALPHA = 0.2f, FADE_OUT_RATE = 2, FADE_IN_RATE = 4;
-constexpr f32 FADE_OUT_DELAY = 1.5f, FADE_IN_DELAY = 0.5f;
+constexpr f32 MIN_FADING_RADIUS = 36;             // smaller plants can't hide a character
+
+enum VisibleSet : u32 { SEEN_DIRECTLY, SEEN_IN_WATER };         // for MapGetVisibilityBits
 
 u32 s_detail = 1;
 
@@ -43,18 +44,28 @@ void ZnSetSeeThrough(Zones& zones, bool isEnabled) { zones.canFade = isEnabled; 
 bool ZnIsComplete(const Zones& zones) { return zones.isComplete; }
 void ZnSetDetail(u32 level) { s_detail = std::max(1u, level); }
 
+// Builds the blocks of ground cover that begin in the window, except for those that began in the previous window.
+static void BuildNewClusters(Zones& zones, const ZnCellRange& window, const ZnCellRange& previousWindow) {
+    for (s32 row = window.r0; row < window.r1; row += ZN_BLOCK)
+        for (s32 column = window.c0; column < window.c1; column += ZN_BLOCK)
+            if (!Contains(previousWindow, column, row))
+                zones.BuildCluster(column, row);
+}
+
 // Moves the window of a level: removes the plants outside it, and fills the cells that are new.
 void Zones::SetWindow(TrnTerrain& terrain, u32 index, const ZnCellRange& newWindow, bool withModels) {
     ZnLevel& level = levels[index];
+    const bool isGroundCover = index == 0;        // drawn in blocks, the clusters
     const ZnCellRange previousWindow = level.window, window = Intersect(newWindow, level.mapRange);
     if (previousWindow == window)
         return;
-    std::erase_if(level.cells,
-                  [&](const auto& cell) { return !Contains(window, cell.first.first, cell.first.second); });
-    if (index == 0)
-        std::erase_if(clusters, [&](const auto& cluster) {
-            return !Contains(window, cluster.first.first, cluster.first.second);
-        });
+    const auto isOutside = [&](const auto& entry) {             // a cell or a cluster, with its position
+        const auto& [column, row] = entry.first;
+        return !Contains(window, column, row);
+    };
+    std::erase_if(level.cells, isOutside);
+    if (isGroundCover)
+        std::erase_if(clusters, isOutside);
 
     level.window = window;
     if (list.empty())
@@ -63,11 +74,8 @@ void Zones::SetWindow(TrnTerrain& terrain, u32 index, const ZnCellRange& newWind
         for (s32 column = window.c0; column < window.c1; ++column)
             if (!Contains(previousWindow, column, row))
                 FillCell(terrain, index, column, row, withModels);
-    if (index == 0 && withModels)
-        for (s32 row = window.r0; row < window.r1; row += ZN_BLOCK)
-            for (s32 column = window.c0; column < window.c1; column += ZN_BLOCK)
-                if (!Contains(previousWindow, column, row))
-                    BuildCluster(column, row);
+    if (isGroundCover && withModels)
+        BuildNewClusters(*this, window, previousWindow);
 }
 
 void Zones::CentreWindow(TrnTerrain& terrain, u32 level, s32 column, s32 row) {
@@ -108,9 +116,11 @@ static bool HidesTarget(Zones& zones, const ZnPlant& plant, std::span<const HGrM
     const f32 radius = info.radius * plant.scale;
     if (!zones.canFade || info.neverFades || !(radius > MIN_FADING_RADIUS))
         return false;
-    f32 start, end;
+
+    // Test the plant's circle on the ground first: testing its models takes much longer.
+    f32 ignoredStart, ignoredEnd;
     if (!MathSegmentCircleIntersect2d({plant.position.x, plant.position.y, radius}, {zones.eye.x, zones.eye.y},
-                                      {zones.toTarget.x, zones.toTarget.y}, &start, &end))
+                                      {zones.toTarget.x, zones.toTarget.y}, &ignoredStart, &ignoredEnd))
         return false;
     return std::ranges::any_of(rendered, [&](HGrModel model) {
         f32 maxDistance = Vec3Length(zones.toTarget);
@@ -118,8 +128,10 @@ static bool HidesTarget(Zones& zones, const ZnPlant& plant, std::span<const HGrM
     });
 }
 
-// Fades the plant with the distance, or while it hides the camera's target. See Props::UpdateOpacity.
+// Fades the plant with the distance or, if it is near the camera, while it hides the camera's target. A plant that has
+// just come into view begins opaque.
 void Zones::UpdateAlpha(ZnPlant& plant, const HGrModel* rendered, size_t renderedCount, f32 seconds) {
+    constexpr u32 smallestLevel = 1;              // these plants are too small to hide the target
     const f32 previousAlpha = plant.alpha;
     const Vec2 position = {plant.position.x, plant.position.y};
     const f32 distance = Vec2Length(position - Vec2{eye.x, eye.y});
@@ -129,27 +141,20 @@ void Zones::UpdateAlpha(ZnPlant& plant, const HGrModel* rendered, size_t rendere
         plant.alpha = 1;
         plant.fadeDelay = FADE_OUT_DELAY;
     }
-    constexpr u32 smallestLevel = 1;              // these plants are too small to hide the target
-    if (distance > plant.layer->fadeDistance || plant.layer->level == smallestLevel) {
+    const bool dependsOnDistance = distance > plant.layer->fadeDistance || plant.layer->level == smallestLevel;
+    if (dependsOnDistance)
         plant.alpha = GetAlpha(*plant.layer, distance);
-    } else if (HidesTarget(*this, plant, {rendered, renderedCount})) {
-        if (plant.fadeDelay > 0)
-            plant.fadeDelay = std::max(plant.fadeDelay - seconds, 0.0f);
-        else
-            plant.alpha = std::max(plant.alpha - FADE_OUT_RATE * seconds, FADED_ALPHA);
-    } else if (plant.fadeDelay < FADE_IN_DELAY) {
-        plant.fadeDelay = std::min(plant.fadeDelay + seconds, FADE_IN_DELAY);
-    } else if (plant.alpha < 1) {
-        plant.alpha = std::min(plant.alpha + FADE_IN_RATE * seconds, 1.0f);
-        if (plant.alpha == 1)
-            plant.fadeDelay = FADE_OUT_DELAY;
-    }
+    else if (HidesTarget(*this, plant, {rendered, renderedCount}))
+        FadeOutForTarget(plant.alpha, plant.fadeDelay, seconds);
+    else if (plant.alpha < 1 || plant.fadeDelay < FADE_IN_DELAY)
+        FadeInAfterTarget(plant.alpha, plant.fadeDelay, seconds);
     if (plant.alpha != previousAlpha)
         ModelSetAlpha(plant.handle.get(), MathRoundU(plant.alpha * 255));
 }
 
 // Returns the seconds by which a plant's animation advances: 0 if it has been animated in this frame. The speeds differ
-// slightly, so that identical plants next to each other don't sway in step.
+// slightly, so that identical plants next to each other don't sway in step. `speedIndex` selects the speed, and is
+// increased for each plant.
 static f32 AdvanceAnimation(ZnPlant& plant, u32 frame, u32& speedIndex, f32 seconds) {
     constexpr f32 speeds[] = {1, 1.01f, 0.99f, 1.005f};
     if (plant.frame == frame)
@@ -174,10 +179,9 @@ static bool IsAnySquareVisible(const Rect& map, const MapVisibilityBits& bits, f
     return false;
 }
 
-// Calls the functions for each plant and for each block of ground cover that is visible in this set of squares (see
-// MapGetVisibilityBits).
+// Calls the functions for each visible plant and for each visible block of ground cover.
 template <typename VisitPlant, typename VisitCluster>
-static void ForEachVisible(Zones& zones, u32 set, VisitPlant&& visitPlant, VisitCluster&& visitCluster) {
+static void ForEachVisible(Zones& zones, VisibleSet set, VisitPlant&& visitPlant, VisitCluster&& visitCluster) {
     for (u32 level = 1; level < ZN_LEVEL_COUNT; ++level) {
         const MapVisibilityBits bits = MapGetVisibilityBits(set, level - 1);
         for (auto& [position, cell] : zones.levels[level].cells)
@@ -210,9 +214,9 @@ static void AddCluster(const Zones& zones, ZnCluster& cluster, std::vector<HGrMo
 
 // Skips plants that are too far away to be visible.
 void ZnDraw(Zones& zones, f32 seconds, u32 frame, std::vector<HGrModel>& models) {
-    u32 speedIndex = frame;
+    u32 speedIndex = frame;                       // see AdvanceAnimation; each frame begins with another speed
     ++zones.pass;
-    ForEachVisible(zones, 0, [&](ZnPlant& plant) {
+    const auto drawPlant = [&](ZnPlant& plant) {
         const Vec2 offset = {plant.position.x - zones.eye.x, plant.position.y - zones.eye.y};
         if (zones.GetAlpha(*plant.layer, Vec2Length(offset)) == 0)
             return;
@@ -220,15 +224,17 @@ void ZnDraw(Zones& zones, f32 seconds, u32 frame, std::vector<HGrModel>& models)
         const f32 elapsed = AdvanceAnimation(plant, frame, speedIndex, seconds);
         ModelRender(plant.handle.get(), &models, elapsed, 0);
         zones.UpdateAlpha(plant, models.data() + first, models.size() - first, seconds);
-    }, [&](ZnCluster& cluster) { AddCluster(zones, cluster, models); });
+    };
+    ForEachVisible(zones, SEEN_DIRECTLY, drawPlant, [&](ZnCluster& cluster) { AddCluster(zones, cluster, models); });
 }
 
 void ZnDrawReflection(Zones& zones, f32 seconds, u32 frame, std::vector<HGrModel>& models) {
-    u32 speedIndex = frame;
-    ForEachVisible(zones, 1, [&](ZnPlant& plant) {
+    u32 speedIndex = frame;                       // see AdvanceAnimation; each frame begins with another speed
+    const auto drawPlant = [&](ZnPlant& plant) {
         const f32 elapsed = AdvanceAnimation(plant, frame, speedIndex, seconds);
         ModelRender(plant.handle.get(), &models, elapsed, MODEL_DRAW_KEEP_DETAIL);
-    }, [&](ZnCluster& cluster) { AddCluster(zones, cluster, models); });
+    };
+    ForEachVisible(zones, SEEN_IN_WATER, drawPlant, [&](ZnCluster& cluster) { AddCluster(zones, cluster, models); });
 }
 
 void ZnCollectInstances(Zones& zones, TrnTerrain& terrain, u32 finestLevel, bool onlyBlocking,
