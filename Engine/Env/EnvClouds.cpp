@@ -2,7 +2,7 @@
 #include "Engine/Env/EnvInt.h"
 #include "Engine/Graphics/GrDev.h"
 #include "Engine/Graphics/GrPlain.h"
-#include "Engine/Graphics/GrStage.h"
+#include "Engine/Graphics/GrPlainStage.h"
 #include "Engine/Graphics/GrTex.h"
 #include "Engine/Graphics/GrTrans.h"
 #include "Engine/Terrain/TrnApi.h"
@@ -64,67 +64,23 @@ HandlePtr<HGrTexture> EnvCloudBuildMask(const EnvCloudPart& clouds, const TrnTer
     return HandlePtr<HGrTexture>(GrTextureCreate(&level, IMG_ARGB_8888, {width, height}, 1, 0));
 }
 
-// One step in which the graphics card combines a texture or a colour with the result of the previous steps.
-struct Stage {
-    HGrTexture texture;
-    u32 source;                                   // GrStageSource
-    u32 colorOp;
-    u32 flags;                                    // GrLayerFlags
-    s32 transform;                                // of the texture: an index, or -1
-};
-
-// Makes a material with a single pass. All stages multiply the opacity.
-HandlePtr<HGrMaterial> EnvCloudMaterialFromStages(std::span<const Stage> stages) {
-    constexpr u32 materialFlags = GR_MATERIAL_NO_DEPTH_WRITE | GR_MATERIAL_TWO_SIDED, sortOrder = 8;
-    constexpr u32 blend = GR_BLEND_BY_ALPHA;
-    std::vector<HGrTexture> textures;
-    std::vector<u32> sources, colorOps, flags;
-    std::vector<s32> transforms;
-    for (const Stage& stage : stages) {
-        textures.push_back(stage.texture);
-        sources.push_back(stage.source);
-        colorOps.push_back(stage.colorOp);
-        flags.push_back(stage.flags);
-        transforms.push_back(stage.transform);
-    }
-    const u32 stageCount = u32(stages.size());
-    const std::vector<u32> alphaOps(stageCount, GR_BLEND_MODULATE);
-    return HandlePtr<HGrMaterial>(GrMaterialCreateFromStages({.passCount = 1,
-                                                              .passBlends = &blend,
-                                                              .stagesPerPass = &stageCount,
-                                                              .stageCount = stageCount,
-                                                              .sourceMasks = sources.data(),
-                                                              .textures = textures.data(),
-                                                              .colorOps = colorOps.data(),
-                                                              .alphaOps = alphaOps.data(),
-                                                              .stageFlags = flags.data(),
-                                                              .texArrays = nullptr,
-                                                              .transforms = transforms.data()},
-                                                             materialFlags, sortOrder));
-}
-
 // Makes the material of a cloud layer. The opacities of the texture, the disc's vertices, the mask and the model are
 // multiplied. `mask` may be null. Returns null if the device doesn't support the material.
 HandlePtr<HGrMaterial> EnvCloudMaterial(HGrTexture texture, HGrTexture mask) {
+    constexpr u32 materialFlags = GR_MATERIAL_NO_DEPTH_WRITE | GR_MATERIAL_TWO_SIDED, sortOrder = 8;
     constexpr u32 textureSource = GR_SOURCE_TEXTURE_COLOR | GR_SOURCE_TEXTURE_ALPHA;
-    constexpr u32 noEffect = 0x600;               // the renderer ignores these flags, but compares them
-    std::vector<Stage> stages = {{.texture = texture,
-                                  .source = textureSource | GR_SOURCE_VERTEX_ALPHA,
-                                  .colorOp = GR_BLEND_MODULATE,
-                                  .flags = GR_LAYER_TRANSFORMED | noEffect,
-                                  .transform = CLOUD_TRANSFORM}};
+    constexpr u32 noEffect = 0x600;               // not drawn, but compared when equal materials are shared
+    std::vector<GrPlainStage> stages = {{.texture = texture,
+                                         .sources = textureSource | GR_SOURCE_VERTEX_ALPHA,
+                                         .flags = GR_LAYER_TRANSFORMED | noEffect,
+                                         .transform = CLOUD_TRANSFORM}};
     if (mask)
         stages.push_back({.texture = mask,
-                          .source = textureSource,
-                          .colorOp = GR_BLEND_MODULATE,
+                          .sources = textureSource,
                           .flags = GR_LAYER_CLAMPED | GR_LAYER_TRANSFORMED,
                           .transform = MASK_TRANSFORM});
-    stages.push_back({.texture = nullptr,
-                      .source = GR_SOURCE_CONSTANT_ALPHA,
-                      .colorOp = GR_OP_NONE,
-                      .flags = 0,
-                      .transform = -1});
-    HandlePtr<HGrMaterial> material = EnvCloudMaterialFromStages(stages);
+    stages.push_back({.sources = GR_SOURCE_CONSTANT_ALPHA, .colorOp = GR_OP_NONE});         // the model's opacity
+    HandlePtr<HGrMaterial> material = GrPlainStageMaterial(stages, materialFlags, sortOrder);
     return GrDevValidateMaterial(nullptr, material.get()) ? std::move(material) : nullptr;
 }
 

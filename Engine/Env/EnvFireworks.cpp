@@ -224,7 +224,8 @@ void FireworksShow::Draw(Batch& batch, const Vec3& right, const Vec3& up) {
     for (const Particle& particle : batch.particles) {
         const f32 size = std::lerp(particle.startSize, particle.endSize, particle.age / particle.lifetime);
         const f32 opacity = particle.Opacity();
-        const GrColor color = u32(f32(particle.color >> 24) * opacity) << 24 | (particle.color & 0xFFFFFF);
+        const u32 alpha = u32(f32(particle.color >> 24) * opacity);
+        const GrColor color = alpha << 24 | (particle.color & 0xFFFFFF);
         for (const Vec2& corner : {Vec2{0, 0}, Vec2{1, 0}, Vec2{1, 1}, Vec2{0, 1}}) {
             const Vec3 offset = (right * (2 * corner.x - 1) + up * (1 - 2 * corner.y)) * size;
             *vertex++ = {particle.position + offset, color, corner};
@@ -235,6 +236,7 @@ void FireworksShow::Draw(Batch& batch, const Vec3& right, const Vec3& up) {
         }
     }
     GrDynasetUnlockVertices(geometry, {-reach, -reach, -reach}, {reach, reach, reach});
+
     u16* index = GrDynasetLockIndices(geometry, 6 * count);
     for (u32 quad = 0; quad < count; ++quad)
         for (u32 corner : {0, 1, 3, 3, 1, 2})

@@ -73,6 +73,8 @@ public:
 
 private:
     void BuildDomes(const EnvManager& env);
+    f32  GetScroll(u32 dome) const;               // of the clouds, from 0 to 1; 0 is the main dome, 1 the upper one
+    void SetShaderConstants(const EnvSkyPart& sky) const;
     void BuildSun(const EnvSkyPart& sky, const Vec3& sunDirection);
 
     HandlePtr<HGrModel> m_dome, m_upperDome, m_sun;

@@ -321,24 +321,31 @@ void EnvSky::Update(EnvManager& env, f32 seconds) {
     m_scrollSpeeds[1] = sky.upperScrollSpeed;
 }
 
+f32 EnvSky::GetScroll(u32 dome) const { return f32(std::fmod(m_scroll[dome] / TURN, 1.0)); }
+
+// Passes the haze, the mix of two skies and the positions of the clouds to the shaders.
+void EnvSky::SetShaderConstants(const EnvSkyPart& sky) const {
+    constexpr f32 noHaze = 1e8f;
+    const auto setConstant = [](const char* name, const f32(&value)[4]) {
+        GrDevSetConstant(nullptr, GrMatConstGetId(name), value);
+    };
+    const f32 hazeScale = sky.hazeHeight ? 1 / (sky.hazeHeight * sky.hazeHeight) : noHaze;
+    const f32 firstSkyWeight = mix.Weights().empty() ? 1 : mix.Weights()[0].weight;
+    setConstant("skyHazeScale", {hazeScale, -sky.hazeBias, 0, 0});
+    setConstant("skyBlendWeights0", {0, 0, 0, firstSkyWeight});
+    setConstant(MAIN_DOME.scrollConstant, {GetScroll(0), 0, 0, 0});
+    setConstant(UPPER_DOME.scrollConstant, {GetScroll(1), 0, 0, 0});
+}
+
 // Applies the haze and the positions of the clouds, and adds both domes and the sun.
 void EnvSky::CollectModels(const EnvSkyPart& sky, std::vector<HGrModel>& models) {
     if (!m_dome)
         return;                                   // before the first update
-    const auto getScroll = [&](u32 index) { return f32(std::fmod(m_scroll[index] / TURN, 1.0)); };
     if (m_usesShaders) {
-        constexpr f32 noHaze = 1e8f;
-        const auto setConstant = [](const char* name, const f32(&value)[4]) {
-            GrDevSetConstant(nullptr, GrMatConstGetId(name), value);
-        };
-        setConstant("skyHazeScale",
-                    {sky.hazeHeight ? 1 / (sky.hazeHeight * sky.hazeHeight) : noHaze, -sky.hazeBias, 0, 0});
-        setConstant("skyBlendWeights0", {0, 0, 0, mix.Weights().empty() ? 1 : mix.Weights()[0].weight});
-        setConstant("skyCloudScroll1", {getScroll(0), 0, 0, 0});
-        setConstant("skyCloudScroll2", {getScroll(1), 0, 0, 0});
+        SetShaderConstants(sky);
     } else {
         const GrTransScope texture(GR_TRANS_TEXTURE);
-        GrTransTranslate(GR_TRANS_TEXTURE, {getScroll(0), 0, 0});
+        GrTransTranslate(GR_TRANS_TEXTURE, {GetScroll(0), 0, 0});
         GrModelSetTexTransform(m_dome.get(), 0);
     }
     models.push_back(m_dome.get());

@@ -127,6 +127,33 @@ bool MapBloatFile(u32 fileId, u32 size, const void* data) {
     return MapBloatAndStore(fileId, {static_cast<const u8*>(data), size}, progress, out);
 }
 
+// Updates the environment, the water and the shores. Most other layers use their results.
+static void UpdateEnvironment(MapRecord& map, const Vec3& eye, const Vec3& target, f32 seconds) {
+    EnvUpdate(*map.env, seconds, target, map.direction);
+    const EnvSettings& settings = EnvGetSettings(*map.env);
+    const Vec3 sunDirection = EnvGetSunDirection(*map.env);
+    map.water->Update(settings, eye, seconds, sunDirection, EnvGetWindDirection(*map.env));
+    map.shore->Update(map.params.rect, eye, seconds, map.water->Height(), settings.light, sunDirection);
+}
+
+// Finds out which parts of the ground and the water are visible.
+static void UpdateVisibility(MapRecord& map, const Vec3& eye) {
+    const f32 waterHeight = -EnvGetSettings(*map.env).water.level;
+    const MapVisResult visibility =
+        MapVisUpdate(map.params.rect, *map.terrain, map.visData.get(), eye, waterHeight);
+    map.isWaterVisible = visibility.isWaterVisible;
+    if (map.mustShowEverything)
+        MapVisMarkAllVisible();
+}
+
+// Sounds are heard from near the player, or from the camera in cinematics.
+static void UpdateListener(const MapRecord& map, const Vec3& eye, const Vec3& target) {
+    constexpr f32 earDistance = 360;
+    const bool isHeardFromCamera = map.isCinematic || Vec3Length(target - eye) <= earDistance;
+    SndSetListener(isHeardFromCamera ? eye : target - map.direction * earDistance, map.direction);
+}
+
+// Updates all layers of the map for a new position of the camera. `direction` receives the direction in which it looks.
 void MapUpdateView(const Vec3& eye, const Vec3& target, f32 seconds, const Vec3& up, Vec3& direction) {
     MapRecord& map = *MapGetCurrent();
     ++map.frame;
@@ -134,34 +161,22 @@ void MapUpdateView(const Vec3& eye, const Vec3& target, f32 seconds, const Vec3&
         map.direction = Vec3Normalize(target - eye);
     direction = map.direction;
 
-    // Update the environment first: most other layers use its settings.
     map.sound->Update({target.x, target.y});
-    EnvUpdate(*map.env, seconds, target, direction);
-    const EnvSettings& settings = EnvGetSettings(*map.env);
-    map.water->Update(settings, eye, seconds, EnvGetSunDirection(*map.env), EnvGetWindDirection(*map.env));
-    map.shore->Update(map.params.rect, eye, seconds, map.water->Height(), settings.light, EnvGetSunDirection(*map.env));
-
-    // Find out what is visible before updating the ground and the objects on it.
-    const MapVisResult visibility = MapVisUpdate(map.params.rect, *map.terrain, map.visData.get(), eye,
-                                                 -settings.water.level);
-    map.isWaterVisible = visibility.isWaterVisible;
-    if (map.mustShowEverything)
-        MapVisMarkAllVisible();
+    UpdateEnvironment(map, eye, target, seconds);
+    UpdateVisibility(map, eye);
     if (!map.hasDefragmentedMemory) {
         map.hasDefragmentedMemory = true;
         GrDevEndFrame(nullptr);                   // requests a device reset, which defragments the video memory
     }
-    const EnvLightPart& light = settings.light;
+
+    // Update the ground and the objects on it.
+    const EnvLightPart& light = EnvGetSettings(*map.env).light;
     TrnSetLightConstants(light.sunColor, light.sunIntensity, light.ambientColor, light.ambientIntensity,
                          EnvGetSunDirection(*map.env));
     TrnUpdateView(*map.terrain, eye);
     PropsUpdateView(*map.props, eye, target, EnvGetPropDistance(*map.env));
     ZnUpdateView(*map.zones, *map.terrain, eye, target);
-
-    // Sounds are heard from near the player, or from the camera in cinematics.
-    constexpr f32 earDistance = 360;
-    const bool isHeardFromCamera = map.isCinematic || Vec3Length(target - eye) <= earDistance;
-    SndSetListener(isHeardFromCamera ? eye : target - direction * earDistance, direction);
+    UpdateListener(map, eye, target);
 
     map.overlays.isOutdated |= map.eye != eye || map.target != target || map.up != up;
     map.eye = eye;
@@ -197,6 +212,22 @@ void MapSetViewTransform(u32 mode, const Vec3& eye, const Vec3& target, const Ve
     GrTransLookAt(GR_TRANS_VIEW, viewEye, viewTarget, up);
 }
 
+// Collects the models of the sky and the water. They move with the camera, and are only lit by the sun.
+static std::vector<HGrModel> CollectModelsAroundCamera(MapRecord& map) {
+    std::vector<HGrModel> models;
+    GrTransPush(GR_TRANS_VIEW);
+    MapSetViewTransform(MAP_VIEW_AT_EYE, map.eye, map.target, map.up, 0);
+    EnvCollectModels(*map.env, map.eye, models);
+    if (map.isWaterVisible)
+        map.water->CollectModels(models);
+    GrModelsCaptureView(u32(models.size()), models.data());
+    MapUseLightZone(MAP_LIGHTS_SUN);
+    GrModelsUseCurrentLightZone(u32(models.size()), models.data());
+    MapUseLightZone(MAP_LIGHTS_DEFAULT);
+    GrTransPop(GR_TRANS_VIEW, 1);
+    return models;
+}
+
 // Collects the models of the current view. `refracted` may be null. Otherwise, it receives those models that distort the
 // scene behind them, and have to be drawn again on top of it. Returns the colour of the fog, for the background.
 GrColor MapDraw(std::vector<HGrModel>& models, std::vector<HGrModel>* refracted, f32 seconds) {
@@ -216,67 +247,66 @@ GrColor MapDraw(std::vector<HGrModel>& models, std::vector<HGrModel>* refracted,
     if (refracted)
         GrModelsCaptureView(u32(refracted->size()), refracted->data());
 
-    // The sky and the water move with the camera, and are only lit by the sun.
-    std::vector<HGrModel> aroundCamera;
-    GrTransPush(GR_TRANS_VIEW);
-    MapSetViewTransform(MAP_VIEW_AT_EYE, map.eye, map.target, map.up, 0);
-    EnvCollectModels(*map.env, map.eye, aroundCamera);
-    if (map.isWaterVisible)
-        map.water->CollectModels(aroundCamera);
-    GrModelsCaptureView(u32(aroundCamera.size()), aroundCamera.data());
-    MapUseLightZone(MAP_LIGHTS_SUN);
-    GrModelsUseCurrentLightZone(u32(aroundCamera.size()), aroundCamera.data());
-    MapUseLightZone(MAP_LIGHTS_DEFAULT);
-    GrTransPop(GR_TRANS_VIEW, 1);
+    const std::vector<HGrModel> aroundCamera = CollectModelsAroundCamera(map);
     models.insert(models.end(), aroundCamera.begin(), aroundCamera.end());
     if (MapGetDetailSetting(MAP_DETAIL_VISIBILITY_DISPLAY))
         MapVisDrawDisplay(map, models);
     return EnvGetSettings(*map.env).fog.color | 0xFF000000;
 }
 
+// The player's setting for reflections in the water.
+enum ReflectionLevel : u32 { REFLECT_NOTHING, REFLECT_TERRAIN, REFLECT_OBJECTS, REFLECT_EVERYTHING };
+
+// At the highest level, everything is reflected. Below that, the map's environment chooses among the objects that the
+// level allows.
+static bool IsReflected(const EnvWaterPart& water, u32 environmentFlag, ReflectionLevel minLevel) {
+    if (s_reflections == REFLECT_EVERYTHING)
+        return true;
+    const bool isChosenByMap = water.reflectionFlags & environmentFlag;
+    return isChosenByMap && s_reflections >= minLevel;
+}
+
+// Collects the objects that the mirrored camera sees.
+static std::vector<HGrModel> CollectReflectedModels(MapRecord& map, const std::vector<HGrModel>& agents, f32 seconds) {
+    const EnvWaterPart& water = EnvGetSettings(*map.env).water;
+    std::vector<HGrModel> models;
+    if (IsReflected(water, ENV_REFLECT_AGENTS, REFLECT_OBJECTS))
+        models = agents;
+    if (IsReflected(water, ENV_REFLECT_PROPS, REFLECT_OBJECTS)) {
+        PropsRenderReflection(*map.props, seconds, map.frame, models);
+        ZnUpdateSway(*map.zones, 0, EnvGetWindFactor(*map.env));            // MapDraw advances the time
+        ZnDrawReflection(*map.zones, seconds, map.frame, models);
+    }
+    if (IsReflected(water, ENV_REFLECT_TERRAIN, REFLECT_TERRAIN))
+        TrnCollectModels(*map.terrain, TRN_MODELS_REFLECTION, models);
+    return models;
+}
+
 // Draws the mirrored scene to the texture that the water shows as its reflection.
 void MapRenderReflection(const std::vector<HGrModel>& agents, f32 seconds) {
-    enum Level : u32 { NONE, TERRAIN, OBJECTS, EVERYTHING };    // the player's setting
     MapRecord& map = *MapGetCurrent();
     if (!map.isWaterVisible || !map.water->NeedsReflection())
         return;
     constexpr Vec3 up{0, 0, -1};
     const f32 height = map.water->Height();
-    const EnvSettings& settings = EnvGetSettings(*map.env);
-    // At the highest level, everything is reflected. Below that, the map's environment chooses among the objects that the
-    // level allows.
-    const auto isReflected = [&](u32 environmentFlag, u32 minLevel) {
-        if (s_reflections == EVERYTHING)
-            return true;
-        const bool isChosenByMap = settings.water.reflectionFlags & environmentFlag;
-        return isChosenByMap && s_reflections >= minLevel;
-    };
+    const Vec3 mirroredEye = {map.eye.x, map.eye.y, 2 * height - map.eye.z};
+    const Vec3 mirroredDirection = {map.direction.x, map.direction.y, -map.direction.z};
 
-    // Collect everything that the mirrored camera sees.
-    std::vector<HGrModel> models, sky;
     const GrTransScope view(GR_TRANS_VIEW);
     MapSetViewTransform(MAP_VIEW_MIRRORED, map.eye, map.target, up, height);
-    const auto mirror = [&](Vec3 point) { return Vec3{point.x, point.y, 2 * height - point.z}; };
     ModelPushView();
-    ModelViewChanged(mirror(map.eye), Vec3{map.direction.x, map.direction.y, -map.direction.z});
-    if (isReflected(ENV_REFLECT_AGENTS, OBJECTS))
-        models = agents;
-    if (isReflected(ENV_REFLECT_PROPS, OBJECTS)) {
-        PropsRenderReflection(*map.props, seconds, map.frame, models);
-        ZnUpdateSway(*map.zones, 0, EnvGetWindFactor(*map.env));            // MapDraw advances the time
-        ZnDrawReflection(*map.zones, seconds, map.frame, models);
-    }
-    if (isReflected(ENV_REFLECT_TERRAIN, TERRAIN))
-        TrnCollectModels(*map.terrain, TRN_MODELS_REFLECTION, models);
-    map.occluders->Apply(mirror(map.eye), PropsGetFaded(*map.props));
+    ModelViewChanged(mirroredEye, mirroredDirection);
+    std::vector<HGrModel> models = CollectReflectedModels(map, agents, seconds);
+    map.occluders->Apply(mirroredEye, PropsGetFaded(*map.props));
     GrModelsCaptureView(u32(models.size()), models.data());
 
     // The sky moves with the camera.
+    std::vector<HGrModel> sky;
     MapSetViewTransform(MAP_VIEW_AT_EYE | MAP_VIEW_MIRRORED, map.eye, map.target, up, height);
     EnvCollectModels(*map.env, map.eye, sky);
     GrModelsCaptureView(u32(sky.size()), sky.data());
     models.insert(models.end(), sky.begin(), sky.end());
-    map.water->RenderReflection(models, settings.fog.color | 0xFF000000);
+    map.water->RenderReflection(models, EnvGetSettings(*map.env).fog.color | 0xFF000000);
     ModelPopView();
 }
 

@@ -256,6 +256,30 @@ MapBloat BloatChunk(HRiff source, HRiff target, const char16_t* mapName, const M
     return result;
 }
 
+// Creates the layer of a chunk. If the map has no such chunk, the layer gets its default contents. Returns false if the
+// chunk is corrupt, or if it is required and missing.
+bool LoadChunk(HRiff riff, const char16_t* mapName, const MapChunkDesc& desc, MapRecord& map, MsProgress& progress) {
+    MapNames files;
+    const FileList fileList = ReadFiles(riff, mapName, desc, MAP_BLOATED, files);
+    if (fileList == FileList::Corrupt)
+        return false;
+    const LockedChunk chunk(riff, desc.type | MAP_BLOATED << VARIANT_SHIFT);
+    // A chunk can be empty apart from its list of files.
+    const bool exists = !chunk.data.empty() || fileList == FileList::Loaded;
+    if (!exists) {
+        const bool isRequired = !desc.create;
+        if (isRequired)
+            MapDataReportChunk(mapName, "missing", desc, MAP_BLOATED, "Data");
+        else
+            desc.create(map);
+        return !isRequired;
+    }
+    const bool isValid = desc.import(map, {mapName, chunk.data, files, progress});
+    if (!isValid)
+        MapDataReportChunk(mapName, "corrupt", desc, MAP_BLOATED, "Data");
+    return isValid;
+}
+
 } // namespace
 
 std::unique_ptr<MapRecord> MapDataCreateDefault(const Vec2& extent, MsProgress& progress) {
@@ -277,24 +301,8 @@ std::unique_ptr<MapRecord> MapDataLoad(const char16_t* name, std::span<const u8>
     map->params = MapParamsFromExtent(MAP_DEFAULT_EXTENT);
     for (const MapChunkDesc& desc : CHUNKS) {
         MsProgress::Step step(progress, 1.0f / std::size(CHUNKS));
-        MapNames files;
-        const FileList fileList = ReadFiles(riff.get(), name, desc, MAP_BLOATED, files);
-        if (fileList == FileList::Corrupt)
+        if (!LoadChunk(riff.get(), name, desc, *map, progress))
             return nullptr;
-        const LockedChunk chunk(riff.get(), desc.type | MAP_BLOATED << VARIANT_SHIFT);
-        // A chunk can be empty apart from its list of files.
-        const bool exists = !chunk.data.empty() || fileList == FileList::Loaded;
-        const bool isRequired = !desc.create;
-        if (!exists && isRequired) {
-            MapDataReportChunk(name, "missing", desc, MAP_BLOATED, "Data");
-            return nullptr;
-        }
-        if (!exists) {
-            desc.create(*map);
-        } else if (!desc.import(*map, {name, chunk.data, files, progress})) {
-            MapDataReportChunk(name, "corrupt", desc, MAP_BLOATED, "Data");
-            return nullptr;
-        }
     }
     return map;
 }

@@ -16,10 +16,20 @@ constexpr u32 BOTH_SIDES = GR_MATERIAL_TWO_SIDED;
 
 struct SquareIndex { u32 column, row; };          // of a visibility square on the map
 
+// Adds the corners of a square on the ground, which follow its slope. Neighbouring squares don't touch.
+void AddSquare(const Rect& mapRect, u32 column, u32 row, GrColor color, std::vector<GrColoredVertex>& vertices) {
+    constexpr f32 heightAboveGround = 10, halfWidth = 0.45f * SQUARE_CELLS * TRN_CELL;
+    const Vec2 corner = {mapRect.left, mapRect.bottom};
+    const Vec2 centre = corner + Vec2{f32(column) + 0.5f, -0.5f - f32(row)} * (SQUARE_CELLS * TRN_CELL);
+    for (const Vec2& offset : {Vec2{-1, -1}, Vec2{1, -1}, Vec2{-1, 1}, Vec2{1, 1}}) {
+        const Vec2 point = centre + offset * halfWidth;
+        vertices.push_back({{point.x, point.y, MapGetTerrainAltitude(point) - heightAboveGround}, color, {}});
+    }
+}
+
 // Builds coloured squares on the ground around the camera.
 HandlePtr<HGrModel> BuildSquares(const MapRecord& map, const SquareIndex& cameraSquare) {
     constexpr u32 radius = 16;
-    constexpr f32 lift = 10, half = 0.45f * SQUARE_CELLS * TRN_CELL;
     constexpr GrColor visibleColor = 0x6000FF00, hiddenColor = 0x60FF0000, cameraColor = 0x600000FF;
     const MapVisibilityBits bits = MapGetVisibilityBits(0, 0);
     const TrnCells cells = TrnQueryCells(*map.terrain);
@@ -32,12 +42,7 @@ HandlePtr<HGrModel> BuildSquares(const MapRecord& map, const SquareIndex& camera
         GrColor color = bits.Test(s32(column), s32(row)) ? visibleColor : hiddenColor;
         if (column == cameraSquare.column && row == cameraSquare.row)
             color = cameraColor;
-        const Vec2 centre = Vec2{map.params.rect.left, map.params.rect.bottom} +
-                            Vec2{f32(column) + 0.5f, -0.5f - f32(row)} * (SQUARE_CELLS * TRN_CELL);
-        for (const Vec2& offset : {Vec2{-1, -1}, Vec2{1, -1}, Vec2{-1, 1}, Vec2{1, 1}}) {
-            const Vec2 point = centre + offset * half;
-            vertices.push_back({{point.x, point.y, MapGetTerrainAltitude(point) - lift}, color, {}});
-        }
+        AddSquare(map.params.rect, column, row, color, vertices);
     });
     const HandlePtr<HGrTexture> white(GrTextureCreateSolidDefault(0xFFFFFFFF));
     constexpr u32 colored = GR_LAYER_MODULATE_COLOR | GR_LAYER_VERTEX_COLOR | GR_LAYER_VERTEX_ALPHA;
@@ -45,36 +50,54 @@ HandlePtr<HGrModel> BuildSquares(const MapRecord& map, const SquareIndex& camera
                         GrPlainMaterial(white.get(), GR_BLEND_BY_ALPHA, colored, BOTH_SIDES).get());
 }
 
+// The colours of the chart have the format RGB 565.
+u16 Darken(u16 color) {
+    constexpr u16 halvingMask = 0xF7DE;           // clears the lowest bit of each channel
+    return u16((color & halvingMask) / 2);
+}
+
+// The colours of the ground on the chart, as if all of it was visible.
+class GroundColors {
+public:
+    explicit GroundColors(const MapRecord& map)
+        : m_map(map), m_vertices(TrnQueryVertexBounds(*map.terrain)),
+          m_textures(TrnMapTextureRange(*map.terrain, m_vertices)), m_textureColors(TrnGetLayerColors(*map.terrain)) {}
+
+    u16 Get(s32 column, s32 row) const {          // of a square, which may be outside the map
+        constexpr u16 outsideColor = 0x5555, waterColor = 0x3391;
+        if (column < 0 || row < 0)
+            return outsideColor;
+        const u32 vertexColumn = u32(column) * SQUARE_CELLS, vertexRow = u32(row) * SQUARE_CELLS;
+        if (vertexColumn >= m_vertices.c1 || vertexRow >= m_vertices.r1)
+            return outsideColor;
+        const bool isUnderWater = TrnHeightAt(*m_map.terrain, vertexColumn, vertexRow) >= m_map.water->Height();
+        return isUnderWater ? waterColor : m_textureColors[m_textures.At(vertexColumn, vertexRow)];
+    }
+
+private:
+    const MapRecord& m_map;
+    const TrnRange m_vertices;
+    const TrnGridView<u8> m_textures;
+    const std::span<const u16> m_textureColors;
+};
+
 // Builds a chart with a pixel for each square, and the camera in the middle. Hidden squares are darker, and those in
 // hidden chunks darker still.
 HandlePtr<HGrModel> BuildChart(const MapRecord& map, const SquareIndex& cameraSquare) {
     constexpr u32 side = 256, chunkLevel = 4;
     constexpr u32 materialFlags = 0x1E0;          // drawn on top of everything
-    constexpr u16 outsideColor = 0x5555, waterColor = 0x3391;
-    constexpr u16 halvingMask = 0xF7DE;           // clears the lowest bit of each channel
     const MapVisibilityBits squares = MapGetVisibilityBits(0, 0), chunks = MapGetVisibilityBits(0, chunkLevel);
-    const TrnRange vertices = TrnQueryVertexBounds(*map.terrain);
-    const TrnGridView<u8> textures = TrnMapTextureRange(*map.terrain, vertices);
-    const std::span<const u16> colors = TrnGetLayerColors(*map.terrain);
-    const auto getGroundColor = [&](s32 column, s32 row) -> u16 {
-        if (column < 0 || row < 0)
-            return outsideColor;
-        const u32 vertexColumn = u32(column) * SQUARE_CELLS, vertexRow = u32(row) * SQUARE_CELLS;
-        if (vertexColumn >= vertices.c1 || vertexRow >= vertices.r1)
-            return outsideColor;
-        const bool isUnderWater = TrnHeightAt(*map.terrain, vertexColumn, vertexRow) >= map.water->Height();
-        return isUnderWater ? waterColor : colors[textures.At(vertexColumn, vertexRow)];
-    };
+    const GroundColors colors(map);
     const s32 firstColumn = s32(cameraSquare.column) - s32(side / 2);
     const s32 firstRow = s32(cameraSquare.row) - s32(side / 2);
     std::vector<u16> pixels;
     TrnRange{0, 0, side, side}.ForEach([&](u32 x, u32 y) {
         const s32 column = firstColumn + s32(x), row = firstRow + s32(y);
-        u16 color = getGroundColor(column, row);
+        u16 color = colors.Get(column, row);
         if (!squares.Test(column, row))
-            color = u16((color & halvingMask) / 2);
+            color = Darken(color);
         if (!chunks.Test(column >> chunkLevel, row >> chunkLevel))
-            color = u16((color & halvingMask) / 2);
+            color = Darken(color);
         pixels.push_back(color);
     });
     const u8* level = reinterpret_cast<const u8*>(pixels.data());

@@ -44,6 +44,17 @@ bool MapIsOnPathMap(const MapPoint& point) {
     return !map || PathLocate(*map->path, point);
 }
 
+// Returns the length of a route, whose corners don't include its start. The route can end before the target.
+static f32 GetRouteLength(const MapPoint& start, std::span<const MapPoint> corners, const MapPoint& target) {
+    f32 length = 0;
+    Vec2 previous = start.Flat();
+    for (const MapPoint& corner : corners) {
+        length += Vec2Length(corner.Flat() - previous);
+        previous = corner.Flat();
+    }
+    return length + Vec2Length(target.Flat() - previous);
+}
+
 // Returns the length of the shortest route between two points, or `limit + 1` if it is longer than the limit.
 f32 MapGetWalkDistance(const MapPoint& a, const MapPoint& b, f32 limit, bool isStraight) {
     constexpr f32 extraLength = 500;              // the search overestimates the length of a route
@@ -63,14 +74,7 @@ f32 MapGetWalkDistance(const MapPoint& a, const MapPoint& b, f32 limit, bool isS
     const u32 count = PathFindRoute(*map->path, from, to, limit + extraLength, corners);
     if (!count)
         return tooFar;
-    f32 distance = 0;
-    Vec2 previous = from.Flat();
-    for (u32 i = 0; i < count; ++i) {
-        distance += Vec2Length(corners[i].Flat() - previous);
-        previous = corners[i].Flat();
-    }
-    distance += Vec2Length(to.Flat() - previous); // the route can end before the target
-    return std::min(distance, tooFar);
+    return std::min(GetRouteLength(from, {corners, count}, to), tooFar);
 }
 
 u32 MapWalkDirection(const MapPoint& start, Vec2 offset, bool isStraight, std::span<MapPoint> points) {
@@ -182,29 +186,38 @@ Vec3 MapGetSurfaceNormal(const MapPoint& point, f32 radius) {
     return TrnQueryNormalDisc(*map.terrain, ClampToRect(map.params.rect, point.Flat()), radius);
 }
 
+constexpr u32 SURFACE_UNKNOWN = 0, SURFACE_SOIL = 4, SURFACE_STONE = 12;
+constexpr u32 SURFACE_HARD_A = 28, SURFACE_HARD_B = 40;         // hard like stone, with other sounds
+
+static u32 GetGroundKind(const TrnTerrain& terrain, const Vec2& position) {
+    constexpr u32 kindMask = 0x3C;                // the other bits say which plants grow on the ground
+    TrnVertex vertex;
+    if (!TrnQueryNearestVertex(terrain, position, vertex))
+        return SURFACE_UNKNOWN;
+    const u32 kind = TrnMapSurfaceKindAt(terrain, vertex.column, vertex.row) & kindMask;
+    return kind ? kind : SURFACE_SOIL;
+}
+
+// On a prop, the class of its model decides.
+static u32 GetPropKind(const Props& props, u32 prop) {
+    constexpr u32 hardClassA = 0x100, hardClassB = 0x10, stoneClass = 0x80;
+    const HandlePtr<HModel> model(PropsGetModel(props, prop));
+    const u32 classFlags = model ? ModelGetClassFlags(model.get()) : 0;
+    if (classFlags & hardClassA)
+        return SURFACE_HARD_A;
+    if (classFlags & hardClassB)
+        return SURFACE_HARD_B;
+    return classFlags & stoneClass ? SURFACE_STONE : SURFACE_UNKNOWN;
+}
+
 // Returns the type of the ground, or that of the prop's material. The effects and sounds of footsteps depend on it.
 u32 MapGetSurfaceKind(const MapPoint& point) {
-    constexpr u32 kindMask = 0x3C;                // the other bits say which plants grow on the ground
-    constexpr u32 soil = 4, stone = 12, hardA = 28, hardB = 40;                        // A and B are hard like stone
-    constexpr u32 hardClassA = 0x100, hardClassB = 0x10, stoneClass = 0x80;            // class flags of models
-    constexpr struct { u32 classFlag, kind; } propKinds[] = {
-        {hardClassA, hardA}, {hardClassB, hardB}, {stoneClass, stone}};
     MapRecord& map = *MapGetCurrent();
-    if (!point.plane) {
-        TrnVertex vertex;
-        if (!TrnQueryNearestVertex(*map.terrain, point.Flat(), vertex))
-            return 0;
-        const u32 kind = TrnMapSurfaceKindAt(*map.terrain, vertex.column, vertex.row) & kindMask;
-        return kind ? kind : soil;
-    }
-    // On a prop, the class of its model decides.
+    const bool isOnGround = point.plane == 0;
+    if (isOnGround)
+        return GetGroundKind(*map.terrain, point.Flat());
     const PathProp prop = FindProp(map, point);
-    const HandlePtr<HModel> model(prop.prop < 0 ? nullptr : PropsGetModel(*map.props, u32(prop.prop)));
-    const u32 classFlags = model ? ModelGetClassFlags(model.get()) : 0;
-    for (const auto& entry : propKinds)
-        if (classFlags & entry.classFlag)
-            return entry.kind;
-    return 0;
+    return prop.prop < 0 ? SURFACE_UNKNOWN : GetPropKind(*map.props, u32(prop.prop));
 }
 
 bool MapQueryTerrainLine(const Vec2& from, const Vec2& to, std::vector<Vec3>& points) {

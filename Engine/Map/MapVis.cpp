@@ -105,8 +105,8 @@ void CloseBorder(Grid& grid) {
 
 // Fills the grid with the heights at its current position. Blocks that were in the grid before aren't computed again.
 void BuildGrid(Grid& grid, const TrnTerrain& terrain, const MapVisData* data) {
-    // All of these are counted in blocks.
     const TrnCells cells = TrnQueryCells(terrain);
+    // Positions and sizes in blocks.
     const s32 mapColumns = s32(cells.columns) / SQUARE_CELLS / BLOCK, mapRows = s32(cells.rows) / SQUARE_CELLS / BLOCK;
     const s32 firstColumn = grid.firstColumn / BLOCK, firstRow = grid.firstRow / BLOCK;
     const s32 endColumn = std::min(firstColumn + BLOCK_COUNT, mapColumns);

@@ -4,7 +4,7 @@
 #include "Engine/Graphics/GrDev.h"
 #include "Engine/Graphics/GrImage.h"
 #include "Engine/Graphics/GrPlain.h"
-#include "Engine/Graphics/GrStage.h"
+#include "Engine/Graphics/GrPlainStage.h"
 #include "Engine/Graphics/GrTex.h"
 #include "Engine/Graphics/GrTrans.h"
 #include "Engine/Map/MapParams.h"
@@ -67,39 +67,18 @@ GrColor GetWaveColor(const EnvLightPart& light, const Vec3& sunDirection) {
 // Makes the material of a strip. The colour and opacity of its texture are multiplied by those of the vertex, and then
 // by those of the model.
 HandlePtr<HGrMaterial> MakeMaterial(const char16_t* textureName, s32 textureTransform) {
-    constexpr u32 materialFlags = GR_MATERIAL_NO_DEPTH_WRITE | GR_MATERIAL_TWO_SIDED, sortOrder = 6, stageCount = 2;
-    constexpr u32 blend = GR_BLEND_BY_ALPHA;
+    constexpr u32 materialFlags = GR_MATERIAL_NO_DEPTH_WRITE | GR_MATERIAL_TWO_SIDED, sortOrder = 6;
     constexpr u32 textureSource = GR_SOURCE_TEXTURE_COLOR | GR_SOURCE_TEXTURE_ALPHA;
     constexpr u32 vertexSource = (GR_SOURCE_VERTEX_COLOR | GR_SOURCE_VERTEX_ALPHA) << GR_SOURCE_SECOND;
+    constexpr u32 modelSource = GR_SOURCE_CONSTANT_COLOR | GR_SOURCE_CONSTANT_ALPHA;
     constexpr u32 clampedAcross = 0x100, anisotropic = 0x2000;
-    struct Stage { HGrTexture texture; u32 sources, flags; s32 transform; };
     const HandlePtr<HGrTexture> texture(GrTextureCreateFromFile(textureName, 0));
-    const Stage surf = {.texture = texture.get(),
-                        .sources = textureSource | vertexSource,
-                        .flags = GR_LAYER_TRANSFORMED | clampedAcross | anisotropic,
-                        .transform = textureTransform};
-    const Stage modelColor = {.texture = nullptr,
-                              .sources = GR_SOURCE_CONSTANT_COLOR | GR_SOURCE_CONSTANT_ALPHA,
-                              .flags = 0,
-                              .transform = -1};
-
-    const HGrTexture textures[stageCount] = {surf.texture, modelColor.texture};
-    const u32 sources[stageCount] = {surf.sources, modelColor.sources};
-    const u32 flags[stageCount] = {surf.flags, modelColor.flags};
-    const s32 transforms[stageCount] = {surf.transform, modelColor.transform};
-    constexpr u32 ops[stageCount] = {GR_BLEND_MODULATE, GR_BLEND_MODULATE};
-    return HandlePtr<HGrMaterial>(GrMaterialCreateFromStages({.passCount = 1,
-                                                              .passBlends = &blend,
-                                                              .stagesPerPass = &stageCount,
-                                                              .stageCount = stageCount,
-                                                              .sourceMasks = sources,
-                                                              .textures = textures,
-                                                              .colorOps = ops,
-                                                              .alphaOps = ops,
-                                                              .stageFlags = flags,
-                                                              .texArrays = nullptr,
-                                                              .transforms = transforms},
-                                                             materialFlags, sortOrder));
+    const GrPlainStage stages[] = {{.texture = texture.get(),
+                                    .sources = textureSource | vertexSource,
+                                    .flags = GR_LAYER_TRANSFORMED | clampedAcross | anisotropic,
+                                    .transform = textureTransform},
+                                   {.sources = modelSource}};
+    return GrPlainStageMaterial(stages, materialFlags, sortOrder);
 }
 
 } // namespace
@@ -252,17 +231,20 @@ void Shore::UpdateBlocks(const Rect& mapRect, const Vec3& eye) {
     const s32 column = getBlock(std::clamp(eye.x, mapRect.left, mapRect.right) - mapRect.left);
     const s32 row = getBlock(std::clamp(eye.y, mapRect.top, mapRect.bottom) - mapRect.top);
     std::erase_if(m_blocks, [&](const auto& block) {
-        return std::abs(block.first.first - column) > MAX_BLOCK_DISTANCE ||
-               std::abs(block.first.second - row) > MAX_BLOCK_DISTANCE;
+        const auto& [blockColumn, blockRow] = block.first;
+        return std::abs(blockColumn - column) > MAX_BLOCK_DISTANCE || std::abs(blockRow - row) > MAX_BLOCK_DISTANCE;
     });
-    const s32 columns = getBlock(mapRect.Width()), rows = getBlock(mapRect.Height());
-    for (s32 y = std::max(row - MAX_BLOCK_DISTANCE, 0); y < std::min(row + MAX_BLOCK_DISTANCE, rows); ++y)
-        for (s32 x = std::max(column - MAX_BLOCK_DISTANCE, 0); x < std::min(column + MAX_BLOCK_DISTANCE, columns); ++x)
-            if (!m_blocks.contains({x, y})) {
-                const Vec2 corner = {mapRect.left + f32(x) * TRN_CHUNK, mapRect.top + f32(y) * TRN_CHUNK};
-                m_blocks.emplace(std::pair(x, y), Build({corner.x, corner.y, corner.x + TRN_CHUNK,
-                                                         corner.y + TRN_CHUNK}));
-            }
+
+    const s32 firstColumn = std::max(column - MAX_BLOCK_DISTANCE, 0), firstRow = std::max(row - MAX_BLOCK_DISTANCE, 0);
+    const s32 endColumn = std::min(column + MAX_BLOCK_DISTANCE, getBlock(mapRect.Width()));
+    const s32 endRow = std::min(row + MAX_BLOCK_DISTANCE, getBlock(mapRect.Height()));
+    for (s32 y = firstRow; y < endRow; ++y)
+        for (s32 x = firstColumn; x < endColumn; ++x) {
+            if (m_blocks.contains({x, y}))
+                continue;
+            const f32 left = mapRect.left + f32(x) * TRN_CHUNK, top = mapRect.top + f32(y) * TRN_CHUNK;
+            m_blocks.emplace(std::pair(x, y), Build({left, top, left + TRN_CHUNK, top + TRN_CHUNK}));
+        }
 }
 
 // Returns how far a wave has got, from 0 to 1. The second wave follows half a period after the first one. A frequency of

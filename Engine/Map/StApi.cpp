@@ -86,7 +86,8 @@ bool Sight::ReadTree(std::span<const u8> blob) {
             // A child comes after its parent in the file, and has only one parent.
             if (children[side] <= nodes[i].offset || !childOffsets.insert(children[side]).second)
                 return false;
-            (side ? node.high : node.low) = u32(nodes.size());
+            u32& childIndex = side == 0 ? node.low : node.high;
+            childIndex = u32(nodes.size());
             nodes.push_back({children[side], nodes[i].depth + 1});
         }
         m_nodes.push_back(std::move(node));

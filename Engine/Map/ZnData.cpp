@@ -123,6 +123,21 @@ void SetCover(Zone& zone, std::span<const u8> bits, u32 offset, const Rect& mapR
         zone.BuildCover(mapRect);
 }
 
+// Reads a zone. Returns null if it is invalid. `coverOffset` receives the position of its cells in the next part.
+std::unique_ptr<Zone> ReadZone(MsReader& reader, u32& coverOffset) {
+    auto zone = std::make_unique<Zone>();
+    zone->definitionId = reader.Get<u32>();
+    zone->seed = reader.Get<u8>();
+    zone->waterLevel = std::round(reader.Get<f32>());
+    std::vector<Vec2> outline = ReadOutline(reader);
+    coverOffset = reader.Get<u32>();
+    zone->coverRange = reader.Get<ZnCellRange>();
+    if (outline.empty() || !std::isfinite(zone->waterLevel))
+        return nullptr;
+    zone->SetOutline(std::move(outline));
+    return zone;
+}
+
 // Reads the zones, and then the cells that each of them covers.
 bool ReadZones(Zones& zones, MsReader& reader) {
     u32 length;
@@ -130,16 +145,10 @@ bool ReadZones(Zones& zones, MsReader& reader) {
     const u32 count = reader.Get<u32>();
     std::vector<u32> coverOffsets;                // for each zone
     for (u32 i = 0; i < count && !reader.HasFailed(); ++i) {
-        auto zone = std::make_unique<Zone>();
-        zone->definitionId = reader.Get<u32>();
-        zone->seed = reader.Get<u8>();
-        zone->waterLevel = std::round(reader.Get<f32>());
-        std::vector<Vec2> outline = ReadOutline(reader);
-        const u32 coverOffset = reader.Get<u32>();
-        zone->coverRange = reader.Get<ZnCellRange>();
-        if (outline.empty() || !std::isfinite(zone->waterLevel))
+        u32 coverOffset;
+        std::unique_ptr<Zone> zone = ReadZone(reader, coverOffset);
+        if (!zone)
             continue;
-        zone->SetOutline(std::move(outline));
         const auto definition = zones.definitions.find(zone->definitionId);
         if (definition != zones.definitions.end())
             zone->definition = &definition->second;
