@@ -63,9 +63,9 @@ Square GetGroundSpan(const TrnTerrain& terrain, u32 column, u32 row) {
     constexpr f32 seaLevel = 0;
     const u32 firstX = column * SQUARE_CELLS, firstY = row * SQUARE_CELLS;
     Square span = {INFINITE, -INFINITE};
-    for (u32 y = firstY; y <= firstY + SQUARE_CELLS; ++y)
-        for (u32 x = firstX; x <= firstX + SQUARE_CELLS; ++x) {
-            const f32 height = std::min(seaLevel, TrnHeightAt(terrain, x, y));
+    for (u32 y = 0; y <= SQUARE_CELLS; ++y)
+        for (u32 x = 0; x <= SQUARE_CELLS; ++x) {
+            const f32 height = std::min(seaLevel, TrnHeightAt(terrain, firstX + x, firstY + y));
             span.top = std::min(span.top, height);
             span.bottom = std::max(span.bottom, height);
         }
@@ -191,13 +191,13 @@ public:
             corner = Add(corner, major.step);
             m_lineHeight += m_slope;
             const bool isAboveEverything = m_lineHeight <= m_ceiling;
-            if (isAboveEverything || !VisitSquare(Add(corner, major.visitedSquare)))
+            if (isAboveEverything || !VisitSquare(corner.x + major.visitedSquare.x, corner.y + major.visitedSquare.y))
                 return m_firstHiddenStep;
             error += minor.length;
             if (error >= major.length) {
                 error -= major.length;
                 corner = Add(corner, minor.step);
-                if (!VisitSquare(Add(corner, minor.visitedSquare)))
+                if (!VisitSquare(corner.x + minor.visitedSquare.x, corner.y + minor.visitedSquare.y))
                     return m_firstHiddenStep;
             }
         }
@@ -209,8 +209,7 @@ private:
     static Corner Add(const Corner& a, const Corner& b) { return {a.x + b.x, a.y + b.y}; }
 
     // Marks the square as seen, unless it is hidden below the line. Returns false if the line ends there.
-    bool VisitSquare(const Corner& position) {
-        const auto [column, row] = position;
+    bool VisitSquare(s32 column, s32 row) {
         ASSERT(column >= 0 && row >= 0 && column < SIZE && row < SIZE);
         const Square& square = m_grid.At(column, row);
         const bool isHidden = square.top >= m_lineHeight;       // even its highest point is below the line
