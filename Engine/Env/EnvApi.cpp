@@ -145,8 +145,8 @@ const EnvRecord* FindStrongest(const EnvRecord& defaultEnv, const std::vector<Mi
 
 bool SetsClouds(const EnvRecord& record) { return record.flags & ENV_SETS_CLOUDS; }
 bool SetsWater(const EnvRecord& record) { return record.flags & ENV_SETS_WATER; }
-// A sky without a sun never supplies the sun's texture. Otherwise the neighbour's sun would vanish at the border instead
-// of shrinking.
+// A sky without a sun never supplies the sun's texture. Otherwise the neighbour's sun would vanish at the border
+// instead of shrinking.
 bool SetsSunTexture(const EnvRecord& record) {
     return record.flags & ENV_SETS_SKY && !record.settings.sky.sunTexture.empty();
 }
@@ -158,8 +158,8 @@ s32 GetIndex(const EnvManager& env, const EnvRecord* record) {
     return s32(std::ranges::find_if(env.local, isRecord) - env.local.begin());
 }
 
-// Lists the environments that the clouds or the sky are mixed from. `flag` is the part that they have to set: instead of
-// those that don't, the default environment is drawn.
+// Lists the environments that the clouds or the sky are mixed from. `flag` is the part that they have to set: instead
+// of those that don't, the default environment is drawn.
 void FillMix(EnvMix& mix, const EnvManager& env, const std::vector<MixSource>& sources, f32 totalWeight, u32 flag) {
     mix.Clear();
     for (const MixSource& source : sources) {
@@ -249,7 +249,8 @@ f32 GetWeightInCircle(const EnvRecord& record, const Vec2& point) {
     return (record.outerSquared - squaredDistance) / (record.outerSquared - record.innerSquared);
 }
 
-// Returns 0 outside the outline. Inside, the weight grows with the distance from the outline, and is 1 beyond the border.
+// Returns 0 outside the outline. Inside, the weight grows with the distance from the outline, and is 1 beyond the
+// border.
 f32 GetWeightInOutline(const EnvRecord& record, const Vec2& point) {
     const std::vector<Vec2>& outline = record.outline;
     const f32 borderWidthSquared = record.innerSquared;
@@ -377,8 +378,8 @@ f32 EnvGetPropDistance(const EnvManager& env) {
 void EnvSetFogScale(f32 scale) { s_fogScale = std::max(scale, MIN_FOG_SCALE); }
 
 // Copies the settings of the environment with the tag `source` to the one with the tag `target`. Nothing fades: the new
-// settings apply at the next update. An unknown target means the default environment, but an unknown source is an error,
-// because there is nothing to copy.
+// settings apply at the next update. An unknown target means the default environment, but an unknown source is an
+// error, because there is nothing to copy.
 void EnvFade(EnvManager& env, u32 target, u32 source) {
     const auto sourceTag = env.tags.find(source), targetTag = env.tags.find(target);
     if (sourceTag == env.tags.end()) {

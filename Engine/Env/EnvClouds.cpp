@@ -19,8 +19,8 @@ constexpr f32 CLEAR_DISTANCE = 500;               // vertical distance from the 
 constexpr s32 CLOUD_TRANSFORM = 0, MASK_TRANSFORM = 1;          // texture transforms of a layer's model
 constexpr u32 GEOSET_FLAGS = 3;
 
-// Builds a disc whose vertices become transparent towards its rim. It consists of rings of vertices: the first ring is a
-// single point, and the last vertex of each ring coincides with its first.
+// Builds a disc whose vertices become transparent towards its rim. It consists of rings of vertices: the first ring is
+// a single point, and the last vertex of each ring coincides with its first.
 HandlePtr<HGrGeoset> EnvCloudBuildDisc() {
     // No triangle uses the first vertex.
     constexpr u32 unusedVertexCount = 1;
@@ -44,8 +44,8 @@ HandlePtr<HGrGeoset> EnvCloudBuildDisc() {
     return GrPlainGeoset(vertices, indices, GEOSET_FLAGS);
 }
 
-// Builds a white texture that covers the map. It makes the clouds transparent where mountains rise into them: the ground
-// may come within `fadeHeight` below the clouds before they begin to fade.
+// Builds a white texture that covers the map. It makes the clouds transparent where mountains rise into them: the
+// ground may come within `fadeHeight` below the clouds before they begin to fade.
 HandlePtr<HGrTexture> EnvCloudBuildMask(const EnvCloudPart& clouds, const TrnTerrain& terrain) {
     const TrnCells cells = TrnQueryCells(terrain);
     const u32 columns = cells.columns + 1, rows = cells.rows + 1;

@@ -160,8 +160,8 @@ void FireworksShow::ExplodeBall(const Vec3& centre) {
     AddGlow(SPARKS, centre, color);
 }
 
-// Creates a white flash, and a ring of sparks around it. `axis` is perpendicular to the ring, and `strength` is between 0
-// and 1.
+// Creates a white flash, and a ring of sparks around it. `axis` is perpendicular to the ring, and `strength` is between
+// 0 and 1.
 void FireworksShow::ExplodeRing(const Vec3& centre, const Vec3& axis, f32 strength) {
     constexpr u32 sparkCount = 59;
     constexpr f32 endSize = 500;

@@ -228,8 +228,8 @@ static std::vector<HGrModel> CollectModelsAroundCamera(MapRecord& map) {
     return models;
 }
 
-// Collects the models of the current view. `refracted` may be null. Otherwise, it receives those models that distort the
-// scene behind them, and have to be drawn again on top of it. Returns the colour of the fog, for the background.
+// Collects the models of the current view. `refracted` may be null. Otherwise, it receives those models that distort
+// the scene behind them, and have to be drawn again on top of it. Returns the colour of the fog, for the background.
 GrColor MapDraw(std::vector<HGrModel>& models, std::vector<HGrModel>* refracted, f32 seconds) {
     MapRecord& map = *MapGetCurrent();
     PropsRender(*map.props, seconds, map.frame, models, refracted);

@@ -58,8 +58,8 @@ bool MapParamsImport(MapParams& out, const char16_t* mapName, std::span<const u8
     // Types count from 1. A file without a type has 0.
     constexpr u32 firstType = 1;
     MapParamsSetType(params, std::max(firstType, params.Type()));
-    // The same map with another name is a different map, so its name is part of its id. Two hashes are combined, because
-    // names that share one of them rarely share the other.
+    // The same map with another name is a different map, so its name is part of its id. Two hashes are combined,
+    // because names that share one of them rarely share the other.
     const u32 nameHash = StrHashIW(mapName + 1) << 1 ^ StrHashIW(mapName);
     for (u32& value : params.guid)
         value ^= nameHash;

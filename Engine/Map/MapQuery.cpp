@@ -88,8 +88,8 @@ u32 MapWalkDirection(const MapPoint& start, Vec2 offset, bool isStraight, std::s
     return PathWalk(*map->path, start, Vec2Normalize(offset), Vec2Length(offset) + extraLength, isStraight, points);
 }
 
-// A path that changes planes at the goal has several corners there. Keeps only one of them, which is on the goal's plane,
-// and returns the new number of corners.
+// A path that changes planes at the goal has several corners there. Keeps only one of them, which is on the goal's
+// plane, and returns the new number of corners.
 static u32 MergeCornersAtGoal(std::span<MapPoint> corners, u32 count, const MapPoint& goal) {
     while (count > 1 && corners[count - 2].Flat() == goal.Flat()) {
         --count;

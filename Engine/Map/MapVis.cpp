@@ -169,8 +169,8 @@ Axes GetAxes(const Corner& from, const Corner& to) {
 
 // A line of sight from the camera over the squares of the grid. At each square, everything below the line is hidden by
 // the ground between the camera and the square. The line starts out straight down, so that nothing is hidden. A square
-// whose lowest point is above the line lifts it: from there on, the line rises or falls at the angle at which the camera
-// sees that point. Heights are z values: a larger one is lower.
+// whose lowest point is above the line lifts it: from there on, the line rises or falls at the angle at which the
+// camera sees that point. Heights are z values: a larger one is lower.
 class SightLine {
 public:
     SightLine(Grid& grid, f32 ceiling) : m_grid(grid), m_ceiling(ceiling) {}
@@ -306,8 +306,8 @@ u32 HalveBits(u32 bits) {
     return (bits | bits >> 8) & 0x0000FFFF;
 }
 
-// Computes the coarser levels. A square is shown if any of the four squares of the previous level in it is shown. A word
-// has 32 squares of a row, so it is made from two neighbouring words in two rows of the previous level.
+// Computes the coarser levels. A square is shown if any of the four squares of the previous level in it is shown. A
+// word has 32 squares of a row, so it is made from two neighbouring words in two rows of the previous level.
 void UpdateCoarserLevels(Bits (&levels)[LEVEL_COUNT]) {
     for (u32 level = 1; level < LEVEL_COUNT; ++level) {
         const u32 finerWidth = GetWordsPerRow(level - 1);

@@ -31,8 +31,8 @@ bool Occluders::Import(std::span<const u8> data) {
     return MsChunkExpectTag(MAP_STRIPPED, reader, tagEnd);
 }
 
-// Sets the renderer's occluders for the current frame. Walls inside a faded prop hide nothing, because the objects behind
-// them are visible through the prop. Each prop is a circle on the ground: x, y and the radius.
+// Sets the renderer's occluders for the current frame. Walls inside a faded prop hide nothing, because the objects
+// behind them are visible through the prop. Each prop is a circle on the ground: x, y and the radius.
 void Occluders::Apply(const Vec3& eye, std::span<const Vec3> fadedProps) const {
     constexpr f32 reach = 20000;
     const auto isInsideProp = [](const Quad& quad, const Vec3& prop) {

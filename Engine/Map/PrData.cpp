@@ -82,8 +82,8 @@ void ImportKeys(Props& props, MsReader& reader, u32& invalidCount) {
         Prop& prop = props.list[index];
         props.keys.emplace(key, index);
         prop.key = key;
-        // The servers can animate and repaint props that have a key. An impostor, which is an image of the prop, wouldn't
-        // show that.
+        // The servers can animate and repaint props that have a key. An impostor, which is an image of the prop,
+        // wouldn't show that.
         if (!(prop.flags & PROP_KEYED_IMPOSTOR))
             prop.flags |= PROP_NO_IMPOSTOR;
     }

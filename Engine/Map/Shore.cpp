@@ -224,8 +224,8 @@ void Shore::Update(const Rect& mapRect, const Vec3& eye, f32 seconds, f32 waterH
 }
 
 // Builds the missing blocks around the camera, and removes those that are too far away. On the sides with the larger
-// coordinates, blocks are built up to a distance of MAX_BLOCK_DISTANCE - 1, but existing ones stay one block longer. This
-// difference has no purpose. It only comes from the loops, whose ends are exclusive.
+// coordinates, blocks are built up to a distance of MAX_BLOCK_DISTANCE - 1, but existing ones stay one block longer.
+// This difference has no purpose. It only comes from the loops, whose ends are exclusive.
 void Shore::UpdateBlocks(const Rect& mapRect, const Vec3& eye) {
     const auto getBlock = [](f32 distance) { return s32(std::floor(distance / TRN_CHUNK)); };
     const s32 column = getBlock(std::clamp(eye.x, mapRect.left, mapRect.right) - mapRect.left);
@@ -247,8 +247,8 @@ void Shore::UpdateBlocks(const Rect& mapRect, const Vec3& eye) {
         }
 }
 
-// Returns how far a wave has got, from 0 to 1. The second wave follows half a period after the first one. A frequency of
-// 0 means waves that don't move: they stay where they are highest up the shore.
+// Returns how far a wave has got, from 0 to 1. The second wave follows half a period after the first one. A frequency
+// of 0 means waves that don't move: they stay where they are highest up the shore.
 static f32 GetPhase(f64 time, f32 frequency, u32 waveIndex) {
     constexpr f32 stillPhase = 0.5f;
     if (frequency == 0)

@@ -26,9 +26,9 @@ MsReader ReaderAt(std::span<const u8> blob, u64 offset) {
 f32 GetDistance(const Plane& plane, const Vec3& point) { return Vec3Dot(plane.normal, point) + plane.distance; }
 
 // Returns where the segment enters the solid, from 0 at its start to 1 at its end, or 1 if it doesn't enter it. The
-// solid is the space behind all of its planes. A segment without a radius that starts inside isn't blocked: a camera or a
-// sound inside an object would otherwise reach nothing. A segment with a radius is a moving sphere. If that touches the
-// solid from the start, it is blocked immediately.
+// solid is the space behind all of its planes. A segment without a radius that starts inside isn't blocked: a camera or
+// a sound inside an object would otherwise reach nothing. A segment with a radius is a moving sphere. If that touches
+// the solid from the start, it is blocked immediately.
 f32 EnterSolid(const std::vector<Plane>& planes, const Vec3& from, const Vec3& to, f32 radius) {
     constexpr f32 tiny = 1e-8f, notEntered = -1;
     // Clip the segment at each plane. `enter` and `leave` are the ends of the part that is left.

@@ -49,8 +49,8 @@ struct LineRange { f32 start, end; };             // positions on a line, in len
 // Finds the part of a line that is behind all planes. If the line misses the solid, `start` is larger than `end`.
 LineRange ClipLine(const std::vector<Plane>& planes, const Vec3& origin, const Vec3& direction) {
     constexpr f32 minSlope = 0.01f;               // planes that are nearly parallel to the line are ignored
-    // If `start` is further than this beyond `end`, each of the two points is more than MAX_DISTANCE_OUTSIDE in front of
-    // the plane that the other one is on. The remaining planes needn't be tested then.
+    // If `start` is further than this beyond `end`, each of the two points is more than MAX_DISTANCE_OUTSIDE in front
+    // of the plane that the other one is on. The remaining planes needn't be tested then.
     constexpr f32 maxOverlap = MAX_DISTANCE_OUTSIDE / minSlope;
     LineRange range = {-INFINITE, INFINITE};
     for (const Plane& plane : planes) {

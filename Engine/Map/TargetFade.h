@@ -6,7 +6,8 @@
 // Props and plants become transparent while they hide the camera's target, usually the player's character.
 //
 // `fadeDelay` is the time for which the object may still hide the target before it fades out. This time runs out while
-// the object hides the target. Afterwards it recovers: first to FADE_IN_DELAY, and completely once the object is opaque.
+// the object hides the target. Afterwards it recovers: first to FADE_IN_DELAY, and completely once the object is
+// opaque.
 
 constexpr f32 FADED_ALPHA = 0.2f;
 constexpr f32 FADE_OUT_RATE = 2, FADE_IN_RATE = 4;              // change of the opacity per second

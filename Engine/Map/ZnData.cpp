@@ -27,8 +27,8 @@ constexpr f32 MAX_SPREAD = 0.5f, MAX_RADIUS = 1536;              // the width of
 constexpr size_t MAX_MODELS = 256;                // of a layer; ZnPlant::modelIndex has 8 bits
 constexpr f32 MAX_COORDINATE = 2'000'000;
 
-// The file stores the layers and models of a definition by column: first one value of all layers, then the next value of
-// all layers, and so on.
+// The file stores the layers and models of a definition by column: first one value of all layers, then the next value
+// of all layers, and so on.
 struct DefinitionColumns {
     // One entry for each layer.
     std::vector<u32> fadeBands;
@@ -106,8 +106,8 @@ std::vector<Vec2> ReadOutline(MsReader& reader) {
     return outline;
 }
 
-// Sets which cells the zone covers. `bits` is the part of the file with the cells of all zones, and `offset` the position
-// of this zone's cells in it. If the file has no valid data about them, they are computed.
+// Sets which cells the zone covers. `bits` is the part of the file with the cells of all zones, and `offset` the
+// position of this zone's cells in it. If the file has no valid data about them, they are computed.
 void SetCover(Zone& zone, std::span<const u8> bits, u32 offset, const Rect& mapRect) {
     constexpr s64 maxSize = 1024;                 // in cells; maps are smaller
     constexpr s64 cellsPerByte = 4;               // each has two bits
