@@ -17,13 +17,14 @@ namespace {
 enum : u32 { CONNECTING = 680, KILOBYTES, MEGABYTES, DECOMPRESSING, ENTERING, FAILED, REMAINING_FILES };
 
 const char16_t* DescribeProgress(const DnLoad& load) {
-    const u32 rate = (load.rate + 512) / 1024;
+    const u32 kilobytesPerSecond = (load.rate + 512) / 1024;
     switch (load.phase) {
     case DnPhase::Downloading:
         if (load.bytes < DN_MEGABYTE)
-            return TextEncodeIdArgs(KILOBYTES, {{TextNum1, u32(load.bytes / 1024)}, {TextNum2, rate}});
+            return TextEncodeIdArgs(KILOBYTES, {{TextNum1, u32(load.bytes / 1024)}, {TextNum2, kilobytesPerSecond}});
         return TextEncodeIdArgs(MEGABYTES, {{TextNum1, u32(load.bytes / DN_MEGABYTE)},
-                                            {TextNum2, u32(load.bytes * 10 / DN_MEGABYTE % 10)}, {TextNum3, rate}});
+                                            {TextNum2, u32(load.bytes * 10 / DN_MEGABYTE % 10)},    // the first decimal
+                                            {TextNum3, kilobytesPerSecond}});
     case DnPhase::Decompressing: return TextEncodeId(DECOMPRESSING);
     case DnPhase::Loading: return TextEncodeId(ENTERING);
     case DnPhase::Failed: return TextEncodeId(FAILED);
@@ -35,8 +36,9 @@ class CLoadScreen : public CUiPage {
 public:
     void OnCreate(FrameArg map) override {
         constexpr u32 outlined = 8, lineStyle = u32(FRAME_STYLE_RELAYOUT_PARENT) | CTL_TEXT_SINGLE_LINE;
+        constexpr u32 lastImage = GM_LOADING_IMAGES, barStyle = 1;
         const MapRecord& record = ConstMissionGet(map.U32());
-        m_image = UiMaterialFromFile(GM_FILE_LOADING + std::min(record.loadingImage, GM_LOADING_IMAGES));
+        m_image = UiMaterialFromFile(GM_FILE_LOADING + std::min(record.loadingImage, lastImage));
         FrameSetHideWithUi(frame, false);
         BeginLoading();
 
@@ -45,7 +47,7 @@ public:
         UiStyleText(AddText(CHILD_NAME, name, CTL_TEXT_CENTRE | CTL_TEXT_MIDDLE, u"Mission"), UI_FONT_HEADING,
                     UI_WHITE);
         FrameCreate(frame, FRAME_STYLE_RELAYOUT_PARENT, CHILD_BAR, UiCtlProgressSpriteProc);
-        Send(CHILD_BAR, UI_WIDE_BAR_SET_STYLE, 1);
+        Send(CHILD_BAR, UI_WIDE_BAR_SET_STYLE, barStyle);
         Send(CHILD_BAR, CTL_PROGRESS_SET_MAXIMUM, 100);
         UiStyleText(AddText(CHILD_STATUS, TextEncodeId(CONNECTING), lineStyle), UI_FONT_BODY, {}, outlined);
         UiStyleText(AddText(CHILD_REMAINING, nullptr, lineStyle), UI_FONT_BODY, {}, outlined);
@@ -97,12 +99,8 @@ public:
     // Shows the progress of the download, at most ten times per second.
     void OnTimeTick(const FrameTickMsg& tick) override {
         constexpr u32 updateMs = 100;
-        if (!FrameIsShown(Child(CHILD_ADDRESS))) {
-            if (const std::u16string address = DnStatGetServerAddress(); !address.empty()) {
-                CtlTextSetLiteral(Child(CHILD_ADDRESS), address.c_str());
-                FrameShow(Child(CHILD_ADDRESS), true);
-            }
-        }
+        if (!FrameIsShown(Child(CHILD_ADDRESS)))
+            ShowAddressIfKnown();
         const DnLoad load = DnPollEx();
         CheckProgress(load, tick.raw);
         if (load == m_shown || TimeGetMs() - m_shownMs < updateMs)
@@ -144,9 +142,18 @@ public:
 private:
     enum : u32 { CHILD_ADDRESS, CHILD_BAR, CHILD_NAME, CHILD_STATUS, CHILD_REMAINING };
 
+    void ShowAddressIfKnown() const {
+        const std::u16string address = DnStatGetServerAddress();
+        if (address.empty())
+            return;
+        CtlTextSetLiteral(Child(CHILD_ADDRESS), address.c_str());
+        FrameShow(Child(CHILD_ADDRESS), true);
+    }
+
     void BeginLoading() {
         constexpr u32 loadingFrameRate = 60;
-        for (auto& [profile, limit] : m_frameLimits) {      // drawing fewer frames leaves more time for loading
+        // Drawing fewer frames leaves more time for loading. The player's own limits are restored afterwards.
+        for (auto& [profile, limit] : m_frameLimits) {
             limit = GrDevGetProfileSetting(nullptr, profile, GR_SETTING_FRAME_LIMIT);
             GrDevSetProfileSetting(nullptr, profile, GR_SETTING_FRAME_LIMIT, loadingFrameRate);
         }
@@ -158,7 +165,7 @@ private:
     }
 
     UiMaterial m_image;
-    // The limits that are restored afterwards, for both display modes.
+    // The frame rate limits for both display modes, which are restored when loading has finished.
     struct { u32 profile, limit; } m_frameLimits[2] = {{GR_PROFILE_FULL_SCREEN, 0}, {GR_PROFILE_WINDOWED, 0}};
     DnLoad m_shown;
     u32  m_shownMs = 0;

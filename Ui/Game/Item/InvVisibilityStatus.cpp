@@ -9,8 +9,8 @@
 
 namespace {
 
-// Each piece has two bits in the character's visibility value. The menu shows the choices in this order, which is also
-// that of their icons.
+// The character's visibility value has two bits for each piece of equipment. Both the menu's entries and the icons are
+// in the order of CHOICE_BITS.
 constexpr u32 CHOICE_COUNT = 4;
 constexpr u32 CHOICE_BITS[CHOICE_COUNT] = {0b11, 0b01, 0b10, 0b00};
 // By InvVisiblePiece.
@@ -21,7 +21,7 @@ constexpr struct { u32 title, choices[CHOICE_COUNT]; } TEXTS[] = {
     {89053, {89054, 813, 814, 816}},
 };
 
-// Each piece has two bits of the value, beginning with the lowest ones.
+// The visibility value has two bits per piece of equipment, starting with the lowest.
 u32 GetShift(u32 piece) { return 2 * piece; }
 u32 GetMask(u32 piece) { return 0b11u << GetShift(piece); }
 // Returns the index of the current choice.

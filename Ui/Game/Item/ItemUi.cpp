@@ -44,7 +44,8 @@ void ItemEditSetNumber(HFrame edit, u32 number) {
 
 u32 ItemEditGetNumber(HFrame edit) { return StrParseUintW(CtlEditGetText(edit).c_str(), nullptr, 10); }
 
-// Places the image at the left and the two texts to the right of it, and then moves `placer` below them.
+// Places the image at the left and the two texts to the right of it, and then moves `placer` below them. The texts are
+// placed with a copy of `placer`, whose measured size therefore has to be updated at the end.
 void ItemArrangeImageRow(UiPlacer& placer, HFrame image, FrameSize size, HFrame name, HFrame description, f32 gap) {
     UiPlacer textPlacer = placer;
     textPlacer.Place(image, MARGINS_LEFT | MARGINS_TOP | MARGINS_TAKE_WIDTH,
@@ -55,8 +56,8 @@ void ItemArrangeImageRow(UiPlacer& placer, HFrame image, FrameSize size, HFrame 
     textPlacer.AddGap(MARGINS_TOP, gap);
     textPlacer.Place(description, UiPlacer::STACK);
     const FrameSize textSize = textPlacer.totalSize;
-    const f32 rowWidth = placer.remaining.left + size.width + gap + textSize.width;
-    placer.totalSize.width = std::max(placer.totalSize.width, rowWidth);
+    const f32 rowRight = placer.remaining.left + size.width + gap + textSize.width;
+    placer.totalSize.width = std::max(placer.totalSize.width, rowRight);     // measured from the page's left edge
     placer.AddGap(MARGINS_TOP, std::max(size.height, textSize.height));
 }
 

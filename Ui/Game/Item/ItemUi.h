@@ -32,7 +32,7 @@ void ItemArrangeImageRow(UiPlacer& placer, HFrame image, FrameSize size, HFrame 
 // Arranges the items of a frame list in a row, from the left.
 void ItemListArrangeAsRow(HFrame list);
 
-// Place a tooltip beside the frame with their tops aligned, or directly above the frame.
+// These place the frame's tooltip to its right or left with the tops aligned, or directly above it.
 inline void ItemTipAtRight(HFrame frame) {
     FrameSetTooltipPlacement(frame, FRAME_TIP_TOP | FRAME_TIP_RIGHT, FRAME_TIP_BOTTOM | FRAME_TIP_LEFT, {});
 }

@@ -50,7 +50,7 @@ public:
 private:
     enum : u32 { CHILD_CONFIRM, CHILD_DECLINE, CHILD_QUESTION };
 
-    // `kind` is that of the MarpRemovalRecord. There is no question for 1.
+    // `kind` is MarpRemovalRecord::kind. It can't be 1, which has no question.
     static u32 GetQuestion(u32 kind) {
         constexpr u32 questions[] = {78775, TextIdNone, 79421, 78776, 78777, 78778, 78779};
         ASSERT(kind < std::size(questions) && questions[kind] != TextIdNone);

@@ -1,8 +1,8 @@
 #pragma once
 #include "Engine/Frame/Frame.h"
 
-// Asks for confirmation before something is done to a protected item, then closes. Create parameter: a
-// MarpRemovalRecord.
+// Asks the player to confirm an action on a protected item, such as customising it, and then closes. Create parameter:
+// a MarpRemovalRecord.
 intptr_t MarpConfirmRemovalProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
 struct MarpRemovalRecord {

@@ -70,7 +70,8 @@ public:
             if (notify.code == COLOR_PICK_NOTIFY_CHOSEN)
                 FrameNotifyParent(frame, PAGE_NOTIFY_DYE, notify.a);
         } else if (notify.childId != CHILD_TITLE && notify.code == PVP_LIST_NOTIFY_SELECTED) {
-            if (notify.b)
+            const bool isClick = bool(notify.b);
+            if (isClick)
                 m_hasPlayerChoice = true;
             if (notify.childId == CHILD_ITEMS)
                 OnItemSelected(notify.a.U32());
@@ -96,17 +97,19 @@ public:
         const PvpListFilter filter = MakeFilter(ITEM_TYPE_NONE);
         Send(CHILD_ITEMS, PVP_LIST_SET_FILTER, &filter);
 
-        const auto wornItem = GetTemplateItem();
-        const u32 type = wornItem.item ? ConstItemPvpGetItem(wornItem.item).itemType : KINDS[Kind()].itemType;
-        const bool wearsNothing = wornItem.slot != Slot();
-        const bool isForOtherPage = wornItem.item && !PvpItemKindAccepts(Kind(), type);
-        if (wearsNothing || isForOtherPage)
+        // The list selects its first item instead of PVP_LIST_WORN if it doesn't show that entry.
+        const std::optional<EquipmentTemplate::Item> wornItem = FindWornItemInTemplate();
+        if (!wornItem)
+            return Send(CHILD_ITEMS, PVP_LIST_SELECT, PVP_LIST_WORN);
+        const u32 type = wornItem->item ? ConstItemPvpGetItem(wornItem->item).itemType : KINDS[Kind()].itemType;
+        const bool isForOtherPage = wornItem->item && !PvpItemKindAccepts(Kind(), type);
+        if (isForOtherPage)
             return Send(CHILD_ITEMS, PVP_LIST_SELECT, PVP_LIST_WORN);
 
-        ListUpgrades(type, {wornItem.upgrades, wornItem.upgradeCount});
-        // An irreplaceable item isn't in the list, except as the worn one.
+        ListUpgrades(type, {wornItem->upgrades, wornItem->upgradeCount});
+        // An irreplaceable item has no entry of its own in the list. Only the entry for the worn item can show it.
         const bool isIrreplaceable = PvpItemIsIrreplaceable(GetWornItem(m_agent, Slot()));
-        return Send(CHILD_ITEMS, PVP_LIST_SELECT, isIrreplaceable ? PVP_LIST_WORN : wornItem.item);
+        return Send(CHILD_ITEMS, PVP_LIST_SELECT, isIrreplaceable ? PVP_LIST_WORN : wornItem->item);
     }
     void OnItemRequested() { m_hasPlayerChoice = false; }
     void GetChoice(FrameArg a) {
@@ -143,23 +146,28 @@ private:
             ListUpgrades(ConstItemPvpGetItem(item).itemType, {});
     }
 
-    // Returns how the worn item was created, according to the server's equipment template. If the item isn't in there,
-    // the result has the slot EQUIP_NONE.
-    EquipmentTemplate::Item GetTemplateItem() const {
+    // Returns how the item in this page's slot was created, according to the server's equipment template. Returns
+    // nothing if the slot is empty there.
+    std::optional<EquipmentTemplate::Item> FindWornItemInTemplate() const {
         EquipmentTemplate equipment;
         ItCliGetEquipmentTemplate(GmItemGetAgentItems(m_agent), &equipment);
         const std::span items(equipment.items, equipment.itemCount);
         const auto found = std::ranges::find(items, Slot(), &EquipmentTemplate::Item::slot);
-        return found != items.end() ? *found : EquipmentTemplate::Item{EQUIP_NONE};
+        if (found == items.end())
+            return {};
+        return *found;
     }
     // Lists the upgrades that fit the worn item, and selects those that it has.
     void ListWornUpgrades() {
-        const auto wornItem = GetTemplateItem();
+        const std::optional<EquipmentTemplate::Item> wornItem = FindWornItemInTemplate();
         const u32 type = ItCliGetItemInfo(GetWornItem(m_agent, Slot())).type;
-        ListUpgrades(type, {wornItem.upgrades, wornItem.upgradeCount});
+        if (wornItem)
+            ListUpgrades(type, {wornItem->upgrades, wornItem->upgradeCount});
+        else
+            ListUpgrades(type, {});
     }
-    // Lists the upgrades that fit an item type, and selects the current ones. In the other lists, keeps what the player
-    // has selected.
+    // Fills each list with the upgrades that fit the item type, and selects the one from `currentUpgrades`. A list
+    // without a current upgrade keeps the player's selection.
     void ListUpgrades(u32 itemType, std::span<const u32> currentUpgrades) {
         const PvpListFilter filter = MakeFilter(itemType);
         for (u32 i = 0; i < std::size(UPGRADE_CLASSES); ++i) {
@@ -236,7 +244,8 @@ public:
         const bool isPvpCharacter = CharCliIsOwnFlag800();
         if (!isPvpCharacter)
             return;
-        FrameSetPriority(FrameCreate(frame, SIZES, CHILD_ROSTER, GmPosseRosterProc), 1);
+        const HFrame roster = FrameCreate(frame, SIZES, CHILD_ROSTER, GmPosseRosterProc);
+        FrameSetPriority(roster, 1);                // draws it in front of the tabs
         HFrame tabs = FrameCreate(frame, FRAME_STYLE_RELAYOUT_PARENT, CHILD_TABS, UiPageTabProc);
         for (u32 kind = 0; kind < PVP_KIND_COUNT; ++kind)
             CtlPageAdd(tabs, TextEncodeId(KINDS[kind].title), 0, kind, UiCtlInstance<CPage>);
@@ -303,7 +312,8 @@ private:
         const f32 gap = FontHeight() / 2;
         placer.Place(Child(CHILD_ROSTER), UiPlacer::STACK);
         placer.AddGap(MARGINS_TOP, gap);
-        UiPlacer bottom = placer;                   // the check box and the note are to the left of the button
+        // The check box or the note is to the left of the button. Only one of them is visible.
+        UiPlacer bottom = placer;
         bottom.AddGap(MARGINS_LEFT | MARGINS_BOTTOM, gap);
         for (u32 id : {CHILD_EQUIP, CHILD_NOTE})
             bottom.Place(Child(id), MARGINS_LEFT | MARGINS_BOTTOM);
@@ -312,7 +322,7 @@ private:
         placer.Place(Child(CHILD_TABS), MARGINS_FULL_WIDTH | MARGINS_FULL_HEIGHT | MARGINS_TAKE_HEIGHT);
     }
 
-    // Opens the page with what the agent has in its hands.
+    // Switches to another agent, and opens the page for the item that it is holding.
     void SetAgent(u32 agent) {
         m_agent = agent;
         ItCliRequestEquipmentTemplate(GmItemGetAgentItems(agent));
@@ -323,7 +333,7 @@ private:
         Send(CHILD_TABS, CTL_PAGE_SELECT, FindPageFor(heldItem));
         UpdateButtons();
     }
-    // With nothing in the hands, returns the first page for armour.
+    // Returns the page for the held item, or the first armour page if the agent isn't holding anything.
     static u32 FindPageFor(u32 heldItem) {
         for (u32 kind = 0; kind < PVP_KIND_COUNT; ++kind)
             if (PvpItemKindAccepts(kind, ItCliGetItemInfo(heldItem).type))
@@ -354,7 +364,9 @@ private:
         FrameInvalidateLayout(frame);
     }
 
-    // Requests the item from the server, unless that would replace an item that the player might want to keep.
+    // Requests the item from the server, unless that would replace an item that the player might want to keep:
+    // - An item that was found, not created here, is only replaced after the player has confirmed it.
+    // - An irreplaceable item is never replaced. Only its upgrades can be changed; `choice.item` is then 0.
     void CreateItem(bool isConfirmed) {
         constexpr u32 textCannotReplace = 70164;
         const Choice choice = CurrentChoice();

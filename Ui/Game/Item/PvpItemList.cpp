@@ -100,7 +100,7 @@ private:
     HFrame Entry(u32 id) const { return CtlFrameListGetItem(List(), id); }
     bool CanSelect(u32 id) const { return Entry(id) && FrameIsShown(Entry(id)) && FrameIsEnabled(Entry(id)); }
 
-    // Names the type of upgrade. Some have no name, and then there is no title.
+    // Sets the title to the type of upgrade, or hides it if that type has no name.
     void ShowTitle() {
         constexpr u32 textItems = 394, textUpgradesOf = 54505;
         if (ListsItems()) {
@@ -146,7 +146,8 @@ private:
             if (isListed)
                 CtlFrameListAddItem(List(), SIZES, id, PvpItemEntryProc, &record);
         }
-        // Add the entry for the worn item or, if there are upgrades, the one for no upgrade.
+        // A list of items also has an entry for the worn item. A list of upgrades has one for "no upgrade", unless it
+        // is empty.
         if (ListsItems() || !CtlFrameListIsEmpty(List()))
             CtlFrameListAddItem(List(), SIZES, PVP_LIST_WORN, PvpItemEntryProc, &record);
         Refresh();

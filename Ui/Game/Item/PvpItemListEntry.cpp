@@ -63,7 +63,7 @@ private:
 
     u32 Id() const { return FrameGetChildId(frame); }
 
-    // Locked upgrades come last, and all items except those with a requirement that the agent meets.
+    // Locked upgrades come last. So do items, unless they have a requirement that the agent meets.
     bool ComesLast() const {
         if (m_record.isUpgrade)
             return IsLocked();
@@ -82,7 +82,7 @@ private:
         return IsRequirementMet() ? UI_COLOR_TEXT : lightGrey;
     }
 
-    // The entry without an id shows this item. For upgrades, returns 0.
+    // Returns the worn item, which the entry with id 0 shows. Returns 0 in a list of upgrades.
     u32 GetWornItem() const {
         return m_record.isUpgrade ? 0 : ItCliGetEquippedItem(GmItemGetAgentItems(m_record.agent), m_record.slot);
     }

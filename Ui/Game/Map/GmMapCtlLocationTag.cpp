@@ -20,10 +20,11 @@
 
 namespace {
 
-// Texture flags for GrTextureAdjust: at full detail, and may be changed. The first has only one level.
+// Flags for textures that are always loaded at full detail and that GrTextureAdjust can change. The first is for
+// textures with a single mip level.
 constexpr u32 TEXTURE_DYNAMIC_SINGLE = 0x70, TEXTURE_DYNAMIC = 0x50;
 
-// An image of the icon's stack, ready to be drawn.
+// One of the images that make up the icon, ready to be drawn.
 struct LayerSprite {
     UiMaterial material;                          // may be null
     Vec2 size, visible, anchor;                   // as in TagImage
@@ -70,7 +71,7 @@ LayerSprite MakeEmblem(u32 map, bool isHovered) {
     };
 }
 
-// Makes a cell of an image file.
+// Makes a sprite from a cell of an image file.
 LayerSprite MakeImage(const TagLayer& layer, u32 map) {
     const TagImage image = LocationTagGetImage(layer.image);
     UiMaterial material;
@@ -237,8 +238,8 @@ public:
             FrameShow(Child(CHILD_LABEL), !m_isOverview);
         return Child(CHILD_ICON) ? Send(CHILD_ICON, LOCATION_TAG_SET_OVERVIEW, a) : 0;
     }
-    // Adds or removes the icon. In hard mode, areas whose enemies can all be defeated have an icon, even if they have
-    // none in normal mode.
+    // Adds or removes the icon. In hard mode, areas that can be cleared of enemies have an icon, even if they have none
+    // in normal mode.
     void UpdateIcon() {
         const MapLocationState state = MapGetLocationState(m_map);
         if (!state.hasIcon && !HasHardModeIcon()) {

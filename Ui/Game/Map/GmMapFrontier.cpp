@@ -9,7 +9,8 @@ namespace {
 // 0 at OUTER.
 constexpr f32 FALLOFF = 20, INNER = 500, OUTER = 1000;
 constexpr f32 SAMPLE_DISTANCE = 25;
-// The band is transparent where the other side has less influence than FADED_BELOW, and opaque above FULL_ABOVE.
+// The band along the border is transparent where the other side's influence is below FADED_BELOW, and opaque where it
+// is above FULL_ABOVE.
 constexpr f32 BAND_WIDTH = 32, FADED_BELOW = 0.17f, FULL_ABOVE = 0.18f;
 
 struct Sample {
@@ -39,11 +40,11 @@ Sample TakeSample(std::span<const MapFrontierSource> sources, u32 side, Vec2 pos
         const Influence influence = GetInfluence(distance);
         auto& total = source.side == side ? ownInfluence : otherInfluence;
         total.value += influence.value;
-        if (distance > 0)
+        if (distance > 0)                           // the influence falls by `slope` per pixel away from the town
             total.gradient -= offset * (influence.slope / distance);
     }
-    // 1 / (influence + 1) is between 0 and 1, however many towns there are. The gradient is an approximation: only its
-    // direction matters.
+    // These fall from 1 towards 0 as a side's influence grows, so a side with many towns doesn't dominate. The gradient
+    // is only an approximation: its direction is what matters.
     const f32 ownScale = 1 / (ownInfluence.value + 1);
     const f32 otherScale = 1 / (otherInfluence.value + 1);
     const MapFrontierPoint point = {
@@ -51,7 +52,7 @@ Sample TakeSample(std::span<const MapFrontierSource> sources, u32 side, Vec2 pos
         .inward = ownInfluence.gradient * ownScale - otherInfluence.gradient * otherScale,
         .otherInfluence = otherInfluence.value,
     };
-    return {.point = point, .field = otherScale - ownScale};
+    return {.point = point, .field = otherScale - ownScale};    // the side with more influence has the smaller scale
 }
 
 // A point where the border crosses an edge of the sample grid. The neighbours are the previous and the next point of
@@ -155,8 +156,8 @@ u32 FindUnusedNeighbour(const std::vector<Node>& nodes, const Node& node) {
     return NO_NODE;
 }
 
-// Returns the line that starts at this node. The first node of an open line has a single neighbour: see
-// MapFrontierTrace.
+// Returns the line that starts at this node. An open line has to be followed from one of its ends, which have only one
+// neighbour.
 MapFrontierLine FollowLine(std::vector<Node>& nodes, u32 first) {
     MapFrontierLine line;
     u32 current = first;
@@ -184,11 +185,13 @@ CrossSection MakeCrossSection(const MapFrontierPoint& point) {
         .outer = {point.position - inward * BAND_WIDTH, {0, 1}, color},
     };
 }
-// Returns the distance between the middles of two cross-sections. The sum of its ends is twice the middle.
+// Returns the distance between the midpoints of two cross-sections. The sum of a cross-section's ends is twice its
+// midpoint.
 f32 GetDistance(const CrossSection& a, const CrossSection& b) {
     return Vec2Length(b.inner.at + b.outer.at - a.inner.at - a.outer.at) / 2;
 }
 
+// Adds a band along the line, with a quad between each pair of neighbouring cross-sections. Omits transparent quads.
 void AddBand(UiMesh& mesh, const MapFrontierLine& line) {
     constexpr f32 textureLength = 2 * BAND_WIDTH;
     CrossSection previous;
@@ -198,9 +201,8 @@ void AddBand(UiMesh& mesh, const MapFrontierLine& line) {
             const f32 u = previous.inner.uv.x + GetDistance(previous, current) / textureLength;
             current.inner.uv.x = u;
             current.outer.uv.x = u;
-            const u32 alpha = (current.inner.color | previous.inner.color) >> 24;
-            const bool isVisible = alpha != 0;    // one of the ends isn't transparent
-            if (isVisible)
+            const u32 previousAlpha = previous.inner.color >> 24, currentAlpha = current.inner.color >> 24;
+            if (previousAlpha > 0 || currentAlpha > 0)
                 mesh.AddQuad(previous.inner, previous.outer, current.outer, current.inner);
         }
         previous = current;

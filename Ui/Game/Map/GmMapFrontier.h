@@ -17,6 +17,6 @@ using MapFrontierLine = std::vector<MapFrontierPoint>;            // a closed li
 
 // Returns the lines that border the territory of `side`.
 std::vector<MapFrontierLine> MapFrontierTrace(std::span<const MapFrontierSource> sources, u32 side);
-// Builds a band along the other side of the border. It fades out where the other side has little influence.
+// Builds a band along the outside of the border. It fades out where the opposing side has little influence.
 UiMesh MapFrontierBuildRibbon(std::span<const MapFrontierLine> lines);
 std::vector<MapFrontierSource> MapFrontierGetSources(u32 world);

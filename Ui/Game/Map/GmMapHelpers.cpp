@@ -146,7 +146,8 @@ std::vector<u32> MapGetOutpostList(u32 world) {
     constexpr u32 lobbyWorld = 3, harbour = 857;
     if (MsCliIsObserving())
         return {};
-    // PvP characters can only travel to the lobby. Others can only travel there if they can also travel to an outpost.
+    // PvP characters can only travel to the lobby. They don't need a port for that on the lobby's own continent. Other
+    // characters can travel to the lobby if they can also travel to an outpost.
     std::vector<u32> maps;
     bool canTravelToLobby;
     const bool isPvpCharacter = CharCliIsOwnFlag800();
@@ -189,7 +190,7 @@ MapLocationState MapGetLocationState(u32 map) {
     const bool isUnlocked = record.flags & MAP_ALWAYS_KNOWN || IsUnlocked(shownMap);
     const bool isKnown = isUnlocked && !(record.flags & MAP_HIDDEN);
     const bool hasIcon = isKnown && MapHasIcon(record);
-    // The active quest labels its location even before the player has been there.
+    // The location of the active quest is labelled even before the player has been there.
     const bool hasQuest = shownMap == MapGetActiveQuestMap();
     switch (record.kind) {
     case MAP_KIND_EXPLORABLE_AREA: return {.hasLabel = isKnown || hasQuest};

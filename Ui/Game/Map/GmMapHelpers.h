@@ -25,14 +25,14 @@ constexpr bool MapRectContains(const Rect& r, Vec2 p) {
 constexpr bool MapRectsOverlap(const Rect& a, const Rect& b) {
     return a.left < b.right && b.left < a.right && a.top < b.bottom && b.top < a.bottom;
 }
-// Returns the centre nearest to `wanted` at which a view of that size stays within the limits. In a direction in which
-// the view doesn't fit, returns the centre of the limits.
+// Returns the centre nearest to `wanted` at which a view of that size stays within the limits. If the view is too wide
+// or too high for them, it is centred in that direction.
 Vec2 MapClampCentre(Vec2 wanted, Vec2 viewSize, const Rect& limits);
 
 // Converts a point that the server has sent. Returns nothing if the point isn't set or is beyond any map.
 std::optional<Vec2> MapPointToPosition(const MapPoint& point);
 
-// `mission` is the current map's rectangle on the image.
+// `mission` is the current map's rectangle on the continent's image.
 Vec2 MapWorldToContinent(const MapRectangle& mission, Vec2 point);
 Vec2 MapContinentToWorld(const MapRectangle& mission, Vec2 pixel);
 
@@ -46,7 +46,7 @@ MapRectangle MapGetWorldRect(u32 world);
 MapRectangle MapGetImageRect();
 MapRectangle MapGetContinentRect();               // the same, but always on the continent's image
 Vec2 MapWorldAnchor(u32 map);                     // the position of its icon, or else the map's centre
-// Returns where to mark a quest on that map, or nothing if the map is on another continent.
+// Returns where to mark a quest that leads to `map`, or nothing if that map is on another continent.
 std::optional<Vec2> MapGetMissionAnchor(const MapRectangle& viewer, u32 map);
 
 bool MapIsLocalMapMode();                         // the current map has its own image

@@ -24,7 +24,7 @@ namespace {
 intptr_t MapInfoTabardProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     constexpr u32 layer = 9;
     constexpr FrameRect borderInsets = {8, 5, 8, 8};
-    if (UiCtlAnswerBase(msg, a, UiTabardViewProc))
+    if (UiCtlAnswerBase(msg, a, UiTabardViewProc))    // the base procedure, which FrameDefaultProc calls
         return 0;
     if (msg.message == FRAME_MSG_GET_INSETS) {
         b.Ref<FrameRect>() = borderInsets;
@@ -46,10 +46,11 @@ const char16_t* FormatHolder(const GuildHallRecord* holder) {
     if (!holder)
         return TextEncodeId(TEXT_NOT_HELD);
     const char16_t* guild = TextEncodeIdArgs(TEXT_GUILD, {{TextStr1, holder->name}, {TextStr2, holder->tag}});
-    const u32 faction = holder->faction < factionCount ? ConstCharGetFactionName(holder->faction) : TEXT_UNKNOWN;
+    const u32 factionName = holder->faction < factionCount ? ConstCharGetFactionName(holder->faction) : TEXT_UNKNOWN;
+    const u32 factionStanding = holder->number;
     const char16_t* text = TextAppendId(TextEncodeIdArgs(TEXT_HELD_BY, {{TextCoded1, guild}}), TEXT_NEW_LINE);
     return TextAppendIdArgs(text, TEXT_FACTION_STANDING,
-                            {{TextCoded2, TextEncodeId(faction)}, {TextNum1, holder->number}});
+                            {{TextCoded2, TextEncodeId(factionName)}, {TextNum1, factionStanding}});
 }
 
 // Returns the description of a location. For one that guilds can hold, it begins with the current holder.

@@ -201,6 +201,9 @@ MapLocalImage MapLoadLocalImage(u32 fileId, MissingFiles& missing) {
     const MapPixels padded = PadImage(image, {std::bit_ceil(size.width), std::bit_ceil(size.height)});
     const u8* level = padded.argb.data();
     const HandlePtr<HGrTexture> texture(GrTextureCreate(&level, IMG_ARGB_8888, padded.size, 1, fullSizeOnly));
-    return {UiMaterialSet::Make(texture.get()), {f32(size.width), f32(size.height)},
-            {f32(padded.size.width), f32(padded.size.height)}};
+    return {
+        .material = UiMaterialSet::Make(texture.get()),
+        .size = {f32(size.width), f32(size.height)},
+        .textureSize = {f32(padded.size.width), f32(padded.size.height)},
+    };
 }

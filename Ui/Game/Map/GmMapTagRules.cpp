@@ -42,7 +42,7 @@ constexpr struct { u32 file, layout, flags = 0; } IMAGES[TAG_IMAGE_COUNT] = {
     {284007, 21, SINGLE}, {284009, 21, SINGLE}, {284011, 21, SINGLE}, {284013, 21}, {329779, 19}, {329778, 20},
 };
 
-// The indices of single images in IMAGES.
+// Indices into IMAGES for the images that the code below refers to by name.
 enum TagImageIndex : u32 {
     IMAGE_PINS = 1, IMAGE_PIN_GLOWS = 2, IMAGE_PORT = 3, IMAGE_SMALL_PORT = 4,
     IMAGE_GATEWAY = 25, IMAGE_GATEWAY_GLOW = 26, IMAGE_SMALL_GATEWAY = 27, IMAGE_SMALL_GATEWAY_GLOW = 28,
@@ -51,12 +51,12 @@ enum TagImageIndex : u32 {
     IMAGE_HARD_MISSION_COMPLETE = 55, IMAGE_HARD_DUNGEON = 56, IMAGE_HARD_LANDMARK = 57,
 };
 
-// The images of a mission: the background, the first of the stars for the player's success, and the glow of a mission
-// that is still to be done.
+// The images of a mission: the background, the first mark of the player's success, and the glow of a mission that is
+// still to be done. The marks are either three stars, or one for the mission and one for its bonus.
 struct MissionImages {
-    u32 background, firstStar, glow;
+    u32 background, firstMark, glow;
 };
-constexpr MissionImages HARD_MISSION = {.background = 50, .firstStar = 52, .glow = 51};
+constexpr MissionImages HARD_MISSION = {.background = 50, .firstMark = 52, .glow = 51};
 constexpr u32 MAX_STARS = 3;
 
 // Types of location that only have names here. The others are called MAP_KIND_...
@@ -70,25 +70,25 @@ struct WorldStyle {
     std::map<u32, u32> imageByKind;
     MissionImages mission;
 };
-// Returns the images of the locations on a continent.
+// Returns the images of the locations on a continent, as indices into IMAGES.
 const WorldStyle& GetWorldStyle(u32 world) {
     static const WorldStyle standard = {
         .imageByKind = {{ARENA_1, 11}, {ARENA_12, 11}, {MAP_KIND_CHALLENGES, 11}, {MAP_KIND_GUILD_HALL, 0},
                         {OUTPOST, 12}, {CHALLENGE, 5}, {TOWN, 13}, {MAP_KIND_INTERNATIONAL, 6}},
-        .mission = {.background = 7, .firstStar = 9, .glow = 8},
+        .mission = {.background = 7, .firstMark = 9, .glow = 8},
     };
     static const WorldStyle world2 = {
         .imageByKind = {{ARENA_1, 21}, {ARENA_12, 21}, {MAP_KIND_CHALLENGES, 21}, {MISSION_7, 15}, {MISSION_9, 15},
                         {OUTPOST, 22}, {TOWN, 23}},
-        .mission = {.background = 16, .firstStar = 18, .glow = 17},
+        .mission = {.background = 16, .firstMark = 18, .glow = 17},
     };
     static const WorldStyle world4 = {
         .imageByKind = {{ARENA_1, 34}, {MISSION_9, 29}, {OUTPOST, 35}, {TOWN, 36}},
-        .mission = {.background = 30, .firstStar = 31, .glow = 24},
+        .mission = {.background = 30, .firstMark = 31, .glow = 24},
     };
     static const WorldStyle world5 = {
         .imageByKind = {{MISSION_8, 37}, {MISSION_9, 38}, {OUTPOST, 43}, {TOWN, 44}},
-        .mission = {.background = 39, .firstStar = 40, .glow = 24},
+        .mission = {.background = 39, .firstMark = 40, .glow = 24},
     };
     switch (world) {
     case 2: return world2;
@@ -118,10 +118,10 @@ public:
     }
 
 private:
+    // Adds an image whose second cell is for a location that the pointer is over.
     void Add(u32 image) { AddCell(image, m_facts.isHovered); }
-    void AddCell(u32 image, u32 cell, bool pulses = false) {
-        m_layers.push_back({TagLayer::IMAGE, image, cell, pulses});
-    }
+    void AddCell(u32 image, u32 cell) { m_layers.push_back({TagLayer::IMAGE, image, cell}); }
+    void AddPulsingCell(u32 image, u32 cell) { m_layers.push_back({TagLayer::IMAGE, image, cell, true}); }
     void AddPlaceholder() { m_layers.push_back({TagLayer::PLACEHOLDER, 0, m_facts.isHovered}); }
     void AddGuild() {
         if (!m_facts.isContested)
@@ -130,7 +130,8 @@ private:
         m_layers.push_back({TagLayer::GUILD_EMBLEM, TAG_GUILD_IMAGE, m_facts.isHovered});
     }
 
-    // Returns true if missions show up to three stars. Elsewhere, the mission and its bonus have an image each.
+    // Returns true if missions on this continent show up to three stars. On other continents, the mission and its bonus
+    // have one image each.
     bool UsesStars() const { return m_facts.world == 2 || m_facts.world >= 4; }
     // The mission is worth two stars, and its bonus one.
     u32 GetStars() const {
@@ -183,7 +184,7 @@ private:
         }
         AddCell(IMAGE_PINS, cell);
         if (IsHighlighted())
-            AddCell(IMAGE_PIN_GLOWS, cell, true);
+            AddPulsingCell(IMAGE_PIN_GLOWS, cell);
     }
 
     // Adds the images for a location when the map is zoomed in.
@@ -194,15 +195,16 @@ private:
             return AddSingleImage(image->second);
         if (IsMission())
             return AddMission(style.mission);
-        // Continents without an image for dungeons or landmarks show the placeholder.
-        const bool hasDungeons = !UsesStars();
-        const bool hasLandmarks = m_facts.world != 5;
+        // On continents without an image for dungeons or landmarks, these are shown with the placeholder image.
+        const bool hasDungeonImage = !UsesStars();
+        const bool hasLandmarkImage = m_facts.world != 5;
+        const u32 progressCell = m_facts.isDone ? 1 : 0;
         if (m_facts.kind == MAP_KIND_EXPLORABLE_AREA)
             AddAreaToClear();
-        else if (m_facts.kind == DUNGEON && hasDungeons)
-            AddCell(m_facts.isHard ? IMAGE_HARD_DUNGEON : IMAGE_DUNGEON, m_facts.isDone);
-        else if (m_facts.kind == LANDMARK && hasLandmarks)
-            AddCell(m_facts.isHard ? IMAGE_HARD_LANDMARK : IMAGE_LANDMARK, m_facts.isDone);
+        else if (m_facts.kind == DUNGEON && hasDungeonImage)
+            AddCell(m_facts.isHard ? IMAGE_HARD_DUNGEON : IMAGE_DUNGEON, progressCell);
+        else if (m_facts.kind == LANDMARK && hasLandmarkImage)
+            AddCell(m_facts.isHard ? IMAGE_HARD_LANDMARK : IMAGE_LANDMARK, progressCell);
         else
             AddPlaceholder();
     }
@@ -220,12 +222,12 @@ private:
             AddCell(IMAGE_AREA_TO_CLEAR, !m_facts.isCleared);
     }
 
-    const MissionImages& GetMissionImages(const MissionImages& normalImages) const {
+    const MissionImages& ChooseImagesForMode(const MissionImages& normalImages) const {
         return m_facts.isHard ? HARD_MISSION : normalImages;
     }
     u32 GetMissionBackground(const MissionImages& normalImages) const {
         const bool isHardComplete = m_facts.isHard && GetStars() == MAX_STARS;
-        return isHardComplete ? u32(IMAGE_HARD_MISSION_COMPLETE) : GetMissionImages(normalImages).background;
+        return isHardComplete ? u32(IMAGE_HARD_MISSION_COMPLETE) : ChooseImagesForMode(normalImages).background;
     }
 
     void AddMission(const MissionImages& normalImages) {
@@ -236,27 +238,27 @@ private:
     }
     // Adds the images of the bonus and of the mission first: the background image is drawn over them.
     void AddMissionWithBonus(const MissionImages& normalImages) {
-        const MissionImages& images = GetMissionImages(normalImages);
-        const u32 missionImage = images.firstStar, bonusImage = images.firstStar + 1;
+        const MissionImages& images = ChooseImagesForMode(normalImages);
+        const u32 missionImage = images.firstMark, bonusImage = images.firstMark + 1;
         if (m_facts.hasBonus)
             AddCell(bonusImage, 0);
         if (m_facts.isDone)
             AddCell(missionImage, 0);
         Add(GetMissionBackground(normalImages));
         if (IsHighlighted())
-            AddCell(images.glow, 0, true);
+            AddPulsingCell(images.glow, 0);
     }
 
     // In hard mode, the background is in front of the stars.
     void AddStarredMission(const MissionImages& normalImages) {
-        const MissionImages& images = GetMissionImages(normalImages);
+        const MissionImages& images = ChooseImagesForMode(normalImages);
         if (!m_facts.isHard)
             Add(GetMissionBackground(normalImages));
         AddGuild();
         for (u32 star = 0; star < GetStars(); ++star)
-            AddCell(images.firstStar + star, 0);
+            AddCell(images.firstMark + star, 0);
         if (IsHighlighted())
-            AddCell(images.glow, 0, true);
+            AddPulsingCell(images.glow, 0);
         if (m_facts.isHard)
             Add(GetMissionBackground(normalImages));
     }

@@ -76,8 +76,8 @@ struct CellCorners {
         return alpha != 0;
     }
 
-    // Interpolates between a value of the four corners. `s` goes from 0 at the left to 1 at the right, and `t` from 0
-    // at the top to 1 at the bottom.
+    // Interpolates a value between the four corners. `s` goes from 0 at the left to 1 at the right, and `t` from 0 at
+    // the top to 1 at the bottom.
     template <typename GetValue>
     auto Interpolate(GetValue getValue, f32 s, f32 t) const {
         const auto left = getValue(topLeft) * (1 - t) + getValue(bottomLeft) * t;
@@ -211,8 +211,9 @@ void MapDrawEdgeBand(HFrame frame, UiMaterialSet& materials, const MapViewport& 
     mesh.Draw(frame, materials.White(), MAP_LAYER, UI_WHITE, viewport.GetTransform());
 }
 
-// The shadow consists of a triangle for each side of the frame that the tip is beyond. Both have a corner at the tip,
-// and another at the corner of the frame that is closest to it.
+// The shadow consists of up to two triangles, each of which joins the tip with an edge of the frame. If the tip is
+// above or below the frame, that is the nearest horizontal edge. If the tip is beside the frame, it is the nearest
+// vertical one.
 void MapDrawWedge(HFrame frame, const FrameContentMsg& content, FramePoint tip) {
     const bool isBuildingBackground = content.layers & 1;
     if (!isBuildingBackground)
@@ -228,14 +229,18 @@ void MapDrawWedge(HFrame frame, const FrameContentMsg& content, FramePoint tip) 
     if (tipInFrame.y >= (outer.bottom + outer.top) / 2)
         std::swap(nearCorner.y, farCorner.y);
     UiMesh mesh;
-    auto addTriangle = [&](Vec2 otherCorner) {
-        const UiVertex triangle[] = {{tipInFrame, {}}, {nearCorner, {}}, {otherCorner, {}}};
+    auto addTriangle = [&](Vec2 edgeEnd) {        // the edge begins at `nearCorner`
+        const UiVertex triangle[] = {{tipInFrame, {}}, {nearCorner, {}}, {edgeEnd, {}}};
         mesh.AddFan(triangle);
     };
-    if (tipInFrame.y < border.bottom || tipInFrame.y > border.top)
-        addTriangle({farCorner.x, nearCorner.y});
-    if (tipInFrame.x < border.left || tipInFrame.x > border.right)
-        addTriangle({nearCorner.x, farCorner.y});
+    const Vec2 horizontalEdgeEnd = {farCorner.x, nearCorner.y};
+    const Vec2 verticalEdgeEnd = {nearCorner.x, farCorner.y};
+    const bool isAboveOrBelow = tipInFrame.y < border.bottom || tipInFrame.y > border.top;
+    const bool isBeside = tipInFrame.x < border.left || tipInFrame.x > border.right;
+    if (isAboveOrBelow)
+        addTriangle(horizontalEdgeEnd);
+    if (isBeside)
+        addTriangle(verticalEdgeEnd);
     mesh.Draw(frame, UiMaterialFromColor(shadow).get(), 0);
 }
 
@@ -367,9 +372,10 @@ Rect MapView::GetBaseRect() const {
 // Draws the coarse image. Adjacent parts share a row of texels, so that there are no visible seams.
 void MapView::DrawBase(HFrame frame, const MapViewport& viewport) {
     const WorldRecord& world = ConstWorldGet(m_world);
-    const f32 texels = f32(world.tileSize), halfTexel = 0.5f / texels;
-    // Each part repeats a row of texels of the previous one, so it adds one less than it has.
-    const f32 partSize = GetImageSize(world).x / f32(world.bases.columns) * (texels - 1) / texels;
+    const f32 partTexels = f32(world.tileSize), halfTexel = 0.5f / partTexels;
+    // Each part repeats a row of texels of the previous one, so it covers one row less than its texture has. The
+    // image's size includes the repeated rows.
+    const f32 partSize = GetImageSize(world).x / f32(world.bases.columns) * (partTexels - 1) / partTexels;
     for (u32 row = 0; row < world.bases.rows; ++row)
         for (u32 column = 0; column < world.bases.columns; ++column) {
             const Rect rect = GetCellRect(column, row, {partSize, partSize});
@@ -440,12 +446,13 @@ void MapView::DrawTrail(HFrame frame, const MapViewport& viewport, f32 opacity) 
 void MapView::DrawQuestMarker(HFrame frame, const MapViewport& viewport, f32 detail) {
     constexpr f32 radius = 12;                    // in units of the frame
     constexpr f32 turnSeconds = 16;               // in which the star spins once
+    const f32 starAngle = -TURN * (f32(std::fmod(m_time, turnSeconds)) / turnSeconds);
     const bool isZoomedIn = detail == 1;
     struct { Vec2 position; Rect uv; f32 angle; } sprite;
     if (m_exit && isZoomedIn)
         sprite = {*m_exit, MAP_QUEST_ARROW, GetExitAngle(*m_exit)};
     else if (m_objective)
-        sprite = {*m_objective, MAP_QUEST_MARKER, -f32(std::fmod(m_time, turnSeconds)) * PI / (turnSeconds / 2)};
+        sprite = {*m_objective, MAP_QUEST_MARKER, starAngle};
     else
         return;
     UiMesh mesh;

@@ -31,7 +31,7 @@ class MapView {
 public:
     MapView(u32 world, bool hasClouds);
 
-    // Advances the animations. Keeps the detailed tiles in this part of the continent loaded, if there is one.
+    // Advances the animations. If `detailedPart` is given, also keeps the detailed tiles there loaded.
     void Step(f32 seconds, const std::optional<Rect>& detailedPart);
     void RefreshExplored();
     void RebuildFrontier();

@@ -55,6 +55,7 @@ public:
             m_lastMovePoint = m_followedPoint;
         m_followDelay = std::max(m_followDelay - seconds, 0.f);
         m_centre.Step(seconds);
+        // After a drag, the map stays where it is until the player moves.
         if (MsCliIsObserving())
             FollowForObserver();
         else if (hasMoved)
@@ -72,7 +73,7 @@ public:
             Draw();
     }
 
-    // A click selects an agent or, for observers, a marker to watch. Elsewhere, it begins to drag the map.
+    // Observers can click an agent or a marker to watch it. A click anywhere else starts to drag the map.
     void OnMouseDown(const FrameMouseMsg& press) override {
         constexpr u32 jumpKeys = EvtModControl | EvtModShift;
         const bool isDeveloper = MsCliHasMapFlag4();
@@ -164,9 +165,9 @@ private:
 
     void CreateContinent() {
         const u32 world = MapGetCurrentRecord().world;
-        // Maps such as caves are next to the continent on its image. Then only the map itself is shown.
+        // Some maps, such as caves, are beside the continent on its image. For these, only the map itself is shown.
         const Rect worldRect = MapRectToFloat(MapGetWorldRect(world));
-        const bool isOnContinent = MapRectsOverlap(m_limits, worldRect);
+        const bool isOnContinent = MapRectsOverlap(MapRectToFloat(m_mission), worldRect);
         if (isOnContinent)
             m_limits = worldRect;
         constexpr bool hasClouds = false;
@@ -185,7 +186,8 @@ private:
         m_continent->SetQuestMarker({}, objective);
     }
 
-    // Following the player or, for observers, what the camera follows. After a drag, the map stays for a while.
+    // The map follows the player or, for observers, whatever the camera follows. After a drag, it stays where it is for
+    // a while.
 
     // An observer's map only moves when the followed point is near its edge.
     void FollowForObserver() {
@@ -287,8 +289,8 @@ private:
         }
     }
 
-    // Draws the flags that have images of their own: that of the party and those of the first three heroes. A flag on a
-    // marker has another image than one on the ground.
+    // Draws the flags that have images of their own: the party's and those of the first three heroes. A flag on a
+    // marker looks different from one on the ground.
     void DrawFlags(std::span<const MapMarker> markers) {
         constexpr u32 flagCount = 4;
         constexpr f32 markerRadius = 384;         // in units of the map
@@ -314,7 +316,7 @@ private:
             const FramePoint position = ToFrame({camera.x, camera.y});
             DrawIcon(m_materials.File(MAP_FILE_OBSERVER), position + direction * offset, UI_WHOLE_TEXTURE, angle);
         } else {
-            const FramePoint position = GetViewport().ToFrame(m_followedPoint);
+            const FramePoint position = GetViewport().ToFrame(m_followedPoint);    // a point on the continent's image
             DrawIcon(m_materials.File(MAP_FILE_PLAYER), position + direction * offset, UI_WHOLE_TEXTURE, angle);
         }
     }
@@ -345,7 +347,7 @@ private:
         return closestAgent;
     }
 
-    // Returns the number of the closest marker in the same way.
+    // Returns the number of the marker closest to the point, or 0 if none is close enough.
     u32 FindMarkerAt(FramePoint point) const {
         u32 closestMarker = 0;
         f32 minDistance = MARKER_CLICK_RADIUS;
@@ -376,9 +378,11 @@ private:
         const FramePoint previousPoint = *m_dragPoint;
         m_dragPoint = move.Point();
         if (move.held & 1u << EvtButtonLeft) {
+            constexpr bool isImmediate = true;
             const MapViewport viewport = GetViewport();
-            SetCentre(m_centre.current + viewport.FromFrame(previousPoint) - viewport.FromFrame(move.Point()), true);
-            m_requestedCentre = m_centre.target;  // the limits may have stopped the drag
+            const Vec2 distance = viewport.FromFrame(previousPoint) - viewport.FromFrame(move.Point());
+            SetCentre(m_centre.current + distance, isImmediate);
+            m_requestedCentre = m_centre.target;  // where the limits have stopped the drag; Zoom keeps this centre
         } else if (move.held & 1u << EvtButtonMiddle) {
             Zoom((move.y - previousPoint.y) / m_size.height / 2);
         }
@@ -398,6 +402,7 @@ private:
             name = marker.text;
         if (!name || !*name)
             return FrameClearTooltip(frame);
+        // The tooltip is to the lower right of the pointer. Its offset is measured from the frame's top-left corner.
         constexpr f32 gap = 32;
         UiTipSetText(frame, name);
         FrameSetTooltipPlacement(frame, FRAME_TIP_LEFT | FRAME_TIP_TOP, FRAME_TIP_LEFT | FRAME_TIP_TOP,

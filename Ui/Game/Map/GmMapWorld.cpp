@@ -120,7 +120,7 @@ public:
     }
 
     // When zoomed out, a click zooms in. When zoomed in, both buttons can drag the map, and a click with the left one
-    // zooms out. OnMouseMove, OnMouseUp or the timer find out whether the left button was clicked.
+    // zooms out. OnMouseMove, OnMouseUp and the timer tell a left click from a drag.
     void OnMouseDown(const FrameMouseMsg& press) override {
         m_pointer = press.Point();
         m_pressPoint = press.Point();
@@ -296,7 +296,7 @@ private:
             m_centre.Set(m_centre.target);
     }
 
-    // Begins a state of the map, and shows or hides what belongs to it.
+    // Enters a state, and shows or hides the children accordingly.
     void EnterState(State state) {
         m_state = state;
         m_isPressed = false;
@@ -338,7 +338,7 @@ private:
         const bool isZoomingIn = m_state == State::ZoomingIn;
         if (m_progress >= 1)
             return EnterState(isZoomingIn ? State::Detail : State::Overview);
-        // From 0 when zoomed out to 1 when zoomed in. The detail starts and ends slowly.
+        // `zoom` goes from 0 when zoomed out to 1 when zoomed in. m_detail follows it, but eases in and out.
         const f32 zoom = isZoomingIn ? m_progress : 1 - m_progress;
         m_detail = zoom * zoom * (3 - 2 * zoom);
         // Small tags are visible below 0.4, and large ones above 0.8, like the player's marker.
@@ -402,7 +402,8 @@ private:
         return Rect::FromPosSize({PlaceTowards(centre.x, icon.x, size.x), PlaceTowards(centre.y, icon.y, size.y)},
                                  size);
     }
-    // Returns the lower coordinate of a window with this size. It is beside the icon, on the side where the centre is.
+    // Returns the lower x or y of a window of this width or height. The window is beside the icon, on the side that
+    // faces the centre.
     static f32 PlaceTowards(f32 centre, f32 icon, f32 windowSize) {
         return icon >= centre ? icon - windowSize - ICON_GAP : icon + ICON_GAP;
     }
@@ -422,14 +423,20 @@ private:
     }
 
     void SetQuestMarker() {
-        // On the current map: the objective, or the exit that leads to it. An observed map isn't on the continent.
+        // The quest leads to this position on the current map: to its objective or, if that is on another map, to the
+        // exit on the way there. A map that the player observes isn't on the continent, so it has no such position.
         std::optional<Vec2> position;
         if (m_quest.position && !MsCliIsObserving())
             position = MapWorldToContinent(m_view->mission, *m_quest.position);
-        if (m_quest.map == MAP_NONE || m_quest.map == MsCliGetMapId())
-            m_view->SetQuestMarker({}, position);
-        else
-            m_view->SetQuestMarker(position, MapGetMissionAnchor(m_view->mission, m_quest.map));
+        const bool isOnThisMap = m_quest.map == MAP_NONE || m_quest.map == MsCliGetMapId();
+        std::optional<Vec2> exit, objective;
+        if (isOnThisMap) {
+            objective = position;
+        } else {
+            exit = position;
+            objective = MapGetMissionAnchor(m_view->mission, m_quest.map);
+        }
+        m_view->SetQuestMarker(exit, objective);
         InvalidateTags();
     }
 
@@ -497,7 +504,7 @@ private:
     // A click on a tag shows information about the location, and a double click travels there. A port has several
     // destinations, so the player has to choose one.
     void OnTagNotify(u32 map, u32 code) {
-        const bool isClick = code >= FRAME_NOTIFY_USER;
+        const bool isClick = code >= FRAME_NOTIFY_USER;       // tags have no other notifications of their own
         if (!isClick || !MapGetLocationState(map).canTravel)
             return;
         const bool isPort = ConstMissionGet(map).flags & MAP_PORT;

@@ -100,7 +100,7 @@ private:
 
     static constexpr FrameRect UNIT_SQUARE = {0, 0, 1, 1};
 
-    // Draws the skill's image, and makes a square with it.
+    // Returns a square model with the skill's icon on it.
     HandlePtr<HGrModel> MakeSkillModel(u32 skill) const {
         constexpr u32 cell = 0;
         UiIconDrawSkill(m_images.get(), cell, skill, 0);

@@ -72,8 +72,9 @@ private:
     void AddDoll(u32 team) {
         constexpr u32 capePart = 0x80, partsExceptCape = ~capePart;
         const u32 color = MsCliGetTeamColorIndex(team);
-        const DollGlow glow = {color ? std::bit_cast<GrColor>(ConstColorGetTeamColor(color)) : UI_WHITE, true};
-        const DollFocus focus = {DOLL_VIEW_BUST_FRONT, true};
+        const GrColor glowColor = color ? std::bit_cast<GrColor>(ConstColorGetTeamColor(color)) : UI_WHITE;
+        const DollGlow glow = {.color = glowColor, .isImmediate = true};
+        const DollFocus focus = {.preset = DOLL_VIEW_BUST_FRONT, .isImmediate = true};
         const HFrame doll =
             FrameCreate(frame, DOLL_GLOW | DOLL_HALF_RESOLUTION | DOLL_SAME_HEIGHT | DOLL_GLOW_APART, DOLL, GmDollProc);
         FrameAddProc(doll, UiWindowFrameProc, UI_FRAME_OVERLAY);
@@ -111,6 +112,7 @@ public:
             FrameCreate(frame, FRAME_STYLE_RELAYOUT_PARENT, i, UiCtlInstance<CPanel>, &panel);
         }
     }
+    // Places the panels on a circle around the centre of the screen.
     void OnLayoutChildren(const FrameClientSizeMsg& screen) override {
         f32 radius = 100;
         if (m_teamCount > 4)

@@ -9,15 +9,16 @@ constexpr u32 MISSION_STATUS_SHOW_BATTLE = 64;              // a: the same as fo
 // A bar for each of the mission's counters.
 intptr_t GmMissionProgressProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
-// A bar with the experience towards the next level, and a button after the character has gained a level.
+// A bar that shows the experience towards the next level, and a button that appears when the character has gained a
+// level.
 intptr_t GmLevelProgressProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 constexpr u32 LEVEL_PROGRESS_NOTIFY_CLICK = 6;
 
 // The skills that have recently damaged the player.
 intptr_t GmDmgMonitorProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
-// Shows an animation and texts for UI_MSG_QUEST_COMPLETE and the four events after it, which the parent passes on. Then
-// destroys itself.
+// Shows an animation and texts for UI_MSG_QUEST_COMPLETE or one of the four events that follow it in the enum, then
+// destroys itself. The parent passes these events on.
 intptr_t GmQuestCompleteProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 constexpr u32 GM_COMPLETION_SHOW = 64;                      // a: CompletionMsg, b: the event
 
@@ -25,5 +26,5 @@ constexpr u32 GM_COMPLETION_SHOW = 64;                      // a: CompletionMsg,
 intptr_t GmSelectMissionProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 constexpr u32 SELECT_MISSION_NOTIFY_CHOSEN = 6;             // a: PtMapChoice
 
-// Shows an introduction of the teams if the current map is a match.
+// Introduces the teams if the current map is for a match between teams.
 void GmMatchShowIntro(HFrame parent, u32 childId);

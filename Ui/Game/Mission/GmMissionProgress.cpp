@@ -45,7 +45,7 @@ class CCounter : public CCornerPage {
 public:
     void OnCreate(FrameArg) override {
         constexpr u32 mapWithLargeSteps = 467;
-        FrameSetMouseFlags(FrameCreate(frame, 0, BAR, UiCtlProgressDualProc), 0, ~0u);
+        UiIgnoreMouse(FrameCreate(frame, 0, BAR, UiCtlProgressDualProc));
         Send(BAR, CTL_PROGRESS_SET_MAXIMUM, STEPS);
         AddText(LABEL, nullptr, SIZES | CTL_TEXT_SINGLE_LINE);
         m_isSmoothed = MsCliGetMapId() == mapWithLargeSteps;
@@ -105,7 +105,7 @@ private:
         Send(BAR, CTL_PROGRESS_SET_VALUE, value);
     }
 
-    // Shows the state of the counter. On a map with large steps, the bar moves to the new value smoothly.
+    // Shows the state of the counter. On maps where it changes in large steps, the bar moves to the new value smoothly.
     void Update() {
         MissionProgress counter;
         if (!MsCliGetProgress(FrameGetChildId(frame), &counter))
@@ -209,11 +209,13 @@ public:
             return;
         const bool isTall = bar.width < bar.height;
         FrameSize size = FrameGetDesiredSize(Child(NOTICE), {});
-        if (!isTall)
-            size.width = std::max(size.width, bar.width);
-        f32 left = m_isLeft ? 0 : bar.width - size.width;
-        if (isTall)
+        f32 left;
+        if (isTall) {
             left = (bar.width - size.width) / 2;
+        } else {
+            size.width = std::max(size.width, bar.width);
+            left = m_isLeft ? 0 : bar.width - size.width;
+        }
         const f32 bottom = m_isBottom ? bar.height + 1 : -size.height - 1;
         FrameSetRect(Child(NOTICE), {left, bottom}, size);
     }

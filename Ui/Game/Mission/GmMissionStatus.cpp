@@ -189,9 +189,11 @@ public:
         if (!isEntered)
             return SetPanel(PARTY, {});
         const std::span<const PartyPlayer> players = PyCliGetPlayers(PARTY_OWN);
-        const char16_t* name = players.empty() ? nullptr : CharCliGetPlayerName(players[0].player);
-        return SetPanel(PARTY,
-                        {{TextEncodeIdArgs(textIsChoosing, {{TextCoded1, name ? name : TextEncodeId(textSomebody)}})}});
+        const char16_t* leader = players.empty() ? nullptr : CharCliGetPlayerName(players[0].player);
+        if (!leader)
+            leader = TextEncodeId(textSomebody);
+        const char16_t* text = TextEncodeIdArgs(textIsChoosing, {{TextCoded1, leader}});
+        return SetPanel(PARTY, {{text}});
     }
     intptr_t OnPartyStatus(FrameArg a, FrameArg) {
         const auto& status = a.Ref<const PartyStatusMsg>();

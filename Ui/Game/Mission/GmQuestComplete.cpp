@@ -29,7 +29,8 @@ enum : u32 {                                        // sequences of the animatio
     SEQUENCE_RANK_1 = 0x31E4DA33, SEQUENCE_RANK_3 = 0x3000A470,
 };
 
-// For missions that are completed with a rank from 1 to 3. Only some worlds have them.
+// For missions that are completed with a rank from 1 to 3. Only some worlds have them. Some ranks use the same
+// sequences as the objectives.
 Animation ChooseRankAnimation(u32 rank, u32 world, bool isHard) {
     constexpr u32 fileOfWorld2 = 175190, fileOfOtherWorlds = 229493;
     constexpr u32 normalSequences[] = {SEQUENCE_RANK_1, SEQUENCE_BOTH, SEQUENCE_RANK_3};
@@ -128,7 +129,8 @@ public:
             CommCliPostText(CHAT_NOTICE, completion.title);
         if (event == UI_MSG_MAP_STATUS_FLAGS)
             PostReachedObjectives(completion.flagsB);
-        ShowRewards(completion.rewards, event != UI_MSG_QUEST_COMPLETE);
+        const bool isForChat = event != UI_MSG_QUEST_COMPLETE;
+        ShowRewards(completion.rewards, isForChat);
     }
     static constexpr UiMessage<CCompletion> MESSAGES[] = {{GM_COMPLETION_SHOW, &CCompletion::Celebrate}};
 
@@ -159,7 +161,7 @@ private:
             return m_model.reset();
         ModelPlaySequence(m_model.get(), sequence, MODEL_SEQ_HOLD);
         FrameSetTimer(frame, TIMER_MODEL, ModelGetSequenceInfo(m_model.get(), sequence).seconds);
-        FrameSetCacheNotify(frame, true);
+        FrameSetCacheNotify(frame, true);           // OnCustomRender draws the model
         if (!m_light)
             CreateLight();
     }
@@ -174,14 +176,15 @@ private:
     }
 
     void ShowText(u32 id, const char16_t* text, u32 style = 0) {
+        constexpr f32 shownSeconds = 7;
         FrameKillTimer(frame, id);
         Close(id);
         if (!text || !*text)
             return;
         const HFrame box = FrameCreate(frame, FRAME_STYLE_RELAYOUT_PARENT | style, id, CtlTextMlProc, text);
         FrameAddProc(box, UiCtlTipProc);
-        FrameSetMouseFlags(box, 0, ~0u);
-        FrameSetTimer(frame, id, 7);
+        UiIgnoreMouse(box);
+        FrameSetTimer(frame, id, shownSeconds);
         FrameInvalidateLayout(frame);
     }
 
@@ -193,7 +196,7 @@ private:
             ShowRewardList(rewards, isForChat);
     }
 
-    // Returns the sentence that names the rewards that aren't 0.
+    // Returns the sentence that names the rewards that aren't 0. All of these sentences name the experience.
     static u32 GetRewardSumText(const Reward& reward) {
         enum : u32 {
             TEXT_NOTHING = 3, TEXT_EXPERIENCE = 1237, TEXT_WITH_GOLD = 61802, TEXT_WITH_SKILL_POINTS = 64899,

@@ -132,13 +132,14 @@ private:
 
     // The list of maps is at the top. Below it are the name of the selected map and the options.
     void Arrange(UiPlacer& placer) override {
-        constexpr f32 optionsHeight = 160;
+        constexpr f32 optionsHeight = 160, buttonWidth = 100;
         const f32 lineHeight = FontHeight(), gap = std::ceil(lineHeight / 2);
-        placer.PlaceButtons({Child(CANCEL), Child(ACCEPT)}, 100);
+        placer.PlaceButtons({Child(CANCEL), Child(ACCEPT)}, buttonWidth);
         const FrameRect area = placer.remaining;
         const f32 mapsBottom = std::min(area.bottom + optionsHeight, area.top);
         placer.remaining = {area.left, mapsBottom, area.right, area.top};
         placer.Place(Child(MAPS), UI_LAYOUT_FILL);
+        // There is an empty line between the list and the details.
         placer.remaining = {area.left + gap, area.bottom + gap, area.right, mapsBottom - lineHeight};
         PlaceMapDetails(placer, gap);
     }

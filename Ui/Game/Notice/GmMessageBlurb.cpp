@@ -54,7 +54,7 @@ private:
 class CMessageBlurb final : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
-        FrameSetMouseFlags(FrameCreate(frame, FRAME_STYLE_FILL | SIZES, LIST, CtlFrameListProc), 0, ~0u);
+        UiIgnoreMouse(FrameCreate(frame, FRAME_STYLE_FILL | SIZES, LIST, CtlFrameListProc));
         FrameAddProc(frame, UiCtlTipProc, UI_TIP_CLOSABLE);
         // Add the lines that arrived before this frame was created.
         BlurbLine line;

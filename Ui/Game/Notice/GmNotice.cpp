@@ -35,7 +35,7 @@ void CGmNotice::SetReadingTime(HFrame text, f32 minSeconds) {
         Show();
 }
 
-// Runs only once, although the text becomes available again when the language changes.
+// Only has an effect the first time. It is called again when the language changes, because that loads the text again.
 void CGmNotice::Show() {
     if (m_wasShown)
         return;

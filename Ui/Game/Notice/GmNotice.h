@@ -11,8 +11,8 @@ public:
 protected:
     ~CGmNotice() = default;
     virtual void OnShown() {}
-    // Called when the notice's markup text is available. Shows the notice for as long as the text takes to read, unless
-    // `m_seconds` is already set.
+    // Call this when the notice's markup text is available. It shows the notice for `m_seconds` or, if that is 0, for
+    // as long as the text takes to read.
     void SetReadingTime(HFrame text, f32 minSeconds = 0);
 
     static constexpr f32 FADE_SECONDS = 1;

@@ -59,6 +59,7 @@ public:
         UpdateText();
     }
 
+    // The link in the text opens the retailer's page. If no retailer sells the offer, it leads to the store instead.
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.code != CTL_TEXT_ML_NOTIFY_CLICK)
             return;
@@ -67,7 +68,8 @@ public:
                 OsShellOpen((StrToUtf8(site) + retailer->page).c_str());
             return;
         }
-        FrameBroadcastMessage(UI_MSG_ASK_OFFER, 1);
+        constexpr bool asksToLeaveGame = true;
+        FrameBroadcastMessage(UI_MSG_ASK_OFFER, asksToLeaveGame);
         FrameDestroy(frame);
     }
 
@@ -99,8 +101,8 @@ private:
         return retailer ? TextAppendIdArgs(text, retailer->text, {{TextNum1, retailer->imageFile}}) : text;
     }
 
-    // The texts for this offer don't offer anything.
-    bool IsPlain() const { return m_offer == OFFER_FIRST; }
+    // The texts for OFFER_FIRST only announce the promotion, without anything to buy.
+    bool HasNothingToBuy() const { return m_offer == OFFER_FIRST; }
 
     // Arguments of the texts.
     TextArg GetImage() const { return {TextNum1, ConstAccountGetPromotionPicture(m_data.promotion)}; }
@@ -118,7 +120,7 @@ private:
         if (m_event == UI_MSG_PROMOTION_REMINDER && m_data.isLast)
             return TextEncodeIdArgs(textLastReminder, {GetImage(), GetName(), {TextCoded2, GetBody()}});
         const char16_t* text = m_event == UI_MSG_PROMOTION_STARTED ? FormatStarted() : FormatReminder();
-        if (IsPlain())
+        if (HasNothingToBuy())
             return text;
         text = TextAppendIdArgs(text, textBody, {{TextCoded1, GetBody()}});
         if (FindRetailer())
@@ -128,7 +130,7 @@ private:
     const char16_t* FormatEnded() const {
         constexpr u32 textEnded = 82405, textPlain = 82404, textWithoutOffer = 81955;
         u32 textId = textEnded;
-        if (IsPlain())
+        if (HasNothingToBuy())
             textId = textPlain;
         else if (m_offer == OFFER_NONE)
             textId = textWithoutOffer;
@@ -138,7 +140,7 @@ private:
         constexpr u32 textStarted = 81953, textPlain = 82799;
         const char16_t* end = ConstTimeFormatLongDate(TimeSecondsToFileTime(m_data.finalEnd));
         return TextEncodeIdArgs(
-            IsPlain() ? textPlain : textStarted,
+            HasNothingToBuy() ? textPlain : textStarted,
             {GetImage(), GetName(), {TextCoded2, end}, {TextCoded3, ConstTimeFormatHoursMinutes(GetSecondsLeft())}});
     }
     const char16_t* FormatReminder() const {
@@ -146,7 +148,7 @@ private:
         const u32 seconds = GetSecondsLeft();
         const char16_t* remainingTime = seconds >= 60 ? ConstTimeFormatHoursMinutes(seconds)
                                                       : ConstTimeFormatSplitDuration(TimeUnit::Seconds, seconds);
-        return TextEncodeIdArgs(IsPlain() ? textPlain : textReminder,
+        return TextEncodeIdArgs(HasNothingToBuy() ? textPlain : textReminder,
                                 {GetImage(), GetName(), {TextCoded2, remainingTime}});
     }
     u32 GetSecondsLeft() const { return u32(std::lround(m_seconds)); }

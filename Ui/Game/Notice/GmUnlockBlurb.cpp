@@ -73,7 +73,7 @@ private:
         return UiIgnoreMouse(FrameCreate(frame, style, id, CtlTextMlProc));
     }
 
-    // Shows the name and a portrait of the hero, whose appearance consists of two words.
+    // Shows the hero's name, description and portrait. The hero's appearance is encoded in two integers.
     void ShowHero(const HeroUnlockedMsg& unlocked) {
         constexpr Wording wording = {.title = 55785, .chatLine = 55786};
         const HeroRecord& hero = ConstHeroGet(unlocked.hero < HERO_COUNT ? unlocked.hero : 0);
@@ -82,9 +82,9 @@ private:
         FrameAddProc(doll, UiWindowFrameProc, UI_FRAME_OVERLAY);
         const auto [appearance1, appearance2] = unlocked.appearance;
         const HandlePtr<HComposite> composite(CompositeCreate(appearance1, appearance2, {}, nullptr, nullptr));
-        const DollGlow glow = {UI_WHITE, true};
-        const DollMouse mouse = {false, false, DOLL_VIEW_NONE};
-        const DollFocus focus = {DOLL_VIEW_PORTRAIT, true};
+        const DollGlow glow = {.color = UI_WHITE, .isImmediate = true};
+        const DollMouse mouse = {.canRotate = false, .showsCursor = false, .zoomPreset = DOLL_VIEW_NONE};
+        const DollFocus focus = {.preset = DOLL_VIEW_PORTRAIT, .isImmediate = true};
         Send(IMAGE, DOLL_SET_COMPOSITE, composite.get());
         Send(IMAGE, DOLL_SET_GLOW, &glow);
         Send(IMAGE, DOLL_SET_MOUSE, &mouse);
@@ -133,6 +133,7 @@ private:
         placer.Place(Child(IMAGE), MARGINS_LEFT | MARGINS_TOP | MARGINS_TAKE_WIDTH,
                      {MARGINS_WIDTH_EXACT | MARGINS_HEIGHT_EXACT, m_imageWidth, IMAGE_HEIGHT});
         placer.AddGap(MARGINS_LEFT, imageGap);
+        // Measure the texts separately. Their size is added to that of `placer` at the end.
         UiPlacer texts = placer;
         texts.totalSize = {};
         const f32 titleWidth = texts.Place(Child(TITLE), UiPlacer::STACK).width;

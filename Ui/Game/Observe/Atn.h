@@ -1,8 +1,8 @@
 #pragma once
 #include "Engine/Frame/Frame.h"
 
-// The window with the tournaments, and with the parties in their rounds. Create parameter: the agent that opened it for
-// the player, or 0.
+// The tournament window. It lists the tournaments, and the parties that take part in each round. Create parameter: the
+// agent that opened it for the player, or 0.
 intptr_t AtnMainProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
 constexpr u32 ATN_MSG_OPEN = 64;                  // a: const u32*, a tournament's id; shows only that tournament

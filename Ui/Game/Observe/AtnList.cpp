@@ -109,25 +109,26 @@ public:
                                                       {UI_MSG_TOURNAMENTS_CHANGED, &CDetail::Refresh}};
 
 private:
-    enum : u32 { TITLE, SCHEDULE, STATE, KIND, EXTRA, FEE, CHILD_COUNT };
+    enum : u32 { TITLE, SCHEDULE, STATE, ALLOWED_RATINGS, REQUIRED_POINTS, FEE, CHILD_COUNT };
     using Texts = std::array<const char16_t*, CHILD_COUNT>;         // null: the text doesn't apply
 
     // Returns the text of each child. A child without one remains empty.
     static Texts FormatTexts(const MsCliTournamentRecord& tournament) {
         enum : u32 {
-            TEXT_DAILY = 59856, TEXT_MONTHLY = 61748, TEXT_STATE = 62465, TEXT_EXTRA = 63452, TEXT_FEE = 69946,
+            TEXT_RATINGS = 59856, TEXT_GUILD_RATINGS = 61748, TEXT_STATE = 62465, TEXT_REQUIRED_POINTS = 63452,
+            TEXT_FEE = 69946,
         };
-        const u32 kindText = tournament.kind == KIND_DAILY ? TEXT_DAILY : TEXT_MONTHLY;
-        const u32 fee = tournament.namedNumber;
+        const u32 ratingsText = tournament.kind == KIND_DAILY ? TEXT_RATINGS : TEXT_GUILD_RATINGS;
+        const auto [minRating, maxRating] = tournament.kindNumbers;
+        const u32 requiredPoints = tournament.extraNumber, fee = tournament.namedNumber;
         Texts texts = {};
         texts[TITLE] = AtnGetTitle(tournament);
         if (tournament.scheduleText != TextIdNone)
             texts[SCHEDULE] = FormatArenas(tournament);
         texts[STATE] = TextEncodeIdArgs(TEXT_STATE, {{TextCoded1, FormatState(tournament)}});
-        texts[KIND] =
-            TextEncodeIdArgs(kindText, {{TextNum1, tournament.kindNumbers[0]}, {TextNum2, tournament.kindNumbers[1]}});
-        if (tournament.extraNumber)
-            texts[EXTRA] = TextEncodeIdArgs(TEXT_EXTRA, {{TextNum1, tournament.extraNumber}});
+        texts[ALLOWED_RATINGS] = TextEncodeIdArgs(ratingsText, {{TextNum1, minRating}, {TextNum2, maxRating}});
+        if (requiredPoints)
+            texts[REQUIRED_POINTS] = TextEncodeIdArgs(TEXT_REQUIRED_POINTS, {{TextNum1, requiredPoints}});
         texts[FEE] = TextEncodeIdArgs(TEXT_FEE, {{TextNum1, fee}, {TextCoded1, AtnGetFeeName(tournament)}});
         return texts;
     }

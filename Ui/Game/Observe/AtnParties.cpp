@@ -21,7 +21,7 @@
 
 namespace {
 
-// A tournament accepts entries, plays its first rounds, and then rounds in which the losers are eliminated.
+// A tournament accepts entries, then has its first rounds, and finally the rounds in which the losers are eliminated.
 enum Stage { STAGE_ENTRIES, STAGE_FIRST_ROUNDS, STAGE_ELIMINATION, STAGE_OVER };
 Stage GetStage(const MsCliTournamentRecord& tournament) {
     if (tournament.state == 1)
@@ -141,10 +141,13 @@ public:
                               LAYER_BACKGROUND);
         }
         if (UiIsBuilding(content, LAYER_BRACKET)) {
-            const f32 textureTop = isFirst ? 0 : 32;
+            // The image has one half of the bracket below the other, at its right edge.
+            constexpr ImgSize imageSize = {64, 64};
+            constexpr f32 halfHeight = 32, imageLeft = 16;
+            const f32 imageTop = isFirst ? 0 : halfHeight;
             FrameAddTextureQuad(frame, {margin, bottom, margin + bracketWidth, top}, FileIdToName(OB_FILE_PAIR_BRACKET),
-                                {64, 64}, {16, textureTop}, {bracketWidth, 32}, UI_ART_BLEND, UI_ART_TEXTURE,
-                                LAYER_BRACKET);
+                                imageSize, {imageLeft, imageTop}, {bracketWidth, halfHeight}, UI_ART_BLEND,
+                                UI_ART_TEXTURE, LAYER_BRACKET);
         }
     }
 
@@ -217,7 +220,8 @@ public:
         FrameCreate(frame, 0, CHILD_ORDER, UiCtlDropMenuProc, &orderButton);
         AddButton(CHILD_BACK, UI_TEXT_BACK);
         AddButton(CHILD_CLOSE, TEXT_CLOSE);
-        // These two are in the same place. The text is visible until the parties have arrived.
+        // The list and the text are in the same place, each in a view with a border. The text is visible until the
+        // parties have arrived.
         AddList(CHILD_LIST, CtlFrameListProc);
         AddList(CHILD_WAITING, CtlTextProc, CTL_TEXT_CENTRE);
     }
@@ -380,7 +384,7 @@ private:
     }
     struct RowList {
         std::vector<UiRow> rows;
-        std::deque<PartyRow> parties;             // the rows have pointers to these
+        std::deque<PartyRow> parties;             // the rows have pointers to these, which remain valid in a deque
     };
     // Adds the title and the parties of a group. A group without a title (0) can't be collapsed.
     void AddGroup(RowList& list, Group group, u32 title, bool inPairs) const {
@@ -422,7 +426,7 @@ private:
     }
 
     u32 m_id = 0, m_round = 0;
-    // What the list of rounds was made of: the number of rounds, the stage, and the player's round
+    // The data that the list of rounds was built from: the number of rounds, the stage, and the player's round
     std::optional<std::tuple<u32, Stage, u32>> m_listedRounds;
 };
 

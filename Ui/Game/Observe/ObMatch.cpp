@@ -19,8 +19,8 @@ namespace {
 
 enum : u32 { TEXT_NOTHING = 3, TEXT_RUNNING = 829, TEXT_VERSUS = 833, TEXT_NO_TEAM = 834, TEXT_TEAMS = 835 };
 
-// Matches of type 0 are grouped by their event, the others by their type. Only for the first SAVED_GROUP_COUNT groups
-// does the game remember whether they are collapsed.
+// Matches of type 0 are grouped by their event, the others by their type. The game only remembers for the first
+// SAVED_GROUP_COUNT groups whether they are collapsed.
 enum : u32 { GROUP_SPECIAL_EVENTS = 0, SAVED_GROUP_COUNT = 9, GROUP_NO_EVENT = 10, GROUP_OTHER_EVENTS = 12 };
 constexpr u32 GROUP_BY_TYPE[] = {GROUP_SPECIAL_EVENTS, 7, 3, 4, 5, 8, 9, 6, 2, 1};
 
@@ -36,7 +36,8 @@ const char16_t* GetTeamName(const ObservableMatch& match, u32 side) {
     return side < match.teams.size() ? match.teams[side].name.c_str() : TextEncodeId(TEXT_NO_TEAM);
 }
 
-// Returns a cell of OB_MATCH_ICONS, or nothing if the match has no icon. The most special property decides.
+// Returns a cell of OB_MATCH_ICONS, or nothing if the match has no icon. If several icons would fit, returns the most
+// specific one.
 std::optional<u32> GetIcon(const ObservableMatch& match) {
     static constexpr u32 iconByEvent[] = {22, 23, 24, 4, 5, 6, 7, 8, 9, 10, 11, 12, 29, 28};   // from event 1
     enum : u32 { KIND_GUILD_BATTLE = 3, KIND_FACTION_BATTLE = 16, MAP_OF_THE_FINAL = 75, LARGE_PARTY = 7 };
@@ -169,7 +170,8 @@ private:
         UiStyleText(Child(CHILD_TEAM + side), UI_FONT_HEADING, nameColor);
         ShowTabard(side, team);
     }
-    // A team without a tabard of its own has a plain one. It is grey if there is no such team.
+    // A team without a tabard of its own is shown with a plain one. If there is no team on this side, the tabard is
+    // grey.
     void ShowTabard(u32 side, const ObservableTeam& team) const {
         constexpr u32 greyTeamColor = 7;
         CompositeEmblemDesign design;

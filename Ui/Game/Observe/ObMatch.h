@@ -3,7 +3,7 @@
 
 struct ObservableMatch;
 
-// A match that can be watched, as an entry of the list and with its details.
+// Two views of a match that can be watched: an entry in the list of matches, and a card with the details.
 
 struct ObGroup {
     u32  id;                                      // also the order of the groups

@@ -42,7 +42,8 @@ u32 ObPicker::PickAgain(const std::set<u32>& excluded) {
     return ContinueRound(excluded);
 }
 
-// Picks the next match of the current round. Returns 0 if the round has none left.
+// Picks the next match of the current round, in which each match in `m_seen` is picked once, from the last to the
+// first. Returns 0 if the round has none left.
 u32 ObPicker::ContinueRound(const std::set<u32>& excluded) {
     while (m_cursor > 0) {
         --m_cursor;

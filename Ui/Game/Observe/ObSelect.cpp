@@ -79,7 +79,7 @@ public:
     void OnCreate(FrameArg) override {
         enum : u32 { TEXT_CLOSE = 40, TEXT_WATCH = 827, TEXT_INTRODUCTION = 831, TEXT_NO_MATCHES = 832 };
         AddText(CHILD_INTRODUCTION, TextEncodeId(TEXT_INTRODUCTION));
-        // This text takes the place of the list if there are no matches.
+        // This text takes the place of the list if there are no matches. Like the list, it is in a view with a border.
         CtlTextSetText(AddList(CHILD_NO_MATCHES, CtlTextProc, CTL_TEXT_CENTRE), TextEncodeId(TEXT_NO_MATCHES));
         FrameCreate(frame, FRAME_STYLE_RELAYOUT_PARENT, CHILD_AUTO, AutoObserveProc);
         AddList(CHILD_LIST, CtlFrameListProc);
@@ -227,7 +227,8 @@ private:
         placer.Place(Child(CHILD_LIST), UI_LAYOUT_FILL);
         placer.Place(Child(CHILD_NO_MATCHES), UI_LAYOUT_FILL);
     }
-    // Places the card at the bottom. It is hidden without a list, and if it would need more than half of the space.
+    // Places the card at the bottom. It is hidden if there is no list, or if it would take up more than half of the
+    // space.
     void PlaceCard(UiPlacer& placer, f32 gap) const {
         const HFrame card = Child(CHILD_CARD);
         const FrameSize available = {placer.remaining.Width(), placer.remaining.Height()};

@@ -40,7 +40,8 @@ constexpr BattleInfo BATTLE_INFOS[] = {
     {BATTLE_TOURNAMENT_CLOSED, 0, 2, 59783, {{63135, 63136}, {63137, 63138}}},
 };
 
-// Returns the index of BattleInfo::texts.
+// Returns the index in BattleInfo::texts for the current outpost: the first texts are for guild halls, and the second
+// ones for all others.
 u32 GetOutpostIndex() { return PtUtilGetMap().kind == MAP_KIND_GUILD_HALL ? 0 : 1; }
 bool NeedsTournament(const MapParty& party) {
     return party.battleType == BATTLE_TOURNAMENT_ENTRY || party.battleType == BATTLE_TOURNAMENT_MATCH;
@@ -89,15 +90,16 @@ private:
     static constexpr u32 CHILD_DESCRIPTION = 2;
     static constexpr f32 IMAGE_SIZE = 64;
 
-    // The title has the tournament's name. The description has its fee and another number.
+    // The title contains the tournament's name. The description contains the entry fee and the points that a team needs
+    // to enter.
     void AddTournamentTexts(const MsCliTournamentRecord& tournament) {
         const auto [title, description] = m_info->texts[GetOutpostIndex()];
         const char16_t* name = TextEncodeId(tournament.nameText);
-        const u32 fee = tournament.namedNumber;
+        const u32 fee = tournament.namedNumber, requiredPoints = tournament.extraNumber;
         AddMarkupText(UI_ROW_TEXT, TextEncodeIdArgs(title, {{TextCoded1, name}}));
         AddMarkupText(CHILD_DESCRIPTION, TextEncodeIdArgs(description, {{TextNum1, fee},
                                                                         {TextCoded1, AtnGetFeeName(tournament)},
-                                                                        {TextNum2, tournament.extraNumber}}));
+                                                                        {TextNum2, requiredPoints}}));
     }
     // Both texts contain what the party itself has written.
     void AddPartyTexts(const MapParty& party) {
@@ -142,7 +144,7 @@ public:
         CtlEditSetText(password, StoredPassword().c_str());
         AddList(CHILD_LIST, CtlFrameListProc);
 
-        const u32 lastBattleType = GmContextGet().guideBattleType;
+        const u32 lastBattleType = GmContextGet().guideBattleType;       // selecting a row would change it
         UpdateList();
         SelectBattleOfType(lastBattleType);
         UpdateControls();

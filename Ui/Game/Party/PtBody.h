@@ -2,7 +2,7 @@
 #include "Engine/Frame/Frame.h"
 
 // The content of the party window in an outpost and for an observer. Only that window creates these pages. They handle
-// its messages and send its notifications.
+// the messages that are sent to the window, and send notifications on its behalf.
 
 intptr_t PtFormationProc(const FrameMsg& msg, FrameArg a, FrameArg b);     // in an outpost
 intptr_t PtObserveProc(const FrameMsg& msg, FrameArg a, FrameArg b);       // for an observer
