@@ -46,12 +46,13 @@ UiMaterial MakeSideColorMaterial(u32 file, u32 map) {
 
 // Makes the emblem of the guild that holds the map. Returns null if there is none.
 UiMaterial MakeEmblemMaterial(u32 map, bool isHovered) {
+    constexpr u32 unpackCoverage = 1;
     const GuildHallRecord* holder = GuCliFindHallRecord(map);
     const u32 file = holder ? ConstGuildGetEmblem(holder->tabard.symbol) : 0;
     if (!file)
         return {};
     const HandlePtr<HGrTexture> texture(GrTextureCreateFromFile(FileIdToName(file), TEXTURE_DYNAMIC));
-    GrTextureUnpack(texture.get(), 1);
+    GrTextureUnpack(texture.get(), unpackCoverage);
     GrTextureAdjust(texture.get(), isHovered ? 0.9f : 0.7f, 1, 0, 0, 1);
     return UiMaterialFromTexture(texture.get());
 }

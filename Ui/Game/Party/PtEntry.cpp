@@ -33,7 +33,7 @@ namespace {
 constexpr f32 BAR_INDENT = 24;                      // space for a button in front of a member's bar
 
 bool IsOutpost() { return MsCliGetInstanceType() == MS_OUTPOST; }
-// Players can only report whether they are ready in an outpost.
+// Players can report whether they are ready, but only while they are in an outpost.
 bool HasReadyButton() { return IsOutpost() && !MsCliIsObserving(); }
 
 constexpr u32 COMMANDER_BUTTON_SIZE = 20;
@@ -154,15 +154,18 @@ protected:
     u32 Party() const { return FrameGetUserData(FrameGetParent(frame)).U32(); }
 
     void CreateStatus(PtSelection member, u32 agent, bool isDimmedIfAbsent = true) {
-        // Returns `style` if the roster has the corresponding style.
-        const auto mapStyle = [this](u32 rosterStyle, u32 style) { return HasStyle(rosterStyle) ? style : 0; };
         m_member = member;
         UiIgnoreMouse(frame);
-        Add(STATUS, GmAgentStatusProc,
-            GM_STATUS_MEMBER | GM_STATUS_HEALTH | GM_STATUS_HIGHLIGHT |
-                (isDimmedIfAbsent ? u32(GM_STATUS_DIM_ABSENT) : 0) | mapStyle(PT_ROSTER_BRIEF, GM_STATUS_BRIEF) |
-                mapStyle(PT_ROSTER_TEAM_COLOR, GM_STATUS_TEAM_COLOR) | mapStyle(PT_ROSTER_FAINT, GM_STATUS_FAINT),
-            agent);
+        u32 style = GM_STATUS_MEMBER | GM_STATUS_HEALTH | GM_STATUS_HIGHLIGHT;
+        if (isDimmedIfAbsent)
+            style |= GM_STATUS_DIM_ABSENT;
+        if (HasStyle(PT_ROSTER_BRIEF))
+            style |= GM_STATUS_BRIEF;
+        if (HasStyle(PT_ROSTER_TEAM_COLOR))
+            style |= GM_STATUS_TEAM_COLOR;
+        if (HasStyle(PT_ROSTER_FAINT))
+            style |= GM_STATUS_FAINT;
+        Add(STATUS, GmAgentStatusProc, style, agent);
     }
 
     // Creates or updates the numbered button that opens the window for commanding this member. `isOpenMessage` asks
@@ -179,7 +182,7 @@ protected:
     void Arrange(UiPlacer& placer) override {
         constexpr f32 largeTextExtra = 4;
         const f32 buttonWidth = placer.Place(Child(BUTTON), UiPlacer::ROW).width;
-        // All bars of a roster are aligned, also in rows without a button.
+        // All bars of a roster are aligned, even in rows without a button.
         const bool isIndented = buttonWidth > 0 || m_member.kind == PtSelection::HERO || HasReadyButton();
         placer.AddGap(MARGINS_LEFT, isIndented ? BAR_INDENT - buttonWidth : 0);
         placer.Place(Child(STATUS), FILL);
@@ -279,7 +282,8 @@ private:
         PlaceAssistArrow();
     }
 
-    // Returns the right edge of the view that has the row, relative to the row. The scroll bar is next to the row.
+    // Returns the right edge of the view that contains the row, relative to the row. If there is a scroll bar, that is
+    // beyond the row's own edge.
     f32 GetViewRight() const {
         HFrame view = frame;
         while (FrameGetParent(view) && !FrameHasProc(view, CtlViewProc))
@@ -372,7 +376,7 @@ public:
         Update();
     }
 
-    // Handles UI_MSG_PET_GET_NUMBER, which only the row of that pet answers.
+    // Answers UI_MSG_PET_GET_NUMBER if it asks for the number of this row's pet.
     void GetNumber(FrameArg agent, FrameArg number) {
         if (agent.U32() == m_member.id)
             number.Ref<u32>() = CommanderNumber();

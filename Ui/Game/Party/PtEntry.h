@@ -1,8 +1,8 @@
 #pragma once
 #include "Engine/Frame/Frame.h"
 
-// The rows of a PtRosterProc, used only by it. They have the roster's style, and the user data of their list is the
-// party. The comments say what their create parameter is.
+// The rows of a PtRosterProc, which is the only place where they are used. They have the roster's style, and find the
+// party in the user data of their list. The create parameters are given below.
 
 intptr_t PtPlayerProc(const FrameMsg& msg, FrameArg a, FrameArg b);        // the player
 intptr_t PtHeroProc(const FrameMsg& msg, FrameArg a, FrameArg b);          // the agent; the same for the next two

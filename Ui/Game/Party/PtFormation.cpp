@@ -88,9 +88,9 @@ public:
         const CtlContent roster = {0, PtRosterProc, PARTY_OWN};
         Add(VIEW, UiViewProc, CTL_VIEW_VERTICAL, &roster);
         UiTipSetText(Add(INVITE, InviteButtonProc), TextEncodeId(inviteTip));
+        const HFrame name = Add(NAME, UiCtlEditReleaseFocusProc, CTL_EDIT_INPUT_METHODS);
         // Don't release the focus when Enter is pressed: losing it clears the name, which Invite still needs.
-        FrameSetProcFlags(Add(NAME, UiCtlEditReleaseFocusProc, CTL_EDIT_INPUT_METHODS), UiCtlEditReleaseFocusProc,
-                          UI_EDIT_KEEP_ON_ENTER, UI_EDIT_KEEP_ON_ENTER);
+        FrameSetProcFlags(name, UiCtlEditReleaseFocusProc, UI_EDIT_KEEP_ON_ENTER, UI_EDIT_KEEP_ON_ENTER);
         Send(NAME, CTL_EDIT_SET_MAX_LENGTH, GcNameSize);
         Update();
     }
@@ -446,8 +446,8 @@ private:
         if (PyCliIsLeader() && question.reason != battleQuestion)
             UiAsk(frame, SERVER_QUESTION, question.text, UI_ASK_YES_NO);
     }
-    // Called when the party has been entered for battles, or no longer is. If the player has already chosen a battle,
-    // the party can join it now.
+    // Called when the party has been entered for battles, or when that has been cancelled. If the player has already
+    // chosen a battle, the party can join it now.
     void OnBattle(bool isEntered) {
         const u32 battleKey = std::exchange(m_battleKey, 0);
         if (battleKey)
@@ -458,19 +458,21 @@ private:
 
     HFrame GetRosterView() const { return Child(MEMBERS) ? FrameGetChild(Child(MEMBERS), CMembersPanel::VIEW) : 0; }
 
-    // Returns the text of the start button, which depends on the type of map.
+    // Returns the text of the start button. It says what the party enters from this outpost.
     static u32 GetStartText() {
         enum : u32 {
-            TEXT_CHOICES = 1214, TEXT_CHALLENGE = 61768, TEXT_GUILD_BATTLE = 61767, TEXT_MAP_TYPE_9 = 36701,
-            TEXT_PVP = 31436, TEXT_MISSION = 31437,
+            TEXT_CHOOSE_MISSION = 1214, TEXT_ENTER_CHALLENGE = 61768, TEXT_CHALLENGE_GUILD = 61767,
+            TEXT_ENTER_CONTEST = 36701, TEXT_ENTER = 31436, TEXT_BEGIN_MISSION = 31437,
         };
+        constexpr u32 contestMapType = 9;
         if (MsCliGetMapFlags() & MAP_HAS_CHOICES)
-            return TEXT_CHOICES;
-        if (PtUtilIsTownOfType4Or15())
-            return MsCliGetMapType() == MAP_KIND_CHALLENGES ? TEXT_CHALLENGE : TEXT_GUILD_BATTLE;
-        if (MsCliGetMapType() == 9)
-            return TEXT_MAP_TYPE_9;
-        return MsCliGetMapFlags() & MAP_PVP ? TEXT_PVP : TEXT_MISSION;
+            return TEXT_CHOOSE_MISSION;
+        const bool isForBattles = PtUtilIsTownOfType4Or15();
+        if (isForBattles)
+            return MsCliGetMapType() == MAP_KIND_CHALLENGES ? TEXT_ENTER_CHALLENGE : TEXT_CHALLENGE_GUILD;
+        if (MsCliGetMapType() == contestMapType)
+            return TEXT_ENTER_CONTEST;
+        return MsCliGetMapFlags() & MAP_PVP ? TEXT_ENTER : TEXT_BEGIN_MISSION;
     }
 
     // Updates which buttons and panels are visible and enabled.
@@ -482,7 +484,9 @@ private:
                 Close(question);
 
         Show(SEARCH, !isLocked);
-        Show(LEAVE, !isLocked && PtUtilGetPartySize(PARTY_OWN) - PyCliGetExtraMemberCount(PARTY_OWN) > 1);
+        // The party's size also includes extra members, of which only the number is known.
+        const u32 knownMemberCount = PtUtilGetPartySize(PARTY_OWN) - PyCliGetExtraMemberCount(PARTY_OWN);
+        Show(LEAVE, !isLocked && knownMemberCount > 1);
         Show(REMOVE, !isLocked);
         const bool canChangeMode = CharCliGetServerWord1() != 0;
         Show(MODE, canChangeMode);
@@ -570,7 +574,8 @@ private:
     // Enters the mission or battle, or cancels that.
     void StartOrCancel(EntryMode mode) {
         WaitForAnswer();
-        if (PtUtilIsTownOfType4Or15()) {
+        const bool isForBattles = PtUtilIsTownOfType4Or15();
+        if (isForBattles) {
             if (PyCliIsBattleEntered())
                 PyCliPartyBattleCancel();
             else

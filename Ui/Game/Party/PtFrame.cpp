@@ -182,7 +182,7 @@ private:
             FrameSetTitle(frame, TextEncodeId(TEXT_TITLE));
         UpdateHotkeyText();
     }
-    // The title bar only shows the key for the window in combat.
+    // The title bar shows the window's hotkey, but only in combat.
     void UpdateHotkeyText() const {
         const char16_t* key = MsCliGetInstanceType() == MS_COMBAT ? GmCommandGetKeyName(GM_KEY_PARTY) : nullptr;
         FrameSetHotkeyText(frame, key ? key : TextEncodeId(UI_TEXT_EMPTY));

@@ -2,6 +2,7 @@
 #include "Engine/Controls/CtlView.h"
 #include "Engine/Frame/FrTip.h"
 #include "Engine/Graphics/GrTex.h"
+#include "Engine/Model/CpsApi.h"
 #include "Game/Client/MsCliMission.h"
 #include "Game/Const/ConstColor.h"
 #include "Game/Const/ConstGuild.h"
@@ -29,21 +30,24 @@ class CTeamButton : public CUiPage {
 public:
     // Creates the emblem and its background. Both get the colour of the team, but the emblem is brighter.
     void OnCreate(FrameArg) override {
-        constexpr u32 neutralColor = 7, emblemIndex = 5, red = 0xFFFF0000, createOwnCopy = 0x50;
+        constexpr u32 neutralColor = 7, red = 0xFFFF0000, createOwnCopy = 0x50, unpackCoverage = 1;
         constexpr f32 backgroundBrightness = -0.3f, emblemBrightness = 0.6f;
         const u32 team = FrameGetChildId(frame), colorIndex = MsCliGetTeamColorIndex(team);
         if (!team)
             return;
         const ColorTransform tint = ConstColorGetTeamTint(colorIndex ? colorIndex : neutralColor);
+        // The background is red at first, and the tint turns this into the team's colour.
         const HandlePtr<HGrTexture> background(GrTextureCreateSolid(red, createOwnCopy));
         m_background = MakeTintedMaterial(background.get(), tint, backgroundBrightness);
 
         const CapeDesign* design = MsCliGetTeamEmblem(team);
-        const u32 emblemFile = design ? ConstGuildGetEmblem(design->words[emblemIndex]) : 0;
+        if (!design)
+            return;
+        const u32 emblemFile = ConstGuildGetEmblem(std::bit_cast<CompositeEmblemDesign>(*design).symbol);
         if (!emblemFile)
             return;
         const HandlePtr<HGrTexture> emblem(GrTextureCreateFromFile(FileIdToName(emblemFile), createOwnCopy));
-        GrTextureUnpack(emblem.get(), 1);
+        GrTextureUnpack(emblem.get(), unpackCoverage);
         m_emblem = MakeTintedMaterial(emblem.get(), tint, emblemBrightness);
     }
     // Draws the emblem on its background, with a border that shows the state of the button.

@@ -45,7 +45,10 @@ public:
         if (UiListIsGroupToggled(notify, group, isOpen)) {
             m_isCollapsed[group] = !isOpen;
             Fill();
-        } else if (const auto& row = notify.a.Ref<const CtlItemNotify>(); row.code == PT_ENTRY_NOTIFY_SELECT)
+            return;
+        }
+        const auto& row = notify.a.Ref<const CtlItemNotify>();
+        if (row.code == PT_ENTRY_NOTIFY_SELECT)
             Select(row.a.Ref<const PtSelection>());
     }
 

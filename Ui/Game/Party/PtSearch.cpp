@@ -246,7 +246,8 @@ private:
             Show(id, id == CLOSE || button != buttons.end());
             Enable(id, id == CLOSE || (button != buttons.end() && button->isEnabled));
         }
-        Show(ALL_LANGUAGES, PtUtilIsRegion2());
+        const bool districtsHaveLanguages = PtUtilIsRegion2();
+        Show(ALL_LANGUAGES, districtsHaveLanguages);
         Send(ALL_LANGUAGES, CTL_BTN_SET_CHECKED, PrGetFlag(PrFlagPartySearchAllLanguages));
         CtlTextSetText(Child(STATUS), GetStatusText());
     }
@@ -339,7 +340,8 @@ private:
         }
         if (placer.Place(Child(ALL_LANGUAGES), UiPlacer::STACK).height > 0)
             placer.AddGap(MARGINS_TOP, GAP);
-        placer.AddGap(MARGINS_BOTTOM, PlaceBottomRow(placer) + GAP);
+        const f32 bottomRowHeight = PlaceBottomRow(placer);
+        placer.AddGap(MARGINS_BOTTOM, bottomRowHeight + GAP);
         placer.Place(Child(PAGES), FILL);
     }
     void PlaceAdvert(UiPlacer& line) const {

@@ -21,7 +21,8 @@
 
 namespace {
 
-// The widths of the columns in the list of parties. The first column has an icon if there is a request.
+// The widths of the columns in the list of parties. The first column has an icon if one of the two parties has asked to
+// join the other.
 constexpr f32 ICON_WIDTH = 36, NAME_WIDTH = 200, COUNT_WIDTH = 50, DISTRICT_WIDTH = 60, ROW_HEIGHT = 24;
 
 void PlaceColumns(UiPlacer& placer, HFrame name, HFrame size, HFrame district, HFrame description) {
@@ -86,6 +87,7 @@ struct ListingTexts {
                              {TextStr2, listing.leaderName}});
     }
 
+    // Returns the size of the party. Its colour shows whether the party and the player's party fit together.
     const char16_t* GetSize() const {
         constexpr u32 label = 57778;
         enum : u32 { FITS, FITS_EXACTLY, TOO_LARGE };       // the two parties together, compared with the map's limit
@@ -104,14 +106,16 @@ struct ListingTexts {
         return AddLabel(label, size);
     }
 
-    // The player's own district has a text of its own. In some regions, the text also names the district's language.
+    // Parties in the player's district have another text, except for the player's own party. In some regions, the text
+    // also names the district's language.
     const char16_t* GetDistrict() const {
         constexpr u32 label = 57776;
         enum : u32 { OTHER = 52269, HERE = 52270, OTHER_WITH_LANGUAGE = 57761, HERE_WITH_LANGUAGE = 57762 };
         const bool isHere = !IsOwn() && listing.district == MsCliGetDistrictNumber() &&
                             listing.language == MsCliGetDistrictLanguage();
         u32 text = isHere ? HERE : OTHER;
-        if (PtUtilIsRegion2())
+        const bool districtsHaveLanguages = PtUtilIsRegion2();
+        if (districtsHaveLanguages)
             text = isHere ? HERE_WITH_LANGUAGE : OTHER_WITH_LANGUAGE;
         const auto getLanguageName = isDetailed ? LangGetName : LangGetAbbrev;
         const char16_t* language = getLanguageName(listing.language);
@@ -141,8 +145,7 @@ enum Request : u32 { NO_REQUEST, RECEIVED, SENT, BOTH };
 // Returns whether the listing's party has asked to join the player's party, was asked by it, or both.
 Request GetRequest(u32 id) { return Request(PyCliSearchHasReceived(id) * RECEIVED + PyCliSearchHasSent(id) * SENT); }
 
-// The tooltip of a listing. Its data is the listing's id.
-// Returns the text that says which party has asked the other one.
+// Returns the text that says which of the two parties has asked the other one.
 u32 GetRequestText(Request request) {
     enum : u32 { TEXT_RECEIVED = 57770, TEXT_SENT = 57771, TEXT_BOTH = 57772 };
     switch (request) {
@@ -152,6 +155,7 @@ u32 GetRequestText(Request request) {
     }
 }
 
+// The tooltip of a listing. Its data is the listing's id.
 class CListingTip : public CUiPage {
 public:
     void OnCreate(FrameArg listingId) override {

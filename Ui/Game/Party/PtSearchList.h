@@ -1,7 +1,7 @@
 #pragma once
 #include "Engine/Frame/Frame.h"
 
-// The pages of the party search window, used only by it. They update themselves.
+// The pages of the party search window, which is the only place where they are used. They update themselves.
 
 intptr_t PtSearchPartyListProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 intptr_t PtSearchHeroListProc(const FrameMsg& msg, FrameArg a, FrameArg b);

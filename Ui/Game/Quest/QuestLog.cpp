@@ -198,7 +198,8 @@ public:
 private:
     enum : u32 { CHILD_ABANDON, CHILD_QUESTION, CHILD_LIST = 3, CHILD_LIST_TITLE, CHILD_DETAILS_TITLE, CHILD_DETAILS };
 
-    // The key of a text that is being loaded is TITLE_KEYS plus the group for a title, or the row for a name.
+    // Each text is loaded under a key. For a quest's name, that is its row; for a group's title, it is TITLE_KEYS plus
+    // the group's id.
     static constexpr uintptr_t TITLE_KEYS = uintptr_t(1) << 32;
 
     void AddTitle(u32 id, u32 text) {
@@ -232,7 +233,7 @@ private:
     void RequestTitle(const Group& group) { FrameTextSetKeyed(frame, group.title.c_str(), TITLE_KEYS + group.id); }
     void RequestName(u32 row) { FrameTextSetKeyed(frame, GetName(row), row); }
 
-    // Returns the row for what the compass leads to: the active quest, or else the mission.
+    // Returns the row of the active quest or, if there is none, of the mission. That is what the compass leads to.
     static u32 GetInitialRow(bool hasMission) {
         const CurrentQuest active = CharCliGetCurrentQuest();
         if (active.quest && (active.point.IsSet() || !hasMission))
@@ -298,7 +299,7 @@ private:
 
     // Selects a row and shows its details. If the list doesn't contain the row yet, Fill highlights it later.
     void Select(u32 row) {
-        UiListSelect(GetList(CHILD_LIST), m_selectedRow, row);
+        UiListSelect(GetList(CHILD_LIST), m_selectedRow, row);      // updates m_selectedRow
         const bool isNew = m_detailsRow != row;
         m_detailsRow = row;
         UpdateAbandonButton();

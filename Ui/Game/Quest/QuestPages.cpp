@@ -90,7 +90,7 @@ public:
     }
 
     intptr_t OnDetails(FrameArg a, FrameArg) { return a.Ref<const QuestMsg>().quest == m_quest && Fill(); }
-    // Also called when this quest gets another place or loses its texts.
+    // Also called when the location of this quest changes, or when its texts have been discarded.
     void OnQuestAdded(FrameArg a) {
         if (a.Ref<const QuestMsg>().quest == m_quest)
             FillOrRequestDetails();

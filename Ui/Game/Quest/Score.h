@@ -3,7 +3,7 @@
 
 // Windows with the scores of a match.
 
-// A chart of the teams' scores over the time of the match.
+// A chart of how the teams' scores have changed in the course of the match.
 intptr_t ScoreChartProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 struct ScoreChartLine {
     u32  index;                                   // of the team, in the order of CharCliNextScoreEntry

@@ -57,7 +57,7 @@ private:
         CtlTextSetText(line, text);
     }
 
-    // Shows what the server has sent. A name that changes flashes, unless the box is new.
+    // Shows what the server has sent. If the name has changed, it flashes, unless the box is new.
     void ApplyRecord(const ScoreBoxRecord& box, bool canFlash) {
         constexpr u32 lastTeam = 7;
         SetFramed(box.flags & BOX_FRAMED);
@@ -142,8 +142,8 @@ private:
 };
 intptr_t ScoreBoxProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CScoreBox>(msg, a, b); }
 
-// Boxes 0 to 2 form a row along the nearest edge of the screen, or boxes 4 and 5 a row of two in the same place. Box 3
-// is farther inside.
+// Either boxes 0 to 2 or boxes 4 and 5 form a row along the nearest edge of the screen. Box 3 is farther from that
+// edge.
 class CScoreBoxHost : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
@@ -167,7 +167,7 @@ public:
             if (!Child(id))
                 continue;
             const FramePoint slot = GetSlotPosition(id, client);
-            // A box that is lower than its slot is at the top of it.
+            // If a box is shorter than its slot, it is aligned with the top of the slot.
             const f32 height = FrameGetDesiredSize(Child(id), SLOT_SIZE).height;
             FrameSetRect(Child(id), {slot.x, slot.y + SLOT_SIZE.height - height}, {SLOT_SIZE.width, height});
         }
@@ -191,7 +191,7 @@ private:
 
     // Returns the lower left corner of the space for a box.
     FramePoint GetSlotPosition(u32 id, const FrameClientSizeMsg& client) const {
-        // In slots: along the screen's edge from its middle, and inwards from the edge
+        // In slots: the distance along the screen's edge from its middle, and the distance inwards from the edge
         constexpr struct { f32 along, inwards; } positions[MISSION_TIMERS] = {
             {0, 0}, {-1, 0}, {1, 0}, {0, 1}, {-0.5f, 0}, {0.5f, 0},
         };

@@ -131,8 +131,8 @@ private:
         FrameInvalidate(frame);
     }
 
-    // Convert to positions in the window: ToX a distance from the start of the whole chart, ToY a score as a fraction
-    // of the highest one. The space below score 0 is for the times.
+    // These return positions in the window. ToX takes a distance from the start of the whole chart, and ToY a score as
+    // a fraction of the highest one. The space below score 0 is for the times.
     f32 ToX(f32 chartX) const { return m_chart.left + chartX - f32(m_offset); }
     f32 ToY(f32 fraction) const { return std::lerp(m_chart.bottom + FontHeight() + 6, m_chart.top - 2, fraction); }
 

@@ -110,11 +110,11 @@ void SkEntryShowImage(HFrame image, const SkListEntryRecord& entry) {
 
 void SkListDragIfAllowed(HFrame listOrCard, HFrame source, const SkListEntryRecord& entry, u32 agent) {
     u32 isAllowed = 0;
-    FrameSize size = {56, 56};
     FrameNotifyParent(listOrCard, SK_LIST_NOTIFY_MAY_DRAG, {}, &isAllowed);
     // The parent may destroy the source while it handles a notification.
     if (!isAllowed || !FrameIsValid(source))
         return;
+    FrameSize size = {56, 56};                      // the parent can change it
     FrameNotifyParent(listOrCard, SK_LIST_NOTIFY_DRAG_SIZE, {}, &size);
     if (FrameIsValid(source))
         SkEntryShowImage(SkImageBeginDrag(source, {entry.skill, agent, SKILL_FROM_LIST}, size), entry);

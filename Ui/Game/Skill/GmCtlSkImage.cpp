@@ -246,7 +246,8 @@ public:
     }
 
     void OnCreate(FrameArg) override {
-        // Graphics cards that can't use compressed and uncompressed textures in the same pass get all icons compressed.
+        // Some graphics cards can't use compressed and uncompressed textures in the same pass. For these, all icons are
+        // compressed.
         const u32 caps = GrDevGetSetting(nullptr, GR_SETTING_CAPS);
         m_cache = &SkImageIconCacheAddRef();
         if (!(caps & DX_CAP_PIXEL_SHADERS) || caps & DX_CAP_DIRECT3D_8)
@@ -301,7 +302,7 @@ private:
         return HandleDuplicate(m_dimIcon.get());
     }
 
-    // Returns where the border is in its texture, which has the top at 0. The rectangle excludes half a texel at each
+    // Returns the texture coordinates of the border, with y = 0 at the top. The rectangle excludes half a texel on each
     // side, so that the neighbouring cells don't show.
     Rect GetBorderTexture() const {
         constexpr f32 textureSize = 256, cell = 56 / textureSize, halfTexel = 0.5f / textureSize;
@@ -309,7 +310,7 @@ private:
         const bool isElite = ConstSkillGet(m_skill).flags & SKILL_ELITE;
         u32 index = GetBorder(m_skill, HasStyle(SK_IMAGE_TYPE_BORDER)).cell;
         if (isElite)
-            ++index;
+            ++index;                                // each border is followed by the one for elite skills
         const f32 left = f32(index % columns) * cell + halfTexel;
         const f32 top = f32(index / columns) * cell + halfTexel;
         return {left, top, left + cell - 2 * halfTexel, top + cell - 2 * halfTexel};
@@ -374,7 +375,8 @@ private:
         }
     }
 
-    // Shows the icons of the skill's type and requirements. A live image shows only the requirements that aren't met.
+    // Shows the icons of the skill's type and requirements. With SK_IMAGE_LIVE, leaves out the requirements that are
+    // met.
     void UpdateIndicators() {
         const SkillRecord& record = ConstSkillGet(m_skill);
         const bool isLive = HasStyle(SK_IMAGE_LIVE);

@@ -96,13 +96,14 @@ public:
 
 class Adrenaline : public Animation {
 public:
+    // Sets how much of the needed adrenaline the character has, from 0 to 1.
     void SetValue(FrameArg a) {
         const f32 fraction = std::clamp(a.Ref<f32>(), 0.f, 1.f);
         if (m_fraction == fraction)
             return;
         m_fraction = fraction;
         if (m_secondsLeft <= 0) {                   // the last adrenaline has expired, so this is new
-            m_secondsLeft = INFINITY;
+            m_secondsLeft = INFINITY;               // until SetRemainingTime is called
             m_isBlinkedOff = false;
         }
         FrameInvalidate(frame);
@@ -295,8 +296,8 @@ private:
         {{0.390625f, 0.375f}, 0.625f, 1.5f, 0.75f, PI / 2},
     };
 
-    // Rotates, scales and fades the parts for the time that has passed. They fade in during the first tenth of the
-    // time, and out during the last one.
+    // Rotates, scales and fades the parts according to the time that has passed. They fade in during the first tenth of
+    // the animation, and out during the last tenth.
     void UpdateModels() {
         constexpr f32 sizeFactor = 0.8f;            // of the frame
         const f32 progress = m_elapsed / SECONDS;

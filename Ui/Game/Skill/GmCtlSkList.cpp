@@ -244,8 +244,10 @@ private:
         std::set<HFrame> changedGroups;
         // The entries without frames are at the end.
         auto entry = std::prev(m_entries.end(), s32(m_pendingCount));
-        for (; m_pendingCount && maxCount; --m_pendingCount, --maxCount)
+        for (u32 createdCount = 0; createdCount < maxCount && m_pendingCount > 0; ++createdCount) {
             changedGroups.insert(CreateEntryFrame(*entry++));
+            --m_pendingCount;
+        }
         for (HFrame group : changedGroups)
             FrameSendMessage(group, SK_ITEM_UPDATE);
         if (!m_pendingCount)
@@ -343,7 +345,8 @@ private:
         Expand(key, !m_groups.at(key).isExpanded);
         GmCtlSkListContextToggle(m_shared.agent, {m_kind, m_grouping, key});
     }
-    // Called when a group has been toggled in any list. Those with the same groups do the same.
+    // Called when a group has been toggled in any list. If this list has the same groups, expands or collapses that
+    // group, too.
     void OnGroupToggled(const SkListGroupMsg& toggled) {
         const auto& [agent, key, isExpanded] = toggled;
         const bool hasSameGroups = agent == m_shared.agent && key.kind == m_kind && key.grouping == m_grouping;

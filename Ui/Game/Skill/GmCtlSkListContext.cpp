@@ -18,7 +18,8 @@ struct SkListSlot {
     std::map<SkListGroupKey, bool> expanded;
     std::bitset<ATTRIBUTE_COUNT> attributesWithRank;
 };
-// For the player's character, then for each hero. They aren't stored by agent, because agents change with the map.
+// The first slot is for the player's character, and the others are for the heroes. They aren't indexed by agent,
+// because agents change with the map.
 SkListSlot s_slots[1 + HERO_COUNT];
 
 SkListSlot* FindSlot(u32 agent) {

@@ -2,7 +2,8 @@
 #include "Base/rtl/Types.h"
 
 // Remembers which groups of the skill lists are expanded, for the player's character and each hero. At first, all
-// groups are, except those for attributes without ranks in the skills window. Nothing is stored for other agents.
+// groups are expanded, except those for attributes without ranks in the skills window. Nothing is stored for other
+// agents.
 
 struct SkListGroupKey {
     u32 kind;                                       // SkListKind

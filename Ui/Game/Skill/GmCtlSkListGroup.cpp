@@ -107,7 +107,7 @@ private:
         Rearrange();
     }
 
-    // Dimmed skills have their tag instead of the costs and times, other skills have it after the name.
+    // Dimmed skills show their tag in place of the costs and times. Other skills show it after the name.
     void AddRowChildren() {
         const auto [skill, flags] = m_state->record;
         const u32 tag = SkEntryGetTagText(flags);
@@ -154,7 +154,7 @@ private:
         placer.Place(Child(IMAGE), FILL);
     }
     // A row has the icon and the name on the left, and the costs and times on the right. The highlight is behind them,
-    // and leaves a line free below it.
+    // and ends one pixel above the lower edge of the row.
     void PlaceRow(UiPlacer& placer) {
         constexpr f32 lineBelow = 1, margin = 1, imageGap = 3;
         placer.AddGap(MARGINS_BOTTOM, lineBelow);

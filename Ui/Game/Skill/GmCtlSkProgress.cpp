@@ -165,7 +165,7 @@ private:
         Send(BAR, CTL_PROGRESS_SET_VALUE, state.value);
         SetSpeed(state.speed);
     }
-    // Adds a flare above the icon. Those with lower ids are on top.
+    // Adds a flare in front of the icon. If there are several, the one with the lowest id is on top.
     void AddFlare(const SkFlareRecord& flare) {
         if (!Child(ICON))
             return;

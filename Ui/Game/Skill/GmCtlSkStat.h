@@ -13,7 +13,8 @@ struct SkStat { u32 skill; SkStatKind kind; };
 bool SkStatExists(const SkStat& stat);              // whether the skill has this cost or time
 u32  SkStatGetAdrenalineStrikes(u32 skill);         // adrenaline cost, in strikes
 
-// Lists and cards show up to four of them. From the left: an additional cost, the main cost, activation and recharge.
+// Lists and cards show up to four costs and times of a skill. From the left: an additional cost, the main cost,
+// activation and recharge.
 constexpr u32 SK_STAT_COLUMNS = 4;
 constexpr f32 SK_STAT_WIDTH = 35;
 SkStatKind SkStatGetKindInColumn(u32 skill, u32 column);

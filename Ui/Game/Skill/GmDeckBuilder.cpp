@@ -122,7 +122,8 @@ private:
         placer.AddGap(MARGINS_TOP, gap);
         placer.Place(Child(LINE), UiPlacer::STACK_WIDE);
         placer.AddGap(MARGINS_TOP, gap);
-        placer.AddGap(MARGINS_TOP, PlaceProfessionRow(placer) + gap);
+        const f32 professionRowHeight = PlaceProfessionRow(placer);
+        placer.AddGap(MARGINS_TOP, professionRowHeight + gap);
         placer.Place(Child(POINTS), UiPlacer::STACK_WIDE);
         const f32 maxAttributesHeight = placer.remaining.Height() / 3;      // leaves space for the skills
         placer.Place(Child(ATTRIBUTES), UiPlacer::STACK_WIDE, {MARGINS_HEIGHT_MAX, 0, maxAttributesHeight});
@@ -196,8 +197,8 @@ private:
         const HeroData* heroData = hero ? CharCliFindHeroData(hero->hero) : nullptr;
         const u32 availableBits = hero ? ~0u : CharCliGetProfessionBits(m_agent);       // heroes can choose any
         for (u32 candidate = 0; candidate < PROFESSION_COUNT; ++candidate) {
-            const bool isProfession = candidate != 0 && candidate != primary;
-            const bool isAvailable = isProfession && (availableBits >> candidate & 1);
+            const bool canBeSecondary = candidate != 0 && candidate != primary;
+            const bool isAvailable = canBeSecondary && (availableBits >> candidate & 1);
             if (isAvailable || candidate == secondary)
                 CtlDropListAddItem(list, FormatProfessions(primary, candidate, heroData), candidate);
         }

@@ -256,7 +256,7 @@ private:
             *position = u32(Send(LIST, SK_LIST_GET_SCROLL));
     }
 
-    // Shows the skills of another character. Its list gets back the scroll position that it had before.
+    // Shows the skills of another character, and restores the scroll position that its list had before.
     void SetAgent(u32 agent) {
         StoreScroll();
         m_agent = agent;

@@ -12,22 +12,29 @@
 
 namespace {
 
-// Ids of the icons. The first three are also the groups by which the icons are sorted. The icon of a maintained effect
-// has the id of the buff instead.
+// Ids of the icons. The first three are also the groups by which the icons are sorted. An icon for an effect has an id
+// derived from its skill, or from its buff if the agent maintains the effect.
 enum : u32 { PROGRESS, MORALE, VALUE, FIRST_SKILL };
 constexpr u32 FIRST_SKILL_GROUP = FIRST_SKILL;
 
-// Sorts icons by the type of the skill, with harmful effects first and unknown types last.
+// Returns the group by which a skill's icon is sorted. It depends on the type of the skill: harmful effects come first.
+// Types that aren't listed here share a group after the others, and unknown types are last.
 u32 GetSkillGroup(u32 skill) {
     constexpr u32 types[] = {SKILL_TYPE_AILMENT,  SKILL_TYPE_CURSE, SKILL_TYPE_RITUAL,
                              SKILL_TYPE_SPELL,    SKILL_TYPE_PLAIN, SKILL_TYPE_POSTURE,
                              SKILL_TYPE_READYING, SKILL_TYPE_RUNE,  SKILL_TYPE_BLESSING};
+    constexpr u32 otherTypesGroup = FIRST_SKILL_GROUP + u32(std::size(types)), unknownTypesGroup = otherTypesGroup + 1;
     const u32 type = ConstSkillGet(skill).type;
     const bool isUnknown = !type || type > SKILL_TYPE_LAST;
-    if (isUnknown)
+    if (isUnknown) {
         LogPrintf(LOG_ERROR, "GmEffect::ActivateEffect() ERROR: Skill type %u could not be assigned to a sort group. "
                   "(Skill: %u) \n PLEASE REPORT THIS ERROR IN THE FORUMS!", type, skill);
-    return FIRST_SKILL_GROUP + u32(std::ranges::find(types, type) - types) + isUnknown;
+        return unknownTypesGroup;
+    }
+    const auto listedType = std::ranges::find(types, type);
+    if (listedType == std::end(types))
+        return otherTypesGroup;
+    return FIRST_SKILL_GROUP + u32(listedType - types);
 }
 
 class Monitor : public CUiPage {
@@ -62,7 +69,8 @@ public:
     };
 
     void OnCreate(FrameArg) override { UiIgnoreMouse(frame); }
-    // Called when an icon has nothing left to show, or when its effect has changed.
+    // Called when an icon has nothing left to show, or when its effect has changed. A changed icon moves to the end of
+    // its group.
     void OnChildNotify(const FrameNotify& notify) override {
         const auto icon = std::ranges::find(m_icons, notify.frame, &Icon::frame);
         if (icon == m_icons.end())
@@ -99,21 +107,21 @@ public:
             PlaceTooltip(m_icons[i].frame, grid.isTall);
         }
     }
-    // Unless the size is fixed, the frame asks for as little of its longer side as possible: the icons then fill the
-    // whole shorter side.
+    // Unless the size is fixed, the icons fill the whole shorter side, and the frame is only as long as they need. If
+    // there is only room for a single cell, the frame has the size of that cell.
     void OnMeasure(const FrameMeasureMsg& measure) override {
         if (HasStyle(EFFECTS_FIXED_SIZE)) {
             *measure.size = measure.Available();
             return;
         }
         const Grid grid = GetGrid(measure.Available());
-        const u32 count = u32(m_icons.size());
-        const u32 cellsAcross = std::min(grid.across, count);
-        u32 cellsAlong = 1;
+        const u32 iconCount = u32(m_icons.size());
+        const u32 cellsOnShorterSide = std::min(grid.across, iconCount);
+        u32 cellsOnLongerSide = 1;
         if (grid.along > 1)
-            cellsAlong = (count + grid.across - 1) / grid.across;       // rounded up
-        const f32 longerSide = f32(cellsAlong) * grid.cell;
-        const f32 shorterSide = f32(cellsAcross) * grid.cell;
+            cellsOnLongerSide = (iconCount + grid.across - 1) / grid.across;        // rounded up
+        const f32 longerSide = f32(cellsOnLongerSide) * grid.cell;
+        const f32 shorterSide = f32(cellsOnShorterSide) * grid.cell;
         *measure.size = grid.isTall ? FrameSize{shorterSide, longerSide} : FrameSize{longerSide, shorterSide};
     }
 
@@ -132,8 +140,10 @@ private:
     // The frame shows either the effects on the agent, or those that the agent maintains on others.
     bool ShowsUpkeep() const { return HasStyle(EFFECTS_UPKEEP); }
 
+    // The icons form lines along the longer side. If there is only room for a single line, it has all icons, even those
+    // that are then outside of the frame.
     FramePoint GetIconPosition(u32 index, const Grid& grid, const FrameClientSizeMsg& client) const {
-        const bool hasSingleLine = grid.across <= 1;            // which then has all icons
+        const bool hasSingleLine = grid.across <= 1;
         const u32 indexInLine = hasSingleLine ? index : index % grid.along;
         const u32 line = hasSingleLine ? 0 : index / grid.along;
         // The distance from the corner where the first icon is.

@@ -194,7 +194,8 @@ private:
         RestartCountdown(effects);
         NotifyChanged();
     }
-    // The effect that has ended or become shorter may have been the longest one, so all are checked again.
+    // Shows the time that is left of the longest effect. The effect that has ended or become shorter may have been the
+    // longest one, so all are checked again.
     void RestartCountdown(const std::vector<TargetBuff>& effects) {
         m_secondsLeft = m_totalSeconds = 0;
         for (const TargetBuff& effect : effects) {
@@ -216,11 +217,14 @@ private:
     }
     // Shows the time that is left, unless the bar already shows more.
     void ExtendCountdown(f32 seconds) {
-        if (!(seconds > std::max(m_secondsLeft, 0.f)))
+        const bool isLonger = seconds > std::max(m_secondsLeft, 0.f);
+        if (!isLonger)
             return;
         m_secondsLeft = seconds;
         m_totalSeconds = std::max(m_totalSeconds, seconds);
-        m_nextBlink = std::min(seconds, std::clamp(seconds / 5, 2.f, 4.f));
+        // The icon blinks during the last fifth of the time, but for at least 2 and at most 4 seconds.
+        const f32 blinkingSeconds = std::clamp(seconds / 5, 2.f, 4.f);
+        m_nextBlink = std::min(seconds, blinkingSeconds);
         FrameSetAlpha(Child(IMAGE), 1);
         const SkTime time = {seconds, m_totalSeconds};
         Send(IMAGE, SK_IMAGE_SET_DURATION, &time);
@@ -242,7 +246,8 @@ private:
         else
             CharCliSendRequest39(m_params.agent, m_params.id);
     }
-    // Returns the caster of the strongest effect whose caster is known here, or 0.
+    // Returns the caster of the strongest effect, ignoring effects whose caster isn't nearby. Returns 0 if there is
+    // none.
     u32 FindLiveCaster() const {
         u32 caster = 0;
         for (const TargetBuff& effect : GetEffects())
@@ -414,7 +419,8 @@ class MoraleIcon : public CounterIcon<MORALE> {
     }
 };
 
-// A map is complete when all its enemies are defeated. A mission is complete when it was finished with its bonus.
+// A map is complete when all its enemies have been defeated. A mission is complete when it has been finished with its
+// bonus.
 constexpr u32 MISSION_WITH_BONUS = 3;
 bool IsMission() {
     constexpr u32 otherMissionKind = 6;
@@ -426,6 +432,7 @@ bool IsMapComplete() {
         return !remaining && defeated;          // both 0: the enemies haven't been counted yet
     return !IsMission() || CharCliGetIdStateA(MsCliGetMapId()) == MISSION_WITH_BONUS;
 }
+// Describes the progress on the current map, which is the same for all agents.
 const char16_t* DescribeProgress(u32) {
     constexpr u32 textComplete = 64875, textNeedsBonus = 64876, textNeedsMastery = 64877, textNothingToDo = 64878,
                   textDefeated = 64879, textAllDefeated = 64880;
@@ -456,7 +463,7 @@ public:
     }
 
 private:
-    // Shows the number of defeated enemies, and a bar with their fraction of all enemies.
+    // Shows the number of defeated enemies, and a bar for the proportion of all enemies that have been defeated.
     bool Refresh() override {
         constexpr GrColor completeColor = 0xFFCCAA00, incompleteColor = 0xFFCC0000;
         const auto [remaining, defeated] = CharCliGetPairValue();

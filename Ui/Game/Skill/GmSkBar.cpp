@@ -90,7 +90,7 @@ u32 FindSlotOfFirstCopy(u32 agent, u32 skill) {
 // Puts a skill from a list on the skill bar, and removes skills that can't be combined with it. A character can have
 // several copies of a skill, each of which can be on the bar once. If all of them are, moves the first one.
 void PlaceSkill(u32 agent, u32 slot, u32 droppedSkill) {
-    const u32 storedSkill = GmSkGetStoredSkill(droppedSkill);
+    const u32 storedSkill = GmSkGetStoredSkill(droppedSkill);       // the dropped skill may be a variant for this map
     const u32 copyCount = CountCopies(agent, storedSkill);
     if (!copyCount)
         return;
@@ -307,7 +307,7 @@ private:
         const bool hasTooltip = HasStyle(SK_BAR_ALWAYS_TIPS) || !PrGetFlag(PrFlagNoSkillBarTips);
         GmTipSkillSet(frame, {hasTooltip ? m_held.skill : 0, GetTooltipHint(), SKILL_TIP_AGENT_RANK, m_agent});
     }
-    // The player can suppress skills of heroes, which these then don't use by themselves.
+    // The player can suppress a hero's skill. The hero then no longer uses it of their own accord.
     u32 GetTooltipHint() const {
         if (IsPlayer())
             return SKILL_TIP_NO_HINT;

@@ -174,7 +174,8 @@ u32 GetRankFromTitle(u32 titleId) {
     return u32(std::min<u64>(MAX_RANK, rank * 2 * MAX_RANK / highestRank));
 }
 
-// Returns the flags of the skill that the text for its type mentions. Concise texts also mention the range.
+// Returns only those of the skill's flags that are mentioned in the text for its type. Concise texts also mention the
+// range.
 u32 GetMentionedFlags(const SkillRecord& record, bool isGeneric) {
     u32 flags = record.flags;
     const bool mentionsRange = !isGeneric && PrGetFlag(PrFlagConciseSkillText);

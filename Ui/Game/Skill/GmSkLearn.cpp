@@ -94,13 +94,17 @@ public:
 private:
     enum : u32 { HELP = FIRST_DERIVED };
 
+    // Returns true if this type of tome can teach the skill.
+    bool IsForTome(u32 skill) const {
+        const SkillRecord& record = ConstSkillGet(skill);
+        const bool isElite = record.flags & SKILL_ELITE;
+        return record.profession == m_tome.profession && isElite == m_tome.isElite;
+    }
     void Fill() {
         const u32 selected = SkListGetSelected(Child(LIST)).skill;
         Send(LIST, SK_LIST_CLEAR);
         for (u32 skill = 1; skill < SKILL_COUNT; ++skill) {
-            const SkillRecord& record = ConstSkillGet(skill);
-            if (AcctCliGetUnlockedSkills().Get(skill) && record.profession == m_tome.profession &&
-                bool(record.flags & SKILL_ELITE) == m_tome.isElite && HasSkillCampaign(skill))
+            if (AcctCliGetUnlockedSkills().Get(skill) && IsForTome(skill) && HasSkillCampaign(skill))
                 AddSkill(skill);
         }
         Send(LIST, SK_LIST_SELECT, selected);

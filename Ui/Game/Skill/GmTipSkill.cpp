@@ -16,7 +16,7 @@
 
 namespace {
 
-// From right to left. The kind is also the id of the child.
+// The costs and times of a skill, from right to left. Each kind is also the id of its child.
 constexpr SkStatKind STATS[] = {SK_STAT_RECHARGE, SK_STAT_ACTIVATION, SK_STAT_ADRENALINE, SK_STAT_ENERGY,
                                 SK_STAT_STRAIN,   SK_STAT_SACRIFICE,  SK_STAT_UPKEEP};
 enum : u32 { DESCRIPTION = 11, TITLE };

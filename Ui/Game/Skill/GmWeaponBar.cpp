@@ -22,7 +22,8 @@ namespace {
 
 constexpr u32 SLOT_SET_SELECTED = 64, SLOT_DRAG_OVER = 65, SLOT_DROP = 66, SLOT_NOTIFY_CHOSEN = 6;
 constexpr u32 SLOT_NOTIFY_WEAPON = 64;              // a: the item that was dropped on it
-// The size of sets that aren't selected. It is also the distance between two sets, so the selected one overlaps others.
+// The size of a set that isn't selected, relative to the selected one. The sets are also this far apart, so the
+// selected one overlaps its neighbours.
 constexpr f32 INACTIVE_SCALE = 0.75f;
 
 bool IsSetShown(u32 set) { return PrGetFlag(PrFlagWeaponSet1Shown + set); }
@@ -192,6 +193,8 @@ public:
         FrameSetMouseFlags(frame, FRAME_MOUSE_DROP, 0);
         UpdateSlots();
     }
+    // A click selects a weapon set. Weapons can only be equipped in the selected set, so dropping one on another set
+    // selects that set first.
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.code == SLOT_NOTIFY_CHOSEN)
             Switch(notify.childId);

@@ -86,7 +86,7 @@ SkListGroup GroupByActivation(f32 seconds) {
 
 // Returns the key of a group by type. Types with different names have different keys.
 u32 GetTypeKey(const SkillRecord& record) {
-    constexpr u32 noCombo = 4, noProfession = 11;
+    constexpr u32 noCombo = 4, noProfession = 11;       // the smallest values that no skill has
     u32 type = record.type, variant = 0, combo = noCombo, profession = noProfession;
     switch (record.type) {
     case SKILL_TYPE_PLAIN_2:

@@ -161,6 +161,7 @@ public:
 private:
     enum : u32 { SUMMARY = FIRST_DERIVED };
 
+    // Returns true if the selected template can be loaded.
     bool UpdateContent() override {
         AnyTemplate stored;
         TemplatesLoad(GetSelectedTemplate(), stored);
@@ -282,7 +283,7 @@ private:
 
     void OnListNotify(u32 code) {
         if (code == TEMPLATE_LIST_NOTIFY_FOLDER_OPENED) {
-            SelectTypedName();
+            HandleTypedName();
         } else if (code == TEMPLATE_LIST_NOTIFY_SELECTED && !m_ignoresSelection) {
             m_opensFolderOnInput = false;
             if (GetSelectedTemplate())
@@ -291,24 +292,30 @@ private:
     }
     void OnNameNotify(u32 code) {
         if (code == CTL_EDIT_NOTIFY_CHANGED)
-            SelectTypedName();
+            HandleTypedName();
         else if (code == CTL_EDIT_NOTIFY_ENTER)
             Send(FrameIsShown(Child(ACTION)) ? ACTION : OPEN, CTL_BTN_CLICK);
         else if (code == CTL_EDIT_NOTIFY_ESCAPE)
             FrameSetFocus(0);
     }
 
-    // Selects the template that would be overwritten. Typing `pvp\` selects the folder `pvp` and empties the box. The
-    // next letter then opens the folder.
-    void SelectTypedName() {
+    // Called when the player has typed something, or when a folder has been opened. Typing `pvp\` selects the folder
+    // `pvp` and empties the box. The next letter then opens the folder.
+    void HandleTypedName() {
         const bool hasInput = !CtlEditGetText(Child(NAME)).empty();
         if (m_opensFolderOnInput && hasInput) {
             m_opensFolderOnInput = false;
-            Send(LIST, TEMPLATE_LIST_OPEN_FOLDER);  // calls this function again
-            return;
+            Send(LIST, TEMPLATE_LIST_OPEN_FOLDER);  // calls this function again, which then selects the entry
+        } else {
+            SelectTypedEntry();
         }
+    }
+    // Selects the template that would be overwritten, or the typed folder. A new name is a template with the id 0,
+    // which isn't in the list.
+    void SelectTypedEntry() {
         const TemplateListItem typed = FindTypedEntry();
-        if (!typed.isTemplate)
+        const bool isFolder = !typed.isTemplate;
+        if (isFolder)
             CtlEditSetText(Child(NAME), u"");
         m_ignoresSelection = true;
         Send(LIST, TEMPLATE_LIST_SELECT, &typed);
@@ -347,6 +354,7 @@ private:
                 return found;
         return 0;
     }
+    // Returns true if the template can be saved.
     bool UpdateContent() override {
         const std::u16string name = CtlEditGetText(Child(NAME));
         Send(SUMMARY, SUMMARY_SHOW, &m_template);
@@ -383,7 +391,7 @@ private:
     u32 m_agent = 0;
     std::u16string m_agentName;                     // coded
     AnyTemplate m_template;
-    bool m_ignoresSelection = false;                // while SelectTypedName selects an entry
+    bool m_ignoresSelection = false;                // while SelectTypedEntry selects an entry
     bool m_opensFolderOnInput = false;              // the next typed character opens the selected folder
 };
 

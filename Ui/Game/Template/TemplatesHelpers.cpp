@@ -22,8 +22,8 @@ std::span<const EquipmentTemplate::Item> GetItems(const EquipmentTemplate& sourc
     return std::span(source.items).first(source.itemCount);
 }
 
-// Returns whether the account lacks the secondary profession's campaign. The rules for PvP characters differ, so only
-// one of the two problems applies to this character. But if it does, the text for the player mentions both.
+// Checks whether the account has the secondary profession's campaign, for normal characters and for PvP characters.
+// Returns both problems if the one for this kind of character applies, because the text for the player mentions both.
 u32 GetCampaignProblems(u32 secondary) {
     const u32 campaignBit = 1u << ConstCharGetProfessionChapter(secondary);
     u32 problems = 0;
@@ -58,8 +58,8 @@ void CheckProfession(u32 agent, u32 profession, TemplateVerdict& verdict) {
     if (profession != CharCliGetPrimaryProfession(agent))
         verdict.problems |= TEMPLATE_PROBLEM_PROFESSION;
 }
-// Checks the profession of the armour. Templates for heroes have no armour, only its upgrades, because heroes wear
-// their own.
+// Checks the profession of the armour. Heroes wear their own armour, so a template for a hero only contains upgrades
+// for it.
 TemplateVerdict TemplatesCheckEquipment(u32 agent, const EquipmentTemplate& source) {
     TemplateVerdict verdict = {.primary = PVP_ANY_PROFESSION};
     for (const EquipmentTemplate::Item& item : GetItems(source)) {
@@ -106,7 +106,7 @@ bool TemplatesApplyEquipment(u32 agent, const EquipmentTemplate& source) {
         if (isWornFromWorld)
             continue;
         const u32 newItem = GetNewItem(item, worn, isPlayer);
-        const bool hasNothingToChange = isPlayer && !newItem;
+        const bool hasNothingToChange = isPlayer && !newItem;       // heroes can still get the upgrades
         if (hasNothingToChange)
             continue;
         const auto upgrades = std::span(item.upgrades).first(item.upgradeCount);
@@ -142,7 +142,7 @@ SkillTemplate TemplatesCaptureSkills(u32 agent) {
     CaptureAttributes(agent, captured);
     for (u32 slot = 0; slot < SKILLBAR_SLOTS; ++slot) {
         const u32 skill = GmSkGetStoredSkill(CharCliGetSkillbarSlot(agent, slot).skill);
-        // Other skills would make the code of the template invalid.
+        // Leave out skills that aren't allowed in templates. They would make the template's code invalid.
         captured.skills[slot] = ConstSkillGet(skill).isInTemplates ? skill : 0;
     }
     AcctTemplateDropSecondaryIfIdle(captured);
@@ -193,7 +193,7 @@ bool TemplatesDecode(u32 kind, const char16_t* code, AnyTemplate& decoded) {
                                    : AcctTemplateDecodeEquipment(code, decoded.equipment);
 }
 
-// The verdict for an agent that isn't known is the default one: unusable for no reason.
+// For an unknown agent, returns the default verdict: the template can't be used, but no problem is given.
 TemplateVerdict TemplatesCheck(u32 agent, const AnyTemplate& source) {
     if (source.kind == TEMPLATE_INVALID || !agent)
         return {};
@@ -248,14 +248,19 @@ AnyTemplate TemplatesCapture(u32 agent, u32 kind) {
     return {};
 }
 
+static bool CanBeInTemplate(const EquipmentTemplate::Item& item) {
+    const auto isKnownUpgrade = [](u32 upgrade) { return upgrade < PVP_UPGRADES; };
+    return item.slot < EQUIP_COSTUME && item.item < PVP_ITEMS && std::ranges::all_of(item.upgrades, isKnownUpgrade);
+}
+
 bool TemplatesCaptureEquipment(u32 agent, u32 inventory, AnyTemplate& captured) {
     EquipmentTemplate worn;
-    if (!agent || inventory != GmItemGetAgentItems(agent) || !ItCliGetEquipmentTemplate(inventory, &worn))
+    const bool isOfAgent = agent && inventory == GmItemGetAgentItems(agent);    // the server may have sent another one
+    if (!isOfAgent || !ItCliGetEquipmentTemplate(inventory, &worn))
         return false;
     captured = {TEMPLATE_EQUIPMENT};
     for (const EquipmentTemplate::Item& item : GetItems(worn))
-        if (item.slot < EQUIP_COSTUME && item.item < PVP_ITEMS &&
-            std::ranges::all_of(item.upgrades, [](u32 upgrade) { return upgrade < PVP_UPGRADES; }))
+        if (CanBeInTemplate(item))
             captured.equipment.items[captured.equipment.itemCount++] = item;
     return true;
 }

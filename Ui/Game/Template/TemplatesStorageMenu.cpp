@@ -61,8 +61,12 @@ private:
             const TemplateWindow window = entry.windows[hasKind ? m_kind : 0];
             u32 isOpen = 0;
             FrameBroadcastMessage(UI_MSG_TEMPLATE_WINDOW_QUERY, window, &isOpen);
-            const UiDropMenuItem item = {entry.command, TextEncodeId(entry.text),
-                                         UiMenuFaceProc<FACE, UI_MENU_BUTTON_PLAIN>, entry.command};
+            const UiDropMenuItem item = {
+                .value = entry.command,
+                .text = TextEncodeId(entry.text),
+                .icon = UiMenuFaceProc<FACE, UI_MENU_BUTTON_PLAIN>,
+                .iconParam = entry.command,
+            };
             const bool isBlockedByCombat = entry.command == LOAD && MsCliGetInstanceType() == MS_COMBAT;
             Send(0, isOpen || isBlockedByCombat ? UI_MENU_ADD_DISABLED : UI_MENU_ADD, &item);
         }

@@ -42,7 +42,7 @@ u32 GetShownSkill(u32 skill) {
 const char16_t* ListAttributes(const SkillTemplate& source) {
     const auto getRank = [&](u32 index) { return source.ranks[index]; };
     std::vector<u32> order(source.attributeCount);          // indices in the template
-    std::iota(order.rbegin(), order.rend(), 0);
+    std::iota(order.rbegin(), order.rend(), 0);             // in reverse, which the sort keeps for equal ranks
     std::ranges::stable_sort(order, {}, getRank);
     const char16_t* text = nullptr;
     for (u32 index : order) {

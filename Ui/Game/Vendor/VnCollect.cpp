@@ -58,7 +58,7 @@ private:
         const u32 wantedCount = GetWantedCount();
         return wantedCount - u32(std::min<u64>(FindWantedStacks().Total(), wantedCount));
     }
-    // An item is wanted if it has the same key as the sample.
+    // Returns the stacks of wanted items. Items that count as the same for collectors have the same key as the sample.
     VnStacks FindWantedStacks() const {
         const auto getKey =
             ItCliGetItemInfo(m_sample).flags & ITEM_FLAGGED_KEY ? ItCliGetCollectKeyFlagged : ItCliGetCollectKey;
@@ -87,7 +87,7 @@ private:
         const auto isSmall = [](const VnAmount& amount) { return amount.quantity <= UINT8_MAX; };
         return amounts.size() <= TRADE_MAX_ITEMS && std::ranges::all_of(amounts, isSmall);
     }
-    // Gives the wanted items for the selected reward.
+    // Exchanges the wanted items for the selected reward.
     void MakeDeal() override {
         const std::vector<VnAmount> amounts = ChooseStacks();
         if (!FitsRequest(amounts))
@@ -101,7 +101,8 @@ private:
             items.push_back(amount.item);
             quantities.push_back(u8(amount.quantity));
         }
-        const bool wasSent = CharCliRequestTransaction(VENDOR_COLLECT, {0, items, quantities}, {.items = {&reward, 1}});
+        const TradeSide given = {.items = items, .quantities = quantities};
+        const bool wasSent = CharCliRequestTransaction(VENDOR_COLLECT, given, {.items = {&reward, 1}});
         AddOrder(wasSent, reward, amounts);
     }
 
@@ -123,7 +124,8 @@ private:
     void Arrange(UiPlacer& placer) override {
         constexpr f32 gap = 8, paneHeight = 104, minListHeight = 90;
         constexpr u32 atBottom = MARGINS_BOTTOM | MARGINS_TAKE_HEIGHT;
-        placer.AddGap(MARGINS_TOP, PlaceHead(placer) + gap);
+        const f32 headHeight = PlaceHead(placer);
+        placer.AddGap(MARGINS_TOP, headHeight + gap);
         placer.PlaceButtons({Child(CHILD_EXIT), Child(CHILD_DEAL)}, VENDOR_BUTTON_WIDTH);
         placer.Place(Child(CHILD_SHORTFALL), MARGINS_RIGHT | atBottom);
         placer.AddGap(MARGINS_BOTTOM, gap);

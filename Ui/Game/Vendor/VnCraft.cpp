@@ -9,7 +9,7 @@ namespace {
 
 bool HasRecipe(u32 item) { return ItCliGetItemBaseId(item) != ITEM_NO_RECIPE; }
 
-// The materials, gold and skill points that a crafter needs for one piece of an item.
+// The materials, gold and skill points that it takes to craft one item of a kind.
 struct Recipe {
     explicit Recipe(u32 item) {
         if (!HasRecipe(item))
@@ -17,9 +17,10 @@ struct Recipe {
         const CraftEntry& entry = ConstItemGetCraftEntry(ItCliGetItemBaseId(item));
         gold = entry.gold;
         skillPoints = entry.skillPoints;
+        const u64 materialFactor = ItCliGetItemFormulaCount(item);      // items can need several times the materials
         for (const CraftMaterial& material : entry.materials) {
             if (material.count)
-                materials.push_back({material.kind, u64(material.count) * ItCliGetItemFormulaCount(item)});
+                materials.push_back({material.kind, material.count * materialFactor});
         }
     }
 
@@ -38,7 +39,7 @@ struct Recipe {
     std::vector<Need> materials;
 };
 
-// A number next to a small image: how much is needed of a material, or how many skill points.
+// A number next to a small image: how much of a material is needed, or how many skill points.
 struct Cost {
     u32 material;                                   // ITEM_NO_MATERIAL: skill points
     u64 needed, owned;
@@ -209,13 +210,16 @@ private:
     }
     // The gold is on the right, above the other costs. The quantity is to the left of both.
     void ArrangeHead(UiPlacer& head) {
+        constexpr FrameSize quantitySize = {84, 28};
         const f32 gap = FontHeight() / 2;
         const f32 goldLeft = head.remaining.right - GOLD_SIZE.width;
         head.Place(Child(CHILD_GOLD), MARGINS_RIGHT | MARGINS_TOP, GOLD_SIZE);
         ArrangeCosts(head, MARGINS_BOTTOM);
-        const f32 costsLeft = std::min(head.remaining.right, goldLeft);
-        head.remaining.right = std::max(costsLeft - gap, head.remaining.left);
-        head.Place(Child(CHILD_QUANTITY), MARGINS_RIGHT | MARGINS_CENTRE | MARGINS_TAKE_WIDTH, {EXACT_SIZE, 84, 28});
+        const f32 costsLeft = head.remaining.right;     // ArrangeCosts has taken their width from the remaining space
+        const f32 quantityRight = std::min(costsLeft, goldLeft) - gap;
+        head.remaining.right = std::max(quantityRight, head.remaining.left);
+        head.Place(Child(CHILD_QUANTITY), MARGINS_RIGHT | MARGINS_CENTRE | MARGINS_TAKE_WIDTH,
+                   {EXACT_SIZE, quantitySize.width, quantitySize.height});
         head.Place(Child(CHILD_IMAGE), UiPlacer::ROW, {EXACT_SIZE, ITEM_SLOT_SIZE.width, ITEM_SLOT_SIZE.height});
         head.AddGap(MARGINS_LEFT, gap);
         head.Place(Child(CHILD_NAME), UiPlacer::ROW);
@@ -255,9 +259,10 @@ private:
         const u32 item = GetSelectedItem();
         const u8 quantity = u8(GetQuantity());
         const Recipe recipe(item);
-        std::vector<VnAmount> given = ChooseStacks(recipe, quantity, false);
+        constexpr bool smallestStacks = false, fewestStacks = true;
+        std::vector<VnAmount> given = ChooseStacks(recipe, quantity, smallestStacks);
         if (given.size() > TRADE_MAX_ITEMS)
-            given = ChooseStacks(recipe, quantity, true);
+            given = ChooseStacks(recipe, quantity, fewestStacks);
         if (given.size() > TRADE_MAX_ITEMS)
             return VnShowNotice(frame, CHILD_NOTICE, VN_TEXT_TOO_MANY_STACKS);
         const u64 price = recipe.gold * quantity;

@@ -45,6 +45,7 @@ struct Tags {
             return nullptr;
         if (firstName == TextIdNone)
             return encodeLine(secondName);
+        // If the first class has a name, so does the second one.
         return TextEncodeIdArgs(TEXT_TWO_LINES,
                                 {{TextCoded1, encodeLine(firstName)}, {TextCoded2, encodeLine(secondName)}});
     }
@@ -74,11 +75,14 @@ public:
 
 private:
     void Draw(const FrameDrawPartMsg& draw) const {
-        if (draw.part)
+        constexpr s32 buttonPart = 0;                   // the other parts aren't visible
+        if (draw.part != buttonPart)
             return;
         const u32 valueIndex = u32(std::ranges::find(Type::VALUES, m_value) - Type::VALUES);
-        Type::IMAGES.Draw(m_frame, draw.rect, 2 * valueIndex + (FrameSendMessage(m_frame, CTL_BTN_IS_HIGHLIGHTED) != 0),
-                          0);
+        u32 cell = 2 * valueIndex;
+        if (FrameSendMessage(m_frame, CTL_BTN_IS_HIGHLIGHTED))
+            ++cell;
+        Type::IMAGES.Draw(m_frame, draw.rect, cell, 0);
         if (FrameSendMessage(m_frame, CTL_BTN_IS_CHECKED))
             SELECTION.Draw(m_frame, draw.rect, 0, 1);
         if (FrameIsMouseOver(m_frame))

@@ -10,7 +10,7 @@
 intptr_t VnFrameProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 enum : u32 { VENDOR_ADD_OFFER = 64 };               // a: VendorOffer
 
-// The pages. Create parameter: a VendorOffer that is only valid during the creation.
+// The pages. Create parameter: a VendorOffer that is only valid while the page is being created.
 enum : u32 { VENDOR_PAGE_TAB_CHOSEN = 64 };         // sent to all pages when any tab is selected
 enum : u32 { VENDOR_PAGE_NOTIFY_EXIT = 6 };         // closes the window
 intptr_t VnAcctNameSetProc(const FrameMsg& msg, FrameArg a, FrameArg b);

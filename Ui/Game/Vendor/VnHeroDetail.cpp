@@ -101,7 +101,7 @@ intptr_t VnElementIconProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     const auto& part = a.Ref<FrameDrawPartMsg>();
     if (part.part != 0)
         return 0;
-    u32 cell = GetElementIconCell(msg.procFlags);
+    u32 cell = GetElementIconCell(msg.procFlags);       // the flags of this procedure are the element
     if (CtlQuery(msg.frame, CTL_BTN_IS_HIGHLIGHTED) != 0)
         ++cell;
     sheet.Draw(msg.frame, part.rect, cell, u32(part.layer));

@@ -59,7 +59,8 @@ public:
 
 protected:
     // In forms, the children are named "ImgItem", "TxtName" and, only in the pane, "TxtDesc". AddPrice adds "Gold" and,
-    // only in the pane, "QuantityEdit". The colour of the name doesn't change when the row is selected.
+    // only in the pane, "QuantityEdit". The name isn't UI_ROW_TEXT, because that would change its colour when the row
+    // is selected.
     enum : u32 {
         CHILD_IMAGE = UI_ROW_TEXT + 1, CHILD_DESCRIPTION, CHILD_NAME, CHILD_GOLD, CHILD_QUANTITY, CHILD_FIRST_FREE,
     };

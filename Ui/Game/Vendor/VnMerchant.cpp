@@ -3,10 +3,12 @@
 #include "Ui/Game/Vendor/VnPlayerInventory.h"
 #include "Ui/Game/Vendor/VnQuantity.h"
 
-// A merchant buys items from the player for their value, and sells items for twice as much. In names, it is the player
-// who buys and sells.
+// A merchant buys items from the player for their value, and sells items for twice as much. In the names below, "buy"
+// and "sell" are what the player does.
 
 namespace {
+
+constexpr u32 CAN_REPEAT_ORDER = 0;                 // the subject of orders that don't block others
 
 u64 GetSellingPrice(u32 item) { return ItCliGetItemInfo(item).value; }
 u64 GetBuyingPrice(u32 item) { return 2 * GetSellingPrice(item); }
@@ -55,7 +57,7 @@ private:
             return;
         const TradeSide bought = {.items = {&item, 1}, .quantities = {&quantity, 1}};
         const bool wasSent = CharCliRequestTransaction(VENDOR_BUY, {paid.quantity}, bought);
-        AddOrder(wasSent, 0, {&paid, 1});
+        AddOrder(wasSent, CAN_REPEAT_ORDER, {&paid, 1});
     }
 };
 
@@ -80,7 +82,8 @@ private:
             FrameShow(countLabel, stackSize > 1);
             CtlTextSetText(countLabel, VnCountText(stackSize));
         }
-        const u64 total = GetSellingPrice(m_item) * LimitQuantity(stackSize, isNewItem, stackSize);
+        const u32 initialQuantity = stackSize;
+        const u64 total = GetSellingPrice(m_item) * LimitQuantity(stackSize, isNewItem, initialQuantity);
         ShowPrice(total);
         NotifyDealPossible(total && VnGoldFitsRequest(total));
     }
@@ -127,7 +130,7 @@ private:
             return;
         const TradeSide goods = {.items = {&item, 1}, .quantities = {&quantity, 1}};
         const bool wasSent = CharCliRequestTransaction(VENDOR_SELL, goods, {u32(price)});
-        AddOrder(wasSent, 0, {&sold, 1});
+        AddOrder(wasSent, CAN_REPEAT_ORDER, {&sold, 1});
     }
 };
 

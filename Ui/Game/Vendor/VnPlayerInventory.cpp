@@ -52,7 +52,7 @@ void DrawBagButton(HFrame button, const FrameDrawPartMsg& part) {
 intptr_t BagButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     constexpr f32 size = 32;
     switch (msg.message) {
-    case FRAME_MSG_QUERY_BASE: return UiCtlAnswerBase(msg, a, CtlBtnProc, CTL_BTN_CHECK | CTL_BTN_NO_LABEL), 0;
+    case FRAME_MSG_QUERY_BASE: UiCtlAnswerBase(msg, a, CtlBtnProc, CTL_BTN_CHECK | CTL_BTN_NO_LABEL); return 0;
     case FRAME_MSG_MEASURE: *a.Ref<FrameMeasureMsg>().size = {size, size}; return 0;
     case CTL_BTN_QUERY_MARK: a.Ref<CtlBtnMark>() = {size, size, 0}; return 0;
     case FRAME_MSG_MOUSE_OVER: FrameInvalidate(msg.frame); break;
@@ -108,7 +108,7 @@ private:
     }
 };
 
-// The list contains a heading and another list, with the items, for each bag.
+// For each bag, the list contains a heading and another list with the bag's items.
 class CPlayerInventory : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {

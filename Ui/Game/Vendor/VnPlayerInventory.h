@@ -2,7 +2,7 @@
 #include "Engine/Frame/Frame.h"
 
 // The player's items, bag by bag, for a vendor's page. One of them can be selected. Create parameter: VnInventorySetUp.
-// The notifications about the first rows and the first selection are sent during the creation.
+// The notifications about the first rows and the first selection are already sent while the frame is being created.
 intptr_t VnPlayerInventoryProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
 struct VnInventorySetUp {

@@ -63,13 +63,14 @@ public:
 private:
     const char16_t* GetText() const {
         enum : u32 { BALANCE = 1070, ITEM_FREE = 1074, ITEM_POINTS, SKILL_FREE = 1080, SKILL_POINTS };
+        constexpr u32 neededUses = 1;
         const bool isItem = m_price.type <= VN_UNLOCK_UPGRADE;
         if (HasStyle(VN_REWARD_BALANCE))
             return TextEncodeIdArgs(BALANCE, {{TextNum1, GetBalance()}});
         if (m_price.type == VN_UNLOCK_NONE)
             return TextEncodeId(UI_TEXT_EMPTY);
         if (const u32 feature = FindPayingFeature(m_price.type); feature != UI_FEATURE_KIND_NONE)
-            return GetUsesText(isItem ? ITEM_FREE : SKILL_FREE, 1, feature);
+            return GetUsesText(isItem ? ITEM_FREE : SKILL_FREE, neededUses, feature);
         return TextEncodeIdArgs(isItem ? ITEM_POINTS : SKILL_POINTS, {{TextNum1, m_price.points}});
     }
     void UpdateText() override {
@@ -99,8 +100,8 @@ private:
         }
         CtlTextMlSetText(Child(TEXT), ItemFormatText(SENTENCE, JoinTexts(texts)));
     }
-    // Joins the texts to a list such as "a, b and c", from its end: the last two are joined first, then the others are
-    // added one by one. `texts` begins with the last one.
+    // Joins the texts into a list such as "a, b and c", starting from its end: the last two are joined first, and then
+    // the others are added one by one. `texts` begins with the last one.
     static const char16_t* JoinTexts(std::span<const char16_t* const> texts) {
         const char16_t* list = texts.empty() ? TextEncodeId(UI_TEXT_EMPTY) : texts[0];
         for (size_t i = 1; i < texts.size(); ++i) {

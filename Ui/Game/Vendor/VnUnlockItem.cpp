@@ -153,7 +153,11 @@ class ItemPage : public CVnUnlockPage {
 public:
     void OnCreate(FrameArg) override {
         constexpr u32 textUnlock = 1072, textHelp = 1073;
-        static constexpr u32 tags[] = {TAG_ARMOR, 27, 2, 15, 5, 26, 32, 35, 36, 12, 22, 40};
+        constexpr u32 tagInscriptions = 40;
+        static constexpr u32 tags[] = {
+            TAG_ARMOR, ITEM_TYPE_SWORD, ITEM_TYPE_AXE, ITEM_TYPE_HAMMER, ITEM_TYPE_BOW, ITEM_TYPE_STAFF,
+            ITEM_TYPE_DAGGERS, ITEM_TYPE_SCYTHE, ITEM_TYPE_SPEAR, ITEM_TYPE_FOCUS, ITEM_TYPE_ROD, tagInscriptions,
+        };
         static constexpr Settings settings = {.kind = VENDOR_UNLOCK_ITEM,
                                               .acceptText = textUnlock,
                                               .helpText = textHelp,
@@ -200,17 +204,22 @@ private:
         Send(LIST, CTL_FRAME_LIST_CLEAR);
         Send(DETAIL, VN_ITEM_CLEAR);
     }
-    // Only upgrades for armour are grouped by profession. Other upgrades are in one group without a header. Both can
-    // use the id 0, because the list only ever has upgrades of one tag.
+    // Upgrades for armour are grouped by profession. All others are in one group without a header. The list only ever
+    // has upgrades of one tag, so that group can have the same id as the one for armour of any profession.
     void AddItem(u32 item) {
+        constexpr u32 unknownProfession = 11;
         const u32 tag = ItCliGetUpgradeKind(item), profession = ItCliGetItemProfession(item);
         if (tag == ITEM_TYPE_NONE)
             return;
-        const u32 id = tag == TAG_ARMOR && profession < NO_HEADER ? profession : NO_PROFESSION;
+        u32 id = NO_PROFESSION, header = NO_HEADER;
+        if (tag == TAG_ARMOR) {
+            const bool isProfessionKnown = profession < unknownProfession;
+            id = isProfessionKnown ? profession : NO_PROFESSION;
+            header = id;
+        }
         HFrame group = CtlFrameListGetItem(Child(LIST), id);
         if (!group)
-            group = CtlFrameListAddItem(Child(LIST), SIZES, id, UiCtlInstance<Group>,
-                                        tag == TAG_ARMOR ? id : NO_HEADER);
+            group = CtlFrameListAddItem(Child(LIST), SIZES, id, UiCtlInstance<Group>, header);
         Group::AddItem(group, item);
     }
     VnUnlockPrice GetSelectedPrice() const override {

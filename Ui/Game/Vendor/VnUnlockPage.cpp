@@ -74,7 +74,8 @@ void CVnUnlockPage::Arrange(UiPlacer& placer) {
     placer.AddGap(MARGINS_TOP, FrameGetFontHeight(frame) / 2);
     placer.Place(Child(BALANCE), MARGINS_TOP | MARGINS_RIGHT | MARGINS_TAKE_HEIGHT);
     placer.AddGap(MARGINS_TOP, gapAboveFilters);
-    placer.AddGap(MARGINS_TOP, PlaceFilters(placer) + m_settings->gapBelowFilters);
+    const f32 filtersHeight = PlaceFilters(placer);
+    placer.AddGap(MARGINS_TOP, filtersHeight + m_settings->gapBelowFilters);
     placer.PlaceButtons({Child(CANCEL), Child(ACCEPT)}, VENDOR_BUTTON_WIDTH);
     // Always reserve the space for what a click shows. Otherwise, the row would move, and the second click of a double
     // click would miss it.
