@@ -82,7 +82,7 @@ HGrMaterial MakeLayeredMaterial(const MaterialLayer& lower, const MaterialLayer&
     const HGrTexture textures[] = {lower.texture, upper.texture};
     const s32 coordinates[] = {lower.coordinates, upper.coordinates};
     const u32 sources[] = {lower.sources, upper.sources};
-    const s32 transforms[] = {0, 0};
+    const s32 transforms[] = {0, 0};                // not used, because the layers have no GR_LAYER_TRANSFORMED
     const u32 flags[] = {layerFlags, layerFlags};
     const u32 colorOps[] = {byAlpha, byAlpha};
     const u32 alphaOps[] = {replace, replace};
