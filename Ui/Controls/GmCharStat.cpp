@@ -48,12 +48,14 @@ public:
         *measure.size = FrameGetDesiredSize(Child(0), {std::min(measure.width, 400.f), measure.height});
     }
 
-    // Shows a paragraph for each ATTRIB_TIP_ flag in the style. Without any of them, the text describes the attribute.
+    // Shows a paragraph for each ATTRIB_TIP_ flag in the style. If none is set, shows the attribute's name and
+    // description.
     void Refresh() {
         if (!CharCliAttribHasAgent(m_key.agent))
             return;
         const AttributeEntry& entry = CharCliAttribGetEntry(m_key.agent, m_key.attribute);
-        const TextArg name = {TextCoded1, TextEncodeId(ConstAttribGetName(m_key.attribute))};
+        const char16_t* attributeName = TextEncodeId(ConstAttribGetName(m_key.attribute));
+        const TextArg name = {TextCoded1, attributeName};
         const char16_t* text = nullptr;
         if (HasStyle(ATTRIB_TIP_RANK))
             text = AppendRank(text, entry, name);
@@ -62,7 +64,7 @@ public:
         if (HasStyle(ATTRIB_TIP_RAISE))
             text = AppendRaising(text, entry, name);
         if (!text) {
-            text = TextAppendId(name.text, TEXT_BREAK);
+            text = TextAppendId(attributeName, TEXT_BREAK);
             text = TextAppendId(text, ConstAttribGetDescription(m_key.attribute));
         }
         CtlTextMlSetText(Child(0), text);

@@ -4,7 +4,8 @@
 // Shows one of the player's counters with its name, and updates it. Create parameter: the CharCounter.
 intptr_t GmCharStatProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
-// The tooltip of an attribute. Its data: an AttribKey. Without a style, it describes what the attribute is for.
+// The tooltip of an attribute. Create parameter: AttribKey. If none of the ATTRIB_TIP_ styles is set, it describes what
+// the attribute is for.
 intptr_t GmTipCharAttribProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
 struct AttribKey { u32 agent, attribute; };

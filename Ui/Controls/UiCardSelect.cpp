@@ -45,7 +45,8 @@ Vec2 GetMouldingUv(u32 corner, const Loop& loop) {
     constexpr f32 half = 0.18036f;
     return Vec2{0.4958f, 0.5115f} + Vec2{2.05f, 2.08f} * CORNERS[corner] * (half - loop.inset);
 }
-// Returns the triangles of a band. Two of them connect each side of a loop to the same side of the loop outside it.
+// Returns the triangles of a band. Two of them connect each side of a loop to the same side of the loop outside it. The
+// sides are between successive CORNERS.
 std::vector<u16> ConnectLoops(u32 loopCount) {
     constexpr u32 cornerCount = std::size(CORNERS);
     std::vector<u16> indices;
@@ -119,7 +120,7 @@ public:
     void OnCreate(FrameArg param) override {
         m_layout = param.Ref<const UiCardLayout>();
         ASSERT(m_layout.slots >= 2);
-        m_half = Vec2{m_layout.width, m_layout.height} * (FACE_FRACTION / 2);
+        m_half = Vec2{m_layout.cardWidth, m_layout.cardHeight} * (FACE_FRACTION / 2);
         CreateBorders();
         CreatePath(1);
         for (u32 key : {EvtKeyDown, EvtKeyLeft, EvtKeyRight, EvtKeyUp})
@@ -314,18 +315,25 @@ private:
 
     // The curve
 
+    // Returns the width of the view in the scene. `aspect` is its width divided by its height. It is wider than usual
+    // if the cards would otherwise be too tall for it.
+    f32 GetViewWidth(f32 aspect) const {
+        constexpr f32 usualWidth = 2, minHeightInCards = 1.2f;
+        return std::max(usualWidth, aspect * minHeightInCards * m_layout.cardHeight);
+    }
+
     // Creates the curve that the cards are on: half an ellipse, from left to right. A card at either end is just
-    // outside the view. The view is 2 units wide, or wider if the cards wouldn't fit into its height.
+    // outside the view.
     void CreatePath(f32 aspect) {
-        constexpr f32 minViewWidth = 2, minViewHeight = 1.2f;     // the height is relative to that of a card
-        const f32 viewWidth = std::max(minViewWidth, aspect * minViewHeight * m_layout.height);
+        const f32 viewWidth = GetViewWidth(aspect);
         m_aspect = aspect;
         m_viewTangent = viewWidth / 2 / CAMERA_DISTANCE;
 
         // The wider the curve is, the deeper it is, so that it keeps its shape.
-        const f32 radiusX = (m_layout.width + viewWidth) / 2;
-        const f32 radiusZ = (m_layout.middleDepth - m_layout.endDepth) * radiusX;
-        // These points only define the curve. Cards can be anywhere between them.
+        const f32 depthPerRadius = m_layout.middleDepth - m_layout.endDepth;
+        const f32 radiusX = (m_layout.cardWidth + viewWidth) / 2;
+        const f32 radiusZ = depthPerRadius * radiusX;
+        // The path is a spline through `slots - 1` points, at least 2. Cards can be anywhere on it.
         const u32 segmentCount = std::max(m_layout.slots - 2, 1u);
         m_path.clear();
         for (u32 i = 0; i <= segmentCount; ++i) {
@@ -354,6 +362,12 @@ private:
         return index;
     }
 
+    // Returns the position of a slot after the current scrolling. Slot 0 is that of the first card on the path, and
+    // each of the following cards has the next one.
+    f32 GetSlotPosition(f32 slot) const {
+        return GetPositionAfterScroll(FindFirstCardAfterScroll()) + slot / f32(m_layout.slots - 1);
+    }
+
     // If the card will be close to an end of the path after the current scrolling, scrolls further, until it is the
     // second card from that end.
     void ScrollIntoView(u32 index) {
@@ -361,11 +375,10 @@ private:
         const f32 position = GetPositionAfterScroll(index);
         if (position >= leftLimit && position <= rightLimit)
             return;
-        // Slots are counted from the first card on the path. While the cards scroll, there are usually `slots - 1`.
-        const f32 slots = f32(m_layout.slots);
-        const f32 secondSlot = 1, lastButOneSlot = slots - 3;
-        const f32 newSlot = position < 0.5f ? secondSlot : lastButOneSlot;
-        const f32 newPosition = GetPositionAfterScroll(FindFirstCardAfterScroll()) + newSlot / (slots - 1);
+        // `slots` cards only fit on the path if the first one is exactly at its left end. Usually, there is one fewer.
+        const f32 cardsOnPath = f32(m_layout.slots) - 1;
+        const f32 secondSlot = 1, lastButOneSlot = cardsOnPath - 2;
+        const f32 newPosition = GetSlotPosition(position < 0.5f ? secondSlot : lastButOneSlot);
         m_scroll.target += newPosition - position;
     }
 
@@ -481,11 +494,12 @@ private:
         // The columns are the directions of the card's x, y and z axes in the scene, and its position.
         GrTransMultiply(GR_TRANS_WORLD, {tangent.x, 0, -tangent.z, position.x}, {0, 1, 0, position.y},
                         {tangent.z, 0, tangent.x, position.z});
+        // A hidden card is seen from its edge. It turns towards the camera while it is revealed.
         GrTransRotate(GR_TRANS_WORLD, {1, 0, 0}, (card.reveal.current - 1) * PI / 2);
         GrTransScale(GR_TRANS_WORLD, card.scale.current);
         GrModelSetTransform(card.face.get(), 0);
         GrModelSetTransform(card.moulding.get(), 0);
-        // Texture coordinates are from 0 to 1, but the normals that they are made of are from -1 to 1.
+        // Texture coordinates range from 0 to 1, but the normals that they are derived from range from -1 to 1.
         GrTransTranslate(GR_TRANS_TEXTURE, {0.5f, 0.5f, 0});
         GrTransScaleVec(GR_TRANS_TEXTURE, {0.5f, -0.5f, 1});
         GrModelSetTexTransform(card.moulding.get(), 0);
@@ -532,7 +546,8 @@ private:
         return halfFace * (usedPart / m_captionScale);
     }
 
-    // The caption is inside the card's face: at the bottom or, if it is vertical, on the left side from top to bottom.
+    // The caption is inside the card's face. It is centred at the bottom, even if its characters are stacked. A rotated
+    // caption runs down the left side.
     void BuildCaption(Card& card) {
         card.captionModels.clear();
         std::u16string text = card.caption.Text();
@@ -556,11 +571,12 @@ private:
     // Returns the card at a point of the window, or -1.
     s32 HitTest(Vec2 point) const {
         constexpr Vec3 camera = {0, 0, -CAMERA_DISTANCE};
+        constexpr f32 raySpread = 0.01f;              // the ray gets wider with the distance
         const Vec3 direction = Vec3Normalize({point.x * m_viewTangent, point.y * m_viewTangent / m_aspect, 1});
         for (u32 i = 0; i < m_cards.size(); ++i) {
             const Card& card = m_cards[i];
             f32 distance = INFINITY;
-            if (card.isVisible && GrModelIntersectRay(card.face.get(), camera, direction, 0.01f, distance))
+            if (card.isVisible && GrModelIntersectRay(card.face.get(), camera, direction, raySpread, distance))
                 return s32(i);
         }
         return -1;

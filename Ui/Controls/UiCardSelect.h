@@ -6,8 +6,8 @@ intptr_t UiCardSelectProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
 // Lengths are relative to a scene that is 2 wide at depth 0.
 struct UiCardLayout {
-    f32 width, height;                            // of a card
-    f32 endDepth, middleDepth;                    // of the curve
+    f32 cardWidth, cardHeight;
+    f32 endDepth, middleDepth;                    // of the curve, if its radius is 1
     f32 captionDivisor;                           // above 1 makes the captions larger
     u32 slots;                                    // number of cards that fit on the curve, at least 2
 };

@@ -14,13 +14,16 @@
 #include "Ui/UiPregame.h"
 #include "Ui/UiSkin.h"
 
+#include <optional>
+
 namespace {
 
 constexpr u32 TEXT_ANY = 68155, TEXT_NUMBERED = 68157, TEXT_AREA_AND_NUMBER = 68159, TEXT_AREA_AND_LANGUAGE = 68160;
 constexpr u32 MAX_DISTRICTS = 0xFFF;
 constexpr f32 LIST_WIDTH = 150;
 
-// Players choose a region by an area of the world and a language. The lists show the regions in this order.
+// Players don't choose a region directly, but a part of the world, which is called its area, and a language. The lists
+// show the regions in this order.
 struct Region {
     s32 id;
     u32 area, areaText;
@@ -174,11 +177,11 @@ private:
     void FillAreas() {
         const u32 selectedArea = FindRegion(m_location.region).area;
         LocationList& areas = m_lists[AREAS];
+        std::optional<u32> lastArea;
         for (const Region& region : REGIONS) {
-            if (!IsAvailable(region))
+            if (!IsAvailable(region) || region.area == lastArea)
                 continue;
-            if (!areas.locations.empty() && FindRegion(areas.locations.back().region).area == region.area)
-                continue;
+            lastArea = region.area;
             areas.Add(TextEncodeId(region.areaText),
                       GetAnyDistrict(m_location.map, region.id, u32(m_location.language)));
             if (region.area == selectedArea)
@@ -397,7 +400,7 @@ private:
         if (m_list.Find(location) < 0)
             m_list.Add(GetLocationText(location), location);
     }
-    // Adds a district on the other side of the border between the international region and all others, and the entry
+    // Adds an international district or, if the player is in one, a district of the home region. Then adds the entry
     // that opens the dialog.
     void AddOtherRegions() {
         constexpr u32 textOther = 68165;

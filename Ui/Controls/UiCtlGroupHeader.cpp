@@ -42,7 +42,7 @@ public:
             FrameNotifyParent(frame, UI_GROUP_HEADER_NOTIFY_DECODED, notify.a);
         }
     }
-    // The height depends on the text size that the player has chosen, so a form can't lay this out.
+    // The children can't have fixed positions, because the height depends on the text size that the player has chosen.
     void OnLayoutChildren(const FrameClientSizeMsg& client) override {
         FrameSetRect(Arrow(), {0, (client.height - ARROW) / 2}, {ARROW, ARROW});
         FrameSetRect(Name(), {INDENT, 0}, {std::max(client.width - INDENT, 0.f), client.height});

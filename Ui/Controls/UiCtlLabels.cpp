@@ -48,7 +48,7 @@ private:
     bool m_isFaded = false;
 };
 
-// A text can't contain a negative number, so one with a minus sign shows the number without its sign.
+// Coded texts can't contain negative numbers. For those, inserts the absolute value into a text with a minus sign.
 void ShowNumber(HFrame text, s32 number) {
     constexpr u32 textNegativeNumber = 5;
     const u32 magnitude = u32(std::abs(s64(number)));

@@ -1,7 +1,8 @@
 #pragma once
 #include "Engine/Frame/Frame.h"
 
-// Texts for certain purposes. The first three are CtlTextProc with its styles, messages and create parameter.
+// Text controls with a special look or behaviour. The first three are based on CtlTextProc, and have the same styles,
+// messages and create parameter.
 
 intptr_t UiCtlSmallTextProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 // With CTL_TEXT_MIDDLE, it has a margin of half a line above and below.
@@ -19,7 +20,8 @@ enum : u32 {
     UI_STAT_SET_NUMBER = 66,                              // a: s32
 };
 
-// An edit box with a label. It has the messages 64 to 75 and the notifications of the box. Create parameter: UiLabeled.
+// An edit box with a label. It accepts the messages of an edit box, 64 to 75, and sends the same notifications. Create
+// parameter: UiLabeled.
 intptr_t UiCtlLabeledProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 struct UiLabeled {
     u32 editStyle;

@@ -40,8 +40,8 @@ private:
     static constexpr f32 PERIOD = 1.f / 60;
     bool IsFine() const { return FrameTestStyle(frame, UI_ANIM_SELECTION_FINE); }
 
-    // Adds the four sides of a border. The texture runs once around the frame. Half its height is the width of the
-    // border.
+    // Adds the four sides of a border. The texture runs once around the frame, and half of its height is stretched over
+    // the width of the border.
     void AddBorder(UiMesh& mesh, Vec2 size, Vec2 textureOffset) const {
         constexpr Vec2 corners[] = {{0, 0}, {0, 1}, {1, 1}, {1, 0}, {0, 0}};      // the first one ends the last side
         const f32 borderWidth = IsFine() ? 0.052f : 0.13f;                        // relative to the frame

@@ -39,7 +39,7 @@ public:
             return;
         const FrameGeometry geometry = FrameGetGeometry(GetTarget());
         SetAnchoredRect(GetTarget(), geometry.position + direction * FrameGetPixelSize(), geometry.size);
-        Save({}, {});
+        SavePlacement();
     }
 
     // Gives the target the dragged size, or as much of it as the target can use. The edges that aren't dragged keep
@@ -99,14 +99,8 @@ public:
         m_isDragged = true;
         return 0;
     }
-    intptr_t Save(FrameArg, FrameArg) {
-        m_isDragged = false;
-        if (!GetTarget())
-            return 0;
-        PrWindowPlacement placement;
-        PrMergeWindowPlacement(m_target.placement, FrameGetAnchors(GetTarget()), &placement);
-        PrSetWindowPlacement(m_target.placement, placement);
-        FrameInvalidate(frame);
+    intptr_t EndDrag(FrameArg, FrameArg) {
+        SavePlacement();
         return 0;
     }
     intptr_t OnFocusChanged(FrameArg, FrameArg) {
@@ -118,7 +112,7 @@ public:
     static constexpr UiMessage<CPlace> MESSAGES[] = {
         {FRAME_MSG_HIT_FRAME, &CPlace::HitTest},     {FRAME_MSG_NONCLIENT_STATE, &CPlace::OnDraggedPartChanged},
         {FRAME_MSG_MOVE_BEGIN, &CPlace::BeginDrag},  {FRAME_MSG_SIZE_BEGIN, &CPlace::BeginDrag},
-        {FRAME_MSG_MOVE_END, &CPlace::Save},         {FRAME_MSG_SIZE_END, &CPlace::Save},
+        {FRAME_MSG_MOVE_END, &CPlace::EndDrag},      {FRAME_MSG_SIZE_END, &CPlace::EndDrag},
         {FRAME_MSG_FOCUS, &CPlace::OnFocusChanged},  {UI_MSG_ARRANGING_ENDED, &CPlace::OnArrangingEnded},
         {UI_MSG_ARRANGING_SHOWN, &CPlace::OnArrangingShown},
     };
@@ -134,6 +128,16 @@ private:
         return part == FRAME_HIT_TOP_LEFT || part == FRAME_HIT_TOP_RIGHT || part == FRAME_HIT_TOP;
     }
 
+    // Stores where the player has moved the target.
+    void SavePlacement() {
+        m_isDragged = false;
+        if (!GetTarget())
+            return;
+        PrWindowPlacement placement;
+        PrMergeWindowPlacement(m_target.placement, FrameGetAnchors(GetTarget()), &placement);
+        PrSetWindowPlacement(m_target.placement, placement);
+        FrameInvalidate(frame);
+    }
     // Moves the target back, but doesn't show or hide it.
     void RestoreOriginalPlacement() const {
         PrWindowPlacement placement = m_original;
@@ -143,7 +147,8 @@ private:
         PrSetWindowPlacement(m_target.placement, placement);
     }
 
-    // Draws the target's outline, the size that the player is dragging if it differs, and the grips.
+    // Draws the target's outline and the grips. If the player drags this frame to a size that the target can't use,
+    // also draws a dashed outline of that size.
     void DrawOutlines(const FrameContentMsg& content, u32 layer) const {
         const FrameGeometry cover = FrameGetGeometry(frame), target = FrameGetGeometry(GetTarget());
         const bool hasFocus = FrameHasFocus(frame);
@@ -172,9 +177,12 @@ private:
     FrameSize GetUsableSize(const FramePlacedMsg& dragged) const {
         FrameSize available = {dragged.width, dragged.height};
         const bool isHeightDragged = m_draggedPart == FRAME_HIT_TOP || m_draggedPart == FRAME_HIT_BOTTOM;
-        // The width of such a target has to grow with its height, although only the height is dragged.
-        if (isHeightDragged && GainsMuchWidth(dragged.height))
-            available.width = std::min(available.width * dragged.height / m_heightBeforeDrag, dragged.parentWidth);
+        // A row of icons, for example, gets wider when it gets taller. It needs more width, although the player only
+        // drags the height.
+        if (isHeightDragged && GrowsMainlyInWidth(dragged.height)) {
+            const f32 proportionalWidth = dragged.width * dragged.height / m_heightBeforeDrag;
+            available.width = std::min(proportionalWidth, dragged.parentWidth);
+        }
         FrameSize size = FrameGetDesiredSize(GetTarget(), available);
         if (!size.width)
             size.width = dragged.width;
@@ -182,9 +190,8 @@ private:
             size.height = dragged.height;
         return size;
     }
-    // Returns true if the target gains more than twice as much width as height when it becomes higher, such as a row of
-    // squares.
-    bool GainsMuchWidth(f32 height) const {
+    // Returns true if the target gains more than twice as much width as height when it gets taller.
+    bool GrowsMainlyInWidth(f32 height) const {
         const f32 halfHeight = height / 2;
         const f32 width = FrameGetDesiredSize(GetTarget(), {0, height}).width;
         const f32 widthAtHalfHeight = FrameGetDesiredSize(GetTarget(), {0, halfHeight}).width;

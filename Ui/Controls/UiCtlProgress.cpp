@@ -20,7 +20,7 @@ namespace {
 
 enum : u32 { LAYER_FILL = 4, LAYER_SECOND, LAYER_EDGE, LAYER_GLOW = 9 };
 constexpr u32 NO_TEAM = 8;
-// For layers that are tinted later, in the colour of their model
+// For layers that are tinted later, by setting the constant colour of their model
 constexpr u32 TINTED_LAYER = GR_LAYER_MODULATE_COLOR | GR_LAYER_CONSTANT_COLOR | GR_LAYER_CONSTANT_ALPHA;
 
 // The image at the end of the fill. Its first and last columns are stretched to the ends of the bar.
@@ -339,8 +339,8 @@ private:
         return 0;
     }
 
-    // Selects the image for the bar's team or style. Of the bars that belong to a team, only those with the style
-    // UI_BAR_TEAM have one.
+    // Selects the fill image for the bar's team or style. A bar that belongs to a team only has an image if its style
+    // is UI_BAR_TEAM.
     intptr_t UpdateFillImage() {
         // Image 7 of the series isn't in this list, because it is for the second value.
         static constexpr u32 styleImages[UI_BAR_NO_STYLE] = {

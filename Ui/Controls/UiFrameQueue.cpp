@@ -15,14 +15,16 @@ intptr_t ReturnFrame(FrameArg result, HFrame frame) {
     return frame;
 }
 
-// Returns the distance from the near edge. `edges` are those that a container's children are placed at.
+// Returns the distance between a child and the near edge (left or bottom) of its container. `edges` are the edges that
+// the child is aligned to.
 f32 GetOffset(f32 freeSpace, u32 edges, u32 nearEdge, u32 farEdge) {
     if (edges & nearEdge)
         return 0;
     return edges & farEdge ? freeSpace : freeSpace / 2;
 }
 
-// Places each child at the given edges of the container. Without an edge in one direction, it is centred.
+// Aligns each child to the given edges of the container. If neither the left nor the right edge is given, the child is
+// centred horizontally. The same applies vertically.
 void PlaceChildren(HFrame container, u32 edges, FrameSize available) {
     CtlForEachChild(container, [&](HFrame child) {
         const FrameSize size = FrameGetDesiredSize(child, {available.width, 0});    // as high as the text needs
@@ -119,15 +121,16 @@ void RemoveFromQueue(HFrame child, Removal removal) {
         ShowNext();
 }
 
-// Creates a hidden child at the end of the queue. It is shown at once if no other child is, from any queue. If another
-// child of this queue is shown, that one is notified that a child follows. Returns 0 if the child no longer exists.
+// Creates a hidden child at the end of the queue. It is shown at once if no queue is showing a child. If this queue is
+// showing one, that one is notified that a child follows. Returns 0 if the new child no longer exists.
 HFrame CreateChild(HFrame queue, UiContainerChild record) {
     record.style |= FRAME_STYLE_HIDDEN;
     const HFrame child = HFrame(FrameSendMessage(queue, UI_CONTAINER_ADD, &record));
     if (!FrameIsValid(child))
         return 0;
+    // During its creation, the child may have joined the queue itself (UI_QUEUE_NOTIFY_JOIN), and may be shown already.
     const HFrame previouslyShown = s_queues.shownChild;
-    if (IsWaiting(child))
+    if (IsWaiting(child))                             // it doesn't wait if it has set UI_QUEUE_NOT_WAITING
         AddToQueue(child);
     const bool followsShownChild =
         previouslyShown && previouslyShown != child && FrameGetParent(previouslyShown) == queue;
@@ -193,7 +196,7 @@ void RemoveQueue(HFrame queue) {
 
 }  // namespace
 
-// The edges that are nearest to a container are stored in its instance pointer.
+// A container's instance pointer stores which edges of the screen are nearest to it.
 static u32 GetContainerEdges(const FrameMsg& msg) { return u32(uintptr_t(*msg.instance)); }
 static void SetContainerEdges(const FrameMsg& msg, u32 edges) {
     if (edges == GetContainerEdges(msg))
@@ -206,7 +209,7 @@ static HFrame AddToContainer(HFrame container, const UiContainerChild& child) {
     return FrameCreate(container, child.style | UI_STYLE_RESIZE_PARENT, child.childId, child.procedure, child.param);
 }
 
-// Places its children at the edges of the screen that are nearest to the container.
+// Aligns its children to the edges of the screen that are nearest to the container.
 intptr_t UiPlacementContainerProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     switch (msg.message) {
     case FRAME_MSG_CREATE: UiIgnoreMouse(msg.frame); break;

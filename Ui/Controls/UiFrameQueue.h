@@ -28,7 +28,8 @@ enum : u32 {
     UI_QUEUE_ADD = 69,                            // as UI_CONTAINER_ADD
     UI_QUEUE_GET = 71,                            // like UI_CONTAINER_GET; ignores children that are fading out
 };
-// The queue uses its children's user data. A child that sets it to this value while it is created doesn't wait yet.
+// The queue stores its own data in the user data of its children. A child that sets its user data to this value during
+// its creation isn't shown until it sends UI_QUEUE_NOTIFY_JOIN.
 constexpr u32 UI_QUEUE_NOT_WAITING = ~0u;
 enum : u32 {                                      // messages to a child
     UI_QUEUE_CHILD_SHOWN = 64,

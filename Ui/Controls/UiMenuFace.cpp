@@ -14,13 +14,14 @@ intptr_t UiMenuFaceHandle(const UiMenuFace& face, u32 style, const FrameMsg& msg
     if (msg.message != FRAME_MSG_DRAW_PART)
         return FrameDefaultProc(msg, a, b);
     const auto& part = a.Ref<FrameDrawPartMsg>();
+    const u32 closedIcon = 2 * u32(part.state), openIcon = closedIcon + 1;    // each icon has two cells
     const auto draw = [&](const UiSheet& sheet, u32 cell) { sheet.Draw(msg.frame, part.rect, cell, u32(part.layer)); };
     switch (part.part) {
     case UI_MENU_PART_OPEN: draw(face.backgrounds, face.open); break;
     case UI_MENU_PART_CLOSED: draw(face.backgrounds, face.closed); break;
     case UI_MENU_PART_HIGHLIGHT: draw(UI_SHEET_BUTTON_GLOW, 0); break;
-    case UI_MENU_PART_ICON_OPEN: draw(face.icons, 2 * u32(part.state) + 1); break;
-    case UI_MENU_PART_ICON_CLOSED: draw(face.icons, 2 * u32(part.state)); break;
+    case UI_MENU_PART_ICON_OPEN: draw(face.icons, openIcon); break;
+    case UI_MENU_PART_ICON_CLOSED: draw(face.icons, closedIcon); break;
     }
     return 0;
 }

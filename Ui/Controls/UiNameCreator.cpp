@@ -155,7 +155,7 @@ private:
         CtlTextMlSetText(Child(CHILD_SUMMARY), TextEncodeIdArgs(text, {{TextNum1, verdict.count}}));
     }
 
-    // Returns the id of a rule's text. The allowed characters of Asian guild tags have texts of their own.
+    // Returns the id of a rule's text. The rule about the allowed characters has a special text for Asian guild tags.
     u32 GetRuleText(const Rule& rule, bool isMet) const {
         constexpr u32 textTagCharacters = 1203;
         const u32 script = GetScript();

@@ -1,5 +1,6 @@
 #pragma once
 #include "Engine/Frame/Frame.h"
 
-// Replaces a page that needs the auth server while the player isn't logged in to it, and offers to log in.
+// Shown instead of a page that needs the auth server, as long as the player isn't logged in there. Has a button for
+// logging in.
 intptr_t UiReauthProc(const FrameMsg& msg, FrameArg a, FrameArg b);

@@ -3,6 +3,7 @@
 #include "Engine/Graphics/GrMat.h"
 #include "Engine/Graphics/GrStage.h"
 #include "Engine/Graphics/GrTex.h"
+#include "Engine/Image/ImgUnpack.h"
 #include "Game/Client/GuCli.h"
 #include "Ui/UiMesh.h"
 #include "Ui/UiPage.h"
@@ -12,9 +13,10 @@
 
 namespace {
 
+using TabardWords = std::array<u32, 7>;           // a GuildTabard as numbers, which can be compared
 struct TabardKey {
     u32 teamColor, style;
-    std::optional<std::array<u32, 7>> design;
+    std::optional<TabardWords> design;
     auto operator<=>(const TabardKey&) const = default;
 };
 
@@ -40,17 +42,17 @@ public:
 private:
     // Draws the emblem on the cloth, and the folds over it if this style has them.
     void CreateMaterial() {
-        constexpr u32 unpackCoverage = 1;
         const u32 resolution = m_key.style & UI_TABARD_LARGE ? COMPOSITE_FULL : COMPOSITE_HALF;
         const HandlePtr<HGrTexture> cloth(CompositeCreateEmblemTexture(resolution));
         DrawEmblem(cloth.get(), resolution);
-        GrTextureUnpack(cloth.get(), unpackCoverage);
+        GrTextureUnpack(cloth.get(), IMG_UNPACK_LOW);     // the lower half of the alpha channel is the opacity
         if (m_key.style & UI_TABARD_FOLDS)
             m_material = CreateMaterialWithFolds(cloth.get());
         else
             m_material = UiMaterialFromTexture(cloth.get());
     }
-    // Draws the guild's design or, for tabards without one, an emblem in the colour of the team.
+    // Draws the guild's design. Tabards without one are plain: in the colour of the team or, without a team, in the
+    // colour of an empty design.
     void DrawEmblem(HGrTexture cloth, u32 resolution) const {
         if (m_key.design) {
             const auto design = std::bit_cast<GuildTabard>(*m_key.design);
@@ -58,8 +60,8 @@ private:
         } else if (m_key.teamColor) {
             CompositeDrawEmblem(cloth, resolution, nullptr, m_key.teamColor);
         } else {
-            const GuildTabard defaultDesign = {};
-            CompositeDrawEmblem(cloth, resolution, &defaultDesign, m_key.teamColor);
+            const GuildTabard emptyDesign = {};
+            CompositeDrawEmblem(cloth, resolution, &emptyDesign, m_key.teamColor);
         }
     }
     // The material has two layers: the cloth, and a texture that shades it.
@@ -111,7 +113,7 @@ public:
             if (FrameTestStyle(frame, style))
                 key.style |= style;
         if (tabard.design)
-            key.design = std::bit_cast<std::array<u32, 7>>(*tabard.design);
+            key.design = std::bit_cast<TabardWords>(*tabard.design);
         m_image = TabardImage::GetShared(key);
         FrameInvalidate(frame);
         return 0;

@@ -79,8 +79,8 @@ private:
     void CreateTypeCards() {
         enum : u32 { TEXT_ROLEPLAY = 380, TEXT_PVP = 382, TEXT_NO_ROLEPLAY = 384, TEXT_NO_PVP = 85988 };
         const s32 previous = Child(CHILD_CARDS) ? s32(Send(CHILD_CARDS, UI_CARDS_GET_SELECTED)) : NONE;
-        CreateCards(frame, {.width = 0.6f, .height = 0.6f, .endDepth = -0.2f, .middleDepth = 0, .captionDivisor = 1,
-                            .slots = 4});
+        CreateCards(frame, {.cardWidth = 0.6f, .cardHeight = 0.6f, .endDepth = -0.2f, .middleDepth = 0,
+                            .captionDivisor = 1, .slots = 4});
         const Type types[] = {
             {MsCliCanCreatePvm(), UI_FILE_CARD_ROLEPLAY, TEXT_ROLEPLAY, TEXT_NO_ROLEPLAY, u"TxtPvmRestrict"},
             {MsCliCanCreatePvp(), UI_FILE_CARD_PVP, TEXT_PVP, TEXT_NO_PVP, u"TxtPvpRestrict"},
@@ -199,8 +199,8 @@ private:
     // Creates the cards. Keeps the selected campaign if the account has it, or selects the newest one that the account
     // has.
     void CreateCampaignCards(u32 selected) {
-        CreateCards(frame, {.width = 0.5f, .height = 0.5f, .endDepth = 0, .middleDepth = 0.5f, .captionDivisor = 1,
-                            .slots = 5});
+        CreateCards(frame, {.cardWidth = 0.5f, .cardHeight = 0.5f, .endDepth = 0, .middleDepth = 0.5f,
+                            .captionDivisor = 1, .slots = 5});
         for (u32 i = 0; i < CR_CAMPAIGN_COUNT; ++i) {
             const auto material = UiCardLoadMaterial(UI_FILES_CAMPAIGN_CARD[i], !IsOwned(i));
             const UiCard card = {.material = material.get(), .isEnabled = IsOwned(i),
@@ -235,7 +235,7 @@ public:
     // Creates a card for each profession that the selected campaign has.
     intptr_t CreateProfessionCards(FrameArg = {}, FrameArg = {}) {
         const u32 slots = m_context->GetCampaign() == 1 ? 8 : 10;         // the first campaign has fewer professions
-        CreateCards(frame, {.width = 0.33297f, .height = 1.3f, .endDepth = 0, .middleDepth = 0.98899f,
+        CreateCards(frame, {.cardWidth = 0.33297f, .cardHeight = 1.3f, .endDepth = 0, .middleDepth = 0.98899f,
                             .captionDivisor = 1, .slots = slots});
         m_professions.clear();
         for (u32 profession = 1; profession < PROFESSION_COUNT; ++profession)
@@ -287,7 +287,8 @@ private:
     void ApplyCard(u32 index) override { m_context->RequestProfession(m_professions[index]); }
 };
 
-// The page for the sex. Its two cards show the character that is being created.
+// The page on which players choose between a male and a female character. Its two cards show the character that is
+// being created.
 class CSexPage : public CCardPage {
 public:
     CSexPage() { UiCharModelAcquireLights(); }
@@ -345,8 +346,8 @@ private:
     void Build() override {
         enum : u32 { TEXT_FEMALE = 420, TEXT_MALE = 421 };
         constexpr u32 captions[] = {TEXT_MALE, TEXT_FEMALE};      // by sex
-        CreateCards(frame, {.width = 0.4f, .height = 0.8f, .endDepth = -0.2f, .middleDepth = 0, .captionDivisor = 1,
-                            .slots = 4});
+        CreateCards(frame, {.cardWidth = 0.4f, .cardHeight = 0.8f, .endDepth = -0.2f, .middleDepth = 0,
+                            .captionDivisor = 1, .slots = 4});
         for (u32 sex = 0; sex < 2; ++sex) {
             m_cards[sex].backdrop = UiPortrait::CreateBackdrop(UI_FILES_SEX_CARD[sex]);
             const auto material = UiCardLoadMaterial(UI_FILES_SEX_CARD[sex]);

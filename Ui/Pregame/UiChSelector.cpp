@@ -22,7 +22,8 @@ u32 GetRegionImage(const GcCharacterRecord& character) {
 class CSelector : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
-        constexpr UiCardLayout layout = {0.4f, 0.4f, 0, 1, 1, CARDS_IN_VIEW};
+        constexpr UiCardLayout layout = {.cardWidth = 0.4f, .cardHeight = 0.4f, .endDepth = 0, .middleDepth = 1,
+                                         .captionDivisor = 1, .slots = CARDS_IN_VIEW};
         FrameCreate(frame, FRAME_STYLE_FILL, CHILD_CARDS, UiCardSelectProc, &layout);
         for (u32 i = 0; i < CARDS_IN_VIEW; ++i)
             m_portraits.emplace_back(128, 128);
@@ -60,6 +61,7 @@ public:
             const Entry& entry = m_entries[i];
             if (!entry.model || !Send(CHILD_CARDS, UI_CARDS_IS_IN_VIEW, i))
                 continue;
+            // The cards in view are neighbours, so no two of them share a portrait.
             UiPortrait& portrait = m_portraits[i % CARDS_IN_VIEW];
             const UiPortrait::Camera camera = GetCamera(*entry.model);
             HGrMaterial material = portrait.Draw(entry.model->Rendered(), camera, entry.backdrop.get());
