@@ -147,7 +147,7 @@ public:
         HandleDialogKeys();
         if (FrameTestStyle(frame, ACT_EDIT_PASSWORD_RESET))
             return ShowReset();
-        // The accounts of some operators have other choices. Their names can't be changed.
+        // Players with an account at certain operators can change other things, but not the account's name.
         switch (GcGetAccountKind()) {
         case ACT_ACCOUNT_KELDER:
         case ACT_ACCOUNT_KELDER_3: return ShowChoices(TEXT_CHANGE_KELDER, u"ActEdit-TypeKelder");

@@ -5,7 +5,7 @@
 
 // Creates an account. Create parameter: the territory.
 intptr_t ActCreateProc(const FrameMsg& msg, FrameArg a, FrameArg b);
-// Shows what the player can change about the account, and leads to the website for the change.
+// Shows what the player can change about the account, and links to the web pages where that is done.
 intptr_t ActEditProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 constexpr u32 ACT_EDIT_PASSWORD_RESET = 0x800;    // style: only offers to reset the password
 enum : u32 {

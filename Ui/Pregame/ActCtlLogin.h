@@ -33,5 +33,5 @@ enum : u32 { ACT_LOGIN_NOTIFY_CHANGED = 6 };      // a: whether a name and a pas
 // only log in on the website.
 void ActLoginShowError(HFrame dialog, u32 childId, GcLoginResult login, bool needsWebsite = false);
 
-// Two operators in China have accounts of their own. ACT_OPERATOR_NONE means any other account.
+// In China, two companies operate the game, each with its own accounts. ACT_OPERATOR_NONE is for all other accounts.
 enum ActOperator : u32 { ACT_OPERATOR_NONE, ACT_OPERATOR_ONE, ACT_OPERATOR_TWO };

@@ -15,7 +15,7 @@
 
 namespace {
 
-// Asks the player to log in again, because the server has lost the login.
+// Asks the player to log in again, because the server no longer considers the player logged in.
 class CDlgRelogin : public CUiPage {
 public:
     // The player only enters the password again. The character's name is needed, too, if it isn't known from the
@@ -54,7 +54,8 @@ public:
         if (event.code == GcEventLogin) {
             OnResult(*static_cast<const GcLoginResult*>(event.data));
         } else if (event.code == GcEventSecondaryAuth) {
-            GcCancelRequest(GcTypeLogin);         // this dialog can't ask for a code
+            // The portal requires a code. This dialog can't ask for one, so it refers the player to the website.
+            GcCancelRequest(GcTypeLogin);
             m_needsWebsite = true;
         }
     }
@@ -100,8 +101,9 @@ private:
             FrameNotifyParent(frame, ACT_RELOGIN_NOTIFY_DONE);
             return;
         }
+        // If the portal requires a code, it wasn't the player who cancelled the login, but OnEvent.
         const bool needsWebsite = m_needsWebsite;
-        m_needsWebsite = false;
+        m_needsWebsite = false;                   // for the next attempt
         const bool hasPlayerCancelled = login.result == GcResultCancelled && !needsWebsite;
         if (hasPlayerCancelled)
             return TryAgain();
@@ -113,8 +115,7 @@ private:
         Send(CHILD_FIELDS, ACT_LOGIN_FOCUS);
     }
 
-    // The portal requires a code, which the player can only enter on the website. The dialog has cancelled the login.
-    bool m_needsWebsite = false;
+    bool m_needsWebsite = false;                  // this login was cancelled, because it requires a code
     bool m_hasRepeatedAccount = false;
 };
 

@@ -104,7 +104,7 @@ private:
         const HandlePtr<HFile> file(fileId ? FileOpenId(fileId, ExeFileLoad) : nullptr);
         if (file)
             m_text = ReadText(file.get());
-        else
+        else if (fileId)
             m_missing.Add(fileId, FILE_USE_REQUESTED);
         BreakLines();
         Enable(CHILD_ACCEPT, !m_text.empty());

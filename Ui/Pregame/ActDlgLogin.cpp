@@ -117,8 +117,8 @@ private:
         CHILD_SUPPORT = 8, CHILD_NETWORK_CHECK, CHILD_WAIT = 11, CHILD_ERROR,
     };
 
-    // The flags before the player changed any of them for the current account. After the login, the changed flags are
-    // kept, and the others are loaded from the account.
+    // The preference flags as they were before the player changed any of them on this page. After the login, the flags
+    // that have changed are kept, and the others are loaded from the account.
     using Flags = std::array<u32, PrFlagCount>;
     Flags m_flagsBeforeChanges = GetFlags();
     std::u16string m_accountName;                 // the initial one, or the one that was last used
@@ -158,19 +158,20 @@ private:
         FrameSetPriority(label, inFront);
     }
 
-    // In China, two operators have accounts of their own.
+    // Selects the operator whose accounts the player probably uses. Only players in China can select another one.
     void UpdateOperator(u32 language) {
-        s32 territory;
-        GcGetAuthHello(&territory);
+        s32 serverTerritory;
+        GcGetAuthHello(&serverTerritory);
+        const s32 installedTerritory = InGetTerritory();
         const bool isSimplified = language == TextChineseSimplified;
         ActOperator current = ACT_OPERATOR_NONE;
-        if (isSimplified || territory == REGION_CHINA_ONE)
+        if (isSimplified || serverTerritory == REGION_CHINA_ONE)
             current = ACT_OPERATOR_ONE;
-        else if (territory == REGION_CHINA_TWO)
+        else if (serverTerritory == REGION_CHINA_TWO)
             current = ACT_OPERATOR_TWO;
         CtlDropListSelectValue(Child(CHILD_OPERATOR), current);
         SendToFields(ACT_LOGIN_SET_OPERATOR, current);
-        const bool hasChoice = isSimplified || RegionIsChina(InGetTerritory());
+        const bool hasChoice = isSimplified || RegionIsChina(installedTerritory);
         FrameShow(Child(CHILD_OPERATOR), hasChoice);
         FrameShow(Child(CHILD_OPERATOR_LABEL), hasChoice);
     }

@@ -16,10 +16,11 @@ namespace {
 
 constexpr u32 URL_ACCOUNT = 10;                   // where players choose how they receive codes
 
-// Asks for the code that the player has received in another way, after the account's name and password were correct.
+// The second step of a login: when the account's name and password were correct, asks for the code that the player has
+// received by e-mail or from a device.
 class CDlgSecondaryAuth : public CUiPage {
 public:
-    // The parameter is the way in which the player receives the code.
+    // The parameter says how the player receives the code.
     void OnCreate(FrameArg param) override {
         enum : u32 {
             TEXT_SEND = 173, TEXT_FROM_DEVICE = 88922, TEXT_BY_MAIL = 99707, TEXT_CODE = 100276, TEXT_REMEMBER = 100277,

@@ -35,8 +35,8 @@ constexpr struct { u32 regionMask, texts[7]; } REGIONAL_EXTRAS[] = {
     {0x05, {31829, 31830, 31831, 31832, 31833, 31834, 31835}},
 };
 
-// Special editions. `feature` and `completed` are numbers of bits in the feature mask. A completed edition has the next
-// text.
+// Special editions. `feature` and `completed` are bit numbers in the feature mask: the account has the edition, and it
+// has all of the edition's extras. If it has all of them, the text is `text + 1`.
 constexpr struct { u32 feature, completed, campaign, text; } EDITIONS[] = {
     {28, 60, 1, 43667}, {27, 59, 1, 110},   {31, 63, 1, 81097}, {23, 58, 2, 43667}, {30, 62, 1, 81097},
     {22, 57, 3, 43667}, {29, 61, 1, 81097}, {34, 56, 4, 79469}, {35, 36, 0, 82400}, {37, 38, 0, 82402},
@@ -91,7 +91,7 @@ public:
         else if (notify.childId == CHILD_BILLING && notify.code == CTL_TEXT_ML_NOTIFY_CLICK)
             UiApiOpenUrl(billingUrl);
     }
-    // Adds the remaining playing time, and the cards for more of it that haven't been used yet.
+    // Adds the remaining playing time, and the prepaid cards that haven't been used yet.
     void OnEvent(const FrameAppEventMsg& event) override {
         constexpr u32 textTimeLeft = 87;
         if (event.code != GcEventContent)
@@ -105,7 +105,8 @@ public:
             AddLine(CHILD_CAMPAIGNS, TextEncodeIdArgs(textTimeLeft, {{TextCoded1, time}}));
         }
         AddUnusedCards(playingTime);
-        // ActListContent leaves the list empty if prepaid time was expected.
+        // For accounts with prepaid time, ActListContent doesn't explain an empty list, because the time is usually
+        // added here.
         if (CtlFrameListIsEmpty(Child(CHILD_CAMPAIGNS)))
             AddLine(CHILD_CAMPAIGNS, TextEncodeId(ActHoldings::GetCurrent().GetNoCampaignText()));
     }
@@ -176,9 +177,10 @@ static std::vector<ActContentLine> ListCampaigns(const ActHoldings& account) {
 
 // Adds the extras that the account has. Some are only listed in certain regions, or have other texts there.
 static void AddExtras(std::vector<ActContentLine>& lines, const ActHoldings& account) {
+    const u32 campaignName = ConstChapterGetText1(NO_CAMPAIGN);       // inserted if a text mentions a campaign
     const auto addIfOwned = [&](Extra extra) {
         if (HasFeature(account, extra.feature))
-            lines.push_back({extra.text, ConstChapterGetText1(NO_CAMPAIGN)});
+            lines.push_back({extra.text, campaignName});
     };
     std::ranges::for_each(FIRST_EXTRAS, addIfOwned);
     for (const auto& [regionMask, texts] : REGIONAL_EXTRAS) {
@@ -227,6 +229,7 @@ ActContentLists ActListContent(const ActHoldings& account) {
     const bool hasIncompleteEdition = AddEditions(lists.extras, account);
     AddProducts(lists.extras, account);
 
+    // An account can have an edition without its campaign. If the edition is incomplete, a special text says so.
     if (lists.campaigns.empty() && hasIncompleteEdition)
         lists.campaigns.push_back({TEXT_ONLY_AN_EDITION});
     if (lists.campaigns.empty() && !(account.contentMask & HAS_PREPAID_TIME))

@@ -19,10 +19,11 @@ const char16_t* EncodeCharacter(char16_t character) {
     return TextEncodePlain(text);
 }
 
-// Draws the card without its numbers. Its columns are A to I, and its rows 1 to 9, with headers in the first row and
-// column. The three requested cells show in which order to type their numbers.
+// Draws the player's card without its numbers, to show which of them to type.
 class CCard : public CUiPage {
 public:
+    // The first row and column are headers: the letters A to I, and the digits 1 to 9. The three requested cells show 1
+    // to 3, the order in which to type their numbers.
     void OnCreate(FrameArg param) override {
         for (u32 i = 1; i < SIDE; ++i) {
             m_cells[i][0] = {char16_t(u'0' + i), HEADER};
@@ -32,8 +33,8 @@ public:
         for (u32 i = 0; i < std::size(requestedCells); ++i) {
             const u32 cell = requestedCells[i];
             ASSERT(cell < ACT_MATRIX_CELLS);
-            const u32 row = cell / ACT_MATRIX_COLUMNS + 1,
-                      column = cell % ACT_MATRIX_COLUMNS + 1;    // after the headers
+            const u32 row = cell / ACT_MATRIX_COLUMNS + 1;        // after the headers
+            const u32 column = cell % ACT_MATRIX_COLUMNS + 1;
             m_cells[row][column] = {char16_t(u'1' + i), REQUESTED};
         }
     }
@@ -154,7 +155,7 @@ private:
     enum : u32 { CHILD_TITLE, CHILD_CANCEL, CHILD_SEND, CHILD_CODE, CHILD_HINT, CHILD_CARD, CHILD_KEYPAD };
     static constexpr u32 CODE_CAPACITY = 32;
 
-    // Both functions wipe their copy of the code from memory.
+    // SendCode and ChangeCode wipe their copies of the code from memory.
     void SendCode() {
         char16_t code[CODE_CAPACITY];
         CtlEditGetText(Child(CHILD_CODE), CODE_CAPACITY, code);

@@ -35,7 +35,8 @@ constexpr TokenTable::Token FLAG_NAMES[] = {
     {u"LocJPN", 0x100000}, {u"LocCHS", 0x200000}, {u"LocCHN", 0x400000},
 };
 
-// Yearly events. If `until` is before `from`, the event ends in the next year.
+// Yearly events. If `until` is before `from`, the event ends in the next year. Its days in January then have a row of
+// their own, because MotdFindEvent only finds events that have begun in the current year.
 struct YearlyTime { u32 month, day, hour; };
 constexpr struct { YearlyTime from, until; MotdEvent texts; } EVENTS[] = {
     {{1, 24, 20}, {2, 7, 20}, {99835, 99836}},
@@ -90,7 +91,7 @@ public:
     void OnChildNotify(const FrameNotify& notify) override {
         const bool isLink = notify.code == CTL_TEXT_ML_NOTIFY_CLICK;
         const bool isMouseDown = notify.code == FRAME_NOTIFY_MOUSE_DOWN;
-        // If the header contains a link, a click on it is reported as one.
+        // If the header contains a link, a click there is reported as a link click, not as a pressed mouse button.
         const bool isHeaderClicked = notify.childId == CHILD_HEADER && (isMouseDown || isLink);
         const bool isArrowClicked = notify.childId == CHILD_BUTTON && isMouseDown;
         if (isHeaderClicked || isArrowClicked) {
@@ -230,7 +231,7 @@ private:
             if (isForChatFilter)
                 continue;
             auto getValue = [&](const char16_t* key) { return ProfileGetString(file.get(), section, key, u""); };
-            u32 exact, partial;
+            u32 exact, partial;                   // the player needs all `exact` flags, and one of the `partial` flags
             const bool isValid =
                 MotdParseFlags(getValue(u"exact"), &exact) && MotdParseFlags(getValue(u"partial"), &partial);
             if (isValid && MotdFlagMatches(playerFlags, exact, partial))
@@ -284,6 +285,7 @@ const MotdEvent* MotdFindEvent(u32 row, u32 seconds) {
     const auto& event = EVENTS[row];
     OsCalendarTime date;
     OsTimeSplitFileTime(date, TimeSecondsToFileTime(seconds));
+    // Only looks for an event that has begun this year. For the end of last year's event, there is another row.
     const bool endsNextYear = event.until.month < event.from.month;
     const u32 endYear = endsNextYear ? date.year + 1 : date.year;
     const u32 from = GetSeconds(date.year, event.from), until = GetSeconds(endYear, event.until);

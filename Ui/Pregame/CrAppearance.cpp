@@ -287,7 +287,7 @@ private:
     f32 GetGridHeight(u32 id) const { return FrameGetDesiredSize(Child(id), {}).height - TITLE_HEIGHT; }
 
     enum class Side { Left, Right };
-    // Places two pickers below each other. They are scaled down if there is little space, but their titles aren't.
+    // Places two pickers, one below the other. If there is little space, they are scaled down, except for their titles.
     void PlaceColumn(Side side, u32 upper, u32 lower, FrameSize size) const {
         constexpr f32 margin = 20, topMargin = 36, gap = 40;
         const f32 availableHeight = size.height - topMargin - gap - 2 * TITLE_HEIGHT;

@@ -87,7 +87,8 @@ public:
             FrameAnimateAlpha(frame, FRAME_FADE_FROM_START, 0, 1, 1);
     }
     void OnLayoutChildren(const FrameClientSizeMsg&) override { m_placedRange = {}; }      // OnRender places them again
-    // Keeps the slider next to the character while the camera moves. It is hidden while the head can be off-screen.
+    // Keeps the slider next to the character while the camera moves. It is hidden if the head would be off-screen at
+    // the minimum or maximum height.
     void OnRender(f32) override {
         if (!FrameIsVisible(frame))
             return;
@@ -128,7 +129,7 @@ public:
 private:
     enum : u32 { CHILD_LABEL, CHILD_SLIDER };
     HeadRange m_placedRange;                        // for which the slider was placed
-    f32  m_minY = 0, m_maxY = 0;
+    f32  m_minY = 0, m_maxY = 0;                    // of the thumb's centre, at the minimum and maximum height
     bool m_isSliderShown = false;
 
     HeadRange GetHeadRange() const {
@@ -136,16 +137,18 @@ private:
         FrameSendMessage(m_context->pregame, UI_PREGAME_GET_EXTENT, &extent);
         return {.lowest = extent.x, .highest = extent.y};
     }
+    // Places the slider so that its thumb is always a little below the top of the character's head.
     void PlaceSlider(const HeadRange& headRange) {
-        constexpr f32 offset = 32;                  // from the head down to the end of the slider
-        constexpr f32 labelAboveHead = 82, labelFromRight = 144;
+        constexpr f32 thumbBelowHead = 32, labelAboveHead = 82, labelFromRight = 144;
         constexpr FrameSize labelSize = {104, 26};
         m_placedRange = headRange;
-        const auto [width, height] = FrameGetGeometry(frame).size;
-        m_minY = height / 2 * (headRange.lowest + 1) - offset;
-        m_maxY = height / 2 * (headRange.highest + 1) - offset;
-        FrameSetRect(Child(CHILD_SLIDER), {0, m_minY - THUMB_HEIGHT / 2}, {width, m_maxY - m_minY + THUMB_HEIGHT});
-        FrameSetRect(Child(CHILD_LABEL), {width - labelFromRight, m_minY + offset + labelAboveHead}, labelSize);
+        const FrameSize size = FrameGetGeometry(frame).size;
+        const auto getThumbY = [&](f32 head) { return size.height / 2 * (head + 1) - thumbBelowHead; };
+        m_minY = getThumbY(headRange.lowest);
+        m_maxY = getThumbY(headRange.highest);
+        FrameSetRect(Child(CHILD_SLIDER), {0, m_minY - THUMB_HEIGHT / 2}, {size.width, m_maxY - m_minY + THUMB_HEIGHT});
+        const f32 lowestHeadY = m_minY + thumbBelowHead;
+        FrameSetRect(Child(CHILD_LABEL), {size.width - labelFromRight, lowestHeadY + labelAboveHead}, labelSize);
         FrameInvalidate(frame);
     }
     void Build() override {

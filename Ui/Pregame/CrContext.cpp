@@ -70,7 +70,7 @@ void CrContext::SetSex(u32 sex) {
 
 u32 CrContext::GetCampaignMask() const { return isPvp ? MsCliGetPvpCampaignMask() : MsCliGetChapterMask(); }
 
-// The new campaign may not have the current profession. Even if it has, the outfit changes.
+// The current profession might not exist in the new campaign. Even if it does, the outfit changes.
 void CrContext::SetCampaign(u32 campaign) {
     ASSERT(campaign >= 1 && campaign <= CR_CAMPAIGN_COUNT);
     m_campaign = campaign;

@@ -51,6 +51,7 @@ public:
     static u32 GetSlotItem(u32 slot);             // 0: none, or it is hidden
     u32  GetSlotColor(u32 slot) const { return m_slots[slot].color; }
     void SetSlotColor(u32 slot, u32 color);
+    // Returns true while the player's new dye for the slot isn't confirmed.
     bool IsSlotBusy(u32 slot) const { return m_slots[slot].isColorPending || m_slots[slot].isColorSent; }
     bool ShowsHelm() const { return m_showsHelm; }
     void ShowHelm(bool show);
@@ -81,8 +82,8 @@ private:
     u32  m_appearances[CR_CAMPAIGN_COUNT][2][PROFESSION_COUNT];
     struct Slot {
         u32  item = 0, color = 0;
-        // The change of the dye isn't sent yet, or isn't confirmed yet.
-        bool isColorPending = false, isColorSent = false;
+        bool isColorPending = false;              // the new dye hasn't been sent yet
+        bool isColorSent = false;                 // it has been sent, but the server hasn't confirmed it
     } m_slots[CR_SLOT_COUNT];
     bool m_showsHelm = false, m_hasName = false;
 

@@ -96,7 +96,7 @@ public:
     void UpdateSlot(FrameArg a) {
         const u32 slot = a.U32(), equipSlot = CrContext::GetEquipSlot(slot);
         if (m_context->IsSlotBusy(slot))
-            return;
+            return;                               // the server hasn't confirmed the new dye yet
         const u32 item = CrContext::GetSlotItem(slot);
         const bool wasLoading = m_isLoading[slot];
         const bool isLoading = item && !RequestFiles(item);
@@ -104,7 +104,8 @@ public:
         Send(CHILD_DOWNLOAD, isLoading ? CDownloadList::ADD_SLOT : CDownloadList::REMOVE_SLOT, equipSlot);
         if (isLoading && wasLoading)
             return;                               // the slot is already empty
-        SendToPregame(UI_PREGAME_SET_ITEM, 0, equipSlot);  // the item's colour may have changed
+        // Take the item off, even if it is the same one as before: it may have a new colour.
+        SendToPregame(UI_PREGAME_SET_ITEM, 0, equipSlot);
         if (item && !isLoading && IsSlotShown(slot))
             SendToPregame(UI_PREGAME_SET_ITEM, item, equipSlot);
     }
@@ -126,8 +127,8 @@ private:
     bool m_isLoading[CR_SLOT_COUNT] = {};         // whether files of its item are missing
     std::set<u32> m_requested;
 
-    // Weapons and the helm are only displayed on the step for the body. On the other steps, they would cover what the
-    // player is selecting.
+    // Weapons and the helm are only displayed in the body step. In the other steps, they would cover what the player is
+    // selecting.
     bool IsSlotShown(u32 slot) const {
         const bool isHelm = slot == CR_HEAD, isWeapon = slot >= CR_MAIN_HAND;
         if (!isHelm && !isWeapon)

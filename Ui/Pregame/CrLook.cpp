@@ -51,7 +51,7 @@ u32 CrLookWithField(u32 appearance, CharAppearance field, u32 value) {
     return (appearance & ~CharCliPackAppearance(field, maxValue)) | CharCliPackAppearance(field, value & maxValue);
 }
 
-// The size is a signed number of 4 bits.
+// The size is a signed 4-bit number.
 s32 CrLookGetSize(u32 appearance) { return s32(CharCliUnpackAppearance(CHAR_SIZE, appearance) ^ 8) - 8; }
 
 // Returns how many options a field has for this type of character.

@@ -19,7 +19,7 @@ bool IsItemShown(const CharSummary& summary, u32 piece) {
     return CompositeIsItem(piece) && (summary.stateBit || (type != helm && type != headCostume));
 }
 
-// Puts on the character's items, or returns false if files of them are missing.
+// Puts on the character's items. If any of their files are missing, returns false instead.
 bool Dress(UiChModel& model, const CharSummary& summary, bool requestsFiles) {
     std::vector<u32> pieces, files;
     for (const CharSummary::Item& item : summary.items)

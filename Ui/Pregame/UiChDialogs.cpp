@@ -99,7 +99,7 @@ private:
     };
     std::u16string m_name;
 
-    // Adds how many renames are left, and the box for the old name.
+    // Adds a line that says whether the account has renames left, and the edit box for the old name.
     void AddPaidFields() {
         enum : u32 { TEXT_TYPE_OLD_NAME = 87531, TEXT_TYPE_NEW_NAME, TEXT_NO_RENAMES = 87733, TEXT_HAS_RENAMES };
         const bool hasRenames = UiChCountRenames() > 0;

@@ -24,8 +24,9 @@ enum : u16 {
     PRODUCT_EXPANSION_SKILLS, PRODUCT_MAKEOVER = 90, PRODUCT_FIRST_SERVICE = 91, PRODUCT_LAST_SERVICE = 93,
 };
 
-// Returns the first skills that the account doesn't have, or STORE_ITEMS if it has all of them. The account already has
-// the expansion, and all campaigns except perhaps the first one.
+// Returns the next skills to offer: first the core skills, and then those of each campaign. Returns STORE_ITEMS if the
+// account has all of them. Only call this for accounts that have the expansion, and all campaigns except perhaps the
+// first one.
 u32 ChooseSkills(const UiOfferAccount& account) {
     const auto hasProduct = [&](u16 product) { return account.getProductCount(product) > 0; };
     const bool hasFirstPack = hasProduct(PRODUCT_FIRST_SKILL_PACK);
@@ -149,7 +150,7 @@ private:
         return m_offer.isTall ? FrameSize{263, 392} : FrameSize{f32(256 - 2 * m_offer.inset), 256};
     }
 
-    // The images of later items, and of most promotions, have no space for texts at the top.
+    // Only tall images and those of the items up to ITEM_MISSIONS have space for texts at the top.
     bool HasTextsAtTop() const {
         const bool isEarlyItem = !m_offer.isPromotion && m_offer.item <= ITEM_MISSIONS;
         return m_offer.isTall || isEarlyItem;

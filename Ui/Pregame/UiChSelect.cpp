@@ -220,7 +220,7 @@ private:
 
     // The list
 
-    // The list has no cards before it is built, and every account has slots.
+    // Every account has slots, and each slot has a card. So if there are no cards, the list still has to be built.
     bool IsListStale() const { return !m_cardCount; }
 
     // Called when the account may have new content, which can include slots.
@@ -254,7 +254,7 @@ private:
         m_slotCount = UiChCountSlots();
         FrameNotifyParent(frame, UI_SELECT_NOTIFY_CLEAR);
         Send(CHILD_SELECTOR, UI_SELECTOR_CLEAR);
-        std::u16string order = PrGetString(PrStringSlotOrder);
+        std::u16string order = PrGetString(PrStringSlotOrder);        // UiChArrange corrects it if necessary
         const u32 sort = u32(PrGetEnum(PrEnumCharSortOrder));
         for (const GcCharacterRecord& character : UiChArrange(characters, m_slotCount, sort, order)) {
             const bool isEmptySlot = !*character.name;

@@ -30,7 +30,8 @@ bool UiChSummaryHasLocation(const CharSummary& summary) {
 // Updates the summary that is stored for a character. Returns true if it has to be sent to the server.
 bool UiChSummaryUpdate(CharSummary& stored, const CharSummary& current, bool updatesLocation) {
     CharSummary updated = current;
-    if (!updatesLocation || (current.map < MAP_COUNT && ConstMissionGet(current.map).flags & MAP_NEVER_RETURN)) {
+    const bool canReturnToMap = current.map >= MAP_COUNT || !(ConstMissionGet(current.map).flags & MAP_NEVER_RETURN);
+    if (!updatesLocation || !canReturnToMap) {
         updated.map = stored.map;
         updated.marker = stored.marker;
         updated.instance = stored.instance;

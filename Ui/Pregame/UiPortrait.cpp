@@ -7,20 +7,23 @@
 #include "Engine/Graphics/GrTrans.h"
 #include "Ui/Controls/UiCardSelect.h"
 
+// GrDevEndScene reports whether anything has failed since it was last called.
+static void ForgetDeviceFailures() { GrDevEndScene(nullptr); }
+static bool HasDeviceFailed() { return !GrDevEndScene(nullptr); }
+
 // Creates the texture to draw into, and creates it again whenever the device has been reset. Returns false if that
 // isn't possible.
 bool UiPortrait::PrepareTarget() {
-    const u32 resetCount = GrDevGetFrameCount(nullptr);    // counts the device's resets
+    const u32 resetCount = GrDevGetFrameCount(nullptr);    // despite its name, returns the number of device resets
     if (resetCount == m_resetCount)
         return bool(m_material);
     m_resetCount = resetCount;
     m_material.reset();
     if (!(GrDevGetSetting(nullptr, GR_SETTING_CAPS) & DX_CAP_TARGETS))
         return false;
-    GrDevEndScene(nullptr);                       // returns whether anything has failed; this forgets earlier failures
+    ForgetDeviceFailures();
     m_target.reset(GrTextureCreateRenderTarget(m_size, 0));
-    const bool hasSucceeded = m_target && GrDevEndScene(nullptr);
-    if (hasSucceeded)
+    if (m_target && !HasDeviceFailed())
         m_material = UiCardCreateMaterial(m_target.get());
     return bool(m_material);
 }
