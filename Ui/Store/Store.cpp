@@ -336,7 +336,7 @@ private:
         if (answer)
             UiErrorSetText(frame, CHILD_NOTICE, GcEventStorePhoneOption, answer);
     }
-    // Lets the cover of an entry that the player has added fly from its image in the catalogue to the cart.
+    // When the player adds an entry to the cart, shows its cover flying from the catalogue to the cart.
     void ShowFlyingCover(u32 entry, HFrame image) {
         StoreFlyImage(frame, CHILD_FLYING_IMAGE, StoreGetCover(entry, 1), GetRectIn(image, frame), GetCartIconRect());
     }
@@ -356,7 +356,8 @@ private:
                 ShowPage(START);
         }
     }
-    // Shows the page for paying. If no account of the store is linked yet, the player has to link one first.
+    // Shows the page for paying. If no store account is linked to the game account yet, the player has to link one
+    // first.
     void BeginCheckout(PageId paymentPage) {
         m_paymentPage = paymentPage;
         if (m_account == Account::Linked)
@@ -373,6 +374,7 @@ private:
         const u32 language = UiLanguageGet(UI_LANGUAGE_TEXT);
         if (UiLanguageIsAllowed(language, UI_LANGUAGE_TEXT, &reason))
             return;
+        // Use the default language or, if that is the one that isn't allowed, English.
         UiLanguageOverride(UiLanguageDefault(), TextEnglish, UI_LANGUAGE_TEXT);
         if (reason == UiLanguageReason::NotInStore)
             UiMessageBoxCreate(frame, CHILD_NOTICE,
@@ -409,7 +411,7 @@ private:
         case CHILD_ACCOUNT_ERROR: return OnAccountErrorClosed(shouldRetry);
         case CHILD_PRICES_ERROR: return shouldRetry ? RequestPrices() : Leave();
         case CHILD_PURCHASE_ERROR:
-            // The player may have logged in again. That doesn't repeat the order.
+            // The player may have had to log in again. The order isn't repeated after that, but needs a new quote.
             if (shouldRetry && m_page == CHECKOUT)
                 Send(CHILD_CHECKOUT, STORE_CHECKOUT_REQUEST_QUOTE);
             return FrameEnable(frame, true);
@@ -418,7 +420,7 @@ private:
     }
     // The error is about opening the store or, once the store is open, about linking an account.
     void OnAccountErrorClosed(bool shouldRetry) {
-        const bool isOpening = m_page == LINK_CHOICE;
+        const bool isOpening = m_page == LINK_CHOICE;     // the initial value, until the prices have arrived
         if (isOpening && shouldRetry)
             OpenStore();
         else if (isOpening)
@@ -453,7 +455,7 @@ private:
         WaitForServer(CHILD_CONNECTING, GcTypeStoreOpen);
         GcStoreRequest29(m_opening.source);
     }
-    // Links the store's account that the player has just created or entered to the game's account.
+    // Links the player's game account to the store account that they have just created or logged in to.
     void LinkAccount() {
         if (m_page == NEW_LOGIN)
             CreateStoreAccount();

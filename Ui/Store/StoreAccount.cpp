@@ -264,12 +264,13 @@ private:
         ReadField(EMAIL, email);
         const bool hasName = GetLength(FIRST_NAME) && GetLength(LAST_NAME);
         const OsCalendarTime birthday = {GetNumber(YEAR), GetNumber(MONTH), GetNumber(DAY)};
-        const bool hasAddress =
-            CheckCountryAndState() && GetLength(STREET) && GetLength(CITY) && GetLength(POSTAL_CODE);
+        ShowPlaceRows();
+        const bool hasAddress = IsPlaceComplete() && GetLength(STREET) && GetLength(CITY) && GetLength(POSTAL_CODE);
+        const bool isPhoneValid = CleanUpPhone();
         return {{TEXT_NAME_RULE, hasName},
                 {TEXT_AGE_RULE, StoreIsOldEnough(birthday, StoreGetToday())},
                 {TEXT_ADDRESS_RULE, hasAddress},
-                {TEXT_PHONE_RULE, CleanUpPhone()},
+                {TEXT_PHONE_RULE, isPhoneValid},
                 {TEXT_EMAIL_RULE, !GmNameValidateEmail(marked, email, std::size(email), 0)}};
     }
 };

@@ -215,7 +215,8 @@ bool StoreCart::IsSecondCampaign(u32 campaign) const {
     return secondCampaign == campaign || secondCampaign == STORE_NO_ENTRY;
 }
 
-// Some promotions only apply to entries that are in the cart with others. `inCart` includes these rules.
+// Returns true if a promotion reduces the price of the entry. Whether a campaign is promoted can depend on the other
+// campaigns in the cart. That is only checked if `inCart` is true.
 bool StoreCart::IsPromoted(u32 entry, bool inCart) const {
     if (IsCampaign(entry))
         return IsCampaignPromoted(entry, inCart);

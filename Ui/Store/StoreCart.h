@@ -8,7 +8,8 @@
 #include <functional>
 #include <optional>
 
-// The player's cart, the prices, and the rules for what the account may buy. Entries are numbers of the catalogue.
+// The player's cart, the prices, and the rules for what the account may buy. An entry is identified by its index in the
+// catalogue.
 
 enum StoreMessage : u32 {                         // broadcast to all frames of the store
     STORE_MSG_CART_ADDED = 0x20000000,            // a: entry
@@ -105,7 +106,8 @@ private:
     std::array<f32, STORE_CURRENCY_COUNT> m_prices[STORE_PRICE_TYPE_COUNT][STORE_ITEMS] = {};
     u32  m_currency = 0;
     u32  m_phoneEntry = STORE_NO_ENTRY;
-    // A promotion of the second campaign applies to the second one in the cart or, in this mode, to the first.
+    // STORE_PROMOTED_SECOND_CAMPAIGN reduces the price of the second campaign in the cart or, in this mode, of the
+    // first one.
     static constexpr u32 MODE_FIRST_PROMOTED = 2;
     u32  m_campaignMode = 0;
     u32  m_firstCampaign = STORE_NO_ENTRY;        // the first one in the cart, by precedence

@@ -11,7 +11,7 @@
 
 namespace {
 
-// The position of each entry in the list.
+// The sort key of each entry. The list shows the entries with lower keys first.
 constexpr u8 LIST_ORDER[STORE_ITEMS] = {
     2,  3,  4,  5,  6,  7,  8,  9,  10, 11, 12, 13, 14, 15, 16, 17, 18, 19, 0,  10, 99, 99, 99, 99, 99,
     99, 99, 38, 39, 40, 41, 2,  3,  4,  5,  6,  7,  50, 50, 50, 50, 50, 50, 48, 49, 50, 51, 52, 53, 54,

@@ -184,8 +184,10 @@ private:
         ReadField(ISSUE, digits);
         u64 number = 0;
         for (const char16_t* digit = digits; *digit; ++digit) {
+            if (*digit < u'0' || *digit > u'9')
+                return {};
             number = number * 10 + u32(*digit - u'0');
-            if (*digit < u'0' || *digit > u'9' || number > UINT32_MAX)
+            if (number > UINT32_MAX)
                 return {};
         }
         return u32(number);
@@ -215,7 +217,9 @@ private:
         if (m_methods.empty() || type == TYPE_NONE)
             return false;
         const u32 codeDigits = type == TYPE_LONG_CODE || type == TYPE_SECOND_LONG_CODE ? 4 : 3;
-        if (!GetLength(HOLDER) || !GetLength(NUMBER) || GetLength(CODE) < codeDigits || !GetIssueNumber())
+        if (!GetLength(HOLDER) || !GetLength(NUMBER) || GetLength(CODE) < codeDigits)
+            return false;
+        if (!GetIssueNumber().has_value())
             return false;
         if (HasStartDate() && !StartsBeforeExpiry())
             return false;
@@ -256,9 +260,12 @@ public:
         AddField(POSTAL_CODE, TEXT_POSTAL_CODE, std::size(payment.postalCode));
     }
     void OnChildNotify(const FrameNotify& notify) override {
-        if (notify.childId <= OTHER_STATE && notify.code == CTL_EDIT_NOTIFY_CHANGED && Child(POSTAL_CODE))
-            FrameNotifyParent(frame, NOTIFY_COMPLETE,
-                              CheckCountryAndState() && GetLength(STREET) && GetLength(CITY) && GetLength(POSTAL_CODE));
+        const bool isCreated = Child(POSTAL_CODE);
+        if (notify.childId > OTHER_STATE || notify.code != CTL_EDIT_NOTIFY_CHANGED || !isCreated)
+            return;
+        ShowPlaceRows();
+        const bool isComplete = IsPlaceComplete() && GetLength(STREET) && GetLength(CITY) && GetLength(POSTAL_CODE);
+        FrameNotifyParent(frame, NOTIFY_COMPLETE, isComplete);
     }
     // The two lines of the street are sent as one text with a line break.
     void GetRecord(FrameArg record) {

@@ -318,19 +318,26 @@ const char16_t* StorePriceText(const StorePrice& price) {
                                           {TextCoded2, formatAmount(price.currency)}});
 }
 
+// Returns true if the image of the entry shows a box. The layouts with odd numbers are those of campaigns and skills,
+// which are sold in boxes. The missions and the extras of the first campaign are exceptions.
+static bool HasBoxImage(u32 entry) {
+    if (entry == STORE_ENTRY_MISSIONS)
+        return false;
+    if (STORE_FIRST_CAMPAIGN_EXTRAS.Contains(entry))
+        return true;
+    return ConstStoreGetItem(entry).layout % 2;
+}
+
 // Returns the image that represents an entry. Some images don't use the whole texture.
 StoreImage StoreGetCover(u32 entry, f32 height) {
     constexpr f32 textureSize = 256;
-    constexpr StoreEntryRange firstCampaignExtras = {37, 42};
-    const StoreItem& item = ConstStoreGetItem(entry);
-    const bool hasOddLayout = item.layout % 2;
-    const bool isBox = entry != STORE_ENTRY_MISSIONS && (firstCampaignExtras.Contains(entry) || hasOddLayout);
     FrameSize usedSize = {textureSize, textureSize};
     if (entry == STORE_ENTRY_ARENA)
         usedSize = {230, 230};
-    else if (isBox)
+    else if (HasBoxImage(entry))
         usedSize = {185, textureSize};
-    return {item.imageFiles[0], {std::round(height * usedSize.width / usedSize.height), height},
+    const u32 file = ConstStoreGetItem(entry).imageFiles[0];
+    return {file, {std::round(height * usedSize.width / usedSize.height), height},
             {0, 0, usedSize.width / textureSize, usedSize.height / textureSize}};
 }
 

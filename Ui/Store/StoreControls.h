@@ -43,7 +43,7 @@ enum : u32 { STORE_TAB_SET_PULSE = 65, STORE_TAB_SET_SELECTED = 66 };           
 intptr_t StoreOrderSummaryProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 constexpr u32 STORE_SUMMARY_SET = 64;             // a: GcStorePaymentResult
 
-// Shows an image that flies in a loop from one position in its parent to another and then disappears.
+// Shows an image that flies along a curved path from one position in its parent to another, and then disappears.
 void StoreFlyImage(HFrame parent, u32 id, const StoreImage& image, const FrameRect& from, const FrameRect& to);
 
 // The characters that an edit box accepts.

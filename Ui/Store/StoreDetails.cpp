@@ -189,8 +189,8 @@ u32 GetNeededCampaignText(u32 entry) {
 }
 
 // Returns the page that UiApiOpenUrl has to open for a link in the entry's description, or 0 if there is none. Link 1
-// is the same for all entries, and depends on the region. Links 2 and 3 of services, heroes and packs lead to pages
-// about them.
+// is the same for all entries, and depends on the region. Link 2 of services, heroes and packs leads to a page about
+// them. Services also have a link 3.
 u32 FindLinkPage(u32 entry, u32 link) {
     constexpr u32 usualStorePage = 48, europeanStorePage = 49, packPage = 50, heroPage = 51;
     constexpr u32 firstPack = 68;
@@ -305,8 +305,8 @@ private:
             return {secondCover, {128, 128}};
         return StoreGetCover(m_entry, 256);
     }
-    // The description can contain the numbers of the entry's images and skills. With skills, argument 3 is their total,
-    // and the third image is only argument 6.
+    // Descriptions can refer to the entry's images, and say how many skills it has. Argument 3 is the third image or,
+    // if the entry has skills, their total number. The third image is then argument 6.
     static const char16_t* GetDescription(const StoreItem& item, const SkillCounts& skills) {
         const auto& images = item.imageFiles;
         const u32 thirdNumber = HasSkills(item) ? skills.core + skills.campaign : images[2];

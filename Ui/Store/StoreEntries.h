@@ -1,7 +1,8 @@
 #pragma once
 #include "Base/rtl/Types.h"
 
-// The entries of the catalogue that the store's rules and pages treat specially. Entries are numbers of the catalogue.
+// The catalogue entries that the store's rules and pages treat specially. Each value is the entry's index in the
+// catalogue.
 
 enum StoreEntry : u32 {
     STORE_ENTRY_THIRD_CAMPAIGN = 14,
@@ -47,4 +48,5 @@ struct StoreEntryRange {
     constexpr bool Contains(u32 entry) const { return StoreIsInRange(entry, first, last); }
 };
 constexpr StoreEntryRange STORE_FIRST_CAMPAIGN_WITH_EXTRAS = {31, 36}, STORE_FIRST_CAMPAIGN_WITH_EXTRAS_2 = {43, 48};
+constexpr StoreEntryRange STORE_FIRST_CAMPAIGN_EXTRAS = {37, 42};         // without the campaign
 constexpr StoreEntryRange STORE_SERVICES = {STORE_ENTRY_FIRST_SERVICE, STORE_ENTRY_LAST_SERVICE};

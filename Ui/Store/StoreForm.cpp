@@ -90,8 +90,8 @@ FrameSize CStoreForm::GetIconSize(const Row& row, FrameSize available) {
     return FrameGetDesiredSize(row.icon, available);
 }
 
-// Places the fields of a row side by side, with gaps between them. They share the width unless the row has a smaller
-// one for each field.
+// Places the fields of a row side by side, with gaps between them. The fields share the available width, but none is
+// wider than the row's `width` if that is set.
 void CStoreForm::PlaceFields(const Row& row, FramePoint corner, FrameSize size) {
     const f32 gap = STORE_GAP, fieldCount = f32(row.ids.size());
     f32 width = (size.width + gap) / fieldCount - gap;            // there is one gap fewer than fields
@@ -128,19 +128,27 @@ void CStoreForm::AddCountryAndState(u32 capacity, bool asksOtherCountry) {
     UiStateListCreate(frame, 0, STATE);
     AddRow(TEXT_STATE, {STATE});
     AddField(OTHER_STATE, TEXT_OTHER, capacity);
-    CheckCountryAndState();
+    ShowPlaceRows();
 }
 
-bool CStoreForm::CheckCountryAndState() {
-    const std::u16string country = UiPlaceListGetCode(Child(COUNTRY));
-    const bool hasStates = country == u"US", isOtherCountry = Child(OTHER_COUNTRY) && country == UI_PLACE_OTHER;
-    const bool isOtherState = hasStates && UiPlaceListGetCode(Child(STATE)) == UI_PLACE_OTHER;
-    ShowRows({OTHER_COUNTRY}, isOtherCountry);
-    ShowRows({STATE}, hasStates);
-    ShowRows({OTHER_STATE}, isOtherState);
-    if (isOtherState)
+bool CStoreForm::HasStates() const { return UiPlaceListGetCode(Child(COUNTRY)) == u"US"; }
+bool CStoreForm::IsOtherCountry() const {
+    return Child(OTHER_COUNTRY) && UiPlaceListGetCode(Child(COUNTRY)) == UI_PLACE_OTHER;
+}
+bool CStoreForm::IsOtherState() const { return HasStates() && UiPlaceListGetCode(Child(STATE)) == UI_PLACE_OTHER; }
+
+void CStoreForm::ShowPlaceRows() {
+    ShowRows({OTHER_COUNTRY}, IsOtherCountry());
+    ShowRows({STATE}, HasStates());
+    ShowRows({OTHER_STATE}, IsOtherState());
+}
+
+bool CStoreForm::IsPlaceComplete() const {
+    if (IsOtherCountry())
+        return GetLength(OTHER_COUNTRY);
+    if (IsOtherState())
         return GetLength(OTHER_STATE);
-    return isOtherCountry ? GetLength(OTHER_COUNTRY) : country != UI_PLACE_NONE;
+    return UiPlaceListGetCode(Child(COUNTRY)) != UI_PLACE_NONE;       // in the list of states, one is always selected
 }
 
 void CStoreForm::ReadCountryAndState(std::span<char16_t> country, std::span<char16_t> state,

@@ -25,10 +25,11 @@ protected:
     void ReadField(u32 id, std::span<char16_t> text) const;       // empty if the field is hidden
     void ClearFields(std::initializer_list<u32> ids);
 
-    // The drop lists for country and state, and a field for each that is not in the list.
+    // The drop lists for country and state, and the fields for typing a country or state that isn't in the list.
     enum : u32 { COUNTRY = 40, OTHER_COUNTRY, STATE, OTHER_STATE };
     void AddCountryAndState(u32 capacity, bool asksOtherCountry);
-    bool CheckCountryAndState();                  // shows the rows that are needed; returns whether they are filled in
+    void ShowPlaceRows();                         // those that the selected country and state need
+    bool IsPlaceComplete() const;
     void ReadCountryAndState(std::span<char16_t> country, std::span<char16_t> state,
                              std::span<char16_t> otherState) const;
 
@@ -41,6 +42,9 @@ private:
     };
     std::vector<Row> m_rows;
 
+    bool HasStates() const;
+    bool IsOtherCountry() const;                  // typed by the player, because it isn't in the list
+    bool IsOtherState() const;
     f32 GetLabelWidth(FrameSize available) const;
     static FrameSize GetIconSize(const Row& row, FrameSize available);
     void PlaceFields(const Row& row, FramePoint corner, FrameSize size);

@@ -64,5 +64,6 @@ intptr_t StorePhoneProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 constexpr u32 STORE_PHONE_BEGIN = 64;             // starts with the cart's phone entry
 constexpr u32 STORE_PHONE_NOTIFY_FAILED = 6;      // a: GcStorePhoneResult, or 0 if the player has cancelled
 
-// Returns the address of this page of the phone provider about an entry, or an empty string if there is none.
+// Returns the address of a page about the entry on the phone provider's website, or an empty string if there is none.
+// `page` is the name of the page.
 std::u16string StorePhoneLink(std::u16string_view host, const char16_t* page, u32 entry, u32 option, bool isGerman);

@@ -218,7 +218,7 @@ private:
         placer.Place(Child(CHILD_UPPER_LINE), UiPlacer::STACK_WIDE);
         placer.AddGap(MARGINS_TOP, STORE_GAP);
     }
-    // From the bottom: the links with the networks, the provider, and a line.
+    // From the bottom up: a row with the links and the logos of the phone networks, the provider, and a separator line.
     void ArrangeLinks(UiPlacer& placer) {
         constexpr u32 lowerLeft = MARGINS_LEFT | MARGINS_BOTTOM;
         UiPlacer links = placer;
@@ -316,7 +316,7 @@ private:
 
     static u32 GetInstructionsId(u32 option) { return OPTION_COUNT + option; }
 
-    // Puts the centre of a child between two positions, as far as the instructions have moved.
+    // Moves the centre of a child from one position to another, in step with the instructions.
     void SlideFrame(u32 id, Vec2 from, Vec2 to, FrameSize size) {
         const Vec2 centre = from + (to - from) * m_instructionsSlide.current;
         FrameSetRect(Child(id), {std::round(centre.x - size.width / 2), std::round(centre.y - size.height / 2)}, size);
@@ -339,7 +339,8 @@ private:
 
 // Returns the address of the provider's page for an entry, or an empty text if the entry isn't sold by phone.
 std::u16string StorePhoneLink(std::u16string_view host, const char16_t* page, u32 entry, u32 option, bool isGerman) {
-    // The provider's numbers of each product, or 0 if it isn't available this way.
+    // The provider's ids of each product, or 0 if it isn't available this way. In Germany, calls and text messages have
+    // the same id.
     static constexpr struct { StoreEntryRange entries; u32 callId, messageId, germanId; } products[] = {
         {{37, 42}, 922, 912, 942}, {{19, 19}, 921, 911, 941}, {{55, 55}, 0, 2102, 2105}, {{49, 49}, 0, 2122, 2123},
         {{50, 50}, 0, 2124, 2125}, {{51, 51}, 0, 2126, 2127}, {{52, 52}, 0, 2128, 2129}, {{53, 53}, 0, 2130, 2131},

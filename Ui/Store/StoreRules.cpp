@@ -15,7 +15,7 @@ constexpr u64 CONTENT_MASK = 0x3F, FEATURE_EXTRA_SLOT = 0x4000, FEATURE_PREVIEW 
 // values are GcCampaign1 to GcCampaign3, doubled.
 enum Group : u32 { GROUP_FIRST = 2, GROUP_SECOND = 4, GROUP_THIRD = 8, GROUP_EXPANSION = 16, GROUP_CAMPAIGNS = 14,
                    GROUP_ALL = 30 };
-constexpr StoreEntryRange SECOND_CAMPAIGN = {7, 12}, FIRST_CAMPAIGN_EXTRAS = {37, 42};
+constexpr StoreEntryRange SECOND_CAMPAIGN = {7, 12};
 constexpr StoreEntryRange PACKS = {68, STORE_ENTRY_TRIO}, LATER_PACKS = {90, STORE_ENTRY_ALL_COSTUMES};
 constexpr StoreEntryRange PAIRS = {STORE_ENTRY_PAIR, STORE_ENTRY_THIRD_PAIR};
 constexpr StoreEntryRange HEROES = {STORE_ENTRY_ONE_HERO, STORE_ENTRY_ALL_HEROES};
@@ -93,7 +93,7 @@ public:
     std::optional<StoreStatus> FindUnmetRequirement() const {
         if (!HasRequiredCampaign())
             return StoreStatus::NeedsCampaign;
-        if (FIRST_CAMPAIGN_EXTRAS.Contains(m_entry) && !(m_content & GcCampaign1))
+        if (STORE_FIRST_CAMPAIGN_EXTRAS.Contains(m_entry) && !(m_content & GcCampaign1))
             return StoreStatus::NeedsFirstCampaign;
         if (!HasRequiredPvpContent())
             return StoreStatus::NeedsOther;
@@ -132,25 +132,37 @@ private:
         }
     }
 
-    // Returns true if the player already has the content, or can't use it yet.
+    // Returns true if the player may not buy the entry. Usually, that is because the player already has its content, or
+    // doesn't have what it requires. Some entries have rules of their own.
     bool IsForbidden(const Rule& rule) const {
-        constexpr u16 pairProduct = 0;            // the server counts all pairs as the same product
-        // A player with only one campaign can still buy all of them together, with or without the expansion.
         if (rule.campaigns == GcAllCampaigns)
-            return std::popcount(m_content & GcAllCampaigns) > 1 || IsGroupInCart(GROUP_CAMPAIGNS);
+            return AreAllCampaignsForbidden();
         if (RepeatsCampaign(rule))
             return true;
-
-        // Entries with rules of their own.
+        // Players who only have the extras can still buy them together with the campaign.
         if (STORE_FIRST_CAMPAIGN_WITH_EXTRAS.Contains(m_entry))
             return false;
         if (m_entry == STORE_ENTRY_UPGRADE)
-            return !m_content || IsGroupInCart(GROUP_ALL) || GetOwnedCount(m_entry);
+            return IsUpgradeForbidden();
         if (PAIRS.Contains(m_entry))
-            return GetCartQuantity(STORE_ENTRY_EXPANSION) || m_account.count(pairProduct);
-
+            return IsPairForbidden();
         const bool repeatsFeature = m_account.features & rule.features;
         return repeatsFeature || FindUnmetRequirement() || RepeatsExpansionInCart();
+    }
+
+    // For all campaigns together, with or without the expansion. A player who has only one campaign can still buy them.
+    bool AreAllCampaignsForbidden() const {
+        return std::popcount(m_content & GcAllCampaigns) > 1 || IsGroupInCart(GROUP_CAMPAIGNS);
+    }
+    // The upgrade is for campaigns that the player already owns. It can only be bought once.
+    bool IsUpgradeForbidden() const {
+        return !m_content || IsGroupInCart(GROUP_ALL) || GetOwnedCount(STORE_ENTRY_UPGRADE);
+    }
+    // A pair is a campaign with the expansion, so it isn't sold together with the expansion. It can only be bought
+    // once.
+    bool IsPairForbidden() const {
+        constexpr u16 pairProduct = 0;            // the server counts all pairs as the same product
+        return GetCartQuantity(STORE_ENTRY_EXPANSION) || m_account.count(pairProduct);
     }
 
     // Returns true if the entry contains a campaign that the player already has, or that is in the cart.

@@ -130,7 +130,8 @@ private:
     }
 };
 
-// The entries that the start page shows. Of the games, these are all editions of the campaigns, alone and together.
+// The entries that the start page shows. In the games category, these are all editions of the campaigns, sold
+// separately and together.
 constexpr u32 FEATURED_GAMES[] = {
     STORE_ENTRY_EVERYTHING, STORE_ENTRY_ALL_CAMPAIGNS,
     STORE_ENTRY_PAIR, 0, 1, 2, 3, 4, 5, 31, 32, 33, 34, 35, 36,                  // with the first campaign
@@ -390,8 +391,8 @@ constexpr PromotionValue BANNER_KINDS[] = {
 };
 constexpr u32 DEFAULT_BANNER_KIND = 12;
 
-// The entry that a click on the banner opens. The order differs from that of the banners, so the entry can belong to
-// another active promotion than the banner.
+// The entry that a click on the banner opens. These rows are in a different order than BANNER_KINDS. If several
+// promotions are active, the entry can therefore belong to a different one than the banner.
 constexpr PromotionValue BANNER_ENTRIES[] = {
     {0x20, 73},
     {STORE_PROMOTED_MAKEOVER, STORE_ENTRY_MAKEOVER},
