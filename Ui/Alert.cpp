@@ -7,7 +7,8 @@
 #include "Engine/Graphics/GrDev.h"
 #include "Host/HostDialog.h"
 
-// A dialog about failures of the graphics device. It needs neither the renderer nor the texts in the archive.
+// A dialog about failures of the graphics device. It works without the renderer, and without the texts in the content
+// archive.
 
 namespace {
 

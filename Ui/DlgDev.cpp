@@ -123,7 +123,7 @@ public:
         if (notify.code != CTL_SLIDER_NOTIFY_MOVE)
             return;
         if (notify.childId >= FIRST_CATEGORY)
-            return SetText(notify.childId + 1, StrFormatW(u"%d", notify.a.S32()));    // the text next to the slider
+            return SetText(notify.childId - SLIDER + VALUE_TEXT, StrFormatW(u"%d", notify.a.S32()));
         s_distances[notify.childId / IDS_PER_ROW].value = notify.a.S32();
         ShowDistances();
         constexpr f32 unitsPerFoot = 12;
@@ -135,9 +135,9 @@ public:
 
 private:
     enum : u32 { FALL_OFF, MINIMUM, MAXIMUM, DEFAULT_DISTANCE };
-    static constexpr u32 IDS_PER_ROW = 3, VALUE_TEXT = 2;         // VALUE_TEXT: index of the text in its row
+    enum : u32 { LABEL, SLIDER, VALUE_TEXT, IDS_PER_ROW };        // the controls of a row, relative to its first id
     enum : u32 { MINIMUM_LINE = 4 * IDS_PER_ROW, MAXIMUM_LINE, FIRST_CATEGORY };
-    static constexpr s32 WIDTH = 404, ROW = 24, LEFT = 20;
+    static constexpr s32 WIDTH = 404, ROW = 24, LEFT = 20, TEXT_WIDTH = 64, SLIDER_WIDTH = 256;
     struct Distance { const char16_t* name; CtlRange range; s32 value; };
     static inline Distance s_distances[] = {{u"FallOff", {0, 1000}, 100}, {u"MinDist", {0, 100}, 30},
                                             {u"MaxDist", {1, 10000}, 1200}, {u"DefDist", {1, 500}, 90}};
@@ -146,16 +146,16 @@ private:
     void SetText(u32 id, const std::u16string& text) { CtlTextSetLiteral(Child(id), text.c_str()); }
 
     // Creates the three controls of a row below the previous one.
-    void AddRow(u32 id, const char16_t* name, CtlRange range, s32 value) {
-        const u32 sliderId = id + 1, valueId = id + VALUE_TEXT;
-        CtlTextSetLiteral(AddText(id, nullptr), name);
+    void AddRow(u32 firstId, const char16_t* name, CtlRange range, s32 value) {
+        const u32 labelId = firstId + LABEL, sliderId = firstId + SLIDER, valueId = firstId + VALUE_TEXT;
+        CtlTextSetLiteral(AddText(labelId, nullptr), name);
         FrameCreate(frame, 0, sliderId, UiSliderProc);
         Send(sliderId, CTL_SLIDER_SET_RANGE, &range);
         Send(sliderId, CTL_SLIDER_SET_POS, value);
         CtlTextSetLiteral(AddText(valueId, nullptr), u"0");
-        AddToForm(id, LEFT, 64);
-        AddToForm(sliderId, LEFT + 64, 256);
-        AddToForm(valueId, LEFT + 64 + 256, 64);
+        AddToForm(labelId, LEFT, TEXT_WIDTH);
+        AddToForm(sliderId, LEFT + TEXT_WIDTH, SLIDER_WIDTH);
+        AddToForm(valueId, LEFT + TEXT_WIDTH + SLIDER_WIDTH, TEXT_WIDTH);
         m_y += ROW;
     }
     // Creates a line of text, which ShowDistances fills in.

@@ -89,7 +89,7 @@ void UiApiGetDistrict(u32 map, s32* region, s32* language) {
     if (!existsInRegion)
         preferredLanguage = MsCliGetDistrictLanguage();
 
-    // International maps have no other districts.
+    // International maps only have districts in the international region.
     const bool isInternational = ConstMissionGet(map).kind == MAP_KIND_INTERNATIONAL;
     if (isInternational && DistrictRegionAllowed(GcGetLoginRegion(), REGION_INTERNATIONAL))
         *region = REGION_INTERNATIONAL;

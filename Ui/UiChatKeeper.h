@@ -9,6 +9,6 @@ intptr_t UiChatKeeperProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 // when the player stops playing.
 constexpr u32 UI_MSG_PLAYING_CHANGED = 0x10000050;
 
-// Adds to the chat window, which must exist, what the auth server has sent earlier: notices, and messages that other
-// players have left for this player.
+// Shows earlier notices of the auth server, and messages that other players have left for this player, in the chat
+// window. The window must exist.
 void UiChatPostNotices();

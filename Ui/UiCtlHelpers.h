@@ -15,7 +15,8 @@ bool UiCtlAnswerBase(const FrameMsg& msg, FrameArg a, FrameProc base, u32 style 
 intptr_t UiCtlBtnSetupClassText(const FrameMsg& msg, FrameArg a, FrameArg b, u32 label);
 
 inline FrameRect UiCtlClientRect(const FrameClientSizeMsg& client) { return {0, 0, client.width, client.height}; }
-// These handle FRAME_MSG_MEASURE with the size of a child, and with the height of a line of text with margins.
+// These two handle FRAME_MSG_MEASURE. The first one returns the desired size of a child, the second one the height of a
+// line of text with margins.
 void UiCtlMeasureChild(HFrame frame, u32 childId, const FrameMeasureMsg& measure);
 void UiCtlMeasureRow(HFrame frame, const FrameMeasureMsg& measure);
 

@@ -93,7 +93,8 @@ public:
     virtual void OnMouseMove(const FrameMouseMsg&) {}
     virtual void OnMouseOver(bool over) {}
     virtual void OnKeyDown(const FrameKeyMsg&) {}                 // with the focus, or after FrameRegisterHotkey
-    // FRAME_MSG_CHAR: typed text. Requires the focus or FrameCaptureKeys.
+    // Despite its name, this handles FRAME_MSG_CHAR: a typed character. The frame only gets it while it has the focus,
+    // or after FrameCaptureKeys.
     virtual void OnHotkey(const FrameKeyMsg&) {}
     virtual void OnTimer(const FrameTimerMsg&) {}                 // once, after FrameSetTimer
     virtual void OnTextReady(const FrameTextMsg&) {}              // after FrameTextSetKeyed
@@ -150,8 +151,8 @@ void UiRegisterHandledMessages(HFrame frame) {
                 FrameRegisterMessage(frame, entry.message);
 }
 
-// Passes a message of the frame to the handler of its object. A handler with a result replaces the default procedure.
-// Other handlers run before it.
+// Passes a message of the frame to the handler of its object. A handler in MESSAGES that returns a result replaces the
+// default procedure. All other handlers, including the virtual functions, run before the default procedure.
 template <typename T>
 intptr_t UiHandleFrameMessage(CtlObject<T>& state, const FrameMsg& msg, FrameArg a, FrameArg b) {
     const auto* entry = UiFindMessageHandler<T>(msg.message);

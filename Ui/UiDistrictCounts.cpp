@@ -97,7 +97,7 @@ void DistrictCountsRequest(const DistrictCountsKey& key) {
     s_entries[key].isWaitingForLogin = true;
     if (!IsWithin(REQUEST_INTERVAL_SECONDS, s_loginRequestTime)) {
         s_loginRequestTime = TimeGetMs();
-        GcLoginPortal(nullptr, nullptr, nullptr, nullptr);
+        GcLoginPortal(nullptr, nullptr, nullptr, nullptr);        // logs in to the last game account again
     }
 }
 

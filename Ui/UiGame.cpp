@@ -254,7 +254,7 @@ public:
         MsCliResume();
         const auto& request = a.Ref<const UiLeaveRequest>();
         if (!request.leave)
-            return;
+            return;                       // the request was only for MsCliResume
         if (!Has(CHILD_PREGAME))
             return Leave(request.toCharacters ? Leaving::ToCharacters : Leaving::ToLogin);
         m_isCreatingCharacter = false;    // UiPregame.cpp handles the same event, and logs out
@@ -272,27 +272,29 @@ public:
         constexpr u32 connectionLostText = 47342;
         const u32 reason = a.U32();
         if (reason == GcResultLinkLost)
-            PrRepeatCharacterRecord();
+            PrRepeatCharacterRecord();                // the last changes of the settings may not have arrived
         const bool isChangingServers = IsChangingServers();
         LeaveMap();
         UiIconReleaseItemIcons();
         DistrictCountsExpire();
+        // 1.
         const bool isStillConnecting =
             (isChangingServers && m_leaving == Leaving::No) || AskScreens(UI_MSG_IS_CREATION_ENDING);
         if (isStillConnecting)
             return ShowWaitingForNextServer();
-
+        // 2.
         if (AskScreens(UI_MSG_IS_CREATION_CANCELLED) && Has(CHILD_PREGAME))
             return CancelCreation();
-
+        // 3.
         const bool isCreating = m_isCreatingCharacter && Has(CHILD_CHARACTER_CREATION);
         const bool hasOpenedOtherScreen = reason == GcResultCancelled && Has(CHILD_PREGAME) && !isCreating;
         if (hasOpenedOtherScreen)
             return;
-
+        // 4.
         const bool mayReturn = reason == GcResultLinkLost && m_leaving == Leaving::No && !m_isCreatingCharacter;
         if (mayReturn && AskReconnect(CHILD_LOST, connectionLostText))
             return;
+        // 5.
         ShowScreenAfterGame(reason);
     }
 
@@ -435,7 +437,7 @@ private:
         const u32 creationFlag = Has(CHILD_PREGAME) ? u32(MS_CONNECT_CREATED) : 0;
         return MsCliGetConnectFlags() & (MS_CONNECT_TRANSFER | MS_CONNECT_JOINING | creationFlag);
     }
-    // Shows a box while the next server is answering, unless there is another screen.
+    // Shows a message box until the next game server answers, except on the screens before the game.
     void ShowWaitingForNextServer() {
         const bool isJoining = MsCliGetConnectFlags() & MS_CONNECT_JOINING;
         if (isJoining && !Has(CHILD_PREGAME) && !Has(CHILD_TRAVELLING))
@@ -610,7 +612,8 @@ private:
         }
     }
 
-    // The account's region may not have the language that the player has chosen.
+    // If the player can't use the chosen language, returns to the default one. Tells the player if the reason is that
+    // the language isn't available in the account's region.
     void CheckLanguage() {
         constexpr u32 notHereText = 1382;
         UiLanguageReason reason;
@@ -668,7 +671,7 @@ private:
             UiTravelConnect(m_destination);
         }
     }
-    // Asks the current game server to pass the player on.
+    // Asks the current game server to transfer the player to the destination.
     void RequestTravel(const UiDestination& destination, bool mayAsk) {
         if (m_pendingTravel.IsPending() && m_pendingTravel.ValueOr({}) == destination)
             return;                                         // ignores repeated clicks until the server answers
@@ -742,6 +745,7 @@ private:
         if (!isReturning && notify.code != UI_RECONNECT_NOTIFY_NO)
             return;
         Close(notify.childId);
+        // After a lost connection, the player still counts as playing and online.
         if (isReturning && !wasLost) {
             FrameBroadcastMessage(UI_MSG_PLAYING_CHANGED, true);
             FriendSetStatus(FRIEND_ONLINE);

@@ -121,8 +121,10 @@ GrColor UiApplyOpacity(GrColor color, f32 opacity) {
 // Adds a convex shape. It is clipped if the mesh has an outline. A new part begins before the 16-bit indices run out.
 void UiMesh::AddFan(std::span<const UiVertex> corners) {
     std::vector<UiVertex> clipped;
-    if (!m_outline.empty())
-        corners = clipped = Clip(corners, m_outline);
+    if (!m_outline.empty()) {
+        clipped = Clip(corners, m_outline);
+        corners = clipped;
+    }
     if (corners.size() < 3)
         return;
     constexpr size_t maxPartVertices = 4096;

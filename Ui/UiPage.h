@@ -124,7 +124,7 @@ enum UiText : u32 {                               // common labels and texts
 enum UiFont : u32 { UI_FONT_BODY, UI_FONT_EMPHASIS, UI_FONT_FAINT, UI_FONT_LABEL = 7, UI_FONT_HEADING, UI_FONT_BANNER };
 void UiStyleText(HFrame text, u32 font, std::optional<GrColor> color = {}, u32 effects = 0);
 
-// Draws a whole image of the archive into a rectangle.
+// Draws an entire image from the content archive into a rectangle.
 void UiDrawImage(HFrame frame, const FrameRect& rect, u32 file, const ImgSize& size, u32 layer);
 inline bool UiIsBuilding(const FrameContentMsg& content, u32 layer) { return content.layers & 1u << layer; }
 

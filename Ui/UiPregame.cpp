@@ -179,10 +179,11 @@ public:
     void ShowCreation(FrameArg a) { ShowSlot(a ? m_creationSlot : NO_SLOT); }
     intptr_t GetCreationSlot(FrameArg, FrameArg b) { return CtlAnswer(b, m_creationSlot); }
 
-    // The player stays on this screen. From now on, a disconnect is reported again.
+    // The player has cancelled, and stays on this screen. No other server follows, so this request makes a disconnect
+    // end the game again.
     void OnCancelled() {
-        constexpr UiLeaveRequest stayInGame = {};
-        FrameBroadcastMessage(UI_MSG_LEAVE_TO_LOGIN, &stayInGame);
+        constexpr UiLeaveRequest stay = {.leave = false};
+        FrameBroadcastMessage(UI_MSG_LEAVE_TO_LOGIN, &stay);
     }
     void OnLeave(FrameArg a) {
         if (a.Ref<const UiLeaveRequest>().leave)

@@ -39,7 +39,7 @@ struct UiPlayRecord {
     u32 status;                                   // shown to friends, 0 to 3
 };
 
-// Broadcast.
+// Broadcast. If `leave` is 0, the player stays, and the request only has the effect of MsCliResume.
 constexpr u32 UI_MSG_LEAVE_TO_LOGIN = 0x1000009A;         // a: UiLeaveRequest
 struct UiLeaveRequest { u32 leave, toCharacters; };
 constexpr u32 UI_MSG_CHARACTERS_SHOWN = 0x10000140, UI_MSG_LOGIN_SHOWN = 0x10000141;

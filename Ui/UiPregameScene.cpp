@@ -220,12 +220,18 @@ std::vector<HGrModel> UiPregameScene::RenderSky(const Camera& camera, f32 second
     return rendered;
 }
 
+// `fieldOfView` is the angle for a 4:3 screen. With the option for the old field of view, it is used for every screen.
+static void SetPerspective(HFrame frame, f32 fieldOfView) {
+    enum : u32 { SAME_ANGLE = 0, ADJUST_ANGLE = 2 };
+    FrameSetPerspective(frame, ParamGetFlag(ParamOldFov) ? SAME_ANGLE : ADJUST_ANGLE, fieldOfView, FAR_DISTANCE);
+}
+
 // Draws the landscape and the character, then the overlay, and the sky behind everything.
 void UiPregameScene::Draw(f32 seconds) {
     UpdateWind(seconds);
 
     const GrTransScope view(GR_TRANS_VIEW), projection(GR_TRANS_PROJECTION);
-    FrameSetPerspective(m_frame, ParamGetFlag(ParamOldFov) ? 0 : 2, m_fieldOfView.current, FAR_DISTANCE);
+    SetPerspective(m_frame, m_fieldOfView.current);
     const Camera camera = GetCamera(m_yaw.current, m_pitch.current, m_distance.current, m_lookAt.current);
     SetView(camera);
     const Vec3 direction = Vec3Normalize(camera.target - camera.position);
@@ -246,7 +252,7 @@ void UiPregameScene::Draw(f32 seconds) {
 }
 
 void UiPregameScene::SetFinalView(const Camera& camera) const {
-    FrameSetPerspective(m_frame, ParamGetFlag(ParamOldFov) ? 0 : 2, m_fieldOfView.target, FAR_DISTANCE);
+    SetPerspective(m_frame, m_fieldOfView.target);
     SetView(camera);
 }
 
@@ -275,17 +281,19 @@ f32 UiPregameScene::GetVisibleHeight() const {
     const Camera camera = GetCamera(m_yaw.target, m_pitch.target, m_distance.target, lookAt);
     const GrTransScope view(GR_TRANS_VIEW), projection(GR_TRANS_PROJECTION);
     SetFinalView(camera);
-    Vec3 lowerEdge, upperEdge;                    // points that are visible at the edges of the window
-    GrTransUnproject(lowerEdge, false, {0, -1});
-    GrTransUnproject(upperEdge, false, {0, 1});
-    // Follow the lines of sight at both edges of the window as far as the stage, and compare their heights there. The
-    // lines are nearly horizontal, so the horizontal distance to the stage is accurate enough.
-    const f32 stageDistance = Vec2Length({lowerEdge.x - m_stage.x, lowerEdge.y - m_stage.y});
-    const auto followSightLine = [&](const Vec3& point) {
-        return point + Vec3Normalize(point - camera.position) * stageDistance;
+    // The points of the near plane, just in front of the camera, that are at the lower and upper edge of the window
+    constexpr bool isFarPlane = false;
+    Vec3 lowerPoint, upperPoint;
+    GrTransUnproject(lowerPoint, isFarPlane, {0, -1});
+    GrTransUnproject(upperPoint, isFarPlane, {0, 1});
+    // Follow the lines of sight through both points as far as the stage, and compare their heights there. The lines are
+    // nearly horizontal, so the horizontal distance of one point to the stage is accurate enough for both.
+    const f32 stageDistance = Vec2Length({lowerPoint.x - m_stage.x, lowerPoint.y - m_stage.y});
+    const auto getHeightAtStage = [&](const Vec3& point) {
+        const Vec3 pointAtStage = point + Vec3Normalize(point - camera.position) * stageDistance;
+        return -pointAtStage.z;                   // up is negative z
     };
-    const f32 lowerZ = followSightLine(lowerEdge).z, upperZ = followSightLine(upperEdge).z;
-    return lowerZ - upperZ;                       // up is negative z
+    return getHeightAtStage(upperPoint) - getHeightAtStage(lowerPoint);
 }
 
 // Fits the ring to the character's size, and puts the marker at its head.

@@ -76,18 +76,21 @@ void UpdateCaptionButtons(HFrame root) {
             FrameShow(button, s_root.hasCaptionButtons);
 }
 
-// Stores the window mode, and the size of the window or screen if the player has chosen it.
+// Stores the window mode, and the size of the window or of the screen if the player has chosen it.
 void StoreWindowMode() {
     const u32 profile = GrDevGetProfile(nullptr);
     const bool isWindowed = profile == GR_PROFILE_WINDOWED;
     PrSetFlag(PrFlagWindowed, isWindowed);
     PrSetFlag(PrFlagWindowedFullscreen, IsBorderless());
+    if (isWindowed && IsBorderless())
+        return;                                   // it has the size of the screen
     if (isWindowed) {
-        if (IsBorderless())
-            return;
         PrSetInt(PrIntWindowSizeX, s32(GrDevGetProfileSetting(nullptr, profile, GR_SETTING_WIDTH)));
         PrSetInt(PrIntWindowSizeY, s32(GrDevGetProfileSetting(nullptr, profile, GR_SETTING_HEIGHT)));
-    } else if (const AdapterSize screenSize = UiGetScreenMode(); !UiIsReplacedSize(screenSize)) {
+        return;
+    }
+    const AdapterSize screenSize = UiGetScreenMode();
+    if (!UiIsReplacedSize(screenSize)) {
         PrSetInt(PrIntScreenSizeX, s32(screenSize.width));
         PrSetInt(PrIntScreenSizeY, s32(screenSize.height));
     }
@@ -150,7 +153,7 @@ void ShowPerformance(bool show) {
     EvtSetTimer(AddGraphSamples, 0, 0);
 }
 
-// Escape shows the interface again, too, because nothing on the screen names the key that does.
+// While the interface is hidden, Escape also shows it again, for players who don't remember which key does.
 void HideUi(bool hide) {
     s_root.isUiHidden = hide;
     if (hide)

@@ -130,7 +130,7 @@ bool UiScreenMakePath(char16_t (&path)[OsPathMax]) {
     return next < END_NUMBER;
 }
 
-// The pixels of an image without smaller versions.
+// The pixels of an image without mipmaps.
 using ImgPixels = std::unique_ptr<u8*, decltype(&MemFree)>;
 static ImgPixels AllocatePixels(ImgFormat format, const ImgSize& size) {
     return {ImgMemAlloc(format, size, 1, nullptr), MemFree};

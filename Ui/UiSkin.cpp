@@ -171,16 +171,23 @@ FrameRect GetDialogInsets(u32 flags) {
     return insets;
 }
 
+// Returns the edge or corner that a drag of the dialog's lower right corner moves.
+s32 GetResizePart(u32 flags) {
+    if ((flags & SIZE_XY) == SIZE_XY)
+        return FRAME_HIT_BOTTOM_RIGHT;
+    return flags & UI_DIALOG_SIZE_X ? FRAME_HIT_RIGHT : FRAME_HIT_BOTTOM;
+}
+
 // The lower right corner resizes the dialog, and its title bar moves it.
 void HitTestDialog(u32 flags, const FrameHitTestMsg& hit) {
-    constexpr f32 corner = 28, cornerHeight = 24, titleHeight = 20;
-    const bool isWithinWidth = hit.x >= 0 && hit.x < hit.width;
-    if (flags & SIZE_XY && hit.x >= hit.width - corner && hit.x < hit.width && hit.y >= 0 && hit.y < cornerHeight)
-        *hit.result = (flags & SIZE_XY) == SIZE_XY ? FRAME_HIT_BOTTOM_RIGHT
-                    : flags & UI_DIALOG_SIZE_X     ? FRAME_HIT_RIGHT : FRAME_HIT_BOTTOM;
+    constexpr f32 cornerWidth = 28, cornerHeight = 24, titleHeight = 20;
+    const FrameRect corner = {hit.width - cornerWidth, 0, hit.width, cornerHeight};
+    const FrameRect titleBar = {0, hit.height - titleHeight, hit.width, hit.height};
+    if (flags & SIZE_XY && corner.Contains({hit.x, hit.y}))
+        *hit.result = GetResizePart(flags);
     else if (flags & UI_DIALOG_CLOSABLE && IsInSquare(hit, GetCloseButtonCorner(flags, hit.width, hit.height)))
         *hit.result = FRAME_HIT_CLOSE;
-    else if (flags & UI_DIALOG_TITLE && isWithinWidth && hit.y >= hit.height - titleHeight && hit.y < hit.height)
+    else if (flags & UI_DIALOG_TITLE && titleBar.Contains({hit.x, hit.y}))
         *hit.result = FRAME_HIT_CAPTION;
 }
 

@@ -146,7 +146,7 @@ bool UiStart(const MainCliStartRecord& start) {
     UiLanguageStart();
     StartTexts();
     FrameSetTextSize(PrGetEnum(PrEnumUiScale));
-    device.reset();
+    device.reset();                               // the frames keep a handle of their own
 
     if (ParamGetFlag(ParamNoUi)) {
         FrameShowUi(false);

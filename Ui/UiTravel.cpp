@@ -108,9 +108,13 @@ void UiTravelUnloadMap() {
 // Stores the current district as the preferred one. Only ordinary outposts have a choice of districts.
 void UiTravelRememberDistrict() {
     const s32 region = GcGetRegion(), language = s32(MsCliGetDistrictLanguage());
-    if (MsCliGetInstanceType() != MS_OUTPOST || MsCliGetMapType() == MAP_KIND_GUILD_HALL ||
-        MsCliGetMapType() == MAP_KIND_INTERNATIONAL || !PrIsDistrictRegionValid(region) ||
-        !PrIsDistrictLanguageValid(language, region))
+    const u32 mapKind = MsCliGetMapType();
+    const bool hasDistricts =
+        MsCliGetInstanceType() == MS_OUTPOST && mapKind != MAP_KIND_GUILD_HALL && mapKind != MAP_KIND_INTERNATIONAL;
+    if (!hasDistricts)
+        return;
+    const bool isValid = PrIsDistrictRegionValid(region) && PrIsDistrictLanguageValid(language, region);
+    if (!isValid)
         return;
     PrSetInt(PrIntDistrictRegion, region);
     PrSetInt(PrIntDistrictLanguage, language);
@@ -166,8 +170,8 @@ static void UpdateLocation(CharSummary& summary, u32 map) {
     summary.instance = std::bit_cast<std::array<u32, 4>>(guildHall);
 }
 
-// Updates the summary of the character that is playing, and sends it to the server if it has changed. `map` is the map
-// that the character is travelling to, or MAP_NONE for the current one.
+// Updates the summary of the character that the player is playing, and sends it to the server if it has changed. `map`
+// is the map that the character is travelling to, or MAP_NONE for the current one.
 void UiTravelStoreSummary(u32 map) {
     GcCharacterRecord character;
     GcGetCharacterByName(MsCliGetCharacterName(), &character);

@@ -211,8 +211,9 @@ private:
     // Sets the options that suit this computer. The shader quality isn't among them.
     static void ApplyDetectedSettings() {
         constexpr s32 gammaOnePosition = 166;    // the slider's position for a gamma of 1
+        constexpr bool useRunningDevice = true;
         PrDeviceDefaults best;
-        PrComputeDeviceDefaults(true, &best);
+        PrComputeDeviceDefaults(useRunningDevice, &best);
         SetTerrain(best.terrainQuality);
         SetReflections(best.reflections);
         SetTextures(best.textureLod);

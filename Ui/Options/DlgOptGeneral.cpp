@@ -179,15 +179,18 @@ private:
     }
     // `selected` is a language or SAME_AS_TEXT. If the language isn't available, nothing changes.
     void SelectVoiceLanguage(u32 selected) {
-        const bool didMatchText = PrGetFlag(PrFlagLanguageAudioMatchText), matchesText = selected == SAME_AS_TEXT;
-        if (didMatchText && matchesText)
+        const bool didMatchText = PrGetFlag(PrFlagLanguageAudioMatchText);
+        const bool shouldMatchText = selected == SAME_AS_TEXT;
+        if (didMatchText && shouldMatchText)
             return;
-        PrSetFlag(PrFlagLanguageAudioMatchText, matchesText);
-        const u32 language = matchesText ? UiLanguageGetChosen(UI_LANGUAGE_TEXT) : selected;
-        if (language == UiLanguageGetChosen(UI_LANGUAGE_AUDIO) || UiLanguageTrySet(language, UI_LANGUAGE_AUDIO))
-            return;
-        PrSetFlag(PrFlagLanguageAudioMatchText, didMatchText);
-        ShowRefusal(language, UI_LANGUAGE_AUDIO);
+        PrSetFlag(PrFlagLanguageAudioMatchText, shouldMatchText);
+        const u32 language = shouldMatchText ? UiLanguageGetChosen(UI_LANGUAGE_TEXT) : selected;
+        const bool isCurrent = language == UiLanguageGetChosen(UI_LANGUAGE_AUDIO);
+        const bool isRefused = !isCurrent && !UiLanguageTrySet(language, UI_LANGUAGE_AUDIO);
+        if (isRefused) {
+            PrSetFlag(PrFlagLanguageAudioMatchText, didMatchText);    // before ShowRefusal selects the old entry again
+            ShowRefusal(language, UI_LANGUAGE_AUDIO);
+        }
     }
     // Says why the language isn't available, and selects the current one again.
     void ShowRefusal(u32 language, u32 kind) {

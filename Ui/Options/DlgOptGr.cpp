@@ -94,7 +94,7 @@ public:
     void OnScreenSize() {
         FillScales();
     }
-    // The buttons of the window and Alt+Enter change the mode, too.
+    // The player can also change the mode with Alt+Enter, or with the buttons in the corner of the game's window.
     void OnPreference(FrameArg a) {
         const u32 flag = a.Ref<PrChange>().index;
         if (m_isApplying || (flag != PrFlagWindowed && flag != PrFlagWindowedFullscreen))
@@ -174,7 +174,8 @@ private:
         return modes;
     }
 
-    // Lists the two window modes, then the full-screen modes.
+    // Lists the two window modes, then the full-screen modes. The first refresh rate of a full-screen mode is always 0,
+    // the default rate.
     void FillModes() {
         enum : u32 { TEXT_WINDOW = 1351, TEXT_SIZE = 1352, TEXT_BORDERLESS = 100267 };
         m_modes = {{.profile = GR_PROFILE_WINDOWED, .isBorderless = false},
@@ -182,10 +183,10 @@ private:
         CtlDropListAddItem(Child(CHILD_MODE), TextEncodeId(TEXT_WINDOW), 0);
         CtlDropListAddItem(Child(CHILD_MODE), TextEncodeId(TEXT_BORDERLESS), 1);
         for (Mode& mode : ListScreenModes()) {
+            constexpr u32 defaultRate = 0;
             std::ranges::sort(mode.rates);
-            const bool hasDefaultRate = mode.rates.front() == 0;
-            if (!hasDefaultRate)
-                mode.rates.insert(mode.rates.begin(), 0);
+            if (mode.rates.front() != defaultRate)
+                mode.rates.insert(mode.rates.begin(), defaultRate);
             const std::u16string size = StrFormatW(u"%ux%u", mode.width, mode.height);
             CtlDropListAddItem(Child(CHILD_MODE), TextEncodeIdArgs(TEXT_SIZE, {{TextStr1, size.c_str()}}),
                                s32(m_modes.size()));
@@ -281,7 +282,7 @@ private:
         if (GrDevGetSetting(nullptr, GR_SETTING_ANTIALIAS) == samples)
             return;
         SetIfDifferent(GR_PROFILE_WINDOWED, GR_SETTING_ANTIALIAS, samples);
-        // A full-screen image that other code reads can't have antialiasing.
+        // In full-screen mode, a lockable back buffer (one that the program can read) can't be antialiased.
         if (!GrDevGetProfileSetting(nullptr, GR_PROFILE_FULL_SCREEN, GR_SETTING_LOCKABLE))
             SetIfDifferent(GR_PROFILE_FULL_SCREEN, GR_SETTING_ANTIALIAS, samples);
         PrSetEnum(PrEnumMultiSample, s32(samples));

@@ -9,7 +9,7 @@
 
 namespace {
 
-constexpr struct Volume { u32 id, text, preference, channel; } VOLUMES[] = {           // the label's id is one less
+constexpr struct Volume { u32 id, text, preference, channel; } VOLUMES[] = {           // `id`: of the slider
     {2, 1413, PrIntVolMusic, SND_MUSIC},    {4, 1411, PrIntVolBackground, SND_BACKGROUND},
     {6, 1412, PrIntVolEffect, SND_EFFECT},  {8, 38705, PrIntVolDialog, SND_DIALOG},
     {10, 38706, PrIntVolUi, SND_UI},
@@ -26,7 +26,7 @@ public:
         constexpr CtlRange percentRange = {0, 100}, levelRange = {0, 4};
         FrameSetFont(AddText(HEADER, TextEncodeId(TEXT_HEADER)), headerFont);
         for (const Volume& volume : VOLUMES) {
-            AddText(volume.id - 1, TextEncodeId(volume.text), CTL_TEXT_MIDDLE);
+            AddText(GetLabelId(volume), TextEncodeId(volume.text), CTL_TEXT_MIDDLE);
             Add(volume.id, UiSliderProc);
             Send(volume.id, CTL_SLIDER_SET_RANGE, &percentRange);
         }
@@ -85,6 +85,7 @@ private:
                 SndSetChannelVolume(volume.channel, f32(position) * 0.01f);
     }
 
+    static u32 GetLabelId(const Volume& volume) { return volume.id - 1; }
     static s32 GetPercent(const Volume& volume) { return s32(std::lround(SndGetChannelVolume(volume.channel) * 100)); }
 
     static void Store() {
@@ -109,7 +110,7 @@ private:
         Enable(ECHOES, canEcho);
     }
 
-    // Places each slider to the right of its label, and the check boxes below each other.
+    // Places each slider to the right of its label, and the check boxes one below the other.
     void Arrange(UiPlacer& placer) override {
         constexpr f32 labelWidth = 204, minWidth = 150;
         const f32 gap = FontHeight() / 2, leftEdge = placer.remaining.left;
@@ -127,7 +128,7 @@ private:
         placer.Place(Child(HEADER), UiPlacer::STACK_WIDE);
         startNextRow();
         for (const Volume& volume : VOLUMES) {
-            placeRow(volume.id - 1, volume.id);
+            placeRow(GetLabelId(volume), volume.id);
             startNextRow();
         }
         placer.Place(Child(SILENT), UiPlacer::STACK);
