@@ -23,8 +23,7 @@ public:
         FrameSendMessage(frame, DLG_MSG_SET_TEXT, text);
         if (remaining)
             return FrameSetTimer(frame, remaining, 1);
-        // The player hasn't answered in time, which counts as No. The parent may destroy the dialog when it is
-        // notified.
+        // The player hasn't answered in time, which counts as No. The parent may destroy the dialog when notified.
         FrameNotifyParent(frame, DLG_MSG_NOTIFY_NO);
         if (FrameIsValid(frame))
             FrameDestroy(frame);

@@ -303,7 +303,7 @@ void ShowPage(HFrame parent, u32 childId, const char16_t* text, u32 code) {
     FrameCreate(parent, PAGE_STYLE | alignment, childId, PageProc, textWithCode);
 }
 
-// Details for the error message, which some events provide in addition to the result code. The others are empty.
+// Details for an error message, which some events provide in addition to the result code. Missing details are empty.
 struct ErrorDetails {
     const char16_t* text = nullptr;               // explains the result better than the generic text
     const char16_t* name = nullptr;               // the name that was refused

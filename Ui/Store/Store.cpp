@@ -356,8 +356,7 @@ private:
                 ShowPage(START);
         }
     }
-    // Shows the page for paying. If no store account is linked to the game account yet, the player has to link one
-    // first.
+    // Shows the page for paying. Before that, the player has to link a store account if none is linked yet.
     void BeginCheckout(PageId paymentPage) {
         m_paymentPage = paymentPage;
         if (m_account == Account::Linked)

@@ -158,8 +158,7 @@ private:
     bool IsUpgradeForbidden() const {
         return !m_content || IsGroupInCart(GROUP_ALL) || GetOwnedCount(STORE_ENTRY_UPGRADE);
     }
-    // A pair is a campaign with the expansion, so it isn't sold together with the expansion. It can only be bought
-    // once.
+    // A pair is a campaign with the expansion. Players can't buy two pairs, or the expansion in addition to a pair.
     bool IsPairForbidden() const {
         constexpr u16 pairProduct = 0;            // the server counts all pairs as the same product
         return GetCartQuantity(STORE_ENTRY_EXPANSION) || m_account.count(pairProduct);
