@@ -3,7 +3,7 @@
 
 #include <optional>
 
-// The small labels on skills and bags that show which keyboard key activates them.
+// The small labels on skills and bags that show their keyboard keys.
 constexpr u32 UI_FILE_KEY_LABELS = 143031;          // 128 x 128, cells of 24 x 24: 1 to 9, 0, F1 to F12
 constexpr u32 UI_FILE_SKILL_KEY_LABELS = 143032;    // laid out as the labels above
 
