@@ -10,7 +10,8 @@ using Canvas = ArtCanvas;
 constexpr Color Rgb(u32 color, f32 alpha = 1) { return ArtRgb(color, alpha); }
 constexpr u32 DARK = 0x241A14, EDGE = 0x8E7350, LIGHT = 0xE8D3A6, GLOW = 0xFFF2CF, INK = 0x0E0A08;
 
-// Returns the distance from a rounded box that keeps `inset` pixels from the image's edges.
+// Returns a function that computes the distance of a point from a rounded box, negative inside it. The box is inset by
+// `inset` pixels from the image's edges.
 auto RoundedBox(f32 width, f32 height, f32 inset, f32 radius) {
     return [=](f32 x, f32 y) {
         const f32 dx = std::abs(x - width / 2) - (width / 2 - inset - radius);
@@ -42,7 +43,7 @@ public:
         Line({.2f, .8f}, {.2f, .2f});
     }
 
-    // The round shapes have the same centre as the icon.
+    // These shapes are centred on the icon.
     void Disc(f32 radius) { m_canvas.Line(m_color, ToCanvas(MIDDLE), ToCanvas(MIDDLE), m_size * 2 * radius); }
     void Circle(f32 radius) { DrawRing(radius, m_thickness); }
     void ThinCircle(f32 radius) { DrawRing(radius, m_thickness / 1.5f); }
@@ -121,12 +122,12 @@ void DrawIcon(Canvas& canvas, ArtIcon icon, Point corner, f32 size, const Color&
     }
 }
 
-// Fills a rounded box that keeps `inset` pixels from the canvas's edges.
+// Fills a rounded box that is inset by `inset` pixels from the canvas's edges.
 void FillBox(Canvas& canvas, const Color& color, f32 inset, f32 radius) {
     canvas.Fill(color, RoundedBox(f32(canvas.width), f32(canvas.height), inset, radius));
 }
 
-// Draws the outline of a rounded box, one pixel wide. The box keeps `inset` pixels from the canvas's edges.
+// Draws the outline of a rounded box, one pixel wide. The box is inset by `inset` pixels from the canvas's edges.
 void DrawOutline(Canvas& canvas, const Color& color, f32 inset, f32 radius) {
     const auto getBoxDistance = RoundedBox(f32(canvas.width), f32(canvas.height), inset, radius);
     canvas.Fill(color, [&](f32 x, f32 y) { return std::abs(getBoxDistance(x, y)) - .5f; });
@@ -160,7 +161,8 @@ void DrawPanel(Canvas& canvas, u32 edge, f32 opacity, f32 radius) {
 
 }  // namespace
 
-// Draws a box that fills its canvas. Only panels and buttons can have an icon.
+// Draws a box that fills its canvas. Panels and buttons can have an icon, which is at the right, half of the box's
+// height from the edge.
 static Canvas DrawBox(u32 width, u32 height, ArtBox style, ArtIcon icon) {
     Canvas canvas(width, height);
     const f32 radius = f32(std::min(width, height)) / 8;
@@ -238,9 +240,13 @@ ArtFile ArtDrawBar(u32 width, u32 height, u32 color, u32 filledColumns, bool isT
     return canvas.ToTga();
 }
 
-// Draws the word at the left edge and returns the opacity of each pixel. `wordWidth` gets the width of the word.
-static std::vector<f32> DrawWord(u32 width, u32 height, u32 top, std::string_view word, std::span<const u8> glyphs,
-                                 u32& wordWidth) {
+struct WordImage {
+    std::vector<f32> opacities;                   // of each pixel
+    u32 wordWidth;
+};
+
+// Draws the word at the left edge of an image.
+static WordImage DrawWord(u32 width, u32 height, u32 top, std::string_view word, std::span<const u8> glyphs) {
     constexpr char firstGlyph = '!';
     constexpr u32 spacing = 16;
     std::vector<f32> opacities(size_t(width) * height);
@@ -262,8 +268,7 @@ static std::vector<f32> DrawWord(u32 width, u32 height, u32 top, std::string_vie
             }
         left += head.width + spacing;
     }
-    wordWidth = left - spacing;
-    return opacities;
+    return {std::move(opacities), left - spacing};
 }
 
 // Draws a line with a stud at its inner end, on both sides of the word.
@@ -278,16 +283,17 @@ static void DrawLogoOrnaments(Canvas& canvas, f32 wordWidth) {
     }
 }
 
-// Returns the opacity of the letters' outline at a pixel. The nearest pixel of a letter counts most.
+// Returns the opacity of the letters' outline at a pixel. It fades with the distance from the letters.
 // `getLetterOpacity(x, y)` returns the opacity of the letters themselves.
 template <typename GetLetterOpacity>
 static f32 GetOutlineOpacity(s32 x, s32 y, GetLetterOpacity getLetterOpacity) {
     constexpr s32 outlineWidth = 3;
+    constexpr f32 fadeDistance = outlineWidth + 2;     // greater than the distance of the corners visited below
     constexpr f32 strength = 1.6f;
     f32 opacity = 0;
     for (s32 dy = -outlineWidth; dy <= outlineWidth; ++dy)
         for (s32 dx = -outlineWidth; dx <= outlineWidth; ++dx) {
-            const f32 nearness = 1 - std::hypot(f32(dx), f32(dy)) / (outlineWidth + 2);
+            const f32 nearness = 1 - std::hypot(f32(dx), f32(dy)) / fadeDistance;
             opacity = std::max(opacity, getLetterOpacity(x + dx, y + dy) * nearness);
         }
     return std::min(opacity * strength, 1.f);
@@ -305,11 +311,10 @@ static Color GetLogoColor(f32 depth, f32 letterOpacity, f32 outlineOpacity) {
 ArtFile ArtDrawLogo(u32 width, u32 height, std::string_view word, std::span<const u8> glyphs) {
     constexpr u32 fontHeight = 52;
     const u32 top = (height - fontHeight) / 2;
-    u32 wordWidth = 0;
-    const std::vector<f32> opacities = DrawWord(width, height, top, word, glyphs, wordWidth);
+    const auto [opacities, wordWidth] = DrawWord(width, height, top, word, glyphs);
     const s32 left = (s32(width) - s32(wordWidth)) / 2;
     const auto getLetterOpacity = [&](s32 x, s32 y) {
-        const s32 column = x - left;
+        const s32 column = x - left;              // DrawWord has drawn the word at the left edge
         if (column < 0 || y < 0 || column >= s32(width) || y >= s32(height))
             return 0.f;
         return opacities[size_t(y) * width + size_t(column)];

@@ -26,7 +26,8 @@ enum class ArtBox {
     Glow,                                         // lightens what is below it; middle grey changes nothing
     Edge,                                         // only an outline
 };
-// Draws a box that can be stretched in nine parts. The icon is at the right end. The top `emptyRows` rows stay empty.
+// Draws a box for nine-slice scaling: its corners keep their size when the client stretches it. The icon is at the
+// right end. The top `emptyRows` rows stay empty.
 ArtFile ArtDrawBox(u32 width, u32 height, ArtBox style, ArtIcon icon = ArtIcon::None, u32 emptyRows = 0);
 // Draws the background of a button, with a dark lower edge. The client centres the label in the part above the edge.
 ArtFile ArtDrawButton(ArtBox style);

@@ -18,37 +18,30 @@ ArtFile PaintPixels(u32 size, ColorAt colorAt) {
     return canvas.ToTga();
 }
 
-// Returns a smooth curve that is 1 in the middle, and 0 from `halfWidth` away.
+// Returns the height of a smooth bump at `position`: 1 in the middle, falling to 0 at a distance of `halfWidth`.
 f32 SmoothBump(f32 position, f32 middle, f32 halfWidth) {
     const f32 t = std::clamp(1 - std::fabs(position - middle) / halfWidth, 0.0f, 1.0f);
     return t * t * (3 - 2 * t);
-}
-
-// Returns the distance from a rounded box, negative inside it.
-f32 GetBoxDistance(f32 x, f32 y, f32 left, f32 top, f32 right, f32 bottom, f32 radius) {
-    const f32 dx = std::max(left + radius - x, x - right + radius);
-    const f32 dy = std::max(top + radius - y, y - bottom + radius);
-    return std::hypot(std::max(dx, 0.0f), std::max(dy, 0.0f)) + std::min(std::max(dx, dy), 0.0f) - radius;
 }
 
 // Draws the strips that the bars above characters are made of.
 ArtFile DrawBar() {
     enum Strip : u32 { FULL, FULL_HIGHLIGHTED, EMPTY, RIGHT_END, STRIPS };
     constexpr u32 greys[STRIPS] = {0xE0E0E0, 0xFFFFFF, 0x303030, 0x303030};
-    constexpr u32 stripHeight = 32;
-    constexpr f32 border = 6, shadowTop = 11;
-    ArtCanvas canvas(256, STRIPS * stripHeight);
+    constexpr u32 width = 256, stripHeight = 32;
+    constexpr f32 border = 6, rowsAboveShadow = 11;
+    ArtCanvas canvas(width, STRIPS * stripHeight);
     for (u32 strip = 0; strip < STRIPS; ++strip) {
         const f32 top = f32(strip * stripHeight);
-        // Fills the strip up to `inset` pixels from its edges, except for its first rows.
+        // Fills the strip, but leaves a margin of `inset` pixels on all sides and `emptyRows` more at the top.
         const auto fill = [&](const ArtColor& color, f32 inset, f32 emptyRows = 0) {
-            canvas.Fill(color, [=](f32 x, f32 y) {
-                return GetBoxDistance(x, y, inset, top + inset + emptyRows, 256 - inset, top + stripHeight - inset, 3);
-            });
+            const ArtPoint topLeft = {inset, top + inset + emptyRows};
+            const ArtPoint bottomRight = {width - inset, top + stripHeight - inset};
+            canvas.Fill(color, [=](f32 x, f32 y) { return ArtGetBoxDistance(x, y, topLeft, bottomRight, 3); });
         };
         fill(ArtRgb(0x000000, 0.85f), 0);
         fill(ArtRgb(greys[strip], 0.9f), border);
-        fill(ArtRgb(0x000000, 0.25f), border, shadowTop);    // darkens the lower half
+        fill(ArtRgb(0x000000, 0.25f), border, rowsAboveShadow);    // darkens the lower half
     }
     return canvas.ToTga();
 }
@@ -80,7 +73,7 @@ ArtFile DrawFootprints() {
     });
 }
 
-// Returns the slopes of the footprints as a normal map: red and green are the normal along the texture's coordinates.
+// Returns a normal map of the footprints: red and green hold the normal's components along the texture's coordinates.
 ArtFile DrawFootprintBumps() {
     return PaintPixels(128, [](f32 x, f32 y) {
         constexpr f32 step = 1.0f / 64, steepness = 0.6f;
@@ -103,7 +96,7 @@ f32 GetTailDistance(f32 x, f32 y) {
 ArtFile DrawBalloon() {
     constexpr ArtColor border = ArtRgb(0xC8B890, 0.95f), face = ArtRgb(0x1C1A18, 0.95f);
     const auto getDistance = [](f32 x, f32 y) {
-        return std::min(GetBoxDistance(x, y, 0, 0, 64, 57, 4), GetTailDistance(x, y));
+        return std::min(ArtGetBoxDistance(x, y, {0, 0}, {64, 57}, 4), GetTailDistance(x, y));
     };
     ArtCanvas canvas(64, 64);
     canvas.Fill(border, getDistance);
@@ -113,13 +106,14 @@ ArtFile DrawBalloon() {
 
 ArtFile DrawNamePanel() {
     ArtCanvas canvas(32, 32);
-    canvas.Fill(ArtRgb(0x8C7C58, 0.8f), [](f32 x, f32 y) { return GetBoxDistance(x, y, 2, 4, 30, 28, 4); });
-    canvas.Fill(ArtRgb(0x101010, 0.9f), [](f32 x, f32 y) { return GetBoxDistance(x, y, 3, 5, 29, 27, 3); });
+    canvas.Fill(ArtRgb(0x8C7C58, 0.8f), [](f32 x, f32 y) { return ArtGetBoxDistance(x, y, {2, 4}, {30, 28}, 4); });
+    canvas.Fill(ArtRgb(0x101010, 0.9f), [](f32 x, f32 y) { return ArtGetBoxDistance(x, y, {3, 5}, {29, 27}, 3); });
     return canvas.ToTga();
 }
 
 ArtFile DrawPartyIcon() {
     ArtCanvas canvas(16, 16);
+    // Fill needs the distance from the outline: `min` joins two shapes, and `max` cuts off the lower part of a circle.
     const auto drawPerson = [&](f32 middle, u32 color) {
         canvas.Fill(ArtRgb(color), [middle](f32 x, f32 y) {
             const f32 head = std::hypot(x - middle, y - 5) - 2.4f;
@@ -142,30 +136,38 @@ ArtFile DrawNameMarker() {
 using Stroke = std::vector<ArtPoint>;
 using Glyph = std::vector<Stroke>;
 
-// Returns the points of `start`, followed by those of an arc around (1, `centreY`). The arc is 2 wide and twice
-// `radiusY` high. It goes from `fromTurn` to `toTurn`, which are in full turns, clockwise from the top.
-Stroke AddArc(f32 centreY, f32 radiusY, f32 fromTurn, f32 toTurn, Stroke start = {}) {
+// A part of an ellipse that is as wide as a digit. `from` and `to` are in full turns, clockwise from the top.
+struct Arc {
+    f32 centreY, radiusY;
+    f32 from, to;
+};
+
+// Returns the points of `start`, followed by those of the arc.
+Stroke MakeStroke(Stroke start, const Arc& arc) {
     constexpr u32 steps = 16;
+    constexpr f32 centreX = 1, radiusX = 1;
     for (u32 i = 0; i <= steps; ++i) {
-        const f32 angle = TURN * std::lerp(fromTurn, toTurn, f32(i) / steps);
-        start.push_back({1 + std::sin(angle), centreY - radiusY * std::cos(angle)});
+        const f32 angle = TURN * std::lerp(arc.from, arc.to, f32(i) / steps);
+        start.push_back({centreX + radiusX * std::sin(angle), arc.centreY - arc.radiusY * std::cos(angle)});
     }
     return start;
 }
 
-// Returns the digits, a minus and a plus. Their strokes go from (0, 0) at the top left to (2, 4). The arguments of
-// AddArc are the arc's centre and radius on the y axis, its two ends in turns, and the points before it.
+// Returns the digits, a minus and a plus. Each is in a box from (0, 0) at the top left to (2, 4) at the bottom right.
 std::vector<Glyph> MakeDigits() {
-    const Glyph zero = {AddArc(2, 2, 0, 1)};
+    const Glyph zero = {MakeStroke({}, {.centreY = 2, .radiusY = 2, .from = 0, .to = 1})};
     const Glyph one = {{{0.3f, 0.8f}, {1.2f, 0}, {1.2f, 4}}};
-    const Glyph two = {AddArc(1, 1, 0.35f, -0.22f, {{2, 4}, {0, 4}})};
-    const Glyph three = {AddArc(0.95f, 0.95f, -0.2f, 0.5f), AddArc(2.95f, 1.05f, 0, 0.7f)};
+    const Glyph two = {MakeStroke({{2, 4}, {0, 4}}, {.centreY = 1, .radiusY = 1, .from = 0.35f, .to = -0.22f})};
+    const Glyph three = {MakeStroke({}, {.centreY = 0.95f, .radiusY = 0.95f, .from = -0.2f, .to = 0.5f}),
+                         MakeStroke({}, {.centreY = 2.95f, .radiusY = 1.05f, .from = 0, .to = 0.7f})};
     const Glyph four = {{{1.5f, 4}, {1.5f, 0}, {0, 2.8f}, {2, 2.8f}}};
-    const Glyph five = {AddArc(2.75f, 1.25f, -0.13f, 0.68f, {{1.9f, 0}, {0.3f, 0}})};
-    const Glyph six = {AddArc(2.8f, 1.2f, -0.2f, 0.8f, {{1.4f, 0}})};
+    const Glyph five = {
+        MakeStroke({{1.9f, 0}, {0.3f, 0}}, {.centreY = 2.75f, .radiusY = 1.25f, .from = -0.13f, .to = 0.68f})};
+    const Glyph six = {MakeStroke({{1.4f, 0}}, {.centreY = 2.8f, .radiusY = 1.2f, .from = -0.2f, .to = 0.8f})};
     const Glyph seven = {{{0, 0}, {2, 0}, {0.7f, 4}}};
-    const Glyph eight = {AddArc(0.92f, 0.92f, 0, 1), AddArc(2.92f, 1.08f, 0, 1)};
-    const Glyph nine = {AddArc(1.2f, 1.2f, 0.3f, 1.3f, {{0.6f, 4}})};
+    const Glyph eight = {MakeStroke({}, {.centreY = 0.92f, .radiusY = 0.92f, .from = 0, .to = 1}),
+                         MakeStroke({}, {.centreY = 2.92f, .radiusY = 1.08f, .from = 0, .to = 1})};
+    const Glyph nine = {MakeStroke({{0.6f, 4}}, {.centreY = 1.2f, .radiusY = 1.2f, .from = 0.3f, .to = 1.3f})};
     const Glyph minus = {{{0.1f, 2.1f}, {1.9f, 2.1f}}};
     const Glyph plus = {{{0, 2.1f}, {2, 2.1f}}, {{1, 1.1f}, {1, 3.1f}}};
     return {zero, one, two, three, four, five, six, seven, eight, nine, minus, plus};
@@ -190,8 +192,8 @@ ArtFile DrawDigits(u32 color) {
     return Icons::PaintCells({sheetSize, sheetSize}, {cellSize, cellSize}, u32(glyphs.size()), drawCell);
 }
 
-// Returns the reflection on metal for maps without one of their own: sky above and grass below. Directions are relative
-// to the camera.
+// Returns the environment map that metal reflects on maps that don't have their own: sky above and grass below.
+// Directions are relative to the camera.
 ArtFile DrawReflection() {
     return ArtComputeCube(16, [](const Vec3& direction) {
         return ArtMix(ArtRgb(0x465A3C), ArtRgb(0xE6C8A0), std::clamp(0.4f + 0.8f * direction.y, 0.f, 1.f));

@@ -26,7 +26,7 @@ ArtFile PaintPaper(u32 width, FrameSize paperSize, u32 color = PAPER) {
     });
 }
 
-// Paints the three lines of a list of contents.
+// Paints the symbol for the table of contents: three lines.
 void PaintLines(ArtCanvas& canvas, u32 color, f32 left, f32 right, f32 middle) {
     for (f32 y : {-6, 0, 6})
         canvas.Line(ArtRgb(color), {left, middle + y}, {right, middle + y}, 2);
@@ -37,8 +37,8 @@ void PaintCross(ArtCanvas& canvas, u32 color, ArtPoint centre, f32 radius) {
         canvas.Line(ArtRgb(color), {centre.x - radius, centre.y - side}, {centre.x + radius, centre.y + side}, 3);
 }
 
-// Paints the states of a leather tab at the side of a book: the one at the left side opens the contents, the one at the
-// right side closes the book.
+// Paints a leather tab at the side of a book, in three states. The tab at the left side opens the table of contents,
+// and the tab at the right side closes the book.
 ArtFile PaintTab(bool isForContents) {
     return PaintCells({64, 128}, {64, 36}, BUTTON_STATES, [&](ArtCanvas& canvas, u32 state, ArtPoint middle) {
         constexpr u32 leathers[BUTTON_STATES] = {LEATHER, 0x7C4028, 0x3C1C10};
@@ -81,7 +81,7 @@ ArtFile PaintFoldShadow(bool isAtLeft) {
     });
 }
 
-// Paints the bent corner of a right page.
+// Paints the curled corner of a right-hand page.
 ArtFile PaintCorner() {
     return PaintSingle(64, [](ArtCanvas& canvas, ArtPoint) {
         canvas.Polygon(ArtRgb(0xB8A478), {{62, 38}, {62, 63}, {37, 63}});          // the next page
@@ -90,7 +90,8 @@ ArtFile PaintCorner() {
     });
 }
 
-// Paints the icons for adding a page to a book, a leaf with a plus, and for a page that is in it, a written leaf.
+// Paints five icons, each in three states. A leaf with writing stands for a page that is already in the book. The
+// others are for adding a page, and all show a leaf with a plus.
 ArtFile PaintPageIcons() {
     constexpr u32 iconCount = 5;
     const auto paintCell = [](ArtCanvas& canvas, u32 cell, ArtPoint centre) {
@@ -135,7 +136,7 @@ void AddCover(std::vector<ContentFile>& files) {
     files.push_back({covers, cover.ToTga()});
 }
 
-// Paints a landscape with a number, which begins at 1.
+// Paints a landscape with the number `index` + 1 on it.
 ArtFile PaintNumberedLand(u32 side, u32 index) {
     const f32 middle = f32(side) / 2;
     ArtCanvas canvas(side, side);

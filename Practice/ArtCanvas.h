@@ -14,6 +14,13 @@ struct ArtPoint {
     f32 x, y;
 };
 
+// Returns the distance from a rounded box, negative inside it.
+inline f32 ArtGetBoxDistance(f32 x, f32 y, ArtPoint topLeft, ArtPoint bottomRight, f32 radius) {
+    const f32 dx = std::max(topLeft.x + radius - x, x - bottomRight.x + radius);
+    const f32 dy = std::max(topLeft.y + radius - y, y - bottomRight.y + radius);
+    return std::hypot(std::max(dx, 0.f), std::max(dy, 0.f)) + std::min(std::max(dx, dy), 0.f) - radius;
+}
+
 // An image that shapes are painted on, one over another. Their edges are smoothed over one pixel.
 class ArtCanvas {
 public:
@@ -37,16 +44,18 @@ public:
             return std::hypot(x - from.x - t * line.x, y - from.y - t * line.y) - thickness / 2;
         });
     }
-    // The corners are in clockwise order.
+    // Paints a convex polygon. Its corners are in clockwise order.
     void Polygon(const ArtColor& color, const std::vector<ArtPoint>& corners) {
         Fill(color, [&](f32 x, f32 y) {
-            f32 outside = -1e9f;
+            f32 distance = -1e9f;
             for (size_t i = 0; i < corners.size(); ++i) {
-                const ArtPoint a = corners[i], b = corners[(i + 1) % corners.size()];
-                const f32 length = std::hypot(b.x - a.x, b.y - a.y);
-                outside = std::max(outside, ((b.y - a.y) * (x - a.x) - (b.x - a.x) * (y - a.y)) / length);
+                const ArtPoint from = corners[i], to = corners[(i + 1) % corners.size()];
+                const ArtPoint edge = {to.x - from.x, to.y - from.y};
+                // The distance from the line through the edge, negative on the polygon's side of it
+                const f32 edgeDistance = (edge.y * (x - from.x) - edge.x * (y - from.y)) / std::hypot(edge.x, edge.y);
+                distance = std::max(distance, edgeDistance);
             }
-            return outside;
+            return distance;
         });
     }
 

@@ -9,8 +9,8 @@
 #include "Ui/Controls/UiMapImage.h"
 #include "Ui/Game/Map/GmMapHelpers.h"
 
-// Draws the images of the continents, one for each tile that the constant tables name. Positions are pixels on the map
-// of the first continent. The other continent is to the east of it.
+// Draws the tiles of the continents for which Game/Const/ConstWorld.h has file names. All positions are in pixels of
+// the first continent's map. The other continent is on the same map, further to the east.
 
 namespace {
 
@@ -25,6 +25,7 @@ constexpr Land EAST = {
     .world = 2, .practiceMap = SERVER_LANDING, .corner = {20'480, 0}, .middle = {23'600, 2300}, .radii = {3400, 2700}};
 constexpr f32 SEA_LEVEL = 0.42f;
 
+// Blends two colours. An `amount` below 0 or above 1 counts as 0 or 1.
 ArtColor Mix(const ArtColor& from, const ArtColor& to, f32 amount) {
     amount = std::clamp(amount, 0.f, 1.f);
     return {from.r + (to.r - from.r) * amount, from.g + (to.g - from.g) * amount, from.b + (to.b - from.b) * amount, 1};
@@ -32,7 +33,8 @@ ArtColor Mix(const ArtColor& from, const ArtColor& to, f32 amount) {
 
 const Land& FindLand(Vec2 position) { return position.x < EAST.corner.x ? WEST : EAST; }
 
-// Returns the centre of a practice map. Its ground is 64 pixels wide and begins at the corner of the map's rectangle.
+// Returns the centre of a practice map on the continent. The map covers 64 x 64 pixels, from the upper left corner of
+// its rectangle in the mission table.
 Vec2 GetMapCentre(u32 map) {
     constexpr f32 half = 32;
     const MapRecord& record = ConstMissionGet(map);
@@ -40,13 +42,15 @@ Vec2 GetMapCentre(u32 map) {
     return land.corner + Vec2{f32(record.first.left), f32(record.first.top)} + Vec2{half, half};
 }
 
-// Returns a bell curve in two dimensions: 1 without an offset, and nearly 0 at twice the radius.
+// Returns the height of a bell-shaped hill: 1 at its centre, and nearly 0 at twice the radius. `offset` is the position
+// relative to the centre.
 f32 GetBump(Vec2 offset, f32 radius) { return std::exp(-Vec2LengthSq(offset) / (radius * radius)); }
 
 // Returns the height of the terrain: land in the middle of each continent and around the practice maps, sea at the
 // edges.
 f32 GetHeight(Vec2 position, u32 octaves) {
-    constexpr f32 practiceHeight = 0.5f, practiceRadius = 330, highlandsRadius = 900;
+    constexpr f32 practiceHeight = 0.5f;
+    constexpr f32 practiceRadius = 330, highlandsRadius = 900;     // in pixels
     constexpr Vec2 highlandsOffset = {400, 400};  // from the practice map to the high ground next to it
     const Land& land = FindLand(position);
     const Vec2 fromMap = position - GetMapCentre(land.practiceMap);
@@ -54,11 +58,12 @@ f32 GetHeight(Vec2 position, u32 octaves) {
     const f32 highlands = 0.25f * GetBump(fromMap - highlandsOffset, highlandsRadius);
     const f32 hills = 0.6f * (ArtNoise(position.x / 800, position.y / 800, octaves) - 0.5f);
     const f32 natural = continent + highlands + hills;
-    return natural + (practiceHeight - natural) * GetBump(fromMap, practiceRadius);
+    const f32 practiceWeight = GetBump(fromMap, practiceRadius);
+    return natural + (practiceHeight - natural) * practiceWeight;
 }
 
-// Returns the colour of a village green and of the ring of trees around it, which ends in `surroundings`. `distance` is
-// that from the middle of the green.
+// Returns the colour of a village green or of the ring of trees around it, whose outer edge blends into the colour
+// `surroundings`. `distance` is measured from the middle of the green, in units of the practice map.
 ArtColor GetGreenColor(Vec2 position, f32 distance, const ArtColor& surroundings) {
     constexpr f32 forestStart = 1700, forestEnd = 4500;
     const f32 treetops = ArtNoise(position.x / 2.2f, position.y / 2.2f, 1);
@@ -76,14 +81,27 @@ bool IsOnHut(Vec2 mapPosition) {
     });
 }
 
+// Returns how much of the ground's colour a path covers. The opacity rises in three steps, for a soft edge.
+f32 GetPathOpacity(Vec2 mapPosition) {
+    f32 opacity = 0;
+    for (f32 halfWidth : {50, 80, 110})
+        if (MeadowIsOnPath(mapPosition, halfWidth))
+            opacity += 0.3f;
+    return opacity;
+}
+
+// Returns the centre of the practice map that is nearest to a position on the continent.
+Vec2 FindNearestMapCentre(Vec2 position) {
+    static const Vec2 mapCentres[] = {GetMapCentre(SERVER_MEADOW), GetMapCentre(SERVER_TOWN), GetMapCentre(SERVER_CAMP),
+                                      GetMapCentre(SERVER_LANDING)};
+    return *std::ranges::min_element(mapCentres, {}, [&](Vec2 centre) { return Vec2LengthSq(position - centre); });
+}
+
 // Returns the colour of the ground near a practice map: its water, huts, paths and trees. Returns `color` elsewhere.
 ArtColor AddPracticeGround(const ArtColor& color, Vec2 position) {
     static const Vec2 landingCentre = GetMapCentre(SERVER_LANDING);
-    static const Vec2 mapCentres[] = {GetMapCentre(SERVER_MEADOW), GetMapCentre(SERVER_TOWN), GetMapCentre(SERVER_CAMP),
-                                      landingCentre};
     constexpr f32 radius = 6000;
-    const Vec2 mapCentre =
-        *std::ranges::min_element(mapCentres, {}, [&](Vec2 centre) { return Vec2LengthSq(position - centre); });
+    const Vec2 mapCentre = FindNearestMapCentre(position);
     // The position in the map's own units, where y points up
     const Vec2 mapPosition = (position - mapCentre) * Vec2{MAP_UNITS_PER_PIXEL, -MAP_UNITS_PER_PIXEL};
     const f32 distance = Vec2Length(mapPosition);
@@ -96,11 +114,7 @@ ArtColor AddPracticeGround(const ArtColor& color, Vec2 position) {
     }
     if (IsOnHut(mapPosition))
         return ArtRgb(0x9A5238);
-    f32 pathOpacity = 0;                          // in three steps, for a soft edge
-    for (f32 halfWidth : {50, 80, 110})
-        if (MeadowIsOnPath(mapPosition, halfWidth))
-            pathOpacity += 0.3f;
-    return Mix(GetGreenColor(position, distance, color), ArtRgb(0xC0A070), pathOpacity);
+    return Mix(GetGreenColor(position, distance, color), ArtRgb(0xC0A070), GetPathOpacity(mapPosition));
 }
 
 // Returns the colour of explored land or sea. `slope` is positive where the ground faces the light.
@@ -110,11 +124,12 @@ ArtColor GetExploredColor(Vec2 position, f32 height, f32 slope) {
     const ArtColor beach = ArtRgb(0xD0C490), grass = ArtRgb(0x789C4C), rock = ArtRgb(0x948C7C);
     const ArtColor forest =
         Mix(ArtRgb(0x2E5226), ArtRgb(0x4C7434), ArtNoise(position.x / 2.3f, position.y / 2.3f, 1));
-    // Forests grow in patches, but not at the coast.
-    const f32 forestPatches = (ArtNoise(position.x / 110, position.y / 110, 4) - 0.53f) * 30;
-    const f32 coastDistance = (height - SEA_LEVEL - 0.015f) * 80;
+    // Forests grow in patches, but not at the coast. Mix limits the opacity to the range from 0 to 1.
+    const f32 patchOpacity = (ArtNoise(position.x / 110, position.y / 110, 4) - 0.53f) * 30;
+    const f32 inlandOpacity = (height - SEA_LEVEL - 0.015f) * 80;
+    const f32 forestOpacity = std::min(patchOpacity, inlandOpacity);
     ArtColor color = Mix(beach, grass, (height - SEA_LEVEL) * 90);
-    color = Mix(color, forest, std::min(forestPatches, coastDistance));
+    color = Mix(color, forest, forestOpacity);
     color = Mix(color, rock, (height - 0.62f) * 14);
     const ArtColor light = ArtRgb(slope > 0 ? 0xFFF4D8 : 0x101820);
     color = Mix(color, light, std::min(std::abs(slope) * 260, 0.35f));
@@ -177,10 +192,11 @@ void AddTiles(std::vector<ContentFile>& files, const Land& land, const WorldGrid
         }
 }
 
-// Draws the surroundings of a practice map's centre, up to `radius` pixels of the continent away.
-ArtFile DrawMap(u32 map, f32 radius, u32 pixelCount) {
-    const Vec2 corner = GetMapCentre(map) - Vec2{radius, radius};
-    return DrawTile(corner, 2 * radius, {pixelCount, 7, GetExploredColor});
+// Draws a square part of the continent around a practice map's centre. `halfSize` is in pixels of the continent.
+// `pixelCount` is the width and height of the image.
+ArtFile DrawMap(u32 map, f32 halfSize, u32 pixelCount) {
+    const Vec2 corner = GetMapCentre(map) - Vec2{halfSize, halfSize};
+    return DrawTile(corner, 2 * halfSize, {pixelCount, 7, GetExploredColor});
 }
 
 }  // namespace
@@ -192,9 +208,12 @@ void ContentAddContinent(std::vector<ContentFile>& files) {
         AddTiles(files, land, world.bases, ConstWorldMapGetBaseName, {128, 5, GetUnexploredColor});
         AddTiles(files, land, world.fogs, ConstWorldMapGetFogName, {256, 5, GetExploredColor});
     }
+    constexpr f32 previewHalfSize = 24, wholeMapHalfSize = 32;
+    constexpr u32 previewPixels = 128, localPixels = 64;
     const MapRecord& meadow = ConstMissionGet(SERVER_MEADOW);
-    files.push_back({{UI_FILE_ANY_MAP, meadow.imageFile}, DrawMap(SERVER_MEADOW, 24, 128)});
-    files.push_back({{ConstMissionGet(SERVER_LANDING).imageFile}, DrawMap(SERVER_LANDING, 24, 128)});
+    const MapRecord& landing = ConstMissionGet(SERVER_LANDING);
+    files.push_back({{UI_FILE_ANY_MAP, meadow.imageFile}, DrawMap(SERVER_MEADOW, previewHalfSize, previewPixels)});
+    files.push_back({{landing.imageFile}, DrawMap(SERVER_LANDING, previewHalfSize, previewPixels)});
     // The image that the compass and the map show in place of the continent
-    files.push_back({{meadow.localImage}, DrawMap(SERVER_MEADOW, 32, 64)});
+    files.push_back({{meadow.localImage}, DrawMap(SERVER_MEADOW, wholeMapHalfSize, localPixels)});
 }

@@ -36,8 +36,8 @@ ArtFile DrawBarArrows() {
     return canvas.ToTga();
 }
 
-// The upper half has two sparks with tails, the lower half a steady glow. Both fade inwards to black, because the
-// texture is added to what is below it.
+// The upper half has two sparks with tails, and the lower half has a steady glow. Both fade to black towards their
+// upper and lower edges, because the texture is drawn with additive blending.
 ArtFile DrawRunningLight() {
     ArtCanvas canvas(64, 16);
     for (u32 y = 0; y < 16; ++y)

@@ -30,8 +30,8 @@ inline void Star(ArtCanvas& canvas, const ArtColor& color, ArtPoint centre, u32 
                         PointOnCircle(centre, turns + .5f, 1), PointOnCircle(centre, turns - half, innerRadius)});
     }
 }
-// Draws an arrowhead with a dark border. It points to `turns`, clockwise from the top. `size` is the distance of its
-// corners from the centre.
+// Draws an arrowhead with a dark border. `turns` is the direction that it points in, in full turns clockwise from the
+// top. `size` is the distance of its corners from the centre.
 inline void Arrow(ArtCanvas& canvas, u32 color, ArtPoint centre, f32 turns, f32 size) {
     const auto fill = [&](u32 layerColor, f32 radius) {
         canvas.Polygon(ArtRgb(layerColor),
@@ -50,7 +50,7 @@ ArtFile PaintPixels(u32 width, u32 height, ColorAt colorAt) {
             canvas.pixels[y * width + x] = colorAt((f32(x) + .5f) / f32(width), (f32(y) + .5f) / f32(height));
     return canvas.ToTga();
 }
-// Paints `count` cells of a sheet, row by row, by calls of draw(canvas, index, middle). Each cell has a small canvas of
+// Paints `count` cells of a sheet, row by row, by calling draw(canvas, index, middle). Each cell has a small canvas of
 // its own, because painting a shape visits all pixels of its canvas.
 template <typename Canvas = ArtCanvas, typename Draw>
 ArtFile PaintCells(const ImgSize& sheetSize, const ImgSize& cellSize, u32 count, Draw draw) {

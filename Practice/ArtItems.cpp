@@ -32,15 +32,16 @@ public:
             corner = At(corner);
         canvas.Polygon(Color(color), corners);
     }
-    void Box(u32 color, ArtPoint from, ArtPoint to, f32 cornerRadius = 0, f32 outline = 0) {
+    // Draws a filled box. If `outlineWidth` isn't 0, only draws an outline of this width, inside the box's edge.
+    void Box(u32 color, ArtPoint from, ArtPoint to, f32 cornerRadius = 0, f32 outlineWidth = 0) {
         const ArtPoint topLeft = At(from), bottomRight = At(to);
-        const f32 radius = cornerRadius * m_scale, half = outline * m_scale / 2;
+        const f32 radius = cornerRadius * m_scale, halfOutline = outlineWidth * m_scale / 2;
         canvas.Fill(Color(color), [=](f32 x, f32 y) {
-            const f32 dx = std::max(topLeft.x + radius - x, x - bottomRight.x + radius),
-                      dy = std::max(topLeft.y + radius - y, y - bottomRight.y + radius);
-            const f32 distance =
-                std::hypot(std::max(dx, 0.f), std::max(dy, 0.f)) + std::min(std::max(dx, dy), 0.f) - radius;
-            return half ? std::abs(distance + half) - half : distance;
+            const f32 distance = ArtGetBoxDistance(x, y, topLeft, bottomRight, radius);
+            if (!halfOutline)
+                return distance;
+            const f32 fromOutlineMiddle = std::abs(distance + halfOutline);
+            return fromOutlineMiddle - halfOutline;
         });
     }
     void Ring(u32 color, ArtPoint centre, f32 radius, f32 width) {
@@ -87,6 +88,7 @@ struct SheetLayout {
 ArtFile PaintSheet(const SheetLayout& layout, const std::function<void(Pen&, u32)>& paint) {
     const ArtPoint cellSize = layout.cell;
     ArtCanvas sheet(layout.size.width, layout.size.height);
+    // The width of a cell can have a fraction, as in 256 / 51.2. The quotient may then be just below a whole number.
     const u32 columns = u32(f32(sheet.width) / cellSize.x + 0.01f);
     for (u32 i = 0; i < layout.count; ++i) {
         Pen pen(layout.unitHeight, u32(cellSize.x), u32(cellSize.y));
@@ -437,7 +439,7 @@ void AddSheet(std::vector<ContentFile>& files, std::vector<u32> ids, const Sheet
     files.push_back({std::move(ids), PaintSheet(layout, paint)});
 }
 
-// Adds the images that cells of items consist of.
+// Adds the images that make up an item's cell, such as the background, the frame and the digits.
 void AddCells(std::vector<ContentFile>& files) {
     constexpr SheetLayout itemCells = {.size = {128, 128}, .cell = {52, 64}, .unitHeight = 64, .count = 4};
     AddSheet(files, {ITEM_FILE_CELLS}, itemCells, DrawCell);
@@ -478,7 +480,7 @@ void DrawSwatch(Pen& pen, u32 cell) {
         pen.Box(cell == HIGHLIGHTED_BORDER ? SELECTED_EDGE : PLAIN_EDGE, {1, 1}, {31, 31}, 4, borderWidth);
 }
 
-// Draws a button of the windows in which the parts of a cape are chosen. Each icon has a normal and a pressed cell.
+// Draws a button for the windows where players choose the parts of a cape. Each icon has a normal and a pressed cell.
 void DrawElementIcon(Pen& pen, u32 cell) {
     enum { FAR_BACK, BACK, FORWARD, FAR_FORWARD, ZOOM };
     const u32 icon = cell / 2;
@@ -504,11 +506,12 @@ void DrawElementIcon(Pen& pen, u32 cell) {
 
 // Draws a button that selects a bag. Each bag has four cells. A bag that isn't selected is only a silhouette.
 void DrawBagButton(Pen& pen, u32 cell) {
-    enum { BACKPACK, FIRST_POUCH, EQUIPPED_ITEMS = 4 };
+    enum { BACKPACK, EQUIPPED_ITEMS = 4 };                // all others are pouches
     enum { OFF, OFF_PRESSED, ON, ON_PRESSED, STATES };
     const u32 bag = cell / STATES, state = cell % STATES;
     const bool isOn = state == ON || state == ON_PRESSED;
     pen.Box(isOn ? SELECTED_FACE : OFF_FACE, {1, 1}, {53, 63}, 8);
+    // `ink` replaces all colours of the drawings below, which turns them into silhouettes.
     if (state == OFF)
         pen.ink = 0x605648;
     if (state == OFF_PRESSED)
@@ -520,10 +523,11 @@ void DrawBagButton(Pen& pen, u32 cell) {
     }
 }
 
-// Draws the tab of a storage pane: the number of the pane, to the right of and below the middle. The last tab, for
-// materials, shows a beam and an ingot.
+// Draws the tab of a storage pane, with the pane's number in the lower right. The last tab, for materials, shows a beam
+// and an ingot.
 void DrawStorageTab(Pen& pen, u32 cell) {
-    constexpr u32 numbers[] = {1, 2, 3, 4, 9, 10, 11, 12, 5, 6, 7, 8, 13, 0, 0, 0, 14};    // 0: not used
+    // The number of the pane that the client uses each cell for, or 0 if it doesn't use the cell.
+    constexpr u32 numbers[] = {1, 2, 3, 4, 9, 10, 11, 12, 5, 6, 7, 8, 13, 0, 0, 0, 14};
     constexpr u32 materials = std::size(numbers);
     if (cell == materials) {
         pen.Box(WOOD, {6, 15}, {22, 20}, 2);

@@ -35,7 +35,7 @@ void DrawFlagButton(ArtCanvas& canvas, u32 flag, u32 state) {
     DrawFlag(canvas, color, {centre.x - 4, centre.y + 7}, 14);
 }
 
-// Draws the button that removes the flags, with a cross.
+// Draws the button that removes the flags. Its symbol is a cross.
 void DrawClearButton(ArtCanvas& canvas, u32 state) {
     constexpr ArtPoint centre = {44, 29};
     DrawButtonFace(canvas, state, centre);
@@ -44,8 +44,8 @@ void DrawClearButton(ArtCanvas& canvas, u32 state) {
     canvas.Line(color, {centre.x - 5, centre.y - 5}, {centre.x + 5, centre.y + 5}, 2.4f);
 }
 
-// Draws a cell of the sheet. The first rows have the buttons of the four flags, each row in another state. The next row
-// has the button that removes the flags, in three states.
+// Draws a cell of the button sheet. The first rows have the buttons of the four flags, with one row for each state. The
+// next row has the button that removes the flags, in three states.
 void DrawCompassButton(ArtCanvas& canvas, u32 cell, ArtPoint) {
     constexpr u32 clearRow = UNAVAILABLE + 1, clearStates[] = {NORMAL, HOVERED, UNAVAILABLE};
     const u32 row = cell / 4, column = cell % 4;
@@ -55,7 +55,7 @@ void DrawCompassButton(ArtCanvas& canvas, u32 cell, ArtPoint) {
         DrawClearButton(canvas, clearStates[column]);
 }
 
-// The parts of the compass. Its image is 256 wide here, and its disc has a radius of 104.
+// The parts of the compass. They are drawn for an image 256 pixels wide, in which the disc has a radius of 104.
 
 ArtFile PaintCompassFace() {
     constexpr f32 radius = 112;
@@ -97,12 +97,14 @@ ArtFile PaintCompassRose() {
 
 // Paints the arc below the compass that the buttons are on.
 ArtFile PaintButtonRing() {
-    constexpr f32 radius = 108, leftEnd = -.065f, rightEnd = .08f;    // the ends are in turns from the bottom
+    constexpr f32 radius = 108, leftEnd = -.065f, rightEnd = .08f;    // in turns, anticlockwise from the bottom
     return PaintSingle(256, [&](ArtCanvas& canvas, ArtPoint middle) {
         const auto paintArc = [&](u32 color, f32 width) {
             canvas.Fill(ArtRgb(color), [&](f32 x, f32 y) {
-                const f32 turns = std::clamp(std::atan2(x - middle.x, y - middle.y) / TURN, leftEnd, rightEnd);
-                const ArtPoint nearest = PointOnCircle(middle, .5f - turns, radius);
+                // Anticlockwise from the bottom. PointOnCircle needs the angle clockwise from the top.
+                const f32 turnsFromBottom = std::atan2(x - middle.x, y - middle.y) / TURN;
+                const f32 nearestTurns = std::clamp(turnsFromBottom, leftEnd, rightEnd);
+                const ArtPoint nearest = PointOnCircle(middle, .5f - nearestTurns, radius);
                 return std::hypot(x - nearest.x, y - nearest.y) - width / 2;
             });
         };
@@ -155,7 +157,7 @@ void AddCompass(std::vector<ContentFile>& files) {
     files.push_back({{MAP_FILE_PING_RING}, PaintPingRing()});
     files.push_back({{MAP_FILE_PING, MAP_FILE_MARKER_GLOW}, PaintGlow()});
     files.push_back({{MAP_FILE_BURST}, PaintBurst()});
-    for (u32 flag = 0; flag < std::size(FLAG_COLORS); ++flag)
+    for (u32 flag = 0; flag < std::size(FLAG_COLORS); ++flag)  // their files have every other number
         files.push_back({{COMPASS_CURSOR_FLAG + 2 * flag}, PaintFlagCursor(flag)});
 }
 
@@ -178,7 +180,7 @@ void DrawQuestMarker(ArtCanvas& canvas, u32 cell, ArtPoint middle) {
     Star(canvas, ArtRgb(green), middle, rays, 6.5f, 13);
 }
 
-// Draws a flag for the map. Those in the second row are for flags on a marker, and have a ring around the foot.
+// Draws a flag for the map. The second row has the flags that stand on a map marker, with a ring around the foot.
 void DrawFlagCell(ArtCanvas& canvas, u32 cell, ArtPoint middle) {
     const u32 flag = cell % 4;
     const bool isOnMarker = cell >= 4;
@@ -199,7 +201,7 @@ void DrawWell(ArtCanvas& canvas, ArtPoint middle) {
     Disc(canvas, ArtRgb(0x3C78B0), middle, 4);
 }
 
-// Returns a faction's side of the frontier: a band along the border, on the land of the other faction.
+// Returns the band that marks a faction's frontier. It runs along the border and is drawn on the other faction's land.
 ArtFile PaintFrontier(u32 color) {
     return PaintPixels(16, 16, [&](f32, f32 v) {
         const f32 opacity = std::min(8 * v, 1 - v) * .7f;      // rises steeply at the border, then fades
@@ -331,7 +333,8 @@ ArtFile PaintMissionStar(u32 color, f32 radius) {
     });
 }
 
-// Returns four dots between the tips of the first star, which is drawn over them.
+// Returns four dots for the second degree of success. They show between the tips of the star for the first degree,
+// which is drawn over them.
 ArtFile PaintMissionDots() {
     return PaintSingle(128, [](ArtCanvas& canvas, ArtPoint centre) {
         for (f32 turns : {.125f, .375f, .625f, .875f})
@@ -342,7 +345,7 @@ ArtFile PaintMissionDots() {
 constexpr u32 HARD_COLOR = 0x9060A0, HARD_HIGHLIGHT = 0xE0B0F0;    // of places in hard mode
 
 // Missions have a background, a glow until they are completed, and an icon for each of up to three degrees of success.
-// There are versions for the first continent, for the other one and for the hard mode.
+// There are versions for the first continent, the other continent and hard mode.
 void AddMissionIcons(std::vector<ContentFile>& files) {
     struct MissionImages {
         u32 background, glow, success[3];
@@ -360,10 +363,10 @@ void AddMissionIcons(std::vector<ContentFile>& files) {
     files.push_back({GetTagFiles({first.success[1], other.success[1], hard.success[1]}), PaintMissionDots()});
 }
 
-// The drawings of the other places. Each is drawn twice: larger by `border` pixels on all sides in a dark colour, then
-// without a border in its own colour. Positions are relative to the icon's centre.
+// The drawings of all places that aren't missions, towns or arenas. Each is drawn twice: larger by `border` pixels on
+// all sides in a dark colour, then without a border in its own colour. Positions are relative to the icon's centre.
 
-// Returns a function that moves positions to the canvas.
+// Returns a function that converts positions relative to `centre` to positions on the canvas.
 auto RelativeTo(ArtPoint centre) {
     return [=](f32 x, f32 y) { return ArtPoint{centre.x + x, centre.y + y}; };
 }
@@ -444,7 +447,7 @@ void DrawFort(ArtCanvas& canvas, const ArtColor& color, f32 border, ArtPoint cen
         canvas.Line(color, at(x, -14), at(x, 10), 11 + 2 * border);
 }
 
-// Draws a disc. It takes the colour of the guild's side, and has the guild's emblem drawn on it.
+// Draws the disc of a guild. The client tints it in the colour of the guild's side and draws the guild's emblem on it.
 void DrawGuildDisc(ArtCanvas& canvas, const ArtColor& color, f32 border, ArtPoint centre) {
     Disc(canvas, border ? color : ArtRgb(0xC04030), centre, 13 + border);
 }
@@ -463,7 +466,7 @@ void AddPlaceIcon(std::vector<ContentFile>& files, u32 image, PlacePainter* pain
     files.push_back({{tag.file}, PaintCells(tag.texture, tag.cell, 2, paintCell)});
 }
 
-// Adds the icons of all other places.
+// Adds the icons of places that are neither missions, towns nor arenas.
 void AddPlaceIcons(std::vector<ContentFile>& files) {
     enum : u32 {
         PORT = 3,
@@ -506,7 +509,7 @@ void AddPins(std::vector<ContentFile>& files) {
 
 ArtColor Grey(f32 value) { return {value, value, value, 1}; }
 
-// Returns a curve that begins and ends horizontally. It goes from 0 to 1 as `t` does.
+// Eases `t` from 0 to 1: the result changes slowly at both ends.
 f32 Ease(f32 t) { return t * t * (3 - 2 * t); }
 
 // Returns the opacity of the clouds. Only the highest parts of the noise are clouds.
@@ -516,7 +519,7 @@ f32 GetCloudOpacity(f32 u, f32 v) {
     return std::clamp((ArtNoise(u * size, v * size, 4, size) - lowestCloud) * 4, 0.f, 1.f);
 }
 
-// Adds the clouds of the world map, and the images of what isn't explored.
+// Adds the clouds of the world map, and the images for unexplored areas and for the area beyond a map's edges.
 void AddWeather(std::vector<ContentFile>& files) {
     files.push_back({{MAP_FILE_CLOUDS, MAP_FILE_HIGH_CLOUDS}, PaintPixels(128, 128, [](f32 u, f32 v) {
         return ArtRgb(WHITE, .35f * GetCloudOpacity(u, v));

@@ -37,7 +37,8 @@ void DrawCupLayer(ArtCanvas& canvas, const ArtColor& color, ArtPoint centre, f32
     const ArtPoint rim = point(0, -.75f);
     canvas.Fill(color, [&](f32 x, f32 y) {
         const f32 fromEllipse = std::hypot(x - rim.x, (y - rim.y) * .6f) - .58f * radius;
-        return std::max(fromEllipse, rim.y - y) - border / 2;
+        const f32 aboveRim = rim.y - y;
+        return std::max(fromEllipse, aboveRim) - border / 2;       // `max` cuts off what is above the rim
     });
 }
 void DrawCup(ArtCanvas& canvas, u32 color, ArtPoint centre, f32 radius) {
@@ -72,9 +73,9 @@ ContentFile PaintSheetFile(const UiSheet& sheet, u32 count, Draw draw) {
     return {{sheet.file}, PaintCells(sheet.size, sheet.cell, count, draw)};
 }
 
-// Draws the icon for a type of match. The cells are numbered by map or event.
+// Draws the icon for a type of match. The client chooses the cell by the match's event, or else by its map.
 void DrawMatchIcon(ArtCanvas& canvas, u32 cell, ArtPoint middle) {
-    // All other cells are for events.
+    // All cells that aren't listed are for events.
     enum : u32 { GUILD_BATTLE = 0, SMALL_PARTIES = 1, LARGE_PARTIES = 2, FINAL = 3, FACTION_BATTLE = 30 };
     constexpr f32 radius = 11;
     switch (cell) {

@@ -48,8 +48,8 @@ public:
         corners.push_back(corners[0]);
         Draw(corners, 0.02f);
     }
-    // Draws a sword or a dagger. `width` is half the width of its blade.
-    void Blade(ArtPoint pommel, ArtPoint tip, f32 width) {
+    // Draws a sword or a dagger. `halfWidth` is that of the blade.
+    void Blade(ArtPoint pommel, ArtPoint tip, f32 halfWidth) {
         constexpr f32 guard = 0.24f, bladeStart = 0.28f, tipStart = 0.86f;     // fractions of the length
         const ArtPoint direction = {tip.x - pommel.x, tip.y - pommel.y};
         const f32 length = std::hypot(direction.x, direction.y);
@@ -58,11 +58,11 @@ public:
             return ArtPoint{pommel.x + direction.x * along - direction.y / length * sideways,
                             pommel.y + direction.y * along + direction.x / length * sideways};
         };
-        Solid({point(bladeStart, -width), point(tipStart, -width), tip, point(tipStart, width),
-               point(bladeStart, width)});
-        Stroke({point(guard, -3 * width), point(guard, 3 * width)}, width);
-        Stroke({pommel, point(guard, 0)}, width);              // the grip
-        Dot(pommel, width);
+        Solid({point(bladeStart, -halfWidth), point(tipStart, -halfWidth), tip, point(tipStart, halfWidth),
+               point(bladeStart, halfWidth)});
+        Stroke({point(guard, -3 * halfWidth), point(guard, 3 * halfWidth)}, halfWidth);
+        Stroke({pommel, point(guard, 0)}, halfWidth);          // the grip
+        Dot(pommel, halfWidth);
     }
 
 private:
@@ -180,15 +180,15 @@ void DrawEmblem(Pen pen, ArtEmblem emblem) {
     }
 }
 
-// A landscape that is being painted.
+// A landscape that is being painted. Rows and columns are in pixels, while `u` and `v` are positions in units.
 struct Scene {
     ArtCanvas& canvas;
     const Land& land;
     f32 horizonRow;
-    f32 unit;                                     // the scale of the landscape, in pixels
+    f32 unit;                                     // the side of a square with the canvas's area, in pixels
 };
 
-// Returns a value from -1 to 1 at a position in the sky: wavy bands that are interrupted.
+// Returns the density of the clouds at a position in the sky, from -1 to 1. They form wavy bands with gaps.
 f32 GetCloudDensity(f32 u, f32 v, f32 seed) {
     const f32 bands = std::sin(26 * v + 2 * std::sin(5 * u + seed));
     const f32 gaps = std::sin(4 * u + 9 * v + seed);
@@ -208,6 +208,7 @@ void PaintSky(const Scene& scene, u32 seed, ArtPoint sun) {
             sky = ArtMix(sky, glow, 0.25f * cloud * cloud * cloud);
             const f32 sunDistance = std::hypot(f32(x) - sun.x, f32(y) - sun.y) / unit;
             const f32 halo = 0.6f * std::exp(-7 * sunDistance);
+            // The distance from the sun's edge in pixels serves as the opacity. That makes the edge one pixel wide.
             const f32 disc = std::max((0.05f - sunDistance) * unit, 0.f);
             scene.canvas.pixels[y * scene.canvas.width + x] = ArtMix(sky, ArtRgb(land.sun), halo + disc);
         }
@@ -240,30 +241,46 @@ ArtColor GetWaterColor(const Scene& scene, f32 u, f32 row) {
     return ArtMix(reflectedSky, ArtRgb(land.sun), 0.2f * waves);
 }
 
-// Paints a ridge of hills and everything below it. `nearness` is 0 for the most distant ridge and 1 for the nearest.
-// `phase` is a random number that makes the ridges differ.
+// A row of hills.
+struct Ridge {
+    f32 nearness;                                 // 0 for the most distant ridge, 1 for the nearest
+    f32 phase;                                    // a random number that makes the ridges differ
+    f32 baseRow;                                  // the average height of the hills, and the shore of the lake
+};
+
+// Returns the row in which the hills or the trees on them begin.
+f32 GetRidgeTop(const Scene& scene, const Ridge& ridge, f32 u) {
+    const auto& [nearness, phase, baseRow] = ridge;
+    const Land& land = scene.land;
+    const f32 hillHeight = GetHillHeight(u, phase) * scene.unit * 0.11f * land.ruggedness * (1 - 0.6f * nearness);
+    const f32 hillTop = baseRow - hillHeight;
+    const bool hasTrees = land.hasTrees && nearness > 0.5f;
+    return hasTrees ? hillTop - GetTreeHeight(u, phase, nearness, scene.unit) : hillTop;
+}
+
+// Returns the colour of the lake, or of the land below `top`. There is mist at the foot of distant hills.
+ArtColor GetGroundColor(const Scene& scene, const Ridge& ridge, f32 u, f32 row, f32 top) {
+    const Land& land = scene.land;
+    const bool hasWater = land.hasWater && ridge.nearness < 1;
+    if (hasWater && row > ridge.baseRow)
+        return GetWaterColor(scene, u, row);
+    const ArtColor color = ArtMix(ArtRgb(land.far), ArtRgb(land.near), ridge.nearness);
+    const f32 mist = (1 - ridge.nearness) * ((row - top) / scene.unit) * 2.5f;
+    return ArtMix(color, ArtRgb(land.glow), mist);
+}
+
+// Paints a ridge and everything below it.
 void PaintRidge(const Scene& scene, f32 nearness, f32 phase) {
     const auto& [canvas, land, horizonRow, unit] = scene;
     const f32 baseRow = horizonRow + (f32(canvas.height) - horizonRow) * 0.8f * nearness * nearness;
-    const bool hasTrees = land.hasTrees && nearness > 0.5f;
-    const bool hasWater = land.hasWater && nearness < 1;
-    const ArtColor color = ArtMix(ArtRgb(land.far), ArtRgb(land.near), nearness);
+    const Ridge ridge = {nearness, phase, baseRow};
     for (u32 x = 0; x < canvas.width; ++x) {
         const f32 u = f32(x) / unit;
-        f32 top = baseRow - GetHillHeight(u, phase) * unit * 0.11f * land.ruggedness * (1 - 0.6f * nearness);
-        if (hasTrees)
-            top -= GetTreeHeight(u, phase, nearness, unit);
+        const f32 top = GetRidgeTop(scene, ridge, u);
         for (u32 y = u32(std::max(top, 0.f)); y < canvas.height; ++y) {
             const f32 row = f32(y);
-            ArtColor ground;
-            if (hasWater && row > baseRow) {
-                ground = GetWaterColor(scene, u, row);
-            } else {
-                const f32 mist = (1 - nearness) * ((row - top) / unit) * 2.5f;         // at the foot of distant hills
-                ground = ArtMix(color, ArtRgb(land.glow), mist);
-            }
             ArtColor& pixel = canvas.pixels[y * canvas.width + x];
-            pixel = ArtMix(pixel, ground, row + 1 - top);      // smooths the edge
+            pixel = ArtMix(pixel, GetGroundColor(scene, ridge, u, row, top), row + 1 - top);       // smooths the edge
         }
     }
 }
@@ -288,8 +305,8 @@ void ArtPaintLand(ArtCanvas& canvas, ArtLand landType, u32 seed, f32 horizon) {
         PaintRidge(scene, f32(ridge) / (ridges - 1), 100 * random.NextFloat());
 }
 
-// Draws an emblem over the canvas. The emblem gets darker and redder towards its bottom, as gold does. `left` and `top`
-// are where the emblem's image begins; it may extend beyond the canvas.
+// Draws an emblem over the canvas. The emblem gets darker and redder towards its bottom, so that it looks like gold.
+// `left` and `top` are the position of the emblem's image, which may extend beyond the canvas.
 static void BlendEmblem(ArtCanvas& canvas, const ArtCanvas& emblem, s32 left, s32 top) {
     for (u32 y = 0; y < emblem.height; ++y)
         for (u32 x = 0; x < emblem.width; ++x) {
@@ -334,6 +351,7 @@ void ArtPaintMedallion(ArtCanvas& canvas, ArtEmblem emblem, ArtPoint centre, f32
     ArtPaintEmblem(canvas, emblem, centre, radius * 0.72f);
 }
 
+// The points of each digit are connected by one line.
 const std::vector<ArtPoint>& ArtGetDigit(u32 digit) {
     static const std::vector<std::vector<ArtPoint>> strokes = {
         {{8, 3}, {12, 3}, {14, 6}, {14, 14}, {12, 17}, {8, 17}, {6, 14}, {6, 6}, {8, 3}},
@@ -352,16 +370,18 @@ const std::vector<ArtPoint>& ArtGetDigit(u32 digit) {
 
 // Paints a number around `centre`, with a dark outline.
 void ArtPaintNumber(ArtCanvas& canvas, u32 number, ArtPoint centre, f32 height) {
-    // Digits are in the middle of a square of 20 x 20, but closer together than such squares.
+    // Each digit is in the middle of a square of 20 x 20. The squares overlap, so that the digits are closer together.
     constexpr f32 squareSize = 20, squareMiddle = 10, halfPitch = 5.5f, pitch = 2 * halfPitch;
+    constexpr f32 squareMargin = squareMiddle - halfPitch;     // between the edges of a square and of the digit in it
     const std::string digits = std::to_string(number);
     const f32 scale = height / squareSize;
-    const f32 left = centre.x - halfPitch * scale * f32(digits.size()) - (squareMiddle - halfPitch) * scale;
+    const f32 numberLeft = centre.x - halfPitch * scale * f32(digits.size());
+    const f32 firstSquareLeft = numberLeft - squareMargin * scale;
     const f32 top = centre.y - squareMiddle * scale;
     const auto paintDigit = [&](size_t i, u32 color, f32 width) {
         const std::vector<ArtPoint>& stroke = ArtGetDigit(u32(digits[i] - '0'));
-        const f32 digitLeft = left + pitch * scale * f32(i);
-        const auto toCanvas = [&](ArtPoint p) { return ArtPoint{digitLeft + p.x * scale, top + p.y * scale}; };
+        const f32 squareLeft = firstSquareLeft + pitch * scale * f32(i);
+        const auto toCanvas = [&](ArtPoint p) { return ArtPoint{squareLeft + p.x * scale, top + p.y * scale}; };
         for (size_t point = 1; point < stroke.size(); ++point)
             canvas.Line(ArtRgb(color), toCanvas(stroke[point - 1]), toCanvas(stroke[point]), width * scale);
     };
@@ -436,6 +456,6 @@ ArtFile ArtComputeCube(u32 side, const std::function<ArtColor(const Vec3& direct
         const bool isFirst = cube.empty();
         cube.insert(cube.end(), file.Data() + (isFirst ? 0 : headerSize), file.Data() + file.Count());
     }
-    cube[caps2Offset + 1] = cubeWithAllFaces >> 8;
+    cube[caps2Offset + 1] = cubeWithAllFaces >> 8;             // the low byte is 0
     return cube;
 }

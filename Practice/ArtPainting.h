@@ -16,12 +16,12 @@ enum class ArtEmblem {
 void ArtPaintEmblem(ArtCanvas& canvas, ArtEmblem emblem, ArtPoint centre, f32 radius, u32 color = 0xF4DFA8);
 void ArtPaintMedallion(ArtCanvas& canvas, ArtEmblem emblem, ArtPoint centre, f32 radius);
 
-// Returns the stroke of a digit in a square of 20 x 20. Images are numbered so that players and tests can tell them
-// apart.
+// Returns the stroke of a digit in a square of 20 x 20. Many practice images have a number, so that players and tests
+// can tell them apart.
 const std::vector<ArtPoint>& ArtGetDigit(u32 digit);
 void ArtPaintNumber(ArtCanvas& canvas, u32 number, ArtPoint centre, f32 height);
 
-// Darkens the background of texts. The opacity rises from 0 at `fromRow` to `opacity` at `toRow`, and stays the same
+// Darkens the background of text. The opacity rises from 0 at `fromRow` to `opacity` at `toRow`, and stays the same
 // beyond it.
 void ArtShade(ArtCanvas& canvas, f32 fromRow, f32 toRow, f32 opacity);
 void ArtPaintBorder(ArtCanvas& canvas, f32 left, f32 top, f32 right, f32 bottom);
@@ -37,10 +37,11 @@ ArtCanvas ArtCompute(u32 width, u32 height, ColorAt colorAt) {
 }
 ArtColor ArtMix(const ArtColor& from, const ArtColor& to, f32 amount);
 
-// Returns a compressed texture with all mipmap levels. Textures that are combined with others have to be compressed:
-// only those can be blended.
+// Returns a compressed texture with all mipmap levels. A texture that the client blends with others into one has to be
+// compressed.
 ArtFile ArtCompress(const ArtCanvas& canvas);
-// Returns an opaque image that has its brightness in the alpha, as icons of skills do.
+// Returns a compressed image that stores its brightness in the alpha channel, like all skill icons. The canvas has to
+// be opaque.
 ArtFile ArtCompressIcon(const ArtCanvas& canvas);
 // Returns a cube map, which reflections use. `colorAt` gets the direction from the centre.
 ArtFile ArtComputeCube(u32 side, const std::function<ArtColor(const Vec3& direction)>& colorAt);

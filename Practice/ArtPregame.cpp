@@ -14,13 +14,14 @@ namespace {
 constexpr u32 INK = 0x0E0A08, BRASS = 0xB4946A, GOLD = 0xF4DFA8;
 constexpr ArtLand CAMPAIGN_LANDS[] = {ArtLand::Vale, ArtLand::Isles, ArtLand::Dusk};
 
+// `seed` makes landscapes of the same type differ.
 ArtCanvas PaintLand(u32 width, u32 height, ArtLand land, u32 seed, f32 horizon = 0.6f) {
     ArtCanvas canvas(width, height);
     ArtPaintLand(canvas, land, seed, horizon);
     return canvas;
 }
 
-// Returns a smooth curve from 0 to 1 as `t` goes from 0 to 1.
+// Eases `t` from 0 to 1: the result changes slowly at both ends.
 f32 SmoothStep(f32 t) {
     t = std::clamp(t, 0.f, 1.f);
     return t * t * (3 - 2 * t);
@@ -66,6 +67,7 @@ void AddRegions(std::vector<ContentFile>& files) {
 
 // Adds the cards for choosing a type of character and a campaign.
 void AddCampaignCards(std::vector<ContentFile>& files) {
+    constexpr f32 posterWidth = 399;              // the visible part of the texture
     const auto addCard = [&](u32 file, ArtLand land, std::optional<ArtEmblem> emblem) {
         ArtCanvas card = PaintLand(256, 256, land, file, 0.55f);
         ArtShade(card, 180, 250, 0.75f);
@@ -79,12 +81,13 @@ void AddCampaignCards(std::vector<ContentFile>& files) {
         addCard(UI_FILES_CAMPAIGN_CARD[i], CAMPAIGN_LANDS[i], {});
         ArtCanvas poster = PaintLand(512, 256, CAMPAIGN_LANDS[i], i);
         ArtShade(poster, 150, 250, 0.8f);
-        ArtPaintBorder(poster, 0, 0, 399, 256);
+        ArtPaintBorder(poster, 0, 0, posterWidth, 256);
         files.push_back({{UI_FILES_CAMPAIGN_POSTER[i]}, poster.ToTga()});
     }
 }
 
-// Adds the cards of the professions, of which only 115 x 449 pixels are visible, and those of the sexes.
+// Adds the cards for choosing a profession, of which only 115 x 449 pixels are visible, and the cards for choosing a
+// sex.
 void AddBodyCards(std::vector<ContentFile>& files) {
     using enum ArtLand;
     constexpr ArtLand lands[] = {Embers, Forest, Vale, Night, Dusk, Snow, Night, Isles, Dusk, Vale};
@@ -128,8 +131,8 @@ void AddOffers(std::vector<ContentFile>& files) {
     }
 }
 
-// Adds what darkens the scene behind texts. Each opacity is a product of factors that fade out towards an edge. For
-// example, SmoothStep(5 * v) is 0 at the top and 1 below the first fifth of the height.
+// Adds the shades that darken the scene behind text. Each opacity is a product of factors that fade out towards an
+// edge. For example, SmoothStep(5 * v) is 0 at the top and 1 below the first fifth of the height.
 void AddShades(std::vector<ContentFile>& files) {
     const auto addShade = [&](u32 file, u32 width, u32 height, auto getOpacity) {
         const ArtCanvas shade =
@@ -167,7 +170,7 @@ void AddTitleBanner(std::vector<ContentFile>& files) {
     files.push_back({{UI_FILE_TITLE_BANNER}, banner.ToTga()});
 }
 
-// Adds the marks of conditions that are met or not met.
+// Adds the marks that show whether a condition is met: a tick and a cross.
 void AddConditionIcons(std::vector<ContentFile>& files) {
     constexpr ArtPoint met = {48, 16}, notMet = {48, 48};
     const ArtColor white = ArtRgb(0xFFFFFF);
@@ -234,13 +237,14 @@ void AddSizeSlider(std::vector<ContentFile>& files) {
 // Adds a mouse whose right button is highlighted. It explains how to turn the camera.
 void AddCameraHelp(std::vector<ContentFile>& files) {
     constexpr ArtPoint front = {32, 52}, back = {32, 76};
+    constexpr f32 buttonLeft = 33, buttonBottom = 60, buttonRadius = 19;
     ArtCanvas mouse(64, 128);
     mouse.Line(ArtRgb(GOLD), front, back, 46);
     mouse.Line(ArtRgb(0x241A14), front, back, 41);
     // The right button: the part of the mouse that is to the right of the middle and above the line below the buttons.
     mouse.Fill(ArtRgb(BRASS), [&](f32 x, f32 y) {
-        const f32 fromMouse = std::hypot(x - front.x, std::min(y - front.y, 0.f)) - 19;
-        return std::max({33 - x, y - 60, fromMouse});
+        const f32 fromMouse = std::hypot(x - front.x, std::min(y - front.y, 0.f)) - buttonRadius;
+        return std::max({buttonLeft - x, y - buttonBottom, fromMouse});
     });
     mouse.Line(ArtRgb(GOLD), {11, 61}, {53, 61}, 2);
     mouse.Line(ArtRgb(GOLD), {32, 42}, {32, 51}, 7);           // the wheel

@@ -49,7 +49,8 @@ ArtFile PaintSingle(u32 size, u32 cellSize, const std::function<void(ArtCanvas& 
 
 ArtPoint GetMiddle(const ArtCanvas& cell) { return {f32(cell.width) / 2, f32(cell.height) / 2}; }
 
-// Returns the distance from a rounded box that keeps `inset` pixels from the cell's edges.
+// Returns a function that computes the distance of a point from a rounded box, negative inside it. The box is inset by
+// `inset` pixels from the cell's edges.
 auto RoundedBox(const ArtCanvas& cell, f32 inset, f32 radius) {
     return [=, middle = GetMiddle(cell)](f32 x, f32 y) {
         const f32 dx = std::abs(x - middle.x) - middle.x + inset + radius;
@@ -100,7 +101,7 @@ void PaintGlow(ArtCanvas& cell, const std::function<f32(f32 u, f32 v)>& strength
 // Returns 0 in the middle of the cell and 1 at its edges.
 f32 NearnessToEdge(f32 u, f32 v) { return 2 * std::max(std::abs(u - 0.5f), std::abs(v - 0.5f)); }
 
-// Paints the icon of a skill: an emblem on a coloured light.
+// Paints a skill icon: an emblem in front of a coloured glow.
 void PaintIcon(ArtCanvas& cell, ArtEmblem emblem, u32 color) {
     PaintPixels(cell, [&](f32 u, f32 v) {
         const f32 fromLight = std::hypot(u - 0.4f, v - 0.3f);
@@ -110,7 +111,7 @@ void PaintIcon(ArtCanvas& cell, ArtEmblem emblem, u32 color) {
     ArtPaintEmblem(cell, emblem, {middle.x + 1, middle.y + 1.5f}, 20, NIGHT);      // the shadow
     ArtPaintEmblem(cell, emblem, middle, 20);
 }
-// Paints the border of a skill's icon. That of elite skills has a second, golden line.
+// Paints the border of a skill icon. Elite skills have a second, golden line.
 void PaintBorder(ArtCanvas& cell, u32 color, bool isElite) {
     const auto getBoxDistance = RoundedBox(cell, 1, 5);
     cell.Fill(ArtRgb(NIGHT), [&](f32 x, f32 y) { return -getBoxDistance(x, y); });         // outside the box
@@ -174,7 +175,7 @@ void PaintTypeBorder(ArtCanvas& cell, u32 index) {
     PaintBorder(cell, colors[type], isElite);
 }
 
-// Paints the parts that other windows put their icons together from.
+// Paints the parts from which other windows assemble their skill icons.
 void PaintIconCell(ArtCanvas& cell, u32 index) {
     enum { BORDER, EMPTY, ELITE_BORDER, PLUS, STAR };
     switch (index) {
@@ -225,7 +226,7 @@ void PaintUnavailable(ArtCanvas& cell) {
     PaintCross(cell, 0xC0C0C0, 12, 5);
 }
 
-// Paints the parts of the effect for a captured skill: a star with six rays, and a ring.
+// Returns the colour of the effect for a captured skill at a point. The texture has a star with six rays and a ring.
 ArtColor GetCaptureColor(f32 u, f32 v) {
     const f32 x = u - 0.195f, y = v - 0.227f;     // from the star's centre
     const f32 ray = std::pow(std::abs(std::cos(3 * std::atan2(y, x))), 8.f);       // 1 in the middle of a ray
@@ -241,7 +242,7 @@ ArtFile PaintFlare(u32 color) {
     }).ToTga();
 }
 
-// Adds what covers the icons of skills in some states.
+// Adds the overlays of skill icons. They show, for example, that a skill is pending, usable or unavailable.
 void AddOverlays(std::vector<ContentFile>& files) {
     constexpr SheetLayout animation = {.size = {256, 256}, .cell = {64, 64}, .count = ANIMATION_FRAMES};
     const auto add = [&](const std::vector<u32>& ids, ArtFile image) { files.push_back({ids, std::move(image)}); };
@@ -285,9 +286,9 @@ void PaintTargetWeapon(ArtCanvas& cell, u32 weapon) {
     PaintBadge(cell, {10.5f, 12}, 10, emblems[weapon], RED);
 }
 
-// Adds the marks on icons, and the effects for events. The type of the skill is in the right half of its cell, and what
-// its target needs is in the left half. Both sheets have the same symbols, although the cells of the second one have
-// other meanings.
+// Adds the marks on skill icons, and the effects for events. One sheet has marks for the type of a skill, in the right
+// half of each cell. Another sheet has marks for what the skill requires of its target, in the left half. For
+// simplicity, both sheets have the same symbols.
 void AddMarksAndEffects(std::vector<ContentFile>& files) {
     constexpr SheetLayout types = {.size = {128, 64}, .cell = {32, 32}, .count = 6};
     constexpr SheetLayout weapons = {.size = {128, 128}, .cell = {21, 64}, .count = 9};
@@ -456,7 +457,7 @@ void PaintAttributeArrow(ArtCanvas& cell, u32 index) {
     PaintWideArrow(cell, isRaising ? raiseColors[state] : lowerColors[state], direction, 0);
 }
 
-// Paints the medal or trophy for a rank, the best one first.
+// Paints the medal or trophy for a rank. Rank 0 is the best.
 void PaintMedal(ArtCanvas& cell, u32 rank) {
     constexpr u32 metals[] = {0xF0C040, 0xD0D4DC, 0xC07840, BRONZE};
     const f32 radius = f32(cell.width) * 0.45f;
@@ -495,7 +496,7 @@ void AddRewardIcons(std::vector<ContentFile>& files) {
     files.push_back({{FILE_TROPHIES}, PaintSheet(trophies, PaintMedal)});
 }
 
-// Adds the filters of vendors: professions, and types of upgrades.
+// Adds the filter buttons of the vendor windows, for professions and for types of upgrades.
 void AddFilters(std::vector<ContentFile>& files) {
     const auto add = [&](u32 file, const std::vector<ArtEmblem>& emblems) {
         const SheetLayout layout = {.size = {256, 128}, .cell = {32, 32}, .count = u32(2 * emblems.size())};

@@ -26,15 +26,12 @@ struct Cell : ArtCanvas {
 
     // Fills the cell with a rounded box that has a border.
     void Plate(u32 edge, u32 background = DARK, f32 opacity = 1) {
-        constexpr f32 radius = 4;
-        const ArtPoint middle = ToCell(0, 0);
+        constexpr f32 radius = 4, borderInset = 1, halfBorder = 0.7f;
         const auto getBoxDistance = [&](f32 x, f32 y) {
-            const f32 dx = std::abs(x - middle.x) - middle.x + radius;
-            const f32 dy = std::abs(y - middle.y) - middle.y + radius;
-            return std::hypot(std::max(dx, 0.f), std::max(dy, 0.f)) - radius;
+            return ArtGetBoxDistance(x, y, {0, 0}, {f32(width), f32(height)}, radius);
         };
         Fill(ArtRgb(background, opacity), getBoxDistance);
-        Fill(ArtRgb(edge), [&](f32 x, f32 y) { return std::abs(getBoxDistance(x, y) + 1) - 0.7f; });
+        Fill(ArtRgb(edge), [&](f32 x, f32 y) { return std::abs(getBoxDistance(x, y) + borderInset) - halfBorder; });
     }
     // Paints the plate of a button that can be selected.
     void ButtonPlate(bool isSelected) { Plate(isSelected ? GOLD : BRONZE, isSelected ? SELECTED_FACE : DARK); }
@@ -103,7 +100,7 @@ void PaintMarker(Cell& cell, u32 marker) {
     cell.Dot(colors[marker], 8);
 }
 
-// Adds the images of characters in lists, and of the chat.
+// Adds the images for the chat and for lists of characters.
 void AddCharacterArt(std::vector<ContentFile>& files) {
     files.push_back({{GM_FILE_DOLL_HOVER}, PaintHover()});
     files.push_back({{GM_FILE_CHAT_TAB, GM_FILE_ANSWER}, PaintPlate(BRONZE, 0x2A2018, 0.85f)});
@@ -162,7 +159,7 @@ void PaintRequest(Cell& cell, u32 request) {
         cell.Arrow(GOLD, 1, 5);
 }
 
-// Paints the buttons for the normal and the hard mode, each in three states.
+// Paints the buttons for normal mode and hard mode, each in three states.
 void PaintPartyMode(Cell& cell, u32 index) {
     enum { NORMAL, SELECTED, DISABLED, STATES };
     constexpr u32 emblemColors[STATES] = {BRONZE, GOLD, GREY};
@@ -182,7 +179,8 @@ void PaintPartyIcon(Cell& cell, u32 icon) {
         cell.Emblem(Plus, icon == PT_ICON_INVITE_DISABLED ? GREY : GOLD);
 }
 
-// Paints the buttons for a member's target, with an arrow at the outer end.
+// Paints the buttons that select the target of a party member. They are to the left or right of the party window. The
+// arrow points away from the window, and is at the end next to it.
 void PaintAssistButton(Cell& cell, u32 index) {
     enum { LEFT, RIGHT, LEFT_HIGHLIGHTED, RIGHT_HIGHLIGHTED };
     cell.Plate(BRONZE);
@@ -240,7 +238,8 @@ void AddGuildArt(std::vector<ContentFile>& files) {
 
 constexpr u32 CLOTH = 0xB03028;
 
-// Returns how far above the bottom a cut ends, as a fraction of the cape's length. `across` goes from -1 to 1.
+// Returns how high the hem is above the lowest point of the cape, as a fraction of the cape's length. `cut` is the
+// shape of the hem. `across` goes from -1 at the left to 1 at the right.
 f32 GetHemHeight(u32 cut, f32 across) {
     const f32 side = std::abs(across);
     const f32 hems[] = {
@@ -257,7 +256,8 @@ f32 GetHemHeight(u32 cut, f32 across) {
     return 0.01f + 0.18f * hems[cut];
 }
 
-// Returns true if the pattern covers a point. `down` goes from 0 at the top to 1 at the bottom.
+// Returns true if the pattern covers a point. `down` goes from 0 at the top to 1 at the bottom. Patterns are numbered
+// from 1, and repeat after the first eight.
 bool IsPatternAt(u32 pattern, f32 across, f32 down) {
     const f32 side = std::abs(across);
     enum {

@@ -30,7 +30,7 @@ void PaintPhone(ArtCanvas& canvas, ArtPoint centre, f32 height, ArtEmblem emblem
     ArtPaintEmblem(canvas, emblem, screenCentre, height * 0.19f);
 }
 
-// The catalogue names the files of these covers. Only the left part of a cover for a box is visible.
+// Adds the covers of the products in the catalogue. A cover that the store shows as a box is cut off at the right.
 void AddCovers(std::vector<ContentFile>& files) {
     using enum ArtEmblem;
     using enum ArtLand;
@@ -52,12 +52,14 @@ void AddCovers(std::vector<ContentFile>& files) {
 
 // Darkens both edges of a banner, and the half with the text.
 void ShadeBanner(ArtCanvas& canvas, bool isTextOnLeft) {
+    // Distances from the edge without text, for a banner 512 pixels wide
+    constexpr f32 nearShadeEnd = 40, textShadeStart = 240, farShadeStart = 450, farShadeWidth = 512 - farShadeStart;
     for (u32 y = 0; y < canvas.height; ++y)
         for (u32 x = 0; x < canvas.width; ++x) {
-            const f32 distance = f32(isTextOnLeft ? canvas.width - x : x);      // from the edge without text
-            const f32 textShade = std::clamp((distance - 240) / 150, 0.f, 0.7f);
-            const f32 nearEdgeShade = std::max(1 - distance / 40, 0.f);
-            const f32 farEdgeShade = (distance - 450) / 62;
+            const f32 distance = f32(isTextOnLeft ? canvas.width - x : x);
+            const f32 textShade = std::clamp((distance - textShadeStart) / 150, 0.f, 0.7f);
+            const f32 nearEdgeShade = std::max(1 - distance / nearShadeEnd, 0.f);
+            const f32 farEdgeShade = (distance - farShadeStart) / farShadeWidth;
             ArtColor& pixel = canvas.pixels[y * canvas.width + x];
             pixel = ArtMix(pixel, ArtRgb(INK), std::max({textShade, nearEdgeShade, farEdgeShade}));
         }
@@ -178,7 +180,7 @@ void PaintCodeHint(ArtCanvas& canvas) {
     PaintBox(canvas, ArtRgb(0xC03020), {40, 20}, {5, 3}, 0);
 }
 
-// Paints a person who is connected with a chest.
+// Paints the symbol for linking accounts: a person and a chest, joined by a line.
 void PaintAccountLink(ArtCanvas& canvas) {
     canvas.Line(ArtRgb(BRASS), {64, 64}, {192, 64}, 4);
     ArtPaintMedallion(canvas, ArtEmblem::Person, {60, 64}, 48);

@@ -7,7 +7,7 @@ namespace {
 
 constexpr u32 GOLD = 0xC8A860, DARK = 0x14110E;
 
-// Returns the distance from a rounded box, negative inside it.
+// Returns a function that computes the distance of a point from a rounded box, negative inside it.
 auto RoundedBox(f32 left, f32 top, f32 right, f32 bottom, f32 radius) {
     return [=](f32 x, f32 y) {
         const f32 dx = std::max({left + radius - x, x - right + radius, 0.f});
@@ -58,7 +58,8 @@ ArtFile DrawLoadingScreen(u32 image) {
         ArtPaintLand(large, ArtLand::Vale, 7);
     } else {
         ArtPaintLand(large, ArtLand(image % u32(ArtLand::Count)), image);
-        ArtPaintNumber(large, image, {f32(width), f32(height)}, 120);
+        const ArtPoint numberCentre = {f32(width), f32(height)};           // in the middle, a third from the top
+        ArtPaintNumber(large, image, numberCentre, 120);
     }
     ArtCanvas canvas = Reduce(large, columnsPerPixel, rowsPerPixel);
     ArtShade(canvas, f32(height) * 0.66f, f32(height) * 0.88f, 0.85f);
