@@ -41,7 +41,7 @@ private:
     std::vector<ModelMesh>& m_meshes;
 };
 
-// Returns the rows of a part's texture between two heights, all around the shape. The texture's top is at 0.
+// Returns a band across the whole width of a part's texture. Heights go from 0 at the texture's top to 1 at its bottom.
 constexpr ShapeSquare TextureRows(f32 top, f32 bottom) { return {0, top, 1, bottom}; }
 
 // The shapes are stacks of rings: {centre, half of the width, half of the depth}. Up is negative, and the character
@@ -65,7 +65,7 @@ void MakeFace(Sculptor& sculptor, const CharacterStyle& style) {
                      {{{side * 4, 0.2f, -67.2f}, 0.4f, 0.8f}, {{side * 3.9f, 0.2f, -66.2f}, 0.4f, 0.7f}}, plainSkin);
 }
 
-// Each variant is another hairstyle for each sex.
+// Each sex has a hairstyle of its own for each variant.
 enum Hairstyle : u32 { SHORT, BUN, PONYTAIL, LONG, CREST, CHIN_LENGTH, MANE, PLAITS };
 
 // Adds what makes a hairstyle different from short hair.
@@ -116,7 +116,7 @@ void MakeHelm(Sculptor& sculptor) {
                   {{0, -0.1f, -68.8f}, 5.5f, 6},
                   {{0, -0.1f, -68.7f}, 0.2f, 0.2f}},
                  TextureRows(0, 0.75f));
-    // The neck guard. It is too wide for hair.
+    // The neck guard. It is wider than any hairstyle, so that it can't be mistaken for hair.
     sculptor.Add(HEAD, CHARACTER_CLOTH,
                  {{{0, -1.8f, -68.7f}, 4.6f, 3.8f}, {{0, -3, -64.2f}, 6.2f, 4.6f}, {{0, -3, -64.1f}, 0.2f, 0.2f}},
                  TextureRows(0.8f, 1));
@@ -262,7 +262,7 @@ void DrawWarPaint(Patch& patch) {
     for (f32 side : {-1.0f, 1.0f})
         patch.DrawDot(ArtRgb(0x2C5890, 0.8f), FRONT + side * 0.066f, 0.6f, 0.034f, 0.014f);
 }
-// The beard leaves the mouth free.
+// Draws a beard that doesn't cover the mouth.
 void DrawBeard(Patch& patch) {
     patch.Fill(ArtRgb(0x50341F, 0.75f), [](f32 u, f32 v) {
         const f32 mouth = 0.035f - std::hypot(u - FRONT, v - 0.79f);
@@ -353,8 +353,9 @@ void DrawPart(Patch& patch, CharacterPart part, CharacterLayer layer, const Char
         DrawFace(patch, style);
 }
 
-// The textures are divided into squares, one for each part. Composites have a texture for cloth, and one for skin that
-// is half as high. A character in a single file has one texture, with the squares for skin below those for cloth.
+// The textures are divided into squares, one for each part. A composite character, which is assembled from pieces, has
+// a texture for cloth, and one for skin that is half as high. A character in a single file has one texture, with the
+// squares for skin below those for cloth.
 constexpr u32 COLUMNS = 4, CLOTH_TEXTURE_ROWS = 4, SKIN_TEXTURE_ROWS = 2, FIRST_SKIN_ROW = 2;
 
 // Changes the mesh's texture coordinates from those in the part's own square to those in the whole texture.
@@ -363,14 +364,16 @@ void PlaceInTexture(ModelMesh& mesh, CharacterPart part, bool isSingleFile) {
     const bool isSkin = mesh.material == CHARACTER_SKIN;
     const u32 square = u32(part == CharacterPart::Helm ? CharacterPart::Hair : part);      // a helm replaces the hair
     const u32 column = square % COLUMNS;
-    u32 row = square / COLUMNS, rows = CLOTH_TEXTURE_ROWS;
-    if (isSkin && isSingleFile)
-        row += FIRST_SKIN_ROW;
-    else if (isSkin)
-        rows = SKIN_TEXTURE_ROWS;
+    u32 row = square / COLUMNS, rowCount = CLOTH_TEXTURE_ROWS;
+    if (isSkin) {
+        if (isSingleFile)
+            row += FIRST_SKIN_ROW;                // below the cloth, in the same texture
+        else
+            rowCount = SKIN_TEXTURE_ROWS;         // in a texture of its own
+    }
     for (ModelVertex& vertex : mesh.vertices) {
         const Vec2 inSquare = vertex.texture * (1 - 2 * margin) + Vec2{margin, margin};
-        vertex.texture = {(f32(column) + inSquare.x) / COLUMNS, (f32(row) + inSquare.y) / f32(rows)};
+        vertex.texture = {(f32(column) + inSquare.x) / COLUMNS, (f32(row) + inSquare.y) / f32(rowCount)};
     }
 }
 

@@ -17,7 +17,7 @@ constexpr u32 PROFESSIONS = 11, TYPES = 20, SEXES = 2, VARIANTS = 4, RACES = 3;
 constexpr u32 FULL_SIZE = 128;
 constexpr u32 HAS_STEP_SOUND = 0x4000;            // the material whose steps and sword blows have sounds
 
-// The first pieces of each type, as indices in the list.
+// Where the skeleton, the armour and the helms begin in the list of pieces that MakePieces returns.
 constexpr u32 SKELETON = 1, ARMOR = 14, HELMS = 63;
 // Pieces of the body have the types 3 to 6. Those of armour have the types 14, 15, 16 and 18.
 constexpr CharacterPart BODY_PARTS[] = {CharacterPart::Torso, CharacterPart::Arms, CharacterPart::Legs,
@@ -62,7 +62,7 @@ public:
         m_files.push_back(ContentMakeModel({m_next}, model));
         return m_next++;
     }
-    // Adds a texture, and after it the same one in half the size.
+    // Adds a texture, followed by the same texture at half the size.
     template <typename Draw>
     u32 AddTexture(Draw draw) {
         const u32 file = Add(draw(FULL_SIZE));
@@ -94,11 +94,12 @@ public:
         return Add(ModelWritePacked(model));
     }
 
-    // Adds the files of a piece for one sex, and stores their numbers in its fields. Armour can be dyed, and shows the
-    // skin of the body.
+    // Adds the files of a piece for one sex, and stores their numbers in its fields. Faces and bare arms have a texture
+    // for their skin. Where other pieces leave the skin visible, it has the texture of the body. Armour can be dyed.
     void SetFiles(Piece& piece, CharacterPart part, const CharacterStyle& style, bool isArmor) {
         u32* fields = &piece.fields[style.sex * COMPOSITE_PER_SEX];
-        u32& model = m_models[std::pair(u32(part), style.sex * VARIANTS + style.variant)];
+        const std::pair shape = {u32(part), style.sex * VARIANTS + style.variant};
+        u32& model = m_models[shape];
         if (!model)
             model = AddModel(part, style);
         fields[COMPOSITE_GEOMETRY] = model;
@@ -106,12 +107,12 @@ public:
             return AddTexture([&](u32 size) { return CharacterDrawPart(part, layer, style, size); });
         };
         const bool isFace = part == CharacterPart::Face;
-        const bool showsOwnSkin = isFace || (part == CharacterPart::Arms && !isArmor);
+        const bool hasOwnSkin = isFace || (part == CharacterPart::Arms && !isArmor);
         if (!isFace)
             fields[COMPOSITE_ARMOR] = addTexture(CHARACTER_CLOTH);
         if (isArmor)
             fields[COMPOSITE_DYE_MASK] = AddTexture([&](u32 size) { return CharacterDrawMask(part, size); });
-        if (showsOwnSkin)
+        if (hasOwnSkin)
             fields[COMPOSITE_SKIN] = addTexture(CHARACTER_SKIN);
     }
 
@@ -166,14 +167,14 @@ std::vector<Piece> MakePieces(PieceFactory& factory) {
     constexpr u32 firstBodyType = 3, helmType = 17;
     std::vector<Piece> pieces(SKELETON);          // the pieces before the skeleton are empty
     pieces.push_back(MakeModelPiece(COMPOSITE_SKELETON, factory.AddSkeleton()));
-    AddHeads(pieces, factory, 0);
+    AddHeads(pieces, factory, 0);                 // variants 0 and 1
     for (u32 i = 0; i < std::size(BODY_PARTS); ++i)
         pieces.push_back(factory.MakeBodyPart(firstBodyType + i, BODY_PARTS[i]));
     ASSERT(pieces.size() == ARMOR);
     for (u32 profession = 1; profession < PROFESSIONS; ++profession)
         for (u32 i = 0; i < std::size(BODY_PARTS); ++i)
             pieces.push_back(factory.MakeArmor(ARMOR_TYPES[i], BODY_PARTS[i], profession));
-    AddHeads(pieces, factory, 2);
+    AddHeads(pieces, factory, 2);                 // variants 2 and 3
     pieces.push_back(MakeModelPiece(COMPOSITE_EMBLEM, factory.AddCape()));
     ASSERT(pieces.size() == HELMS);
     for (u32 profession = 1; profession < PROFESSIONS; ++profession)
@@ -250,14 +251,15 @@ void AddCharacter(std::vector<ContentFile>& files, std::vector<u32> fileIds, u32
 }  // namespace
 
 void ContentAddCharacters(std::vector<ContentFile>& files) {
+    constexpr u32 villagerTexture = 940'011, guardTexture = 940'012, spiritTexture = 940'013;
     PieceFactory factory(files);
     files.push_back({{COMPOSITE_DATA}, WritePieceList(MakePieces(factory))});
     files.push_back({{CHARACTER_MOVES_FILE}, ModelWritePacked(MakeSharedMovements())});
-    AddCharacter(files, {CHARACTER_VILLAGER_FILE, BOOK_FILE_MODEL}, 940'011,
+    AddCharacter(files, {CHARACTER_VILLAGER_FILE, BOOK_FILE_MODEL}, villagerTexture,
                  {.sex = 1, .variant = 1, .cloth = 0x7A8C60, .trim = 0x503828, .hair = 0x8A6030});
-    AddCharacter(files, {CHARACTER_GUARD_FILE}, 940'012, {.cloth = 0x70747C, .trim = 0x802820});
+    AddCharacter(files, {CHARACTER_GUARD_FILE}, guardTexture, {.cloth = 0x70747C, .trim = 0x802820});
     // The spirit also appears in two emotes.
-    AddCharacter(files, {CHARACTER_SPIRIT_FILE, 193187, 193192, 193193, 193194}, 940'013,
+    AddCharacter(files, {CHARACTER_SPIRIT_FILE, 193187, 193192, 193193, 193194}, spiritTexture,
                  {.cloth = 0x6890B0, .trim = 0xA8D0E0, .skin = 0x90B8D0, .hair = 0xC0E0F0});
 }
 

@@ -137,7 +137,8 @@ enum BaseSequence : u32 {
 };
 constexpr u32 MakeSequenceId(u32 id, char stanceLetter = 'u') { return SeqAppendLetter(id, stanceLetter); }
 
-// Postures. The numbers of a limb are the angles forward, of the elbow or knee, and outward.
+// Postures. The three angles of a limb say how far it is raised forward, how far its elbow or knee is bent, and how far
+// the limb is raised outward.
 
 constexpr Body STANDING = {};
 constexpr Body ON_GUARD = {
@@ -199,13 +200,16 @@ constexpr Body CHEERING = {
 ModelSequence MakeDance(u32 id) {
     return MakeCycle(id, 1.6f, [](f32 angle) {
         const f32 side = std::sin(angle), hop = std::fabs(std::cos(angle));
-        const auto getLeg = [](f32 lift) { return Limb{0.4f * lift, 0.8f * lift, 0.1f}; };
+        const auto getArm = [](f32 lift) { return Limb{.forward = 1.2f + lift, .bend = 1.2f, .outward = 0.5f}; };
+        const auto getLeg = [](f32 lift) {
+            return Limb{.forward = 0.4f * lift, .bend = 0.8f * lift, .outward = 0.1f};
+        };
         return Body{
             .offset = {3 * side, 0, -2.5f * hop},
             .stoop = 0.1f * hop,
             .twist = 0.5f * side,
             .nod = -0.1f * hop,
-            .arms = {{1.2f + 0.8f * side, 1.2f, 0.5f}, {1.2f - 0.8f * side, 1.2f, 0.5f}},
+            .arms = {getArm(0.8f * side), getArm(-0.8f * side)},
             .legs = {getLeg(std::max(side, 0.f)), getLeg(std::max(-side, 0.f))},
         };
     });
@@ -220,6 +224,7 @@ void AddEmotes(std::vector<ModelSequence>& sequences) {
         sequences.push_back(
             MakeTransitions(MakeSequenceId(rest.standUp), {{0, SITTING}, {0.4f, CROUCHING}, {0.8f, STANDING}}));
     }
+    // The sequences below have no letter for the stance, so their ids are already complete.
     constexpr u32 generalDance = 0x31939CBB, professionDance = 0x43394F1D;
     sequences.push_back(MakeDance(generalDance));
     sequences.push_back(MakeDance(professionDance));

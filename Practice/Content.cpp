@@ -97,7 +97,7 @@ void AddWindowIcons(std::vector<ContentFile>& files) {
     files.push_back({{UI_FILE_CLOSE_BUTTON}, ArtDrawSheet(64, 16, 16, {{Close}, {Close, LIT}, {Close, LIT}})});
 }
 
-// Adds the arrow, a hand for links in the news, and the cursors for changing sizes.
+// Adds the arrow, a hand for links in the news, and the resize cursors.
 void AddCursors(std::vector<ContentFile>& files) {
     files.push_back({{UI_FILE_CURSOR_0}, ArtDrawPointer(32, CURSOR_COLOR)});
     files.push_back({{UI_FILE_CURSOR_1}, DrawHand()});
@@ -126,7 +126,8 @@ void AddControlBoxes(std::vector<ContentFile>& files) {
     files.push_back({{UI_FILE_BUTTON, UI_FILE_BUTTON_DEFAULT}, ArtDrawButton(ArtBox::Raised)});
     files.push_back({{UI_FILE_BUTTON_DOWN, UI_FILE_BUTTON_DEFAULT_DOWN}, ArtDrawButton(ArtBox::Pressed)});
     files.push_back({{UI_FILE_BUTTON_DISABLED}, ArtDrawButton(ArtBox::Panel)});
-    // The labels of tabs are low, and even lower if another tab is selected.
+    // The top rows of a tab stay empty, because its label is drawn near the bottom. It is even lower if another tab is
+    // selected.
     files.push_back({{UI_FILE_TAB_CURRENT}, ArtDrawBox(32, 32, ArtBox::Raised, None, 6)});
     files.push_back({{UI_FILE_TAB}, ArtDrawBox(32, 32, ArtBox::Panel, None, 9)});
     files.push_back({{UI_FILE_BUTTON_SLIM_DISABLED, UI_FILE_HINT_1, UI_FILE_WINDOW_FRAME, UI_FILE_WINDOW_FRAME_1,
@@ -144,8 +145,8 @@ void AddControlBoxes(std::vector<ContentFile>& files) {
     files.push_back({{UI_FILE_SCROLL_THUMB}, ArtDrawBox(16, 16, ArtBox::Pressed)});
 }
 
-// Adds the marks and arrows on controls. Check and radio buttons have two cells each for off and for on, normal and
-// highlighted, and then those for on and off in a disabled button.
+// Adds the marks and arrows on controls. Check boxes and radio buttons have six cells: off, off and highlighted, on, on
+// and highlighted, on and disabled, off and disabled.
 void AddControlMarks(std::vector<ContentFile>& files) {
     files.push_back({{UI_FILE_CHECK_MARKS},
                      ArtDrawSheet(128, 32, 21,
@@ -170,14 +171,17 @@ void AddBars(std::vector<ContentFile>& files) {
         0xB0604C,                                 // bleeding
         energy, experience, teamHealth, rank,
         0x8C8478,                                 // UI_FILE_BAR_SECOND
-        0x4C9A92, 0xB03028, 0x8C8478,             // others
+        0x4C9A92,
+        0xB03028,                                 // UI_FILE_BAR_TEAM
+        0x8C8478,                                 // UI_FILE_BAR_LAST
     };
     for (u32 i = 0; i < std::size(bars); ++i) {
         const u32 file = UI_FILE_BAR + i;
         const bool isTranslucent = file == UI_FILE_BAR_SECOND;
         files.push_back({{file}, ArtDrawBar(16, 16, bars[i], 1, isTranslucent)});
     }
-    constexpr u32 wideBars[] = {energy, experience, teamHealth, rank}, filledColumns = 183;
+    constexpr u32 wideBars[] = {energy, experience, teamHealth, rank};
+    constexpr u32 filledColumns = 183;            // the client expects the end of the bar between columns 180 and 186
     for (u32 i = 0; i < std::size(wideBars); ++i)
         files.push_back({{UI_FILE_WIDE_BAR + i}, ArtDrawBar(256, 16, wideBars[i], filledColumns)});
     files.push_back({{UI_FILE_BAR_BORDER}, ArtDrawBox(16, 16, ArtBox::Edge)});

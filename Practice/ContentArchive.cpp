@@ -11,7 +11,8 @@ namespace {
 
 constexpr u32 MAPS[] = {WORLD_MAP, TOWN_MAP, CAMP_MAP, HALL_MAP, LANDING_MAP};
 
-// The client's own data: the port, its id, the id of its login server, and the preferences.
+// The client's own data: the port of the file servers, the client's id, the address of the auth server, and the
+// preferences.
 constexpr struct { u32 id; u8 stream; } CLIENT_FILES[] = {{1, 0}, {2, 1}, {2, 2}, {3, 0}};
 
 void WriteStream(HArchive archive, u32 id, u8 stream, const void* data, u32 size) {
@@ -89,7 +90,7 @@ std::vector<ServerFile> ContentReadFiles(const char16_t* path) {
     TArray<ArchiveStreamInfo> streams;
     ExeFileListStreams(FileGetBacking(archive.get()), streams);
     for (const ArchiveStreamInfo& stream : streams) {
-        // The files that clients can fetch can also be found by their version, which is above all other numbers.
+        // Files that clients can fetch have their version as a second id. Versions are larger than all other ids.
         const u32 id = stream.smallestId, version = stream.largestId;
         if (stream.stream != 0 || version < firstVersion)
             continue;

@@ -42,7 +42,8 @@ static TArray<u8> WriteContainer(const std::map<u8, const ContentFile*>& streams
         if (stream == streams.end())
             continue;
         const ContentFile& file = *stream->second;
-        const std::vector<u8>& bytes = file.packed.empty() ? file.bytes : file.packed;
+        const bool hasPackedVersion = !file.packed.empty();    // made for file servers
+        const std::vector<u8>& bytes = hasPackedVersion ? file.packed : file.bytes;
         if (part.streamChunk == wholeStream) {
             AddPart(container.get(), part.containerChunk, bytes);
         } else {
@@ -74,7 +75,7 @@ void ContentAddShipped(std::vector<ContentFile>& files) {
         const TArray<u8> bytes = WriteContainer(streams);
         containers.push_back({{id}, {bytes.begin(), bytes.end()}});
     }
-    // Files that only have a packed version were only needed for their container.
+    // Remove the files that only have a packed version. The containers have their data now.
     std::erase_if(files, [](const ContentFile& file) { return file.bytes.empty() && !file.packed.empty(); });
     std::ranges::move(containers, std::back_inserter(files));
 }
@@ -89,6 +90,7 @@ static u32 AddVersion(std::set<u32>& versions, const ContentFile& file) {
     return version;
 }
 
+// Each id of a file becomes a file of its own, as when a client fetches it.
 std::vector<ContentFile> ContentAsFetched(const std::vector<ContentFile>& files) {
     constexpr u32 lastClientFile = 10, fileList = 0x1001;
     std::vector<ContentFile> fetched;

@@ -9,6 +9,6 @@ ContentFile ContentMakeModel(std::vector<u32> ids, const ModelFile& model);
 // all its streams in one container.
 void ContentAddShipped(std::vector<ContentFile>& files);
 
-// Returns the files as if a file server had delivered them to the archive. Each file has its own entry, under its
-// number and that of its version. The file list is included. A version's number depends on the file's bytes.
+// Returns the files as a client's archive has them after a file server has delivered them, including the file list.
+// Each file can be found by its id and by the id of its version, which depends on the file's bytes.
 std::vector<ContentFile> ContentAsFetched(const std::vector<ContentFile>& files);

@@ -26,8 +26,8 @@ u32 FindLanguage(std::string_view name) {
     throw std::runtime_error("texts: no such language: " + std::string(name));
 }
 
-// Replaces "\n" by a line feed and "\s" by a space, which is needed at the end of a text. Any other backslash is part
-// of the text.
+// Replaces "\n" with a line feed and "\s" with a space. A text that ends with a space has to use "\s" for it. Any other
+// backslash is part of the text.
 std::u16string ReadText(std::string_view line) {
     std::string text;
     for (size_t i = 0; i < line.size(); ++i) {
@@ -46,29 +46,35 @@ std::u16string ReadText(std::string_view line) {
     return StrFromUtf8(text.c_str());
 }
 
-// A line of a text file: "NUMBER = TEXT", or "FIRST-LAST = TEXT" if several numbers have the same text.
+// Removes a number from the start of `text` and stores it in `number`. Returns false if there is none.
+bool TakeNumber(std::string_view& text, u32& number) {
+    const std::from_chars_result result = std::from_chars(text.data(), text.data() + text.size(), number);
+    text.remove_prefix(size_t(result.ptr - text.data()));
+    return result.ec == std::errc();
+}
+
+// A line of a text file, such as "12 = Yes". In "12-15 = Yes", the numbers 12 to 15 have the same text.
 struct TextLine {
-    u32 first, last;
+    u32 first = 0, last = 0;
     std::string_view text;
 };
 TextLine ParseLine(const std::string& path, const std::string& line) {
     constexpr u32 end = ConstTextFileCount * ConstTextStringsPerFile;
-    const char* const lineEnd = line.data() + line.size();
-    u32 first = 0;
-    std::from_chars_result number = std::from_chars(line.data(), lineEnd, first);
-    u32 last = first;
-    const bool isRange = number.ec == std::errc() && number.ptr != lineEnd && *number.ptr == '-';
-    if (isRange)
-        number = std::from_chars(number.ptr + 1, lineEnd, last);
-    std::string_view text(number.ptr, lineEnd);
-    if (number.ec != std::errc() || last < first || !text.starts_with(" ="))
+    TextLine parsed = {.text = line};
+    bool hasNumbers = TakeNumber(parsed.text, parsed.first);
+    parsed.last = parsed.first;
+    if (hasNumbers && parsed.text.starts_with('-')) {
+        parsed.text.remove_prefix(1);
+        hasNumbers = TakeNumber(parsed.text, parsed.last);
+    }
+    if (!hasNumbers || parsed.last < parsed.first || !parsed.text.starts_with(" ="))
         throw std::runtime_error(path + ": not a text: " + line);
-    if (last >= end)
+    if (parsed.last >= end)
         throw std::runtime_error(path + ": the numbers end at " + std::to_string(end - 1) + ": " + line);
-    text.remove_prefix(2);
-    if (!text.empty())                            // an empty text may have no space behind the equals sign
-        text.remove_prefix(1);
-    return {first, last, text};
+    parsed.text.remove_prefix(2);
+    if (!parsed.text.empty())                     // an empty text may have no space behind the equals sign
+        parsed.text.remove_prefix(1);
+    return parsed;
 }
 
 // Reads a file with texts. Each language begins with its name in brackets. Comments begin with a semicolon.
@@ -103,8 +109,8 @@ void AddEntry(std::vector<u8>& file, const std::u16string& text) {
         file.insert(file.end(), {u8(c), u8(c >> 8)});
 }
 
-// Missing texts are taken from English. If they don't exist there either, they consist of their number, so that they
-// can be noticed and reported.
+// Missing texts are taken from English. If a text is missing there too, its number is shown instead, so that players
+// notice and report it.
 std::vector<u8> MakeFile(const Texts& texts, const Texts& english, u32 firstId) {
     std::vector<u8> file;
     for (u32 id = firstId; id < firstId + ConstTextStringsPerFile; ++id) {

@@ -48,8 +48,8 @@ u32 FindNearestLevel(u8 value) {
     return nearest;
 }
 
-// Writes the levels of the pixels. Empty and full levels are stored with the number of pixels in a row that have them,
-// all others pixel by pixel.
+// Writes the levels of the pixels. Runs of empty or full pixels are stored as a level and a length, and all other
+// pixels one by one.
 void PutPixels(NibbleWriter& writer, const u8* pixel, const u8* end) {
     while (pixel != end) {
         const u32 level = FindNearestLevel(*pixel);
@@ -68,7 +68,7 @@ void PutPixels(NibbleWriter& writer, const u8* pixel, const u8* end) {
 
 }  // namespace
 
-// Writes a glyph: its top row and its size, and then its pixels in sixteen levels.
+// Writes a glyph: the position of its first row, its size, and then its pixels in sixteen levels.
 void GlyphWrite(std::vector<u8>& out, const u8* pixels, u32 width, u32 height) {
     const auto isEmpty = [&](u32 row) {
         return std::all_of(pixels + row * width, pixels + (row + 1) * width, [](u8 value) { return value == 0; });

@@ -44,23 +44,31 @@ u32 GetDifference(const PixelRow& a, const PixelRow& b) {
     return difference;
 }
 
-// Removes rows from a letter that is too high: those that are most similar to the next row. The image keeps its height.
+// Returns the row of a letter that is most similar to the next one, or the end if the letter is empty.
+std::vector<PixelRow>::iterator FindRowLikeNext(std::vector<PixelRow>& rows) {
+    const auto first = std::ranges::find_if(rows, HasInk);
+    if (first == rows.end())
+        return first;
+    u32 minDifference = ~0u;
+    auto mostSimilar = first;
+    for (auto row = first; row != rows.end() - 1; ++row) {
+        const PixelRow& nextRow = *(row + 1);
+        const u32 difference = GetDifference(*row, nextRow);
+        if (HasInk(nextRow) && difference < minDifference) {
+            minDifference = difference;
+            mostSimilar = row;
+        }
+    }
+    return mostSimilar;
+}
+
+// Makes a letter shorter by removing `count` rows that differ little from the next one. The image keeps its height.
 void ReduceHeight(CharacterImage& letter, u32 count) {
     for (; count; --count) {
-        const auto first = std::ranges::find_if(letter.rows, HasInk);
-        if (first == letter.rows.end())
-            return;                               // the letter is empty
-        u32 minDifference = ~0u;
-        auto mostSimilar = first;
-        for (auto row = first; row != letter.rows.end() - 1; ++row) {
-            const PixelRow& nextRow = *(row + 1);
-            const u32 difference = GetDifference(*row, nextRow);
-            if (HasInk(nextRow) && difference < minDifference) {
-                minDifference = difference;
-                mostSimilar = row;
-            }
-        }
-        letter.rows.erase(mostSimilar);
+        const auto row = FindRowLikeNext(letter.rows);
+        if (row == letter.rows.end())
+            return;
+        letter.rows.erase(row);
         letter.rows.insert(letter.rows.begin(), PixelRow(letter.width));
     }
 }
@@ -97,9 +105,9 @@ void TrimColumns(CharacterImage& image) {
 }
 
 // Appends the stream of a character.
-void DrawCharacter(Glyphs& glyphs, HostFont* font, u32 cell, char16_t character) {
+void DrawCharacter(Glyphs& glyphs, HostFont* font, u32 cellHeight, char16_t character) {
     constexpr u32 rowsAbove = 8, firstLetterWithAccent = 0xC0;
-    CharacterImage letter = DrawImage(font, rowsAbove + cell, character);
+    CharacterImage letter = DrawImage(font, rowsAbove + cellHeight, character);
     // Accents that extend above the cell would be cut off, so make the letter smaller.
     const u32 top = u32(std::ranges::find_if(letter.rows, HasInk) - letter.rows.begin());
     if (top < rowsAbove && character >= firstLetterWithAccent)
@@ -110,14 +118,14 @@ void DrawCharacter(Glyphs& glyphs, HostFont* font, u32 cell, char16_t character)
     std::vector<u8> coverage;
     for (const PixelRow& row : letter.rows)
         coverage.insert(coverage.end(), row.begin(), row.end());
-    GlyphWrite(glyphs.streams, coverage.data(), letter.width, cell);
+    GlyphWrite(glyphs.streams, coverage.data(), letter.width, cellHeight);
     glyphs.maxWidth = std::max(glyphs.maxWidth, letter.width);
 }
 
-Glyphs DrawRange(HostFont* font, u32 cell, const FontRange& range) {
+Glyphs DrawRange(HostFont* font, u32 cellHeight, const FontRange& range) {
     Glyphs glyphs;
     for (u32 character = range.first; character < range.end; ++character)
-        DrawCharacter(glyphs, font, cell, char16_t(character));
+        DrawCharacter(glyphs, font, cellHeight, char16_t(character));
     return glyphs;
 }
 
@@ -141,20 +149,20 @@ int main(int argc, char** argv) {
         std::fprintf(stderr, "usage: Glyphs FAMILY CELL-HEIGHT FILE\n");
         return 2;
     }
-    const u32 cell = u32(std::atoi(argv[2]));
+    const u32 cellHeight = u32(std::atoi(argv[2]));
     const std::string path = argv[3];
     // Small letters are easier to read when they are one size larger. Then there is no space above capital letters, so
     // those with accents are reduced in height.
-    const u32 fontHeight = cell <= 16 ? cell + 1 : cell;
+    const u32 fontHeight = cellHeight <= 16 ? cellHeight + 1 : cellHeight;
     HostFont* font = HostFontCreate(argv[1], s32(fontHeight), false, false);
     const auto ranges = ConstFontGetGlyphRanges();
     bool isWritten = true;
     if (path.ends_with(".inc")) {
-        isWritten = WriteFile(path, DrawRange(font, cell, ranges[0]));
+        isWritten = WriteFile(path, DrawRange(font, cellHeight, ranges[0]));
     } else {
         for (u32 range = 0; range < ConstFontEuropeanRanges; ++range) {
             const std::string rangePath = path + "-" + std::to_string(range) + ".glyphs";
-            isWritten &= WriteFile(rangePath, DrawRange(font, cell, ranges[range]));
+            isWritten &= WriteFile(rangePath, DrawRange(font, cellHeight, ranges[range]));
         }
     }
     HostFontDestroy(font);

@@ -74,7 +74,7 @@ void WriteKeys(ModelChunkWriter& out, const ModelKeys& keys) {
         out.Put(rotation);
 }
 
-// Writes the sequence that each sound belongs to, and then the sounds. They begin with their sequences.
+// Writes the sequence that each sound belongs to, and then the sounds. A sound starts to play when its sequence does.
 void WriteSounds(ModelChunkWriter& out, const ModelFile& model) {
     constexpr u32 time = 0, defaultRange = 0;
     constexpr std::array<s16, 3> position = {};
@@ -92,7 +92,7 @@ void WriteDefinition(HRiff riff, const ModelFile& model) {
     const u32 emitterCount = u32(model.emitters.size());        // each has a colour track and a size track
     MdlDefinitionHeader header = ModelMakeDefinitionHeader(model, 0);
     header.bones = u32(model.bones.size());
-    header.endWord = skeleton.boneFlags.back();
+    header.endWord = skeleton.boneFlags.back();                 // belongs to no bone, see ModelSkeleton
     header.locations = u32(model.locations.size());
     header.events = u16(ModelCountEvents(model));
     header.soundEvents = u32(model.sounds.size());
@@ -139,7 +139,7 @@ ModelQuaternion MakeQuaternion(const Vec3& rotation) {
 
 }  // namespace
 
-// Returns false for ground cover, whose textures have no slots.
+// Returns true if the file has a slot for each texture. Models of ground cover have none.
 bool ModelHasSlots(const ModelFile& model) {
     return std::none_of(model.materials.begin(), model.materials.end(),
                         [](const ModelMaterial& material) { return material.isGroundCover; });
@@ -221,17 +221,26 @@ void ModelWriteSurfaces(ModelChunkWriter& out, const ModelFile& model) {
 u32 ModelGetEmitterSize(const ModelFile& model) {
     return u32(model.emitters.size() * (sizeof(MdlEmitter) + sizeof(MdlEmitterSource)));
 }
+// Returns how far from their location the particles start: on a ring, or anywhere in a ball.
+static MdlRange GetStartRadius(const ModelEmitter& emitter) {
+    constexpr u32 ring = 0;
+    if (emitter.shape == ring)
+        return {.minimum = emitter.radius, .width = 0};
+    return {.minimum = 0, .width = emitter.radius};
+}
 // The tracks of an emitter have the number of its material plus 1.
 void ModelWriteEmitters(ModelChunkWriter& out, const ModelFile& model) {
-    for (const ModelEmitter& emitter : model.emitters)
+    for (const ModelEmitter& emitter : model.emitters) {
+        const MdlRange lifetime = {.minimum = emitter.lifetime * 0.7f, .width = emitter.lifetime * 0.3f};
         out.Put(MdlEmitter{.flags = 1, .bone = MDL_NO_BONE, .material = emitter.material,
                            .sizeTrackId = emitter.material + 1, .size = emitter.size, .gravity = emitter.gravity,
-                           .lifetime = {emitter.lifetime * 0.7f, emitter.lifetime * 0.3f}, .sourceCount = 1});
+                           .lifetime = lifetime, .sourceCount = 1});
+    }
     for (const ModelEmitter& emitter : model.emitters)
         out.Put(MdlEmitterSource{.location = emitter.location, .shape = emitter.shape, .interval = emitter.interval,
-                                 .radius = {emitter.shape ? 0 : emitter.radius, emitter.shape ? emitter.radius : 0},
-                                 .velocity = emitter.velocity, .randomSpeed = {0, emitter.randomSpeed},
-                                 .mass = {1, 0}});
+                                 .radius = GetStartRadius(emitter), .velocity = emitter.velocity,
+                                 .randomSpeed = {.minimum = 0, .width = emitter.randomSpeed},
+                                 .mass = {.minimum = 1, .width = 0}});
 }
 void ModelWriteColorTracks(ModelChunkWriter& out, const ModelFile& model) {
     for (const ModelEmitter& emitter : model.emitters) {

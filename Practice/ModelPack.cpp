@@ -231,7 +231,7 @@ void PutTimes(ModelChunkWriter& out, const std::vector<u32>& times) {
     }
 }
 
-// Returns the angles around x, y and z. The range of each value is a full circle.
+// Returns the angles around x, y and z. The values go from 0 to 65535 for a full circle that starts at -180 degrees.
 std::array<u16, 3> ToAngles(const ModelQuaternion& q) {
     const auto& [x, y, z, w] = q;
     const f32 angles[] = {std::atan2(2 * (y * z + x * w), 1 - 2 * (x * x + y * y)),

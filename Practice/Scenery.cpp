@@ -44,7 +44,7 @@ void AddQuad(ModelMesh& mesh, u32 inner, u32 innerNext, u32 outer, u32 outerNext
         mesh.indices.push_back(u16(corner));
 }
 
-// Makes round ground. Its rings are closer together near the middle, where the camera is.
+// Makes a circular piece of ground. Its rings of vertices are closer together near the middle, where the camera is.
 ModelMesh MakeGround() {
     constexpr u32 ringCount = 30, sideCount = 56, cornersPerRing = sideCount + 1;
     constexpr f32 tileSize = 210;
@@ -174,7 +174,8 @@ ModelMesh MakeLanternLights() {
     return mesh;
 }
 
-// Makes a dome that is visible from inside. So the corners of its triangles are in the opposite order.
+// Makes a dome that is visible from the inside. For that, the corners of its triangles are in the reverse of the usual
+// order.
 ModelMesh MakeSky() {
     constexpr f32 skyRadius = 20'000;
     constexpr u32 ringCount = 12, sides = 24;

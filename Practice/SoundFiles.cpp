@@ -77,7 +77,7 @@ private:
     std::vector<u8> m_code;
 };
 
-// The music of the evening starts again after a pause.
+// Writes the script for the music of the screens before the game. It starts again after a pause.
 std::vector<u8> WriteMusic(u32 file) {
     Script script;
     script.SetCategory("music");
@@ -141,7 +141,7 @@ struct SoundOptions {
     bool isEndless = false;
 };
 
-// Writes a sound that plays a file with another pitch and volume.
+// Writes a script that plays a file at a different pitch and volume.
 std::vector<u8> WriteVariant(u32 file, const SoundOptions& options) {
     constexpr u32 endless = 0;
     Script script;
@@ -193,7 +193,7 @@ std::vector<u8> WriteSurf(u32 wind) {
     return script.Write({wind});
 }
 
-// The recordings. Most sounds of the game are one of these with another pitch and volume.
+// The recordings. Most of the game's sounds are one of these, played at a different pitch and volume.
 enum Recording : u32 {
     BELL = UI_FILE_SCENE_SOUND, EVENING = 900'901, WIND = 900'903, BIRD = 900'904, CLICK = 900'905, PAGE = 900'906,
     FIGHT = 900'915,
@@ -226,7 +226,7 @@ const SoundVariant POSITIONAL_SOUNDS[] = {
     {CLICK, 130, 70, {91603, 91605, 91611, 91613, 91614, 91618, 91620, 91627}},
     {PAGE, 60, 35, {230139, 230040, 230106, 230073}},                   // steps, by type of footwear
     {PAGE, 190, 60, {301114, 276806}},            // a flying projectile
-    // Blows that sound like a thud, like metal, or otherwise
+    // Blows: dull thuds, the clang of metal, and all others
     {CLICK, 35, 100, {79815, 87269, 78310, 79085}},
     {BELL, 200, 45, {107738, 107742, 107746, 111858, 111859, 111860, 111861}},
     {PAGE, 45, 90, {78952, 78953, 175227, 205545, 35027}},

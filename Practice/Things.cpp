@@ -96,7 +96,9 @@ public:
         const Vec3 middle = (min + max) * 0.5f, halfSize = (max - min) * 0.5f;
         for (u32 face = 0; face < 6; ++face) {
             const Vec3 normal = axes[face % 3] * (face < 3 ? 1.0f : -1.0f);
-            const Vec3 sideA = axes[(face + 1) % 3], sideB = Vec3Cross(normal, sideA);      // these span the face
+            // The directions of the face's edges. Seen from outside, they have the same order on every face, and so do
+            // the corners.
+            const Vec3 sideA = axes[(face + 1) % 3], sideB = Vec3Cross(normal, sideA);
             for (u32 corner : {0, 1, 2, 0, 2, 3})
                 mesh.indices.push_back(u16(mesh.vertices.size() + corner));
             for (const Vec3& corner : {sideA + sideB, sideB - sideA, -sideA - sideB, sideA - sideB})
@@ -253,26 +255,27 @@ ObjectModel MakeHoop(PaletteColor color, f32 radius, f32 width) {
     return hoop;
 }
 
-// Returns the vector after what pointed up has been turned to point to `direction`, which has no `y`.
-Vec3 TurnInPlane(const Vec3& v, const Vec3& direction) {
+// Rotates a vector around the y axis. The rotation is the one that turns "up" into `direction`, whose `y` is 0.
+Vec3 RotateFromUp(const Vec3& v, const Vec3& direction) {
     const Vec3 sideways = {-direction.z, 0, direction.x};
     return sideways * v.x + Vec3{0, v.y, 0} - direction * v.z;
 }
 
 // Adds a ray to a star. The angle is 0 for the ray that points up.
 void AddRay(ObjectModel& star, PaletteColor color, f32 angle, f32 length) {
+    // Make the ray upright, then rotate it.
     ModelMesh& mesh = star.file.meshes[0];
     const size_t firstVertex = mesh.vertices.size();
     star.AddRoundShape(color, {{{0, 0, -length}, 0.1f, 0.1f}, {{0, 0, -8}, 7, 3}, {{0, 0, 0}, 0.1f, 0.1f}});
     const Vec3 tip = {std::sin(angle) * length, 0, -std::cos(angle) * length};
     const Vec3 direction = tip * (1 / length);
     for (ModelVertex& vertex : std::span(mesh.vertices).subspan(firstVertex)) {
-        vertex.position = TurnInPlane(vertex.position, direction);
-        vertex.normal = TurnInPlane(vertex.normal, direction);
+        vertex.position = RotateFromUp(vertex.position, direction);
+        vertex.normal = RotateFromUp(vertex.normal, direction);
     }
 }
 
-// Adds a sequence in which the model turns around itself.
+// Adds a sequence in which the model spins on the spot.
 void AddTurns(ObjectModel& model, u32 sequence, f32 turns) {
     constexpr f32 seconds = 4;
     constexpr u32 steps = 16;
@@ -408,11 +411,13 @@ void AddEffects(std::vector<ContentFile>& files) {
 
 void AddLightning(std::vector<ContentFile>& files) {
     constexpr u32 beamFlag = 0x200, crack = 107746;         // also the sound of a staff that hits
+    const std::vector<ModelPose> stillPose(1);              // of the only bone
+    const ModelSequence sequence = {.id = 0, .seconds = 0.5f, .poses = {stillPose, stillPose}, .events = {}};
     const ModelFile lightning = {.materials = {{.texture = BEAM_FILE, .isForParticles = true}},
                                  .bolts = {{}},
                                  .sounds = {{crack, 0}},
                                  .bones = {{}},
-                                 .sequences = {{0, 0.5f, {{{}}, {{}}}, {}}},
+                                 .sequences = {sequence},
                                  .locations = {{MODEL_AT_MIDDLE, {}, 0}},
                                  .classFlags = beamFlag,
                                  .attachLocation = MODEL_AT_MIDDLE};
@@ -440,15 +445,15 @@ void AddLights(std::vector<ContentFile>& files) {
 
 // Adds sheathed weapons, and then those of transformed characters: swords, a shield on the arm and one in the hand.
 void AddOtherWeapons(std::vector<ContentFile>& files) {
-    AddObject(files, 153621, MakeHaftedWeapon(26, {-0.6f, 18, -8}, {0.6f, 27, 1}));
+    AddObject(files, 153621, MakeHaftedWeapon(26, {-0.6f, 18, -8}, {0.6f, 27, 1}));        // an axe
     AddObject(files, 153624, MakeBow());
-    AddObject(files, 153627, MakeHaftedWeapon(34, {-3, 26, -6}, {3, 36, 6}));
-    AddObject(files, 153630, MakeStaff(20, PURPLE));
+    AddObject(files, 153627, MakeHaftedWeapon(34, {-3, 26, -6}, {3, 36, 6}));              // a hammer
+    AddObject(files, 153630, MakeStaff(20, PURPLE));         // a rod
     AddObject(files, 153633, MakeStaff(42, GREEN));
     AddObject(files, 153636, MakeSword(32));
-    AddObject(files, 164529, MakeSword(16));
-    AddObject(files, 265607, MakeHaftedWeapon(44, {-0.5f, 40, -22}, {0.5f, 46, 1}));
-    AddObject(files, 265608, MakeStaff(48, STEEL));
+    AddObject(files, 164529, MakeSword(16));                 // a dagger
+    AddObject(files, 265607, MakeHaftedWeapon(44, {-0.5f, 40, -22}, {0.5f, 46, 1}));       // a scythe
+    AddObject(files, 265608, MakeStaff(48, STEEL));          // a spear
 
     constexpr struct { u32 file; f32 length; } swords[] = {{369360, 48}, {369359, 30}, {14392, 34},
                                                            {158394, 24}, {175885, 20}, {230701, 40}};
@@ -459,7 +464,7 @@ void AddOtherWeapons(std::vector<ContentFile>& files) {
     AddObject(files, 369356, shield);
 }
 
-// Adds the celebrations of quests, missions, the objectives of three chapters, and the hard mode.
+// Adds the celebrations for quests, missions, the objectives of three chapters, and hard mode.
 void AddCelebrations(std::vector<ContentFile>& files) {
     constexpr struct { u32 file; PaletteColor color; } celebrations[] = {
         {301094, GREEN}, {301107, BLUE}, {9179, RED}, {175190, PURPLE}, {229493, WHITE}, {293044, STEEL}};
@@ -470,9 +475,10 @@ void AddCelebrations(std::vector<ContentFile>& files) {
 // Adds the props that professions hold during their emotes.
 void AddEmoteProps(std::vector<ContentFile>& files) {
     constexpr u32 props[] = {144776, 144779, 144780, 144781, 144782, 175337, 175338, 175343, 275021, 275022};
+    constexpr u32 colorCount = PURPLE;            // the colours before purple are used in turn
     const std::vector<ShapeRing> head = {{{0, 0, -9}, 1, 1}, {{0, 0, -5}, 3, 3}, {{0, 0, -1}, 1, 1}};
     for (u32 i = 0; i < std::size(props); ++i) {
-        const PaletteColor color = PaletteColor(i % PURPLE);
+        const PaletteColor color = PaletteColor(i % colorCount);
         ObjectModel prop(10, 10);
         prop.AddRod(WOOD, -2, 8, 0.6f, ObjectModel::FORWARD_AXIS);
         prop.AddRoundShape(color, head, ObjectModel::FORWARD_AXIS);
