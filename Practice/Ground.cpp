@@ -33,7 +33,7 @@ private:
     u32 m_bitCount = 0;
 };
 
-// Transforms four values to their average and the differences between them.
+// Transforms four values into their average and the differences between them.
 void HaarTransform(f32* values, u32 stride) {
     const f32 a = values[0], b = values[stride], c = values[2 * stride], d = values[3 * stride];
     values[0] = (a + b + c + d) / 4;
@@ -54,8 +54,10 @@ void WriteHeightHeader(BitWriter& bits) {
         bits.Write(4, HEIGHT_VALUE_BITS - 1);
     }
     bits.Write(8, codeCountBits - 1);
-    for (u32 length = 1; length <= maxCodeLength; ++length)
-        bits.Write(codeCountBits, length == 1 ? 2 : 0);
+    for (u32 length = 1; length <= maxCodeLength; ++length) {
+        const u32 codeCount = length == 1 ? 2 : 0;
+        bits.Write(codeCountBits, codeCount);
+    }
     bits.Write(10, zeroSymbol);
     bits.Write(10, escapeSymbol);
 }
@@ -88,7 +90,8 @@ void WriteHeights(const std::function<f32(u32, u32)>& height, TArray<u8>& out) {
     });
 }
 
-// Writes the shadow mask of a chunk, which is empty if there are no shadows, and the bits of its dark cells.
+// Writes the shadow mask of a chunk, which is empty if there are no shadows. After it, the file has a bit for each cell
+// that is completely in shadow. None of these bits are set here.
 void WriteShadows(const GroundFile& ground, const Vec2& corner, TArray<u8>& out) {
     std::vector<u8> encoded;
     if (ground.isInShadow) {
@@ -107,8 +110,9 @@ void WriteShadows(const GroundFile& ground, const Vec2& corner, TArray<u8>& out)
     MsWrite(out, noDarkCells);
 }
 
-// Samples a repeating image. Coarse textures show each cell with a margin around it. So that the margins of
-// neighbouring cells match, positions beyond an edge are averaged with their mirror image.
+// Samples an image that repeats in each terrain cell. Positions go from 0 to 1 within the cell, and lie beyond that in
+// the margin that textures have around it. In the margin, the image is averaged with its mirror image, so that the
+// margins of neighbouring cells match.
 template <typename Image>
 auto SampleWithMargin(const Vec2& position, const Image& image) {
     const auto isBeyondEdge = [](f32 v) { return v < 0 || v > 1; };
@@ -133,10 +137,11 @@ Vec2 GetCellCorner(const GroundFile& ground, u32 chunkColumn, u32 chunkRow, u32 
 void WriteHeader(const GroundFile& ground, const TrnRange& chunks, TArray<u8>& out) {
     constexpr u32 viewDistance = 8, version = 2;               // the distance is in chunks
     const u32 rows = chunks.r1, columns = chunks.c1;
+    // TrnData.cpp lists the fields of this value.
     MsWrite(out, viewDistance | version << 6 | u32(TRN_CELL) << 8 | (rows - 1) << 16 | (columns - 1) << 24);
     constexpr u16 unused = 0;
     constexpr u8 ambientLight = 70, sunlight = 89;
-    out.Add(u8(MathRoundU(ground.sunAngle * 508 / PI)));
+    out.Add(u8(MathRoundU(ground.sunAngle * 508 / PI)));       // a quarter turn is 254
     MsWrite(out, unused);
     out.Add(ambientLight);
     out.Add(sunlight);
@@ -185,7 +190,8 @@ f32 GetCoverage(u32 corners, const Vec2& position) {
     return std::lerp(top, bottom, y);
 }
 
-// Returns the alpha for a coverage. `fray` is a value from 0 to 1 that moves the border between two textures.
+// Returns the alpha of a texture that covers this fraction of the ground. `fray` is a value from 0 to 1 that moves the
+// border between two textures.
 f32 GetAlpha(f32 coverage, f32 fray) {
     constexpr f32 strength = 0.6f, sharpness = 3.5f;
     // 4 * c * (1 - c) is 1 in the middle between two textures, and 0 where one of them covers everything.
@@ -290,7 +296,8 @@ u32 GroundPathChecksum(std::span<const u8> bloated) {
 
 std::vector<u8> GroundWriteTexture(const std::function<Vec3(const Vec2&, u32 variation)>& color,
                                    const std::function<f32(const Vec2&)>& fray) {
-    // The texture has four quadrants. Each shows a variation of a whole cell that has this texture at some corners.
+    // The texture has four quadrants. Each shows one variation of a terrain cell, with the texture at different corners
+    // of the cell.
     constexpr u32 quadrantSide = TEXTURE_SIDE / 2;
     constexpr f32 margin = 8.5f;                  // around the cell in each quadrant
     const auto getCellPosition = [](u32 texel) {

@@ -22,7 +22,8 @@ struct GroundFile {
 TArray<u8> GroundWrite(const GroundFile& ground);
 
 TArray<u8> GroundWritePaths(const std::vector<Vec2>& seeds, u32 checksum = 0);
-// Returns the checksum that a server would store for the paths in a map's bloated chunk.
+// Returns the checksum that a server would store for a map's paths. `bloated` is the map's path chunk after the client
+// has converted it (see Engine/Path/PathFile.h).
 u32 GroundPathChecksum(std::span<const u8> bloated);
 
 // Writes a ground texture. Both functions get a position in a terrain cell, from 0 to 1, and repeat in each cell.

@@ -41,7 +41,7 @@ f32 GetNoise(const Vec2& position, u32 seed, Vec2i period = {1 << 20, 1 << 20}) 
 Vec3 Rgb(u32 color) { return {f32(color >> 16), f32(color >> 8 & 0xFF), f32(color & 0xFF)}; }
 Vec3 Mix(const Vec3& from, const Vec3& to, f32 amount) { return from + (to - from) * std::clamp(amount, 0.0f, 1.0f); }
 
-// Round spots in some squares of a grid.
+// Round spots. Each square of a grid has at most one of them, at a random position.
 struct Spots {
     s32 grid;                                     // squares on each side of a terrain cell
     f32 fraction;                                 // of the squares have a spot
@@ -76,7 +76,7 @@ struct Patch {
                              f32(y) + radius + freeSpace * GetRandom(x, y, seed + 2)};
         return SmoothStep(radius, radius * 0.5f, Vec2Length(point - centre));
     }
-    // Returns the colour of grass. Its blades are fine noise that is stretched in two directions.
+    // Returns the colour of grass. The blades are made of two layers of fine noise, one stretched along each axis.
     Vec3 GetBladeColor(u32 dark, u32 light) const {
         const f32 blades = std::max(GetGrain(56, 19, 1), GetGrain(21, 52, 2));
         const f32 brightness = 0.62f * blades + 0.3f * GetGrain(11, 11, 3) + 0.22f * GetGrain(4, 4, 4) - 0.17f;
@@ -99,7 +99,7 @@ Vec3 GetEarthColor(const Patch& patch) {
 Vec3 GetRockColor(const Patch& patch) {
     const f32 grain = 0.6f * patch.GetGrain(4, 6, 20) + 0.4f * patch.GetGrain(31, 31, 21);
     const Vec3 stone = Mix(Rgb(0x6C6C66), Rgb(0xA8A59A), grain);
-    // Cracks run where another noise passes its middle.
+    // Cracks run where the value of a second layer of noise is close to 0.5.
     const f32 fromCrack = std::fabs(patch.GetGrain(4, 5, 22) - 0.5f);
     return Mix(stone, Rgb(0x4A4A44), 0.7f * SmoothStep(0.035f, 0, fromCrack));
 }
@@ -167,8 +167,8 @@ Texture ChooseTexture(MeadowHeightFunction* height, const Vec2& position) {
 // discs, each of which has a round shadow.
 bool IsInShadow(const MeadowShadow& shadow, f32 base, const Vec2& position, f32 ground, f32 lengthPerHeight) {
     constexpr u32 slices = 12;
-    const Vec2 fromObject = position - shadow.position;
     const f32 drop = ground - base;               // how much lower the ground is than the object's; z points down
+    // Reject positions that are too far away for any disc.
     const f32 maxRadius = std::max(shadow.lowRadius, shadow.highRadius);
     const f32 maxLength = std::max(drop + std::max(shadow.low, shadow.high), 0.0f) * lengthPerHeight;
     const bool isBeside = std::fabs(position.y - shadow.position.y) > maxRadius;
@@ -176,6 +176,8 @@ bool IsInShadow(const MeadowShadow& shadow, f32 base, const Vec2& position, f32 
     const bool isBeyond = position.x > shadow.position.x + maxLength + maxRadius;
     if (isBeside || isBefore || isBeyond)
         return false;
+
+    const Vec2 fromObject = position - shadow.position;
     for (u32 i = 0; i <= slices; ++i) {
         const f32 fraction = f32(i) / slices;
         const f32 altitude = drop + std::lerp(shadow.low, shadow.high, fraction);
@@ -193,7 +195,7 @@ f32 GetHillHeight(const Vec2& position) {
     constexpr f32 greenRadius = 1150;                 // level up to here
     const f32 distance = Vec2Length(position), edge = std::max(std::fabs(position.x), std::fabs(position.y));
     const f32 rolling = 170 * GetNoise(position * (1 / 900.f), 60) + 30 * GetNoise(position * (1 / 380.f), 61) - 40;
-    // Higher hills near the edges of the map, whose shape is between a circle and a square
+    // Higher hills near the edges of the map. They form a ring whose shape is between a circle and a square.
     const f32 rimHeight = 130 + 200 * GetNoise(position * (1 / 750.f), 62);
     const f32 rim = SmoothStep(2000, 3000, 0.75f * edge + 0.25f * distance) * rimHeight;
     return SmoothStep(greenRadius, greenRadius + 900, distance) * rolling + rim;
@@ -206,7 +208,8 @@ f32 GetCliffHeight(const Vec2& position) {
     return 260 * SmoothStep(start, end, edge);
 }
 
-// Distances in the lake. Those from the shores are negative on land.
+// The distances of a position from the near shore, the far shore and the middle of the islet. The first two are
+// negative on land.
 struct LakeDistances { f32 shore, farShore, islet; };
 
 // Returns the height of the lake's floor, which is shallow near the land, and deep beyond a drop.
@@ -237,9 +240,10 @@ f32 MeadowLandingHeight(const Vec2& position) {
     const LakeDistances distances = {.shore = shore - position.x - bays,
                                      .farShore = farShore + farBays - Vec2Length(position),
                                      .islet = Vec2Length(position - LANDING_ISLET)};
-    const f32 isInLake = SmoothStep(0, 200, distances.shore) * SmoothStep(180, 420, distances.islet) *
-                         SmoothStep(0, 200, distances.farShore);            // between 0 and 1 on the slopes
-    return std::lerp(GetLakesideHeight(position, distances), GetLakeFloor(distances), isInLake);
+    // 1 in the lake, 0 on land, and in between on the slopes
+    const f32 lakeWeight = SmoothStep(0, 200, distances.shore) * SmoothStep(180, 420, distances.islet) *
+                           SmoothStep(0, 200, distances.farShore);
+    return std::lerp(GetLakesideHeight(position, distances), GetLakeFloor(distances), lakeWeight);
 }
 
 // Returns true on footpaths, and in the round yards at the well and in the clearing.
@@ -296,6 +300,7 @@ MapNames MeadowTextureNames() {
 }
 
 void MeadowAddTextures(std::vector<ContentFile>& files) {
+    // Noise that makes the borders between textures ragged
     const auto getFray = [](const Vec2& position) {
         return 0.5f * GetNoise(position * 7, 70, {7, 7}) + 0.5f * GetNoise(position * 29, 71, {29, 29});
     };

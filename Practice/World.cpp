@@ -33,15 +33,16 @@ TArray<u8> WriteParams(const WorldPlace& place) {
     return out;
 }
 
-// Writes the shapes that block the camera. They are computed from those of the props.
+// Writes the shapes that block the camera. The version that file servers deliver has none. The client computes them
+// from the models of the props.
 TArray<u8> WriteCameraBlockers(u32 variant, const WorldPlace& place) {
     constexpr u32 signature = 0x53474854, version = 2, noKey = ~0u, flags = 0;
     constexpr u8  tagEnd = 255;
     constexpr Vec3 up = {0, 0, -1};
-    TArray<u8> shipped = BeginChunk(signature, version);
-    MsChunkWriteTag(MAP_STRIPPED, tagEnd, shipped);
+    TArray<u8> stripped = BeginChunk(signature, version);
+    MsChunkWriteTag(MAP_STRIPPED, tagEnd, stripped);
     if (variant == MAP_STRIPPED)
-        return shipped;
+        return stripped;
 
     const MapNames names = WorldListFiles(FIR, MODELS_END);
     std::vector<PropSummary> props;
@@ -49,6 +50,7 @@ TArray<u8> WriteCameraBlockers(u32 variant, const WorldPlace& place) {
         const char16_t* file = names[prop.model - FIR].c_str();
         props.push_back({file, prop.PositionOnGround(place), prop.Forward(), up, prop.Scale(), noKey, flags});
     }
+    // StBloat calls this for the model of each prop.
     const auto readBlockers = [](const char16_t* model, ModelCollisionShapes& blockers) {
         if (const u32 id = FileNameToId(model); id < SOLIDS_END)
             blockers = WorldListCameraBlockers(id);
@@ -56,7 +58,7 @@ TArray<u8> WriteCameraBlockers(u32 variant, const WorldPlace& place) {
     };
     TArray<u8> out;
     bool isComplete = true;                       // always, because `readBlockers` knows all models
-    if (!StBloat(WORLD_RECT, shipped, props, out, isComplete, readBlockers))
+    if (!StBloat(WORLD_RECT, stripped, props, out, isComplete, readBlockers))
         FATAL("The camera blockers of the practice map are invalid");
     return out;
 }
@@ -91,6 +93,7 @@ private:
         TAG_CLOUDS, TAG_POST, TAG_FOG, TAG_LIGHT, TAG_NAME, TAG_SKY, TAG_WATER, TAG_WIND, TAG_DEFAULT, TAG_LOCAL,
         TAG_TAGS = 11, TAG_END = 255,
     };
+    static constexpr u32 TABLE_COUNT = TAG_DEFAULT;            // the tags before this one belong to tables
 
     void PutBytes(std::initializer_list<u32> values) {
         for (u32 value : values)
@@ -195,7 +198,7 @@ private:
     // Writes which row of each table applies to the whole map.
     void WriteDefaultRows() {
         MsWrite(m_out, TAG_DEFAULT);
-        for (u32 table = 0; table < 8; ++table)
+        for (u32 table = 0; table < TABLE_COUNT; ++table)
             MsWrite(m_out, u16(0));
         PutBytes({m_place.sunAngle});
     }
@@ -206,8 +209,9 @@ private:
         if (!m_place.hasMist)
             return;
         constexpr u32 innerRadius = 200, outerRadius = 500;
-        for (u16 row : {0, 0, 1, 0, 0, 0, 1, 1})
-            MsWrite(m_out, row);
+        std::array<u16, TABLE_COUNT> rows = {};
+        rows[TAG_FOG] = rows[TAG_WATER] = rows[TAG_WIND] = 1;
+        MsWrite(m_out, rows);
         MsWrite(m_out, Vec2i{s32(LANDING_ISLET.x), s32(LANDING_ISLET.y)});
         MsWrite(m_out, innerRadius);
         MsWrite(m_out, outerRadius);
@@ -316,14 +320,16 @@ TArray<u8> WriteOccluders(const WorldPlace& place) {
 TArray<u8> WriteSound(const WorldPlace& place) {
     enum Tag : u8 { TAG_DEFAULT, TAG_SOURCES };
     enum File : u16 { MUSIC_FILE, AMBIENCE_FILE, SURF_FILE };       // in the order of the chunk's list of files
-    TArray<u8> out = BeginChunk(0x6D736E64, u32(2));
+    constexpr u32 signature = 0x6D736E64, version = 2;
+    TArray<u8> out = BeginChunk(signature, version);
     MsWrite(out, TAG_DEFAULT);
     MsWrite(out, AMBIENCE_FILE);
     MsWrite(out, MUSIC_FILE);
     MsWrite(out, TAG_SOURCES);
     MsWrite(out, u16(place.HasLake()));
     if (place.HasLake()) {
-        // The volume changes between the inner and the outer radius.
+        // The volume changes between the inner and the outer radius. If the source had music, it would play within the
+        // middle radius.
         constexpr u32 innerRadius = 1900, outerRadius = 2400, middleRadius = 2000;
         const Vec2i middle = {s32(LANDING_BRIDGE.x) - 1800, s32(LANDING_BRIDGE.y)};     // beyond the lake's middle
         MsWrite(out, SURF_FILE);

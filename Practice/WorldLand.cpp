@@ -16,7 +16,7 @@ void AddOutline(Collision& collision, const std::vector<Vec2>& corners) {
     outline.push_back(outline.front());
 }
 
-// Returns the corners of the regular polygon that stands for a prop.
+// Returns the corners of the regular polygon that approximates a prop's outline.
 std::vector<Vec2> GetPropCorners(const WorldProp& prop, const WorldObstacle& obstacle) {
     std::vector<Vec2> corners;
     for (u32 i = 0; i < obstacle.corners; ++i) {
@@ -78,7 +78,7 @@ std::vector<MeadowShadow> CollectShadows(const WorldPlace& place, std::span<cons
         addShadows(prop.model, prop.position, prop.Scale());
     for (const ZnPlacement& plant : plants) {
         const u32 modelFile = FileNameToId(plant.file);
-        if (modelFile < MODELS_END)               // smaller plants throw no shadows
+        if (modelFile < MODELS_END)               // smaller plants cast no shadows
             addShadows(modelFile, {plant.position.x, plant.position.y}, plant.scale);
     }
     return shadows;
@@ -265,7 +265,7 @@ void MakeProps(const WorldPlace& place, const MapNames& models, MsProgress& prog
             collision.points = WorldOutlineBridge();
         return true;
     };
-    bool isComplete = true;
+    bool isComplete = true;                       // always, because `readOutlines` knows all models
     land.props[MAP_STRIPPED] = WriteProps(place);
     if (!PropsBloat(land.props[MAP_STRIPPED], models, progress, land.props[MAP_BLOATED], isComplete, readOutlines))
         FATAL("The props of the practice map are invalid");
@@ -313,7 +313,8 @@ void MakeTerrain(const WorldPlace& place, MapRecord& map, MsProgress& progress, 
     BuildTerrain(place, plants, map, progress, land);
 }
 
-// Writes the paths twice, because the stripped ones contain a checksum of the bloated ones.
+// Writes the paths twice. The stripped version, which file servers deliver, contains a checksum of the bloated version,
+// which the client computes from it.
 void MakePaths(const MapRecord& map, MsProgress& progress, WorldLand& land) {
     const auto writePaths = [&](u32 checksum) {
         land.paths[MAP_STRIPPED] = GroundWritePaths({{0, 0}}, checksum);
@@ -325,7 +326,7 @@ void MakePaths(const MapRecord& map, MsProgress& progress, WorldLand& land) {
     writePaths(GroundPathChecksum(land.paths[MAP_BLOATED]));
 }
 
-// Makes the parts of a map that depend on each other. The ground needs the plants and props, which throw shadows on it,
+// Makes the parts of a map that depend on each other. The ground needs the plants and props, which cast shadows on it,
 // and the paths need the ground and the obstacles.
 WorldLand MakeLand(const WorldPlace& place) {
     WorldLand land;

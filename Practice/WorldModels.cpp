@@ -62,9 +62,11 @@ void AddCrossed(ModelMesh& mesh, f32 width, f32 low, f32 high) {
     for (const Vec2& direction : {Vec2{1, 0}, Vec2{0.3f, 0.95f}}) {
         const u16 first = u16(mesh.vertices.size());
         for (f32 side : {-0.5f, 0.5f})
-            for (f32 v : {1.f, 0.f})
-                mesh.vertices.push_back({{direction.x * side * width, direction.y * side * width,
-                                          -std::lerp(low, high, 1 - v)}, 0, {0, 0, -1}, {side + 0.5f, v}});
+            for (f32 v : {1.f, 0.f}) {            // the lower edge of the texture, then the upper one
+                const f32 height = std::lerp(low, high, 1 - v);
+                const Vec3 position = {direction.x * side * width, direction.y * side * width, -height};
+                mesh.vertices.push_back({position, 0, {0, 0, -1}, {side + 0.5f, v}});
+            }
         for (u16 corner : {0, 1, 2, 2, 1, 3})
             mesh.indices.push_back(u16(first + corner));
     }
@@ -319,10 +321,10 @@ void AddCollisionFiles(std::vector<ContentFile>& files) {
 
 const WorldObstacle& WorldGetObstacle(u32 model) { return BODIES[model - FIR]; }
 
-// Houses block the camera, together with a margin around them. The margin is as wide as the distance from the camera to
-// the corners of its image, so that these don't cut into the house. Characters can't walk in there either, because
-// nothing would stop a camera that looks at a character inside. Trees don't block the camera: they fade when they are
-// in front of it.
+// Houses block the camera, with a margin around them. The margin is as wide as the distance from the camera to the
+// corners of the near plane, so that the view never cuts into a house. Characters can't walk in the margin either,
+// because nothing would stop a camera that looks at a character inside. Trees don't block the camera: they fade when
+// they are in front of it.
 ModelCollisionShapes WorldListCameraBlockers(u32 model) {
     constexpr f32 margin = 45;
     ModelCollisionShapes blockers;
@@ -330,16 +332,17 @@ ModelCollisionShapes WorldListCameraBlockers(u32 model) {
         return blockers;
     const WorldHouse& form = model == HUT ? HUT_FORM : HALL_FORM;
     const f32 halfWidth = form.roof * std::cos(TURN / 2 / f32(form.sides));    // from the middle to the eaves of a side
-    const f32 slope = halfWidth / (form.top - form.eaves);
-    const f32 normalLength = std::hypot(1.0f, slope);
+    // The roof begins at the eaves and narrows to a point at the top.
+    const f32 widthPerHeight = halfWidth / (form.top - form.eaves);
+    const f32 normalLength = std::hypot(1.0f, widthPerHeight);
+    const f32 roofDistance = (halfWidth + widthPerHeight * form.eaves) / normalLength;     // from the origin
     blockers.flags = {SIGHT_CAMERA | SIGHT_SOUND};
     blockers.planes = {{{0, 0, 1}, 0}};           // the ground
-    // Each side has two planes: the wall, and the slope of the roof above it.
+    // Each side has two planes, which face outwards: the wall, and the slope of the roof above it.
     for (u32 side = 0; side < form.sides; ++side) {
         const f32 angle = TURN * (f32(side) + 0.5f) / f32(form.sides);
         const f32 x = std::cos(angle), y = std::sin(angle);
-        const Vec3 roofNormal = Vec3{x, y, -slope} * (1 / normalLength);
-        const f32 roofDistance = (halfWidth + slope * form.eaves) / normalLength;
+        const Vec3 roofNormal = Vec3{x, y, -widthPerHeight} * (1 / normalLength);
         blockers.planes.push_back({{x, y, 0}, -halfWidth - margin});
         blockers.planes.push_back({roofNormal, -roofDistance - margin});
     }

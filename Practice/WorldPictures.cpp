@@ -41,7 +41,8 @@ f32 GetNoise(f32 u, f32 v) {
     return sum / totalStrength;
 }
 
-// Draws blades that grow from the lower edge. Every fourth one ends in a blossom, if that has a colour.
+// Draws blades that grow from the lower edge. Every fourth one ends in a blossom of the colour `blossom`, unless that
+// is 0.
 std::vector<u8> DrawBlades(u32 color, u32 blossom) {
     constexpr u32 bladeCount = 26;
     constexpr f32 bottom = 66, halfWidth = 2.2f, blossomSize = 8;

@@ -66,7 +66,7 @@ void AddGroup(std::vector<WorldProp>& props, const PropGroup& group, CRandomLcg&
     }
 }
 
-// Replaces the props at the place of the great hall by the hall.
+// Replaces the props where the great hall stands with the hall itself.
 void AddHall(std::vector<WorldProp>& props) {
     constexpr f32 clearRadius = 480;
     std::erase_if(props, [](const WorldProp& prop) {
@@ -81,7 +81,7 @@ void AddLakeProps(std::vector<WorldProp>& props, const WorldPlace& place) {
     constexpr Vec2 lamps[] = {{90, 60},     {-290, 406},  {317, 413},   {-170, 740},
                               {-620, -120}, {-620, -280}, {-1000, -280}};
     std::erase_if(props, [&](const WorldProp& prop) {
-        return place.height(prop.position) > place.water - heightAboveWater;
+        return place.height(prop.position) > place.water - heightAboveWater;       // z points down
     });
     props.push_back({BRIDGE, LANDING_BRIDGE, 0, NORMAL_SIZE});
     for (const Vec2& position : lamps)
