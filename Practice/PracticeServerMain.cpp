@@ -34,15 +34,21 @@ static std::u16string FullPath(const char* name) {
 }
 
 // Writes the port into the client's archive. Returns false if the archive can't be opened.
-static bool StorePort(const char* archivePath, u16 port) {
+static bool WritePort(const char* archivePath, u16 port) {
     const std::u16string path = FullPath(archivePath);
-    if (const HandlePtr<HArchive> archive(FileOpenArchive(path.c_str(), ExeFileLoad | ExeFileWrite)); archive) {
-        FileSetDefaultArchive(archive.get());
-        FcStoreClientPort(port);
-    } else {
+    const HandlePtr<HArchive> archive(FileOpenArchive(path.c_str(), ExeFileLoad | ExeFileWrite));
+    if (!archive)
         return false;
-    }
-    ExeIoShutdown();                                    // waits until the file is closed
+    FileSetDefaultArchive(archive.get());
+    FcStoreClientPort(port);
+    return true;
+}
+
+// Like WritePort, but also waits until the archive is closed, so that the client can open it.
+static bool StorePort(const char* archivePath, u16 port) {
+    if (!WritePort(archivePath, port))
+        return false;
+    ExeIoShutdown();
     return true;
 }
 
@@ -94,8 +100,8 @@ static void PrintLine(const std::string& line) {
     std::fflush(stdout);
 }
 
-// At the end of a desktop session, the clients end at the same time and still send their last settings. Waits up to 5
-// seconds for that. A second signal ends the wait immediately.
+// Waits up to 5 seconds until all clients have disconnected. When a desktop session ends, they quit at the same time as
+// this program, and send their last settings. A second signal ends the wait immediately.
 static void WaitForClients(Server& server, const sigset_t& exitSignals) {
     constexpr timespec step = {0, 10'000'000};          // 10 milliseconds
     constexpr u32 maxSteps = 500;

@@ -41,28 +41,34 @@ struct Server::State {
         return true;
     }
 
+    enum PollEntry : size_t { WAKE_ENTRY, LISTENER_ENTRY, FIRST_LINK_ENTRY };
+    // Lists what poll() waits for: a task of another thread, a new connection, and all existing connections.
+    std::vector<pollfd> MakePollEntries() const {
+        std::vector<pollfd> entries = {{wake[0], POLLIN, 0}, {listener, POLLIN, 0}};
+        for (const ServerLink& link : links)
+            entries.push_back({link.Socket(), short(link.HasOutput() ? POLLIN | POLLOUT : POLLIN), 0});
+        return entries;
+    }
+
     // The loop of the servers' thread, which waits until a client sends something or a task is due.
     void Run() {
-        constexpr size_t taskEntry = 0, listenerEntry = 1, firstLinkEntry = 2;
         while (!isOver) {
             const size_t closedLinks = links.remove_if([](const ServerLink& link) { return link.IsOver(); });
             if (needsSave || closedLinks)
                 Save();
-            std::vector<pollfd> pollEntries = {{wake[0], POLLIN, 0}, {listener, POLLIN, 0}};
-            for (const ServerLink& link : links)
-                pollEntries.push_back({link.Socket(), short(link.HasOutput() ? POLLIN | POLLOUT : POLLIN), 0});
+            std::vector<pollfd> pollEntries = MakePollEntries();
             const int timeoutMs = GetMsToNextTask();
             nextTaskTime = timeoutMs < 0 ? ServerTime::max() : ServerNow() + std::chrono::milliseconds(timeoutMs);
             poll(pollEntries.data(), pollEntries.size(), timeoutMs);
 
-            if (pollEntries[taskEntry].revents)
+            if (pollEntries[WAKE_ENTRY].revents)
                 RunPendingTask();
-            size_t linkEntry = firstLinkEntry;
+            size_t linkEntry = FIRST_LINK_ENTRY;
             for (ServerLink& link : links) {
                 HandleEvents(link, pollEntries[linkEntry].revents);
                 ++linkEntry;
             }
-            if (pollEntries[listenerEntry].revents)
+            if (pollEntries[LISTENER_ENTRY].revents)
                 Accept();
         }
         // Read what the clients have sent last, such as their settings.

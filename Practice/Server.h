@@ -56,7 +56,7 @@ public:
     HostAddress Address() const;
     u16 Port() const;                                   // 0: the requested port is in use
 
-    // Runs the task on the servers' thread and waits for its end.
+    // Runs the task on the servers' thread and waits until it is done.
     void Do(const std::function<void()>& task);
     // Tests call this after they have moved the clock. Returns false if the servers have nothing to do yet.
     bool Wake();

@@ -69,7 +69,7 @@ f32 GetRunSpeed(const ServerLink& link) {
     return RUN_SPEED * (1 + f32(ServerGetEffect(link, SERVER_EFFECT_RUN_SPEED)) / 100);
 }
 
-// Starts a straight walk of the player. Returns how many milliseconds it takes.
+// Makes the player walk to the destination in a straight line. Returns how many milliseconds the walk takes.
 u32 Walk(ServerLink& link, MapPoint destination, const Gait& gait) {
     destination.x = std::clamp(destination.x, -WORLD_EDGE, WORLD_EDGE);
     destination.y = std::clamp(destination.y, -WORLD_EDGE, WORLD_EDGE);
@@ -86,7 +86,7 @@ u32 Walk(ServerLink& link, MapPoint destination, const Gait& gait) {
     return u32(std::ceil(Vec2Length(destination.Flat() - visit.from.Flat()) / visit.walkSpeed * 1000));
 }
 
-// Lets the player walk along the route, from corner to corner as the client does.
+// Makes the player walk along the route, from corner to corner as the client does.
 using Route = std::vector<MapPoint>;
 void WalkAlong(ServerLink& link, Route route, Gait gait, std::function<void()> onArrival) {
     if (link.visit.health <= 0)

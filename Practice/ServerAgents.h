@@ -25,7 +25,7 @@ constexpr s32 SERVER_HEALTH = 480, SERVER_NPC_HEALTH = 100;         // maximum h
 constexpr u32 SERVER_ENERGY = 25;                           // the player's maximum energy without equipment
 constexpr u32 SERVER_ATTACK_MS = 1300;                      // duration of an attack, which hits halfway through
 
-// The state of one connection while the player is in one map
+// The state of a connection while the player is on one map
 struct ServerVisit {
     u32  map = SERVER_MEADOW;
     bool isMission = false;
@@ -69,7 +69,7 @@ struct ServerParty {
     bool isHardMode = false;
 };
 
-// Returns the text with this number as a coded string.
+// Returns a coded string, which the client replaces with the text that has this number.
 std::u16string ServerCoded(u32 text);
 // Returns a coded string that shows `text` itself, inserted into the text with the number `format`.
 std::u16string ServerLiteral(const char16_t* text, u32 format = TextIdPlain);
@@ -90,7 +90,7 @@ void ServerAddCharacter(ServerLink& link, const ServerCharacter& character);
 void ServerAddAgent(ServerLink& link, u32 agent, u32 type, u32 definition, Vec2 position, u32 group);
 // Advances the client's clock to the present, so that the following messages take effect at the right time.
 void ServerSendElapsedTime(ServerLink& link);
-// Lets an agent other than the player's walk to a position. Returns how many milliseconds that takes.
+// Makes an agent walk to a position. Not for the player's agent. Returns how many milliseconds the walk takes.
 u32  ServerWalkAgent(ServerLink& link, u32 agent, Vec2 destination);
 // Stops an agent where it is.
 void ServerStopAgent(ServerLink& link, u32 agent);
@@ -101,9 +101,9 @@ Vec2 ServerFindPositionNear(ServerLink& link, Vec2 position, Vec2 offset);
 // Movement flags of agents. Agents with SERVER_COLLIDES walk around obstacles and around each other. Those with
 // SERVER_GIVES_WAY do so, too, but other agents ignore them. All of these agents turn while they walk.
 constexpr u32 SERVER_COLLIDES = 0x1 | 0x4, SERVER_GIVES_WAY = SERVER_COLLIDES | 0x2, SERVER_NO_OBSTACLE = 0x4;
-// Lets the player walk up to the agent, and calls `onArrival` unless the player gives another order on the way.
+// Makes the player walk up to the agent, and calls `onArrival` unless the player gives another order on the way.
 void ServerApproach(ServerLink& link, u32 agent, std::function<void()> onArrival);
-// Runs the next step of the player's order after a delay, unless the player gives another order before.
+// Runs the next step of the player's order after a delay, unless the player gives another order in the meantime.
 void ServerContinueOrder(ServerLink& link, u32 ms, std::function<void()> step);
 Vec2 ServerGetPlayerPosition(const ServerVisit& visit);
 void ServerSendRunSpeed(ServerLink& link);                  // of the player

@@ -13,7 +13,7 @@ namespace {
 
 u32 GetWornBag(u32 inventory) { return inventory == SERVER_HERO_INVENTORY ? SERVER_HERO_WORN : SERVER_WORN; }
 
-// Sends the orders of all PvP items that the player or the hero wears.
+// Sends how the PvP items that the player or the hero wears were ordered: their type, their upgrades and their colour.
 void SendEquipment(ServerLink& link, u32 inventory) {
     ServerClerk clerk(link);
     std::vector<MsgArg> args = {MSG_ARENA_EQUIPMENT, inventory, 0};
@@ -47,7 +47,8 @@ ServerItem MakePvpItem(u32 pvpItem, u32 slot, std::span<const u16> upgrades, u32
     return item;
 }
 
-// Creates the item that the player has ordered, and equips it if it has a slot. It replaces a PvP item in this slot.
+// Creates the PvP item that the player has ordered. If it can be worn, equips it, and removes the PvP item that was
+// worn in its slot before.
 void OrderItem(ServerLink& link, const u32* record) {
     constexpr u32 bagsAreFull = 1085;
     const auto [inventory, requestedItem, upgrades, color, slot, flags] = ItMsgSendArenaItem.Take(record);
@@ -55,7 +56,7 @@ void OrderItem(ServerLink& link, const u32* record) {
     const u32 wornId = clerk.FindItemAt(GetWornBag(inventory), slot);
     const ServerItem* wornItem = clerk.Find(wornId);
     const u32 wornPvpItem = wornItem ? wornItem->pvpTemplate.item : 0;
-    // Without an item, the player orders the worn one again, with other upgrades.
+    // If the request names no item, the player orders the worn one again, with different upgrades.
     const u32 pvpItem = requestedItem ? requestedItem : wornPvpItem;
     if (!pvpItem || pvpItem >= PVP_ITEMS || upgrades.size() > EquipmentTemplate::MAX_UPGRADES)
         return;

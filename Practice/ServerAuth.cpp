@@ -22,7 +22,7 @@ constexpr u32 ACCEPTED_LICENCE = 17;            // the client asks the player to
 constexpr u64 CAMPAIGNS = 0x3F;
 constexpr u8 GAME_TOKEN[16] = {'p', 'r', 'a', 'c', 't', 'i', 'c', 'e'};
 
-// The name of an account can change the login. These beginnings have an effect:
+// The name of an account can change what happens at the login. Names that begin with one of these words have an effect:
 //
 //   licence    the player has to accept the licence
 //   card       the client asks for the security card
@@ -61,7 +61,7 @@ void AddCharacter(ServerWorld& world, ServerAccount& account, const FirstCharact
                                                               .isPvp = character.isPvp});
 }
 
-// Adds three more characters. The last one needs another name, for which the account has a product.
+// Adds three more characters. The last one has to be renamed, and the account owns the product that pays for it.
 void AddCrowd(ServerWorld& world, ServerAccount& account) {
     constexpr u32 needsAnotherName = 107;
     constexpr FirstCharacter crowd[] = {
@@ -166,8 +166,8 @@ void RenameDuplicates(ServerLink& link) {
             }
 }
 
-// Returns the name of the account. The portal sends the first 16 letters as the user id. If these aren't unique, the
-// end of the token has a number that is added to them.
+// Returns the name of the account. The portal sends its first 16 letters as the user id. If these aren't unique, the
+// token ends with a number, which is appended to the name.
 std::u16string GetAccountName(ServerWorld& world, const u8* userId, const u8* token) {
     constexpr size_t userIdSize = 16;
     const std::u16string name = StrFromUtf8(std::string(reinterpret_cast<const char*>(userId), userIdSize).c_str());
@@ -224,7 +224,7 @@ void OnFriend(ServerLink& link, u32 requestId, const char16_t* name, u32 list) {
     SendResult(link, requestId);
 }
 
-// Stores the data of a character. The client sends it after the creation, and after each new level.
+// Stores the data of a character. The client sends it when the character has been created, and after each new level.
 void OnCreate(ServerLink& link, const u32* record) {
     const auto [requestId, name, data] = AuthCreateCharacter.Take(record);
     ServerAccount& account = GetAccount(link);
@@ -294,26 +294,34 @@ bool NeedsLogin(u32 code) {
     return std::ranges::count(codes, code);
 }
 
+// Compresses the news file. The size and the checksum of the original file precede the compressed bytes.
+std::vector<u8> PackNews(const std::vector<u8>& news, u32 checksum) {
+    const u32 header[] = {u32(news.size()), checksum};
+    std::vector<u8> packed(sizeof header + news.size());
+    std::memcpy(packed.data(), header, sizeof header);
+    u32 compressedSize;
+    CmpCompress(&packed[sizeof header], &compressedSize, news.data(), u32(news.size()), nullptr, 0, 0);
+    packed.resize(sizeof header + compressedSize);
+    return packed;
+}
+
 // Sends the news file, which includes the word list of the chat filter, unless the client already has the current one.
-void SendNews(ServerLink& link, u32 checksum) {
-    constexpr u32 maxChunkSize = 4096;
+void SendNews(ServerLink& link, u32 clientChecksum) {
+    constexpr u32 maxPieceSize = 4096;
     const std::vector<u8>& news = link.Options().news;
-    if (!news.empty() && Crc32(0, news.data(), news.size()) != checksum) {
-        const u32 header[] = {u32(news.size()), Crc32(0, news.data(), news.size())};
-        std::vector<u8> bytes(sizeof header + news.size());
-        std::memcpy(bytes.data(), header, sizeof header);
-        u32 compressedSize;
-        CmpCompress(&bytes[sizeof header], &compressedSize, news.data(), u32(news.size()), nullptr, 0, 0);
-        compressedSize += sizeof header;
-        for (u32 offset = 0; offset < compressedSize; offset += maxChunkSize)
-            link.Send(AUTH_MSG_NEWS, std::min(compressedSize - offset, maxChunkSize), &bytes[offset]);
+    const u32 checksum = Crc32(0, news.data(), news.size());
+    if (!news.empty() && checksum != clientChecksum) {
+        const std::vector<u8> packed = PackNews(news, checksum);
+        const u32 size = u32(packed.size());
+        for (u32 offset = 0; offset < size; offset += maxPieceSize)
+            link.Send(AUTH_MSG_NEWS, std::min(size - offset, maxPieceSize), &packed[offset]);
     }
-    link.Send(AUTH_MSG_NEWS, 0, nullptr);
+    link.Send(AUTH_MSG_NEWS, 0, nullptr);               // an empty piece ends the file
 }
 
 // Sends the address of the game server, and three values that the client passes on to that server when it connects. Of
 // these, the server only uses the map. The port of the address isn't used, because the client connects to all servers
-// at the same port.
+// on the same port.
 void OnEnterMap(ServerLink& link, u32 requestId, u32 map) {
     const HostAddress address = {AF_INET, 0, htonl(INADDR_LOOPBACK), {}};
     constexpr u32 unknownA = 1, unknownE = 0;
@@ -327,7 +335,7 @@ GcCharacterRecord& ServerAccount::Add(const char16_t* name, CharSummary summary)
     constexpr u32 cloth = 1;
     constexpr u32 professionColors[PROFESSION_COUNT] = {0, 9, 3, 2, 7, 4, 5, 9, 8, 6, 3};
     summary.map = START_MAP;
-    summary.stateBit = true;
+    summary.stateBit = true;                        // the helm is displayed
     const u32 profession = CharCliUnpackAppearance(CHAR_PROFESSION, summary.appearance);
     if (summary.items.empty() && profession && profession < PROFESSION_COUNT)
         for (CharacterPart part :

@@ -54,7 +54,8 @@ u32 ServerClerk::FindItemAt(u32 bag, u32 slot) const {
     return 0;
 }
 
-// Returns the wanted slot if the bag has it, or the first free slot for BAG_ANY_SLOT. The equipment isn't a bag here.
+// Returns the wanted slot if the bag has it, or the first free slot for BAG_ANY_SLOT. Returns nothing for the
+// equipment.
 std::optional<u32> ServerClerk::FindSlot(u32 bagId, u32 wantedSlot) const {
     const auto bag = std::ranges::find(BAGS, bagId, &ServerBag::id);
     for (u32 slot = 0; bag != std::end(BAGS) && bagId != SERVER_WORN && slot < bag->size; ++slot) {
@@ -74,14 +75,18 @@ u32 ServerClerk::SumWornModifier(u32 modifier) {
     u32 sum = 0;
     for (u32 slot = 0; slot < EQUIP_NONE; ++slot) {
         const ServerItem* item = Find(FindItemAt(SERVER_WORN, slot));
-        for (u32 packedModifier : item ? ServerGetModifiers(*item) : std::vector<u32>()) {
-            if (const auto [id, value, _] = ItemClient::ModifierWord(packedModifier); id == modifier)
+        if (!item)
+            continue;
+        for (u32 packedModifier : ServerGetModifiers(*item)) {
+            const auto [id, value, _] = ItemClient::ModifierWord(packedModifier);
+            if (id == modifier)
                 sum += value;
         }
     }
     return sum;
 }
 
+// Also stores the worn weapons in the chosen weapon set.
 void ServerClerk::SendWornItems() {
     SendAppearance();
     WeaponSet& weapons = m_inventory.weapons[m_inventory.weaponSet];
@@ -118,7 +123,8 @@ void ServerClerk::PutInSlot(u32 id, u32 bag, u32 slot) {
         return;
     const bool isWornByHero = item.bag == SERVER_HERO_WORN;
     const bool isWorn = item.bag == SERVER_WORN || isWornByHero;
-    if (occupant && isWorn && bag != SERVER_WORN)
+    const bool canSwap = !isWorn || bag == SERVER_WORN;
+    if (occupant && !canSwap)
         return;
     if (occupant && CanStack(item, *occupant))
         return MoveToStack(id, occupantId);
@@ -131,7 +137,7 @@ void ServerClerk::PutInSlot(u32 id, u32 bag, u32 slot) {
     } else {
         m_link.Send(MSG_ITEM_NEW_SLOT, SERVER_INVENTORY, id, bag, slot);
     }
-    if (isWornByHero)
+    if (isWornByHero)                               // Equip() ensures that nothing takes the place of the hero's item
         m_link.Send(MSG_EQUIPMENT_PIECE, SERVER_HERO, item.slot, 0);
     item.bag = bag;
     item.slot = slot;
@@ -186,7 +192,7 @@ void ServerClerk::EquipHero(u32 id) {
     m_link.Send(MSG_EQUIPMENT_PIECE, SERVER_HERO, wornSlot, id);
 }
 
-// An empty set takes over the weapons that the player holds.
+// Chooses a weapon set and equips its weapons. If the set is empty, the player keeps the current weapons.
 void ServerClerk::ChooseWeapons(u32 set) {
     if (set >= WEAPON_SETS)
         return;
@@ -199,7 +205,7 @@ void ServerClerk::ChooseWeapons(u32 set) {
         if (Find(id) && Find(id)->bag != SERVER_WORN)
             Equip(id);
     }
-    SendWornItems();
+    SendWornItems();                                // also stores the worn weapons in this set
 }
 
 void ServerClerk::Split(u32 id, u32 quantity, u32 bag, u32 wantedSlot) {
@@ -207,7 +213,8 @@ void ServerClerk::Split(u32 id, u32 quantity, u32 bag, u32 wantedSlot) {
         Consume(id, quantity);
 }
 
-// Adds this many of the item. Returns false if there is another item in the slot, or if the stack would be too large.
+// Adds this many of the item. Returns false if the slot holds an item of another type, or if the stack would be too
+// large.
 bool ServerClerk::AddToSlot(ServerItem item, u32 quantity, u32 bag, u32 wantedSlot) {
     const auto slot = FindSlot(bag, wantedSlot);
     if (!slot)

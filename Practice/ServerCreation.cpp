@@ -34,7 +34,8 @@ void RemovePiece(ServerLink& link, u32 profession, u32 slot) {
     link.Send(MSG_ITEM_REMOVED, item);
 }
 
-// Gives the new character the outfit of a profession, in place of the one of the previous profession, if any.
+// Gives the new character the outfit of its profession. If it had another profession before, removes the outfit of that
+// one.
 void ReplaceOutfit(ServerLink& link, u32 previousProfession, u32 profession) {
     constexpr u32 color = 0, flags = ITEM_COMPOSITE | ITEM_IS_DYED, value = 0;
     std::vector<CharSummary::Item>& outfit = link.world.draft.items;

@@ -27,20 +27,24 @@ constexpr s32 DAMAGED_HEALTH = SERVER_NPC_HEALTH / 2;
 
 constexpr u32 ATTACK_MS = SERVER_ATTACK_MS, REVIVE_MS = 8000;
 
-// Revives a dead character. The client has set their health and energy to 0.
-void Revive(ServerLink& link, u32 agent) {
-    constexpr u32 standUpMs = 500;
-    link.Send(MSG_COMBAT_STATE, agent, 0);
-    if (agent != PLAYER_AGENT)
-        link.Send(MSG_SHOWN_CHARACTER, agent, 0);
-    else
-        link.visit.health = SERVER_HEALTH;              // the player can run immediately
-    link.Schedule(standUpMs, [&link, agent] {
-        if (agent != PLAYER_AGENT)
-            link.visit.foes[agent].health = SERVER_NPC_HEALTH;
-        link.Send(MSG_PROPERTY, PROPERTY_REVIVED, agent, 0);
-        if (agent == PLAYER_AGENT)
-            ServerRestoreEnergy(link);
+// A revived character needs this time to stand up. Until then, the client shows their health and energy as 0.
+constexpr u32 STAND_UP_MS = 500;
+
+void RevivePlayer(ServerLink& link) {
+    link.Send(MSG_COMBAT_STATE, PLAYER_AGENT, 0);
+    link.visit.health = SERVER_HEALTH;                  // the player can run immediately
+    link.Schedule(STAND_UP_MS, [&link] {
+        link.Send(MSG_PROPERTY, PROPERTY_REVIVED, PLAYER_AGENT, 0);
+        ServerRestoreEnergy(link);
+    });
+}
+
+void ReviveFoe(ServerLink& link, u32 foe) {
+    link.Send(MSG_COMBAT_STATE, foe, 0);
+    link.Send(MSG_SHOWN_CHARACTER, foe, 0);             // its usual form
+    link.Schedule(STAND_UP_MS, [&link, foe] {
+        link.visit.foes[foe].health = SERVER_NPC_HEALTH;
+        link.Send(MSG_PROPERTY, PROPERTY_REVIVED, foe, 0);
     });
 }
 
@@ -55,7 +59,7 @@ void DamagePlayer(ServerLink& link, u32 foe, s32 points) {
     link.Schedule(REVIVE_MS, [&link] {
         link.visit.from = link.visit.to = {0, 0};
         link.Send(MSG_AGENT_POSITION, PLAYER_AGENT, 0, 0, 0);
-        Revive(link, PLAYER_AGENT);
+        RevivePlayer(link);
     });
 }
 
@@ -108,8 +112,8 @@ void HitPlayer(ServerLink& link, u32 foe) {
     DamagePlayer(link, foe, std::max((damageWithoutArmor - s32(armor)) / divisor, 1));
 }
 
-// Sends a foe to the destination. While a certain effect is active, walking damages it. Returns how many milliseconds
-// the walk takes.
+// Sends a foe to the destination. While SERVER_EFFECT_WALK_DAMAGE is active, walking damages the foe. Returns how many
+// milliseconds the walk takes.
 u32 WalkFoe(ServerLink& link, u32 foe, Vec2 destination) {
     const bool isWalking = destination != link.visit.places[foe];
     const u32 walkMs = ServerWalkAgent(link, foe, destination);
@@ -119,7 +123,7 @@ u32 WalkFoe(ServerLink& link, u32 foe, Vec2 destination) {
     return walkMs;
 }
 
-// Lets the foe attack the player, or walk to them. Repeats itself until the foe is dead or gives up.
+// Makes the foe attack the player, or walk to them. Repeats itself until the foe is dead or gives up.
 void FightPlayer(ServerLink& link, u32 foe) {
     constexpr u32 intervalMs = 2000;
     ServerVisit& visit = link.visit;
@@ -292,7 +296,7 @@ static void OnFoeKilled(ServerLink& link, u32 foe) {
         visit.hero.target = 0;
         link.Send(MSG_HERO_TARGET, SERVER_HERO, 0);
     }
-    link.Schedule(visit.isMission ? missionReviveMs : REVIVE_MS, [&link, foe] { Revive(link, foe); });
+    link.Schedule(visit.isMission ? missionReviveMs : REVIVE_MS, [&link, foe] { ReviveFoe(link, foe); });
 }
 
 // Takes health from a foe, which makes all foes attack the player. `skill` is 0 for an ordinary attack. A foe that has

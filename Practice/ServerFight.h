@@ -12,14 +12,14 @@ bool ServerIsLivingFoe(const ServerVisit& visit, u32 agent);
 u32  ServerFindFoe(const ServerVisit& visit, u32 preferred);
 // Returns false if the player is dead or too far from the foes.
 bool ServerCanFight(const ServerVisit& visit);
-// Lets the player, who stands next to the foe, attack until it is dead.
+// Makes the player, who stands next to the foe, attack until it is dead.
 void ServerAttackFoe(ServerLink& link, u32 foe);
 // Puts a sword into the hand of a companion. The hero has weapons of their own.
 void ServerGiveSword(ServerLink& link, u32 agent);
-// Lets a companion attack the foe once.
+// Makes a companion attack the foe once.
 void ServerAttackFoeOnce(ServerLink& link, u32 agent, u32 foe);
-// Damages a foe. A killed one revives after a while. If the damage comes from a skill, its name is shown with the
-// number.
+// Damages a foe. If this kills the foe, it revives after a while. The client shows the damage as a number, next to the
+// name of `skill` if that isn't 0.
 void ServerDamageFoe(ServerLink& link, u32 foe, s32 points, u32 attacker = SERVER_PLAYER_AGENT, u32 skill = 0);
 // Returns the random damage of one hit with the agent's weapon.
 s32  ServerRollDamage(ServerLink& link, u32 agent);

@@ -57,8 +57,8 @@ void Send(ServerLink& link, const T& message) {
     link.SendRaw(&message, sizeof message);
 }
 
-// Sends the list of files, or a file. If the server has the old version that the client already has, `baseId`, the file
-// is sent as a patch for it.
+// Sends the list of files, or a file. `baseId` is the version that the client already has. If the server has it too, it
+// only sends the changes.
 void SendVersion(ServerLink& link, u8 sequence, u32 versionId, u32 baseId) {
     constexpr u32 sendAll = ~0u;
     const ServerOptions& options = link.Options();

@@ -97,8 +97,8 @@ constexpr Emote EMOTES[] = {
     {u"boast", 0x3730E023, EMOTE_GRADE_B, 1, 100'927},
 };
 
-// Plays an emote such as "/dance", and describes it in the chat. Players can add a digit, as in "/salute 5", by which
-// the value of some emotes is multiplied. Returns false if the emote doesn't exist.
+// Plays an emote such as "/dance", and describes it in the chat. Players can add a digit, as in "/salute 5", which
+// selects another version of some emotes. Returns false if the emote doesn't exist.
 bool PlayEmote(ServerLink& link, std::u16string_view command) {
     const size_t wordEnd = std::min(command.find(u' '), command.size());
     const auto emote = std::ranges::find(EMOTES, command.substr(0, wordEnd), &Emote::word);
@@ -143,8 +143,10 @@ void OnChat(ServerLink& link, const u32* record) {
     if (found == std::end(channels))
         return;
     std::u16string_view message = text + 1;
-    if (found->channel == CHAT_WHISPER)
-        ServerSocialOnWhisper(link, TakeRecipient(message));
+    if (found->channel == CHAT_WHISPER) {
+        const std::u16string recipient = TakeRecipient(message);
+        ServerSocialOnWhisper(link, recipient);
+    }
     const std::u16string coded = ServerLiteral(message.data());
     for (size_t i = 0; i < coded.size(); i += maxPieceLength)
         link.Send(MSG_TEXT, coded.substr(i, maxPieceLength).c_str());

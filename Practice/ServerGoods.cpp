@@ -93,7 +93,8 @@ static void AddPvpModifiers(std::vector<u32>& modifiers, const EquipmentTemplate
         add(ConstItemPvpGetMod(order.upgrades[i]).modifiers);
 }
 
-// Adds the modifiers that all items with this name have. The upgrades of a weapon follow its damage.
+// Adds the modifiers that all items with this name have. The modifiers of a weapon's upgrades are inserted after its
+// damage.
 static void AddUsualModifiers(std::vector<u32>& modifiers, const ServerItem& item) {
     for (const auto& [name, modifier] : MODIFIERS) {
         if (name != item.name)
@@ -186,7 +187,7 @@ static void AddCarriedItems(ServerInventory& inventory) {
     }
 }
 
-// Returns the inventory of a new character: two bags, the clothes from its creation, two weapons and some goods.
+// Returns the inventory of a new character: two bags, the clothes that it was created with, two weapons and some goods.
 ServerInventory ServerGetStartingItems(const CharSummary& owner) {
     constexpr u32 archer = 2;
     const u32 profession = CharCliUnpackAppearance(CHAR_PROFESSION, owner.appearance);

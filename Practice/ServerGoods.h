@@ -8,8 +8,7 @@
 
 constexpr u32 ITEM_TYPE_GOLD = 20;                      // exists only on the ground; its quantity is the amount
 
-// Item modifiers that only the practice servers use. Item descriptions show them, and the fight takes them into
-// account.
+// Item modifiers that only the practice servers use. Item descriptions show them, and most of them affect fights.
 enum ServerModifier : u32 {
     SERVER_DAMAGE = 1000,                               // minimum and maximum
     SERVER_ARMOR, SERVER_BONUS_ENERGY, SERVER_BONUS_DAMAGE, SERVER_HEALING,

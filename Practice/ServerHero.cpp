@@ -86,7 +86,7 @@ u32 ChooseFoe(const ServerVisit& visit, u32 agent) {
 
 }  // namespace
 
-// Lets a companion of the player take the next step: walk, attack or wait. Repeats itself until the companion has left
+// Makes a companion of the player take the next step: walk, attack or wait. Repeats itself until the companion has left
 // the party.
 void ServerFollow(ServerLink& link, u32 agent, Vec2 offset) {
     ServerVisit& visit = link.visit;
@@ -104,6 +104,8 @@ void ServerFollow(ServerLink& link, u32 agent, Vec2 offset) {
     u32 nextMs = SERVER_ATTACK_MS;
     if (walk.isNeeded) {
         const u32 walkMs = ServerWalkAgent(link, agent, walk.destination);
+        // In a fight, wait until the companion has arrived. Otherwise plan again earlier, because the player may move
+        // on.
         if (isFighting)
             nextMs = std::max(nextMs, walkMs);
     } else if (isFighting && Vec2Length(*foePosition - position) <= MAX_DISTANCE) {

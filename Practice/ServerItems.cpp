@@ -60,7 +60,7 @@ u32 Sell(ServerLink& link, u32 id, u32 quantity) {
     clerk.Consume(id, soldQuantity);
     return 0;
 }
-// Buys or sells the first of the items, and sends the result.
+// Buys or sells an item, and sends the result. The merchant's window never requests more than one item at a time.
 void Deal(ServerLink& link, u32 dealType, std::span<const u32> items, std::span<const u8> quantities) {
     const u32 quantity = quantities.empty() ? 0 : quantities[0];
     u32 result = NOT_OFFERED;
@@ -132,7 +132,7 @@ void OpenShop(ServerLink& link) {
     link.Send(MSG_OFFER_PRICE, VENDOR_SELL, 0);
 }
 
-// Handles a deal with the merchant. Returns false if it is one of another kind.
+// Handles a deal with the merchant. Returns false for other types of deals.
 bool OnVendorDeal(ServerLink& link, const u32* record) {
     const u32 dealType = record[1];
     if (dealType != VENDOR_BUY && dealType != VENDOR_SELL)
@@ -164,8 +164,8 @@ bool OnTalk(ServerLink& link, u32 agent) {
     return true;
 }
 
-// Moves the storage to the player's inventory. The characters of an account share it: it is in the inventory of the one
-// that has played last, or in that of the account.
+// Moves the storage to the player's inventory. The characters of an account share the storage. It is in the inventory
+// of the character that has played last, or under the account's name.
 void GatherStorage(ServerLink& link, ServerInventory& inventory) {
     ServerWorld& world = link.world;
     ServerMoveStorage(world.inventories[world.account], inventory);
@@ -233,7 +233,8 @@ void ServerMoveStorage(ServerInventory& source, ServerInventory& target) {
     }
 }
 
-// Sends the inventory, which new characters receive first, and adds the merchant and the keeper of the storage.
+// Sends the inventory, and adds the merchant and the keeper of the storage. A new character first receives its starting
+// items.
 void ServerItemsOnMapEntered(ServerLink& link) {
     constexpr u32 allVisibilityBits = 0xFF;
     ServerInventory& inventory = ServerClerk(link).Own();

@@ -38,7 +38,7 @@ void UseItem(ServerLink& link, u32 id) {
     clerk.Consume(id, 1);
 }
 
-// Reveals what an item is. One of them has another name until then.
+// Identifies an item, which reveals what it is. The tarnished blade only gets its real name now.
 void Identify(ServerLink& link, u32 kit, u32 target) {
     constexpr u32 nothingToIdentify = 100'979;
     ServerClerk clerk(link);

@@ -28,6 +28,8 @@ constexpr u32 LOG_COPY = 0x80;              // added to a protocol's number, for
 
 }  // namespace
 
+// Registers the client's messages for the servers, with the directions swapped: a server sends what the client
+// receives, and receives what the client sends. The LOG_COPY protocol decodes what a server has sent, for the log.
 void ServerLink::RegisterSwapped(u32 protocol, std::span<const MsgTables* const> clientTables) {
     for (const MsgTables* tables : clientTables) {
         std::vector<MsgSendEntry> send;
@@ -115,7 +117,9 @@ void ServerLink::OnReceived(const std::string& bytes) {
         return;
     if (m_kind == ServerKind::File)
         return ServerFileHandleMessages(*this, m_received);
-    if ((m_isEncrypted || ReadKeyRecord()) && !ReadMessages())
+    if (!m_isEncrypted && !ReadKeyRecord())
+        return;
+    if (!ReadMessages())
         Close();
 }
 
@@ -143,8 +147,8 @@ bool ServerLink::ReadHeader() {
     return false;
 }
 
-// The header has the values in two groups. Between these, it has data about the account, which the server doesn't
-// check.
+// Reads the values that the auth server has given to the client for this server (see OnEnterMap in ServerAuth.cpp).
+// They are in two groups. The data about the account between them isn't checked.
 void ServerLink::ReadGameHeader() {
     constexpr size_t firstOffset = 12, lastOffset = 56;
     u32 first[3], last[2];

@@ -24,10 +24,11 @@ public:
         constexpr u32 format[] = {3, sizeof(GcCharacterRecord), sizeof(ServerItem)};
         u32 stored[std::size(format)];
         std::ranges::copy(format, stored);
-        Transfer(stored);
+        Transfer(stored);                         // writes `stored`, or replaces it with the numbers in the file
         m_version = stored[0];
-        isValid =
-            isValid && m_version && m_version <= format[0] && std::equal(format + 1, std::end(format), stored + 1);
+        const bool isKnownVersion = m_version && m_version <= format[0];
+        const bool hasSameSizes = std::equal(format + 1, std::end(format), stored + 1);
+        isValid = isValid && isKnownVersion && hasSameSizes;
         TransferAll(world.accounts, world.inventories, world.builds, world.questStates);
     }
 

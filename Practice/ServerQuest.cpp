@@ -64,8 +64,9 @@ std::vector<u8> EncodeExplored(const std::vector<bool>& cells) {
         runStart = cell;
         isRunExplored = !isRunExplored;
     }
+    // The last cell is left out. It is at the map's edge, where it doesn't matter.
     if (isRunExplored && runStart < lastCell)
-        AddRun(runs, lastCell - runStart);              // without the last cell, which is at the map's edge
+        AddRun(runs, lastCell - runStart);
     return runs;
 }
 
@@ -242,7 +243,7 @@ bool OnAnswer(ServerLink& link, u32 answer) {
 
 }  // namespace
 
-// Sends everything about maps and quests. Every character has the road's quest from the start.
+// Sends everything about maps and quests. Every character has the carter's quest, ROAD, from the start.
 void ServerQuestOnMapEntered(ServerLink& link) {
     constexpr u32 markerId = 1, plane = 0, tint = 0;
     SendExplored(link);
@@ -307,11 +308,11 @@ ServerItem ServerGetAlbum() {
 void ServerOpenBook(ServerLink& link, u32 id, const ServerItem& book) {
     const u32 type = ItemClient::ModifierWord(book.modifier).firstValue;
     const bool isAlbum = type == ALBUM_TYPE;
-    const u32 texts = isAlbum ? ALBUM_TEXTS : NOTEBOOK_TEXTS;
+    const u32 firstText = isAlbum ? ALBUM_TEXTS : NOTEBOOK_TEXTS;
     const u32 pageCount = u32(ConstItemGetBook(type).pages.size());
     const u32 writtenPages = isAlbum ? pageCount : NOTEBOOK_WRITTEN_PAGES;
     for (u32 page = 0; page < pageCount; ++page) {
-        const u32 title = texts + 2 * std::min(page, writtenPages);
+        const u32 title = firstText + 2 * std::min(page, writtenPages);
         std::u16string body;
         if (page < writtenPages)
             body = ServerCoded(title + 1);

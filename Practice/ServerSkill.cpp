@@ -176,8 +176,8 @@ void BeginUpkeep(ServerLink& link, u32 skill, u32 rank, u32 amount) {
     link.Send(MSG_BUFF_ADDED, PLAYER_AGENT, PLAYER_AGENT, skill, rank, skill);
     UpdateEnergyRate(link);
 }
-// Begins an effect on the player or a foe that ends after some time. Numbers up to SKILL_COUNT are the ids of effects
-// that the player maintains, so those of timed effects are higher.
+// Begins an effect with a limited duration, on the player or on a foe. Effects that the player maintains have ids up to
+// SKILL_COUNT, so timed effects have higher ones.
 void BeginTimedEffect(ServerLink& link, u32 skill, u32 agent, u32 rank, u32 amount, u32 seconds) {
     ++link.visit.timedEffectCount;
     const u32 effectId = SKILL_COUNT + link.visit.timedEffectCount;
@@ -253,8 +253,8 @@ CharProperty GetActivationProperty(const SkillRecord& rules) {
     return isInstant ? PROPERTY_SKILL_USED : PROPERTY_SKILL;
 }
 
-// Notifies the client that the player's character begins to use a skill. In this and the following functions, `copy`
-// distinguishes equal skills in the bar.
+// Notifies the client that the player's character begins to use a skill. If the skill bar has the same skill several
+// times, `copy` says which one is meant, here and in the functions below.
 void SendSkillStart(ServerLink& link, u32 skill, u32 copy, u32 target) {
     const SkillRecord& rules = ConstSkillGet(skill);
     const CharProperty activation = GetActivationProperty(rules);
@@ -266,7 +266,8 @@ void SendSkillStart(ServerLink& link, u32 skill, u32 copy, u32 target) {
         link.Send(MSG_ADRENALINE_SPENT, PLAYER_AGENT, skill, copy);
 }
 
-// Called when the activation of a skill ends. The skill takes effect, unless the character has died, and recharges.
+// Called when the activation of a skill ends. The skill begins to recharge. It takes effect unless the character has
+// died.
 void FinishSkill(ServerLink& link, u32 skill, u32 copy, u32 target) {
     const SkillRecord& rules = ConstSkillGet(skill);
     const bool isInstant = GetActivationMs(rules) == 0;
@@ -410,7 +411,7 @@ void SendCounters(ServerLink& link) {
     link.Send(MSG_MORALE, PLAYER_AGENT, morale);
 }
 
-// Sends the only title. It has two tracks, which are its ranks. The player has reached the first one.
+// Sends the only title. It has two ranks, which the messages call tracks. The player has reached the first one.
 void SendTitle(ServerLink& link) {
     constexpr u32 flags = 0, points = 40, trackStart = 25, nextTrack = TITLE_TRACK + 1, nextStart = 100, value = 2;
     link.Send(MSG_TITLE_RANK, TITLE_TRACK, flags, 1, ServerCoded(TRACK_NAME).c_str());

@@ -29,7 +29,7 @@ struct ServerBuild {
     std::vector<u8> preferences;                          // the client's settings for this character
 };
 
-// Skills whose effects the server treats specially. Their amounts are in the units of the skills' descriptions.
+// Skills whose effects the server treats specially. Their amounts have the same units as in the skill descriptions.
 enum ServerEffect : u32 {
     SERVER_EFFECT_RUN_SPEED = 3201, SERVER_EFFECT_HEALING = 3202, SERVER_EFFECT_LIGHTNING = 3203,
     SERVER_EFFECT_DAMAGE = 3204, SERVER_EFFECT_ARMOR = 3205, SERVER_EFFECT_BLOCK_CHANCE = 3212,

@@ -190,7 +190,7 @@ void SendParty(ServerLink& link) {
     }
 }
 
-// Sends a character that the player has invited as a member of the guild.
+// Sends a character that the player has invited to the guild. The client lists invited characters among the members.
 void SendInvitedMember(ServerLink& link, const std::u16string& name) {
     link.Send(MSG_GUILD_MEMBER, name.c_str(), u"", link.world.player.name, u"", 0, FOUNDING_DAY + 30,
               u32(FRIEND_OFFLINE), 0, link.company.guildInvitations[name]);

@@ -260,14 +260,14 @@ constexpr Name GAME_MESSAGES[] = {
 // Requests to the auth server that contain passwords, card numbers or security answers
 constexpr u32 SECRET_CODES[] = {31, 36, 50, 51, 54};
 
-// Describes the fields of a decoded message. The functions below describe the fields at `m_position`, and move it
-// behind them.
+// Describes the fields of a decoded message. The functions below describe the fields at `m_position` and advance it
+// past them.
 class FieldReader {
 public:
     explicit FieldReader(const u32* record) : m_position(record) {}
 
-    // `fields` is the format of the message. In it, the number of elements of a list is followed by their type, and
-    // rows are always last.
+    // `fields` is the format of the message. A list takes up two entries: its maximum length, and the type of its
+    // elements. If the end of the message repeats (MsgType::Rows), the fields that repeat are the last ones.
     std::string DescribeFields(std::span<const u32> fields) {
         std::string text;
         for (size_t i = 0; i < fields.size(); ++i) {
@@ -320,11 +320,11 @@ private:
             return DescribeFloats(3);
         case MsgType::Blob:
         case MsgType::Blob9:
-            m_position += maximum / 4;
+            m_position += maximum / 4;              // the maximum is in bytes
             return StrFormat("<%u bytes>", maximum);
         case MsgType::Text: {
             const auto text = reinterpret_cast<const char16_t*>(m_position);
-            m_position += maximum / 2;
+            m_position += maximum / 2;              // the maximum is in letters of 2 bytes
             return DescribeText(text);
         }
         default:
@@ -354,7 +354,7 @@ private:
         return text + "]";
     }
 
-    const u32* m_position;
+    const u32* m_position;                          // counts in words of 4 bytes
 };
 
 }  // namespace

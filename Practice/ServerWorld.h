@@ -34,8 +34,8 @@ struct ServerAccount {
 };
 
 struct ServerWorld {
-    // Returns true if a character has this name, in upper or lower case. `self` is only compared exactly, because a
-    // character may change the case of its name.
+    // Returns true if a character has this name, ignoring case. When a character is renamed, `self` is that character.
+    // Its own name only counts if the case is the same too, so that a player can change the case.
     bool IsNameTaken(const char16_t* name, const GcCharacterRecord* self = nullptr) const;
     CharSummary GetPlayerSummary() const;
     ServerBuild& Build() { return builds[player.name]; }
@@ -43,7 +43,7 @@ struct ServerWorld {
     std::u16string account;                             // the one that has logged in last
     std::map<std::u16string, ServerAccount> accounts;   // each is created by its first login
     GcCharacterRecord player = {};                      // the character that was selected last
-    // By character name. The inventory under an account's name has the storage while no character plays.
+    // By character name. The storage that an account's characters share may also be under the account's name.
     std::map<std::u16string, ServerInventory> inventories;
     std::map<std::u16string, ServerBuild> builds;
     std::map<std::u16string, ServerQuestStates> questStates;

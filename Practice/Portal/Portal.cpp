@@ -42,8 +42,8 @@ u32 CountAccounts() {
     return AccountBeginsWith(u"many") ? 2 : 1;
 }
 
-// Returns a number that distinguishes accounts with the same user id, or 0 if the user id is enough. It isn't for
-// accounts with a long name, and for the second game account of a user.
+// Returns a number that distinguishes accounts with the same user id, or 0 if the user id is unique. It may not be
+// unique if the name is too long for it, or if this is the user's second game account.
 u32 GetAccountNumber(const char16_t* gameAccount) {
     const bool isSecond = gameAccount && gameAccount == std::u16string_view(ACCOUNTS[1]);
     const bool isLong = s_account.size() >= sizeof s_userId;
