@@ -340,7 +340,7 @@ void DrawCoin(Pen& pen, u32 color, u32 shade) {
 void DrawArrow(Pen& pen, f32 direction) {
     pen.Path(PALE, {{16 - 3 * direction, 9}, {16 + 4 * direction, 16}, {16 - 3 * direction, 23}}, 3.5f);
 }
-// Draws the icon that says when a piece of armour is visible.
+// Draws the icon that shows where a piece of armour is visible.
 void DrawEye(Pen& pen, u32 visibility) {
     enum { ALWAYS, IN_EXPLORABLE_AREAS, IN_TOWNS, NEVER };
     constexpr u32 colors[] = {0x88C060, 0xE09850, 0x70A8E0, 0x807870};
@@ -541,8 +541,8 @@ void DrawStorageTab(Pen& pen, u32 cell) {
     DrawDigit(pen, number % 10, {8, 11});
 }
 
-// Draws the eye of the button that says when a piece of armour is visible. Each state has two equal cells, for a closed
-// and an open menu.
+// Draws the eye on the button that sets where a piece of armour is visible. Each setting has two identical cells, for a
+// closed and an open menu.
 void DrawVisibilityCell(Pen& pen, u32 cell) { DrawEye(pen, cell / 2); }
 
 void DrawVisibilityButton(Pen& pen, u32 isOpen) { DrawPlate(pen, isOpen ? SELECTED_FACE : OFF_FACE, PLAIN_EDGE); }
@@ -588,7 +588,7 @@ ArtFile PaintGlowClouds() {
     }).ToTga();
 }
 
-// Adds what is drawn behind models of characters and items.
+// Adds the backgrounds of character and item models.
 void AddModelBackgrounds(std::vector<ContentFile>& files) {
     files.push_back({{ITEM_FILE_EQUIPMENT_OWN}, PaintAlcove(0x5C5040)});
     files.push_back({{ITEM_FILE_EQUIPMENT_HERO}, PaintAlcove(0x405060)});

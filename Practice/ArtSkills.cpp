@@ -402,7 +402,7 @@ void PaintListMenuIcon(ArtCanvas& cell, u32 index) {
     }
 }
 
-// Paints an icon of the menu for templates. Each icon has two equal cells.
+// Paints an icon of the menu for templates. Each icon has two identical cells.
 void PaintTemplateMenuIcon(ArtCanvas& cell, u32 index) {
     enum { MENU, LOAD, SAVE, MANAGE, CODE };
     constexpr ArtPoint middle = {12, 12};

@@ -122,7 +122,7 @@ void AddTabs(std::vector<ContentFile>& files) {
     }
 }
 
-// Adds what is drawn behind the pages and their parts. `u` and `v` go from 0 to 1, from the upper left corner.
+// Adds the backgrounds of the pages and their parts. `u` and `v` go from 0 to 1, from the upper left corner.
 void AddBackgrounds(std::vector<ContentFile>& files) {
     const auto addSquare = [&](u32 file, u32 side, auto colorAt) {
         files.push_back({{file}, ArtCompute(side, side, colorAt).ToTga()});

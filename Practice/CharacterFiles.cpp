@@ -19,7 +19,7 @@ constexpr u32 HAS_STEP_SOUND = 0x4000;            // the material whose steps an
 
 // Where the skeleton, the armour and the helms begin in the list of pieces that MakePieces returns.
 constexpr u32 SKELETON = 1, ARMOR = 14, HELMS = 63;
-// Pieces of the body have the types 3 to 6. Those of armour have the types 14, 15, 16 and 18.
+// Pieces of the body have the types 3 to 6, and pieces of armour the types 14, 15, 16 and 18.
 constexpr CharacterPart BODY_PARTS[] = {CharacterPart::Torso, CharacterPart::Arms, CharacterPart::Legs,
                                         CharacterPart::Feet};
 constexpr u32 ARMOR_TYPES[] = {15, 14, 16, 18};

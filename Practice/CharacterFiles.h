@@ -4,7 +4,7 @@
 
 // The characters of the practice world, and the list of pieces that they are assembled from.
 
-// Whole characters in one model file each, for those that the server controls.
+// The model files of characters that the server controls. Each contains a whole character.
 constexpr u32 CHARACTER_VILLAGER_FILE = 940'001;
 constexpr u32 CHARACTER_GUARD_FILE = 940'002;
 constexpr u32 CHARACTER_SPIRIT_FILE = 940'003;

@@ -81,8 +81,8 @@ ArtFile DrawSizeCursor(ArtPoint direction) {
     return canvas.ToTga();
 }
 
-// The next functions add the images of the controls. The cells of their sheets are given as an icon and, for those that
-// are highlighted, LIT.
+// The next functions add the images of the controls. Each cell of a sheet is given as an icon, followed by LIT if the
+// cell is highlighted.
 constexpr bool LIT = true;
 using enum ArtIcon;
 
@@ -229,7 +229,7 @@ void AddFonts(std::vector<ContentFile>& files, const std::string& fontFolder) {
         }
 }
 
-// Adds the file that says how effects change the colours of models.
+// Adds the file that defines how effects change the colours of models.
 void AddModelEffects(std::vector<ContentFile>& files) {
     enum Effect : u32 { CHILLED = 3, TARGETED = 5, HIT = 8, TEAM_COLOR = 10 };
     constexpr u32 hitWhileTargeted = HIT | TARGETED << 8;      // one byte for each effect

@@ -573,7 +573,7 @@ void ServerGainExperience(ServerLink& link, u32 amount) {
     link.Send(MSG_REQUEST_SUMMARY, MAP_NONE, 0, 0);     // the client then sends the new level to the auth server
 }
 
-// Sends the build of the player. A character with another profession than before gets a new build.
+// Sends the player's build. If the character's profession has changed, the build starts anew.
 void ServerSkillOnMapEntered(ServerLink& link, u32 profession, u32 level) {
     ServerBuild& build = GetBuild(link);
     if (build.primary != profession) {
@@ -592,7 +592,7 @@ void ServerSkillOnMapEntered(ServerLink& link, u32 profession, u32 level) {
         ServerAddCharacter(link, {SERVER_TUTOR, TUTOR_NAME, CHARACTER_GUARD_FILE, {330, 120}, CHAR_RESIDENT});
 }
 
-// Sends the hero's build. The hero gets a new one if it has another profession than before.
+// Sends the hero's build. If the hero's profession has changed, the build starts anew.
 void ServerSkillOnHeroJoined(ServerLink& link, u32 agent, u32 profession) {
     constexpr u32 level = 1;
     ServerBuild& build = GetBuild(link, agent);
