@@ -70,20 +70,21 @@ void AgContext::Post(u32 type, u32 agent, u32 value) {
     m_notices.push_back({slot.record.handler, {type, agent, slot.server->kind, slot.record.record, value}});
 }
 
-// Handlers can post more notifications. The second round delivers those, too, but what is posted then waits for the
-// next call.
+// Handlers can post further notifications. A second round delivers those. Notifications that are posted during the
+// second round wait for the next call.
 void AgContext::Deliver() {
     for (u32 round = 0; round < 2 && !m_notices.empty(); ++round) {
         for (const Notice& notice : std::exchange(m_notices, {})) {
             // The handler of an earlier notification may have destroyed the agent.
             const auto found = agents.find(notice.body.agent);
-            if (found == agents.end() || found->second.record.record != notice.body.record)
+            const bool isSameAgent = found != agents.end() && found->second.record.record == notice.body.record;
+            if (!isSameAgent)
                 continue;
             notice.handler(notice.body);
             if (notice.body.type == AG_NOTICE_REMOVED) {
                 track.OnAgentRemoved(notice.body.agent);
                 agents.erase(notice.body.agent);
-                if (agents.empty())
+                if (agents.empty())             // the client has left the map
                     track = {};
             }
         }
@@ -143,7 +144,7 @@ void AgRotateTo(u32 agent, u32 notificationValue, f32 angle, f32 radiansPerSecon
     CAgent& client = GetClientCopy(agent);
     client.SetTurnValue(notificationValue);
     client.TurnTo(angle, speed);
-    // The server doesn't report turns to an angle, so turn its copy here, too.
+    // The server reports endless turns, but not those to a finite angle. For these, turn its copy here.
     CAgent& server = *AgContext::Get().Find(agent)->server;
     if (!isEndless && !server.IsWalking())
         server.TurnTo(angle, speed);

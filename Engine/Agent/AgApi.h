@@ -30,13 +30,13 @@ enum AgFacing : u32 {
     AG_FACING_BACKWARD_RIGHT, AG_FACING_BACKWARD_LEFT, AG_FACING_RIGHT, AG_FACING_LEFT, AG_FACING_COUNT = 16,
 };
 
-// Orders of the player. `notificationValue` is part of the notification that the order has ended.
+// The player's orders. `notificationValue` is passed back in the notification that the order has ended.
 void AgMoveTo(u32 agent, const MapPoint& destination, f32 speedFactor, u32 facing, u32 notificationValue);  // 0.01 to 1
 void AgStop(u32 agent, u32 notificationValue);
 void AgSetFacing(u32 agent, Vec2 direction, u32 facing);
 constexpr f32 AG_TURN_SPEED = 2.0943952f;           // of characters, in radians a second
-// Turns an agent to an angle, or endlessly if the angle is infinite. A finite angle also turns the server copy of a
-// standing agent, because the server doesn't report turns towards a target.
+// Turns an agent to an angle, or endlessly if the angle is infinite. The server doesn't report turns to a finite angle,
+// so these also turn the server copy if it is standing.
 void AgRotateTo(u32 agent, u32 notificationValue, f32 angle, f32 radiansPerSecond);
 void AgStopRotation(u32 agent, u32 notificationValue);
 void AgMarkPending(u32 agent);                      // from now on, the player's orders apply

@@ -13,7 +13,7 @@ struct AgSet {
     AgTimer timer;
 };
 
-// Both copies of an agent, and the record that the module for its kind keeps of it.
+// Both copies of an agent, and the record kept by the module that registered its kind.
 struct AgSlot {
     std::unique_ptr<CAgent> server, client;
     AgRecord  record = {};

@@ -17,7 +17,8 @@ void AgTimer::Run(u32 ms, void (*deliverNotifications)()) {
         const u32 delay = node->m_due - m_now;
         if (delay > ms)
             break;
-        // `Schedule` reads this to recognise nodes that schedule each other for the current time without end.
+        // Count the nodes that have run at the current time. `Schedule` uses the count to stop nodes that keep
+        // scheduling each other for the same millisecond.
         if (delay > 0)
             m_runsAtSameTime = 0;
         else

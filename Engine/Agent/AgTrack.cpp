@@ -45,8 +45,8 @@ std::optional<MapPoint> FindNearestPosition(const AgHistoryNode& node, const Map
                                             const MapPoint& clientPosition, u32 now) {
     if (node.IsStanding())
         return node.position;
-    // The nearest point can be slightly before the beginning of the path. It is still accepted, but a point after the
-    // end isn't.
+    // The nearest point can be slightly before the beginning of the path, as if the agent had set out earlier. After
+    // its end, the path no longer applies.
     const u32 nearestTime = FindNearestTime(node, pathEnd, pathEndTime, clientPosition.Flat());
     const u32 time = ClampTime(nearestTime, now - TOLERANCE, now + TOLERANCE);
     if (TimeBefore(pathEndTime, time))
@@ -58,7 +58,7 @@ std::optional<MapPoint> FindNearestPosition(const AgHistoryNode& node, const Map
 struct Expected {
     MapPoint position;
     MapPoint destination;                       // where it walks from there, unset if it stands
-    const AgHistoryNode* node = nullptr;        // the report of this path, null after the end of the last path
+    const AgHistoryNode* node = nullptr;        // begins the path that it is on, null after the end of the last path
 };
 
 // A recorded path: the node at which it begins, where it ends, and when.
@@ -75,10 +75,10 @@ RecordedPath GetPath(const AgHistory& history, size_t index) {
     return {node, next.position, next.time};
 }
 
-// Returns where the agent walks on a recorded path. The result is unset if it stands.
+// Returns where a recorded path leads, or an unset point if the agent stands still.
 MapPoint GetDestination(const RecordedPath& path) { return path.node.IsStanding() ? MapPoint() : path.end; }
 
-// Returns where the server copy was at the time `now`, or where it began if that was later.
+// Returns where the server copy was at the time `now`, or its first recorded position if the history starts later.
 Expected FindReported(const AgHistory& history, u32 now) {
     size_t i = history.nodes.size() - 1;
     while (i > 0 && IsLater(history.nodes[i].time, now, 0))
@@ -89,8 +89,8 @@ Expected FindReported(const AgHistory& history, u32 now) {
     return {position, GetDestination(path), &path.node};
 }
 
-// Compares the first `pathCount` paths with the position of the client copy, from the latest to the earliest possible
-// one. Returns the nearest position, or nothing if none is within TOLERATED_DISTANCE.
+// Searches the first `pathCount` paths, latest first, for the position nearest to the client copy. Returns nothing if
+// none is within TOLERATED_DISTANCE.
 std::optional<Expected> FindNearestReported(const AgHistory& history, size_t pathCount, const MapPoint& clientPosition,
                                             bool isWalking, u32 now) {
     std::optional<Expected> best;
@@ -121,7 +121,7 @@ Expected FindExpected(const AgHistory& history, const MapPoint& clientPosition, 
     if (hasArrived)
         return {.position = history.target.IsSet() ? history.target : nodes.back().position};
 
-    // Skip the paths that begin too late.
+    // Each node begins a path. Skip the paths that begin too late.
     size_t pathCount = nodes.size();
     while (pathCount > 0 && IsLater(nodes[pathCount - 1].time, now, TOLERANCE))
         --pathCount;
@@ -143,7 +143,7 @@ bool IsNearPath(const MapPoint& point, const MapPoint& start, const MapPoint& en
     if (MathDistSqPointSegment2d(point.Flat(), start.Flat(), end.Flat(), &fraction) >= maxDistance * maxDistance)
         return false;
     const Vec2 nearestPoint = start.Flat() + (end.Flat() - start.Flat()) * fraction;
-    // The end of the path can be on another plane than the rest of it.
+    // The end of the path can be on a different plane from the rest of it.
     const MapPoint nearest = fraction < 0.99f ? MapPoint{nearestPoint.x, nearestPoint.y, start.plane} : end;
     return MapGetWalkDistance(point, nearest, maxDistance) <= maxDistance;
 }
@@ -169,10 +169,10 @@ u32 AgTrack::SyncClock(u32 elapsedMs) {
     else if (context.clientLagMs < -maxLeadMs)
         speed = normalSpeed - 1;
     m_remainder += elapsedMs * speed;
-    const u32 ms = m_remainder / normalSpeed;
+    const u32 clientClockMs = m_remainder / normalSpeed;
     m_remainder %= normalSpeed;
     ReportSilence(silentMs);
-    return ms;
+    return clientClockMs;
 }
 
 // Notifies the server when it has been silent for long enough to slow the clock down, and when the silence is over.
@@ -220,13 +220,15 @@ void AgTrack::OnMotionChanged(const CAgent& agent) {
     if (!slot)
         return;
     const bool isClientLeading = slot->history.isUnconfirmed;
-    const bool isLeading = agent.IsServerCopy() != isClientLeading;
-    if (isLeading)
-        return RecordMotion(*slot, agent);
-    if (!agent.IsServerCopy())
+    if (!isClientLeading) {
+        if (agent.IsServerCopy())
+            RecordMotion(*slot, agent);
         return;
-    // The server's report is about an order of the player. If it contradicts the order, that ends the order, and the
-    // server copy leads again.
+    }
+    if (!agent.IsServerCopy())
+        return RecordMotion(*slot, agent);
+    // The client copy follows an order of the player, and this is the server's answer. If it contradicts the order, the
+    // order ends, and the server copy leads again.
     if (ConfirmOrder(*slot, agent))
         return;
     slot->history = {};
@@ -252,7 +254,7 @@ AgHistoryNode AgTrack::MakeNode(const CAgent& agent) {
             .facing = agent.Facing()};
 }
 
-// Adds the motion of the copy that leads to the agent's history, if it has changed or wasn't recorded for a while.
+// Adds the motion of the leading copy to the agent's history if it has changed or hasn't been recorded for a while.
 void AgTrack::RecordMotion(AgSlot& slot, const CAgent& agent) {
     constexpr s32 maxAgeMs = 5000, maxIntervalMs = 2500;
     AgHistory& history = slot.history;
@@ -262,14 +264,15 @@ void AgTrack::RecordMotion(AgSlot& slot, const CAgent& agent) {
     const bool hasStopped = !agent.IsWalking() && !nodes.empty() && !nodes.back().IsStanding();
     const bool isRecorded = !nodes.empty() && !IsLater(node.time, nodes.back().time, maxIntervalMs) &&
                             target == history.target && IsSameMotion(nodes.back(), node);
-    if (isRecorded && agent.IsWalking())
-        return;
     if (!isRecorded) {
         std::erase_if(nodes, [&](const AgHistoryNode& old) { return IsLater(node.time, old.time, maxAgeMs); });
         nodes.push_back(node);
+        history.target = target;
+        history.targetTime = agent.m_walkEnd;
     }
-    history.target = target;
-    history.targetTime = agent.IsWalking() ? agent.m_walkEnd : node.time;
+    // A standing agent is at its target now, even if its motion was recorded earlier.
+    if (!agent.IsWalking())
+        history.targetTime = node.time;
     if (hasStopped)
         MatchServerFacing(slot);
 }
@@ -292,7 +295,8 @@ bool AgTrack::ConfirmOrder(AgSlot& slot, const CAgent& agent) const {
         }
     }
 
-    // Also accept a position from which the server copy can walk straight to the client copy.
+    // Also accept a position from which the server copy has a short path to the client copy. Only the way to its first
+    // corner has to be free of obstacles and other agents.
     const MapPoint server = agent.Position(), client = slot.client->Position();
     if (MapGetWalkDistance(server, client, maxDetour) > maxDetour)
         return false;
@@ -327,8 +331,11 @@ void AgTrack::Reconcile() {
             continue;
         if (!slot.history.isUnconfirmed)
             CorrectClientCopy(slot, now);
-        if (IsLater(now, slot.history.nodes.back().time, maxIntervalMs))
-            OnMotionChanged(slot.history.isUnconfirmed ? *slot.client : *slot.server);
+        // Record a motion again if it hasn't changed for a while.
+        if (IsLater(now, slot.history.nodes.back().time, maxIntervalMs)) {
+            const CAgent& leadingCopy = slot.history.isUnconfirmed ? *slot.client : *slot.server;
+            OnMotionChanged(leadingCopy);
+        }
     }
 }
 
@@ -356,14 +363,14 @@ static f32 GetCatchUpFactor(const MapPoint& position, const MapPoint& expectedPo
     return distanceBehind <= -HALF_STEP ? 1 / CATCH_UP_FACTOR : 1;
 }
 
-// Returns the report of the path on which an agent should be, and removes the earlier ones from the history. After the
-// end of the last path, there is no such report, and the result isn't used.
-static AgHistoryNode TakeReport(AgHistory& history, const Expected& expected) {
+// Removes all nodes before the path that the agent should be on from the history, and returns the node that begins this
+// path. Returns an empty node after the end of the last path; the caller then ignores it.
+static AgHistoryNode RemoveEarlierNodes(AgHistory& history, const Expected& expected) {
     if (!expected.node)
         return {};
-    const AgHistoryNode report = *expected.node;        // a copy, because the erasure moves the nodes
+    const AgHistoryNode node = *expected.node;          // a copy, because the erasure moves the nodes
     history.nodes.erase(history.nodes.begin(), history.nodes.begin() + (expected.node - history.nodes.data()));
-    return report;
+    return node;
 }
 
 // Moves the client copy of an agent towards where it should be according to the server's reports. It jumps there if it
@@ -372,7 +379,7 @@ void AgTrack::CorrectClientCopy(AgSlot& slot, u32 now) {
     CAgent& agent = *slot.client;
     const MapPoint position = agent.PositionAt(now);
     const Expected expected = FindExpected(slot.history, position, agent.IsWalking(), now);
-    const AgHistoryNode report = TakeReport(slot.history, expected);
+    const AgHistoryNode serverPath = RemoveEarlierNodes(slot.history, expected);
 
     const bool isTooFar = MapGetWalkDistance(expected.position, position, TOLERATED_DISTANCE) > TOLERATED_DISTANCE;
     const bool hasToJump = isTooFar && !CanCatchUp(slot, position, expected.position, expected.destination);
@@ -381,34 +388,35 @@ void AgTrack::CorrectClientCopy(AgSlot& slot, u32 now) {
 
     const bool isServerCopyWalking = expected.destination.IsSet();
     if (isServerCopyWalking) {
-        f32 speedFactor = report.speedFactor;
+        f32 speedFactor = serverPath.speedFactor;
         if (isTooFar && !hasToJump)
             speedFactor *= GetCatchUpFactor(position, expected.position, expected.destination);
-        FollowServerPath(agent, expected.destination, speedFactor, report, now);
+        FollowServerPath(agent, expected.destination, speedFactor, serverPath, now);
     } else if (!hasToJump) {
         ApproachStandingCopy(agent, expected.position, isTooFar, now);
     }
 }
 
 // Walks to the same destination as the server copy, unless the agent does so already or is there.
-void AgTrack::FollowServerPath(CAgent& agent, const MapPoint& destination, f32 speedFactor, const AgHistoryNode& report,
-                               u32 now) const {
+void AgTrack::FollowServerPath(CAgent& agent, const MapPoint& destination, f32 speedFactor,
+                               const AgHistoryNode& serverPath, u32 now) const {
     const bool isOnPath = destination == agent.FinalDestination() && speedFactor == agent.m_speedFactor &&
-                          report.facingMode == agent.m_facingMode;
+                          serverPath.facingMode == agent.m_facingMode;
     const bool isAtDestination = destination == agent.PositionAt(now);
     if (isOnPath || isAtDestination)
         return;
-    agent.SetSpeedFactor(speedFactor, report.facingMode);
-    agent.WalkTo(destination, report.followedAgent);
-    if (report.facingMode != AG_FACING_UNCHANGED)
-        agent.SetFacing(report.facing, AG_FACING_FORWARD);
+    agent.SetSpeedFactor(speedFactor, serverPath.facingMode);
+    agent.WalkTo(destination, serverPath.followedAgent);
+    if (serverPath.facingMode != AG_FACING_UNCHANGED)
+        agent.SetFacing(serverPath.facing, AG_FACING_FORWARD);
 }
 
 // Walks to the position at which the server copy stands. Doesn't correct the player's character by less than half a
 // step, because that would look like a step backwards.
 void AgTrack::ApproachStandingCopy(CAgent& agent, const MapPoint& expectedPosition, bool isTooFar, u32 now) const {
     const MapPoint position = agent.PositionAt(now);
-    const f32 minCorrection = agent.id == m_lastCommanded ? HALF_STEP : 1;
+    const bool isPlayersCharacter = agent.id == m_lastCommanded;
+    const f32 minCorrection = isPlayersCharacter ? HALF_STEP : 1;
     const bool needsCorrection =
         agent.FinalDestination() != expectedPosition &&
         Vec2LengthSq(expectedPosition.Flat() - position.Flat()) > minCorrection * minCorrection;

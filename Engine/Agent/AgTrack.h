@@ -22,7 +22,7 @@ struct AgHistoryNode {
     Vec2 facing;
     bool IsStanding() const { return velocity == Vec2(); }
 };
-// The recorded motion of the client or server copy of an agent, whichever the other one follows.
+// The recorded motion of an agent's leading copy, which the other copy is compared with.
 struct AgHistory {
     bool isUnconfirmed = false;                     // the player's order leads, until the server contradicts it
     std::vector<AgHistoryNode> nodes;               // oldest first
@@ -33,7 +33,7 @@ struct AgHistory {
 class AgTrack {
 public:
     // Adapts the client's clock to the server's: it runs a little faster or slower, and stops when the server is
-    // silent. Returns by how many ms it has to advance if `elapsedMs` have passed.
+    // silent. Returns how many ms to advance the clock for `elapsedMs` of real time.
     u32  SyncClock(u32 elapsedMs);
 
     void OnMotionChanged(const CAgent& agent);      // call this when an agent's path changes
@@ -52,7 +52,7 @@ private:
     static AgHistoryNode MakeNode(const CAgent& agent);
     void RecordMotion(AgSlot& slot, const CAgent& agent);
     void CorrectClientCopy(AgSlot& slot, u32 now);
-    void FollowServerPath(CAgent& agent, const MapPoint& destination, f32 speedFactor, const AgHistoryNode& report,
+    void FollowServerPath(CAgent& agent, const MapPoint& destination, f32 speedFactor, const AgHistoryNode& serverPath,
                           u32 now) const;
     void ApproachStandingCopy(CAgent& agent, const MapPoint& expectedPosition, bool isTooFar, u32 now) const;
     void ReportSilence(u32 silentMs);

@@ -45,7 +45,7 @@ CAgent::CAgent(AgSet& set, const AgDescription& description)
     const MapPoint position = Position();
     UpdateCells(now, position);
     m_obstacleTime = m_contactTime = NonZero(now);  // the first update checks both
-    RescheduleNeighbours(now, position, true, false);
+    RescheduleNeighbours(now, position, false);
     Reschedule(now);
 }
 
@@ -116,9 +116,10 @@ static u32 GetWalkMs(f32 distance, f32 speed) {
 // Begins to walk straight to a point, which is the destination or the corner of a detour.
 void CAgent::StartSegment(const MapPoint& point, bool isDetour, bool updateFacing) {
     UpdateBase();
-    // A walking agent faces its path, so a turn in progress is cancelled.
+    // A walk cancels a turn in progress, unless the agent can turn while walking and doesn't have to face its path.
     const bool changesFacing = updateFacing && m_facingMode != AG_FACING_UNCHANGED;
-    if (!(m_flags & AG_TURNS_WHILE_WALKING) || changesFacing) {
+    const bool cancelsTurn = changesFacing || !(m_flags & AG_TURNS_WHILE_WALKING);
+    if (cancelsTurn) {
         m_turnEnd = 0;
         m_turnRate = m_turnTarget = 0;
     }
@@ -130,7 +131,8 @@ void CAgent::StartSegment(const MapPoint& point, bool isDetour, bool updateFacin
 
     const Vec2 path = point.Flat() - m_basePosition.Flat();
     if (Vec2LengthSq(path) <= 1) {
-        // The agent is there already. It arrives in the next millisecond, and only that is reported to AgTrack.
+        // The agent is already there, so it arrives in the next millisecond. AgTrack is notified of the arrival, but
+        // not of a new path.
         m_basePosition = point;
         m_walkEnd = NonZero(Now() + 1);
         m_velocity = {};
@@ -158,14 +160,15 @@ void CAgent::StopAt(const MapPoint& point) {
 // Updates everything that depends on the agent's position and path: its cells, and when it meets obstacles and other
 // agents.
 void CAgent::RefreshCollisions(u32 now, bool isTeleport) {
+    constexpr bool recalculate = true;
     const MapPoint position = PositionAt(now);
     UpdateCells(now, position);
     if (isTeleport)
         m_obstacleTime = 0;
     else
         CheckObstacles(now, position);
-    CheckContacts(now, position, true, isTeleport);
-    RescheduleNeighbours(now, position, true, isTeleport);
+    CheckContacts(now, position, recalculate, isTeleport);
+    RescheduleNeighbours(now, position, isTeleport);
     Reschedule(now);
 }
 
@@ -183,7 +186,7 @@ void CAgent::Stop() {
     Notify(AG_NOTICE_STOPPED, m_stopValue);
     const u32 now = Now();
     StopAt(Position());
-    RescheduleNeighbours(now, m_basePosition, true, false);
+    RescheduleNeighbours(now, m_basePosition, false);
     Reschedule(now);
 }
 
@@ -223,7 +226,8 @@ void CAgent::SetPosition(const MapPoint& position) {
 }
 
 void CAgent::SetFacing(Vec2 direction, u32 mode) {
-    // The direction of each mode relative to `direction`: x is forward, y is to the right.
+    // The direction of each AgFacing relative to `direction`: x is forward, y is to the right. The diagonals are meant
+    // to differ: they are 27 degrees from straight ahead, but 45 degrees from straight back.
     static constexpr Vec2 modes[] = {{}, {1, 0}, {2, 1}, {2, -1}, {-1, 0}, {-1, 1}, {-1, -1}, {0, 1}, {0, -1}};
     if (mode == AG_FACING_UNCHANGED || mode >= std::size(modes))
         return;
@@ -285,9 +289,13 @@ void CAgent::Remove() {
 // Takes over the position and path of the agent's other copy and, if `withFacing` is true, its direction.
 void CAgent::CopyFrom(const CAgent& source, bool withFacing) {
     const u32 now = Now(), sourceNow = source.Now();
-    // A walk or turn of the source continues here if it hasn't ended by this copy's clock. If that clock is behind the
-    // source's, the movement may not have begun yet.
-    const auto isInProgress = [&](u32 end) { return end && !TimeBefore(now, sourceNow) && !TimeBefore(end, now); };
+    // A walk or turn of the source continues here if it is in progress by this copy's clock. If this clock is behind
+    // the source's, the movement may not have begun yet, and is left out.
+    const bool hasBegun = !TimeBefore(now, sourceNow);
+    const auto isInProgress = [&](u32 end) {
+        const bool hasEnded = TimeBefore(end, now);
+        return end && hasBegun && !hasEnded;
+    };
     if (IsWalking())
         Stop();
     SetPosition(source.PositionAt(now));
@@ -339,11 +347,10 @@ void CAgent::Update(u32 now) {
     if (hasArrived || hasNewCells || isDue(m_obstacleTime))
         isBlocked = CheckObstacles(now, position);
     const bool isContactDue = hasArrived || isBlocked || isDue(m_contactTime);
-    if (isContactDue || hasNewCells)
+    if (isContactDue || hasNewCells)            // new cells alone can only make the scheduled check earlier
         hasContact = CheckContacts(now, position, isContactDue, isTeleport);
-    const bool hasNewPath = hasArrived || isBlocked || hasContact;
-    if (hasNewPath || hasNewCells)
-        RescheduleNeighbours(now, position, hasNewPath, isTeleport);
+    if (hasArrived || isBlocked || hasContact || hasNewCells)
+        RescheduleNeighbours(now, position, isTeleport);
     Reschedule(now);
 }
 

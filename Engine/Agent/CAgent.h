@@ -94,6 +94,7 @@ private:
     void UpdateBase();                                      // makes the current position and angle the base ones
     // Walks in a straight line to the destination or, for a detour, to a point next to an obstacle.
     void StartSegment(const MapPoint& point, bool isDetour, bool updateFacing);
+    void StartDetour(const MapPoint& point) { StartSegment(point, true, false); }
     void StopAt(const MapPoint& point);
     void SetAngle(f32 angle);
     void Arrive();
@@ -107,7 +108,7 @@ private:
     bool CheckObstacles(u32 now, const MapPoint& position);
     bool CheckContacts(u32 now, const MapPoint& position, bool recalculate, bool isTeleport);
 
-    void RescheduleNeighbours(u32 now, const MapPoint& position, bool hasMotionChanged, bool isTeleport);
+    void RescheduleNeighbours(u32 now, const MapPoint& position, bool isTeleport);
 
     // Returns true if `other` can stop or divert this agent.
     bool CanRunInto(const CAgent& other) const;

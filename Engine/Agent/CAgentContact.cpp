@@ -35,6 +35,15 @@ static f32 SecondsToContact(Vec2 offset, Vec2 velocity, f32 contactDistanceSq) {
     return seconds >= 0 ? seconds : INF;
 }
 
+// Returns true if two agents can touch. `offset` leads from one to the other, and `velocity` is the difference of their
+// velocities.
+static bool CanMeet(Vec2 offset, Vec2 velocity, bool isTeleport) {
+    if (offset == Vec2())                       // from the same point, every direction leads away
+        return false;
+    const bool movesApart = Vec2Dot(offset, velocity) > 0;
+    return !movesApart || isTeleport;           // a teleport can end at an agent that moves away
+}
+
 static bool IsAhead(Vec2 direction, Vec2 offset) {
     return Vec2Dot(Vec2Normalize(direction), Vec2Normalize(offset)) > MIN_AHEAD_COSINE;
 }
@@ -48,6 +57,8 @@ static f32 SecondsToEdge(f32 position, f32 velocity, f32 margin, f32 low, f32 hi
 }
 
 // Enters the agent into the cells that it touches now, and schedules the next update for when it will touch others.
+// Returns true if its cells have changed. An agent without a body is only in the layer `Reaches`: it can run into
+// others, but they can't run into it.
 bool CAgent::UpdateCells(u32 now, const MapPoint& position) {
     const f32 margin = SAME_KIND_GAP / 2 + m_radius;    // agents can only be in contact if their margins touch
     m_cellTime = 0;
@@ -74,8 +85,8 @@ std::optional<MapObstacle> CAgent::FindTouchedObstacle(u32 now, const MapPoint& 
         return {};
     MapObstacle obstacle;
     const f32 seconds = MapSweepObstacles(position, m_velocity, m_radius, m_bodyCells.ToRect(), obstacle);
-    const bool isPathClear = !(seconds * 1000 < f32(AG_NEVER));
-    if (isPathClear || obstacle.centre == position.Flat())      // from the centre, every direction leads away
+    const bool willTouch = seconds * 1000 < f32(AG_NEVER);
+    if (!willTouch || obstacle.centre == position.Flat())       // from the centre, every direction leads away
         return {};
     const u32 ms = u32(std::lround(seconds * 1000));
     if (ms == 0)
@@ -99,7 +110,7 @@ bool CAgent::AvoidObstacle(u32 now, const MapPoint& position, const MapObstacle&
     const auto detour = FindDetour(now, position, obstacle.centre, contactDistanceSq);
     if (!detour)
         return false;
-    StartSegment(*detour, true, false);
+    StartDetour(*detour);
     UpdateCells(now, position);
     return true;
 }
@@ -200,7 +211,7 @@ void CAgent::ReactToContact(u32 now, const MapPoint& position, const CAgent& oth
     const auto detour = FindDetour(now, position, position.Flat() + offset, GetContactDistanceSq(other));
     if (!detour)
         return StopEarly(position, AG_NOTICE_STOPPED);
-    StartSegment(*detour, true, false);
+    StartDetour(*detour);
     CheckObstacles(now, position);
     UpdateCells(now, position);
 }
@@ -214,8 +225,7 @@ const CAgent* CAgent::FindContact(u32 now, const MapPoint& position, bool isTele
             continue;
         const Vec2 offset = other->PositionAt(now).Flat() - position.Flat();
         const Vec2 velocity = other->m_velocity - m_velocity;
-        // Agents that move apart can only touch after a teleport.
-        if ((Vec2Dot(offset, velocity) > 0 && !isTeleport) || offset == Vec2() || !IsAhead(m_velocity, offset))
+        if (!CanMeet(offset, velocity, isTeleport) || !IsAhead(m_velocity, offset))
             continue;
         const f32 contactDistanceSq = GetContactDistanceSq(*other);
         if (Vec2LengthSq(offset) <= contactDistanceSq)
@@ -228,7 +238,7 @@ const CAgent* CAgent::FindContact(u32 now, const MapPoint& position, bool isTele
 }
 
 // If the agent touches another one, it stops or begins to walk around it. Otherwise, the next check is scheduled for
-// when it will touch one. The time that is already scheduled applies, too, unless `recalculate` is true.
+// when it will touch one. An earlier check that is already scheduled is kept, unless `recalculate` is true.
 bool CAgent::CheckContacts(u32 now, const MapPoint& position, bool recalculate, bool isTeleport) {
     u32 delay = AG_NEVER;
     if (!recalculate && m_contactTime && TimeBefore(now, m_contactTime))
@@ -247,8 +257,8 @@ bool CAgent::CheckContacts(u32 now, const MapPoint& position, bool recalculate, 
 
 // Other agents have scheduled their checks without knowing about this agent's new path. Those that will now meet it
 // earlier are rescheduled.
-void CAgent::RescheduleNeighbours(u32 now, const MapPoint& position, bool hasMotionChanged, bool isTeleport) {
-    if (m_flags & AG_NO_BODY && !hasMotionChanged)
+void CAgent::RescheduleNeighbours(u32 now, const MapPoint& position, bool isTeleport) {
+    if (m_flags & AG_NO_BODY)                   // other agents ignore it
         return;
     for (u32 otherId : m_set.map.Find(AgMap::Reaches, m_bodyCells)) {
         CAgent* other = otherId == id ? nullptr : FindCopy(m_set, otherId);
@@ -256,8 +266,7 @@ void CAgent::RescheduleNeighbours(u32 now, const MapPoint& position, bool hasMot
             continue;
         const Vec2 offset = position.Flat() - other->PositionAt(now).Flat();
         const Vec2 velocity = m_velocity - other->m_velocity;
-        // Agents that move apart can only touch after a teleport.
-        if ((Vec2Dot(offset, velocity) > 0 && !isTeleport) || offset == Vec2())
+        if (!CanMeet(offset, velocity, isTeleport))
             continue;
         const f32 contactDistanceSq = GetContactDistanceSq(*other);
         const f32 seconds =

@@ -1,9 +1,9 @@
 #pragma once
 #include "Engine/Frame/FrImgList.h"
 
-// Attached texts are small frames above an agent, which follow it on the screen. The game view creates them as its
-// children. Each procedure below takes the record declared above it as its create parameter. All texts are coded
-// strings.
+// Attached texts are small frames that follow an agent on the screen. The game view creates them as its children. Each
+// procedure below takes the record declared above it as its create parameter. All strings are coded strings
+// (Engine/Text/Text.h).
 
 // The functions of the user interface that attached texts need.
 struct AtParts {
@@ -14,7 +14,8 @@ struct AtParts {
 };
 void AtStartup(const AtParts& parts);               // call this before the first one is created
 void AtShutdown();
-// Positions labels and balloons. Call this after the camera has moved, with its view and projection on their stacks.
+// Positions labels and balloons. Call this after the camera has moved, while its view and projection matrices are on
+// the GrTrans stacks.
 void AtAvoidUpdate();
 
 enum AtEvent : u32 {
@@ -52,7 +53,7 @@ struct AtMonologRecord {
 };
 intptr_t AtMonologProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
-// A text that rises from a character's head.
+// Text that rises from a character's head.
 enum AtFloatKind : u32 { AT_FLOAT_HEALTH, AT_FLOAT_ENERGY, AT_FLOAT_OTHER };
 struct AtFloatRecord {
     u32  agent, kind;

@@ -100,17 +100,20 @@ void AtAvoid::OnMouseMessage(const FrameMsg& msg, FrameArg a) const {
     if (!AgentViewIsLive(m_agent))
         return;
     if (msg.message == FRAME_MSG_MOUSE_OVER) {
-        NotifyWindows(UI_MSG_LABEL_HOVERED, a ? m_agent : 0);
+        const bool isPointerOver = bool(a);
+        NotifyWindows(UI_MSG_LABEL_HOVERED, isPointerOver ? m_agent : 0);
     } else if (msg.message == FRAME_MSG_MOUSE_DOWN && a.Ref<FrameMouseMsg>().button == 0) {
-        const bool isDouble = a.Ref<FrameMouseMsg>().doubleClick & 1;
+        const bool isDouble = a.Ref<FrameMouseMsg>().doubleClick & 1;       // 2 is another quick press after one
         NotifyWindows(UI_MSG_SELECT_REQUEST,
                       SelectRequestMsg{isDouble ? SELECT_REQUEST_DOUBLE_CLICK : SELECT_REQUEST_CLICK, m_agent});
     }
 }
 
-// Starts with the lowest box. A box that was moved above another one can't meet it again, so the inner loop ends.
+// Starts with the box whose centre is the lowest. A box that was moved above another one can't meet it again, so the
+// inner loop ends.
 void AtAvoidResolve(std::span<FrameRect*> boxes) {
-    std::ranges::stable_sort(boxes, {}, [](const FrameRect* box) { return box->bottom + box->top; });
+    const auto getDoubledCentre = [](const FrameRect* box) { return box->bottom + box->top; };
+    std::ranges::stable_sort(boxes, {}, getDoubledCentre);
     for (size_t i = 1; i < boxes.size(); ++i) {
         FrameRect& box = *boxes[i];
         for (size_t below = i; below-- > 0;) {
@@ -122,7 +125,7 @@ void AtAvoidResolve(std::span<FrameRect*> boxes) {
     }
 }
 
-// Updates the position of all labels, moves those apart that overlap, and then moves their frames.
+// Updates the positions of all labels, moves overlapping ones apart, and then moves their frames.
 void AtAvoidUpdate() {
     static std::vector<AtAvoid*> shown;
     static std::vector<FrameRect*> boxes;

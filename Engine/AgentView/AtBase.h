@@ -52,7 +52,8 @@ void AtAvoidResolve(std::span<FrameRect*> boxes);
 // object doesn't receive messages that its constructor causes.
 template <typename Text, typename Record>
 intptr_t AtProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    // The text needs the record, which only comes with FRAME_MSG_CREATE. So this object is created first.
+    // `TCtlInstance` creates its object before FRAME_MSG_CREATE, but the text needs the record that comes with this
+    // message. The holder is therefore created first, and creates the text when it receives the record.
     struct Holder {
         explicit Holder(const FrameMsg&) {}
         intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {

@@ -22,7 +22,7 @@ constexpr FrameSize ANY_SIZE = {1e6f, 1e6f};
 
 // ---- Rising texts ----
 
-// A text that rises and then destroys itself. If others are in the way, it is moved aside, alternately to the left and
+// Text that rises and then destroys itself. If it would overlap others, it is moved aside, alternately to the left and
 // to the right.
 class AtRising : public AtBase {
 public:
@@ -47,7 +47,7 @@ bool s_movesLeft;
 std::map<u32, HandlePtr<HGrMaterial>> s_digits;         // by file
 HandlePtr<HFrameImageList> s_skillIcons;
 
-// Moves the box aside until it overlaps no other text. Returns by how much, which is negative to the left.
+// Moves the box sideways until it overlaps no other text. Returns the distance, which is negative if it moved left.
 f32 AtRising::AvoidOthers() {
     f32 totalShift = 0;
     bool hasMoved;
@@ -221,19 +221,23 @@ private:
     }
     bool Tick(f32 seconds) override {
         m_time += seconds;
-        const f32 scale = m_motion.scale.At(m_time) * m_scale;
+        const f32 growth = m_motion.scale.At(m_time);
+        const f32 scale = growth * m_scale;
         m_offset.y = m_startHeight + m_motion.rise.At(m_time) * m_scale;
         FrameSetAlpha(m_frame, std::clamp(m_motion.alpha.At(m_time), 0.0f, 1.0f));
+        // The frame keeps its size while the model grows and shrinks. Shift the model so that its centre stays in the
+        // middle of the frame. The shift is in the units of `m_size`, because it is scaled, too.
+        const f32 shift = m_size.width * (m_scale / scale - 1) / 2;
         const GrTransScope world(GR_TRANS_WORLD);
         GrTransScaleTranslate(GR_TRANS_WORLD, {scale, scale, 1}, {});
-        GrTransTranslate(GR_TRANS_WORLD, {m_size.width * (m_scale / scale - 1) / 2, 0, 0});      // around its centre
+        GrTransTranslate(GR_TRANS_WORLD, {shift, 0, 0});
         GrModelSetTransform(m_model.get(), 0);
         return m_time <= MOTION_SECONDS;
     }
 
     const Motion& m_motion;
     HandlePtr<HGrModel> m_model;
-    FrameSize m_size;
+    FrameSize m_size;                                   // of the model, before it is scaled
     f32 m_scale = 1, m_startHeight = 0, m_time = 0;
 };
 
@@ -310,7 +314,7 @@ std::vector<Vec2> GetDigitCells(s32 value) {
     return cells;
 }
 
-// Creates a square with the icon of a skill, and its material.
+// Creates a square with the icon of a skill, and sets `material` to its material.
 HandlePtr<HGrGeoset> AtModelNumber::AddIcon(u32 skill, f32 left, HandlePtr<HGrMaterial>& material) {
     if (!s_skillIcons)
         s_skillIcons.reset(AtGetParts().createSkillIcons());
@@ -320,7 +324,8 @@ HandlePtr<HGrGeoset> AtModelNumber::AddIcon(u32 skill, f32 left, HandlePtr<HGrMa
     FrameSize extent;
     Vec2 origin;
     material.reset(FrameImageListGetCell(m_icons.get(), m_cell, extent, origin));
-    return MakeSquares(left, 0, SQUARE_SIZE, {&origin, 1}, extent);
+    const std::span<const Vec2> singleSquare = {&origin, 1};
+    return MakeSquares(left, 0, SQUARE_SIZE, singleSquare, extent);
 }
 
 // Returns the material with the digits of a file. All numbers share it.
@@ -335,12 +340,13 @@ HGrMaterial GetDigitsMaterial(u32 file) {
 AtModelNumber::AtModelNumber(const FrameMsg& msg, const AtModelNumberRecord& record)
     : AtModelFloat(msg.frame, record.agent, record.value > 0 ? GAIN : LOSS) {
     constexpr GrColor dealtColor = 0xFFFFFF00, takenColor = 0xFFFF8080;
+    constexpr f32 startHeight = -20;                    // relative to the chest
     // True if the player or an ally has caused the change.
     const bool isDealt = AgentViewIsLive(record.source) && AgentViewGetAllegiance(record.source) != CHAR_RELATION_ENEMY;
     const HGrMaterial digitsMaterial = GetDigitsMaterial(GetDigitsFile(record, isDealt));
     if (record.skill && record.iconMode == AT_ICON_CAPTION)
         m_caption = CreateLine(m_frame, 0, record.caption, isDealt ? dealtColor : takenColor, record.captionFont);
-    m_offset.y = -20;
+    m_offset.y = startHeight;
     BuildModel(record, digitsMaterial);
 }
 

@@ -104,6 +104,7 @@ void AtMonolog::Draw(const FrameRect& rect) const {
         MaterialFromFile(AV_FILE_BALLOON, GR_LAYER_CLAMPED | LAYER_FADED, GR_MATERIAL_FLAT).get(), GR_LAYER_EFFECTS);
     const HGrModel model = balloon.get();
     FrameAddModels(m_frame, 1, &model, 0);
+    // The text begins at the top, and the balloon is high enough that it doesn't reach the tail.
     const f32 side = BORDER + PADDING;
     const FrameRect textRect = {rect.left + side, rect.bottom, rect.right - side, rect.top - BORDER};
     FrameAddText(m_frame, {.text = m_shownText.c_str(), .rect = textRect, .color = 0xFFFFFFFF}, 0);
@@ -135,7 +136,7 @@ intptr_t AtMonolog::OnMessage(const FrameMsg& msg, FrameArg a, FrameArg) {
 
 }  // namespace
 
-// Replaces links such as "[name;17]" by "[name]", and removes paragraph marks. Both loops stop at malformed text.
+// Replaces links such as "[name;17]" with "[name]", and removes paragraph marks. Both loops stop at malformed text.
 std::u16string AtMonologClean(std::u16string text, u32 filterLevel, bool isShortened) {
     constexpr size_t maxLength = 31, NOT_FOUND = std::u16string::npos;
     size_t open = text.find(u'[');

@@ -61,7 +61,8 @@ void AtName::Apply(const AtNameRecord& record) {
     constexpr s32 minStrongPriority = -2;               // from here on, the background is darker
     const auto setText = [](HFrame line, const char16_t* text, GrColor color, u32 font) {
         FrameSetFont(line, font);
-        if (color >> 24)
+        const bool hasColor = color >> 24;              // otherwise, the style's colour applies
+        if (hasColor)
             FrameSendMessage(line, CTL_TEXT_ML_SET_COLOR, &color);
         CtlTextMlSetText(line, text);
     };

@@ -133,7 +133,7 @@ void CTriggers::Finish(bool firesAll) {
     for (u32 remaining = m_list.CountElements(); remaining && !m_list.IsEmpty(); --remaining) {
         CTrigger* first = m_list.Head();
         for (CTrigger& trigger : m_list)
-            if (trigger.queueEntry->first < first->queueEntry->first)
+            if (trigger.Time() < first->Time())
                 first = &trigger;
         if (firesAll || FiresOnFlush(first->kind))
             Fire(*first);

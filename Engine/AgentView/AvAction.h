@@ -42,12 +42,15 @@ struct EffectChar {
     bool CausesFall() const;            // true if it knocks down or kills the character
 };
 
-// Graded7 and Graded8 are sequences with an effect that depends on a grade. The server has two series of them.
+// Graded7 and Graded8 are gestures with an effect, which the server selects by a number called the grade. Each of the
+// two types has its own series of effects. The functions below depend on the order of the types.
 enum class ActionType {
     Hit, Release, SkillHit, SkillRelease, SkillEffect, Projectile, ProjectileHit,       // effects wait for these
     CancelAttack, SkillInterrupted, SkillFinished, PickUp, Equip, CompositeChanged,     // played even if it is down
     Attack, Sequence, Gesture, Graded7, Graded8, SkillActivate, SkillUse, ActivationOverride, Callback,
 };
+constexpr bool IsPartOfAttack(ActionType type) { return type <= ActionType::Projectile; }
+constexpr bool StartsActivity(ActionType type) { return type >= ActionType::Attack; }   // not possible while it is down
 // An action of a character.
 struct ActionChar {
     ActionType type;
@@ -101,7 +104,8 @@ struct CTrigger {
     TLink ownerLink;
     std::multimap<f64, CTrigger*>::iterator queueEntry;
 
-    f32 Remaining() const { return f32(queueEntry->first - ClockNow()); }
+    f64 Time() const { return queueEntry->first; }      // when it is due, as returned by `ClockNow`
+    f32 Remaining() const { return f32(Time() - ClockNow()); }
 };
 
 // The triggers of an agent's view. When a trigger is due, it is removed, and the view's `OnTrigger` is called.

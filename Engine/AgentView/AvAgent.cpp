@@ -105,7 +105,7 @@ void CAgent::PlaceModel() {
         const Vec2 slope = m_direction * Vec2Dot(Flat(m_groundNormal), m_direction);
         up = {slope.x, slope.y, -std::sqrt(std::max(1 - Vec2LengthSq(slope), 0.0f))};
     }
-    // The agent's direction, tilted so that it is at a right angle to `up`.
+    // The agent's direction, tilted so that it is at a right angle to `up`. z points down, so `up.z` is negative.
     const Vec3 forward = {-m_direction.x * up.z, -m_direction.y * up.z, Vec2Dot(m_direction, Flat(up))};
     ModelSetPositionFacing(m_model.get(), m_position, Vec3Normalize(forward), up);
     ModelSetImpostorDistance(m_model.get(), m_isLying ? NEVER : 0);             // the impostor's image is upright
@@ -165,16 +165,18 @@ bool CAgent::HitCylinder(const Vec3& origin, const Vec3& direction, f32 length, 
     const bool isVertical = flatLengthSq < 1e-10f;
     if (isVertical)
         return Vec2Length(toAgent) <= Radius();
-    // The point of the ray that is nearest to the agent, as seen from above
-    const f32 distance = Vec2Dot(toAgent, flatDirection) / flatLengthSq;
-    if (distance > length)
+    // The distance along the ray at which it is nearest to the agent, as seen from above
+    const f32 rayDistance = Vec2Dot(toAgent, flatDirection) / flatLengthSq;
+    if (rayDistance > length)
         return false;
-    const f32 margin = distance * tolerance;
-    // For steep rays, this is more than the distance from the agent's axis, so they have to pass closer to it.
-    const f32 sideDistance = std::fabs(flatDirection.x * toAgent.y - toAgent.x * flatDirection.y) / flatLengthSq;
-    const bool isBesideAgent = sideDistance <= Radius() + margin;
+    const f32 margin = rayDistance * tolerance;
+    // Dividing by the squared length instead of the length increases the distance between the ray and the agent's axis
+    // if the ray is steep. Steep rays therefore have to pass closer to the agent.
+    const f32 increasedSideDistance =
+        std::fabs(flatDirection.x * toAgent.y - toAgent.x * flatDirection.y) / flatLengthSq;
+    const bool isBesideAgent = increasedSideDistance <= Radius() + margin;
     // z points down, so the top of the agent has the smaller value.
-    const f32 z = origin.z + distance * direction.z;
+    const f32 z = origin.z + rayDistance * direction.z;
     const f32 top = m_position.z - Height(), bottom = m_position.z;
     const bool isAtHeight = z >= top - margin && z <= bottom + margin;
     return isBesideAgent && isAtHeight;

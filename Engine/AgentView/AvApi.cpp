@@ -179,6 +179,7 @@ void AgentViewTick(f32 elapsedSeconds) {
     BattleMusicTick(seconds);
     TriggerTick(seconds);
     ManagerUpdate(seconds);
+    // Drawing advances the animations. While nothing is drawn, this has to be done here.
     if (s_wasUndrawn)
         AdvanceUndrawn(seconds);
     ActionsRunCallbacks();
@@ -415,7 +416,7 @@ void AgentViewCharSetGuildIndex(u32 agent, u32 guild) {
         view->RefreshEmblem();
 }
 
-// Also called when the guild has changed its cape.
+// Sets the guild of a character and redraws its emblem, even if the guild is the same: it may have changed its cape.
 void AgentViewCharSetGuildIndexShort(u32 agent, u32 guild) {
     AgentViewCharSetGuildIndex(agent, guild & 0xFFFF);
     Command(agent, &CChar::RefreshEmblem);
@@ -646,18 +647,22 @@ void AgentViewLinkItem(u32 itemAgent, u32 dropper) {
     ItemLink(itemAgent, willDrop ? dropper : 0);
 }
 
-// The server doesn't say who drops an item. It is the nearest character or gadget that is about to die or to open: the
-// server has already reported that, but the view hasn't shown it yet.
+// Returns true if the server has reported that a character dies or a gadget opens, and the view hasn't shown it yet.
+static bool IsAboutToDrop(u32 agent) {
+    if (const CChar* character = Find<CChar>(agent))
+        return CCharDataGet(agent).IsDead() && !character->shown.IsDead();
+    CGadget* gadget = Find<CGadget>(agent);
+    return gadget && gadget->IsOpening();
+}
+
+// Returns the agent that drops an item, or 0. The server doesn't report it, so it is the nearest one that is about to
+// die or to open.
 static u32 FindDropper(u32 itemAgent) {
     u32 dropper = 0;
     f32 minDistance = 100;
     for (const auto& [agent, view] : GetViews()) {
-        const CChar* character = Find<CChar>(agent);
-        CGadget* gadget = Find<CGadget>(agent);
-        const bool willDrop =
-            character ? CCharDataGet(agent).IsDead() && !character->shown.IsDead() : gadget && gadget->IsOpening();
         const f32 distance = Vec2Length(Flat(view->Position()) - AgGetPosition2d(itemAgent));
-        if (willDrop && distance < minDistance) {
+        if (IsAboutToDrop(agent) && distance < minDistance) {
             dropper = agent;
             minDistance = distance;
         }

@@ -5,8 +5,8 @@
 
 #include <span>
 
-// The agent view shows the agents of the world. The clients report here what has happened to an agent, and its view
-// plays that at the right moment. A view consists of the model that represents the agent, its name, its sounds and its
+// The agent view shows the agents of the world. Other modules report here what has happened to an agent, and its view
+// shows it at the right moment. A view consists of the model that represents the agent, its name, its sounds and its
 // effects.
 //
 // If an agent has no view, commands are ignored and getters return 0. Invalid values are ignored, too. AvEvent.h has
@@ -18,7 +18,7 @@
 //     AgentViewTick(seconds);                          // also moves the agents
 //     AgentViewSetCamera(position, target);
 //     MapUpdateView(...);
-//     AgentViewCollectDrawModels(models, seconds);     // with the camera's view and projection on their stacks
+//     AgentViewCollectDrawModels(models, seconds);     // while the camera's matrices are on the GrTrans stacks
 void AgentViewInit();
 void AgentViewShutdown();                                           // removes all agents
 void AgentViewTick(f32 seconds);
@@ -144,8 +144,8 @@ u32  AgentViewGetTeamColor(u32 agent);
 u32  AgentViewGetMarker(u32 agent);                                 // as set by AgentViewCharStatusByte
 u32  AgentViewGetPlayerNumber(u32 agent);
 const CharDefinition* AgentViewGetPlayerRecord(u32 agent);          // null if it isn't a player's character
-// Creates a copy of the character's model for a window, which stands still. The caller closes both handles. Returns
-// false and null handles if it has no view.
+// Creates a motionless copy of the character's model for use in a window. The caller closes both handles. Returns false
+// and null handles if the character has no view.
 bool AgentViewCharGetModels(u32 agent, HModel* model, HComposite* composite);
 void AgentViewCharRefreshPartyFlag(u32 agent);                      // call this when it joins or leaves the party
 void AgentViewRefreshAllPartyFlags();
@@ -230,7 +230,7 @@ void AgentViewCharNumberText4(u32 agent, s32 amount);               // experienc
 void AgentViewCharNumberText5(u32 agent, u32 kind, s32 amount);     // other points gained
 void AgentViewPlayFloatingEffect(const MapPoint& point, u32 effect, f32 percent, u32 tint, u32 agent);
 
-// Projectiles, of characters and of gadgets
+// Projectiles fired by characters and gadgets
 void AgentViewCharProjectile(u32 agent, const MapPoint& target, f32 flightSeconds, u32 effect, u32 key);
 void AgentViewCharProjectileHit(u32 agent, u32 key, u32 result);
 void AgentViewGadgetFire(u32 agent, const MapPoint& target, f32 flightSeconds, u32 effect, u32 key);

@@ -54,7 +54,7 @@ CChar::~CChar() {
     GhostRetire(m_emoteGhost);
     ItemsAppearFrom(agent);
     ItemsDestroyPickedUp(agent);
-    EraseLinkObjects(LINK_KIND_COUNT, {}, false);
+    EraseAllLinkObjects();
 }
 
 bool CChar::IsFemale() const { return CharCliUnpackAppearance(CHAR_SEX, Definition().appearance) == 1; }
@@ -184,7 +184,7 @@ void CChar::SetDead(bool on) {
     SetLying(on);
 }
 
-// Creates the shadow when the character begins to cast one, and removes it when it doesn't any longer.
+// Creates the shadow when the character begins to cast one, and removes it when the character no longer does.
 void CChar::UpdateShadow(bool isCulled, f32 distance) {
     constexpr u32 noShadowFlag = 0x20;                  // of a model's class flags
     const bool isVisible = !isCulled && Alpha() && distance <= CShadow::GetMaxDistance();
@@ -251,6 +251,8 @@ u32 CChar::GetCategories() const {
     return categories;
 }
 
+// Returns the character's rank among those that match `mask`: characters with a lower rank are chosen first. Returns
+// nothing if it doesn't match.
 std::optional<f32> CChar::CategoryTest(u32 mask) const {
     constexpr f32 preferredRank = 0, lastRank = 1;
     const u32 flags = Definition().flags, side = m_allegiance - CHAR_RELATION_ALLY;
@@ -291,13 +293,14 @@ GrColor CChar::NameColor(bool isLight) const {
     constexpr GrColor grey = 0xFFA0A0A0, enemy = 0xFFFF0000, resident = 0xFFA0FF00, ally = 0xFF00FF00;
     if (player && MapIsOutpost())
         return GetPlayerNameColor(player, m_isOwn);
-    const bool hasTeams = MapIsCombat() && MapHasTeamColors(), isEnemy = m_allegiance == CHAR_RELATION_ENEMY;
+    const bool hasTeams = MapIsCombat() && MapHasTeamColors();
+    const bool isEnemy = m_allegiance == CHAR_RELATION_ENEMY;
     if (hasTeams && shown.teamColor) {
         const GrColor color = GetTeamColor(shown.teamColor, isLight);
         return m_isDead ? DarkenColor(color) : color;
     }
-    const bool isEnemyWithoutTeam = hasTeams && isEnemy && MsCliGetTeamCount() > 1;
-    if (m_isDead || isEnemyWithoutTeam)
+    const bool isEnemyOfUnknownTeam = hasTeams && isEnemy && MsCliGetTeamCount() > 1;
+    if (m_isDead || isEnemyOfUnknownTeam)
         return grey;
     if (isEnemy)
         return enemy;
@@ -309,8 +312,8 @@ CAgent::Ring CChar::GetRing(bool isStrong) const {
             MapHasTeamColors() && m_allegiance == CHAR_RELATION_ENEMY};
 }
 
-// Returns the name as a coded text. Players have the tag of their guild behind it, and dead creatures are called
-// corpses.
+// Returns the name as a coded string. A player's name is followed by the tag of the guild, and a dead creature is
+// called a corpse.
 const char16_t* CChar::Name() const {
     constexpr u32 textCorpse = 2027, textTag = 2067, textOwnTag = 2068, textAlliedTag = 32577;
     const char16_t* name = CharCliGetAgentName(agent);

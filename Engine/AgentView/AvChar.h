@@ -223,8 +223,9 @@ private:
     void AddLinkWhenLoaded(LinkKind kind, u32 key, u32 file);
     void RemovePendingLinks(LinkKind kind, std::optional<u32> key);
     void FadeOutLinkObjects(LinkKind kind, std::optional<u32> key = {});    // once their particles are gone
-    // Removes links immediately. LINK_KIND_COUNT removes those of all types.
-    void EraseLinkObjects(LinkKind kind, std::optional<u32> key, bool onlyFading);
+    bool StartFading(LinkObject& link);
+    void EraseFadedLinkObjects(LinkKind kind, u32 key);
+    void EraseAllLinkObjects();
     void DetachParts(const LinkObject& link);
     void RefreshCape(u32 team);
     void ShowGlow(std::optional<GrColor> glow);
@@ -236,6 +237,8 @@ private:
 
     // AvCharAction.cpp
     void PlayDueActions();
+    f64  GetWaitingSeconds() const;
+    void CatchUp();
     bool CanContinueWhileDown();
     void Dispatch();
     bool MoveToTrigger(ActionChar& action);
@@ -274,6 +277,7 @@ private:
     void FloatGain(u32 text, s32 number, GrColor color) const;
     void TakeDamage(const EffectChar& effect);
     void ApplyHealthChange(const EffectChar& effect);
+    void ShowHealthChange(const EffectChar& effect) const;
     void ChangePool(const EffectChar& effect);
     void ShowFailedAttack(const EffectChar& effect);
     void ChangeState(u32 state);

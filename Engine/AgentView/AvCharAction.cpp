@@ -46,7 +46,7 @@ EffectChar* FindLastDamage(ActionQueue& actions) {
     return damage.effect;
 }
 
-// Returns the trail of a weapon that is enchanted by the attacker's form.
+// Returns the trail of a weapon that is enchanted because the attacker is transformed.
 u32 GetEnchantedTrail(u32 weaponType) {
     switch (weaponType) {
     case WEAPON_SCYTHE: return 9;
@@ -82,25 +82,34 @@ void CChar::SetAttackTiming(f32 interval, f32 durationFactor) {
 
 // ---- The queue ----
 
+// Returns how long the next action has been waiting, or -1 if there is none.
+f64 CChar::GetWaitingSeconds() const { return m_actions.IsEmpty() ? -1 : ClockNow() - m_actions.Head()->time; }
+
 // Plays the next actions, unless the current animation holds the queue.
 void CChar::PlayDueActions() {
-    constexpr f64 maxHoldSeconds = 6, catchUpAfterSeconds = 2, caughtUpSeconds = 0.05;
+    constexpr f64 maxHoldSeconds = 6, catchUpAfterSeconds = 2;
     if (m_isDying)
         return FinishDeath();
-    const auto getWaitingSeconds = [this] { return m_actions.IsEmpty() ? -1 : ClockNow() - m_actions.Head()->time; };
+    // A fallen character holds the queue, but some actions are played nevertheless.
     while (m_holdsQueue && CanContinueWhileDown())
         Dispatch();
     if (m_holdsQueue) {
-        if (getWaitingSeconds() <= maxHoldSeconds)
+        if (GetWaitingSeconds() <= maxHoldSeconds)
             return;
         LogPrintf(LOG_ERROR, "ActionChar queue congestion");
         m_holdsQueue = false;
     }
-    // If the character is far behind, don't wait for its animations until it has caught up. What waits for a moment of
-    // the animation happens immediately.
-    if (getWaitingSeconds() < catchUpAfterSeconds)
-        return Dispatch();
-    while (getWaitingSeconds() >= caughtUpSeconds) {
+    if (GetWaitingSeconds() < catchUpAfterSeconds)
+        Dispatch();
+    else
+        CatchUp();
+}
+
+// Called when the character is far behind. Plays its actions without waiting for its animations until it has caught up.
+// Actions that would wait for a point in an animation are played at once.
+void CChar::CatchUp() {
+    constexpr f64 caughtUpSeconds = 0.05;
+    while (GetWaitingSeconds() >= caughtUpSeconds) {
         m_triggers.FireAll();
         Dispatch();
     }
@@ -113,7 +122,7 @@ bool CChar::CanContinueWhileDown() {
         const CTrigger* trigger = m_triggers.Find(kind);
         return trigger && !trigger->actions.IsEmpty();
     };
-    return SlotHas(SLOT_HOLDS_QUEUE) && !m_actions.IsEmpty() && m_actions.Head()->type < ActionType::Attack &&
+    return SlotHas(SLOT_HOLDS_QUEUE) && !m_actions.IsEmpty() && !StartsActivity(m_actions.Head()->type) &&
            !waitsFor(TriggerKind::BeforeHit) && !waitsFor(TriggerKind::Hit);
 }
 
@@ -123,8 +132,7 @@ void CChar::Dispatch() {
     constexpr u32 maxActions = 500;                     // the remaining ones are played in the next frame
     for (u32 count = 0; count < maxActions && !m_actions.IsEmpty(); ++count) {
         ActionChar& action = *m_actions.Head();
-        const bool isPartOfAttack = action.type <= ActionType::Projectile;
-        if (count && m_holdsQueue && !isPartOfAttack)
+        if (count && m_holdsQueue && !IsPartOfAttack(action.type))
             return;
         if (ActionGetEffectCause() == &action)          // it has its turn, so new effects don't wait for it any longer
             ActionSetEffectCause(nullptr);
@@ -136,9 +144,15 @@ void CChar::Dispatch() {
     }
 }
 
-// If the action has to wait for a certain moment of the animation, moves it from the queue to that trigger and returns
-// true.
+// If the action has to wait for a certain moment of the animation, moves it from the queue to the trigger for that
+// moment and returns true.
 bool CChar::MoveToTrigger(ActionChar& action) {
+    // A projectile hits after its attack, so it doesn't hold the queue.
+    if (action.type == ActionType::ProjectileHit) {
+        m_triggers.FindOrSchedule(TriggerKind::Arrival, action.key).actions.AddTail(&action);
+        ActionUnblockCallbacks(action);
+        return true;
+    }
     TriggerKind kind;
     switch (action.type) {
     case ActionType::Hit:
@@ -147,10 +161,6 @@ bool CChar::MoveToTrigger(ActionChar& action) {
     case ActionType::Projectile: kind = TriggerKind::Hit; break;
     case ActionType::Release:
     case ActionType::SkillRelease: kind = TriggerKind::Release; break;
-    case ActionType::ProjectileHit:
-        m_triggers.FindOrSchedule(TriggerKind::Arrival, action.key).actions.AddTail(&action);
-        ActionUnblockCallbacks(action);
-        return true;
     default: return false;
     }
     m_triggers.FindOrSchedule(kind).actions.AddTail(&action);
@@ -159,7 +169,7 @@ bool CChar::MoveToTrigger(ActionChar& action) {
     return true;
 }
 
-// Plays everything that is queued immediately.
+// Immediately plays everything that is queued.
 void CChar::Flush() {
     constexpr u32 maxRounds = 100;
     while (!m_effects.IsEmpty())
@@ -247,8 +257,8 @@ void CChar::CancelAttack(bool isSkill) {
 
 // ---- Gestures ----
 
-// Plays an emote or another sequence that the server has chosen. Emotes can have props or a companion. With
-// SEQUENCE_CONTINUES, the ones of the current emote remain.
+// Plays an emote or another sequence that the server has chosen. An emote can have props or a companion. With
+// SEQUENCE_CONTINUES, those of the current emote are kept.
 void CChar::PlayNamedSequence(const ActionChar& action) {
     if (!CanPlay(SLOT_NAMED))
         return;
@@ -260,7 +270,7 @@ void CChar::PlayNamedSequence(const ActionChar& action) {
         if (action.id != m_emote.id)
             EndProfessionEmote();
         GhostRetire(std::exchange(m_emoteGhost, 0));
-        m_restartsSequence |= loops;
+        m_restartsSequence |= loops;                    // otherwise, a loop that is already played continues
     }
     const u32 name = StartEmote(action.id, action.flags);
     if (!PlayNamed(loops ? SLOT_NAMED_LOOP : SLOT_NAMED, name, action.variant))
@@ -281,7 +291,8 @@ u32 CChar::StartEmote(u32 id, u32 flags) {
     return id;
 }
 
-// Returns the profession that the character has chosen. Companions may not have one. Then it is that of their model.
+// Returns the character's primary profession. For a companion that hasn't chosen one, this is the profession of its
+// model.
 u32 CChar::GetPrimaryProfession() const {
     constexpr u32 companionFlag = 0x2000;
     const bool isCompanion = Definition().flags & (CHAR_HIREABLE | CHAR_ALLIED | companionFlag);
@@ -290,8 +301,8 @@ u32 CChar::GetPrimaryProfession() const {
     return shown.professions.primary;
 }
 
-// Characters of two professions perform the emote together with a ghost. Those of two others get an aura. Returns false
-// if the character has neither.
+// For two of the professions, a ghost joins the character in the emote. For two others, the character gets an aura.
+// Returns false if it has neither.
 bool CChar::StartProfessionEmote(u32 flags) {
     constexpr u32 ghostProfessions[] = {7, 8}, auraProfessions[] = {9, 10};
     constexpr u32 ghostFiles[][2] = {{193187, 193192}, {193193, 193194}};       // by profession and sex
@@ -343,16 +354,18 @@ void CChar::PlayGesture(u32 strength) {
     QueueGhostOn(GetByGrade({0, 352171, 352174}, strength));
 }
 
-// Plays a gesture with an effect that depends on a grade. There are two series of such effects.
+// Plays a gesture with an effect. The type of the action selects a series of effects, and the grade selects one of the
+// series.
 void CChar::PlayGradedGesture(const ActionChar& action) {
     constexpr u32 firstSeries[] = {143808, 143811, 151825, 157995, 345363};
     constexpr u32 secondSeries[] = {0,      344776, 344787, 344798, 344801, 344804, 344807,
                                     344810, 344813, 344816, 344819, 344822, 344825};
+    const u32 grade = action.variant;
     PlayGestureSequence(action.id);
     if (action.type == ActionType::Graded8)
-        return QueueGhostOn(GetByGrade(secondSeries, action.variant));
-    // Three grades share an effect.
-    const u32 index = std::max(action.variant / 3, 1u) - 1;
+        return QueueGhostOn(GetByGrade(secondSeries, grade));
+    // Grades 0 to 5 have the first effect. After that, three grades share an effect.
+    const u32 index = std::max(grade / 3, 1u) - 1;
     QueueGhostOn(GetByGrade(firstSeries, index));
 }
 
@@ -416,29 +429,37 @@ void CChar::UseSkill(const ActionChar& action) {
     NotifyWindows(UI_MSG_SKILL_STARTED, SkillStartedMsg{agent, action.id, seconds, seconds});
 }
 
+// The animations before and during the casting of a skill
+struct CastSlots { AnimSlot wait, cast; };
+
+static CastSlots ChooseCastSlots(const SkillRecord& skill, bool isOnOther, f32 seconds) {
+    constexpr f32 maxQuickSeconds = 0.667f, maxNormalSeconds = 1.5f;
+    if (skill.flags & SKILL_IS_PERFORMED) {
+        if (skill.type == SKILL_TYPE_RITUAL)
+            return {SLOT_RITUAL_WAIT, SLOT_RITUAL};
+        return {SLOT_CHANT_WAIT, SLOT_CHANT};
+    }
+    const AnimSlot wait = isOnOther ? SLOT_CAST_WAIT_OTHER : SLOT_CAST_WAIT_SELF;
+    if (seconds <= maxQuickSeconds)
+        return {wait, SLOT_CAST_QUICK};
+    if (seconds > maxNormalSeconds)
+        return {wait, isOnOther ? SLOT_CAST_LONG_OTHER : SLOT_CAST_LONG_SELF};
+    return {wait, isOnOther ? SLOT_CAST_OTHER : SLOT_CAST_SELF};
+}
+
 // Plays the animation of a skill that takes effect after `seconds`. If the sequence takes effect earlier, the character
 // waits before it starts. If it takes effect later, it is played faster.
 void CChar::PlayCast(const SkillRecord& skill, bool isOnOther, f32 seconds) {
-    constexpr f32 maxQuickSeconds = 0.667f, maxNormalSeconds = 1.5f;
-    AnimSlot wait = isOnOther ? SLOT_CAST_WAIT_OTHER : SLOT_CAST_WAIT_SELF;
-    AnimSlot cast = isOnOther ? SLOT_CAST_OTHER : SLOT_CAST_SELF;
-    if (seconds <= maxQuickSeconds)
-        cast = SLOT_CAST_QUICK;
-    else if (seconds > maxNormalSeconds)
-        cast = isOnOther ? SLOT_CAST_LONG_OTHER : SLOT_CAST_LONG_SELF;
-    if (skill.flags & SKILL_IS_PERFORMED) {
-        wait = skill.type == SKILL_TYPE_RITUAL ? SLOT_RITUAL_WAIT : SLOT_CHANT_WAIT;
-        cast = skill.type == SKILL_TYPE_RITUAL ? SLOT_RITUAL : SLOT_CHANT;
-    }
-
+    const auto [wait, cast] = ChooseCastSlots(skill, isOnOther, seconds);
     const Sequence sequence = FindSkillSequence(skill).value_or(ChooseSequence(cast));
     const f32 sequenceHitTime = SeqTriggerTime(Model(), GetSequenceIndex(sequence), SEQ_HIT).value_or(0);
     m_triggers.Cancel(TriggerKind::StartAttack);
     m_triggers.Cancel(TriggerKind::StartCast);
-    if (seconds - sequenceHitTime > MIN_CAST_SECONDS) {
+    const f32 waitSeconds = seconds - sequenceHitTime;
+    if (waitSeconds > MIN_CAST_SECONDS) {
         PlaySlot(wait);
         m_prepared = {cast, sequence};
-        m_triggers.Schedule(TriggerKind::StartCast, seconds - sequenceHitTime);
+        m_triggers.Schedule(TriggerKind::StartCast, waitSeconds);
     } else {
         const f32 length = SeqDuration(Model(), GetSequenceIndex(sequence));
         PlaySlot(cast, sequence, sequenceHitTime > 0 ? length * seconds / sequenceHitTime : length);
@@ -477,7 +498,7 @@ void CChar::OnTrigger(CTrigger& trigger) {
     case TriggerKind::PickedUp: return ItemsDestroyPickedUp(agent);
     case TriggerKind::Swing: return AvSoundPlayModelSlot(GetWeaponModel().get(), SOUND_SWING, Position(), IsFocus());
     case TriggerKind::GetUp: return GetUp(trigger.seconds);
-    case TriggerKind::LinkFaded: return EraseLinkObjects(LinkKind(trigger.value), trigger.key, true);
+    case TriggerKind::LinkFaded: return EraseFadedLinkObjects(LinkKind(trigger.value), trigger.key);
     default: return;
     }
 }
@@ -500,8 +521,9 @@ void CChar::StartHitReaction(ActionQueue& heldActions) {
 
 // Plays the actions that have waited for the trigger, and the effects that have waited for these actions.
 void CChar::ReleaseHeld(CTrigger& trigger) {
+    // The second hit of an attack is on the same target as the first, which `StartHitReaction` has stored.
     if (trigger.kind == TriggerKind::Release) {
-        const u32 previousTarget = trigger.value;       // see `StartHitReaction`
+        const u32 previousTarget = trigger.value;
         if (CChar* target = Find<CChar>(previousTarget))
             HitReaction(*target, DAMAGE_NO_FLINCH, m_soundClass);
     }

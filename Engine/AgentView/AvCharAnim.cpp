@@ -113,8 +113,17 @@ const CCharAnim::Group* CCharAnim::FindGroup(u32 name) const {
     return found != m_groups.end() && found->name == name ? &*found : nullptr;
 }
 
+// The last letter of a sequence's name is its stance. Tries the first `letterCount` letters that suit `stance`,
+// beginning with its own.
+const CCharAnim::Group* CCharAnim::FindForStance(Stance stance, u32 name, u32 letterCount) const {
+    for (u32 i = 0; i < letterCount; ++i) {
+        if (const Group* group = FindGroup(SeqAppendLetter(name, LETTERS[stance][i])))
+            return group;
+    }
+    return nullptr;
+}
+
 // Tries the slot's names in turn. Each name has up to two variants, and each variant has sequences for some stances.
-// The last letter of a sequence's name is its stance. LETTERS has those that suit a stance, beginning with its own.
 const CCharAnim::Group* CCharAnim::Resolve(Stance stance, AnimSlot slot) const {
     for (u32 baseName : SLOTS[slot].names) {
         if (!baseName)
@@ -124,11 +133,8 @@ const CCharAnim::Group* CCharAnim::Resolve(Stance stance, AnimSlot slot) const {
             if (!name)
                 continue;
             const bool needsExactStance = variant == 0 && SLOTS[slot].flags & SLOT_EXACT_STANCE;
-            const u32 letterCount = needsExactStance ? 1u : STANCE_COUNT;
-            for (u32 i = 0; i < letterCount; ++i) {
-                if (const Group* group = FindGroup(SeqAppendLetter(name, LETTERS[stance][i])))
-                    return group;
-            }
+            if (const Group* group = FindForStance(stance, name, needsExactStance ? 1u : STANCE_COUNT))
+                return group;
         }
     }
     return nullptr;

@@ -34,7 +34,7 @@ enum SlotFlag : u32 {
     SLOT_IS_DOWN = 0x10,
     SLOT_IS_ATTACK = 0x20,              // an attack; the next one continues from its pose
     SLOT_KEEPS_ATTACK_POSE = 0x40,      // the next attack can still continue afterwards
-    SLOT_EXACT_STANCE = 0x80,           // only the exact stance has a sequence with the first name
+    SLOT_EXACT_STANCE = 0x80,           // doesn't borrow the sequence of another stance, except for a variant
     SLOT_HOLDS_QUEUE = 0x400,
 };
 struct SlotInfo {
@@ -77,6 +77,7 @@ private:
         u32 name, count;
     };
     const Group* FindGroup(u32 name) const;
+    const Group* FindForStance(Stance stance, u32 name, u32 letterCount) const;
     const Group* Resolve(Stance stance, AnimSlot slot) const;
 
     const u32 m_repertoire;

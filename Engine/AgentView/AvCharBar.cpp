@@ -68,16 +68,18 @@ static void WritePiece(const BarPiece& piece, GrTexturedVertex* vertices) {
 
 // Creates the bar from four pieces: the left end, the full part, the empty part, and the right end.
 void CCharBar::Build(f32 fraction, bool isHighlighted) {
-    constexpr f32 maxEnd = 4 / INNER_WIDTH;
+    constexpr f32 maxEndWidth = 4 / INNER_WIDTH;
     constexpr u32 emptyStrip = 2, rightEndStrip = 3;
     m_fraction = fraction;
     m_isHighlighted = isHighlighted;
-    const f32 end = std::min(maxEnd, fraction / 2);
+    const f32 endWidth = std::min(maxEndWidth, fraction / 2);
     const u32 fullStrip = isHighlighted ? 1 : 0;
-    const BarPiece pieces[] = {{0, end, fullStrip},
-                               {end, fraction - end, fullStrip},
-                               {fraction - end, 1 - end, emptyStrip},
-                               {1 - end, 1, fraction == 1 ? fullStrip : rightEndStrip}};
+    // The full part is shorter than `fraction` by the width of the right end, which belongs to it if the bar is full.
+    const f32 fullPartEnd = fraction - endWidth;
+    const BarPiece pieces[] = {{0, endWidth, fullStrip},
+                               {endWidth, fullPartEnd, fullStrip},
+                               {fullPartEnd, 1 - endWidth, emptyStrip},
+                               {1 - endWidth, 1, fraction == 1 ? fullStrip : rightEndStrip}};
     constexpr u32 pieceCount = std::size(pieces);
     auto* vertices = static_cast<GrTexturedVertex*>(GrDynasetLockVertices(m_geometry.get(), 4 * pieceCount));
     u16* index = GrDynasetLockIndices(m_geometry.get(), 6 * pieceCount);
@@ -90,7 +92,7 @@ void CCharBar::Build(f32 fraction, bool isHighlighted) {
     GrDynasetUnlockVertices(m_geometry.get(), {-HALF_WIDTH, -HALF_HEIGHT, 0}, {HALF_WIDTH, HALF_HEIGHT, 0});
 }
 
-// Adds the bar to `models`, and above it a pointer that moves up and down if the character has one.
+// Adds the bar to `models`. If the character has a pointer, it is shown above the bar and moves up and down.
 void CCharBar::Draw(const Vec3& head, const Look& look, std::vector<HGrModel>& models) {
     constexpr f32 minChange = 0.005f;
     constexpr f32 barHeight = 16, highlightedScale = 2.25f;

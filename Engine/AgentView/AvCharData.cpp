@@ -38,8 +38,8 @@ void PoolDisplay::SetMaximum(u32 points, bool isDead) {
     } else if (oldMaximum != 0) {
         // Add the difference in points to the current value and to the cap. A value below 0 can stay there.
         for (f32* fraction : {&value, &cap}) {
-            const f32 points = *fraction * oldMaximum + newMaximum - oldMaximum;
-            *fraction = std::clamp(points / newMaximum, std::min(*fraction, 0.0f), 1.0f);
+            const f32 newPoints = *fraction * oldMaximum + newMaximum - oldMaximum;
+            *fraction = std::clamp(newPoints / newMaximum, std::min(*fraction, 0.0f), 1.0f);
         }
         rate *= oldMaximum / newMaximum;                // the same number of points per second
         capRate *= oldMaximum / newMaximum;

@@ -184,7 +184,7 @@ void CChar::TakeDamage(const EffectChar& effect) {
         ApplyHealthChange(effect);
     SetHitFlash(true);
     EnterCombatStance();
-    // The more health the character loses, the more likely it cries out.
+    // The more health the character loses, the more likely it is to cry out.
     const f32 loss = -effect.value;
     const bool criesOut = RandomFloat() < 2 * loss;
     if (criesOut)
@@ -208,13 +208,15 @@ void CChar::TakeDamage(const EffectChar& effect) {
     attacker->HitReaction(*this, flags, soundClass);
 }
 
-// Changes the health. Also shows a number if the player's character does or takes the damage, or if the observed
-// character takes it.
 void CChar::ApplyHealthChange(const EffectChar& effect) {
-    static constexpr GrColor flashColor = 0xFFFF8080;
-    PoolDisplay& health = shown.pools[AG_POOL_HEALTH];
     if (!shown.IsDead())
-        health.Change(effect.applied);
+        shown.pools[AG_POOL_HEALTH].Change(effect.applied);
+    ShowHealthChange(effect);
+}
+
+// Shows a number if the player's character does or takes the damage, or if the observed character takes it.
+void CChar::ShowHealthChange(const EffectChar& effect) const {
+    static constexpr GrColor flashColor = 0xFFFF8080;
     const CChar* source = Find<CChar>(effect.source);
     const bool isObserving = MsCliIsObserving();
     const bool isDoneByPlayer = source && source->m_isOwn;
@@ -222,11 +224,12 @@ void CChar::ApplyHealthChange(const EffectChar& effect) {
     const bool concernsPlayer = m_isOwn || isObserved || isDoneByPlayer;
     if (!concernsPlayer)
         return;
-    const s32 points = s32(std::lrint(std::clamp(f64(health.maximum) * effect.value, -1e9, 1e9)));
+    const u32 maximum = shown.pools[AG_POOL_HEALTH].maximum;
+    const s32 points = s32(std::lrint(std::clamp(f64(maximum) * effect.value, -1e9, 1e9)));
     const bool isAllyHurt = effect.value <= 0 && (isObserving || m_allegiance != CHAR_RELATION_ENEMY);
     if (isAllyHurt)
         NotifyWindows(UI_MSG_DAMAGE_TAKEN, DamageTakenMsg{u32(-points), effect.id});
-    // An invisible character has no numbers above it. The window shows a flash instead.
+    // Numbers aren't shown above an invisible character. Unless it is an enemy, the game view flashes instead.
     if (Alpha())
         FloatNumber(AT_FLOAT_HEALTH, points, effect.source, effect.id);
     else if (isAllyHurt && !isObserving)
@@ -355,7 +358,7 @@ void CChar::ChangeState(u32 state) {
     CCharDataNotifyState(agent, oldState, state);
 }
 
-// The part of dying that is visible immediately. In the next update, `FinishDeath` lets the character fall.
+// Does the part of dying that is visible immediately. In the next update, `FinishDeath` makes the character fall.
 void CChar::Die() {
     shown.EmptyPools();
     if (m_allegiance != CHAR_RELATION_ALLY)
@@ -423,7 +426,8 @@ u32 CChar::GetGround() const {
 
 // Plays the sounds of a step, and leaves dust and a footprint. `foot` is 0 for the left and 1 for the right foot.
 void CChar::Footstep(u32 foot) {
-    constexpr u32 feet[] = {MODEL_AT_LEFT_FOOT, MODEL_AT_RIGHT_FOOT}, torso = 2, legs = 3;
+    constexpr u32 feet[] = {MODEL_AT_LEFT_FOOT, MODEL_AT_RIGHT_FOOT};
+    constexpr u32 torso = 2, legs = 3;                  // slots of the armour, whose materials are heard
     constexpr f32 aheadSeconds = 0.06f;                 // until the dust is visible
     u32 ground = GetGround();
     const u32 dust = GetDustFile(ground);

@@ -23,7 +23,7 @@ struct HandProp {
     LinkKind kind = LINK_RIGHT;
     u32 file = 0;
 };
-// The items in a character's hands, and how they are held
+// The models that replace the items in a character's hands, and the stance in which it holds them
 struct HandLook {
     HandProp props[HAND_COUNT];
     Stance stance;
@@ -57,7 +57,7 @@ Weapon GetWeapon(u32 type) {
     return found != std::end(WEAPONS) ? *found : Weapon{type};
 }
 
-// The forms of transformed characters, from 1
+// What transformed characters hold. The first entry is for form 1.
 constexpr HandLook FORMS[] = {
     {{{LINK_RIGHT, 369360}}, STANCE_SPEAR},
     {{{LINK_RIGHT, 369359}, {LINK_FOREARM, 369356}}, STANCE_SHIELD},
@@ -67,16 +67,19 @@ constexpr HandLook FORMS[] = {
 };
 constexpr u32 FORM_FOR_BLADES = 3;                      // only changes axes and swords
 constexpr u32 FORM_FOR_EMPTY_HANDS = 5;                 // the others need an item in one of the hands
+// The second form, which is independent of the first one, can add an item to the left hand.
+constexpr u32 SECOND_FORM_ARMED = 1, SECOND_FORM_ENCHANTED = 2;
+constexpr HandProp LEFT_HAND_ITEM = {LINK_LEFT, 175885}, SECOND_AXE = {LINK_LEFT, 230701};
 
-// Changes what a transformed character has in its hands. The second form can add another weapon.
+// Changes what a transformed character has in its hands.
 void ApplyForms(HandLook& hands, u32 form, u32 secondForm, u32 weaponType) {
     const bool isBlade = weaponType == WEAPON_AXE || weaponType == WEAPON_SWORD;
     if (form >= 1 && form <= std::size(FORMS) && (form != FORM_FOR_BLADES || isBlade))
         hands = FORMS[form - 1];
-    if (secondForm == 1)
-        hands.props[OFF_HAND] = {LINK_LEFT, 175885};
-    if (secondForm == 2 && weaponType == WEAPON_AXE) {
-        hands.props[OFF_HAND] = {LINK_LEFT, 230701};
+    if (secondForm == SECOND_FORM_ARMED)
+        hands.props[OFF_HAND] = LEFT_HAND_ITEM;
+    if (secondForm == SECOND_FORM_ENCHANTED && weaponType == WEAPON_AXE) {
+        hands.props[OFF_HAND] = SECOND_AXE;
         hands.stance = STANCE_PAIRED;
     }
 }
@@ -121,7 +124,7 @@ void CChar::BuildComposite() {
         CompositePlayerSetDefault(m_composite.get());
 }
 
-// Puts on the armour that the server has chosen. A headgear can also be the file of a model.
+// Puts on the armour that the server has chosen. Headgear can also be given as the file of a model.
 void CChar::ApplyOverrideItems() {
     constexpr u32 headgear = 2, noDye = 43;
     for (u32 i = 0; i < CHAR_PIECES; ++i) {
@@ -166,7 +169,7 @@ CChar::SequenceTime CChar::GetSequenceTime() {
 // Removes everything that was added to the model, before another one replaces it.
 void CChar::CleanModel() {
     if (Model()) {
-        EraseLinkObjects(LINK_KIND_COUNT, {}, false);
+        EraseAllLinkObjects();
         for (u32 effect : {EFFECT_USED, EFFECT_HIT, EFFECT_GLOW})
             ModelRemoveEffect(Model(), effect);
     }
@@ -188,8 +191,9 @@ void CChar::ShowComposite() {
     m_anim = CCharAnim::Acquire(Model());
     m_sequence = {};
     m_wasDrawn = false;
-    // If the character is falling, the fall continues at the same point.
-    if (SlotHas(SLOT_HOLDS_QUEUE))
+    // If the character is falling, lying or getting up, it continues at the same point.
+    const bool isFallInProgress = SlotHas(SLOT_HOLDS_QUEUE);
+    if (isFallInProgress)
         ContinueSlot(time.seconds, time.remainingSeconds);
     else
         PlaySlot(ChooseIdleSlot());
@@ -203,17 +207,19 @@ void CChar::ShowComposite() {
     RefreshHands();
 }
 
-// Updates the composite after a change of the character's appearance.
+// Updates the composite after a change of the character's appearance. If the server overrides the appearance, or has
+// just stopped doing so, this needs a new composite. Otherwise, only the geometry is updated.
 void CChar::RefreshComposite() {
-    if (!m_hasOverride && !CharCliGetAgentOverrideModel(agent)) {
-        for (HComposite composite : {m_composite.get(), m_costume.get()})
-            if (composite)
-                CompositeSetAgentGeometry(composite, agent);
+    const bool needsNewComposite = m_hasOverride || CharCliGetAgentOverrideModel(agent);
+    if (needsNewComposite) {
+        RebuildComposite();
+        if (!m_costume)
+            ShowComposite();
         return;
     }
-    RebuildComposite();
-    if (!m_costume)
-        ShowComposite();
+    for (HComposite composite : {m_composite.get(), m_costume.get()})
+        if (composite)
+            CompositeSetAgentGeometry(composite, agent);
 }
 
 void CChar::RebuildComposite() {
@@ -362,7 +368,8 @@ void CChar::RefreshHands() {
         const bool isPutAway = hand == MAIN_HAND && HasPutWeaponsAway();
         const bool showsItem = !prop.file && !isPutAway;       // a prop replaces the item
         SetSlotItem(hand, showsItem ? m_held[hand].item : 0);
-        AddLinkObject(prop.kind, 0, prop.file);
+        if (prop.file)
+            AddLinkObject(prop.kind, 0, prop.file);
     }
     SetStance(hands.stance);
 }
@@ -372,8 +379,8 @@ void CChar::SetStance(Stance stance) {
         PlayMoveOrIdle();
 }
 
-// Returns the model of the weapon in the main hand or, without one, that of the character itself. Returns null if the
-// character wasn't drawn yet.
+// Returns the model of the weapon in the main hand, or the character's own model if there is none. Returns null if the
+// character hasn't been drawn yet.
 HandlePtr<HModel> CChar::GetWeaponModel() const {
     if (!m_wasDrawn)
         return {};
@@ -437,8 +444,8 @@ void CChar::AddLinkObject(LinkKind kind, u32 key, u32 file) {
     m_links.push_back(std::move(object));
 }
 
-// Requests the file, and attaches the model when it has arrived. If the file is already there, it isn't a valid model,
-// so nothing happens.
+// Called when the model couldn't be created because its file is missing or invalid. If the file is missing, requests
+// it, and attaches the model when it has arrived.
 void CChar::AddLinkWhenLoaded(LinkKind kind, u32 key, u32 file) {
     if (!FileIsId(file) || FileArchiveHasStream(nullptr, file, 0))
         return;
@@ -460,35 +467,45 @@ void CChar::DetachParts(const LinkObject& link) {
         ModelDetach(Model(), part.link, part.model.get());
 }
 
+// Schedules the removal of a link for when its last particle is gone. Returns false if it has no particles.
+bool CChar::StartFading(LinkObject& link) {
+    f32 maxSeconds = 0;                                 // until the last particle is gone
+    for (const LinkObject::Part& part : link.parts)
+        maxSeconds = std::max(maxSeconds, ModelGetEffectTimeLeft(part.model.get(), true));
+    link.isFading = true;
+    const bool hasParticles = maxSeconds > 0;
+    if (hasParticles)
+        m_triggers.Schedule(TriggerKind::LinkFaded, maxSeconds, link.kind, link.key);
+    return hasParticles;
+}
+
 // Removes the objects. If they have particles, they remain until the last particle is gone.
 void CChar::FadeOutLinkObjects(LinkKind kind, std::optional<u32> key) {
     RemovePendingLinks(kind, key);
     m_links.remove_if([&](LinkObject& link) {
-        if (link.kind != kind || link.isFading || (key && link.key != *key))
+        const bool isAffected = link.kind == kind && !link.isFading && (!key || link.key == *key);
+        if (!isAffected || StartFading(link))
             return false;
-        f32 maxSeconds = 0;                             // until the last particle is gone
-        for (const LinkObject::Part& part : link.parts)
-            maxSeconds = std::max(maxSeconds, ModelGetEffectTimeLeft(part.model.get(), true));
-        link.isFading = true;
-        if (maxSeconds > 0) {
-            m_triggers.Schedule(TriggerKind::LinkFaded, maxSeconds, kind, link.key);
-            return false;
-        }
         DetachParts(link);
         return true;
     });
 }
 
-void CChar::EraseLinkObjects(LinkKind kind, std::optional<u32> key, bool onlyFading) {
-    const bool isEveryKind = kind == LINK_KIND_COUNT;
-    if (isEveryKind)
-        m_pendingLinks.clear();
+// Called when the last particle of a link is gone.
+void CChar::EraseFadedLinkObjects(LinkKind kind, u32 key) {
     m_links.remove_if([&](const LinkObject& link) {
-        if ((!isEveryKind && link.kind != kind) || (key && link.key != *key) || (onlyFading && !link.isFading))
-            return false;
-        DetachParts(link);
-        return true;
+        const bool hasFaded = link.isFading && link.kind == kind && link.key == key;
+        if (hasFaded)
+            DetachParts(link);
+        return hasFaded;
     });
+}
+
+void CChar::EraseAllLinkObjects() {
+    m_pendingLinks.clear();
+    for (const LinkObject& link : m_links)
+        DetachParts(link);
+    m_links.clear();
 }
 
 void CChar::ShowMarker(u32 marker) {

@@ -15,16 +15,17 @@ using enum TriggerKind;
 Sequence CChar::ChooseSequence(AnimSlot slot) { return m_anim->FindSlot(m_stance, slot).value_or(m_anim->First()); }
 s32 CChar::GetSequenceIndex(Sequence sequence) const { return SeqFind(Model(), sequence.name, sequence.variant + 1); }
 
-// When the model has loaded more animations, the current sequence continues, unless it only replaced a missing one.
+// Called in each frame. When the model has loaded more animations, the current slot may have a more suitable sequence,
+// which is then played. A sequence that wasn't chosen by the slot continues.
 void CChar::RefreshAnimations() {
     if (m_anim->Matches(Model()))
         return;
-    const bool isSlotSequence = ChooseSequence(m_slot).name == m_sequence.name;
+    const bool wasChosenBySlot = ChooseSequence(m_slot).name == m_sequence.name;
     m_anim = CCharAnim::Acquire(Model());
     if (PlayPendingSequence())
         return;
     const auto newSequence = m_anim->FindSlot(m_stance, m_slot);
-    if (isSlotSequence && newSequence && newSequence->name != m_sequence.name)
+    if (wasChosenBySlot && newSequence && newSequence->name != m_sequence.name)
         PlaySlot(m_slot, *newSequence);
 }
 
@@ -67,8 +68,8 @@ void CChar::PlaySlot(AnimSlot slot, Sequence sequence, std::optional<f32> second
     m_triggers.Cancel(TriggerKind::Footstep);
 }
 
-// Plays a variant of a sequence, which counts from 1, or a random one if it is 0. If the model doesn't have the
-// sequence, a loop starts later, when its file has been loaded.
+// Plays a sequence. `variant` counts from 1, and 0 selects a random one. If the model doesn't have the sequence yet, a
+// looping one starts when its file has been loaded.
 bool CChar::PlayNamed(AnimSlot slot, u32 name, u32 variant) {
     u32 count, first;
     ModelFindSequence(Model(), name, count, first);
@@ -212,8 +213,8 @@ void CChar::OnAnimationEnd() {
 void CChar::OnDeathAnimationEnd() {
     constexpr f32 shadowFade = 5;
     for (ActionChar& action : m_actions)
-        if (action.type >= ActionType::Attack)
-            ActionDestroy(action);
+        if (StartsActivity(action.type))
+            ActionDestroy(action);                      // the loop can remove the current element
     m_holdsQueue = false;
     if (m_shadow)
         m_shadow->SetFade(shadowFade);
@@ -284,7 +285,8 @@ CChar::AttackTimes CChar::PlayAttack(AnimSlot slot, Sequence sequence, bool isSe
     const s32 index = GetSequenceIndex(sequence);
     const f32 hitInSequence = std::max(SeqTriggerTime(Model(), index, SEQ_HIT).value_or(0), 0.001f);
     const f32 hit = (isSecond ? secondHitFraction : hitFraction) * seconds;
-    const AttackClock clock = {hitInSequence, hit, hit > hitInSequence + tolerance};
+    const AttackClock clock = {
+        .hitInSequence = hitInSequence, .hitInAttack = hit, .isDelayed = hit > hitInSequence + tolerance};
     const f32 total = clock.ToAttackTime(SeqDuration(Model(), index));
 
     m_triggers.Cancel(StartAttack);
@@ -358,8 +360,10 @@ void CChar::KnockDown(f32 seconds) {
     const f32 factor = movingSeconds > seconds ? seconds / movingSeconds : 1;
     if (m_slot != SLOT_FALL && m_slot != SLOT_LIE)
         PlaySlot(SLOT_FALL, *fall, fallSeconds * factor);
+    const f32 scaledGetUpSeconds = getUpSeconds * factor;
     m_triggers.CancelFirst(TriggerKind::GetUp);
-    m_triggers.Schedule(TriggerKind::GetUp, seconds - getUpSeconds * factor).seconds = getUpSeconds * factor;
+    CTrigger& getUpTrigger = m_triggers.Schedule(TriggerKind::GetUp, seconds - scaledGetUpSeconds);
+    getUpTrigger.seconds = scaledGetUpSeconds;
 }
 
 void CChar::GetUp(f32 seconds) {

@@ -93,9 +93,11 @@ void CutAlong(std::vector<Polygon>& pieces, Vec2 normal) {
     const Vec2 origin = {s_footprints.mapRect.left, s_footprints.mapRect.top};
     const auto getDistance = [&](const GrTexturedVertex& v) { return Vec2Dot(Flat(v.position) - origin, normal); };
     for (size_t i = 0; i < pieces.size(); ++i) {
-        const auto [low, high] = std::ranges::minmax(pieces[i], {}, getDistance);
-        const f32 firstLine = (std::floor((getDistance(low) + minOverlap) / TERRAIN_SQUARE) + 1) * TERRAIN_SQUARE;
-        if (firstLine >= getDistance(high) - minOverlap)
+        const auto [nearest, farthest] = std::ranges::minmax(pieces[i], {}, getDistance);
+        const f32 minDistance = getDistance(nearest), maxDistance = getDistance(farthest);
+        // The first line beyond the nearest vertex
+        const f32 firstLine = (std::floor((minDistance + minOverlap) / TERRAIN_SQUARE) + 1) * TERRAIN_SQUARE;
+        if (firstLine >= maxDistance - minOverlap)
             continue;
         auto [nearPart, farPart] =
             CutPolygon(pieces[i], [&](const GrTexturedVertex& v) { return getDistance(v) - firstLine; });
@@ -104,8 +106,8 @@ void CutAlong(std::vector<Polygon>& pieces, Vec2 normal) {
     }
 }
 
-// Returns the cell of a point, which is created if necessary. If there are too many, the one that was unused for the
-// longest time is removed.
+// Returns the cell that contains a point, and creates it if necessary. If there are too many cells, the least recently
+// used one is removed.
 Cell& GetCell(Vec2 point) {
     Cell& cell = s_footprints.cells[{MathFloorI(point.x / CELL_SIZE), MathFloorI(point.y / CELL_SIZE)}];
     cell.usedAt = ++s_footprints.clock;
@@ -157,6 +159,7 @@ void Rebuild(Cell& cell) {
     std::vector<u16> indices;
     Box box;
     size_t keptCount = 0;
+    // The newest print is the last one, so go backwards.
     for (auto print = cell.prints.rbegin(); print != cell.prints.rend(); ++print, ++keptCount) {
         if (vertices.size() + CountVertices(*print) > MAX_VERTICES)
             break;
@@ -246,11 +249,27 @@ std::vector<Polygon> FitToTerrain(Polygon print) {
     return pieces;
 }
 
-// The upper left corner of a print's image in the texture, which has 4 x 2 images. Each row has two slim and two broad
-// prints. The upper row has the deep ones.
+// The texture has 4 x 2 images of prints.
+constexpr Vec2 PRINT_IMAGE_SIZE = {0.25f, 0.5f};
+
+// Returns the upper left corner of a print's image in the texture. Each row has two slim and two broad prints. The upper
+// row has the deep ones.
 Vec2 ChoosePrintImage(bool isSlim, u32 row) {
     const f32 firstColumn = isSlim ? 0.5f : 0, column = RandomU32() & 1 ? 0.25f : 0;
     return {firstColumn + column, 0.5f * f32(row)};
+}
+
+// Returns the rectangle that a print covers, as seen from above. `toFront` leads from its centre to the middle of its
+// front edge, and `toOuterSide` to the middle of the edge that is away from the other foot. The right edge of the image
+// is always on the outer side, so the same image serves both feet.
+Polygon MakePrintOutline(Vec2 centre, Vec2 toFront, Vec2 toOuterSide, Vec2 image) {
+    Polygon outline;
+    for (Vec2 corner : {Vec2{-1, 1}, Vec2{1, 1}, Vec2{1, -1}, Vec2{-1, -1}}) {
+        const Vec2 vertex = centre + toOuterSide * corner.x + toFront * corner.y;
+        const Vec2 positionInImage = {(corner.x + 1) / 2, (1 - corner.y) / 2};      // from 0 to 1
+        outline.push_back({{vertex.x, vertex.y, 0}, image + positionInImage * PRINT_IMAGE_SIZE});
+    }
+    return outline;
 }
 
 // Builds a print that follows the ground.
@@ -263,18 +282,13 @@ Print BuildPrint(const MapPoint& point, Vec2 direction, f32 length, bool isRight
         const Vec3 flat = {vector.x, vector.y, 0};
         return Vec3Normalize(flat - print.normal * Vec3Dot(flat, print.normal));
     };
+    // Unit vectors on the slope. The cross product leads to the left.
+    const Vec3 ahead = projectOnGround(direction);
+    const Vec3 outward = Vec3Cross(ahead, print.normal) * (isRight ? -1.0f : 1.0f);
     // On a slope, the print has the same length as on level ground, so it looks shorter from above.
-    const Vec3 ahead = projectOnGround(direction), aside = Vec3Cross(ahead, print.normal) * (isRight ? -1.0f : 1.0f);
-    const Vec2 along = Flat(ahead) * length, across = Flat(aside) * (length / 2);
-    Polygon outline;
-    for (Vec2 corner : {Vec2{-1, 1}, Vec2{1, 1}, Vec2{1, -1}, Vec2{-1, -1}}) {
-        const Vec2 vertex = point.Flat() + across * corner.x + along * corner.y;
-        // An image covers a quarter of the texture's width and half of its height.
-        const Vec2 texture = {image.x + (corner.x + 1) / 8, image.y + (1 - corner.y) / 4};
-        outline.push_back({{vertex.x, vertex.y, 0}, texture});
-    }
-    print.pieces = FitToTerrain(std::move(outline));
-    print.tangent = aside * depth;                      // the directions of the texture's coordinates
+    const Vec2 toFront = Flat(ahead) * length, toOuterSide = Flat(outward) * (length / 2);
+    print.pieces = FitToTerrain(MakePrintOutline(point.Flat(), toFront, toOuterSide, image));
+    print.tangent = outward * depth;                    // the directions of the texture's coordinates
     print.binormal = -ahead * depth;
     return print;
 }

@@ -144,7 +144,8 @@ void CGadget::OnTrigger(CTrigger& trigger) {
 
 void CGadget::OnModelComplete() {
     CAgent::OnModelComplete();
-    // Restore the current state without showing the opening.
+    // Put the new model into its initial state, which also resets `m_isOpen`. Then restore the current state without
+    // showing the opening.
     const bool wasOpen = m_isOpen;
     Deactivate(0);
     m_isOpen = wasOpen;
@@ -165,7 +166,7 @@ void CGadget::SetEmblem(u32 key) {
     m_applyColors();
 }
 
-// Colours the texture of the emblem or, if the model has none, the one for colours.
+// Tints the emblem texture in the team's colour or, if the model has none, the texture that is meant for tinting.
 void CGadget::Tint(u32 teamColor) {
     for (u32 slot : {SLOT_EMBLEM, SLOT_TINT})
         if (HandlePtr<HGrTexture>(ModelGetTexture(Model(), slot, nullptr))) {

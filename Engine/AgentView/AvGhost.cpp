@@ -60,10 +60,12 @@ void SetBeamEnds(HModel model, const Vec3& start, const Vec3& end) {
 // Moves the ghost to the agent that it follows. A beam is stretched from there to its target.
 void CGhost::FollowSource(const CAgent& sourceView, const CAgent* targetView) {
     constexpr f32 aboveWater = 0.5f;
+    // The attachment point that the ghost's model asks for, if any. It can only be found after the agent was drawn.
     const u32 link = sourceView.WasDrawn() ? ModelGetAttachLocation(model.get()) : 0;
     position = sourceView.Position();
     direction = sourceView.Direction();
-    if (link && isBeam && targetView && targetView->WasDrawn()) {
+    const bool canStretchBeam = isBeam && link && targetView && targetView->WasDrawn();
+    if (canStretchBeam) {
         SetBeamEnds(model.get(), sourceView.GetAttachPoint(link), targetView->GetAttachPoint(link));
     } else {
         if (flags & GHOST_AT_CENTRE)

@@ -31,14 +31,15 @@ ItemInfo GetItemInfo(u32 item) {
 
 struct ItemSounds { u32 landing, pickUp; };
 ItemSounds GetItemSounds(u32 type) {
+    constexpr u32 unnamed = 0, gold = 20;               // types that ItemType doesn't have
     switch (type) {
-    case 0: case ITEM_TYPE_LEGS: return {91602, 91603};
+    case unnamed: case ITEM_TYPE_LEGS: return {91602, 91603};
     case ITEM_TYPE_AXE: case ITEM_TYPE_HAMMER: case ITEM_TYPE_HEAD: case ITEM_TYPE_SHIELD: return {91612, 91613};
     case ITEM_TYPE_BOOTS: case ITEM_TYPE_GLOVES: case ITEM_TYPE_SWORD: case ITEM_TYPE_DAGGERS: return {91617, 91618};
     case ITEM_TYPE_BOW: case ITEM_TYPE_STAFF: return {91626, 91627};
     case ITEM_TYPE_CHEST: return {91604, 91605};
     case ITEM_TYPE_DYE: return {91619, 91620};
-    case 20: return {91606, 91611};
+    case gold: return {91606, 91611};
     default: return {91607, 91614};
     }
 }
@@ -233,8 +234,8 @@ void ItemsAppearFrom(u32 dropper) {
     });
 }
 
-// Destroys the items that a character has picked up. The player only hears and is notified of those of the character
-// that the camera follows.
+// Destroys the items that a character has picked up. The sound and the notification are only for items picked up by the
+// character that the camera follows.
 void ItemsDestroyPickedUp(u32 holder) {
     std::vector<const CItem*> held;                     // collected first, because destroying one changes the views
     for (auto& [agent, view] : GetViews()) {

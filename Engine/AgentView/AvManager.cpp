@@ -41,8 +41,9 @@ void MarkVisible() {
     const Vec2 camera = {std::clamp(CameraPosition().x, map.left, map.right),
                          std::clamp(CameraPosition().y, map.top, map.bottom)};
     const u32 level = s_manager.partition.VisibilityLevel();
-    for (IPartition::Cell* cell : s_manager.partition.MarkVisibleCells(
-             camera, VIEW_DISTANCE, MapGetVisibilityBits(0, level), MapGetVisibilityBits(1, level)))
+    const MapVisibilityBits inView = MapGetVisibilityBits(0, level), inReflection = MapGetVisibilityBits(1, level);
+    for (IPartition::Cell* cell :
+         s_manager.partition.MarkVisibleCells(camera, VIEW_DISTANCE, inView, inReflection))
         for (IPartition::Member* member : cell->members)
             member->secondMark = s_manager.visibleMark;
 }
@@ -140,7 +141,7 @@ void CollectModels(std::vector<HGrModel>& models, f32 seconds) {
         const bool isDrawn = view->Render(!IsVisible(*view), seconds, models);
         view->drawn = {u32(firstOfView - firstModel), isDrawn ? u32(models.size() - firstOfView) : 0};
     }
-    // Keep the models alive until the next call, even if their views are destroyed before.
+    // Keep the models alive until the next call, even if their views are destroyed in the meantime.
     s_manager.drawn.clear();
     for (HGrModel& model : std::span(models).subspan(firstModel)) {
         s_manager.drawn.emplace_back(HandleDuplicate(model));

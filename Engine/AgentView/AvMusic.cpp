@@ -77,8 +77,8 @@ void BattleMusicInit() {
 void BattleMusicShutdown() { SndUnregisterScriptCallback(CALLBACK_MAY_END); }
 void BattleMusicMark() { s_battle.secondsSinceHit = 0; }
 
-// Decides whether there is a battle. It begins when the party fights strong enemies, and ends when nobody was hit for a
-// while or the enemies are gone.
+// Decides whether there is a battle. It begins when the party fights strong enemies, and ends when nobody has been hit
+// for a while or the enemies are gone.
 static void UpdateBattle() {
     constexpr f32 minDangerToBegin = 0.5f, minDangerToContinue = 0.1f;
     const bool wasHitRecently = s_battle.secondsSinceHit < LONG_PEACE;
@@ -93,7 +93,7 @@ static void UpdateBattle() {
 
 void BattleMusicTick(f32 seconds) {
     constexpr f32 minDangerOutmatched = 1.5f;
-    s_battle.hasBoss = false;
+    s_battle.hasBoss = false;                           // a boss only counts in the frames in which it is measured
     s_battle.secondsSinceMeasured += seconds;
     if (s_battle.secondsSinceMeasured >= 1) {
         s_battle.secondsSinceMeasured = 0;
@@ -106,8 +106,10 @@ void BattleMusicTick(f32 seconds) {
     const u32 state = SndGetMusicState(), wantedState = s_battle.isOn ? MUSIC_BATTLE : MUSIC_CALM;
     const bool isCalmOrBattle = state == MUSIC_CALM || state == MUSIC_BATTLE;
     if (isCalmOrBattle && state != wantedState) {
-        SndSetParam(PARAM_BOSS_NEARBY, !s_battle.isOn && s_battle.hasBoss);
-        SndSetParam(PARAM_OUTMATCHED, !s_battle.isOn && s_battle.danger >= minDangerOutmatched);
+        // The first two parameters tell the music's scripts how a battle has ended. They are reset when one begins.
+        const bool hasEnded = !s_battle.isOn;
+        SndSetParam(PARAM_BOSS_NEARBY, hasEnded && s_battle.hasBoss);
+        SndSetParam(PARAM_OUTMATCHED, hasEnded && s_battle.danger >= minDangerOutmatched);
         SndSetMusicState(wantedState, 0);
     }
     SndSetParam(PARAM_BATTLE, s_battle.isOn);

@@ -184,7 +184,7 @@ u32 PickByBody(const std::vector<Candidate>& candidates, const PointerRay& ray) 
     constexpr f32 defaultMinScore = 500;
     const auto* focus = FindAgent(AgentViewGetFocusAgent());
     f32 minScore = defaultMinScore;
-    if (focus)                                          // begin a little in front of the subject
+    if (focus)                                          // the distance of a point a little in front of the subject
         minScore = 0.9f * Vec3Length(focus->Position() - ray.origin);
     BestHit best;
     for (const Candidate& candidate : candidates) {
@@ -195,7 +195,7 @@ u32 PickByBody(const std::vector<Candidate>& candidates, const PointerRay& ray) 
     return best.agent;
 }
 
-// Returns the agent of which a drawn part is hit, such as a weapon, or 0.
+// Returns the agent that the ray hits in any drawn part, such as its weapon. Returns 0 if there is none.
 u32 PickByDrawnPart(const std::vector<Candidate>& candidates, const PointerRay& ray) {
     constexpr f32 minScore = 20, spread = 0.01f;        // the ray gets wider, so that thin parts are easier to hit
     BestHit best;
@@ -211,8 +211,8 @@ u32 PickByDrawnPart(const std::vector<Candidate>& candidates, const PointerRay& 
 
 }  // namespace
 
-// Also marks the agents that the pointer is on as hovered. An agent whose body is hit has precedence over agents of
-// which only another drawn part is hit.
+// Prefers agents whose body is under the pointer to those of which only a weapon or another drawn part is. Also updates
+// which agents are marked as hovered.
 u32 AgentViewPick(u32 mask, Vec2 screen) {
     PointerRay ray;
     GrTransUnproject(ray.origin, false, screen);

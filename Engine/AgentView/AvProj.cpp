@@ -69,7 +69,7 @@ std::optional<ProjArc> ProjPlanArc(const Vec3& start, const Vec3& end, f32 secon
     const f32 length = Vec2Length(path);
     if (ground.empty() || length == 0)
         return {};
-    // End at the higher one of the ground and the given point.
+    // End at the ground or the given point, whichever is higher.
     const f32 drop = std::min(ground.back().z, end.z) - start.z;
     // The last point is at the end, where the projectile may touch the ground. Very short flights ignore the ground.
     std::span<const Vec3> obstacles;

@@ -25,14 +25,15 @@ struct Selection {
     HandlePtr<HGrTexture> hostileRing, ring;
 } s_selection;
 
-// The player selects the target. The game suggests the secondary target. The effective target is the one of them that
-// actions apply to.
+// The player selects the target, and the game suggests a secondary target. Actions apply to the effective target: the
+// player's choice if there is one, otherwise the suggestion.
 u32 GetEffective(u32 target, u32 secondary) { return target ? target : secondary; }
 
-// Returns the secondary target if it is marked next to the selected one. It isn't if nothing else is selected, or if an
-// enemy is.
+// Returns the secondary target if it gets a mark of its own, otherwise 0. It only gets one while the player has selected
+// another agent that isn't an enemy.
 u32 GetShownSecondary(u32 target, u32 secondary) {
-    return target && target != secondary && AgentViewGetAllegiance(target) != CHAR_RELATION_ENEMY ? secondary : 0;
+    const bool isShown = target && target != secondary && AgentViewGetAllegiance(target) != CHAR_RELATION_ENEMY;
+    return isShown ? secondary : 0;
 }
 
 // Calls `setMark` to remove a mark from one agent and add it to another. Either can be 0.
@@ -75,9 +76,9 @@ void SelectSet(u32 target, u32 secondary) {
                                                          .targetChanged = target != oldTarget});
 }
 
-// Returns how well an enemy at this distance suits as a target. `cosine` is that of the angle between its direction and
-// the camera's. Very close enemies score up to 1.2, by their distance. Others score up to 1 if they are straight ahead,
-// and 0 from 60 degrees to the side on.
+// Returns how suitable an enemy is as a target. `cosine` is that of the angle between the enemy's direction and the
+// camera's. Very close enemies score up to 1.2, depending on their distance. Others score up to 1 if they are straight
+// ahead, and 0 if they are 60 degrees or more to the side.
 f32 GetAheadScore(f32 distance, f32 cosine) {
     constexpr f32 closeDistance = 168, farDistance = 12500;
     const f32 closeness = std::max(1 - distance / closeDistance, 0.0f), farCloseness = 1 - distance / farDistance;
@@ -87,12 +88,12 @@ f32 GetAheadScore(f32 distance, f32 cosine) {
     return closeScore + aheadScore;
 }
 
-// Prefers enemies that are close, or in the direction that the camera looks. The current target is only replaced by one
-// that is clearly better.
+// Returns the best enemy for the secondary target, or 0. Prefers enemies that are close, or in the direction that the
+// camera looks. The current secondary target is only replaced by an enemy that is clearly better.
 u32 FindEnemyAhead() {
     constexpr f32 maxDistance = 1250;
     // Just after a change, another enemy has to be 10% better.
-    const f32 currentTargetFactor = 1 + 0.1f * s_selection.cooldown / SWITCH_COOLDOWN;
+    const f32 secondaryTargetFactor = 1 + 0.1f * s_selection.cooldown / SWITCH_COOLDOWN;
     u32 best = 0;
     f32 bestScore = 0;
     for (auto& [agent, view] : GetViews()) {
@@ -102,7 +103,7 @@ u32 FindEnemyAhead() {
             continue;
         f32 score = GetAheadScore(distance, Vec2Dot(Vec2Normalize(toAgent), CameraLookFlat()));
         if (agent == s_selection.secondary)
-            score *= currentTargetFactor;
+            score *= secondaryTargetFactor;
         if (score > bestScore) {
             best = agent;
             bestScore = score;

@@ -195,6 +195,7 @@ f32 CShadow::StepFades(f32 seconds, f32 distance) {
     return std::min({m_fade, m_switchFade, distanceFade});
 }
 
+// Returns true if the model was drawn into the shadow's texture. That has also advanced the model's animation.
 bool CShadow::Update(HModel model, const Vec3& position, u32 plane, f32 seconds, f32 speed, f32 distance) {
     m_position = position;
     const f32 strength = StepFades(seconds, distance);
@@ -267,14 +268,15 @@ void CShadow::UpdateOverlay() {
 // Prepares the model to be drawn as it is seen from the sun.
 void CShadow::CaptureFromSun(std::span<const HGrModel> parts) const {
     constexpr f32 depth = 25000;
-    // From there, the height of the model appears shortened by the cosine of the sun's elevation, and its width by the
-    // sine.
+    // The image's x axis is the direction in which the shadow falls. The model fits into an upright cylinder. Seen from
+    // the sun, the cylinder is tilted: its height appears shortened by the cosine of the sun's elevation, and its radius
+    // by the sine. The image is long enough for both together.
     const f32 halfHeight = m_extent.height / 2;
-    const f32 halfWidth = std::fabs(s_shadows.sunCosine) * halfHeight + s_shadows.sunSine * m_extent.radius;
+    const f32 halfLength = std::fabs(s_shadows.sunCosine) * halfHeight + s_shadows.sunSine * m_extent.radius;
     const Vec3 target = m_position + UP * halfHeight;
     const Vec3 camera = target - Vec3{s_shadows.sunCosine, 0, s_shadows.sunSine} * (depth / 2);
     const GrTransScope view(GR_TRANS_VIEW), projection(GR_TRANS_PROJECTION);
-    GrTransOrtho(GR_TRANS_PROJECTION, {-halfWidth, -m_extent.radius, halfWidth, m_extent.radius}, depth);
+    GrTransOrtho(GR_TRANS_PROJECTION, {-halfLength, -m_extent.radius, halfLength, m_extent.radius}, depth);
     GrTransLookAt(GR_TRANS_VIEW, camera, target, {0, 1, 0});
     GrModelsCaptureView(u32(parts.size()), parts.data());
 }

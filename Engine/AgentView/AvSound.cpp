@@ -62,7 +62,7 @@ u32 RandomSetBit(u32 mask) {
     return mask & -mask;
 }
 
-// Records a hit. Returns true if there have been many in the last seconds.
+// Records a hit. Returns true if there have been many in the last few seconds.
 bool RecordHit() {
     constexpr size_t hitCount = 16;
     constexpr f64 windowSeconds = 6;
@@ -162,7 +162,9 @@ void AvSoundPlayMaterial(HModel model, u32 foot, u32 profession, u32 ground, con
 #include "Game/Const/Data/StepSoundKeys.txt"
     };
     // The keys are in groups of 20 for each ground: two feet for each of the ten professions.
-    const u32 index = 20 * (ground - 1) + 2 * ((profession ? profession : 2) - 1) + foot;
+    constexpr u32 defaultProfession = 2;
+    const u32 professionIndex = (profession ? profession : defaultProfession) - 1;
+    const u32 index = 20 * (ground - 1) + 2 * professionIndex + foot;
     if (index < KEYS)
         AvSoundPlayModelSlot(model, keys[index].key, position, isOwn);
 }

@@ -109,7 +109,7 @@ void CStreak::Emit(u32 count) {
     m_previous = current;
 }
 
-// Fills the model. There is a segment between each two edges, so a single edge isn't drawn.
+// Fills the model. Each pair of neighbouring edges encloses a segment, so a single edge isn't drawn.
 void CStreak::Build() {
     constexpr f32 repeatsPerSegment = 0.1f;
     const u32 segmentCount = u32(m_edges.size()) - 1;

@@ -64,7 +64,7 @@ u32 SeqVariant(u32 name, u32 variant) {
 
 // Lets models that don't have a sequence play another one, in all stances.
 void SeqRegisterFallbacks() {
-    constexpr char stances[] = {'b', 'h', 'w', 's', 'u', 't', 'p', 'd', '\0'};      // no stance has the last one
+    constexpr char stances[] = {'b', 'h', 'w', 's', 'u', 't', 'p', 'd', '\0'};      // '\0' isn't the letter of a stance
     static constinit bool isDone = false;
     if (std::exchange(isDone, true))
         return;
@@ -97,7 +97,7 @@ std::optional<Vec3> LinkPointFind(HModel model, u32 link) {
 u32  EffectFile(u32 effect) { return effect < EFFECT_COUNT ? ConstEffectGet(effect) : 0; }
 bool ModelFileIsReady(u32 file) { return FileIsId(file) && ModelPreload(FileIdToName(file)); }
 
-// Returns null if the model is missing. ModelCreate would replace it by a cylinder, which is useless as an effect.
+// Returns null if the model is missing. ModelCreate would replace it with a cylinder, which is useless as an effect.
 HandlePtr<HModel> ModelFromFile(u32 file, const Vec3& position, u32 flags) {
     HandlePtr<HModel> model(FileIsId(file) ? ModelCreate(FileIdToName(file), position, flags) : nullptr);
     if (model && !ModelIsLoaded(model.get()))
@@ -122,35 +122,39 @@ const Vec3& CameraPosition() { return s_cameraPosition; }
 Vec2 CameraLookFlat() { return s_cameraDirection; }
 f32  CameraDistance(const Vec3& point) { return Vec3Length(point - s_cameraPosition); }
 
-// Finds the two points at which a vertical ray meets the ends of the cylinder, as distances along the ray. Returns
-// false if it passes the cylinder.
-static bool CrossUpright(const Cylinder& cylinder, const Vec3& origin, const Vec3& direction, f32& a, f32& b) {
+// The distances along a ray at which it enters and leaves a cylinder, in any order
+struct Crossings { f32 first, second; };
+
+// Finds the two points at which a vertical ray meets the ends of the cylinder. Returns nothing if the ray misses it.
+static std::optional<Crossings> CrossEnds(const Cylinder& cylinder, const Vec3& origin, const Vec3& direction) {
     if (Vec2Length(Flat(origin) - cylinder.centre) > cylinder.radius)
-        return false;
-    a = (cylinder.head - origin.z) / direction.z;
-    b = (cylinder.foot - origin.z) / direction.z;
-    return true;
+        return {};
+    return Crossings{(cylinder.head - origin.z) / direction.z, (cylinder.foot - origin.z) / direction.z};
 }
 
-// The same for other rays, and the points at which they meet the side of the cylinder.
-static bool CrossSide(const Cylinder& cylinder, const Vec3& origin, const Vec3& direction, f32& a, f32& b) {
+// Like `CrossEnds`, but for rays that aren't vertical. Finds the two points at which the ray meets the side of the
+// cylinder.
+static std::optional<Crossings> CrossSide(const Cylinder& cylinder, const Vec3& origin, const Vec3& direction) {
     const Vec3 circle = {cylinder.centre.x, cylinder.centre.y, cylinder.radius};
-    if (!MathLineCircleIntersect2d(circle, Flat(origin), Flat(direction), &a, &b))
-        return false;
+    f32 first, second;
+    if (!MathLineCircleIntersect2d(circle, Flat(origin), Flat(direction), &first, &second))
+        return {};
     // Between these points, the ray must not be entirely above the head or below the feet. z points down.
-    const auto [minZ, maxZ] = std::minmax({origin.z + a * direction.z, origin.z + b * direction.z});
-    return maxZ > cylinder.head && minZ < cylinder.foot;
+    const auto [minZ, maxZ] = std::minmax({origin.z + first * direction.z, origin.z + second * direction.z});
+    if (maxZ > cylinder.head && minZ < cylinder.foot)
+        return Crossings{first, second};
+    return {};
 }
 
-// `distance` is the maximum distance, and then that of the hit. It is negative if the ray begins in the cylinder.
+// Pass the maximum distance in `distance`. If the ray hits, it is set to the distance of the hit, which is negative if
+// the ray begins in the cylinder.
 bool RayHitsCylinder(const Cylinder& cylinder, const Vec3& origin, const Vec3& direction, f32& distance) {
     const bool isVertical = Vec2LengthSq(Flat(direction)) < 1e-10f;
-    f32 a, b;
-    const bool hits = isVertical ? CrossUpright(cylinder, origin, direction, a, b)
-                                 : CrossSide(cylinder, origin, direction, a, b);
-    if (!hits)
+    const std::optional<Crossings> crossings =
+        isVertical ? CrossEnds(cylinder, origin, direction) : CrossSide(cylinder, origin, direction);
+    if (!crossings)
         return false;
-    const f32 entry = std::min(a, b);
+    const f32 entry = std::min(crossings->first, crossings->second);
     if (entry > distance)
         return false;
     distance = entry;

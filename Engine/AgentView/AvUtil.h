@@ -4,7 +4,7 @@
 #include <limits>
 #include <optional>
 
-// Functions of models, the camera and the map that all parts of the agent view use.
+// Helper functions for models, the camera and the map, which all parts of the agent view use.
 
 namespace IAgentView {
 

@@ -107,7 +107,8 @@ Vec3 GetNormal(const CGrVertexSet& set, u32 vertex) {
     return normal;
 }
 
-// Sets `position` to a random vertex of the emitter's model. Returns an offset to the outer side of the model there.
+// Sets `position` to a random vertex of the emitter's model. Returns a random offset that points away from the surface
+// at that vertex.
 Vec3 Emitter::GetMeshOffset(Vec3& position) const {
     if (!model || parts == 0)
         return {};
@@ -169,7 +170,7 @@ bool CGrCloud::Move(Particle& particle, f32 seconds) const {
     // can stop the particle, but not reverse it.
     const f32 averageDrag = seconds > 0 ? -std::expm1(-desc.drag * seconds) / seconds : 0;
     const Vec3 start = particle.position, acceleration = particle.acceleration - particle.velocity * averageDrag;
-    Vec3 velocityBefore = particle.velocity;            // planes change it, too, because they can follow each other
+    Vec3 velocityBefore = particle.velocity;            // before the step; a plane updates it for the next plane
     particle.position += (particle.velocity + acceleration * (seconds / 2)) * seconds;
     particle.velocity += acceleration * seconds;
     return std::ranges::all_of(planes, [&](const GrCloudPlane& plane) {
@@ -200,17 +201,17 @@ EmitterPath TakePath(Emitter& emitter) {
         emitter.lastVelocity = {};
     }
     const Vec3 line = current - emitter.lastPosition;
-    const EmitterPath path = {.start = emitter.lastPosition,
-                              .line = line,
-                              .curve = emitter.lastVelocity * seconds - line,
-                              .seconds = seconds};
+    const Vec3 lineAtOldVelocity = emitter.lastVelocity * seconds;
+    const EmitterPath path = {
+        .start = emitter.lastPosition, .line = line, .curve = lineAtOldVelocity - line, .seconds = seconds};
     emitter.lastPosition = current;
     emitter.lastVelocity = line * (1 / seconds);
     return path;
 }
 
 // Creates particles along a smooth curve from the position at which the emitter last emitted. Each is as old as if it
-// had been created when the emitter was there.
+// had been created when the emitter was there. `secondsToFill` is the time for which particles are still missing, and
+// therefore also the age of the particle that was created last.
 void CGrCloud::Emit(Emitter& emitter, f32 seconds) {
     constexpr size_t maxParticles = MAX_VERTICES / 4;
     const f32 interval = emitter.desc.interval;
@@ -236,7 +237,8 @@ void CGrCloud::Emit(Emitter& emitter, f32 seconds) {
 
 // Returns the corner of the texture's cell that a particle of this age shows.
 Vec2 CGrCloud::GetCellCorner(f32 age) const {
-    // The first cell also determines with which cell a particle begins.
+    // `first` counts twice: it is where the cells begin in the texture, and also the offset at which a particle starts
+    // among them.
     const u32 cell = sheet.first + (sheet.first + u32(std::min(sheet.rate * age, 1e9f))) % sheet.count;
     return {f32(cell % sheet.columns), f32(cell / sheet.columns)};
 }
@@ -310,11 +312,13 @@ HGrCloud GrCloudCreate(const GrCloudDesc& desc) {
 bool GrCloudAddEmitter(HGrCloud handle, const GrEmitterDesc& desc) {
     constexpr f32 maxParticlesPerLife = 100'000;
     CGrCloud& cloud = Get(handle);
-    const bool isValid =
-        desc.interval * maxParticlesPerLife >= cloud.desc.lifetime.max && std::isfinite(desc.interval) &&
-        desc.mass.min > 0 && IsFinite(desc.velocity) &&
+    const bool isIntervalValid =
+        std::isfinite(desc.interval) && desc.interval * maxParticlesPerLife >= cloud.desc.lifetime.max;
+    const bool areRangesValid =
         std::ranges::all_of(std::array{desc.radius, desc.pathSpeed, desc.outwardSpeed, desc.randomSpeed, desc.mass},
                             &GrRange::IsValid);
+    const bool isValid = isIntervalValid && areRangesValid && desc.mass.min > 0 && IsFinite(desc.velocity);
+    // Add an invalid emitter, too, because the caller refers to emitters by their index. It emits nothing.
     cloud.emitters.push_back({.desc = desc, .isValid = isValid, .secondsToFill = desc.interval});
     return isValid;
 }

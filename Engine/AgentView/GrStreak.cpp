@@ -61,7 +61,8 @@ f64 GetTextureShift(const Ribbon& ribbon, f64 headTexture) {
     return ribbon.flags & GR_RIBBON_TEXTURE_STAYS ? -std::floor(headTexture) : 1 - headTexture;
 }
 
-// Writes two vertices for each point, and returns the end of the written ones.
+// Writes two vertices for each point, and returns the end of the written ones. The `advance` of a point is the time or
+// distance that the ribbon had covered there.
 CGrEffect::Vertex* WriteVertices(CGrEffect::Vertex* vertex, const Ribbon& ribbon, const GrMatrix34& world) {
     const f64 texturePerAdvance = ribbon.textureScale / ribbon.lifetime;
     const f64 shift = GetTextureShift(ribbon, ribbon.points.back().advance * texturePerAdvance);
@@ -75,7 +76,7 @@ CGrEffect::Vertex* WriteVertices(CGrEffect::Vertex* vertex, const Ribbon& ribbon
     return vertex;
 }
 
-// Writes two triangles between each two points, and returns the end of the written indices.
+// Writes two triangles between each pair of neighbouring points, and returns the end of the written indices.
 u16* WriteIndices(u16* index, const Ribbon& ribbon, u32 firstVertex) {
     for (u32 segment = 0; segment + 1 < ribbon.points.size(); ++segment)
         for (u32 corner : {0, 2, 3, 0, 3, 1})
@@ -108,8 +109,8 @@ void MovePoints(Ribbon& ribbon, f32 elapsed, const Vec3& acceleration) {
         ribbon.points.pop_front();
 }
 
-// Creates a point that the ribbon has left behind since the last update, at a fraction of its way since then. The point
-// has moved and faded for `age`.
+// Creates a point that the ribbon has left behind since the last update. `fraction` is how far along the ribbon's path
+// since then the point was created, and `age` is how long it has been moving and fading.
 Point CreatePoint(const Ribbon& ribbon, const Edges& current, f32 age, f32 fraction, const Vec3& acceleration) {
     Point point = {current, std::max(1 - age / ribbon.lifetime, 0.0f), ribbon.lastPointAdvance};
     for (u32 side : {0, 1}) {

@@ -19,7 +19,7 @@ enum : u32 { PASS_SCENE = 0, PASS_OVERLAYS = 2 };          // for GrDevRenderMod
 constexpr u32 CLEAR_FLAGS = DDI_CLEAR_DEPTH | DDI_CLEAR_COLOR;
 static_assert(POST_PROC_SCENE == POST_TARGET_SCENE);
 
-// Each effect exists from its first target until all have faded out.
+// An effect is created when its target value is first set. All are removed when they have faded out.
 struct Effects {
     std::optional<SmoothedValue<f32>>  bloom;
     std::optional<SmoothedValue<Vec3>> distortion;      // amplitude, frequency, speed
@@ -73,7 +73,8 @@ void Fade(f32 target, f32 seconds) {
 HGrModel GetBrighteningModel() {
     constexpr u32 sortOrder = 15;
     if (!s_brightening) {
-        // Only the colour is used. With software rendering, reading even a white texture for each pixel takes long.
+        // Only the colour is used. With software rendering, reading a texture for each pixel is slow, even if it is
+        // plain white.
         constexpr u32 layerFlags = LAYER_TINTED | GR_LAYER_COLOR_ONLY;
         const HandlePtr<HGrTexture> texture(GrTextureCreateSolidDefault(0xFFFFFFFF));
         const HandlePtr<HGrMaterial> material =
@@ -92,7 +93,7 @@ void Render(const std::vector<HGrModel>& models, u32 pass) {
     GrDevRenderModels(nullptr, u32(models.size()), models.data(), pass);
 }
 
-// Draws the scene without effects, or only brighter instead of glowing.
+// Draws the scene without effects. If possible, brightens the image to make up for the missing glow.
 void RenderWithoutPasses(std::vector<HGrModel>& models, GrColor background, bool canBrighten) {
     if (s_settings.style.bloom > 0 && canBrighten)
         models.push_back(GetBrighteningModel());

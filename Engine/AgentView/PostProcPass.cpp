@@ -23,7 +23,8 @@ namespace {
 // scale).
 constexpr const char* TAPS[] = {"PostProcTap0", "PostProcTap1", "PostProcTap2", "PostProcTap3"};
 
-// Returns a vertex shader for a square from 0 to 1, which fills the target: its position there is 2 * v0 - 1.
+// Returns a vertex shader for a square from 0 to 1, which fills the target: its position there is 2 * v0 - 1. The
+// constants c0 to c3 belong to the taps.
 std::string MakeVertexProgram(u32 taps) {
     std::string text = R"(
         vs_1_1
@@ -262,10 +263,11 @@ bool PostProcPrepareTargets() {
     if (s_targets.hasFailed || !size.width || !size.height)
         return false;
     const bool isNewSize = size.width != s_targets.size.width || size.height != s_targets.size.height;
-    const u32 resetCount = GrDevGetFrameCount(nullptr); // of the device
+    const u32 resetCount = GrDevGetFrameCount(nullptr); // despite its name, counts the device's resets
     const bool wasReset = s_targets.resetCount != resetCount;
     s_targets.resetCount = resetCount;
-    if (!wasReset && !isNewSize)
+    const bool mustCheckTargets = wasReset || isNewSize;
+    if (!mustCheckTargets)
         return true;
     s_targets.size = size;
     if (isNewSize)
@@ -296,7 +298,8 @@ void PostProcDrawMotionBlur(f32 amount, f32 zoom) {
     Draw(MOTION_BLUR, POST_TARGET_SCENE, POST_TARGET_SCREEN);
 }
 
-// Reduces the scene to its bright parts, in a quarter of its size, and blurs them twice in each direction.
+// Copies the bright parts of the scene to a target of a quarter of its width and height, and blurs them twice in each
+// direction.
 void PostProcDrawGlow() {
     constexpr Vec2 corners[] = {{1, 1}, {3, 1}, {1, 3}, {3, 3}};
     for (u32 tap = 0; tap < 4; ++tap)
@@ -308,19 +311,21 @@ void PostProcDrawGlow() {
     }
 }
 
-// The shaders expect the bloom and the saturation in this range.
+// Converts an amount from 0 to 1 to the range that the shaders expect for the bloom and the saturation: from 0.008 to
+// 0.988.
 static f32 ToShaderAmount(f32 amount) { return amount * 0.98f + 0.008f; }
 
 static void SetUniformConstant(const char* name, f32 value) { SetConstant(name, {value, value, value, value}); }
 
 void PostProcDrawCombined(PostProcCombine mode, const PostProcStyle& style, const PostProcDistortion* distortion) {
     constexpr u32 gridPoints = 40;
+    constexpr f32 sceneShift = 0.5f, glowShift = 0.125f;        // in texels of the scene
     SetUniformConstant(CONSTANT_NAMES[BLOOM], ToShaderAmount(style.bloom));
     SetUniformConstant(CONSTANT_NAMES[SATURATION], std::clamp(ToShaderAmount(style.saturation), 0.0f, 1.0f));
     SetConstant(CONSTANT_NAMES[TINT], {style.tint.x, style.tint.y, style.tint.z, style.tintAmount});
     SetConstant(CONSTANT_NAMES[INVERSE_TINT], {1 - style.tint.x, 1 - style.tint.y, 1 - style.tint.z, style.tintAmount});
-    SetTap(0, GetTexelSize(POST_TARGET_SCENE) * 0.5f);
-    SetTap(1, GetTexelSize(POST_TARGET_SCENE) * 0.125f);
+    SetTap(0, GetTexelSize(POST_TARGET_SCENE) * sceneShift);
+    SetTap(1, GetTexelSize(POST_TARGET_SCENE) * glowShift);
     if (distortion)
         FillGrid(s_targets.grid, gridPoints, *distortion);
     Draw(COMBINES[u32(mode)], POST_TARGET_SCENE, POST_TARGET_SCREEN, distortion != nullptr);

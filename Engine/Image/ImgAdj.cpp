@@ -31,6 +31,7 @@ struct FixedMatrix {
         const s64 red = argb >> 16 & 0xFF;
         u32 result = argb & 0xFF000000;
         for (u32 row = 0; row < 3; ++row) {
+            // The sum has 16 fractional bits, too. The largest valid one is just below 256.
             const s64 sum = m[row][0] * blue + m[row][1] * green + m[row][2] * red + m[row][3];
             result |= static_cast<u32>(std::clamp<s64>(sum, 0, 0xFFFFFF) >> 16) << (8 * row);
         }
@@ -73,8 +74,8 @@ u32 SwapIndices(u32 indices, bool hasThreeColors) {
     return indices ^ isBelow2;
 }
 
-// Adjusts the two colours of a block. If that reverses their order, swaps them and adapts the indices, because the
-// order decides between three and four colours (ImgDxt.h).
+// Adjusts the two colours of a block. If that reverses their order, swaps them and adapts the indices: in DXT1, a block
+// has four colours if the first one is larger, and otherwise three (ImgDxt.h).
 void AdjustColorBlock(u32* block, const FixedMatrix& matrix, bool allowThreeColors) {
     u32& endpoints = block[0];
     u32& indices = block[1];
@@ -83,22 +84,24 @@ void AdjustColorBlock(u32* block, const FixedMatrix& matrix, bool allowThreeColo
     const bool hasThreeColors = allowThreeColors && old0 <= old1;
     u32 c0 = ImgRgb565::Narrow(matrix.Apply(ImgRgb565::Widen(old0)));
     u32 c1 = ImgRgb565::Narrow(matrix.Apply(ImgRgb565::Widen(old1)));
-    const bool isSwapped = hasThreeColors ? c0 > c1 : c0 < c1;
-    if (isSwapped)
+    const bool isReversed = hasThreeColors ? c0 > c1 : c0 < c1;
+    if (isReversed)
         std::swap(c0, c1);
     endpoints = c0 | c1 << 16;
     if (c0 == c1 && !hasThreeColors)
         indices = 0;  // equal colours select the mode with three colours, where index 3 can be transparent
-    else if (isSwapped)
+    else if (isReversed)
         indices = SwapIndices(indices, hasThreeColors);
 }
 
-// Adjusts the colours of a level. They are in the last two words of each block.
-void AdjustBlocks(u8* pixels, const ImgSize& size, const FixedMatrix& matrix, u32 blockWords, bool allowThreeColors) {
+// Adjusts the colours of a DXT1 to DXT5 level. They are in the last two words of each block. Only DXT1 has no alpha
+// words before them, and only its blocks can have three colours.
+void AdjustBlocks(u8* pixels, const ImgSize& size, const FixedMatrix& matrix, bool isDxt1) {
+    const u32 blockWords = isDxt1 ? 2 : 4;
     u32* colors = reinterpret_cast<u32*>(pixels) + blockWords - 2;
     const size_t blockCount = GetBlockCount(size);
     for (size_t i = 0; i < blockCount; ++i, colors += blockWords)
-        AdjustColorBlock(colors, matrix, allowThreeColors);
+        AdjustColorBlock(colors, matrix, isDxt1);
 }
 
 // Adjusts a DXTL level. The alpha part of its blocks scales the colours, so they have to be decoded and encoded again.
@@ -129,11 +132,11 @@ void AdjustLevel(u8* pixels, ImgFormat format, const ImgSize& size, const FixedM
     case IMG_AL_44: return AdjustPixels<ImgAl44>(pixels, size, matrix);
     case IMG_AL_8:
     case IMG_L_8: return AdjustPixels<ImgL8>(pixels, size, matrix);
-    case IMG_DXT1: return AdjustBlocks(pixels, size, matrix, 2, true);
+    case IMG_DXT1:
     case IMG_DXT2:
     case IMG_DXT3:
     case IMG_DXT4:
-    case IMG_DXT5: return AdjustBlocks(pixels, size, matrix, 4, false);
+    case IMG_DXT5: return AdjustBlocks(pixels, size, matrix, format == IMG_DXT1);
     case IMG_DXTL: return AdjustIntensityBlocks(pixels, size, matrix);
     default: FATAL("This format has no colours to adjust");
     }
@@ -171,7 +174,7 @@ void ImgAdjScale(ImgAdjMatrix& matrix, f32 blue, f32 green, f32 red) {
     ImgAdjMatrixConcat({{{blue, 0, 0, 0}, {0, green, 0, 0}, {0, 0, red, 0}}}, matrix);
 }
 
-// Adds a change of colours to the matrix. Turns the hue by `angle` in radians, and multiplies the saturation and the
+// Appends an adjustment to the matrix that rotates the hue by `angle` in radians, and multiplies the saturation and the
 // brightness by `saturation` and `value`.
 void ImgAdjHueSaturation(ImgAdjMatrix& matrix, f32 angle, f32 saturation, f32 value) {
     // These matrices convert to two axes of chroma and one of grey, and back.

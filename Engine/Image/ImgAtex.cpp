@@ -218,8 +218,9 @@ void DecodeTransform(BitReader& in, u32* words, Level& level, u32 transform) {
     }
 }
 
-// Returns the column or row of blocks that a column or row shows. Borders are two blocks wide: blocks 0 and 1 of a tile
-// mirror 3 and 2, and blocks 30 and 31 mirror 29 and 28.
+// Returns the column (or row) of blocks whose mirror image a column (or row) contains, or the same one if it isn't part
+// of a border. Borders are two blocks wide: blocks 0 and 1 of a tile mirror 3 and 2, and blocks 30 and 31 mirror 29 and
+// 28.
 u32 GetMirroredPosition(u32 position) {
     return IsBorder(position) ? position ^ 3 : position;
 }
@@ -307,13 +308,19 @@ u32 GetUniformInterpolatedAlpha(const u32* block) {
     return texels[0] >> 24;
 }
 
-// Returns true if the block has a single, opaque colour, and stores it in `color`.
-bool HasUniformColor(const u32* colors, u32& color) {
-    if (colors[1] != (colors[1] & 3) * 0x55555555)
-        return false;
+// Returns the colour of a block's first texel.
+u32 DecodeFirstTexel(const u32* colors) {
     u32 texels[16];
     DxtDecodeBlock(texels, colors, DXT_LAYOUT_COLOR, DXT_ALPHA_STRAIGHT);
-    color = texels[0];
+    return texels[0];
+}
+
+// Returns true if the block has a single, opaque colour, and stores it in `color`.
+bool HasUniformColor(const u32* colors, u32& color) {
+    const u32 repeatedIndex = (colors[1] & 3) * 0x55555555;  // the same 2 bits for all 16 texels
+    if (colors[1] != repeatedIndex)
+        return false;
+    color = DecodeFirstTexel(colors);
     return color >> 24 != 0;
 }
 
@@ -321,9 +328,8 @@ bool HasUniformColor(const u32* colors, u32& color) {
 // again without loss. Returns false if the search doesn't find one.
 bool FindStableColor(ImgFormat format, u32& color) {
     for (u32 attempt = 0; attempt < 16; ++attempt) {
-        const Pair pair = MakePair(format, SOLID_COLOR, color & 0xFFFFFF);
-        u32 decodedColor = 0;
-        HasUniformColor(pair.words, decodedColor);
+        const Pair solidBlock = MakePair(format, SOLID_COLOR, color & 0xFFFFFF);
+        const u32 decodedColor = DecodeFirstTexel(solidBlock.words);
         if (decodedColor == color)
             return true;
         color = decodedColor;

@@ -11,7 +11,8 @@ constexpr u32 BLEND = IMG_BLT_BLEND;
 constexpr u32 COLOR_ONLY = IMG_BLT_COLOR_ONLY;
 constexpr u32 ALPHA_ONLY = IMG_BLT_ALPHA_ONLY;
 
-// The 32-bit words of the parts of a block. Alpha comes first. DXT1 has only colours, and DXTA only alpha.
+// The number of 32-bit words that each part of a block takes. Alpha comes first. DXT1 has only colours, and DXTA only
+// alpha.
 constexpr u32 ALPHA_WORDS = 2;
 constexpr u32 COLOR_WORDS = 2;
 constexpr u32 BOTH_WORDS = ALPHA_WORDS + COLOR_WORDS;
@@ -275,24 +276,39 @@ template <bool Premultiplied> u32 CompositeTexel(u32 source, u32 target) {
     return result;
 }
 
-// Composites an opaque block by copying it. Returns false if copying could change alpha values that have to be kept.
-template <ImgFormat Target, ImgFormat Source, u32 Variant> bool CopyOpaqueBlock(u32* dst, const u32* src) {
-    if constexpr (Target != IMG_DXT1) {
-        const u32 firstWord = Variant & COLOR_ONLY ? ALPHA_WORDS : 0;
-        const u32 endWord = Variant & ALPHA_ONLY ? ALPHA_WORDS : BOTH_WORDS;
-        std::copy(src + firstWord, src + endWord, dst + firstWord);
-    } else if constexpr (Source == IMG_DXT1) {
-        // The indices of a DXT1 block are colours and alpha at once.
+// Copies the alpha and the colours of a block, or only those that the variant allows to change.
+template <u32 Variant> void CopyParts(u32* dst, const u32* src) {
+    const u32 firstWord = Variant & COLOR_ONLY ? ALPHA_WORDS : 0;
+    const u32 endWord = Variant & ALPHA_ONLY ? ALPHA_WORDS : BOTH_WORDS;
+    std::copy(src + firstWord, src + endWord, dst + firstWord);
+}
+
+// Copies an opaque block to a DXT1 block. With COLOR_ONLY, the transparent texels of the target have to stay
+// transparent, but copying would make them opaque: in DXT1, the same indices select the colour and the alpha. Returns
+// false in that case.
+template <ImgFormat Source, u32 Variant> bool CopyOpaqueBlockToDxt1(u32* dst, const u32* src) {
+    static_assert(!(Variant & ALPHA_ONLY));
+    if constexpr (Source == IMG_DXT1) {
         if (Variant & COLOR_ONLY)
             return false;
         std::copy_n(src, COLOR_WORDS, dst);
     } else {
-        // A target with four colours has no transparent texels that have to be kept.
-        if ((Variant & COLOR_ONLY) && !HasFourColors(dst))
+        const bool canTargetBeTransparent = !HasFourColors(dst);
+        if ((Variant & COLOR_ONLY) && canTargetBeTransparent)
             return false;
         CopyColorsToDxt1(dst, src + ALPHA_WORDS);
     }
     return true;
+}
+
+// Composites an opaque block by copying it. Returns false if the texels have to be composited one by one.
+template <ImgFormat Target, ImgFormat Source, u32 Variant> bool CopyOpaqueBlock(u32* dst, const u32* src) {
+    if constexpr (Target == IMG_DXT1) {
+        return CopyOpaqueBlockToDxt1<Source, Variant>(dst, src);
+    } else {
+        CopyParts<Variant>(dst, src);
+        return true;
+    }
 }
 
 // Composites a block over another one by decoding both.
@@ -396,6 +412,7 @@ void DxtlToDxt1(const ImgBltArea& area) {
         case Opacity::Mixed:
             u32 texels[16];
             u32 words;
+            // Decode the intensity as if it were alpha. The encoder then multiplies the colours by it.
             DxtDecodeBlock(texels, src, DXT_LAYOUT_INTERPOLATED, DXT_ALPHA_STRAIGHT);
             DxtEncodeBlock(dst, words, texels, DXT_LAYOUT_OPAQUE, DXT_ALPHA_PREMULTIPLIED);
             ASSERT(words == COLOR_WORDS);

@@ -24,7 +24,7 @@ struct Start {
     }
     // The first whole block that doesn't begin before the start.
     u32 Inner() const { return whole + (numerator != 0); }
-    // The distance from the start to this block, multiplied by the denominator.
+    // The distance from the start to this block, as a numerator over `denominator`.
     u64 Gap() const { return numerator ? denominator - numerator : 0; }
 };
 
@@ -44,8 +44,8 @@ struct Axis {
         dstInner = dst.Inner();
         srcInner = src.Inner();
         const u64 commonDenominator = u64(dst.denominator) * src.denominator;
-        const u64 dstGap = dst.Gap() * src.denominator;
-        const u64 srcGap = src.Gap() * dst.denominator;
+        const u64 dstGap = dst.Gap() * src.denominator;     // in target blocks, over the common denominator
+        const u64 srcGap = src.Gap() * dst.denominator;     // in source blocks
         if (srcShift < dstShift)
             srcInner += CountSkippedBlocks(dstGap, srcGap, dstShift - srcShift, commonDenominator);
         else if (dstShift < srcShift)
@@ -53,7 +53,9 @@ struct Axis {
     }
 
     // Returns how many small blocks are between the first whole small block and the first whole large one. The gaps are
-    // the distances to these two blocks, each in blocks of its own size and multiplied by the denominator.
+    // the distances from the start to these two blocks, each in blocks of its own size, as numerators over
+    // `denominator`. Example: if a large block is as wide as four small ones, and the next one begins after half a large
+    // block, two small blocks are skipped.
     static u32 CountSkippedBlocks(u64 largeGap, u64 smallGap, u32 sizeRatioLog2, u64 denominator) {
         return static_cast<u32>(((largeGap << sizeRatioLog2) - smallGap) / denominator);
     }

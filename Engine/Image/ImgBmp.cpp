@@ -61,14 +61,18 @@ struct Header {
 };
 
 ImgFormat FindFormatByMasks(ImgBytes data, const Header& header) {
-    const ImgMasks masks = {ImgReadLittle32(data, MASKS_OFFSET + 8), ImgReadLittle32(data, MASKS_OFFSET + 4),
-                            ImgReadLittle32(data, MASKS_OFFSET),
-                            header.headerBytes >= 56 ? ImgReadLittle32(data, MASKS_OFFSET + 12) : 0};
-    if (header.bits == 8 && header.colors != 0 && masks == ImgMasks{})
+    const bool hasAlphaMask = header.headerBytes >= 56;
+    const ImgMasks masks = {.blue = ImgReadLittle32(data, MASKS_OFFSET + 8),
+                            .green = ImgReadLittle32(data, MASKS_OFFSET + 4),
+                            .red = ImgReadLittle32(data, MASKS_OFFSET),
+                            .alpha = hasAlphaMask ? ImgReadLittle32(data, MASKS_OFFSET + 12) : 0};
+    const bool hasPalette = header.bits == 8 && header.colors != 0 && masks == ImgMasks{};
+    if (hasPalette)
         return IMG_P_8;
     const ImgFormat format = ImgFmtFindByMasks(masks, false);
     if (format == IMG_XRGB_8888 && header.bits == 24)
         return IMG_RGB_888;
+    // The file may have more bits per pixel than the format needs, but not fewer.
     return format != IMG_NONE && ImgFmtGetBitsPerPixel(format) <= header.bits ? format : IMG_NONE;
 }
 

@@ -4,7 +4,7 @@
 // Calculates how many levels an image has and how many bytes each takes. Level 0 is the image itself. Each further
 // level has half the width and height of the one before, but never less than one pixel.
 
-// More than enough for any image that the client accepts: 4,096 pixels have 13 levels.
+// More than enough for any image that the client accepts: one that is 4,096 pixels wide has 13 levels.
 constexpr u32 IMG_MAX_LEVELS = 16;
 
 // Returns the number of levels that an image of this size can have. The longer side is rounded to the nearest power of

@@ -133,8 +133,8 @@ DXT_INLINE void DxtRegress(const Texels& texels, u32 x, u32 y, f64& slope, f64& 
         products += Sum(distance * ToDouble(half.ycc[y]));
     }
     // If `x` hardly differs between the texels, it says nothing about `y`. The line is level then.
-    const bool isSteep = squares < 1 || std::abs(products / squares) > 100;
-    slope = isSteep ? 0 : products / squares;
+    const bool isUnreliable = squares < 1 || std::abs(products / squares) > 100;
+    slope = isUnreliable ? 0 : products / squares;
     intercept = (sumY - sumX * slope) / texels.opaqueCount;
 }
 
@@ -166,12 +166,22 @@ u32 FindPrincipalChannel(const u32* low, const u32* high) {
     return 0;
 }
 
-// Converts a colour to RGB 565. `rounding` is from 0, which rounds down, to 254, which rounds up.
+// Converts a colour to RGB 565.
+constexpr u32 ROUND_DOWN = 0;
+constexpr u32 ROUND_UP = 254;
 u32 PackRounded565(u32 color, u32 rounding) {
     const u32 red = ((color >> 16 & 0xFF) * 31 + rounding) / 255;
     const u32 green = ((color >> 8 & 0xFF) * 63 + rounding) / 255;
     const u32 blue = ((color & 0xFF) * 31 + rounding) / 255;
     return red << 11 | green << 5 | blue;
+}
+
+// Changes the blue of one of two equal endpoints, which would leave only one colour to choose from.
+void ChangeEqualEndpoint(Endpoints& endpoints) {
+    if ((endpoints.c1 & BLUE_FIELD) == BLUE_FIELD)
+        --endpoints.c0;
+    else
+        ++endpoints.c1;
 }
 
 // Finds the first endpoints to try: the ends of a line through the texels, along the channel in which they differ most.
@@ -190,15 +200,10 @@ DXT_INLINE Endpoints DxtFitEndpoints(const Texels& texels) {
         highYcc[channel] = ToInteger(slope * high[principal] + intercept);
     }
 
-    // Round the lower colour down and the higher colour up.
-    Endpoints endpoints{PackRounded565(DxtYccToRgb(lowYcc), 0), PackRounded565(DxtYccToRgb(highYcc), 254)};
-    if (endpoints.c0 == endpoints.c1) {
-        // Equal endpoints would leave only one colour to choose from. Change the blue of one of them.
-        if ((endpoints.c1 & BLUE_FIELD) == BLUE_FIELD)
-            --endpoints.c0;
-        else
-            ++endpoints.c1;
-    }
+    Endpoints endpoints{PackRounded565(DxtYccToRgb(lowYcc), ROUND_DOWN),
+                        PackRounded565(DxtYccToRgb(highYcc), ROUND_UP)};
+    if (endpoints.c0 == endpoints.c1)
+        ChangeEqualEndpoint(endpoints);
     SortEndpoints(endpoints, texels.opaqueCount < 16);
     return endpoints;
 }
@@ -215,6 +220,8 @@ struct NearestColors {
     u32   error = 0;  // the sum of the distances
 };
 
+// Finds the colour of the palette that is nearest to each texel. Differences of the luminance, which is channel 0, count
+// double.
 DXT_INLINE void DxtFindNearestColors(const Texels& texels, const u32* palette, u32 colorCount, NearestColors& result) {
     s32 paletteYcc[4][3];
     for (u32 i = 0; i < 4; ++i)
@@ -235,7 +242,8 @@ DXT_INLINE void DxtFindNearestColors(const Texels& texels, const u32* palette, u
     }
 }
 
-// Packs the indices of a block, and adds up how much each channel of the texels is above that of their colours.
+// Packs the indices of a block. Also sums up, for each channel, the differences between the texels and the palette
+// colours that were chosen for them.
 DXT_INLINE Fit DxtMakeFit(const Texels& texels, const Endpoints& endpoints, const NearestColors& nearest) {
     Fit fit = {endpoints, 0, nearest.error, {0, 0, 0}};
     for (u32 h = 0; h < 2; ++h) {
@@ -246,7 +254,8 @@ DXT_INLINE Fit DxtMakeFit(const Texels& texels, const Endpoints& endpoints, cons
         for (u32 channel = 0; channel < 3; ++channel) {
             const u32 shift = 8 * channel;
             const Lanes channelError = (half.argb >> shift & 0xFF) - (nearest.colors[h] >> shift & 0xFF);
-            // Only the low byte of an error is used, with its sign. A difference of 200 has the effect of -56.
+            // Only the low byte of an error is used, with its sign, so 200 counts as -56. If that moves an endpoint in
+            // the wrong direction, the result isn't an improvement and is rejected.
             fit.channelErrors[channel] += Sum((channelError << 24 >> 24) & half.opaque);
         }
     }
@@ -287,8 +296,8 @@ Endpoints DxtNudgeEndpoint(u32 nudge, const Fit& best, bool hasThreeColors) {
     return endpoints;
 }
 
-// Writes a colour block in which all texels are transparent. Its second endpoint is the given colour, unless that is
-// black, and the first one is smaller, which selects the mode with three colours.
+// Writes a colour block in which all texels are transparent. The first endpoint is smaller than the second, which
+// selects the mode with three colours. The second one is the given colour, or almost black if that is black.
 void EncodeTransparentColor(u32* block, u32 argb) {
     const u32 color = ImgPackRgb565(argb >> 16 & 0xFF, argb >> 8 & 0xFF, argb & 0xFF);
     const Endpoints endpoints = color ? Endpoints{color - 1, color} : Endpoints{0, 1};
@@ -398,10 +407,10 @@ struct SolidChannel {
 // of them, one endpoint gets the lower value and the other the upper one, because the colours between the endpoints
 // come closer to it. The first endpoint is the nearer one.
 SolidChannel FitSolidChannel(u32 value, bool isGreen) {
-    // The largest value of 6 or 5 bits that isn't above `value` when it is widened to 8 bits.
-    const u32 lower = isGreen ? (value - value / 64) / 4 : (value - value / 32) / 8;
-    const u32 upper = lower + 1;
+    // Convert between 8 bits and the 6 or 5 bits of a channel. Narrowing rounds down.
     const auto widen = [&](u32 v) -> u32 { return isGreen ? 4 * v + v / 16 : 8 * v + v / 4; };
+    const auto narrow = [&](u32 v) -> u32 { return isGreen ? (v - v / 64) / 4 : (v - v / 32) / 8; };
+    const u32 lower = narrow(value), upper = lower + 1;
     // How far `value` is on the way from the lower to the upper value, in twelfths.
     const u32 position = 12 * (value - widen(lower)) / (widen(upper) - widen(lower));
     if (position >= 10)
@@ -439,7 +448,8 @@ SolidFit FitSolidColor(u32 color) {
     return fit;
 }
 
-// Changes one of two equal endpoints. The colour is at the other one.
+// Changes one of two equal endpoints, because four colours need different ones. Sets the position to the endpoint that
+// still has the colour.
 void SeparateEndpoints(SolidFit& fit) {
     if (fit.c1 == 0xFFFF) {
         --fit.c0;
@@ -589,9 +599,11 @@ void DxtUnpackAlpha8(u32* texels, const u32* block) {
 
 void DxtEncodeSolidBlock(u32* block, u32 color, bool allowThreeColors) {
     SolidFit fit = FitSolidColor(color);
-    // The third of three colours is halfway between the endpoints.
+    // The third of three colours is halfway between the endpoints, at 6 twelfths. Positions above 6 don't occur,
+    // because the first endpoint is the nearer one.
     const bool isExact = fit.c0 == fit.c1;
-    const bool hasThreeColors = allowThreeColors && (isExact || fit.position == 5 || fit.position == 6);
+    const bool isHalfway = fit.position == 5 || fit.position == 6;
+    const bool hasThreeColors = allowThreeColors && (isExact || isHalfway);
     if (isExact && !hasThreeColors)
         SeparateEndpoints(fit);
     // The order of the endpoints selects the mode.

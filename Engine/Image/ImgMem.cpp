@@ -105,8 +105,9 @@ void CopyCommonLevels(ImgMipChain newChain, u32 newLevelCount, ImgMipChain oldCh
     }
 }
 
-// Adds or removes the largest levels, in place if possible. Images with a palette can't be resized, because the palette
-// is between the table and the smallest level.
+// Adds or removes the largest levels. That is often possible in place, because they are at the end of the block, after
+// the smaller ones. Images with a palette can't be resized, because the palette is between the table and the smallest
+// level.
 ImgMipChain ResizeChain(ImgMipChain chain, const PixelLayout& layout, const ImgSize& size, u32 maxLevels) {
     ASSERT(chain && chain[0]);
     const u32 levelCount = std::min(ImgCalcMipLevels(size), maxLevels);
@@ -154,8 +155,9 @@ bool HasValidSize(size_t usableBytes, size_t headerBytes, size_t totalBytes) {
     return totalBytes <= usableBytes && totalBytes + MAX_SLACK >= usableBytes;
 }
 
-// Returns true if the chain has the layout that Alloc creates for these parameters. The smallest level directly follows
-// the table and the palette, so its address shows how large they are.
+// Returns true if the chain has the layout that Alloc creates for these parameters: the table, the palette if there is
+// one, and the levels from the smallest to the largest. The address of the smallest level shows how large the table and
+// the palette are.
 bool Validate(ImgMipChain chain, const PixelLayout& layout, const ImgSize& size, u32 maxLevels, bool hasPalette) {
     const u32 levelCount = GetLevelCount(size, maxLevels);
     const size_t usableBytes = chain ? MemSize(chain) : 0;

@@ -187,8 +187,8 @@ template <const Codec& BlockCodec> u8* GetBlock(const Level& level, size_t colum
     return level.pixels + row * level.pitch + column * BlockCodec.words * sizeof(u32);
 }
 
-// Calculates the texels of a target block. Each source block becomes a part of it. If a part is outside the image,
-// there is no source block for it. Then the previous one is used again.
+// Calculates the texels of a target block. Each source block becomes a part of it. Parts outside the image have no
+// source block, so they repeat the last part inside.
 template <const Codec& BlockCodec, typename Pixel, typename Group>
 void ReduceToBlock(u32* texels, u32 blockColumn, u32 blockRow, const Level& dst, const Level& src) {
     constexpr u32 partWidth = 4 / Group::WIDTH;
@@ -198,11 +198,13 @@ void ReduceToBlock(u32* texels, u32 blockColumn, u32 blockRow, const Level& dst,
         for (u32 partColumn = 0; partColumn < Group::WIDTH; ++partColumn) {
             const u32 partX = 4 * blockColumn + partColumn * partWidth;
             const u32 partY = 4 * blockRow + partRow * partHeight;
-            if (partX < dst.size.width && partY < dst.size.height) {
+            const bool isInImage = partX < dst.size.width && partY < dst.size.height;
+            if (isInImage) {
                 const u32 sourceColumn = blockColumn * Group::WIDTH + partColumn;
                 const u32 sourceRow = blockRow * Group::HEIGHT + partRow;
                 Decode<BlockCodec>(sourceTexels, GetBlock<BlockCodec>(src, sourceColumn, sourceRow));
             }
+            // Outside the image, `sourceTexels` still has the previous source block.
             ReducePart<Pixel, Group>(texels, sourceTexels, partColumn, partRow);
         }
     }

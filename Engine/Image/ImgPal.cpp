@@ -98,6 +98,7 @@ private:
         const u32 cell = GetCell(red, green, blue);
         if (m_first[cell] >= 0)
             return;
+        // Cells overlap: each is two steps wide, so its centre is one step after its start.
         const auto getCenter = [](u32 position) { return CELL_STEP * position + CELL_STEP; };
         const u32 center = getCenter(red) << 16 | getCenter(green) << 8 | getCenter(blue);
         u32 minDistance = ~0u;

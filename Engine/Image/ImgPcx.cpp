@@ -103,7 +103,7 @@ struct Header {
     }
 };
 
-// The functions for DCX files call each of the PCX files in it a page.
+// A DCX file contains several PCX files, which the functions below call pages.
 
 std::vector<size_t> ReadPageOffsets(ImgBytes data) {
     std::vector<size_t> pages;

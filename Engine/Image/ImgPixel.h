@@ -146,6 +146,17 @@ template <typename T> IMG_INLINE T ImgApplyWeightToPairs(T pairs, T factor) {
     return ImgDividePairsBy255(ImgMultiplyPairs(pairs, factor) + rounding);
 }
 
+// Like ImgAlphaToWeight, but without a division, which vectors don't have: 241 / 4096 is almost exactly 1 / 17.
+template <typename T> IMG_INLINE T ImgAlphaToWeightFast(T alpha) {
+    return ImgMultiplyPairs(alpha + 8, T{} + 241) >> 12;
+}
+
+// Returns the factor for ImgApplyWeightToPairs: 17 * weight in both halves.
+template <typename T> IMG_INLINE T ImgWeightToFactor(T weight) {
+    const T weightTimes17 = weight | weight << 4;
+    return weightTimes17 | weightTimes17 << 16;
+}
+
 // Composites `source` over `target` using the source's alpha. The result keeps the larger alpha of the two.
 //
 // Each channel is ImgAlphaWeight[w][source] + ImgAlphaWeight[15 - w][target]. Complementary weights add up to the value
@@ -154,12 +165,11 @@ template <typename T> IMG_INLINE T ImgApplyWeightToPairs(T pairs, T factor) {
 template <typename T> IMG_INLINE T ImgComposite(T source, T target) {
     const T sourceAlpha = source >> 24;
     const T targetAlpha = target >> 24;
-    const T weight = ImgMultiplyPairs(sourceAlpha + 8, T{} + 241) >> 12;   // ImgAlphaToWeight without a division
+    const T weight = ImgAlphaToWeightFast(sourceAlpha);
     const T heavier = weight > 7 ? source : target;
     const T lighter = weight > 7 ? target : source;
     const T smallerWeight = weight > 7 ? 15 - weight : weight;
-    const T weightTimes17 = smallerWeight | smallerWeight << 4;
-    const T factor = weightTimes17 | weightTimes17 << 16;
+    const T factor = ImgWeightToFactor(smallerWeight);
 
     const T heavierRedBlue = heavier & 0x00FF00FF;
     const T lighterRedBlue = lighter & 0x00FF00FF;

@@ -79,8 +79,8 @@ void ReadPalette(const u8* colors, u32* palette) {
         palette[i] = 0xFF000000 | u32(reds[i]) << 16 | u32(greens[i]) << 8 | blues[i];
 }
 
-// Decodes one channel of the image. Its rows start at `rowOffset`, which then is the offset of the next channel.
-// `rowLengths` reads their lengths in bytes if they are run-length encoded, otherwise it is null.
+// Decodes one channel of the image. `rowOffset` is the offset of its first row, and is advanced to the next channel. If
+// the rows are run-length encoded, `rowLengths` reads their lengths in bytes, otherwise it is null.
 void DecodeChannel(ImgBytes data, size_t& rowOffset, ImgReader* rowLengths, u8* target, const ImgSize& size,
                    u32 pixelBytes) {
     for (u32 y = 0; y < size.height; ++y, target += size_t(size.width) * pixelBytes) {
@@ -152,6 +152,7 @@ void ImgPsdDecode(ImgBytes data, const ImgFileInfo& info, u8* const* levels, u32
         rowOffset += size_t(2) * header.channels * info.size.height;
         rowLengths = &in;
     }
+    // Each call advances `rowOffset` and `rowLengths` to the next channel.
     for (u32 channel = 0; channel < pixelBytes; ++channel) {
         u8* target = levels[0] + GetChannelPosition(channel, pixelBytes);
         DecodeChannel(data, rowOffset, rowLengths, target, info.size, pixelBytes);

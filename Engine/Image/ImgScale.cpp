@@ -17,7 +17,7 @@ struct Taps {
     f32 weight[4];
 };
 
-// Returns a position on an axis of the image, which continues at the other end. `position` can be a little outside.
+// Wraps a position that is slightly outside the image around to the opposite edge.
 u32 WrapPosition(s64 position, u32 length) {
     return static_cast<u32>((position + 2 * s64(length)) % length);
 }

@@ -27,6 +27,7 @@ void StretchBlock(u32* block, ImgUnpackMode mode) {
 
 }  // namespace
 
+// Two signals can share the alpha channel. Replaces it with one of them, stretched to the full range.
 void ImgUnpackLevels(u8* const* levels, ImgFormat format, const ImgSize& size, u32 levelCount, ImgUnpackMode mode) {
     ASSERT(format == IMG_ARGB_8888 || format == IMG_DXT5);
     ASSERT(mode == IMG_UNPACK_HIGH || mode == IMG_UNPACK_LOW);

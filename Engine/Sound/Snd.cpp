@@ -165,8 +165,8 @@ void UpdateGain() {
     SndMusicUpdateGain();
 }
 
-// Decides whether a device that gets the listener's position at intervals needs it now. It does at the end of an
-// interval, and earlier if SndCommitSoon was called. At low quality, the software mixer ignores SndCommitSoon.
+// Decides whether to send the listener's position now, for devices that only get it at intervals. It is due when the
+// interval is over, or earlier if SndCommitSoon was called. At low quality, the software mixer ignores SndCommitSoon.
 void UpdateCommitDue() {
     Engine& engine = Get();
     const SndQualityRow& row = SndGetQuality();

@@ -55,7 +55,8 @@ void CSndCacheImp::Open() {
     }
     const u32 fileId = FileNameToId(m_name.c_str());
     m_state = fileId ? State::Missing : State::Failed;
-    s_missingFiles.Add(fileId, FILE_USE_SOUND);
+    if (fileId)
+        s_missingFiles.Add(fileId, FILE_USE_SOUND);
     SndReportFault(m_name, "not found");
 }
 
@@ -135,6 +136,7 @@ void SndCacheStart() {
 
 SndCachePtr SndCacheFind(const char16_t* name, u32 flags) {
     Key key = {name, flags & KEY_FLAGS};
+    // The case only matters in the names of files in the archive, which are encoded ids.
     if (!FileNameToId(name))
         StrLowerW(key.first.data(), key.first.size() + 1);
     SndCachePtr& entry = s_cache.entries[key];

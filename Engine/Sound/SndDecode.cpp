@@ -145,7 +145,8 @@ private:
         SetResult(result, std::move(voice), bytes);
     }
 
-    // Returns the size of the samples, rounded down to samples of all channels.
+    // Returns the size in bytes of this many samples, at most `maxBytes`. It is rounded down so that all channels have
+    // the same number of samples.
     size_t GetSilenceBytes(u64 samples, u64 maxBytes) const {
         constexpr u64 bytesPerSample = 2;
         const u64 blockBytes = m_mp3.Format().BlockBytes();
@@ -164,22 +165,22 @@ public:
     using CDecodeTask::CDecodeTask;
 
     u32 Step() override {
-        constexpr u32 interval = 166;
+        constexpr u32 isFinished = 0, nextStepMs = 166;
         const SndDecodedPtr result = m_result.lock();
         if (!result)
-            return 0;
+            return isFinished;
         if (!m_ringBytes)
-            return Start(*result) ? interval : 0;
+            return Start(*result) ? nextStepMs : isFinished;
         CSndVoice& voice = *result->voice;
         const u32 position = voice.GetPosition();
         // The samples end at the write offset. If that is 0, they end at the end of the buffer.
         const bool isRestInOnePiece = !m_writeOffset || position < m_writeOffset;
         if (m_hasEnded && voice.IsPlaying() && isRestInOnePiece) {
             PlayRest(voice);
-            return 0;
+            return isFinished;
         }
         ReplacePlayedFrames(voice, position);
-        return interval;
+        return nextStepMs;
     }
 
 private:
@@ -207,7 +208,8 @@ private:
         voice.PlayOut();
     }
 
-    // The buffer is played in a circle. The part from the write offset to the playback position has been played.
+    // The buffer is played in a loop. The part from the write offset to the playback position has already been played
+    // and can be overwritten.
     void ReplacePlayedFrames(CSndVoice& voice, u32 position) {
         constexpr u32 minDistance = 32;     // between the playback position and the data that is written
         const u32 frameBytes = m_mp3.FrameBytes();

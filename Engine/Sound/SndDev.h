@@ -24,7 +24,7 @@ struct SndVoiceEnvironment {
     bool operator==(const SndVoiceEnvironment&) const = default;
 };
 
-// Plays samples. Either it has all samples of a sound, or they are a ring buffer that is refilled while it plays.
+// Plays samples from a buffer, which either has a whole sound or is a ring buffer that is refilled while it plays.
 class CSndVoice {
 public:
     virtual ~CSndVoice() = default;

@@ -205,7 +205,7 @@ void SndEnvironmentBlend(std::span<const SndWeightedPreset> presets) {
             sum += weight * (s_filter.presets[preset][i] - value.min);
         if (value.isInteger)
             sum = std::trunc(sum);
-        blend[i] = sum > value.min ? std::min(sum, value.max) : value.min;
+        blend[i] = sum > value.min ? std::min(sum, value.max) : value.min;      // unlike std::clamp, also replaces NaN
     }
     if (blend == s_filter.current)
         return;

@@ -78,7 +78,7 @@ State Open(CMusicTrack& track) {
     return fileId ? State::Missing : State::Over;
 }
 
-// Requests to decode the file once it has been loaded. Returns false if it can't be played.
+// Called when the file has been loaded. Starts decoding it, and returns false if it can't be played.
 bool StartDecoding(CMusicTrack& track) {
     const SndData data = SndReadFile(track.file.get());
     track.file.reset();

@@ -143,6 +143,19 @@ s32 CSndScript::Random(s32 a, s32 b) {
     return s32(span == ~0u ? s_random.NextU32() : low + s_random.NextRange(0, span));
 }
 
+// Returns a random number from `a` to `b` that isn't `excluded`, unless that is the only one.
+s32 CSndScript::RandomExcept(s32 a, s32 b, s32 excluded) {
+    const s64 low = std::min(a, b), high = std::max(a, b);
+    s64 value = Random(a, b);
+    if (value == excluded) {
+        // Move to one of the other numbers. After the highest number, continue at the lowest.
+        value += Random(1, s32(std::clamp<s64>(high - low, 1, INT32_MAX)));
+        if (value > high)
+            value += low - high - 1;
+    }
+    return s32(value);
+}
+
 // Returns an empty name after an error. Scripts in the archive were downloaded and aren't trusted, so they may only
 // name files in the archive.
 std::u16string CSndScript::PopName() {
@@ -230,7 +243,8 @@ u32 CSndScript::Step() {
     case OP_JUMP_ZERO:
     case OP_JUMP_NOT_ZERO: {
         const size_t target = u32(ReadOperand(2));
-        if ((Pop() == 0) == (m_code->code[start] == OP_JUMP_ZERO))
+        const bool isZero = Pop() == 0, jumpsIfZero = m_code->code[start] == OP_JUMP_ZERO;
+        if (isZero == jumpsIfZero)
             m_position = target;
         break;
     }
@@ -249,15 +263,7 @@ u32 CSndScript::Step() {
     }
     case OP_RANDOM_EXCEPT: {
         const s32 a = Pop(), b = Pop(), excluded = Pop();
-        const s64 low = std::min(a, b), high = std::max(a, b);
-        s64 value = Random(a, b);
-        if (value == excluded) {
-            // Move to one of the other numbers. After the highest number, continue at the lowest.
-            value += Random(1, s32(std::clamp<s64>(high - low, 1, INT32_MAX)));
-            if (value > high)
-                value += low - high - 1;
-        }
-        Push(s32(value));
+        Push(RandomExcept(a, b, excluded));
         break;
     }
     case OP_PLAY: Play(); break;

@@ -46,6 +46,7 @@ private:
     s32& ReadLocal();
     s32  ReadOperand(u32 bytes);
     s32  Random(s32 a, s32 b);
+    s32  RandomExcept(s32 a, s32 b, s32 excluded);
     std::u16string PopName();
     void Play();
     void PlayMusic();

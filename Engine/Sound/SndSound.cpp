@@ -504,10 +504,8 @@ void SndSoundsAdvance() {
 
 // Plays the nearest loops of each category, as many as it may have, and suspends the others.
 static void PlayNearestLoops(std::vector<CSoundImp*>& loops) {
-    std::sort(loops.begin(), loops.end(), [](const CSoundImp* a, const CSoundImp* b) {
-        return a->category != b->category ? std::less<>()(a->category, b->category)
-                                          : a->distanceSquared < b->distanceSquared;
-    });
+    const auto getOrder = [](const CSoundImp* sound) { return std::pair(sound->category, sound->distanceSquared); };
+    std::ranges::sort(loops, {}, getOrder);
     const CSndCategory* category = nullptr;
     s32 rank = 0;
     for (CSoundImp* sound : loops) {
