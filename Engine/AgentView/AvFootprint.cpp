@@ -252,8 +252,8 @@ std::vector<Polygon> FitToTerrain(Polygon print) {
 // The texture has 4 x 2 images of prints.
 constexpr Vec2 PRINT_IMAGE_SIZE = {0.25f, 0.5f};
 
-// Returns the upper left corner of a print's image in the texture. Each row has two slim and two broad prints. The upper
-// row has the deep ones.
+// Returns the upper left corner of a print's image in the texture. Each row has two slim and two broad prints. The
+// upper row has the deep ones.
 Vec2 ChoosePrintImage(bool isSlim, u32 row) {
     const f32 firstColumn = isSlim ? 0.5f : 0, column = RandomU32() & 1 ? 0.25f : 0;
     return {firstColumn + column, 0.5f * f32(row)};

@@ -29,8 +29,8 @@ struct Selection {
 // player's choice if there is one, otherwise the suggestion.
 u32 GetEffective(u32 target, u32 secondary) { return target ? target : secondary; }
 
-// Returns the secondary target if it gets a mark of its own, otherwise 0. It only gets one while the player has selected
-// another agent that isn't an enemy.
+// Returns the secondary target if it gets a mark of its own, otherwise 0. It only gets one while the player has
+// selected another agent that isn't an enemy.
 u32 GetShownSecondary(u32 target, u32 secondary) {
     const bool isShown = target && target != secondary && AgentViewGetAllegiance(target) != CHAR_RELATION_ENEMY;
     return isShown ? secondary : 0;

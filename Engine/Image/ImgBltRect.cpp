@@ -54,8 +54,8 @@ struct Axis {
 
     // Returns how many small blocks are between the first whole small block and the first whole large one. The gaps are
     // the distances from the start to these two blocks, each in blocks of its own size, as numerators over
-    // `denominator`. Example: if a large block is as wide as four small ones, and the next one begins after half a large
-    // block, two small blocks are skipped.
+    // `denominator`. Example: if a large block is as wide as four small ones, and the next one begins after half a
+    // large block, two small blocks are skipped.
     static u32 CountSkippedBlocks(u64 largeGap, u64 smallGap, u32 sizeRatioLog2, u64 denominator) {
         return static_cast<u32>(((largeGap << sizeRatioLog2) - smallGap) / denominator);
     }

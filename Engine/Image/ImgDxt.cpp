@@ -166,9 +166,10 @@ u32 FindPrincipalChannel(const u32* low, const u32* high) {
     return 0;
 }
 
-// Converts a colour to RGB 565.
 constexpr u32 ROUND_DOWN = 0;
 constexpr u32 ROUND_UP = 254;
+
+// Converts a colour to RGB 565.
 u32 PackRounded565(u32 color, u32 rounding) {
     const u32 red = ((color >> 16 & 0xFF) * 31 + rounding) / 255;
     const u32 green = ((color >> 8 & 0xFF) * 63 + rounding) / 255;
@@ -220,8 +221,7 @@ struct NearestColors {
     u32   error = 0;  // the sum of the distances
 };
 
-// Finds the colour of the palette that is nearest to each texel. Differences of the luminance, which is channel 0, count
-// double.
+// Finds the colour of the palette that is nearest to each texel. Differences in luminance (channel 0) count double.
 DXT_INLINE void DxtFindNearestColors(const Texels& texels, const u32* palette, u32 colorCount, NearestColors& result) {
     s32 paletteYcc[4][3];
     for (u32 i = 0; i < 4; ++i)
