@@ -7,7 +7,7 @@ static constexpr f32 INF = std::numeric_limits<f32>::infinity();
 static constexpr f32 SAME_KIND_GAP = 56;        // between agents of the same kind
 static constexpr u32 MAX_DETOURS = 6;           // during a walk
 static constexpr f32 MAX_DELAY_MS = 60'000;
-static constexpr f32 MIN_AHEAD_COSINE = 0.5f;   // 60 degrees: what is further to the side isn't in the way
+static constexpr f32 MIN_AHEAD_COSINE = 0.5f;   // 60 degrees: agents further to the side are ignored
 
 static u32 NonZero(u32 time) { return time ? time : 1; }
 

@@ -35,7 +35,7 @@ private:
     Vec3 ProjectAnchor() const;
 };
 
-// A text that avoids others of its type. It is moved up until it doesn't cover any of them.
+// Text that is moved up until it doesn't cover any other text of its type.
 class AtAvoid : public AtBase {
 public:
     AtAvoid(HFrame frame, u32 agent);

@@ -79,8 +79,8 @@ struct ActionQueue : TList<ActionChar, &ActionChar::ownerLink> {
     ActionChar& Add(u32 agent, const ActionChar& description);
     void Clear();
 };
-void ActionDestroy(ActionChar& action);                 // its effects don't wait any longer
-void ActionUnblockCallbacks(ActionChar& action);        // `AgentViewRunAfterActions` doesn't wait for it any longer
+void ActionDestroy(ActionChar& action);                 // its effects no longer wait
+void ActionUnblockCallbacks(ActionChar& action);        // `AgentViewRunAfterActions` no longer waits for it
 // Effects that are queued from now on wait for this action.
 void ActionSetEffectCause(ActionChar* action);
 ActionChar* ActionGetEffectCause();

@@ -199,7 +199,7 @@ AvModelSpan AgentViewCollectDrawModels(std::vector<HGrModel>& models, f32 second
     GhostCollectModels(models, seconds);
 
     const u32 firstAgentModel = u32(models.size());
-    // If nothing was drawn for a while, the last tick has already advanced the animations.
+    // If nothing was drawn between the last two ticks, the second one has already advanced the animations.
     const f32 animationSeconds = s_wasUndrawn ? 0 : seconds;
     s_wasUndrawn = false;
     CollectModels(models, animationSeconds);

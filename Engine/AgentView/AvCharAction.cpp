@@ -134,7 +134,7 @@ void CChar::Dispatch() {
         ActionChar& action = *m_actions.Head();
         if (count && m_holdsQueue && !IsPartOfAttack(action.type))
             return;
-        if (ActionGetEffectCause() == &action)          // it has its turn, so new effects don't wait for it any longer
+        if (ActionGetEffectCause() == &action)          // it is played now, so new effects no longer wait for it
             ActionSetEffectCause(nullptr);
         if (MoveToTrigger(action))
             continue;
@@ -503,7 +503,8 @@ void CChar::OnTrigger(CTrigger& trigger) {
     }
 }
 
-// The sound and the reaction start slightly before the hit, so that they are strongest when the damage is shown.
+// The sound and the reaction start slightly before the hit, so that they are strongest when the damage is shown. If the
+// attacker was never drawn, `TakeDamage` plays them with the hit instead.
 void CChar::StartHitReaction(ActionQueue& heldActions) {
     EffectChar* damage = m_wasDrawn ? FindLastDamage(heldActions) : nullptr;
     CChar* target = damage ? Find<CChar>(damage->agent) : nullptr;

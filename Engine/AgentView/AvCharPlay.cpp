@@ -329,7 +329,7 @@ void CChar::ScheduleAttackTriggers(s32 sequence, const AttackClock& clock, bool 
 void CChar::PlayPrepared() {
     if (SlotHas(SLOT_IS_DOWN) || m_isDead)
         return;
-    // If the character has been transformed since, it may not have the sequence any longer.
+    // If the character has been transformed since, it may no longer have the sequence.
     const bool exists = GetSequenceIndex(m_prepared.sequence) != NO_SEQUENCE;
     PlaySlot(m_prepared.slot, exists ? m_prepared.sequence : ChooseSequence(m_prepared.slot));
     if (const CTrigger* hit = m_triggers.Find(Hit))

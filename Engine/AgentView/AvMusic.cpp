@@ -93,7 +93,7 @@ static void UpdateBattle() {
 
 void BattleMusicTick(f32 seconds) {
     constexpr f32 minDangerOutmatched = 1.5f;
-    s_battle.hasBoss = false;                           // a boss only counts in the frames in which it is measured
+    s_battle.hasBoss = false;                           // stays false in the frames in which the danger isn't measured
     s_battle.secondsSinceMeasured += seconds;
     if (s_battle.secondsSinceMeasured >= 1) {
         s_battle.secondsSinceMeasured = 0;

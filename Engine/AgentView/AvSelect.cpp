@@ -18,7 +18,7 @@ constexpr f32 SWITCH_COOLDOWN = 0.2f;
 struct Selection {
     u32  target = 0, secondary = 0, highlight = 0;
     u32  remembered = 0;                        // selected again when it reappears
-    u32  savedTarget = 0, savedHighlight = 0;   // restored when the selection isn't hidden any longer
+    u32  savedTarget = 0, savedHighlight = 0;   // restored when the selection is no longer hidden
     bool picksFacing = false, picksNear = false;        // the modes that select the secondary target
     f32  cooldown = 0;                          // seconds in which the secondary target is less likely to change
     bool skipsFrame = false;                    // the secondary target is only updated in every other frame

@@ -39,7 +39,7 @@ private:
     f32  m_lifetime, m_age = 0, m_secondsSinceEmit = 0;
     u32  m_emitted = 0;
     Ends m_previous, m_beforePrevious;
-    std::deque<Edge> m_edges;                           // oldest first; there is a segment between each two
+    std::deque<Edge> m_edges;                           // oldest first; neighbouring edges enclose a segment
     HandlePtr<HGrDynaset> m_geometry;
     HandlePtr<HGrModel> m_model;
 };

@@ -124,7 +124,7 @@ Vec3 Emitter::GetMeshOffset(Vec3& position) const {
     return RandomVectorInHemisphere(desc.radius, bone.TransformVector(GetNormal(set, vertex)));
 }
 
-// Lets a particle react to a plane that it has crossed from the front since it was at `start`. Updates its velocities
+// Makes a particle react if it has crossed a plane from the front since it was at `start`. Updates its velocities
 // before and after the step, and returns false if the particle disappears.
 bool ReactToPlane(Particle& particle, const GrCloudPlane& obstacle, const Vec3& start, Vec3& velocityBefore,
                   f32 seconds) {

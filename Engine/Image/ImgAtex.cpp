@@ -13,8 +13,8 @@
 //
 // If a level uses transforms, its data starts with a bit stream: 32-bit words, whose bits are read from the highest to
 // the lowest. Each transform has a value, then runs of blocks to which it does or doesn't apply. It defines the alpha,
-// the colours or both for the blocks to which it applies. What is still undefined follows as whole words: first the
-// alpha of all blocks, then their colours, then their indices.
+// the colours or both for the blocks to which it applies. The remaining parts follow as whole words: first the alpha of
+// all blocks, then their colours, then their indices.
 
 namespace {
 
@@ -198,7 +198,7 @@ Pair MakePair(ImgFormat format, u32 transform, u32 value) {
 }
 
 // Reads runs of symbols. There is one symbol for each block that is still incomplete. The transform sets two words of
-// the blocks to which it applies, and these blocks aren't incomplete any longer.
+// the blocks to which it applies, and these blocks are then no longer incomplete.
 void DecodeTransform(BitReader& in, u32* words, Level& level, u32 transform) {
     const Pair pair = MakePair(level.format, transform, in.Read(GetValueBits(transform)));
     const u32 blockWords = level.layout.blockWords;
