@@ -46,7 +46,7 @@ static void Commit(Archive* archive) {
     u64 offset = table.SetData(MFT_DIRECTORY, size, 0, Crc32(0, records.data(), size));
     if (size)
         archive->io.QueueWrite(records.data(), offset, size);
-    table.Seal();
+    table.Seal();                               // moves the table to new space, and updates its size and checksum
     const MftEntry& tableEntry = table[MFT_TABLE];
     archive->io.QueueWrite(table.Entries().data(), tableEntry.offset, tableEntry.size);
     archive->header.tableOffset = tableEntry.offset;
@@ -60,16 +60,19 @@ static void Commit(Archive* archive) {
 }
 
 void ArchiveRequestDone(Archive* archive, ArchiveRequest request, bool success) {
-    if (!success && archive->commit != CommitState::Failed) {
+    if (archive->commit == CommitState::Failed)
+        return;                                 // until the archive is opened again
+    if (!success) {
         archive->commit = CommitState::Failed;
         LogPrintf(LOG_ERROR, "The archive cannot be written; changes since the last commit will be lost");
+        return;
     }
     if (request == ArchiveRequest::Flush && archive->commit == CommitState::Tables) {
         // The new tables are on the disk: make the header point to them.
         WriteHeaderTail(archive);
         archive->commit = CommitState::Header;
         archive->io.QueueFlush();
-        archive->io.QueueBarrier();             // its end completes the commit, unless the flush has failed
+        archive->io.QueueBarrier();             // completes the commit; if the flush fails first, the state is Failed
     } else if (request == ArchiveRequest::Barrier && archive->commit == CommitState::Header) {
         // The header is on the disk, too, which completes the commit.
         archive->table.Space().EndCommit();
@@ -202,6 +205,7 @@ void ArchiveListStreams(const Archive* archive, TArray<ArchiveStreamInfo>& out) 
         archive->directory.GetRange(head, &smallest, &largest);
         for (u32 i = head; i; i = entries[i].next) {
             // The size of the entry already includes the trailer, but ArchiveStreamInfo counts the trailer twice.
+            // Callers only use this size to report progress, so no data depends on it.
             const MftEntry& entry = entries[i];
             out.Add({.offset = entry.offset,
                      .size = entry.size + entry.trailerSize,
@@ -229,7 +233,13 @@ u64 ArchiveClose(Archive* archive) {
 Archive* ArchiveCreate(ArchiveIo& io) {
     auto archive = std::make_unique<Archive>(io);
     ArchiveHeader& header = archive->header;
-    header = {ArchiveSignature, sizeof header, ArchiveSectorSize, 0, 0, 0, ARCHIVE_FLAG_OPEN};
+    header = {.signature = ArchiveSignature,
+              .headerSize = sizeof header,
+              .sectorSize = ArchiveSectorSize,
+              .headerCrc = 0,                   // calculated below
+              .tableOffset = 0,
+              .tableSize = 0,
+              .flags = ARCHIVE_FLAG_OPEN};
     header.headerCrc = Crc32(0, &header, offsetof(ArchiveHeader, headerCrc));
     archive->table.Create();
     if (!io.Write(&header, 0, sizeof header))
@@ -325,7 +335,10 @@ bool Opener::LoadDirectory() {
 void Opener::RemoveUnmatchedEntries() {
     ArchiveTable& table = m_archive.table;
     ArchiveDirectory& directory = m_archive.directory;
-    for (u32 i = 1; i < std::max(table.Entries().size(), size_t(directory.EntryEnd())); ++i) {
+    // The directory may refer to entries beyond the table's end, and the table may have entries that the directory
+    // doesn't know. Removing entries at the end of the table makes it shorter.
+    const auto getEntryEnd = [&] { return std::max(u32(table.Entries().size()), directory.EntryEnd()); };
+    for (u32 i = 1; i < getEntryEnd(); ++i) {
         if (directory.HasIds(i) && !table.IsHead(i)) {
             LogPrintf(LOG_ERROR, "Entry %u exists in directory but not mft", i);
             directory.RemoveFile(i);
@@ -359,9 +372,12 @@ bool Opener::Open(bool verify) {
 bool Opener::Repair(bool hasTables) {
     LogPrintf(LOG_PERF, "Repairing corrupt archive");
     m_buffer.resize(std::min<u64>(BlockSize, m_fileSize));
-    // The search for tables reports a step for each block. The check of the streams has as many steps, but at least 10.
-    u32 blockCount = u32((m_fileSize + BlockSize - 1) / BlockSize);
-    m_totalSteps = (hasTables ? 0 : blockCount) + std::max(blockCount, 10u);
+    // The search for tables reports a step for each block. The check of the streams has as many steps, but at least 10,
+    // so that the progress of a small archive is visible, too.
+    const u32 blockCount = u32((m_fileSize + BlockSize - 1) / BlockSize);
+    const u32 searchSteps = hasTables ? 0 : blockCount;
+    const u32 checkSteps = std::max(blockCount, 10u);
+    m_totalSteps = searchSteps + checkSteps;
     if (!hasTables && !LoadNewestTables())
         return false;
     RemoveUnmatchedEntries();
@@ -369,6 +385,15 @@ bool Opener::Repair(bool hasTables) {
     m_step = m_totalSteps;
     ReportProgress();
     return true;
+}
+
+static u64 GetTableSize(const MftHeader& header) { return u64(header.entryCount) * sizeof(MftEntry); }
+
+// Returns true if this can be the start of a table that has at most `availableSize` bytes.
+static bool LooksLikeTable(const MftHeader& header, u64 availableSize) {
+    if (header.signature != MftSignature || header.reserved != 0 || header.generation == 0)
+        return false;
+    return header.entryCount >= MFT_FIRST_FILE && GetTableSize(header) <= availableSize;
 }
 
 // Finds everything that looks like a table. Returns false if the disk fails.
@@ -382,10 +407,9 @@ bool Opener::FindTables(std::vector<Candidate>& candidates) {
         for (u32 i = 0; i + sizeof(MftHeader) <= size; i += sectorSize) {
             MftHeader header;
             std::memcpy(&header, &m_buffer[i], sizeof header);
-            u64 tableSize = u64(header.entryCount) * sizeof(MftEntry);
-            if (header.signature == MftSignature && header.reserved == 0 && header.generation &&
-                header.entryCount >= MFT_FIRST_FILE && tableSize <= m_fileSize - offset - i)
-                candidates.push_back({offset + i, u32(tableSize), header.generation});
+            const u64 tableOffset = offset + i;
+            if (LooksLikeTable(header, m_fileSize - tableOffset))
+                candidates.push_back({tableOffset, u32(GetTableSize(header)), header.generation});
         }
     }
     return true;
@@ -397,7 +421,7 @@ bool Opener::LoadNewestTables() {
     if (!FindTables(candidates))
         return false;
     if (candidates.empty()) {
-        m_isNew = m_archive.header.tableSize == 0;
+        m_isNew = m_archive.header.tableSize == 0;      // the archive was created, but its first commit never ended
         return false;
     }
 
@@ -439,7 +463,9 @@ void Opener::DeleteCorruptFiles() {
     const u32 firstStep = m_step, stepCount = m_totalSteps - firstStep;
     for (u32 head = MFT_FIRST_FILE; head < table.Entries().size(); ++head) {
         // Spread the remaining steps evenly over the entries.
-        if (u64(head) * stepCount >= u64(m_step - firstStep) * table.Entries().size())
+        const u64 dueSteps = u64(head) * stepCount / table.Entries().size();
+        const u32 reportedSteps = m_step - firstStep;
+        if (dueSteps >= reportedSteps)
             ReportProgress();
         if (!table.IsHead(head))
             continue;

@@ -21,14 +21,15 @@ bool ArchiveDirectory::Load(std::vector<DirRecord> records, u32 entryCount) {
         }
         // Entry 0 and entries with the highest bit set also mean that the record is free.
         const bool isUsed = record.fileId && s32(record.entry) > 0;
-        if (isUsed && record.entry < entryCount) {
+        const bool hasValidEntry = record.entry < entryCount;
+        if (isUsed && hasValidEntry) {
             LinkRecord(i);
-        } else {
-            if (isUsed)
-                LogPrintf(LOG_ERROR, "Entry %u exists in directory but not mft", record.entry);
-            record = {0, 0};
-            m_freeRecords.push_back(i);
+            continue;
         }
+        if (isUsed)
+            LogPrintf(LOG_ERROR, "Entry %u exists in directory but not mft", record.entry);
+        record = {0, 0};
+        m_freeRecords.push_back(i);
     }
     return true;
 }
@@ -87,27 +88,38 @@ void ArchiveDirectory::Insert(u32 id, u32 entry) {
     LinkRecord(index);
 }
 
+void ArchiveDirectory::UnlinkFromBucket(u32 index) {
+    Bucket& bucket = GetBucket(m_records[index].fileId);
+    const u32 next = m_links[index].nextInBucket;
+    if (bucket.first == index) {
+        SetFirstRecord(bucket, next);
+        return;
+    }
+    u32 previous = bucket.first;
+    while (m_links[previous].nextInBucket != index)
+        previous = m_links[previous].nextInBucket;
+    m_links[previous].nextInBucket = next;
+}
+
+void ArchiveDirectory::UnlinkFromFile(u32 index) {
+    u32& first = m_firstRecords[m_records[index].entry];
+    const u32 next = m_links[index].nextOfFile;
+    if (first == index) {
+        first = next;
+        return;
+    }
+    u32 previous = first;
+    while (m_links[previous].nextOfFile != index)
+        previous = m_links[previous].nextOfFile;
+    m_links[previous].nextOfFile = next;
+}
+
 bool ArchiveDirectory::Remove(u32 id) {
     const u32 index = FindRecord(id);
     ASSERT(index != None);
     const u32 entry = m_records[index].entry;
-
-    // Remove the record from its bucket.
-    Bucket& bucket = GetBucket(id);
-    if (bucket.first == index) {
-        SetFirstRecord(bucket, m_links[index].nextInBucket);
-    } else {
-        u32 previous = bucket.first;
-        while (m_links[previous].nextInBucket != index)
-            previous = m_links[previous].nextInBucket;
-        m_links[previous].nextInBucket = m_links[index].nextInBucket;
-    }
-
-    // Remove it from the records of its file. `link` is the index that leads to it.
-    u32* link = &m_firstRecords[entry];
-    while (*link != index)
-        link = &m_links[*link].nextOfFile;
-    *link = m_links[index].nextOfFile;
+    UnlinkFromBucket(index);
+    UnlinkFromFile(index);
 
     m_records[index] = {0, 0};
     if (index + 1 == m_records.size()) {
@@ -116,7 +128,8 @@ bool ArchiveDirectory::Remove(u32 id) {
     } else {
         m_freeRecords.push_back(index);
     }
-    return !HasIds(entry);
+    const bool wasLastIdOfFile = !HasIds(entry);
+    return wasLastIdOfFile;
 }
 
 void ArchiveDirectory::RemoveFile(u32 entry) {

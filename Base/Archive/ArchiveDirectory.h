@@ -44,6 +44,8 @@ private:
     u32  GetFirstRecord(u32 entry) const { return entry < m_firstRecords.size() ? m_firstRecords[entry] : None; }
     u32  FindRecord(u32 id) const;
     void LinkRecord(u32 index);
+    void UnlinkFromBucket(u32 index);
+    void UnlinkFromFile(u32 index);
     void Rehash();
 
     std::vector<DirRecord> m_records;

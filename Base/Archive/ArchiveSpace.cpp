@@ -35,12 +35,16 @@ bool ArchiveSpace::Rebuild(u32 sectorSize, std::vector<Extent> used) {
 u64 ArchiveSpace::Allocate(u32 size) {
     const u64 neededSize = RoundUp(size);
 
-    // Find the smallest extent that is large enough. If several fit exactly, use the first one in the file.
+    // Find the smallest extent that is large enough. Extents are sorted by size, then by offset, so each one that the
+    // search finds is smaller than the one before it, or has the same size and a lower offset. If several fit exactly,
+    // use the first one in the file. Otherwise use the one that was found first among equal sizes.
     Extent best = {0, 0};
     m_bySize.Find([&](const Extent& extent) {
         if (extent.size < neededSize)
             return 1;                       // continue with larger extents
-        if (extent.size == neededSize || !best.size || extent.size < best.size)
+        const bool isExactFit = extent.size == neededSize;
+        const bool isSmaller = !best.size || extent.size < best.size;
+        if (isExactFit || isSmaller)
             best = extent;
         return -1;                          // continue with smaller extents
     });
@@ -70,9 +74,8 @@ ArchiveSpace::Extent ArchiveSpace::FindFreeExtentBefore(u64 offset) const {
     m_byOffset.Find([&](const Extent& extent) {
         if (extent.offset > offset)
             return -1;                      // continue with lower offsets
-        if (!best.size || extent.offset > best.offset)
-            best = extent;
-        return 1;                           // continue with higher offsets
+        best = extent;
+        return 1;                           // continue with higher offsets, which are closer
     });
     return best;
 }

@@ -16,11 +16,14 @@ bool ArchiveTableIsPlausible(const MftEntry firstEntries[4], u64 offset, u32 siz
     if (header.signature != MftSignature || header.reserved != 0 || header.entryCount < MFT_FIRST_FILE ||
         u64(header.entryCount) * sizeof(MftEntry) != size)
         return false;
+    for (u32 i : {MFT_HEADER, MFT_DIRECTORY, MFT_TABLE})
+        if (!IsReservedEntry(firstEntries[i]))
+            return false;
     const MftEntry& headerEntry = firstEntries[MFT_HEADER];
+    if (headerEntry.offset != 0 || headerEntry.size != sizeof(ArchiveHeader))
+        return false;
     const MftEntry& tableEntry = firstEntries[MFT_TABLE];
-    return IsReservedEntry(headerEntry) && IsReservedEntry(firstEntries[MFT_DIRECTORY]) &&
-           IsReservedEntry(tableEntry) && headerEntry.offset == 0 && headerEntry.size == sizeof(ArchiveHeader) &&
-           tableEntry.offset == offset && tableEntry.size == size;
+    return tableEntry.offset == offset && tableEntry.size == size;
 }
 
 // Leaves out the table's own entry, which contains the checksum.

@@ -46,6 +46,7 @@ static bool ConvertImage(u32 versionId, u32 size, const void* data, TArray<u8>& 
     return true;
 }
 
+// Returns true for types without a converter, and for invalid ones: such files are stored unchanged.
 bool DnBloatConvert(u32 versionId, u32 size, const void* data, TArray<u8>& converted, void** state) {
     switch (DnBloatGetType(size, data)) {
     case DnBloatImage:

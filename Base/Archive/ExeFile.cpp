@@ -14,6 +14,7 @@
 #include <condition_variable>
 #include <cstring>
 #include <mutex>
+#include <span>
 #include <string>
 #include <vector>
 
@@ -25,6 +26,7 @@ static u64 BytesInTransit = 0;
 static u32 IoLimit = 0;
 static constexpr u32 MaxCachedRead = 256 << 10;
 static constexpr u32 MaxQuickDecompression = 128 << 10;    // takes about a millisecond
+static constexpr u32 MaxNameLength = OsPathMax - 5;        // leaves room for ".new" or ".old" and the terminator
 
 namespace {
 
@@ -108,7 +110,7 @@ struct LocalFile final : FileObject {
     void FlushDone(bool success) override;
     bool Load();
     void Replace();
-    std::u16string TemporaryName() const { return name.substr(0, OsPathMax - 5) + u".new"; }
+    std::u16string TemporaryName() const { return name.substr(0, MaxNameLength) + u".new"; }
 
     FileBuffer* data = nullptr;             // null until it is loaded or written
     W9xFileObject* newFile = nullptr;       // the new content, until it replaces the file
@@ -234,7 +236,7 @@ static void OnRequestDone(W9xFileObject*, ExeIoRequest request, const ExeIoNotif
         break;
     }
     if (buffer) {
-        BytesInTransit -= note.size;
+        BytesInTransit -= note.size;            // 0 for a notice
         buffer->Release();
     }
     --file->requests;
@@ -341,7 +343,7 @@ LocalFile* ExeFileOpenLocal(const char16_t* path, u32 flags, u32* error) {
     if (!file && !errorCode) {
         auto opened = std::make_unique<LocalFile>(path);
         if (OpenOnDisk(opened.get(), flags, &errorCode)) {
-            errorCode = 0;
+            errorCode = 0;                      // the file can be read, even if it can't be written
             file = opened.release();
             OpenFiles.push_back(file);
         }
@@ -385,7 +387,8 @@ void ExeFileLocalWrite(LocalFile* file, const void* data, u32 length) {
     if (file->data)
         file->data->Release();
     file->data = buffer;
-    if (file->newFile)
+    const bool isBeingReplaced = file->newFile != nullptr;      // by an earlier write, whose end calls FlushDone
+    if (isBeingReplaced)
         file->hasNewerData = true;
     else
         file->Replace();
@@ -404,7 +407,8 @@ void LocalFile::Replace() {
     if (data->length)
         QueueTransfer(newFile, data, 0, ExeIoRequest::Write);
     AddRequest();
-    ExeIoFileFlush(newFile, true, data->length, nullptr);
+    const u64 truncateAt = data->length;        // an earlier temporary file may have been longer
+    ExeIoFileFlush(newFile, true, truncateAt, nullptr);         // calls FlushDone at the end
 }
 
 // Called when the new content is on the disk. Moves the temporary file to the file's path.
@@ -432,7 +436,10 @@ bool ExeFileDeleteLocal(const char16_t* path, u32* error) {
     // use: then it can't be deleted.
     Changed.wait(lock, [=] {
         auto file = findOpenFile();
-        return file == OpenFiles.end() || (*file)->references > (*file)->requests;
+        if (file == OpenFiles.end())
+            return true;
+        const bool isInUse = (*file)->references > (*file)->requests;       // each request holds one reference
+        return isInUse;
     });
     u32 errorCode = findOpenFile() == OpenFiles.end() ? 0 : u32(ExeIoSharing);
     if (!errorCode && !ExeIoFileDelete(path))
@@ -447,7 +454,7 @@ bool ExeFileDeleteLocal(const char16_t* path, u32* error) {
 // if that fails.
 static bool ReplaceWithNewArchive(ArchiveFile* file, u32 flags, u32* error) {
     if (file->size) {
-        const std::u16string oldName = file->name.substr(0, OsPathMax - 5) + u".old";
+        const std::u16string oldName = file->name.substr(0, MaxNameLength) + u".old";
         LogPrintf(LOG_ERROR, "'%S' is not a readable archive; it is renamed to '%S'", file->name.c_str(),
                   oldName.c_str());
         if (!HostPathMove(file->name.c_str(), oldName.c_str(), true)) {
@@ -548,7 +555,7 @@ bool ExeFileStreamOpen(ArchiveFile* file, u32 id, u8 stream, u32 flags, ArchiveS
     WaitForIoLimit(lock);
     ArchiveStreamLocation location;
     if (!ArchiveGetStreamInfo(file->archive, id, stream, &location))
-        return write;
+        return write;                           // the first write creates the stream
     if (ArchiveStream* existing = file->streams.Find(location.index)) {
         ++existing->references;
         *openStream = existing;
@@ -577,7 +584,9 @@ bool ExeFileStreamIsReady(ArchiveStream* openStream) {
     ASSERT(openStream);
     const Locked lock(Lock);
     FileBuffer* buffer = openStream->buffer;
-    if (!buffer->isBusy && buffer->trailerSize && !buffer->decompressed && buffer->length > MaxQuickDecompression) {
+    const bool isCompressed = buffer->trailerSize && !buffer->decompressed;
+    const bool isSlowToDecompress = isCompressed && buffer->length > MaxQuickDecompression;
+    if (!buffer->isBusy && isSlowToDecompress) {
         // The caller doesn't want to wait, so the thread that reads files decompresses the data.
         buffer->isBusy = buffer->isDecompressionQueued = true;
         ++buffer->references;
@@ -589,24 +598,29 @@ bool ExeFileStreamIsReady(ArchiveStream* openStream) {
 
 static constexpr u32 SizeRecordLength = 8;              // of TRAILER_UNPACKED_SIZE, the only record that is written
 
+// Each record of a trailer begins with this.
+struct TrailerRecord {
+    u16 size;                                           // of the whole record, in bytes
+    u16 type;
+};
+
 // Reads the uncompressed size, which is 0 if the data isn't compressed. Returns false if the trailer is invalid.
 static bool ParseTrailer(const u8* trailer, u32 size, u32* decompressedSize) {
     constexpr u32 mustBeKnown = 0x8000;                 // other unknown records are ignored
     *decompressedSize = 0;
     while (size) {
-        u16 record[2];
+        TrailerRecord record;
         if (size < sizeof record)
             return false;
-        std::memcpy(record, trailer, sizeof record);
-        const auto [recordSize, type] = record;
-        if (recordSize < sizeof record || recordSize > size)
+        std::memcpy(&record, trailer, sizeof record);
+        if (record.size < sizeof record || record.size > size)
             return false;
-        if (type == TRAILER_UNPACKED_SIZE && recordSize == SizeRecordLength)
+        if (record.type == TRAILER_UNPACKED_SIZE && record.size == SizeRecordLength)
             std::memcpy(decompressedSize, trailer + sizeof record, 4);
-        else if (type & mustBeKnown)
+        else if (record.type & mustBeKnown)
             return false;
-        trailer += recordSize;
-        size -= recordSize;
+        trailer += record.size;
+        size -= record.size;
     }
     return true;
 }
@@ -646,7 +660,7 @@ static FileBuffer* AcquireBuffer(Locked& lock, const ArchiveStream* openStream) 
 // Replaces the stored bytes of a stream with the decompressed data. Returns the new buffer, or `stored` if the data is
 // corrupt. Takes over the caller's reference to `stored`; the caller gets a reference to the result instead.
 static FileBuffer* DecompressStream(Locked& lock, ArchiveStream* openStream, FileBuffer* stored) {
-    FileBuffer* decompressed = stored->decompressed;        // from DecompressQueued
+    FileBuffer* decompressed = stored->decompressed;        // from DecompressQueued, with its reference
     stored->decompressed = nullptr;
     if (!decompressed) {
         stored->isBusy = true;
@@ -663,13 +677,14 @@ static FileBuffer* DecompressStream(Locked& lock, ArchiveStream* openStream, Fil
     // Store the decompressed data in the stream, unless the stream was written while the lock was released.
     if (openStream->buffer == stored) {
         openStream->buffer = decompressed;
-        ++decompressed->references;
-        stored->Release();
+        ++decompressed->references;                         // the stream's new reference
+        stored->Release();                                  // the stream's old reference
     }
-    stored->Release();
-    return decompressed;
+    stored->Release();                                      // the caller's reference
+    return decompressed;                                    // with the reference that Decompress has created
 }
 
+// The caller gets a reference to the buffer, and returns it with ExeFileDataRelease.
 void* ExeFileStreamGetData(ArchiveStream* openStream, u32* length) {
     ASSERT(openStream && length);
     Locked lock(Lock);
@@ -697,7 +712,7 @@ static void AddTrailer(FileBuffer* buffer, u32 compressedSize, u32 length) {
 // Returns the bytes to store: compressed data and a trailer if that is shorter, otherwise the data itself.
 static FileBuffer* Compress(const void* data, u32 length, u32 flags) {
     if (!(flags & ExeFileStoreRaw) && length > SizeRecordLength) {
-        FileBuffer* buffer = FileBuffer::Create(length);
+        FileBuffer* buffer = FileBuffer::Create(length);        // CmpCompress never writes more than `length` bytes
         u32 compressedSize;
         CmpCompress(buffer->Data(), &compressedSize, data, length, nullptr, 0, 0);
         if (compressedSize + SizeRecordLength <= length) {
@@ -724,17 +739,17 @@ static void WriteStream(ArchiveFile* file, u32 id, u8 stream, FileBuffer* buffer
     Locked lock(Lock);
     WaitForIoLimit(lock);
     u32 index = StoreStream(file, id, stream, buffer);
-    ArchiveStream* existing = file->streams.Find(index);
-    if (existing) {
-        existing->buffer->Release();
-        existing->buffer = buffer;
-        ++existing->references;
+    ArchiveStream* written = file->streams.Find(index);
+    if (written) {
+        written->buffer->Release();
+        written->buffer = buffer;
+        ++written->references;
     } else {
-        existing = NewStream(file, id, index, stream, buffer);
+        written = NewStream(file, id, index, stream, buffer);
     }
     if (*openStream)
         ReleaseStream(*openStream);
-    *openStream = existing;
+    *openStream = written;
 }
 
 void ExeFileStreamWrite(ArchiveFile* file, u32 id, u8 stream, const void* data, u32 length, u32 flags,
@@ -803,33 +818,48 @@ static bool HasNewerVersion(const TArray<ArchiveStreamInfo>& existing, const Arc
     });
 }
 
+// Returns true if the destination lacks one of the file's streams. `existing` is the sorted list of its streams.
+static bool MustCopyFile(std::span<const ArchiveStreamInfo> fileStreams, const TArray<ArchiveStreamInfo>& existing) {
+    const ArchiveStreamInfo& first = fileStreams.front();
+    const bool isUnfinishedCopy = first.largestId & CopyIdBit;
+    if (isUnfinishedCopy || HasNewerVersion(existing, first))
+        return false;
+    return !std::ranges::all_of(fileStreams, [&](const ArchiveStreamInfo& stream) {
+        return std::binary_search(existing.begin(), existing.end(), stream, IsBefore);
+    });
+}
+
+// Marks all streams of a file to be copied, and returns the sum of their sizes.
+static u64 MarkFile(std::span<ArchiveStreamInfo> fileStreams) {
+    u64 totalSize = 0;
+    for (ArchiveStreamInfo& stream : fileStreams) {
+        stream.mark = CopyStream;
+        totalSize += stream.size;
+    }
+    // The streams are copied in the order of their offsets, so the file is complete after the one with the largest.
+    std::ranges::max_element(fileStreams, {}, &ArchiveStreamInfo::offset)->mark |= CopyLastOfFile;
+    return totalSize;
+}
+
 // Marks the streams to copy and returns the sum of their sizes. A file is copied completely or not at all, since its
 // streams belong to the same version. `existing` is the sorted list of the destination's streams.
 static u64 MarkStreamsToCopy(TArray<ArchiveStreamInfo>& streams, const TArray<ArchiveStreamInfo>& existing) {
     std::sort(streams.begin(), streams.end(), IsBefore);
-    u64 total = 0;
-    // The streams from `first` to `end` belong to one file.
-    for (auto first = streams.begin(), end = first; first != streams.end(); first = end) {
-        bool isIncomplete = false;              // the destination lacks a stream
-        ArchiveStreamInfo* lastToRead = first;  // the streams are read in the order of their offsets
-        for (end = first; end != streams.end() && end->smallestId == first->smallestId; ++end) {
-            isIncomplete |= !std::binary_search(existing.begin(), existing.end(), *end, IsBefore);
-            if (end->offset > lastToRead->offset)
-                lastToRead = end;
-        }
-        const bool isUnfinishedCopy = first->largestId & CopyIdBit;
-        if (!isIncomplete || isUnfinishedCopy || HasNewerVersion(existing, *first))
-            continue;
-        for (auto stream = first; stream != end; ++stream) {
-            stream->mark = CopyStream;
-            total += stream->size;
-        }
-        lastToRead->mark |= CopyLastOfFile;
+    u64 totalSize = 0;
+    for (ArchiveStreamInfo* first = streams.begin(); first != streams.end();) {
+        ArchiveStreamInfo* const endOfFile = std::find_if(first, streams.end(), [&](const ArchiveStreamInfo& stream) {
+            return stream.smallestId != first->smallestId;
+        });
+        const std::span fileStreams(first, endOfFile);
+        if (MustCopyFile(fileStreams, existing))
+            totalSize += MarkFile(fileStreams);
+        first = endOfFile;
     }
-    return total;
+    return totalSize;
 }
 
-// Copies a stream's stored bytes unchanged. Returns false if they are corrupt.
+// Copies a stream's stored bytes unchanged. Returns false if they are corrupt. The copy gets a temporary id, which
+// PublishCopy replaces when all streams of the file have been copied.
 static bool CopyOneStream(ArchiveFile* source, ArchiveFile* destination, const ArchiveStreamInfo& info) {
     ArchiveStream* stream = nullptr;
     if (!ExeFileStreamOpen(source, info.smallestId, info.stream, ExeFileLoad, &stream))
@@ -897,12 +927,16 @@ void ExeFileCopyStreams(ArchiveFile* source, ArchiveFile* destination, TArray<Ar
 // Returns true if the whole text is valid UTF-8, which text in an 8-bit code page hardly ever is.
 static bool IsUtf8(const u8* text, const u8* end) {
     while (text != end) {
-        const int size = std::countl_one(*text++);      // bytes of the character; 0: one byte
-        if (size == 1 || size > 4)
+        // A character of one byte begins with a 0 bit. A longer one begins with as many 1 bits as it has bytes, and all
+        // of its other bytes begin with a single 1 bit.
+        const int leadingOnes = std::countl_one(*text++);
+        if (leadingOnes == 1 || leadingOnes > 4)
             return false;
-        for (int i = 1; i < size; ++i)
-            if (text == end || std::countl_one(*text++) != 1)
+        for (int i = 1; i < leadingOnes; ++i) {
+            if (text == end || std::countl_one(*text) != 1)
                 return false;
+            ++text;
+        }
     }
     return true;
 }
@@ -914,12 +948,13 @@ static FileBuffer* NarrowToWide(const char* narrow, u32 length) {
     auto text = reinterpret_cast<char16_t*>(wide->Data());
     *text++ = 0xFEFF;
     const auto bytes = reinterpret_cast<const u8*>(narrow);
+    const u32 capacity = length + 1;            // with the terminator; no byte becomes more than one UTF-16 unit
     u32 charCount;
     if (IsUtf8(bytes, bytes + length)) {
         const bool hasMark = length >= 3 && std::memcmp(narrow, "\xEF\xBB\xBF", 3) == 0;
-        charCount = u32(StrFromUtf8(text, narrow + (hasMark ? 3 : 0), length + 1));
+        charCount = u32(StrFromUtf8(text, narrow + (hasMark ? 3 : 0), capacity));
     } else {
-        charCount = OsStrToWide(text, narrow, length + 1);
+        charCount = OsStrToWide(text, narrow, capacity);
     }
     wide->length = 2 + 2 * charCount;
     return wide;

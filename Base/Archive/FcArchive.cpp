@@ -139,26 +139,37 @@ void Retire(u32 id) {
 }
 
 // Retires or deletes everything that the archive has under this id, except for the requested version. Returns the
-// retired version that a patch can be based on, or 0. Each step deals with one id: the smallest or the largest of the
-// file that has `id`. RETIRED is the highest bit, so retired ids are always the largest.
+// retired version that a patch can be based on, or 0.
+//
+// Each step deals with one id: the smallest or the largest of the file that has `id`. RETIRED is the highest bit, so
+// retired ids are always the largest. For example, if version 50 of file 10 is requested and the archive has version
+// 40, the ids are 10 and 40 at first, then 40 and 10|RETIRED, and finally 10|RETIRED and 40|RETIRED. The result is 40.
 u32 RetireOldVersions(const FcVersion& file, u32 id) {
     u32 smallest, largest;
     while (GetRange(id, smallest, largest)) {
         const u32 smallestUnretired = smallest & ~RETIRED, largestUnretired = largest & ~RETIRED;
-        if (smallestUnretired < file.fileId) {
-            ExeFileDeleteId(s.archive, smallest);       // of another file
-        } else if (largestUnretired > file.versionId) {
-            ExeFileDeleteId(s.archive, largest);        // of a newer version
-        } else if (smallest != file.versionId && !(smallest & RETIRED)) {
-            Retire(smallest);                           // of an older version
-            id = smallest | RETIRED;
-        } else if (!(largest & RETIRED)) {
-            return 0;                                   // only data of the requested version is left
-        } else if (!ExeFileStreamExists(s.archive, largest, CONTENT_STREAM)) {
-            ExeFileDeleteId(s.archive, largest);        // a patch needs the content
-        } else {
-            return largestUnretired < file.versionId ? largestUnretired : 0;
+        const bool belongsToOtherFile = smallestUnretired < file.fileId;
+        const bool isNewerVersion = largestUnretired > file.versionId;
+        if (belongsToOtherFile) {
+            ExeFileDeleteId(s.archive, smallest);
+            continue;
         }
+        if (isNewerVersion) {
+            ExeFileDeleteId(s.archive, largest);
+            continue;
+        }
+        const bool hasOldUnretiredId = smallest != file.versionId && !(smallest & RETIRED);
+        if (hasOldUnretiredId) {
+            Retire(smallest);
+            id = smallest | RETIRED;                    // `id` may be the one that no longer exists
+            continue;
+        }
+        const bool hasRetiredId = largest & RETIRED;
+        if (!hasRetiredId)
+            return 0;                                   // only data of the requested version is left
+        if (ExeFileStreamExists(s.archive, largest, CONTENT_STREAM))
+            return largestUnretired < file.versionId ? largestUnretired : 0;
+        ExeFileDeleteId(s.archive, largest);            // a patch needs the content
     }
     return 0;
 }
@@ -183,13 +194,21 @@ bool LoadAsReceived(File& file) {
     const StoredStream received(file.id.versionId, RECEIVED_STREAM);
     if (received.Size() <= sizeof(Trailer))
         return false;
-    const u32 capacity = received.Size() - u32(sizeof(Trailer));
-    std::memcpy(&file.trailer, received.Data() + capacity, sizeof(Trailer));
+    const u32 paddedSize = received.Size() - u32(sizeof(Trailer));
+    std::memcpy(&file.trailer, received.Data() + paddedSize, sizeof(Trailer));
     const u32 size = file.trailer.storedSize ? file.trailer.storedSize : file.trailer.size;
-    if (!size || size > capacity || file.trailer.size > FcMaxFileSize)
+    if (!size || size > paddedSize || file.trailer.size > FcMaxFileSize)
         return false;
     file.data.assign(received.Data(), received.Data() + size);
     return true;
+}
+
+// Deletes a file from the archive, which may have it under both of its ids, and retired or not.
+void DeleteFile(const FcVersion& file) {
+    for (u32 id : {file.versionId, file.fileId}) {
+        ExeFileDeleteId(s.archive, id);
+        ExeFileDeleteId(s.archive, id | RETIRED);
+    }
 }
 
 // Deletes files from the archive that the new dependency list no longer contains.
@@ -204,64 +223,87 @@ void RemoveUnlisted(const StoredStream& oldList, const std::vector<u8>& newList)
     std::ranges::sort(newFileIds);
     for (const FcVersion& file : oldFiles)
         if (!std::ranges::binary_search(newFileIds, file.fileId))
-            for (u32 id : {file.versionId, file.fileId})
-                for (u32 bit : {0u, RETIRED})
-                    ExeFileDeleteId(s.archive, id | bit);
+            DeleteFile(file);
 }
 
 // Decompresses a file, or applies a patch to the older version. Returns false if the data is corrupt. If the dependency
 // list was patched, also deletes the files that it no longer contains from the archive.
 bool Decompress(File& file) {
-    if (!file.trailer.storedSize)
+    const bool isCompressed = file.trailer.storedSize != 0;
+    if (!isCompressed)
         return true;
     if (file.trailer.storedSize > file.trailer.size)
         return false;
+    // The older version that a patch applies to. Without one, `baseId` is 0, under which nothing is stored.
     const StoredStream base(file.baseId | RETIRED, CONTENT_STREAM);
     const bool isPatch = base.Size() != 0;
-    std::vector<u8> bytes(file.trailer.size);
-    if (!CmpDecompress(bytes.data(), u32(bytes.size()), file.data.data(), u32(file.data.size()), base.Data(),
+    std::vector<u8> content(file.trailer.size);
+    if (!CmpDecompress(content.data(), u32(content.size()), file.data.data(), u32(file.data.size()), base.Data(),
                        base.Size()))
         return false;
-    const u32 contentChecksum = Crc32(0, bytes.data(), bytes.size());
+    const u32 contentChecksum = Crc32(0, content.data(), content.size());
     if (Crc32(contentChecksum, &file.id.versionId, 4) != file.trailer.checksum)
         return false;
     if (isPatch && file.id.fileId == FcListFile)
-        RemoveUnlisted(base, bytes);
+        RemoveUnlisted(base, content);
     if (!isPatch)
-        file.compressed = std::move(file.data);
-    file.data = std::move(bytes);
-    file.trailer.storedSize = 0;
+        file.compressed = std::move(file.data);         // so that WriteContent needn't compress the content again
+    file.data = std::move(content);
+    file.trailer.storedSize = 0;                        // `data` isn't compressed any more
     return true;
 }
 
-// Converts a file to the form in which the client reads it. With `inSteps`, each call does one step, and the conversion
-// is complete when `file.conversion` is null. Converters may also write parts of a file into streams of their own. If
-// the conversion fails, the file is stored as received: its checksum was right, so every server would send the same
-// data.
-void Convert(File& file, bool inSteps) {
+// Does one step of a conversion, or the whole conversion if `state` is null. If that fails, returns false, and the file
+// is stored as received: its checksum was right, so every server would send the same data.
+bool ConvertStep(File& file, void** state) {
     const auto [versionId, fileId] = file.id;
-    if (!file.conversion)
-        ExeFileDeleteId(s.archive, versionId);
-    // A conversion that has begun in steps needs its state until it is complete.
-    void** state = inSteps || file.conversion ? &file.conversion : nullptr;
-    do {
-        if (!DnBloatConvert(versionId, u32(file.data.size()), file.data.data(), file.converted, state)) {
-            LogPrintf(LOG_ERROR, "File %#x:%#x can't be converted, it is stored as received", versionId, fileId);
-            file.converted.Clear();
-            return;
-        }
-    } while (!inSteps && file.conversion);
+    if (DnBloatConvert(versionId, u32(file.data.size()), file.data.data(), file.converted, state))
+        return true;
+    LogPrintf(LOG_ERROR, "File %#x:%#x can't be converted, it is stored as received", versionId, fileId);
+    file.converted.Clear();
+    return false;
+}
+
+// Converts a file to the form in which the client reads it. With `inSteps`, each call does one step, and the conversion
+// is complete when `file.conversion` is null.
+void Convert(File& file, bool inSteps) {
+    const bool hasBegun = file.conversion != nullptr;
+    // Converters may write parts of the file into streams of their own. So before the first step, delete what is stored
+    // under the version's id, such as the file as received.
+    if (!hasBegun)
+        ExeFileDeleteId(s.archive, file.id.versionId);
+
+    if (inSteps) {
+        ConvertStep(file, &file.conversion);
+    } else if (!hasBegun) {
+        ConvertStep(file, nullptr);
+    } else {
+        // A conversion that has begun in steps can only be completed in steps.
+        while (file.conversion)
+            if (!ConvertStep(file, &file.conversion))
+                return;
+    }
 }
 
 // Writes a processed file's content into the archive. Compressing takes longer than all other steps, so data that the
 // server has compressed is stored as it is.
 void WriteContent(const File& file) {
+    constexpr u32 compress = 0;                         // the flags of a write that compresses the data
     const u32 versionId = file.id.versionId, size = u32(file.data.size()), compressedSize = u32(file.compressed.size());
+
+    // A converted file differs from what the server has compressed.
     if (!file.converted.IsEmpty())
-        return Write(versionId, CONTENT_STREAM, {file.converted.Data(), file.converted.Count()}, 0);
+        return Write(versionId, CONTENT_STREAM, {file.converted.Data(), file.converted.Count()}, compress);
+
+    // The server sent the file uncompressed or as a patch.
+    if (!compressedSize)
+        return Write(versionId, CONTENT_STREAM, file.data, compress);
+
+    // The server's compression doesn't save any space in the archive, and neither would a new one.
     constexpr u32 trailerSize = 8;                      // of compressed data in the archive
-    if (!compressedSize || compressedSize + trailerSize > size)
-        return Write(versionId, CONTENT_STREAM, file.data, compressedSize ? u32(ExeFileStoreRaw) : 0);
+    if (compressedSize + trailerSize > size)
+        return Write(versionId, CONTENT_STREAM, file.data, ExeFileStoreRaw);
+
     ArchiveStream* openStream = nullptr;
     ExeFileStreamWriteCompressed(s.archive, versionId, CONTENT_STREAM, file.compressed.data(), compressedSize, size,
                                  &openStream);
@@ -281,9 +323,8 @@ void Publish(const File& file) {
 
 enum class Outcome { StoredAsReceived, Pending, Corrupt, Finished };
 
-// Processes a file as far as that is possible now.
+// Processes a file as far as that is possible now. `isInContext` is true in the event context that started the cache.
 Outcome Process(File& file, const FcMode& mode, u32 priority, bool isInContext) {
-    const bool isAwaited = priority >= FcUrgent;        // code or the player is waiting for it
     if (priority < mode.lowestPriority && !file.conversion) {       // a conversion that has begun is completed
         StoreAsReceived(file);
         return Outcome::StoredAsReceived;
@@ -296,15 +337,21 @@ Outcome Process(File& file, const FcMode& mode, u32 priority, bool isInContext) 
     const u32 conversion = DnBloatNeedsContext(u32(file.data.size()), file.data.data());
     file.needsContext = conversion & DnBloatInContext;
     file.isSlow = conversion & DnBloatIsSlow;
+
+    // A slow conversion has to wait while the game runs, which may take a long time. So the file is only kept in memory
+    // if code or the player is waiting for it.
     const bool isPostponed = file.isSlow && mode.isThrottled;
+    const bool isAwaited = priority >= FcUrgent;
     if (isPostponed && !isAwaited) {
-        // Storing the file may be postponed for a long time, so don't keep it in memory.
         if (!wasStored)
             StoreAsReceived(file);
         file.data = file.compressed = {};
     }
-    if (isPostponed || (file.needsContext && !isInContext))
+    if (isPostponed)
         return Outcome::Pending;
+    if (file.needsContext && !isInContext)
+        return Outcome::Pending;                        // FcArchiveStep continues with it
+
     Convert(file, mode.isThrottled);
     if (file.conversion)
         return Outcome::Pending;
@@ -326,6 +373,9 @@ File* FindNextFile(bool isInContext) {
 
 // Each commit writes the archive's whole tables, which are large if it has many files. So files that arrive shortly
 // after each other share a commit. A crash loses only the files since the last one.
+//
+// Switching automatic commits on or off commits all changes so far, even if they are off already. So while they are
+// off, this function commits at most once in `commitDelayMs`.
 void DelayCommits(std::unique_lock<std::mutex>& lock) {
     const u32 nowMs = ExeTimeGetMs();
     if (s.isCommitDelayed && nowMs - s.commitMs < s.commitDelayMs)
@@ -335,20 +385,20 @@ void DelayCommits(std::unique_lock<std::mutex>& lock) {
     s.commitDelayMs = std::max(MIN_COMMIT_DELAY_MS, ExeFileGetTableSize(s.archive) / TABLE_BYTES_PER_MS);
     ExeTimerSetTime(s.worker, s32(s.commitDelayMs), ExeTimerOnlyEarlier);       // to end the delay if no files arrive
     lock.unlock();
-    ExeFileSetAutoCommit(s.archive, false);             // commits all changes so far
+    ExeFileSetAutoCommit(s.archive, false);             // the commit
     lock.lock();
 }
 
 // Makes commits automatic again if the delay is over. Returns the remaining milliseconds, or 0.
 u32 EndCommitDelay() {
     const std::lock_guard guard(FcLock);
+    if (!s.isCommitDelayed)
+        return 0;
     const u32 elapsedMs = ExeTimeGetMs() - s.commitMs;
-    if (s.isCommitDelayed && elapsedMs < s.commitDelayMs)
+    if (elapsedMs < s.commitDelayMs)
         return s.commitDelayMs - elapsedMs;
-    if (s.isCommitDelayed) {
-        s.isCommitDelayed = false;
-        ExeFileSetAutoCommit(s.archive, true);
-    }
+    s.isCommitDelayed = false;
+    ExeFileSetAutoCommit(s.archive, true);
     return 0;
 }
 
@@ -432,7 +482,7 @@ FcStoreState FcArchiveCheck(const FcVersion& file, u32 priority, u32* baseId) {
         return FcStoreState::Complete;
     *baseId = RetireOldVersions(file, file.fileId);
     if (!*baseId)
-        *baseId = RetireOldVersions(file, file.fileId | RETIRED);
+        *baseId = RetireOldVersions(file, file.fileId | RETIRED);       // a version that was retired earlier
     if (!ExeFileStreamExists(s.archive, file.versionId, RECEIVED_STREAM))
         return FcStoreState::Missing;
 
@@ -470,29 +520,37 @@ void FcArchiveSetMode(const FcMode& mode) {
     ExeTimerSetTime(s.worker, 0);
 }
 
+// Returns true if a stream belongs to a file whose listed version is another one. The smallest id of a complete file is
+// its file id, and the largest is its version id. `listedVersions` has the version ids by file id.
+static bool IsOutdated(const ArchiveStreamInfo& stream, const std::unordered_map<u32, u32>& listedVersions) {
+    const u32 fileId = stream.smallestId, versionId = stream.largestId;
+    const bool isRetired = fileId & RETIRED;
+    if (fileId < MIN_SWEPT_ID || isRetired)
+        return false;
+    const auto listed = listedVersions.find(fileId);
+    return listed != listedVersions.end() && listed->second != versionId;
+}
+
+// Retires files whose stored version isn't the listed one.
 void FcArchiveSweep() {
     TArray<FcVersion> listed;
     FcDepListAll(listed);
-    std::unordered_map<u32, u32> currentVersions;
+    std::unordered_map<u32, u32> listedVersions;
     for (const FcVersion& file : listed)
-        currentVersions[file.fileId] = file.versionId;
+        listedVersions[file.fileId] = file.versionId;
 
     TArray<ArchiveStreamInfo> streams;
     ExeFileListStreams(s.archive, streams);
     ExeFileSetAutoCommit(s.archive, false);             // one commit for all changes
     for (const ArchiveStreamInfo& stream : streams) {
-        const u32 fileId = stream.smallestId;
-        const bool isRetired = fileId & RETIRED;
+        const u32 fileId = stream.smallestId, versionId = stream.largestId;
         // A stream no longer exists if its file was retired because of another stream.
-        if (fileId < MIN_SWEPT_ID || isRetired || !ExeFileStreamExists(s.archive, fileId, stream.stream))
+        if (!IsOutdated(stream, listedVersions) || !ExeFileStreamExists(s.archive, fileId, stream.stream))
             continue;
-        const auto found = currentVersions.find(fileId);
-        const bool isOutdated = found != currentVersions.end() && found->second != stream.largestId;
-        if (!isOutdated)
-            continue;
+        // Retire both ids, since the file could still be opened with the other one.
         Retire(fileId);
-        if (stream.largestId != fileId && !(stream.largestId & RETIRED))
-            Retire(stream.largestId);
+        if (versionId != fileId && !(versionId & RETIRED))
+            Retire(versionId);
     }
     const std::lock_guard guard(FcLock);
     ExeFileSetAutoCommit(s.archive, !s.isCommitDelayed);

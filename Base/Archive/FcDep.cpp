@@ -56,7 +56,7 @@ static FcDepError Parse(u32 size, const void* data, AddEntry addEntry) {
         return FcDepBadFormat;
     for (size_t index = 1; index * 4 < size;) {
         if (values.size() - index < 2)
-            return FcDepTooShort;
+            return FcDepTooShort;                   // also if 1 to 3 bytes are left, which are no value
         const FcVersion version = {values[index], values[index + 1]};
         if (!version.versionId)
             return FcDepNoVersion;
@@ -81,7 +81,12 @@ static FcDepError Parse(u32 size, const void* data, AddEntry addEntry) {
 FcDepError FcDepParse(u32 size, const void* data) {
     const std::lock_guard locked(s_table.lock);
     return Parse(size, data, [](const FcVersion& version, const u32* dependencies, u32 count) {
-        if (s_table.entryOfFile.contains(version.fileId) || !s_table.versions.insert(version.versionId).second) {
+        bool isListed = s_table.entryOfFile.contains(version.fileId);
+        if (!isListed) {
+            const bool isNewVersion = s_table.versions.insert(version.versionId).second;
+            isListed = !isNewVersion;
+        }
+        if (isListed) {
             LogPrintf(LOG_ERROR, "Dependency list: %#x:%#x is listed twice", version.versionId, version.fileId);
             return;
         }
@@ -109,18 +114,19 @@ void FcDepListAll(TArray<FcVersion>& files, u32 first, u32 maxCount) {
         files.Add(s_table.entries[i].version);
 }
 
+// A depth-first search that adds the dependencies before the files that need them.
 void FcDepSort(TArray<FcVersion>& files, bool withDependencies) {
     const std::lock_guard locked(s_table.lock);
     const u32 sort = ++s_table.sortCount;
     TArray<FcVersion> sorted;
 
     // The path from a requested file to the dependency that is being visited. Each step has the number of its
-    // dependencies that are still to be visited. A file that is reached again was already added, or depends on itself.
-    struct PathStep { Entry* entry; u32 remaining; };
+    // dependencies that are still to be visited, from the last to the first.
+    struct PathStep { Entry* entry; u32 remainingCount; };
     std::vector<PathStep> path;
     auto visit = [&](Entry& entry) {
         if (entry.lastSort == sort)
-            return;
+            return;                                 // it was already added, or depends on itself
         entry.lastSort = sort;
         path.push_back({&entry, withDependencies ? entry.dependencyCount : 0});
     };
@@ -130,15 +136,17 @@ void FcDepSort(TArray<FcVersion>& files, bool withDependencies) {
         while (!path.empty()) {
             PathStep& step = path.back();
             const FcVersion version = step.entry->version;
-            if (!step.remaining) {
-                sorted.Add(version);
+            if (!step.remainingCount) {
+                sorted.Add(version);                // all of its dependencies come before it
                 path.pop_back();
                 continue;
             }
-            const u32 dependencyId = s_table.dependencies[step.entry->firstDependency + --step.remaining];
+            --step.remainingCount;
+            const u32 dependencyIndex = step.entry->firstDependency + step.remainingCount;
+            const u32 dependencyId = s_table.dependencies[dependencyIndex];
             if (Entry* entry = s_table.Find(dependencyId))
                 visit(*entry);
-            else
+            else                                    // the dependency isn't in the list
                 LogPrintf(LOG_ERROR, "FcDep (%#x, %#x:%#x)", dependencyId, version.versionId, version.fileId);
         }
     }

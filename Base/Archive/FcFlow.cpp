@@ -1,20 +1,26 @@
 #include "Base/Archive/FcFlow.h"
 
 #include <algorithm>
+#include <cstdlib>
 
 namespace {
 
 // Indexed by FcFlow::m_isInteractive. Answers within this time are fast, those that take twice as long are slow.
 constexpr u32 FAST_MS[2] = {10'000, 500};
-constexpr u32 ANSWERS_TO_CHANGE = 4;
+constexpr s32 ANSWERS_TO_CHANGE = 4;
 constexpr u32 MIN_WINDOW = 512, MAX_WINDOW = 32'768;
 
 constexpr u32 GOOD_LATENCY_MS = 200;                    // a server this fast is used without waiting for others
 constexpr u32 MIN_GAIN_MS = 50;                         // how much faster a server has to be to replace the current one
 constexpr u32 LATE_MS = 3'000, RETRY_MS = 10'000;       // when a server without an answer is late, and is tried again
 
-// Returns true if it isn't worth waiting for other servers of the group: one has answered, two are late (or the only
-// one is), or there are none.
+// Returns true if a server should have answered by now. After RETRY_MS, the program connects to it again, which gives
+// it another chance.
+bool IsLate(const FcCandidate& server) {
+    return !server.hasAnswered && server.sinceChangeMs > LATE_MS && server.sinceChangeMs < RETRY_MS;
+}
+
+// Returns true if it isn't worth waiting for other servers of the group.
 bool IsSettled(std::span<const FcCandidate> servers, u32 group) {
     u32 count = 0, lateCount = 0;
     bool hasAnswer = false;
@@ -23,9 +29,33 @@ bool IsSettled(std::span<const FcCandidate> servers, u32 group) {
             continue;
         ++count;
         hasAnswer |= server.hasAnswered;
-        lateCount += !server.hasAnswered && server.sinceChangeMs > LATE_MS && server.sinceChangeMs < RETRY_MS;
+        if (IsLate(server))
+            ++lateCount;
     }
-    return hasAnswer || lateCount >= std::min(count, 2u);
+    const bool areAllLate = lateCount == count;         // also if the group has no servers
+    return hasAnswer || areAllLate || lateCount >= 2;
+}
+
+bool AreAllSettled(std::span<const FcCandidate> servers) {
+    for (u32 group = 0; group < FcServerGroups; ++group)
+        if (!IsSettled(servers, group))
+            return false;
+    return true;
+}
+
+// Returns the index of the server with the lowest latency, or -1 if none has answered yet. If several are equally fast,
+// returns one of the first group.
+s32 FindFastest(std::span<const FcCandidate> servers) {
+    s32 fastest = -1;
+    for (u32 group = 0; group < FcServerGroups; ++group) {
+        for (size_t i = 0; i < servers.size(); ++i) {
+            if (servers[i].group != group || !servers[i].hasAnswered)
+                continue;
+            if (fastest < 0 || servers[i].latencyMs < servers[size_t(fastest)].latencyMs)
+                fastest = s32(i);
+        }
+    }
+    return fastest;
 }
 
 }  // namespace
@@ -51,35 +81,27 @@ bool FcFlow::Accept(u8 sequence, u32 nowMs) {
 void FcFlow::AdjustWindow(u32 elapsedMs) {
     const u32 fastMs = FAST_MS[m_isInteractive];
     const bool isFast = elapsedMs <= fastMs, isSlow = elapsedMs >= 2 * fastMs;
-    // A fast answer after slow ones only ends their series, and doesn't begin a new one. The same is true for a slow
-    // answer after fast ones.
-    const u32 previousFastCount = m_fastCount, previousSlowCount = m_slowCount;
-    m_fastCount = isFast && !previousSlowCount ? previousFastCount + 1 : 0;
-    m_slowCount = isSlow && !previousFastCount ? previousSlowCount + 1 : 0;
-    if (m_fastCount < ANSWERS_TO_CHANGE && m_slowCount < ANSWERS_TO_CHANGE)
+    if (isFast && m_series >= 0)
+        ++m_series;
+    else if (isSlow && m_series <= 0)
+        --m_series;
+    else
+        m_series = 0;                       // this answer only ends the series, and doesn't begin a new one
+    if (std::abs(m_series) < ANSWERS_TO_CHANGE)
         return;
     u32& window = m_windows[m_isInteractive];
-    window = m_fastCount ? std::min(window * 2, MAX_WINDOW) : std::max(window / 2, MIN_WINDOW);
-    m_fastCount = m_slowCount = 0;
+    window = m_series > 0 ? std::min(window * 2, MAX_WINDOW) : std::max(window / 2, MIN_WINDOW);
+    m_series = 0;
 }
 
 s32 FcChooseServer(std::span<const FcCandidate> servers, s32 current) {
-    // If several are equally fast, use one of the first group.
-    s32 best = -1;
-    for (u32 group = 0; group < FcServerGroups; ++group)
-        for (size_t i = 0; i < servers.size(); ++i)
-            if (servers[i].group == group && servers[i].hasAnswered &&
-                (best < 0 || servers[i].latencyMs < servers[size_t(best)].latencyMs))
-                best = s32(i);
-    if (best < 0 || best == current)
+    const s32 fastest = FindFastest(servers);
+    if (fastest < 0 || fastest == current)
         return current;
-    const u32 bestLatency = servers[size_t(best)].latencyMs;
-
-    // Unless this server is good enough, wait for the others.
-    if (bestLatency >= GOOD_LATENCY_MS)
-        for (u32 group = 0; group < FcServerGroups; ++group)
-            if (!IsSettled(servers, group))
-                return current;
-    const bool isWorthIt = current < 0 || servers[size_t(current)].latencyMs >= bestLatency + MIN_GAIN_MS;
-    return isWorthIt ? best : current;
+    const u32 latencyMs = servers[size_t(fastest)].latencyMs;
+    const bool isGoodEnough = latencyMs < GOOD_LATENCY_MS;
+    if (!isGoodEnough && !AreAllSettled(servers))
+        return current;                     // another server may be faster
+    const bool isWorthIt = current < 0 || servers[size_t(current)].latencyMs >= latencyMs + MIN_GAIN_MS;
+    return isWorthIt ? fastest : current;
 }

@@ -21,7 +21,7 @@ private:
     u8   m_sequence = FcFirstSequence;
     u8   m_serverSequence = FcFirstSequence;            // the newest number that the server has received
     u32  m_advancedMs = 0;
-    u32  m_fastCount = 0, m_slowCount = 0;              // how many answers in a row were fast or slow
+    s32  m_series = 0;                                  // positive: so many answers in a row were fast; negative: slow
 };
 
 constexpr u32 FcServerGroups = 3;                       // at different locations

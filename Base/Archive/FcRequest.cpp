@@ -69,16 +69,20 @@ Cache& s = *new Cache;                          // threads may outlive static ob
 
 u32 CountExpected() { return u32(s.expected.size() - std::ranges::count(s.expected, FLUSH_MARK)); }
 
+enum class FinishReason { Downloaded, AlreadyHere, NoLongerCounted };
+
 // Counts a file as finished, but only once, and only if the progress includes the file.
-void SetFinished(File& file, bool isDownloaded) {
+void SetFinished(File& file, FinishReason reason) {
     if (!file.isCounted || file.isFinished)
         return;
     file.isFinished = true;
     ++s.progress.finished;
-    s.progress.finishedWithoutDownload += !isDownloaded;
+    if (reason != FinishReason::Downloaded)
+        ++s.progress.finishedWithoutDownload;
 }
 
-// A file is included in the progress while it belongs to a request without FcUncounted.
+// A file is included in the progress while it belongs to a request without FcUncounted. The counters only increase:
+// `created` counts the files that were ever included, and `destroyed` those that no longer are.
 void UpdateProgress(File& file) {
     const bool mustCount =
         std::ranges::any_of(file.requests, [](const Request* request) { return !(request->options & FcUncounted); });
@@ -89,9 +93,9 @@ void UpdateProgress(File& file) {
         file.isCounted = true;
         file.isFinished = false;
         if (file.state == File::Arrived)
-            SetFinished(file, false);
+            SetFinished(file, FinishReason::AlreadyHere);
     } else {
-        SetFinished(file, false);
+        SetFinished(file, FinishReason::NoLongerCounted);
         ++s.progress.destroyed;
         file.isCounted = false;
     }
@@ -169,7 +173,7 @@ void ExpandRequest(Request& request) {
                 files.Add(file);
     }
     for (u32 fileId : request.fileIds)
-        files.Add({0, fileId});
+        files.Add({0, fileId});                         // FcDepSort replaces it with the listed version
     FcDepSort(files, !(request.options & FcOnlyNamed));
     request.isExpanded = true;
     request.fileIds = {};
@@ -200,20 +204,25 @@ File* FindMissingFile(Request& request) {
     return nullptr;
 }
 
+// Returns true if the server may already be sending the first of the uncancelled files. After a flush, it first
+// completes a cancelled file.
+bool IsFirstBeingSent(std::span<const u32> uncancelled) {
+    const bool hasCancelledFiles = uncancelled.size() != s.expected.size();
+    return !uncancelled.empty() && !hasCancelledFiles;
+}
+
 // Returns true if the server would send less urgent files before more urgent ones. The file that the server is already
 // sending doesn't matter.
 bool IsUrgentFileDelayed() {
     std::span<const u32> expected = GetUncancelledFiles();
-    // After a flush, the server first completes a cancelled file, so it hasn't begun to send any of the others.
-    const bool isFirstBeingSent = expected.size() == s.expected.size() && !expected.empty();
-    if (isFirstBeingSent)
+    if (IsFirstBeingSent(expected))
         expected = expected.subspan(1);
     u32 lowestPriorityAhead = HIGHEST_PRIORITY;
     for (const u32 version : expected) {
         const u32 priority = GetPriority(*s.files.at(version));
         if (priority > lowestPriorityAhead)
             return true;
-        lowestPriorityAhead = priority;
+        lowestPriorityAhead = priority;                 // the lowest so far, since priorities have only fallen
     }
     const auto nextRequest = std::ranges::find_if(s.requests, FindMissingFile);
     return nextRequest != s.requests.end() && nextRequest->priority > lowestPriorityAhead;
@@ -229,6 +238,15 @@ std::vector<const Request*> ListBlockedRequests() {
     return requests;
 }
 
+// Returns the lowest priority with which files may be requested now. Files that the server still has to send after a
+// flush have to be requested again first, so less urgent requests wait until that is possible.
+u32 GetLowestAllowedPriority(std::span<const Request* const> blockedRequests) {
+    u32 priority = 0;
+    for (const Request* request : blockedRequests)
+        priority = std::max(priority, request->priority);
+    return priority;
+}
+
 // Marks a file as expected, and returns its entry in the message that requests it.
 FcFileRequest ExpectFile(File& file) {
     if (!CountExpected())
@@ -238,44 +256,60 @@ FcFileRequest ExpectFile(File& file) {
     return {file.id.versionId, file.baseId};
 }
 
-// Requests missing files from the server, the most urgent first. Only begins a message if it can be a full one.
+// Collects missing files into messages that request them from the server. Each message has up to FcFilesPerRequest.
+class RequestMessages {
+public:
+    // A message is only begun if the server could accept a full one.
+    bool CanAddFile() const {
+        const u32 neededCount = m_message.empty() ? FcFilesPerRequest : 1;
+        return MAX_EXPECTED - m_expectedCount >= neededCount;
+    }
+    // Sends the message when it is full.
+    void AddFile(File& file) {
+        m_message.push_back(ExpectFile(file));
+        ++m_expectedCount;
+        if (m_message.size() == FcFilesPerRequest)
+            Send();
+    }
+    void SendRest() {
+        if (!m_message.empty())
+            Send();
+    }
+
+private:
+    void Send() {
+        FcSrvSendRequest(m_message);
+        m_message.clear();
+    }
+
+    u32 m_expectedCount = u32(GetUncancelledFiles().size());
+    std::vector<FcFileRequest> m_message;
+};
+
+// Requests missing files from the server, the most urgent first.
 void RequestMissingFiles() {
     if (!s.hasServer || FcArchiveIsFull())
         return;
     if (IsUrgentFileDelayed())
         CancelExpectedFiles();
-    // Cancelled files have to be requested again first. Until that is possible, skip less urgent requests and those
-    // that need a cancelled file, since their other files may depend on it.
     const std::vector<const Request*> blocked = ListBlockedRequests();
-    u32 minPriority = 0;
-    for (const Request* request : blocked)
-        minPriority = std::max(minPriority, request->priority);
-
-    u32 expectedCount = u32(GetUncancelledFiles().size());
-    std::vector<FcFileRequest> message;
-    const auto canAddFile = [&] {
-        const u32 neededCount = message.empty() ? FcFilesPerRequest : 1;        // only begin a full message
-        return MAX_EXPECTED - expectedCount >= neededCount;
-    };
+    const u32 lowestPriority = GetLowestAllowedPriority(blocked);
+    RequestMessages messages;
     for (Request& request : s.requests) {
-        if (request.priority < minPriority || !canAddFile())
+        if (request.priority < lowestPriority || !messages.CanAddFile())
             break;
-        if (std::ranges::find(blocked, &request) != blocked.end())
+        // The other files of a blocked request may depend on a file that was cancelled.
+        const bool isBlocked = std::ranges::find(blocked, &request) != blocked.end();
+        if (isBlocked)
             continue;
-        while (canAddFile()) {
+        while (messages.CanAddFile()) {
             File* file = FindMissingFile(request);
             if (!file)
                 break;
-            message.push_back(ExpectFile(*file));
-            ++expectedCount;
-            if (message.size() == FcFilesPerRequest) {
-                FcSrvSendRequest(message);
-                message.clear();
-            }
+            messages.AddFile(*file);
         }
     }
-    if (!message.empty())
-        FcSrvSendRequest(message);
+    messages.SendRest();
 }
 
 // Expands a request once the dependency list is loaded, and ends it if all of its files are finished.
@@ -467,7 +501,7 @@ bool FcDeliver(FcDelivery&& delivery) {
     s.expected.erase(expected);
     File& file = *found->second;
     file.state = File::Arrived;
-    SetFinished(file, true);
+    SetFinished(file, FinishReason::Downloaded);
     FcArchiveDeliver(file.id, file.baseId, GetPriority(file), std::move(delivery));
     if (file.requests.empty())
         Remove(file);                                   // the file is stored anyway, since it may be needed later

@@ -151,29 +151,39 @@ void Connect(Server& server) {
                      {SOCKET_BUFFER, SOCKET_BUFFER});
 }
 
-// Returns the server of a group that should be tried next, or end() if none of them may be tried now.
+// Returns true if a connection to another server of the group may be attempted now.
+bool MayTryGroup(u32 group, u32 nowMs) {
+    u32 connectionCount = 0;
+    for (const auto& server : s.servers) {
+        if (server->group != group)
+            continue;
+        if (nowMs - server->changedMs < GROUP_PAUSE_MS)
+            return false;
+        if (!IsIdle(*server))
+            ++connectionCount;
+    }
+    return connectionCount < MAX_CONNECTIONS_PER_GROUP;
+}
+
+// After an odd number of failures, the next attempt uses the other port.
+bool UsesOtherPort(const Server& server) { return server.failures % 2 != 0; }
+
+// Returns the server of a group that should be tried next, or end() if none of them may be tried now. Prefers one that
+// uses the other port, since a firewall may block the usual port.
 std::vector<std::unique_ptr<Server>>::iterator FindServerToTry(u32 group) {
     const u32 nowMs = ExeTimeGetMs();
-    u32 connectionCount = 0;
     auto best = s.servers.end();
+    if (!MayTryGroup(group, nowMs))
+        return best;
     for (auto it = s.servers.begin(); it != s.servers.end(); ++it) {
         const Server& server = **it;
-        if (server.group != group)
+        const bool isPaused = nowMs - server.changedMs < SERVER_PAUSE_MS;
+        if (server.group != group || !IsIdle(server) || isPaused)
             continue;
-        const u32 sinceChangeMs = nowMs - server.changedMs;
-        if (sinceChangeMs < GROUP_PAUSE_MS)
-            return s.servers.end();
-        if (!IsIdle(server)) {
-            ++connectionCount;
-            continue;
-        }
-        // After an odd number of failures, the other port is next. Prefer such a server, since a firewall may block the
-        // usual port.
-        const bool isBetter = best == s.servers.end() || server.failures % 2 > (*best)->failures % 2;
-        if (sinceChangeMs >= SERVER_PAUSE_MS && isBetter)
+        if (best == s.servers.end() || (UsesOtherPort(server) && !UsesOtherPort(**best)))
             best = it;
     }
-    return connectionCount < MAX_CONNECTIONS_PER_GROUP ? best : s.servers.end();
+    return best;
 }
 
 // Starts at most one connection attempt in each group.
@@ -266,7 +276,9 @@ bool OnVersions(Server& server, const u8* message, u32 size) {
     FcVersionsMessage versions;
     if (!Read(versions, message, size))
         return false;
-    server.versions = {versions.build ? versions.build : versions.fallbackBuild, versions.list, versions.third};
+    server.versions = {.build = versions.build ? versions.build : versions.fallbackBuild,
+                       .list = versions.list,
+                       .third = versions.third};        // its meaning is unknown, and it isn't used
     // Both numbers are version ids, which are greater than the ids of their files.
     constexpr u32 maxVersion = 0x7FFFFFFF;
     const auto isValidVersion = [](u32 version, u32 fileId) { return version > fileId && version <= maxVersion; };
@@ -302,9 +314,15 @@ bool OnData(Server& server, const u8* data, u32 size) {
     s.receivedBytes += size;
     server.unacknowledged += size;
     const bool isComplete = bytes.size() == s.transfer.storedSize;
-    if (isComplete && !FcDeliver(std::exchange(s.transfer, {})))
-        return false;
-    if (isComplete && !s.isBusy)
+    if (isComplete) {
+        FcDelivery file = std::exchange(s.transfer, {});
+        if (!FcDeliver(std::move(file)))
+            return false;
+    }
+    // FcDeliver clears `isBusy` after the last expected file. The server has nothing to send then, so the time until
+    // its next answer would say nothing about the connection. While it is still sending, that time is measured.
+    const bool wasLastFile = isComplete && !s.isBusy;
+    if (wasLastFile)
         Acknowledge(server);
     else if (server.unacknowledged >= server.flow.Window())
         AcknowledgeAndMeasure(server);
@@ -324,7 +342,7 @@ bool OnMessage(Server& server, const u8* message, u32 size) {
         return size >= 8;
     if (&server != s.current)
         return false;                                   // nothing else was requested from this server
-    switch (u8(header.type)) {
+    switch (u8(header.type)) {                          // not as an enum, since only some types are handled here
     case FC_FILE: return OnFile(message, size);
     case FC_DATA: return OnData(server, message + sizeof header, size - u32(sizeof header));
     case FC_IGNORED_9: return true;
@@ -338,43 +356,75 @@ bool OnMessage(Server& server, const u8* message, u32 size) {
     return false;
 }
 
+// Adds the next received bytes to a long message, and handles the message when it is complete.
+bool CollectPart(Server& server, u32 messageSize, ExeSocketEvent& event) {
+    std::vector<u8>& partialMessage = server.partialMessage;
+    partialMessage.reserve(FcMaxMessageSize);
+    const u8* bytes = event.data + event.consumed;
+    const u32 count = std::min(event.size - event.consumed, messageSize - u32(partialMessage.size()));
+    partialMessage.insert(partialMessage.end(), bytes, bytes + count);
+    event.consumed += count;
+    if (partialMessage.size() < messageSize)
+        return true;
+    const bool isValid = OnMessage(server, partialMessage.data(), messageSize);
+    partialMessage.clear();
+    return isValid;
+}
+
 // Handles all complete messages in the received data. The parts of long messages are collected in `partialMessage`.
 bool OnReceived(Server& server, ExeSocketEvent& event) {
-    std::vector<u8>& partialMessage = server.partialMessage;
     server.receivedMs = server.keptAliveMs = ExeTimeGetMs();
     while (event.consumed < event.size) {
         const u8* bytes = event.data + event.consumed;
         const u32 remaining = event.size - event.consumed;
+        const bool isContinued = !server.partialMessage.empty();
         FcHeader header;
-        if (partialMessage.empty() && remaining < sizeof header)
-            return true;
-        std::memcpy(&header, partialMessage.empty() ? bytes : partialMessage.data(), sizeof header);
+        if (!isContinued && remaining < sizeof header)
+            return true;                                // the socket passes these bytes again with the next ones
+        std::memcpy(&header, isContinued ? server.partialMessage.data() : bytes, sizeof header);
         if (header.size < sizeof header || header.size > FcMaxMessageSize)
             return false;
 
-        // Handle a short message when it is complete.
-        if (header.size <= MAX_UNBUFFERED) {
-            if (remaining < header.size)
-                return true;                            // the socket passes these bytes again with the next ones
-            event.consumed += header.size;
-            if (!OnMessage(server, bytes, header.size))
+        const bool isLong = header.size > MAX_UNBUFFERED;
+        if (isLong) {
+            if (!CollectPart(server, header.size, event))
                 return false;
             continue;
         }
-
-        // Collect the parts of a long one.
-        partialMessage.reserve(FcMaxMessageSize);
-        const u32 count = std::min(remaining, header.size - u32(partialMessage.size()));
-        partialMessage.insert(partialMessage.end(), bytes, bytes + count);
-        event.consumed += count;
-        if (partialMessage.size() < header.size)
-            return true;
-        const bool isValid = OnMessage(server, partialMessage.data(), header.size);
-        partialMessage.clear();
-        if (!isValid)
+        if (remaining < header.size)
+            return true;                                // as above
+        event.consumed += header.size;
+        if (!OnMessage(server, bytes, header.size))
             return false;
     }
     return true;
+}
+
+void OnConnected(Server& server, W9xSocketRecord* socket) {
+    server.attempt = 0;
+    server.socket = socket;
+    server.mayClose = false;
+    server.flow = {};
+    server.window = INITIAL_WINDOW;
+    server.unacknowledged = 0;
+    server.receivedMs = server.keptAliveMs = ExeTimeGetMs();
+}
+
+// Makes the next attempt to connect to the server use another port.
+void CountFailure(Server& server) {
+    server.changesPort = true;
+    ++server.failures;
+}
+
+void OnClosed(Server& server) {
+    ExeSocketDestroy(server.socket);
+    server.socket = nullptr;
+    server.partialMessage = {};
+    if (!server.mayClose)
+        CountFailure(server);
+    if (&server == s.current && !s.transfer.versionId)
+        FcOnFileNotSent();
+    GiveUp(server);
 }
 
 // Called for each event of a connection. Returns false to close it.
@@ -385,13 +435,7 @@ bool OnSocket(W9xSocketRecord* socket, ExeSocketCode code, ExeSocketEvent& event
     const std::lock_guard guard(FcLock);
     switch (code) {
     case ExeSocketCode::Connected:
-        server.attempt = 0;
-        server.socket = socket;
-        server.mayClose = false;
-        server.flow = {};
-        server.window = INITIAL_WINDOW;
-        server.unacknowledged = 0;
-        server.receivedMs = server.keptAliveMs = ExeTimeGetMs();
+        OnConnected(server, socket);
         return s.isRunning;
     case ExeSocketCode::Data:
         if (OnReceived(server, event))
@@ -401,25 +445,16 @@ bool OnSocket(W9xSocketRecord* socket, ExeSocketCode code, ExeSocketEvent& event
         return false;
     case ExeSocketCode::Failed:
         server.attempt = 0;
-        server.changesPort = true;
-        ++server.failures;
+        CountFailure(server);
         break;
     case ExeSocketCode::Closed:
-        ExeSocketDestroy(std::exchange(server.socket, nullptr));
-        server.partialMessage = {};
-        if (!server.mayClose) {
-            server.changesPort = true;
-            ++server.failures;
-        }
-        if (&server == s.current && !s.transfer.versionId)
-            FcOnFileNotSent();
-        GiveUp(server);
+        OnClosed(server);
         break;
     }
     ConnectMore();
     ChooseServer();
     s.changed.notify_all();
-    return false;
+    return false;                                       // there is no connection any more
 }
 
 // Names
@@ -453,11 +488,16 @@ void LookUpServers() {
     for (u32 i = SERVER_COUNT; i > 1; --i)
         std::swap(order[i - 1], order[random.NextU32() % i]);
     for (u32 index : order) {
-        if ((s.resolvedNames | s.pendingLookUps) >> index & 1)
+        const u32 nameBit = 1u << index;
+        const bool isKnownOrPending = (s.resolvedNames | s.pendingLookUps) & nameBit;
+        if (isKnownOrPending)
             continue;
+        // The names are like File7.example.com, in the first domain and without a variant.
+        constexpr u32 domainIndex = 0, variant = 1;
         char16_t name[128];
-        DnsNameFormat(0, u"File", index + 1, 1, name, std::size(name), s.fullNames ? DnsNameQualified : 0);
-        s.pendingLookUps |= 1u << index;
+        DnsNameFormat(domainIndex, u"File", index + 1, variant, name, std::size(name),
+                      s.fullNames ? DnsNameQualified : 0);
+        s.pendingLookUps |= nameBit;
         u32 id;
         ExeAddrLookup(id, OnAddresses, name, s.port, reinterpret_cast<void*>(uintptr_t(index)));
     }
@@ -471,21 +511,26 @@ bool CountDownToSavePort() {
     return s.portCountdown == 0;
 }
 
+// Called regularly while there is no current server.
+void SearchServer(u32 nowMs) {
+    for (const auto& server : s.servers)
+        if (server->socket && !server->hasAnswered && nowMs - server->receivedMs >= FIRST_ANSWER_TIMEOUT_MS)
+            ExeSocketShutdown(server->socket);          // to connect to one that may answer
+    if (nowMs - s.lookUpMs >= LOOKUP_PAUSE_MS) {
+        if (s.hasFoundServer)
+            s.resolvedNames = 0;                        // the addresses may have changed since
+        LookUpServers();
+    }
+    ConnectMore();
+    ChooseServer();
+}
+
 // Searches for a server if there is none, and drops the current one if it is silent for too long.
 s32 OnTick(void*) {
     std::unique_lock lock(FcLock);
     const u32 nowMs = ExeTimeGetMs();
     if (!s.current) {
-        for (const auto& server : s.servers)
-            if (server->socket && !server->hasAnswered && nowMs - server->receivedMs >= FIRST_ANSWER_TIMEOUT_MS)
-                ExeSocketShutdown(server->socket);      // to connect to one that may answer
-        if (nowMs - s.lookUpMs >= LOOKUP_PAUSE_MS) {
-            if (s.hasFoundServer)
-                s.resolvedNames = 0;                    // the addresses may have changed since
-            LookUpServers();
-        }
-        ConnectMore();
-        ChooseServer();
+        SearchServer(nowMs);
     } else if (nowMs - s.current->receivedMs >= (s.isBusy ? BUSY_TIMEOUT_MS : IDLE_TIMEOUT_MS)) {
         if (!s.transfer.versionId)
             FcOnFileNotSent();
@@ -550,8 +595,10 @@ FcState FcSrvGetState() {
         return FcState::Connected;
     // Once a server has answered, a broken connection doesn't mean failure: it may be restored, and a long download
     // should continue then.
-    const auto isHopeless = [](const auto& server) {
-        return !s.hasFoundServer && IsIdle(*server) && server->failures >= std::size(PORTS) + HasUnusualPort();
+    const u32 portCount = std::size(PORTS) + (HasUnusualPort() ? 1 : 0);
+    const auto isHopeless = [=](const auto& server) {
+        const bool hasEveryPortFailed = server->failures >= portCount;
+        return !s.hasFoundServer && IsIdle(*server) && hasEveryPortFailed;
     };
     if (!s.pendingLookUps && std::ranges::all_of(s.servers, isHopeless))
         return FcState::Failed;
@@ -566,8 +613,10 @@ void FcSrvSendRequest(std::span<const FcFileRequest> files) {
     std::vector<u8> messages;
     if (server->unacknowledged)
         AppendAcknowledgement(messages, *server);
-    static_assert(sizeof(FcFileRequest) == 8);
-    AppendMessage(messages, FC_REQUEST, server->flow.Sequence(), {&files.data()->versionId, files.size() * 2});
+    // The message contains both numbers of each file, in the order in which the structs have them.
+    static_assert(sizeof(FcFileRequest) == 2 * sizeof(u32));
+    const std::span<const u32> values(&files.data()->versionId, files.size() * 2);
+    AppendMessage(messages, FC_REQUEST, server->flow.Sequence(), values);
     ExeSocketSend(server->socket, messages.data(), u32(messages.size()));
 }
 
