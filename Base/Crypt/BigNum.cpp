@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <bit>
 #include <cstring>
+#include <span>
 #include <utility>
 
 static_assert(std::endian::native == std::endian::little, "GetBytes returns the limbs as bytes");
@@ -114,49 +115,58 @@ void BigNum::ShiftRight(const BigNum& a, u32 bits) {
     Normalize();
 }
 
+// Subtracts `factor` times the divisor. `limbs` has one limb more than the divisor.
+static void SubtractMultiple(u32* limbs, std::span<const u32> divisor, u32 factor) {
+    // The low half is subtracted from the current limb. The high half belongs to the next limb.
+    u64 carry = 0;
+    for (size_t i = 0; i < divisor.size(); ++i) {
+        carry += u64(factor) * divisor[i];
+        const u32 subtrahend = u32(carry);
+        const bool mustBorrow = limbs[i] < subtrahend;
+        limbs[i] -= subtrahend;
+        carry = (carry >> 32) + mustBorrow;
+    }
+    limbs[divisor.size()] -= u32(carry);
+}
+
+// Returns true if the divisor can be subtracted once more. `limbs` has one limb more than the divisor.
+static bool IsAtLeast(const u32* limbs, std::span<const u32> divisor) {
+    if (limbs[divisor.size()])
+        return true;
+    for (size_t i = divisor.size(); i-- > 0;)
+        if (limbs[i] != divisor[i])
+            return limbs[i] > divisor[i];
+    return true;
+}
+
+// Long division, with limbs as digits.
 void BigNum::DivMod(BigNum* quotient, const BigNum& dividend, const BigNum& divisor, BigNum* remainder) {
     ASSERT(!divisor.m_limbs.empty() && divisor.m_limbs.back());
     ASSERT(!quotient || quotient != remainder);
 
     // Shift both numbers so that the highest bit of the divisor is set. Then each limb of the quotient can be estimated
-    // from the highest limbs. The estimate is never too large, and rarely too small.
+    // from the two highest limbs of what remains, and the highest one of the divisor. The estimate is never too large,
+    // and rarely too small.
     const u32 shift = u32(std::countl_zero(divisor.m_limbs.back()));
     BigNum shiftedDivisor, shiftedRemainder;
     shiftedDivisor.ShiftLeft(divisor, shift);
     shiftedRemainder.ShiftLeft(dividend, shift);
-    const Limbs& divisorLimbs = shiftedDivisor.m_limbs;
+    const std::span<const u32> divisorLimbs = shiftedDivisor.m_limbs;
     Limbs& limbs = shiftedRemainder.m_limbs;
     const size_t divisorSize = divisorLimbs.size();
     const u64 roundedDivisor = u64(divisorLimbs.back()) + 1;
     Limbs quotientLimbs(limbs.size() >= divisorSize ? limbs.size() - divisorSize + 1 : 0);
     limbs.push_back(0);         // the first step needs a limb more than the divisor has
 
-    // Subtracts a multiple of the divisor from the limbs that begin at `first`.
-    auto subtract = [&](size_t first, u32 factor) {
-        u64 borrow = 0;
-        for (size_t i = 0; i < divisorSize; ++i) {
-            borrow += u64(factor) * divisorLimbs[i];
-            u32 oldLimb = limbs[first + i];
-            limbs[first + i] = oldLimb - u32(borrow);
-            borrow = (borrow >> 32) + (oldLimb < u32(borrow));
-        }
-        limbs[first + divisorSize] -= u32(borrow);
-    };
-    // Returns true if the divisor can be subtracted from these limbs once more.
-    auto isAtLeastDivisor = [&](size_t first) {
-        if (limbs[first + divisorSize])
-            return true;
-        for (size_t i = divisorSize; i-- > 0;)
-            if (limbs[first + i] != divisorLimbs[i])
-                return limbs[first + i] > divisorLimbs[i];
-        return true;
-    };
     for (size_t i = quotientLimbs.size(); i-- > 0;) {
-        u64 highest = u64(limbs[i + divisorSize]) << 32 | limbs[i + divisorSize - 1];
-        u32 estimate = u32(highest / roundedDivisor);
-        subtract(i, estimate);
-        for (; isAtLeastDivisor(i); ++estimate)
-            subtract(i, 1);
+        u32* const current = &limbs[i];
+        const u64 highestTwo = u64(current[divisorSize]) << 32 | current[divisorSize - 1];
+        u32 estimate = u32(highestTwo / roundedDivisor);
+        SubtractMultiple(current, divisorLimbs, estimate);
+        while (IsAtLeast(current, divisorLimbs)) {
+            SubtractMultiple(current, divisorLimbs, 1);
+            ++estimate;
+        }
         quotientLimbs[i] = estimate;
     }
 
@@ -173,7 +183,9 @@ void BigNum::DivMod(BigNum* quotient, const BigNum& dividend, const BigNum& divi
 void BigNum::Mod(const BigNum& dividend, const BigNum& modulus) { DivMod(nullptr, dividend, modulus, this); }
 
 void BigNum::ModExp(const BigNum& base, const BigNum& exponent, const BigNum& modulus) {
-    BigNum powers[4];           // powers[i] is the base to the power of i, for two bits of the exponent at a time
+    // Handles two bits of the exponent at a time, from the highest to the lowest.
+    constexpr size_t pairsPerLimb = 16;
+    BigNum powers[4];           // powers[i] is the base to the power of i
     powers[1].Mod(base, modulus);
     powers[2].Square(powers[1]);
     powers[2].Mod(powers[2], modulus);
@@ -181,8 +193,9 @@ void BigNum::ModExp(const BigNum& base, const BigNum& exponent, const BigNum& mo
     powers[3].Mod(powers[3], modulus);
 
     BigNum result(1);
-    for (size_t i = exponent.m_limbs.size() * 16; i-- > 0;) {
-        u32 bits = exponent.m_limbs[i / 16] >> (i % 16 * 2) & 3;
+    for (size_t pair = exponent.m_limbs.size() * pairsPerLimb; pair-- > 0;) {
+        const size_t firstBit = pair % pairsPerLimb * 2;
+        const u32 bits = exponent.m_limbs[pair / pairsPerLimb] >> firstBit & 3;
         for (u32 squarings = 0; squarings < 2; ++squarings) {
             result.Square(result);
             result.Mod(result, modulus);
@@ -205,15 +218,17 @@ void BigNum::Random(u32 bitCount, BigNum& seed) {
 
     // Each limb of the seed is the state of a small multiplicative generator, which provides 16 bits in each step. The
     // generators take turns, also from one call to the next.
+    //
+    // A step multiplies the state by 48271 modulo 2^31 - 1. In this modulus, a product of q * 2^31 + r equals q + r.
+    // The mask takes r from the product, and q is about x / 44488, since 2^31 / 48271 is.
     auto advance = [](u32 x) { return (x * 48271 + x / 44488) & 0x7FFFFFFF; };
+    seed.m_limbs[0] ^= 0x5DEECE66;          // otherwise a seed of 0 would provide only zeros
     size_t seedIndex = 0;
-    for (size_t i = 0; i < m_limbs.size(); ++i) {
+    for (u32& limb : m_limbs) {
         u32& state = seed.m_limbs[seedIndex];
-        if (i == 0)
-            state ^= 0x5DEECE66;            // otherwise a seed of 0 would provide only zeros
-        u32 low = advance(state);
-        state = advance(low);
-        m_limbs[i] = (low & 0xFFFF) | state << 16;
+        const u32 firstState = advance(state), secondState = advance(firstState);
+        limb = (firstState & 0xFFFF) | secondState << 16;
+        state = secondState;
         seedIndex = (seedIndex + 1) % seed.m_limbs.size();
     }
     if (bitCount % 32)
