@@ -26,7 +26,12 @@ struct Disc {
     u32 chapter;                            // which campaign the set of discs installs
 };
 
-// Reads which disc is in the drive. Returns nothing if there is none.
+// Reads which disc is in the drive. Returns nothing if there is none. The file looks like this:
+//
+//     [CDROM]
+//     Disc=1,2                 this disc, and how many there are
+//     Bytes=600,1100           to copy from this disc, and from all
+//     Chapter=3
 std::optional<Disc> ReadDisc(const char16_t* folder) {
     char16_t path[OsPathMax];
     PathJoin(path, folder, u"..\\CDROM.ini", OsPathMax);
@@ -36,8 +41,11 @@ std::optional<Disc> ReadDisc(const char16_t* folder) {
     const auto getInt = [&](const char16_t* key, u32 index, u32 defaultValue) {
         return ProfileGetInt(profile.get(), u"CDROM", key, defaultValue, index);
     };
-    return Disc{getInt(u"Disc", 0, 1), getInt(u"Disc", 1, 1), getInt(u"Bytes", 0, 1), getInt(u"Bytes", 1, 1),
-                getInt(u"Chapter", 0, 0)};
+    return Disc{.number = getInt(u"Disc", 0, 1),
+                .count = getInt(u"Disc", 1, 1),
+                .bytes = getInt(u"Bytes", 0, 1),
+                .totalBytes = getInt(u"Bytes", 1, 1),
+                .chapter = getInt(u"Chapter", 0, 0)};
 }
 
 HArchive OpenDisc(const char16_t* folder, u32 number) {
@@ -131,6 +139,16 @@ HandlePtr<HArchive> WaitForDisc(InstallDialog& dialog, const char16_t* folder, u
     }
 }
 
+// Copies all streams of a disc. Returns false if the player has cancelled that.
+bool CopyDisc(HArchive disc, CopyProgress& progress) {
+    TArray<ArchiveStreamInfo> streams;
+    ExeFileListStreams(FileGetBacking(disc), streams);
+    bool isCancelled;
+    ExeFileCopyStreams(FileGetBacking(disc), FileGetBacking(DnGetArchive()), streams, OnProgress, &progress,
+                       &isCancelled);
+    return !isCancelled;
+}
+
 }  // namespace
 
 bool DnCdromInstall() {
@@ -152,14 +170,11 @@ bool DnCdromInstall() {
             return false;
         if (!firstDisc)
             firstDisc = disc;
-        TArray<ArchiveStreamInfo> streams;
-        ExeFileListStreams(FileGetBacking(archive.get()), streams);
-        CopyProgress progress = {dialog, std::min<u64>(copiedBytes, firstDisc->totalBytes), disc.bytes,
-                                 firstDisc->totalBytes};
-        bool isCancelled;
-        ExeFileCopyStreams(FileGetBacking(archive.get()), FileGetBacking(DnGetArchive()), streams, OnProgress,
-                           &progress, &isCancelled);
-        if (isCancelled)
+        CopyProgress progress = {.dialog = dialog,
+                                 .earlierBytes = std::min<u64>(copiedBytes, firstDisc->totalBytes),
+                                 .discBytes = disc.bytes,
+                                 .totalBytes = firstDisc->totalBytes};
+        if (!CopyDisc(archive.get(), progress))
             return false;
         copiedBytes += disc.bytes;
     }

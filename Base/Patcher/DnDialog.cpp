@@ -18,6 +18,9 @@ namespace {
 constexpr u32 HOVER_MS = 500;                     // until the control under the pointer gets the focus
 constexpr u32 TEXT_TITLE = 27, TEXT_OK = 13;      // built-in texts
 
+// Each size of DnDialog::m_fonts has these variants.
+enum FontVariant : u32 { FONT_NORMAL, FONT_BOLD, FONT_UNDERLINED, FONT_VARIANT_COUNT };
+
 HostRect Shrink(const HostRect& r, s32 border) {
     return {r.left + border, r.top + border, r.right - border, r.bottom - border};
 }
@@ -83,10 +86,14 @@ private:
 DnDialog::DnDialog(const char16_t* title, u32 width, u32 height, bool canClose)
     : COsWindow(title, width, height, canClose), m_width(width), m_height(height) {
     u32 i = 0;
-    for (s32 size : {-15, -18, -22})
-        for (u32 variant = 0; variant < 3; ++variant)
-            m_fonts[i++] = CreateFont(size, variant == 1, variant == 2);
-    m_fonts[i] = CreateFont(-40, false, false);
+    for (s32 size : {-15, -18, -22}) {
+        for (u32 variant = 0; variant < FONT_VARIANT_COUNT; ++variant) {
+            const bool isBold = variant == FONT_BOLD, isUnderlined = variant == FONT_UNDERLINED;
+            m_fonts[i++] = CreateFont(size, isBold, isUnderlined);
+        }
+    }
+    const u32 logoFont = CreateFont(-40, false, false);
+    m_fonts.back() = logoFont;
 }
 
 void DnDialog::AddControls(std::vector<DnControl> controls) {
@@ -154,6 +161,20 @@ void DnDialog::SetExclusiveBits(DnControl* control, u32 bits) {
     }
 }
 
+// Called when the mouse moves over a control, or outside all controls (null). Underlines the control if it supports
+// that. If the pointer stays there, the control also gets the focus.
+void DnDialog::Hover(DnControl* control) {
+    if (control && !(control->bits & DN_CAN_HOVER))
+        control = nullptr;
+    if (control && control->bits & DN_HOVERED)
+        return;                                             // the timer is already running
+    SetExclusiveBits(control, DN_HOVERED);
+    if (control)
+        SetTimer(HOVER_MS);
+    else
+        KillTimer();
+}
+
 // Called when the mouse button or a key is pressed on a control, or outside all controls (null).
 void DnDialog::Press(DnControl* control) {
     KillTimer();
@@ -208,20 +229,7 @@ void DnDialog::Input(const OsInputRecord& record) {
         break;
     case OsInputButtonDown: Press(HitTest(record.x, record.y)); break;
     case OsInputButtonUp: Release(HitTest(record.x, record.y)); break;
-    case OsInputMouseMove: {
-        // Underline the control under the pointer. If it stays there, the control also gets the focus.
-        DnControl* hovered = HitTest(record.x, record.y);
-        if (hovered && !(hovered->bits & DN_CAN_HOVER))
-            hovered = nullptr;
-        if (hovered && hovered->bits & DN_HOVERED)
-            break;
-        SetExclusiveBits(hovered, DN_HOVERED);
-        if (hovered)
-            SetTimer(HOVER_MS);
-        else
-            KillTimer();
-        break;
-    }
+    case OsInputMouseMove: Hover(HitTest(record.x, record.y)); break;
     case OsInputTimer:
         KillTimer();
         if (DnControl* hovered = FindControl(DN_HOVERED))
@@ -239,17 +247,23 @@ void DnDialog::Paint(u8* pixels, u32 width, f64 scale) {
     m_pixels = nullptr;
 }
 
+// Returns how much lighter a pixel of a bevelled rectangle is. A positive bevel looks raised and lit from the top left:
+// the left and top edges are lighter, the others darker. A negative one looks pressed: all edges are darker.
+static s32 GetShade(const HostRect& rect, s32 x, s32 y, s32 bevel, s32 edgeSize) {
+    if (x >= rect.right - edgeSize || y >= rect.bottom - edgeSize)
+        return -std::abs(bevel);
+    if (x < rect.left + edgeSize || y < rect.top + edgeSize)
+        return bevel;
+    return 0;
+}
+
 void DnDialog::Blend(const HostRect& area, DnColor color, s32 bevel, s32 edgeSize) {
     const auto toPixels = [this](s32 coordinate) { return s32(std::lround(coordinate * m_scale)); };
     const HostRect rect = {toPixels(area.left), toPixels(area.top), toPixels(area.right), toPixels(area.bottom)};
     const s32 edgePixels = toPixels(edgeSize);
     for (s32 y = std::max(rect.top, 0); y < std::min(rect.bottom, toPixels(s32(m_height))); ++y)
         for (s32 x = std::max(rect.left, 0); x < std::min(rect.right, toPixels(s32(m_width))); ++x) {
-            s32 shade = 0;
-            if (x >= rect.right - edgePixels || y >= rect.bottom - edgePixels)
-                shade = -std::abs(bevel);
-            else if (x < rect.left + edgePixels || y < rect.top + edgePixels)
-                shade = bevel;
+            const s32 shade = GetShade(rect, x, y, bevel, edgePixels);
             u8* pixel = m_pixels + (size_t(y) * m_stride + size_t(x)) * 3;
             const u8 channels[] = {color.b, color.g, color.r};
             for (u32 c = 0; c < 3; ++c) {
@@ -268,44 +282,49 @@ void DnDialog::BlendFrame(const HostRect& r, DnColor color, s32 thickness) {
 
 // Draws a text: with DN_TEXT_WRAP as many lines as fit into the rectangle, otherwise one.
 void DnDialog::DrawLines(const HostRect& rect, DnColor color, u32 flags, const char16_t* text) {
-    u32 size = 0, variant = 0;                              // as in `m_fonts`
+    u32 size = 0, variant = FONT_NORMAL;                    // as in `m_fonts`
     if (flags & DN_TEXT_22)
         size = 2;
     else if (flags & DN_TEXT_18)
         size = 1;
     if (flags & DN_TEXT_UNDERLINE)
-        variant = 2;
+        variant = FONT_UNDERLINED;
     else if (flags & DN_TEXT_BOLD)
-        variant = 1;
-    const u32 font = flags & DN_TEXT_LOGO ? m_fonts.back() : m_fonts[size * 3 + variant];
+        variant = FONT_BOLD;
+    const u32 font = flags & DN_TEXT_LOGO ? m_fonts.back() : m_fonts[size * FONT_VARIANT_COUNT + variant];
     const u32 rgb = u32(color.r) << 16 | u32(color.g) << 8 | color.b;
     const u32 alignment = flags & (OsTextCentre | OsTextRight | OsTextMiddle | OsTextBottom);
+    const bool isWrapped = flags & DN_TEXT_WRAP;
     HostRect line = rect;
     while (text && *text && line.top < rect.bottom) {
-        text = DrawText({font, rgb, line, alignment | (flags & DN_TEXT_WRAP ? u32(OsTextFit) : 0), text});
-        if (!(flags & DN_TEXT_WRAP))
+        // DrawText returns the rest of the text, which didn't fit into this line.
+        text = DrawText({font, rgb, line, alignment | (isWrapped ? u32(OsTextFit) : 0), text});
+        if (!isWrapped)
             break;
         line.top += s32(GetFontHeight(font));
     }
+}
+
+void DnDialog::DrawButton(const DnControl& button) {
+    const HostRect& rect = button.rect;
+    const bool isDefault = button.bits & DN_DEFAULT, isPressed = button.bits & DN_PRESSED;
+    const s32 edgeSize = isDefault && !isPressed ? 2 : 1;
+    Blend(rect, button.color, isPressed ? -64 : 64, edgeSize);
+    if (isDefault)
+        BlendFrame(rect, DN_BLACK, 1);
+    HostRect text = Shrink(rect, 1);
+    if (isPressed)                                          // the text moves with the button
+        text = {text.left + 1, text.top + 1, text.right + 1, text.bottom + 1};
+    DrawLines(text, button.secondColor, DN_TEXT_CENTRE | DN_TEXT_MIDDLE, button.text.c_str());
+    if (button.bits & DN_FOCUSED && rect.Width() > 8 && rect.Height() > 8)
+        BlendFrame(Shrink(rect, 4), {0, 0, 0, 96}, 1);
 }
 
 void DnDialog::Draw(const DnControl& control) {
     const HostRect& rect = control.rect;
     const u32 bits = control.bits;
     switch (control.kind) {
-    case DnControl::Button: {
-        const bool pressed = bits & DN_PRESSED;
-        Blend(rect, control.color, pressed ? -64 : 64, pressed || !(bits & DN_DEFAULT) ? 1 : 2);
-        if (bits & DN_DEFAULT)
-            BlendFrame(rect, DN_BLACK, 1);
-        HostRect text = Shrink(rect, 1);
-        if (pressed)
-            text = {text.left + 1, text.top + 1, text.right + 1, text.bottom + 1};
-        DrawLines(text, control.secondColor, DN_TEXT_CENTRE | DN_TEXT_MIDDLE, control.text.c_str());
-        if (bits & DN_FOCUSED && rect.Width() > 8 && rect.Height() > 8)
-            BlendFrame(Shrink(rect, 4), {0, 0, 0, 96}, 1);
-        break;
-    }
+    case DnControl::Button: DrawButton(control); break;
     case DnControl::Fill: Blend(rect, control.color); break;
     case DnControl::Frame: BlendFrame(rect, control.color, 2); break;
     case DnControl::Stripes: {

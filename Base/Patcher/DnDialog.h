@@ -64,10 +64,12 @@ private:
     DnControl* HitTest(s32 x, s32 y);
     DnControl* FindControl(u32 bits);
     void SetExclusiveBits(DnControl* control, u32 bits);          // clears the bits of all other controls
+    void Hover(DnControl* control);
     void Press(DnControl* control);
     void MoveFocus(bool backwards);
     void Release(DnControl* control);
     void Draw(const DnControl& control);
+    void DrawButton(const DnControl& button);
     void DrawLines(const HostRect& rect, DnColor color, u32 flags, const char16_t* text);
     // Blends a rectangle over the image, using the alpha of the colour. With `bevel`, the upper left edge is lighter
     // and the lower right one darker. If `bevel` is negative, as for a pressed button, all edges are darker.

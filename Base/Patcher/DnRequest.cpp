@@ -107,18 +107,29 @@ void RequestMissingFiles() {
     std::ranges::stable_sort(changes, std::greater(), &Change::priority);
     for (const auto& [fileId, priority] : changes) {
         MissingFile& file = s.missingFiles[fileId];
-        if (file.priority == priority || (file.priority && FcGetRequestState(file.request) == FcState::Done))
+        if (file.priority == priority)
+            continue;
+        const bool wasRequested = file.priority != 0;
+        if (wasRequested && FcGetRequestState(file.request) == FcState::Done)
             continue;                           // the file has arrived, or no server has it
+
+        const bool isStillNeeded = priority != 0;
+        if (!isStillNeeded) {
+            FcCancelRequest(file.request);
+            file = {.priority = 0, .request = 0};
+            continue;
+        }
         const u32 options = priority < FILE_USE_REQUESTED ? u32(FcUncounted) : 0;   // the game continues without it
-        const u32 request = priority ? FcRequestFiles({&fileId, 1}, priority, options) : 0;
+        const u32 request = FcRequestFiles({&fileId, 1}, priority, options);
         FcCancelRequest(file.request);          // only now, so that downloads that both requests need continue
         file = {priority, request};
-        s.isActive |= priority != 0;
+        s.isActive = true;
     }
 }
 
-// Requests some of the remaining files at a time, since there may be many. Leaves space on the disk, because a full
-// disk ends the game.
+// Requests some of the remaining files at a time, since there may be many. `s.remainingStart` is the position in the
+// list of all files where they begin, or empty if nothing remains to be requested. Leaves space on the disk, because a
+// full disk ends the game.
 void RequestRemainingFiles() {
     constexpr u32 maxPending = 64;
     constexpr u64 minFreeSpace = 1 << 30;       // bytes, also for files that the game needs immediately
@@ -130,7 +141,8 @@ void RequestRemainingFiles() {
         OsGetDiskFreeSpace(DnGetArchivePath().c_str()) < minFreeSpace)
         return;
     std::vector<u32> fileIds;
-    if (!FcListMissing(*s.remainingStart, fileIds))
+    const bool isAtEnd = !FcListMissing(*s.remainingStart, fileIds);     // moves the start forward
+    if (isAtEnd)
         s.remainingStart.reset();
     if (!fileIds.empty())
         RequestAndKeep(std::move(fileIds), DN_KEEP_FOR_MAP | DN_LOW);
@@ -148,12 +160,16 @@ void CallAndRemove(std::vector<DnLoadedProc>& functions) {
     }
 }
 
+// Writes all changes to the disk while automatic flushes are off. Each call that switches them does that, even if it
+// doesn't change anything.
+void FlushArchive() { DnArchiveSetAutoFlush(false); }
+
 // Does the work of DnPoll and DnPollEx: updates the requests, calls the callbacks that are due and returns the state.
 FcState Poll(FcProgress& progress) {
     DnUpdate();
     if (s.isTracking && ExeTimeGetMs() - s.flushedMs >= FLUSH_INTERVAL_MS) {
         s.flushedMs = ExeTimeGetMs();
-        DnArchiveSetAutoFlush(false);       // automatic flushes are already off, but each call commits all changes
+        FlushArchive();
     }
     const FcState state = FcGetProgress(progress);
     if (progress.finished == progress.created && !progress.isOpen) {
@@ -170,15 +186,15 @@ FcState Poll(FcProgress& progress) {
 
 }  // namespace
 
+// While the program starts, files are requested immediately. Later, those of a frame are collected for one request.
 void DnRequestFiles(u32 count, const u32* fileIds, u32 flags) {
     const bool hasFiles = count && DnIsEnabled();
     if (hasFiles && s.mode != DnMode::Start) {
-        // Collect the files of a frame for a single request. DnFlushBatch also handles DN_LAST.
         if (flags != s.batchFlags)
             DnFlushBatch();
         s.batch.insert(s.batch.end(), fileIds, fileIds + count);
         s.batchFlags = flags;
-        return;
+        return;                                 // DnFlushBatch handles DN_LAST
     }
     if (hasFiles) {
         DnFlushBatch();
@@ -218,7 +234,9 @@ void DnSetMode(DnMode mode) {
     u32 lowestPriority = PRIORITY_NORMAL;
     if (isPlaying)
         lowestPriority = DownloadsAllFiles() ? PRIORITY_LOW : PRIORITY_ABOVE_NORMAL;
-    FcSetMode({lowestPriority, isPlaying, mode == DnMode::World});
+    FcSetMode({.lowestPriority = lowestPriority,
+               .isThrottled = isPlaying,
+               .isInteractive = mode == DnMode::World});
     if (mode == DnMode::World && DownloadsAllFiles())
         s.remainingStart = 0;
 }

@@ -17,9 +17,13 @@ DnLoad DnProgress::Update(FcState state, const FcProgress& progress, bool isOpen
     } else if (state == FcState::Connected || state == FcState::Done) {
         load.bytes = GetReceivedBytes(progress);
         load.rate = UpdateRate(load.bytes, nowMs);
-        if (progress.finished != progress.created)
+        // `created` counts the requested files, `finished` those that were received, and `destroyed` those that are
+        // ready for use.
+        const bool isReceived = progress.finished == progress.created;
+        const bool isReady = progress.destroyed == progress.created;
+        if (!isReceived)
             load.phase = DnPhase::Downloading;
-        else if (progress.destroyed != progress.created)
+        else if (!isReady)
             load.phase = DnPhase::Decompressing;
         else if (m_fraction == FULL)
             load.phase = DnPhase::Loading;
@@ -28,23 +32,29 @@ DnLoad DnProgress::Update(FcState state, const FcProgress& progress, bool isOpen
     return load;
 }
 
-// The sizes of the remaining files are unknown, so this assumes the average size of those downloaded so far.
-u64 DnProgress::EstimateRemainingBytes(const FcProgress& progress) const {
+// The sizes of the remaining files are unknown, so this returns the average size of those downloaded so far.
+u64 DnProgress::EstimateFileSize(const FcProgress& progress) const {
     constexpr u64 usualSize = 15'360, trustedCount = 32;
-    constexpr u64 reserve = 131'072;                // in case the remaining files are larger than the average
-    const u64 received = GetReceivedBytes(progress);
     const u64 downloadedFiles = (progress.finished - progress.finishedWithoutDownload) -
                                 (m_baseline.finished - m_baseline.finishedWithoutDownload);
-    u64 averageSize = usualSize;
-    if (downloadedFiles) {
-        averageSize = (received - std::min<u64>(received, progress.fileReceived)) / downloadedFiles;
-        // The average of only a few files says little, so the usual size still has some weight.
-        if (downloadedFiles < trustedCount)
-            averageSize =
-                (averageSize * downloadedFiles + usualSize * (trustedCount - downloadedFiles)) / trustedCount;
-    }
+    if (!downloadedFiles)
+        return usualSize;
+    const u64 received = GetReceivedBytes(progress);
+    const u64 receivedOfCurrentFile = std::min<u64>(received, progress.fileReceived);
+    const u64 averageSize = (received - receivedOfCurrentFile) / downloadedFiles;
+    if (downloadedFiles >= trustedCount)
+        return averageSize;
+    // The average of only a few files says little, so the usual size still has some weight.
+    return (averageSize * downloadedFiles + usualSize * (trustedCount - downloadedFiles)) / trustedCount;
+}
+
+u64 DnProgress::EstimateRemainingBytes(const FcProgress& progress) const {
+    constexpr u64 reserve = 131'072;                // in case the remaining files are larger than the average
+    const u64 remainingOfCurrentFile = progress.fileSize - progress.fileReceived;
     const u64 remainingFiles = progress.created - progress.finished - progress.isReceiving;
-    return remainingFiles * averageSize + (remainingFiles ? reserve : 0) + (progress.fileSize - progress.fileReceived);
+    if (!remainingFiles)
+        return remainingOfCurrentFile;
+    return remainingFiles * EstimateFileSize(progress) + reserve + remainingOfCurrentFile;
 }
 
 // Estimates how many files an earlier run had already downloaded: they are completed faster than any download.
@@ -59,21 +69,29 @@ void DnProgress::UpdateInstantFiles(const FcProgress& progress, u32 nowMs) {
     m_destroyed = progress.destroyed;
 }
 
+// Returns the fraction of the files that are ready. The file that is in progress counts as a ready one, so that the
+// fraction can also rise while it arrives.
+u64 DnProgress::GetMaxFraction(const FcProgress& progress) const {
+    const u64 ignoredFiles = m_instantFiles + m_baseline.destroyed;
+    const u64 fileCount = progress.created > ignoredFiles ? progress.created - ignoredFiles : 0;
+    const u64 readyCount = progress.destroyed > ignoredFiles ? progress.destroyed - ignoredFiles : 0;
+    if (!fileCount)
+        return FULL;
+    const u64 rounding = fileCount / 2;
+    return ((readyCount + 1) * FULL + rounding) / fileCount;
+}
+
+// The fraction follows the received bytes, but never gets ahead of the files that are ready.
 void DnProgress::UpdateFraction(const FcProgress& progress, u32 nowMs) {
     if (progress.destroyed == progress.created) {
         m_fraction = FULL;
         return;
     }
     UpdateInstantFiles(progress, nowMs);
-
-    // The fraction never gets ahead of the files that are complete.
-    const u64 ignoredFiles = m_instantFiles + m_baseline.destroyed;
-    const u64 fileCount = progress.created > ignoredFiles ? progress.created - ignoredFiles : 0;
-    const u64 completeCount = progress.destroyed > ignoredFiles ? progress.destroyed - ignoredFiles : 0;
-    const u64 maxFraction = fileCount ? ((completeCount + 1) * FULL + fileCount / 2) / fileCount : FULL;
+    const u64 maxFraction = GetMaxFraction(progress);
 
     // Spread the remaining bytes evenly over the remaining steps of the fraction. Each step is taken when its bytes
-    // have arrived.
+    // have arrived. `m_countedBytes` is the sum of the steps that were taken.
     const u64 received = GetReceivedBytes(progress), remainingBytes = EstimateRemainingBytes(progress);
     while (m_fraction < FULL - 1 && m_fraction < maxFraction) {
         const u64 remainingSteps = FULL - 1 - m_fraction;
@@ -102,5 +120,8 @@ u32 DnProgress::UpdateRate(u64 received, u32 nowMs) {
     const u64 pauseMs = nowMs - newest.ms;
     if (pauseMs > toleratedPauseMs)
         elapsedMs += pauseMs - toleratedPauseMs;
-    return elapsedMs ? u32((elapsedMs / 2 + (newest.bytes - oldest.bytes) * 1'000) / elapsedMs) : 0;
+    if (!elapsedMs)
+        return 0;
+    const u64 bytes = newest.bytes - oldest.bytes, rounding = elapsedMs / 2;
+    return u32((bytes * 1'000 + rounding) / elapsedMs);
 }

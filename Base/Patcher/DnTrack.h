@@ -27,7 +27,9 @@ public:
     u64 GetReceivedBytes(const FcProgress& progress) const { return progress.received - m_baseline.received; }
 
 private:
+    u64  EstimateFileSize(const FcProgress& progress) const;
     u64  EstimateRemainingBytes(const FcProgress& progress) const;
+    u64  GetMaxFraction(const FcProgress& progress) const;
     void UpdateInstantFiles(const FcProgress& progress, u32 nowMs);
     void UpdateFraction(const FcProgress& progress, u32 nowMs);
     u32  UpdateRate(u64 received, u32 nowMs);
