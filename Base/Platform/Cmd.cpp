@@ -78,6 +78,7 @@ public:
 
 private:
     bool Fail(CmdError error, u16string_view argument, u16string_view value = {}) const {
+        // In the order of CmdError.
         static const char16_t* const texts[] = {u"Invalid argument: %s", u"Invalid file: %s",
                                                 u"Argument %s invalid value: %s", u"Too few arguments",
                                                 u"Too many arguments: %s"};
@@ -134,7 +135,7 @@ private:
             const size_t wordsEnd = std::min(group.find_first_of(GROUP_SEPARATORS), group.size());
             u16string_view words = group.substr(0, wordsEnd);
             group.remove_prefix(wordsEnd);
-            Option* option = ParseWords(words);
+            Option* option = ParseWords(words);             // what remains in `words` is the option's value
             if (!option)
                 return false;
 
@@ -160,10 +161,10 @@ private:
     // Parses options that follow each other without a separator, and removes them from `words`. All except the last one
     // must be switches. Returns the last one, whose value is still to be set, or null after an error.
     Option* ParseWords(u16string_view& words) {
-        Option* option = nullptr;
+        u16string_view previousWord;
         for (;;) {
             size_t length = 0;
-            option = FindMatch(words, option ? u16string_view(option->word) : u16string_view(), length);
+            Option* option = FindMatch(words, previousWord, length);
             if (!option) {
                 Fail(CmdError::InvalidArgument, words);
                 return nullptr;
@@ -172,26 +173,34 @@ private:
             if (words.empty() || option->ValueType() != CmdSwitch)
                 return option;
             option->number = !option->IsOnByDefault();
+            previousWord = option->word;
         }
     }
 
-    // Finds the option that the text begins with. The text may leave out letters that the option shares with the start
-    // of the previous one: after "nosound", "ui" means "noui". An option that shares more letters is preferred.
-    // `length` receives the number of characters that belong to the option.
+    // Returns true if the text begins with the option, without the letters that the option shares with the start of the
+    // previous one. For example, if the previous option is "nosound" and 2 letters are shared, "ui" matches "noui".
+    static bool Matches(const Option& option, size_t sharedLength, u16string_view previous, u16string_view text) {
+        const u16string_view word = option.word;
+        if (option.Kind() != CmdNamed || word.size() <= sharedLength)
+            return false;
+        const u16string_view omittedPart = word.substr(0, sharedLength);        // "no"
+        const u16string_view writtenPart = word.substr(sharedLength);           // "ui"
+        if (writtenPart.size() > text.size())
+            return false;
+        return IsEqual(option, omittedPart, previous.substr(0, sharedLength)) &&
+               IsEqual(option, writtenPart, text.substr(0, writtenPart.size()));
+    }
+
+    // Finds the option that the text begins with, which may leave out letters as described above. Prefers an option
+    // that shares more letters with the previous one, and then the longest. `length` receives the number of characters
+    // that belong to the option.
     Option* FindMatch(u16string_view text, u16string_view previous, size_t& length) {
         for (size_t sharedLength = previous.size();; --sharedLength) {
             Option* best = nullptr;
             for (Option& option : m_options) {
-                const u16string_view word = option.word;
-                if (option.Kind() != CmdNamed || word.size() <= sharedLength)
+                if (!Matches(option, sharedLength, previous, text))
                     continue;
-                const u16string_view omittedPart = word.substr(0, sharedLength);
-                const u16string_view writtenPart = word.substr(sharedLength);
-                if (writtenPart.size() > text.size() ||
-                    !IsEqual(option, omittedPart, previous.substr(0, sharedLength)) ||
-                    !IsEqual(option, writtenPart, text.substr(0, writtenPart.size())))
-                    continue;
-                if (!best || word.size() >= best->word.size())
+                if (!best || option.word.size() >= best->word.size())
                     best = &option;
             }
             if (best) {

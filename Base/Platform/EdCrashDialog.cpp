@@ -65,6 +65,10 @@ public:
     }
 
 private:
+    static void Hide(HostDialog* dialog, Control control) { HostDialogSetState(dialog, control, false, false); }
+    static void Disable(HostDialog* dialog, Control control) { HostDialogSetState(dialog, control, true, false); }
+    static void ShowEnabled(HostDialog* dialog, Control control) { HostDialogSetState(dialog, control, true, true); }
+
     void Show() {
         const std::u16string report = StrFromUtf8(m_report.c_str());
         if (!m_canMail) {
@@ -117,8 +121,8 @@ private:
                 // The dialog grows by equal amounts at the top and the bottom. 8 dialog units are 13 pixels high.
                 constexpr s32 fullHeight = 247, shortHeight = 117;      // in dialog units, with and without the details
                 HostDialogGrow(dialog, (fullHeight * 13 / 8 - shortHeight * 13 / 8) / 2);
-                HostDialogSetState(dialog, ID_SHOW_DETAILS, false, false);
-                HostDialogSetState(dialog, ID_DETAILS, true, true);
+                Hide(dialog, ID_SHOW_DETAILS);
+                ShowEnabled(dialog, ID_DETAILS);
             } else if (control == ID_SEND && !m_sendThread) {
                 StartSending(dialog);
             } else if (control == ID_SEND || control == ID_CANCEL) {
@@ -147,9 +151,9 @@ private:
         m_mail.sender = hasReplyAddress ? m_data.replyAddress : EdMailSenderAddress;
         m_mail.subject = StrFormat("Error:%s %S (%s:%u)%s", m_data.kind, ProductGetShortName(), m_data.file,
                                    m_data.line, m_mail.notes.empty() ? "" : " (notes)");
-        HostDialogSetState(dialog, ID_INCLUDE_ADDRESS, false, false);
-        HostDialogSetState(dialog, ID_CANCEL, false, false);
-        HostDialogSetState(dialog, ID_NOTES, true, false);
+        Hide(dialog, ID_INCLUDE_ADDRESS);
+        Hide(dialog, ID_CANCEL);
+        Disable(dialog, ID_NOTES);
         m_sendThread = HostThreadCreate([](void* user) -> u32 {
             CrashDialog& self = *static_cast<CrashDialog*>(user);
             return self.m_mailer.Send(StrToUtf8(DeployGet(Deploy::MailRelay)).c_str(), self.m_mail) ? 0 : 1;
@@ -183,8 +187,8 @@ private:
     void EndSending(HostDialog* dialog, Text text) {
         m_isFinished = true;
         HostDialogSetTimer(dialog, 0);
-        HostDialogSetState(dialog, ID_SEND, false, false);
-        HostDialogSetState(dialog, ID_CANCEL, true, true);
+        Hide(dialog, ID_SEND);
+        ShowEnabled(dialog, ID_CANCEL);
         HostMessageBox(m_texts[text].c_str(), ProductGetShortName(), text == NOT_SENT, false);
     }
 

@@ -16,6 +16,8 @@ namespace {
 constexpr char CRASH[] = "*--> Crash <--*\r\n";
 constexpr char THIS_MODULE[] = "EdError";
 constexpr s32 EXCEPTION_LINE = 1084;    // the line under which mailed reports of exceptions have always been filed
+constexpr s32 CONTINUE_EXECUTION = -1, LEAVE_GUARDED_CALL = 1;      // results of a HostFaultFilter
+constexpr size_t MAX_SECRET_SIZE = sizeof(HostSecret::turned);
 
 thread_local bool t_isReporting = false;
 
@@ -33,7 +35,7 @@ thread_local Secrets* t_secrets = nullptr;            // only set on the thread 
 std::span<const HostSecret> WipeSecrets() {
     for (const auto& wipe : s_wipes)
         HostGuardedCall([](void* callback) { if (callback) reinterpret_cast<void (*)()>(callback)(); },
-                        reinterpret_cast<void*>(wipe.load()), [](HostFault&) { return 1; });
+                        reinterpret_cast<void*>(wipe.load()), [](HostFault&) { return LEAVE_GUARDED_CALL; });
     return t_secrets ? std::span<const HostSecret>(t_secrets->secret, t_secrets->count) : std::span<const HostSecret>();
 }
 
@@ -109,18 +111,19 @@ void EdErrorAddWipe(void (*wipe)()) {
     FATAL("Too many secrets to wipe");
 }
 
+// The secret is a UTF-16 text, such as a password.
 void EdErrorWipe(void* secret, size_t size) {
     // The secret may be shorter than its buffer.
     const u8* bytes = static_cast<const u8*>(secret);
-    size_t length = std::min(size, sizeof(HostSecret::turned));
+    size_t length = std::min(size, MAX_SECRET_SIZE);
     while (length && !bytes[length - 1])
         --length;
     // While a crash report is written, also register the text, so that its copies are overwritten.
     if (t_secrets && length) {
         AddSecret(secret, length);
         // If the text was pasted, the window system's memory contains it as UTF-8.
-        char16_t text[sizeof(HostSecret::turned) / 2 + 1] = {};
-        char pasted[sizeof(HostSecret::turned)];
+        char16_t text[MAX_SECRET_SIZE / sizeof(char16_t) + 1] = {};
+        char pasted[MAX_SECRET_SIZE];
         std::memcpy(text, secret, length);
         AddSecret(pasted, StrToUtf8(pasted, text, sizeof pasted));
         explicit_bzero(text, sizeof text);
@@ -161,7 +164,7 @@ void EdLowerTopmostWindow() {
 s32 EdExceptionReport(HostFault& fault) {
     if (fault.code == HostFaultBreakpoint) {
         ++fault.context.ip;                     // skip the breakpoint and continue
-        return -1;
+        return CONTINUE_EXECUTION;
     }
     BeginReport(fault.context);
     char consoleText[128];
@@ -176,7 +179,7 @@ s32 EdExceptionReport(HostFault& fault) {
     if (fault.code == HostFaultAccess)
         EdReportPrintf(*report, "Memory at address %08x could not be %s\r\n", fault.address,
                        fault.write ? "written" : "read");
-    FinishReport(*report, &fault, fault.context, "Exception", THIS_MODULE, EXCEPTION_LINE);
+    FinishReport(*report, &fault, fault.context, "Exception", THIS_MODULE, EXCEPTION_LINE);     // doesn't return
 }
 
 bool EdWriteMiniDump(const HostFault* fault) {
@@ -202,8 +205,11 @@ void EdDeadlockReport(std::span<ExeThreadRecord* const> threads) {
                 threadStates[i].context = {};
         }
         for (EdThreadState& state : threadStates) {
-            if (state.context.sp)
-                EdThreadStateCapture(state, HostContext(state.context));
+            const bool isSuspended = state.context.sp != 0;
+            if (!isSuspended)
+                continue;
+            const HostContext context = state.context;      // a copy, because the capture overwrites `state`
+            EdThreadStateCapture(state, context);
         }
         for (const ExeThreadRecord* thread : threads)
             HostThreadResume(thread->handle);

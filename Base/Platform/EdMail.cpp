@@ -62,8 +62,11 @@ bool EdMailer::Connect(const char* relay) {
         }
         if (!m_socket)
             return false;
-        if (HostSocketConnect(m_socket, {ADDRESS_FAMILY, ToNetworkOrder(port), ips[i], {}}) == 0)
-            return port == MAIL_PORT || SendText(std::string(1, RELAY_MARK));
+        if (HostSocketConnect(m_socket, {ADDRESS_FAMILY, ToNetworkOrder(port), ips[i], {}}) != 0)
+            continue;
+        if (port == MAIL_PORT)
+            return true;
+        return SendText(std::string(1, RELAY_MARK));        // the publisher's own relay, which expects this first
     }
     return false;
 }
@@ -98,21 +101,29 @@ bool EdMailer::WaitForReply(const char* pattern) {
     }
 }
 
+bool EdMailer::SendCommand(const std::string& text, const char* expectedReply) {
+    return SendText(text + "\r\n") && WaitForReply(expectedReply);
+}
+
 // Sends a mail. The relay answers each command, and its answer to the connection comes first.
 bool EdMailer::Transfer(const EdMail& mail) {
-    constexpr char OK[] = "2?? ";
-    if (!WaitForReply(OK) || !SendText(StrFormat("helo %s\r\n", DOMAIN_NAME)) || !WaitForReply(OK) ||
-        !SendText(StrFormat("mail from:<%s>\r\n", EdMailSenderAddress)))
+    constexpr char OK[] = "2?? ", SEND_CONTENT[] = "354 ";
+    if (!WaitForReply(OK))
         return false;
-    // Name each recipient.
+    if (!SendCommand(StrFormat("helo %s", DOMAIN_NAME), OK))
+        return false;
+    if (!SendCommand(StrFormat("mail from:<%s>", EdMailSenderAddress), OK))
+        return false;
     for (const char* recipient = RECIPIENTS; *recipient;) {
         recipient += std::strspn(recipient, " ");
         const size_t length = std::strcspn(recipient, ";");
-        if (!WaitForReply(OK) || !SendText("rcpt to:<" + std::string(recipient, length) + ">\r\n"))
+        if (!SendCommand("rcpt to:<" + std::string(recipient, length) + ">", OK))
             return false;
-        recipient += length + (recipient[length] == ';');
+        recipient += length;
+        if (*recipient == ';')
+            ++recipient;
     }
-    if (!WaitForReply(OK) || !SendText("data\r\n") || !WaitForReply("354 "))
+    if (!SendCommand("data", SEND_CONTENT))
         return false;
     std::string text =
         StrFormat("From: %s <%s>\r\nTo: %s\r\nSubject: %s\r\nContent-Type: text/plain; charset=\"utf-8\"\r\n\r\n",
@@ -120,7 +131,7 @@ bool EdMailer::Transfer(const EdMail& mail) {
     text += ToMailLines(mail.report) + ToMailLines(StrFormat("\r\n*--> Email from <--*\r\n%s\r\n\r\n", mail.sender));
     if (!mail.notes.empty())
         text += ToMailLines("User notes:\r\n" + mail.notes + "\r\n");
-    return SendText(text + ".\r\n") && WaitForReply(OK) && SendText("quit\r\n");
+    return SendCommand(text + ".", OK) && SendText("quit\r\n");      // a single dot ends the mail
 }
 
 bool EdMailer::Send(const char* relay, const EdMail& mail) {

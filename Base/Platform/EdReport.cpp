@@ -138,6 +138,19 @@ void EdReportPrepare() {
     GetNotes();
 }
 
+// Writes this computer's addresses, separated by spaces.
+static void FormatLocalAddresses(char* text, size_t capacity) {
+    u32 ips[16];
+    const u32 count = HostNetLocalAddresses(ips, u32(std::size(ips)));
+    *text = 0;
+    for (u32 i = 0; i < count; ++i) {
+        char address[20];
+        StrPrintf(address, sizeof address, i ? " %u.%u.%u.%u" : "%u.%u.%u.%u", ips[i] & 0xFF, ips[i] >> 8 & 0xFF,
+                  ips[i] >> 16 & 0xFF, ips[i] >> 24);
+        StrAppend(text, address, capacity);
+    }
+}
+
 void EdReportAppendSystem(EdReport& report) {
     OsCalendarTime localTime;
     OsTimeSplitFileTime(localTime, HostClockFileTime() + u64(g_localOffset));
@@ -148,14 +161,8 @@ void EdReportAppendSystem(EdReport& report) {
 
     char name[128] = "*unknown*";
     HostComputerName(name, sizeof name);
-    u32 ips[16];
-    char addresses[256] = "";
-    for (u32 i = 0, count = HostNetLocalAddresses(ips, u32(std::size(ips))); i < count; ++i) {
-        char address[20];
-        StrPrintf(address, sizeof address, i ? " %u.%u.%u.%u" : "%u.%u.%u.%u", ips[i] & 0xFF, ips[i] >> 8 & 0xFF,
-                  ips[i] >> 16 & 0xFF, ips[i] >> 24);
-        StrAppend(addresses, address, sizeof addresses);
-    }
+    char addresses[256];
+    FormatLocalAddresses(addresses, sizeof addresses);
     char vendor[13] = {};
     u16 signature = 0;
     OsGetCpuId(*reinterpret_cast<char(*)[12]>(vendor), signature);      // `signature`: family, model and stepping
@@ -195,51 +202,69 @@ void EdReportAppendThread(EdReport& report, const char16_t* name, u32 id, const 
     EdReportPrintf(report, "\r\n");
 }
 
-void EdReportAppendErrorLogs(EdReport& report) {
-    constexpr size_t decorationSize = 6;        // "(2) " and the end of the line
-    struct Lines {
-        EdReport& report;
-        size_t totalSize;                       // of all lines except those left out
-        size_t capacity;
-        const char16_t* recentTexts[4];
-        u32 recentCount;
+namespace {
 
-        // Returns false if the text is one of the last four that were added.
-        bool AddIfNew(const char16_t* text) {
-            for (const char16_t* recent : recentTexts) {
-                if (StrCompareNW(recent, text) == 0)
-                    return false;
-            }
-            recentTexts[recentCount++ % 4] = text;
-            return true;
+// Writes the lines of the log, from the oldest to the newest. If they don't all fit, the oldest are left out. For that,
+// all lines are first passed to Measure, and then again to Write.
+class LogLines {
+public:
+    LogLines(EdReport& report, size_t capacity) : m_report(report), m_capacity(capacity) {}
+
+    void Measure(const char16_t* text) {
+        if (AddIfNew(text))
+            m_totalSize += GetMaxSize(text);
+    }
+    void Write(LogLevel level, const char16_t* text) {
+        if (!AddIfNew(text))
+            return;
+        if (m_totalSize <= m_capacity)
+            EdReportPrintf(m_report, "(%u) %S\r\n", u32(level), text);
+        else
+            m_totalSize -= GetMaxSize(text);        // leave out this line
+    }
+    void ForgetRecentTexts() { std::fill(std::begin(m_recentTexts), std::end(m_recentTexts), u""); }
+
+private:
+    static size_t GetMaxSize(const char16_t* text) {
+        constexpr size_t decorationSize = 6;        // "(2) " and the end of the line
+        return decorationSize + StrUtf8MaxBytes(text);
+    }
+    // Returns false if the text is one of the last four that were added.
+    bool AddIfNew(const char16_t* text) {
+        for (const char16_t* recent : m_recentTexts) {
+            if (StrCompareNW(recent, text) == 0)
+                return false;
         }
-    };
+        m_recentTexts[m_recentCount % std::size(m_recentTexts)] = text;
+        ++m_recentCount;
+        return true;
+    }
+
+    EdReport& m_report;
+    const size_t m_capacity;
+    size_t m_totalSize = 0;                         // of all lines except those left out
+    const char16_t* m_recentTexts[4] = {u"", u"", u"", u""};
+    u32 m_recentCount = 0;
+};
+
+} // namespace
+
+void EdReportAppendErrorLogs(EdReport& report) {
     EdReportPrintf(report, TITLE, "Error Logs");
     size_t notesSize = 0;
     if (const auto guard = TryLockNotes())
         notesSize = GetNotes().length;
     const size_t reservedSize = notesSize + 100;        // for what follows the lines
     const size_t remaining = EdReportSize - report.length;
-    Lines lines = {report, 0, remaining > reservedSize ? remaining - reservedSize : 0, {u"", u"", u"", u""}, 0};
-
-    // Measure all lines before writing them. If they don't all fit, the oldest are left out.
-    const auto measure = [](void* context, LogLevel, const char16_t* text) {
-        Lines& lines = *static_cast<Lines*>(context);
-        if (lines.AddIfNew(text))
-            lines.totalSize += decorationSize + StrUtf8MaxBytes(text);
+    LogLines lines(report, remaining > reservedSize ? remaining - reservedSize : 0);
+    const auto measure = [](void* user, LogLevel, const char16_t* text) {
+        static_cast<LogLines*>(user)->Measure(text);
     };
-    // Leaves out lines, and subtracts them from `totalSize`, until the remaining ones fit.
-    const auto write = [](void* context, LogLevel level, const char16_t* text) {
-        Lines& lines = *static_cast<Lines*>(context);
-        if (!lines.AddIfNew(text))
-            return;
-        if (lines.totalSize <= lines.capacity)
-            EdReportPrintf(lines.report, "(%u) %S\r\n", u32(level), text);
-        else
-            lines.totalSize -= decorationSize + StrUtf8MaxBytes(text);
+    const auto write = [](void* user, LogLevel level, const char16_t* text) {
+        static_cast<LogLines*>(user)->Write(level, text);
     };
     if (LogVisitHistory(measure, &lines, LOCK_TIMEOUT_MS)) {
-        std::fill(std::begin(lines.recentTexts), std::end(lines.recentTexts), u"");
+        lines.ForgetRecentTexts();
         LogVisitHistory(write, &lines, LOCK_TIMEOUT_MS);
     } else {
         EdReportPrintf(report, "The log is locked\r\n");

@@ -68,28 +68,34 @@ void Complete(u32 id, u32 count, const u32* ips) {
     ExeIoChangeCounter(ExeIoLookupsPending, -1);
 }
 
-// The thread that waits for the look-ups and reports their results.
-u32 RunLookups(ExeThreadRecord& thread) {
-    HostNetQueue* queue = static_cast<HostNetQueue*>(thread.parameter);
-    HostNetMessage message;
-    do {
-        HostNetQueueWait(queue, message);
-        if (message.kind != STOP)
-            Complete(message.tag, message.count, message.ips);
-    } while (message.kind != STOP);
-    // Complete the pending look-ups without an address.
+// Completes the pending look-ups without an address.
+void CancelAll() {
     Lookups& lookups = GetLookups();
     for (;;) {
         u32 id;
         {
             const std::lock_guard guard(lookups.lock);
             if (lookups.pending.empty())
-                return 0;
+                return;
             HostLookupCancel(lookups.pending.front().hostLookupId);
             id = lookups.pending.front().id;
         }
         Complete(id, 0, nullptr);
     }
+}
+
+// The thread that waits for the look-ups and reports their results.
+u32 RunLookups(ExeThreadRecord& thread) {
+    HostNetQueue* queue = static_cast<HostNetQueue*>(thread.parameter);
+    for (;;) {
+        HostNetMessage message;
+        HostNetQueueWait(queue, message);
+        if (message.kind == STOP)
+            break;
+        Complete(message.tag, message.count, message.ips);
+    }
+    CancelAll();
+    return 0;
 }
 
 } // namespace
@@ -120,7 +126,7 @@ void ExeAddrLookup(u32& id, ExeAddrLookupProc callback, const char16_t* host, u1
         ASSERT(lookups.queue);
         lookups.thread = ExeThreadCreate(RunLookups, lookups.queue, u"ExeLookup");
     }
-    lookups.lastId += 2;
+    lookups.lastId += 2;                // stays odd, so that no id is 0 when the numbers wrap around
     id = lookups.lastId;
     request.id = id;
     request.hostLookupId = HostLookupStart(lookups.queue, hostName.c_str(), id);
@@ -133,9 +139,12 @@ void ExeAddrCancelLookup(ExeAddrLookupProc callback, u32 id) {
     Lookups& lookups = GetLookups();
     const std::lock_guard guard(lookups.lock);
     for (Request& request : lookups.pending) {
-        if (request.callback != callback || (id && request.id != id) || !request.hostLookupId)
+        const bool isWanted = request.callback == callback && (!id || request.id == id);
+        const bool isAlreadyCancelled = !request.hostLookupId;
+        if (!isWanted || isAlreadyCancelled)
             continue;
-        HostLookupCancel(std::exchange(request.hostLookupId, 0));
+        HostLookupCancel(request.hostLookupId);
+        request.hostLookupId = 0;
         if (!lookups.isStopped)         // otherwise the thread is completing all of them
             HostNetQueuePost(lookups.queue, NOT_FOUND, request.id, 0);
     }
@@ -152,7 +161,8 @@ void ExeAddrLookupStop(u32 timeoutMs) {
     if (!queue)
         return;
     HostNetQueuePost(queue, STOP, 0, 0);
-    if (HostWait(&lookups.thread, 1, timeoutMs) == 0)
+    const bool hasThreadEnded = HostWait(&lookups.thread, 1, timeoutMs) == 0;
+    if (hasThreadEnded)                 // after a timeout, the thread still uses the queue
         HostNetQueueDestroy(queue);
     HostWaitableClose(lookups.thread);
 }

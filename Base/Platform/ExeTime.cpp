@@ -16,7 +16,8 @@ u32 ExeTimeGetMs() {
     u32 offset = s_offset.load(std::memory_order_relaxed);
     if (!offset) {
         const u32 newOffset = ChooseOffset(hostMs);
-        if (s_offset.compare_exchange_strong(offset, newOffset, std::memory_order_relaxed))
+        const bool isFirst = s_offset.compare_exchange_strong(offset, newOffset, std::memory_order_relaxed);
+        if (isFirst)                    // otherwise the call has set `offset` to what another thread has chosen
             offset = newOffset;
     }
     return hostMs + offset;
@@ -36,25 +37,34 @@ u32 ExeClockRead(ExeClock& clock) {
     return ExeClockStep(clock, HostClockCounter(), ExeTimeGetMs());
 }
 
-u32 ExeClockStep(ExeClock& clock, u64 count, u32 nowMs) {
-    constexpr u32 toleranceMs = 100;
-    const u32 counterMs = u32((count - clock.baseCount) * 1000 / clock.frequency);      // since the base
-    const u32 clockMs = nowMs - clock.baseMs;
-    const bool clocksAgree = counterMs - clockMs <= toleranceMs || clockMs - counterMs <= toleranceMs;
-    if (clocksAgree) {
-        clock.lastMs = clock.baseMs + counterMs;
-        // Let the base follow second by second, so that the differences from it never overflow.
-        if (counterMs > 1000 && clockMs > 1000) {
-            clock.baseCount += clock.frequency;
-            clock.baseMs += 1000;
-        }
-        return clock.lastMs;
-    }
-    // One of the two clocks has jumped. Continue from the millisecond clock, but never go back.
-    const bool isNowLater = clock.lastMs - nowMs >= 0x7FFFFFFF;         // the difference wraps around if it is negative
+// Called when one of the two clocks has jumped. Continues from the millisecond clock, but never goes back.
+static void Rebase(ExeClock& clock, u64 count, u32 nowMs) {
+    // Times wrap around, so a difference of more than half the range is a negative one.
+    constexpr u32 halfRange = 0x7FFFFFFF;
+    const bool isNowLater = clock.lastMs - nowMs >= halfRange;
     if (isNowLater)
         clock.lastMs = nowMs;
     clock.baseCount = count;
     clock.baseMs = clock.lastMs;
+}
+
+// Uses the performance counter, because its resolution is finer, as long as it agrees with the millisecond clock.
+u32 ExeClockStep(ExeClock& clock, u64 count, u32 nowMs) {
+    constexpr s32 toleranceMs = 100;
+    // Both clocks, as the time since the base.
+    const u32 counterMs = u32((count - clock.baseCount) * 1000 / clock.frequency);
+    const u32 clockMs = nowMs - clock.baseMs;
+    const s32 differenceMs = s32(counterMs - clockMs);
+    const bool clocksAgree = differenceMs >= -toleranceMs && differenceMs <= toleranceMs;
+    if (!clocksAgree) {
+        Rebase(clock, count, nowMs);
+        return clock.lastMs;
+    }
+    clock.lastMs = clock.baseMs + counterMs;
+    // Let the base follow second by second, so that the differences from it never overflow.
+    if (counterMs > 1000 && clockMs > 1000) {
+        clock.baseCount += clock.frequency;
+        clock.baseMs += 1000;
+    }
     return clock.lastMs;
 }

@@ -229,7 +229,7 @@ u32 ExePollRun(u32 nowMs, u32 worker) {
         const std::lock_guard guard(GetPolls().lock);
         procs = GetPolls().procs;
     }
-    s_mustNotWait = false;
+    s_mustNotWait = false;                  // poll callbacks are the only code on a worker that may wait for a timer
     u32 minDelayMs = ExePollIdle;
     for (const ExePollProc proc : procs)
         minDelayMs = std::min(minDelayMs, proc(nowMs, worker));

@@ -126,8 +126,9 @@ void InGetDefaultInstallFolder(u32 n, char16_t* out) {
     if (!isInstalled)
         OsGetExePath(program, OsPathMax);
     PathGetName(name, program, OsPathMax);
-    if (isInstalled || !std::u16string_view(name).starts_with(SETUP_NAME_START)) {
-        PathGetDir(out, program, n);
+    const bool isSetupProgram = std::u16string_view(name).starts_with(SETUP_NAME_START);
+    if (isInstalled || !isSetupProgram) {
+        PathGetDir(out, program, n);            // it is already in the game's folder
         return;
     }
 

@@ -268,21 +268,28 @@ void UndoSteps(const Plan& plan, size_t count, std::optional<HostHive> scope) {
     }
 }
 
-// Performs the steps. If a required step fails, undoes all of them and returns false. Steps with a scope belong to an
-// installation for the whole machine, or to one for this user. The first of them decides: if it succeeds, the
-// installation has its scope, otherwise the other one.
+// Performs the first step that has a scope, and returns the scope of the installation: that of the step if it succeeds,
+// otherwise the other one. So the program is installed for the whole machine if the player may do that, and otherwise
+// for this user.
+HostHive ChooseScope(Step& firstScopedStep) {
+    const HostHive scope = *firstScopedStep.scope;
+    if (firstScopedStep.Do())
+        return scope;
+    return scope == HostHive::User ? HostHive::Machine : HostHive::User;
+}
+
+// Performs the steps. If a required step fails, undoes all of them and returns false.
 bool PerformPlan(const Plan& plan) {
     std::optional<HostHive> scope;
     for (size_t i = 0; i < plan.size(); ++i) {
         Step& step = *plan[i];
         if (!IsInScope(step, scope))
             continue;
-        const bool hasSucceeded = step.Do();
         if (step.scope && !scope) {
-            const HostHive otherScope = *step.scope == HostHive::User ? HostHive::Machine : HostHive::User;
-            scope = hasSucceeded ? *step.scope : otherScope;
+            scope = ChooseScope(step);
             continue;
         }
+        const bool hasSucceeded = step.Do();
         if (!hasSucceeded && !step.isOptional) {
             UndoSteps(plan, i + 1, scope);          // including this step, which may have done a part of its work
             return false;

@@ -158,7 +158,22 @@ static void WipePassword(const MainCliStartRecord& record) {
     explicit_bzero(const_cast<char16_t*>(record.password), sizeof record.password);
 }
 
+constexpr u32 COMPOSITE_FILE = 13290, SOUND_CATEGORY_FILE = 175192, SOUND_ENVIRONMENT_FILE = 175191;
+
+static DnRunOptions GetPatcherOptions() {
+    DnRunOptions options;
+    options.installs = !MainInstIsInstalledCopy();
+    options.onlyDownloads = ParamGetFlag(ParamImage);
+    options.repairs = ParamGetFlag(ParamUpdate) || ParamGetFlag(ParamRepair);
+    options.fullNames = ParamGetFlag(ParamFqdn);
+    options.neededFile = COMPOSITE_FILE;
+    return options;
+}
+
 // Handles the first event of the first event context, on a worker thread.
+//
+// There are two copies of the password: in the start record, which only UiStart reads, and in the command-line options,
+// which the login may still read when the user interface is created. Each is wiped after its last use.
 static void MainCliStartProc(const EvtDispatchInfo&, const void* data) {
     const auto* start = static_cast<const EvtStart*>(data);
     ASSERT(start->size == sizeof(MainCliStartRecord));
@@ -179,19 +194,11 @@ static void MainCliStartProc(const EvtDispatchInfo&, const void* data) {
     if (InGetTerritory() < 0 || InGetTerritory() >= REGION_COUNT)
         InSetTerritory(u32(PrGetInt(PrIntTerritory)));
 
-    DnRunOptions patcher;
-    patcher.installs = !MainInstIsInstalledCopy();
-    patcher.onlyDownloads = ParamGetFlag(ParamImage);
-    patcher.repairs = ParamGetFlag(ParamUpdate) || ParamGetFlag(ParamRepair);
-    patcher.fullNames = ParamGetFlag(ParamFqdn);
-    constexpr u32 compositeFile = 13290;
-    patcher.neededFile = compositeFile;
-    if (!DnRun(patcher)) {
+    if (!DnRun(GetPatcherOptions())) {
         EvtRequestQuit();
         return;
     }
-    constexpr u32 soundCategoryFile = 175192, soundEnvironmentFile = 175191;
-    CompositeInitialize(compositeFile);
+    CompositeInitialize(COMPOSITE_FILE);
     GcNetStart();
     const bool hasUi = UiStart(record);
     WipePassword(record);
@@ -202,8 +209,8 @@ static void MainCliStartProc(const EvtDispatchInfo&, const void* data) {
     }
 
     ChooseSoundOutput();
-    SndSetCategoryFile(FileIdToName(soundCategoryFile));
-    SndLoadEnvironmentFile(FileIdToName(soundEnvironmentFile));
+    SndSetCategoryFile(FileIdToName(SOUND_CATEGORY_FILE));
+    SndLoadEnvironmentFile(FileIdToName(SOUND_ENVIRONMENT_FILE));
     SndInit(0);
     SndSetAppActive(s_isActive);                // the window may have opened behind others
     UiCreateRoot();                             // this may log in with the password immediately

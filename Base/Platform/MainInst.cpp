@@ -31,11 +31,11 @@ bool MainInstCheckLocation(const char16_t* arguments) {
     switch (DnChoiceDialog(installed, uninstall, arguments)) {
     case DnChoice::Run:
         if (!OsPathIsFile(installed))
-            return true;
-        OsPatchInstall(installed, arguments != nullptr);
+            return true;                                // the installed program is gone, so this one continues
+        OsPatchInstall(installed, arguments != nullptr);        // starts the installed program
         return false;
     case DnChoice::Reinstall:
-        s_isInstalledCopy = false;
+        s_isInstalledCopy = false;                      // the patcher installs this program
         return true;
     case DnChoice::Uninstall:
         InUninstall();

@@ -87,6 +87,8 @@ struct State {
     size_t readCount = 0;                 // messages at the start of the queue that have been read
     size_t closeIndex = NO_CLOSE;         // of the last close message
     // How many messages were already in the queue at the last call of OsInputCompactQueue, and at the call before that.
+    // For example, if the queue has the messages A at the first call, AB at the second and ABC at the third, then the
+    // third call removes A. After it, `countFromLastCall` is 2 (BC) and `countFromEarlierCall` is 1 (B).
     size_t countFromLastCall = 0, countFromEarlierCall = 0;
 
     u32  heldButtons = 0;                 // bit n: button n
@@ -159,7 +161,8 @@ bool OsInputGetRecord(OsInputRecord* record) {
     State& state = GetState();
     while (state.readCount < state.queue.size()) {
         const size_t index = state.readCount++;
-        // Take the message out of the queue: translating it may add others, which moves the queue in memory.
+        // Take the message out of the queue: translating it may add others, which moves the queue in memory. `next` now
+        // owns the extra data, so OsInputCompactQueue must not free it, and its text has a new address.
         QueuedMessage next = std::move(state.queue[index]);
         state.queue[index].message.extra = nullptr;
         if (next.message.text)
@@ -244,18 +247,10 @@ bool OsInputTranslate(const HostMessage& message, OsInputRecord* record) {
            s_method.translatePosted(message, record);
 }
 
-void OsInputCompactQueue(HostWindow* window) {
-    // Remove the messages that have been read, and those that were already in the queue two calls ago.
+// Called after messages were removed from the start of the queue. If the close message was one of them, nobody will
+// read it any more, so closes the window here.
+static void UpdateCloseMessage(HostWindow* window, size_t removedCount) {
     State& state = GetState();
-    const size_t removedCount = std::max(state.readCount, state.countFromEarlierCall);
-    for (size_t i = 0; i < removedCount; ++i)
-        FreeExtra(state.queue[i].message);
-    state.queue.erase(state.queue.begin(), state.queue.begin() + std::ptrdiff_t(removedCount));
-    state.readCount = 0;
-    state.countFromEarlierCall = state.countFromLastCall - std::min(state.countFromLastCall, removedCount);
-    state.countFromLastCall = state.queue.size();
-
-    // If an unread close message was removed, close the window here.
     if (state.closeIndex == NO_CLOSE)
         return;
     if (state.closeIndex >= removedCount) {
@@ -264,6 +259,19 @@ void OsInputCompactQueue(HostWindow* window) {
     }
     state.closeIndex = NO_CLOSE;
     HostWindowDestroy(window);
+}
+
+// Removes the messages that have been read, and those that were already in the queue two calls ago.
+void OsInputCompactQueue(HostWindow* window) {
+    State& state = GetState();
+    const size_t removedCount = std::max(state.readCount, state.countFromEarlierCall);
+    for (size_t i = 0; i < removedCount; ++i)
+        FreeExtra(state.queue[i].message);
+    state.queue.erase(state.queue.begin(), state.queue.begin() + std::ptrdiff_t(removedCount));
+    state.readCount = 0;
+    state.countFromEarlierCall = state.countFromLastCall - std::min(state.countFromLastCall, removedCount);
+    state.countFromLastCall = state.queue.size();
+    UpdateCloseMessage(window, removedCount);
 }
 
 bool OsInputPumpMessage(bool& quit) {

@@ -116,7 +116,7 @@ void OsPathSplit(const char16_t* path, char16_t* drive, char16_t* directory, cha
     const u16string_view fullPath = path;
     const size_t driveEnd = GetDriveLength(fullPath);
     const u16string_view pathInDrive = fullPath.substr(driveEnd);
-    const size_t nameStart = pathInDrive.find_last_of(u"\\/") + 1;
+    const size_t nameStart = pathInDrive.find_last_of(u"\\/") + 1;      // 0 without a separator: npos + 1 is 0
     size_t extensionStart = pathInDrive.rfind(u'.');
     if (extensionStart == u16string_view::npos || extensionStart < nameStart)
         extensionStart = pathInDrive.size();
@@ -149,6 +149,23 @@ void OsPathMake(char16_t* out, u32 n, const char16_t* drive, const char16_t* dir
     std::replace(out, out + StrLenW(out), u'/', u'\\');
 }
 
+// Returns the length of the longest path that both begin with. Compares whole components, including the separators
+// after them: for "C:\Game\Data\Sounds" and "C:\Game\Docs\Readme.txt", the result is 8, the length of "C:\Game\".
+static size_t GetSharedLength(u16string_view source, u16string_view target) {
+    size_t sharedLength = 0;
+    for (;;) {
+        const size_t sourceEnd = FindSeparator(source, sharedLength), targetEnd = FindSeparator(target, sharedLength);
+        if (sourceEnd == source.size() || targetEnd == target.size())
+            return sharedLength;                // no further separator
+        if (sourceEnd != targetEnd)
+            return sharedLength;                // the next components have different lengths
+        const size_t length = sourceEnd - sharedLength;
+        if (StrCompareNIW(source.data() + sharedLength, target.data() + sharedLength, length) != 0)
+            return sharedLength;
+        sharedLength = sourceEnd + 1;
+    }
+}
+
 bool OsPathMakeRelative(char16_t* out, u32 fromFlags, const char16_t* from, u32, const char16_t* to, u32 n) {
     ASSERT(out && from && to && n);
     char16_t fromFolder[OsPathMax];
@@ -157,27 +174,21 @@ bool OsPathMakeRelative(char16_t* out, u32 fromFlags, const char16_t* from, u32,
     else
         PathGetDir(fromFolder, from, OsPathMax);
 
-    // Find the longest path that both begin with. Compare whole components, including the separators after them.
     const u16string_view source = fromFolder, target = to;
-    size_t sharedLength = 0;
-    for (;;) {
-        const size_t end = FindSeparator(source, sharedLength);
-        if (end == source.size() || end != FindSeparator(target, sharedLength) || end == target.size() ||
-            StrCompareNIW(fromFolder + sharedLength, to + sharedLength, end - sharedLength) != 0)
-            break;
-        sharedLength = end + 1;
-    }
+    const size_t sharedLength = GetSharedLength(source, target);
     if (!sharedLength)
         return CopyPath(out, n, {});
 
-    // Go up from the source to that path, then down to the target.
+    // Go up from the source to the shared path, then down to the target, such as "..\..\Docs\Readme.txt".
     u16string path;
     for (size_t position = sharedLength; position < source.size(); position = FindSeparator(source, position) + 1)
         path += path.empty() ? u".." : u"\\..";
     if (path.empty())
         path = u".";
-    if (sharedLength < target.size())
-        path += target.substr(sharedLength - 1);
+    if (sharedLength < target.size()) {
+        const size_t lastSharedSeparator = sharedLength - 1;
+        path += target.substr(lastSharedSeparator);
+    }
     return CopyPath(out, n, path);
 }
 
@@ -262,9 +273,13 @@ void PathFindFiles(std::vector<PathFindEntry>& out, const char16_t* pattern, u32
     if (!(flags & PathFindDeep) && patternText.find(u"**") == u16string_view::npos)
         return;
     // Search the subfolders, too. Links aren't followed, because they may lead to a parent folder.
+    const u16string namePattern(patternText.substr(nameStart));
     ForEachMatch(folder + u"*", flags, [&](const HostFindEntry& match) {
-        if ((match.info.attributes & (ATTRIBUTE_FOLDER | ATTRIBUTE_LINK)) == ATTRIBUTE_FOLDER)
-            PathFindFiles(out, (folder + match.name + u"\\" + u16string(patternText.substr(nameStart))).c_str(), flags);
+        const bool isFolder = match.info.attributes & ATTRIBUTE_FOLDER, isLink = match.info.attributes & ATTRIBUTE_LINK;
+        if (!isFolder || isLink)
+            return;
+        const u16string patternInSubfolder = folder + match.name + u"\\" + namePattern;
+        PathFindFiles(out, patternInSubfolder.c_str(), flags);
     });
 }
 
@@ -273,9 +288,9 @@ static u16string GetFolderPath(const char16_t* path, u32 flags) {
     char16_t full[OsPathMax];
     if (!OsPathGetFull(full, path, OsPathMax))
         return {};
-    if (flags & OsPathNamesFile)
-        *const_cast<char16_t*>(OsPathFindFileName(full)) = 0;
     u16string folder = full;
+    if (flags & OsPathNamesFile)
+        folder.resize(size_t(OsPathFindFileName(full) - full));     // without the name of the file
     while (folder.size() > 1 && IsSeparator(folder.back()))
         folder.pop_back();
     return folder;

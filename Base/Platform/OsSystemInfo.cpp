@@ -63,7 +63,8 @@ u16 MeasureCpuMhz() {
         endMs = ExeTimeGetMs();
     } while (endMs - startMs < minDurationMs);
     const u64 cycles = HostCpuCycles() - startCycles, ms = endMs - startMs;
-    return ClampTo<u16>((cycles + 100 * ms) / (1000 * ms));     // rounded up only if at most 0.1 MHz is missing
+    // 1 MHz is 1000 cycles per ms. Round up if at most 0.1 MHz is missing: 2999.9 MHz should read 3000.
+    return ClampTo<u16>((cycles + 100 * ms) / (1000 * ms));
 }
 
 void AddDisplayAdapter(SystemInfoRecord& out) {

@@ -153,13 +153,18 @@ void OsUrlFormatSearch(const char16_t* text, u32 n, char* out) {
     OsUrlEscape(out + length, StrToUtf8(text).c_str(), n - length);
 }
 
+// Returns the number of bytes of the UTF-8 character that begins with this one. For a byte inside a character, returns
+// 1: its highest bits are 10, and the number of leading ones is the result.
+static u32 GetUtf8Length(char firstByte) {
+    return u32(std::max(std::countl_one(u8(firstByte)), 1));
+}
+
 void OsUrlEscape(char* out, const char* text, u32 n) {
     ASSERT(out && text && n);
     for (char* end = out + n; *text; ++text) {
         const u32 escapedSize = IsAllowedInUrl(*text) || *text == ' ' ? 1 : 3;
-        // At the start of a character, check that all of its UTF-8 bytes fit.
-        const u32 byteCount = u32(std::max(std::countl_one(u8(*text)), 1));
-        if (end - out <= std::ptrdiff_t(escapedSize * byteCount))
+        // At the start of a character, check that all of its bytes fit, so that the text isn't cut inside one.
+        if (end - out <= std::ptrdiff_t(escapedSize * GetUtf8Length(*text)))
             break;
         if (escapedSize == 1)
             *out = *text == ' ' ? '+' : *text;

@@ -31,6 +31,7 @@ s32 CentreBetween(s32 start, s32 end, s32 size) {
 
 }  // namespace
 
+// With a width that is a multiple of 4, each row of the image, whose pixels have 3 bytes, ends at a 32-bit word.
 COsWindow::COsWindow(const char16_t* title, u32 width, u32 height, bool canClose)
     : m_width((width + 3) & ~3u), m_height((height + 3) & ~3u) {
     HostMonitor monitor = {};
@@ -66,6 +67,7 @@ void COsWindow::SetTimer(u32 ms) {
         HostWindowSetTimer(m_window, ms);
 }
 
+// Draws the whole window and shows it.
 void COsWindow::BeginDraw() {
     if (m_isPainting || !m_window)
         return;
@@ -76,7 +78,7 @@ void COsWindow::BeginDraw() {
     for (size_t i = 0; i < m_pixels.size(); ++i)
         m_pixels[i] = BACKGROUND_COLOR[i % 3];
     Paint(m_pixels.data(), width, m_scale);
-    if (m_window)
+    if (m_window)                                     // Paint may have closed the window
         HostWindowPaint(m_window, m_pixels.data(), width, height);
     m_isPainting = false;
 }
@@ -118,6 +120,18 @@ static std::u16string_view FitLine(HostFont* font, std::u16string_view line, s32
     return line.substr(0, hasSpace && !CanBreakInsideWords() ? space : fittingLength);
 }
 
+// Returns how far a line begins from the left or top edge of its rectangle.
+static s32 GetOffsetX(u32 flags, s32 freeWidth) {
+    if (flags & OsTextRight)
+        return freeWidth;
+    return flags & OsTextCentre ? freeWidth / 2 : 0;
+}
+static s32 GetOffsetY(u32 flags, s32 freeHeight) {
+    if (flags & OsTextBottom)
+        return freeHeight;
+    return flags & OsTextMiddle ? std::max(freeHeight, 0) / 2 : 0;
+}
+
 const char16_t* COsWindow::DrawText(const OsText& text) {
     if (!m_isPainting || text.font >= m_fonts.size())
         return text.text;
@@ -125,26 +139,17 @@ const char16_t* COsWindow::DrawText(const OsText& text) {
     const HostRect& rect = text.rect;
     std::u16string_view line = text.text;
     line = line.substr(0, line.find(u'\n'));
-    if (text.flags & OsTextFit)
+    const bool mustFit = text.flags & OsTextFit;
+    if (mustFit)
         line = FitLine(font, line, rect.Width());
 
-    // Align the line in the rectangle.
-    s32 x = rect.left, y = rect.top;
     const s32 freeWidth = rect.Width() - s32(GetTextWidth(text.font, line));
     const s32 freeHeight = rect.Height() - s32(GetFontHeight(text.font));
-    if (text.flags & OsTextRight)
-        x += freeWidth;
-    else if (text.flags & OsTextCentre)
-        x += freeWidth / 2;
-    if (text.flags & OsTextBottom)
-        y += freeHeight;
-    else if (text.flags & OsTextMiddle)
-        y += std::max(freeHeight, 0) / 2;
-
+    const s32 x = rect.left + GetOffsetX(text.flags, freeWidth), y = rect.top + GetOffsetY(text.flags, freeHeight);
     const u32 columns = u32(std::lround(m_width * m_scale)), rows = u32(std::lround(m_height * m_scale));
     HostSurface surface = {m_pixels.data(), columns, rows, columns * 3, 3, m_scale};
-    HostFontDraw(surface, font, x, y, text.flags & OsTextFit ? nullptr : &rect, text.rgb, line.data(),
-                 u32(line.size()));
+    const HostRect* clipRect = mustFit ? nullptr : &rect;       // only a line that may be too long has to be clipped
+    HostFontDraw(surface, font, x, y, clipRect, text.rgb, line.data(), u32(line.size()));
 
     // The next line begins after spaces and a line break.
     const char16_t* next = line.data() + line.size();
@@ -170,15 +175,23 @@ u32 COsWindow::GetCjkFontClass(u32 font) const {
     return height <= 17 ? 2 : 3;
 }
 
+// Calls Idle for all open windows. That may close the window itself or others, so this iterates over a copy of the
+// list, and checks whether each window still exists.
+static void CallIdle() {
+    const std::vector<COsWindow*> windows = GetWindows();
+    for (COsWindow* window : windows) {
+        const bool exists = std::find(GetWindows().begin(), GetWindows().end(), window) != GetWindows().end();
+        if (exists && window->IsOpen())
+            window->Idle();
+    }
+}
+
 bool OsWindowPumpMessage(bool wait) {
     auto isOpen = [](const COsWindow* window) { return window->IsOpen(); };
     if (std::none_of(GetWindows().begin(), GetWindows().end(), isOpen))
         return false;
     if (!HostMessagePeek()) {
-        // An idle window may close itself or others.
-        for (COsWindow* window : std::vector(GetWindows()))
-            if (std::find(GetWindows().begin(), GetWindows().end(), window) != GetWindows().end() && window->IsOpen())
-                window->Idle();
+        CallIdle();
         if (!wait || std::none_of(GetWindows().begin(), GetWindows().end(), isOpen))
             return true;
     }

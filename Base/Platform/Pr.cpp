@@ -140,7 +140,7 @@ void ScheduleSave(PrStore store, u32 delayMs) {
     u32 nowMs = TimeGetMs();
     if (!state.isDirty)
         state = {.isDirty = true, .firstChangeMs = nowMs, .character = MsCliGetCharacterName()};
-    state.delayMs = std::min(state.delayMs, delayMs);
+    state.delayMs = std::min(state.delayMs, delayMs);       // the largest value until the first change
     u32 elapsedMs = nowMs - state.firstChangeMs;
     EvtKillTimer(OnSaveTimer, u32(store));
     EvtSetTimer(OnSaveTimer, u32(store), f32(state.delayMs - std::min(state.delayMs, elapsedMs)) / 1000);
@@ -454,19 +454,28 @@ void PrComputeDeviceDefaults(bool useRunningDevice, PrDeviceDefaults* out) {
     } else {
         GrDevQueryDriver(GR_DRIVER_CHOSEN, 0, 0, nullptr, &caps, &videoMemory);
     }
-    const u32 megabytes = u32((u64(videoMemory) + (1 << 19)) >> 20);
+    const u32 megabytes = u32((u64(videoMemory) + (1 << 19)) >> 20);        // rounded
     const bool hasTextureTargets = caps & capTextureTargets, hasShaders = caps & capShaders;
-
+    const bool hasEffects = hasShaders && caps & capPostProcess;
     *out = {};
+
+    // Reflections are drawn into textures, which need memory.
     if (hasTextureTargets && megabytes >= 32)
         out->reflections = std::clamp(sceneQuality, 0, 2) + 1;
+
+    // The best terrain needs shaders, the second best only textures to draw into.
     out->terrainQuality = 1;
     if (hasTextureTargets && megabytes >= 16 && (effectQuality || sceneQuality))
         out->terrainQuality = hasShaders && megabytes > 32 ? 3 : 2;
+
+    // Every card can draw simple shadows.
     out->shadowQuality = megabytes > 32 && sceneQuality >= 1 ? 2 : 1;
-    const bool hasEffects = hasShaders && caps & capPostProcess;
+
+    // Effects that are applied to the whole screen.
     out->postProcess = hasEffects && megabytes >= 64 && effectQuality >= 1;
     out->extraEffects = hasEffects && effectQuality >= 2;
+
+    // Cards with little memory leave out the largest levels of each texture.
     if (megabytes <= 8)
         out->textureLod = 2;
     else if (megabytes <= 16)

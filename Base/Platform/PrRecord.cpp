@@ -81,8 +81,16 @@ constexpr u32 STORED_ANCHORS = 0x1E;
 constexpr u8 STORED_SHORT_X = 0x20;
 constexpr u8 STORED_SHORT_Y = 0x40;
 
-// The position of a window on one axis, as stored. The distance is that of the anchored edges or, for a centred window,
-// the distance of the left or top edge from the centre.
+// The position of a window on one axis, as stored. PrWindowPlacement has the distances of its two edges instead,
+// `start` and `end`, which are measured from the parent's edge that the window is anchored to, or from the parent's
+// centre. This shows all three cases for a window that is 100 wide:
+//
+//     anchored on the left    start = 10, end = 110     both from the left edge         distance = 10 (start)
+//     anchored on the right   start = 110, end = 10     both from the right edge        distance = 10 (end)
+//     centred                 start = 30, end = 70      from the centre, to the left    distance = 30 (start)
+//                                                       and to the right
+//
+// The vertical axis works in the same way, from top to bottom.
 struct Axis {
     s16 distance;
     s16 size;
@@ -99,9 +107,7 @@ struct Axis {
     }
 };
 
-// Converts a window's position on one axis to its stored form. `start` and `end` are the distances of its two edges, as
-// in PrWindowPlacement: from the parent's edge that the window is anchored to, or from the centre, in opposite
-// directions.
+// Converts the distances of a window's edges on one axis to the stored form (see Axis).
 Axis MakeAxis(f32 start, f32 end, bool isAnchoredAtStart, bool isAnchoredAtEnd) {
     const s32 startDistance = MathRoundI(start), endDistance = MathRoundI(end);
     s32 distance, size;
@@ -119,17 +125,17 @@ Axis MakeAxis(f32 start, f32 end, bool isAnchoredAtStart, bool isAnchoredAtEnd) 
 }
 
 void WritePlacement(TArray<u8>& out, const PrWindowPlacement& placement) {
-    const u32 flags = placement.flags;
-    const Axis x = MakeAxis(placement.a, placement.c, flags & PrPlacementLeft, flags & PrPlacementRight);
-    const Axis y = MakeAxis(placement.b, placement.d, flags & PrPlacementTop, flags & PrPlacementBottom);
+    const auto [flags, left, top, right, bottom] = placement;
+    const Axis x = MakeAxis(left, right, flags & PrPlacementLeft, flags & PrPlacementRight);
+    const Axis y = MakeAxis(top, bottom, flags & PrPlacementTop, flags & PrPlacementBottom);
     out.Add(u8((flags & PrPlacementShown) | (flags >> 1 & STORED_ANCHORS) | (x.IsShort() ? STORED_SHORT_X : 0) |
                (y.IsShort() ? STORED_SHORT_Y : 0)));
     x.Write(out);
     y.Write(out);
 }
 
-// Reads a window's position on one axis, as stored by Axis::Write. `start` and `end` receive the distances of its two
-// edges, as for MakeAxis. Returns the window's size.
+// Reads a window's position on one axis, and converts it back to the distances of its edges (see Axis). Returns the
+// window's size.
 f32 ReadAxis(Reader& in, bool isShort, bool isAnchoredAtStart, bool isAnchoredAtEnd, f32& start, f32& end) {
     const f32 distance = isShort ? in.Read<s8>() : in.Read<s16>();
     const f32 size = isShort ? in.Read<u8>() : in.Read<u16>();
@@ -149,15 +155,15 @@ f32 ReadAxis(Reader& in, bool isShort, bool isAnchoredAtStart, bool isAnchoredAt
 PrWindowPlacement ReadPlacement(Reader& in) {
     const u8 storedFlags = in.Read<u8>();
     const u32 flags = (storedFlags & PrPlacementShown) | (storedFlags & STORED_ANCHORS) << 1;
-    PrWindowPlacement placement = {flags, 0, 0, 0, 0};
+    f32 left, top, right, bottom;
     const f32 width = ReadAxis(in, storedFlags & STORED_SHORT_X, flags & PrPlacementLeft, flags & PrPlacementRight,
-                               placement.a, placement.c);
+                               left, right);
     const f32 height = ReadAxis(in, storedFlags & STORED_SHORT_Y, flags & PrPlacementTop, flags & PrPlacementBottom,
-                                placement.b, placement.d);
+                                top, bottom);
     // A stored window without a size was never moved from its default position, so it uses that again.
-    if (!(flags & ~u32(PrPlacementShown)) && width == 0 && height == 0)
-        placement.flags |= PrPlacementDefault;
-    return placement;
+    const bool isAnchored = flags & ~u32(PrPlacementShown);
+    const bool isDefault = !isAnchored && width == 0 && height == 0;
+    return {flags | (isDefault ? u32(PrPlacementDefault) : 0), left, top, right, bottom};
 }
 
 void WriteFlags(PrStore store, TArray<u8>& out) {
@@ -209,6 +215,7 @@ u32 WidthCode(u32 value) {
         return 2;
     return bitCount >= 4 ? 1 : 0;
 }
+u32 GetBitCount(u32 widthCode) { return 4 << widthCode; }
 
 void WriteInts(PrStore store, TArray<u8>& out) {
     TBitArray ids;
@@ -224,19 +231,25 @@ void WriteInts(PrStore store, TArray<u8>& out) {
         u32 value = u32(PrIntToExternal(PR_INTS[index], PrGetState().ints[index]));
         const u32 widthCode = WidthCode(value);
         writer.Write(2, widthCode);
-        writer.Write(4 << widthCode, value);
+        writer.Write(GetBitCount(widthCode), value);
     }
     writer.Flush();
 }
 
-// Leaves out the windows that are shown by default and haven't been hidden or moved.
-void WriteWindows(PrStore store, TArray<u8>& out) {
+// Windows that are shown by default and haven't been hidden or moved needn't be written.
+bool MustWrite(const PrWindowDef& def, const PrWindowPlacement& placement) {
     constexpr u32 unchangedFlags = PrPlacementShown | PrPlacementDefault;
+    const bool isUnchanged = (placement.flags & unchangedFlags) == unchangedFlags;
+    return !def.shown || !isUnchanged;
+}
+
+void WriteWindows(PrStore store, TArray<u8>& out) {
     TBitArray ids;
-    for (u32 i = 0; i < PrWindowCount; ++i)
-        if (PrWindowDef def = PrGetWindowDef(i);
-            def.store == store && (!def.shown || (PrGetState().windows[i].flags & unchangedFlags) != unchangedFlags))
+    for (u32 i = 0; i < PrWindowCount; ++i) {
+        const PrWindowDef def = PrGetWindowDef(i);
+        if (def.store == store && MustWrite(def, PrGetState().windows[i]))
             ids.Set(def.id);
+    }
     PutMask(out, ids);
     for (u32 id = 0; id < ids.Words().Count() * 32; ++id)
         if (ids.Get(id))
@@ -280,7 +293,9 @@ void ReadStrings(PrStore store, Reader& in) {
         const u8* data = in.ReadBytes(length * sizeof(char16_t));
         if (length == 0 || !data)
             continue;
-        char16_t text[STRING_CAPACITY + 1] = {};    // terminated, even if the text in the record isn't
+        // The length is a byte, so the text always fits. It is terminated, even if the text in the record isn't.
+        static_assert(STRING_CAPACITY == 0xFF);
+        char16_t text[STRING_CAPACITY + 1] = {};
         MemCopy(text, data, length * sizeof(char16_t));
         PrStoreString(i, text);
     }
@@ -294,7 +309,7 @@ void ReadInts(PrStore store, Reader& in) {
     BitReader bits(in.Position(), in.RemainingSize());
     ForEachBit(mask, maskSize, [&](u32 id) {
         const u32 widthCode = bits.Read(2);
-        const u32 value = bits.Read(4 << widthCode);
+        const u32 value = bits.Read(GetBitCount(widthCode));
         if (bits.Overflow())
             return false;
         if (s32 index = PrFindInt(id, store); index >= 0)
@@ -328,8 +343,8 @@ bool UpgradeOnlyVersion(u32 size, const u8* data, void* context, TArray<u8>& out
     return true;
 }
 
-// Upgrades a record whose sections have no length. They can only be flags, for which `convert` reads the old form and
-// writes the new one, and keys, which are copied.
+// Copies a record to the next version, in which only the form of the flags differs: `convert` reads the old form and
+// writes the new one. The sections of these old records have no length, and can only be flags and keys.
 template <typename Convert>
 bool ConvertFlags(u32 size, const u8* data, TArray<u8>& out, Convert convert) {
     Reader in(data, size);
@@ -399,17 +414,17 @@ bool UpgradeAccount3(u32 size, const u8* data, void*, TArray<u8>& out) {
         u32 lengthOffset = out.Count() + 1;
         out.Add(tag);
         Put<u16>(out, 0);                                   // replaced by the length below
-        u8 count = in.Read<u8>();
-        out.Add(count);
-        // Windows have a mask of this size, and the placements follow it. The other sections have twice this number of
-        // bytes.
-        const size_t payloadSize = tag == 'w' ? count : size_t(count) * 2;
+        // For windows, this is the size of their mask, and the placements follow the mask. The other sections consist
+        // of so many pairs of bytes.
+        const u8 maskSizeOrCount = in.Read<u8>();
+        out.Add(maskSizeOrCount);
+        const size_t payloadSize = tag == 'w' ? maskSizeOrCount : size_t(maskSizeOrCount) * 2;
         const u8* payload = in.ReadBytes(payloadSize);
         if (!payload)
             return false;
         out.AddMany(payload, payloadSize);
         if (tag == 'w')
-            CopyPlacementsForAccount4(in, payload, count, out);
+            CopyPlacementsForAccount4(in, payload, maskSizeOrCount, out);
         u16 length = u16(out.Count() - lengthOffset - sizeof(u16));
         MemCopy(out.At(lengthOffset), &length, sizeof length);
     }
@@ -471,6 +486,15 @@ bool UpgradeCharacter4(u32 size, const u8* data, void*, TArray<u8>& out) {
     return !in.Failed();
 }
 
+// Some versions changed the default placement of a window. Resets the windows that changed in the version directly
+// after that of the record. Windows that changed in later versions keep their placement.
+void ResetChangedWindows(u32 recordVersion) {
+    static constexpr struct { u32 lastVersionBefore, window; } changes[] = {{4, 17}, {4, 55}, {5, 6}, {6, 72}, {7, 54}};
+    for (const auto& change : changes)
+        if (change.lastVersionBefore == recordVersion)
+            PrStoreWindow(change.window, PrGetDefaultPlacement(change.window));
+}
+
 constexpr DataUpgradeStep ACCOUNT_STEPS[] = {
     nullptr, UpgradeAccount1, UpgradeAccount2, UpgradeAccount3,
     UpgradeOnlyVersion, UpgradeOnlyVersion, UpgradeOnlyVersion, UpgradeOnlyVersion,
@@ -530,14 +554,6 @@ void PrReadRecord(PrStore store, u32 size, const u8* data) {
         }
     }
 
-    // Reset the windows that changed in the version after this one. Windows that changed in later versions keep their
-    // placement.
-    if (store == PrStore::Account) {
-        static constexpr struct {
-            u32 version, window;
-        } changedWindows[] = {{4, 17}, {4, 55}, {5, 6}, {6, 72}, {7, 54}};
-        for (const auto& change : changedWindows)
-            if (change.version == version)
-                PrStoreWindow(change.window, PrGetDefaultPlacement(change.window));
-    }
+    if (store == PrStore::Account)
+        ResetChangedWindows(version);
 }

@@ -100,6 +100,8 @@ public:
         case ExeIoRequest::Flush:  m_note.result = m_file.Flush(m_note.offset); break;
         case ExeIoRequest::Notice: break;
         }
+        // The last user closes the file on disk, so that the notified owner can open it again immediately. The object
+        // itself exists until the destructor of this request.
         m_file.RemoveUser();
         m_note.key = Key();
         if (m_notify)

@@ -136,6 +136,8 @@ private:
             return;
         }
         record.ownerReference = Find(record.id);      // until the owner calls ExeSocketDestroy
+        // The state only changes afterwards, so that data which the owner sends in the callback is added to the unsent
+        // data from ExeSocketConnect, instead of overtaking it.
         const bool keepOpen = record.notify(&record, ExeSocketCode::Connected, event, record.user);
         {
             const std::lock_guard guard(record.lock);
@@ -154,12 +156,15 @@ private:
             // If the buffer is full, the owner is waiting for the end of a message that is too long, so treat that as
             // an error.
             const u32 freeSize = ExeSocketReceiveCapacity - record.receivedCount;
-            s32 count = HostNetFailed;
-            if (freeSize && !record.isShutDown)
-                count = HostSocketReceive(record.socket, record.received + record.receivedCount, freeSize);
+            if (!freeSize || record.isShutDown) {
+                record.ShutDown();
+                return OnClosed(record);
+            }
+            const s32 count = HostSocketReceive(record.socket, record.received + record.receivedCount, freeSize);
             if (count == HostNetWouldBlock)
                 return;
-            if (count <= 0) {
+            const bool hasEnded = count <= 0;           // the peer has closed the connection, or it failed
+            if (hasEnded) {
                 record.ShutDown();
                 return OnClosed(record);
             }

@@ -41,7 +41,7 @@ struct W9xPool {
             lastKey = 1;
         job->m_key = lastKey;
         auto& queue = jobs[job->m_owner];
-        if (queue.IsEmpty())
+        if (queue.IsEmpty())                    // otherwise FinishJob adds the owner: its jobs run one after the other
             ready.push_back(job->m_owner);
         queue.AddTail(job);
         return lastKey;
@@ -86,6 +86,7 @@ struct W9xPool {
         return !ready.empty();
     }
 
+    u32  Poll(ExeClock& clock, u32 worker, bool& isPoller);
     bool RunNextJob(u32 pollDelayMs);
     void RunWorker(u32 worker);
 };
@@ -111,36 +112,44 @@ bool W9xPool::RunNextJob(u32 pollDelayMs) {
     return true;
 }
 
-// The main function of a worker.
+// Calls the poll callbacks, unless the other worker is the poller. Returns the milliseconds until this worker has to
+// call them again, or ExePollIdle. If they have to be called again immediately, this worker stays the poller.
+u32 W9xPool::Poll(ExeClock& clock, u32 worker, bool& isPoller) {
+    while (isPoller || !hasPoller.exchange(true)) {
+        const bool wasPoller = isPoller;
+        const u32 previousWakeCount = wakeCount;
+        const u32 delayMs = ExePollRun(ExeClockRead(clock), worker);
+        isPoller = delayMs == 0;
+        if (isPoller) {
+            // This worker may have been woken for a job, but has to poll. Wake the other one instead.
+            if (!wasPoller && HasReadyJob())
+                HostEventSet(work);
+            return 0;
+        }
+        hasPoller = false;
+        // If ExePollWake was called in the meantime, this pass may have missed that, and the other worker couldn't
+        // poll.
+        const bool mayHaveMissedWake = wakeCount != previousWakeCount;
+        if (!mayHaveMissedWake)
+            return delayMs;
+    }
+    return ExePollIdle;
+}
+
+// The main function of a worker. It has one of two roles: the poller does nothing except calling the poll callbacks
+// without a pause. Otherwise the worker calls them now and then, and runs the jobs.
 void W9xPool::RunWorker(u32 worker) {
+    static_assert(ExePollIdle == HostForever, "the result of Poll is used as a timeout");
     ExeClock clock;
     ExeClockInit(clock);
     bool isPoller = false;
     for (;;) {
-        u32 timeoutMs = HostForever;
-        const bool wasPoller = isPoller;
-        // Become the poller, unless the other worker is.
-        if (!isPoller)
-            isPoller = !hasPoller.exchange(true);
-        if (isPoller) {
-            const u32 previousWakeCount = wakeCount;
-            timeoutMs = ExePollRun(ExeClockRead(clock), worker);
-            if (timeoutMs) {
-                isPoller = false;
-                hasPoller = false;
-                // This pass may have missed a wake, and the other worker couldn't poll in the meantime.
-                if (wakeCount != previousWakeCount)
-                    continue;
-            } else if (!wasPoller && HasReadyJob()) {
-                // This worker may have been woken for a job, but has to poll. Wake the other one instead.
-                HostEventSet(work);
-            }
-        }
-        if (!isPoller && RunNextJob(timeoutMs))
-            timeoutMs = 0;
-        // A timeout of 0 means that there is more to do, so only check whether to stop.
+        const u32 pollDelayMs = Poll(clock, worker, isPoller);
+        const bool hasMoreToDo = isPoller || RunNextJob(pollDelayMs);
         HostWaitable* const signals[] = {stop, work};
-        if (HostWait(signals, timeoutMs ? 2 : 1, timeoutMs) == 0)
+        const u32 signalled = hasMoreToDo ? HostWait(signals, 1, 0)             // only check whether to stop
+                                          : HostWait(signals, 2, pollDelayMs);
+        if (signalled == 0)
             break;
     }
     if (isPoller)
@@ -155,6 +164,7 @@ void W9xThreadStartPool() {
             return;
         pool.state = W9xPool::State::Running;
     }
+    // The workers are numbered from 1, because the event scheduler uses 0 for "no worker".
     for (uintptr_t i = 0; i < W9xPool::WORKER_COUNT; ++i) {
         pool.workers[i] = ExeThreadCreate([](ExeThreadRecord& thread) -> u32 {
             Pool().RunWorker(u32(reinterpret_cast<uintptr_t>(thread.parameter)));
