@@ -14,6 +14,11 @@ constexpr u32 MinReferenceCopy = 6, MaxReferenceCopy = 261;    // lengths of cop
 constexpr u32 SearchLimit = 256, SearchStep = 64;
 constexpr u32 GoodCopy = 9, GoodReferenceCopy = 12;
 
+// Called before the position with this number is tried, counted from 1.
+inline bool MustEndSearch(u32 number, u32 bestLength, u32 goodLength) {
+    return number % SearchStep == 0 && (bestLength > goodLength || number == SearchLimit);
+}
+
 // A block ends after this many symbols, or earlier if it would soon have more than this many copies.
 constexpr u32 MaxBlockSymbols = 65536;
 constexpr u32 MaxBlockCopies = 5120;
@@ -84,20 +89,19 @@ public:
             return found;
         const u8* current = m_data + position;
         u32 distance = position + CmpWindow + 1 - m_newest[Hash(position)];
-        // Only matches that are longer than this are considered. It starts at GoodCopy at most, because any longer
-        // match ends the search early, even if it doesn't beat `lengthToBeat`.
+        // Only matches that are longer than this are considered. At first, it is `lengthToBeat`, but at most GoodCopy:
+        // any longer match ends the search early, even if it doesn't beat `lengthToBeat`. From the first match on, it
+        // is the length of the newest match or `lengthToBeat`, whichever is larger.
         u32 minLength = std::clamp(lengthToBeat, MinCopy - 1, GoodCopy);
-        for (u32 count = 1; distance <= CmpWindow; ++count) {
-            if (count % SearchStep == 0 && (found.length > GoodCopy || count == SearchLimit))
-                break;
+        for (u32 number = 1; distance <= CmpWindow && !MustEndSearch(number, found.length, GoodCopy); ++number) {
             const u8* candidate = current - distance;
             if (CanBeLonger(candidate, current, minLength)) {
                 u32 length = GetMatchLength(candidate, current, MinCopy, maxLength);
                 if (length > minLength) {
                     found = {length, distance};
-                    minLength = length > GoodCopy ? std::max(length, lengthToBeat) : length;
+                    minLength = std::max(length, lengthToBeat);
                     if (minLength >= maxLength)
-                        break;
+                        break;                          // no match can be longer
                 }
             }
             distance += m_distanceToNext[(position - distance) % CmpWindow];
@@ -157,12 +161,24 @@ private:
         u32 symbolCount = u32(m_symbols.size());
         if (symbolCount % CmpBlockUnit)
             return;
+        // Expect as many copies among the next CmpBlockUnit symbols as among the last ones.
         u32 copyCount = u32(m_distances.size() + m_offsets.size());
-        u32 expectedCopyCount = 2 * copyCount - m_previousCopyCount;    // after the next CmpBlockUnit symbols
+        u32 expectedCopyCount = copyCount + (copyCount - m_previousCopyCount);
         if (symbolCount == MaxBlockSymbols || expectedCopyCount >= MaxBlockCopies)
             Write();
         else
             m_previousCopyCount = copyCount;
+    }
+
+    // Begins a new block.
+    void Clear() {
+        m_symbols.clear();
+        m_distances.clear();
+        m_offsets.clear();
+        std::fill(std::begin(m_symbolCounts), std::end(m_symbolCounts), 0);
+        std::fill(std::begin(m_distanceCounts), std::end(m_distanceCounts), 0);
+        std::fill(std::begin(m_offsetCounts), std::end(m_offsetCounts), 0);
+        m_previousCopyCount = 0;
     }
 
     CmpBitWriter& m_output;
@@ -215,14 +231,7 @@ void Block::Write() {
             ++offset;
         }
     }
-
-    m_symbols.clear();
-    m_distances.clear();
-    m_offsets.clear();
-    std::fill(std::begin(m_symbolCounts), std::end(m_symbolCounts), 0);
-    std::fill(std::begin(m_distanceCounts), std::end(m_distanceCounts), 0);
-    std::fill(std::begin(m_offsetCounts), std::end(m_offsetCounts), 0);
-    m_previousCopyCount = 0;
+    Clear();
 }
 
 // Finds repeated data in the reference. Positions whose first six bytes have the same hash are linked, from the last to
@@ -243,23 +252,20 @@ public:
         if (position + MinReferenceCopy > size)
             return found;
         const u8* current = data + position;
+        const u32 maxLength = std::min(MaxReferenceCopy, size - position);
         u32 bestLength = MinReferenceCopy - 1;
-        u32 count = 1;
-        for (s32 source = m_last[Hash(current)]; source >= 0; source = m_previous[source], ++count) {
-            if (count % SearchStep == 0 && (bestLength > GoodReferenceCopy || count == SearchLimit))
-                break;
-            if (position + bestLength >= size)
+        u32 number = 1;
+        for (s32 source = m_last[Hash(current)]; source >= 0 && bestLength < maxLength; source = m_previous[source]) {
+            if (MustEndSearch(number++, bestLength, GoodReferenceCopy))
                 break;
             const u8* candidate = m_data + source;
-            if (source + bestLength >= m_size || !CanBeLonger(candidate, current, bestLength))
+            const u32 maxCandidateLength = std::min(maxLength, m_size - u32(source));
+            if (maxCandidateLength <= bestLength || !CanBeLonger(candidate, current, bestLength))
                 continue;
-            u32 maxLength = std::min({MaxReferenceCopy, m_size - u32(source), size - position});
-            u32 length = GetMatchLength(candidate, current, 0, maxLength);
+            const u32 length = GetMatchLength(candidate, current, 0, maxCandidateLength);
             if (length > bestLength) {
                 found = {length, u32(source)};
                 bestLength = length;
-                if (bestLength == MaxReferenceCopy)
-                    break;
             }
         }
         return found;
@@ -290,23 +296,29 @@ void CmpDictCompress(CmpBitWriter& output, const u8* data, u32 size) {
 
     // A match is only used if none that begins one byte later is longer. So at each position, `previous` is the match
     // that begins at the byte before it.
+    //
+    // For example, let the matches at the positions 0, 1 and 2 be 3, 5 and 4 bytes long. At position 1, the previous
+    // match is shorter than the new one, so byte 0 becomes a literal. At position 2, the previous match, which begins
+    // at 1, isn't shorter, so it is used. The search continues after its end, at position 6.
     Match previous;
     for (u32 position = 0; position < size && !output.IsFull();) {
+        const u32 previousPosition = position - 1;
         const Match match = history->Search(position, previous.length);
-        if (previous.length && previous.length >= match.length) {
+        const bool usePrevious = previous.length && previous.length >= match.length;
+        if (usePrevious) {
             block.AddCopy(previous.length, previous.source);
-            const u32 end = position - 1 + previous.length;
+            const u32 end = previousPosition + previous.length;
             history->AddRange(position, end);
             position = end;
             previous = {};
             continue;
         }
         if (previous.length)
-            block.AddLiteral(data[position - 1]);       // instead of the shorter match
+            block.AddLiteral(data[previousPosition]);   // instead of the shorter match
         else if (!match.length)
             block.AddLiteral(data[position]);
         history->Add(position);
-        previous = match;
+        previous = match;                               // the next position decides whether it is used
         ++position;
     }
     if (previous.length)
@@ -338,21 +350,23 @@ void CmpDictCompressWithReference(CmpBitWriter& output, const u8* data, u32 size
         expectedSource = previous.nextExpectedSource;
     };
     for (u32 position = 0; position < size && !output.IsFull();) {
+        const u32 previousPosition = position - 1;
         // Between matches of the same length, prefer the one in the history.
         Match referenceMatch = index.Search(data, position, size);
         u32 lengthToBeat = std::max(previous.match.length, referenceMatch.length ? referenceMatch.length - 1 : 0);
         Match historyMatch = history->Search(position, lengthToBeat);
         u32 bestLength = std::max(historyMatch.length, referenceMatch.length);
-        if (previous.match.length && previous.match.length >= bestLength) {
+        const bool usePrevious = previous.match.length && previous.match.length >= bestLength;
+        if (usePrevious) {
             addPreviousCopy();
-            u32 end = position - 1 + previous.match.length;
+            u32 end = previousPosition + previous.match.length;
             history->AddRange(position, end);
             position = end;
             previous = {};
             continue;
         }
         if (previous.match.length)
-            block.AddLiteral(data[position - 1]);       // instead of the shorter match
+            block.AddLiteral(data[previousPosition]);   // instead of the shorter match
         else if (!bestLength)
             block.AddLiteral(data[position]);
         history->Add(position);

@@ -10,11 +10,20 @@ class BitReader {
 public:
     BitReader(const u8* data, u32 size) : m_next(data), m_end(data + (size & ~3u)) {}
 
-    // Adds the next word if there is space for it. The processor couldn't predict a branch for this condition, so there
-    // is none: if the word doesn't fit, only its first bits are added, and the next call adds the whole word.
+    // Adds the next word if there is space for it. Before the call, `m_bits` has 0 to 63 bits, and after it 32 to 63.
+    // With a branch, the main part would be:
+    //
+    //     if (m_count < 32) {
+    //         m_bits |= u64(word) << (32 - m_count);
+    //         m_next += 4;
+    //         m_count += 32;
+    //     }
+    //
+    // The processor couldn't predict that branch, so there is none: if the word doesn't fit, only its first bits are
+    // added, without counting them, and the next call adds the whole word.
     void Refill() {
         if (m_next == m_end) {
-            m_count |= 32;              // after the end, all bits are 0
+            m_count |= 32;              // after the end, all bits are 0, so there are always at least 32
             return;
         }
         u32 word;
@@ -79,41 +88,10 @@ public:
             std::fill_n(m_fast, FastSize, describe(count ? count - 1 : 0));
             return true;
         }
-
-        // Find the first code of each length, and the index of its entry in m_sorted. Codes are assigned from the
-        // largest down. All codes are inverted here, so that they count up from 0.
-        u32 nextCode[CmpMaxCodeLength + 1], nextIndex[CmpMaxCodeLength + 1];
-        u64 code = 0;
-        u32 index = 0;
-        m_maxLength = 0;
-        for (u32 length = 1; length <= CmpMaxCodeLength; ++length) {
-            code *= 2;
-            nextCode[length] = u32(code);
-            nextIndex[length] = index;
-            m_codeToIndex[length] = index - u32(code);
-            code += counts[length];
-            index += counts[length];
-            if (code > u64(1) << length)
-                return false;
-            m_codeLimit[length] = code << (32 - length);
-            if (counts[length])
-                m_maxLength = length;
-        }
-
-        // The inverted codes fill m_fast from its end. Its remaining entries belong to longer codes, or to none.
-        u32 usedSize = u32(m_codeLimit[FastBits] >> (32 - FastBits));
-        std::fill_n(m_fast, FastSize - usedSize, m_maxLength > FastBits ? LongCode : Invalid);
-        for (u32 i = 0; i < count; ++i) {
-            u32 length = lengths[i];
-            if (!length)
-                continue;
-            Entry entry = describe(i) | length;
-            m_sorted[nextIndex[length]++] = entry;
-            if (length <= FastBits) {
-                u32 entryCount = 1u << (FastBits - length);    // one for each value of the bits after the code
-                std::fill_n(m_fast + FastSize - (nextCode[length]++ + 1) * entryCount, entryCount, entry);
-            }
-        }
+        NextOfLength next;
+        if (!AssignRanges(counts, next))
+            return false;
+        FillTables(lengths, count, describe, next);
         return true;
     }
 
@@ -124,10 +102,13 @@ public:
         for (u32 bits = 0; bits < FastSize; ++bits) {
             Entry first = single[bits];
             Entry second = single[(bits << CodeLength(first)) & (FastSize - 1)];
-            u32 length = CodeLength(first) + CodeLength(second);
-            if ((first & second & IsLiteral) && !((first | second) & IsSpecial) && length <= FastBits)
-                m_fast[bits] = length | MakeEntry(IsLiteral | HasTwoLiterals, Value(first) | Value(second) << 8,
-                                                  CodeLength(first));
+            const bool areBothLiterals = (first & second & IsLiteral) && !((first | second) & IsSpecial);
+            const u32 length = CodeLength(first) + CodeLength(second);
+            if (!areBothLiterals || length > FastBits)
+                continue;
+            // The length of the first code is stored, too, in case the block ends after the first literal.
+            const u32 values = Value(first) | Value(second) << 8;
+            m_fast[bits] = length | MakeEntry(IsLiteral | HasTwoLiterals, values, CodeLength(first));
         }
     }
 
@@ -139,6 +120,57 @@ public:
 
 private:
     static constexpr u32 FastSize = 1 << FastBits;
+
+    // By code length: the inverted code of the next symbol, and the index of its entry in m_sorted.
+    struct NextOfLength {
+        u32 code[CmpMaxCodeLength + 1];
+        u32 index[CmpMaxCodeLength + 1];
+    };
+
+    // Finds the first code of each length. `counts` has the number of codes by length. Returns false if there aren't
+    // enough codes.
+    //
+    // Codes are assigned from the largest down. All codes are inverted here, so that they count up from 0. For example,
+    // if A has 1 bit, and B and C have 2, the codes are 1, 01 and 00, and the inverted ones 0, 10 and 11.
+    bool AssignRanges(const u32* counts, NextOfLength& next) {
+        u64 code = 0;
+        u32 index = 0;
+        m_maxLength = 0;
+        for (u32 length = 1; length <= CmpMaxCodeLength; ++length) {
+            code *= 2;                          // the first code of this length: the last one's successor, and a 0 bit
+            next.code[length] = u32(code);
+            next.index[length] = index;
+            m_codeToIndex[length] = index - u32(code);
+            code += counts[length];
+            index += counts[length];
+            if (code > u64(1) << length)
+                return false;
+            m_codeLimit[length] = code << (32 - length);
+            if (counts[length])
+                m_maxLength = length;
+        }
+        return true;
+    }
+
+    // Fills m_sorted and m_fast. The inverted codes fill m_fast from its end. Its remaining entries belong to longer
+    // codes, or to none.
+    template <typename Describe>
+    void FillTables(const u8* lengths, u32 count, Describe describe, NextOfLength& next) {
+        u32 usedSize = u32(m_codeLimit[FastBits] >> (32 - FastBits));
+        std::fill_n(m_fast, FastSize - usedSize, m_maxLength > FastBits ? LongCode : Invalid);
+        for (u32 i = 0; i < count; ++i) {
+            const u32 length = lengths[i];
+            if (!length)
+                continue;
+            const Entry entry = describe(i) | length;
+            m_sorted[next.index[length]++] = entry;
+            if (length > FastBits)
+                continue;
+            const u32 entryCount = 1u << (FastBits - length);   // one for each value of the bits after the code
+            const u32 invertedCode = next.code[length]++;
+            std::fill_n(m_fast + FastSize - (invertedCode + 1) * entryCount, entryCount, entry);
+        }
+    }
 
     [[gnu::noinline]] Entry LookupLong(u64 bits) const {
         u32 inverted = u32(~bits >> 32);
@@ -170,7 +202,8 @@ const RunTable& GetRunTable() {
     return table;
 }
 
-// Reads a code table (see CmpFormat.h). Returns false if it is corrupt.
+// Reads a code table (see CmpFormat.h), whose code lengths come from the last symbol to the first. Returns false if it
+// is corrupt.
 template <typename Table, typename Describe>
 bool ReadCodeTable(BitReader& input, u32 maxSymbols, Table& table, Describe describe) {
     u8 lengths[CmpReferenceSymbols];
@@ -182,11 +215,11 @@ bool ReadCodeTable(BitReader& input, u32 maxSymbols, Table& table, Describe desc
         input.Refill();
         Entry run = runTable.Lookup(input.Bits());
         input.Skip(CodeLength(run));
-        u32 repeats = Value(run) / 32 + 1;
+        const u32 repeats = Value(run) / 32 + 1, codeLength = Value(run) % 32;
         if (repeats > remainingCount)
             return false;
         remainingCount -= repeats;
-        std::memset(lengths + remainingCount, int(Value(run) % 32), repeats);
+        std::memset(lengths + remainingCount, int(codeLength), repeats);
     }
     return table.Build(lengths, count, describe);
 }
@@ -215,7 +248,8 @@ inline void CopyEarlierOutput(u8* output, u32 distance, u32 length, u32 availabl
         for (u32 i = 0; i < 8; ++i)
             output[i] = source[i];
         output += 8;
-        source = output - (8 + distance - 1) / distance * distance;
+        const u32 repeatsIn8Bytes = (8 + distance - 1) / distance;      // rounded up
+        source = output - repeatsIn8Bytes * distance;
     }
     while (output < end) {
         std::memcpy(output, source, 8);
@@ -232,6 +266,57 @@ struct Tables {
 template <>
 struct Tables<true> : Tables<false> {
     CodeTable<9, CmpOffsetSymbols> offsets;
+};
+
+// Skips the code of a length or distance, and returns its value, including the extra bits that follow the code. After a
+// Refill, 32 bits are available, so only a long code needs another one before the extra bits, which are 13 at most.
+[[gnu::always_inline]] inline u32 TakeValue(BitReader& bits, Entry entry) {
+    bits.Skip(CodeLength(entry));
+    if (CodeLength(entry) > 16)
+        bits.Refill();
+    return Value(entry) + bits.Take(ExtraBits(entry));
+}
+
+// Reads the offset of a copy from the reference. Returns false if its code is invalid.
+template <typename OffsetTable>
+[[gnu::always_inline]] inline bool ReadOffset(BitReader& bits, const OffsetTable& offsets, s64& offset) {
+    const Entry code = offsets.Lookup(bits.Bits());
+    bits.Skip(CodeLength(code));
+    if (code & IsSpecial)
+        return false;
+    bits.Refill();
+    const u32 magnitudeCode = Value(code) / 2;
+    const bool isNegative = Value(code) & 1;
+    const s64 magnitude = CmpMagnitudeBase(magnitudeCode) + bits.Take(CmpMagnitudeBits(magnitudeCode));
+    offset = isNegative ? -magnitude : magnitude;
+    return true;
+}
+
+// Copies from the reference data. Offsets are relative to the expected position: mostly, the output continues in the
+// reference where the last copy from there ended, so the offset is small.
+class ReferenceCopier {
+public:
+    ReferenceCopier(const u8* data, u32 size, u32 minCopy) : m_data(data), m_size(size), m_minCopy(minCopy) {}
+
+    // Returns false if the copied bytes aren't all in the reference.
+    [[gnu::always_inline]] bool Copy(u8* output, s64 outputPosition, s64 offset, u32 length) {
+        const s64 source = outputPosition + m_expectedShift + offset;
+        if (source < 0 || source + length > m_size)
+            return false;
+        std::memcpy(output, m_data + source, length);
+        const bool isNearLast = std::abs(source - m_lastSource) <= s64(m_minCopy) - 1 + 256;
+        if (isNearLast)
+            m_expectedShift += offset;
+        m_lastSource = source;
+        return true;
+    }
+
+private:
+    const u8* m_data;
+    u32 m_size;
+    u32 m_minCopy;
+    s64 m_expectedShift = 0;    // expected position in the reference, minus the position in the output
+    s64 m_lastSource = 0;
 };
 
 // Decompresses the part of a stream that follows its mode. Returns false if it is corrupt.
@@ -259,8 +344,7 @@ bool Expand(u8* output, u32 outputSize, BitReader input, const u8* reference, u3
     auto tables = std::make_unique_for_overwrite<Tables<WithReference>>();
     u8* const start = output;
     u8* const end = output + outputSize;
-    s64 expectedShift = 0;      // expected position in the reference, minus the position in the output
-    s64 lastSource = 0;
+    ReferenceCopier referenceCopier(reference, referenceSize, minReferenceCopy);
     while (output != end) {
         if (!ReadCodeTable(input, WithReference ? CmpReferenceSymbols : CmpPlainSymbols, tables->symbols,
                            describeSymbol) ||
@@ -296,41 +380,22 @@ bool Expand(u8* output, u32 outputSize, BitReader input, const u8* reference, u3
             // A copy: first its length, then where to copy from
             if (symbol & IsSpecial)
                 return false;
-            bits.Skip(CodeLength(symbol));
-            if (CodeLength(symbol) > 16)
-                bits.Refill();
-            u32 length = Value(symbol) + bits.Take(ExtraBits(symbol));
+            const u32 length = TakeValue(bits, symbol);
             const u32 available = u32(end - output);
             if (length > available)
                 return false;
-
             bits.Refill();
             if (!WithReference || !(symbol & IsReferenceCopy)) {
-                Entry code = tables->distances.Lookup(bits.Bits());
-                bits.Skip(CodeLength(code));
-                if (CodeLength(code) > 16)
-                    bits.Refill();
-                u32 distance = Value(code) + bits.Take(ExtraBits(code));
+                const Entry code = tables->distances.Lookup(bits.Bits());
+                const u32 distance = TakeValue(bits, code);
                 if ((code & IsSpecial) || distance > u32(output - start))
                     return false;
                 CopyEarlierOutput(output, distance, length, available);
             } else if constexpr (WithReference) {
-                Entry code = tables->offsets.Lookup(bits.Bits());
-                bits.Skip(CodeLength(code));
-                if (code & IsSpecial)
+                s64 offset;
+                if (!ReadOffset(bits, tables->offsets, offset) ||
+                    !referenceCopier.Copy(output, output - start, offset, length))
                     return false;
-                bits.Refill();
-                u32 magnitudeCode = Value(code) / 2;
-                s64 offset = CmpMagnitudeBase(magnitudeCode) + bits.Take(CmpMagnitudeBits(magnitudeCode));
-                s64 expectedSource = expectedShift + (output - start);
-                s64 source = expectedSource + (Value(code) & 1 ? -offset : offset);
-                if (source < 0 || source + length > referenceSize)
-                    return false;
-                std::memcpy(output, reference + source, length);
-                bool isNearLast = std::abs(source - lastSource) <= s64(minReferenceCopy) - 1 + 256;
-                if (isNearLast)
-                    expectedShift += source - expectedSource;
-                lastSource = source;
             }
             output += length;
         }

@@ -17,7 +17,8 @@ bool CmpAssignCodes(const u8* lengths, u32 count, CmpCode* codes) {
     for (u32 i = 0; i < count; ++i)
         ++lengthCounts[lengths[i]];
 
-    // The largest free code of each length, or -1 if there is none left.
+    // Find the largest free code of each length: it is the largest one that the shorter lengths have left, with a 1 bit
+    // appended. If they have used all codes, that is -1, and stays -1 for all further lengths.
     s64 nextCode[CmpMaxCodeLength + 1] = {};
     s64 largestFree = 0;
     for (u32 length = 1; length <= CmpMaxCodeLength; ++length) {
@@ -25,7 +26,7 @@ bool CmpAssignCodes(const u8* lengths, u32 count, CmpCode* codes) {
         nextCode[length] = largestFree;
         largestFree -= lengthCounts[length];
         if (largestFree < -1)
-            return false;
+            return false;               // more codes are needed than there are
     }
     for (u32 i = 0; i < count; ++i)
         codes[i] = lengths[i] ? CmpCode{u32(nextCode[lengths[i]]--), lengths[i]} : CmpCode{0, 0};
@@ -34,40 +35,56 @@ bool CmpAssignCodes(const u8* lengths, u32 count, CmpCode* codes) {
 
 namespace {
 struct Leaf { u32 frequency; u32 symbol; };         // a symbol that occurs
+struct Node { u64 weight; u32 parent; bool isLeaf; };
 }
 
-// Builds the Huffman tree for leaves that are sorted from the most frequent to the rarest. Returns how many of them are
-// at each depth.
-static std::vector<u32> CountLeavesAtDepths(const std::vector<Leaf>& leaves) {
-    // The nodes are in ascending order of weight. Each step adds either the rarest remaining leaf, or a parent for the
-    // two lightest nodes that don't have one yet.
-    struct Node { u64 weight; u32 parent; bool isLeaf; };
+// Builds the Huffman tree for leaves that are sorted from the most frequent to the rarest. The result has the nodes in
+// ascending order of weight, so parents come after their children, and the last node is the root.
+static std::vector<Node> BuildTree(const std::vector<Leaf>& leaves) {
     std::vector<Node> nodes;
     const u32 leafCount = u32(leaves.size()), nodeCount = 2 * leafCount - 1;
     nodes.reserve(nodeCount);
     u32 remainingLeaves = leafCount;
-    auto addLeaf = [&] { nodes.push_back({leaves[--remainingLeaves].frequency, 0, true}); };
+    auto addLeaf = [&] {
+        --remainingLeaves;
+        nodes.push_back({leaves[remainingLeaves].frequency, 0, true});
+    };
     addLeaf();
     addLeaf();
-    for (u32 firstRoot = 0; nodes.size() < nodeCount;) {
-        bool hasPair = nodes.size() - firstRoot >= 2;
-        u64 pairWeight = hasPair ? nodes[firstRoot].weight + nodes[firstRoot + 1].weight : 0;
-        if (!hasPair || (remainingLeaves && pairWeight >= leaves[remainingLeaves - 1].frequency)) {
-            addLeaf();
-        } else {
-            nodes[firstRoot].parent = nodes[firstRoot + 1].parent = u32(nodes.size());
-            nodes.push_back({pairWeight, 0, false});
-            firstRoot += 2;
-        }
-    }
 
-    // The root is the last node, and parents come after their children.
+    // Each step adds what is lighter: the rarest remaining leaf, or a parent for the two lightest nodes without one.
+    // These are the nodes from `firstWithoutParent` on.
+    u32 firstWithoutParent = 0;
+    while (nodes.size() < nodeCount) {
+        const bool hasPair = nodes.size() - firstWithoutParent >= 2;
+        if (!hasPair) {
+            addLeaf();
+            continue;
+        }
+        Node &first = nodes[firstWithoutParent], &second = nodes[firstWithoutParent + 1];
+        const u64 pairWeight = first.weight + second.weight;
+        if (remainingLeaves && pairWeight >= leaves[remainingLeaves - 1].frequency) {
+            addLeaf();
+            continue;
+        }
+        first.parent = second.parent = u32(nodes.size());
+        nodes.push_back({pairWeight, 0, false});
+        firstWithoutParent += 2;
+    }
+    return nodes;
+}
+
+// Returns how many leaves of the tree are at each depth.
+static std::vector<u32> CountLeavesAtDepths(const std::vector<Node>& nodes, size_t leafCount) {
+    // From the root, whose depth is 0, to the first node. The depth of each parent is known before those of its
+    // children.
     std::vector<u32> depths(nodes.size(), 0);
-    for (u32 i = nodeCount - 1; i-- > 0;)
+    for (size_t i = nodes.size() - 1; i-- > 0;)
         depths[i] = depths[nodes[i].parent] + 1;
     std::vector<u32> leavesAtDepth(leafCount + 1, 0);
-    for (u32 i = 0; i < nodeCount; ++i)
-        leavesAtDepth[depths[i]] += nodes[i].isLeaf;
+    for (size_t i = 0; i < nodes.size(); ++i)
+        if (nodes[i].isLeaf)
+            ++leavesAtDepth[depths[i]];
     return leavesAtDepth;
 }
 
@@ -79,10 +96,10 @@ static void LimitDepth(std::vector<u32>& leavesAtDepth) {
             u32 newDepth = depth - 2;
             while (!leavesAtDepth[newDepth])
                 --newDepth;
-            leavesAtDepth[depth] -= 2;
-            leavesAtDepth[depth - 1] += 1;
-            leavesAtDepth[newDepth] -= 1;
-            leavesAtDepth[newDepth + 1] += 2;
+            leavesAtDepth[depth] -= 2;              // the pair leaves
+            leavesAtDepth[depth - 1] += 1;          // one of them replaces the parent
+            leavesAtDepth[newDepth] -= 1;           // the other one joins a leaf here,
+            leavesAtDepth[newDepth + 1] += 2;       // and both are one level deeper
         }
     }
 }
@@ -103,7 +120,7 @@ u32 CmpBuildLengths(const u32* frequencies, u32 count, u8* lengths) {
     std::sort(leaves.begin(), leaves.end(), [](const Leaf& a, const Leaf& b) {
         return a.frequency != b.frequency ? a.frequency > b.frequency : a.symbol < b.symbol;
     });
-    std::vector<u32> leavesAtDepth = CountLeavesAtDepths(leaves);
+    std::vector<u32> leavesAtDepth = CountLeavesAtDepths(BuildTree(leaves), leaves.size());
     LimitDepth(leavesAtDepth);
 
     // The most frequent symbols get the shortest codes.
@@ -125,6 +142,15 @@ static const CmpCode* GetRunCodes() {
     return codes.data();
 }
 
+// Returns how many lengths at the end of the array are equal, at most 8.
+static u32 CountRepeats(const u8* lengths, u32 count) {
+    const u8 last = lengths[count - 1];
+    u32 repeats = 1;
+    while (repeats < 8 && repeats < count && lengths[count - 1 - repeats] == last)
+        ++repeats;
+    return repeats;
+}
+
 void CmpWriteCodeTable(CmpBitWriter& output, const u32* frequencies, u32 count, CmpCode* codes) {
     u8 lengths[CmpReferenceSymbols];
     ASSERT(count <= CmpReferenceSymbols);
@@ -136,11 +162,8 @@ void CmpWriteCodeTable(CmpBitWriter& output, const u32* frequencies, u32 count, 
     const CmpCode* runCodes = GetRunCodes();
     output.Write(codedCount, 16);
     for (u32 remainingCount = codedCount; remainingCount;) {
-        const u8 length = lengths[remainingCount - 1];
-        u32 repeats = 1;
-        while (repeats < 8 && repeats < remainingCount && lengths[remainingCount - 1 - repeats] == length)
-            ++repeats;
-        const u32 run = length + 32 * (repeats - 1);
+        const u32 repeats = CountRepeats(lengths, remainingCount);
+        const u32 run = lengths[remainingCount - 1] + 32 * (repeats - 1);
         output.Write(runCodes[run].bits, runCodes[run].length);
         remainingCount -= repeats;
     }
