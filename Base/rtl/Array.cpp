@@ -8,6 +8,8 @@ void* ArrayRealloc(void* block, size_t bytes) {
     return MemAlloc(bytes);
 }
 
+// Returns the new capacity of an array that has `alloc` elements and needs `required`. `chunk` is the step by which
+// large arrays grow, which increases with their size.
 size_t ArrayCalcGrowth(size_t required, size_t alloc, u32& chunk) {
     const size_t doubled = 2 * alloc;
     if (alloc == 0 || required >= std::max<size_t>(doubled, chunk))
@@ -53,7 +55,7 @@ void TBitArray::SetBits(u32 position, u32 width, u32 value) {
     ASSERT(width == 32 || value >> width == 0);
     u32 first = position / 32;
     u32 last = u32((u64(position) + width - 1) / 32);
-    m_words.SetCountZeroed(size_t(last) + 1);
+    m_words.SetCountZeroed(size_t(last) + 1);               // keeps the words after the field, if there are any
 
     // Shifted to its position, the field may extend into the next word.
     u32 shift = position % 32;

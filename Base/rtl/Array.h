@@ -352,9 +352,9 @@ private:
         m_alloc = u32(alloc);
         // If the elements wrap around the old end, move the part before it to the new end.
         if (size_t(m_front) + m_count > oldAlloc) {
-            size_t tailCount = oldAlloc - m_front;
-            MemMove(m_buffer + alloc - tailCount, m_buffer + m_front, tailCount * sizeof(T));
-            m_front = u32(alloc - tailCount);
+            size_t frontCount = oldAlloc - m_front;         // elements from the front of the queue to the old end
+            MemMove(m_buffer + alloc - frontCount, m_buffer + m_front, frontCount * sizeof(T));
+            m_front = u32(alloc - frontCount);
         }
     }
 
@@ -391,7 +391,8 @@ public:
 
     void Seek(u32 column, u32 row) {
         size_t tile = TileIndex(column, row);
-        if (tile >= m_grid.tiles.Count()) {
+        const bool isOutside = tile >= m_grid.tiles.Count();
+        if (isOutside) {                    // continue at the origin, as after the last row of tiles
             column = row = 0;
             tile = 0;
         }

@@ -112,7 +112,7 @@ public:
         for (const Node* node = m_root; node;) {
             SearchResult result = Search(*node, compareTo);
             if (result.isFound)
-                return node->elements[result.position - 1];
+                return node->elements[result.FoundIndex()];
             node = node->children[result.position];
         }
         return nullptr;
@@ -126,9 +126,11 @@ public:
 
 private:
     // `position` is the number of elements that are less than the key, or not greater than it if `isFound`.
+    // children[position] has the elements directly after them.
     struct SearchResult {
         u32  position;
         bool isFound;
+        u32  FoundIndex() const { return position - 1; }
     };
     // An element of a node and the child after it.
     struct Entry {
@@ -168,6 +170,31 @@ private:
         return element;
     }
 
+    // Splits a full node into two, and inserts an entry. Returns the entry that has to be inserted into the parent.
+    //
+    // With the new element there are 17: 8 for each half, and the one between them, which moves up to the parent. Until
+    // then, it is the last element of the left half, which therefore gets 9. For example, a new element at position 3
+    // belongs to the left half, so that one keeps 8 of the old elements. A new element at position 12 belongs to the
+    // right half, so the left one keeps 9, and the new element is at position 12 - 9 = 3 of the right one.
+    static Entry SplitAndInsert(Node* node, u32 position, const Entry& entry) {
+        const bool belongsToRight = position > MIN_ELEMENTS;
+        const u32 keptCount = belongsToRight ? MIN_ELEMENTS + 1 : MIN_ELEMENTS;
+        Node* right = new Node;
+        right->count = MAX_ELEMENTS - keptCount;
+        std::copy(node->elements + keptCount, node->elements + MAX_ELEMENTS, right->elements);
+        std::copy(node->children + keptCount + 1, node->children + MAX_ELEMENTS + 1, right->children + 1);
+        node->count = keptCount;
+        if (belongsToRight)
+            InsertAt(*right, position - keptCount, entry);
+        else
+            InsertAt(*node, position, entry);
+
+        // Move the last element of the left half up. The child after it becomes the first one of the right half.
+        right->children[0] = node->children[node->count];
+        --node->count;
+        return {node->elements[node->count], right};
+    }
+
     // Inserts the element into the node or a node below it. If the node was full, it is split, and the result is the
     // entry that has to be inserted into its parent. Otherwise the result is empty.
     Entry InsertBelow(Node* node, T* element) {
@@ -176,25 +203,10 @@ private:
         Entry entry = child ? InsertBelow(child, element) : Entry{element, nullptr};
         if (!entry.element)
             return entry;
-        if (node->count < MAX_ELEMENTS) {
-            InsertAt(*node, position, entry);
-            return {};
-        }
-
-        // With the new element there are 17: 8 for each half, and the one between them, which moves up to the parent.
-        // Until then, it is the last element of the left half.
-        u32 leftCount = position > MIN_ELEMENTS ? MIN_ELEMENTS + 1 : MIN_ELEMENTS;
-        Node* right = new Node;
-        right->count = MAX_ELEMENTS - leftCount;
-        std::copy(node->elements + leftCount, node->elements + MAX_ELEMENTS, right->elements);
-        std::copy(node->children + leftCount + 1, node->children + MAX_ELEMENTS + 1, right->children + 1);
-        node->count = leftCount;
-        if (position > MIN_ELEMENTS)
-            InsertAt(*right, position - leftCount, entry);
-        else
-            InsertAt(*node, position, entry);
-        right->children[0] = node->children[node->count];
-        return {node->elements[--node->count], right};
+        if (node->count == MAX_ELEMENTS)
+            return SplitAndInsert(node, position, entry);
+        InsertAt(*node, position, entry);
+        return {};
     }
 
     // Removes an element that is equal to the key from the node or a node below it. Returns null if there is none.
@@ -205,10 +217,11 @@ private:
         if (!result.isFound) {
             removed = child ? RemoveBelow(child, key) : nullptr;
         } else if (!child) {
-            return RemoveAt(*node, result.position - 1);
+            return RemoveAt(*node, result.FoundIndex());
         } else {
-            // Replace the element with the next larger one.
-            removed = std::exchange(node->elements[result.position - 1], RemoveSmallest(child));
+            // Replace the element with the next larger one, the smallest of the child after it.
+            removed = node->elements[result.FoundIndex()];
+            node->elements[result.FoundIndex()] = RemoveSmallest(child);
         }
         if (removed)
             RefillChild(*node, result.position);

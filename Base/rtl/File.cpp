@@ -111,12 +111,21 @@ FileStreamName FileIdToNameEx(u32 id, u8 stream) {
 
 u32 FileNameToId(const char16_t* name) { return FileNameToIdEx(name, nullptr); }
 
+// Numbered files have names of two characters from NAME_BASE on. A third one is added for streams except the first.
+static bool IsNumberedName(const char16_t* name) {
+    if (name[0] < NAME_BASE || name[1] < NAME_BASE)
+        return false;
+    const bool hasStream = name[2] != 0;
+    if (!hasStream)
+        return true;
+    return name[2] >= NAME_BASE && name[3] == 0;
+}
+
 u32 FileNameToIdEx(const char16_t* name, u8* streamOrNull) {
     ASSERT(name != nullptr);
     if (streamOrNull)
         *streamOrNull = 0;
-    // Numbered files have names of two characters from NAME_BASE on. A third one is added for streams except the first.
-    if (name[0] < NAME_BASE || name[1] < NAME_BASE || (name[2] && (name[2] < NAME_BASE || name[3])))
+    if (!IsNumberedName(name))
         return 0;
     if (streamOrNull && name[2])
         *streamOrNull = u8(name[2] - NAME_BASE);

@@ -40,6 +40,17 @@ public:
     }
 
 private:
+    // Skips size prefixes, such as l or I64. The arguments have their own sizes.
+    static void SkipSizePrefix(const Char*& format) {
+        while (*format == 'h' || *format == 'l' || *format == 'L' || *format == 'w' || *format == 'z' ||
+               *format == 'j' || *format == 't' || *format == 'I') {
+            const bool mayHaveDigits = *format == 'I';
+            ++format;
+            if (mayHaveDigits && ((format[0] == '6' && format[1] == '4') || (format[0] == '3' && format[1] == '2')))
+                format += 2;
+        }
+    }
+
     // Writes the next argument. `format` is the part of the format after the %. Returns what follows the directive.
     const Char* WriteField(const Char* format) {
         Spec spec;
@@ -64,14 +75,7 @@ private:
             ++format;
             spec.precision = ReadNumber(format);
         }
-        // Skip size prefixes, such as l or I64. The arguments have their own sizes.
-        while (*format == 'h' || *format == 'l' || *format == 'L' || *format == 'w' || *format == 'z' ||
-               *format == 'j' || *format == 't' || *format == 'I') {
-            const bool mayHaveDigits = *format == 'I';
-            ++format;
-            if (mayHaveDigits && ((format[0] == '6' && format[1] == '4') || (format[0] == '3' && format[1] == '2')))
-                format += 2;
-        }
+        SkipSizePrefix(format);
         if (!*format)
             return format;
         spec.letter = char(*format++);
@@ -120,7 +124,8 @@ private:
     }
 
     void WriteInteger(const Spec& spec, const FormatArg& argument) {
-        // `m_integer` has 64 bits, of which the highest may be copies of the sign.
+        // `m_integer` has 64 bits, of which the highest may be unused. Shift them out and back in again, as zeros for
+        // the unsigned value and as copies of the sign for the signed one.
         const u32 unusedBits = 64 - 8 * argument.m_size;
         const u64 unsignedValue = argument.m_integer << unusedBits >> unusedBits;
         const s64 signedValue = s64(argument.m_integer << unusedBits) >> unusedBits;
@@ -234,6 +239,18 @@ private:
             PutRepeated(' ', fillCount);
     }
 
+    // Returns the length of a text after its conversion, without writing it.
+    template <typename TextChar>
+    size_t MeasureText(const TextChar* text, size_t length) {
+        const size_t start = m_length, maxLength = m_maxLength;
+        m_maxLength = 0;                            // as if the buffer were full: characters are only counted
+        PutText(text, length);
+        const size_t convertedLength = m_length - start;
+        m_maxLength = maxLength;
+        m_length = start;
+        return convertedLength;
+    }
+
     template <typename TextChar>
     void WriteText(const Spec& spec, const TextChar* text, size_t length) {
         static constexpr TextChar nullText[] = {'(', 'n', 'u', 'l', 'l', ')', 0};
@@ -249,13 +266,8 @@ private:
 
         size_t start = m_length;
         if (spec.width && !spec.alignLeft) {
-            // The spaces come first, but their number depends on the length of the converted text. To measure it, write
-            // the text as if the buffer were full.
-            size_t bufferLength = std::exchange(m_maxLength, 0);
-            PutText(text, length);
-            size_t convertedLength = m_length - start;
-            m_maxLength = bufferLength;
-            m_length = start;
+            // The spaces come first, but their number depends on the length of the converted text.
+            const size_t convertedLength = MeasureText(text, length);
             PutRepeated(' ', spec.width > convertedLength ? spec.width - convertedLength : 0);
         }
         PutText(text, length);
@@ -275,9 +287,12 @@ private:
                 if (char16_t c = StrUtf8DecodeChar(&text, end))
                     Put(c);
         } else {
-            for (char bytes[3]; text != end; ++text)
-                for (size_t i = 0, count = StrUtf8EncodeChar(bytes, *text); i < count; ++i)
+            for (; text != end; ++text) {
+                char bytes[3];
+                const size_t byteCount = StrUtf8EncodeChar(bytes, *text);
+                for (size_t i = 0; i < byteCount; ++i)
                     Put(bytes[i]);
+            }
         }
     }
 

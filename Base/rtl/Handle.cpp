@@ -38,6 +38,8 @@ void AddFreeRecord(HandleRecord*& list, HandleRecord& record) {
     list = &record;
 }
 
+// Returns a record for a new handle. Those of closed handles are only reused when the current list is empty, so that
+// the use of a closed handle is detected (see Table).
 HandleRecord* AllocRecord(Table& table) {
     if (!table.freeLists[table.currentList])
         table.currentList ^= 1;                     // continue with the handles that were closed in the meantime

@@ -43,7 +43,9 @@ void IdCache::InsertMany(size_t newCount, const u32* ids) {
     for (; newCount > 0; --newCount, ++ids) {
         ASSERT(*ids != 0);
         u32* slot = FindSlot(*ids);
-        m_count += *slot == 0;
+        const bool isNew = *slot == 0;
+        if (isNew)
+            ++m_count;
         *slot = *ids;
     }
 }

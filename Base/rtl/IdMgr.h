@@ -17,7 +17,7 @@ public:
             m_objects[id] = object;
             return id;
         }
-        m_objects.SetCountZeroed(m_firstId);
+        m_objects.SetCountZeroed(m_firstId);               // leaves out the first ids, and does nothing afterwards
         return m_objects.Add(object) - 1;
     }
 

@@ -145,9 +145,12 @@ public:
         TLink* last = sourceNext->m_prev;
         if (first == sourceNext)
             return;
+
+        // Take the range out of the source.
         sourcePrev->m_next = sourceNext;
         sourceNext->m_prev = sourcePrev;
 
+        // Insert it here, before `targetNext`.
         TLink* neighbour = reference ? &(reference->*Link) : &m_terminator;
         TLink* targetNext = side == ListInsert::After ? neighbour->m_next : neighbour;
         first->m_prev = targetNext->m_prev;

@@ -180,6 +180,7 @@ LogReader* LogReaderCreate(bool atHead) {
     return reader;
 }
 
+// Readers are nodes of the history themselves, with the level LOG_END. Each is before the message that it returns next.
 const char16_t* LogReaderNext(LogReader* reader, LogLevel* level) {
     ASSERT(reader != nullptr && reader->level == LOG_END);
     Log& log = GetLog();

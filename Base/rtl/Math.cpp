@@ -159,9 +159,11 @@ bool MathLineCircleIntersect2d(const Vec3& circle, const Vec2& p, const Vec2& d,
     f32 a = Vec2LengthSq(d);
     if (a == 0)
         return false;
-    Vec2 fromCentre = p - Vec2{circle.x, circle.y};
+    const Vec2 centre = {circle.x, circle.y};
+    const f32 radius = circle.z;
+    Vec2 fromCentre = p - centre;
     f32 b = 2 * Vec2Dot(d, fromCentre);
-    f32 discriminant = b * b - 4 * a * (Vec2LengthSq(fromCentre) - circle.z * circle.z);
+    f32 discriminant = b * b - 4 * a * (Vec2LengthSq(fromCentre) - radius * radius);
     if (discriminant < 0)
         return false;
     f32 root = std::sqrt(discriminant);

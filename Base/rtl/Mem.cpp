@@ -62,6 +62,7 @@ struct BlockReport {
 
     void Run() { s_heap->ExeHeapWalk(WriteBlock, this); }
 
+    // Returns whether to show further message boxes. The file gets all blocks in any case (see ExeHeap::BlockProc).
     static bool WriteBlock(void* context, const void* block, size_t size, const char* sourceFile, int line) {
         BlockReport& report = *static_cast<BlockReport*>(context);
         report.Open();

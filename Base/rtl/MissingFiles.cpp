@@ -32,25 +32,37 @@ struct State {
 };
 State& s_state = *new State;    // never destroyed, because static objects may have a MissingFiles
 
+// Discards an arrival that hasn't been reported yet.
+void ForgetArrival(u32 fileId) {
+    const std::lock_guard guard(s_state.arrivedFilesLock);
+    std::erase(s_state.arrivedFiles, fileId);
+}
+
+// Files that the player has requested become more urgent with each frame, so that the newest come first. But a file
+// that is requested again keeps its old priority.
+u32 ChoosePriority(u32 fileId, FileUse use) {
+    const u32 priority = FileGetPriorityFor(use);
+    if (use != FILE_USE_REQUESTED)
+        return priority;
+    const auto [stored, isNew] = s_state.requestPriorities.try_emplace(fileId, priority);
+    return stored->second;
+}
+
 }  // namespace
 
 void MissingFiles::Add(u32 fileId, FileUse use) {
     const auto [first, end] = s_state.waiters.equal_range(fileId);
     const auto existing = std::find_if(first, end, [this](const auto& entry) { return entry.second.object == this; });
-    // The value of a use is also the lowest priority that files can have because of it.
+    // A use can be compared with a priority, because its value is the lowest priority that files can have because of
+    // it.
     const bool isAlreadyAsUrgent = existing != end && existing->second.priority >= use;
     if (!fileId || isAlreadyAsUrgent)
         return;
-    if (first == end) {
-        // Discard an arrival that hasn't been reported yet: it was an earlier version of the file, which has been
-        // removed since.
-        const std::lock_guard guard(s_state.arrivedFilesLock);
-        std::erase(s_state.arrivedFiles, fileId);
-    }
+    const bool isFirstWaiter = first == end;
+    if (isFirstWaiter)
+        ForgetArrival(fileId);          // of an earlier version of the file, which has been removed since
 
-    u32 priority = FileGetPriorityFor(use);
-    if (use == FILE_USE_REQUESTED)
-        priority = s_state.requestPriorities.try_emplace(fileId, priority).first->second;
+    const u32 priority = ChoosePriority(fileId, use);
     if (priority > FileGetPriority(fileId))
         s_state.changedFiles.push_back(fileId);
     if (existing != end)

@@ -48,6 +48,124 @@ void RemoveTrailingWhitespace(std::u16string& text, size_t minLength) {
         text.pop_back();
 }
 
+using SectionTable = THash<Section, &Section::name, &Section::hashLink>;
+
+// Reads a profile, character by character. A line is a section in brackets, a key with its values, or a comment:
+//
+//     [Section]
+//     key = value, "value in quotation marks"      ; comment
+class ProfileParser {
+public:
+    explicit ProfileParser(SectionTable& sections) : m_sections(sections) {}
+
+    // The text begins with a byte order mark.
+    void Parse(std::u16string_view text) {
+        for (size_t i = 1; i < text.size(); ++i) {
+            const char16_t c = text[i], previous = text[i - 1];
+            // A semicolon within a word doesn't begin a comment.
+            const bool isComment = c == ';' && (IsWhitespace(previous) || previous == BYTE_ORDER_MARK);
+            switch (m_state) {
+            case State::LineStart:   ReadLineStart(c, isComment); break;
+            case State::Comment:     ReadComment(c); break;
+            case State::SectionName: ReadSectionName(c); break;
+            case State::Key:         ReadKey(c, isComment); break;
+            case State::Value:       ReadValue(c, isComment); break;
+            }
+        }
+        // The text may end without a line end. Whitespace at its end then belongs to the key or value.
+        if (m_state == State::Key)
+            FinishKey();
+        else if (m_state == State::Value && !m_value.empty())
+            StoreValue();
+    }
+
+private:
+    enum class State { LineStart, Comment, SectionName, Key, Value };
+
+    void ReadLineStart(char16_t c, bool isComment) {
+        m_name.clear();
+        if (isComment) {
+            m_state = State::Comment;
+        } else if (c == '[') {
+            m_state = State::SectionName;
+        } else if (!IsWhitespace(c)) {
+            m_name += c;
+            m_state = State::Key;
+        }
+    }
+
+    void ReadComment(char16_t c) {
+        if (IsLineEnd(c))
+            m_state = State::LineStart;
+    }
+
+    void ReadSectionName(char16_t c) {
+        if (c != ']' && !IsLineEnd(c)) {
+            m_name += c;
+            return;
+        }
+        m_sectionName = FindOrAdd<Section>(m_sections, m_name).name;
+        m_state = State::LineStart;
+    }
+
+    void ReadKey(char16_t c, bool isComment) {
+        if (!isComment && !IsLineEnd(c) && c != '=') {
+            m_name += c;
+            return;
+        }
+        RemoveTrailingWhitespace(m_name, 0);
+        FinishKey();
+        m_value.clear();
+        m_valueIndex = 0;
+        if (isComment)
+            m_state = State::Comment;
+        else
+            m_state = c == '=' ? State::Value : State::LineStart;
+    }
+
+    // Reads a part of the values, which are separated by commas. In quotation marks, they may contain anything else.
+    void ReadValue(char16_t c, bool isComment) {
+        if (c == '"') {
+            m_isInQuotes = !m_isInQuotes;
+        } else if (m_isInQuotes) {
+            if (c != '\r')
+                m_value += c;
+            m_quotedLength = m_value.size();
+        } else if (isComment || IsLineEnd(c)) {
+            if (!m_value.empty())
+                TrimAndStoreValue();
+            m_state = isComment ? State::Comment : State::LineStart;
+        } else if (c == ',') {
+            TrimAndStoreValue();
+        } else if (!IsBlank(c) || !m_value.empty()) {       // blanks before the value don't belong to it
+            m_value += c;
+        }
+    }
+
+    void FinishKey() { m_key = &FindOrAdd<Key>(FindOrAdd<Section>(m_sections, m_sectionName).keys, m_name); }
+
+    void TrimAndStoreValue() {
+        RemoveTrailingWhitespace(m_value, m_quotedLength);
+        StoreValue();
+    }
+    void StoreValue() {
+        m_key->Set(m_valueIndex, m_value);
+        ++m_valueIndex;
+        m_value.clear();
+        m_quotedLength = 0;
+    }
+
+    SectionTable&  m_sections;
+    State          m_state = State::LineStart;
+    std::u16string m_sectionName;
+    std::u16string m_name;                  // of the section or key that is being read
+    Key*           m_key = nullptr;         // to which the values belong
+    u32            m_valueIndex = 0;
+    std::u16string m_value;
+    bool m_isInQuotes = false;
+    size_t m_quotedLength = 0;    // whitespace up to this length was in quotation marks and must not be removed
+};
+
 }
 
 class CProfile final : public CRefObject {
@@ -103,7 +221,7 @@ public:
         return text;
     }
 
-    THash<Section, &Section::name, &Section::hashLink> m_sections;
+    SectionTable m_sections;
 
 private:
     void ReadNewFiles() {
@@ -136,106 +254,12 @@ private:
     TArray<HandlePtr<HFile>> m_newFiles;
 };
 
-// Reads a profile. A line is a section in brackets, a key with its values, or a comment:
-//
-//     [Section]
-//     key = value, "value in quotation marks"      ; comment
 void CProfile::Parse(const char16_t* text, size_t length) {
     if (length == 0 || text[0] != BYTE_ORDER_MARK) {
         LogPrintf(LOG_ERROR, "Profile: Invalid unicode file");
         return;
     }
-
-    enum class State { LineStart, Comment, SectionName, Key, Value } state = State::LineStart;
-    std::u16string sectionName;
-    Key* key = nullptr;
-    u32 index = 0;
-    std::u16string name, value;
-    bool isInQuotes = false;
-    size_t quotedLength = 0;    // whitespace up to this length was in quotation marks and must not be removed
-
-    // Both functions are called at the end of a key or value. `trim` removes the whitespace after it.
-    auto finishKey = [&](bool trim) {
-        if (trim)
-            RemoveTrailingWhitespace(name, 0);
-        key = &FindOrAdd<Key>(FindOrAdd<Section>(m_sections, sectionName).keys, name);
-    };
-    auto storeValue = [&](bool trim) {
-        if (trim)
-            RemoveTrailingWhitespace(value, quotedLength);
-        key->Set(index++, value);
-        value.clear();
-        quotedLength = 0;
-    };
-
-    for (size_t i = 1; i < length; ++i) {
-        char16_t c = text[i];
-        // A semicolon within a word doesn't begin a comment.
-        bool isComment = c == ';' && (IsWhitespace(text[i - 1]) || text[i - 1] == BYTE_ORDER_MARK);
-        switch (state) {
-        case State::LineStart:
-            name.clear();
-            if (isComment) {
-                state = State::Comment;
-            } else if (c == '[') {
-                state = State::SectionName;
-            } else if (!IsWhitespace(c)) {
-                name += c;
-                state = State::Key;
-            }
-            break;
-
-        case State::Comment:
-            if (IsLineEnd(c))
-                state = State::LineStart;
-            break;
-
-        case State::SectionName:
-            if (c == ']' || IsLineEnd(c)) {
-                sectionName = FindOrAdd<Section>(m_sections, name).name;
-                state = State::LineStart;
-            } else {
-                name += c;
-            }
-            break;
-
-        case State::Key:
-            if (isComment || IsLineEnd(c) || c == '=') {
-                finishKey(true);
-                value.clear();
-                index = 0;
-                if (isComment)
-                    state = State::Comment;
-                else
-                    state = c == '=' ? State::Value : State::LineStart;
-            } else {
-                name += c;
-            }
-            break;
-
-        case State::Value:
-            if (c == '"') {
-                isInQuotes = !isInQuotes;
-            } else if (isInQuotes) {
-                if (c != '\r')
-                    value += c;
-                quotedLength = value.size();
-            } else if (isComment || IsLineEnd(c)) {
-                if (!value.empty())
-                    storeValue(true);
-                state = isComment ? State::Comment : State::LineStart;
-            } else if (c == ',') {
-                storeValue(true);
-            } else if (!IsBlank(c) || !value.empty()) {
-                value += c;
-            }
-            break;
-        }
-    }
-    if (state == State::Key)
-        finishKey(false);
-    else if (state == State::Value && !value.empty())
-        storeValue(false);
+    ProfileParser(m_sections).Parse({text, length});
 }
 
 // Enumerations have a reference to their profile, so it exists as long as they do.

@@ -164,15 +164,20 @@ TArray<u8>& RiffBeginChunkWrite(HRiff riff, u32 id) { return Get(riff).BeginWrit
 void RiffEndChunkWrite(HRiff riff, u32 id) { Get(riff).EndWrite(id); }
 void RiffWrite(HRiff riff, TArray<u8>& output) { Get(riff).Write(output); }
 
+// Returns the text at the cursor, and moves the cursor behind its terminator. If there is none, returns null and leaves
+// the cursor where it is.
 template <typename Char>
 static const Char* TakeString(const u8** cursor, const u8* end) {
-    const u8* next = *cursor;
+    const u8* const start = *cursor;
+    const u8* next = start;
     while (size_t(end - next) >= sizeof(Char)) {
         Char c;
         MemCopy(&c, next, sizeof c);
         next += sizeof c;
-        if (c == 0)
-            return reinterpret_cast<const Char*>(std::exchange(*cursor, next));
+        if (c == 0) {
+            *cursor = next;
+            return reinterpret_cast<const Char*>(start);
+        }
     }
     return nullptr;
 }
@@ -181,5 +186,9 @@ const char* StrCursorNext(const u8** cursor, const u8* end) { return TakeString<
 const char16_t* WStrCursorNext(const u8** cursor, const u8* end) { return TakeString<char16_t>(cursor, end); }
 
 const u8* ByteCursorTake(const u8** cursor, const u8* end, size_t size) {
-    return size <= size_t(end - *cursor) ? std::exchange(*cursor, *cursor + size) : nullptr;
+    const u8* const start = *cursor;
+    if (size > size_t(end - start))
+        return nullptr;
+    *cursor = start + size;
+    return start;
 }

@@ -39,6 +39,7 @@ public:
         SpaceBlock* block = m_free.Pop();
         if (block->size >= size)
             return block->data;
+        // Enlarge it. `m_blocks` finds blocks by their address, which may change, so the block has to be added again.
         m_blocks.Remove(block);
         if (!MemRealloc(block->data, size, MEM_FLAG_IN_PLACE)) {
             MemFree(block->data);

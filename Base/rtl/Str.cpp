@@ -89,7 +89,7 @@ const Char* FindText(const Char* text, const Char* part, ConvertCase convertCase
     }
 }
 
-// Don't change the results: the archive stores some of them, and the ids of maps are made of others.
+// Don't change the constants: the archive stores some of the results, and the ids of maps are made of others.
 template <typename Char, typename ConvertCase>
 u32 Hash(const Char* text, size_t maxLength, ConvertCase convertCase) {
     static constexpr u32 mixTable[16] = {0x92B9A528, 0x25D4FC88, 0xEDCBEFB8, 0x51063A80, 0x91341C61, 0x0261229D,
@@ -203,9 +203,11 @@ bool TakeToken(const char16_t** cursor, const char16_t* separators, AddChar addC
     const char16_t* position = *cursor;
     auto isSeparator = [&](char16_t c) { return FindChar(separators, c, STR_ALL) != nullptr; };
     bool isQuoted = false;
-    // Skip the separators. A quotation mark among them begins a token in quotes.
-    while (*position && !isQuoted && isSeparator(*position))
-        isQuoted = *position++ == '"';
+    // Skip the separators. If the quotation mark is one of them, it begins a token in quotes.
+    while (*position && !isQuoted && isSeparator(*position)) {
+        isQuoted = *position == '"';
+        ++position;
+    }
 
     auto isTokenEnd = [&](char16_t c) { return isQuoted ? c == '"' : isSeparator(c); };
     const char16_t* start = position;
@@ -342,27 +344,36 @@ size_t StrUtf8EncodeChar(char* buffer, char16_t c) {
     return 3;
 }
 
+// Reads the first byte of a character: its bits of the character, and how many bytes follow. Returns false if it isn't
+// a first byte.
+static bool ReadLeadByte(u8 lead, u32& bits, u32& remainingBytes) {
+    if (lead < 0x80) {
+        bits = lead;
+        remainingBytes = 0;
+        return true;
+    }
+    if ((lead & 0xE0) == 0xC0) {
+        bits = lead & 0x1F;
+        remainingBytes = 1;
+        return true;
+    }
+    if ((lead & 0xF0) == 0xE0) {
+        bits = lead & 0x0F;
+        remainingBytes = 2;
+        return true;
+    }
+    return false;
+}
+
 char16_t StrUtf8DecodeChar(const char** cursor, const char* end) {
-    // Find the first byte of a character. It says how many bytes follow.
     const char* position = *cursor;
     u32 c = 0, remainingBytes = 0;
-    for (; position != end && *position; ++position) {
-        u8 lead = u8(*position);
-        if (lead < 0x80) {
-            c = lead;
-        } else if ((lead & 0xE0) == 0xC0) {
-            c = lead & 0x1F;
-            remainingBytes = 1;
-        } else if ((lead & 0xF0) == 0xE0) {
-            c = lead & 0x0F;
-            remainingBytes = 2;
-        } else {
-            continue;    // not the first byte of a character
-        }
+    bool hasLead = false;
+    while (!hasLead && position != end && *position) {          // skips bytes that can't begin a character
+        hasLead = ReadLeadByte(u8(*position), c, remainingBytes);
         ++position;
-        break;
     }
-    // Each of the others has 6 bits.
+    // Each of the following bytes has 6 bits.
     for (; remainingBytes > 0 && position != end && *position; --remainingBytes, ++position)
         if ((u8(*position) & 0xC0) == 0x80)
             c = c << 6 | (u8(*position) & 0x3F);
