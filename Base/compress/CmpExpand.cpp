@@ -319,11 +319,9 @@ private:
     s64 m_lastSource = 0;
 };
 
-// Decompresses the part of a stream that follows its mode. Returns false if it is corrupt.
+// Reads the code tables at the start of a block. Returns false if one of them is corrupt.
 template <bool WithReference>
-bool Expand(u8* output, u32 outputSize, BitReader input, const u8* reference, u32 referenceSize) {
-    const u32 minCopy = input.Read(4) + 1;
-    const u32 minReferenceCopy = WithReference ? input.Read(4) + 1 : 0;
+bool ReadTables(BitReader& input, u32 minCopy, u32 minReferenceCopy, Tables<WithReference>& tables) {
     auto describeSymbol = [=](u32 symbol) {
         if (symbol < CmpLiterals)
             return MakeEntry(IsLiteral, symbol);
@@ -339,22 +337,31 @@ bool Expand(u8* output, u32 outputSize, BitReader input, const u8* reference, u3
             return Invalid;
         return MakeEntry(0, CmpMagnitudeBase(symbol) + 1, CmpMagnitudeBits(symbol));
     };
-    auto describeOffset = [](u32 symbol) { return MakeEntry(0, symbol); };
+    const u32 maxSymbols = WithReference ? CmpReferenceSymbols : CmpPlainSymbols;
+    if (!ReadCodeTable(input, maxSymbols, tables.symbols, describeSymbol) ||
+        !ReadCodeTable(input, CmpDistanceSymbols, tables.distances, describeDistance))
+        return false;
+    if constexpr (WithReference) {
+        auto describeOffset = [](u32 symbol) { return MakeEntry(0, symbol); };
+        if (!ReadCodeTable(input, CmpOffsetSymbols, tables.offsets, describeOffset))
+            return false;
+    }
+    tables.symbols.JoinLiterals();
+    return true;
+}
 
+// Decompresses the part of a stream that follows its mode. Returns false if it is corrupt.
+template <bool WithReference>
+bool Expand(u8* output, u32 outputSize, BitReader input, const u8* reference, u32 referenceSize) {
+    const u32 minCopy = input.Read(4) + 1;
+    const u32 minReferenceCopy = WithReference ? input.Read(4) + 1 : 0;
     auto tables = std::make_unique_for_overwrite<Tables<WithReference>>();
     u8* const start = output;
     u8* const end = output + outputSize;
     ReferenceCopier referenceCopier(reference, referenceSize, minReferenceCopy);
     while (output != end) {
-        if (!ReadCodeTable(input, WithReference ? CmpReferenceSymbols : CmpPlainSymbols, tables->symbols,
-                           describeSymbol) ||
-            !ReadCodeTable(input, CmpDistanceSymbols, tables->distances, describeDistance))
+        if (!ReadTables(input, minCopy, minReferenceCopy, *tables))
             return false;
-        if constexpr (WithReference)
-            if (!ReadCodeTable(input, CmpOffsetSymbols, tables->offsets, describeOffset))
-                return false;
-        tables->symbols.JoinLiterals();
-
         BitReader bits = input;         // nothing points to this copy, so the compiler can keep it in registers
         for (u32 remainingSymbols = (bits.Read(4) + 1) * CmpBlockUnit; remainingSymbols && output != end;
              --remainingSymbols) {
