@@ -278,7 +278,7 @@ bool OnVersions(Server& server, const u8* message, u32 size) {
         return false;
     server.versions = {.build = versions.build ? versions.build : versions.fallbackBuild,
                        .list = versions.list,
-                       .third = versions.third};        // its meaning is unknown, and it isn't used
+                       .third = versions.third};        // stored, but not used
     // Both numbers are version ids, which are greater than the ids of their files.
     constexpr u32 maxVersion = 0x7FFFFFFF;
     const auto isValidVersion = [](u32 version, u32 fileId) { return version > fileId && version <= maxVersion; };
