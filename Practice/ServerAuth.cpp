@@ -224,7 +224,8 @@ void OnFriend(ServerLink& link, u32 requestId, const char16_t* name, u32 list) {
     SendResult(link, requestId);
 }
 
-// Stores the data of a character. The client sends it when the character has been created, and after each new level.
+// Stores the data of a character. The client sends it when the character has been created. If the data has changed, the
+// client sends it again after a new level, and when the player leaves a map.
 void OnCreate(ServerLink& link, const u32* record) {
     const auto [requestId, name, data] = AuthCreateCharacter.Take(record);
     ServerAccount& account = GetAccount(link);
