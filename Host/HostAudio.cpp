@@ -449,7 +449,7 @@ HostAudio::Requests HostAudio::CollectRequests() {
     return requests;
 }
 
-// Reads as many chunks of a streamed sound as are missing in its queue. The caller holds the lock.
+// Reads enough chunks of a streamed sound to fill up its queue. The caller holds the lock.
 void HostAudio::ReadNextChunks(VoiceUpdate& update) {
     const HostSound& sound = *update.sound;
     const u32 maxQueued = sound.flags & HostSoundRing ? RING_CHUNKS_AHEAD : CHUNKS_AHEAD;
@@ -714,8 +714,8 @@ bool HostAudioFailed(HostAudio* audio) {
 enum class DeviceCheck { None, Running, Successful };
 static std::atomic<DeviceCheck> s_deviceCheck = DeviceCheck::None;
 
-// If the program exits while the check is still using the libraries, they would abort when they are unloaded. So this
-// ends the process before that.
+// If the program exits while the device check is running, the audio libraries are unloaded while they are in use, and
+// abort. So this ends the process first.
 static void OnExitDuringCheck(int code, void*) {
     if (s_deviceCheck == DeviceCheck::Running)
         _exit(code);
@@ -770,7 +770,7 @@ void HostAudioCommit(HostAudio* audio) {
     }
 }
 
-// There is no feeder thread in this case, so the sounds are fed here. That has to happen about as often as on the
+// A loopback device has no feeder thread, so the sounds are fed here. That has to happen about as often as on the
 // thread (FEED_INTERVAL), or the queues of streamed sounds would run empty.
 void HostAudioRender(HostAudio* audio, s16* stereo, u32 frames) {
     constexpr u32 framesPerFeed = MIX_RATE / 100;     // 10 ms

@@ -40,5 +40,5 @@ private:
     HostRect        m_clip;
 };
 
-// Breaks text at line ends, and at the last space that fits into the width.
+// Breaks text at newlines and, where a line would be wider than `width`, at the last space that fits.
 std::vector<std::u16string_view> HostTextWrap(HostFont* font, std::u16string_view text, s32 width);

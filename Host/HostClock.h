@@ -10,6 +10,6 @@ u64 HostClockFileTime();                              // UTC, 100 ns units since
 u64 HostClockToLocal(u64 fileTime);                   // the same time in the local time zone
 struct HostLocale { char language[4], territory[4]; u32 codePage, clockFormat; bool isTraditional; };    // for Chinese
 const HostLocale& HostLocaleGet();
-// Convert a text and return the length. They write at most `capacity` units, without a terminator.
+// Convert text and return its new length. They write at most `capacity` units, without a terminator.
 u32 HostAnsiFromWide(char* out, u32 capacity, const char16_t* text);
 u32 HostAnsiToWide(char16_t* out, u32 capacity, const char* text);

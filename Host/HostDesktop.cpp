@@ -22,7 +22,7 @@ bool HostDesktop::FindMonitor(HostWindow* windowOrNull, HostMonitor& out) {
         work = bounds;
     SDL_GetDesktopDisplayMode(index, &mode);
     const f64 scale = GetMonitorScale(index);
-    // Positions aren't scaled, because windows are positioned in the same coordinates.
+    // Scale only the sizes. The positions of monitors stay in SDL's units, like those of windows.
     const auto toPixels = [&](const SDL_Rect& rect) -> HostRect {
         return {rect.x, rect.y, rect.x + s32(std::lround(rect.w * scale)), rect.y + s32(std::lround(rect.h * scale))};
     };

@@ -9,8 +9,8 @@ class HostDesktop {
 public:
     virtual ~HostDesktop() = default;
 
-    virtual void Begin();                                   // after video has started
-    virtual void End() {}                                   // before video stops
+    virtual void Begin();                                   // after SDL's video has started
+    virtual void End() {}                                   // before SDL's video stops
     virtual f64  GetMonitorScale(s32 index) { return 1; }   // pixels per SDL unit
     virtual bool FindMonitor(HostWindow* windowOrNull, HostMonitor& out);    // null: the primary one
     virtual bool CanPositionWindows() { return true; }      // programs can read and set the position of a window
@@ -33,7 +33,7 @@ public:
     virtual void RequestGeometry(HostWindow* window);       // requests the program's position and size again
 };
 
-HostDesktop& HostDesktopGet();                              // for the window system that video was started with
+HostDesktop& HostDesktopGet();                              // for the window system that SDL uses
 bool HostOnX11();
 bool HostOnWayland();
 

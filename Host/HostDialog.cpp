@@ -229,7 +229,7 @@ struct HostDialog {
                            [&](const TreeItem& other) { return other.parent == item; });
     }
 
-    // Shows the children of an item. The program may add them only now.
+    // Shows the children of an item. If it has none yet, gives the program a chance to add them.
     void OpenItem(Control& tree, u32 item) {
         if (!HasChild(tree, item)) {
             Notify(HostDialogEvent::TreeExpand, tree.id, item);
@@ -415,8 +415,8 @@ struct HostDialog {
         needsDraw = true;
     }
 
-    // Returns true if the label fits into the rectangle, or is up to 3 pixels too high: it isn't clipped, and a smaller
-    // font would be harder to read.
+    // Returns true if the label fits the rectangle. Up to 3 pixels too tall is fine, because labels aren't clipped, and
+    // a smaller font would be harder to read.
     static bool DoesLabelFit(const Control& control, const HostRect& rect, HostFont* font) {
         const size_t lineCount = HostTextWrap(font, control.text, rect.Width()).size();
         return s32(lineCount * HostFontHeight(font)) <= rect.Height() + 3;
@@ -921,7 +921,7 @@ TextSize MeasureText(HostFont* font, std::u16string_view text, s32 maxWidth) {
     return {s32(width), s32(lines.size() * HostFontHeight(font))};
 }
 
-// Ends a message box. `user` points to the result if the user closes it, with the close box or Escape.
+// Ends a message box. `user` points to the result for every way to close it other than the OK button.
 void OnBoxEvent(HostDialog* dialog, HostDialogEvent event, u32 id, u32, void* user) {
     const s32* closeResult = static_cast<const s32*>(user);
     const bool isOkPressed = event == HostDialogEvent::Command && id == OK;

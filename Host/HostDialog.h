@@ -8,7 +8,7 @@
 struct HostDialog;
 
 // Positions are in dialog units. With a font of 8 points, a unit is 6/4 pixels wide and 13/8 pixels high; with 11
-// points, 8/4 and 18/8. "&" underlines the next letter. With Alt, that letter presses the control or, for a text,
+// points, 8/4 and 18/8. "&" underlines the next letter. With Alt, that letter presses the control or, for a label,
 // focuses the control after it.
 enum class HostControlKind { Text, Button, DefaultButton, CheckBox, Edit, EditLines, ReadLines, Tree };
 struct HostControl { HostControlKind kind; u32 id; s32 x, y, width, height; const char16_t* text; bool isHidden; };

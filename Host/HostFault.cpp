@@ -335,7 +335,7 @@ SuspendSlot* TakeFreeSlot() {
     return nullptr;
 }
 
-// Sends the signal to a thread. Returns null if the thread has ended or too many are suspended.
+// Sends a thread the signal that suspends it. Returns null if the thread has ended or too many are suspended.
 SuspendSlot* RequestSuspend(pid_t threadId) {
     SuspendSlot* slot = TakeFreeSlot();
     if (!slot)
@@ -550,7 +550,7 @@ pid_t ParseId(const char* name) {
     return id;
 }
 
-// Adds a thread to the dump and sends it the signal, unless it is the calling one.
+// Adds a thread to the dump and asks it to suspend itself. Does nothing for the calling thread.
 void AddOtherThread(Dump& dump, pid_t threadId) {
     const pid_t self = pid_t(syscall(SYS_gettid));
     if (!threadId || threadId == self || dump.threadCount == MAX_DUMP_THREADS)
@@ -563,8 +563,8 @@ void AddOtherThread(Dump& dump, pid_t threadId) {
     ++dump.threadCount;
 }
 
-// Sends the signal to all other threads, which the system lists as files. readdir can't be used after a crash, because
-// it needs the heap.
+// Asks all other threads to suspend themselves. Their ids are the file names in /proc/self/task. readdir can't be used
+// after a crash, because it needs the heap.
 void RequestSuspends(Dump& dump) {
     struct FolderEntry { u64 inode, offset; u16 size; u8 type; char name[1]; };       // as the system returns it
     const HostFd folder = open("/proc/self/task", O_RDONLY | O_DIRECTORY | O_CLOEXEC);

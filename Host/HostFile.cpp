@@ -104,7 +104,7 @@ const char16_t* SkipDrive(const char16_t* path) {
 }
 
 // Converts backslashes to slashes and removes a drive letter. If the path is empty or begins with two separators, sets
-// the error and returns an empty text.
+// the error and returns an empty string.
 std::string ToSlashes(const char16_t* path) {
     if (IsSeparator(path[0]) && IsSeparator(path[1])) {
         HostErrorSet(HostErrorBadNetworkPath);
@@ -181,7 +181,7 @@ const std::u16string& GetProgramPath() {
 bool MatchesMask(std::u16string_view mask, std::u16string_view name) {
     if (mask == u"*.*")
         return true;
-    // Extend the mask by one character at a time, and keep which beginnings of the name it matches so far:
+    // Extend the mask by one character at a time, and keep track of which beginnings of the name it matches:
     // matches[length] is true if it matches the first `length` characters.
     std::vector<bool> matches(name.size() + 1);
     matches[0] = true;
@@ -248,7 +248,7 @@ std::string HostTextToUtf8(const char16_t* text) {
 // Returns the first character and its length in bytes. A byte that doesn't begin a valid character is returned as
 // U+DC80 to U+DCFF.
 static u32 DecodeUtf8(const u8* bytes, u32& length) {
-    // For each number of following bytes: how the first byte begins, and the first character that needs so many bytes.
+    // For each number of following bytes: how the first byte begins, and the lowest character that needs that many.
     static constexpr struct { u8 mask, lead; u32 minimum; } sequences[] = {
         {0x80, 0x00, 0}, {0xE0, 0xC0, 0x80}, {0xF0, 0xE0, 0x800}, {0xF8, 0xF0, 0x10000},
     };
@@ -302,7 +302,7 @@ std::string HostPathToNative(const char16_t* path) {
     struct stat status;
     if (spelling.empty() || lstat(spelling.c_str(), &status) == 0)
         return spelling;
-    // The path doesn't exist as it is written. Look for each of its parts with another letter case.
+    // The path doesn't exist as written. Look for each of its parts, ignoring case.
     std::string matched;
     for (size_t begin = 0; begin < spelling.size();) {
         const size_t end = std::min(spelling.find('/', begin), spelling.size());

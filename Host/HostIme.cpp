@@ -71,7 +71,7 @@ void SetTextInput(HostWindow* windowOrNull) {
         EnableCharactersOnWayland(windowOrNull);
 }
 
-// Called whether the player, the input method or the program ended the composition.
+// Called when a composition ends, no matter whether the player, the input method or the program ended it.
 void OnCompositionEnd(HostWindow* window) {
     GetState().composingWindow = nullptr;
     GetState().composition.clear();
@@ -99,7 +99,7 @@ void EndComposition(bool shouldCommit) {
     SetTextInput(window);
 }
 
-// Returns the number of UTF-16 units in the first characters of a UTF-8 text.
+// Returns how many UTF-16 units the first `characters` characters of a UTF-8 string take.
 s32 CountUnits(const char* text, s32 characters) {
     s32 units = 0;
     for (; *text && characters > 0; ++text) {
@@ -155,9 +155,9 @@ void HostImeOnEditing(HostWindow* window, const char* text, s32 start, s32 lengt
     HostMessageQueue(window, HostMsgImeText, caret, selectionEnd - caret, 0, 0, HostTextFromUtf8(text).c_str());
 }
 
-// Called when the input method commits a text. Returns true if the text has been dealt with: either it belongs to a
-// composition, or the program has just ended that composition and the text is ignored. Returns false for a text that
-// was typed directly.
+// Called when the input method commits text. Returns true if the text has been dealt with: either it belongs to a
+// composition, or the program has just ended that composition and the text is ignored. Returns false for text that was
+// typed directly.
 bool HostImeOnCommit(HostWindow* window, const char* text) {
     State& state = GetState();
     if (!state.endedComposition.empty() && HostNowMs() < state.lateCommitEnd && state.endedComposition == text) {

@@ -210,9 +210,9 @@ private:
         return symbol;
     }
 
-    // Passes a key press to the current compose sequence, which a dead key or the compose key begins. Returns the text
-    // of a sequence that is complete, an empty text while more keys are needed or if the sequence is invalid, and
-    // nothing if the key isn't part of a sequence.
+    // Passes a key press to the current compose sequence, which begins with a dead key or the compose key. Returns the
+    // text of a complete sequence, an empty string if more keys are needed or the sequence is invalid, and nothing if
+    // the key isn't part of a sequence.
     std::optional<std::string> Compose(KeySym symbol) {
         if (!m_compose || xkb_compose_state_feed(m_compose, u32(symbol)) != XKB_COMPOSE_FEED_ACCEPTED)
             return std::nullopt;
@@ -504,8 +504,8 @@ void UpdateCursor() {
 
 }  // namespace
 
-// Returns the text in the desktop's clipboard. If the program that owns the text hangs, returns an empty text and
-// doesn't ask it again for a moment: otherwise each repetition of a held key would block the client.
+// Returns the text in the desktop's clipboard. If the program that owns it hangs, returns an empty string and doesn't
+// ask again for a second: otherwise each repetition of a held key would block the client.
 static std::u16string ReadDesktopClipboard() {
     constexpr u32 hangMs = 500, pauseMs = 1000;
     State& state = GetState();

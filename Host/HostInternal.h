@@ -40,8 +40,8 @@ bool HostMakeParentFolders(const std::string& path, u32 mode);        // up to t
 
 std::string HostRunFolder();          // for locks and sockets; created if missing; empty on failure (HostProcess)
 
-// SDL's video belongs to the thread that starts it. HostVideoStart returns false without a display. Each successful
-// call needs a call of HostVideoStop, and the last one ends video (HostWindow).
+// SDL's video subsystem belongs to the thread that starts it. HostVideoStart returns false if there is no display. Each
+// successful call needs a matching call to HostVideoStop, and the last one stops the subsystem (HostWindow).
 bool HostVideoStart();
 void HostVideoStop();
 SDL_Window* HostWindowSdl(HostWindow* window);

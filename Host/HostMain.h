@@ -2,8 +2,8 @@
 #include "Host/HostProcess.h"
 
 // Host/ contains everything that depends on the operating system, with a header for each topic: threads, files,
-// windows, sound and so on. Paths have backslashes, texts are UTF-16, and times are in milliseconds unless a name says
-// otherwise. Errors are the numbers of HostError.h.
+// windows, sound and so on. Paths have backslashes, strings are UTF-16, and times are in milliseconds unless a name
+// says otherwise. Errors are the numbers in HostError.h.
 //
 // The process starts in HostMain.cpp. The program or the tests define the functions that it calls.
 

@@ -332,7 +332,7 @@ u32 HostLookupSync(const char* host, u32* ips, u32 capacity) {
     std::string_view name = host;
     if (name.ends_with('.'))                    // a complete name, which search domains don't apply to
         name.remove_suffix(1);
-    // Such names always refer to this computer, but not every resolver knows them.
+    // Names below "localhost" always refer to this computer, but not every resolver knows that.
     if (capacity && name.size() > localSuffix.size() && EndsWithIgnoringCase(name, localSuffix)) {
         ips[0] = htonl(INADDR_LOOPBACK);
         return 1;

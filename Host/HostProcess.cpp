@@ -139,8 +139,8 @@ struct Process : HostWaitable {
     }
 };
 
-// The system's tool that does the work of a console program, such as ipconfig, for the network diagnostics. Shell
-// commands are constants, and an address is only ever a single argument.
+// The Linux tool that stands in for a Windows console program, such as ipconfig, in the network diagnostics. So that an
+// address can't inject commands, it is never part of a shell command, only ever a single argument.
 struct ToolCommand { std::string file; std::vector<std::string> arguments; };
 
 bool IsValidAddress(const std::string& word) {
@@ -148,8 +148,8 @@ bool IsValidAddress(const std::string& word) {
            word.find_first_not_of("0123456789abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ.:-_") == word.npos;
 }
 
-// Finds the system's tool that does the work of a console program. `out` stays empty if there is none. Returns false if
-// the first word isn't a console program for the network diagnostics.
+// Finds the Linux tool that stands in for a Windows console program. `out` stays empty if it isn't installed. Returns
+// false if the first word isn't one of the programs that the network diagnostics use.
 bool FindDiagnosticTool(const std::vector<std::string>& words, ToolCommand& out) {
     const std::string& name = words[0];
     if (name == "ipconfig") {
@@ -380,7 +380,7 @@ void HostPipeClose(HostPipe* pipe) {
     delete pipe;
 }
 
-// Returns the hash of the data folder's path as a text.
+// Returns a hash of the data folder's path, in hexadecimal.
 static std::string GetDataFolderHash() {
     u64 hash = 0xCBF29CE484222325;                    // FNV-1a
     for (const char letter : HostHomeFolder("XDG_DATA_HOME", ".local/share"))

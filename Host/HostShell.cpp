@@ -170,7 +170,7 @@ bool MakeSocketAddress(sockaddr_un& out, const std::string& path) {
     return true;
 }
 
-// Reads a request and answers it. If it doesn't arrive in time, leaves it, so that the next process can be served.
+// Reads a request and answers it. Gives up if it doesn't arrive in time, so that the next process can be served.
 void AnswerRequest(int peer, HostWindowMatcher matcher) {
     pollfd readable = {peer, POLLIN, 0};
     if (poll(&readable, 1, ANSWER_MS) <= 0)

@@ -296,8 +296,8 @@ u32 HostStackWalk(const HostContext& from, HostFrame* out, u32 capacity) {
             break;
         frame.frame = stackTop - 16;                  // where a function with a frame pointer has its frame
         frame.back = registers[RETURN];
-        // The words where a call puts its arguments. Only arguments that don't fit into registers are there, so they
-        // are often other data of the caller.
+        // The stack words where a call puts its arguments. Most arguments are passed in registers instead, so these
+        // words often contain other data of the caller.
         for (u32 i = 0; i < 4; ++i)
             ReadStack(stackTop + 8 * i, frame.arguments[i]);
     }

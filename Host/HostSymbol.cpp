@@ -87,7 +87,7 @@ void SkipTemplateArguments(std::string_view& mangled) {
     }
 }
 
-// Appends texts to a buffer. What doesn't fit is cut off.
+// Appends text to a buffer. What doesn't fit is cut off.
 struct NameWriter {
     char*  out;
     size_t capacity;
@@ -219,7 +219,7 @@ bool ReadNextEntry(Module& module, const FileTable& table, bool is64Bit, HostTab
     return true;
 }
 
-// Reads the entry at this index. That means to read all entries before it, because their sizes differ.
+// Reads the entry at this index. All entries before it have to be read, too, because their sizes differ.
 bool ReadEntry(Module& module, const FileTable& table, bool is64Bit, u64 index, FileEntry& entry) {
     HostTableReader reader = table.entries;
     for (u64 i = 0; i <= index && i < table.entryCount; ++i)
@@ -248,7 +248,8 @@ const char* GetFolderBeforeVersion5(HostTableReader folders, u64 number) {
     return name;
 }
 
-// The folders are texts, and an empty one ends them. Each file has a name, the number of its folder, a time and a size.
+// The list of folders consists of strings, and ends with an empty one. Each file has a name, the number of its folder,
+// a time and a size.
 FileNames FindFileBeforeVersion5(HostTableReader folders, u64 index) {
     HostTableReader reader = folders;
     while (reader.position < reader.end && *reader.ReadText()) {}    // skip the folders

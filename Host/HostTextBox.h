@@ -16,7 +16,7 @@ public:
 
     void Key(u32 virtualKey, bool shift, bool ctrl);
     void Type(char16_t unit);
-    void Compose(std::u16string_view text);           // shown at the caret until an empty text is set
+    void Compose(std::u16string_view text);           // shown at the caret; an empty string removes it
     void Press(s32 x, s32 y, bool extend);            // x and y are relative to the box
     void Drag(s32 x, s32 y);
     void Release() { m_isDraggingBar = false; }

@@ -93,7 +93,7 @@ timespec TimeSpec(u64 ns) {
     return {time_t(ns / 1'000'000'000), long(ns % 1'000'000'000)};
 }
 
-// Returns the time until `end`, or 0 if it is over. `end` is a value of HostClockCounter.
+// Returns the time until `end`, or 0 if that has passed. `end` is a value of HostClockCounter.
 timespec GetRemainingTime(u64 end) {
     const u64 now = HostClockCounter();
     return now < end ? TimeSpec(end - now) : timespec{};
@@ -186,7 +186,8 @@ HostWaitable* HostThreadCreate(HostThreadProc proc, void* argument, const char16
 
     const std::string utf8 = HostTextToUtf8(name ? name : u"");
     size_t length = std::min(utf8.size(), sizeof thread->name - 1);
-    // If the name has to be cut off, remove a character completely. Its bytes after the first begin with the bits 10.
+    // If the name has to be cut off, don't cut through a character. A character's bytes after the first begin with the
+    // bits 10.
     while (length < utf8.size() && length && (utf8[length] & 0xC0) == 0x80)
         --length;
     utf8.copy(thread->name, length);

@@ -19,17 +19,17 @@ namespace {
 // the end, so that an echo of older values isn't mistaken for a change by the user.
 constexpr u64 SETTLE_MS = 200;
 
-// How long another thread waits for the owner before it does the work itself.
+// How long another thread waits for the thread that owns the windows to do some work, before it does the work itself.
 constexpr auto OWNER_TIMEOUT = std::chrono::milliseconds(500);
 
-// How often the owner reads the window system's events while it waits. It doesn't sleep in SDL_WaitEvent: a thread that
-// wakes it there may use a window that SDL is just destroying.
+// How often the thread that owns the windows reads the window system's events while it waits. It doesn't sleep in
+// SDL_WaitEvent, because a thread that wakes it there may use a window while SDL is destroying it.
 constexpr s32 POLL_MS = 10;
 
 // Resizable windows can't be smaller than this.
 constexpr HostRect MIN_CLIENT = {0, 0, 320, 240};
 
-// How often to check whether a window's monitor has another scale.
+// How often to check whether the scale of a window's monitor has changed.
 constexpr u64 SCALE_CHECK_MS = 1000;
 
 // Other threads aren't notified of every message, so they wait no longer than this before they look again.
@@ -46,19 +46,19 @@ struct OwnerRequest {
 };
 
 struct State {
-    std::recursive_mutex videoLock;       // held while video starts and stops, and during short queries
+    std::recursive_mutex videoLock;       // held while SDL's video starts and stops, and during short queries
 
-    // Guarded by the lock. Only the owner changes the list of windows.
+    // Guarded by the lock. Only the thread that owns the windows changes their list.
     std::mutex                                lock;
     std::condition_variable                   changed;
     std::deque<QueuedMessage>                 queue;
     std::vector<HostWindow*>                  windows;
     std::deque<std::shared_ptr<OwnerRequest>> requests;
     u32                                       videoUsers = 0;
-    std::thread::id                           owner;
+    std::thread::id                           owner;      // the thread that owns the windows
     bool                                      quit = false;
 
-    // Belongs to the owner.
+    // Only used by the thread that owns the windows.
     std::u16string text;                  // of the last message that was read
     HostWindow*    focus = nullptr;       // as reported to the program
     HostWindow*    newFocus = nullptr;    // as reported by the window system
@@ -93,7 +93,7 @@ HostWindow* FindWindow(u32 sdlId) {
     return nullptr;
 }
 
-// Makes the owner do the work when it next reads messages.
+// Makes the thread that owns the windows do the work when it next reads messages.
 std::shared_ptr<OwnerRequest> QueueForOwner(std::function<void()> work) {
     auto request = std::make_shared<OwnerRequest>();
     request->work = std::move(work);
@@ -112,8 +112,8 @@ bool HasOtherOwner() {
     return state.videoUsers && state.owner != std::this_thread::get_id();
 }
 
-// Runs the work on the owner's thread and waits until it is done. If the owner doesn't respond in time, this thread
-// does the work.
+// Runs the work on the thread that owns the windows, and waits until it is done. If that thread doesn't respond in
+// time, this one does the work.
 void RunOnOwner(std::function<void()> work) {
     if (!HasOtherOwner()) {
         work();
@@ -254,7 +254,7 @@ bool IsOffByFrame(const HostRect& requested, const HostRect& actual, const HostR
            y <= 2 * frame.top && height <= 2 * (frame.top + frame.bottom);
 }
 
-// Returns true if the window manager hasn't placed the window where the program has set it, by mistake.
+// Returns true if the window manager has mistakenly placed the window somewhere other than where the program put it.
 bool IsMisplaced(const HostWindow* window, const HostRect& actual, const HostRect& frame) {
     if (!window->isSetByProgram)
         return false;
@@ -614,10 +614,10 @@ void TranslateMotion(const SDL_MouseMotionEvent& event) {
     QueueMove(window, x, y, 0);
 }
 
-// Handles a key press that the X server has reported, but for which SDL sends no key event. Called before each event,
-// and after the last one: the next event after the server's report should be SDL's key event. But screen keyboards and
-// password managers type characters that the layout lacks with a key code that no real key has. SDL sends no event for
-// those, or one without a scancode.
+// Handles a key press that the X server has reported, but for which SDL sends no key event. Screen keyboards and
+// password managers cause these: they type characters that the layout lacks with a key code that no real key has, and
+// SDL ignores it, or sends an event without a scancode. SDL's key event normally comes right after the server's report,
+// so this is called before each event, and after the last one.
 void FinishServerKey(bool isKeyEvent) {
     const std::string text = GetState().typedText;
     GetState().typedText.clear();
@@ -628,7 +628,7 @@ void FinishServerKey(bool isKeyEvent) {
     HostKeySetServerKey({});    // the next key event belongs to another press
 }
 
-// Converts an event of SDL to messages.
+// Converts an SDL event to messages.
 void Translate(const SDL_Event& event) {
     // If the previous event was the X server's report of a key press, this one should be SDL's key event for it.
     const bool isKeyPress = event.type == SDL_KEYDOWN && event.key.keysym.scancode != SDL_SCANCODE_UNKNOWN;
@@ -915,9 +915,9 @@ void ShowWindow(HostWindow* window, HostShow how) {
     }
 }
 
-// Starts SDL's video. Tries again for a while, since an X server whose last client has just disconnected refuses the
-// next one for a moment. If the server doesn't respond at all, only the first call waits: the number of tries is kept
-// for the next calls, which then fail immediately.
+// Starts SDL's video subsystem. Tries several times, since an X server whose last client has just disconnected briefly
+// refuses new ones. If the server doesn't respond at all, only the first call waits: the number of tries left is kept,
+// so later calls fail immediately.
 bool StartSdl() {
     constexpr u32 pauseMs = 100, maxTries = 10;
     static u32 s_triesLeft = maxTries;
@@ -1031,8 +1031,8 @@ SDL_Rect HostWindowToSdlRect(HostWindow* window, const HostRect& area) {
             s32(std::ceil(image.top / scale.y + area.bottom * unitsPerY)) - top};
 }
 
-// Sets the size of a new window in pixels. It was created with this size in SDL's units, because the scale isn't known
-// before.
+// Sets the size of a new window in pixels. The window was created with this size in SDL's units, because the scale
+// wasn't known yet.
 static void SetInitialSize(HostWindow* window, const HostRect& client) {
     if (window->style & HostStyleGpu) {
         // The window starts with exactly the requested number of pixels. Only later sizes are enlarged.
@@ -1135,8 +1135,8 @@ void HostWindowSetClient(HostWindow* window, const HostRect& client) {
     window->isTiled = false;
     const bool hasOtherSize = width != window->client.Width() || height != window->client.Height();
     const bool mustResize = hasOtherSize && !usesWholeScreen && !wasTiled;
-    // The position selects the monitor for a window that opens in full screen. The size isn't set for it: Fluxbox would
-    // show a window of the screen's size too low by a title bar.
+    // The position selects the monitor for a window that opens in full screen. Don't set its size: Fluxbox would place
+    // a window as large as the screen one title bar too low.
     const bool hasOtherPosition = newClient.left != window->client.left || newClient.top != window->client.top;
     const bool mustMove = hasOtherPosition && (!usesWholeScreen || !window->isShown);
     if (mustResize)

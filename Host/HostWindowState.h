@@ -78,12 +78,12 @@ void HostKeyTypeUnknown(const std::string& text, HostWindow* window);        // 
 void HostKeyOnText(const char* text, HostWindow* window);   // text that the window system made from a key press
 SDL_Scancode HostKeyScancode(u32 virtualKey);
 SDL_Scancode HostKeyScancodeFromServer(u32 serverKey);      // from a key code of the X server or Wayland
-void HostKeysReset();                                       // after a change of the layout, or when video has ended
+void HostKeysReset();                                       // after a change of the layout, or after video has ended
 void HostCursorOnEnter(HostWindow* window);                 // the pointer is over this window, or over none
 void HostPointerUpdateClip();                               // when its window may have another geometry
 void HostPointerOnDestroy(HostWindow* window);
-void HostInputBegin();                                      // after video has started
-void HostInputEnd();                                        // before video ends
+void HostInputBegin();                                      // after SDL's video has started
+void HostInputEnd();                                        // before SDL's video ends
 
 // In relative mode, the pointer is hidden and only its motion is reported. Afterwards it returns to where it was.
 bool HostPointerIsRelative();
@@ -95,7 +95,7 @@ bool HostPointerFailedToReturn(s32 x, s32 y);
 
 // HostIme
 
-void HostImeBegin();                                        // after video has started
+void HostImeBegin();                                        // after SDL's video has started
 void HostImeOnFocus(HostWindow* window);                    // the keyboard focus moved to this window, or to none
 void HostImeOnDestroy(HostWindow* window);
 bool HostImeIsComposing();

@@ -351,8 +351,9 @@ class Wayland : public HostDesktop {
     // A single monitor confines the pointer anyway, and some desktops crash if a window requests it.
     bool CanConfinePointer() override { return SDL_GetNumVideoDisplays() > 1; }
 
-    // Returns 2 if the game should be drawn at half the resolution. The game already has two pixels per unit at a scale
-    // of 1.25. Dialogs always have one, because the desktop scales them up automatically.
+    // Returns 2 if the game should be drawn at half the resolution. That can be the case from a scale of 1.25 on,
+    // because the game then has two pixels per unit. Dialogs always have one, because the desktop scales them up
+    // automatically.
     f64 GetEnlargement(HostWindow* window) override {
         const s32 monitor = std::max(SDL_GetWindowDisplayIndex(window->sdl), 0);
         // For a hidden window, some versions of SDL return the pixels that it had before.

@@ -124,8 +124,8 @@ f64 ReadDesktopScale(Display* display) {
     return dpi ? std::clamp(std::strtod(dpi, nullptr) / normalDpi, 1.0, maxScale) : 1;
 }
 
-// SDL drops events when 65,535 are queued. A fast mouse can send 8,000 a second, also while a map loads. So only the
-// server's events that are needed are queued.
+// SDL drops events when 65,535 are queued. A fast mouse can send 8,000 a second, even while a map loads, so only those
+// of the server's events that are needed are queued.
 int ShouldQueueEvent(void*, SDL_Event* event) {
     if (event->type != SDL_SYSWMEVENT || event->syswm.msg->subsystem != SDL_SYSWM_X11)
         return true;
@@ -364,8 +364,8 @@ class X11 : public HostDesktop {
         constexpr f64 fullResolution = 1, halfResolution = 2;    // screen pixels for each pixel of the game
         if (window->isFullScreen)
             return fullResolution;
-        // All monitors have the same scale. The window may be moved to any of them, so all have to be high enough to
-        // halve the resolution.
+        // All monitors have the same scale. The window may be moved to any of them, so halve the resolution only if all
+        // of them have enough rows.
         for (s32 i = 0; i < SDL_GetNumVideoDisplays(); ++i) {
             SDL_Rect bounds = {};
             if (SDL_GetDisplayBounds(i, &bounds) != 0 || !HostD3dUsesHalfResolution(scale, bounds.h))
@@ -375,8 +375,8 @@ class X11 : public HostDesktop {
     }
 
     void Show(HostWindow* window) override {
-        // Some window managers only show a window above one in full screen if it is attached to it. Otherwise
-        // SDL_ShowWindow would wait until the window is visible.
+        // Some window managers show a window above a full-screen one only if it is attached to the full-screen window.
+        // Otherwise SDL_ShowWindow would wait until the window is visible.
         if (HostWindow* fullScreen = HostWindowFindFullScreen(); fullScreen && fullScreen != window) {
             SDL_SetWindowModalFor(window->sdl, fullScreen->sdl);
             SetDialogType(window);

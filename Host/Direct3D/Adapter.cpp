@@ -30,7 +30,7 @@ void HostVideoMemorySet(u32 bytes) {
 }
 
 // Returns the size of the image that the client draws by default: the desktop's, or a smaller one with the same
-// proportions if texts would be too small or the processor too slow.
+// proportions if text would be too small or the processor too slow.
 AdapterSize AdapterDefaultSize(AdapterSize desktop, f64 desktopScale, bool isSoftware) {
     constexpr u32 halvedRows = 2160;                 // with so many rows, even large texts would be hard to read
     constexpr f64 softwarePixels = 1280 * 720;       // an ordinary processor draws these 60 times per second
@@ -41,8 +41,8 @@ AdapterSize AdapterDefaultSize(AdapterSize desktop, f64 desktopScale, bool isSof
     if (!isSoftware)
         return size;
 
-    // The processor draws. Reduce the size until it is fast enough, but not below the smallest size that the user
-    // interface needs.
+    // The processor has to do the drawing. Reduce the size until that is fast enough, but not below the minimum that
+    // the user interface needs.
     const f64 width = size.width, height = size.height;
     const f64 minScale = std::max(minWidth / width, minHeight / height);
     const f64 scale = std::max(std::sqrt(softwarePixels / (width * height)), minScale);
@@ -84,14 +84,14 @@ static void ReadModes(Adapter& adapter) {
     });
 }
 
-// The software driver allocates and frees much memory in each frame. Don't return that memory to the system, because
-// the next frame would have to fetch it again page by page.
+// The software driver allocates and frees a lot of memory in each frame. Don't return that memory to the system,
+// because the next frame would have to fetch it again page by page.
 static void PrepareForSoftware() {
     mallopt(M_TRIM_THRESHOLD, 1 << 30);
     mallopt(M_TOP_PAD, 64 << 20);
     mallopt(M_MMAP_THRESHOLD, 32 << 20);
-    // The program's own memory is the video memory, and decompressed textures are several times larger, so report only
-    // 256 MB. If a test has set another size, it stays.
+    // With the software driver, textures take up the program's own memory, and several times as much because they are
+    // decompressed. Report only 256 MB, so that the engine uses less, unless a test has set another size.
     u32 expected = DEFAULT_VIDEO_MEMORY;
     s_videoMemory.compare_exchange_strong(expected, 256u << 20);
 }
@@ -133,8 +133,7 @@ static void ReadSampleCounts(Adapter& adapter) {
 // Finds out what the driver of the current context can do, and what is fast enough with it.
 static void ReadDriver(Adapter& adapter) {
     adapter.name = reinterpret_cast<const char*>(gl.GetString(GL_RENDERER));
-    // Ignore upper and lower case: in a virtual machine, the name can contain the name of the host's driver in
-    // capitals.
+    // Ignore case: in a virtual machine, the name can contain the name of the host's driver in capitals.
     for (const char* software : {"llvmpipe", "softpipe", "Software Rasterizer"})
         adapter.isSoftware |= strcasestr(adapter.name.c_str(), software) != nullptr;
     // Software drivers decompress a whole block for each texel that they read.
@@ -166,7 +165,7 @@ AdapterSize HostD3dDefaultSize(HostWindow* windowOrNull) {
     return AdapterDefaultSize({u32(bounds.Width()), u32(bounds.Height())}, monitor.scale, adapter.isSoftware);
 }
 
-// Finds out what the driver supports. Returns the reason if the program can't draw with it, or an empty text.
+// Finds out what the driver supports. Returns the reason if the program can't draw with it, or an empty string.
 static std::string CheckDriver(Adapter& adapter) {
     SDL_Window* previousWindow = SDL_GL_GetCurrentWindow();
     SDL_GLContext previousContext = SDL_GL_GetCurrentContext();
@@ -190,15 +189,16 @@ static std::string CheckDriver(Adapter& adapter) {
     return error;
 }
 
-// Starts video again with another way to get an OpenGL context on X11. Returns false if that fails.
+// Restarts SDL's video subsystem so that it creates OpenGL contexts on X11 with EGL or with GLX. Returns false if that
+// fails.
 static bool RestartVideo(bool usesEgl) {
     SDL_SetHint(SDL_HINT_VIDEO_X11_FORCE_EGL, usesEgl ? "1" : "0");      // SDL reads the hint when video starts
     HostVideoStop();
     return HostVideoStart();
 }
 
-// Looks for a driver that the program can draw with: first the usual one, then two alternatives. Video must be started,
-// and is stopped at the end.
+// Looks for a driver that the program can draw with: first the usual one, then two alternatives. SDL's video subsystem
+// must be running, and is stopped at the end.
 static void FindDriver() {
     std::string message = CheckDriver(s_adapter);
     // A remote X server may have no OpenGL, or only an old version of its own. With EGL, this machine draws and sends

@@ -16,7 +16,8 @@ Buffer::~Buffer() {
     m_core.RemoveUser(m_pool);
 }
 
-// Buffers are bound to GL_COPY_WRITE_BUFFER for changes. Other targets could change the current vertex array.
+// To change a buffer, bind it to GL_COPY_WRITE_BUFFER. Binding it to another target could alter the current vertex
+// array.
 bool Buffer::Allocate() {
     m_core.UseContext();
     GlClearErrors();
@@ -74,7 +75,8 @@ bool VertexLayout::Add(u32 location, u8 type, u32 offset) {
     return true;
 }
 
-// Converts a vertex format, whose bits say which elements a vertex has. They follow each other without gaps.
+// Converts a vertex format to a layout. The format's bits say which elements a vertex has. The elements follow each
+// other without gaps.
 bool VertexLayoutFromFvf(DWORD fvf, VertexLayout& layout) {
     constexpr DWORD positionMask = 0xE, maxCoordinateSets = 8;
     layout = {};

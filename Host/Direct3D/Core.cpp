@@ -118,7 +118,7 @@ HRESULT Core::Open(const PresentSetup& setup) {
     Unbind();
     m_window = HostWindowSdl(setup.window);
     MakeCurrent();
-    // If the driver can't wait for the screen, Present does it instead.
+    // If the driver can't wait for the screen's refresh, Present does it instead.
     const bool waitsForScreen = setup.interval != D3DPRESENT_INTERVAL_IMMEDIATE;
     const bool isRefused = SDL_GL_SetSwapInterval(waitsForScreen) != 0;
     if (isRefused)
@@ -200,7 +200,7 @@ void Core::SetDefaults() {
     m_pixelSystem.Set(PixelSystemFog, 0, 0, 0, 1);               // no fog
     m_pixelSystem.Set(PixelSystemFactor, 1, 1, 1, 1);            // white
     m_pixelSystem.Set(PixelSystemAlpha, 0, 1, 1, 1);             // less, equal and greater values all pass
-    // A gamma ramp that changes nothing: 257 converts 0 to 255 into 0 to 65535.
+    // A gamma ramp that changes nothing: multiplying by 257 maps the range 0-255 to 0-65535.
     for (u32 i = 0; i < 256; ++i)
         m_gamma.red[i] = m_gamma.green[i] = m_gamma.blue[i] = u16(257 * i);
     m_isGammaChanged = true;
@@ -509,7 +509,7 @@ void Core::ApplyViewport() {
                        clipSpaceSize / height);
 }
 
-// Passes the groups of render states that have changed to OpenGL.
+// Updates OpenGL's state for each group of render states that has changed.
 void Core::ApplyStates() {
     if (m_dirty & DirtyBlend) {
         bool hasAlpha = m_target && m_target->Desc().Format == D3DFMT_A8R8G8B8;
@@ -523,8 +523,8 @@ void Core::ApplyStates() {
         gl.DepthFunc(ComparisonToGl(m_renderStates[D3DRS_ZFUNC]));
     }
     if (m_dirty & DirtyRaster) {
-        // Surfaces are stored upside down for OpenGL, so it sees Direct3D's clockwise triangles as counterclockwise.
-        // Those are its front faces.
+        // Surfaces are stored upside down for OpenGL, so Direct3D's clockwise triangles are counterclockwise there,
+        // which makes them front faces.
         DWORD cull = m_renderStates[D3DRS_CULLMODE];
         SetEnabled(GL_CULL_FACE, cull == D3DCULL_CW || cull == D3DCULL_CCW);
         gl.CullFace(cull == D3DCULL_CW ? GL_FRONT : GL_BACK);
@@ -546,8 +546,8 @@ void Core::ApplyStates() {
     }
 }
 
-// Converts the state D3DTSS_TEXCOORDINDEX. It selects a coordinate set of the vertex, or a vector that is calculated,
-// such as the normal.
+// Returns the source of a stage's texture coordinates for a value of D3DTSS_TEXCOORDINDEX: a coordinate set of the
+// vertex, or a vector that is calculated, such as the normal.
 static u8 GetCoordinateSource(DWORD coordinateIndex) {
     // D3DTSS_TCI_... are multiples of 0x10000, in the order of FixedVertexSource.
     const bool isCalculated =
@@ -562,7 +562,8 @@ FixedVertexKey Core::BuildFixedVertexKey() const {
     FixedVertexKey key;
     key.isTransformed = m_layouts[m_layoutId - 1].isTransformed;
     if (key.isTransformed) {
-        // Such vertices are final. Stages can only select one of their coordinate sets.
+        // Vertices that are already transformed are used as they are. Stages can only select one of their coordinate
+        // sets.
         for (u32 i = 0; i < 8; ++i)
             key.stages[i].source = u8(m_stageStates[i][D3DTSS_TEXCOORDINDEX] & 7);
         return key;
@@ -810,7 +811,7 @@ void Core::BindVertices(Buffer& buffer, u32 stride, Buffer* indices) {
 
 struct Primitive { GLenum mode; u32 vertexCount; };      // 0 vertices: invalid
 
-// Converts a D3DPT_... type and the number of lines or triangles.
+// Returns the OpenGL mode and the number of vertices for a D3DPT_... type and a number of lines or triangles.
 static Primitive GetPrimitive(DWORD type, u32 primitiveCount) {
     if (!primitiveCount || primitiveCount > 1u << 28)
         return {};
@@ -856,8 +857,8 @@ HRESULT Core::DrawIndexed(DWORD type, s32 baseVertex, u32 firstIndex, u32 primit
     return D3D_OK;
 }
 
-// Appends vertices to the shared buffer, which starts from the beginning when it is full. Returns the index of the
-// first one.
+// Appends vertices to the scratch buffer, or writes them to its beginning if there isn't enough space left. Returns the
+// index of the first vertex.
 u32 Core::UploadScratchVertices(const void* data, u32 count, u32 stride) {
     u32 bytes = count * stride;
     if (!m_scratchBuffer || m_scratchBuffer->Size() < bytes) {
@@ -964,8 +965,8 @@ Surface& Core::Resolve(Surface& source) {
     return *m_resolved.Get();
 }
 
-// Copies work between surfaces of the graphics card that have the same size and contain colours. The target can't have
-// several samples per pixel.
+// Returns true if Copy supports these surfaces. Both must be colour surfaces on the graphics card with the same size,
+// and the target can't have several samples per pixel.
 bool Core::CanCopy(const Surface& source, const Surface& target) const {
     if (source.IsInMemory() || target.IsInMemory() || source.IsDepth() || target.IsDepth())
         return false;

@@ -1,8 +1,8 @@
 #pragma once
 #include "Host/Direct3D/D3DResources.h"
 
-// Direct3D 8, implemented with the same device as Direct3D 9 (Core.h). Functions that are also in Direct3D9.h do the
-// same.
+// Direct3D 8, implemented with the same device as Direct3D 9 (Core.h). Functions that Direct3D9.h also declares behave
+// as described there.
 
 using D3DVIEWPORT8 = D3DVIEWPORT9;
 using D3DMATERIAL8 = D3DMATERIAL9;

@@ -123,7 +123,7 @@ public:
     virtual HRESULT SetSamplerState(DWORD sampler, D3DSAMPLERSTATETYPE state, DWORD value) = 0;
     virtual HRESULT SetTexture(DWORD stage, IDirect3DBaseTexture9* textureOrNull) = 0;
 
-    // SetFVF and SetVertexDeclaration replace each other.
+    // SetFVF and SetVertexDeclaration both set the vertex format, so each call overrides the previous one.
     virtual HRESULT SetFVF(DWORD fvf) = 0;
     virtual HRESULT SetVertexDeclaration(IDirect3DVertexDeclaration9* declaration) = 0;
     virtual HRESULT CreateVertexDeclaration(const D3DVERTEXELEMENT9* elements,

@@ -108,7 +108,8 @@ VertexText FixedVertexTextMake(const FixedVertexKey& key) {
     else
         text += "    D0 = color;\n";
     text += "    D1 = vec4(0.0);\n";
-    // The fog's register contains the distance at which it ends, and 1 / (end - start). Fog is 1 where there is none.
+    // The fog's register contains the distance at which it ends, and 1 / (end - start). `Fog` is the fraction of the
+    // vertex's own colour that stays visible, so it is 1 without fog.
     if (key.hasFog)
         text += GlslText("    Fog = clamp((vc[%u].x - abs(viewPosition.z)) * vc[%u].y, 0.0, 1.0);\n", FixedVertexFog,
                          FixedVertexFog);

@@ -69,7 +69,7 @@ bool FixedVertices::EnableLight(u32 index, bool isEnabled) {
     return true;
 }
 
-// Sets the registers of all matrices. Each register has a column.
+// Sets the registers of all matrices. Each register holds one column.
 void FixedVertices::UpdateMatrices() {
     auto setColumns = [&](u32 first, const D3DMATRIX& matrix, u32 count) {
         const auto& m = matrix.m;

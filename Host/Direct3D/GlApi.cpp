@@ -15,7 +15,7 @@ static std::atomic<u32> s_errors;
 static void APIENTRY OnMessage(GLenum, GLenum type, GLuint, GLenum, GLsizei, const GLchar* text, const void*) {
     if (type != GL_DEBUG_TYPE_ERROR)
         return;
-    // A mistake in a draw is reported again in every frame. The first messages are enough.
+    // An invalid draw call is reported again in every frame, so log only the first messages.
     if (++s_errors <= 20)
         GlLog("OpenGL: %s", text);
 }

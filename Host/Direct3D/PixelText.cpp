@@ -37,8 +37,8 @@ std::string FragmentHeadText(const FragmentKey& key, const FragmentInputs& input
     return text;
 }
 
-// Without fog, minVisibility is 1. Then the colour isn't mixed with the fog, and a colour that isn't clamped stays as
-// it is. The alpha test compares whole numbers from 0 to 255, as Direct3D does.
+// Without fog, minVisibility is 1, so the colour isn't mixed with the fog, and is clamped only if `isClamped` is set.
+// The alpha test compares whole numbers from 0 to 255, as Direct3D does.
 std::string FragmentTailText(const FragmentKey& key, const char* color, bool isClamped) {
     std::string text = GlslText("    vec3 fogColor = ps[%u].rgb;\n"
                                 "    float minVisibility = ps[%u].w;\n", PixelSystemFog, PixelSystemFog);
@@ -74,8 +74,8 @@ static u32 GetUsedUnitBit(const ShaderInstruction& instruction, u32 version) {
     return 0;
 }
 
-// Returns true if the instruction reads the texture coordinate that has the number of its destination. Old texture
-// instructions all do. Of the later ones, only texkill does, which has no sources.
+// Returns true if the instruction reads the texture coordinate with the same number as its destination register. All
+// old texture instructions do, but of the later ones, only texkill, which has no sources.
 static bool ReadsCoordinateOfDestination(const ShaderInstruction& instruction, const ShaderCode& code) {
     if (instruction.destination.type != RegisterTexture)
         return false;
@@ -184,8 +184,9 @@ private:
         Assign(instruction, SampleText(stage, "vec4(" + reflection + ", 0.0)"));
     }
 
-    // Each row of a matrix is an instruction of its own: a dot product. Those for all rows but the last are named "pad"
-    // and only store it. The last one also uses the results of all rows. Returns false for other instructions.
+    // Multiplying by a matrix takes one instruction per row, which calculates a dot product. All but the last are named
+    // "pad" and only store their product. The last one also uses the stored products. Returns false for other
+    // instructions.
     bool WriteMatrixInstruction(const ShaderInstruction& instruction) {
         const u32 stage = instruction.destination.number;
         const std::string product = DotProductText(instruction);
@@ -218,7 +219,7 @@ private:
         return true;
     }
 
-    // Handles versions 1.1 to 1.3. Returns false if it isn't a texture instruction.
+    // Writes a texture instruction of versions 1.1 to 1.3. Returns false for other instructions.
     bool WriteOldTextureInstruction(const ShaderInstruction& instruction) {
         const u32 stage = instruction.destination.number;
         const std::string source = instruction.sourceCount ? m_writer.SourceText(instruction.sources[0]) : "";
@@ -271,7 +272,7 @@ private:
         return SampleText(unit, coordinate);
     }
 
-    // Handles versions 1.4 and 2.0. Returns false if it isn't a texture instruction.
+    // Writes a texture instruction of versions 1.4 and 2.0. Returns false for other instructions.
     bool WriteTextureInstruction(const ShaderInstruction& instruction) {
         const ShaderParameter* sources = instruction.sources;
         switch (instruction.opcode) {

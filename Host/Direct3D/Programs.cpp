@@ -23,7 +23,7 @@ void UniformArray::Find(GLuint program, const char* name, u32 declaredCount) {
     }
     count = remainingCount;
     location = gl.GetUniformLocation(program, name);
-    // Only then does the location of an element follow from its index, so that Send can start at any of them.
+    // If the elements' locations are consecutive, each one follows from the index, so Send can start at any element.
     isContiguous = lastLocation == location + GLint(count) - 1;
 }
 

@@ -181,7 +181,8 @@ struct FragmentKey {
     bool operator==(const FragmentKey&) const = default;
 };
 
-// Packs a texture stage into 32 bits. An argument has five bits: its two low bits, and the flag D3DTA_COMPLEMENT.
+// Packs a texture stage into 32 bits. An argument takes five bits, of which only the lowest two and the highest,
+// D3DTA_COMPLEMENT, are used.
 //   bits 0 to 4     colour operation
 //   bits 5 to 14    its two arguments
 //   bits 15 to 19   alpha operation
@@ -210,6 +211,6 @@ std::string FragmentTailText(const FragmentKey& key, const char* color, bool isC
 // Returns an expression that samples a texture.
 std::string FragmentSampleText(const FragmentKey& key, u32 unit, const std::string& coordinate, const char* bias = "");
 
-// GlslText formats like printf, GlslFloat returns a number as GLSL expects it.
+// GlslText formats text like printf. GlslFloat returns a number as a GLSL literal.
 std::string GlslText(const char* format, ...) __attribute__((format(printf, 1, 2)));
 std::string GlslFloat(f32 value);

@@ -141,8 +141,8 @@ bool Texture::Allocate() {
     const GLenum target = BindTarget();
     m_core.BindForUpload(target, m_name);
     const FormatInfo& format = *m_shape.format;
-    // Render targets have no pixels in memory. They start black: all levels are filled with zeros, of which the first
-    // needs the most.
+    // Render targets have no pixels in memory. They start black: all levels are filled from the same array of zeros,
+    // which is large enough for the first one.
     const bool startsBlack = m_pixels.empty();
     std::vector<u8> zeros;
     if (startsBlack)

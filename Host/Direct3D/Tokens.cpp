@@ -168,7 +168,7 @@ private:
             if (!ReadSource(instruction, i))
                 return false;
         }
-        // In version 2.0, these two have more sources, which only graphics cards need.
+        // In version 2.0, sgn and sincos have additional sources, which only graphics cards need.
         const bool hasUnusedSources = instruction.opcode == OpSgn || instruction.opcode == OpSincos;
         return m_token == m_nextInstruction || hasUnusedSources;
     }
@@ -346,9 +346,8 @@ private:
         return m_version == Ps2 ? 32 : 8;
     }
 
-    // In old pixel shaders, each row of a texture matrix is an instruction of its own, on consecutive stages. Those for
-    // all rows but the last are named "pad"; the last one also uses the matrix. Returns false if a row is missing or on
-    // the wrong stage.
+    // Old pixel shaders use one instruction for each row of a texture matrix, on consecutive stages. All but the last
+    // are named "pad"; the last one also uses the matrix. Returns false if a row is missing or on the wrong stage.
     bool CheckMatrixRow(const ShaderInstruction& instruction) {
         const u32 stage = instruction.destination.number;
         switch (instruction.opcode) {
@@ -376,7 +375,7 @@ private:
         m_firstStage = stage;
     }
 
-    // Returns true if the last row follows on as many "pad" instructions as this matrix needs.
+    // Returns true if the last row comes after exactly as many "pad" instructions as this matrix needs.
     bool EndMatrix(u32 stage, u32 neededPads) {
         const bool isComplete = m_padCount == neededPads && m_neededPads == neededPads;
         m_padCount = 0;

@@ -24,7 +24,7 @@ const char* const VertexHeadText =
     "invariant gl_Position;\n"
     "uniform vec4 vs[2];\n";
 
-// The values that pass to the fragment program, without texture coordinates. The index is the location.
+// The values that are passed to the fragment program, except for the texture coordinates. The index is the location.
 struct Link { const char* name; const char* type; u32 bit; const char* initial; };
 static constexpr Link LINKS[] = {
     {"D0", "vec4", LinkColor0, "1.0"}, {"D1", "vec4", LinkColor1, "0.0"}, {"Fog", "float", LinkFog, "1.0"},

@@ -1,14 +1,15 @@
 #pragma once
 #include "Net/Conn/GameMsg.h"
 
-// Messages to the game server about the character and its companions. Call a message with its fields to send it.
+// Messages to the game server about the character and its companions. To send one, call it like a function, with its
+// fields as arguments.
 
 inline constexpr GameOut<14, MsgWord, u32, u32> CharMsgSend14;      // lower an attribute by one rank
 inline constexpr GameOut<15, MsgWord, u32, u32> CharMsgSend15;      // raise an attribute by one rank
 // Set the ranks of several attributes.
 inline constexpr GameOut<16, MsgWord, MsgTruncatedList<u32, 16>, MsgTruncatedList<u32, 16>> CharMsgSend16;
 inline constexpr GameOut<18, u32> CharMsgSend18;                    // abandon a quest
-inline constexpr GameOut<19, u32> CharMsgSend19;                    // request the texts of a quest
+inline constexpr GameOut<19, u32> CharMsgSend19;                    // request a quest's text
 inline constexpr GameOut<20> CharMsgSend20;                         // follow no quest
 inline constexpr GameOut<22, u32, u8> CharMsgSend22;                // follow a quest; whether its position is unknown
 inline constexpr GameOut<23, MsgWord, u32> CharMsgSend23;           // a hero's mode (HeroMode)

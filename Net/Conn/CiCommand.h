@@ -3,7 +3,7 @@
 
 // The arguments of each command in a cinematic script.
 
-enum class CiEncoding : u32 { Byte, Half, Word, Text, Number };     // 1, 2 and 4 bytes, a text, and an f32
+enum class CiEncoding : u32 { Byte, Half, Word, Text, Number };     // 1, 2 and 4 bytes, a string, and an f32
 constexpr u32 CiPositionOptional = 23;      // a marker in the list: all arguments after it are optional
 constexpr u32 CiPositionEnd = 24;
 constexpr u32 CiCommandCount = 95;

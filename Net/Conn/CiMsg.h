@@ -1,6 +1,6 @@
 #pragma once
 #include "Net/Conn/GameMsg.h"
 
-// Messages to the game server about cinematics. Call a message with its fields to send it.
+// Messages to the game server about cinematics. To send one, call it like a function, with its fields as arguments.
 
 inline constexpr GameOut<104> CiMsgSend104;                         // skip the cinematic

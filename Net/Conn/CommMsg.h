@@ -1,6 +1,6 @@
 #pragma once
 #include "Net/Conn/GameMsg.h"
 
-// Messages to the game server about the chat. Call a message with its fields to send it.
+// Messages to the game server about the chat. To send one, call it like a function, with its fields as arguments.
 
 inline constexpr GameOut<105, MsgText<138>, MsgWord> CommMsgSendChat;

@@ -234,7 +234,7 @@ void CheckServers(const DiagTargets& targets, std::string& report, HostWaitable*
                 probes.emplace_back(address);
             }
         }
-        // All probes have begun to connect when they were created, so they share one timeout.
+        // All probes started connecting when they were created, so they share one timeout.
         const u32 startMs = TimeGetRealMs();
         for (Probe& probe : probes) {
             const u32 remainingMs = TIMEOUT_MS - std::min(TimeGetRealMs() - startMs, TIMEOUT_MS);
@@ -287,7 +287,7 @@ std::string FormatHeading(const char16_t* label) {
     return line + "\n= " + StrToUtf8(label) + "\n" + line + "\n";
 }
 
-// Writes the report with the line ends of Windows.
+// Writes the report with Windows line endings.
 void WriteLog(const char16_t* path, const std::string& report) {
     std::string lines;
     for (char c : report) {

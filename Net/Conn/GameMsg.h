@@ -9,7 +9,7 @@ extern const MsgTables AcctMsgTables, AgMsgTables, CharMsgTables, CiMsgTables, C
     ItMsgTables, MsMsgTables, PyMsgTables, TrdMsgTables, GcGameTables;
 std::span<const MsgTables* const> GameMsgAllTables();
 
-// A message to the game server, sent by calling it with its fields.
+// A message to the game server. To send one, call it like a function, with its fields as arguments.
 template <u32 Code, typename... T>
 using GameOut = MsgOutVia<GcGetGameConnection, Code, T...>;
 

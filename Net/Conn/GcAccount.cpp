@@ -199,8 +199,8 @@ static void OnWhisper(u32 value, const char16_t* name, const char16_t* text) {
     } notice = {value, {}, {}};
     StrCopyW(notice.name, name, GcNameSize);
     StrCopyW(notice.text, text, std::size(notice.text));
-    // The event only has the used part of the text. The text's terminator is followed by an empty text, which ends the
-    // event.
+    // The event only contains the used part of the text. After the text's terminator comes an empty string, which ends
+    // the event.
     constexpr u32 terminatorCount = 2;
     const u32 textBytes = u32(StrLenW(notice.text) + terminatorCount) * 2;
     GcPost(GcEventWhisper, &notice, u32(offsetof(decltype(notice), text)) + textBytes);

@@ -3,8 +3,8 @@
 #include "Net/Conn/GcEvent.h"
 #include "Net/Msg/MsgTable.h"
 
-// Messages to the auth server. Call a message with its fields to send it. Requests begin with their serial number, and
-// the server repeats it in its answers.
+// Messages to the auth server. To send one, call it like a function, with its fields as arguments. Requests begin with
+// their serial number, which the server repeats in its answers.
 template <u32 Code, typename... T>
 using AuthOut = MsgOutVia<GcGetAuthConnection, Code, T...>;
 

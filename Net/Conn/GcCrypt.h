@@ -16,7 +16,7 @@ void GcPasswordProof(u32 clientValue, u32 serverNonce, const u8 (&digest)[CptDig
 bool GcPasswordIsLongEnough(const char16_t* password);
 
 // Encrypts "first:second" so that only the payment service can read it. Returns false if there is no payment key or the
-// texts are too long.
+// strings are too long.
 constexpr u32 QrmSize = 256;
 bool QrmEncrypt(u8 (&encrypted)[QrmSize], const char16_t* first, const char16_t* second);
 bool QrmEncryptFor(const u8 (&modulus)[QrmSize], u8 (&encrypted)[QrmSize], const char16_t* first,

@@ -54,8 +54,8 @@ void Enter(const GcEnterMapResult& record) {
     // Like all requests, this one adds itself to the queue, which owns it.
     new EnterMapRequest(GcRequestMap | GcTypeEnterMap, GcEventEnterMap, record, [](u32 serial, const auto& request) {
         const u32 kind = request.a, map = request.b, district = request.c, language = request.d;
-        // An instance with a key is identified by `value`. Only the lowest five bits of the kind count, and negative
-        // kinds are never such instances.
+        // An instance with a key is identified by `value`. Only the lowest five bits of `kind` say whether it is one,
+        // and negative kinds never are.
         constexpr u32 kindBits = 0x1F, instanceWithKey = 2;
         const bool isInstanceWithKey = s32(kind) >= 0 && (kind & kindBits) == instanceWithKey;
         if (isInstanceWithKey)

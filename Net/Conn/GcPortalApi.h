@@ -2,7 +2,7 @@
 #include "Host/HostNet.h"
 
 // The interface between the client and the portal's login library: twelve functions that the library exports with C
-// linkage and the names below, and one callback. Texts are UTF-16. `one` and `zero` always have these values.
+// linkage and the names below, and one callback. Strings are UTF-16. `one` and `zero` are always 1 and 0.
 
 constexpr char16_t PortalGameCode[] = u"tv1";
 

@@ -117,7 +117,7 @@ void GcChangeAccountName(const char16_t* newName, const char16_t* password) {
     GcPasswordDigest(record.newName, password, digests.requested);
 
     auto send = [digests](u32 serial, const GcAccountNameResult& names) {
-        // An empty text means that the name stays the same.
+        // An empty string means that the name stays the same.
         const bool isSame = StrCompareNW(names.oldName, names.newName) == 0;
         const char16_t* changedName = isSame ? u"" : names.newName;
         SendWithProof(digests, [&](u32 clientValue, const u8 (&proof)[CptDigestSize]) {

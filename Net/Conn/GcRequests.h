@@ -3,8 +3,8 @@
 
 #include <span>
 
-// Requests from the user interface to the auth server. Each call adds one to the queue and returns. Requests are sent
-// one after another, in the order of the calls. The answer is the event that is named next to the function. Texts that
+// Requests from the user interface to the auth server. Each call adds a request to the queue and returns. Requests are
+// sent one after another, in the order of the calls. The answer is the event named next to the function. Strings that
 // are too long are truncated.
 
 // The account

@@ -1,7 +1,7 @@
 #pragma once
 #include "Net/Conn/GameMsg.h"
 
-// Messages to the game server about the guild. Call a message with its fields to send it.
+// Messages to the game server about the guild. To send one, call it like a function, with its fields as arguments.
 
 inline constexpr GameOut<185, u32, MsgText<20>> GuMsgSendDemote;
 inline constexpr GameOut<186, u32, MsgText<20>> GuMsgSendMakeLeader;

@@ -1,7 +1,7 @@
 #pragma once
 #include "Net/Conn/GameMsg.h"
 
-// Messages to the game server about items. Call a message with its fields to send it.
+// Messages to the game server about items. To send one, call it like a function, with its fields as arguments.
 
 inline constexpr GameOut<106, u32> ItMsgSendBookMission;            // start a book's mission
 inline constexpr GameOut<107, u32, u32, u8> ItMsgSendBookAdd;       // add an item to a book

@@ -1,7 +1,8 @@
 #pragma once
 #include "Net/Conn/GameMsg.h"
 
-// Messages to the game server about maps and missions. Call a message with its fields to send it.
+// Messages to the game server about maps and missions. To send one, call it like a function, with its fields as
+// arguments.
 
 inline constexpr GameOut<141> MsMsgSendMapLoaded;                   // the client has loaded the map
 inline constexpr GameOut<142> MsMsgSend142;

@@ -1,7 +1,7 @@
 #pragma once
 #include "Net/Conn/GameMsg.h"
 
-// Messages to the game server about the party. Call a message with its fields to send it.
+// Messages to the game server about the party. To send one, call it like a function, with its fields as arguments.
 
 inline constexpr GameOut<158> PyMsgSendLeaveQueue;
 inline constexpr GameOut<159> PyMsgSendEnterBattle;

@@ -1,7 +1,8 @@
 #pragma once
 #include "Net/Conn/GameMsg.h"
 
-// Messages to the game server about trading with another player. Call a message with its fields to send it.
+// Messages to the game server about trading with another player. To send one, call it like a function, with its fields
+// as arguments.
 
 inline constexpr GameOut<0, u32> TrdMsgSendBegin;                   // propose a trade to a player
 inline constexpr GameOut<1> TrdMsgSendEnd;

@@ -4,7 +4,8 @@
 
 #include <span>
 
-// The key exchange of a connection (Diffie-Hellman) and its cipher (RC4). Their numbers are settings of the deployment.
+// The key exchange of a connection (Diffie-Hellman) and its cipher (RC4). The generator, the prime and the cipher's
+// constants come from the deployment's settings.
 //
 // Each end raises a common generator to a secret power and sends the result, its public value. By raising the other
 // end's public value to its own secret power, both get the same number. The server's public value is already in the

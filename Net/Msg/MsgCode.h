@@ -7,7 +7,7 @@
 
 // Encodes messages as bytes and decodes them, according to their MsgFormat.
 
-// The value of a field in a list of arguments: a number, or the address of bytes or of a null-terminated text.
+// The value of a field in a list of arguments: a number, or the address of bytes or of a null-terminated string.
 using MsgArg = uintptr_t;
 template <typename T>
 MsgArg MsgToArg(const T& value) {

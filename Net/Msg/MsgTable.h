@@ -85,7 +85,7 @@ template <> struct MsgField<MsgPoint> : MsgPointWithPlane<u16> {};
 using MsgPoint32 = MsgPointWithPlane<u32>;
 
 template <u32 N>
-struct MsgText {                        // N includes the terminator; longer texts are truncated when they are sent
+struct MsgText {                        // N includes the terminator; longer text is truncated when it is sent
     using Arg = const char16_t*;
     static constexpr std::array Codes{MsgFieldCode(MsgType::Text, 1, N)};
     static constexpr u32 WordCount = N / 2;
@@ -248,8 +248,8 @@ public:
     }
 };
 
-// A message that is sent by calling it with its fields. It uses the connection that `GetConnection` returns, or is
-// discarded if there is none.
+// A message that is sent by calling it like a function, with its fields as arguments. It uses the connection that
+// `GetConnection` returns, or is discarded if there is none.
 template <MsgConn* (*GetConnection)(), u32 Code, typename... T>
 class MsgOutVia : public MsgOut<Code, T...> {
 public:
