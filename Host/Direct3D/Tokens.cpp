@@ -95,6 +95,7 @@ static u32 CountFollowingTokens(const DWORD* instruction, const DWORD* end, u8 v
     return count;
 }
 
+// Returns the shader's length with its end token, or 0 if the version is unknown or there is no end token.
 u32 HostD3dShaderWords(const DWORD* code, u32 words) {
     u8 version = words ? GetVersionBit(code[0]) : 0;
     if (!version)
@@ -145,7 +146,8 @@ private:
             return ReadDeclaration();
         if (row->hasDestination && !ReadDestination(instruction))
             return false;
-        if (!(row->opcode == OpDef ? ReadValues(instruction) : ReadSources(instruction)))
+        const bool isRead = row->opcode == OpDef ? ReadValues(instruction) : ReadSources(instruction);
+        if (!isRead)
             return false;
         if ((m_version & Ps1) && !CheckMatrixRow(instruction))
             return false;
@@ -186,10 +188,11 @@ private:
             return declared.number < 2;
         if (declared.type == RegisterTexture)
             return declared.number < 8;
+        if (declared.type != RegisterSampler || declared.number >= 8)
+            return false;
         constexpr u32 texture2D = 2, cubeTexture = 3;
-        u32 textureType = usage >> 27 & 0xF;
-        if (declared.type != RegisterSampler || declared.number >= 8 ||
-            (textureType != texture2D && textureType != cubeTexture))
+        const u32 textureType = usage >> 27 & 0xF;
+        if (textureType != texture2D && textureType != cubeTexture)
             return false;
         const u32 bit = 1u << declared.number;
         m_shader.declaredSamplers |= u8(bit);
@@ -352,15 +355,13 @@ private:
         const u32 stage = instruction.destination.number;
         switch (instruction.opcode) {
         case OpTexm3x2pad:
-            BeginMatrix(stage, 1);
-            return true;
+            return BeginMatrix(stage, 1);
         case OpTexm3x3pad:
             if (m_padCount == 1 && m_neededPads == 2) {      // the second row
                 m_padCount = 2;
                 return stage == m_firstStage + 1;
             }
-            BeginMatrix(stage, 2);
-            return true;
+            return BeginMatrix(stage, 2);
         case OpTexm3x2tex:
             return EndMatrix(stage, 1);
         case OpTexm3x3tex: case OpTexm3x3spec: case OpTexm3x3vspec: case OpTexm3x3:
@@ -369,10 +370,14 @@ private:
         return true;                                         // not a row of a matrix
     }
 
-    void BeginMatrix(u32 stage, u32 neededPads) {
+    // Returns false if the previous matrix isn't complete.
+    bool BeginMatrix(u32 stage, u32 neededPads) {
+        if (m_padCount)
+            return false;
         m_padCount = 1;
         m_neededPads = neededPads;
         m_firstStage = stage;
+        return true;
     }
 
     // Returns true if the last row comes after exactly as many "pad" instructions as this matrix needs.

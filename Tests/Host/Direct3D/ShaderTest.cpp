@@ -399,6 +399,23 @@ static void TestCorruptShaders(std::initializer_list<const char*> texts) {
     EXPECT_EQ(testing::internal::GetCapturedStderr(), "") << "accepted shaders compile";
 }
 
+TEST(Direct3D, RejectsIncompleteTextureMatrices) {
+    Scene scene;
+    const struct { const char* text; bool isComplete; } cases[] = {
+        {"texm3x2pad t1, t0\ntexm3x2tex t2, t0", true},
+        {"texm3x3pad t1, t0\ntexm3x3pad t2, t0\ntexm3x3tex t3, t0", true},
+        {"texm3x3pad t1, t0\ntexm3x3tex t2, t0", false},
+        {"texm3x2pad t1, t0\ntexm3x2pad t2, t0\ntexm3x2tex t3, t0", false},
+        {"texm3x2pad t0, t0\ntexm3x3pad t1, t0\ntexm3x3pad t2, t0\ntexm3x3tex t3, t0", false},
+    };
+    for (const auto& c : cases) {
+        Held<IDirect3DPixelShader9> shader;
+        const std::string text = std::string("ps_1_1\n") + c.text + "\nmov r0, t0";
+        const HRESULT result = scene.device->CreatePixelShader(Scene::Assemble(text).data(), shader.Out());
+        EXPECT_EQ(result, c.isComplete ? D3D_OK : D3DERR_INVALIDCALL) << c.text;
+    }
+}
+
 TEST(Direct3D, RejectsShadersThatAreTooLong) {
     Scene scene;
     constexpr u32 maxCount = 512;
