@@ -32,11 +32,11 @@ void HostVideoMemorySet(u32 bytes) {
 // Returns the size of the image that the client draws by default: the desktop's, or a smaller one with the same
 // proportions if text would be too small or the processor too slow.
 AdapterSize AdapterDefaultSize(AdapterSize desktop, f64 desktopScale, bool isSoftware) {
-    constexpr u32 halvedRows = 2160;                 // with so many rows, even large texts would be hard to read
+    constexpr u32 minHalvedHeight = 2160;            // with that many rows, even large text would be hard to read
     constexpr f64 softwarePixels = 1280 * 720;       // an ordinary processor draws these 60 times per second
     constexpr f64 minWidth = 800, minHeight = 600;
     AdapterSize size = desktop;
-    if (desktop.height >= halvedRows || HostD3dUsesHalfResolution(desktopScale, s32(desktop.height)))
+    if (desktop.height >= minHalvedHeight || HostD3dUsesHalfResolution(desktopScale, s32(desktop.height)))
         size = {desktop.width / 2, desktop.height / 2};
     if (!isSoftware)
         return size;
@@ -102,10 +102,11 @@ static void PrepareForSoftware() {
 static void AllocateDriverCache() {
     std::ifstream maps("/proc/self/maps");
     for (std::string line; std::getline(maps, line);) {
-        struct stat status;
         if (line.find("/mesa_shader_cache") == line.npos)
             continue;
-        const HostFd file = open(line.c_str() + line.find('/'), O_RDWR | O_CLOEXEC);
+        const char* path = line.c_str() + line.find('/');
+        const HostFd file = open(path, O_RDWR | O_CLOEXEC);
+        struct stat status;
         if (file >= 0 && fstat(file, &status) == 0 && posix_fallocate(file, 0, status.st_size) != 0)
             HostProcessSetVariable("MESA_SHADER_CACHE_DISABLE", "true");
     }
@@ -130,6 +131,18 @@ static void ReadSampleCounts(Adapter& adapter) {
     }
 }
 
+// Returns 1 if anisotropic filtering isn't supported or would be too slow.
+static f32 ReadMaxAnisotropy(bool isSoftware) {
+    // On the processor, anisotropic filtering takes longer than everything else in a frame.
+    if (isSoftware)
+        return 1;
+    if (!GlHasExtension("GL_EXT_texture_filter_anisotropic") && !GlHasExtension("GL_ARB_texture_filter_anisotropic"))
+        return 1;
+    f32 maxAnisotropy = 1;
+    gl.GetFloatv(GL_MAX_TEXTURE_MAX_ANISOTROPY, &maxAnisotropy);
+    return std::min(maxAnisotropy, 16.0f);
+}
+
 // Finds out what the driver of the current context can do, and what is fast enough with it.
 static void ReadDriver(Adapter& adapter) {
     adapter.name = reinterpret_cast<const char*>(gl.GetString(GL_RENDERER));
@@ -140,10 +153,7 @@ static void ReadDriver(Adapter& adapter) {
     adapter.usesCompressedTextures = !adapter.isSoftware && GlHasExtension("GL_EXT_texture_compression_s3tc");
     if (adapter.isSoftware)
         PrepareForSoftware();
-    // Not for software drivers: on the processor, anisotropic filtering takes longer than everything else in a frame.
-    else if (GlHasExtension("GL_EXT_texture_filter_anisotropic") || GlHasExtension("GL_ARB_texture_filter_anisotropic"))
-        gl.GetFloatv(GL_MAX_TEXTURE_MAX_ANISOTROPY, &adapter.maxAnisotropy);
-    adapter.maxAnisotropy = std::min(adapter.maxAnisotropy, 16.0f);
+    adapter.maxAnisotropy = ReadMaxAnisotropy(adapter.isSoftware);
     ReadSampleCounts(adapter);
 }
 
@@ -189,10 +199,13 @@ static std::string CheckDriver(Adapter& adapter) {
     return error;
 }
 
-// Restarts SDL's video subsystem so that it creates OpenGL contexts on X11 with EGL or with GLX. Returns false if that
-// fails.
-static bool RestartVideo(bool usesEgl) {
-    SDL_SetHint(SDL_HINT_VIDEO_X11_FORCE_EGL, usesEgl ? "1" : "0");      // SDL reads the hint when video starts
+enum class ContextInterface { Glx, Egl };
+
+// Restarts SDL's video subsystem so that it creates OpenGL contexts on X11 through this interface. Returns false if
+// that fails.
+static bool RestartVideo(ContextInterface interface) {
+    // SDL reads the hint when its video subsystem starts.
+    SDL_SetHint(SDL_HINT_VIDEO_X11_FORCE_EGL, interface == ContextInterface::Egl ? "1" : "0");
     HostVideoStop();
     return HostVideoStart();
 }
@@ -200,27 +213,25 @@ static bool RestartVideo(bool usesEgl) {
 // Looks for a driver that the program can draw with: first the usual one, then two alternatives. SDL's video subsystem
 // must be running, and is stopped at the end.
 static void FindDriver() {
-    std::string message = CheckDriver(s_adapter);
+    const std::string error = CheckDriver(s_adapter);
+    bool isFound = error.empty();
     // A remote X server may have no OpenGL, or only an old version of its own. With EGL, this machine draws and sends
     // the images to the server.
-    if (!message.empty() && HostOnX11()) {
-        if (!RestartVideo(true))
+    if (!isFound && HostOnX11()) {
+        if (!RestartVideo(ContextInterface::Egl))
             return;
-        // If this fails, too, the first message is more helpful.
-        if (CheckDriver(s_adapter).empty())
-            message.clear();
+        isFound = CheckDriver(s_adapter).empty();
     }
     // The drivers of old graphics cards only support old versions of OpenGL. Draw with Mesa's software driver instead,
     // which presents faster without EGL.
-    if (!message.empty()) {
+    if (!isFound) {
         HostProcessSetVariable("LIBGL_ALWAYS_SOFTWARE", "true");
-        if (!RestartVideo(false))
+        if (!RestartVideo(ContextInterface::Glx))
             return;
-        if (CheckDriver(s_adapter).empty())
-            message += ". The processor draws instead";
+        isFound = CheckDriver(s_adapter).empty();
+        // The first driver's error is the most helpful one.
+        GlLog("%s%s", error.c_str(), isFound ? ". The processor draws instead" : "");
     }
-    if (!message.empty())
-        GlLog("%s", message.c_str());
     HostVideoStop();
 }
 

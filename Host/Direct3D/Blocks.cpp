@@ -72,11 +72,12 @@ void ReadInterpolatedAlpha(const u8* block, u32 (&texels)[16]) {
 
 void BlocksDecompress(D3DFORMAT format, const u8* blocks, u32 pitch, u32 width, u32 height, u32* result) {
     const bool hasAlpha = format != D3DFMT_DXT1, hasDirectAlpha = format == D3DFMT_DXT2 || format == D3DFMT_DXT3;
+    const u32 alphaSize = hasAlpha ? 8 : 0, colorSize = 8;           // a block begins with its alpha values
     for (u32 top = 0; top < height; top += 4, blocks += pitch) {
         const u8* block = blocks;
-        for (u32 left = 0; left < width; left += 4, block += hasAlpha ? 16 : 8) {
+        for (u32 left = 0; left < width; left += 4, block += alphaSize + colorSize) {
             u32 texels[16];
-            ReadColors(block + (hasAlpha ? 8 : 0), !hasAlpha, texels);
+            ReadColors(block + alphaSize, !hasAlpha, texels);
             if (hasDirectAlpha)
                 ReadDirectAlpha(block, texels);
             else if (hasAlpha)

@@ -352,7 +352,7 @@ u32 Core::RegisterLayout(const VertexLayout& layout) {
 void Core::SetLayout(u32 layoutId) {
     if (m_layoutId == layoutId)
         return;
-    auto isTransformed = [&](u32 id) { return id && m_layouts[id - 1].isTransformed; };
+    auto isTransformed = [&](u32 id) { return id && GetLayout(id).isTransformed; };
     if (isTransformed(layoutId) != isTransformed(m_layoutId) || !m_layoutId)
         m_dirty |= DirtyVertex;
     m_layoutId = layoutId;
@@ -400,15 +400,18 @@ void Core::RemoveFramebuffers(u64 resourceId) {
     std::erase_if(m_framebuffers, [&](const FramebufferEntry& entry) {
         const bool usesResource = Surface::GetResourceId(entry.colorKey) == resourceId ||
                                   Surface::GetResourceId(entry.depthKey) == resourceId;
-        if (!usesResource)
-            return false;
-        if (m_boundFramebuffer == entry.name) {
-            m_boundFramebuffer = 0;
-            m_dirty |= DirtyTarget;
-        }
-        gl.DeleteFramebuffers(1, &entry.name);
-        return true;
+        if (usesResource)
+            DeleteFramebuffer(entry.name);
+        return usesResource;
     });
+}
+
+void Core::DeleteFramebuffer(GLuint name) {
+    if (m_boundFramebuffer == name) {
+        m_boundFramebuffer = 0;
+        m_dirty |= DirtyTarget;
+    }
+    gl.DeleteFramebuffers(1, &name);
 }
 
 void Core::BindFramebuffers(GLuint read, GLuint draw) {
@@ -560,7 +563,7 @@ static u8 GetCoordinateSource(DWORD coordinateIndex) {
 // Describes the vertex program that the current states need if there is no vertex shader.
 FixedVertexKey Core::BuildFixedVertexKey() const {
     FixedVertexKey key;
-    key.isTransformed = m_layouts[m_layoutId - 1].isTransformed;
+    key.isTransformed = GetLayout(m_layoutId).isTransformed;
     if (key.isTransformed) {
         // Vertices that are already transformed are used as they are. Stages can only select one of their coordinate
         // sets.
@@ -620,8 +623,11 @@ FragmentKey Core::BuildFragmentKey() {
         UpdatePackedStages();
         // The first stage without a colour operation ends the list.
         constexpr u32 colorOperationMask = 31;       // see PackStage
-        for (u32 i = 0; i < 8 && (m_packedStages[i] & colorOperationMask) != D3DTOP_DISABLE; ++i)
+        for (u32 i = 0; i < 8; ++i) {
+            if ((m_packedStages[i] & colorOperationMask) == D3DTOP_DISABLE)
+                break;
             key.stages[i] = m_packedStages[i];
+        }
         inputs = GetStageInputs(key.stages);
     }
     key.cubes = u8(GetCubeUnits() & inputs.units);
@@ -630,6 +636,7 @@ FragmentKey Core::BuildFragmentKey() {
         if (readsCoordinate && m_stageStates[i][D3DTSS_TEXTURETRANSFORMFLAGS] & D3DTTFF_PROJECTED)
             key.projected |= 1 << i;
     }
+    // What the fragment program reads, but the vertex program doesn't write.
     key.missing = u16(inputs.links & ~m_vertexProgram->outputs);
     // D3DCMP_ALWAYS and invalid functions need no test.
     const DWORD alphaFunction = m_renderStates[D3DRS_ALPHAFUNC];
@@ -642,7 +649,7 @@ FragmentKey Core::BuildFragmentKey() {
 void Core::ApplyProgram() {
     u32 previousOutputs = m_vertexProgram ? m_vertexProgram->outputs : 0;
     if (m_dirty & DirtyVertex || !m_vertexProgram) {
-        bool isTransformed = m_layouts[m_layoutId - 1].isTransformed;
+        bool isTransformed = GetLayout(m_layoutId).isTransformed;
         if (m_vertexShader && !isTransformed)
             m_vertexProgram = m_vertexShader->compiled->program;
         else
@@ -652,6 +659,8 @@ void Core::ApplyProgram() {
     // depends on these outputs.
     if (m_dirty & DirtyFragment || previousOutputs != m_vertexProgram->outputs) {
         const FragmentKey key = BuildFragmentKey();
+        // The stages end at the first missing texture. Their number is a constant, so that the same program can be used
+        // before and after a texture is loaded.
         if (!m_pixelShader)
             m_pixelSystem.Set(PixelSystemStages, f32(CountActiveStages(key.stages, m_textureMask)), 0, 0, 0);
         FragmentProgram* previousProgram = m_fragmentProgram;
@@ -725,28 +734,34 @@ GLuint Core::GetTextureName(u32 unit, bool isCube) {
     return texture->Name();
 }
 
+void Core::BindTexture(u32 unit, bool isCube) {
+    const GLuint name = GetTextureName(unit, isCube);
+    GLuint& binding = m_boundTextures[unit][isCube];
+    if (binding == name)
+        return;
+    if (m_activeUnit != unit)
+        gl.ActiveTexture(GL_TEXTURE0 + unit);
+    m_activeUnit = unit;
+    gl.BindTexture(isCube ? GL_TEXTURE_CUBE_MAP : GL_TEXTURE_2D, name);
+    binding = name;
+}
+
+void Core::BindSampler(u32 unit) {
+    const GLuint sampler = GetSampler(unit);
+    if (sampler != m_boundSamplers[unit])
+        gl.BindSampler(unit, sampler);
+    m_boundSamplers[unit] = sampler;
+}
+
 // Binds the textures and samplers of all units that the fragment program reads.
 void Core::ApplyTextures() {
     // Each step handles the lowest bit and clears it.
     for (u32 units = m_fragmentProgram->units; units; units &= units - 1) {
-        u32 unit = u32(std::countr_zero(units));
-        bool isCube = m_fragmentProgram->cubes >> unit & 1;
-        const GLuint name = GetTextureName(unit, isCube);
-        GLuint& binding = m_boundTextures[unit][isCube];
-        if (binding != name) {
-            if (m_activeUnit != unit)
-                gl.ActiveTexture(GL_TEXTURE0 + unit);
-            m_activeUnit = unit;
-            gl.BindTexture(isCube ? GL_TEXTURE_CUBE_MAP : GL_TEXTURE_2D, name);
-            binding = name;
-        }
-        if (m_changedSamplers >> unit & 1) {
-            GLuint sampler = GetSampler(unit);
-            if (sampler != m_boundSamplers[unit])
-                gl.BindSampler(unit, sampler);
-            m_boundSamplers[unit] = sampler;
-            m_changedSamplers &= ~(1u << unit);
-        }
+        const u32 unit = u32(std::countr_zero(units));
+        BindTexture(unit, m_fragmentProgram->cubes >> unit & 1);
+        if (m_changedSamplers >> unit & 1)
+            BindSampler(unit);
+        m_changedSamplers &= ~(1u << unit);
     }
 }
 
@@ -800,7 +815,7 @@ void Core::BindVertices(Buffer& buffer, u32 stride, Buffer* indices) {
         m_boundVertexArray = array.name;
     }
     if (!array.isReady) {
-        SetVertexPointers(m_layouts[m_layoutId - 1], buffer, stride);
+        SetVertexPointers(GetLayout(m_layoutId), buffer, stride);
         array.isReady = true;
     }
     if (indices && array.indexBufferId != indices->Id()) {
@@ -866,6 +881,7 @@ u32 Core::UploadScratchVertices(const void* data, u32 count, u32 stride) {
         m_scratchBuffer->Allocate();
         m_scratchUsed = 0;
     }
+    // A draw finds its vertices at multiples of their size, so round up to the next one.
     u32 first = (m_scratchUsed + stride - 1) / stride;
     bool isFull = u64(first + count) * stride > m_scratchBuffer->Size();
     if (isFull)
@@ -893,7 +909,9 @@ HRESULT Core::DrawFromMemory(DWORD type, u32 primitiveCount, const void* data, u
     return D3D_OK;
 }
 
-// Drivers finish a program only when it is first used, so this draws a triangle that covers no pixel.
+// Builds the fragment program for the current states. Drivers finish a program only when it is first used, so this
+// draws a triangle that covers no pixel. Its vertices are already transformed, and so don't use the current vertex
+// shader, which was built when it was created.
 void Core::Prepare() {
     u32 previousLayoutId = m_layoutId;
     VertexLayout layout;
@@ -1009,10 +1027,12 @@ HRESULT Core::Copy(Surface& source, Surface& target) {
 
 HRESULT Core::ReadBack(Surface& source, Surface& memoryTarget) {
     const D3DSURFACE_DESC9& desc = source.Desc();
+    const D3DSURFACE_DESC9& targetDesc = memoryTarget.Desc();
     const FormatInfo* format = FormatFind(desc.Format);
-    if (source.IsInMemory() || source.IsDepth() || !memoryTarget.IsInMemory() || !format ||
-        memoryTarget.Desc().Format != desc.Format || memoryTarget.Desc().Width != desc.Width ||
-        memoryTarget.Desc().Height != desc.Height)
+    const bool isSourceValid = !source.IsInMemory() && !source.IsDepth() && format;
+    const bool isTargetValid = memoryTarget.IsInMemory() && targetDesc.Format == desc.Format;
+    const bool hasSameSize = targetDesc.Width == desc.Width && targetDesc.Height == desc.Height;
+    if (!isSourceValid || !isTargetValid || !hasSameSize)
         return D3DERR_INVALIDCALL;
     UseContext();
     GLuint read = GetFramebuffer(&Resolve(source), nullptr);

@@ -143,6 +143,7 @@ private:
     void   UploadLevel(u32 face, u32 level, const u8* pixels);
     RECT   LevelRect(const RECT& rect, u32 level) const;
     size_t Offset(u32 face, u32 level) const;      // in m_pixels
+    size_t TotalSize() const { return Offset(FaceCount(), 0); }      // of all faces and levels
     u32    FaceCount() const { return m_shape.isCube ? 6 : 1; }
     GLenum BindTarget() const { return m_shape.isCube ? GL_TEXTURE_CUBE_MAP : GL_TEXTURE_2D; }
     GLenum FaceTarget(u32 face) const {
@@ -430,11 +431,15 @@ private:
     FragmentKey BuildFragmentKey();
     GLuint  GetSampler(u32 unit);
     GLuint  GetTextureName(u32 unit, bool isCube);
+    void    BindTexture(u32 unit, bool isCube);
+    void    BindSampler(u32 unit);
     GLuint  GetFramebuffer(Surface* color, Surface* depth);
     GLuint  CreateFramebuffer(Surface* color, Surface* depth);
+    void    DeleteFramebuffer(GLuint name);
     void    BindFramebuffers(GLuint read, GLuint draw);
     void    BindVertices(Buffer& buffer, u32 stride, Buffer* indices);
     bool    CanDrawFromStream() const;
+    const VertexLayout& GetLayout(u32 layoutId) const { return m_layouts[layoutId - 1]; }      // ids begin with 1
     bool    CanCopy(const Surface& source, const Surface& target) const;
     Surface& Resolve(Surface& source);
     u32     UploadScratchVertices(const void* data, u32 count, u32 stride);    // returns the first vertex's index

@@ -17,6 +17,7 @@ void HostD3dFail(const char* method, HRESULT result, u32 times) {
     s_hasFailures = true;
 }
 
+// Tests can request that a method fails a number of times. This counts down the requested failures.
 HRESULT DeviceGetTestFailure(const char* method) {
     if (!s_hasFailures) [[likely]]
         return D3D_OK;

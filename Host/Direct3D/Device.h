@@ -2,6 +2,8 @@
 #include "Host/Direct3D/Adapter.h"
 #include "Host/Direct3D/Core.h"
 
+#include <bit>
+
 // The shared part of the devices of Direct3D 8 and 9: the functions with the same name and arguments, and the checks
 // before an object is created.
 
@@ -163,10 +165,8 @@ protected:
     template <typename Object, typename ObjectInterface>
     HRESULT MakeTexture(Texture::Shape shape, D3DFORMAT format, ObjectInterface** texture) {
         const u32 longerEdge = std::max(shape.width, shape.height);
-        u32 maxLevelCount = 1;
-        while (longerEdge >> maxLevelCount)
-            ++maxLevelCount;
-        if (!shape.levelCount)                       // 0 requests all levels, down to 1 x 1 pixels
+        const u32 maxLevelCount = u32(std::bit_width(longerEdge));       // each level halves the edge, down to 1
+        if (!shape.levelCount)                       // 0 requests all levels
             shape.levelCount = maxLevelCount;
         shape.format = FormatFind(format);
 

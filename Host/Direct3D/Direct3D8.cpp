@@ -166,9 +166,9 @@ public:
     HRESULT CreateVertexShader(const DWORD* declaration, const DWORD* code, DWORD* number, DWORD) override {
         RETURN_TEST_FAILURE();
         VertexLayout layout;
-        std::shared_ptr<CompiledVertexShader> compiled;
-        if (number && ReadDeclaration(declaration, layout))
-            compiled = m_core.GetPrograms().CompileVertexShader(code);
+        if (!number || !ReadDeclaration(declaration, layout))
+            return D3DERR_INVALIDCALL;
+        std::shared_ptr<CompiledVertexShader> compiled = m_core.GetPrograms().CompileVertexShader(code);
         if (!compiled)
             return D3DERR_INVALIDCALL;
         *number = MakeShaderNumber();
@@ -183,11 +183,14 @@ public:
                 return D3DERR_INVALIDCALL;
             m_core.SetLayout(found->second.layoutId);
             m_core.SetVertexShader(found->second.shader.Get());
-        } else {
+        } else if (shaderOrFormat) {
             VertexLayout layout;
-            if (shaderOrFormat && !VertexLayoutFromFvf(shaderOrFormat, layout))
+            if (!VertexLayoutFromFvf(shaderOrFormat, layout))
                 return D3DERR_INVALIDCALL;
-            m_core.SetLayout(shaderOrFormat ? m_core.RegisterLayout(layout) : 0);
+            m_core.SetLayout(m_core.RegisterLayout(layout));
+            m_core.SetVertexShader(nullptr);
+        } else {                                     // neither a shader nor a format
+            m_core.SetLayout(0);
             m_core.SetVertexShader(nullptr);
         }
         m_vertexShader = shaderOrFormat;
@@ -208,9 +211,9 @@ public:
 
     HRESULT CreatePixelShader(const DWORD* code, DWORD* number) override {
         RETURN_TEST_FAILURE();
-        std::shared_ptr<CompiledPixelShader> compiled;
-        if (number)
-            compiled = m_core.GetPrograms().CompilePixelShader(code);
+        if (!number)
+            return D3DERR_INVALIDCALL;
+        std::shared_ptr<CompiledPixelShader> compiled = m_core.GetPrograms().CompilePixelShader(code);
         if (!compiled)
             return D3DERR_INVALIDCALL;
         *number = MakeShaderNumber();

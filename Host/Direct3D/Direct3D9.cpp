@@ -146,9 +146,9 @@ public:
 
     HRESULT CreateVertexShader(const DWORD* code, IDirect3DVertexShader9** shader) override {
         RETURN_TEST_FAILURE();
-        std::shared_ptr<CompiledVertexShader> compiled;
-        if (shader)
-            compiled = m_core.GetPrograms().CompileVertexShader(code);
+        if (!shader)
+            return D3DERR_INVALIDCALL;
+        std::shared_ptr<CompiledVertexShader> compiled = m_core.GetPrograms().CompileVertexShader(code);
         if (!compiled)
             return D3DERR_INVALIDCALL;
         *shader = new VertexShader(std::move(compiled));
@@ -156,9 +156,9 @@ public:
     }
     HRESULT CreatePixelShader(const DWORD* code, IDirect3DPixelShader9** shader) override {
         RETURN_TEST_FAILURE();
-        std::shared_ptr<CompiledPixelShader> compiled;
-        if (shader)
-            compiled = m_core.GetPrograms().CompilePixelShader(code);
+        if (!shader)
+            return D3DERR_INVALIDCALL;
+        std::shared_ptr<CompiledPixelShader> compiled = m_core.GetPrograms().CompilePixelShader(code);
         if (!compiled)
             return D3DERR_INVALIDCALL;
         *shader = new PixelShader(std::move(compiled));

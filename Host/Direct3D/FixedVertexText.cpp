@@ -41,7 +41,12 @@ static std::string CoordinateSourceText(const FixedVertexKey::Stage& stage) {
     return GlslText(stage.componentCount ? "vec4(set%u.xy, 1.0, 0.0)" : "set%u", stage.source);
 }
 
-// Returns the text that sets a stage's texture coordinate. The texture matrix calculates up to four components.
+// Returns the text that sets a stage's texture coordinate. The texture matrix calculates up to four components. If it
+// calculates two, the text for stage 0 is:
+//   { vec4 source = vec4(set0.xy, 1.0, 0.0); T0 = vec4(0.0, 0.0, 0.0, 1.0);
+//   T0.x = dot(source, vc[56]);
+//   T0.y = dot(source, vc[57]);
+//   }
 static std::string CoordinateText(const FixedVertexKey& key, u32 index) {
     const FixedVertexKey::Stage& stage = key.stages[index];
     const std::string source = CoordinateSourceText(stage);

@@ -16,14 +16,16 @@ std::string FragmentHeadText(const FragmentKey& key, const FragmentInputs& input
     text += GlslText("uniform vec4 ps[%u];\n", PixelSystemCount);
     if (inputs.constantCount)
         text += GlslText("uniform vec4 pc[%u];\n", inputs.constantCount);
-    static constexpr const char* variables[] = {"vec4 D0", "vec4 D1", "float Fog"};
-    static constexpr const char* missingValues[] = {"vec4(1.0)", "vec4(0.0)", "1.0"};
+    // The index is the location. The bits of these variables follow each other, beginning with LinkColor0.
+    static constexpr struct { const char* declaration; const char* missingValue; } variables[] = {
+        {"vec4 D0", "vec4(1.0)"}, {"vec4 D1", "vec4(0.0)"}, {"float Fog", "1.0"},
+    };
     for (u32 i = 0; i < 3; ++i) {
         u32 bit = LinkColor0 << i;
         if (inputs.links & key.missing & bit)
-            text += GlslText("const %s = %s;\n", variables[i], missingValues[i]);
+            text += GlslText("const %s = %s;\n", variables[i].declaration, variables[i].missingValue);
         else if (inputs.links & bit)
-            text += GlslText("layout(location = %u) in %s;\n", i, variables[i]);
+            text += GlslText("layout(location = %u) in %s;\n", i, variables[i].declaration);
     }
     for (u32 i = 0; i < 8; ++i) {
         u32 bit = LinkCoordinate0 << i;
@@ -37,15 +39,17 @@ std::string FragmentHeadText(const FragmentKey& key, const FragmentInputs& input
     return text;
 }
 
-// Without fog, minVisibility is 1, so the colour isn't mixed with the fog, and is clamped only if `isClamped` is set.
-// The alpha test compares whole numbers from 0 to 255, as Direct3D does.
+// Returns the end of the main function, which applies the fog and then the alpha test to the colour. With fog, the
+// colour is always clamped first; without fog, only if `isClamped` is set. The alpha test compares whole numbers from 0
+// to 255, as Direct3D does.
 std::string FragmentTailText(const FragmentKey& key, const char* color, bool isClamped) {
     std::string text = GlslText("    vec3 fogColor = ps[%u].rgb;\n"
                                 "    float minVisibility = ps[%u].w;\n", PixelSystemFog, PixelSystemFog);
     if (isClamped)
         text += GlslText("    result = clamp(%s, 0.0, 1.0);\n", color);
     else
-        text += GlslText("    result = minVisibility > 0.0 ? %s : clamp(%s, 0.0, 1.0);\n", color, color);
+        text += GlslText("    bool hasFog = minVisibility == 0.0;\n"
+                         "    result = hasFog ? clamp(%s, 0.0, 1.0) : %s;\n", color, color);
     text += "    result.rgb = mix(fogColor, result.rgb, max(Fog, minVisibility));\n";
     if (key.alphaTest)
         text += GlslText("    vec4 test = ps[%u];\n"
@@ -192,9 +196,10 @@ private:
         const std::string product = DotProductText(instruction);
         switch (instruction.opcode) {
         case OpTexm3x2pad: case OpTexm3x3pad: {
-            const std::string name = GlslText("row%u", m_nameCount++);
+            const std::string name = GlslText("row%u", m_nameCount);
+            ++m_nameCount;
             m_writer.Add("    float " + name + " = " + product + ";\n");
-            m_rows[m_rows[0].empty() ? 0 : 1] = name;
+            m_rows.push_back(name);
             return true;
         }
         case OpTexm3x2tex:
@@ -214,8 +219,7 @@ private:
             return false;
         }
         // The matrix is complete, and the next "pad" begins a new one.
-        m_rows[0].clear();
-        m_rows[1].clear();
+        m_rows.clear();
         return true;
     }
 
@@ -310,7 +314,7 @@ private:
     const ShaderCode& m_code;
     const FragmentKey& m_key;
     TextWriter m_writer;
-    std::string m_rows[2];           // the variables with the products of a matrix's first rows
+    std::vector<std::string> m_rows; // the variables with the products of a matrix's first rows
     u32 m_nameCount = 0;             // numbers variables, so that each has a different name
 };
 

@@ -116,6 +116,13 @@ void Core::PresentBlack() {
     gl.Clear(GL_COLOR_BUFFER_BIT);
 }
 
+// Copies the back buffer to a rectangle of the same size in the window. Both are bound as framebuffers. OpenGL's row 0
+// is the window's bottom row, but the back buffer's top row, so the copy is flipped.
+static void BlitBackBuffer(const HostRect& rect, s32 windowHeight) {
+    gl.BlitFramebuffer(0, 0, rect.Width(), rect.Height(), rect.left, windowHeight - rect.top, rect.right,
+                       windowHeight - rect.bottom, GL_COLOR_BUFFER_BIT, GL_NEAREST);
+}
+
 // Shows the back buffer in the window.
 void Core::Present() {
     if (!m_backBuffer.Get())                    // a reset has failed
@@ -130,22 +137,21 @@ void Core::Present() {
 
     Surface& source = Resolve(*m_backBuffer.Get());
     BindFramebuffers(GetFramebuffer(&source, nullptr), 0);
-    const bool hasBars = rect.Width() < width || rect.Height() < height;
     // With the software driver, a window keeps its initial size until it has presented something. So the first frame is
-    // preceded by a black one.
+    // preceded by a black one. That also clears the window for the first frame. Later frames only need it for the black
+    // bars beside the image.
+    const bool hasBars = rect.Width() < width || rect.Height() < height;
     if (!m_hasPresented)
         PresentBlack();
     else if (hasBars)
         ClearToBlack();
     m_hasPresented = true;
 
-    const GLint columns = GLint(m_setup.width), rows = GLint(m_setup.height);
-    const bool isScaled = rect.Width() != columns || rect.Height() != rows;
+    const bool isScaled = rect.Width() != s32(m_setup.width) || rect.Height() != s32(m_setup.height);
     if (usesRamp || isScaled)
         DrawBackBuffer(source.Name(), rect, height, usesRamp);
-    else                                             // row 0 is the window's bottom row, but the back buffer's top row
-        gl.BlitFramebuffer(0, 0, columns, rows, rect.left, height - rect.top, rect.right, height - rect.bottom,
-                           GL_COLOR_BUFFER_BIT, GL_NEAREST);
+    else
+        BlitBackBuffer(rect, height);
     SDL_GL_SwapWindow(m_window);
     if (m_waitsForRefresh)
         WaitForRefresh();
@@ -155,8 +161,7 @@ void Core::Present() {
 // four components, because only then does the software driver use its fast scaling, which takes a third of a blit's
 // time.
 //
-// The three corners form a triangle that is twice as wide and high as the viewport, and so covers it completely. In the
-// fragment program, c has the coordinates of the ramp's texels, whose centres are at (value + 0.5) / 256.
+// The three corners form a triangle that is twice as wide and high as the viewport, and so covers it completely.
 GLuint Core::CreatePresentPipeline(bool usesRamp) {
     const std::string head = "#version 330 core\n#extension GL_ARB_separate_shader_objects : require\n";
     VertexProgram vertex;
@@ -167,10 +172,11 @@ GLuint Core::CreatePresentPipeline(bool usesRamp) {
         "    vec2 corner = vec2(gl_VertexID == 1 ? 2.0 : 0.0, gl_VertexID == 2 ? 2.0 : 0.0);\n"
         "    coordinate = vec4(corner.x, 1.0 - corner.y, 0.0, 1.0);\n"
         "    gl_Position = vec4(corner * 2.0 - 1.0, 0.0, 1.0);\n}\n");
+    // The ramp has a texel for each value from 0 to 255. Its centre is at (value + 0.5) / 256.
     const char* applyRamp =
-        "    vec3 c = (result.rgb * 255.0 + 0.5) / 256.0;\n"
-        "    result = vec4(texture(ramp, vec2(c.r, 0.5)).r, texture(ramp, vec2(c.g, 0.5)).g,\n"
-        "                  texture(ramp, vec2(c.b, 0.5)).b, 1.0);\n";
+        "    vec3 position = (result.rgb * 255.0 + 0.5) / 256.0;\n"
+        "    result = vec4(texture(ramp, vec2(position.r, 0.5)).r, texture(ramp, vec2(position.g, 0.5)).g,\n"
+        "                  texture(ramp, vec2(position.b, 0.5)).b, 1.0);\n";
     fragment.name = m_programs.Build(GL_FRAGMENT_SHADER, head +
         "layout(location = 0) in vec4 coordinate;\nlayout(location = 0) out vec4 result;\n"
         "uniform sampler2D image, ramp;\n"

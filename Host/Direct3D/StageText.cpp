@@ -158,10 +158,12 @@ static std::string StageBlockText(const FragmentKey& key, u32 index, u32 texture
     text += OperationText("rgb", stage.colorOp, stage.colorArguments);
     if (stage.alphaOp != D3DTOP_DISABLE)
         text += OperationText("a", stage.alphaOp, stage.alphaArguments);
-    // If a stage's texture is missing, this stage and all later ones have no effect. Calculating them and ignoring the
-    // results is faster for software drivers than returning early.
+    // If a stage's texture is missing, this stage and all later ones are inactive: they have no effect. The x component
+    // of PixelSystemStages is the number of active stages. Calculating the others and ignoring the results is faster
+    // for software drivers than returning early. If no stage up to this one reads a texture, this one is always active.
     const u32 unitsUpToHere = textureUnits & ((2u << index) - 1);
-    if (unitsUpToHere)
+    const bool canBeInactive = unitsUpToHere != 0;
+    if (canBeInactive)
         text += GlslText("    C = ps[%u].x > %u.0 ? clamp(next, 0.0, 1.0) : C;\n", PixelSystemStages, index);
     else
         text += "    C = clamp(next, 0.0, 1.0);\n";

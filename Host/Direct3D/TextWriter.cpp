@@ -44,11 +44,12 @@ TextWriter::TextWriter(const ShaderCode& code) : m_code(code), m_definitions(256
     }
 }
 
+// `row` selects a row of a matrix, whose first row is in the source's register.
 std::string TextWriter::ConstantText(const ShaderParameter& source, u32 row) const {
     u32 number = source.number + row;
     if (source.isRelative)
         return GlslText("vc[clamp(a0.%c + %u, 0, 255)]", "xyzw"[source.relativeComponent], number);
-    bool isClamped = m_code.isPixelShader && m_code.version < 0x0200;
+    const bool isClamped = m_code.isPixelShader && m_code.version < 0x0200;    // old pixel shaders only have -1 to 1
     if (const ShaderInstruction* definition = m_definitions[number]) {
         std::string text = "vec4(";
         for (u32 i = 0; i < 4; ++i) {

@@ -81,7 +81,7 @@ Texture::Texture(Core& core, IDirect3DBaseTexture& owner, const Shape& shape)
     m_core.AddUser(shape.pool);
     m_keepsPixels = shape.pool == D3DPOOL_SYSTEMMEM || m_isDecompressed;    // decompressed textures can't be read back
     if (!(shape.usage & D3DUSAGE_RENDERTARGET))
-        m_pixels.resize(Offset(FaceCount(), 0));
+        m_pixels.resize(TotalSize());
 }
 
 Texture::~Texture() {
@@ -248,7 +248,7 @@ void Texture::UploadChangesFrom(Texture& source) {
 void Texture::ReadBack() {
     m_core.UseContext();
     m_core.BindForUpload(BindTarget(), m_name);
-    m_pixels.resize(Offset(FaceCount(), 0));
+    m_pixels.resize(TotalSize());
     for (u32 face = 0; face < FaceCount(); ++face) {
         for (u32 level = 0; level < m_shape.levelCount; ++level) {
             u8* pixels = m_pixels.data() + Offset(face, level);

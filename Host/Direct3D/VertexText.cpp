@@ -71,7 +71,7 @@ RegisterUse GetRegisterUse(const ShaderCode& code) {
             if (source.isRelative)
                 use.usesAddress = true;
             if (source.type == RegisterInput)
-                use.inputs |= 0xFu << source.number;     // a matrix has up to four registers
+                use.inputs |= 0xFu << source.number;     // up to four for a matrix; declaring too many is harmless
         }
     }
     return use;
