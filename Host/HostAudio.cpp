@@ -394,16 +394,17 @@ void HostAudio::SetReverb() {
     setParameter(AL_EAXREVERB_HFREFERENCE, 5000, 1000, 20000);
     setParameter(AL_EAXREVERB_LFREFERENCE, 250, 20, 1000);
     setParameter(AL_EAXREVERB_ROOM_ROLLOFF_FACTOR, reverb.roomRolloff, 0, 10);
-    f32 pan[3];
-    for (const auto& [parameter, vector] : {std::pair(AL_EAXREVERB_REFLECTIONS_PAN, reverb.reflectionsPan),
-                                            std::pair(AL_EAXREVERB_LATE_REVERB_PAN, reverb.reverbPan)}) {
+    auto setPan = [&](ALenum parameter, const f32(&vector)[3]) {
+        f32 pan[3];
         ConvertVector(pan, vector);
-        // OpenAL rejects vectors that are longer than 1.
+        // OpenAL rejects vectors that are longer than 1, even if that is only due to rounding.
         f32 length = std::max(std::hypot(pan[0], pan[1], pan[2]), 1.0f);
         for (f32& axis : pan)
             axis /= length * 1.0001f;
         alEffectfv(effect, parameter, pan);
-    }
+    };
+    setPan(AL_EAXREVERB_REFLECTIONS_PAN, reverb.reflectionsPan);
+    setPan(AL_EAXREVERB_LATE_REVERB_PAN, reverb.reverbPan);
     alAuxiliaryEffectSloti(effectSlot, AL_EFFECTSLOT_EFFECT, ALint(effect));
 }
 
@@ -426,6 +427,7 @@ void HostAudio::CollectPlayedBuffers() {
 HostAudio::Requests HostAudio::CollectRequests() {
     Requests requests;
     std::lock_guard guard(lock);
+    // Move released sounds from `sounds` to the requests.
     std::erase_if(sounds, [&](HostSound* sound) {
         if (!sound->references)
             requests.released.push_back(sound);
@@ -469,11 +471,11 @@ HostAudio::NextStep HostAudio::ApplyUpdate(VoiceUpdate& update) {
         return NextStep::Stop;
     ApplyState(update);
     QueueChunks(update);
-    ALint state = AL_INITIAL;
-    alGetSourcei(sound.source, AL_SOURCE_STATE, &state);
     if (update.isStarting)
         return NextStep::Play;
     // A source also stops if the feeder was late and its queue became empty. Then play it again.
+    ALint state = AL_INITIAL;
+    alGetSourcei(sound.source, AL_SOURCE_STATE, &state);
     if (state == AL_STOPPED)
         return sound.queuedBuffers.empty() ? NextStep::Stop : NextStep::Play;
     if (!sound.data->isStreamed) {
@@ -724,6 +726,7 @@ static void OnExitDuringCheck(int code, void*) {
 // Returns true if a device could be opened. The first call returns false and starts the check on another thread, so
 // call this again later: OpenAL needs half a minute to give up on a sound server that hangs.
 bool HostAudioIsAvailable() {
+    // The program must be able to exit while OpenAL is still waiting for the sound server.
     [[maybe_unused]] static const int s_exitHandler = on_exit(OnExitDuringCheck, nullptr);
     const DeviceCheck check = s_deviceCheck;
     if (check == DeviceCheck::Running || HostAudioIsGone)
@@ -859,6 +862,8 @@ u32 HostSoundRelease(HostSound* sound) {
     return remaining;                     // the feeder deletes it
 }
 
+// Returns the requested part of the ring. If it goes beyond the end of the memory, it continues at the beginning: that
+// is the second part.
 bool HostSoundLock(HostSound* sound, u32 offset, u32 bytes, void*& data1, u32& bytes1, void*& data2, u32& bytes2) {
     SoundData& data = *sound->data;
     if (!(sound->flags & HostSoundRing) || offset >= data.bytes || bytes > data.bytes)
@@ -881,7 +886,8 @@ void HostSoundPlay(HostSound* sound, bool isLooping) {
         VoiceState& requested = sound->requested;
         if (!requested.isPlaying && audio.playingCount >= MAX_SOURCES)
             return;                       // too many sounds are playing
-        audio.playingCount += !requested.isPlaying;
+        if (!requested.isPlaying)
+            ++audio.playingCount;
         requested.isPlaying = true;
         requested.isLooping = isLooping;
         ++requested.startCount;

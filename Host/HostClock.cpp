@@ -17,14 +17,15 @@ constexpr s64 SECONDS_TO_1970 = 11'644'473'600;         // from 1601
 
 // Returns the usual 8-bit code page for a language. `isTraditional` only matters for Chinese.
 u32 GetCodePage(std::string_view language, bool isTraditional) {
+    // Each language has two letters, and a space before the next one.
     static const struct { u32 codePage; std::string_view languages; } codePages[] = {
         {949, "ko"}, {932, "ja"}, {1250, "cs hr hu pl ro sk sl sq"}, {1251, "be bg mk ru sr uk"},
     };
     if (language == "zh")
         return isTraditional ? 950 : 936;
     for (const auto& row : codePages) {
-        for (size_t i = 0; i < row.languages.size(); i += 3) {
-            if (row.languages.substr(i, 2) == language)
+        for (size_t begin = 0; begin < row.languages.size(); begin += 3) {
+            if (row.languages.substr(begin, 2) == language)
                 return row.codePage;
         }
     }
@@ -146,6 +147,31 @@ private:
     iconv_t m_iconv = iconv_t(-1);
 };
 
+// Converts a character to the local code page. Returns its length in bytes. Characters that the code page lacks become
+// a question mark.
+size_t ConvertToAnsi(Converter& converter, const char16_t* character, size_t units, char (&bytes)[8]) {
+    const size_t length = converter.Convert(character, units * sizeof(char16_t), bytes, sizeof bytes);
+    if (length)
+        return length;
+    bytes[0] = '?';
+    return 1;
+}
+
+// Converts the first character of a text in the local code page. `length` receives its length in bytes. Returns the
+// number of UTF-16 units. An invalid byte becomes a question mark.
+size_t ConvertToWide(Converter& converter, const char* text, size_t& length, char16_t (&units)[4]) {
+    // East Asian code pages have characters of two bytes, whose first byte can't be converted alone.
+    const size_t maxLength = text[1] ? 2 : 1;
+    for (length = 1; length <= maxLength; ++length) {
+        const size_t size = converter.Convert(text, length, units, sizeof units);
+        if (size)
+            return size / sizeof(char16_t);
+    }
+    length = 1;
+    units[0] = u'?';
+    return 1;
+}
+
 // Writes text to memory of a limited size, and counts how much would be needed.
 template <typename Unit>
 struct TextOutput {
@@ -205,22 +231,20 @@ const HostLocale& HostLocaleGet() {
 u32 HostAnsiFromWide(char* out, u32 capacity, const char16_t* text) {
     std::optional<Converter> converter;                 // opened by the first character that needs it
     TextOutput<char> output = {out, capacity};
-    for (; *text; ++text) {
+    while (*text) {
         char bytes[8] = {char(*text)};
-        size_t count = 1;
-        if (*text >= 0x80) {
-            if (!converter)
-                converter.emplace(Converter::ToAnsi);
-            const bool isPair = (text[0] & 0xFC00) == 0xD800 && (text[1] & 0xFC00) == 0xDC00;
-            count = converter->Convert(text, isPair ? 4 : 2, bytes, sizeof bytes);
-            if (!count) {
-                bytes[0] = '?';
-                count = 1;
-            }
-            if (isPair)
-                ++text;
+        if (*text < 0x80) {
+            output.Append(bytes, 1);
+            ++text;
+            continue;
         }
-        output.Append(bytes, count);
+        if (!converter)
+            converter.emplace(Converter::ToAnsi);
+        const bool isPair = (text[0] & 0xFC00) == 0xD800 && (text[1] & 0xFC00) == 0xDC00;
+        const size_t units = isPair ? 2 : 1;
+        const size_t length = ConvertToAnsi(*converter, text, units, bytes);
+        output.Append(bytes, length);
+        text += units;
     }
     return output.needed;
 }
@@ -228,25 +252,19 @@ u32 HostAnsiFromWide(char* out, u32 capacity, const char16_t* text) {
 u32 HostAnsiToWide(char16_t* out, u32 capacity, const char* text) {
     std::optional<Converter> converter;                 // opened by the first character that needs it
     TextOutput<char16_t> output = {out, capacity};
-    for (; *text; ++text) {
+    while (*text) {
         char16_t units[4] = {char16_t(*text)};
-        size_t count = 1;
-        if (u8(*text) >= 0x80) {
-            if (!converter)
-                converter.emplace(Converter::ToWide);
-            // East Asian code pages have characters of two bytes, whose first byte can't be converted alone.
-            count = converter->Convert(text, 1, units, sizeof units) / 2;
-            if (!count && text[1]) {
-                count = converter->Convert(text, 2, units, sizeof units) / 2;
-                if (count)
-                    ++text;                             // the second byte belongs to this character
-            }
-            if (!count) {
-                units[0] = u'?';
-                count = 1;
-            }
+        if (u8(*text) < 0x80) {
+            output.Append(units, 1);
+            ++text;
+            continue;
         }
-        output.Append(units, count);
+        if (!converter)
+            converter.emplace(Converter::ToWide);
+        size_t length;
+        const size_t unitCount = ConvertToWide(*converter, text, length, units);
+        output.Append(units, unitCount);
+        text += length;
     }
     return output.needed;
 }

@@ -18,6 +18,7 @@ namespace {
 constexpr u32 OK = 1, CANCEL = 2;
 constexpr u32 POSTED_MESSAGE = HostMsgUser + 1;
 constexpr s32 TREE_INDENT = 16;
+constexpr s32 FOLDER_WIDTH = 14, FOLDER_HEIGHT = 11;   // the icon of a tree's items
 constexpr s32 TREE_MARGIN_X = 4, TREE_MARGIN_Y = 3;   // between a tree's border and its rows
 constexpr u32 LEFT_BUTTON = 0;
 
@@ -137,7 +138,7 @@ struct HostDialog {
                 if (text[i] != '&' && control.mnemonic == control.text.npos)
                     control.mnemonic = control.text.size();
             }
-            if (text[i] != '\r')
+            if (text[i] != '\r')                      // line breaks are a single "\n"
                 control.text += text[i];
         }
     }
@@ -175,13 +176,16 @@ struct HostDialog {
         Notify(HostDialogEvent::Command, control.id);
     }
 
+    // Returns true if this letter is underlined in the control's label.
+    static bool HasMnemonic(const Control& control, char16_t letter) {
+        auto lower = [](char16_t c) { return c >= 'A' && c <= 'Z' ? char16_t(c + 32) : c; };
+        return control.mnemonic < control.text.size() && lower(control.text[control.mnemonic]) == lower(letter);
+    }
+
     // Activates the control whose underlined letter was pressed with Alt. For a label, focuses the control after it.
     void ActivateMnemonic(char16_t letter) {
-        auto lower = [](char16_t c) { return c >= 'A' && c <= 'Z' ? char16_t(c + 32) : c; };
-        for (size_t i = 0; i < controls.size(); ++i) {
-            Control& control = controls[i];
-            if (!control.isShown || control.mnemonic >= control.text.size() ||
-                lower(control.text[control.mnemonic]) != lower(letter))
+        for (Control& control : controls) {
+            if (!control.isShown || !HasMnemonic(control, letter))
                 continue;
             if (control.kind == HostControlKind::Text) {
                 focus = &control;
@@ -444,6 +448,7 @@ struct HostDialog {
         for (std::u16string_view line : HostTextWrap(font, control.text, rect.Width())) {
             canvas.TextAt(rect.left, y, font, colour, line);
             y += s32(HostFontHeight(font));
+            // The lines are views of the label's text, so their addresses show where in the text they begin.
             const size_t begin = size_t(line.data() - control.text.data());
             const bool hasMnemonic = control.mnemonic >= begin && control.mnemonic < begin + line.size();
             if (hasMnemonic) {
@@ -538,12 +543,12 @@ struct HostDialog {
         }
     }
 
-    // Draws a folder of 14 x 11 pixels.
     static void DrawFolder(HostCanvas& canvas, s32 left, s32 top) {
         constexpr u32 light = 0xE3B75C, dark = 0xC99A3E;
+        const s32 right = left + FOLDER_WIDTH, bottom = top + FOLDER_HEIGHT;
         canvas.Fill({left, top, left + 6, top + 3}, dark);                   // the tab
-        canvas.Fill({left, top + 2, left + 14, top + 11}, light);
-        canvas.Fill({left, top + 10, left + 14, top + 11}, dark);            // the bottom edge
+        canvas.Fill({left, top + 2, right, bottom}, light);
+        canvas.Fill({left, bottom - 1, right, bottom}, dark);                // the bottom edge
     }
 
     // Draws the arrow, folder and text of an item. `y` is the top of the row.
@@ -551,10 +556,10 @@ struct HostDialog {
         const TreeItem& item = tree.items[row.item - 1];
         const s32 height = GetRowHeight(tree);
         const s32 arrowX = tree.rect.left + TREE_MARGIN_X + row.depth * TREE_INDENT;
-        const s32 folderX = arrowX + TREE_INDENT, textX = folderX + 19;
+        const s32 folderX = arrowX + TREE_INDENT, textX = folderX + FOLDER_WIDTH + 5;
         if (item.hasChildren)
             DrawArrow(canvas, arrowX + 6, y + height / 2, item.isOpen);
-        DrawFolder(canvas, folderX, y + (height - 11) / 2);
+        DrawFolder(canvas, folderX, y + (height - FOLDER_HEIGHT) / 2);
         const s32 textWidth = s32(HostFontWidth(tree.font, item.text.data(), u32(item.text.size())));
         const bool isSelected = row.item == tree.selectedItem;
         if (isSelected)
@@ -677,9 +682,11 @@ struct HostDialog {
             HostMessageDispatch(message);
             return;
         }
-        const bool isInput = isKey || IsMouseMessage(message.kind) || message.kind == HostMsgClose;
-        if (message.kind == HostMsgButtonDown)
+        if (message.kind == HostMsgButtonDown) {      // a click elsewhere brings the dialog to the front
             Raise();
+            return;
+        }
+        const bool isInput = isKey || IsMouseMessage(message.kind) || message.kind == HostMsgClose;
         if (!isInput)
             HostMessageDispatch(message);
         if (message.kind == HostMsgPaint)

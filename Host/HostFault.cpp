@@ -78,17 +78,18 @@ void ContextToSystem(ucontext_t& out, const HostContext& context) {
 
 // Converts a signal to a fault code, with the address that couldn't be accessed.
 void DescribeFault(HostFault& fault, int signal, const siginfo_t& info, const ucontext_t& context) {
+    constexpr greg_t isWrite = 2;                     // a bit of the processor's error code
     ContextFromSystem(fault.context, context);
     fault.address = 0;
     fault.write = false;
     switch (signal) {
-    case SIGSEGV:
+    case SIGSEGV: {
         fault.address = u64(info.si_addr);
-        fault.write = context.uc_mcontext.gregs[REG_ERR] & 2;
-        fault.code = HostFaultAccess;
-        if (fault.address < t_stackLimit && fault.address + t_guardSize >= t_stackLimit)
-            fault.code = HostFaultStack;
+        fault.write = context.uc_mcontext.gregs[REG_ERR] & isWrite;
+        const bool isInGuard = fault.address < t_stackLimit && fault.address + t_guardSize >= t_stackLimit;
+        fault.code = isInGuard ? HostFaultStack : HostFaultAccess;
         break;
+    }
     case SIGBUS:
         fault.address = u64(info.si_addr);
         fault.code = HostFaultBus;
@@ -112,6 +113,8 @@ void OnTimeout(int) {
     _exit(1);
 }
 
+// Calls the filter. Ends the process if that takes longer than FILTER_SECONDS. The filter can cause a fault itself, so
+// this function can be called again while it runs. The time limit of the outer call then still applies.
 s32 RunFilter(HostFaultFilter filter, HostFault& fault) {
     const bool isNested = t_isInFilter;
     struct sigaction timeout = {}, previous;
@@ -475,6 +478,8 @@ struct Dump {
             ranges[rangeCount++] = {begin & ~(PAGE - 1), (end + PAGE - 1) & ~(PAGE - 1)};
     }
 
+    // Adds a note: its header, the owner's name and the data. The name and the data are padded to multiples of 4 bytes,
+    // but the header contains their real sizes.
     void AddNote(u32 type, const void* data, size_t size) {
         static constexpr char owner[8] = "CORE";
         const Elf64_Nhdr header = {sizeof "CORE", u32(size), type};
@@ -767,21 +772,29 @@ bool Matches(const HostSecret& secret, const u8* bytes) {
     return true;
 }
 
-// Overwrites the secrets that begin on this page. Also writes with HostMemoryCopy, by passing the page as its target:
-// for an invalid address, it fails instead of crashing.
-void WipePage(u64 page, std::span<const HostSecret> secrets) {
-    u8 bytes[PAGE + sizeof(HostSecret::turned)];
-    size_t size = sizeof bytes;                       // including the start of the next page, if it can be read
-    if (!HostMemoryCopy(bytes, reinterpret_cast<const void*>(page), u32(size))) {
-        size = PAGE;
-        if (!HostMemoryCopy(bytes, reinterpret_cast<const void*>(page), u32(size)))
-            return;
+// Reads a page and, if possible, the beginning of the next one. Returns the number of bytes read, or 0 if the page
+// can't be read.
+size_t ReadPage(u64 page, std::span<u8> bytes) {
+    for (const size_t size : {bytes.size(), size_t(PAGE)}) {
+        if (HostMemoryCopy(bytes.data(), reinterpret_cast<const void*>(page), u32(size)))
+            return size;
     }
+    return 0;
+}
+
+// Overwrites the secrets that begin on this page. They can reach into the next page.
+void WipePage(u64 page, std::span<const HostSecret> secrets) {
+    constexpr size_t maxSecretSize = sizeof(HostSecret::turned);
+    u8 bytes[PAGE + maxSecretSize];
+    const size_t size = ReadPage(page, bytes);
+    if (!size)
+        return;
     for (const HostSecret& secret : secrets) {
         for (size_t offset = 0; offset < PAGE && offset + secret.size <= size; ++offset) {
             if (!Matches(secret, bytes + offset))
                 continue;
             std::memset(bytes + offset, 0, secret.size);
+            // HostMemoryCopy also works in this direction. If the page can't be written, it fails instead of crashing.
             HostMemoryCopy(reinterpret_cast<void*>(page + offset), bytes + offset, u32(secret.size));
         }
     }

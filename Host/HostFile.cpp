@@ -179,30 +179,20 @@ const std::u16string& GetProgramPath() {
 // Returns true if the name matches the mask. "*" matches any characters, and "?" a single one, or none before a dot or
 // at the end.
 bool MatchesMask(std::u16string_view mask, std::u16string_view name) {
-    if (mask == u"*.*")
-        return true;
-    // Extend the mask by one character at a time, and keep track of which beginnings of the name it matches:
-    // matches[length] is true if it matches the first `length` characters.
-    std::vector<bool> matches(name.size() + 1);
-    matches[0] = true;
-    for (const char16_t maskChar : mask) {
-        std::vector<bool> longerMaskMatches(name.size() + 1);
-        for (size_t length = 0; length <= name.size(); ++length) {
-            const bool matchesNothing = matches[length];
-            const bool matchesLastChar = length && matches[length - 1];
-            if (maskChar == u'*') {
-                const bool matchesOneMoreChar = length && longerMaskMatches[length - 1];
-                longerMaskMatches[length] = matchesNothing || matchesOneMoreChar;
-            } else if (maskChar == u'?') {
-                const bool mayMatchNothing = length == name.size() || name[length] == u'.';
-                longerMaskMatches[length] = (mayMatchNothing && matchesNothing) || matchesLastChar;
-            } else {
-                longerMaskMatches[length] = matchesLastChar && name[length - 1] == maskChar;
-            }
-        }
-        matches.swap(longerMaskMatches);
+    if (mask.empty())
+        return name.empty();
+    const std::u16string_view nextMask = mask.substr(1);
+    if (mask[0] == u'*') {
+        const bool matchesNothing = MatchesMask(nextMask, name);
+        return matchesNothing || (!name.empty() && MatchesMask(mask, name.substr(1)));
     }
-    return matches[name.size()];
+    const bool mayMatchNothing = mask[0] == u'?' && (name.empty() || name[0] == u'.');
+    if (mayMatchNothing && MatchesMask(nextMask, name))
+        return true;
+    if (name.empty())
+        return false;
+    const bool matchesCharacter = mask[0] == u'?' || mask[0] == name[0];
+    return matchesCharacter && MatchesMask(nextMask, name.substr(1));
 }
 
 } // namespace
@@ -230,8 +220,10 @@ std::string HostTextToUtf8(const char16_t* text) {
     for (; *text; ++text) {
         u32 c = *text;
         const bool isSurrogatePair = (c & 0xFC00) == 0xD800 && (text[1] & 0xFC00) == 0xDC00;
-        if (isSurrogatePair)
-            c = 0x10000 + ((c & 0x3FF) << 10) + (*++text & 0x3FF);
+        if (isSurrogatePair) {
+            ++text;
+            c = 0x10000 + ((c & 0x3FF) << 10) + (*text & 0x3FF);
+        }
         // HostTextFromUtf8 stores bytes that aren't valid UTF-8 as U+DC80 to U+DCFF. Restore such a byte.
         if (c >= 0xDC80 && c <= 0xDCFF) {
             out += char(c & 0xFF);
@@ -665,7 +657,9 @@ static bool IsBefore(const HostFindEntry& a, const HostFindEntry& b) {
 HostFind* HostFindOpen(const char16_t* pattern) {
     const std::u16string_view path = pattern;
     const size_t maskBegin = path.find_last_of(u"\\/:") + 1;
-    const std::u16string mask = ToUpper(path.substr(maskBegin));
+    std::u16string mask = ToUpper(path.substr(maskBegin));
+    if (mask == u"*.*")                               // also matches names without a dot
+        mask = u"*";
     const std::u16string folderPath(path.substr(0, maskBegin));
     // If there is nothing or only a drive letter before the mask, use the current folder.
     const bool hasFolderPath = *SkipDrive(folderPath.c_str());

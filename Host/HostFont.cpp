@@ -67,13 +67,14 @@ struct HostFont {
     f64         scale = 0;                            // of `scaledFont`
 
     FT_Size_RequestRec GetSizeRequest(s32 candidate) const {
-        const FT_Long height = std::abs(requestedHeight) * 64;
+        const FT_Long height = std::abs(requestedHeight) * 64;           // FreeType counts in 64ths of a pixel
         // A negative height is the height of the characters.
         if (requestedHeight <= 0)
             return {FT_SIZE_REQUEST_TYPE_NOMINAL, 0, height, 0, 0};
-        // Replacements get the size of the first face's characters.
+        // Faces that replace the first one for missing characters get the size of its characters.
         const FT_Face firstFace = faces[0].handle;
-        if (candidate && firstFace) {
+        const bool isReplacement = candidate > 0 && firstFace;
+        if (isReplacement) {
             const FT_Long characterHeight = FT_MulFix(firstFace->units_per_EM, firstFace->size->metrics.y_scale);
             return {FT_SIZE_REQUEST_TYPE_NOMINAL, 0, characterHeight, 0, 0};
         }
@@ -157,7 +158,8 @@ bool HasProperty(FcPattern* font, const char* property) {
     return value;
 }
 
-// Returns the faces for a family, the best one first. The others replace it for characters that it lacks.
+// Returns the faces for a family, the best one first. The others replace it for characters that it lacks. Only two
+// families have a meaning (see HostFontCreate). All others are replaced by the system's sans-serif font.
 FcFontSet* FindFaces(const char* family, bool bold) {
     std::string_view requestedFamily = family ? family : "";
     FcPattern* pattern = FcPatternCreate();

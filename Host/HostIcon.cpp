@@ -52,30 +52,32 @@ f32 GetSampleCoordinate(s32 pixel, s32 sampleInPixel) {
     return (f32(pixel) + (f32(sampleInPixel) + 0.5f) / SAMPLES) / (HostIconSize / 2) - 1;
 }
 
-// Draws the icon. Each pixel has the average colour of its samples within the shield, and the more of them there are,
-// the more opaque it is.
+// Returns a pixel with the average colour of its samples within the shield. The more of them there are, the more opaque
+// it is.
+u32 DrawPixel(s32 column, s32 row) {
+    Colour sum = {};
+    f32 coveredSamples = 0;
+    for (s32 sample = 0; sample < SAMPLES * SAMPLES; ++sample) {
+        const f32 x = GetSampleCoordinate(column, sample % SAMPLES);
+        const f32 y = GetSampleCoordinate(row, sample / SAMPLES);
+        const std::optional<Colour> colour = GetColour(x, y);
+        if (!colour)
+            continue;
+        sum = {sum.r + colour->r, sum.g + colour->g, sum.b + colour->b};
+        coveredSamples += 1;
+    }
+    if (!coveredSamples)
+        return 0;
+    auto channel = [&](f32 value) { return u32(value / coveredSamples * 255 + 0.5f); };
+    const u32 alpha = u32(coveredSamples / (SAMPLES * SAMPLES) * 255 + 0.5f);
+    return alpha << 24 | channel(sum.r) << 16 | channel(sum.g) << 8 | channel(sum.b);
+}
+
 std::array<u32, HostIconSize * HostIconSize> Draw() {
     std::array<u32, HostIconSize * HostIconSize> pixels = {};
     for (s32 row = 0; row < s32(HostIconSize); ++row) {
-        for (s32 column = 0; column < s32(HostIconSize); ++column) {
-            Colour sum = {};
-            f32 coveredSamples = 0;
-            for (s32 sample = 0; sample < SAMPLES * SAMPLES; ++sample) {
-                const f32 x = GetSampleCoordinate(column, sample % SAMPLES);
-                const f32 y = GetSampleCoordinate(row, sample / SAMPLES);
-                const std::optional<Colour> colour = GetColour(x, y);
-                if (!colour)
-                    continue;
-                sum = {sum.r + colour->r, sum.g + colour->g, sum.b + colour->b};
-                coveredSamples += 1;
-            }
-            if (!coveredSamples)
-                continue;
-            auto channel = [&](f32 value) { return u32(value / coveredSamples * 255 + 0.5f); };
-            u32 alpha = u32(coveredSamples / (SAMPLES * SAMPLES) * 255 + 0.5f);
-            pixels[size_t(row) * HostIconSize + size_t(column)] =
-                alpha << 24 | channel(sum.r) << 16 | channel(sum.g) << 8 | channel(sum.b);
-        }
+        for (s32 column = 0; column < s32(HostIconSize); ++column)
+            pixels[size_t(row) * HostIconSize + size_t(column)] = DrawPixel(column, row);
     }
     return pixels;
 }

@@ -298,7 +298,7 @@ struct State {
     HostMotion     motionType = HostMotion::Relative;
     SDL_Point      lastPosition = {};                 // in the window
     SDL_Point      windowPosition = {};               // on the desktop
-    s32            pressX = 0, pressY = 0;            // where a button was last pressed
+    SDL_Point      pressPosition = {};                // where a button was last pressed
     bool           hasJustReturned = false;           // after relative mode; the pointer hasn't moved since
 
     HostWindow*    clipWindow = nullptr;              // confines the pointer
@@ -375,15 +375,18 @@ char16_t GetKeypadSymbol(u32 virtualKey) {
     return 0;
 }
 
+// Returns the character that the key has in the current layout, or 0 if that is none or a control character.
+char16_t GetLayoutChar(const Key& key) {
+    const SDL_Keycode keycode = GetKeycode(key);
+    const bool isCharacter = keycode >= ' ' && keycode < 0x10000 && keycode != SDLK_DELETE;
+    return isCharacter ? char16_t(keycode) : u'\0';
+}
+
 // Returns the key's character without Shift, or 0 if it doesn't type one.
 char16_t GetPlainChar(const Key& key) {
-    if (GetState().hasVideo) {
-        const SDL_Keycode keycode = GetKeycode(key);
-        if (keycode >= ' ' && keycode < 0x10000 && keycode != SDLK_DELETE)
-            return char16_t(keycode);
-    } else if (const char16_t c = GetUsChar(key.virtualKey)) {
-        return c;
-    }
+    const char16_t typed = GetState().hasVideo ? GetLayoutChar(key) : GetUsChar(key.virtualKey);
+    if (typed)
+        return typed;
     if (key.virtualKey == HostVkSpace)
         return u' ';
     return GetKeypadSymbol(key.virtualKey);
@@ -613,8 +616,7 @@ void HostPointerOnDestroy(HostWindow* window) {
 }
 
 void HostPointerOnPress(s32 x, s32 y) {
-    GetState().pressX = x;
-    GetState().pressY = y;
+    GetState().pressPosition = {x, y};
 }
 
 bool HostPointerBeginRelative() {
@@ -628,6 +630,7 @@ bool HostPointerBeginRelative() {
     // Relative mode doesn't work for devices that report positions, so follow the normal pointer instead.
     if (state.isFollowingPointer)
         return true;
+    // In relative mode, SDL may report positions. HostPointerConvertMotion needs these two to convert them to motion.
     SDL_GetMouseState(&state.lastPosition.x, &state.lastPosition.y);
     SDL_GetWindowPosition(SDL_GetMouseFocus(), &state.windowPosition.x, &state.windowPosition.y);
     const bool isRelative = SDL_SetRelativeMouseMode(SDL_TRUE) == 0;
@@ -645,23 +648,25 @@ static HostMotion DetectMotionType(s32 x, s32 y, SDL_Point motionIfAbsolute) {
 
 // Returns the pointer's motion. In relative mode, SDL passes the motion for some devices, and the position on the
 // desktop for others. If the type of the device doesn't show which of the two it is, the first event decides.
-SDL_Point HostPointerConvertMotion(s32 x, s32 y) {
+SDL_Point HostPointerConvertMotion(s32 reportedX, s32 reportedY) {
     State& state = GetState();
-    const SDL_Point positionIfAbsolute = {x - state.windowPosition.x, y - state.windowPosition.y};    // in the window
-    const SDL_Point motionIfAbsolute = {positionIfAbsolute.x - state.lastPosition.x,
-                                        positionIfAbsolute.y - state.lastPosition.y};
-    if (state.motionType == HostMotion::Either)
-        state.motionType = DetectMotionType(x, y, motionIfAbsolute);
     if (state.isFollowingPointer || state.motionType == HostMotion::Relative)
-        return {x, y};
-    state.lastPosition = positionIfAbsolute;
-    return motionIfAbsolute;
+        return {reportedX, reportedY};
+    // If SDL has reported a position, this is the position in the window, and the motion since the last one.
+    const SDL_Point position = {reportedX - state.windowPosition.x, reportedY - state.windowPosition.y};
+    const SDL_Point motion = {position.x - state.lastPosition.x, position.y - state.lastPosition.y};
+    if (state.motionType == HostMotion::Either)
+        state.motionType = DetectMotionType(reportedX, reportedY, motion);
+    if (state.motionType == HostMotion::Relative)
+        return {reportedX, reportedY};
+    state.lastPosition = position;
+    return motion;
 }
 
 SDL_Point HostPointerGetReturnPoint() {
     const State& state = GetState();
     if (state.motionType == HostMotion::Relative)
-        return {state.pressX, state.pressY};
+        return state.pressPosition;
     return state.lastPosition;                        // where the pointer of a remote user is
 }
 
@@ -670,11 +675,16 @@ SDL_Point HostPointerGetReturnPoint() {
 bool HostPointerFailedToReturn(s32 x, s32 y) {
     constexpr f64 maxDistance = 50;                   // that a hand can move a resting pointer before the first event
     State& state = GetState();
-    const f64 distance = std::hypot(x - state.pressX, y - state.pressY);
-    const bool isOwnMove = !distance || (x == state.lastPosition.x && y == state.lastPosition.y);
-    if (isOwnMove || !state.hasJustReturned)
+    if (!state.hasJustReturned)
+        return false;
+    // When relative mode ends, the program moves the pointer to these two positions. SDL reports that even if the
+    // desktop has ignored it, so wait for the first motion by the player.
+    const auto isAt = [&](const SDL_Point& position) { return x == position.x && y == position.y; };
+    const bool isOwnMove = isAt(state.pressPosition) || isAt(state.lastPosition);
+    if (isOwnMove)
         return false;
     state.hasJustReturned = false;
+    const f64 distance = std::hypot(x - state.pressPosition.x, y - state.pressPosition.y);
     HostMonitor monitor = {};
     return distance > maxDistance && HostOnX11() && HostMonitorGet(HostWindowActive(), monitor) && monitor.scale > 1;
 }
@@ -787,31 +797,43 @@ static void QueueKey(HostWindow* window, const SDL_KeyboardEvent& event, const K
     QueueModifiers(window, stickyModifiers, HostMsgKeyUp);
 }
 
+// Stores whether the key is held. Also stores its code on the X server if it is down there, for HostKeysCheckHeld.
+static void UpdateHeldKey(const Key& knownKey, const SDL_KeyboardEvent& event,
+                          const std::optional<HostServerKey>& serverKey) {
+    const size_t index = size_t(&knownKey - KEYS);
+    s_held[index] = event.type == SDL_KEYDOWN;
+    if (event.repeat)
+        return;
+    const bool isDownOnServer = serverKey && GetKeyServer().IsDown(serverKey->key);
+    GetState().heldOnServer[index] = isDownOnServer ? serverKey->key : 0;
+}
+
+// Returns true if the program mustn't receive this key event.
+static bool ShouldIgnoreKey(const SDL_KeyboardEvent& event, u32 virtualKey) {
+    const bool isRepeatedScreenshot = event.repeat && virtualKey == HostVkPrintScreen;
+    const bool switchesLayout =
+        event.type == SDL_KEYDOWN && virtualKey == HostVkSpace && GetState().modifiers & KMOD_GUI;
+    return isRepeatedScreenshot || switchesLayout;
+}
+
 void HostKeyOnEvent(const SDL_KeyboardEvent& event, HostWindow* window) {
     State& state = GetState();
     const bool isDown = event.type == SDL_KEYDOWN;
     const Key* mappedKey = FindMappedKey(event.keysym.sym);
     const Key* knownKey = mappedKey ? mappedKey : FindKey(event.keysym.scancode);
     const Key key = IdentifyKey(knownKey, event.keysym.scancode);
-    if (knownKey)
-        s_held[knownKey - KEYS] = isDown;
-
     state.modifiers = event.keysym.mod;
     const std::optional<HostServerKey> serverKey = TakeServerKey(key, isDown);
-    if (knownKey && !event.repeat) {
-        const bool isDownOnServer = serverKey && GetKeyServer().IsDown(serverKey->key);
-        state.heldOnServer[knownKey - KEYS] = isDownOnServer ? serverKey->key : 0;
-    }
+    if (knownKey)
+        UpdateHeldKey(*knownKey, event, serverKey);
+
+    // SDL only knows the modifiers that are held. Those of the window system include sticky ones.
     const std::optional<u32> serverModifiers = serverKey ? serverKey->state : state.serverModifiers;
     const u32 stickyModifiers = isDown && serverModifiers ? CorrectModifiers(*serverModifiers) : 0;
     state.wasKeyDown = isDown;
     state.wasRepeated = event.repeat;
-
-    if (!window || (event.repeat && key.virtualKey == HostVkPrintScreen))          // one screenshot is enough
-        return;
-    if (isDown && key.virtualKey == HostVkSpace && state.modifiers & KMOD_GUI)     // switches the keyboard layout
-        return;
-    QueueKey(window, event, key, serverKey, stickyModifiers);
+    if (window && !ShouldIgnoreKey(event, key.virtualKey))
+        QueueKey(window, event, key, serverKey, stickyModifiers);
 }
 
 // While a desktop shows a menu or an overview, it receives the keys, and the program gets no event for a key that is

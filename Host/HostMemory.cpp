@@ -92,24 +92,30 @@ bool HostMemoryReadable(const void* address, u32 bytes) {
     return true;
 }
 
-void HostMemoryGetInfo(HostMemoryInfo& out) {
-    out = {};
-    u64 swap = 0, swapFree = 0;
+// Reads the physical memory and the swap space, in bytes.
+static void ReadMemInfo(HostMemoryInfo& out, u64& swap, u64& swapFree) {
     const struct { const char* name; u64& value; } fields[] = {
         {"MemTotal:", out.physical}, {"MemAvailable:", out.physicalFree}, {"SwapTotal:", swap}, {"SwapFree:", swapFree},
     };
-    if (FILE* file = std::fopen("/proc/meminfo", "re")) {
-        char line[128];
-        while (std::fgets(line, sizeof line, file)) {
-            for (const auto& field : fields) {
-                unsigned long long kib;
-                if (std::strncmp(line, field.name, std::strlen(field.name)) == 0 &&
-                    std::sscanf(line + std::strlen(field.name), "%llu", &kib) == 1)
-                    field.value = u64(kib) * 1024;
-            }
+    FILE* file = std::fopen("/proc/meminfo", "re");
+    if (!file)
+        return;
+    char line[128];
+    while (std::fgets(line, sizeof line, file)) {
+        for (const auto& field : fields) {
+            unsigned long long kib;
+            if (std::strncmp(line, field.name, std::strlen(field.name)) == 0 &&
+                std::sscanf(line + std::strlen(field.name), "%llu", &kib) == 1)
+                field.value = u64(kib) * 1024;
         }
-        std::fclose(file);
     }
+    std::fclose(file);
+}
+
+void HostMemoryGetInfo(HostMemoryInfo& out) {
+    out = {};
+    u64 swap = 0, swapFree = 0;
+    ReadMemInfo(out, swap, swapFree);
     out.page = out.physical + swap;
     out.pageFree = out.physicalFree + swapFree;
 

@@ -225,6 +225,21 @@ void HostSocketWatch(HostSocket* socket, HostNetQueue* queue, u32 tag) {
     socket->queue->watches[socket->watchId] = socket->watch;
 }
 
+// Makes the socket's queue report the connection. `status` is the result of the connect call; the function returns it,
+// or HostNetFailed. As soon as the queue's thread can read the Connect message, it may close the socket, so the caller
+// must not use `socket` afterwards.
+static s32 WatchConnection(HostSocket* socket, s32 status) {
+    const std::shared_ptr<Queue> queue = socket->queue;
+    const u32 tag = socket->watch->tag;
+    epoll_event event = {EPOLLIN | EPOLLOUT | EPOLLRDHUP | EPOLLET, {.u64 = socket->watchId}};
+    const bool isWatched = status != HostNetFailed && epoll_ctl(queue->epoll, EPOLL_CTL_ADD, socket->fd, &event) == 0;
+    if (isWatched)
+        return status;
+    // Each call leads to a Connect message. Without events, it has to be sent here.
+    queue->Post(MakeMessage(HostNetConnect, tag));
+    return HostNetFailed;
+}
+
 s32 HostSocketConnect(HostSocket* socket, const HostAddress& peer) {
     sockaddr_in address = {};
     address.sin_family = AF_INET;
@@ -239,19 +254,8 @@ s32 HostSocketConnect(HostSocket* socket, const HostAddress& peer) {
         status = 0;
     else if (errno == EINPROGRESS)
         status = HostNetWouldBlock;
-    if (!socket->queue)
-        return status;
-    // Only watch the socket now: before the connect call, epoll would report it as closed. As soon as the queue's
-    // thread can read the Connect message, it may close the socket, so don't use `socket` afterwards.
-    const std::shared_ptr<Queue> queue = socket->queue;
-    const u32 tag = socket->watch->tag;
-    epoll_event event = {EPOLLIN | EPOLLOUT | EPOLLRDHUP | EPOLLET, {.u64 = socket->watchId}};
-    const bool isWatched = status != HostNetFailed && epoll_ctl(queue->epoll, EPOLL_CTL_ADD, socket->fd, &event) == 0;
-    if (isWatched)
-        return status;
-    // Each call leads to a Connect message. Without events, it has to be sent here.
-    queue->Post(MakeMessage(HostNetConnect, tag));
-    return HostNetFailed;
+    // Only watch the socket now: before the connect call, epoll would report it as closed.
+    return socket->queue ? WatchConnection(socket, status) : status;
 }
 
 s32 HostSocketSend(HostSocket* socket, const void* data, u32 size) {
@@ -394,6 +398,7 @@ u32 HostNetLocalAddresses(u32* ips, u32 capacity) {
     u32 count = 0;
     if (fd >= 0 && ioctl(fd, SIOCGIFCONF, &list) == 0) {
         for (u32 i = 0; i < u32(list.ifc_len) / sizeof(ifreq) && count < capacity; ++i) {
+            // Read the address first, because the next call overwrites it with the flags.
             const u32 ip = reinterpret_cast<const sockaddr_in&>(interfaces[i].ifr_addr).sin_addr.s_addr;
             if (ioctl(fd, SIOCGIFFLAGS, &interfaces[i]) == 0 && (interfaces[i].ifr_flags & IFF_UP) &&
                 !(interfaces[i].ifr_flags & IFF_LOOPBACK))

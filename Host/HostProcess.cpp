@@ -88,16 +88,19 @@ std::u16string& GetCommandLine() {
 
 std::vector<std::string> SplitCommandLine(std::u16string_view line) {
     std::vector<std::string> words;
+    const auto addWord = [&](size_t begin, size_t end) {
+        words.push_back(HostTextToUtf8(std::u16string(line.substr(begin, end - begin)).c_str()));
+    };
     for (size_t position = 0; position < line.size();) {
         if (line[position] == u'"') {
             const size_t end = std::min(line.find(u'"', position + 1), line.size());
-            words.push_back(HostTextToUtf8(std::u16string(line.substr(position + 1, end - position - 1)).c_str()));
+            addWord(position + 1, end);
             position = end + 1;
         } else if (std::u16string_view(SEPARATORS).find(line[position]) != std::u16string_view::npos) {
             ++position;
         } else {
             const size_t end = std::min(line.find_first_of(SEPARATORS, position), line.size());
-            words.push_back(HostTextToUtf8(std::u16string(line.substr(position, end - position)).c_str()));
+            addWord(position, end);
             position = end;
         }
     }
@@ -491,6 +494,7 @@ struct HostLibrary {
     void* handle;
 };
 
+// dlopen can only load a file. A sealed one in memory can't be changed by other processes.
 HostLibrary* HostLibraryLoad(const void* image, size_t size) {
     constexpr int seals = F_SEAL_WRITE | F_SEAL_SHRINK | F_SEAL_GROW | F_SEAL_SEAL;
     const int fd = CreateSealedFile("library", seals, {{static_cast<const u8*>(image), size}});

@@ -170,7 +170,8 @@ bool MakeSocketAddress(sockaddr_un& out, const std::string& path) {
     return true;
 }
 
-// Reads a request and answers it. Gives up if it doesn't arrive in time, so that the next process can be served.
+// Reads a request and answers it. Gives up if it doesn't arrive in time, so that the next process can be served. A
+// request consists of the prefix of a window's class and the window's title, each followed by a zero byte.
 void AnswerRequest(int peer, HostWindowMatcher matcher) {
     pollfd readable = {peer, POLLIN, 0};
     if (poll(&readable, 1, ANSWER_MS) <= 0)

@@ -205,17 +205,18 @@ bool FindFunctionEntry(u64 ip, TableReader& entry) {
     const u8* index = static_cast<const u8*>(module.dlfo_eh_frame);
     if (index[0] != version || index[2] != absolute4Bytes || index[3] != signed4BytesFromIndex)
         return false;
-    entry = {{index + 4, static_cast<const u8*>(module.dlfo_map_end)}};
-    entry.ReadAddress(index[1]);
-    const u32 count = entry.Read<u32>();
+    const u8* moduleEnd = static_cast<const u8*>(module.dlfo_map_end);
+    TableReader indexReader = {{index + 4, moduleEnd}};
+    indexReader.ReadAddress(index[1]);                // skip the address of the tables
+    const u32 pairCount = indexReader.Read<u32>();
     struct Pair { s32 function, entry; };
-    const Pair* pairs = reinterpret_cast<const Pair*>(entry.position);
+    const Pair* pairs = reinterpret_cast<const Pair*>(indexReader.position);
     const s64 offset = s64(ip - u64(index));
-    const Pair* next = std::upper_bound(pairs, pairs + count, offset,
+    const Pair* next = std::upper_bound(pairs, pairs + pairCount, offset,
                                         [](s64 value, const Pair& pair) { return value < pair.function; });
     if (next == pairs)
         return false;
-    entry.position = index + next[-1].entry;
+    entry = {{index + next[-1].entry, moduleEnd}};
     return true;
 }
 
@@ -237,7 +238,8 @@ bool FindRow(u64 ip, Row& row) {
         return false;
     if (common.hasData)
         reader.Skip(reader.ReadUleb());
-    // The common program sets the row for the start of every function. The function's program then changes it.
+    // The common program sets the row for the start of every function. The function's program then changes it. The
+    // common program doesn't depend on addresses, and there is no initial row yet that it could restore.
     RunProgram(common, common.program, 0, 0, row, row);
     const Row initial = row;
     RunProgram(common, reader, function, ip, initial, row);
@@ -284,6 +286,7 @@ bool StepToCaller(Registers& registers, bool isReturnAddress, u64& stackTop) {
 } // namespace
 
 u32 HostStackWalk(const HostContext& from, HostFrame* out, u32 capacity) {
+    // In the order of DWARF's register numbers.
     Registers registers = {from.ax, from.dx, from.cx, from.bx, from.si, from.di, from.bp, from.sp};
     std::copy(std::begin(from.r), std::end(from.r), registers.begin() + 8);
     registers[RETURN] = from.ip;

@@ -75,7 +75,8 @@ void SkipTemplateArguments(std::string_view& mangled) {
         case 'S':
         case 'T': {                                   // a repeated name: S_, S1_, St, T_
             const bool hasLetter = !mangled.empty() && mangled[0] >= 'a' && mangled[0] <= 'z';
-            SkipCharacters(mangled, hasLetter ? 1 : mangled.find('_') + 1);
+            const size_t numberLength = mangled.find('_') + 1;        // with the "_"; 0 if there is none
+            SkipCharacters(mangled, hasLetter ? 1 : numberLength);
             break;
         }
         case 'E':
@@ -116,8 +117,40 @@ bool BeginsWithConstructor(std::string_view mangled) {
     return mangled.size() > 1 && (mangled[0] == 'C' || mangled[0] == 'D') && mangled[1] <= '9';
 }
 
-// Writes a function's readable name, without parameters and template arguments. For example, "_ZN3Net5QueueIiE4PostEi"
-// becomes "Net::Queue<>::Post". Returns false for operators and other special functions.
+// Writes the next part of a name and removes it from `mangled`. `lastPart` is the part before it, and is replaced.
+// Returns false for operators and other special functions.
+bool WritePart(NameWriter& writer, std::string_view& mangled, std::string_view& lastPart) {
+    SkipPrefix(mangled, "L");
+    // Constructors and destructors have the name of their class.
+    if (!lastPart.empty() && BeginsWithConstructor(mangled)) {
+        writer.Add(mangled[0] == 'C' ? "::" : "::~");
+        writer.Add(lastPart);
+        mangled.remove_prefix(2);
+        return true;
+    }
+    if (!BeginsWithDigit(mangled))
+        return false;
+    if (!lastPart.empty())
+        writer.Add("::");
+    if (!ReadPart(mangled, lastPart))
+        return false;
+    writer.Add(lastPart.starts_with("_GLOBAL__N") ? "(anonymous namespace)" : lastPart);
+    if (mangled.starts_with("I")) {
+        writer.Add("<>");
+        SkipTemplateArguments(mangled);
+    }
+    return true;
+}
+
+// Writes a function's readable name, without parameters and template arguments. Returns false for operators and other
+// special functions. For example, "_ZN3Net5QueueIiE4PostEi" becomes "Net::Queue<>::Post". It consists of:
+//   _ZN      a name with several parts
+//   3Net     the first part and its length
+//   5Queue   the second part
+//   IiE      template arguments
+//   4Post    the last part
+//   E        the end of the name
+//   i        the type of a parameter
 bool WriteFunctionName(NameWriter& writer, std::string_view mangled) {
     if (!SkipPrefix(mangled, "_Z"))
         return false;
@@ -131,24 +164,8 @@ bool WriteFunctionName(NameWriter& writer, std::string_view mangled) {
 
     std::string_view lastPart;
     do {
-        SkipPrefix(mangled, "L");
-        if (BeginsWithDigit(mangled)) {
-            if (!lastPart.empty())
-                writer.Add("::");
-            if (!ReadPart(mangled, lastPart))
-                return false;
-            writer.Add(lastPart.starts_with("_GLOBAL__N") ? "(anonymous namespace)" : lastPart);
-            if (mangled.starts_with("I")) {
-                writer.Add("<>");
-                SkipTemplateArguments(mangled);
-            }
-        } else if (isNested && !lastPart.empty() && BeginsWithConstructor(mangled)) {
-            writer.Add(mangled[0] == 'C' ? "::" : "::~");
-            writer.Add(lastPart);
-            mangled.remove_prefix(2);
-        } else {
+        if (!WritePart(writer, mangled, lastPart))
             return false;
-        }
     } while (isNested && !mangled.empty() && mangled[0] != 'E');
     if (isLocal)
         writer.Add("::(local)");
@@ -190,7 +207,8 @@ enum : u64 { FORM_DATA2 = 0x05, FORM_STRING = 0x08, FORM_DATA1 = 0x0B, FORM_STRP
              FORM_DATA16 = 0x1E, FORM_LINE_STRP = 0x1F };
 enum : u64 { CONTENT_PATH = 1, CONTENT_FOLDER_INDEX = 2 };
 
-// Reads the entry at the reader's position. Returns false for formats that no compiler uses in these tables.
+// Reads the entry at the reader's position. All entries have the same fields. For each field, `table.formats` says what
+// it contains and how it is stored. Returns false for formats that no compiler uses in these tables.
 bool ReadNextEntry(Module& module, const FileTable& table, bool is64Bit, HostTableReader& reader, FileEntry& entry) {
     HostTableReader formats = table.formats;
     for (u32 i = 0; i < table.formatCount; ++i) {

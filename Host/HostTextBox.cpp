@@ -27,8 +27,10 @@ void HostTextBox::SetText(std::u16string_view text) {
     for (char16_t c : text) {
         if (c == '\t')
             m_text += u"    ";
+        else if (c == '\n' && !m_isMultiLine)
+            m_text += u' ';
         else if (c != '\r')
-            m_text += c == '\n' && !m_isMultiLine ? u' ' : c;
+            m_text += c;
     }
     m_caret = m_anchor = m_isMultiLine ? 0 : m_text.size();
     m_topLine = m_scrollX = 0;
@@ -274,10 +276,8 @@ void HostTextBox::SelectWord() {
         ++m_caret;
 }
 
-namespace {
-
 // Draws the lines of a text box. `x` and `y` are the top-left corner of a line.
-struct LinePainter {
+struct HostTextBox::LinePainter {
     HostCanvas& canvas;
     HostFont* font;
     u32 colour;
@@ -310,7 +310,22 @@ struct LinePainter {
     }
 };
 
-}  // namespace
+// Draws a line of the text, with its selected part. If the caret is in this line, stores the caret's position.
+void HostTextBox::DrawLine(const LinePainter& painter, size_t index, s32 x, s32 y) {
+    const Line& line = m_lines[index];
+    const std::u16string_view text = std::u16string_view(m_text).substr(line.begin, line.end - line.begin);
+    const bool hasCaret = index == FindLine(m_caret);
+    if (hasCaret) {
+        const s32 caretX = painter.DrawWithCaret(x, y, text, m_caret - line.begin, m_composition);
+        m_caretRect = {caretX, y, caretX + 1, y + s32(HostFontHeight(m_font))};
+    } else {
+        painter.canvas.TextAt(x, y, m_font, painter.colour, text);
+    }
+    const size_t selectedBegin = std::max(std::min(m_caret, m_anchor), line.begin);
+    const size_t selectedEnd = std::min(std::max(m_caret, m_anchor), line.end);
+    if (selectedBegin < selectedEnd)
+        painter.DrawSelection(x, y, text, selectedBegin - line.begin, selectedEnd - line.begin);
+}
 
 void HostTextBox::Draw(HostCanvas& canvas, const HostRect& rect, bool hasFocus, bool isEnabled) {
     m_width = rect.Width();
@@ -327,22 +342,8 @@ void HostTextBox::Draw(HostCanvas& canvas, const HostRect& rect, bool hasFocus, 
     s32 rowHeight = s32(HostFontHeight(m_font));
     s32 y = m_isMultiLine ? rect.top + PADDING : (rect.top + rect.bottom - rowHeight) / 2;
     const LinePainter painter = {canvas, m_font, isEnabled ? HostLookText : HostLookDisabled, hasFocus};
-    size_t selectionBegin = std::min(m_caret, m_anchor), selectionEnd = std::max(m_caret, m_anchor);
-    size_t lineOfCaret = FindLine(m_caret);
-    for (size_t i = size_t(m_topLine); i < m_lines.size() && y < rect.bottom; ++i, y += rowHeight) {
-        const Line& line = m_lines[i];
-        std::u16string_view text = std::u16string_view(m_text).substr(line.begin, line.end - line.begin);
-        s32 x = rect.left + PADDING - m_scrollX;
-        if (i == lineOfCaret) {
-            s32 caretX = painter.DrawWithCaret(x, y, text, m_caret - line.begin, m_composition);
-            m_caretRect = {caretX, y, caretX + 1, y + rowHeight};
-        } else {
-            canvas.TextAt(x, y, m_font, painter.colour, text);
-        }
-        size_t selectedBegin = std::max(selectionBegin, line.begin), selectedEnd = std::min(selectionEnd, line.end);
-        if (selectedBegin < selectedEnd)
-            painter.DrawSelection(x, y, text, selectedBegin - line.begin, selectedEnd - line.begin);
-    }
+    for (size_t i = size_t(m_topLine); i < m_lines.size() && y < rect.bottom; ++i, y += rowHeight)
+        DrawLine(painter, i, rect.left + PADDING - m_scrollX, y);
     if (hasFocus && canEdit)
         canvas.Fill(m_caretRect, HostLookText);
     canvas.ClearClip();

@@ -28,7 +28,9 @@ public:
 
 private:
     struct Line { size_t begin, end; };
+    struct LinePainter;
 
+    void DrawLine(const LinePainter& painter, size_t index, s32 x, s32 y);
     void Layout(s32 width);
     size_t FindLine(size_t position) const;
     size_t GetLastPosition(size_t line) const;        // of the caret in the line

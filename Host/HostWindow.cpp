@@ -288,15 +288,25 @@ bool HasDoubleSize(const HostRect& previous, const HostRect& actual) {
     return actual.Width() == 2 * previous.Width() || actual.Height() == 2 * previous.Height();
 }
 
+// What the window system has got wrong about a window's geometry.
+enum class GeometryFault { None, Misplaced, Doubled };
+
+GeometryFault FindGeometryFault(const HostWindow* window, const HostRect& previous, const HostRect& actual,
+                                const HostRect& frame) {
+    if (IsMisplaced(window, actual, frame))
+        return GeometryFault::Misplaced;
+    if (HasDoubleSize(previous, actual) && HostNowMs() < window->mayDoubleUntil)
+        return GeometryFault::Doubled;
+    return GeometryFault::None;
+}
+
 // Called when a window that isn't in full screen has settled. Accepts the geometry that the window system has chosen
 // and reports it to the program, or corrects it.
 void CheckGeometry(HostWindow* window) {
     const HostRect actual = window->systemClient;
     HostRect previous, frame;
     HostWindowGetClient(window, previous, frame);
-    const bool isMisplaced = IsMisplaced(window, actual, frame);
-    const bool hasDoubleSize = HasDoubleSize(previous, actual);
-    const bool isDoubled = hasDoubleSize && HostNowMs() < window->mayDoubleUntil;
+    const GeometryFault fault = FindGeometryFault(window, previous, actual, frame);
     const bool hasNewFrame = window->titleBarHeight != frame.top;
     const bool wasSetByProgram = window->isSetByProgram;
 
@@ -304,27 +314,27 @@ void CheckGeometry(HostWindow* window) {
     window->titleBarHeight = frame.top;
     if (wasSetByProgram)
         window->hasLeftFullScreen = false;
-    if (hasDoubleSize)
+    if (HasDoubleSize(previous, actual))
         window->mayDoubleUntil = 0;
     // On a busy machine, the window may settle before it gets its frame. Then it has to be checked again with the
     // frame.
     window->isSetByProgram &= !frame.top && HostDesktopGet().CanPositionWindows();
 
-    const HostRect& accepted = isMisplaced ? previous : actual;
+    const HostRect& position = fault == GeometryFault::Misplaced ? previous : actual;
     if (window->hasAppeared) {
         window->hasAppeared = false;
-        HostDesktopGet().Settle(window, accepted.left, accepted.top);
+        HostDesktopGet().Settle(window, position.left, position.top);
     }
-    if (isMisplaced)
+    if (fault == GeometryFault::Misplaced)
         HostDesktopGet().RequestGeometry(window);
-    else if (isDoubled)
+    else if (fault == GeometryFault::Doubled)
         HostWindowRequestSize(window, previous);
-    if (accepted.left != previous.left || accepted.top != previous.top || hasNewFrame)
-        HostMessageQueue(window, HostMsgMove, accepted.left, accepted.top);
-    if (isMisplaced || isDoubled)
-        SettleAgain(window);
-    else
+    if (position.left != previous.left || position.top != previous.top || hasNewFrame)
+        HostMessageQueue(window, HostMsgMove, position.left, position.top);
+    if (fault == GeometryFault::None)
         AcceptGeometry(window, previous, actual, wasSetByProgram);
+    else
+        SettleAgain(window);
 }
 
 void SettleGeometry(HostWindow* window) {
@@ -343,8 +353,8 @@ bool ShouldFillScreen(const HostWindow* window) {
 }
 
 // Switches the desktop's full screen on or off for the window. A window without a frame needs it, too: window managers
-// differ in how they treat one that is merely as large as the screen. This is only done once the program has finished
-// its changes, because some window managers misplace a window that is moved repeatedly while its frame is restored.
+// differ in how they treat one that is merely as large as the screen. Called once the program has finished its changes,
+// because some window managers misplace a window that is moved repeatedly while its frame is restored.
 void UpdateFullScreen(HostWindow* window) {
     const bool shouldFill = ShouldFillScreen(window);
     if (!window->isShown || shouldFill == window->fillsScreen)
@@ -437,6 +447,8 @@ void OnResized(HostWindow* window, s32 width, s32 height) {
     const bool isOnOtherMonitor = enlargement != window->enlargement;
     if (isOnOtherMonitor) {
         window->enlargement = enlargement;
+        // Some desktops may now double the window's size by mistake (see HasDoubleSize). Until this time, CheckGeometry
+        // undoes that.
         window->mayDoubleUntil = HostNowMs() + SCALE_CHECK_MS;
     }
     const Scale scale = ReadScale(window);
@@ -535,7 +547,7 @@ void TranslateButton(const SDL_MouseButtonEvent& event) {
     window->wasClicked |= isDown;
     u32 flags = 0;
     if (isDown) {
-        flags = GetState().nextPressAge << HostPressAgeShift;
+        flags = GetState().nextPressAge << HostPressAgeShift;     // reported by the X server just before this event
         // `clicks` counts quick clicks in the same place. The second one is a double click. The third one begins anew,
         // so that the fourth one is a double click again.
         if (event.clicks > 1)
@@ -581,17 +593,14 @@ std::optional<SDL_TextInputEvent> TakeText() {
 // Handles a key press during a composition. Korean input methods end a syllable at a key that they pass on. SDL then
 // queues the key, the character that the key itself types, and the syllable. The program has to get the syllable first.
 void TranslateKeyOfComposition(const SDL_KeyboardEvent& key) {
-    std::optional<SDL_TextInputEvent> keyText, syllable = TakeText();
-    const bool isKeyText = syllable && u8(syllable->text[0]) < 0x80;    // keys type ASCII characters
-    if (isKeyText) {
-        keyText = syllable;
-        syllable = TakeText();
-    }
+    const std::optional<SDL_TextInputEvent> firstText = TakeText();
+    const bool isKeyText = firstText && u8(firstText->text[0]) < 0x80;    // keys type ASCII characters
+    const std::optional<SDL_TextInputEvent> syllable = isKeyText ? TakeText() : firstText;
     if (syllable)
         TranslateText(*syllable);
     HostKeyOnEvent(key, FindWindow(key.windowID));
-    if (keyText)
-        TranslateText(*keyText);
+    if (isKeyText)
+        TranslateText(*firstText);
 }
 
 // Handles a motion of the pointer.
@@ -609,6 +618,7 @@ void TranslateMotion(const SDL_MouseMotionEvent& event) {
     s32 x = event.x, y = event.y;
     const bool hasNotReturned = HostPointerFailedToReturn(x, y);
     ToClient(window, x, y);
+    // A press since relative mode was reported where the pointer should have returned to.
     if (hasNotReturned)
         CorrectPress(window, x, y);
     QueueMove(window, x, y, 0);
@@ -626,6 +636,13 @@ void FinishServerKey(bool isKeyEvent) {
     if (!text.empty() && GetState().focus && SDL_GetEventState(SDL_TEXTINPUT) != SDL_ENABLE)
         HostKeyTypeUnknown(text, GetState().focus);
     HostKeySetServerKey({});    // the next key event belongs to another press
+}
+
+// Returns how many ms ago a button was pressed, according to the X server's report, or 0 for other reports. The press
+// can't be older than the last time that events were read.
+u32 GetPressAge(const SDL_SysWMmsg& report) {
+    constexpr u32 maxAge = 0xFFFF;            // the message has 16 bits for it
+    return std::min({HostX11GetPressAge(report), GetState().collectInterval, maxAge});
 }
 
 // Converts an SDL event to messages.
@@ -658,7 +675,7 @@ void Translate(const SDL_Event& event) {
     case SDL_SYSWMEVENT:
         GetState().typedText = HostX11GetTypedText(*event.syswm.msg);
         HostKeySetServerKey(HostX11FindKey(*event.syswm.msg));
-        GetState().nextPressAge = std::min({HostX11GetPressAge(*event.syswm.msg), GetState().collectInterval, 0xFFFFu});
+        GetState().nextPressAge = GetPressAge(*event.syswm.msg);
         break;
     case SDL_KEYDOWN:
         if (HostImeIsComposing()) {
@@ -1034,8 +1051,9 @@ SDL_Rect HostWindowToSdlRect(HostWindow* window, const HostRect& area) {
 // Sets the size of a new window in pixels. The window was created with this size in SDL's units, because the scale
 // wasn't known yet.
 static void SetInitialSize(HostWindow* window, const HostRect& client) {
+    // HostWindowRequestSize multiplies the size by `enlargement`, which is still 1 here.
     if (window->style & HostStyleGpu) {
-        // The window starts with exactly the requested number of pixels. Only later sizes are enlarged.
+        // The game starts with exactly the requested number of pixels. Only later sizes are enlarged.
         HostWindowRequestSize(window, client);
         window->enlargement = HostDesktopGet().GetEnlargement(window);
     } else {
@@ -1119,6 +1137,25 @@ void HostWindowSetStyle(HostWindow* window, u32 style) {
     window->style = (style & ~HostStyleGpu) | (window->style & HostStyleGpu);
 }
 
+// Requests the geometry from the window system, as far as it can already be applied.
+static void RequestClient(HostWindow* window, const HostRect& client, bool isTiled) {
+    const bool hasOtherSize = client.Width() != window->client.Width() || client.Height() != window->client.Height();
+    const bool hasOtherPosition = client.left != window->client.left || client.top != window->client.top;
+    const bool usesWholeScreen = window->fillsScreen || ShouldFillScreen(window);
+    if (usesWholeScreen) {
+        // The window gets its new geometry when it leaves full screen. But before it opens, its position selects the
+        // monitor. Don't set its size: Fluxbox would place a window as large as the screen one title bar too low.
+        if (hasOtherPosition && !window->isShown)
+            SDL_SetWindowPosition(window->sdl, client.left, client.top);
+        return;
+    }
+    // A program may answer with a size of its own when the desktop has tiled its window. Ignore that.
+    if (hasOtherSize && !isTiled)
+        HostWindowRequestSize(window, client);
+    if (hasOtherPosition)
+        SDL_SetWindowPosition(window->sdl, client.left, client.top);
+}
+
 void HostWindowSetClient(HostWindow* window, const HostRect& client) {
     s32 width = std::max(client.Width(), 1), height = std::max(client.Height(), 1);
     const bool canPosition = HostDesktopGet().CanPositionWindows();
@@ -1128,21 +1165,9 @@ void HostWindowSetClient(HostWindow* window, const HostRect& client) {
         return;
     }
     window->settleTime = HostNowMs() + SETTLE_MS;
-    // A window that fills the screen gets its new geometry when it leaves full screen.
-    const bool usesWholeScreen = window->fillsScreen || ShouldFillScreen(window);
-    // A program may answer with a size of its own when the desktop has tiled its window. Ignore that.
     const bool wasTiled = window->isTiled;
     window->isTiled = false;
-    const bool hasOtherSize = width != window->client.Width() || height != window->client.Height();
-    const bool mustResize = hasOtherSize && !usesWholeScreen && !wasTiled;
-    // The position selects the monitor for a window that opens in full screen. Don't set its size: Fluxbox would place
-    // a window as large as the screen one title bar too low.
-    const bool hasOtherPosition = newClient.left != window->client.left || newClient.top != window->client.top;
-    const bool mustMove = hasOtherPosition && (!usesWholeScreen || !window->isShown);
-    if (mustResize)
-        HostWindowRequestSize(window, newClient);
-    if (mustMove)
-        SDL_SetWindowPosition(window->sdl, newClient.left, newClient.top);
+    RequestClient(window, newClient, wasTiled);
     // If the window manager decides otherwise, the program is notified when the window has settled. For a window that
     // fills the screen, SDL may report the position of another monitor.
     if (!window->fillsScreen)

@@ -264,9 +264,9 @@ private:
     std::set<u32> m_deadKeys;    // those that are held
 };
 
-// Makes SDL act as if the window had left the monitor, and optionally as if it had entered it again. For that, it calls
-// SDL's handlers of the desktop's messages.
-void LeaveMonitor(HostWindow* window, s32 monitor, bool returns) {
+// Makes SDL act as if the window had left the monitor, and optionally as if it had entered it again, by calling SDL's
+// handlers of the desktop's messages. SDL misses that a monitor is unplugged or that its scale changes.
+void LeaveMonitor(HostWindow* window, s32 monitor, bool shouldReturn) {
     SDL_SysWMinfo info = {};
     SDL_VERSION(&info.version);
     SDL_DisplayMode mode = {};
@@ -283,7 +283,7 @@ void LeaveMonitor(HostWindow* window, s32 monitor, bool returns) {
         return;
     auto* output = static_cast<wl_output*>(mode.driverdata);
     listener->leave(getUserData(surface), surface, output);
-    if (returns)
+    if (shouldReturn)
         listener->enter(getUserData(surface), surface, output);
 }
 

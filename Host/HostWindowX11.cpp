@@ -149,7 +149,12 @@ class X11 : public HostDesktop {
             return true;
         out.scale = ReadDesktopScale(display);
         const std::vector<XRRMonitorInfo> monitors = ReadMonitors(display);
-        FindNearestMonitor(monitors, window, out);
+        if (!monitors.empty()) {
+            const XRRMonitorInfo& monitor =
+                window ? FindNearestMonitor(monitors, window) : FindPrimaryMonitor(monitors);
+            out.bounds = out.work = GetBounds(monitor);
+            out.id = u32(monitor.name);
+        }
         s32 desktopWidth = 0;
         for (const XRRMonitorInfo& monitor : monitors)
             desktopWidth = std::max(desktopWidth, monitor.x + monitor.width);
@@ -179,32 +184,31 @@ class X11 : public HostDesktop {
         return distanceX * distanceX + distanceY * distanceY;
     }
 
-    // Finds the monitor that is nearest to the window's centre, or the primary one without a window.
-    static void FindNearestMonitor(std::span<const XRRMonitorInfo> monitors, HostWindow* window, HostMonitor& out) {
+    static HostRect GetBounds(const XRRMonitorInfo& monitor) {
+        return {monitor.x, monitor.y, monitor.x + monitor.width, monitor.y + monitor.height};
+    }
+
+    // Returns the monitor that is nearest to the window's centre.
+    static const XRRMonitorInfo& FindNearestMonitor(std::span<const XRRMonitorInfo> monitors, HostWindow* window) {
         int x = 0, y = 0, width = 0, height = 0;
-        if (window && window->fillsScreen) {
-            // SDL would return the original position and size of the window's monitor.
+        if (window->fillsScreen) {
+            // SDL would return the original position and size of the window's monitor. The corner is enough to find it.
             x = window->systemClient.left;
             y = window->systemClient.top;
-        } else if (window) {
+        } else {
             SDL_GetWindowPosition(window->sdl, &x, &y);
             SDL_GetWindowSize(window->sdl, &width, &height);
         }
         const s64 centreX = x + width / 2, centreY = y + height / 2;
-        s64 minDistance = std::numeric_limits<s64>::max();
-        for (const XRRMonitorInfo& monitor : monitors) {
-            const HostRect bounds = {monitor.x, monitor.y, monitor.x + monitor.width, monitor.y + monitor.height};
-            s64 distance;
-            if (window)
-                distance = GetSquaredDistance(bounds, centreX, centreY);
-            else
-                distance = monitor.primary ? 0 : 1;
-            if (distance >= minDistance)
-                continue;
-            minDistance = distance;
-            out.bounds = out.work = bounds;
-            out.id = u32(monitor.name);
-        }
+        return *std::ranges::min_element(monitors, {}, [&](const XRRMonitorInfo& monitor) {
+            return GetSquaredDistance(GetBounds(monitor), centreX, centreY);
+        });
+    }
+
+    // Returns the first monitor if none is marked as the primary one.
+    static const XRRMonitorInfo& FindPrimaryMonitor(std::span<const XRRMonitorInfo> monitors) {
+        const auto primary = std::ranges::find_if(monitors, [](const XRRMonitorInfo& m) { return m.primary != 0; });
+        return primary == monitors.end() ? monitors.front() : *primary;
     }
 
     // Converts the work area to pixels if KDE has reported it in units of its own. KDE always uses them for the
@@ -260,6 +264,32 @@ class X11 : public HostDesktop {
         return xAxis.mode == XIModeAbsolute || HasName(device, "VNC") || HasName(device, "xrdp");
     }
 
+    static HostMotion FindMotionType(std::span<const XIDeviceInfo> devices) {
+        // The first device is the master pointer. It says which physical device has moved last, and that device's x
+        // value.
+        const XIValuatorClassInfo* master = FindXAxis(devices.front());
+        if (!master)
+            return HostMotion::Relative;
+        const auto hasMovedLast = [&](const XIDeviceInfo& device) { return device.deviceid == master->sourceid; };
+
+        // The device that has moved last decides. But on XWayland, it is always the device for positions.
+        bool isAbsolute = false;
+        for (const XIDeviceInfo& device : devices) {
+            const bool isDecisive =
+                HasName(device, "xwayland") ? HasName(device, "xwayland-pointer:") : hasMovedLast(device);
+            const XIValuatorClassInfo* xAxis = FindXAxis(device);
+            if (isDecisive && xAxis)
+                isAbsolute = ReportsPositions(device, *xAxis, master->value);
+        }
+        if (isAbsolute)
+            return HostMotion::Absolute;
+        // Programs that move the pointer use the XTEST device. Examples are x11vnc and programs that share a mouse
+        // between computers. The device doesn't show whether they send positions or motion.
+        const bool isMovedByProgram = std::ranges::any_of(
+            devices, [&](const XIDeviceInfo& device) { return hasMovedLast(device) && HasName(device, "XTEST"); });
+        return isMovedByProgram ? HostMotion::Either : HostMotion::Relative;
+    }
+
     // In virtual machines, over remote connections and with pens, the pointer has absolute positions. SDL would treat
     // them as relative motion.
     HostMotion GetMotionType() override {
@@ -271,34 +301,9 @@ class X11 : public HostDesktop {
         XIDeviceInfo* devices = display && query && release ? query(display, XIAllDevices, &count) : nullptr;
         if (!devices)
             return HostMotion::Relative;
-        bool isAbsolute = false, isEither = false;
-        // The first device is the master pointer. It says which physical device has moved last, and that device's x
-        // value.
-        int lastDevice = 0;
-        f64 lastX = 0;
-        for (const XIDeviceInfo& device : std::span(devices, size_t(count))) {
-            const XIValuatorClassInfo* xAxis = FindXAxis(device);
-            if (!xAxis)
-                continue;
-            if (device.use == XIMasterPointer) {
-                lastDevice = xAxis->sourceid;
-                lastX = xAxis->value;
-            }
-            // The device that has moved last decides. But on XWayland, it is always the device for positions.
-            const bool hasMovedLast = device.deviceid == lastDevice;
-            const bool isDecisive =
-                HasName(device, "xwayland") ? HasName(device, "xwayland-pointer:") : hasMovedLast;
-            if (isDecisive)
-                isAbsolute = ReportsPositions(device, *xAxis, lastX);
-            // Programs that move the pointer use the XTEST device. Examples are x11vnc and programs that share a mouse
-            // between computers. The device doesn't show whether they send positions or motion.
-            if (hasMovedLast && HasName(device, "XTEST"))
-                isEither = true;
-        }
+        const HostMotion type = FindMotionType({devices, size_t(count)});
         release(devices);
-        if (isAbsolute)
-            return HostMotion::Absolute;
-        return isEither ? HostMotion::Either : HostMotion::Relative;
+        return type;
     }
 
     // Waits for the answer to XConvertSelection. Returns an event without a type if there is none within a second.
@@ -356,6 +361,7 @@ class X11 : public HostDesktop {
         return text;
     }
 
+    // Dialogs are enlarged by the desktop's scale. The game is only enlarged if it is drawn at half the resolution.
     f64 GetEnlargement(HostWindow* window) override {
         Window id = None;
         const f64 scale = ReadDesktopScale(GetDisplay(window, id));
