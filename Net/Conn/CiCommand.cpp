@@ -33,6 +33,16 @@ CiEncoding ToEncoding(char letter) {
     return CiEncoding(letters.find(letter));
 }
 
+// Converts a row to the list that CiCommandGet returns. For example, {12, "16h 17b"} becomes:
+//   position   slot   encoding
+//   0          0      Byte
+//   CiPositionOptional            only a marker
+//   1          1      Byte
+//   2          2      Word
+//   3          16     Half
+//   4          17     Byte
+//   CiPositionEnd                 only a marker
+// PLAIN_COMMANDS don't have the marker for optional arguments, nor the arguments at the positions 1 and 2.
 Arguments ParseRow(const Row& row, bool isTimed) {
     Arguments arguments;
     u32 count = 0;
@@ -40,7 +50,7 @@ Arguments ParseRow(const Row& row, bool isTimed) {
         arguments[count] = {.position = position, .slot = slot, .encoding = encoding};
         ++count;
     };
-    const auto addMarker = [&](u32 marker) { add(marker, marker, CiEncoding::Byte); };
+    const auto addMarker = [&](u32 marker) { add(marker, marker, CiEncoding::Byte); };      // only the position matters
 
     add(0, 0, CiEncoding::Byte);
     if (isTimed) {
@@ -50,7 +60,7 @@ Arguments ParseRow(const Row& row, bool isTimed) {
     }
     u32 position = 3;
     for (const char* text = row.arguments; *text; ++position) {
-        char* letter;
+        char* letter;                                   // follows the slot's number
         const u32 slot = u32(std::strtoul(text, &letter, 10));
         add(position, slot, ToEncoding(*letter));
         text = letter + 1;

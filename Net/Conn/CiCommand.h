@@ -9,7 +9,7 @@ constexpr u32 CiPositionEnd = 24;
 constexpr u32 CiCommandCount = 95;
 
 struct CiArgument {
-    u32 position;
+    u32 position;                           // the argument's number in the command, or a marker
     u32 slot;                               // index in the command's record, where the value is stored
     CiEncoding encoding;
 };

@@ -89,7 +89,8 @@ void ReadLines(HostPipe* pipe, std::string& report, std::mutex& lock) {
         readSize = HostPipeRead(pipe, buffer + keptSize, u32(sizeof buffer - keptSize));
         const std::string_view text(buffer, keptSize + readSize);
         const size_t completeLinesSize = text.rfind('\n') + 1;      // 0 without a line end, because npos + 1 is 0
-        const bool mustFlush = !readSize || text.size() == sizeof buffer;
+        const bool hasEnded = !readSize, isLineTooLong = text.size() == sizeof buffer;
+        const bool mustFlush = hasEnded || isLineTooLong;
         const size_t appendedSize = mustFlush ? text.size() : completeLinesSize;
         const std::lock_guard guard(lock);
         report += text.substr(0, appendedSize);
@@ -111,6 +112,7 @@ std::vector<HostAddress> LookUp(const std::u16string& host, u16 port, std::strin
     };
     u32 id = 0;
     ExeAddrLookup(id, onLookup, host.c_str(), port, &answer);
+    // The id is 0 if the callback has already been called.
     if (id && !WaitOrCancel(answer.done.Get(), cancel, TIMEOUT_MS)) {
         // The callback is still called, and writes to `answer`. So wait for it before returning.
         ExeAddrCancelLookup(onLookup, id);

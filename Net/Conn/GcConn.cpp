@@ -304,7 +304,7 @@ private:
         m_isLookingUp = true;
         char16_t name[128];
         DnsNameFormat(0, u"auth", 1, 1, name, std::size(name), ParamGetFlag(ParamFqdn) ? DnsNameQualified : 0);
-        ++s_liveObjects;
+        ++s_liveObjects;                            // WaitUntilIdle has to wait until OnAddresses is called
         u32 id;
         ExeAddrLookup(id, OnAddresses, name, FcDefaultPort, nullptr);
     }

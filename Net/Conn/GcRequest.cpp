@@ -38,37 +38,60 @@ static void OnOverdue(const EvtDispatchInfo&, const void* data) {
     GcPumpRequests();
 }
 
-// Each round of the loop goes from one state to the next, or returns false to wait for something.
-bool GcRequest::Advance() {
-    constexpr s32 ready = 0, connecting = -1;       // of GcGetServerStatus; other values are errors
+// The results of GcGetServerStatus. All others are errors.
+static constexpr s32 SERVER_READY = 0, SERVER_CONNECTING = -1;
+
+// Sends the request, or sets the result if there is no connection. Returns false if the server is still connecting.
+bool GcRequest::SendWhenConnected() {
     constexpr f32 overdueSeconds = 10;
+    u32 currentLink;
+    const s32 status = GcGetServerStatus(server, &currentLink);
+    if (status == SERVER_CONNECTING)
+        return false;
+    if (status != SERVER_READY) {
+        result = u32(status);
+        return true;
+    }
+    linkId = currentLink;
+    Send();
+    state = State::Sent;
+    EvtSetTimer(OnOverdue, serial, overdueSeconds);
+    return true;
+}
+
+// Returns false if the answer can still arrive. Otherwise sets the result.
+bool GcRequest::CheckLostLink() {
+    u32 currentLink;
+    const s32 status = GcGetServerStatus(server, &currentLink);
+    if (status == SERVER_READY && currentLink == linkId)
+        return false;
+    const bool hasNewLink = status == SERVER_READY || status == SERVER_CONNECTING;
+    result = hasNewLink ? u32(GcResultLinkLost) : u32(status);
+    return true;
+}
+
+// Goes on to the next state or sets the result. Returns false if the request has to wait for something.
+bool GcRequest::Continue() {
+    switch (state) {
+    case State::Start:
+        if (!Start())
+            return false;
+        state = State::Connecting;
+        return true;
+    case State::Connecting:
+        return SendWhenConnected();
+    case State::Sent:
+        return CheckLostLink();
+    case State::Replied:
+        break;
+    }
+    return true;
+}
+
+bool GcRequest::Advance() {
     while (!result && state != State::Replied) {
-        if (state == State::Start) {
-            if (!Start())
-                return false;
-            state = State::Connecting;
-            continue;
-        }
-        u32 currentLink;
-        const s32 status = GcGetServerStatus(server, &currentLink);
-        const bool hasError = status != ready && status != connecting;
-        if (state == State::Connecting) {
-            if (status == connecting)
-                return false;
-            if (hasError) {
-                result = u32(status);
-                break;
-            }
-            linkId = currentLink;
-            Send();
-            state = State::Sent;
-            EvtSetTimer(OnOverdue, serial, overdueSeconds);
-        } else if (state == State::Sent) {
-            const bool isSameLink = status == ready && currentLink == linkId;
-            if (isSameLink)
-                return false;                       // the answer can still arrive
-            result = hasError ? u32(status) : u32(GcResultLinkLost);
-        }
+        if (!Continue())
+            return false;
     }
     Complete();
     constexpr u32 loggedOut = 14;

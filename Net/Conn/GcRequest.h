@@ -70,6 +70,10 @@ protected:
     u32 result = 0;
 
 private:
+    bool Continue();
+    bool SendWhenConnected();
+    bool CheckLostLink();
+
     enum class State { Start, Connecting, Sent, Replied };
     State state = State::Start;
     const GcServer server;

@@ -312,7 +312,8 @@ private:
 
 }  // namespace
 
-// The record has one more word than the largest message. Without any messages, it still needs space for a code.
+// The record has one more word than the largest message needs, because codes are read even if the protocol has no
+// messages.
 MsgDecoder::MsgDecoder(const MsgProtocol* protocol, u32 maxRecordSize, u32 codeFlag)
     : m_protocol(protocol), m_codeFlag(codeFlag), m_record((maxRecordSize + 3) / 4 + 1) {
     // Reserve enough memory for an incomplete message and a block of the stream. If the buffer had to grow, a copy of
@@ -325,34 +326,45 @@ MsgDecoder::~MsgDecoder() {
     explicit_bzero(m_incomplete.data(), m_incomplete.capacity());
 }
 
+// Decodes the message at the beginning of `bytes` and passes it to its handler. Returns the message's size, 0 if it is
+// incomplete, or nothing if it is invalid or the handler fails.
+std::optional<u32> MsgDecoder::DecodeNext(std::span<const u8> bytes, void* user) {
+    MessageReader reader(bytes, m_record.data());
+    const u32 code = reader.ReadCode(m_codeFlag);
+    const MsgRecvEntry* entry = MsgProtocolGetRecvEntry(*m_protocol, code);
+    if (!entry) {
+        LogPrintf(LOG_ERROR, "Message %u is unknown; closing the connection", code);
+        return std::nullopt;
+    }
+    const auto result = reader.ReadFields(entry->format.Fields());
+    if (result == MessageReader::Incomplete) {
+        m_neededSize = reader.NeededSize();
+        return 0;
+    }
+    if (result == MessageReader::Invalid) {
+        LogPrintf(LOG_ERROR, "Message %u is longer than allowed; closing the connection", code);
+        return std::nullopt;
+    }
+    if (!entry->handler(m_record.data(), user))
+        return std::nullopt;
+    m_neededSize = 2;                   // the next message's code
+    return reader.UsedSize();
+}
+
 bool MsgDecoder::Decode(std::span<const u8> bytes, void* user) {
     const bool continuesMessage = !m_incomplete.empty();
     if (continuesMessage) {
         m_incomplete.insert(m_incomplete.end(), bytes.begin(), bytes.end());
-        bytes = m_incomplete;
+        bytes = m_incomplete;           // stays valid until the complete messages are removed below
     }
     size_t usedSize = 0;                // of the messages that are complete
     while (bytes.size() - usedSize >= m_neededSize) {
-        MessageReader reader(bytes.subspan(usedSize), m_record.data());
-        const u32 code = reader.ReadCode(m_codeFlag);
-        const MsgRecvEntry* entry = MsgProtocolGetRecvEntry(*m_protocol, code);
-        if (!entry) {
-            LogPrintf(LOG_ERROR, "Message %u is unknown; closing the connection", code);
+        const std::optional<u32> messageSize = DecodeNext(bytes.subspan(usedSize), user);
+        if (!messageSize)
             return Fail();
-        }
-        const auto result = reader.ReadFields(entry->format.Fields());
-        if (result == MessageReader::Incomplete) {
-            m_neededSize = reader.NeededSize();
+        if (*messageSize == 0)
             break;
-        }
-        if (result == MessageReader::Invalid) {
-            LogPrintf(LOG_ERROR, "Message %u is longer than allowed; closing the connection", code);
-            return Fail();
-        }
-        if (!entry->handler(m_record.data(), user))
-            return Fail();
-        usedSize += reader.UsedSize();
-        m_neededSize = 2;               // the next message's code
+        usedSize += *messageSize;
     }
     // Keep the rest, which is the beginning of the next message.
     if (continuesMessage)

@@ -2,6 +2,7 @@
 #include "Net/Msg/MsgProtocol.h"
 
 #include <bit>
+#include <optional>
 #include <type_traits>
 #include <vector>
 
@@ -43,6 +44,7 @@ public:
     bool Decode(std::span<const u8> bytes, void* user);
 
 private:
+    std::optional<u32> DecodeNext(std::span<const u8> bytes, void* user);
     bool Fail();
 
     const MsgProtocol* m_protocol;

@@ -188,8 +188,10 @@ bool MsgConnReceive(MsgConn* connection, const void* data, u32 size, void* user)
 }
 
 void MsgConn::AppendMessage(const MsgFormat& format, auto&& encodeFields) {
-    const u16 code = u16(format.words[0] | (setsClientFlag ? MsgFromClient : 0));
-    setsClientFlag = true;                      // TakeOmitFlag only omits it for a single message
+    // A caller can omit the client's flag for a single message, with MsgOmitClientFlag. The next one has it again.
+    const u32 flag = setsClientFlag ? MsgFromClient : 0;
+    setsClientFlag = true;
+    const u16 code = u16(format.words[0] | flag);
     output.push_back(u8(code));
     output.push_back(u8(code >> 8));
     encodeFields(output);

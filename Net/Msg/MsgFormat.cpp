@@ -69,6 +69,6 @@ u32 MsgFormatRecordSize(const MsgFormat& format, u32 maxFieldSize) {
     if (!maxRows)
         return sizeWithoutRows;
     ASSERT(rowSize);
-    const u32 rowCount = maxRows + 1;   // the last one stays unused
+    const u32 rowCount = maxRows + 1;   // by definition, a record has an additional row, which stays unused
     return sizeWithoutRows + rowSize * rowCount;
 }

@@ -213,16 +213,20 @@ class MsgIn : MsgDescription<Code, T...> {
 
     // Calls the handler with the message's fields, and with `user` before them if it has a parameter for that.
     template <auto Handler>
+    static auto CallHandler(void* user, const auto&... fields) {
+        constexpr bool takesUser = !std::is_invocable_v<decltype(Handler), typename MsgField<T>::Arg...>;
+        if constexpr (takesUser)
+            return Handler(User{user}, fields...);
+        else
+            return Handler(fields...);
+    }
+
+    // Reads the fields from the record and passes them to the handler.
+    template <auto Handler>
     static bool Call(const u32* record, void* user) {
-        return std::apply([=](const auto&... fields) {
-            return Succeeds([&] {
-                constexpr bool takesUser = !std::is_invocable_v<decltype(Handler), typename MsgField<T>::Arg...>;
-                if constexpr (takesUser)
-                    return Handler(User{user}, fields...);
-                else
-                    return Handler(fields...);
-            });
-        }, MsgSequence<T...>::Read(record + 1));
+        const auto fields = MsgSequence<T...>::Read(record + 1);         // after the message's code
+        const auto callHandler = [&](const auto&... field) { return CallHandler<Handler>(user, field...); };
+        return Succeeds([&] { return std::apply(callHandler, fields); });
     }
     static bool Ignore(const u32*, void*) { return true; }
 
