@@ -394,7 +394,7 @@ void HostAudio::SetReverb() {
     setParameter(AL_EAXREVERB_HFREFERENCE, 5000, 1000, 20000);
     setParameter(AL_EAXREVERB_LFREFERENCE, 250, 20, 1000);
     setParameter(AL_EAXREVERB_ROOM_ROLLOFF_FACTOR, reverb.roomRolloff, 0, 10);
-    auto setPan = [&](ALenum parameter, const f32(&vector)[3]) {
+    auto setPan = [&](ALenum parameter, const f32 (&vector)[3]) {
         f32 pan[3];
         ConvertVector(pan, vector);
         // OpenAL rejects vectors that are longer than 1, even if that is only due to rounding.

@@ -264,6 +264,7 @@ class X11 : public HostDesktop {
         return xAxis.mode == XIModeAbsolute || HasName(device, "VNC") || HasName(device, "xrdp");
     }
 
+    // Finds out whether the pointer's device reports positions or motion.
     static HostMotion FindMotionType(std::span<const XIDeviceInfo> devices) {
         // The first device is the master pointer. It says which physical device has moved last, and that device's x
         // value.
