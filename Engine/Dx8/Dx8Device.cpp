@@ -7,7 +7,8 @@
 
 namespace {
 
-// The fields are the same, but in a window, Direct3D 8 accepts only the default presentation interval.
+// Converts the presentation parameters to those of Direct3D 8. The fields are the same, but in a window, Direct3D 8
+// accepts only the default presentation interval.
 D3DPRESENT_PARAMETERS8 ConvertParameters(const D3DPRESENT_PARAMETERS& parameters) {
     return {parameters.BackBufferWidth,
             parameters.BackBufferHeight,
@@ -129,8 +130,8 @@ public:
     HRESULT SetRenderState(D3DRENDERSTATETYPE state, DWORD value) override {
         if (state != D3DRS_DEPTHBIAS)
             return m_device->SetRenderState(state, value);
-        // Direct3D 9 has a fraction of the depth range here, Direct3D 8 a whole number of depth steps towards the
-        // camera.
+        // Direct3D 9 takes the bias as a fraction of the depth range, Direct3D 8 as a whole number of depth steps
+        // towards the camera.
         constexpr f32 depthSteps = 65535;
         const f32 bias = std::bit_cast<f32>(value);
         return m_device->SetRenderState(D3DRS_ZBIAS, DWORD(std::lround(-bias * depthSteps)));

@@ -7,7 +7,7 @@ class IDirect3DDevice8;
 // end uses: one vertex stream, one render target, copies of whole surfaces, vertex shaders 1.1 with 96 constants, and
 // pixel shaders up to 1.4.
 
-// Returns null if there is no driver.
+// Creates the Direct3D 9 interface on top of Direct3D 8. Returns null if Direct3D 8 isn't available.
 IDirect3D9* Dx8Create();
 
 // Returns the Direct3D 8 device behind `device`, for calls that Direct3D 9 doesn't have. `device` must have been

@@ -41,7 +41,7 @@ D3DLIGHT8 ToD3dLight(const Dx9Light& light) {
     }
     converted.Type = D3DLIGHT_POINT;
     converted.Position = ToVector(light.vector);
-    // The fourth components of a point light contain its range and its brightness.
+    // In a point light, the fourth component of the colour is the range, and that of the position is the brightness.
     const f32 range = light.diffuse[3], brightnessAtDistance1 = light.vector[3];
     if (light.isAttenuated) {
         converted.Range = range;
@@ -168,8 +168,8 @@ void Dx8Fixed::EndPass() {
     }
 }
 
-// The device multiplies the matrix by other coordinates than those for which the renderer has made it. Change the third
-// and fourth row so that the result is the same:
+// The renderer makes a texture matrix for certain coordinates, but the device multiplies it by different ones. Adjusts
+// the third and fourth rows of the matrix so that the result is still the same:
 //
 //                          renderer        device
 //     2D, from the vertex  (x, y, 1, 1)    (x, y, 1, 0)
@@ -181,13 +181,13 @@ void Dx8Fixed::SetTextureMatrix(u32 stage, GrMatrix44 matrix) {
     const bool isFromVertex = (texWord & DX9_TEX_SOURCE) < DX9_TEX_EYE, is2D = texWord & DX9_TEX_TRANSFORM_2D;
     for (u32 column = 0; column < 4; ++column) {
         f32 &third = matrix.m[2][column], &fourth = matrix.m[3][column];
-        // The part of the result that doesn't depend on the coordinates
+        // What the renderer's constant coordinates add to the result
         const f32 translation = is2D ? fourth + third : fourth;
-        fourth = translation;
         if (isFromVertex)
-            third = translation;                  // the third coordinate is 1
+            third = translation;                  // the device's third coordinate is 1, and its fourth one is 0
         else if (is2D)
-            third = 0;                            // z must have no effect
+            third = 0;                            // the device's third coordinate is z, which must have no effect
+        fourth = translation;
     }
     const D3DMATRIX converted = ToD3dMatrix(matrix);
     m_device.SetTransform(D3DTS_TEXTURE0 + stage, &converted);

@@ -80,8 +80,8 @@ DxStoredProgram Dx8ProgramReadVertex(u32 programId) {
     return ReadProgram(info, VS_1_1);
 }
 
-// Creates a stored pixel shader. Its list of constant names has one entry for each register, in the order of the
-// registers.
+// Creates a pixel shader from a stored program. The program's list of constant names has one entry for each register,
+// in the order of the registers.
 Dx9ProgramRef Dx8ProgramCreatePixel(DdiDeviceContext& context, u32 programId) {
     if (!(context.adapter.caps & DX_CAP_PIXEL_SHADERS))
         return nullptr;

@@ -13,7 +13,8 @@ namespace {
 constexpr u32 MAX_INPUTS = 16;
 constexpr u32 MAX_TOKENS = 0x100000;
 
-// Returns the position after an instruction and its parameters, or null if it isn't valid.
+// Returns the position after an instruction and its parameters. Returns null if the instruction is too long, or if it
+// uses a constant that Direct3D 8 doesn't have.
 const DWORD* FindInstructionEnd(const DWORD* instruction, const DWORD* codeEnd) {
     const u32 dataTokens = CountDataTokens(*instruction);
     if (*instruction & PARAMETER || dataTokens + 1 >= u32(codeEnd - instruction))
@@ -21,7 +22,7 @@ const DWORD* FindInstructionEnd(const DWORD* instruction, const DWORD* codeEnd) 
     const DWORD* end = instruction + 1 + dataTokens;
     if (dataTokens > 0)
         return end;
-    // All other instructions end where the next token isn't a parameter.
+    // All other instructions end where the next token isn't a parameter. The last token of the code never is.
     for (; *end & PARAMETER; ++end) {
         const bool isConstant = (*end & TYPE) == TYPE_CONSTANT;
         if (isConstant && (*end & NUMBER) >= DX8_VERTEX_CONSTANTS)
@@ -63,7 +64,8 @@ bool Dx8VertexShader::Read(const DWORD* code) {
         return false;
     m_code.push_back(*code);
     const DWORD* instruction = code + 1;
-    while (instruction + 1 < end) {
+    const DWORD* endToken = end - 1;
+    while (instruction < endToken) {
         const DWORD* next = FindInstructionEnd(instruction, end);
         if (!next)
             return false;
@@ -74,7 +76,8 @@ bool Dx8VertexShader::Read(const DWORD* code) {
             const u32 usage = parameters[0], registerNumber = parameters[1] & NUMBER;
             if (registerNumber >= MAX_INPUTS)
                 return false;
-            m_inputs.push_back({usage & 0x1F, usage >> 16 & 0xF, registerNumber});
+            constexpr u32 usageMask = 0x1F, usageIndexMask = 0xF;
+            m_inputs.push_back({usage & usageMask, usage >> 16 & usageIndexMask, registerNumber});
         } else {
             m_code.insert(m_code.end(), instruction, next);
         }
@@ -84,9 +87,9 @@ bool Dx8VertexShader::Read(const DWORD* code) {
     return true;
 }
 
-// Assigns each vertex element to the register that the code has declared for it. Elements that the code doesn't use get
-// free registers, because the positions of the others in the vertex depend on them. Returns 0 if there are too many
-// elements or the device rejects the shader.
+// Creates the shader for a vertex layout. Returns its handle, or 0 if there are too many elements or the device rejects
+// the shader. Each element goes to the register that the code declares for it. Elements that the code doesn't use get
+// free registers: they can't be left out, because the offsets of the others depend on them.
 DWORD Dx8VertexShader::CreateVariant(std::span<const D3DVERTEXELEMENT9> elements) const {
     u32 usedRegisters = 0;
     for (const Input& input : m_inputs)

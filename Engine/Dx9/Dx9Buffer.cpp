@@ -55,7 +55,7 @@ DdiBuffer* Dx9BufferCreate(DdiDeviceContext& context, bool isVertices, u32 size,
         slot = buffers.emplace(slot);
     slot->size = size;
     slot->isPerFrame = isPerFrame;
-    slot->isDedicated = size != SHARED_SIZE;
+    slot->isDedicated = size != SHARED_SIZE;      // any other size is that of a single large range
     slot->lastDrawFrame = context.frame;
     return CreateDeviceBuffer(context, *slot, isVertices) ? &*slot : nullptr;
 }
@@ -219,7 +219,7 @@ void Dx9BufferEndFrame(DdiDeviceContext& context) {
         if (context.frame - buffer.lastDrawFrame > MAX_IDLE_FRAMES)
             DestroyBuffer(buffer);
         else if (buffer.isPerFrame)
-            buffer.nextOffset = buffer.liveSize = 0;
+            buffer.nextOffset = buffer.liveSize = 0;          // the next lock discards the content
         else if (!buffer.isDedicated && isMostlyFreed)
             Discard(buffer);
     }

@@ -68,37 +68,40 @@ u32 GetShaderCaps(const D3DCAPS9& caps, u32 compat) {
     // On chips without pixel shaders, vertex shaders aren't used either.
     if (!(flags & DX_CAP_PIXEL_SHADERS) || compat & DX9_COMPAT_NO_VERTEX_SHADERS)
         flags &= ~DX_CAP_VERTEX_SHADERS;
+    // Chips whose pixel shaders are only disabled may still use vertex shaders.
     if (compat & DX9_COMPAT_NO_PIXEL_SHADERS)
         flags &= ~DX_CAP_PIXEL_SHADERS;
-    // This flag reports whether vertex shaders are used, not only supported. Dx9DevClearCaps can clear it alone.
+    // This flag says that vertex shaders are used, not just supported. Dx9DevClearCaps can clear it and leave
+    // DX_CAP_VERTEX_SHADERS set.
     if (flags & DX_CAP_VERTEX_SHADERS)
         flags |= DX_CAP_USES_VERTEX_SHADERS;
     return flags;
 }
 
-// Selects the quality that replaces the sample count of each antialiasing setting, for devices that have only numbered
-// qualities: three on Nvidia's chips, two on all others. `highestQuality` is the number that the driver reports.
-void SetAntialiasQuality(Dx9Adapter& adapter, u32 highestQuality) {
+// Selects the quality for each antialiasing setting on devices that have numbered qualities instead of sample counts.
+// Nvidia's chips use the qualities 0 to 2, all others 0 and 1. `reportedQuality` is the number that the driver returns.
+void SetAntialiasQuality(Dx9Adapter& adapter, u32 reportedQuality) {
     constexpr u32 nvidia = 0x10DE;
-    // By GR_SETTING_ANTIALIAS: off, 2, 3, 4 and 8 samples.
-    static constexpr u8 threeQualities[] = {0, 0, 1, 2, 2}, twoQualities[] = {0, 0, 0, 1, 1};
+    // The values of GR_SETTING_ANTIALIAS, which are the indices of the two tables.
+    enum { OFF, SAMPLES_2, SAMPLES_3, SAMPLES_4, SAMPLES_8, SETTING_COUNT };
+    static constexpr u8 threeQualities[SETTING_COUNT] = {0, 0, 1, 2, 2}, twoQualities[SETTING_COUNT] = {0, 0, 0, 1, 1};
     const bool hasThreeQualities = adapter.vendorId == nvidia;
     adapter.antialiasQuality = hasThreeQualities ? threeQualities : twoQualities;
-    // Offer only settings that differ from each other. Quality 0 always works.
+    // Offer only settings whose quality is higher than that of the setting before. Quality 0 always works.
     adapter.caps |= DX_CAP_ANTIALIAS_2;
-    if (hasThreeQualities && highestQuality >= threeQualities[2])
+    if (hasThreeQualities && reportedQuality >= threeQualities[SAMPLES_3])
         adapter.caps |= DX_CAP_ANTIALIAS_3;
-    if (highestQuality >= adapter.antialiasQuality[3])
+    if (reportedQuality >= adapter.antialiasQuality[SAMPLES_4])
         adapter.caps |= DX_CAP_ANTIALIAS_4;
 }
 
-// Detects the supported antialiasing levels. Some devices have quality levels instead of sample counts.
+// Detects the supported antialiasing settings. Some devices have numbered qualities instead of sample counts.
 void DetectAntialiasing(IDirect3D9& direct3d, Dx9Adapter& adapter) {
     if (adapter.compat & DX9_COMPAT_NO_ANTIALIAS)
         return;
-    auto isSupported = [&](D3DMULTISAMPLE_TYPE type, DWORD* qualityLevels) {
+    auto isSupported = [&](D3DMULTISAMPLE_TYPE type, DWORD* quality) {
         return SUCCEEDED(direct3d.CheckDeviceMultiSampleType(adapter.ordinal, D3DDEVTYPE_HAL, D3DFMT_X8R8G8B8, 0, type,
-                                                             qualityLevels));
+                                                             quality));
     };
     constexpr struct { u32 sampleCount, cap; } options[] = {
         {2, DX_CAP_ANTIALIAS_2}, {3, DX_CAP_ANTIALIAS_3}, {4, DX_CAP_ANTIALIAS_4}, {8, DX_CAP_ANTIALIAS_8}};
@@ -106,10 +109,11 @@ void DetectAntialiasing(IDirect3D9& direct3d, Dx9Adapter& adapter) {
         if (isSupported(option.sampleCount, nullptr))
             adapter.caps |= option.cap;
 
-    DWORD highestQuality = 0;
+    // Numbered qualities replace the settings up to 4 samples, so 8 samples don't matter here.
+    DWORD reportedQuality = 0;
     const bool hasSampleCounts = adapter.caps & (DX_CAP_ANTIALIAS_2 | DX_CAP_ANTIALIAS_3 | DX_CAP_ANTIALIAS_4);
-    if (!hasSampleCounts && isSupported(D3DMULTISAMPLE_NONMASKABLE, &highestQuality))
-        SetAntialiasQuality(adapter, highestQuality);
+    if (!hasSampleCounts && isSupported(D3DMULTISAMPLE_NONMASKABLE, &reportedQuality))
+        SetAntialiasQuality(adapter, reportedQuality);
 }
 
 // Returns the DX_CAP flags of an adapter, except those for antialiasing.

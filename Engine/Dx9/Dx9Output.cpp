@@ -251,5 +251,5 @@ void Dx9BufferOutputDynaset(DdiDeviceContext& context, const DdiDraw& draw, Dx9G
     }
     if (indexData)
         Dx9BufferUnlock(context, out.indices);
-    out.vertices = vertices;
+    out.vertices = vertices;                      // empty if the lock has failed
 }

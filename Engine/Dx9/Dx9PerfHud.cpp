@@ -174,9 +174,10 @@ private:
     }
 
     void LayoutPlot(const ImgSize& target) {
-        u32 width = std::max(target.width, SIDE_WIDTH) - SIDE_WIDTH, height = target.height * 60 / 100;
+        constexpr u32 heightPercent = 60;
+        u32 width = std::max(target.width, SIDE_WIDTH) - SIDE_WIDTH, height = target.height * heightPercent / 100;
         f32 upper = f32((target.height - height) / 2);
-        plot = {MARGIN, upper + f32(height), f32(width + MARGIN), upper};
+        plot = {.left = MARGIN, .lower = upper + f32(height), .right = f32(width + MARGIN), .upper = upper};
         for (size_t i = 0; i < samples.size(); ++i) {
             samples[i].clear();
             for (u32 k = 0; k < width / POINT_STEP; ++k)
@@ -195,11 +196,14 @@ private:
         AddLine(box.right, box.upper, box.left, box.upper, WHITE);
     }
     void LayoutToggles(const Box& box) {
+        constexpr u32 gap = 2, checkBoxSize = LINE_HEIGHT;
+        constexpr u32 checkBoxRight = gap + checkBoxSize, nameLeft = checkBoxRight + gap;
         AddFrame(box);
         titles.AddQuad(box.left + 1, box.upper - LINE_HEIGHT, TITLE_TOGGLES, WHITE);
         for (u32 i = 0; i < toggleCount; ++i) {
-            f32 y = box.upper + 2 + f32(TOGGLE_HEIGHT * i);
-            Box checkBox = {box.left + 2, y + LINE_HEIGHT, box.left + 18, y};
+            f32 y = box.upper + gap + f32(TOGGLE_HEIGHT * i);
+            Box checkBox = {
+                .left = box.left + gap, .lower = y + checkBoxSize, .right = box.left + checkBoxRight, .upper = y};
             bool isOn = toggles >> i & 1;
             AddFrame(checkBox);
             if (isOn) {                           // a check mark
@@ -207,7 +211,7 @@ private:
                 AddLine(checkBox.left + 1, (checkBox.upper + checkBox.lower) / 2, lowestX, checkBox.lower - 2, WHITE);
                 AddLine(lowestX, checkBox.lower - 2, checkBox.right - 1, checkBox.upper + 1, WHITE);
             }
-            toggleNames.AddQuad(box.left + 20, y, i, isOn ? WHITE : GREY);
+            toggleNames.AddQuad(box.left + nameLeft, y, i, isOn ? WHITE : GREY);
         }
     }
 };

@@ -47,8 +47,8 @@ void WaitForFrameLimit(Dx9Scene& scene) {
     scene.lastPresentTime = ExeTimeGetFileTime();
 }
 
-// Replaces the large depth surface by one that also covers `target`. Returns DDI_NO_VIDEO_MEMORY if there is no space,
-// and then leaves none.
+// Replaces the large depth surface with one that also covers `target`. If there isn't enough video memory, returns
+// DDI_NO_VIDEO_MEMORY, and there is no large depth surface any more.
 u32 GrowLargeDepthSurface(DdiDeviceContext& context, const ImgSize& target) {
     Dx9Scene& scene = context.scene;
     const ImgSize size = {std::max(scene.largeDepthSize.width, target.width),
@@ -176,9 +176,10 @@ void Dx9DevSetFog(DdiDeviceContext& context, const DdiFog& packet) {
     for (u32 i = 0; i < 3; ++i)
         scene.fogColorFloats[i] = f32(packet.color >> (16 - 8 * i) & 0xFF) / 255;
     scene.fogColorFloats[3] = 1;
+    // Shaders calculate the fraction of the colour that remains visible: (end - distance) / depth.
     scene.fogParams[0] = packet.start;
     scene.fogParams[1] = packet.end;
-    scene.fogParams[2] = 1 / depth;
+    scene.fogParams[2] = 1 / depth;               // multiplied by the distance
     scene.fogParams[3] = packet.end / depth;
 }
 
@@ -303,7 +304,8 @@ u32 Dx9DevApplyRenderTarget(DdiDeviceContext& context) {
     }
     const HRESULT setResult = context.device->SetRenderTarget(0, target.surface.Get());
     if (setResult == D3DERR_DRIVERINTERNALERROR) {
-        context.hasDriverFailed = context.isLost = true;      // a reset would set the target again
+        // Treat the device as lost, because a reset sets the target again.
+        context.hasDriverFailed = context.isLost = true;
         return DDI_DRIVER_ERROR;
     }
     Dx9DevCheck(setResult);

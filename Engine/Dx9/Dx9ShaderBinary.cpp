@@ -102,6 +102,7 @@ public:
 private:
     void Require(bool condition) { m_isValid = m_isValid && condition; }
 
+    // Returns false if the range isn't in the chunk, or if the chunk has already been found invalid.
     bool IsInside(s64 position, s64 size) {
         Require(position >= 0 && size <= m_size && position <= m_size - size);
         return m_isValid;
@@ -211,7 +212,7 @@ private:
         });
     }
 
-    // The depth can't be combined with other flags.
+    // DX9_TEX_DEPTH can't be combined with other flags.
     static bool IsKnownCoordinate(u32 texWord) {
         return texWord == DX9_TEX_NONE || texWord == DX9_TEX_DEPTH || (texWord & DX9_TEX_SOURCE) < DX9_TEX_DEPTH;
     }

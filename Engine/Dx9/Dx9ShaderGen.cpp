@@ -83,6 +83,7 @@ public:
             WriteFog(OUT_FOG);
         }
         m_tokens.push_back(END);
+        // Declarations and literals are inserted at the beginning of the code.
         bool fits = AssignLiteralRegisters();
         Declare();
         DefineLiterals();
@@ -384,13 +385,13 @@ private:
             Emit(MOV, OutColor(0), W, Literal(1));
             return;
         }
-        // Negative lights darken others, so they only occur together with them.
-        const bool hasNegativeLights = m_key.directionalLights + m_key.pointLights != 1;
-        if (!hasNegativeLights) {
+        // Negative lights only exist to darken other lights, so a single light is never negative.
+        const bool isSingleLight = m_key.directionalLights + m_key.pointLights == 1;
+        if (isSingleLight) {
             WriteScaled(OutColor(0), XYZW, firstColor);
             return;
         }
-        // Negative lights can make the second colour negative. The device replaces it by 0, and the sum would be too
+        // Negative lights can make the second colour negative. The device replaces it with 0, and the sum would be too
         // bright. To avoid this, add the negative part to the first colour.
         Temp color(*this);
         Emit(MIN, color, XYZW, secondColor, Literal(0));
@@ -497,8 +498,8 @@ private:
         return isDirection || texWord & DX9_TEX_THREE ? XYZ : XY;
     }
 
-    // Writes the coordinate that `texWord` describes: a set of the vertex or a calculated vector. It can be reflected,
-    // moved to the screen and transformed.
+    // Writes the coordinate that `texWord` describes: one of the vertex's texture coordinates, or a calculated vector.
+    // It can also be reflected, mapped to the screen and transformed.
     void WriteCoord(u32 stage, u32 texWord, Register result) {
         const u32 source = texWord & DX9_TEX_SOURCE;
         const bool isColor = texWord & DX9_TEX_TO_COLOR;
@@ -621,17 +622,17 @@ private:
             WriteFogAndHaze(result, viewPosition.AllZ(), fogParams);
     }
 
-    // Haze lies above the ground and gets thinner with height. In the formulas below, `height` is z, which points down:
-    // the haze is densest at the larger value, `end`. The result is the smaller factor, either that of the fog or that
-    // of the haze. But it has a minimum, which is 1 at the camera and decreases with the depth.
+    // The haze is densest at the ground, and gets thinner above it. z points down, so the formulas have it densest at
+    // the larger z, `end`. The result is the smaller of the fog factor and the haze factor, but never less than a limit
+    // that is 1 at the camera and decreases with the depth.
     void WriteFogAndHaze(Register result, Source depth, Register fogParams) {
         Temp factors(*this);
         const Register hazeParams = UseConstant(DX9_HAZE_HEIGHT);
         // x: fog, as in WriteFog
         Emit(MAD, factors, X, -depth, fogParams.AllZ(), fogParams.AllW());
-        // y: haze, (end - height) / (end - start)
+        // y: haze, (end - z) / (end - start)
         Emit(MAD, factors, Y, -WorldPosition().AllZ(), hazeParams.AllZ(), hazeParams.AllW());
-        // z: minimum, 1 - depth / (2 * (end - start))
+        // z: limit, 1 - depth / (2 * (end - start))
         Emit(MOV, factors, W, Literal(1));
         Emit(MAD, factors, Z, -depth, hazeParams.AllY(), factors.AllW());
         Emit(MIN, factors, X, factors.AllX(), factors.AllY());

@@ -165,7 +165,7 @@ u32 GetTexWord(const GrStageRecord& record) {
     if (record.transform >= 0)
         texWord |= record.flags & GR_LAYER_CAMERA_SPACE ? DX9_TEX_TRANSFORM_3D : DX9_TEX_TRANSFORM_2D;
     else if (record.texArray < 0)
-        texWord |= DX9_TEX_THREE;
+        texWord |= DX9_TEX_THREE;                 // generated coordinates have three components
     return texWord;
 }
 
@@ -191,11 +191,12 @@ void AddCoordinates(Dx9Pass& pass, const GrStageRecord& record) {
 // The blend that adds transparent parts is only tested on request, while Direct3D 9 always tests it.
 Blend GetBlendFor8(u32 blendIndex, u32 materialFlags) {
     constexpr u32 opaque = 0, addTransparentParts = 12;       // indices in BLENDS
+    const bool isTestRequested = materialFlags & GR_MAT_ALPHA_TEST;
     Blend blend = BLENDS[blendIndex];
-    if (blendIndex == addTransparentParts)
-        blend.test = UNTESTED;
-    if (blendIndex != opaque && blend.test == UNTESTED && materialFlags & GR_MAT_ALPHA_TEST) {
-        blend.test = blendIndex == addTransparentParts ? INVERTED : TESTED;
+    if (blendIndex == addTransparentParts) {
+        blend.test = isTestRequested ? INVERTED : UNTESTED;
+    } else if (blendIndex != opaque && blend.test == UNTESTED && isTestRequested) {
+        blend.test = TESTED;
         blend.reference = 1;
     }
     return blend;

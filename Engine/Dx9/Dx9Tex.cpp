@@ -46,16 +46,17 @@ void Dx9TexProbeFormats(DdiDeviceContext& context) {
         };
         if (isSupported(0))
             textures.formats |= 1u << format;
-        const bool isTargetFormat =
-            !(adapter.compat & DX9_COMPAT_NO_TARGETS) && isSupported(D3DUSAGE_RENDERTARGET) &&
-            IsAvailable(direct3d->CheckDepthStencilMatch(adapter.ordinal, D3DDEVTYPE_HAL, context.displayMode.Format,
-                                                         FORMATS[format], context.depthFormat));
-        if (isTargetFormat) {
-            textures.targetFormats |= 1u << format;
-            adapter.caps |= DX_CAP_TARGETS;
-            if (ImgFmtGetFlags(ImgFormat(format)) & IMG_FMT_ALPHA)
-                adapter.caps |= DX_CAP_ALPHA_TARGETS;
-        }
+
+        if (adapter.compat & DX9_COMPAT_NO_TARGETS || !isSupported(D3DUSAGE_RENDERTARGET))
+            continue;
+        const bool matchesDepthFormat = IsAvailable(direct3d->CheckDepthStencilMatch(
+            adapter.ordinal, D3DDEVTYPE_HAL, context.displayMode.Format, FORMATS[format], context.depthFormat));
+        if (!matchesDepthFormat)
+            continue;
+        textures.targetFormats |= 1u << format;
+        adapter.caps |= DX_CAP_TARGETS;
+        if (ImgFmtGetFlags(ImgFormat(format)) & IMG_FMT_ALPHA)
+            adapter.caps |= DX_CAP_ALPHA_TARGETS;
     }
 }
 
@@ -400,6 +401,7 @@ void Dx9TexSetLodBias(DdiDeviceContext& context, u32 bias) {
     for (const auto& texture : textures.byId)
         if (texture && !context.isLost)
             Dx9TexSetLod(textures, *texture, GetLodBias(textures, *texture));
+    // Count all textures again, because the old value refers to the previous bias.
     textures.reducedCount = 0;
     for (const auto& texture : textures.byId)
         textures.reducedCount += texture && texture->lod > bias;

@@ -60,8 +60,8 @@ void OnActivate(DdiDeviceContext& context, const HostMessage& message) {
     HostPointerClip(message.value && context.profile == GR_PROFILE_FULL_SCREEN ? message.window : nullptr);
 }
 
-// The default resolution may have changed, or the monitor. A full-screen window is only affected by a change of its
-// default size.
+// Called when the window may be on another monitor, or the monitor's default resolution may have changed. A full-screen
+// window is only affected if the default resolution is different.
 void OnDisplayChange(DdiDeviceContext& context) {
     const bool isFullScreenUnaffected = context.profile == GR_PROFILE_FULL_SCREEN &&
                                         context.window.defaultSize == HostD3dDefaultSize(context.window.handle);
@@ -197,7 +197,7 @@ void Dx9DevSetWindowStyle(DdiDeviceContext& context) {
     if (context.profile != GR_PROFILE_WINDOWED)
         return;
     HostPointerClip(nullptr);
-    HostWindowSetFullScreen(window, 0, 0);
+    HostWindowSetFullScreen(window, 0, 0);        // leaves full screen
     constexpr u32 style = HostStyleClose | HostStyleMinimise | HostStyleResize;
     const bool isBorderless = Dx9DevGetSetting(context, GR_SETTING_BORDERLESS);
     HostWindowSetStyle(window, isBorderless ? style : style | HostStyleFrame);
@@ -205,8 +205,8 @@ void Dx9DevSetWindowStyle(DdiDeviceContext& context) {
 
 namespace {
 
-// Positions of windows are in pixels. Sizes are in units of the window's scale, also in a HostRect for a client area:
-// its left and top are pixels, but its width is in units.
+// Window positions are in pixels, but sizes are in units of the window's scale. This is true even within a HostRect for
+// a client area: its left and top are in pixels, but its width and height are in units.
 
 struct PixelPosition { s32 x, y; };
 
@@ -335,14 +335,16 @@ void Dx9DevPlaceWindow(DdiDeviceContext& context, u32 changes) {
     const bool isOnNewMonitor = window.monitor.id != previousMonitorId;
     HostRect client, insets;
     HostWindowGetClient(window.handle, client, insets);
-    const f64 scale = context.profile == GR_PROFILE_WINDOWED ? HostWindowGetScale(window.handle) : 1;
+    const bool isWindowed = context.profile == GR_PROFILE_WINDOWED;
+    const f64 scale = isWindowed ? HostWindowGetScale(window.handle) : 1;
     Placement placement = GetRequestedPlacement(context, client, scale);
 
+    // A hidden window needs no position.
     if (context.profile == GR_PROFILE_FULL_SCREEN)
         PlaceFullScreen(window, placement);
-    else if (context.profile == GR_PROFILE_WINDOWED && Dx9DevGetSetting(context, GR_SETTING_BORDERLESS))
+    else if (isWindowed && Dx9DevGetSetting(context, GR_SETTING_BORDERLESS))
         PlaceBorderless(window.monitor, isOpening || isOnNewMonitor, changes, placement);
-    else if (context.profile == GR_PROFILE_WINDOWED)
+    else if (isWindowed)
         PlaceFramed(window.monitor, insets.top, isOpening, isOnNewMonitor, changes, placement);
     StorePlacement(context, placement, scale);
 }
