@@ -29,8 +29,9 @@ struct DrawRecord {
     Dx9Geometry          geometry;
 };
 
-// The draw commands of a batch, in the order in which they will be drawn. Successive commands of the same group may be
-// reordered: those with the same vertex format are drawn together, because changing it is slow.
+// The draw commands of a batch, in the order in which they will be drawn. The renderer gives successive commands the
+// same group number if their order doesn't matter. Within such a group, commands with the same vertex format are drawn
+// together, because changing the format is slow.
 class DrawList {
 public:
     // Reads the commands of a batch, and writes their geometry to the device.
@@ -90,21 +91,21 @@ private:
             m_order.push_back(u32(first));
             return;
         }
-        constexpr u32 maxFormats = 3;
+        constexpr u32 maxFormats = 3, otherFormat = maxFormats;           // `otherFormat` is the index of all others
         FvfWord formats[maxFormats] = {};
         m_formatIndices.clear();
         for (size_t i = first; i < m_records.size(); ++i) {
             const FvfWord format = m_records[i].geometry.format;
-            u32 index = 0;
-            while (index < maxFormats && formats[index] && formats[index] != format)
-                ++index;
-            if (index < maxFormats)
-                formats[index] = format;
-            m_formatIndices.push_back(u8(index));
+            u32 formatIndex = 0;
+            while (formatIndex < maxFormats && formats[formatIndex] && formats[formatIndex] != format)
+                ++formatIndex;
+            if (formatIndex != otherFormat)
+                formats[formatIndex] = format;
+            m_formatIndices.push_back(u8(formatIndex));
         }
-        for (u32 index = 0; index <= maxFormats; ++index)
+        for (u32 formatIndex = 0; formatIndex <= otherFormat; ++formatIndex)
             for (size_t i = 0; i < m_formatIndices.size(); ++i)
-                if (m_formatIndices[i] == index)
+                if (m_formatIndices[i] == formatIndex)
                     m_order.push_back(u32(first + i));
     }
 
@@ -170,21 +171,12 @@ public:
     }
 
     void Run() {
-        // Draw successive commands with the same material together, pass by pass.
+        // Draw successive commands with the same material together.
         for (size_t first = 0, end; first < m_draws.Count() && !HasFailed(); first = end) {
             end = first + 1;
             while (end < m_draws.Count() && m_draws[end].material == m_draws[first].material)
                 ++end;
-            const Dx9Material& material = Dx9GetMaterialShader(m_context, m_draws[first].material->materialId);
-            for (m_passIndex = 0; m_passIndex < material.passes.size(); ++m_passIndex) {
-                m_pass = &material.passes[m_passIndex];
-                m_boundTextures = nullptr;
-                Dx9ApplyPass(m_context, *m_pass);
-                for (size_t i = first; i < end && !HasFailed(); ++i)
-                    Draw(m_draws[i]);
-                if (m_dx8Fixed)
-                    m_dx8Fixed->EndPass();
-            }
+            DrawMaterial(first, end);
         }
         GrPerfAdd(GR_PERF_DRAW_CALLS, m_drawCount);
         GrPerfAdd(GR_PERF_TEXTURE_SETS_FIRST_PASS, m_firstPassTextureSets);
@@ -197,6 +189,20 @@ private:
 
     bool HasFailed() const { return m_context.hasDriverFailed || m_context.isLost; }
 
+    // Draws the commands from `first` up to `end`, which have the same material, pass by pass.
+    void DrawMaterial(size_t first, size_t end) {
+        const Dx9Material& material = Dx9GetMaterialShader(m_context, m_draws[first].material->materialId);
+        for (m_passIndex = 0; m_passIndex < material.passes.size(); ++m_passIndex) {
+            m_pass = &material.passes[m_passIndex];
+            m_boundTextures = nullptr;
+            Dx9ApplyPass(m_context, *m_pass);
+            for (size_t i = first; i < end && !HasFailed(); ++i)
+                Draw(m_draws[i]);
+            if (m_dx8Fixed)
+                m_dx8Fixed->EndPass();
+        }
+    }
+
     // Draws one command with the current pass, after sending the device everything that has changed since the previous
     // draw.
     void Draw(const DrawRecord& record) {
@@ -204,6 +210,7 @@ private:
         if (record.textures != m_boundTextures)
             BindTextures(*record.textures);
         bool isLit = record.material->flags & GR_MAT_LIT && !(record.geometry.format & GR_FVF_DIFFUSE);
+        // Direct3D 8 only ignores flags for lights, so code for other flags can use `draw.flags`.
         m_drawFlags = draw.flags;
         if (m_dx8Fixed)
             m_drawFlags &= ~u32(DX_DRAW_ONLY_ON_9);
@@ -261,8 +268,8 @@ private:
         m_firstPassTextureSets += m_passIndex == 0;
     }
 
-    // Collects the lights with the bits in `mask`, from the highest to the lowest. The ambient light is the sum of all
-    // of them, including those whose other light is ignored.
+    // Collects the lights whose bits are set in `mask`. If there are too many, those with the highest bits are used.
+    // The ambient light is always the sum of all lights, even of those that are otherwise left out.
     void SelectLights(u32 mask, bool noDirectional) {
         if (mask == m_lightMask && noDirectional == m_noDirectional)
             return;
@@ -408,9 +415,9 @@ private:
             return false;
         if (!(materialFlags & GR_MAT_TRANSLUCENT))
             return true;
-        // Translucent surfaces only write depth if their layers are blended in different ways and they aren't sorted.
-        const bool hasMixedBlends = materialFlags & GR_MAT_MIXED_BLENDS, isSorted = draw.flags & DX_DRAW_SORT;
-        return hasMixedBlends && !isSorted;
+        // Translucent surfaces only write depth if the order of drawing matters, but they aren't sorted.
+        const bool doesOrderMatter = materialFlags & GR_MAT_ORDER_MATTERS, isSorted = draw.flags & DX_DRAW_SORT;
+        return doesOrderMatter && !isSorted;
     }
 
     u32 GetDepthFunction(const DdiDraw& draw) const {
@@ -597,8 +604,10 @@ void Dx9LightSet(DdiDeviceContext& context, const DdiLight& packet) {
         light.diffuse[i] = packet.diffuse[2 - i];
         light.ambient[i] = packet.ambient[2 - i];
     }
+    // The start of the range only shows whether the light has a range at all.
     light.isAttenuated = packet.rangeStart < LIGHT_RANGE_MAX;
-    // Shaders always check the range, so lights without one get the largest possible.
+    // Shaders always check the range, so lights without one get the largest possible. The brightness at a distance is
+    // brightnessAtDistance1 / distance, which is BRIGHTNESS_AT_RANGE at the end of the range.
     const f32 range = std::min(LIGHT_RANGE_MAX, packet.rangeEnd), brightnessAtDistance1 = range * BRIGHTNESS_AT_RANGE;
     // For shaders, these numbers are the fourth components of the position and of the colour.
     light.vector[3] = light.isPoint ? brightnessAtDistance1 : 0;

@@ -144,8 +144,8 @@ void FntBand::BuildQuads(const Vec3& origin, const Vec2& clipCorner, f32 textHei
             pageStarts.push_back(u32(vertices.size()));
 
         f32 x1 = x + scale * (width - 1), y1 = y + scale * height;
-        // Pixel centres are on the quad's left and top edges, and texel centres half a texel further in. These texture
-        // coordinates join them, so that each pixel shows exactly one texel.
+        // The quad's left and top edges pass through pixel centres, but texel centres are half a texel away from the
+        // edges of their area. These texture coordinates line up both, so that each pixel shows exactly one texel.
         const f32 left = f32(offset.x) + 0.5f, top = f32(offset.y) + 0.5f;
         f32 u0 = left / f32(size.width), u1 = (left + width - 1) / f32(size.width);
         f32 v0 = top / f32(size.height), v1 = (top + height) / f32(size.height);

@@ -37,7 +37,8 @@ u32 PackPixel(ImgFormat format, const Rgb& color, u32 alpha) {
 // translucent colour over another one.
 void BuildEffectRows(FntColorRows& rows, ImgFormat format, const u32 (&alphas)[256], const Rgb (&colors)[256]) {
     for (u32 row = 1; row < std::size(rows); ++row) {
-        u32 effectTransparency = 255 - alphas[(row - 1) * EFFECT_STEP];
+        const u32 effectCoverage = (row - 1) * EFFECT_STEP;
+        const u32 effectTransparency = 255 - alphas[effectCoverage];          // as for a glyph with this coverage
         for (u32 coverage = 0; coverage < 256; ++coverage) {
             const u32 glyphAlpha = alphas[coverage];
             const u32 alpha = 255 - effectTransparency * (255 - glyphAlpha) / 255;
@@ -68,7 +69,7 @@ Rgb Brighten(const Rgb& color) {
 }
 
 // Calculates the pixels of a colour, by coverage. From the edge of a glyph to its inside, the colour changes from a
-// darker one to the plain colour and then to a brighter one. These are the usual thresholds:
+// darker one to the plain colour and then to a brighter one. The thresholds divide the coverage into these ranges:
 //
 //     0 to alphaFrom            transparent
 //     alphaFrom to alphaTo      dark, increasingly opaque
@@ -76,15 +77,15 @@ Rgb Brighten(const Rgb& color) {
 //     colorFrom to colorTo      from plain to bright
 //     colorTo to 255            bright
 //
-// If colorFrom isn't above alphaTo, there is no darker colour.
+// If colorFrom isn't above alphaTo, there is no darker colour, and colours begin with the plain one.
 void BuildTable(FntColorRows& rows, ImgFormat format, GrColor color, const FntThresholds& thresholds) {
     const u32 opacity = color >> 24, alphaFrom = thresholds.alphaFrom, alphaTo = thresholds.alphaTo;
     const u32 colorFrom = std::max<u32>(thresholds.colorFrom, 1), colorTo = thresholds.colorTo;
-    const u32 darkTo = std::min(alphaTo, colorFrom);
+    const u32 darkTo = std::min(alphaTo, colorFrom);          // the range from dark to plain is empty at colorFrom
     const Rgb plain{{color & 0xFF, color >> 8 & 0xFF, color >> 16 & 0xFF}}, bright = Brighten(plain);
     Rgb dark;
     for (u32 i = 0; i < 3; ++i)
-        dark.c[i] = plain.c[i] * darkTo / colorFrom;
+        dark.c[i] = plain.c[i] * darkTo / colorFrom;          // the longer the range, the darker its beginning
     auto getAlpha = [&](u32 coverage) {
         if (coverage <= alphaFrom)
             return 0u;
@@ -96,7 +97,7 @@ void BuildTable(FntColorRows& rows, ImgFormat format, GrColor color, const FntTh
         if (coverage <= darkTo)
             return dark;
         if (coverage <= colorFrom)
-            return Mix(dark, plain, coverage - alphaTo, colorFrom - alphaTo);
+            return Mix(dark, plain, coverage - darkTo, colorFrom - darkTo);
         if (coverage < colorTo)
             return Mix(plain, bright, coverage - colorFrom, colorTo - colorFrom);
         return bright;
@@ -112,13 +113,13 @@ void BuildTable(FntColorRows& rows, ImgFormat format, GrColor color, const FntTh
     BuildEffectRows(rows, format, alphas, colors);
 }
 
-// Finds for each pixel of a coverage image its index in FntColorRows: row * 256 + coverage.
+// Finds the index in FntColorRows for each pixel of a coverage image: row * 256 + coverage.
 class Coverage {
 public:
     Coverage(const u8* pixels, const ImgSize& size) : m_pixels(pixels), m_size(size) {}
 
-    // Returns the index of a pixel. An outline has its full strength beside two covered pixels, a soft shadow near
-    // twelve of them.
+    // Returns the index of a pixel. An outline reaches full strength if two of the adjacent pixels are fully covered, a
+    // soft shadow if twelve of the pixels around it are.
     u32 GetRowsIndex(u32 effect, u32 x, u32 y) const {
         u32 coverage = m_pixels[y * m_size.width + x];
         switch (effect) {

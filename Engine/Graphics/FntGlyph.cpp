@@ -88,19 +88,23 @@ u32 FntPen::Place(const FntGlyphProfile& profile, u32 gap) {
     return m_position;
 }
 
-// Adds the glyph to the text at the current position. In each quarter of the height, the text then ends where the glyph
-// does. Quarters that the glyph doesn't reach also move on by the gap, because the next glyph may only touch the text
-// there.
+// Adds the glyph to the text at the current position. In each quarter of the height that the glyph reaches, the text
+// now ends where the glyph does, and in the others where the glyph begins. Each end moves right by at least the gap,
+// because the next glyph may only touch the text in that quarter.
 u32 FntPen::Commit(const FntGlyphProfile& profile, u32 gap) {
     m_position += gap;
     if (!profile.isTight) {
-        m_ends.fill(
-            std::max(m_position + profile.width[0], *std::max_element(m_ends.begin(), m_ends.end()) + gap));
+        const u32 previousEnd = *std::max_element(m_ends.begin(), m_ends.end());
+        m_ends.fill(std::max(m_position + profile.width[0], previousEnd + gap));
         return m_ends[0];
     }
     for (u32 i = 0; i < 4; ++i) {
-        u32 end = profile.width[i] ? m_position + profile.left[i] + profile.width[i] : m_position;
-        m_ends[i] = std::max(end, m_ends[i] + gap);
+        u32 newEnd = m_position;
+        const bool isReached = profile.width[i] > 0;
+        if (isReached)
+            newEnd += profile.left[i] + profile.width[i];
+        const u32 previousEnd = m_ends[i];
+        m_ends[i] = std::max(newEnd, previousEnd + gap);
     }
     return *std::max_element(m_ends.begin(), m_ends.end());
 }

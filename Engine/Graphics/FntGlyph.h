@@ -24,7 +24,8 @@ using FntGlyphTable = std::unordered_map<char16_t, FntGlyphRecord>;
 // if it is higher.
 void FntGlyphBlit(std::span<const u8> glyph, u8* pixels, u32 pitch, const GrRectU& clip);
 
-// A tight profile ignores pixels with less coverage than the threshold.
+// If `tight` is true, measures each quarter of the height separately, and ignores pixels with less coverage than the
+// threshold. Otherwise, every quarter gets the width of the whole image.
 void FntGlyphComputeProfile(FntGlyphRecord& record, u32 cellHeight, u32 threshold, bool tight);
 
 // Places glyphs side by side. A glyph may move into empty space of the ones before it, by up to a third of its width.

@@ -71,7 +71,7 @@ bool FntRle::ReadRun(u8& value, u32& length) {
     m_runLength = 0;
     if (m_remainingPixels > 0)
         NextRun();
-    return m_isValid;
+    return m_isValid;                             // if the next run is invalid, so is the whole glyph
 }
 
 bool FntRle::ReadPixel(u8& value) {

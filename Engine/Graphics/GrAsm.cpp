@@ -225,9 +225,11 @@ private:
             m_text.remove_prefix(m_text.find('-') + 1);
             TrimSpaces();
         }
-        u32 modifier = isNegated ? SOURCE_NEGATED : 0;
+        u32 modifier = 0;
         if (isInverted)
             modifier = SOURCE_INVERTED;
+        else if (isNegated)
+            modifier = SOURCE_NEGATED;
         name = ReadWord("_");
         for (const auto& row : SOURCE_MODIFIERS) {
             if (name.ends_with(row.name)) {
@@ -272,17 +274,23 @@ private:
         return true;
     }
 
+    // Reads the component after "a0", such as ".y". If there is none, returns 0, which is x. Returns -1 if it isn't
+    // valid.
+    s32 ReadAddressComponent() {
+        const bool hasComponent = Accept('.') && !m_text.empty();
+        const std::string_view letters = ReadWord();
+        if (!hasComponent)
+            return 0;
+        return letters.empty() ? -1 : GetComponent(letters.front());
+    }
+
     // Reads the index of a constant that is relative to the address register: "a0.x + 5]" or "5 + a0.x]".
     bool ReadRelativeIndex(u32& token, u32& addressToken) {
         u32 offset = 0;
         do {
             if (m_text.starts_with("a0")) {
                 ReadWord();
-                const bool hasComponent = Accept('.') && !m_text.empty();
-                const std::string_view letters = ReadWord();
-                s32 component = 0;
-                if (hasComponent)
-                    component = letters.empty() ? -1 : GetComponent(letters.front());
+                const s32 component = ReadAddressComponent();
                 if (component < 0)
                     return false;
                 addressToken = MakeRegister(REGISTER_ADDRESS, 0) | u32(component) * REPEAT_COMPONENT << 16;

@@ -29,7 +29,14 @@ NearestPoint FindNearestPoint(const GrSphere& sphere, const Vec3& origin, const 
     return {distance, Vec3LengthSq(toCentre - direction * distance)};
 }
 
-// Returns the corner of the box that is farthest inside the plane.
+Vec3 GetMinimum(const Vec3& a, const Vec3& b) {
+    return {std::min(a.x, b.x), std::min(a.y, b.y), std::min(a.z, b.z)};
+}
+Vec3 GetMaximum(const Vec3& a, const Vec3& b) {
+    return {std::max(a.x, b.x), std::max(a.y, b.y), std::max(a.z, b.z)};
+}
+
+// Returns the corner of the box that is farthest behind the plane, in the direction opposite to the plane's normal.
 Vec3 InnerCorner(const GrBounds& bounds, const GrPlane& plane) {
     return {plane.a > 0 ? bounds.centre.x - bounds.half.x : bounds.centre.x + bounds.half.x,
             plane.b > 0 ? bounds.centre.y - bounds.half.y : bounds.centre.y + bounds.half.y,
@@ -62,8 +69,8 @@ void GrBoundsFromPoints(GrBounds& bounds, u32 count, const void* points, u32 str
     Vec3 min = getPoint(0), max = min;
     for (u32 i = 1; i < count; ++i) {
         Vec3 p = getPoint(i);
-        min = {std::min(min.x, p.x), std::min(min.y, p.y), std::min(min.z, p.z)};
-        max = {std::max(max.x, p.x), std::max(max.y, p.y), std::max(max.z, p.z)};
+        min = GetMinimum(min, p);
+        max = GetMaximum(max, p);
     }
     bounds.centre = (min + max) * 0.5f;
     bounds.half = max - bounds.centre;
@@ -80,10 +87,9 @@ void GrBoundsFromSpheres(GrBounds& bounds, u32 count, const GrSphere* spheres) {
     constexpr f32 inf = std::numeric_limits<f32>::infinity();
     Vec3 min{inf, inf, inf}, max{-inf, -inf, -inf};
     for (const GrSphere* sphere = spheres; sphere != spheres + count; ++sphere) {
-        min = {std::min(min.x, sphere->centre.x - sphere->radius), std::min(min.y, sphere->centre.y - sphere->radius),
-               std::min(min.z, sphere->centre.z - sphere->radius)};
-        max = {std::max(max.x, sphere->centre.x + sphere->radius), std::max(max.y, sphere->centre.y + sphere->radius),
-               std::max(max.z, sphere->centre.z + sphere->radius)};
+        const Vec3 half{sphere->radius, sphere->radius, sphere->radius};
+        min = GetMinimum(min, sphere->centre - half);
+        max = GetMaximum(max, sphere->centre + half);
     }
     bounds.centre = (min + max) * 0.5f;
     bounds.half = max - bounds.centre;

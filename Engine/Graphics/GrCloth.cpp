@@ -270,8 +270,8 @@ void CGrCloth::SimulateStep(u32 iterations, CGrModel* model, u32 part, Vec3 acce
     for (u32 i = 0; i < pinnedCount; ++i)
         pinnedPositions[i] = getMatrix(i).TransformPoint(restPositions[i]);
     SatisfyConstraints(iterations, model, pinnedPositions);
-    // After a jump, the constraints and collisions may have moved particles far. This must not give them a velocity,
-    // either.
+    // After a jump, the constraints and collisions may have moved particles a long way. Don't let this become a
+    // velocity.
     if (!movement)
         level.previousPositions = level.positions;
     UpdateBounds();
@@ -327,7 +327,7 @@ void CGrCloth::ResolveCollisions(const Collider& collider, const GrMatrix34& col
     for (u32 i = pinnedCount; i < level.particleCount; ++i) {
         Vec3& position = level.positions[i];
         const Vec3 offset = position - centre;
-        const f32 height = Vec3Dot(offset, axis);
+        const f32 height = Vec3Dot(offset, axis);             // not for spheres, which have no axis
         switch (collider.kind) {
         case GrClothCollider::HalfCylinder: {
             const Vec3 fromAxis = offset - axis * height;

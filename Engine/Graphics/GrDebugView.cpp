@@ -27,7 +27,7 @@ public:
             if (flags == TWO_SIDED_MATERIAL && twoSidedColor)
                 layers.front().color = twoSidedColor;
             std::vector<GrRef<CIGrTexture>> textures;
-            std::vector<HandlePtr<HGrTexture>> handles;
+            std::vector<HandlePtr<HGrTexture>> handles;       // closed when the material refers to the textures
             std::vector<u32> ops, layerFlags;
             std::vector<s32> texArrays;
             for (const Layer& layer : layers) {
@@ -75,22 +75,23 @@ CIGrDebugView* GrDebugViewCreate(u32 view) {
     // A layer with the flag GR_LAYER_NEW_PASS isn't only drawn in a new pass, but also as a wireframe.
     constexpr u32 wireframe = GR_LAYER_NEW_PASS, lit = GR_LAYER_MODULATE_COLOR | GR_LAYER_VERTEX_COLOR;
     constexpr GrColor dark = 0xFF202020;
+    constexpr bool clears = true, byType = true;
     View* object = nullptr;
     switch (view) {
         case 2:                                   // overdraw: every surface makes the image a little brighter
-            object = new View(true, false);
+            object = new View(clears, !byType);
             object->AddMaterials({{dark, GR_BLEND_ADD, 0}});
             break;
         case 3:                                   // overdraw with edges
-            object = new View(true, false);
+            object = new View(clears, !byType);
             object->AddMaterials({{dark, GR_BLEND_ADD, 0}, {dark, GR_BLEND_ADD, wireframe}});
             break;
         case 4:                                   // edges over lit surfaces
-            object = new View(false, false);
+            object = new View(!clears, !byType);
             object->AddMaterials({{0xFFE0E0FF, GR_BLEND_REPLACE, lit}, {0xFF303040, GR_BLEND_REPLACE, wireframe}});
             break;
         case 5:                                   // a colour for each type of material: opaque, translucent, effects
-            object = new View(false, true);
+            object = new View(!clears, byType);
             object->AddMaterials({{0xFFE0E0E0, GR_BLEND_REPLACE, lit}}, 0xFF00A0FF);
             object->AddMaterials({{0xFFFF0000, GR_BLEND_REPLACE, lit}});
             object->AddMaterials({{0xFFE000E0, GR_BLEND_REPLACE, lit}});

@@ -74,8 +74,8 @@ bool FindInView(const GrBounds& bounds, const CGrSnapshot& view, Draw& draw) {
 bool CanBeDrawn(const CGrModel::Part& part) {
     if (!part.enabled || !part.geometry || part.geometry->IsEmpty())
         return false;
-    // GrMaterialIsValid doesn't only check the material: if its file exists, it is read immediately. Otherwise, the
-    // part would appear a few frames after its model.
+    // GrMaterialIsValid also reads the material's file immediately, if it exists. If the file were read in the
+    // background, the part would appear a few frames after its model.
     return GrMaterialIsValid(part.material.Get()) && GrMaterialIsReadyObject(part.material.Get());
 }
 
@@ -196,7 +196,8 @@ private:
                                          m_lights, m_lightSlots);
         };
         if (!select() && !s_bytes.empty()) {
-            Close();                              // this batch has used all lights of the device
+            // This batch has used all lights of the device. The next one can use them again.
+            Close();
             select();
         }
         m_litModel = model;
@@ -259,9 +260,10 @@ void StoreScreenshot(void* user, const void* pixels, u32 format, u32 width, u32 
 void GrDevSetRenderTarget(HGrDevice handle, HGrTexture texture, bool withDepth) {
     CGrDevice* device = GrDevGet(handle);
     GrDdiFlush(device->Id());
-    // Objects are released before anything is drawn. So the old target must exist until the device has the new one.
-    HandlePtr<HGrTexture> target(texture ? HandleDuplicate(texture) : nullptr);
-    std::swap(device->target, target);
+    // Objects are released before anything is drawn. So the previous target must exist until the device has the new
+    // one.
+    HandlePtr<HGrTexture> newTarget(texture ? HandleDuplicate(texture) : nullptr);
+    const HandlePtr<HGrTexture> previousTarget = std::exchange(device->target, std::move(newTarget));
     auto* packet = GrDevPacketAlloc<DdiRenderTarget>(device->Id(), DRAWING_QUEUE, DDI_RENDER_TARGET);
     packet->textureId = texture ? GrTextureGetDataId(texture) : 0xFFFFFFFF;
     packet->withDepth = withDepth;

@@ -46,8 +46,11 @@ void GrFvfTransformTexCoords(void* vertices, u32 first, FvfWord format, u32 set,
     if (isIdentity)
         return;
 
+    // The low byte of the format has all components before the texture coordinates.
+    constexpr u32 texCoordBytes = 8;
+    const u32 offsetInVertex = GrFvfGetVertexSize(format & 0xFF) + texCoordBytes * set;
     u32 stride = GrFvfGetVertexSize(format);
-    u8* texCoords = static_cast<u8*>(vertices) + size_t(first) * stride + GrFvfGetVertexSize(format & 0xFF) + 8 * set;
+    u8* texCoords = static_cast<u8*>(vertices) + size_t(first) * stride + offsetInVertex;
     for (; count > 0; --count, texCoords += stride) {
         f32 uv[2];
         std::memcpy(uv, texCoords, sizeof(uv));

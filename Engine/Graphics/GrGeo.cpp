@@ -71,7 +71,9 @@ f32 SweepToFace(const Vec3 (&corners)[3], const Vec3& origin, const Vec3& direct
     // When the sphere touches the triangle's plane, its centre must be above the triangle.
     const f32 distance = touchesPlane ? 0 : (height - radius) / approach;
     const Vec3 centre = origin + direction * distance;
-    return IntersectTriangle(corners, centre, -normal) <= radius * 1.001f ? distance : MISS;
+    constexpr f32 tolerance = 1.001f;             // for rounding errors
+    const bool isAboveTriangle = IntersectTriangle(corners, centre, -normal) <= radius * tolerance;
+    return isAboveTriangle ? distance : MISS;
 }
 
 f32 SweepToCorner(const Vec3& corner, const Vec3& origin, const Vec3& direction, f32 radius) {

@@ -57,7 +57,7 @@ const Reader* FindReader(ImgBytes data, ImgFileInfo& info) {
     return nullptr;
 }
 
-// Replaces the palette indices of an image by their colours.
+// Replaces the palette indices of an image with their colours.
 void ExpandPalette(ImgMipChain& chain, const u32* palette, ImgFileInfo& info) {
     const ImgFormat format = ImgPalHasAlpha(palette) ? IMG_ARGB_8888 : IMG_RGB_888;
     const ImgMipChain expanded = ImgMemAlloc(format, info.size, 0, nullptr);

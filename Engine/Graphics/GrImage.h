@@ -13,7 +13,8 @@ ImgMipChain GrImageAlloc(ImgFormat format, const ImgSize& size, u32 levelCount, 
 void GrImageFree(ImgMipChain chain);
 u32 GrImageMaxLevels(const ImgSize& size);
 
-// Converts levels of the same size. The flags are those of ImgBlt. A level count of 0 means all levels.
+// Converts the pixels of an image to the format of another one, which has the same size. The flags are those of ImgBlt.
+// A level count of 0 means all levels.
 void GrImageBlt(u8* const* dstLevels, const u32* dstPalette, ImgFormat dstFormat, const u8* const* srcLevels,
                 const u32* srcPalette, ImgFormat srcFormat, const ImgSize& size, u32 levelCount, u32 flags);
 

@@ -201,8 +201,9 @@ bool CGrLight::PlaceInPartition() {
         return false;
     const Rect litArea = {vector.x - rangeEnd, vector.y - rangeEnd, vector.x + rangeEnd, vector.y + rangeEnd};
     const Rect& bounds = zone.bounds;
-    if (enabled && litArea.left >= bounds.left && litArea.top >= bounds.top && litArea.right <= bounds.right &&
-        litArea.bottom <= bounds.bottom) {
+    const bool isInside = litArea.left >= bounds.left && litArea.top >= bounds.top && litArea.right <= bounds.right &&
+                          litArea.bottom <= bounds.bottom;
+    if (enabled && isInside) {
         zone.partition->Update(*this, litArea);   // sets `range`: the cells in which the light is now
         const bool isInAnyCell = !range.IsEmpty();
         return isInAnyCell;

@@ -4,6 +4,7 @@
 #include "Engine/Graphics/GrMatProgram.h"
 
 #include <algorithm>
+#include <span>
 
 namespace {
 
@@ -129,7 +130,7 @@ public:
         if (!isOpaque) {
             flags |= GR_MAT_TRANSLUCENT;
             if (!SharesOneBlend(m_ops))
-                flags |= GR_MAT_MIXED_BLENDS;
+                flags |= GR_MAT_ORDER_MATTERS;
         }
     }
 
@@ -247,7 +248,7 @@ public:
         if (std::find(blends.begin(), blends.end(), GR_BLEND_REPLACE) == blends.end())
             flags |= GR_MAT_NOT_REPLACING;
         if (IsTranslucent())
-            flags |= GR_MAT_TRANSLUCENT | (SharesOneBlend(blends) ? 0u : u32(GR_MAT_MIXED_BLENDS));
+            flags |= GR_MAT_TRANSLUCENT | (SharesOneBlend(blends) ? 0u : u32(GR_MAT_ORDER_MATTERS));
     }
 
 private:
@@ -291,22 +292,31 @@ private:
         return op >= 17 && op <= 22 ? blends[op - 17] : op;
     }
 
+    // Returns whether a pass with these stages has an alpha test. The last stage with alpha decides.
+    static bool IsAlphaTested(std::span<const GrStageRecord> stages) {
+        for (size_t i = stages.size(); i-- > 0;)
+            if (stages[i].alphaOp != GR_OP_NONE)
+                return stages[i].flags & GR_LAYER_ALPHA_TEST;
+        return false;
+    }
+
     // A material is translucent if no pass replaces the image, and at least one is blended without an alpha test.
     bool IsTranslucent() const {
-        bool isAlphaTested = false, isTranslucent = false;
-        for (const GrStageRecord& record : m_records) {
-            if (!IsTerminator(record)) {
-                if (record.alphaOp != GR_OP_NONE)             // the last stage with alpha decides
-                    isAlphaTested = record.flags & GR_LAYER_ALPHA_TEST;
+        const std::span<const GrStageRecord> records = m_records;
+        bool isTranslucent = false;
+        size_t passStart = 0;
+        for (size_t i = 0; i < records.size(); ++i) {
+            if (!IsTerminator(records[i]))
                 continue;
-            }
-            const u32 blend = GetPassBlend(record);
+            const std::span<const GrStageRecord> stages = records.subspan(passStart, i - passStart);
+            passStart = i + 1;
+            const u32 blend = GetPassBlend(records[i]);
             if (blend == GR_BLEND_REPLACE)
                 return false;
             // GR_OP_NONE isn't a way of blending. No device draws such a pass, so it can't be translucent.
             const bool isOpaque = GrIsOpaqueBlend(blend) || blend == GR_OP_NONE;
-            isTranslucent = isTranslucent || (!isOpaque && !isAlphaTested);
-            isAlphaTested = false;
+            if (!isOpaque && !IsAlphaTested(stages))
+                isTranslucent = true;
         }
         return isTranslucent;
     }
@@ -354,12 +364,10 @@ public:
         }
         if (!GrIsOpaqueBlend(blends.front())) {
             flags |= GR_MAT_TRANSLUCENT;
-            // In spite of its name, the flag means that the order of drawing matters. This is the case for all ways of
-            // blending except adding and multiplying, even in a single pass. SharesOneBlend is stricter: there, added
-            // and multiplied passes must not be mixed.
+            // Unlike SharesOneBlend, this allows added and multiplied passes in the same material.
             const auto isOrderRelevant = [](u32 blend) { return blend != GR_BLEND_ADD && blend != GR_BLEND_MODULATE; };
             if (std::any_of(blends.begin(), blends.end(), isOrderRelevant))
-                flags |= GR_MAT_MIXED_BLENDS;
+                flags |= GR_MAT_ORDER_MATTERS;
         }
     }
 
@@ -443,7 +451,7 @@ CIGrMaterial::CIGrMaterial(GrRef<CIGrTextureSet> set, GrRef<CIGrMaterialDef> def
     : textureSet(std::move(set)), definition(std::move(def)), userFlags(flags), sortOrder(order),
       isResolved(!definition->IsFileBased()), m_originalDefinition(definition.Get()) {
     ASSERT(sortOrder <= MAX_SORT_ORDER);
-    if (!(definition->flags & GR_MAT_MIXED_BLENDS))
+    if (!(definition->flags & GR_MAT_ORDER_MATTERS))
         userFlags &= ~u32(USER_MIXED_ONLY);
 
     // The sort order of a file-based material is in its file.
@@ -510,6 +518,7 @@ u32 GrMaterialMapFlags(u32 user, u32 sortOrder) {
     else
         flags |= user & USER_STENCIL_DOWN ? GR_MAT_CULL_FRONT : GR_MAT_CULL_BACK;
 
+    // If several of these flags are set, only the first one has an effect.
     if (user & USER_STENCIL_UP)
         flags |= GR_MAT_STENCIL_UP;
     else if (user & USER_STENCIL_DOWN)
@@ -653,8 +662,8 @@ void GrMaterialCompleteRecords(u32 count, GrStageRecord* records, const GrLayerS
         SetColorSources(record, i == 0);
         AddAlphaSources(record, i == 0);
         if (record.texture >= 0) {
-            // GrStagePack has stored the layer in this field. This is also the texture, unless the layers have a list
-            // that assigns textures to them.
+            // GrStagePack has stored the index of the layer in `record.texture`. It is also the index of the texture,
+            // unless there is a list that assigns textures to layers.
             u32 layer = u32(record.texture);
             ASSERT(layer < layers.count);
             record.texArray = layers.texArrays[layer];
@@ -714,8 +723,8 @@ bool GrMaterialGetPass(u32 materialId, u32 pass, u32* counts, GrStageRecord* rec
     last = false;
     if (definition->GetPass(pass, counts, records, last))
         return true;
-    // The back ends don't draw the material if the result is false. The records are valid nevertheless, and would draw
-    // the vertex colour.
+    // Back ends don't draw the material if the result is false. But in case one doesn't check it, the records are a
+    // valid pass, which draws the vertex colour.
     counts[pass] = 2;
     const GrStageRecord stage = {.sourceMask = GR_SOURCE_VERTEX_COLOR, .colorOp = GR_BLEND_REPLACE,
                                  .alphaOp = GR_OP_NONE, .flags = 0, .texture = -1, .texArray = -1, .transform = -1,

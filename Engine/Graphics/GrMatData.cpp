@@ -164,7 +164,7 @@ u32 MapHeaderFlags(u32 data) {
         {0x20, GR_MAT_CONSTANT},
         {0x40, GR_MAT_CAMERA_VECTORS},
         {0x80, GR_MAT_TRANSLUCENT},
-        {0x100, GR_MAT_MIXED_BLENDS},
+        {0x100, GR_MAT_ORDER_MATTERS},
     };
     u32 flags = 0;
     for (const auto& entry : MAP)
@@ -190,8 +190,8 @@ u32 MapLayerFlags(u32 data) {
     ignoreContradiction(combines);
     ignoreContradiction(colors);
     ignoreContradiction(alphas);
-    // A way of combining the texture with a colour only makes sense together with a source for the colour. If either is
-    // missing, ignore both. Then the layer also needs its texture.
+    // To combine its texture with a colour, a layer has to say both how to combine them and where the colour comes
+    // from. If either is missing, draw only the texture, even if the layer was meant to have only the colour.
     const bool hasColor = (flags & combines) && (flags & (colors | alphas));
     if (!hasColor)
         flags &= ~(combines | colors | alphas | GR_LAYER_COLOR_ONLY);
@@ -236,6 +236,7 @@ bool ReadLayers(const CIGrMaterialBlock::Chunk& chunk, Layers& layers) {
         layers.flags.push_back(MapLayerFlags(flags[layer]));
         layers.textures.push_back(s32(textures[layer]));
 
+        // A layer that is only a colour has no texture coordinates, so its value isn't checked.
         s32 texArray = s32(texArrays[layer]);
         if (texArray >= s32(MAX_TEX_ARRAYS) && !(layers.flags.back() & GR_LAYER_COLOR_ONLY))
             return false;

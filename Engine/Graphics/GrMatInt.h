@@ -27,7 +27,7 @@ enum GrMaterialFlags : u32 {
     GR_MAT_LIT = 0x80000,                         // uses the vertex colour, which the lights determine
     GR_MAT_CAMERA_VECTORS = 0x100000,
     GR_MAT_TANGENT_FRAME = 0x200000,
-    GR_MAT_MIXED_BLENDS = 0x400000,               // translucent passes that are blended in different ways
+    GR_MAT_ORDER_MATTERS = 0x400000,              // translucent, and the order of drawing changes the result
     GR_MAT_STENCIL_UP = 0x800000,
     GR_MAT_STENCIL_DOWN = 0x1000000,
     GR_MAT_STENCIL_TEST = 0x2000000,

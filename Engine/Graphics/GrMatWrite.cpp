@@ -176,14 +176,15 @@ private:
 
 // The chunk has the number of layers, then the offsets of five arrays with one value for each layer.
 void WriteLayers(const std::vector<GrMatWriteLayer>& layers, std::vector<u8>& file) {
-    std::vector<u32> arrays[5];
+    constexpr u32 arrayCount = 5;
+    std::vector<u32> arrays[arrayCount];
     for (const GrMatWriteLayer& layer : layers) {
-        u32 values[] = {layer.op, u32(layer.texArray), u32(layer.transform), layer.flags, u32(layer.texture)};
-        for (u32 i = 0; i < 5; ++i)
+        u32 values[arrayCount] = {layer.op, u32(layer.texArray), u32(layer.transform), layer.flags, u32(layer.texture)};
+        for (u32 i = 0; i < arrayCount; ++i)
             arrays[i].push_back(values[i]);
     }
     Chunk chunk(Tag("GRSN"));
-    u32 head = chunk.Add(std::vector<u32>(6));
+    u32 head = chunk.Add(std::vector<u32>(1 + arrayCount));
     chunk[head] = u32(layers.size());
     for (const auto& array : arrays)
         chunk.SetOffset(++head, chunk.Add(array));

@@ -84,10 +84,11 @@ void GrMatrixPreTranslate(GrMatrix34& result, const Vec3& v, const GrMatrix34& s
 void GrMatrixInvert(GrMatrix34& matrix) {
     const GrMatrix34 original = matrix;
     const auto& m = original.m;
-    auto cofactor = [&m](int r0, int c0, int r1, int c1) {
+    // Returns the determinant of the 2 x 2 matrix that consists of two rows and two columns.
+    auto getMinor = [&m](int r0, int c0, int r1, int c1) {
         return f64(m[r0][c0]) * m[r1][c1] - f64(m[r0][c1]) * m[r1][c0];
     };
-    f64 det = cofactor(0, 0, 1, 1) * m[2][2] - cofactor(0, 0, 2, 1) * m[1][2] + cofactor(1, 0, 2, 1) * m[0][2];
+    f64 det = getMinor(0, 0, 1, 1) * m[2][2] - getMinor(0, 0, 2, 1) * m[1][2] + getMinor(1, 0, 2, 1) * m[0][2];
     // Matrices that can't be inverted become 0. So do those that mirror, whose determinant is negative, and those whose
     // determinant isn't a number.
     if (!(det > 1e-8)) {
@@ -96,15 +97,15 @@ void GrMatrixInvert(GrMatrix34& matrix) {
     }
 
     f32 scale = f32(1.0 / det);
-    matrix.m[0][0] = f32(cofactor(1, 1, 2, 2) * scale);
-    matrix.m[0][1] = f32(-cofactor(0, 1, 2, 2) * scale);
-    matrix.m[0][2] = f32(cofactor(0, 1, 1, 2) * scale);
-    matrix.m[1][0] = f32(-cofactor(1, 0, 2, 2) * scale);
-    matrix.m[1][1] = f32(cofactor(0, 0, 2, 2) * scale);
-    matrix.m[1][2] = f32(-cofactor(0, 0, 1, 2) * scale);
-    matrix.m[2][0] = f32(cofactor(1, 0, 2, 1) * scale);
-    matrix.m[2][1] = f32(-cofactor(0, 0, 2, 1) * scale);
-    matrix.m[2][2] = f32(cofactor(0, 0, 1, 1) * scale);
+    matrix.m[0][0] = f32(getMinor(1, 1, 2, 2) * scale);
+    matrix.m[0][1] = f32(-getMinor(0, 1, 2, 2) * scale);
+    matrix.m[0][2] = f32(getMinor(0, 1, 1, 2) * scale);
+    matrix.m[1][0] = f32(-getMinor(1, 0, 2, 2) * scale);
+    matrix.m[1][1] = f32(getMinor(0, 0, 2, 2) * scale);
+    matrix.m[1][2] = f32(-getMinor(0, 0, 1, 2) * scale);
+    matrix.m[2][0] = f32(getMinor(1, 0, 2, 1) * scale);
+    matrix.m[2][1] = f32(-getMinor(0, 0, 2, 1) * scale);
+    matrix.m[2][2] = f32(getMinor(0, 0, 1, 1) * scale);
     for (auto& row : matrix.m)
         row[3] = f32(-(f64(row[0]) * m[0][3] + f64(row[1]) * m[1][3] + f64(row[2]) * m[2][3]));
 }
@@ -114,14 +115,14 @@ void GrMatrixInvertOrthogonal(GrMatrix34& matrix) {
     const GrMatrix34 original = matrix;
     // The inverse of a rotation is its transposed matrix. If the matrix also scales, the result has to be divided by
     // the square of the scale.
-    f32 scale = 1 / LengthSq(original.m[0]);
+    const f32 inverseScaleSq = 1 / LengthSq(original.m[0]);
     for (int r = 0; r < 3; ++r) {
         f64 translation = 0;
         for (int c = 0; c < 3; ++c) {
-            matrix.m[r][c] = original.m[c][r] * scale;
+            matrix.m[r][c] = original.m[c][r] * inverseScaleSq;
             translation += f64(original.m[c][r]) * original.m[c][3];
         }
-        matrix.m[r][3] = f32(-translation) * scale;
+        matrix.m[r][3] = f32(-translation) * inverseScaleSq;
     }
 }
 
@@ -131,7 +132,8 @@ f32 GrMatrixGetMaxScale(const GrMatrix34& m) {
     if (!(m.flags & GR_MATRIX_NON_UNIFORM))
         return MathFastSqrt(LengthSq(m.m[0]));
     // The columns are the transformed axes. If they aren't perpendicular to each other, a vector between them may grow
-    // more than any of them. This is an upper limit for all vectors.
+    // more than any of them. So calculate an upper limit for all vectors: the sums are those of the rows of
+    // transpose(M) * M, and the largest one is never below the square of the largest scale.
     f32 maximum = 0;
     for (int i = 0; i < 3; ++i) {
         f32 sum = 0;

@@ -38,7 +38,7 @@ GrMatrix34 GetMeanMatrix(const std::vector<GrMatrix34>& slots, const u32* indice
         mean.flags |= slot.flags;
     }
     if (mean.flags & GR_MATRIX_SCALED)
-        mean.flags |= GR_MATRIX_NON_UNIFORM;      // the mean of different rotations is shorter in some directions
+        mean.flags |= GR_MATRIX_NON_UNIFORM;      // the mean may be scaled differently in each direction
     return mean;
 }
 

@@ -2,13 +2,20 @@
 
 using Node = CIGrRectangleSheet::Node;
 
+// Returns true if the next cut of a free node has to reduce its width, and false if it has to reduce its height.
+static bool MustCutWidth(const Node& node, u32 width, u32 height) {
+    if (node.rect.Height() == height)
+        return true;
+    // A first child is a row or a part of one. Cut off the width first, so that the rest of the row keeps its height.
+    const bool isInRow = node.parent && node.parent->children[0].get() == &node;
+    return isInRow && node.rect.Width() != width;
+}
+
 // Cuts off a part with the requested width or height, which becomes the first child. In free space, this is first a row
 // of the requested height, and then a cell of this row. So rectangles of the same height share a row.
 static void Cut(Node& node, u32 width, u32 height) {
-    const bool isRow = node.parent && node.parent->children[0].get() == &node;
-    const bool cutsWidth = height == node.rect.Height() || (isRow && width != node.rect.Width());
     GrRectU first = node.rect, second = node.rect;
-    if (cutsWidth)
+    if (MustCutWidth(node, width, height))
         first.right = second.left = node.rect.left + width;
     else
         first.bottom = second.top = node.rect.top + height;
@@ -16,12 +23,13 @@ static void Cut(Node& node, u32 width, u32 height) {
     node.children[1].reset(new Node{second, &node});
 }
 
-Node* CIGrRectangleSheet::Find(Node* node, u32 width, u32 height) {
+Node* CIGrRectangleSheet::FindOrCut(Node* node, u32 width, u32 height) {
     for (;;) {
         if (!node->IsLeaf()) {
-            // The first child may be a strip for rectangles of this height. Otherwise, try the second one first.
+            // If the first child is a row for rectangles of this height, search it first. Otherwise, begin with the
+            // second one.
             const int preferred = height == node->children[0]->rect.Height() ? 0 : 1;
-            if (Node* found = Find(node->children[preferred].get(), width, height))
+            if (Node* found = FindOrCut(node->children[preferred].get(), width, height))
                 return found;
             node = node->children[1 - preferred].get();
             continue;
@@ -49,7 +57,7 @@ void CIGrRectangleSheet::Join(Node* leaf) {
 
 Node* CIGrRectangleSheet::Insert(u32 width, u32 height) {
     u64 area = u64(width) * height;
-    Node* node = area <= m_free ? Find(&m_root, width, height) : nullptr;
+    Node* node = area <= m_free ? FindOrCut(&m_root, width, height) : nullptr;
     if (node) {
         node->isUsed = true;
         m_free -= area;
@@ -69,12 +77,12 @@ bool CIGrRectangleSheet::CanFit(u32 width, u32 height) {
     u64 area = u64(width) * height;
     if (area > m_free)
         return false;
-    // For large rectangles, the free area decides alone, and Insert() may still fail (see the header).
+    // For large rectangles, only the free area is checked, so Insert() may still fail (see the header).
     const bool isLarge = area >= m_root.Area() / 4;
     if (isLarge)
         return true;
-    Node* node = Find(&m_root, width, height);
+    Node* node = FindOrCut(&m_root, width, height);
     if (node)
-        Join(node);                               // undoes the cuts that Find() has made
+        Join(node);                               // undoes the cuts
     return node != nullptr;
 }

@@ -29,7 +29,7 @@ public:
 
 private:
     // Returns an unused leaf with exactly this size, or null. Cuts a larger leaf if necessary.
-    static Node* Find(Node* node, u32 width, u32 height);
+    static Node* FindOrCut(Node* node, u32 width, u32 height);
     // Undoes the cuts above a leaf, as long as both halves are unused.
     static void  Join(Node* leaf);
 

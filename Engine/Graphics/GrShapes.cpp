@@ -5,8 +5,8 @@
 
 static constexpr u32 MODE_0_TO_1 = 1;             // texture coordinates range from 0 to 1, not from -1 to 1
 
-// Adds a triangle of a horizontal face. Its order decides from which side it is visible: from that of the greater z, or
-// from the other one.
+// Adds a triangle of a horizontal face. The order of its corners determines from which side it is visible: from larger
+// z if `isMaxZ` is true, and otherwise from smaller z.
 static void AddHorizontalTriangle(std::vector<u16>& indices, u16 centre, u16 corner, u16 nextCorner, bool isMaxZ) {
     if (isMaxZ)
         indices.insert(indices.end(), {centre, corner, nextCorner});

@@ -15,15 +15,16 @@ struct SolidBlock {
     const u8* levels[SOLID_LEVELS];
 
     explicit SolidBlock(GrColor color) {
+        constexpr bool allowThreeColors = true;   // only DXT1 has blocks with three colours
         u32 alpha = color >> 24;
         if (alpha == 0) {
             words[0] = words[1] = 0xFFFFFFFF;     // transparent in every texel
         } else if (alpha == 255) {
-            DxtEncodeSolidBlock(words, color, true);
+            DxtEncodeSolidBlock(words, color, allowThreeColors);
         } else {
             format = IMG_DXT5;
-            DxtSolidAlphaBlock(words, alpha);
-            DxtEncodeSolidBlock(words + 2, color, false);
+            DxtSolidAlphaBlock(words, alpha);     // DXT5 has the alpha in front of the colour
+            DxtEncodeSolidBlock(words + 2, color, !allowThreeColors);
         }
         for (const u8*& level : levels)
             level = reinterpret_cast<const u8*>(words);

@@ -50,7 +50,7 @@ public:
           m_records(records) {}
 
     // Adds stages, group by group, and closes each pass when it is complete. Returns true if the wanted pass is the
-    // last one.
+    // last one. This always happens at the latest when the last group has no more pending work.
     bool Run() {
         for (;;) {
             StartGroup();
@@ -77,37 +77,38 @@ private:
     u32 Flags(u32 layer) const { return m_flags[m_groupStart + layer]; }
     u32 Blend(u32 layer) const { return m_ops[m_groupStart + layer]; }
 
-    // Combining a texture with its own colour takes a second operation. If the layers of the group are blended by the
-    // same operation, any stage can do this. Otherwise, only the first stage of a pass can, and this returns true.
-    // `opaqueCount` is 1 if the group begins with an opaque layer, or else 0. The layer after that defines the blending
-    // of the group.
-    bool NeedsFirstStage(u32 layer, u32 opaqueCount) const {
+    // Returns true if only the first stage of a pass can draw this layer. This is the case if the layer's texture has
+    // to be combined with a colour, which takes a second operation. But if the group is blended by that very operation,
+    // any stage can do it.
+    // `firstBlended` is the layer that defines how the group is blended: layer 1 if layer 0 is opaque, or else layer 0.
+    bool NeedsFirstStage(u32 layer, u32 firstBlended) const {
         const u32 combine = GetColorCombine(Flags(layer));
         if (combine == NO_STAGE_OP)
             return false;
-        const bool hasBlendedLayer = m_groupStart + opaqueCount < m_layerCount;
+        const bool hasBlendedLayer = m_groupStart + firstBlended < m_layerCount;
         const bool isBlendedLikeGroup =
-            hasBlendedLayer && combine == Blend(opaqueCount) && CanSharePassAboveOpaque(combine);
+            hasBlendedLayer && combine == Blend(firstBlended) && CanSharePassAboveOpaque(combine);
         return !isBlendedLikeGroup;
     }
 
-    // Returns true if the layer can belong to the same group as all layers from the group's start to this one.
-    // `isFirstStageTaken` is true if one of those needs the first stage of a pass.
-    bool CanJoinGroup(u32 layer, u32 opaqueCount, bool isFirstStageTaken) const {
+    // Returns true if the layer can belong to the same group as all layers from the group's start to this one: they are
+    // blended in the same way, and at most one of them needs the first stage of a pass. `isFirstStageTaken` is true if
+    // a layer before this one needs it.
+    bool CanJoinGroup(u32 layer, u32 firstBlended, bool isFirstStageTaken) const {
         const u32 blend = Blend(layer);
-        if (NeedsFirstStage(layer, opaqueCount)) {
+        if (NeedsFirstStage(layer, firstBlended)) {
             if (isFirstStageTaken)
                 return false;
             // The layer changes places with those below it, which needs a stage operation (see MoveOpaqueLayerUp).
             if (layer > 0 && STAGE_OPS[blend] == NO_STAGE_OP)
                 return false;
         }
-        const bool definesBlending = layer <= opaqueCount;
-        if (definesBlending)
+        if (layer <= firstBlended)
             return true;
-        if (blend != Blend(opaqueCount))
+        if (blend != Blend(firstBlended))
             return false;
-        return CanSharePassAboveOpaque(blend) && (opaqueCount > 0 || CanSharePass(blend));
+        const bool hasOpaqueLayer = firstBlended > 0;
+        return hasOpaqueLayer ? CanSharePassAboveOpaque(blend) : CanSharePass(blend);
     }
 
     // Begins the next group: as many consecutive layers with the same way of blending as possible. The first one may be
@@ -115,7 +116,7 @@ private:
     void StartGroup() {
         const u32 remaining = m_layerCount - m_groupStart;
         ASSERT(remaining > 0 && m_groupStart < m_layerCount);
-        const u32 opaqueCount = GrIsOpaqueBlend(Blend(0)) ? 1 : 0;
+        const u32 firstBlended = GrIsOpaqueBlend(Blend(0)) ? 1 : 0;
         m_textures = m_colorOnly = m_combines = m_firstStageCombines = 0;
         m_endsBeforeNewPass = false;
         bool isFirstStageTaken = false;
@@ -126,9 +127,9 @@ private:
                 m_endsBeforeNewPass = true;
                 break;
             }
-            if (!CanJoinGroup(layer, opaqueCount, isFirstStageTaken))
+            if (!CanJoinGroup(layer, firstBlended, isFirstStageTaken))
                 break;
-            const bool needsFirstStage = NeedsFirstStage(layer, opaqueCount);
+            const bool needsFirstStage = NeedsFirstStage(layer, firstBlended);
             isFirstStageTaken = isFirstStageTaken || needsFirstStage;
             AddPendingWork(layer, needsFirstStage);
         }
@@ -206,6 +207,13 @@ private:
         return true;
     }
 
+    // Returns true if the alpha of the first stage is needed later: by the second stage, which may blend the opaque
+    // layer under the first one (see MoveOpaqueLayerUp), or for blending the pass.
+    bool IsFirstAlphaNeeded() const {
+        const bool isNeededByOpaqueLayer = m_opaqueLayerOp && NeedsAlpha(m_opaqueLayerOp);
+        return isNeededByOpaqueLayer || NeedsAlpha(m_passOp);
+    }
+
     // The first stage of a pass can combine a texture with its colour.
     void AddCombinedStage() {
         if (m_recordCount != 0 || !(m_textures & m_combines))
@@ -215,9 +223,9 @@ private:
         const bool isAboveOpaqueLayer = layer > 0 && GrIsOpaqueBlend(Blend(0)) && isBottomLayerPending;
         if (isAboveOpaqueLayer && !MoveOpaqueLayerUp(layer))
             return;
-        u32 combine = GetColorCombine(Flags(layer));
-        bool needsAlpha = (m_opaqueLayerOp && NeedsAlpha(m_opaqueLayerOp)) || NeedsAlpha(m_passOp);
-        AddRecord(combine, needsAlpha ? combine : u32(GR_OP_NONE), Flags(layer), layer, TEXTURE | COMBINE);
+        const u32 combine = GetColorCombine(Flags(layer));
+        const u32 alphaOp = IsFirstAlphaNeeded() ? combine : u32(GR_OP_NONE);
+        AddRecord(combine, alphaOp, Flags(layer), layer, TEXTURE | COMBINE);
     }
 
     // Adds the texture or colour of the next layer, blended with the stages below it.
@@ -265,7 +273,10 @@ private:
 
     bool IsPassComplete() const {
         const u32 pending = GetPendingLayers();
-        if (HasSpaceForTerminatorOnly() || m_hasNewPass)
+        if (HasSpaceForTerminatorOnly())
+            return true;
+        // A layer with GR_LAYER_NEW_PASS also ends its pass.
+        if (m_hasNewPass)
             return true;
         // All pending work needs the first stage of a pass.
         if (m_firstStageCombines && !(pending & ~m_firstStageCombines))
@@ -280,8 +291,8 @@ private:
     // Adds the terminator. Returns true if this was the last pass.
     bool ClosePass() {
         AddRecord(m_passOp, GR_OP_END_OF_PASS, 0, 0, NOTHING);
-        // If the bottom layer is only a colour, and another layer has taken the only stage of this pass, the colour is
-        // still pending. Such devices draw the material without it.
+        // On devices with a single texture stage, another layer may have taken the stage that a bottom layer without a
+        // texture needs. Its colour is then still pending. Drop it: these devices draw the material without it.
         m_colorOnly &= ~1u;
         ASSERT(m_recordCount <= m_counts[m_pass] && (m_pass == m_wantedPass || m_recordCount == m_counts[m_pass]));
         if (m_pass == m_wantedPass)
@@ -328,14 +339,16 @@ void GrStageValidateFlags(u32 count, const u32* flags) {
     auto hasAll = [](u32 value, u32 bits) { return (value & bits) == bits; };
     u32 usedFlags = 0;
     for (u32 i = 0; i < count; ++i) {
-        u32 layerFlags = flags[i];
-        ASSERT(!(layerFlags & GR_LAYER_COLOR_ONLY) || (layerFlags & combines));
+        const u32 layerFlags = flags[i];
+        const bool hasCombine = layerFlags & combines, hasSource = layerFlags & sources;
+        const bool isColorOnly = layerFlags & GR_LAYER_COLOR_ONLY;
+        ASSERT(hasCombine || !isColorOnly);
         // A layer that combines its texture with a colour needs a source for the colour. Any other layer must not have
         // one.
-        ASSERT(!(layerFlags & combines) == !(layerFlags & sources));
+        ASSERT(hasCombine == hasSource);
         ASSERT(!hasAll(layerFlags, GR_LAYER_CONSTANT_COLOR | GR_LAYER_VERTEX_COLOR));
         ASSERT(!hasAll(layerFlags, GR_LAYER_CONSTANT_ALPHA | GR_LAYER_VERTEX_ALPHA));
-        ASSERT(!(layerFlags & GR_LAYER_BLEND_COLOR_BY_ALPHA) || !(layerFlags & combines));
+        ASSERT(!hasCombine || !(layerFlags & GR_LAYER_BLEND_COLOR_BY_ALPHA));
         usedFlags |= layerFlags;
     }
     ASSERT(!(usedFlags & GR_LAYER_BLEND_COLOR_BY_ALPHA) ||

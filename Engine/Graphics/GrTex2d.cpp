@@ -43,7 +43,7 @@ CIGrTexture2dData& GetTextureData(HGrTexture handle) {
     return static_cast<CIGrTexture2dData&>(*Get(handle)->GetData());
 }
 
-// Returns the pixels for changing them. If other textures share them, they are copied first.
+// Returns the pixels so that the caller can change them. If other textures share them, they are copied first.
 CIGrTexture2dData& GetUniqueData(HGrTexture handle) {
     Get(handle)->MakeUnique();
     CIGrTexture2dData& data = GetTextureData(handle);
@@ -69,17 +69,25 @@ CIGrTexture2dData::~CIGrTexture2dData() {
     MemFree(m_levels);
 }
 
+// Returns whether a change from this texture's queue is still needed when this texture isn't used any more.
+bool CIGrTexture2dData::IsNeededByOthers(const OpPtr& op) const {
+    const CIGrTexture2dData* target = op->target;
+    if (target == this)
+        return false;
+    if (target->m_users != 0)
+        return true;
+    // Later changes of the other texture may depend on this one.
+    const bool hasLaterChanges = target->m_queue.back() != op;
+    return hasLaterChanges;
+}
+
 void CIGrTexture2dData::RemoveUser(CIGrTexture* texture) {
-    // The last user is removed, so changes to these pixels aren't needed any more. Drop them, beginning with the last
-    // one. Keep changes that copy from these pixels to a texture that is still in use, and all changes before those.
-    // Those that copy to another unused texture are dropped as well, unless that texture has later changes, which may
-    // depend on them.
+    // When the last user is removed, drop the pending changes, beginning with the last one. But if a change copies
+    // these pixels to a texture that still needs them, keep it and all changes before it.
     if (m_users == 1) {
         while (!m_queue.empty()) {
             OpPtr op = m_queue.back();
-            const CIGrTexture2dData* target = op->target;
-            const bool isForUnusedTexture = target->m_users == 0 && target->m_queue.back() == op;
-            if (target != this && !isForUnusedTexture)
+            if (IsNeededByOthers(op))
                 break;
             RemoveFromQueues(op);
         }
@@ -263,6 +271,10 @@ bool CIGrTexture2dData::SaveFile(const char16_t* name) {
 }
 
 // Pending changes
+//
+// A change that reads another texture is in the queues of both textures, and only runs when it is the first one in
+// both. Both textures then have the right content for it. Example: texture A has the queue [adjust A, copy A to B], and
+// B has [copy A to B, adjust B]. To run the changes of B, RunOps first has to run those of A, which also copies A to B.
 
 // A copy replaces all pixels of its target, so it doesn't have to wait for them.
 bool CIGrTexture2dData::CanRun(const Op* op) const {
@@ -287,7 +299,7 @@ void CIGrTexture2dData::Queue(Op op) {
         s_pending.push_back(data);
         data->m_queue.push_back(sharedOp);
     }
-    MarkFullDirty();
+    MarkFullDirty();                              // when a device fetches the texture again, GetInfo runs the change
 }
 
 void CIGrTexture2dData::RemoveFromQueues(const OpPtr& op) {
@@ -311,9 +323,9 @@ bool CIGrTexture2dData::RunEarlierOps(CIGrTexture2dData& other, const OpPtr& op,
     return !isStillPending || other.CanRun(op.get());
 }
 
-// Runs the pending changes until one has to wait. A change that reads another texture is in the queues of both
-// textures, and runs only when it is the first in both. So each texture has the right content for it. If `force` is
-// true, this ignores the budget and loads the files that are needed.
+// Runs the pending changes until one has to wait. If `force` is true, ignores the budget and loads the files that are
+// needed. This calls itself for the other textures that are involved in the changes. It always ends, because the oldest
+// change of all textures is the first one in its queues, so it never has to wait for another change.
 void CIGrTexture2dData::RunOps(bool force) {
     // Keep this object alive, because running a change may release it. A new object has no references yet. It must not
     // get one here, because releasing that would destroy the object.
@@ -334,7 +346,7 @@ void CIGrTexture2dData::RunOps(bool force) {
         RemoveFromQueues(op);
         op->source = {};                          // callers of this function may still hold the change
         if (other)
-            other->RunOps(force);
+            other->RunOps(force);                 // its next changes may have waited for this one
     }
 }
 
@@ -474,7 +486,7 @@ struct Image {
     u32        levelCount;
 };
 
-// Replaces an image by another one of the same size. Levels that only the target has are generated.
+// Replaces an image with another one of the same size. Levels that only the target has are generated.
 void CopyImage(const Image& target, const Image& source, u32 blitFlags) {
     const u32 copiedLevelCount = std::min(target.levelCount, source.levelCount);
     ImgBltConvert(target.levels, nullptr, target.format, nullptr, source.levels, nullptr, source.format, nullptr,
@@ -536,6 +548,7 @@ static u32 GetBlitCost(const ImgSize& sourceSize, u32 blitFlags) {
     return isLarge ? LARGE_BLEND_COST : 1;
 }
 
+// Checks and clips the rectangle, and makes sure that the formats are compatible.
 void CIGrTexture2dData::DoBlit(CIGrTexture2dData& source, const Blit& blit) {
     if (!m_usable)
         return;
@@ -548,20 +561,19 @@ void CIGrTexture2dData::DoBlit(CIGrTexture2dData& source, const Blit& blit) {
         return;
     }
     const ImgSize sourceSize = ImgCalcLevelSize(source.m_size, blit.sourceLevel);
-    GrPointU point = blit.point;
-    GrRectU rect = blit.rect;
-    if (!ClipBlit(rect, sourceSize, point, m_size)) {
+    Blit clipped = blit;
+    if (!ClipBlit(clipped.rect, sourceSize, clipped.point, m_size)) {
         LogPrintf(LOG_ERROR, "ProcessBlt(): Rectangle entirely outside bounds");
         return;
     }
-
+    const GrRectU& rect = clipped.rect;
     const bool isWhole = sourceSize == m_size && rect.left == 0 && rect.top == 0 && rect.right == sourceSize.width &&
                          rect.bottom == sourceSize.height;
-    const u32 sourceLevelCount = source.m_levelCount - blit.sourceLevel;
 
     // If the formats don't support this copy, convert this texture to DXT5, which supports everything. If that isn't
     // enough, do the same with a copy of the source.
-    const bool generatesLevels = m_levelCount > (isWhole ? sourceLevelCount : 1);
+    const u32 copiedLevelCount = isWhole ? source.m_levelCount - blit.sourceLevel : 1;
+    const bool generatesLevels = m_levelCount > copiedLevelCount;
     if (!IsCopyPossible(m_format, source.m_format, blit.flags, generatesLevels))
         ConvertToDxt5();
     if (!ImgBltHasRoute(m_format, source.m_format, blit.flags)) {
@@ -571,22 +583,28 @@ void CIGrTexture2dData::DoBlit(CIGrTexture2dData& source, const Blit& blit) {
         converted->ConvertToDxt5();
         return DoBlit(*converted, blit);
     }
+    CopyPixels(source, clipped, isWhole);
+}
 
+// Copies a rectangle that is inside both textures. `isWhole` is true if it covers both completely.
+void CIGrTexture2dData::CopyPixels(const CIGrTexture2dData& source, const Blit& blit, bool isWhole) {
     const bool isNew = AllocateLevels(isWhole && !blit.flags);
     const Image targetImage = {m_levels, m_format, m_size, m_levelCount};
-    const Image sourceImage = {source.m_levels + blit.sourceLevel, source.m_format, sourceSize, sourceLevelCount};
+    const Image sourceImage = {source.m_levels + blit.sourceLevel, source.m_format,
+                               ImgCalcLevelSize(source.m_size, blit.sourceLevel),
+                               source.m_levelCount - blit.sourceLevel};
     if (isWhole)
         CopyImage(targetImage, sourceImage, blit.flags);
     else
-        CopyRect(targetImage, point, sourceImage, rect, blit.flags);
+        CopyRect(targetImage, blit.point, sourceImage, blit.rect, blit.flags);
 
-    // Copying from a smaller level counts as a change of the whole texture.
+    const GrPointU& point = blit.point;
     if (isNew)
         MarkFullDirty();
     else if (blit.sourceLevel != 0)
-        AddDirtyRect({0, 0, m_size.width, m_size.height});
+        AddDirtyRect({0, 0, m_size.width, m_size.height});    // more than necessary, but correct
     else
-        AddDirtyRect({point.x, point.y, point.x + rect.right - rect.left, point.y + rect.bottom - rect.top});
+        AddDirtyRect({point.x, point.y, point.x + blit.rect.Width(), point.y + blit.rect.Height()});
     s_spentBudget += GetBlitCost(source.m_size, blit.flags);
 }
 

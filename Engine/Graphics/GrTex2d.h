@@ -75,8 +75,10 @@ private:
     bool RunEarlierOps(CIGrTexture2dData& other, const OpPtr& op, bool force);
     void Execute(const Op& op);
     void RemoveFromQueues(const OpPtr& op);
+    bool IsNeededByOthers(const OpPtr& op) const;
 
     void DoBlit(CIGrTexture2dData& source, const Blit& blit);
+    void CopyPixels(const CIGrTexture2dData& source, const Blit& blit, bool isWhole);
     void DoAdjust(const Adjust& adjust);
     void DoCopy(const CIGrTexture2dData& source);
     void DoRemoveLevel(bool markDirty);

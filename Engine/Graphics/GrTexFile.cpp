@@ -205,10 +205,11 @@ bool GrTextureCache::OnFileNotFound(GrTextureFile& file) {
     return true;
 }
 
-// Returns false if the file doesn't exist and can't arrive later, either. Other faults are logged, and the texture gets
-// a placeholder.
+// Returns false if the file doesn't exist, and will never arrive. Other faults are logged, and the texture gets a
+// placeholder.
 bool GrTextureCache::Load(GrTextureFile& file, bool wait, u32* bytesRead) {
-    if (!IsWaiting(file) || IsMissing(file))
+    const bool isDone = !IsWaiting(file);
+    if (isDone || IsMissing(file))
         return true;
     if (!file.file) {
         file.file.reset(FileOpen(file.name.c_str(), ExeFileLoad));
@@ -218,7 +219,7 @@ bool GrTextureCache::Load(GrTextureFile& file, bool wait, u32* bytesRead) {
         m_waiting.push_back(&file);
     }
     if (!wait && !FileIsReady(file.file.get()))
-        return true;
+        return true;                              // try again later
 
     // Decoding may run a pending change that has the last reference to this texture.
     const GrRef<CIGrTextureData> reference(file.data->RefCount() > 0 ? file.data : nullptr);

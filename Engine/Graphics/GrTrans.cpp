@@ -109,8 +109,8 @@ void ToRowVectors(const GrMatrix34& m, GrMatrix44& result) {
     }
 }
 
-// Converts to clip coordinates, with a depth of 0 at the near plane and 1 at the far plane. The projection's w is the
-// distance as a fraction of the far plane's.
+// Converts a projection to a matrix for row vectors, whose results are clip coordinates: the depth is 0 at the near
+// plane and 1 at the far plane. The projection's w is the distance, as a fraction of the far plane's distance.
 void ProjectionToRowVectors(const GrMatrix34& projection, GrMatrix44& result) {
     ToRowVectors(projection, result);
     if (IsOrtho(projection))
@@ -327,7 +327,7 @@ void GrSetOccluders(u32 count, const Vec3 (*quads)[4]) {
         const Vec3* corners = quads[i];
         size_t previousCount = s_occluders.size();
         Vec3 centre = (corners[0] + corners[1] + corners[2] + corners[3]) * 0.25f;
-        Vec3 behind = centre * 2 - eye;
+        Vec3 behind = centre * 2 - eye;           // as far behind the quad as the camera is in front of it
         bool isValid = AddOccluderPlane(corners[0], corners[1], corners[2], behind);
         for (int edge = 0; edge < 4 && isValid; ++edge)
             isValid = AddOccluderPlane(eye, corners[edge], corners[(edge + 1) % 4], centre);
