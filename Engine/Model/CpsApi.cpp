@@ -18,8 +18,8 @@ namespace {
 constexpr u32 COMPOSITE_KEY = HandleKey("comp");
 HandlePtr<HComposite> s_default;
 
-// The image of an item or model for the user interface. `id` is a component if the flags contain ITEM_COMPOSITE, and
-// else a model file.
+// An item or model whose image the user interface shows. `id` is the id of a component if the flags contain
+// ITEM_COMPOSITE, and otherwise that of a model file.
 struct UiImage { u32 id, flags, color, dye; };
 
 // A texture for the user interface whose file is missing. Until it arrives, the texture shows a placeholder.
@@ -196,7 +196,7 @@ u32 CompositeGetGeometry(u32 compositeId) {
     return file;
 }
 
-// Creates the model for an item that can't be shown.
+// Logs why an item can't be shown, and returns an empty model in its place.
 static HModel CreateEmptyItemModel(const char* reason, u32 compositeId, const Vec3& position) {
     LogPrintf(LOG_ERROR, reason, compositeId);
     return ModelCreateAssembled(u"", position, 0);
@@ -243,8 +243,8 @@ HModel CompositeCreateItemModel(u32 itemId, const Vec3& position, MissingFiles& 
 
 // ---- Manifests ----
 
-// Adds the files that a component needs. With `halfTextures`, adds the half-resolution versions of its textures, which
-// have the next file id.
+// Adds the files that a component needs. If `halfTextures` is true, these are the half-resolution versions of its
+// textures, whose file ids are one higher than those of the full textures.
 static void AddFiles(const CompositeRecord& record, bool halfTextures, std::vector<u32>& fileIds) {
     if (record.header & COMPOSITE_DEVELOPMENT)
         return;
@@ -314,16 +314,12 @@ static HGrTexture CreatePendingTexture(HGrTexture defaultImage, const UiImage& w
     return HandleDuplicate(pending.placeholder.get());
 }
 
-// Returns a default image if there is none.
-static HGrTexture LoadUiTexture(UiImage wanted) {
+// An image, and the mask of its areas that are tinted. The mask may be null.
+struct MaskedImage { HandlePtr<HGrTexture> image, mask; };
+
+// Loads the image from a model file. If there is none, returns the default image.
+static MaskedImage LoadImageOrDefault(u32 file) {
     constexpr u32 defaultImage = 54560, defaultMask = 54561, maskFlags = 0x2;
-    constexpr GrColor white = 0xFFFFFFFF;
-    const bool isComposite = wanted.id && wanted.flags & ITEM_COMPOSITE;
-    const u32 file = isComposite ? CompositeGetGeometry(wanted.id) : wanted.id;
-    if (!file) {
-        LogPrintf(LOG_ERROR, "LoadUiTexture(): Composite %u does not have geometry.", wanted.id);
-        return GrTextureCreateSolidDefault(white);
-    }
     HandlePtr<HGrTexture> image(MdlLoadUiImage(file, MDL_STREAM_UI_IMAGE, UI_IMAGE_FLAGS));
     HandlePtr<HGrTexture> mask(MdlLoadUiImage(file, MDL_STREAM_UI_IMAGE2, maskFlags));
     if (!image) {
@@ -331,6 +327,20 @@ static HGrTexture LoadUiTexture(UiImage wanted) {
         image.reset(GrTextureCreateFromFile(FileIdToName(defaultImage), UI_IMAGE_FLAGS));
         mask.reset(GrTextureCreateFromFile(FileIdToName(defaultMask), UI_IMAGE_FLAGS));
     }
+    return {std::move(image), std::move(mask)};
+}
+
+// Loads the image of an item or model, and tints it if the item is dyed. If the file is missing, returns a texture that
+// shows a default image until the file has arrived.
+static HGrTexture LoadUiTexture(UiImage wanted) {
+    constexpr GrColor white = 0xFFFFFFFF;
+    const bool isComposite = wanted.id && wanted.flags & ITEM_COMPOSITE;
+    const u32 file = isComposite ? CompositeGetGeometry(wanted.id) : wanted.id;
+    if (!file) {
+        LogPrintf(LOG_ERROR, "LoadUiTexture(): Composite %u does not have geometry.", wanted.id);
+        return GrTextureCreateSolidDefault(white);
+    }
+    auto [image, mask] = LoadImageOrDefault(file);
     const bool isFileMissing =
         !CompositeDataHasModel(file) && !FileArchiveHasStream(nullptr, file, MDL_STREAM_UI_IMAGE);
     if (isFileMissing)

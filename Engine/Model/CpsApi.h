@@ -28,7 +28,7 @@ HCompositePlayer CompositePlayerCreate(u32 createFlags, u32 resolution, u32 appe
 HComposite CompositeMonsterCreate(u32 agentId, u32 definitionId, const Vec3& position, HModel* model, f32* scale);
 HComposite CompositeCreate(u32 skeletonFileId, u32 partFileId, const Vec3& position, HModel* model, f32* scale);
 
-// Characters. Functions that accept null then use the default character, which is usually the player's.
+// Characters. Where a function accepts null, it stands for the default character, which is usually the player's.
 void CompositePlayerSetDefault(HCompositePlayer character);
 // Returns false and changes nothing if the new appearance needs another skeleton. Accepts null.
 bool CompositePlayerSetAppearance(HCompositePlayer character, u32 appearance, f32* scale);
@@ -52,7 +52,7 @@ void CompositePlayerSetEmblem(HCompositePlayer character, const CompositeEmblemD
 void CompositePlayerSetEmblemColor(HCompositePlayer character, u32 teamColor);
 void CompositePlayerClearEmblem(HCompositePlayer character);
 
-// All composites. The slots are those of ItemEquipSlot.
+// Functions for all composites, not only for characters. Slots are values of ItemEquipSlot.
 constexpr u32 COMPOSITE_SLOTS = 9;
 HModel CompositeGetModel(HComposite composite);
 void CompositeSetSlotItem(HComposite composite, u32 slot, u32 itemId, u32 color);
@@ -62,7 +62,7 @@ u32  CompositeGetSlotClassFlags(HComposite composite, u32 slot);
 void CompositeSetAgentGeometry(HComposite composite, u32 agentId);
 void CompositeItemChanged(u32 itemId);
 
-// The list of components. Ids start at 1.
+// Functions that look up components. Their ids start at 1.
 enum CompositeType : u32 {
     COMPOSITE_SKELETON = 1,
     COMPOSITE_SKELETON_2 = 2,

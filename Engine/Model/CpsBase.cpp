@@ -25,16 +25,17 @@ constexpr u32 MAX_AGENT_PARTS = 8;
 
 // Returns where items of this type are attached. Each bit is an index in LINK_KEYS.
 u32 GetLinkMask(u32 itemType) {
+    enum LinkMask : u32 { LEFT_HAND = 0x1, RIGHT_HAND = 0x2, HEAD = 0x4, SHIELD = 0x8 };
     switch (itemType) {
         case ITEM_TYPE_BOW: case ITEM_TYPE_FOCUS: case ITEM_TYPE_HAMMER: case ITEM_TYPE_SCYTHE:
-            return 0x1;                           // left hand
+            return LEFT_HAND;
         case ITEM_TYPE_AXE: case ITEM_TYPE_BUNDLE: case ITEM_TYPE_ROD: case ITEM_TYPE_STAFF: case ITEM_TYPE_SWORD:
         case ITEM_TYPE_THROWN: case ITEM_TYPE_SPEAR:
         case 1: case 42:                          // these types have no name, because nothing else uses them
-            return 0x2;                           // right hand
-        case ITEM_TYPE_HEAD: return 0x4;
-        case ITEM_TYPE_SHIELD: return 0x8;
-        case ITEM_TYPE_DAGGERS: return 0x3;       // one model in each hand
+            return RIGHT_HAND;
+        case ITEM_TYPE_HEAD: return HEAD;
+        case ITEM_TYPE_SHIELD: return SHIELD;
+        case ITEM_TYPE_DAGGERS: return LEFT_HAND | RIGHT_HAND;          // one model in each hand
         default: return 0;
     }
 }
@@ -145,7 +146,7 @@ u32 CIComposite::FindCostumeComponent(u32 slot, u32 itemModel) const {
     }
 }
 
-// A slot that a costume covers shows the costume in the costume's colour.
+// Gives an item whose slot is covered by a costume the colour of the costume.
 void CIComposite::CopyCostumeColor(u32 coveredSlot, ItemInfo& shown) const {
     const ItemInfo& costume = m_shownItems[coveredSlot == EQUIP_HEAD ? EQUIP_COSTUME_HEAD : EQUIP_COSTUME];
     shown.color = costume.color;
@@ -156,17 +157,21 @@ void CIComposite::CopyCostumeColor(u32 coveredSlot, ItemInfo& shown) const {
 // other than 0 replaces the colour of the item or costume.
 ItemInfo CIComposite::GetShownItem(u32 slot, u32 item, u32 color) const {
     ItemInfo shown = GetItemInfo(item);
-    if (m_costumeComponents[slot]) {
-        shown.model = m_costumeComponents[slot];
-        shown.flags |= COMPOSITE_ITEM_FROM_COSTUME;
-        if (!IsCostumeSlot(slot))
-            CopyCostumeColor(slot, shown);
-        else if (color)
+    const u32 costumeComponent = m_costumeComponents[slot];
+    if (!costumeComponent) {
+        if (color) {
             shown.color = u16(color);
-    } else if (color) {
-        shown.color = u16(color);
-        shown.flags |= ITEM_IS_DYED;
+            shown.flags |= ITEM_IS_DYED;
+        }
+        return shown;
     }
+    shown.model = costumeComponent;
+    shown.flags |= COMPOSITE_ITEM_FROM_COSTUME;
+    const bool isCoveredSlot = !IsCostumeSlot(slot);
+    if (isCoveredSlot)
+        CopyCostumeColor(slot, shown);
+    else if (color)
+        shown.color = u16(color);
     return shown;
 }
 
@@ -188,6 +193,15 @@ void CIComposite::ClearSlot(u32 slot, bool hadCostume) {
         ReapplyCoveredSlots(slot);
 }
 
+// Called when a slot gets the same item again, which may have a new colour.
+void CIComposite::UpdateSlotColor(u32 slot, const ItemInfo& shown) {
+    const ItemInfo previous = m_shownItems[slot];
+    m_shownItems[slot] = shown;
+    const bool hasNewColor = (previous.flags ^ shown.flags) & ITEM_IS_DYED || previous.color != shown.color;
+    if (hasNewColor && shown.model)
+        RefreshSlot(slot);
+}
+
 // Puts an item into a slot, or removes the current one if `item` is 0. A costume can be shown instead of the item. A
 // `color` other than 0 replaces the colour of the item or costume.
 void CIComposite::SetSlotItem(u32 slot, u32 item, u32 color) {
@@ -202,24 +216,20 @@ void CIComposite::SetSlotItem(u32 slot, u32 item, u32 color) {
         return;
     }
 
-    const ItemInfo previous = m_shownItems[slot];
     const ItemInfo shown = GetShownItem(slot, item, color);
-    // If the item is the same, only its colour can have changed.
-    if (m_itemIds[slot] == item && !hasOrHadCostume) {
-        m_shownItems[slot] = shown;
-        const bool hasNewColor = (previous.flags ^ shown.flags) & ITEM_IS_DYED || previous.color != shown.color;
-        if (hasNewColor && shown.model)
-            RefreshSlot(slot);
+    const bool isSameItem = m_itemIds[slot] == item && !hasOrHadCostume;
+    if (isSameItem) {
+        UpdateSlotColor(slot, shown);
         return;
     }
-    if (previous.model)
+    if (m_shownItems[slot].model)
         RemoveItem(slot);
     m_itemIds[slot] = item;
     m_shownItems[slot] = shown;
     if (shown.model)
         ApplySlot(slot);
     if (hasOrHadCostume)
-        ReapplyCoveredSlots(slot);
+        ReapplyCoveredSlots(slot);                // only has an effect if this is a slot for costumes
 }
 
 // Updates a slot that a costume may cover, after the costume's colour has changed.
@@ -231,17 +241,24 @@ void CIComposite::RefreshCoveredSlot(u32 coveredSlot) {
         RefreshSlot(coveredSlot);
 }
 
+// Updates the slots that a costume covers, after its colour has changed. Does nothing if the slot isn't for costumes.
+void CIComposite::RefreshCoveredSlots(u32 costumeSlot) {
+    if (!m_costumeComponents[costumeSlot])
+        return;
+    if (costumeSlot == EQUIP_COSTUME_HEAD)
+        RefreshCoveredSlot(EQUIP_HEAD);
+    if (costumeSlot == EQUIP_COSTUME)
+        for (u32 coveredSlot : BODY_SLOTS)
+            RefreshCoveredSlot(coveredSlot);
+}
+
 // Called when the properties of an item have changed, such as its colour.
 void CIComposite::OnItemChanged(u32 item) {
     for (u32 slot = 0; slot < COMPOSITE_SLOTS; ++slot) {
         if (m_itemIds[slot] != item)
             continue;
         m_shownItems[slot] = GetShownItem(slot, item, 0);
-        if (m_costumeComponents[slot] && slot == EQUIP_COSTUME_HEAD)
-            RefreshCoveredSlot(EQUIP_HEAD);
-        if (m_costumeComponents[slot] && slot == EQUIP_COSTUME)
-            for (u32 coveredSlot : BODY_SLOTS)
-                RefreshCoveredSlot(coveredSlot);
+        RefreshCoveredSlots(slot);
         if (m_shownItems[slot].model)
             RefreshSlot(slot);
     }
@@ -249,15 +266,16 @@ void CIComposite::OnItemChanged(u32 item) {
 
 // ---- Attached items ----
 
-// Attaches the item of a slot to the locations for its type, or detaches it. Update then changes the models.
-void CIComposite::AssignLinks(u32 slot, bool isWorn) {
+// Assigns the item in a slot to the locations for its type. If `attach` is false, frees these locations instead, unless
+// they have been assigned to another slot. The attached models only change with the next Update.
+void CIComposite::AssignLinks(u32 slot, bool attach) {
     const u32 linkMask = GetLinkMask(m_shownItems[slot].type);
     for (u32 i = 0; i < COMPOSITE_LINKS; ++i) {
         const bool isLinkForType = linkMask >> i & 1;
-        const bool isTakenByOther = !isWorn && m_links[i].slot != slot;
+        const bool isTakenByOther = !attach && m_links[i].slot != slot;
         if (!isLinkForType || isTakenByOther)
             continue;
-        m_links[i].slot = isWorn ? slot : NO_SLOT;
+        m_links[i].slot = attach ? slot : NO_SLOT;
         m_links[i].isDirty = true;
         QueueUpdate();
     }
@@ -324,7 +342,7 @@ void CIComposite::UpdateLink(u32 linkIndex) {
     const ItemInfo& item = m_shownItems[link.slot];
     if (!CompositeDataHasModel(item.model)) {
         m_missing.Add(item.model);
-        link.isDirty = true;
+        link.isDirty = true;                      // try again in the next Update, when the file has arrived
         return;
     }
     HandlePtr<HModel> linked(ModelCreate(FileIdToName(item.model), {0, 0, 0}, MODEL_NO_IMPOSTOR));

@@ -51,11 +51,13 @@ protected:
 private:
     u32  FindCostumeComponent(u32 slot, u32 itemModel) const;
     ItemInfo GetShownItem(u32 slot, u32 item, u32 color) const;
+    void UpdateSlotColor(u32 slot, const ItemInfo& shown);
     void ClearSlot(u32 slot, bool hadCostume);
     void CopyCostumeColor(u32 coveredSlot, ItemInfo& shown) const;
     void ReapplyCoveredSlots(u32 costumeSlot);
+    void RefreshCoveredSlots(u32 costumeSlot);
     void RefreshCoveredSlot(u32 coveredSlot);
-    void AssignLinks(u32 slot, bool isWorn);
+    void AssignLinks(u32 slot, bool attach);
     void UpdateLink(u32 linkIndex);
     void TintLinkedModel(HModel linked, const ItemInfo& item) const;
 

@@ -7,7 +7,7 @@
 
 #include <vector>
 
-// The file consists of
+// The file with the list of components consists of
 //   u8      number of races
 //   lists   {u16 count, u16 ids} for each race, profession and type of component
 //   records until the end of the file, in the order of their ids. Each one is a header and a u32 for each bit that is

@@ -45,17 +45,17 @@ HandlePtr<HModel> MakeAgentModel(u32 definitionId, const std::vector<u32>& partF
 }
 
 // The lowest three bytes are signed changes of hue, saturation and brightness.
-ColorTransform GetColorShift(u32 modelWord) {
-    auto getByte = [&](u32 shift) { return f32(s8(modelWord >> shift)); };
+ColorTransform GetColorShift(u32 colors) {
+    auto getByte = [&](u32 shift) { return f32(s8(colors >> shift)); };
     return {0, 1, getByte(0) * 0.0628f, getByte(8) * 0.01f + 1, getByte(16) * 0.01f + 1};
 }
 
 // Colours the skin of a creature whose appearance isn't cached yet, and caches the texture.
-void ColorSkin(const Appearance& appearance, HModel model, u32 modelWord, u32 definitionId) {
+void ColorSkin(const Appearance& appearance, HModel model, u32 definitionId) {
     HandlePtr<HGrTexture> texture(ModelGetTexture(model, COMPOSITE_BLIT_SKIN, nullptr));
     if (appearance.colors) {
         if (texture)
-            CompositeTextureAdjust(texture.get(), GetColorShift(modelWord));
+            CompositeTextureAdjust(texture.get(), GetColorShift(appearance.colors));
         else if (ModelIsLoaded(model))
             LogPrintf(LOG_ERROR,
                       "Monster class %u specifies a hue shift but model does not use MODEL_TEX_BLITID_SKIN.  "
@@ -92,15 +92,15 @@ CIComposite* CompositeMakeMonster(u32 agent, u32 definitionId, const Vec3& posit
         definition.flags & CHAR_COMPOSITE ? CompositeGetAgentParts(agent, definitionId) : std::vector<u32>();
 
     const Appearance appearance = {definition.modelFile, definition.skinFile, colors, partFiles};
-    const bool isSkinCached = s_skins.contains(appearance);
+    const bool hasOwnSkin = colors || definition.skinFile;
+    const bool mustColorSkin = hasOwnSkin && !s_skins.contains(appearance);           // cached skins are coloured
     const HandlePtr<HGrTexture> skin = FindOrLoadSkin(appearance);
 
     auto* monster = new CIComposite;
     monster->definition = definitionId;
     monster->model = MakeAgentModel(definitionId, partFiles, position, skin.get());
-    const bool hasOwnSkin = colors || definition.skinFile;
-    if (hasOwnSkin && !isSkinCached)
-        ColorSkin(appearance, monster->model.get(), modelWord, definitionId);
+    if (mustColorSkin)
+        ColorSkin(appearance, monster->model.get(), definitionId);
     scale = f32(scalePercent) * 0.01f;
     if (scalePercent != 100)
         ModelSetScale(monster->model.get(), scale);

@@ -174,12 +174,14 @@ void CompositeComponent::Paint(HModel model, const CompositeTextureArea& area) c
     const auto& [armor, dyeMask, skinTexture, skinMask] = textures;
     if (!HasAllTextures())
         return;
+    const ColorTransform* skinTint = tintsSkin && skin ? &*skin : nullptr;
+    const ColorTransform* dyeTint = tintsDye && dye ? &*dye : nullptr;
     if (skinTexture.texture)
-        CompositeTextureBlit(model, COMPOSITE_BLIT_SKIN, area, skinTexture.texture.get(), IMG_BLT_BLEND,
-                             tintsSkin && skin ? &*skin : nullptr, skinMask.texture.get());
+        CompositeTextureBlit(model, COMPOSITE_BLIT_SKIN, area, skinTexture.texture.get(), IMG_BLT_BLEND, skinTint,
+                             skinMask.texture.get());
     if (armor.texture)
-        CompositeTextureBlit(model, COMPOSITE_BLIT_ARMOR, area, armor.texture.get(), 0,
-                             tintsDye && dye ? &*dye : nullptr, dyeMask.texture.get());
+        CompositeTextureBlit(model, COMPOSITE_BLIT_ARMOR, area, armor.texture.get(), 0, dyeTint,
+                             dyeMask.texture.get());
 }
 
 // ---- The character ----
@@ -289,7 +291,7 @@ void CICompositePlayer::MarkTexturesDirty(u32 parts) {
     m_textureDirty |= parts;
     QueueUpdate();
 }
-void CICompositePlayer::MarkDirty(u32 parts) {
+void CICompositePlayer::MarkGeometryDirty(u32 parts) {
     m_geometryDirty |= parts;
     MarkTexturesDirty(parts);
 }
@@ -316,18 +318,19 @@ bool CICompositePlayer::SetAppearance(u32 appearance) {
             m_base[ConstCompositeGetPartNumber(type)].skin = GetSkinColor(appearance);
         MarkTexturesDirty(ALL_PARTS);
     }
+    // Some areas of the face have the colour of the hair. Only another face or hair style needs new geometry.
     if (hasChanged(CHAR_FACE) || hasChanged(CHAR_HAIR_COLOR) || hasChanged(CHAR_SKIN_COLOR)) {
         SetFace(appearance);
         MarkTexturesDirty(1u << PART_FACE);
     }
     if (hasChanged(CHAR_FACE))
-        MarkDirty(1u << PART_FACE);
+        MarkGeometryDirty(1u << PART_FACE);
     if (hasChanged(CHAR_HAIR_COLOR) || hasChanged(CHAR_HAIR_STYLE)) {
         SetHair(appearance);
         MarkTexturesDirty(1u << PART_HAIR);
     }
     if (hasChanged(CHAR_HAIR_STYLE))
-        MarkDirty(1u << PART_HAIR);
+        MarkGeometryDirty(1u << PART_HAIR);
     m_appearance = appearance;
     return true;
 }
@@ -377,7 +380,7 @@ void CICompositePlayer::SetItem(u32 compositeId, u32 color, u32 itemFlags, u32 d
 void CICompositePlayer::ClearItems() {
     for (CompositeComponent& worn : m_worn)
         worn = {};
-    MarkDirty(ALL_PARTS);
+    MarkGeometryDirty(ALL_PARTS);
 }
 
 void CICompositePlayer::SetVisibility(u32 showBase, u32 hideBase, u32 showItems, u32 hideItems) {
@@ -386,10 +389,11 @@ void CICompositePlayer::SetVisibility(u32 showBase, u32 hideBase, u32 showItems,
     const u32 changed = (visibleBase ^ m_visibleBase) | (visibleWorn ^ m_visibleWorn);
     m_visibleBase = visibleBase;
     m_visibleWorn = visibleWorn;
-    MarkDirty(changed & ALL_PARTS);
+    MarkGeometryDirty(changed & ALL_PARTS);
 }
 
-// Checks both the costume slots and the worn components, because characters can wear components without the costume.
+// Checks the worn components as well as the costume slots, because a character can wear a component of a costume
+// without having the costume in its slot.
 u32 CICompositePlayer::GetPartsHiddenByCostumes() const {
     const u32 column = m_profession - 1;
     bool hidesHead = m_shownItems[EQUIP_COSTUME].model == BODY_COSTUME_HIDES_HEAD;
@@ -430,7 +434,7 @@ void CICompositePlayer::RefreshSlot(u32 slot) {
 void CICompositePlayer::RemoveItem(u32 slot) {
     const ItemInfo& info = m_shownItems[slot];
     if (slot == EQUIP_COSTUME_HEAD || slot == EQUIP_COSTUME) {
-        QueueUpdate();                            // shows the parts again that the costume has hidden
+        QueueUpdate();                            // shows the parts that were hidden by the costume
         return;
     }
     if (!(info.flags & ITEM_COMPOSITE)) {
@@ -452,7 +456,7 @@ void CICompositePlayer::RemoveItem(u32 slot) {
     for (u32 i = 0; i < COMPOSITE_PARTS; ++i)
         if (parts >> i & 1)
             m_worn[i] = {};
-    MarkDirty(parts);
+    MarkGeometryDirty(parts);
 }
 
 u32 CICompositePlayer::GetItemClassFlags(u32 slot) const {
@@ -482,13 +486,9 @@ bool CICompositePlayer::AreComponentsLoaded() {
     return ArePartFilesLoaded(files);
 }
 
-// Loads what is still pending, and rebuilds the model if something has changed.
-void CICompositePlayer::Update() {
-    CIComposite::Update();
-    if (m_pendingEmblem)
-        DrawEmblem();
-    LoadPendingTextures();
-
+// Marks the parts that have to be assembled or painted again because costumes hide other parts than before, or because
+// a missing file has arrived.
+void CICompositePlayer::MarkChangedParts() {
     const u32 previouslyHidden = m_hiddenByCostumes;
     m_hiddenByCostumes = GetPartsHiddenByCostumes();
     const u32 changed = m_hiddenByCostumes ^ previouslyHidden;
@@ -499,7 +499,15 @@ void CICompositePlayer::Update() {
     const bool hasFileArrived = std::any_of(m_missingFiles.begin(), m_missingFiles.end(), CompositeDataHasModel);
     if (hasFileArrived)
         m_geometryDirty = ALL_PARTS;
+}
 
+// Loads what is still pending, and rebuilds the model if something has changed.
+void CICompositePlayer::Update() {
+    CIComposite::Update();
+    if (m_pendingEmblem)
+        DrawEmblem();
+    LoadPendingTextures();
+    MarkChangedParts();
     const bool areLoaded = !m_geometryDirty || AreComponentsLoaded();
     const bool hasChanged = m_geometryDirty || m_textureDirty;
     if (hasChanged && areLoaded)
@@ -525,7 +533,7 @@ void CICompositePlayer::LoadPendingTextures() {
         }
         if (canBeShown() != couldBeShown) {
             m_textureDirty |= 1u << part;
-            m_geometryDirty |= 1u << part;
+            m_geometryDirty |= 1u << part;        // worn components are hidden until they have all textures
         }
     }
 }
@@ -561,8 +569,12 @@ void CICompositePlayer::RebuildModel() {
         // A worn component replaces the base, unless it is an overlay or its file is missing.
         const bool isWornAvailable = wornFile && CompositeDataHasModel(wornFile);
         const bool isBaseCovered = isWornAvailable && !m_worn[part].isOverlay;
-        if (baseFile && !isBaseCovered)
-            (CompositeDataHasModel(baseFile) ? files : m_missingFiles).push_back(baseFile);
+        if (baseFile && !isBaseCovered) {
+            if (CompositeDataHasModel(baseFile))
+                files.push_back(baseFile);
+            else
+                m_missingFiles.push_back(baseFile);
+        }
         if (isWornAvailable) {
             m_wornFileIndices[part] = u8(files.size());
             files.push_back(wornFile);
@@ -621,14 +633,14 @@ bool CICompositePlayer::DrawEmblem() {
     SetBaseComponent(PART_EMBLEM, emblems[0]);
     MarkTexturesDirty(1u << PART_EMBLEM);
     if (isNewComponent)
-        MarkDirty(1u << PART_EMBLEM);
+        MarkGeometryDirty(1u << PART_EMBLEM);
     return true;
 }
 
 void CICompositePlayer::ClearEmblem() {
     m_pendingEmblem.reset();
     m_base[PART_EMBLEM] = {};
-    MarkDirty(1u << PART_EMBLEM);
+    MarkGeometryDirty(1u << PART_EMBLEM);
 }
 
 // Lists the components that the character wears, with their colours.

@@ -61,11 +61,12 @@ private:
     ColorTransform GetHairColor(u32 appearance) const;
     ColorTransform GetSkinColor(u32 appearance) const;
     void MarkTexturesDirty(u32 parts);
-    void MarkDirty(u32 parts);                    // the geometry and the textures
+    void MarkGeometryDirty(u32 parts);            // also marks the textures, which have to be painted again
     u32 GetPartsHiddenByCostumes() const;
     void UpdateScale(u32 appearance);
     bool AreComponentsLoaded();
     void LoadPendingTextures();
+    void MarkChangedParts();
     bool IsBaseShown(u32 part) const;
     bool IsWornShown(u32 part) const;
     void PaintParts();

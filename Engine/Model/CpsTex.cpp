@@ -112,7 +112,8 @@ void DrawEmblemPattern(const EmblemTarget& target, HGrTexture background, u32 ma
 void DrawEmblemImage(const EmblemTarget& target, u32 x, u32 file, const ColorTransform& color) {
 
     const HandlePtr<HGrTexture> layer(GrTextureDuplicateHandle(GetEmblemLayer(file, target.resolution).get()));
-    // First write the alpha as it is in the image. Its lower half, 0 to 127, is the opacity of the colours.
+    // First copy the image's alpha unchanged. The colours are then blended with an opacity that is stored in the lower
+    // half of the alpha's range, 0 to 127.
     GrTextureBltFull(target.texture, {x, 0}, layer.get(), BLEND_ALPHA);
     CompositeTextureAdjust(layer.get(), color);
     GrTextureUnpack(layer.get(), IMG_UNPACK_LOW);
@@ -127,6 +128,30 @@ u32 GetSymbolLeft(u32 resolution) {
     return (centre - halfSymbolWidth) / GetDivisor(resolution);
 }
 
+// Returns the colour of an emblem's pattern. In a team's emblem, it is darker than the background, which has the same
+// colour.
+ColorTransform GetPatternColor(const CompositeEmblemDesign& design, u32 teamColor) {
+    if (!teamColor)
+        return ConstColorTabardByteTransform(design.patternColor);
+    ColorTransform darkened = ConstColorGetTeamTint(teamColor);
+    darkened.brightness -= 0.25f;
+    return darkened;
+}
+
+// Loads the texture for a cache entry that doesn't have the real one yet. `fileId` is the file with the full
+// resolution.
+void LoadCachedTexture(CachedTexture& entry, u32 fileId, bool isHalf, bool maySubstitute) {
+    const u32 textureFileId = isHalf ? fileId + 1 : fileId;
+    const bool needsSubstitute = maySubstitute && !CompositeTextureExists(textureFileId);
+    if (!needsSubstitute) {
+        entry.texture.reset();                    // a substitute, if the file has only just arrived
+        entry.texture = OpenTexture(textureFileId);
+    } else if (!entry.texture) {
+        entry.texture = CreateSubstitute(fileId, isHalf);
+    }
+    entry.isSubstitute = needsSubstitute;
+}
+
 }  // namespace
 
 bool CompositeTextureExists(u32 fileId) { return FileArchiveHasName(nullptr, MdlFileIdToName(fileId).c_str()); }
@@ -134,20 +159,12 @@ bool CompositeTextureExists(u32 fileId) { return FileArchiveHasName(nullptr, Mdl
 HandlePtr<HGrTexture> CompositeTextureGet(u32 fileId, u32 resolution, bool maySubstitute, bool* isSubstitute) {
     ASSERT(fileId != 0);
     const bool isHalf = resolution == COMPOSITE_HALF;
-    const u32 textureFileId = isHalf ? fileId + 1 : fileId;     // the next file has half the resolution
     CachedTexture& entry = s_textures[isHalf ? fileId | HALVED : fileId];
     const bool hasRealTexture = entry.texture && !entry.isSubstitute;
-    const bool needsSubstitute = !hasRealTexture && maySubstitute && !CompositeTextureExists(textureFileId);
-    if (needsSubstitute) {
-        if (!entry.texture)
-            entry.texture = CreateSubstitute(fileId, isHalf);
-    } else if (!hasRealTexture) {
-        entry.texture.reset();                    // a substitute, if the file has only just arrived
-        entry.texture = OpenTexture(textureFileId);
-    }
-    entry.isSubstitute = needsSubstitute;
+    if (!hasRealTexture)
+        LoadCachedTexture(entry, fileId, isHalf, maySubstitute);
     if (isSubstitute)
-        *isSubstitute = needsSubstitute;
+        *isSubstitute = entry.isSubstitute;
     return entry.texture ? ShareHandle(entry.texture) : nullptr;
 }
 
@@ -198,7 +215,8 @@ void CompositeTextureBlit(HModel model, u32 blit, const CompositeTextureArea& ar
     if (tinted)
         CompositeTextureAdjust(tinted.get(), *tint);
 
-    // The texture has the size of the bounding box, and each rectangle has the same position in both.
+    // The texture covers exactly the bounding box, so a rectangle's position in the texture is its position relative to
+    // the box.
     for (const CompositeRect& rect : rects) {
         const CompositeRect targetRect = Divide(rect, divisor);
         const GrPointU targetPoint{targetRect.left, targetRect.top};
@@ -242,14 +260,8 @@ void CompositeDrawEmblem(HGrTexture texture, u32 resolution, const CompositeEmbl
     if (!design)
         return;
 
-    if (const u32 maskFile = ConstGuildGetTabardFile(design->pattern)) {
-        ColorTransform patternColor = backgroundColor;
-        if (teamColor)
-            patternColor.brightness -= 0.25f;     // darker than the background, which has the same colour
-        else
-            patternColor = ConstColorTabardByteTransform(design->patternColor);
-        DrawEmblemPattern(target, backgroundLayer.get(), maskFile, patternColor);
-    }
+    if (const u32 maskFile = ConstGuildGetTabardFile(design->pattern))
+        DrawEmblemPattern(target, backgroundLayer.get(), maskFile, GetPatternColor(*design, teamColor));
     if (design->trim && design->trim <= std::size(TRIMS))
         DrawEmblemImage(target, 0, background.trimFile, TRIMS[design->trim - 1]);
     if (const u32 symbolFile = ConstGuildGetEmblem(design->symbol))

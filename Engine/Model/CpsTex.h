@@ -7,9 +7,9 @@
 
 enum CompositeBlit : u32 { COMPOSITE_BLIT_SKIN, COMPOSITE_BLIT_ARMOR, COMPOSITE_BLIT_EMBLEM };
 
-// Returns the texture of a component. Textures are cached. The one with half the resolution is in the next file. If
-// `maySubstitute` is set and the file is missing, the texture is made from the other resolution, or null is returned if
-// that is missing, too.
+// Returns the texture of a component, from the cache if possible. `fileId` is the file with the full resolution; the id
+// of the one with half the resolution is one higher. If the file is missing and `maySubstitute` is true, makes the
+// texture from the other resolution. Returns null if that is missing, too.
 HandlePtr<HGrTexture> CompositeTextureGet(u32 fileId, u32 resolution, bool maySubstitute, bool* isSubstitute);
 // Returns a texture with half the resolution that is made by dropping the largest level of this file.
 HandlePtr<HGrTexture> CompositeTextureGetHalved(u32 fileId);
