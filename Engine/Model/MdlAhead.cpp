@@ -29,6 +29,8 @@ u32 ReadRequestedFiles(ExeThreadRecord&) {
         guard.lock();
         if (s_isEnabled)
             s_readFiles.push_back({fileId, std::move(content)});
+        // MdlAheadSetEnabled cancels all requests, and then waits for this thread. So the list is either empty, or
+        // still begins with this file.
         const bool isCancelled = s_requestedFiles.empty();
         if (!isCancelled)
             s_requestedFiles.pop_front();
@@ -50,8 +52,9 @@ std::vector<u32> MdlAheadSetEnabled(bool isEnabled) {
     std::vector<u32> cancelledFiles;
     {
         const std::lock_guard guard(s_lock);
-        if (std::exchange(s_isEnabled, isEnabled) == isEnabled)
+        if (s_isEnabled == isEnabled)
             return {};
+        s_isEnabled = isEnabled;
         cancelledFiles.assign(s_requestedFiles.begin(), s_requestedFiles.end());
         for (const FileRead& file : s_readFiles)
             cancelledFiles.push_back(file.fileId);

@@ -74,21 +74,22 @@ public:
     PoseEvaluator(const CModel& model, f32 secondaryWeight)
         : m_model(model), m_secondaryWeight(secondaryWeight), m_primaryKeys(GetBoneKeys(model.primary)),
           m_secondaryKeys(secondaryWeight != 0 ? GetBoneKeys(model.secondary) : m_primaryKeys),
-          m_layer(model.layers.begin()) {}
+          m_nextLayer(model.layers.begin()) {}
 
     // Returns a blend of the primary sequence with the bone's layers or, if it has none, with the secondary sequence.
     BonePose Evaluate(u32 bone, u32 keysIndex) {
         const auto lastLayer = m_model.layers.end();            // the layers are sorted by bone
         BonePose pose = EvaluatePose(m_primaryKeys[keysIndex], m_model.primary.time, m_primaryHint);
-        const bool hasLayers = m_layer != lastLayer && m_layer->bone == bone;
+        const bool hasLayers = m_nextLayer != lastLayer && m_nextLayer->bone == bone;
         if (!hasLayers && m_secondaryWeight != 0) {
             const BonePose secondaryPose =
                 EvaluatePose(m_secondaryKeys[keysIndex], m_model.secondary.time, m_secondaryHint);
             return Blend(pose, secondaryPose, m_secondaryWeight);
         }
-        for (; m_layer != lastLayer && m_layer->bone == bone; ++m_layer) {
-            const BonePose layerPose = EvaluatePose(GetBoneKeys(*m_layer)[keysIndex], m_layer->time, m_layerHint);
-            pose = Blend(pose, layerPose, m_layer->weight);
+        for (; m_nextLayer != lastLayer && m_nextLayer->bone == bone; ++m_nextLayer) {
+            const MdlLayer& layer = *m_nextLayer;
+            const BonePose layerPose = EvaluatePose(GetBoneKeys(layer)[keysIndex], layer.time, m_layerHint);
+            pose = Blend(pose, layerPose, layer.weight);
         }
         return pose;
     }
@@ -102,7 +103,7 @@ private:
     const CModel& m_model;
     const f32 m_secondaryWeight;
     const std::vector<MdlBoneKeys>&m_primaryKeys, &m_secondaryKeys;
-    std::vector<MdlLayer>::const_iterator m_layer;    // the next layer
+    std::vector<MdlLayer>::const_iterator m_nextLayer;        // the first layer of the bones that aren't evaluated yet
     u32 m_primaryHint = 0, m_secondaryHint = 0, m_layerHint = 0;    // see MdlFindKey
 };
 
@@ -176,7 +177,8 @@ MdlTicks GetTexAnimTime(const MdlTexAnim& anim, const MdlTexAnimKeys& keys, MdlT
     return period > 0 ? MdlClock() % period : 0;
 }
 
-struct ColorAnimation { u32 trackNumber, subFlags; };           // the number from 1, or 0 for none; MdlMaterialSubFlags
+// `trackNumber` is counted from 1, and 0 means that there is no track. `subFlags` are MdlMaterialSubFlags.
+struct ColorAnimation { u32 trackNumber, subFlags; };
 ColorAnimation GetColorAnimation(const ModelGeometry& geometry, u32 material) {
     if (material < geometry.materials.size())
         return {geometry.materials[material].colorTrack, geometry.materials[material].subFlags};
@@ -223,7 +225,8 @@ Vec4 EvaluateConstant(const MdlConstant& constant, const MdlDefinitionFile& file
 
 }  // namespace
 
-// If the model is assembled again, it keeps the current effect.
+// Starts the effect that the file defines for the model's creation. If the model is only assembled again, the effect
+// that is already running continues.
 void CModel::FireCreationEvent() {
     const auto& events = definition->file->modelEvents;
     if (!events.empty() && events.back().time == MDL_AT_CREATION && events.back().kind == MDL_EVENT_EFFECT &&
@@ -233,38 +236,50 @@ void CModel::FireCreationEvent() {
 
 // ---- Time ----
 
+// Holds a sequence at its end. Returns false if it was already there.
+static bool HoldAtEnd(CModel& model, MdlSequenceState& state, MdlTicks previousTime) {
+    const MdlTicks end = state.sequence->end;
+    state.time = end;
+    if (previousTime >= end)
+        return false;
+    FireEvents(model, state, previousTime, end);
+    return true;
+}
+
+// Continues a sequence that has reached its end from the start of its loop.
+static void RestartLoop(CModel& model, MdlSequenceState& state, MdlTicks previousTime) {
+    const MdlTicks start = state.sequence->start, end = state.sequence->end;
+    const MdlTicks loopStart = start + state.sequence->loopStart;
+    const bool isLoopEmpty = loopStart >= end;
+    if (isLoopEmpty) {
+        state.time = end;
+        return;
+    }
+    state.time = WrapLoopTime(state.time, loopStart, end);
+    FireEvents(model, state, previousTime, end);  // the rest of the previous round
+    const bool hasNextRoundBegun = state.time < end;
+    if (hasNextRoundBegun)
+        FireEvents(model, state, loopStart, state.time);
+}
+
 // Moves a sequence on, and fires the events on the way. Returns false if the sequence has ended, so that the pose no
-// longer changes.
+// longer changes. Sequences that loop or are frozen never end, unless they are only a single pose.
 bool CModel::Advance(MdlSequenceState& state, MdlTicks ticks) {
     const MdlTicks start = state.sequence->start, end = state.sequence->end;
+    const bool isSinglePose = start == end;
     if (state.flags & MODEL_SEQ_FROZEN)
-        return end != start;
+        return !isSinglePose;
     const MdlTicks previousTime = state.time;
     state.time += ticks;
     if (state.time >= start && state.time < end) {
         FireEvents(*this, state, previousTime, state.time);
         return true;
     }
-    if (end == start)
+    if (isSinglePose)
         return false;
-    if (state.flags & MODEL_SEQ_HOLD) {
-        state.time = end;
-        if (previousTime >= end)
-            return false;
-        FireEvents(*this, state, previousTime, end);
-        return true;
-    }
-    // The sequence loops.
-    const MdlTicks loopStart = start + state.sequence->loopStart;
-    if (loopStart >= end) {
-        state.time = end;
-        return true;
-    }
-    state.time = WrapLoopTime(state.time, loopStart, end);
-    FireEvents(*this, state, previousTime, end);  // the rest of the previous round
-    const bool hasNextRoundBegun = state.time < end;
-    if (hasNextRoundBegun)
-        FireEvents(*this, state, loopStart, state.time);
+    if (state.flags & MODEL_SEQ_HOLD)
+        return HoldAtEnd(*this, state, previousTime);
+    RestartLoop(*this, state, previousTime);
     return true;
 }
 
@@ -290,13 +305,15 @@ f32 CModel::BlendLoopEnds() {
     const MdlSequence& sequence = *primary.sequence;
     const bool canBlend = !(primary.flags & (MODEL_SEQ_NO_BLEND | MODEL_SEQ_HOLD)) && sequence.loopStart == 0 &&
                           MdlTicks(sequence.end) - sequence.start > LOOP_BLEND_MIN_LENGTH;
+    if (!canBlend)
+        return 0;
     const MdlTicks sinceStart = primary.time - sequence.start, untilEnd = sequence.end - primary.time;
     const bool isNearStart = sinceStart < LOOP_BLEND_TIME, isNearEnd = untilEnd < LOOP_BLEND_TIME;
-    if (!canBlend || !(isNearStart || isNearEnd))
+    if (!isNearStart && !isNearEnd)
         return 0;
     secondary = primary;
     secondary.time = isNearStart ? sequence.end : sequence.start;
-    transitionWeight = 0;
+    transitionWeight = 0;                         // this isn't a transition from another sequence
     return 0.5f - 0.5f * f32(std::min(sinceStart, untilEnd)) / f32(LOOP_BLEND_TIME);
 }
 
@@ -351,8 +368,8 @@ static void PoseChild(CModel& child, const MdlLocation& location, const MdlLocat
         return;
     }
     child.StoreWorldMatrix(0);
-    // This position is relative to the bone. When UpdateChildren updates the child, it replaces the position by that of
-    // the parent.
+    // This position is relative to the bone. UpdateChildren replaces it with the parent's position when it updates the
+    // child.
     child.position = location.position;
 }
 
@@ -378,11 +395,12 @@ void CModel::PoseLocation(u32 index) {
 void CModel::PoseLight(u32 index) {
     const HGrLight handle = lights[index].get();
     const MdlLight& light = geometry->lights[index];
+    constexpr bool isRelativeToBone = true;       // whose matrix is on the world stack
     if (light.IsDirectional())
-        GrLightSetDirection(handle, light.vector, true);
+        GrLightSetDirection(handle, light.vector, isRelativeToBone);
     else
-        GrLightSetPosition(handle, light.vector, true);
-    // Lights are disabled until the model is posed for the first time, because they have no position before.
+        GrLightSetPosition(handle, light.vector, isRelativeToBone);
+    // Lights stay disabled until the model is posed for the first time, because they have no position until then.
     if (!(flags & (MDL_INST_POSED | MDL_INST_ISOLATED)))
         GrLightEnable(handle);
 }
@@ -390,6 +408,8 @@ void CModel::PoseLight(u32 index) {
 void CModel::Pose(f32 weight) {
     const MdlSkeleton& skeleton = definition->skeleton;
     PoseEvaluator evaluator(*this, weight);
+    // Locations and lights are stored in the order of their bones. `boneSlot` is the next transform slot for a bone.
+    const u32 locationCount = u32(skeleton.locations.size());
     u32 stackDepth = 0, boneSlot = 0, nextLocation = 0, nextLight = 0;
     for (u32 i = 0; i < skeleton.bones.size(); ++i) {
         const MdlBone& bone = skeleton.bones[i];
@@ -401,9 +421,9 @@ void CModel::Pose(f32 weight) {
 
         if (bone.flags & MDL_BONE_LIGHT && nextLight < lights.size())
             PoseLight(nextLight++);
-        for (u32 remaining = MdlGetBoneLocationCount(bone.flags);
-             remaining > 0 && nextLocation < skeleton.locations.size(); --remaining)
-            PoseLocation(nextLocation++);
+        const u32 locationsEnd = std::min(nextLocation + MdlGetBoneLocationCount(bone.flags), locationCount);
+        for (; nextLocation < locationsEnd; ++nextLocation)
+            PoseLocation(nextLocation);
 
         // Vertices are relative to the model, not to the bone's pivot.
         GrTransTranslate(GR_TRANS_WORLD, -definition->file->boneKeys[bone.keysIndex].pivot);
@@ -423,6 +443,20 @@ void CModel::RemapCameraVectors() {
     GrTransScaleVec(GR_TRANS_TEXTURE, {0.5f, -0.5f, 1});
 }
 
+struct TexAnimPose { Vec3 offset, factors; };
+
+// Evaluates a texture animation. `weight` is that of the secondary sequence.
+static TexAnimPose EvaluateTexAnim(const CModel& model, const MdlTexAnim& anim, const MdlTexAnimKeys& keys,
+                                   f32 weight) {
+    const MdlTicks time = GetTexAnimTime(anim, keys, model.primary.time);
+    const TexAnimPose pose = {MdlEvaluate(keys.position, time), MdlEvaluate(keys.scale, time)};
+    const bool followsSequence = !(anim.flags & MDL_TEXANIM_CLOCK);
+    if (!followsSequence || weight == 0)
+        return pose;
+    return {MdlMix(pose.offset, MdlEvaluate(keys.position, model.secondary.time), weight),
+            MdlMix(pose.factors, MdlEvaluate(keys.scale, model.secondary.time), weight)};
+}
+
 // Updates the texture transforms of the renderer model.
 void CModel::AnimateTextures(f32 weight) {
     const MdlSkeleton& skeleton = definition->skeleton;
@@ -432,18 +466,11 @@ void CModel::AnimateTextures(f32 weight) {
     for (u32 i = 0; i < skeleton.texAnims.size(); ++i) {
         const MdlTexAnim& anim = skeleton.texAnims[i];
         const MdlTexAnimKeys& keys = definition->file->texAnimKeys[anim.keysIndex];
-        const MdlTicks time = GetTexAnimTime(anim, keys, primary.time);
-        Vec3 offset = MdlEvaluate(keys.position, time), factors = MdlEvaluate(keys.scale, time);
-        const bool followsSequence = !(anim.flags & MDL_TEXANIM_CLOCK);
-        if (followsSequence && weight != 0) {
-            offset = MdlMix(offset, MdlEvaluate(keys.position, secondary.time), weight);
-            factors = MdlMix(factors, MdlEvaluate(keys.scale, secondary.time), weight);
-        }
-
+        const TexAnimPose pose = EvaluateTexAnim(*this, anim, keys, weight);
         GrTransIdentity(GR_TRANS_TEXTURE);
-        GrTransTranslate(GR_TRANS_TEXTURE, keys.pivot + offset);
+        GrTransTranslate(GR_TRANS_TEXTURE, keys.pivot + pose.offset);
         if (!keys.scale.IsEmpty())
-            GrTransScaleVec(GR_TRANS_TEXTURE, factors);
+            GrTransScaleVec(GR_TRANS_TEXTURE, pose.factors);
         GrTransTranslate(GR_TRANS_TEXTURE, {-0.5f, -0.5f, 0});  // moves the texture's centre to the pivot
         if (anim.flags & MDL_TEXANIM_REMAP)
             RemapCameraVectors();
@@ -485,9 +512,9 @@ void CModel::AnimateConstants() {
         values.push_back(EvaluateConstant(constant, *definition->file, primary.time));
     const MdlMaterialSet& set = *CurrentSet();
     ForEachPart([&](u32 part, u32 material) {
-        for (u32 constant : set.parts[material].constants) {
-            const Vec4& value = values[constant];
-            GrModelSetPartConstant(renderModel.get(), part, geometry->constants[constant].id,
+        for (u32 constantIndex : set.parts[material].constants) {
+            const Vec4& value = values[constantIndex];
+            GrModelSetPartConstant(renderModel.get(), part, geometry->constants[constantIndex].id,
                                    {value.x, value.y, value.z, value.w});
         }
     });
@@ -504,7 +531,8 @@ void CModel::AnimateVisibility() {
         const bool hasParent = track.parentGroup != i;    // a group without a parent refers to itself
         const bool isParentVisible = !hasParent || visBits >> track.parentGroup & 1;
         const bool isVisible = isParentVisible && IsVisibleAt(track, primary.time);
-        if (isVisible == bool(visBits >> i & 1))
+        const bool wasVisible = visBits >> i & 1;
+        if (isVisible == wasVisible)
             continue;
         visBits ^= 1u << i;
         for (const MdlTarget& target : geometry->visTargets[i])

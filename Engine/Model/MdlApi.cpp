@@ -101,14 +101,15 @@ void CModel::ApplyRepertoire() {
         transitionTime = transitionLength = 0;
         flags &= ~u32(MDL_INST_BLENDS_SEGMENT);
     }
-    // If the model has only just got the requested sequence, another one is playing instead of it.
-    if (!requestedSequences.empty()) {
-        const bool isOtherPlaying = !hadSequences || FindSequence(requestedSequences)->id != primary.sequence->id;
-        if (isOtherPlaying)
+    if (!hadSequences) {
+        if (!requestedSequences.empty())
             Play(requestedSequences, requestedFlags);
-    }
-    if (!hadSequences)
         transitionTime = transitionLength = 0;    // the model wasn't visible before: nothing to blend from
+        return;
+    }
+    // If the requested sequence has only just become available, another one is playing in its place.
+    if (!requestedSequences.empty() && FindSequence(requestedSequences)->id != primary.sequence->id)
+        Play(requestedSequences, requestedFlags);
 }
 
 // Releases everything explicitly, because ReleaseAllData needs the caches to be unused.
@@ -190,7 +191,7 @@ void CModel::SetParts(std::span<const MdlRef<ModelGeometry>> newParts, u32* clas
     for (const MdlLayer& previous : oldLayers)
         AddLayer(*previous.sequence, previous.weight, previous.flags);
 
-    visBits = ~0u;
+    visBits = ~0u;                                // a new renderer model shows all visibility groups
     flags |= MDL_INST_DIRTY | (alpha != 255 ? u32(MDL_INST_COLORS_DIRTY) : 0);
     parts.assign(newParts.begin(), newParts.end());
     UpdatePendingFiles();
@@ -273,16 +274,21 @@ void CModel::BuildAgain() {
     MarkDirty();
 }
 
-// Applies files that have been loaded since the previous call.
+// The definition of an assembled model is a copy of the shared one, and doesn't change together with it. Copies the
+// changes.
+void CModel::UpdateOwnDefinition(bool hasNewDefinition) {
+    if (hasNewDefinition)
+        definition->CopyFrom(*sharedSkeleton);
+    else
+        definition->repertoire = sharedSkeleton->repertoire;
+}
+
+// Applies files that have been loaded since the previous call. The definition comes first, because everything else
+// depends on its skeleton and its sequences.
 void CModel::Complete() {
     const bool hasNewDefinition = appliedFile != GetFileDefinition().file;
-    if (sharedSkeleton) {
-        // The definition of an assembled model is a copy of the shared one, and doesn't change together with it.
-        if (hasNewDefinition)
-            definition->CopyFrom(*sharedSkeleton);
-        else
-            definition->repertoire = sharedSkeleton->repertoire;
-    }
+    if (sharedSkeleton)
+        UpdateOwnDefinition(hasNewDefinition);
     ApplyRepertoire();
     if (hasNewDefinition)
         ApplyDefinitionFile();
@@ -292,6 +298,7 @@ void CModel::Complete() {
     if (creationEffect && !creationEffect->definition->pendingFileId)
         FireCreationEvent();
     UpdatePendingFiles();
+    // Models can be attached as soon as there are sequences, because the locations are known then.
     if (!repertoire->sequences.empty())
         for (const PendingLink& link : std::exchange(pendingLinks, {}))
             Link(link.key, link.child.Get(), link.flags);
@@ -340,9 +347,10 @@ void ModelSetPositionForward(HModel handle, const Vec3& position, const Vec3& fo
 
 void ModelSetPosition(HModel handle, const Vec3& position, const Vec3& forward, const Vec3& up) {
     CModel* model = MdlGet(handle);
-    model->forward = forward;
-    model->up = up;
-    if (!IsUnit(forward) || !IsUnit(up)) {
+    if (IsUnit(forward) && IsUnit(up)) {
+        model->forward = forward;
+        model->up = up;
+    } else {
         LogPrintf(LOG_ERROR, "ModelSetPosition: Invalid forward(%f,%f,%f) mag %f or up(%f,%f,%f) mag %f", forward.x,
                   forward.y, forward.z, Vec3LengthSq(forward), up.x, up.y, up.z, Vec3LengthSq(up));
         model->forward = {0, 1, 0};
@@ -397,8 +405,7 @@ void CModel::Link(u32 key, CModel* child, u32 linkFlags) {
         return;
     }
     const auto& skeletonLocations = definition->skeleton.locations;
-    const auto found = std::find_if(skeletonLocations.begin(), skeletonLocations.end(),
-                                    [&](const MdlLocation& location) { return location.key == key; });
+    const auto found = std::ranges::find(skeletonLocations, key, &MdlLocation::key);
     const std::u16string childName = FileNameForLog(child->definition->name.c_str());
     if (found == skeletonLocations.end()) {
         LogPrintfOnce(LOG_PERF, __FILE_NAME__, __LINE__, "Model %S missing link location %#x for model %S",
@@ -421,7 +428,8 @@ void CModel::Link(u32 key, CModel* child, u32 linkFlags) {
     MarkDirty();
 }
 
-// After the model has been attached to a parent, takes over the parent's properties, as far as the flags allow it.
+// Called after the model has been attached to a parent. Adopts the parent's properties, except those that the flags
+// exclude.
 void CModel::InheritFrom(CModel& parent, u32 linkFlags) {
     if (linkFlags & MODEL_LINK_ALWAYS_ACTIVE)
         flags |= MDL_INST_ALWAYS_ACTIVE;
@@ -447,9 +455,11 @@ void CModel::InheritFrom(CModel& parent, u32 linkFlags) {
 void CModel::Unlink(u32 key, CModel* child) {
     std::erase_if(pendingLinks, [&](const PendingLink& link) { return link.key == key && link.child.Get() == child; });
     for (u32 i = 0; i < locations.size(); ++i) {
+        if (definition->skeleton.locations[i].key != key)
+            continue;
         auto& children = locations[i].children;
         const auto found = std::find(children.begin(), children.end(), child);
-        if (definition->skeleton.locations[i].key != key || found == children.end())
+        if (found == children.end())
             continue;
         *found = children.back();
         children.pop_back();
@@ -585,7 +595,7 @@ void CModel::ApplyEffects() {
     });
     if (flags & MDL_INST_TINTED)
         ApplyTint();
-    // With MDL_GEO_REMAP_TRANSFORM, the geometry needs the same transform, and SetFixedTransforms has already stored
+    // With MDL_GEO_REMAP_TRANSFORM, the geometry itself uses this transform, so SetFixedTransforms has already stored
     // it.
     if (flags & MDL_INST_EFFECT_TRANSFORM && !(geometry->flags & MDL_GEO_REMAP_TRANSFORM)) {
         const GrTransScope texture(GR_TRANS_TEXTURE);
@@ -662,7 +672,8 @@ void ModelBlitTexture(HModel handle, u32 slot) {
 void ModelAddEffect(HModel handle, u32 effect) {
     ASSERT(effect >= 1 && effect <= 255);
     CModel* model = MdlGet(handle);
-    // The effects are in descending order. If there are already four, the lowest one is dropped.
+    // The effects are in descending order, with 0 for free places at the end. If there are already four, the lowest one
+    // is dropped.
     u8* slot = std::find_if(std::begin(model->effects), std::end(model->effects), [&](u8 id) { return id <= effect; });
     if (slot == std::end(model->effects) || *slot == effect)
         return;

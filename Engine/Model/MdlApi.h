@@ -8,7 +8,7 @@
 // Model instances: animated copies of model files, placed in the world or attached to one another. A model file is
 // named by its path, or by the result of FileIdToName for its number. If the file is missing or corrupt, the model is
 // not loaded: it is shown as a plain cylinder, and most operations have no effect. If the file arrives later, the model
-// then loads it. Code that has read the model's size or its sequences has to read them again then.
+// loads it. Its size and its sequences change at that moment, so code that uses them has to read them again.
 //
 // A file is expanded when it arrives from a server (MdlBloat.h), and then read into records that all of its instances
 // share (MdlLoad.h, MdlData.h). Each instance creates its own renderer objects; MdlInstance.h lists the source files
@@ -71,7 +71,7 @@ enum ModelLinkFlags : u32 {
     MODEL_LINK_OWN_SEQUENCES = 0x10,  // doesn't play the parent's sequences
 };
 // Keys of locations. MODEL_AT_MIDDLE is the chest of a character. In the landscapes behind the menus, it is the spot
-// where the characters stand. Most other models have no other location.
+// where the characters stand. Most models that aren't characters have only this location.
 enum ModelLocationKey : u32 {
     MODEL_AT_MIDDLE = 0x8EBF, MODEL_AT_HEAD = 0x9A20, MODEL_AT_GROUND = 0x2483CC, MODEL_AT_SHIELD = 0x2AE38F,
     MODEL_AT_LEFT_HAND = 0x0932B878, MODEL_AT_RIGHT_HAND = 0x5F19EA9B, MODEL_AT_LEFT_FOOT = 0x0932A411,
@@ -126,7 +126,7 @@ void ModelSetSoundVariable(HModel model, u32 key, s32 value);
 // Enables loading files in the background for models that allow it (MODEL_LOAD_ASYNC), so that no frame has to wait.
 void ModelEnableAsyncLoading(bool isEnabled);
 void ModelFinishLoading();                        // completes loaded models; call it once a frame, drawn or not
-// Loaded files stay in the cache for a moment after their last model was destroyed. When no model is left, the cache is
-// cleared immediately, unless it is kept.
+// Loaded files stay in the cache for a moment after the last model that uses them has been destroyed. When there are no
+// models left at all, the cache is cleared immediately, unless ModelSetKeepCache(true) was called.
 void ModelSetKeepCache(bool isKept);
 void ModelFlushCaches();

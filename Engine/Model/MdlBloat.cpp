@@ -117,18 +117,22 @@ public:
     }
 
 private:
+    // Returns false if the chunk is shorter than its header.
+    template <typename Header>
+    static bool ReadHeader(MsReader& in, u32 size, Header& out) {
+        const std::span<const u8> header = in.Take(size);
+        if (in.HasFailed())
+            return false;
+        std::memcpy(&out, header.data(), header.size());
+        return true;
+    }
+
     void ReadHeaders() {
         const MdlChunkData geometry(m_packed, MDL_PACKED_GEOMETRY), definition(m_packed, MDL_PACKED_DEFINITION);
-        MsReader geometryReader(geometry.Bytes());
-        const auto geometryHeader = geometryReader.Take(MDL_PACKED_GEOMETRY_HEADER);
-        if (!geometryReader.HasFailed())
-            std::memcpy(&m_geometry, geometryHeader.data(), geometryHeader.size());
-
-        MsReader definitionReader(definition.Bytes());
-        const auto definitionHeader = definitionReader.Take(MDL_PACKED_DEFINITION_HEADER);
-        if (definitionReader.HasFailed())
+        MsReader geometryReader(geometry.Bytes()), definitionReader(definition.Bytes());
+        ReadHeader(geometryReader, MDL_PACKED_GEOMETRY_HEADER, m_geometry);
+        if (!ReadHeader(definitionReader, MDL_PACKED_DEFINITION_HEADER, m_definition))
             return;
-        std::memcpy(&m_definition, definitionHeader.data(), definitionHeader.size());
         const auto vectors = definitionReader.Take(u64(m_definition.vectors) * RECORD_SIZE);
         m_vectors.assign(vectors.begin(), vectors.end());
     }
@@ -177,9 +181,9 @@ private:
         RiffEndChunkWrite(riff, id);
     }
 
-    // If a section is corrupt, only that section is left out.
+    // Converts a section and adds it to `riff`. If the section is corrupt, only that section is left out.
     template <typename Convert>
-    void Expand(MdlChunk packedId, HRiff riff, MdlChunk id, Convert convert, u32 flags = 0) {
+    void Expand(MdlChunk packedId, HRiff riff, MdlChunk id, Convert convert, u32 loggedFlags = 0) {
         const MdlChunkData packed(m_packed, packedId);
         if (packed.Bytes().size() <= sizeof(u32))
             return;                               // an empty section: it has at most a version number
@@ -189,7 +193,7 @@ private:
             return;
         }
         LogPrintf(LOG_ERROR, "Model Decomp failed on '%S' chunk %u size %u flags %x", FileNameForLog(m_name.c_str()),
-                  u32(packedId), u32(packed.Bytes().size()), flags);
+                  u32(packedId), u32(packed.Bytes().size()), loggedFlags);
         LogPrintf(LOG_ERROR, "checksum %x", Checksum(packed.Bytes()));
         m_isValid = false;
     }
@@ -220,6 +224,7 @@ bool MdlBloat(u32 fileId, u32 size, const void* data) {
     if (!isPacked || !FileHasDefaultArchive())
         return true;                              // nothing to expand, or no archive to write to
     const std::lock_guard lock(s_lock);
+    // Expanding a file also expands its animation files, by calling this function again.
     constexpr size_t maxNesting = 8;
     if (std::ranges::find(s_filesInProgress, fileId) != s_filesInProgress.end() ||
         s_filesInProgress.size() >= maxNesting)

@@ -38,8 +38,8 @@ void MdlCreateGeosets(ModelGeometry& geometry) {
 
 namespace {
 
-// Checks that the bones of a skeleton fit the transform stack and its locations. Only skeletons that are posed need
-// this: animation files may not have valid bones.
+// Checks that a skeleton's bones don't overflow the transform stack, and that they match the skeleton's locations. Only
+// skeletons that are posed are checked, because the bones in animation files can be invalid.
 bool HasValidBones(const MdlSkeleton& skeleton) {
     u32 stackDepth = 0, locationCount = 0;
     for (const MdlBone& bone : skeleton.bones) {
@@ -65,7 +65,7 @@ bool HasMatchingSkeleton(const ModelGeometry& geometry, const ModelDefinition& d
     return geometry.neededBoneCount <= MdlCountSkinBones(definition.skeleton) && HasValidBones(definition.skeleton);
 }
 
-// Returns the number of a track from 1, or 0 if there is none.
+// Returns the position of the track with this id, counted from 1, or 0 if there is none.
 template <typename T>
 u32 GetTrackNumber(const std::vector<MdlNamedTrack<T>>& tracks, u32 id) {
     const MdlNamedTrack<T>* track = MdlFindTrack(tracks, id);
@@ -105,13 +105,16 @@ void ResolveStageTransform(MdlStage& stage, std::vector<MdlTexAnim>& texAnims, u
 // identity transform and one that converts camera vectors to texture coordinates, if the geometry needs them
 // (CModel::SetFixedTransforms).
 void ResolveTextureTransforms(ModelGeometry& geometry, std::vector<MdlTexAnim>& texAnims) {
-    const bool hasIdentity = geometry.flags & MDL_GEO_IDENTITY_TRANSFORM;
     const bool hasRemap = geometry.flags & MDL_GEO_REMAP_TRANSFORM;
-    const u32 identityTransform = u32(texAnims.size());
-    const u32 remapTransform = hasIdentity ? identityTransform + 1 : identityTransform;
+    u32 nextTransform = u32(texAnims.size());
+    const u32 identityTransform = nextTransform;
+    if (geometry.flags & MDL_GEO_IDENTITY_TRANSFORM)
+        ++nextTransform;
+    const u32 remapTransform = nextTransform;
     for (MdlStage& stage : geometry.stages)
         ResolveStageTransform(stage, texAnims, remapTransform);
-    // The parameters of programs always have a transform.
+    // The parameters of programs always have a transform. If one of them needs the identity, the geometry has the flag
+    // for it.
     for (MdlProgramParam& param : geometry.params) {
         param.transform = FindTexAnim(texAnims, param.texAnimId);
         if (param.transform == MDL_NO_TRANSFORM)
@@ -150,7 +153,7 @@ void AddCoarseLevel(HGrCloth cloth, const MdlCloth& record) {
     GrClothSetConstraints(cloth, coarseLevel, ToConstraints(record.reducedSprings));
 }
 
-// The description refers to the lists of the record.
+// The description points to the lists of the record, so the record has to outlive it.
 GrClothDesc DescribeCloth(const MdlCloth& record) {
     GrClothDesc desc{};
     desc.texSetCount = record.texSets;
@@ -298,7 +301,7 @@ void CModel::CreateRenderModel() {
         GrModelCreate(u32(geometries.size()), geometries.data(), materials.data(), nullptr, colors.data()));
     state = MDL_STATE_FULL_DETAIL | (flags & MODEL_SHOW_AT_ONCE ? u32(MDL_STATE_READY) : 0);
     if (alpha != 255)
-        ApplyMaterials();
+        ApplyMaterials();                         // a translucent model uses another set of materials
     constexpr u32 fromFile = 0xF0000000, assembled = 0xE0000000;
     GrModelSetDebugId(renderModel.get(),
                       FileNameToId(definition->name.c_str()) | (geometry->name.empty() ? assembled : fromFile));
@@ -315,8 +318,9 @@ void CModel::SetFixedTransforms() {
         GrModelSetTexTransform(renderModel.get(), transformIndex);
     }
     if (geometry->flags & MDL_GEO_ROOT_SLOT) {
-        // Parts without a bone are placed in the world. They use the transform slot after those of the bones, which
-        // contains the identity. Slot 0, which is the model's own, gets the same matrix until the model is drawn.
+        // The vertices of parts without a bone are in world coordinates. These parts use the transform slot after those
+        // of the bones, which contains the identity. So does slot 0, the model's own, until the model is drawn for the
+        // first time.
         const GrTransScope world(GR_TRANS_WORLD);
         GrModelSetTransform(renderModel.get(), MdlCountSkinBones(definition->skeleton));
         GrModelSetTransform(renderModel.get(), 0);

@@ -11,8 +11,8 @@ namespace {
 
 constexpr u32 TEX_STRAIGHT_COLORS = 0x40000;
 
-// Ground cover is drawn with a single texture, which is blended by its alpha. Returns whether the file asks for the
-// same.
+// Ground cover is drawn with a single texture, which is blended by its alpha. Returns whether the material is meant to
+// be drawn in this way.
 bool IsClusterMaterial(const MdlMaterial& material, std::span<const MdlStage> stages) {
     const bool hasOtherFlags = material.flags & ~GR_MATERIAL_TWO_SIDED;
     if (hasOtherFlags || material.stageCount == 0)

@@ -51,16 +51,21 @@ void Append(MsReader in, u32 version, std::vector<T>& records) {
     records.insert(records.end(), added.begin(), added.end());
 }
 
-// Returns a collision mesh, or null if there is none with this number. Numbers start at 1. Geosets are created when
-// they are first needed, because part files never need them.
-HGrGeoset GetMesh(CModel& model, u32 number) {
-    ModelGeometry& geometry = *model.geometry;
-    while (geometry.collisionGeosets.size() < geometry.collisionMeshes.size()) {
-        const MdlCollisionMesh& mesh = geometry.collisionMeshes[geometry.collisionGeosets.size()];
+// Creates a geoset for each collision mesh that doesn't have one yet.
+void CreateCollisionGeosets(ModelGeometry& geometry) {
+    for (size_t i = geometry.collisionGeosets.size(); i < geometry.collisionMeshes.size(); ++i) {
+        const MdlCollisionMesh& mesh = geometry.collisionMeshes[i];
         geometry.collisionGeosets.emplace_back(GrGeosetCreate(u32(mesh.positions.size()), GR_FVF_POSITION,
                                                               mesh.positions.data(), u32(mesh.indices.size()),
                                                               mesh.indices.data(), 0));
     }
+}
+
+// Returns a collision mesh, or null if there is none with this number. Numbers start at 1. Geosets are created when
+// they are first needed, because part files never need them.
+HGrGeoset GetMesh(CModel& model, u32 number) {
+    ModelGeometry& geometry = *model.geometry;
+    CreateCollisionGeosets(geometry);
     if (number == 0 || number > geometry.collisionGeosets.size())
         return nullptr;
     return geometry.collisionGeosets[number - 1].get();

@@ -7,6 +7,7 @@
 #include <array>
 #include <cstring>
 #include <map>
+#include <optional>
 
 namespace {
 
@@ -23,6 +24,20 @@ struct Vertex {
     u32 seam;
 };
 
+// Return the properties that have to be equal if two materials are merged.
+auto GetKey(const MdlStage& s) { return std::tuple(s.blitId, s.flags, s.texArray, s.texAnimId, s.op, s.texture); }
+auto GetKey(const MdlProgramStage& s) { return std::tuple(s.flags, s.texture, s.blitId); }
+auto GetKey(const MdlConstant& c) { return std::tuple(c.flags, c.trackId, c.name); }
+auto GetKey(const MdlProgramParam& p) { return std::tuple(p.texAnimId, p.remaps); }
+
+template <typename Record>
+auto GetKeys(const std::vector<Record>& records) {
+    std::vector<decltype(GetKey(records[0]))> keys;
+    for (const Record& record : records)
+        keys.push_back(GetKey(record));
+    return keys;
+}
+
 // A material of the combined model, and everything that is drawn with it.
 struct MaterialBatch {
     bool isProgram = false;
@@ -32,7 +47,7 @@ struct MaterialBatch {
     std::vector<MdlProgramStage> programStages;
     std::vector<MdlConstant>     constants;
     std::vector<MdlProgramParam> params;
-    u32 visGroup = 0;                             // number of the visibility group, from 1; 0: none
+    u32 visGroup = 0;                             // the visibility group, counted from 1; 0: none
     FvfWord format = 0;
 
     std::vector<const MdlGeoset*> geosets;
@@ -57,30 +72,17 @@ struct MaterialBatch {
         return index;
     }
 
-    // Batches with equal keys are merged. The key contains everything that affects the appearance, but not the
-    // positions in the lists of the part that the batch is from.
+    // Batches with equal keys are merged. The key contains everything that affects the appearance, but no positions in
+    // lists, because these differ from part to part.
     auto Key() const {
-        auto getStageKey = [](const MdlStage& s) {
-            return std::tuple(s.blitId, s.flags, s.texArray, s.texAnimId, s.op, s.texture);
-        };
-        auto getProgramStageKey = [](const MdlProgramStage& s) { return std::tuple(s.flags, s.texture, s.blitId); };
-        auto getConstantKey = [](const MdlConstant& c) { return std::tuple(c.flags, c.trackId, c.name); };
-        auto getParamKey = [](const MdlProgramParam& p) { return std::tuple(p.texAnimId, p.remaps); };
-        auto getKeys = [](const auto& list, auto getKey) {
-            std::vector<decltype(getKey(list[0]))> keys;
-            for (const auto& item : list)
-                keys.push_back(getKey(item));
-            return keys;
-        };
         return std::tuple(isProgram, visGroup, format, material.flags, material.subFlags, material.sortOrder,
                           material.colorTrackId, material.kind, program.flags, program.subFlags, program.name,
-                          program.colorTrackId, getKeys(stages, getStageKey),
-                          getKeys(programStages, getProgramStageKey), getKeys(constants, getConstantKey),
-                          getKeys(params, getParamKey));
+                          program.colorTrackId, GetKeys(stages), GetKeys(programStages), GetKeys(constants),
+                          GetKeys(params));
     }
 };
 
-// For each element of a part, the number of its visibility group, from 1; 0: none.
+// The visibility group of each element of a part. Groups are counted from 1, and 0 means none.
 struct ElementVisGroups { std::vector<u32> geosets, emitters, cloths; };
 
 ElementVisGroups GetVisGroups(const ModelGeometry& part) {
@@ -102,6 +104,11 @@ struct Seam {
     Vec3     position, normal;                    // of the first vertex at this seam
     BoneList bones;                               // of all vertices at this seam
 };
+
+bool IsSupportedTarget(u32 kind) {
+    return kind == MDL_TARGET_GEOSET || kind == MDL_TARGET_EMITTER || kind == MDL_TARGET_LOCATION ||
+           kind == MDL_TARGET_CLOTH;
+}
 
 class Combiner {
 public:
@@ -127,7 +134,7 @@ public:
         const ElementVisGroups visGroups = GetVisGroups(part);
         AddEmitters(part, visGroups.emitters);
         for (u32 i = 0; i < part.cloths.size(); ++i)
-            if (MaterialBatch* batch = FindOrAddBatch(part, part.cloths[i].material, visGroups.cloths[i], 0))
+            if (MaterialBatch* batch = FindOrAddBatch(part, part.cloths[i].material, visGroups.cloths[i], NO_FORMAT))
                 batch->cloths.push_back(part.cloths[i]);
         for (u32 i = 0; i < part.geosets.size(); ++i)
             if (MaterialBatch* batch =
@@ -151,12 +158,14 @@ public:
     }
 
 private:
+    static constexpr FvfWord NO_FORMAT = 0;       // only batches of geosets have a vertex format
+
     // Adds the emitters of a part, with their sources, to the batches of their materials.
     void AddEmitters(const ModelGeometry& part, const std::vector<u32>& visGroups) {
         u32 firstPlane = 0;                       // the number of planes of all previous emitters
         for (u32 i = 0; i < part.emitters.size(); ++i) {
             const MdlEmitter& emitter = part.emitters[i];
-            if (MaterialBatch* batch = FindOrAddBatch(part, emitter.material, visGroups[i], 0)) {
+            if (MaterialBatch* batch = FindOrAddBatch(part, emitter.material, visGroups[i], NO_FORMAT)) {
                 std::vector<MdlEmitterSource> sources;
                 for (u32 k = 0; k < part.sources.size(); ++k)
                     if (part.sourceEmitters[k] == i)
@@ -182,7 +191,7 @@ private:
             return false;
         if (geoset.seams.empty())
             return true;
-        // AddVertex compares the texture coordinates of vertices at a seam.
+        // Vertices at a seam must have texture coordinates, because AddVertex compares them.
         const bool hasTexCoords = geoset.format & GR_FVF_TEX_MASK;
         const bool areSeamsSorted = std::ranges::is_sorted(geoset.seams, {}, &MdlSeam::vertex);
         return hasTexCoords && areSeamsSorted && geoset.seams.back().vertex < geoset.vertexCount;
@@ -210,7 +219,7 @@ private:
                 return false;
         for (const auto& group : part.visTargets)
             for (const MdlTarget& target : group)
-                if (target.kind == MDL_TARGET_LIGHT || target.kind > MDL_TARGET_CLOTH)
+                if (!IsSupportedTarget(target.kind))
                     return false;
         return part.lights.empty() && part.lightning.empty() && part.streaks.empty() &&
                part.visTargets.size() <= m_definition.file->visTracks.size();
@@ -234,6 +243,7 @@ private:
         copyRange(part.programStages, program.firstStage, program.stageCount, batch.programStages);
         copyRange(part.constants, program.firstConstant, program.constantCount, batch.constants);
         copyRange(part.params, program.firstParam, program.paramCount, batch.params);
+        // `name` is an index in the list of the part, and becomes one in the list of the combined model.
         program.name =
             FindOrAddName(m_geometry.programNames, MdlResolveName(part.name, part.programNames[program.name].c_str()));
     }
@@ -272,21 +282,22 @@ private:
         return FindOrAddName(m_geometry.textureNames, MdlResolveName(part.name, part.textureNames[index].c_str()));
     }
 
-    // Replaces a texture index of the part by one of the combined model. All parts share the texture of a slot. Returns
-    // false if the slot needs an override, but has none.
+    // Returns the index of the texture for a slot, which all parts share. It is the first one that a part has for it.
+    u32 GetSlotTexture(const ModelGeometry& part, u32 slot, u32 index) {
+        if (m_slotTextures[slot] < 0)
+            m_slotTextures[slot] = s32(AddTexture(part, index));
+        return u32(m_slotTextures[slot]);
+    }
+
+    // Replaces a part's texture index with that of the combined model. Returns false if the texture belongs to a slot
+    // that needs an override, but has none.
     bool MapTexture(const ModelGeometry& part, u32 blitId, u32& texture) {
         const u32 slot = blitId & MDL_BLIT_SLOT, index = texture & MDL_TEXTURE_INDEX;
         const bool hasSlot = slot < MODEL_TEXTURE_SLOTS;
         if (hasSlot && m_geometry.flags & MDL_GEO_OVERRIDES_ONLY && !m_hasOverride[slot])
             return false;
-        u32 newIndex;
-        if (hasSlot && m_slotTextures[slot] >= 0)
-            newIndex = u32(m_slotTextures[slot]);
-        else
-            newIndex = AddTexture(part, index);
-        if (hasSlot)
-            m_slotTextures[slot] = s32(newIndex);
-        // If there are more textures than an index can have, all others use the last one.
+        const u32 newIndex = hasSlot ? GetSlotTexture(part, slot, index) : AddTexture(part, index);
+        // An index has only a few bits. Textures that it can't address are replaced with the last one that it can.
         constexpr u32 lastIndex = MDL_TEXTURE_INDEX;
         texture = (texture & ~MDL_TEXTURE_INDEX) | std::min(newIndex, lastIndex);
         return true;
@@ -303,25 +314,30 @@ private:
 
     // ---- Vertices ----
 
+    // Returns the vertices of a geoset, with their bone groups and seams.
+    std::vector<Vertex> ReadVertices(MaterialBatch& batch, const MdlGeoset& geoset) {
+        const u32 stride = GrFvfGetVertexSize(batch.format);
+        const std::vector<u32> boneGroups = GetBoneGroups(batch, geoset);
+        std::vector<Vertex> vertices;
+        for (u32 i = 0; i < geoset.vertexCount; ++i)
+            vertices.push_back(ReadVertex(&geoset.vertices[size_t(i) * stride], boneGroups));
+        for (const MdlSeam& seam : geoset.seams) {
+            Vertex& vertex = vertices[seam.vertex];
+            vertex.seam = FindOrAddSeam(seam, vertex, batch.boneGroups[vertex.boneGroup]);
+        }
+        return vertices;
+    }
+
     // Collects the vertices of a batch, and the new index of each vertex of its geosets.
     void MergeVertices(MaterialBatch& batch) {
         if (batch.geosets.empty())
             return;
-        const u32 stride = GrFvfGetVertexSize(batch.format);
         std::vector<Vertex> vertices;
         std::vector<std::vector<u32>> remaps;
         SeamVertices seamVertices;
         for (const MdlGeoset* geoset : batch.geosets) {
-            const std::vector<u32> boneGroups = GetBoneGroups(batch, *geoset);
-            std::vector<Vertex> added;
-            for (u32 i = 0; i < geoset->vertexCount; ++i)
-                added.push_back(ReadVertex(&geoset->vertices[size_t(i) * stride], boneGroups));
-            for (const MdlSeam& seam : geoset->seams) {
-                Vertex& vertex = added[seam.vertex];
-                vertex.seam = FindOrAddSeam(seam, vertex, batch.boneGroups[vertex.boneGroup]);
-            }
             std::vector<u32>& newIndices = remaps.emplace_back();
-            for (const Vertex& vertex : added)
+            for (const Vertex& vertex : ReadVertices(batch, *geoset))
                 newIndices.push_back(AddVertex(vertex, batch.format, vertices, seamVertices));
         }
         if (vertices.size() > MAX_VERTICES) {
@@ -371,15 +387,8 @@ private:
         return boneGroups;
     }
 
-    // Returns the number of a seam, which all parts share. Adds the bones of the vertex to it.
-    u32 FindOrAddSeam(const MdlSeam& record, const Vertex& vertex, const BoneList& bones) {
-        const auto [entry, isNew] = m_seamNumbers.try_emplace({record.key[0], record.key[1]}, u32(m_seams.size()));
-        if (isNew) {
-            Seam& seam = m_seams.emplace_back();
-            std::memcpy(&seam.position, vertex.bytes, sizeof(Vec3));
-            std::memcpy(&seam.normal, vertex.bytes + NORMAL_OFFSET, sizeof(Vec3));
-        }
-        BoneList& seamBones = m_seams[entry->second].bones;
+    // Adds the bones of a vertex to those of its seam. They stay sorted.
+    static void AddSeamBones(BoneList& seamBones, const BoneList& bones) {
         for (u32 bone : bones) {
             if (std::find(seamBones.begin(), seamBones.end(), bone) != seamBones.end())
                 continue;
@@ -388,6 +397,17 @@ private:
             else
                 seamBones.insert(std::upper_bound(seamBones.begin(), seamBones.end(), bone), bone);
         }
+    }
+
+    // Returns the number of a seam, which all parts share. Adds the bones of the vertex to it.
+    u32 FindOrAddSeam(const MdlSeam& record, const Vertex& vertex, const BoneList& bones) {
+        const auto [entry, isNew] = m_seamNumbers.try_emplace({record.key[0], record.key[1]}, u32(m_seams.size()));
+        if (isNew) {
+            Seam& seam = m_seams.emplace_back();
+            std::memcpy(&seam.position, vertex.bytes, sizeof(Vec3));
+            std::memcpy(&seam.normal, vertex.bytes + NORMAL_OFFSET, sizeof(Vec3));
+        }
+        AddSeamBones(m_seams[entry->second].bones, bones);
         return entry->second;
     }
 
@@ -426,13 +446,15 @@ private:
             MdlEmitterSource* source;             // the source for which the location is added, or null
         };
         std::vector<Entry> entries;
+        // With MDL_GEO_OVERRIDES_ONLY, the parts are shown without a wearer, and nothing is attached to them.
         if (!(m_geometry.flags & MDL_GEO_OVERRIDES_ONLY))
             for (const MdlLocation& location : m_definition.file->skeleton.locations)
                 entries.push_back({location, nullptr});
         for (auto& batch : m_batches)
             for (MaterialBatch::Emitter& emitter : batch->emitters)
                 for (MdlEmitterSource& source : emitter.sources)
-                    entries.push_back({{0, source.position, source.bone, 0}, &source});
+                    entries.push_back(
+                        {{.key = 0, .position = source.position, .bone = source.bone, .visGroup = 0}, &source});
         std::erase_if(entries, [&](const Entry& entry) { return entry.location.bone >= m_boneUse.size(); });
         std::ranges::stable_sort(entries, {}, [](const Entry& entry) { return entry.location.bone; });
 
@@ -445,9 +467,10 @@ private:
         }
     }
 
-    // Removes unused bones, and gives the others their flags for the combined skeleton. In a skeleton for parts, the
-    // low byte of a bone's flags is the number of its parent, from 1. In the combined skeleton, it is the number of
-    // levels to remove from the transform stack. Returns false if a bone comes before its parent.
+    // Removes unused bones, and sets the flags of the others for the combined skeleton. In a skeleton for parts, the
+    // low byte of a bone's flags is the number of its parent, counted from 1, or 0 if it has none. In the combined
+    // skeleton, it is the number of levels to remove from the transform stack. Returns false if a bone comes before its
+    // parent, or if there are too many bones or locations.
     bool ReduceBones() {
         const std::vector<MdlBone>& fileBones = m_definition.file->skeleton.bones;
         MdlSkeleton& skeleton = m_definition.skeleton;
@@ -463,26 +486,28 @@ private:
             if (m_boneUse[i] == UNUSED)
                 continue;
             const u32 parent = fileBones[i].flags & MDL_BONE_UNWIND;
-            const u32 unwind = UnwindTo(parent, ancestors);
-            if (ancestors.empty() && parent)
+            const std::optional<u32> unwind = UnwindTo(parent, ancestors);
+            if (!unwind)
                 return false;
             ancestors.push_back(i + 1);
             const u32 locationCount = u32(std::ranges::count(skeleton.locations, i, &MdlLocation::bone));
             if (ancestors.size() > MDL_MAX_BONE_LEVELS || locationCount > MAX_BONE_LOCATIONS)
                 return false;
-            AddBone(i, unwind, locationCount);
+            AddBone(i, *unwind, locationCount);
         }
         return true;
     }
 
-    // Removes bones from the end of the list until it ends with the parent, or is empty. Returns how many were removed.
-    static u32 UnwindTo(u32 parent, std::vector<u32>& ancestors) {
+    // Removes bones from the end of the list until it ends with the parent. If `parent` is 0, removes all of them.
+    // Returns how many were removed, or nothing if the parent isn't in the list.
+    static std::optional<u32> UnwindTo(u32 parent, std::vector<u32>& ancestors) {
         u32 removedCount = 0;
         while (!ancestors.empty() && ancestors.back() != parent) {
             ancestors.pop_back();
             ++removedCount;
         }
-        return removedCount;
+        const bool isParentMissing = parent != 0 && ancestors.empty();
+        return isParentMissing ? std::nullopt : std::optional(removedCount);
     }
 
     // Adds a bone of the file to the combined skeleton. If it moves vertices, it gets a transform slot.
@@ -496,7 +521,7 @@ private:
         else
             flags |= MDL_BONE_AUXILIARY;
         skeleton.bones.push_back({flags, fileBone.keysIndex});
-        skeleton.keysToBone[fileBone.keysIndex] = u32(skeleton.bones.size());
+        skeleton.keysToBone[fileBone.keysIndex] = u32(skeleton.bones.size());         // bones are counted from 1 here
     }
 
     // The parents of used bones are needed, too. Returns false if a bone comes before its parent.
@@ -529,8 +554,8 @@ private:
                 program.firstConstant = appendTo(batch->constants, m_geometry.constants);
                 program.firstParam = appendTo(batch->params, m_geometry.params);
             } else {
-                m_geometry.materials.emplace_back(batch->material).firstStage =
-                    appendTo(batch->stages, m_geometry.stages);
+                MdlMaterial& material = m_geometry.materials.emplace_back(batch->material);
+                material.firstStage = appendTo(batch->stages, m_geometry.stages);
             }
         }
         m_geometry.hasBlitIds = true;
@@ -602,7 +627,14 @@ private:
         JoinTriangles(batch, out);
     }
 
-    // Writes the vertices, and the bone groups that they use.
+    // Returns the bone group of a vertex. Vertices at a seam have all bones of the seam.
+    u32 GetFinalBoneGroup(MaterialBatch& batch, const Vertex& vertex) const {
+        if (vertex.seam == NO_SEAM)
+            return vertex.boneGroup;
+        return batch.FindOrAddBoneGroup(m_seams[vertex.seam].bones);
+    }
+
+    // Writes the vertices, and the bone groups that they use, in the order of their first use.
     void WriteVertices(MaterialBatch& batch, MdlGeoset& out) {
         const u32 stride = GrFvfGetVertexSize(batch.format);
         out.vertices.resize(batch.vertices.size() * stride);
@@ -611,11 +643,9 @@ private:
             const Vertex& vertex = batch.vertices[i];
             u8* bytes = &out.vertices[size_t(i) * stride];
             std::memcpy(bytes, vertex.bytes, stride);
-            u32 boneGroup = vertex.boneGroup;
-            if (vertex.seam != NO_SEAM) {
+            if (vertex.seam != NO_SEAM)
                 CloseSeam(m_seams[vertex.seam], bytes);
-                boneGroup = batch.FindOrAddBoneGroup(m_seams[vertex.seam].bones);
-            }
+            const u32 boneGroup = GetFinalBoneGroup(batch, vertex);
             const auto [entry, isNew] = groupNumbers.try_emplace(boneGroup, u32(groupNumbers.size()));
             if (isNew)
                 WriteBoneGroup(batch.boneGroups[boneGroup], out);
@@ -625,7 +655,7 @@ private:
             LogPrintf(LOG_ERROR, "Too many groups for '%S'", FileNameForLog(m_definition.name.c_str()));
     }
 
-    // All vertices at a seam get the same position and normal, and also the same bones, so that no gap appears.
+    // Gives a vertex the position and normal of its seam, so that no gap appears.
     static void CloseSeam(const Seam& seam, u8* vertexBytes) {
         std::memcpy(vertexBytes, &seam.position, sizeof(Vec3));
         std::memcpy(vertexBytes + NORMAL_OFFSET, &seam.normal, sizeof(Vec3));
@@ -637,7 +667,8 @@ private:
             out.groupBones.push_back(m_skinBoneSlots[bone]);
     }
 
-    // Joins the triangles of all geosets of a batch, for each level of detail.
+    // Joins the triangles of all geosets of a batch, for each level of detail. If a geoset doesn't have a level, its
+    // triangles of the previous one are used (LevelIndices).
     static void JoinTriangles(const MaterialBatch& batch, MdlGeoset& out) {
         const auto addLevel = [&](u32 level, std::vector<u16>& indices) {
             for (u32 i = 0; i < batch.geosets.size(); ++i)

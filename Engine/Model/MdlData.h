@@ -87,14 +87,14 @@ constexpr u32 MDL_TEXTURE_CUBE = 0x80;
 constexpr u32 MDL_MAX_STAGES = 15;
 constexpr u32 MDL_NO_TRANSFORM = 0xFFFFFFFF;
 
-// Materials of other types than MDL_MATERIAL_PLAIN use a program of the renderer on devices with shaders. Those with a
-// program from a file are MdlPrograms instead.
+// On devices with shaders, all materials except those of type MDL_MATERIAL_PLAIN use one of the renderer's own
+// programs. Materials with a program from a file are MdlPrograms instead.
 constexpr u32 MDL_MATERIAL_PLAIN = 0;
 struct MdlMaterial {
     u32 flags, subFlags;
     u32 firstStage, stageCount;
     u32 sortOrder;
-    u32 colorTrackId, colorTrack;                 // number of the track in the definition, from 1; 0: none
+    u32 colorTrackId, colorTrack;                 // position of the track in the definition, counted from 1; 0: none
     u32 kind;                                     // MDL_MATERIAL_PLAIN, or 1 or 2
 };
 struct MdlStage {

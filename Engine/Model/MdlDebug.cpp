@@ -190,6 +190,7 @@ HGrModel MakeOverlay(const std::vector<OverlayPart>& parts) {
     std::vector<GrColor> colors;
     constexpr size_t maxCorners = 65'536;         // because of the 16-bit indices
     for (const OverlayPart& part : parts) {
+        // Each quad has four corners and two triangles.
         const u32 cornerCount = u32(std::min(part.corners.size(), maxCorners));
         std::vector<u16> indices;
         for (u32 first = 0; first + 4 <= cornerCount; first += 4)
@@ -221,16 +222,15 @@ void ModelSetMaterialMode(HModel handle, u32 mode) {
             geometry.mipTextures.emplace_back(MakeLevelTexture(MdlResolveName(geometry.name, name.c_str())));
     model->materialMode = mode;
     model->AcquireMainSet();
-    const bool showsPartCount = mode == MODEL_MATERIALS_PART_COUNT;
-    if (showsPartCount) {
-        model->flags |= MDL_INST_TINTED;          // keep the colours
+    if (mode == MODEL_MATERIALS_PART_COUNT) {
+        model->flags |= MDL_INST_TINTED;          // keeps AnimateColors from changing the colours
         const GrColor color = GetPartCountColor(geometry.PartCount());
         model->ForEachSurface([&](u32 part, u32) { GrModelSetPartColor(model->renderModel.get(), part, color); });
+    } else {
+        model->flags |= MDL_INST_COLORS_DIRTY;
     }
     model->ApplyMaterials();
     model->flags |= MDL_INST_DIRTY;
-    if (!showsPartCount)
-        model->flags |= MDL_INST_COLORS_DIRTY;
 }
 
 bool ModelSetDebugOverlay(HModel handle, u32 overlay) {

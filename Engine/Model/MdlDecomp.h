@@ -17,8 +17,8 @@ using MdlAnimationList = std::vector<std::u16string>;
 bool MdlExpandDefinition(std::span<const u8> packed, const std::u16string& name, MdlAnimationList& animations,
                          MdlWriter& out, MdlWriter& pendingSounds);
 
-// Merges the sequences of a file and its animation files, sorted by id. If several files have the same id, the first
-// one provides all variants.
+// Merges the sequences of a file and its animation files, sorted by id. If several files have sequences with the same
+// id, only those of the first file are used.
 std::vector<MdlSequence> MdlJoinSequences(std::span<const std::vector<MdlSequence>* const> files);
 // Returns why the sequences of an animation file can't be used for a model, or null if they can.
 const char* MdlFindMismatch(const MdlDefinitionFile& animationFile, const std::u16string& modelName, u32 signature,

@@ -261,14 +261,14 @@ private:
             sequenceLists.push_back(&sequences.list);
         SequenceList joined;
         for (MdlSequence sequence : MdlJoinSequences(sequenceLists)) {
-            const auto firstEvent = files[sequence.animationFile].events.begin() + sequence.firstEvent;
+            const auto sourceEvents = files[sequence.animationFile].events.begin() + sequence.firstEvent;
             if (joined.events.size() + sequence.eventCount > MAX_EVENTS) {
                 LogPrintf(LOG_ERROR, "Model (%S): too many events; those of sequence %#x are left out",
                           FileNameForLog(m_name.c_str()), sequence.id);
                 sequence.eventCount = 0;
             }
             sequence.firstEvent = u32(joined.events.size());
-            joined.events.insert(joined.events.end(), firstEvent, firstEvent + sequence.eventCount);
+            joined.events.insert(joined.events.end(), sourceEvents, sourceEvents + sequence.eventCount);
             joined.list.push_back(sequence);
         }
         return joined;
@@ -291,6 +291,7 @@ private:
     void AddAnimationFile(const std::u16string& name, std::vector<SequenceList>& fileSequences) {
         if (name == m_name || std::ranges::find(m_animations, name) != m_animations.end())
             return;
+        // Only files with a number can be read here. For others, FindProblem reports the empty content.
         const MdlFileContent content =
             FileNameToId(name.c_str()) ? MdlReadFile(name.c_str(), MDL_WANT_DEFINITION) : MdlFileContent();
         if (const char* problem = FindProblem(content, fileSequences.size())) {
@@ -407,18 +408,24 @@ private:
 std::vector<MdlSequence> MdlJoinSequences(std::span<const std::vector<MdlSequence>* const> files) {
     std::vector<MdlSequence> sequences;           // of all files
     for (u32 number = 0; number < files.size(); ++number)
-        for (MdlSequence sequence : *files[number])
-            if (sequence.animationFile == 0) {    // others are added with their own file
-                sequence.animationFile = number;
-                sequences.push_back(sequence);
-            }
+        for (MdlSequence sequence : *files[number]) {
+            const bool isOwnSequence = sequence.animationFile == 0;
+            if (!isOwnSequence)
+                continue;                         // added with the file that it belongs to
+            sequence.animationFile = number;
+            sequences.push_back(sequence);
+        }
     std::ranges::stable_sort(sequences, {}, &MdlSequence::id);
     std::vector<MdlSequence> merged;
     for (MdlSequence& sequence : sequences) {
+        sequence.variant = 0;
         const bool isFirstVariant = merged.empty() || merged.back().id != sequence.id;
-        if (!isFirstVariant && merged.back().animationFile != sequence.animationFile)
-            continue;
-        sequence.variant = isFirstVariant ? 0 : merged.back().variant + 1;
+        if (!isFirstVariant) {
+            const MdlSequence& previousVariant = merged.back();
+            if (previousVariant.animationFile != sequence.animationFile)
+                continue;                         // an earlier file has this id
+            sequence.variant = previousVariant.variant + 1;
+        }
         merged.push_back(sequence);
     }
     if (merged.size() > MAX_SEQUENCES) {

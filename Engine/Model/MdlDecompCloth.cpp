@@ -34,7 +34,7 @@ private:
     std::unordered_set<u32> m_edgeKeys;
 };
 
-// Groups of connected vertices. Each vertex refers to another one of its group, and the last one of these is the root.
+// Groups of connected vertices. Each group is a tree: every vertex refers to its parent, and the root to itself.
 class VertexGroups {
 public:
     explicit VertexGroups(u32 vertexCount) : m_parents(vertexCount) {
@@ -65,9 +65,9 @@ public:
     bool Expand(MdlWriter& out) {
         if (!ReadRecord())
             return false;
-        if (m_vertexCount == m_lockedCount)
-            m_flags |= MDL_CLOTH_FULL_ONLY;       // no vertex moves
-        if (!(m_flags & MDL_CLOTH_FULL_ONLY) && !CreateReducedMesh()) {
+        const bool hasMovingVertices = m_vertexCount != m_lockedCount;
+        const bool mayReduce = hasMovingVertices && !(m_flags & MDL_CLOTH_FULL_ONLY);
+        if (!mayReduce || !CreateReducedMesh()) {
             m_flags |= MDL_CLOTH_FULL_ONLY;
             m_reducedIndices.clear();
             m_refines.clear();
@@ -82,6 +82,17 @@ public:
     }
 
 private:
+    bool HasValidHeader(u32 indexCount) const {
+        if (m_texSets < 1 || m_texSets > 4)
+            return false;
+        if (m_iterations < 1 || m_iterations > 31)
+            return false;
+        if (m_lockedCount > m_vertexCount || indexCount % 3 != 0)
+            return false;
+        const bool isDoubleSided = m_flags & MDL_CLOTH_DOUBLE_SIDED;
+        return !isDoubleSided || m_vertexCount <= MDL_MAX_DOUBLE_SIDED_VERTICES;
+    }
+
     // Returns false if the cloth is corrupt.
     bool ReadRecord() {
         const u32 groupCount = m_in.Get<u32>(), groupBoneCount = m_in.Get<u32>();
@@ -95,8 +106,7 @@ private:
         const u32 indexCount = m_in.Get<u32>();
         m_lockedCount = m_in.Get<u16>();
         const u32 colliderCount = m_in.Get<u8>(), weightCount = m_in.Get<u16>();
-        if (m_texSets < 1 || m_texSets > 4 || m_iterations < 1 || m_iterations > 31 || m_lockedCount > m_vertexCount ||
-            indexCount % 3 || (m_flags & MDL_CLOTH_DOUBLE_SIDED && m_vertexCount > MDL_MAX_DOUBLE_SIDED_VERTICES))
+        if (!HasValidHeader(indexCount))
             return false;
 
         m_groupBoneCounts = m_in.GetMany<u32>(groupCount);
@@ -152,7 +162,7 @@ private:
             u64(m_vertexCount - m_reducedCount) * m_reducedIndices.size();      // in CreateRefines
         if (comparisonCount > MAX_COMPARISONS)
             return false;
-        return AreVerticesHeld() && CreateRefines();
+        return HasAllLockedVertices() && AreEdgesHeld() && CreateRefines();
     }
 
     // Returns all vertices in their new order: first the locked ones, then the others of the coarser mesh, and then the
@@ -174,12 +184,13 @@ private:
         return order;
     }
 
-    // Sorts the vertices so that those of the coarser mesh come first.
+    // Sorts the vertices so that those of the coarser mesh come first. Locked vertices keep their positions, so the
+    // lists without them can be sorted in the same way.
     void SortVertices() {
-        const std::vector<u16> oldIndices = ChooseVertexOrder();
+        const std::vector<u16> order = ChooseVertexOrder();
         std::vector<u16> newIndices(m_vertexCount);
         for (u32 i = 0; i < m_vertexCount; ++i)
-            newIndices[oldIndices[i]] = u16(i);
+            newIndices[order[i]] = u16(i);
         for (std::vector<u16>* indices : {&m_reducedIndices, &m_indices})
             for (u16& index : *indices)
                 index = newIndices[index];
@@ -187,17 +198,28 @@ private:
         const std::vector<u32> matrices = m_matrices;
         const std::vector<f32> weights = m_weights;
         for (u32 i = 0; i < m_vertexCount; ++i) {
-            std::copy_n(&vertices[size_t(oldIndices[i]) * m_stride], m_stride, &m_vertices[size_t(i) * m_stride]);
+            const u32 oldIndex = order[i];
+            std::copy_n(&vertices[size_t(oldIndex) * m_stride], m_stride, &m_vertices[size_t(i) * m_stride]);
             if (m_flags & MDL_CLOTH_BLENDED)
-                m_matrices[i] = matrices[oldIndices[i]];
+                m_matrices[i] = matrices[oldIndex];
             if (i >= m_lockedCount && !weights.empty())
-                m_weights[i - m_lockedCount] = weights[oldIndices[i] - m_lockedCount];
+                m_weights[i - m_lockedCount] = weights[oldIndex - m_lockedCount];
         }
     }
 
-    // Returns whether the coarser mesh includes all locked vertices, which follow the model, and whether all other
-    // vertices are connected to one of them.
-    bool AreVerticesHeld() const {
+    // Returns whether the coarser mesh includes all locked vertices, which follow the model.
+    bool HasAllLockedVertices() const {
+        std::vector<bool> isUsed(m_reducedCount);
+        for (u16 index : m_reducedIndices)
+            isUsed[index] = true;
+        for (u32 i = 0; i < m_lockedCount; ++i)
+            if (i >= m_reducedCount || !isUsed[i])
+                return false;
+        return true;
+    }
+
+    // Returns whether all edges of the coarser mesh are connected to a locked vertex. Others would fall off.
+    bool AreEdgesHeld() const {
         EdgeSet edgeSet;
         for (size_t i = 0; i < m_reducedIndices.size(); i += 3)
             for (u32 k = 0; k < 3; ++k)
@@ -206,15 +228,9 @@ private:
         for (const Edge& edge : edgeSet.edges)
             groups.Join(edge.first, edge.second);
 
-        std::vector<bool> isUsed(m_reducedCount);
         std::vector<bool> isHeld(m_reducedCount); // for the root of each group: whether the group has a locked vertex
-        for (u16 index : m_reducedIndices)
-            isUsed[index] = true;
-        for (u32 i = 0; i < m_lockedCount; ++i) {
-            if (i >= m_reducedCount || !isUsed[i])
-                return false;
+        for (u32 i = 0; i < m_lockedCount; ++i)
             isHeld[groups.FindRoot(u16(i))] = true;
-        }
         for (const Edge& edge : edgeSet.edges)
             if (!isHeld[groups.FindRoot(edge.first)]) {
                 LogPrintf(LOG_ERROR, "Cloth edge (%u, %u) is not connected to a locked vertex.", edge.first,
@@ -264,7 +280,7 @@ private:
 
     // ---- Springs ----
 
-    // Returns the corner of a triangle that isn't on one of its edges.
+    // Returns the corner of a triangle that is opposite to the given edge.
     static u16 FindOppositeCorner(const u16* triangle, u16 edgeStart, u16 edgeEnd) {
         for (u32 i = 0; i < 2; ++i)
             if (triangle[i] != edgeStart && triangle[i] != edgeEnd)

@@ -4,16 +4,16 @@
 #include <cmath>
 
 // Keys are stored as the difference between a value and the expected one, in as few bytes as possible. The first byte
-// contains the sign and the lowest 6 bits of the difference, each following byte 7 higher bits. The highest bit of a
-// byte is set if another byte follows.
+// contains the sign and the lowest 6 bits of the difference, and each of the following bytes contains the next 7 bits.
+// The highest bit of a byte is set if another byte follows.
 
 namespace {
 
-// Errors have a level in the log. It increases by 1 for each byte that was read before the missing one. The highest
-// level means that the last byte was too large.
+// The log shows where an error occurred as a level: `firstErrorLevel`, plus the number of bytes before the missing one.
+// The highest level means that the last byte was too large.
 struct Encoding {
     const char* name;
-    s32 firstErrorLevel;                          // level if the first byte is missing; negative: not logged
+    s32 firstErrorLevel;                          // if the first byte is missing; negative: errors aren't logged
     u32 lastByte, lastByteMaximum;                // the last byte that may exist, and its maximum value
 };
 constexpr Encoding TIMES{"ExpandUnsignedDeltaDeltaVLEToDword()", -1, 4, 31};

@@ -79,13 +79,13 @@ public:
 
 private:
     MdlResult ReadHeader() {
-        if (m_in.BytesLeft() < sizeof(MdlDefinitionHeader)) {
-            const bool hasCurrentVersion = m_in.BytesLeft() >= sizeof(u32) && m_in.Get<u32>() == MDL_FORMAT_VERSION;
-            return hasCurrentVersion ? MDL_BAD_HEADER : MDL_BAD_VERSION;
-        }
-        m_header = m_in.Get<MdlDefinitionHeader>();
-        if (m_header.version != MDL_FORMAT_VERSION)
+        // The header begins with the version.
+        MsReader versionReader = m_in;
+        if (versionReader.BytesLeft() < sizeof(u32) || versionReader.Get<u32>() != MDL_FORMAT_VERSION)
             return MDL_BAD_VERSION;
+        if (m_in.BytesLeft() < sizeof(MdlDefinitionHeader))
+            return MDL_BAD_HEADER;
+        m_header = m_in.Get<MdlDefinitionHeader>();
         m_out.signature = m_header.signature;
         m_out.visSignature = m_header.visSignature;
         m_out.kindFlags = m_header.kindFlags;
@@ -206,7 +206,7 @@ private:
                 return false;
         }
         if (!std::ranges::is_sorted(order))
-            return false;
+            return false;                         // CModel::StartSounds needs sorted events for its binary search
         m_out.sounds = m_in.GetMany<MdlSound>(m_header.sounds);
         return std::all_of(m_out.sounds.begin(), m_out.sounds.end(),
                            [&](const MdlSound& sound) { return sound.sound < nameCount; });

@@ -99,9 +99,9 @@ void ModelViewChanged(const Vec3& camera, const Vec3& direction) {
     // are the directions of the model's axes.
     const Vec2 right = Vec2Normalize({backward.y, -backward.x});
     const Vec3 toCamera = Vec3Normalize(backward);
-    const Vec3 rightCrossToCamera{toCamera.z * right.y, -toCamera.z * right.x,
-                                  right.x * toCamera.y - right.y * toCamera.x};
-    SetColumns(view.billboard, {right.x, right.y, 0}, toCamera, rightCrossToCamera);
+    // The cross product of `right` and `toCamera`
+    const Vec3 top{toCamera.z * right.y, -toCamera.z * right.x, right.x * toCamera.y - right.y * toCamera.x};
+    SetColumns(view.billboard, {right.x, right.y, 0}, toCamera, top);
     SetColumns(view.upright, {right.x, right.y, 0}, {-right.y, right.x, 0}, {0, 0, 1});
 }
 void ModelPushView() {
@@ -132,19 +132,22 @@ void CModel::RestoreAlpha() {
         SetAlpha(targetAlpha);
 }
 
+static void SetDetailLevel(CModel& model, u32 level) {
+    const u32 levelBit = 1u << level;
+    if (model.state & levelBit)
+        return;
+    model.state = (model.state & ~u32(MDL_STATE_LEVELS)) | levelBit;
+    for (u32 i = 0; i < model.geometry->geosets.size(); ++i)
+        GrModelSetPartGeoset(model.renderModel.get(), i, model.geometry->levels[level][i].get());
+}
+
 // Selects the level of detail by the distance from the camera, and hides the parts that aren't drawn.
 void CModel::SelectDetail(u32 drawFlags) {
     if (!IsLoaded())
         return;
     const u32 previousState = state;
-    if (!(drawFlags & MODEL_DRAW_KEEP_DETAIL)) {
-        const u32 level = ChooseLevel(*this), levelBit = 1u << level;
-        if (!(state & levelBit)) {
-            state = (state & ~u32(MDL_STATE_LEVELS)) | levelBit;
-            for (u32 i = 0; i < geometry->geosets.size(); ++i)
-                GrModelSetPartGeoset(renderModel.get(), i, geometry->levels[level][i].get());
-        }
-    }
+    if (!(drawFlags & MODEL_DRAW_KEEP_DETAIL))
+        SetDetailLevel(*this, ChooseLevel(*this));
     const auto setHidden = [&](u32 stateBit, bool isSet) { state = isSet ? state | stateBit : state & ~stateBit; };
     setHidden(MDL_STATE_EFFECTS_HIDDEN, drawFlags & MODEL_DRAW_NO_EFFECTS && !geometry->emitters.empty());
     setHidden(MDL_STATE_PARTS_HIDDEN, drawFlags & MODEL_DRAW_NO_PARTS || flags & MDL_INST_STOPPED);
@@ -162,7 +165,7 @@ bool CModel::IsHidden(u32 part) const {
     return part < FirstClothPart() && state & MDL_STATE_EFFECTS_HIDDEN;
 }
 
-// After parts have been shown, hides those again that belong to hidden visibility groups.
+// Hides the parts of hidden visibility groups again, after all parts have been shown.
 void CModel::HideInactiveGroups() {
     for (u32 i = 0; i < geometry->visTargets.size(); ++i)
         for (const MdlTarget& target : geometry->visTargets[i])
@@ -187,9 +190,16 @@ void CModel::AppendWithChildren(std::vector<HGrModel>& list) {
         });
 }
 
-// Expects the model's matrix on the world stack. `list` is null if the model isn't visible. The parent of the model
-// checks two things in the result: without MDL_INST_DIRTY, a temporary effect has ended. With one of MDL_INST_CHANGING,
-// the next frame has to update the model again.
+// Called when the sequence of a temporary effect has ended. Returns true when its last particles are gone, too.
+static bool HasFadedOut(CModel& effect) {
+    effect.StopEmitting();
+    return effect.GetTimeLeft() == 0;
+}
+
+// Expects the model's matrix on the world stack. `list` is null if the model isn't visible. Returns the model's flags,
+// which tell the parent two things:
+// - If MDL_INST_DIRTY isn't set, a temporary effect has ended.
+// - If any of the flags in MDL_INST_CHANGING is set, the next frame has to update the model again.
 u32 CModel::Update(MdlTicks ticks, std::vector<HGrModel>* list, u32 drawFlags) {
     MoveSounds();
     const bool canChange = IsLoaded() && flags & (MDL_INST_DIRTY | MDL_INST_ANIMATED);
@@ -207,9 +217,8 @@ u32 CModel::Update(MdlTicks ticks, std::vector<HGrModel>* list, u32 drawFlags) {
     const f32 weight = AdvanceBlend(ticks);
     const bool isMoving = flags & MDL_INST_DIRTY;
     if (flags & MDL_INST_UNTIL_DONE && !isMoving) {
-        StopEmitting();
-        if (GetTimeLeft() == 0)
-            return flags;                         // without MDL_INST_DIRTY, the parent detaches the model
+        if (HasFadedOut(*this))
+            return flags;                         // without MDL_INST_DIRTY, so the parent detaches the model
         MarkDirty();
     }
     if (list)
@@ -243,6 +252,17 @@ void CModel::UpdateVisible(MdlTicks ticks, f32 weight, std::vector<HGrModel>& li
         MarkDirty();
 }
 
+// Updates the alpha of a model whose textures are ready, and which fades in because they weren't ready at first.
+static void FadeIn(CModel& model) {
+    const MdlTicks sinceReady = s_clock - model.visibleSince;
+    if (sinceReady < FADE_IN_TIME) {
+        model.SetAlpha(u32(model.targetAlpha * sinceReady / FADE_IN_TIME));
+    } else {
+        model.state &= ~u32(MDL_STATE_FADE_PENDING);
+        model.SetAlpha(model.targetAlpha);
+    }
+}
+
 // If all textures are ready when the model is first drawn, it appears immediately. Otherwise, it goes through these
 // phases:
 //   waiting for textures   MDL_STATE_FADE_PENDING is set
@@ -259,17 +279,10 @@ void CModel::ShowWhenReady() {
         }
         flags |= MODEL_SHOW_AT_ONCE;              // if the model is built again, it doesn't fade in again
     }
-    if (state & MDL_STATE_FADE_PENDING && state & MDL_STATE_READY) {
-        const MdlTicks sinceReady = s_clock - visibleSince;
-        if (sinceReady < FADE_IN_TIME) {
-            SetAlpha(u32(targetAlpha * sinceReady / FADE_IN_TIME));
-        } else {
-            state &= ~u32(MDL_STATE_FADE_PENDING);
-            SetAlpha(targetAlpha);
-        }
-    } else if (alpha != targetAlpha && !(flags & MDL_INST_IMPOSTOR)) {
+    if (state & MDL_STATE_FADE_PENDING && state & MDL_STATE_READY)
+        FadeIn(*this);
+    else if (alpha != targetAlpha && !(flags & MDL_INST_IMPOSTOR))
         SetAlpha(targetAlpha);
-    }
 }
 
 // Sets the world stack to the matrix for a child. Some files replace the matrix of the child's location.
@@ -359,16 +372,22 @@ void CModel::AdvanceHidden(MdlTicks ticks) {
     });
 }
 
+// Uses the coarser mesh for cloths at a distance.
+static void SelectClothLevel(CModel& model) {
+    const bool isReduced = !(model.state & MDL_STATE_FULL_DETAIL), wasReduced = model.state & MDL_STATE_CLOTH_REDUCED;
+    if (isReduced == wasReduced)
+        return;
+    model.state ^= MDL_STATE_CLOTH_REDUCED;
+    for (const auto& cloth : model.cloths)
+        GrClothSetLevel(cloth.get(), isReduced);
+}
+
 // Moves the cloths, which follow the model and the wind.
 void CModel::StepCloths(MdlTicks ticks, u32 drawFlags) {
     if (cloths.empty())
         return;
-    const bool isReduced = !(state & MDL_STATE_FULL_DETAIL);
-    if (!(drawFlags & MODEL_DRAW_KEEP_DETAIL) && isReduced != bool(state & MDL_STATE_CLOTH_REDUCED)) {
-        state ^= MDL_STATE_CLOTH_REDUCED;
-        for (const auto& cloth : cloths)
-            GrClothSetLevel(cloth.get(), isReduced);
-    }
+    if (!(drawFlags & MODEL_DRAW_KEEP_DETAIL))
+        SelectClothLevel(*this);
     if (ticks > 0) {
         // Cloths don't move while the model is off-screen. Make up for that time now.
         ticks = std::max(ticks, s_clock - clothsSteppedAt);

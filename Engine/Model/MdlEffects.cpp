@@ -118,8 +118,7 @@ public:
     EffectFileParser(std::span<const u8> bytes, MdlEffectFile& out) : m_file(bytes), m_out(out), m_size(bytes.size()) {}
 
     bool Run() {
-        if (m_size < HEADER_SIZE || m_file.ReadWord(FIELD_MAGIC) != u32('A' | 'M' << 8 | 'E' << 16 | 'T' << 24) ||
-            m_file.ReadWord(FIELD_VERSION) != VERSION || m_file.ReadWord(FIELD_OFFSET) >= m_size)
+        if (!HasValidHeader())
             return false;
         m_out.hasIds = m_file.ReadWord(FIELD_FLAGS) & 1;
         const u32 effectCount = m_file.ReadWord(FIELD_EFFECT_COUNT),
@@ -135,13 +134,19 @@ public:
             m_out.effects.push_back(ReadEffect(m_file.FindElement(FIELD_EFFECT_STAGES, effect)));
         ReadMaterialNames(materialCount);
         if (materialCount == 0)
-            return m_file.IsValid();
+            return m_file.IsValid();              // such files have no list of replacements
         for (u64 effect = 0; effect < effectCount && m_file.IsValid(); ++effect)
             ReadReplacements(effect, materialCount);
         return m_file.IsValid();
     }
 
 private:
+    bool HasValidHeader() {
+        constexpr u32 magic = 'A' | 'M' << 8 | 'E' << 16 | 'T' << 24;
+        return m_size >= HEADER_SIZE && m_file.ReadWord(FIELD_MAGIC) == magic &&
+               m_file.ReadWord(FIELD_VERSION) == VERSION && m_file.ReadWord(FIELD_OFFSET) < m_size;
+    }
+
     void ReadMaterialNames(u32 materialCount) {
         const u64 names = m_file.ResolveOffset(FIELD_MATERIAL_FILES);
         for (u64 i = 0; i < materialCount && m_file.IsValid(); ++i) {
@@ -278,7 +283,7 @@ private:
     u32 m_textureCount = 0, m_colorCount = 0;
 };
 
-// Replaces `out` by the contents of an effects file, if they are valid.
+// Replaces `out` with the contents of an effects file, if they are valid.
 void Load(const char16_t* name, std::shared_ptr<const MdlEffectFile>& out) {
     auto effects = std::make_shared<MdlEffectFile>();
     HandlePtr<HFile> file(FileOpen(name, ExeFileLoad | ExeFileShared));

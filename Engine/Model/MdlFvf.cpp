@@ -23,6 +23,18 @@ void WriteComponent(u8* vertices, FvfWord format, FvfWord component, std::span<c
     }
 }
 
+// Returns the group of each vertex. Vertices after the last run belong to the first group.
+std::vector<u32> ExpandGroupRuns(std::span<const u16> groupRuns, u32 vertexCount) {
+    std::vector<u32> groups(vertexCount);
+    u32 vertex = 0;
+    for (u32 group = 0; group < groupRuns.size(); ++group) {
+        const u32 end = std::min<u32>(vertex + groupRuns[group], vertexCount);
+        while (vertex < end)
+            groups[vertex++] = group;
+    }
+    return groups;
+}
+
 }  // namespace
 
 FvfWord MdlFvfToRenderer(MdlFvfWord format) {
@@ -31,7 +43,8 @@ FvfWord MdlFvfToRenderer(MdlFvfWord format) {
 
 MdlFvfWord MdlFvfBuild(bool withNormal, bool withTangent, bool withBinormal, bool withGroups, u32 texSets) {
     ASSERT(texSets <= 8);
-    MdlFvfWord format = GR_FVF_POSITION | MDL_FVF_TEX0 * ((1u << texSets) - 1);
+    const u32 texSetBits = (1u << texSets) - 1;   // one for each set
+    MdlFvfWord format = GR_FVF_POSITION | MDL_FVF_TEX0 * texSetBits;
     if (withNormal)
         format |= GR_FVF_NORMAL;
     if (withGroups)
@@ -51,15 +64,7 @@ void MdlFvfWriteVertices(u8* out, FvfWord format, u32 vertexCount, const MdlFvfS
     for (u32 set = 0; set < GrFvfGetTexSetCount(format); ++set)
         WriteComponent(out, format, GR_FVF_TEX0 << set,
                        source.texCoords.subspan(size_t(set) * vertexCount, vertexCount));
-
-    // Vertices after the last run belong to the first group.
-    std::vector<u32> groups(vertexCount);
-    u32 vertex = 0;
-    for (u32 group = 0; group < source.groupRuns.size(); ++group) {
-        const u32 end = std::min<u32>(vertex + source.groupRuns[group], vertexCount);
-        while (vertex < end)
-            groups[vertex++] = group;
-    }
+    const std::vector<u32> groups = ExpandGroupRuns(source.groupRuns, vertexCount);
     WriteComponent(out, format, GR_FVF_BLEND_INDEX, std::span<const u32>(groups));
 }
 

@@ -9,9 +9,9 @@
 #include <cmath>
 #include <numeric>
 
-// Chunk 4000 contains everything of a model that is drawn: MdlGeometryHeader, and then the sections in the order in
-// which MdlReadGeometry reads them, without gaps up to the end of the chunk. Most lists are stored as one array for
-// each field.
+// Chunk 4000 contains the visible parts of a model: MdlGeometryHeader, and then the sections in the order in which
+// MdlReadGeometry reads them, without gaps up to the end of the chunk. Most lists are stored as one array for each
+// field.
 
 namespace {
 
@@ -75,13 +75,13 @@ public:
 
 private:
     MdlResult ReadHeader() {
-        if (m_in.BytesLeft() < sizeof(MdlGeometryHeader)) {
-            const bool hasCurrentVersion = m_in.BytesLeft() >= sizeof(u32) && m_in.Get<u32>() == MDL_FORMAT_VERSION;
-            return hasCurrentVersion ? MDL_BAD_HEADER : MDL_BAD_VERSION;
-        }
-        m_header = m_in.Get<MdlGeometryHeader>();
-        if (m_header.version != MDL_FORMAT_VERSION)
+        // The header begins with the version.
+        MsReader versionReader = m_in;
+        if (versionReader.BytesLeft() < sizeof(u32) || versionReader.Get<u32>() != MDL_FORMAT_VERSION)
             return MDL_BAD_VERSION;
+        if (m_in.BytesLeft() < sizeof(MdlGeometryHeader))
+            return MDL_BAD_HEADER;
+        m_header = m_in.Get<MdlGeometryHeader>();
         m_out.signature = m_header.signature;
         m_out.visSignature = m_header.visSignature;
         m_out.classFlags = m_header.classFlags;
@@ -190,7 +190,7 @@ private:
         return !hasAnimatedVectors || stage.flags & GR_LAYER_TRANSFORMED;
     }
 
-    // With vertex colours, the colour track runs over the life of each particle.
+    // If a material uses vertex colours, its colour track belongs to the particles, and runs over the life of each one.
     void MarkEffectColors() {
         for (MdlMaterial& material : m_out.materials)
             for (u32 i = 0; i < material.stageCount; ++i)
@@ -237,6 +237,15 @@ private:
 
     // Reads the stages, constants and parameters of all materials with programs.
     bool ReadProgramLists() {
+        if (!ReadProgramStages())
+            return false;
+        ReadConstants();
+        ReadParams();
+        return true;
+    }
+
+    bool ReadProgramStages() {
+        constexpr u16 usedFlags = 0xFF;
         const u32 stageCount = m_header.programStages;
         const auto flags = m_in.GetMany<u16>(stageCount);
         const auto textures = m_in.GetMany<u8>(stageCount);
@@ -244,16 +253,21 @@ private:
         if (m_in.HasFailed())
             return false;
         for (u32 i = 0; i < stageCount; ++i)
-            m_out.programStages.push_back({MdlTranslateStageFlags(flags[i] & 0xFF), textures[i],
+            m_out.programStages.push_back({MdlTranslateStageFlags(flags[i] & usedFlags), textures[i],
                                            GetBlitId(blits[i], textures[i])});
+        return true;
+    }
 
+    void ReadConstants() {
         const u32 constantCount = m_header.constants;
         const auto constantFlags = m_in.GetMany<u32>(constantCount);
         const auto trackIds = m_in.GetMany<u32>(constantCount);
         for (u32 i = 0; i < constantCount && !m_in.HasFailed(); ++i)
             m_out.constants.push_back({.flags = constantFlags[i], .trackId = trackIds[i], .track = 0,
                                        .name = m_in.GetText(), .id = 0});     // ResolveConstants sets `track` and `id`
+    }
 
+    void ReadParams() {
         const u32 paramCount = m_header.params;
         const auto texAnims = m_in.GetMany<u32>(paramCount);
         const auto remaps = m_in.GetMany<u32>(paramCount);
@@ -262,7 +276,6 @@ private:
             if (!remaps[i])
                 m_out.flags |= MDL_GEO_IDENTITY_TRANSFORM;
         }
-        return true;
     }
 
     bool ReadCloths() {
@@ -374,13 +387,13 @@ private:
         const u32 count = cloth.vertexCount - cloth.reducedCount;
         const auto weights = m_in.GetMany<f32>(u64(count) * 3);
         const auto vertices = m_in.GetMany<u16>(u64(count) * 3);
-        bool areValid = true;
         for (size_t i = 0; i < vertices.size(); i += 3) {
+            if (std::max({vertices[i], vertices[i + 1], vertices[i + 2]}) >= cloth.reducedCount)
+                return false;
             cloth.refines.push_back(
                 {{weights[i], weights[i + 1], weights[i + 2]}, {vertices[i], vertices[i + 1], vertices[i + 2]}});
-            areValid = areValid && std::max({vertices[i], vertices[i + 1], vertices[i + 2]}) < cloth.reducedCount;
         }
-        return areValid;
+        return true;
     }
 
     // Reads the pairs of vertices, and then the lengths. Leaves out springs that are too short to hold two particles
@@ -435,7 +448,7 @@ private:
             return false;
 
         geoset.indices = m_in.GetMany<u16>(indexCounts[0]);
-        // A level is only stored if it has another number of indices than the previous one.
+        // A level is only stored if its number of indices differs from that of the previous level.
         for (u32 level = 1; level < 3; ++level)
             if (indexCounts[level] != indexCounts[level - 1])
                 geoset.reduced[level - 1] = m_in.GetMany<u16>(indexCounts[level]);
@@ -568,7 +581,7 @@ private:
         return true;
     }
 
-    // Reads the planes that particles bounce off. They are the last list, and only some files have the dampings.
+    // Reads the planes that particles bounce off. Some files end before the damping of the planes.
     void ReadPlanes() {
         const u32 count = m_header.planes;
         constexpr u32 lastResponse = 3;
@@ -611,10 +624,11 @@ private:
                 material.sortOrder = last;
             return true;
         }
-        index -= u32(m_out.materials.size());
-        if (index < m_out.programs.size())
-            m_out.programs[index].subFlags |= MDL_MAT_EMITTER;
-        return index < m_out.programs.size();
+        const u32 programIndex = index - u32(m_out.materials.size());
+        if (programIndex >= m_out.programs.size())
+            return false;
+        m_out.programs[programIndex].subFlags |= MDL_MAT_EMITTER;
+        return true;
     }
 
     // Returns how many targets of this type exist. Locations are part of the definition, so they are only checked when

@@ -72,9 +72,16 @@ Daylight GetCurrentDaylight() {
     return sum;
 }
 
-// Divides the circle into eight sectors, and returns the one that contains the direction. They are counted from the
-// negative x axis, over the positive y axis. A camera that looks in this direction sees the side of a model with the
-// same number.
+// Divides the circle into eight sectors, and returns the one that contains the direction. A camera that looks in this
+// direction sees the side of a model with the same number.
+//
+//             +y
+//           1 | 2
+//         0   |   3
+//     -x -----+----- +x
+//         7   |   4
+//           6 | 5
+//             -y
 u32 GetSector(const Vec2& direction) {
     const Vec2 d = direction.x == 0 && direction.y == 0 ? Vec2{0, 1} : direction;
     const bool isMostlyX = std::fabs(d.x) > std::fabs(d.y);
@@ -184,9 +191,10 @@ public:
         static std::map<Key, std::unique_ptr<ImpostorImages>> all;
         return all;
     }
-    // Replaces images that aren't needed in this frame by images that are.
+    // Releases images that aren't needed in this frame, to make room for images that are.
     static void Balance();
     struct PrioritizedSide;
+    static bool CreateByReplacing(const PrioritizedSide& requested, std::vector<PrioritizedSide>& candidates);
     static std::vector<PrioritizedSide> ListByPriority();
     static bool ReleaseLowest(std::vector<PrioritizedSide>& candidates, u32 priority);
     static void ReleaseAll();                     // visible images are then drawn again
@@ -324,10 +332,14 @@ void ImpostorImages::Draw(SideImage& image, const Vec2& direction) {
 void ImpostorImages::DrawToCell(SideImage& image, HModel model, const std::vector<HGrModel>& list) const {
     const CellTargetScope target(image);
     const bool hasShaders = GrDevGetSetting(nullptr, GR_SETTING_CAPS) & DX_CAP_PIXEL_SHADERS;
-    // The programs that replace others for ALPHA_EFFECT draw both colours and alpha. They need shaders. If the model
-    // has only such materials, one of the passes is therefore enough.
+    bool needsColorPass = true, needsAlphaPass = true;
     const bool hasOnlyPrograms = m_key.geometry->materials.empty();
-    const bool needsColorPass = !hasOnlyPrograms || !hasShaders, needsAlphaPass = !hasOnlyPrograms || hasShaders;
+    if (hasOnlyPrograms) {
+        // With ALPHA_EFFECT, materials with programs use other programs, which draw both colours and alpha. But these
+        // only work on devices with shaders. In either case, one pass is enough.
+        needsColorPass = !hasShaders;
+        needsAlphaPass = hasShaders;
+    }
     if (needsColorPass)
         GrDevRenderModels(nullptr, u32(list.size()), list.data(), 0);
     if (needsAlphaPass) {
@@ -379,6 +391,15 @@ bool ImpostorImages::ReleaseLowest(std::vector<PrioritizedSide>& candidates, u32
     return false;
 }
 
+// Creates an image, and releases images with a lower priority until there is space for it. Returns false if there are
+// no more of them.
+bool ImpostorImages::CreateByReplacing(const PrioritizedSide& requested, std::vector<PrioritizedSide>& candidates) {
+    while (!requested.images->Create(requested.side))
+        if (!ReleaseLowest(candidates, requested.priority))
+            return false;
+    return true;
+}
+
 // If there was no space for an image, releases images with a lower priority, and creates the missing ones.
 void ImpostorImages::Balance() {
     if (!s_lacksSpace)
@@ -389,9 +410,8 @@ void ImpostorImages::Balance() {
     for (const PrioritizedSide& requested : sides) {
         if (requested.priority == 0)
             return;                               // neither this image nor the following ones are needed
-        while (!requested.HasImage() && !requested.images->Create(requested.side))
-            if (!ReleaseLowest(candidates, requested.priority))
-                return;
+        if (!requested.HasImage() && !CreateByReplacing(requested, candidates))
+            return;
     }
 }
 
@@ -434,10 +454,10 @@ void MdlImpostor::Leave() {
     m_images = nullptr;
 }
 
-// Returns a quaternion that rotates in the plane of the quad, so that only y and w aren't 0. `tilt` is the square of
-// the horizontal part of the model's `up` vector, with its sign: 0 if the model is upright, and 1 or -1 if it lies on
-// its side. The rotation is 2 * atan(tilt), which is exact in these cases, and close to the model's real angle in
-// between. If the model is upside down, the rotation is 180 degrees minus this angle.
+// Returns a rotation in the plane of the quad, which is around the y axis. `tilt` says how far the model leans: 0 if it
+// is upright, and 1 or -1 if it lies on its side. In between, it is the square of the horizontal part of the model's
+// `up` vector, with the sign of that part. The angle is 2 * atan(tilt), which is exact for 0, 1 and -1, and close
+// enough in between. If the model is upside down, the angle is 180 degrees minus this one.
 static MdlRotation MakeTiltRotation(f32 tilt, bool isUpsideDown) {
     const f32 y = isUpsideDown ? -1 : tilt, w = isUpsideDown ? tilt : -1, length = std::hypot(y, w);
     return {0, y / length, 0, w / length};
@@ -541,8 +561,19 @@ void MdlImpostor::DivideAlpha(CModel& model) {
         GrModelSetPartColor(m_quad.get(), 0, quadAlpha * allChannels);
     }
     const u32 modelAlpha = model.targetAlpha - quadAlpha;
-    if (m_weight < FADE_TIME && model.alpha != modelAlpha)
+    const bool isModelDrawn = m_weight < FADE_TIME;
+    if (isModelDrawn && model.alpha != modelAlpha)
         model.SetAlpha(modelAlpha);
+}
+
+// Draws the image. Returns true if the model itself needn't be drawn, because it isn't blended with the image.
+bool MdlImpostor::DrawQuad(CModel& model, const Vec2& direction, std::vector<HGrModel>& list, bool drawsOnlyImpostor) {
+    list.push_back(m_quad.get());
+    PlaceQuad(model, direction);
+    if (drawsOnlyImpostor)
+        return true;
+    DivideAlpha(model);
+    return m_weight == FADE_TIME;
 }
 
 // Decides whether the image, the model or a blend of both is drawn. Returns true if the model itself needn't be drawn.
@@ -558,6 +589,7 @@ bool MdlImpostor::Draw(CModel& model, std::vector<HGrModel>* list, u32 drawFlags
     UpdateWeight(isFar && canShow, keepsDetail);
     if (drawsOnlyImpostor && !isFar)
         return false;
+    // Let ImpostorImages::Balance know which images are needed.
     const bool needsImage = isFar || m_weight != 0;             // also while the image fades out
     if (needsImage && !keepsDetail)
         m_images->Request(side);
@@ -568,15 +600,10 @@ bool MdlImpostor::Draw(CModel& model, std::vector<HGrModel>* list, u32 drawFlags
     if (isImageVisible && isOffScreen)
         return true;
     if (!isImageVisible || !ShowSide(model, side)) {
-        model.RestoreAlpha();
+        model.RestoreAlpha();                     // only the model is drawn
         return false;
     }
-    list->push_back(m_quad.get());
-    PlaceQuad(model, direction);
-    if (drawsOnlyImpostor)
-        return true;
-    DivideAlpha(model);
-    return m_weight == FADE_TIME;
+    return DrawQuad(model, direction, *list, drawsOnlyImpostor);
 }
 
 // ---- The system ----

@@ -26,6 +26,7 @@ private:
     f32  GetTilt(const Vec2& direction) const;
     void UpdateWeight(bool isFadingIn, bool keepsDetail);
     void DivideAlpha(CModel& model);
+    bool DrawQuad(CModel& model, const Vec2& direction, std::vector<HGrModel>& list, bool drawsOnlyImpostor);
 
     ImpostorImages* m_images = nullptr;
     HandlePtr<HGrModel> m_quad;

@@ -94,7 +94,8 @@ public:
     void MakeLocations();
     void MarkDirty() { flags |= MDL_INST_DIRTY; }
     void SetPosition(const Vec3& newPosition);
-    // Points the model's front and top in these directions. `forward` and `up` are stored in another form.
+    // Points the model's front and top in these directions. The members `forward` and `up` don't contain them as they
+    // are, so don't assign them directly (see MdlApi.cpp).
     void SetDirections(Vec3 newForward, Vec3 newUp);
     void SetImpostorDistance(f32 distance);
     void UpdateImpostorFlag();                    // attached models have no impostor
@@ -119,6 +120,7 @@ public:
     const ModelDefinition& GetFileDefinition() const { return sharedSkeleton ? *sharedSkeleton : *definition; }
     void UpdatePendingFiles();
     void Complete();                              // applies files that have been loaded since
+    void UpdateOwnDefinition(bool hasNewDefinition);            // of an assembled model
     void BuildAgain();
     void Isolate();
     void ApplyDefinitionFile();
@@ -208,7 +210,7 @@ public:
     void SelectDetail(u32 drawFlags);
     bool IsHidden(u32 part) const;
     // Advances the model. If `list` isn't null, also poses the model, and adds it to the list. Returns the model's
-    // flags: the next frame has to update it again if one of MDL_INST_CHANGING is set.
+    // flags. If any of the flags in MDL_INST_CHANGING is set, the next frame has to update the model again.
     u32  Update(MdlTicks ticks, std::vector<HGrModel>* list, u32 drawFlags);
     void UpdateVisible(MdlTicks ticks, f32 weight, std::vector<HGrModel>& list, u32 drawFlags);
     u32  UpdateChildren(MdlTicks ticks, std::vector<HGrModel>& list, u32 drawFlags);

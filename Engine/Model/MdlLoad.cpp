@@ -225,7 +225,7 @@ private:
     HandlePtr<HRiff> m_riff;
 };
 
-// Returns false if the model is flat or has only a few triangles. An image would save nothing then.
+// Returns false if the model is so flat, or has so few triangles, that drawing an image instead would save nothing.
 bool IsWorthAnImpostor(const ModelGeometry& geometry, const ModelDefinition& definition) {
     const ModelExtent& size = definition.file->vectors[0];
     if (std::fabs(size.top - size.bottom) < 2)
@@ -266,8 +266,8 @@ bool ReadExpanded(const char16_t* name, u32 wanted, MdlFileContent& out) {
 struct FileReadAhead { u32 id; MdlFileContent content; };
 std::optional<FileReadAhead> s_readAhead;
 
-// Returns the contents of a file if they have been read in the background, or else reads them now. With MDL_WANT_ASYNC,
-// requests that the file is read in the background instead, if possible. `isLoading` is set then.
+// Returns the contents of a file. If they haven't been read in the background, reads them now. With MDL_WANT_ASYNC,
+// requests the file for reading in the background instead, if possible, and sets `isLoading`.
 MdlFileContent GetContent(const char16_t* name, u32 wanted, bool& isLoading) {
     const u32 id = FileNameToId(name);
     isLoading = false;
@@ -284,6 +284,20 @@ MdlFileContent GetContent(const char16_t* name, u32 wanted, bool& isLoading) {
     return MdlReadFile(name, wanted & MDL_WANT_BOTH);
 }
 
+// Moves the contents of a file to its records. Either of them may be null.
+void StoreContent(MdlFileContent& content, ModelGeometry* geometry, ModelDefinition* definition) {
+    if (definition && content.definition) {
+        definition->file = content.definition;
+        definition->flags = content.definition->flags;
+        definition->ResetSkeleton();
+    }
+    if (geometry && content.geometry)
+        static_cast<MdlGeometryContent&>(*geometry) = std::move(*content.geometry);
+    // This needs both records: the model's size is in the definition, and its triangles are in the geometry.
+    if (geometry && definition && !geometry->geosets.empty() && !IsWorthAnImpostor(*geometry, *definition))
+        definition->flags &= ~MDL_DEF_IMPOSTOR;
+}
+
 // Reads a file into empty records. Each of them may be null. If `asyncFlag` is MDL_WANT_ASYNC instead of 0, the file
 // may be read in the background. The records are then filled later.
 void FillRecords(const char16_t* name, ModelGeometry* geometry, ModelDefinition* definition, u32 asyncFlag) {
@@ -297,26 +311,15 @@ void FillRecords(const char16_t* name, ModelGeometry* geometry, ModelDefinition*
     bool isLoading;
     MdlFileContent content = GetContent(name, wanted, isLoading);
     const u32 id = FileNameToId(name);
-    const auto setPending = [&](MdlShared& record) {
-        record.pendingFileId = isLoading || content.isMissing ? id : 0;
-        record.isLoading = isLoading;
-    };
-    if (geometry)
-        setPending(*geometry);
-    if (definition)
-        setPending(*definition);
+    const bool isPending = isLoading || content.isMissing;
+    for (MdlShared* record : std::initializer_list<MdlShared*>{geometry, definition})
+        if (record) {
+            record->pendingFileId = isPending ? id : 0;
+            record->isLoading = isLoading;
+        }
     if (content.isMissing)
         GetMissingFiles().Add(id);
-
-    if (definition && content.definition) {
-        definition->file = content.definition;
-        definition->flags = content.definition->flags;
-        definition->ResetSkeleton();
-    }
-    if (geometry && content.geometry)
-        static_cast<MdlGeometryContent&>(*geometry) = std::move(*content.geometry);
-    if (geometry && definition && !geometry->geosets.empty() && !IsWorthAnImpostor(*geometry, *definition))
-        definition->flags &= ~MDL_DEF_IMPOSTOR;
+    StoreContent(content, geometry, definition);
 }
 
 // Returns the requested records of a file, without the sequences of its animation files.
@@ -381,7 +384,8 @@ void UpdateRepertoire(ModelDefinition& definition, u32 asyncFlag) {
         repertoire->hasPendingFiles |= animationFile->pendingFileId != 0;
         repertoire->isLoading |= animationFile->isLoading;
     }
-    if (definition.HasSequences() || !repertoire->isLoading)
+    const bool mustWait = !definition.HasSequences() && repertoire->isLoading;
+    if (!mustWait)
         repertoire->sequences = MdlJoinSequences(sequenceLists);
     CopyEvents(definition, *repertoire);
     definition.repertoire = std::move(repertoire);
@@ -400,6 +404,17 @@ std::vector<MdlRef<ModelDefinition>> FindUsers(const MdlShared& definition) {
     return users;
 }
 
+// Updates the repertoires that contain the sequences of a file that has arrived.
+void UpdateUsers(const std::u16string& name) {
+    // Search for the record again. If the file was requested between its arrival and this call, its record has already
+    // been filled, and isn't pending any more.
+    const MdlShared* arrived = s_definitions.Find(name.c_str());
+    if (!arrived || arrived->isLoading)
+        return;
+    for (const auto& model : FindUsers(*arrived))
+        UpdateRepertoire(*model, MDL_WANT_ASYNC);
+}
+
 // Fills the records that are waiting for the file, and updates all models that use them.
 void OnFileArrived(u32 fileId) {
     const std::u16string name = MdlFileIdToName(fileId);
@@ -410,15 +425,7 @@ void OnFileArrived(u32 fileId) {
     const MdlRef<ModelGeometry> geometry(static_cast<ModelGeometry*>(findPending(s_geometries)));
     const MdlRef<ModelDefinition> definition(static_cast<ModelDefinition*>(findPending(s_definitions)));
     FillRecords(name.c_str(), geometry.Get(), definition.Get(), MDL_WANT_ASYNC);
-
-    // Update the repertoires that contain the file's sequences. Its record may have been filled before this call, if
-    // the file was requested again after its arrival, so look for it even if it wasn't pending.
-    const MdlShared* arrived = s_definitions.Find(name.c_str());
-    std::vector<MdlRef<ModelDefinition>> outdated;
-    if (arrived && !arrived->isLoading)
-        outdated = FindUsers(*arrived);
-    for (const auto& model : outdated)
-        UpdateRepertoire(*model, MDL_WANT_ASYNC);
+    UpdateUsers(name);
     MdlCompleteModels();
 }
 

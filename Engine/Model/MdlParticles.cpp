@@ -59,7 +59,7 @@ MdlParticles::MdlParticles(CModel& model)
     MakeStreaks();
 }
 
-// Parts without a bone are placed in the world. The transform slot for the world comes after those of the bones.
+// Parts without a bone are in world coordinates. Their transform slot comes after those of the bones.
 u32 MdlParticles::GetTransformSlot(u32 bone) const {
     return bone == MDL_NO_BONE ? MdlCountSkinBones(m_model.definition->skeleton) : bone;
 }
@@ -83,9 +83,14 @@ void MdlParticles::MakeClouds() {
 HandlePtr<HGrCloud> MdlParticles::MakeCloud(u32 emitterIndex, std::span<const MdlEmitterPlane> planes) {
     constexpr u32 quads = 0x1, flat = 0x2;        // flags of emitters
     const MdlEmitter& emitter = m_geometry.emitters[emitterIndex];
-    HandlePtr<HGrCloud> cloud(
-        GrCloudCreate({GetTransformSlot(emitter.bone), emitter.gravity, emitter.push, emitter.drag, emitter.size,
-                       ToGrRange(emitter.lifetime), (emitter.flags & quads) != 0, (emitter.flags & flat) != 0}));
+    HandlePtr<HGrCloud> cloud(GrCloudCreate({.transformSlot = GetTransformSlot(emitter.bone),
+                                             .gravity = emitter.gravity,
+                                             .push = emitter.push,
+                                             .drag = emitter.drag,
+                                             .size = emitter.size,
+                                             .lifetime = ToGrRange(emitter.lifetime),
+                                             .isQuads = (emitter.flags & quads) != 0,
+                                             .isFlat = (emitter.flags & flat) != 0}));
     const GrCloudSheet sheet{emitter.sheetColumns, emitter.sheetRows, emitter.sheetFirst, emitter.sheetCount,
                              emitter.sheetRate};
     const bool hasSheet = emitter.sheetColumns != 0;
@@ -214,6 +219,16 @@ bool MdlParticles::Step(MdlTicks ticks) {
     return StepClouds(seconds);
 }
 
+// Returns the transform of a source, relative to the bone of its cloud.
+GrMatrix34 MdlParticles::GetSourceTransform(u32 sourceIndex) const {
+    const u32 emitter = m_geometry.sourceEmitters[sourceIndex], location = m_geometry.sources[sourceIndex].location;
+    GrMatrix34 sourceToWorld, sourceToCloud;
+    GrMatrixTranslate(sourceToWorld, m_locationBones[location],
+                      m_model.definition->skeleton.locations[location].position);
+    GrMatrixMultiply(sourceToCloud, GetWorldToBone(m_geometry.emitters[emitter].bone), sourceToWorld);
+    return sourceToCloud;
+}
+
 // Returns whether any cloud has particles or emits them.
 bool MdlParticles::StepClouds(f32 seconds) {
     bool isActive = false;
@@ -221,11 +236,7 @@ bool MdlParticles::StepClouds(f32 seconds) {
         const u32 emitter = m_geometry.sourceEmitters[i], location = m_geometry.sources[i].location;
         if (!clouds[emitter] || !HasLocation(location))
             continue;
-        GrMatrix34 sourceToWorld, sourceToCloud;
-        GrMatrixTranslate(sourceToWorld, m_locationBones[location],
-                          m_model.definition->skeleton.locations[location].position);
-        GrMatrixMultiply(sourceToCloud, GetWorldToBone(m_geometry.emitters[emitter].bone), sourceToWorld);
-        GrCloudSetEmitterTransform(clouds[emitter].get(), m_geometry.sourceIndices[i], sourceToCloud);
+        GrCloudSetEmitterTransform(clouds[emitter].get(), m_geometry.sourceIndices[i], GetSourceTransform(i));
         const bool isEmitting = m_isEmitting[emitter] && m_model.locations[location].isActive;
         GrCloudEnableEmitter(clouds[emitter].get(), m_geometry.sourceIndices[i], isEmitting);
         isActive |= isEmitting;
@@ -295,10 +306,12 @@ void MdlParticles::StepStreaks(f32 seconds) {
         const MdlStreakSegment& segment = m_geometry.streakSegments[i];
         const HGrStreak streak = streaks[segment.streak].get();
         const GrMatrix34 worldToStreak = GetWorldToBone(m_geometry.streaks[segment.streak].bone);
-        const GrMatrix34& bone = m_locationBones[segment.locations[0]];
+        // Each edge has its own location, but both directions are relative to the bone of the first location.
+        const GrMatrix34& firstBone = m_locationBones[segment.locations[0]];
         const auto getEdge = [&](u32 side) {
-            return GrRibbonEdge{worldToStreak.TransformPoint(m_model.locations[segment.locations[side]].position),
-                                worldToStreak.TransformVector(bone.TransformVector(segment.directions[side]))};
+            const Vec3& position = m_model.locations[segment.locations[side]].position;
+            const Vec3 direction = firstBone.TransformVector(segment.directions[side]);
+            return GrRibbonEdge{worldToStreak.TransformPoint(position), worldToStreak.TransformVector(direction)};
         };
         GrStreakUpdateRibbon(streak, ribbon, seconds, getEdge(0), getEdge(1), segment.acceleration);
         if (const auto* track = MdlFindTrack(m_model.definition->file->colorTracks, segment.colorTrackId))

@@ -39,6 +39,7 @@ private:
     bool HasLocation(u32 index) const { return index < m_locationBones.size(); }
     u32  GetTransformSlot(u32 bone) const;
     GrMatrix34 GetWorldToBone(u32 bone) const;
+    GrMatrix34 GetSourceTransform(u32 sourceIndex) const;
 
     CModel& m_model;
     const ModelGeometry& m_geometry;

@@ -98,15 +98,16 @@ void CModel::StartSequence(const MdlSequence& sequence, u32 sequenceFlags) {
         return;
     }
     const f32 secondaryWeight = transitionTime < transitionLength ? GetTransitionRamp(*this) * transitionWeight : 0;
+    // The new sequence is blended with the one that is more visible now. If that is the secondary one, it simply
+    // continues to fade out, and the current one is replaced immediately.
+    const bool isCurrentMoreVisible = secondaryWeight < 0.5f;
     if (sequenceFlags & MODEL_SEQ_NO_BLEND) {
         transitionTime = transitionLength = 0;
         transitionWeight = 0;
         flags &= ~u32(MDL_INST_BLENDS_SEGMENT);
-    } else if (secondaryWeight < 0.5f) {
+    } else if (isCurrentMoreVisible) {
         FadeOutCurrentSequence(secondaryWeight);
     }
-    // Otherwise, the secondary sequence has more weight than the current one. It continues to fade out, and the current
-    // one is replaced immediately.
     primary = {sequenceFlags, sequenceFlags & MODEL_SEQ_AT_END ? sequence.end : sequence.start, &sequence};
     MarkDirty();
     PropagateSequence(sequence.id);
@@ -122,15 +123,16 @@ void CModel::PropagateSequence(u32 id) {
 
 // Plays a sequence of the parent. `locationKey` is the location to which this model is attached.
 void CModel::FollowSequence(u32 id, u32 locationKey) {
-    // FindSequence returns the first sequence if the model has neither this one nor a fallback. The first sequence is
-    // the model's own loop, such as an icon that spins. It doesn't start again.
+    // If the model has neither this sequence nor a fallback, FindSequence returns the first one, which is the model's
+    // own loop, such as an icon that spins. If it is playing already, it just continues.
     const MdlSequence* sequence = FindSequence({&id, 1});
     const bool isOwnLoop = sequence && sequence->id != id && sequence == &GetSequences(*this)[0];
     if (isOwnLoop && primary.sequence == sequence) {
-        requestedSequences = {id};
+        requestedSequences = {id};                // starts when a file with this sequence arrives
         return;
     }
-    // Models at the middle, such as auras, and temporary effects don't start again if they already play the sequence.
+    // Models that are attached to the parent's middle, such as auras, and temporary effects continue if they are
+    // already playing the sequence.
     const bool keepsTime = locationKey == MODEL_AT_MIDDLE || flags & MDL_INST_UNTIL_DONE;
     Play({&id, 1}, requestedFlags | (keepsTime ? u32(MODEL_SEQ_KEEP_TIME) : 0));
 }
@@ -146,14 +148,13 @@ void ModelFindSequence(HModel model, u32 id, u32& count, u32& first) {
 ModelSequenceInfo ModelGetSequenceInfo(HModel handle, u32 number) {
     const CModel* model = MdlGet(handle);
     const std::vector<MdlSequence>& sequences = GetSequences(*model);
-    if (number >= sequences.size()) {
+    const bool isValid = number < sequences.size();
+    if (!isValid)
         LogPrintf(LOG_ERROR, "Attempt to query invalid sequence %d on model %S", number,
                   FileNameForLog(model->definition->name.c_str()));
-        number = 0;
-    }
     if (sequences.empty())
         return {};
-    const MdlSequence& sequence = sequences[number];
+    const MdlSequence& sequence = sequences[isValid ? number : 0];
     return {sequence.id, f32(MdlTicks(sequence.end) - sequence.start) / MDL_TICKS_PER_SECOND, sequence.data};
 }
 
@@ -225,7 +226,7 @@ void CModel::AddLayer(const MdlSequence& sequence, f32 weight, u32 sequenceFlags
         return;
     }
     for (u32 fileBone : deformer->bones) {
-        // Bones have numbers from 1. The number is 0 if the skeleton has left out the bone.
+        // Bones are numbered from 1; 0 means that the skeleton doesn't have this bone.
         const u32 boneNumber = FileBoneToSkeletonBone(definition->skeleton, fileBone);
         if (boneNumber && boneNumber <= definition->skeleton.bones.size())
             layers.push_back(
@@ -257,8 +258,8 @@ void ModelSetLayerPosition(HModel handle, u32 id, f32 fraction) {
     for (MdlLayer& layer : model->layers) {
         if (layer.sequence != sequence)
             continue;
-        layer.time = sequence->start +
-                     MdlTicks(f32(MdlTicks(sequence->end) - sequence->start) * std::clamp(fraction, 0.0f, 1.0f));
+        const MdlTicks length = MdlTicks(sequence->end) - sequence->start;
+        layer.time = sequence->start + MdlTicks(f32(length) * std::clamp(fraction, 0.0f, 1.0f));
         model->MarkDirty();
     }
 }

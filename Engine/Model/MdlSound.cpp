@@ -19,7 +19,7 @@ void CModel::StartSound(const MdlSoundEvent& event, bool isLooping) {
     if (isLooping)
         soundFlags |= SND_LOOP;
     else if (flags & MODEL_PRIVATE_SOUNDS)
-        soundFlags |= SND_HAS_PRIORITY;           // has priority over other effects
+        soundFlags |= SND_HAS_PRIORITY;           // so that players hear their own effects among many others
     const std::u16string name = MdlResolveName(definition->name, definition->file->soundNames[event.sound].c_str());
     HandlePtr<HSound> handle(
         SndPlayAt(name.c_str(), soundFlags, ModelToWorld(event.position), f32(event.range)));
@@ -42,7 +42,8 @@ void CModel::StartSounds(const MdlSequence& sequence, MdlTicks from, MdlTicks to
     }
 }
 
-// Does nothing if the looping sounds are playing already, because the model has been assembled again.
+// Starts the sounds that play as long as the model exists. If the model has only been assembled again, they are still
+// playing, and don't start a second time.
 void CModel::StartLoopingSounds() {
     const MdlDefinitionFile& file = *definition->file;
     if (flags & MODEL_SILENT || std::ranges::any_of(sounds, &PlayingSound::isLooping))

@@ -267,9 +267,9 @@ private:
         }
     }
 
-    // Returns the keys of this set's effects in the effects file. The key of the set has one byte for each effect. The
-    // file may have the same key for this combination of effects. Otherwise, each effect has its own. Effects that the
-    // file doesn't have are left out.
+    // Returns the keys under which the effects file lists this set's effects. The key of the set contains the id of one
+    // effect in each byte. If the file has an entry for exactly this combination, returns only that key. Otherwise,
+    // returns the id of each effect that the file has.
     std::vector<u32> GetEffectKeys() const {
         const auto hasEffect = [&](u32 key) { return MdlEffectFind(m_set.effects.get(), key) != nullptr; };
         const u32 combinedKey = u32(m_set.key);
@@ -284,17 +284,21 @@ private:
 
     static bool IsModulated(u32 op) { return op == GR_BLEND_MODULATE || op == GR_BLEND_MODULATE_2X; }
 
-    // Returns whether BuildOnePass can be tried. It combines an opaque texture, or one with holes, with other layers.
+    // Returns whether BuildOnePass should be tried. BuildOnePass itself finds out whether the device can do it.
     static bool MayFitInOnePass(const MdlMaterial& material, const Layers& layers) {
         const u32 firstOp = layers.ops[0];
         if (firstOp != GR_BLEND_REPLACE && !HasHoles(firstOp))
-            return false;
+            return false;                         // other layers need the image behind them
         const bool isShaderMaterial = material.kind != MDL_MATERIAL_PLAIN;
-        const bool isModulated =
-            layers.count <= 4 && std::all_of(layers.ops + 1, layers.ops + layers.count, IsModulated);
-        const bool hasReflection = layers.count == 2 && firstOp == GR_BLEND_REPLACE &&
-                                   layers.ops[1] == BLEND_ADD_TO_DIMMED && IsLit(layers.flags[1]);
-        return isShaderMaterial || isModulated || hasReflection;
+        if (isShaderMaterial)
+            return true;
+        // A few textures that are multiplied with each other
+        constexpr u32 maxModulatedLayers = 4;
+        if (layers.count <= maxModulatedLayers && std::all_of(layers.ops + 1, layers.ops + layers.count, IsModulated))
+            return true;
+        // An opaque texture with a lit reflection
+        return layers.count == 2 && firstOp == GR_BLEND_REPLACE && layers.ops[1] == BLEND_ADD_TO_DIMMED &&
+               IsLit(layers.flags[1]);
     }
 
     // Returns a material for a model that fades. It is blended by the alpha of the model's parts, and looks as similar
@@ -360,22 +364,29 @@ private:
         return BuildPass(layers, commonLightCount.value_or(0), flags, sortOrder);
     }
 
+    // Converts the layers to the stages of a single pass, without the record that ends the pass. Returns false if they
+    // need more than one pass, or if the pass isn't blended like the first layer: it then can't replace the opaque
+    // material.
+    static bool PackLayers(const Layers& layers, PassStages& stages) {
+        stages.count = PassStages::MAX_FOR_LAYERS;
+        bool hasAllLayers = false;
+        GrStagePack(layers.count, layers.ops, layers.flags, 0, &stages.count, stages.records, hasAllLayers);
+        const u32 passBlend = stages.records[stages.count - 1].colorOp;           // in the record that ends the pass
+        if (!hasAllLayers || passBlend != layers.ops[0])
+            return false;
+        GrMaterialCompleteRecords(stages.count, stages.records,
+                                  {layers.texArrays, layers.transforms, nullptr, layers.count});
+        --stages.count;
+        return true;
+    }
+
     // Combines the layers, and then multiplies the result by the light `lightCount` times. Returns null if the device
     // needs more than one pass for this.
     static HandlePtr<HGrMaterial> BuildPass(const Layers& layers, u32 lightCount, u32 flags, u32 sortOrder) {
         PassStages stages;
-        stages.count = PassStages::MAX_FOR_LAYERS;
-        bool hasAllLayers = false;
-        GrStagePack(layers.count, layers.ops, layers.flags, 0, &stages.count, stages.records, hasAllLayers);
-        // The last record ends the pass, and contains its blend mode. If this isn't the mode of the first layer, the
-        // pass can't replace the opaque material.
-        const u32 blend = stages.records[stages.count - 1].colorOp;
-        if (!hasAllLayers || blend != layers.ops[0])
+        if (!PackLayers(layers, stages))
             return nullptr;
-        GrMaterialCompleteRecords(stages.count, stages.records,
-                                  {layers.texArrays, layers.transforms, nullptr, layers.count});
-        --stages.count;                           // the pass now ends with the light and the alpha
-        AddLightAndAlpha(stages, lightCount, blend);
+        AddLightAndAlpha(stages, lightCount, layers.ops[0]);
         return CreateFromStages(stages, layers, flags, sortOrder);
     }
 
@@ -469,17 +480,9 @@ private:
     HandlePtr<HGrMaterial> BuildProgram(const MdlProgram& program, MdlMaterialSet::Part& part) {
         if (m_set.key == MDL_SET_PART_COUNT)
             return ShareBuiltinMaterial(MDL_BUILTIN_TRANSLUCENT_WHITE);
-        std::u16string name;
         std::vector<HGrTexture> textures;
-        if (UseReplacement(program, part, textures)) {
-            name = part.effect->program;
-        } else {
-            name = MdlResolveName(m_geometry.name, m_geometry.programNames[program.name].c_str());
-            for (u32 i = 0; i < program.stageCount; ++i)
-                textures.push_back(GetProgramTexture(program, i));
-            for (u32 i = 0; i < program.constantCount; ++i)
-                part.constants.push_back(program.firstConstant + i);
-        }
+        const std::u16string name =
+            UseReplacement(program, part, textures) ? part.effect->program : UseOwnProgram(program, part, textures);
 
         std::vector<s32> transforms;
         for (u32 i = 0; i < program.paramCount; ++i)
@@ -490,34 +493,52 @@ private:
                                                                u32(transforms.size()), transforms.data(), flags));
     }
 
+    // Returns the name of the program's file. `part` and `textures` receive what the material needs.
+    std::u16string UseOwnProgram(const MdlProgram& program, MdlMaterialSet::Part& part,
+                                 std::vector<HGrTexture>& textures) const {
+        for (u32 i = 0; i < program.stageCount; ++i)
+            textures.push_back(GetProgramTexture(program, i));
+        for (u32 i = 0; i < program.constantCount; ++i)
+            part.constants.push_back(program.firstConstant + i);
+        return MdlResolveName(m_geometry.name, m_geometry.programNames[program.name].c_str());
+    }
+
+    // A material that replaces a program while an effect is active.
+    struct Replacement { u32 effectKey = 0; const MdlEffectMaterial* material = nullptr; };
+
+    // Returns the replacement by the first of the set's effects that has one. If there is none, `material` is null.
+    Replacement FindReplacement(const MdlProgram& program) const {
+        if (m_set.key == MDL_SET_PLAIN || m_set.key == MDL_SET_MIP_LEVELS)
+            return {};
+        const std::u16string& programName = m_geometry.programNames[program.name];
+        for (u32 key : GetEffectKeys())
+            if (const MdlEffectMaterial* material =
+                    MdlEffectFindMaterial(m_set.effects.get(), key, m_geometry.name, programName.c_str()))
+                return {key, material};
+        return {};
+    }
+
     // Returns false for MDL_SET_TRANSLUCENT and MDL_SET_IMPOSTOR, which the effects file can also have materials for.
     static bool IsVisibleEffect(u32 key) { return key > MDL_SET_IMPOSTOR; }
 
     // If one of the set's effects replaces a program, `part` and `textures` receive what the new material needs.
     // Returns false if there is no such effect.
     bool UseReplacement(const MdlProgram& program, MdlMaterialSet::Part& part, std::vector<HGrTexture>& textures) {
-        if (m_set.key == MDL_SET_PLAIN || m_set.key == MDL_SET_MIP_LEVELS)
+        const auto [effectKey, replacement] = FindReplacement(program);
+        if (!replacement)
             return false;
-        const std::u16string& programName = m_geometry.programNames[program.name];
-        for (u32 key : GetEffectKeys()) {
-            const MdlEffectMaterial* replacement =
-                MdlEffectFindMaterial(m_set.effects.get(), key, m_geometry.name, programName.c_str());
-            if (!replacement)
-                continue;
-            part.effect = replacement;
-            for (const MdlEffectTexture& texture : replacement->textures)
-                textures.push_back(texture.source == MDL_EFFECT_TEXTURE
-                                       ? MdlEffectGetTexture(m_set.effects.get(), texture.index)
-                                       : GetProgramTexture(program, texture.index));
-            for (const MdlEffectConstant& constant : replacement->constants)
-                if (constant.source == MDL_EFFECT_MATERIAL_CONSTANT && constant.index < program.constantCount)
-                    part.constants.push_back(program.firstConstant + constant.index);
-            const MdlEffect* effect = MdlEffectFind(m_set.effects.get(), key);
-            if (IsVisibleEffect(key) && effect && effect->flags & MDL_EFFECT_TINTS)
-                m_set.resultFlags |= MDL_INST_TINTED;
-            return true;
-        }
-        return false;
+        part.effect = replacement;
+        for (const MdlEffectTexture& texture : replacement->textures)
+            textures.push_back(texture.source == MDL_EFFECT_TEXTURE
+                                   ? MdlEffectGetTexture(m_set.effects.get(), texture.index)
+                                   : GetProgramTexture(program, texture.index));
+        for (const MdlEffectConstant& constant : replacement->constants)
+            if (constant.source == MDL_EFFECT_MATERIAL_CONSTANT && constant.index < program.constantCount)
+                part.constants.push_back(program.firstConstant + constant.index);
+        const MdlEffect* effect = MdlEffectFind(m_set.effects.get(), effectKey);
+        if (IsVisibleEffect(effectKey) && effect && effect->flags & MDL_EFFECT_TINTS)
+            m_set.resultFlags |= MDL_INST_TINTED;
+        return true;
     }
 
     HGrTexture GetProgramTexture(const MdlProgram& program, u32 stageIndex) const {

@@ -4,7 +4,8 @@
 #include <algorithm>
 #include <cmath>
 
-// Evaluates tracks: interpolates between two keys, and uses the first or last key outside of them.
+// Evaluates tracks: interpolates between the keys before and after a time. Before the first key and after the last one,
+// the value stays the same.
 
 struct MdlKey { u32 index; f32 fraction; };       // a key, and how far the time is between it and the next one
 

@@ -6,20 +6,21 @@
 #include <iterator>
 
 u32 MdlTranslateMaterialFlags(u32 flags) {
+    constexpr u32 twoSided = 0x1, sortNearest = 0x2, sortFarthest = 0x4, noDepthWrite = 0x8;
+    // These flags sort the triangles of materials for which the order of drawing matters. The renderer has a bit for
+    // each of the two ways, and a third one for their combination.
+    constexpr u32 rendererSortNearest = 0x20000, rendererSortCentre = 0x40000, rendererSortFarthest = 0x80000;
     u32 out = 0;
-    if (flags & 0x1)
+    if (flags & twoSided)
         out |= GR_MATERIAL_TWO_SIDED;
-    if (flags & 0x8)
+    if (flags & noDepthWrite)
         out |= GR_MATERIAL_NO_DEPTH_WRITE;
-    // These two bits only matter if the layers are blended in different ways. The renderer has a bit for each of them,
-    // and a third one for their combination.
-    constexpr u32 mixedBlend1 = 0x2, mixedBlend2 = 0x4, bothMixedBlends = mixedBlend1 | mixedBlend2;
-    if (flags & mixedBlend1)
-        out |= 0x20000;
-    if (flags & mixedBlend2)
-        out |= 0x80000;
-    if ((flags & bothMixedBlends) == bothMixedBlends)
-        out |= 0x40000;
+    if (flags & sortNearest)
+        out |= rendererSortNearest;
+    if (flags & sortFarthest)
+        out |= rendererSortFarthest;
+    if (flags & sortNearest && flags & sortFarthest)
+        out |= rendererSortCentre;
     return out;
 }
 

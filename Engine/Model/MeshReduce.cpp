@@ -38,7 +38,7 @@ struct Quadric {
     }
 };
 
-// A sum of texture coordinates. Calculates about how far other coordinates are from them.
+// The sum of several texture coordinates. It is used to estimate how far other coordinates are from them.
 struct TexCoordSum {
     f32 weight = 0, u = 0, v = 0, squares = 0;
 
@@ -91,6 +91,7 @@ private:
     Point& GetPoint(u16 vertex) { return m_points[m_vertices[vertex].point]; }
     void AddTriangles(const MeshView& mesh);
     void AddBorders(const MeshAdjacency& adjacency);
+    void AddEdgePlane(const Triangle& triangle, u32 k, f32 factor);
     bool HasEdge(u16 a, u16 b) const;
     f32  CalculateCost(u16 removedVertex, u16 keptVertex);
     bool IsFolding(u16 removedVertex, u16 keptVertex) const;
@@ -167,6 +168,20 @@ void MeshReducer::AddTriangles(const MeshView& mesh) {
     }
 }
 
+// Adds a plane to both ends of the edge that begins at corner `k`. It goes through the edge, perpendicular to the
+// triangle. `factor` is its weight.
+void MeshReducer::AddEdgePlane(const Triangle& triangle, u32 k, f32 factor) {
+    const u16* corners = triangle.corners;
+    const u16 edgeStart = corners[k], edgeEnd = corners[(k + 1) % 3];
+    const Vec3 &a = GetPosition(corners[0]), &b = GetPosition(corners[1]), &c = GetPosition(corners[2]);
+    const Vec3& start = GetPosition(edgeStart);
+    const Vec3 surfaceNormal = Vec3Cross(c - b, a - b), edgeDirection = GetPosition(edgeEnd) - start;
+    const Vec3 planeNormal = Vec3Normalize(Vec3Cross(surfaceNormal, edgeDirection));
+    const f32 area = MeshTriangleArea(a, b, c);
+    for (u16 vertex : {edgeStart, edgeEnd})
+        GetPoint(vertex).quadric.AddPlane(planeNormal, -Vec3Dot(planeNormal, start), area * factor, area);
+}
+
 // At borders and seams, adds a plane through the edge that is perpendicular to the surface. Points then only move along
 // the edge, because leaving the plane is expensive.
 void MeshReducer::AddBorders(const MeshAdjacency& adjacency) {
@@ -177,17 +192,8 @@ void MeshReducer::AddBorders(const MeshAdjacency& adjacency) {
                       weldedNeighbour = adjacency.weldedNeighbours[t * 3 + k];
             const bool isBorder = weldedNeighbour == MeshAdjacency::NONE, isSeam = weldedNeighbour != neighbour;
             const f32 factor = (isBorder ? BORDER_WEIGHT : 0) + (isSeam ? SEAM_WEIGHT : 0);
-            if (factor == 0)
-                continue;
-            const u16* corners = m_triangles[t].corners;
-            const u16 edgeStart = corners[k], edgeEnd = corners[(k + 1) % 3];
-            const Vec3 &a = GetPosition(corners[0]), &b = GetPosition(corners[1]), &c = GetPosition(corners[2]);
-            const Vec3& start = GetPosition(edgeStart);
-            const Vec3 surfaceNormal = Vec3Cross(c - b, a - b), edgeDirection = GetPosition(edgeEnd) - start;
-            const Vec3 planeNormal = Vec3Normalize(Vec3Cross(surfaceNormal, edgeDirection));
-            const f32 area = MeshTriangleArea(a, b, c);
-            for (u16 vertex : {edgeStart, edgeEnd})
-                GetPoint(vertex).quadric.AddPlane(planeNormal, -Vec3Dot(planeNormal, start), area * factor, area);
+            if (factor != 0)
+                AddEdgePlane(m_triangles[t], k, factor);
         }
 }
 
@@ -330,8 +336,8 @@ void MeshReducer::MoveTriangles(u16 vertex, u16 replacement, u32 keptPoint) {
 // Moves all vertices of a point to another one. Triangles that have both points disappear.
 void MeshReducer::MergePoints(u32 removedPoint, u32 keptPoint) {
     Point &removed = m_points[removedPoint], &kept = m_points[keptPoint];
-    // Replace each vertex by the one that it shares an edge with. If there is none, use the one with the nearest
-    // texture coordinates.
+    // Replace each vertex with one that it shares an edge with. If there is none, use the one with the nearest texture
+    // coordinates.
     std::vector<u16> replacements;
     for (u16 from : removed.vertices) {
         const auto getDistance = [&](u16 to) {

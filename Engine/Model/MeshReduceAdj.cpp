@@ -87,11 +87,12 @@ MeshAdjacency MeshReduceAdjBuild(const MeshView& mesh, f32 tolerance) {
         positionIndices.push_back(welder.Add(u16(i), mesh.Position(i)));
 
     MeshAdjacency out;
-    std::vector<u32> corners(mesh.indices.begin(), mesh.indices.end());
+    const std::vector<u32> corners(mesh.indices.begin(), mesh.indices.end());
     out.neighbours = FindNeighbours(corners);
-    for (u32& corner : corners)
-        corner = positionIndices[corner];
-    out.weldedNeighbours = FindNeighbours(corners);
+    std::vector<u32> weldedCorners;               // positions instead of vertices
+    for (u32 corner : corners)
+        weldedCorners.push_back(positionIndices[corner]);
+    out.weldedNeighbours = FindNeighbours(weldedCorners);
     for (std::vector<u16>& vertices : welder.vertices)
         if (vertices.size() > 1)
             out.groups.push_back(std::move(vertices));
