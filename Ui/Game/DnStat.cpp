@@ -90,18 +90,21 @@ private:
         enum : u32 { KILOBYTES = 47336, MEGABYTES, SERVER, LATENCY, FRAME_RATE = 47357, NEW_LINE = 2 };
         const char16_t* text =
             TextEncodeIdArgs(FRAME_RATE, {{TextNum1, GrPerfGet(GR_PERF_FRAMES, GR_PERF_PER_SECOND)}});
-        const auto append = [&text](u32 id, TextArgs args) {
-            text = TextAppendIdArgs(TextAppendId(TextAppendId(text, NEW_LINE), NEW_LINE), id, args);
+        const auto append = [&text](u32 id, TextArgs args) {        // after an empty line
+            text = TextAppendId(text, NEW_LINE);
+            text = TextAppendId(text, NEW_LINE);
+            text = TextAppendIdArgs(text, id, args);
         };
         if (latestMs || meanMs)
             append(LATENCY, {{TextNum1, latestMs}, {TextNum2, meanMs}});
         if (const std::u16string address = DnStatGetServerAddress(); !address.empty())
             append(SERVER, {{TextStr1, address.c_str()}});
-        if (m_bytes >= DN_MEGABYTE)
-            append(MEGABYTES,
-                   {{TextNum1, u32(m_bytes / DN_MEGABYTE)}, {TextNum2, u32(m_bytes * 10 / DN_MEGABYTE % 10)}});
-        else if (m_bytes)
+        if (m_bytes >= DN_MEGABYTE) {
+            const u32 megabytes = u32(m_bytes / DN_MEGABYTE), tenths = u32(m_bytes * 10 / DN_MEGABYTE % 10);
+            append(MEGABYTES, {{TextNum1, megabytes}, {TextNum2, tenths}});
+        } else if (m_bytes) {
             append(KILOBYTES, {{TextNum1, u32(m_bytes / 1024)}});
+        }
         return text;
     }
 

@@ -9,6 +9,7 @@
 #include "Game/Const/ConstMission.h"
 #include "Item/ItCli.h"
 #include "Ui/Game/GmCam.h"
+#include "Ui/Game/Skill/SkListGrouping.h"
 
 #include <algorithm>
 
@@ -17,16 +18,20 @@ void GmApiApplyCameraPrefs() {
     GmCamSetSensitivity(f32(PrGetInt(PrIntCameraRotationSpeed)) / 100);
 }
 
-// Returns the values that a preference can have, each with the code that is stored for it. The first one is the
-// default.
+// Returns the values that a preference can have. Each entry consists of a value and the code that is stored for it. The
+// first one is the default.
 std::span<const GmListOrder> GmApiListOrder(u32 listKind) {
-    static constexpr GmListOrder tournaments[] = {{1, 0}, {0, 1}}, threeEntries[] = {{2, 2}, {0, 0}, {1, 1}};
-    static constexpr GmListOrder groupings[] = {{0, 0}, {1, 1}, {2, 2}, {3, 7}, {4, 3}, {5, 4}, {6, 5}, {7, 6}};
+    static constexpr GmListOrder partyOrders[] = {{1, 0}, {0, 1}};      // 1: a plain list, 0: in pairs
+    static constexpr GmListOrder skillGroupings[] = {
+        {SKLIST_GROUP_ATTRIBUTE, 0},  {SKLIST_GROUP_CHAPTER, 1},  {SKLIST_GROUP_COST, 2}, {SKLIST_GROUP_RARITY, 7},
+        {SKLIST_GROUP_PROFESSION, 3}, {SKLIST_GROUP_RECHARGE, 4}, {SKLIST_GROUP_TYPE, 5}, {SKLIST_GROUP_ACTIVATION, 6},
+    };
+    static constexpr GmListOrder skillFiltersOrViews[] = {{2, 2}, {0, 0}, {1, 1}};
     switch (listKind) {
-    case PrIntAutoTournPartySort: return tournaments;
-    case PrIntSkillListSortMethod: return groupings;
+    case PrIntAutoTournPartySort: return partyOrders;
+    case PrIntSkillListSortMethod: return skillGroupings;
     case PrIntSkillListFilterRarity:
-    case PrIntSkillListViewMode: return threeEntries;
+    case PrIntSkillListViewMode: return skillFiltersOrViews;
     default: return {};
     }
 }

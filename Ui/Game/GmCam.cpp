@@ -55,7 +55,7 @@ struct Camera {
 Camera s_camera;
 CamShared s_shared;
 bool s_invertsY = false;
-// Owned. It isn't destroyed when the program ends, because it would need the map.
+// Owned, but not destroyed when the program ends: its destructor uses the map, which no longer exists then.
 CCamController* s_controller = nullptr;
 
 void DestroyController() { delete std::exchange(s_controller, nullptr); }
@@ -81,7 +81,8 @@ CameraView GetView(bool canLookBehind) {
 // Makes the followed character transparent while the camera is near or inside it.
 void FadeFocusAgent(f32 distance) {
     constexpr f32 invisibleBelow = 55, opaqueFrom = 65;
-    const u32 fadedAgent = distance < opaqueFrom ? AgentViewGetFocusAgent() : 0;    // 0: the camera is far enough
+    // 0 if the camera is far enough. AgentViewSetAlpha ignores that.
+    const u32 fadedAgent = distance < opaqueFrom ? AgentViewGetFocusAgent() : 0;
     const f32 opacity = std::clamp((distance - invisibleBelow) / (opaqueFrom - invisibleBelow), 0.0f, 1.0f);
     const u32 alpha = u32(std::lround(255 * opacity));
     if (fadedAgent == s_camera.fadedAgent && alpha == s_camera.fadedAlpha)
@@ -89,7 +90,8 @@ void FadeFocusAgent(f32 distance) {
     if (fadedAgent != s_camera.fadedAgent)
         AgentViewSetAlpha(s_camera.fadedAgent, 255);
     AgentViewSetAlpha(fadedAgent, alpha);
-    // A standing character only turns to the requested direction by itself while it is invisible.
+    // While the character is invisible, it turns to the direction that the player has requested (see
+    // CharCliSetWantedDirection) even if it is standing still.
     const bool isInvisible = fadedAgent && alpha == 0;
     CharCliSetAutoFacing(isInvisible);
     s_camera.fadedAgent = fadedAgent;

@@ -158,7 +158,8 @@ public:
             m_rig.FaceDirection(CharCliGetOwnObjectPair());
     }
 
-    // While the camera is behind the character, it turns with it. Otherwise, both turn independently.
+    // While the camera is behind the character, it stays there when the character turns towards a target. Otherwise, the
+    // two turn independently.
     Step Update(f32 seconds) override {
         constexpr f32 sittingLevel = 0.33f;
         const u32 agent = m_shared.agent;
@@ -169,7 +170,7 @@ public:
         m_isBehind = ShouldStayBehind(m_isBehind);
         if (m_isBehind) {
             CharCliSetWantedDirection(facing);
-            const bool hasTurnedToTarget = CharCliOwnObjectIsRecent();      // which the character has attacked
+            const bool hasTurnedToTarget = CharCliOwnObjectIsRecent();      // to attack it or to use a skill on it
             if (hasTurnedToTarget)
                 m_rig.FaceDirection(facing);
         }
@@ -262,9 +263,12 @@ public:
         if (!HasModel(agent))
             return Step::NoSubject;
         m_rig.TurnYaw(seconds * m_driftSpeed, false);
-        // While the character lies on the ground, the camera looks at the ground.
-        const f32 height = AgentViewGetStateFlags(agent) & AV_STATE_DEAD ? 0 : -EYE_LEVEL * AgentViewGetHeight(agent);
-        m_rig.heightGoal += std::clamp(height - m_rig.heightGoal, -100 * seconds, 100 * seconds);
+        // While the character lies on the ground, the camera looks at the ground. Otherwise, it looks at the eyes. Up is
+        // negative.
+        const bool isDead = AgentViewGetStateFlags(agent) & AV_STATE_DEAD;
+        const f32 wantedHeight = isDead ? 0 : -EYE_LEVEL * AgentViewGetHeight(agent);
+        const f32 maxChange = 100 * seconds;
+        m_rig.heightGoal += std::clamp(wantedHeight - m_rig.heightGoal, -maxChange, maxChange);
         m_rig.Update(seconds, 0.2f, AgentViewGetPosition(agent), AgentViewGetDirection(agent), m_shared.fieldOfView);
         return Step::Done;
     }
@@ -425,17 +429,24 @@ public:
     explicit CCamGroupWatch(CamShared& shared)
         : CCamWatch(shared, {22.5f * CAM_DEGREE, 45 * CAM_DEGREE, NEAR, FAR}, NEAR) {}
 
+    // Turns and moves the view towards the group. Both become faster while the view is far from where it should be.
     Step Update(f32 seconds) override {
         constexpr f32 largeAngle = PI / 16, followRate = 0.8f;
-        const Vec3 middle = FindMiddleOfGroup();
-        const f32 lag = Vec3Length(middle - m_point.current);
-        const f32 turn = CamWrap(CamYaw(FindViewDirection(middle)) - m_rig.yawGoal.value_or(0));
-        m_yawSpeed = ChangeSpeed(m_yawSpeed, std::fabs(turn) > largeAngle, seconds);
-        m_followSpeed = ChangeSpeed(m_followSpeed, lag > GROUP_RADIUS, seconds);
-        Steer(seconds, turn, lag >= MAX_OPPONENT_DISTANCE ? FAR : NEAR);
+        const Vec3 groupCentre = FindGroupCentre();
+        const f32 turn = CamWrap(CamYaw(FindViewDirection(groupCentre)) - m_rig.yawGoal.value_or(0));
+        const bool isTurnLarge = std::fabs(turn) > largeAngle;
+        m_yawSpeed = ChangeSpeed(m_yawSpeed, isTurnLarge, seconds);
+
+        const f32 distanceToGroup = Vec3Length(groupCentre - m_point.current);
+        const bool isGroupOffCentre = distanceToGroup > GROUP_RADIUS;
+        m_followSpeed = ChangeSpeed(m_followSpeed, isGroupOffCentre, seconds);
+
+        // Zoom out if the group is very far away.
+        const bool isGroupFar = distanceToGroup >= MAX_OPPONENT_DISTANCE;
+        Steer(seconds, turn, isGroupFar ? FAR : NEAR);
 
         constexpr bool mayJump = false;
-        m_point.Approach(seconds, middle, m_followSpeed * followRate, mayJump, GetMaxSpeed());
+        m_point.Approach(seconds, groupCentre, m_followSpeed * followRate, mayJump, GetMaxSpeed());
         return Orbit(seconds);
     }
 
@@ -456,20 +467,21 @@ private:
         return std::min(zoom * zoom, maxFactor) * normalSpeed;
     }
 
-    // Returns the middle of the characters around the followed one.
-    Vec3 FindMiddleOfGroup() const {
+    // Returns the centre of the group of characters around the followed one.
+    Vec3 FindGroupCentre() const {
         const Vec3 subject = FindSubject();
         const std::optional<Vec3> group = FindCentroid(subject, 0, GROUP_RADIUS, 0);
         return group ? Raise(*group, HEIGHT) : subject;
     }
 
-    // Returns the direction from the camera to the group, turned towards the opponents if there are any.
-    Vec2 FindViewDirection(const Vec3& middle) const {
+    // Returns the direction from the camera to the group, turned towards the opponents if there are any. They count more
+    // when the camera is close to the group, because `direction` is then short.
+    Vec2 FindViewDirection(const Vec3& groupCentre) const {
         constexpr f32 opponentWeight = 600, eighth = PI / 4;
         const std::optional<Vec3> opponents =
-            FindCentroid(middle, MIN_OPPONENT_DISTANCE, MAX_OPPONENT_DISTANCE, GetGroup(m_shared.agent));
-        const Vec2 toOpponents = CamToVec2(opponents.value_or(middle) - middle);
-        Vec2 direction = CamToVec2(middle - m_rig.eye.current);
+            FindCentroid(groupCentre, MIN_OPPONENT_DISTANCE, MAX_OPPONENT_DISTANCE, GetGroup(m_shared.agent));
+        const Vec2 toOpponents = CamToVec2(opponents.value_or(groupCentre) - groupCentre);
+        Vec2 direction = CamToVec2(groupCentre - m_rig.eye.current);
         // Round the angle, so that the camera doesn't follow each step of the opponents.
         if (Vec2Length(toOpponents) > MIN_OPPONENT_DISTANCE)
             direction += CamHeading(std::round(CamYaw(toOpponents) / eighth) * eighth) * opponentWeight;
@@ -538,7 +550,8 @@ public:
     }
 
 private:
-    // Looks at the point between the two, along the line from one to the other but slightly from the side.
+    // Looks at the point halfway between the character and the opponent, from behind the character and slightly from the
+    // side.
     void ShowBoth(f32 seconds, u32 opponent) {
         constexpr f32 sideAngle = -11.5f * CAM_DEGREE;
         const Vec3 position = AgentViewGetPosition(m_shared.agent);
@@ -558,14 +571,14 @@ private:
         UpdateRig(seconds, AgentViewGetPosition(m_shared.agent), facing);
     }
 
-    // Looks at the height of the character's eyes above `ground`.
+    // Points the camera at the height of the character's eyes above `ground`.
     void UpdateRig(f32 seconds, const Vec3& ground, Vec2 facing) {
         const Vec3 subject = Raise(ground, EYE_LEVEL * AgentViewGetHeight(m_shared.agent));
         m_rig.Update(seconds, CCamRig::NORMAL_RATE, subject, facing, m_shared.fieldOfView);
     }
 
-    // In these fights, the opponent is a resident in the group of non-combatants. If there is none, returns an enemy.
-    // 0: no opponent.
+    // Returns the opponent in a fight with cannons: a resident in the group of non-combatants or, if there is none, an enemy.
+    // Returns 0 if there is no opponent.
     static u32 FindOpponent() {
         constexpr u32 nonCombatants = 0x6E6F6E63;       // 'nonc'
         std::vector<u32> agents;

@@ -16,26 +16,35 @@ bool IsJump(const CCamSmoothPoint& point, const Vec3& next) {
     return Vec3LengthSq(next - point.goal) >= far * far;
 }
 
+// An edge of the terrain, seen from the side. Positions along it are horizontal distances from its start.
+struct EdgeProfile { f32 length, startZ, endZ; };
+
+// Lowers an upright circle until it touches the edge. `centreAlong` is the position of its centre along the edge. Returns
+// the z of the centre, or infinity if the circle misses the edge. Up is negative.
+f32 DropCircleOnEdge(f32 centreAlong, f32 radiusSq, const EdgeProfile& edge) {
+    // On a slope, the circle doesn't touch the edge below its centre but further up the slope, by the radius times the
+    // sine of the slope's angle. It can't touch anything beyond the ends of the edge.
+    const f32 slope = (edge.endZ - edge.startZ) / edge.length;
+    const f32 touchOffset = std::sqrt(radiusSq) * slope / std::hypot(1.0f, slope);
+    const f32 touchAlong = std::clamp(centreAlong - touchOffset, 0.0f, edge.length);
+    const f32 touchZ = edge.startZ + slope * touchAlong;
+    const f32 heightSq = radiusSq - (touchAlong - centreAlong) * (touchAlong - centreAlong);
+    return heightSq < 0 ? CAM_INFINITE : touchZ - std::sqrt(heightSq);
+}
+
 // Lowers a sphere until it touches the edge from `a` to `b`. `centre` is where the sphere is, seen from above. Returns
 // the z of the sphere's centre, or infinity if it misses the edge. Up is negative.
 f32 DropOnEdge(Vec2 centre, f32 radius, const Vec3& a, const Vec3& b) {
     // The centre's position relative to the edge, seen from above: how far it is along the edge, and how far beside it.
     const f32 length = Vec2Length(CamToVec2(b - a));
-    const Vec2 along = CamToVec2(b - a) * (1 / length), offset = centre - CamToVec2(a);
-    const f32 edgePosition = Vec2Dot(offset, along);
-    const f32 sideDistance = offset.x * along.y - offset.y * along.x;
+    const Vec2 direction = CamToVec2(b - a) * (1 / length), offset = centre - CamToVec2(a);
+    const f32 centreAlong = Vec2Dot(offset, direction);
+    const f32 sideDistance = offset.x * direction.y - offset.y * direction.x;
     // The vertical plane through the edge cuts the sphere in a circle.
     const f32 circleRadiusSq = radius * radius - sideDistance * sideDistance;
     if (circleRadiusSq < 0)
         return CAM_INFINITE;
-    // On a slope, the circle doesn't touch the edge with its lowest point. The two points are apart by the radius times
-    // the sine of the slope's angle. The circle can't touch anything beyond the ends of the edge.
-    const f32 slope = (b.z - a.z) / length;
-    const f32 shift = std::sqrt(circleRadiusSq) * slope / std::hypot(1.0f, slope);
-    const f32 touch = std::clamp(edgePosition - shift, 0.0f, length);
-    const f32 touchZ = a.z + slope * touch;
-    const f32 heightSq = circleRadiusSq - (touch - edgePosition) * (touch - edgePosition);
-    return heightSq < 0 ? CAM_INFINITE : touchZ - std::sqrt(heightSq);
+    return DropCircleOnEdge(centreAlong, circleRadiusSq, {length, a.z, b.z});
 }
 
 // Returns true if the point is on the left of the line from `from` to `to`, seen from above.
@@ -62,43 +71,60 @@ f32 DropOnTriangle(Vec2 centre, f32 radius, const Vec3& a, const Vec3& b, const 
         {DropOnEdge(centre, radius, a, b), DropOnEdge(centre, radius, b, c), DropOnEdge(centre, radius, c, a)});
 }
 
-// Used by FindClearSlope for the last segment of the terrain's profile, which crosses the sphere that the camera moves
-// on. If the segment blocks a line of sight with this slope, returns the slope to that crossing, otherwise `slope`
-// itself.
-f32 AvoidLastSegment(Vec2 begin, Vec2 end, f32 slope, f32 radiusSq) {
-    const f32 m = (end.y - begin.y) / (end.x - begin.x), c = end.y - m * end.x;     // the segment is y = m * x + c
-    const f32 crossingX = m == slope ? end.x : c / (slope - m);     // of the segment and the line of sight
-    const bool isBlocked = end.y < slope * end.x && Vec2LengthSq({crossingX, slope * crossingX}) < radiusSq;
-    // The segment leaves the sphere where x^2 + (m * x + c)^2 = radiusSq.
+// The next functions find a line of sight from the camera's target that passes over the terrain. They calculate in the
+// vertical plane through the target and the camera: x is the distance from the target, and y is the change of z. A higher
+// position has a lower z, so a line that rises more has a lower slope. The camera moves on a sphere around the target.
+
+// The line y = slope * x + offset
+struct Line { f32 slope, offset; };
+
+// Returns the x at which a line leaves the sphere. If it misses the sphere, the result isn't positive.
+f32 FindSphereExit(const Line& line, f32 radiusSq) {
+    const auto [m, c] = line;
+    // The solution of x^2 + (m * x + c)^2 = radiusSq
     const f32 discriminant = c * m * c * m - (m * m + 1) * (c * c - radiusSq);
-    if (!isBlocked || discriminant < 0)
+    return discriminant < 0 ? 0 : (std::sqrt(discriminant) - c * m) / (m * m + 1);
+}
+
+// Returns true if a segment of the terrain that ends at `end` crosses the line of sight inside the sphere.
+bool BlocksSight(const Line& terrain, Vec2 end, f32 sightSlope, f32 radiusSq) {
+    const bool isEndAboveSight = end.y < sightSlope * end.x;
+    const bool isParallel = terrain.slope == sightSlope;
+    const f32 crossingX = isParallel ? end.x : terrain.offset / (sightSlope - terrain.slope);
+    return isEndAboveSight && Vec2LengthSq({crossingX, sightSlope * crossingX}) < radiusSq;
+}
+
+// Handles the last segment of the terrain's profile, which begins inside the sphere and ends outside. If it blocks the line
+// of sight with this slope, returns the slope of a line to the point where the segment leaves the sphere. Otherwise, returns
+// `slope`.
+f32 AvoidLastSegment(Vec2 begin, Vec2 end, f32 slope, f32 radiusSq) {
+    const f32 terrainSlope = (end.y - begin.y) / (end.x - begin.x);
+    const Line terrain = {terrainSlope, end.y - terrainSlope * end.x};
+    if (!BlocksSight(terrain, end, slope, radiusSq))
         return slope;
-    const f32 exitX = (std::sqrt(discriminant) - c * m) / (m * m + 1);
-    return exitX > 0 ? m + c / exitX : slope;
+    const f32 exitX = FindSphereExit(terrain, radiusSq);
+    return exitX > 0 ? terrain.slope + terrain.offset / exitX : slope;      // y / x at the exit
 }
 
 // Returns the slope of a line of sight that begins at `lookAt` and passes over the terrain. This is `slope` itself if
 // the terrain doesn't block it. `profile` has the terrain's points from the target to the camera.
-//
-// All of this is calculated in the vertical plane through the target: x is the distance from the target, and y is the
-// change of z. A higher position has a lower z, so a line that rises more has a lower slope.
 f32 FindClearSlope(const std::vector<Vec3>& profile, const Vec3& lookAt, f32 distance, f32 slope) {
     constexpr f32 clearance = 40;               // above the terrain, at the camera; it decreases towards the target
     constexpr f32 ignored = 25;                 // terrain closer to the target is under the character
-    const f32 reachSq = distance * distance;    // the camera moves on a sphere with this radius
-    Vec2 lastWithinReach;
+    const f32 radiusSq = distance * distance;   // of the sphere
+    // Lower the slope for each point of the terrain inside the sphere that is above the line of sight.
+    Vec2 lastPointInside;
     for (const Vec3& point : profile) {
         const f32 x = Vec2Length(CamToVec2(point - lookAt));
-        const f32 terrainY = point.z - x * clearance / distance - lookAt.z;
-        const f32 sightY = std::min(slope * x, terrainY);           // of a line of sight that passes over this point
-        const bool isWithinReach = Vec2LengthSq({x, sightY}) < reachSq;
-        if (isWithinReach) {
+        const f32 clearY = point.z - x * clearance / distance - lookAt.z;       // the lowest position above this point
+        const f32 sightY = std::min(slope * x, clearY);
+        const bool isInside = Vec2LengthSq({x, sightY}) < radiusSq;
+        if (isInside) {
             if (x >= ignored)
-                slope = std::min(slope, terrainY / x);
-            lastWithinReach = {x, terrainY};
-        } else if (x > lastWithinReach.x) {
-            // The sphere crosses the terrain between the last point within reach and this one.
-            return AvoidLastSegment(lastWithinReach, {x, terrainY}, slope, reachSq);
+                slope = std::min(slope, clearY / x);
+            lastPointInside = {x, clearY};
+        } else if (x > lastPointInside.x) {
+            return AvoidLastSegment(lastPointInside, {x, clearY}, slope, radiusSq);
         }
     }
     return slope;
@@ -132,8 +158,8 @@ Vec3 GetTerrainCorner(const Rect& map, s32 column, s32 row) {
     return {x, y, MapGetTerrainAltitude(insideMap)};
 }
 
-// Returns the columns or rows of the grid that a sphere covers. `position` is that of its centre, from the first column
-// or row, and `mapSize` is the size of the map in the same direction.
+// Returns the columns or rows of the grid that a sphere covers. `position` is the distance of its centre from the edge of
+// the map where the first column or row begins, and `mapSize` is the size of the map in that direction.
 struct CellRange { s32 first, end; };
 CellRange FindCells(f32 position, f32 radius, f32 mapSize) {
     return {s32(std::max(position - radius, 0.0f) / TERRAIN_CELL),
@@ -217,8 +243,11 @@ void CCamRig::TurnPitch(f32 angle, bool isImmediate) {
         pitch = pitchGoal;
 }
 
+// Unlike std::clamp, this also works if the minimum is greater than the maximum.
+static f32 ClampDistance(f32 distance, f32 min, f32 max) { return std::min(std::max(distance, min), max); }
+
 void CCamRig::Zoom(f32 change, bool isImmediate) {
-    distanceGoal = std::min(std::max(distanceGoal + change, minDistance), maxDistance);
+    distanceGoal = ClampDistance(distanceGoal + change, minDistance, maxDistance);
     if (savesView)
         m_savedDistance = distanceGoal;
     if (isImmediate)
@@ -265,7 +294,7 @@ f32 CCamRig::TerrainPitch(Vec2 heading, const Vec3& lookAt) {
 // Moves the angles, the distance and the height towards their goals.
 void CCamRig::ApproachGoals(f32 fraction) {
     constexpr f32 maxDepthBelowTarget = 60;
-    distanceGoal = std::min(std::max(distanceGoal, minDistance), maxDistance);
+    distanceGoal = ClampDistance(distanceGoal, minDistance, maxDistance);
     if (pitchFollowsDistance)
         pitchGoal = PitchForDistance(distanceGoal);
     yaw = ApproachAngle(yaw.value_or(*yawGoal), *yawGoal, fraction);
@@ -301,7 +330,8 @@ CCamRig::View CCamRig::FindView(const Vec3& subject) {
     View view = {.eye = FindEyePosition(heading, lookAt), .reverseEye = FindEyePosition(-heading, lookAt),
                  .target = lookAt};
 
-    // If a camera position is too close to the water, raise all three by the same height. Up is negative.
+    // If one of the two camera positions is too close to the water, raise both of them and the target by the same height. Up
+    // is negative.
     const f32 zChange = std::min({0.0f, maxZ - view.eye.z, maxZ - view.reverseEye.z});
     view.eye.z += zChange;
     view.reverseEye.z += zChange;

@@ -8,8 +8,8 @@
 
 namespace {
 
-// The first two are also the child ids of the texts that fade in.
-enum : u32 { TIMER_TITLE, TIMER_SUBTITLE, TIMER_END };
+// The ids of the two texts and of the timers that show them. The last timer ends the label.
+enum : u32 { TITLE, SUBTITLE, END };
 HFrame s_activeLabel = 0;                       // the label that isn't fading out
 
 struct LabelParams {
@@ -27,13 +27,13 @@ public:
         const std::optional<GrColor> color = caption.color ? std::optional(caption.color) : std::nullopt;
         const u32 subtitleFont = caption.isSubtitleBig ? UI_FONT_HEADING : UI_FONT_BANNER;
         UiIgnoreMouse(frame);
-        UiStyleText(AddText(TIMER_TITLE, caption.title, style), titleFont, color);
-        UiStyleText(AddText(TIMER_SUBTITLE, caption.subtitle, style), subtitleFont, color);
-        for (u32 line : {TIMER_TITLE, TIMER_SUBTITLE})
+        UiStyleText(AddText(TITLE, caption.title, style), titleFont, color);
+        UiStyleText(AddText(SUBTITLE, caption.subtitle, style), subtitleFont, color);
+        for (u32 line : {TITLE, SUBTITLE})
             FrameSetAlpha(Child(line), 0);
-        FrameSetTimer(frame, TIMER_TITLE, delaySeconds);
-        FrameSetTimer(frame, TIMER_SUBTITLE, delaySeconds + subtitleDelay);
-        FrameSetTimer(frame, TIMER_END, delaySeconds + (caption.seconds > 0 ? caption.seconds : defaultSeconds));
+        FrameSetTimer(frame, TITLE, delaySeconds);
+        FrameSetTimer(frame, SUBTITLE, delaySeconds + subtitleDelay);
+        FrameSetTimer(frame, END, delaySeconds + (caption.seconds > 0 ? caption.seconds : defaultSeconds));
     }
     void OnDestroy() override {
         if (s_activeLabel == frame)
@@ -42,7 +42,7 @@ public:
 
     void OnTimer(const FrameTimerMsg& timer) override {
         constexpr f32 fadeSeconds = 2;
-        if (timer.id == TIMER_END)
+        if (timer.id == END)
             FrameAnimateAlpha(frame, FRAME_FADE_DESTROY, 1, 0, fadeSeconds);
         else
             FrameAnimateAlpha(Child(timer.id), 0, 0, 1, fadeSeconds);
@@ -50,11 +50,11 @@ public:
 
     void OnLayoutChildren(const FrameClientSizeMsg& screen) override {
         constexpr f32 gap = 12;
-        const FrameSize title = FrameGetDesiredSize(Child(TIMER_TITLE), screen.Size());
-        const FrameSize subtitle = FrameGetDesiredSize(Child(TIMER_SUBTITLE), screen.Size());
+        const FrameSize title = FrameGetDesiredSize(Child(TITLE), screen.Size());
+        const FrameSize subtitle = FrameGetDesiredSize(Child(SUBTITLE), screen.Size());
         const f32 bottom = (screen.height - title.height - subtitle.height - gap) / 2;
-        FrameSetRect(Child(TIMER_SUBTITLE), {(screen.width - subtitle.width) / 2, bottom}, subtitle);
-        FrameSetRect(Child(TIMER_TITLE), {(screen.width - title.width) / 2, bottom + subtitle.height + gap}, title);
+        FrameSetRect(Child(SUBTITLE), {(screen.width - subtitle.width) / 2, bottom}, subtitle);
+        FrameSetRect(Child(TITLE), {(screen.width - title.width) / 2, bottom + subtitle.height + gap}, title);
     }
 };
 
@@ -120,7 +120,7 @@ void GmLabelRemoveAll() {
     const HFrame label = std::exchange(s_activeLabel, 0);
     if (!label)
         return;
-    for (u32 timer : {TIMER_TITLE, TIMER_SUBTITLE, TIMER_END})
+    for (u32 timer : {TITLE, SUBTITLE, END})
         FrameKillTimer(label, timer);
     FrameAnimateAlpha(label, FRAME_FADE_DESTROY, 1, 0, 1);
 }

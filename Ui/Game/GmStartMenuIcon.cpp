@@ -127,10 +127,9 @@ void GmStartMenuIconShow(u32 command, HFrame parent, u32 childId) {
 void GmStartMenuIconPlace(u32 command, HFrame parent, u32 childId, FramePoint corner) {
     const FrameSize screen = FrameGetGeometry(parent).size;
     const HFrame icon = RecreateIcon(command, parent, childId);
-    FrameSetAnchoredRect(
-        icon, corner, {GM_ICON_SIZE, GM_ICON_SIZE},
-        PrComputeAnchorFlags(corner.x, corner.y, GM_ICON_SIZE, GM_ICON_SIZE, screen.width, screen.height) |
-            FRAME_KEEP_ON_SCREEN);
+    const u32 anchorFlags =
+        PrComputeAnchorFlags(corner.x, corner.y, GM_ICON_SIZE, GM_ICON_SIZE, screen.width, screen.height);
+    FrameSetAnchoredRect(icon, corner, {GM_ICON_SIZE, GM_ICON_SIZE}, anchorFlags | FRAME_KEEP_ON_SCREEN);
     PrWindowPlacement placement;
     PrMergeWindowPlacement(ICONS[command].placement, FrameGetAnchors(icon), &placement);
     PrSetWindowPlacement(ICONS[command].placement, placement);

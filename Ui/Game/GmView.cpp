@@ -45,16 +45,22 @@ struct VisibleWorld {
 };
 VisibleWorld s_visibleWorld;
 
-const std::multimap<u32, void (*)(FrameArg, FrameArg)>& GetHandlers() {
-    static const auto handlersByEvent = [] {
-        std::multimap<u32, void (*)(FrameArg, FrameArg)> table;
-        for (auto handlers : {GmViewWindowHandlers, GmViewWorldHandlers, GmViewNoticeHandlers, GmViewInputHandlers,
-                              GmViewItemHandlers, GmViewDevHandlers})
-            for (const GmViewHandler& handler : handlers)
-                table.emplace(handler.event, handler.handle);
-        return table;
-    }();
-    return handlersByEvent;
+// The functions that the modules of the view have for each event
+using HandlerTable = std::multimap<u32, decltype(GmViewHandler::handle)>;
+
+HandlerTable BuildHandlerTable() {
+    HandlerTable table;
+    for (auto handlers : {GmViewWindowHandlers, GmViewWorldHandlers, GmViewNoticeHandlers, GmViewInputHandlers,
+                          GmViewItemHandlers, GmViewDevHandlers}) {
+        for (const GmViewHandler& handler : handlers)
+            table.emplace(handler.event, handler.handle);
+    }
+    return table;
+}
+
+const HandlerTable& GetHandlers() {
+    static const HandlerTable table = BuildHandlerTable();
+    return table;
 }
 
 // Sets the view and the projection. Picking agents and placing texts over them depend on these.
@@ -153,9 +159,10 @@ void DrawWorld() {
 
 void OnLayout(FrameSize size) {
     if (HFrame score = GmViewChildFrame(GM_CHILD_SCORE)) {
-        const f32 width = 0.4f * size.width, bottom = g_view.awaitsCinematic ? 195 : 95;
-        FrameSetRect(score, {(size.width - width) / 2, bottom},
-                     {width, FrameGetDesiredSize(score, {width, size.height}).height});
+        constexpr f32 relativeWidth = 0.4f, usualBottom = 95, bottomBeforeCinematic = 195;
+        const f32 width = relativeWidth * size.width, height = FrameGetDesiredSize(score, {width, size.height}).height;
+        const f32 bottom = g_view.awaitsCinematic ? bottomBeforeCinematic : usualBottom;
+        FrameSetRect(score, {(size.width - width) / 2, bottom}, {width, height});
     }
     FrameApplyForm(g_view.frame,
                    GrDevGetProfile(nullptr) == GR_PROFILE_FULL_SCREEN ? u"GmView-FullScreen" : u"GmView-Windowed");
@@ -163,7 +170,7 @@ void OnLayout(FrameSize size) {
     g_view.size = size;
 }
 
-// Prepares the camera and the movement by keys for a new map. Observers have no character to move.
+// Resets the camera and the keyboard movement for a new map. Observers have no character to move.
 void ResetCamera() {
     const bool isObserving = MsCliIsObserving();
     GmCamReset();
@@ -200,7 +207,8 @@ void RegisterMessages(HFrame frame) {
         FrameRegisterMessage(frame, message);
 }
 
-// Creates the frame for the effects of cinematics. If the map begins with one, the screen stays black until then.
+// Creates the frame for the effects of cinematics. If the map begins with a cinematic, the screen stays black until it
+// starts.
 void CreateCinematicEffects() {
     const u32 style = FRAME_STYLE_FILL | (g_view.awaitsCinematic ? u32(CINEMATIC_BEGINS_BLACK) : 0);
     FrameSetPriority(GmViewCreateChild(GM_CHILD_CINEMATIC, style, GmCinematicEffectsProc), 5);
@@ -228,7 +236,8 @@ void OnCreate(HFrame frame, u32 loadFlags) {
     FrameSetHideWithUi(frame, false);
     FrameSetMouseFlags(frame, FRAME_MOUSE_DEFAULT | FRAME_MOUSE_MIDDLE | FRAME_MOUSE_RIGHT | FRAME_MOUSE_DROP |
                                   FRAME_MOUSE_WHEEL | FRAME_MOUSE_WORLD, 0);
-    // The names and texts over agents. They need these functions for parts that belong to the game's windows.
+    // Start the module that shows names and texts over agents. It uses these functions for the parts that belong to the
+    // game's windows.
     UiIconCreateSkillFrameSheet();
     AtStartup({GmApiReadingTime, CreateSkillIcons, DrawSkillIcon, CreatePlayerLabel});
     ResetCamera();
@@ -291,7 +300,7 @@ void OnTimer(u32 timer) {
 
 // The modules of the view handle its notifications, the keys, the mouse and the game's events.
 intptr_t GmViewProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    if (msg.message == FRAME_MSG_QUERY_BASE)
+    if (msg.message == FRAME_MSG_QUERY_BASE)            // sent before FRAME_MSG_CREATE, so nothing else handles it
         *a.Ref<FrameProcQuery>().style |= FRAME_STYLE_VIEW;
     if (msg.message == FRAME_MSG_CREATE)
         OnCreate(msg.frame, a.Ref<FrameArg>().U32());
@@ -365,12 +374,13 @@ void GmViewSetHidden(u32 child, GmHideReason reason, bool hide) {
     u8& reasons = g_view.hidden.at(child);
     const bool wasShown = !reasons;
     reasons = hide ? reasons | reason : reasons & ~reason;
-    if (wasShown == !reasons)
+    const bool isShown = !reasons;
+    if (isShown == wasShown)
         return;
-    CtlForEachChild(g_view.frame, [child, reasons](HFrame frame) {
+    CtlForEachChild(g_view.frame, [child, isShown](HFrame frame) {
         const u32 id = FrameGetChildId(frame);
         if (id == child || (child == GM_CHILD_PARTY && id == GM_CHILD_MORE_PARTIES))
-            FrameShow(frame, !reasons);
+            FrameShow(frame, isShown);
     });
 }
 
@@ -393,6 +403,7 @@ void GmViewApplyPlacement(HFrame window, u32 placement, u32 dialogFlags) {
         return FrameSetAnchors(window, anchors);
     anchors.flags |= FRAME_KEEP_ON_SCREEN;
     FrameSetAnchors(window, anchors);
+    // With a size of 0, the window is as large as its content.
     if (!(dialogFlags & UI_DIALOG_SIZE_X))
         FrameSetWidth(window, 0);
     if (!(dialogFlags & UI_DIALOG_SIZE_Y))

@@ -100,7 +100,7 @@ void AddDistrict() {
     FrameSendMessage(district, UI_DISTRICT_SET_LOCATION, &location);
 }
 
-// Adds the permanent windows that observers don't have.
+// Adds the permanent windows that observers don't have. The numbers are the text ids of their names in the options.
 void AddPlayerParts() {
     constexpr u32 tradeText = 1094;
     const bool isOutpost = MsCliGetInstanceType() == MS_OUTPOST;
@@ -126,7 +126,7 @@ void AddPlayerParts() {
 // Adds the permanent windows that both players and observers have.
 void AddCommonParts() {
     const bool isOutpost = MsCliGetInstanceType() == MS_OUTPOST;
-    const UiContainerChild blurb = {.procedure = GmMessageBlurbProc}, status = {.procedure = GmMissionStatusProc};
+    const UiContainerChild blurb = {.procedure = GmMessageBlurbProc};
     const HFrame blurbs = AddPart(GM_CHILD_BLURB, u"Blurb", 733, UiFrameQueueProc, {.param = QUEUE_NOTICES});
     FrameSendMessage(blurbs, UI_QUEUE_ADD, &blurb);
     AddPart(GM_CHILD_CHAT, u"Chat", 845, GmChatProc);
@@ -137,6 +137,7 @@ void AddCommonParts() {
     const bool hasUnclaimedItems = isOutpost && ItCliGetBagItemCount(BAG_AUXILIARY);
     if (hasUnclaimedItems)
         GmViewOpenWindow(GM_WINDOW_UNCLAIMED_ITEMS);
+    const UiContainerChild status = {.procedure = GmMissionStatusProc};
     const HFrame container =
         AddPart(GM_CHILD_MISSION_STATUS, u"MissionStatus", 59866, UiPlacementContainerProc, {.priority = 4});
     FrameSendMessage(container, UI_CONTAINER_ADD, &status);

@@ -50,28 +50,36 @@ void FollowWithCamera(u32 agent, u32 player) {
         CharCliSendRequest72(agent);
 }
 
+// Performs an agent's default action after a click. `previousAgent` is the agent of the previous click, or 0.
+void ActOnClick(u32 kind, u32 agent, u32 previousAgent) {
+    const bool isSecondClick = kind == SELECT_REQUEST_DOUBLE_CLICK && previousAgent;
+    const bool wasFirstOnOtherAgent = isSecondClick && previousAgent != agent;
+    if (wasFirstOnOtherAgent)
+        return GmViewActOn(agent, SELECT_REQUEST_CLICK);
+    // If a single click is enough, the first one has performed the action already. Performing it twice could, for example,
+    // switch a lever back.
+    const bool hasActed = isSecondClick && ActsOnSingleClick(agent);
+    if (!hasActed)
+        GmViewActOn(agent, kind);
+}
+
 // Selects an agent, follows it with the camera if the player may do that, and performs its default action. `kind` is a
 // SelectRequestKind, SELECT_REQUEST_ONLY or both. `player` is 0 if the agent isn't a player.
 void Select(u32 kind, u32 agent, u32 player) {
     const bool onlySelects = kind & SELECT_REQUEST_ONLY;
+    const bool isAnyClick = kind & SELECT_REQUEST_CLICK;            // a double click includes this bit
     if (SelectIsSelectable(agent))
         AgentViewSelect(agent);
     if (!g_view.suppressesActions)
         FollowWithCamera(agent, player);
-    u32 previousAgent = 0;
-    if (kind & SELECT_REQUEST_CLICK) {
+    const u32 previousAgent = isAnyClick ? g_view.clickedAgent : 0;
+    if (isAnyClick) {
         GmCamMarkInteract();
         // A request that only selects doesn't count as the first click of a double click.
-        previousAgent = std::exchange(g_view.clickedAgent, onlySelects ? 0 : agent);
+        g_view.clickedAgent = onlySelects ? 0 : agent;
     }
-    if (onlySelects)
-        return;
-    const bool isSecondClick = kind == SELECT_REQUEST_DOUBLE_CLICK && previousAgent;
-    if (isSecondClick && previousAgent != agent)
-        GmViewActOn(agent, SELECT_REQUEST_CLICK);       // the first click hit another agent
-    else if (!isSecondClick || !ActsOnSingleClick(agent))
-        GmViewActOn(agent, kind);
-    // Otherwise, the first click has performed the action already. Again, it could reset a lever.
+    if (!onlySelects)
+        ActOnClick(kind, agent, previousAgent);
 }
 
 // Shows a hint to beginners who click on an enemy repeatedly, although once is enough.
@@ -80,7 +88,11 @@ void CountAttackOrder() {
     constexpr u32 hintKey = 0x10000000, hintText = 2243, shownMs = 15'000, noControl = 18;
     constexpr f32 tooMany = 5;                  // in a short time: the number decreases by 1 per second
     const MapRecord& map = ConstMissionGet(MsCliGetMapId());
-    if (!std::ranges::count(beginnersRegions, map.region) || map.flags & MAP_PVP || ++g_view.attackOrders < tooMany)
+    const bool isForBeginners = std::ranges::count(beginnersRegions, map.region) && !(map.flags & MAP_PVP);
+    if (!isForBeginners)
+        return;
+    ++g_view.attackOrders;
+    if (g_view.attackOrders < tooMany)
         return;
     g_view.attackOrders = 0;
     const HintMsg hint = {hintKey, TextEncodeId(hintText), 0, shownMs, noControl};
@@ -115,7 +127,7 @@ void OnWorldClick(const FrameMouseMsg& mouse) {
 void OnButtonDown(const FrameMouseMsg& mouse) {
     if (IsWorldCovered())
         return;
-    // Do this first, because a click on an enemy suspends movement with the keys.
+    // Do this before the click is handled: it resumes the movement with the keys, which a click on an enemy suspends.
     GmWalkButtons(mouse.held, true);
     const bool hasPosition = std::isfinite(mouse.x + mouse.y);      // false while the view has no size
     const bool isOnlyLeft = mouse.held == LEFT;
@@ -123,7 +135,7 @@ void OnButtonDown(const FrameMouseMsg& mouse) {
     if (isOnlyLeft && hasPosition) {
         g_view.pointer = mouse.Point();
         OnWorldClick(mouse);
-    } else if (mouse.button == EvtButtonLeft) {             // another button is also held
+    } else if (mouse.button == EvtButtonLeft) {             // another button is also held, or there is no position
         GmViewCloseNpcWindows();
         GmWalkBothButtons();
     } else if (!areBothCameraButtonsHeld) {                 // otherwise, the camera is turning already
@@ -318,8 +330,9 @@ static bool CanActOn(u32 agent, bool isSingleClick) {
 void GmViewActOn(u32 agent, u32 selectKind, bool onlyMoves) {
     if (!AgentViewGetKind(agent) || MsCliIsObserving())
         return;
-    // A single click calls the target, even if it doesn't act on it.
     const bool isSingleClick = selectKind == SELECT_REQUEST_CLICK;
+    const bool isAnyClick = selectKind & SELECT_REQUEST_CLICK;      // a double click includes this bit
+    // While the key is held, a single click announces the target to the party, even if it doesn't perform an action.
     if (isSingleClick && GmCommandIsHeld(GM_KEY_SHOW_TARGETS))
         GmCoreActionCall(agent);
     if (!CanActOn(agent, isSingleClick))
@@ -327,10 +340,10 @@ void GmViewActOn(u32 agent, u32 selectKind, bool onlyMoves) {
     const GmCoreAction action = onlyMoves ? GM_ACTION_MOVE_TO : GmCoreActionDefault(agent);
     if (action == GM_ACTION_NONE)
         return;
-    if (selectKind & SELECT_REQUEST_CLICK)
+    if (isAnyClick)
         GmCamMarkClickMove();
     if (action == GM_ACTION_ATTACK)
         CountAttackOrder();
-    const bool neverCalls = isSingleClick;      // it has called the target above already
+    const bool neverCalls = isSingleClick;      // it has announced the target above already
     GmCoreActionPerform(action, agent, neverCalls);
 }

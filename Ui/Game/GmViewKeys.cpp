@@ -101,7 +101,7 @@ void TogglePetCommander(u32 number) {           // 0: the player's pet
             return FrameBroadcastMessage(UI_MSG_PET_COMMANDER_TOGGLE, pet.agent);
 }
 
-// While actions are suppressed, the key switches on or off whether the hero uses the skill automatically.
+// While actions are suppressed, the key toggles whether the hero uses the skill automatically.
 void UseHeroSkill(u32 index) {
     const HeroData* hero = FindHero(index / SKILLBAR_SLOTS);
     const u32 slot = index % SKILLBAR_SLOTS;
@@ -125,17 +125,26 @@ void ToggleTemplates(Press press) {
     const bool isPvpCharacter = CharCliIsOwnFlag800();
     if (isEquipment && !isPvpCharacter)             // only PvP characters have equipment templates
         return;
-    if (GmViewGetWindow(GM_WINDOW_TEMPLATE_CODE_EQUIP + window)) {
-        FrameBroadcastMessage(UI_MSG_TEMPLATE_WINDOW_CLOSE, window);
-    } else if (window == TEMPLATE_WINDOW_MANAGE) {
-        const TemplateManageMsg manage;
-        FrameBroadcastMessage(UI_MSG_TEMPLATE_MANAGE_OPEN, &manage);
-    } else if (window < TEMPLATE_WINDOW_MANAGE) {
+    const bool isOpen = GmViewGetWindow(GM_WINDOW_TEMPLATE_CODE_EQUIP + window);
+    if (isOpen)
+        return FrameBroadcastMessage(UI_MSG_TEMPLATE_WINDOW_CLOSE, window);
+    switch (window) {
+    case TEMPLATE_WINDOW_LOAD_EQUIPMENT:
+    case TEMPLATE_WINDOW_LOAD_SKILLS: {
         const TemplateLoadMsg load = {type, ownAgent};
-        FrameBroadcastMessage(UI_MSG_TEMPLATE_LOAD_OPEN, &load);
-    } else if (!MsCliIsObserving()) {               // an observer would save an empty skill bar
+        return FrameBroadcastMessage(UI_MSG_TEMPLATE_LOAD_OPEN, &load);
+    }
+    case TEMPLATE_WINDOW_MANAGE: {
+        const TemplateManageMsg manage;
+        return FrameBroadcastMessage(UI_MSG_TEMPLATE_MANAGE_OPEN, &manage);
+    }
+    case TEMPLATE_WINDOW_SAVE_EQUIPMENT:
+    case TEMPLATE_WINDOW_SAVE_SKILLS: {
+        if (MsCliIsObserving())                     // an observer would save an empty skill bar
+            return;
         const TemplateSaveMsg save = {type, ownAgent};
-        FrameBroadcastMessage(UI_MSG_TEMPLATE_SAVE_OPEN, &save);
+        return FrameBroadcastMessage(UI_MSG_TEMPLATE_SAVE_OPEN, &save);
+    }
     }
 }
 

@@ -112,7 +112,8 @@ void ShowCompletion(FrameArg a, FrameArg) {
     GmViewSendToChild(GM_CHILD_COMPLETION, GM_COMPLETION_SHOW, a, event);
 }
 
-// Speech that a map or a cinematic would hide only appears in the chat. Afterwards, it would be out of date.
+// While the world map or a cinematic hides the dialogue, speech only appears in the chat. By the time the dialogue is
+// visible again, it would be out of date.
 void ShowDialogue(const AgentSpeechMsg& speech) {
     const u32 queue = speech.isImportant ? GM_CHILD_DIALOGUE_1 : GM_CHILD_DIALOGUE_2;
     const u32 style = speech.isImportant ? 0 : u32(GM_DIALOGUE_PORTRAIT_RIGHT);
@@ -150,6 +151,7 @@ void ReportMissingEquipment(const ActiveHero& hero) {
         PostHeroSpeech(hero, TextEncodeIdArgs(noWeaponText, {{TextCoded1, GetKeyName(GM_KEY_INVENTORY)}}));
 }
 
+// Reports many unspent attribute points, and the one hero who can't take part in matches between players.
 void ReportHeroProblems(const ActiveHero& hero) {
     constexpr u32 toleratedPoints = 9, unspentPointsText = 56362;
     constexpr u32 excludedHero = 16, excludedText = 82876, excludedNameText = 82779;
@@ -298,17 +300,24 @@ constexpr GmViewHandler HANDLERS[] = {
 
 const std::span<const GmViewHandler> GmViewNoticeHandlers = HANDLERS;
 
-// In an outpost: how many invitations of each type are waiting. In combat: which heroes have no skills or weapon.
-// Everywhere: other problems with heroes.
-void GmViewPostNotices() {
-    UiChatPostNotices();
+// Posts how many invitations of each type were waiting when the player entered the map.
+static void PostInvitations() {
     static constexpr struct { u32 kind, text; } invitations[] = {
         {GUILD_INVITE_MEMBER, 32923}, {GUILD_INVITE_ALLIANCE, 32921}, {GUILD_INVITE_GUEST, 32922}};
+    for (const auto [kind, text] : invitations) {
+        const u32 count = GuCliGetAmount(kind);
+        if (count)
+            PostText(CHAT_NOTICE, text, {{TextNum1, count}});
+    }
+}
+
+// In an outpost, posts the waiting invitations. In combat, posts which heroes have no skills or weapon. Other problems with
+// heroes are posted everywhere.
+void GmViewPostNotices() {
+    UiChatPostNotices();
     const bool isOutpost = MsCliGetInstanceType() == MS_OUTPOST;
     if (isOutpost)
-        for (const auto [kind, text] : invitations)
-            if (const u32 count = GuCliGetAmount(kind))         // when the player entered the map
-                PostText(CHAT_NOTICE, text, {{TextNum1, count}});
+        PostInvitations();
     u32 cursor = 0;
     while (const ActiveHero* hero = CharCliNextHero(cursor)) {
         if (!isOutpost)

@@ -174,7 +174,8 @@ intptr_t SendToWindow(u32 window, u32 message, FrameArg a = {}) {
 
 // Stores where the player has moved a window.
 void StorePlacement(HFrame window) {
-    const u32 child = FrameGetChildId(window), index = child - GM_CHILD_WINDOW;
+    const u32 child = FrameGetChildId(window);
+    const u32 index = child - GM_CHILD_WINDOW;          // too large if the child isn't one of the windows
     u32 placement = NONE;
     if (child == GM_CHILD_PARTY)
         placement = PARTY_PLACEMENT;
@@ -202,7 +203,7 @@ bool HasWindowLeftOf(f32 x) {
     bool found = false;
     CtlForEachChild(g_view.frame, [&](HFrame child) {
         const u32 id = FrameGetChildId(child);
-        const u32 window = id - GM_CHILD_WINDOW;        // not an index if the child isn't one of the windows
+        const u32 window = id - GM_CHILD_WINDOW;        // too large if the child isn't one of the windows
         const bool isOtherWindow = window < GM_WINDOW_COUNT && !std::ranges::count(ITEM_WINDOWS, window);
         if (!isOtherWindow && id != GM_CHILD_PARTY && id != GM_CHILD_BOOK)
             return;
@@ -213,9 +214,9 @@ bool HasWindowLeftOf(f32 x) {
     return found;
 }
 
-// Returns true if the inventory belongs at the left edge of the screen. On a low screen, the inventory and the bag next
-// to it would otherwise hide the fight. Once the inventory has made way for another window, it stays away: it would
-// reappear under the pointer that has just closed that window.
+// Returns true if the inventory belongs at the left edge of the screen. There, the inventory and the bag next to it don't
+// hide the fight on a small screen. Once the inventory has made way for another window, it doesn't return to the edge:
+// otherwise, it would appear under the pointer that has just closed that window.
 bool IsInventoryAtLeftEdge(HFrame inventory, FrameSize size, FrameSize screen) {
     const FrameAnchors anchors = FrameGetAnchors(inventory);
     const bool isWide = size.width > size.height && 2 * size.width < screen.width;
@@ -230,11 +231,13 @@ public:
     // If the player has placed one of the windows, open bags stay where they are.
     explicit BagArranger(bool isArrangedByPlayer) : m_isArrangedByPlayer(isArrangedByPlayer) {}
 
+    // Finds the position of an open window. Those that the player has placed stay where they are.
     void AddWindow(u32 window, HFrame frame) {
-        const bool stays = StaysInPlace(window, frame);
-        const FrameGeometry geometry = FrameFindGeometry(frame, stays ? FrameGetAnchors(frame) : FrameAnchors{});
+        const bool staysInPlace = StaysInPlace(window, frame);
+        const FrameAnchors anchors = staysInPlace ? FrameGetAnchors(frame) : FrameAnchors{};
+        const FrameGeometry geometry = FrameFindGeometry(frame, anchors);
         f32 x = geometry.position.x;
-        if (!stays) {
+        if (!staysInPlace) {
             x = FindPosition(window, frame, geometry);
             m_newPositions.push_back({frame, x, geometry.position.y + geometry.size.height});
         }
@@ -405,8 +408,9 @@ void ShowHeroCommander(u32 hero, bool show) {
     if (!slot)
         return;
     const u32 window = GM_WINDOW_HERO_COMMANDER + slot->slot;
-    if (show && !(data && data->agent))
-        return StoreOpenState(window, true);    // not in the map yet: OnHeroActivated opens the window
+    const bool isInMap = data && data->agent;
+    if (show && !isInMap)
+        return StoreOpenState(window, true);    // OnHeroActivated opens the window later
     GmViewCloseWindow(window);
     if (show && GmViewOpenWindow(window))
         SendToWindow(window, GM_COMMANDER_SET_AGENT, data->agent);
@@ -758,7 +762,7 @@ HFrame GmViewOpenWindow(u32 window, FrameArg param) {
     const Kind& kind = KINDS[window];
     StoreOpenState(window, true);
     FrameInvalidateLayout(g_view.frame);            // this also arranges the bags
-    if (open && !param) {
+    if (open && !param) {                       // with a parameter, the window has to show something else
         FrameActivate(open);
         return open;
     }
@@ -820,7 +824,7 @@ void GmViewArrangeBags() {
     // Begin with the windows that the player has placed, because the others have to avoid them.
     std::array windows = std::to_array(ITEM_WINDOWS);
     std::ranges::stable_partition(windows, IsPlacedByPlayer);
-    const bool isArrangedByPlayer = IsPlacedByPlayer(windows[0]);
+    const bool isArrangedByPlayer = std::ranges::any_of(windows, IsPlacedByPlayer);
     BagArranger arranger(isArrangedByPlayer);
     for (u32 window : windows)
         if (const HFrame frame = GmViewGetWindow(window))
@@ -854,6 +858,11 @@ bool GmViewToggleByCommand(u32 command) {
     return false;
 }
 
+// Returns the window that a command of the menu opens.
+static u32 FindWindowOfMenuCommand(u32 command) {
+    return u32(std::ranges::find(KINDS, command, &Kind::menu) - KINDS);
+}
+
 // Most commands open or close a window.
 void GmViewRunMenuCommand(u32 command) {
     constexpr u32 stopObservingText = 830;
@@ -865,7 +874,7 @@ void GmViewRunMenuCommand(u32 command) {
     case GM_MENU_WORLD_MAP: return GmViewToggleWorldMap();
     case GM_MENU_PARTY: return TogglePartyWindow();
     case GM_MENU_STOP_OBSERVING: return GmViewAsk(GM_CHILD_ASK_LEAVE, TextEncodeId(stopObservingText));
-    default: return GmViewToggleWindow(u32(std::ranges::find(KINDS, command, &Kind::menu) - KINDS));
+    default: return GmViewToggleWindow(FindWindowOfMenuCommand(command));
     }
 }
 

@@ -68,7 +68,8 @@ bool MapShowsPlates() {
 void ShowPlate(u32 player) {
     constexpr GrColor aloneColor = 0xFFFFFFFF, partyColor = 0xFF00FFFF;
     const u32 agent = CharCliGetPlayerAgentId(player);
-    if (!MapShowsPlates() || !agent || agent >= GM_CHILD_AGENT_NUMBERS || player == MsCliGetPlayerNumber())
+    const bool hasChildId = agent < GM_CHILD_AGENT_NUMBERS;         // the ids of the plates contain the agent
+    if (!MapShowsPlates() || !agent || !hasChildId || player == MsCliGetPlayerNumber())
         return;
     RemoveText(GM_CHILD_AGENT_PLATE, agent);
     const auto [leader, partySize, members] = CharCliGetLeaderLink(player);
@@ -126,6 +127,17 @@ void OnFocusChanged() {
         ShowDeathEffects(isDead);
 }
 
+// Hides or shows the names of all agents.
+void HideLabels(bool hide) {
+    if (hide == g_view.hidesLabels)
+        return;
+    g_view.hidesLabels = hide;
+    if (hide)
+        AgentViewHideAll();
+    else
+        AgentViewShowAll();
+}
+
 // Called when a cinematic begins or ends.
 void OnCinematic(bool isRunning) {
     GmCamSetRequest(GM_CAM_CINEMATIC, isRunning);
@@ -141,12 +153,7 @@ void OnCinematic(bool isRunning) {
         if (std::exchange(g_view.titleAwaitsCinematic, false))
             GmViewShowTitle();
     }
-    if (std::exchange(g_view.hidesLabels, isRunning) == isRunning)
-        return;
-    if (isRunning)
-        AgentViewHideAll();
-    else
-        AgentViewShowAll();
+    HideLabels(isRunning);
 }
 
 void OnGuildDataChanged(FrameArg, FrameArg) {
@@ -279,7 +286,7 @@ void GmViewApplyPrefs() {
 void GmViewShowNames() {
     constexpr u32 objects = AV_KIND_GADGET | AV_KIND_ITEM, others = AV_ALLIES | AV_FRIENDS | AV_RESIDENTS | objects;
     const u32 targets = MsCliGetInstanceType() == MS_COMBAT ? AV_ENEMIES | AV_ANIMALS | AV_NO_DEAD : u32(AV_PLAYERS);
-    // While their keys are held, both preferences are inverted.
+    // Each of these preferences is inverted while its key is held.
     const bool showsOthers = bool(PrGetFlag(PrFlagNamesOfOthers)) != g_view.flipsOthersNames;
     const bool showsTargets = bool(PrGetFlag(PrFlagNamesOfTargets)) != g_view.flipsTargetNames;
     AgentViewSetLabelMask((showsOthers ? others : 0) | (showsTargets ? targets : 0) | AV_NO_FOCUS);
@@ -324,7 +331,7 @@ void GmViewSetScreenEffect(u32 preset, f32 intensity) {
     if (!isVisible)
         return PostProcManagerFadeOut(1);
     const Effect& effect = presets[preset];
-    // The effects of all presets but the first begin more gently.
+    // For all presets but the first, a low intensity has less effect.
     const f32 strength = std::min(preset ? intensity * intensity : intensity, 1.0f);
     PostProcManagerSetMotionBlurTarget(strength * effect.blur, std::lerp(1.0f, effect.zoom, strength));
     PostProcManagerSetTintTarget(effect.tint, strength * effect.tintStrength, 1);

@@ -21,6 +21,7 @@ struct Input {
     f32 turn = 0;                               // positive: to the left
     bool Moves() const { return forward || right; }
     bool IsIdle() const { return !Moves() && !turn; }
+    bool MovesLike(const Input& other) const { return forward == other.forward && right == other.right; }
 };
 
 // Times are from TimeGetMs.
@@ -66,7 +67,7 @@ u32  GetSubject() { return s_player ? CharCliGetPlayerAgentId(s_player) : 0; }
 Vec2 GetPosition() { return CamToVec2(AgentViewGetPosition(GetSubject())); }
 Vec2 GetViewDirection() { return Vec2Normalize(CamToVec2(GmCamGetViewVector(false))); }
 
-// Moves the character. The server only gets some moves: the client makes small corrections by itself.
+// Moves the character. Only moves with `isReported` are sent to the server: the client makes small corrections on its own.
 void Move(Vec2 direction, f32 distance, const Input& input, bool isReported) {
     if (!direction.Normalize())
         return;
@@ -93,16 +94,17 @@ void SetFollowsPointer(bool on) {
         Stop();
 }
 
-// While the left button is held, updates the destination several times per second. The first time is later, so that a
+// While the left button is held, updates the destination several times per second. The first update takes longer, so that a
 // click isn't treated as holding the button.
 void WalkTowardsPointer() {
     constexpr u32 firstMs = 750, nextMs = 250;
-    if (s_walk.isSuspended || MsSince(*s_walk.aimMs) < (s_walk.followsPointer ? nextMs : firstMs))
+    const u32 intervalMs = s_walk.followsPointer ? nextMs : firstMs;
+    if (s_walk.isSuspended || MsSince(*s_walk.aimMs) < intervalMs)
         return;
     if (const std::optional<MapPoint> point = GmWalkPickGround(s_walk.pointer)) {
         const Vec2 direction = Vec2Normalize(point->Flat() - GetPosition());
         CharCliSetWantedDirection(direction);
-        Move(direction, STRIDE, {1}, true);
+        Move(direction, STRIDE, {.forward = 1}, true);
         SetFollowsPointer(true);
     }
     s_walk.aimMs = TimeGetMs();
@@ -112,7 +114,7 @@ void TurnAround() {
     constexpr f32 distance = 2;
     const Vec2 direction = -GetViewDirection();
     s_walk.turn.reset();                        // turning around ends it; a key that is still held starts it again
-    Move(direction, distance, {1}, true);
+    Move(direction, distance, {.forward = 1}, true);
     CharCliSetWantedDirection(direction);
 }
 
@@ -126,26 +128,30 @@ void ReleaseMissedKeys() {
     }
 }
 
+// Returns true if the input would begin a turn on the spot now, but has to be ignored. Such a turn doesn't end a movement
+// that something else has started, and isn't possible while the server prevents the character from moving.
+bool IsTurnIgnored(const Input& input) {
+    const bool isTurnOnSpot = !input.Moves() && s_walk.previousInput.IsIdle();
+    const bool isMovedByOthers = AgentViewGetVelocity(GetSubject()) != Vec3(), isHeldInPlace = CharCliOwnObjectFlag1();
+    return isTurnOnSpot && (isMovedByOthers || isHeldInPlace);
+}
+
 // Returns the movement that the held keys and mouse buttons request.
 Input ReadKeys() {
     ReleaseMissedKeys();
     if (s_walk.isSuspended)
         return {};
+    Input input = {.forward = s_walk.forwardKeys, .right = s_walk.rightKeys, .turn = f32(s_walk.turnKeys)};
     const bool isSteering = s_walk.cameraButtons & 1 << EvtButtonRight;
     const bool walksAhead = s_walk.autoruns || (s_walk.walksByMouse && isSteering);
-    Input input = {std::min(s_walk.forwardKeys + walksAhead, 1), s_walk.rightKeys, f32(s_walk.turnKeys)};
+    if (walksAhead)
+        input.forward = std::min(input.forward + 1, 1);     // with the backward key, the character stands still
     // While the mouse turns the character, the keys for turning make it walk sideways.
     if (isSteering && !GmCamIsFreeLook()) {
         input.right = std::clamp(input.right - s_walk.turnKeys, -1, 1);
         input.turn = 0;
     }
-    // Turning on the spot doesn't end a movement that something else has started. It is also ignored while the server
-    // prevents the character from moving.
-    const bool mayOnlyTurn = !input.Moves() && s_walk.previousInput.IsIdle();
-    const bool isMovedByOthers = AgentViewGetVelocity(GetSubject()) != Vec3(), isHeldInPlace = CharCliOwnObjectFlag1();
-    if (mayOnlyTurn && (isMovedByOthers || isHeldInPlace))
-        return {};
-    return input;
+    return IsTurnIgnored(input) ? Input{} : input;
 }
 
 // Returns the fraction of the full speed at which a moving character turns. It turns slowly at first, so that a short
@@ -206,7 +212,7 @@ void WalkRelativeTo(Vec2 facing, const Input& input, bool hasInputChanged) {
         Move(direction, STRIDE, input, false);
 }
 
-// Returns the direction from which the keys turn the character.
+// Returns the direction in which the character faces before the keys turn it.
 Vec2 GetDirectionBeforeTurn(const Input& input) {
     // A character that starts to walk aligns with the camera.
     if (input.Moves() && !GmCamGetRequest(GM_CAM_WALK_BY_KEYS) && !GmCamIsFreeLook())
@@ -230,17 +236,22 @@ bool ReportTurn(f32 turn) {
     return true;
 }
 
+// Returns how fast the character turns now: a moving character turns slowly at first. Also records the turning time.
+f32 LimitTurn(const Input& input, f32 seconds) {
+    const f32 turnFraction = input.Moves() ? GetTurnFraction(s_walk.turningSeconds) : 1;
+    UpdateTurningTime(input, seconds);
+    return input.turn * turnFraction;
+}
+
 // Turns and moves the character according to the held keys.
 void WalkByKeys(f32 seconds) {
-    Input input = ReadKeys();
     const Input previousInput = s_walk.previousInput;
+    Input input = ReadKeys();
     if (input.IsIdle() && previousInput.IsIdle())
         return;
     if (input.turn && !previousInput.turn)
         GmCamMarkTurn();
-    const f32 turnFraction = input.Moves() ? GetTurnFraction(s_walk.turningSeconds) : 1;
-    UpdateTurningTime(input, seconds);
-    input.turn *= turnFraction;
+    input.turn = LimitTurn(input, seconds);
     s_walk.previousInput = input;
 
     const Vec2 facing = GetDirectionAfterTurn(input, seconds);
@@ -248,14 +259,11 @@ void WalkByKeys(f32 seconds) {
         CharCliSetWantedDirection(facing);
     const bool hasTurnChanged = ReportTurn(input.turn);
     if (input.Moves()) {
-        const bool hasInputChanged =
-            input.forward != previousInput.forward || input.right != previousInput.right || hasTurnChanged;
+        const bool hasInputChanged = hasTurnChanged || !input.MovesLike(previousInput);
         WalkRelativeTo(facing, input, hasInputChanged);
-        return;
+    } else if (previousInput.Moves() || (previousInput.turn && !input.turn)) {
+        Stop();                                 // the last key was released
     }
-    const bool hasStoppedTurning = previousInput.turn && !input.turn;
-    if (previousInput.Moves() || hasStoppedTurning)
-        Stop();
 }
 
 // Returns true if the key was already pressed a moment ago. `tap` is the time of the first press.
@@ -380,12 +388,17 @@ void GmWalkTo(const MapPoint& point) {
     CharCliWalkTo(point);
 }
 
+// Ends the current movement. From now on, the character follows the mouse.
+static void BeginWalkingByMouse() {
+    GmWalkSuspend();
+    GmWalkBothButtons();
+    s_walk.isSuspended = false;
+}
+
 void GmWalkClickTo(Vec2 screen) {
     if (!s_player)
         return;
-    GmWalkSuspend();                            // ends the current movement
-    GmWalkBothButtons();                        // like two held buttons, this click begins to walk by the mouse
-    s_walk.isSuspended = false;
+    BeginWalkingByMouse();
     // If the button is held, the next steps continue towards the pointer.
     s_walk.pointer = screen;
     s_walk.aimMs = TimeGetMs();

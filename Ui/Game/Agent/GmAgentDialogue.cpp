@@ -81,15 +81,15 @@ private:
         if (!GmDollShowOverride(doll, m_agent) && !GmDollShowModel(doll, m_agent))
             return FrameDestroy(doll);
         FrameAddProc(doll, UiWindowFrameProc, UI_FRAME_OVERLAY);
-        FrameSetMouseFlags(doll, 0, ~0u);
+        UiIgnoreMouse(doll);
         FrameSendMessage(doll, DOLL_SET_MOUSE, &noMouse);
         FrameSendMessage(doll, DOLL_FOCUS, &portrait);
         UpdatePortraitOpacity();
         FrameUpdateSize(doll);
-        RegisterMessages({FRAME_MSG_TICK});
+        RegisterMessages({FRAME_MSG_TICK});         // OnTimeTick fades the portrait
     }
 
-    // The doll doesn't fade with this box by itself.
+    // The portrait is a doll, and dolls don't fade along with their parent.
     void UpdatePortraitOpacity() const {
         const f32 alpha = FrameGetAlpha(frame);
         Send(PORTRAIT, DOLL_SET_ALPHA, &alpha);
@@ -106,7 +106,7 @@ private:
         placer.Place(Child(NAME), UiPlacer::STACK_WIDE);
         placer.AddGap(MARGINS_TOP, FontHeight());
         placer.Place(Child(TEXT), UiPlacer::STACK_WIDE);
-        // The texts fill the width. The portrait may be higher than they are.
+        // The texts fill the width. The portrait may be taller than they are.
         placer.totalSize = {fullWidth, std::max(placer.totalSize.height, portrait.height)};
     }
 

@@ -26,7 +26,7 @@ namespace {
 
 enum : u32 { BORDER_SET_HOVER = 64, BORDER_SET_SELECTED = 65 };      // a: bool
 
-// A border slightly outside of its parent: an edge if the doll is selected, and a glow while the mouse is over it.
+// A border just outside its parent: an outline while the doll is selected, and a glow while the mouse is over it.
 class CBorder : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
@@ -74,8 +74,12 @@ public:
             FrameSetPriority(edge, 1);
             FrameSetMouseFlags(edge, 0, ~0u);
         }
-        const u32 dollStyle = HasStyle(GM_AGENT_DOLL_BACKDROP) ? u32(DOLL_GLOW) : u32(FRAME_STYLE_HIDDEN);
-        FrameCreate(frame, u32(FRAME_STYLE_FILL) | DOLL_SAME_HEIGHT | dollStyle, DOLL, GmDollProc);
+        u32 dollStyle = u32(FRAME_STYLE_FILL) | DOLL_SAME_HEIGHT;
+        if (HasStyle(GM_AGENT_DOLL_BACKDROP))
+            dollStyle |= DOLL_GLOW;
+        else
+            dollStyle |= FRAME_STYLE_HIDDEN;        // there is nothing to see until an agent is set
+        FrameCreate(frame, dollStyle, DOLL, GmDollProc);
         FrameSetMouseFlags(frame, FRAME_MOUSE_DROP, 0);
     }
 
@@ -161,8 +165,8 @@ private:
         Send(BORDER, message, a);
     }
 
-    // Sets the glow behind the character. Without an agent, only the glow is visible: the doll gets a model, but all
-    // parts of it are hidden.
+    // Sets the glow behind the character. Without an agent, only the glow is visible: the doll shows a default character
+    // whose parts are all hidden.
     void SetBackdrop(FrameArg glow) const {
         Send(DOLL, DOLL_SET_GLOW, glow);
         if (m_agent)
@@ -174,7 +178,8 @@ private:
     void SetPose(const DollFocus& focus) const {
         constexpr u32 partsBelowChest = 0xFF70;
         Send(DOLL, DOLL_FOCUS, &focus);
-        // A portrait doesn't need the lower parts, but they are visible while the camera is still moving there.
+        // Hide the parts below the chest in a portrait, unless the camera is still moving to it: until it arrives, they
+        // are in view.
         const bool isPortraitNow = focus.isImmediate && focus.preset == DOLL_VIEW_PORTRAIT;
         Send(DOLL, DOLL_HIDE_PARTS, isPortraitNow ? partsBelowChest : 0);
     }
@@ -196,9 +201,19 @@ private:
             Send(DOLL, DOLL_SET_SLOT, &equipment);
     }
 
+    // Shows all equipment in an agent's inventory.
+    void ShowAllEquipment(u32 inventory) const {
+        for (u32 slot = 0; slot < COMPOSITE_SLOTS; ++slot) {
+            bool isShown = false;
+            const u32 item = ItCliGetEquippedItem(inventory, slot, &isShown);
+            ShowEquipment(slot, isShown ? item : 0);
+        }
+    }
+
     void SetAgent(u32 agent) {
-        if (std::exchange(m_agent, agent) == agent)
+        if (agent == m_agent)
             return;
+        m_agent = agent;
         Show(DOLL, agent);
         FrameClearTooltip(Child(DOLL));
         if (!agent)
@@ -208,12 +223,8 @@ private:
             ShowEquipment(slot, 0);
         UpdateModel();
         UpdateCapeAndDisplay();
-        const u32 inventory = GmItemGetAgentItems(agent);
-        for (u32 slot = 0; inventory && slot < COMPOSITE_SLOTS; ++slot) {
-            bool isShown = false;
-            const u32 item = ItCliGetEquippedItem(inventory, slot, &isShown);
-            ShowEquipment(slot, isShown ? item : 0);
-        }
+        if (const u32 inventory = GmItemGetAgentItems(agent))
+            ShowAllEquipment(inventory);
         if (HasStyle(GM_AGENT_DOLL_NAME_TIP)) {
             UiTipSetText(Child(DOLL), CharCliGetAgentName(agent));
             FrameSetTooltipPlacement(Child(DOLL), FRAME_TIP_RIGHT, FRAME_TIP_LEFT, {0, 0});
@@ -272,7 +283,7 @@ private:
     }
 
     // Returns the equipment that is hidden on the player's character in this type of instance (DollDisplay). Each piece
-    // has one setting for combat and one for outposts.
+    // has two settings, the first for combat and the second for outposts. The pieces are in the order of DollDisplay.
     static u32 GetHiddenPieces() {
         constexpr u32 pieceCount = 4, mapAllowsCostumes = 0x40000000;
         const u32 instance = MsCliGetInstanceType();
@@ -313,11 +324,13 @@ bool GmDollShowOverride(HFrame doll, u32 agent) {
     const u32 appearance = CharCliGetAgentOverrideModel(agent);
     if (!appearance)
         return false;
-    FrameSendMessage(doll, DOLL_SET_COMPOSITE, nullptr);
+    FrameSendMessage(doll, DOLL_SET_COMPOSITE, nullptr);            // start with a new character
     FrameSendMessage(doll, DOLL_SET_APPEARANCE, appearance);
     for (u32 index = 0; index < CHAR_PIECES; ++index) {
         const u32 packedPiece = CharCliGetAgentOverridePiece(agent, index);
-        const DollPiece piece = {packedPiece & 0xFFFF, packedPiece >> 16, CharCliGetAgentOverrideColor(agent, index)};
+        const DollPiece piece = {.composite = packedPiece & 0xFFFF,
+                                 .dyeMaterial = packedPiece >> 16,
+                                 .color = CharCliGetAgentOverrideColor(agent, index)};
         if (piece.composite)
             FrameSendMessage(doll, DOLL_SET_PIECE, &piece);
     }

@@ -25,7 +25,7 @@ enum : u32 {
 
 // Shows an agent's override model in a GmDoll. Returns false if the agent has none.
 bool GmDollShowOverride(HFrame doll, u32 agent);
-// Shows a copy of the agent's model in the world. Returns false if the agent has no model yet.
+// Shows a copy of the agent's in-world model in a GmDoll. Returns false if the agent has no model yet.
 bool GmDollShowModel(HFrame doll, u32 agent);
 
 enum : u32 { GM_FILE_DOLL_SELECTED = 257'163, GM_FILE_DOLL_HOVER = 265'544 };       // 32 x 32, drawn in nine parts

@@ -98,21 +98,22 @@ private:
                            : TextEncodeId(UI_TEXT_EMPTY));
     }
 
-    // Returns true if the professions fit into this width, or at least two letters of them.
+    // Returns true if this width has room for the professions, or at least for their first two letters.
     bool CanShowProfessions(FrameSize available, f32 width) const {
         constexpr f32 tolerance = 1;
         const f32 fullWidth = FrameGetDesiredSize(Child(PROFESSIONS), available).width - tolerance;
         return width >= std::min(fullWidth, 2 * FontHeight());
     }
 
-    // If there isn't enough space for both texts, the name takes priority, because it identifies the character.
+    // The professions are to the left of the name. If there isn't enough space for both texts, the name takes priority,
+    // because it identifies the character.
     void Arrange(UiPlacer& placer) override {
         constexpr f32 letterOffset = 1;             // the letters are too high in their line
         placer.remaining.bottom -= letterOffset;
         placer.remaining.top -= letterOffset;
         const FrameSize available = {placer.remaining.Width(), placer.remaining.Height()};
-        const f32 nameWidth = Child(NAME) ? GAP + FrameGetDesiredSize(Child(NAME), available).width : 0;
-        const f32 professionsWidth = available.width - nameWidth;
+        const f32 gapAndNameWidth = Child(NAME) ? GAP + FrameGetDesiredSize(Child(NAME), available).width : 0;
+        const f32 professionsWidth = available.width - gapAndNameWidth;
 
         if (placer.isMeasuring) {                   // both texts get the width that they want
             PlaceProfessions(placer, {});
@@ -150,7 +151,8 @@ const char16_t* GmFormatProfessionLevel(u32 primary, u32 secondary, u32 level) {
     if (!primary && !secondary)
         return hasLevel ? TextEncodeIdArgs(LEVEL_ONLY, {{TextNum1, level}}) : TextEncodeId(UI_TEXT_EMPTY);
     const u32 text = secondary ? TWO_PROFESSIONS : ONE_PROFESSION;
-    const TextArg first = {TextCoded1, getName(primary)}, second = {TextCoded2, getName(secondary)};
+    const TextArg first = {TextCoded1, getName(primary)};
+    const TextArg second = {TextCoded2, getName(secondary)};        // ONE_PROFESSION ignores it
     if (!hasLevel)
         return TextEncodeIdArgs(text, {first, second});
     return TextEncodeIdArgs(text, {first, second, {TextNum1, level}});

@@ -30,15 +30,20 @@ public:
     }
 
     void OnMessage(u32 message, FrameArg a, FrameArg) {
-        if (message == GM_STATUS_SET_AGENT) {
+        switch (message) {
+        case GM_STATUS_SET_AGENT:
             m_agent = a.U32();
             ShowStates(AgentViewGetStateFlags(m_agent));
-            ShowMarker(AgentViewGetMarker(m_agent));
-        } else if (message == UI_MSG_AGENT_MARKER) {            // only one agent has a marker at a time
+            return ShowMarker(AgentViewGetMarker(m_agent));
+        case UI_MSG_AGENT_MARKER: {                             // only one agent has a marker at a time
             const auto& marker = a.Ref<const AgentValueMsg>();
-            ShowMarker(marker.agent == m_agent ? marker.value : 0);
-        } else if (const auto& state = a.Ref<const AgentStateMsg>(); state.agent == m_agent)
-            ShowStates(state.flags);
+            return ShowMarker(marker.agent == m_agent ? marker.value : 0);
+        }
+        case UI_MSG_AGENT_STATE:
+            if (const auto& state = a.Ref<const AgentStateMsg>(); state.agent == m_agent)
+                ShowStates(state.flags);
+            return;
+        }
     }
     static constexpr UiMessage<CStatusIcons> MESSAGES[] = {
         GM_STATUS_SET_AGENT, UI_MSG_AGENT_STATE, {UI_MSG_AGENT_MARKER, &CStatusIcons::OnMessage},
@@ -70,7 +75,8 @@ private:
 };
 intptr_t StatusIconsProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CStatusIcons>(msg, a, b); }
 
-// Values for UI_BAR_SET_STYLE. The styles A, B and C show three states of a character.
+// Values for UI_BAR_SET_STYLE. The server can set three states of a character that change the colour of the health bar,
+// here called A, B and C.
 enum BarStyle : u32 {
     BAR_STATE_A, BAR_STATE_B, BAR_UNAVAILABLE, BAR_ENERGY, BAR_HEALTH = 5, BAR_STATE_C = 7,
     BAR_EMPTY,
@@ -84,7 +90,7 @@ struct BarContent {
     // From 0 to BAR_RANGE. `reachable` is the current upper limit of the value.
     u32 value = 0, reachable = BAR_RANGE;
     std::optional<u32> number;                                  // of points
-    s32 arrows = 0;                                             // how fast the value grows, or falls if below 0
+    s32 arrows = 0;                                             // from GetArrows
     bool operator==(const BarContent&) const = default;
 };
 
@@ -147,7 +153,8 @@ public:
         UI_MSG_AGENT_STATE, UI_MSG_SELECTION_CHANGED, {UI_MSG_PARTY_PLAYER_READY, &CAgentStatus::OnMessage},
     };
 
-    // Selects the agent. While the key for actions is held, also reports its state to the party.
+    // Selects the agent. On a bar with numbers, a click with the action key held also posts the agent's health or energy
+    // in the chat.
     void OnMouseDown(const FrameMouseMsg& press) override {
         if (press.button != EvtButtonLeft)
             return;
@@ -155,13 +162,11 @@ public:
         if (hasNumbers && IsActionKeyHeld() && AgentViewIsChar(m_agent))
             ReportToChat();
         // A double click also acts on the agent, except on bars with numbers.
-        const bool alsoActs = press.doubleClick && !hasNumbers;
-        SelectRequestMsg request = {.kind = press.doubleClick ? SELECT_REQUEST_DOUBLE_CLICK : SELECT_REQUEST_CLICK,
-                                    .agent = m_player ? m_player : m_agent};
-        if (!alsoActs)
-            request.kind |= SELECT_REQUEST_ONLY;
-        FrameBroadcastMessage(m_player ? u32(UI_MSG_SELECT_PLAYER_REQUEST) : UI_MSG_SELECT_REQUEST, &request);
-        if (IsAlive() && IsOutpost())
+        const bool onlySelects = !press.doubleClick || hasNumbers;
+        RequestSelection((press.doubleClick ? SELECT_REQUEST_DOUBLE_CLICK : SELECT_REQUEST_CLICK) |
+                         (onlySelects ? SELECT_REQUEST_ONLY : 0));
+        const bool isFrameAlive = IsAlive();                    // the request may have destroyed it
+        if (isFrameAlive && IsOutpost())
             FrameNotifyParent(frame, GM_STATUS_NOTIFY_SELECTED, true);
     }
 
@@ -203,13 +208,24 @@ private:
         FrameSetMouseFlags(bar, 0, ~0u);
     }
 
-    // `player` is 0 if the agent isn't a player.
+    // `kind` is a SelectRequestKind, which can be combined with SELECT_REQUEST_ONLY.
+    void RequestSelection(u32 kind) const {
+        if (m_player) {
+            const SelectRequestMsg request = {.kind = kind, .agent = m_player};         // here, a player number
+            FrameBroadcastMessage(UI_MSG_SELECT_PLAYER_REQUEST, &request);
+        } else {
+            const SelectRequestMsg request = {.kind = kind, .agent = m_agent};
+            FrameBroadcastMessage(UI_MSG_SELECT_REQUEST, &request);
+        }
+    }
+
     // `player` is 0 if the agent isn't a player.
     void SetAgent(u32 agent, u32 player) {
         // Reset the bars. Otherwise, they would blend from the last agent's colours.
-        if (agent != m_agent)
+        if (agent != m_agent) {
             for (u32 bar : {HEALTH, ENERGY})
                 ShowBar(bar, {});
+        }
         m_agent = agent;
         m_player = player;
         m_isAvailable = true;
@@ -233,19 +249,19 @@ private:
         FrameInvalidateLayout(frame);
     }
 
-    // In outposts, the other players of the party show whether they are ready.
+    // In outposts, the entries of the other players in the party show whether they are ready.
     bool CanShowReadyMark() const {
         if (!IsOutpost() || MsCliIsObserving())
             return false;
         return PyCliFindPlayer(PARTY_OWN, m_player) && m_agent != CharCliGetOwnAgentId();
     }
 
-    // A player's agent can be replaced by another one.
+    // Returns true if the player whom this frame shows now has this agent instead of the previous one.
     bool IsNewAgentOfPlayer(u32 agent) const {
         return m_player && m_isAvailable && agent != m_agent && agent == CharCliGetPlayerAgentId(m_player);
     }
 
-    // Called when any agent has appeared or was removed.
+    // Called when any agent appears or is removed.
     void SetInSight(u32 agent, bool isInSight) {
         if (agent != m_agent)
             return;
@@ -316,7 +332,8 @@ private:
         return AddBarValues({BAR_ENERGY}, AgentViewGetEnergyBar(m_agent), ENERGY_NUMBERS);
     }
 
-    // The states that change the colour of the health. If several of them apply, C takes priority over A, and A over B.
+    // Returns the style for the health bar, whose colour depends on the character's state. If several states apply, C takes
+    // priority over A, and A over B (see BarStyle).
     static u32 GetHealthStyle(u32 stateFlags) {
         enum : u32 { STATE_A = 0x1, STATE_C = 0x40, STATE_B = 0x400 };
         if (stateFlags & STATE_C)
@@ -375,14 +392,15 @@ private:
         return u32(points + roundingError);
     }
 
-    // Returns how many arrows show the speed at which the points grow. The number is negative if they fall.
+    // Returns the number of arrows that show how fast the agent gains points. It is negative if the agent is losing them.
     static s32 GetArrows(const AvBar& bar, f32 pointsPerArrow) {
         constexpr f32 maxArrows = 10;
         const f32 pointsPerSecond = f32(bar.maximum) * bar.rate;
         return s32(std::lround(ClampOrZero(pointsPerSecond / pointsPerArrow, -maxArrows, maxArrows)));
     }
 
-    // Sends a bar what has changed.
+    // Sends a bar its content, if that has changed. The caption is a text that has to be decoded, so it is only sent if it
+    // is new.
     void ShowBar(u32 id, const BarContent& content) {
         const BarContent previous = std::exchange(m_bars[id - HEALTH], content);
         if (content == previous)
@@ -396,8 +414,8 @@ private:
         Send(id, UI_BAR_SET_STYLE, content.style);
     }
 
-    // From the left: the button for actions, the sign of players who are ready, and the name. The other icons are at
-    // the right, and the bars are behind all of them.
+    // From the left: the action button, the mark of players who are ready, and the name. The other icons are on the right,
+    // and the bars are behind all of them.
     void Arrange(UiPlacer& placer) override {
         constexpr f32 actionGap = 3, leftMargin = 3, rightMargin = 4, iconGap = 4, nameGap = 2, maxReadySide = 24;
         if (placer.Place(Child(ACTION), UiPlacer::ROW).width > 0)
@@ -409,7 +427,7 @@ private:
         placer.Place(Child(READY), UiPlacer::ROW, ExactSize(readySide, readySide));
         if (placer.Place(Child(STATUS_ICONS), ROW_RIGHT).width > 0)
             placer.AddGap(MARGINS_RIGHT, iconGap);
-        // The names of characters are at the left, and those of other things in the middle.
+        // The names of characters are on the left, and those of other agents in the middle.
         const bool isCharacter = HasStyle(GM_STATUS_MEMBER) || AgentViewGetKind(m_agent) == AV_KIND_CHARACTER;
         placer.AddGap(MARGINS_LEFT, isCharacter ? nameGap : 0);
         placer.Place(Child(NAME), isCharacter ? UiPlacer::ROW : MARGINS_CENTRE);

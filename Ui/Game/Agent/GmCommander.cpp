@@ -99,12 +99,12 @@ protected:
         const auto getSize = [&](u32 id) { return FrameGetDesiredSize(Child(id), {clientSize.width, 0}); };
         const f32 spaceBelow = FrameGetGeometry(frame).position.y;
         const bool isBelow = spaceBelow >= getSize(UPKEEP).height + gap + getSize(EFFECTS).height;
-        f32 distance = isBelow ? borderHeight : clientSize.height + titleHeight;
+        f32 distanceFromLowerEdge = isBelow ? borderHeight : clientSize.height + titleHeight;
         for (u32 id : {UPKEEP, EFFECTS}) {
             const FrameSize size = getSize(id);
-            const f32 bottom = isBelow ? -distance - size.height : distance;
+            const f32 bottom = isBelow ? -distanceFromLowerEdge - size.height : distanceFromLowerEdge;
             FrameSetRect(Child(id), {0, bottom}, size);
-            distance += size.height + gap;
+            distanceFromLowerEdge += size.height + gap;
         }
     }
 
@@ -119,8 +119,10 @@ public:
         for (u32 mode = 0; mode < HERO_MODES; ++mode)
             UiTipSetText(Child(mode), TextEncodeId(firstModeTip + mode));
         Add(ENERGY, GmAgentStatusProc, GM_STATUS_NUMBERS | GM_STATUS_ENERGY);
-        Add(SKILLS, GmSkBarProc,
-            SK_BAR_USABLE | SK_BAR_ONE_ROW | (MsCliGetInstanceType() == MS_OUTPOST ? u32(SK_BAR_OPENS_DECK) : 0));
+        u32 skillsStyle = SK_BAR_USABLE | SK_BAR_ONE_ROW;
+        if (MsCliGetInstanceType() == MS_OUTPOST)
+            skillsStyle |= SK_BAR_OPENS_DECK;
+        Add(SKILLS, GmSkBarProc, skillsStyle);
         FrameAddProc(AddIcon(TARGET, {{GM_FILE_HERO_TARGET, {128, 32}, {32, 32}}}, UI_CELL_BUTTON), OrderProc);
         FrameNotifyParent(frame, GM_COMMANDER_NOTIFY_CREATED);
     }
@@ -154,7 +156,7 @@ public:
 private:
     static constexpr f32 TARGET_SIDE = 32;
 
-    // The button for the target, and the skills. Returns the height of the skills.
+    // Places the target button and, to the right of it, the skills. Returns the height of the skills.
     f32 PlaceLowerRow(UiPlacer row) const {
         constexpr f32 gap = 2;
         row.Place(Child(TARGET), MARGINS_LEFT | MARGINS_BOTTOM | MARGINS_TAKE_WIDTH,
@@ -163,7 +165,7 @@ private:
         return row.Place(Child(SKILLS), MARGINS_BOTTOM | MARGINS_FULL_WIDTH).height;
     }
 
-    // The portrait, the bars for health and energy, and the buttons for the modes.
+    // Places the portrait, the bars for health and energy, and the mode buttons.
     void PlaceUpperRow(UiPlacer& placer) const {
         constexpr f32 leftMargin = 3, verticalMargin = 2, modeMargins = 4, portraitGap = 4, modesGap = 2;
         placer.AddGap(MARGINS_LEFT, leftMargin);
@@ -212,7 +214,7 @@ private:
                                                {TextCoded2, CharCliGetAgentName(m_agent)}}));
     }
 
-    // Shows the hero's mode, and what a click on the target's button would do.
+    // Shows the hero's mode, and what a click on the target button would do.
     void UpdateButtons() {
         const bool isHero = CharCliFindHeroByAgent(m_agent);
         const u32 item = FindCarriedItem(), target = CharCliGetHeroTarget(m_agent);
@@ -227,7 +229,7 @@ private:
             FrameClearTooltip(Child(TARGET));
     }
 
-    // Returns the image for the target's button. `item` is what the hero carries, and `target` is the locked target.
+    // Returns the image for the target button. `item` is what the hero carries, and `target` is the locked target.
     static u32 GetTargetCell(bool isEnabled, u32 item, u32 target) {
         enum : u32 { CELL_LOCK, CELL_LOCKED, CELL_DISABLED, CELL_DROP };
         if (!isEnabled)
@@ -259,7 +261,8 @@ public:
     };
 };
 
-// A pet only fights a target that is locked for it. Afterwards, it returns to its previous mode.
+// A pet only fights while the player has locked a target for it. When that target is unlocked, the pet returns to its
+// previous mode.
 class CPetCommander : public CCommander {
 public:
     void OnCreate(FrameArg param) override {
@@ -299,32 +302,36 @@ public:
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.code != NOTIFY_ORDER || notify.childId >= HERO_MODES)
             return;
-        // The button for fighting locks the player's target. If it is locked already, the pet returns to its previous
-        // mode.
-        const bool isFightButton = notify.childId == HERO_FIGHT;
-        const u32 target = AgentViewGetEffectiveTarget();
-        const bool canLock = isFightButton && target != m_target && IsAttackable(target);
-        m_target = canLock ? target : 0;
-        const bool stopsFighting = isFightButton && !m_target;
+        u32 mode = notify.childId;
+        if (mode == HERO_FIGHT) {
+            // Lock the player's target. If it is locked already or can't be attacked, unlock it and stop fighting.
+            const u32 target = AgentViewGetEffectiveTarget();
+            const bool canLock = target != m_target && IsAttackable(target);
+            m_target = canLock ? target : 0;
+            if (!m_target)
+                mode = m_modeWithoutTarget;
+        } else {
+            m_target = 0;
+        }
         CharCliSendCommandTarget(m_agent, m_target);
-        CharCliSendCommandMode(m_agent, stopsFighting ? m_modeWithoutTarget : notify.childId);
+        CharCliSendCommandMode(m_agent, mode);
         UpdateButtons();
     }
 
     void OnMeasure(const FrameMeasureMsg& measure) override { *measure.size = {}; }
-    // The portrait is at the left. Next to it, the buttons for the modes are above the health.
+    // The portrait is on the left. Next to it, the mode buttons are above the health bar.
     void OnLayoutChildren(const FrameClientSizeMsg& client) override {
-        constexpr f32 barHeight = 20;
+        constexpr f32 barHeight = 20, leftMargin = 3, gap = 2;
         UiPlacer placer(client.Size(), false);
-        placer.AddGap(MARGINS_LEFT, 3);
+        placer.AddGap(MARGINS_LEFT, leftMargin);
         placer.Place(Child(DOLL), UiPlacer::ROW, ExactSize(client.height, client.height));
-        placer.AddGap(MARGINS_BOTTOM | MARGINS_TOP | MARGINS_LEFT, 2);
+        placer.AddGap(MARGINS_BOTTOM | MARGINS_TOP | MARGINS_LEFT, gap);
         UiPlacer row = placer;
-        const f32 side =
-            std::min(std::max(row.remaining.Height() - barHeight, 0.f), row.remaining.Width() / f32(HERO_MODES));
+        const f32 heightAboveBar = std::max(row.remaining.Height() - barHeight, 0.f);
+        const f32 buttonSide = std::min(heightAboveBar, row.remaining.Width() / f32(HERO_MODES));
         for (u32 mode = 0; mode < HERO_MODES; ++mode)
-            row.Place(Child(mode), MARGINS_LEFT | MARGINS_TOP | MARGINS_TAKE_WIDTH, ExactSize(side, side));
-        placer.AddGap(MARGINS_TOP, side + 2);
+            row.Place(Child(mode), MARGINS_LEFT | MARGINS_TOP | MARGINS_TAKE_WIDTH, ExactSize(buttonSide, buttonSide));
+        placer.AddGap(MARGINS_TOP, buttonSide + gap);
         placer.Place(Child(HEALTH), FILL);
         PlaceEffects(client.Size(), SMALL_ICON);
     }

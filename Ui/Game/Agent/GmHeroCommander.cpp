@@ -60,14 +60,19 @@ void GmHeroSlotRemove(u32 hero) {
         FrameBroadcastMessage(UI_MSG_COMMANDER_RENUMBERED, other.agent);
 }
 
+// Frees the slots of heroes who have left the party, and gives a slot to each new hero. Then opens the commander windows
+// that were open before.
 void GmHeroSlotSync() {
-    constexpr u32 windowPrefs[GM_HERO_SLOTS] = {50, 51, 52, 93, 94, 95, 96};
-    for (GmHeroSlot& slot : GmContextGet().heroSlots)
-        if (HeroSlotIndex(slot.hero) < 0)
+    constexpr u32 windowPrefs[GM_HERO_SLOTS] = {50, 51, 52, 93, 94, 95, 96};        // the preferences of the windows
+    for (GmHeroSlot& slot : GmContextGet().heroSlots) {
+        const bool isInParty = HeroSlotIndex(slot.hero) >= 0;
+        if (!isInParty)
             slot = {};
+    }
     for (const PartyHero& partyHero : GetOwnHeroes()) {
         GmHeroSlotAdd(partyHero.hero);
-        if (const GmHeroSlot* slot = GmHeroSlotFind(partyHero.hero); slot && PrIsWindowVisible(windowPrefs[slot->slot]))
+        const GmHeroSlot* slot = GmHeroSlotFind(partyHero.hero);
+        if (slot && PrIsWindowVisible(windowPrefs[slot->slot]))
             FrameBroadcastMessage(UI_MSG_HERO_COMMANDER_OPEN, partyHero.hero);
     }
 }

@@ -28,12 +28,13 @@ constexpr u32 ANSWER_CLOSES = 128;
 constexpr u32 NOTIFY_ANSWER = 6;                    // a: NpcAnswerMsg, without its text
 constexpr u32 MAX_ANSWERS = 256;
 
-// Returns the icon for a type of answer (NpcAnswerMsg::icon). Answers in the bottom row have no icon, and those about a
-// skill show the skill's own image.
+// Returns the icon for a type of answer (NpcAnswerMsg::icon). The buttons at the bottom of the window have no icon, and
+// answers about a skill show the skill's own image.
 std::optional<UiSheetCell> FindIcon(u32 type) {
     struct TypeIcon { u32 type; UiSheetCell icon; };
     constexpr UiSheet large = {GM_FILE_ANSWER_ICONS, {256, 128}, {32, 32}},
                       small = {GM_FILE_ANSWER_MARKS, {128, 64}, {16, 16}};
+    // Each icon is followed by the one for the highlighted answer.
     static constexpr TypeIcon icons[] = {
         {0, {large, 20}}, {1, {large, 12}}, {2, {large, 14}}, {3, {large, 2}}, {4, {large, 16}},
         {5, {large, 8}}, {6, {large, 10}}, {7, {large, 6}}, {8, {large, 22}}, {9, {large, 18}},
@@ -171,7 +172,8 @@ private:
         placer.AddGap(MARGINS_TOP, FontHeight());
         std::vector<HFrame> answers = m_serverAnswers;
         // The links come after the first answer from the server, if there is one.
-        answers.insert(answers.begin() + !answers.empty(), m_linkAnswers.begin(), m_linkAnswers.end());
+        const auto linkPosition = answers.empty() ? answers.begin() : answers.begin() + 1;
+        answers.insert(linkPosition, m_linkAnswers.begin(), m_linkAnswers.end());
         for (HFrame answer : answers) {
             placer.Place(answer, UiPlacer::STACK_CENTRED, {MARGINS_WIDTH_EXACT, maxWidth});
             placer.AddGap(MARGINS_TOP, 4);
@@ -260,12 +262,15 @@ private:
     void Arrange(UiPlacer& placer) override {
         if (placer.Place(Child(NAME), UiPlacer::STACK_WIDE).height > 0)
             placer.AddGap(MARGINS_TOP, FontHeight());
+        // The buttons are in a row at the lower right.
         UiPlacer row = placer;
-        f32 height = 0;
-        for (HFrame button : m_buttons)
-            height = std::max(height, row.Place(button, MARGINS_BOTTOM | MARGINS_RIGHT | MARGINS_TAKE_WIDTH,
-                                                {MARGINS_WIDTH_MIN, BUTTON_WIDTH}).height);
-        placer.AddGap(MARGINS_BOTTOM, height);
+        f32 rowHeight = 0;
+        for (HFrame button : m_buttons) {
+            const FrameSize size = row.Place(button, MARGINS_BOTTOM | MARGINS_RIGHT | MARGINS_TAKE_WIDTH,
+                                             {MARGINS_WIDTH_MIN, BUTTON_WIDTH});
+            rowHeight = std::max(rowHeight, size.height);
+        }
+        placer.AddGap(MARGINS_BOTTOM, rowHeight);
         placer.Place(Child(VIEW), FILL | MARGINS_TAKE_HEIGHT);
     }
 

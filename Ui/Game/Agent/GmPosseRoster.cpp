@@ -39,11 +39,17 @@ private:
     static constexpr size_t MIN_DOLLS = 8;
     static constexpr GrColor COLOR_SELECTED = 0xFFF0D050, COLOR_USUAL = 0xFF100060;
 
+    GrColor GetGlowColor(u32 agent) const {
+        if (!agent)
+            return UI_BLACK;
+        return agent == m_selected ? COLOR_SELECTED : COLOR_USUAL;
+    }
+
     // A doll's id is its agent, or 0 for an empty place.
     HFrame AddDoll(u32 agent) {
         constexpr DollMouse noMouse = {false, false, DOLL_VIEW_NONE};
         constexpr DollFocus portrait = {DOLL_VIEW_PORTRAIT, true};
-        const DollGlow glow = {!agent ? UI_BLACK : agent == m_selected ? COLOR_SELECTED : COLOR_USUAL, true};
+        const DollGlow glow = {.color = GetGlowColor(agent), .isImmediate = true};
         const HFrame doll =
             Add(agent, GmAgentDollProc, GM_AGENT_DOLL_BACKDROP | GM_AGENT_DOLL_FRAMED | GM_AGENT_DOLL_NAME_TIP);
         FrameSendMessage(doll, GM_AGENT_DOLL_SET_AGENT, agent);
@@ -62,15 +68,18 @@ private:
         for (const PartyHero& hero : PyCliGetHeroes(PARTY_OWN))
             if (hero.owner == MsCliGetPlayerNumber())
                 agents.push_back(hero.agent);
-        agents.resize(std::max(agents.size(), MIN_DOLLS));
+        agents.resize(std::max(agents.size(), MIN_DOLLS));          // adds zeros, which are empty places
 
         // Keep the dolls of the characters that are still there.
         std::vector<HFrame> oldDolls = std::exchange(m_dolls, {});
         for (u32 agent : agents) {
             const auto existing = std::ranges::find(oldDolls, agent, FrameGetChildId);
-            m_dolls.push_back(existing == oldDolls.end() ? AddDoll(agent) : *existing);
-            if (existing != oldDolls.end())
+            if (existing == oldDolls.end()) {
+                m_dolls.push_back(AddDoll(agent));
+            } else {
+                m_dolls.push_back(*existing);
                 oldDolls.erase(existing);
+            }
         }
         std::ranges::for_each(oldDolls, FrameDestroy);
         Rearrange();

@@ -27,15 +27,16 @@ u32 GetButtonCell(HFrame button) {
     return FrameIsMouseOver(button) ? HOVERED : NORMAL;
 }
 
-// Called when an image button is created. Keeps its file loaded, and stores the create parameter as user data.
+// Called when an image button is created. Stores the create parameter as user data. The frame's instance is a material,
+// which only keeps the file loaded.
 void CreateImageButton(const FrameMsg& msg, FrameArg a, FrameArg b, u32 file) {
     FrameSetUserData(msg.frame, a.Ref<FrameArg>());
     *msg.instance = UiMaterialFromFile(file).release();
     FrameDefaultProc(msg, a, b);
 }
 
-// Handles all other messages for a button that only consists of an image. `draw` gets the button's rectangle and user
-// data.
+// Handles all messages of a button that only consists of an image, except for FRAME_MSG_CREATE (see CreateImageButton).
+// `draw` gets the button's rectangle and its create parameter.
 template <typename Draw>
 intptr_t ImageButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b, FrameSize size, Draw draw) {
     if (UiCtlAnswerBase(msg, a, CtlBtnProc, CTL_BTN_NO_LABEL)) {
@@ -161,7 +162,7 @@ void BookDrawCorner(HFrame frame, const FrameContentMsg& content, bool isLeftPag
 
 intptr_t BookTabButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     if (msg.message == FRAME_MSG_CREATE) {
-        const u32 tabFile = a.Ref<FrameArg>().U32();
+        const u32 tabFile = a.Ref<FrameArg>().U32();        // the create parameter
         CreateImageButton(msg, a, b, tabFile);
         FrameSetDoubleClicks(msg.frame, FRAME_DOUBLE_CLICKS_ACCEPT);        // fast clicks on a tab are separate clicks
         return 0;

@@ -42,7 +42,7 @@ public:
 
     intptr_t Open(FrameArg a, FrameArg) {
         const auto [item, sound] = a.Ref<const BookMsg>();
-        // Using the open book again closes it, unless the player only did that because it took long to open.
+        // Using the open book again closes it, unless the player only clicked again because it was slow to open.
         if (item == s_book.item) {
             if (FrameWasShownLongEnough(Child(0)))
                 FrameDestroy(frame);

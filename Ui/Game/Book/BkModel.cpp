@@ -9,7 +9,8 @@
 
 #include <bit>
 
-// A device that reads one item at a time. The player drops an item on it and selects a page that the item fits.
+// A book that looks like a device and holds one item at a time. The player drops an item on it, then chooses one of the
+// pages for this kind of item.
 
 namespace {
 
@@ -60,6 +61,7 @@ public:
         SetTitle(book.Name());
         HFrame rows = BookCreateView(frame, CHILD_ROWS, CtlFrameListProc);
         if (dropped) {
+            // If the item can fill several pages, the slot and the text are those of the last one.
             const u32 lastPage = ListPagesOfItem(rows, dropped.U32());
             CreateSlot(dropped, lastPage);
             FrameCreate(frame, SIZES, CHILD_TEXT, BookMarkupProc, book.Texts(lastPage).extra);
@@ -74,7 +76,7 @@ public:
 private:
     enum : u32 { CHILD_SLOT = CHILD_DERIVED, CHILD_TEXT, CHILD_NOTE, CHILD_ROWS };
 
-    // Adds a row for each page that the item fits. Returns the last one.
+    // Adds a row for each page that the item can fill. Returns the last of these pages, or 1 if there is none.
     static u32 ListPagesOfItem(HFrame rows, u32 item) {
         const BookState& book = BookStateGet();
         const u32 firstPage = book.FindPageOfItem(item);
@@ -155,7 +157,7 @@ public:
         Send(CHILD_MODEL, CTL_3D_MODEL_SET_CAMERA, &camera);
         Send(CHILD_MODEL, CTL_3D_MODEL_SET_LIGHT, &light);
         Send(CHILD_MODEL, CTL_3D_MODEL_LOAD, BOOK_FILE_MODEL);
-        // The tab is drawn in front of the page.
+        // The tab is drawn in front of the page, which has priority 0, but behind the model.
         FrameSetPriority(FrameCreate(frame, 0, CHILD_CLOSE, BookTabButtonProc, BOOK_FILE_CLOSE_TAB), 2);
         FrameSetMouseFlags(frame, FRAME_MOUSE_DROP, 0);
         FrameAnimateAlpha(frame, FRAME_FADE_FROM_START, 0, 1, 0.5f);
@@ -228,7 +230,7 @@ private:
     enum : u32 { CHILD_CLOSE, CHILD_MODEL, CHILD_PAGE };
     static constexpr FrameSize SIZE = {512, 490};
     static constexpr f32 BAND_LEFT = 128, PAGE_BOTTOM = 20;
-    // While unrolling, the page appears first, up to this fraction. The band behind it follows.
+    // The page unrolls during this first part of the animation, and the band behind it during the rest.
     static constexpr f32 PAGE_FRACTION = 0.75f;
     static constexpr f32 ALMOST_ROLLED_UP = 0.1f, COMPLETELY_ROLLED_UP = ALMOST_ROLLED_UP / 20;
 

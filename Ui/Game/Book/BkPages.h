@@ -15,7 +15,7 @@ intptr_t BookRightPageProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 // A line of a table of contents. Create parameter: its page.
 intptr_t BookTocRowProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
-// Creates a frame that shows a part of its only child, a page of the full size.
+// Creates a frame that shows a part of its only child, a full-size page.
 HFrame BookCreateHolder(HFrame parent, u32 childId, FrameProc page, FrameArg param = {});
 
 BookImage BookGetPageImage(u32 page);             // 64 x 64

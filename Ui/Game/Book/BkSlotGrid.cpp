@@ -35,7 +35,7 @@ public:
     void Refresh() {
         const BookState& book = BookStateGet();
         const BookImage image = BookGetPageImage(Page());
-        HFrame oldImage = Child(0);
+        HFrame oldImage = Child(0);                 // destroyed last, so that a texture that both use stays loaded
         FrameCreate(frame, FRAME_STYLE_FILL, 0, BookImageProc, &image);
         FrameDestroy(oldImage);
         const u32 carriedItem = book.FindItemOfPage(Page());

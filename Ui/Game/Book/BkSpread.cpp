@@ -9,15 +9,16 @@ namespace {
 
 constexpr f32 WIDTH = BookTurn::SIZE.width, HEIGHT = BookTurn::SIZE.height, HALF = WIDTH / 2;
 
-// The horizontal part of the book that a spread covers. If it is narrower than the book, the inner sides of the pages
-// are hidden in the fold.
+// The range of x that a spread covers. While the book is turning to a spread, this is a strip that grows from one side of
+// the book. The strip has its own fold in the middle, which hides the inner parts of the two pages.
 struct SheetSpan {
     f32 left = 0, right = WIDTH;
     bool isForwards = false;                      // the sheet is being turned forwards
 };
 constexpr u32 SHEET_SET_SPAN = 64;                // a: SheetSpan
 
-// The shadows at both sides of the fold, in the middle of the frame. They are mirrored while pages turn forwards.
+// The shadows on both sides of the fold, which is in the middle of the frame. While pages turn forwards, the whole image is
+// mirrored.
 constexpr u32 SHADOW_SET_FORWARDS = 64;           // a: bool
 class CFoldShadow : public CUiPage {
 public:
@@ -27,6 +28,8 @@ public:
             return;
         const FrameRect left = {0, 0, content.width / 2, content.height},
                         right = {content.width / 2, 0, content.width, content.height};
+        // Each texture is the shadow of a fold at its left or right edge. Mirroring moves the fold to the other edge, so the
+        // texture belongs in the other half of the frame.
         if (m_isForwards) {
             const FrameSize mirrored = {-1, 1};     // from the right edge of the texture to the left one
             const Vec2 rightEdge = {1, 0};
@@ -60,7 +63,7 @@ public:
         FrameSetPriority(FrameCreate(frame, 0, CHILD_SHADOW, FoldShadowProc), 1);
     }
 
-    // Shows the pages in this part of the book.
+    // Shows both pages in this part of the book, each in one half of it. A whole page is HALF wide.
     void SetSpan(FrameArg a) {
         constexpr f32 minWidth = 8, maxShadowWidth = 128;
         const auto [left, right, isForwards] = a.Ref<const SheetSpan>();
@@ -160,7 +163,8 @@ private:
         std::vector<u32> pages = {m_turn.Page()};
         if (m_turn.NextPage())
             pages.push_back(*m_turn.NextPage());
-        else if (pages == m_sheetPages)             // nothing moves
+        const bool isAnySheetMoving = m_turn.NextPage().has_value();
+        if (!isAnySheetMoving && pages == m_sheetPages)
             return;
         for (u32 page : pages) {
             if (!Child(CHILD_SHEET + page))

@@ -17,6 +17,12 @@ std::optional<u32> FindCorner(FramePoint point) {
     return (point.x >= CORNER) + 2 * (point.y >= CORNER);
 }
 
+// Returns the page from which the book begins to turn to `target`: at most SHOWN_TURNS before or after it.
+u32 GetStartPage(u32 currentPage, u32 target) {
+    const s32 maxTurns = s32(SHOWN_TURNS);
+    return u32(std::clamp(s32(currentPage), s32(target) - maxTurns, s32(target) + maxTurns));
+}
+
 }  // namespace
 
 void BookTurn::Open(u32 pageCount) {
@@ -37,9 +43,7 @@ void BookTurn::BeginTurn(bool isForwards, bool continuesTurn) {
 
 void BookTurn::TurnTo(u32 page) {
     ASSERT(page < m_pageCount);
-    // Skip all turns but the last ones.
-    const s32 target = s32(page), maxTurns = s32(SHOWN_TURNS);
-    const u32 startPage = u32(std::clamp(s32(m_page), target - maxTurns, target + maxTurns));
+    const u32 startPage = GetStartPage(m_page, page);
     // If a turn from that page is already in progress, it continues from its current position.
     const bool continuesTurn = m_nextPage && startPage == m_page;
     m_targetPage = page;
@@ -47,8 +51,9 @@ void BookTurn::TurnTo(u32 page) {
     m_nextPage.reset();
     m_page = startPage;
     // A short jump makes a sound for each page, a long one only this sound.
-    m_playsSoundPerPage = std::abs(target - s32(startPage)) < maxTurns;
-    m_playSound(m_playsSoundPerPage ? BOOK_SOUND_TURN : BOOK_SOUND_LEAF);
+    const bool isShortJump = std::abs(s32(page) - s32(startPage)) < s32(SHOWN_TURNS);
+    m_playsSoundPerPage = isShortJump;
+    m_playSound(isShortJump ? BOOK_SOUND_TURN : BOOK_SOUND_LEAF);
     m_edge.smoothTime = 0.1f;
     if (page != m_page)
         BeginTurn(page > m_page, continuesTurn);
@@ -96,7 +101,7 @@ void BookTurn::Update(f32 seconds) {
     m_edge.Step(seconds);
     if (m_pressPoint || std::abs(m_edge.current - m_edge.target) >= 1)
         return;
-    // The sheet has reached its edge, either after a turn or after going back.
+    // The sheet has come to rest: it was either turned or let go.
     if (m_targetPage != m_page)
         m_page = *m_nextPage;
     m_nextPage.reset();

@@ -30,10 +30,13 @@ public:
         std::vector<HFrame>& lines = m_names[decoded.key];
         for (HFrame line : std::exchange(lines, {}))
             FrameDestroy(line);
+        // The names are separated by semicolons.
         TArray<char16_t> name;
-        for (const char16_t* cursor = decoded.text; StrTokenArrayW(&cursor, name, u";"); name.Clear()) {
+        const char16_t* cursor = decoded.text;
+        while (StrTokenArrayW(&cursor, name, u";")) {
             lines.push_back(AddLine(CHILD_NAME, UI_FONT_BODY, nullptr));
             CtlTextSetLiteral(lines.back(), name.begin());
+            name.Clear();
         }
         Rearrange();
     }
@@ -60,7 +63,7 @@ private:
         PlaceCentred(placer, Child(CHILD_SUBTITLE), 32, 8);
         const std::vector<HFrame>& paired = m_names[PAIRED];
         const bool isSingleName = m_record.centredNames == TextIdNone && paired.size() == 1;
-        if (isSingleName) {
+        if (isSingleName) {                           // so there are no centred names to place
             PlaceCentred(placer, paired[0], GAP, GAP);
             return;
         }

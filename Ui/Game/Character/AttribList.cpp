@@ -43,24 +43,30 @@ void DrawArrowLabel(HFrame button, const FrameDrawMsg& label, const FrameRect& r
                  FrameTextLayer);
 }
 
+// Returns where the arrow is drawn: in the middle of the button.
+FrameRect GetArrowRect(HFrame button) {
+    constexpr f32 halfSize = 16;
+    const FrameSize size = FrameGetGeometry(button).size;
+    return {size.width / 2 - halfSize, size.height / 2 - halfSize, size.width / 2 + halfSize,
+            size.height / 2 + halfSize};
+}
+
 // A button with an arrow. Its label is the number of points that a click refunds or costs.
 intptr_t ArrowProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     constexpr UiSheet arrows = {109042, {128, 64}, {32, 32}};       // a row of states for each button
-    constexpr f32 halfSize = 16;
     if (UiCtlAnswerBase(msg, a, CtlBtnProc))
         return 0;
-    if (msg.message != FRAME_MSG_CONTENT_BUILT && msg.message != CTL_BTN_LABEL)
-        return FrameDefaultProc(msg, a, b);
-    const ArrowState state = GetArrowState(msg.frame);
-    const FrameSize size = FrameGetGeometry(msg.frame).size;
-    const FrameRect rect = {size.width / 2 - halfSize, size.height / 2 - halfSize, size.width / 2 + halfSize,
-                            size.height / 2 + halfSize};
-    if (msg.message == CTL_BTN_LABEL) {
-        DrawArrowLabel(msg.frame, a.Ref<FrameDrawMsg>(), rect, state);
+    switch (msg.message) {
+    case CTL_BTN_LABEL:
+        DrawArrowLabel(msg.frame, a.Ref<FrameDrawMsg>(), GetArrowRect(msg.frame), GetArrowState(msg.frame));
         return 0;
+    case FRAME_MSG_CONTENT_BUILT:
+        if (UiIsBuilding(a.Ref<FrameContentMsg>(), 0)) {
+            const u32 firstState = ARROW_STATES * FrameGetChildId(msg.frame);
+            arrows.Draw(msg.frame, GetArrowRect(msg.frame), firstState + GetArrowState(msg.frame), 0);
+        }
+        break;
     }
-    if (UiIsBuilding(a.Ref<FrameContentMsg>(), 0))
-        arrows.Draw(msg.frame, rect, state + ARROW_STATES * FrameGetChildId(msg.frame), 0);
     return FrameDefaultProc(msg, a, b);
 }
 

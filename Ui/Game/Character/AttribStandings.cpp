@@ -51,7 +51,7 @@ protected:
         Send(BAR, CTL_PROGRESS_SET_VALUE, std::min(value, maximum));
         Send(BAR, CTL_PROGRESS_SET_CAPTION, caption);
     }
-    // The mark is at the left, next to the name and the bar below it.
+    // The mark is on the left. Next to it are the name and, below that, the bar.
     void Arrange(UiPlacer& placer) override {
         constexpr f32 gap = 6;
         if (placer.Place(Child(SEPARATOR), UiPlacer::STACK_WIDE).height)
@@ -60,9 +60,10 @@ protected:
         mark.remaining = {0, std::max(placer.remaining.top - MARK_SIZE, 0.f), MARK_SIZE, placer.remaining.top};
         mark.Place(Child(MARK), MARGINS_CENTRE);
         placer.AddGap(MARGINS_LEFT, MARK_SIZE + 4);
-        f32 height = placer.Place(Child(NAME), UiPlacer::STACK_WIDE).height;
-        height += placer.Place(Child(BAR), UiPlacer::STACK_WIDE).height;
-        placer.AddGap(MARGINS_TOP, std::max(MARK_SIZE - height, 0.f) + gap);
+        f32 heightBesideMark = placer.Place(Child(NAME), UiPlacer::STACK_WIDE).height;
+        heightBesideMark += placer.Place(Child(BAR), UiPlacer::STACK_WIDE).height;
+        const f32 remainingMarkHeight = std::max(MARK_SIZE - heightBesideMark, 0.f);
+        placer.AddGap(MARGINS_TOP, remainingMarkHeight + gap);
     }
 };
 
@@ -151,7 +152,8 @@ public:
         Refresh();
     }
 
-    // Three factions belong to one continent. They are shown there, and once the player has points with any of them.
+    // Three of the factions belong to one continent. They are shown on that continent, and everywhere once the player has
+    // earned points with any of them.
     void Refresh() {
         constexpr u32 regionalWorld = 2, regional[] = {0, 1, 3};
         const bool areVisible = MsCliGetMapWorld() == regionalWorld || std::ranges::any_of(regional, [](u32 faction) {
@@ -192,15 +194,19 @@ Progress AttribTitleProgress(const TitleEntry& title) {
     return {title.points - std::min(title.points, title.trackStart), title.nextStart - title.trackStart};
 }
 
-// Sorts completed titles first, then titles counted in points, in per cent and those without a rank. Within these
-// groups, the highest rank and the most progress come first. Returns true if `a` comes after `b`.
+// Returns true if row `a` comes after row `b`. Completed titles come first, then titles counted in points, then those
+// counted in per cent, and those without a rank last. Within each group, the highest rank and the most progress come
+// first.
 bool AttribTitleCompare(HFrame a, HFrame b) {
     const auto getKey = [](HFrame row) {
         const TitleEntry& title = CharCliGetTitleEntry(FrameGetChildId(row));
         const u32 rank = CharCliGetTitleTrack(title.track).rank;
         const auto [value, maximum] = AttribTitleProgress(title);
         const bool isIncomplete = title.nextStart != NO_NEXT_RANK;
-        const u32 group = rank ? title.flags & TITLE_IN_TENTHS : 2;     // 0: points, 1: per cent, 2: no rank
+        enum Group : u32 { IN_POINTS, IN_PER_CENT, WITHOUT_RANK };
+        Group group = title.flags & TITLE_IN_TENTHS ? IN_PER_CENT : IN_POINTS;
+        if (!rank)
+            group = WITHOUT_RANK;
         return std::tuple(isIncomplete, group, -s64(rank), -f64(value) / maximum);
     };
     return getKey(a) > getKey(b);

@@ -64,6 +64,7 @@ public:
 private:
     enum : u32 { MAP, RESULT, FIRST_NAME };         // followed by a bullet and a name for each player
     static constexpr FrameSize TROPHY = {64, 96};
+    static constexpr f32 BULLET_SIDE = 7, BULLET_GAP = 4;           // the gap is on both sides of the bullet
     static constexpr u32 LINE_STYLE = SIZES | CTL_TEXT_SINGLE_LINE;
 
     void AddPlayers(const std::vector<std::u16string>& names) {
@@ -94,27 +95,34 @@ private:
     // Wraps the names like words, with a bullet between two names on the same line. `topLeft` is the corner of the
     // first line. Returns the lower end of the last one.
     f32 PlaceNames(Vec2 topLeft, f32 width, bool isMeasuring) const {
-        constexpr f32 bulletSide = 7, bulletGap = 4, lineGap = 4;
-        Vec2 pen = {0, topLeft.y};                  // x is relative to the left edge
-        f32 bottom = pen.y;
+        constexpr f32 lineGap = 4;
+        f32 usedWidth = 0;                          // of the current line
+        f32 top = topLeft.y, bottom = topLeft.y;
         for (u32 bulletId = FIRST_NAME; Child(bulletId); bulletId += 2) {
-            const HFrame bullet = Child(bulletId), name = Child(bulletId + 1);
-            const FrameSize nameSize = FrameGetDesiredSize(name, {});
-            const f32 bulletEnd = pen.x + bulletSide + 2 * bulletGap;
-            if (pen.x > 0 && bulletEnd + nameSize.width > width)
-                pen = {0, bottom - lineGap};
-            const bool isFirstInLine = pen.x <= 0;
-            const f32 indent = isFirstInLine ? 0 : bulletSide + 2 * bulletGap;
-            bottom = pen.y - nameSize.height;
-            if (!isMeasuring) {
-                const f32 bulletBottom = bottom + (nameSize.height - bulletSide) / 2;
-                FrameShow(bullet, !isFirstInLine);
-                FrameSetRect(bullet, {topLeft.x + pen.x + bulletGap, bulletBottom}, {bulletSide, bulletSide});
-                FrameSetRect(name, {topLeft.x + pen.x + indent, bottom}, nameSize);
+            const FrameSize nameSize = FrameGetDesiredSize(Child(bulletId + 1), {});
+            const bool isLineFull = usedWidth + BULLET_SIDE + 2 * BULLET_GAP + nameSize.width > width;
+            if (usedWidth > 0 && isLineFull) {
+                usedWidth = 0;
+                top = bottom - lineGap;
             }
-            pen.x += indent + nameSize.width;
+            const bool hasBullet = usedWidth > 0;
+            bottom = top - nameSize.height;
+            if (!isMeasuring)
+                PlaceName(bulletId, {topLeft.x + usedWidth, bottom}, nameSize, hasBullet);
+            usedWidth += GetBulletWidth(hasBullet) + nameSize.width;
         }
         return bottom;
+    }
+
+    static f32 GetBulletWidth(bool hasBullet) { return hasBullet ? BULLET_SIDE + 2 * BULLET_GAP : 0; }
+
+    // Places a name, and the bullet in front of it if there is one. `position` is the lower left corner of both.
+    void PlaceName(u32 bulletId, Vec2 position, FrameSize nameSize, bool hasBullet) const {
+        const HFrame bullet = Child(bulletId), name = Child(bulletId + 1);
+        const f32 bulletBottom = position.y + (nameSize.height - BULLET_SIDE) / 2;
+        FrameShow(bullet, hasBullet);
+        FrameSetRect(bullet, {position.x + BULLET_GAP, bulletBottom}, {BULLET_SIDE, BULLET_SIDE});
+        FrameSetRect(name, {position.x + GetBulletWidth(hasBullet), position.y}, nameSize);
     }
 
     u32 m_trophy = 0;

@@ -85,9 +85,11 @@ intptr_t SwitchProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
         return 0;
     switch (msg.message) {
     case FRAME_MSG_DRAW_PART:
-        if (const auto& part = a.Ref<FrameDrawPartMsg>(); FrameSendMessage(msg.frame, CTL_BTN_IS_CHECKED))
+        if (FrameSendMessage(msg.frame, CTL_BTN_IS_CHECKED)) {
+            const auto& part = a.Ref<FrameDrawPartMsg>();
             FrameAddNineSlice(msg.frame, part.rect, FileIdToName(GM_FILE_CHAT_TAB), {32, 32}, UI_ART_BLEND,
                               UI_ART_TEXTURE, part.layer);
+        }
         return 0;
     case CTL_BTN_LABEL:
         DrawSwitchLabel(msg, a.Ref<FrameDrawMsg>());
@@ -106,6 +108,8 @@ public:
         m_isEven = bool(isEven);
         UiIgnoreMouse(frame);
     }
+    // In an even strip, all buttons have the same width if their labels fit. Otherwise, each button is as wide as its label
+    // and an equal share of the spare width.
     void OnLayoutChildren(const FrameClientSizeMsg& client) override {
         const auto getWidth = [](HFrame child) { return FrameGetDesiredSize(child, {}).width; };
         static_assert(std::size(CHAT_FILTERS) == TAB_COUNT);        // strips of both types have this number of buttons
@@ -213,7 +217,7 @@ public:
     }
 
     void OnMeasure(const FrameMeasureMsg& measure) override { *measure.size = measure.Available(); }
-    // The warning touches that corner of the input line that points to the middle of the screen.
+    // The warning touches the input line at the corner that is nearest to the middle of the screen.
     void OnLayoutChildren(const FrameClientSizeMsg&) override {
         constexpr f32 maxWidth = 400;
         const HFrame warning = Child(WARNING);
@@ -427,8 +431,8 @@ private:
         LimitLength();
         const u16string message = Message();
         const bool isPublic = m_tab == TAB_ALL || m_tab == TAB_TEAM || m_tab == TAB_TRADE;
-        const bool isDeveloper = MsCliHasMapFlag4();
-        const bool allowsAllCharacters = !isPublic || MsCliIsObserving() || isDeveloper;
+        const bool isDeveloperMap = MsCliHasMapFlag4();
+        const bool allowsAllCharacters = !isPublic || MsCliIsObserving() || isDeveloperMap;
         char16_t checked[MAX_LINE_LENGTH + 1];
         u32 faults = 0;
         ChatTextCheck(checked, message.c_str(), std::size(checked), u32(GcGetRegion()), allowsAllCharacters, &faults);
@@ -640,8 +644,8 @@ private:
         static constexpr const char16_t* help[] = {u"help", u"도움", u"도움줘", u"aide", u"hilfe", u"aiuto",
                                                    u"ayuda", u"幫助", u"帮助", u"ヘルプ", u"pomoc"};
         const Command command = ParseCommand(message);
-        const bool isDeveloper = MsCliHasMapFlag8();
-        if (isDeveloper && RunDeveloperCommand(command))
+        const bool hasDeveloperCommands = MsCliHasMapFlag8();
+        if (hasDeveloperCommands && RunDeveloperCommand(command))
             return true;
         if (command.Is(u"wiki")) {
             OpenWiki(command.arguments);
@@ -651,7 +655,7 @@ private:
             FrameBroadcastMessage(UI_MSG_OPEN_HELP);
             return true;
         }
-        // Without arguments, this reports the player to whom the player is whispering.
+        // Without arguments, /report reports the recipient of the current whisper.
         const u16string recipient = m_tab == TAB_WHISPER ? Name() : u16string();
         if (command.Is(u"report") && command.arguments.empty() && !recipient.empty()) {
             const ReportPlayerMsg report = {.flag = 0, .name = recipient.c_str()};

@@ -171,8 +171,9 @@ private:
         const u16string typed = CleanTypedText(decoded.substr(quoteStart + quote.size()));
         const u16string shown = FilterText(typed);
         const u16string beforeQuote = FilterText(decoded.substr(0, quoteStart));
-        const bool hasLinks = m_line.channel != CHAT_ALL && m_line.channel != CHAT_TRADE;
-        return beforeQuote + (hasLinks ? LinkTemplates(typed, shown) : CtlTextMlQuote(shown));
+        // In the public channels, templates stay plain text.
+        const bool isPublic = m_line.channel == CHAT_ALL || m_line.channel == CHAT_TRADE;
+        return beforeQuote + (isPublic ? CtlTextMlQuote(shown) : LinkTemplates(typed, shown));
     }
 
     // Returns the text that a player has typed, with links in place of templates. `shown` is the filtered text, which
@@ -181,18 +182,21 @@ private:
     u16string LinkTemplates(const u16string& typed, const u16string& shown) {
         u16string text;
         size_t copiedEnd = 0;                               // the end of the part of `shown` that `text` contains
-        for (size_t start = 0, end; (end = typed.find(u']', start)) != typed.npos; start = end + 1) {
-            const std::optional<TemplateText> found = FindTemplate(typed, start, end);
-            if (!found)
-                continue;
-            const u32 type = AcctTemplateDecode(found->code.c_str());
-            if (type == TEMPLATE_INVALID)
-                continue;
-            text += CtlTextMlQuote(u16string_view(shown).substr(copiedEnd, found->start - copiedEnd));
-            text += AddTemplateLink({type, found->code, shown.substr(found->nameStart, found->nameLength)});
-            copiedEnd = end + 1;
+        size_t searchStart = 0;
+        size_t bracket = typed.find(u']');
+        while (bracket != typed.npos) {
+            if (const std::optional<TemplateText> found = FindTemplate(typed, searchStart, bracket)) {
+                const u16string_view textBefore = u16string_view(shown).substr(copiedEnd, found->start - copiedEnd);
+                const u16string name = shown.substr(found->nameStart, found->nameLength);
+                text += CtlTextMlQuote(textBefore);
+                text += AddTemplateLink({found->type, found->code, name});
+                copiedEnd = bracket + 1;
+            }
+            searchStart = bracket + 1;
+            bracket = typed.find(u']', searchStart);
         }
-        return text + CtlTextMlQuote(u16string_view(shown).substr(copiedEnd));
+        const u16string_view textAfter = u16string_view(shown).substr(copiedEnd);
+        return text + CtlTextMlQuote(textAfter);
     }
 
     // Returns the markup for the link.
@@ -219,9 +223,10 @@ private:
         size_t start;                               // the position of the opening bracket
         size_t nameStart, nameLength;
         u16string code;
+        u32 type;
     };
-    // Returns the template whose closing bracket is at `end`, or nothing if there is none that begins at `start` or
-    // later.
+    // Returns the template whose closing bracket is at `end`. Returns nothing if the text before that bracket isn't a valid
+    // template, or if it begins before `start`.
     static std::optional<TemplateText> FindTemplate(u16string_view text, size_t start, size_t end) {
         const u16string_view part = text.substr(start, end - start);
         const size_t semicolon = part.rfind(u';'), bracket = part.substr(0, semicolon).rfind(u'[');
@@ -231,11 +236,15 @@ private:
         const u16string_view code = part.substr(semicolon + 1);
         if (name.empty() || code.empty())
             return {};
+        const u32 type = AcctTemplateDecode(u16string(code).c_str());
+        if (type == TEMPLATE_INVALID)
+            return {};
         return TemplateText{
             .start = start + bracket,
             .nameStart = start + bracket + 1,
             .nameLength = name.size(),
             .code = u16string(code),
+            .type = type,
         };
     }
 
@@ -246,25 +255,33 @@ private:
                u"</a>" + StrFormatW(u"<a=%u color=@Quest>]</a>", id);
     }
 
-    // Opens a template, or selects the sender. If the sender isn't in sight, begins a whisper instead.
+    // Called when the player clicks on a link: a template, or the name of the sender.
     void OnLink(u32 id, bool selectsSender) {
-        if (const u32 index = id - LINK_FIRST_TEMPLATE; index < m_links.size()) {
-            const Link link = m_links[index];
-            const TemplateCodeMsg request = {0, link.type, link.code.c_str(), link.name.c_str()};
-            return FrameBroadcastMessage(UI_MSG_TEMPLATE_CODE_OPEN, &request);
-        }
-        if (id != LINK_SENDER)
-            return;
+        if (id == LINK_SENDER)
+            OnSenderLink(selectsSender);
+        else if (id >= LINK_FIRST_TEMPLATE && id - LINK_FIRST_TEMPLATE < m_links.size())
+            OpenTemplate(m_links[id - LINK_FIRST_TEMPLATE]);
+    }
+
+    // `link` is a copy, because a window that opens the template could change this line.
+    void OpenTemplate(const Link link) const {
+        const TemplateCodeMsg request = {0, link.type, link.code.c_str(), link.name.c_str()};
+        FrameBroadcastMessage(UI_MSG_TEMPLATE_CODE_OPEN, &request);
+    }
+
+    // Selects the sender if `selectsSender` is set and the sender is in sight. Otherwise, begins a whisper.
+    void OnSenderLink(bool selectsSender) const {
         TArray<char16_t> sender;
-        CtlTextMlGetLinkText(Child(TEXT), id, sender);
+        CtlTextMlGetLinkText(Child(TEXT), LINK_SENDER, sender);
         char16_t name[GcNameSize];
         ChatNormalizeName(name, sender.Data(), GcNameSize);
-        if (const u32 agent = CharCliGetPlayerAgentId(CharCliFindPlayerByName(name));
-            selectsSender && AgentViewIsLive(agent)) {
+        const u32 agent = CharCliGetPlayerAgentId(CharCliFindPlayerByName(name));
+        if (selectsSender && AgentViewIsLive(agent)) {
             FrameSetFocus(0);
-            return AgentViewSelect(agent);
+            AgentViewSelect(agent);
+        } else {
+            FrameNotifyParent(frame, GM_CHAT_LOG_NOTIFY_NAME, name);
         }
-        FrameNotifyParent(frame, GM_CHAT_LOG_NOTIFY_NAME, name);
     }
 
     ChatLogLine m_line;
@@ -280,7 +297,8 @@ public:
 };
 intptr_t LineProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CLine>(msg, a, b); }
 
-// When the last chat log was destroyed, for example on the previous map. Later lines were never on the screen.
+// The time at which the previous chat log was destroyed, for example when the map changed. The player hasn't seen any lines
+// that are newer than this.
 u64 s_closedTime = 0;
 
 // The content of the view: the lines, from the bottom to the top.
@@ -369,8 +387,9 @@ private:
         if (m_lines.size() == CHAT_LOG_LINES) {
             const HFrame oldest = m_lines.front();
             m_lines.pop_front();
-            FrameNotifyParent(frame, NOTIFY_LINE_REMOVED,
-                              s32(std::lround(Height(oldest, FrameGetGeometry(frame).size.width))));
+            // The parent scrolls by this height, so that the other lines stay where they are.
+            const s32 removedHeight = s32(std::lround(Height(oldest, FrameGetGeometry(frame).size.width)));
+            FrameNotifyParent(frame, NOTIFY_LINE_REMOVED, removedHeight);
             FrameDestroy(oldest);
         }
         const LineParam param = {&line, &m_typeNames, wasRead};

@@ -120,7 +120,8 @@ private:
             description = TextEncodeIdArgs(PLAYING_AS, {{TextStr1, person.name}, {TextStr2, person.characterName}});
         if (!person.map)
             return description;
-        // The first argument would stand in front of the brackets, but the description is there already.
+        // The text's first argument is what comes before the brackets. It is empty, because the description is already
+        // there.
         const char16_t* map = TextEncodeId(ConstMissionGet(person.map).name);
         return TextAppendIdArgs(description, IN_BRACKETS, {{TextStr1, u""}, {TextCoded2, map}});
     }
@@ -134,7 +135,8 @@ private:
         return UI_TEXT_EMPTY;
     }
 
-    // Players who are online have a highlighted name under the pointer, because a double click whispers to them.
+    // The name of a player who is online is highlighted while the pointer is over it, because a double click starts a
+    // whisper.
     void UpdateColor() const {
         const FriendRecord* person = FriendFindById(m_id);
         if (!person)
@@ -300,17 +302,18 @@ private:
 
         std::vector<UiRow> rows = {{OwnStatusProc, 0}};
         for (u32 section = 0; section < SECTION_COUNT; ++section) {
-            const bool canAddNames = FriendCount(SECTION_INFO[section].type) < SECTION_INFO[section].maxCount;
+            const auto& info = SECTION_INFO[section];
+            const bool isOpen = !s_isCollapsed[section];
+            const bool canAddNames = FriendCount(info.type) < info.maxCount;
             if (canAddNames || !people[section].empty())
-                rows.push_back(
-                    UiGroupTitle(section, TextEncodeId(SECTION_INFO[section].title), !s_isCollapsed[section]));
+                rows.push_back(UiGroupTitle(section, TextEncodeId(info.title), isOpen));
             if (canAddNames)
-                rows.push_back({NameEntryProc, section, !s_isCollapsed[section]});
+                rows.push_back({NameEntryProc, section, isOpen});
             std::ranges::stable_sort(people[section], [](const FriendRecord* a, const FriendRecord* b) {
                 return StrCompareNIW(a->name, b->name) < 0;
             });
             for (const FriendRecord* person : people[section])
-                rows.push_back({PersonProc, person->id, !s_isCollapsed[section]});
+                rows.push_back({PersonProc, person->id, isOpen});
         }
         UiListSetRows(GetList(LIST), rows);
     }

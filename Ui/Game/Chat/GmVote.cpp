@@ -27,7 +27,7 @@ public:
         AddMarkup(HEADING, TextEncodeIdArgs(TEXT_HEADING, {{TextStr1, report.name}}));
         for (u32 id = 0; id < REASON_COUNT; ++id)
             Add(id, UiCtlBtnProc, CTL_BTN_RADIO, TextEncodeId(REASONS[id].text));
-        const bool hasLastReason = report.flag;     // depends on how the player was reported
+        const bool hasLastReason = report.flag;     // only set if the server has opened this window
         if (!hasLastReason)
             DisableLastReason();
         AddMarkup(DESCRIPTION, nullptr);
@@ -84,7 +84,10 @@ private:
         constexpr f32 buttonWidth = 100, descriptionHeight = 80;
         const f32 lineHeight = FontHeight();
         placer.PlaceButtons({Child(CANCEL), Child(REPORT)}, buttonWidth);
-        placer.AddGap(MARGINS_LEFT, UiPlacer(placer).Place(Child(ICON), MARGINS_LEFT | MARGINS_TOP).width + lineHeight);
+        // The texts are next to the icon, so it mustn't take any height away from them.
+        UiPlacer iconPlacer = placer;
+        const f32 iconWidth = iconPlacer.Place(Child(ICON), MARGINS_LEFT | MARGINS_TOP).width;
+        placer.AddGap(MARGINS_LEFT, iconWidth + lineHeight);
         placer.Place(Child(HEADING), UiPlacer::STACK_WIDE);
         placer.AddGap(MARGINS_TOP, lineHeight / 2);
         for (u32 id = 0; id < REASON_COUNT; ++id) {

@@ -49,8 +49,8 @@ public:
         const f32 side = std::min(size.width, size.height / ASPECT);
         m_view.square = {0, size.height - side, side, size.height};
     }
-    // Updates the flags in the world. When a hero leaves, the flag disappears, and the heroes after
-    // it get new numbers.
+    // Updates the flags in the world. They can also change without the player: when a hero leaves, that hero's flag
+    // disappears, and the flags of the following heroes get new numbers.
     void OnTimeTick(const FrameTickMsg&) override {
         for (u32 flag = 0; flag < COMPASS_FLAGS; ++flag) {
             const MapPoint point = MapGetFlag(flag);
@@ -68,7 +68,8 @@ public:
             BeginFlagDrag();
         UpdateView(seconds);
         m_spin = std::fmod(m_spin + seconds * PI / 8, TURN);
-        m_hasButtons |= CompassIsFlagAvailable(0);
+        if (CompassIsFlagAvailable(0))
+            m_hasButtons = true;                    // they stay when the companions leave
         m_canvas.Update(seconds);
         if (HFrame burst = Child(CHILD_BURST); burst && m_quest.position) {
             const Vec2 centre = m_view.ToFrame(*m_quest.position, CompassView::RADIUS);
@@ -131,7 +132,7 @@ public:
                 CompassRemoveFlag(button);
             m_flagToPlace = COMPASS_NO_FLAG;
         } else {
-            // On another button, the player has chosen that flag instead. OnRender begins its drag.
+            // The player has clicked on the button of another flag, to place that one instead. OnRender begins its drag.
             m_flagToPlace = CompassIsFlagAvailable(button) ? button : COMPASS_NO_FLAG;
             m_beginsDrag = true;
         }
@@ -170,18 +171,22 @@ public:
     void PlaceAtWorldPoint(FrameArg a) { PlaceFlag({a.Ref<const Vec2>().x, a.Ref<const Vec2>().y}); }
     intptr_t IsPlacing(FrameArg, FrameArg b) { return CtlAnswer(b, m_flagToPlace != COMPASS_NO_FLAG); }
     void ShowPath(FrameArg a) { m_canvas.ShowPath(a.Ref<const CompassPath>().points); }
-    // The first press of a flag's key begins placing the flag, or ends that. A quick second press removes the flag.
+    // Called when the player presses a flag's key. COMPASS_NO_FLAG only ends placing a flag.
     void OnCommandKey(u32 flag) {
-        if (flag >= COMPASS_FLAGS) {
+        if (flag == COMPASS_NO_FLAG) {
             ResetPressedKey();
-            return EndPlacing();
+            EndPlacing();
+        } else if (CompassIsFlagAvailable(flag)) {
+            const bool isSecondPress = flag == m_pressedKey;
+            ResetPressedKey();
+            if (isSecondPress)
+                OnSecondPress(flag);
+            else
+                OnFirstPress(flag);
         }
-        if (!CompassIsFlagAvailable(flag))
-            return;
-        const bool isSecondPress = flag == m_pressedKey;
-        ResetPressedKey();
-        if (isSecondPress)
-            return CompassIsFlagPlaced(flag) ? RemoveAndEndPlacing(flag) : EndPlacing();
+    }
+    // Begins placing the flag, or stops if it is already being placed.
+    void OnFirstPress(u32 flag) {
         m_pressedKey = flag;
         FrameSetTimer(frame, 0, DOUBLE_PRESS_SECONDS);
         if (flag == m_flagToPlace)
@@ -190,6 +195,13 @@ public:
         if (m_flagToPlace == COMPASS_NO_FLAG)
             m_beginsDrag = true;
         m_flagToPlace = flag;
+    }
+    // A quick second press removes the flag.
+    void OnSecondPress(u32 flag) {
+        if (CompassIsFlagPlaced(flag))
+            RemoveAndEndPlacing(flag);
+        else
+            EndPlacing();
     }
     void ClearFlags() { RemoveAndEndPlacing(COMPASS_NO_FLAG); }
     intptr_t GetCommand(FrameArg, FrameArg b) { return CtlAnswer(b, m_flagToPlace); }

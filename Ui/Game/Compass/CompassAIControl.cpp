@@ -75,8 +75,8 @@ bool CompassIsOnRing(FramePoint point, f32 size) {
 }
 
 u32 CompassButtonAt(FramePoint point, f32 size) {
-    // The buttons go along the ring from left to right. These are the cosines of the directions between them, at about
-    // 121, 105, 87, 70, 52 and 27 degrees from the right.
+    // The buttons follow the ring from left to right. These are the cosines of the angles at which the first button begins
+    // and each button ends: about 121, 105, 87, 70, 52 and 27 degrees. An angle of 0 points to the right.
     constexpr f32 limits[] = {-0.520667f, -0.251113f, 0.0528229f, 0.337979f, 0.619561f, 0.887481f};
     if (!CompassIsOnRing(point, size))
         return COMPASS_NO_BUTTON;
@@ -97,11 +97,14 @@ void CompassDrawButtons(HFrame frame, UiMaterialSet& materials, f32 size, u32 ho
     constexpr Vec2 clearPosition = {165, 14}, firstPosition = {53, -1};
     constexpr f32 buttonDistance = 32;
     UiMesh clear, ring, buttons;                  // the ring covers the edge of the clear button
-    AddButton(clear, clearPosition, CLEAR, GetClearColumn(hoveredButton == COMPASS_BUTTON_CLEAR));
+    const u32 clearColumn = GetClearColumn(hoveredButton == COMPASS_BUTTON_CLEAR);
+    AddButton(clear, clearPosition, CLEAR, clearColumn);
     ring.AddRect({0, 0, RING_SIDE, RING_SIDE});
     for (u32 button = 0; button < COMPASS_BUTTON_CLEAR; ++button) {
         const Vec2 position = {firstPosition.x + buttonDistance * f32(button), firstPosition.y};
-        AddButton(buttons, position, GetButtonRow(button, hoveredButton, flagToPlace), button);
+        const ButtonRow row = GetButtonRow(button, hoveredButton, flagToPlace);
+        const u32 column = button;
+        AddButton(buttons, position, row, column);
     }
     const UiMeshTransform transform = {Vec2{size, size} * (1 / RING_SIDE), {}};
     const HGrMaterial buttonImages = materials.File(COMPASS_FILE_BUTTONS);

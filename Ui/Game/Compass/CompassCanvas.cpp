@@ -78,13 +78,15 @@ Vec2 ContinueDirection(Vec2 previous, Vec2 tangent) {
 // Adds a ribbon along a smooth curve through the points.
 void AddRibbon(UiMesh& mesh, std::span<const CurvePoint> points, const CompassView& view) {
     constexpr f32 halfWidth = 1.92f;
-    // The texture is a dot. Its upper and lower edges are at the ends of the ribbon, which makes them round.
-    constexpr f32 startV = 0, middleV = 0.25f, endV = 0.5f;
+    // The upper left quarter of the texture is a dot. The ribbon stretches its middle. The ends of the ribbon have the upper
+    // and lower edges of the dot, which makes them round.
+    constexpr f32 leftU = 0, rightU = 0.5f, startV = 0, middleV = 0.25f, endV = 0.5f;
     const std::vector<CurveSample> samples = SampleCurve(points, view);
     Vec2 direction;
     UiVertex previousLeft, previousRight;
-    for (const CurveSample& sample : samples) {
-        const bool isFirst = &sample == &samples.front(), isLast = &sample == &samples.back();
+    for (size_t i = 0; i < samples.size(); ++i) {
+        const CurveSample& sample = samples[i];
+        const bool isFirst = i == 0, isLast = i == samples.size() - 1;
         f32 v = middleV;
         if (isFirst)
             v = startV;
@@ -92,13 +94,22 @@ void AddRibbon(UiMesh& mesh, std::span<const CurvePoint> points, const CompassVi
             v = endV;
         direction = ContinueDirection(direction, sample.tangent);
         const Vec2 side = Vec2{-direction.y, direction.x} * halfWidth;
-        const UiVertex left = {sample.position - side, {0, v}, sample.color},
-                       right = {sample.position + side, {0.5f, v}, sample.color};
+        const UiVertex left = {sample.position - side, {leftU, v}, sample.color},
+                       right = {sample.position + side, {rightU, v}, sample.color};
         if (!isFirst)
             mesh.AddQuad(previousLeft, previousRight, right, left);
         previousLeft = left;
         previousRight = right;
     }
+}
+
+// Returns the opacity of a point in a stroke. A point from another player can be newer than now, because a message contains
+// several points: it fades in just before its start time.
+f32 GetPointOpacity(f32 age) {
+    if (age < 0)
+        return 1 + age / SAMPLE_SECONDS;
+    const f32 spentFraction = age / POINT_SECONDS;
+    return 1 - spentFraction * spentFraction;
 }
 
 }  // namespace
@@ -124,7 +135,7 @@ void CompassCanvas::Move(Vec2 position) {
     Stroke* stroke = FindCurrentStroke();
     if (!stroke)
         return;
-    const bool isStillClick = stroke->points.size() == 2;       // Begin adds two points
+    const bool isStillClick = stroke->points.size() == CLICK_POINTS;
     if (isStillClick && Vec2Length(position - stroke->points[0].position) < clickTolerance)
         return;
     // Move the last point until it is time for another one.
@@ -133,7 +144,7 @@ void CompassCanvas::Move(Vec2 position) {
         return;
     }
     m_secondsSinceSample = 0;
-    // The first point is sent with the second one, because a click has no second point.
+    // Begin hasn't sent the first point, because a click must only send a single one (see End).
     if (isStillClick && m_unsent.empty())
         QueuePoint(stroke->points[0].position);
     stroke->points.push_back({position, TimeGetMs()});
@@ -144,9 +155,10 @@ void CompassCanvas::End(Vec2 position) {
     if (Stroke* stroke = FindCurrentStroke()) {
         stroke->points.back().position = position;
         QueuePoint(position);
-        // After a click, there are only the two points of Begin, and the point above is the only unsent one. A message
-        // with a single point is a ping for the other players, too.
-        const bool isClick = stroke->points.size() <= 2 && m_unsent.size() == 1;
+        // A click sends only this point, which the other players also see as a ping. The number of points in the stroke
+        // isn't enough to recognise a click, because old points disappear.
+        const bool isOnlyUnsentPoint = m_unsent.size() == 1;
+        const bool isClick = stroke->points.size() <= CLICK_POINTS && isOnlyUnsentPoint;
         if (isClick) {
             Ping(position, PING_COLOR);
             Erase({OWN, m_number});
@@ -254,9 +266,7 @@ void CompassCanvas::DrawStrokes(const CompassView& view, UiMaterialSet& material
             continue;
         curve.clear();
         for (const Point& point : stroke.points) {
-            // A point from another player fades in just before its time. Then all points fade out.
-            const f32 age = GetAge(point.startMs), spentFraction = age / POINT_SECONDS;
-            const f32 opacity = age < 0 ? 1 + age / SAMPLE_SECONDS : 1 - spentFraction * spentFraction;
+            const f32 opacity = GetPointOpacity(GetAge(point.startMs));
             curve.push_back(
                 {view.ToFrame(point.position, CompassView::INNER_RADIUS), UiApplyOpacity(stroke.color, opacity)});
         }
@@ -269,12 +279,15 @@ void CompassCanvas::DrawStrokes(const CompassView& view, UiMaterialSet& material
 // Each ping is an icon and a ring that spreads once a second: across the whole disc at first, less far afterwards.
 void CompassCanvas::DrawPings(const CompassView& view, UiMaterialSet& materials) const {
     constexpr f32 iconRadius = 9.6f;
+    constexpr f32 laterReach = 0.4f;              // of the rings after the first second
+    constexpr f32 smallRing = 0.5f;               // for pings at agents
     UiMesh rings = view.MeshInDisc(), icons;
     for (const PingMark& ping : m_pings) {
-        const f32 age = GetAge(ping.startMs), phase = std::fmod(age, 1.f);
+        const f32 age = GetAge(ping.startMs);
+        const f32 phase = std::fmod(age, 1.f);                  // goes from 0 to 1 in each second
         const GrColor fadingColor = UiApplyOpacity(ping.color, 1 - phase * phase);
-        const f32 reach = age > 1 ? 0.4f : 1, scale = ping.agent ? 0.5f : 1;        // agents have smaller rings
-        const f32 radius = CompassView::RADIUS * view.Size() * phase * reach * scale;
+        const f32 reach = age > 1 ? laterReach : 1, agentScale = ping.agent ? smallRing : 1;
+        const f32 radius = CompassView::RADIUS * view.Size() * phase * reach * agentScale;
         rings.AddSprite(view.ToFrame(ping.position), {radius, radius}, 0, UI_WHOLE_TEXTURE, fadingColor);
         const bool isLastSecond = age > PING_SECONDS - 1;
         icons.AddSprite(view.ToFrame(ping.position, CompassView::INNER_RADIUS), {iconRadius, iconRadius}, 0,

@@ -45,6 +45,7 @@ private:
         u32     startMs;
     };
     static constexpr u32 OWN = 0, PATH = ~0u;     // used instead of a player's number
+    static constexpr size_t CLICK_POINTS = 2;     // Begin adds this number of points, and a click adds no others
 
     Stroke* FindCurrentStroke();
     size_t CountPoints() const;

@@ -66,22 +66,24 @@ void CompassMap::Draw(HFrame frame, const CompassView& view) {
     }
 }
 
-// Draws the part of the continent's image that shows the current map.
+// Draws the part of the continent's image that shows the current map. `visibleArea` is relative to the map's corner, as
+// DrawPiece needs it.
 void CompassMap::DrawTiles(HFrame frame, const CompassView& view, const Rect& visibleArea) {
     const MapRectangle missionRect = MapGetContinentRect();
     if (MapRectIsEmpty(missionRect))
         return;
     const u32 world = MapGetCurrentRecord().world;
-    const Vec2 corner = {f32(missionRect.left), f32(missionRect.top)};
-    const Rect areaOnContinent = {corner.x + visibleArea.left, corner.y + visibleArea.top, corner.x + visibleArea.right,
-                                  corner.y + visibleArea.bottom};
+    const Vec2 mapCorner = {f32(missionRect.left), f32(missionRect.top)};       // on the continent
+    const Rect areaOnContinent = {mapCorner.x + visibleArea.left, mapCorner.y + visibleArea.top,
+                                  mapCorner.x + visibleArea.right, mapCorner.y + visibleArea.bottom};
     const TileRange tiles = GetTiles(areaOnContinent, ConstWorldGet(world).tiles);
     for (u32 row = tiles.firstRow; row < tiles.endRow; ++row)
         for (u32 column = tiles.firstColumn; column < tiles.endColumn; ++column) {
             const FileStreamName name = ConstWorldMapGetTileName(world, column, row);
             if (!*name.text)
                 continue;
-            const Rect tile = Rect::FromPosSize(Vec2{f32(column), f32(row)} * MAP_TILE - corner, {MAP_TILE, MAP_TILE});
+            const Vec2 tilePosition = Vec2{f32(column), f32(row)} * MAP_TILE - mapCorner;
+            const Rect tile = Rect::FromPosSize(tilePosition, {MAP_TILE, MAP_TILE});
             DrawPiece(frame, view, m_materials.File(FileNameToId(name)), Intersect(visibleArea, tile), tile);
         }
 }
