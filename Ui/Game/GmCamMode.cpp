@@ -158,8 +158,8 @@ public:
             m_rig.FaceDirection(CharCliGetOwnObjectPair());
     }
 
-    // While the camera is behind the character, it stays there when the character turns towards a target. Otherwise, the
-    // two turn independently.
+    // While the camera is behind the character, it stays there when the character turns towards a target. Otherwise,
+    // the two turn independently.
     Step Update(f32 seconds) override {
         constexpr f32 sittingLevel = 0.33f;
         const u32 agent = m_shared.agent;
@@ -263,8 +263,8 @@ public:
         if (!HasModel(agent))
             return Step::NoSubject;
         m_rig.TurnYaw(seconds * m_driftSpeed, false);
-        // While the character lies on the ground, the camera looks at the ground. Otherwise, it looks at the eyes. Up is
-        // negative.
+        // While the character lies on the ground, the camera looks at the ground. Otherwise, it looks at the eyes. Up
+        // is negative.
         const bool isDead = AgentViewGetStateFlags(agent) & AV_STATE_DEAD;
         const f32 wantedHeight = isDead ? 0 : -EYE_LEVEL * AgentViewGetHeight(agent);
         const f32 maxChange = 100 * seconds;
@@ -474,8 +474,8 @@ private:
         return group ? Raise(*group, HEIGHT) : subject;
     }
 
-    // Returns the direction from the camera to the group, turned towards the opponents if there are any. They count more
-    // when the camera is close to the group, because `direction` is then short.
+    // Returns the direction from the camera to the group, turned towards the opponents if there are any. They count
+    // more when the camera is close to the group, because `direction` is then short.
     Vec2 FindViewDirection(const Vec3& groupCentre) const {
         constexpr f32 opponentWeight = 600, eighth = PI / 4;
         const std::optional<Vec3> opponents =
@@ -550,8 +550,8 @@ public:
     }
 
 private:
-    // Looks at the point halfway between the character and the opponent, from behind the character and slightly from the
-    // side.
+    // Looks at the point halfway between the character and the opponent, from behind the character and slightly from
+    // the side.
     void ShowBoth(f32 seconds, u32 opponent) {
         constexpr f32 sideAngle = -11.5f * CAM_DEGREE;
         const Vec3 position = AgentViewGetPosition(m_shared.agent);
@@ -577,8 +577,8 @@ private:
         m_rig.Update(seconds, CCamRig::NORMAL_RATE, subject, facing, m_shared.fieldOfView);
     }
 
-    // Returns the opponent in a fight with cannons: a resident in the group of non-combatants or, if there is none, an enemy.
-    // Returns 0 if there is no opponent.
+    // Returns the opponent in a fight with cannons: a resident in the group of non-combatants or, if there is none, an
+    // enemy. Returns 0 if there is no opponent.
     static u32 FindOpponent() {
         constexpr u32 nonCombatants = 0x6E6F6E63;       // 'nonc'
         std::vector<u32> agents;

@@ -19,8 +19,8 @@ bool IsJump(const CCamSmoothPoint& point, const Vec3& next) {
 // An edge of the terrain, seen from the side. Positions along it are horizontal distances from its start.
 struct EdgeProfile { f32 length, startZ, endZ; };
 
-// Lowers an upright circle until it touches the edge. `centreAlong` is the position of its centre along the edge. Returns
-// the z of the centre, or infinity if the circle misses the edge. Up is negative.
+// Lowers an upright circle until it touches the edge. `centreAlong` is the position of its centre along the edge.
+// Returns the z of the centre, or infinity if the circle misses the edge. Up is negative.
 f32 DropCircleOnEdge(f32 centreAlong, f32 radiusSq, const EdgeProfile& edge) {
     // On a slope, the circle doesn't touch the edge below its centre but further up the slope, by the radius times the
     // sine of the slope's angle. It can't touch anything beyond the ends of the edge.
@@ -72,8 +72,9 @@ f32 DropOnTriangle(Vec2 centre, f32 radius, const Vec3& a, const Vec3& b, const 
 }
 
 // The next functions find a line of sight from the camera's target that passes over the terrain. They calculate in the
-// vertical plane through the target and the camera: x is the distance from the target, and y is the change of z. A higher
-// position has a lower z, so a line that rises more has a lower slope. The camera moves on a sphere around the target.
+// vertical plane through the target and the camera: x is the distance from the target, and y is the change of z. A
+// higher position has a lower z, so a line that rises more has a lower slope. The camera moves on a sphere around the
+// target.
 
 // The line y = slope * x + offset
 struct Line { f32 slope, offset; };
@@ -94,9 +95,9 @@ bool BlocksSight(const Line& terrain, Vec2 end, f32 sightSlope, f32 radiusSq) {
     return isEndAboveSight && Vec2LengthSq({crossingX, sightSlope * crossingX}) < radiusSq;
 }
 
-// Handles the last segment of the terrain's profile, which begins inside the sphere and ends outside. If it blocks the line
-// of sight with this slope, returns the slope of a line to the point where the segment leaves the sphere. Otherwise, returns
-// `slope`.
+// Handles the last segment of the terrain's profile, which begins inside the sphere and ends outside. If it blocks the
+// line of sight with this slope, returns the slope of a line to the point where the segment leaves the sphere.
+// Otherwise, returns `slope`.
 f32 AvoidLastSegment(Vec2 begin, Vec2 end, f32 slope, f32 radiusSq) {
     const f32 terrainSlope = (end.y - begin.y) / (end.x - begin.x);
     const Line terrain = {terrainSlope, end.y - terrainSlope * end.x};
@@ -158,8 +159,8 @@ Vec3 GetTerrainCorner(const Rect& map, s32 column, s32 row) {
     return {x, y, MapGetTerrainAltitude(insideMap)};
 }
 
-// Returns the columns or rows of the grid that a sphere covers. `position` is the distance of its centre from the edge of
-// the map where the first column or row begins, and `mapSize` is the size of the map in that direction.
+// Returns the columns or rows of the grid that a sphere covers. `position` is the distance of its centre from the edge
+// of the map where the first column or row begins, and `mapSize` is the size of the map in that direction.
 struct CellRange { s32 first, end; };
 CellRange FindCells(f32 position, f32 radius, f32 mapSize) {
     return {s32(std::max(position - radius, 0.0f) / TERRAIN_CELL),
@@ -330,8 +331,8 @@ CCamRig::View CCamRig::FindView(const Vec3& subject) {
     View view = {.eye = FindEyePosition(heading, lookAt), .reverseEye = FindEyePosition(-heading, lookAt),
                  .target = lookAt};
 
-    // If one of the two camera positions is too close to the water, raise both of them and the target by the same height. Up
-    // is negative.
+    // If one of the two camera positions is too close to the water, raise both of them and the target by the same
+    // height. Up is negative.
     const f32 zChange = std::min({0.0f, maxZ - view.eye.z, maxZ - view.reverseEye.z});
     view.eye.z += zChange;
     view.reverseEye.z += zChange;

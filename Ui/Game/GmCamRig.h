@@ -17,8 +17,8 @@ inline f32  CamYaw(Vec2 heading) { return std::atan2(heading.y, heading.x); }
 inline f32 CamWrap(f32 angle) { return std::remainder(angle, TURN); }
 inline Vec2 CamToVec2(const Vec3& v) { return {v.x, v.y}; }
 
-// A point that smoothly follows a goal. It jumps to the first goal. If jumps are allowed, it also jumps to a new goal that
-// is far from the previous one.
+// A point that smoothly follows a goal. It jumps to the first goal. If jumps are allowed, it also jumps to a new goal
+// that is far from the previous one.
 struct CCamSmoothPoint {
     Vec3 current, goal;
     bool isSet = false;

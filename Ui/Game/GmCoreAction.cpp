@@ -104,8 +104,8 @@ private:
 }  // namespace
 
 bool GmCoreActionCanAttack() {
-    // The character needs a weapon. Of the items for this hand, only weapons can be customised, so that flag identifies them.
-    // A carried bundle replaces the weapon.
+    // The character needs a weapon. Of the items for this hand, only weapons can be customised, so that flag identifies
+    // them. A carried bundle replaces the weapon.
     const u32 weapon = ItCliGetEquippedItem(ItCliGetInventoryAgent(), EQUIP_MAIN_HAND);
     return ItCliGetItemInfo(weapon).flags & ITEM_CUSTOMIZABLE && !CharCliGetAgentBundle(CharCliGetOwnAgentId());
 }

@@ -1,9 +1,9 @@
 #pragma once
 #include "Engine/AgentView/AtApi.h"
 
-// Broadcast messages with which windows send requests to the game view. The comment next to each message says what `a` is: a
-// number, or the address of a record. The messages of the template windows are in Ui/Game/Template/Templates.h, and those
-// for travelling in Ui/UiGame.h.
+// Broadcast messages with which windows send requests to the game view. The comment next to each message says what `a`
+// is: a number, or the address of a record. The messages of the template windows are in Ui/Game/Template/Templates.h,
+// and those for travelling in Ui/UiGame.h.
 
 enum GmViewEvent : u32 {
     // Agents

@@ -56,8 +56,8 @@ void ActOnClick(u32 kind, u32 agent, u32 previousAgent) {
     const bool wasFirstOnOtherAgent = isSecondClick && previousAgent != agent;
     if (wasFirstOnOtherAgent)
         return GmViewActOn(agent, SELECT_REQUEST_CLICK);
-    // If a single click is enough, the first one has performed the action already. Performing it twice could, for example,
-    // switch a lever back.
+    // If a single click is enough, the first one has performed the action already. Performing it twice could, for
+    // example, switch a lever back.
     const bool hasActed = isSecondClick && ActsOnSingleClick(agent);
     if (!hasActed)
         GmViewActOn(agent, kind);

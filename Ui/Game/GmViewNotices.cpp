@@ -311,8 +311,8 @@ static void PostInvitations() {
     }
 }
 
-// In an outpost, posts the waiting invitations. In combat, posts which heroes have no skills or weapon. Other problems with
-// heroes are posted everywhere.
+// In an outpost, posts the waiting invitations. In combat, posts which heroes have no skills or weapon. Other problems
+// with heroes are posted everywhere.
 void GmViewPostNotices() {
     UiChatPostNotices();
     const bool isOutpost = MsCliGetInstanceType() == MS_OUTPOST;

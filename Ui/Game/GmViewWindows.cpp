@@ -214,9 +214,9 @@ bool HasWindowLeftOf(f32 x) {
     return found;
 }
 
-// Returns true if the inventory belongs at the left edge of the screen. There, the inventory and the bag next to it don't
-// hide the fight on a small screen. Once the inventory has made way for another window, it doesn't return to the edge:
-// otherwise, it would appear under the pointer that has just closed that window.
+// Returns true if the inventory belongs at the left edge of the screen. There, the inventory and the bag next to it
+// don't hide the fight on a small screen. Once the inventory has made way for another window, it doesn't return to the
+// edge: otherwise, it would appear under the pointer that has just closed that window.
 bool IsInventoryAtLeftEdge(HFrame inventory, FrameSize size, FrameSize screen) {
     const FrameAnchors anchors = FrameGetAnchors(inventory);
     const bool isWide = size.width > size.height && 2 * size.width < screen.width;

@@ -67,7 +67,8 @@ u32  GetSubject() { return s_player ? CharCliGetPlayerAgentId(s_player) : 0; }
 Vec2 GetPosition() { return CamToVec2(AgentViewGetPosition(GetSubject())); }
 Vec2 GetViewDirection() { return Vec2Normalize(CamToVec2(GmCamGetViewVector(false))); }
 
-// Moves the character. Only moves with `isReported` are sent to the server: the client makes small corrections on its own.
+// Moves the character. Only moves with `isReported` are sent to the server: the client makes small corrections on its
+// own.
 void Move(Vec2 direction, f32 distance, const Input& input, bool isReported) {
     if (!direction.Normalize())
         return;
@@ -94,8 +95,8 @@ void SetFollowsPointer(bool on) {
         Stop();
 }
 
-// While the left button is held, updates the destination several times per second. The first update takes longer, so that a
-// click isn't treated as holding the button.
+// While the left button is held, updates the destination several times per second. The first update takes longer, so
+// that a click isn't treated as holding the button.
 void WalkTowardsPointer() {
     constexpr u32 firstMs = 750, nextMs = 250;
     const u32 intervalMs = s_walk.followsPointer ? nextMs : firstMs;
@@ -128,8 +129,8 @@ void ReleaseMissedKeys() {
     }
 }
 
-// Returns true if the input would begin a turn on the spot now, but has to be ignored. Such a turn doesn't end a movement
-// that something else has started, and isn't possible while the server prevents the character from moving.
+// Returns true if the input would begin a turn on the spot now, but has to be ignored. Such a turn doesn't end a
+// movement that something else has started, and isn't possible while the server prevents the character from moving.
 bool IsTurnIgnored(const Input& input) {
     const bool isTurnOnSpot = !input.Moves() && s_walk.previousInput.IsIdle();
     const bool isMovedByOthers = AgentViewGetVelocity(GetSubject()) != Vec3(), isHeldInPlace = CharCliOwnObjectFlag1();

@@ -165,8 +165,8 @@ private:
         Send(BORDER, message, a);
     }
 
-    // Sets the glow behind the character. Without an agent, only the glow is visible: the doll shows a default character
-    // whose parts are all hidden.
+    // Sets the glow behind the character. Without an agent, only the glow is visible: the doll shows a default
+    // character whose parts are all hidden.
     void SetBackdrop(FrameArg glow) const {
         Send(DOLL, DOLL_SET_GLOW, glow);
         if (m_agent)

@@ -153,8 +153,8 @@ public:
         UI_MSG_AGENT_STATE, UI_MSG_SELECTION_CHANGED, {UI_MSG_PARTY_PLAYER_READY, &CAgentStatus::OnMessage},
     };
 
-    // Selects the agent. On a bar with numbers, a click with the action key held also posts the agent's health or energy
-    // in the chat.
+    // Selects the agent. On a bar with numbers, a click with the action key held also posts the agent's health or
+    // energy in the chat.
     void OnMouseDown(const FrameMouseMsg& press) override {
         if (press.button != EvtButtonLeft)
             return;
@@ -332,8 +332,8 @@ private:
         return AddBarValues({BAR_ENERGY}, AgentViewGetEnergyBar(m_agent), ENERGY_NUMBERS);
     }
 
-    // Returns the style for the health bar, whose colour depends on the character's state. If several states apply, C takes
-    // priority over A, and A over B (see BarStyle).
+    // Returns the style for the health bar, whose colour depends on the character's state. If several states apply, C
+    // takes priority over A, and A over B (see BarStyle).
     static u32 GetHealthStyle(u32 stateFlags) {
         enum : u32 { STATE_A = 0x1, STATE_C = 0x40, STATE_B = 0x400 };
         if (stateFlags & STATE_C)
@@ -392,15 +392,16 @@ private:
         return u32(points + roundingError);
     }
 
-    // Returns the number of arrows that show how fast the agent gains points. It is negative if the agent is losing them.
+    // Returns the number of arrows that show how fast the agent gains points. It is negative if the agent is losing
+    // them.
     static s32 GetArrows(const AvBar& bar, f32 pointsPerArrow) {
         constexpr f32 maxArrows = 10;
         const f32 pointsPerSecond = f32(bar.maximum) * bar.rate;
         return s32(std::lround(ClampOrZero(pointsPerSecond / pointsPerArrow, -maxArrows, maxArrows)));
     }
 
-    // Sends a bar its content, if that has changed. The caption is a text that has to be decoded, so it is only sent if it
-    // is new.
+    // Sends a bar its content, if that has changed. The caption is a text that has to be decoded, so it is only sent if
+    // it is new.
     void ShowBar(u32 id, const BarContent& content) {
         const BarContent previous = std::exchange(m_bars[id - HEALTH], content);
         if (content == previous)
@@ -414,8 +415,8 @@ private:
         Send(id, UI_BAR_SET_STYLE, content.style);
     }
 
-    // From the left: the action button, the mark of players who are ready, and the name. The other icons are on the right,
-    // and the bars are behind all of them.
+    // From the left: the action button, the mark of players who are ready, and the name. The other icons are on the
+    // right, and the bars are behind all of them.
     void Arrange(UiPlacer& placer) override {
         constexpr f32 actionGap = 3, leftMargin = 3, rightMargin = 4, iconGap = 4, nameGap = 2, maxReadySide = 24;
         if (placer.Place(Child(ACTION), UiPlacer::ROW).width > 0)

@@ -60,8 +60,8 @@ void GmHeroSlotRemove(u32 hero) {
         FrameBroadcastMessage(UI_MSG_COMMANDER_RENUMBERED, other.agent);
 }
 
-// Frees the slots of heroes who have left the party, and gives a slot to each new hero. Then opens the commander windows
-// that were open before.
+// Frees the slots of heroes who have left the party, and gives a slot to each new hero. Then opens the commander
+// windows that were open before.
 void GmHeroSlotSync() {
     constexpr u32 windowPrefs[GM_HERO_SLOTS] = {50, 51, 52, 93, 94, 95, 96};        // the preferences of the windows
     for (GmHeroSlot& slot : GmContextGet().heroSlots) {

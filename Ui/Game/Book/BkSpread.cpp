@@ -9,16 +9,16 @@ namespace {
 
 constexpr f32 WIDTH = BookTurn::SIZE.width, HEIGHT = BookTurn::SIZE.height, HALF = WIDTH / 2;
 
-// The range of x that a spread covers. While the book is turning to a spread, this is a strip that grows from one side of
-// the book. The strip has its own fold in the middle, which hides the inner parts of the two pages.
+// The range of x that a spread covers. While the book is turning to a spread, this is a strip that grows from one side
+// of the book. The strip has its own fold in the middle, which hides the inner parts of the two pages.
 struct SheetSpan {
     f32 left = 0, right = WIDTH;
     bool isForwards = false;                      // the sheet is being turned forwards
 };
 constexpr u32 SHEET_SET_SPAN = 64;                // a: SheetSpan
 
-// The shadows on both sides of the fold, which is in the middle of the frame. While pages turn forwards, the whole image is
-// mirrored.
+// The shadows on both sides of the fold, which is in the middle of the frame. While pages turn forwards, the whole
+// image is mirrored.
 constexpr u32 SHADOW_SET_FORWARDS = 64;           // a: bool
 class CFoldShadow : public CUiPage {
 public:
@@ -28,8 +28,8 @@ public:
             return;
         const FrameRect left = {0, 0, content.width / 2, content.height},
                         right = {content.width / 2, 0, content.width, content.height};
-        // Each texture is the shadow of a fold at its left or right edge. Mirroring moves the fold to the other edge, so the
-        // texture belongs in the other half of the frame.
+        // Each texture is the shadow of a fold at its left or right edge. Mirroring moves the fold to the other edge,
+        // so the texture belongs in the other half of the frame.
         if (m_isForwards) {
             const FrameSize mirrored = {-1, 1};     // from the right edge of the texture to the left one
             const Vec2 rightEdge = {1, 0};

@@ -152,8 +152,8 @@ public:
         Refresh();
     }
 
-    // Three of the factions belong to one continent. They are shown on that continent, and everywhere once the player has
-    // earned points with any of them.
+    // Three of the factions belong to one continent. They are shown on that continent, and everywhere once the player
+    // has earned points with any of them.
     void Refresh() {
         constexpr u32 regionalWorld = 2, regional[] = {0, 1, 3};
         const bool areVisible = MsCliGetMapWorld() == regionalWorld || std::ranges::any_of(regional, [](u32 faction) {

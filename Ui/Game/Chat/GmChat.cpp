@@ -108,8 +108,8 @@ public:
         m_isEven = bool(isEven);
         UiIgnoreMouse(frame);
     }
-    // In an even strip, all buttons have the same width if their labels fit. Otherwise, each button is as wide as its label
-    // and an equal share of the spare width.
+    // In an even strip, all buttons have the same width if their labels fit. Otherwise, each button is as wide as its
+    // label and an equal share of the spare width.
     void OnLayoutChildren(const FrameClientSizeMsg& client) override {
         const auto getWidth = [](HFrame child) { return FrameGetDesiredSize(child, {}).width; };
         static_assert(std::size(CHAT_FILTERS) == TAB_COUNT);        // strips of both types have this number of buttons

@@ -225,8 +225,8 @@ private:
         u16string code;
         u32 type;
     };
-    // Returns the template whose closing bracket is at `end`. Returns nothing if the text before that bracket isn't a valid
-    // template, or if it begins before `start`.
+    // Returns the template whose closing bracket is at `end`. Returns nothing if the text before that bracket isn't a
+    // valid template, or if it begins before `start`.
     static std::optional<TemplateText> FindTemplate(u16string_view text, size_t start, size_t end) {
         const u16string_view part = text.substr(start, end - start);
         const size_t semicolon = part.rfind(u';'), bracket = part.substr(0, semicolon).rfind(u'[');
@@ -297,8 +297,8 @@ public:
 };
 intptr_t LineProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CLine>(msg, a, b); }
 
-// The time at which the previous chat log was destroyed, for example when the map changed. The player hasn't seen any lines
-// that are newer than this.
+// The time at which the previous chat log was destroyed, for example when the map changed. The player hasn't seen any
+// lines that are newer than this.
 u64 s_closedTime = 0;
 
 // The content of the view: the lines, from the bottom to the top.

@@ -18,9 +18,9 @@ std::vector<Notice> s_notices;
 
 bool IsSame(const std::u16string& a, const std::u16string& b) { return StrCompareNIW(a.c_str(), b.c_str()) == 0; }
 
-// Called when the friend list or the guild reports that a player has logged in or out. `name` is the player's name in that
-// list, and `nameField` is where the notice stores it. Both lists can report the same player, so the first report creates
-// the notice, and the second one adds its name.
+// Called when the friend list or the guild reports that a player has logged in or out. `name` is the player's name in
+// that list, and `nameField` is where the notice stores it. Both lists can report the same player, so the first report
+// creates the notice, and the second one adds its name.
 void Report(bool isOnline, std::u16string Notice::*nameField, const char16_t* name, const char16_t* characterOrEmpty) {
     const std::u16string characterName = *characterOrEmpty ? characterOrEmpty : name;
     auto notice = std::ranges::find_if(s_notices, [&](const Notice& existing) {
@@ -31,8 +31,8 @@ void Report(bool isOnline, std::u16string Notice::*nameField, const char16_t* na
     (*notice).*nameField = name;
 }
 
-// Returns the name of the character and the player's names in the friend list and the guild. Each name is left out if it is
-// the same as the one before it.
+// Returns the name of the character and the player's names in the friend list and the guild. Each name is left out if
+// it is the same as the one before it.
 const char16_t* FormatPlayer(const Notice& notice) {
     enum : u32 { NAME_ONLY = 70167, AS_FRIEND, AS_FRIEND_AND_MEMBER, AS_MEMBER };
     const bool showsFriendName = !notice.friendName.empty() && !IsSame(notice.friendName, notice.characterName);

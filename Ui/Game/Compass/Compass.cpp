@@ -132,7 +132,8 @@ public:
                 CompassRemoveFlag(button);
             m_flagToPlace = COMPASS_NO_FLAG;
         } else {
-            // The player has clicked on the button of another flag, to place that one instead. OnRender begins its drag.
+            // The player has clicked on the button of another flag, to place that one instead. OnRender begins its
+            // drag.
             m_flagToPlace = CompassIsFlagAvailable(button) ? button : COMPASS_NO_FLAG;
             m_beginsDrag = true;
         }

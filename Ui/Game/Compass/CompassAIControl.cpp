@@ -75,8 +75,8 @@ bool CompassIsOnRing(FramePoint point, f32 size) {
 }
 
 u32 CompassButtonAt(FramePoint point, f32 size) {
-    // The buttons follow the ring from left to right. These are the cosines of the angles at which the first button begins
-    // and each button ends: about 121, 105, 87, 70, 52 and 27 degrees. An angle of 0 points to the right.
+    // The buttons follow the ring from left to right. These are the cosines of the angles at which the first button
+    // begins and each button ends: about 121, 105, 87, 70, 52 and 27 degrees. An angle of 0 points to the right.
     constexpr f32 limits[] = {-0.520667f, -0.251113f, 0.0528229f, 0.337979f, 0.619561f, 0.887481f};
     if (!CompassIsOnRing(point, size))
         return COMPASS_NO_BUTTON;

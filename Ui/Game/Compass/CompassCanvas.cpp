@@ -78,8 +78,8 @@ Vec2 ContinueDirection(Vec2 previous, Vec2 tangent) {
 // Adds a ribbon along a smooth curve through the points.
 void AddRibbon(UiMesh& mesh, std::span<const CurvePoint> points, const CompassView& view) {
     constexpr f32 halfWidth = 1.92f;
-    // The upper left quarter of the texture is a dot. The ribbon stretches its middle. The ends of the ribbon have the upper
-    // and lower edges of the dot, which makes them round.
+    // The upper left quarter of the texture is a dot. The ribbon stretches its middle. The ends of the ribbon have the
+    // upper and lower edges of the dot, which makes them round.
     constexpr f32 leftU = 0, rightU = 0.5f, startV = 0, middleV = 0.25f, endV = 0.5f;
     const std::vector<CurveSample> samples = SampleCurve(points, view);
     Vec2 direction;
@@ -103,8 +103,8 @@ void AddRibbon(UiMesh& mesh, std::span<const CurvePoint> points, const CompassVi
     }
 }
 
-// Returns the opacity of a point in a stroke. A point from another player can be newer than now, because a message contains
-// several points: it fades in just before its start time.
+// Returns the opacity of a point in a stroke. A point from another player can be newer than now, because a message
+// contains several points: it fades in just before its start time.
 f32 GetPointOpacity(f32 age) {
     if (age < 0)
         return 1 + age / SAMPLE_SECONDS;

@@ -109,11 +109,11 @@ private:
             UpdateButtons();
     }
 
-    // Called when the player has answered the question with yes. The guild may have left the alliance since it was
-    // asked.
+    // Called when the player has answered the question with yes. The guild may have left the alliance since the
+    // question appeared.
     void SendConfirmedRequest() {
         if (GuCliGetAllianceKind(m_questionGuild) != GUILD_ALLY_NONE) {
-            // After leaving an alliance, the message to the player names the leading guild.
+            // When the player's guild leaves an alliance, the message to the player names the alliance's leading guild.
             const bool isLeaving = m_questionTransaction == GUILD_TX_LEAVE_ALLIANCE;
             const u32 namedGuild = isLeaving ? GuCliGetAllianceLeader() : m_questionGuild;
             m_pendingTransaction =
@@ -150,7 +150,7 @@ private:
         const bool isExpanded = IsExpanded(kind);
         rows.push_back(UiGroupTitle(kind, FormatGroupTitle(title, u32(entries.size())), isExpanded));
         if (hasInviteRow)
-            rows.push_back({GuildInviteRowProc, GUILD_INVITE_ALLIANCE, isExpanded});
+            rows.push_back({GuildInviteRowProc, GUILD_INVITE_ALLIANCE, isExpanded});    // or says why the player can't
         std::ranges::stable_sort(entries, {},
                                  [](auto& entry) { return std::u16string_view(GetGuildNameOrEmpty(entry.guild)); });
         for (const GuildAllianceEntry& entry : entries)
@@ -214,7 +214,7 @@ private:
         Enable(id, isShown && isAvailable && GetSelectedGuild() && !m_pendingTransaction);
     }
 
-    // Handles a click. Changes of the alliance have to be confirmed, travelling doesn't.
+    // Handles a click. Changes to the alliance have to be confirmed, but travelling doesn't.
     void OnButton(u32 id) {
         enum : u32 { ASK_LEAVE = 597, ASK_REMOVE = 612, ASK_CANCEL = 1850 };
         switch (id) {

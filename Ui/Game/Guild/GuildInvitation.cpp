@@ -84,7 +84,7 @@ public:
             break;
         case UI_MSG_ALLIANCE_ADDED:
             if (a.Ref<GuildAllianceEntry>().guild == GuCliGetOwnGuildIndex())
-                m_acceptTransaction = 0;            // the guild has joined the alliance, or left it again
+                m_acceptTransaction = 0;            // this event is also sent when the guild's entry changes
             break;
         }
         UpdateList();

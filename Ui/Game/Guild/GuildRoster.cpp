@@ -146,7 +146,8 @@ bool HasAlliesToLead() {
 }
 
 // Returns the commands in the player's own row: to leave the guild or, for the leader, to disband it. The leader can
-// only do that when no other members or allies are left.
+// only do that when no other members or allies are left. Otherwise, the command is disabled (it has no question), and
+// its label says why.
 std::vector<Command> GetOwnCommands() {
     enum : u32 { TEXT_LEAVE = 564, TEXT_DISBAND = 567, TEXT_HAS_MEMBERS = 641, TEXT_HAS_ALLIES = 1852 };
     enum : u32 { ASK_LEAVE = 614, ASK_DISBAND = 640 };
@@ -371,7 +372,8 @@ private:
         FrameSetTimer(frame, 0, refreshSeconds);
     }
 
-    // Only refreshes the row of the changed member, as there may be a thousand. The other rows can only move.
+    // Only refreshes the row of the member that has changed, because there may be a thousand rows. The content of the
+    // others stays the same, but their order may change.
     void OnMemberChanged(FrameArg a) {
         if (const HFrame row = UiListFindRow(GetList(LIST), MemberProc, a.Ref<const GuildMemberMsg>().member->id))
             FrameSendMessage(row, ROW_REFRESH);
@@ -397,7 +399,7 @@ private:
             return;
         rows.push_back(UiGroupTitle(group.rank, FormatGroupTitle(group, members), IsExpanded(group)));
         if (hasInviteRow)
-            rows.push_back({GuildInviteRowProc, group.invites, IsExpanded(group)});
+            rows.push_back({GuildInviteRowProc, group.invites, IsExpanded(group)});     // or says why the player can't
         std::ranges::stable_sort(members, {}, [](const GuildMember* member) { return GetSortKey(*member); });
         for (const GuildMember* member : members)
             rows.push_back({MemberProc, member->id, IsExpanded(group)});

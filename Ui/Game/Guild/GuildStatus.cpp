@@ -40,7 +40,7 @@ public:
     static constexpr UiMessage<CMotd> MESSAGES[] = {UI_MSG_GUILD_MOTD, {UI_MSG_GUILD_RANK_CHANGED, &CMotd::Refresh}};
 
     void OnChildNotify(const FrameNotify& notify) override {
-        // The buttons also have keys while the message is being edited.
+        // While the message is being edited, Enter and Escape do the same as the buttons SUBMIT and CANCEL.
         auto isTriggered = [&](u32 button, u32 key) {
             return (notify.childId == button && notify.code == CTL_BTN_NOTIFY_CLICK) ||
                    (notify.childId == MESSAGE && notify.code == key && m_isEditing);

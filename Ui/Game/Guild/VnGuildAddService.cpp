@@ -197,6 +197,7 @@ private:
         placer.Place(Child(HELP), UiPlacer::STACK_WIDE);
         placer.AddGap(MARGINS_TOP, gap);
         placer.PlaceButtons({Child(CANCEL), Child(BUY)}, VENDOR_BUTTON_WIDTH);
+        // Only show the details if the list keeps at least as much space. A hidden frame takes none.
         FrameShow(Child(DETAIL), placer.remaining.Height() >= 2 * detailHeight);
         placer.Place(Child(DETAIL), MARGINS_BOTTOM | MARGINS_FULL_WIDTH | MARGINS_TAKE_HEIGHT,
                      {MARGINS_HEIGHT_EXACT, 0, detailHeight});

@@ -32,8 +32,8 @@ constexpr struct Faction {
     {COUNTER_FACTION_2, 1018, {31190, 31191, 31192, 31193, 31194, 31195}, 1022, 1019},
 };
 
-// A document that the player signs by typing the character's name. Passes the notifications of that edit box on to its
-// parent. Create parameter: the coded title.
+// A document that the player signs by typing the character's name into an edit box. Passes the edit box's notifications
+// on to its parent. Create parameter: the coded title.
 class CDeed : public CUiPage {
 public:
     enum : u32 { TITLE, QUESTION, SIGNATURE };

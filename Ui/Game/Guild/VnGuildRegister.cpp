@@ -51,13 +51,14 @@ public:
     // The page shows the form to players without a guild, and a text to others. The player may join or leave a guild
     // while it is open.
     void OnMessage(u32 event, FrameArg a, FrameArg) {
-        const bool hasJoined = event == UI_MSG_GUILD_JOINED && Child(FIELDS);
+        const bool hasForm = Child(FIELDS);
+        const bool hasJoined = event == UI_MSG_GUILD_JOINED && hasForm;
         const bool isRegistered = event == UI_MSG_VENDOR_DONE && m_request.OnDone(a.Ref<const VendorMsg>());
         if (hasJoined || isRegistered)
             return void(FrameNotifyParent(frame, VENDOR_PAGE_NOTIFY_EXIT));
-        if (event == UI_MSG_GUILD_LEFT && !Child(FIELDS))
+        if (event == UI_MSG_GUILD_LEFT && !hasForm)
             Build();
-        if (event == UI_MSG_VENDOR_RESULT && Child(FIELDS))
+        if (event == UI_MSG_VENDOR_RESULT && hasForm)
             m_request.OnResult(a.Ref<const VendorMsg>(), GetFieldText(NAME).c_str());
         UpdateAcceptButton();
     }

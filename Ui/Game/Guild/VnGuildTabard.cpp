@@ -404,7 +404,7 @@ private:
         UpdateAcceptButton();
     }
 
-    // Only the leader of a guild can buy a cape, and only one with another design.
+    // Only the leader of a guild can buy a cape, and only if its design differs from the guild's current one.
     void UpdateAcceptButton() const {
         const GuildTabard* current = GuCliGetGuildTabard(GUILD_OWN);
         const bool isNew = !current || std::memcmp(current, &m_design, sizeof m_design) != 0;

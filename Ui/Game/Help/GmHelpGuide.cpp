@@ -217,13 +217,17 @@ private:
     }
 
     void AddOwnSkills() {
+        constexpr u32 skillsOfProfessionText = 70157;
         const u32 agent = CharCliGetOwnAgentId();
         if (!agent)
             return;
-        for (u32 profession : {CharCliGetPrimaryProfession(agent), CharCliGetSecondaryProfession(agent)})
-            if (profession && profession < PROFESSION_COUNT)
-                AddLink(TextEncodeIdArgs(70157, {{TextCoded1, TextEncodeId(ConstCharGetProfessionName(profession))}}),
-                        UI_WEB_LINK_SET_PROFESSION, profession);
+        for (u32 profession : {CharCliGetPrimaryProfession(agent), CharCliGetSecondaryProfession(agent)}) {
+            if (!profession || profession >= PROFESSION_COUNT)
+                continue;
+            const char16_t* name = TextEncodeId(ConstCharGetProfessionName(profession));
+            const char16_t* label = TextEncodeIdArgs(skillsOfProfessionText, {{TextCoded1, name}});
+            AddLink(label, UI_WEB_LINK_SET_PROFESSION, profession);
+        }
         for (u32 skill : GetOwnSkills())
             AddSkill(skill);
     }
@@ -300,7 +304,7 @@ private:
         const FrameSize buttonSize = row.Place(Child(BUTTON), MARGINS_BOTTOM | MARGINS_RIGHT | MARGINS_TAKE_WIDTH,
                                                     {MARGINS_WIDTH_MIN, 100});
         row.AddGap(MARGINS_RIGHT, 3);
-        row.remaining.top = row.remaining.bottom + buttonSize.height;
+        row.remaining.top = row.remaining.bottom + buttonSize.height;       // the text is next to the button
         row.Place(Child(SEARCH_TEXT), MARGINS_FULL_WIDTH | MARGINS_CENTRE);
         placer.AddGap(MARGINS_BOTTOM, buttonSize.height);
         placer.Place(Child(SEPARATOR), MARGINS_FULL_WIDTH | MARGINS_BOTTOM | MARGINS_TAKE_HEIGHT);

@@ -69,6 +69,8 @@ public:
 
     static void OnClassMessage(const FrameMsg& msg, FrameArg a) { UiCtlAnswerBase(msg, a, nullptr, FRAME_STYLE_VIEW); }
 
+    static HComposite ToComposite(FrameArg a) { return a.Ptr<std::remove_pointer_t<HComposite>>(); }
+
     intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
         switch (msg.message) {
         case FRAME_MSG_SELF_DRAW: Draw(a.Ref<FrameSelfDrawMsg>().seconds); return 0;
@@ -81,11 +83,11 @@ public:
         case DOLL_SET_GLOW: SetGlow(a.Ref<DollGlow>()); return 0;
         case DOLL_SET_COMPOSITE:
             m_isNarrow = false;
-            SetComposite(a.Ptr<std::remove_pointer_t<HComposite>>());
+            SetComposite(ToComposite(a));
             return 0;
         case DOLL_SET_COMPOSITE_NARROW:
             m_isNarrow = true;
-            SetComposite(a.Ptr<std::remove_pointer_t<HComposite>>());
+            SetComposite(ToComposite(a));
             return 0;
         case DOLL_SET_SLOT: SetSlot(a.Ref<DollSlot>()); return 0;
         case DOLL_SET_MOUSE: SetMouse(a.Ref<DollMouse>()); return 0;
@@ -204,9 +206,9 @@ private:
         const auto hasChanged = [=](u32 field) {
             return CharCliUnpackAppearance(field, previousAppearance) != CharCliUnpackAppearance(field, appearance);
         };
-        const bool hasOnlyNewSize = hasChanged(CHAR_SIZE) && !hasChanged(CHAR_PROFESSION);
         // The camera's target depends on the character's size.
-        if (IsLoaded() && hasOnlyNewSize) {
+        const bool hasSameProfession = !hasChanged(CHAR_PROFESSION);
+        if (IsLoaded() && hasChanged(CHAR_SIZE) && hasSameProfession) {
             Pose();
             AimForZoom();
         }
@@ -270,7 +272,7 @@ private:
         return flags;
     }
 
-    // Dresses the character from the start, after it was replaced.
+    // Dresses the character from scratch after its model has been replaced.
     void UpdateAllSlots() {
         if (!m_model)
             return;
@@ -550,12 +552,12 @@ private:
 
     // Renders the model with the doll's own lights. The previous model is used until the new one is loaded.
     void RenderModel(f32 seconds) {
-        constexpr u32 drawNothing = ~0u;
+        constexpr u32 allParts = ~0u;
         std::vector<HGrModel> models;
         if (IsLoaded())
             m_previousModel.reset();
         const HModel model = m_previousModel ? m_previousModel.get() : m_model.get();
-        if (m_hiddenParts != drawNothing)
+        if (m_hiddenParts != allParts)
             ModelRender(model, &models, seconds, 0);
         const u32 count = u32(models.size());
         if (!count)

@@ -122,8 +122,13 @@ intptr_t TargetProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     if (msg.message != FRAME_MSG_DRAG_OVER)
         return FrameDefaultProc(msg, a, b);
     const auto& drag = a.Ref<FrameDragMsg>();
-    if (drag.kind == GM_DRAG_ITEM && GmDyeCanDye(GmItemGetDragged(drag)) &&
-        ItCliGetItemEquipSlotMask(GmItemGetDragged(drag)))
+    if (drag.kind != GM_DRAG_ITEM)
+        return 0;
+    const u32 item = GmItemGetDragged(drag);
+    if (!GmDyeCanDye(item))
+        return 0;
+    const bool canBeWorn = ItCliGetItemEquipSlotMask(item);
+    if (canBeWorn)
         *drag.accept = GM_DROP_MOVE;
     return 0;
 }
@@ -189,7 +194,8 @@ private:
         Refresh();
     }
 
-    // Returns the last four colours of all dyes, with the last one lowest.
+    // Returns the mix: the colours of all dyes, with 4 bits each and the last one in the lowest bits. Only the last
+    // four colours count.
     u32 GetMix() const {
         u32 mix = 0;
         for (u32 dye : m_dyes) {

@@ -225,7 +225,8 @@ public:
         m_followsGold = isFollowing && hasLimit;
         OnGoldChanged();
     }
-    // Called when the player's gold has changed, or to begin following it. Each notification may destroy this frame.
+    // Called when the player's gold has changed, and when this frame begins to follow it. The parent may destroy this
+    // frame when it is notified.
     void OnGoldChanged() {
         if (!m_followsGold)
             return;
@@ -288,7 +289,8 @@ private:
             FrameSetFocus(0);
     }
 
-    // Shows the amount in both boxes. A box that the player has emptied stays empty instead of getting a 0, or not.
+    // Shows the amount in both boxes. `emptyBoxes` says whether a box that the player has emptied stays empty or gets a
+    // 0.
     enum EmptyBoxes { KEEP_EMPTY_BOXES, FILL_EMPTY_BOXES };
     void ShowAmount(EmptyBoxes emptyBoxes) {
         ShowNumber(CHILD_PLATINUM, m_amount / GOLD_PER_PLATINUM, emptyBoxes);
@@ -319,7 +321,8 @@ private:
         const u64 platinumAsGold = m_amount - gold;
         const u64 amount =
             notify.childId == CHILD_PLATINUM ? number * GOLD_PER_PLATINUM + gold : platinumAsGold + number;
-        if (Clamp(u32(amount)) == amount)
+        const bool isAllowed = Clamp(u32(amount)) == amount;        // false, too, if it doesn't fit into 32 bits
+        if (isAllowed)
             ChangeAmount(u32(amount));
         else
             ShowAmount(FILL_EMPTY_BOXES);           // undoes what was typed

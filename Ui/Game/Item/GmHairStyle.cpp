@@ -14,8 +14,8 @@
 
 namespace {
 
-// Account features that pay for a change. FEATURE_NEW_BODY pays for any change, FEATURE_NEW_APPEARANCE for any except a
-// change of the sex.
+// Account features that pay for a change of appearance. FEATURE_NEW_BODY pays for any change, and
+// FEATURE_NEW_APPEARANCE for any that keeps the character's sex.
 constexpr u32 FEATURE_NEW_APPEARANCE = 101, FEATURE_NEW_BODY = 102;
 
 u32 GetField(u32 appearance, u32 field) { return CharCliUnpackAppearance(field, appearance); }
@@ -231,8 +231,8 @@ private:
             Ask(CHILD_QUESTION, TextEncodeId(feature == FEATURE_NEW_APPEARANCE ? ASK_NEW_APPEARANCE : ASK_NEW_BODY));
     }
 
-    // Changes to the sex that the checkbox selects. It may have fewer options: the last one then replaces those that it
-    // doesn't have.
+    // Switches the character to the sex that the checkbox selects. This sex may have fewer options: if it lacks the
+    // selected one, its last option is used.
     void ChangeSex() {
         const bool isOtherSex = Send(CHILD_SEX, CTL_BTN_IS_CHECKED);
         m_appearance = WithField(m_selectedOptions, CHAR_SEX, GetField(m_original, CHAR_SEX) ^ u32(isOtherSex));
@@ -298,7 +298,7 @@ private:
         FrameShow(Child(CHILD_COST), appearance != m_original);
         Enable(CHILD_APPLY, appearance != m_original);
     }
-    // The doll only wears something on its head if the player has ticked that checkbox.
+    // The doll only wears something on its head if the player has ticked the checkbox for headgear.
     u32 GetShownSlots() const {
         constexpr u32 allSlots = ~0u;
         constexpr u32 headSlots = 1u << EQUIP_HEAD | 1u << EQUIP_COSTUME_HEAD;

@@ -82,12 +82,13 @@ void GmItemUnequipToBag(u32 agent, u32 equipSlot, u32 bag, u32 slot) {
         CharCliSendRequest86(agent, equipSlot, ItCliGetBagId(bag), slot);
 }
 
-// Worn items, bags, whole stacks and parts of a stack are each moved with a different request.
+// Worn items, bags, whole stacks and parts of a stack are each moved with a different request. Returns 0, or the number
+// of items that prevent a bag from being moved.
 u32 GmItemMoveToBag(u32 item, u32 quantity, u32 bag, u32 slot) {
     ASSERT(bag < BAG_INDEX_NONE);
     const ItemAsBag asBag = ItCliGetItemAsBag(item);
     if (asBag.itemCount)
-        return asBag.itemCount;                     // it is a bag that contains items, and can't be moved
+        return asBag.itemCount;
 
     const u32 wornSlot = ItCliGetItemEquipSlot(item);
     const bool isWorn = wornSlot != EQUIP_NONE;

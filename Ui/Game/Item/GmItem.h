@@ -12,7 +12,7 @@ bool GmItemIsSplitDrag(const FrameDragMsg& drag);           // with Shift, the p
 void GmItemShowDropCursor(HFrame source, bool isAccepted);
 void GmItemShowGrabCursor(HFrame frame, bool canGrab);
 
-// Requests a move from the game view with UI_MSG_MOVE_REQUESTED. `isSplit` only has an effect for stacks.
+// Requests that the game view moves an item (UI_MSG_MOVE_REQUESTED). `isSplit` only has an effect for stacks.
 void GmItemRequestMove(u32 item, u32 bag, u32 slot, bool isSplit);
 
 // Broadcast to find out whose equipment is open. The equipment window stores the agent in `b`, a u32.

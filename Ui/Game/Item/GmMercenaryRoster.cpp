@@ -101,7 +101,8 @@ class CMercenaryRoster : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
         constexpr u32 textEnlist = 93650, textDismiss = 93651;
-        // The form uses the names of the hairstyle window's controls.
+        // This window uses the form of the hairstyle window, so its controls have the same names as those of that
+        // window.
         AddButton(CHILD_DISMISS, textDismiss, 0, u"Apply");
         AddButton(CHILD_CANCEL, UI_TEXT_CANCEL, 0, u"Cancel");
         AddButton(CHILD_ENLIST, textEnlist, 0, u"Random");

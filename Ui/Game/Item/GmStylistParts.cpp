@@ -119,8 +119,8 @@ u32 StylistGetOwnAppearance() { return CharCliGetPlayerDefinition(MsCliGetPlayer
 
 HFrame StylistCreatePreview(HFrame parent, u32 childId, u32 preset) {
     constexpr DollGlow grey = {0xFF808080};
-    const DollMouse mouse = {true, true, preset};
-    const DollFocus focus = {preset, true};
+    const DollMouse mouse = {.canRotate = true, .showsCursor = true, .zoomPreset = preset};
+    const DollFocus focus = {.preset = preset, .isImmediate = true};
     HFrame doll = FrameCreate(parent, 0, childId, PortraitProc, {}, u"Preview");
     FrameSendMessage(doll, DOLL_SET_APPEARANCE, StylistGetOwnAppearance());
     FrameSendMessage(doll, DOLL_SET_GLOW, &grey);
@@ -131,7 +131,8 @@ HFrame StylistCreatePreview(HFrame parent, u32 childId, u32 preset) {
 
 void StylistFadeIn(HFrame previewOrTile) { FrameSendMessage(previewOrTile, PORTRAIT_FADE_IN); }
 
-// The player can hide a costume and its head separately in each area. Returns true for all other slots.
+// Returns true if an item in this slot is visible. The player can hide a costume and its headpiece, with a separate
+// setting for each area.
 static bool IsSlotVisible(u32 slot, StylistArea area) {
     enum : u32 { COSTUME_IN_FIELD = 4, COSTUME_IN_TOWN = 5, HEAD_IN_FIELD = 6, HEAD_IN_TOWN = 7 };
     const bool isInField = area == STYLIST_FIELD;

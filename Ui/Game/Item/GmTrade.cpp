@@ -144,11 +144,8 @@ public:
         constexpr u32 textReceived = 1100, textGiven = 1101;
         const char16_t* partnerOffer = DescribeOffer(TrdCliGetPartnerOffer());
         const char16_t* playerOffer = DescribeOffer(TrdCliGetOwnOffer());
-        for (auto [text, list] : {std::pair{textReceived, partnerOffer}, {textGiven, playerOffer}}) {
-            if (list)
-                CommCliPostText(CHAT_NOTICE,
-                                TextEncodeIdArgs(text, {{TextCoded1, m_name.c_str()}, {TextCoded2, list}}));
-        }
+        PostOffer(textReceived, partnerOffer);
+        PostOffer(textGiven, playerOffer);
         return EndTrade(ITEM_SOUND_TRADE_COMPLETED);
     }
     // Sends the next request one frame later, so that a repeated answer doesn't cause two requests.
@@ -184,6 +181,12 @@ private:
     };
     enum : u32 { TIMER_NEW_OFFER, TIMER_NEXT_REQUEST };
 
+    // Posts what was exchanged. `offer` is null if it was nothing.
+    void PostOffer(u32 text, const char16_t* offer) const {
+        if (offer)
+            CommCliPostText(CHAT_NOTICE, TextEncodeIdArgs(text, {{TextCoded1, m_name.c_str()}, {TextCoded2, offer}}));
+    }
+
     const char16_t* WithName(u32 text) const { return ItemFormatText(text, m_name.c_str()); }
     bool IsConfirmed() const { return m_isSubmitted == TrdCliHasSubmitted() && m_offer == TrdCliGetOwnOffer(); }
     bool CanAccept() const {
@@ -211,7 +214,7 @@ private:
         }
     }
 
-    // These functions change the offer in the window. SendNextRequest then brings it to the server.
+    // These functions change the offer in the window. SendNextRequest then sends the changes to the server.
     void SubmitOrRetractOffer() {
         m_isSubmitted = !m_isSubmitted;
         m_offer.gold = u32(Send(CHILD_GOLD, GOLD_EDIT_GET));
@@ -243,22 +246,33 @@ private:
     // The server handles one change at a time. Sends the next request that brings the offer on the server closer to the
     // one in the window: first takes back what is no longer in the window, then adds what is missing.
     void SendNextRequest() {
-        const std::vector<TradeEntry>& confirmedEntries = TrdCliGetOwnOffer().entries;
-        const auto [firstRemoved, firstAdded] = std::ranges::mismatch(confirmedEntries, m_offer.entries);
-        if (TrdCliHasSubmitted() && !IsConfirmed()) {
-            // An offer must be retracted before it can change, and an acceptance before that.
-            if (TrdCliHasAccepted())
-                TrdCliRetractAccept();
-            else
-                TrdCliRetractOffer();
-        } else if (firstRemoved != confirmedEntries.end()) {
-            TrdCliRemoveItem(firstRemoved->item);
-        } else if (firstAdded != m_offer.entries.end()) {
-            TrdCliAddItem(firstAdded->item, firstAdded->quantity);
-        } else if (m_isSubmitted && !TrdCliHasSubmitted()) {
+        const bool mustRetract = TrdCliHasSubmitted() && !IsConfirmed();
+        if (mustRetract)
+            RetractSubmittedOffer();
+        else if (!SendNextItemRequest() && m_isSubmitted && !TrdCliHasSubmitted())
             TrdCliSubmitOffer(m_offer.gold);
-        }
         Refresh();
+    }
+    // An offer must be retracted before it can change, and an acceptance before that.
+    static void RetractSubmittedOffer() {
+        if (TrdCliHasAccepted())
+            TrdCliRetractAccept();
+        else
+            TrdCliRetractOffer();
+    }
+    // Returns false if the server has the same items as the window. New items are always added at the end of both
+    // lists. So if the lists differ before the end of the server's list, the player has taken back its item at that
+    // position.
+    bool SendNextItemRequest() const {
+        const std::vector<TradeEntry>& confirmedEntries = TrdCliGetOwnOffer().entries;
+        const auto [confirmed, wanted] = std::ranges::mismatch(confirmedEntries, m_offer.entries);
+        if (confirmed != confirmedEntries.end())
+            TrdCliRemoveItem(confirmed->item);
+        else if (wanted != m_offer.entries.end())
+            TrdCliAddItem(wanted->item, wanted->quantity);
+        else
+            return false;
+        return true;
     }
 
     static constexpr u32 CENTRED = SIZES | CTL_TEXT_CENTRE | CTL_TEXT_MIDDLE;
@@ -351,7 +365,8 @@ private:
         Send(CHILD_PARTNER_GOLD, GOLD_SET, TrdCliGetPartnerOffer().gold);
         Send(CHILD_PARTNER_CART, TRADE_CART_SET, &TrdCliGetPartnerOffer().entries);
     }
-    // The partner is choosing the first offer, or changes one that the player has already seen.
+    // Returns a text that says whether the partner is choosing the first offer or changing one that the player has
+    // already seen.
     const char16_t* GetPartnerBusyText() const {
         constexpr u32 textPartnerChanges = 1105, textPartnerChooses = 73528;
         return TextEncodeIdArgs(m_partnerHasChanged ? textPartnerChanges : textPartnerChooses,

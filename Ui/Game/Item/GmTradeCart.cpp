@@ -131,7 +131,8 @@ public:
         const char16_t* summary = TextEncodeId(UI_TEXT_EMPTY);
         for (const TradeEntry& entry : m_entries) {
             const char16_t* name = ItCliBuildItemName(entry.item, ITEM_NAME_ALL, entry.quantity);
-            if (&entry != m_entries.data())
+            const bool isFirst = &entry == &m_entries.front();
+            if (!isFirst)
                 summary = TextAppendIdArgs(summary, TextIdPlain, {{TextStr1, u". "}});
             summary = TextConcat(summary, entry.quantity == 1 ? ItemFormatText(textSingleItem, name) : name);
         }

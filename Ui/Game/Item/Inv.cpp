@@ -122,7 +122,8 @@ private:
     void ArrangeOpenBag(UiPlacer& placer, f32 columnWidth, f32 columnTop) {
         constexpr f32 gap = 8, pixel = 1, backpackHeight = 206, playerBarsHeight = 86;
         const FrameSize bagSize = FrameGetDesiredSize(Child(m_openBag), placer.remaining.Size());
-        // When measuring, leave space for the player's health and skills below the bag.
+        // When measuring, leave space for the player's health and skills below the bag. A smaller bag then counts as a
+        // backpack, so that all bags are in the same place (see PlaceBagBeside).
         const f32 neededHeight =
             placer.isMeasuring ? std::max(bagSize.height, backpackHeight) + playerBarsHeight : bagSize.height;
         if (neededHeight + gap > placer.remaining.Height() + pixel)
@@ -131,8 +132,8 @@ private:
         placer.Place(Child(m_openBag), UiPlacer::STACK_CENTRED);
     }
 
-    // On low screens, a backpack doesn't fit between the equipment and the player's health and skills. All bags are
-    // then beside the equipment, in the same place, so that the player can find them while dragging an item.
+    // On small screens, a backpack doesn't fit between the equipment and the player's health and skills. All bags then
+    // open beside the equipment, in the same place, so that the player can find them while dragging an item.
     void PlaceBagBeside(UiPlacer& placer, FramePoint position, FrameSize bagSize) {
         if (placer.isMeasuring)
             placer.totalSize = {std::max(placer.totalSize.width, position.x + bagSize.width),

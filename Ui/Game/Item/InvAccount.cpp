@@ -238,8 +238,8 @@ private:
         placer.Place(Child(CHILD_TABS), UiPlacer::STACK_CENTRED, {MARGINS_WIDTH_MAX, tabsInARow * TAB_SIZE.width});
     }
 
-    // Adds a tab for each pane and one for the materials. There are always MAX_PANES tabs. Those that the server doesn't
-    // know, or that the account doesn't own, are locked.
+    // Adds a tab for each of the MAX_PANES panes, and one for the materials. Panes that the server doesn't know, or
+    // that the account doesn't own, are locked.
     void AddTabs() {
         FrameCreate(frame, SIZES | CTL_PAGE_HIDE_SINGLE_TAB, CHILD_TABS, UiPageTabProc);
         const u32 ownedCount = CountOwnedPanes();
@@ -288,7 +288,7 @@ private:
 
     void AskForAmount(Transfer transfer) {
         enum : u32 { TEXT_DEPOSIT = 797, ASK_DEPOSIT = 798, TEXT_WITHDRAW = 800, ASK_WITHDRAW = 801 };
-        if (GetMaxAmount(transfer) <= 1)            // there is nothing to choose
+        if (GetMaxAmount(transfer) <= 1)            // there is nothing to choose; without gold, MoveGold does nothing
             return MoveGold(transfer, 1);
         HFrame question;
         if (transfer == DEPOSIT) {

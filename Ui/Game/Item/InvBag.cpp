@@ -157,12 +157,10 @@ public:
     void OnMeasure(const FrameMeasureMsg& measure) override {
         constexpr f32 margins = 6;
         const Grid grid = GetGrid(measure.width);
-        u32 rowCount = (grid.firstColumn + m_slotCount + grid.columns - 1) / grid.columns;
-        if (grid.SharesFirstRow())
-            --rowCount;                             // that row is part of the previous bag's height
+        const u32 ownRowCount = CountOwnRows(grid);
         f32 height = NO_ROWS_HEIGHT;
-        if (rowCount)
-            height = INV_SLOT_PITCH.height * f32(rowCount) + (IsJoined() ? 0 : margins);
+        if (ownRowCount)
+            height = INV_SLOT_PITCH.height * f32(ownRowCount) + (IsJoined() ? 0 : margins);
         *measure.size = {INV_SLOT_PITCH.width * f32(grid.columns) + margins, height};
     }
 
@@ -222,6 +220,14 @@ private:
         bool SharesFirstRow() const { return firstColumn != 0; }
     };
 
+    // Returns the number of rows that this bag adds to the grid. If it begins in the last row of the previous bag, that
+    // row belongs to the previous bag.
+    u32 CountOwnRows(const Grid& grid) const {
+        const u32 cellCount = grid.firstColumn + m_slotCount;
+        const u32 rowCount = (cellCount + grid.columns - 1) / grid.columns;
+        return grid.SharesFirstRow() ? rowCount - 1 : rowCount;
+    }
+
     // Returns the lower edge of the slots in the first row.
     f32 GetFirstRowBottom(const Grid& grid, f32 frameHeight) const {
         if (grid.SharesFirstRow())
@@ -246,9 +252,12 @@ private:
 
     // Returns the number of columns, and the column of this bag's first slot.
     Grid GetGrid(f32 width) const {
-        Grid grid = {INV_BAG_COLUMNS, 0};
-        if (FrameTestStyle(frame, INV_BAG_FIT_COLUMNS))
-            grid.columns = std::max(grid.columns, u32(std::max(width - 1, 0.f) / INV_SLOT_PITCH.width));
+        constexpr f32 reservedWidth = 1;            // stays free next to the last column
+        Grid grid = {.columns = INV_BAG_COLUMNS, .firstColumn = 0};
+        if (FrameTestStyle(frame, INV_BAG_FIT_COLUMNS)) {
+            const u32 fittingColumns = u32(std::max(width - reservedWidth, 0.f) / INV_SLOT_PITCH.width);
+            grid.columns = std::max(grid.columns, fittingColumns);
+        }
         if (IsJoined()) {
             for (u32 previousBag = 0; previousBag < m_bag; ++previousBag)
                 grid.firstColumn += ItCliGetBagSize(previousBag);
@@ -270,11 +279,12 @@ FrameSize ArrangeBags(HFrame list, FrameSize availableSize, bool isMeasuring) {
         const FrameSize size = FrameGetDesiredSize(bag, {availableSize.width, 0});
         const bool hasGapAbove = totalSize.height > 0 && !isJoined;
         const f32 top = hasGapAbove ? totalSize.height + gap : totalSize.height;
+        // A joined bag without rows of its own is inside the last row of the previous bag, so it takes no space.
+        const bool hasOwnRows = !isJoined || size.height > NO_ROWS_HEIGHT;
+        totalSize.width = std::max(totalSize.width, size.width);
+        totalSize.height = hasOwnRows ? top + size.height : top;
         if (!isMeasuring)
             FrameSetRect(bag, {0, availableSize.height - top - size.height}, {availableSize.width, size.height});
-        const bool needsNoSpace = isJoined && size.height <= NO_ROWS_HEIGHT;
-        totalSize.width = std::max(totalSize.width, size.width);
-        totalSize.height = needsNoSpace ? top : top + size.height;
     });
     return totalSize;
 }

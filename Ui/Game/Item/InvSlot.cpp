@@ -13,7 +13,7 @@
 
 constexpr u32 UPGRADE_CLASSES = ITEM_PREFIX | ITEM_SUFFIX | ITEM_INSCRIPTION;
 
-// The sheets show the clothes of each sex.
+// Draws one of the images for slots. They show clothes, so there is a sheet of images for each sex.
 void InvSlotDrawImage(HFrame frame, const FrameRect& rect, u32 image) {
     constexpr u32 side = 256, columns = 5, rows = 4;
     constexpr FrameSize cell = {f32(side) / columns, f32(side) / rows};
@@ -234,7 +234,7 @@ private:
     void ShowUseCursor(const FrameDragMsg& drag) {
         FrameClearCursor(frame);
         FrameSetCursorByName(frame, FileIdToName(GetUseCursor(drag)), {});
-        // These images replace the one above, at the same hotspot.
+        // The next two functions only replace the cursor's image, and keep its hotspot.
         if (!drag.answer)
             FrameSetCursorName(frame, FileIdToName(ITEM_FILE_CURSOR_NO));
         else if (m_useImage)
@@ -295,6 +295,7 @@ private:
         return true;
     }
 
+    // An equipment pack only takes equipment.
     bool IsRefusedByPack(u32 item) const {
         return ItCliGetItemAsBag(m_item).bag == BAG_EQUIPMENT_PACK && !ItCliIsItemEquippable(item);
     }
@@ -314,23 +315,21 @@ private:
         default: return GM_DROP_REFUSE;
         }
     }
-    // Returns the answer for an object that the slot doesn't accept. If the slot has a bag, the player can hold an item
-    // over the bag to open it.
-    s32 GetRefusal() const {
-        return ItCliGetItemAsBag(m_item).bag != BAG_INDEX_NONE ? GM_DROP_OVER_BAG : GM_DROP_REFUSE;
+    // Returns the answer for an object that can't be put into the slot itself. If the slot contains a bag, the player
+    // can hold the object over the bag to open it.
+    s32 OpenBagOrRefuse() const {
+        const bool containsBag = ItCliGetItemAsBag(m_item).bag != BAG_INDEX_NONE;
+        return containsBag ? GM_DROP_OVER_BAG : GM_DROP_REFUSE;
     }
     s32 GetMoveAnswer(const FrameDragMsg& drag) const {
         const u32 item = GmItemGetDragged(drag);
         if (drag.kind == GM_DRAG_ITEM && CanEquipHere(item))
             return GM_DROP_EQUIP;
         if (item == m_item || !AcceptsMove(drag.kind, item))
-            return GetRefusal();
-        // For these two reasons, even a slot with a bag refuses the item completely.
-        if (IsRefusedByPack(item))
-            return GM_DROP_REFUSE;
-        if (GmItemIsSplitDrag(drag) && !AcceptsPartOfStack(item))
-            return GM_DROP_REFUSE;
-        return GM_DROP_MOVE;
+            return OpenBagOrRefuse();
+        const bool isPartRefused = GmItemIsSplitDrag(drag) && !AcceptsPartOfStack(item);
+        const bool isRefused = isPartRefused || IsRefusedByPack(item);
+        return isRefused ? GM_DROP_REFUSE : GM_DROP_MOVE;
     }
     bool CanEquipHere(u32 item) const {
         const bool fitsEquipSlot = ItCliIsItemEquippable(item) && ItCliGetItemEquipSlotMask(item) & m_equipMask;
@@ -340,7 +339,7 @@ private:
         const u32 usedItem = GmItemGetDragged(drag);
         const bool hasTarget = m_item && usedItem != m_item;
         const s32 answer = hasTarget ? GetUseOnItemAnswer(drag.kind, usedItem) : GM_DROP_REFUSE;
-        return answer == GM_DROP_REFUSE ? GetRefusal() : answer;
+        return answer == GM_DROP_REFUSE ? OpenBagOrRefuse() : answer;
     }
     // Whole stacks can swap their slots. A part of a stack needs an empty slot, or a stack of the same item.
     bool AcceptsPartOfStack(u32 item) const {
