@@ -81,7 +81,7 @@ CameraView GetView(bool canLookBehind) {
 // Makes the followed character transparent while the camera is near or inside it.
 void FadeFocusAgent(f32 distance) {
     constexpr f32 invisibleBelow = 55, opaqueFrom = 65;
-    // 0 if the camera is far enough. AgentViewSetAlpha ignores that.
+    // 0 if the camera is far enough. AgentViewSetAlpha ignores agent 0.
     const u32 fadedAgent = distance < opaqueFrom ? AgentViewGetFocusAgent() : 0;
     const f32 opacity = std::clamp((distance - invisibleBelow) / (opaqueFrom - invisibleBelow), 0.0f, 1.0f);
     const u32 alpha = u32(std::lround(255 * opacity));

@@ -101,7 +101,7 @@ void BookTurn::Update(f32 seconds) {
     m_edge.Step(seconds);
     if (m_pressPoint || std::abs(m_edge.current - m_edge.target) >= 1)
         return;
-    // The sheet has come to rest: it was either turned or let go.
+    // The sheet has come to rest, either turned or back where it was.
     if (m_targetPage != m_page)
         m_page = *m_nextPage;
     m_nextPage.reset();

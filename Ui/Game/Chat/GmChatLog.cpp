@@ -233,17 +233,17 @@ private:
         if (semicolon == part.npos || bracket == part.npos)
             return {};
         const u16string_view name = part.substr(bracket + 1, semicolon - bracket - 1);
-        const u16string_view code = part.substr(semicolon + 1);
+        const u16string code(part.substr(semicolon + 1));
         if (name.empty() || code.empty())
             return {};
-        const u32 type = AcctTemplateDecode(u16string(code).c_str());
+        const u32 type = AcctTemplateDecode(code.c_str());
         if (type == TEMPLATE_INVALID)
             return {};
         return TemplateText{
             .start = start + bracket,
             .nameStart = start + bracket + 1,
             .nameLength = name.size(),
-            .code = u16string(code),
+            .code = code,
             .type = type,
         };
     }
@@ -263,7 +263,7 @@ private:
             OpenTemplate(m_links[id - LINK_FIRST_TEMPLATE]);
     }
 
-    // `link` is a copy, because a window that opens the template could change this line.
+    // `link` is a copy: it stays valid even if handling the message changes m_links.
     void OpenTemplate(const Link link) const {
         const TemplateCodeMsg request = {0, link.type, link.code.c_str(), link.name.c_str()};
         FrameBroadcastMessage(UI_MSG_TEMPLATE_CODE_OPEN, &request);

@@ -27,7 +27,7 @@ public:
         AddMarkup(HEADING, TextEncodeIdArgs(TEXT_HEADING, {{TextStr1, report.name}}));
         for (u32 id = 0; id < REASON_COUNT; ++id)
             Add(id, UiCtlBtnProc, CTL_BTN_RADIO, TextEncodeId(REASONS[id].text));
-        const bool hasLastReason = report.flag;     // only set if the server has opened this window
+        const bool hasLastReason = report.flag;     // only the server can set this
         if (!hasLastReason)
             DisableLastReason();
         AddMarkup(DESCRIPTION, nullptr);
