@@ -47,7 +47,7 @@ struct Walk : Held {
     // The turn and the destination that the server knows. Without them, the next step sends them again.
     std::optional<f32> turn = 0;
     std::optional<Vec2> goal;
-    u32 sentMs = 0, movedMs = 0;                // time of the last move that was sent, and of the last one
+    u32 sentMs = 0, movedMs = 0;                // time of the last reported move; time of the last move
     Vec2 direction;                             // of the last move, whether it was sent or not
     f32 turningSeconds = 0;
     bool cannotWalk = false;                    // dead, knocked down or held

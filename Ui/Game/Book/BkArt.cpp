@@ -45,7 +45,7 @@ intptr_t ImageButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b, FrameSize 
     }
     switch (msg.message) {
     case FRAME_MSG_DESTROY:
-        HandleClose(static_cast<HGrMaterial>(*msg.instance));       // from CreateImageButton
+        HandleClose(static_cast<HGrMaterial>(*msg.instance));       // which CreateImageButton has kept loaded
         return FrameDefaultProc(msg, a, b);
     case FRAME_MSG_DRAW_PART:                     // the image replaces the button's usual parts and insets
     case FRAME_MSG_GET_INSETS: return 0;

@@ -77,7 +77,7 @@ private:
         }
     }
 
-    // A trophy is at the left. Next to it are the map, the result and the names of the players.
+    // A trophy is on the left. Next to it are the map, the result and the names of the players.
     void Arrange(UiPlacer& placer) override {
         constexpr f32 minWidth = 224, gap = 4;
         if (!Child(MAP))

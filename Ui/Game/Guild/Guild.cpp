@@ -167,7 +167,7 @@ void GuildShowTabard(HFrame view, u32 guild) {
     FrameShow(view, tabard.design);
 }
 
-// `collapsed` has one bit for each group.
+// Returns false if no group was toggled. `collapsed` has one bit for each group.
 bool GuildSaveToggledGroup(const FrameNotify& notify, u32& collapsed) {
     u32 group;
     bool isOpen;

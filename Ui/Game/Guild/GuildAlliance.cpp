@@ -251,7 +251,7 @@ private:
         return buttons;
     }
 
-    // Pending invitations are at the top, the tabard is at the right, and the buttons are at the bottom.
+    // Pending invitations are at the top, the tabard is on the right, and the buttons are at the bottom.
     void Arrange(UiPlacer& placer) override {
         constexpr f32 invitationsHeight = 130, buttonWidth = 100, gap = 6;
         if (Child(INVITATIONS)) {

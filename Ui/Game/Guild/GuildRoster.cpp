@@ -300,7 +300,7 @@ private:
         GuildTransactionStart(m_questionCommand, isLeaving ? GuCliGetGuildName(GUILD_OWN) : member.name);
     }
 
-    // The menu, the name and, at the right, the status.
+    // The menu and the name are on the left, and the status is on the right.
     void Arrange(UiPlacer& placer) override {
         constexpr f32 statusWidth = 100;
         placer.Place(Child(MENU), UiPlacer::ROW);
