@@ -85,7 +85,7 @@ void DrawVerticalSeparator(const FrameMsg& msg, const FrameRect& rect) {
 }
 
 void DrawHorizontalSeparator(const FrameMsg& msg, const FrameRect& rect) {
-    const char16_t* image = FileIdToName(GetSeparatorFile(msg.style));
+    const FileStreamName image = FileIdToName(GetSeparatorFile(msg.style));
     if (msg.style & UI_SEPARATOR_BAR) {
         // The ends of a bar are outside the frame.
         constexpr f32 leftOverhang = 7, rightOverhang = 8;

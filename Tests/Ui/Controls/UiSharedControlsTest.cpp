@@ -2,6 +2,7 @@
 #include "Engine/Controls/CtlBtn.h"
 #include "Engine/Text/Text.h"
 #include "Tests/Ui/Player.h"
+#include "Ui/Controls/UiCtlGroupHeader.h"
 #include "Ui/Controls/UiCtlHideUi.h"
 #include "Ui/Controls/UiFrameQueue.h"
 #include "Ui/Controls/UiTip.h"
@@ -10,8 +11,8 @@
 #include "Ui/UiCtl.h"
 #include "Ui/UiInterfaceState.h"
 
-// Tests for tooltips, the marks of buttons, queued notices, the question before opening a web page, and the history of
-// pages.
+// Tests for tooltips, the marks of buttons, separators, queued notices, the question before opening a web page, and the
+// history of pages.
 
 namespace {
 
@@ -82,6 +83,21 @@ TEST(UiCtlBtn, OnlyRadioButtonsHaveRoundMarks) {
     player.net.Window().Run();
     EXPECT_TRUE(IsDrawn(StrFormat("200 301 218 319 @%u", UI_FILE_CHECK_MARKS))) << GetDrawing();
     EXPECT_TRUE(IsDrawn(StrFormat("400 301 418 319 @%u", UI_FILE_RADIO_MARKS))) << GetDrawing();
+}
+
+TEST(UiCtlGroupSeparator, EachStyleHasItsOwnImage) {
+    constexpr struct { u32 style, file; } separators[] = {{0, UI_FILE_SEPARATOR},
+                                                          {UI_SEPARATOR_FAINT, UI_FILE_SEPARATOR_FAINT},
+                                                          {UI_SEPARATOR_BAR, UI_FILE_SEPARATOR_BAR}};
+    Player player;
+    player.net.Do([&] {
+        const HFrame screen = CreateScreen();
+        for (const auto& [style, file] : separators)
+            FrameSetRect(FrameCreate(screen, style, file, UiCtlGroupSeparatorProc), {200, 300}, {100, 20});
+    });
+    player.net.Window().Run();
+    for (const auto& [style, file] : separators)
+        EXPECT_TRUE(IsDrawn(StrFormat("@%u", file))) << GetDrawing();
 }
 
 TEST(UiFrameQueue, ShowsOneNoticeAtATimeAcrossQueues) {
