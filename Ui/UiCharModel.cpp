@@ -14,13 +14,14 @@ enum : u32 { MAIN_HAND, OFF_HAND, HELM = 4, COSTUME = 7, HEAD_COSTUME };
 
 // Returns the idle poses that suit a type of weapon. Each letter is a pose; the model takes the first one that it has.
 // The letters are a: spear, b: bow, c: staff, d: daggers, h: hammer, p: bundle, r: rod, s: shield, t: thrown, u:
-// unarmed, w: other weapons in one hand, y: scythe.
+// unarmed, w: other items in one hand, y: scythe.
 std::string_view GetIdlePoses(u32 weaponType) {
     constexpr u32 unnamedType = 1;
     switch (weaponType) {
     case ITEM_TYPE_SHIELD: return "stuhbcr";
     case unnamedType:
     case ITEM_TYPE_AXE:
+    case ITEM_TYPE_FOCUS:
     case ITEM_TYPE_SWORD: return "wstuhcr";
     case ITEM_TYPE_HAMMER: return "hbwsucr";
     case ITEM_TYPE_BOW: return "bswuhcr";
