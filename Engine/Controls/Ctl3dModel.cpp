@@ -67,7 +67,8 @@ void Ctl3dModelDraw(HFrame frame, HModel model, HGrLightZone lights, const Ctl3d
     const Vec3 up{0, 0, -1};                    // z points down
     const GrTransScope view(GR_TRANS_VIEW), projection(GR_TRANS_PROJECTION);
     GrTransLookAt(GR_TRANS_VIEW, camera.position, {0, 0, 0}, up);
-    FrameSetPerspective(frame, 0, camera.fieldOfView, camera.farDistance);
+    constexpr u32 useAngleAsGiven = 0;
+    FrameSetPerspective(frame, useAngleAsGiven, camera.fieldOfView, camera.farDistance);
     ModelPushView();
     ModelViewChanged(camera.position, Vec3Normalize(-camera.position));
 

@@ -20,7 +20,7 @@ enum : u32 {
     CTL_3D_MODEL_PLAY = 68,                     // a: Ctl3dModelAnimation
 };
 
-// Draws a model in the same way, for frames that have their own model and lights. Call it in response to
+// Draws a model as Ctl3dModelProc does, for frames that manage their own model and lights. Call it in response to
 // FRAME_MSG_SELF_DRAW. The camera looks at the origin, and the model is drawn over the existing image.
 struct Ctl3dModelCamera {
     Vec3 position;

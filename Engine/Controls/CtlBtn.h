@@ -1,8 +1,8 @@
 #pragma once
 #include "Engine/Controls/CtlMsg.h"
 
-// Push buttons, check boxes and radio buttons. Create parameter: the coded label, or none. A double click counts as one
-// click on a push button (FrameSetDoubleClicks), but as two on the others.
+// Push buttons, check boxes and radio buttons. Create parameter: the label as a coded string (Text.h), or none. A
+// double click counts as one click on a push button (FrameSetDoubleClicks), but as two on the others.
 intptr_t CtlBtnProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
 enum : u32 {                                    // style

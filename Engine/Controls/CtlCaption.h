@@ -3,12 +3,12 @@
 
 #include <string>
 
-// A control's coded text and the text that it displays. The coded text is decoded in the background, and again when the
-// language changes.
+// A text of a control: the coded string (Text.h) and the decoded text that is displayed. The string is decoded in the
+// background, and again when the language changes.
 class CtlCaption {
 public:
-    // `number` distinguishes the control's texts from each other. The key also differs from those of other procedures
-    // of the frame.
+    // `number` distinguishes the control's texts from each other. It is part of the key with which the decoded text
+    // arrives. Other procedures of the frame use other keys.
     explicit CtlCaption(u32 number = 0) : m_key(0x43746C00 + number) {}
 
     void Set(HFrame frame, const char16_t* codedOrNull);

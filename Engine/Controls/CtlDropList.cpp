@@ -99,9 +99,8 @@ private:
         return m_items[size_t(index)];
     }
 
-    // Requests the items' texts in the current language. Each text arrives with FRAME_MSG_TEXT and has the key of its
-    // item, so it reaches the real items although the requests are sent from copies. Copies are needed because a text
-    // may arrive immediately, which sorts the items during this loop.
+    // Requests the items' texts in the current language. A text may arrive immediately, which sorts the items, so this
+    // loops over a copy of them. FRAME_MSG_TEXT contains the key of the item, so each text still reaches the original.
     void RequestTexts() {
         for (Item& item : std::vector(m_items))
             item.text.Refresh(m_frame);
@@ -232,7 +231,8 @@ private:
         // inside its border, so the control's own corner is at (-insets.left, -insets.bottom). y points up.
         const FramePoint below{-insets.left, -insets.bottom - size.height};
         const FramePoint above{-insets.left, controlSize.height - insets.bottom};
-        const bool isBelowScreen = FrameMapPoint(m_frame, below, 0).y < 0;
+        constexpr HFrame screen = 0;
+        const bool isBelowScreen = FrameMapPoint(m_frame, below, screen).y < 0;
         FrameSetRect(m_popup, isBelowScreen ? above : below, size);
     }
 

@@ -142,7 +142,9 @@ private:
     }
     FramePoint GetCaretPoint(const u16string& shown, const std::vector<Line>& lines) const;
     static CaretPosition GetLineEnd(const u16string& shown, const std::vector<Line>& lines, size_t line);
+    size_t FindLastIndexBefore(u16string_view text, f32 x) const;
     size_t FindIndexAt(u16string_view text, f32 x) const;
+    size_t FindLineAt(f32 y, size_t lineCount) const;
     CaretPosition FindCaretPosition(FramePoint point) const;
     size_t ToTextIndex(size_t shownIndex) const;
     CaretPosition FindPositionBelow(s32 lineCount) const;
@@ -257,7 +259,8 @@ intptr_t CtlEdit::OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
     case CTL_EDIT_GET_TEXT: {
         const auto& buffer = a.Ref<CtlEditBuffer>();
         ASSERT(buffer.capacity > 0 && buffer.text);
-        buffer.text[m_text.copy(buffer.text, buffer.capacity - 1)] = 0;
+        const size_t length = m_text.copy(buffer.text, buffer.capacity - 1);
+        buffer.text[length] = 0;
         return 0;
     }
     case CTL_EDIT_GET_LENGTH: return CtlAnswer(b, intptr_t(m_text.size()));
@@ -312,14 +315,14 @@ u16string_view Truncate(u16string_view text, size_t maxLength) {
     return text.substr(0, splitsPair ? maxLength - 1 : maxLength);
 }
 
-// Replaces a part of the text, and moves the caret after the new part. Cuts off what exceeds the maximum length.
+// Replaces a part of the text, and puts the caret at the end of the new part. Cuts off what exceeds the maximum length.
 // Returns false if there is nothing to change.
 bool CtlEdit::Replace(Range range, u16string_view replacement) {
     if (m_maxLength > 0) {
         const size_t maxLength = m_maxLength - 1;       // without the terminator
-        const size_t remainingLength = m_text.size() - (range.end - range.start);
-        const bool isFull = remainingLength >= maxLength;
-        replacement = Truncate(replacement, isFull ? 0 : maxLength - remainingLength);
+        const size_t keptLength = m_text.size() - (range.end - range.start);
+        const bool isFull = keptLength >= maxLength;
+        replacement = Truncate(replacement, isFull ? 0 : maxLength - keptLength);
     }
     if (replacement.empty() && range.start == range.end)
         return false;
@@ -372,6 +375,13 @@ void CtlEdit::Complete() {
     m_caret = m_text.size();
 }
 
+// Returns the index after or before `index` in a list that starts again at its end.
+static size_t GetNeighbour(size_t index, size_t count, bool isForward) {
+    if (isForward)
+        return index + 1 < count ? index + 1 : 0;
+    return index > 0 ? index - 1 : count - 1;
+}
+
 // Replaces the completion with the next or previous one for the typed part. A completion is always selected, so what
 // the player has typed is the text before the selection.
 void CtlEdit::ChangeCompletion(bool isForward) {
@@ -383,9 +393,8 @@ void CtlEdit::ChangeCompletion(bool isForward) {
         return;
     const auto isCurrent = [this](const u16string& entry) { return IsSameText(entry, m_text); };
     const size_t current = size_t(std::ranges::find_if(matches, isCurrent) - matches.begin());
-    const size_t step = isForward ? 1 : matches.size() - 1;    // the last step of a cycle leads to the previous entry
-    const size_t next = current == matches.size() ? 0 : (current + step) % matches.size();
-    m_text = matches[next];
+    const bool isCompleted = current < matches.size();
+    m_text = matches[isCompleted ? GetNeighbour(current, matches.size(), isForward) : 0];
     m_anchor = typed.size();
     m_caret = m_text.size();
     OnTextChanged();
@@ -409,29 +418,30 @@ void CtlEdit::OnChar(const FrameKeyMsg& key) {
     }
 }
 
-// Returns where a step by one character or word leads from the caret.
+// Returns the index that the caret reaches when it moves by one character or word.
 size_t CtlEdit::GetStepTarget(bool isForward, bool isWholeWord) const {
     if (isWholeWord)
         return isForward ? NextWord(m_text, m_caret) : PreviousWord(m_text, m_caret);
     return isForward ? NextCharacter(m_text, m_caret) : PreviousCharacter(m_text, m_caret);
 }
 
-// Erases the selection or, without one, what a step would skip.
+// Erases the selection. If there is none, erases the character or word before or after the caret.
 void CtlEdit::EraseStep(bool isForward, bool isWholeWord) {
     const size_t target = GetStepTarget(isForward, isWholeWord);
     Erase(HasSelection() ? GetSelection() : Range{std::min(m_caret, target), std::max(m_caret, target)});
 }
 
-// Moves the caret by a step. If the step would only end the selection, moves it to that end of the selection.
+// Moves the caret by one character or word. Moving by a character cancels a selection: the caret then goes to the end
+// of the selection that lies in that direction.
 void CtlEdit::MoveStep(bool isForward, bool isWholeWord, bool isSelecting) {
-    const bool endsSelection = HasSelection() && !isSelecting && !isWholeWord;
+    const bool cancelsSelection = HasSelection() && !isSelecting && !isWholeWord;
     size_t target = GetStepTarget(isForward, isWholeWord);
-    if (endsSelection)
+    if (cancelsSelection)
         target = isForward ? GetSelection().end : GetSelection().start;
     MoveCaret({target}, isSelecting);
 }
 
-// Returns false if the box has no use for the key.
+// Returns false if the box ignores the key.
 bool CtlEdit::OnKeyDown(const FrameKeyMsg& key) {
     // `modifiers` doesn't include the right Control key, since the player can assign a command to it. Here, it acts
     // like the left one.
@@ -505,8 +515,8 @@ void CtlEdit::SelectAll() {
     m_isAtLineEnd = false;
 }
 
-// Returns the frame that handles keys for which the edit box has no use, or 0 if there is none: the dialog that
-// contains the box. In a window without a dialog, the window itself handles Tab, which moves to the next edit box.
+// Returns the frame that handles the keys that the edit box ignores, which is the dialog around the box. Without a
+// dialog, the window handles Tab, which moves to the next edit box. Returns 0 if no frame handles the key.
 HFrame FindKeyHandler(HFrame edit, u32 key) {
     for (HFrame frame = FrameGetParent(edit); frame; frame = FrameGetParent(frame)) {
         if (FrameHasProc(frame, CtlDefProc))
@@ -649,10 +659,9 @@ CtlEdit::CaretPosition CtlEdit::GetLineEnd(const u16string& shown, const std::ve
     return shown[end - 1] <= u' ' ? CaretPosition{end - 1} : CaretPosition{end, true};
 }
 
-// Returns the index in the text of a line that is nearest to x.
-size_t CtlEdit::FindIndexAt(u16string_view text, f32 x) const {
-    // Binary search for the last index that isn't right of x
-    size_t low = 0, high = text.size();
+// Returns the last index in a line's text whose position isn't to the right of x. Ignores surrogate pairs.
+size_t CtlEdit::FindLastIndexBefore(u16string_view text, f32 x) const {
+    size_t low = 0, high = text.size();         // binary search
     while (low < high) {
         const size_t middle = (low + high + 1) / 2;
         if (GetWidth(text.substr(0, middle)) <= x)
@@ -660,16 +669,22 @@ size_t CtlEdit::FindIndexAt(u16string_view text, f32 x) const {
         else
             high = middle - 1;
     }
-    const size_t left = low, right = NextCharacter(text, low);
+    return low;
+}
+
+// Returns the index in a line's text whose position is nearest to x.
+size_t CtlEdit::FindIndexAt(u16string_view text, f32 x) const {
+    const size_t left = FindLastIndexBefore(text, x), right = NextCharacter(text, left);
     const f32 leftDistance = x - GetWidth(text.substr(0, left));
     const f32 rightDistance = GetWidth(text.substr(0, right)) - x;
     const size_t nearest = rightDistance < leftDistance ? right : left;
-    // The search ignores surrogate pairs, so `left` can be in the middle of one. The caret goes before that character.
+    // `left` can be in the middle of a surrogate pair. The caret goes before that character.
     const bool isInPair = nearest < text.size() && IsLowSurrogate(text[nearest]);
     return isInPair ? nearest - 1 : nearest;
 }
 
 // Converts an index of the shown text, which includes the composition at the caret, to one of m_text.
+// Converts an index of the shown text, which contains the composition at the caret, to one of m_text.
 size_t CtlEdit::ToTextIndex(size_t shownIndex) const {
     const size_t compositionEnd = m_caret + m_composition.size();
     if (shownIndex <= m_caret)
@@ -677,20 +692,27 @@ size_t CtlEdit::ToTextIndex(size_t shownIndex) const {
     return shownIndex <= compositionEnd ? m_caret : shownIndex - m_composition.size();
 }
 
-// Returns the position that is nearest to a point.
+// Returns the index of the line that is nearest to y.
+size_t CtlEdit::FindLineAt(f32 y, size_t lineCount) const {
+    if (IsSingleLine())
+        return 0;
+    const f32 row = std::floor((m_size.height - y + m_scroll.y) / GetLineHeight());
+    return size_t(std::clamp(row, 0.0f, f32(lineCount - 1)));
+}
+
+// Returns the position in the text that is nearest to a point.
 CtlEdit::CaretPosition CtlEdit::FindCaretPosition(FramePoint point) const {
     const SecretString shown = GetShownText();
     const std::vector<Line> lines = GetLines(shown);
-    const f32 row = IsSingleLine() ? 0 : std::floor((m_size.height - point.y + m_scroll.y) / GetLineHeight());
-    const size_t lineIndex = size_t(std::clamp(row, 0.0f, f32(lines.size() - 1)));
+    const size_t lineIndex = FindLineAt(point.y, lines.size());
     const Line line = lines[lineIndex];
     const u16string_view text = u16string_view(shown).substr(line.start, line.length);
     const size_t index = FindIndexAt(text, point.x + m_scroll.x);
-    const CaretPosition position =
+    const CaretPosition shownPosition =
         index == text.size() ? GetLineEnd(shown, lines, lineIndex) : CaretPosition{line.start + index};
-    if (position.index <= m_caret || m_composition.empty())
-        return position;
-    return {ToTextIndex(position.index)};
+    // Up to the caret, the shown text is the same as m_text. After it, the shown text also contains the composition.
+    const bool isSameInText = shownPosition.index <= m_caret || m_composition.empty();
+    return isSameInText ? shownPosition : CaretPosition{ToTextIndex(shownPosition.index)};
 }
 
 // Returns the position that is `lineCount` lines below the caret.
@@ -726,6 +748,7 @@ void CtlEdit::ScrollToCaret() {
     const FramePoint caret = GetCaretPoint(shown, lines);
     const f32 pixel = FrameGetPixelSize(), height = FrameGetFontHeight(m_frame);
     if (IsSingleLine()) {
+        // When characters at the end are deleted, the rest of the text moves back to the right.
         const f32 maxScroll = std::max(GetWidth(shown) + pixel - m_size.width, 0.0f);
         m_scroll.x = std::min(GetScrollToShow(m_scroll.x, caret.x, caret.x + pixel, m_size.width), maxScroll);
     } else {
@@ -797,8 +820,7 @@ void CtlEdit::Draw(const FrameMsg& msg, const FrameContentMsg& content) {
         DrawCaret(shown, lines);
 }
 
-// Draws the text line by line, with the selected part in another state, then the hint and the line below the
-// composition.
+// Draws the text line by line, with the selected part highlighted, then the hint and the composition's underline.
 void CtlEdit::DrawText(const FrameMsg& msg, const FrameContentMsg& content, const u16string& shown,
                        const std::vector<Line>& lines) const {
     const f32 height = FrameGetFontHeight(m_frame);
@@ -868,7 +890,8 @@ void CtlEdit::EnableInputMethod(bool enable) const {
     GrDevInputMethod(nullptr, enable, isPlain, 0);
 }
 
-// Tells the desktop where to display its candidates: in pixels from the top left corner of the window.
+// Tells the desktop's input method where to display its list of candidates. The position is in pixels from the top left
+// corner of the window.
 void CtlEdit::PlaceCandidates(FramePoint caret) const {
     if (!HasStyle(CTL_EDIT_INPUT_METHODS) || !FrameHasFocus(m_frame))
         return;

@@ -145,15 +145,17 @@ private:
         UpdateLayout();
     }
 
-    // Finds the item next to the one with the id `query.reference`. Several items can have that id. If `query.frame`
-    // contains one of them, that one is meant. `query.frame` then receives the item that was found.
+    // Returns the item with the id `query.reference`. Several items can have that id. If `query.frame` contains one of
+    // them, that one is meant.
+    HFrame FindReference(const CtlFrameListAdjacent& query) const {
+        const HFrame item = query.frame ? *query.frame : 0;
+        const bool isInList = std::ranges::find(m_items, item) != m_items.end();
+        return isInList && FrameGetChildId(item) == query.reference ? item : FindItem(query.reference);
+    }
+
+    // Finds the item next to the reference, and writes it to `query.frame` and its id to `query.id`.
     bool GetAdjacent(const CtlFrameListAdjacent& query, bool onlyShown) const {
-        HFrame reference = query.frame ? *query.frame : 0;
-        const bool isFrameGiven =
-            std::ranges::find(m_items, reference) != m_items.end() && FrameGetChildId(reference) == query.reference;
-        if (!isFrameGiven)
-            reference = FindItem(query.reference);
-        const HFrame item = FindAdjacent(query.mode, reference, onlyShown);
+        const HFrame item = FindAdjacent(query.mode, FindReference(query), onlyShown);
         if (item && query.frame)
             *query.frame = item;
         if (item && query.id)
@@ -215,7 +217,9 @@ public:
             if (OnKeyDown(a.Ref<FrameKeyMsg>().code))
                 return 0;
             break;
-        case CTL_FRAME_LIST_CLEAR: m_selected = 0; break;
+        case CTL_FRAME_LIST_CLEAR:
+            m_selected = 0;                     // so that its destruction doesn't select another item
+            break;
         case CTL_FRAME_LIST_ADD: {
             const bool isFirst = m_items.empty();
             const HFrame item = HFrame(CtlFrameList::OnMessage(msg, a, b));
@@ -248,7 +252,8 @@ private:
         FrameNotifyParent(m_frame, CTL_FRAME_LIST_NOTIFY_DESELECTED, id);
     }
 
-    // The owner may select another item when it is notified of the deselection. That one then stays selected.
+    // The owner may select another item when it is notified of the deselection, and so may the item when it gets
+    // CTL_ITEM_SELECTED. That one then stays selected.
     void Select(HFrame item) {
         if (item == m_selected)
             return;

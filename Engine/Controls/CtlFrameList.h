@@ -22,8 +22,8 @@ struct CtlFrameListItem {
 struct CtlFrameListAdjacent {
     CtlAdjacent mode;
     u32         reference;                      // the id for CTL_NEXT and CTL_PREVIOUS
-    // Receive the item that was found; may be null. If several items share the id `reference`, `frame` also says which
-    // of them is meant, so a loop that passes the previous result reaches all items.
+    // Both receive the item that was found, and can be null. If several items have the id `reference`, `*frame` says
+    // which one is meant, so a loop that passes the previous result each time reaches all items.
     HFrame*     frame;
     u32*        id;
 };

@@ -76,10 +76,14 @@ public:
             if (m_list)
                 *a.Ref<FrameMeasureMsg>().size = FrameImageListGetCellSize(m_list.get());
             return 0;
-        case FRAME_MSG_CONTENT_BUILT:
-            if (a.Ref<FrameContentMsg>().layers & 1u << IMAGE_LAYER && m_list && m_cell != ~0u)
-                FrameAddImageListQuad(m_frame, a.Ref<FrameContentMsg>().client, m_list.get(), m_cell, IMAGE_LAYER);
+        case FRAME_MSG_CONTENT_BUILT: {
+            const auto& content = a.Ref<FrameContentMsg>();
+            const bool isImageLayerBuilt = content.layers & 1u << IMAGE_LAYER;
+            const bool hasImage = m_list && m_cell != ~0u;
+            if (isImageLayerBuilt && hasImage)
+                FrameAddImageListQuad(m_frame, content.client, m_list.get(), m_cell, IMAGE_LAYER);
             break;
+        }
         case CTL_IMAGE_LIST_GET: b.Ref<CtlImageCell>() = {m_list.get(), m_cell}; return 0;
         case CTL_IMAGE_LIST_SET_CELL:
             m_cell = a.U32();

@@ -1,9 +1,9 @@
 #pragma once
 #include "Engine/Frame/Frame.h"
 
-// The object that belongs to a frame. It is created with the frame and destroyed after it, when its last running call
-// has returned. So a handler that has sent messages only needs to check that the frame still exists before it continues
-// to use it.
+// The object that belongs to a frame. It is created with the frame, and outlives the frame until the last running call
+// to the object has returned. So a handler that has sent messages can still use its members, and only needs to check
+// whether the frame still exists.
 template <typename T>
 struct CtlObject {
     T    object;

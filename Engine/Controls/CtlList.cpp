@@ -209,24 +209,24 @@ private:
             FrameNotifyParent(m_frame, CTL_LIST_NOTIFY_CHOSEN, value);
     }
 
-    // Returns false if the list has no use for the key.
+    // Returns false if the list ignores the key.
     bool OnKeyDown(u32 key) {
         const s32 page = std::max(s32(m_size.height / GetMetrics().entryHeight) - 1, 1);
-        s32 target, direction;                  // where the search for an enabled entry begins, and where it goes
+        struct { s32 start, direction; } search;        // for an enabled entry
         switch (key) {
-        case EvtKeyUp: target = m_selected - 1, direction = -1; break;
-        case EvtKeyDown: target = m_selected + 1, direction = 1; break;
-        case EvtKeyPageUp: target = m_selected - page, direction = -1; break;
-        case EvtKeyPageDown: target = m_selected + page, direction = 1; break;
-        case EvtKeyHome: target = 0, direction = 1; break;
-        case EvtKeyEnd: target = Count() - 1, direction = -1; break;
+        case EvtKeyUp: search = {m_selected - 1, -1}; break;
+        case EvtKeyDown: search = {m_selected + 1, 1}; break;
+        case EvtKeyPageUp: search = {m_selected - page, -1}; break;
+        case EvtKeyPageDown: search = {m_selected + page, 1}; break;
+        case EvtKeyHome: search = {0, 1}; break;
+        case EvtKeyEnd: search = {Count() - 1, -1}; break;
         case EvtKeyEnter:
         case EvtKeyKeypadEnter: Choose(m_selected); return true;
         default: return false;
         }
-        s32 index = std::clamp(target, 0, std::max(Count() - 1, 0));
+        s32 index = std::clamp(search.start, 0, std::max(Count() - 1, 0));
         while (index >= 0 && index < Count() && m_entries[size_t(index)].isDisabled)
-            index += direction;
+            index += search.direction;
         if (index >= 0 && index < Count())
             Select(index);
         return true;
@@ -334,13 +334,13 @@ private:
 bool IsDigit(char16_t c) { return c >= u'0' && c <= u'9'; }
 
 // Both functions return the value at the start of the text, and move `text` behind it.
-u64 ReadNumber(const char16_t*& text) {
+u64 TakeNumber(const char16_t*& text) {
     u64 number = 0;
     for (; IsDigit(*text); ++text)
         number = number * 10 + u64(*text - u'0');
     return number;
 }
-u64 ReadLowerCaseLetter(const char16_t*& text) {
+u64 TakeLowerCaseLetter(const char16_t*& text) {
     const char16_t letter = *text;
     ++text;
     return StrCharToLowerW(letter);
@@ -352,8 +352,8 @@ u64 ReadLowerCaseLetter(const char16_t*& text) {
 s32 CtlTextSelectableCompareNumeric(const char16_t* a, const char16_t* b) {
     while (*a && *b) {
         const bool areNumbers = IsDigit(*a) && IsDigit(*b);
-        const u64 valueA = areNumbers ? ReadNumber(a) : ReadLowerCaseLetter(a);
-        const u64 valueB = areNumbers ? ReadNumber(b) : ReadLowerCaseLetter(b);
+        const u64 valueA = areNumbers ? TakeNumber(a) : TakeLowerCaseLetter(a);
+        const u64 valueB = areNumbers ? TakeNumber(b) : TakeLowerCaseLetter(b);
         if (valueA != valueB)
             return valueA > valueB ? 1 : -1;
     }

@@ -16,8 +16,8 @@ enum : u32 { CTL_SELECTABLE_NOTIFY_DOUBLE_CLICK = 8 };      // sent after CTL_IT
 // Returns 1 if `a` comes after `b`, -1 if it comes before it, and 0 if they are equal.
 s32 CtlTextSelectableCompareNumeric(const char16_t* a, const char16_t* b);
 
-// A list of texts with values, one of which is selected. It scrolls if it is higher than its frame. In a view, it has
-// its full height.
+// A list of texts with values, one of which is selected. If the entries don't fit, the list scrolls. As the content of
+// a CtlView, it is as high as all its entries, and the view scrolls instead.
 intptr_t CtlListProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
 enum : u32 { CTL_LIST_ENTRY_DISABLED = 0x1 };   // can't be selected

@@ -14,7 +14,8 @@ bool IsSameText(u16string_view text, const char16_t* other) {
     return text.size() == StrLenW(other) && StrCompareNIW(u16string(text).c_str(), other, text.size()) == 0;
 }
 
-// Returns the colour for "#rrggbb", "@" and a name, or a decimal number (0xAARRGGBB). Returns 0 for anything else.
+// Returns the colour for "#rrggbb", for "@" and a name, or for a decimal number whose value is 0xAARRGGBB. Returns 0
+// for anything else.
 GrColor ParseColor(u16string_view value) {
     static constexpr struct { const char16_t* name; GrColor color; } names[] = {
         {u"@Label", 0xFFFFEAB8},       {u"@Warning", 0xFFFC423B},      {u"@Quest", 0xFF00FF00},

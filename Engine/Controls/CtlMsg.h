@@ -5,8 +5,8 @@
 // The conventions of all controls.
 //
 // A control is a frame procedure named Ctl...Proc, to be passed to FrameCreate. Its own messages are numbered from 64,
-// the notifications to its parent from 6. It has no look of its own. A skin uses it as its base procedure, so that it
-// gets every message first, and draws it or overrides its properties:
+// the notifications to its parent from 6. It has no look of its own. A skin is a procedure whose base is the control's.
+// The skin therefore gets every message first, and can draw the control or override its properties:
 //   - parts: message 1 draws the background (part 0) and the other parts of the control;
 //   - labels: a message with a FrameDrawMsg draws a text; its `words` are the alignment (FRAME_TEXT_...), the effects
 //     and the state (CTL_LABEL_...);
@@ -29,7 +29,7 @@ f32 CtlTextWidth(HFrame frame, std::u16string_view text, s32 style = FrameOwnSty
 
 void CtlFillRect(HFrame frame, const FrameRect& rect, GrColor color, u32 layer);
 
-// Returns the result of a message. Also writes it to `resultOrNull`, which is argument b of the message.
+// Answers a message: returns `value`, and also writes it to `resultOrNull`, which is argument b of the message.
 intptr_t CtlAnswer(FrameArg resultOrNull, intptr_t value);
 
 // Writes a text with its terminator to the TArray<char16_t> that a message has passed.

@@ -168,7 +168,8 @@ private:
         FrameSize size;
     };
 
-    // Arranges the tabs next to each other from the top left, in as many rows as they need.
+    // Arranges the tabs next to each other from the top left, in as many rows as they need. Their positions are
+    // relative to the top left corner of the control. y points up, so theirs are negative.
     TabArea ArrangeTabs(f32 availableWidth) const {
         TabArea area;
         for (const Page& page : m_pages)

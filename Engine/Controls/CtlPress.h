@@ -8,21 +8,30 @@ public:
     enum Change { NONE, CHANGED, CLICKED };    // CHANGED: IsPressed() has changed, so the frame looks different
 
     Change OnMessage(const FrameMsg& msg, FrameArg a) {
-        const bool isDown = msg.message == FRAME_MSG_MOUSE_DOWN, isUp = msg.message == FRAME_MSG_MOUSE_UP;
-        if (!isDown && !isUp && msg.message != FRAME_MSG_MOUSE_MOVE)
-            return NONE;
-        const auto& mouse = a.Ref<FrameMouseMsg>();
-        if (isUp && mouse.button != EvtButtonLeft)
-            return NONE;
         const bool wasPressed = IsPressed();
-        const bool isClick = isUp && m_isHeld && mouse.inside;
-        if (isDown && mouse.button == EvtButtonLeft)
-            m_isHeld = true;
-        if (isUp)
+        switch (msg.message) {
+        case FRAME_MSG_MOUSE_DOWN: {
+            const auto& mouse = a.Ref<FrameMouseMsg>();
+            if (mouse.button == EvtButtonLeft)
+                m_isHeld = true;
+            m_isInside = mouse.inside;
+            break;
+        }
+        case FRAME_MSG_MOUSE_MOVE:
+            m_isInside = a.Ref<FrameMouseMsg>().inside;
+            break;
+        case FRAME_MSG_MOUSE_UP: {
+            const auto& mouse = a.Ref<FrameMouseMsg>();
+            if (mouse.button != EvtButtonLeft)
+                return NONE;
+            const bool isClick = m_isHeld && mouse.inside;
             m_isHeld = false;
-        m_isInside = mouse.inside;
-        if (isClick)
-            return CLICKED;
+            m_isInside = mouse.inside;
+            if (isClick)
+                return CLICKED;
+            break;
+        }
+        }
         return IsPressed() != wasPressed ? CHANGED : NONE;
     }
     bool IsHeld() const { return m_isHeld; }

@@ -72,7 +72,8 @@ private:
         if (m_speed == 0)
             return;
         m_exactValue = std::clamp(m_exactValue + f64(m_speed) * f64(seconds), 0.0, f64(m_maximum));
-        const bool isAtEnd = m_exactValue == (m_speed > 0 ? f64(m_maximum) : 0.0);
+        const f64 end = m_speed > 0 ? f64(m_maximum) : 0.0;
+        const bool isAtEnd = m_exactValue == end;
         if (isAtEnd)
             SetSpeed(0);
         UpdateValue();
@@ -81,20 +82,25 @@ private:
     }
 
     // An upright bar is drawn like a horizontal one and then rotated by 90 degrees: its left end goes to the bottom,
-    // and its lower edge to the right.
+    // and its lower edge to the right. So the point (x, y) of the frame is at (y, frameWidth - x) before the rotation.
+    static FrameRect GetRectBeforeRotation(const FrameRect& rect, f32 frameWidth) {
+        return {
+            .left = rect.bottom, .bottom = frameWidth - rect.right, .right = rect.top, .top = frameWidth - rect.left};
+    }
+
     void Draw(const FrameContentMsg& content) const {
         const std::u16string& caption = m_caption.Text();
         const bool isUpright = content.height > content.width;
         FrameRotateContent(m_frame, isUpright);
-        // Returns where a rectangle of the frame is before the rotation.
-        const auto toHorizontal = [&](const FrameRect& rect) {
-            if (!isUpright)
-                return rect;
-            return FrameRect{.left = rect.bottom, .bottom = content.width - rect.right,
-                             .right = rect.top, .top = content.width - rect.left};
+        const CtlProgressDraw draw{
+            .layers = content.layers,
+            .rect = isUpright ? GetRectBeforeRotation(content.client, content.width) : content.client,
+            .frame = isUpright ? GetRectBeforeRotation(content.frame, content.width) : content.frame,
+            .isUpright = isUpright,
+            .value = m_value,
+            .maximum = m_maximum,
+            .caption = caption.empty() ? nullptr : caption.c_str(),
         };
-        const CtlProgressDraw draw{content.layers, toHorizontal(content.client), toHorizontal(content.frame), isUpright,
-                                   m_value, m_maximum, caption.empty() ? nullptr : caption.c_str()};
         FrameSendMessage(m_frame, CTL_PROGRESS_DRAW, &draw);
     }
 

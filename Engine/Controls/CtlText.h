@@ -14,7 +14,7 @@ enum : u32 {                                    // style; the default alignment 
 enum : u32 {
     CTL_TEXT_GET_ALIAS = 64,                    // the same as CTL_TEXT_GET
     CTL_TEXT_GET = 66,                          // a: TArray<char16_t>, receives the displayed text
-    CTL_TEXT_SET_MODEL_COLOR = 67,              // a: GrColor, multiplied with the drawn text
+    CTL_TEXT_SET_MODEL_COLOR = 67,              // a: GrColor, multiplies the colour of the text
     CTL_TEXT_SET_COLOR = 68,                    // a: GrColor, or null for the style's colour
     CTL_TEXT_SET_EFFECTS = 69,                  // a: font effects
     CTL_TEXT_SET = 70,                          // a: coded text, or null

@@ -64,8 +64,8 @@ public:
             break;
         }
         if (m_press.OnMessage(msg, a) == CtlPress::CLICKED && IsActive()) {
-            const bool isSpecialClick = m_isDoubleClick || a.Ref<FrameMouseMsg>().modifiers != 0;
-            FrameSendMessage(FrameGetParent(m_frame), LINK_CLICKED, m_piece.link, isSpecialClick);
+            const bool isModifierHeld = a.Ref<FrameMouseMsg>().modifiers != 0;
+            FrameSendMessage(FrameGetParent(m_frame), LINK_CLICKED, m_piece.link, m_isDoubleClick || isModifierHeld);
         }
         return FrameDefaultProc(msg, a, b);
     }
@@ -205,7 +205,7 @@ private:
             ids.push_back(run.link);
             texts.emplace_back(runText);
         });
-        // The links refer to the texts, which don't move any more.
+        // The links contain pointers into `texts`, so it must be complete: its strings move while it grows.
         std::vector<CtlTextMlLink> links;
         for (size_t i = 0; i < ids.size(); ++i)
             links.push_back({ids[i], texts[i].c_str()});
@@ -266,12 +266,14 @@ private:
         return pieces;
     }
 
-    // Divides a line into pieces, one for each run of the markup.
+    // Divides a line into pieces: the parts of the markup's runs that are on this line.
     void SplitLine(const CtlMarkupBlock& block, const FrameTextLine& line, std::vector<Piece>& pieces) const {
-        const size_t start = size_t(line.text - block.text.c_str()), end = start + line.drawn;
+        const size_t lineStart = size_t(line.text - block.text.c_str());
+        const size_t lineEnd = lineStart + line.drawn;
         f32 x = line.rect.left;
         for (const CtlMarkupRun& run : block.runs) {
-            const size_t pieceStart = std::max(start, run.start), pieceEnd = std::min(end, run.start + run.length);
+            const size_t pieceStart = std::max(lineStart, run.start);
+            const size_t pieceEnd = std::min(lineEnd, run.start + run.length);
             if (pieceStart >= pieceEnd)
                 continue;
             const bool isLink = run.isLink && !(m_style & CTL_TEXT_ML_REPORT_LINKS);
@@ -290,6 +292,7 @@ private:
     void Layout(FrameSize size) {
         FrameSize textSize;
         m_pieces = Arrange(size.width, textSize);
+        // m_top is the y of the text's upper edge. y points up.
         if (m_style & CTL_TEXT_MIDDLE)
             m_top = size.height - (size.height - textSize.height) / 2;
         else if (m_style & CTL_TEXT_BOTTOM)

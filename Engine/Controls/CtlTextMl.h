@@ -7,7 +7,7 @@
 
 // Text with several styles and colours, and with links. Create parameter: coded text, or none. Its markup:
 //
-//     <c=#rrggbb>...</c>    a colour; also a name such as "@Label", or a decimal number (0xAARRGGBB). May be nested
+//     <c=#rrggbb>...</c>    a colour; also a name such as "@Label", or the value 0xAARRGGBB in decimal. May be nested
 //     <a=12>...</a>         a link with that number
 //     <quote=5>             the next 5 characters are plain text; without a number, all that follow
 //     <p>                   a new paragraph

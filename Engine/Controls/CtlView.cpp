@@ -154,6 +154,15 @@ private:
         return m_axes[axis].bar;
     }
 
+    // Places the extra frame at the top of the view. Returns its height, or 0 if it isn't shown.
+    f32 PlaceExtra(FrameSize size) {
+        if (!m_extra || !FrameIsShown(m_extra))
+            return 0;
+        const f32 height = std::min(FrameGetDesiredSize(m_extra, {size.width, 0}).height, size.height);
+        FrameSetRect(m_extra, {0, size.height - height}, {size.width, height});
+        return height;
+    }
+
     // Divides the view between the content, the extra frame above it, and the scroll bars. A chat has its vertical bar
     // at the left, in a margin that is there even without the bar, so that the text doesn't move when the bar appears.
     void Layout(FrameSize size) {
@@ -161,11 +170,7 @@ private:
             return;
         constexpr f32 chatMargin = 12;
         FrameRect available{m_isChat ? chatMargin : 0, 0, size.width, size.height};
-        if (m_extra && FrameIsShown(m_extra)) {
-            const f32 height = std::min(FrameGetDesiredSize(m_extra, {size.width, 0}).height, available.top);
-            available.top -= height;
-            FrameSetRect(m_extra, {0, available.top}, {size.width, height});
-        }
+        available.top -= PlaceExtra(size);
         m_axes[VERT].hasBar = m_axes[HORZ].hasBar = false;
         // A bar takes space from the content, which may then need the other bar, too.
         bool hasAddedBar;
@@ -225,6 +230,7 @@ private:
             FrameSendMessage(axis.bar, CTL_SCROLL_SET_RANGE, &range);
             FrameSendMessage(axis.bar, CTL_SCROLL_SET_POS, axis.position);
         }
+        // y points up. At the scroll position 0, the top of the content is at the top of the page.
         const Axis &vert = m_axes[VERT], &horz = m_axes[HORZ];
         FrameSetRect(m_content, {-f32(horz.position), vert.pageSize - vert.contentSize + f32(vert.position)},
                      {horz.contentSize, vert.contentSize});
@@ -305,11 +311,11 @@ private:
         const u32 axis = m_axes[VERT].canScroll ? VERT : HORZ;
         if (!m_isActive)
             return 0;
-        // In 120ths of a unit. Smooth wheels report fractions of a notch, so the remainder is kept for the next event.
-        const s64 distance = s64(delta) * GetStep() + m_wheelRemainder;
-        m_wheelRemainder = s32(distance % notch);
+        // Smooth wheels report fractions of a notch, so the remainder is kept for the next event.
+        const s64 distance120ths = s64(delta) * GetStep() + m_wheelRemainder;
+        m_wheelRemainder = s32(distance120ths % notch);
         m_followed = 0;
-        ScrollTo(axis, m_axes[axis].position - distance / notch);
+        ScrollTo(axis, m_axes[axis].position - distance120ths / notch);
         return 0;
     }
 

@@ -52,7 +52,13 @@ public:
             if (!a.Ref<FrameKeyMsg>().repeat && OnKeyDown(a.Ref<FrameKeyMsg>().code))
                 return 0;
             break;
-        case FRAME_MSG_CHAR: m_hasTyped |= !a.Ref<FrameKeyMsg>().repeat && a.Ref<FrameKeyMsg>().code >= ' '; break;
+        case FRAME_MSG_CHAR: {
+            const auto& key = a.Ref<FrameKeyMsg>();
+            const bool isPrintable = key.code >= ' ';
+            if (isPrintable && !key.repeat)
+                m_hasTyped = true;
+            break;
+        }
         case FRAME_MSG_CHILD_NOTIFY: OnNotify(a.Ref<FrameNotify>()); return 0;
         case FRAME_MSG_CLIENT_SIZE: Arrange(a.Ref<FrameClientSizeMsg>().Size(), PLACE); break;
         case FRAME_MSG_MEASURE:
@@ -216,7 +222,7 @@ private:
             right -= GAP;
             height = std::max(height, size.height + GAP);
         }
-        // There is no gap left of the first button. Without buttons, the width is negative, and Arrange ignores it.
+        // The first button has no gap on its left side. Without buttons, the width is negative, and Arrange ignores it.
         return {availableWidth - right - GAP, height};
     }
 
@@ -230,27 +236,26 @@ private:
         return {size.width, size.height + GAP};
     }
 
-    // Arranges the icon and the text next to it in the space above `bottom`. Returns the size that they need.
+    // Arranges the icon, if there is one, at the top left, and the text next to it in the space above `bottom`. Returns
+    // the size that they need.
     FrameSize ArrangeIconAndText(FrameSize available, f32 bottom, ArrangeMode mode) const {
         const HFrame icon = FindChild(DLG_MSG_ICON), text = FindChild(DLG_MSG_TEXT);
         FrameSize textSize;
         if (text)
             textSize = FrameGetDesiredSize(text, {MAX_TEXT_WIDTH, 0});
         textSize = {std::min(textSize.width, MAX_TEXT_WIDTH), std::min(textSize.height, MAX_TEXT_HEIGHT)};
-        f32 left = 0, topMargin = 0, minHeight = 0;
-        if (icon) {
+        if (icon)
             PlaceChild(icon, {0, available.height - ICON_SIZE}, {ICON_SIZE, ICON_SIZE}, mode);
-            left = ICON_SIZE + GAP;
-            // The text begins at the top of its area. If the icon is higher than the text, the area begins below the
-            // top of the box, so that the text is centred on the icon.
-            topMargin = std::max(ICON_SIZE - textSize.height, 0.0f) / 2;
-            minHeight = ICON_SIZE;
-        }
-        const FrameSize textArea{std::max(available.width - left, 0.0f),
+        const f32 iconHeight = icon ? ICON_SIZE : 0;
+        const f32 textLeft = icon ? ICON_SIZE + GAP : 0;
+        // The text is displayed at the top of its area. If it is lower than the icon, its area begins further down, so
+        // that the text is centred on the icon.
+        const f32 topMargin = std::max(iconHeight - textSize.height, 0.0f) / 2;
+        const FrameSize textArea{std::max(available.width - textLeft, 0.0f),
                                  std::max(available.height - bottom - topMargin, 0.0f)};
         if (text)
-            PlaceChild(text, {left, bottom}, textArea, mode);
-        return {left + textSize.width, std::max(textSize.height, minHeight)};
+            PlaceChild(text, {textLeft, bottom}, textArea, mode);
+        return {textLeft + textSize.width, std::max(textSize.height, iconHeight)};
     }
 
     // Arranges the buttons at the bottom, the check box above them, and the icon and the text at the top. Returns the

@@ -8,7 +8,8 @@
 
 namespace {
 
-// Messages for records that are posted again, from OsInputMsgImeFirst to OsInputMsgImeLast
+// Posted messages that contain an input record, which ImeTranslatePosted restores. They are numbered from
+// OsInputMsgImeFirst to OsInputMsgImeLast.
 enum : u32 {
     MSG_RECORD = OsInputMsgImeFirst,            // extra: an OsInputRecord, the complete record
     MSG_COMPOSITION, MSG_LIST_OPENED, MSG_LIST_CHANGED, MSG_LIST_CLOSED, MSG_READING, MSG_INPUT_ENDED,

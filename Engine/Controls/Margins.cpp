@@ -16,7 +16,7 @@ struct Axis {
     f32  available;
 };
 
-// Returns the length of a child that is placed.
+// Returns the width or height that a child gets when it is placed.
 f32 GetPlacedLength(const Axis& axis, f32 desired, f32 limit) {
     f32 length = desired;
     if (axis.isFull)
@@ -30,15 +30,16 @@ f32 GetPlacedLength(const Axis& axis, f32 desired, f32 limit) {
     return std::min(length, axis.available);
 }
 
-// Returns the length with which a child counts when the window is measured. A child that fills the available length
-// counts with what it needs, and its limits only apply when it is placed.
+// Returns the width or height that a child adds to the measured size of the window. A child that fills the available
+// length adds only what it needs, and its limits don't apply until it is placed.
 f32 GetMeasuredLength(const Axis& axis, f32 desired, f32 limit) {
     return axis.isFull ? std::min(desired, axis.available) : GetPlacedLength(axis, desired, limit);
 }
 
-// Returns the size of a child in the remaining area. If the width is limited, the child is measured with that width, so
-// that wrapped text has the right height.
-FrameSize MeasureChild(HFrame frame, u32 flags, const FrameRect& remaining, const MarginsSize* size, bool isMeasuring) {
+// Returns the size that a child gets in the remaining area or, for the measured size of the window, the size that it
+// adds. If the width is limited, the child is measured with that width, so that wrapped text has the right height.
+FrameSize GetChildSize(HFrame frame, u32 flags, const FrameRect& remaining, const MarginsSize* size,
+                       bool forWindowSize) {
     const MarginsSize limits = size ? *size : MarginsSize{};
     // The remaining area can have a negative size if the window is smaller than its content.
     const Axis width{!!(flags & MARGINS_FULL_WIDTH), limits.flags, std::max(remaining.Width(), 0.f)};
@@ -46,7 +47,7 @@ FrameSize MeasureChild(HFrame frame, u32 flags, const FrameRect& remaining, cons
     const bool isWidthLimited = width.limitFlags & (LIMIT_EXACT | LIMIT_MAX);
     const f32 maxWidth = isWidthLimited ? std::min(limits.width, width.available) : width.available;
     const FrameSize desired = FrameGetDesiredSize(frame, {maxWidth, height.available});
-    const auto getLength = isMeasuring ? GetMeasuredLength : GetPlacedLength;
+    const auto getLength = forWindowSize ? GetMeasuredLength : GetPlacedLength;
     return {getLength(width, desired.width, limits.width), getLength(height, desired.height, limits.height)};
 }
 
@@ -84,14 +85,14 @@ FramePoint GetPosition(u32 flags, const FrameRect& remaining, FrameSize size) {
 } // namespace
 
 void MarginsPlaceFrame(HFrame frame, u32 flags, FrameRect& remaining, MarginsSize* size) {
-    const FrameSize result = MeasureChild(frame, flags, remaining, size, false);
+    const FrameSize result = GetChildSize(frame, flags, remaining, size, false);
     FrameSetRect(frame, GetPosition(flags, remaining, result), result);
     SubtractChild(flags, remaining, result);
     StoreSize(size, result);
 }
 
 void MarginsMeasureFrame(HFrame frame, u32 flags, FrameRect& remaining, MarginsSize* size, FrameSize& totalSize) {
-    const FrameSize result = MeasureChild(frame, flags, remaining, size, true);
+    const FrameSize result = GetChildSize(frame, flags, remaining, size, true);
     totalSize.width =
         flags & MARGINS_TAKE_WIDTH ? totalSize.width + result.width : std::max(totalSize.width, result.width);
     totalSize.height =

@@ -32,9 +32,6 @@ constinit std::atomic<u32> s_frameInterval = 0;         // ms between two runs o
 constexpr u32 RECORDING_LIMIT = 5242880;    // bytes
 constexpr u32 MAX_SLEEP_MS = 16;            // events for other contexts may have to wait that long
 
-// The second argument of EvtDeliverQueue
-constexpr bool NEW_EVENTS = false, RECORDED_EVENTS = true;
-
 // The caller holds the scheduler's lock.
 void Reschedule(EvtContext& context, u32 realMs) {
     context.dueMs = realMs;
@@ -104,23 +101,24 @@ void FinishReplay(EvtContext& context) {
         EvtDeliver(context, EvtTypeReplayEnd, 0, nullptr, 0);
 }
 
-// Runs one frame with new events. A context continues here after its replay.
-void RunLive(EvtContext& context, u32 elapsedMs) {
-    const bool isLive = !(context.flags & EvtContextReplay);
-    if (!isLive && context.flags & EvtContextEndWithReplay) {
-        EvtDeliver(context, EvtTypeShutdown, 0, nullptr, 0);
-        return;
-    }
-    if (!isLive)
+// Runs one frame with new events. If the context had a replay, that has no more events.
+void RunWithNewEvents(EvtContext& context, u32 elapsedMs) {
+    const bool hadReplay = context.flags & EvtContextReplay;
+    if (hadReplay) {
+        if (context.flags & EvtContextEndWithReplay) {
+            EvtDeliver(context, EvtTypeShutdown, 0, nullptr, 0);
+            return;
+        }
         FinishReplay(context);
+    }
     if (!(context.flags & EvtContextStarted)) {
         // This is the first run of a new context. Its queue begins with the start event.
-        EvtDeliverQueue(context, NEW_EVENTS);
+        EvtDeliverQueue(context, EvtNewEvents);
         return;
     }
-    const u32 origin = isLive ? u32(EvtLive) : 0;
+    const u32 origin = hadReplay ? 0 : u32(EvtLive);
     EvtDeliver(context, EvtTypeTick, sizeof elapsedMs, &elapsedMs, origin);
-    EvtDeliverQueue(context, NEW_EVENTS);
+    EvtDeliverQueue(context, EvtNewEvents);
     if (context.flags & EvtContextEnded)
         return;
     EvtDeliver(context, EvtTypeDraw, sizeof elapsedMs, &elapsedMs, origin);
@@ -131,7 +129,7 @@ void RunLive(EvtContext& context, u32 elapsedMs) {
 void RunChildren(EvtContext& context) {
     for (EvtContext& child : context.children) {
         PropSetThreadTable(child.table);
-        EvtDeliverQueue(child, RECORDED_EVENTS);
+        EvtDeliverQueue(child, EvtRecordedEvents);
     }
     PropSetThreadTable(context.table);
 }
@@ -157,7 +155,7 @@ void RunFrame(EvtContext& context, u32 elapsedMs) {
         if (context.player && !context.player->Refill(EvtQueueBytes(context.replay)))
             context.player.reset();
     } else {
-        RunLive(context, elapsedMs);
+        RunWithNewEvents(context, elapsedMs);
     }
 }
 
@@ -214,8 +212,8 @@ bool RunGuarded(EvtContext& context, u32 nowMs) {
     return run.isAlive;
 }
 
-// EvtContextInit sets this before it creates a property table, so that the table gets a context. The table creates the
-// context itself, because the slots that it fills next need it.
+// CreateContext sets this before it creates a property table, so that the table gets a context. The table creates the
+// context while it fills its slots, because the slots after this one need the context.
 constinit thread_local bool s_tableNeedsContext = false;
 
 void* EvtContextCreate() {
@@ -238,7 +236,7 @@ void QuitAllContexts(const EvtContext& mainContext) {
     RescheduleAll(mainContext.runStartMs);
 }
 
-// Deletes a context, which leaves the scheduler's queue. The program ends with the last one.
+// Deletes a context, which also removes it from the scheduler's queue. The program ends with the last context.
 void DeleteContext(EvtContext* context) {
     std::lock_guard guard(s_scheduler.lock);
     delete context;
@@ -262,7 +260,8 @@ void EvtContextDestroy(void* slot) {
             hook();
         QuitAllContexts(*context);
     }
-    // Destroying a child's table also destroys the child, which leaves the list. A deleted timer leaves the queue.
+    // Destroying a child's table also destroys the child, which removes itself from the list. A timer removes itself
+    // from the queue when it is deleted.
     while (EvtContext* child = context->children.Head())
         PropTableDestroy(child->table);
     if (context->flags & EvtContextMain && context->recordPath[0])
@@ -319,26 +318,31 @@ static void AppendStartEvent(EvtContext& context, const EvtContextSetup& setup) 
     EvtQueueAppend(context.input, EvtTypeStart, sizeof start, &start, setup.startSize, setup.startRecord);
 }
 
-// PropTableCreate creates the context as a part of its table. The context is the current one until this function
-// returns, because its procedures may already run.
-EvtContext* EvtContextInit(const EvtContextSetup& setup) {
-    PropTable* previous = PropGetThreadTable();
+// Creates a context with its property table, and makes it the thread's current one.
+static EvtContext& CreateContext(u32 flags) {
     s_tableNeedsContext = true;             // makes PropTableCreate call EvtContextCreate for a new context
-    PropTable* table = PropTableCreate(setup.flags & EvtContextMain ? u32(PropInteractive) : 0);
+    PropTable* table = PropTableCreate(flags & EvtContextMain ? u32(PropInteractive) : 0);
     PropSetThreadTable(table);
     EvtContext& context = EvtCurrent();
-    u32 nowMs = TimeGetRealMs();
+    context.table = table;
+    context.flags = flags;
+    return context;
+}
+
+// The new context is the current one until this function returns, because its event handlers may already be called.
+EvtContext* EvtContextInit(const EvtContextSetup& setup) {
+    PropTable* previous = PropGetThreadTable();
+    EvtContext& context = CreateContext(setup.flags);
+    const u32 nowMs = TimeGetRealMs();
     if (setup.flags & EvtContextMain)
         EvtOsReset();
-    context.table = table;
-    context.flags = setup.flags;
     context.maxWaitMs = EvtMaxWaitMs;
     context.runStartMs = context.createdMs = context.minuteStartMs = nowMs;
     context.mapId = setup.mapId;
     EvtQueueSetLive(context.input, !(setup.flags & EvtContextReplay));
     {
         std::lock_guard guard(s_scheduler.lock);
-        Reschedule(context, nowMs);
+        Reschedule(context, nowMs);         // due as soon as EvtScheduleContext puts it in the queue
     }
     AttachRecordings(context, setup);
     if (setup.initialised) {
@@ -399,7 +403,7 @@ static void UpdateState(EvtContext& context, u32 type, const void* data, u32 ori
         break;
     case EvtTypeDraw:
         EvtTimersRun(context.timers, context.clock);
-        context.maxWaitMs = EvtMaxWaitMs;
+        context.maxWaitMs = EvtMaxWaitMs;   // a replay may have set a shorter time
         context.drawCheck = {};
         break;
     case EvtTypeStart: {
@@ -471,10 +475,10 @@ bool EvtPostGather(EvtContext* context, u32 key, u32 code, std::span<const EvtPi
     ASSERT(context);
     if (context->flags & EvtContextRefusePosts)
         return false;
-    // A replay gets the posts with key 0 from its recording, and drops new ones. It accepts posts with a key, which
-    // identifies a connection.
-    const bool comesFromRecording = !key;
-    if (context->flags & EvtContextReplay && comesFromRecording)
+    // The key identifies a connection. Posts without one (0) are recorded, so a replay already has them, and drops the
+    // new ones. Posts from a connection aren't recorded, so a replay accepts them.
+    const bool isRecorded = !key;
+    if (context->flags & EvtContextReplay && isRecorded)
         return true;
     if (!EvtQueueAppendGather(context->input, key, code, pieces))
         return false;
@@ -527,8 +531,9 @@ void EvtCloseContext() {
 }
 
 void EvtRequestQuit() {
-    PropTable* table = PropGetThreadTable();
-    if (table && table->slots[PropEvents] && EvtIsPlayback())
+    const PropTable* table = PropGetThreadTable();
+    const bool isRunningContext = table && table->slots[PropEvents];
+    if (isRunningContext && EvtIsPlayback())
         return;                             // a replay continues until the recording ends
     {
         std::lock_guard guard(s_scheduler.lock);
@@ -596,13 +601,16 @@ static EvtContext* TakeDueContext(SchedulerPass& pass) {
     pass.nowMs = isMain ? pass.pollMs : TimeGetRealMs();
     const bool isDue = !TimeBefore(pass.nowMs, context->dueMs);
     const bool isForThisPass = TimeBefore(context->sequence, pass.sequence);
-    if (!isDue || !isForThisPass) {
-        pass.waitMs = isDue ? 0 : context->dueMs - pass.nowMs;
-        pass.nextDueMs = context->dueMs;
-        return nullptr;
+    if (isDue && isForThisPass) {
+        s_scheduler.queue.Pop();
+        return context;
     }
-    s_scheduler.queue.Pop();
-    return context;
+    pass.nextDueMs = context->dueMs;
+    if (isDue)
+        pass.waitMs = 0;                    // for the next pass, which begins immediately
+    else
+        pass.waitMs = context->dueMs - pass.nowMs;
+    return nullptr;
 }
 
 static void SleepUntil(u32 realMs) {
@@ -632,8 +640,8 @@ u32 EvtSchedulerRun(u32 pollMs, u32 worker) {
     PropSetThreadTable(nullptr);
     if (!pass.runsMain)
         return pass.waitMs;
-    // Only this worker may run the main context, so it sleeps here until the next frame is due, and no other worker
-    // polls.
+    // Only this worker may run the main context, so it sleeps here until the next frame is due. The other workers don't
+    // need to poll for that.
     if (pass.nextDueMs)
         SleepUntil(*pass.nextDueMs);
     return 0;

@@ -105,7 +105,8 @@ bool EvtPost(EvtContext* context, u32 key, u32 code, const void* data, u32 size)
 bool EvtPostGather(EvtContext* context, u32 key, u32 code, std::span<const EvtPiece> pieces);
 // Adds recorded events to the replay queue. `size` receives the number of bytes used.
 bool EvtPostRecords(EvtContext* context, const void* data, u32& size);
-// Records a signal. A replay stops at this point until the context gets the same signal.
+// Sends a signal to the context and records it. A replay of that recording waits there until its context gets the same
+// signal.
 void EvtSignal(EvtContext* context, u32 signal);
 
 // Runs the program's main context. It owns the window and all game state; when it ends, the program ends.

@@ -27,7 +27,8 @@ void EvtHandlersClear(EvtHandlerList* lists) {
 
 // Handlers may be added and removed while they run, so a cursor in the list marks the position after the running
 // handler. If a handler causes another event of the same type, the inner dispatch ends at the cursor of the outer one.
-// The handlers after that cursor never get the inner event. They would get it before the outer event, which caused it.
+// The handlers after that cursor never get the inner event. Otherwise, they would get it before the outer event that
+// caused it.
 void EvtDispatch(EvtHandlerList* lists, u32 origin, u32 type, u32 size, const void* data, void* extra) {
     ASSERT(type <= EvtTypeTimer);
     EvtHandlerList& list = lists[type];
@@ -39,7 +40,7 @@ void EvtDispatch(EvtHandlerList* lists, u32 origin, u32 type, u32 size, const vo
         EvtHandlerNode* node = list.Next(&cursor);
         if (!node)
             break;
-        list.InsertNode(&cursor, ListInsert::After, node);
+        list.InsertNode(&cursor, ListInsert::After, node);      // moves the cursor past the handler that runs next
         if (!node->handler)    // the cursor of the outer dispatch
             break;
         node->handler(info, data);
@@ -73,7 +74,7 @@ void EvtTimersRun(EvtTimerQueue& timers, u32 clock) {
             break;
         EvtTimerMsg msg{timer->parameter, f32(s32(clock - timer->setTime)) * 0.001f};
         EvtHandler procedure = timer->procedure;
-        delete timer;    // leaves the queue, so that the procedure can set it again
+        delete timer;    // removes it from the queue, so that the procedure can set it again
         procedure({0, EvtTypeTimer, sizeof msg, nullptr, nullptr}, &msg);
     }
 }

@@ -75,6 +75,7 @@ constexpr u32 EvtMaxWaitMs = 600000;
 EvtContext& EvtCurrent();                   // the calling thread must be running a context
 // `origin` is a combination of EvtFromRecording and EvtLive.
 void EvtDeliver(EvtContext& context, u32 type, u32 size, const void* data, u32 origin);
+constexpr bool EvtNewEvents = false, EvtRecordedEvents = true;
 void EvtDeliverQueue(EvtContext& context, bool fromRecording);
 void EvtReplayFrame(EvtContext& context);
 void EvtSetFastReplay(EvtContext& context);

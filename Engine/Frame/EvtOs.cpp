@@ -41,7 +41,7 @@ void AppendMouseEvent(EvtQueue& queue, u32 type, u32 button, u32 pressFlags = 0)
                                  s_input.held, s_input.modifiers});
 }
 
-// Updates `modifiers` if the key is a modifier key. The first three keys are, in the order of their bits.
+// Updates `modifiers` if the key is a modifier key. These are the first three keys, in the same order as their bits.
 void SetModifier(u32 key, bool isDown) {
     static_assert(EvtModAlt == 1 << EvtKeyAlt && EvtModControl == 1 << EvtKeyControl &&
                   EvtModShift == 1 << EvtKeyShift);
@@ -89,7 +89,7 @@ void OnMouseDown(const OsInputRecord& record, EvtQueue& queue) {
     if (s_input.held & bit)
         return;
     if (s_input.captured)
-        ForgetPosition();                   // from before the capture
+        ForgetPosition();                   // it is from before the capture, so report the next move in any case
     else
         UpdatePosition(record);
     s_input.held |= bit;

@@ -133,12 +133,12 @@ bool EvtQueueIsEmpty(const EvtQueue& queue) {
 
 void EvtQueueReader::EvtQueueReaderOpen(EvtQueue& queue) {
     m_queue = &queue;
-    EvtQueueBlocks unneededBlocks;
+    EvtQueueBlocks unneededBlocks;          // declared before the guard, so that they are freed after the unlocking
     std::lock_guard guard(queue.lock);
     if (queue.filledBlocks.empty())
         return;
     m_blocks.swap(queue.filledBlocks);
-    // A burst of events leaves many free blocks. Keep only one, and free the others after the lock is released.
+    // A burst of events leaves many free blocks. Keep only one.
     auto& freeBlocks = queue.freeBlocks;
     if (freeBlocks.size() > 1) {
         unneededBlocks.assign(std::make_move_iterator(freeBlocks.begin() + 1),

@@ -18,12 +18,12 @@ static_assert(std::size(PAYLOAD_SIZES) == EvtTypeCount, "one size for each type 
 // Payloads of variable size contain the size of the data after their header. Returns false if it doesn't match the
 // payload's size, because handlers would read past the end.
 bool IsPayloadComplete(u32 type, const u8* payload, u32 size) {
-    auto matchesSize = [&](u32 header, u32 sizeOffset) {
+    auto matchesSize = [&](u32 headerSize, u32 sizeOffset) {
         u32 dataSize;
-        if (size < header)
+        if (size < headerSize)
             return false;
         std::memcpy(&dataSize, payload + sizeOffset, sizeof dataSize);
-        return dataSize == size - header;
+        return dataSize == size - headerSize;
     };
     switch (type) {
     case EvtTypeStart: return matchesSize(sizeof(EvtStart), offsetof(EvtStart, size));
@@ -220,7 +220,7 @@ static bool ReplayEvent(EvtContext& context, u32 type, u32 size, const void* dat
             return true;    // a context starts only once
         break;
     case EvtTypeDraw:
-        EvtDeliverQueue(context, false);    // posts that the recording doesn't contain
+        EvtDeliverQueue(context, EvtNewEvents);     // posts that the recording doesn't contain
         if (context.flags & EvtContextEnded)
             return false;
         break;
@@ -235,7 +235,7 @@ static bool ReplayEvent(EvtContext& context, u32 type, u32 size, const void* dat
     }
     // Drop events before the start event, because the context's clock isn't set yet.
     if (type == EvtTypeStart || context.flags & EvtContextStarted)
-        EvtDeliver(context, type, size, data, EvtFromRecording | live * EvtLive);
+        EvtDeliver(context, type, size, data, EvtFromRecording | (live ? u32(EvtLive) : 0));
     return true;
 }
 

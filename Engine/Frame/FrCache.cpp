@@ -53,7 +53,7 @@ u32 AddToOrder(CFrame& frame, u32 level) {
         if (child.style & FRAME_STYLE_WINDOW)
             continue;
         if (previous && child.priority != previous->priority)
-            childLevel = highest + 1;
+            childLevel = highest + 1;           // above everything inside the children of the previous priority
         highest = std::max(highest, AddToOrder(child, childLevel));
         previous = &child;
     }
@@ -77,7 +77,8 @@ void SortByLevel(u32 highest) {
     cache.order.swap(cache.scratch);
 }
 
-// Moves the windows inside this one, such as a question, above it. `windows` begins with the lowest one.
+// Moves the windows that belong to `container`, such as message boxes, in front of it. `windows` begins with the lowest
+// one.
 void RaiseContainedWindows(std::vector<CFrame*>& windows, const CFrame& container) {
     std::ranges::stable_partition(windows, [&container](const CFrame* window) {
         const bool isContained = window != &container && FrContains(container, window);
@@ -89,6 +90,8 @@ void BuildOrder() {
     Cache& cache = State();
     cache.order.clear();
     std::vector<CFrame*> windows;
+    // A window can be listed before the one that contains it. So each window moves those that were already added, but
+    // belong to it, in front of itself.
     for (CFrame& window : FrGetWindows()) {
         windows.push_back(&window);
         RaiseContainedWindows(windows, window);
@@ -150,8 +153,8 @@ public:
     }
 
 private:
-    // Adds the frame's models on these layers, which are all clipped to the same area. A frame that draws itself does
-    // so below its inner layers.
+    // Adds the frame's models on these layers, which are all clipped to the same area. If the frame draws itself, that
+    // happens when its inner layers are added, and below them.
     void AddLayers(CFrame& frame, u32 layerMask, CommandType clip) {
         const bool hasOverlay = frame.overlay && frame.overlay->model;
         const u32 overlayLayer = hasOverlay ? 1 : 0;        // the overlay of a modal frame belongs to layer 0
@@ -234,7 +237,7 @@ void RunCommands(f32 seconds) {
             GrDevRenderModels(nullptr, command.modelCount, &cache.models[command.firstModel], 0);
             continue;
         }
-        // A frame that was destroyed while the commands ran is still drawn this time.
+        // The frame may have been destroyed while the commands ran. Its models are still drawn this time.
         CFrame& frame = *command.frame;
         if (command.type != CommandType::SelfDraw) {
             viewport = SetViewport(frame, command.type, viewport);

@@ -41,7 +41,7 @@ Content& State() {
 
 u32 AlphaByte(f32 alpha) { return u32(std::lround(alpha * 255)); }
 
-// Returns the opacity of the frame's models: its own, multiplied with that of its ancestors up to the top-level window.
+// Returns the opacity of the frame's models: its own, multiplied by that of each ancestor up to the top-level window.
 f32 GetEffectiveAlpha(const CFrame& frame) {
     f32 alpha = 1;
     for (const CFrame* ancestor = &frame; ancestor; ancestor = ancestor->parent) {
@@ -126,7 +126,8 @@ void BuildOverlay(CFrame& frame) {
 
 void CreateOverlay(CFrame& frame) {
     Content& content = State();
-    if (!content.overlayCount++) {
+    ++content.overlayCount;
+    if (content.overlayCount == 1) {
         constexpr u32 stageOp = GR_BLEND_BY_ALPHA, sortOrder = 10;
         constexpr u32 layerFlags = GR_LAYER_MODULATE_COLOR | GR_LAYER_CONSTANT_ALPHA;
         HandlePtr<HGrTexture> black(GrTextureCreateSolidDefault(0xFF000000));
@@ -258,9 +259,11 @@ void FinishFade(CFrame& frame) {
 void UpdateFade(CFrame& frame, f32 seconds) {
     auto& fade = frame.fade;
     fade.elapsed += seconds;
-    frame.alpha = fade.duration > 0
-                      ? fade.start + std::min(fade.elapsed / fade.duration, 1.0f) * (fade.end - fade.start)
-                      : fade.end;
+    frame.alpha = fade.end;
+    if (fade.duration > 0) {
+        const f32 progress = std::min(fade.elapsed / fade.duration, 1.0f);
+        frame.alpha = fade.start + progress * (fade.end - fade.start);
+    }
     bool finished = fade.elapsed >= fade.duration;
     ApplyAlpha(frame, GetEffectiveAlpha(frame));
     if (finished && FrIsAlive(frame) && frame.fadeLink.IsLinked())
@@ -505,7 +508,7 @@ void FrameAnimateAlpha(HFrame id, u32 flags, f32 start, f32 end, f32 seconds) {
         if (!FrIsAlive(frame))
             return;
     }
-    frame.fade.elapsed = GetSecondsToOpacity(frame);    // continue from the current opacity
+    frame.fade.elapsed = GetSecondsToOpacity(frame);    // as if the fade had begun earlier and reached this opacity
     State().fadingFrames.AddTail(&frame);
 }
 

@@ -48,7 +48,7 @@ struct FrameDrawMsg {
 intptr_t FrameSendDrawMessage(HFrame frame, u32 message, const char16_t* text, s32 length, const FrameRect& rect,
                               FrameArg word0, FrameArg word1, FrameArg word2, void* data, FrameArg extra);
 
-// Opacity, from 0 to 1. It is multiplied with that of the ancestors up to the top-level window.
+// Opacity, from 0 to 1. It is multiplied by that of each ancestor up to the top-level window.
 void FrameSetAlpha(HFrame frame, f32 alpha);
 f32  FrameGetAlpha(HFrame frame);
 // FRAME_FADE_DESTROY and FRAME_FADE_FOCUS take effect at the end. Without FRAME_FADE_FROM_START, a fade continues from

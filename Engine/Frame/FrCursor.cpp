@@ -22,7 +22,7 @@ struct Cursors {
     u32 defaultSlot = 0;
     CFrame* ownerFrame = nullptr;           // whose image is shown
     FrameCursorImage* currentImage = nullptr;
-    bool showsPlaceholder = false;          // the normal pointer is shown while `currentImage` is loading
+    bool showsPlaceholder = false;          // the device shows the normal pointer until `currentImage` is loaded
     HandlePtr<HGrModel> softwareCursor;     // if the device can't show one
     s32 showCount = 0;                      // the cursor is hidden if this is below 0
     HFrame attachedFrame = 0;

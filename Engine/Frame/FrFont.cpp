@@ -107,7 +107,7 @@ const CachedFont& GetCachedFont(u32 fontId) {
     const bool hasDefinitions = definitions && !definitions->empty();
     const u32 definedId = hasDefinitions ? FindDefinedId(*definitions, fontId) : 0;
     if (definedId != fontId) {
-        const CachedFont& defined = GetCachedFont(definedId);
+        const CachedFont& defined = GetCachedFont(definedId);       // a lower id, so the array doesn't grow
         cached.font.reset(HandleDuplicate(defined.font.get()));
         cached.height = defined.height;
     } else if (hasDefinitions) {
@@ -124,7 +124,7 @@ u32 GetFirstHeight(const FontLevel* definitions) {
     return definitions && !definitions->empty() ? definitions->front().sizes.b : 0;
 }
 
-// The colour of a registered style always has an alpha value.
+// The colour of a registered style always has an alpha above 0.
 bool IsDefined(const TextStyle& style) { return style.color.a != 0; }
 
 }  // namespace

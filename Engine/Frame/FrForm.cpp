@@ -61,8 +61,9 @@ const FormEntry* FindForm(u32 hash) {
 
 u32 ParseEdges(const char16_t* letters) {
     u32 edges = 0;
+    constexpr char16_t lowerCaseBit = 0x20;
     for (; *letters; ++letters)
-        switch (*letters | 0x20) {
+        switch (*letters | lowerCaseBit) {
         case 'b': edges |= FRAME_FORM_BOTTOM; break;
         case 'l': edges |= FRAME_FORM_LEFT; break;
         case 'r': edges |= FRAME_FORM_RIGHT; break;
@@ -121,8 +122,12 @@ void LoadForm(HProfile profile, const char16_t* section) {
         LogPrintf(LOG_ERROR, "Frame: Form '%s' hashes to same value as an existing form.", section);
         return;
     }
-    FormEntry form{hash, u16(ProfileGetInt(profile, section, u"DefSize", 0, 0)),
-                   u16(ProfileGetInt(profile, section, u"DefSize", 0, 1)), u32(state.controls.size()), 0, section};
+    FormEntry form{.hash = hash,
+                   .designWidth = u16(ProfileGetInt(profile, section, u"DefSize", 0, 0)),
+                   .designHeight = u16(ProfileGetInt(profile, section, u"DefSize", 0, 1)),
+                   .firstControl = u32(state.controls.size()),
+                   .controlCount = 0,           // set below
+                   .name = section};
     HandlePtr<HProfKeyEnum> keys(ProfileEnumKeys(profile, section));
     while (const char16_t* key = ProfileKeyEnumNext(keys.get())) {
         if (IsSameText(key, u"DefSize"))
@@ -250,7 +255,8 @@ FrameControlSize FrGetControlSize(const CFrame& frame, s32 parentWidth, s32 pare
     DesignSize designSize = GetDesignSize(*control);
     // A control that keeps its distance to both edges grows with its parent.
     auto stretch = [&](u32 edges, s32 size, s32 parentSize, s32 formSize) {
-        return size && (control->flags & edges) == edges ? std::max(size + parentSize - formSize, 1) : size;
+        const bool isStretched = size && (control->flags & edges) == edges;
+        return isStretched ? std::max(size + parentSize - formSize, 1) : size;
     };
     return {stretch(FRAME_FORM_LEFT | FRAME_FORM_RIGHT, control->width, parentWidth, designSize.width),
             stretch(FRAME_FORM_TOP | FRAME_FORM_BOTTOM, control->height, parentHeight, designSize.height)};

@@ -40,7 +40,8 @@ public:
         return {index / cellsPerPage, indexInPage % columns * cellSize.width, indexInPage / columns * cellSize.height};
     }
 
-    // Returns the page's texture, which is created if necessary. Then its material has to be created again, too.
+    // Returns the page's texture. If it doesn't exist yet, creates it, and releases the page's old material, which
+    // doesn't contain it.
     HGrTexture GetPage(u32 state, u32 pageIndex) {
         ASSERT(state < states.size());
         auto& pages = states[state].pages;
@@ -78,7 +79,8 @@ HGrMaterial CreateMaterial(const CFrameImageList& list, u32 page) {
         if (HGrTexture texture = list.FindPage(i, page)) {
             textures[count] = texture;
             ops[count] = list.states[i].stageOp;
-            flags[count++] = list.states[i].textureFlags;
+            flags[count] = list.states[i].textureFlags;
+            ++count;
         }
     return GrMaterialCreate(count, textures, ops, flags, nullptr, nullptr, FrMaterialFlags | list.materialFlags,
                             list.sortOrder);

@@ -36,7 +36,8 @@ enum FrameDoubleClicks : u32 {
     FRAME_DOUBLE_CLICKS_ACCEPT,             // the frame gets both presses; the default
     FRAME_DOUBLE_CLICKS_IGNORE,             // for buttons: ignores second presses, and presses just after it appeared
 };
-// `subject` identifies what a press currently refers to. If it changes, the frame is treated as a new one.
+// `subject` identifies what the frame currently stands for, such as the item in a slot. If it changes, the frame is
+// treated as a new one.
 void   FrameSetDoubleClicks(HFrame frame, FrameDoubleClicks rule, u64 subject = 0);
 HFrame FrameGetMouseOver();
 bool   FrameIsMouseOver(HFrame frame);

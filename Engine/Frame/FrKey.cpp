@@ -166,6 +166,14 @@ Target FindTarget(const EvtKey& event) {
     return best;
 }
 
+// Repeats go only to frames that also got the first key-down event, so a held Escape doesn't close two windows.
+bool AcceptsRepeat(const KeyState& keyState, const Target& target) {
+    auto isTarget = [&](const FrameKeyHolder& holder) { return holder.frame == target.frame; };
+    const bool gotFirstEvent = std::any_of(keyState.holders.begin(), keyState.holders.end(), isTarget);
+    const bool acceptsRepeats = target.frame == State().focus || target.flags & FRAME_HOTKEY_REPEAT;
+    return gotFirstEvent && acceptsRepeats;
+}
+
 // Called for each Enter, because many people press it twice. If the first one closed a box, returns false for the
 // second one, which mustn't reach the frame behind the box.
 bool AcceptEnter(const CFrame& target) {
@@ -196,8 +204,7 @@ void FrKeyOnDown(const EvtKey& event) {
         return;
     if (event.key >= EvtKeyCount)
         return;
-    Keyboard& keyboard = State();
-    KeyState& keyState = keyboard.keys[event.key];
+    KeyState& keyState = State().keys[event.key];
     if (!isRepeat) {
         if (keyState.isDown)
             return;
@@ -208,11 +215,7 @@ void FrKeyOnDown(const EvtKey& event) {
     if (!CanReceiveKeys(target.frame))
         return;
     if (isRepeat) {
-        // Repeats go only to frames that also got the first key-down event, so a held Escape doesn't close two windows.
-        auto isTarget = [&](const FrameKeyHolder& holder) { return holder.frame == target.frame; };
-        const bool gotFirstEvent = std::any_of(keyState.holders.begin(), keyState.holders.end(), isTarget);
-        const bool acceptsRepeats = target.frame == keyboard.focus || target.flags & FRAME_HOTKEY_REPEAT;
-        if (!gotFirstEvent || !acceptsRepeats)
+        if (!AcceptsRepeat(keyState, target))
             return;
     } else {
         const bool isEnter = event.key == EvtKeyEnter || event.key == EvtKeyKeypadEnter;
@@ -247,9 +250,10 @@ void FrKeyOnChar(const EvtChar& event) {
         if (TakesPriority(candidate, best, ALL_CHARACTERS))
             best = candidate;
     }
-    u32 character = u16(event.character);
+    const u32 character = u16(event.character);
+    const bool isRepeat = event.flags;
     if (best.frame) {
-        if (!event.flags || best.flags & FRAME_HOTKEY_REPEAT)
+        if (!isRepeat || best.flags & FRAME_HOTKEY_REPEAT)
             SendKey(*best.frame, FRAME_MSG_CHAR, character, event.flags, event.modifiers);
         return;
     }

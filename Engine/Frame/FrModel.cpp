@@ -16,6 +16,7 @@ struct Vertex {
 constexpr FvfWord VERTEX_FORMAT = GR_FVF_POSITION | GR_FVF_TEX0;
 
 constexpr u32 TEXTURE_FLAGS = 48;           // one level, always at full detail
+constexpr u32 PATTERN_LENGTH = 32;          // of an outline, in texels and UI units
 constexpr u32 USES_MODEL_ALPHA = GR_LAYER_MODULATE_COLOR | GR_LAYER_CONSTANT_ALPHA;     // layer flags
 
 struct NamedTexture {
@@ -40,8 +41,8 @@ HGrModel CreateModel(u32 vertexCount, const Vertex* vertices, u32 indexCount, co
     return model;
 }
 
-// Returns the texture from this file. It isn't cached while its file is missing, so that the file is no longer
-// requested once nothing shows the texture.
+// Returns the texture from this file. A missing file is requested for as long as its texture exists, and the cache
+// keeps textures forever. So a texture is only cached once its file is there.
 HandlePtr<HGrTexture> GetTexture(const char16_t* name) {
     std::u16string key(name);
     if (NamedTexture* cached = GetNamedTextures().Find(key))
@@ -75,28 +76,33 @@ struct Grid {
     f32 textureCoords[4];
 };
 
-// The borders are measured from the two ends of the axis. If the rectangle is narrower than both together, it is
-// divided between them, and each shows its own end of the texture. If `end` < `begin`, the image is mirrored.
+// For rectangles that are narrower than both borders together. They are divided between the borders, and each of these
+// shows its own end of the texture.
+Grid CreateGridOfBorders(f32 begin, f32 end, f32 lowBorder, f32 highBorder, f32 texels) {
+    const f32 split = begin + (end - begin) * lowBorder / (lowBorder + highBorder);
+    const f32 halfTexel = 0.5f / texels;
+    return {{begin, split, split, end},
+            {halfTexel, std::abs(split - begin) / texels, 1 - std::abs(end - split) / texels, 1 - halfTexel}};
+}
+
+// The borders are measured from the two ends of the axis. If `end` < `begin`, the image is mirrored.
 Grid CreateGrid(f32 begin, f32 end, f32 lowBorder, f32 highBorder, f32 texels) {
     const bool isMirrored = end < begin;
     const f32 direction = isMirrored ? -1.0f : 1.0f;
     const f32 lowLine = begin + direction * lowBorder, highLine = end - direction * highBorder;
     const bool bordersFit = isMirrored ? highLine <= lowLine : highLine > lowLine;
+    const bool hasBorders = lowBorder + highBorder != 0;
+    if (hasBorders && !bordersFit)
+        return CreateGridOfBorders(begin, end, lowBorder, highBorder, texels);
+    // The texture is used from the middle of its first texel to the middle of its last one.
     const f32 halfTexel = 0.5f / texels;
-    const f32 borderSum = lowBorder + highBorder;
-    if (bordersFit || borderSum == 0) {
-        // The texture is used from the middle of its first texel to the middle of its last one.
-        const f32 scale = 1 - 2 * halfTexel;
-        return {{begin, lowLine, highLine, end},
-                {halfTexel, halfTexel + scale * lowBorder / texels, halfTexel + scale * (1 - highBorder / texels),
-                 1 - halfTexel}};
-    }
-    const f32 split = begin + (end - begin) * lowBorder / borderSum;
-    return {{begin, split, split, end},
-            {halfTexel, std::abs(split - begin) / texels, 1 - std::abs(end - split) / texels, 1 - halfTexel}};
+    const f32 scale = 1 - 2 * halfTexel;
+    return {{begin, lowLine, highLine, end},
+            {halfTexel, halfTexel + scale * lowBorder / texels, halfTexel + scale * (1 - highBorder / texels),
+             1 - halfTexel}};
 }
 
-// Lines from several points to others, with a texture along each of them
+// A mesh of lines, with a texture that runs along each line
 struct LineMesh {
     std::vector<Vertex> vertices;
     std::vector<u16> indices;
@@ -156,21 +162,27 @@ HGrModel FrModelCreateNineSlice(const FrameRect& r, const FrameRect& borders, co
     return CreateModel(16, vertices, 54, indices, CreateNamedMaterial(name, stageOp, textureFlags).get());
 }
 
-// The pattern has a bit for each unit of an edge. It repeats every 32 units.
-HGrModel FrModelCreateOutline(const FrameRect& r, GrColor color, u32 pattern) {
-    constexpr u32 length = 32, stageOp = GR_BLEND_BY_ALPHA;
-    constexpr u32 wireframe = GR_LAYER_NEW_PASS;        // that is what the flag means for a single layer
-    constexpr u32 repeatsOnlyHorizontally = 0x300;      // where GR_LAYER_CLAMPED has 0x180
-    constexpr u32 layerFlags = wireframe | repeatsOnlyHorizontally | USES_MODEL_ALPHA;
-    std::vector<u32> texels(length * length);
-    for (u32 i = 0; i < length * length; ++i) {
-        const u32 column = i % length;
+// Creates a square texture whose rows all show the pattern. Texels are transparent where its bit is 0.
+static HandlePtr<HGrTexture> CreatePatternTexture(GrColor color, u32 pattern) {
+    std::vector<u32> texels(PATTERN_LENGTH * PATTERN_LENGTH);
+    for (u32 i = 0; i < texels.size(); ++i) {
+        const u32 column = i % PATTERN_LENGTH;
         const bool isVisible = pattern >> column & 1;
         texels[i] = isVisible ? color : 0;
     }
     const u8* levels[] = {reinterpret_cast<const u8*>(texels.data())};
-    HandlePtr<HGrTexture> texture(GrTextureCreate(levels, IMG_ARGB_8888, {length, length}, 1, TEXTURE_FLAGS));
-    const f32 repeatsX = r.Width() / length, repeatsY = r.Height() / length;
+    return HandlePtr<HGrTexture>(
+        GrTextureCreate(levels, IMG_ARGB_8888, {PATTERN_LENGTH, PATTERN_LENGTH}, 1, TEXTURE_FLAGS));
+}
+
+// The pattern has a bit for each unit of an edge. It repeats every 32 units.
+HGrModel FrModelCreateOutline(const FrameRect& r, GrColor color, u32 pattern) {
+    constexpr u32 stageOp = GR_BLEND_BY_ALPHA;
+    constexpr u32 wireframe = GR_LAYER_NEW_PASS;        // the flag has this meaning in materials with a single layer
+    constexpr u32 repeatsOnlyHorizontally = 0x300;      // a layer flag, instead of GR_LAYER_CLAMPED
+    constexpr u32 layerFlags = wireframe | repeatsOnlyHorizontally | USES_MODEL_ALPHA;
+    const HandlePtr<HGrTexture> texture = CreatePatternTexture(color, pattern);
+    const f32 repeatsX = r.Width() / PATTERN_LENGTH, repeatsY = r.Height() / PATTERN_LENGTH;
     LineMesh mesh;
     mesh.AddLine({r.left, r.bottom}, {r.right, r.bottom}, repeatsX);
     mesh.AddLine({r.left, r.top}, {r.right, r.top}, repeatsX);

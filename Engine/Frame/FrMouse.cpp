@@ -31,7 +31,7 @@ struct Mouse {
     bool isHoverOutdated = true;            // the frame under the pointer may have changed
     u32 capturedButtons = 0;                // bit n: report motion as relative events until button n is released
     CFrame* pointedFrame = nullptr;         // enabled, under the pointer; stays the same while a button is held
-    CFrame* mouseOver = nullptr;            // the same, but null if the pointer is on the frame's border
+    CFrame* mouseOver = nullptr;            // the same, but null if the pointer is on the frame's border or caption
     CFrame* dropTarget = nullptr;
     CFrame* popup = nullptr;
     HFrame hoveredId = 0;                   // always under the pointer, even if it is disabled or a button is held
@@ -62,8 +62,7 @@ Vec2 GetLocalPoint(const CFrame& frame, const EvtMouse& event) {
     return {width ? local.x / width * 2 - 1 : 0, height ? local.y / height * 2 - 1 : 0};
 }
 
-// Returns the topmost frame that accepts these events at this point, or null. `code` receives the hit code. The frames'
-// procedures may change the drawing order, so each step checks its size.
+// Returns the topmost frame that accepts these events at this point, or null. `code` receives the hit code.
 CFrame* FindFrameAt(u32 mouseFlags, const EvtMouse& event, s32& code) {
     code = FRAME_HIT_NOTHING;
     if (State().isOutside || std::isinf(event.x) || std::isinf(event.y))
@@ -72,7 +71,7 @@ CFrame* FindFrameAt(u32 mouseFlags, const EvtMouse& event, s32& code) {
     const std::vector<CFrame*>& order = FrGetDrawOrder();
     for (size_t i = order.size(); i-- > 0;) {
         if (i >= order.size())
-            continue;
+            continue;               // a frame's procedure has changed the drawing order, which is shorter now
         CFrame& frame = *order[i];
         if (!FrIsAlive(frame))
             continue;
@@ -100,8 +99,8 @@ intptr_t SendMouseMessage(CFrame& frame, u32 message, const EvtMouse& event, boo
     return FrSend(frame, message, &msg);
 }
 
-// Moves a state that only one frame can have, such as the hover, to another frame. Returns false if a message handler
-// has given it to a third frame.
+// Moves a state that only one frame can have (`mouseOver` or `dropTarget`) to another frame. Returns false if a message
+// handler has given it to a third frame.
 bool PassState(CFrame* Mouse::*holder, CFrame* newHolder, u32 flag, u32 message) {
     Mouse& mouse = State();
     if (CFrame* oldHolder = std::exchange(mouse.*holder, nullptr)) {
@@ -171,8 +170,8 @@ void CancelDrag() {
 void UpdateDrag(const EvtMouse& event) {
     Mouse& mouse = State();
     ASSERT(mouse.drag.source);
-    // A sticky drag continues without a button. Its source has the hover then. If the player has clicked another frame
-    // with another button in the meantime, that frame has to return the hover.
+    // A sticky drag goes on after its button is released. Meanwhile, its source counts as the frame under the pointer.
+    // If the player has clicked another frame with another button, that frame has taken its place, so restore it.
     if (!event.held)
         SetMouseOver(mouse.drag.source);
     s32 code;
@@ -180,6 +179,7 @@ void UpdateDrag(const EvtMouse& event) {
     FrTipSetOwner(hitFrame);
     SetDropTarget(GetIfEnabled(hitFrame));
     mouse.dropAnswer = 0;                   // the target has to accept the drop each time
+    // Message handlers can end the drag, so check that before each message.
     if (mouse.dropTarget && mouse.drag.source)
         SendDragMessage(*mouse.dropTarget, FRAME_MSG_DRAG_OVER, mouse.drag, event);
     if (mouse.drag.source)
@@ -265,8 +265,15 @@ void SetHoveredFrame(CFrame* frame, bool hasMoved) {
         frame->shownSinceMs = TimeGetMs();
 }
 
-// Finds the frame under the pointer and notifies it. While buttons are held, the frames on which they were pressed are
-// notified instead. `hasMoved` is false if only the frames have changed.
+// While buttons are held, moves are sent to the frames on which they were pressed.
+void SendMoveToPressedFrames(const EvtMouse& event, const CFrame* frameUnderPointer) {
+    for (HFrame id : GetPressedFrames(event.held))
+        if (CFrame* frame = FrFind(id))
+            SendMouseMessage(*frame, FRAME_MSG_MOUSE_MOVE, event, frame == frameUnderPointer);
+}
+
+// Finds the frame under the pointer and notifies it or, while buttons are held, the frames on which they were pressed.
+// `hasMoved` is false if only the frames have changed.
 void UpdatePointer(const EvtMouse& event, bool hasMoved) {
     Mouse& mouse = State();
     mouse.isHoverOutdated = false;
@@ -280,9 +287,7 @@ void UpdatePointer(const EvtMouse& event, bool hasMoved) {
     SetHoveredFrame(hitFrame, hasMoved);
     CFrame* enabledFrame = GetIfEnabled(hitFrame);
     if (event.held) {
-        for (HFrame id : GetPressedFrames(event.held))
-            if (CFrame* frame = FrFind(id))
-                SendMouseMessage(*frame, FRAME_MSG_MOUSE_MOVE, event, frame == enabledFrame);
+        SendMoveToPressedFrames(event, enabledFrame);
     } else {
         SetPointedFrame(enabledFrame, event.modifiers);
         SetMouseOver(code == FRAME_HIT_CLIENT ? mouse.pointedFrame : nullptr);
@@ -328,10 +333,12 @@ bool AcceptPress(EvtMouse& event, const CFrame* frame) {
     const Click previous = State().lastClick;
     Click& click = State().lastClick;
     click = MakeClick(event, frame);
+    // The second press of a double click on the same button
     if (IgnoresDoubleClicks(frame) && IsRepeated(click, previous)) {
         click.acceptedMs = previous.acceptedMs;         // this press isn't accepted
         return false;
     }
+    // The second press hits what was behind the window that the first one has closed, for example.
     if (event.doubleClick && HaveDifferentTargets(click, previous)) {
         event.doubleClick = 0;
         if (IsQuick(click, previous))
@@ -341,8 +348,8 @@ bool AcceptPress(EvtMouse& event, const CFrame* frame) {
     return !IgnoresDoubleClicks(frame) || FrWasShownFor(NOTICE_MS + event.msAgo, frame);
 }
 
-// Returns true if another button is already held on a name in the world, and `button` is one that only the world itself
-// accepts.
+// Returns true if another button is already held on a name label in the 3D world, and `button` is one that only the
+// world itself accepts.
 bool IsMeantForWorld(CFrame* hitFrame, u32 button) {
     const CFrame* name = State().mouseOver;
     if (!name || !GetIfEnabled(hitFrame))
@@ -351,8 +358,8 @@ bool IsMeantForWorld(CFrame* hitFrame, u32 button) {
     return areBothInWorld && !(name->mouseFlags & 1u << button);
 }
 
-// Moves the presses on a name in the world to the world itself. So players can turn the camera with the second button,
-// and run with both, even if they pressed the first one on a name.
+// Moves the presses on a name label to the world itself. So players can turn the camera with the second button, and run
+// with both, even if they pressed the first one on a name.
 void MovePressesToWorld(CFrame& world) {
     CFrame& name = *State().mouseOver;
     while (FrameMousePress* press = name.presses.Head()) {
@@ -453,6 +460,14 @@ void FrMouseOnDown(const EvtMouse& rawEvent) {
         FrNonclientOnMouseDown(event, code);
 }
 
+static FrameMousePress* FindPress(u32 button) {
+    auto& presses = State().presses;
+    FrameMousePress* press = presses.Head();
+    while (press && press->button != button)
+        press = presses.Next(press);
+    return press;
+}
+
 void FrMouseOnUp(const EvtMouse& rawEvent) {
     Mouse& mouse = State();
     const EvtMouse event = WithoutExtraButtons(rawEvent);
@@ -469,23 +484,23 @@ void FrMouseOnUp(const EvtMouse& rawEvent) {
     if (mouse.pointedFrame)
         FrNonclientOnMouseUp(event, hitFrame == mouse.pointedFrame ? code : FRAME_HIT_NOTHING);
     // Message handlers may change the list, so search it from the start for each press.
-    for (;;) {
-        FrameMousePress* press = mouse.presses.Head();
-        while (press && press->button != event.button)
-            press = mouse.presses.Next(press);
-        if (!press)
-            break;
+    while (FrameMousePress* press = FindPress(event.button))
         Release(*press, event, press->frame == hitFrame);
-    }
+}
+
+static const CFrame* FindWindowAt(const EvtMouse& event) {
+    s32 code;
+    const CFrame* frame = FindFrameAt(FRAME_MOUSE_HOVER, event, code);
+    while (frame && !(frame->style & FRAME_STYLE_WINDOW))
+        frame = frame->parent;
+    return frame;
 }
 
 void FrMouseOnWheel(const EvtMouse& event) {
     State().isOutside = false;
     s32 code;
     CFrame* hitFrame = FindFrameAt(FRAME_MOUSE_WHEEL, event, code);
-    const CFrame* window = FindFrameAt(FRAME_MOUSE_HOVER, event, code);
-    while (window && !(window->style & FRAME_STYLE_WINDOW))
-        window = window->parent;
+    const CFrame* window = FindWindowAt(event);
     // A window keeps the wheel from the frames that it covers.
     const bool isCovered =
         hitFrame && window && !FrContains(*window, hitFrame) && FrGetDrawLevel(*window) > FrGetDrawLevel(*hitFrame);

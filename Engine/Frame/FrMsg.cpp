@@ -91,9 +91,10 @@ CFrame* FrFind(HFrame id) {
     return frame && frame->id == id && FrIsAlive(*frame) ? frame : nullptr;
 }
 
-// Asks each procedure for its base to build the chain. The base gets FRAME_MSG_CREATE first, with its own parameter.
-void FrMsgInstallChain(CFrame& frame, FrameProc procedure, FrameArg param) {
-    std::vector<FrameArg> params;           // of the procedures in the chain
+// Builds the chain by asking each procedure for its base, which goes before it. Returns the create parameters of the
+// procedures in the chain.
+static std::vector<FrameArg> BuildChain(CFrame& frame, FrameProc procedure, FrameArg param) {
+    std::vector<FrameArg> params;
     u32 flags = 0;
     while (procedure) {
         RegisterProc(procedure);
@@ -113,8 +114,14 @@ void FrMsgInstallChain(CFrame& frame, FrameProc procedure, FrameArg param) {
     }
     std::reverse(frame.chain.begin(), frame.chain.end());
     std::reverse(params.begin(), params.end());
+    return params;
+}
+
+void FrMsgInstallChain(CFrame& frame, FrameProc procedure, FrameArg param) {
+    const std::vector<FrameArg> params = BuildChain(frame, procedure, param);
     if (FrIsAlive(frame))
         ApplyStyle(frame);
+    // Bases come first, so they are created first.
     for (u32 i = 0; i < params.size() && FrIsAlive(frame); ++i) {
         frame.chain[i]->flags |= FrameProcLive;
         SendToEntry(frame, i, FRAME_MSG_CREATE, &params[i], {});

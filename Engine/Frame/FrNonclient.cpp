@@ -90,15 +90,15 @@ f32 Limit(f32 size, u16 minimum, u16 maximum) {
 
 // Returns the window's size after the pressed border has been moved by `offset`, in which y points up. If the window
 // determines its own size on an axis, that size stays 0.
-FrameSize GetDraggedSize(u32 edgeBit, Vec2 offset) {
+FrameSize GetDraggedSize(u32 hitBit, Vec2 offset) {
     FrameSize size = s_tracking.startSize;
-    if (edgeBit & LEFT_EDGE)
+    if (hitBit & LEFT_EDGE)
         size.width = std::max(size.width - offset.x, MIN_SIZE);
-    if (edgeBit & RIGHT_EDGE)
+    if (hitBit & RIGHT_EDGE)
         size.width = std::max(size.width + offset.x, MIN_SIZE);
-    if (edgeBit & TOP_EDGE)
+    if (hitBit & TOP_EDGE)
         size.height = std::max(size.height + offset.y, MIN_SIZE);
-    if (edgeBit & BOTTOM_EDGE)
+    if (hitBit & BOTTOM_EDGE)
         size.height = std::max(size.height - offset.y, MIN_SIZE);
     const CFrame& frame = *s_tracking.frame;
     const FrameSize16 minimum = FrameGetDefSize(frame.id), maximum = frame.maxSize;
@@ -109,19 +109,20 @@ FrameSize GetDraggedSize(u32 edgeBit, Vec2 offset) {
     return size;
 }
 
-// Moves the border that was pressed to the pointer. The opposite edges keep their positions.
+// Moves the pressed border to the pointer. The opposite edges keep their positions.
 void ResizeWindow(const EvtMouse& event) {
     const Tracking& tracking = s_tracking;
     Vec2 offset;
     if (!HasDragged(event, offset))
         return;
-    const u32 edgeBit = 1u << tracking.pressedCode;
-    const FrameSize size = GetDraggedSize(edgeBit, offset);
-    // The top-left corner, downwards from the parent's. It moves by as much as the window becomes smaller.
+    const u32 hitBit = 1u << tracking.pressedCode;
+    const FrameSize size = GetDraggedSize(hitBit, offset);
+    // The top left corner, relative to that of the parent; y points down. If the left or top edge is dragged, the
+    // corner moves by as much as the window shrinks.
     Vec2 corner = tracking.startCorner;
-    if (edgeBit & LEFT_EDGE)
+    if (hitBit & LEFT_EDGE)
         corner.x += tracking.startSize.width - size.width;
-    if (edgeBit & TOP_EDGE)
+    if (hitBit & TOP_EDGE)
         corner.y += tracking.startSize.height - size.height;
     if (!NotifyStart(FR_SIZING, FRAME_MSG_SIZE_BEGIN))
         return;
@@ -136,8 +137,8 @@ void NotifyEnd(u32 flag, u32 message) {
     FrSend(*s_tracking.frame, message);
 }
 
-// Called when a text has been decoded, which can take long. The request is cancelled if the frame is destroyed or gets
-// another text.
+// Called when a text has been decoded, which can take a while. The request is cancelled if the frame is destroyed or
+// gets another text.
 void OnTextDecoded(void* parameter, const char16_t* text) {
     auto* coded = static_cast<FrameCodedText*>(parameter);
     coded->decoded = text;

@@ -68,8 +68,8 @@ struct RuleRun {
         return found == placedChildren.end() ? nullptr : &*found;
     }
 
-    // Returns the child to which the rule refers: the last one that was placed with this id or, without an id, at all.
-    // Returns null if there is none.
+    // Returns the child to which the rule refers: the last child that was placed with its id or, if the rule has no id,
+    // the last child that was placed. Returns null if there is none.
     const PlacedChild* FindReference(const FramePlacementRule& rule) const {
         if (rule.reference < 0)
             return placedChildren.empty() ? nullptr : &placedChildren.back();
@@ -78,8 +78,8 @@ struct RuleRun {
         return found == placedChildren.rend() ? nullptr : &*found;
     }
 
-    // Extends the reference's rectangle so that the new child is placed past everything in the same column, if it is
-    // beside the reference, or in the same row, if it is above or below the reference.
+    // Extends the reference's rectangle to its whole column if the new child goes beside it, or to its whole row if the
+    // child goes above or below it. So the child is placed past everything there.
     void ExtendToBand(FrameRect& rect, u32 ruleFlags, u32 regionFlags) const {
         if (ruleFlags & BESIDE) {
             for (u32 row = 0; row < BAND_COUNT; ++row) {
@@ -122,7 +122,7 @@ struct RuleRun {
 };
 
 // Changes the dimension that a child shares with its reference: the height if they are side by side, the width if one
-// is above the other. `combine` returns the new value for the current one and the reference's.
+// is above the other. `combine` computes the new value from the child's current one and the reference's.
 template <typename Combine>
 void RelateToReference(u32 flags, FrameSize& size, const FrameRect& reference, Combine combine) {
     if (flags & BESIDE)
@@ -150,7 +150,7 @@ Vec2 GetOffset(const FramePlacementRule& rule) {
 }
 
 // Returns the space that is available for the child on one axis, on which the container goes from 0 to `length`.
-// `offset` moves the child away from the reference's low edge.
+// `offset` moves the child, as if both edges of the reference were moved.
 f32 GetAvailableSpace(u32 flags, const Axis& axis, Edges reference, f32 length, f32 offset, f32 gap) {
     if (flags & FRAME_RULE_CONTAINER)
         return length;
@@ -237,26 +237,27 @@ FrameSize RuleRun::GetAvailableSize(const FramePlacementRule& rule, const FrameR
                               GetGap(rule))};
 }
 
-// Takes the dimensions that are 0 from the other size.
+// Replaces the dimensions that are 0 with those of the other size.
 FrameSize FillMissing(FrameSize size, FrameSize other) {
     return {size.width ? size.width : other.width, size.height ? size.height : other.height};
 }
 
-// Returns the size that the rule determines. On an axis on which it doesn't, measures the child. This sends messages,
-// which may destroy the child and the container.
+// Returns the size that the rule determines. If it leaves out the width or the height, measures the child. This sends
+// messages, which may destroy the child and the container.
 FrameSize RuleRun::MeasureChild(const FramePlacementRule& rule, CFrame& child, const FrameRect& reference) const {
-    constexpr FrameSize availableForWindow{1, 1};       // a window isn't a part of the container
+    // A window isn't a part of the container, so there is no space for it. 0 would mean that the space is unlimited.
+    constexpr FrameSize availableForWindow{1, 1};
     const FrameSize available = IsWindow(child) ? availableForWindow : GetAvailableSize(rule, reference);
-    const FrameSize size = GetSizeByRule(rule, available, reference);
-    if (size.width && size.height)
-        return size;
-    const FrameSize limit = ApplyMinimum(rule, ApplyMaximum(rule, available, reference), reference);
-    const FrameSize measured = FrGetDesiredSize(child, FillMissing(size, limit));
+    const FrameSize sizeByRule = GetSizeByRule(rule, available, reference);
+    if (sizeByRule.width && sizeByRule.height)
+        return sizeByRule;
+    const FrameSize limitByRule = ApplyMinimum(rule, ApplyMaximum(rule, available, reference), reference);
+    const FrameSize measured = FrGetDesiredSize(child, FillMissing(sizeByRule, limitByRule));
     if (!FrIsAlive(child))
-        return size;
+        return sizeByRule;
     // From now on, the container is laid out again when the child's size changes.
     child.style |= FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_RESIZE_PARENT;
-    return FillMissing(size, measured);
+    return FillMissing(sizeByRule, measured);
 }
 
 // Returns the size with which a child is placed. A child that doesn't exist or is skipped only has the rule's minimum,
@@ -411,12 +412,14 @@ void FrameAddPlacementRule(HFrame id, u32 childId, u32 flags, s32 reference, Fra
 void FrApplyRules(CFrame& container) {
     if (container.rules.empty())
         return;
-    RuleRun run(container, container.clientRect.Size(), false);
+    constexpr bool isMeasuring = false;
+    RuleRun run(container, container.clientRect.Size(), isMeasuring);
     ApplyRules(run);
 }
 
 FrameSize FrMeasureRules(CFrame& container, FrameSize available) {
-    RuleRun run(container, available, true);
+    constexpr bool isMeasuring = true;
+    RuleRun run(container, available, isMeasuring);
     if (!ApplyRules(run))
         return {};
     FrameSize size;                         // of the widest row and the highest column

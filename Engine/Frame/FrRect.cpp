@@ -42,13 +42,13 @@ struct Edges { f32 low, high; };
 // explains what the two values mean.
 Edges GetAnchoredEdges(u32 flags, u32 near, u32 far, f32 nearValue, f32 farValue, f32 parentLength) {
     Edges edges;
-    if (flags & near && flags & far)
+    if (flags & near && flags & far)            // each edge is measured from the parent's
         edges = {nearValue, parentLength - farValue};
-    else if (flags & near)
+    else if (flags & near)                      // both are measured from the parent's near edge
         edges = {nearValue, farValue};
-    else if (flags & far)
+    else if (flags & far)                       // both are measured from the parent's far edge
         edges = {parentLength - nearValue, parentLength - farValue};
-    else
+    else                                        // both are measured outwards from the parent's centre
         edges = {parentLength / 2 - nearValue, parentLength / 2 + farValue};
     edges.high = std::max(edges.low, edges.high);
     return edges;
@@ -83,7 +83,7 @@ void ResizeAxis(u32 flags, u32 near, u32 far, f32 size, f32& nearValue, f32& far
         farValue = nearValue + size;
     } else if (flags & far) {
         nearValue = farValue + size;
-    } else {
+    } else {                                // the values are measured outwards from the parent's centre
         const f32 centreOffset = (farValue - nearValue) / 2;    // from the parent's centre to the frame's
         nearValue = size / 2 - centreOffset;
         farValue = centreOffset + size / 2;
@@ -114,8 +114,8 @@ FrameSize GetSizeByForm(const CFrame& frame) {
     return {f32(size.width), f32(size.height)};
 }
 
-// Returns the frame's size. It is that of the anchors. If they have none, it is that of the form's control, then the
-// one that the frame's procedures want. Messages are sent, so the frame may be destroyed afterwards.
+// Returns the frame's size. It is determined by the anchors or, if they leave it open, by the form. If that doesn't
+// contain it either, the frame's procedures decide. This sends messages, so the frame may be destroyed afterwards.
 FrameSize ComputeSize(CFrame& frame, FrameSize anchoredSize) {
     FrameSize size = anchoredSize;
     if (IsIncomplete(size))
@@ -135,8 +135,9 @@ FrameSize ComputeSize(CFrame& frame, FrameSize anchoredSize) {
 // Returns the position of the frame's lower left corner in its parent, as the form or the anchors determine it.
 Vec2 ComputePosition(const CFrame& frame, FrameSize size, const FrameRect& anchored, FrameSize parentSize) {
     if (!(frame.anchors.flags & FRAME_PLACE_BY_FORM)) {
-        const bool isTopEdge = frame.anchors.flags & FRAME_EDGE_TOP && !anchored.Height();
-        return {anchored.left, isTopEdge ? anchored.bottom - size.height : anchored.bottom};
+        // A frame that is anchored to the top edge without a height grows downwards from there.
+        const bool hangsFromTop = frame.anchors.flags & FRAME_EDGE_TOP && !anchored.Height();
+        return {anchored.left, hangsFromTop ? anchored.bottom - size.height : anchored.bottom};
     }
     if (frame.controlIndex >= 0) {
         const Vec2 fromTop = FrGetControlPosition(frame, *frame.parent, size);
@@ -209,8 +210,8 @@ Change UpdateRect(FrameRect& rect, const FrameRect& newRect) {
     return isResized ? RESIZED : MOVED;
 }
 
-// Updates the area that clips the frame itself. Returns true if it has changed. Messages are sent if the frame is no
-// longer clipped out, or is now.
+// Updates the area that clips the frame itself. Returns true if it has changed. Sends messages if this makes the frame
+// visible or invisible.
 bool UpdateOuterClip(CFrame& frame) {
     const FrameRect clipArea = FrGetOuterClip(frame);
     const bool hasChanged = !IsSame(clipArea, frame.outerClip);
@@ -253,39 +254,57 @@ void SendPlaced(CFrame& frame) {
     FrSend(frame, FRAME_MSG_PLACED, &msg);
 }
 
+// What a new rectangle has changed
+struct RectChanges {
+    Change frame = UNCHANGED;
+    Change client = UNCHANGED;
+    bool   hasNewOuterClip = false;
+    bool   hasNewVisibleRect = false;
+
+    bool IsResized() const { return frame == RESIZED || client == RESIZED; }
+    bool AffectsChildren() const { return client != UNCHANGED || hasNewVisibleRect; }
+    bool AffectsContent() const { return IsResized() || AffectsChildren() || hasNewOuterClip; }
+};
+
+// Updates all rectangles of the frame. This sends messages, so the frame may be destroyed afterwards.
+RectChanges UpdateRects(CFrame& frame, const FrameRect& rect) {
+    RectChanges changes;
+    changes.frame = UpdateRect(frame.frameRect, rect);
+    if (changes.frame != UNCHANGED)
+        FrMouseInvalidateHover();
+    changes.hasNewOuterClip = UpdateOuterClip(frame);
+    if (!FrIsAlive(frame))
+        return changes;
+    const FrameRect clientRect = ComputeClientRect(frame);
+    if (!FrIsAlive(frame))
+        return changes;
+    changes.client = UpdateRect(frame.clientRect, clientRect);
+    changes.hasNewVisibleRect = UpdateVisibleRect(frame);
+    return changes;
+}
+
 // Gives the frame its new rectangle, updates everything that depends on it, and notifies the frame. Its children are
 // queued if they are affected.
 void ApplyRect(CFrame& frame, FrameRect rect) {
     ASSERT(rect.left <= rect.right && rect.bottom <= rect.top);
     if (frame.style & FRAME_STYLE_WINDOW || frame.anchors.flags & FRAME_KEEP_ON_SCREEN)
         KeepOnScreen(rect, frame.overhang);
-    const Change frameChange = UpdateRect(frame.frameRect, rect);
-    if (frameChange != UNCHANGED)
-        FrMouseInvalidateHover();
-    const bool hasOuterClipChanged = UpdateOuterClip(frame);
+    const RectChanges changes = UpdateRects(frame, rect);
     if (!FrIsAlive(frame))
         return;
-    const FrameRect clientRect = ComputeClientRect(frame);
-    if (!FrIsAlive(frame))
-        return;
-    const Change clientChange = UpdateRect(frame.clientRect, clientRect);
-    const bool hasVisibleRectChanged = UpdateVisibleRect(frame);
-
-    const bool isResized = frameChange == RESIZED || clientChange == RESIZED;
-    const bool hasChildAreaChanged = clientChange != UNCHANGED || hasVisibleRectChanged;
-    if (isResized || hasChildAreaChanged || hasOuterClipChanged)
-        FrContentOnPlaced(frame, isResized);
-    if (hasChildAreaChanged || !(frame.flags & FR_PLACED)) {
+    if (changes.AffectsContent())
+        FrContentOnPlaced(frame, changes.IsResized());
+    if (changes.AffectsChildren() || !(frame.flags & FR_PLACED)) {
         for (CFrame& child : frame.children)
             FrQueueLayout(child);
     }
-    if (clientChange == RESIZED || frame.flags & FR_LAYOUT_DIRTY) {
+    if (changes.client == RESIZED || frame.flags & FR_LAYOUT_DIRTY) {
         FrChangeFlags(frame, 0, FR_LAYOUT_DIRTY);
         SendClientSize(frame);
         if (!FrIsAlive(frame))
             return;
     }
-    const bool isNewlyPlaced = frameChange != UNCHANGED || !(frame.flags & FR_PLACED);
+    const bool isNewlyPlaced = changes.frame != UNCHANGED || !(frame.flags & FR_PLACED);
     if (isNewlyPlaced && frame.parent)
         SendPlaced(frame);
 }
@@ -326,8 +345,8 @@ void FrResetLayout(CFrame& frame) {
         FrResetLayout(child);
 }
 
-// Lays out all queued frames, parents before their children. Message handlers can queue frames again, even in turn and
-// without end, so there is a limit for each frame.
+// Lays out all queued frames, parents before their children. Message handlers can queue frames again, and two frames
+// could keep queuing each other forever, so there is a limit for each frame.
 void FrRunLayoutPass() {
     constexpr u32 maxLayouts = 100;
     auto& queue = State().layoutQueue;
@@ -380,22 +399,33 @@ void FrUpdateSize(CFrame& frame) {
         FrQueueLayout(frame);
 }
 
-// Calculates the size of the screen in UI units, which depends on its pixels and on the text size.
+// The windows need at least this many pixels. On smaller screens, the whole interface is shrunk.
+constexpr f32 MIN_SCREEN_WIDTH = 792, MIN_SCREEN_HEIGHT = 536;
+
+// Returns how much the interface is shrunk to fit on the screen. 1 is the normal size.
+static f32 GetZoom(f32 screenWidth, f32 screenHeight) {
+    if (screenWidth >= MIN_SCREEN_WIDTH && screenHeight >= MIN_SCREEN_HEIGHT)
+        return 1;
+    const f32 zoom = std::min(screenWidth / MIN_SCREEN_WIDTH, screenHeight / MIN_SCREEN_HEIGHT);
+    return zoom > 0 ? zoom : 1;             // 0: there is no screen
+}
+
+// Returns how many pixels a UI unit has before the interface is shrunk. It depends on the text size.
+static f32 GetPixelsPerUnit(f32 screenWidth, f32 screenHeight) {
+    constexpr f32 fullDiagonal = 1280, scaleOnSmallScreens = 0.9f;      // leaves more space on small screens
+    const bool fitsWindows = screenWidth >= MIN_SCREEN_WIDTH && screenHeight >= MIN_SCREEN_HEIGHT;
+    const bool isSmall = screenWidth * screenWidth + screenHeight * screenHeight < fullDiagonal * fullDiagonal;
+    return fitsWindows && isSmall ? FontGetScale() * scaleOnSmallScreens : FontGetScale();
+}
+
+// Calculates the size of the screen in UI units. If a unit normally is a pixel, a screen of 396 x 268 pixels is shrunk
+// by a zoom of 0.5, and has 792 x 536 units. Its `pixelSize` is still 1, because that doesn't include the zoom (see
+// FrGetScreenPixelSize).
 void FrSetScreenPixels(u32 width, u32 height) {
-    constexpr f32 minWidth = 792, minHeight = 536, fullDiagonal = 1280;
     Screen& screen = State();
     const f32 exactWidth = f32(width), exactHeight = f32(height);
-    f32 scale = FontGetScale();             // pixels for each UI unit, on screens that are large enough
-    f32 zoom = 1;
-    if (exactWidth < minWidth || exactHeight < minHeight) {
-        // The windows need this space, so smaller screens scale the interface down.
-        zoom = std::min(exactWidth / minWidth, exactHeight / minHeight);
-        if (zoom <= 0)                      // there is no screen
-            zoom = 1;
-    } else if (exactWidth * exactWidth + exactHeight * exactHeight < fullDiagonal * fullDiagonal) {
-        scale *= 0.9f;                      // leaves more space on small screens
-    }
-    screen.pixelSize = 1 / scale;           // without the zoom of small screens, see FrGetScreenPixelSize
+    const f32 zoom = GetZoom(exactWidth, exactHeight);
+    screen.pixelSize = 1 / GetPixelsPerUnit(exactWidth, exactHeight);
     screen.size = {exactWidth / zoom * screen.pixelSize, exactHeight / zoom * screen.pixelSize};
     if (width != screen.pixelWidth || height != screen.pixelHeight) {
         screen.pixelWidth = width;
@@ -409,19 +439,25 @@ FrameSize FrGetScreenPixelSize() {
     return {screen.size.width / f32(screen.pixelWidth), screen.size.height / f32(screen.pixelHeight)};
 }
 
-// Returns the size that the frame wants within the maximum, including its borders. On each axis, the first of these
+// Returns the space that the frame can use, including its borders. It is at least the frame's default size. A maximum
+// of 0 means that the space is unlimited.
+static FrameSize GetAvailableSize(const CFrame& frame, FrameSize maximum) {
+    constexpr f32 unlimited = 100000;
+    const FrameSize16 minimum = FrameGetDefSize(frame.id);
+    return {maximum.width > 0 ? std::max(maximum.width, f32(minimum.width)) : unlimited,
+            maximum.height > 0 ? std::max(maximum.height, f32(minimum.height)) : unlimited};
+}
+
+// Returns the size that the frame needs within the maximum, including its borders. On each axis, the first of these
 // that isn't 0 is used: the size from its procedures, the size of its form, and the space that its placement rules
 // need.
 FrameSize FrGetDesiredSize(CFrame& frame, FrameSize maximum) {
-    constexpr f32 unlimited = 100000;
-    FrameSize16 minimum = FrameGetDefSize(frame.id);
-    FrameSize available{maximum.width > 0 ? std::max(maximum.width, f32(minimum.width)) : unlimited,
-                        maximum.height > 0 ? std::max(maximum.height, f32(minimum.height)) : unlimited};
-    FrameRect insets = FrameGetInsets(frame.id);
+    const FrameSize outer = GetAvailableSize(frame, maximum);
+    const FrameRect insets = FrameGetInsets(frame.id);
     if (!FrIsAlive(frame))
         return {};
-    available.width = std::max(available.width - insets.left - insets.right, 0.0f);
-    available.height = std::max(available.height - insets.bottom - insets.top, 0.0f);
+    const FrameSize available{std::max(outer.width - insets.left - insets.right, 0.0f),
+                              std::max(outer.height - insets.bottom - insets.top, 0.0f)};
 
     FrameSize size;
     FrameMeasureMsg msg{available.width, available.height, &size};

@@ -97,10 +97,12 @@ LineBreak FindLineBreak(const char16_t* text, const char16_t* limit, bool isInde
     const char16_t* end = position;
     while (end > text && end[-1] <= ' ')
         --end;
-    return {end, *position <= ' ' ? position + 1 : position};
+    const bool isBlank = *position <= ' ';      // isn't drawn at the start of the next line
+    return {end, isBlank ? position + 1 : position};
 }
 
-// Decides where a line ends, of which `fitting` characters fit into the width. An indented line follows other text.
+// Decides where a line ends if `fitting` characters fit into the width. `isIndented` means that the line already begins
+// with other text.
 LineBreak ChooseLineBreak(const char16_t* text, u32 fitting, u32 remaining, bool isIndented) {
     const char16_t* limit = std::find(text, text + fitting, u'\n');
     const bool isLastLine = limit == text + remaining;
@@ -120,7 +122,8 @@ Line TakeLine(const Font& font, const char16_t*& text, u32& remaining, f32 width
         singleLine ? LineBreak{text + fitting, text + fitting} : ChooseLineBreak(text, fitting, remaining, indent > 0);
     line.drawn = u32(lineBreak.end - text);
     line.consumed = u32(lineBreak.nextLine - text);
-    if (line.drawn != fitting)
+    const bool isShortened = line.drawn != fitting;     // the end of the line has moved to the next one
+    if (isShortened)
         font.Measure(text, line.drawn, width, line.width);
     remaining -= line.consumed;
     text = lineBreak.nextLine;
@@ -189,8 +192,8 @@ void PlaceLines(const Font& font, const std::vector<Line>& lines, const FrameTex
         const bool isFirst = &line == &lines.front();
         f32 x = GetLineX(params.flags, rect, line.width);
         if (isFirst && out.pen) {
-            // The text before the pen counts as a part of the line, so the bounds begin there. A centred line is in the
-            // centre of the space after the pen, which is half as far to the right as the pen.
+            // The text before the pen counts as a part of the line, so the bounds begin there. Centring the line in the
+            // space that remains to the right of the pen moves it by half of the pen's x.
             bounds.left = x;
             x += params.flags & FRAME_TEXT_CENTRE ? pen.x / 2 : pen.x;
         }
@@ -216,27 +219,32 @@ void PlaceLines(const Font& font, const std::vector<Line>& lines, const FrameTex
         *out.bounds = bounds;
 }
 
+static void SetResultsForEmptyText(const FrameRect& rect, FrameTextOut& out) {
+    if (out.consumed)
+        *out.consumed = 0;
+    if (out.bounds)
+        *out.bounds = {rect.left, rect.top, rect.left, rect.top};
+}
+
 // Divides a text into lines and places them in the rectangle. Adds a model for each line if the caller wants them.
 void Layout(CFrame& frame, const FrameTextParams& params) {
     ASSERT(params.text && (params.out || params.models));
     FrameTextOut unusedResults;
     FrameTextOut& out = params.out ? *params.out : unusedResults;
     FrameRect rect = params.rect;
-    // The first line begins at the pen, which continues after the end of the last one.
+    // The first line begins at the pen. Afterwards, the pen is at the end of the last line.
     const Vec2 start = out.pen ? *out.pen : Vec2{};
     if (out.pen)
         rect.top = std::max(rect.top + start.y, rect.bottom);
     if (!params.count || !*params.text) {       // return early: frames without a size are measured again and again
-        if (out.consumed)
-            *out.consumed = 0;
-        if (out.bounds)
-            *out.bounds = {rect.left, rect.top, rect.left, rect.top};
+        SetResultsForEmptyText(rect, out);
         return;
     }
     const Font font = GetFont(frame, params);
     const f32 width = std::max(rect.Width(), 0.0f);
+    // If the width is negative, nothing fits, so only one line is laid out.
     const f32 height = rect.Width() < 0 ? 0 : std::max(rect.Height(), 0.0f);
-    const u32 maxLines = MaxLines(params.flags, height, font.height);
+    const u32 maxLines = MaxLines(params.flags, height, font.height);       // at least 1
     const std::vector<Line>& lines = DivideText(font, params, width, maxLines, start.x);
     if (out.consumed)
         *out.consumed = u32(lines.back().text + lines.back().consumed - params.text);

@@ -131,6 +131,7 @@ void FrameClearTooltip(HFrame id) {
         HideTooltip();
     if (!frame.tooltip)                     // the frame was destroyed by a message handler
         return;
+    // Keep the placement for the frame's next tooltip.
     frame.tooltip->style = 0;
     frame.tooltip->procedure = nullptr;
     frame.tooltip->parameter = nullptr;

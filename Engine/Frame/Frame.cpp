@@ -153,7 +153,7 @@ void OnImeState(const EvtDispatchInfo& info, const void* data) {
     if (hasOwnWindows)
         ShowInputWindows();
     FrameInputModeMsg msg{FrKeyGetImeMode(), state->mode};
-    FrKeyOnIme(info.type, data);
+    FrKeyOnIme(info.type, data);            // stores the new mode
     if (msg.oldMode != msg.newMode)
         FrBroadcast(FRAME_MSG_INPUT_MODE, &msg);
 }
@@ -312,7 +312,8 @@ void FrDestroy(CFrame& frame) {
     while (CFrame* child = frame.children.Tail())
         FrDestroy(*child);
 
-    // From here on, the frame can't be found. So nothing that is taken from it now can be given back to it.
+    // From here on, the frame can't be found. So message handlers can't give it back what the following calls take
+    // away, such as the focus.
     frame.isDead = true;
     FrKeyOnDestroyed(frame);
     FrMouseOnDestroyed(frame);

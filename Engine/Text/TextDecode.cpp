@@ -30,7 +30,8 @@ public:
 
 private:
     static constexpr u32 MAX_WRITTEN = 1 << 20;
-    static constexpr u32 VALUE_COUNT = 10;      // 1 to 6 for %num1% to %num6%, 7 to 9 for %str1% to %str3%
+    // 1 to 6 are for %num1% to %num6%, 7 to 9 for %str1% to %str3%. 0 stands for unknown names, and is always empty.
+    static constexpr u32 VALUE_COUNT = 10;
 
     // Where a value of a text is in m_text. The values stay there until the text is complete.
     struct Value { u32 begin = 0, end = 0; };
@@ -54,27 +55,29 @@ private:
         return isCodedText ? kind - TextCoded1 + TextStr1 : kind;
     }
 
-    // Adds a text from the string files. Its values are converted first, and removed after they have been inserted.
-    void AddText(TextReader& reader) {
-        const u32 id = reader.id;
-        const u64 key = reader.key;
-        const u32 start = m_text.Count();
-        Value values[VALUE_COUNT];
-        for (;;) {
-            const TextReader::Part part = reader.Next();
-            if (part == TextReader::EndText)
-                break;
+    // Reads the values of a text, and adds them to m_text. If several have the same name, the first one counts.
+    void AddValues(TextReader& reader, Value (&values)[VALUE_COUNT]) {
+        for (TextReader::Part part = reader.Next(); part != TextReader::EndText; part = reader.Next()) {
             const u32 index = GetValueIndex(reader.kind);
             const u32 begin = m_text.Count();
             AddValue(part, reader);
-            const bool isFirst = index < VALUE_COUNT && values[index].end == 0;     // only the first value counts
-            if (isFirst)
+            const bool isKnown = index < VALUE_COUNT;
+            if (isKnown && values[index].end == 0)
                 values[index] = {begin, m_text.Count()};
         }
-        // The values are in m_text before the text that contains them.
-        const u32 valuesLength = m_text.Count() - start;
+    }
+
+    // Adds a text from the string files. Its values are added first, so m_text then ends with "[values][text with the
+    // values inserted]". Finally, the part with the values is removed.
+    void AddText(TextReader& reader) {
+        const u32 id = reader.id;
+        const u64 key = reader.key;
+        const u32 valuesStart = m_text.Count();
+        Value values[VALUE_COUNT];
+        AddValues(reader, values);
+        const u32 valuesLength = m_text.Count() - valuesStart;
         AddFilledText(LoadText(id, key), values);
-        m_text.RemoveAt(start, valuesLength);
+        m_text.RemoveAt(valuesStart, valuesLength);
     }
 
     void AddValue(TextReader::Part part, TextReader& reader) {
@@ -232,7 +235,7 @@ void TextTick(u32 elapsedMs) {
     if (context.files.Tick(elapsedMs))
         context.ready.splice(context.ready.end(), context.waiting);
     while (!context.ready.empty()) {
-        std::list<TextRequest> request;
+        std::list<TextRequest> request;     // a list, so that the request is moved without being copied
         request.splice(request.end(), context.ready, context.ready.begin());
         const char16_t* coded = request.front().coded.c_str();
         if (HasFiles(context, coded, request.front().language))

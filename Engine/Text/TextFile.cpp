@@ -17,7 +17,8 @@ std::vector<std::span<const u8>> TextSplitFile(std::span<const u8> data, u32 lan
         const u32 size = data.size() < TextEntryHeader ? 0 : ReadU16(data, 0);
         const bool hasValidSize = size >= TextEntryHeader && size <= data.size();
         const u32 bits = hasValidSize ? data[BITS_OFFSET] : 0;
-        const bool hasValidBits = bits <= 16 && (bits > 0 || size == TextEntryHeader);
+        const bool isEmptyText = size == TextEntryHeader;       // has no characters, so these can have 0 bits
+        const bool hasValidBits = bits <= 16 && (bits > 0 || isEmptyText);
         if (!hasValidSize || !hasValidBits) {
             LogPrintf(LOG_ERROR, "Invalid text string file data at language %u string %u", language, firstId + i);
             break;
@@ -126,13 +127,14 @@ const std::span<const u8>* TextFiles::Find(u32 language, u32 id) {
 bool TextFiles::Tick(u32 elapsedMs) {
     constexpr u32 cacheMs = 60'000;
     m_clock += elapsedMs;
-    std::erase_if(m_loaded, [this](File* file) {
+    const auto unloadIfUnused = [this](File* file) {
         if (m_clock - file->lastUse <= cacheMs)
             return false;
         file->entries = {};
         file->data = {};
         return true;
-    });
+    };
+    std::erase_if(m_loaded, unloadIfUnused);
     const size_t loadedCount = std::erase_if(m_pending, [&](File* file) { return Poll(*file, elapsedMs); });
     return loadedCount > 0;
 }

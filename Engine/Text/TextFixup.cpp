@@ -13,7 +13,7 @@ using std::u16string_view;
 
 namespace {
 
-// The properties of nouns, which their tags contain.
+// The grammatical properties of nouns. In the texts, a tag beside the noun states them, such as "[f]".
 enum NounProperty : u8 {
     Masculine, Feminine, Neuter, MasculinePlural, FemininePlural, NeuterPlural,
     Plural, Singular,
@@ -48,6 +48,7 @@ struct Run {
 
     bool Has(NounProperty property) const { return tag && tag->type == TagType::Noun && tag->value == property; }
     bool HasGender() const { return tag && tag->type == TagType::Noun && tag->value <= NeuterPlural; }
+    // Returns true for a noun in the plural. PluralNumber isn't one: it belongs to a number.
     bool HasPlural() const {
         return tag && tag->type == TagType::Noun && tag->value >= MasculinePlural && tag->value <= Plural;
     }
@@ -115,9 +116,8 @@ private:
     bool              m_isInWord = false;       // during Split: the last characters belong to a word
 };
 
-// The tags that apply to all languages come last. If one of them has the same name as an ending, such as "[n]" in
-// German, the position in the word decides.
-const Tag* FindTag(u32 hash, u32 language, Position position) {
+// The tags that apply to all languages come last.
+std::span<const Tag> GetTags() {
     using R = Renderer;
     using enum TagType;
     using enum Position;
@@ -190,9 +190,15 @@ const Tag* FindTag(u32 hash, u32 language, Position position) {
         {Hash(u"\""), ANY_LANGUAGE, Form, FollowsWord, 0, &R::WritePluralForm},
         {Hash(u"pl:\""), ANY_LANGUAGE, Form, FollowsWord, 0, &R::WritePluralForm},
     };
-    for (const Tag& tag : tags) {
-        if (tag.hash == hash && (tag.language == language || tag.language == ANY_LANGUAGE) &&
-            (tag.position == position || tag.position == Anywhere))
+    return tags;
+}
+
+// If a tag for all languages has the same name as an ending, such as "[n]" in German, the position in the word decides.
+const Tag* FindTag(u32 hash, u32 language, Position position) {
+    for (const Tag& tag : GetTags()) {
+        const bool isForLanguage = tag.language == language || tag.language == ANY_LANGUAGE;
+        const bool isForPosition = tag.position == position || tag.position == Position::Anywhere;
+        if (tag.hash == hash && isForLanguage && isForPosition)
             return &tag;
     }
     return nullptr;
@@ -221,6 +227,7 @@ void Renderer::Split(u16string_view text) {
     m_text = text;
     while (!text.empty()) {
         const char16_t c = text[0];
+        // A backslash before TERM_NESTED is the last character of its item, so it doesn't escape anything.
         const bool isEscape = c == u'\\' && text.size() > 1 && text[1] != TERM_NESTED;
         if (c == u'[')
             SplitOffTag(text);
@@ -344,12 +351,13 @@ NounProperty Renderer::GetPhraseGender(size_t articleIndex) const {
     return Neuter;
 }
 
-// The first property that decides wins. A number only decides if no word is between it and the article.
+// The first noun that is marked as singular or plural determines the result. A number does so only if there is no word
+// between the article and the number.
 bool Renderer::IsPhrasePlural(size_t articleIndex) const {
     bool isAfterWord = false;
     for (const Run& run : GetPhrase(articleIndex)) {
-        if (run.type == Run::WordRun)
-            isAfterWord |= !IsDigit(run.text[0]);
+        if (run.type == Run::WordRun && !IsDigit(run.text[0]))      // the number itself doesn't count
+            isAfterWord = true;
         if (run.HasPlural() || (run.Has(PluralNumber) && !isAfterWord))
             return true;
         if (run.Has(Singular))
@@ -358,23 +366,23 @@ bool Renderer::IsPhrasePlural(size_t articleIndex) const {
     return false;
 }
 
-// Returns one of the six forms of Italian and Spanish articles. A phrase without a gender counts as neuter. Unlike in
-// `IsPhrasePlural`, the last property that decides the number wins.
+// Returns one of the six forms of Italian and Spanish articles: Masculine to NeuterPlural. The first noun with a gender
+// determines the gender; a phrase without one counts as neuter. Unlike in `IsPhrasePlural`, the last noun that is
+// marked as singular or plural determines the number.
 NounProperty Renderer::GetPhraseForm(size_t articleIndex) const {
-    const Tag* genderTag = nullptr;
+    const std::span<const Run> phrase = GetPhrase(articleIndex);
+    const auto noun = std::ranges::find_if(phrase, &Run::HasGender);
+    const u32 form = noun != phrase.end() ? noun->tag->value : u32(Neuter);
     bool isPlural = false, isAfterWord = false;
-    for (const Run& run : GetPhrase(articleIndex)) {
-        if (run.type == Run::WordRun)
-            isAfterWord |= !IsDigit(run.text[0]);
-        if (run.HasGender() && !genderTag)
-            genderTag = run.tag;
+    for (const Run& run : phrase) {
+        if (run.type == Run::WordRun && !IsDigit(run.text[0]))
+            isAfterWord = true;
         if (run.Has(Plural) || (run.Has(PluralNumber) && !isAfterWord))
             isPlural = true;
         if (run.Has(Singular))
             isPlural = false;
     }
     // The plural forms follow the singular ones in the same order of genders.
-    const u32 form = genderTag ? genderTag->value : u32(Neuter);
     const bool isSingularForm = form < MasculinePlural;
     return NounProperty(isPlural && isSingularForm ? form + MasculinePlural : form);
 }
@@ -396,12 +404,12 @@ bool Renderer::FollowsPlural(size_t index) const {
 // Returns the beginning of the next word in lower case, or only zeros if there is none.
 Renderer::Letters Renderer::GetNextWord(size_t index) const {
     Letters letters = {};
-    while (++index < m_runs.size()) {
-        if (m_runs[index].type != Run::WordRun)
-            continue;
+    do
+        ++index;
+    while (index < m_runs.size() && m_runs[index].type != Run::WordRun);
+    if (index < m_runs.size()) {
         const u16string_view word = m_runs[index].text.substr(0, letters.size());
         std::ranges::transform(word, letters.begin(), StrCharToLowerW);
-        break;
     }
     return letters;
 }
@@ -444,9 +452,11 @@ static bool BeginsWithEnglishVowel(const auto& letters) {
                                                   u"use",  u"usu",  u"uten", u"util"};
     const u16string_view word(letters.data(), letters.size());
     const auto begins = [word](u16string_view beginning) { return word.starts_with(beginning); };
+    const bool beginsWithEight = word[0] == u'8';
     const bool isElevenOrEighteen = word[0] == u'1' && IsOneOf(word[1], u"18") && !IsDigit(word[2]);
-    return isElevenOrEighteen || std::ranges::any_of(silentH, begins) ||
-           (IsOneOf(word[0], u"8aeiou") && std::ranges::none_of(consonantSounds, begins));
+    if (beginsWithEight || isElevenOrEighteen || std::ranges::any_of(silentH, begins))
+        return true;
+    return IsOneOf(word[0], u"aeiou") && std::ranges::none_of(consonantSounds, begins);
 }
 
 void Renderer::WriteEnglishAn(size_t index, const Tag&) {

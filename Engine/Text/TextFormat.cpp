@@ -30,9 +30,13 @@ TextReader::Part TextReader::NextItem() {
         return ReadCharacters() ? Literal : Malformed;
     case CONCAT_CODED:                  // separates a text from the previous item
         ++m_position;
-        break;
+        return ReadText();
     }
-    // A text begins with its id. If it is encrypted, its key follows, and then its parameters.
+    return ReadText();
+}
+
+// A text begins with its id. If it is encrypted, its key follows, and then its parameters.
+TextReader::Part TextReader::ReadText() {
     u64 value;
     if (!ReadNumber(value))
         return Malformed;

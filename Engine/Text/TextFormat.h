@@ -46,6 +46,7 @@ public:
 
 private:
     Part NextItem();
+    Part ReadText();
     Part NextParameter();
     bool ReadNumber(u64& value);
     bool ReadCharacters();
