@@ -419,7 +419,8 @@ void ItCliOnWeaponSet(u32 inventoryId, u32 set, u32 mainHand, u32 offHand) {
     if (set >= WEAPON_SETS)
         return Refuse(set, "No such weapon set");
     const WeaponSet oldSet = std::exchange(inventory->weaponSets[set], {mainHand, offHand});
-    // Update the items that were added to the set or removed from it.
+    // Update the items that were added to the set or removed from it. If an id occurs twice, the item is up to date the
+    // second time.
     for (u32 id : {oldSet.mainHand, oldSet.offHand, mainHand, offHand}) {
         const CItem* item = FindItem(id);
         if (!item)

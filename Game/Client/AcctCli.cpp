@@ -108,7 +108,7 @@ void AcctCliOnPromotion(u32 id, u32 seconds, u32 finalSeconds) {
         NotifyWindows(UI_MSG_PROMOTION_STARTED, PromotionMsg{id, remaining, finalSeconds, promotion->finalEnd});
 }
 
-// Called with the remaining time of a promotion. Sends the reminders that have become due.
+// Called with the remaining time of a promotion, which can only get shorter. Sends the reminders that have become due.
 void AcctCliOnPromotionShortened(u32 id, u32 seconds) {
     Promotion* promotion = FindPromotion(id);
     if (!promotion)

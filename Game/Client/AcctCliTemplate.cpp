@@ -213,6 +213,22 @@ void AcctCliTemplateGetFolderPath(u32 kind, char16_t (&path)[TEMPLATE_PATH_SIZE]
     StrAppendW(path, folders[kind], TEMPLATE_PATH_SIZE);
 }
 
+struct IsNameBefore {
+    bool operator()(const std::u16string& a, const std::u16string& b) const {
+        return StrCompareNIW(a.c_str(), b.c_str()) < 0;
+    }
+};
+using TemplateNames = std::set<std::u16string, IsNameBefore>;
+
+static TemplateNames GetNames(u32 kind) {
+    TemplateNames names;
+    for (const auto& [id, entry] : GetStore().templates) {
+        if (entry.kind == kind)
+            names.insert(entry.name);
+    }
+    return names;
+}
+
 // Adds the templates and folders of this type that are on the disk to the store, unless that has been done before.
 void AcctCliTemplateList(u32 kind) {
     ASSERT(kind < TEMPLATE_KINDS);
@@ -221,15 +237,8 @@ void AcctCliTemplateList(u32 kind) {
         return;
     store.isListed[kind] = true;
     ForEachOnDisk(kind, u"*", PathFindFolder, [=](std::u16string name, std::u16string) { AddFolder(kind, name); });
-    const auto isBefore = [](const std::u16string& a, const std::u16string& b) {
-        return StrCompareNIW(a.c_str(), b.c_str()) < 0;
-    };
     // There may be thousands of files. Searching all templates for each of them would take seconds.
-    std::set<std::u16string, decltype(isBefore)> existingNames;
-    for (const auto& [id, entry] : store.templates) {
-        if (entry.kind == kind)
-            existingNames.insert(entry.name);
-    }
+    TemplateNames existingNames = GetNames(kind);
     ForEachOnDisk(kind, u"*.txt", PathFindFile, [&](std::u16string name, std::u16string file) {
         const bool isNew = existingNames.insert(name).second;
         if (!isNew)

@@ -3,9 +3,9 @@
 
 #include <string>
 
-// The player's saved templates. Each is a text file with a template code, in a folder for its type in the player's
-// documents. A template's name is its path in that folder, with a backslash before each part, such as \Sets\Healer.
-// Case is ignored.
+// The player's saved templates: sets of skills or equipment (AcctTemplate.h). Each is a text file with a template code,
+// in a folder for its type in the player's documents. A template's name is its path in that folder, with a backslash
+// before each part, such as \Sets\Healer. Case is ignored.
 
 enum AcctTemplateResult : u32 {
     TEMPLATE_BAD_CODE = 0,              // the file doesn't contain a valid code

@@ -130,7 +130,7 @@ void RemoveOtherAttributes(AgentAttributes& attributes, const std::vector<u32>& 
     }
 }
 
-// Adds those attributes to the list that it doesn't have yet.
+// Adds the attributes that aren't in the list yet.
 void AddMissingAttributes(AgentAttributes& attributes, const std::vector<u32>& professionAttributes) {
     for (u32 attribute : professionAttributes) {
         if (std::ranges::binary_search(attributes.listed, attribute))
@@ -159,16 +159,19 @@ bool CheckAttribute(const char* operation, u32 attribute, u32 rank) {
     return false;
 }
 
+// Returns an id for a change: a reusable one, if possible.
+u32 TakeChangeId(AgentAttributes& attributes) {
+    if (attributes.reusableIds.empty())
+        return attributes.nextId++;
+    const u32 id = attributes.reusableIds.back();
+    attributes.reusableIds.pop_back();
+    return id;
+}
+
 // Applies the player's change before the server has confirmed it. Returns the change's id, which the server repeats in
 // its answer.
 u32 AddPendingChange(AgentAttributes& attributes, AttributeEntry& entry, s32 rankChange, s32 pointChange) {
-    u32 id = attributes.nextId;
-    if (attributes.reusableIds.empty()) {
-        ++attributes.nextId;
-    } else {
-        id = attributes.reusableIds.back();
-        attributes.reusableIds.pop_back();
-    }
+    const u32 id = TakeChangeId(attributes);
     AttributeChange change{id, entry.attribute, rankChange, pointChange};
     ApplyRankChange(entry, change);
     ApplyPointChange(attributes, change);
@@ -221,15 +224,18 @@ void CharCliAttribSetTotalPoints(u32 agent, u32 points) {
     }
 }
 
+static void UndoPendingChanges(AgentAttributes& attributes) {
+    const std::vector<AttributeChange> pendingChanges = std::exchange(attributes.pendingChanges, {});
+    for (const AttributeChange& change : pendingChanges)
+        UndoChange(attributes, change);
+}
+
 // `columns` has the ids of all attributes, then all ranks, and then all effective ranks.
 void CharCliAttribSetAll(u32 agent, std::span<const u32> columns) {
     AgentAttributes* attributes = FindOrLogError(__func__, agent);
     if (!attributes)
         return;
-    // The entries are cleared below, but the pending changes have also changed the free points.
-    const std::vector<AttributeChange> pendingChanges = std::exchange(attributes->pendingChanges, {});
-    for (const AttributeChange& change : pendingChanges)
-        UndoChange(*attributes, change);
+    UndoPendingChanges(*attributes);                // they have also changed the free points, which are kept
     attributes->entries.clear();
     const std::vector<u32> previouslyListed = std::exchange(attributes->listed, {});
     const size_t count = columns.size() / 3;

@@ -3,21 +3,26 @@
 #include "Game/Client/ChCliObserver.h"
 #include "Game/Client/ClientContext.h"
 
-// These functions are called when the server hasn't answered a request in time. The request isn't pending any more
-// then, so they make the windows display the last value from the server again.
+// The first three functions are called when the server hasn't answered a request in time. The request is dropped, so
+// these functions make the windows display the last value from the server again.
+static void NotifyTitle() {
+    const u32 player = CharCliGetOwnPlayer();
+    const u32 title = CharCliGetPlayerGroupValue(player);
+    NotifyWindows(UI_MSG_PLAYER_TITLE, PlayerValueMsg{player, title});
+}
+
+static void NotifyEquipVisibility() {
+    constexpr u32 allSlots = ~0u;
+    NotifyWindows(UI_MSG_EQUIP_VISIBILITY, EquipVisibilityMsg{allSlots, CharCliGetEquipVisibility()});
+}
+
+static void NotifyPartyFlag() {
+    const MapPoint partyFlag = CharCliGetMapPosition();
+    NotifyWindows(UI_MSG_PARTY_FLAG_SET, partyFlag);
+}
+
 CharCliMapState::CharCliMapState()
-    : pendingTitle([] {
-          const u32 player = CharCliGetOwnPlayer();
-          const u32 title = CharCliGetPlayerGroupValue(player);
-          NotifyWindows(UI_MSG_PLAYER_TITLE, PlayerValueMsg{player, title});
-      }),
-      pendingEquipVisibility([] {
-          NotifyWindows(UI_MSG_EQUIP_VISIBILITY, EquipVisibilityMsg{~0u, CharCliGetEquipVisibility()});
-      }),
-      pendingPartyFlag([] {
-          const MapPoint partyFlag = CharCliGetMapPosition();
-          NotifyWindows(UI_MSG_PARTY_FLAG_SET, partyFlag);
-      }) {}
+    : pendingTitle(NotifyTitle), pendingEquipVisibility(NotifyEquipVisibility), pendingPartyFlag(NotifyPartyFlag) {}
 
 CharCliContext::CharCliContext() : observer(std::make_unique<ChCliObserver>()) {}
 

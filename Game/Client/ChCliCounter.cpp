@@ -19,14 +19,20 @@ u32 GetAttributePointsOfLevel(s32 level) {
     return 5;
 }
 
+void PostNewLevel(s32 level) {
+    constexpr u32 textNewLevel = 84410, chatChannel = 10;
+    const u32 points = GetAttributePointsOfLevel(level);
+    CommCliPostText(chatChannel, TextEncodeIdArgs(textNewLevel, {{TextNum1, u32(level)}, {TextNum2, points}}));
+}
+
 // Updates the displayed counters. The client calls this after the characters have played the actions that were
 // rewarded, such as killing an enemy.
 void FlushCounters() {
-    constexpr u32 textNewLevel = 84410, chatChannel = 10;
     CharCliContext& context = CharCliContext::Get();
     if (!context.isCounterFlushDue)
         return;                                     // the map has changed, which resets the counters
     context.isCounterFlushDue = false;
+    // Update all counters before the first notification, because the windows may read others, too.
     std::vector<u32> changed;
     for (u32 i = 0; i < COUNTER_COUNT; ++i) {
         if (context.counters[i] != context.newCounters[i])
@@ -35,11 +41,8 @@ void FlushCounters() {
     }
     for (u32 counter : changed) {
         NotifyWindows(UI_MSG_COUNTER_CHANGED, counter);
-        if (counter == COUNTER_LEVEL) {
-            const s32 level = context.counters[COUNTER_LEVEL];
-            const u32 points = GetAttributePointsOfLevel(level);
-            CommCliPostText(chatChannel, TextEncodeIdArgs(textNewLevel, {{TextNum1, u32(level)}, {TextNum2, points}}));
-        }
+        if (counter == COUNTER_LEVEL)
+            PostNewLevel(context.counters[COUNTER_LEVEL]);
     }
 }
 

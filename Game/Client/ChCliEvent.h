@@ -66,7 +66,7 @@ enum CharClientEvent : u32 {
     UI_MSG_VENDOR_ITEM_REPLACED = 0x100000B9,       // VendorItemMsg
     UI_MSG_VENDOR_QUOTE = 0x100000BA,               // QuoteMsg
 
-    // The record that the server keeps of the player's account (not a dialogue): a name and six values
+    // The server's record of the player's account: a name and six values
     UI_MSG_ACCOUNT_RECORD_OPENED = 0x1000002A,      // AccountRecord
     UI_MSG_ACCOUNT_RECORD_NAME = 0x1000002B,        // AccountRecord
     UI_MSG_ACCOUNT_RECORD_VALUES = 0x1000002C,      // AccountRecord

@@ -72,9 +72,10 @@ void ApplyHeadCostume(HeroData& data, u32 inventory, u32 column) {
 // Replaces the hero's equipment with the costumes that the player's character displays.
 void ApplyCostumes(HeroData& data, u32 inventory) {
     enum : u32 { VISIBLE_COSTUME = 0x10, VISIBLE_HEAD_COSTUME = 0x40 };
-    const u32 column = data.primary - 1;
-    if (column >= COSTUME_COLUMNS)
+    const bool hasProfession = data.primary > 0 && data.primary <= COSTUME_COLUMNS;
+    if (!hasProfession)
         return;
+    const u32 column = data.primary - 1;
     const u32 visibility = CharCliGetEquipVisibility();
     if (visibility & VISIBLE_COSTUME)
         ApplyBodyCostume(data, inventory, column);
@@ -259,8 +260,8 @@ void CharCliHeroRemoveAgent(u32 agent) {
         PetRemove(agent);
 }
 
-// Displays the copy before the server has confirmed it. If `packedAppearance` is 0, the hero stops being a copy of the
-// player's character.
+// Turns the hero into a copy of the player's character, and displays that before the server has confirmed it. If
+// `packedAppearance` is 0, the hero stops being a copy.
 void CharCliHeroCopyOwnAppearance(u32 hero, u32 packedAppearance) {
     HeroData* data = FindHeroData(hero);
     if (!data)

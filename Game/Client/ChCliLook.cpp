@@ -14,8 +14,8 @@ namespace {
 
 enum Slot : u32 { SLOT_HANDS = 0, SLOT_COSTUME = 7, SLOT_HEAD_COSTUME = 8 };
 constexpr u32 VIEW_SLOTS[CHAR_EQUIP_SLOT_COUNT] = {0, 1, 2, 5, 3, 6, 4, 7, 8};  // indexed by the server's slots
-// A flag in CharCliContext::modeFlags: the special rules of this map, under which the server's messages don't change
-// the models of characters.
+// A flag in CharCliContext::modeFlags, which are special rules of the map. If it is set, the server's messages don't
+// change the models of characters.
 constexpr u32 MODE_KEEPS_MODELS = 0x2;
 
 const AgentOverrides& GetOverrides(u32 agent) {
@@ -51,9 +51,9 @@ void SetAuraVisible(u32 agent, u32 aura, bool isVisible) {
     AgentViewCharAura(agent, aura, isVisible);
 }
 
-// Plays an animation. The parameters that the server has sent before it determine the type: an emote with an effect
-// whose model depends on a grade, a plain emote, or any other animation. There are two series of graded emotes, which
-// the server calls 7 and 8. Each has its own models.
+// Plays an animation. Earlier messages have set its parameters, which determine the type: a plain emote, an emote with
+// an effect, or any other animation. An effect has several grades, each with its own model. There are two series of
+// effects, which the server calls 7 and 8.
 void PlayAnimation(u32 agent, u32 name) {
     const auto [flags, variant, emoteVariant, gradeInSeries7, gradeInSeries8] =
         std::exchange(CharCliContext::Get().animationParameters, {});
@@ -81,7 +81,8 @@ void OnHandsChanged(const CharacterObject& object, u32 oldItem, bool hadBundle) 
         NotifyWindows(UI_MSG_BUNDLE_DROPPED, object.agent);
 }
 
-// Applies an action or a change to the data that isn't about the agent's model.
+// Updates what the client knows about an agent after an action or a change of a property. Doesn't change the agent's
+// model.
 void UpdateAgentData(u32 kind, u32 agent, u32 other, u32 value) {
     CharCliVitalsOnProperty(kind, agent, value);
     if (CharacterObject* object = CharacterObject::Find(agent)) {
@@ -240,8 +241,8 @@ void CharCliAgentProperty(u32 kind, u32 agent, u32 other, u32 value) {
 // Like CharCliAgentProperty, but without another agent.
 void CharCliOnMsg160(u32 kind, u32 agent, u32 value) { CharCliAgentProperty(kind, agent, 0, value); }
 
-// Despite its name, this function isn't about animations. It applies damage, or a change of health or energy, to the
-// data about the agent, and then to its model. The value is usually a fraction of the maximum.
+// Applies damage, or a change of health or energy, to the data about the agent, and then to its model. The value is
+// usually a fraction of the maximum. Despite its name, this function isn't about animations.
 void CharCliAgentAnimationProperty(u32 kind, u32 agent, u32 other, f32 value) {
     if (agent == 0)
         return GameMsgRefuse(__func__, agent, "No agent");

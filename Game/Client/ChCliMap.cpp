@@ -25,6 +25,19 @@ void MarkExplored(TArray<u32>& cellMap, size_t firstCell, size_t count) {
         cellMap[cell / 32] |= 1u << cell % 32;
 }
 
+// Marks the explored cells of a band. `bandData` contains the lengths of runs of cells, see below.
+void DecodeBand(TArray<u32>& cellMap, size_t firstCell, size_t cellCount, std::span<const u8> bandData) {
+    size_t cell = 0;                                // in this band
+    bool isExplored = false;
+    while (!bandData.empty()) {
+        const size_t runLength = std::min(TakeRunLength(bandData), cellCount - cell);
+        if (isExplored)
+            MarkExplored(cellMap, firstCell + cell, runLength);
+        cell += runLength;
+        isExplored = !isExplored;
+    }
+}
+
 // Replaces the map of explored cells when a new one is complete. It is compressed in bands of 16 rows:
 //   u16 size of the following data
 //   u8  lengths of runs of cells, which are unexplored and explored in turn; after 255, the next byte is added
@@ -42,18 +55,8 @@ void DecodeCellMap(CharCliContext& context) {
         const size_t announcedSize = remaining[0] + remaining[1] * 256u;
         remaining = remaining.subspan(sizeBytes);
         const size_t bandSize = std::min(announcedSize, remaining.size());
-        std::span<const u8> bandData = remaining.first(bandSize);
+        DecodeBand(context.cellMap, band * cellsPerBand, cellsPerBand, remaining.first(bandSize));
         remaining = remaining.subspan(bandSize);
-
-        size_t cell = 0;                            // in this band
-        bool isExplored = false;
-        while (!bandData.empty()) {
-            const size_t runLength = std::min(TakeRunLength(bandData), cellsPerBand - cell);
-            if (isExplored)
-                MarkExplored(context.cellMap, band * cellsPerBand + cell, runLength);
-            cell += runLength;
-            isExplored = !isExplored;
-        }
     }
     NotifyWindows(UI_MSG_EXPLORED_CHANGED);
 }
@@ -116,12 +119,10 @@ void CharCliCellMapMark(u32 x, u32 y) {
         return;                                     // the map is still loading
     if (x >= width || y >= height)
         return GameMsgRefuse(__func__, x, "The cell is outside the map");
-    for (u32 row = y ? y - 1 : 0; row < std::min(y + 2, height); ++row) {
-        for (u32 column = x ? x - 1 : 0; column < std::min(x + 2, width); ++column) {
-            const size_t bit = size_t(row) * width + column;
-            context.cellMap[bit / 32] |= 1u << bit % 32;
-        }
-    }
+    const u32 firstRow = y ? y - 1 : 0, endRow = std::min(y + 2, height);
+    const u32 firstColumn = x ? x - 1 : 0, endColumn = std::min(x + 2, width);
+    for (u32 row = firstRow; row < endRow; ++row)
+        MarkExplored(context.cellMap, size_t(row) * width + firstColumn, endColumn - firstColumn);
     NotifyWindows(UI_MSG_EXPLORED_CHANGED);
 }
 
@@ -235,7 +236,7 @@ void CharCliOnMsg186(const char16_t* text, u32 flags) {
     NotifyWindows(UI_MSG_BLURB_LINE, BlurbMsg{text, flags});
 }
 
-// Removes the lines about the mission.
+// Removes the description of the mission from the windows.
 void CharCliOnMsg187() {
     CharCliContext::Get().blurb.clear();
     NotifyWindows(UI_MSG_BLURB_CLEARED);

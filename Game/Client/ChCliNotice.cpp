@@ -184,7 +184,8 @@ void CharCliOnMsg196(u32 kind, u32 price) {
     offer.price = price;
     NotifyWindows(UI_MSG_VENDOR_OPEN, offer);
 }
-// A vendor makes an offer with a sample and a list of items.
+// A vendor makes an offer with a list of items. The first item that was sent isn't for sale: it is an example of what
+// the vendor accepts.
 void CharCliOnMsg198(u32 kind, const char16_t* text) {
     const std::vector<u32> items = TakeList(GetContext().listA);
     if (items.empty())

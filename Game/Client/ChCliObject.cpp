@@ -17,6 +17,7 @@ constexpr u32 MAX_PATH_POINTS = 9;
 constexpr u32 NO_WEAPON = 46;                       // the type of a missing item
 
 f32 GetAngle(Vec2 direction) { return std::atan2(direction.y, direction.x); }
+f32 GetAngleBetween(f32 a, f32 b) { return std::fabs(std::remainder(a - b, TURN)); }       // at most half a turn
 Vec2 GetDirectionTo(const MapPoint& from, const MapPoint& to) { return Vec2Normalize(to.Flat() - from.Flat()); }
 
 // Returns true if the point is too close to walk there.
@@ -121,8 +122,8 @@ void CharacterObject::OnCreated() {
     AgentViewCreatePlayerChar(agent, definition, Number());
 }
 
-// Returns false if the character is in another group than the player, or isn't a player. The server must not say that
-// it is the player's character then.
+// Makes this the player's character, as the server has requested. Refuses that and returns false if it isn't a player,
+// or is in another group than the player.
 bool CharacterObject::SetAsOwnCharacter() {
     CharCliContext& context = CharCliContext::Get();
     if (!IsPlayer() || m_group != context.ownGroup) {
@@ -203,6 +204,17 @@ void CharacterObject::StartPath(std::span<const MapPoint> path, f32 speedFactor)
         m_path[i] = i + 1 < path.size() ? path[i + 1] : MapPoint();
 }
 
+// Turns the character while it walks in a direction, unless it already faces that way.
+void CharacterObject::SetFacing(Vec2 direction, u32 facingMode) {
+    constexpr f32 minChangeSq = 0.0003f;
+    const bool hasTurned = Vec2LengthSq(direction - m_facingDirection) >= minChangeSq;
+    if (!hasTurned && facingMode == m_facingMode)
+        return;
+    m_facingDirection = direction;
+    m_facingMode = facingMode;
+    AgSetFacing(agent, direction, facingMode);
+}
+
 // Walks up to `distance` in this direction. Returns false if there is no path. If the character can't move now, that
 // isn't an error: the request still goes to the server, which decides.
 bool CharacterObject::WalkDirection(Vec2 direction, f32 distance, u32 facingMode) {
@@ -220,18 +232,12 @@ bool CharacterObject::WalkDirection(Vec2 direction, f32 distance, u32 facingMode
     if (path.empty())
         return false;
 
-    constexpr f32 minChangeSq = 0.0003f;
-    const bool hasTurned = Vec2LengthSq(direction - m_facingDirection) >= minChangeSq;
-    if (hasTurned || facingMode != m_facingMode) {
-        m_facingDirection = direction;
-        m_facingMode = facingMode;
-        AgSetFacing(agent, direction, facingMode);
-    }
-
+    SetFacing(direction, facingMode);
+    m_walkFacingMode = AG_FACING_UNCHANGED;
+    m_speedFactor = facingSpeedFactor;
+    // The path can lead away from where the character faces, for example along a wall.
     constexpr f32 tolerance = 0.01f;                // so that slight turns don't slow the character down
     const f32 cosine = Vec2Dot(GetDirectionTo(position, path[0]), m_facingDirection);
-    m_speedFactor = facingSpeedFactor;
-    m_walkFacingMode = AG_FACING_UNCHANGED;
     StartPath(path, GetTurnFactor(cosine + tolerance) * m_speedFactor);
     ClearReportedPosition();
     return true;
@@ -246,12 +252,10 @@ bool CharacterObject::WalkToPoint(const MapPoint& point) {
         SetWantedDirection(GetDirectionTo(position, point));
     m_walkTime = AgGetTime();
     ScheduleWalkCheck();
-    if (!CanMove()) {
+    const bool canMove = CanMove();
+    if (!canMove)
         AgClearPending(agent);
-        ClearReportedPosition();
-        return true;
-    }
-    if (HasReached(position, point)) {
+    if (!canMove || HasReached(position, point)) {
         ClearReportedPosition();
         return true;
     }
@@ -431,7 +435,7 @@ void CharacterObject::UpdateFacing() {
     if (IsDead() || m_isHalted || m_requestedTurnRate != 0 || AgGetVelocity(agent) != Vec2())
         return ScheduleFacing();
     const f32 angle = GetAngle(m_wantedDirection);
-    const f32 remainingAngle = std::fabs(std::remainder(angle - GetAngle(AgGetDirection(agent)), TURN));
+    const f32 remainingAngle = GetAngleBetween(angle, GetAngle(AgGetDirection(agent)));
     const f32 rate = std::min(1.0f, remainingAngle * rateByAngle);
     if (rate < minRate)
         return;

@@ -72,6 +72,7 @@ private:
     void ScheduleWalkCheck();
     void Schedule();
     void UpdateFacing();
+    void SetFacing(Vec2 direction, u32 facingMode);
     void CheckWalk();
     void SendTurn(f32 angle, f32 rate);
     void StopTurning();
@@ -79,11 +80,12 @@ private:
 
     static constexpr u32 WAYPOINT_COUNT = 8;
     Vec2 m_wantedDirection;                             // where it turns to when it stands, or zero
-    Vec2 m_facingDirection;                             // where it faces while it walks, or zero
-    u32 m_facingMode = 1, m_walkFacingMode = 1;         // AgFacing
+    Vec2 m_facingDirection;                             // where it faces while it walks in a direction, or zero
+    u32 m_facingMode = 1;                               // AgFacing: how it faces relative to its path
+    u32 m_walkFacingMode = 1;                           // AgFacing for AgMoveTo; unchanged if it walks in a direction
     bool m_isHalted = false, m_hasAutoFacing = false;
     u32 m_walkNumber = 0;                               // of its latest walk
-    f32 m_speedFactor = 1;
+    f32 m_speedFactor = 1;                              // for m_facingMode; where the path turns, it is even slower
     MapPoint m_path[WAYPOINT_COUNT];                    // the remaining points of its path
     f32 m_requestedTurnRate = 0;
     struct SentTurn { f32 angle = 0, rate = 0; bool operator==(const SentTurn&) const = default; } m_sentTurn;

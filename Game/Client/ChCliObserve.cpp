@@ -147,8 +147,8 @@ void ChCliObserver::Update(u32) {
     Refresh();
 }
 
-// Returns how much a character contributes to its team's score. The observed and the selected character decide alone.
-// The others count more if they are near the centre of the view.
+// Returns how much a character contributes to its team's score. The team of the observed or selected character always
+// wins. The other characters count more if they are near the centre of the view.
 static f32 GetScore(const CharacterObject& object, u32 observedAgent, Vec2 centre) {
     constexpr f32 targetScore = 100, nearScore = 1, mediumScore = 0.5f, farScore = 0.25f;
     constexpr f32 maxNearDistance = 1250, maxMediumDistance = 2000;

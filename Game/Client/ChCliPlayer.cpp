@@ -245,8 +245,8 @@ u32 CharCliGetAgentModelWord(u32 agent, u32 definition) {
     return hasNewShape ? found->second.shape : data.shape;
 }
 
-// Returns the next part of the character's model that isn't hidden. `cursor` is where the search goes on, and 0 for the
-// first part. Returns false after the last one.
+// Returns the next part of the character's model that isn't hidden. `cursor` is where the search continues, and 0 for
+// the first part. Returns false after the last one.
 bool CharCliCharacterEnumCompositeData(u32 agent, u32 definition, u32& cursor, u32& composite) {
     const CharacterObject& object = GetObject(agent);
     const NpcDefinition* npc =
@@ -396,7 +396,8 @@ bool CharCliAgentMatchesTarget(u32 targetKind, u32 agent) {
     case SKILL_ON_NONE:
     case SKILL_ON_NONE_2: return false;
     case SKILL_ON_DEAD_PLAYER:
-        // Unlike IsPlayer, the server can set these flags for any character, so it decides who counts as a dead player.
+        // IsPlayer isn't enough here: the server can set these flags for any character, and so decides who counts as a
+        // dead player.
         return !isAlive && !(object->CombatFlags() & COMBAT_ACTIVE) && flags & CHAR_IS_PLAYER;
     case SKILL_ON_PLAYER: return isAlive && object->IsPlayer();
     case SKILL_ON_OTHER_PLAYER: return isAlive && object->IsPlayer() && !isSelf;

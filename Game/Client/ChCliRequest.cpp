@@ -72,7 +72,8 @@ void CharCliWalkTo(const MapPoint& point) {
 // Returns how the character faces relative to its path. A character that walks sideways still faces ahead: to the left
 // of its path when it walks to the right.
 static u32 GetFacingMode(s32 forward, s32 side) {
-    const bool walksLeft = side<0, walksRight = side> 0;
+    const bool walksLeft = side < 0;
+    const bool walksRight = side > 0;
     if (walksLeft) {
         if (forward > 0)
             return AG_FACING_FORWARD_RIGHT;
@@ -95,14 +96,16 @@ bool CharCliMoveDirection(Vec2 direction, s32 forward, f32 distance, s32 side, b
     const MapPoint position = AgGetPosition(ownCharacter->agent);
     const Vec2 offset = direction * distance;
     const bool hasPath = ownCharacter->WalkDirection(direction, distance, facingMode);
-    if (!hasPath && IsNearWalkableArea(position)) {
-        // The character is where it can be, so an obstacle blocks it. It stops, and the server needs no request.
-        CharCliReportPosition();
-        return false;
-    }
-    // Otherwise the position is wrong. The server still gets the request, because its position may be right.
-    if (!hasPath)
+    if (!hasPath) {
+        if (IsNearWalkableArea(position)) {
+            // The character's position is valid, so an obstacle blocks it. It stops, and the server needs no request.
+            CharCliReportPosition();
+            return false;
+        }
+        // The client has a wrong position for the character. The server still gets the request, because it may have the
+        // right one.
         AbortImpossibleWalk(*ownCharacter);
+    }
     if (report)
         CharMsgSend67(position, {offset.x, offset.y, facingMode});
     return true;

@@ -56,20 +56,24 @@ bool MatchesAnswer(const SkillBar::Change& change, std::span<const u32> received
     return true;
 }
 
+// Returns the change that the server has answered with these skills. The server may also have put other skills into the
+// bar, so that no change matches. Answers arrive in the order of the changes, so this one then belongs to the oldest.
+auto FindAnsweredChange(const std::vector<SkillBar::Change>& changes, std::span<const u32> receivedSkills) {
+    const auto answered = std::ranges::find_if(
+        changes, [=](const SkillBar::Change& change) { return MatchesAnswer(change, receivedSkills); });
+    return answered == changes.end() ? changes.begin() : answered;
+}
+
 // Removes the change that the server has answered with these skills, and all older ones. Returns true if the player has
-// changed the bar again since.
+// changed the bar again since. For example, after the changes A and B, the answer to A removes A and returns true. Then
+// the answer to B removes B and returns false.
 bool RemoveAnsweredChanges(SkillBar& bar, std::span<const u32> receivedSkills) {
     std::erase_if(bar.changes, [now = TimeGetMs()](const SkillBar::Change& change) {
         return now - change.timeMs > u32(1000 * ANSWER_TIMEOUT_SECONDS);
     });
     if (bar.changes.empty())
         return false;
-    auto answered = std::ranges::find_if(
-        bar.changes, [=](const SkillBar::Change& change) { return MatchesAnswer(change, receivedSkills); });
-    // The server may also have put other skills into the bar, so that no change matches. Answers arrive in the order of
-    // the changes, so this one belongs to the oldest.
-    if (answered == bar.changes.end())
-        answered = bar.changes.begin();
+    const auto answered = FindAnsweredChange(bar.changes, receivedSkills);
     const bool hasNewerChange = answered->skills != GetSkills(bar);
     bar.changes.erase(bar.changes.begin(), answered + 1);
     return hasNewerChange;
@@ -156,8 +160,8 @@ SkillBar* FindEditableBar(u32 agent) {
 
 // Messages from the server
 
-// Called with the server's answer to a change. If the player has changed the bar again since, the answer is outdated.
-// Then this sends the current bar again, whose answer will count, and returns true.
+// Called with the server's answer to a change. If the player has changed the bar again since, the answer is outdated:
+// sends the current bar again, so that the server answers with that, and returns true.
 static bool ResendNewerBar(SkillBar& bar, std::span<const u32> receivedSkills) {
     const bool isOutdated = RemoveAnsweredChanges(bar, receivedSkills);
     if (!isOutdated || !FindEditableBar(bar.agent))
@@ -172,9 +176,7 @@ void CharCliSkillbarLoad(u32 agent, std::span<const u32> skills, std::span<const
     const bool isAnswer = !create;
     SkillBar* bar = FindBar(agent);
     if (isAnswer) {
-        if (!bar)
-            return;
-        const bool isOutdated = ResendNewerBar(*bar, skills);
+        const bool isOutdated = !bar || ResendNewerBar(*bar, skills);
         if (isOutdated)
             return;
     }
@@ -573,7 +575,7 @@ void CharCliUseSkill(u32 agent, u32 slot, u32 target, bool announce) {
     const SkillRecord& record = ConstSkillGet(skill);
     const bool allowsWalking = ConstSkillIsTypeGroup(record.type) || record.flags & SKILL_KEEPS_WALKING;
     if (!allowsWalking)
-        CharacterObject::Own()->CancelMovement();
+        CharacterObject::Own()->CancelMovement();           // it exists, otherwise CanUseSkill returns false
     CharCliSkillbarPendingAdd(agent, skill, copy);
     if (record.type == SKILL_TYPE_ATTACK)
         CharMsgSend45(target, skill, copy, announce);       // attacks the target with the skill

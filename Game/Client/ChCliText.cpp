@@ -48,6 +48,7 @@ static void PostLine(u32 event, ChatMsg line, const char16_t* sender, bool hasGe
     if (!TakeValidText(CharCliContext::Get().serverText, text) || IsSenderBlocked(line.channel, sender))
         return;
     line.text = TextMapArgs(text.c_str(), TextPlayer1, TextPlayer3, CharCliGetPlayerName);
+    // Lines without a player are about the player's own character.
     const u32 player = line.player ? line.player : CharCliGetOwnPlayer();
     const PlayerRecord* speaker = hasGender && player ? CharCliFindPlayer(player) : nullptr;
     if (speaker)

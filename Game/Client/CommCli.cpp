@@ -243,7 +243,7 @@ void ChatEditRefresh() {
             addName(member->displayName);
     for (const PartyPlayer& member : PyCliGetPlayers(PARTY_OWN))
         addName(CharCliGetPlayerPlainName(member.player));
-    // Of the players who have whispered, only those are added to whom the player has whispered too.
+    // Add the players who have whispered, but only if the player has also whispered to them.
     for (const std::u16string& name : s_edit.whisperers)
         if (HasName(s_edit.addressees, name.c_str()))
             addName(name.c_str());

@@ -51,6 +51,7 @@ void Insert(FriendRecord record, const char16_t* name, const char16_t* character
         if (IsStoredOnServer(record.type))
             return GameMsgRefuse(__func__, record.id, "Too many friends");
         const u32 type = record.type;
+        // New records are added at the end, so the first one is the oldest.
         const FriendRecord* oldest = FindIf([=](const FriendRecord& other) { return other.type == type; });
         Remove(oldest->id);
     }
@@ -95,8 +96,8 @@ void OnRenamed(const GcNameNotice& notice) {
 // The names of the player whom an answer is about.
 struct AnswerNames { const char16_t *listName, *characterName; };
 
-// If the request had a name for the player's list and the character's name, so has the answer. If it only had the name
-// for the list, that is `secondName`.
+// A friend has a name in the friend list and a character name. If the request contained both, the answer has them in
+// `name` and `secondName`. If it only contained the name in the list, that is in `secondName`.
 AnswerNames GetNames(const GcFriendResult& answer) {
     const bool hasBothNames = *answer.name != 0;
     if (hasBothNames)
@@ -215,6 +216,7 @@ void FriendSetType(u32 id, u32 type) {
     if (IsStoredOnServer(found->type))
         return GcFriendRequest(found->name, type);
     const FriendRecord previous = *found;               // a copy, because the record may be removed now
+    // If the server stores the new list, the player stays in the old one until it has answered.
     const bool waitsForServer = IsStoredOnServer(type);
     if (!waitsForServer)
         Remove(id);

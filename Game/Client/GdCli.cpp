@@ -31,7 +31,8 @@ Gadgets& Context() { return ClientContext<Gadgets, PropGadgetClient>::Get(); }
 void OnNotification(const AgNotification& notification) {
     Gadgets& gadgets = Context();
     if (notification.type == AG_NOTICE_CREATED) {
-        const auto found = gadgets.definitions.find(u32(reinterpret_cast<uintptr_t>(notification.record)));
+        const u32 definition = u32(reinterpret_cast<uintptr_t>(notification.record));
+        const auto found = gadgets.definitions.find(definition);
         if (found == gadgets.definitions.end())
             return GameMsgRefuse("GdCliCreate", notification.agent, "No such definition");
         gadgets.names[notification.agent] = found->second.name;

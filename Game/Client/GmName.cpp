@@ -217,12 +217,13 @@ static u32 GetChatProblem(char16_t c) {
 u32 ChatTextCheck(char16_t* marked, const char16_t* text, u32 capacity, u32 region, bool unrestricted, u32* flags) {
     ASSERT(flags);
     *flags = 0;
-    CopyMarked(marked, text, capacity, [=](char16_t c) {
+    const auto checkCharacter = [=](char16_t c) {
         if (unrestricted || IsChatCharacter(c, region))
             return true;
         *flags |= GetChatProblem(c);
         return false;
-    });
+    };
+    CopyMarked(marked, text, capacity, checkCharacter);
     if (StrLenW(text) >= capacity)
         *flags |= CHAT_TEXT_CUT;
     return *flags ? CHAT_TEXT_REFUSED : 0;

@@ -35,7 +35,8 @@ struct GmNameLimits { u32 minimum, maximum; };
 GmNameLimits NameGetLengthLimits(u32 type, u32 script);
 u32  NameGetRuleSet(u32 type, u32 script);
 std::span<const GmNameScript> NameGetScripts(u32 type, s32 loginRegion);      // never empty
-struct GmNameVerdict { u32 failedRules, count; };     // the rules that the name breaks, and their number
+// The rules that the name breaks, and their number. Those in GM_RULE_CHARACTERS count as one.
+struct GmNameVerdict { u32 failedRules, count; };
 GmNameVerdict NameValidate(u32 type, char16_t* marked, const char16_t* text, u32 capacity, u32 script);
 
 // Extracts the player's name from a displayed name, which can end with a title in brackets. The result has at most 20

@@ -204,6 +204,9 @@ bool GuCliIsAllianceLeader() {
     return GetOwnGuild().index && GetOwnGuild().rank == GUILD_RANK_LEADER && IsOwnGuild(GuCliGetAllianceLeader());
 }
 
+// Returns false for guilds that have only been invited.
+static bool IsMember(const GuildAllianceEntry& entry) { return entry.kind > GUILD_ALLY_INVITED; }
+
 GuildFaction GuCliGetAllianceFaction() {
     const u32 leader = GuCliGetAllianceLeader();
     if (!leader)
@@ -211,7 +214,7 @@ GuildFaction GuCliGetAllianceFaction() {
     const u32 faction = GetRecordOrEmpty(leader).faction;
     u64 amount = 0;
     for (const GuildAllianceEntry& entry : GetOwnGuild().alliance)
-        if (entry.kind > GUILD_ALLY_INVITED && GetRecordOrEmpty(entry.guild).faction == faction)
+        if (IsMember(entry) && GetRecordOrEmpty(entry.guild).faction == faction)
             amount += GetRecordOrEmpty(entry.guild).factionAmount;
     return {faction, u32(std::min<u64>(amount, ~0u))};
 }

@@ -132,9 +132,9 @@ void WaitForMap(const MsMapToLoad& map) {
 // The client connects to a map in two steps, and MsCliContext::connectFlags shows the current one:
 //  - MS_CONNECT_ASKING: the auth server looks for a game server. OnServerAssigned ends this step.
 //  - MS_CONNECT_JOINING: the client connects to that game server. OnServerJoined ends this step.
-// If the player makes another request in the meantime, its step is still in progress after the previous answer. The
-// flag stays set then. MS_CONNECT_TRANSFER is set while a game server sends the player on to another one, so that the
-// game doesn't end when the first one closes the connection.
+// If the player makes another request in the meantime, the answer to the first one arrives while the second one is
+// still in progress. The flag then stays set. MS_CONNECT_TRANSFER is set while a game server sends the player on to
+// another one, so that the game doesn't end when the first one closes the connection.
 void OnServerAssigned(const GcEnterMapResult& answer) {
     if (!GcHasRequest(GcTypeEnterMap))
         Context().connectFlags &= ~MS_CONNECT_ASKING;

@@ -438,7 +438,7 @@ void PyCliOnMsg466(u32 party, u32 player, u32 isReady) {
     SetPlayerFlag(__func__, party, player, PARTY_PLAYER_READY, isReady, UI_MSG_PARTY_PLAYER_READY);
 }
 
-// Receives the number of the party's members that are only counted.
+// Receives the number of the party's extra members. The server doesn't send who they are.
 void PyCliOnMsg475(u32 party, u32 count) {
     if (Party* record = FindPartyOrRefuse(__func__, party)) {
         record->extraMembers = count;

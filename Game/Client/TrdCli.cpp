@@ -8,6 +8,7 @@
 #include "Item/ItCliEvent.h"
 #include "Net/Conn/TrdMsg.h"
 
+#include <optional>
 #include <string>
 
 namespace {
@@ -152,29 +153,40 @@ void TrdCliReset() { GetTrade() = {}; }
 
 void TrdCliOnEnded(u32) { EndTrade(); }
 
-// Called with the server's answer to a request. Answers don't say which request they belong to, but arrive in the order
-// of the requests. The first one is in `pending`. While it waits for its answer, the player can still retract the
-// acceptance and cancel the trade: these requests are in `pendingRetraction`, which counts them, and has the result of
-// the last one.
-void TrdCliOnAnswer(u32 result) {
-    TrdCliContext& trade = GetTrade();
+// Called for each answer of the server. Returns what the player has requested, or nothing if another answer follows.
+//
+// Answers don't say which request they belong to, but arrive in the order of the requests. The first one is in
+// `pending`. While it waits for its answer, the player can still retract the acceptance and cancel the trade: these
+// requests are in `pendingRetraction`, which counts them, and has the result of the last one.
+static std::optional<OwnSide> TakeAnsweredRequest(TrdCliContext& trade) {
     TPendingChange<OwnSide>& answered = trade.pending.IsPending() ? trade.pending : trade.pendingRetraction;
     if (!answered.IsPending())
-        return;
+        return {};
     const OwnSide requested = answered.ValueOr({});
     answered.OnAnswer();
     if (answered.IsPending())                       // the player has also cancelled the trade: wait for that answer
+        return {};
+    return requested;
+}
+
+void TrdCliOnAnswer(u32 result) {
+    TrdCliContext& trade = GetTrade();
+    const std::optional<OwnSide> requested = TakeAnsweredRequest(trade);
+    if (!requested)
         return;
     const bool isRefused = result != 0;
-    const bool isCancellation = !requested.isOpen;
-    // A locked trade can't be cancelled. If the server refuses to cancel any other trade, that has already ended there.
-    const bool goesOn = isRefused && trade.isLocked;
-    if (isCancellation && !goesOn)
-        return EndTrade();
+    const bool isCancellation = !requested->isOpen;
+    if (isCancellation) {
+        // A locked trade can't be cancelled. If the server refuses to cancel a trade that isn't locked, the trade has
+        // already ended on the server.
+        const bool goesOn = isRefused && trade.isLocked;
+        if (!goesOn)
+            return EndTrade();
+    }
     if (!isRefused) {
         const OwnSide previous = trade.own;
-        trade.own = requested;
-        NotifyBags(previous, requested);
+        trade.own = *requested;
+        NotifyBags(previous, *requested);
     }
     NotifyWindows(isRefused ? UI_MSG_TRADE_REFUSED : UI_MSG_TRADE_DONE);
 }

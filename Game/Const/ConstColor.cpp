@@ -94,11 +94,11 @@ ColorTransform ConstColorTabardTransform(TabardColor tabard) {
         {-0.1f, 0.5f, {0, 1, 4.83f, 0.8f, 0.69f}}, {-0.4f, 0.7f, {0, 1, 5.55f, 1, 0.15f}},
         {-0.05f, 0.5f, {0, 1, 5.9f, 0.8f, 0.6f}}, {-0.2f, 0.6f, {0, 1, 0, 0, 1}},
     };
-    constexpr f32 maxShade = 15;
+    constexpr f32 shadeStep = 1 / 15.0f;            // from the darkest shade (0) to the brightest one (15)
     ASSERT(tabard.color < 16 && tabard.shade < 16);
     const auto& row = rows[tabard.color];
     ColorTransform transform = row.transform;
-    transform.brightness = row.darkest + (row.brightest - row.darkest) * f32(tabard.shade) * (1 / maxShade);
+    transform.brightness = row.darkest + (row.brightest - row.darkest) * f32(tabard.shade) * shadeStep;
     return transform;
 }
 
@@ -140,7 +140,7 @@ const DyeBytes& ConstItemGetDyeColor(u32 material, u32 dye) {
     return table.colors[material][dye];
 }
 
-// Returns the valid ones of up to four dyes, which are packed with 4 bits each.
+// Unpacks up to four dyes of 4 bits each, and returns those that are valid.
 static std::vector<u32> UnpackDyes(u32 packed) {
     std::vector<u32> dyes;
     for (u32 shift = 0; shift < 16; shift += 4) {
@@ -153,14 +153,15 @@ static std::vector<u32> UnpackDyes(u32 packed) {
 
 // Averages the dyes' RGB colours and converts the result back to a dye, with slightly more contrast and saturation.
 static DyeBytes MixDyes(std::span<const u32> dyes, u32 material) {
+    enum : size_t { BRIGHTNESS, CONTRAST };                 // in DyeBytes
     std::vector<DyeColor> colors;
     u32 brightnessSum = 0, contrastSum = 0;
     for (u32 dye : dyes) {
         const DyeBytes& dyeBytes = ConstItemGetDyeColor(material, dye);
         const Color32 color = ConstColorDyeBytesToRgb(dyeBytes);
         colors.push_back({color.r, color.g, color.b});
-        brightnessSum += dyeBytes.bytes[0];
-        contrastSum += dyeBytes.bytes[1];
+        brightnessSum += dyeBytes.bytes[BRIGHTNESS];
+        contrastSum += dyeBytes.bytes[CONTRAST];
     }
     const DyeColor mixed = DyeMixColors(colors);
     const ColorHsl hsl = ColorRgbToHsl({f32(mixed.red) / 255, f32(mixed.green) / 255, f32(mixed.blue) / 255});
@@ -178,8 +179,9 @@ static DyeBytes MixDyes(std::span<const u32> dyes, u32 material) {
 
 // Returns the colour of an item with up to four dyes, which are packed with 4 bits each.
 ColorTransform ConstItemColorDyeTransform(u32 packedDyes, u32 material) {
+    constexpr u32 defaultMaterial = 1;
     if (material >= DYE_MATERIALS)
-        material = 1;
+        material = defaultMaterial;
     const bool isSingleDye = packedDyes > 0 && packedDyes < DYE_COLORS;
     if (isSingleDye)
         return ConstColorFromDyeBytes(ConstItemGetDyeColor(material, packedDyes));

@@ -65,14 +65,14 @@ char16_t Normalize(char16_t c) {
     return c >= firstHalfwidth && c <= lastHalfwidth ? halfwidthKana[c - firstHalfwidth] : c;
 }
 
-// Returns true if the rule applies to a match without spaces.
-bool IsFiltered(Rule rule, bool startsWord, bool endsWord) {
+// Returns true if the rule applies to a match. Only ANYWHERE also applies if there are spaces within the match.
+bool IsFiltered(Rule rule, bool startsWord, bool endsWord, bool hasSpace) {
     switch (rule) {
     case NEVER: return false;
-    case PART_OF_WORD:
     case ANYWHERE: return true;
-    case START_OF_WORD: return startsWord;
-    case WHOLE_WORD: return startsWord && endsWord;
+    case PART_OF_WORD: return !hasSpace;
+    case START_OF_WORD: return !hasSpace && startsWord;
+    case WHOLE_WORD: return !hasSpace && startsWord && endsWord;
     }
     return false;
 }
@@ -84,7 +84,6 @@ size_t FindWordEnd(const std::u16string& text, size_t begin, u32 level) {
     size_t end = begin;
     const Node* node = &GetWordTree();
     for (size_t i = begin; i < text.size(); ++i) {
-        // Skip spaces in the text. The word may still match if its rule is ANYWHERE.
         if (text[i] == u' ') {
             hasSpace = true;
             continue;
@@ -94,8 +93,7 @@ size_t FindWordEnd(const std::u16string& text, size_t begin, u32 level) {
             break;
         node = &found->second;
         const bool endsWord = i + 1 == text.size() || text[i + 1] == u' ';
-        const Rule rule = node->rules[level - 1];
-        if (rule == ANYWHERE || (!hasSpace && IsFiltered(rule, startsWord, endsWord)))
+        if (IsFiltered(node->rules[level - 1], startsWord, endsWord, hasSpace))
             end = i + 1;
     }
     return end;

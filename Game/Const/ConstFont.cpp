@@ -39,6 +39,11 @@ u32 FindHeightIndex(u32 height) {
     return index;
 }
 
+u32 GetEffects(u32 language, u32 font) {
+    constexpr u32 boldFont = 2;
+    return language == TextKorean && font == boldFont ? u32(FONT_BOLD) : 0;
+}
+
 struct Fonts {
     ConstFontRecord records[ConstFontCount] = {};
     FileStreamName  fileNames[ConstFontCount][ConstFontRanges];
@@ -49,16 +54,13 @@ struct Fonts {
             const u32 font = i % FONTS_PER_LEVEL;
             const FontSizes& sizes = level.sizes[font];
             const u32 height = sizes.b;             // `a` is the width
-            records[i] = {.language = level.language, .level = level.level, .fontId = font, .effects = 0,
-                          .sizes = sizes, .faces = {}};
+            records[i] = {.language = level.language, .level = level.level, .fontId = font,
+                          .effects = GetEffects(level.language, font), .sizes = sizes, .faces = {}};
             for (u32 range = 0; range < ConstFontRanges; ++range) {
                 const u32 file = ConstFontGetFile(FindHeightIndex(height), range);
                 fileNames[i][range] = FileIdToName(file);
                 records[i].faces[range] = fileNames[i][range];
             }
-            constexpr u32 boldFont = 2;
-            if (level.language == TextKorean && font == boldFont)
-                records[i].effects = FONT_BOLD;
         }
     }
 };

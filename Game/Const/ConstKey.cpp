@@ -76,7 +76,9 @@ char16_t GetKeyChar(u32 key) {
     if (key >= firstKeypadKey && key <= lastKeypadKey)
         return 0;
     // On some keyboards, such as French ones, digits need Shift. The keys are still named after them.
-    if (key >= '0' && key <= '9' && OsInputKeyToChar('1') != u'1')
+    const bool isDigit = key >= '0' && key <= '9';
+    const bool digitsNeedShift = OsInputKeyToChar('1') != u'1';
+    if (isDigit && digitsNeedShift)
         return char16_t(key);
     const char16_t c = OsInputKeyToChar(key);
     return c > u' ' && c != deleteChar ? c : u'\0';

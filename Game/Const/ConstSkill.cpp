@@ -25,7 +25,7 @@ bool ConstSkillIsTypeGroup(u32 type) {
            type == SKILL_TYPE_PET_ATTACK;
 }
 
-// A bar can't contain skills of both titles.
+// Two of the titles exclude each other: a skill bar can't contain skills of both.
 static bool HaveExclusiveTitles(const SkillRecord& first, const SkillRecord& second) {
     constexpr u32 titleA = 5, titleB = 6;
     return (first.title == titleA && second.title == titleB) || (first.title == titleB && second.title == titleA);
@@ -43,16 +43,15 @@ u32 ConstSkillBarConflicts(u32 skill, u32 targetSlot, std::span<const u32, 8> ba
         const u32 commonFlags = slot == targetSlot ? 0 : added.flags & other.flags;
         const bool isSecondCopy = bar[slot] == skill && !(added.flags & SKILL_REPEATABLE);
         const bool areBothElite = commonFlags & SKILL_ELITE;
-        bool isConflict = isSecondCopy || areBothElite || HaveExclusiveTitles(added, other);
-
-        // Skills that are removed for the first two reasons don't count as limited skills.
-        const bool areBothLimited = commonFlags & SKILL_LIMITED;
-        if (areBothLimited && !isSecondCopy && !areBothElite) {
-            ++otherLimitedCount;
-            if (otherLimitedCount >= maxLimited)
-                isConflict = true;
+        if (isSecondCopy || areBothElite) {
+            conflicts |= 1u << slot;
+            continue;                                   // doesn't count as a limited skill, because it is removed
         }
-        if (isConflict)
+        const bool areBothLimited = commonFlags & SKILL_LIMITED;
+        if (areBothLimited)
+            ++otherLimitedCount;
+        const bool exceedsLimit = areBothLimited && otherLimitedCount >= maxLimited;
+        if (exceedsLimit || HaveExclusiveTitles(added, other))
             conflicts |= 1u << slot;
     }
     return conflicts;
