@@ -23,10 +23,10 @@ struct MixSource {
 // Those settings are taken from the environment with the largest weight.
 struct Mixture {
     std::vector<MixSource> sources;               // the weights add up to 1
-    const EnvRecord *clouds, *sky, *water;
+    const EnvRecord *clouds, *sun, *water;        // `sun` supplies the sun's texture
 };
 
-// The members of a part that are mixed. Colours are mixed channel by channel.
+// The members of one part of the settings, such as the fog, that are averaged. Colours are averaged channel by channel.
 template <typename Part>
 struct MixedMembers {
     std::vector<f32 Part::*> numbers;
@@ -49,7 +49,7 @@ const MixedMembers<EnvWaterPart> WATER = {
     {&EnvWaterPart::absorption, &EnvWaterPart::pattern}};
 const MixedMembers<EnvWindPart> WIND = {{&EnvWindPart::gust, &EnvWindPart::speed}, {}};
 
-// Mixes a part of the settings. Environments that don't set this part use the one of the default environment.
+// Mixes one part of the settings. Environments that don't set this part use the default environment's.
 template <typename Part>
 void MixPart(const MixedMembers<Part>& members, const std::vector<MixSource>& sources, const EnvRecord& defaultEnv,
              Part EnvSettings::*part, u32 flag, Part& result) {
@@ -95,7 +95,8 @@ void MixWindDirections(const std::vector<MixSource>& sources, const EnvRecord& d
     result.elevation = std::atan2(sum.z, Vec2Length({sum.x, sum.y}));
 }
 
-// `wind.gust` says how far gusts turn the wind away from its direction: from 0 (not at all) to 1 (completely).
+// `wind.gust` says how much gusts change the direction of the wind. With 0, the wind keeps its own direction. With 1,
+// it blows in the direction of the gust.
 void SetWind(EnvManager& env, const EnvWindPart& wind, f32 seconds) {
     env.windClock += seconds;
     const f64 time = env.windClock;
@@ -145,8 +146,8 @@ const EnvRecord* FindStrongest(const EnvRecord& defaultEnv, const std::vector<Mi
 
 bool SetsClouds(const EnvRecord& record) { return record.flags & ENV_SETS_CLOUDS; }
 bool SetsWater(const EnvRecord& record) { return record.flags & ENV_SETS_WATER; }
-// A sky without a sun never supplies the sun's texture. Otherwise the neighbour's sun would vanish at the border
-// instead of shrinking.
+// Ignores environments without a sun. Near their border, the sun shrinks, because its size is mixed with theirs. If
+// they also supplied the texture, it would suddenly vanish instead.
 bool SetsSunTexture(const EnvRecord& record) {
     return record.flags & ENV_SETS_SKY && !record.settings.sky.sunTexture.empty();
 }
@@ -158,8 +159,8 @@ s32 GetIndex(const EnvManager& env, const EnvRecord* record) {
     return s32(std::ranges::find_if(env.local, isRecord) - env.local.begin());
 }
 
-// Lists the environments that the clouds or the sky are mixed from. `flag` is the part that they have to set: instead
-// of those that don't, the default environment is drawn.
+// Lists the environments that the clouds or the sky are mixed from. Environments that don't set this part (`flag`) are
+// replaced by the default environment.
 void FillMix(EnvMix& mix, const EnvManager& env, const std::vector<MixSource>& sources, f32 totalWeight, u32 flag) {
     mix.Clear();
     for (const MixSource& source : sources) {
@@ -173,7 +174,7 @@ void FillMix(EnvMix& mix, const EnvManager& env, const std::vector<MixSource>& s
 Mixture WeighEnvironments(EnvManager& env, const Vec3& position) {
     std::vector<MixSource> sources = WeighLocalEnvironments(env, position);
     const EnvRecord* clouds = FindStrongest(env.defaultEnv, sources, SetsClouds);
-    const EnvRecord* sky = FindStrongest(env.defaultEnv, sources, SetsSunTexture);
+    const EnvRecord* sun = FindStrongest(env.defaultEnv, sources, SetsSunTexture);
     const EnvRecord* water = FindStrongest(env.defaultEnv, sources, SetsWater);
 
     f32 totalWeight = 0;
@@ -188,7 +189,7 @@ Mixture WeighEnvironments(EnvManager& env, const Vec3& position) {
     FillMix(env.sky.mix, env, sources, totalWeight, ENV_SETS_SKY);
     for (MixSource& source : sources)
         source.weight /= totalWeight;
-    return {std::move(sources), clouds, sky, water};
+    return {std::move(sources), clouds, sun, water};
 }
 
 // Returns the settings that apply, given the environments around a position and their weights.
@@ -197,7 +198,7 @@ EnvSettings MixSettings(const EnvRecord& defaultEnv, const Mixture& mixture) {
 
     // Names and types can't be mixed. Take them from the strongest environment.
     settings.clouds = mixture.clouds->settings.clouds;
-    settings.sky.sunTexture = mixture.sky->settings.sky.sunTexture;
+    settings.sky.sunTexture = mixture.sun->settings.sky.sunTexture;
     settings.water = mixture.water->settings.water;
     for (auto texture : {&EnvWaterPart::baseTexture, &EnvWaterPart::bumpTexture})
         if ((settings.water.*texture).empty())
@@ -249,8 +250,8 @@ f32 GetWeightInCircle(const EnvRecord& record, const Vec2& point) {
     return (record.outerSquared - squaredDistance) / (record.outerSquared - record.innerSquared);
 }
 
-// Returns 0 outside the outline. Inside, the weight grows with the distance from the outline, and is 1 beyond the
-// border.
+// Returns 0 outside the outline. Inside, the weight grows with the distance from the outline, and reaches 1 at the
+// inner edge of the border.
 f32 GetWeightInOutline(const EnvRecord& record, const Vec2& point) {
     const std::vector<Vec2>& outline = record.outline;
     const f32 borderWidthSquared = record.innerSquared;

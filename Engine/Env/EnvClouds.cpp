@@ -22,7 +22,7 @@ constexpr u32 GEOSET_FLAGS = 3;
 // Builds a disc whose vertices become transparent towards its rim. It consists of rings of vertices: the first ring is
 // a single point, and the last vertex of each ring coincides with its first.
 HandlePtr<HGrGeoset> EnvCloudBuildDisc() {
-    // No triangle uses the first vertex.
+    // No triangle uses the first vertex. It has no purpose.
     constexpr u32 unusedVertexCount = 1;
     std::vector<GrColoredVertex> vertices = {{{}, 0xFFFFFFFF, {}}};
     for (u32 ring = 0; ring < RINGS; ++ring)
@@ -44,13 +44,15 @@ HandlePtr<HGrGeoset> EnvCloudBuildDisc() {
     return GrPlainGeoset(vertices, indices, GEOSET_FLAGS);
 }
 
-// Builds a white texture that covers the map. It makes the clouds transparent where mountains rise into them: the
-// ground may come within `fadeHeight` below the clouds before they begin to fade.
+// Builds a white texture that covers the map. It makes the clouds transparent where mountains rise into them: they
+// begin to fade where the ground is less than `fadeHeight` below them.
 HandlePtr<HGrTexture> EnvCloudBuildMask(const EnvCloudPart& clouds, const TrnTerrain& terrain) {
     const TrnCells cells = TrnQueryCells(terrain);
     const u32 columns = cells.columns + 1, rows = cells.rows + 1;
+    // Powers of two. The mask is soft, so it needs no more than one pixel for each cell.
     const u32 width = std::bit_ceil(columns) / 2, height = std::bit_ceil(rows) / 2;
-    const f32 fadeHeight = 2 * (clouds.height * clouds.fadeBand), fadeStart = clouds.height - fadeHeight;
+    const f32 fadeHeight = 2 * (clouds.height * clouds.fadeBand);       // EnvCloudPart defines the band this way
+    const f32 fadeStart = clouds.height - fadeHeight;
     std::vector<u32> pixels;
     for (u32 y = 0; y < height; ++y)
         for (u32 x = 0; x < width; ++x) {
@@ -102,7 +104,7 @@ void EnvClouds::BuildMasks(const EnvManager& env, const TrnTerrain& terrain) {
         const bool isFading = clouds.fadeBand != 0 && clouds.height != 0;
         if (!hasClouds || !isFading)
             return;
-        if (FindMask(clouds.height))              // shared with another environment
+        if (FindMask(clouds.height))              // shared with another environment, even if their bands differ
             return;
         if (m_masks.size() == MAX_MASKS)
             LogPrintf(LOG_PERF, "Maps can have a maximum of %d cloud alpha textures.", MAX_MASKS);
@@ -148,7 +150,8 @@ void EnvClouds::Update(const EnvManager& env, f32 seconds, const Vec3& wind) {
     m_scrollY += wind.y * seconds * SCROLL_SPEED * speed;
 }
 
-// The disc follows the camera. This sets the offsets of its textures, so that they stay where they are on the map.
+// The disc follows the camera. This sets the offsets of its textures, so that they stay where they are on the map. The
+// disc's texture coordinates are 0 at the camera, and go from -0.5 to 0.5.
 void EnvClouds::PlaceTextures(const Layer& layer, const EnvCloudPart& clouds, const Rect& map, const Vec3& eye) const {
     const auto setTextureTransform = [&](s32 slot, const Vec2& scale, const Vec2& offset) {
         const GrTransScope texture(GR_TRANS_TEXTURE);
@@ -162,6 +165,7 @@ void EnvClouds::PlaceTextures(const Layer& layer, const EnvCloudPart& clouds, co
     setTextureTransform(CLOUD_TRANSFORM, {scale, scale},
                         {getCloudOffset(eye.x, m_scrollX), getCloudOffset(eye.y, m_scrollY)});
     if (layer.isMasked) {
+        // The first row of the mask shows the part of the map with the largest y, so its coordinates go the other way.
         const f32 width = map.Width(), height = map.Height();
         setTextureTransform(MASK_TRANSFORM, {DISC_WIDTH / width, -DISC_WIDTH / height},
                             {(eye.x - map.left) / width, 1 - (eye.y - map.top) / height});
@@ -172,11 +176,12 @@ void EnvClouds::PlaceTextures(const Layer& layer, const EnvCloudPart& clouds, co
 // look like clouds from its own height.
 void EnvClouds::CollectModels(const EnvManager& env, const Vec3& eye, std::vector<HGrModel>& models) {
     const size_t first = models.size();
+    const f32 eyeHeight = -eye.z;
     for (u32 i = 0; i < std::min(std::size(m_layers), mix.Weights().size()); ++i) {
         const Layer& layer = m_layers[i];
         const EnvWeight& entry = mix.Weights()[i];
         const EnvCloudPart& clouds = env.GetSettings(entry.index).clouds;
-        const f32 heightOpacity = std::min(std::fabs(-eye.z - clouds.height) / CLEAR_DISTANCE, 1.0f);
+        const f32 heightOpacity = std::min(std::fabs(eyeHeight - clouds.height) / CLEAR_DISTANCE, 1.0f);
         const u32 alpha = u32(heightOpacity * heightOpacity * clouds.opacity * entry.weight * 255);
         if (!layer.model || !alpha)
             continue;

@@ -106,6 +106,20 @@ void FireworksShow::MoveParticles(Batch& batch, f32 seconds) {
     std::erase_if(batch.particles, [](const Particle& particle) { return particle.age > particle.lifetime; });
 }
 
+// Adds a particle to the trail of a rocket.
+void FireworksShow::LeaveSmoke(const Effect& rocket) {
+    const f32 flownFraction = std::min(rocket.age / FLIGHT_SECONDS, 1.0f);
+    Vec3 position = rocket.target;
+    position.z *= flownFraction;
+    m_batches[TRAILS].particles.push_back({.position = position,
+                                           .lifetime = GLOW_SECONDS,
+                                           .startSize = 100,
+                                           .endSize = 2000,
+                                           .color = SMOKE,
+                                           .fadeIn = 0.1f,
+                                           .hold = 0.4f});
+}
+
 // Moves an effect forward in time. Returns false once it is over. Flashes only add a particle, and are over
 // immediately. Rockets rise vertically from the ground, and leave a trail of smoke until they explode at their target.
 bool FireworksShow::Advance(Effect& effect, f32 seconds) {
@@ -124,16 +138,7 @@ bool FireworksShow::Advance(Effect& effect, f32 seconds) {
     effect.secondsSinceTrail += seconds;
     if (effect.secondsSinceTrail > trailInterval) {
         effect.secondsSinceTrail = 0;
-        const f32 flownFraction = std::min(effect.age / FLIGHT_SECONDS, 1.0f);
-        Vec3 position = effect.target;
-        position.z *= flownFraction;
-        m_batches[TRAILS].particles.push_back({.position = position,
-                                               .lifetime = GLOW_SECONDS,
-                                               .startSize = 100,
-                                               .endSize = 2000,
-                                               .color = SMOKE,
-                                               .fadeIn = 0.1f,
-                                               .hold = 0.4f});
+        LeaveSmoke(effect);
     }
     const bool isFlying = effect.age < FLIGHT_SECONDS;
     if (!isFlying)

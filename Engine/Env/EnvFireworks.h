@@ -38,6 +38,7 @@ private:
     void StartEffects(f32 seconds);
     void MoveParticles(Batch& batch, f32 seconds);
     bool Advance(Effect& effect, f32 seconds);    // false when the effect has ended
+    void LeaveSmoke(const Effect& rocket);
     void Explode(const Effect& rocket);
     void ExplodeBall(const Vec3& centre);
     void ExplodeRing(const Vec3& centre, const Vec3& axis, f32 strength);

@@ -26,8 +26,9 @@ constexpr Ring DOME[] = {
     {1, 0.5f, 0.125f}, {1, 0.25f, 0.0625f}, {1, 0.125f, 0.03125f}, {1, 0.0625f, 0.015625f}, {1, 0, 0.001953f},
 };
 
-// Returns the grey of a ring's vertices. The higher the ring is, the brighter it is: the haze depends on it. The lowest
-// ring isn't black, because the shaders multiply this brightness: with 0, a sky without haze would still have some.
+// Returns the grey of a ring's vertices. Higher rings are brighter, and the brighter a vertex is, the less haze covers
+// it. The lowest ring isn't quite black: the shaders multiply the brightness by a factor, so with 0, it would be hazy
+// even in a sky without haze.
 GrColor GetRingColor(const Ring& ring) {
     const u32 brightness = u32(std::max((1 - ring.v) * (1 - ring.v) * 255, 1.0f));
     return 0xFF000000 | brightness * 0x010101;
@@ -271,7 +272,7 @@ void EnvSky::BuildDomes(const EnvManager& env) {
     m_hasUpperLayer = hasUpperClouds && m_usesShaders;
     if (m_hasUpperLayer)
         SetDomeMaterial(m_upperDome, MakeShaderMaterial(UPPER_DOME, textures).get());
-    GrModelSetColor(m_dome.get(), 0xFFFFFFFF);
+    GrModelSetColor(m_dome.get(), 0xFFFFFFFF);      // a material without shaders may have needed another colour
 }
 
 // Builds a square that faces the centre of the dome.

@@ -46,7 +46,8 @@ struct LoadedFile {
     std::span<const u8> data;
 };
 
-// Converts a stripped map into a bloated one. Stores the result next to the original, unless files were missing.
+// Converts a stripped map into a bloated one. Stores the result next to the original, unless files that the map needs
+// were missing.
 bool MapBloatAndStore(u32 id, std::span<const u8> stripped, MsProgress& progress, TArray<u8>& out) {
     const MapBloat result = MapDataBloat(FileIdToName(id), stripped, progress, out);
     if (result == MapBloat::Done) {
@@ -320,7 +321,7 @@ void MapRenderAlternateView(const Vec3& eye, const Vec3& target, const Vec3& up,
     map.mustShowEverything = true;
     MapUpdateView(eye, target, 0, up, direction);
 
-    // Draw it without impostors and overlays.
+    // Draw the map without impostors and overlays.
     ModelSuppressImpostors(true);
     ModelForceFullDetail(true);
     MapRenderReflection({}, 0);

@@ -136,7 +136,7 @@ void MapToggleOccluderDisplay() {
     LogPrintf(LOG_DEBUG, "Occlusion plane rendering is only enabled for Dev. build versions.");
 }
 
-// Paints the ground that isn't walkable red, or removes the paint.
+// Paints unwalkable ground red, or removes the paint.
 void MapTogglePathDisplay() {
     constexpr u16 darkRed = 15 << 11;
     MapRecord& map = *MapGetCurrent();
@@ -145,8 +145,8 @@ void MapTogglePathDisplay() {
     if (map.showsPaths) {
         const TrnCells cells = TrnQueryCells(*map.terrain);
         const std::vector<u8> blocked = PathFloodGrid(*map.path, map.params.rect);
-        // Stretch the cells to a texture whose sides are powers of two. By convention, textures aren't higher than
-        // wide.
+        // Stretch the cells to a texture whose sides are powers of two. By convention, textures are never taller than
+        // they are wide.
         const u32 height = std::bit_ceil(cells.rows), width = std::max(std::bit_ceil(cells.columns), height);
         std::vector<u16> pixels;
         TrnRange{0, 0, width, height}.ForEach([&](u32 x, u32 y) {

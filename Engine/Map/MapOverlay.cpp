@@ -154,8 +154,7 @@ void MapOverlay::BuildMaterial() {
         GrModelSetMaterial(m_model.get(), m_material.get());
 }
 
-// Checks the parameters. All pulsing layers must have the same ones for the pulse, since they share the alpha of the
-// model.
+// Checks the parameters. All pulsing layers must have the same pulse parameters, since they share the model's alpha.
 void MapOverlay::ValidateParams() const {
     const auto haveSamePulse = [](const Layer& a, const Layer& b) {
         for (u32 param : {MAP_OVERLAY_PULSE_DEPTH, MAP_OVERLAY_PULSE_PHASE, MAP_OVERLAY_PULSE_RATE})

@@ -198,7 +198,7 @@ static u32 GetGroundKind(const TrnTerrain& terrain, const Vec2& position) {
     return kind ? kind : SURFACE_SOIL;
 }
 
-// On a prop, the class of its model decides.
+// Returns the type of a prop's surface, which depends on the class of its model.
 static u32 GetPropKind(const Props& props, u32 prop) {
     constexpr u32 hardClassA = 0x100, hardClassB = 0x10, stoneClass = 0x80;
     const HandlePtr<HModel> model(PropsGetModel(props, prop));
@@ -259,7 +259,7 @@ bool MapIntersectProps(const Vec3& origin, const Vec3& direction, f32& distance,
     return hasHit;
 }
 
-// Finds the nearest point on the ground or on a walkable surface of a prop.
+// Finds the first point at which a ray hits the ground or a walkable surface of a prop.
 bool MapPickPoint(const Vec3& origin, const Vec3& direction, Vec3& point, u32& plane) {
     constexpr f32 maxDistance = 25000;
     MapRecord& map = *MapGetCurrent();

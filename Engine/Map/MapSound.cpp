@@ -32,9 +32,12 @@ f32 GetVolume(f32 squaredDistance, f32 start, f32 end) {
 
 bool MapSound::Import(std::span<const u8> data, const MapNames& names) {
     MsReader reader(data);
-    if (reader.Get<u32>() != SIGNATURE || reader.Get<u32>() != VERSION ||
-        !MsChunkExpectTag(MAP_STRIPPED, reader, TAG_DEFAULT) || !ReadName(reader, names, m_default.ambience) ||
-        !ReadName(reader, names, m_default.music) || !MsChunkExpectTag(MAP_STRIPPED, reader, TAG_SOURCES))
+    if (reader.Get<u32>() != SIGNATURE || reader.Get<u32>() != VERSION)
+        return false;
+    if (!MsChunkExpectTag(MAP_STRIPPED, reader, TAG_DEFAULT) || !ReadName(reader, names, m_default.ambience) ||
+        !ReadName(reader, names, m_default.music))
+        return false;
+    if (!MsChunkExpectTag(MAP_STRIPPED, reader, TAG_SOURCES))
         return false;
     const u32 count = reader.Get<u16>();
     for (u32 i = 0; i < count; ++i) {
@@ -108,10 +111,13 @@ const MapSound::Source* MapSound::FindMusicSource(const Vec2& listener) const {
 // the default music fades in.
 void MapSound::UpdateMusic(const Vec2& listener) {
     const Source* source = FindMusicSource(listener);
-    const f32 squaredDistance = source ? Vec2LengthSq(listener - source->centre) : 0;
-    if (!source)
+    if (!source) {
         m_music.Add(DEFAULT_SOURCE, m_default.music, 1);
-    else if (squaredDistance <= source->middleSquared)
+        m_music.Update();
+        return;
+    }
+    const f32 squaredDistance = Vec2LengthSq(listener - source->centre);
+    if (squaredDistance <= source->middleSquared)
         m_music.Add(s32(source - m_sources.data()), source->music,
                     GetVolume(squaredDistance, source->innerSquared, source->middleSquared));
     else

@@ -57,8 +57,8 @@ void SetBit(Bits& bits, s32 column, s32 row) {
     bits[size_t(row) * GetWordsPerRow(0) + u32(column) / 32] |= 1u << u32(column) % 32;
 }
 
-// Returns the heights of the highest and the lowest ground in a square. Ground below sea level is hidden by the sea, so
-// the surface of the sea is used there.
+// Returns the heights of the highest and the lowest ground in a square, as z values: a smaller one is higher. Ground
+// below sea level is hidden by the sea, so the surface of the sea is used there.
 Square GetGroundSpan(const TrnTerrain& terrain, u32 column, u32 row) {
     constexpr f32 seaLevel = 0;
     const u32 firstX = column * SQUARE_CELLS, firstY = row * SQUARE_CELLS;
@@ -72,8 +72,8 @@ Square GetGroundSpan(const TrnTerrain& terrain, u32 column, u32 row) {
     return span;
 }
 
-// Computes the heights of a block of squares, including the objects on the ground. Without data about these, objects up
-// to DEFAULT_MARGIN are assumed everywhere.
+// Computes the heights of a block of squares, including the objects on the ground. Without data about the objects, each
+// square is assumed to have objects that are DEFAULT_MARGIN high.
 BlockSquares BuildBlock(const TrnTerrain& terrain, const MapVisData* data, u32 column, u32 row) {
     const f32 margin = data ? data->Margin() : DEFAULT_MARGIN;
     const MapVisData::Tops* objectTops = data ? data->Find(column, row) : nullptr;
@@ -133,8 +133,8 @@ void BuildGrid(Grid& grid, const TrnTerrain& terrain, const MapVisData* data) {
 
 struct Corner { s32 x, y; };                      // the common corner of the squares (x - 1, y - 1) to (x, y)
 
-// The squares that a line of sight visits after each step, as offsets from the corner that the step leads to. Steps are
-// along the major axis, which is the longer one, or along the minor axis.
+// The squares that a line of sight enters after each step, as offsets from the corner where the step ends. Each step is
+// along the major axis, on which the line covers the greater distance, or along the minor axis.
 struct VisitedSquares { Corner afterMajorStep, afterMinorStep; };
 
 // Chooses the squares so that two successive ones always have a common side.
@@ -183,8 +183,9 @@ public:
         m_firstHiddenStep = NEVER;
         m_hasReachedWater = false;
 
-        // Bresenham's algorithm. The line ends at the border of the grid, or when it is above everything. VisitSquare
-        // changes the height and the slope of the line, and finds the first hidden step.
+        // Bresenham's algorithm: each step along the major axis may be followed by one along the minor axis. The line
+        // ends at the border of the grid, or when it is above everything. VisitSquare changes the height and the slope
+        // of the line, and finds the first hidden step.
         Corner corner = from;
         s32 error = 0;
         for (m_steps = 1;; ++m_steps) {
@@ -223,9 +224,8 @@ private:
             m_lineHeight = square.bottom;
             const bool isAboveEverything = m_lineHeight <= m_ceiling;
             if (isAboveEverything) {
-                const bool isBeyondMap = m_lineHeight == BEYOND_MAP;
-                if (isBeyondMap && wasFalling)
-                    SetBit(m_grid.seen[REFLECTED], column, row);        // the sea may be visible beyond the edge
+                if (wasFalling)
+                    SeeSeaBeyondMap(column, row);
                 return false;
             }
             m_slope = (m_lineHeight - m_grid.eyeHeight) / f32(m_steps);
@@ -238,16 +238,23 @@ private:
         return true;
     }
 
+    // Called when a falling line ends. If it has left the map, it may reach the sea, which continues there.
+    void SeeSeaBeyondMap(s32 column, s32 row) {
+        const bool isBeyondMap = m_lineHeight == BEYOND_MAP;
+        if (isBeyondMap)
+            SetBit(m_grid.seen[REFLECTED], column, row);
+    }
+
     Grid& m_grid;
     const f32 m_ceiling;                          // nothing can block the line above this height
     f32  m_lineHeight = 0;                        // after the last step
-    f32  m_slope = 0;                             // change of `m_lineHeight` with each step; positive if the line falls
-    u32  m_steps = 0, m_firstHiddenStep = NEVER;
+    f32  m_slope = 0;                             // change of the height per major step; positive if the line falls
+    u32  m_steps = 0, m_firstHiddenStep = NEVER;  // along the major axis
     bool m_hasReachedWater = false;               // stays true if the line rises again
 };
 
-// Returns the corner of a square at the border of the grid that comes last when going clockwise around the grid, as an
-// offset from the square's upper left corner. `eye` is the square of the camera.
+// Takes a square at the border of the grid. Returns the corner that a line of sight passes last when it turns clockwise
+// around the camera, as an offset from the square's upper left corner. `eye` is the camera's square.
 Corner GetLastCorner(const Corner& square, const Corner& eye) {
     constexpr Corner upperLeft = {0, 0}, upperRight = {1, 0}, lowerLeft = {0, 1}, lowerRight = {1, 1};
     const bool isLowerRightOfEye = square.x > eye.x && square.y >= eye.y;
@@ -259,7 +266,7 @@ Corner GetLastCorner(const Corner& square, const Corner& eye) {
         return upperLeft;
     if (isUpperLeftOfEye)
         return upperRight;
-    return lowerRight;
+    return lowerRight;                            // the square is to the upper right of the camera
 }
 
 // Marks the squares that the camera sees, by casting lines of sight to all squares at the border of the grid.
@@ -270,17 +277,22 @@ void CastSightLines(Grid& grid) {
     SightLine line(grid, std::min(grid.eyeHeight, grid.highest - 1));
     const Corner eye = {grid.eyeColumn, grid.eyeRow};
     bool wasHidden = false;
-    // Casts a line past one side of a square at the border of the grid. If that line, or the one before it, finds
-    // hidden squares near the camera, a second line passes the other side, so that no visible square is missed between
-    // them. The two lines cross: each starts at one corner of the camera's square, and ends at the opposite corner of
-    // the border square.
+    // Casts a line to a square at the border of the grid. If that line, or the one before it, finds hidden squares near
+    // the camera, casts a second line, so that no visible square is missed between them. The two lines cross: the first
+    // one goes from corner A of the camera's square to corner B of the border square, and the second one from B to A.
+    //
+    //     +---A                                 +---A
+    //     |   | camera's square                 |   | square at the border
+    //     B---+                                 B---+
+    //
+    // B is the corner that a line turning clockwise around the camera passes last, so it depends on the direction.
     const auto castLine = [&](s32 x, s32 y) {
-        const Corner corner = GetLastCorner({x, y}, eye), opposite = {1 - corner.x, 1 - corner.y};
-        const u32 hiddenStep =
-            line.Walk({eye.x + opposite.x, eye.y + opposite.y}, {x + corner.x, y + corner.y});
-        const bool isHidden = hiddenStep < nearbySteps;
+        const Corner b = GetLastCorner({x, y}, eye), a = {1 - b.x, 1 - b.y};        // relative to each square
+        const Corner eyeA = {eye.x + a.x, eye.y + a.y}, eyeB = {eye.x + b.x, eye.y + b.y};
+        const Corner borderA = {x + a.x, y + a.y}, borderB = {x + b.x, y + b.y};
+        const bool isHidden = line.Walk(eyeA, borderB) < nearbySteps;
         if (isHidden || wasHidden)
-            line.Walk({eye.x + corner.x, eye.y + corner.y}, {x + opposite.x, y + opposite.y});
+            line.Walk(eyeB, borderA);
         wasHidden = isHidden;
     };
     // Go clockwise around the grid, beginning to the right of the camera.

@@ -40,7 +40,7 @@ constexpr char INPUTS[] = R"(ps_2_0
 )";
 // Combines the pattern of the water with the reflection, which is stronger at flat viewing angles. The ground is
 // visible through both. The sun is a spot around its position on the screen, which the ripples distort. Fog makes the
-// water more opaque, because the ground below has its own fog.
+// water more opaque, because it also hides the ground below.
 constexpr char SHADER[] = R"(
     texld r0, t2, s0
     rcp r2.w, t1.w
@@ -205,7 +205,8 @@ GrMatWritePass CreatePass(const std::string& shader) {
                                          {D3DSAMP_MAGFILTER, D3DTEXF_LINEAR}, {D3DSAMP_MINFILTER, D3DTEXF_LINEAR},
                                          {D3DSAMP_MIPFILTER, D3DTEXF_LINEAR}}};
     };
-    // The texture coordinates t0 to t3 of the shader, which it combines with the textures itself.
+    // The texture coordinates t0 to t3 of the shader. The shader itself chooses the texture for each of them, so they
+    // needn't be in the same order as the textures.
     constexpr u32 position = DX9_TEX_POSITION | DX9_TEX_VIEW_SPACE, noTransform = u32(-1);
     constexpr struct { u32 source, transform; } coordinates[] = {
         {position | DX9_TEX_TRANSFORM_3D, TO_PATTERN},                             // for BASE
@@ -262,7 +263,7 @@ std::vector<u8> WriteMaterial(bool hasWaves) {
                     .transform = TO_PATTERN,
                     .flags = colored,
                     .texture = BASE}};
-    // Both have the same level. The device uses the first one that it supports.
+    // Both techniques have the same level, so the device uses the first one that it supports.
     desc.techniques = {{"low", {pass}}, {"low", {CreatePlainPass(pass, hasWaves)}}};
     return GrMaterialWriteData(desc);
 }
@@ -305,7 +306,8 @@ GrPointU WaterSurface::GetReflectionSize() const {
         width = std::max(width / 2, 1u);
         height = std::max(height / 2, 1u);
     }
-    // Avoid unusual shapes: by convention, textures aren't higher than wide, and not every device supports narrow ones.
+    // Avoid unusual shapes: by convention, textures are never taller than they are wide, and not every device supports
+    // narrow ones.
     height = std::min(height, width);
     width = std::min(width, maxAspectRatio * height);
     return {width, height};
@@ -404,7 +406,7 @@ void WaterSurface::PlaceReflection() {
     GrModelSetTexTransform(m_model.get(), TO_REFLECTION);
 }
 
-// Returns how far the surface has risen or fallen: slowly, as the sum of three waves.
+// Returns how far the surface has risen or fallen. It moves slowly, as the sum of three waves.
 static f32 GetSwell(f64 time) {
     constexpr struct { f32 seconds, height; } waves[] = {{21.96f, 0.75f}, {6.73f, 0.5f}, {2.7f, 0.25f}};
     f32 swell = 0;
@@ -440,14 +442,21 @@ void WaterSurface::Update(const EnvSettings& settings, const Vec3& eye, f32 seco
 void WaterSurface::SetShaderConstants(const EnvSettings& settings, const Vec3& eye, const Vec3& sunDirection) {
     const EnvWaterPart& water = settings.water;
     const Constants& ids = GetConstantIds();
-    const u32 absorption = water.absorption >> 24, pattern = water.pattern >> 24;      // opacities
-    const f32 shape[] = {water.bumpStrength * 0.04f, water.fresnel, std::fabs(m_height - eye.z), 0};
+    constexpr f32 maxDistortion = 0.04f;          // by ripples, as a fraction of the reflection's size
+    const f32 shape[] = {water.bumpStrength * maxDistortion, water.fresnel, std::fabs(m_height - eye.z), 0};
     GrDevSetConstant(nullptr, ids.shape, shape);
-    const f32 reflectionOpacity = f32(std::clamp(absorption, 1u, 254u)) / 255, patternOpacity = f32(pattern) / 255;
+
+    const u32 absorption = water.absorption >> 24, pattern = water.pattern >> 24;      // opacities
+    const f32 patternOpacity = f32(pattern) / 255;
+    const f32 reflectionOpacity = f32(std::clamp(absorption, 1u, 254u)) / 255;         // never 0: it is a divisor below
     SetColorConstant(ids.absorption, water.absorption, reflectionOpacity);
     SetColorConstant(ids.pattern, water.pattern, patternOpacity);
+
+    // The pattern covers a part of the reflection. Older devices get the pattern's fraction of the visible colour.
     const f32 visibleReflection = (1 - patternOpacity) * reflectionOpacity * (m_hasWaves ? 1 : PLAIN_REFLECTION);
-    SetColorConstant(ids.plain, 0, patternOpacity / (patternOpacity + visibleReflection));
+    const f32 patternFraction = patternOpacity / (patternOpacity + visibleReflection);
+    SetColorConstant(ids.plain, 0, patternFraction);
+
     SetSun(water, eye, sunDirection);
     // The sun only glitters on water whose reflection depends on the viewing angle.
     constexpr f32 steepness = 1.6666666f;
@@ -484,7 +493,8 @@ void WaterSurface::SetHaze(const EnvFogPart& fog) {
     if (!hasFog) {
         decrease = 0;                             // completely visible at all distances
     } else if (hazeHeight > 0) {
-        hazeVisibility = (-fog.hazeEnd - m_height) / hazeHeight;
+        const f32 waterHeight = -m_height;        // m_height is a z value
+        hazeVisibility = (waterHeight - fog.hazeEnd) / hazeHeight;      // 0 at hazeEnd, 1 at hazeStart
         decrease = 0.5f / hazeHeight;
     }
     const f32 haze[] = {hazeVisibility, decrease, 0, 0};

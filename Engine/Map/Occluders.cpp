@@ -37,7 +37,7 @@ void Occluders::Apply(const Vec3& eye, std::span<const Vec3> fadedProps) const {
     constexpr f32 reach = 20000;
     const auto isInsideProp = [](const Quad& quad, const Vec3& prop) {
         const Vec2 centre = {prop.x, prop.y};
-        const f32 radius = prop.z;
+        const f32 radius = prop.z;                // not a height
         return std::ranges::all_of(
             quad, [&](const Vec3& corner) { return Vec2Length(Vec2{corner.x, corner.y} - centre) <= radius; });
     };

@@ -78,7 +78,7 @@ void Props::CreateModel(Prop& prop) {
                                  MODEL_LOAD_ASYNC | (prop.flags & PROP_PLAIN_LIGHT ? u32(MODEL_PLAIN_LIGHT) : 0),
                                  &textures));
 
-    // Apply what has been set before the model existed.
+    // Apply what was set before the model existed.
     const HModel model = prop.model.get();
     ModelPlaySequenceById(model, prop.sequence, prop.sequenceFlags);
     if (prop.flags & (PROP_ALWAYS_DRAWN | PROP_NO_IMPOSTOR))
@@ -145,19 +145,19 @@ void PropsCycleDisplayMode(Props& props) {
 // empty.
 void PropApplyTexture(Prop& prop) {
     constexpr u32 firstSlot = 1, secondSlot = 2;
-    for (const u32 slot : {secondSlot, firstSlot}) {
-        const HandlePtr<HGrTexture> texture(ModelGetTexture(prop.model.get(), slot, nullptr));
-        if (!texture)
-            continue;
-        ModelBlitTexture(prop.model.get(), slot);
-        const bool isSecondSlot = slot == secondSlot;
-        const auto& values = prop.colorAdjust;
-        if (prop.paint)
-            prop.paint(texture.get(), isSecondSlot);
-        else if (HasColorAdjustment(prop))
-            GrTextureAdjust(texture.get(), values[0], values[1], values[2], values[3], values[4]);
+    const HModel model = prop.model.get();
+    HandlePtr<HGrTexture> texture(ModelGetTexture(model, secondSlot, nullptr));
+    const bool isSecondSlot = texture != nullptr;
+    if (!isSecondSlot)
+        texture.reset(ModelGetTexture(model, firstSlot, nullptr));
+    if (!texture)
         return;
-    }
+    ModelBlitTexture(model, isSecondSlot ? secondSlot : firstSlot);
+    const auto& values = prop.colorAdjust;
+    if (prop.paint)
+        prop.paint(texture.get(), isSecondSlot);
+    else if (HasColorAdjustment(prop))
+        GrTextureAdjust(texture.get(), values[0], values[1], values[2], values[3], values[4]);
 }
 
 // Finds the props to draw, directly and in the reflection.

@@ -153,7 +153,7 @@ private:
             EndOutline(m_planes.back());
         m_linkBase += outline.linkCount;
         m_planeBase += outline.planeCount;
-        m_out.planeProps.resize(m_planeBase + 1, u16(index));
+        m_out.planeProps.resize(m_planeBase + 1, u16(index));       // the new planes belong to this prop
         return m_linkBase < MAX_LINKS && m_planeBase < MAX_PLANES;
     }
 

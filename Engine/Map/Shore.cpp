@@ -121,7 +121,8 @@ void Shore::AddCrossSection(const Chain& chain, size_t point, f32 u, std::vector
     const f32 width = PixelsToUnits(chain.textureHeight);
     const Vec2& shore = chain.points[index];
     const Vec2 outer = shore + GetOutwardDirection(chain.points, chain.isClosed, index) * width;
-    const f32 shoreZ = chain.height - 1, outerZ = shoreZ / 2;   // the strip slopes towards the water, which is at 0
+    constexpr f32 lift = 1;                       // above the ground of the shore; a smaller z is higher
+    const f32 shoreZ = chain.height - lift, outerZ = shoreZ / 2;    // the strip slopes towards the water, which is at 0
     vertices.push_back({{outer.x, outer.y, outerZ}, transparent, {u, 1}});
     vertices.push_back({{shore.x, shore.y, shoreZ}, isChainEnd ? transparent : opaque, {u, 0}});
 }
@@ -260,8 +261,10 @@ static f32 GetPhase(f64 time, f32 frequency, u32 waveIndex) {
 void Shore::AnimateWaves(GrColor color, f32 waterHeight) {
     const GrTransScope world(GR_TRANS_WORLD), texture(GR_TRANS_TEXTURE);
     GrTransTranslate(GR_TRANS_WORLD, {0, 0, std::min(waterHeight, 0.0f)});
-    for (auto& [position, block] : m_blocks)
-        for (u32 waveIndex = 0; waveIndex < 2 && !block.frequencies.empty(); ++waveIndex) {
+    for (auto& [position, block] : m_blocks) {
+        if (block.frequencies.empty())            // no shore
+            continue;
+        for (u32 waveIndex = 0; waveIndex < 2; ++waveIndex) {
             const HGrModel model = block.waves[waveIndex].get();
             GrModelSetTransform(model, 0);
             for (u32 part = 0; part < block.frequencies.size(); ++part) {
@@ -273,6 +276,7 @@ void Shore::AnimateWaves(GrColor color, f32 waterHeight) {
                 GrModelSetPartColor(model, part, color | alpha << 24);
             }
         }
+    }
 }
 
 void Shore::CollectModels(const Rect& mapRect, std::vector<HGrModel>& models) const {

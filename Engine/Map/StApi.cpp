@@ -31,13 +31,14 @@ f32 GetDistance(const Plane& plane, const Vec3& point) { return Vec3Dot(plane.no
 // the solid from the start, it is blocked immediately.
 f32 EnterSolid(const std::vector<Plane>& planes, const Vec3& from, const Vec3& to, f32 radius) {
     constexpr f32 tiny = 1e-8f, notEntered = -1;
-    // Clip the segment at each plane. `enter` and `leave` are the ends of the part that is left.
+    // Clip the segment at each plane. The part from `enter` to `leave` is left. For a sphere, only `enter` counts:
+    // planes that it moves away from are ignored, so `leave` stays 1.
     f32 enter = notEntered, leave = 1;
-    bool startsOutside = false, endsOutside = false;            // of any plane
+    bool startsOutside = false, endsOutside = false;            // in front of at least one plane, so outside the solid
     for (const Plane& plane : planes) {
         const f32 startDistance = GetDistance(plane, from) - radius, endDistance = GetDistance(plane, to) - radius;
         const bool isStartOutside = startDistance > 0, isEndOutside = endDistance > 0;
-        if (isStartOutside && isEndOutside)
+        if (isStartOutside && isEndOutside)       // the whole segment is in front of this plane
             return 1;
         startsOutside |= isStartOutside;
         endsOutside |= isEndOutside;
@@ -48,7 +49,7 @@ f32 EnterSolid(const std::vector<Plane>& planes, const Vec3& from, const Vec3& t
         const bool movesOut = startDistance <= endDistance;
         if (!movesOut)
             enter = std::max(enter, (startDistance - tiny) / (startDistance - endDistance));
-        else if (radius == 0)                     // planes that a sphere moves away from are ignored
+        else if (radius == 0)
             leave = std::min(leave, (startDistance + tiny) / (startDistance - endDistance));
     }
     if (!startsOutside)
@@ -153,7 +154,8 @@ void Sight::SetKeyState(u32 key, u32 state) {
                 blocker.state = state;
 }
 
-// Tests the solids of a blocker. Some only exist in one of its states.
+// Tests the solids of a blocker. Some of them only exist in one of its states: those of a gate, for example, only while
+// it is closed.
 void Sight::Test(Blocker& blocker, Query& query) const {
     const auto toLocal = [&](const Vec3& point) {
         const f32 (&m)[3][4] = blocker.toLocal;
@@ -181,8 +183,8 @@ void Sight::TestBlockers(const Node& node, Query& query) {
 }
 
 // Cuts a segment at a node's split. `fromSide` and `toSide` are the distances of its ends from the split, which are
-// positive on the high side. If the segment doesn't cross the split, it is only close to it because of its radius: both
-// sides then get all of it.
+// positive on the high side. A segment that only comes within its radius of the split isn't cut: both sides get all of
+// it.
 Sight::SplitSegment Sight::CutSegment(const Segment& segment, f32 fromSide, f32 toSide) {
     const bool crossesSplit = (fromSide > 0) != (toSide > 0);
     if (!crossesSplit)

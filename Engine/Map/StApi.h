@@ -57,6 +57,7 @@ struct ModelCollisionShapes;
 using SightSolidReader = bool (*)(const char16_t* model, ModelCollisionShapes& shapes);
 bool StReadFileSolids(const char16_t* model, ModelCollisionShapes& shapes);
 
-// Computes the Sight chunk from the objects on the map. `isComplete` is set as by PropsBloat.
+// Computes the Sight chunk from the objects on the map. Like PropsBloat, sets `isComplete` to false if a model's file
+// is missing.
 bool StBloat(const Rect& mapRect, std::span<const u8> stripped, const std::vector<PropSummary>& objects,
              TArray<u8>& out, bool& isComplete, SightSolidReader readSolids = StReadFileSolids);

@@ -46,11 +46,12 @@ bool IsOnSolid(const std::vector<Plane>& planes, const Vec3& point) {
 }
 
 struct LineRange { f32 start, end; };             // positions on a line, in lengths of its direction
-// Finds the part of a line that is behind all planes. If the line misses the solid, `start` is larger than `end`.
+// Finds the part of a line that is behind all planes. If the line misses the solid, `start` is larger than `end`. Stops
+// early if it misses the solid by so much that neither of the two points can count as a corner.
 LineRange ClipLine(const std::vector<Plane>& planes, const Vec3& origin, const Vec3& direction) {
     constexpr f32 minSlope = 0.01f;               // planes that are nearly parallel to the line are ignored
-    // If `start` is further than this beyond `end`, each of the two points is more than MAX_DISTANCE_OUTSIDE in front
-    // of the plane that the other one is on. The remaining planes needn't be tested then.
+    // If `start` is further than this beyond `end`, both points are more than MAX_DISTANCE_OUTSIDE outside the solid:
+    // each is that far in front of the plane on which the other one is.
     constexpr f32 maxOverlap = MAX_DISTANCE_OUTSIDE / minSlope;
     LineRange range = {-INFINITE, INFINITE};
     for (const Plane& plane : planes) {
@@ -63,6 +64,12 @@ LineRange ClipLine(const std::vector<Plane>& planes, const Vec3& origin, const V
             break;
     }
     return range;
+}
+
+// Returns the point on the line where two planes intersect that is nearest to the origin of the model's coordinates.
+// `direction` is the cross product of the normals.
+Vec3 FindPointOnBoth(const Plane& a, const Plane& b, const Vec3& direction) {
+    return Vec3Cross(a.normal * b.distance - b.normal * a.distance, direction) * (1 / Vec3LengthSq(direction));
 }
 
 // Adds the corners of a solid: the ends of the lines where two of its planes intersect. Returns false if there are
@@ -78,8 +85,7 @@ bool AddCorners(const std::vector<Plane>& planes, std::vector<Vec3>& corners) {
             const bool areParallel = Vec3LengthSq(direction) == 0;
             if (areParallel)
                 continue;
-            const Vec3 origin =
-                Vec3Cross(a.normal * b.distance - b.normal * a.distance, direction) * (1 / Vec3LengthSq(direction));
+            const Vec3 origin = FindPointOnBoth(a, b, direction);
             const LineRange range = ClipLine(planes, origin, direction);
             for (const f32 position : {range.start, range.end}) {
                 const Vec3 corner = origin + direction * position;
@@ -125,9 +131,11 @@ struct Node {
     void Insert(Item& item) {
         constexpr f32 largeFraction = 0.25f;      // items that cover more of the node stay in it
         const f32 side = isAlongX ? rect.Width() : rect.Height();
-        const bool canSplit = low || (items.size() >= MAX_NODE_ITEMS && side > MIN_SPLIT_SIZE);
-        if (canSplit && GetArea(item.bounds) <= largeFraction * GetArea(rect)) {
-            if (!low)
+        const bool isSplit = low != nullptr;
+        const bool canSplit = items.size() >= MAX_NODE_ITEMS && side > MIN_SPLIT_SIZE;
+        const bool isSmall = GetArea(item.bounds) <= largeFraction * GetArea(rect);
+        if ((isSplit || canSplit) && isSmall) {
+            if (!isSplit)
                 Split();
             InsertIntoChildren(item);
         } else {

@@ -36,8 +36,8 @@ static void SetWholeBounds(const ModelExtent& size, ZnModelInfo& info) {
     constexpr f32 cotangentOfHalfView = 1.3032253f;             // for a field of view of 75 degrees
     constexpr f32 distancePerSize = 5.2083335f * cotangentOfHalfView, maxDistance = 16000;
     const f32 width = 2 * size.radius, height = size.top;
-    info.impostorDistance =
-        std::clamp(std::max(width, height) * distancePerSize, info.impostorDistance, maxDistance);
+    const f32 minDistance = info.impostorDistance;              // the default of ZnModelInfo
+    info.impostorDistance = std::clamp(std::max(width, height) * distancePerSize, minDistance, maxDistance);
     // The radius comes from the blocking part. Plants without one use their height instead.
     if (info.radius == 0)
         info.radius = height;

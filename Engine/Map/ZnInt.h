@@ -158,7 +158,7 @@ struct Zones {
     void UpdateAlpha(ZnPlant& plant, const HGrModel* rendered, size_t renderedCount, f32 seconds);
     // Defined in ZnMapCluster.cpp.
     void LoadClusterModels();
-    void LoadClusterModels(std::span<const std::u16string> names, u32 first);
+    void LoadClusterModelFiles(std::span<const std::u16string> names, u32 first);
     void OnClusterArrival(u32 fileId);
     void RebuildOutdatedClusters();               // some in each frame
     void BuildCluster(s32 column, s32 row);       // for the block that begins at this cell

@@ -183,7 +183,7 @@ static bool IsAnySquareVisible(const Rect& map, const MapVisibilityBits& bits, f
 template <typename VisitPlant, typename VisitCluster>
 static void ForEachVisible(Zones& zones, VisibleSet set, VisitPlant&& visitPlant, VisitCluster&& visitCluster) {
     for (u32 level = 1; level < ZN_LEVEL_COUNT; ++level) {
-        const MapVisibilityBits bits = MapGetVisibilityBits(set, level - 1);
+        const MapVisibilityBits bits = MapGetVisibilityBits(set, level - 1);       // with squares as wide as the cells
         for (auto& [position, cell] : zones.levels[level].cells)
             for (ZnPlant& plant : cell.plants)
                 if (IsAnySquareVisible(zones.mapRect, bits, GetCellWidth(level), {plant.position.x, plant.position.y},
@@ -191,7 +191,7 @@ static void ForEachVisible(Zones& zones, VisibleSet set, VisitPlant&& visitPlant
                     visitPlant(plant);
     }
     constexpr f32 blockSize = ZN_BLOCK * TRN_CELL, plantRadius = 40;
-    const MapVisibilityBits bits = MapGetVisibilityBits(set, 1);
+    const MapVisibilityBits bits = MapGetVisibilityBits(set, 1);                   // with squares as wide as the blocks
     for (auto& [position, cluster] : zones.clusters)
         if (IsAnySquareVisible(zones.mapRect, bits, blockSize, cluster.centre, blockSize / 2 + plantRadius))
             visitCluster(cluster);

@@ -183,11 +183,11 @@ void Zones::LoadClusterModels() {
             }
     clusterModels.resize(clusterNames.size());
     const std::span<const std::u16string> allNames = clusterNames;
-    LoadClusterModels(allNames, 0);               // the function below
+    LoadClusterModelFiles(allNames, 0);
 }
 
 // Loads these models to `clusterModels`, from index `first` on. A missing one is replaced by a white placeholder.
-void Zones::LoadClusterModels(std::span<const std::u16string> names, u32 first) {
+void Zones::LoadClusterModelFiles(std::span<const std::u16string> names, u32 first) {
     const u32 firstTexture = u32(clusterTextures.size());
     std::vector<HandlePtr<HGrTexture>> textures;
     std::optional<u32> white;
@@ -209,7 +209,7 @@ void Zones::LoadClusterModels(std::span<const std::u16string> names, u32 first) 
 void Zones::OnClusterArrival(u32 fileId) {
     for (u32 i = 0; i < clusterNames.size(); ++i)
         if (FileNameToId(clusterNames[i].c_str()) == fileId)          // a map can use several names for the same file
-            LoadClusterModels({&clusterNames[i], 1}, i);
+            LoadClusterModelFiles({&clusterNames[i], 1}, i);
     outdatedClusters.clear();
     for (const auto& [position, cluster] : clusters)
         outdatedClusters.push_back(position);

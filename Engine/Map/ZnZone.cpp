@@ -111,7 +111,9 @@ void Zone::Insert(const Edge& edge, u32 node) {
     };
     const f32 startSide = m_edges[node].Side(edge.start), endSide = m_edges[node].Side(edge.start + edge.vector);
     const f32 cutFraction = startSide / (startSide - endSide);
-    if (startSide != endSide && cutFraction > minFraction && cutFraction < 1 - minFraction) {
+    const bool isParallel = startSide == endSide;
+    const bool isCut = !isParallel && cutFraction > minFraction && cutFraction < 1 - minFraction;
+    if (isCut) {
         const Vec2 cut = edge.vector * cutFraction;
         insertIntoChild({edge.start, cut}, startSide > 0);
         insertIntoChild({edge.start + cut, edge.vector - cut}, startSide <= 0);

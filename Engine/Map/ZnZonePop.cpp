@@ -111,8 +111,8 @@ Rotation GetInverse(const Rotation& rotation) {
 }
 
 // Sets `forward` and `up` for ModelSetPosition, from an angle and the normal of the ground. ModelSetPosition stores
-// them as rows of the model's matrix instead of columns, which inverts a rotation. Tilted plants are therefore given
-// the inverse rotation, but upright ones their actual directions.
+// them as rows of the model's matrix instead of columns. This makes no difference for upright plants, but tilted ones
+// would lean the wrong way. So tilted plants are given the rows of the inverse rotation.
 void Orient(ZnPlant& plant, u32 flags, f32 heading, const Vec3& normal) {
     plant.forward = {std::cos(heading), std::sin(heading), 0};
     plant.up = {0, 0, -1};
@@ -131,7 +131,7 @@ void Orient(ZnPlant& plant, u32 flags, f32 heading, const Vec3& normal) {
         return;
     const Vec3 forward = Vec3Cross(right, up);
     const Rotation inverse = GetInverse({{forward, right, up}});
-    plant.forward = inverse.rows[1];
+    plant.forward = inverse.rows[1];              // ModelSetPosition stores `forward` in row 1 and `up` in row 2
     plant.up = inverse.rows[2];
 }
 
@@ -147,8 +147,8 @@ const ZnPlant* FindPlantInSlot(const ZnCell& cell, u32 slot) {
     return &cell.plants[isAfterSlot0 ? 1 : 0];
 }
 
-// Returns true if a plant is far enough from all larger ones. The larger ones are in the cells of the coarser levels
-// that contain the plant's cell, or on the border of such a cell. This is where the slots of a cell are:
+// Returns the plant of a neighbouring cell that reaches into this quarter of a cell, or null. This is where the slots
+// of a cell are:
 //
 //     +-------0-+
 //     | 3       |
@@ -159,6 +159,15 @@ const ZnPlant* FindPlantInSlot(const ZnCell& cell, u32 slot) {
 //
 // So slot 0 of the cell below reaches into the lower right quarter of a cell, and slot 1 of the cell to the left into
 // the lower left one.
+const ZnPlant* FindPlantOnBorder(ZnLevel& grid, s32 column, s32 row, bool isRight, bool isUpper) {
+    if (isUpper)
+        return nullptr;
+    const ZnCell* neighbour = isRight ? grid.Find(column, row - 1) : grid.Find(column - 1, row);
+    return neighbour ? FindPlantInSlot(*neighbour, isRight ? 0 : 1) : nullptr;
+}
+
+// Returns true if a plant is far enough from all larger ones. The larger ones are in the cells of the coarser levels
+// that contain the plant's cell, or on the border of such a cell.
 bool IsClearOfLargerPlants(Zones& zones, u32 level, s32 column, s32 row, const Vec2& position, f32 radius) {
     const auto isFarEnough = [&](const ZnPlant& other) {
         const f32 minDistance = radius + other.layer->radiusForSmaller;
@@ -171,12 +180,7 @@ bool IsClearOfLargerPlants(Zones& zones, u32 level, s32 column, s32 row, const V
         ZnLevel& grid = zones.levels[coarser];
         if (const ZnCell* cell = grid.Find(column, row); cell && !std::ranges::all_of(cell->plants, isFarEnough))
             return false;
-        if (isUpper)
-            continue;
-        const ZnCell* neighbour = isRight ? grid.Find(column, row - 1) : grid.Find(column - 1, row);
-        if (!neighbour)
-            continue;
-        const ZnPlant* plantOnBorder = FindPlantInSlot(*neighbour, isRight ? 0 : 1);
+        const ZnPlant* plantOnBorder = FindPlantOnBorder(grid, column, row, isRight, isUpper);
         if (plantOnBorder && !isFarEnough(*plantOnBorder))
             return false;
     }
@@ -253,8 +257,8 @@ void FillSlots(Zones& zones, TrnTerrain& terrain, const CellIndex& index, const 
 
 } // namespace
 
-// Creates the model of a plant that isn't ground cover. If the ground is in the shadow, and the plant low enough to be
-// in it, too, the plant gets plain light.
+// Creates the model of a plant that isn't ground cover. Where the ground is in shadow, plants that are small enough to
+// be in the shadow as well get plain light.
 void Zones::CreateModel(TrnTerrain& terrain, ZnPlant& plant) {
     const ZnLayer& layer = *plant.layer;
     const Vec2 position = {plant.position.x, plant.position.y};
@@ -271,7 +275,8 @@ void Zones::CreateModel(TrnTerrain& terrain, ZnPlant& plant) {
     ModelSetAlpha(handle, MathRoundU(plant.alpha * 255));
 }
 
-// Returns the cells of the zones' cover that contain a cell of a level. They are as wide as the cells of level 1.
+// Returns the cells of the zones' cover that overlap a cell of this level. The cells of the cover are as wide as those
+// of level 1.
 static ZnCellRange GetCoverRange(u32 level, s32 column, s32 row) {
     if (level == 0) {                             // four cells of this level share one of the cover
         const s32 coverColumn = FloorHalf(column), coverRow = FloorHalf(row);

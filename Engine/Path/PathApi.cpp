@@ -68,7 +68,7 @@ std::vector<Vec2> PathCollectWalls(const PathContext& context) {
 
 std::span<const MapObstacle> PathGetObstacles(const PathContext& context) { return context.obstacles.Circles(); }
 
-// Shows how far the flood that looked for walkable ground has come. Returns a byte for each terrain cell: 1 if it is
+// Shows how far PathFlood got in its search for walkable ground. Returns a byte for each terrain cell: 1 if it is
 // blocked, or 0 if a walkable trapezoid reaches it. Each trapezoid is filled row by row.
 std::vector<u8> PathFloodGrid(const PathContext& context, const Rect& mapRect) {
     const u32 columns = MathRoundU(mapRect.GetSize().x / TRN_CELL), rows = MathRoundU(mapRect.GetSize().y / TRN_CELL);
@@ -77,6 +77,7 @@ std::vector<u8> PathFloodGrid(const PathContext& context, const Rect& mapRect) {
     for (const Trapezoid& t : context.trapezoids) {
         if (t.plane != 0 || t.top == t.bottom)
             continue;
+        // The top of a trapezoid has the larger y, but that of a rectangle the smaller one.
         for (f32 y = std::min(t.top, mapRect.bottom); y > std::max(t.bottom, mapRect.top); y -= TRN_CELL) {
             const f32 fraction = (t.top - y) / (t.top - t.bottom);
             u8* row = &grid[size_t(toCell(mapRect.bottom - y, rows)) * columns];

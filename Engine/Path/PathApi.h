@@ -11,7 +11,7 @@
 // The walkable area of a map. Plane 0 is the ground; the other planes are surfaces of props.
 //
 // PathBuild divides the planes into trapezoids, once for each map. Their outlines come from PathFlood and from the
-// props. PathDir walks over the trapezoids, and PathFind searches routes. Both have to choose the same path as the
+// props. PathDir walks over the trapezoids, and PathFind finds routes. Both have to choose the same path as the
 // servers, even if another one is shorter: a server moves a character back if it is somewhere else.
 
 class PathContext;

@@ -433,6 +433,19 @@ private:
         return record.sides == fromOtherSide ? PathFileMap::Portal::CLOSED : record.sides;
     }
 
+    // Writes the second portal of each portal with trapezoids on both sides. The trapezoids on the right still refer to
+    // the first one, and have to refer to this one.
+    bool WriteSecondPortals(const std::vector<size_t>& twoSided, std::vector<std::vector<u32>>& onRight) {
+        for (size_t i : twoSided) {
+            for (u32 number : onRight[i])
+                m_file.trapezoids[number].leftPortal = u16(m_file.portals.size());
+            const PathPortalRecord& record = m_outline.portals[i];
+            if (!AddPortal(record, GetTwoSidedFlags(record, RIGHT), RIGHT, onRight[i]))
+                return false;
+        }
+        return true;
+    }
+
     // Writes all portals. A portal between two parts of this plane has trapezoids on both sides, and is written as two
     // portals. The second ones follow after all others.
     bool WritePortals() {
@@ -457,13 +470,7 @@ private:
             if (!isWritten)
                 return false;
         }
-        for (size_t i : twoSided) {
-            for (u32 number : onRight[i])
-                m_file.trapezoids[number].leftPortal = u16(m_file.portals.size());
-            if (!AddPortal(records[i], GetTwoSidedFlags(records[i], RIGHT), RIGHT, onRight[i]))
-                return false;
-        }
-        return true;
+        return WriteSecondPortals(twoSided, onRight);
     }
 
     const u32 m_plane;

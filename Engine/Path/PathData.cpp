@@ -19,7 +19,7 @@ PropPathData GatherOutlines(const MapRecord& map) {
     constexpr u32 collisionSide1 = 1, collisionSide2 = 2;
     const PropPathData& props = PropsGetPathData(*map.props);
     PropPathData result = {{}, props.planeProps, props.linkPoints};
-    result.planeProps.resize(std::max<size_t>(result.planeProps.size(), 1));
+    result.planeProps.resize(std::max<size_t>(result.planeProps.size(), 1));       // plane 0, the ground, always exists
     u16 nextLink = firstMapLink;
     for (const std::vector<CollPoint>& outline : map.collision->outlines)
         for (size_t i = 0; i < outline.size(); ++i) {

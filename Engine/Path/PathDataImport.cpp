@@ -90,7 +90,7 @@ private:
         u32 kind, index;                          // `kind` is a QueryNode::Kind or 3, which is invalid
     };
 
-    // Returns true if all vertices, nodes and trapezoids exist that the nodes of a plane refer to.
+    // Returns true if the nodes of a plane only refer to vertices, nodes and trapezoids that exist.
     static bool AreNodesValid(const Source& source) {
         const size_t nodeCounts[] = {source.segmentNodes.size(), source.pointNodes.size(), source.leaves.size(), 0};
         const auto isChildValid = [&](u32 child) {
@@ -202,7 +202,7 @@ private:
                 exits.push_back(edge);
         }
 
-        // Add them from one end to the other, and walls in the gaps between them.
+        // Add the shared edges from one end of the side to the other, with walls in the gaps between them.
         std::ranges::sort(m_sharedEdges, {}, [&](const Edge& edge) { return getOffset(edge.from); });
         Vec2 position = side.from;
         const auto addWallUpTo = [&](const Vec2& p) {
@@ -263,8 +263,10 @@ PathPtr PathImport(const MapGuid& guid, std::span<const u8> data, MsProgress& pr
     Importer importer(*context);
     MsReader reader(data);
     u32 seedBytes = 0;
-    if (reader.Get<u32>() != FILE_SIGNATURE || reader.Get<u32>() != FILE_VERSION || reader.Get<u32>() == NONE ||
-        !MsChunkExpectTag(MAP_BLOATED, reader, TAG_SEEDS, &seedBytes))
+    if (reader.Get<u32>() != FILE_SIGNATURE || reader.Get<u32>() != FILE_VERSION)
+        return nullptr;
+    const u32 stamp = reader.Get<u32>();
+    if (stamp == NONE || !MsChunkExpectTag(MAP_BLOATED, reader, TAG_SEEDS, &seedBytes))
         return nullptr;
     reader.Skip(seedBytes);
     if (!importer.ReadMaps(reader) || !importer.ReadProps(reader) ||

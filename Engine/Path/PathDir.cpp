@@ -53,19 +53,22 @@ private:
         f32 minDistance = INFINITY;
         for (u32 i = 0; i < edges.size(); ++i) {
             // How far both ends of the edge are to the left of the walk's line
-            const f32 from = Cross(m_direction, edges[i].from - origin), to = Cross(m_direction, edges[i].to - origin);
+            const f32 fromLeft = Cross(m_direction, edges[i].from - origin);
+            const f32 toLeft = Cross(m_direction, edges[i].to - origin);
             // Edges run clockwise around the trapezoid: those ahead from left to right, those behind the other way.
-            const bool isAhead = from > to;
+            const bool isAhead = fromLeft > toLeft;
             if (!isAhead)
                 continue;
-            // The line passes between the ends if `from` is positive and `to` negative. Otherwise, it misses the edge.
-            const f32 missedBy = std::max({-from, to, 0.0f});
+            // The line passes between the ends if the first one is to its left and the other one to its right.
+            // Otherwise, it misses the edge.
+            const f32 missedBy = std::max({-fromLeft, toLeft, 0.0f});
             const f32 penalty = m_context.CanPass(edges[i], m_trapezoid) ? 0 : wallPenalty;
             const f32 distance = missedBy + penalty;
             if (distance < minDistance) {
                 minDistance = distance;
                 m_edge = i;
-                exit = edges[i].from + (edges[i].to - edges[i].from) * std::clamp(from / (from - to), 0.0f, 1.0f);
+                const f32 crossing = std::clamp(fromLeft / (fromLeft - toLeft), 0.0f, 1.0f);
+                exit = edges[i].from + (edges[i].to - edges[i].from) * crossing;
             }
         }
         return minDistance != INFINITY;
@@ -73,7 +76,7 @@ private:
 
     // Walks until the distance ends or a wall is in the way. Returns true for a wall.
     bool RunToWall() {
-        // `m_remaining` is only updated at the end. Until then, it is the distance from here.
+        // `m_remaining` is only updated at the end. Until then, it is the distance that was left at `origin`.
         const Vec2 origin = m_position;
         Vec2 exit;
         while (++m_steps < MAX_STEPS && FindExit(origin, exit)) {
@@ -165,8 +168,8 @@ private:
     Corners& m_corners;
 };
 
-// Changes directions that are nearly parallel to an axis, because most walls and the tops and bottoms of trapezoids are
-// parallel to the axes.
+// Turns directions that are nearly parallel to an axis slightly away from it. Most walls, and the tops and bottoms of
+// trapezoids, are parallel to the axes, and it would be uncertain where a walk parallel to them crosses them.
 Vec2 AvoidAxes(const Vec2& direction) {
     constexpr f32 minSine = 0.001f, maxCosine = 0.999999f;      // of the angle to an axis
     if (std::fabs(direction.y) < minSine)

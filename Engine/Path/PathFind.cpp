@@ -24,7 +24,7 @@ std::optional<f32> FindCrossingAhead(const Edge& exit, bool isSeam, const Vec2& 
 }
 
 // Estimates where a route passes an exit. If the exit is ahead, that is where the line to the target crosses it.
-// Otherwise it is a point near the nearest one.
+// Otherwise, it is the point of the exit that is nearest to `from`, moved a little towards the target.
 Vec2 EstimateEntry(const Edge& exit, bool isSeam, const Vec2& from, const Vec2& target) {
     constexpr f32 targetWeight = 0.1f;            // how far the target pulls the nearest point to its side
     const Vec2 along = exit.to - exit.from;
@@ -191,6 +191,7 @@ private:
     // Returns the funnel with its legs moved to the ends of a gate, but only inwards.
     Funnel NarrowFunnel(size_t gate) const {
         const Vec2 left = m_gates[gate].ends[LEFT] - m_apex, right = m_gates[gate].ends[RIGHT] - m_apex;
+        // The legs of a new funnel are zero, for which Turn returns 0. So both of them move to this gate.
         Funnel narrowed = m_funnel;
         narrowed.hasMoved[LEFT] = Turn(left, m_funnel.legs[LEFT].direction) >= 0;
         narrowed.hasMoved[RIGHT] = Turn(right, m_funnel.legs[RIGHT].direction) <= 0;

@@ -112,8 +112,9 @@ private:
 
     TrnRange InnerCells() const { return {1, 1, m_columns - 1, m_rows - 1}; }
     u32 TriangleIndex(u32 column, u32 row, u32 half) const { return 2 * (row * m_columns + column) + half; }
-    // Returns the triangle on the other side of an edge. It is always the other half of a cell. If the offset is
-    // negative, the sum of the indices wraps around to the right one.
+    // Returns the triangle on the other side of an edge. An upper left triangle only has lower right ones as
+    // neighbours, and the other way round. If the offset to the neighbour's cell is negative, the sum of the indices
+    // wraps around to the right one.
     u32 GetNeighbour(u32 triangle, u32 kind) const {
         const Vec2i offset = EDGES[kind].neighbour;
         return (triangle ^ 1) + TriangleIndex(u32(offset.x), u32(offset.y), 0);
@@ -140,10 +141,12 @@ private:
 
     // Decides whether the triangles of an inner cell are blocked or steep.
     void Classify(const TrnTerrain& terrain, bool hasFloor, u32 column, u32 row) {
+        // The terrain doesn't have the ring of blocked cells, so its cells have smaller indices.
+        const u32 terrainColumn = column - 1, terrainRow = row - 1;
+        const u32 lastTerrainColumn = m_columns - 3, lastTerrainRow = m_rows - 3;
         // The last column and row of the terrain's vertices are copies of the previous ones. Treat the last cells like
-        // those before them. The terrain doesn't have the ring of blocked cells, so its cells have smaller indices.
-        const u32 lastColumn = m_columns - 3, lastRow = m_rows - 3;
-        const u32 x = std::min(column, lastColumn) - 1, y = std::min(row, lastRow) - 1;
+        // those before them.
+        const u32 x = std::min(terrainColumn, lastTerrainColumn - 1), y = std::min(terrainRow, lastTerrainRow - 1);
         // The diagonal between the two triangles runs from the top right to the bottom left. All heights are z values,
         // so positive ones are below height 0.
         const f32 topRight = TrnHeightAt(terrain, x + 1, y), bottomLeft = TrnHeightAt(terrain, x, y + 1);
@@ -158,7 +161,8 @@ private:
         }
     }
 
-    // Also marks the cells around it, because only outlines near them have to be checked.
+    // Makes a cell walkable, and marks the cells around it. Only outlines near marked cells are checked for crossing a
+    // protected one.
     void ProtectCell(u32 column, u32 row) {
         constexpr u32 nearCells = 2;
         if (!InnerCells().Contains(column, row))
@@ -166,7 +170,7 @@ private:
         const TrnRange nearRange = {column - std::min(column, nearCells), row - std::min(row, nearCells),
                                     std::min(column + nearCells + 1, m_columns), std::min(row + nearCells + 1, m_rows)};
         for (u32 half = 0; half < 2; ++half) {
-            m_triangles[TriangleIndex(column, row, half)].flags = PROTECTED;
+            m_triangles[TriangleIndex(column, row, half)].flags = PROTECTED;        // no longer BLOCKED or STEEP
             nearRange.ForEach([&](u32 x, u32 y) { m_triangles[TriangleIndex(x, y, half)].flags |= NEAR_PROTECTED; });
         }
     }
@@ -195,16 +199,16 @@ private:
     // point are the same.
     std::vector<OutlinePoint> TraceOutline(u32 triangle, u32 kind, std::vector<u8>& tracedEdges) const {
         std::vector<OutlinePoint> outline;
-        const auto addStartOf = [&](const OutlineEdge& edge) {  // `triangle` is the one before this point
+        const auto addStartOf = [&](const OutlineEdge& edge, u32 previousTriangle) {
             outline.push_back({{m_rect.left + TRN_CELL * f32(edge.column), m_rect.bottom - TRN_CELL * f32(edge.row)},
-                               (m_triangles[triangle].flags & NEAR_PROTECTED) != 0});
+                               (m_triangles[previousTriangle].flags & NEAR_PROTECTED) != 0});
         };
         OutlineEdge edge = GetEdge(triangle, kind);
-        addStartOf(edge);
+        addStartOf(edge, triangle);
         while (!(tracedEdges[triangle] >> edge.kind & 1)) {
             tracedEdges[triangle] |= u8(1 << edge.kind);
             edge = GetNextEdge(edge);
-            addStartOf(edge);
+            addStartOf(edge, triangle);
             triangle = GetTriangle(edge);
         }
         return outline;

@@ -2,7 +2,7 @@
 #include "Engine/Services/MapTypes.h"
 #include "Engine/Services/MsChunk.h"
 
-// Plants are too small and too numerous to cut them out of the planes. Characters walk around them instead. These
+// Plants are too small and too numerous to be cut out of the planes. Characters walk around them instead. These
 // obstacles are circles in a coarse grid. A circle belongs to all cells in which a character could touch it.
 //
 //     u16 columns, rows, circles        for each cell {u8 count, u16 first}        for each circle {f32 x, y, radius}

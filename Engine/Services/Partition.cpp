@@ -36,8 +36,8 @@ void CPartition::Init(const Rect& bounds, u32 factor) {
     m_cells.assign(size_t(m_columns) * m_rows, {});
     m_foundCells.clear();
     ForEachCell({0, 0, m_columns, m_rows}, [&](u32 column, u32 row) {
-        const f32 left = bounds.left + f32(column) * cellSize, top = bounds.bottom - f32(row) * cellSize;
-        At(column, row).rect = {left, top - cellSize, left + cellSize, top};
+        const f32 left = bounds.left + f32(column) * cellSize, highY = bounds.bottom - f32(row) * cellSize;
+        At(column, row).rect = {left, highY - cellSize, left + cellSize, highY};
     });
 }
 

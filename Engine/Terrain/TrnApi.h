@@ -23,7 +23,7 @@ TrnPtr TrnCreateDefault(const Rect& rect, u32 flags);           // level ground 
 TrnPtr TrnImport(const Rect& rect, u32 flags, std::span<const u8> data, const MapNames& names, MsProgress& progress);
 // Converts the terrain data of a published map to the format that TrnImport reads.
 bool   TrnDataBloat(const Rect& rect, std::span<const u8> stripped, MsProgress& progress, TArray<u8>& out);
-// Adds precomputed images to a terrain texture file that has been downloaded.
+// Adds the images that are computed in advance, such as smaller levels, to a terrain texture that has been downloaded.
 bool   TrnTextureBloat(u32 size, const void* data, TArray<u8>& out);
 
 // Called each frame. The work that a moving camera causes is spread over several frames.

@@ -161,6 +161,32 @@ void RequireSplitNodes(const TrnSplits& splits, Require require) {
     }
 }
 
+// Called for a node that has a vertex in the middle of a side, although not even its parent is split. Such a node isn't
+// a square of the mesh, but a quarter of the parent's two triangles. To have that vertex, these are halved until they
+// are as small as the node, which cuts each quarter diagonally:
+//
+//     +-----+-----+
+//     | \   |   / |
+//     |   \ | /   |
+//     +-----+-----+
+//     |   / | \   |
+//     | /   |   \ |
+//     +-----+-----+
+//
+// That requires the two corners of the node that aren't on its diagonal.
+template <typename Require>
+void RequireDiagonalCorners(const TrnNode& node, u32 quarter, Require require) {
+    constexpr u32 topLeft = 0, bottomRight = 3;
+    const bool isCutFromTopLeft = quarter == topLeft || quarter == bottomRight;
+    if (isCutFromTopLeft) {
+        require(node.Point(2, 0));
+        require(node.Point(0, 2));
+    } else {
+        require(node.Point(0, 0));
+        require(node.Point(2, 2));
+    }
+}
+
 // Calls require(point) for the coarser vertices that other vertices require, beginning with the smallest nodes.
 // hasVertex(point) returns true for all vertices that have been added until then.
 template <typename HasVertex, typename Require>
@@ -173,30 +199,8 @@ void RequireCoarserVertices(const TrnSplits& splits, HasVertex hasVertex, Requir
             continue;
         require(node.Point(1, 1));
         const bool isParentSplit = n == 0 || splits[GetParent(n)];
-        if (isParentSplit)
-            continue;
-        // If the parent isn't split, this node isn't a square of the mesh, but a quarter of the parent's two triangles.
-        // Halving these until they are as small as the node cuts each quarter diagonally:
-        //
-        //     +-----+-----+
-        //     | \   |   / |
-        //     |   \ | /   |
-        //     +-----+-----+
-        //     |   / | \   |
-        //     | /   |   \ |
-        //     +-----+-----+
-        //
-        // That requires the two corners of the node that aren't on its diagonal.
-        constexpr u32 topLeft = 0, bottomRight = 3;
-        const u32 quarter = n - GetFirstChild(GetParent(n));
-        const bool isCutFromTopLeft = quarter == topLeft || quarter == bottomRight;
-        if (isCutFromTopLeft) {
-            require(node.Point(2, 0));
-            require(node.Point(0, 2));
-        } else {
-            require(node.Point(0, 0));
-            require(node.Point(2, 2));
-        }
+        if (!isParentSplit)
+            RequireDiagonalCorners(node, n - GetFirstChild(GetParent(n)), require);
     }
 }
 

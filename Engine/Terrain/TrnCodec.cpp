@@ -24,7 +24,8 @@ public:
         u32 code = 0, total = 0;
         for (u32 bits = 1; bits <= MAX_CODE_BITS; ++bits) {
             const u32 count = store.Read(countBits);
-            if (count > MAX_SYMBOLS - total || count > (1u << bits) - code)
+            const u32 unusedCodes = (1u << bits) - code;
+            if (count > MAX_SYMBOLS - total || count > unusedCodes)
                 return false;
             m_groups[bits] = {total, code, count};
             total += count;
@@ -34,13 +35,7 @@ public:
             return false;
         for (u32 i = 0; i < total; ++i)
             m_symbols[i] = u16(store.Read(SYMBOL_BITS));
-        // Fill the table for short codes: a code has an entry for every index that begins with its bits.
-        for (u32 bits = 1; bits <= SHORT_CODE_BITS; ++bits) {
-            const CodeGroup& group = m_groups[bits];
-            for (u32 i = 0; i < group.count; ++i)
-                std::fill_n(m_shortCodes + ((group.firstCode + i) << (SHORT_CODE_BITS - bits)),
-                            1 << (SHORT_CODE_BITS - bits), ShortCode{m_symbols[group.firstSymbol + i], u8(bits)});
-        }
+        FillShortCodes();
         return true;
     }
 
@@ -61,10 +56,23 @@ public:
             }
         }
         store.Skip(MAX_CODE_BITS);
-        return prefix;                            // invalid code
+        return prefix;                            // invalid code: the data is corrupt, so any value will do
     }
 
 private:
+    // A short code has an entry for every index that begins with its bits.
+    void FillShortCodes() {
+        for (u32 bits = 1; bits <= SHORT_CODE_BITS; ++bits) {
+            const CodeGroup& group = m_groups[bits];
+            const u32 remainingBits = SHORT_CODE_BITS - bits, entriesPerCode = 1 << remainingBits;
+            for (u32 i = 0; i < group.count; ++i) {
+                const u32 firstEntry = (group.firstCode + i) << remainingBits;
+                const ShortCode code = {m_symbols[group.firstSymbol + i], u8(bits)};
+                std::fill_n(m_shortCodes + firstEntry, entriesPerCode, code);
+            }
+        }
+    }
+
     static constexpr u32 SYMBOL_BITS = 10, MAX_SYMBOLS = 1 << SYMBOL_BITS, MAX_CODE_BITS = 18, SHORT_CODE_BITS = 8;
     struct CodeGroup { u32 firstSymbol, firstCode, count; };    // codes of the same length
     struct ShortCode { u16 symbol; u8 bits; };                  // 0 bits: the code is longer

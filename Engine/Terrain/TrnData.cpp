@@ -96,7 +96,7 @@ bool IsNextTag(MsReader reader, u8 tag) { return reader.Get<u8>() == tag && !rea
 // priority and a surface kind.
 void FinishTextures(TrnTerrain& terrain, u32 flags, std::span<const std::u16string> names) {
     TrnMap& map = terrain.map;
-    if (flags & MAP_FLAG_SHINE && !names.empty()) {
+    if (flags & MAP_FLAG_SHINE && !names.empty()) {             // the list begins with the texture of the ripples
         terrain.texturing.rippleName = names.front();
         names = names.subspan(1);
     }
@@ -275,7 +275,7 @@ private:
         return !m_reader.HasFailed();
     }
 
-    // Stripped terrain always has this part, so the next tag is skipped even if it is a different one.
+    // Stripped terrain should always have this part. If another tag is in its place, only that tag is skipped.
     bool ConvertShadows(TrnMap& map) {
         if (m_reader.Get<u8>() == SHADOWS && !ReadShadows(m_reader, map))
             return false;

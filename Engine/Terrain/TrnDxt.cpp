@@ -33,14 +33,16 @@ Texels Decode(const TrnDxtBlock& block) {
 TrnDxtBlock SwapColors(const TrnDxtBlock& block) { return {block.color1, block.color0, block.indices ^ 0x55555555}; }
 
 // Returns the palette indices of all texels. The four colours of the palette are a third of the range of brightness
-// apart. Each texel gets the nearest one. The fractions have 16 bits, which avoids a division for each texel.
+// apart. Each texel gets the nearest one.
 u32 ChooseIndices(const u16 (&brightness)[TEXELS], u32 minimum, u32 range) {
     constexpr u8 indexOfThirds[] = {0, 2, 3, 1};  // palette indices from the darkest to the brightest
-    const u32 thirdsPerStep = 3 * 0x10000 / range;
-    const u32 halfThird = 0x8000 / thirdsPerStep; // to round to the nearest third instead of down
+    // How many thirds a difference of 1 in brightness is, times 0x10000. This avoids a division for each texel.
+    const u32 thirdsPerLevel = 3 * 0x10000 / range;
+    // Half a third of the range. Adding it rounds to the nearest third instead of down.
+    const u32 halfThird = 0x8000 / thirdsPerLevel;
     u32 indices = 0;
     for (u32 i = 0; i < TEXELS; ++i) {
-        const u32 thirds = (brightness[i] - minimum + halfThird) * thirdsPerStep >> 16;
+        const u32 thirds = (brightness[i] - minimum + halfThird) * thirdsPerLevel >> 16;
         indices |= u32(indexOfThirds[thirds]) << 2 * i;
     }
     return indices;
@@ -74,9 +76,10 @@ TrnDxtBlock Encode(const Texels& texels) {
 // Draws a layer over the texels below it.
 void BlendLayer(const TrnLayerBlock& layer, Texels& result) {
     const Texels texels = Decode(layer.color);
+    constexpr u32 scaleTo8Bits = 255 / 15;        // from 4 bits
     u16 weights[TEXELS];                          // 0 to 255
     for (u32 i = 0; i < TEXELS; ++i)
-        weights[i] = u16((layer.weights >> 4 * i & 15) * 17);
+        weights[i] = u16((layer.weights >> 4 * i & 15) * scaleTo8Bits);
     for (u32 c = 0; c < 3; ++c)
         for (u32 i = 0; i < TEXELS; ++i) {
             const u16 sum = u16(weights[i] * texels.channels[c][i] + (255 - weights[i]) * result.channels[c][i]);
@@ -86,23 +89,32 @@ void BlendLayer(const TrnLayerBlock& layer, Texels& result) {
 
 } // namespace
 
+// In DXT1, one of the four colours would become transparent if the first colour wasn't the larger one.
+static TrnDxtBlock MakeOpaqueDxt1(const TrnDxtBlock& block) {
+    if (block.color0 == block.color1)
+        return {block.color0, block.color1, 0};
+    return block.color0 > block.color1 ? block : SwapColors(block);
+}
+
 TrnDxtBlock TrnDxtComposite(std::span<const TrnLayerBlock* const> layers) {
     size_t lowest = layers.size() - 1;            // the highest opaque layer hides those below
     while (lowest > 0 && layers[lowest]->weights != OPAQUE)
         --lowest;
     const auto layersAbove = layers.subspan(lowest + 1);
-    if (std::ranges::none_of(layersAbove, [](const TrnLayerBlock* layer) { return layer->weights != 0; })) {
-        // In DXT1, one of the four colours would become transparent if the first colour wasn't the larger one.
-        const TrnDxtBlock& block = layers[lowest]->color;
-        if (block.color0 == block.color1)
-            return {block.color0, block.color1, 0};
-        return block.color0 > block.color1 ? block : SwapColors(block);
-    }
+    if (std::ranges::none_of(layersAbove, [](const TrnLayerBlock* layer) { return layer->weights != 0; }))
+        return MakeOpaqueDxt1(layers[lowest]->color);
     Texels result = Decode(layers[lowest]->color);
     for (const TrnLayerBlock* layer : layersAbove)
         if (layer->weights)
             BlendLayer(*layer, result);
     return Encode(result);
+}
+
+// Returns the average of four texels in a square, rounded, or levels would darken. `topLeft` is the first of them.
+static u16 AverageSquare(const u16* topLeft) {
+    constexpr u32 blockSide = 4;
+    const u16* bottomLeft = topLeft + blockSide;
+    return u16((topLeft[0] + topLeft[1] + bottomLeft[0] + bottomLeft[1] + 2) / 4);
 }
 
 TrnDxtBlock TrnDxtHalve(const TrnDxtBlock (&blocks)[4]) {
@@ -113,13 +125,9 @@ TrnDxtBlock TrnDxtHalve(const TrnDxtBlock (&blocks)[4]) {
         const u32 left = block % 2 * 2, top = block / 2 * 2;    // the quarter of the result that this block becomes
         for (u32 c = 0; c < 3; ++c)
             for (u32 y = 0; y < 2; ++y)
-                for (u32 x = 0; x < 2; ++x) {
-                    const u16* upperRow = source.channels[c] + 2 * y * blockSide + 2 * x;
-                    const u16* lowerRow = upperRow + blockSide;
-                    const u32 sum = upperRow[0] + upperRow[1] + lowerRow[0] + lowerRow[1];
+                for (u32 x = 0; x < 2; ++x)
                     texels.channels[c][(top + y) * blockSide + left + x] =
-                        u16((sum + 2) / 4);       // rounded, or levels would darken
-                }
+                        AverageSquare(source.channels[c] + 2 * y * blockSide + 2 * x);
     }
     return Encode(texels);
 }

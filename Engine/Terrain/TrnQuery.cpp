@@ -188,8 +188,8 @@ bool HitFace(const Face& face, const Vec3& from, const Vec3& to, f32& fraction) 
     return true;
 }
 
-// A GridWalker can't follow a line that is exactly between two cells. Returns an offset that moves a line from there by
-// a little, towards the middle of the map.
+// A GridWalker can't follow a line that is exactly between two cells. Returns an offset that moves such a line slightly
+// towards the middle of the map.
 Vec2 GetOffsetFromGrid(const TrnMap& map, const Vec3& from) {
     const Vec2 middle = Vec2{map.rect.left + map.rect.right, map.rect.top + map.rect.bottom} * 0.5f;
     const Vec2 fromMiddle = ToVec2(from) - middle;
@@ -204,7 +204,7 @@ Vec3 SkipAirAbove(f32 highestGround, const Vec3& from, const Vec3& to) {
     return airHeight > 0 ? from + (to - from) * (airHeight / (to.z - from.z)) : from;
 }
 
-// Returns true if a segment hits the ground of a chunk from above. `chunks` has reached this chunk.
+// Returns true if a segment hits the ground of a chunk from above. `chunks` is at this chunk.
 bool HitChunk(const TrnMap& map, const GridWalker& chunks, const Vec3& from, const Vec3& to, f32& fraction) {
     const TrnRange vertices = TrnChunkToVertices({chunks.column, chunks.row});
     const Vec2 offset = GetOffsetFromGrid(map, from);
@@ -228,7 +228,7 @@ bool HitGround(const TrnMap& map, const Vec3& from, const Vec3& to, f32& fractio
     for (bool isInMap = chunks.StartSegment(ToVec2(from) + offset, ToVec2(to) + offset); isInMap;
          isInMap = chunks.Step()) {
         const TrnHeightRange& ground = map.heightRanges.At(chunks.column, chunks.row);
-        const bool isAboveGround = lowest < ground.highest;
+        const bool isAboveGround = lowest < ground.highest;     // a smaller z is higher
         const bool isBelowGround = highest > ground.lowest;
         if (!isAboveGround && !isBelowGround && HitChunk(map, chunks, from, to, fraction))
             return true;
@@ -281,13 +281,13 @@ bool TrnQueryAltitudeMesh(TrnTerrain& terrain, const Vec2& point, f32 radius, f3
         WalkMesh(terrain.map, {column, row}, mesh ? *mesh : TrnMesh::Full(), cells,
                  [&](const Face& face) { altitude = std::min(altitude, face.HighestUnder(point, radius)); });
     });
-    Vec3 normal;
-    return !cells.IsEmpty() && ApplyFloor(terrain, altitude, normal);
+    Vec3 ignoredNormal;
+    return !cells.IsEmpty() && ApplyFloor(terrain, altitude, ignoredNormal);
 }
 
 // Chooses the triangle by the diagonal from the cell's top left to its bottom right corner, although the cell is
-// divided along the other diagonal. The servers do the same, and where plants grow that need flat or steep ground
-// depends on it.
+// divided along the other diagonal. The servers do the same, and the result decides where plants that need flat or
+// steep ground can grow.
 Vec3 TrnQueryNormal(const TrnTerrain& terrain, const Vec2& point) {
     const TrnMap& map = terrain.map;
     const Vec2 position = map.ToGrid(point);
@@ -358,6 +358,7 @@ std::vector<LineExit> FindLineExits(TrnTerrain& terrain, const Vec2& from, const
     std::vector<LineExit> exits = {{-1, {from.x, from.y, 0}}};  // the negative fraction keeps the start in front
     TrnQueryAltitudeMesh(terrain, from, 0, exits[0].point.z);
     const Vec2 ends[] = {from, to};
+    // A line along the border of two cells touches both, so the bounds are slightly larger than the line.
     const Rect bounds = GetBounds(ends);
     const TrnRange cells =
         terrain.map.CellsUnder({bounds.left - 1, bounds.top - 1, bounds.right + 1, bounds.bottom + 1});

@@ -38,7 +38,8 @@ struct Tables {
             if (n == 0 || firstChild >= TRN_INNER_NODE_COUNT)
                 continue;
             // The two middle children have the same order as their parent. The first and the last one are mirrored
-            // along a diagonal, which exchanges the two numbers that aren't on that diagonal.
+            // along a diagonal, which exchanges the two numbers that aren't on that diagonal. The children of
+            // {2, 0, 1, 3}, for example, have the orders {2, 3, 1, 0}, {2, 0, 1, 3}, {2, 0, 1, 3} and {1, 0, 2, 3}.
             const auto [first, second, third, last] = childOrders[n];
             childOrders[firstChild + first] = {first, last, third, second};
             childOrders[firstChild + second] = childOrders[n];

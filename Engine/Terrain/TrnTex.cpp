@@ -152,12 +152,11 @@ bool TrnQueryLightOpaque(const TrnTerrain& terrain, const Vec2& point) {
     const TrnCells& cells = terrain.map.cells;
     if (!(cell.x >= 0 && cell.y >= 0 && cell.x < f32(cells.columns) && cell.y < f32(cells.rows)))
         return false;
-    u32 textureLevel;
-    const HandlePtr<HGrTexture> light(TrnGetChunkTexture(terrain, {u32(cell.x), u32(cell.y)}, textureLevel));
+    u32 firstLevel;                               // of the texture: that of a distant chunk lacks the largest images
+    const HandlePtr<HGrTexture> light(TrnGetChunkTexture(terrain, {u32(cell.x), u32(cell.y)}, firstLevel));
     if (!light)
         return false;
     const auto toTexture = [](f32 position) { return std::fmod(position / TRN_CHUNK_CELLS, 1.0f); };
-    // The texture of a distant chunk begins at a smaller level, `textureLevel`.
-    const u32 levelInTexture = sampledLevel - std::min(textureLevel, sampledLevel);
-    return GrTextureSampleAlpha(light.get(), {toTexture(cell.x), toTexture(cell.y)}, levelInTexture) == 255;
+    const u32 sampledImage = sampledLevel - std::min(firstLevel, sampledLevel);
+    return GrTextureSampleAlpha(light.get(), {toTexture(cell.x), toTexture(cell.y)}, sampledImage) == 255;
 }

@@ -154,7 +154,8 @@ TrnAtlas::Coordinates TrnAtlas::GetCellCoordinates(const TrnCellCover& cover) co
                            f32(tile.y) + f32(quadrant.index / 2) * quadrantSide + margin},
                           quadrantSide - 2 * margin, quadrant.isRotated);
         }
-    // The remaining ones use a texel in the middle of the transparent tile, which is the first one in the atlas.
+    // The cell may have fewer layers. The remaining squares are a texel in the middle of the transparent tile, which is
+    // the first one in the atlas.
     while (count < TRN_MAX_CELL_LAYERS)
         addSquare({quadrantSide, quadrantSide}, 1, false);
     return coordinates;

@@ -8,7 +8,8 @@
 
 #include <algorithm>
 
-// A texture is published as any image file in DXT3 with 256 x 256 pixels. The client converts it to this format once:
+// Textures are published as image files, which may be of any type that contains 256 x 256 pixels in DXT3. The client
+// converts each one to this format once:
 //
 //     DDS image        with all levels
 //     container        chunk 1: DDS image of all cell images, one after the other; chunk 2: u16 mean colour

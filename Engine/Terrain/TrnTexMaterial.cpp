@@ -159,6 +159,7 @@ GrMatWritePass CreateShinePass(const MaterialType& type, const std::string& vert
     shine.renderStates = {
         {D3DRS_ALPHABLENDENABLE, 1}, {D3DRS_SRCBLEND, D3DBLEND_ONE}, {D3DRS_DESTBLEND, D3DBLEND_ONE}};
     shine.pixel = {type.isFine ? RIPPLED_PIXELS : SMOOTH_PIXELS, {}};
+    // For each constant: name, first register, number of registers
     shine.vertex = {vertexShader.c_str(),
                     {{"grWorldViewProj", 0, 4},
                      {"trnShinyHeight", 4, 1},

@@ -250,20 +250,11 @@ void UpdateShownMesh(TrnChunk& chunk) {
     }
 }
 
-// Shows what has been built for the chunk. If a new geoset and a new material are both ready and have the same detail,
-// they become a new model. Otherwise, each of them goes into the current model if the detail matches, or waits for the
-// other one.
-void TrnChunkInstallModel(const TrnTerrain& terrain, TrnChunk& chunk) {
+// Moves the new geoset and the new material into the chunk's model, unless they have another detail.
+static void UpdateModelParts(const TrnTerrain& terrain, TrnChunk& chunk) {
     auto& geoset = chunk.newGeoset;
     auto& material = chunk.newMaterial;
-    if (!chunk.mesh)
-        return;
-    const bool isNewModelReady = geoset.handle && material.handle && geoset.isHighDetail == material.isHighDetail;
-    if (isNewModelReady)                          // the code below then sets both again, which empties their slots
-        chunk.model = {GrPlainModel(geoset.handle.get(), material.handle.get(), GR_LAYER_TERRAIN), geoset.isHighDetail};
     const HGrModel model = chunk.model.handle.get();
-    if (!model)
-        return;
     const auto fitsModel = [&](const auto& part) {
         return part.handle && part.isHighDetail == chunk.model.isHighDetail;
     };
@@ -280,6 +271,37 @@ void TrnChunkInstallModel(const TrnTerrain& terrain, TrnChunk& chunk) {
     UpdateShownMesh(chunk);
 }
 
+// Shows what has been built for the chunk. If a new geoset and a new material are both ready and have the same detail,
+// they become a new model. Otherwise, each of them goes into the current model if the detail matches, or waits for the
+// other one.
+void TrnChunkInstallModel(const TrnTerrain& terrain, TrnChunk& chunk) {
+    const auto& geoset = chunk.newGeoset;
+    const auto& material = chunk.newMaterial;
+    if (!chunk.mesh)
+        return;
+    const bool isNewModelReady = geoset.handle && material.handle && geoset.isHighDetail == material.isHighDetail;
+    if (isNewModelReady)
+        chunk.model = {GrPlainModel(geoset.handle.get(), material.handle.get(), GR_LAYER_TERRAIN), geoset.isHighDetail};
+    if (chunk.model.handle)
+        UpdateModelParts(terrain, chunk);         // also for a new model, so that its parts don't count as new any more
+}
+
+// Shows what the current generation of tasks has built, then begins with the next one. Returns its first task, or
+// nothing if there are no more tasks.
+std::optional<TrnTask> BeginNextGeneration(TrnTerrain& terrain) {
+    TrnUpdateState& update = terrain.update;
+    const bool hasBuilt = update.currentGeneration.has_value();
+    update.currentGeneration.reset();
+    if (hasBuilt)
+        ForEachChunk(terrain, [&](TrnChunk& chunk) { TrnChunkInstallModel(terrain, chunk); });
+    if (update.hasMoved)
+        ReevaluateRegion(terrain);
+    const std::optional<TrnTask> task = update.tasks.Next();
+    if (task)
+        update.currentGeneration = task->generation;
+    return task;
+}
+
 // Runs queued tasks until the budget is spent, one generation after the other. The budget is in thousands of units.
 void RunTasks(TrnTerrain& terrain, u32 thousands) {
     TrnUpdateState& update = terrain.update;
@@ -287,20 +309,9 @@ void RunTasks(TrnTerrain& terrain, u32 thousands) {
     for (;;) {
         std::optional<TrnTask> task = update.tasks.Next();
         const bool isGenerationFinished = !task || task->generation != update.currentGeneration;
-        if (isGenerationFinished) {
-            // Show what the generation has built, then begin with the next one.
-            const bool hasBuilt = update.currentGeneration.has_value();
-            update.currentGeneration.reset();
-            if (hasBuilt)
-                ForEachChunk(terrain, [&](TrnChunk& chunk) { TrnChunkInstallModel(terrain, chunk); });
-            if (update.hasMoved)
-                ReevaluateRegion(terrain);
-            task = update.tasks.Next();
-            if (!task)
-                return;
-            update.currentGeneration = task->generation;
-        }
-        if (!RunTask(terrain, *task, budget))
+        if (isGenerationFinished)
+            task = BeginNextGeneration(terrain);
+        if (!task || !RunTask(terrain, *task, budget))
             return;
         update.tasks.Pop(task->kind);
     }

@@ -44,7 +44,7 @@ HandlePtr<HGrGeoset> TrnBuildStandard(const TrnMap& map, const TrnVertex& chunk)
     return GrPlainGeoset(vertices, {});
 }
 
-// Builds a square with its own vertices for each cell, because each cell shows other quadrants of the atlas.
+// Builds a square with its own vertices for each cell, because each cell shows different quadrants of the atlas.
 HandlePtr<HGrGeoset> TrnBuildHighDetail(const TrnMap& map, const TrnAtlas& atlas, const TrnVertex& chunk) {
     const TrnChunkCover cover = TrnGetChunkCover(map, chunk);
     const TrnRange range = TrnChunkToVertices(chunk);
