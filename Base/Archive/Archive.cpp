@@ -35,17 +35,18 @@ static void WriteHeaderTail(Archive* archive) {
                            sizeof(ArchiveHeader) - ArchiveHeaderTail);
 }
 
-// Begins to write the changed tables. ArchiveRequestDone continues the commit when they are on the disk, so the header
-// always points to complete tables.
+// The first step of a commit: writes the changed tables. ArchiveRequestDone continues with CommitHeader when they are
+// on the disk, so the header always points to complete tables.
 static void Commit(Archive* archive) {
     ASSERT(archive->modified && archive->commit == CommitState::Idle && (archive->header.flags & ARCHIVE_FLAG_OPEN));
     archive->modified = false;
     ArchiveTable& table = archive->table;
     auto& records = archive->directory.Records();
-    u32 size = u32(records.size() * sizeof(DirRecord));
-    u64 offset = table.SetData(MFT_DIRECTORY, size, 0, Crc32(0, records.data(), size));
-    if (size)
-        archive->io.QueueWrite(records.data(), offset, size);
+    const u32 directorySize = u32(records.size() * sizeof(DirRecord));
+    const u32 directoryCrc = Crc32(0, records.data(), directorySize);
+    const u64 directoryOffset = table.SetData(MFT_DIRECTORY, directorySize, 0, directoryCrc);
+    if (directorySize)
+        archive->io.QueueWrite(records.data(), directoryOffset, directorySize);
     table.Seal();                               // moves the table to new space, and updates its size and checksum
     const MftEntry& tableEntry = table[MFT_TABLE];
     archive->io.QueueWrite(table.Entries().data(), tableEntry.offset, tableEntry.size);
@@ -59,6 +60,28 @@ static void Commit(Archive* archive) {
     archive->io.QueueFlush();
 }
 
+// The second step of a commit: makes the header point to the new tables, which are on the disk now.
+static void CommitHeader(Archive* archive) {
+    WriteHeaderTail(archive);
+    archive->commit = CommitState::Header;
+    archive->io.QueueFlush();
+    // The barrier is reported after the flush. If the flush fails, the state is already Failed by then, and
+    // CompleteCommit isn't called.
+    archive->io.QueueBarrier();
+}
+
+// Called when the header is on the disk, too.
+static void CompleteCommit(Archive* archive) {
+    archive->table.Space().EndCommit();
+    archive->commit = CommitState::Idle;
+    if (!archive->modified) {
+        archive->header.flags &= ~ARCHIVE_FLAG_OPEN;
+        WriteHeaderTail(archive);
+    } else if (archive->autoCommit) {
+        Commit(archive);                        // changes that were made during this commit
+    }
+}
+
 void ArchiveRequestDone(Archive* archive, ArchiveRequest request, bool success) {
     if (archive->commit == CommitState::Failed)
         return;                                 // until the archive is opened again
@@ -67,23 +90,10 @@ void ArchiveRequestDone(Archive* archive, ArchiveRequest request, bool success) 
         LogPrintf(LOG_ERROR, "The archive cannot be written; changes since the last commit will be lost");
         return;
     }
-    if (request == ArchiveRequest::Flush && archive->commit == CommitState::Tables) {
-        // The new tables are on the disk: make the header point to them.
-        WriteHeaderTail(archive);
-        archive->commit = CommitState::Header;
-        archive->io.QueueFlush();
-        archive->io.QueueBarrier();             // completes the commit; if the flush fails first, the state is Failed
-    } else if (request == ArchiveRequest::Barrier && archive->commit == CommitState::Header) {
-        // The header is on the disk, too, which completes the commit.
-        archive->table.Space().EndCommit();
-        archive->commit = CommitState::Idle;
-        if (!archive->modified) {
-            archive->header.flags &= ~ARCHIVE_FLAG_OPEN;
-            WriteHeaderTail(archive);
-        } else if (archive->autoCommit) {
-            Commit(archive);                // changes that were made during this commit
-        }
-    }
+    if (request == ArchiveRequest::Flush && archive->commit == CommitState::Tables)
+        CommitHeader(archive);
+    else if (request == ArchiveRequest::Barrier && archive->commit == CommitState::Header)
+        CompleteCommit(archive);
 }
 
 // Has to be called before each change. Marks the archive on the disk as having uncommitted changes.
@@ -204,8 +214,8 @@ void ArchiveListStreams(const Archive* archive, TArray<ArchiveStreamInfo>& out) 
         u32 smallest, largest;
         archive->directory.GetRange(head, &smallest, &largest);
         for (u32 i = head; i; i = entries[i].next) {
-            // The size of the entry already includes the trailer, but ArchiveStreamInfo counts the trailer twice.
-            // Callers only use this size to report progress, so no data depends on it.
+            // The entry's size already includes the trailer, so this counts the trailer twice. That does no harm, since
+            // callers only use the size to report progress.
             const MftEntry& entry = entries[i];
             out.Add({.offset = entry.offset,
                      .size = entry.size + entry.trailerSize,
@@ -338,6 +348,7 @@ void Opener::RemoveUnmatchedEntries() {
     // The directory may refer to entries beyond the table's end, and the table may have entries that the directory
     // doesn't know. Removing entries at the end of the table makes it shorter.
     const auto getEntryEnd = [&] { return std::max(u32(table.Entries().size()), directory.EntryEnd()); };
+    // A corrupt directory may also refer to the reserved entries before MFT_FIRST_FILE, which never belong to a file.
     for (u32 i = 1; i < getEntryEnd(); ++i) {
         if (directory.HasIds(i) && !table.IsHead(i)) {
             LogPrintf(LOG_ERROR, "Entry %u exists in directory but not mft", i);
@@ -462,7 +473,7 @@ void Opener::DeleteCorruptFiles() {
     ArchiveTable& table = m_archive.table;
     const u32 firstStep = m_step, stepCount = m_totalSteps - firstStep;
     for (u32 head = MFT_FIRST_FILE; head < table.Entries().size(); ++head) {
-        // Spread the remaining steps evenly over the entries.
+        // Spread the remaining steps evenly over the entries. Each call of ReportProgress increases `m_step`.
         const u64 dueSteps = u64(head) * stepCount / table.Entries().size();
         const u32 reportedSteps = m_step - firstStep;
         if (dueSteps >= reportedSteps)

@@ -2,8 +2,8 @@
 #include "Base/rtl/Array.h"
 
 // An archive file holds numbered files, each of one or more streams. The archive stores the streams' bytes with a
-// checksum; the file layer (ExeFile) compresses them. It has no lock of its own. Only opening and creating an archive
-// wait for the disk.
+// checksum; compression and locking are up to the file layer (ExeFile). Only opening and creating an archive wait for
+// the disk.
 
 // How an archive accesses the disk. Queued requests are performed in order. The implementation calls ArchiveRequestDone
 // after each of them, except for reads.

@@ -79,7 +79,7 @@ void ArchiveDirectory::Insert(u32 id, u32 entry) {
         m_records.push_back({0, 0});
         m_links.emplace_back();
         if (m_records.size() > m_buckets.size())
-            Rehash();
+            Rehash();                           // skips the new record, which is linked below
     } else {
         index = m_freeRecords.back();
         m_freeRecords.pop_back();

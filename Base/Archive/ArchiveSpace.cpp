@@ -32,12 +32,11 @@ bool ArchiveSpace::Rebuild(u32 sectorSize, std::vector<Extent> used) {
     return true;
 }
 
-u64 ArchiveSpace::Allocate(u32 size) {
-    const u64 neededSize = RoundUp(size);
-
-    // Find the smallest extent that is large enough. Extents are sorted by size, then by offset, so each one that the
-    // search finds is smaller than the one before it, or has the same size and a lower offset. If several fit exactly,
-    // use the first one in the file. Otherwise use the one that was found first among equal sizes.
+// Returns the smallest free extent that is large enough. If several have that size and fit exactly, returns the one
+// with the lowest offset. If they are larger, returns the one that the search meets first.
+ArchiveSpace::Extent ArchiveSpace::FindBestFit(u64 neededSize) const {
+    // Extents are sorted by size, then by offset. So each one that is large enough is smaller than the one found before
+    // it, or has the same size and a lower offset.
     Extent best = {0, 0};
     m_bySize.Find([&](const Extent& extent) {
         if (extent.size < neededSize)
@@ -48,6 +47,12 @@ u64 ArchiveSpace::Allocate(u32 size) {
             best = extent;
         return -1;                          // continue with smaller extents
     });
+    return best;
+}
+
+u64 ArchiveSpace::Allocate(u32 size) {
+    const u64 neededSize = RoundUp(size);
+    const Extent best = FindBestFit(neededSize);
     if (!best.size) {
         const u64 offset = m_end;
         m_end += neededSize;

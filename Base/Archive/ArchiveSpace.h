@@ -39,8 +39,10 @@ private:
 
     void InsertFreeExtent(const Extent& extent);
     void RemoveFreeExtent(const Extent& extent);
-    Extent FindFreeExtentBefore(u64 offset) const;      // returns an extent of size 0 if there is none
-    Extent FindFreeExtentAt(u64 offset) const;          // the same
+    // The Find functions return an extent of size 0 if there is none.
+    Extent FindBestFit(u64 neededSize) const;
+    Extent FindFreeExtentBefore(u64 offset) const;
+    Extent FindFreeExtentAt(u64 offset) const;
     void AddFreeExtents(std::vector<Extent>& freed);
 
     u32 m_sectorSize = ArchiveSectorSize;

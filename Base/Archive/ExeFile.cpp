@@ -228,12 +228,14 @@ static void OnRequestDone(W9xFileObject*, ExeIoRequest request, const ExeIoNotif
         break;
     case ExeIoRequest::Write:  file->WriteDone(success); break;
     case ExeIoRequest::Flush:  file->FlushDone(success); break;
-    case ExeIoRequest::Notice:          // from ExeFileStreamIsReady with a buffer, from QueueBarrier without
-        if (buffer)
+    case ExeIoRequest::Notice: {
+        const bool isDecompression = buffer != nullptr;     // from ExeFileStreamIsReady; otherwise from QueueBarrier
+        if (isDecompression)
             DecompressQueued(lock, buffer);
         else
             file->BarrierDone();
         break;
+    }
     }
     if (buffer) {
         BytesInTransit -= note.size;            // 0 for a notice
@@ -555,7 +557,7 @@ bool ExeFileStreamOpen(ArchiveFile* file, u32 id, u8 stream, u32 flags, ArchiveS
     WaitForIoLimit(lock);
     ArchiveStreamLocation location;
     if (!ArchiveGetStreamInfo(file->archive, id, stream, &location))
-        return write;                           // the first write creates the stream
+        return write;                           // `openStream` stays null until the first write creates the stream
     if (ArchiveStream* existing = file->streams.Find(location.index)) {
         ++existing->references;
         *openStream = existing;
@@ -585,6 +587,7 @@ bool ExeFileStreamIsReady(ArchiveStream* openStream) {
     const Locked lock(Lock);
     FileBuffer* buffer = openStream->buffer;
     const bool isCompressed = buffer->trailerSize && !buffer->decompressed;
+    // ExeFileStreamGetData decompresses small streams itself.
     const bool isSlowToDecompress = isCompressed && buffer->length > MaxQuickDecompression;
     if (!buffer->isBusy && isSlowToDecompress) {
         // The caller doesn't want to wait, so the thread that reads files decompresses the data.
@@ -657,31 +660,42 @@ static FileBuffer* AcquireBuffer(Locked& lock, const ArchiveStream* openStream) 
     }
 }
 
-// Replaces the stored bytes of a stream with the decompressed data. Returns the new buffer, or `stored` if the data is
-// corrupt. Takes over the caller's reference to `stored`; the caller gets a reference to the result instead.
-static FileBuffer* DecompressStream(Locked& lock, ArchiveStream* openStream, FileBuffer* stored) {
-    FileBuffer* decompressed = stored->decompressed;        // from DecompressQueued, with its reference
-    stored->decompressed = nullptr;
-    if (!decompressed) {
-        stored->isBusy = true;
-        lock.unlock();
-        decompressed = Decompress(stored);
-        lock.lock();
-        stored->isBusy = false;
-        Changed.notify_all();
+// Decompresses a stream's stored bytes, unless DecompressQueued has already done that. Returns null if they are
+// corrupt. The caller has to release the result.
+static FileBuffer* TakeDecompressed(Locked& lock, FileBuffer* stored) {
+    if (FileBuffer* const decompressed = stored->decompressed) {
+        stored->decompressed = nullptr;
+        return decompressed;
     }
+    stored->isBusy = true;
+    lock.unlock();
+    FileBuffer* const decompressed = Decompress(stored);
+    lock.lock();
+    stored->isBusy = false;
+    Changed.notify_all();
+    return decompressed;
+}
+
+// Makes a stream refer to another buffer instead of its current one.
+static void ReplaceBuffer(ArchiveStream* openStream, FileBuffer* buffer) {
+    ++buffer->references;
+    openStream->buffer->Release();
+    openStream->buffer = buffer;
+}
+
+// Replaces the stored bytes of a stream with the decompressed data. Releases `stored` and returns the new buffer, which
+// the caller has to release. If the data is corrupt, returns `stored` instead.
+static FileBuffer* DecompressStream(Locked& lock, ArchiveStream* openStream, FileBuffer* stored) {
+    FileBuffer* const decompressed = TakeDecompressed(lock, stored);
     if (!decompressed) {
         stored->SetCorrupt();
         return stored;
     }
-    // Store the decompressed data in the stream, unless the stream was written while the lock was released.
-    if (openStream->buffer == stored) {
-        openStream->buffer = decompressed;
-        ++decompressed->references;                         // the stream's new reference
-        stored->Release();                                  // the stream's old reference
-    }
-    stored->Release();                                      // the caller's reference
-    return decompressed;                                    // with the reference that Decompress has created
+    const bool wasWritten = openStream->buffer != stored;   // by another thread, while the lock was released
+    if (!wasWritten)
+        ReplaceBuffer(openStream, decompressed);
+    stored->Release();
+    return decompressed;
 }
 
 // The caller gets a reference to the buffer, and returns it with ExeFileDataRelease.
@@ -818,7 +832,8 @@ static bool HasNewerVersion(const TArray<ArchiveStreamInfo>& existing, const Arc
     });
 }
 
-// Returns true if the destination lacks one of the file's streams. `existing` is the sorted list of its streams.
+// Returns true if the destination lacks one of the file's streams and has no newer version of the file. `existing` is
+// the sorted list of the destination's streams.
 static bool MustCopyFile(std::span<const ArchiveStreamInfo> fileStreams, const TArray<ArchiveStreamInfo>& existing) {
     const ArchiveStreamInfo& first = fileStreams.front();
     const bool isUnfinishedCopy = first.largestId & CopyIdBit;

@@ -46,8 +46,8 @@ constexpr u32 ExeFileStoreRaw = 1;              // flag of ExeFileStreamWrite: d
 void ExeFileStreamWrite(ArchiveFile* file, u32 id, u8 stream, const void* data, u32 length, u32 flags,
                         ArchiveStream** openStream);
 
-// Like ExeFileStreamWrite, but for data that CmpCompress has compressed without a reference. `length` is the
-// uncompressed size.
+// Like ExeFileStreamWrite, but for data that CmpCompress has already compressed, and not as a patch of other data.
+// `length` is the uncompressed size.
 void ExeFileStreamWriteCompressed(ArchiveFile* file, u32 id, u8 stream, const void* compressed, u32 compressedLength,
                                   u32 length, ArchiveStream** openStream);
 

@@ -47,7 +47,7 @@ struct File {
     void* conversion = nullptr;                 // state of an unfinished conversion
     TArray<u8> converted;
     bool needsContext = false;                  // converting it requires the event context that started the cache
-    bool isSlow = false;                        // converting it takes long, so it waits while the game runs
+    bool isSlow = false;                        // converting it takes a long time, so it waits while the game runs
     bool isBusy = false;                        // being processed, without the lock
     u32  bytesInMemory = 0;                     // size as received
     QueueKey queueKey = {};
@@ -141,47 +141,51 @@ void Retire(u32 id) {
 // Retires or deletes everything that the archive has under this id, except for the requested version. Returns the
 // retired version that a patch can be based on, or 0.
 //
-// Each step deals with one id: the smallest or the largest of the file that has `id`. RETIRED is the highest bit, so
-// retired ids are always the largest. For example, if version 50 of file 10 is requested and the archive has version
-// 40, the ids are 10 and 40 at first, then 40 and 10|RETIRED, and finally 10|RETIRED and 40|RETIRED. The result is 40.
+// The file that is stored under `id` can have several ids. Each pass of the loop deletes or retires the smallest or the
+// largest one, until nothing remains to be done. RETIRED is the highest bit, so retired ids are always the largest. For
+// example, if version 50 of file 10 is requested and the archive has version 40:
+//
+//     ids of the stored file          next step
+//     10, 40                          retire 10
+//     40, 10|RETIRED                  retire 40
+//     10|RETIRED, 40|RETIRED          return 40
 u32 RetireOldVersions(const FcVersion& file, u32 id) {
     u32 smallest, largest;
     while (GetRange(id, smallest, largest)) {
         const u32 smallestUnretired = smallest & ~RETIRED, largestUnretired = largest & ~RETIRED;
         const bool belongsToOtherFile = smallestUnretired < file.fileId;
         const bool isNewerVersion = largestUnretired > file.versionId;
+        const bool isSmallestOutdated = smallest != file.versionId && !(smallest & RETIRED);
+        const bool isLargestRetired = largest & RETIRED;
+
         if (belongsToOtherFile) {
             ExeFileDeleteId(s.archive, smallest);
-            continue;
-        }
-        if (isNewerVersion) {
+        } else if (isNewerVersion) {
             ExeFileDeleteId(s.archive, largest);
-            continue;
-        }
-        const bool hasOldUnretiredId = smallest != file.versionId && !(smallest & RETIRED);
-        if (hasOldUnretiredId) {
+        } else if (isSmallestOutdated) {
             Retire(smallest);
-            id = smallest | RETIRED;                    // `id` may be the one that no longer exists
-            continue;
-        }
-        const bool hasRetiredId = largest & RETIRED;
-        if (!hasRetiredId)
+            id = smallest | RETIRED;                    // the same file, whose old `id` may no longer exist
+        } else if (!isLargestRetired) {
             return 0;                                   // only data of the requested version is left
-        if (ExeFileStreamExists(s.archive, largest, CONTENT_STREAM))
+        } else if (!ExeFileStreamExists(s.archive, largest, CONTENT_STREAM)) {
+            ExeFileDeleteId(s.archive, largest);        // useless, since a patch needs the content
+        } else {
             return largestUnretired < file.versionId ? largestUnretired : 0;
-        ExeFileDeleteId(s.archive, largest);            // a patch needs the content
+        }
     }
     return 0;
 }
 
 // Steps of processing a file. They are called without the lock.
 
-// Stores a file as received, so that processing can continue later, even in the next run.
+// Stores a file as received, so that processing can continue later, even in the next run. If Decompress has already
+// processed it, `data` has the content, and `compressed` the received bytes. A file that was a patch is stored
+// uncompressed, since its received bytes are no longer there.
 void StoreAsReceived(File& file) {
-    const bool isCompressed = !file.compressed.empty();
-    if (isCompressed)
-        file.trailer.storedSize = u32(file.compressed.size());
-    std::vector<u8> bytes = std::move(isCompressed ? file.compressed : file.data);
+    const bool hasCompressedBytes = !file.compressed.empty();
+    if (hasCompressedBytes)
+        file.trailer.storedSize = u32(file.compressed.size());      // Decompress has set it to 0
+    std::vector<u8> bytes = std::move(hasCompressedBytes ? file.compressed : file.data);
     bytes.resize((bytes.size() + 3) & ~size_t(3));      // aligns the trailer
     const auto* trailer = reinterpret_cast<const u8*>(&file.trailer);
     bytes.insert(bytes.end(), trailer, trailer + sizeof file.trailer);
@@ -203,7 +207,7 @@ bool LoadAsReceived(File& file) {
     return true;
 }
 
-// Deletes a file from the archive, which may have it under both of its ids, and retired or not.
+// Deletes a file from the archive under both of its ids, whether they are retired or not.
 void DeleteFile(const FcVersion& file) {
     for (u32 id : {file.versionId, file.fileId}) {
         ExeFileDeleteId(s.archive, id);
@@ -211,7 +215,7 @@ void DeleteFile(const FcVersion& file) {
     }
 }
 
-// Deletes files from the archive that the new dependency list no longer contains.
+// Deletes from the archive the files that the new dependency list no longer contains.
 void RemoveUnlisted(const StoredStream& oldList, const std::vector<u8>& newList) {
     TArray<FcVersion> oldFiles, newFiles;
     if (FcDepParsePairs(oldList.Size(), oldList.Data(), oldFiles) ||
@@ -226,8 +230,8 @@ void RemoveUnlisted(const StoredStream& oldList, const std::vector<u8>& newList)
             DeleteFile(file);
 }
 
-// Decompresses a file, or applies a patch to the older version. Returns false if the data is corrupt. If the dependency
-// list was patched, also deletes the files that it no longer contains from the archive.
+// Decompresses a file, or applies a patch to the older version. Returns false if the data is corrupt. If the file is a
+// patched dependency list, also deletes from the archive the files that are no longer listed.
 bool Decompress(File& file) {
     const bool isCompressed = file.trailer.storedSize != 0;
     if (!isCompressed)
@@ -241,6 +245,7 @@ bool Decompress(File& file) {
     if (!CmpDecompress(content.data(), u32(content.size()), file.data.data(), u32(file.data.size()), base.Data(),
                        base.Size()))
         return false;
+    // The checksum covers the content, followed by the version's id.
     const u32 contentChecksum = Crc32(0, content.data(), content.size());
     if (Crc32(contentChecksum, &file.id.versionId, 4) != file.trailer.checksum)
         return false;
@@ -321,6 +326,19 @@ void Publish(const File& file) {
     FileMarkArrived(fileId);
 }
 
+// Loads a file that is only in the archive, decompresses it, and determines how it has to be converted. Returns false
+// if its data is corrupt.
+bool PrepareConversion(File& file) {
+    if (file.data.empty() && !LoadAsReceived(file))
+        return false;
+    if (!Decompress(file))
+        return false;
+    const u32 conversion = DnBloatNeedsContext(u32(file.data.size()), file.data.data());
+    file.needsContext = conversion & DnBloatInContext;
+    file.isSlow = conversion & DnBloatIsSlow;
+    return true;
+}
+
 enum class Outcome { StoredAsReceived, Pending, Corrupt, Finished };
 
 // Processes a file as far as that is possible now. `isInContext` is true in the event context that started the cache.
@@ -329,26 +347,22 @@ Outcome Process(File& file, const FcMode& mode, u32 priority, bool isInContext) 
         StoreAsReceived(file);
         return Outcome::StoredAsReceived;
     }
-    const bool wasStored = file.data.empty();
-    if (wasStored && !LoadAsReceived(file))
+    const bool isInArchive = file.data.empty();
+    if (!PrepareConversion(file))
         return Outcome::Corrupt;
-    if (!Decompress(file))
-        return Outcome::Corrupt;
-    const u32 conversion = DnBloatNeedsContext(u32(file.data.size()), file.data.data());
-    file.needsContext = conversion & DnBloatInContext;
-    file.isSlow = conversion & DnBloatIsSlow;
 
-    // A slow conversion has to wait while the game runs, which may take a long time. So the file is only kept in memory
-    // if code or the player is waiting for it.
     const bool isPostponed = file.isSlow && mode.isThrottled;
-    const bool isAwaited = priority >= FcUrgent;
-    if (isPostponed && !isAwaited) {
-        if (!wasStored)
-            StoreAsReceived(file);
-        file.data = file.compressed = {};
-    }
-    if (isPostponed)
+    if (isPostponed) {
+        // A slow conversion has to wait while the game is running, which may take a long time. So the file is only kept
+        // in memory if it is needed urgently.
+        const bool isUrgent = priority >= FcUrgent;
+        if (!isUrgent) {
+            if (!isInArchive)
+                StoreAsReceived(file);
+            file.data = file.compressed = {};
+        }
         return Outcome::Pending;
+    }
     if (file.needsContext && !isInContext)
         return Outcome::Pending;                        // FcArchiveStep continues with it
 
@@ -371,11 +385,13 @@ File* FindNextFile(bool isInContext) {
     return nullptr;
 }
 
+// Commits all changes so far, and leaves automatic commits off. The archive commits whenever they are switched on or
+// off, even if they are off already.
+void CommitAndTurnOffAutoCommit() { ExeFileSetAutoCommit(s.archive, false); }
+
 // Each commit writes the archive's whole tables, which are large if it has many files. So files that arrive shortly
-// after each other share a commit. A crash loses only the files since the last one.
-//
-// Switching automatic commits on or off commits all changes so far, even if they are off already. So while they are
-// off, this function commits at most once in `commitDelayMs`.
+// after each other share a commit: this function commits at most once in `commitDelayMs`. A crash loses only the files
+// since the last commit.
 void DelayCommits(std::unique_lock<std::mutex>& lock) {
     const u32 nowMs = ExeTimeGetMs();
     if (s.isCommitDelayed && nowMs - s.commitMs < s.commitDelayMs)
@@ -385,7 +401,7 @@ void DelayCommits(std::unique_lock<std::mutex>& lock) {
     s.commitDelayMs = std::max(MIN_COMMIT_DELAY_MS, ExeFileGetTableSize(s.archive) / TABLE_BYTES_PER_MS);
     ExeTimerSetTime(s.worker, s32(s.commitDelayMs), ExeTimerOnlyEarlier);       // to end the delay if no files arrive
     lock.unlock();
-    ExeFileSetAutoCommit(s.archive, false);             // the commit
+    CommitAndTurnOffAutoCommit();
     lock.lock();
 }
 
@@ -411,7 +427,7 @@ std::optional<Outcome> ProcessNextFile(bool isInContext) {
     const FcMode mode = s.mode;
     const u32 priority = GetPriority(*file);
 
-    // Process the file without the lock, since that takes long.
+    // Release the lock while the file is processed, since that can take a long time.
     file->isBusy = true;
     DelayCommits(lock);
     lock.unlock();
@@ -458,8 +474,10 @@ void FcArchiveInit(HArchive archive) {
 void FcArchiveShutdown() {
     ExeTimerDestroy(s.worker, ExeTimerWait);
     for (auto& [versionId, file] : s.files) {
+        // A conversion that has begun can only be ended by completing it. Its result isn't used, since the file is
+        // stored as received.
         if (file.conversion)
-            Convert(file, false);                       // frees its state
+            Convert(file, false);
         if (!file.data.empty())
             StoreAsReceived(file);
     }
@@ -520,8 +538,8 @@ void FcArchiveSetMode(const FcMode& mode) {
     ExeTimerSetTime(s.worker, 0);
 }
 
-// Returns true if a stream belongs to a file whose listed version is another one. The smallest id of a complete file is
-// its file id, and the largest is its version id. `listedVersions` has the version ids by file id.
+// Returns true if the dependency list has a different version of the stream's file. The smallest id of a complete file
+// is its file id, and the largest is its version id. `listedVersions` maps file ids to version ids.
 static bool IsOutdated(const ArchiveStreamInfo& stream, const std::unordered_map<u32, u32>& listedVersions) {
     const u32 fileId = stream.smallestId, versionId = stream.largestId;
     const bool isRetired = fileId & RETIRED;

@@ -6,7 +6,7 @@
 #include <vector>
 
 // The internal interface between the parts of the file cache: requests, servers and store. One lock protects them all.
-// Callers hold it unless a comment says otherwise. Work that takes long is done without it.
+// Callers hold it unless a comment says otherwise. Lengthy work is done without it.
 inline constinit std::mutex FcLock;
 
 constexpr u32 FcListFile = 0x1001, FcUpdateFile = 0x1006;

@@ -54,9 +54,9 @@ static FcDepError Parse(u32 size, const void* data, AddEntry addEntry) {
     std::memcpy(values.data(), data, values.size() * 4);
     if (values[0] != 0)
         return FcDepBadFormat;
-    for (size_t index = 1; index * 4 < size;) {
+    for (size_t index = 1; index < values.size();) {
         if (values.size() - index < 2)
-            return FcDepTooShort;                   // also if 1 to 3 bytes are left, which are no value
+            return FcDepTooShort;
         const FcVersion version = {values[index], values[index + 1]};
         if (!version.versionId)
             return FcDepNoVersion;
@@ -75,21 +75,18 @@ static FcDepError Parse(u32 size, const void* data, AddEntry addEntry) {
                       version.fileId);
         index = end + 1;
     }
-    return FcDepOk;
+    const bool hasPartialValue = size % 4 != 0;
+    return hasPartialValue ? FcDepTooShort : FcDepOk;
 }
 
 FcDepError FcDepParse(u32 size, const void* data) {
     const std::lock_guard locked(s_table.lock);
     return Parse(size, data, [](const FcVersion& version, const u32* dependencies, u32 count) {
-        bool isListed = s_table.entryOfFile.contains(version.fileId);
-        if (!isListed) {
-            const bool isNewVersion = s_table.versions.insert(version.versionId).second;
-            isListed = !isNewVersion;
-        }
-        if (isListed) {
+        if (s_table.entryOfFile.contains(version.fileId) || s_table.versions.contains(version.versionId)) {
             LogPrintf(LOG_ERROR, "Dependency list: %#x:%#x is listed twice", version.versionId, version.fileId);
             return;
         }
+        s_table.versions.insert(version.versionId);
         s_table.entryOfFile[version.fileId] = u32(s_table.entries.size());
         s_table.entries.push_back({version, u32(s_table.dependencies.size()), count});
         s_table.dependencies.insert(s_table.dependencies.end(), dependencies, dependencies + count);
@@ -135,7 +132,7 @@ void FcDepSort(TArray<FcVersion>& files, bool withDependencies) {
             visit(*entry);
         while (!path.empty()) {
             PathStep& step = path.back();
-            const FcVersion version = step.entry->version;
+            const FcVersion version = step.entry->version;      // a copy, since `visit` may move `step` in memory
             if (!step.remainingCount) {
                 sorted.Add(version);                // all of its dependencies come before it
                 path.pop_back();

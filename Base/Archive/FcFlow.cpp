@@ -13,6 +13,7 @@ constexpr u32 MIN_WINDOW = 512, MAX_WINDOW = 32'768;
 constexpr u32 GOOD_LATENCY_MS = 200;                    // a server this fast is used without waiting for others
 constexpr u32 MIN_GAIN_MS = 50;                         // how much faster a server has to be to replace the current one
 constexpr u32 LATE_MS = 3'000, RETRY_MS = 10'000;       // when a server without an answer is late, and is tried again
+constexpr u32 LATE_SERVERS_TO_GIVE_UP = 2;              // a group with this many late servers isn't waited for
 
 // Returns true if a server should have answered by now. After RETRY_MS, the program connects to it again, which gives
 // it another chance.
@@ -33,7 +34,7 @@ bool IsSettled(std::span<const FcCandidate> servers, u32 group) {
             ++lateCount;
     }
     const bool areAllLate = lateCount == count;         // also if the group has no servers
-    return hasAnswer || areAllLate || lateCount >= 2;
+    return hasAnswer || areAllLate || lateCount >= LATE_SERVERS_TO_GIVE_UP;
 }
 
 bool AreAllSettled(std::span<const FcCandidate> servers) {

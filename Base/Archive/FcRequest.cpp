@@ -224,7 +224,8 @@ bool IsUrgentFileDelayed() {
             return true;
         lowestPriorityAhead = priority;                 // the lowest so far, since priorities have only fallen
     }
-    const auto nextRequest = std::ranges::find_if(s.requests, FindMissingFile);
+    const auto hasMissingFile = [](Request& request) { return FindMissingFile(request) != nullptr; };
+    const auto nextRequest = std::ranges::find_if(s.requests, hasMissingFile);
     return nextRequest != s.requests.end() && nextRequest->priority > lowestPriorityAhead;
 }
 
@@ -238,8 +239,8 @@ std::vector<const Request*> ListBlockedRequests() {
     return requests;
 }
 
-// Returns the lowest priority with which files may be requested now. Files that the server still has to send after a
-// flush have to be requested again first, so less urgent requests wait until that is possible.
+// Returns the lowest priority at which files may be requested now. Cancelled files can't be requested again until the
+// server has answered the flush, and less urgent files mustn't overtake them.
 u32 GetLowestAllowedPriority(std::span<const Request* const> blockedRequests) {
     u32 priority = 0;
     for (const Request* request : blockedRequests)
@@ -367,8 +368,8 @@ Request& AddInternalRequest(const FcVersion& id) {
     return request;
 }
 
-// Assigns a request to the calling context and gives it an id. Each context counts its own ids, so a replay gets the
-// same ones.
+// Assigns a request to the calling context and gives it an id. Each context counts its own ids, so that they are the
+// same when recorded input is replayed.
 void SetOwner(Request& request) {
     request.owner = PropGetThreadTable();
     request.context = request.owner ? EvtGetContext() : nullptr;
@@ -401,7 +402,7 @@ void CancelRequest(Request& request) {
     RemoveRequest(&request);
 }
 
-// Stops the server if nothing needs the files that it is sending.
+// Tells the server to stop sending files if no request needs them any more.
 void FlushIfIdle() {
     if (s.requests.empty() && !GetUncancelledFiles().empty())
         CancelExpectedFiles();
@@ -449,7 +450,7 @@ s32 OnListTimer(void*) {
         return ExeTimerNever;
     }
 
-    // These take long, so they are called without the lock.
+    // Release the lock during these calls, since they can take a long time.
     lock.unlock();
     const FcDepError error = FcArchiveReadList(list.versionId);
     if (!error)

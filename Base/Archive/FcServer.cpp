@@ -165,7 +165,8 @@ bool MayTryGroup(u32 group, u32 nowMs) {
     return connectionCount < MAX_CONNECTIONS_PER_GROUP;
 }
 
-// After an odd number of failures, the next attempt uses the other port.
+// Each failure makes a server change its port. So if there are two ports, an attempt after an odd number of failures
+// uses the one that the first attempt didn't use.
 bool UsesOtherPort(const Server& server) { return server.failures % 2 != 0; }
 
 // Returns the server of a group that should be tried next, or end() if none of them may be tried now. Prefers one that
@@ -377,11 +378,13 @@ bool OnReceived(Server& server, ExeSocketEvent& event) {
     while (event.consumed < event.size) {
         const u8* bytes = event.data + event.consumed;
         const u32 remaining = event.size - event.consumed;
+        // The header of a long message that has already begun is in `partialMessage`.
         const bool isContinued = !server.partialMessage.empty();
+        const u8* const headerBytes = isContinued ? server.partialMessage.data() : bytes;
         FcHeader header;
         if (!isContinued && remaining < sizeof header)
             return true;                                // the socket passes these bytes again with the next ones
-        std::memcpy(&header, isContinued ? server.partialMessage.data() : bytes, sizeof header);
+        std::memcpy(&header, headerBytes, sizeof header);
         if (header.size < sizeof header || header.size > FcMaxMessageSize)
             return false;
 
@@ -492,7 +495,7 @@ void LookUpServers() {
         const bool isKnownOrPending = (s.resolvedNames | s.pendingLookUps) & nameBit;
         if (isKnownOrPending)
             continue;
-        // The names are like File7.example.com, in the first domain and without a variant.
+        // The names are File1, File2 and so on, in the first domain. Variant 1 isn't part of a name.
         constexpr u32 domainIndex = 0, variant = 1;
         char16_t name[128];
         DnsNameFormat(domainIndex, u"File", index + 1, variant, name, std::size(name),

@@ -81,11 +81,14 @@ void BigNum::Square(const BigNum& a) {
     }
     u64 carry = 0;
     for (size_t i = 0; i < count; ++i) {
-        u64 square = u64(a.m_limbs[i]) * a.m_limbs[i];
-        carry += 2 * u64(product[2 * i]) + u32(square);
-        product[2 * i] = u32(carry);
-        carry = (carry >> 32) + 2 * u64(product[2 * i + 1]) + (square >> 32);
-        product[2 * i + 1] = u32(carry);
+        const u64 square = u64(a.m_limbs[i]) * a.m_limbs[i];
+        const u32 lowHalf = u32(square), highHalf = u32(square >> 32);
+        u32 &lowLimb = product[2 * i], &highLimb = product[2 * i + 1];
+        carry += 2 * u64(lowLimb) + lowHalf;
+        lowLimb = u32(carry);
+        carry >>= 32;
+        carry += 2 * u64(highLimb) + highHalf;
+        highLimb = u32(carry);
         carry >>= 32;
     }
     m_limbs = std::move(product);
@@ -117,7 +120,8 @@ void BigNum::ShiftRight(const BigNum& a, u32 bits) {
 
 // Subtracts `factor` times the divisor. `limbs` has one limb more than the divisor.
 static void SubtractMultiple(u32* limbs, std::span<const u32> divisor, u32 factor) {
-    // The low half is subtracted from the current limb. The high half belongs to the next limb.
+    // The product of `factor` and a limb has two halves: the low one is subtracted from the current limb, and the high
+    // one from the next.
     u64 carry = 0;
     for (size_t i = 0; i < divisor.size(); ++i) {
         carry += u64(factor) * divisor[i];
@@ -139,14 +143,21 @@ static bool IsAtLeast(const u32* limbs, std::span<const u32> divisor) {
     return true;
 }
 
+// Estimates how many times the divisor fits into `limbs`, which has one limb more than the divisor. The highest bit of
+// the divisor must be set. The estimate is never too large, and rarely too small. It fits into one limb, because the
+// part that is divided is always less than the divisor times 2^32.
+static u32 EstimateQuotientLimb(const u32* limbs, std::span<const u32> divisor) {
+    const u64 highestTwo = u64(limbs[divisor.size()]) << 32 | limbs[divisor.size() - 1];
+    const u64 roundedDivisor = u64(divisor.back()) + 1;
+    return u32(highestTwo / roundedDivisor);
+}
+
 // Long division, with limbs as digits.
 void BigNum::DivMod(BigNum* quotient, const BigNum& dividend, const BigNum& divisor, BigNum* remainder) {
     ASSERT(!divisor.m_limbs.empty() && divisor.m_limbs.back());
     ASSERT(!quotient || quotient != remainder);
 
-    // Shift both numbers so that the highest bit of the divisor is set. Then each limb of the quotient can be estimated
-    // from the two highest limbs of what remains, and the highest one of the divisor. The estimate is never too large,
-    // and rarely too small.
+    // Shift both numbers so that the highest bit of the divisor is set, as EstimateQuotientLimb requires.
     const u32 shift = u32(std::countl_zero(divisor.m_limbs.back()));
     BigNum shiftedDivisor, shiftedRemainder;
     shiftedDivisor.ShiftLeft(divisor, shift);
@@ -154,20 +165,18 @@ void BigNum::DivMod(BigNum* quotient, const BigNum& dividend, const BigNum& divi
     const std::span<const u32> divisorLimbs = shiftedDivisor.m_limbs;
     Limbs& limbs = shiftedRemainder.m_limbs;
     const size_t divisorSize = divisorLimbs.size();
-    const u64 roundedDivisor = u64(divisorLimbs.back()) + 1;
     Limbs quotientLimbs(limbs.size() >= divisorSize ? limbs.size() - divisorSize + 1 : 0);
     limbs.push_back(0);         // the first step needs a limb more than the divisor has
 
     for (size_t i = quotientLimbs.size(); i-- > 0;) {
-        u32* const current = &limbs[i];
-        const u64 highestTwo = u64(current[divisorSize]) << 32 | current[divisorSize - 1];
-        u32 estimate = u32(highestTwo / roundedDivisor);
-        SubtractMultiple(current, divisorLimbs, estimate);
+        u32* const current = &limbs[i];         // the part to divide in this step: one limb more than the divisor has
+        u32 quotientLimb = EstimateQuotientLimb(current, divisorLimbs);
+        SubtractMultiple(current, divisorLimbs, quotientLimb);
         while (IsAtLeast(current, divisorLimbs)) {
             SubtractMultiple(current, divisorLimbs, 1);
-            ++estimate;
+            ++quotientLimb;
         }
-        quotientLimbs[i] = estimate;
+        quotientLimbs[i] = quotientLimb;
     }
 
     if (quotient) {
@@ -219,9 +228,13 @@ void BigNum::Random(u32 bitCount, BigNum& seed) {
     // Each limb of the seed is the state of a small multiplicative generator, which provides 16 bits in each step. The
     // generators take turns, also from one call to the next.
     //
-    // A step multiplies the state by 48271 modulo 2^31 - 1. In this modulus, a product of q * 2^31 + r equals q + r.
-    // The mask takes r from the product, and q is about x / 44488, since 2^31 / 48271 is.
-    auto advance = [](u32 x) { return (x * 48271 + x / 44488) & 0x7FFFFFFF; };
+    // A step multiplies the state by 48271, approximately modulo 2^31 - 1. Modulo 2^31 - 1, a product q * 2^31 + r
+    // equals q + r. The product's low 31 bits are r. q is about state / 44488, because 2^31 / 48271 is about 44488.
+    auto advance = [](u32 state) {
+        constexpr u32 low31Bits = 0x7FFFFFFF;
+        const u32 product = state * 48271, quotient = state / 44488;
+        return (product + quotient) & low31Bits;
+    };
     seed.m_limbs[0] ^= 0x5DEECE66;          // otherwise a seed of 0 would provide only zeros
     size_t seedIndex = 0;
     for (u32& limb : m_limbs) {

@@ -29,7 +29,7 @@ struct KeptRequest {
 
 // A file that is or was missing while the game needed it.
 struct MissingFile {
-    u32 priority;
+    u32 priority;                           // 0: not requested yet, or not needed any more
     u32 request;                            // id
 };
 
@@ -160,8 +160,8 @@ void CallAndRemove(std::vector<DnLoadedProc>& functions) {
     }
 }
 
-// Writes all changes to the disk while automatic flushes are off. Each call that switches them does that, even if it
-// doesn't change anything.
+// Writes all changes to the disk while automatic flushes are off. DnArchiveSetAutoFlush always does that, even if the
+// setting stays the same.
 void FlushArchive() { DnArchiveSetAutoFlush(false); }
 
 // Does the work of DnPoll and DnPollEx: updates the requests, calls the callbacks that are due and returns the state.
@@ -178,10 +178,24 @@ FcState Poll(FcProgress& progress) {
     }
     if (state == FcState::Done) {
         if (!s.isSuspended)
-            s.kept.clear();
+            s.kept.clear();                 // all of them are done; interrupted ones still have to be made again
         CallAndRemove(s.idleCallbacks);
     }
     return state;
+}
+
+// Called when a request of DnRequestFiles has been made, or had no files. DN_LAST means that no more will follow.
+void CloseIfLast(u32 flags) {
+    if (flags & DN_LAST)
+        s.isOpen = false;
+}
+
+// Adds files to the batch, which DnFlushBatch requests. All files of a batch have the same flags.
+void AddToBatch(std::span<const u32> fileIds, u32 flags) {
+    if (flags != s.batchFlags)
+        DnFlushBatch();
+    s.batch.insert(s.batch.end(), fileIds.begin(), fileIds.end());
+    s.batchFlags = flags;
 }
 
 }  // namespace
@@ -189,27 +203,22 @@ FcState Poll(FcProgress& progress) {
 // While the program starts, files are requested immediately. Later, those of a frame are collected for one request.
 void DnRequestFiles(u32 count, const u32* fileIds, u32 flags) {
     const bool hasFiles = count && DnIsEnabled();
-    if (hasFiles && s.mode != DnMode::Start) {
-        if (flags != s.batchFlags)
-            DnFlushBatch();
-        s.batch.insert(s.batch.end(), fileIds, fileIds + count);
-        s.batchFlags = flags;
-        return;                                 // DnFlushBatch handles DN_LAST
-    }
-    if (hasFiles) {
+    if (!hasFiles) {
+        CloseIfLast(flags);
+    } else if (s.mode == DnMode::Start) {
         DnFlushBatch();
         RequestAndKeep({fileIds, fileIds + count}, flags);
+        CloseIfLast(flags);
+    } else {
+        AddToBatch({fileIds, count}, flags);
     }
-    if (flags & DN_LAST)
-        s.isOpen = false;
 }
 
 void DnFlushBatch() {
     if (s.batch.empty())
         return;
     RequestAndKeep(std::exchange(s.batch, {}), s.batchFlags);
-    if (s.batchFlags & DN_LAST)
-        s.isOpen = false;
+    CloseIfLast(s.batchFlags);
 }
 
 void DnUpdate() {

@@ -277,14 +277,17 @@ Program LoadProgram(u32 build) {
         return program;
     u32 size;
     void* bytes = FileLoad(file.get(), &size);
-    program.image.resize(size ? CptVerifyImage(bytes, size, &build, DeployGet(Deploy::UpdateKey), program.release) : 0);
-    MemCopy(program.image.data(), bytes, program.image.size());
+    u32 imageSize = 0;                              // without the signature; 0 if that is invalid
+    if (size)
+        imageSize = CptVerifyImage(bytes, size, &build, DeployGet(Deploy::UpdateKey), program.release);
+    program.image.resize(imageSize);
+    MemCopy(program.image.data(), bytes, imageSize);
     FileFreeLoaded(file.get(), bytes);
     return program;
 }
 
-// Downloads the newest program. If the archive already had it, but it is invalid, downloads it once more. A program
-// that comes from the servers isn't downloaded again, since they all have the same.
+// Downloads the newest program. If an invalid copy was already in the archive, downloads the program again. A copy that
+// has just been downloaded isn't replaced, since every server would send the same one.
 bool DownloadProgram(DnProgress& displayedProgress, u32 build, Program& program) {
     const u32 attempts = FileArchiveHasStream(nullptr, build, 0) ? 2 : 1;
     for (u32 i = 0; i < attempts; ++i) {
@@ -301,9 +304,9 @@ bool DownloadProgram(DnProgress& displayedProgress, u32 build, Program& program)
     return Fail(TEXT_NOT_CONNECTED);
 }
 
-// Replaces the running program with the newest one, and starts that. Returns true if the running program can continue.
-// Fails if the newest program was already installed, but this one is running again: otherwise the two would replace
-// each other forever.
+// Replaces the running program with the newest one, and starts the new one. Returns true if the running program can
+// continue instead, because the newest one has an older release than the installed one. Fails if the newest program was
+// already installed, but this one is running again: otherwise the two would replace each other forever.
 bool ReplaceProgram(DnProgress& displayedProgress, u32 build) {
     char16_t program[OsPathMax];
     OsGetExePath(program, OsPathMax);
@@ -327,7 +330,7 @@ bool ReplaceProgram(DnProgress& displayedProgress, u32 build) {
     InSetTriedBuild(build);
     InSetRelease(InSigned::Program, newest.release);
     OsPatchInstall(program, false);
-    return false;
+    return false;                                   // the new program has been started, so this one has to exit
 }
 
 // Determines the folder to install in. Doesn't ask the player if that of an earlier installation can be used again.
@@ -342,7 +345,7 @@ bool ChooseInstallFolder(char16_t* folder, u32 capacity) {
 }
 
 // Installs the newest program in a folder that the player chooses, and starts it. This program has to exit afterwards,
-// also if the installation has failed.
+// even if the installation failed.
 void Install(DnProgress& displayedProgress, u32 build) {
     if (s_splash && !s_splash->ShowConnected())
         return;

@@ -5,6 +5,18 @@
 DnProgress::DnProgress(const FcProgress& baseline, u32 nowMs)
     : m_baseline(baseline), m_updatedMs(nowMs), m_destroyed(baseline.destroyed) {}
 
+// Returns the phase while a server is connected. `created` counts the requested files, `finished` those that were
+// received, and `destroyed` those that are ready for use.
+static DnPhase GetPhase(const FcProgress& progress, bool isComplete) {
+    if (progress.finished != progress.created)
+        return DnPhase::Downloading;
+    if (progress.destroyed != progress.created)
+        return DnPhase::Decompressing;
+    if (isComplete)
+        return DnPhase::Loading;
+    return DnPhase::Connecting;                     // all files are ready, but more will be requested
+}
+
 DnLoad DnProgress::Update(FcState state, const FcProgress& progress, bool isOpen, u32 nowMs) {
     isOpen = isOpen || progress.isOpen;
     if (!isOpen)
@@ -17,16 +29,7 @@ DnLoad DnProgress::Update(FcState state, const FcProgress& progress, bool isOpen
     } else if (state == FcState::Connected || state == FcState::Done) {
         load.bytes = GetReceivedBytes(progress);
         load.rate = UpdateRate(load.bytes, nowMs);
-        // `created` counts the requested files, `finished` those that were received, and `destroyed` those that are
-        // ready for use.
-        const bool isReceived = progress.finished == progress.created;
-        const bool isReady = progress.destroyed == progress.created;
-        if (!isReceived)
-            load.phase = DnPhase::Downloading;
-        else if (!isReady)
-            load.phase = DnPhase::Decompressing;
-        else if (m_fraction == FULL)
-            load.phase = DnPhase::Loading;
+        load.phase = GetPhase(progress, m_fraction == FULL);
         load.filesLeft = isOpen ? -1 : s32(progress.created - progress.destroyed);
     }
     return load;
@@ -96,7 +99,8 @@ void DnProgress::UpdateFraction(const FcProgress& progress, u32 nowMs) {
     while (m_fraction < FULL - 1 && m_fraction < maxFraction) {
         const u64 remainingSteps = FULL - 1 - m_fraction;
         const u64 uncountedBytes = received - m_countedBytes;
-        const u64 bytesPerStep = (uncountedBytes + remainingBytes + remainingSteps - 1) / remainingSteps;
+        const u64 bytesToSpread = uncountedBytes + remainingBytes;
+        const u64 bytesPerStep = (bytesToSpread + remainingSteps - 1) / remainingSteps;     // rounded up
         if (uncountedBytes < bytesPerStep)
             break;
         ++m_fraction;

@@ -135,26 +135,30 @@ private:
             const size_t wordsEnd = std::min(group.find_first_of(GROUP_SEPARATORS), group.size());
             u16string_view words = group.substr(0, wordsEnd);
             group.remove_prefix(wordsEnd);
-            Option* option = ParseWords(words);             // what remains in `words` is the option's value
+            Option* option = ParseWords(words);             // leaves the text after the option's name in `words`
             if (!option)
                 return false;
+            SetValueFromGroup(*option, words, group);
+        }
+    }
 
-            const char16_t separator = group.empty() ? u'\0' : group[0];
-            if (separator == u'=' || separator == u':') {
-                SetValue(*option, group.substr(1));         // "-fps=60": the value is the whole rest of the group
-                return true;
-            }
-            if (option->ValueType() != CmdSwitch) {
-                if (words.empty())
-                    m_optionWithoutValue = option;          // "-fps 60": the value is the next word
-                else
-                    SetValue(*option, words);               // "-fps60"
-            } else if (separator == u'+' || separator == u'-') {
-                SetValue(*option, group.substr(0, 1));      // "-noui-"
-                group.remove_prefix(1);
-            } else {
-                option->number = !option->IsOnByDefault();  // "-noui"
-            }
+    // Sets the value of an option in a group. `attachedText` directly follows the option's name, and `rest` is the
+    // remaining group, which begins with a separator. Removes the value from `rest` if it is there.
+    void SetValueFromGroup(Option& option, u16string_view attachedText, u16string_view& rest) {
+        const char16_t separator = rest.empty() ? u'\0' : rest[0];
+        const bool isSwitch = option.ValueType() == CmdSwitch;
+        if (separator == u'=' || separator == u':') {
+            SetValue(option, rest.substr(1));               // "-fps=60": the value is the whole rest of the group
+            rest = {};
+        } else if (isSwitch && (separator == u'+' || separator == u'-')) {
+            SetValue(option, rest.substr(0, 1));            // "-noui-"
+            rest.remove_prefix(1);
+        } else if (isSwitch) {
+            option.number = !option.IsOnByDefault();        // "-noui"
+        } else if (!attachedText.empty()) {
+            SetValue(option, attachedText);                 // "-fps60"
+        } else {
+            m_optionWithoutValue = &option;                 // "-fps 60": the value is the next word
         }
     }
 
@@ -195,7 +199,7 @@ private:
     // that shares more letters with the previous one, and then the longest. `length` receives the number of characters
     // that belong to the option.
     Option* FindMatch(u16string_view text, u16string_view previous, size_t& length) {
-        for (size_t sharedLength = previous.size();; --sharedLength) {
+        for (size_t sharedLength = previous.size() + 1; sharedLength-- > 0;) {
             Option* best = nullptr;
             for (Option& option : m_options) {
                 if (!Matches(option, sharedLength, previous, text))
@@ -207,9 +211,8 @@ private:
                 length = best->word.size() - sharedLength;
                 return best;
             }
-            if (!sharedLength)
-                return nullptr;
         }
+        return nullptr;
     }
 
     static bool IsEqual(const Option& option, u16string_view a, u16string_view b) {

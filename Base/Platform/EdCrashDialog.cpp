@@ -92,8 +92,15 @@ private:
             {Kind::ReadLines, ID_DETAILS, 10, detailsTop, 399, 126, report.c_str(), true},
         };
         m_font = HostFontCreate("Courier New", 12, false, false);
-        HostDialogRun(
-            {ProductGetShortName(), 420, detailsTop + 1, 8, true, controls, u32(std::size(controls)), OnEvent, this});
+        HostDialogRun({.title = ProductGetShortName(),
+                       .width = 420,
+                       .height = detailsTop + 1,
+                       .points = 8,
+                       .isOnTop = true,
+                       .controls = controls,
+                       .count = u32(std::size(controls)),
+                       .proc = OnEvent,
+                       .user = this});
         HostFontDestroy(m_font);
     }
 
@@ -119,7 +126,7 @@ private:
         case HostDialogEvent::Command:
             if (control == ID_SHOW_DETAILS) {
                 // The dialog grows by equal amounts at the top and the bottom. 8 dialog units are 13 pixels high.
-                constexpr s32 fullHeight = 247, shortHeight = 117;      // in dialog units, with and without the details
+                constexpr s32 fullHeight = 247, shortHeight = 117;      // lower edges of the details and the notes
                 HostDialogGrow(dialog, (fullHeight * 13 / 8 - shortHeight * 13 / 8) / 2);
                 Hide(dialog, ID_SHOW_DETAILS);
                 ShowEnabled(dialog, ID_DETAILS);

@@ -113,7 +113,7 @@ void EdErrorAddWipe(void (*wipe)()) {
 
 // The secret is a UTF-16 text, such as a password.
 void EdErrorWipe(void* secret, size_t size) {
-    // The secret may be shorter than its buffer.
+    // The secret may be shorter than its buffer. This may also skip the last character's high byte, which is 0 anyway.
     const u8* bytes = static_cast<const u8*>(secret);
     size_t length = std::min(size, MAX_SECRET_SIZE);
     while (length && !bytes[length - 1])
@@ -212,7 +212,7 @@ void EdDeadlockReport(std::span<ExeThreadRecord* const> threads) {
             EdThreadStateCapture(state, context);
         }
         for (const ExeThreadRecord* thread : threads)
-            HostThreadResume(thread->handle);
+            HostThreadResume(thread->handle);               // does nothing if the thread couldn't be suspended
         for (size_t i = 0; i < threads.size(); ++i)
             EdReportAppendThread(*report, threads[i]->name, HostThreadGetId(threads[i]->handle), threadStates[i], true);
         EdReportWrite(*report);

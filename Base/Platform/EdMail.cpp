@@ -75,16 +75,21 @@ bool EdMailer::SendText(const std::string& text) {
     return HostSocketSend(m_socket, text.data(), u32(text.size())) == s32(text.size());
 }
 
-// Skips lines until one begins with the pattern, in which a question mark matches any character. If a reply has several
-// lines, only the last one has a space after its number.
+// Returns true if the text begins with the pattern, in which a question mark matches any character.
+static bool StartsWithPattern(const std::string& text, const char* pattern) {
+    for (size_t i = 0; pattern[i]; ++i) {
+        if (i == text.size() || (pattern[i] != '?' && pattern[i] != text[i]))
+            return false;
+    }
+    return true;
+}
+
+// Skips lines until one begins with the pattern. If a reply has several lines, only the last one has a space after its
+// number.
 bool EdMailer::WaitForReply(const char* pattern) {
     for (;;) {
-        const size_t patternLength = StrLen(pattern);
-        bool matches = m_received.size() >= patternLength;
-        for (size_t i = 0; matches && i < patternLength; ++i)
-            matches = pattern[i] == '?' || pattern[i] == m_received[i];
-        if (matches) {
-            m_received.erase(0, patternLength);
+        if (StartsWithPattern(m_received, pattern)) {
+            m_received.erase(0, StrLen(pattern));
             return true;
         }
         if (const size_t lineEnd = m_received.find('\n'); lineEnd != m_received.npos) {

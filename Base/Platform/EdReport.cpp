@@ -75,9 +75,11 @@ void AppendCode(EdReport& report, u64 ip) {
 
 void AppendTrace(EdReport& report, const EdThreadState& state) {
     u64 addresses[EdReportMaxFrames];
-    // A return address is that of the instruction after the call, which may belong to the next line.
+    // All frames except the first have a return address. That is the address of the instruction after the call, which
+    // may belong to the next line. So the symbols are those of the byte before it.
+    const auto getReturnOffset = [](u32 frame) { return frame == 0 ? 0u : 1u; };
     for (u32 i = 0; i < state.frameCount; ++i)
-        addresses[i] = state.frames[i].ip - (i ? 1 : 0);
+        addresses[i] = state.frames[i].ip - getReturnOffset(i);
     HostSymbolFind(addresses, state.frameCount, report.symbols);
 
     EdReportPrintf(report, TITLE, "Trace");
@@ -87,7 +89,8 @@ void AppendTrace(EdReport& report, const EdThreadState& state) {
         EdReportPrintf(report, "Pc:%08x Fr:%08x Rt:%08x Arg:%08x %08x %08x %08x ", frame.ip, frame.frame, frame.back,
                        frame.arguments[0], frame.arguments[1], frame.arguments[2], frame.arguments[3]);
         if (symbol.module[0])
-            EdReportPrintf(report, "%s+%#x %s", symbol.module, symbol.offset + (i ? 1 : 0), symbol.function);
+            EdReportPrintf(report, "%s+%#x %s", symbol.module, symbol.offset + getReturnOffset(i),
+                           symbol.function);
         if (symbol.line)
             EdReportPrintf(report, " (%s:%u)", symbol.file, symbol.line);
         EdReportPrintf(report, "\r\n");

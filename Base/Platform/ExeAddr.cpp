@@ -19,7 +19,8 @@ struct Request {
     char16_t host[HOST_CAPACITY];       // as passed by the caller
 };
 
-// Messages that the look-up thread receives besides the results of look-ups.
+// Messages that this file itself sends to the look-up thread. NOT_FOUND ends a look-up that was cancelled or couldn't
+// be started.
 enum ThreadMessage : u32 { NOT_FOUND = 0x100, STOP = 0x101 };
 
 struct Lookups {

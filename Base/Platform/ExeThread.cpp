@@ -78,7 +78,8 @@ HostWaitable* ExeThreadCreate(ExeThreadProc proc, void* parameter, const char16_
     ExeIoShutdownAtExit();
     auto record = std::make_unique<ExeThreadRecord>(ExeThreadRecord{proc, nullptr, parameter, {}});
     StrCopyW(record->name, name, std::size(record->name));
-    HostWaitable* handle = record->handle = HostThreadCreate(RunNamedThread, record.get(), name);
+    HostWaitable* const handle = HostThreadCreate(RunNamedThread, record.get(), name);
+    record->handle = handle;
     if (!handle) {
         LogPrintf(LOG_ERROR, "%s (%u)", __FILE_NAME__, HostErrorGet());
         FATAL("A thread could not be started");
@@ -87,7 +88,7 @@ HostWaitable* ExeThreadCreate(ExeThreadProc proc, void* parameter, const char16_
     ExeIoChangeCounter(ExeIoThreadsRunning, 1);
     {
         const std::lock_guard guard(GetThreads().lock);
-        GetThreads().list.push_back(record.release());
+        GetThreads().list.push_back(record.release());      // RunNamedThread deletes it
     }
     HostThreadStart(handle);
     return handle;

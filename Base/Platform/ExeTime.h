@@ -6,7 +6,7 @@
 u32 ExeTimeGetMs();
 u64 ExeTimeGetFileTime();       // UTC, 100 ns units since 1601-01-01
 
-// The same clock with the resolution of the performance counter. Each user has a separate one.
+// The same clock with the resolution of the performance counter. Each caller keeps its own ExeClock.
 struct ExeClock {
     u64 frequency;
     u64 baseCount;

@@ -93,7 +93,8 @@ void Timers::Call(std::unique_lock<std::mutex>& guard, ExeTimer* timer) {
     guard.lock();
     runningProc = nullptr;
     procReturned.notify_all();
-    // The procedure itself may have set an earlier time.
+    // The procedure itself may have set an earlier time. It may also have destroyed the timer, which still exists here,
+    // since CallDueTimers deletes it.
     if (delayMs != ExeTimerNever)
         Schedule(timer, delayMs, true);
 }

@@ -33,6 +33,8 @@ std::u16string GetText(u32 index) {
     return text;
 }
 
+constexpr s32 FOLDER_CHOSEN = 1;            // result of the dialog; after a cancellation, it is 0
+
 class FolderDialog {
 public:
     explicit FolderDialog(const char16_t* proposal) : m_proposal(OsPathForDisplay(proposal)) {}
@@ -49,8 +51,16 @@ public:
             {Kind::DefaultButton, okButton, 257, 4, 50, 14, ok.c_str(), false},
             {Kind::Button, cancelButton, 257, 22, 50, 14, cancel.c_str(), false},
         };
-        return HostDialogRun({title.c_str(), 313, 178, 8, false, controls, u32(std::size(controls)), OnEvent, this}) ==
-               1;
+        const s32 result = HostDialogRun({.title = title.c_str(),
+                                          .width = 313,
+                                          .height = 178,
+                                          .points = 8,
+                                          .isOnTop = false,
+                                          .controls = controls,
+                                          .count = u32(std::size(controls)),
+                                          .proc = OnEvent,
+                                          .user = this});
+        return result == FOLDER_CHOSEN;
     }
     const char16_t* ChosenFolder() const { return m_chosenFolder; }
 
@@ -77,7 +87,7 @@ private:
             if (controlId == okButton) {
                 HostDialogGetText(dialog, pathEdit, m_chosenFolder, OsPathMax);
                 if (InCheckInstallFolder(OsPathMax, m_chosenFolder))
-                    HostDialogEnd(dialog, 1);
+                    HostDialogEnd(dialog, FOLDER_CHOSEN);
             } else if (controlId == cancelButton) {
                 HostDialogEnd(dialog, 0);
             }
@@ -117,6 +127,15 @@ private:
     std::deque<std::u16string> m_folders;       // paths of the tree's items, which point to them
 };
 
+// Returns true if the player can write to the folder. To find out, creates it with its missing parents, and removes
+// them again.
+bool CanCreateFolder(u32 capacity, char16_t* folder) {
+    u32 createdCount;
+    const bool isWritable = InPrepareInstallFolder(capacity, folder, createdCount) == 0;
+    OsRemoveDirectoryPath(folder, OsPathWithParents, createdCount);
+    return isWritable;
+}
+
 } // namespace
 
 void InGetDefaultInstallFolder(u32 n, char16_t* out) {
@@ -139,10 +158,7 @@ void InGetDefaultInstallFolder(u32 n, char16_t* out) {
         if (!HostPathGetFolder(parent, false, folder, OsPathMax))
             continue;
         PathJoin(out, folder, InGetProductTitle(), n);
-        u32 created;
-        const bool isWritable = InPrepareInstallFolder(n, out, created) == 0;
-        OsRemoveDirectoryPath(out, OsPathWithParents, created);
-        if (isWritable)
+        if (CanCreateFolder(n, out))
             return;
     }
 }

@@ -270,8 +270,8 @@ void UndoSteps(const Plan& plan, size_t count, std::optional<HostHive> scope) {
 
 // Performs the first step that has a scope, and returns the scope of the installation: that of the step if it succeeds,
 // otherwise the other one. So the program is installed for the whole machine if the player may do that, and otherwise
-// for this user.
-HostHive ChooseScope(Step& firstScopedStep) {
+// for this user. In that case, the same step for the user follows in the plan.
+HostHive PerformFirstScopedStep(Step& firstScopedStep) {
     const HostHive scope = *firstScopedStep.scope;
     if (firstScopedStep.Do())
         return scope;
@@ -286,7 +286,7 @@ bool PerformPlan(const Plan& plan) {
         if (!IsInScope(step, scope))
             continue;
         if (step.scope && !scope) {
-            scope = ChooseScope(step);
+            scope = PerformFirstScopedStep(step);
             continue;
         }
         const bool hasSucceeded = step.Do();

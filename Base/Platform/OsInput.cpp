@@ -63,6 +63,7 @@ u32 IndexToVirtualKey(u32 index) {
 struct QueuedMessage {
     HostMessage    message;
     std::u16string text;
+    u32            arrival;               // State::compactCount when the message arrived
 };
 
 constexpr size_t NO_CLOSE = size_t(-1);
@@ -86,11 +87,7 @@ struct State {
     std::vector<QueuedMessage> queue;
     size_t readCount = 0;                 // messages at the start of the queue that have been read
     size_t closeIndex = NO_CLOSE;         // of the last close message
-    // How many messages were already in the queue at the last call of OsInputCompactQueue, and at the call before that.
-    // For example, if the queue has the messages A at the first call, AB at the second and ABC at the third, then the
-    // third call removes A. After it, `countFromLastCall` is 2 (BC) and `countFromEarlierCall` is 1 (B).
-    size_t countFromLastCall = 0, countFromEarlierCall = 0;
-
+    u32  compactCount = 0;                // calls of OsInputCompactQueue
     u32  heldButtons = 0;                 // bit n: button n
     bool isRelative = false;              // mouse moves report the motion
 };
@@ -98,6 +95,14 @@ struct State {
 State& GetState() {
     static State& state = *new State;     // exists until the process ends
     return state;
+}
+
+// Takes a message out of the queue, with its extra data, which OsInputCompactQueue therefore doesn't free any more.
+// `message.text` of the result has to be set to its `text` again.
+QueuedMessage TakeMessage(QueuedMessage& queued) {
+    QueuedMessage taken = std::move(queued);
+    queued.message.extra = nullptr;
+    return taken;
 }
 
 void FreeExtra(const HostMessage& message) {
@@ -115,7 +120,8 @@ bool TranslateKey(const HostMessage& message, OsInputRecord* record) {
         return false;
     record->type = isDown ? OsInputKeyDown : OsInputKeyUp;
     record->value = index;
-    record->flags = !isDown || message.flags & HostKeyRepeated ? OsInputWasDown : 0;
+    const bool wasDown = !isDown || (message.flags & HostKeyRepeated);
+    record->flags = wasDown ? OsInputWasDown : 0;
     return true;
 }
 
@@ -153,7 +159,8 @@ bool OsInputOnWindowMessage(const HostMessage& message) {
 }
 
 void OsInputPostRecord(const HostMessage& message) {
-    GetState().queue.push_back({message, message.text ? message.text : u""});
+    State& state = GetState();
+    state.queue.push_back({message, message.text ? message.text : u"", state.compactCount});
 }
 
 bool OsInputGetRecord(OsInputRecord* record) {
@@ -161,10 +168,8 @@ bool OsInputGetRecord(OsInputRecord* record) {
     State& state = GetState();
     while (state.readCount < state.queue.size()) {
         const size_t index = state.readCount++;
-        // Take the message out of the queue: translating it may add others, which moves the queue in memory. `next` now
-        // owns the extra data, so OsInputCompactQueue must not free it, and its text has a new address.
-        QueuedMessage next = std::move(state.queue[index]);
-        state.queue[index].message.extra = nullptr;
+        // Translating a message may add others, which moves the queue in memory. So take this one out first.
+        QueuedMessage next = TakeMessage(state.queue[index]);
         if (next.message.text)
             next.message.text = next.text.c_str();
         if (state.closeIndex == index)
@@ -173,7 +178,7 @@ bool OsInputGetRecord(OsInputRecord* record) {
             return true;
     }
     state.queue.clear();
-    state.readCount = state.countFromLastCall = state.countFromEarlierCall = 0;
+    state.readCount = 0;
     state.closeIndex = NO_CLOSE;
     return false;
 }
@@ -264,13 +269,15 @@ static void UpdateCloseMessage(HostWindow* window, size_t removedCount) {
 // Removes the messages that have been read, and those that were already in the queue two calls ago.
 void OsInputCompactQueue(HostWindow* window) {
     State& state = GetState();
-    const size_t removedCount = std::max(state.readCount, state.countFromEarlierCall);
+    const auto isOld = [&](const QueuedMessage& queued) { return state.compactCount - queued.arrival >= 2; };
+    size_t removedCount = state.readCount;
+    while (removedCount < state.queue.size() && isOld(state.queue[removedCount]))
+        ++removedCount;
     for (size_t i = 0; i < removedCount; ++i)
         FreeExtra(state.queue[i].message);
     state.queue.erase(state.queue.begin(), state.queue.begin() + std::ptrdiff_t(removedCount));
     state.readCount = 0;
-    state.countFromEarlierCall = state.countFromLastCall - std::min(state.countFromLastCall, removedCount);
-    state.countFromLastCall = state.queue.size();
+    ++state.compactCount;
     UpdateCloseMessage(window, removedCount);
 }
 

@@ -243,7 +243,7 @@ static void ForEachMatch(const u16string& pattern, u32 flags, Visit visit) {
         const u32 error = HostErrorGet();
         if (error != HostErrorNotFound && error != HostErrorPathNotFound)
             LogPrintfW(LOG_ERROR, u"PathFindFiles(%s) failed %#x", pattern.c_str(), error);
-        HostErrorSet(error);
+        HostErrorSet(error);                    // for the caller, since logging may have changed it
         return;
     }
     HostFindEntry entry;

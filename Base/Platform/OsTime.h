@@ -1,7 +1,7 @@
 #pragma once
 #include "Base/rtl/Types.h"
 
-// The calendar, and the clock format of the user's country. File times count 100 ns since 1601-01-01.
+// The calendar, and the clock format of the user's country. File times are in units of 100 ns since 1601-01-01.
 
 struct OsCalendarTime {
     u32 year;

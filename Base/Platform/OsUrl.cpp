@@ -164,7 +164,8 @@ void OsUrlEscape(char* out, const char* text, u32 n) {
     for (char* end = out + n; *text; ++text) {
         const u32 escapedSize = IsAllowedInUrl(*text) || *text == ' ' ? 1 : 3;
         // At the start of a character, check that all of its bytes fit, so that the text isn't cut inside one.
-        if (end - out <= std::ptrdiff_t(escapedSize * GetUtf8Length(*text)))
+        const u32 neededSize = escapedSize * GetUtf8Length(*text);
+        if (end - out <= std::ptrdiff_t(neededSize))        // one more byte is for the terminator
             break;
         if (escapedSize == 1)
             *out = *text == ' ' ? '+' : *text;

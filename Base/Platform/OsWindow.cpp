@@ -31,7 +31,8 @@ s32 CentreBetween(s32 start, s32 end, s32 size) {
 
 }  // namespace
 
-// With a width that is a multiple of 4, each row of the image, whose pixels have 3 bytes, ends at a 32-bit word.
+// The width is rounded up to a multiple of 4 so that each row of the image, with 3 bytes per pixel, ends on a 32-bit
+// boundary.
 COsWindow::COsWindow(const char16_t* title, u32 width, u32 height, bool canClose)
     : m_width((width + 3) & ~3u), m_height((height + 3) & ~3u) {
     HostMonitor monitor = {};
@@ -186,13 +187,16 @@ static void CallIdle() {
     }
 }
 
+static bool IsAnyWindowOpen() {
+    return std::ranges::any_of(GetWindows(), [](const COsWindow* window) { return window->IsOpen(); });
+}
+
 bool OsWindowPumpMessage(bool wait) {
-    auto isOpen = [](const COsWindow* window) { return window->IsOpen(); };
-    if (std::none_of(GetWindows().begin(), GetWindows().end(), isOpen))
+    if (!IsAnyWindowOpen())
         return false;
     if (!HostMessagePeek()) {
-        CallIdle();
-        if (!wait || std::none_of(GetWindows().begin(), GetWindows().end(), isOpen))
+        CallIdle();                                     // may close windows
+        if (!wait || !IsAnyWindowOpen())
             return true;
     }
     HostMessage message = {};

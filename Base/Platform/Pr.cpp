@@ -128,7 +128,7 @@ void OnSaveTimer(const EvtDispatchInfo&, const void* data) {
         EvtSetTimer(OnSaveTimer, store, f32(SAVE_SOON_MS) / 1000);
 }
 
-// A store is saved one delay after its first change at the latest. Later changes don't postpone that.
+// Saves a store no later than `delayMs` after its first change. Further changes don't postpone that.
 void ScheduleSave(PrStore store, u32 delayMs) {
     if (EvtIsPlayback())
         return;
@@ -141,9 +141,10 @@ void ScheduleSave(PrStore store, u32 delayMs) {
     if (!state.isDirty)
         state = {.isDirty = true, .firstChangeMs = nowMs, .character = MsCliGetCharacterName()};
     state.delayMs = std::min(state.delayMs, delayMs);       // the largest value until the first change
-    u32 elapsedMs = nowMs - state.firstChangeMs;
+    const u32 elapsedMs = nowMs - state.firstChangeMs;
+    const u32 remainingMs = elapsedMs < state.delayMs ? state.delayMs - elapsedMs : 0;
     EvtKillTimer(OnSaveTimer, u32(store));
-    EvtSetTimer(OnSaveTimer, u32(store), f32(state.delayMs - std::min(state.delayMs, elapsedMs)) / 1000);
+    EvtSetTimer(OnSaveTimer, u32(store), f32(remainingMs) / 1000);
 }
 
 void CancelSave(PrStore store) {
@@ -176,7 +177,7 @@ void SetAccountDefaults() {
     SetFlagDefaults(PrStore::Account);
     for (u32 index : {PrIntAutoTournPartySort, PrIntSkillListFilterRarity, PrIntSkillListSortMethod,
                       PrIntSkillListViewMode})
-        PrStoreInt(index, PR_INTS[index].map.front().internal);
+        PrStoreInt(index, PR_INTS[index].map.front().internal);     // the first pair is the default
     constexpr s32 noLanguage = 18, noRegion = REGION_COUNT;
     for (u32 index : {PrIntDistrictLanguage, PrIntHomeDistrictLanguage})
         PrStoreInt(index, noLanguage);

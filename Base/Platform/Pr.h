@@ -180,8 +180,9 @@ enum PrString : u32 { PrStringEmail = 0, PrStringSlotOrder, PrStringSecurityChar
 const char16_t* PrGetString(u32 index);
 void PrSetString(u32 index, const char16_t* text);
 
-// The position of a window: anchored to edges of its parent, or centred on an axis without an anchor. The numbers are
-// the distances of its left, top, right and bottom edge from the parent's anchored edge, or from its centre.
+// The position of a window. On each axis, the window is anchored to an edge of its parent, or centred. `a` to `d` are
+// the distances of the window's left, top, right and bottom edge from that edge of the parent, or from the parent's
+// centre.
 enum : u32 {
     PrPlacementShown = 1,
     PrPlacementDefault = 2,

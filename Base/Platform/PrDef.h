@@ -22,7 +22,7 @@ struct PrFlagDef {
 };
 extern const PrFlagDef PR_FLAGS[PrFlagCount];
 
-// Some values have other numbers in the records than in the program.
+// Some values are stored in the records under different numbers than the program uses.
 struct PrValuePair {
     s32 internal, external;
 };

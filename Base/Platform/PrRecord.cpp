@@ -385,8 +385,8 @@ bool UpgradeAccount2(u32 size, const u8* data, void*, TArray<u8>& out) {
     });
 }
 
-// Copies the placements of the windows in the mask. Hides windows 44 to 72, because the game used to choose their
-// visibility.
+// Copies the placements of the windows in the mask. Windows 44 to 72 become hidden: the game itself used to decide when
+// to show them, so their stored visibility isn't the player's choice.
 void CopyPlacementsForAccount4(Reader& in, const u8* mask, u32 maskSize, TArray<u8>& out) {
     constexpr s32 firstHidden = 44, lastHidden = 72;
     ForEachBit(mask, maskSize, [&](u32 id) {
@@ -403,6 +403,26 @@ void CopyPlacementsForAccount4(Reader& in, const u8* mask, u32 maskSize, TArray<
     });
 }
 
+// Copies the content of a section. Returns false if it is incomplete. The content is a number n, followed by
+//
+//     'f'  two masks of n bytes
+//     'k'  n pairs of bytes: a key and its code
+//     's'  a text of n UTF-16 characters
+//     'w'  a mask of n bytes, then the placements of the windows in the mask
+bool CopySectionForAccount4(u8 tag, Reader& in, TArray<u8>& out) {
+    const u8 n = in.Read<u8>();
+    const bool hasPlacements = tag == 'w';
+    const size_t size = hasPlacements ? n : size_t(n) * 2;
+    const u8* const bytes = in.ReadBytes(size);
+    if (!bytes)
+        return false;
+    out.Add(n);
+    out.AddMany(bytes, size);
+    if (hasPlacements)
+        CopyPlacementsForAccount4(in, bytes, n, out);
+    return true;
+}
+
 // Adds the length of each section.
 bool UpgradeAccount3(u32 size, const u8* data, void*, TArray<u8>& out) {
     Reader in(data, size);
@@ -414,17 +434,8 @@ bool UpgradeAccount3(u32 size, const u8* data, void*, TArray<u8>& out) {
         u32 lengthOffset = out.Count() + 1;
         out.Add(tag);
         Put<u16>(out, 0);                                   // replaced by the length below
-        // For windows, this is the size of their mask, and the placements follow the mask. The other sections consist
-        // of so many pairs of bytes.
-        const u8 maskSizeOrCount = in.Read<u8>();
-        out.Add(maskSizeOrCount);
-        const size_t payloadSize = tag == 'w' ? maskSizeOrCount : size_t(maskSizeOrCount) * 2;
-        const u8* payload = in.ReadBytes(payloadSize);
-        if (!payload)
+        if (!CopySectionForAccount4(tag, in, out))
             return false;
-        out.AddMany(payload, payloadSize);
-        if (tag == 'w')
-            CopyPlacementsForAccount4(in, payload, maskSizeOrCount, out);
         u16 length = u16(out.Count() - lengthOffset - sizeof(u16));
         MemCopy(out.At(lengthOffset), &length, sizeof length);
     }
@@ -540,7 +551,7 @@ void PrReadRecord(PrStore store, u32 size, const u8* data) {
     in.Read<u16>();
     while (in.RemainingSize() > 0 && !in.Failed()) {
         u8 tag = in.Read<u8>();
-        u16 length = in.Read<u16>();
+        u16 length = in.Read<u16>();            // only needed to skip unknown sections
         if (in.Failed())
             break;
         switch (tag) {

@@ -177,7 +177,7 @@ private:
             record.receivedCount -= event.consumed;
             std::memmove(record.received, record.received + event.consumed, record.receivedCount);
             if (!keepOpen)
-                return record.ShutDown();
+                return record.ShutDown();               // causes another event, for which OnClosed is called
         }
     }
 
@@ -268,7 +268,7 @@ bool ExeSocketSend(W9xSocketRecord* socket, const void* data, u32 size) {
     const std::lock_guard guard(socket->lock);
     if (socket->state == W9xSocketRecord::State::Closed)
         return false;
-    s32 sent = 0;
+    s32 sent = 0;                                       // stays 0 after an error: the socket thread reports that
     if (socket->state == W9xSocketRecord::State::Connected && socket->unsent.empty())
         sent = std::max(HostSocketSend(socket->socket, data, size), 0);
     const u8* bytes = static_cast<const u8*>(data);

@@ -86,6 +86,7 @@ struct W9xPool {
         return !ready.empty();
     }
 
+    bool TryBecomePoller() { return !hasPoller.exchange(true); }        // false: the other worker is the poller
     u32  Poll(ExeClock& clock, u32 worker, bool& isPoller);
     bool RunNextJob(u32 pollDelayMs);
     void RunWorker(u32 worker);
@@ -114,21 +115,22 @@ bool W9xPool::RunNextJob(u32 pollDelayMs) {
 
 // Calls the poll callbacks, unless the other worker is the poller. Returns the milliseconds until this worker has to
 // call them again, or ExePollIdle. If they have to be called again immediately, this worker stays the poller.
+//
+// If ExePollWake is called during a pass, the pass may miss that, and the other worker can't poll at that time. So the
+// callbacks are then called again.
 u32 W9xPool::Poll(ExeClock& clock, u32 worker, bool& isPoller) {
-    while (isPoller || !hasPoller.exchange(true)) {
-        const bool wasPoller = isPoller;
+    while (isPoller || TryBecomePoller()) {
         const u32 previousWakeCount = wakeCount;
         const u32 delayMs = ExePollRun(ExeClockRead(clock), worker);
-        isPoller = delayMs == 0;
-        if (isPoller) {
-            // This worker may have been woken for a job, but has to poll. Wake the other one instead.
-            if (!wasPoller && HasReadyJob())
+        if (delayMs == 0) {
+            // This worker may have been woken for a job, but has to poll from now on. Wake the other one instead.
+            if (!isPoller && HasReadyJob())
                 HostEventSet(work);
+            isPoller = true;
             return 0;
         }
+        isPoller = false;
         hasPoller = false;
-        // If ExePollWake was called in the meantime, this pass may have missed that, and the other worker couldn't
-        // poll.
         const bool mayHaveMissedWake = wakeCount != previousWakeCount;
         if (!mayHaveMissedWake)
             return delayMs;
@@ -147,9 +149,13 @@ void W9xPool::RunWorker(u32 worker) {
         const u32 pollDelayMs = Poll(clock, worker, isPoller);
         const bool hasMoreToDo = isPoller || RunNextJob(pollDelayMs);
         HostWaitable* const signals[] = {stop, work};
-        const u32 signalled = hasMoreToDo ? HostWait(signals, 1, 0)             // only check whether to stop
-                                          : HostWait(signals, 2, pollDelayMs);
-        if (signalled == 0)
+        constexpr u32 stopIndex = 0;
+        u32 signalled;
+        if (hasMoreToDo)
+            signalled = HostWait(signals, 1, 0);            // only check whether to stop
+        else
+            signalled = HostWait(signals, 2, pollDelayMs);
+        if (signalled == stopIndex)
             break;
     }
     if (isPoller)
@@ -223,7 +229,8 @@ void ExeRun() {
     }
     HostEventSet(pool.work);
     HostWaitable* const signals[] = {pool.quit, HostInterrupt()};
-    while (HostWait(signals, 2, HostForever) == 1)
+    constexpr u32 interruptIndex = 1;
+    while (HostWait(signals, 2, HostForever) == interruptIndex)
         EvtRequestQuit();
 }
 

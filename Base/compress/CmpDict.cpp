@@ -89,9 +89,8 @@ public:
             return found;
         const u8* current = m_data + position;
         u32 distance = position + CmpWindow + 1 - m_newest[Hash(position)];
-        // Only matches that are longer than this are considered. At first, it is `lengthToBeat`, but at most GoodCopy:
-        // any longer match ends the search early, even if it doesn't beat `lengthToBeat`. From the first match on, it
-        // is the length of the newest match or `lengthToBeat`, whichever is larger.
+        // Only matches that are longer than `minLength` are considered. Until the first one is found, it is at most
+        // GoodCopy: a longer match ends the search early, even if it doesn't beat `lengthToBeat`.
         u32 minLength = std::clamp(lengthToBeat, MinCopy - 1, GoodCopy);
         for (u32 number = 1; distance <= CmpWindow && !MustEndSearch(number, found.length, GoodCopy); ++number) {
             const u8* candidate = current - distance;
@@ -99,7 +98,7 @@ public:
                 u32 length = GetMatchLength(candidate, current, MinCopy, maxLength);
                 if (length > minLength) {
                     found = {length, distance};
-                    minLength = std::max(length, lengthToBeat);
+                    minLength = std::max(length, lengthToBeat);     // only a match that beats both is better
                     if (minLength >= maxLength)
                         break;                          // no match can be longer
                 }
@@ -295,7 +294,7 @@ void CmpDictCompress(CmpBitWriter& output, const u8* data, u32 size) {
     Block block(output, false);
 
     // A match is only used if none that begins one byte later is longer. So at each position, `previous` is the match
-    // that begins at the byte before it.
+    // that begins at the byte before it. If there is one, that byte hasn't been written yet.
     //
     // For example, let the matches at the positions 0, 1 and 2 be 3, 5 and 4 bytes long. At position 1, the previous
     // match is shorter than the new one, so byte 0 becomes a literal. At position 2, the previous match, which begins
@@ -304,8 +303,8 @@ void CmpDictCompress(CmpBitWriter& output, const u8* data, u32 size) {
     for (u32 position = 0; position < size && !output.IsFull();) {
         const u32 previousPosition = position - 1;
         const Match match = history->Search(position, previous.length);
-        const bool usePrevious = previous.length && previous.length >= match.length;
-        if (usePrevious) {
+        const bool hasPrevious = previous.length != 0;
+        if (hasPrevious && previous.length >= match.length) {
             block.AddCopy(previous.length, previous.source);
             const u32 end = previousPosition + previous.length;
             history->AddRange(position, end);
@@ -313,9 +312,9 @@ void CmpDictCompress(CmpBitWriter& output, const u8* data, u32 size) {
             previous = {};
             continue;
         }
-        if (previous.length)
-            block.AddLiteral(data[previousPosition]);   // instead of the shorter match
-        else if (!match.length)
+        if (hasPrevious)
+            block.AddLiteral(data[previousPosition]);   // its match is shorter than the new one
+        if (!match.length)
             block.AddLiteral(data[position]);
         history->Add(position);
         previous = match;                               // the next position decides whether it is used
@@ -356,8 +355,8 @@ void CmpDictCompressWithReference(CmpBitWriter& output, const u8* data, u32 size
         u32 lengthToBeat = std::max(previous.match.length, referenceMatch.length ? referenceMatch.length - 1 : 0);
         Match historyMatch = history->Search(position, lengthToBeat);
         u32 bestLength = std::max(historyMatch.length, referenceMatch.length);
-        const bool usePrevious = previous.match.length && previous.match.length >= bestLength;
-        if (usePrevious) {
+        const bool hasPrevious = previous.match.length != 0;
+        if (hasPrevious && previous.match.length >= bestLength) {
             addPreviousCopy();
             u32 end = previousPosition + previous.match.length;
             history->AddRange(position, end);
@@ -365,9 +364,9 @@ void CmpDictCompressWithReference(CmpBitWriter& output, const u8* data, u32 size
             previous = {};
             continue;
         }
-        if (previous.match.length)
-            block.AddLiteral(data[previousPosition]);   // instead of the shorter match
-        else if (!bestLength)
+        if (hasPrevious)
+            block.AddLiteral(data[previousPosition]);   // its match is shorter than the new one
+        if (!bestLength)
             block.AddLiteral(data[position]);
         history->Add(position);
         if (historyMatch.length >= referenceMatch.length) {

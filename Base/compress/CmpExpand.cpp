@@ -20,7 +20,7 @@ public:
     //     }
     //
     // The processor couldn't predict that branch, so there is none: if the word doesn't fit, only its first bits are
-    // added, without counting them, and the next call adds the whole word.
+    // added, without counting them. The next call adds the whole word, which sets these bits to the same values again.
     void Refill() {
         if (m_next == m_end) {
             m_count |= 32;              // after the end, all bits are 0, so there are always at least 32
@@ -69,6 +69,7 @@ constexpr Entry LongCode = IsSpecial | IsLiteral;    // the code is longer than 
 constexpr Entry MakeEntry(u32 flags, u32 value, u32 extraBits = 0) { return flags | value << 16 | extraBits << 8; }
 constexpr u32 CodeLength(Entry entry) { return entry & 0xFF; }
 constexpr u32 ExtraBits(Entry entry) { return entry >> 8 & 0xF; }
+constexpr u32 FirstCodeLength(Entry entry) { return entry >> 8 & 0xF; }     // with HasTwoLiterals
 constexpr u32 Value(Entry entry) { return entry >> 16; }
 
 // Decodes Huffman codes. Those of up to FastBits bits need only a single lookup.
@@ -133,27 +134,29 @@ private:
     // Codes are assigned from the largest down. All codes are inverted here, so that they count up from 0. For example,
     // if A has 1 bit, and B and C have 2, the codes are 1, 01 and 00, and the inverted ones 0, 10 and 11.
     bool AssignRanges(const u32* counts, NextOfLength& next) {
-        u64 code = 0;
+        u64 endCode = 0;                        // the successor of the last code of a length
+        for (u32 length = 1; length <= CmpMaxCodeLength; ++length) {
+            const u64 firstCode = endCode * 2;  // the successor of the last shorter code, and a 0 bit
+            endCode = firstCode + counts[length];
+            if (endCode > u64(1) << length)
+                return false;
+            next.code[length] = u32(firstCode);
+            m_codeLimit[length] = endCode << (32 - length);
+        }
         u32 index = 0;
         m_maxLength = 0;
         for (u32 length = 1; length <= CmpMaxCodeLength; ++length) {
-            code *= 2;                          // the first code of this length: the last one's successor, and a 0 bit
-            next.code[length] = u32(code);
             next.index[length] = index;
-            m_codeToIndex[length] = index - u32(code);
-            code += counts[length];
+            m_codeToIndex[length] = index - next.code[length];
             index += counts[length];
-            if (code > u64(1) << length)
-                return false;
-            m_codeLimit[length] = code << (32 - length);
             if (counts[length])
                 m_maxLength = length;
         }
         return true;
     }
 
-    // Fills m_sorted and m_fast. The inverted codes fill m_fast from its end. Its remaining entries belong to longer
-    // codes, or to none.
+    // Fills m_sorted and m_fast. The inverted codes fill m_fast from its end, because the bits in the stream are their
+    // complements. The remaining entries of m_fast belong to longer codes, or to none.
     template <typename Describe>
     void FillTables(const u8* lengths, u32 count, Describe describe, NextOfLength& next) {
         u32 usedSize = u32(m_codeLimit[FastBits] >> (32 - FastBits));
@@ -168,7 +171,8 @@ private:
                 continue;
             const u32 entryCount = 1u << (FastBits - length);   // one for each value of the bits after the code
             const u32 invertedCode = next.code[length]++;
-            std::fill_n(m_fast + FastSize - (invertedCode + 1) * entryCount, entryCount, entry);
+            const u32 firstEntry = FastSize - (invertedCode + 1) * entryCount;
+            std::fill_n(m_fast + firstEntry, entryCount, entry);
         }
     }
 
@@ -251,6 +255,7 @@ inline void CopyEarlierOutput(u8* output, u32 distance, u32 length, u32 availabl
         const u32 repeatsIn8Bytes = (8 + distance - 1) / distance;      // rounded up
         source = output - repeatsIn8Bytes * distance;
     }
+    // The source is at least 8 bytes away now, as it always was for distances from 8 to 15.
     while (output < end) {
         std::memcpy(output, source, 8);
         output += 8;
@@ -319,6 +324,19 @@ private:
     s64 m_lastSource = 0;
 };
 
+// Reads the distance of a copy, and copies earlier output. Returns false if the distance is invalid. `start` is the
+// start of the whole output, and `available` the space that is left in it.
+template <typename DistanceTable>
+[[gnu::always_inline]] inline bool ExpandCopy(BitReader& bits, const DistanceTable& distances, const u8* start,
+                                              u8* output, u32 length, u32 available) {
+    const Entry code = distances.Lookup(bits.Bits());
+    const u32 distance = TakeValue(bits, code);
+    if ((code & IsSpecial) || distance > u32(output - start))
+        return false;
+    CopyEarlierOutput(output, distance, length, available);
+    return true;
+}
+
 // Reads the code tables at the start of a block. Returns false if one of them is corrupt.
 template <bool WithReference>
 bool ReadTables(BitReader& input, u32 minCopy, u32 minReferenceCopy, Tables<WithReference>& tables) {
@@ -374,7 +392,7 @@ bool Expand(u8* output, u32 outputSize, BitReader input, const u8* reference, u3
                 if (symbol & HasTwoLiterals) {
                     if (remainingSymbols == 1 || output == end) {
                         // The block or the output ends after the first of the two literals.
-                        bits.Skip(ExtraBits(symbol));
+                        bits.Skip(FirstCodeLength(symbol));
                         continue;
                     }
                     *output++ = u8(Value(symbol) >> 8);
@@ -393,11 +411,8 @@ bool Expand(u8* output, u32 outputSize, BitReader input, const u8* reference, u3
                 return false;
             bits.Refill();
             if (!WithReference || !(symbol & IsReferenceCopy)) {
-                const Entry code = tables->distances.Lookup(bits.Bits());
-                const u32 distance = TakeValue(bits, code);
-                if ((code & IsSpecial) || distance > u32(output - start))
+                if (!ExpandCopy(bits, tables->distances, start, output, length, available))
                     return false;
-                CopyEarlierOutput(output, distance, length, available);
             } else if constexpr (WithReference) {
                 s64 offset;
                 if (!ReadOffset(bits, tables->offsets, offset) ||

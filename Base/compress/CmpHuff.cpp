@@ -61,6 +61,7 @@ static std::vector<Node> BuildTree(const std::vector<Leaf>& leaves) {
             addLeaf();
             continue;
         }
+        // These references stay valid when a node is added, since space for all of them is reserved.
         Node &first = nodes[firstWithoutParent], &second = nodes[firstWithoutParent + 1];
         const u64 pairWeight = first.weight + second.weight;
         if (remainingLeaves && pairWeight >= leaves[remainingLeaves - 1].frequency) {

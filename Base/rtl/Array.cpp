@@ -11,15 +11,21 @@ void* ArrayRealloc(void* block, size_t bytes) {
 // Returns the new capacity of an array that has `alloc` elements and needs `required`. `chunk` is the step by which
 // large arrays grow, which increases with their size.
 size_t ArrayCalcGrowth(size_t required, size_t alloc, u32& chunk) {
+    if (alloc == 0)
+        return required;
     const size_t doubled = 2 * alloc;
-    if (alloc == 0 || required >= std::max<size_t>(doubled, chunk))
-        return required;                                    // the first elements, or very many new ones
-    if (required < chunk)
-        return std::max(doubled, required);                 // small arrays double their capacity
-    if (required >= alloc + chunk)
-        return (required + chunk - 1) / chunk * chunk;      // several steps at the same time
+    const bool isSmall = required < chunk;
+    if (isSmall)
+        return std::max(doubled, required);
+
+    // Large arrays grow in steps, unless so many elements are added that even twice the capacity isn't enough.
+    if (required >= doubled)
+        return required;
+    const bool needsSeveralSteps = required >= alloc + chunk;
+    if (needsSeveralSteps)
+        return (required + chunk - 1) / chunk * chunk;      // rounded up to a multiple of the step
     if (required >= size_t(chunk) * 16)
-        chunk *= 2;                                         // large arrays grow in larger steps
+        chunk *= 2;
     return alloc + chunk;
 }
 

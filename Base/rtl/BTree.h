@@ -77,9 +77,8 @@ public:
     // Inserts the element after equal ones.
     void Insert(const T& element) {
         ASSERT(m_iteratorCount == 0);
-        Entry rootEntry{m_pool.Alloc(element), nullptr};
-        if (m_root)
-            rootEntry = InsertBelow(m_root, rootEntry.element);
+        T* const newElement = m_pool.Alloc(element);
+        const Entry rootEntry = m_root ? InsertBelow(m_root, newElement) : Entry{newElement, nullptr};
         if (!rootEntry.element)
             return;
         // The tree was empty, or its root has been split: create a new root.
@@ -170,29 +169,32 @@ private:
         return element;
     }
 
-    // Splits a full node into two, and inserts an entry. Returns the entry that has to be inserted into the parent.
-    //
-    // With the new element there are 17: 8 for each half, and the one between them, which moves up to the parent. Until
-    // then, it is the last element of the left half, which therefore gets 9. For example, a new element at position 3
-    // belongs to the left half, so that one keeps 8 of the old elements. A new element at position 12 belongs to the
-    // right half, so the left one keeps 9, and the new element is at position 12 - 9 = 3 of the right one.
-    static Entry SplitAndInsert(Node* node, u32 position, const Entry& entry) {
-        const bool belongsToRight = position > MIN_ELEMENTS;
-        const u32 keptCount = belongsToRight ? MIN_ELEMENTS + 1 : MIN_ELEMENTS;
-        Node* right = new Node;
-        right->count = MAX_ELEMENTS - keptCount;
-        std::copy(node->elements + keptCount, node->elements + MAX_ELEMENTS, right->elements);
-        std::copy(node->children + keptCount + 1, node->children + MAX_ELEMENTS + 1, right->children + 1);
-        node->count = keptCount;
-        if (belongsToRight)
-            InsertAt(*right, position - keptCount, entry);
-        else
-            InsertAt(*node, position, entry);
+    // Replaces all elements of a node, and all children except the first one.
+    static void SetEntries(Node& node, const Entry* entries, u32 count) {
+        node.count = count;
+        for (u32 i = 0; i < count; ++i) {
+            node.elements[i] = entries[i].element;
+            node.children[i + 1] = entries[i].rightChild;
+        }
+    }
 
-        // Move the last element of the left half up. The child after it becomes the first one of the right half.
-        right->children[0] = node->children[node->count];
-        --node->count;
-        return {node->elements[node->count], right};
+    // Splits a full node into two, and inserts an entry. With the new entry there are 17: 8 for each half, and the one
+    // between them, which moves up. Returns the entry that has to be inserted into the parent.
+    static Entry SplitAndInsert(Node* node, u32 position, const Entry& entry) {
+        static_assert(MAX_ELEMENTS == 2 * MIN_ELEMENTS);
+        Entry entries[MAX_ELEMENTS + 1];
+        for (u32 i = 0; i < MAX_ELEMENTS; ++i) {
+            const u32 newPosition = i < position ? i : i + 1;
+            entries[newPosition] = {node->elements[i], node->children[i + 1]};
+        }
+        entries[position] = entry;
+
+        const Entry& middle = entries[MIN_ELEMENTS];
+        Node* right = new Node;
+        right->children[0] = middle.rightChild;
+        SetEntries(*right, entries + MIN_ELEMENTS + 1, MIN_ELEMENTS);
+        SetEntries(*node, entries, MIN_ELEMENTS);
+        return {middle.element, right};
     }
 
     // Inserts the element into the node or a node below it. If the node was full, it is split, and the result is the

@@ -181,7 +181,8 @@ private:
         WriteDigits(spec, value < 0 ? 0 - u64(value) : u64(value), 10, GetSign(spec, value < 0));
     }
 
-    // Writes an integer with at least as many digits as the precision says. The digits of 0 are left out if that is 0.
+    // Writes an integer with at least as many digits as the precision says. With a precision of 0, the number 0 has no
+    // digits at all.
     void WriteDigits(const Spec& spec, u64 value, int base, const char* prefix) {
         char digits[64 + MAX_PRECISION];
         char* end = std::to_chars(digits, std::end(digits), value, base).ptr;

@@ -1,6 +1,7 @@
 #include "Base/rtl/IdCache.h"
 
 #include <bit>
+#include <span>
 
 // Returns the slot that contains the id, or the empty slot where it belongs. At least one slot is always empty.
 u32* IdCache::FindSlot(u32 id) const {
@@ -40,13 +41,13 @@ void IdCache::InsertMany(size_t newCount, const u32* ids) {
                 ++m_count;
             }
     }
-    for (; newCount > 0; --newCount, ++ids) {
-        ASSERT(*ids != 0);
-        u32* slot = FindSlot(*ids);
+    for (const u32 id : std::span(ids, newCount)) {
+        ASSERT(id != 0);
+        u32* slot = FindSlot(id);
         const bool isNew = *slot == 0;
         if (isNew)
             ++m_count;
-        *slot = *ids;
+        *slot = id;
     }
 }
 

@@ -201,7 +201,8 @@ const char16_t* LogReaderNext(LogReader* reader, LogLevel* level) {
 
 bool LogVisitHistory(LogVisitor visitor, void* context, u32 lockMs) {
     Log& log = GetLog();
-    // Wait by the system clock, because the thread sanitizer doesn't support waiting for a lock by the steady clock.
+    // Use the system clock for the timeout, because the thread sanitizer doesn't support timed locks with the steady
+    // clock.
     std::unique_lock guard(log.lock, std::chrono::system_clock::now() + std::chrono::milliseconds(lockMs));
     if (!guard)
         return false;

@@ -142,8 +142,8 @@ void MemGetStatus(MemStatus* status) {
                info.load};
 }
 
-// Objects and standard containers use the same heap. The address sanitizer has its own operators, which also detect
-// mismatched deletes.
+// `new` and the standard containers use the same heap as MemAlloc. The address sanitizer has its own operators, which
+// also detect mismatched deletes.
 #ifndef __SANITIZE_ADDRESS__
 void* operator new(size_t size) { return MemAlloc(size, 0, "new", 0); }
 void* operator new[](size_t size) { return MemAlloc(size, 0, "new", 0); }

@@ -8,6 +8,7 @@
 #include <deque>
 #include <map>
 #include <mutex>
+#include <optional>
 #include <unordered_map>
 
 namespace {
@@ -38,8 +39,8 @@ void ForgetArrival(u32 fileId) {
     std::erase(s_state.arrivedFiles, fileId);
 }
 
-// Files that the player has requested become more urgent with each frame, so that the newest come first. But a file
-// that is requested again keeps its old priority.
+// Files that the player requests in a later frame get a higher priority, so that the newest come first. But a file that
+// is requested again keeps its old priority.
 u32 ChoosePriority(u32 fileId, FileUse use) {
     const u32 priority = FileGetPriorityFor(use);
     if (use != FILE_USE_REQUESTED)
@@ -48,15 +49,30 @@ u32 ChoosePriority(u32 fileId, FileUse use) {
     return stored->second;
 }
 
+// Returns true if an object already waits for a file as urgently as this use requires. The value of a FileUse is the
+// lowest priority that it can give a file, so the two can be compared.
+bool IsAtLeastAsUrgent(const Waiter& waiter, FileUse use) { return waiter.priority >= use; }
+
+// Returns the next file that has arrived, and removes it from the list. Returns nothing if there is none.
+std::optional<u32> TakeArrival() {
+    const std::lock_guard guard(s_state.arrivedFilesLock);
+    if (s_state.arrivedFiles.empty()) {
+        s_state.hasArrivals = false;
+        return {};
+    }
+    const u32 fileId = s_state.arrivedFiles.front();
+    s_state.arrivedFiles.pop_front();
+    return fileId;
+}
+
 }  // namespace
 
 void MissingFiles::Add(u32 fileId, FileUse use) {
+    if (!fileId)
+        return;
     const auto [first, end] = s_state.waiters.equal_range(fileId);
     const auto existing = std::find_if(first, end, [this](const auto& entry) { return entry.second.object == this; });
-    // A use can be compared with a priority, because its value is the lowest priority that files can have because of
-    // it.
-    const bool isAlreadyAsUrgent = existing != end && existing->second.priority >= use;
-    if (!fileId || isAlreadyAsUrgent)
+    if (existing != end && IsAtLeastAsUrgent(existing->second, use))
         return;
     const bool isFirstWaiter = first == end;
     if (isFirstWaiter)
@@ -124,16 +140,10 @@ bool FileNotifyArrivals() {
         return false;
     const u32 startTime = TimeGetRealMs();
     do {
-        u32 fileId;
-        {
-            const std::lock_guard guard(s_state.arrivedFilesLock);
-            if (s_state.arrivedFiles.empty()) {
-                s_state.hasArrivals = false;
-                return false;
-            }
-            fileId = s_state.arrivedFiles.front();
-            s_state.arrivedFiles.pop_front();
-        }
+        const std::optional<u32> arrival = TakeArrival();
+        if (!arrival)
+            return false;
+        const u32 fileId = *arrival;
         const auto [first, end] = s_state.waiters.equal_range(fileId);
         for (auto entry = first; entry != end; ++entry)
             s_state.objectsToNotify.push_back(entry->second.object);

@@ -123,14 +123,15 @@ private:
             m_state = c == '=' ? State::Value : State::LineStart;
     }
 
-    // Reads a part of the values, which are separated by commas. In quotation marks, they may contain anything else.
+    // Handles the next character of the values, which are separated by commas. Inside quotation marks, a value may
+    // contain any character except a quotation mark.
     void ReadValue(char16_t c, bool isComment) {
         if (c == '"') {
             m_isInQuotes = !m_isInQuotes;
         } else if (m_isInQuotes) {
             if (c != '\r')
                 m_value += c;
-            m_quotedLength = m_value.size();
+            m_quotedLength = m_value.size();                // keeps the blanks inside the quotation marks
         } else if (isComment || IsLineEnd(c)) {
             if (!m_value.empty())
                 TrimAndStoreValue();

@@ -164,7 +164,7 @@ TArray<u8>& RiffBeginChunkWrite(HRiff riff, u32 id) { return Get(riff).BeginWrit
 void RiffEndChunkWrite(HRiff riff, u32 id) { Get(riff).EndWrite(id); }
 void RiffWrite(HRiff riff, TArray<u8>& output) { Get(riff).Write(output); }
 
-// Returns the text at the cursor, and moves the cursor behind its terminator. If there is none, returns null and leaves
+// Returns the text at the cursor, and moves the cursor past its terminator. If there is none, returns null and leaves
 // the cursor where it is.
 template <typename Char>
 static const Char* TakeString(const u8** cursor, const u8* end) {

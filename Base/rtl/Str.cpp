@@ -281,13 +281,14 @@ f32 StrParseFloatW(const char16_t* text, const char16_t** end) {
     while (IsSpace(*position))
         ++position;
     if (*position == '+' && position[1] != '-')
-        ++position;    // from_chars doesn't accept a plus
+        ++position;    // from_chars doesn't accept a plus; "+-5" has to stay invalid
     std::string ascii;
     for (const char16_t* c = position; *c && *c < 0x80; ++c)
         ascii += char(*c);
     f64 value = 0;
     auto [numberEnd, error] = std::from_chars(ascii.data(), ascii.data() + ascii.size(), value);
-    // Numbers that are too small or too large for a double: from_chars returns no value, but strtod 0 or infinity.
+    // If the number is too small or too large for a double, from_chars returns no value, while strtod returns 0 or
+    // infinity.
     if (error == std::errc::result_out_of_range)
         value = std::strtod(ascii.c_str(), nullptr);
     if (end)
@@ -344,8 +345,8 @@ size_t StrUtf8EncodeChar(char* buffer, char16_t c) {
     return 3;
 }
 
-// Reads the first byte of a character: its bits of the character, and how many bytes follow. Returns false if it isn't
-// a first byte.
+// Decodes the first byte of a character. `bits` receives the part of the character that this byte contains, and
+// `remainingBytes` the number of bytes that follow. Returns false if it can't be a first byte.
 static bool ReadLeadByte(u8 lead, u32& bits, u32& remainingBytes) {
     if (lead < 0x80) {
         bits = lead;
@@ -373,7 +374,7 @@ char16_t StrUtf8DecodeChar(const char** cursor, const char* end) {
         hasLead = ReadLeadByte(u8(*position), c, remainingBytes);
         ++position;
     }
-    // Each of the following bytes has 6 bits.
+    // Each of the following bytes has 6 bits. In invalid text, other bytes are counted, but ignored.
     for (; remainingBytes > 0 && position != end && *position; --remainingBytes, ++position)
         if ((u8(*position) & 0xC0) == 0x80)
             c = c << 6 | (u8(*position) & 0x3F);
