@@ -33,7 +33,7 @@ bool IsSettled(std::span<const FcCandidate> servers, u32 group) {
         if (IsLate(server))
             ++lateCount;
     }
-    const bool areAllLate = lateCount == count;         // also if the group has no servers
+    const bool areAllLate = lateCount == count;         // true for a group without servers
     return hasAnswer || areAllLate || lateCount >= LATE_SERVERS_TO_GIVE_UP;
 }
 

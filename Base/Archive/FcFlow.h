@@ -21,7 +21,7 @@ private:
     u8   m_sequence = FcFirstSequence;
     u8   m_serverSequence = FcFirstSequence;            // the newest number that the server has received
     u32  m_advancedMs = 0;
-    s32  m_series = 0;                                  // positive: so many answers in a row were fast; negative: slow
+    s32  m_series = 0;                                  // number of fast answers in a row; negative for slow ones
 };
 
 constexpr u32 FcServerGroups = 3;                       // at different locations

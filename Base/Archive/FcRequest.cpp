@@ -654,7 +654,7 @@ FcState FcGetProgress(FcProgress& progress) {
 }
 
 bool FcListMissing(u32& next, std::vector<u32>& fileIds) {
-    constexpr u32 maxCount = 1'000;                     // so that no frame takes long
+    constexpr u32 maxCount = 1'000;                     // keeps the frame short
     TArray<FcVersion> files;
     FcDepListAll(files, next, maxCount);
     next += u32(files.Count());

@@ -121,7 +121,7 @@ f32 MathDistSqPointSegment2d(const Vec2& p, const Vec2& a, const Vec2& b, f32* t
     if (position < 0)
         position = 0;
     else if (!(position <= 1))
-        position = 1;    // also if the segment has no length, and the position is NaN
+        position = 1;    // also for a segment without length, whose position is NaN
     if (t)
         *t = position;
     return Vec2LengthSq(p - (a + ab * position));
