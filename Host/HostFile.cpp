@@ -179,20 +179,23 @@ const std::u16string& GetProgramPath() {
 // Returns true if the name matches the mask. "*" matches any characters, and "?" a single one, or none before a dot or
 // at the end.
 bool MatchesMask(std::u16string_view mask, std::u16string_view name) {
-    if (mask.empty())
-        return name.empty();
-    const std::u16string_view nextMask = mask.substr(1);
-    if (mask[0] == u'*') {
-        const bool matchesNothing = MatchesMask(nextMask, name);
-        return matchesNothing || (!name.empty() && MatchesMask(mask, name.substr(1)));
+    // matches[n]: the mask up to the current character matches the first n characters of the name. Trying every length
+    // for each "*" in turn would take much longer if there are many.
+    std::vector<bool> matches(name.size() + 1);
+    matches[0] = true;
+    for (const char16_t maskCharacter : mask) {
+        const std::vector<bool> previous = matches;   // up to the character before
+        for (size_t n = 0; n <= name.size(); ++n) {
+            const bool isPartEnd = n == name.size() || name[n] == u'.';
+            const bool matchedAllButLast = n > 0 && previous[n - 1];
+            switch (maskCharacter) {
+            case u'*': matches[n] = previous[n] || (n > 0 && matches[n - 1]); break;
+            case u'?': matches[n] = matchedAllButLast || (previous[n] && isPartEnd); break;
+            default:   matches[n] = matchedAllButLast && name[n - 1] == maskCharacter;
+            }
+        }
     }
-    const bool mayMatchNothing = mask[0] == u'?' && (name.empty() || name[0] == u'.');
-    if (mayMatchNothing && MatchesMask(nextMask, name))
-        return true;
-    if (name.empty())
-        return false;
-    const bool matchesCharacter = mask[0] == u'?' || mask[0] == name[0];
-    return matchesCharacter && MatchesMask(nextMask, name.substr(1));
+    return matches[name.size()];
 }
 
 } // namespace
