@@ -266,28 +266,31 @@ class X11 : public HostDesktop {
 
     // Finds out whether the pointer's device reports positions or motion.
     static HostMotion FindMotionType(std::span<const XIDeviceInfo> devices) {
-        // The first device is the master pointer. It says which physical device has moved last, and that device's x
-        // value.
-        const XIValuatorClassInfo* master = FindXAxis(devices.front());
-        if (!master)
-            return HostMotion::Relative;
-        const auto hasMovedLast = [&](const XIDeviceInfo& device) { return device.deviceid == master->sourceid; };
-
-        // The device that has moved last decides. But on XWayland, it is always the device for positions.
-        bool isAbsolute = false;
+        // The master pointer, which is the first device, says which physical device has moved last, and that device's x
+        // value. Users can add more master pointers. Each one is followed by devices of its own.
+        int lastDevice = 0;
+        f64 lastX = 0;
+        bool isAbsolute = false, isMovedByProgram = false;
         for (const XIDeviceInfo& device : devices) {
-            const bool isDecisive =
-                HasName(device, "xwayland") ? HasName(device, "xwayland-pointer:") : hasMovedLast(device);
             const XIValuatorClassInfo* xAxis = FindXAxis(device);
-            if (isDecisive && xAxis)
-                isAbsolute = ReportsPositions(device, *xAxis, master->value);
+            if (!xAxis)
+                continue;
+            if (device.use == XIMasterPointer) {
+                lastDevice = xAxis->sourceid;
+                lastX = xAxis->value;
+            }
+            // The device that has moved last decides. But on XWayland, it is always the device for positions.
+            const bool hasMovedLast = device.deviceid == lastDevice;
+            const bool isDecisive = HasName(device, "xwayland") ? HasName(device, "xwayland-pointer:") : hasMovedLast;
+            if (isDecisive)
+                isAbsolute = ReportsPositions(device, *xAxis, lastX);
+            // Programs that move the pointer use the XTEST device. Examples are x11vnc and programs that share a mouse
+            // between computers. The device doesn't show whether they send positions or motion.
+            if (hasMovedLast && HasName(device, "XTEST"))
+                isMovedByProgram = true;
         }
         if (isAbsolute)
             return HostMotion::Absolute;
-        // Programs that move the pointer use the XTEST device. Examples are x11vnc and programs that share a mouse
-        // between computers. The device doesn't show whether they send positions or motion.
-        const bool isMovedByProgram = std::ranges::any_of(
-            devices, [&](const XIDeviceInfo& device) { return hasMovedLast(device) && HasName(device, "XTEST"); });
         return isMovedByProgram ? HostMotion::Either : HostMotion::Relative;
     }
 

@@ -10,6 +10,7 @@
 
 #include <X11/Xatom.h>
 #include <X11/Xlib.h>
+#include <X11/extensions/XInput2.h>
 
 #include <unistd.h>
 
@@ -90,6 +91,29 @@ void SetPointer(const HostTestDesktop& desktop, int x, int y) {
     Display* display = LoadFunction<decltype(XOpenDisplay)>("XOpenDisplay")(desktop.GetDisplay().c_str());
     ASSERT_TRUE(display && sendMotion);
     sendMotion(display, 0, x, y, CurrentTime);
+    LoadFunction<decltype(XCloseDisplay)>("XCloseDisplay")(display);
+}
+
+// Adds a second pointer to the desktop and moves it, as programs do that give each remote user a pointer.
+void MoveSecondPointer(const HostTestDesktop& desktop) {
+    constexpr char library[] = "libXi.so.6";
+    const auto changeDevices = LoadFunction<decltype(XIChangeHierarchy)>("XIChangeHierarchy", library);
+    const auto listDevices = LoadFunction<decltype(XIQueryDevice)>("XIQueryDevice", library);
+    const auto selectPointer = LoadFunction<decltype(XISetClientPointer)>("XISetClientPointer", library);
+    using SendMotion = int(Display*, int, int, int, unsigned long);
+    const auto sendMotion = LoadFunction<SendMotion>("XTestFakeMotionEvent", "libXtst.so.6");
+    Display* display = LoadFunction<decltype(XOpenDisplay)>("XOpenDisplay")(desktop.GetDisplay().c_str());
+    ASSERT_TRUE(display && sendMotion);
+    char name[] = "second";
+    XIAnyHierarchyChangeInfo change = {.add = {XIAddMaster, name, True, True}};
+    changeDevices(display, &change, 1);
+    int count = 0;
+    XIDeviceInfo* devices = listDevices(display, XIAllMasterDevices, &count);
+    for (const XIDeviceInfo& device : std::span(devices, size_t(count)))
+        if (device.name == std::string_view("second pointer"))
+            selectPointer(display, None, device.deviceid);
+    LoadFunction<decltype(XIFreeDeviceInfo)>("XIFreeDeviceInfo", library)(devices);
+    sendMotion(display, 0, 300, 200, CurrentTime);
     LoadFunction<decltype(XCloseDisplay)>("XCloseDisplay")(display);
 }
 
@@ -457,6 +481,17 @@ TEST(HostDesktop, ClicksAfterRelativeModeAreAtThePointer) {
         SetPointer(desktop, 810, 300);
         EXPECT_EQ(readX("mouse %d"), pressedAfterwards + 10);
     }
+}
+
+// Otherwise the camera would spin for a remote user: relative mode would treat positions as motion.
+TEST(HostDesktop, NoticesThatAProgramMovesASecondPointer) {
+    const HostTestDesktop desktop(HostTestSystem::X11);
+    WindowRecorder recorder("x11");
+    recorder.Open();
+    recorder.ReadFor(100);
+    EXPECT_EQ(HostDesktopGet().GetMotionType(), HostMotion::Relative);
+    MoveSecondPointer(desktop);
+    EXPECT_EQ(HostDesktopGet().GetMotionType(), HostMotion::Either);
 }
 
 TEST(HostDesktop, PointerStaysWhenAWindowEntersAndLeavesFullScreen) {
