@@ -95,7 +95,8 @@ void CChar::Update(f32 seconds) {
         EndProfessionEmote();
 }
 
-// Shows effects on the water when the player's character goes into it, and removes them when a character leaves it.
+// Shows effects on the water when the character that the camera follows goes into it. Removes the effects of any
+// character that leaves it.
 void CChar::UpdateWater() {
     struct WaterEffects { u32 splash, wake; };
     constexpr WaterEffects effectsByWaterKind[] = {{0, 0}, {43043, 42631}, {74047, 74046}, {0, 143790}};

@@ -251,7 +251,7 @@ void CChar::ChangePool(const EffectChar& effect) {
         shown.pools[effect.pool].Change(effect.applied);
     if (isHealth && effect.value == 0)
         return;
-    // The effect belongs to the player if it is on the player's character, or caused by it.
+    // Own effects are those on the character that the camera follows, and those that it causes.
     const bool isDoneByFocus = isHealth && effect.source && effect.source == AgentViewGetFocusAgent();
     const bool isOwn = IsFocus() || isDoneByFocus;
     GhostQueue({.file = isDrained ? AV_FILE_DRAINED : AV_FILE_HEALED,

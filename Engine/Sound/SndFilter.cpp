@@ -259,7 +259,6 @@ static f32 TestWalls(SndOcclusion& occlusion, const Vec3& position) {
 }
 
 // Returns how walls and the room change a sound. When a wall comes or goes, the gain changes slowly.
-
 SndVoiceEnvironment SndOcclude(SndOcclusion& occlusion, const Vec3& position, const CSndCategory& category) {
     constexpr f32 changePerSecond = 0.5f;
     const bool isTestDue = !TimeBefore(SndGetNow(), occlusion.nextTest);
