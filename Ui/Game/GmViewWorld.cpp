@@ -166,7 +166,7 @@ intptr_t FlashProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     constexpr u32 layer = 8;
     if (msg.message == FRAME_MSG_CREATE) {
         FrameSetMouseFlags(msg.frame, 0, ~0u);
-        FrameSetUserData(msg.frame, a);
+        FrameSetUserData(msg.frame, a.Ref<FrameArg>());
     } else if (msg.message == FRAME_MSG_CONTENT_BUILT && a.Ref<const FrameContentMsg>().layers & 1 << layer) {
         CtlFillRect(msg.frame, a.Ref<const FrameContentMsg>().client, FrameGetUserData(msg.frame).U32(), layer);
     }

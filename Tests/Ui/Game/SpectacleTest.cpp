@@ -1,4 +1,5 @@
 #include "Engine/Agent/AgApi.h"
+#include "Engine/AgentView/AvEvent.h"
 #include "Engine/AgentView/PostProc.h"
 #include "Engine/Graphics/GrMatWrite.h"
 #include "Engine/Graphics/GrStage.h"
@@ -188,4 +189,19 @@ TEST(VisualEffects, ScreenEffectBlursViewTemporarily) {
     constexpr size_t sky = 30 * WIDTH + 450;
     EXPECT_LT(blurred[sky] & 0xFF, (before[sky] & 0xFF) - 30) << "the effect is yellow";
     EXPECT_NEAR(getSharpness(after), getSharpness(before), getSharpness(before) * 0.1f);
+}
+
+TEST(VisualEffects, DamageWhileInvisibleFlashesInItsColor) {
+    Player player;
+    player.EnterWorld();
+    const auto getColor = [&](const std::string& name) {
+        return StageSaveNextFrame(player.net.Window(), name)[440 * WIDTH + 660];
+    };
+    const u32 before = getColor("Flash-Before");
+    static constexpr GrColor blue = 0xFF0000FF;
+    player.net.Do([] { FrameBroadcastMessage(UI_MSG_DAMAGED_WHILE_INVISIBLE, &blue); });
+    const u32 during = getColor("Flash-During");
+    EXPECT_GT(during & 0xFF, (before & 0xFF) + 30);
+    EXPECT_LT(during >> 8 & 0xFF, (before >> 8 & 0xFF) - 10);
+    EXPECT_LT(during >> 16 & 0xFF, (before >> 16 & 0xFF) - 10);
 }
