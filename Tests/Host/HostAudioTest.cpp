@@ -265,7 +265,7 @@ TEST(HostAudio, EnvironmentAddsReverbAndOcclusion) {
     EXPECT_LT(wall.level, open.level * 0.2) << "a wall muffles high tones";
 }
 
-TEST(HostAudio, PlaysOnADevice) {
+TEST(HostAudio, PlaysInRealTimeOnOutputDevice) {
     // The null output runs in real time, with a feeder thread.
     if (!std::getenv("ALSOFT_DRIVERS"))
         GTEST_SKIP() << "would be audible; ./test selects the null output";

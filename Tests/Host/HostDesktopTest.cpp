@@ -167,11 +167,11 @@ TEST(HostDesktopDeathTest, FallsBackToX11IfWaylandIsMissing) {
     EXPECT_EXIT(_exit(HasDisplayIfWaylandIsMissing() ? 0 : 1), testing::ExitedWithCode(0), "");
 }
 
-TEST(HostDesktopDeathTest, DrawsWithoutOpenGlOfTheXServer) {
+TEST(HostDesktopDeathTest, DrawsIfXServerLacksOpenGl) {
     EXPECT_EXIT(_exit(DrawsWithoutOpenGlOfTheServer() ? 0 : 1), testing::ExitedWithCode(0), "");
 }
 
-TEST(HostDesktopDeathTest, ProcessorDrawsWithoutAGraphicsCard) {
+TEST(HostDesktopDeathTest, FallsBackToSoftwareRenderingWithoutGraphicsCard) {
     for (const HostTestSystem system : {HostTestSystem::X11, HostTestSystem::Wayland})
         EXPECT_EXIT(_exit(DrawsWithoutGraphicsCard(system) ? 0 : 1), testing::ExitedWithCode(0), "The processor draws");
 }
@@ -333,7 +333,7 @@ TEST(HostDesktop, GameRegainsFocusAfterADialogWithoutAWindowManager) {
     EXPECT_THAT(recorder.ReadFor(200), testing::Contains("First down 41"));
 }
 
-TEST(HostDesktop, GameReappearsWhereADialogWas) {
+TEST(HostDesktop, GameIsRepaintedWhenDialogUncoversIt) {
     const HostTestDesktop desktop(HostTestSystem::X11);
     Scene game;
     constexpr HostRect client = {480, 350, 544, 414};        // under the middle of the dialog
@@ -388,7 +388,7 @@ TEST(HostDesktop, DialogsStayAboveTheGameOnWayland) {
     SDL_GL_DeleteContext(context);
 }
 
-TEST(HostDesktop, KeepsTheSizeOfATileOnWayland) {
+TEST(HostDesktop, KeepsTiledWindowSizeOnWayland) {
     const HostTestDesktop desktop(HostTestSystem::Wayland);
     WindowRecorder recorder("wayland");
     HostWindow* window = recorder.Open();
@@ -403,7 +403,7 @@ TEST(HostDesktop, KeepsTheSizeOfATileOnWayland) {
     EXPECT_EQ(width, size.Width()) << "doesn't request another size";
 }
 
-TEST(HostDesktop, AcceptsTheSizeOfATilingWindowManager) {
+TEST(HostDesktop, AcceptsSizeImposedByWindowManager) {
     const HostTestDesktop desktop(HostTestSystem::X11);
     WindowRecorder recorder("x11");
     HostWindow* window = recorder.Open();
@@ -529,7 +529,7 @@ TEST(HostDesktop, ReportsReleaseOutsideTheWindowAfterRelativeMode) {
     EXPECT_THAT(recorder.ReadFor(100), testing::Contains(testing::StartsWith("release 0")));
 }
 
-TEST(HostDesktop, PressesKeepTheirPositionBeforeALongMotion) {
+TEST(HostDesktop, PressPositionIsUnaffectedByLaterMotion) {
     const HostTestDesktop desktop(HostTestSystem::X11);
     EXPECT_THAT(PressAfterRelativeMode(desktop), testing::Each("press 0 100,100"));
 }

@@ -265,7 +265,7 @@ TEST(HostDialog, HandlesKeysAndClicks) {
                                                     "command 2", "close", "posted 5 6", "destroy"));
 }
 
-TEST(HostDialog, GetsKeysOfTheGameWindowOnceItHasHadTheFocus) {
+TEST(HostDialog, ReceivesKeysSentToGameWindowAfterFirstFocus) {
     WindowRecorder recorder("dummy");
     HostWindow* game = recorder.Open("Game");
     const auto pressEscape = [game](HostDialog*) { HostTestKey(game, HostVkEscape, true); };

@@ -115,7 +115,7 @@ TEST(HostNet, ShutdownClosesBothDirectionsAndEndsBlockingReceive) {
     HostSocketClose(blocking);
 }
 
-TEST(HostNet, ReportsEachLookUpOnceUnlessCancelled) {
+TEST(HostNet, ReportsEachLookupOnceUnlessCancelled) {
     HostTestHost("one.test", 0x04030201);
     HostTestHost("one.test", 0x08070605);
     HostNetQueue* queue = HostNetQueueCreate();

@@ -257,7 +257,7 @@ TEST(HostWindow, FullScreenReportsTheRequestedSize) {
     EXPECT_THAT(recorder.ReadFor(250), Each(StartsWith("mouse"))) << "SDL may move the pointer";
 }
 
-TEST(HostWindow, WindowsWithoutAFrameFillTheScreen) {
+TEST(HostWindow, BorderlessWindowsFillTheScreen) {
     WindowRecorder recorder("dummy");
     HostWindow* window = recorder.Open();
     SDL_Window* sdl = HostWindowSdl(window);
@@ -478,7 +478,7 @@ TEST(HostWindow, PaintingKeepsTheGamesOpenGlContext) {
     SDL_GL_DeleteContext(context);
 }
 
-TEST(HostInput, SignalRequestsDeadlockReportLikeItsKeyboardShortcut) {
+TEST(HostInput, SignalSimulatesDeadlockReportShortcut) {
     EXPECT_FALSE(HostKeyIsDown('D'));
     std::raise(SIGUSR1);
     for (u32 key : {u32('D'), u32('L'), u32(HostVkAlt), u32(HostVkShift), u32(HostVkCtrl)}) {

@@ -28,7 +28,7 @@ static std::u16string Decode(const char16_t* coded) {
 }
 
 // Reads the texts as the client does: from the archive, through the tables of file names.
-TEST(ContentTexts, AreAvailableInEveryLanguage) {
+TEST(ContentStrings, AreAvailableInEveryLanguage) {
     const TestFolder folder;
     std::vector<ContentFile> files;
     ContentAddTexts(files, PRACTICE_DATA);
@@ -65,7 +65,7 @@ TEST(ContentTexts, AreAvailableInEveryLanguage) {
     PropTableDestroy(table);
 }
 
-TEST(ContentTexts, IgnoreBackupFilesOfEditors) {
+TEST(ContentStrings, EditorBackupFilesAreIgnored) {
     const TestFolder folder;
     for (const char* name : {"A.txt", "A.txt~", ".A.txt.swp", ".#A.txt", "#A.txt#", "B.ini"})
         folder.Write(name, "");
@@ -94,7 +94,7 @@ TEST(ContentFonts, EveryFontHasAllEuropeanCharacters) {
 }
 
 // The client stores the image of an item in a separate stream of its model's file. File servers send both in one file.
-TEST(ContentShipped, ModelFilesContainTheirImages) {
+TEST(PracticeContent, ItemModelFilesContainTheirIcons) {
     std::map<u32, const ContentFile*> sentFiles;
     std::vector<u32> idsWithImage;
     const std::vector<ContentFile> files = ContentListFiles(PRACTICE_DATA);

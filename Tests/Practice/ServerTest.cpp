@@ -35,7 +35,7 @@ TEST(PracticeServer, FileServerReportsPracticeArchiveAsCurrent) {
     EXPECT_EQ(Hex(client.Receive(8)), Hex(Bytes("F3 0F 0800 00000000")));
 }
 
-TEST(PracticeServer, DelaysAnswersByLag) {
+TEST(PracticeServer, SimulatesNetworkLag) {
     const Server server({.lagMs = 100});
     const TestPeer client = Connect(server);
     const auto startTime = std::chrono::steady_clock::now();

@@ -45,7 +45,7 @@ TEST(AccountWindows, CreationRequiresEveryPageToBeComplete) {
     EXPECT_TRUE(player.WaitForText("\"OK\"")) << "the server has not answered";
 }
 
-TEST(AccountWindows, ConciseSkillTextsAreOfferedWithExample) {
+TEST(AccountWindows, ConciseSkillDescriptionsAreOfferedWithExample) {
     Player player;
     player.LogIn();
     player.net.Do([] { FrameCreate(0, FRAME_STYLE_WINDOW, 9, ActDlgConciseSkillTextOfferProc); });
@@ -65,7 +65,7 @@ TEST(AccountWindows, ContentPageListsPurchases) {
     player.SaveScreenshot("AccountContent");
 }
 
-TEST(AccountWindows, OnlyLivingCharactersCanNameTheAccount) {
+TEST(AccountWindows, DeadCharacterCannotSetAccountName) {
     Player player;
     player.EnterWorld(SERVER_TOWN);
     player.Receive(MSG_OFFER_VENDOR, SERVER_MERCHANT);

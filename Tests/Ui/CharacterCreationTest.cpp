@@ -110,7 +110,7 @@ TEST(CharacterCreation, ChoicesFollowAccountContent) {
     EXPECT_TRUE(player.WaitForText("where to begin"));
 }
 
-TEST(CharacterCreation, KeepsCampaignThatOnlyGameServerAllows) {
+TEST(CharacterCreation, KeepsSelectedCampaignIfGameServerAllowsIt) {
     constexpr u64 accountCampaigns = 0x9;
     constexpr u32 firstCampaign = 0x3, thirdCampaign = 0x9;    // including the content that all campaigns share
     Player player;
@@ -187,7 +187,7 @@ TEST(CharacterCreation, LoggingOutReturnsToLoginAndStaysThere) {
     EXPECT_TRUE(player.WaitForText("\"********\"")) << GetDrawing();
 }
 
-TEST(CharacterCreation, RefusedNameIsNotStoredAndBackReturnsToCharacters) {
+TEST(CharacterCreation, RejectedNameIsNotSavedAndPlayerCanGoBack) {
     Player player;
     player.LogIn();
     player.Click("\"Create\"");

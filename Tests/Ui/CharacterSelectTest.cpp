@@ -143,7 +143,7 @@ TEST(CharacterOrder, SortsPvpFirstAndUnreadableLast) {
     EXPECT_EQ(GetInitials(UiChArrange(characters, 5, UI_CH_SORT_TYPE, order)), u"CBAD-");
 }
 
-TEST(CharacterOffer, IsFirstItemThatAccountLacks) {
+TEST(CharacterOffer, IsFirstItemNotYetOwned) {
     constexpr u64 expansion = 1ull << 17, both = expansion | 1ull << 33;
     const struct { u64 content, features; u32 productCount, promotions, item, image; } cases[] = {
         {0, 0, 0, 0, 31, 344372},         {1, 0, 0, 0, 14, 344376},         {7, 0, 0, 0, 17, 344378},
@@ -199,7 +199,7 @@ TEST(CharacterSelect, IgnoresCommandLineCharacterOfAnotherAccount) {
 
 // When the player answers "Please log in again", the client also sends the name of the last played character. The
 // player can't change it there, so it must be one of the account's.
-TEST(CharacterSelect, RepeatedLoginNeverNamesCharacterOfAnotherAccount) {
+TEST(CharacterSelect, RepeatedLoginNeverSendsAnotherAccountsCharacter) {
     bool hasLoginExpired = false;
     Player player(0, {.answer = [&](ServerLink& link, const u32* record) {
                       constexpr u32 logInAgain = 14;

@@ -88,7 +88,7 @@ protected:
 
 class ConnectionInterrupted : public testing::TestWithParam<Interruption>, protected RelayedPlayer {};
 class ConnectionLost : public testing::Test, protected RelayedPlayer {};
-class ConnectionCutAfterBytes : public testing::TestWithParam<u32>, protected RelayedPlayer {};
+class ConnectionCutMidStream : public testing::TestWithParam<u32>, protected RelayedPlayer {};
 
 TEST_P(ConnectionInterrupted, PlayerIsNotifiedAndReturnsToGame) {
     const Interruption& c = GetParam();
@@ -107,7 +107,7 @@ TEST_P(ConnectionInterrupted, PlayerIsNotifiedAndReturnsToGame) {
 }
 
 // The connection can be cut in the middle of any message about keys, accounts, characters or maps.
-TEST_P(ConnectionCutAfterBytes, PlayerReturnsToGame) {
+TEST_P(ConnectionCutMidStream, PlayerReturnsToGame) {
     CutAfter(GetParam());
     for (u32 step = 0; step < 10 && !IsCut() && !IsPlaying(); ++step)
         TakeNextStep();
@@ -216,6 +216,6 @@ const Interruption INTERRUPTIONS[] = {
 };
 INSTANTIATE_TEST_SUITE_P(, ConnectionInterrupted, testing::ValuesIn(INTERRUPTIONS),
                          [](const auto& info) { return info.param.name; });
-INSTANTIATE_TEST_SUITE_P(, ConnectionCutAfterBytes, testing::Values(2, 50, 200, 400, 600, 1000, 1500, 2500, 4000));
+INSTANTIATE_TEST_SUITE_P(, ConnectionCutMidStream, testing::Values(2, 50, 200, 400, 600, 1000, 1500, 2500, 4000));
 
 }  // namespace

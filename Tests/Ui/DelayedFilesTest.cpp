@@ -129,7 +129,7 @@ TEST(DelayedLicence, CanOnlyBeAcceptedOnceLoaded) {
     EXPECT_TRUE(player.WaitUntil([] { return UiApiGetScreenKind() == UI_SCREEN_CHARACTERS; })) << GetDrawing();
 }
 
-TEST_F(DelayedMap, LostConnectionReplacesDownloadQuestion) {
+TEST_F(DelayedMap, ConnectionLostMessageReplacesDownloadPrompt) {
     const auto waitForQuestion = [&] {
         for (u32 i = 0; i < 200; ++i)
             net.AdvanceTime(100);
@@ -145,7 +145,7 @@ TEST_F(DelayedMap, LostConnectionReplacesDownloadQuestion) {
 }
 
 // Texts are blank until the glyphs of their font are loaded.
-TEST(DelayedFonts, ShowTextsOnceLoaded) {
+TEST(DelayedFonts, TextAppearsOnceFontsAreLoaded) {
     Player player;
     ASSERT_TRUE(player.WaitForText("\"Account\""));
     const auto countTextPixels = [&](const std::string& name) {     // nothing else is as bright
@@ -169,7 +169,7 @@ TEST(DelayedFonts, ShowTextsOnceLoaded) {
 }
 
 // When a text is loaded, the controls next to it make room for it.
-TEST(DelayedTexts, HaveSamePositionsOnceLoaded) {
+TEST(DelayedStrings, LayoutAdjustsWhenTheyArrive) {
     for (const char16_t* account : {u"", u"mail@practice"}) {       // the news, and a question
         std::vector<std::string> drawnTexts[2];
         for (const bool isDelayed : {false, true}) {

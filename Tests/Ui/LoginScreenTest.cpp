@@ -54,7 +54,7 @@ TEST(LoginScreen, EveryLoginResultLeadsToExpectedScreen) {
     }
 }
 
-TEST(LoginScreen, SecondEnterDoesNotAnswerNewQuestion) {
+TEST(LoginScreen, SecondEnterDoesNotConfirmNewPrompt) {
     const std::pair<const char16_t*, const char*> cases[] = {
         {u"licence@practice", "\"Accept\""}, {u"many@practice", "\"Practice 2\""}, {u"mail@practice", "\"Next\""}};
     for (const auto& [account, question] : cases) {
@@ -211,7 +211,7 @@ TEST(LoginScreen, UnlockedSkillsAreResetForOtherAccount) {
     }
 }
 
-TEST(LoginScreen, EscapeOrQuestionRestoresHiddenInterface) {
+TEST(LoginScreen, EscapeOrPromptRestoresHiddenInterface) {
     Player player;
     ASSERT_TRUE(player.WaitForText("\"Account\""));
     Stage& window = player.net.Window();

@@ -64,7 +64,7 @@ TEST(Options, CloseWhenPlayerLogsInOrOut) {
     EXPECT_FALSE(IsDrawn("Open this page"));
 }
 
-TEST(Options, WindowKeepsSizeAndHasMinimum) {
+TEST(Options, WindowRemembersSizeAndHasMinimumSize) {
     Player player;
     const auto getWindowRect = [&] {
         FrameRect rect;
@@ -108,7 +108,7 @@ TEST(Options, UnselectableLanguageIsNotStored) {
     });
 }
 
-TEST(Options, PagesChangeTheirSettings) {
+TEST(Options, SettingsCanBeChangedAndResetToDefaults) {
     Player player;
     player.Click("\"Options\"");
     player.Click("\"General\"");
@@ -206,7 +206,7 @@ TEST(Options, KeepScreenModeSetByWindowButton) {
     EXPECT_EQ(GrDevGetProfile(nullptr), GR_PROFILE_WINDOWED);
 }
 
-TEST(Options, TitleFollowsLanguageAndKeys) {
+TEST(Options, TitleUpdatesWithLanguageAndHotkey) {
     constexpr u32 f10 = EvtKeyF1 + 9, f11 = f10 + 1;
     Player player;
     const auto changeLanguageAndSwapKeys = [&](u32 language) {

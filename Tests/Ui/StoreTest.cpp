@@ -82,7 +82,7 @@ void FillInCheckout(Player& player) {
 }
 
 struct Interruption { const char *name, *button, *answer, *expectedError = "no connection"; };
-class StoreConnectionCutDuring : public testing::TestWithParam<Interruption> {};
+class StoreConnectionLoss : public testing::TestWithParam<Interruption> {};
 constexpr Interruption LOGIN = {"Login", "\"Next\"", "$5.49"}, QUOTE = {"Quote", "\"Checkout\"", "$5.49"},
                        ORDER = {"Order", "\"Buy\"", "48201", "may have been carried out"};
 
@@ -92,7 +92,7 @@ struct UnansweredRequest {
     std::vector<const char*> clicksBefore;        // texts that lead to the request
     std::vector<const char*> clicksAfter;         // texts that lead out of the store after the player has cancelled it
 };
-class StoreServerSilentDuring : public testing::TestWithParam<UnansweredRequest> {};
+class UnresponsiveStoreServer : public testing::TestWithParam<UnansweredRequest> {};
 
 }  // namespace
 
@@ -166,7 +166,7 @@ TEST(StoreRules, NewAccountsNeedMinimumAgeAndGoodPassword) {
                  StoreIsGoodPassword(u"abcdef1"));
 }
 
-TEST(StoreRules, BannerDependsOnAccountAndPhoneLinkOnProduct) {
+TEST(StoreRules, ChoosesBannerForAccountAndPhoneLinkForProduct) {
     EXPECT_EQ(StoreChooseBanner(0x100, 0).entry, 17u);
     EXPECT_EQ(StoreChooseBanner(0x100, 0x20000).entry, STORE_NO_ENTRY);
     EXPECT_EQ(StoreChooseBanner(0x24, 0).kind, 1u);
@@ -251,7 +251,7 @@ TEST(Store, BackgroundSceneAppearsOnceLoaded) {
     EXPECT_NE(saveScreenshot("StoreLate"), before);
 }
 
-TEST(Store, RefusalKeepsCartAndAllowsRetry) {
+TEST(Store, DeclinedPaymentKeepsCartAndAllowsRetry) {
     Player player;
     OpenStore(player, {.offersPriced = true}, u"poor@practice");
     CheckOutCharacterSlot(player);
@@ -324,7 +324,7 @@ TEST(Store, PricesAndLimitsFollowAccount) {
 }
 
 // The first quote is refused, and the second never comes. The player can try again, or leave and play.
-TEST(Store, CheckoutCanBeLeftWithoutQuote) {
+TEST(Store, CanLeaveCheckoutBeforePriceArrives) {
     std::atomic<u32> quoteCount = 0;                 // counted on the server's thread
     Player player(0, {.answer = [&](ServerLink& link, const u32* record) {
         constexpr u32 refused = 179;
@@ -348,7 +348,7 @@ TEST(Store, CheckoutCanBeLeftWithoutQuote) {
 }
 
 // The player is notified that the answer is missing, and can request it again once the connection is restored.
-TEST_P(StoreConnectionCutDuring, RequestCanBeRepeated) {
+TEST_P(StoreConnectionLoss, RequestCanBeRetried) {
     const Interruption& c = GetParam();
     const auto isCutDuring = [&](const Interruption& other) { return c.name == other.name; };
     Relay relay;
@@ -388,11 +388,11 @@ TEST_P(StoreConnectionCutDuring, RequestCanBeRepeated) {
     EXPECT_TRUE(player.WaitForText(c.answer)) << GetDrawing() << player.net.Log();
     player.SaveScreenshot("StoreAgain" + std::string(c.name));
 }
-INSTANTIATE_TEST_SUITE_P(, StoreConnectionCutDuring, testing::Values(LOGIN, QUOTE, ORDER),
+INSTANTIATE_TEST_SUITE_P(, StoreConnectionLoss, testing::Values(LOGIN, QUOTE, ORDER),
                          [](const auto& info) { return info.param.name; });
 
 // The player can cancel a request that takes long, continue from the same screen, leave the store and play.
-TEST_P(StoreServerSilentDuring, PlayerCanCancelAndLeave) {
+TEST_P(UnresponsiveStoreServer, PlayerCanCancelAndLeave) {
     const UnansweredRequest& c = GetParam();
     Player player(0, {.answer = [&](ServerLink& link, const u32* record) {
         return link.Kind() == ServerKind::Auth && record[0] == c.request;
@@ -415,7 +415,7 @@ TEST_P(StoreServerSilentDuring, PlayerCanCancelAndLeave) {
     ClickWhenStill(player, "\"Play\"");
     EXPECT_TRUE(player.WaitUntil(GmViewGetFrame)) << GetDrawing() << player.net.Log();
 }
-INSTANTIATE_TEST_SUITE_P(, StoreServerSilentDuring, testing::Values(
+INSTANTIATE_TEST_SUITE_P(, UnresponsiveStoreServer, testing::Values(
     UnansweredRequest{"Opening", AuthStoreOpen.MsgCode, {}, {}},
     UnansweredRequest{"FirstPrices", AuthStoreGuestPrices.MsgCode, {}, {}},
     UnansweredRequest{"Login", AuthStoreLink.MsgCode,

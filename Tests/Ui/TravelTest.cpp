@@ -186,7 +186,7 @@ TEST_F(Travel, GuardsAndHousesAreVisibleWhenLoadScreenEnds) {
     EXPECT_LT(std::ranges::count(firstFrame, 0xFF000000), 20'000) << "the houses are black";
 }
 
-TEST_F(Travel, RetryQuestionClosesWhenPlayerTravelsElsewhere) {
+TEST_F(Travel, RetryPromptClosesWhenPlayerTravelsElsewhere) {
     constexpr u32 askRetry = 485;
     EnterWorld();
     std::u16string question;

@@ -131,7 +131,7 @@ u32 CountWrites() {
 
 } // namespace
 
-TEST(ArchivePower, PowerFailureKeepsCommittedFiles) {
+TEST(ArchivePower, CommittedFilesSurvivePowerFailure) {
     const u32 writes = CountWrites();
     std::mt19937 random(3);
     for (u32 stopAfter = 1; stopAfter <= writes; ++stopAfter) {
@@ -146,7 +146,7 @@ TEST(ArchivePower, PowerFailureKeepsCommittedFiles) {
 }
 
 // In each run, one write fails, or that write and all later ones.
-TEST(ArchivePower, FailedWritesKeepCommittedFiles) {
+TEST(ArchivePower, CommittedFilesSurviveFailedWrites) {
     const u32 writes = CountWrites();
     for (u32 firstFailure = 0; firstFailure <= writes; ++firstFailure)
         for (u32 failUntil : {firstFailure + 1, ~0u}) {

@@ -100,7 +100,7 @@ TEST(Archive, NewArchiveMatchesTheFormat) {
     EXPECT_EQ(tableEntry.crc, Crc32(0, checkedBytes.data(), checkedBytes.size()));
 }
 
-TEST(Archive, SeveralIdsReferToOneFile) {
+TEST(Archive, SeveralIdsCanShareOneFile) {
     TestDisk disk;
     disk.archive = ArchiveCreate(disk);
     disk.Run();

@@ -192,7 +192,7 @@ TEST_F(ExeFileTest, DecompressesStreamsThatAreBeingWritten) {
     Close(file);
 }
 
-TEST_F(ExeFileTest, CompressesStreamsIfThatSavesEightBytes) {
+TEST_F(ExeFileTest, CompressesStreamsOnlyIfThatSavesSpace) {
     ArchiveFile* file = OpenArchive();
     const struct { Bytes data; u32 flags; bool isCompressed; } cases[] = {
         {MakeText(200), 0, true},
@@ -246,7 +246,7 @@ TEST_F(ExeFileTest, OpenStreamsStayReadableWhenTheirIdChanges) {
     Close(file);
 }
 
-TEST_F(ExeFileTest, RejectsConflictingWaysToOpenAFile) {
+TEST_F(ExeFileTest, RejectsConflictingAccessToOpenFile) {
     u32 error;
     ArchiveFile* file = OpenArchive();
     WriteStream(file, 1, 0, "content");
@@ -305,7 +305,7 @@ TEST_F(ExeFileTest, RenamesInvalidArchivesAndCreatesNewOnes) {
     }
 }
 
-TEST_F(ExeFileTest, CorruptStreamsAreEmptyAndDeletedOnNextOpen) {
+TEST_F(ExeFileTest, CorruptStreamsReadAsEmptyAndAreDeletedOnNextOpen) {
     ArchiveFile* file = OpenArchive();
     const Bytes good = MakeNoise(3000), bad = MakeNoise(4000);
     WriteStream(file, 1, 0, good);
@@ -414,7 +414,7 @@ TEST_F(ExeFileTest, ConvertsTextToUtf16) {
     Close(file);
 }
 
-TEST_F(ExeFileTest, CopiesFilesThatTheDestinationLacks) {
+TEST_F(ExeFileTest, CopiesOnlyFilesMissingFromDestination) {
     ArchiveFile* source = OpenArchive();
     ArchiveFile* target = ExeFileOpenArchive(folder.Path(u"Target.dat").c_str(), ExeFileWrite, nullptr);
     WriteStream(source, 1, 0, MakeText(5000));
@@ -502,7 +502,7 @@ TEST_F(ExeFileTest, SupportsConcurrentAccess) {
 
 using ExeFileDeathTest = ExeFileTest;
 
-TEST_F(ExeFileDeathTest, FullDiskKeepsCommittedFiles) {
+TEST_F(ExeFileDeathTest, CommittedFilesSurviveFullDisk) {
     ArchiveFile* file = OpenArchive();
     for (u32 id = 1; id <= 5; ++id)
         WriteStream(file, id, 0, MakeText(id * 1000));

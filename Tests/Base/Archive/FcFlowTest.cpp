@@ -12,7 +12,7 @@ static void Answer(FcFlow& flow, u32 count, u32 delayMs) {
     }
 }
 
-TEST(FcFlow, FourFastOrSlowAnswersResizeTheTransferWindow) {
+TEST(FcFlow, FastResponsesGrowAndSlowOnesShrinkTransferWindow) {
     struct { bool isInteractive; std::vector<std::pair<u32, u32>> answers; u32 window; } cases[] = {
         {false, {}, 16'384},
         {true, {}, 512},

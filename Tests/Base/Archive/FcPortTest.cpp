@@ -4,7 +4,7 @@
 
 #include <gtest/gtest.h>
 
-TEST(FcPort, IsStoredInTheArchive) {
+TEST(FcPort, StoredPortIsUsedIfValid) {
     EXPECT_EQ(FcGetClientPort(), 6112u);
     const TestFolder folder;
     const HandlePtr<HArchive> archive(FileOpenArchive(folder.Path(u"a.dat").c_str(), ExeFileLoad | ExeFileWrite));

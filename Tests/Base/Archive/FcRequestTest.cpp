@@ -130,7 +130,7 @@ private:
 
 }  // namespace
 
-TEST(FcRequest, DownloadsFilesThatTheArchiveLacks) {
+TEST(FcRequest, DownloadsFilesMissingFromArchive) {
     const std::vector<ServerFile> serverFiles = {
         {20'001, 30'001, MakeBytes(100)},
         {20'002, 30'002, MakeBytes(300'000), {20'003}},
@@ -236,7 +236,7 @@ TEST(FcRequest, ConvertsFilesBeforeStoringThem) {
 }
 
 // Many maps may arrive while the game runs. Each is only converted when the player travels there.
-TEST(FcRequest, PendingMapsStayCompressed) {
+TEST(FcRequest, MapsStayCompressedUntilNeeded) {
     std::vector<u8> map = MakeBytes(5'000'000);
     std::ranges::copy(std::to_array<u8>({'f', 'f', 'm', 'q', 3}), map.begin());
     TestCache cache({.files = {{20'003, 30'003, map}}, .listVersion = NEW_LIST});
@@ -274,7 +274,7 @@ TEST(FcRequest, MapsConvertedAfterDownloadSurviveCrash) {
 
 // Images are converted in steps while the game runs. In the middle of one, the request may be cancelled or the program
 // may exit.
-TEST(FcRequest, ShutsDownDuringConversion) {
+TEST(FcRequest, CanShutDownDuringConversion) {
     constexpr u32 count = 40, minFinished = 12, side = 1'024;
     std::vector<u8> pixels(size_t(side) * side * 4);
     for (size_t i = 0; i < pixels.size(); ++i)
@@ -319,7 +319,7 @@ TEST(FcRequest, NewVersionReplacesOldOne) {
 }
 
 // Files that weren't received correctly are requested again.
-TEST(FcRequest, RepeatsFailedDownloads) {
+TEST(FcRequest, RetriesFailedDownloads) {
     enum Fault { WRONG_CHECKSUM, WRONG_CONTENT, CONNECTION_LOST };
     struct { Fault fault; const char* requests; } cases[] = {
         {WRONG_CHECKSUM, "30001, 0, 30002, 0\n30001, 0\n"},
@@ -542,7 +542,7 @@ TEST(FcRequestDeathTest, ReportsFullDisk) {
 }
 
 // The server sends parts of the protocol in random order, many of them slightly wrong.
-TEST(FcRequest, SurvivesRandomAnswers) {
+TEST(FcRequest, SurvivesRandomResponses) {
     std::mt19937 random(TestSeed());
     const std::string pieces[] = {
         "F2 01 0800 00000000", "F2 09 0400", "F2 0F 0800 01750000", "F2 06 0900 0102030405", "F2 06 0400",

@@ -32,7 +32,7 @@ TEST(Crypt, DigestIsSha1WithReversedWords) {
     }
 }
 
-TEST(Crypt, HashingPiecesGivesDigestOfWhole) {
+TEST(Crypt, HashDoesNotDependOnHowDataIsSplit) {
     std::string text;
     for (u32 i = 0; i < 300; ++i)
         text += char(i * 7);

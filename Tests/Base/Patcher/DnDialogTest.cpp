@@ -44,13 +44,13 @@ TEST(DnDialog, BarsShowTheirValue) {
     }
 }
 
-TEST(DnDialog, WithoutDisplayOnlyUninstallingWorks) {
+TEST(DnDialog, OnlyUninstallWorksWithoutDisplay) {
     setenv("HOST_BATCH", "1", 1);
     EXPECT_EQ(DnChoiceDialog(u"C:\\Tv", true, nullptr), DnChoice::Uninstall);
     EXPECT_EQ(DnChoiceDialog(u"C:\\Tv", false, nullptr), DnChoice::Closed);
 }
 
-TEST(DnDialog, ActivatesButtonsByMouseAndKeyboard) {
+TEST(DnDialog, ButtonsRespondToMouseAndKeyboard) {
     TestDialog dialog;
     dialog.AddControls({{DnControl::Button, {0, 0, 40, 20}, DN_FACE, u"A", 0, 1},
                         {DnControl::Button, {50, 0, 90, 20}, DN_FACE, u"B", 0, 2, DN_BLACK, 0, DN_DEFAULT}});

@@ -181,7 +181,7 @@ static const HostTask TASKS[] = {{"Installer", RunInstaller}, {}};
 // The installer rejects a program that is older than itself, even if its signature is valid. An archive next to a
 // program marks it as installed. So the installer keeps the archive of a game that was played, but deletes one that a
 // crashed installation left.
-TEST(DnPatcher, InstallsTheNewestProgram) {
+TEST(DnPatcher, InstallerRejectsOldReleasesAndKeepsExistingGames) {
     constexpr u32 build = 379'662;
     enum Archive { NONE, EMPTY, PLAYED };
     struct { std::string installed, subfolder; Archive archive; u32 release; bool keepsArchive; } cases[] = {
@@ -221,7 +221,7 @@ TEST(DnPatcher, InstallsTheNewestProgram) {
 
 // An attacker between the client and the servers could send an old program with a valid signature. The file servers
 // themselves may return to an older build, but that gets a new release number.
-TEST(DnPatcher, IgnoresProgramsOfEarlierReleases) {
+TEST(DnPatcher, ClientNeverUpdatesToOlderRelease) {
     constexpr u32 build = 379'600;
     for (const u32 release : {6, 7, 8}) {
         const Server server({.files = {{0x1006, build, MakeProgram(build, release)}}, .build = build});

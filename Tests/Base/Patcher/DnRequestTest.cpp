@@ -104,7 +104,7 @@ TEST_F(DnRequestTest, RequestsMadeInOneFrameAreSentTogether) {
 
 static u32 s_calls, s_otherCalls;
 
-TEST_F(DnRequestTest, CallsFunctionsWhenAllFilesHaveArrived) {
+TEST_F(DnRequestTest, InvokesCallbacksWhenAllFilesHaveArrived) {
     const auto count = +[] { ++s_calls; };
     const auto countOther = +[] { ++s_otherCalls; };
     s_calls = s_otherCalls = 0;
@@ -172,7 +172,7 @@ TEST_F(DnRequestTest, MissingFilesArriveAfterTheirDependencies) {
 
 // The files of a window that the player opens arrive before those of the world, and sounds arrive last. That also
 // applies if the world was already waiting for the window's files.
-TEST_F(DnRequestTest, FilesOfOpenedWindowArriveBeforeThoseOfTheWorld) {
+TEST_F(DnRequestTest, WindowFilesArriveBeforeWorldFiles) {
     DnSetMode(DnMode::Loading);
     MissingFiles missing([](u32) {}), others([](u32) {});
     s_isBusy = true;

@@ -149,7 +149,7 @@ TEST(EdErrorDeathTest, FailedAssertionExitsWithCodeOneAndPrintsLocation) {
     EXPECT_EXIT(ASSERT(frames == 4), testing::ExitedWithCode(1), "EdErrorTest.cpp.*frames == 4");
 }
 
-TEST(EdError, AssertionWritesReportAndDumpForOwnerOnly) {
+TEST(EdError, FailedAssertionWritesPrivateReportAndDump) {
     TestFolder folder;
     const std::string log = RunAndReadLog("FailAssertion", HostTaskFailed, folder);
     EXPECT_TRUE(log.starts_with("*--> Crash <--*\r\nAssertion: one two\r\nthree\r\nFoo.cpp(12)\r\nApp: Tv\r\n")) << log;
@@ -215,7 +215,7 @@ TEST(EdError, ReportsStackOverflow) {
     EXPECT_LE(Count(log, "Recurse (Tests/"), 100u);
 }
 
-TEST(EdError, DeadlockReportListsNamedThreadsAndContinues) {
+TEST(EdError, DeadlockReportListsThreadsAndProgramContinues) {
     TestFolder folder;
     const std::string log = RunAndReadLog("ReportDeadlock", 7, folder);
     EXPECT_TRUE(log.starts_with("*--> Crash <--*\r\nCheck Deadlock\r\nApp: ")) << log;

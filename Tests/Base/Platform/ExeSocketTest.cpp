@@ -172,7 +172,7 @@ TEST(ExeSocket, TenThousandConnectionsLeakNoFiles) {
     EXPECT_LE(CountOpenFiles(), before);
 }
 
-TEST(ExeAddr, ParsesNumbersAsInC) {
+TEST(ExeAddr, ParsesAddressesWithDecimalOctalAndHexNumbers) {
     const struct { const char16_t* text; u32 port; const char16_t* result; } cases[] = {
         {u"1.2.3.4:80", 0, u"1.2.3.4:80"},   {u" 1.2.3.4 ", 6112, u"1.2.3.4:6112"}, {u"010.0.0.1", 1, u"8.0.0.1:1"},
         {u"1.2.3.4:0x50", 0, u"1.2.3.4:80"}, {u"10.1", 5, u"10.1.0.0:5"},
@@ -220,7 +220,7 @@ struct LookupResults {
 
 } // namespace
 
-TEST(ExeAddr, LookUpAddsPortToEveryAddress) {
+TEST(ExeAddr, LookupAddsPortToEveryAddress) {
     HostTestHost("srv", 0x04030201);
     HostTestHost("srv", 0x08070605);
     LookupResults results;

@@ -56,7 +56,7 @@ void CheckSetTime(u32 flags, std::initializer_list<NewDelay> cases) {
 
 } // namespace
 
-TEST(ExeTimer, CallsProcedureWhenDueAndAfterReturnedDelays) {
+TEST(ExeTimer, CallbackReturnValueSetsNextDelay) {
     TestTimer testTimer;
     testTimer.delays = {0, 20, ExeTimerNever};
     PropTable* table = PropTableCreate(PropEmpty);
@@ -84,7 +84,7 @@ TEST(ExeTimer, SetTimeReplacesDelay) {
     });
 }
 
-TEST(ExeTimer, SetTimeWithOnlyEarlierNeverDelaysTimer) {
+TEST(ExeTimer, OnlyEarlierFlagNeverPostponesTimer) {
     CheckSetTime(ExeTimerOnlyEarlier, {{5, 60'000, true}, {60'000, 5, true}, {5, ExeTimerNever, true}});
 }
 

@@ -107,7 +107,7 @@ TEST(InInstall, InstallsStartsAndUninstalls) {
     EXPECT_EQ(folder.Read("Tolvane/settings"), "[Software\\Quillmark\\Tolvane]\nServerDomain=\"ours\"\n");
 }
 
-TEST(InInstall, TerritoryAndReleaseAreStoredForUserIfMachineSettingsAreReadOnly) {
+TEST(InInstall, FallsBackToUserSettingsIfMachineSettingsAreReadOnly) {
     const TestFolder folder;
     const std::string machine(252, 'm');
     folder.Write(machine, "[Software\\Quillmark\\Tolvane]\nPath=\"\\games\\Tv\"\nTerritory=2\nRelease=7\n");

@@ -43,7 +43,7 @@ TEST(MainCli, StartsWhileSoundServerHangs) {
     close(server);
 }
 
-TEST(MainCli, SignalsExitCleanlyEvenDuringStart) {
+TEST(MainCli, ExitsCleanlyOnSignalEvenDuringStartup) {
     for (const int signal : {SIGINT, SIGTERM, SIGHUP}) {
         ClientProcess client({"-noui", "-nosound"});
         for (u32 ms = 0; ms < 5000 && !client.HasStartedWorkers(); ++ms)
@@ -60,7 +60,7 @@ TEST(MainCli, SignalsExitCleanlyEvenDuringStart) {
     }
 }
 
-TEST(MainCli, SignalClosesDialogDuringStart) {
+TEST(MainCli, SignalClosesDialogDuringStartup) {
     unsetenv("HOST_BATCH");
     ClientProcess client({"-diag"}, {ClientProcess::Nothing});
     for (u32 ms = 0; ms < 5000 && !client.HasStartedWorkers(); ++ms)

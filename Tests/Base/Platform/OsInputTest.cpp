@@ -72,7 +72,7 @@ TEST(OsInput, KeysAreIdentifiedByPosition) {
     }
 }
 
-TEST(OsInput, ConvertsMessagesToRecords) {
+TEST(OsInput, ConvertsWindowMessagesToInputRecords) {
     Device device;
     HostWindow* window = device.window;
     HostTestKey(window, 'A', true);

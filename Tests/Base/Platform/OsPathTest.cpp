@@ -71,7 +71,7 @@ TEST(OsPath, FindsFilesInSubfoldersButNotThroughLinks) {
     }
 }
 
-TEST(OsPath, RemovesOnlyFoldersThatWereCreated) {
+TEST(OsPath, RemovesOnlyFoldersItCreated) {
     const TestFolder folder;
     folder.Write("old/file", "");
     std::filesystem::remove(folder.native + "/old/file");

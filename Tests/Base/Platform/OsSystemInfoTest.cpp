@@ -6,7 +6,7 @@
 #include <cstring>
 #include <gtest/gtest.h>
 
-TEST(OsSystemInfo, FillsRecordWithFixedLayout) {
+TEST(OsSystemInfo, RecordMatchesBinaryFormat) {
     OsSetSoundDeviceInfo("A sound device with a long name", "Its vendor", 5, 33, 2);
     SystemInfoRecord record;
     std::memset(&record, 0xFF, sizeof record);

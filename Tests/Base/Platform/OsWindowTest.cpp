@@ -40,7 +40,7 @@ using testing::ElementsAre;
 
 }  // namespace
 
-TEST(OsWindow, StaysOpenUntilClosed) {
+TEST(OsWindow, ClosesOnRequestAndWhenProgramExits) {
     WindowRecorder recorder("dummy");
     EXPECT_FALSE(OsWindowPumpMessage(true));
     Page page(u"One line", 0);

@@ -10,17 +10,17 @@ using namespace std::string_literals;
 
 namespace {
 
-struct Pr : testing::Test {
-    Pr() {
+struct Preferences : testing::Test {
+    Preferences() {
         stage.Enter();
         PrLoad();
         PrResetAccountState();
     }
-    ~Pr() override { stage.Leave(); }
+    ~Preferences() override { stage.Leave(); }
 
     Stage stage;
 };
-using PrDeathTest = Pr;
+using PreferencesDeathTest = Preferences;
 
 std::string MakeSection(char tag, const std::string& payload) {
     return std::string(1, tag) + char(payload.size()) + char(payload.size() >> 8) + payload;
@@ -37,7 +37,7 @@ std::string WriteRecord(PrStore store) {
 
 }
 
-TEST_F(Pr, LimitsValuesToTheirRanges) {
+TEST_F(Preferences, CorrectsOutOfRangeValues) {
     struct { u32 index; s32 value, stored; } cases[] = {
         {PrIntScreenSizeX, 320, 640}, {PrIntWindowPosX, -5, 0},   {PrIntCameraFov, 120, 50},
         {PrIntTextureLod, 1, 1},      {PrIntTerritory, 7, 0},     {PrIntChatState, -3, -3},
@@ -60,11 +60,11 @@ TEST_F(Pr, LimitsValuesToTheirRanges) {
     EXPECT_EQ(PrIntFromExternal(PR_INTS[PrIntSkillListSortMethod], 9), 0);
 }
 
-TEST_F(PrDeathTest, OutOfRangeValueOfStrictPreferenceIsFatal) {
+TEST_F(PreferencesDeathTest, OutOfRangeValueOfStrictPreferenceIsFatal) {
     EXPECT_EXIT(PrSetInt(PrIntVolMusic, 150), testing::ExitedWithCode(1), "out of its range");
 }
 
-TEST_F(Pr, ConvertsBetweenPlacementsAndAnchors) {
+TEST_F(Preferences, ConvertsBetweenPlacementsAndAnchors) {
     FrameAnchors anchors = {FRAME_EDGE_LEFT | FRAME_EDGE_TOP, 1, 2, 3, 4}, converted;
     PrWindowPlacement placement;
     PrMergeWindowPlacement(3, anchors, &placement);
@@ -82,7 +82,7 @@ TEST_F(Pr, ConvertsBetweenPlacementsAndAnchors) {
         EXPECT_EQ(PrComputeAnchorFlags(c.x, c.y, 10, 10, 210, 410), c.edges) << c.x;
 }
 
-TEST_F(Pr, AccountRecordsRoundTrip) {
+TEST_F(Preferences, AccountRecordsRoundTrip) {
     PrSetFlag(0, 1);
     PrSetFlag(18, 0);
     PrSetInt(PrIntVote, -1);
@@ -124,7 +124,7 @@ TEST_F(Pr, AccountRecordsRoundTrip) {
     EXPECT_EQ(StrLenW(PrGetString(PrStringSlotOrder)), 254u);
 }
 
-TEST_F(Pr, NewAccountStartsWithDefaults) {
+TEST_F(Preferences, NewAccountStartsWithDefaults) {
     const std::string account = WriteRecord(PrStore::Account), character = WriteRecord(PrStore::Character);
     for (const PrFlagDef& def : PR_FLAGS)
         if (def.store != PrStore::Machine)
@@ -140,7 +140,7 @@ TEST_F(Pr, NewAccountStartsWithDefaults) {
 }
 
 // The server stores these records, and other versions of the program read them, so their bytes must not change.
-TEST_F(Pr, CharacterRecordHasExpectedBytes) {
+TEST_F(Preferences, CharacterRecordMatchesBinaryFormat) {
     PrSetFlag(13, 0);
     PrSetWindowPlacement(92, {PrPlacementLeft | PrPlacementBottom, 10, 20, 110, 220});
     EXPECT_EQ(WriteRecord(PrStore::Character),
@@ -149,7 +149,7 @@ TEST_F(Pr, CharacterRecordHasExpectedBytes) {
                   MakeSection('w', "\xC"s + "\0\0\0\0\0\0\0\0\0\0\0\x40"s + "\x32\xA\x64\xDC\0\0\0"s));
 }
 
-TEST_F(Pr, ReadsCorruptRecordsUpToFirstError) {
+TEST_F(Preferences, ReadsCorruptRecordsUpToFirstError) {
     const std::string emptyMask(16, '\0');
     auto mask = [&](u32 bit) {
         std::string bytes = emptyMask;
@@ -175,7 +175,7 @@ TEST_F(Pr, ReadsCorruptRecordsUpToFirstError) {
     }
 }
 
-TEST_F(Pr, UpgradesOldRecords) {
+TEST_F(Preferences, UpgradesOldRecords) {
     // Version 1 stores only the flags with the ids 3 to 6, and the last of them is inverted.
     LoadAccountRecord("\1\0f\x28\0k\1\7\x63"s);
     EXPECT_EQ(PrGetFlag(23), 1u);    // id 3
@@ -205,7 +205,7 @@ TEST_F(Pr, UpgradesOldRecords) {
     EXPECT_EQ(PrGetFlag(13), 1u);
 }
 
-TEST_F(Pr, SurvivesCorruptRecords) {
+TEST_F(Preferences, SurvivesCorruptRecords) {
     std::string record = WriteRecord(PrStore::Account);
     for (u32 seed = 0; seed < 20'000; ++seed) {
         u64 random = seed * 0x9E3779B97F4A7C15;

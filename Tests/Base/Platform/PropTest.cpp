@@ -18,7 +18,7 @@ void* CreateHigh() {
 void Destroy(void* value) { s_destroyedValues.push_back(int(static_cast<int*>(value) - s_values)); }
 } // namespace
 
-TEST(Prop, CreatesSlotsInOrderAndDestroysThemInReverse) {
+TEST(ThreadProperties, CreatesSlotsInOrderAndDestroysThemInReverse) {
     PropRegisterCreator(4, CreateLow);
     PropRegisterCreator(7, CreateHigh);
     for (const u32 slot : {4, 7, 13})
@@ -45,7 +45,7 @@ TEST(Prop, CreatesSlotsInOrderAndDestroysThemInReverse) {
     }
 }
 
-TEST(Prop, ThreadsWithoutTableShareDefaultTable) {
+TEST(ThreadProperties, ThreadsWithoutTableShareDefaultTable) {
     PropTable* table = PropTableCreate(PropEmpty);
     PropSet(18, &s_values[0]);
     EXPECT_TRUE(PropIsInteractive());

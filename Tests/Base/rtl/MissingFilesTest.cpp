@@ -37,7 +37,7 @@ TEST(MissingFiles, NotifiesEachObjectOnceWhenFileArrives) {
     EXPECT_EQ(calls, "a5b5b5a6");
 }
 
-TEST(MissingFiles, MostUrgentUseDecidesPriority) {
+TEST(MissingFiles, FileGetsHighestRequestedPriority) {
     MissingFiles world([](u32) {});
     std::optional<MissingFiles> window([](u32) {});
     world.Add(5);

@@ -34,7 +34,7 @@ std::u16string SaveToText(HProfile profile) {
 
 }
 
-TEST(Profile, ParsesAllTypesOfLines) {
+TEST(IniFile, ParsesSectionsCommentsAndQuotes) {
     // Text is read and saved again, which shows how it was understood.
     struct { std::u16string text, saved; } cases[] = {
         {u"", u""},
@@ -53,7 +53,7 @@ TEST(Profile, ParsesAllTypesOfLines) {
     }
 }
 
-TEST(Profile, RoundTripsValues) {
+TEST(IniFile, RoundTripsValues) {
     HandlePtr<HProfile> profile(ProfileCreate()), copy(ProfileCreate());
     const std::u16string values[] = {u"plain",      u"a,b", u"x ;y", u" blanks ", u"tab\t",
                                      u"two\nlines", u";",   u"=",    u"[x]"};
@@ -64,7 +64,7 @@ TEST(Profile, RoundTripsValues) {
         EXPECT_EQ(ProfileGetString(copy.get(), u"s", u"K", u"missing", i), values[i]);
 }
 
-TEST(Profile, SavingRemovesOnlyQuotationMarks) {
+TEST(IniFile, SavingPreservesEverythingButQuotes) {
     const struct { const char16_t *stored, *expected; } cases[] = {
         {u"a \";b", u"a ;b"}, {u"\" a", u" a"}, {u"a \"", u"a "}};
     for (const auto& c : cases) {
@@ -75,7 +75,7 @@ TEST(Profile, SavingRemovesOnlyQuotationMarks) {
     }
 }
 
-TEST(Profile, LaterFilesOverrideSingleValues) {
+TEST(IniFile, LaterFilesOverrideIndividualValues) {
     HandlePtr<HProfile> profile(ProfileCreate());
     AddText(profile.get(), u"\uFEFF[S]\na=1,2,3\n[T]\nb=1");
     AddText(profile.get(), u"\uFEFF[s]\nA=9\nc=");
@@ -95,7 +95,7 @@ TEST(Profile, LaterFilesOverrideSingleValues) {
     EXPECT_EQ(ProfileKeyEnumNext(none.get()), nullptr);
 }
 
-TEST(Profile, LogsInvalidNumbers) {
+TEST(IniFile, LogsInvalidNumbers) {
     HandlePtr<HProfile> profile(ProfileCreate());
     AddText(profile.get(), u"\uFEFF[S]\nk=12abc,abc,-5,0x10,2.5");
     LogReader* reader = LogReaderCreate(false);

@@ -25,7 +25,7 @@ TEST(Random, LcgSequenceIsFixed) {
     EXPECT_EQ(random.NextU32(), 264'553'971u);
 }
 
-TEST(Random, RangesIncludeOrExcludeTheUpperLimit) {
+TEST(Random, NextRangeIncludesUpperBoundButRandomRangeDoesNot) {
     std::set<u32> withEnd, withoutEnd;
     CRandomLcg random;
     for (int i = 0; i < 1000; ++i) {

@@ -74,7 +74,7 @@ TEST(Str, ParsesNumbers) {
     }
 }
 
-TEST(Str, CutsFormattedTextToBufferSize) {
+TEST(Str, TruncatesFormattedTextToBufferSize) {
     struct { size_t size; u32 result; const char* text; } cases[] = {
         {11, 10, "0123456789"}, {10, 9, "012345678"}, {8, 7, "0123456"}, {0, 0, "unchanged"},
     };

@@ -3,13 +3,13 @@
 
 #include <gtest/gtest.h>
 
-TEST(Time, CountsSecondsFromYear2001) {
+TEST(Time, CountsSecondsSince2001) {
     EXPECT_EQ(TimeSecondsToFileTime(0), 126'227'808'000'000'000u);
     EXPECT_EQ(TimeFileTimeToSeconds(126'227'808'000'000'000u + 20'000'000), 2u);
     EXPECT_EQ(TimeGetSeconds() / 60, TimeGetMinutes());
 }
 
-TEST(Time, SelectsLargestUnitOfDuration) {
+TEST(Time, ExpressesDurationInLargestUnit) {
     struct { u32 seconds; TimeUnit unit; u32 count; } cases[] = {
         {0, TimeUnit::Seconds, 0},         {59, TimeUnit::Seconds, 59},   {60, TimeUnit::Minutes, 1},
         {3'599, TimeUnit::Minutes, 59},    {86'399, TimeUnit::Hours, 23}, {604'799, TimeUnit::Days, 6},

@@ -149,7 +149,7 @@ TEST_F(AgentTest, ChangesItsFacingOnTheSamePath) {
     EXPECT_EQ(AgGetDirection(1), (Vec2{1, 0}));
 }
 
-TEST_F(AgentTest, TurnsInTheShorterDirection) {
+TEST_F(AgentTest, TurnsTheShortWayRound) {
     AddAgent(1, 100, 100);
     TakeNotices();
     AgRotateTo(1, 5, -3.0f, 50);
@@ -283,7 +283,7 @@ TEST_F(AgentTest, FacesItsTargetAfterArrivingLate) {
 }
 
 // The player sees the result of an order immediately. The server confirms or corrects it.
-TEST_F(AgentTest, FollowsThePlayersOrdersUntilTheServerContradicts) {
+TEST_F(AgentTest, ObeysPlayerUntilServerOverridesOrder) {
     AddAgent(1, 1000, 1000);
     AgMoveTo(1, {1500, 1000, 0}, 1, AG_FACING_FORWARD, 42);
     AdvanceTime(200);
@@ -381,7 +381,7 @@ TEST_F(AgentTest, GroupMovesSmoothlyDespiteNetworkJitter) {
 }
 
 // When the agent stops, its client copy hasn't reached the position of the server copy yet.
-TEST_F(AgentTest, WalksToTheServersPositionAfterStopping) {
+TEST_F(AgentTest, WalksToItsServerPositionAfterStopping) {
     AddAgent(1, 1000, 1000);
     SendWalk(1, 1500, 1000);
     AdvanceTime(1000);
@@ -396,7 +396,7 @@ TEST_F(AgentTest, WalksToTheServersPositionAfterStopping) {
 }
 
 // A small correction would look like a step backwards.
-TEST_F(AgentTest, PlayersCharacterIsNotCorrectedByLessThanAStep) {
+TEST_F(AgentTest, PlayersCharacterIgnoresCorrectionsBelowOneStep) {
     for (u32 id : {1u, 2u})
         AddAgent(id, 1000, 1000 * f32(id));
     AgMoveTo(2, {1000, 2000, 0}, 1, AG_FACING_FORWARD, 0);
@@ -414,7 +414,7 @@ TEST_F(AgentTest, PlayersCharacterIsNotCorrectedByLessThanAStep) {
 
 // The client copy is ahead when the server takes over, for example because the player has clicked another character.
 // Later, the server sends it elsewhere.
-TEST_F(AgentTest, PlayersCharacterWalksToTheServersPositionWithoutJumps) {
+TEST_F(AgentTest, PlayersCharacterMovesSmoothlyToItsServerPosition) {
     Vec2 position[] = {{}, {1000, 1000}, {1000, 5000}};
     f32 maxStep[3] = {};
     const auto advanceAndMeasure = [&](u32 ms) {

@@ -143,7 +143,7 @@ TEST_F(EffectTest, RibbonFadesOutBehindItsHead) {
     EXPECT_LE(GetVertexCount(streak), 4u);
 }
 
-TEST_F(EffectTest, NoParticlesBetweenEmitterPositionsAfterAJump) {
+TEST_F(EffectTest, TeleportedEmitterLeavesNoTrail) {
     const Effect cloud(GrCloudCreate({.size = 4, .lifetime = {1, 1}}));
     ASSERT_TRUE(GrCloudAddEmitter(cloud.get(), {.interval = 0.001f}));
     for (f32 x : {0, 0, 3000, 3010}) {
@@ -167,7 +167,7 @@ TEST(Projectile, ArrivesOnTimeAndClearsHills) {
     }
 }
 
-TEST(PoolDisplay, CurrentPointsChangeByAsMuchAsMaximum) {
+TEST(PoolDisplay, CurrentValueChangesBySameAmountAsMaximum) {
     for (const auto& [points, value] : {std::pair{200u, 0.75f}, {80u, 0.375f}, {40u, 0.0f}, {0u, 1.0f}}) {
         PoolDisplay pool = {.value = 0.5f, .maximum = 100};
         pool.SetMaximum(points, false);

@@ -28,7 +28,7 @@ TEST_F(CtlBtnTest, ClickNeedsPressAndReleaseInside) {
     EXPECT_EQ(TakeNotifications(), "") << "disabled";
 }
 
-TEST_F(CtlBtnTest, CheckAndRadioButtonsNotifyChanges) {
+TEST_F(CtlBtnTest, CheckAndRadioButtonsReportChanges) {
     const HFrame check = Create(1, CtlBtnProc, CTL_BTN_CHECK, {0, 0}, {80, 20}, TextEncodePlain(u"Remember"));
     const HFrame first = Create(2, CtlBtnProc, CTL_BTN_RADIO | CTL_BTN_CHECKED, {0, 50}, {80, 20});
     const HFrame second = Create(3, CtlBtnProc, CTL_BTN_RADIO, {0, 100}, {80, 20});

@@ -175,7 +175,7 @@ static std::vector<DrawnPart> GetDrawnParts() {
 }
 
 // However a line ends, the caret stays on the line that is clicked or navigated to.
-TEST_F(CtlEditTest, CaretStaysOnItsLine) {
+TEST_F(CtlEditTest, CaretStaysOnItsLineWhereTextWraps) {
     constexpr f32 width = 70, height = 320, lineHeight = 16, characterWidth = 7;
     const HFrame edit = Create(1, CtlEditProc, CTL_EDIT_MULTILINE, {0, 0}, {width, height});
     stage.Do([&] { FrameSetFocus(edit); });

@@ -10,7 +10,7 @@
 struct CtlScrollTest : ControlTest {};
 
 // The bar is 116 high: two arrows of 16, and a track of 84, on which the thumb of 16 can move by 68.
-TEST_F(CtlScrollTest, NotifiesClicksAndThumbDrag) {
+TEST_F(CtlScrollTest, ReportsClicksAndThumbDrags) {
     const HFrame bar = Create(1, CtlScrollProc, 0, {0, 0}, {16, 116});
     const CtlRange range{0, 68};
     Send(bar, CTL_SCROLL_SET_RANGE, &range);

@@ -66,7 +66,7 @@ TEST_F(CtlTextMlTest, LinksAreClickableOnEachLine) {
 }
 
 // Notifications of message boxes: 7 Cancel, 9 No, 10 OK, 11 Yes.
-TEST_F(CtlTextMlTest, MessageBoxNotifiesAnswerAndCloses) {
+TEST_F(CtlTextMlTest, MessageBoxReportsChoiceAndCloses) {
     HFrame box =
         Create(1, DlgMsgProc, DLG_MSG_HAS_NO | DLG_MSG_HAS_YES, {0, 0}, {300, 100}, TextEncodePlain(u"Leave?"));
     stage.Do([&] {
@@ -98,7 +98,7 @@ TEST_F(CtlTextMlTest, MessageBoxNotifiesAnswerAndCloses) {
     EXPECT_EQ(TakeNotifications(), "3:7 ") << "Escape means Cancel rather than No";
 }
 
-TEST_F(CtlTextMlTest, MessageBoxLeavesKeyboardToGame) {
+TEST_F(CtlTextMlTest, NonModalMessageBoxDoesNotStealKeyboardFocus) {
     const FrameProc skin = [](const FrameMsg& msg, FrameArg a, FrameArg b) -> intptr_t {
         if (msg.message == FRAME_MSG_QUERY_BASE)
             a.Ref<FrameProcQuery>().baseProc = DlgMsgProc;

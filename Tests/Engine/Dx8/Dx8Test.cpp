@@ -87,7 +87,7 @@ TEST_F(Dx8, StoredProgramsGetConstantsByName) {
     }
 }
 
-TEST_F(Dx8, SecondColorOfDualLightExcludesSun) {
+TEST_F(Dx8, SecondVertexColorExcludesSunlight) {
     constexpr u32 dualLight = 0x400, lit = 0x1000000;
     const HandlePtr<HGrLight> sun(GrLightCreate(GR_LIGHT_DIRECTIONAL, 0xFF804000, 1));
     GrLightSetAmbient(sun.get(), 0xFF202020, 1);

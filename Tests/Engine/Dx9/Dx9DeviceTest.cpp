@@ -328,7 +328,7 @@ TEST_P(Dx9Device, DoesNotLeakCopiesOfObjects) {
 using Dx9DeviceDeathTest = Dx9Device;
 GR_ON_BOTH_DRIVERS(Dx9DeviceDeathTest);
 
-TEST_P(Dx9DeviceDeathTest, InvalidPacketsAndOtherThreadsAreFatal) {
+TEST_P(Dx9DeviceDeathTest, InvalidPacketsAndCallsFromOtherThreadsAreFatal) {
     u32 id = GrDevGetCurrentId();
     const DdiPacket empty = {0, DDI_RESET}, draw = {sizeof(DdiPacket), DDI_DRAW_GEOSET};
     EXPECT_EXIT(Dx9DdiExecute(id, sizeof(empty), &empty), testing::ExitedWithCode(1), "");

@@ -64,7 +64,7 @@ GR_ON_BOTH_DRIVERS(SkyScene);
 
 } // namespace
 
-TEST_P(SkyScene, SkiesAreMixedNearBorder) {
+TEST_P(SkyScene, SkiesBlendNearBorder) {
     local->settings.sky.layers[0] = FileIdToName(BLUE).text;
     env->Apply({-3072, -3072, 3072, 3072}, nullptr);
     const Color32 outside = DrawSky(OUTSIDE), inside = DrawSky(INSIDE), halfway = DrawSky(HALFWAY);
@@ -152,7 +152,7 @@ TEST_P(SkyScene, SteadyWindBlowsFromTheFirstFrame) {
 }
 
 // The wind turns from 20 degrees through 0 to 340, also at the edge of the map.
-TEST_P(SkyScene, WindsTurnByShorterAngle) {
+TEST_P(SkyScene, WindTurnsTheShortWayRound) {
     constexpr f32 degree = 0.01745329f, edge = 3072;
     env->defaultEnv.settings.wind = {.azimuth = 20 * degree, .speed = 100};
     local->settings.wind = {.azimuth = 340 * degree, .speed = 100};

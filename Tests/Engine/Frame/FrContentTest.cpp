@@ -261,7 +261,7 @@ TEST_F(FrContent, ImageListsAllocateAndReuseCells) {
 
 using FrContentDeathTest = FrContent;
 
-TEST_F(FrContentDeathTest, InvalidFramesOrMessagesAndDrawingOutsideContentAreFatal) {
+TEST_F(FrContentDeathTest, InvalidFrameCallsAreFatal) {
     HFrame frame = 0;
     stage.Do([&] { frame = CreateFrame(1); });
     stage.Run();

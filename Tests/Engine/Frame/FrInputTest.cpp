@@ -126,7 +126,7 @@ TEST_F(FrInput, PressedFrameKeepsMouseUntilRelease) {
 }
 
 // Many people double-click everything, even if the first press closes, opens, moves or changes something.
-TEST_F(FrInput, SecondPressOnAnotherFrameIsNoDoubleClick) {
+TEST_F(FrInput, SecondPressOnAnotherFrameIsNotADoubleClick) {
     struct { const char* name; std::function<void()> change; u32 pauseMs; f32 x; const char* log; } cases[] = {
         {"nothing changes", [] {}, 100, 160, "cdown0twice cup0"},
         {"the pointer slips to the next frame", [] {}, 100, 148, "c- b+"},
@@ -192,7 +192,7 @@ TEST_F(FrInput, ButtonsAcceptOneOfSeveralQuickPresses) {
 
 // On a slow machine, the presses of a double click can arrive late and far apart, and separate presses close together.
 // What counts is when the button was pressed.
-TEST_F(FrInput, DoubleClicksDependOnTimeOfPress) {
+TEST_F(FrInput, DoubleClicksAreTimedByPressNotByArrival) {
     struct { u32 firstDelayMs, pauseMs, secondDelayMs; size_t acceptedCount; } cases[] = {
         {0, 500, 0, 2}, {0, 500, 300, 1}, {0, 3000, 2900, 1}, {0, 3000, 2000, 2},
         {60, 300, 10, 2}, {300, 300, 300, 1}, {900, 0, 500, 2}, {900, 0, 700, 1},
@@ -289,7 +289,7 @@ TEST_F(FrInput, SecondEnterDoesNotReachFrameBehindClosedBox) {
     }
 }
 
-TEST_F(FrInput, NewContextAcceptsItsFirstEnter) {
+TEST_F(FrInput, FirstEnterKeyWorksInNewEventContext) {
     OpenAndCloseBox();
     stage.End();
     Stage next;                                     // its clock starts from the beginning, too
@@ -301,7 +301,7 @@ TEST_F(FrInput, NewContextAcceptsItsFirstEnter) {
 }
 
 // Enter can't answer a question that the player hasn't had time to read.
-TEST_F(FrInput, FramesAcceptAnswersOnlyAfterAShortTime) {
+TEST_F(FrInput, ReportsWhetherPlayerHadTimeToReadFrame) {
     HFrame window = 0, field = 0;
     const auto wasShownLongEnough = [&] {
         bool result = false;
@@ -456,7 +456,7 @@ TEST_F(FrInput, CapturedButtonReportsRelativeMotion) {
 }
 
 // The first button is pressed on a name in the world, then the second one, which only the world accepts.
-TEST_F(FrInput, SecondButtonPressedOnNameLabelGoesToTheWorld) {
+TEST_F(FrInput, RightClickDuringPressOnNameLabelReachesWorld) {
     stage.Do([&] {
         FrameSetMouseFlags(b, FRAME_MOUSE_RIGHT | FRAME_MOUSE_WORLD, 0);
         FrameSetMouseFlags(c, FRAME_MOUSE_WORLD, 0);

@@ -305,7 +305,7 @@ TEST_F(FrLayout, WindowsBelowTheirMinimumSizeDoNotJumpWhenDragged) {
 
 // The first layout of the parent results in an empty rectangle in the lower left corner, which doesn't count as a
 // change.
-TEST_F(FrLayout, WindowInsideAnEmptyFrameIsPlaced) {
+TEST_F(FrLayout, WindowInsideEmptyFrameHasRequestedPosition) {
     HFrame window = 0;
     stage.Do([&] {
         const HFrame empty = FrameCreate(0, FRAME_STYLE_VIEW, 0, FrameDefaultProc);

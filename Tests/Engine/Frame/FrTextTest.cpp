@@ -89,7 +89,7 @@ TEST_F(FrText, MeasuredSizeMatchesLayout) {
     });
 }
 
-TEST_F(FrText, TextsAreDeliveredWithTheKeyOfTheirRequest) {
+TEST_F(FrText, StringsArriveWithTheirRequestKey) {
     // The string file with two texts is written later.
     const TestFolder folder;
     const std::u16string file = folder.Path(u"texts");

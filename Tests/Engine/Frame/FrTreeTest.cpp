@@ -45,7 +45,7 @@ intptr_t DerivedProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
 
 }  // namespace
 
-TEST(FrTree, ProceduresAreCreatedFromBaseAndDestroyedFromTop) {
+TEST(FrTree, BaseProceduresAreCreatedFirstAndDestroyedLast) {
     TakeLog();
     Stage stage;
     stage.Do([] {

@@ -108,7 +108,7 @@ TEST_F(GrManyLights, BrightestLightsAreUsed) {
 }
 
 // There are more torches than a device supports, and all of them flicker.
-TEST_F(GrManyLights, FlickeringLightsCauseNoSuddenChanges) {
+TEST_F(GrManyLights, BrightnessStaysSteadyWhileLightsFlicker) {
     constexpr u32 torchCount = 12;
     const HandlePtr<HGrModel> model = MakeBox();
     std::vector<HandlePtr<HGrLight>> lights;

@@ -35,7 +35,7 @@ TEST(GrMatrix, SetRowsDetectsRotationAndScale) {
         EXPECT_EQ(Rows({c.x, c.shear, 0, 9}, {0, c.y, 0, 9}, {0, 0, c.z, 9}).flags, c.flags) << c.x << " " << c.y;
 }
 
-TEST(GrMatrix, ProductAppliesTheRightFactorFirst) {
+TEST(GrMatrix, ProductAppliesSecondMatrixFirst) {
     GrMatrix34 turn = Rows({0, -1, 0, 0}, {1, 0, 0, 0}, {0, 0, 1, 0}),
                move = Rows({1, 0, 0, 5}, {0, 1, 0, 0}, {0, 0, 1, 0});
     GrMatrix34 product;

@@ -56,7 +56,7 @@ TEST(GrStage, LayersShareAPassIfPossible) {
 
 // The last layer combines its texture with a colour, which only the first stage of a pass can do. So the opaque layer
 // comes after it, and must be blended with it instead of replacing it.
-TEST(GrStage, OpaqueColorDoesNotCoverLayerThatIsDrawnFirst) {
+TEST(GrStage, OpaqueLayerIsBlendedWithLayerMovedBeforeIt) {
     constexpr u32 COLOR = GR_LAYER_ADD_COLOR | GR_LAYER_CONSTANT_COLOR;
     const Passes passes = Pack({0, 3, 3},
                                {GR_LAYER_DEPTH_EQUAL | GR_LAYER_COLOR_ONLY | COLOR | GR_LAYER_CONSTANT_ALPHA,

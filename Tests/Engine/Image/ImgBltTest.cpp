@@ -128,7 +128,7 @@ TEST(ImgBlt, ConversionOverwritesOldContentsCompletely) {
     }
 }
 
-TEST(ImgBlt, ConvertsImagesLikeSinglePixels) {
+TEST(ImgBlt, ImageConversionMatchesPixelConversion) {
     for (ImgFormat format : {IMG_ARGB_4444, IMG_ARGB_1555, IMG_RGB_565, IMG_RGB_555, IMG_AL_88, IMG_AL_44, IMG_AL_8,
                              IMG_L_8, IMG_A_8}) {
         const u32 bytes = ImgFmtGetBitsPerPixel(format) / 8;

@@ -113,7 +113,7 @@ private:
 
 }  // namespace
 
-TEST(ImgFile, ReadsFilesOfAnotherProgram) {
+TEST(ImgFile, ReadsFilesWrittenByOtherPrograms) {
     const OtherProgram program;
     const RefImage original = RefTestImage({24, 13});
     const struct {
@@ -151,7 +151,7 @@ TEST(ImgFile, ReadsFilesOfAnotherProgram) {
     }
 }
 
-TEST(ImgFile, WritesFilesThatAnotherProgramReads) {
+TEST(ImgFile, OtherProgramsCanReadWrittenFiles) {
     const OtherProgram program;
     const RefImage original = RefTestImage({24, 13});
     const struct {

@@ -118,7 +118,7 @@ TEST_P(MapSceneOnBothDrivers, DrawsPracticeMap) {
     EXPECT_TRUE(IsMostly(At(0, 0.62f), RED)) << "the sun";
 }
 
-TEST_F(MapScene, DrawsAlternateViews) {
+TEST_F(MapScene, DrawsMapFromSecondCamera) {
     MapLoad(FileIdToName(WORLD_MAP));
     const Vec3 eye = {0, -620, -290}, target = {0, 180, -140};
     DrawUntilLoaded(eye, target, "Here");
@@ -177,7 +177,7 @@ TEST_F(MapScene, GrassSwaysInTheWind) {
 }
 
 // Parts of the world are white until their files arrive.
-TEST_F(MapScene, MissingFilesAreShownWhenTheyArrive) {
+TEST_F(MapScene, MissingPartsAppearWhenTheirFilesArrive) {
     struct FileGroup { const char* name; u32 firstId, endId; f32 minDifference; };
     constexpr FileGroup groups[] = {
         {"Ground", 911'500, 911'505, 0.3f}, {"Props", 940'041, 940'046, 0.08f}, {"Cover", 940'051, 940'053, 0.08f}};
@@ -257,7 +257,7 @@ TEST_F(MapScene, UnderwaterPlantsAreVisibleThroughWater) {
     EXPECT_GT(countGreenPixels("Weeds-Above"), underWaterCount + 1000);
 }
 
-TEST_F(MapScene, DrawsDeveloperDisplays) {
+TEST_F(MapScene, DrawsDebugOverlays) {
     MapLoad(FileIdToName(WORLD_MAP));
     const auto drawDisplay = [&](const std::string& name) {
         DrawFrame({0, -620, -490}, {0, 180, -140}, 0);
@@ -780,7 +780,7 @@ TEST_F(MapScene, TreesFadeEvenIfTheirFileArrivesLater) {
 }
 
 // Plants of the finest levels never fade. On the practice map, all of them are too low to hide the player.
-TEST_F(MapScene, PlantsThatNeverFadeAreLow) {
+TEST_F(MapScene, OnlyShortPlantsNeverFade) {
     constexpr f32 kneeHeight = 40;
     MapLoad(FileIdToName(WORLD_MAP));
     DrawFrame({0, 0, -500}, {0, 100, -500}, 0.1f);
@@ -791,7 +791,7 @@ TEST_F(MapScene, PlantsThatNeverFadeAreLow) {
             EXPECT_LT(zones.GetModelInfo(plant.layer->models[plant.modelIndex].name).radius * plant.scale, kneeHeight);
 }
 
-TEST_F(MapScene, SurfGetsWidthOfTextureWhenItArrives) {
+TEST_F(MapScene, SurfIsResizedWhenItsTextureArrives) {
     constexpr u32 FOAM = 940'038;
     MapLoad(FileIdToName(LANDING_MAP));
     const auto getSurfRadius = [&] {              // of the surf around the small island

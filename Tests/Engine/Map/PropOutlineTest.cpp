@@ -10,7 +10,7 @@
 
 // In a small copy of a model, points of the outline coincide and are removed. The outline must still end, and no link
 // may begin at its last point.
-TEST(PropOutlines, OutlineIsTerminatedIfItsPointsCoincide) {
+TEST(PropOutlines, OutlineHasEndMarkerEvenIfPointsCoincide) {
     constexpr u32 FILE = 1000;
     constexpr u8 end = 2;
     const std::vector<ModelCollisionPoint> outline = {

@@ -101,7 +101,7 @@ TEST(Sight, EmptyMapsHaveNoObstacles) {
 }
 
 // Compares a map with many boxes to maps with only one of them each. The tree of the full map must find every obstacle.
-TEST(Sight, FindsEveryObstacleOfFullMap) {
+TEST(Sight, FindsEveryObstacleOnCrowdedMap) {
     constexpr Rect RECT = {0, 0, 3072, 3072};
     constexpr u8 stripped[] = {0x54, 0x48, 0x47, 0x53, 2, 0, 0, 0, 255};
     const auto buildSight = [&](const std::vector<PropSummary>& objects) {

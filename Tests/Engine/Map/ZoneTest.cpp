@@ -6,7 +6,7 @@
 #include <gtest/gtest.h>
 
 // The area has the shape of an L. The digits are the expected Zone::Cover of each cell.
-TEST(Zone, ClassifiesCells) {
+TEST(Zone, ClassifiesCellsAsInsideOutsideOrCrossed) {
     constexpr f32 cell = Zone::COVER_CELL;
     Zone zone;
     std::vector<Vec2> outline = {{0.5f, 0.5f}, {0.5f, 5.5f}, {2.5f, 5.5f}, {2.5f, 2.5f}, {5.5f, 2.5f}, {5.5f, 0.5f}};
@@ -32,7 +32,7 @@ TEST(Zone, ClassifiesCells) {
 }
 
 // The tree of the area's edges rejects some circles that would fit inside the outline. The servers do the same.
-TEST(Zone, AcceptsOnlyCirclesThatFitButRejectsFewOfThem) {
+TEST(Zone, AcceptsMostCirclesThatFitAndNoOthers) {
     Zone zone;
     const std::vector<Vec2> outline = {{0, 0}, {0, 900}, {300, 900}, {300, 300}, {900, 300}, {900, 0}};
     zone.SetOutline(outline);

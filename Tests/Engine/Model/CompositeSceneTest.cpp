@@ -209,7 +209,7 @@ TEST_F(CompositeScene, DyesColorBootsButNotTrims) {
 }
 
 // Files of items that were removed before they arrived aren't needed any more.
-TEST_F(CompositeScene, OnlyFilesOfWornItemsAreAwaited) {
+TEST_F(CompositeScene, WaitsOnlyForFilesOfWornItems) {
     std::vector<u32> ids;
     const u32 shirt = CharacterGetArmor(1, CharacterPart::Torso);
     CompositeAddToManifest({&shirt, 1}, ids);

@@ -37,7 +37,7 @@ bool ExpandDefinition(std::span<const u8> chunk) {
 }  // namespace
 
 // Model files come from servers, so corrupt ones must not crash the client.
-TEST(CorruptModel, SurvivesChangedBytes) {
+TEST(ModelLoader, SurvivesCorruptData) {
     ModelFile character;
     character.materials = {{1000}};
     CharacterAddSkeleton(character);

@@ -31,7 +31,7 @@ std::vector<u16> ToVector(std::span<const u16> ids) { return {ids.begin(), ids.e
 
 }  // namespace
 
-TEST(CompositeData, FindsListsAndComponents) {
+TEST(CompositeData, FindsComponentsByIdRaceAndProfession) {
     CompositeFileWriter file;
     file.PutLists(2, [](u32 race, u32 profession, u32 type) -> std::vector<u16> {
         if (type == 3 && profession == 8)

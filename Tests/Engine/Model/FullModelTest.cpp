@@ -70,7 +70,7 @@ constexpr u32 WALL = 0, DETAIL_WALL = 1, SPARKS = 2, FLAG = 3, BOLTS = 4, RIBBON
 
 }  // namespace
 
-TEST_F(FullModelScene, AllFeaturesAreDrawn) {
+TEST_F(FullModelScene, DrawsEffectsAndHidesPartsOnSchedule) {
     const HandlePtr<HModel> model =
         Create(FullModelGeometry(false), FullModelDefinition(false), MODEL_SHOW_AT_ONCE | MODEL_NO_IMPOSTOR);
     ASSERT_TRUE(ModelIsLoaded(model.get()));

@@ -206,7 +206,7 @@ TEST_F(ModelScene, HitReactionsBlendSmoothly) {
     EXPECT_LT(maxDistance, 12) << "the hand jumps between two frames";
 }
 
-TEST_F(ModelScene, EffectsAndAlphaChangeAppearance) {
+TEST_F(ModelScene, EffectsTintModelAndAlphaMakesItTranslucent) {
     const DelayedFile effectsFile(EFFECTS);
     ModelEffectsLoadDefault(EFFECTS, nullptr);
     HandlePtr<HModel> model(ModelCreate(FileIdToName(CHARACTER), {0, 0, 0}, 0));
@@ -237,7 +237,7 @@ TEST_F(ModelScene, EffectsAndAlphaChangeAppearance) {
     EXPECT_NEAR(getChannel(0), (blue + 0x40) / 2, 8) << "half of the background's blue";
 }
 
-TEST_F(ModelScene, StillModelsApplyNewColors) {
+TEST_F(ModelScene, StaticModelsShowNewColors) {
     ModelEffectsLoadDefault(EFFECTS, nullptr);
     const HandlePtr<HModel> stone(ModelCreate(FileIdToName(STONE), {0, 0, 0}, MODEL_SHOW_AT_ONCE));
     WaitFor(stone.get());
@@ -318,7 +318,7 @@ TEST_F(ModelScene, ModelsAppearWhenDelayedFilesArrive) {
     }
 }
 
-TEST_F(ModelScene, FilesOfDestroyedModelsAreNotAwaited) {
+TEST_F(ModelScene, DoesNotWaitForFilesOfDestroyedModels) {
     const DelayedFile delayedFile(CHARACTER);
     const auto create = [] { return HandlePtr<HModel>(ModelCreate(FileIdToName(CHARACTER), {}, 0)); };
     HandlePtr<HModel> first = create(), second = create();

@@ -118,7 +118,7 @@ TEST_F(PathTest, RoutesLeadAroundWalls) {
         << "the route is too long, so it leads straight to the wall";
 }
 
-TEST_F(PathTest, WalksStopOrSlideAtWalls) {
+TEST_F(PathTest, CharactersStopOrSlideAtWalls) {
     AddWall({{-600, 0}, {0, 0}, {200, 50}, {300, 400}, {-600, 400}, {-600, 0}});
     AddWall({{-600, -700}, {0, -700}, {0, -1000}});
     ASSERT_TRUE(BuildPaths());
@@ -205,7 +205,7 @@ TEST_F(PathTest, SlopesCanBeWalkableDownwardsOnly) {
     }
 }
 
-TEST_F(PathTest, LinksToPropsAreWalkableOnSteepGround) {
+TEST_F(PathTest, SteepGroundIsWalkableWhereItLeadsOntoProp) {
     height = [](const Vec2& p) { return p.x > 500 ? -100 - (p.x - 500) * 1.2f : -100; };
     seeds = {{0, 0}};
     props.linkPoints = {{300, 50}, {1000, 50}};
@@ -330,7 +330,7 @@ TEST_F(PathTest, FindsTheSamePathsAsTheServers) {
     EXPECT_LT(differentWalks * 1000, mapCount * pathsPerMap);
 }
 
-TEST_F(PathTest, ObstacleInMiddleOfBridgeEndBlocksItsLowerHalf) {
+TEST_F(PathTest, ObstacleInBridgeEntranceBlocksOneHalf) {
     AddWall(Box(-100, -1600, 100, 1600));
     AddWall(Box(-250, -10, -150, 10));            // in the middle of one end of the bridge
     AddBridge(Box(-200, -50, 200, 50), {0, 0});
@@ -355,7 +355,7 @@ TEST_F(PathTest, RejectsInvalidMaps) {
     EXPECT_FALSE(BuildPaths()) << "the outline isn't closed";
 }
 
-TEST_F(PathTest, ChecksumShowsWhetherServersHaveTheSameArea) {
+TEST_F(PathTest, ChecksumDetectsMapMismatchWithServer) {
     ASSERT_TRUE(BuildPaths(1));
     EXPECT_FALSE(PathIsInSync(*paths));
     ASSERT_TRUE(BuildPaths(GroundPathChecksum(bloated)));

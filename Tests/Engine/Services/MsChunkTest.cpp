@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-TEST(MsChunk, ReadsWrittenParts) {
+TEST(MsChunk, RoundTripsTagsAndLengths) {
     for (u32 variant : {MAP_RAW, MAP_STRIPPED, MAP_BLOATED}) {
         const bool hasLengths = variant != MAP_STRIPPED;
         TArray<u8> data;

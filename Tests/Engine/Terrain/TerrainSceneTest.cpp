@@ -91,7 +91,7 @@ TEST_F(TerrainScene, ShadowEdgesBetweenChunksAreSoft) {
     }
 }
 
-TEST_F(TerrainScene, DrawsTexturesAndShadowsInTheirPlaces) {
+TEST_F(TerrainScene, DrawsTexturesAndShadowsAtTheRightPositions) {
     TrnTerrain& terrain = LoadTerrain();
     for (u32 detail : {2, 0, 4}) {
         MapSetDetailSetting(MAP_DETAIL_TERRAIN, detail);
@@ -142,7 +142,7 @@ TEST_F(TerrainScene, ShowsTexturesSoonAfterTheLastOneArrives) {
     EXPECT_GT(ColorAt(-500, 10).g, ColorAt(-500, 10).r + 80);
 }
 
-TEST_F(TerrainScene, LowGroundReflectsItsSurroundings) {
+TEST_F(TerrainScene, OnlyWetGroundIsReflective) {
     ground.height = [](const Vec2& p) { return p.x > 0 ? -200.0f : -100.0f; };
     ground.isInShadow = nullptr;
     ground.wetUpTo = 150;

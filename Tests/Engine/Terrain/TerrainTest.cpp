@@ -168,7 +168,7 @@ TEST(TrnMesh, RoughAndNearGroundIsFiner) {
     EXPECT_GT(countSplits(1, 3000), countSplits(1, 14'000));
 }
 
-TEST(TrnData, ImportsTerrainOfPublishedMaps) {
+TEST(TrnData, ImportsTerrainFromPublishedMaps) {
     GroundFile ground = {RECT, Ramp, [](const Vec2& p) { return u8(p.x > 2000 ? 9 : p.x > 0); }};
     ground.surfaceKinds = {4, 0x4A};
     const TrnPtr terrain = Import(ground, MAP_FLAG_SHINE, {u"shine", u"first", u"second", u"third"});
@@ -242,7 +242,7 @@ TEST(TrnQuery, RaysHitTheGroundOnlyFromAbove) {
     }
 }
 
-TEST(TrnQuery, FindsTheVerticesOfPointsAndRectangles) {
+TEST(TrnQuery, FindsNearestVertexAndVerticesInRectangle) {
     const TrnPtr terrain = TrnCreateDefault(RECT, 0);
     TrnVertex vertex;
     EXPECT_TRUE(TrnQueryNearestVertex(*terrain, {-3072 - 47, -100}, vertex));
@@ -287,7 +287,7 @@ TEST(TrnBlend, CoversCornersInOrderOfPriority) {
     }
 }
 
-TEST(TrnBlend, QuadrantsCoverEveryCombinationOfCorners) {
+TEST(TrnBlend, QuadrantsCanCoverAnySetOfCellCorners) {
     for (u32 corners = 1; corners < 16; ++corners) {
         u32 covered = 0;
         for (const TrnQuadrant& quadrant : TrnGetQuadrants(corners))

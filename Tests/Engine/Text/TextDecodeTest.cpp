@@ -5,7 +5,7 @@
 
 using std::u16string;
 
-TEST(TextDecode, InsertsValuesIntoTexts) {
+TEST(TextDecode, InsertsValuesIntoStrings) {
     TextFixture fixture;
     fixture.WriteTexts(
         0, {u"?", u"%NUM1% of %num2%", u"%str1%", u"100%% %num3%%numx%|%str2%", u"a%num1", u"", u"<b>%str1%</b>[s]"});
@@ -49,7 +49,7 @@ TEST(TextDecode, UnpacksCodesOfDifferentSizes) {
     }
 }
 
-TEST(TextDecode, DecryptsTextsWithTheirKey) {
+TEST(TextDecode, DecryptsStringsWithTheirKeys) {
     TextFixture fixture;
     const u8 keyBytes[8] = {0x34, 0x12};
     TArray<u8> key, encrypted;
@@ -83,7 +83,7 @@ TEST(TextDecode, WaitsForStringFiles) {
 }
 
 // A callback requests a text of the same file, and cancels a third request, which is still waiting.
-TEST(TextDecode, CallbacksCanRequestAndCancelTexts) {
+TEST(TextDecode, CallbacksCanRequestAndCancelStrings) {
     TextFixture fixture;
     static TextFixture::Result next, cancelled;
     next = cancelled = {};
@@ -106,7 +106,7 @@ TEST(TextDecode, CallbacksCanRequestAndCancelTexts) {
     EXPECT_EQ(cancelled.callCount, 0u);
 }
 
-TEST(TextDecode, ReadsValidTextsOfCorruptFiles) {
+TEST(TextDecode, ReadsValidStringsFromCorruptFiles) {
     const std::string good = TextFixture::Entry(u"good");
     struct { const char* description; std::string bytes; } cases[] = {
         {"short header", good + "\x07"}, {"size below the header", good + std::string("\5\0\0\0\20\0", 6)},
@@ -122,7 +122,7 @@ TEST(TextDecode, ReadsValidTextsOfCorruptFiles) {
     }
 }
 
-TEST(TextDecode, RejectsTextsThatGrowExponentially) {
+TEST(TextDecode, RejectsStringsThatExpandExponentially) {
     TextFixture fixture;
     fixture.WriteTexts(0, {u"%str1%%str1%%str1%%str1%"});
     u16string coded = u"\x100\x107" u"a\x1";

@@ -14,7 +14,7 @@ TEST(Text, EncodesIdsInServerFormat) {
         EXPECT_EQ(TextEncodeId(c.id), c.coded) << c.id;
 }
 
-TEST(Text, EncodesValuesAndConcatenatesTexts) {
+TEST(Text, EncodesValuesAndConcatenatesStrings) {
     TextFixture fixture;
     const char16_t* number = TextEncodeIdArgs(TextIdNumber, {{TextNum1, 1}});
     const char16_t* plain = TextEncodeIdArgs(TextIdPlain, {{TextStr1, u"a[b]\\c\t"}});
@@ -32,7 +32,7 @@ TEST(Text, EncodesValuesAndConcatenatesTexts) {
     EXPECT_EQ(TextEncodeIdTo(array, 5), u16string(u"\x105"));
 }
 
-TEST(Text, ReplacingValuesKeepsKey) {
+TEST(Text, ReplacingValuesKeepsEncryptionKey) {
     TextFixture fixture;
     EXPECT_EQ(TextEncodeCodedArgs(u"\x8101\x109\x8100\x104\x101\x105\x2\x106", {{TextNum1, 9}}),
               u16string(u"\x8101\x109\x8100\x104\x101\x109"));
@@ -67,7 +67,7 @@ TEST(Text, ReplacesPlayerNumbersWithNames) {
     EXPECT_EQ(TextMapArgs(coded, TextPlayer1, TextPlayer3, [](u32) { return u"bad"; }), u16string(u"\x100"));
 }
 
-TEST(Text, RefusesToEncodeEncryptedTexts) {
+TEST(Text, RefusesToEncodeEncryptedStrings) {
     TextFixture fixture;
     const u32 secured[] = {1u << 9};
     TextSetStringTable(32, secured);

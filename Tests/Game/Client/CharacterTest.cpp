@@ -371,7 +371,7 @@ TEST_F(CharacterClient, BundlesAreDroppedEvenIfTheItemIsAlreadyRemoved) {
     }
 }
 
-TEST_F(CharacterClient, JoinsTextsFromSeveralMessages) {
+TEST_F(CharacterClient, JoinsTextSplitAcrossMessages) {
     EnterWorld();
     RecordEvent(UI_MSG_CHAT_PLAYER, "said", "ut--u");
     RecordEvent(UI_MSG_CHAT_LINE, "line", "ut");

@@ -73,7 +73,7 @@ TEST(GmName, NormalizesTypedAndDisplayedNames) {
     }
 }
 
-TEST(GmName, ChatAcceptsOnlyCharactersOfTheRegion) {
+TEST(GmName, ChatAcceptsOnlyLettersOfPlayersRegion) {
     const struct { const char16_t* text; u32 region; bool unrestricted; u32 flags; const char16_t* marked; } cases[] = {
         {u"Hi \u00E9", 0, false, 0, u"Hi \u00E9"},
         {u"\u201E5 \u20AC\u201C\u2026", 0, false, 0, u"\u201E5 \u20AC\u201C\u2026"},

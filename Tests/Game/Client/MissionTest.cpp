@@ -149,7 +149,7 @@ TEST_F(MissionClient, EnteringAMapClearsThePreviousMapsState) {
     EXPECT_EQ(MsCliGetDistrictNumber(), 3u);
 }
 
-TEST_F(MissionClient, NewListsReplacePreviousAndIncompleteOnes) {
+TEST_F(MissionClient, NewFeatAndMatchListsReplacePreviousOnes) {
     const auto listFeat = [this](u32 index) { Send(MSG_FEAT, 1, 0, 2, index, 100, u"Somebody", 0); };
     constexpr u32 matchMessage = 414;
     const auto listMatch = [this](u32 game) { Send(matchMessage, game, 799, 5, 0, 0, 0, 0); };

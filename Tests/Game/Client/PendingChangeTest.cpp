@@ -22,7 +22,7 @@ TEST_F(PendingChange, HoldsTheLastRequestUntilAllAreAnswered) {
     EXPECT_EQ(change.ValueOr(FIRST), OLD) << "an unexpected answer must not affect the next request";
 }
 
-TEST_F(PendingChange, RevertsToTheOldValueWithoutAnAnswer) {
+TEST_F(PendingChange, RevertsIfServerNeverResponds) {
     RecordEvent(TIMEOUT_EVENT, "timeout");
     struct { TPendingChange<u32> change{TIMEOUT_EVENT}; } state;
     state.change.Request(FIRST);

@@ -83,7 +83,7 @@ TEST_F(SocialClient, ImpossibleGuildRequestsAreRefusedWithoutTheServer) {
     EXPECT_EQ(TakeEvents(), "result 7 25; result 8 17");    // GUILD_RANK_TOO_LOW, GUILD_NO_INVITATION
 }
 
-TEST_F(SocialClient, AllianceFactionAddsUpGuildsOnTheLeadersSide) {
+TEST_F(SocialClient, AllianceFactionIsSumOfGuildsOnLeadersSide) {
     constexpr u8 thirdKey[16] = {3};
     AddGuild(GetServer(), 1, OWN_KEY, GUILD_LEVEL_TABARD - 1, 1, 100);
     AddGuild(GetServer(), 2, OTHER_KEY, GUILD_LEVEL_TABARD, 1, 20);

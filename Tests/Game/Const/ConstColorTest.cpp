@@ -8,7 +8,7 @@ static void ExpectNear(const ColorTransform& actual, const ColorTransform& expec
     EXPECT_NEAR(actual.lightness, expected.lightness, 1e-5) << source;
 }
 
-TEST(ConstColor, ConvertsAllFormatsToTransforms) {
+TEST(ConstColor, ConvertsEveryColorFormatToColorTransform) {
     ExpectNear(ConstItemColorTransform(57400, 0, 0), {0, 1, 0, 0.99987f, 1}, "packed");
     ExpectNear(ConstColorTabardByteTransform(0x3F), {0.7f, 1, 0.96f, 1, 0.5f}, "cape");
     ExpectNear(ConstColorFromDyeBytes({{0, 128, 128, 64, 128}}), {-0.50196f, 2, 3.141593f, 1, 1}, "dye");

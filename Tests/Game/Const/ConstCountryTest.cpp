@@ -7,7 +7,7 @@
 #include <set>
 #include <string>
 
-TEST(ConstCountry, NamesDoNotUsePracticeWorldTexts) {
+TEST(ConstCountry, NamesDoNotDependOnPracticeWorldStrings) {
     std::set<std::u16string> practiceTexts;
     for (u32 id = ConstTextStringCount; id < ConstTextFileCount * ConstTextStringsPerFile; ++id)
         practiceTexts.insert(TextEncodeId(id));

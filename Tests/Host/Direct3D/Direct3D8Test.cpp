@@ -88,7 +88,7 @@ constexpr D3DMATRIX Projection = {{{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1.1f, 1}, 
 
 } // namespace
 
-TEST(Direct3D8, AddsUpLights) {
+TEST(Direct3D8, LightsAreAdditive) {
     Scene8 scene;
     // The camera is at (0, 0, -3) and looks along the z axis.
     D3DMATRIX view = Identity, world = Identity;

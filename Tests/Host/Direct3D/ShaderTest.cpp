@@ -430,7 +430,7 @@ TEST(Direct3D, RejectsShadersThatAreTooLong) {
     }
 }
 
-TEST(Direct3D, CorruptVertexShadersAreRejectedOrRun) {
+TEST(Direct3D, CorruptVertexShadersDoNotCrash) {
     TestCorruptShaders({
         "vs_1_1\ndcl_position v0\ndcl_blendindices v1\ndcl_texcoord0 v7\ndef c0, 768, 0.5, 0, 1\n"
         "mul r0.x, v1.z, c0.x\nmov a0.x, r0.x\nm4x3 r1.xyz, v0, c[a0.x + 53]\nmov r1.w, c0.w\nm4x4 oPos, r1, c2\n"
@@ -439,7 +439,7 @@ TEST(Direct3D, CorruptVertexShadersAreRejectedOrRun) {
         "mad r0, r0, c[a0.y + 7], r1\nmov oPos, r0"});
 }
 
-TEST(Direct3D, CorruptPixelShadersAreRejectedOrRun) {
+TEST(Direct3D, CorruptPixelShadersDoNotCrash) {
     TestCorruptShaders({
         "ps_1_1\ndef c0, 1, 0, 0, 1\ntex t0\ntexm3x3pad t1, t0_bx2\ntexm3x3pad t2, t0_bx2\ntexm3x3vspec t3, t0_bx2\n"
         "lrp_x2_sat r0.rgb, c0, t3, v0\n+mov r0.a, 1-v1.a",

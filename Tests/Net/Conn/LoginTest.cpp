@@ -154,7 +154,7 @@ TEST(Login, RenamesCharactersWithSharedNameAndCopiesTheirData) {
     });
 }
 
-TEST(Login, DuplicatePortalAnswerLogsInOnce) {
+TEST(Login, DuplicatePortalResponseIsIgnored) {
     NetStage net;
     net.LogIn(u"twice@practice");
     EXPECT_EQ(net.WaitForResult<GcLoginResult>(GcEventLogin).result, 0u);

@@ -195,7 +195,7 @@ TEST(NetworkFailure, FindsFileServersAtNewAddress) {
     EXPECT_TRUE(newHost.WasContacted());
 }
 
-TEST(NetworkFailure, ReportsNoConnectionIfServerFailsBeforeHello) {
+TEST(NetworkFailure, ReportsConnectionFailureIfHandshakeFails) {
     const std::string refusal = Bytes("0206 2A000000"), key = Bytes("0116") + std::string(20, 'k');
     const struct { const char* name; std::function<void(TestPeer& peer)> handleConnection; } cases[] = {
         {"closes immediately", [](TestPeer&) {}},
@@ -262,7 +262,7 @@ TEST(NetworkFailure, LoginCanBeCancelledWhileServerIsSilent) {
     }
 }
 
-TEST(NetworkFailure, AcceptsSlowAnswersAndSendsHeartbeats) {
+TEST(NetworkFailure, ToleratesSlowResponsesAndSendsHeartbeats) {
     ServerLink* loginLink = nullptr;
     u32 serial;
     NetStage net({.server = {.answer = [&](ServerLink& link, const u32* record) {

@@ -123,7 +123,7 @@ TEST_F(RequestTest, SendsOneMessageAndPostsOneEvent) {
     });
 }
 
-TEST_F(RequestTest, StoresAnswersInEventData) {
+TEST_F(RequestTest, PassesResponsesInEventData) {
     AnswerWith([](ServerLink& link, u32 serial) {
         link.Send(5, serial, u"Ann", u"Lee", u"Main St 1", u"", u"12345", u"Town", u"Land");
         link.Send(5, serial, u"late", u"", u"", u"", u"", u"", u"");
@@ -290,7 +290,7 @@ TEST_F(RequestTest, StoresPlayerDataOnLogoutAndExit) {
     expectSent();
 }
 
-TEST_F(RequestTest, CancelledRequestEndsBeforeItsTurn) {
+TEST_F(RequestTest, QueuedRequestCanBeCancelledImmediately) {
     constexpr u32 details = 34;
     net.server.Do([&] { answer = [](ServerLink&, const u32* record) { return record[0] == details; }; });
     net.Do([] { GcGetAccountDetails(), GcStoreListItems(), GcCancelRequest(GcTypeStorePrices); });
@@ -313,7 +313,7 @@ TEST_F(RequestTest, UnansweredRequestDelaysOthersForTenSeconds) {
     }
 }
 
-TEST_F(RequestTest, HandlesUnrequestedMessages) {
+TEST_F(RequestTest, HandlesUnsolicitedMessages) {
     auto runOnServer = [&](std::function<void(ServerLink& link)> action) {
         net.server.Do([&] { net.server.ForEachLink(action); });
     };

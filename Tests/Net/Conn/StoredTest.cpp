@@ -34,7 +34,7 @@ std::string MakeFilterFile(const std::string& text, u32 crc, u32 size) {
 
 }  // namespace
 
-TEST(Stored, ReplacesChatFilterOnlyIfNewOneIsValid) {
+TEST(StoredData, KeepsOldChatFilterIfNewOneIsInvalid) {
     NetStage net;
     std::string text = "[ChatFilter]\r\n";
     for (u32 i = 0; i < 500; ++i)
@@ -66,7 +66,7 @@ TEST(Stored, ReplacesChatFilterOnlyIfNewOneIsValid) {
     net.Do([&] { EXPECT_EQ(GcChatFilterCrc(), 0u); });
 }
 
-TEST(Stored, RemembersClientIdAndServerAddress) {
+TEST(StoredData, IncludesClientIdAndServerAddress) {
     NetStage net;
     net.LogIn();
     net.WaitForEvent(GcEventLogin);

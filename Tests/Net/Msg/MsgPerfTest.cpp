@@ -4,7 +4,7 @@
 
 #include <gtest/gtest.h>
 
-TEST(MsgPerf, MeasuresRateOfLastSeconds) {
+TEST(MsgPerf, MeasuresRateOverLastFewSeconds) {
     PropTable* table = PropTableCreate(0);
     PropSetThreadTable(table);
     TimeSetSimulated(512'000, 1);

@@ -733,7 +733,7 @@ TEST_F(AgentViewTest, LootAppearsWhenTheFoeHasFallen) {
     EXPECT_GT(CountModels(LOOT), 0u);
 }
 
-TEST_F(AgentViewTest, LabelsLootInAnyOrderOfMessages) {
+TEST_F(AgentViewTest, LabelsLootRegardlessOfMessageOrder) {
     constexpr u32 tonic = 100'947, first = 9101, second = 9102, third = 9103;
     Do([] { AgentViewSetLabelMask(AV_KIND_ITEM); });
     player.RunOnServer([&](ServerLink& link) {
@@ -1004,7 +1004,7 @@ TEST_F(AgentViewTest, EffectAppearsWhenItsFileArrives) {
     EXPECT_TRUE(player.WaitUntil(isEffectDrawn));
 }
 
-TEST_F(AgentViewTest, DrawsCharactersAndTextsInAFight) {
+TEST_F(AgentViewTest, DrawsCharactersAndCombatText) {
     AddFoe(NEAR_FOE, {75, 30});
     AddChest({-110, 60});
     AddLoot({-70, 0});

@@ -60,7 +60,7 @@ TEST(BookTurn, TurnsPageAfterLongDragOrCornerClick) {
     }
 }
 
-TEST(BookTurn, LongJumpAnimatesOnlyLastPagesAndCoversDoNotTurn) {
+TEST(BookTurn, CoversDoNotTurnAndLongJumpsAnimateOnlyLastPages) {
     BookTurn turn([](u32) {});
     turn.Open(14);
     turn.Press({10, 10});
@@ -73,7 +73,7 @@ TEST(BookTurn, LongJumpAnimatesOnlyLastPagesAndCoversDoNotTurn) {
     EXPECT_FALSE(turn.NextPage());
 }
 
-TEST(Book, ContentsLinkToPresentAndMissingPages) {
+TEST(Book, LinkInContentsOpensPageOrSaysItIsMissing) {
     Player player;
     player.EnterWorld();
     OpenBook(player, BOOK_STORY, 0b101);
@@ -171,7 +171,7 @@ TEST(Credits, RollAndCloseAtTheEnd) {
     EXPECT_FALSE(isRolling);
 }
 
-TEST(Credits, ListAllNamesOfChapter) {
+TEST(Credits, ListEveryNameInChapter) {
     Player player;
     player.EnterWorld();
     player.net.Do([] { FrameBroadcastMessage(UI_MSG_OPEN_CREDITS); });

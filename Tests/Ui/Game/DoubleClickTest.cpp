@@ -125,7 +125,7 @@ TEST_F(DoubleClickTest, OpensSameWindowsAsSingleClick) {
     EXPECT_GT(openingControlCount, 12u);
 }
 
-TEST_F(DoubleClickTest, ChangesWindowLikeSingleClick) {
+TEST_F(DoubleClickTest, HasSameEffectOnControlsAsSingleClick) {
     EnterWorld(SERVER_TOWN);
     RunOnServer(SendFollowers);
     for (u32 window : {GM_WINDOW_ATTRIBUTES, GM_WINDOW_DECK_BUILDER, GM_WINDOW_FRIENDS, GM_WINDOW_HELP,

@@ -648,7 +648,7 @@ TEST_F(GameView, LatencyRisesWhenTheServerIsSilent) {
     EXPECT_FALSE(IsDrawn("\"Latency: 1 ms"));
 }
 
-TEST_F(GameView, OpenQuestionsDoNotTakeTheKeyboard) {
+TEST_F(GameView, PromptsDoNotStealKeyboardFocus) {
     EnterWorld();
     std::vector<u32> keys(ConstKeyGetDefaultBindings(), ConstKeyGetDefaultBindings() + ConstKeyCount);
     std::swap(keys[EvtKeyEnter], keys['Y']);        // Y opens the chat instead of Enter

@@ -47,7 +47,7 @@ TEST_F(GuildWindowTest, InvitationIsDeclinedOnceDespiteSlowServer) {
     EXPECT_EQ(TakeSent(GuMsgSendDecline.MsgCode), "1, <16 bytes>, 2");
 }
 
-TEST_F(GuildWindowTest, ClickOnEndedInvitationDoesNotDeclineNextOne) {
+TEST_F(GuildWindowTest, ClickOnExpiredInvitationDoesNotDeclineNextOne) {
     constexpr u8 keys[][16] = {{2}, {3}};
     player.Receive(MSG_NO_GUILD);
     for (const auto& key : keys)

@@ -82,7 +82,7 @@ TEST_F(Inventory, DoubleClickOnABagDoesNotUseAnItem) {
     EXPECT_EQ(TakeSent(REQUEST_EQUIP), "");
 }
 
-TEST_F(Inventory, BagReopensWhenTheWindowOfAllBagsCloses) {
+TEST_F(Inventory, BagReopensWhenAllBagsWindowCloses) {
     Give(100, {100'945, {ITEM_MODEL_SHIELD, ITEM_TYPE_CONTAINER}});
     player.Receive(MSG_BAG, OWN, 1, BAG_EQUIPMENT_PACK, 40, 20, 100);
     Settle();
@@ -93,7 +93,7 @@ TEST_F(Inventory, BagReopensWhenTheWindowOfAllBagsCloses) {
     EXPECT_TRUE(FindSlot(0));
 }
 
-TEST_F(Inventory, ChangedItemsCancelDragsAndQuestions) {
+TEST_F(Inventory, ItemChangesCancelDragsAndPrompts) {
     PickUp(FindSlot(2));
     player.Receive(MSG_ITEM_REMOVED, TONICS);
     DropOn(FindSlot(12));
@@ -397,7 +397,7 @@ TEST_F(Inventory, SalvagesWithAKit) {
     EXPECT_EQ(TakeSent(REQUEST_SALVAGE), "1, 100, 103") << "the player can try again after declining";
 }
 
-TEST_F(Inventory, UpgradesItemsAfterAConfirmation) {
+TEST_F(Inventory, UpgradesItemsAfterConfirmation) {
     constexpr u32 edge = 100, forAnyWeapon = 603 << 20 | 37 << 8;
     const ServerItem part = {100'958,
                              {ITEM_MODEL_GEM, ITEM_TYPE_UPGRADE, 0, 0, 5, ITEM_USABLE | ITEM_SUFFIX},

@@ -224,7 +224,7 @@ TEST_F(Trade, ClickMeantToChangeTheOfferDoesNotSubmitIt) {
     EXPECT_EQ(TakeSent(REQUEST_SUBMIT_TRADE_OFFER), "");
 }
 
-TEST_F(Trade, DuplicateAnswersAreIgnored) {
+TEST_F(Trade, DuplicateServerResponsesAreIgnored) {
     player.Receive(MSG_TRADE_STARTED, 0, BOB);
     Settle();
     Offer(0);
@@ -397,7 +397,7 @@ TEST_F(ItemWindows, PurchasesForTheAccountAppearInOpenWindows) {
     EXPECT_TRUE(player.WaitForText("Old Friend"));
 }
 
-TEST_F(ItemWindows, SwitchingTheSexAndBackRestoresTheHair) {
+TEST_F(ItemWindows, SwitchingSexBackRestoresHairstyle) {
     enum : u32 { APPLY = 0, SEX = 12 };
     constexpr u32 profession = 1, sex = 1, lastHair = 28;    // the other sex has fewer styles
     const u32 appearance = CharCliPackAppearance(CHAR_PROFESSION, profession) | CharCliPackAppearance(CHAR_SEX, sex) |

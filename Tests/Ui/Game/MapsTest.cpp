@@ -401,7 +401,7 @@ TEST(QuestLog, AbandoningAQuestNeedsConfirmation) {
     EXPECT_FALSE(IsDrawn("Abandon"));
 }
 
-TEST(QuestLog, CurrentQuestSurvivesLogUpdatesAndLateAnswers) {
+TEST(QuestLog, CurrentQuestSurvivesLogUpdatesAndLateResponses) {
     constexpr u32 road = 1, water = 9, markerSet = 77;
     const std::string questMarker = "@111829";
     Player player;
@@ -611,7 +611,7 @@ TEST(Scores, BoxWithoutANameShowsItsTimer) {
     EXPECT_FALSE(IsDrawn("\"00:00\""));
 }
 
-TEST(Scores, LongNameLeavesTheScoreInItsBox) {
+TEST(Scores, LongNameDoesNotPushScoreOutOfBox) {
     constexpr u32 box = 1, hasFrame = 4, icon = 1;
     Player player;
     player.EnterWorld();

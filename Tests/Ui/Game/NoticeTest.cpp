@@ -70,7 +70,7 @@ TEST_F(NoticesTest, EmptySpeechDoesNotDelayNextLine) {
     EXPECT_TRUE(IsDrawn("\"30002\""));
 }
 
-TEST_F(NoticesTest, ServerTextsExpireAndCanBeShownAgain) {
+TEST_F(NoticesTest, ServerMessagesExpireAndCanBeShownAgain) {
     constexpr u32 line = 186, title = 1, startAgain = 2;
     player.Receive(line, FIRST, title);
     player.Receive(line, SECOND, 0);
@@ -96,7 +96,7 @@ TEST_F(NoticesTest, UnlocksAreAnnouncedOneAfterAnother) {
     EXPECT_TRUE(player.WaitForText("New place"));
 }
 
-TEST_F(NoticesTest, AnnouncementsReplaceEachOtherAndEndedOffersCanBeClosed) {
+TEST_F(NoticesTest, AnnouncementsReplaceEachOtherAndExpiredOffersCanBeClosed) {
     constexpr u32 announcement = 52, promotion = 21, promotionEnded = 20;
     player.Receive(announcement, FIRST);
     EXPECT_TRUE(player.WaitForText("\"30001\""));

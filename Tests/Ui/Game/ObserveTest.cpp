@@ -182,7 +182,7 @@ TEST(BattleGuide, ListsBattlesAndAsksBeforeTournamentMatch) {
     EXPECT_TRUE(player.WaitForText("\"Bo\"")) << "the window remembers the type of battle and the name";
 }
 
-TEST(BattleGuide, EnteringTeamLaterDoesNotJoinEarlierBattle) {
+TEST(BattleGuide, FailedAttemptToJoinBattleIsNotResumedLater) {
     constexpr u32 party = 1, key = 77;
     Player player;
     player.EnterWorld(SERVER_TOWN);

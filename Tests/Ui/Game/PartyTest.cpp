@@ -84,7 +84,7 @@ TEST_F(PartyWindowTest, DoubleClickStartsMissionOnce) {
     EXPECT_EQ(CountSent(PyMsgSendEnterMap.MsgCode), 1u);
 }
 
-TEST_F(PartyWindowTest, QuestionDoesNotInterruptTyping) {
+TEST_F(PartyWindowTest, PromptDoesNotInterruptTyping) {
     constexpr u32 question = 444;
     player.EnterWorld(SERVER_CAMP);
     player.PressKey(EvtKeyEnter);
@@ -99,7 +99,7 @@ TEST_F(PartyWindowTest, QuestionDoesNotInterruptTyping) {
     EXPECT_TRUE(WaitUntilSent(PyMsgSendEnterMap, 1));
 }
 
-TEST_F(PartyWindowTest, ServerQuestionClosesWhenMissionStarts) {
+TEST_F(PartyWindowTest, PromptFromServerClosesWhenMissionStarts) {
     constexpr u32 question = 444, msToWait = 10'000;
     player.EnterWorld(SERVER_CAMP);
     player.Receive(question, 1, 1, ServerCoded(100'920).c_str());
@@ -289,7 +289,7 @@ TEST_F(PartyWindowTest, KeepsHeightWhenLanguageChanges) {
     }
 }
 
-TEST_F(PartyWindowTest, TitleShowsCurrentKey) {
+TEST_F(PartyWindowTest, TitleShowsAssignedHotkey) {
     player.EnterWorld();
     std::vector<u32> keys(ConstKeyGetDefaultBindings(), ConstKeyGetDefaultBindings() + ConstKeyCount);
     std::ranges::replace(keys, u32(GM_KEY_PARTY), 0u);

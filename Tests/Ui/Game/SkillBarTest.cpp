@@ -65,7 +65,7 @@ TEST(SkillBar, NewSkillReplacesNameOfPreviousOne) {
     }
 }
 
-TEST(SkillBar, NamesOfReplacedSkillsBelowTargetDisappear) {
+TEST(SkillBar, NameOfReplacedEnemySkillDisappears) {
     SkillPlayer player(SERVER_MEADOW);
     for (const auto& [skill, seconds] : {std::pair(REST, 4.f), {CHILL, 0.5f}})
         player.net.Do([=] {
@@ -316,7 +316,7 @@ TEST(SkillBar, ChangesRightAfterLoadingBuildAreKept) {
     }
 }
 
-TEST(SkillBar, RejectionIsHandledAfterUnansweredRequest) {
+TEST(SkillBar, RejectedChangeIsUndoneDespiteUnansweredRequest) {
     std::atomic<bool> isSilent = false;
     SkillPlayer player(SERVER_TOWN, {.answer = [&](ServerLink& link, const u32* record) {
                            return isSilent && link.Kind() == ServerKind::Game && record[0] == REQUEST_SKILL_BAR;

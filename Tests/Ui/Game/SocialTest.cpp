@@ -439,7 +439,7 @@ TEST_F(SocialWindows, ObserversReceiveWhispers) {
 }
 
 // The auth server doesn't answer requests to add a friend, unless the test does.
-TEST(Friends, NamesCanBeAddedWhileAnAnswerIsPending) {
+TEST(Friends, NamesCanBeAddedWhileRequestIsPending) {
     std::vector<u32> requestIds;
     Player player(0, {.answer = [&](ServerLink& link, const u32* record) {
                       if (link.Kind() != ServerKind::Auth || record[0] != AuthFriendWithName.MsgCode)
@@ -514,7 +514,7 @@ TEST_F(SocialWindows, RepliesGoToTheLastWhisperer) {
     EXPECT_TRUE(player.WaitForLog("Hob Tanner,Coming")) << player.net.Log();
 }
 
-TEST_F(SocialWindows, OnlyPreviousRecipientsCompleteATypedName) {
+TEST_F(SocialWindows, AutocompleteSuggestsOnlyPreviousRecipients) {
     player.EnterWorld();
     const auto receiveWhisper = [&](const char16_t* name) {
         player.Receive(MSG_TEXT, ServerLiteral(name).c_str());
@@ -915,7 +915,7 @@ TEST_F(SocialWindows, PlayersCannotFakeSystemMessages) {
 }
 
 // Includes messages that arrive during the character selection.
-TEST_F(SocialWindows, ChatShowsMessagesOfTheAuthServer) {
+TEST_F(SocialWindows, ChatShowsMessagesFromAuthServer) {
     constexpr u8 letters[][16] = {{1}, {2}, {3}};
     player.LogIn();
     RunOnAuthServer(player, [&](ServerLink& link) {
@@ -958,7 +958,7 @@ TEST_F(SocialWindows, FriendsAndLettersBelongToTheAccount) {
     player.net.Do([] { EXPECT_EQ(FriendCount(FRIEND_FRIEND), 1u); });
 }
 
-TEST_F(SocialWindows, WhispersAfterTheLogOutAreDiscarded) {
+TEST_F(SocialWindows, WhispersAfterLogoutAreDiscarded) {
     player.LogIn(u"bea@practice");
     player.net.Do([] { PrSetString(PrStringEmail, u""); });
     player.Click("\"Log out\"");

@@ -84,7 +84,7 @@ TEST_F(VendorTest, MovedItemStaysSelected) {
     EXPECT_EQ(TakeSent(REQUEST_VENDOR_DEAL_QUANTITIES), FormatSale("13", 32));
 }
 
-TEST_F(VendorTest, SelectingByDoubleClickDealsOnce) {
+TEST_F(VendorTest, ButtonAfterDoubleClickDoesNotTradeAgain) {
     player.net.Do([] { CharCliSendAgentAction2(SERVER_MERCHANT, false); });
     ASSERT_TRUE(player.WaitForText("Choose what you want to buy"));
     player.Click("Nettle Tonic", 2);
