@@ -27,7 +27,7 @@ static std::u16string Decode(const char16_t* coded) {
     return decoded;
 }
 
-// Reads the texts as the client does: from the archive, through the tables of file names.
+// Reads the strings as the client does: from the archive, through the tables of file names.
 TEST(ContentStrings, AreAvailableInEveryLanguage) {
     const TestFolder folder;
     std::vector<ContentFile> files;

@@ -130,17 +130,17 @@ TEST(DelayedLicence, CanOnlyBeAcceptedOnceLoaded) {
 }
 
 TEST_F(DelayedMap, ConnectionLostMessageReplacesDownloadPrompt) {
-    const auto waitForQuestion = [&] {
+    const auto waitForPrompt = [&] {
         for (u32 i = 0; i < 200; ++i)
             net.AdvanceTime(100);
     };
     StartPlaying(true);
     ASSERT_TRUE(WaitUntil([] { return UiApiGetScreenKind() == UI_SCREEN_LOADING; }));
-    waitForQuestion();
+    waitForPrompt();
     ASSERT_TRUE(WaitForText("still to be downloaded"));
     net.Do([] { GcPost(GcEventGameServerClosed, u32(GcResultLinkLost)); });
     ASSERT_TRUE(WaitForText("was lost"));
-    waitForQuestion();
+    waitForPrompt();
     EXPECT_FALSE(IsDrawn("still to be downloaded")) << GetDrawing();
 }
 
@@ -170,7 +170,7 @@ TEST(DelayedFonts, TextAppearsOnceFontsAreLoaded) {
 
 // When a text is loaded, the controls next to it make room for it.
 TEST(DelayedStrings, LayoutAdjustsWhenTheyArrive) {
-    for (const char16_t* account : {u"", u"mail@practice"}) {       // the news, and a question
+    for (const char16_t* account : {u"", u"mail@practice"}) {       // the news, and a prompt
         std::vector<std::string> drawnTexts[2];
         for (const bool isDelayed : {false, true}) {
             Player player;

@@ -57,16 +57,16 @@ TEST(LoginScreen, EveryLoginResultLeadsToExpectedScreen) {
 TEST(LoginScreen, SecondEnterDoesNotConfirmNewPrompt) {
     const std::pair<const char16_t*, const char*> cases[] = {
         {u"licence@practice", "\"Accept\""}, {u"many@practice", "\"Practice 2\""}, {u"mail@practice", "\"Next\""}};
-    for (const auto& [account, question] : cases) {
-        SCOPED_TRACE(question);
+    for (const auto& [account, prompt] : cases) {
+        SCOPED_TRACE(prompt);
         Player player;
         player.TypeLogin(account);
-        ASSERT_TRUE(player.WaitForText(question));
+        ASSERT_TRUE(player.WaitForText(prompt));
         player.net.Window().Key(EvtKeyEnter);
         for (u32 i = 0; i < 20; ++i)
             player.net.AdvanceTime(100);
         EXPECT_EQ(player.GetScreen(), u32(UI_SCREEN_LOGIN));
-        EXPECT_TRUE(IsDrawn(question));
+        EXPECT_TRUE(IsDrawn(prompt));
         player.PressKey(EvtKeyEnter);
         EXPECT_TRUE(player.WaitUntil([] { return UiApiGetScreenKind() == UI_SCREEN_CHARACTERS; })) << GetDrawing();
         player.net.Window().Key(EvtKeyEnter);

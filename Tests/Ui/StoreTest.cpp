@@ -347,7 +347,7 @@ TEST(Store, CanLeaveCheckoutBeforePriceArrives) {
     EXPECT_TRUE(player.WaitUntil(GmViewGetFrame));
 }
 
-// The player is notified that the answer is missing, and can request it again once the connection is restored.
+// The player is notified that the response is missing, and can request it again once the connection is restored.
 TEST_P(StoreConnectionLoss, RequestCanBeRetried) {
     const Interruption& c = GetParam();
     const auto isCutDuring = [&](const Interruption& other) { return c.name == other.name; };

@@ -189,9 +189,9 @@ TEST_F(Travel, GuardsAndHousesAreVisibleWhenLoadScreenEnds) {
 TEST_F(Travel, RetryPromptClosesWhenPlayerTravelsElsewhere) {
     constexpr u32 askRetry = 485;
     EnterWorld();
-    std::u16string question;
-    net.Do([&] { question = TextEncodePlain(u"Leave them behind?"); });
-    Receive(askRetry, question.c_str());
+    std::u16string prompt;
+    net.Do([&] { prompt = TextEncodePlain(u"Leave them behind?"); });
+    Receive(askRetry, prompt.c_str());
     ASSERT_TRUE(WaitForText("Leave them behind?"));
     const UiLocation town = {SERVER_TOWN};
     Broadcast(UI_MSG_TRAVEL_MAP, town);

@@ -13,7 +13,7 @@ static void Answer(FcFlow& flow, u32 count, u32 delayMs) {
 }
 
 TEST(FcFlow, FastResponsesGrowAndSlowOnesShrinkTransferWindow) {
-    struct { bool isInteractive; std::vector<std::pair<u32, u32>> answers; u32 window; } cases[] = {
+    struct { bool isInteractive; std::vector<std::pair<u32, u32>> responses; u32 window; } cases[] = {
         {false, {}, 16'384},
         {true, {}, 512},
         {false, {{3, 10}}, 16'384},
@@ -29,7 +29,7 @@ TEST(FcFlow, FastResponsesGrowAndSlowOnesShrinkTransferWindow) {
     for (const auto& c : cases) {
         FcFlow flow;
         flow.SetInteractive(c.isInteractive);
-        for (const auto& [count, ms] : c.answers)
+        for (const auto& [count, ms] : c.responses)
             Answer(flow, count, ms);
         EXPECT_EQ(flow.Window(), c.window) << (&c - cases);
     }

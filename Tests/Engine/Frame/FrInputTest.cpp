@@ -300,7 +300,7 @@ TEST_F(FrInput, FirstEnterKeyWorksInNewEventContext) {
     EXPECT_EQ(TakeLog(), "nkey20 nkeyup20");
 }
 
-// Enter can't answer a question that the player hasn't had time to read.
+// Enter can't confirm a prompt that the player hasn't had time to read.
 TEST_F(FrInput, ReportsWhetherPlayerHadTimeToReadFrame) {
     HFrame window = 0, field = 0;
     const auto wasShownLongEnough = [&] {

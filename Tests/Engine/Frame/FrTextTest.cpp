@@ -90,7 +90,7 @@ TEST_F(FrText, MeasuredSizeMatchesLayout) {
 }
 
 TEST_F(FrText, StringsArriveWithTheirRequestKey) {
-    // The string file with two texts is written later.
+    // The string file with two strings is written later.
     const TestFolder folder;
     const std::u16string file = folder.Path(u"texts");
     const char16_t* const files[] = {file.c_str()};

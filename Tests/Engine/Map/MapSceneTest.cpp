@@ -779,7 +779,7 @@ TEST_F(MapScene, TreesFadeEvenIfTheirFileArrivesLater) {
     EXPECT_LT(getAlphaAfterDelay(), 0.5f);
 }
 
-// Plants of the finest levels never fade. On the practice map, all of them are too low to hide the player.
+// Plants of the finest levels never fade. On the practice map, all of them are too short to hide the player.
 TEST_F(MapScene, OnlyShortPlantsNeverFade) {
     constexpr f32 kneeHeight = 40;
     MapLoad(FileIdToName(WORLD_MAP));

@@ -218,15 +218,15 @@ TEST_F(CompositeScene, WaitsOnlyForFilesOfWornItems) {
     const HandlePtr<HComposite> character(
         CompositePlayerCreate(0, COMPOSITE_FULL, DEFAULT_APPEARANCE, {0, 0, 0}, &model, nullptr));
     const HandlePtr<HModel> owned(model);
-    const auto countAwaitedFiles = [&] {
+    const auto countPendingFiles = [&] {
         CompositePollPending();
         return std::ranges::count_if(ids, FileGetPriority);
     };
-    const auto initialCount = countAwaitedFiles();
+    const auto initialCount = countPendingFiles();
     CompositePlayerSetItem(character.get(), shirt, 0x1234, 0);
-    EXPECT_GT(countAwaitedFiles(), initialCount);
+    EXPECT_GT(countPendingFiles(), initialCount);
     CompositePlayerReset(character.get());
-    EXPECT_EQ(countAwaitedFiles(), initialCount);
+    EXPECT_EQ(countPendingFiles(), initialCount);
 }
 
 // The files of the body, the armour and their textures arrive one after the other.

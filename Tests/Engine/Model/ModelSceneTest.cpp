@@ -241,10 +241,10 @@ TEST_F(ModelScene, StaticModelsShowNewColors) {
     ModelEffectsLoadDefault(EFFECTS, nullptr);
     const HandlePtr<HModel> stone(ModelCreate(FileIdToName(STONE), {0, 0, 0}, MODEL_SHOW_AT_ONCE));
     WaitFor(stone.get());
-    auto isStill = [&] {
+    auto isStatic = [&] {
         return !(ModelRender(stone.get(), nullptr, 0, 0) & MDL_INST_CHANGING & ~u32(MDL_INST_IMPOSTOR));
     };
-    EXPECT_TRUE(isStill());
+    EXPECT_TRUE(isStatic());
     ModelSetEffectParam(stone.get(), MODEL_PARAM_COLOR, {1, 0, 0, 0});
     std::vector<HGrModel> list;
     ModelRender(stone.get(), &list, 0, 0);
@@ -252,7 +252,7 @@ TEST_F(ModelScene, StaticModelsShowNewColors) {
     EXPECT_EQ(GrModelGet(list[0])->At(0).color, 0xFFFF0000);
     ModelAddEffect(stone.get(), GLOW_RED);
     DrawFrame(stone.get(), 0);
-    EXPECT_TRUE(isStill());
+    EXPECT_TRUE(isStatic());
 }
 
 TEST_F(ModelScene, AssembledModelsLookLikeSingleFileModels) {

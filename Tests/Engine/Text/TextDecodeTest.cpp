@@ -82,7 +82,7 @@ TEST(TextDecode, WaitsForStringFiles) {
     EXPECT_EQ(cancelled.callCount, 0u);
 }
 
-// A callback requests a text of the same file, and cancels a third request, which is still waiting.
+// A callback requests a string from the same file, and cancels a third request, which is still waiting.
 TEST(TextDecode, CallbacksCanRequestAndCancelStrings) {
     TextFixture fixture;
     static TextFixture::Result next, cancelled;

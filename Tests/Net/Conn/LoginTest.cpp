@@ -158,7 +158,7 @@ TEST(Login, DuplicatePortalResponseIsIgnored) {
     NetStage net;
     net.LogIn(u"twice@practice");
     EXPECT_EQ(net.WaitForResult<GcLoginResult>(GcEventLogin).result, 0u);
-    net.Do([] { GcValidationRequest(); });          // its answer arrives after those of all earlier requests
+    net.Do([] { GcValidationRequest(); });          // its response arrives after those of all earlier requests
     net.WaitForEvent(GcEventValidation);
     const std::string log = net.Log(), login = "auth <  56";
     EXPECT_NE(log.find(login), std::string::npos) << log;

@@ -110,7 +110,7 @@ TEST_F(Inventory, ItemChangesCancelDragsAndPrompts) {
     Drag(FindSlot(5), FindBag(TRASH));
     player.Receive(MSG_ITEM_QUANTITY, LINEN, 200);
     Settle();
-    EXPECT_FALSE(FindFrame(GM_WINDOW_INVENTORY, {BAGS, TRASH, 0})) << "the question was about a smaller quantity";
+    EXPECT_FALSE(FindFrame(GM_WINDOW_INVENTORY, {BAGS, TRASH, 0})) << "the prompt was about a smaller quantity";
     player.Receive(MSG_BAG_EMPTIED, OWN, FIRST_BAG_ID + 1);
     Settle();
     Drag(FindBag(1), FindBag(TRASH));

@@ -426,7 +426,7 @@ TEST(QuestLog, CurrentQuestSurvivesLogUpdatesAndLateResponses) {
 
     player.Click("Mission goals");
     player.Receive(MSG_QUEST_CURRENT, road, 0.f, 0.f, 0, SERVER_MEADOW);
-    EXPECT_EQ(GetCurrentQuest(player), 0u) << "the answer to the previous click must not undo this one";
+    EXPECT_EQ(GetCurrentQuest(player), 0u) << "the response to the previous click must not undo this one";
     player.Receive(markerSet, road, 0.f, 900.f, 0, SERVER_MEADOW);
     AdvanceTime(player, 100);
     EXPECT_FALSE(IsDrawn(questMarker)) << "the compass must not show the marker of a quest that is not current";

@@ -85,11 +85,11 @@ TEST_F(PartyWindowTest, DoubleClickStartsMissionOnce) {
 }
 
 TEST_F(PartyWindowTest, PromptDoesNotInterruptTyping) {
-    constexpr u32 question = 444;
+    constexpr u32 prompt = 444;
     player.EnterWorld(SERVER_CAMP);
     player.PressKey(EvtKeyEnter);
     player.Type(u"Wait for ");
-    player.Receive(question, 1, 1, ServerCoded(100'920).c_str());
+    player.Receive(prompt, 1, 1, ServerCoded(100'920).c_str());
     player.Type(u"me");
     player.net.Window().Key(EvtKeyEnter);
     EXPECT_TRUE(player.WaitForLog("Wait for me"));
@@ -100,9 +100,9 @@ TEST_F(PartyWindowTest, PromptDoesNotInterruptTyping) {
 }
 
 TEST_F(PartyWindowTest, PromptFromServerClosesWhenMissionStarts) {
-    constexpr u32 question = 444, msToWait = 10'000;
+    constexpr u32 prompt = 444, msToWait = 10'000;
     player.EnterWorld(SERVER_CAMP);
-    player.Receive(question, 1, 1, ServerCoded(100'920).c_str());
+    player.Receive(prompt, 1, 1, ServerCoded(100'920).c_str());
     ASSERT_TRUE(player.WaitForText("\"Yes\""));
     player.Receive(MSG_ENTRY_PENDING, msToWait);
     Wait(100);

@@ -468,7 +468,7 @@ TEST(Friends, NamesCanBeAddedWhileRequestIsPending) {
     EXPECT_TRUE(player.WaitForLog("Tam Birchley")) << GetDrawing();
     EXPECT_FALSE(IsDrawn("Tam Birchley"));
     player.net.AdvanceTime(5000);
-    EXPECT_TRUE(player.WaitForText("\"Tam Birchley\"")) << "the name returns if no answer arrives";
+    EXPECT_TRUE(player.WaitForText("\"Tam Birchley\"")) << "the name returns if no response arrives";
 }
 
 TEST_F(SocialWindows, ReportStartsWithThePreviousReason) {
