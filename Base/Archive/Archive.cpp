@@ -345,8 +345,8 @@ bool Opener::LoadDirectory() {
 void Opener::RemoveUnmatchedEntries() {
     ArchiveTable& table = m_archive.table;
     ArchiveDirectory& directory = m_archive.directory;
-    // The directory may refer to entries beyond the table's end, and the table may have entries that the directory
-    // doesn't know. Removing entries at the end of the table makes it shorter.
+    // The table may have entries that the directory doesn't know. The directory may refer to entries beyond the table's
+    // end, because the table becomes shorter when its last entry is freed.
     const auto getEntryEnd = [&] { return std::max(u32(table.Entries().size()), directory.EntryEnd()); };
     // A corrupt directory may also refer to the reserved entries before MFT_FIRST_FILE, which never belong to a file.
     for (u32 i = 1; i < getEntryEnd(); ++i) {

@@ -132,7 +132,7 @@ void FcDepSort(TArray<FcVersion>& files, bool withDependencies) {
             visit(*entry);
         while (!path.empty()) {
             PathStep& step = path.back();
-            const FcVersion version = step.entry->version;      // a copy, since `visit` may move `step` in memory
+            const FcVersion version = step.entry->version;
             if (!step.remainingCount) {
                 sorted.Add(version);                // all of its dependencies come before it
                 path.pop_back();

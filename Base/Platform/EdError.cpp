@@ -111,9 +111,9 @@ void EdErrorAddWipe(void (*wipe)()) {
     FATAL("Too many secrets to wipe");
 }
 
-// The secret is a UTF-16 text, such as a password.
+// The secret is a UTF-16 text, such as a password, or a binary token.
 void EdErrorWipe(void* secret, size_t size) {
-    // The secret may be shorter than its buffer. This may also skip the last character's high byte, which is 0 anyway.
+    // The secret may be shorter than its buffer. This may also skip bytes at its own end, which are 0 anyway.
     const u8* bytes = static_cast<const u8*>(secret);
     size_t length = std::min(size, MAX_SECRET_SIZE);
     while (length && !bytes[length - 1])

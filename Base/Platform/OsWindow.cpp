@@ -31,8 +31,6 @@ s32 CentreBetween(s32 start, s32 end, s32 size) {
 
 }  // namespace
 
-// The width is rounded up to a multiple of 4 so that each row of the image, with 3 bytes per pixel, ends on a 32-bit
-// boundary.
 COsWindow::COsWindow(const char16_t* title, u32 width, u32 height, bool canClose)
     : m_width((width + 3) & ~3u), m_height((height + 3) & ~3u) {
     HostMonitor monitor = {};

@@ -8,8 +8,6 @@ void* ArrayRealloc(void* block, size_t bytes) {
     return MemAlloc(bytes);
 }
 
-// Returns the new capacity of an array that has `alloc` elements and needs `required`. `chunk` is the step by which
-// large arrays grow, which increases with their size.
 size_t ArrayCalcGrowth(size_t required, size_t alloc, u32& chunk) {
     if (alloc == 0)
         return required;
