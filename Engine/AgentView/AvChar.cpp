@@ -275,13 +275,13 @@ std::optional<f32> CChar::CategoryTest(u32 mask) const {
     return isDeadLast || isResidentLast ? lastRank : preferredRank;
 }
 
-// Returns the colour of a player's name in an outpost. It depends on the type of the player's account.
+// Returns the colour of a player's name in an outpost. It depends on whether the player has a party.
 static GrColor GetPlayerNameColor(u32 player, bool isOwn) {
-    constexpr GrColor ownCharacter = 0xFF40FF40, lowAccountType = 0xFF9BBEFF, highAccountType = 0xFF6060FF;
+    constexpr GrColor ownColor = 0xFF40FF40, aloneColor = 0xFF9BBEFF, partyColor = 0xFF6060FF;
     if (isOwn)
-        return ownCharacter;
-    const u32 accountType = CharCliGetLeaderLink(player).value;
-    return accountType <= 1 ? lowAccountType : highAccountType;
+        return ownColor;
+    const u32 partySize = CharCliGetLeaderLink(player).partySize;
+    return partySize <= 1 ? aloneColor : partyColor;
 }
 
 static GrColor GetTeamColor(u32 teamColor, bool isLight) {

@@ -43,7 +43,7 @@ struct PlayerRecord {
     std::u16string name, plainName;                 // the first is coded
     u32 leader = 0;
     u32 title = 0;
-    u32 linkedPlayer = 0, accountType = 0;
+    u32 linkedPlayer = 0, partySize = 0;
     std::vector<u32> members;                       // players who have this player as their leader
 };
 // A non-player character whose team the server has sent.

@@ -28,7 +28,7 @@ enum CharClientEvent : u32 {
     UI_MSG_AGENT_UNWATCHED = 0x10000037,            // u32 agent
     UI_MSG_AGENT_VALUE = 0x10000046,                // AgentValueMsg
     UI_MSG_MORALE = 0x10000047,                     // AgentValueMsg, s32
-    UI_MSG_PLAYER_GROUP = 0x10000048,               // u32 player: their leader or its type of account has changed
+    UI_MSG_PLAYER_GROUP = 0x10000048,               // u32 player: their leader or the size of their party has changed
     UI_MSG_PLAYER_TITLE = 0x10000064,               // PlayerValueMsg: the title track to display
     UI_MSG_OBSERVED_TEAMS = 0x1000010B,             // IdListMsg: the teams in view, nearest first
 

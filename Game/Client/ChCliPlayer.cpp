@@ -133,12 +133,12 @@ void CharCliClearPlayer(u32 player) {
     *record = std::move(empty);
 }
 
-void CharCliSetPlayerLink(u32 player, u32 accountType) {
+void CharCliSetPlayerLink(u32 player, u32 partySize) {
     PlayerRecord* record = FindOrCreatePlayer(__func__, player);
     if (!record)
         return;
     record->linkedPlayer = player;
-    record->accountType = accountType;
+    record->partySize = partySize;
     for (u32 member : std::vector(record->members))
         NotifyWindows(UI_MSG_PLAYER_GROUP, member);
 }
@@ -347,7 +347,7 @@ bool CharCliIsOwnFlag800() {
 PlayerLink CharCliGetLeaderLink(u32 player) {
     const PlayerRecord* record = CharCliFindPlayer(player);
     const PlayerRecord* leader = record ? CharCliFindPlayer(record->leader) : nullptr;
-    return leader ? PlayerLink{leader->linkedPlayer, leader->accountType, leader->members} : PlayerLink();
+    return leader ? PlayerLink{leader->linkedPlayer, leader->partySize, leader->members} : PlayerLink();
 }
 
 u32 CharCliGetAgentRelation(u32 agent) {

@@ -63,7 +63,7 @@ bool CharCliIsOwnFlag800();                                         // true if t
 // A group of players who follow a leader.
 struct PlayerLink {
     u32 player = 0;
-    u32 value = 0;                                                  // the leader's type of account
+    u32 partySize = 0;                                              // of the leader's party
     std::span<const u32> members;
 };
 PlayerLink CharCliGetLeaderLink(u32 player);

@@ -10,7 +10,7 @@ void CharCliStoreNpcComposites(u32 number, std::span<const u32> composites);
 void CharCliStartPlayer(u32 player, const char16_t* name);
 void CharCliFillPlayer(u32 player, u32 agent, u32 appearance, u32 secondary, u32 flags, u32, const char16_t* name);
 void CharCliClearPlayer(u32 player);
-void CharCliSetPlayerLink(u32 player, u32 accountType);
+void CharCliSetPlayerLink(u32 player, u32 partySize);
 void CharCliSetPlayerLeader(u32 player, u32 leader);
 void CharCliSetPlayerGroupValue(u32 player, u32 titleTrack);
 void CharCliAddKnownCharacter(u32 agent, u32 team, u32 definition);
