@@ -295,8 +295,8 @@ bool AgTrack::ConfirmOrder(AgSlot& slot, const CAgent& agent) const {
         }
     }
 
-    // Also accept a position from which the server copy has a short path to the client copy. Only the way to its first
-    // corner has to be free of obstacles and other agents.
+    // Also accept a position from which the server copy has a short path to the client copy, and isn't blocked by an
+    // obstacle or another agent when it sets off.
     const MapPoint server = agent.Position(), client = slot.client->Position();
     if (MapGetWalkDistance(server, client, maxDetour) > maxDetour)
         return false;

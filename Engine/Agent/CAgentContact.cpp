@@ -153,7 +153,8 @@ bool CAgent::CanRunInto(const CAgent& other) const {
     return IsWalking() && (m_flags & other.m_flags & AG_COLLIDES) && ReactsTo(other);
 }
 
-// Returns true if no agent or obstacle blocks the path to a nearby point.
+// Returns true if the agent can set off from `from` towards `to`, because it doesn't touch an agent or obstacle in that
+// direction. It may still run into one further along the path.
 bool CAgent::IsClear(u32 time, const MapPoint& from, const MapPoint& to) const {
     const Vec2 path = to.Flat() - from.Flat();
     for (u32 otherId : m_set.map.Find(AgMap::Bodies, m_bodyCells)) {
@@ -164,7 +165,7 @@ bool CAgent::IsClear(u32 time, const MapPoint& from, const MapPoint& to) const {
         if (Vec2LengthSq(offset) <= GetContactDistanceSq(*other) && IsAhead(path, offset))
             return false;
     }
-    constexpr f32 clearSeconds = 0.0005f;       // anything sooner is rounded to 0 ms, which means contact
+    constexpr f32 clearSeconds = 0.0005f;       // sooner is rounded to 0 ms: they touch already
     MapObstacle hit;
     const Vec2 velocity = Vec2Normalize(path) * (m_baseSpeed * m_speedFactor);
     return MapSweepObstacles(from, velocity, m_radius, m_bodyCells.ToRect(), hit) >= clearSeconds;

@@ -73,6 +73,25 @@ AttackTrails GetAttackTrails(u32 weaponType, bool isEnchanted) {
     return trails;
 }
 
+// What the profession emote adds to a character: a ghost that joins in, or an aura.
+struct ProfessionEmote {
+    u32 profession;
+    u32 kind;                                           // SEQUENCE_WITH_GHOST or SEQUENCE_WITH_AURA
+    u32 maleFile, femaleFile;
+};
+constexpr ProfessionEmote PROFESSION_EMOTES[] = {
+    {7, SEQUENCE_WITH_GHOST, 193187, 193192},
+    {8, SEQUENCE_WITH_GHOST, 193193, 193194},
+    {9, SEQUENCE_WITH_AURA, 272500, 272500},
+    {10, SEQUENCE_WITH_AURA, 272495, 272495},
+};
+
+// Returns null if the profession has no such emote.
+const ProfessionEmote* FindProfessionEmote(u32 profession) {
+    const auto emote = std::ranges::find(PROFESSION_EMOTES, profession, &ProfessionEmote::profession);
+    return emote == std::end(PROFESSION_EMOTES) ? nullptr : emote;
+}
+
 }  // namespace
 
 void CChar::SetAttackTiming(f32 interval, f32 durationFactor) {
@@ -301,31 +320,24 @@ u32 CChar::GetPrimaryProfession() const {
     return shown.professions.primary;
 }
 
-// For two of the professions, a ghost joins the character in the emote. For two others, the character gets an aura.
-// Returns false if it has neither.
+// Adds the ghost or the aura of the profession emote. Returns false if the character has neither, or if `flags` don't
+// allow it.
 bool CChar::StartProfessionEmote(u32 flags) {
-    constexpr u32 ghostProfessions[] = {7, 8}, auraProfessions[] = {9, 10};
-    constexpr u32 ghostFiles[][2] = {{193187, 193192}, {193193, 193194}};       // by profession and sex
-    constexpr u32 auraFiles[] = {272500, 272495};
     if (m_costume)
         return false;
-    // The primary profession can differ from that of the model, but has to be in the same pair.
-    const u32 profession = Definition().profession, primary = GetPrimaryProfession();
-    const auto isPairOf = [&](std::span<const u32> professions) {
-        return std::ranges::count(professions, primary) && std::ranges::count(professions, profession);
-    };
-    if (flags & SEQUENCE_WITH_GHOST && isPairOf(ghostProfessions)) {
-        const u32 file = ghostFiles[profession - ghostProfessions[0]][IsFemale()];
-        if (!m_emoteGhost)
-            m_emoteGhost = GhostCreate(file, PROFESSION_EMOTE, NEVER, Position(), Direction());
-        return true;
-    }
-    if (flags & SEQUENCE_WITH_AURA && isPairOf(auraProfessions)) {
-        AddLinkObject(LINK_AURA, AURA_NONE, auraFiles[profession - auraProfessions[0]]);
+    // The model's profession decides. The primary profession can be another one, but must have the same kind of emote.
+    const ProfessionEmote* emote = FindProfessionEmote(Definition().profession);
+    const ProfessionEmote* primaryEmote = FindProfessionEmote(GetPrimaryProfession());
+    if (!emote || !primaryEmote || emote->kind != primaryEmote->kind || !(flags & emote->kind))
+        return false;
+    const u32 file = IsFemale() ? emote->femaleFile : emote->maleFile;
+    if (emote->kind == SEQUENCE_WITH_AURA) {
+        AddLinkObject(LINK_AURA, AURA_NONE, file);
         m_hasEmoteProps = true;
-        return true;
+    } else if (!m_emoteGhost) {
+        m_emoteGhost = GhostCreate(file, PROFESSION_EMOTE, NEVER, Position(), Direction());
     }
-    return false;
+    return true;
 }
 
 void CChar::EndProfessionEmote() {

@@ -47,7 +47,7 @@ void CChar::PrepareSlotChange(AnimSlot slot) {
         GhostPlayOnWater(agent, isMoving ? SEQUENCE_WAKE : SEQUENCE_RIPPLES);
 }
 
-// Starts a sequence in the role `slot`.
+// Plays `sequence` as the animation for `slot`. If `seconds` is given, adapts the speed so that it takes that long.
 void CChar::PlaySlot(AnimSlot slot, Sequence sequence, std::optional<f32> seconds) {
     constexpr f32 maxSpeed = 50;
     ASSERT(slot < SLOT_NONE);

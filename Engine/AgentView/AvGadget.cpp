@@ -124,21 +124,30 @@ void CGadget::QueueProjectileHit(const ActionChar& hit) {
     ActionSetEffectCause(&action);
 }
 
-// Drops the items when it has opened. Fires the projectiles that wait for the launch, and plays the effects of those
-// that have arrived.
-void CGadget::OnTrigger(CTrigger& trigger) {
+void CGadget::FireProjectile(const ActionChar& projectile) {
     constexpr u32 linkMuzzle = 0x884E;
     constexpr f32 probeRadius = 5;
-    if (trigger.kind == TriggerKind::Opened)
+    const MapPoint& target = projectile.point;
+    const Vec3 end = {target.x, target.y, MapQueryAltitudeValue(target, probeRadius)};
+    ProjLaunch(EffectFile(projectile.id), GetAttachPoint(linkMuzzle), end, projectile.seconds, 0);
+    m_triggers.Schedule(TriggerKind::Arrival, projectile.seconds, 0, projectile.key);
+}
+
+void CGadget::OnTrigger(CTrigger& trigger) {
+    switch (trigger.kind) {
+    case TriggerKind::Opened:
         ItemsAppearFrom(agent);
-    for (ActionChar& action : trigger.actions) {
-        if (action.type == ActionType::ProjectileHit) {
-            CChar::ReleaseEffects(action);
-            continue;
-        }
-        const Vec3 end = {action.point.x, action.point.y, MapQueryAltitudeValue(action.point, probeRadius)};
-        ProjLaunch(EffectFile(action.id), GetAttachPoint(linkMuzzle), end, action.seconds, 0);
-        m_triggers.Schedule(TriggerKind::Arrival, action.seconds, 0, action.key);
+        break;
+    case TriggerKind::Launch:                           // holds the projectiles from QueueFire
+        for (const ActionChar& projectile : trigger.actions)
+            FireProjectile(projectile);
+        break;
+    case TriggerKind::Arrival:                          // holds the hits from QueueProjectileHit
+        for (ActionChar& hit : trigger.actions)
+            CChar::ReleaseEffects(hit);
+        break;
+    default:
+        break;
     }
 }
 

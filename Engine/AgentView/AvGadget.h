@@ -36,6 +36,7 @@ private:
     void OnModelComplete() override;
     bool Postpone(std::function<void()> command);       // If the model is still loading, stores the command for later
                                                         // and returns true.
+    void FireProjectile(const ActionChar& projectile);
     s32  PlayOpen(u32 flags);                           // returns the sequence
     void Tint(u32 teamColor);
     void DrawEmblem(u32 teamKey);

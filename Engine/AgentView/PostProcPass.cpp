@@ -193,8 +193,8 @@ HandlePtr<HGrMaterial> MakeMaterial(const Pass& pass, PostProcTarget source) {
         GrMaterialCreateFromData(u32(data.size()), data.data(), textureCount, textures, 0, nullptr, GR_MATERIAL_FLAT));
 }
 
-// Draws a pass with the image of one target into another. With `isDistorted`, the image is on the distorted grid. The
-// models and their materials are created when first used.
+// Renders `pass` into `to`, with `from` as its texture. If `isDistorted` is true, draws the texture on the distorted
+// grid. The models and their materials are created when first used.
 void Draw(const Pass& pass, PostProcTarget from, PostProcTarget to, bool isDistorted = false) {
     if (!s_targets.quad)
         FillGrid(s_targets.quad, 2, {});

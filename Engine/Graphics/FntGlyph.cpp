@@ -66,14 +66,17 @@ static u32 LimitOverlap(u32 position, const std::array<u32, 4>& ends, u32 glyphW
     return position;
 }
 
-// Returns the position of the next glyph. A tight glyph moves left until it touches the text before it in one of the
-// four quarters of the height. Any other glyph begins where the text ends.
+// Moves the pen to the next glyph, and returns its position. A tight glyph moves left until it touches the text before
+// it in one of the four quarters of the height, but never past the pen's previous position. Any other glyph begins
+// where the text ends.
 u32 FntPen::Place(const FntGlyphProfile& profile, u32 gap) {
+    const u32 previousPosition = m_position;
     if (!profile.isTight) {
-        m_position = std::max(m_position, *std::max_element(m_ends.begin(), m_ends.end())) + gap;
+        const u32 textEnd = *std::max_element(m_ends.begin(), m_ends.end());
+        m_position = std::max(previousPosition, textEnd) + gap;
         return m_position;
     }
-    u32 glyphWidth = 0;
+    u32 position = previousPosition, glyphWidth = 0;
     for (u32 i = 0; i < 4; ++i) {
         if (profile.width[i] == 0)
             continue;
@@ -81,10 +84,10 @@ u32 FntPen::Place(const FntGlyphProfile& profile, u32 gap) {
         // is shorter than that, the glyph doesn't overlap it at all.
         const u32 textEnd = m_ends[i], emptyColumns = profile.left[i];
         const u32 minPosition = emptyColumns <= textEnd ? textEnd - emptyColumns : textEnd;
-        m_position = std::max(m_position, minPosition);
+        position = std::max(position, minPosition);
         glyphWidth = std::max(glyphWidth, emptyColumns + profile.width[i]);
     }
-    m_position = LimitOverlap(m_position + gap, m_ends, glyphWidth);
+    m_position = LimitOverlap(position + gap, m_ends, glyphWidth);
     return m_position;
 }
 

@@ -217,7 +217,7 @@ void CGrCloth::PlaceInWorld(const GrMatrix34& modelMatrix) {
     isPlaced = true;
 }
 
-// Moves all particles in the same way as a model that changes its matrix.
+// Moves all particles rigidly, as if the cloth were attached to a model that moves from `from` to `to`.
 void CGrCloth::MoveRigidly(const GrMatrix34& from, const GrMatrix34& to) {
     GrMatrix34 inverse = from, movement;
     GrMatrixInvert(inverse);

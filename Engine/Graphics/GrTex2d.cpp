@@ -190,17 +190,25 @@ bool CIGrTexture2dData::DetachFromCache() {
     return true;
 }
 
-// Called when a device fetches the texture. The device needs the pixels with all changes.
-void CIGrTexture2dData::GetInfo(ImgSize& size, u32& levels, u32& flags) {
+// Loads the pixels if they aren't in memory, and carries out all pending changes.
+void CIGrTexture2dData::PrepareForUpload() {
+    constexpr bool force = true, wait = true;
     if (!CanRun(NEW_CHANGE)) {                    // the file isn't loaded yet, or changes are pending
         FinishLoad();
-        RunOps(true);
+        RunOps(force);
     }
-    if (CanReload()) {
-        m_uploadPending = true;                   // prevents a notification of this device
-        Reload(true);
+    if (CanReload()) {                            // the pixels have been discarded
+        // Loading calls MarkFullDirty(), which would notify the device that is fetching the texture. It doesn't while
+        // an upload is pending.
+        m_uploadPending = true;
+        Reload(wait);
     }
     m_uploadPending = false;
+}
+
+// Called when a device fetches the texture.
+void CIGrTexture2dData::GetInfo(ImgSize& size, u32& levels, u32& flags) {
+    PrepareForUpload();
     flags = m_flags;
     bool hasPixels = m_levels || (m_flags & GR_TEX_RENDER_TARGET);
     size = hasPixels ? m_size : ImgSize{PLACEHOLDER_SIDE, PLACEHOLDER_SIDE};

@@ -92,6 +92,7 @@ private:
 
     bool CanReload() const { return !m_levels && m_usable && (m_flags & GR_TEX_DISCARDABLE); }
     void Reload(bool wait);
+    void PrepareForUpload();
 
     ImgMipChain m_levels = nullptr;
     GrRectU     m_dirty{};                        // the part that devices have to fetch again, if `m_isDirty` is true

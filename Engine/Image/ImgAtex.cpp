@@ -218,9 +218,8 @@ void DecodeTransform(BitReader& in, u32* words, Level& level, u32 transform) {
     }
 }
 
-// Returns the column (or row) of blocks whose mirror image a column (or row) contains, or the same one if it isn't part
-// of a border. Borders are two blocks wide: blocks 0 and 1 of a tile mirror 3 and 2, and blocks 30 and 31 mirror 29 and
-// 28.
+// If this column (or row) of blocks is in a border, returns the one that it mirrors. Otherwise, returns it unchanged.
+// Borders are two blocks wide: blocks 0 and 1 of a tile mirror 3 and 2, and blocks 30 and 31 mirror 29 and 28.
 u32 GetMirroredPosition(u32 position) {
     return IsBorder(position) ? position ^ 3 : position;
 }

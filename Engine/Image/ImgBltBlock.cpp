@@ -289,6 +289,8 @@ template <u32 Variant> void CopyParts(u32* dst, const u32* src) {
 template <ImgFormat Source, u32 Variant> bool CopyOpaqueBlockToDxt1(u32* dst, const u32* src) {
     static_assert(!(Variant & ALPHA_ONLY));
     if constexpr (Source == IMG_DXT1) {
+        // An opaque target could be overwritten, as below. But compositing can change the colours slightly, because it
+        // encodes them again, and textures have to stay the same.
         if (Variant & COLOR_ONLY)
             return false;
         std::copy_n(src, COLOR_WORDS, dst);

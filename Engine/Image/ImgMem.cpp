@@ -155,19 +155,25 @@ bool HasValidSize(size_t usableBytes, size_t headerBytes, size_t totalBytes) {
     return totalBytes <= usableBytes && totalBytes + MAX_SLACK >= usableBytes;
 }
 
+// Returns the size of everything before the smallest level: the table, and the palette if there is one. If the table is
+// corrupt, the result can be any number.
+size_t GetHeaderBytes(ImgMipChain chain, u32 levelCount) {
+    return reinterpret_cast<size_t>(chain[levelCount - 1]) - reinterpret_cast<size_t>(chain);
+}
+
 // Returns true if the chain has the layout that Alloc creates for these parameters: the table, the palette if there is
-// one, and the levels from the smallest to the largest. The address of the smallest level shows how large the table and
-// the palette are.
+// one, and the levels from the smallest to the largest.
 bool Validate(ImgMipChain chain, const PixelLayout& layout, const ImgSize& size, u32 maxLevels, bool hasPalette) {
     const u32 levelCount = GetLevelCount(size, maxLevels);
     const size_t usableBytes = chain ? MemSize(chain) : 0;
     if (usableBytes <= (levelCount + 1) * sizeof(u8*))
         return false;
-    const size_t headerBytes = reinterpret_cast<size_t>(chain[levelCount - 1]) - reinterpret_cast<size_t>(chain);
+    const size_t headerBytes = GetHeaderBytes(chain, levelCount);
     if (!HasValidSize(usableBytes, headerBytes, headerBytes + GetLevelsSize(layout, size, levelCount)))
         return false;
+    // If a corrupt header is too small for the palette, nothing is left for the table, and the assertion fails.
     const size_t paletteBytes = hasPalette ? PALETTE_BYTES : 0;
-    const size_t tableBytes = headerBytes - std::min(headerBytes, paletteBytes);
+    const size_t tableBytes = headerBytes > paletteBytes ? headerBytes - paletteBytes : 0;
     const u32 slotCount = static_cast<u32>(tableBytes / sizeof(u8*));
     ASSERT(slotCount > levelCount);
     return tableBytes % sizeof(u8*) == 0 && HasValidTable(chain, layout, size, levelCount, slotCount, headerBytes);
@@ -182,7 +188,7 @@ bool ValidateCube(ImgCubeChain cube, const PixelLayout& layout, const ImgSize& s
     u8* const firstFace = reinterpret_cast<u8*>(cube) + CUBE_HEADER_BYTES;
     if (reinterpret_cast<u8*>(cube[0]) != firstFace)
         return false;
-    const size_t tableBytes = reinterpret_cast<size_t>(cube[0][levelCount - 1]) - reinterpret_cast<size_t>(firstFace);
+    const size_t tableBytes = GetHeaderBytes(cube[0], levelCount);      // cubes have no palette
     const size_t stride = GetFaceStride(layout, size, levelCount, tableBytes);
     if (!HasValidSize(usableBytes, tableBytes, CUBE_HEADER_BYTES + IMG_CUBE_FACES * stride))
         return false;

@@ -164,31 +164,32 @@ void PlayVoice(CSoundImp& sound) {
     sound.state = State::Playing;
 }
 
+// Waiting: the voice isn't available yet, so try again in a later frame. Failed: the file can't be played.
+enum class VoiceResult { Waiting, Failed, Created };
+
 // Gives a sound with a long file a voice. Such files are decoded while they play, separately for each sound that uses
-// them. Returns false until there is enough to start.
-bool CreateStreamVoice(CSoundImp& sound) {
+// them. The voice is available when there is enough to start.
+VoiceResult CreateStreamVoice(CSoundImp& sound) {
     if (!sound.stream) {
         sound.speech = sound.record.flags & SND_LOUDNESS ? std::make_shared<CSndLoudness>() : nullptr;
         sound.stream = SndDecodeStart(sound.entry->Data(), sound.record.flags | SND_STREAMED, sound.speech);
     }
     if (!sound.stream->isDone)
-        return false;
+        return VoiceResult::Waiting;
     sound.voice = sound.stream->voice;
     if (!sound.voice)
         SndReportFault(sound.entry->Name());
     sound.format = sound.stream->format;
-    return true;
+    return sound.voice ? VoiceResult::Created : VoiceResult::Failed;
 }
 
-// Gives the sound a voice. Returns false if it isn't available yet and this has to be called again in a later frame. If
-// the file can't be played, returns true, and the voice remains null.
-bool CreateVoice(CSoundImp& sound) {
+VoiceResult CreateVoice(CSoundImp& sound) {
     if (sound.entry->GetState() == CSndCacheImp::State::Streaming)
         return CreateStreamVoice(sound);
     sound.voice = sound.entry->MakeVoice();
     sound.speech = sound.entry->Loudness();
     sound.format = sound.entry->Format();
-    return true;
+    return sound.voice ? VoiceResult::Created : VoiceResult::Failed;
 }
 
 void RemovePositionIfStereo(CSoundImp& sound) {
@@ -212,14 +213,13 @@ void Start(CSoundImp& sound) {
     const bool isStream = sound.entry->GetState() == CSndCacheImp::State::Streaming;
     if (sound.record.flags & SND_SPACE && !isStream && !IsInRange(sound))
         return End(sound);
-    if (!CreateVoice(sound))
+    const VoiceResult result = CreateVoice(sound);
+    if (result == VoiceResult::Waiting)
         return;
     if (isStream)
-        RemovePositionIfStereo(sound);  // the format of a stream isn't available earlier
+        RemovePositionIfStereo(sound);  // again, because the format of a stream isn't available earlier
     const bool isCategoryFull = sound.category->voiceCount >= sound.category->maxVoices;
-    if (!sound.voice || isCategoryFull)
-        return End(sound);
-    if (!MakeRoomFor(sound))
+    if (result == VoiceResult::Failed || isCategoryFull || !MakeRoomFor(sound))
         return End(sound);
     ++sound.category->voiceCount;
     sound.isCounted = true;
@@ -282,9 +282,10 @@ void Suspend(CSoundImp& sound) {
 void Resume(CSoundImp& sound) {
     if (sound.state == State::Playing)
         return;
-    if (!CreateVoice(sound))
+    const VoiceResult result = CreateVoice(sound);
+    if (result == VoiceResult::Waiting)
         return SndCommitSoon();
-    if (!sound.voice)
+    if (result == VoiceResult::Failed)
         return End(sound);
     RemovePositionIfStereo(sound);
     PlayVoice(sound);
