@@ -169,8 +169,7 @@ void PaintPartyMode(Cell& cell, u32 index) {
     cell.Emblem(isHardMode ? Lightning : Leaf, emblemColors[state]);
 }
 
-// Paints the buttons for inviting and for being ready. The other icons of this sheet aren't used, and look like the one
-// for inviting.
+// Paints the Invite and Ready buttons. The sheet's other icons are unused, and look like Invite.
 void PaintPartyIcon(Cell& cell, u32 icon) {
     cell.ButtonPlate(icon == PT_ICON_INVITE_DOWN);
     if (icon >= PT_ICON_READY)

@@ -141,7 +141,7 @@ bool IsSteep(MeadowHeightFunction* height, const Vec2& position) {
     return Vec2Length(rise) > maxSlope * distance;
 }
 
-// Returns the texture for a point of the ground. Later conditions only count if no earlier one is met.
+// Returns the texture for a point on the ground.
 Texture ChooseTexture(MeadowHeightFunction* height, const Vec2& position) {
     constexpr f32 beach = LANDING_WATER - 8;
     const bool isBeachOrLake = height == MeadowLandingHeight && height(position) > beach;      // z points down

@@ -350,9 +350,9 @@ void ModelWriteLocations(ModelChunkWriter& out, const ModelFile& model) {
     }
 }
 
-// The lower 8 bits of a bone's flags are the number of levels to remove from the transform stack before the bone. In
-// skeletons for parts, they are the number of the parent instead. The higher bits are the number of the bone's
-// locations.
+// The lower 8 bits of a bone's flags say how many levels to remove from the transform stack before this bone. In
+// skeletons that are used by the parts in other files, they are the parent's index plus 1 instead, or 0 for none. The
+// higher bits say how many locations the bone has.
 ModelSkeleton::ModelSkeleton(const ModelFile& model) {
     std::vector<s32> stack;                       // the bones from the root to the current one
     for (s32 bone = 0; bone < s32(model.bones.size()); ++bone) {

@@ -192,8 +192,8 @@ ModelMesh MakeSky() {
     return mesh;
 }
 
-// Draws the grain of a material. `getBrightness` gets coordinates from 0 to 1. The texture repeats at its
-// edges.
+// Draws the grain of a material. `getBrightness` gets coordinates from 0 to 1. Its pattern must continue from each edge
+// to the opposite one, because the texture is tiled.
 template <typename GetBrightness>
 std::vector<u8> DrawTile(u32 size, u32 color, GetBrightness getBrightness) {
     ArtCanvas canvas(size, size);

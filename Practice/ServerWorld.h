@@ -74,6 +74,6 @@ void ServerFileSendNext(ServerLink& link);
 void ServerFileSend(ServerLink& link, u8 sequence, u32 versionId, std::span<const u8> bytes, u32 checksum,
                     u32 sentBytes = ~0u, std::span<const u8> base = {});
 u32  ServerFileChecksum(u32 versionId, std::span<const u8> bytes);
-// Returns a version id that depends only on the bytes. It is above all file ids.
+// Returns a version id that depends only on the bytes. It is greater than any file id.
 u32  ServerFileVersion(std::span<const u8> bytes);
 std::vector<u8> ServerFileList(std::span<const ServerFile> files);

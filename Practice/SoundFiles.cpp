@@ -88,7 +88,7 @@ std::vector<u8> WriteMusic(u32 file) {
     return script.Write({file});
 }
 
-// The numbers of the sounds that a script plays. They refer to its list of files.
+// Indices into a script's list of sound files.
 constexpr u8 FIRST_FILE = 0, SECOND_FILE = 1;
 constexpr u8 SCRIPT_START = 0;                    // the address of the first instruction
 

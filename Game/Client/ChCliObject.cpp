@@ -218,7 +218,7 @@ void CharacterObject::SetFacing(Vec2 direction, u32 facingMode) {
 // Walks up to `distance` in this direction. Returns false if there is no path. If the character can't move now, that
 // isn't an error: the request still goes to the server, which decides.
 bool CharacterObject::WalkDirection(Vec2 direction, f32 distance, u32 facingMode) {
-    const f32 facingSpeedFactor = GetFacingSpeedFactor(facingMode);
+    const f32 facingSpeedFactor = GetFacingSpeedFactor(facingMode);     // first, because it also checks the mode
     if (!CanMove()) {
         AgClearPending(agent);
         ClearReportedPosition();
@@ -232,6 +232,7 @@ bool CharacterObject::WalkDirection(Vec2 direction, f32 distance, u32 facingMode
     if (path.empty())
         return false;
 
+    // Turn the character now. The walk itself mustn't turn it again, even if the path leads in another direction.
     SetFacing(direction, facingMode);
     m_walkFacingMode = AG_FACING_UNCHANGED;
     m_speedFactor = facingSpeedFactor;

@@ -102,20 +102,20 @@ void GdCliOnOwner(u32 agent, u32 teamKey) {
         AgentViewGadgetSetTint(agent, teamKey);
 }
 
-void GdCliOnPropPaths(u32 prop, u32 closedBits) {
+void GdCliOnPropPaths(u32 propKey, u32 closedBits) {
     constexpr u32 pathCount = 8;
     for (u32 path = 0; path < pathCount && MapContextExists(); ++path)
-        MapSetPropPathEnabled(prop, path, !(closedBits >> path & 1));
+        MapSetPropPathEnabled(propKey, path, !(closedBits >> path & 1));
 }
 
-void GdCliOnPropSequence(u32 prop, u32 sequence) {
+void GdCliOnPropSequence(u32 propKey, u32 sequence) {
     if (MapContextExists())
-        MapPropPlaySequence(prop, sequence, 0);
+        MapPropPlaySequence(propKey, sequence, 0);
 }
 
-void GdCliOnPropColor(u32 prop, u32 color) {
+void GdCliOnPropColor(u32 propKey, u32 color) {
     const ColorTransform adjustment = ConstColorGadgetAdjust(color & 0xFF, color >> 8 & 0xFF, color >> 16 & 0xFF);
     if (MapContextExists())
-        MapPropSetColorAdjust(prop, {adjustment.brightness, adjustment.contrast, adjustment.hue, adjustment.saturation,
-                                     adjustment.lightness});
+        MapPropSetColorAdjust(propKey, {adjustment.brightness, adjustment.contrast, adjustment.hue,
+                                        adjustment.saturation, adjustment.lightness});
 }

@@ -9,7 +9,7 @@ void GdCliReset();
 constexpr u32 UI_MSG_GADGET_NOTICE = 0x100000A1;            // GadgetNoticeMsg
 struct GadgetNoticeMsg { u32 value; const char16_t* text; };
 
-// Handlers for the messages in Net/Conn/GdMsg.cpp. Props are identified by their keys.
+// Handlers for the messages in Net/Conn/GdMsg.cpp. The servers identify props by their keys.
 void GdCliOnDefinition(u32 number, u32 modelFile, u32 typeFlags, u32 scalePercent, const char16_t* name);
 void GdCliOnDefinitionRemoved(u32 number);
 void GdCliOnNotice(u32 value, const char16_t* text);
@@ -20,6 +20,6 @@ void GdCliOnDisabled(u32 agent, u32 isDisabled);
 void GdCliOnOwner(u32 agent, u32 teamKey);
 void GdCliOnProjectileHit(u32 agent, u32 key, u32 result);
 void GdCliOnName(u32 agent, const char16_t* name);
-void GdCliOnPropPaths(u32 prop, u32 closedBits);
-void GdCliOnPropSequence(u32 prop, u32 sequence);
-void GdCliOnPropColor(u32 prop, u32 color);
+void GdCliOnPropPaths(u32 propKey, u32 closedBits);
+void GdCliOnPropSequence(u32 propKey, u32 sequence);
+void GdCliOnPropColor(u32 propKey, u32 color);

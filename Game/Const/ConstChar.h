@@ -15,8 +15,8 @@ u32 ConstCharGetRewardName(u32 kind);               // 1 to 3
 u32  ConstCharGetMercenaryHero(u32 slot);           // the hero in a mercenary slot, 0 to 7
 bool ConstIsCannonKind(u32 group);                  // `group` is the four-character code of a model
 
-// Options for hair and skin have two numbers: one within their campaign, and one across all campaigns, which a packed
-// appearance contains. `campaign` is 0 to 2.
+// Options for hair and skin have two numbers: one within their campaign, and one across all campaigns. Packed
+// appearances contain the second one. `campaign` is 0 to 2.
 struct AppearanceOption { u32 campaign, option; };
 u32 ConstCharGetAppearanceCount(u32 field, u32 campaign, u32 profession, u32 sex);
 
