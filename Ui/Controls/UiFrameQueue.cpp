@@ -128,14 +128,14 @@ HFrame CreateChild(HFrame queue, UiContainerChild record) {
     const HFrame child = HFrame(FrameSendMessage(queue, UI_CONTAINER_ADD, &record));
     if (!FrameIsValid(child))
         return 0;
-    // During its creation, the child may have joined the queue itself (UI_QUEUE_NOTIFY_JOIN), and may be shown already.
-    const HFrame previouslyShown = s_queues.shownChild;
-    if (IsWaiting(child))                             // it doesn't wait if it has set UI_QUEUE_NOT_WAITING
+    // This can be the new child itself, if it joined the queue during its creation (UI_QUEUE_NOTIFY_JOIN).
+    const HFrame shownChild = s_queues.shownChild;
+    const bool wantsToWait = IsWaiting(child);        // false if it has set UI_QUEUE_NOT_WAITING
+    if (wantsToWait)
         AddToQueue(child);
-    const bool followsShownChild =
-        previouslyShown && previouslyShown != child && FrameGetParent(previouslyShown) == queue;
+    const bool followsShownChild = shownChild && shownChild != child && FrameGetParent(shownChild) == queue;
     if (followsShownChild)
-        FrameSendMessage(previouslyShown, UI_QUEUE_CHILD_FOLLOWED);
+        FrameSendMessage(shownChild, UI_QUEUE_CHILD_FOLLOWED);
     return child;
 }
 

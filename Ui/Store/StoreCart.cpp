@@ -6,7 +6,8 @@
 namespace {
 
 constexpr u32 CAMPAIGNS_BY_PRECEDENCE[] = {14, 7, 8, 9, 10, 11, 12, 31, 32, 33, 34, 35, 36};
-// Entries that may need another one in the cart. If one is removed, these are checked in this order.
+// Entries that can depend on another entry in the cart. When an entry is removed from the cart, these are checked in
+// this order, and removed if they depended on it.
 constexpr u32 DEPENDENT_ENTRIES[] = {87, 88, 89, 84, 80, 85, 81, 82, 86, 83, 74, 75, 76, 77, 78, 79, 73, 71, 72,
                                      70, 68, 69, 61, 58, 59, 60, 62, 19, 56, 17, 49, 50, 51, 52, 53, 55, 57};
 

@@ -248,8 +248,9 @@ private:
         UpdateSlot(change.slot);
     }
 
-    // Shows on the model what the character wears in the slot. `flags` are added to those for hidden clothes.
-    void UpdateSlot(u32 slot, u32 flags = 0) {
+    // Shows on the model what the character wears in the slot. `extraFlags` (UI_CHAR_MODEL_...) are combined with the
+    // flags that hide clothes.
+    void UpdateSlot(u32 slot, u32 extraFlags = 0) {
         if (!m_model || m_style & DOLL_FROZEN)
             return;
         u32 items[COMPOSITE_SLOTS] = {};            // both hands are always set together, so all items are needed
@@ -259,7 +260,7 @@ private:
             if (ItCliItemExists(m_items[i]) && canWear)
                 items[i] = m_items[i];
         }
-        UiCharModelSetSlot(m_composite.get(), m_model.get(), items, m_dyes, slot, flags | GetHideFlags());
+        UiCharModelSetSlot(m_composite.get(), m_model.get(), items, m_dyes, slot, extraFlags | GetHideFlags());
     }
     u32 GetHideFlags() const {
         u32 flags = 0;

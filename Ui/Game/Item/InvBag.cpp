@@ -279,10 +279,11 @@ FrameSize ArrangeBags(HFrame list, FrameSize availableSize, bool isMeasuring) {
         const FrameSize size = FrameGetDesiredSize(bag, {availableSize.width, 0});
         const bool hasGapAbove = totalSize.height > 0 && !isJoined;
         const f32 top = hasGapAbove ? totalSize.height + gap : totalSize.height;
-        // A joined bag without rows of its own is inside the last row of the previous bag, so it takes no space.
-        const bool hasOwnRows = !isJoined || size.height > NO_ROWS_HEIGHT;
+        // The slots of a joined bag can all be above its own frame, in the last row of the previous bag. Its frame is
+        // then empty, and the next bag may cover it.
+        const bool isEmptyFrame = isJoined && size.height <= NO_ROWS_HEIGHT;
         totalSize.width = std::max(totalSize.width, size.width);
-        totalSize.height = hasOwnRows ? top + size.height : top;
+        totalSize.height = isEmptyFrame ? top : top + size.height;
         if (!isMeasuring)
             FrameSetRect(bag, {0, availableSize.height - top - size.height}, {availableSize.width, size.height});
     });

@@ -230,7 +230,7 @@ private:
         return TextEncodeIdArgs(text, {{TextNum1, reward.a}, {TextNum2, reward.b}, {TextNum3, reward.c},
                                        {TextCoded1, rewardName}, {TextCoded2, mapName}});
     }
-    // Shows a line for each reward, below a heading. The chat gets a message for each.
+    // Shows a heading, and a line for each reward. If `isForChat` is true, also posts each reward as a chat message.
     void ShowRewardList(std::span<const Reward> rewards, bool isForChat) {
         constexpr u32 textHeading = 33631, textLineBreak = 2, textLine = 33630, textChatLine = 33632;
         TArray<char16_t> rewardList;

@@ -62,7 +62,7 @@ const MapParty* FindTournamentMatch(u32 tournament) {
     return nullptr;
 }
 
-// An entry in the list. Create parameter: a MapParty that is listed.
+// A row of the battle list. Create parameter: the MapParty that it shows.
 class CBattleEntry : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {

@@ -66,7 +66,7 @@ void RemoveConflictingSkills(u32 agent, u32 newSkill, u32 newSlot) {
     }
 }
 
-// Returns the lowest number of a copy that isn't on the skill bar.
+// Returns the lowest copy number that this skill doesn't use yet on the skill bar.
 u32 FindUnusedCopy(u32 agent, u32 skill) {
     u32 usedCopies = 0;                             // a bit for each
     for (u32 slot = 0; slot < SKILLBAR_SLOTS; ++slot) {

@@ -199,9 +199,11 @@ TemplateVerdict TemplatesCheck(u32 agent, const AnyTemplate& source) {
         return {};
     if (MsCliIsObserving())
         return {.problems = TEMPLATE_PROBLEM_LOCKED};
-    const bool isPvpCharacter = CharCliIsOwnFlag800();
-    if (source.kind == TEMPLATE_EQUIPMENT && agent == CharCliGetOwnAgentId() && !isPvpCharacter)
-        return {.primary = PVP_ANY_PROFESSION};     // not usable either, but there is no text for that
+    // The player's character can only use equipment templates if it is a PvP character. There is no text for this
+    // problem, so the verdict doesn't name one.
+    const bool isPlayersCharacter = agent == CharCliGetOwnAgentId(), isPvpCharacter = CharCliIsOwnFlag800();
+    if (source.kind == TEMPLATE_EQUIPMENT && isPlayersCharacter && !isPvpCharacter)
+        return {.isUsable = false, .problems = 0, .primary = PVP_ANY_PROFESSION};
     TemplateVerdict verdict = source.kind == TEMPLATE_SKILLS ? TemplatesCheckSkills(agent, source.skills)
                                                              : TemplatesCheckEquipment(agent, source.equipment);
     if (MsCliGetInstanceType() != MS_OUTPOST)

@@ -126,7 +126,7 @@ public:
         constexpr f32 paneHeight = 155;
         UiPlacer placer(measure.Available(), true);
         *measure.size = {measure.width,
-                         IsDetail() ? paneHeight : FontHeight() + std::max(ArrangeRow(placer), FontHeight())};
+                         IsPane() ? paneHeight : FontHeight() + std::max(ArrangeRow(placer), FontHeight())};
     }
 
 private:
@@ -194,13 +194,13 @@ private:
     }
 
     void Arrange(UiPlacer& placer) override {
-        if (IsDetail())
-            ArrangeDetail(placer);
+        if (IsPane())
+            ArrangePane(placer);
         else
             ArrangeRow(placer);
     }
     // The image, the name, the quantity and the costs are above the description.
-    void ArrangeDetail(UiPlacer& placer) {
+    void ArrangePane(UiPlacer& placer) {
         const f32 headHeight = ITEM_SLOT_SIZE.height;
         UiPlacer head = placer;
         placer.AddGap(MARGINS_TOP, headHeight + FontHeight() / 2);

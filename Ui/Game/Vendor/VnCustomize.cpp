@@ -14,13 +14,13 @@ class CCustomizeItem : public CVnItem {
 public:
     void OnCreate(FrameArg item) override {
         constexpr u32 customizedText = 979;
-        if (IsDetail())
+        if (IsPane())
             AddPrice(GOLD_PRICE);
         else
             FrameSetFont(AddText(CHILD_CUSTOMIZED, TextEncodeId(customizedText), CTL_TEXT_RIGHT | CTL_TEXT_MIDDLE,
                                  u"TxtCustomized"), UI_FONT_FAINT);
         CVnItem::OnCreate(item);
-        FrameApplyForm(frame, IsDetail() ? u"VnCustomize-Item-Detail" : u"VnCustomize-Item");
+        FrameApplyForm(frame, IsPane() ? u"VnCustomize-Item-Detail" : u"VnCustomize-Item");
     }
     void SetPrice(u32 gold) override {
         m_price = gold;

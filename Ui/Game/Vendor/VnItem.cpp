@@ -14,7 +14,7 @@ void CVnItem::OnCreate(FrameArg item) {
     HFrame name = FrameCreate(frame, SIZES | CTL_TEXT_MIDDLE, CHILD_NAME, CtlTextMlProc, {}, u"TxtName");
     UiIgnoreMouse(name);
     FrameSendMessage(name, CTL_TEXT_ML_SET_EFFECTS, ITEM_TEXT_SHADOW);
-    if (IsDetail()) {
+    if (IsPane()) {
         const CtlContent text = {0, CtlTextMlProc};
         FrameCreate(frame, CTL_VIEW_VERTICAL, CHILD_DESCRIPTION, UiViewProc, &text, u"TxtDesc");
         FrameSetFont(name, UI_FONT_LABEL);
@@ -22,7 +22,7 @@ void CVnItem::OnCreate(FrameArg item) {
         UiIgnoreMouse(imageFrame);                  // a click on the image selects the row
     }
     if (HasStyle(VN_ITEM_PLAIN_FORM))
-        FrameApplyForm(frame, IsDetail() ? u"VnItem-Detail" : u"VnItem");
+        FrameApplyForm(frame, IsPane() ? u"VnItem-Detail" : u"VnItem");
     if (item)
         SetItem(item.U32());
 }
@@ -35,7 +35,7 @@ void CVnItem::OnChildNotify(const FrameNotify& notify) {
 void CVnItem::SetItem(u32 item) {
     m_item = item;
     ItemImageSetItem(Child(CHILD_IMAGE), item);
-    if (!IsDetail())
+    if (!IsPane())
         SetTooltip();
     else
         CtlViewSetVertScrollPos(Child(CHILD_DESCRIPTION), 0);
@@ -48,7 +48,7 @@ void CVnItem::SetBatch(u32 batch) {
     m_batch = batch;
     if (!m_item)
         return;
-    if (!IsDetail())
+    if (!IsPane())
         SetTooltip();
     Refresh(false);
 }
@@ -61,7 +61,7 @@ void CVnItem::RefreshFor(u32 itemOrGold) {
 }
 
 bool CVnItem::DependsOn(u32 itemOrGold) const {
-    return itemOrGold == m_item || (itemOrGold == VN_GOLD && IsDetail());
+    return itemOrGold == m_item || (itemOrGold == VN_GOLD && IsPane());
 }
 
 void CVnItem::SetTooltip() { GmTipItemSet(frame, m_item); }
@@ -88,7 +88,7 @@ void CVnItem::Refresh(bool) {
     u32 nameFlags = descriptionFlags;
     AdjustNameFlags(nameFlags);
     CtlTextMlSetText(Child(CHILD_NAME), ItCliBuildItemName(m_item, nameFlags, m_batch));
-    if (IsDetail()) {
+    if (IsPane()) {
         const char16_t* description = ItCliGetItemName(m_item, descriptionFlags);
         CtlTextMlSetText(Child(CHILD_DESCRIPTION), description ? description : TextEncodeId(UI_TEXT_EMPTY));
     }
@@ -96,7 +96,7 @@ void CVnItem::Refresh(bool) {
 
 void CVnItem::AddPrice(u32 goldStyle) {
     FrameCreate(frame, goldStyle, CHILD_GOLD, GmGoldProc, {}, u"Gold");
-    if (IsDetail())
+    if (IsPane())
         FrameCreate(frame, FRAME_STYLE_HIDDEN, CHILD_QUANTITY, VnQuantityProc, {}, u"QuantityEdit");
 }
 
@@ -116,7 +116,7 @@ void CVnItem::ShowPrice(u64 gold) {
 }
 
 void CVnItem::NotifyDealPossible(bool isPossible) {
-    if (IsDetail())
+    if (IsPane())
         FrameNotifyParent(frame, VN_ITEM_NOTIFY_DEAL_POSSIBLE, isPossible && ItCliItemExists(m_item));
 }
 

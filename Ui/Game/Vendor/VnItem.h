@@ -70,7 +70,7 @@ protected:
     virtual void SetTooltip();
     virtual bool DependsOn(u32 itemOrGold) const;       // whether its change affects what is shown
 
-    bool IsDetail() const { return HasStyle(VN_ITEM_DETAIL); }
+    bool IsPane() const { return HasStyle(VN_ITEM_DETAIL); }
     void AddPrice(u32 goldStyle);
     // Limits the quantity that can be chosen in the pane, and returns the chosen one. Rows have no such choice and
     // return `initialQuantity`.

@@ -18,7 +18,7 @@ public:
     void OnCreate(FrameArg item) override {
         AddPrice(GOLD_PRICE);
         CVnItem::OnCreate(item);
-        FrameApplyForm(frame, IsDetail() ? u"VnBuy-Item-Detail" : u"VnBuy-Item");
+        FrameApplyForm(frame, IsPane() ? u"VnBuy-Item-Detail" : u"VnBuy-Item");
     }
 
 private:
@@ -65,11 +65,11 @@ class CSellItem : public CVnItem {
 public:
     void OnCreate(FrameArg item) override {
         AddPrice(0);
-        if (!IsDetail())
+        if (!IsPane())
             UiStyleText(AddText(CHILD_COUNT, nullptr, CTL_TEXT_MIDDLE, u"TxtQuantity"), UI_FONT_BODY, UI_COLOR_LABEL,
                         ITEM_TEXT_SHADOW);
         CVnItem::OnCreate(item);
-        FrameApplyForm(frame, IsDetail() ? u"VnSell-Item-Detail" : u"VnSell-Item");
+        FrameApplyForm(frame, IsPane() ? u"VnSell-Item-Detail" : u"VnSell-Item");
     }
 
 private:

@@ -45,17 +45,21 @@ bool IsTraded(u32 item, u32 goods) {
     }
 }
 
-template <bool IsOwn>                               // true for the player's items, which are to be sold
+// A row or pane with an item that the player can sell to the trader (`IsSale`) or buy from it.
+template <bool IsSale>
 class TTraderItem : public CVnItem {
 public:
     void OnCreate(FrameArg item) override {
-        AddChildren();
+        if (IsPane())
+            AddPaneChildren();
+        else
+            AddRowChildren();
         CVnItem::OnCreate(item);
         FrameApplyForm(frame, GetFormName());
     }
     void SetPrice(u32 goldOrUnknown) override {
         ShowPrice(goldOrUnknown);
-        if (IsDetail())
+        if (IsPane())
             return;
         Show(CHILD_GOLD, goldOrUnknown);
         Show(CHILD_UNKNOWN, !goldOrUnknown);
@@ -65,29 +69,28 @@ private:
     enum : u32 { CHILD_GOLD_LABEL = CHILD_FIRST_FREE, CHILD_UNKNOWN, CHILD_BATCHES };
 
     const char16_t* GetFormName() const {
-        if (!IsOwn)
-            return IsDetail() ? u"VnTradeBuy-Item-Detail" : u"VnTradeBuy-Item";
-        if (IsDetail())
+        if (!IsSale)
+            return IsPane() ? u"VnTradeBuy-Item-Detail" : u"VnTradeBuy-Item";
+        if (IsPane())
             return u"VnTradeSell-Item-Detail";
         const bool isStackable = ItCliGetItemInfo(m_item).flags & ITEM_STACKS;
         return isStackable ? u"VnTradeSell-Item" : u"VnTradeSell-Item-NonStackable";
     }
 
-    // The pane only shows the price that the trader has quoted. Rows also have a label, and a text for a price that
-    // isn't known yet.
-    void AddChildren() {
-        constexpr u32 priceText = IsOwn ? 1062 : 1053, unknownPriceText = IsOwn ? 1063 : 1054;
-        constexpr u32 detailGoldStyle = IsOwn ? 0 : u32(GOLD_PRICE);
-        if (IsDetail()) {
-            FrameCreate(frame, detailGoldStyle, CHILD_GOLD, GmGoldProc, {}, u"Gold");
-            return;
-        }
+    void AddPaneChildren() {
+        constexpr u32 goldStyle = IsSale ? 0 : u32(GOLD_PRICE);
+        FrameCreate(frame, goldStyle, CHILD_GOLD, GmGoldProc, {}, u"Gold");
+    }
+
+    // Besides the price, a row has a label for it, and a text that replaces it until the trader has quoted one.
+    void AddRowChildren() {
+        constexpr u32 priceText = IsSale ? 1062 : 1053, unknownPriceText = IsSale ? 1063 : 1054;
         constexpr u32 right = CTL_TEXT_MIDDLE | CTL_TEXT_RIGHT;
         FrameCreate(frame, FRAME_STYLE_HIDDEN, CHILD_GOLD, GmGoldProc, {}, u"Gold");
         const HFrame label = AddText(CHILD_GOLD_LABEL, TextEncodeId(priceText), right, u"TxtGoldLabel");
         UiStyleText(label, UI_FONT_BODY, UI_COLOR_GREY);
         AddText(CHILD_UNKNOWN, TextEncodeId(unknownPriceText), right, u"TxtGoldUnknown");
-        if (IsOwn)
+        if (IsSale)
             AddText(CHILD_BATCHES, nullptr, CTL_TEXT_MIDDLE, u"TxtQuantity");
     }
 
@@ -102,7 +105,7 @@ private:
     }
     void SetTooltip() override {
         const TipItemCountRecord record = {m_item, m_batch};
-        if (IsOwn && m_batch > 1)
+        if (IsSale && m_batch > 1)
             FrameSetTooltip(frame, 0, GmTipItemUnitProc, &record, sizeof record);
         else
             CVnItem::SetTooltip();

@@ -47,7 +47,7 @@ private:
             {u"VnUnlockItem-Item-Unlocked", u"VnUnlockItem-Item-Unlocked-Detail"},
         };
         FrameShow(Child(CHILD_TAG), IsUnlocked());
-        FrameApplyForm(frame, forms[IsUnlocked()][IsDetail()]);
+        FrameApplyForm(frame, forms[IsUnlocked()][IsPane()]);
     }
     void SetTooltip() override {
         const TipItemRecord tip = {m_item, ITEM_NAME_ALL};
