@@ -688,7 +688,8 @@ void HostAudioClose(HostAudio* audio) {
     }
     {
         ContextScope scope(audio->context);
-        // Sounds that are still referenced keep their memory, but no longer play.
+        // Stop all sounds. Feed then releases their sources, and deletes the sounds that are no longer referenced. The
+        // others keep their memory, but no longer play.
         for (HostSound* sound : audio->sounds)
             sound->requested.isPlaying = false;
         audio->Feed();

@@ -39,7 +39,7 @@ static f32 DistanceFromOutline(f32 x, f32 y, f32 halfWidth, f32 halfHeight, f32 
     // How far the point is beyond the centre of the circle that rounds the nearest corner.
     const f32 beyondCircleX = std::fabs(x) - halfWidth + radius;
     const f32 beyondCircleY = std::fabs(y) - halfHeight + radius;
-    // Only one of these two isn't 0: the first one near the edges and corners, the second one further inside.
+    // At most one of these two is nonzero: the first one near the edges and corners, the second one further inside.
     const f32 outerDistance = std::hypot(std::max(beyondCircleX, 0.0f), std::max(beyondCircleY, 0.0f));
     const f32 innerDistance = std::min(std::max(beyondCircleX, beyondCircleY), 0.0f);
     return outerDistance + innerDistance - radius;

@@ -110,7 +110,7 @@ struct HostDialog {
     bool                 isError = false, hasIcon = false;     // of a message box
     bool                 hasLostFocus = false;
     s32                  result = 0;
-    s32                  wheelRemainder = 0;           // touchpads send fractions of a row
+    s32                  remainingUnits = 0;           // that the wheel has turned, but that are less than a row
 
     Control* FindControl(u32 id) {
         for (Control& control : controls)
@@ -359,13 +359,13 @@ struct HostDialog {
     }
 
     // Scrolls three rows for each notch. The wheel's values are positive if it turns upwards, but rows are counted
-    // downwards.
+    // downwards. A row has HostWheelNotch units, so that touchpads can scroll by fractions of a row.
     void OnWheel(const HostMessage& message) {
         constexpr s32 rowsPerNotch = 3;
         Control* control = hoveredControl ? hoveredControl : focus;
-        const s32 scrolled = wheelRemainder - s32(message.value) * rowsPerNotch;
-        const s32 rows = scrolled / HostWheelNotch;
-        wheelRemainder = scrolled % HostWheelNotch;
+        const s32 scrolledUnits = remainingUnits - s32(message.value) * rowsPerNotch;
+        const s32 rows = scrolledUnits / HostWheelNotch;
+        remainingUnits = scrolledUnits % HostWheelNotch;
         if (control && control->box && control->IsMultiLine())
             control->box->Scroll(rows);
         else if (control && control->kind == HostControlKind::Tree)

@@ -652,7 +652,8 @@ bool WriteRangeHeaders(int fd, const Dump& dump, u64 memoryOffset) {
     return true;
 }
 
-// Writes the contents of all memory ranges. Pages that can't be read remain holes, which read as zeros.
+// Writes the contents of all memory ranges, which consist of whole pages (Dump::AddRange). Pages that can't be read
+// remain holes, which read as zeros.
 bool WriteMemory(int fd, const Dump& dump, u64 memoryOffset) {
     u64 memorySize = 0;
     for (u32 i = 0; i < dump.rangeCount; ++i)

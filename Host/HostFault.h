@@ -32,8 +32,8 @@ void HostThreadResume(HostWaitable* thread);
 struct HostFrame { u64 ip, frame, back; u64 arguments[4]; };      // `back`: the return address
 u32  HostStackWalk(const HostContext& from, HostFrame* out, u32 capacity);   // only system calls; innermost first
 
-// Overwrites all copies of the secrets in memory that a dump from here would contain. The callback is called while the
-// other threads are suspended, so that no new copies appear. It returns the secrets with inverted bits, so that the
+// Overwrites all copies of the secrets in the memory that a dump of `from` would contain. The callback is called while
+// the other threads are suspended, so that no new copies appear. It returns the secrets with inverted bits, so that the
 // search doesn't find its own input. Uses only system calls.
 struct HostSecret { u32 size; u8 turned[508]; };
 using HostSecrets = std::span<const HostSecret> (*)();

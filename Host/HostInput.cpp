@@ -375,7 +375,7 @@ char16_t GetKeypadSymbol(u32 virtualKey) {
     return 0;
 }
 
-// Returns the character that the key has in the current layout, or 0 if that is none or a control character.
+// Returns the character that the key types in the current layout, or 0 if it types none or only a control character.
 char16_t GetLayoutChar(const Key& key) {
     const SDL_Keycode keycode = GetKeycode(key);
     const bool isCharacter = keycode >= ' ' && keycode < 0x10000 && keycode != SDLK_DELETE;
@@ -677,8 +677,8 @@ bool HostPointerFailedToReturn(s32 x, s32 y) {
     State& state = GetState();
     if (!state.hasJustReturned)
         return false;
-    // When relative mode ends, the program moves the pointer to these two positions. SDL reports that even if the
-    // desktop has ignored it, so wait for the first motion by the player.
+    // When relative mode ends, the program itself moves the pointer to `lastPosition` and `pressPosition`. SDL reports
+    // these moves even if the desktop has ignored them, so wait for the player's first motion.
     const auto isAt = [&](const SDL_Point& position) { return x == position.x && y == position.y; };
     const bool isOwnMove = isAt(state.pressPosition) || isAt(state.lastPosition);
     if (isOwnMove)
@@ -729,7 +729,14 @@ void HostPointerEndRelative() {
     SDL_PumpEvents();                                 // sends the requests before relative mode can begin again
 }
 
-// Returns what the key is in the current layout.
+// Returns the row in KEYS of the pressed key, or of the key that the layout has remapped it to. Returns null for other
+// keys.
+static const Key* FindKnownKey(const SDL_Keysym& pressed) {
+    const Key* mappedKey = FindMappedKey(pressed.sym);
+    return mappedKey ? mappedKey : FindKey(pressed.scancode);
+}
+
+// Returns the key with the virtual key that the current layout gives it. `knownKey` is the key's row in KEYS, or null.
 static Key IdentifyKey(const Key* knownKey, SDL_Scancode scancode) {
     static constexpr Key unknownKey = {SDL_SCANCODE_UNKNOWN, HostVkUnknown, 0};
     Key key = knownKey ? *knownKey : unknownKey;
@@ -819,12 +826,11 @@ static bool ShouldIgnoreKey(const SDL_KeyboardEvent& event, u32 virtualKey) {
 void HostKeyOnEvent(const SDL_KeyboardEvent& event, HostWindow* window) {
     State& state = GetState();
     const bool isDown = event.type == SDL_KEYDOWN;
-    const Key* mappedKey = FindMappedKey(event.keysym.sym);
-    const Key* knownKey = mappedKey ? mappedKey : FindKey(event.keysym.scancode);
+    const Key* knownKey = FindKnownKey(event.keysym);
     const Key key = IdentifyKey(knownKey, event.keysym.scancode);
     state.modifiers = event.keysym.mod;
     const std::optional<HostServerKey> serverKey = TakeServerKey(key, isDown);
-    if (knownKey)
+    if (knownKey)                                     // there is no held state for other keys
         UpdateHeldKey(*knownKey, event, serverKey);
 
     // SDL only knows the modifiers that are held. Those of the window system include sticky ones.

@@ -23,8 +23,9 @@ bool HostPointerBeginRelative();
 void HostPointerEndRelative();                        // returns the pointer to its old position
 
 // A virtual key identifies a position on the keyboard by its key on a US keyboard, regardless of the user's layout.
-// Letters and digits have their ASCII code. The second key of a type has bit 31 (right Ctrl and Alt, Enter on the
-// number pad, the arrows and the block above them). HostInput.cpp contains the whole table.
+// Letters and digits have their ASCII code. If the keyboard has a key twice, the second one also has bit 31 set: right
+// Ctrl and Alt, Enter on the number pad, and the arrows and the block above them, which the number pad has, too.
+// HostInput.cpp contains the whole table.
 enum : u32 { HostVkBackspace = 8, HostVkTab = 9, HostVkEnter = 0xD, HostVkShift = 0x10, HostVkCtrl = 0x11,
              HostVkAlt = 0x12, HostVkCapsLock = 0x14, HostVkEscape = 0x1B, HostVkSpace = 0x20, HostVkF1 = 0x70,
              HostVkPrintScreen = 0x2C, HostVkPageUp = 0x80000021, HostVkPageDown = 0x80000022, HostVkEnd = 0x80000023,

@@ -193,7 +193,8 @@ struct Module {
 
 struct FileNames { const char* folder; const char* name; };
 
-// A table of folders or files in version 5. Each entry has the fields that `formats` describes, with two numbers each.
+// A table of folders or files in a line table of DWARF 5. All entries have the same fields. For each field, `formats`
+// has two numbers: what the field contains, and how it is stored.
 struct FileTable {
     HostTableReader formats;
     u32 formatCount;
@@ -601,7 +602,8 @@ constexpr size_t MAX_PATH = 1024;
 
 // Opens a module's file. Returns -1 if that fails.
 int OpenModule(const char* path) {
-    // This link works even if the program's file was replaced since the start. Its target is the path in the mappings.
+    // This link works even if the program's file has been replaced since the program started. Its target is the path
+    // that /proc/self/maps contains.
     constexpr char ownProgram[] = "/proc/self/exe";
     char ownPath[MAX_PATH];
     const ssize_t length = readlink(ownProgram, ownPath, sizeof ownPath - 1);

@@ -300,6 +300,18 @@ GeometryFault FindGeometryFault(const HostWindow* window, const HostRect& previo
     return GeometryFault::None;
 }
 
+// Updates the flags that affect what CheckGeometry does when the window settles for the next time.
+void PrepareNextCheck(HostWindow* window, bool hasDoubleSize, s32 titleBarHeight) {
+    window->titleBarHeight = titleBarHeight;
+    if (window->isSetByProgram)
+        window->hasLeftFullScreen = false;
+    if (hasDoubleSize)
+        window->mayDoubleUntil = 0;
+    // On a busy machine, the window may settle before it gets its frame. Then it has to be checked again with the
+    // frame.
+    window->isSetByProgram &= !titleBarHeight && HostDesktopGet().CanPositionWindows();
+}
+
 // Called when a window that isn't in full screen has settled. Accepts the geometry that the window system has chosen
 // and reports it to the program, or corrects it.
 void CheckGeometry(HostWindow* window) {
@@ -309,17 +321,9 @@ void CheckGeometry(HostWindow* window) {
     const GeometryFault fault = FindGeometryFault(window, previous, actual, frame);
     const bool hasNewFrame = window->titleBarHeight != frame.top;
     const bool wasSetByProgram = window->isSetByProgram;
+    PrepareNextCheck(window, HasDoubleSize(previous, actual), frame.top);
 
-    // Prepare the window's state for the next time that it settles.
-    window->titleBarHeight = frame.top;
-    if (wasSetByProgram)
-        window->hasLeftFullScreen = false;
-    if (HasDoubleSize(previous, actual))
-        window->mayDoubleUntil = 0;
-    // On a busy machine, the window may settle before it gets its frame. Then it has to be checked again with the
-    // frame.
-    window->isSetByProgram &= !frame.top && HostDesktopGet().CanPositionWindows();
-
+    // A misplaced window has to return to its previous position.
     const HostRect& position = fault == GeometryFault::Misplaced ? previous : actual;
     if (window->hasAppeared) {
         window->hasAppeared = false;
@@ -618,14 +622,15 @@ void TranslateMotion(const SDL_MouseMotionEvent& event) {
     s32 x = event.x, y = event.y;
     const bool hasNotReturned = HostPointerFailedToReturn(x, y);
     ToClient(window, x, y);
-    // A press since relative mode was reported where the pointer should have returned to.
+    // If a button has been pressed since relative mode ended, the press was reported at the position that the pointer
+    // should have returned to. Correct that.
     if (hasNotReturned)
         CorrectPress(window, x, y);
     QueueMove(window, x, y, 0);
 }
 
 // Handles a key press that the X server has reported, but for which SDL sends no key event. Screen keyboards and
-// password managers cause these: they type characters that the layout lacks with a key code that no real key has, and
+// password managers cause these. To type characters that the layout lacks, they use a key code that no real key has.
 // SDL ignores it, or sends an event without a scancode. SDL's key event normally comes right after the server's report,
 // so this is called before each event, and after the last one.
 void FinishServerKey(bool isKeyEvent) {

@@ -65,7 +65,7 @@ HostWindow* HostWindowActive();                             // the one with the 
 void HostWindowSetTitle(HostWindow* window, const char16_t* title);
 
 // Sets the frame, the close button and the arrow cursor. A window without a frame covers its whole monitor, including
-// panels, after messages are next read.
+// panels. This takes effect when the program next reads messages.
 void HostWindowSetStyle(HostWindow* window, u32 style);
 
 // Changes made by the program are reported immediately, within the call. On Wayland, windows can't be positioned, and

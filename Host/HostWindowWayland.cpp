@@ -125,11 +125,12 @@ private:
         // Reading requires an empty queue, which SDL's often isn't. No message belongs to this one.
         wl_event_queue* unusedQueue = wayland.createQueue(display);
         pollfd files[] = {{wayland.getFile(display), POLLIN, 0}, {m_stop, POLLIN, 0}};
-        while (!files[1].revents) {
+        pollfd &desktop = files[0], &stop = files[1];
+        while (!stop.revents) {
             poll(files, 2, -1);
             // Between `prepare` and `read`, other threads can't read. So wait for a message first.
             wayland.prepare(display, unusedQueue);
-            if (poll(files, 1, 0) > 0)
+            if (poll(&desktop, 1, 0) > 0)
                 wayland.read(display);
             else
                 wayland.cancel(display);
@@ -141,7 +142,7 @@ private:
                 HostDebugText("The connection to the Wayland desktop has ended.");
                 HostProcessExit(1);                       // SDL would wait for answers forever
             }
-            files[0].fd = -1;
+            desktop.fd = -1;                              // poll ignores it now, and only waits for m_stop
         }
         wayland.destroyQueue(unusedQueue);
     }
@@ -381,7 +382,8 @@ class Wayland : public HostDesktop {
             SDL_SetWindowModalFor(window->sdl, game->sdl);
         if (window->style & HostStyleResize)
             return;
-        // SDL only informs the desktop of a fixed size when that changes. A tiling desktop would stretch the dialog.
+        // SDL only tells the desktop that the size is fixed when this property changes, so switch it on and off.
+        // Otherwise, a tiling desktop would stretch the dialog.
         SDL_SetWindowResizable(window->sdl, SDL_TRUE);
         SDL_SetWindowResizable(window->sdl, SDL_FALSE);
     }
@@ -410,12 +412,18 @@ class Wayland : public HostDesktop {
     // wrong size from it when the window leaves full screen, so the request has to come last.
     void LeaveFullScreen(HostWindow* window) override {
         const bool hasLibdecorFrame = GetLibdecorFrame(window);
+        if (!hasLibdecorFrame)
+            HostWindowRequestSize(window, window->client);
+        EndFullScreen(window);
+        if (hasLibdecorFrame)
+            HostWindowRequestSize(window, window->client);
+    }
+
+    void EndFullScreen(HostWindow* window) {
         // GNOME only chooses a position for a window when it appears. A window that opened in full screen doesn't have
         // one yet, and its title bar would be behind the panel.
         const bool mustReappear = m_openedInFullScreen == window && IsGnome();
         m_openedInFullScreen = nullptr;
-        if (!hasLibdecorFrame)
-            HostWindowRequestSize(window, window->client);
         if (mustReappear)
             SDL_HideWindow(window->sdl);
         SDL_SetWindowFullscreen(window->sdl, 0);
@@ -424,8 +432,6 @@ class Wayland : public HostDesktop {
             SDL_RestoreWindow(window->sdl);
         if (mustReappear)
             SDL_ShowWindow(window->sdl);
-        if (hasLibdecorFrame)
-            HostWindowRequestSize(window, window->client);
     }
 
     // SDL only provides the connection together with a window. Before a window is shown, there are few messages.

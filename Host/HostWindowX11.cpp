@@ -264,6 +264,14 @@ class X11 : public HostDesktop {
         return xAxis.mode == XIModeAbsolute || HasName(device, "VNC") || HasName(device, "xrdp");
     }
 
+    // Returns true if the result depends on this device. That is the device that has moved last, but on XWayland always
+    // the one for positions.
+    static bool IsDecisive(const XIDeviceInfo& device, bool hasMovedLast) {
+        if (HasName(device, "xwayland"))
+            return HasName(device, "xwayland-pointer:");
+        return hasMovedLast;
+    }
+
     // Finds out whether the pointer's device reports positions or motion.
     static HostMotion FindMotionType(std::span<const XIDeviceInfo> devices) {
         // The master pointer, which is the first device, says which physical device has moved last, and that device's x
@@ -279,10 +287,8 @@ class X11 : public HostDesktop {
                 lastDevice = xAxis->sourceid;
                 lastX = xAxis->value;
             }
-            // The device that has moved last decides. But on XWayland, it is always the device for positions.
             const bool hasMovedLast = device.deviceid == lastDevice;
-            const bool isDecisive = HasName(device, "xwayland") ? HasName(device, "xwayland-pointer:") : hasMovedLast;
-            if (isDecisive)
+            if (IsDecisive(device, hasMovedLast))             // with several master pointers, the last one counts
                 isAbsolute = ReportsPositions(device, *xAxis, lastX);
             // Programs that move the pointer use the XTEST device. Examples are x11vnc and programs that share a mouse
             // between computers. The device doesn't show whether they send positions or motion.

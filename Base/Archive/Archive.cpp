@@ -65,8 +65,8 @@ static void CommitHeader(Archive* archive) {
     WriteHeaderTail(archive);
     archive->commit = CommitState::Header;
     archive->io.QueueFlush();
-    // The barrier is reported after the flush. If the flush fails, the state is already Failed by then, and
-    // CompleteCommit isn't called.
+    // When the barrier comes back after the flush, ArchiveRequestDone calls CompleteCommit. If the flush has failed,
+    // the state is Failed by then, and CompleteCommit isn't called.
     archive->io.QueueBarrier();
 }
 

@@ -4,8 +4,8 @@
 #include <vector>
 
 // Maps file ids to files. A file is identified by its entry, the index of its first stream in the table of streams
-// (ArchiveTable). The records are kept as they are stored in the archive. `m_links` has the links of each record, under
-// the same index.
+// (ArchiveTable). The records are kept as they are stored in the archive. `m_links[i]` links record i to the next
+// record of its bucket, and to the next one of its file.
 class ArchiveDirectory {
 public:
     // Loads stored records, and drops those whose entry is beyond the table. Returns false if an id occurs twice.

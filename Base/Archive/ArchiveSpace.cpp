@@ -32,20 +32,22 @@ bool ArchiveSpace::Rebuild(u32 sectorSize, std::vector<Extent> used) {
     return true;
 }
 
-// Returns the smallest free extent that is large enough. If several have that size and fit exactly, returns the one
-// with the lowest offset. If they are larger, returns the one that the search meets first.
+// Returns the smallest free extent that is large enough. If several extents fit exactly, returns the one with the
+// lowest offset. If the smallest ones are larger than needed, returns the first of them that the search meets.
 ArchiveSpace::Extent ArchiveSpace::FindBestFit(u64 neededSize) const {
-    // Extents are sorted by size, then by offset. So each one that is large enough is smaller than the one found before
-    // it, or has the same size and a lower offset.
+    // The search tree is ordered by size, then by offset. After an extent that is large enough, the search continues
+    // with the extents before it. So each match is smaller than the previous match, or has the same size and a lower
+    // offset.
+    constexpr int searchAfter = 1, searchBefore = -1;
     Extent best = {0, 0};
     m_bySize.Find([&](const Extent& extent) {
         if (extent.size < neededSize)
-            return 1;                       // continue with larger extents
+            return searchAfter;
         const bool isExactFit = extent.size == neededSize;
         const bool isSmaller = !best.size || extent.size < best.size;
         if (isExactFit || isSmaller)
             best = extent;
-        return -1;                          // continue with smaller extents
+        return searchBefore;
     });
     return best;
 }

@@ -851,7 +851,7 @@ static u64 MarkFile(std::span<ArchiveStreamInfo> fileStreams) {
         stream.mark = CopyStream;
         totalSize += stream.size;
     }
-    // The streams are copied in the order of their offsets, so the file is complete after the one with the largest.
+    // The streams are copied in the order of their offsets, so the one with the largest offset completes the file.
     std::ranges::max_element(fileStreams, {}, &ArchiveStreamInfo::offset)->mark |= CopyLastOfFile;
     return totalSize;
 }

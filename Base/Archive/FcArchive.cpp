@@ -155,23 +155,27 @@ u32 RetireOldVersions(const FcVersion& file, u32 id) {
         const u32 smallestUnretired = smallest & ~RETIRED, largestUnretired = largest & ~RETIRED;
         const bool belongsToOtherFile = smallestUnretired < file.fileId;
         const bool isNewerVersion = largestUnretired > file.versionId;
+        if (belongsToOtherFile || isNewerVersion) {
+            ExeFileDeleteId(s.archive, belongsToOtherFile ? smallest : largest);
+            continue;
+        }
         const bool isSmallestOutdated = smallest != file.versionId && !(smallest & RETIRED);
-        const bool isLargestRetired = largest & RETIRED;
-
-        if (belongsToOtherFile) {
-            ExeFileDeleteId(s.archive, smallest);
-        } else if (isNewerVersion) {
-            ExeFileDeleteId(s.archive, largest);
-        } else if (isSmallestOutdated) {
+        if (isSmallestOutdated) {
             Retire(smallest);
             id = smallest | RETIRED;                    // the same file, whose old `id` may no longer exist
-        } else if (!isLargestRetired) {
-            return 0;                                   // only data of the requested version is left
-        } else if (!ExeFileStreamExists(s.archive, largest, CONTENT_STREAM)) {
-            ExeFileDeleteId(s.archive, largest);        // useless, since a patch needs the content
-        } else {
-            return largestUnretired < file.versionId ? largestUnretired : 0;
+            continue;
         }
+
+        // All outdated ids are retired now. The largest one may belong to a version that a patch can be based on.
+        const bool isLargestRetired = largest & RETIRED;
+        if (!isLargestRetired)
+            return 0;                                   // only data of the requested version is left
+        const bool hasContent = ExeFileStreamExists(s.archive, largest, CONTENT_STREAM);
+        if (hasContent) {
+            const bool isOlderVersion = largestUnretired < file.versionId;
+            return isOlderVersion ? largestUnretired : 0;
+        }
+        ExeFileDeleteId(s.archive, largest);            // useless, since a patch needs the content
     }
     return 0;
 }
@@ -341,7 +345,8 @@ bool PrepareConversion(File& file) {
 
 enum class Outcome { StoredAsReceived, Pending, Corrupt, Finished };
 
-// Processes a file as far as that is possible now. `isInContext` is true in the event context that started the cache.
+// Processes a file as far as possible for now. Some files can only be converted in the event context that started the
+// cache: `isInContext` is true if this is called there.
 Outcome Process(File& file, const FcMode& mode, u32 priority, bool isInContext) {
     if (priority < mode.lowestPriority && !file.conversion) {       // a conversion that has begun is completed
         StoreAsReceived(file);
@@ -490,6 +495,7 @@ bool FcArchiveStep() {
     return ProcessNextFile(true) == Outcome::Finished;
 }
 
+// If the file has to be downloaded, this also prepares the archive for it: see FcCache.h.
 FcStoreState FcArchiveCheck(const FcVersion& file, u32 priority, u32* baseId) {
     *baseId = 0;
     if (s.files.contains(file.versionId)) {

@@ -523,8 +523,7 @@ void FcOnServerFlush(u32 versionId) {
     RequestMissingFiles();
 }
 
-// The first expected file is the one that the server should have sent next. If that has failed several times, the file
-// is given up.
+// The first expected file is the one that the server should have sent next. After several failures, gives up on it.
 void FcOnFileNotSent() {
     if (s.expected.empty() || s.expected[0] == FLUSH_MARK)
         return;

@@ -495,7 +495,7 @@ void LookUpServers() {
         const bool isKnownOrPending = (s.resolvedNames | s.pendingLookUps) & nameBit;
         if (isKnownOrPending)
             continue;
-        // The names are File1, File2 and so on, in the first domain. Variant 1 isn't part of a name.
+        // The names are File1, File2 and so on, in the first domain. DnsNameFormat leaves variant 1 out of the name.
         constexpr u32 domainIndex = 0, variant = 1;
         char16_t name[128];
         DnsNameFormat(domainIndex, u"File", index + 1, variant, name, std::size(name),

@@ -304,9 +304,10 @@ bool DownloadProgram(DnProgress& displayedProgress, u32 build, Program& program)
     return Fail(TEXT_NOT_CONNECTED);
 }
 
-// Replaces the running program with the newest one, and starts the new one. Returns true if the running program can
-// continue instead, because the newest one has an older release than the installed one. Fails if the newest program was
-// already installed, but this one is running again: otherwise the two would replace each other forever.
+// Installs the program that the servers offer in place of the running one, and starts it. Returns true if the running
+// program can continue instead, because the offered one has a lower release number than the installed one. Fails if the
+// offered program has already been installed, but this one is running again: otherwise the two would replace each other
+// forever.
 bool ReplaceProgram(DnProgress& displayedProgress, u32 build) {
     char16_t program[OsPathMax];
     OsGetExePath(program, OsPathMax);

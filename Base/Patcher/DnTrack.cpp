@@ -17,9 +17,9 @@ static DnPhase GetPhase(const FcProgress& progress, bool isComplete) {
     return DnPhase::Connecting;                     // all files are ready, but more will be requested
 }
 
-DnLoad DnProgress::Update(FcState state, const FcProgress& progress, bool isOpen, u32 nowMs) {
-    isOpen = isOpen || progress.isOpen;
-    if (!isOpen)
+DnLoad DnProgress::Update(FcState state, const FcProgress& progress, bool isTotalUnknown, u32 nowMs) {
+    isTotalUnknown = isTotalUnknown || progress.isOpen;
+    if (!isTotalUnknown)
         UpdateFraction(progress, nowMs);
     DnLoad load;
     load.fraction = m_fraction;
@@ -30,7 +30,7 @@ DnLoad DnProgress::Update(FcState state, const FcProgress& progress, bool isOpen
         load.bytes = GetReceivedBytes(progress);
         load.rate = UpdateRate(load.bytes, nowMs);
         load.phase = GetPhase(progress, m_fraction == FULL);
-        load.filesLeft = isOpen ? -1 : s32(progress.created - progress.destroyed);
+        load.filesLeft = isTotalUnknown ? -1 : s32(progress.created - progress.destroyed);
     }
     return load;
 }
@@ -84,6 +84,13 @@ u64 DnProgress::GetMaxFraction(const FcProgress& progress) const {
     return ((readyCount + 1) * FULL + rounding) / fileCount;
 }
 
+// Returns how many bytes the next step of the fraction stands for, if the bytes are spread evenly over all steps that
+// remain.
+static u64 GetBytesOfNextStep(u64 bytesToSpread, u64 fraction) {
+    const u64 remainingSteps = DnProgress::FULL - 1 - fraction;
+    return (bytesToSpread + remainingSteps - 1) / remainingSteps;       // rounded up
+}
+
 // The fraction follows the received bytes, but never gets ahead of the files that are ready.
 void DnProgress::UpdateFraction(const FcProgress& progress, u32 nowMs) {
     if (progress.destroyed == progress.created) {
@@ -93,18 +100,17 @@ void DnProgress::UpdateFraction(const FcProgress& progress, u32 nowMs) {
     UpdateInstantFiles(progress, nowMs);
     const u64 maxFraction = GetMaxFraction(progress);
 
-    // Spread the remaining bytes evenly over the remaining steps of the fraction. Each step is taken when its bytes
-    // have arrived. `m_countedBytes` is the sum of the steps that were taken.
+    // The estimate of the remaining bytes changes with every call, but steps that were already taken stay. So only the
+    // bytes that these steps don't include are spread over the remaining steps. `m_countedBytes` is the sum of the
+    // steps that were taken.
     const u64 received = GetReceivedBytes(progress), remainingBytes = EstimateRemainingBytes(progress);
     while (m_fraction < FULL - 1 && m_fraction < maxFraction) {
-        const u64 remainingSteps = FULL - 1 - m_fraction;
         const u64 uncountedBytes = received - m_countedBytes;
-        const u64 bytesToSpread = uncountedBytes + remainingBytes;
-        const u64 bytesPerStep = (bytesToSpread + remainingSteps - 1) / remainingSteps;     // rounded up
-        if (uncountedBytes < bytesPerStep)
+        const u64 bytesOfNextStep = GetBytesOfNextStep(uncountedBytes + remainingBytes, m_fraction);
+        if (uncountedBytes < bytesOfNextStep)
             break;
         ++m_fraction;
-        m_countedBytes += bytesPerStep;
+        m_countedBytes += bytesOfNextStep;
     }
 }
 

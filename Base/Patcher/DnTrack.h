@@ -22,8 +22,8 @@ public:
     DnProgress() = default;
     DnProgress(const FcProgress& baseline, u32 nowMs);
 
-    // `isOpen`: more files will be requested, so the total isn't known yet.
-    DnLoad Update(FcState state, const FcProgress& progress, bool isOpen, u32 nowMs);
+    // `isTotalUnknown`: more files will be requested, so the number of files isn't known yet.
+    DnLoad Update(FcState state, const FcProgress& progress, bool isTotalUnknown, u32 nowMs);
     u64 GetReceivedBytes(const FcProgress& progress) const { return progress.received - m_baseline.received; }
 
 private:

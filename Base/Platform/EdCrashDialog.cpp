@@ -76,11 +76,12 @@ private:
                 StrFormatW(u"Tolvane had to close because of an error. There is a report in\n%s", m_data.log);
             m_texts[CANCEL] = u"OK";
         }
-        // Without a relay, the controls for the mail are hidden, and the details are shown in their place.
+        // If no mail server is configured for reports, the controls for the mail are hidden, and the details are shown
+        // in their place.
         const bool isMailHidden = !m_canMail;
         const s32 detailsTop = m_canMail ? 121 : 69;
         using Kind = HostControlKind;
-        const HostControl controls[] = {        // left, top, width, height
+        const HostControl controls[] = {        // left, top, width, height; text; hidden
             {Kind::Text, ID_EXPLAIN, 10, 3, 399, 24, m_texts[EXPLAIN].c_str(), false},
             {Kind::Text, ID_EXPLAIN_MORE, 10, 30, 399, 16, m_texts[EXPLAIN_MORE].c_str(), isMailHidden},
             {Kind::Button, ID_SHOW_DETAILS, 10, 49, 66, 14, m_texts[DETAILS].c_str(), false},

@@ -111,24 +111,30 @@ void EdErrorAddWipe(void (*wipe)()) {
     FATAL("Too many secrets to wipe");
 }
 
-// The secret is a UTF-16 text, such as a password, or a binary token.
-void EdErrorWipe(void* secret, size_t size) {
+// Registers a secret, so that its copies in the rest of the memory are overwritten, too.
+static void RegisterSecret(const void* secret, size_t size) {
     // The secret may be shorter than its buffer. This may also skip bytes at its own end, which are 0 anyway.
     const u8* bytes = static_cast<const u8*>(secret);
     size_t length = std::min(size, MAX_SECRET_SIZE);
     while (length && !bytes[length - 1])
         --length;
-    // While a crash report is written, also register the text, so that its copies are overwritten.
-    if (t_secrets && length) {
-        AddSecret(secret, length);
-        // If the text was pasted, the window system's memory contains it as UTF-8.
-        char16_t text[MAX_SECRET_SIZE / sizeof(char16_t) + 1] = {};
-        char pasted[MAX_SECRET_SIZE];
-        std::memcpy(text, secret, length);
-        AddSecret(pasted, StrToUtf8(pasted, text, sizeof pasted));
-        explicit_bzero(text, sizeof text);
-        explicit_bzero(pasted, sizeof pasted);
-    }
+    if (!length)
+        return;
+    AddSecret(secret, length);
+    // If the text was pasted, the window system's memory contains it as UTF-8.
+    char16_t text[MAX_SECRET_SIZE / sizeof(char16_t) + 1] = {};
+    char pasted[MAX_SECRET_SIZE];
+    std::memcpy(text, secret, length);
+    AddSecret(pasted, StrToUtf8(pasted, text, sizeof pasted));
+    explicit_bzero(text, sizeof text);
+    explicit_bzero(pasted, sizeof pasted);
+}
+
+// The secret is a UTF-16 text, such as a password, or a binary token.
+void EdErrorWipe(void* secret, size_t size) {
+    const bool isWritingReport = t_secrets;
+    if (isWritingReport)
+        RegisterSecret(secret, size);
     explicit_bzero(secret, size);
 }
 

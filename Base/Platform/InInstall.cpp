@@ -268,9 +268,9 @@ void UndoSteps(const Plan& plan, size_t count, std::optional<HostHive> scope) {
     }
 }
 
-// Performs the first step that has a scope, and returns the scope of the installation: that of the step if it succeeds,
-// otherwise the other one. So the program is installed for the whole machine if the player may do that, and otherwise
-// for this user. In that case, the same step for the user follows in the plan.
+// Performs the first step that has a scope, and returns the scope of the installation. The plan contains each of these
+// steps twice: for the whole machine, and then for this user. If the first one fails, the player may not install the
+// program for the whole machine. That isn't an error: the steps for the user are performed instead.
 HostHive PerformFirstScopedStep(Step& firstScopedStep) {
     const HostHive scope = *firstScopedStep.scope;
     if (firstScopedStep.Do())

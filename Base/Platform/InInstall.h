@@ -26,7 +26,7 @@ void InGetCdValue(char16_t* out, u32 n);
 void InSetCdValue(const char16_t* product, const char16_t* textOrNull);     // null deletes the product's record
 void InGetDocumentsFolder(char16_t* out, u32 n);        // for the player's files: screenshots, templates, logs
 
-// The login library's name. Older programs wrote it to their own folder.
+// The login library's name. Older programs wrote the library to their own folder, so uninstalling deletes it there.
 constexpr char16_t InLoginLibrary[] = u"DeDuvevUvazuz.dll";
 
 // Writes the image to the target, registers it and starts it. Returns false if that failed; then nothing has changed.

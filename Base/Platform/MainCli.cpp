@@ -129,7 +129,7 @@ static void SeedRandom() {
     RandomSeed(HashU32(u32(time >> 10) ^ ~low), HashU32(~high ^ low));
 }
 
-// Applies the first of these options that is given.
+// Applies the first sound option of the table that is given on the command line.
 static void ChooseSoundOutput() {
     constexpr u32 unchanged = ~0u;
     // Parameters of the sound engine that select the device's output and a short buffer.

@@ -98,7 +98,7 @@ State& GetState() {
 }
 
 // Takes a message out of the queue, with its extra data, which OsInputCompactQueue therefore doesn't free any more.
-// `message.text` of the result has to be set to its `text` again.
+// Moving the text can change its address, so the caller has to point `message.text` at the `text` of the result.
 QueuedMessage TakeMessage(QueuedMessage& queued) {
     QueuedMessage taken = std::move(queued);
     queued.message.extra = nullptr;

@@ -69,8 +69,8 @@ bool OsInputGetRecord(OsInputRecord* record);   // false: no records left
 // Converts a message to a record, and returns false if there is none for it. Also performs the default action: a close
 // message closes the window, and changes of the focus are passed to the input-method layer.
 bool OsInputTranslate(const HostMessage& message, OsInputRecord* record);
-// Call this once in each cycle. Removes the records that were read, and all others at the third call after they
-// arrived. A close message that was not read then closes the window.
+// Call this once in each cycle of the event loop. Removes the records that were read, and all others at the third call
+// after they arrived. If a close message is removed without having been read, this closes the window.
 void OsInputCompactQueue(HostWindow* window);
 bool OsInputPumpMessage(bool& quit);            // dispatches one message; false: there is none
 

@@ -9,8 +9,8 @@
 
 namespace {
 
-// The first part of each site's host name. GAME uses the host name from the settings. The other sites are in the same
-// domain.
+// The first part of each site's host name. The settings contain the host name of the game's site, which begins with
+// GAME. The other sites have their own first part in its place.
 constexpr char GAME[] = "www", WIKI[] = "wiki", ACCOUNT[] = "account", HELP[] = "help", GAME_HELP[] = "gamehelp",
                STORE[] = "store", SECURE[] = "secure", PUBLISHER_HELP[] = "support", EUROPE_HELP[] = "support-eu",
                JAPAN[] = "account-jp", OTHER_GAME[] = "othergame";

@@ -47,7 +47,7 @@ struct W9xPool {
         return lastKey;
     }
 
-    // Returns null if there is no job. `hasMore` receives whether there is one for the other worker, too.
+    // Returns null if there is no job. Sets `hasMore` if another job is ready for the other worker.
     ExeJob* TakeJob(bool& hasMore) {
         const std::lock_guard guard(lock);
         ExeJob* job = nullptr;
@@ -87,7 +87,7 @@ struct W9xPool {
     }
 
     bool TryBecomePoller() { return !hasPoller.exchange(true); }        // false: the other worker is the poller
-    u32  Poll(ExeClock& clock, u32 worker, bool& isPoller);
+    u32  Poll(ExeClock& clock, u32 worker, bool& staysPoller);
     bool RunNextJob(u32 pollDelayMs);
     void RunWorker(u32 worker);
 };
@@ -114,23 +114,24 @@ bool W9xPool::RunNextJob(u32 pollDelayMs) {
 }
 
 // Calls the poll callbacks, unless the other worker is the poller. Returns the milliseconds until this worker has to
-// call them again, or ExePollIdle. If they have to be called again immediately, this worker stays the poller.
+// call them again, or ExePollIdle. If they have to be called again immediately, sets `staysPoller`, and this worker
+// keeps the role until the next call.
 //
 // If ExePollWake is called during a pass, the pass may miss that, and the other worker can't poll at that time. So the
 // callbacks are then called again.
-u32 W9xPool::Poll(ExeClock& clock, u32 worker, bool& isPoller) {
-    while (isPoller || TryBecomePoller()) {
+u32 W9xPool::Poll(ExeClock& clock, u32 worker, bool& staysPoller) {
+    while (staysPoller || TryBecomePoller()) {
         const u32 previousWakeCount = wakeCount;
         const u32 delayMs = ExePollRun(ExeClockRead(clock), worker);
         if (delayMs == 0) {
             // This worker may have been woken for a job, but has to poll from now on. Wake the other one instead.
-            if (!isPoller && HasReadyJob())
+            if (!staysPoller && HasReadyJob())
                 HostEventSet(work);
-            isPoller = true;
+            staysPoller = true;
             return 0;
         }
-        isPoller = false;
-        hasPoller = false;
+        staysPoller = false;
+        hasPoller = false;                      // the other worker can take the role now
         const bool mayHaveMissedWake = wakeCount != previousWakeCount;
         if (!mayHaveMissedWake)
             return delayMs;
@@ -138,8 +139,8 @@ u32 W9xPool::Poll(ExeClock& clock, u32 worker, bool& isPoller) {
     return ExePollIdle;
 }
 
-// The main function of a worker. It has one of two roles: the poller does nothing except calling the poll callbacks
-// without a pause. Otherwise the worker calls them now and then, and runs the jobs.
+// The main function of a worker. The worker that stays the poller does nothing but call the poll callbacks, without a
+// pause. Otherwise, a worker runs jobs, and calls the callbacks when they are due.
 void W9xPool::RunWorker(u32 worker) {
     static_assert(ExePollIdle == HostForever, "the result of Poll is used as a timeout");
     ExeClock clock;

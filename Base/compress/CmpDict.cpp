@@ -19,11 +19,11 @@ inline bool MustEndSearch(u32 number, u32 bestLength, u32 goodLength) {
     return number % SearchStep == 0 && (bestLength > goodLength || number == SearchLimit);
 }
 
-// A block ends after this many symbols, or earlier if it would soon have more than this many copies.
+// A block ends after MaxBlockSymbols symbols, or earlier if it would otherwise soon reach MaxBlockCopies copies.
 constexpr u32 MaxBlockSymbols = 65536;
 constexpr u32 MaxBlockCopies = 5120;
 
-// The code for each length above the minimum.
+// The code for each length. The index is the length minus the minimum length.
 constexpr auto LengthCodes = [] {
     std::array<u8, 256> codes = {};
     for (u32 code = 0; code < CmpLengthCodes; ++code)
@@ -89,17 +89,18 @@ public:
             return found;
         const u8* current = m_data + position;
         u32 distance = position + CmpWindow + 1 - m_newest[Hash(position)];
-        // Only matches that are longer than `minLength` are considered. Until the first one is found, it is at most
-        // GoodCopy: a longer match ends the search early, even if it doesn't beat `lengthToBeat`.
-        u32 minLength = std::clamp(lengthToBeat, MinCopy - 1, GoodCopy);
+        // A match is only taken if it is longer than `lengthToExceed`. This begins at GoodCopy at most, even if
+        // `lengthToBeat` is greater: any match longer than GoodCopy ends the search early (MustEndSearch), and the
+        // caller ignores it if it isn't long enough.
+        u32 lengthToExceed = std::clamp(lengthToBeat, MinCopy - 1, GoodCopy);
         for (u32 number = 1; distance <= CmpWindow && !MustEndSearch(number, found.length, GoodCopy); ++number) {
             const u8* candidate = current - distance;
-            if (CanBeLonger(candidate, current, minLength)) {
+            if (CanBeLonger(candidate, current, lengthToExceed)) {
                 u32 length = GetMatchLength(candidate, current, MinCopy, maxLength);
-                if (length > minLength) {
+                if (length > lengthToExceed) {
                     found = {length, distance};
-                    minLength = std::max(length, lengthToBeat);     // only a match that beats both is better
-                    if (minLength >= maxLength)
+                    lengthToExceed = std::max(length, lengthToBeat);
+                    if (lengthToExceed >= maxLength)
                         break;                          // no match can be longer
                 }
             }

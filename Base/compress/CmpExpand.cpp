@@ -132,7 +132,11 @@ private:
     // enough codes.
     //
     // Codes are assigned from the largest down. All codes are inverted here, so that they count up from 0. For example,
-    // if A has 1 bit, and B and C have 2, the codes are 1, 01 and 00, and the inverted ones 0, 10 and 11.
+    // if A has 1 bit, and B and C have 2, the codes are 1, 01 and 00, and the inverted ones 0, 10 and 11:
+    //
+    //     length   next.code   next.index   m_codeLimit             m_codeToIndex
+    //     1        0 (A)       0            10... (32 bits)         0
+    //     2        10 (B)      1            100... (33 bits)        1 - 2 = -1
     bool AssignRanges(const u32* counts, NextOfLength& next) {
         u64 endCode = 0;                        // the successor of the last code of a length
         for (u32 length = 1; length <= CmpMaxCodeLength; ++length) {
@@ -155,8 +159,8 @@ private:
         return true;
     }
 
-    // Fills m_sorted and m_fast. The inverted codes fill m_fast from its end, because the bits in the stream are their
-    // complements. The remaining entries of m_fast belong to longer codes, or to none.
+    // Fills m_sorted and m_fast. The shortest codes are the largest ones, so the first entries of m_fast belong to
+    // codes with more than FastBits bits, or to none.
     template <typename Describe>
     void FillTables(const u8* lengths, u32 count, Describe describe, NextOfLength& next) {
         u32 usedSize = u32(m_codeLimit[FastBits] >> (32 - FastBits));
@@ -170,9 +174,10 @@ private:
             if (length > FastBits)
                 continue;
             const u32 entryCount = 1u << (FastBits - length);   // one for each value of the bits after the code
-            const u32 invertedCode = next.code[length]++;
-            const u32 firstEntry = FastSize - (invertedCode + 1) * entryCount;
-            std::fill_n(m_fast + firstEntry, entryCount, entry);
+            const u32 largestCode = (1u << length) - 1;
+            const u32 code = largestCode - next.code[length];       // as it is in the stream, no longer inverted
+            ++next.code[length];
+            std::fill_n(m_fast + code * entryCount, entryCount, entry);
         }
     }
 
@@ -297,8 +302,8 @@ template <typename OffsetTable>
     return true;
 }
 
-// Copies from the reference data. Offsets are relative to the expected position: mostly, the output continues in the
-// reference where the last copy from there ended, so the offset is small.
+// Copies from the reference data. Offsets are relative to the expected position (see CmpFormat.h). Most copies begin
+// near it, so most offsets are small.
 class ReferenceCopier {
 public:
     ReferenceCopier(const u8* data, u32 size, u32 minCopy) : m_data(data), m_size(size), m_minCopy(minCopy) {}
@@ -389,16 +394,16 @@ bool Expand(u8* output, u32 outputSize, BitReader input, const u8* reference, u3
             // One or two literals
             if (symbol & IsLiteral) {
                 *output++ = u8(Value(symbol));
-                if (symbol & HasTwoLiterals) {
-                    if (remainingSymbols == 1 || output == end) {
-                        // The block or the output ends after the first of the two literals.
-                        bits.Skip(FirstCodeLength(symbol));
-                        continue;
-                    }
+                const bool isLast = remainingSymbols == 1 || output == end;     // of the block or the output
+                if (!(symbol & HasTwoLiterals)) {
+                    bits.Skip(CodeLength(symbol));
+                } else if (isLast) {
+                    bits.Skip(FirstCodeLength(symbol));         // the second literal comes after the end
+                } else {
                     *output++ = u8(Value(symbol) >> 8);
-                    --remainingSymbols;
+                    --remainingSymbols;                         // in addition to the loop's own step
+                    bits.Skip(CodeLength(symbol));
                 }
-                bits.Skip(CodeLength(symbol));
                 continue;
             }
 
@@ -410,7 +415,8 @@ bool Expand(u8* output, u32 outputSize, BitReader input, const u8* reference, u3
             if (length > available)
                 return false;
             bits.Refill();
-            if (!WithReference || !(symbol & IsReferenceCopy)) {
+            const bool isReferenceCopy = WithReference && (symbol & IsReferenceCopy);
+            if (!isReferenceCopy) {
                 if (!ExpandCopy(bits, tables->distances, start, output, length, available))
                     return false;
             } else if constexpr (WithReference) {

@@ -26,9 +26,10 @@
 // (CmpRunLengths). If all lengths are 0, the last symbol has a code of 0 bits. The largest codes belong to the shortest
 // lengths. Among codes of the same length, the largest belongs to the first symbol.
 //
-// An offset is the difference between the position in the reference from which data is copied, and the expected one.
-// The lowest bit of its symbol is 1 if it is negative or 0. The expected position advances with the output. After a
-// copy from near the previous one, it is the end of that copy.
+// An offset is the difference between the position in the reference from which data is copied and the expected
+// position. The lowest bit of its symbol is 1 if it is negative or 0. The expected position advances with the output.
+// But if a copy begins near the start of the previous one, the next copy is expected to begin where this one ended in
+// the reference.
 
 constexpr u32 CmpLiterals = 256;
 constexpr u32 CmpLengthCodes = 29;

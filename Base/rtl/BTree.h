@@ -103,9 +103,11 @@ public:
         return true;
     }
 
-    // Returns the element for which the callback returns 0, or null. For each element that it gets, the callback has to
-    // return the same as Compare(key, element) would for the wanted key. It may also remember elements, for example the
-    // best match so far: in each node it gets the first element, then the others from last to first.
+    // Returns the element for which the callback returns 0, or null. The callback gets an element, and has to return
+    // what Compare(key, element) would return for the wanted key.
+    //
+    // The callback can also remember elements, for example the best match so far. It doesn't get them in sorted order:
+    // in each node, it gets the first element, and then the others from last to first.
     template <typename CompareCallback>
     const T* Find(CompareCallback&& compareTo) const {
         for (const Node* node = m_root; node;) {

@@ -111,7 +111,8 @@ FileStreamName FileIdToNameEx(u32 id, u8 stream) {
 
 u32 FileNameToId(const char16_t* name) { return FileNameToIdEx(name, nullptr); }
 
-// Numbered files have names of two characters from NAME_BASE on. A third one is added for streams except the first.
+// The name of a numbered file consists of two characters, each of them at least NAME_BASE. The names of its other
+// streams have a third one.
 static bool IsNumberedName(const char16_t* name) {
     if (name[0] < NAME_BASE || name[1] < NAME_BASE)
         return false;

@@ -3,6 +3,6 @@
 
 constexpr u32 MusicCueCount = 23;
 
-// Returns the music for a cue number that a game server sends. `mode` is for the sound engine. The music scripts
-// compare `selector` and test its bits.
+// Returns the music for a cue number that a game server sends. `mode` is passed to the sound engine, and `selector` to
+// the music scripts, which choose a piece by its value or its bits.
 void MusicCueGet(u32 index, u32* mode, u32* selector);

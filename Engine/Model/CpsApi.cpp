@@ -243,8 +243,8 @@ HModel CompositeCreateItemModel(u32 itemId, const Vec3& position, MissingFiles& 
 
 // ---- Manifests ----
 
-// Adds the files that a component needs. If `halfTextures` is true, these are the half-resolution versions of its
-// textures, whose file ids are one higher than those of the full textures.
+// Adds the files that a component needs. With `halfTextures`, adds the half-resolution version of each texture, whose
+// file id is one higher than that of the full texture.
 static void AddFiles(const CompositeRecord& record, bool halfTextures, std::vector<u32>& fileIds) {
     if (record.header & COMPOSITE_DEVELOPMENT)
         return;

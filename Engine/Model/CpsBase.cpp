@@ -146,7 +146,7 @@ u32 CIComposite::FindCostumeComponent(u32 slot, u32 itemModel) const {
     }
 }
 
-// Gives an item whose slot is covered by a costume the colour of the costume.
+// Copies the colour of the costume that covers a slot to what the slot shows.
 void CIComposite::CopyCostumeColor(u32 coveredSlot, ItemInfo& shown) const {
     const ItemInfo& costume = m_shownItems[coveredSlot == EQUIP_HEAD ? EQUIP_COSTUME_HEAD : EQUIP_COSTUME];
     shown.color = costume.color;
@@ -202,6 +202,15 @@ void CIComposite::UpdateSlotColor(u32 slot, const ItemInfo& shown) {
         RefreshSlot(slot);
 }
 
+void CIComposite::ReplaceItem(u32 slot, u32 item, const ItemInfo& shown) {
+    if (m_shownItems[slot].model)
+        RemoveItem(slot);
+    m_itemIds[slot] = item;
+    m_shownItems[slot] = shown;
+    if (shown.model)
+        ApplySlot(slot);
+}
+
 // Puts an item into a slot, or removes the current one if `item` is 0. A costume can be shown instead of the item. A
 // `color` other than 0 replaces the colour of the item or costume.
 void CIComposite::SetSlotItem(u32 slot, u32 item, u32 color) {
@@ -210,24 +219,20 @@ void CIComposite::SetSlotItem(u32 slot, u32 item, u32 color) {
     m_costumeComponents[slot] = FindCostumeComponent(slot, GetItemInfo(item).model);
     const bool hasCostume = m_costumeComponents[slot] != 0;
     const bool hasOrHadCostume = hasCostume || hadCostume;
-    if (!item && !hasCostume) {
+    const bool isEmpty = !item && !hasCostume;
+    if (isEmpty) {
         if (m_itemIds[slot] || hadCostume)
             ClearSlot(slot, hadCostume);
         return;
     }
 
     const ItemInfo shown = GetShownItem(slot, item, color);
-    const bool isSameItem = m_itemIds[slot] == item && !hasOrHadCostume;
-    if (isSameItem) {
+    const bool canOnlyDifferInColor = m_itemIds[slot] == item && !hasOrHadCostume;
+    if (canOnlyDifferInColor) {
         UpdateSlotColor(slot, shown);
         return;
     }
-    if (m_shownItems[slot].model)
-        RemoveItem(slot);
-    m_itemIds[slot] = item;
-    m_shownItems[slot] = shown;
-    if (shown.model)
-        ApplySlot(slot);
+    ReplaceItem(slot, item, shown);
     if (hasOrHadCostume)
         ReapplyCoveredSlots(slot);                // only has an effect if this is a slot for costumes
 }

@@ -53,6 +53,7 @@ private:
     ItemInfo GetShownItem(u32 slot, u32 item, u32 color) const;
     void UpdateSlotColor(u32 slot, const ItemInfo& shown);
     void ClearSlot(u32 slot, bool hadCostume);
+    void ReplaceItem(u32 slot, u32 item, const ItemInfo& shown);
     void CopyCostumeColor(u32 coveredSlot, ItemInfo& shown) const;
     void ReapplyCoveredSlots(u32 costumeSlot);
     void RefreshCoveredSlots(u32 costumeSlot);

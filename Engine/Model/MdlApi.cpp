@@ -295,6 +295,8 @@ void CModel::Complete() {
     const bool hasFileArrived = CountPendingFiles() != pendingFileCount;
     if (hasFileArrived)
         BuildAgain();
+    // The location of the creation effect is only known once its file has arrived. If the effect isn't attached yet,
+    // this creates it again and attaches it.
     if (creationEffect && !creationEffect->definition->pendingFileId)
         FireCreationEvent();
     UpdatePendingFiles();

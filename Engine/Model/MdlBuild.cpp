@@ -318,9 +318,9 @@ void CModel::SetFixedTransforms() {
         GrModelSetTexTransform(renderModel.get(), transformIndex);
     }
     if (geometry->flags & MDL_GEO_ROOT_SLOT) {
-        // The vertices of parts without a bone are in world coordinates. These parts use the transform slot after those
-        // of the bones, which contains the identity. So does slot 0, the model's own, until the model is drawn for the
-        // first time.
+        // The vertices of parts without a bone are in world coordinates. So their transform slot, the one after those
+        // of the bones, contains the identity. Slot 0, the model's own, also contains it until the model is drawn for
+        // the first time.
         const GrTransScope world(GR_TRANS_WORLD);
         GrModelSetTransform(renderModel.get(), MdlCountSkinBones(definition->skeleton));
         GrModelSetTransform(renderModel.get(), 0);

@@ -30,7 +30,7 @@ bool HasClusterContent(const ModelGeometry& geometry) {
     return geometry.materials.empty() || IsClusterMaterial(geometry.materials[0], geometry.stages);
 }
 
-// Returns whether a model is suitable for ground cover. Otherwise, logs an error.
+// Returns true if a model is suitable for ground cover. Otherwise, logs an error and returns false.
 bool IsCluster(const ModelGeometry& geometry) {
     if (!HasClusterContent(geometry)) {
         LogPrintf(LOG_ERROR, "Model: GetClusterInfo failed on '%S' (undefined)",

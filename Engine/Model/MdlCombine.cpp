@@ -282,7 +282,8 @@ private:
         return FindOrAddName(m_geometry.textureNames, MdlResolveName(part.name, part.textureNames[index].c_str()));
     }
 
-    // Returns the index of the texture for a slot, which all parts share. It is the first one that a part has for it.
+    // Returns the index of a slot's texture in the combined model. All parts share this texture: it is that of the
+    // first part that uses the slot.
     u32 GetSlotTexture(const ModelGeometry& part, u32 slot, u32 index) {
         if (m_slotTextures[slot] < 0)
             m_slotTextures[slot] = s32(AddTexture(part, index));
@@ -467,10 +468,12 @@ private:
         }
     }
 
-    // Removes unused bones, and sets the flags of the others for the combined skeleton. In a skeleton for parts, the
-    // low byte of a bone's flags is the number of its parent, counted from 1, or 0 if it has none. In the combined
-    // skeleton, it is the number of levels to remove from the transform stack. Returns false if a bone comes before its
-    // parent, or if there are too many bones or locations.
+    // In a skeleton for parts, returns the number of a bone's parent, counted from 1, or 0 if it has none.
+    static u32 GetParentNumber(const MdlBone& fileBone) { return fileBone.flags & MDL_BONE_UNWIND; }
+
+    // Removes unused bones, and sets the flags of the others for the combined skeleton. There, the low byte is no
+    // longer the parent's number, but the number of levels to remove from the transform stack (MDL_BONE_UNWIND).
+    // Returns false if a bone comes before its parent, or if there are too many bones or locations.
     bool ReduceBones() {
         const std::vector<MdlBone>& fileBones = m_definition.file->skeleton.bones;
         MdlSkeleton& skeleton = m_definition.skeleton;
@@ -485,7 +488,7 @@ private:
         for (u32 i = 0; i < fileBones.size(); ++i) {
             if (m_boneUse[i] == UNUSED)
                 continue;
-            const u32 parent = fileBones[i].flags & MDL_BONE_UNWIND;
+            const u32 parent = GetParentNumber(fileBones[i]);
             const std::optional<u32> unwind = UnwindTo(parent, ancestors);
             if (!unwind)
                 return false;
@@ -527,7 +530,7 @@ private:
     // The parents of used bones are needed, too. Returns false if a bone comes before its parent.
     bool MarkParents(const std::vector<MdlBone>& fileBones) {
         for (u32 i = u32(fileBones.size()); i-- > 0;) {
-            const u32 parent = fileBones[i].flags & MDL_BONE_UNWIND;
+            const u32 parent = GetParentNumber(fileBones[i]);
             if (parent > i)
                 return false;
             if (m_boneUse[i] != UNUSED && parent)

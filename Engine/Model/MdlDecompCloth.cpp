@@ -200,7 +200,9 @@ private:
         for (u32 i = 0; i < m_vertexCount; ++i) {
             const u32 oldIndex = order[i];
             std::copy_n(&vertices[size_t(oldIndex) * m_stride], m_stride, &m_vertices[size_t(i) * m_stride]);
-            if (m_flags & MDL_CLOTH_BLENDED)
+            // Otherwise, only the locked vertices have matrices, and these vertices keep their positions.
+            const bool hasMatrixPerVertex = m_flags & MDL_CLOTH_BLENDED;
+            if (hasMatrixPerVertex)
                 m_matrices[i] = matrices[oldIndex];
             if (i >= m_lockedCount && !weights.empty())
                 m_weights[i - m_lockedCount] = weights[oldIndex - m_lockedCount];
@@ -328,17 +330,22 @@ private:
 
     // Writes the fields in the order in which GeometryReader::ReadCloth reads them.
     void WriteRecord(MdlWriter& out) const {
-        for (u32 value : {u32(m_groupBoneCounts.size()), u32(m_groupBones.size()), m_material})
-            out.Put(value);
+        out.Put(u32(m_groupBoneCounts.size()));
+        out.Put(u32(m_groupBones.size()));
+        out.Put(m_material);
         out.Put(m_flags);
         out.Put(m_mass);
-        for (u8 value : {m_iterations, m_bendSprings, m_texSets})
-            out.Put(value);
+        out.Put(m_iterations);
+        out.Put(m_bendSprings);
+        out.Put(m_texSets);
         out.Put(m_vertexCount);
-        for (u32 value : {u32(m_indices.size()), u32(m_lockedCount), u32(m_colliders.size())})
-            out.Put(value);
-        for (size_t value : {m_weights.size(), m_springs.size(), m_reducedSprings.size(), size_t(m_reducedCount)})
-            out.Put(u16(value));
+        out.Put(u32(m_indices.size()));
+        out.Put(u32(m_lockedCount));
+        out.Put(u32(m_colliders.size()));
+        out.Put(u16(m_weights.size()));
+        out.Put(u16(m_springs.size()));
+        out.Put(u16(m_reducedSprings.size()));
+        out.Put(m_reducedCount);
         out.Put(u32(m_reducedIndices.size()));
 
         out.PutMany(m_groupBoneCounts);

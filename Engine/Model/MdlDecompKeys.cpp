@@ -9,8 +9,8 @@
 
 namespace {
 
-// The log shows where an error occurred as a level: `firstErrorLevel`, plus the number of bytes before the missing one.
-// The highest level means that the last byte was too large.
+// The log gives the position of an error as a "level": `firstErrorLevel` plus the number of bytes before the missing
+// one. The highest level means that the last byte was too large.
 struct Encoding {
     const char* name;
     s32 firstErrorLevel;                          // if the first byte is missing; negative: errors aren't logged

@@ -211,12 +211,13 @@ u32 CModel::Update(MdlTicks ticks, std::vector<HGrModel>* list, u32 drawFlags) {
         }
         return flags;
     }
-    // The following steps set MDL_INST_DIRTY again if the next frame has to update the model, too.
+    // The following steps set MDL_INST_DIRTY again if the next frame has to update the model, too. A model that isn't
+    // visible keeps the flag, because it is only posed when it is visible again.
     if (list)
         flags &= ~u32(MDL_INST_DIRTY);
     const f32 weight = AdvanceBlend(ticks);
-    const bool isMoving = flags & MDL_INST_DIRTY;
-    if (flags & MDL_INST_UNTIL_DONE && !isMoving) {
+    const bool hasSequenceEnded = !(flags & MDL_INST_DIRTY);
+    if (flags & MDL_INST_UNTIL_DONE && hasSequenceEnded) {
         if (HasFadedOut(*this))
             return flags;                         // without MDL_INST_DIRTY, so the parent detaches the model
         MarkDirty();

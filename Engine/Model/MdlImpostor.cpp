@@ -332,14 +332,12 @@ void ImpostorImages::Draw(SideImage& image, const Vec2& direction) {
 void ImpostorImages::DrawToCell(SideImage& image, HModel model, const std::vector<HGrModel>& list) const {
     const CellTargetScope target(image);
     const bool hasShaders = GrDevGetSetting(nullptr, GR_SETTING_CAPS) & DX_CAP_PIXEL_SHADERS;
-    bool needsColorPass = true, needsAlphaPass = true;
     const bool hasOnlyPrograms = m_key.geometry->materials.empty();
-    if (hasOnlyPrograms) {
-        // With ALPHA_EFFECT, materials with programs use other programs, which draw both colours and alpha. But these
-        // only work on devices with shaders. In either case, one pass is enough.
-        needsColorPass = !hasShaders;
-        needsAlphaPass = hasShaders;
-    }
+    // With ALPHA_EFFECT, materials with programs use other programs, which draw both colours and alpha. So models that
+    // only have such materials need just the second pass. But these programs only work on devices with shaders: on
+    // others, just the first pass is drawn.
+    const bool needsColorPass = !hasOnlyPrograms || !hasShaders;
+    const bool needsAlphaPass = !hasOnlyPrograms || hasShaders;
     if (needsColorPass)
         GrDevRenderModels(nullptr, u32(list.size()), list.data(), 0);
     if (needsAlphaPass) {
@@ -454,10 +452,10 @@ void MdlImpostor::Leave() {
     m_images = nullptr;
 }
 
-// Returns a rotation in the plane of the quad, which is around the y axis. `tilt` says how far the model leans: 0 if it
-// is upright, and 1 or -1 if it lies on its side. In between, it is the square of the horizontal part of the model's
-// `up` vector, with the sign of that part. The angle is 2 * atan(tilt), which is exact for 0, 1 and -1, and close
-// enough in between. If the model is upside down, the angle is 180 degrees minus this one.
+// Returns the rotation of the quad for a tilted model, around the y axis. `tilt` is 0 if the model is upright, and 1 or
+// -1 if it lies on its side. In between, it is the square of the angle's sine, with the sine's sign. The quad is
+// rotated by 2 * atan(tilt), which is close to the angle, and exact for 0, 1 and -1. If the model is upside down, it is
+// rotated by 180 degrees minus that.
 static MdlRotation MakeTiltRotation(f32 tilt, bool isUpsideDown) {
     const f32 y = isUpsideDown ? -1 : tilt, w = isUpsideDown ? tilt : -1, length = std::hypot(y, w);
     return {0, y / length, 0, w / length};
@@ -598,8 +596,9 @@ bool MdlImpostor::Draw(CModel& model, std::vector<HGrModel>* list, u32 drawFlags
 
     const bool isImageVisible = canShow && m_weight != 0, isOffScreen = !list;
     if (isImageVisible && isOffScreen)
-        return true;
-    if (!isImageVisible || !ShowSide(model, side)) {
+        return true;                              // neither the image nor the model is drawn
+    const bool isImageReady = isImageVisible && ShowSide(model, side);
+    if (!isImageReady) {
         model.RestoreAlpha();                     // only the model is drawn
         return false;
     }

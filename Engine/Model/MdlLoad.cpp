@@ -360,7 +360,7 @@ void AddAnimationFiles(const ModelDefinition& model, const ModelDefinition& list
     }
 }
 
-// Copies the events of all sequences to the list of the repertoire.
+// Copies the events of all sequences to the repertoire's own list, and updates the sequences' indices.
 void CopyEvents(const ModelDefinition& definition, MdlRepertoire& repertoire) {
     for (MdlSequence& sequence : repertoire.sequences) {
         const ModelDefinition& source =

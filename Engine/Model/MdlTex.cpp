@@ -309,8 +309,10 @@ private:
         const u32 sortOrder = isDrawnLast ? SORT_LAST : SORT_TRANSLUCENT;
         const u32 flags = m_set.buildFlags | material.flags;
         if (MayFitInOnePass(material, layers)) {
+            // Materials with a shader are always drawn last if they fit in one pass, whether they have holes or not.
             const bool isShaderMaterial = material.kind != MDL_MATERIAL_PLAIN;
-            if (auto built = BuildOnePass(layers, flags, isShaderMaterial ? SORT_LAST : sortOrder))
+            const u32 onePassSortOrder = isShaderMaterial ? SORT_LAST : sortOrder;
+            if (auto built = BuildOnePass(layers, flags, onePassSortOrder))
                 return built;
         }
         if (layers.IsGlow())

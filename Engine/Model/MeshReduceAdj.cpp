@@ -38,7 +38,8 @@ private:
         return sum > -maxSum ? s32(std::min(sum, maxSum)) : 0;
     }
 
-    // Returns the index of the same position in a cell, if the cell has it.
+    // Returns the index of this position, or nothing if the cell doesn't contain it. Positions within the tolerance are
+    // the same.
     std::optional<u32> Find(const Vec3& position, s32 cell) const {
         const auto found = m_cells.find(cell);
         if (found == m_cells.end())

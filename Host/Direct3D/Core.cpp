@@ -151,7 +151,8 @@ Surface* Core::CreateSurface(D3DFORMAT format, u32 width, u32 height, u32 sample
 // Creates the surfaces that the device draws to by default: the back buffer and, if requested, its depth surface.
 HRESULT Core::CreateBackBuffer() {
     m_backBuffer = m_autoDepth = m_resolved = nullptr;
-    // Other implementations of Direct3D refuse the reset in this case.
+    // Other implementations of Direct3D refuse a reset while resources in the default pool still exist. This one only
+    // logs them.
     if (m_defaultPoolUsers)
         GlLog("Resources in the default pool that weren't released before the reset: %u", m_defaultPoolUsers);
     auto create = [&](D3DFORMAT format, DWORD usage) {
@@ -659,8 +660,8 @@ void Core::ApplyProgram() {
     // depends on these outputs.
     if (m_dirty & DirtyFragment || previousOutputs != m_vertexProgram->outputs) {
         const FragmentKey key = BuildFragmentKey();
-        // The stages end at the first missing texture. Their number is a constant, so that the same program can be used
-        // before and after a texture is loaded.
+        // The stages from the first missing texture on have no effect. The program reads the number of active stages
+        // from a shader constant, so the same program can be used before and after a texture is loaded.
         if (!m_pixelShader)
             m_pixelSystem.Set(PixelSystemStages, f32(CountActiveStages(key.stages, m_textureMask)), 0, 0, 0);
         FragmentProgram* previousProgram = m_fragmentProgram;
@@ -910,8 +911,8 @@ HRESULT Core::DrawFromMemory(DWORD type, u32 primitiveCount, const void* data, u
 }
 
 // Builds the fragment program for the current states. Drivers finish a program only when it is first used, so this
-// draws a triangle that covers no pixel. Its vertices are already transformed, and so don't use the current vertex
-// shader, which was built when it was created.
+// draws a triangle that covers no pixel. Vertex shaders are already built when they are created, so the triangle
+// doesn't use one: its vertices are already transformed.
 void Core::Prepare() {
     u32 previousLayoutId = m_layoutId;
     VertexLayout layout;

@@ -12,7 +12,7 @@
 #include <unordered_map>
 #include <vector>
 
-// Implements the devices of both Direct3D versions. It stores their states and draws with OpenGL.
+// Core implements the devices of Direct3D 8 and 9: it stores their states, and draws with OpenGL.
 //
 // Row 0 of a surface is the top row in Direct3D, but the bottom row in OpenGL. Surfaces are stored in Direct3D's order,
 // so viewports, rectangles and texture coordinates don't have to be flipped. Only two places have to deal with the

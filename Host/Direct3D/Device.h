@@ -19,7 +19,8 @@ bool IsSampleCountSupported(D3DMULTISAMPLE_TYPE type);
 
 constexpr u32 DeviceMaxSurfaceEdge = 16384;
 
-// Creates or resets a device, if the parameters are valid. These are the D3DPRESENT_PARAMETERS of either version.
+// Creates or resets a device, if the parameters are valid. `Parameters` is the D3DPRESENT_PARAMETERS of Direct3D 8 or
+// 9.
 template <typename Parameters>
 HRESULT DeviceOpen(Core& core, const Parameters* parameters, HWND focusWindow, UINT interval) {
     if (!parameters)

@@ -16,23 +16,23 @@ std::string FragmentHeadText(const FragmentKey& key, const FragmentInputs& input
     text += GlslText("uniform vec4 ps[%u];\n", PixelSystemCount);
     if (inputs.constantCount)
         text += GlslText("uniform vec4 pc[%u];\n", inputs.constantCount);
-    // The index is the location. The bits of these variables follow each other, beginning with LinkColor0.
-    static constexpr struct { const char* declaration; const char* missingValue; } variables[] = {
+    const auto declareInput = [&](u32 linkBit, u32 location, const std::string& variable, const char* missingValue) {
+        const bool isUsed = inputs.links & linkBit, isMissing = key.missing & linkBit;
+        if (isUsed && isMissing)
+            text += GlslText("const %s = %s;\n", variable.c_str(), missingValue);
+        else if (isUsed)
+            text += GlslText("layout(location = %u) in %s;\n", location, variable.c_str());
+    };
+    // The index is the input's location. The inputs' bits in `links` are consecutive, beginning with LinkColor0.
+    static constexpr struct { const char* variable; const char* missingValue; } colorInputs[] = {
         {"vec4 D0", "vec4(1.0)"}, {"vec4 D1", "vec4(0.0)"}, {"float Fog", "1.0"},
     };
-    for (u32 i = 0; i < 3; ++i) {
-        u32 bit = LinkColor0 << i;
-        if (inputs.links & key.missing & bit)
-            text += GlslText("const %s = %s;\n", variables[i].declaration, variables[i].missingValue);
-        else if (inputs.links & bit)
-            text += GlslText("layout(location = %u) in %s;\n", i, variables[i].declaration);
-    }
+    for (u32 i = 0; i < std::size(colorInputs); ++i)
+        declareInput(LinkColor0 << i, i, colorInputs[i].variable, colorInputs[i].missingValue);
+    // The texture coordinates and the samplers
     for (u32 i = 0; i < 8; ++i) {
-        u32 bit = LinkCoordinate0 << i;
-        if (inputs.links & key.missing & bit)
-            text += GlslText("const vec4 T%u = vec4(0.0, 0.0, 0.0, 1.0);\n", i);
-        else if (inputs.links & bit)
-            text += GlslText("layout(location = %u) in vec4 T%u;\n", LinkLocationCoordinate0 + i, i);
+        declareInput(LinkCoordinate0 << i, LinkLocationCoordinate0 + i, GlslText("vec4 T%u", i),
+                     "vec4(0.0, 0.0, 0.0, 1.0)");
         if (inputs.units & 1 << i)
             text += GlslText("uniform %s S%u;\n", key.cubes >> i & 1 ? "samplerCube" : "sampler2D", i);
     }

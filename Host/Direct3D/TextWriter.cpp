@@ -27,7 +27,8 @@ std::string GlslFloat(f32 value) {
     return text;
 }
 
-// For 0, Rcp, Rsq and Log return large finite numbers instead of infinity. So normalising a vector of length 0 gives 0.
+// Rcp, Rsq and Log return large finite numbers for 0 instead of infinity, so that normalising a vector of length 0
+// gives 0.
 const char* const SharedFunctionsText =
     "float Rcp(float x) { return x == 0.0 ? 3.4e38 : 1.0 / x; }\n"
     "float Rsq(float x) { return x == 0.0 ? 3.4e38 : inversesqrt(abs(x)); }\n"

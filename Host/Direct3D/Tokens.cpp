@@ -12,9 +12,9 @@ constexpr u16   COMMENT = 0xFFFE;                    // opcode
 constexpr DWORD PREDICATED = 0x10000000;             // flags of instructions
 constexpr DWORD PARAMETER = 0x80000000, SATURATE = 0x100000, RELATIVE = 0x2000;     // flags of parameters
 
-// The greatest sum of GetWeight for all instructions of a shader. Version 2.0 allows 256 instructions, and there can be
-// as many constants. Without a limit, a small file could use up all memory: compiling takes more than linear time and
-// space.
+// The highest total weight (GetWeight) that a shader may have: the 256 instructions that version 2.0 allows, and 256
+// definitions of constants. Without a limit, a small file could use up all memory, because the time and memory that
+// compiling takes grow faster than the shader.
 constexpr u32 MAX_WEIGHT = 512;
 
 // Returns the number of instructions that an opcode counts as. Some do the work of several.

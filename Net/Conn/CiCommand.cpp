@@ -33,7 +33,8 @@ CiEncoding ToEncoding(char letter) {
     return CiEncoding(letters.find(letter));
 }
 
-// Converts a row to the list that CiCommandGet returns. For example, {12, "16h 17b"} becomes:
+// Converts a row to the list that CiCommandGet returns. The arguments at positions 0 to 2 are the same for all
+// commands, and those of the row follow. For example, {12, "16h 17b"} becomes:
 //   position   slot   encoding
 //   0          0      Byte
 //   CiPositionOptional            only a marker

@@ -337,7 +337,8 @@ public:
 
 private:
     enum : u32 { BUTTON = 2, FIRST_LABEL = 2000, FIRST_STATE = 3000 };
-    // Posted when all tests are done. Smaller numbers are those of tests that have begun or are done.
+    // Posted when all tests are done. Lower values are the indices of tests, posted when a test begins and when it is
+    // done.
     enum : u32 { POSTED_ALL_DONE = DIAG_TEST_COUNT };
     enum : s32 { CANCELLED = 0, SHOW_RESULTS = 1 };         // the dialog's results
 

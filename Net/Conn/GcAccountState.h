@@ -37,5 +37,5 @@ extern GcAccountState g_account;
 GcCharacterRecord* GcFindCharacter(const char16_t* name, bool addIfMissing);
 void GcAddLatency(u32 ms);
 void GcClearLatency();
-// Handles a message that both servers send.
+// Handles a notice that both the auth server and the game server can send. Posts GcEventServerNotice.
 void GcOnServerNotice(u32 result, u32 value, const char16_t* text, const char16_t* secondText);

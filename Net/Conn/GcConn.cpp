@@ -117,13 +117,8 @@ public:
         if (!m_context || m_isReplay)
             return false;
         const bool hasChanged = selection != GcSelectionCurrent && selection != m_selection;
-        if (hasChanged) {
-            m_selection = selection;
-            m_authLinkId = 0;
-            CloseAll(GcServer::Auth);
-            if (!m_hasOnlyServer)
-                m_addresses.clear();
-        }
+        if (hasChanged)
+            ChangeSelection(selection);
         if (!m_hasOnlyServer)
             m_preferred = preferred;
         if (m_addresses.empty()) {
@@ -295,6 +290,15 @@ private:
         for (const auto& [id, link] : m_links)
             if (link->server == server)
                 Close(*link);
+    }
+
+    // Disconnects from the auth servers of the previous selection, and drops their addresses.
+    void ChangeSelection(u32 selection) {
+        m_selection = selection;
+        m_authLinkId = 0;
+        CloseAll(GcServer::Auth);
+        if (!m_hasOnlyServer)
+            m_addresses.clear();
     }
 
     void LookUpAuthServers() {

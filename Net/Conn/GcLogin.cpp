@@ -91,7 +91,9 @@ private:
         const auto& available = characters.empty() ? g_account.characters : characters;
         if (!*g_account.characterName && !available.empty())
             StrCopyW(g_account.characterName, available[0].name, GcNameSize);
-        if (ticket.hasNoCharacter)      // restore the online status that the player has set
+        // Keep the online status that the player has set, also after a repeated login. This is left out if the command
+        // line has named a character (ParamCharacter).
+        if (ticket.hasNoCharacter)
             GcSetOnlineStatus(g_account.onlineStatus);
     }
 

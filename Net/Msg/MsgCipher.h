@@ -32,5 +32,5 @@ enum class MsgKeyRecord : u8 {
 // number that only the two ends can calculate.
 void MsgDhCompute(const MsgExchange& exchange, std::span<const u8> secret, BigNum& shared, BigNum& publicValue);
 
-// Initialises the cipher with a key of at most 20 bytes, which is first mixed with constants of the deployment.
+// Initialises the cipher with a key of at most 20 bytes, which is first mixed with deployment-specific constants.
 void MsgCipherInit(Rc4& cipher, std::span<const u8> key);

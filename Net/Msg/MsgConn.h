@@ -26,8 +26,8 @@ void MsgConnDestroy(MsgConn* connection);           // the socket remains open
 // typed messages. If MsgOmitClientFlag is added to `size`, the code of this message is sent without MsgFromClient.
 constexpr u32 MsgOmitClientFlag = 0x80000000;
 void MsgConnSend(MsgConn* connection, u32 size, const void* record);
-// Sends a message from a list of arguments: the code, then a value or an address for each field. Rows need their
-// number, then the arguments of each row. MsgOmitClientFlag can be added to `count`.
+// Sends a message from a list of arguments: the code, then a value or an address for each field. A list of rows is
+// passed as the number of rows, followed by the arguments of each row. MsgOmitClientFlag can be added to `count`.
 void MsgConnSendArgs(MsgConn* connection, const MsgArg* args, u32 count);
 void MsgConnFlush(MsgConn* connection);
 
