@@ -105,6 +105,7 @@ void RunProgram(const CommonEntry& common, TableReader program, u64 address, u64
     const auto skipExpression = [&] { program.Skip(program.ReadUleb()); };
     while (program.position < program.end && address <= target) {
         const u8 code = program.Read<u8>();
+        // These three instructions have an operand in their low six bits. All others use the whole byte as their code.
         const u8 operand = code & 0x3F;
         switch (code >> 6) {
         case ADVANCE_LOC: address += operand * common.codeFactor; continue;

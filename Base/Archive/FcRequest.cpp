@@ -224,6 +224,7 @@ bool IsUrgentFileDelayed() {
             return true;
         lowestPriorityAhead = priority;                 // the lowest so far, since priorities have only fallen
     }
+    // The next file that hasn't been requested yet would come after all expected ones.
     const auto hasMissingFile = [](Request& request) { return FindMissingFile(request) != nullptr; };
     const auto nextRequest = std::ranges::find_if(s.requests, hasMissingFile);
     return nextRequest != s.requests.end() && nextRequest->priority > lowestPriorityAhead;

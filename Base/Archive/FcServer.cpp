@@ -395,7 +395,7 @@ bool OnReceived(Server& server, ExeSocketEvent& event) {
             continue;
         }
         if (remaining < header.size)
-            return true;                                // the same for the rest of the message
+            return true;                                // the rest of the message hasn't arrived yet
         event.consumed += header.size;
         if (!OnMessage(server, bytes, header.size))
             return false;

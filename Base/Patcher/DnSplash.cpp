@@ -251,7 +251,8 @@ bool WaitUntilDone(DnProgress& displayedProgress, GetState getState) {
         const DnLoad load = displayedProgress.Update(state, progress, false, ExeTimeGetMs());
         if (s_splash)
             s_splash->UpdateProgress(load);
-        if (s_splash ? !s_splash->HandleMessages() : EvtIsQuitting())
+        const bool isCancelled = s_splash ? !s_splash->HandleMessages() : EvtIsQuitting();
+        if (isCancelled)
             return false;
         ExeSleep(POLL_MS);
     }

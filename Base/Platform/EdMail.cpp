@@ -64,9 +64,8 @@ bool EdMailer::Connect(const char* relay) {
             return false;
         if (HostSocketConnect(m_socket, {ADDRESS_FAMILY, ToNetworkOrder(port), ips[i], {}}) != 0)
             continue;
-        if (port == MAIL_PORT)
-            return true;
-        return SendText(std::string(1, RELAY_MARK));        // the publisher's own relay, which expects this first
+        const bool isPublishersRelay = port != MAIL_PORT;       // only this relay uses another port
+        return !isPublishersRelay || SendText(std::string(1, RELAY_MARK));      // it expects the mark first
     }
     return false;
 }

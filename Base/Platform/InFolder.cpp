@@ -43,7 +43,7 @@ public:
         const std::u16string title = GetText(titleText), path = GetText(pathText), folders = GetText(foldersText),
                              ok = GetText(okText), cancel = GetText(cancelText);
         using Kind = HostControlKind;
-        const HostControl controls[] = {
+        const HostControl controls[] = {        // left, top, width, height; text; hidden
             {Kind::Text, pathLabel, 6, 6, 244, 8, path.c_str(), false},
             {Kind::Edit, pathEdit, 6, 17, 244, 14, m_proposal.c_str(), false},
             {Kind::Text, foldersLabel, 6, 36, 244, 8, folders.c_str(), false},

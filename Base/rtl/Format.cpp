@@ -252,6 +252,15 @@ private:
         return convertedLength;
     }
 
+    // Returns the length of a text that ends with a 0, or `maxLength` if that is less.
+    template <typename TextChar>
+    static size_t GetLength(const TextChar* text, size_t maxLength) {
+        size_t length = 0;
+        while (length < maxLength && text[length])
+            ++length;
+        return length;
+    }
+
     template <typename TextChar>
     void WriteText(const Spec& spec, const TextChar* text, size_t length) {
         static constexpr TextChar nullText[] = {'(', 'n', 'u', 'l', 'l', ')', 0};
@@ -261,8 +270,7 @@ private:
         }
         size_t maxLength = spec.precision < 0 ? FormatArg::NO_LENGTH : size_t(spec.precision);
         if (length == FormatArg::NO_LENGTH)
-            for (length = 0; length < maxLength && text[length];)
-                ++length;
+            length = GetLength(text, maxLength);
         length = std::min(length, maxLength);
 
         size_t start = m_length;

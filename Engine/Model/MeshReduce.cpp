@@ -249,7 +249,8 @@ bool MeshReducer::IsFolding(u16 removedVertex, u16 keptVertex) const {
             return true;
         newTextureArea += CalculateTextureArea(corners);
     }
-    return newTextureArea < 0.6f * oldTextureArea;
+    constexpr f32 minKeptTexture = 0.6f;          // fraction of the area
+    return newTextureArea < minKeptTexture * oldTextureArea;
 }
 
 void MeshReducer::UpdateEdge(u16 a, u16 b) {

@@ -243,9 +243,11 @@ HRESULT Core::SetRenderState(DWORD state, DWORD value) {
     case D3DRS_ALPHAREF: case D3DRS_ALPHAFUNC: {
         // D3DCMP_... - 1 has a bit for each result of the comparison that passes: 1 for less, 2 for equal, 4 for
         // greater.
-        DWORD passes = m_renderStates[D3DRS_ALPHAFUNC] - 1;
-        m_pixelSystem.Set(PixelSystemAlpha, f32(m_renderStates[D3DRS_ALPHAREF] & 0xFF), f32(passes & 1),
-                          f32(passes >> 1 & 1), f32(passes >> 2 & 1));
+        const DWORD passes = m_renderStates[D3DRS_ALPHAFUNC] - 1;
+        const f32 reference = f32(m_renderStates[D3DRS_ALPHAREF] & 0xFF);
+        const f32 passesIfLess = f32(passes & 1), passesIfEqual = f32(passes >> 1 & 1);
+        const f32 passesIfGreater = f32(passes >> 2 & 1);
+        m_pixelSystem.Set(PixelSystemAlpha, reference, passesIfLess, passesIfEqual, passesIfGreater);
         break;
     }
     }

@@ -356,12 +356,13 @@ private:
         switch (instruction.opcode) {
         case OpTexm3x2pad:
             return BeginMatrix(stage, 1);
-        case OpTexm3x3pad:
-            if (m_padCount == 1 && m_neededPads == 2) {      // the second row
-                m_padCount = 2;
-                return stage == m_firstStage + 1;
-            }
-            return BeginMatrix(stage, 2);
+        case OpTexm3x3pad: {
+            const bool isSecondRow = m_padCount == 1 && m_neededPads == 2;
+            if (!isSecondRow)
+                return BeginMatrix(stage, 2);
+            m_padCount = 2;
+            return stage == m_firstStage + 1;
+        }
         case OpTexm3x2tex:
             return EndMatrix(stage, 1);
         case OpTexm3x3tex: case OpTexm3x3spec: case OpTexm3x3vspec: case OpTexm3x3:

@@ -153,6 +153,7 @@ public:
 private:
     // Called on the socket thread. Returns false to close the connection.
     static bool OnSocket(W9xSocketRecord* socket, ExeSocketCode code, ExeSocketEvent& event, void*& user) {
+        // `user` is null until the connection is established.
         auto& probe = *static_cast<Probe*>(user ? user : event.parameter);
         std::unique_lock guard(probe.m_lock);
         switch (code) {

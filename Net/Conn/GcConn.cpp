@@ -440,7 +440,8 @@ void OnBoundLinkEvent(const EvtPosted& event, std::unordered_map<u32, Binding>::
             binding.link->waitingSize -= event.size;
         PassToCallback(event.key, binding, received);
     } else if (event.code == POST_CLOSED) {
-        if (binding.callback == AuthSrvDispatch)
+        const bool isAuthLink = binding.callback == AuthSrvDispatch;
+        if (isAuthLink)
             GetLinks().SetStatusForReplay(GcResultNoConnection);
         PassToCallback(event.key, binding, {GcLinkEvent::Closed});
         // Free the binding in an event of its own. Between the two events, GcPumpRequests ends the requests that have
