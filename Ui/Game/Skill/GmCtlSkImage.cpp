@@ -237,6 +237,7 @@ public:
         }
     }
 
+    // Lists contain hundreds of images that only show a skill. To save time, these don't receive game events.
     void IgnoreEventsUnlessLive() {
         constexpr u32 events[] = {UI_MSG_AGENT_STATE, UI_MSG_AGENT_MARKER, UI_MSG_SELECTION_CHANGED,
                                   UI_MSG_ITEM_EQUIPPED, UI_MSG_ITEM_UNEQUIPPED};
