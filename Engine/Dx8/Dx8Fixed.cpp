@@ -8,7 +8,7 @@ namespace {
 
 constexpr u32 MAX_SKINNED_MATRICES = 7;
 constexpr u32 MAX_LIGHTS = 1 + 2 * DX9_MAX_LIGHTS_PER_TYPE;   // ambient, directional and point lights
-constexpr f32 MAX_LIGHT_RANGE = 1e19f;            // the largest whose square fits into a float
+constexpr f32 MAX_LIGHT_RANGE = 1e19f;            // its square still fits into a float
 constexpr u32 TRANSFORMED = DX9_TEX_TRANSFORM_2D | DX9_TEX_TRANSFORM_3D;
 
 D3DMATRIX ToD3dMatrix(const GrMatrix44& matrix) {

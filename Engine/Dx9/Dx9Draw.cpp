@@ -16,7 +16,7 @@ namespace {
 
 // The brightness of a point light decreases with the distance, to this fraction at the end of its range.
 constexpr f32 BRIGHTNESS_AT_RANGE = 1.0f / 32;
-constexpr f32 LIGHT_RANGE_MAX = 1e19f;            // the largest whose square fits into a float
+constexpr f32 LIGHT_RANGE_MAX = 1e19f;            // its square still fits into a float
 constexpr f32 DEPTH_BIAS_PER_PASS = -1 / 65535.0f;
 constexpr f32 ZERO[4] = {};
 constexpr Dx9Light NO_LIGHT;                      // in place of lights that aren't there
