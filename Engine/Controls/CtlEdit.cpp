@@ -683,7 +683,6 @@ size_t CtlEdit::FindIndexAt(u16string_view text, f32 x) const {
     return isInPair ? nearest - 1 : nearest;
 }
 
-// Converts an index of the shown text, which includes the composition at the caret, to one of m_text.
 // Converts an index of the shown text, which contains the composition at the caret, to one of m_text.
 size_t CtlEdit::ToTextIndex(size_t shownIndex) const {
     const size_t compositionEnd = m_caret + m_composition.size();

@@ -159,7 +159,7 @@ private:
     bool HasTabs() const { return !m_hidesSingleTab || m_pages.size() > 1; }
 
     struct TabPlace {
-        FramePoint corner;                      // the lower left one, from the top left of the window, so y is negative
+        FramePoint corner;                      // the lower left one, from the control's top left, so y is negative
         f32        width;
     };
     struct TabArea {

@@ -129,7 +129,7 @@ static bool HidesTarget(Zones& zones, const ZnPlant& plant, std::span<const HGrM
 }
 
 // Fades the plant with the distance or, if it is near the camera, while it hides the camera's target. A plant that has
-// just come into view begins opaque.
+// just come into view begins opaque. The delay of a plant that stays opaque recovers only to FADE_IN_DELAY.
 void Zones::UpdateAlpha(ZnPlant& plant, const HGrModel* rendered, size_t renderedCount, f32 seconds) {
     constexpr u32 smallestLevel = 1;              // these plants are too small to hide the target
     const f32 previousAlpha = plant.alpha;
