@@ -20,10 +20,10 @@ enum : u32 {
     CTL_3D_MODEL_PLAY = 68,                     // a: Ctl3dModelAnimation
 };
 
-// Draws a model as Ctl3dModelProc does, for frames that manage their own model and lights. Call it in response to
-// FRAME_MSG_SELF_DRAW. The camera looks at the origin, and the model is drawn over the existing image.
-struct Ctl3dModelCamera {
+struct Ctl3dModelCamera {                       // looks at the origin
     Vec3 position;
     f32  fieldOfView, farDistance;
 };
+// Draws a model as Ctl3dModelProc does, for frames that manage their own model and lights. Call it in response to
+// FRAME_MSG_SELF_DRAW. The model is drawn over the existing image.
 void Ctl3dModelDraw(HFrame frame, HModel model, HGrLightZone lights, const Ctl3dModelCamera& camera, f32 seconds);

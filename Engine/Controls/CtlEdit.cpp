@@ -64,8 +64,8 @@ public:
         constexpr size_t maxSecretLength = 1024;
         m_text.reserve(maxSecretLength);
         s_secrets.AddTail(this);
-        // Overwrite the secrets of all boxes before an error report is written. The function is the same each time, and
-        // is only added once.
+        // Overwrite the secrets of all boxes before an error report is written. EdErrorAddWipe does nothing if an
+        // earlier box has already added this function.
         EdErrorAddWipe([] {
             for (CtlEdit& edit : s_secrets)
                 EdErrorWipe(edit.m_text.data(), edit.m_text.size() * sizeof(char16_t));
@@ -375,7 +375,7 @@ void CtlEdit::Complete() {
     m_caret = m_text.size();
 }
 
-// Returns the index after or before `index` in a list that starts again at its end.
+// Returns the index after or before `index`. Wraps around at the ends of the list.
 static size_t GetNeighbour(size_t index, size_t count, bool isForward) {
     if (isForward)
         return index + 1 < count ? index + 1 : 0;
@@ -383,7 +383,7 @@ static size_t GetNeighbour(size_t index, size_t count, bool isForward) {
 }
 
 // Replaces the completion with the next or previous one for the typed part. A completion is always selected, so what
-// the player has typed is the text before the selection.
+// the player has typed is the text before the selection. If the text isn't a completion yet, takes the first one.
 void CtlEdit::ChangeCompletion(bool isForward) {
     const u16string typed = m_text.substr(0, GetSelection().start);
     std::vector<u16string> matches;
@@ -393,8 +393,8 @@ void CtlEdit::ChangeCompletion(bool isForward) {
         return;
     const auto isCurrent = [this](const u16string& entry) { return IsSameText(entry, m_text); };
     const size_t current = size_t(std::ranges::find_if(matches, isCurrent) - matches.begin());
-    const bool isCompleted = current < matches.size();
-    m_text = matches[isCompleted ? GetNeighbour(current, matches.size(), isForward) : 0];
+    const bool hasCurrent = current < matches.size();
+    m_text = matches[hasCurrent ? GetNeighbour(current, matches.size(), isForward) : 0];
     m_anchor = typed.size();
     m_caret = m_text.size();
     OnTextChanged();
@@ -485,7 +485,8 @@ bool CtlEdit::OnKeyDown(const FrameKeyMsg& key) {
 bool CtlEdit::HandleShortcut(const FrameKeyMsg& key) {
     const char16_t letter = OsInputKeyToChar(key.code);
     const bool isLatin = letter >= u'A' && letter <= u'Z';
-    switch (isLatin ? letter : key.code - EvtKeyA + 'A') {
+    const u32 shortcut = isLatin ? letter : key.code - EvtKeyA + 'A';
+    switch (shortcut) {
     case 'A':
         SelectAll();
         ScrollToCaret();
@@ -552,7 +553,7 @@ void CtlEdit::Paste() {
     u16string text = OsClipboardGetText(maxLength);
     std::erase(text, u'\r');
     if (IsSingleLine()) {
-        // A copied line often includes its line break.
+        // Remove the line breaks at both ends: a copied line often includes its own.
         text.erase(text.find_last_not_of(u'\n') + 1);
         text.erase(0, text.find_first_not_of(u'\n'));
         std::ranges::replace(text, u'\n', u' ');
@@ -709,9 +710,12 @@ CtlEdit::CaretPosition CtlEdit::FindCaretPosition(FramePoint point) const {
     const size_t index = FindIndexAt(text, point.x + m_scroll.x);
     const CaretPosition shownPosition =
         index == text.size() ? GetLineEnd(shown, lines, lineIndex) : CaretPosition{line.start + index};
-    // Up to the caret, the shown text is the same as m_text. After it, the shown text also contains the composition.
-    const bool isSameInText = shownPosition.index <= m_caret || m_composition.empty();
-    return isSameInText ? shownPosition : CaretPosition{ToTextIndex(shownPosition.index)};
+    // The composition is only in the shown text. Positions after its start have another index in m_text. They also lose
+    // `isAtLineEnd`, because the lines may end elsewhere without the composition.
+    const bool isAfterCompositionStart = !m_composition.empty() && shownPosition.index > m_caret;
+    if (isAfterCompositionStart)
+        return {ToTextIndex(shownPosition.index)};
+    return shownPosition;
 }
 
 // Returns the position that is `lineCount` lines below the caret.

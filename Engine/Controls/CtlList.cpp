@@ -84,7 +84,8 @@ public:
     explicit CtlList(const FrameMsg& msg) : m_frame(msg.frame) {}
 
     intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
-        // Check the size each time: the owner may add entries when it is notified of the new size.
+        // Check the number of entries each time: a new text can change the size of the list, and the owner may add
+        // entries when it is notified of that.
         for (size_t i = 0; i < m_entries.size(); ++i) {
             if (m_entries[i].text.OnMessage(msg, a))
                 UpdateContent();
@@ -192,7 +193,8 @@ private:
         FrameInvalidateLayers(m_frame, 1u << HIGHLIGHT_LAYER);
     }
 
-    // Selects an entry, for example when the player presses an arrow key. Only a click or Enter also chooses it.
+    // Selects an entry without confirming it, for example when the player presses an arrow key. A click or Enter calls
+    // Choose, which also confirms the entry.
     void Select(s32 index) {
         if (index == m_selected)
             return;
@@ -333,7 +335,7 @@ private:
 
 bool IsDigit(char16_t c) { return c >= u'0' && c <= u'9'; }
 
-// Both functions return the value at the start of the text, and move `text` behind it.
+// Both functions return the value at the start of the text, and advance `text` past it.
 u64 TakeNumber(const char16_t*& text) {
     u64 number = 0;
     for (; IsDigit(*text); ++text)

@@ -45,7 +45,7 @@ void CtlForEachChild(HFrame frame, const Visit& visit) {
         visit(child);
 }
 
-// Convert functions from and to message arguments.
+// These convert a message argument to a function pointer, and a function pointer to a message argument.
 template <typename F>
 F CtlToFunction(FrameArg argument) { return reinterpret_cast<F>(argument.Word()); }
 template <typename F>

@@ -306,6 +306,7 @@ private:
         }
     }
 
+    // `delta` is 120 for each notch of the wheel.
     intptr_t OnWheel(s32 delta) {
         constexpr s32 notch = 120;
         const u32 axis = m_axes[VERT].canScroll ? VERT : HORZ;

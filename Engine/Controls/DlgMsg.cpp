@@ -148,7 +148,7 @@ private:
         Centre();
     }
 
-    // Centres the box in its parent, unless the owner has moved the box. Modal windows are always centred.
+    // Centres the box in its parent, unless the owner has moved the box. Modal boxes are already centred by the layout.
     void Centre() {
         if (m_style & FRAME_STYLE_MODAL || !(FrameGetAnchors(m_frame) == m_anchors))
             return;

@@ -86,7 +86,8 @@ bool ImeFilterMessage(const HostMessage& message) {
 bool ImeTranslateMessage(const HostMessage& message, OsInputRecord* record) {
     ASSERT(record);
     if (message.kind == HostMsgImeText) {
-        FillComposition(record, message.text, message.x, message.y);
+        const s32 caret = message.x, selected = message.y;      // this message has no position
+        FillComposition(record, message.text, caret, selected);
         return true;
     }
     if (message.kind == HostMsgImeEnd) {

@@ -36,8 +36,9 @@ f32 GetMeasuredLength(const Axis& axis, f32 desired, f32 limit) {
     return axis.isFull ? std::min(desired, axis.available) : GetPlacedLength(axis, desired, limit);
 }
 
-// Returns the size that a child gets in the remaining area or, for the measured size of the window, the size that it
-// adds. If the width is limited, the child is measured with that width, so that wrapped text has the right height.
+// Returns the size that a child gets in the remaining area. If `forWindowSize` is true, returns how much the child adds
+// to the measured size of the window instead. If the width is limited, the child is measured with that width, so that
+// wrapped text has the right height.
 FrameSize GetChildSize(HFrame frame, u32 flags, const FrameRect& remaining, const MarginsSize* size,
                        bool forWindowSize) {
     const MarginsSize limits = size ? *size : MarginsSize{};

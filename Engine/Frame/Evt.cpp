@@ -63,7 +63,7 @@ u32 GetNextRunMs(const EvtContext& context) {
     if (s_scheduler.quitting)
         return context.runStartMs;
 
-    // A replay continues immediately, unless it has to wait.
+    // A replay continues immediately, unless it waits for the recorded time, for a signal or for more recorded events.
     if (context.flags & EvtContextReplayWaits)
         return context.runStartMs + context.maxWaitMs;      // until the real time reaches the recorded one
     if (IsAwaitingSignal(context))
@@ -101,9 +101,14 @@ void FinishReplay(EvtContext& context) {
         EvtDeliver(context, EvtTypeReplayEnd, 0, nullptr, 0);
 }
 
-// Runs one frame with new events. If the context had a replay, that has no more events.
+// Returns EvtLive, the origin of new events. In a context with a replay, new events don't count as live, not even after
+// the replay has ended.
+u32 GetOriginOfNewEvents(u32 contextFlags) { return contextFlags & EvtContextReplay ? 0 : u32(EvtLive); }
+
+// Runs one frame with new events. Called for contexts without a replay, and for those whose replay has ended.
 void RunWithNewEvents(EvtContext& context, u32 elapsedMs) {
     const bool hadReplay = context.flags & EvtContextReplay;
+    const u32 origin = GetOriginOfNewEvents(context.flags);
     if (hadReplay) {
         if (context.flags & EvtContextEndWithReplay) {
             EvtDeliver(context, EvtTypeShutdown, 0, nullptr, 0);
@@ -116,7 +121,6 @@ void RunWithNewEvents(EvtContext& context, u32 elapsedMs) {
         EvtDeliverQueue(context, EvtNewEvents);
         return;
     }
-    const u32 origin = hadReplay ? 0 : u32(EvtLive);
     EvtDeliver(context, EvtTypeTick, sizeof elapsedMs, &elapsedMs, origin);
     EvtDeliverQueue(context, EvtNewEvents);
     if (context.flags & EvtContextEnded)
@@ -148,7 +152,7 @@ void StartMinuteIfDue(EvtContext& context, u32 nowMs) {
 void RunFrame(EvtContext& context, u32 elapsedMs) {
     const bool isReplaying = context.player || !EvtQueueIsEmpty(context.replay);
     if (s_scheduler.quitting) {
-        EvtDeliver(context, EvtTypeShutdown, 0, nullptr, context.flags & EvtContextReplay ? 0 : u32(EvtLive));
+        EvtDeliver(context, EvtTypeShutdown, 0, nullptr, GetOriginOfNewEvents(context.flags));
     } else if (isReplaying) {
         EvtReplayFrame(context);
         // A replay continues until its player has no more records.
@@ -212,8 +216,8 @@ bool RunGuarded(EvtContext& context, u32 nowMs) {
     return run.isAlive;
 }
 
-// CreateContext sets this before it creates a property table, so that the table gets a context. The table creates the
-// context while it fills its slots, because the slots after this one need the context.
+// CreateContext sets this before it creates a property table, so that the table gets a context. The table calls
+// EvtContextCreate while it fills its slots, because the slots after PropEvents need the context.
 constinit thread_local bool s_tableNeedsContext = false;
 
 void* EvtContextCreate() {
@@ -348,7 +352,7 @@ EvtContext* EvtContextInit(const EvtContextSetup& setup) {
     if (setup.initialised) {
         EvtSetHandler(EvtTypeInitialised, setup.initialised, 0);
         EvtDeliver(context, EvtTypeInitialised, sizeof setup.argument, &setup.argument,
-                   setup.flags & EvtContextReplay ? 0 : u32(EvtLive));
+                   GetOriginOfNewEvents(setup.flags));
     }
     if (setup.mainProcedure)
         EvtSetHandler(EvtTypeStart, setup.mainProcedure, 0);
@@ -498,7 +502,8 @@ bool EvtPostRecords(EvtContext* context, const void* data, u32& size) {
 
 void EvtSignal(EvtContext* context, u32 signal) {
     ASSERT(context);
-    if (!(context->flags & EvtContextReplay)) {     // only record it, for a later replay
+    if (!(context->flags & EvtContextReplay)) {
+        // Only replays wait for signals. Record this one, so that a replay of the recording waits at the same place.
         EvtQueueAppend(context->input, EvtTypeSignal, sizeof signal, &signal);
         return;
     }
@@ -581,8 +586,9 @@ struct SchedulerPass {
     std::optional<u32> nextDueMs;           // of the first context that has to wait
 };
 
-// Takes the first context out of the queue if it is due. Otherwise, returns null and sets how long the worker can wait.
-// The caller holds the scheduler's lock.
+// Takes the first context out of the queue if it is due. Otherwise, returns null and sets when the worker has to look
+// again: after `waitMs` or, for the worker that runs the main context, at `nextDueMs`. The caller holds the scheduler's
+// lock.
 static EvtContext* TakeDueContext(SchedulerPass& pass) {
     EvtContext* context = s_scheduler.queue.Top();
     if (!context)
@@ -591,6 +597,7 @@ static EvtContext* TakeDueContext(SchedulerPass& pass) {
     if (isMain) {
         // The first worker that finds the main context is the only one that runs it from then on.
         if (context->worker && context->worker != pass.worker) {
+            // The contexts behind it may be due, too. Look again when the other worker has taken the main context out.
             pass.waitMs = 1;
             return nullptr;
         }

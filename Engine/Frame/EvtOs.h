@@ -44,7 +44,7 @@ struct EvtImeList {
     const char16_t* Text() const { return reinterpret_cast<const char16_t*>(this + 1); }
 };
 struct EvtImeState {
-    u32 word;
+    u32 hidesWindows;                       // not 0: the input method doesn't show windows of its own
     u32 state;                              // bit 0: open; the upper half is the conversion mode
     u32 mode;
 };

@@ -153,12 +153,12 @@ public:
     }
 
 private:
-    // Adds the frame's models on these layers, which are all clipped to the same area. If the frame draws itself, that
-    // happens when its inner layers are added, and below them.
+    // Adds the frame's models on these layers, which are all clipped to the same area. If the frame draws itself, the
+    // command for that comes just before its inner layers, so that they appear on top.
     void AddLayers(CFrame& frame, u32 layerMask, CommandType clip) {
         const bool hasOverlay = frame.overlay && frame.overlay->model;
-        const u32 overlayLayer = hasOverlay ? 1 : 0;        // the overlay of a modal frame belongs to layer 0
-        u32 layers = (frame.models.FilledLayers() | overlayLayer) & layerMask;
+        const u32 overlayMask = hasOverlay ? 1u << 0 : 0;   // the overlay of a modal frame belongs to layer 0
+        u32 layers = (frame.models.FilledLayers() | overlayMask) & layerMask;
         const bool drawsItself = clip == CommandType::InnerClip && frame.style & FRAME_STYLE_VIEW;
         const bool isEmpty = !layers && !drawsItself;
         if (isEmpty || !SetClip(frame, clip))

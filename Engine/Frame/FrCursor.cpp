@@ -175,8 +175,8 @@ void FrCursorOnDestroyed(CFrame& frame) {
     state = {};
 }
 
-// Shows the cursor for a pointer over this frame: the frame's own image, or the normal pointer. Without a frame, shows
-// the default slot.
+// Shows the cursor for a pointer over this frame: the frame's own image or, if it has none, that of slot 0. If the
+// pointer isn't over a frame, shows the slot that FrCursorSetDefault has chosen.
 void FrCursorShowFor(CFrame* frame) {
     Cursors& state = State();
     FrameCursorImage* image = &state.slots[0];

@@ -163,7 +163,8 @@ void FontSetSize(s32 level) {
 void FontFlushCache() { State().cachedFonts.clear(); }
 void FontShutdown() { State() = {}; }
 
-// Returns how much larger the text is than in the first language at its smallest level.
+// Returns the scale of the interface. From level 0 on, it is the size of the text relative to that of the first
+// language at level 0.
 f32 FontGetScale() {
     const Fonts& fonts = State();
     ASSERT(fonts.level >= MIN_LEVEL);

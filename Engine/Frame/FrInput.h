@@ -98,7 +98,7 @@ void   FrameGetKeyMap(u32 count, u32* codes);
 // Finds the next key with this code. `iterator` starts at 0.
 bool   FrameKeyMapFind(u32 code, u32* iterator, u32* key);
 
-// Cursors: six shared ones, and a separate one for any frame
+// Cursors: six slots that all frames share. A frame can also have a cursor of its own.
 struct FrameHotspot {
     u32 x = 0, y = 0;                       // texels from the top-left corner
 };

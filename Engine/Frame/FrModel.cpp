@@ -41,8 +41,8 @@ HGrModel CreateModel(u32 vertexCount, const Vertex* vertices, u32 indexCount, co
     return model;
 }
 
-// Returns the texture from this file. A missing file is requested for as long as its texture exists, and the cache
-// keeps textures forever. So a texture is only cached once its file is there.
+// Returns the texture from this file. It is only cached once the file is there: the cache keeps textures forever, and a
+// missing file would be requested for as long as its texture exists.
 HandlePtr<HGrTexture> GetTexture(const char16_t* name) {
     std::u16string key(name);
     if (NamedTexture* cached = GetNamedTextures().Find(key))
@@ -90,6 +90,8 @@ Grid CreateGrid(f32 begin, f32 end, f32 lowBorder, f32 highBorder, f32 texels) {
     const bool isMirrored = end < begin;
     const f32 direction = isMirrored ? -1.0f : 1.0f;
     const f32 lowLine = begin + direction * lowBorder, highLine = end - direction * highBorder;
+    // If the borders fill the image exactly, they only count as fitting in a mirrored image. This makes no visible
+    // difference: the texture coordinates of the two grids are then less than a texel apart.
     const bool bordersFit = isMirrored ? highLine <= lowLine : highLine > lowLine;
     const bool hasBorders = lowBorder + highBorder != 0;
     if (hasBorders && !bordersFit)

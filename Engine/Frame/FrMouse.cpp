@@ -282,9 +282,11 @@ void UpdatePointer(const EvtMouse& event, bool hasMoved) {
         return;
     }
     s32 code;                               // the part of the frame that was hit
-    CFrame* hitFrame = FindFrameAt(FRAME_MOUSE_HOVER, event, code);
+    CFrame* hitFrame = FindFrameAt(FRAME_MOUSE_HOVER, event, code);     // may be disabled
     FrTipSetOwner(hitFrame);
     SetHoveredFrame(hitFrame, hasMoved);
+    // While no button is held, the enabled frame under the pointer becomes `pointedFrame` and, if the pointer is in its
+    // client area, also `mouseOver`.
     CFrame* enabledFrame = GetIfEnabled(hitFrame);
     if (event.held) {
         SendMoveToPressedFrames(event, enabledFrame);
@@ -328,7 +330,10 @@ bool HaveDifferentTargets(const Click& click, const Click& previous) {
 
 // Called for each press, which is stored for the next call. Many people double-click everything, so the second press
 // can hit a frame that they didn't mean, for example if the first one has closed a window. Returns false if this is
-// likely. If the presses of a double click have different targets, the second one becomes a single click.
+// likely.
+//
+// The window system decides what a double click is (`event.doubleClick`), and may allow more time than IsQuick. If the
+// two presses have different targets, a quick second one is ignored, and a slower one becomes a single click.
 bool AcceptPress(EvtMouse& event, const CFrame* frame) {
     const Click previous = State().lastClick;
     Click& click = State().lastClick;
@@ -399,8 +404,8 @@ void ReportMissedMove(const EvtMouse& press) {
     FrMouseOnMove(move);
 }
 
-// Determines the frame that gets the press, which is then `mouseOver`: the frame that the first button hits. Further
-// buttons are sent to the same frame, except that the world can take the presses from a name.
+// Sets `mouseOver` to the frame that gets the press. The first button chooses the frame under the pointer. Further
+// buttons go to the same frame, unless it is a name label in the 3D world and the press is meant for the world itself.
 void ChoosePressedFrame(CFrame* hitFrame, s32 code, const EvtMouse& event) {
     const bool isFirstButton = event.held == 1u << event.button;
     if (isFirstButton) {

@@ -54,7 +54,8 @@ FrameProcEntry* AddEntry(CFrame& frame, FrameProc proc, u32 flags) {
     return entry;
 }
 
-// Message handlers of other frames may destroy the frame or its parent here, so check after each step.
+// Prepares a new frame for its style. This can take the focus from another frame, close a popup and resize the parent.
+// All of that sends messages, whose handlers may destroy the frame or its parent, so check after each of these steps.
 void ApplyStyle(CFrame& frame) {
     FrContentOnCreated(frame);
     FrKeyOnCreated(frame);
@@ -64,6 +65,7 @@ void ApplyStyle(CFrame& frame) {
         FrUpdateSize(*frame.parent);
     if (!FrIsAlive(frame))
         return;
+    // The remaining steps send no messages, because a new frame has neither the focus nor the mouse.
     if (frame.parent && frame.style & FRAME_STYLE_RELAYOUT_PARENT)
         FrInvalidateLayout(*frame.parent);
     if (frame.style & FRAME_STYLE_WINDOW)

@@ -309,7 +309,8 @@ void RuleRun::Apply(const FramePlacementRule& rule) {
         FrPlaceFromBottomLeft(*child, position, size);
 }
 
-// Returns false if the container was destroyed. The procedures of measured children can do that, and add rules.
+// Returns false if the container was destroyed. Measuring a child calls its procedures. They may destroy the container,
+// or add rules to it, so this copies each rule before it applies it.
 bool ApplyRules(RuleRun& run) {
     for (size_t i = 0; i < run.container.rules.size(); ++i) {
         const FramePlacementRule rule = run.container.rules[i];

@@ -72,18 +72,19 @@ void SetAnchorValues(u32 flags, u32 near, u32 far, f32 position, f32 size, f32 p
     }
 }
 
-// Changes the anchor values of one axis so that the frame gets this size. The edge or centre to which it is anchored
-// stays where it is. A frame that is anchored to both edges always follows its parent's size.
+// Changes the anchor values of one axis so that the frame gets this size. If the frame is anchored to one edge of its
+// parent, its own edge on that side stays where it is. If it is anchored to the centre, its own centre does. A frame
+// that is anchored to both edges always follows its parent's size.
 void ResizeAxis(u32 flags, u32 near, u32 far, f32 size, f32& nearValue, f32& farValue) {
     if (size < 0)
         size = 1;                           // the caller has subtracted more than there was
     if (flags & near && flags & far)
         return;
-    if (flags & near) {
+    if (flags & near) {                     // both values are measured from the parent's near edge
         farValue = nearValue + size;
-    } else if (flags & far) {
+    } else if (flags & far) {               // both are measured from the parent's far edge
         nearValue = farValue + size;
-    } else {                                // the values are measured outwards from the parent's centre
+    } else {                                // both are measured outwards from the parent's centre
         const f32 centreOffset = (farValue - nearValue) / 2;    // from the parent's centre to the frame's
         nearValue = size / 2 - centreOffset;
         farValue = centreOffset + size / 2;
@@ -418,15 +419,17 @@ static f32 GetPixelsPerUnit(f32 screenWidth, f32 screenHeight) {
     return fitsWindows && isSmall ? FontGetScale() * scaleOnSmallScreens : FontGetScale();
 }
 
-// Calculates the size of the screen in UI units. If a unit normally is a pixel, a screen of 396 x 268 pixels is shrunk
-// by a zoom of 0.5, and has 792 x 536 units. Its `pixelSize` is still 1, because that doesn't include the zoom (see
-// FrGetScreenPixelSize).
+// Calculates the size of the screen in UI units. For example, if a unit is normally a pixel and the screen has 396 x
+// 268 pixels, the interface is shrunk by a zoom of 0.5, and the screen has 792 x 536 units. `pixelSize` is still 1,
+// because it doesn't include the zoom (see FrGetScreenPixelSize).
 void FrSetScreenPixels(u32 width, u32 height) {
     Screen& screen = State();
     const f32 exactWidth = f32(width), exactHeight = f32(height);
     const f32 zoom = GetZoom(exactWidth, exactHeight);
     screen.pixelSize = 1 / GetPixelsPerUnit(exactWidth, exactHeight);
-    screen.size = {exactWidth / zoom * screen.pixelSize, exactHeight / zoom * screen.pixelSize};
+    // The pixels that a screen would need to show as much without shrinking the interface
+    const f32 fullWidth = exactWidth / zoom, fullHeight = exactHeight / zoom;
+    screen.size = {fullWidth * screen.pixelSize, fullHeight * screen.pixelSize};
     if (width != screen.pixelWidth || height != screen.pixelHeight) {
         screen.pixelWidth = width;
         screen.pixelHeight = height;

@@ -37,8 +37,8 @@ void RaiseTip(CFrame& tip) {
     FrOrderInvalidate();
 }
 
-// The attached frame belongs below the tooltip, which is the top window while it is shown. Exchanges the top two
-// windows, unless the attached frame is the lower of them.
+// Called when the attached frame is activated. It belongs just below the tooltip, so this exchanges the top two
+// windows, unless the attached frame is already the lower one of them. This assumes that there is a tooltip.
 void RaiseAttached(const CFrame& attached) {
     FrameWindowList& windows = State().windows;
     CFrame* top = windows.Tail();
@@ -97,7 +97,7 @@ void FrRelationAdd(CFrame& frame, CFrame* parent, const char16_t* name) {
         InsertByPriority(frame);
     }
     tree.byId.Add(&frame);
-    // Only the first child with a name can be found by it.
+    // If several children have the same name, only the first one can be found by it.
     if (name && !tree.byName.Find(frame.nameKey))
         tree.byName.Add(&frame);
 }

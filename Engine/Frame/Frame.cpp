@@ -149,7 +149,7 @@ void ShowInputWindows() {
 void OnImeState(const EvtDispatchInfo& info, const void* data) {
     auto* state = static_cast<const EvtImeState*>(data);
     constexpr u32 modeWithWindows = 3;
-    const bool hasOwnWindows = state->mode == modeWithWindows && !state->word;
+    const bool hasOwnWindows = state->mode == modeWithWindows && !state->hidesWindows;
     if (hasOwnWindows)
         ShowInputWindows();
     FrameInputModeMsg msg{FrKeyGetImeMode(), state->mode};
@@ -184,8 +184,8 @@ constexpr struct { u32 type; EvtHandler handler; } HANDLERS[] = {
     {EvtTypeKeyUp, CallWith<EvtKey, FrKeyOnUp>},
     {EvtTypeMouseDown, CallWith<EvtMouse, FrMouseOnDown>},
     {EvtTypeMouseLeave, [](const EvtDispatchInfo&, const void*) { FrMouseOnLeave(); }},
-    // The window system takes the mouse along with the focus. Releases that follow have no position, so they must be
-    // neither clicks nor drops.
+    // A window that loses the focus also loses the mouse. Releases that arrive later have no position, so they must
+    // count neither as clicks nor as drops.
     {EvtTypeFocusLost, [](const EvtDispatchInfo&, const void*) { FrMouseOnLeave(); }},
     {EvtTypeMouseMove, CallWith<EvtMouse, FrMouseOnMove>},
     {EvtTypeMouseRelative, CallWith<EvtMouse, FrMouseOnRelative>},

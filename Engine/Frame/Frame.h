@@ -322,9 +322,12 @@ enum : u32 {
     FRAME_EDGE_TOP = 0x10,
     FRAME_KEEP_ON_SCREEN = 0x20,            // keeps the frame on the screen; always true for top-level windows
 };
-// The positions of the frame's near and far edges on each axis. They are measured from the parent's edge that is in
-// `flags`: from the left edge, for example, with FRAME_EDGE_LEFT. With both edges, each is measured from its own; with
-// none, both are measured outwards from the centre.
+// The positions of the frame's edges on each axis. The near edges are the left and the bottom one. `flags` contains the
+// edges of the parent from which the positions are measured. For the left and the right edge, this means:
+//     FRAME_EDGE_LEFT     both are measured from the parent's left edge
+//     FRAME_EDGE_RIGHT    both are measured from the parent's right edge
+//     both flags          each is measured from the parent's edge on the same side
+//     neither             both are measured outwards from the parent's centre
 struct FrameAnchors {
     u32 flags = FRAME_PLACE_BY_FORM;
     f32 xNear = 0, yNear = 0, xFar = 0, yFar = 0;
@@ -391,7 +394,8 @@ enum FrameFormEdge : u32 {
 void FrameLoadForms(const char16_t* fileName);
 // Places the frame's children, now and whenever the size of the frame changes: each child gets the position and size
 // of the form's control with its name. Call it again after adding children. Frame 0 is the root. If the form doesn't
-// exist, this is logged and nothing is placed. With `onlyChild`, the other children keep their forms.
+// exist, this is logged and nothing is placed. If `onlyChild` isn't 0, only that child is placed, and the others stay
+// as they are.
 void FrameApplyForm(HFrame frame, const char16_t* formName, HFrame onlyChild = 0);
 bool FrameHasForm(const char16_t* formName);
 void FrameDefineForm(HFrame frame, const char16_t* formName, s32 width, s32 height, u32 count,

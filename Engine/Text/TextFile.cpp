@@ -145,7 +145,7 @@ static bool IsPollDue(u32 previousMs, u32 waitedMs) {
     return previousMs == 0 || previousMs / intervalMs != waitedMs / intervalMs;
 }
 
-// Continues to load a file. Returns true if it is complete now.
+// Continues loading a file. Returns true once it is loaded.
 bool TextFiles::Poll(File& file, u32 elapsedMs) {
     const u32 previousMs = file.waitedMs;
     file.waitedMs += elapsedMs;

@@ -377,6 +377,8 @@ NounProperty Renderer::GetPhraseForm(size_t articleIndex) const {
     for (const Run& run : phrase) {
         if (run.type == Run::WordRun && !IsDigit(run.text[0]))
             isAfterWord = true;
+        // Marks such as MasculinePlural don't count here, unlike in `HasPlural`. They also have a gender, so the first
+        // one determines `form`, which is then a plural form already.
         if (run.Has(Plural) || (run.Has(PluralNumber) && !isAfterWord))
             isPlural = true;
         if (run.Has(Singular))
@@ -545,10 +547,11 @@ void Renderer::WriteItalianArticle(size_t index, const Tag& tag) {
         {u"lo", u"la", u"lo", u"gli", u"le", u"lo"},
     };
     const auto word = GetNextWord(index);
+    const bool hasNextWord = word[0] != 0;
     const u32 firstRow = PhraseHas(index, Proper) ? firstDefinite : tag.value;
     if (PhraseHas(index, WithoutArticle))
         AddArticle(index, u"");
-    else if (word[0] != 0)
+    else if (hasNextWord)
         AddArticle(index, forms[firstRow + GetItalianSound(word)][GetPhraseForm(index)]);
 }
 

@@ -27,7 +27,8 @@ constexpr char16_t WORD_VALUE_BASE = 0x100;
 constexpr char16_t WORD_VALUE_RANGE = 0x7F00;
 constexpr char16_t WORD_BIT_MORE = 0x8000;
 
-// Reads a coded string part by part and validates it. The parts of a nested string follow its parameter.
+// Reads a coded string part by part and validates it. After a Nested part, Next() returns the parts of the nested
+// string, up to EndNested.
 class TextReader {
 public:
     enum Part { Malformed, End, EndNested, Literal, Text, EndText, Number, String, Nested };
