@@ -22,8 +22,7 @@ constexpr u32 GEOSET_FLAGS = 3;
 // Builds a disc whose vertices become transparent towards its rim. It consists of rings of vertices: the first ring is
 // a single point, and the last vertex of each ring coincides with its first.
 HandlePtr<HGrGeoset> EnvCloudBuildDisc() {
-    // No triangle uses the first vertex. It has no purpose.
-    constexpr u32 unusedVertexCount = 1;
+    constexpr u32 firstRingVertex = 1;            // no triangle uses vertex 0
     std::vector<GrColoredVertex> vertices = {{{}, 0xFFFFFFFF, {}}};
     for (u32 ring = 0; ring < RINGS; ++ring)
         for (u32 i = 0; i < CORNERS; ++i) {
@@ -37,7 +36,7 @@ HandlePtr<HGrGeoset> EnvCloudBuildDisc() {
     std::vector<u16> indices;
     for (u32 ring = 0; ring + 1 < RINGS; ++ring)
         for (u32 i = 0; i + 1 < CORNERS; ++i) {
-            const u32 inner = unusedVertexCount + CORNERS * ring + i, outer = inner + CORNERS;
+            const u32 inner = firstRingVertex + CORNERS * ring + i, outer = inner + CORNERS;
             for (u32 index : {inner, outer + 1, inner + 1, inner, outer, outer + 1})
                 indices.push_back(u16(index));
         }
@@ -48,9 +47,9 @@ HandlePtr<HGrGeoset> EnvCloudBuildDisc() {
 // begin to fade where the ground is less than `fadeHeight` below them.
 HandlePtr<HGrTexture> EnvCloudBuildMask(const EnvCloudPart& clouds, const TrnTerrain& terrain) {
     const TrnCells cells = TrnQueryCells(terrain);
-    const u32 columns = cells.columns + 1, rows = cells.rows + 1;
-    // Powers of two. The mask is soft, so it needs no more than one pixel for each cell.
-    const u32 width = std::bit_ceil(columns) / 2, height = std::bit_ceil(rows) / 2;
+    const u32 columns = cells.columns + 1, rows = cells.rows + 1;       // of vertices
+    // The largest powers of two with at most one pixel for each cell. The mask is soft, so it needs no more.
+    const u32 width = std::bit_floor(cells.columns), height = std::bit_floor(cells.rows);
     const f32 fadeHeight = 2 * (clouds.height * clouds.fadeBand);       // EnvCloudPart defines the band this way
     const f32 fadeStart = clouds.height - fadeHeight;
     std::vector<u32> pixels;

@@ -4,8 +4,8 @@
 
 // The chunk:
 //     "LITE"    u8 2    u16 count
-//     {s32 x, y, z    u32 distance at which the light begins to fade, and at which it ends
-//     u8 blue, green, red    u8 intensity}
+//     {s32 x, y, z    u32 fadeStart, fadeEnd    u8 blue, green, red    u8 intensity}
+// The light begins to fade at the distance `fadeStart`, and ends at `fadeEnd`.
 
 bool MapLightSet::Import(std::span<const u8> data) {
     constexpr u32 signature = 0x4554494C, recordSize = 24;

@@ -189,7 +189,7 @@ bool MapOverlay::BuildPropGeoset() {
         return false;
 
     // `m_geosetKey` is a hash of the triangles. If they are still the same, the call below keeps the geoset. Otherwise,
-    // it closes it and creates another one.
+    // it replaces the geoset with a new one.
     const u32 surface = u32(prop.instance) + 1;   // models count their surfaces from 1
     HGrGeoset geoset = m_geoset.release();
     ModelBuildSurfaceGeoset(model.get(), {point.x, point.y, altitude}, surface, radius, geoset, m_geosetKey);

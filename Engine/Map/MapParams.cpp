@@ -60,7 +60,8 @@ bool MapParamsImport(MapParams& out, const char16_t* mapName, std::span<const u8
     MapParamsSetType(params, std::max(firstType, params.Type()));
     // The same map with another name is a different map, so its name is part of its id. Two hashes are combined,
     // because names that share one of them rarely share the other.
-    const u32 nameHash = StrHashIW(mapName + 1) << 1 ^ StrHashIW(mapName);
+    const u32 firstHash = StrHashIW(mapName), secondHash = StrHashIW(mapName + 1);
+    const u32 nameHash = (secondHash << 1) ^ firstHash;
     for (u32& value : params.guid)
         value ^= nameHash;
     out = params;

@@ -44,7 +44,8 @@ bool MapIsOnPathMap(const MapPoint& point) {
     return !map || PathLocate(*map->path, point);
 }
 
-// Returns the length of a route, whose corners don't include its start. The route can end before the target.
+// Returns the length of a route from `start` through the corners to the target. If the corners end before the target,
+// this includes the straight line for the rest of the way.
 static f32 GetRouteLength(const MapPoint& start, std::span<const MapPoint> corners, const MapPoint& target) {
     f32 length = 0;
     Vec2 previous = start.Flat();

@@ -219,22 +219,27 @@ private:
             return true;
         }
         const bool liftsLine = square.bottom < m_lineHeight;    // even its lowest point is above the line
-        if (liftsLine) {
-            const bool wasFalling = m_slope > 0;
-            m_lineHeight = square.bottom;
-            const bool isAboveEverything = m_lineHeight <= m_ceiling;
-            if (isAboveEverything) {
-                if (wasFalling)
-                    SeeSeaBeyondMap(column, row);
-                return false;
-            }
-            m_slope = (m_lineHeight - m_grid.eyeHeight) / f32(m_steps);
-        }
+        if (liftsLine && !LiftLine(column, row, square.bottom))
+            return false;
         const bool isAtWater = m_lineHeight >= m_grid.waterHeight;
         m_hasReachedWater |= isAtWater;
         SetBit(m_grid.seen[DIRECT], column, row);
         if (m_hasReachedWater)
             SetBit(m_grid.seen[REFLECTED], column, row);
+        return true;
+    }
+
+    // Lifts the line to the lowest point of a square. Returns false if the line is then above everything, and ends.
+    bool LiftLine(s32 column, s32 row, f32 lowestPoint) {
+        const bool wasFalling = m_slope > 0;
+        m_lineHeight = lowestPoint;
+        const bool isAboveEverything = m_lineHeight <= m_ceiling;
+        if (isAboveEverything) {
+            if (wasFalling)
+                SeeSeaBeyondMap(column, row);
+            return false;
+        }
+        m_slope = (m_lineHeight - m_grid.eyeHeight) / f32(m_steps);
         return true;
     }
 
@@ -250,7 +255,7 @@ private:
     f32  m_lineHeight = 0;                        // after the last step
     f32  m_slope = 0;                             // change of the height per major step; positive if the line falls
     u32  m_steps = 0, m_firstHiddenStep = NEVER;  // along the major axis
-    bool m_hasReachedWater = false;               // stays true if the line rises again
+    bool m_hasReachedWater = false;               // what the line sees from then on may also be reflected in the water
 };
 
 // Takes a square at the border of the grid. Returns the corner that a line of sight passes last when it turns clockwise

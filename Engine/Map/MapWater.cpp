@@ -452,7 +452,8 @@ void WaterSurface::SetShaderConstants(const EnvSettings& settings, const Vec3& e
     SetColorConstant(ids.absorption, water.absorption, reflectionOpacity);
     SetColorConstant(ids.pattern, water.pattern, patternOpacity);
 
-    // The pattern covers a part of the reflection. Older devices get the pattern's fraction of the visible colour.
+    // The pattern covers a part of the reflection. The shader for older devices simply mixes the two, so it needs the
+    // pattern's fraction of the result.
     const f32 visibleReflection = (1 - patternOpacity) * reflectionOpacity * (m_hasWaves ? 1 : PLAIN_REFLECTION);
     const f32 patternFraction = patternOpacity / (patternOpacity + visibleReflection);
     SetColorConstant(ids.plain, 0, patternFraction);
@@ -483,21 +484,22 @@ void WaterSurface::SetSun(const EnvWaterPart& water, const Vec3& eye, const Vec3
 }
 
 // Fog and haze hide the ground below the water. From these values, the shaders compute how much of it is visible:
-//     max(min(visibility in the fog, hazeVisibility), 1 - distance * decrease)
-// So the haze never hides the ground right in front of the camera.
+//     max(min(visibility in the fog, hazeVisibility), 1 - distance * decreasePerUnit)
+// The second part is a minimum, so that the haze never hides the ground right in front of the camera. It reaches 0 at a
+// distance of twice the height of the haze.
 void WaterSurface::SetHaze(const EnvFogPart& fog) {
     constexpr f32 unlimited = 1e9f;
     const bool hasFog = fog.end != 0 && fog.end >= fog.start;
     const f32 hazeHeight = fog.hazeStart - fog.hazeEnd;
-    f32 hazeVisibility = unlimited, decrease = unlimited;       // only the fog counts
+    f32 hazeVisibility = unlimited, decreasePerUnit = unlimited;        // without haze, only the fog counts
     if (!hasFog) {
-        decrease = 0;                             // completely visible at all distances
+        decreasePerUnit = 0;                      // completely visible at all distances
     } else if (hazeHeight > 0) {
         const f32 waterHeight = -m_height;        // m_height is a z value
         hazeVisibility = (waterHeight - fog.hazeEnd) / hazeHeight;      // 0 at hazeEnd, 1 at hazeStart
-        decrease = 0.5f / hazeHeight;
+        decreasePerUnit = 0.5f / hazeHeight;
     }
-    const f32 haze[] = {hazeVisibility, decrease, 0, 0};
+    const f32 haze[] = {hazeVisibility, decreasePerUnit, 0, 0};
     GrDevSetConstant(nullptr, GetConstantIds().haze, haze);
 }
 

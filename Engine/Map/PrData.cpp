@@ -202,7 +202,7 @@ void WritePathList(TArray<u8>& out, u8 tag, const std::vector<T>& values) {
     MsChunkPatchLength(MAP_BLOATED, lengthPosition, out);
 }
 
-// Copies the list of keys or textures. Only the textures begin with a zero byte.
+// Copies the list of keys or the list of textures. Only the list of textures begins with a zero byte.
 void CopyPairs(MsReader& reader, u8 tag, bool hasZeroByte, TArray<u8>& out) {
     const u32 lengthPosition = MsChunkWriteTag(MAP_BLOATED, tag, out);
     if (hasZeroByte) {

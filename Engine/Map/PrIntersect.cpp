@@ -2,9 +2,9 @@
 #include "Engine/Map/PrInt.h"
 #include "Engine/Model/MdlCollide.h"
 
-// Tests the upright cylinder around the prop. `distance` receives the horizontal distance between the origin and the
-// point where the line enters the cylinder. If the ray starts inside, this point is behind the origin, but the distance
-// is positive all the same.
+// Returns true if a ray hits the upright cylinder around the prop. `distance` is the length of the ray. After a hit, it
+// is the horizontal distance between the origin and the point where the ray's line enters the cylinder. If the ray
+// starts inside, that point is behind the origin.
 bool PropsIntersectBounds(const Props& props, u32 index, const Vec3& origin, const Vec3& direction, f32& distance) {
     constexpr f32 minDistance = 0.1f;
     const Prop& prop = props.Get(index);

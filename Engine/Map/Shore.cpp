@@ -224,9 +224,7 @@ void Shore::Update(const Rect& mapRect, const Vec3& eye, f32 seconds, f32 waterH
     AnimateWaves(GetWaveColor(light, sunDirection), waterHeight);
 }
 
-// Builds the missing blocks around the camera, and removes those that are too far away. On the sides with the larger
-// coordinates, blocks are built up to a distance of MAX_BLOCK_DISTANCE - 1, but existing ones stay one block longer.
-// This difference has no purpose. It only comes from the loops, whose ends are exclusive.
+// Builds the missing blocks around the camera, and removes those that are more than MAX_BLOCK_DISTANCE away.
 void Shore::UpdateBlocks(const Rect& mapRect, const Vec3& eye) {
     const auto getBlock = [](f32 distance) { return s32(std::floor(distance / TRN_CHUNK)); };
     const s32 column = getBlock(std::clamp(eye.x, mapRect.left, mapRect.right) - mapRect.left);
@@ -237,6 +235,7 @@ void Shore::UpdateBlocks(const Rect& mapRect, const Vec3& eye) {
     });
 
     const s32 firstColumn = std::max(column - MAX_BLOCK_DISTANCE, 0), firstRow = std::max(row - MAX_BLOCK_DISTANCE, 0);
+    // These aren't included, so new blocks are at most MAX_BLOCK_DISTANCE - 1 away on these sides.
     const s32 endColumn = std::min(column + MAX_BLOCK_DISTANCE, getBlock(mapRect.Width()));
     const s32 endRow = std::min(row + MAX_BLOCK_DISTANCE, getBlock(mapRect.Height()));
     for (s32 y = firstRow; y < endRow; ++y)

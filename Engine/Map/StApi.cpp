@@ -56,7 +56,10 @@ f32 EnterSolid(const std::vector<Plane>& planes, const Vec3& from, const Vec3& t
         return radius > 0 ? 0 : 1;
     // A segment that ends inside has entered the solid, whatever rounding errors do to `enter` and `leave`.
     const bool missesSolid = enter >= leave && endsOutside;
-    if (missesSolid || enter <= notEntered)
+    // The segment starts outside, so it moves towards a plane and has set `enter`. The result is only that low if it
+    // moves less than `tiny`.
+    const bool hardlyMoves = enter <= notEntered;
+    if (missesSolid || hardlyMoves)
         return 1;
     return std::max(enter, 0.0f);
 }

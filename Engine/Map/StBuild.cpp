@@ -50,8 +50,8 @@ struct LineRange { f32 start, end; };             // positions on a line, in len
 // early if it misses the solid by so much that neither of the two points can count as a corner.
 LineRange ClipLine(const std::vector<Plane>& planes, const Vec3& origin, const Vec3& direction) {
     constexpr f32 minSlope = 0.01f;               // planes that are nearly parallel to the line are ignored
-    // If `start` is further than this beyond `end`, both points are more than MAX_DISTANCE_OUTSIDE outside the solid:
-    // each is that far in front of the plane on which the other one is.
+    // `start` and `end` are on different planes. If `start` is further than this beyond `end`, each of the two points
+    // is more than MAX_DISTANCE_OUTSIDE in front of the other one's plane.
     constexpr f32 maxOverlap = MAX_DISTANCE_OUTSIDE / minSlope;
     LineRange range = {-INFINITE, INFINITE};
     for (const Plane& plane : planes) {

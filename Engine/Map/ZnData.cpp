@@ -167,7 +167,7 @@ bool ReadZones(Zones& zones, MsReader& reader) {
     return MsChunkExpectTag(MAP_BLOATED, reader, TAG_END);
 }
 
-// ---- Converting stripped maps. All of these are called in the order of the file. ----
+// ---- Converting stripped maps. Each function reads the next part, so they are called in the order of the parts. ----
 
 // Copies the definitions without their names.
 void BloatDefinitions(MsReader& reader, TArray<u8>& out) {

@@ -172,15 +172,17 @@ HandlePtr<HGrModel> MergeParts(std::span<const ClusterPart>& parts, HGrMaterial 
 void Zones::LoadClusterModels() {
     std::map<std::u16string, s32> indices;
     for (auto& [id, definition] : definitions)
-        for (ZnLayer& layer : definition)
+        for (ZnLayer& layer : definition) {
+            const bool isGroundCover = layer.level == 0;
+            if (!isGroundCover)
+                continue;
             for (ZnModel& model : layer.models) {
-                if (layer.level != 0)
-                    continue;
                 const auto [entry, isNew] = indices.try_emplace(model.name, s32(clusterNames.size()));
                 if (isNew)
                     clusterNames.push_back(model.name);
                 model.cluster = entry->second;
             }
+        }
     clusterModels.resize(clusterNames.size());
     const std::span<const std::u16string> allNames = clusterNames;
     LoadClusterModelFiles(allNames, 0);

@@ -110,8 +110,8 @@ void Zone::Insert(const Edge& edge, u32 node) {
         m_edges.push_back(part);
     };
     const f32 startSide = m_edges[node].Side(edge.start), endSide = m_edges[node].Side(edge.start + edge.vector);
-    const f32 cutFraction = startSide / (startSide - endSide);
     const bool isParallel = startSide == endSide;
+    const f32 cutFraction = startSide / (startSide - endSide);          // not used if the edge is parallel to the line
     const bool isCut = !isParallel && cutFraction > minFraction && cutFraction < 1 - minFraction;
     if (isCut) {
         const Vec2 cut = edge.vector * cutFraction;

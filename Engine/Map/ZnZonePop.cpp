@@ -72,7 +72,8 @@ bool AcceptsSlope(const Vec3& normal, u32 flags) {
     return ratioAt60Degrees * horizontalSq >= verticalSq;
 }
 
-// Returns the vertices at the corners of all cells that a disc touches.
+// Returns the vertices at the corners of all cells that a disc touches, without the terrain's last column and row of
+// vertices: these are copies of the previous ones.
 TrnRange GetTouchedVertices(const TrnTerrain& terrain, const Rect& map, const Vec2& centre, f32 radius) {
     const TrnCells cells = TrnQueryCells(terrain);
     const auto getFirst = [](f32 distance) { return u32(std::max(distance / TRN_CELL, 0.0f)); };
@@ -110,12 +111,21 @@ Rotation GetInverse(const Rotation& rotation) {
     return {{{a.x, b.x, c.x}, {a.y, b.y, c.y}, {a.z, b.z, c.z}}};
 }
 
-// Sets `forward` and `up` for ModelSetPosition, from an angle and the normal of the ground. ModelSetPosition stores
-// them as rows of the model's matrix instead of columns. This makes no difference for upright plants, but tilted ones
-// would lean the wrong way. So tilted plants are given the rows of the inverse rotation.
+// Gives a tilted plant this rotation. ModelSetPosition stores `forward` and `up` as rows of the model's matrix instead
+// of columns. This makes no difference for upright plants, but tilted ones would lean the wrong way. So they are given
+// the rows of the inverse rotation.
+void SetTiltedRotation(ZnPlant& plant, const Rotation& rotation) {
+    const Rotation inverse = GetInverse(rotation);
+    plant.forward = inverse.rows[1];              // ModelSetPosition stores `forward` in row 1 and `up` in row 2
+    plant.up = inverse.rows[2];
+}
+
+// Turns a plant by the angle `heading`. Depending on the flags, it also faces down the slope or tilts with the ground,
+// whose normal is `normal`.
 void Orient(ZnPlant& plant, u32 flags, f32 heading, const Vec3& normal) {
+    constexpr Vec3 upright = {0, 0, -1};
     plant.forward = {std::cos(heading), std::sin(heading), 0};
-    plant.up = {0, 0, -1};
+    plant.up = upright;
     if (flags & ZN_ONLY_STEEP) {
         if (Vec3 down = {normal.x, normal.y, 0}; down.Normalize())
             plant.forward = down;
@@ -125,20 +135,19 @@ void Orient(ZnPlant& plant, u32 flags, f32 heading, const Vec3& normal) {
         return;
     constexpr f32 partialTilt = 0.35f;
     const Vec3 up =
-        flags & ZN_TILTS ? normal : Vec3Normalize(normal * partialTilt + Vec3{0, 0, partialTilt - 1});
+        flags & ZN_TILTS ? normal : Vec3Normalize(normal * partialTilt + upright * (1 - partialTilt));
     Vec3 right = Vec3Cross(up, plant.forward);
     if (!right.Normalize())
         return;
     const Vec3 forward = Vec3Cross(right, up);
-    const Rotation inverse = GetInverse({{forward, right, up}});
-    plant.forward = inverse.rows[1];              // ModelSetPosition stores `forward` in row 1 and `up` in row 2
-    plant.up = inverse.rows[2];
+    SetTiltedRotation(plant, {{forward, right, up}});
 }
 
 s32 FloorHalf(s32 value) { return value >> 1; }   // rounds down, also for negative values
 
-// Returns the plant in slot 0 or 1, or null if the slot is free. Plants are stored without gaps. Like the servers, this
-// relies on the order of the slots, even though a second layer can fill slot 0 after others.
+// Returns the plant in slot 0 or 1, or null if the slot is free. Plants are stored without gaps, in the order in which
+// their slots were filled. Like the servers, this assumes that slot 0 was filled first. If a second layer fills it
+// after other slots, the result is the wrong plant, but the client and the servers still agree.
 const ZnPlant* FindPlantInSlot(const ZnCell& cell, u32 slot) {
     const bool isUsed = cell.usedSlots >> slot & 1;
     if (!isUsed)
@@ -275,14 +284,14 @@ void Zones::CreateModel(TrnTerrain& terrain, ZnPlant& plant) {
     ModelSetAlpha(handle, MathRoundU(plant.alpha * 255));
 }
 
-// Returns the cells of the zones' cover that overlap a cell of this level. The cells of the cover are as wide as those
-// of level 1.
+// Converts a cell of the given level to a range for Zone::Classify. The cells of that range have the width COVER_CELL,
+// like the cells of level 1.
 static ZnCellRange GetCoverRange(u32 level, s32 column, s32 row) {
-    if (level == 0) {                             // four cells of this level share one of the cover
+    if (level == 0) {                             // four cells of this level are in the same cell of the range
         const s32 coverColumn = FloorHalf(column), coverRow = FloorHalf(row);
         return {coverColumn, coverRow, coverColumn + 1, coverRow + 1};
     }
-    const s32 size = 1 << (level - 1);            // in cells of the cover
+    const s32 size = 1 << (level - 1);            // in cells of the range
     return {column * size, row * size, column * size + size, row * size + size};
 }
 

@@ -125,7 +125,7 @@ private:
         return {above, below};
     }
 
-    // Cuts off what a leaf has above `top` and below `bottom`. Returns the part between them.
+    // Cuts off the parts of a leaf above `top` and below `bottom`. Returns the part between them.
     u32 LimitLeaf(u32 leaf, const Point& top, const Point& bottom) {
         if (m_nodes[leaf].top != top)
             leaf = SplitLeaf(leaf, top).below;
@@ -391,8 +391,8 @@ private:
             trapezoids.erase(gap + 1, trapezoids.end());
     }
 
-    // Stores the ends of a seam, which the plane on the other side needs when it is built. The seam is on this side of
-    // the trapezoids, which are sorted from top to bottom.
+    // Stores the ends of a seam, because the plane beyond it needs them when it is built. `side` is the side of the
+    // trapezoids on which the seam is. The trapezoids are sorted from top to bottom.
     void RememberSeam(u16 portalNumber, Side side, const std::vector<u32>& trapezoids) {
         const auto getSeamEnd = [&](const Node& node, const Point& vertex) {
             return Point::From({GetSideX(node, side, vertex), vertex.ToUnits().y});
@@ -433,8 +433,8 @@ private:
         return record.sides == fromOtherSide ? PathFileMap::Portal::CLOSED : record.sides;
     }
 
-    // Writes the second portal of each portal with trapezoids on both sides. The trapezoids on the right still refer to
-    // the first one, and have to refer to this one.
+    // A portal with trapezoids on both sides is written as two portals. This writes the second ones, and makes the
+    // trapezoids on the right refer to them instead of the first ones.
     bool WriteSecondPortals(const std::vector<size_t>& twoSided, std::vector<std::vector<u32>>& onRight) {
         for (size_t i : twoSided) {
             for (u32 number : onRight[i])

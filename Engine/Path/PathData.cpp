@@ -13,26 +13,37 @@ namespace {
 // The two bits of PROP_PATH_LINK_SIDES. Each permits one direction.
 constexpr u32 LINK_SIDE_1 = 0x8, LINK_SIDE_2 = 0x10;
 
+// Converts a point of the map's collision data to the format of the props. A point with flags begins a link to another
+// plane, which gets the number `link`.
+PropPathPoint ConvertPoint(const CollPoint& source, bool isLast, u16 link) {
+    constexpr u32 collisionSide1 = 1, collisionSide2 = 2;
+    PropPathPoint point{};
+    point.position = {source.position.x, source.position.y, 0};
+    if (isLast) {
+        point.flags = PROP_PATH_END;
+    } else if (source.flags & (collisionSide1 | collisionSide2)) {
+        point.flags = PROP_PATH_LINK | (source.flags & collisionSide1 ? LINK_SIDE_1 : 0) |
+                      (source.flags & collisionSide2 ? LINK_SIDE_2 : 0);
+        point.link = link;
+    }
+    return point;
+}
+
 // Returns the outlines of the map's collision data and then those of the props, all in the format of the props.
 PropPathData GatherOutlines(const MapRecord& map) {
-    constexpr u16 firstMapLink = 0x8000;
-    constexpr u32 collisionSide1 = 1, collisionSide2 = 2;
+    constexpr u16 firstMapLink = 0x8000;          // the links of the props have smaller numbers
     const PropPathData& props = PropsGetPathData(*map.props);
     PropPathData result = {{}, props.planeProps, props.linkPoints};
     result.planeProps.resize(std::max<size_t>(result.planeProps.size(), 1));       // plane 0, the ground, always exists
     u16 nextLink = firstMapLink;
     for (const std::vector<CollPoint>& outline : map.collision->outlines)
         for (size_t i = 0; i < outline.size(); ++i) {
-            const auto& [position, flags] = outline[i];
-            PropPathPoint& point = result.points.emplace_back();
-            point.position = {position.x, position.y, 0};
-            if (i + 1 == outline.size()) {
-                point.flags = PROP_PATH_END;
-            } else if (flags & (collisionSide1 | collisionSide2)) {
-                point.flags = PROP_PATH_LINK | (flags & collisionSide1 ? LINK_SIDE_1 : 0) |
-                              (flags & collisionSide2 ? LINK_SIDE_2 : 0);
-                point.link = nextLink++;
-                result.linkPoints.insert(result.linkPoints.end(), {position, outline[i + 1].position});
+            const bool isLast = i + 1 == outline.size();
+            const PropPathPoint point = ConvertPoint(outline[i], isLast, nextLink);
+            result.points.push_back(point);
+            if (point.flags & PROP_PATH_LINK) {
+                ++nextLink;
+                result.linkPoints.insert(result.linkPoints.end(), {outline[i].position, outline[i + 1].position});
             }
         }
     result.points.insert(result.points.end(), props.points.begin(), props.points.end());

@@ -25,6 +25,7 @@ void ForEachPart(Map& map, const Counts& counts, HandleList handleList, HandleRo
 
 } // namespace
 
+// Reads the counts, and then the parts in the order of ForEachPart.
 bool PathFileMap::Read(MsReader& reader) {
     MsChunkExpectTag(MAP_BLOATED, reader, COUNTS);
     ForEachPart(

@@ -139,21 +139,27 @@ private:
         return 0;
     }
 
-    // Decides whether the triangles of an inner cell are blocked or steep.
-    void Classify(const TrnTerrain& terrain, bool hasFloor, u32 column, u32 row) {
+    // Returns the cell of the terrain whose heights count for an inner cell.
+    TrnVertex GetTerrainCell(u32 column, u32 row) const {
         // The terrain doesn't have the ring of blocked cells, so its cells have smaller indices.
         const u32 terrainColumn = column - 1, terrainRow = row - 1;
         const u32 lastTerrainColumn = m_columns - 3, lastTerrainRow = m_rows - 3;
         // The last column and row of the terrain's vertices are copies of the previous ones. Treat the last cells like
         // those before them.
-        const u32 x = std::min(terrainColumn, lastTerrainColumn - 1), y = std::min(terrainRow, lastTerrainRow - 1);
+        return {std::min(terrainColumn, lastTerrainColumn - 1), std::min(terrainRow, lastTerrainRow - 1)};
+    }
+
+    // Decides whether the triangles of an inner cell are blocked or steep.
+    void Classify(const TrnTerrain& terrain, bool hasFloor, u32 column, u32 row) {
+        const auto [x, y] = GetTerrainCell(column, row);
         // The diagonal between the two triangles runs from the top right to the bottom left. All heights are z values,
         // so positive ones are below height 0.
         const f32 topRight = TrnHeightAt(terrain, x + 1, y), bottomLeft = TrnHeightAt(terrain, x, y + 1);
         for (u32 half = 0; half < 2; ++half) {
             const f32 corner = TrnHeightAt(terrain, x + half, y + half);          // the one with the right angle
             const f32 slope = std::atan(Vec2Length({topRight - corner, bottomLeft - corner}) / TRN_CELL);
-            // The floor is at height 0. A single corner decides whether it covers the triangle.
+            // The floor is at height 0. It covers a triangle if one particular corner isn't above it: the cell's top
+            // left corner for the upper left triangle, and its top right corner for the lower right one.
             const f32 decidingCorner = half == 0 ? corner : topRight;
             const bool isCovered = hasFloor && decidingCorner >= 0;
             const u8 flags = isCovered ? u8(0) : GetFlags(slope, std::min({corner, topRight, bottomLeft}));

@@ -60,6 +60,7 @@ CellRange CPartition::GetCellRange(const Rect& rect) const {
         MathFloorU((left - m_bounds.left) * m_cellsPerUnit), MathFloorU((m_bounds.bottom - highY) * m_cellsPerUnit),
         std::min(MathCeilU((right - m_bounds.left) * m_cellsPerUnit), m_columns),
         std::min(MathCeilU((m_bounds.bottom - lowY) * m_cellsPerUnit), m_rows)};
+    // Rounding can leave no cells. All empty ranges must be equal, because Update compares them.
     return range.IsEmpty() ? CellRange{} : range;
 }
 

@@ -28,6 +28,7 @@ f32 SumDistancesSq(const TrnMap& map, u32 column, u32 row, u32 size) {
     const auto getHeight = [&](u32 x, u32 y) { return map.heights.At(column + x, row + y); };
     const f32 topLeft = getHeight(0, 0), topRight = getHeight(size, 0), bottomLeft = getHeight(0, size),
               bottomRight = getHeight(size, size), slopePerHeight = 1 / f32(size);
+    // The top right vertex belongs to both triangles.
     const TrianglePlane upperLeft(Vec2{topRight - topLeft, bottomLeft - topLeft} * slopePerHeight, topRight, size);
     const TrianglePlane lowerRight(Vec2{bottomRight - bottomLeft, bottomRight - topRight} * slopePerHeight, topRight,
                                    size);
@@ -161,9 +162,9 @@ void RequireSplitNodes(const TrnSplits& splits, Require require) {
     }
 }
 
-// Called for a node that has a vertex in the middle of a side, although not even its parent is split. Such a node isn't
-// a square of the mesh, but a quarter of the parent's two triangles. To have that vertex, these are halved until they
-// are as small as the node, which cuts each quarter diagonally:
+// Called for a node that has a vertex in the middle of a side, although not even its parent is split. The parent then
+// consists of two large triangles, and the node is only a quarter of the parent's area. To include that vertex, the
+// triangles are halved until they are as small as the node. This cuts each quarter diagonally:
 //
 //     +-----+-----+
 //     | \   |   / |
@@ -173,9 +174,9 @@ void RequireSplitNodes(const TrnSplits& splits, Require require) {
 //     | /   |   \ |
 //     +-----+-----+
 //
-// That requires the two corners of the node that aren't on its diagonal.
+// The triangles on both sides of the cut need the two corners of the node that aren't on it.
 template <typename Require>
-void RequireDiagonalCorners(const TrnNode& node, u32 quarter, Require require) {
+void RequireCornersBesideCut(const TrnNode& node, u32 quarter, Require require) {
     constexpr u32 topLeft = 0, bottomRight = 3;
     const bool isCutFromTopLeft = quarter == topLeft || quarter == bottomRight;
     if (isCutFromTopLeft) {
@@ -187,20 +188,24 @@ void RequireDiagonalCorners(const TrnNode& node, u32 quarter, Require require) {
     }
 }
 
-// Calls require(point) for the coarser vertices that other vertices require, beginning with the smallest nodes.
-// hasVertex(point) returns true for all vertices that have been added until then.
+// Calls require(point) for the vertices that the mesh needs to include finer ones. If a node isn't split but has a
+// vertex in the middle of a side, it is cut through its centre, which must be a vertex, too. If its parent isn't split
+// either, some of its corners may also be missing. Begins with the smallest nodes, because they require vertices of
+// larger ones. hasVertex(point) returns true for all vertices that have been added until then.
 template <typename HasVertex, typename Require>
 void RequireCoarserVertices(const TrnSplits& splits, HasVertex hasVertex, Require require) {
     for (u32 n = TRN_INNER_NODE_COUNT; n-- > 0;) {
+        if (splits[n])
+            continue;
         const TrnNode& node = TrnTableNode(n);
         const bool hasMiddleOfSide = hasVertex(node.Point(0, 1)) || hasVertex(node.Point(2, 1)) ||
                                      hasVertex(node.Point(1, 0)) || hasVertex(node.Point(1, 2));
-        if (splits[n] || !hasMiddleOfSide)
+        if (!hasMiddleOfSide)
             continue;
-        require(node.Point(1, 1));
+        require(node.Point(1, 1));                // the centre
         const bool isParentSplit = n == 0 || splits[GetParent(n)];
         if (!isParentSplit)
-            RequireDiagonalCorners(node, n - GetFirstChild(GetParent(n)), require);
+            RequireCornersBesideCut(node, n - GetFirstChild(GetParent(n)), require);
     }
 }
 

@@ -93,7 +93,7 @@ MsReader ReadPart(MsReader& reader, u8 tag) {
 bool IsNextTag(MsReader reader, u8 tag) { return reader.Get<u8>() == tag && !reader.HasFailed(); }
 
 // Sets the names of the textures and repairs what refers to them. Afterwards, each vertex has a texture with a name, a
-// priority and a surface kind.
+// priority and a surface kind. If there are no names, all vertices have texture 0.
 void FinishTextures(TrnTerrain& terrain, u32 flags, std::span<const std::u16string> names) {
     TrnMap& map = terrain.map;
     if (flags & MAP_FLAG_SHINE && !names.empty()) {             // the list begins with the texture of the ripples
@@ -119,6 +119,7 @@ TrnPtr CreateFromHeader(const Rect& rect, u32 flags, MsReader& reader) {
     const auto cells = header.Get<TrnCells>();
     const f32 viewDistance = header.Get<f32>(), sunAngle = header.Get<f32>();
     header.Skip(sizeof(u16) + 2 * sizeof(f32));   // the environment sets the light instead
+    // The heights follow. Check their size now, so that a corrupt header can't create a huge terrain.
     if (header.HasFailed() || !IsValidSize(cells, rect) ||
         !(viewDistance >= 0 && sunAngle >= 0 && sunAngle <= QUARTER_TURN) ||
         reader.BytesLeft() < u64(cells.columns) * cells.rows * sizeof(f32))

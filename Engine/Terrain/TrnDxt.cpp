@@ -36,13 +36,14 @@ TrnDxtBlock SwapColors(const TrnDxtBlock& block) { return {block.color1, block.c
 // apart. Each texel gets the nearest one.
 u32 ChooseIndices(const u16 (&brightness)[TEXELS], u32 minimum, u32 range) {
     constexpr u8 indexOfThirds[] = {0, 2, 3, 1};  // palette indices from the darkest to the brightest
-    // How many thirds a difference of 1 in brightness is, times 0x10000. This avoids a division for each texel.
-    const u32 thirdsPerLevel = 3 * 0x10000 / range;
+    // One step of brightness in thirds of the range, times 0x10000. Multiplying by this avoids a division for each
+    // texel.
+    const u32 thirdsPerStep = 3 * 0x10000 / range;
     // Half a third of the range. Adding it rounds to the nearest third instead of down.
-    const u32 halfThird = 0x8000 / thirdsPerLevel;
+    const u32 halfThird = 0x8000 / thirdsPerStep;
     u32 indices = 0;
     for (u32 i = 0; i < TEXELS; ++i) {
-        const u32 thirds = (brightness[i] - minimum + halfThird) * thirdsPerLevel >> 16;
+        const u32 thirds = (brightness[i] - minimum + halfThird) * thirdsPerStep >> 16;
         indices |= u32(indexOfThirds[thirds]) << 2 * i;
     }
     return indices;
@@ -52,7 +53,7 @@ u32 ChooseIndices(const u16 (&brightness)[TEXELS], u32 minimum, u32 range) {
 // nearest to theirs.
 TrnDxtBlock Encode(const Texels& texels) {
     constexpr u32 minRange = 7;                   // blocks with a smaller range of brightness get a single colour
-    u16 brightness[TEXELS] = {};
+    u16 brightness[TEXELS] = {};                  // 0 to 439
     for (u32 c = 0; c < 3; ++c)
         for (u32 i = 0; i < TEXELS; ++i)
             brightness[i] += u16(texels.channels[c][i] * CHANNELS[c].brightness);
@@ -110,7 +111,8 @@ TrnDxtBlock TrnDxtComposite(std::span<const TrnLayerBlock* const> layers) {
     return Encode(result);
 }
 
-// Returns the average of four texels in a square, rounded, or levels would darken. `topLeft` is the first of them.
+// Returns the average of four texels in a square, of which `topLeft` is the first. The result is rounded to the nearest
+// value: rounding down would make each smaller level of the texture a little darker.
 static u16 AverageSquare(const u16* topLeft) {
     constexpr u32 blockSide = 4;
     const u16* bottomLeft = topLeft + blockSide;

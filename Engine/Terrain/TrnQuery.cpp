@@ -82,7 +82,7 @@ struct Face {
         first = 0;
         last = 1;
         for (u32 edge = 0; edge < 3; ++edge) {
-            const f32 fromDistance = SideOf(edge, from), toDistance = SideOf(edge, to);
+            const f32 fromDistance = SideOf(edge, from), toDistance = SideOf(edge, to);         // positive outside
             if (fromDistance > 0 && toDistance > 0)
                 return false;
             if (fromDistance > 0)

@@ -28,12 +28,14 @@ static TrnRange GetVertexRange(const TrnMap& map, const Vec2& low, const Vec2& h
     const Vec2 last = map.ToGrid({std::min(high.x, map.rect.right), std::max(low.y, map.rect.top)});
     if (!(first.x <= last.x && first.y <= last.y))
         return {};
-    const auto getStart = [&](f32 cells) { return ToIndex(cells) / step * step; };
-    const auto getEnd = [&](f32 cells, u32 cellCount) {
-        const u32 end = ToIndex(cells) + 1;
-        return step == 1 ? end : std::min((end + step - 1) / step * step, cellCount);
-    };
-    return {getStart(first.x), getStart(first.y), getEnd(last.x, map.cells.columns), getEnd(last.y, map.cells.rows)};
+    const TrnRange vertices = {ToIndex(first.x), ToIndex(first.y), ToIndex(last.x) + 1, ToIndex(last.y) + 1};
+    if (step == 1)
+        return vertices;
+    // Extend the range to whole squares.
+    const auto roundDown = [&](u32 index) { return index / step * step; };
+    const auto roundUp = [&](u32 index) { return (index + step - 1) / step * step; };
+    return {roundDown(vertices.c0), roundDown(vertices.r0), std::min(roundUp(vertices.c1), map.cells.columns),
+            std::min(roundUp(vertices.r1), map.cells.rows)};
 }
 
 // First moves the rectangle until its centre is on a vertex, then rounds each edge to the nearest vertex.

@@ -74,7 +74,8 @@ void RenderLight(const TrnMap& map, Work& work) {
     const u32 rows = STEPS[work.level].lightRows;
     TrnLightRender(map, work.chunk, work.mask ? &*work.mask : nullptr, work.level, work.row, work.row + rows,
                    work.light);
-    if (FinishRows(work, rows))
+    const bool isFinished = FinishRows(work, rows);
+    if (isFinished)
         work.stage = Work::COMPRESS;
 }
 
@@ -93,7 +94,8 @@ void ComposeColors(TrnTerrain& terrain, Work& work) {
     const u32 rows = STEPS[work.composedLevel].composeRows;
     TrnComposeRows(terrain.texturing.GetAtlas(), work.cover, work.composedLevel, work.row, work.row + rows,
                    work.colorImage.get()[work.composedLevel - work.level]);
-    if (!FinishRows(work, rows))
+    const bool isLevelFinished = FinishRows(work, rows);
+    if (!isLevelFinished)
         return;
     ++work.composedLevel;
     if (work.composedLevel == TrnLayer::CELL_LEVELS)

@@ -106,26 +106,27 @@ GrPointU TrnAtlas::TileCorner(u32 tile) const {
     return {tile % tilesPerRow * TrnLayer::SIDE, tile / tilesPerRow * TrnLayer::SIDE};
 }
 
+// Fills one level of the atlas with the textures of the layers. The rest of the atlas becomes transparent.
+void TrnAtlas::FillLevel(u32 level, TrnLayerBlock* blocks) const {
+    constexpr TrnLayerBlock transparentGrey = {0, {0x8410, 0x8410, 0}};
+    const u32 shift = level + 2;                  // from texels of level 0 to blocks of this level
+    const u32 pitch = m_size.width >> shift, layerBlocks = TrnLayer::SIDE >> shift;
+    std::fill_n(blocks, pitch * (m_size.height >> shift), transparentGrey);
+    for (u32 i = 0; i < m_layers.size(); ++i) {
+        const GrPointU corner = TileCorner(i + 1);
+        const auto* source = reinterpret_cast<const TrnLayerBlock*>(m_layers[i]->texture.get()[level]);
+        CopySquare(source, layerBlocks, blocks + (corner.y >> shift) * pitch + (corner.x >> shift), pitch);
+    }
+}
+
 // Creates the atlas from the textures of all layers, unless it exists already.
 HGrTexture TrnAtlas::GetTexture() {
     constexpr u32 levels = 6;                     // at the last one, a quadrant is a single block
-    constexpr TrnLayerBlock transparentGrey = {0, {0x8410, 0x8410, 0}};
     if (m_texture)
         return m_texture.get();
     const TrnImage image(GrImageAlloc(IMG_DXT3, m_size, levels, nullptr));
-    for (u32 level = 0; level < levels; ++level) {
-        const u32 shift = level + 2;              // from texels of level 0 to blocks of this level
-        const u32 pitch = m_size.width >> shift, layerBlocks = TrnLayer::SIDE >> shift;
-        auto* blocks = reinterpret_cast<TrnLayerBlock*>(image.get()[level]);
-        std::fill_n(blocks, pitch * (m_size.height >> shift), transparentGrey);
-
-        // Copy each layer to its tile.
-        for (u32 i = 0; i < m_layers.size(); ++i) {
-            const GrPointU corner = TileCorner(i + 1);
-            const auto* source = reinterpret_cast<const TrnLayerBlock*>(m_layers[i]->texture.get()[level]);
-            CopySquare(source, layerBlocks, blocks + (corner.y >> shift) * pitch + (corner.x >> shift), pitch);
-        }
-    }
+    for (u32 level = 0; level < levels; ++level)
+        FillLevel(level, reinterpret_cast<TrnLayerBlock*>(image.get()[level]));
     if (IsComplete())
         for (const auto& layer : m_layers)        // no longer needed, because the atlas won't change again
             layer->texture.reset();

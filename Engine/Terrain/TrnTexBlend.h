@@ -37,6 +37,7 @@ public:
 
 private:
     void Load(u32 fileId);
+    void FillLevel(u32 level, TrnLayerBlock* blocks) const;
     GrPointU TileCorner(u32 tile) const;          // tile 0 is transparent, followed by the layers
 
     const MapNames m_names;

@@ -90,7 +90,7 @@ bool FindTrailer(std::span<const u8> file, Trailer& trailer) {
     return trailer.zero == 0 && trailer.tag == Trailer{}.tag;
 }
 
-// Reads a converted file. Returns false if it is corrupt.
+// Reads a converted file: the texture, the container and the trailer. Returns false if the file is corrupt.
 bool ReadLayer(std::span<const u8> file, TrnLayer& layer) {
     Trailer trailer;
     if (!FindTrailer(file, trailer) || trailer.containerPosition > file.size() - sizeof(Trailer))
@@ -203,11 +203,11 @@ TrnLayer TrnLayerLoad(const char16_t* name) {
 
 TrnLayer TrnLayerCreateWhite() {
     const auto createWhiteImage = [](const ImgSize& size, u32 levels) {
+        constexpr TrnLayerBlock opaqueWhite = {~u64(0), {0xFFFF, 0, 0}};
         TrnImage image(GrImageAlloc(IMG_DXT3, size, levels, nullptr));
         for (u32 level = 0; level < levels; ++level)
             std::fill_n(reinterpret_cast<TrnLayerBlock*>(image.get()[level]),
-                        ImgCalcLevelBytes(IMG_DXT3, size, level) / sizeof(TrnLayerBlock),
-                        TrnLayerBlock{~u64(0), {0xFFFF, 0, 0}});
+                        ImgCalcLevelBytes(IMG_DXT3, size, level) / sizeof(TrnLayerBlock), opaqueWhite);
         return image;
     };
     return {createWhiteImage(TEXTURE_SIZE, TrnLayer::LEVELS), createWhiteImage(CELL_IMAGES_SIZE, TrnLayer::CELL_LEVELS),

@@ -45,14 +45,16 @@ s32 InterpolateInCell(const TrnMap& map, u32 column, u32 row, s32 x, s32 y, s32 
     return (x + y - cellSide) * bottomRight + (cellSide - x) * bottomLeft + (cellSide - y) * topRight;
 }
 
-// Returns the light of a pixel. `x` and `y` are relative to the chunk, and can be just outside of it.
+// Returns the light of a pixel. `x` and `y` are relative to the chunk. They can be one pixel outside of it, but only
+// where there is another chunk (see TrnLightRender).
 u32 GetLight(const TrnMap& map, const TrnVertex& chunk, const TrnShadowMask* mask, u32 level, s32 x, s32 y) {
     const s32 cellPixels = s32(TRN_LIGHT_TEXTURE_SIDE >> level) / s32(TRN_CHUNK_CELLS);         // a power of two
     // Shifting instead of dividing also rounds down for pixels to the left of the chunk or above it, where `x` or `y`
     // is negative.
     const s32 shift = s32(MathHighBit(u32(cellPixels)));
-    const u32 column = chunk.column * TRN_CHUNK_CELLS + u32(x >> shift),
-              row = chunk.row * TRN_CHUNK_CELLS + u32(y >> shift);
+    const s32 columnInChunk = x >> shift, rowInChunk = y >> shift;     // -1 in the previous chunk
+    const u32 column = chunk.column * TRN_CHUNK_CELLS + u32(columnInChunk),
+              row = chunk.row * TRN_CHUNK_CELLS + u32(rowInChunk);
     const TrnShadowRecord& shadows = map.shadows.At(column / TRN_CHUNK_CELLS, row / TRN_CHUNK_CELLS);
     if (shadows.IsDark(column % TRN_CHUNK_CELLS, row % TRN_CHUNK_CELLS))
         return 0;
@@ -116,7 +118,8 @@ static void Halve(std::span<u8> image, u32 pitch, u32 size) {
     });
 }
 
-// Compresses the light and halves it, until the smallest level has a single pixel.
+// Compresses the light and halves it, until the smallest level has a single pixel. `side` remains the distance between
+// two rows, because the light is halved in place.
 TrnImage TrnLightCompress(std::span<u8> light, u32 side) {
     TrnImage image(GrImageAlloc(IMG_DXT5, {side, side}, 0, nullptr));
     for (u32 level = 0, size = side; size; ++level, size /= 2) {

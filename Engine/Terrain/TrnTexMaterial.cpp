@@ -188,6 +188,7 @@ std::vector<u8> WriteMaterialData(const MaterialType& type) {
 
     std::string shineShader;                      // the data refers to it until it is written
     if (type.isWet) {
+        // GR_MAT_FOG_TEXT expects the position in r2.
         shineShader = std::string(SHINE_VERTICES) + (type.isFine ? RIPPLED_VERTICES : SMOOTH_VERTICES) + "mov r2, v0" +
                       GR_MAT_FOG_TEXT;
         desc.techniques[0].passes.push_back(CreateShinePass(type, shineShader));

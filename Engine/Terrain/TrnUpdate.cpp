@@ -250,7 +250,7 @@ void UpdateShownMesh(TrnChunk& chunk) {
     }
 }
 
-// Moves the new geoset and the new material into the chunk's model, unless they have another detail.
+// Moves the new geoset and the new material into the chunk's model, if they have the same level of detail as the model.
 static void UpdateModelParts(const TrnTerrain& terrain, TrnChunk& chunk) {
     auto& geoset = chunk.newGeoset;
     auto& material = chunk.newMaterial;
@@ -264,7 +264,8 @@ static void UpdateModelParts(const TrnTerrain& terrain, TrnChunk& chunk) {
         GrModelSetPartGeoset(model, 0, chunk.geoset.get());
     }
     if (fitsModel(material)) {
-        GrModelSetMaterial(model, std::exchange(material.handle, nullptr).get());
+        GrModelSetMaterial(model, material.handle.get());         // the model keeps its own reference
+        material.handle.reset();
         if (terrain.texturing.pathTexture)
             PlacePathTexture(terrain, chunk);
     }
