@@ -56,8 +56,8 @@ f32 EnterSolid(const std::vector<Plane>& planes, const Vec3& from, const Vec3& t
         return radius > 0 ? 0 : 1;
     // A segment that ends inside has entered the solid, whatever rounding errors do to `enter` and `leave`.
     const bool missesSolid = enter >= leave && endsOutside;
-    // The segment starts outside, so it moves towards a plane and has set `enter`. The result is only that low if it
-    // moves less than `tiny`.
+    // The segment starts in front of a plane and ends behind it, which has set `enter`. So `enter` is only this low if
+    // the segment moves less than `tiny` towards that plane.
     const bool hardlyMoves = enter <= notEntered;
     if (missesSolid || hardlyMoves)
         return 1;
