@@ -119,7 +119,8 @@ void OnPreDraw(const FramePreDrawMsg& draw) {
     *draw.check = {RandomU32(), 0};             // if a replay gets another number, it has diverged
 }
 
-// Adds the models of the agents. Unlike the map, they are lit by the fill lights.
+// Adds the models of the agents. They are lit like the map and, in addition, by the fill light, which follows the
+// camera.
 void CollectAgents(std::vector<HGrModel>& models, f32 seconds) {
     MapUseLightZone(MAP_LIGHTS_FILL);
     const AvModelSpan agentModels = AgentViewCollectDrawModels(models, seconds);
