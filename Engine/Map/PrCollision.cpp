@@ -73,12 +73,12 @@ public:
     }
 
 private:
-    // Marks the last point of an outline. No link can begin there.
+    // Marks the last point of an outline, unless it is a seed. No link can begin there.
     static void EndOutline(PropPathPoint& point) {
-        if (point.flags & PROP_PATH_SEED)
-            return;
-        point.flags = (point.flags & ~u32(PROP_PATH_LINK)) | PROP_PATH_END;
+        point.flags &= ~u32(PROP_PATH_LINK);
         point.link = 0;
+        if (!(point.flags & PROP_PATH_SEED))
+            point.flags |= PROP_PATH_END;
     }
 
     static Vec3 ToWorld(const PropPlacement& prop, const Vec3& local) {

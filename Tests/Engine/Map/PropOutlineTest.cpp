@@ -45,3 +45,18 @@ TEST(PropOutlines, OutlineHasEndMarkerEvenIfPointsCoincide) {
         EXPECT_EQ(pathData.linkPoints.size(), scale == 1 ? 4u : 0u) << scale;
     }
 }
+
+TEST(PropOutlines, NoLinkBeginsAtLastPointEvenIfItIsSeed) {
+    const PropOutlineReader readOutlines = [](const char16_t*, ModelCollisionData& data) {
+        data.points = {{.plane = 0, .flags = PROP_PATH_SEED, .link = 1, .targetPlane = 0, .position = {0, 0, 0}}};
+        return true;
+    };
+    std::vector<PropPlacement> props = {{0, {500, 500, 0}, {0, 1}, 1, 0, {}}};
+    MsProgress progress;
+    PropPathData pathData;
+    bool isComplete = true;
+    ASSERT_TRUE(PrCollisionBuild(props, {u"Model"}, progress, pathData, isComplete, readOutlines));
+    ASSERT_EQ(pathData.points.size(), 1u);
+    EXPECT_EQ(pathData.points[0].flags, u32(PROP_PATH_SEED));
+    EXPECT_TRUE(pathData.linkPoints.empty());
+}
