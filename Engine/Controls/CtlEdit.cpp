@@ -107,6 +107,7 @@ private:
     bool Replace(Range range, u16string_view replacement);
     void Insert(u16string_view text);
     void Erase(Range range);
+    bool CanComplete(const u16string& entry, u16string_view start) const;
     void Complete();
     void ChangeCompletion(bool isForward);
     void OnTextChanged();
@@ -355,9 +356,11 @@ void CtlEdit::Erase(Range range) {
 
 static bool IsSameText(const u16string& a, const u16string& b) { return StrCompareNIW(a.c_str(), b.c_str()) == 0; }
 
-// Returns true if the text begins with `start` and is longer.
-static bool CanComplete(const u16string& text, u16string_view start) {
-    return text.size() > start.size() && StrCompareNIW(text.c_str(), u16string(start).c_str(), start.size()) == 0;
+// Returns true if the entry begins with `start`, is longer, and fits into the box.
+bool CtlEdit::CanComplete(const u16string& entry, u16string_view start) const {
+    const bool fits = m_maxLength == 0 || entry.size() < m_maxLength;
+    return fits && entry.size() > start.size() &&
+           StrCompareNIW(entry.c_str(), u16string(start).c_str(), start.size()) == 0;
 }
 
 // Adds the remaining part of the first completion that begins with the text. That part is selected, so that further

@@ -260,6 +260,18 @@ TEST_F(CtlEditTest, ExactMatchIsNotCompleted) {
     EXPECT_EQ(GetText(edit), u"ida lee");
 }
 
+TEST_F(CtlEditTest, CompletionsDoNotExceedMaximumLength) {
+    const HFrame edit = CreateFocused();
+    const char16_t* const names[] = {u"Annabel", u"Anna", u"Andreas", u"Andy"};
+    const CtlEditCompletions list{4, names};
+    Send(edit, CTL_EDIT_SET_COMPLETIONS, &list);
+    Send(edit, CTL_EDIT_SET_MAX_LENGTH, 5);     // 4 characters and the terminator
+    Type(u"an");
+    EXPECT_EQ(GetText(edit), u"anna");
+    PressKey(EvtKeyDown);
+    EXPECT_EQ(GetText(edit), u"Andy");
+}
+
 TEST_F(CtlEditTest, PasteConvertsLineBreaksAndTabs) {
     struct { const char16_t *copied, *line, *lines; } cases[] = {
         {u"to the south\r\nthen left\r\n", u"to the south then left", u"to the south\nthen left\n"},
