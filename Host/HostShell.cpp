@@ -61,31 +61,6 @@ bool IsWebAddress(std::string_view text) {
     }) && std::none_of(text.begin(), text.end(), [](char c) { return u8(c) < ' '; });
 }
 
-// Returns an argument for the Exec line of a desktop entry. Some characters need a backslash before them within quotes.
-// The desktop first reads the line as a value, in which each backslash is written as two.
-std::string QuoteExecArgument(std::string_view word) {
-    std::string quoted = "\"";
-    for (const char c : word) {
-        switch (c) {
-        case '"':
-        case '`':
-        case '$':
-            quoted += R"(\\)";                        // a backslash
-            quoted += c;
-            break;
-        case '\\':
-            quoted += R"(\\\\)";                      // a backslash before a backslash
-            break;
-        case '%':
-            quoted += "%%";                           // a single one would begin a placeholder
-            break;
-        default:
-            quoted += c;
-        }
-    }
-    return quoted + "\"";
-}
-
 std::string EscapeEntryValue(std::string_view text) {
     std::string escaped;
     for (const char c : text) {
@@ -97,6 +72,20 @@ std::string EscapeEntryValue(std::string_view text) {
         }
     }
     return escaped;
+}
+
+// Returns an argument for the Exec line of a desktop entry. Some characters need a backslash before them within quotes.
+// The desktop first reads the line as a value, so the quoted argument is also escaped like one.
+std::string QuoteExecArgument(std::string_view word) {
+    std::string quoted = "\"";
+    for (const char c : word) {
+        if (std::strchr("\"`$\\", c))
+            quoted += '\\';
+        else if (c == '%')
+            quoted += '%';                            // a single one would begin a placeholder
+        quoted += c;
+    }
+    return EscapeEntryValue(quoted + "\"");
 }
 
 bool WriteFile(const std::string& path, std::string_view content, mode_t mode) {

@@ -45,10 +45,9 @@ TEST(HostShell, OpensOnlyWebPagesAndLogs) {
 
 TEST(HostShell, CreatesAndRemovesMenuEntries) {
     TestFolder folder;
-    const std::string program = folder.native + "/100% \"Tv\"";
-    ASSERT_TRUE(HostGameListAdd(folder.Path(u"100% \"Tv\"").c_str(), u"Tolvane"));
+    ASSERT_TRUE(HostGameListAdd(folder.Path(u"100% \"Tv\"\n").c_str(), u"Tolvane"));
     const std::string entry = folder.Read("applications/tolvane.desktop");
-    EXPECT_NE(entry.find("Exec=\"" + folder.native + "/100%% \\\\\"Tv\\\\\"\" -uninstall\n"), entry.npos) << entry;
+    EXPECT_NE(entry.find("Exec=\"" + folder.native + "/100%% \\\\\"Tv\\\\\"\\n\" -uninstall\n"), entry.npos) << entry;
     const std::string icon = folder.Read("icons/hicolor/64x64/apps/tolvane.png");
     EXPECT_EQ(icon.substr(12, 12), std::string("IHDR\0\0\0\x40\0\0\0\x40", 12));
     HostGameListRemove();
