@@ -278,18 +278,22 @@ void ServerClerk::Consume(u32 id, u32 quantity) {
     m_link.Send(MSG_ITEM_REMOVED, id);
 }
 
-// Dyes an item with a mix of up to four colours. If a dye is missing, those before it are used up nevertheless.
+// Dyes an item with a mix of up to four colours. If one of the dyes is missing, none is used up.
 void ServerClerk::ApplyDyes(u32 id, std::span<const u32> dyes) {
     constexpr u32 bitsPerColor = 4;
     ServerItem* item = Find(id);
     if (!item || !ServerIsDyeable(*item))
         return;
+    const auto hasEnough = [&](u32 dyeId) {
+        const ServerItem* dye = Find(dyeId);
+        const u32 neededCount = u32(std::ranges::count(dyes, dyeId));
+        return dye && dyeId != id && dye->quantity >= neededCount;
+    };
+    if (!std::ranges::all_of(dyes, hasEnough))
+        return;
     u32 mix = 0;
     for (u32 dyeId : dyes) {
-        const ServerItem* dye = Find(dyeId);
-        if (!dye || dyeId == id)
-            return;
-        mix = mix << bitsPerColor | dye->info.color;
+        mix = mix << bitsPerColor | Find(dyeId)->info.color;
         Consume(dyeId, 1);
     }
     ItemInfo& info = item->info;

@@ -612,6 +612,22 @@ TEST_F(Inventory, DyesArmour) {
     player.SaveScreenshot("Dyed");
 }
 
+// The client can request a dye that the player no longer has, because it hasn't received the server's last answer yet.
+TEST_F(Inventory, DyesAreUsedUpOnlyIfNoneIsMissing) {
+    player.RunOnServer([](ServerLink& link) {
+        constexpr u32 missing = 999, refusedMixes[][2] = {{DYE, missing}, {DYE, DYE}};
+        ServerClerk clerk(link);
+        ASSERT_TRUE(clerk.Find(DYE));
+        clerk.Find(DYE)->quantity = 1;
+        for (const auto& dyes : refusedMixes) {
+            clerk.ApplyDyes(COAT, dyes);
+            ASSERT_TRUE(clerk.Find(DYE)) << dyes[1];
+        }
+        clerk.ApplyDyes(COAT, std::array<u32, 1>{DYE});
+        EXPECT_FALSE(clerk.Find(DYE));
+    });
+}
+
 TEST_F(Inventory, HeadgearCanBeHiddenInTownsOrOutside) {
     constexpr u32 helmMenu = 18;
     const auto isShown = [] {
