@@ -3,7 +3,7 @@
 
 // Input methods.
 
-// Turns input methods on while text can be typed in the window. Plain text, such as a password, isn't passed to them.
+// Turns input methods on or off for the window. If `isPlain` is set, such as for passwords, keys bypass them.
 void HostImeEnable(HostWindow* window, bool on, bool isPlain = false);
 void HostImeSetRect(const HostRect& caret);           // in client pixels; the candidate list is shown there
 void HostImeCancel();

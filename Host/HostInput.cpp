@@ -773,7 +773,7 @@ static u32 FindStickyModifiers(u32 serverModifiers) {
 static u32 CorrectModifiers(u32 serverModifiers) {
     State& state = GetState();
     const u32 stickyModifiers = FindStickyModifiers(serverModifiers);
-    // Whether the right Alt key is AltGr depends on the layout.
+    // Depending on the layout, the right Alt key can be AltGr, so only the server knows whether it counts as Alt.
     const u32 alt = serverModifiers & Mod1Mask ? KMOD_LALT : 0;
     state.modifiers = (state.modifiers & ~KMOD_RALT) | alt | stickyModifiers;
     return stickyModifiers;

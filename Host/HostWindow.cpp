@@ -541,8 +541,8 @@ void TranslateButton(const SDL_MouseButtonEvent& event) {
         return;
     SDL_Point position = {event.x, event.y};
     const bool isDown = event.type == SDL_MOUSEBUTTONDOWN;
-    // In relative mode, report the position that the pointer will return to: the player may already have stopped
-    // turning the camera.
+    // Relative mode hides the pointer. Report the position where it will reappear: the player may already have stopped
+    // turning the camera, so this can be an ordinary click.
     if (SDL_GetRelativeMouseMode())
         position = HostPointerGetReturnPoint();
     else if (isDown)

@@ -90,7 +90,7 @@ bool HostPointerIsRelative();
 SDL_Point HostPointerConvertMotion(s32 x, s32 y);           // returns the motion; SDL may have reported a position
 void HostPointerOnPress(s32 x, s32 y);                      // sets where the pointer returns to, in SDL's units
 SDL_Point HostPointerGetReturnPoint();
-// Returns true if this first position after relative mode shows that the pointer hadn't returned.
+// Call this with the first position after relative mode. Returns true if the pointer isn't back at the return point.
 bool HostPointerFailedToReturn(s32 x, s32 y);
 
 // HostIme

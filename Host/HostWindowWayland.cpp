@@ -461,7 +461,7 @@ HostDesktop& HostDesktopWayland() {
     return desktop;
 }
 
-// Returns the width of all monitors together, in the pixels that programs have with this video driver.
+// Returns the combined width of all monitors, in pixels as seen by programs that use this video driver.
 static s32 ReadDesktopWidth(const char* driver) {
     SDL_SetHint(SDL_HINT_VIDEODRIVER, driver);
     if (SDL_InitSubSystem(SDL_INIT_VIDEO) != 0)

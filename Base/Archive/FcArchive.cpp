@@ -138,8 +138,8 @@ void Retire(u32 id) {
     ExeFileDeleteId(s.archive, id);
 }
 
-// Retires or deletes everything that the archive has under this id, except for the requested version. Returns the
-// retired version that a patch can be based on, or 0.
+// Retires or deletes everything that the archive has under this id, except for the requested version. Retired ids are
+// marked with RETIRED, and their file only serves as the base of a patch. Returns the retired version, or 0.
 //
 // The file that is stored under `id` can have several ids. Each pass of the loop deletes or retires the smallest or the
 // largest one, until nothing remains to be done. RETIRED is the highest bit, so retired ids are always the largest. For

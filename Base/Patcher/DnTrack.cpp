@@ -100,9 +100,9 @@ void DnProgress::UpdateFraction(const FcProgress& progress, u32 nowMs) {
     UpdateInstantFiles(progress, nowMs);
     const u64 maxFraction = GetMaxFraction(progress);
 
-    // The estimate of the remaining bytes changes with every call, but steps that were already taken stay. So only the
-    // bytes that these steps don't include are spread over the remaining steps. `m_countedBytes` is the sum of the
-    // steps that were taken.
+    // The estimate of the remaining bytes changes with every call, but the displayed progress never goes back. So only
+    // the bytes that aren't displayed yet are spread over the remaining steps. `m_countedBytes` are those that are
+    // displayed.
     const u64 received = GetReceivedBytes(progress), remainingBytes = EstimateRemainingBytes(progress);
     while (m_fraction < FULL - 1 && m_fraction < maxFraction) {
         const u64 uncountedBytes = received - m_countedBytes;

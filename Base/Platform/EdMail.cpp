@@ -109,7 +109,7 @@ bool EdMailer::SendCommand(const std::string& text, const char* expectedReply) {
     return SendText(text + "\r\n") && WaitForReply(expectedReply);
 }
 
-// Sends a mail. The relay answers each command, and its answer to the connection comes first.
+// Sends an email. The relay first sends a greeting, and then a reply to each command.
 bool EdMailer::Transfer(const EdMail& mail) {
     constexpr char OK[] = "2?? ", SEND_CONTENT[] = "354 ";
     if (!WaitForReply(OK))

@@ -442,8 +442,8 @@ bool UpgradeAccount3(u32 size, const u8* data, void*, TArray<u8>& out) {
     return !in.Failed();
 }
 
-// These records have a byte of flags, then pairs of a key and its code. From version 3 on, the bit of a flag is its id,
-// and the first three flags have the ids 3 to 5.
+// Converts records of version 2: a byte of flags, then pairs of a key and its code. Version 3 has more flags, and the
+// three old ones are moved to the bits 3 to 5.
 bool UpgradeCharacter2(u32 size, const u8* data, void*, TArray<u8>& out) {
     if (size < 3)
         return false;

@@ -32,7 +32,7 @@ void CtlFillRect(HFrame frame, const FrameRect& rect, GrColor color, u32 layer);
 // Answers a message: returns `value`, and also writes it to `resultOrNull`, which is argument b of the message.
 intptr_t CtlAnswer(FrameArg resultOrNull, intptr_t value);
 
-// Writes a text with its terminator to the TArray<char16_t> that a message has passed.
+// Writes null-terminated text to the TArray<char16_t> in a message.
 void CtlAnswerText(FrameArg array, const std::u16string& text);
 
 // Requests a new layout and notifies the parents that the frame's size may change, unless the frame is being destroyed.

@@ -248,8 +248,8 @@ private:
             PlaceChild(icon, {0, available.height - ICON_SIZE}, {ICON_SIZE, ICON_SIZE}, mode);
         const f32 iconHeight = icon ? ICON_SIZE : 0;
         const f32 textLeft = icon ? ICON_SIZE + GAP : 0;
-        // The text is displayed at the top of its area. If it is lower than the icon, its area begins further down, so
-        // that the text is centred on the icon.
+        // The text is displayed at the top of its area. If the text is shorter than the icon, move its area down to
+        // centre the text on the icon.
         const f32 topMargin = std::max(iconHeight - textSize.height, 0.0f) / 2;
         const FrameSize textArea{std::max(available.width - textLeft, 0.0f),
                                  std::max(available.height - bottom - topMargin, 0.0f)};

@@ -237,7 +237,7 @@ void RunCommands(f32 seconds) {
             GrDevRenderModels(nullptr, command.modelCount, &cache.models[command.firstModel], 0);
             continue;
         }
-        // The frame may have been destroyed while the commands ran. Its models are still drawn this time.
+        // An earlier command may have destroyed the frame. Its models are still drawn this time, so set their viewport.
         CFrame& frame = *command.frame;
         if (command.type != CommandType::SelfDraw) {
             viewport = SetViewport(frame, command.type, viewport);

@@ -130,8 +130,8 @@ void ShowImage(FrameCursorImage* image) {
     }
 }
 
-// Sets the image for the pointer over this frame. Without a hotspot, the previous one is kept; a new image starts with
-// that of the normal pointer.
+// Sets the image for the pointer over this frame. If no hotspot is given, the frame keeps its previous one. For the
+// frame's first image, that is the hotspot of the normal pointer.
 void SetFrameImage(HFrame id, HGrTexture texture, const FrameHotspot* hotspot) {
     CFrame& frame = FrGet(id);
     const bool isNew = !frame.cursor;

@@ -87,7 +87,7 @@ void CreateFont(CachedFont& cached, const Definition& definition) {
     cached.height = metrics.height;
 }
 
-// Returns this id or, if it has no definition, the next lower one that has.
+// Returns this id or, if it has no definition, the next lower id that has one.
 u32 FindDefinedId(const FontLevel& definitions, u32 fontId) {
     fontId = std::min(fontId, u32(definitions.size()) - 1);
     while (fontId && !definitions[fontId].sizes.b)
@@ -163,8 +163,8 @@ void FontSetSize(s32 level) {
 void FontFlushCache() { State().cachedFonts.clear(); }
 void FontShutdown() { State() = {}; }
 
-// Returns the scale of the interface. From level 0 on, it is the size of the text relative to that of the first
-// language at level 0.
+// Returns the scale of the interface. For levels from 0 up, this is the height of the text, relative to the first
+// language's text at level 0.
 f32 FontGetScale() {
     const Fonts& fonts = State();
     ASSERT(fonts.level >= MIN_LEVEL);

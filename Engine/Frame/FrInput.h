@@ -2,7 +2,7 @@
 #include "Engine/Frame/EvtOs.h"
 #include "Engine/Frame/Frame.h"
 
-// Mouse and keyboard input of frames, and cursors.
+// Mouse and keyboard input for frames, and mouse cursors.
 
 struct FrameMouseMsg {
     u32 button;                             // for the wheel, its delta

@@ -133,7 +133,7 @@ FrameSize ComputeSize(CFrame& frame, FrameSize anchoredSize) {
     return {std::max(size.width, f32(minimum.width)), std::max(size.height, f32(minimum.height))};
 }
 
-// Returns the position of the frame's lower left corner in its parent, as the form or the anchors determine it.
+// Returns the position of the frame's lower left corner in its parent, based on its form or anchors.
 Vec2 ComputePosition(const CFrame& frame, FrameSize size, const FrameRect& anchored, FrameSize parentSize) {
     if (!(frame.anchors.flags & FRAME_PLACE_BY_FORM)) {
         // A frame that is anchored to the top edge without a height grows downwards from there.
@@ -649,7 +649,7 @@ f32 FrameSnapToPixel(f32 value) {
     return std::ceil(value / pixelSize - 0.01f) * pixelSize;
 }
 
-// Halves are rounded up, or equal distances between frames would differ by up to 2 pixels.
+// Always rounds halves up. Otherwise, equal gaps between frames could differ by up to 2 pixels.
 Vec2 FrameSnapPointToPixel(Vec2 point) {
     f32 pixelSize = State().pixelSize;
     auto roundToPixel = [pixelSize](f32 value) { return std::floor(value / pixelSize + 0.51f) * pixelSize; };

@@ -290,7 +290,8 @@ void CastSightLines(Grid& grid) {
     //     |   | camera's square                 |   | square at the border
     //     B---+                                 B---+
     //
-    // B is the corner that a line turning clockwise around the camera passes last, so it depends on the direction.
+    // If a line turned clockwise around the camera, B is the corner that it would pass last. So A and B depend on the
+    // direction.
     const auto castLine = [&](s32 x, s32 y) {
         const Corner b = GetLastCorner({x, y}, eye), a = {1 - b.x, 1 - b.y};        // relative to each square
         const Corner eyeA = {eye.x + a.x, eye.y + a.y}, eyeB = {eye.x + b.x, eye.y + b.y};

@@ -77,8 +77,8 @@ constexpr char SHADER[] = R"(
     add r8.w, r6.w, r7.y
     sub r8.w, c5.x, r8.w
 )";
-// Water without fresnel and ripples reflects equally at all angles. Its waves are an animation of textures. Where these
-// are mid-grey, the colour of the water stays as it is.
+// Water without fresnel and ripples reflects equally at all angles. Its waves are an animated texture, and mid-grey
+// leaves the water's colour unchanged.
 constexpr char WAVES_SHADER[] = R"(
     texld r0, t2, s0
     texldp r2, t1, s1

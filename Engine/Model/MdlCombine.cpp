@@ -282,8 +282,8 @@ private:
         return FindOrAddName(m_geometry.textureNames, MdlResolveName(part.name, part.textureNames[index].c_str()));
     }
 
-    // Returns the index of a slot's texture in the combined model. All parts share this texture: it is that of the
-    // first part that uses the slot.
+    // Returns the index of a slot's texture in the combined model. All parts share the texture of the first part that
+    // uses the slot.
     u32 GetSlotTexture(const ModelGeometry& part, u32 slot, u32 index) {
         if (m_slotTextures[slot] < 0)
             m_slotTextures[slot] = s32(AddTexture(part, index));
@@ -375,7 +375,7 @@ private:
         return newIndex;
     }
 
-    // Returns the batch's bone group for each bone group of the geoset.
+    // Finds or adds the geoset's bone groups in the batch, and returns their indices there.
     std::vector<u32> GetBoneGroups(MaterialBatch& batch, const MdlGeoset& geoset) {
         std::vector<u32> boneGroups;
         auto bone = geoset.groupBones.begin();

@@ -87,8 +87,8 @@ constexpr u32 MDL_TEXTURE_CUBE = 0x80;
 constexpr u32 MDL_MAX_STAGES = 15;
 constexpr u32 MDL_NO_TRANSFORM = 0xFFFFFFFF;
 
-// On devices with shaders, all materials except those of type MDL_MATERIAL_PLAIN use one of the renderer's own
-// programs. Materials with a program from a file are MdlPrograms instead.
+// On devices with shaders, the field `kind` selects one of the renderer's own programs. MDL_MATERIAL_PLAIN uses none.
+// Materials with a program from a file are MdlPrograms instead.
 constexpr u32 MDL_MATERIAL_PLAIN = 0;
 struct MdlMaterial {
     u32 flags, subFlags;

@@ -14,7 +14,7 @@ namespace {
 
 // ---- Materials ----
 
-// Returns the texture with its mipmap levels in red, green and blue. Only the first level shows the image.
+// Returns a copy of the texture that shows which mipmap level is drawn: the levels after the first are solid colours.
 HGrTexture MakeLevelTexture(const std::u16string& name) {
     constexpr GrColor white = 0xFFFFFFFF, colors[] = {0xFFFF0000, 0xFF00FF00, 0xFF0000FF};
     ImgMipChain image = nullptr;

@@ -39,8 +39,8 @@ struct MdlMaterialSet {
 // Returns whether the material only adds light to what is behind it.
 bool MdlIsGlow(const ModelGeometry& geometry, const MdlMaterial& material);
 
-// Opens the textures of all materials. `slots` contains the overrides, and receives the file's own texture for each
-// other slot that has one.
+// Opens the textures of all materials. Initially, `slots` contains the overrides. The other slots are filled with the
+// file's own textures.
 void MdlLoadBlitTextures(ModelGeometry& geometry, u32 createFlags, MdlBlitTextures& slots);
 
 // Replaces the material set of an instance. `effectTransform` is the index of the texture transform for effects.

@@ -116,8 +116,8 @@ private:
         return source.trapezoids.empty() || nodeCounts[source.rootKind] > 0;
     }
 
-    // Adds the nodes with which the trapezoids of a plane are found. The order is that of the kinds: all segments, then
-    // all points, then all leaves. Returns false if the nodes are invalid.
+    // Adds the search nodes for a plane's trapezoids, grouped by kind: segments, points, leaves. Returns false if the
+    // nodes are invalid.
     bool AddNodes(const Source& source) {
         if (!AreNodesValid(source))
             return false;

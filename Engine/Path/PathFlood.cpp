@@ -19,8 +19,8 @@ struct SlopeLimits { f32 walk, block, step; };
 constexpr SlopeLimits EARLY_LIMITS = {30 * DEGREE, 35 * DEGREE, 15 * DEGREE};
 constexpr SlopeLimits LATER_LIMITS = {40 * DEGREE, 45 * DEGREE, 10 * DEGREE};
 
-// The edges of the two triangles of a cell. Seen along an edge, its triangle is on the right if y points up. Rows are
-// counted downwards.
+// The edges of the two triangles of a cell. Each edge leads clockwise around its triangle, as drawn with row 0 at the
+// top.
 enum EdgeKind : u8 { TOP, BOTTOM, LEFT, RIGHT, DIAGONAL_UP, DIAGONAL_DOWN, EDGE_KIND_COUNT };
 constexpr struct {
     u32   half;                                   // 0: upper left triangle, 1: lower right triangle

@@ -41,8 +41,8 @@ void CPartition::Init(const Rect& bounds, u32 factor) {
     });
 }
 
-// Resetting the members also clears their marks. Otherwise, another partition could reach the same numbers again, and
-// treat the objects as found already.
+// Resetting the members also clears their marks, which are the numbers of searches. Otherwise, a search in another
+// partition could have the same number and skip these objects as already found.
 void CPartition::Clear() {
     for (Cell& cell : m_cells) {
         for (Member* member : cell.members)

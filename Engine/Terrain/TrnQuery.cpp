@@ -196,8 +196,8 @@ Vec2 GetOffsetFromGrid(const TrnMap& map, const Vec3& from) {
     return {std::copysign(0.0137f, -fromMiddle.x), std::copysign(0.0171f, -fromMiddle.y)};
 }
 
-// Returns where a segment that leads down comes near the height of the highest ground. If it starts below that height,
-// this returns its start.
+// Returns the point where a descending segment gets close to the height of the highest ground, or its start if that is
+// already lower.
 Vec3 SkipAirAbove(f32 highestGround, const Vec3& from, const Vec3& to) {
     constexpr f32 margin = 1;
     const f32 airHeight = highestGround - margin - from.z;

@@ -61,7 +61,7 @@ void GcStoreRequest45();                                                        
 void GcStoreListItems();                                                                // GcEventStorePrices
 void GcStoreListItemsAlt();                                                             // without a linked account
 void GcStoreSendBillingForm(const GcBillingForm& form);                                 // GcEventStore
-// Links the player's account to an account of the store.
+// Links the player's account to a store account.
 void GcStoreRequest36(const char16_t* accountName, const char16_t* password);           // GcEventStore
 void GcStoreCheckout(std::span<const u32> codes, std::span<const u32> quantities);      // GcEventStoreQuote
 void GcStorePayByCard(std::span<const u32> codes, std::span<const u32> quantities,

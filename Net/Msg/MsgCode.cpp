@@ -76,7 +76,7 @@ private:
     u32 m_words[3];
 };
 
-// Returns the number of words in a field of the types Word to ThreeWords.
+// Returns the size of a field in words. Its type must be Word, OneWord, TwoWords or ThreeWords.
 constexpr u32 GetWordCount(MsgType type) {
     static_assert(u32(MsgType::OneWord) == 1 && u32(MsgType::TwoWords) == 2 && u32(MsgType::ThreeWords) == 3);
     return type == MsgType::Word ? 1 : u32(type);

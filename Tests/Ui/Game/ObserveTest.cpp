@@ -218,7 +218,8 @@ TEST(Tournaments, OnlyMutualOpponentsArePaired) {
     EXPECT_EQ(AtnPlaceParties(parties, true, true),
               (std::vector<AtnListEntry>{{1, FIRST_OF_PAIR}, {3, SECOND_OF_PAIR}, {5, FIRST_OF_PAIR, true},
                                          {6, SECOND_OF_PAIR, true}, {0}, {2}, {4}, {7}, {8}}));
-    EXPECT_EQ(AtnPlaceParties(parties, true, false), (std::vector<AtnListEntry>{{0}, {1}, {2}, {4}, {5}, {6}, {7}, {8}}));
+    EXPECT_EQ(AtnPlaceParties(parties, true, false),
+              (std::vector<AtnListEntry>{{0}, {1}, {2}, {4}, {5}, {6}, {7}, {8}}));
     EXPECT_EQ(AtnPlaceParties(parties, false, false).size(), parties.size());
 }
 

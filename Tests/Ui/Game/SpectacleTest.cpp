@@ -67,7 +67,8 @@ MdlLoaded PaintRocks() {
     first.words = {0};
     GrMatWritePass second = first;
     second.pixel = {"ps_1_1\n def c0, 0, 0.5, 0, 1\n tex t0\n mov r0, c0", {}};
-    second.renderStates = {{D3DRS_ALPHABLENDENABLE, 1}, {D3DRS_SRCBLEND, D3DBLEND_ONE}, {D3DRS_DESTBLEND, D3DBLEND_ONE}};
+    second.renderStates = {
+        {D3DRS_ALPHABLENDENABLE, 1}, {D3DRS_SRCBLEND, D3DBLEND_ONE}, {D3DRS_DESTBLEND, D3DBLEND_ONE}};
     Write(GLIMMER, 0,
           GrMaterialWriteData({.textureCount = 1, .layers = {{}}, .techniques = {{"low", {first, second}}}}));
 
