@@ -18,8 +18,8 @@
 #include <sys/mman.h>
 #include <unistd.h>
 
-// Only one thread at a time calls OpenAL: the feeder, or the caller of HostAudioRender. The program's calls only store
-// what they request, under a lock that is held briefly, so they never wait for the mixer.
+// Only one thread at a time calls OpenAL: the feeder, or the caller of HostAudioRender. Functions such as HostSoundPlay
+// only store a request, under a lock that is held briefly, so they never wait for the mixer.
 
 std::atomic<bool> HostAudioIsGone;
 
@@ -270,7 +270,7 @@ void HostAudio::ReleaseSource(HostSound& sound) {
     sound.source = 0;
 }
 
-// Creates an OpenAL source for the sound. If that fails because there are too many, the sound has none.
+// Creates an OpenAL source for the sound. If there are already too many sources, the sound gets none.
 void HostAudio::StartSource(VoiceUpdate& update) {
     HostSound& sound = *update.sound;
     SoundData& data = *sound.data;
@@ -863,8 +863,8 @@ u32 HostSoundRelease(HostSound* sound) {
     return remaining;                     // the feeder deletes it
 }
 
-// Returns the requested part of the ring. If it goes beyond the end of the memory, it continues at the beginning: that
-// is the second part.
+// Returns the requested part of the ring. If it reaches beyond the end of the memory, the rest is at the beginning and
+// is returned as `data2`.
 bool HostSoundLock(HostSound* sound, u32 offset, u32 bytes, void*& data1, u32& bytes1, void*& data2, u32& bytes2) {
     SoundData& data = *sound->data;
     if (!(sound->flags & HostSoundRing) || offset >= data.bytes || bytes > data.bytes)

@@ -1,8 +1,8 @@
 #pragma once
 #include "Base/rtl/Types.h"
 
-// The sound mixer. Functions can be called from any thread and never wait for the mixer. Coordinates are left-handed
-// with up (0, 0, -1); a unit is 0.0254 m. Levels are in hundredths of a decibel.
+// The sound mixer. Functions can be called from any thread and never wait for the mixer. Coordinates are left-handed,
+// and z points down; a unit is 0.0254 m. Levels are in hundredths of a decibel.
 
 struct HostAudio;
 struct HostSound;
@@ -17,7 +17,8 @@ void HostAudioClose(HostAudio* audio);                // silences all sounds, wh
 bool HostAudioFailed(HostAudio* audio);               // the output device was removed
 bool HostAudioIsAvailable();                          // whether one can be opened again, as of the last call
 
-// The listener, rolloff, reverb, and the position and environment of playing sounds only change with the next commit.
+// Changes to the listener, rolloff and reverb, and to the position and environment of playing sounds, only take effect
+// with the next HostAudioCommit.
 void HostAudioSetListener(HostAudio* audio, const f32 position[3], const f32 facing[3]);
 void HostAudioSetRolloff(HostAudio* audio, f32 rolloff);
 void HostAudioCommit(HostAudio* audio);
@@ -28,8 +29,8 @@ struct HostReverb {
 };
 void HostAudioSetReverb(HostAudio* audio, const HostReverb& reverb);
 
-// A ring is memory that the caller keeps filled while it plays. It is read 0.3 s ahead of the output. HostSoundPan and
-// HostSoundSpace are required for HostSoundSetPan and HostSoundSetSpace.
+// A ring is memory that the caller keeps filled while it plays. It is read 0.3 s ahead of the output. HostSoundSetPan
+// requires the flag HostSoundPan, and HostSoundSetSpace requires HostSoundSpace.
 enum : u32 { HostSoundRing = 1, HostSoundPan = 2, HostSoundSpace = 4 };
 // The data is 16-bit PCM, or null for silence.
 HostSound* HostSoundCreate(HostAudio* audio, u32 flags, u32 channels, u32 rate, u32 bytes, const void* data);

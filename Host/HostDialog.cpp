@@ -419,8 +419,8 @@ struct HostDialog {
         needsDraw = true;
     }
 
-    // Returns true if the label fits the rectangle. Up to 3 pixels too tall is fine, because labels aren't clipped, and
-    // a smaller font would be harder to read.
+    // Returns true if the label fits the rectangle. It may be up to 3 pixels too tall, because labels aren't clipped,
+    // and a smaller font would be harder to read.
     static bool DoesLabelFit(const Control& control, const HostRect& rect, HostFont* font) {
         const size_t lineCount = HostTextWrap(font, control.text, rect.Width()).size();
         return s32(lineCount * HostFontHeight(font)) <= rect.Height() + 3;
@@ -716,7 +716,7 @@ struct HostDialog {
     }
 };
 
-// Batch runs have no user who could answer, but a test may do it.
+// Returns false if nobody could answer a dialog. Batch runs have no user, but a test may answer instead.
 bool HostDialogMayShow() {
     return (!std::getenv("HOST_BATCH") || HostDialogAnswers().opened) && HostDisplayPresent();
 }
@@ -928,7 +928,7 @@ TextSize MeasureText(HostFont* font, std::u16string_view text, s32 maxWidth) {
     return {s32(width), s32(lines.size() * HostFontHeight(font))};
 }
 
-// Ends a message box. `user` points to the result for every way to close it other than the OK button.
+// Ends a message box. `user` points to the result for Cancel, Escape and the close box.
 void OnBoxEvent(HostDialog* dialog, HostDialogEvent event, u32 id, u32, void* user) {
     const s32* closeResult = static_cast<const s32*>(user);
     const bool isOkPressed = event == HostDialogEvent::Command && id == OK;

@@ -1,9 +1,9 @@
 #pragma once
 #include "Host/HostFont.h"
 
-// Simple dialogs and message boxes, drawn in software. Except for HostDialogPost and HostMessageBox, the functions
-// belong to the thread that runs the dialog. Its loop handles all windows of the thread, but only the dialog receives
-// keys and clicks.
+// Simple dialogs and message boxes, drawn in software. Except for HostDialogPost and HostMessageBox, the functions must
+// be called on the thread that runs the dialog. Its loop handles all windows of the thread, but only the dialog
+// receives keys and clicks.
 
 struct HostDialog;
 

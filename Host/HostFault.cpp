@@ -18,7 +18,7 @@
 #include <ucontext.h>
 #include <unistd.h>
 
-// Functions that a fault filter may call only use system calls, since the fault may have happened inside the heap.
+// Functions that a fault filter may call only use system calls, because the fault may have happened in a heap function.
 
 namespace {
 
@@ -717,7 +717,7 @@ DumpPointer CreateDump() {
     return DumpPointer(pages == MAP_FAILED ? nullptr : static_cast<Dump*>(pages));
 }
 
-// Adds what is around an address.
+// Adds the memory around an address.
 void AddTarget(Dump& dump, u64 address) {
     dump.AddRange(address - CONTEXT_BYTES, address + CONTEXT_BYTES);
 }

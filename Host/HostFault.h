@@ -19,13 +19,14 @@ struct HostFault { u32 code; u64 address; bool write; HostContext context; };
 
 // Called on the faulting thread with a separate stack, innermost guard first. If it causes another fault or takes 30 s,
 // the process ends with code 1. Returns -1 to continue with the (modified) context, 0 to pass the fault on, or 1 to
-// leave the guarded call without running destructors; outside of one, the process ends by the signal's default action.
+// leave the guarded call without running destructors. If no filter returns -1 or leaves a call, the signal's default
+// action ends the process.
 using HostFaultFilter = s32 (*)(HostFault& fault);
 void HostFaultSetFilter(HostFaultFilter filter);      // called after all guards
 bool HostGuardedCall(void (*body)(void*), void* argument, HostFaultFilter filter);    // false: a fault ended it
 void HostContextCapture(HostContext& out);            // of the caller
 
-// Between these two calls, only copy data into memory allocated before: the suspended thread may hold any lock.
+// Between these two calls, only copy data into memory that already exists: the suspended thread may hold any lock.
 bool HostThreadSuspend(HostWaitable* thread, HostContext& out);   // false if it doesn't respond within half a second
 void HostThreadResume(HostWaitable* thread);
 

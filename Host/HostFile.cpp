@@ -173,7 +173,7 @@ const std::u16string& GetProgramPath() {
     }();
     return path;
 }
-// Read at the start, because the file may be renamed later.
+// Read the path at the start, because the program's file may be renamed later.
 [[maybe_unused]] const std::u16string& s_programPath = GetProgramPath();
 
 // Returns true if the name matches the mask. "*" matches any characters, and "?" a single one, or none before a dot or
@@ -324,7 +324,7 @@ bool HostMakeParentFolders(const std::string& path, u32 mode) {
 }
 
 std::string HostHomeFolder(const char* variable, const char* standard) {
-    // The first variable moves the game's files, but not the files of the programs that it opens.
+    // The variable with the prefix moves the game's files, but not the files of programs that the game opens.
     for (const std::string& name : {"TOLVANE_" + std::string(variable), std::string(variable)})
         if (const char* folder = std::getenv(name.c_str()); folder && folder[0] == '/')
             return folder;
@@ -509,7 +509,7 @@ bool HostPathMove(const char16_t* from, const char16_t* to, bool replace) {
     std::string target = HostPathToNative(to);
     if (target.empty())
         return false;
-    // HostPathToNative finds the source again if only the letter case of the name changes.
+    // If only the letter case of the name changes, HostPathToNative has found the source. Use the new spelling instead.
     if (target == source) {
         const std::string newSpelling = ToSlashes(to);
         target = target.substr(0, target.rfind('/') + 1) + newSpelling.substr(newSpelling.rfind('/') + 1);
@@ -520,7 +520,7 @@ bool HostPathMove(const char16_t* from, const char16_t* to, bool replace) {
         return true;
     if (errno != EINVAL)
         return FailPath(errno, source);
-    // This file system doesn't support RENAME_NOREPLACE. Adding a second name doesn't replace a file either.
+    // This file system doesn't support RENAME_NOREPLACE. Add a hard link instead, which doesn't replace a file either.
     if (link(source.c_str(), target.c_str()) != 0)
         return FailErrno(errno);
     return unlink(source.c_str()) == 0 || FailErrno(errno);
@@ -568,7 +568,7 @@ u64 HostPathFreeSpace(const char16_t* path) {
         return 0;
     if (HostFileFreeSpace)                            // set by tests
         return HostFileFreeSpace;
-    // Some file systems have no size of their own, such as one in memory, and report 0.
+    // Some file systems, such as those in memory, have no fixed size and report 0.
     return status.f_blocks ? u64(status.f_bavail) * status.f_frsize : ~0ull;
 }
 

@@ -26,7 +26,7 @@ bool HostPathMakeFolder(const char16_t* path);        // only the last level
 bool HostPathRemoveFolder(const char16_t* path);      // must be empty
 bool HostPathShare(const char16_t* path);             // makes a program file executable
 u64  HostPathFreeSpace(const char16_t* path);
-// Returns the length of the absolute path, or 0 on failure, and writes what fits.
+// Writes as much of the absolute path as fits. Returns its full length, or 0 on failure.
 u32  HostPathGetFull(const char16_t* path, const char16_t* baseOrNull, char16_t* out, u32 n);
 bool HostPathGetCurrent(char16_t* out, u32 n);
 bool HostPathSetCurrent(const char16_t* path);

@@ -10,8 +10,8 @@ struct HostFont;
 // A pixel has 3 or 4 bytes: blue, green, red, unused. Positions are in units of `scale` pixels.
 struct HostSurface { u8* pixels; u32 width, height, pitch, pixelBytes; f64 scale = 1; };
 
-// "Courier New" selects a monospaced font, "Verdana" that font if it is installed, and any other name the system's
-// sans-serif font. A positive height is the height of a line, a negative one the height of the characters.
+// "Courier New" selects a monospaced font, and "Verdana" selects Verdana if it is installed. Any other name selects the
+// system's sans-serif font. A positive height is the height of a line, a negative one the height of the characters.
 HostFont* HostFontCreate(const char* family, s32 height, bool bold, bool underline);
 void HostFontDestroy(HostFont* font);
 u32  HostFontHeight(HostFont* font);                  // line height in pixels

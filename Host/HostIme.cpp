@@ -83,8 +83,8 @@ void QueueText(HostWindow* window, const char* text) {
         HostMessageQueue(window, HostMsgChar, 0, 0, unit, HostCharComposed);
 }
 
-// Ends the composition. If `shouldCommit`, the program gets its text. The input method discards the composition in any
-// case.
+// Ends the composition. If `shouldCommit` is set, the program receives the composed text. The input method discards the
+// composition in any case.
 void EndComposition(bool shouldCommit) {
     HostWindow* window = GetState().composingWindow;
     if (!window)

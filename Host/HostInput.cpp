@@ -101,8 +101,8 @@ const Key* FindVirtualKey(u32 virtualKey) {
     return nullptr;
 }
 
-// The X server's keyboard. It is read through a separate connection, so that it works without a window and while the
-// thread of the windows hangs. It also converts keys to characters when input methods must not see them.
+// The X server's keyboard. It has a separate connection, so it can be read without a window, and even while the thread
+// that owns the windows hangs. It also converts keys to characters when input methods must not see them.
 class KeyServer {
 public:
     bool IsDown(u8 serverKey) { return AreDown({&serverKey, 1}); }
@@ -280,7 +280,7 @@ private:
     decltype(&XkbLookupKeySym)    m_lookup = nullptr;
 };
 
-// Belongs to the thread that owns the windows.
+// Only used on the thread that owns the windows.
 struct State {
     bool           hasVideo = false;
     u32            modifiers = 0;                     // SDL's, as of the last key event
@@ -401,7 +401,8 @@ char16_t GetShortcutChar(const Key& key) {
     return IsUpperLetterOrDigit(key.virtualKey) ? char16_t(key.virtualKey) : u'\0';
 }
 
-// Returns the character of a key with Shift and Caps Lock, if neither the window system nor the X server provides it.
+// Returns the text that a key types, for the case that neither the window system nor the X server provides it. Takes
+// only Shift and Caps Lock into account.
 std::u16string GetFallbackText(const Key& key, u32 modifiers) {
     const char16_t c = ToLower(GetPlainChar(key));
     if (!c)
@@ -538,7 +539,7 @@ bool HostClipboardSet(const char16_t* text) {
 void HostInputBegin() {
     State& state = GetState();
     state.hasVideo = true;
-    // The window system lost the text when the program's last window was closed.
+    // Restore the text that the window system lost when the program's last window was closed.
     if (!state.clipboard.empty() && HostDesktopGet().GetClipboardText().empty())
         SDL_SetClipboardText(HostTextToUtf8(state.clipboard.c_str()).c_str());
 }
@@ -597,8 +598,8 @@ void HostPointerClip(HostWindow* windowOrNull) {
     HostPointerUpdateClip();
 }
 
-// Confines the pointer with a rectangle. SDL's mouse grab would also keep the window manager from switching to another
-// window.
+// Confines the pointer to the window by setting a rectangle. SDL's mouse grab would also keep the window manager from
+// switching to another window.
 void HostPointerUpdateClip() {
     HostWindow* window = GetState().clipWindow;
     if (!window || !HostDesktopGet().CanConfinePointer())
@@ -630,7 +631,8 @@ bool HostPointerBeginRelative() {
     // Relative mode doesn't work for devices that report positions, so follow the normal pointer instead.
     if (state.isFollowingPointer)
         return true;
-    // In relative mode, SDL may report positions. HostPointerConvertMotion needs these two to convert them to motion.
+    // In relative mode, SDL may report positions. To convert them to motion, HostPointerConvertMotion needs the current
+    // positions of the pointer and the window.
     SDL_GetMouseState(&state.lastPosition.x, &state.lastPosition.y);
     SDL_GetWindowPosition(SDL_GetMouseFocus(), &state.windowPosition.x, &state.windowPosition.y);
     const bool isRelative = SDL_SetRelativeMouseMode(SDL_TRUE) == 0;
@@ -652,7 +654,8 @@ SDL_Point HostPointerConvertMotion(s32 reportedX, s32 reportedY) {
     State& state = GetState();
     if (state.isFollowingPointer || state.motionType == HostMotion::Relative)
         return {reportedX, reportedY};
-    // If SDL has reported a position, this is the position in the window, and the motion since the last one.
+    // Assume that SDL has reported a position on the desktop. Calculate the position in the window, and the motion
+    // since the last one.
     const SDL_Point position = {reportedX - state.windowPosition.x, reportedY - state.windowPosition.y};
     const SDL_Point motion = {position.x - state.lastPosition.x, position.y - state.lastPosition.y};
     if (state.motionType == HostMotion::Either)
@@ -670,8 +673,8 @@ SDL_Point HostPointerGetReturnPoint() {
     return state.lastPosition;                        // where the pointer of a remote user is
 }
 
-// Returns true if the pointer isn't where it should have returned to after relative mode. At a scale of 150 or 200%,
-// GNOME ignores X11 programs that move the pointer, and only the pointer's next motion, to x, y, shows that.
+// Returns true if the pointer didn't return to its old position after relative mode. At a scale of 150 or 200%, GNOME
+// doesn't let X11 programs move the pointer. Only its next motion, to `x`, `y`, reveals this.
 bool HostPointerFailedToReturn(s32 x, s32 y) {
     constexpr f64 maxDistance = 50;                   // that a hand can move a resting pointer before the first event
     State& state = GetState();

@@ -11,8 +11,8 @@ struct HostCursor;
 u32  HostClipboardGet(char16_t* out, u32 n);
 bool HostClipboardSet(const char16_t* text);
 
-// Pixels are opaque from alpha 128 on, else transparent. A window shows its cursor while the pointer is over it.
-// Without a cursor, it shows the arrow if its style has HostStyleArrow, else nothing.
+// Pixels with an alpha of at least 128 are opaque, all others are transparent. A window shows its cursor while the
+// pointer is over it. Without a cursor, it shows the arrow if its style has HostStyleArrow, else nothing.
 HostCursor* HostCursorCreate(u32 width, u32 height, const u32* argb, s32 hotX, s32 hotY);
 void HostCursorDestroy(HostCursor* cursor);
 void HostWindowSetCursor(HostWindow* window, HostCursor* cursorOrNull);
@@ -23,9 +23,9 @@ bool HostPointerBeginRelative();
 void HostPointerEndRelative();                        // returns the pointer to its old position
 
 // A virtual key identifies a position on the keyboard by its key on a US keyboard, regardless of the user's layout.
-// Letters and digits have their ASCII code. If the keyboard has a key twice, the second one also has bit 31 set: right
-// Ctrl and Alt, Enter on the number pad, and the arrows and the block above them, which the number pad has, too.
-// HostInput.cpp contains the whole table.
+// Letters and digits have their ASCII code. If a key exists twice, the code of the second one also has bit 31 set:
+// right Ctrl and Alt, Enter on the number pad, and the arrow and navigation keys outside the number pad. HostInput.cpp
+// contains the whole table.
 enum : u32 { HostVkBackspace = 8, HostVkTab = 9, HostVkEnter = 0xD, HostVkShift = 0x10, HostVkCtrl = 0x11,
              HostVkAlt = 0x12, HostVkCapsLock = 0x14, HostVkEscape = 0x1B, HostVkSpace = 0x20, HostVkF1 = 0x70,
              HostVkPrintScreen = 0x2C, HostVkPageUp = 0x80000021, HostVkPageDown = 0x80000022, HostVkEnd = 0x80000023,
@@ -35,7 +35,7 @@ enum : u32 { HostVkBackspace = 8, HostVkTab = 9, HostVkEnter = 0xD, HostVkShift 
 // Returns true if the key is pressed now. Shift, Ctrl and Alt refer to both keys. After SIGUSR1, the keys for a
 // deadlock report (D, L, Alt, Shift, Ctrl) are reported as pressed until each has been queried once.
 bool HostKeyIsDown(u32 virtualKey);
-// Returns true if either Shift key is down according to the program's key events. Input methods may hide a press.
+// Returns true if either Shift key is down according to the program's key events. Input methods may withhold these.
 bool HostShiftIsHeld();
 bool HostKeyIsToggled(u32 virtualKey);                // Caps Lock
 char16_t HostKeyToChar(u32 virtualKey);               // in the user's layout, upper case; 0: none

@@ -28,12 +28,12 @@ bool HostIsInterrupted();                             // whether the event of Ho
 void HostFaultPrepareThread();                        // creates the calling thread's signal stack
 extern std::atomic<bool> HostFaultIsReported;         // the process will end after its crash report, and not before
 
-// Bytes that aren't valid UTF-8 are U+DC80 to U+DCFF in UTF-16 (HostFile).
+// In UTF-16, U+DC80 to U+DCFF represent bytes that aren't valid UTF-8 (HostFile).
 std::string    HostTextToUtf8(const char16_t* text);
 std::u16string HostTextFromUtf8(const char* text);
 u32  HostTextEncodeUtf8(char* out, u32 c);            // writes up to four bytes and returns their number
 u32  HostTextCopy(char16_t* out, u32 n, std::u16string_view text);    // truncates, terminates, returns the length
-// Returns the path in the system's format, with the letter case of existing files. Empty if it is invalid.
+// Returns the path in the system's format, with the letter case of existing files, or an empty string if it's invalid.
 std::string HostPathToNative(const char16_t* path);
 std::u16string HostPathFromNative(const char* path);
 bool HostMakeParentFolders(const std::string& path, u32 mode);        // up to the last slash; sets errno if it fails
@@ -72,7 +72,7 @@ extern const char* HostToolFolders;                   // separated by colons; re
 void HostTaskAdd(const HostTask* tasks);              // additional tasks for tests
 extern const char* HostMachineHive;                   // the machine's settings file; set by tests, otherwise null
 
-// Sets the callback that answers other instances of the program when they look for a running one; null removes it. It
-// returns true if this process has a matching window, and is called on a separate thread (HostShell).
+// Sets the callback for other instances of the program that look for a running one; null removes it. The callback
+// returns true if this process has a matching window. It is called on a separate thread (HostShell).
 using HostWindowMatcher = bool (*)(const char* classPrefix, const char16_t* title);
 void HostShellListen(HostWindowMatcher matcherOrNull);

@@ -4,8 +4,8 @@
 #include <fcntl.h>
 #include <signal.h>
 
-// Some scripts start a program with its standard input and outputs closed. The next files that the program opens would
-// take their numbers, and libraries would print into them.
+// Opens /dev/null for closed standard streams, since some scripts start programs without them. Otherwise, the next
+// files that are opened would get their descriptors, and libraries would print into these files.
 static void OpenStandardFiles() {
     int fd;
     do

@@ -235,7 +235,7 @@ static s32 WatchConnection(HostSocket* socket, s32 status) {
     const bool isWatched = status != HostNetFailed && epoll_ctl(queue->epoll, EPOLL_CTL_ADD, socket->fd, &event) == 0;
     if (isWatched)
         return status;
-    // Each call leads to a Connect message. Without events, it has to be sent here.
+    // Every connect call has to lead to a Connect message. Epoll won't report this socket, so post the message here.
     queue->Post(MakeMessage(HostNetConnect, tag));
     return HostNetFailed;
 }

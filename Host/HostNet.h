@@ -33,8 +33,8 @@ void HostSocketSetNoDelay(HostSocket* socket, bool enabled);
 void HostSocketShutdown(HostSocket* socket);          // both directions; ends a blocking receive on another thread
 void HostSocketClose(HostSocket* socket);
 
-// Returns the look-up's id, or 0 if it can't be started. It leads to one Lookup message, whose value is 0 if the host
-// was found, and 1 otherwise.
+// Returns the look-up's id, or 0 if it can't be started. The result arrives as a Lookup message, whose value is 0 if
+// the host was found, and 1 otherwise.
 u32  HostLookupStart(HostNetQueue* queue, const char* host, u32 tag);
 void HostLookupCancel(u32 lookup);                    // its message won't arrive
 u32  HostLookupSync(const char* host, u32* ips, u32 capacity);                 // blocks; number of addresses

@@ -142,8 +142,8 @@ struct Process : HostWaitable {
     }
 };
 
-// The Linux tool that stands in for a Windows console program, such as ipconfig, in the network diagnostics. So that an
-// address can't inject commands, it is never part of a shell command, only ever a single argument.
+// The Linux tool that replaces a Windows console program, such as ipconfig, in the network diagnostics. An address is
+// always passed as a separate argument, never as part of a shell command, so that it can't inject commands.
 struct ToolCommand { std::string file; std::vector<std::string> arguments; };
 
 bool IsValidAddress(const std::string& word) {
@@ -151,7 +151,7 @@ bool IsValidAddress(const std::string& word) {
            word.find_first_not_of("0123456789abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ.:-_") == word.npos;
 }
 
-// Finds the Linux tool that stands in for a Windows console program. `out` stays empty if it isn't installed. Returns
+// Finds the Linux tool that replaces a Windows console program. `out` stays empty if the tool isn't installed. Returns
 // false if the first word isn't one of the programs that the network diagnostics use.
 bool FindDiagnosticTool(const std::vector<std::string>& words, ToolCommand& out) {
     const std::string& name = words[0];
@@ -494,7 +494,7 @@ struct HostLibrary {
     void* handle;
 };
 
-// dlopen can only load a file. A sealed one in memory can't be changed by other processes.
+// dlopen can only load files, so this uses a memory file. Its seals stop other processes from changing it.
 HostLibrary* HostLibraryLoad(const void* image, size_t size) {
     constexpr int seals = F_SEAL_WRITE | F_SEAL_SHRINK | F_SEAL_GROW | F_SEAL_SEAL;
     const int fd = CreateSealedFile("library", seals, {{static_cast<const u8*>(image), size}});
@@ -547,7 +547,7 @@ const HostTask* FindTask(const HostTask* tasks, const char* name) {
 }
 
 // Returns true if HostTaskRun or HostTaskReplace started this process. A user could also type the option, but then
-// there would be no memory file with these seals at this number.
+// descriptor TASK_FILE wouldn't be a memory file with these seals.
 bool IsTaskProcess(int argc, char** argv) {
     return argc == 3 && std::strcmp(argv[1], TASK_OPTION) == 0 &&
            (fcntl(TASK_FILE, F_GET_SEALS) & ~NO_EXEC_SEAL) == TASK_SEALS;
@@ -566,7 +566,7 @@ bool IsTaskProcess(int argc, char** argv) {
     _exit(isWritten ? int(result & 0xFF) : 1);
 }
 
-// Gives the file the number TASK_FILE, and keeps it open when another program replaces this one.
+// Moves the file to descriptor TASK_FILE, and keeps it open when another program replaces this one.
 bool MoveToTaskFile(int file) {
     if (file == TASK_FILE)
         return fcntl(file, F_SETFD, 0) == 0;          // removes FD_CLOEXEC

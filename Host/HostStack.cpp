@@ -240,7 +240,7 @@ bool FindRow(u64 ip, Row& row) {
     if (common.hasData)
         reader.Skip(reader.ReadUleb());
     // The common program sets the row for the start of every function. The function's program then changes it. The
-    // common program doesn't depend on addresses, and there is no initial row yet that it could restore.
+    // common program doesn't depend on addresses and has no initial row to restore, so pass placeholders for them.
     RunProgram(common, common.program, 0, 0, row, row);
     const Row initial = row;
     RunProgram(common, reader, function, ip, initial, row);
@@ -251,8 +251,8 @@ bool ReadStack(u64 address, u64& out) {
     return address % 8 == 0 && HostMemoryCopy(&out, reinterpret_cast<const void*>(address), sizeof out);
 }
 
-// Replaces the registers with the caller's, for code without tables. Its frame pointer is the address of the caller's
-// frame pointer, which is followed by the return address.
+// Replaces the registers with the caller's, for code without tables. The frame pointer is the address where the
+// caller's frame pointer is saved. The return address follows it.
 bool StepByFramePointer(Registers& registers, u64& stackTop) {
     u64 callerFrame, returnAddress;
     if (registers[RBP] < registers[RSP] || !ReadStack(registers[RBP], callerFrame) ||

@@ -47,8 +47,8 @@ size_t ReadNumber(std::string_view& text) {
     return number;
 }
 
-// Removes a list of template arguments from a mangled name. It begins with I and ends with E, and so do the lists
-// within it, except that some of them begin with another letter.
+// Removes a list of template arguments from a mangled name. The list begins with I and ends with E. Lists within it
+// also end with E, but some of them begin with another letter.
 void SkipTemplateArguments(std::string_view& mangled) {
     u32 depth = 0;                                    // the number of lists whose E is still missing
     while (!mangled.empty()) {
@@ -526,7 +526,7 @@ struct ElfFile {
     }
 };
 
-// Looks up the module's queries in its file. Their addresses are still offsets in the file.
+// Looks up the module's queries in its file. The caller has set their addresses to offsets in the file.
 void ReadModule(Module& module) {
     const ElfFile elf = {module.file};
     if (!elf.IsValid())
@@ -612,7 +612,7 @@ int OpenModule(const char* path) {
     return open(isOwnProgram ? ownProgram : path, O_RDONLY | O_CLOEXEC);
 }
 
-// Looks up the module's queries in its file, and removes them.
+// Looks up the module's queries in its file, and then empties the module's list of queries.
 void LookUpModule(Module& module, const char* path) {
     if (!module.count)
         return;

@@ -9,8 +9,8 @@
 #include <unistd.h>
 #include <x86intrin.h>
 
-// The login server and the program's own checks expect the version of another operating system, so this is always the
-// same one. `word` has all three numbers: the build in the upper 16 bits, then the minor and the major version.
+// The login server and the program's own checks expect a Windows version, so this always returns the same one. `word`
+// has all three numbers: the build in the upper 16 bits, then the minor and the major version.
 const HostSystem& HostSystemGet() {
     static const HostSystem system = [] {
         constexpr u32 major = 6, minor = 0, build = 6002;

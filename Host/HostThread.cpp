@@ -77,7 +77,7 @@ void* RunThread(void* argument) {
     HostFaultPrepareThread();
     thread->mayRun.wait(false, std::memory_order_acquire);
 
-    // Also runs when HostThreadExit unwinds the procedure.
+    // The destructor also runs when HostThreadExit unwinds the thread's stack.
     struct Ending {
         Thread* thread;
         ~Ending() {

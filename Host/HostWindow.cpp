@@ -15,8 +15,8 @@
 
 namespace {
 
-// The time that window managers need to apply a change by the program. What they report before then is only compared at
-// the end, so that an echo of older values isn't mistaken for a change by the user.
+// How long window managers need to apply a change by the program. The geometry that they report is only checked after
+// this time, so that older values aren't mistaken for a change by the user.
 constexpr u64 SETTLE_MS = 200;
 
 // How long another thread waits for the thread that owns the windows to do some work, before it does the work itself.
@@ -169,7 +169,7 @@ void QueuePaint(HostWindow* window) {
         HostMessageQueue(window, HostMsgPaint);
 }
 
-// Queues a pointer move. If the last queued message is one, too, changes that instead.
+// Queues a pointer move, or updates the last queued message if that is a matching pointer move.
 void QueueMove(HostWindow* window, s32 x, s32 y, u32 flags) {
     {
         std::lock_guard guard(GetState().lock);
@@ -264,7 +264,7 @@ bool IsMisplaced(const HostWindow* window, const HostRect& actual, const HostRec
     return IsOffByFrame(window->client, actual, frame);
 }
 
-// Lets the window settle again, to check a geometry that was corrected.
+// Starts another settling period, after which the corrected geometry is checked.
 void SettleAgain(HostWindow* window) {
     window->systemClient = ReadGeometry(window);
     window->needsSettling = true;
@@ -282,8 +282,8 @@ void AcceptGeometry(HostWindow* window, const HostRect& previous, const HostRect
     HostPointerUpdateClip();
 }
 
-// An image drawn for another monitor's scale can be twice as large on this one. Some Wayland desktops treat that as the
-// window's new size, as far as it fits.
+// An image drawn for another monitor's scale can be twice as large on this one. Some Wayland desktops then enlarge the
+// window to that size, or as far as there is space.
 bool HasDoubleSize(const HostRect& previous, const HostRect& actual) {
     return actual.Width() == 2 * previous.Width() || actual.Height() == 2 * previous.Height();
 }
@@ -300,7 +300,7 @@ GeometryFault FindGeometryFault(const HostWindow* window, const HostRect& previo
     return GeometryFault::None;
 }
 
-// Updates the flags that affect what CheckGeometry does when the window settles for the next time.
+// Updates the flags that affect what CheckGeometry does the next time the window settles.
 void PrepareNextCheck(HostWindow* window, bool hasDoubleSize, s32 titleBarHeight) {
     window->titleBarHeight = titleBarHeight;
     if (window->isSetByProgram)
@@ -372,7 +372,7 @@ void UpdateFullScreen(HostWindow* window) {
     if (HostDesktopGet().CanPositionWindows())
         SDL_WarpMouseGlobal(x, y);                // SDL has moved the pointer along with the window's corner
     window->fillsScreen = shouldFill;
-    // SettleGeometry then restores the window's geometry if the window manager hasn't done so.
+    // This makes SettleGeometry restore the window's geometry if the window manager hasn't done so.
     window->hasLeftFullScreen = !shouldFill && HostDesktopGet().CanPositionWindows();
     if (shouldFill)
         window->systemClient = window->client;        // the screen's size is reported later
@@ -410,7 +410,7 @@ void UpdateFocus() {
         HostMessageQueue(next, HostMsgFocusIn);
     }
     HostImeOnFocus(next);
-    // The screen stays on for a player who only watches. After a switch to another program, it is locked as usual.
+    // Keep the screen on even if the player only watches. After a switch to another program, it is locked as usual.
     if (next)
         SDL_DisableScreenSaver();
     else
@@ -717,7 +717,7 @@ void Translate(const SDL_Event& event) {
     }
 }
 
-// Does what is due for a window: applies the program's changes, checks how the window system has applied them, and
+// Does the regular work for a window: applies the program's changes, checks how the window system has applied them, and
 // queues the timer's message.
 void UpdateWindow(HostWindow* window, u64 now) {
     UpdateFullScreen(window);
@@ -796,9 +796,9 @@ u32 SdlFlags(u32 style) {
     return flags;
 }
 
-// Restores the current OpenGL context. Where a desktop accepts images in no other way, as on Wayland, SDL paints
-// windows with an OpenGL context of its own. After it has painted or destroyed such a window, no context is current, so
-// the game would draw nothing, and the swap interval is lost.
+// Restores the current OpenGL context. On some desktops, such as Wayland, SDL can only paint windows with an OpenGL
+// context of its own. After it has painted or destroyed such a window, no context is current, so the game would draw
+// nothing, and the swap interval is lost.
 class GlContextGuard {
 public:
     GlContextGuard() = default;
@@ -1142,7 +1142,7 @@ void HostWindowSetStyle(HostWindow* window, u32 style) {
     window->style = (style & ~HostStyleGpu) | (window->style & HostStyleGpu);
 }
 
-// Requests the geometry from the window system, as far as it can already be applied.
+// Asks the window system to apply the geometry, or the part of it that can be applied now.
 static void RequestClient(HostWindow* window, const HostRect& client, bool isTiled) {
     const bool hasOtherSize = client.Width() != window->client.Width() || client.Height() != window->client.Height();
     const bool hasOtherPosition = client.left != window->client.left || client.top != window->client.top;
@@ -1154,7 +1154,7 @@ static void RequestClient(HostWindow* window, const HostRect& client, bool isTil
             SDL_SetWindowPosition(window->sdl, client.left, client.top);
         return;
     }
-    // A program may answer with a size of its own when the desktop has tiled its window. Ignore that.
+    // When the desktop tiles a window, the program may respond by setting a different size. Ignore that size.
     if (hasOtherSize && !isTiled)
         HostWindowRequestSize(window, client);
     if (hasOtherPosition)
@@ -1238,7 +1238,7 @@ void HostWindowCapture(HostWindow* windowOrNull) {
     state.capture = windowOrNull;
     if (previous && previous != state.windowUnderPointer)
         HostMessageQueue(previous, HostMsgMouseLeave);            // the pointer has left it during the capture
-    // Without a new window, the previous one has released the mouse itself.
+    // If no window captures the mouse now, the previous one has released the mouse itself and needs no message.
     if (previous && windowOrNull)
         Send(previous, HostMsgCaptureLost);
 }

@@ -71,7 +71,7 @@ void HostWindowRequestSize(HostWindow* window, const HostRect& client);      // 
 
 void HostKeyOnEvent(const SDL_KeyboardEvent& event, HostWindow* window);
 void HostKeysCheckHeld();                                   // releases keys whose release was missed; called regularly
-// Sets what the X server has reported about the key press whose event follows, or nothing if it hasn't reported any.
+// Stores the X server's report of the key press whose SDL event follows, or nothing if there was no report.
 void HostKeySetServerKey(const std::optional<HostServerKey>& pressOrNone);
 void HostKeySetModifiers(u32 serverModifiers);              // on Wayland, where key presses don't report them
 void HostKeyTypeUnknown(const std::string& text, HostWindow* window);        // for a key without an SDL event

@@ -122,7 +122,7 @@ private:
     // each message into the queue that it belongs to, so SDL finds its messages in its own queue.
     void Run(wl_display* display) const {
         const Functions wayland;
-        // Reading requires an empty queue, which SDL's often isn't. No message belongs to this one.
+        // Reading requires an empty queue, and SDL's often has messages. So use a separate queue that never gets any.
         wl_event_queue* unusedQueue = wayland.createQueue(display);
         pollfd files[] = {{wayland.getFile(display), POLLIN, 0}, {m_stop, POLLIN, 0}};
         pollfd &desktop = files[0], &stop = files[1];
@@ -137,7 +137,7 @@ private:
             const bool isConnected = wayland.dispatch(display, unusedQueue) >= 0;
             if (isConnected)
                 continue;
-            // A crash report suspends this thread for so long that the desktop may disconnect.
+            // The desktop may disconnect while a crash report suspends this thread. Let the report finish in that case.
             if (!HostFaultIsReported) {
                 HostDebugText("The connection to the Wayland desktop has ended.");
                 HostProcessExit(1);                       // SDL would wait for answers forever
@@ -238,8 +238,8 @@ private:
         munmap(text, size);
     }
 
-    // Adds SDL's event for a key if it is a dead key, which SDL doesn't report. Some versions of SDL do. The second
-    // event then has no effect, since the key is already down.
+    // Adds an SDL event for the key if it is a dead key, because some versions of SDL don't report those. If SDL does,
+    // the second event has no effect, since the key is already down.
     void ReportDeadKey(u32 serverKey, bool isDown) {
         if (isDown) {
             const u32 symbol = m_state ? xkb_state_key_get_one_sym(m_state, serverKey) : 0;
@@ -352,12 +352,12 @@ class Wayland : public HostDesktop {
     // A single monitor confines the pointer anyway, and some desktops crash if a window requests it.
     bool CanConfinePointer() override { return SDL_GetNumVideoDisplays() > 1; }
 
-    // Returns 2 if the game should be drawn at half the resolution. That can be the case from a scale of 1.25 on,
+    // Returns 2 if the game should be drawn at half the resolution. That is possible at scales of 1.25 and above,
     // because the game then has two pixels per unit. Dialogs always have one, because the desktop scales them up
     // automatically.
     f64 GetEnlargement(HostWindow* window) override {
         const s32 monitor = std::max(SDL_GetWindowDisplayIndex(window->sdl), 0);
-        // For a hidden window, some versions of SDL return the pixels that it had before.
+        // For a hidden window, some versions of SDL return an outdated number of pixels. The monitor's scale limits it.
         const f64 scale = std::min(HostWindowPixelsPerUnit(window), std::ceil(GetMonitorScale(monitor)));
         SDL_Rect bounds = {};
         SDL_GetDisplayBounds(monitor, &bounds);
@@ -434,7 +434,8 @@ class Wayland : public HostDesktop {
             SDL_ShowWindow(window->sdl);
     }
 
-    // SDL only provides the connection together with a window. Before a window is shown, there are few messages.
+    // SDL only provides the connection together with a window. There are few messages before a window is shown, so
+    // starting the threads then is early enough.
     void StartThreads(HostWindow* window) {
         SDL_SysWMinfo info = {};
         SDL_VERSION(&info.version);

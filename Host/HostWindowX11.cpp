@@ -264,8 +264,8 @@ class X11 : public HostDesktop {
         return xAxis.mode == XIModeAbsolute || HasName(device, "VNC") || HasName(device, "xrdp");
     }
 
-    // Returns true if the result depends on this device. That is the device that has moved last, but on XWayland always
-    // the one for positions.
+    // Returns true if this device determines the motion type. That is the device that has moved last, except on
+    // XWayland, where it is always the device for positions.
     static bool IsDecisive(const XIDeviceInfo& device, bool hasMovedLast) {
         if (HasName(device, "xwayland"))
             return HasName(device, "xwayland-pointer:");
@@ -401,8 +401,8 @@ class X11 : public HostDesktop {
         SDL_ShowWindow(window->sdl);
     }
 
-    // The window manager remembers the position that was last requested. The meaning of that has just changed, so
-    // request it again: otherwise the window would jump by its frame when it is next resized.
+    // The window manager remembers the position that was last requested. UseClientPosition changes what that position
+    // refers to, so request it again: otherwise the window would jump by its frame when it is next resized.
     void Settle(HostWindow* window, s32 x, s32 y) override {
         UseClientPosition(window, !HasWindowManager(window));
         SDL_SetWindowPosition(window->sdl, x, y);

@@ -53,8 +53,8 @@ static void Commit(Archive* archive) {
     archive->header.tableOffset = tableEntry.offset;
     archive->header.tableSize = tableEntry.size;
 
-    // The last committed tables on the disk still refer to the space that was freed since, so it can't be used again
-    // before this commit has ended.
+    // The last committed tables on the disk still refer to space that has been freed since then. That space can't be
+    // used again until this commit is complete.
     table.Space().BeginCommit();
     archive->commit = CommitState::Tables;
     archive->io.QueueFlush();
@@ -65,7 +65,7 @@ static void CommitHeader(Archive* archive) {
     WriteHeaderTail(archive);
     archive->commit = CommitState::Header;
     archive->io.QueueFlush();
-    // When the barrier comes back after the flush, ArchiveRequestDone calls CompleteCommit. If the flush has failed,
+    // The barrier is done after the flush, and ArchiveRequestDone then calls CompleteCommit. If the flush has failed,
     // the state is Failed by then, and CompleteCommit isn't called.
     archive->io.QueueBarrier();
 }

@@ -26,7 +26,7 @@ bool ArchiveTableIsPlausible(const MftEntry firstEntries[4], u64 offset, u32 siz
     return tableEntry.offset == offset && tableEntry.size == size;
 }
 
-// Leaves out the table's own entry, which contains the checksum.
+// Skips the table's own entry, because it contains the checksum.
 u32 ArchiveTable::Checksum(const std::vector<MftEntry>& entries) {
     u32 crc = Crc32(0, entries.data(), MFT_TABLE * sizeof(MftEntry));
     return Crc32(crc, &entries[MFT_TABLE + 1], (entries.size() - MFT_TABLE - 1) * sizeof(MftEntry));

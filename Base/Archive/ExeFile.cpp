@@ -908,7 +908,7 @@ void ExeFileCopyStreams(ArchiveFile* source, ArchiveFile* destination, TArray<Ar
     std::sort(existing.begin(), existing.end(), IsBefore);
     const u64 totalSize = MarkStreamsToCopy(streams, existing);
 
-    // Read the source from front to back: it may be on a disc.
+    // Read the source from front to back: it may be on an optical disc, where seeking is slow.
     std::sort(streams.begin(), streams.end(), [](const ArchiveStreamInfo& a, const ArchiveStreamInfo& b) {
         return a.offset < b.offset;
     });

@@ -46,13 +46,13 @@ constexpr u32 ExeFileStoreRaw = 1;              // flag of ExeFileStreamWrite: d
 void ExeFileStreamWrite(ArchiveFile* file, u32 id, u8 stream, const void* data, u32 length, u32 flags,
                         ArchiveStream** openStream);
 
-// Like ExeFileStreamWrite, but for data that CmpCompress has already compressed, and not as a patch of other data.
-// `length` is the uncompressed size.
+// Like ExeFileStreamWrite, but for data that CmpCompress has already compressed. The data must not be a patch. `length`
+// is the uncompressed size.
 void ExeFileStreamWriteCompressed(ArchiveFile* file, u32 id, u8 stream, const void* compressed, u32 compressedLength,
                                   u32 length, ArchiveStream** openStream);
 
-// Releases data that one of the GetData functions or ExeFileTextToWide has returned. It is valid until then, and two
-// zero bytes follow it.
+// Releases data that one of the GetData functions or ExeFileTextToWide has returned. The data is valid until then, and
+// is followed by two zero bytes.
 void ExeFileDataRelease(void* data);
 
 // Converts a text file to UTF-16 with a byte-order mark. The file may be UTF-16, UTF-8 or in the 8-bit code page.
@@ -66,7 +66,7 @@ void ExeFileSetAutoCommit(ArchiveFile* file, bool on);
 u32  ExeFileGetTableSize(ArchiveFile* file);                        // bytes that a commit writes
 void ExeFileListStreams(ArchiveFile* file, TArray<ArchiveStreamInfo>& streams);
 
-// Copies each file that has a stream missing in the destination, unless the destination has a newer version of it.
+// Copies each file that is missing or incomplete in the destination, unless the destination has a newer version of it.
 // `streams` is the list of the source's streams. The progress callback returns false to cancel.
 using ExeFileCopyProc = bool (*)(void* user, u64 done, u64 total);
 void ExeFileCopyStreams(ArchiveFile* source, ArchiveFile* destination, TArray<ArchiveStreamInfo>& streams,

@@ -242,7 +242,7 @@ bool Decompress(File& file) {
         return true;
     if (file.trailer.storedSize > file.trailer.size)
         return false;
-    // The older version that a patch applies to. Without one, `baseId` is 0, under which nothing is stored.
+    // The older version that a patch applies to. If there is none, `baseId` is 0, and no file has that id.
     const StoredStream base(file.baseId | RETIRED, CONTENT_STREAM);
     const bool isPatch = base.Size() != 0;
     std::vector<u8> content(file.trailer.size);

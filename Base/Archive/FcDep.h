@@ -28,9 +28,9 @@ FcDepError FcDepParse(u32 size, const void* data);
 void FcDepClear();
 void FcDepListAll(TArray<FcVersion>& files, u32 first = 0, u32 maxCount = ~0u);
 
-// Replaces a list of requested files with the list of files to download, in order. Of the requested files, only the
-// file ids are read. Each file occurs once, after the files it depends on. Without `withDependencies`, those are left
-// out. Unknown files are dropped.
+// Replaces a list of requested files with the list of files to download, in order. Only the file ids of the requested
+// files are read. Each file occurs once, after the files it depends on. Without `withDependencies`, only the requested
+// files are listed. Unknown files are dropped.
 void FcDepSort(TArray<FcVersion>& files, bool withDependencies);
 
 // Reads a list without changing the table.

@@ -5,7 +5,7 @@
 
 namespace {
 
-// Indexed by FcFlow::m_isInteractive. Answers within this time are fast, those that take twice as long are slow.
+// The longest time of a fast answer, by FcFlow::m_isInteractive. Slow answers take at least twice as long.
 constexpr u32 FAST_MS[2] = {10'000, 500};
 constexpr s32 ANSWERS_TO_CHANGE = 4;
 constexpr u32 MIN_WINDOW = 512, MAX_WINDOW = 32'768;

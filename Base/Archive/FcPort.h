@@ -1,7 +1,7 @@
 #pragma once
 #include "Base/rtl/Types.h"
 
-// The client remembers, in the archive, the port on which it reached its servers.
+// The port on which the client last reached its servers. It is stored in the archive.
 
 constexpr u16 FcDefaultPort = 6112;     // the usual port of all servers
 

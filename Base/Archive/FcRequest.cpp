@@ -204,7 +204,7 @@ File* FindMissingFile(Request& request) {
     return nullptr;
 }
 
-// Returns true if the server may already be sending the first of the uncancelled files. After a flush, it first
+// Returns true if the server may already be sending the first of the uncancelled files. After a flush, the server first
 // completes a cancelled file.
 bool IsFirstBeingSent(std::span<const u32> uncancelled) {
     const bool hasCancelledFiles = uncancelled.size() != s.expected.size();
@@ -389,7 +389,8 @@ std::list<Request>::iterator FindRequest(u32 id) {
     });
 }
 
-// Removes a request, and the files that only this one needs. Files that the server is about to send still arrive.
+// Cancels a request, and removes the files that no other request needs. Files that the server is about to send still
+// arrive.
 void CancelRequest(Request& request) {
     for (const std::shared_ptr<File>& file : request.files) {
         if (!std::erase(file->requests, &request))
@@ -524,7 +525,8 @@ void FcOnServerFlush(u32 versionId) {
     RequestMissingFiles();
 }
 
-// The first expected file is the one that the server should have sent next. After several failures, gives up on it.
+// Called when the connection ends before the server has begun to send the next file, which is the first expected one.
+// Gives up on the file after several failures.
 void FcOnFileNotSent() {
     if (s.expected.empty() || s.expected[0] == FLUSH_MARK)
         return;

@@ -31,8 +31,9 @@ enum FcOption : u32 {
     FcOutdated = 8,         // also files of which the archive has an older version
     FcUncounted = 16,       // not included in the progress
 };
-// A request belongs to the event context that makes it, and is cancelled when that ends. It is done when the archive
-// has every file that the servers could provide; files that the servers don't have are ignored. Ids are never 0.
+// A request belongs to the event context that makes it, and is cancelled when the context is destroyed. It is done when
+// the archive has every file that the servers could provide; files that the servers don't have are ignored. Ids are
+// never 0.
 u32     FcRequestFiles(std::span<const u32> fileIds, u32 priority, u32 options = 0);
 void    FcCancelRequest(u32 requestId);
 FcState FcGetRequestState(u32 requestId);           // 0: the state of all requests, also of other contexts

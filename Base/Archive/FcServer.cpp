@@ -129,7 +129,7 @@ void SendWindow(Server& server) {
 
 // Connections
 
-// The port at which a server was last found is also tried if it isn't one of PORTS.
+// Returns true if the port at which a server was last found isn't one of PORTS. That port is then tried as well.
 bool HasUnusualPort() { return std::ranges::find(PORTS, s.port) == std::end(PORTS); }
 
 // Returns the port to try after this one.
@@ -165,12 +165,12 @@ bool MayTryGroup(u32 group, u32 nowMs) {
     return connectionCount < MAX_CONNECTIONS_PER_GROUP;
 }
 
-// Each failure makes a server change its port. So if there are two ports, an attempt after an odd number of failures
-// uses the one that the first attempt didn't use.
+// Returns true if the next attempt uses the port that the first attempt didn't use. The port changes after each
+// failure, so if there are two ports, this is the case after an odd number of failures.
 bool UsesOtherPort(const Server& server) { return server.failures % 2 != 0; }
 
-// Returns the server of a group that should be tried next, or end() if none of them may be tried now. Prefers one that
-// uses the other port, since a firewall may block the usual port.
+// Returns the server of a group that should be tried next, or end() if none of them may be tried now. Prefers a server
+// that is to be tried on the other port, since a firewall may block the usual port.
 std::vector<std::unique_ptr<Server>>::iterator FindServerToTry(u32 group) {
     const u32 nowMs = ExeTimeGetMs();
     auto best = s.servers.end();
@@ -243,7 +243,7 @@ void SetCurrent(Server& server) {
     FcSetServer(&server.versions);
 }
 
-// Changes to another server if that is better than the current one.
+// Switches to another server if it is better than the current one.
 void ChooseServer() {
     if (!s.isRunning)
         return;
@@ -506,7 +506,7 @@ void LookUpServers() {
     }
 }
 
-// A new port is saved a few seconds after the change. Returns true at the tick when that is due.
+// Called at each tick. A new port is saved a few seconds after the change: returns true when it is time to save it.
 bool CountDownToSavePort() {
     if (!s.portCountdown)
         return false;
@@ -582,7 +582,7 @@ void FcSrvShutdown() {
     ExeSocketClose(OnSocket, 0);
     ExeAddrCancelLookup(OnAddresses, 0);
 
-    // The end of each connection and look-up is still reported. Wait for that, since the callbacks use the servers.
+    // Wait until the end of every connection and look-up has been reported, since the callbacks use the servers.
     s.changed.wait(lock, [] {
         return !s.pendingLookUps && std::ranges::all_of(s.servers, [](const auto& server) { return IsIdle(*server); });
     });
@@ -616,7 +616,7 @@ void FcSrvSendRequest(std::span<const FcFileRequest> files) {
     std::vector<u8> messages;
     if (server->unacknowledged)
         AppendAcknowledgement(messages, *server);
-    // The message contains both numbers of each file, in the order in which the structs have them.
+    // The message contains the two numbers of each file in the same order as the structs.
     static_assert(sizeof(FcFileRequest) == 2 * sizeof(u32));
     const std::span<const u32> values(&files.data()->versionId, files.size() * 2);
     AppendMessage(messages, FC_REQUEST, server->flow.Sequence(), values);

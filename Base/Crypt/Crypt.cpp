@@ -4,7 +4,7 @@
 #include <bit>
 #include <cstring>
 
-// Updates the state of SHA-1 with blocks of 64 bytes. The single letters are those of the standard.
+// Updates the state of SHA-1 with blocks of 64 bytes. The single-letter names are the ones in the standard.
 static void HashBlocks(u32 (&state)[5], const u8* data, size_t blockCount) {
     for (; blockCount; --blockCount, data += 64) {
         u32 w[80];

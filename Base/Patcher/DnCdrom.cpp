@@ -13,8 +13,8 @@
 #include <algorithm>
 #include <optional>
 
-// The content may be installed from one or more discs, whose archives are Tv.dat, Tv2.dat and so on. CDROM.ini, next to
-// the archive's folder, says which disc it is.
+// The content may be installed from one or more discs, whose archives are Tv.dat, Tv2.dat and so on. Each disc has its
+// number in CDROM.ini, next to the archive's folder.
 
 namespace {
 
@@ -139,7 +139,7 @@ HandlePtr<HArchive> WaitForDisc(InstallDialog& dialog, const char16_t* folder, u
     }
 }
 
-// Copies all streams of a disc. Returns false if the player has cancelled that.
+// Copies all streams of a disc. Returns false if the player cancels the copy.
 bool CopyDisc(HArchive disc, CopyProgress& progress) {
     TArray<ArchiveStreamInfo> streams;
     ExeFileListStreams(FileGetBacking(disc), streams);

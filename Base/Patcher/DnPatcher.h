@@ -37,5 +37,5 @@ void DnArchiveRemoveAtEnd(bool on);         // whether DnShutdown deletes it
 HArchive DnGetArchive();
 void DnArchiveSetAutoFlush(bool on);
 
-// Fills the archive from the discs that the program was installed from. Also returns true if there are none.
+// Fills the archive from the discs that the program was installed from. Also returns true if there were no discs.
 bool DnCdromInstall();

@@ -148,8 +148,8 @@ void RequestRemainingFiles() {
         RequestAndKeep(std::move(fileIds), DN_KEEP_FOR_MAP | DN_LOW);
 }
 
-// Calls the functions and empties the list. They may register callbacks again, request more files and remove other
-// callbacks.
+// Calls the functions and empties the list. The functions may register callbacks again, request more files and remove
+// other callbacks.
 void CallAndRemove(std::vector<DnLoadedProc>& functions) {
     s.callbacksToRun.insert(s.callbacksToRun.end(), functions.begin(), functions.end());
     functions.clear();
@@ -160,8 +160,8 @@ void CallAndRemove(std::vector<DnLoadedProc>& functions) {
     }
 }
 
-// Writes all changes to the disk while automatic flushes are off. DnArchiveSetAutoFlush always does that, even if the
-// setting stays the same.
+// Writes all changes to the disk while automatic flushes are off. DnArchiveSetAutoFlush always flushes the archive,
+// even if the setting stays the same.
 void FlushArchive() { DnArchiveSetAutoFlush(false); }
 
 // Does the work of DnPoll and DnPollEx: updates the requests, calls the callbacks that are due and returns the state.
@@ -200,7 +200,8 @@ void AddToBatch(std::span<const u32> fileIds, u32 flags) {
 
 }  // namespace
 
-// While the program starts, files are requested immediately. Later, those of a frame are collected for one request.
+// While the program starts, files are requested immediately. Later, the files of a frame are combined into one request
+// if they have the same flags.
 void DnRequestFiles(u32 count, const u32* fileIds, u32 flags) {
     const bool hasFiles = count && DnIsEnabled();
     if (!hasFiles) {

@@ -335,8 +335,8 @@ bool ReplaceProgram(DnProgress& displayedProgress, u32 build) {
     return false;                                   // the new program has been started, so this one has to exit
 }
 
-// Determines the folder to install in. Doesn't ask the player if that of an earlier installation can be used again.
-// Returns false if there is no usable folder.
+// Determines the folder to install in. Doesn't ask the player if the folder of an earlier installation can be used
+// again. Returns false if there is no usable folder.
 bool ChooseInstallFolder(char16_t* folder, u32 capacity) {
     const bool isInstalled = InGetInstallPath(folder, capacity);
     InGetDefaultInstallFolder(capacity, folder);
@@ -370,7 +370,7 @@ void Install(DnProgress& displayedProgress, u32 build) {
     }
     InSetRelease(InSigned::Program, newest.release);
 
-    // If the program was installed next to the current archive, it uses that from now on.
+    // If the program was installed next to the current archive, it will continue to use this archive, so keep it.
     char16_t archive[OsPathMax];
     PathSetExt(archive, path, u".dat", OsPathMax);
     if (HostPathIsSame(archive, DnGetArchivePath().c_str()))

@@ -72,8 +72,8 @@ void DnProgress::UpdateInstantFiles(const FcProgress& progress, u32 nowMs) {
     m_destroyed = progress.destroyed;
 }
 
-// Returns the fraction of the files that are ready. The file that is in progress counts as a ready one, so that the
-// fraction can also rise while it arrives.
+// Returns the fraction of the files that are ready. The file in progress counts as ready, so that the fraction can also
+// rise while that file arrives.
 u64 DnProgress::GetMaxFraction(const FcProgress& progress) const {
     const u64 ignoredFiles = m_instantFiles + m_baseline.destroyed;
     const u64 fileCount = progress.created > ignoredFiles ? progress.created - ignoredFiles : 0;

@@ -92,7 +92,8 @@ private:
 
     bool ParseText(const char16_t* text) {
         for (;;) {
-            // The capacity keeps a password from being moved, which would leave a copy in memory.
+            // Reserve enough space for a password. If the buffer had to grow, a copy of the password would stay in
+            // memory.
             constexpr size_t passwordCapacity = 512;
             TArray<char16_t> word;
             word.Reserve(passwordCapacity);
@@ -261,7 +262,8 @@ private:
         return isValid;
     }
 
-    // Rejects a file that includes itself, which would never end, and files that are too large to contain only options.
+    // Rejects files that include themselves, since parsing them would never end, and files that are too large to
+    // contain only options.
     bool CanReadFile(const char16_t* path) const {
         constexpr u64 maxSize = 1024 * 1024;
         HostFileInfo info;

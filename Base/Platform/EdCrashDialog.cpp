@@ -40,7 +40,7 @@ const char* g_texts[EdErrorDialogTextCount] = {
 char g_replyAddress[128] = "";
 bool g_isDialog = false;                // this process shows the dialog for one that crashed
 
-// The input of the process that shows the dialog. The report follows.
+// The input of the process that shows the dialog. The text of the report follows this struct.
 struct CrashData {
     char kind[32], file[128], replyAddress[128];
     char log[780];                      // the path of the crash log, written as on the player's desktop
@@ -174,7 +174,8 @@ private:
         UpdateSending(dialog);
     }
 
-    // Called by the timer while the mail is sent. Closes the dialog when that has succeeded, and updates the countdown.
+    // Called by the timer while the mail is being sent. Updates the countdown, and closes the dialog once the mail is
+    // sent.
     void UpdateSending(HostDialog* dialog) {
         if (m_isFinished)
             return;

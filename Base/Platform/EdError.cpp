@@ -21,7 +21,7 @@ constexpr size_t MAX_SECRET_SIZE = sizeof(HostSecret::turned);
 
 thread_local bool t_isReporting = false;
 
-// Released when the program fails: the report needs memory, which may be what ran out.
+// Memory that is released when the program fails: the report needs some, and there may be none left.
 constexpr size_t RESERVE_SIZE = 64 << 20;
 std::atomic<void*> s_reserve = HostPagesAlloc(RESERVE_SIZE);
 
@@ -50,7 +50,7 @@ void AddSecret(const void* secret, size_t size) {
                    [](u8 byte) { return u8(~byte); });
 }
 
-// Exits if the report itself has failed: nothing is left that could report that.
+// Prepares a report. Exits if this thread has failed while writing a report, because that can't be reported any more.
 void BeginReport(const HostContext& context) {
     if (t_isReporting)
         HostProcessExit(1);
@@ -113,7 +113,8 @@ void EdErrorAddWipe(void (*wipe)()) {
 
 // Registers a secret, so that its copies in the rest of the memory are overwritten, too.
 static void RegisterSecret(const void* secret, size_t size) {
-    // The secret may be shorter than its buffer. This may also skip bytes at its own end, which are 0 anyway.
+    // Leave out the zeros at the end of the buffer, since the secret may be shorter. If the secret itself ends with
+    // zeros, they needn't be overwritten.
     const u8* bytes = static_cast<const u8*>(secret);
     size_t length = std::min(size, MAX_SECRET_SIZE);
     while (length && !bytes[length - 1])

@@ -47,7 +47,8 @@ void EdMailer::Stop() {
         HostSocketShutdown(m_socket);
 }
 
-// Connects to the first address of the relay that accepts it. Returns false if there is none or Stop was called.
+// Connects to the first address of the relay that accepts a connection. Returns false if none does, or if Stop was
+// called.
 bool EdMailer::Connect(const char* relay) {
     const std::string text = relay;
     const size_t colon = text.find(':');

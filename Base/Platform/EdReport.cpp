@@ -76,7 +76,7 @@ void AppendCode(EdReport& report, u64 ip) {
 void AppendTrace(EdReport& report, const EdThreadState& state) {
     u64 addresses[EdReportMaxFrames];
     // All frames except the first have a return address. That is the address of the instruction after the call, which
-    // may belong to the next line. So the symbols are those of the byte before it.
+    // may belong to the next line. So look up the byte before it.
     const auto getReturnOffset = [](u32 frame) { return frame == 0 ? 0u : 1u; };
     for (u32 i = 0; i < state.frameCount; ++i)
         addresses[i] = state.frames[i].ip - getReturnOffset(i);
@@ -207,8 +207,8 @@ void EdReportAppendThread(EdReport& report, const char16_t* name, u32 id, const 
 
 namespace {
 
-// Writes the lines of the log, from the oldest to the newest. If they don't all fit, the oldest are left out. For that,
-// all lines are first passed to Measure, and then again to Write.
+// Writes the lines of the log, from the oldest to the newest. If they don't all fit, the oldest are left out. To find
+// out how many fit, pass all lines to Measure first, and then again to Write.
 class LogLines {
 public:
     LogLines(EdReport& report, size_t capacity) : m_report(report), m_capacity(capacity) {}

@@ -49,7 +49,7 @@ bool IsDigit(char16_t c) {
     return c >= u'0' && c <= u'9';
 }
 
-// Reports the addresses to the callback of a look-up, unless that has been completed already.
+// Reports the addresses to the callback of a look-up, unless the look-up has already been completed.
 void Complete(u32 id, u32 count, const u32* ips) {
     Lookups& lookups = GetLookups();
     std::list<Request> completed;

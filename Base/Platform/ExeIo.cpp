@@ -36,8 +36,8 @@ void ExeIoShutdownAtExit() {
     static std::once_flag s_registered;
     std::call_once(s_registered, [] {
         std::atexit([] {
-            // Some libraries call exit() on any thread when they fail, as Xlib does when it loses the X server. A
-            // thread of the platform layer can't wait for its own end.
+            // Some libraries call exit() on any thread when they fail, as Xlib does when it loses the X server.
+            // ExeIoShutdown can't be called there: a thread of the platform layer would wait for its own end.
             if (!HostThreadIsMain())
                 HostProcessExit(1);
             ExeIoShutdown();

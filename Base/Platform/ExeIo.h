@@ -8,8 +8,8 @@ void ExeQuit();             // any thread, even before ExeRun
 void ExeSleep(u32 ms);
 void ExeIoStart();          // starts the workers if they aren't running; called automatically when they are needed
 
-// Ends all threads of the platform layer for good. The program calls it at its end, while everything that the threads
-// use still exists. ExeIoShutdownAtExit makes exit() call it, too; all functions that start a thread do this.
+// Ends all threads of the platform layer for good. Called when the program exits, while everything that the threads use
+// still exists. ExeIoShutdownAtExit, which every function that starts a thread calls, makes exit() call it, too.
 void ExeIoShutdown();
 void ExeIoShutdownAtExit();
 

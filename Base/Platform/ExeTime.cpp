@@ -51,7 +51,7 @@ static void Rebase(ExeClock& clock, u64 count, u32 nowMs) {
 // Uses the performance counter, because its resolution is finer, as long as it agrees with the millisecond clock.
 u32 ExeClockStep(ExeClock& clock, u64 count, u32 nowMs) {
     constexpr s32 toleranceMs = 100;
-    // Both clocks, as the time since the base.
+    // The time since the base, according to each clock.
     const u32 counterMs = u32((count - clock.baseCount) * 1000 / clock.frequency);
     const u32 clockMs = nowMs - clock.baseMs;
     const s32 differenceMs = s32(counterMs - clockMs);
@@ -61,7 +61,7 @@ u32 ExeClockStep(ExeClock& clock, u64 count, u32 nowMs) {
         return clock.lastMs;
     }
     clock.lastMs = clock.baseMs + counterMs;
-    // Let the base follow second by second, so that the differences from it never overflow.
+    // Move the base forward one second at a time, so that the differences from it never overflow.
     if (counterMs > 1000 && clockMs > 1000) {
         clock.baseCount += clock.frequency;
         clock.baseMs += 1000;

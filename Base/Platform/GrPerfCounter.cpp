@@ -55,7 +55,7 @@ void GrPerfEndFrame() {
     }
     ++counters.currentSecondFrames;
 
-    // At the end of a second, its totals become those that GrPerfGet returns.
+    // At the end of each second, store its totals for GrPerfGet.
     u32 nowMs = ExeTimeGetMs();
     if (nowMs - counters.secondStartMs < SECOND_MS)
         return;

@@ -16,7 +16,7 @@ namespace {
 constexpr u32 NEEDED_SPACE_MB = 3'600;
 
 // A program whose name begins like this installs the game into another folder. Any other program stays where it is.
-// This is only the start of the name, because browsers add a number to further downloads.
+// Only the start of the name is compared, because browsers add a number to further downloads.
 constexpr std::u16string_view SETUP_NAME_START = u"TvSetup";
 
 enum Text : u32 {

@@ -269,8 +269,8 @@ void UndoSteps(const Plan& plan, size_t count, std::optional<HostHive> scope) {
 }
 
 // Performs the first step that has a scope, and returns the scope of the installation. The plan contains each of these
-// steps twice: for the whole machine, and then for this user. If the first one fails, the player may not install the
-// program for the whole machine. That isn't an error: the steps for the user are performed instead.
+// steps twice: for the whole machine, and then for this user. If the first one fails, the player has no permission to
+// install the program for the whole machine. That isn't an error: the steps for the user are performed instead.
 HostHive PerformFirstScopedStep(Step& firstScopedStep) {
     const HostHive scope = *firstScopedStep.scope;
     if (firstScopedStep.Do())

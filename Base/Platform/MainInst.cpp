@@ -13,7 +13,7 @@ bool MainInstIsInstalledCopy() {
     return s_isInstalledCopy;
 }
 
-// If this isn't the installed copy, asks the user whether to run, replace or uninstall that one, and does so.
+// If this isn't the installed copy, asks the user whether to run, replace or uninstall the installed one, and does so.
 bool MainInstCheckLocation(const char16_t* arguments) {
     char16_t installed[OsPathMax], running[OsPathMax];
     if (!InGetInstallPath(installed, OsPathMax))

@@ -16,7 +16,8 @@ s32 OsSkipStrayBreakpoint(HostFault& fault) {
     return continueExecution;
 }
 
-// Threads handle their faults on a separate stack, so the guard page below their normal stack stays in place.
+// Nothing has to be reset: threads handle their faults on a separate stack, so the guard page below their normal stack
+// stays in place.
 bool OsResetStackOverflow(u32 code) {
     return code == HostFaultStack;
 }

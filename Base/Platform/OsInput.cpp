@@ -252,8 +252,8 @@ bool OsInputTranslate(const HostMessage& message, OsInputRecord* record) {
            s_method.translatePosted(message, record);
 }
 
-// Called after messages were removed from the start of the queue. If the close message was one of them, nobody will
-// read it any more, so closes the window here.
+// Called after messages were removed from the start of the queue. If the close message was one of them, it can't be
+// read any more, so this function closes the window.
 static void UpdateCloseMessage(HostWindow* window, size_t removedCount) {
     State& state = GetState();
     if (state.closeIndex == NO_CLOSE)

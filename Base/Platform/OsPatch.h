@@ -6,7 +6,7 @@
 // may use the archive.
 
 void OsPatchOnStart();          // the first step of every start
-// Starts the target, or if that is null or missing, the file of the running program. Exits if that fails.
+// Starts the target or, if it is null or missing, the file of the running program. Exits if that fails.
 void OsPatchInstall(const char16_t* target, bool imageOption);
 bool OsPatchLaunch(const char16_t* program, bool imageOption);      // with the options of this process
 bool OsPatchWriteFile(const char16_t* path, const void* data, u32 size);    // if it fails, the old file stays

@@ -54,8 +54,8 @@ void PathFindFiles(std::vector<PathFindEntry>& out, const char16_t* pattern, u32
 
 enum : u32 { OsPathWithParents = 1, OsPathReportExisting = 2, OsPathSystemErrors = 4, OsPathNamesFile = 8 };
 enum : u32 { OsPathOk = 0, OsPathFailed = 1, OsPathDenied = 2, OsPathBlockedByFile = 3, OsPathExists = 4 };
-// OsPathWithParents: also create missing parent folders. OsPathNamesFile: the path is that of a file, whose folder is
-// created. `created` is the number of folders that didn't exist.
+// OsPathWithParents: also create missing parent folders. OsPathNamesFile: the path names a file, and the folder of that
+// file is created. `created` is the number of folders that didn't exist.
 u32  OsCreateDirectoryPath(const char16_t* path, u32 flags, u32* created = nullptr);
 // Removes the folder if it is empty. With OsPathWithParents, also removes at most `levels` of its parents, as long as
 // they are empty. To undo OsCreateDirectoryPath, pass the number of folders that it created.

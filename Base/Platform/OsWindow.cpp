@@ -174,8 +174,8 @@ u32 COsWindow::GetCjkFontClass(u32 font) const {
     return height <= 17 ? 2 : 3;
 }
 
-// Calls Idle for all open windows. That may close the window itself or others, so this iterates over a copy of the
-// list, and checks whether each window still exists.
+// Calls Idle for all open windows. Idle may close its own window or others, so this iterates over a copy of the list,
+// and checks whether each window still exists.
 static void CallIdle() {
     const std::vector<COsWindow*> windows = GetWindows();
     for (COsWindow* window : windows) {

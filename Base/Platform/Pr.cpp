@@ -30,7 +30,7 @@ MainCliStartRecord s_startRecord;
 constexpr const char16_t* PROFILE_SECTION = u"Prefs";
 constexpr u32 PROFILE_FILE_ID = 3;
 
-// Windows move often, so their changes wait longer.
+// Changes to window placements are saved later than others, because windows are moved often.
 constexpr u32 SAVE_SOON_MS = 3'000;
 constexpr u32 SAVE_LATER_MS = 30'000;
 
@@ -128,7 +128,7 @@ void OnSaveTimer(const EvtDispatchInfo&, const void* data) {
         EvtSetTimer(OnSaveTimer, store, f32(SAVE_SOON_MS) / 1000);
 }
 
-// Saves a store no later than `delayMs` after its first change. Further changes don't postpone that.
+// Saves a store no later than `delayMs` after its first change. Further changes don't postpone the save.
 void ScheduleSave(PrStore store, u32 delayMs) {
     if (EvtIsPlayback())
         return;

@@ -19,7 +19,7 @@ struct PrChange {
     uintptr_t value;    // for a window, the address of its PrWindowPlacement
 };
 
-// The order is that of the table in PrDef.cpp.
+// In the same order as the table in PrDef.cpp.
 enum PrFlag : u32 {
     PrFlagTournamentActiveClosed = 0,             // closed groups of the tournament's party lists
     PrFlagTournamentAllClosed,

@@ -160,7 +160,7 @@ PrWindowPlacement ReadPlacement(Reader& in) {
                                left, right);
     const f32 height = ReadAxis(in, storedFlags & STORED_SHORT_Y, flags & PrPlacementTop, flags & PrPlacementBottom,
                                 top, bottom);
-    // A stored window without a size was never moved from its default position, so it uses that again.
+    // A stored window without a size was never moved from its default position, so it gets the default position again.
     const bool isAnchored = flags & ~u32(PrPlacementShown);
     const bool isDefault = !isAnchored && width == 0 && height == 0;
     return {flags | (isDefault ? u32(PrPlacementDefault) : 0), left, top, right, bottom};
@@ -205,8 +205,8 @@ void WriteStrings(PrStore store, TArray<u8>& out) {
     }
 }
 
-// Returns the width code of a number: 0 for 4 bits, 1 for 8, 2 for 16 or 3 for 32. Unless the number needs 32 bits, it
-// gets at least one more than it needs.
+// Returns the width code of a number: 0 for 4 bits, 1 for 8, 2 for 16 or 3 for 32. Below 32 bits, the width is always
+// at least one bit more than the number needs.
 u32 WidthCode(u32 value) {
     const u32 bitCount = value ? MathHighBit(value) + 1 : 1;
     if (bitCount >= 16)

@@ -14,7 +14,7 @@ static void DestroySlots(PropTable& table) {
 
 namespace {
 
-// The table of all threads that have none of their own. Its values are destroyed when the process exits.
+// The table shared by all threads that have none of their own. Its values are destroyed when the process exits.
 struct DefaultTable : PropTable {
     ~DefaultTable() {
         ASSERT(!PropGetThreadTable() || PropGetThreadTable() == this);

@@ -136,8 +136,8 @@ private:
             return;
         }
         record.ownerReference = Find(record.id);      // until the owner calls ExeSocketDestroy
-        // The state only changes afterwards, so that data which the owner sends in the callback is added to the unsent
-        // data from ExeSocketConnect, instead of overtaking it.
+        // Change the state only after the callback. Data that the owner sends in the callback is then added to the
+        // unsent data from ExeSocketConnect, instead of overtaking it.
         const bool keepOpen = record.notify(&record, ExeSocketCode::Connected, event, record.user);
         {
             const std::lock_guard guard(record.lock);
@@ -201,7 +201,7 @@ private:
         }
     }
 
-    // Called when a connection has ended. Reports that once.
+    // Called when a connection has ended. Reports the end only once.
     void OnClosed(Record& record) {
         if (record.state == Record::State::Connecting)
             return CheckConnect(record);

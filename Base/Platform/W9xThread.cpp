@@ -12,7 +12,7 @@
 #include <unordered_map>
 
 // Two workers call the poll callbacks and run the queued jobs. Only one of them polls at a time. While the callbacks
-// ask to be called again immediately, it does nothing else, and the other worker runs the jobs.
+// ask to be called again immediately, the polling worker does nothing else, and the other one runs the jobs.
 struct W9xPool {
     static constexpr u32 WORKER_COUNT = 2;
     enum class State { Idle, Running, Stopped };

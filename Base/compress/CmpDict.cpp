@@ -14,7 +14,7 @@ constexpr u32 MinReferenceCopy = 6, MaxReferenceCopy = 261;    // lengths of cop
 constexpr u32 SearchLimit = 256, SearchStep = 64;
 constexpr u32 GoodCopy = 9, GoodReferenceCopy = 12;
 
-// Called before the position with this number is tried, counted from 1.
+// Returns true if a search must end before it tries the position with this number, counted from 1.
 inline bool MustEndSearch(u32 number, u32 bestLength, u32 goodLength) {
     return number % SearchStep == 0 && (bestLength > goodLength || number == SearchLimit);
 }
@@ -246,7 +246,7 @@ public:
         }
     }
 
-    // Returns the longest match for the data from `position` on, which has `size` bytes in total.
+    // Returns the longest match for the data that begins at `position`. `size` is the size of all data.
     Match Search(const u8* data, u32 position, u32 size) const {
         Match found;
         if (position + MinReferenceCopy > size)
@@ -334,7 +334,8 @@ void CmpDictCompressWithReference(CmpBitWriter& output, const u8* data, u32 size
     ReferenceIndex index(reference, referenceSize);
     Block block(output, true);
 
-    // The position in the reference that the decompressor expects (CmpFormat.h), and that of the last copy from there.
+    // The position in the reference that the decompressor expects (CmpFormat.h), and the position of the last copy from
+    // the reference.
     s32 expectedSource = 0, lastSource = 0;
 
     // As in CmpDictCompress, a copy is only used if none that begins one byte later is longer. This is the copy that

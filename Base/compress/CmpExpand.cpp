@@ -72,7 +72,7 @@ constexpr u32 ExtraBits(Entry entry) { return entry >> 8 & 0xF; }
 constexpr u32 FirstCodeLength(Entry entry) { return entry >> 8 & 0xF; }     // with HasTwoLiterals
 constexpr u32 Value(Entry entry) { return entry >> 16; }
 
-// Decodes Huffman codes. Those of up to FastBits bits need only a single lookup.
+// Decodes Huffman codes. Codes of up to FastBits bits need only a single lookup.
 template <u32 FastBits, u32 MaxSymbols>
 class CodeTable {
 public:
@@ -96,7 +96,7 @@ public:
         return true;
     }
 
-    // Where the looked up bits contain the codes of two literals, makes one lookup return both.
+    // Makes a lookup return two literals at once if the looked-up bits contain the codes of both.
     void JoinLiterals() {
         Entry single[FastSize];
         std::copy_n(m_fast, FastSize, single);

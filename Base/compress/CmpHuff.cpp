@@ -53,7 +53,7 @@ static std::vector<Node> BuildTree(const std::vector<Leaf>& leaves) {
     addLeaf();
 
     // Each step adds what is lighter: the rarest remaining leaf, or a parent for the two lightest nodes without one.
-    // These are the nodes from `firstWithoutParent` on.
+    // The nodes without a parent begin at `firstWithoutParent`.
     u32 firstWithoutParent = 0;
     while (nodes.size() < nodeCount) {
         const bool hasPair = nodes.size() - firstWithoutParent >= 2;
@@ -77,8 +77,8 @@ static std::vector<Node> BuildTree(const std::vector<Leaf>& leaves) {
 
 // Returns how many leaves of the tree are at each depth.
 static std::vector<u32> CountLeavesAtDepths(const std::vector<Node>& nodes, size_t leafCount) {
-    // From the root, whose depth is 0, to the first node. The depth of each parent is known before those of its
-    // children.
+    // Go from the root, whose depth is 0, to the first node, so that the depth of each parent is known before the
+    // depths of its children.
     std::vector<u32> depths(nodes.size(), 0);
     for (size_t i = nodes.size() - 1; i-- > 0;)
         depths[i] = depths[nodes[i].parent] + 1;

@@ -263,8 +263,8 @@ public:
     void SetBytes(const void* source, size_t size);
     void OrWith(const TBitArray& other);
 
-    // Return the index of the first set or clear bit from the word `startWord` on, or -1. In that word, only the bits
-    // in `firstMask` are searched.
+    // Return the index of the first set or clear bit, or -1. The search begins at the word `startWord`, in which only
+    // the bits in `firstMask` are searched.
     s32 FindSet(u32 startWord = 0, u32 firstMask = ~0u) const { return Find(startWord, firstMask, 0); }
     s32 FindClear(u32 startWord = 0, u32 firstMask = ~0u) const { return Find(startWord, firstMask, ~0u); }
 

@@ -16,8 +16,8 @@ struct Block {
     TLink        link;
 };
 
-// New handles come from the current free list, and closed ones go to the other. So a record isn't reused for as long as
-// possible, and the use of a closed handle is detected.
+// The records of new handles come from the current free list, and those of closed handles go to the other one. So a
+// record isn't reused for as long as possible, and the use of a closed handle is detected.
 struct Table {
     std::mutex                 lock;
     TList<Block, &Block::link> blocks;
@@ -38,8 +38,8 @@ void AddFreeRecord(HandleRecord*& list, HandleRecord& record) {
     list = &record;
 }
 
-// Returns a record for a new handle. Those of closed handles are only reused when the current list is empty, so that
-// the use of a closed handle is detected (see Table).
+// Returns a record for a new handle. The records of closed handles are only reused when the current list is empty, so
+// that the use of a closed handle is detected (see Table).
 HandleRecord* AllocRecord(Table& table) {
     if (!table.freeLists[table.currentList])
         table.currentList ^= 1;                     // continue with the handles that were closed in the meantime

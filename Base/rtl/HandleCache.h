@@ -5,8 +5,8 @@
 #include <unordered_map>
 #include <vector>
 
-// A cache for objects that are often needed again unchanged. The key must contain everything that they depend on.
-// Unused objects are freed each time the cache has doubled in size.
+// A cache for objects that are often needed again unchanged. The key must contain everything that the objects depend
+// on. Unused objects are freed each time the cache has doubled in size.
 template <typename H>
 class THandleCache {
 public:

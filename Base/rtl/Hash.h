@@ -50,7 +50,7 @@ struct THashLink {
 };
 
 // A hash table with its links inside the elements. It never allocates memory for an element, and iterating over it
-// visits the elements in the order in which they were added. It doesn't own them.
+// visits the elements in the order in which they were added. The table doesn't own its elements.
 template <typename T, auto KeyMember, auto Link>
 class THash {
     using Key = std::remove_cvref_t<decltype(std::declval<const T&>().*KeyMember)>;

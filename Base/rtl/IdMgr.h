@@ -1,7 +1,7 @@
 #pragma once
 #include "Base/rtl/Array.h"
 
-// Assigns small numbers to objects. The number freed last is reused first. It doesn't own the objects.
+// Assigns small numbers to objects, which it doesn't own. The number freed last is reused first.
 template <typename T>
 class TIdMgr {
 public:

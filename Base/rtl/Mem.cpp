@@ -122,7 +122,7 @@ void MemFree(void* block) {
 size_t MemSize(const void* block) { return s_heap->ExeHeapSize(block); }
 
 void MemOutOfMemory(const char* file, int line) {
-    // If another thread is already reporting, this one only has to end.
+    // If another thread is already writing the report, only end this thread.
     if (s_outOfMemory.exchange(true))
         HostThreadExit(1);
     BlockReport{u"MemErr.log", false}.Run();

@@ -25,7 +25,7 @@ size_t MemSize(const void* block);    // usable size, which may be larger than r
 
 [[noreturn]] void MemOutOfMemory(const char* file = __builtin_FILE(), int line = __builtin_LINE());
 
-// For abnormal exits, which don't free all memory. It must not be reported as leaked then.
+// Call this before an abnormal exit, which doesn't free all memory, so that the rest isn't reported as leaked.
 void MemDisableLeakReport();
 
 struct MemStatus {

@@ -89,7 +89,7 @@ const Char* FindText(const Char* text, const Char* part, ConvertCase convertCase
     }
 }
 
-// Don't change the constants: the archive stores some of the results, and the ids of maps are made of others.
+// Don't change the constants: the archive stores some of the results, and map ids are calculated from others.
 template <typename Char, typename ConvertCase>
 u32 Hash(const Char* text, size_t maxLength, ConvertCase convertCase) {
     static constexpr u32 mixTable[16] = {0x92B9A528, 0x25D4FC88, 0xEDCBEFB8, 0x51063A80, 0x91341C61, 0x0261229D,
@@ -112,7 +112,7 @@ bool IsSpace(Char c) {
     return c == ' ' || (c >= '\t' && c <= '\r');
 }
 
-// Returns 36, more than any digit, for other characters.
+// Returns the value of a digit or letter. For other characters, returns 36, which is more than any digit.
 template <typename Char>
 u32 DigitValue(Char c) {
     c = ToLower(c);

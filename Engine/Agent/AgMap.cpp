@@ -31,7 +31,7 @@ void AgMap::ForEachIndex(const AgCells& cells, F&& visit) const {
     }
 }
 
-// Returns true if the agent has changed its cells. `cells` are the old ones, and are set to the new ones.
+// Changes the cells of an agent from `cells` to `newCells`, and updates `cells`. Returns true if they differ.
 bool AgMap::Move(Layer layer, u32 agent, AgCells& cells, const AgCells& newCells) {
     const AgCells clamped = Clamp(newCells);
     if (clamped == cells)

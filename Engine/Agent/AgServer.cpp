@@ -64,7 +64,7 @@ void AgOnSetTime(u32 time) {
     context.silentMs = 0;
     context.client.timer.SetTime(time);
     context.server.timer.SetTime(time);
-    // The times in the recorded motions are those of the old clock, so start new records.
+    // The recorded motions still have times of the old clock, so start new records.
     for (auto& [id, slot] : context.agents) {
         slot.history = {};
         context.track.OnMotionChanged(*slot.server);

@@ -106,15 +106,15 @@ std::optional<Expected> FindNearestReported(const AgHistory& history, size_t pat
         }
         if (best && !isWalking)
             break;
-        // All older paths ended before this one began, which may be too long ago.
+        // All older paths ended before this one began. If that was too long ago, don't search them.
         if (IsLater(now, path.node.time, TOLERANCE))
             break;
     }
     return best;
 }
 
-// Returns where the client copy of an agent should be. The server's reports may be a little early or late, so they
-// allow several positions. Of these, this is the one nearest to `clientPosition`.
+// Returns where the client copy of an agent should be. The server's reports may be a little early or late, so several
+// positions are possible. This function chooses the one nearest to `clientPosition`.
 Expected FindExpected(const AgHistory& history, const MapPoint& clientPosition, bool isWalking, u32 now) {
     const std::vector<AgHistoryNode>& nodes = history.nodes;
     const bool hasArrived = IsLater(now, history.targetTime, TOLERANCE);
@@ -340,8 +340,8 @@ void AgTrack::Reconcile() {
 }
 
 // Returns true if the player's character can walk to its expected position within a second and in a straight line, so
-// that it doesn't have to jump there. If neither copy walks, the character may be unable to, for example because it was
-// knocked down.
+// that it doesn't have to jump there. Returns false if neither copy walks, because the character may be unable to, for
+// example after it was knocked down.
 bool AgTrack::CanCatchUp(const AgSlot& slot, const MapPoint& position, const MapPoint& expectedPosition,
                          const MapPoint& destination) const {
     constexpr f32 maxSeconds = 1, maxPathLength = 10'000;
@@ -363,8 +363,8 @@ static f32 GetCatchUpFactor(const MapPoint& position, const MapPoint& expectedPo
     return distanceBehind <= -HALF_STEP ? 1 / CATCH_UP_FACTOR : 1;
 }
 
-// Removes all nodes before the path that the agent should be on from the history, and returns the node that begins this
-// path. Returns an empty node after the end of the last path; the caller then ignores it.
+// Returns the node that begins the path that the agent should be on, and removes all earlier nodes from the history. If
+// the last path has ended, returns an empty node, which the caller ignores.
 static AgHistoryNode RemoveEarlierNodes(AgHistory& history, const Expected& expected) {
     if (!expected.node)
         return {};

@@ -58,7 +58,7 @@ bool CAgent::IsServerCopy() const { return m_set.isServer; }
 u32 CAgent::Now() const { return m_set.timer.Now(); }
 
 // Posts the notification that an order of the player has ended. Only the client copy has orders. `value` was passed
-// with the order and is reset, so that it isn't reported for another one.
+// with the order. It is reset, so that it isn't reported again when another order ends.
 void CAgent::Notify(u32 type, u32& value) {
     if (!IsServerCopy())
         AgContext::Get().Post(type, id, std::exchange(value, 0));
@@ -339,7 +339,7 @@ void CAgent::Update(u32 now) {
     if (isDue(m_turnEnd))
         EndTurn();
 
-    // Run the checks that are due. A change that one of them makes also requires the following ones.
+    // Run the checks that are due. If one of them changes something, the following ones have to run, too.
     constexpr bool isTeleport = false;
     bool hasNewCells = false, isBlocked = false, hasContact = false;
     if (hasArrived || isDue(m_cellTime))

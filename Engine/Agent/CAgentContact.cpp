@@ -115,8 +115,8 @@ bool CAgent::AvoidObstacle(u32 now, const MapPoint& position, const MapObstacle&
     return true;
 }
 
-// Reacts to the obstacle that the agent touches, and to those that it touches on the detour around it. Returns true if
-// there was one.
+// Reacts to the obstacle that the agent touches, and then to any others that it touches on its detour. Returns true if
+// it has touched an obstacle.
 bool CAgent::CheckObstacles(u32 now, const MapPoint& position) {
     bool hasTouched = false;
     while (const auto obstacle = FindTouchedObstacle(now, position)) {
@@ -217,8 +217,8 @@ void CAgent::ReactToContact(u32 now, const MapPoint& position, const CAgent& oth
     UpdateCells(now, position);
 }
 
-// Returns another agent that this one touches. Returns null if there is none, and then reduces `delay` to the time in
-// ms until the next contact, if that is earlier.
+// Returns another agent that this one touches, or null. If there is none, also reduces `delay` to the time in ms until
+// the next contact, if that is earlier.
 const CAgent* CAgent::FindContact(u32 now, const MapPoint& position, bool isTeleport, u32& delay) const {
     for (u32 otherId : m_set.map.Find(AgMap::Bodies, m_reachCells)) {
         const CAgent* other = otherId == id ? nullptr : FindCopy(m_set, otherId);

@@ -44,7 +44,7 @@ intptr_t AtNameProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 struct AtPartyRecord { u32 player, count; GrColor color; };
 intptr_t AtPartyProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
-// A speech balloon. This frame and those below destroy themselves when their time is over.
+// A speech balloon. This frame and the types that follow destroy themselves when their time is over.
 struct AtMonologRecord {
     u32  agent;
     const char16_t* text;

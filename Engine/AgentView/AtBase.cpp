@@ -109,8 +109,8 @@ void AtAvoid::OnMouseMessage(const FrameMsg& msg, FrameArg a) const {
     }
 }
 
-// Starts with the box whose centre is the lowest. A box that was moved above another one can't meet it again, so the
-// inner loop ends.
+// Starts with the lowest box. A box that overlaps a lower one is moved on top of it, and then compared with all lower
+// boxes again. It can't overlap the same box twice, so the inner loop ends.
 void AtAvoidResolve(std::span<FrameRect*> boxes) {
     const auto getDoubledCentre = [](const FrameRect* box) { return box->bottom + box->top; };
     std::ranges::stable_sort(boxes, {}, getDoubledCentre);

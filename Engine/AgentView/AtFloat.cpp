@@ -69,7 +69,7 @@ f32 AtRising::AvoidOthers() {
     return totalShift;
 }
 
-// Moves the text aside if it overlaps others, and by another `margin`. The text appears with the next frame.
+// If the text overlaps others, moves it aside and leaves a gap of `margin`. The text appears with the next frame.
 void AtRising::Start(f32 margin) {
     for (AtRising& other : s_rising)
         other.Update();                                 // its agent and the camera may have moved
@@ -328,7 +328,7 @@ HandlePtr<HGrGeoset> AtModelNumber::AddIcon(u32 skill, f32 left, HandlePtr<HGrMa
     return MakeSquares(left, 0, SQUARE_SIZE, singleSquare, extent);
 }
 
-// Returns the material with the digits of a file. All numbers share it.
+// Returns the material for a texture file with digits. All numbers that use the file share the material.
 HGrMaterial GetDigitsMaterial(u32 file) {
     constexpr u32 sortOrder = 11;
     HandlePtr<HGrMaterial>& digits = s_digits[file];

@@ -104,7 +104,7 @@ void AtMonolog::Draw(const FrameRect& rect) const {
         MaterialFromFile(AV_FILE_BALLOON, GR_LAYER_CLAMPED | LAYER_FADED, GR_MATERIAL_FLAT).get(), GR_LAYER_EFFECTS);
     const HGrModel model = balloon.get();
     FrameAddModels(m_frame, 1, &model, 0);
-    // The text begins at the top, and the balloon is high enough that it doesn't reach the tail.
+    // The text begins at the top. The balloon is high enough to keep the text above the tail.
     const f32 side = BORDER + PADDING;
     const FrameRect textRect = {rect.left + side, rect.bottom, rect.right - side, rect.top - BORDER};
     FrameAddText(m_frame, {.text = m_shownText.c_str(), .rect = textRect, .color = 0xFFFFFFFF}, 0);

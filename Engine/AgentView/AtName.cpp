@@ -104,7 +104,7 @@ void AtName::Place() {
     FrameSetAlpha(m_frame, PrGetFlag(PrFlagNamesDontFade) ? 1 : 1 - (1 - minAlpha) * distanceFactor);
 }
 
-// Draws the mark of a marked agent to the right of the text, and a background.
+// Draws the background, if there is one. If the agent is marked, also draws the mark to the right of the text.
 void AtName::Draw(const FrameContentMsg& content) const {
     const FrameRect& r = content.frame;
     if (m_isMarked && content.layers & 1 << MARK_LAYER) {

@@ -129,7 +129,7 @@ void CAgent::SetModel(HandlePtr<HModel> model, f32 scale) {
     RefreshRing();
 }
 
-// The size and the other properties that `SetModel` reads depend on the files that were missing.
+// Sets the model again, because `SetModel` reads its size and other properties from the files that were missing.
 void CAgent::OnModelComplete() { SetModel(HandlePtr<HModel>(HandleDuplicate(m_model.get())), m_scale); }
 
 void CAgent::SetLying(bool on) {
@@ -156,7 +156,7 @@ bool CAgent::HitTest(const Vec3& origin, const Vec3& direction, f32& distance) c
                            distance);
 }
 
-// The tolerance is the width that is added to the agent for each unit of distance.
+// For each unit of distance from the origin, `tolerance` is added to the agent's radius, top and bottom.
 bool CAgent::HitCylinder(const Vec3& origin, const Vec3& direction, f32 length, f32 tolerance) const {
     if (m_alpha == 0)
         return false;

@@ -37,7 +37,7 @@ bool s_wasUndrawn;                      // the last tick has updated the animati
 bool s_isSecondAttack;
 std::optional<u32> s_shadowsBeforeCinematic;
 
-// Returns false and logs it if a value from the server is invalid.
+// Logs an error and returns false if a value from the server is invalid.
 bool CheckValue(bool isValid, u32 agent, const char* caller = __builtin_FUNCTION(), u32 line = __builtin_LINE()) {
     if (!isValid)
         LogPrintfOnce(LOG_ERROR, __FILE_NAME__, line, "%s: invalid value for agent %u", caller, agent);
@@ -150,8 +150,8 @@ void AgentViewShutdown() {
     s_isSecondAttack = false;
 }
 
-// Arrows and trails only move when they are drawn. Discards them if nothing is drawn for a while. Otherwise, those of a
-// whole fight would appear at the same time.
+// Arrows and trails only move when they are drawn. If nothing is drawn for a while, discards them, so that those of a
+// whole fight don't appear at the same time.
 static void DiscardUndrawn(f32 seconds) {
     constexpr f32 maxUndrawnSeconds = 1;
     s_wasUndrawn = s_undrawnSeconds > 0;
@@ -187,7 +187,7 @@ void AgentViewTick(f32 elapsedSeconds) {
     SelectTick(seconds);
 }
 
-// Adds the models of everything that belongs to agents. Returns which of them are the agents themselves.
+// Appends the models of the agents and of everything that belongs to them. Returns the range of the agents' own models.
 AvModelSpan AgentViewCollectDrawModels(std::vector<HGrModel>& models, f32 seconds) {
     const u32 firstModel = u32(models.size());
     s_undrawnSeconds = 0;

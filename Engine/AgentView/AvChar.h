@@ -37,8 +37,8 @@ enum WeaponType : u32 {
 };
 enum Hand : u32 { MAIN_HAND, OFF_HAND, HAND_COUNT };
 
-// The purposes of models that are attached to a character. Those from LINK_BOTH_HANDS on replace the items in its
-// hands.
+// The purposes of models that are attached to a character. LINK_BOTH_HANDS and the types after it replace the items in
+// the character's hands.
 enum LinkKind {
     LINK_ARROW, LINK_AURA, LINK_PLAYER_MARK, LINK_MARKER, LINK_EMOTE_PROPS, LINK_STATE_PROP,
     LINK_BOTH_HANDS, LINK_LEFT, LINK_RIGHT, LINK_FOREARM,
@@ -173,7 +173,7 @@ private:
     void RefreshAnimations();
     void PrepareSlotChange(AnimSlot slot);
     void PlaySlot(AnimSlot slot) { PlaySlot(slot, ChooseSequence(slot)); }
-    // If `seconds` is given, the sequence is played at the speed at which it takes that long.
+    // If `seconds` is given, adapts the speed so that the sequence takes that long.
     void PlaySlot(AnimSlot slot, Sequence sequence, std::optional<f32> seconds = {});
     bool PlayNamed(AnimSlot slot, u32 name, u32 variant);       // returns false if the model doesn't have the sequence
     bool PlayPendingSequence();

@@ -214,7 +214,7 @@ void CChar::PlayAction(const ActionChar& action) {
     case ActionType::Equip: return Equip(action.key, action.id);
     case ActionType::PickUp: return PickUp();
     case ActionType::CompositeChanged:
-        // Several of them can follow each other. Refresh the composite only once.
+        // Several of these actions can follow each other. Only refresh the composite for the last one.
         if (m_actions.IsEmpty() || m_actions.Head()->type != ActionType::CompositeChanged)
             RefreshComposite();
         return;
@@ -230,7 +230,7 @@ void CChar::PlayAction(const ActionChar& action) {
     }
 }
 
-// The character bends down. The item disappears when its hand reaches the ground.
+// Makes the character bend down. The item disappears when the character's hand reaches the ground.
 void CChar::PickUp() {
     if (SlotGet(m_slot).priority < SlotGet(SLOT_PICK_UP).priority)
         PlaySlot(SLOT_PICK_UP);
@@ -277,7 +277,7 @@ void CChar::CancelAttack(bool isSkill) {
 // ---- Gestures ----
 
 // Plays an emote or another sequence that the server has chosen. An emote can have props or a companion. With
-// SEQUENCE_CONTINUES, those of the current emote are kept.
+// SEQUENCE_CONTINUES, the props and the companion of the current emote are kept.
 void CChar::PlayNamedSequence(const ActionChar& action) {
     if (!CanPlay(SLOT_NAMED))
         return;
@@ -325,7 +325,7 @@ u32 CChar::GetPrimaryProfession() const {
 bool CChar::StartProfessionEmote(u32 flags) {
     if (m_costume)
         return false;
-    // The model's profession decides. The primary profession can be another one, but must have the same kind of emote.
+    // The emote depends on the model's profession. The primary one can differ, but must have the same kind of emote.
     const ProfessionEmote* emote = FindProfessionEmote(Definition().profession);
     const ProfessionEmote* primaryEmote = FindProfessionEmote(GetPrimaryProfession());
     if (!emote || !primaryEmote || emote->kind != primaryEmote->kind || !(flags & emote->kind))
@@ -402,7 +402,7 @@ std::optional<Sequence> CChar::FindSkillSequence(const SkillRecord& skill) const
     return sequence ? sequence : m_anim->FindNamed(m_stance, skill.sequences[1]);
 }
 
-// Shows that a skill begins. Attack skills are also played like an attack, others when `UseSkill` is called.
+// Shows that a skill begins. For attack skills, also plays the attack. Other skills are played by `UseSkill`.
 void CChar::ActivateSkill(const ActionChar& action) {
     const SkillRecord& skill = BeginSkill(action.id);
     const f32 interval = skill.activationSeconds ? skill.activationSeconds : m_attackInterval;
@@ -412,7 +412,7 @@ void CChar::ActivateSkill(const ActionChar& action) {
     NotifyWindows(UI_MSG_SKILL_STARTED, SkillStartedMsg{agent, action.id, times.hit, times.total});
 }
 
-// Plays the attack of an attack skill, and returns its times. `interval` is the number of seconds that replaces the
+// Plays the attack of an attack skill, and returns its times. `interval` is in seconds, and is used instead of the
 // character's attack interval.
 CChar::AttackTimes CChar::PlaySkillAttack(const ActionChar& action, const SkillRecord& skill, f32 interval) {
     constexpr u32 effectAttack = 620;

@@ -18,7 +18,7 @@ HandlePtr<HGrMaterial> s_material;
 HandlePtr<HGrModel> s_pointer;
 f32 s_pointerAngle;                                     // the pointer moves up and down with its sine
 
-// Places a model so that its x points to the right on the screen and its y up.
+// Turns a model to the camera: its x axis points to the right on the screen, and its y axis points up.
 void FaceCamera(HGrModel model, const Vec3& position, f32 scale) {
     const Vec2 look = CameraLookFlat() * scale;
     const GrTransScope world(GR_TRANS_WORLD);
@@ -50,7 +50,7 @@ constexpr f32 TEXTURE_WIDTH = 256, TEXTURE_HEIGHT = 128;
 constexpr u32 STRIP_HEIGHT = 32, MARGIN = 2;
 constexpr f32 INNER_WIDTH = TEXTURE_WIDTH - 2 * MARGIN, INNER_HEIGHT = STRIP_HEIGHT - 2 * MARGIN;
 
-// A piece of the bar. Its ends are fractions of the bar's width. It shows the same part of one of the strips.
+// A piece of the bar, from `left` to `right` in fractions of the bar's width. It shows the same section of a strip.
 struct BarPiece {
     f32 left, right;
     u32 strip;
@@ -74,7 +74,7 @@ void CCharBar::Build(f32 fraction, bool isHighlighted) {
     m_isHighlighted = isHighlighted;
     const f32 endWidth = std::min(maxEndWidth, fraction / 2);
     const u32 fullStrip = isHighlighted ? 1 : 0;
-    // The full part is shorter than `fraction` by the width of the right end, which belongs to it if the bar is full.
+    // Leave out the width of the right end, which is a separate piece and also looks full if the bar is full.
     const f32 fullPartEnd = fraction - endWidth;
     const BarPiece pieces[] = {{0, endWidth, fullStrip},
                                {endWidth, fullPartEnd, fullStrip},

@@ -358,7 +358,7 @@ void CChar::ChangeState(u32 state) {
     CCharDataNotifyState(agent, oldState, state);
 }
 
-// Does the part of dying that is visible immediately. In the next update, `FinishDeath` makes the character fall.
+// Shows what changes immediately when the character dies. In the next update, `FinishDeath` makes the character fall.
 void CChar::Die() {
     shown.EmptyPools();
     if (m_allegiance != CHAR_RELATION_ALLY)

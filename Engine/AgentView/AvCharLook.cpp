@@ -230,7 +230,7 @@ void CChar::RebuildComposite() {
             CompositeSetSlotItem(m_composite.get(), slot, item, 0);
 }
 
-// Called when the files of the model have arrived. Its size, colours and animations were those of a placeholder.
+// Called when the files of the model have arrived. Before, the model had a placeholder's size, colours and animations.
 void CChar::OnModelComplete() {
     RebuildComposite();
     if (m_costume)
@@ -395,7 +395,7 @@ u32 CChar::GetMaterialWord(u32 slot) const {
 
 // ---- Attached models ----
 
-// Adds the models that remain when the character changes its model, and that return when it is resurrected.
+// Adds the attached models that the character keeps when its own model changes, and gets back when it is resurrected.
 void CChar::AddLastingLinks() {
     if (shown.state & AV_STATE_PROP)
         AddLinkObject(LINK_STATE_PROP, 0, AV_FILE_STATE_PROP);
@@ -412,8 +412,8 @@ void CChar::AddLastingLinks() {
     AddLinkObject(LINK_MARKER, *m_marker, ConstNpcBangGet(*m_marker).files[version]);
 }
 
-// Returns the scale of a model that is attached to the character, or 0 to keep its own. Auras are made for characters
-// with EFFECT_RADIUS, and adapted to others unless the file of the character has a scale.
+// Returns the scale of a model that is attached to the character, or 0 to keep its own. Auras are designed for
+// characters with the radius EFFECT_RADIUS. For others, they are scaled, unless the character's file has a scale.
 f32 CChar::GetLinkScale(LinkKind kind, u32 key) const {
     const f32 fileScale = ModelGetFileScale(Model());
     const bool isAura = kind == LINK_AURA && key != AURA_NONE;

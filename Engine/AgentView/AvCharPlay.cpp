@@ -68,8 +68,8 @@ void CChar::PlaySlot(AnimSlot slot, Sequence sequence, std::optional<f32> second
     m_triggers.Cancel(TriggerKind::Footstep);
 }
 
-// Plays a sequence. `variant` counts from 1, and 0 selects a random one. If the model doesn't have the sequence yet, a
-// looping one starts when its file has been loaded.
+// Plays a sequence. `variant` counts from 1, and 0 selects a random one. If the model doesn't have the sequence yet, it
+// is played when its file has been loaded, but only if it loops.
 bool CChar::PlayNamed(AnimSlot slot, u32 name, u32 variant) {
     u32 count, first;
     ModelFindSequence(Model(), name, count, first);
@@ -92,7 +92,7 @@ bool CChar::PlayPendingSequence() {
     return true;
 }
 
-// Starts the sequence that was chosen last. This is done when the model is drawn, so that it blends only once.
+// Starts the sequence that was chosen last. Called when the model is drawn, so that it blends only once per frame.
 void CChar::StartSequence() {
     if (!std::exchange(m_hasNewSequence, false))
         return;
@@ -170,7 +170,7 @@ void CChar::PlayMoveOrIdle() {
     PlaySlot(moving != SLOT_NONE ? moving : ChooseIdleSlot());
 }
 
-// Chooses what follows the animation that has ended. After slots that aren't listed, nothing does.
+// Chooses the animation that follows the one that has ended. Slots that aren't listed have no following animation.
 void CChar::OnAnimationEnd() {
     if (SlotHas(SLOT_IS_MOVING))
         return PlaySlot(m_slot, m_sequence);

@@ -293,7 +293,7 @@ Print BuildPrint(const MapPoint& point, Vec2 direction, f32 length, bool isRight
     return print;
 }
 
-// A filled cell of the trail has a point, which is packed as `AvTrailGrid` describes. `inCell` is from 0 to 1.
+// Packs the trail's point in a cell as `AvTrailGrid` describes. `inCell` is its position in the cell, from 0 to 1.
 u16 PackTrailPoint(Vec2 inCell) {
     const Vec2 steps = inCell * TRAIL_STEPS;
     return u16(AvTrailGrid::FILLED | u32(steps.y) << 6 | u32(steps.x));

@@ -171,7 +171,7 @@ void ShowGhost(const PendingGhost& pending) {
     }
 }
 
-// Returns true if its file and the model of its owner have been loaded.
+// Returns true if the ghost's file and the model of its owner have been loaded.
 bool IsReady(const PendingGhost& ghost) {
     const CAgent* owner = FindAgent(ghost.owner);
     return ModelFileIsReady(ghost.file) && FileArchiveHasStream(nullptr, ghost.file, 0) &&

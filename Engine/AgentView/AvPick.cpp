@@ -32,8 +32,8 @@ std::optional<f32> Score(u32 agent) {
     return score <= maxScore ? std::optional(score) : std::nullopt;
 }
 
-// Returns the agent with the lowest score that isn't in the cycle yet or, going backward, that with the highest score.
-// Returns 0 if there is none.
+// Of the agents that aren't in the cycle yet, returns the one with the lowest score or, going backward, with the
+// highest. Returns 0 if there is none.
 u32 FindUnvisited(bool isBackward) {
     u32 best = 0;
     f32 bestOrder = NEVER;
@@ -50,8 +50,8 @@ u32 FindUnvisited(bool isBackward) {
     return best;
 }
 
-// Adds an agent after the last one of the cycle or, going backward, before the first one, and returns it. If all have
-// been visited, this is the agent at the other end of the cycle. Returns 0 if there is none.
+// Adds an agent at the end of the cycle or, going backward, at the beginning, and returns it. If all agents have been
+// visited, moves the one at the other end of the cycle. Returns 0 if there is none.
 u32 ExtendCycle(bool isBackward) {
     std::vector<u32>& visited = s_cycle.visited;
     u32 next = FindUnvisited(isBackward);
@@ -211,8 +211,8 @@ u32 PickByDrawnPart(const std::vector<Candidate>& candidates, const PointerRay& 
 
 }  // namespace
 
-// Prefers agents whose body is under the pointer to those of which only a weapon or another drawn part is. Also updates
-// which agents are marked as hovered.
+// Returns the agent under the pointer, or 0. Agents whose body is hit take precedence over agents of which only a
+// weapon or another drawn part is hit. Also updates which agents are marked as hovered.
 u32 AgentViewPick(u32 mask, Vec2 screen) {
     PointerRay ray;
     GrTransUnproject(ray.origin, false, screen);

@@ -19,8 +19,8 @@ struct Projectile {
 };
 std::vector<Projectile> s_projectiles;
 
-// Returns the gravity with which the arc is above all obstacles. `drop` is the difference of z between start and end,
-// and `length` the horizontal distance. z points down.
+// Returns the gravity of the arc: the default, or more if it is needed to clear all obstacles, up to a maximum. `drop`
+// is the difference of z between start and end, and `length` the horizontal distance. z points down.
 f32 FindGravity(const Vec3& start, f32 drop, f32 length, f32 seconds, std::span<const Vec3> obstacles) {
     constexpr f32 defaultGravity = 720, maxGravity = 7200;
     f32 gravity = defaultGravity;
@@ -62,7 +62,7 @@ bool Advance(Projectile& projectile, f32 seconds, std::vector<HGrModel>& models)
 
 }  // namespace
 
-// The height of the arc is z(t) = start.z + verticalSpeed * t + gravity * t^2. The vertical speed follows from the end.
+// On the arc, z(t) = start.z + verticalSpeed * t + gravity * t^2. The vertical speed is chosen to reach the end.
 std::optional<ProjArc> ProjPlanArc(const Vec3& start, const Vec3& end, f32 seconds, std::span<const Vec3> ground) {
     constexpr f32 maxVerticalSpeed = 5000, maxStraightSeconds = 0.25f;
     const Vec2 path = Flat(end - start);

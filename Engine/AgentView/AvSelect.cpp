@@ -47,7 +47,7 @@ void MoveMark(u32 from, u32 to, SetMark setMark) {
         setMark(*view, true);
 }
 
-// Marks the secondary target, if it has to be shown, instead of the previous one.
+// Removes the mark of the previous secondary target, and marks the current one if it has to be shown.
 void UpdateSecondaryMark(u32 oldSecondary) {
     const CAgent* oldView = FindAgent(oldSecondary);
     const bool wasShown = oldView && oldView->Has(VIEW_SECONDARY);
@@ -76,9 +76,9 @@ void SelectSet(u32 target, u32 secondary) {
                                                          .targetChanged = target != oldTarget});
 }
 
-// Returns how suitable an enemy is as a target. `cosine` is that of the angle between the enemy's direction and the
-// camera's. Very close enemies score up to 1.2, depending on their distance. Others score up to 1 if they are straight
-// ahead, and 0 if they are 60 degrees or more to the side.
+// Returns how suitable an enemy is as a target. `cosine` is the cosine of the angle between the camera's direction and
+// the direction to the enemy. Very close enemies score up to 1.2, depending on their distance. Others score up to 1 if
+// they are straight ahead, and 0 if they are 60 degrees or more to the side.
 f32 GetAheadScore(f32 distance, f32 cosine) {
     constexpr f32 closeDistance = 168, farDistance = 12500;
     const f32 closeness = std::max(1 - distance / closeDistance, 0.0f), farCloseness = 1 - distance / farDistance;

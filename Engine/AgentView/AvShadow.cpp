@@ -35,8 +35,8 @@ struct Shadows {
     f32 sunSine = 1, sunCosine = 0;                     // the cosine is negative if the sun is on the other side
 } s_shadows;
 
-// Creates the textures that the shadows share. Their number and size depend on the quality. The models are drawn into
-// the scratch texture first, which `copy` then draws into the texture of the shadow.
+// Creates the textures that the shadows share. Their number and size depend on the quality. Models are first drawn into
+// the scratch texture. `copy` then draws the scratch texture into the shadow's own texture.
 void CreatePool() {
     const bool canDrawIntoTextures = GrDevGetSetting(nullptr, GR_SETTING_CAPS) & DX_CAP_TARGETS;
     const auto [count, size] = POOLS[canDrawIntoTextures ? s_quality : 0];
@@ -55,7 +55,7 @@ void CreatePool() {
     ModelFillTarget(s_shadows.copy.get());
 }
 
-// Returns the colour that is subtracted from that of the ground. With more ambient light, the shadow is lighter.
+// Returns the colour that is subtracted from the ground's colour. With more ambient light, the shadow is lighter.
 GrColor ShadowColor(f32 strength) {
     const MapLight light = MapGetLight(0);
     const Color32 sun = Color32::FromArgb(light.sunColor), ambient = Color32::FromArgb(light.ambientColor);
@@ -125,8 +125,8 @@ void CShadow::SetHasTexture(bool on) {
     }
 }
 
-// The shadows with priority get the textures first, and then the nearest ones. If `isImmediate` is false, those that
-// change fade out first.
+// The shadows with priority get the textures first, and then the nearest ones. If `isImmediate` is false, shadows that
+// gain or lose a texture fade out first.
 void CShadow::AssignTextures(const Vec3& centre, bool isImmediate) {
     const auto getOrder = [&](const CShadow* shadow) {
         constexpr f32 first = -1;
@@ -253,8 +253,8 @@ void CShadow::Measure(std::span<const HGrModel> parts) {
         UpdateOverlay();
 }
 
-// Fits the overlay to the area of the shadow, which reaches from the feet to the side that is away from the sun. The
-// length is negative if that side is at smaller x.
+// Fits the overlay to the area of the shadow, which extends from the feet in the direction away from the sun. `length`
+// is negative if the shadow falls towards smaller x.
 void CShadow::UpdateOverlay() {
     const f32 radius = m_extent.radius, length = m_extent.height * s_shadows.sunCosine / s_shadows.sunSine;
     const Rect rect = {std::min(length, 0.0f) - radius, -radius, std::max(length, 0.0f) + radius, radius};

@@ -19,8 +19,8 @@ constexpr struct { u32 kind, material, file; } HITS[] = {
 // By type of weapon
 constexpr u32 CROWD_HITS[15] = {0, 0, 78952, 78953, 175227, 205545, 0, 35027};
 constexpr u32 ARROW = 79815, AXE = 78310, SWORD = 79085;
-// For materials that aren't in HITS. The types from 1 on are bow, axe, hammer, daggers, scythe, spear and sword, then
-// rods and staffs. Those without sounds use the ones of a similar type.
+// For materials that aren't in HITS. Types 1 to 7 are bow, axe, hammer, daggers, scythe, spear and sword. The others
+// are rods and staffs. Types without their own sounds use those of a similar type.
 constexpr u32 PLAIN_HITS[15] = {0,      ARROW,  AXE,    AXE,    SWORD,  SWORD,  ARROW, SWORD,
                                 111858, 107746, 111859, 107738, 111861, 107742, 111860};
 constexpr u32 HIT_BLUNT = 3;
@@ -141,7 +141,7 @@ void AvSoundPlayScripted(u32 kind, u32 materials, u32 outcome, const Vec3& posit
                {{KIND, kind}, {OUTCOME, outcome}, {material, MathHighBit(materials)}});
 }
 
-// Plays shortly before the projectile arrives, and near its target.
+// Plays the sound of a projectile near its target, shortly before it arrives.
 void AvSoundPlayFlight(const Vec3& from, const Vec3& to, f32 seconds, bool isOwn) {
     constexpr u32 FILE = 301114, delayMs = 0xF604410C;
     PlayScript(FileIdToName(FILE), from + (to - from) * 0.9f, 0, isOwn,

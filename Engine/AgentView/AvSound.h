@@ -23,7 +23,7 @@ void AvSoundPlayHit(const HitSound& hit);
 // Plays the sound of an attack that does no damage, for example because it is blocked. `outcome` is the reason.
 void AvSoundPlayScripted(u32 kind, u32 materials, u32 outcome, const Vec3& position, bool isOwn);
 void AvSoundPlayFlight(const Vec3& from, const Vec3& to, f32 seconds, bool isOwn);
-// The two sounds of a step: that of the armour, and that of the foot on the ground.
+// A step has two sounds. `AvSoundPlayStep` plays the armour, and `AvSoundPlayMaterial` the foot on the ground.
 void AvSoundPlayStep(u32 materials, const Vec3& position, bool isOwn);
 void AvSoundPlayMaterial(HModel model, u32 foot, u32 profession, u32 ground, const Vec3& position, bool isOwn);
 void AvSoundPlayFizzle(const Vec3& position, bool isOwn);

@@ -62,7 +62,7 @@ u32 SeqVariant(u32 name, u32 variant) {
     return row == std::end(VARIANTS) ? 0 : row->variants[variant - 1];
 }
 
-// Registers the sequences that models play instead of ones that they don't have, for all stances.
+// Registers the sequences that models play in place of missing ones, for all stances.
 void SeqRegisterFallbacks() {
     constexpr char stances[] = {'b', 'h', 'w', 's', 'u', 't', 'p', 'd', '\0'};      // '\0' isn't the letter of a stance
     static constinit bool isDone = false;

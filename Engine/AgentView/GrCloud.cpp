@@ -178,7 +178,7 @@ bool CGrCloud::Move(Particle& particle, f32 seconds) const {
     });
 }
 
-// Creates a particle at a fraction of the emitter's path. Its velocity combines that of the emitter with random ones.
+// Creates a particle at a fraction of the emitter's path. Its velocity combines the emitter's own with random ones.
 Particle CGrCloud::CreateParticle(const Emitter& emitter, const EmitterPath& path, f32 fraction) const {
     Vec3 position = path.PositionAt(fraction);
     const Vec3 offset = emitter.GetOffset(position);

@@ -54,15 +54,15 @@ Ribbon& Get(HGrStreak handle, u32 ribbon) {
     return Get(handle).ribbons[ribbon];
 }
 
-// Returns the shift of the texture along the ribbon. The texture moves with the head, where its coordinate is 1, or
-// stays where it is. In the second case, whole repetitions are subtracted to keep the coordinates small. `headTexture`
-// is the coordinate of the head without a shift.
+// Returns the shift of the texture along the ribbon. The texture either moves with the head, whose coordinate is then
+// always 1, or stays in place. If it stays, whole repetitions are subtracted to keep the coordinates small.
+// `headTexture` is the coordinate of the head without a shift.
 f64 GetTextureShift(const Ribbon& ribbon, f64 headTexture) {
     return ribbon.flags & GR_RIBBON_TEXTURE_STAYS ? -std::floor(headTexture) : 1 - headTexture;
 }
 
 // Writes two vertices for each point, and returns the end of the written ones. The `advance` of a point is the time or
-// distance that the ribbon had covered there.
+// distance that the ribbon had covered when the point was added.
 CGrEffect::Vertex* WriteVertices(CGrEffect::Vertex* vertex, const Ribbon& ribbon, const GrMatrix34& world) {
     const f64 texturePerAdvance = ribbon.textureScale / ribbon.lifetime;
     const f64 shift = GetTextureShift(ribbon, ribbon.points.back().advance * texturePerAdvance);
@@ -109,8 +109,8 @@ void MovePoints(Ribbon& ribbon, f32 elapsed, const Vec3& acceleration) {
         ribbon.points.pop_front();
 }
 
-// Creates a point that the ribbon has left behind since the last update. `fraction` is how far along the ribbon's path
-// since then the point was created, and `age` is how long it has been moving and fading.
+// Creates a point that the ribbon has left behind since the last update. `fraction` is the point's position on the path
+// that the ribbon has covered since then, and `age` is how long the point has been moving and fading.
 Point CreatePoint(const Ribbon& ribbon, const Edges& current, f32 age, f32 fraction, const Vec3& acceleration) {
     Point point = {current, std::max(1 - age / ribbon.lifetime, 0.0f), ribbon.lastPointAdvance};
     for (u32 side : {0, 1}) {

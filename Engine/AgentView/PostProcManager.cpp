@@ -69,7 +69,7 @@ void Fade(f32 target, f32 seconds) {
         s_settings.master.Set(target);
 }
 
-// Returns a model that brightens the image: it multiplies it by twice a light grey.
+// Returns a model that brightens the image by multiplying its colours by twice a light grey.
 HGrModel GetBrighteningModel() {
     constexpr u32 sortOrder = 15;
     if (!s_brightening) {
@@ -236,8 +236,8 @@ void PostProcManagerApply(std::vector<HGrModel>& models, const std::vector<HGrMo
     if (!needsPasses || !canUsePasses || !PostProcPrepareTargets())
         return RenderWithoutPasses(models, background, !isDebugView);
 
-    // Draw on the screen first if that is antialiased, because textures aren't. The motion blur needs this, too: the
-    // texture still has the previous scene.
+    // Draw on the screen first if that is antialiased, because textures aren't. The motion blur needs this, too,
+    // because it reads the previous scene from the texture.
     const bool startsOnScreen = effects.isBlurred || GrDevGetSetting(nullptr, GR_SETTING_ANTIALIAS) != 0;
     DrawScene(models, background, startsOnScreen, effects.isBlurred);
     // Now the scene is in the texture. It is also on the screen if it was drawn there.

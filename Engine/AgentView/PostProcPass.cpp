@@ -110,7 +110,7 @@ const Pass COMBINES[] = {
         lrp_d2 r0, c2.a, r1, r0
         mad_x2 r0, t1, c0, r0)"},
 };
-// The pixel constants of all passes, from c0 on. The motion blur's amount is in c0.
+// The constants c0 to c3 of the pixel shaders, for all passes. For the motion blur, c0 is the amount.
 enum : u32 { BLOOM, SATURATION, TINT, INVERSE_TINT };
 constexpr const char* CONSTANT_NAMES[] = {"BloomAmount", "PostProcSaturation", "PostProcTintColor",
                                           "PostProcTintColorComp"};
@@ -216,7 +216,7 @@ void DrawBlur(Vec2 direction, PostProcTarget from, PostProcTarget to) {
     Draw(BLUR, from, to);
 }
 
-// Returns false if the device can't draw into one of the targets. It only reports that at the end of a scene.
+// Returns false if the device can't draw into one of the targets. The device only reports this at the end of a scene.
 bool AreTargetsUsable() {
     bool areUsable = true;
     for (u32 target = POST_TARGET_GLOW; areUsable && target < POST_TARGET_COUNT; ++target) {

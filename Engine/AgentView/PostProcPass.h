@@ -25,7 +25,7 @@ struct PostProcStyle {
     f32  tintAmount = 0, saturation = 1;
 };
 
-// Prepares the targets for the current size of the screen. After a failure, it returns false until PostProcRelease.
+// Prepares the targets for the current size of the screen. Once this has failed, returns false until PostProcRelease.
 bool PostProcPrepareTargets();
 void PostProcRelease();
 void PostProcSetTarget(PostProcTarget target, bool withDepth);

@@ -34,8 +34,7 @@ enum : u32 {
 
 inline void CtlBtnSetText(HFrame button, const char16_t* coded) { FrameSendMessage(button, CTL_BTN_SET_TEXT, coded); }
 
-// Text that can be clicked. Create parameter: the coded text. The style bits for the alignment are those of
-// CtlTextProc.
+// Text that can be clicked. Create parameter: the coded text. It has the same alignment styles as CtlTextProc.
 intptr_t CtlTextBtnProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
 enum : u32 {

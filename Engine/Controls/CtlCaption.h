@@ -7,8 +7,8 @@
 // background, and again when the language changes.
 class CtlCaption {
 public:
-    // `number` distinguishes the control's texts from each other. It is part of the key with which the decoded text
-    // arrives. The key also tells them apart from the texts of the frame's other procedures.
+    // `number` distinguishes the control's texts from each other. It is part of the key in FRAME_MSG_TEXT, which also
+    // distinguishes them from the texts of the frame's other procedures.
     explicit CtlCaption(u32 number = 0) : m_key(0x43746C00 + number) {}
 
     void Set(HFrame frame, const char16_t* codedOrNull);

@@ -130,7 +130,7 @@ private:
     void OnPress(const FrameMouseMsg& mouse);
     void SelectWord(size_t index);
 
-    // Layout. `shown` is the result of GetShownText, `lines` that of GetLines.
+    // Layout. `shown` comes from GetShownText, and `lines` from GetLines.
     SecretString GetShownText() const;
     std::vector<Line> GetLines(const u16string& shown) const;
     f32 GetWidth(u16string_view text) const { return CtlTextWidth(m_frame, text); }
@@ -308,7 +308,7 @@ void CtlEdit::Wipe(u16string& text) const {
     text.clear();
 }
 
-// Cuts off what exceeds the maximum length, without splitting a surrogate pair.
+// Truncates the text to the maximum length, without splitting a surrogate pair.
 u16string_view Truncate(u16string_view text, size_t maxLength) {
     if (text.size() <= maxLength)
         return text;
@@ -316,8 +316,8 @@ u16string_view Truncate(u16string_view text, size_t maxLength) {
     return text.substr(0, splitsPair ? maxLength - 1 : maxLength);
 }
 
-// Replaces a part of the text, and puts the caret at the end of the new part. Cuts off what exceeds the maximum length.
-// Returns false if there is nothing to change.
+// Replaces a part of the text, and puts the caret at the end of the new part. Truncates the new part if the text would
+// become too long. Returns false if there is nothing to change.
 bool CtlEdit::Replace(Range range, u16string_view replacement) {
     if (m_maxLength > 0) {
         const size_t maxLength = m_maxLength - 1;       // without the terminator
@@ -338,7 +338,7 @@ void CtlEdit::OnTextChanged() {
     ScrollToCaret();
 }
 
-// Changes by the player (Insert, Erase and ChangeCompletion) also notify the owner.
+// Insert, Erase and ChangeCompletion are called for changes by the player, so they also notify the owner.
 void CtlEdit::Insert(u16string_view text) {
     if (m_isReadOnly || !Replace(GetSelection(), text))
         return;
@@ -434,8 +434,8 @@ void CtlEdit::EraseStep(bool isForward, bool isWholeWord) {
     Erase(HasSelection() ? GetSelection() : Range{std::min(m_caret, target), std::max(m_caret, target)});
 }
 
-// Moves the caret by one character or word. Moving by a character cancels a selection: the caret then goes to the end
-// of the selection that lies in that direction.
+// Moves the caret by one character or word. Moving by a character cancels a selection: the caret then goes to the start
+// or the end of the selection, depending on the direction.
 void CtlEdit::MoveStep(bool isForward, bool isWholeWord, bool isSelecting) {
     const bool cancelsSelection = HasSelection() && !isSelecting && !isWholeWord;
     size_t target = GetStepTarget(isForward, isWholeWord);
@@ -483,8 +483,8 @@ bool CtlEdit::OnKeyDown(const FrameKeyMsg& key) {
     return isControlHeld && HandleShortcut(key);
 }
 
-// Shortcuts follow the letters of the keyboard layout. On a layout without Latin letters, they are where an English
-// keyboard has them.
+// Shortcuts follow the letters of the keyboard layout. On a layout without Latin letters, they use the same keys as on
+// an English keyboard.
 bool CtlEdit::HandleShortcut(const FrameKeyMsg& key) {
     const char16_t letter = OsInputKeyToChar(key.code);
     const bool isLatin = letter >= u'A' && letter <= u'Z';

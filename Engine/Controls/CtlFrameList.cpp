@@ -145,8 +145,8 @@ private:
         UpdateLayout();
     }
 
-    // Returns the item with the id `query.reference`. Several items can have that id. If `query.frame` contains one of
-    // them, that one is meant.
+    // Returns the item with the id `query.reference`. If several items have that id, returns the one in `*query.frame`
+    // or, if none of them is there, the first one.
     HFrame FindReference(const CtlFrameListAdjacent& query) const {
         const HFrame item = query.frame ? *query.frame : 0;
         const bool isInList = std::ranges::find(m_items, item) != m_items.end();
@@ -252,8 +252,8 @@ private:
         FrameNotifyParent(m_frame, CTL_FRAME_LIST_NOTIFY_DESELECTED, id);
     }
 
-    // The owner may select another item when it is notified of the deselection, and so may the item when it gets
-    // CTL_ITEM_SELECTED. That one then stays selected.
+    // Message handlers may select another item: the owner when it is notified of the deselection, or `item` when it
+    // gets CTL_ITEM_SELECTED. The other item then stays selected.
     void Select(HFrame item) {
         if (item == m_selected)
             return;
@@ -267,7 +267,7 @@ private:
             FrameNotifyParent(m_frame, CTL_FRAME_LIST_NOTIFY_SELECTED, FrameGetChildId(item));
     }
 
-    // Skips titles between the items, which ignore the mouse.
+    // Like FindAdjacent, but skips hidden items, and titles between the items, which ignore the mouse.
     HFrame FindSelectable(CtlAdjacent mode, HFrame reference) const {
         const CtlAdjacent direction = mode == CTL_FIRST || mode == CTL_NEXT ? CTL_NEXT : CTL_PREVIOUS;
         HFrame item = FindAdjacent(mode, reference, true);

@@ -10,7 +10,7 @@ namespace {
 constexpr u32 AREA = ~1u;                       // child id; the tabs have their keys as ids
 constexpr u32 PAGE_DESTROYED = 80;              // sent by the area; a: key
 
-// The parent of all pages, of which it shows one.
+// The parent of all pages. Only one of them is shown at a time.
 intptr_t AreaProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     switch (msg.message) {
     case FRAME_MSG_MEASURE: {
@@ -169,7 +169,7 @@ private:
     };
 
     // Arranges the tabs next to each other from the top left, in as many rows as they need. Their positions are
-    // relative to the top left corner of the control. y points up, so theirs are negative.
+    // relative to the top left corner of the control. y points up, so the y of a tab is negative.
     TabArea ArrangeTabs(f32 availableWidth) const {
         TabArea area;
         for (const Page& page : m_pages)

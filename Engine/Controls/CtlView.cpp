@@ -117,7 +117,7 @@ private:
 
     void UpdateLayout() { CtlUpdateLayout(m_frame); }
 
-    // Returns true if the content is a text and `coded` is another one.
+    // Returns true if the content is a text control and `coded` differs from its current text.
     bool IsNewText(const char16_t* coded) const {
         if (!FrameHasProc(m_content, CtlTextMlProc))
             return false;
@@ -199,8 +199,8 @@ private:
         m_axes[VERT].contentSize = canScrollVert ? std::max(desired.height, view.height) : view.height;
     }
 
-    // Adds the bar of this axis if the content needs it and doesn't have it yet. Returns true if so. `available` is
-    // then smaller, except for the vertical bar of a chat, whose margin is already reserved.
+    // Adds the scroll bar of this axis if the content needs one and has none yet. Returns true if it was added. This
+    // reduces `available`, except for the vertical bar of a chat, whose margin is already reserved.
     bool AddBarIfNeeded(u32 axis, FrameRect& available) {
         if (!m_isActive || m_axes[axis].hasBar || m_axes[axis].GetMaxPosition() == 0)
             return false;

@@ -26,7 +26,7 @@ struct Mixture {
     const EnvRecord *clouds, *sun, *water;        // `sun` supplies the sun's texture
 };
 
-// The members of one part of the settings, such as the fog, that are averaged. Colours are averaged channel by channel.
+// Lists the members to average in one part of the settings, such as the fog. Colours are averaged channel by channel.
 template <typename Part>
 struct MixedMembers {
     std::vector<f32 Part::*> numbers;
@@ -36,7 +36,7 @@ const MixedMembers<EnvPostPart> POST = {{&EnvPostPart::bloom, &EnvPostPart::satu
                                         {&EnvPostPart::tint}};
 const MixedMembers<EnvFogPart> FOG = {
     {&EnvFogPart::start, &EnvFogPart::end, &EnvFogPart::hazeStart, &EnvFogPart::hazeEnd}, {&EnvFogPart::color}};
-// `sunAngle` isn't mixed: that of the default environment always applies.
+// `sunAngle` isn't mixed: the default environment's angle always applies.
 const MixedMembers<EnvLightPart> LIGHT = {{&EnvLightPart::ambientIntensity, &EnvLightPart::sunIntensity},
                                           {&EnvLightPart::ambientColor, &EnvLightPart::sunColor}};
 const MixedMembers<EnvSkyPart> SKY = {{&EnvSkyPart::upperDomeScale, &EnvSkyPart::hazeBias, &EnvSkyPart::hazeHeight,
@@ -146,8 +146,8 @@ const EnvRecord* FindStrongest(const EnvRecord& defaultEnv, const std::vector<Mi
 
 bool SetsClouds(const EnvRecord& record) { return record.flags & ENV_SETS_CLOUDS; }
 bool SetsWater(const EnvRecord& record) { return record.flags & ENV_SETS_WATER; }
-// Ignores environments without a sun. Near their border, the sun shrinks, because its size is mixed with theirs. If
-// they also supplied the texture, it would suddenly vanish instead.
+// Ignores environments without a sun texture. The sun shrinks near their border, because its size is mixed with theirs.
+// An empty texture would make it vanish suddenly instead.
 bool SetsSunTexture(const EnvRecord& record) {
     return record.flags & ENV_SETS_SKY && !record.settings.sky.sunTexture.empty();
 }

@@ -78,7 +78,7 @@ struct EnvSettings {
 
 class TrnTerrain;
 EnvPtr EnvCreateDefault(const Rect& mapRect);
-// Returns null if the chunk is corrupt. `terrain` may be null. Otherwise, clouds fade where mountains rise into them.
+// Returns null if the chunk is corrupt. If `terrain` isn't null, clouds fade where mountains rise into them.
 EnvPtr EnvImport(const Rect& mapRect, std::span<const u8> data, const MapNames& names, const TrnTerrain* terrain);
 
 // Mixes the settings for a position, and applies fog, light and wind to the renderer.

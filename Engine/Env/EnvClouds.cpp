@@ -48,7 +48,7 @@ HandlePtr<HGrGeoset> EnvCloudBuildDisc() {
 HandlePtr<HGrTexture> EnvCloudBuildMask(const EnvCloudPart& clouds, const TrnTerrain& terrain) {
     const TrnCells cells = TrnQueryCells(terrain);
     const u32 columns = cells.columns + 1, rows = cells.rows + 1;       // of vertices
-    // The largest powers of two with at most one pixel for each cell. The mask is soft, so it needs no more.
+    // The largest powers of two with at most one pixel for each cell. The mask is soft, so this resolution is enough.
     const u32 width = std::bit_floor(cells.columns), height = std::bit_floor(cells.rows);
     const f32 fadeHeight = 2 * (clouds.height * clouds.fadeBand);       // EnvCloudPart defines the band this way
     const f32 fadeStart = clouds.height - fadeHeight;
@@ -149,7 +149,7 @@ void EnvClouds::Update(const EnvManager& env, f32 seconds, const Vec3& wind) {
     m_scrollY += wind.y * seconds * SCROLL_SPEED * speed;
 }
 
-// The disc follows the camera. This sets the offsets of its textures, so that they stay where they are on the map. The
+// Sets the offsets of the disc's textures, so that they stay in place on the map while the disc follows the camera. The
 // disc's texture coordinates are 0 at the camera, and go from -0.5 to 0.5.
 void EnvClouds::PlaceTextures(const Layer& layer, const EnvCloudPart& clouds, const Rect& map, const Vec3& eye) const {
     const auto setTextureTransform = [&](s32 slot, const Vec2& scale, const Vec2& offset) {
@@ -193,7 +193,7 @@ void EnvClouds::CollectModels(const EnvManager& env, const Vec3& eye, std::vecto
         GrModelSetTransform(model, 0);
         models.push_back(model);
     }
-    // Always draw the two layers in the same order, whichever has the larger weight.
+    // Always draw the two layers in the same order, regardless of their weights.
     if (models.size() - first == 2 && mix.Weights()[0].index > mix.Weights()[1].index)
         std::swap(models[first], models[first + 1]);
 }

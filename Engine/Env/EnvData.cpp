@@ -152,7 +152,7 @@ bool ReadEnvironment(MsReader& reader, const Tables& tables, const MapNames& nam
     return Decode(settings.water, rows[TAG_WATER], names);
 }
 
-// Reads the local environments. What their rows don't contain is the same as in the default environment.
+// Reads the local environments. Settings that their rows don't contain are copied from the default environment.
 bool ReadLocal(EnvRecords& env, MsReader& reader, const Tables& tables, const MapNames& names) {
     const u32 count = reader.Get<u16>();
     for (u32 i = 0; i < count; ++i) {

@@ -199,7 +199,7 @@ void FireworksShow::AddSpark(BatchIndex batch, const Vec3& position, const Vec3&
                                           .hold = 0.3f});
 }
 
-// Adds an invisible particle to the centre of an explosion, which lights the world as long as the sparks are visible.
+// Adds an invisible particle at the centre of an explosion. It lights the world as long as the sparks are visible.
 void FireworksShow::AddGlow(BatchIndex batch, const Vec3& centre, GrColor color) {
     AddLightParticle(batch,
                      {.position = centre, .lifetime = GLOW_SECONDS, .color = color, .fadeIn = 0.1f, .hold = 0.3f});

@@ -315,7 +315,7 @@ void EnvSky::Update(EnvManager& env, f32 seconds) {
         const u8 firstSkyWeight = u8(255 * mix.Weights()[0].weight), secondSkyWeight = u8(255 - firstSkyWeight);
         GrModelSetColor(m_dome.get(), Color32::Fill(secondSkyWeight).Argb());
     }
-    // `seconds` is the time since the previous update, so the speeds of that update apply to it.
+    // `seconds` is the time since the previous update, so use the speeds from that update.
     m_scroll[0] += m_scrollSpeeds[0] * SCROLL_SPEED * seconds;
     m_scroll[1] += m_scrollSpeeds[1] * SCROLL_SPEED * seconds;
     m_scrollSpeeds[0] = sky.scrollSpeed;

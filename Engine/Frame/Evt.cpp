@@ -16,8 +16,8 @@ bool ContextBefore(const EvtContext& a, const EvtContext& b) {
     return a.dueMs == b.dueMs ? TimeBefore(a.sequence, b.sequence) : TimeBefore(a.dueMs, b.dueMs);
 }
 
-// The lock isn't held while a context runs. Code that holds it may also lock a queue or a context's signals, but never
-// the other way round.
+// No thread holds `lock` while it runs a context. Lock order: `lock` comes before the lock of a queue or of a context's
+// signals.
 struct Scheduler {
     std::mutex lock;
     TPriQ<EvtContext, &EvtContext::scheduled, ContextBefore> queue;
@@ -101,8 +101,8 @@ void FinishReplay(EvtContext& context) {
         EvtDeliver(context, EvtTypeReplayEnd, 0, nullptr, 0);
 }
 
-// Returns EvtLive, the origin of new events. In a context with a replay, new events don't count as live, not even after
-// the replay has ended.
+// Returns the origin of new events: EvtLive, or 0 in a context with a replay, where new events don't count as live even
+// after the replay has ended.
 u32 GetOriginOfNewEvents(u32 contextFlags) { return contextFlags & EvtContextReplay ? 0 : u32(EvtLive); }
 
 // Runs one frame with new events. Called for contexts without a replay, and for those whose replay has ended.
@@ -138,7 +138,7 @@ void RunChildren(EvtContext& context) {
     PropSetThreadTable(context.table);
 }
 
-// The time that the runs take is measured separately for each minute.
+// Once a minute, starts a new measurement of the time that the context's runs take.
 void StartMinuteIfDue(EvtContext& context, u32 nowMs) {
     constexpr s32 minuteMs = 60000;
     if (s32(nowMs - context.minuteStartMs) <= minuteMs)
@@ -163,8 +163,8 @@ void RunFrame(EvtContext& context, u32 elapsedMs) {
     }
 }
 
-// Runs a context once: delivers its events and, if it isn't ended by one of them, a draw event. Returns false if the
-// context has ended and was destroyed.
+// Runs a context once: delivers its events, then a draw event unless one of them has ended the context. Returns false
+// if the context has ended and was destroyed.
 bool Run(EvtContext& context, u32 nowMs) {
     StartMinuteIfDue(context, nowMs);
     const u64 startCounter = HostClockCounter();
@@ -298,7 +298,7 @@ EvtContext& EvtCurrent() {
     return *context;
 }
 
-// Connects the context with the recording that it replays, and with those to which it is recorded.
+// Connects the context with its recordings: the one that it replays, and the file and the stream that record it.
 static void AttachRecordings(EvtContext& context, const EvtContextSetup& setup) {
     if (setup.recordPath) {
         StrCopyW(context.recordPath, setup.recordPath, std::size(context.recordPath));
@@ -479,8 +479,8 @@ bool EvtPostGather(EvtContext* context, u32 key, u32 code, std::span<const EvtPi
     ASSERT(context);
     if (context->flags & EvtContextRefusePosts)
         return false;
-    // The key identifies a connection. Posts without one (0) are recorded, so a replay already has them, and drops the
-    // new ones. Posts from a connection aren't recorded, so a replay accepts them.
+    // The key identifies a connection, or is 0. Posts with key 0 are recorded, so a replay gets them from the recording
+    // and drops new ones. Posts from a connection aren't recorded, so a replay accepts them.
     const bool isRecorded = !key;
     if (context->flags & EvtContextReplay && isRecorded)
         return true;
@@ -597,7 +597,7 @@ static EvtContext* TakeDueContext(SchedulerPass& pass) {
     if (isMain) {
         // The first worker that finds the main context is the only one that runs it from then on.
         if (context->worker && context->worker != pass.worker) {
-            // The contexts behind it may be due, too. Look again when the other worker has taken the main context out.
+            // Contexts behind the main one may be due, too. Look again soon, when its worker has taken it out.
             pass.waitMs = 1;
             return nullptr;
         }

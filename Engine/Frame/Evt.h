@@ -110,8 +110,8 @@ bool EvtPostRecords(EvtContext* context, const void* data, u32& size);
 void EvtSignal(EvtContext* context, u32 signal);
 
 // Runs the program's main context. It owns the window and all game state; when it ends, the program ends.
-// `mainProcedure` gets the start event with the start record. With a path, all events of the context are recorded to
-// that file.
+// `mainProcedure` gets the start event with the start record. If `recordPath` isn't null, all events of the context are
+// recorded to that file.
 void EvtRunThread(EvtHandler mainProcedure, u32 startSize, const void* startRecord, const char16_t* recordPath);
 void EvtRunPlayback(EvtHandler mainProcedure, const char16_t* recordingPath);
 

@@ -6,8 +6,8 @@
 
 namespace {
 
-// `s_input` is the state of the devices, from which events are made. `s_delivered` is the state according to the events
-// that were delivered; the program sees this one. During a replay, it follows the recording.
+// `s_input` is the current state of the devices, and the source of new events. `s_delivered` is the state after the
+// delivered events, which the program sees. During a replay, `s_delivered` follows the recording.
 struct Input {
     TBitArray keys;
     u32 modifiers = 0;

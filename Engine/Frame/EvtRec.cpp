@@ -190,7 +190,7 @@ bool EvtFile::Refill(u32) {
     return size != 0;
 }
 
-// Returns how many ms a recorded tick has to wait until as much real time has passed as in the recording, or 0.
+// Returns how many ms a recorded tick has to wait, so that the replay doesn't run faster than the recording.
 static u32 GetRemainingMs(const EvtContext& context, u32 tickMs) {
     const u32 realMs = context.runStartMs - context.createdMs;
     const u32 recordedMs = context.clock + tickMs - context.startClock;

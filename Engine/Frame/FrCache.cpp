@@ -41,7 +41,7 @@ u32 AddToOrder(CFrame& frame, u32 level) {
     Cache& cache = State();
     if (frame.flags & FR_HIDE_MASK)
         return 0;
-    // While the interface is hidden, its frames aren't drawn, but frames inside them that don't belong to it are.
+    // While the interface is hidden, skip its frames. Frames inside them that aren't part of it are still drawn.
     const bool isDrawn = cache.interfaceShowCount >= 0 || !(frame.flags & FR_INTERFACE);
     if (isDrawn) {
         frame.drawLevel = level;
@@ -90,8 +90,8 @@ void BuildOrder() {
     Cache& cache = State();
     cache.order.clear();
     std::vector<CFrame*> windows;
-    // A window can be listed before the one that contains it. So each window moves those that were already added, but
-    // belong to it, in front of itself.
+    // A window can be listed before the window that contains it. So after adding a window, move those that it contains,
+    // and that were added earlier, in front of it.
     for (CFrame& window : FrGetWindows()) {
         windows.push_back(&window);
         RaiseContainedWindows(windows, window);
@@ -171,8 +171,8 @@ private:
             AddLayer(frame, u32(std::countr_zero(layers)));
     }
 
-    // Adds a command that clips the following models, unless the last one does the same. Returns false if nothing is
-    // visible there.
+    // Adds a command that clips the following models, unless the clip area is the same as before. Returns false if that
+    // area is empty or off the screen.
     bool SetClip(CFrame& frame, CommandType type) {
         FrameRect clip = GetClip(frame, type);
         if (clip == m_clip)

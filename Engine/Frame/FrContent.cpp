@@ -227,7 +227,7 @@ void BuildFrame(CFrame& frame) {
         LogPrintf(LOG_PERF, "Frame: Cyclical model invalidation detected (layers:%u)", frame.dirtyLayers);
 }
 
-// A frame that invalidates itself while it is built is built once more in this pass, then not until the next one.
+// Builds all invalidated frames. One that keeps invalidating itself is built twice, then waits for the next pass.
 void BuildInvalidatedFrames() {
     constexpr u32 maxBuilds = 2;
     Content& content = State();

@@ -12,7 +12,7 @@ constexpr u32 FrameCaretLayer = 7;          // blinks, and is visible only in th
 void FrameInvalidate(HFrame frame);                         // rebuild all content before the next draw
 void FrameInvalidateLayers(HFrame frame, u32 mask);         // bit n: layer n
 
-// The functions with a parameter `model` return a new handle to the model there, which the caller closes.
+// If `model` isn't null, it receives a new handle to the added model, which the caller closes.
 void FrameAddModels(HFrame frame, u32 count, const HGrModel* models, u32 layer);
 void FrameAddImageQuad(HFrame frame, const FrameRect& rect, HGrMaterial material, FrameSize textureExtent,
                        Vec2 textureOrigin, u32 layer, HGrModel* model = nullptr);
@@ -51,8 +51,8 @@ intptr_t FrameSendDrawMessage(HFrame frame, u32 message, const char16_t* text, s
 // Opacity, from 0 to 1. It is multiplied by that of each ancestor up to the top-level window.
 void FrameSetAlpha(HFrame frame, f32 alpha);
 f32  FrameGetAlpha(HFrame frame);
-// FRAME_FADE_DESTROY and FRAME_FADE_FOCUS take effect at the end. Without FRAME_FADE_FROM_START, a fade continues from
-// the current opacity.
+// FRAME_FADE_DESTROY and FRAME_FADE_FOCUS take effect at the end of the fade. Without FRAME_FADE_FROM_START, a fade
+// continues from the current opacity.
 enum : u32 { FRAME_FADE_DESTROY = 0x1, FRAME_FADE_FOCUS = 0x2, FRAME_FADE_FROM_START = 0x4 };
 void FrameAnimateAlpha(HFrame frame, u32 flags, f32 start, f32 end, f32 seconds);
 void FrameEndAnimations();                                  // completes all fades immediately

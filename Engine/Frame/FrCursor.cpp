@@ -59,7 +59,7 @@ HGrTexture CreateArrowTexture() {
     return GrTextureCreate(levels, IMG_ARGB_8888, {IMAGE_SIZE, IMAGE_SIZE}, 1, TEXTURE_FLAGS);
 }
 
-// Names are compared in upper case.
+// Returns the texture with this name, ignoring case.
 HGrTexture GetNamedTexture(const char16_t* name) {
     std::u16string key(name);
     for (char16_t& c : key)
@@ -99,7 +99,7 @@ void MoveSoftwareCursor() {
     const FrameSize screen = FrameGetScreenSize();
     const f32 pixel = FrameGetPixelSize();
     const FrameHotspot hotspot = state.currentImage ? state.currentImage->hotspot : FrameHotspot{};
-    // In pixels from the lower left corner of the image. The hotspot itself is counted from the top.
+    // In pixels from the lower left corner of the image, whereas the hotspot is measured from the top left corner.
     const Vec2 texelCentre{f32(hotspot.x) + 0.5f, f32(IMAGE_SIZE) - f32(hotspot.y) - 0.5f};
     GrTransIdentity(GR_TRANS_PROJECTION);
     GrTransOrtho(GR_TRANS_PROJECTION, {0, 0, screen.width, screen.height}, 1);
@@ -175,7 +175,7 @@ void FrCursorOnDestroyed(CFrame& frame) {
     state = {};
 }
 
-// Shows the cursor for a pointer over this frame: the frame's own image or, if it has none, that of slot 0. If the
+// Shows the cursor for a pointer over this frame: the frame's own image or, if it has none, the image of slot 0. If the
 // pointer isn't over a frame, shows the slot that FrCursorSetDefault has chosen.
 void FrCursorShowFor(CFrame* frame) {
     Cursors& state = State();

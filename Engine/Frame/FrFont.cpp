@@ -163,7 +163,7 @@ void FontSetSize(s32 level) {
 void FontFlushCache() { State().cachedFonts.clear(); }
 void FontShutdown() { State() = {}; }
 
-// Returns the scale of the interface. For levels from 0 up, this is the height of the text, relative to the first
+// Returns the scale of the interface. At level 0 and above, this is the text height divided by the height of the first
 // language's text at level 0.
 f32 FontGetScale() {
     const Fonts& fonts = State();

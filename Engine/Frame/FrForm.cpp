@@ -47,7 +47,7 @@ Forms& State() {
     return forms;
 }
 
-// Returns the position of the form with this hash, or the one where it has to be inserted.
+// Returns the position of the form with this hash or, if there is none, the position at which to insert it.
 auto FindInsertionPoint(u32 hash) {
     auto& forms = State().forms;
     return std::lower_bound(forms.begin(), forms.end(), hash,
@@ -84,7 +84,7 @@ void CheckDesignSize(const FormEntry& form, u32 edges, const char16_t* key, cons
         LogPrintf(LOG_ERROR, "Control '%s' in form '%s' requires a non-zero 'DefSize' height value", key, section);
 }
 
-// Reads the line of a control. The form's name is also that of its section.
+// Reads the line of a control. The section has the same name as the form.
 FormControl ReadControl(HProfile profile, const FormEntry& form, const char16_t* key) {
     enum : u32 { X, Y, WIDTH, HEIGHT, EDGES, MIN_WIDTH, MIN_HEIGHT };
     const char16_t* section = form.name.c_str();
@@ -103,7 +103,7 @@ FormControl ReadControl(HProfile profile, const FormEntry& form, const char16_t*
 
 bool IsSameText(const char16_t* a, const char16_t* b) { return StrCompareNIW(a, b) == 0; }
 
-// `form` is the one that is being loaded, whose controls are the last ones.
+// Returns true if the form that is being loaded has a control with this key. Its controls are last in the list.
 bool IsKeyInUse(const FormEntry& form, u32 key) {
     const std::vector<FormControl>& controls = State().controls;
     for (size_t i = form.firstControl; i < controls.size(); ++i) {
@@ -113,8 +113,8 @@ bool IsKeyInUse(const FormEntry& form, u32 key) {
     return false;
 }
 
-// Forms and controls are only identified by the hashes of their names. Logs an error and ignores the second of two with
-// the same hash.
+// Adds a form and its controls. They are only identified by the hashes of their names, so if a hash is already in use,
+// this logs an error and skips the new form or control.
 void LoadForm(HProfile profile, const char16_t* section) {
     Forms& state = State();
     u32 hash = StrHashIW(section);

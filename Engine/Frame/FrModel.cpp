@@ -41,8 +41,8 @@ HGrModel CreateModel(u32 vertexCount, const Vertex* vertices, u32 indexCount, co
     return model;
 }
 
-// Returns the texture from this file. It is only cached once the file is there: the cache keeps textures forever, and a
-// missing file would be requested for as long as its texture exists.
+// Returns the texture from this file. Caches it only if the file isn't missing: the cache keeps textures forever, and a
+// missing file is requested for as long as its texture exists.
 HandlePtr<HGrTexture> GetTexture(const char16_t* name) {
     std::u16string key(name);
     if (NamedTexture* cached = GetNamedTextures().Find(key))
@@ -76,7 +76,7 @@ struct Grid {
     f32 textureCoords[4];
 };
 
-// For rectangles that are narrower than both borders together. They are divided between the borders, and each of these
+// Used if a rectangle is narrower than its two borders together. The borders then share the rectangle, and each border
 // shows its own end of the texture.
 Grid CreateGridOfBorders(f32 begin, f32 end, f32 lowBorder, f32 highBorder, f32 texels) {
     const f32 split = begin + (end - begin) * lowBorder / (lowBorder + highBorder);

@@ -170,8 +170,8 @@ void CancelDrag() {
 void UpdateDrag(const EvtMouse& event) {
     Mouse& mouse = State();
     ASSERT(mouse.drag.source);
-    // A sticky drag goes on after its button is released. Meanwhile, its source counts as the frame under the pointer.
-    // If the player has clicked another frame with another button, that frame has taken its place, so restore it.
+    // A sticky drag continues after its button is released, and its source remains `mouseOver`. If the player has
+    // clicked another frame with another button, that frame is `mouseOver` now, so restore the source.
     if (!event.held)
         SetMouseOver(mouse.drag.source);
     s32 code;
@@ -343,7 +343,7 @@ bool AcceptPress(EvtMouse& event, const CFrame* frame) {
         click.acceptedMs = previous.acceptedMs;         // this press isn't accepted
         return false;
     }
-    // The second press hits what was behind the window that the first one has closed, for example.
+    // For example, the first press has closed a window, and the second one hits the frame behind it.
     if (event.doubleClick && HaveDifferentTargets(click, previous)) {
         event.doubleClick = 0;
         if (IsQuick(click, previous))
@@ -572,7 +572,7 @@ void FrMouseOnDestroyed(CFrame& frame) {
     mouse.isHoverOutdated = true;
     ReleaseFrame(frame);
     if (mouse.popup == &frame) {
-        // The popup that contains this one is the current one again.
+        // The popup that contains the destroyed one becomes the current popup again.
         CFrame* outer = frame.parent;
         while (outer && !(FrIsAlive(*outer) && outer->style & FRAME_STYLE_POPUP))
             outer = outer->parent;

@@ -78,8 +78,8 @@ void ApplyStyle(CFrame& frame) {
 
 }  // namespace
 
-// Records are stored by index, and an index is reused soon. The upper bits of the id change, so that old ids don't find
-// the new frame.
+// The lower bits of an id are the index of the frame's record, which is soon reused for another frame. The upper bits
+// change each time, so that the id of a destroyed frame doesn't find the new one.
 void FrMsgAssignId(CFrame& frame) {
     Messages& state = State();
     const u32 index = state.frames.Add(&frame);

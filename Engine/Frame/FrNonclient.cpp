@@ -200,8 +200,8 @@ void FrNonclientOnDestroyed(CFrame& frame) {
     }
 }
 
-// Returns the size of the tracked window before it is dragged at this border. If the window determines its own size on
-// the other axis, it continues to do so, and that size is 0.
+// Returns the size of the tracked window before it is dragged at this border. A dimension is 0 if this border doesn't
+// change it and the window determines it itself. The window then continues to do so.
 static FrameSize GetStartSize(const CFrame& frame, s32 hit) {
     const FrameSize anchored = FrGetAnchoredRect(frame.anchors, frame.parent->clientRect.Size()).Size();
     FrameSize size = frame.frameRect.Size();

@@ -149,8 +149,8 @@ Vec2 GetOffset(const FramePlacementRule& rule) {
     return rule.flags & FRAME_RULE_MARGIN ? Vec2{rule.size.width, rule.size.height} : Vec2{};
 }
 
-// Returns the space that is available for the child on one axis, on which the container goes from 0 to `length`.
-// `offset` moves the child, as if both edges of the reference were moved.
+// Returns the space that is available for the child on one axis. `length` is the length of the container. `offset`
+// moves the child, which has the same effect as moving both edges of the reference.
 f32 GetAvailableSpace(u32 flags, const Axis& axis, Edges reference, f32 length, f32 offset, f32 gap) {
     if (flags & FRAME_RULE_CONTAINER)
         return length;
@@ -170,7 +170,7 @@ f32 GetAvailableSpace(u32 flags, const Axis& axis, Edges reference, f32 length, 
     return std::min(space, length);
 }
 
-// Returns the position of the child's low edge on one axis. `length` is the size of the container there.
+// Returns the position of the child's low edge on one axis. `length` is the container's, `size` the child's.
 f32 GetPosition(u32 flags, u32 regionFlags, const Axis& axis, Edges reference, f32 length, f32 size, f32 gap) {
     auto getPositionInContainer = [&](u32 alignment) {
         if (alignment & axis.alignLow)
@@ -192,7 +192,7 @@ f32 GetPosition(u32 flags, u32 regionFlags, const Axis& axis, Edges reference, f
     return getPositionInContainer(regionFlags);
 }
 
-// Returns the size that the rule determines. It is 0 on an axis on which the child has to be measured.
+// Returns the size that the rule determines. A dimension is 0 if the child has to be measured for it.
 FrameSize RuleRun::GetSizeByRule(const FramePlacementRule& rule, FrameSize available,
                                  const FrameRect& reference) const {
     FrameSize size;
@@ -217,7 +217,7 @@ FrameSize ApplyMinimum(const FramePlacementRule& rule, FrameSize size, const Fra
 
 FrameSize ApplyMaximum(const FramePlacementRule& rule, FrameSize size, const FrameRect& reference) {
     if (rule.flags & FRAME_RULE_MAXIMUM) {
-        // A rule's `size` is the only limit or, if there are two, the minimum.
+        // A rule's `size` is its only limit. If it has both a minimum and a maximum, `size` is the minimum.
         const FrameSize maximum = rule.flags & FRAME_RULE_MINIMUM ? rule.maxSize : rule.size;
         if (maximum.width)
             size.width = std::min(size.width, maximum.width);
@@ -260,8 +260,8 @@ FrameSize RuleRun::MeasureChild(const FramePlacementRule& rule, CFrame& child, c
     return FillMissing(sizeByRule, measured);
 }
 
-// Returns the size with which a child is placed. A child that doesn't exist or is skipped only has the rule's minimum,
-// but others can still refer to it.
+// Returns the size with which a child is placed. A child that doesn't exist or is skipped gets the rule's minimum size.
+// Other children can still be placed relative to it.
 FrameSize RuleRun::GetChildSize(const FramePlacementRule& rule, CFrame* child, const FrameRect& reference) const {
     const bool isSkipped = child && child->flags & FR_HIDE_MASK && rule.flags & FRAME_RULE_SKIP_HIDDEN;
     FrameSize size;
@@ -321,8 +321,8 @@ bool ApplyRules(RuleRun& run) {
     return true;
 }
 
-// The space that a region needs on one axis. A region in the centre stays centred, so both of its sides need as much as
-// the larger one.
+// The space that a region needs on one axis. A region in the centre stays centred, so its smaller side gets as much
+// space as the larger one.
 struct Extent {
     f32 length;
     bool isCentred;
@@ -378,8 +378,8 @@ const PlacedChild* FindNeighbour(const RuleRun& run, const FramePlacementRule& r
     return &child == &run.placedChildren.front() ? nullptr : &child - 1;
 }
 
-// A child that is placed relative to the container can have a reference as its neighbour, too. For example, a button is
-// at the right edge of the container and right of the list. Then the container must have enough space for both.
+// A child that is aligned with the container can also be next to a reference. For example, a button is at the right
+// edge of the container and to the right of a list. The container then needs enough space for both.
 void AddSpaceForNeighbour(const RuleRun& run, const FramePlacementRule& rule, FrameSize& size) {
     if (!(rule.flags & FRAME_RULE_CONTAINER) || !(rule.flags & (BESIDE | ABOVE_OR_BELOW)))
         return;

@@ -115,8 +115,8 @@ FrameSize GetSizeByForm(const CFrame& frame) {
     return {f32(size.width), f32(size.height)};
 }
 
-// Returns the frame's size. It is determined by the anchors or, if they leave it open, by the form. If that doesn't
-// contain it either, the frame's procedures decide. This sends messages, so the frame may be destroyed afterwards.
+// Returns the frame's size. The anchors determine it or, if they don't, the form. If neither of them does, the frame's
+// procedures are asked for the size. This sends messages, so the frame may be destroyed afterwards.
 FrameSize ComputeSize(CFrame& frame, FrameSize anchoredSize) {
     FrameSize size = anchoredSize;
     if (IsIncomplete(size))
@@ -221,7 +221,7 @@ bool UpdateOuterClip(CFrame& frame) {
     return hasChanged;
 }
 
-// Returns the area that the borders and the caption leave free.
+// Returns the frame's area without its borders and caption.
 FrameRect ComputeClientRect(const CFrame& frame) {
     const FrameRect insets = FrameGetInsets(frame.id);
     FrameRect client{frame.frameRect.left + insets.left, frame.frameRect.bottom + insets.bottom,
@@ -427,7 +427,7 @@ void FrSetScreenPixels(u32 width, u32 height) {
     const f32 exactWidth = f32(width), exactHeight = f32(height);
     const f32 zoom = GetZoom(exactWidth, exactHeight);
     screen.pixelSize = 1 / GetPixelsPerUnit(exactWidth, exactHeight);
-    // The pixels that a screen would need to show as much without shrinking the interface
+    // The size in pixels of a screen that shows just as much without shrinking the interface
     const f32 fullWidth = exactWidth / zoom, fullHeight = exactHeight / zoom;
     screen.size = {fullWidth * screen.pixelSize, fullHeight * screen.pixelSize};
     if (width != screen.pixelWidth || height != screen.pixelHeight) {

@@ -91,7 +91,7 @@ LineBreak FindLineBreak(const char16_t* text, const char16_t* limit, bool isInde
     while (position > text && !MayBreakBefore(position, text))
         --position;
     if (!MayBreakBefore(position, text)) {
-        // Not even the first word fits. It moves to the next line if that is longer. Otherwise, it is divided.
+        // The first word doesn't fit. After an indent, move it to the next line, which is longer. Otherwise, divide it.
         return isIndented ? LineBreak{text, text} : LineBreak{limit, limit};
     }
     const char16_t* end = position;

@@ -21,7 +21,7 @@ Timers& State() {
 // A cursor marks the position of the current update in a frame's list. It never expires.
 bool IsCursor(const FrameTimerNode& node) { return std::isinf(node.period); }
 
-// Sends the timers that have expired. Handlers may set and remove timers of the same frame.
+// Notifies the frame of its timers that have expired. Handlers may set and remove timers of the same frame.
 void UpdateTimers(CFrame& frame, f32 seconds, u32 tick) {
     // Marks the position in the list. Because of its infinite period, it is never sent as a timer, even if a handler
     // starts another update.

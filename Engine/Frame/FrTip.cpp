@@ -102,7 +102,7 @@ void FrameSetTooltip(HFrame id, u32 style, FrameProc procedure, const void* data
     std::vector<std::max_align_t> newData((length + sizeof(std::max_align_t) - 1) / sizeof(std::max_align_t));
     if (length)
         std::memcpy(newData.data(), data, length);
-    // The current tooltip still uses the old data, so hide it before that is replaced.
+    // The current tooltip still uses the old data, so hide the tooltip before the data is replaced.
     if (s_owner == id)
         HideTooltip();
     if (!FrIsAlive(frame))

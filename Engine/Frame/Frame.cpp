@@ -137,8 +137,8 @@ void OnPosted(const EvtDispatchInfo&, const void* data) {
     FrBroadcast(FRAME_MSG_APP_EVENT, &msg);
 }
 
-// Lets an input method show its own windows above the full screen. They can only be drawn into an image that other code
-// can access, which can't have antialiasing.
+// Lets an input method show its own windows above the full screen. This needs a lockable back buffer, which can't have
+// antialiasing.
 void ShowInputWindows() {
     if (GrDevGetProfileSetting(nullptr, GR_PROFILE_FULL_SCREEN, GR_SETTING_LOCKABLE))
         return;

@@ -367,7 +367,7 @@ f32  FrameSnapToPixel(f32 value);
 FramePoint FrameSnapPointToPixel(FramePoint point);
 FramePoint FrameMapPoint(HFrame source, FramePoint point, HFrame target);
 FramePoint FrameNormalizedToLocal(HFrame frame, FramePoint point);
-// With mode 0, the angle is used as it is. Otherwise, it is the angle for a 4:3 screen.
+// Mode 0 uses `fieldOfView` as it is. Other modes convert it from a 4:3 screen to the frame's aspect ratio.
 void FrameSetPerspective(HFrame frame, u32 mode, f32 fieldOfView, f32 farDistance);
 void FrameUpdateSize(HFrame frame);                         // after a change that affects its size
 void FrameInvalidateLayout(HFrame frame);

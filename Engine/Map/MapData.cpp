@@ -5,8 +5,8 @@
 #include "Engine/Map/MapPath.h"
 #include "Engine/Services/MsChunk.h"
 
-// The id of a chunk consists of its type and, in the highest four bits, the variant. Bit 24 is set in the id of the
-// list of files that the chunk refers to.
+// The id of a chunk consists of its type and, in the highest four bits, the variant. If the chunk refers to files, the
+// list of their names is a separate chunk, which has the same id with bit 24 set.
 
 namespace {
 

@@ -50,7 +50,7 @@ HandlePtr<HGrModel> BuildSquares(const MapRecord& map, const SquareIndex& camera
                         GrPlainMaterial(white.get(), GR_BLEND_BY_ALPHA, colored, BOTH_SIDES).get());
 }
 
-// The colours of the chart have the format RGB 565.
+// Halves the brightness of a colour in the format RGB 565, which the chart uses.
 u16 Darken(u16 color) {
     constexpr u16 halvingMask = 0xF7DE;           // clears the lowest bit of each channel
     return u16((color & halvingMask) / 2);

@@ -213,7 +213,7 @@ bool MapOverlay::BuildGeoset() {
     return TrnQueryGeoQuad(*map.terrain, rotatedCorners, m_geoset, m_geosetKey);
 }
 
-// Builds a new model for the ground below the overlay. There is none if nothing is below it.
+// Builds a new model for the ground below the overlay. If nothing is below it, the overlay has no model.
 void MapOverlay::Rebuild() {
     m_model.reset();
     if (!BuildGeoset())

@@ -23,8 +23,8 @@ bool IsValidSide(f32 start, f32 end) {
 
 } // namespace
 
-// The map's rectangle is around the origin. If it has an odd number of chunks, it extends further towards larger x and
-// y.
+// Centres the map's rectangle on the origin. A side with an odd number of chunks extends one chunk further towards
+// larger x or y.
 MapParams MapParamsFromExtent(const Vec2& extent) {
     const auto setSide = [](f32 length, f32& start, f32& end) {
         const s32 chunkCount = s32(length / TRN_CHUNK);
@@ -59,7 +59,7 @@ bool MapParamsImport(MapParams& out, const char16_t* mapName, std::span<const u8
     constexpr u32 firstType = 1;
     MapParamsSetType(params, std::max(firstType, params.Type()));
     // The same map with another name is a different map, so its name is part of its id. Two hashes are combined,
-    // because names that share one of them rarely share the other.
+    // because two names with the same first hash rarely have the same second hash.
     const u32 firstHash = StrHashIW(mapName), secondHash = StrHashIW(mapName + 1);
     const u32 nameHash = (secondHash << 1) ^ firstHash;
     for (u32& value : params.guid)

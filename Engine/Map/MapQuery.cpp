@@ -107,8 +107,8 @@ u32 MapFindPath(const MapPoint& start, const MapPoint& goal, f32 lengthLimit, st
         points[0] = goal;
         return 1;
     }
-    // Use the straight line if nothing blocks it. It may be long enough and still miss the goal: if it passes below a
-    // bridge, for example, or if the goal is inside an obstacle.
+    // Use the straight line if it reaches the goal. Its length alone doesn't prove that: the line may pass below a
+    // bridge that the goal is on, for example, or the goal may be inside an obstacle.
     const Vec2 offset = goal.Flat() - start.Flat();
     const u32 count = MapWalkDirection(start, offset, true, points);
     if (count) {
@@ -141,8 +141,8 @@ static Vec2 GetPositionOnMap(const Rect& mapRect, const MapPoint& point) {
     return ClampToRect(mapRect, position);
 }
 
-// Finds the height of the surface that a character at this point stands on: the ground or, on a prop, whichever of the
-// prop and the ground is higher. Heights are z values, so the smaller one is higher.
+// Finds the height of the surface that a character at this point stands on. On a prop, that is the prop or the ground,
+// whichever is higher. Heights are z values, so the smaller one is higher.
 bool MapQueryAltitude(const MapPoint& point, f32 radius, f32& altitude, Vec3* normal) {
     constexpr Vec3 up = {0, 0, -1};
     altitude = 0;
@@ -211,7 +211,7 @@ static u32 GetPropKind(const Props& props, u32 prop) {
     return classFlags & stoneClass ? SURFACE_STONE : SURFACE_UNKNOWN;
 }
 
-// Returns the type of the ground, or that of the prop's material. The effects and sounds of footsteps depend on it.
+// Returns the surface type at a point, on the ground or on a prop. It determines the effects and sounds of footsteps.
 u32 MapGetSurfaceKind(const MapPoint& point) {
     MapRecord& map = *MapGetCurrent();
     const bool isOnGround = point.plane == 0;

@@ -70,7 +70,7 @@ MapLight MapGetLight(u32 kind);                         // 0: at the current pos
 HGrTextureCube MapGetCubeMap(u32 kind);                 // a new handle, or null
 HGrTextureCube MapGetCubeMapTexture(const Vec3& position);
 
-// The visible squares of the ground. Set 0 is seen directly, set 1 reflected in the water.
+// The squares of the ground that the camera sees: directly in set 0, and reflected in the water in set 1.
 MapVisibilityBits MapGetVisibilityBits(u32 set, u32 level);
 
 // Start positions of a mission's characters, in lists 0 to 2.
@@ -82,7 +82,7 @@ u32  MapGetMissionCount(u32 list);
 const MapMissionEntry* MapGetMissionEntry(u32 list, u32 index);                       // null if there is no such entry
 void MapGetMissionVectors(Vec3& position, Vec3& direction);                           // of the initial camera
 
-// Props that have a key, by which the servers refer to them. Unknown keys are ignored.
+// These functions change a prop. `key` is the number by which the servers refer to it. Unknown keys are ignored.
 void MapPropPlaySequence(u32 key, u32 sequence, u32 flags);
 void MapPropSetColorAdjust(u32 key, const f32 (&values)[5]);                          // arguments of GrTextureAdjust
 void MapSetPropPathEnabled(u32 key, u32 instance, bool isEnabled);

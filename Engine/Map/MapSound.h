@@ -3,8 +3,8 @@
 #include "Engine/Services/MapTypes.h"
 #include "Engine/Sound/Snd.h"
 
-// The background sounds of a map: a default ambience and default music, and places with their own. Ambiences are mixed.
-// Only one piece of music plays, except while it changes.
+// The background sounds of a map: a default ambience and default music, and places that have their own. Ambiences are
+// mixed. Only one piece of music plays at a time, except during a change.
 class MapSound {
 public:
     bool Import(std::span<const u8> data, const MapNames& names);

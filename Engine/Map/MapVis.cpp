@@ -324,8 +324,8 @@ u32 HalveBits(u32 bits) {
     return (bits | bits >> 8) & 0x0000FFFF;
 }
 
-// Computes the coarser levels. A square is shown if any of the four squares of the previous level in it is shown. A
-// word has 32 squares of a row, so it is made from two neighbouring words in two rows of the previous level.
+// Computes the coarser levels. A coarser square is shown if any of the four finer squares inside it is shown. A word
+// holds 32 squares of a row, so it combines two neighbouring words from each of two finer rows.
 void UpdateCoarserLevels(Bits (&levels)[LEVEL_COUNT]) {
     for (u32 level = 1; level < LEVEL_COUNT; ++level) {
         const u32 finerWidth = GetWordsPerRow(level - 1);
@@ -471,7 +471,7 @@ MapVisResult MapVisUpdate(const Rect& mapRect, const TrnTerrain& terrain, const 
         hasChanged = true;
     }
 
-    // A lower camera could only see fewer squares, so there is no need to update then.
+    // A camera that has only moved down can't see more squares than before, so it needs no update.
     const s32 eyeColumn = column - firstColumn, eyeRow = row - firstRow;
     if (hasChanged || eyeColumn != grid.eyeColumn || eyeRow != grid.eyeRow || eye.z < grid.eyeHeight ||
         waterHeight != grid.waterHeight) {

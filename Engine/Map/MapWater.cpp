@@ -18,8 +18,8 @@ constexpr u32 RINGS = 16, CORNERS = 24;
 constexpr u32 WAVE_COUNT = 32;                    // number of wave textures
 
 enum Texture : u32 { BUMPS, REFLECTION, BASE, TEXTURE_COUNT };
-// The texture transforms have the order of the shaders' coordinates t0 to t2. BASE is the texture of the pattern, and
-// BUMPS that of the ripples.
+// The texture transforms, in the order of the shaders' coordinates t0 to t2. The pattern uses the texture BASE, and the
+// ripples use BUMPS.
 enum Transform : u32 { TO_PATTERN, TO_REFLECTION, TO_RIPPLES, TRANSFORM_COUNT };
 
 // How large the textures are at scale 1, in texture widths per world unit, and how fast they move at speed 1, in
@@ -198,7 +198,7 @@ HandlePtr<HGrTexture> BuildBumps() {
         GrTextureCreate(pointers.data(), IMG_VU_88, {textureSize, textureSize}, u32(pointers.size()), 0));
 }
 
-// Creates the pass for newer devices. `shader` must stay valid as long as the pass.
+// Creates the pass for newer devices. `shader` must outlive the pass.
 GrMatWritePass CreatePass(const std::string& shader) {
     const auto stage = [](u32 texture, u32 address) {
         return GrMatWriteStage{texture, {{D3DSAMP_ADDRESSU, address}, {D3DSAMP_ADDRESSV, address},

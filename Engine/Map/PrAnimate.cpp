@@ -5,7 +5,7 @@
 
 namespace {
 
-// Animation speeds, so that identical trees next to each other don't sway in step.
+// Animation speeds. They differ, so that identical trees next to each other don't sway in step.
 constexpr f32 SPEEDS[] = {1, 1.04f, 1.01f, 1.05f, 1.02f, 1.06f, 1.03f};
 
 constexpr f32 MIN_FADING_HEIGHT = 36;             // lower props can't hide a character

@@ -78,7 +78,7 @@ void Props::CreateModel(Prop& prop) {
                                  MODEL_LOAD_ASYNC | (prop.flags & PROP_PLAIN_LIGHT ? u32(MODEL_PLAIN_LIGHT) : 0),
                                  &textures));
 
-    // Apply what was set before the model existed.
+    // Apply the settings that were made before the model existed.
     const HModel model = prop.model.get();
     ModelPlaySequenceById(model, prop.sequence, prop.sequenceFlags);
     if (prop.flags & (PROP_ALWAYS_DRAWN | PROP_NO_IMPOSTOR))
@@ -101,8 +101,8 @@ static void ReadSize(PropFile& file, HModel model, bool isFileMissing) {
     file.neverFades = ModelGetClassFlags(model) & CLASS_NEVER_FADES;
 }
 
-// Applies what depends on the model's file: the prop's textures, its size and its place in the partition. Called when
-// the model is created, and again when a missing file arrives.
+// Updates everything that depends on the model's file: the prop's textures, its size and its cells in the partition.
+// Called when the model is created, and again when a missing file arrives.
 void Props::UpdateFromFile(Prop& prop) {
     const HModel model = prop.model.get();
     prop.isFileMissing = ModelIsFileMissing(model);

@@ -7,7 +7,7 @@ namespace {
 
 // Points that are closer than this to the line between their neighbours are removed.
 constexpr f32 LINE_TOLERANCE = 2;
-// Links from this number on belong to the map's own outlines. Planes have 16-bit numbers.
+// Links with this number or a higher one belong to the map's own outlines. Planes have 16-bit numbers.
 constexpr u32 MAX_LINKS = 0x8000, MAX_PLANES = 0x10000;
 constexpr f32 MAX_COORDINATE = 2'000'000;         // f32 values are exact integers up to here
 
@@ -172,7 +172,7 @@ const Outline& PrCollisionGetModelData(std::unordered_map<std::u16string, Outlin
     ModelCollisionData data;
     isComplete &= readOutlines(model.c_str(), data);
     outline.points = std::move(data.points);
-    // Use the bounds with index 0, or the last ones if there are none.
+    // Use the bounds with index 0, or the last bounds if none have that index.
     for (const ModelBounds& bounds : data.bounds) {
         outline.radius = bounds.size.radius;
         if (bounds.index == 0)

@@ -89,7 +89,7 @@ void ImportKeys(Props& props, MsReader& reader, u32& invalidCount) {
     }
 }
 
-// Reads the textures that replace those of the models. Returns false if they have an unknown format.
+// Reads the textures that replace the models' own textures. Returns false if the list has an unknown format.
 bool ImportTextures(Props& props, MsReader& reader, const MapNames& names, u32& invalidCount) {
     if (reader.Get<u8>() != 0)
         return false;

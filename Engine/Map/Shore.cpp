@@ -153,7 +153,7 @@ HandlePtr<HGrGeoset> Shore::BuildStrip(const Chain& chain, const Rect& rect) con
     return vertices.empty() ? nullptr : GrPlainGeoset(vertices, indices);
 }
 
-// Reads the size of the chain's texture from its file. Returns false if that is missing.
+// Reads the size of the chain's texture from its file. Returns false if the file is missing.
 bool Shore::ReadTextureSize(Chain& chain) {
     ImgMipChain image = nullptr;
     ImgFormat format;
@@ -235,7 +235,7 @@ void Shore::UpdateBlocks(const Rect& mapRect, const Vec3& eye) {
     });
 
     const s32 firstColumn = std::max(column - MAX_BLOCK_DISTANCE, 0), firstRow = std::max(row - MAX_BLOCK_DISTANCE, 0);
-    // These aren't included, so new blocks are at most MAX_BLOCK_DISTANCE - 1 away on these sides.
+    // The end column and the end row aren't included, so new blocks are at most MAX_BLOCK_DISTANCE - 1 away there.
     const s32 endColumn = std::min(column + MAX_BLOCK_DISTANCE, getBlock(mapRect.Width()));
     const s32 endRow = std::min(row + MAX_BLOCK_DISTANCE, getBlock(mapRect.Height()));
     for (s32 y = firstRow; y < endRow; ++y)
@@ -247,8 +247,8 @@ void Shore::UpdateBlocks(const Rect& mapRect, const Vec3& eye) {
         }
 }
 
-// Returns how far a wave has got, from 0 to 1. The second wave follows half a period after the first one. A frequency
-// of 0 means waves that don't move: they stay where they are highest up the shore.
+// Returns the progress of a wave, from 0 to 1. The second wave follows half a period after the first one. Waves with a
+// frequency of 0 don't move: they stay at their highest position on the shore.
 static f32 GetPhase(f64 time, f32 frequency, u32 waveIndex) {
     constexpr f32 stillPhase = 0.5f;
     if (frequency == 0)

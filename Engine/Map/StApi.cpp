@@ -27,8 +27,8 @@ f32 GetDistance(const Plane& plane, const Vec3& point) { return Vec3Dot(plane.no
 
 // Returns where the segment enters the solid, from 0 at its start to 1 at its end, or 1 if it doesn't enter it. The
 // solid is the space behind all of its planes. A segment without a radius that starts inside isn't blocked: a camera or
-// a sound inside an object would otherwise reach nothing. A segment with a radius is a moving sphere. If that touches
-// the solid from the start, it is blocked immediately.
+// a sound inside an object would otherwise reach nothing. A segment with a radius is a moving sphere. If the sphere
+// touches the solid at the start, it is blocked immediately.
 f32 EnterSolid(const std::vector<Plane>& planes, const Vec3& from, const Vec3& to, f32 radius) {
     constexpr f32 tiny = 1e-8f, notEntered = -1;
     // Clip the segment at each plane. The part from `enter` to `leave` is left. For a sphere, only `enter` counts:
@@ -56,8 +56,8 @@ f32 EnterSolid(const std::vector<Plane>& planes, const Vec3& from, const Vec3& t
         return radius > 0 ? 0 : 1;
     // A segment that ends inside has entered the solid, whatever rounding errors do to `enter` and `leave`.
     const bool missesSolid = enter >= leave && endsOutside;
-    // The segment starts in front of a plane and ends behind it, which has set `enter`. So `enter` is only this low if
-    // the segment moves less than `tiny` towards that plane.
+    // The plane that the segment crosses from front to back has set `enter`. So `enter` is only this low if the segment
+    // moves less than `tiny` towards that plane.
     const bool hardlyMoves = enter <= notEntered;
     if (missesSolid || hardlyMoves)
         return 1;
@@ -157,8 +157,8 @@ void Sight::SetKeyState(u32 key, u32 state) {
                 blocker.state = state;
 }
 
-// Tests the solids of a blocker. Some of them only exist in one of its states: those of a gate, for example, only while
-// it is closed.
+// Tests the solids of a blocker. Some solids only exist in one of the blocker's states: those of a gate, for example,
+// only exist while it is closed.
 void Sight::Test(Blocker& blocker, Query& query) const {
     const auto toLocal = [&](const Vec3& point) {
         const f32 (&m)[3][4] = blocker.toLocal;
@@ -186,8 +186,8 @@ void Sight::TestBlockers(const Node& node, Query& query) {
 }
 
 // Cuts a segment at a node's split. `fromSide` and `toSide` are the distances of its ends from the split, which are
-// positive on the high side. A segment that only comes within its radius of the split isn't cut: both sides get all of
-// it.
+// positive on the high side. A segment that comes within its radius of the split without crossing it isn't cut: both
+// sides get the whole segment.
 Sight::SplitSegment Sight::CutSegment(const Segment& segment, f32 fromSide, f32 toSide) {
     const bool crossesSplit = (fromSide > 0) != (toSide > 0);
     if (!crossesSplit)
@@ -200,7 +200,7 @@ Sight::SplitSegment Sight::CutSegment(const Segment& segment, f32 fromSide, f32 
 }
 
 // Tests all blockers in this node, and in those of its children that the segment touches. `segment` is the part of the
-// query's segment in this node. `radius` is that of the query, or 0 if that is negative.
+// query's segment in this node. `radius` is the query's radius, or 0 if that is negative.
 void Sight::Walk(u32 nodeIndex, const Segment& segment, bool isAlongX, f32 radius, Query& query) {
     const Node& node = m_nodes[nodeIndex];
     TestBlockers(node, query);

@@ -66,7 +66,7 @@ LineRange ClipLine(const std::vector<Plane>& planes, const Vec3& origin, const V
     return range;
 }
 
-// Returns the point on the line where two planes intersect that is nearest to the origin of the model's coordinates.
+// Returns a point on the line where two planes intersect: the one nearest to the origin of the model's coordinates.
 // `direction` is the cross product of the normals.
 Vec3 FindPointOnBoth(const Plane& a, const Plane& b, const Vec3& direction) {
     return Vec3Cross(a.normal * b.distance - b.normal * a.distance, direction) * (1 / Vec3LengthSq(direction));

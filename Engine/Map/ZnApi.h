@@ -24,8 +24,8 @@ void ZnDrawReflection(Zones& zones, f32 seconds, u32 frame, std::vector<HGrModel
 void ZnSetSeeThrough(Zones& zones, bool isEnabled);    // fades plants between the camera and its target
 void ZnSetDetail(u32 level);                           // 1 or 2; applies to maps that are loaded later
 
-// Collects all plants on the map from `finestLevel` on: level 0 is ground cover, level 4 the largest trees. With
-// `onlyBlocking`, plants that characters can walk through are left out.
+// Collects all plants on the map whose level is at least `finestLevel`. Level 0 is ground cover, and level 4 has the
+// largest trees. With `onlyBlocking`, plants that characters can walk through are left out.
 struct ZnPlacement {
     const char16_t* file;
     Vec3 position, forward, up;

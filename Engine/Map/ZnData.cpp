@@ -68,7 +68,7 @@ ZnLayer MakeLayer(const DefinitionColumns& columns, size_t index, u32 detail) {
     return layer;
 }
 
-// Reads a definition, whose models have the names from `firstName` on. Afterwards, `firstName` is the index of the next
+// Reads a definition. `firstName` is the index of its first model's name, and receives the index of the next
 // definition's first name.
 bool ReadDefinition(MsReader& reader, const MapNames& names, size_t& firstName, u32 detail, ZnDefinition& definition) {
     const u32 layerCount = reader.Get<u32>(), modelCount = reader.Get<u32>();

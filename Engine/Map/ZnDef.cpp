@@ -43,8 +43,8 @@ static void SetWholeBounds(const ModelExtent& size, ZnModelInfo& info) {
         info.radius = height;
 }
 
-// Applies the bounds of the part that blocks characters, such as a trunk. Their `top` isn't a height, but the radius of
-// the whole plant.
+// Applies the bounds of the part that blocks characters, such as a trunk. Here, `size.top` isn't a height, but the
+// radius of the whole plant.
 static void SetBlockingBounds(const ModelExtent& size, ZnModelInfo& info) {
     info.blockingRadius = size.radius;
     info.radius = size.top;

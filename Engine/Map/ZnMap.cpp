@@ -131,7 +131,7 @@ static bool HidesTarget(Zones& zones, const ZnPlant& plant, std::span<const HGrM
 // Fades the plant with the distance or, if it is near the camera, while it hides the camera's target. A plant that has
 // just come into view begins opaque. The delay of a plant that stays opaque recovers only to FADE_IN_DELAY.
 void Zones::UpdateAlpha(ZnPlant& plant, const HGrModel* rendered, size_t renderedCount, f32 seconds) {
-    // These plants are too small to hide the target. Level 0 is ground cover, which doesn't fade plant by plant.
+    // Plants of level 1 are too small to hide the target. Level 0 is ground cover, which doesn't fade plant by plant.
     constexpr u32 smallestLevel = 1;
     const f32 previousAlpha = plant.alpha;
     const Vec2 position = {plant.position.x, plant.position.y};
@@ -142,7 +142,7 @@ void Zones::UpdateAlpha(ZnPlant& plant, const HGrModel* rendered, size_t rendere
         plant.alpha = 1;
         plant.fadeDelay = FADE_OUT_DELAY;
     }
-    // Unlike the delay of a prop, that of an opaque plant only recovers to FADE_IN_DELAY (see TargetFade.h).
+    // The delay of an opaque plant only recovers to FADE_IN_DELAY, unlike a prop's delay (see TargetFade.h).
     const bool isRecovering = plant.alpha < 1 || plant.fadeDelay < FADE_IN_DELAY;
     const bool dependsOnDistance = distance > plant.layer->fadeDistance || plant.layer->level == smallestLevel;
     if (dependsOnDistance)

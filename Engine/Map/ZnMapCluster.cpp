@@ -78,7 +78,7 @@ GrMatWriteStage GetLinearStage(u32 texture, u32 addressMode) {
                       {D3DSAMP_MIPFILTER, D3DTEXF_LINEAR}}};
 }
 
-// Creates the pass that draws swaying plants. The texts of the shaders must stay valid as long as the pass.
+// Creates the pass that draws swaying plants. Both shader texts must outlive the pass.
 GrMatWritePass CreatePlantPass(const std::string& vertexShader, const std::string& pixelShader) {
     GrMatWritePass pass;
     pass.stages = {GetLinearStage(GROUND_LIGHT, D3DTADDRESS_WRAP), GetLinearStage(PLANTS, D3DTADDRESS_CLAMP)};
@@ -188,7 +188,7 @@ void Zones::LoadClusterModels() {
     LoadClusterModelFiles(allNames, 0);
 }
 
-// Loads these models to `clusterModels`, from index `first` on. A missing one is replaced by a white placeholder.
+// Loads these models into `clusterModels`, beginning at index `first`. A white placeholder replaces each missing model.
 void Zones::LoadClusterModelFiles(std::span<const std::u16string> names, u32 first) {
     const u32 firstTexture = u32(clusterTextures.size());
     std::vector<HandlePtr<HGrTexture>> textures;
@@ -227,7 +227,7 @@ void Zones::RebuildOutdatedClusters() {
     }
 }
 
-// Replaces the materials of the blocks whose ground has a light texture by now. If the device doesn't support the new
+// Replaces the materials of blocks whose ground has received its light texture. If the device doesn't support the new
 // material, this isn't tried again.
 void Zones::LightClusters(const TrnTerrain& terrain) {
     if (!canLightClusters)
@@ -311,8 +311,8 @@ std::vector<HandlePtr<HGrModel>> MergePlants(std::span<const ClusterPart> plants
 
 } // namespace
 
-// Builds the models for all plants in a block of ground cover. Either the whole block sways in the wind or nothing in
-// it: a single swaying plant is enough.
+// Builds the models for all plants in a block of ground cover. If any of the plants sways in the wind, the whole block
+// does.
 void Zones::BuildCluster(s32 column, s32 row) {
     PlantGroups groups;
     for (s32 y = row; y < row + ZN_BLOCK; ++y)

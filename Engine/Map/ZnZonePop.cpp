@@ -62,7 +62,7 @@ bool AcceptsHeight(f32 ground, f32 water, u32 flags) {
     return ground <= water - MIN_HEIGHT;
 }
 
-// Expects ZN_ONLY_FLAT or ZN_ONLY_STEEP. Slopes up to 30 degrees are flat, and those from 60 degrees on are steep.
+// Expects ZN_ONLY_FLAT or ZN_ONLY_STEEP. Flat means up to 30 degrees, and steep means at least 60 degrees.
 bool AcceptsSlope(const Vec3& normal, u32 flags) {
     // The ratio of the normal's squared vertical part to its squared horizontal part, at these two slopes
     constexpr f32 ratioAt30Degrees = 2.9929001f, ratioAt60Degrees = 0.332929f;
@@ -80,7 +80,7 @@ TrnRange GetTouchedVertices(const TrnTerrain& terrain, const Rect& map, const Ve
     const auto getEnd = [](f32 distance, u32 count) {
         return u32(std::ceil(std::min(distance / TRN_CELL, f32(count))));
     };
-    // The vertices on the far sides of the last cells are a cell further.
+    // Add one cell to include the vertices on the far sides of the last cells.
     return {.c0 = getFirst(centre.x - radius - map.left),
             .r0 = getFirst(map.bottom - centre.y - radius),
             .c1 = getEnd(centre.x + radius + TRN_CELL - map.left, cells.columns),
@@ -105,7 +105,7 @@ bool AcceptsGround(TrnTerrain& terrain, const Rect& map, const Vec2& centre, f32
 
 struct Rotation { Vec3 rows[3]; };
 
-// The inverse of a rotation has its rows as columns.
+// Returns the inverse of a rotation, which is its transpose.
 Rotation GetInverse(const Rotation& rotation) {
     const auto& [a, b, c] = rotation.rows;
     return {{{a.x, b.x, c.x}, {a.y, b.y, c.y}, {a.z, b.z, c.z}}};
@@ -206,7 +206,7 @@ Vec2 ChoosePosition(const ZnLayer& layer, const Vec2& slotCorner, f32 slotWidth,
     return slotCorner + Vec2{offsetX, offsetY};
 }
 
-// Returns the index of a random model, by the probabilities of the layer's models.
+// Returns the index of a random model, chosen by the probabilities of the layer's models.
 u32 ChooseModel(const ZnLayer& layer, CRandomLcg& random) {
     const f32 choice = random.NextFloat();
     u32 index = 0;

@@ -42,8 +42,8 @@ CICompositePlayer* FindPlayerOrDefault(HComposite composite) {
     return characterOrDefault ? &GetPlayer(characterOrDefault) : nullptr;
 }
 
-// Returns a handle to a new composite. Unless they are null, `model` receives a handle to its model, and `scale`
-// receives `modelScale`.
+// Returns a handle to a new composite. `model` receives a handle to its model, and `scale` receives `modelScale`.
+// Either may be null.
 HComposite CreateHandles(CIComposite* composite, HModel* model, f32* scale, f32 modelScale) {
     HComposite handle = CompositeWrap(composite);
     if (model)
@@ -64,7 +64,7 @@ HComposite CompositeWrap(CIComposite* composite) { return HandleCreate(composite
 
 void CompositePollPending() {
     CIComposite::ProcessPending(s_default ? CompositeGet(s_default.get()) : nullptr);
-    // Keep textures that still show the placeholder, unless nothing else uses them any more.
+    // Remove entries whose texture has been loaded, or isn't used by anything else any more.
     s_pendingTextures.remove_if([](const PendingTexture& pending) {
         return !pending.placeholder || pending.placeholder->object->RefCount() == 1;
     });

@@ -80,7 +80,7 @@ bool CompositeMatches(u32 compositeId, u32 profession, u32 type);
 u32  CompositeGetGeometry(u32 compositeId);       // the model file of an item, or 0
 // Creates a model that shows the item alone. Textures that can't be loaded yet are added to `missing`.
 HModel CompositeCreateItemModel(u32 itemId, const Vec3& position, MissingFiles& missing);
-// These add the files that the components need.
+// Add to `fileIds` the files that these components, or all components, need.
 void CompositeAddToManifest(std::span<const u32> compositeIds, std::vector<u32>& fileIds);
 void CompositeAddAllToManifest(std::vector<u32>& fileIds);
 

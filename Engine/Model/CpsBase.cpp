@@ -146,7 +146,7 @@ u32 CIComposite::FindCostumeComponent(u32 slot, u32 itemModel) const {
     }
 }
 
-// Copies the colour of the costume that covers a slot to what the slot shows.
+// Gives `shown` the colour of the costume that covers the slot.
 void CIComposite::CopyCostumeColor(u32 coveredSlot, ItemInfo& shown) const {
     const ItemInfo& costume = m_shownItems[coveredSlot == EQUIP_HEAD ? EQUIP_COSTUME_HEAD : EQUIP_COSTUME];
     shown.color = costume.color;

@@ -84,8 +84,8 @@ bool CompositeDataHasModel(u32 fileId) {
                                                 FileArchiveHasStream(nullptr, fileId, MDL_STREAM_BLOATED_MODEL));
 }
 
-// If a race has no components of a type, returns those of the race that belongs to the profession's campaign, or of the
-// first race.
+// Returns the components of a type for a race and profession. If the race has none, uses the race that belongs to the
+// profession's campaign, or the first race if there is no such race.
 std::span<const u16> CompositeGetList(u32 type, u32 race, u32 profession) {
     ASSERT(type < COMPOSITE_TYPES && profession < PROFESSION_COUNT);
     if (race >= s_tables.races)

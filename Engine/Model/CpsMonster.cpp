@@ -44,7 +44,7 @@ HandlePtr<HModel> MakeAgentModel(u32 definitionId, const std::vector<u32>& partF
     return model;
 }
 
-// The lowest three bytes are signed changes of hue, saturation and brightness.
+// The lowest three bytes of `colors` are signed changes of hue, saturation and brightness.
 ColorTransform GetColorShift(u32 colors) {
     auto getByte = [&](u32 shift) { return f32(s8(colors >> shift)); };
     return {0, 1, getByte(0) * 0.0628f, getByte(8) * 0.01f + 1, getByte(16) * 0.01f + 1};
@@ -84,7 +84,7 @@ HandlePtr<HGrTexture> FindOrLoadSkin(const Appearance& appearance) {
 // Creates the composite of a creature. `scale` receives the size at which it is shown.
 CIComposite* CompositeMakeMonster(u32 agent, u32 definitionId, const Vec3& position, f32& scale) {
     const CharDefinition& definition = CharCliGetDefinition(definitionId);
-    // The highest byte is the size in percent, or 0 for the normal size. The others change the colours.
+    // The highest byte of `modelWord` is the size in percent, or 0 for the normal size. The others change the colours.
     const u32 modelWord = CharCliGetAgentModelWord(agent, definitionId);
     const u32 scalePercent = modelWord >> 24 ? modelWord >> 24 : 100;
     const u32 colors = modelWord & 0xFFFFFF;

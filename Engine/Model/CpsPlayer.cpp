@@ -71,11 +71,11 @@ void LogAssets(const char* message, u32 race, u32 sex, u32 profession) {
     LogPrintf(LOG_PERF, "Composite: %s [race %u, sex %u, profession %u]", message, race, sex, profession);
 }
 
-// Indices beyond the end continue at the beginning.
+// Returns an element of the list. Indices past the end wrap around to the beginning.
 template <typename List>
 auto GetWrapped(const List& list, u32 index) { return list[index % list.size()]; }
 
-// Returns the texture that is reflected by characters: the map's own, or else a general one.
+// Returns the reflection texture for characters: the map's own, or a default one if the map has none.
 HandlePtr<HGrTexture> LoadReflection() {
     constexpr u32 characterReflection = 1;
     HandlePtr<HGrTexture> reflection(MapGetCubeMap(characterReflection));
@@ -127,7 +127,7 @@ HandlePtr<HModel> CompositeCreatePlayerModel(u32 skeletonFile, u32 resolution, c
 
 // ---- One component ----
 
-// Selects a component. Textures that the previous one used as well stay loaded. Returns false if some are pending.
+// Selects a component. Textures that the previous component also used stay loaded. Returns false if any are pending.
 bool CompositeComponent::Set(u32 compositeId, u32 sex) {
     const CompositeRecord& record = *CompositeDataFind(compositeId);
     const u32* fields = &record.fields[sex * COMPOSITE_PER_SEX];
@@ -476,7 +476,8 @@ bool CICompositePlayer::AcceptLinkedModel(HModel linked) const {
 
 // ---- The rebuild ----
 
-// The model is assembled when all components are loaded. Doing so for each new component would take too long.
+// Returns whether all components are loaded. The model isn't assembled before that, because assembling it again for
+// each new component would take too long.
 bool CICompositePlayer::AreComponentsLoaded() {
     std::vector<u32> files;
     for (u32 part = 0; part < COMPOSITE_PARTS; ++part)

@@ -55,7 +55,7 @@ HandlePtr<HGrTexture> CreateEnlarged(u32 halfFileId) {
     return texture;
 }
 
-// Makes a texture from the file with the other resolution. Returns null if that one is missing, too.
+// Makes a texture from the file with the other resolution. Returns null if that file is missing, too.
 HandlePtr<HGrTexture> CreateSubstitute(u32 fileId, bool isHalf) {
     if (!isHalf)
         return CreateEnlarged(fileId + 1);
@@ -128,8 +128,7 @@ u32 GetSymbolLeft(u32 resolution) {
     return (centre - halfSymbolWidth) / GetDivisor(resolution);
 }
 
-// Returns the colour of an emblem's pattern. In a team's emblem, it is darker than the background, which has the same
-// colour.
+// Returns the colour of an emblem's pattern. In a team's emblem, this is a darker shade of the background's colour.
 ColorTransform GetPatternColor(const CompositeEmblemDesign& design, u32 teamColor) {
     if (!teamColor)
         return ConstColorTabardByteTransform(design.patternColor);
@@ -246,8 +245,8 @@ std::vector<u32> CompositeGetEmblemFiles(const CompositeEmblemDesign* design) {
     return files;
 }
 
-// Draws the layers of an emblem: the background, the pattern, the trim and the symbol. A team's colour replaces those
-// of the background and the pattern. Without a design, only the background is drawn.
+// Draws the layers of an emblem: the background, the pattern, the trim and the symbol. A team's colour replaces the
+// colours of the background and the pattern. Without a design, only the background is drawn.
 void CompositeDrawEmblem(HGrTexture texture, u32 resolution, const CompositeEmblemDesign* design, u32 teamColor) {
     ASSERT(design || teamColor);
     const EmblemTarget target{texture, resolution};

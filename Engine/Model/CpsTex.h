@@ -7,11 +7,11 @@
 
 enum CompositeBlit : u32 { COMPOSITE_BLIT_SKIN, COMPOSITE_BLIT_ARMOR, COMPOSITE_BLIT_EMBLEM };
 
-// Returns the texture of a component, from the cache if possible. `fileId` is the file with the full resolution; the id
-// of the one with half the resolution is one higher. If the file is missing and `maySubstitute` is true, makes the
-// texture from the other resolution. Returns null if that is missing, too.
+// Returns the texture of a component, from the cache if possible. `fileId` is the file with the full resolution; the
+// file with half the resolution has the next id. If the requested file is missing and `maySubstitute` is true, makes
+// the texture from the other file. Returns null if both are missing.
 HandlePtr<HGrTexture> CompositeTextureGet(u32 fileId, u32 resolution, bool maySubstitute, bool* isSubstitute);
-// Returns a texture with half the resolution that is made by dropping the largest level of this file.
+// Returns the file's texture at half its resolution, which is made by dropping the largest mipmap level.
 HandlePtr<HGrTexture> CompositeTextureGetHalved(u32 fileId);
 bool CompositeTextureExists(u32 fileId);
 std::vector<u32> CompositeGetEmblemFiles(const CompositeEmblemDesign* design);

@@ -299,8 +299,8 @@ f32 CModel::AdvanceTransition(MdlTicks ticks) {
     return weight;
 }
 
-// Near the end of a loop, blends with its start, and near the start with its end. Both have half of the weight at the
-// moment in between, so that the pose doesn't jump. Returns the weight of the secondary sequence.
+// Near the end of a loop, blends the pose with the loop's start, and near the start with its end. When the loop starts
+// again, each has half of the weight, so that the pose doesn't jump. Returns the weight of the secondary sequence.
 f32 CModel::BlendLoopEnds() {
     const MdlSequence& sequence = *primary.sequence;
     const bool canBlend = !(primary.flags & (MODEL_SEQ_NO_BLEND | MODEL_SEQ_HOLD)) && sequence.loopStart == 0 &&
@@ -445,7 +445,7 @@ void CModel::RemapCameraVectors() {
 
 struct TexAnimPose { Vec3 offset, factors; };
 
-// Evaluates a texture animation. `weight` is that of the secondary sequence.
+// Evaluates a texture animation. `weight` is the weight of the secondary sequence.
 static TexAnimPose EvaluateTexAnim(const CModel& model, const MdlTexAnim& anim, const MdlTexAnimKeys& keys,
                                    f32 weight) {
     const MdlTicks time = GetTexAnimTime(anim, keys, model.primary.time);

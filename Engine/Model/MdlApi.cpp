@@ -207,7 +207,7 @@ MdlLocationState* CModel::FindFreeLocation(u32 key) {
     return nullptr;
 }
 
-// After the skeleton of an assembled model has changed, keeps those children attached whose location still exists.
+// After the skeleton of an assembled model has changed, keeps children attached if their location still exists.
 void CModel::KeepChildren(const std::vector<MdlLocation>& oldLocations, std::vector<MdlLocationState> oldStates) {
     for (u32 i = 0; i < oldStates.size(); ++i) {
         if (MdlLocationState* location = FindFreeLocation(oldLocations[i].key)) {
@@ -274,8 +274,7 @@ void CModel::BuildAgain() {
     MarkDirty();
 }
 
-// The definition of an assembled model is a copy of the shared one, and doesn't change together with it. Copies the
-// changes.
+// Copies changes of the shared definition to an assembled model, which has its own copy of the definition.
 void CModel::UpdateOwnDefinition(bool hasNewDefinition) {
     if (hasNewDefinition)
         definition->CopyFrom(*sharedSkeleton);
@@ -467,7 +466,7 @@ void CModel::Unlink(u32 key, CModel* child) {
         children.pop_back();
         child->flags &= ~u32(MDL_INST_LINKED | MDL_INST_UNTIL_DONE | MDL_INST_BY_POSITION | MDL_INST_PARENT_SEQUENCES |
                              MDL_INST_PARENT_ALPHA);
-        // Some particles start from the surface of the parent. Without a parent, they have none.
+        // Some particles start from the surface of the parent, which the child no longer has.
         if (child->particles)
             child->particles->BindSurface(nullptr, 0);
         child->UpdateImpostorFlag();
@@ -513,8 +512,8 @@ void ModelFindLocations(HModel handle, u32 key, std::vector<Vec3>& positions, st
     }
 }
 
-// Finds the area of the model that a portrait shows. A file marks its centre with a location, and contains its radius.
-// If there are several such locations, it isn't clear which one is meant.
+// Finds the area of the model that a portrait shows. The model file marks the area's centre with a location, and
+// contains its radius. Fails if there are several such locations, because the centre is then ambiguous.
 bool ModelGetMarkerPoint(HModel model, u32 kind, Vec3& position, f32& radius) {
     constexpr u32 portraitMarker = 2, portraitLocation = 0x64B0B3FA, portraitVector = 2;
     if (kind != portraitMarker)
@@ -621,7 +620,7 @@ void CModel::SetImpostorDistance(f32 distance) {
     if (!impostor)
         return;
     const f32 usedDistance = distance != 0 ? distance : definition->file->impostorDistance;
-    // The square has the sign of the distance. If it is negative, the impostor is always used.
+    // Square the distance, but keep its sign: if it is negative, the impostor is always used.
     impostorDistanceSq = usedDistance * std::fabs(usedDistance);
     UpdateImpostorFlag();
 }
@@ -674,8 +673,8 @@ void ModelBlitTexture(HModel handle, u32 slot) {
 void ModelAddEffect(HModel handle, u32 effect) {
     ASSERT(effect >= 1 && effect <= 255);
     CModel* model = MdlGet(handle);
-    // The effects are in descending order, with 0 for free places at the end. If there are already four, the lowest one
-    // is dropped.
+    // The effects are in descending order, with 0 in the free slots at the end. If there are already four, the lowest
+    // one is dropped.
     u8* slot = std::find_if(std::begin(model->effects), std::end(model->effects), [&](u8 id) { return id <= effect; });
     if (slot == std::end(model->effects) || *slot == effect)
         return;

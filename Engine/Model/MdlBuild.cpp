@@ -88,8 +88,8 @@ u32 FindTexAnim(const std::vector<MdlTexAnim>& texAnims, u32 id) {
     return MDL_NO_TRANSFORM;
 }
 
-// Assigns the transform of a texture stage. Stages with texture coordinates only need one if they are animated. Others
-// use camera vectors, which always have to be converted to texture coordinates.
+// Assigns the transform of a texture stage. Stages with texture coordinates only need a transform if they are animated.
+// The other stages use camera vectors, which always have to be converted to texture coordinates.
 void ResolveStageTransform(MdlStage& stage, std::vector<MdlTexAnim>& texAnims, u32 remapTransform) {
     stage.transform = FindTexAnim(texAnims, stage.texAnimId);
     const bool usesCameraVectors = stage.texArray < 0;
@@ -267,8 +267,8 @@ void CModel::Build() {
 }
 
 // Creates the parts of the renderer model, in the order of ForEachPart. Particle clouds and lightning are null if the
-// file has invalid values for them. They get the empty geoset, because the numbers of the following parts mustn't
-// change.
+// file has invalid values for them. The empty geoset then takes their place, so that the following parts keep their
+// numbers.
 std::vector<HGrGeometry> CModel::CreatePartGeometries(HGrGeometry emptyGeoset) {
     std::vector<HGrGeometry> parts;
     const auto addOrReplace = [&](const HandlePtr<HGrGeometry>& part) {
@@ -318,9 +318,9 @@ void CModel::SetFixedTransforms() {
         GrModelSetTexTransform(renderModel.get(), transformIndex);
     }
     if (geometry->flags & MDL_GEO_ROOT_SLOT) {
-        // The vertices of parts without a bone are in world coordinates. So their transform slot, the one after those
-        // of the bones, contains the identity. Slot 0, the model's own, also contains it until the model is drawn for
-        // the first time.
+        // The vertices of parts without a bone are in world coordinates. So their transform slot, which follows the
+        // slots of the bones, contains the identity. Slot 0, which is for the model itself, also contains the identity
+        // until the model is drawn for the first time.
         const GrTransScope world(GR_TRANS_WORLD);
         GrModelSetTransform(renderModel.get(), MdlCountSkinBones(definition->skeleton));
         GrModelSetTransform(renderModel.get(), 0);

@@ -132,8 +132,8 @@ bool ModelGetGroundHeight(HModel handle, const Vec3& point, u32 mesh, f32 radius
     const Vec3 start = point - DOWN * MAX_HEIGHT_ABOVE;
     if (!GrGeosetRayHeight(geoset, start, DOWN, radius, distance))
         return false;
-    // z grows downwards, and `distance` is that of the sphere's centre. The result is the sphere's lowest point, which
-    // rests on the surface.
+    // z grows downwards, and `distance` is the distance to the sphere's centre. The result is the height of the
+    // sphere's lowest point, which rests on the surface.
     height = start.z + distance + radius;
     return true;
 }

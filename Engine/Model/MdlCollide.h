@@ -43,8 +43,8 @@ void ModelReadCollisionShapes(HFile file, ModelCollisionShapes& out);
 // Looks straight down from 12,000 units above `point`, in world space. `height` receives the height of the first
 // surface or, with a radius, the height at which a sphere comes to rest on it. Returns false if there is no surface.
 bool ModelGetGroundHeight(HModel model, const Vec3& point, u32 mesh, f32 radius, f32& height);
-// Creates a geoset from the triangles above and below the point. Returns false if `hash` shows that the current geoset
-// has the same ones.
+// Creates a geoset from the triangles above and below the point. Returns false if the current geoset already has the
+// same triangles, according to `hash`.
 bool ModelBuildSurfaceGeoset(HModel model, const Vec3& point, u32 mesh, f32 radius, HGrGeoset& geoset, u32& hash);
 // Returns the number of the nearest mesh that the ray hits, or 0. `distance` is the ray's maximum length, and receives
 // the distance of the hit.

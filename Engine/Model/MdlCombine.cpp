@@ -72,8 +72,8 @@ struct MaterialBatch {
         return index;
     }
 
-    // Batches with equal keys are merged. The key contains everything that affects the appearance, but no positions in
-    // lists, because these differ from part to part.
+    // Batches with equal keys are merged. The key contains everything that affects the appearance, but no list indices,
+    // because these differ from part to part.
     auto Key() const {
         return std::tuple(isProgram, visGroup, format, material.flags, material.subFlags, material.sortOrder,
                           material.colorTrackId, material.kind, program.flags, program.subFlags, program.name,
@@ -243,7 +243,7 @@ private:
         copyRange(part.programStages, program.firstStage, program.stageCount, batch.programStages);
         copyRange(part.constants, program.firstConstant, program.constantCount, batch.constants);
         copyRange(part.params, program.firstParam, program.paramCount, batch.params);
-        // `name` is an index in the list of the part, and becomes one in the list of the combined model.
+        // `name` is an index in the part's list of programs. Convert it to an index in the combined model's list.
         program.name =
             FindOrAddName(m_geometry.programNames, MdlResolveName(part.name, part.programNames[program.name].c_str()));
     }
@@ -290,7 +290,7 @@ private:
         return u32(m_slotTextures[slot]);
     }
 
-    // Replaces a part's texture index with that of the combined model. Returns false if the texture belongs to a slot
+    // Converts a part's texture index to an index in the combined model. Returns false if the texture belongs to a slot
     // that needs an override, but has none.
     bool MapTexture(const ModelGeometry& part, u32 blitId, u32& texture) {
         const u32 slot = blitId & MDL_BLIT_SLOT, index = texture & MDL_TEXTURE_INDEX;
@@ -359,8 +359,8 @@ private:
 
     using SeamVertices = std::multimap<u32, u32>;               // for each seam, the indices of its vertices
 
-    // Adds a vertex, and returns its index. If there already is a vertex at the same seam with the same texture
-    // coordinates, returns the index of that one instead.
+    // Adds a vertex, and returns its index. If a vertex at the same seam already has the same texture coordinates,
+    // returns the index of that vertex instead.
     static u32 AddVertex(const Vertex& vertex, FvfWord format, std::vector<Vertex>& vertices,
                          SeamVertices& seamVertices) {
         const u32 newIndex = u32(vertices.size());
@@ -388,7 +388,7 @@ private:
         return boneGroups;
     }
 
-    // Adds the bones of a vertex to those of its seam. They stay sorted.
+    // Adds the bones of a vertex to the bones of its seam, which stay sorted.
     static void AddSeamBones(BoneList& seamBones, const BoneList& bones) {
         for (u32 bone : bones) {
             if (std::find(seamBones.begin(), seamBones.end(), bone) != seamBones.end())
@@ -574,7 +574,7 @@ private:
         });
     }
 
-    // Writes the geosets, cloths and emitters of all batches. The index of a batch is that of its material.
+    // Writes the geosets, cloths and emitters of all batches. Each batch has the same index as its material.
     void WriteParts() {
         for (u32 material = 0; material < m_batches.size(); ++material) {
             MaterialBatch& batch = *m_batches[material];
@@ -671,7 +671,7 @@ private:
     }
 
     // Joins the triangles of all geosets of a batch, for each level of detail. If a geoset doesn't have a level, its
-    // triangles of the previous one are used (LevelIndices).
+    // triangles from the previous level are used (LevelIndices).
     static void JoinTriangles(const MaterialBatch& batch, MdlGeoset& out) {
         const auto addLevel = [&](u32 level, std::vector<u16>& indices) {
             for (u32 i = 0; i < batch.geosets.size(); ++i)

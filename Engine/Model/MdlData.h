@@ -428,7 +428,7 @@ public:
     void ResetSkeleton();
 
     bool HasSequences() const { return !repertoire->sequences.empty(); }
-    // Returns true if the model can't be shown yet, because its own file or those with its sequences are still loading.
+    // Returns true if the model can't be shown yet, because its own file or a file with its sequences is still loading.
     bool IsLoading() const;
 
     // Never null

@@ -9,8 +9,8 @@
 #include <numeric>
 #include <unordered_set>
 
-// Cloths are stored as meshes. This calculates the rest: springs along their edges, and a coarser mesh for cloths at a
-// distance, with the position of every removed vertex on it.
+// Packed files only contain the meshes of cloths. This file calculates the rest: springs along the edges, and a coarser
+// mesh for cloths at a distance, with the position of every removed vertex on it.
 
 namespace {
 
@@ -184,8 +184,8 @@ private:
         return order;
     }
 
-    // Sorts the vertices so that those of the coarser mesh come first. Locked vertices keep their positions, so the
-    // lists without them can be sorted in the same way.
+    // Sorts the vertices so that those of the coarser mesh come first. Locked vertices keep their indices, so the lists
+    // that leave them out can be sorted in the same way.
     void SortVertices() {
         const std::vector<u16> order = ChooseVertexOrder();
         std::vector<u16> newIndices(m_vertexCount);
@@ -200,7 +200,7 @@ private:
         for (u32 i = 0; i < m_vertexCount; ++i) {
             const u32 oldIndex = order[i];
             std::copy_n(&vertices[size_t(oldIndex) * m_stride], m_stride, &m_vertices[size_t(i) * m_stride]);
-            // Otherwise, only the locked vertices have matrices, and these vertices keep their positions.
+            // Without MDL_CLOTH_BLENDED, only the locked vertices have matrices, and sorting doesn't move them.
             const bool hasMatrixPerVertex = m_flags & MDL_CLOTH_BLENDED;
             if (hasMatrixPerVertex)
                 m_matrices[i] = matrices[oldIndex];
@@ -220,7 +220,7 @@ private:
         return true;
     }
 
-    // Returns whether all edges of the coarser mesh are connected to a locked vertex. Others would fall off.
+    // Returns whether all edges of the coarser mesh are connected to a locked vertex. Loose edges would fall off.
     bool AreEdgesHeld() const {
         EdgeSet edgeSet;
         for (size_t i = 0; i < m_reducedIndices.size(); i += 3)
@@ -301,7 +301,7 @@ private:
             if (neighbour == MeshAdjacency::NONE)
                 continue;
             const u16 oppositeCorner = FindOppositeCorner(&indices[size_t(neighbour) * 3], edgeStart, edgeEnd);
-            // The front and back of the same surface have the same three corners.
+            // If the far corners are the same vertex, the two triangles are the front and back of one surface.
             if (oppositeCorner != farCorner)
                 springs.Add(oppositeCorner, farCorner);
         }

@@ -290,7 +290,7 @@ private:
                           header.groupBones, header.seams})
             m_out.Put(value);
         m_out.PutMany(geoset.indices);
-        // Readers recognise a missing level by its count, which is that of the previous level.
+        // A level with as many indices as the previous one isn't stored. Readers recognise it by this count.
         if (secondCount != header.indices)
             m_out.PutMany(*levels[0]);
         if (thirdCount != secondCount)

@@ -62,8 +62,8 @@ MdlRotation QuaternionFromAngles(const Vec3& angles) {
 
 }  // namespace
 
-// Each time is stored as its difference from a prediction: that the keys continue at the same interval. Unlike angles,
-// times have the sign bit set if the difference is positive.
+// Each time is stored as its difference from a prediction, which assumes that the keys continue at the same interval.
+// Unlike angles, times have the sign bit set if the difference is positive.
 std::vector<u32> MdlReadPackedTimes(MsReader& in, u32 count) {
     std::vector<u32> times;
     u32 previous = 0, beforePrevious = 0;

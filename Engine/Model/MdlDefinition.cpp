@@ -148,9 +148,9 @@ private:
         return true;
     }
 
-    // Reads which events belong to a sequence. `previousEnd` is the end of the previous sequence's events. Positions
-    // are stored in a byte. If there are more than 255 events, the higher bits are missing, but each sequence usually
-    // begins where the previous one ends.
+    // Reads which events belong to a sequence. Event indices are stored in one byte, so their higher bits are missing
+    // if there are more than 255 events. But a sequence's events usually begin at `previousEnd`, where those of the
+    // previous sequence end.
     void ReadEventRange(MdlSequence& sequence, u32 previousEnd) {
         const u8 firstEvent = m_in.Get<u8>(), endEvent = m_in.Get<u8>();
         sequence.firstEvent = firstEvent == u8(previousEnd) ? previousEnd : firstEvent;

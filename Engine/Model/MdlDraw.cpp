@@ -61,8 +61,8 @@ u32 ChooseLevel(const CModel& model) {
     return 0;
 }
 
-// Returns whether a child is updated together with its parent. Models that are attached by position have a matrix of
-// their own, so usually they aren't.
+// Returns whether a child is updated together with its parent. Models that are attached by position usually aren't,
+// because they have a matrix of their own.
 bool IsUpdatedWithParent(const CModel& child, const MdlLocationState& location) {
     const bool isAlwaysUpdated =
         child.flags & MDL_INST_ALWAYS_ACTIVE || child.definition->file->kindFlags & MDL_KIND_ALWAYS_UPDATED;
@@ -229,8 +229,8 @@ u32 CModel::Update(MdlTicks ticks, std::vector<HGrModel>* list, u32 drawFlags) {
     return flags;
 }
 
-// Poses the model, with its materials, particles, cloths, lights and children, and adds it to the list. `weight` is
-// that of the secondary sequence.
+// Poses the model, with its materials, particles, cloths, lights and children, and adds it to the list. `weight` is the
+// weight of the secondary sequence.
 void CModel::UpdateVisible(MdlTicks ticks, f32 weight, std::vector<HGrModel>& list, u32 drawFlags) {
     ShowWhenReady();
     if (state & MDL_STATE_MATERIAL_PENDING)
@@ -356,7 +356,7 @@ bool CModel::AdvanceTemporary(MdlTicks ticks) {
     return flags & MDL_INST_DIRTY;
 }
 
-// The skeleton isn't posed, but positions that depend on it move along. Temporary effects continue and end, because
+// Moves the positions that depend on the skeleton, without posing it. Temporary effects continue and end, because
 // otherwise all of them would appear at the same time when the model is visible again.
 void CModel::AdvanceHidden(MdlTicks ticks) {
     const Vec3 offset = position - posedPosition;
@@ -437,7 +437,7 @@ f32 ModelGetEffectTimeLeft(HModel model, bool stop) {
     return MdlGet(model)->GetTimeLeft();
 }
 
-// `list` is null if the model isn't visible. Its time advances nevertheless.
+// `list` is null if the model isn't visible. The model's time still advances.
 u32 ModelRender(HModel handle, std::vector<HGrModel>* list, f32 seconds, u32 drawFlags) {
     CModel* model = MdlGet(handle);
     if (model->DrawAsImpostor(list, drawFlags)) {

@@ -158,7 +158,7 @@ private:
         }
     }
 
-    // Reads the materials that replace those with programs while the effect is active.
+    // Reads the materials that are used in place of materials with programs while the effect is active.
     void ReadReplacements(u64 effect, u32 materialCount) {
         const u64 records = m_file.FindElement(FIELD_MATERIAL_EFFECTS, effect);
         auto& replacements = m_out.materials.emplace_back();

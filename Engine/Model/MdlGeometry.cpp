@@ -379,8 +379,8 @@ private:
                std::ranges::all_of(cloth.colliders, [](const MdlClothCollider& c) { return c.kind <= 2; });
     }
 
-    // Reads the positions of the vertices that the reduced cloth doesn't have. Each is a weighted average of three
-    // vertices that it has.
+    // Reads the positions of the vertices that the reduced cloth leaves out. Each position is a weighted average of
+    // three of the remaining vertices.
     bool ReadRefines(MdlCloth& cloth) {
         if (cloth.reducedCount > cloth.vertexCount)
             return false;
@@ -476,7 +476,7 @@ private:
         return HasValidVertexGroups(geoset);
     }
 
-    // Returns whether the bone group of each vertex exists. In a vertex, it follows the position.
+    // Returns whether the bone group of each vertex exists. The group's index follows the position in the vertex data.
     static bool HasValidVertexGroups(const MdlGeoset& geoset) {
         if (!(geoset.format & GR_FVF_BLEND_INDEX))
             return true;                          // all vertices belong to the first group

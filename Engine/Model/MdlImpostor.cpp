@@ -375,8 +375,8 @@ std::vector<ImpostorImages::PrioritizedSide> ImpostorImages::ListByPriority() {
     return list;
 }
 
-// Releases the last image in the list, if its priority is lower than the given one. Otherwise, returns false. Removes
-// the image from the list, and all sides after it, which have no image.
+// Releases the image with the lowest priority, and removes it from the end of the list, together with the sides after
+// it, which have no image. Returns false if no image has a lower priority than `priority`.
 bool ImpostorImages::ReleaseLowest(std::vector<PrioritizedSide>& candidates, u32 priority) {
     while (!candidates.empty() && candidates.back().priority < priority) {
         const PrioritizedSide lowest = candidates.back();
@@ -389,8 +389,8 @@ bool ImpostorImages::ReleaseLowest(std::vector<PrioritizedSide>& candidates, u32
     return false;
 }
 
-// Creates an image, and releases images with a lower priority until there is space for it. Returns false if there are
-// no more of them.
+// Creates an image. Until there is space for it, releases images with a lower priority. Returns false if there are no
+// such images left.
 bool ImpostorImages::CreateByReplacing(const PrioritizedSide& requested, std::vector<PrioritizedSide>& candidates) {
     while (!requested.images->Create(requested.side))
         if (!ReleaseLowest(candidates, requested.priority))

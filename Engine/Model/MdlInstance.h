@@ -94,8 +94,8 @@ public:
     void MakeLocations();
     void MarkDirty() { flags |= MDL_INST_DIRTY; }
     void SetPosition(const Vec3& newPosition);
-    // Points the model's front and top in these directions. The members `forward` and `up` don't contain them as they
-    // are, so don't assign them directly (see MdlApi.cpp).
+    // Points the model's front and top in these directions. The members `forward` and `up` store them in a different
+    // form, so don't assign them directly (see MdlApi.cpp).
     void SetDirections(Vec3 newForward, Vec3 newUp);
     void SetImpostorDistance(f32 distance);
     void UpdateImpostorFlag();                    // attached models have no impostor
@@ -182,7 +182,7 @@ public:
     void LoadUnscaledMatrix();                    // sets the world stack to the model's position and direction
     void LoadWorldMatrix(bool store);             // the same with the scale; may also store the matrix
     void StoreWorldMatrix(u32 slot);              // copies the world stack's matrix to the renderer model
-    // Moves the bones, and everything that is attached to them. `weight` is that of the secondary sequence.
+    // Moves the bones, and everything that is attached to them. `weight` is the weight of the secondary sequence.
     void Pose(f32 weight);
     void PoseLight(u32 index);
     void PoseLocation(u32 index);

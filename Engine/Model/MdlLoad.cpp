@@ -284,7 +284,7 @@ MdlFileContent GetContent(const char16_t* name, u32 wanted, bool& isLoading) {
     return MdlReadFile(name, wanted & MDL_WANT_BOTH);
 }
 
-// Moves the contents of a file to its records. Either of them may be null.
+// Moves the contents of a file to its records. Either record may be null.
 void StoreContent(MdlFileContent& content, ModelGeometry* geometry, ModelDefinition* definition) {
     if (definition && content.definition) {
         definition->file = content.definition;
@@ -298,7 +298,7 @@ void StoreContent(MdlFileContent& content, ModelGeometry* geometry, ModelDefinit
         definition->flags &= ~MDL_DEF_IMPOSTOR;
 }
 
-// Reads a file into empty records. Each of them may be null. If `asyncFlag` is MDL_WANT_ASYNC instead of 0, the file
+// Reads a file into empty records. Either record may be null. If `asyncFlag` is MDL_WANT_ASYNC instead of 0, the file
 // may be read in the background. The records are then filled later.
 void FillRecords(const char16_t* name, ModelGeometry* geometry, ModelDefinition* definition, u32 asyncFlag) {
     if (!geometry && !definition)

@@ -95,8 +95,8 @@ struct MdlFileContent {
 };
 MdlFileContent MdlReadFile(const char16_t* name, u32 wanted);   // any thread may call it
 
-// Returns the cached records of a file, and loads them if necessary. If the file can't be used, they stay empty. If it
-// is missing, they are filled when it arrives, and MdlCompleteModels is called.
+// Returns the cached records of a file, and loads them if necessary. If the file can't be used, the records stay
+// empty. If it is missing, they are filled when it arrives, and MdlCompleteModels is called.
 struct MdlLoaded {
     MdlRef<ModelGeometry>   geometry;
     MdlRef<ModelDefinition> definition;

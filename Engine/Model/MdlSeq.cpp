@@ -37,8 +37,8 @@ bool RestartLayers(std::vector<MdlLayer>& layers, const MdlSequence& sequence, u
     return hasLayers;
 }
 
-// Converts the number of a bone in the file to its number in the skeleton, which may have left out some of them. Both
-// count from 1, and 0 means no bone.
+// Converts the number of a bone in the file to its number in the skeleton, which may lack some of the file's bones.
+// Both numbers start at 1, and 0 means no bone.
 u32 FileBoneToSkeletonBone(const MdlSkeleton& skeleton, u32 fileBone) {
     if (skeleton.keysToBone.empty())
         return fileBone;

@@ -26,8 +26,8 @@ std::span<const ModelSequenceEvent> ModelGetSequenceEvents(HModel model, u32 num
 void ModelPlaySequence(HModel model, u32 number, u32 flags);
 // If the model doesn't have the sequence, its fallback is played, or else the model's first one.
 void ModelPlaySequenceById(HModel model, u32 id, u32 flags);
-// Plays the first of these sequences that the model has. If a preferred one arrives later in another file, it starts as
-// soon as it is there. The same applies to the function above.
+// Plays the first of these sequences that the model has. If a preferred sequence arrives later in another file, it
+// starts immediately. The same applies to ModelPlaySequenceById.
 void ModelPlayFirstSequence(HModel model, std::span<const u32> ids, u32 flags);
 // Moves the playing sequence to this time, without triggering its sounds and effects.
 void ModelSetSequenceTime(HModel model, f32 seconds);

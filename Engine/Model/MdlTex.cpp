@@ -342,9 +342,9 @@ private:
         return BuildWithCommonLight(layers, flags, sortOrder);
     }
 
-    // Returns how many times all parts of the result are multiplied by the light, or nothing if this isn't the same
-    // number for all of them. For example, a lit texture with an unlit reflection has no common number: the texture is
-    // lit once, and the reflection isn't.
+    // Returns how many times the combined layers are multiplied by the light, or nothing if this number isn't the same
+    // for all of them. For example, a lit texture with an unlit reflection has no common number: the texture is lit
+    // once, and the reflection isn't.
     static std::optional<u32> GetCommonLightCount(const Layers& layers) {
         u32 lightCount = IsLit(layers.flags[0]);  // of the layers up to the current one
         for (u32 i = 1; i < layers.count; ++i) {
@@ -367,8 +367,8 @@ private:
     }
 
     // Converts the layers to the stages of a single pass, without the record that ends the pass. Returns false if they
-    // need more than one pass, or if the pass isn't blended like the first layer: it then can't replace the opaque
-    // material.
+    // need more than one pass. Also returns false if the pass isn't blended like the first layer, because it then can't
+    // replace the opaque material.
     static bool PackLayers(const Layers& layers, PassStages& stages) {
         stages.count = PassStages::MAX_FOR_LAYERS;
         bool hasAllLayers = false;
@@ -495,7 +495,7 @@ private:
                                                                u32(transforms.size()), transforms.data(), flags));
     }
 
-    // Returns the name of the program's file. `part` and `textures` receive what the material needs.
+    // Returns the name of the program's file. Adds the program's textures to `textures`, and its constants to `part`.
     std::u16string UseOwnProgram(const MdlProgram& program, MdlMaterialSet::Part& part,
                                  std::vector<HGrTexture>& textures) const {
         for (u32 i = 0; i < program.stageCount; ++i)
@@ -520,7 +520,7 @@ private:
         return {};
     }
 
-    // Returns false for MDL_SET_TRANSLUCENT and MDL_SET_IMPOSTOR, which the effects file can also have materials for.
+    // Returns false for MDL_SET_TRANSLUCENT and MDL_SET_IMPOSTOR, which aren't effects but can be in the effects file.
     static bool IsVisibleEffect(u32 key) { return key > MDL_SET_IMPOSTOR; }
 
     // If one of the set's effects replaces a program, `part` and `textures` receive what the new material needs.

@@ -4,7 +4,7 @@
 
 #include <array>
 
-// The materials for one appearance of a model. It depends on the model's effects, the textures in its six slots, and on
+// The materials for one appearance of a model, which depends on the model's effects, the textures in its six slots, and
 // whether it is translucent. Instances with the same appearance share a set. Unused sets stay cached for ten seconds.
 
 enum MdlSetKey : s32 {                            // other values are effect ids, one in each byte

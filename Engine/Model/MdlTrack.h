@@ -10,7 +10,7 @@
 struct MdlKey { u32 index; f32 fraction; };       // a key, and how far the time is between it and the next one
 
 // Returns how far the time is between a key and the next one, from 0 to 1. The keys of a corrupt file may be out of
-// order, so the time can also be outside of them.
+// order, so the time isn't always between the two keys.
 inline f32 MdlGetFraction(const std::vector<s32>& times, u32 index, MdlTicks time) {
     const MdlTicks length = MdlTicks(times[index + 1]) - times[index];
     return length > 0 ? std::clamp(f32(time - times[index]) / f32(length), 0.0f, 1.0f) : 0;

@@ -168,8 +168,8 @@ void MeshReducer::AddTriangles(const MeshView& mesh) {
     }
 }
 
-// Adds a plane to both ends of the edge that begins at corner `k`. It goes through the edge, perpendicular to the
-// triangle. `factor` is its weight.
+// Adds a plane to both ends of the edge that begins at corner `k`. The plane goes through the edge, perpendicular to
+// the triangle. `factor` is its weight.
 void MeshReducer::AddEdgePlane(const Triangle& triangle, u32 k, f32 factor) {
     const u16* corners = triangle.corners;
     const u16 edgeStart = corners[k], edgeEnd = corners[(k + 1) % 3];

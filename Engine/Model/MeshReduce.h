@@ -2,7 +2,7 @@
 #include "Engine/Model/MeshReduceAdj.h"
 
 // Reduces the triangles of a mesh by collapsing edges, the least noticeable ones first. The result is a triangle list
-// that uses fewer of the same vertices. Locked vertices are never removed.
+// that uses only some of the original vertices. Locked vertices are never removed.
 
 // Stops before the next edge would cost more than `maxCost`.
 std::vector<u16> MeshReduceToError(const MeshView& mesh, std::span<const u16> locked, const MeshAdjacency& adjacency,

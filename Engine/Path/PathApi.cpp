@@ -77,7 +77,7 @@ std::vector<u8> PathFloodGrid(const PathContext& context, const Rect& mapRect) {
     for (const Trapezoid& t : context.trapezoids) {
         if (t.plane != 0 || t.top == t.bottom)
             continue;
-        // The top of a trapezoid has the larger y, but that of a rectangle the smaller one.
+        // `top` is the larger y of a trapezoid, but the smaller y of a rectangle.
         for (f32 y = std::min(t.top, mapRect.bottom); y > std::max(t.bottom, mapRect.top); y -= TRN_CELL) {
             const f32 fraction = (t.top - y) / (t.top - t.bottom);
             u8* row = &grid[size_t(toCell(mapRect.bottom - y, rows)) * columns];

@@ -59,7 +59,7 @@ private:
 
     const PathSegment& Segment(u32 index) const { return m_outline.segments[index]; }
 
-    // Returns the ends of the seam at this side, or null if the plane behind it hasn't been built yet.
+    // Returns the ends of the seam at this side, or null if there is no portal or the plane behind it isn't built yet.
     const std::pair<Point, Point>* FindSeam(const Area& area, u32 side) const {
         const u16 portal = area.sides[side] == NONE ? PathFileMap::NO_PORTAL : Segment(area.sides[side]).portal;
         if (portal == PathFileMap::NO_PORTAL)
@@ -67,7 +67,7 @@ private:
         const auto seam = m_seams.find({m_outline.portals[portal].otherPlane, m_outline.portals[portal].number});
         return seam == m_seams.end() ? nullptr : &seam->second;
     }
-    // Returns the portal at this side. Outside the ends of its seam, there is none.
+    // Returns the portal at this side, or NO_PORTAL for a wall. Beyond the ends of its seam, a portal is a wall.
     u16 GetPortal(const Area& area, u32 side) const {
         if (const auto* seam = FindSeam(area, side)) {
             const auto& [upperEnd, lowerEnd] = *seam;
@@ -402,8 +402,8 @@ private:
             {{m_plane, portalNumber}, {getSeamEnd(highest, highest.top), getSeamEnd(lowest, lowest.bottom)}});
     }
 
-    // Writes one side of a portal. `trapezoids` are those on that side of it. Returns false if the portal has too many
-    // trapezoids for the file.
+    // Writes one side of a portal. `trapezoids` has the trapezoids on that side. Returns false if the portal has too
+    // many trapezoids for the file.
     bool AddPortal(const PathPortalRecord& record, u8 flags, Side sideOfPortal, std::vector<u32>& trapezoids) {
         KeepAboveGap(trapezoids);
         if (record.otherPlane != m_plane && !trapezoids.empty())
@@ -415,7 +415,7 @@ private:
                m_file.portals.size() < PathFileMap::NO_PORTAL;
     }
 
-    // Returns for each portal the trapezoids on one side of it. Those to the left of a portal have it on their right.
+    // Returns the trapezoids on one side of each portal. Those to its left have the portal on their right.
     std::vector<std::vector<u32>> CollectTrapezoids(Side sideOfPortal) const {
         std::vector<std::vector<u32>> trapezoids(m_outline.portals.size());
         for (u32 number = 0; number < m_keptLeaves.size(); ++number) {

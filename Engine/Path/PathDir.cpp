@@ -16,7 +16,7 @@ public:
         : m_context(context), m_position(start.point), m_trapezoid(start.trapezoid), m_direction(direction),
           m_remaining(distance), m_corners(corners) {}
 
-    // Returns false if the walk doesn't come to an end.
+    // Returns false if the walk takes too many steps.
     bool Walk(bool isStraight) {
         u32 previousTrapezoid = NONE;
         while (RunToWall() && !isStraight) {
@@ -74,7 +74,7 @@ private:
         return minDistance != INFINITY;
     }
 
-    // Walks until the distance ends or a wall is in the way. Returns true for a wall.
+    // Walks until the distance is covered or a wall blocks the way. Returns true if there is a wall.
     bool RunToWall() {
         // `m_remaining` is only updated at the end. Until then, it is the distance that was left at `origin`.
         const Vec2 origin = m_position;
@@ -122,8 +122,8 @@ private:
         return false;
     }
 
-    // What the next wall means for a walk that slides along walls: it turns away, so that the walk is free again; the
-    // walk goes on along it; or it leads back, so that the walk is at a dead end.
+    // How a walk that slides along walls continues at the next wall. TURNS_AWAY: the wall doesn't block the walk.
+    // LEADS_ON: the walk slides along the wall. LEADS_BACK: the walk is at a dead end.
     enum class NextWall { TURNS_AWAY, LEADS_ON, LEADS_BACK };
 
     // `isClockwise` is the direction in which the walk slides around the trapezoid.

@@ -33,9 +33,9 @@ struct PathFileMap {
         u16 leftPortal, rightPortal;
         f32 top, bottom, topLeft, topRight, bottomLeft, bottomRight;
     };
-    // A point is found by walking through a tree of nodes, whose leaves are trapezoids. A child is -1 or has the kind
-    // of the node (0: segment, 1: point, 2: leaf) in its highest two bits and the index below. The root is the first
-    // node of its kind.
+    // The trapezoid that contains a point is found in a tree of nodes. A child is -1 if there is none. Otherwise, its
+    // highest two bits are the kind of node (0: segment, 1: point, 2: leaf), and the others are the node's index. The
+    // root is the first node of its kind.
     static constexpr u32 KIND_SHIFT = 30;
     struct SegmentNode { u32 start, end, children[2]; };        // vertices; right and left of the segment's direction
     struct PointNode { u32 vertex, above, below; };

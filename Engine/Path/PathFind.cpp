@@ -23,8 +23,8 @@ std::optional<f32> FindCrossingAhead(const Edge& exit, bool isSeam, const Vec2& 
     return Cross(toExit, toTarget) / cross;
 }
 
-// Estimates where a route passes an exit. If the exit is ahead, that is where the line to the target crosses it.
-// Otherwise, it is the point of the exit that is nearest to `from`, moved a little towards the target.
+// Estimates where a route passes an exit: where the line to the target crosses the exit if it is ahead, otherwise at
+// the exit's nearest point to `from`, moved a little towards the target.
 Vec2 EstimateEntry(const Edge& exit, bool isSeam, const Vec2& from, const Vec2& target) {
     constexpr f32 targetWeight = 0.1f;            // how far the target pulls the nearest point to its side
     const Vec2 along = exit.to - exit.from;
@@ -38,8 +38,8 @@ Vec2 EstimateEntry(const Edge& exit, bool isSeam, const Vec2& from, const Vec2& 
     return exit.from + along * std::lerp(getNearest(from), getNearest(target), targetWeight);
 }
 
-// Estimates the minimum distance between a trapezoid and the target. This decides on which side a route passes an
-// obstacle, so it has to be the same estimate as that of the servers.
+// Estimates the minimum distance between a trapezoid and the target. The estimate decides on which side of an obstacle
+// a route passes, so it has to be the same as on the servers.
 f32 EstimateDistance(const Trapezoid& t, const Vec2& target) {
     constexpr f32 bonus = 0.01f;                  // for trapezoids to the left and right of the target
     const Vec2 top = {std::clamp(target.x, t.topLeft, t.topRight), t.top};
@@ -59,8 +59,8 @@ public:
         m_nodes.resize(context.trapezoids.size());
     }
 
-    // Returns the trapezoid of the target. If it can't be reached, this returns one above or below it on another plane,
-    // or NONE. `context.searchNodes` then lead back to the start.
+    // Returns the target's trapezoid. If that can't be reached, returns one above or below the target on another plane,
+    // or NONE. Afterwards, the parents in `context.searchNodes` lead back to the start.
     u32 Run(const Position& start) {
         Reach(start.trapezoid, {.length = 0, .estimate = 0, .entry = start.point, .parent = NONE, .exit = NONE});
         u32 alternative = NONE;
@@ -81,7 +81,7 @@ public:
 private:
     struct Route { f32 length, estimate; Vec2 entry; u32 parent, exit; };             // as in PathNode
 
-    // Stores the route to a trapezoid, instead of a worse one if there is any, and marks the trapezoid for expansion.
+    // Stores the route to a trapezoid, replacing a worse one if there is any, and queues the trapezoid for expansion.
     void Reach(u32 trapezoid, const Route& route) {
         PathNode& node = m_nodes[trapezoid];
         node.queue.Leave();
@@ -213,8 +213,8 @@ private:
         return Turn(narrowed.legs[LEFT].direction, narrowed.legs[RIGHT].direction) <= 0;
     }
 
-    // Returns the leg that ends at the corner where the path bends. If only one leg has moved, it has crossed the other
-    // one, which ends at the corner. If both have moved, the shorter one does.
+    // Returns the leg whose end becomes the corner of the path. If only one leg has moved, it has crossed the other
+    // one, and the corner is at the end of that other leg. If both have moved, it is at the end of the shorter one.
     static Side ChooseCorner(const Funnel& crossed) {
         if (crossed.HaveBothMoved())
             return Vec2LengthSq(crossed.legs[RIGHT].direction) <= Vec2LengthSq(crossed.legs[LEFT].direction) ? RIGHT

@@ -112,9 +112,9 @@ private:
 
     TrnRange InnerCells() const { return {1, 1, m_columns - 1, m_rows - 1}; }
     u32 TriangleIndex(u32 column, u32 row, u32 half) const { return 2 * (row * m_columns + column) + half; }
-    // Returns the triangle on the other side of an edge. An upper left triangle only has lower right ones as
-    // neighbours, and the other way round. If the offset to the neighbour's cell is negative, the sum of the indices
-    // wraps around to the right one.
+    // Returns the triangle on the other side of an edge. The neighbours of an upper left triangle are always lower
+    // right ones, and vice versa. A negative offset to the neighbour's cell becomes a large unsigned number, but the
+    // sum wraps around to the correct index.
     u32 GetNeighbour(u32 triangle, u32 kind) const {
         const Vec2i offset = EDGES[kind].neighbour;
         return (triangle ^ 1) + TriangleIndex(u32(offset.x), u32(offset.y), 0);
@@ -139,7 +139,7 @@ private:
         return 0;
     }
 
-    // Returns the cell of the terrain whose heights count for an inner cell.
+    // Returns the terrain cell whose heights are used for an inner cell.
     TrnVertex GetTerrainCell(u32 column, u32 row) const {
         // The terrain doesn't have the ring of blocked cells, so its cells have smaller indices.
         const u32 terrainColumn = column - 1, terrainRow = row - 1;
@@ -167,8 +167,8 @@ private:
         }
     }
 
-    // Makes a cell walkable, and marks the cells around it. Only outlines near marked cells are checked for crossing a
-    // protected one.
+    // Makes a cell walkable and protects it. Also marks the cells around it, because only simplified outlines near
+    // marked cells are checked for crossing a protected cell.
     void ProtectCell(u32 column, u32 row) {
         constexpr u32 nearCells = 2;
         if (!InnerCells().Contains(column, row))
@@ -189,7 +189,7 @@ private:
         const auto& kind = EDGES[edge.kind];
         return TriangleIndex(edge.column - u32(kind.start.x), edge.row - u32(kind.start.y), kind.half);
     }
-    // Returns the edge with which an outline continues at the end of this one.
+    // Returns the edge that follows this one in the outline.
     OutlineEdge GetNextEdge(const OutlineEdge& edge) const {
         const auto& kind = EDGES[edge.kind];
         OutlineEdge next = {edge.column + u32(kind.step.x), edge.row + u32(kind.step.y), 0};

@@ -10,8 +10,8 @@ namespace {
 constexpr f32 MAX_DISTANCE = 50;                  // from a plane, for points that are moved to it
 constexpr u32 MAX_STEPS = 50'000;                 // in a corrupt file, the nodes may form a circle
 
-// Returns a negative value if the point belongs to the node's first child, and a positive one for the second. 0: it is
-// exactly on the line between them.
+// Returns a negative value if the point belongs to the node's first child, a positive one if it belongs to the second,
+// and 0 if it is exactly on the line between them.
 f32 GetSide(const QueryNode& node, const Vec2& p) {
     const Vec2 offset = p - node.point;
     if (node.kind == QueryNode::SEGMENT)
@@ -54,7 +54,7 @@ Vec2 Trapezoid::Nearest(const Vec2& p) const {
 // Returns the trapezoid that contains a point, or NONE.
 u32 PathContext::FindTrapezoid(u32 root, const Vec2& p) {
     // A point usually belongs to a single child of each node. But if it is exactly on the line between them and nothing
-    // is found in the second child, it may still be in the first one. `m_stack` has these alternatives.
+    // is found in the second child, it may still be in the first one. `m_stack` contains these first children.
     m_stack.clear();
     u32 next = root;
     for (u32 step = 0; step < MAX_STEPS; ++step) {

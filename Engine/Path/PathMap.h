@@ -63,8 +63,8 @@ struct PathNode {
     u32  parent, exit;                            // the previous trapezoid, and its exit that leads here
 };
 
-// Writes the corners of a path to an array. If two are at the same position, only the second one is kept: the path
-// continues on its plane.
+// Writes the corners of a path to an array. If two consecutive corners are at the same position, only the second one is
+// kept, because the path continues on the second one's plane.
 class Corners {
 public:
     explicit Corners(std::span<MapPoint> points) : m_points(points) {}

@@ -39,8 +39,8 @@ void AddCuts(const PathSegment& a, const PathSegment& b, std::vector<Point>& cut
     addEndsOnSegment(b, a, cutsOfB);
 }
 
-// Goes through the segments from the lowest to the highest, and compares each with those that reach up to its lower
-// end.
+// Finds the points at which the segments have to be cut. Goes through the segments from the lowest to the highest, and
+// compares each with the previous ones that reach up to its lower end.
 Cuts FindCuts(const std::vector<PathSegment>& segments) {
     std::vector<u32> order(segments.size());
     std::vector<u32> active;                      // the segments before the current one that are high enough
@@ -61,7 +61,7 @@ Cuts FindCuts(const std::vector<PathSegment>& segments) {
     return cuts;
 }
 
-// Cuts each segment at its points. If several pieces are the same, only the first one is returned.
+// Cuts each segment at the points in `cuts`. If several pieces are the same, only the first one is returned.
 std::vector<PathSegment> CutSegments(const std::vector<PathSegment>& segments, Cuts cuts) {
     std::vector<PathSegment> pieces;
     std::set<std::pair<Point, Point>> existing;
@@ -87,8 +87,8 @@ std::vector<PathSegment> CutSegments(const std::vector<PathSegment>& segments, C
 
 } // namespace
 
-// The coordinates of crossings are rounded. This bends both segments a little, so that they may now cross others.
-// Therefore, it takes several rounds.
+// Cuts the segments until none of them cross. This takes several rounds: the coordinates of crossings are rounded,
+// which bends both segments a little, so that they may now cross others.
 bool IPath::PathSplitSegments(std::vector<PathSegment>& segments) {
     constexpr u32 maxRounds = 50;
     constexpr size_t maxSegments = 2'000'000;

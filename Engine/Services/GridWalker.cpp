@@ -72,7 +72,7 @@ bool GridWalker::AdvanceToEdge(const Vec2& edgeStart, const Vec2& edge) {
 // the cells that it has to stay in.
 bool GridWalker::Start() {
     const Rect& bounds = m_bounds;
-    // Moves to the point where the ray first crosses the border of the grid. Returns false if it doesn't.
+    // Moves to the point where the ray first crosses the border of the grid. Returns false if the ray doesn't cross it.
     const auto advanceToBorder = [&] {
         if (m_direction == Vec2{})
             return false;
@@ -126,8 +126,8 @@ bool GridWalker::Step() {
     return column < m_columns && row < m_rows;
 }
 
-// Returns how many times the polygon runs counter-clockwise around the point, if y points up. For a point outside the
-// polygon, that is 0.
+// Returns how many times the polygon runs counter-clockwise around the point, if y points up. Returns 0 for a point
+// outside the polygon.
 s32 PolygonWinding(const Vec2& point, const std::vector<Vec2>& polygon) {
     s32 winding = 0;
     for (size_t i = 0; i < polygon.size(); ++i) {

@@ -48,7 +48,7 @@ public:
     // Returns the cells that contain objects. The list is valid until the next query.
     const std::vector<Cell*>& QueryCells(const CellRange& range);
     // Returns the cells within the radius that the camera sees, directly or reflected in water, and sets their flags.
-    // The visibility bits must be those of VisibilityLevel, whose squares are as large as the cells.
+    // The visibility bits must be for the level that VisibilityLevel returns: its squares are as large as the cells.
     const std::vector<Cell*>& MarkVisibleCells(const Vec2& eye, f32 radius, const MapVisibilityBits& inView,
                                                const MapVisibilityBits& inReflection);
     u32 VisibilityLevel() const { return MathHighBit(m_factor) - 1; }

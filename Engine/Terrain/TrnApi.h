@@ -79,8 +79,8 @@ TrnVertexRect TrnQueryVertexRect(const TrnTerrain& terrain, const Rect& rect, u3
 f32  TrnHeightAt(const TrnTerrain& terrain, u32 column, u32 row);
 TrnGridView<f32> TrnMapHeightRange(const TrnTerrain& terrain, const TrnRange& vertices);
 TrnGridView<u8>  TrnMapTextureRange(const TrnTerrain& terrain, const TrnRange& vertices);
-// The surface at a vertex. Bits 2 to 5 select the sound of footsteps. Plants don't grow on surfaces with 0x2, unless
-// they ignore this flag. Some only grow on surfaces with 0x40.
+// Returns the flags of the surface at a vertex. Bits 2 to 5 select the sound of footsteps. Plants don't grow on
+// surfaces with the flag 0x2, unless they ignore it. Some plants only grow on surfaces with the flag 0x40.
 u32  TrnMapSurfaceKindAt(const TrnTerrain& terrain, u32 column, u32 row);
 std::span<const u8>  TrnMapGetSurfaceKinds(const TrnTerrain& terrain);                // by texture
 std::span<const u16> TrnGetLayerColors(TrnTerrain& terrain);                          // by texture: the mean, RGB 565

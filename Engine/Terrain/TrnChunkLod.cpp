@@ -22,8 +22,8 @@ private:
     f32  m_heightAtOrigin, m_tiltCosineSq;
 };
 
-// Adds the squared distances of all vertices in a node from the node's two triangles. `column` and `row` are those of
-// the node's first vertex.
+// Adds the squared distances of all vertices in a node from the node's two triangles. `column` and `row` are the
+// position of the node's first vertex.
 f32 SumDistancesSq(const TrnMap& map, u32 column, u32 row, u32 size) {
     const auto getHeight = [&](u32 x, u32 y) { return map.heights.At(column + x, row + y); };
     const f32 topLeft = getHeight(0, 0), topRight = getHeight(size, 0), bottomLeft = getHeight(0, size),
@@ -71,8 +71,8 @@ f32 TrnLodTolerance(const Vec3& camera, const Vec3& point, f32 factor) {
 constexpr u32 GetFirstChild(u32 node) { return 4 * node + 1; }
 constexpr u32 GetParent(u32 node) { return (node - 1) / 4; }
 
-// Returns the width of the largest node that the tolerance allows on any ground: 1 cell, or 2 from a tolerance of 1.5
-// cells, 4 from 3, 8 from 6 and so on.
+// Returns the width of the largest node that the tolerance allows on any ground: 2 cells if the tolerance is at least
+// 1.5 cells, 4 if it is at least 3, 8 if it is at least 6 and so on, otherwise 1.
 u32 GetAllowedSize(f32 tolerance) {
     u32 size = 1;
     while (size < TRN_CHUNK_CELLS && f32(size) <= tolerance * 2 / 3)
@@ -191,7 +191,7 @@ void RequireCornersBesideCut(const TrnNode& node, u32 quarter, Require require) 
 // Calls require(point) for the vertices that the mesh needs to include finer ones. If a node isn't split but has a
 // vertex in the middle of a side, it is cut through its centre, which must be a vertex, too. If its parent isn't split
 // either, some of its corners may also be missing. Begins with the smallest nodes, because they require vertices of
-// larger ones. hasVertex(point) returns true for all vertices that have been added until then.
+// larger ones. hasVertex(point) returns true for all vertices that have been added so far.
 template <typename HasVertex, typename Require>
 void RequireCoarserVertices(const TrnSplits& splits, HasVertex hasVertex, Require require) {
     for (u32 n = TRN_INNER_NODE_COUNT; n-- > 0;) {
@@ -222,7 +222,7 @@ TrnMesh::TrnMesh(const TrnSplits& splits, const TrnBorders& neighbourBorders) : 
     RequireSplitNodes(splits, require);
     RequireCoarserVertices(splits, hasVertex, require);
 
-    // Pass on to the neighbours what this mesh requires on the borders.
+    // Store which border vertices this mesh requires, because the neighbours have to include them, too.
     for (u32 side = 0; side < TRN_SIDE_COUNT; ++side)
         for (u32 offset = 1; offset < TRN_CHUNK_CELLS; ++offset)
             m_borders[side] |= u32(required[VertexBit(GetSideVertex(side, offset))]) << offset;

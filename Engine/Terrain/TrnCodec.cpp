@@ -60,7 +60,7 @@ public:
     }
 
 private:
-    // A short code has an entry for every index that begins with its bits.
+    // Fills the table of short codes. Each code gets all entries whose index begins with the bits of the code.
     void FillShortCodes() {
         for (u32 bits = 1; bits <= SHORT_CODE_BITS; ++bits) {
             const CodeGroup& group = m_groups[bits];
@@ -82,7 +82,7 @@ private:
     ShortCode m_shortCodes[1 << SHORT_CODE_BITS] = {};          // by the next bits of the data
 };
 
-// How numbers are stored as differences from a common base.
+// The format of numbers that are stored as differences from a common base.
 struct PackedNumber {
     explicit PackedNumber(TrnBitStore& store) : base(s16(store.Read(16))), bits(store.Read(4) + 1) {}
     s32 Read(TrnBitStore& store) const { return base + s32(store.Read(bits)); }

@@ -92,8 +92,8 @@ MsReader ReadPart(MsReader& reader, u8 tag) {
 
 bool IsNextTag(MsReader reader, u8 tag) { return reader.Get<u8>() == tag && !reader.HasFailed(); }
 
-// Sets the names of the textures and repairs what refers to them. Afterwards, each vertex has a texture with a name, a
-// priority and a surface kind. If there are no names, all vertices have texture 0.
+// Sets the names of the textures, and repairs inconsistent texture data. Afterwards, each vertex has a texture with a
+// name, a priority and a surface kind. If there are no names, all vertices have texture 0.
 void FinishTextures(TrnTerrain& terrain, u32 flags, std::span<const std::u16string> names) {
     TrnMap& map = terrain.map;
     if (flags & MAP_FLAG_SHINE && !names.empty()) {             // the list begins with the texture of the ripples

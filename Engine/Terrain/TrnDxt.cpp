@@ -7,8 +7,8 @@ namespace {
 constexpr u32 TEXELS = 16;                        // of a block
 constexpr u64 OPAQUE = ~u64(0);
 
-// The texels are stored channel by channel, so that the compiler can process all of them at the same time. Red and blue
-// have 5 bits, green has 6.
+// The texels are stored channel by channel, so that the compiler can vectorise the loops over them. Red and blue have 5
+// bits, green has 6.
 struct Texels { u16 channels[3][TEXELS]; };
 constexpr struct { u32 shift, mask, brightness; } CHANNELS[3] = {{11, 31, 3}, {5, 63, 5}, {0, 31, 1}};
 
@@ -17,8 +17,8 @@ Texels Decode(const TrnDxtBlock& block) {
     for (u32 c = 0; c < 3; ++c) {
         const u32 first = block.color0 >> CHANNELS[c].shift & CHANNELS[c].mask;
         const u32 second = block.color1 >> CHANNELS[c].shift & CHANNELS[c].mask;
-        // This channel of the four colours. The last two are between the first two. All four are in a single number,
-        // 8 bits each, because the compiler can shift a number for many texels at the same time, but not read an array.
+        // Compute this channel of the palette's four colours. The last two are between the first two. All four are
+        // packed into one number, 8 bits each, because the compiler can vectorise shifts, but not array accesses.
         const u32 third = (2 * first + second + 1) / 3, fourth = (first + 2 * second + 1) / 3;
         const u32 palette = first | second << 8 | third << 16 | fourth << 24;
         for (u32 i = 0; i < TEXELS; ++i) {
@@ -90,7 +90,7 @@ void BlendLayer(const TrnLayerBlock& layer, Texels& result) {
 
 } // namespace
 
-// In DXT1, one of the four colours would become transparent if the first colour wasn't the larger one.
+// Makes sure that the first colour is the larger one. Otherwise, DXT1 would make one of the four colours transparent.
 static TrnDxtBlock MakeOpaqueDxt1(const TrnDxtBlock& block) {
     if (block.color0 == block.color1)
         return {block.color0, block.color1, 0};

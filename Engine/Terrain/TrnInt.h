@@ -6,7 +6,7 @@
 #include "Engine/Terrain/TrnTexLight.h"
 
 // The internals of the terrain. Only the chunks around the camera exist. Tasks build their vertices, meshes and
-// textures. What the tasks of one generation have built is shown at the same time.
+// textures. The results of all tasks in a generation are shown at the same time.
 
 constexpr u32 TRN_LEVEL_COUNT = 4;
 

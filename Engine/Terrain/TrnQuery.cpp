@@ -139,8 +139,8 @@ bool HasSeparatingEdge(std::span<const Vec2> first, std::span<const Vec2> second
     return false;
 }
 
-// Creates a geoset of the drawn triangles for which isIncluded(face) returns true. Only tests those near the area.
-// Returns false if there are none. The key is computed from the corners, so an unchanged geoset isn't created again.
+// Creates a geoset of the drawn triangles near `area` for which isIncluded(face) returns true. Returns false if there
+// are none. The key is computed from the corners, so an unchanged geoset isn't created again.
 template <typename IsIncluded>
 bool CollectGeoset(TrnTerrain& terrain, const Rect& area, IsIncluded isIncluded, HandlePtr<HGrGeoset>& geoset,
                    u32& key) {
@@ -204,7 +204,7 @@ Vec3 SkipAirAbove(f32 highestGround, const Vec3& from, const Vec3& to) {
     return airHeight > 0 ? from + (to - from) * (airHeight / (to.z - from.z)) : from;
 }
 
-// Returns true if a segment hits the ground of a chunk from above. `chunks` is at this chunk.
+// Returns true if a segment hits the ground of a chunk from above. The chunk is the current cell of `chunks`.
 bool HitChunk(const TrnMap& map, const GridWalker& chunks, const Vec3& from, const Vec3& to, f32& fraction) {
     const TrnRange vertices = TrnChunkToVertices({chunks.column, chunks.row});
     const Vec2 offset = GetOffsetFromGrid(map, from);
@@ -249,7 +249,7 @@ bool HitFloor(const Rect& mapRect, const Vec3& from, const Vec3& to, f32& fracti
 
 } // namespace
 
-// Tests the triangles of all cells under the disc. The normal is the mean of those that the disc touches.
+// Tests all triangles in the cells under the disc. `normal` receives the mean normal of those that the disc touches.
 bool TrnQueryAltitude(const TrnTerrain& terrain, const Vec2& point, f32 radius, f32* altitude, Vec3* normal) {
     radius = std::max(1.0f, radius);
     const TrnRange cells = terrain.map.CellsUnder(RectAround(point, radius));
@@ -297,7 +297,7 @@ Vec3 TrnQueryNormal(const TrnTerrain& terrain, const Vec2& point) {
     return Vec3Normalize(GetCellFace(map, column, row, isLowerRight).Normal());
 }
 
-// Returns the mean normal of the vertices under the disc, or that of the ground at its centre if the disc is small.
+// Returns the mean normal of the vertices under the disc, or the ground's normal at its centre if the disc is small.
 Vec3 TrnQueryNormalDisc(const TrnTerrain& terrain, const Vec2& point, f32 radius) {
     const bool coversVertices = radius >= TRN_CELL;
     if (!coversVertices)

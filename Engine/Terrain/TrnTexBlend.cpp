@@ -58,8 +58,8 @@ TrnChunkCover TrnGetChunkCover(const TrnMap& map, const TrnVertex& chunk) {
     TrnChunkCover cover;
     for (u32 i = 0; i < cover.size(); ++i) {
         const u32 column = vertices.c0 + i % TRN_CHUNK_CELLS, row = vertices.r0 + i / TRN_CHUNK_CELLS;
-        // A variation of 0 means a random one. The random number is also drawn for the other cells, so that the numbers
-        // of later cells don't depend on them.
+        // A variation of 0 means a random one. Draw a random number for every cell, even if its variation is fixed, so
+        // that the numbers of later cells don't depend on it.
         const u32 randomVariation = random.NextU32() % 4, variation = map.Variation(column, row);
         cover[i] = GetCellCover(map, column, row, variation ? variation : randomVariation);
     }
@@ -155,8 +155,8 @@ TrnAtlas::Coordinates TrnAtlas::GetCellCoordinates(const TrnCellCover& cover) co
                            f32(tile.y) + f32(quadrant.index / 2) * quadrantSide + margin},
                           quadrantSide - 2 * margin, quadrant.isRotated);
         }
-    // The cell may have fewer layers. The remaining squares are a texel in the middle of the transparent tile, which is
-    // the first one in the atlas.
+    // If the cell has fewer layers, the remaining squares show a single texel in the middle of the atlas's first tile,
+    // which is transparent.
     while (count < TRN_MAX_CELL_LAYERS)
         addSquare({quadrantSide, quadrantSide}, 1, false);
     return coordinates;

@@ -11,7 +11,7 @@
 
 namespace {
 
-// From this value of TRN_PREF_DETAIL on, slanted ground stays sharp and wet ground has ripples.
+// If TRN_PREF_DETAIL is at least this value, slanted ground stays sharp and wet ground has ripples.
 constexpr u32 FINE_DETAIL = 3;
 
 // v0 is the sunlight, v1 is all other light. The alpha value of the light texture is the darkness. At 0, the ground is
@@ -136,7 +136,7 @@ GrMatWritePass CreateGroundPass(const MaterialType& type, const std::string& pix
     return ground;
 }
 
-// Returns the layers of the ground for devices without shaders, where there are no shadows.
+// Returns the layers of the ground for devices without shaders. They don't show shadows.
 std::vector<GrMatWriteLayer> GetPlainLayers(const MaterialType& type) {
     // Values in material files
     constexpr u32 opReplace = 0, opBlend = 6, singleLight = 0x2, doubleLight = 0x200000, vertexColorAndClamped = 0xF0;

@@ -24,14 +24,14 @@ TrnChunk* FindNeighbour(const TrnTerrain& terrain, const TrnChunk& chunk, u32 si
                             : terrain.Find(chunk.position.column, chunk.position.row + step);
 }
 
-// Makes the budget for the next frame at least this large. It is in thousands of units.
+// Raises the budget for the next frame to at least `minimum`, in thousands of units.
 void RaiseBudget(TrnUpdateState& update, u32 minimum) { update.frameBudget = std::max(update.frameBudget, minimum); }
 
 // ---- Adding tasks ----
 
-// The tasks that one change requires, such as a movement of the camera, form a generation. Generations are run one
-// after the other. What the tasks have built is only shown when the whole generation is finished, so that neighbouring
-// chunks always fit together.
+// A generation consists of all tasks that one change requires, such as a movement of the camera. Generations are run
+// one after the other. Their results are only shown when the whole generation is finished, so that neighbouring chunks
+// always fit together.
 void BeginGeneration(TrnTerrain& terrain) { ++terrain.update.newGeneration; }
 
 void QueueTasks(TrnTerrain& terrain, TrnChunk& chunk, std::initializer_list<TrnTaskKind> kinds) {
@@ -42,7 +42,7 @@ void QueueTasks(TrnTerrain& terrain, TrnChunk& chunk, std::initializer_list<TrnT
         }
 }
 
-// Only called by tasks, so that the mesh belongs to their generation.
+// Queues a chunk's mesh to be rebuilt in the current generation. Only tasks may call this.
 void QueueMesh(TrnTerrain& terrain, TrnChunk& chunk) {
     TrnUpdateState& update = terrain.update;
     if (chunk.isMeshQueued)
@@ -287,8 +287,8 @@ void TrnChunkInstallModel(const TrnTerrain& terrain, TrnChunk& chunk) {
         UpdateModelParts(terrain, chunk);         // also for a new model, so that its parts don't count as new any more
 }
 
-// Shows what the current generation of tasks has built, then begins with the next one. Returns its first task, or
-// nothing if there are no more tasks.
+// Shows what the current generation of tasks has built, and begins the next generation. Returns the first task of the
+// new generation, or nothing if there are no more tasks.
 std::optional<TrnTask> BeginNextGeneration(TrnTerrain& terrain) {
     TrnUpdateState& update = terrain.update;
     const bool hasBuilt = update.currentGeneration.has_value();
@@ -401,7 +401,7 @@ const TrnMesh* TrnFindChunkMesh(TrnTerrain& terrain, u32 column, u32 row) {
     return chunk->shownMesh ? &*chunk->shownMesh : &*chunk->mesh;
 }
 
-// Adds the chunks that are visible in this set of squares (see MapGetVisibilityBits).
+// Adds the models of the chunks that are visible directly or in reflections (`set`, see MapGetVisibilityBits).
 void TrnCollectModels(TrnTerrain& terrain, u32 set, std::vector<HGrModel>& models) {
     constexpr u32 chunkLevel = 4;                 // where each bit is a chunk
     const MapVisibilityBits visibleChunks = MapGetVisibilityBits(set, chunkLevel);

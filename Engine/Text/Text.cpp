@@ -98,8 +98,8 @@ static void AddNumber(TArray<char16_t>& result, u32 value, char16_t moreFlag = 0
     result.Add(char16_t(moreFlag | (WORD_VALUE_BASE + value % WORD_VALUE_RANGE)));
 }
 
-// Adds a plain text. Escapes the characters of tags, and leaves out those that texts can't contain. They may come from
-// the name of a player or a file.
+// Adds a plain text, such as the name of a player or a file. Escapes the characters of tags, and skips characters that
+// texts can't contain.
 static void AddCharacters(TArray<char16_t>& result, const char16_t* text) {
     for (; *text; ++text) {
         if (*text == u'[' || *text == u'\\' || *text == u']')

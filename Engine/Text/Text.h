@@ -81,8 +81,8 @@ void TextSetLanguage(u32 language);
 u32  TextGetLanguage();
 void TextSetGender(u32 gender);                 // of the player's character, for texts that depend on it; 1: female
 
-// Sets which texts are encrypted: those whose bit is set. Only the server has the keys, so the client never refers to
-// these texts itself.
+// Sets which texts are encrypted: those whose bit in `securityBitmap` is set. Only the server has the keys, so the
+// client never refers to these texts itself.
 void TextSetStringTable(u32 count, const u32* securityBitmap);
 // Each file of a language contains stringsPerFile texts, starting with text 0. The callback gets the archive id of each
 // file when the file is first needed, so that it can be downloaded.

@@ -11,8 +11,8 @@ class Resolver {
 public:
     Resolver(TextContext& context, u32 language) : m_context(context), m_text(context.resolved), m_language(language) {}
 
-    // Returns false if the result is too long. It grows exponentially if texts contain a value several times and are
-    // values themselves.
+    // Returns false if the result is too long. The length can grow exponentially if texts are nested and each of them
+    // inserts its value several times.
     bool Run(const char16_t* coded) {
         m_text.Clear();
         TextReader reader(coded);
@@ -49,7 +49,7 @@ private:
             AddText(reader);
     }
 
-    // A text can be passed as plain or coded text, but has the same placeholder, and therefore the same index.
+    // Plain and coded texts share the placeholders %str1% to %str3%, and therefore also the indices.
     static u32 GetValueIndex(u32 kind) {
         const bool isCodedText = kind >= TextCoded1;
         return isCodedText ? kind - TextCoded1 + TextStr1 : kind;
@@ -91,7 +91,7 @@ private:
         }
     }
 
-    // Also adds the tags that TextFixup.cpp replaces with separators, and uses to decide between singular and plural.
+    // Also adds tags for TextFixup.cpp, which inserts separators there and chooses between singular and plural.
     void AddNumber(u32 value) {
         const std::string digits = std::to_string(value);
         for (size_t i = 0; i < digits.size(); ++i) {

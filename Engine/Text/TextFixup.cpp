@@ -574,7 +574,7 @@ void Renderer::WriteSpanishArticle(size_t index, const Tag& tag) {
 
 enum KoreanEnding { AfterConsonant, AfterVowel, UnknownEnding };
 
-// Returns whether a word with this last character ends with a consonant or a vowel. Digits count as they are spoken.
+// Returns whether a word with this last character ends with a consonant or a vowel. Digits are read as words.
 static KoreanEnding GetKoreanEnding(char16_t lastCharacter, bool countsLAsVowel) {
     constexpr char16_t firstSyllable = 0xAC00, lastSyllable = 0xD7A3;
     // Syllables are ordered by their final consonant, starting with none.

@@ -42,7 +42,7 @@ TextReader::Part TextReader::ReadText() {
         return Malformed;
     id = u32(value);
     key = 0;
-    // The first word of a key always has this bit, and a parameter never has.
+    // This bit is always set in the first word of a key, and never in that of a parameter.
     const bool hasKey = *m_position & WORD_BIT_MORE;
     if (hasKey && !ReadNumber(key))
         return Malformed;

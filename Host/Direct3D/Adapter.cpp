@@ -131,7 +131,7 @@ static void ReadSampleCounts(Adapter& adapter) {
     }
 }
 
-// Returns 1 if anisotropic filtering isn't supported or would be too slow.
+// Returns the highest degree of anisotropic filtering to use, or 1 if it isn't supported or would be too slow.
 static f32 ReadMaxAnisotropy(bool isSoftware) {
     // On the processor, anisotropic filtering takes longer than everything else in a frame.
     if (isSoftware)
@@ -215,15 +215,15 @@ static bool RestartVideo(ContextInterface interface) {
 static void FindDriver() {
     const std::string error = CheckDriver(s_adapter);
     bool isFound = error.empty();
-    // A remote X server may have no OpenGL, or only an old version of its own. With EGL, this machine draws and sends
-    // the images to the server.
+    // A remote X server may support no OpenGL, or only an old version. With EGL, this machine draws and sends the
+    // images to the server.
     if (!isFound && HostOnX11()) {
         if (!RestartVideo(ContextInterface::Egl))
             return;
         isFound = CheckDriver(s_adapter).empty();
     }
-    // The drivers of old graphics cards only support old versions of OpenGL. Draw with Mesa's software driver instead,
-    // which presents faster without EGL.
+    // The drivers of old graphics cards only support old versions of OpenGL. Draw with Mesa's software driver instead.
+    // It presents faster through GLX than through EGL.
     if (!isFound) {
         HostProcessSetVariable("LIBGL_ALWAYS_SOFTWARE", "true");
         if (!RestartVideo(ContextInterface::Glx))

@@ -12,7 +12,7 @@
 Core* Core::s_current = nullptr;
 std::vector<Core*> Core::s_all;
 
-// For each render state, what the next draw has to apply again after the state has changed.
+// The Dirty... flags to set when a render state changes. They tell the next draw what to apply again.
 struct StateEffects {
     std::array<u16, 256> effects = {};
     constexpr StateEffects() {
@@ -229,7 +229,7 @@ HRESULT Core::SetRenderState(DWORD state, DWORD value) {
     switch (state) {
     case D3DRS_FOGENABLE: case D3DRS_FOGCOLOR: {
         const std::array<f32, 4> color = ColorToFloats(m_renderStates[D3DRS_FOGCOLOR]);
-        // The least fraction of a pixel's own colour that remains in the fog. With 1, there is no fog.
+        // The minimum fraction of a pixel's own colour that stays visible in the fog. 1 disables the fog.
         const f32 minVisibility = m_renderStates[D3DRS_FOGENABLE] ? 0 : 1;
         m_pixelSystem.Set(PixelSystemFog, color[0], color[1], color[2], minVisibility);
         break;
@@ -241,8 +241,8 @@ HRESULT Core::SetRenderState(DWORD state, DWORD value) {
         m_pixelSystem.Set(PixelSystemFactor, ColorToFloats(value).data(), 1);
         break;
     case D3DRS_ALPHAREF: case D3DRS_ALPHAFUNC: {
-        // D3DCMP_... - 1 has a bit for each result of the comparison that passes: 1 for less, 2 for equal, 4 for
-        // greater.
+        // The bits of D3DCMP_... - 1 say for which results of the comparison a pixel passes: 1 for less, 2 for equal, 4
+        // for greater.
         const DWORD passes = m_renderStates[D3DRS_ALPHAFUNC] - 1;
         const f32 reference = f32(m_renderStates[D3DRS_ALPHAREF] & 0xFF);
         const f32 passesIfLess = f32(passes & 1), passesIfEqual = f32(passes >> 1 & 1);
@@ -254,8 +254,8 @@ HRESULT Core::SetRenderState(DWORD state, DWORD value) {
     return D3D_OK;
 }
 
-// Stores a state of a texture stage. Those for bump mapping are constants of the fragment programs. The others decide
-// which programs are used.
+// Stores a state of a texture stage. The states for bump mapping are passed to the fragment programs as constants. The
+// others determine which programs are used.
 HRESULT Core::SetStageState(DWORD stage, DWORD state, DWORD value) {
     if (stage >= 8 || state >= std::size(m_stageStates[0]))
         return D3DERR_INVALIDCALL;
@@ -639,7 +639,7 @@ FragmentKey Core::BuildFragmentKey() {
         if (readsCoordinate && m_stageStates[i][D3DTSS_TEXTURETRANSFORMFLAGS] & D3DTTFF_PROJECTED)
             key.projected |= 1 << i;
     }
-    // What the fragment program reads, but the vertex program doesn't write.
+    // The inputs that the fragment program reads, but the vertex program doesn't write.
     key.missing = u16(inputs.links & ~m_vertexProgram->outputs);
     // D3DCMP_ALWAYS and invalid functions need no test.
     const DWORD alphaFunction = m_renderStates[D3DRS_ALPHAFUNC];
@@ -662,8 +662,8 @@ void Core::ApplyProgram() {
     // depends on these outputs.
     if (m_dirty & DirtyFragment || previousOutputs != m_vertexProgram->outputs) {
         const FragmentKey key = BuildFragmentKey();
-        // The stages from the first missing texture on have no effect. The program reads the number of active stages
-        // from a shader constant, so the same program can be used before and after a texture is loaded.
+        // A stage whose texture is missing and all later stages have no effect. The program reads the number of active
+        // stages from a shader constant, so the same one can be used before and after a texture is loaded.
         if (!m_pixelShader)
             m_pixelSystem.Set(PixelSystemStages, f32(CountActiveStages(key.stages, m_textureMask)), 0, 0, 0);
         FragmentProgram* previousProgram = m_fragmentProgram;
@@ -771,7 +771,7 @@ void Core::ApplyTextures() {
 // Applies everything that has changed since the last draw. Returns false if there is no program to draw with.
 bool Core::ApplyChanges() {
     UseContext();
-    // The order matters: ApplyProgram can mark textures as changed, and uploads in ApplyTextures can mark the target.
+    // The order matters: ApplyProgram can set DirtyTextures, and uploads in ApplyTextures can set DirtyTarget.
     if (m_dirty & (DirtyVertex | DirtyFragment))
         ApplyProgram();
     if (!m_vertexProgram->name || !m_fragmentProgram->name)
@@ -884,7 +884,7 @@ u32 Core::UploadScratchVertices(const void* data, u32 count, u32 stride) {
         m_scratchBuffer->Allocate();
         m_scratchUsed = 0;
     }
-    // A draw finds its vertices at multiples of their size, so round up to the next one.
+    // Draw calls address vertices by index, so the first one must be at a multiple of the vertex size.
     u32 first = (m_scratchUsed + stride - 1) / stride;
     bool isFull = u64(first + count) * stride > m_scratchBuffer->Size();
     if (isFull)

@@ -67,8 +67,8 @@ private:
     T* m_object = nullptr;
 };
 
-// Returns the only reference to a new object, which can be null. Objects start with a reference of their own, which is
-// released here.
+// Wraps a new object, which can be null, in a Ref. New objects already have one reference, which is released here, so
+// that the Ref holds the only one.
 template <typename T>
 Ref<T> RefFromNew(T* object) {
     Ref<T> ref(object);
@@ -237,8 +237,8 @@ private:
     bool   m_isLocked = false;
 };
 
-// The memory of a vertex or index buffer. Vertex buffers also have an OpenGL vertex array for each layout and stride
-// with which they have been drawn.
+// The memory of a vertex or index buffer. Vertex buffers also have an OpenGL vertex array for each combination of
+// layout and stride that has been used to draw them.
 class Buffer {
 public:
     Buffer(Core& core, u32 bytes, D3DPOOL pool);
@@ -324,7 +324,7 @@ public:
     const std::shared_ptr<CompiledPixelShader> compiled;
 };
 
-// The settings with which a device is created or reset.
+// The settings for creating or resetting a device.
 struct PresentSetup {
     u32  width, height;
     D3DFORMAT format;

@@ -5,7 +5,7 @@
 #include <atomic>
 #include <mutex>
 
-// The failures that tests have requested. While there are none, `s_hasFailures` makes locking unnecessary.
+// The failures that tests have requested. `s_hasFailures` avoids taking the lock while there are none.
 struct TestFailure { std::string method; HRESULT result; u32 times; };
 static std::atomic<bool> s_hasFailures;
 static std::vector<TestFailure> s_failures;

@@ -262,8 +262,8 @@ public:
 private:
     struct Shader { Ref<VertexShader> shader; u32 layoutId = 0; };
 
-    // Returns 1, 3, 5 and so on. Shaders have odd numbers because the values of vertex formats are even, and
-    // SetVertexShader accepts both.
+    // Returns 1, 3, 5 and so on. Shaders have odd numbers because SetVertexShader also accepts vertex formats, whose
+    // values are even.
     DWORD MakeShaderNumber() {
         m_lastNumber += 2;
         return m_lastNumber;

@@ -122,8 +122,8 @@ public:
     virtual HRESULT SetTexture(DWORD stage, IDirect3DBaseTexture8* textureOrNull) = 0;
     virtual HRESULT ValidateDevice(DWORD* passes) = 0;
 
-    // Shaders are identified by numbers. Those of vertex shaders are odd, and vertex formats are even, so
-    // SetVertexShader accepts both.
+    // Shaders are identified by numbers. SetVertexShader accepts both vertex shaders, whose numbers are odd, and vertex
+    // formats, whose values are even.
     virtual HRESULT CreateVertexShader(const DWORD* declaration, const DWORD* code, DWORD* shader, DWORD usage) = 0;
     virtual HRESULT SetVertexShader(DWORD shaderOrFormat) = 0;
     virtual HRESULT DeleteVertexShader(DWORD shader) = 0;

@@ -78,8 +78,8 @@ static u32 GetUsedUnitBit(const ShaderInstruction& instruction, u32 version) {
     return 0;
 }
 
-// Returns true if the instruction reads the texture coordinate with the same number as its destination register. All
-// old texture instructions do, but of the later ones, only texkill, which has no sources.
+// Returns true if the instruction reads the texture coordinate with the same number as its destination register. Up to
+// version 1.3, all texture instructions do. In later versions, only texkill does, because it has no sources.
 static bool ReadsCoordinateOfDestination(const ShaderInstruction& instruction, const ShaderCode& code) {
     if (instruction.destination.type != RegisterTexture)
         return false;
@@ -93,7 +93,7 @@ FragmentInputs GetPixelShaderInputs(const ShaderCode& code) {
     FragmentInputs inputs;
     inputs.links = LinkFog;
     inputs.constantCount = CountConstants(code);
-    // In later versions, the registers t0 to t7 contain the texture coordinates.
+    // Since version 1.4, the registers t0 to t7 contain the texture coordinates.
     const bool areCoordinatesRegisters = !HasImplicitCoordinates(code);
     for (const ShaderInstruction& instruction : code.instructions) {
         inputs.units |= GetUsedUnitBit(instruction, code.version);

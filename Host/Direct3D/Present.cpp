@@ -31,7 +31,7 @@ void HostD3dPresentAgain(HostWindow* window) {
     Core::PresentAgain(window);
 }
 
-// The context moves to a hidden window until the device is reset with a new one.
+// Moves the context to a hidden window until the device is reset with a new window.
 void Core::OnWindowDestroyed(HWND window) {
     for (Core* core : s_all) {
         if (!window || core->m_setup.window != window)
@@ -81,7 +81,7 @@ void Core::SetGamma(const D3DGAMMARAMP& ramp) {
     m_isGammaChanged = true;
 }
 
-// Waits until the screen's next refresh is due. If a frame is late, it doesn't wait, and the next one can catch up.
+// Waits until the screen's next refresh is due. Doesn't wait if a frame is late, so that the next one can catch up.
 void Core::WaitForRefresh() {
     using namespace std::chrono;
     constexpr s32 defaultRate = 60, minRate = 24;    // remote and virtual screens can report 0 or a wrong rate
@@ -137,8 +137,8 @@ void Core::Present() {
 
     Surface& source = Resolve(*m_backBuffer.Get());
     BindFramebuffers(GetFramebuffer(&source, nullptr), 0);
-    // With the software driver, a window keeps its initial size until it has presented something. So the first frame is
-    // preceded by a black one. That also clears the window for the first frame. Later frames only need it for the black
+    // With the software driver, a window keeps its initial size until something has been presented, so present a black
+    // frame before the first one. This also clears the window. Later frames only have to clear it if there are black
     // bars beside the image.
     const bool hasBars = rect.Width() < width || rect.Height() < height;
     if (!m_hasPresented)

@@ -94,7 +94,7 @@ bool ProgramStore::ReadFile(const std::string& driver) {
     return end == data.size() || ftruncate(file, off_t(end)) == 0;
 }
 
-// Reads all records from `start` on. Returns the position of the first invalid one, or the file's size.
+// Reads the records, beginning at `start`. Returns the position of the first invalid one, or the file's size.
 size_t ProgramStore::ReadRecords(const std::vector<u8>& data, size_t start) {
     size_t position = start;
     RecordHeader record;

@@ -23,7 +23,7 @@ void UniformArray::Find(GLuint program, const char* name, u32 declaredCount) {
     }
     count = remainingCount;
     location = gl.GetUniformLocation(program, name);
-    // If the elements' locations are consecutive, each one follows from the index, so Send can start at any element.
+    // If the locations are consecutive, Send can calculate the location of any element, and start there.
     isContiguous = lastLocation == location + GLint(count) - 1;
 }
 

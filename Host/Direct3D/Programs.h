@@ -7,8 +7,8 @@
 #include <memory>
 #include <unordered_map>
 
-// Shader registers of four floats each. Each register remembers the version in which it was last changed, and each
-// program the version that it has received. A draw then sends only the registers that have changed since.
+// Shader registers of four floats each. Each change increases the version. Registers store the version of their last
+// change, and programs the version that they have received, so a draw only sends what has changed since.
 template <u32 N>
 class Registers {
 public:

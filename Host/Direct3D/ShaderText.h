@@ -87,7 +87,7 @@ bool ShaderRead(const DWORD* code, bool isPixelShader, ShaderCode& shader);
 // Returns how many registers a source operand covers. A matrix has one for each row.
 u32  ShaderCountRows(u16 opcode, u32 sourceIndex);
 
-// Vertex programs read each vertex element at a fixed location. These are the numbers of Direct3D 8's input registers.
+// The location at which vertex programs read each vertex element: its input register in Direct3D 8.
 enum : u32 {
     LocationPosition = 0, LocationBlendWeight = 1, LocationBlendIndices = 2, LocationNormal = 3, LocationTangent = 4,
     LocationColor0 = 5, LocationColor1 = 6, LocationCoordinate0 = 7, LocationBinormal = 15, VertexLocationCount = 16,
@@ -106,7 +106,7 @@ enum : u32 {
     VertexSystemView = 1,            // x, y, 2 / width and 2 / height of the viewport
     VertexSystemCount = 2,
 };
-// In fragment programs, the two arrays are `pc` and `ps`.
+// Fragment programs also have two arrays: `pc` with the shader's constants, and `ps` with these values from Core.
 enum : u32 {
     PixelSystemFog = 0,              // the colour; w: the least fraction of a pixel's own colour that remains, which is
                                      // 0 with fog and 1 without
@@ -149,7 +149,7 @@ enum : u32 {
     FixedVertexRegisterCount = FixedVertexLight0 + FixedVertexLightCount * 4,
 };
 
-// The source of a stage's texture coordinates. Numbers below these are the vertex's coordinate sets.
+// The source of a stage's texture coordinates. Values from 0 to 7 select one of the vertex's coordinate sets.
 enum FixedVertexSource : u8 { FixedVertexNormal = 8, FixedVertexPosition, FixedVertexReflection };
 
 // Everything that a program for vertices without a shader depends on.
@@ -197,8 +197,8 @@ struct FragmentInputs {
 };
 FragmentInputs GetPixelShaderInputs(const ShaderCode& code);
 FragmentInputs GetStageInputs(const u32 (&stages)[8]);
-// Returns the number of stages that run. They end before the first one that is disabled, or that reads a texture but
-// has none. `textureMask` has a bit for each stage with a texture.
+// Returns the number of stages that run: all before the first one that is disabled or reads a missing texture.
+// `textureMask` has a bit for each stage with a texture.
 u32 CountActiveStages(const u32 (&stages)[8], u32 textureMask);
 
 std::string PixelTextMake(const ShaderCode& code, const FragmentKey& key);

@@ -132,7 +132,7 @@ bool TextWriter::WriteArithmetic(const ShaderInstruction& instruction) {
         b = SourceText(instruction.sources[1]);
     if (instruction.sourceCount > 2)
         c = SourceText(instruction.sources[2]);
-    // Multiplies `a` by a matrix, whose rows are in the registers from `b` on.
+    // Multiplies `a` by a matrix, whose rows are in consecutive registers, beginning with `b`.
     auto multiplyRows = [&](u32 rowCount, const char* components) {
         std::string text = "vec4(";
         for (u32 i = 0; i < 4; ++i) {
@@ -186,8 +186,8 @@ bool TextWriter::WriteArithmetic(const ShaderInstruction& instruction) {
     return false;
 }
 
-// Calls `visit(instruction, parameter, sourceIndex)` for all parameters. The index is 0 for the destination, as for the
-// first source.
+// Calls `visit(instruction, parameter, sourceIndex)` for all parameters. The index is 0 for both the destination and
+// the first source.
 static void ForEachParameter(const ShaderCode& code, auto&& visit) {
     for (const ShaderInstruction& instruction : code.instructions) {
         if (instruction.opcode != OpDef)

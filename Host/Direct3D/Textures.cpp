@@ -168,7 +168,7 @@ bool Texture::Allocate() {
     return true;
 }
 
-// Returns what a rectangle of level 0 covers on another level, extended to whole blocks.
+// Converts a rectangle of level 0 to the area that it covers on another level, extended to whole blocks.
 RECT Texture::LevelRect(const RECT& rect, u32 level) const {
     s32 width = s32(Width(level)), height = s32(Height(level)), roundUp = (1 << level) - 1;
     RECT scaled = {rect.left >> level, rect.top >> level, (rect.right + roundUp) >> level,
@@ -244,7 +244,7 @@ void Texture::UploadChangesFrom(Texture& source) {
     source.m_dirtyRects.clear();
 }
 
-// Not for decompressed textures, which always keep their pixels in memory.
+// Copies the pixels from OpenGL to memory. Not for decompressed textures, which always keep their pixels in memory.
 void Texture::ReadBack() {
     m_core.UseContext();
     m_core.BindForUpload(BindTarget(), m_name);
@@ -324,8 +324,8 @@ HRESULT Texture::AddDirtyRect(const RECT* rect) {
             return D3D_OK;
     }
     std::erase_if(m_dirtyRects, [&](const RECT& dirtyRect) { return contains(added, dirtyRect); });
-    // A texture that changes often but isn't drawn would collect more and more rectangles. It can be uploaded as a
-    // whole instead. In system memory, the rectangles stay, because UpdateTexture must copy nothing else.
+    // A texture that changes often but isn't drawn would collect more and more rectangles, so mark all of it instead.
+    // Textures in system memory keep their rectangles, because UpdateTexture must copy nothing else.
     constexpr size_t maxRects = 64;
     if (m_dirtyRects.size() >= maxRects && m_shape.pool != D3DPOOL_SYSTEMMEM)
         m_dirtyRects.assign(1, fullRect);

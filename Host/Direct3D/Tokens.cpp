@@ -3,9 +3,9 @@
 
 #include <cstring>
 
-// A shader consists of 32-bit tokens: the version, the instructions and END_TOKEN. The first token of an instruction
-// has the opcode in its low half and, from version 2.0 on, the number of tokens that follow in bits 24 to 27. The
-// tokens of parameters have bit 31 set.
+// A shader consists of 32-bit tokens: the version, the instructions and END_TOKEN. The low half of an instruction's
+// first token is the opcode. Since version 2.0, bits 24 to 27 are the number of tokens that follow. The tokens of
+// parameters have bit 31 set.
 
 constexpr DWORD END_TOKEN = 0x0000FFFF;
 constexpr u16   COMMENT = 0xFFFE;                    // opcode
