@@ -135,7 +135,7 @@ struct HostAudio {
     void Run();
 
 private:
-    // What the feeder has to change about a voice, copied under the lock.
+    // The changes that the feeder has to make to a voice, copied under the lock.
     struct VoiceUpdate {
         HostSound* sound;
         VoiceState requested;

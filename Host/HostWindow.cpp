@@ -288,7 +288,7 @@ bool HasDoubleSize(const HostRect& previous, const HostRect& actual) {
     return actual.Width() == 2 * previous.Width() || actual.Height() == 2 * previous.Height();
 }
 
-// What the window system has got wrong about a window's geometry.
+// Errors of the window system in the position or size of a window.
 enum class GeometryFault { None, Misplaced, Doubled };
 
 GeometryFault FindGeometryFault(const HostWindow* window, const HostRect& previous, const HostRect& actual,

@@ -15,7 +15,7 @@
 enum class HostTyping { Nothing, Plain, Text };    // only Text uses an input method
 
 // After a change by the program, a window needs a moment to settle: the window system may still report older values.
-// What it reports is compared with `client` when the window has settled.
+// When the window has settled, the reported values are compared with `client`.
 struct HostWindow {
     SDL_Window*    sdl = nullptr;
     std::string    className;

@@ -158,7 +158,7 @@ ArtFile DrawTile(Vec2 corner, f32 size, const Detail& detail) {
     const u32 pixelCount = detail.pixelCount;
     const f32 step = size / f32(pixelCount - 1);
     const auto getPosition = [&](u32 x, u32 y) { return corner + Vec2{f32(x), f32(y)} * step; };
-    // One more row and column than there are pixels, because the slope depends on the next height.
+    // The heights need one more row and column than the pixels, because a slope depends on the next height.
     const u32 heightCount = pixelCount + 1;
     std::vector<f32> heights(heightCount * heightCount);
     for (u32 y = 0; y < heightCount; ++y)

@@ -148,7 +148,7 @@ bool ServerLink::ReadHeader() {
 }
 
 // Reads the values that the auth server has given to the client for this server (see OnEnterMap in ServerAuth.cpp).
-// They are in two groups. The data about the account between them isn't checked.
+// The values are in two groups. The account's data between these groups isn't checked.
 void ServerLink::ReadGameHeader() {
     constexpr size_t firstOffset = 12, lastOffset = 56;
     u32 first[3], last[2];

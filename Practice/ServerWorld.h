@@ -35,7 +35,7 @@ struct ServerAccount {
 
 struct ServerWorld {
     // Returns true if a character has this name, ignoring case. When a character is renamed, `self` is that character.
-    // Its own name only counts if the case is the same too, so that a player can change the case.
+    // The character's own name only counts if the case is the same too, so that a player can change the case.
     bool IsNameTaken(const char16_t* name, const GcCharacterRecord* self = nullptr) const;
     CharSummary GetPlayerSummary() const;
     ServerBuild& Build() { return builds[player.name]; }

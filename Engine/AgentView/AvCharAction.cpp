@@ -59,7 +59,7 @@ u32 GetEnchantedTrail(u32 weaponType) {
 
 bool HasProjectileTrail(u32 weaponType) { return weaponType == WEAPON_BOW || weaponType == WEAPON_THROWN; }
 
-// What the weapon and its projectile leave in the air during an attack.
+// The trails that the weapon and its projectile leave in the air during an attack.
 struct AttackTrails { u32 weapon, projectile; };
 
 AttackTrails GetAttackTrails(u32 weaponType, bool isEnchanted) {

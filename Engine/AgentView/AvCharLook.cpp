@@ -57,7 +57,7 @@ Weapon GetWeapon(u32 type) {
     return found != std::end(WEAPONS) ? *found : Weapon{type};
 }
 
-// What transformed characters hold. The first entry is for form 1.
+// The items in the hands of transformed characters. The first entry is for form 1.
 constexpr HandLook FORMS[] = {
     {{{LINK_RIGHT, 369360}}, STANCE_SPEAR},
     {{{LINK_RIGHT, 369359}, {LINK_FOREARM, 369356}}, STANCE_SHIELD},

@@ -181,7 +181,7 @@ void Dx8Fixed::SetTextureMatrix(u32 stage, GrMatrix44 matrix) {
     const bool isFromVertex = (texWord & DX9_TEX_SOURCE) < DX9_TEX_EYE, is2D = texWord & DX9_TEX_TRANSFORM_2D;
     for (u32 column = 0; column < 4; ++column) {
         f32 &third = matrix.m[2][column], &fourth = matrix.m[3][column];
-        // What the renderer's constant coordinates add to the result
+        // The amount that the renderer's constant coordinates add to the result
         const f32 translation = is2D ? fourth + third : fourth;
         if (isFromVertex)
             third = translation;                  // the device's third coordinate is 1, and its fourth one is 0

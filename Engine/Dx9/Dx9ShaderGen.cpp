@@ -499,7 +499,7 @@ private:
     }
 
     // Writes the coordinate that `texWord` describes: one of the vertex's texture coordinates, or a calculated vector.
-    // It can also be reflected, mapped to the screen and transformed.
+    // The coordinate can also be reflected, mapped to the screen and transformed.
     void WriteCoord(u32 stage, u32 texWord, Register result) {
         const u32 source = texWord & DX9_TEX_SOURCE;
         const bool isColor = texWord & DX9_TEX_TO_COLOR;

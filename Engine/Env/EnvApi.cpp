@@ -20,7 +20,7 @@ struct MixSource {
     f32 weight;
 };
 // The environments that apply at a position. Some settings of clouds, sky and water can't be mixed, such as textures.
-// Those settings are taken from the environment with the largest weight.
+// Settings that can't be mixed are taken from the environment with the largest weight.
 struct Mixture {
     std::vector<MixSource> sources;               // the weights add up to 1
     const EnvRecord *clouds, *sun, *water;        // `sun` supplies the sun's texture

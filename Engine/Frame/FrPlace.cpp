@@ -38,7 +38,8 @@ u32 GetRegionIndex(u32 flags) { return GetRegionIndex(GetRow(flags), GetColumn(f
 bool IsInCentreColumn(u32 region) { return region % BAND_COUNT == CENTRE_COLUMN; }
 bool IsInMiddleRow(u32 region) { return region / BAND_COUNT == MIDDLE_ROW; }
 
-// What a child is placed relative to, and the region to which it belongs. Without a reference, the rectangle is empty.
+// The rectangle relative to which a child is placed, and the child's region. Without a reference, the
+// rectangle is empty.
 struct Reference {
     FrameRect rect;
     u32 regionFlags = 0;

@@ -255,7 +255,7 @@ void SendPlaced(CFrame& frame) {
     FrSend(frame, FRAME_MSG_PLACED, &msg);
 }
 
-// What a new rectangle has changed
+// The changes that a new rectangle causes in a frame.
 struct RectChanges {
     Change frame = UNCHANGED;
     Change client = UNCHANGED;

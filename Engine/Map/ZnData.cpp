@@ -30,12 +30,12 @@ constexpr f32 MAX_COORDINATE = 2'000'000;
 // The file stores the layers and models of a definition by column: first one value of all layers, then the next value
 // of all layers, and so on.
 struct DefinitionColumns {
-    // One entry for each layer.
+    // These columns have an entry for each layer.
     std::vector<u32> fadeBands;
     std::vector<f32> radii, radiiForSmaller, densities, scaleSpreads;
     std::vector<u8>  noises;
     std::vector<u32> modelCounts;
-    // One entry for each model.
+    // These columns have an entry for each model.
     std::vector<f32> weights;
     std::vector<u32> flags;
 };

@@ -88,7 +88,7 @@ private:
     u32 m_fileClassFlags[2 * COMPOSITE_PARTS] = {};             // of each part file of the model
     u8  m_wornFileIndices[COMPOSITE_PARTS];       // the part file of each worn component; 255: none
     std::vector<u32> m_missingFiles;              // part files that the archive doesn't have yet
-    // One bit for each part of the body
+    // These masks have a bit for each part of the body.
     u32 m_geometryDirty = 0xFF, m_textureDirty = 0xFF, m_pendingTextures = 0, m_visibleBase = 0xFF,
         m_visibleWorn = 0xFF;
     u32 m_hiddenByCostumes = 0;                   // takes precedence over the two above

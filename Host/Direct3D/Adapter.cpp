@@ -223,7 +223,7 @@ static void FindDriver() {
         isFound = CheckDriver(s_adapter).empty();
     }
     // The drivers of old graphics cards only support old versions of OpenGL. Draw with Mesa's software driver instead.
-    // It presents faster through GLX than through EGL.
+    // The software driver presents faster through GLX than through EGL.
     if (!isFound) {
         HostProcessSetVariable("LIBGL_ALWAYS_SOFTWARE", "true");
         if (!RestartVideo(ContextInterface::Glx))

@@ -133,7 +133,7 @@ TEST_P(Dx9Draw, BonesMoveVertices) {
         u32  bone;
         Vec2 uv;
     };
-    // One small quad for each bone, all in the same position. Each bone moves its quad to a column of its own.
+    // Draws a small quad for each bone, all in the same position. Each bone moves its quad to a column of its own.
     auto draw = [&](u32 boneCount, const char* name) {
         std::vector<Skinned> vertices;
         std::vector<u16> indices;

@@ -191,7 +191,7 @@ TEST_F(FrInput, ButtonsAcceptOneOfSeveralQuickPresses) {
 }
 
 // On a slow machine, the presses of a double click can arrive late and far apart, and separate presses close together.
-// What counts is when the button was pressed.
+// The time when the button was pressed counts, not the time when the press arrives.
 TEST_F(FrInput, DoubleClicksAreTimedByPressNotByArrival) {
     struct { u32 firstDelayMs, pauseMs, secondDelayMs; size_t acceptedCount; } cases[] = {
         {0, 500, 0, 2}, {0, 500, 300, 1}, {0, 3000, 2900, 1}, {0, 3000, 2000, 2},

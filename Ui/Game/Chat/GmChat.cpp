@@ -67,7 +67,7 @@ GrColor GetSwitchLabelColor(HFrame button, bool isDisabled) {
     return FrameSendMessage(button, CTL_BTN_IS_CHECKED) ? UI_COLOR_SELECTED : unchecked;
 }
 
-// What the words of a label's FrameDrawMsg contain.
+// The indices of the values in `FrameDrawMsg::words` when a label is drawn.
 enum LabelWord { LABEL_ALIGNMENT, LABEL_EFFECTS, LABEL_STATE };
 
 // Draws the label of a tab or a filter in its own colour, outlined and on one line.

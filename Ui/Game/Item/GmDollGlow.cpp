@@ -15,7 +15,7 @@ static HandlePtr<HGrMaterial> MakeMaterial() {
     const HandlePtr<HGrTexture> rays(GrTextureCreateFromFile(FileIdToName(ITEM_FILE_GLOW_RAYS), fullSizeOnly));
     const HandlePtr<HGrTexture> clouds(GrTextureCreateFromFile(FileIdToName(ITEM_FILE_GLOW_CLOUDS), fullSizeOnly));
 
-    // One element for each layer.
+    // The following arrays have an element for each layer.
     constexpr u32 layerCount = 3;
     constexpr u32 raysFlags =
         GR_LAYER_MODULATE_COLOR | GR_LAYER_CONSTANT_COLOR | GR_LAYER_CONSTANT_ALPHA | GR_LAYER_CLAMPED;

@@ -13,8 +13,8 @@
 
 namespace {
 
-// What a trader deals in: an item type, or one of the last two values, each of which stands for only a part of an item
-// type.
+// The goods that a trader deals in: an item type, or one of the last two values, each of which stands for only a part
+// of an item type.
 enum TraderGoods : u32 { GOODS_SIGILS = 14, GOODS_RUNES = 257, GOODS_RARE_MATERIALS = 258 };
 
 // Returns true if a trader for these goods buys the item. `goods` is a TraderGoods or an item type.
