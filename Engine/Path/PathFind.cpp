@@ -62,7 +62,14 @@ public:
     // Returns the target's trapezoid. If that can't be reached, returns one above or below the target on another plane,
     // or NONE. Afterwards, the parents in `context.searchNodes` lead back to the start.
     u32 Run(const Position& start) {
-        Reach(start.trapezoid, {.length = 0, .estimate = 0, .entry = start.point, .parent = NONE, .exit = NONE});
+        Reach(m_nodes[start.trapezoid], {.queue = {},
+                                         .search = m_search,
+                                         .isDone = false,
+                                         .length = 0,
+                                         .estimate = 0,
+                                         .entry = start.point,
+                                         .parent = NONE,
+                                         .exit = NONE});
         u32 alternative = NONE;
         while (PathNode* node = m_open.Pop()) {
             const u32 trapezoid = u32(node - m_nodes.data());
@@ -79,26 +86,17 @@ public:
     }
 
 private:
-    struct Route { f32 length, estimate; Vec2 entry; u32 parent, exit; };             // as in PathNode
-
     // Stores the route to a trapezoid, replacing a worse one if there is any, and queues the trapezoid for expansion.
-    void Reach(u32 trapezoid, const Route& route) {
-        PathNode& node = m_nodes[trapezoid];
+    void Reach(PathNode& node, const PathNode& route) {
         node.queue.Leave();
-        node = {.queue = {},
-                .search = m_search,
-                .isDone = false,
-                .length = route.length,
-                .estimate = route.estimate,
-                .entry = route.entry,
-                .parent = route.parent,
-                .exit = route.exit};
+        node = route;
         m_open.Push(&node);
     }
 
     // Continues the route through an exit, unless there is a better route to the trapezoid behind it.
     void TryExit(u32 trapezoid, const Edge& exit) {
-        const PathNode &node = m_nodes[trapezoid], &next = m_nodes[exit.neighbour];
+        const PathNode& node = m_nodes[trapezoid];
+        PathNode& next = m_nodes[exit.neighbour];
         const bool isReached = next.search == m_search;
         if (isReached && next.isDone)
             return;
@@ -109,11 +107,14 @@ private:
         const f32 estimate = length + EstimateDistance(neighbour, m_target.point);
         const bool isBetter = !isReached || estimate <= next.estimate;
         if (length < m_lengthLimit && isBetter)
-            Reach(exit.neighbour, {.length = length,
-                                   .estimate = estimate,
-                                   .entry = entry,
-                                   .parent = trapezoid,
-                                   .exit = u32(&exit - m_context.exits.data())});
+            Reach(next, {.queue = {},
+                         .search = m_search,
+                         .isDone = false,
+                         .length = length,
+                         .estimate = estimate,
+                         .entry = entry,
+                         .parent = trapezoid,
+                         .exit = u32(&exit - m_context.exits.data())});
     }
 
     PathContext& m_context;
@@ -231,6 +232,7 @@ private:
         m_passedGate = crossed.HaveBothMoved() ? gate - 1 : cornerGate;
         m_funnel = {};
     }
+
     // Returns a positive value if b is to the left of a, and 0 if they are parallel or one of them is 0.
     static f32 Turn(const Vec2& a, const Vec2& b) {
         constexpr f32 tolerance = 0.01f;
