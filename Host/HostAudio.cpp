@@ -48,7 +48,7 @@ struct SoundData {
 struct Placement { f32 position[3] = {}; f32 minDistance = 1, maxDistance = FLT_MAX; };
 struct Environment { bool isSet = false; s32 direct = 0, directHf = 0, room = 0, roomHf = 0, occlusion = 0; };
 
-// The state of a voice that the program has requested.
+// The state of a voice, as requested by the program.
 struct VoiceState {
     u32  startCount = 0;                  // counts the calls of HostSoundPlay
     bool isPlaying = false, isLooping = false;
@@ -473,7 +473,7 @@ HostAudio::NextStep HostAudio::ApplyUpdate(VoiceUpdate& update) {
     QueueChunks(update);
     if (update.isStarting)
         return NextStep::Play;
-    // A source also stops if the feeder was late and its queue became empty. Then play it again.
+    // A source also stops if its queue becomes empty because the feeder was late. In that case, play it again.
     ALint state = AL_INITIAL;
     alGetSourcei(sound.source, AL_SOURCE_STATE, &state);
     if (state == AL_STOPPED)
@@ -601,7 +601,7 @@ static bool PrepareSettings() {
     return true;
 }
 
-// Returns false if the device has no effects.
+// Returns false if the device doesn't support effects.
 static bool CreateEffects(HostAudio& audio) {
     if (!alcIsExtensionPresent(audio.device, "ALC_EXT_EFX"))
         return false;

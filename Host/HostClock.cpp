@@ -64,7 +64,7 @@ u32 ReadClockFormat() {
     return clockFormat;
 }
 
-// Returns the name of the language and territory, such as "de_AT". The variables can contain more, such as
+// Returns the user's language and territory, such as "de_AT". The environment variables can contain more, such as
 // "de_AT.UTF-8@euro".
 std::string_view ReadLocaleName() {
     for (const char* variable : {"LC_ALL", "LC_MESSAGES", "LANG"}) {
@@ -86,7 +86,7 @@ bool HasCodePage(u32 codePage) {
     return true;
 }
 
-// Without a usable name, the locale is American English.
+// Returns American English if the environment doesn't name a usable locale.
 HostLocale ReadLocale() {
     HostLocale locale = {"en", "US", 1252, ReadClockFormat(), false};
     const std::string_view name = ReadLocaleName();

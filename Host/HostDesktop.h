@@ -3,8 +3,8 @@
 
 enum class HostMotion { Relative, Absolute, Either };    // what a mouse reports: its motion or its position
 
-// The parts that differ between window systems. The base class has the usual behaviour. Workarounds for a single
-// desktop belong in the file of its window system, HostWindowX11.cpp or HostWindowWayland.cpp.
+// What the window and input code does differently on each window system. The base class has the usual behaviour.
+// Workarounds for a single desktop belong in the file of its window system, HostWindowX11.cpp or HostWindowWayland.cpp.
 class HostDesktop {
 public:
     virtual ~HostDesktop() = default;
@@ -19,7 +19,7 @@ public:
     virtual std::string GetClipboardText();                 // waits if the owning program needs time
 
     // Show makes the window visible, with its client area at the requested position. Settle is called later, when the
-    // window has its final frame. It corrects the position of the client area to x, y.
+    // desktop has added the window's border and title bar. It corrects the position of the client area to x, y.
     virtual void Show(HostWindow* window);
     virtual void Settle(HostWindow* window, s32 x, s32 y);
     virtual void OnDestroy(HostWindow* window) {}           // called when the window is hidden, but still exists

@@ -82,7 +82,7 @@ std::vector<HostDialog*>& OpenDialogs() {
     return dialogs;
 }
 
-// Returns the largest font whose letters are on average no wider than the dialog units assume.
+// Returns the largest font whose letters are on average no wider than `units.x`.
 HostFont* MakeFont(const Units& units) {
     static constexpr char16_t letters[] = u"ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz";
     constexpr s32 letterCount = 52, minHeight = 10;
@@ -110,7 +110,7 @@ struct HostDialog {
     bool                 isError = false, hasIcon = false;     // of a message box
     bool                 hasLostFocus = false;
     s32                  result = 0;
-    s32                  remainingUnits = 0;           // that the wheel has turned, but that are less than a row
+    s32                  remainingUnits = 0;           // of the wheel's motion, less than a row
 
     Control* FindControl(u32 id) {
         for (Control& control : controls)
@@ -358,8 +358,8 @@ struct HostDialog {
             pressedControl->box->Drag(message.x - pressedControl->rect.left, message.y - pressedControl->rect.top);
     }
 
-    // Scrolls three rows for each notch. The wheel's values are positive if it turns upwards, but rows are counted
-    // downwards. A row has HostWheelNotch units, so that touchpads can scroll by fractions of a row.
+    // Scrolls three rows for each notch of the wheel. Touchpads report fractions of a notch, so `remainingUnits` keeps
+    // what doesn't make up a whole row. Upwards is positive for the wheel, but negative for rows.
     void OnWheel(const HostMessage& message) {
         constexpr s32 rowsPerNotch = 3;
         Control* control = hoveredControl ? hoveredControl : focus;
@@ -664,8 +664,8 @@ struct HostDialog {
             ActivateControl(*control);
     }
 
-    // A dialog above a full-screen window is attached to it and stays above it anyway. Under i3, raising the dialog
-    // would end full screen.
+    // Raises the dialog, unless there is a full-screen window: the dialog is attached to that window and stays above it
+    // anyway. Under i3, raising the dialog would end full screen.
     void Raise() {
         if (!HostWindowFindFullScreen())
             HostWindowShow(window, HostShow::Raise);
@@ -673,8 +673,8 @@ struct HostDialog {
 
     // Handles a message to any window of the thread. The other windows still work, but get no input.
     void RouteMessage(HostMessage& message) {
-        // If another window has received the keyboard focus, through a click or just the pointer, its keys go to the
-        // dialog.
+        // Another window may have received the keyboard focus, by a click or because the focus follows the pointer.
+        // Keys for that window go to the dialog.
         const bool isKey = IsKeyMessage(message.kind);
         if (isKey && hasLostFocus)
             message.window = window;

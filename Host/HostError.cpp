@@ -68,8 +68,8 @@ u32 HostErrorFromErrno(int error) {
 }
 
 void HostDebugText(const char* text) {
-    // A single call keeps the lines of different threads apart. It doesn't use the heap, so that a crash report can
-    // call it.
+    // A single system call keeps the lines of different threads apart. Nothing here uses the heap, so this function can
+    // be called after a crash.
     const size_t size = std::strlen(text);
     iovec parts[] = {{const_cast<char*>(text), size}, {const_cast<char*>("\n"), 1}};
     [[maybe_unused]] ssize_t written = writev(STDERR_FILENO, parts, size && text[size - 1] == '\n' ? 1 : 2);

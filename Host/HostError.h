@@ -1,7 +1,7 @@
 #pragma once
 #include "Base/rtl/Types.h"
 
-// The last error of the calling thread. Callers compare and print the numbers.
+// The last error of the calling thread. Don't change the numbers: callers compare and print them.
 
 enum HostError : u32 {
     HostErrorNone = 0,

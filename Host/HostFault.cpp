@@ -18,7 +18,8 @@
 #include <ucontext.h>
 #include <unistd.h>
 
-// Functions that a fault filter may call only use system calls, because the fault may have happened in a heap function.
+// Code that can run in a fault filter uses nothing but system calls, because the fault may have happened in a heap
+// function.
 
 namespace {
 
@@ -138,7 +139,8 @@ s32 RunFilter(HostFaultFilter filter, HostFault& fault) {
 }
 
 // Runs the filters, the innermost guard's first, until one handles the fault. Returns true if the program should
-// continue with the registers in `fault`. If a guarded call should be left, jumps there and doesn't return.
+// continue with the registers in `fault`. Doesn't return if a filter leaves its guarded call: HostGuardedCall then
+// returns false.
 bool RunFilters(HostFault& fault) {
     for (Guard* guard = t_guard; guard; guard = guard->outer) {
         const s32 result = RunFilter(guard->filter, fault);
@@ -211,8 +213,8 @@ void FindStackLimit() {
     pthread_attr_getstack(&attributes, &lowest, &size);
     pthread_attr_getguardsize(&attributes, &guard);
     pthread_attr_destroy(&attributes);
-    // The main thread's stack has no guard pages; the system keeps 1 MiB below it free. The last 64 KiB of this stack
-    // are treated as its guard, too.
+    // The main thread's stack has no guard pages; the system keeps 1 MiB below it free. A fault in the lowest 64 KiB of
+    // this stack counts as an overflow, too.
     const bool isMainThread = getpid() == gettid();
     constexpr u64 freeBelowMainStack = 1024 * 1024, mainStackReserve = 64 * 1024;
     t_guardSize = isMainThread ? freeBelowMainStack : guard;
@@ -764,7 +766,7 @@ void CollectMemory(Dump& dump, const HostContext& context) {
     MergeRanges(dump);
 }
 
-// Compares memory with a secret, whose bits are stored inverted so that the search doesn't find the secret itself.
+// Compares memory with a secret. Its bits are stored inverted, so that the search doesn't find the list of secrets.
 bool Matches(const HostSecret& secret, const u8* bytes) {
     for (u32 i = 0; i < secret.size; ++i) {
         if (bytes[i] != u8(~secret.turned[i]))
@@ -795,7 +797,7 @@ void WipePage(u64 page, std::span<const HostSecret> secrets) {
             if (!Matches(secret, bytes + offset))
                 continue;
             std::memset(bytes + offset, 0, secret.size);
-            // HostMemoryCopy also works in this direction. If the page can't be written, it fails instead of crashing.
+            // The page may be read-only. In that case, HostMemoryCopy fails instead of crashing.
             HostMemoryCopy(reinterpret_cast<void*>(page + offset), bytes + offset, u32(secret.size));
         }
     }

@@ -200,7 +200,7 @@ bool MatchesMask(std::u16string_view mask, std::u16string_view name) {
 
 } // namespace
 
-// Returns the number of bytes after the first one that the character needs in UTF-8.
+// Returns how many bytes follow the first one when the character is encoded in UTF-8.
 static u32 CountFollowingBytes(u32 c) {
     if (c < 0x80)
         return 0;
@@ -324,7 +324,8 @@ bool HostMakeParentFolders(const std::string& path, u32 mode) {
 }
 
 std::string HostHomeFolder(const char* variable, const char* standard) {
-    // The variable with the prefix moves the game's files, but not the files of programs that the game opens.
+    // Prefer the variable with the prefix. It lets the user choose another folder for the game without affecting the
+    // programs that the game opens.
     for (const std::string& name : {"TOLVANE_" + std::string(variable), std::string(variable)})
         if (const char* folder = std::getenv(name.c_str()); folder && folder[0] == '/')
             return folder;
@@ -509,7 +510,8 @@ bool HostPathMove(const char16_t* from, const char16_t* to, bool replace) {
     std::string target = HostPathToNative(to);
     if (target.empty())
         return false;
-    // If only the letter case of the name changes, HostPathToNative has found the source. Use the new spelling instead.
+    // HostPathToNative ignores letter case. So if only the case of the name changes, it has returned the source as the
+    // target. Use the new spelling instead.
     if (target == source) {
         const std::string newSpelling = ToSlashes(to);
         target = target.substr(0, target.rfind('/') + 1) + newSpelling.substr(newSpelling.rfind('/') + 1);
@@ -651,7 +653,7 @@ bool HostPathGetFolder(HostFolder folder, bool create, char16_t* out, u32 n) {
     return HostTextCopy(out, n, text) == text.size() || HostErrorFail(HostErrorBadName);
 }
 
-// Sorts by name without regard to letter case. Names that only differ in letter case are next to each other.
+// Compares names without regard to letter case. If they differ only in case, compares their exact spelling.
 static bool IsBefore(const HostFindEntry& a, const HostFindEntry& b) {
     const int order = ToUpper(a.name).compare(ToUpper(b.name));
     return order ? order < 0 : std::u16string_view(a.name) < b.name;

@@ -71,7 +71,7 @@ struct HostFont {
         // A negative height is the height of the characters.
         if (requestedHeight <= 0)
             return {FT_SIZE_REQUEST_TYPE_NOMINAL, 0, height, 0, 0};
-        // Faces that replace the first one for missing characters get the size of its characters.
+        // A replacement for missing characters gets the same character height as the first face.
         const FT_Face firstFace = faces[0].handle;
         const bool isReplacement = candidate > 0 && firstFace;
         if (isReplacement) {

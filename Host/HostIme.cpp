@@ -48,7 +48,8 @@ void StartPasswordInput(void* sdl3, SDL_Window* window) {
 // them.
 void EnableCharactersOnWayland(HostWindow* windowOrNull) {
     static void* const sdl3 = dlopen("libSDL3.so.0", RTLD_NOW | RTLD_NOLOAD);
-    // If SDL 2 is a layer over SDL 3, it only converts keys while the window accepts some text.
+    // If SDL 2 is a layer over SDL 3, it only converts keys during text input. So start text input of a type that input
+    // methods ignore, unless nothing can be typed in the window.
     if (sdl3) {
         if (GetTyping(windowOrNull) == HostTyping::Nothing)
             return;

@@ -89,7 +89,7 @@ const Key* FindKey(SDL_Scancode scancode) {
     return nullptr;
 }
 
-// Finds the key that the layout has remapped this one to. For example, Caps Lock can act as a second Ctrl.
+// Finds the key whose function the layout has given to another key. For example, Caps Lock can act as a second Ctrl.
 const Key* FindMappedKey(SDL_Keycode code) {
     return code & SDLK_SCANCODE_MASK ? FindKey(SDL_Scancode(code & ~SDLK_SCANCODE_MASK)) : nullptr;
 }
@@ -180,7 +180,7 @@ private:
     bool Open() {
         if (m_display)
             return true;
-        // Choose the driver as for the program's windows: X11, unless the environment selects another one.
+        // Only use the X server if the program's windows use it. They do unless the environment selects another driver.
         const char* driver =
             SDL_WasInit(SDL_INIT_VIDEO) ? SDL_GetCurrentVideoDriver() : std::getenv("SDL_VIDEODRIVER");
         const bool usesX11 = !driver || !*driver || std::strstr(driver, "x11");
@@ -401,8 +401,8 @@ char16_t GetShortcutChar(const Key& key) {
     return IsUpperLetterOrDigit(key.virtualKey) ? char16_t(key.virtualKey) : u'\0';
 }
 
-// Returns the text that a key types, for the case that neither the window system nor the X server provides it. Takes
-// only Shift and Caps Lock into account.
+// Returns the text that a key types. Used if neither the window system nor the X server provides it. Only takes Shift
+// and Caps Lock into account.
 std::u16string GetFallbackText(const Key& key, u32 modifiers) {
     const char16_t c = ToLower(GetPlainChar(key));
     if (!c)
@@ -640,8 +640,8 @@ bool HostPointerBeginRelative() {
     return isRelative;
 }
 
-// Decides whether x, y is a motion (relative) or a position on the desktop (absolute). A position is nearer to the
-// pointer's last position than to the desktop's corner, which is at 0, 0.
+// Guesses whether x, y is a motion (relative) or a position on the desktop (absolute). A position is usually closer to
+// the pointer's last position than to 0, 0, and a motion is closer to 0, 0.
 static HostMotion DetectMotionType(s32 x, s32 y, SDL_Point motionIfAbsolute) {
     const f64 distanceToLastPosition = std::hypot(motionIfAbsolute.x, motionIfAbsolute.y);
     const f64 distanceToCorner = std::hypot(x, y);
@@ -836,7 +836,7 @@ void HostKeyOnEvent(const SDL_KeyboardEvent& event, HostWindow* window) {
     if (knownKey)                                     // there is no held state for other keys
         UpdateHeldKey(*knownKey, event, serverKey);
 
-    // SDL only knows the modifiers that are held. Those of the window system include sticky ones.
+    // SDL only knows the modifiers that are held. The window system's modifiers include sticky ones.
     const std::optional<u32> serverModifiers = serverKey ? serverKey->state : state.serverModifiers;
     const u32 stickyModifiers = isDown && serverModifiers ? CorrectModifiers(*serverModifiers) : 0;
     state.wasKeyDown = isDown;
@@ -845,9 +845,9 @@ void HostKeyOnEvent(const SDL_KeyboardEvent& event, HostWindow* window) {
         QueueKey(window, event, key, serverKey, stickyModifiers);
 }
 
-// While a desktop shows a menu or an overview, it receives the keys, and the program gets no event for a key that is
-// released there. Only the server's state shows that. With Alt+Tab, that state is wrong for a moment although the key
-// is still held, so a single check isn't enough.
+// Releases keys whose release the program has missed. While the desktop shows a menu or an overview, the program gets
+// no key events, and only the X server knows which keys are held. During Alt+Tab, the server briefly reports held keys
+// as released, so several checks in a row have to find a key released.
 void HostKeysCheckHeld() {
     constexpr u64 checkMs = 100;
     constexpr u32 neededChecks = 3;

@@ -1,8 +1,8 @@
 #pragma once
 #include "Host/HostTypes.h"
 
-// Clipboard, cursors, and the state of pointer and keyboard. All functions except HostKeyIsDown belong to the thread
-// that owns the windows.
+// Clipboard, cursors, pointer and keyboard. Call these functions only on the thread that owns the windows, except
+// HostKeyIsDown, which any thread may call.
 
 struct HostCursor;
 
@@ -18,7 +18,8 @@ void HostCursorDestroy(HostCursor* cursor);
 void HostWindowSetCursor(HostWindow* window, HostCursor* cursorOrNull);
 void HostPointerClip(HostWindow* windowOrNull);       // keeps the pointer inside the client area
 
-// Hides and locks the pointer. Each move then reports the motion since the last one.
+// Hides the pointer and locks it in place. Until HostPointerEndRelative, each HostMsgMouseMove reports how far the
+// mouse has moved since the previous one.
 bool HostPointerBeginRelative();
 void HostPointerEndRelative();                        // returns the pointer to its old position
 

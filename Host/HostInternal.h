@@ -22,13 +22,14 @@ struct HostWaitable {
 };
 s32  HostThreadNativeId(HostWaitable* thread);        // the kernel's id; 0 if it isn't a running thread
 
-bool HostIsInterrupted();                             // whether the event of HostInterrupt was ever set (HostThread)
+bool HostIsInterrupted();                             // whether HostInterrupt's event was ever set; in HostThread.cpp
 
 // HostFault
 void HostFaultPrepareThread();                        // creates the calling thread's signal stack
 extern std::atomic<bool> HostFaultIsReported;         // the process will end after its crash report, and not before
 
-// In UTF-16, U+DC80 to U+DCFF represent bytes that aren't valid UTF-8 (HostFile).
+// Conversions between UTF-8 and UTF-16. In UTF-16, bytes that aren't valid UTF-8 are represented by U+DC80 to U+DCFF.
+// Defined in HostFile.cpp.
 std::string    HostTextToUtf8(const char16_t* text);
 std::u16string HostTextFromUtf8(const char* text);
 u32  HostTextEncodeUtf8(char* out, u32 c);            // writes up to four bytes and returns their number
@@ -38,27 +39,28 @@ std::string HostPathToNative(const char16_t* path);
 std::u16string HostPathFromNative(const char* path);
 bool HostMakeParentFolders(const std::string& path, u32 mode);        // up to the last slash; sets errno if it fails
 
-std::string HostRunFolder();          // for locks and sockets; created if missing; empty on failure (HostProcess)
+std::string HostRunFolder();          // for locks and sockets; created if missing; empty on failure; in HostProcess.cpp
 
 // SDL's video subsystem belongs to the thread that starts it. HostVideoStart returns false if there is no display. Each
-// successful call needs a matching call to HostVideoStop, and the last one stops the subsystem (HostWindow).
+// successful call needs a matching call to HostVideoStop; the last one stops the subsystem. Defined in HostWindow.cpp.
 bool HostVideoStart();
 void HostVideoStop();
 SDL_Window* HostWindowSdl(HostWindow* window);
 
-u32  HostErrorFromErrno(int error);                   // (HostError)
+u32  HostErrorFromErrno(int error);                   // in HostError.cpp
 bool HostErrorFail(u32 code);                         // sets the error and returns false
-u64  HostFileTimeFromUnix(const timespec& time);      // (HostClock)
-// Returns the folder in this XDG variable, or `standard` in the home folder (HostFile).
+u64  HostFileTimeFromUnix(const timespec& time);      // in HostClock.cpp
+// Returns the folder that the XDG variable names or, if it isn't set, the folder `standard` in the user's home folder.
+// Defined in HostFile.cpp.
 std::string HostHomeFolder(const char* variable, const char* standard);
 extern std::atomic<bool> HostFileDiskIsFull;          // set by tests: every write fails because the disk is full
 extern std::atomic<u64> HostFileFreeSpace;            // set by tests: free bytes on every disk, unless it is 0
 
-void HostAudioSetEnvironment();                       // for OpenAL, before there are other threads (HostAudio)
+void HostAudioSetEnvironment();                       // for OpenAL, before there are other threads; in HostAudio.cpp
 extern std::atomic<bool> HostAudioIsGone;             // set by tests: outputs have failed, and none can be opened
 
 using HostResolver = u32 (*)(const char* host, u32* ips, u32 capacity);
-extern std::atomic<HostResolver> HostLookupResolver;  // replaced by tests (HostNet)
+extern std::atomic<HostResolver> HostLookupResolver;  // replaced by tests; in HostNet.cpp
 
 struct HostSpawnFile { int here, there; };            // file descriptors passed to the child
 // Sets an environment variable for this process, but not for its children. If the variable is already set, it stays as
@@ -67,12 +69,13 @@ void HostProcessSetVariable(const char* name, const char* value);
 // Returns null and sets errno if it fails.
 HostWaitable* HostProcessSpawn(const char* file, const char* const* arguments,
                                std::initializer_list<HostSpawnFile> files);
-std::string HostToolFind(const char* name);           // a program of the system's own folders, or empty (HostProcess)
+std::string HostToolFind(const char* name);           // the path in HostToolFolders, or empty; in HostProcess.cpp
 extern const char* HostToolFolders;                   // separated by colons; replaced by tests
 void HostTaskAdd(const HostTask* tasks);              // additional tasks for tests
 extern const char* HostMachineHive;                   // the machine's settings file; set by tests, otherwise null
 
-// Sets the callback for other instances of the program that look for a running one; null removes it. The callback
-// returns true if this process has a matching window. It is called on a separate thread (HostShell).
+// When another instance of the program starts, it asks the running ones for a certain window. Sets the callback that
+// answers; null removes it. The callback returns true if this process has that window. It is called on a separate
+// thread. Defined in HostShell.cpp.
 using HostWindowMatcher = bool (*)(const char* classPrefix, const char16_t* title);
 void HostShellListen(HostWindowMatcher matcherOrNull);

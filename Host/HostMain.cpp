@@ -14,7 +14,7 @@ static void OpenStandardFiles() {
     close(fd);
 }
 
-// Sets options of libraries that can only be set by environment variables. Variables that the user has set are kept.
+// Sets library options that can only be set through environment variables. Variables that the user has set are kept.
 static void SetEnvironment() {
     // Desktops use these names to find the program's menu entry.
     HostProcessSetVariable("SDL_VIDEO_X11_WMCLASS", "tolvane");

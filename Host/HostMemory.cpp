@@ -92,7 +92,7 @@ bool HostMemoryReadable(const void* address, u32 bytes) {
     return true;
 }
 
-// Reads the physical memory and the swap space, in bytes.
+// Gets the total and free size of the physical memory and the swap space, in bytes.
 static void ReadMemInfo(HostMemoryInfo& out, u64& swap, u64& swapFree) {
     const struct { const char* name; u64& value; } fields[] = {
         {"MemTotal:", out.physical}, {"MemAvailable:", out.physicalFree}, {"SwapTotal:", swap}, {"SwapFree:", swapFree},

@@ -171,7 +171,7 @@ static bool TakeReady(Queue& queue, HostNetMessage& out) {
     return false;
 }
 
-// Waits for events of the sockets or for posted messages, and adds their messages to `ready`.
+// Waits for socket events or posted messages, and adds the resulting messages to `ready`.
 static void CollectEvents(Queue& queue) {
     epoll_event events[64];
     const int count = epoll_wait(queue.epoll, events, std::size(events), -1);
@@ -254,7 +254,7 @@ s32 HostSocketConnect(HostSocket* socket, const HostAddress& peer) {
         status = 0;
     else if (errno == EINPROGRESS)
         status = HostNetWouldBlock;
-    // Only watch the socket now: before the connect call, epoll would report it as closed.
+    // Don't start watching the socket earlier: before the connect call, epoll would report it as closed.
     return socket->queue ? WatchConnection(socket, status) : status;
 }
 

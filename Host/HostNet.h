@@ -6,8 +6,8 @@
 // Every connect call leads to exactly one Connect message, followed by Write if it succeeded. After Read, call receive
 // until it would block: only new bytes cause another message. Write arrives again after a send that was only partly
 // accepted. Close arrives once, after the last Read: the peer closed the connection, or there was an error or a
-// shutdown on this side. Messages that were queued before a socket was closed still arrive; their tags are then
-// unknown.
+// shutdown on this side. Messages that were queued before a socket was closed still arrive, so ignore messages whose
+// tag no longer belongs to an open socket.
 
 struct HostNetQueue;
 struct HostSocket;
@@ -23,10 +23,12 @@ void HostNetQueuePost(HostNetQueue* queue, u32 kind, u32 tag, u32 value);      /
 enum : s32 { HostNetWouldBlock = -1, HostNetFailed = -2 };
 HostSocket* HostSocketCreate(u32 sendBuffer, u32 receiveBuffer, bool blocking);    // IPv4 TCP; sizes 0 = default
 void HostSocketWatch(HostSocket* socket, HostNetQueue* queue, u32 tag);        // before the connect call
-// Returns 0 if connected, or a code above. Gives up after about 15 s.
+// Returns 0 if connected, otherwise HostNetWouldBlock or HostNetFailed. Gives up after about 15 s.
 s32  HostSocketConnect(HostSocket* socket, const HostAddress& peer);
-s32  HostSocketSend(HostSocket* socket, const void* data, u32 size);           // bytes accepted, or a code above
-// Returns the number of bytes, 0 if the peer has closed the connection, or a code above. `capacity` must not be 0.
+// Returns the number of bytes accepted, HostNetWouldBlock or HostNetFailed.
+s32  HostSocketSend(HostSocket* socket, const void* data, u32 size);
+// Returns the number of bytes received, 0 if the peer has closed the connection, HostNetWouldBlock or HostNetFailed.
+// `capacity` must not be 0.
 s32  HostSocketReceive(HostSocket* socket, void* data, u32 capacity);
 bool HostSocketGetPeer(HostSocket* socket, HostAddress& out);                  // false: not connected, or an error
 void HostSocketSetNoDelay(HostSocket* socket, bool enabled);

@@ -249,7 +249,7 @@ HostWaitable* HostProcessSpawn(const char* file, const char* const* arguments,
     posix_spawnattr_setsigmask(&attributes, &noSignals);
     posix_spawnattr_setsigdefault(&attributes, &allSignals);
     // A browser or a newer version of the program must survive if Ctrl+C ends this process, so it gets its own session.
-    // Programs that get files from this process should end with it.
+    // Programs that are passed file descriptors stay in this session, so that Ctrl+C ends them, too.
     const short sessionFlag = files.size() ? 0 : POSIX_SPAWN_SETSID;
     posix_spawnattr_setflags(&attributes, short(POSIX_SPAWN_SETSIGMASK | POSIX_SPAWN_SETSIGDEF | sessionFlag));
     std::vector<char*> environment;
@@ -488,7 +488,8 @@ static int CreateSealedFile(const char* name, int seals, std::initializer_list<s
 extern "C" int dlclose(void*) noexcept { return 0; }
 #endif
 
-// The file stays open, because the loader identifies the library by its path, and crash reports read its symbols there.
+// The memory file stays open, because the loader identifies the library by its path, /proc/self/fd/N, and crash reports
+// read the library's symbols from that path.
 struct HostLibrary {
     HostFd fd;
     void* handle;
@@ -584,7 +585,7 @@ void HostMainRunTask(int argc, char** argv) {
     HostFaultPrepareThread();
     if (!IsTaskProcess(argc, argv))
         return;
-    // If a fault filter has replaced the process, signals may still be blocked.
+    // If a fault filter started this task (HostTaskReplace), signals may still be blocked.
     sigset_t noSignals;
     sigemptyset(&noSignals);
     sigprocmask(SIG_SETMASK, &noSignals, nullptr);
@@ -619,8 +620,8 @@ void HostTaskReplace(const char* name, const void* data, u32 size) {
     const int file = CreateTaskFile(data, size);
     const char* arguments[] = {"Tv", TASK_OPTION, name, nullptr};
     if (file >= 0) {
-        // The new program only keeps the task's file. Closing all others also ends the windows, pointer grabs, sound
-        // and locks.
+        // The new program keeps only the task's file. Closing all the others also closes the windows, stops the sound,
+        // and releases pointer grabs and locks.
         syscall(SYS_close_range, TASK_FILE, ~0u, 1u << 2 /* CLOSE_RANGE_CLOEXEC */);
         if (MoveToTaskFile(file))
             execve(OWN_PROGRAM, const_cast<char**>(arguments), environ);

@@ -23,7 +23,8 @@ void HostProcessTerminate(HostWaitable* process, u32 code);
 u32  HostPipeRead(HostPipe* pipe, void* data, u32 capacity);      // 0 at the end
 void HostPipeClose(HostPipe* pipe);
 
-// Locks between the processes of one user and data folder. The system releases a lock when its process ends.
+// Locks shared by all processes that have the same user and the same data folder. When a process ends, the system
+// releases its locks.
 enum class HostLockState { Owned, Busy, Failed };
 HostNamedLock* HostNamedLockOpen(const char* name, HostLockState& state);    // acquires the lock if it is free
 HostLockState HostNamedLockWait(HostNamedLock* lock, u32 ms);

@@ -72,7 +72,8 @@ std::optional<std::u16string> ParseKey(const std::string& line) {
 
 struct Value { std::u16string name; bool isNumber; std::u16string text; u32 number; };
 
-// Undoes the escapes of FormatTextValue: "\n" is a line break, and another character after a backslash is itself.
+// Undoes the escaping done by FormatTextValue: "\n" stands for a line break, and a backslash before any other character
+// is dropped.
 std::string Unescape(std::string_view escaped) {
     std::string text;
     for (size_t i = 0; i < escaped.size(); ++i) {
@@ -168,8 +169,8 @@ std::optional<Value> ReadValue(HostKey* key, const char16_t* name) {
     return ParseValue(lines[line]);
 }
 
-// Opens and locks the new version of a settings file. The file is also the lock between writers: a process may only
-// replace the old version if the file that it has locked still has this name.
+// Opens the file that will become the new version of a settings file, and locks it, so that only one process writes at
+// a time. While this process waits for the lock, another one may rename or delete the file. In that case, tries again.
 int OpenAndLockNewFile(const std::string& path, mode_t mode) {
     for (;;) {
         const int fd = open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC | O_NOFOLLOW, mode);

@@ -4,9 +4,10 @@
 #include <string>
 #include <vector>
 
-// The settings store of the user and of the machine. Each is a text file with keys and their values: a line with a
-// key's path in square brackets is followed by lines name="text" or name=number. The case of keys and names is ignored.
-// Every call reads the file again, and every change replaces the whole file, so several processes can share it.
+// The settings of the user and of the machine. Each store is a text file of keys and their values: a line with the
+// key's path in square brackets, followed by lines such as name="text" or name=number. Keys and names aren't
+// case-sensitive. Every call reads the file again, and every change replaces the whole file, so several processes can
+// share it.
 
 struct HostKey;
 

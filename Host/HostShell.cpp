@@ -74,8 +74,8 @@ std::string EscapeEntryValue(std::string_view text) {
     return escaped;
 }
 
-// Returns an argument for the Exec line of a desktop entry. Some characters need a backslash before them within quotes.
-// The desktop first reads the line as a value, so the quoted argument is also escaped like one.
+// Quotes an argument for the Exec line of a desktop entry. Within the quotes, some characters need a backslash. The
+// desktop first undoes the escapes of the whole line, so the quoted argument is then escaped a second time.
 std::string QuoteExecArgument(std::string_view word) {
     std::string quoted = "\"";
     for (const char c : word) {
@@ -143,8 +143,9 @@ void HostGameListRemove() {
     unlink(GetIconPath().c_str());
 }
 
-// Each process with a window listens on a socket in the run folder. A request is a single packet: the beginning of the
-// window's class name and its title, each with a terminating zero. The answer is one byte: 1 for a match.
+// Each process with a window listens on a socket in the run folder. A request is a single packet with two
+// zero-terminated texts: the first part of the window's class name, and the window's whole title. The answer is one
+// byte: 1 for a match.
 namespace {
 
 constexpr char SOCKET_PREFIX[] = "window-";
@@ -159,8 +160,7 @@ bool MakeSocketAddress(sockaddr_un& out, const std::string& path) {
     return true;
 }
 
-// Reads a request and answers it. Gives up if it doesn't arrive in time, so that the next process can be served. A
-// request consists of the prefix of a window's class and the window's title, each followed by a zero byte.
+// Reads a request and answers it. Gives up if no request arrives in time, so that the next process can be served.
 void AnswerRequest(int peer, HostWindowMatcher matcher) {
     pollfd readable = {peer, POLLIN, 0};
     if (poll(&readable, 1, ANSWER_MS) <= 0)

@@ -14,7 +14,8 @@ namespace {
 enum : u32 { RBP = 6, RSP = 7, RETURN = 16, REGISTERS = 17 };
 using Registers = std::array<u64, REGISTERS>;
 
-// The instructions of the tables (DW_CFA_...). Those with an operand in the low 6 bits only use the high 2 bits.
+// The instructions of the tables (DW_CFA_...). The first three have their code in the high 2 bits of a byte, and an
+// operand in the low 6 bits.
 enum : u8 { ADVANCE_LOC = 1, OFFSET = 2, RESTORE = 3 };
 enum : u8 {
     NOP = 0x00, SET_LOC = 0x01, ADVANCE_LOC1 = 0x02, ADVANCE_LOC2 = 0x03, ADVANCE_LOC4 = 0x04, OFFSET_EXTENDED = 0x05,
@@ -56,8 +57,8 @@ struct CommonEntry {
     TableReader program;
 };
 
-// Reads a common information entry (CIE), as DWARF's standard and the Linux Standard Base (.eh_frame) describe it. Only
-// some of its fields are needed.
+// Reads a common information entry (CIE), as specified by the DWARF standard and, for .eh_frame, the Linux Standard
+// Base. Only keeps the fields that are needed here.
 CommonEntry ReadCommonEntry(TableReader reader) {
     CommonEntry common;
     const u32 size = reader.Read<u32>();
@@ -201,8 +202,8 @@ bool FindFunctionEntry(u64 ip, TableReader& entry) {
     dl_find_object module;
     if (_dl_find_object(reinterpret_cast<void*>(ip), &module) != 0 || !module.dlfo_eh_frame)
         return false;
-    // The index has a version and three encodings: of the tables' address, of the number of pairs, and of the pairs.
-    // The pairs are a function and its entry, as 4-byte offsets from the index. Linkers use no other encodings.
+    // The index begins with a version and three encodings: for the address of the tables, the number of pairs, and the
+    // pairs. Each pair is a function and its entry, as 4-byte offsets from the index. Linkers use no other encodings.
     const u8* index = static_cast<const u8*>(module.dlfo_eh_frame);
     if (index[0] != version || index[2] != absolute4Bytes || index[3] != signed4BytesFromIndex)
         return false;

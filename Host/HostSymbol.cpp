@@ -117,8 +117,8 @@ bool BeginsWithConstructor(std::string_view mangled) {
     return mangled.size() > 1 && (mangled[0] == 'C' || mangled[0] == 'D') && mangled[1] <= '9';
 }
 
-// Writes the next part of a name and removes it from `mangled`. `lastPart` is the part before it, and is replaced.
-// Returns false for operators and other special functions.
+// Writes the next part of a name and removes it from `mangled`. `lastPart` is the part before it, and is set to the new
+// part. Returns false for operators and other special functions.
 bool WritePart(NameWriter& writer, std::string_view& mangled, std::string_view& lastPart) {
     SkipPrefix(mangled, "L");
     // Constructors and destructors have the name of their class.
@@ -259,7 +259,7 @@ FileTable ReadTable(HostTableReader& reader) {
     return table;
 }
 
-// Folders are counted from 1. Number 0 stands for the folder of the compilation, which has no name here.
+// Folders are numbered from 1. Number 0 is the compilation folder, whose name isn't stored here.
 const char* GetFolderBeforeVersion5(HostTableReader folders, u64 number) {
     const char* name = "";
     for (u64 i = 0; i < number; ++i)

@@ -18,7 +18,8 @@
 
 namespace {
 
-// An eventfd counts how often it was set, and a read resets it. So setting an event that is already set has no effect.
+// An eventfd counts how often it was set, but a single read resets the count. So setting an event twice has the same
+// effect as setting it once.
 void Signal(HostWaitable& object) {
     object.signals.fetch_add(1, std::memory_order_release);
     const u64 one = 1;

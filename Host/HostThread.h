@@ -10,8 +10,8 @@ constexpr u32 HostForever = 0xFFFFFFFF, HostTimedOut = 0xFFFFFFFE, HostWaitFaile
 HostWaitable* HostEventCreate(bool manualReset, bool set);
 void HostEventSet(HostWaitable* event);
 void HostEventReset(HostWaitable* event);
-// Returns the index of the first signalled object. If it is an auto-reset event, only that one is reset. A timeout is
-// never shorter than requested; 0 only tests the objects.
+// Waits until an object is signalled, and returns its index. If several are signalled, returns the lowest index. If
+// that object is an auto-reset event, resets only that one. A timeout is never shorter than requested; 0 doesn't wait.
 u32  HostWait(HostWaitable* const* objects, u32 count, u32 ms);
 void HostWaitableClose(HostWaitable* object);         // a running thread or process continues
 

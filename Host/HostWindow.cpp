@@ -23,7 +23,7 @@ constexpr u64 SETTLE_MS = 200;
 constexpr auto OWNER_TIMEOUT = std::chrono::milliseconds(500);
 
 // How often the thread that owns the windows reads the window system's events while it waits. It doesn't sleep in
-// SDL_WaitEvent, because a thread that wakes it there may use a window while SDL is destroying it.
+// SDL_WaitEvent, because other threads would wake it through a window that SDL may be destroying at that moment.
 constexpr s32 POLL_MS = 10;
 
 // Resizable windows can't be smaller than this.
@@ -32,7 +32,7 @@ constexpr HostRect MIN_CLIENT = {0, 0, 320, 240};
 // How often to check whether the scale of a window's monitor has changed.
 constexpr u64 SCALE_CHECK_MS = 1000;
 
-// Other threads aren't notified of every message, so they wait no longer than this before they look again.
+// Threads that don't own the windows aren't notified of every message, so they also check for messages this often.
 constexpr s32 MAX_WAIT_MS = 250;
 
 struct QueuedMessage {
@@ -48,7 +48,7 @@ struct OwnerRequest {
 struct State {
     std::recursive_mutex videoLock;       // held while SDL's video starts and stops, and during short queries
 
-    // Guarded by the lock. Only the thread that owns the windows changes their list.
+    // Guarded by `lock`. Only the thread that owns the windows changes `windows`.
     std::mutex                                lock;
     std::condition_variable                   changed;
     std::deque<QueuedMessage>                 queue;
@@ -307,8 +307,7 @@ void PrepareNextCheck(HostWindow* window, bool hasDoubleSize, s32 titleBarHeight
         window->hasLeftFullScreen = false;
     if (hasDoubleSize)
         window->mayDoubleUntil = 0;
-    // On a busy machine, the window may settle before it gets its frame. Then it has to be checked again with the
-    // frame.
+    // On a busy machine, the window may settle before it gets its frame, and has to be checked again with the frame.
     window->isSetByProgram &= !titleBarHeight && HostDesktopGet().CanPositionWindows();
 }
 
@@ -356,9 +355,9 @@ bool ShouldFillScreen(const HostWindow* window) {
     return window->isFullScreen || !(window->style & HostStyleFrame);
 }
 
-// Switches the desktop's full screen on or off for the window. A window without a frame needs it, too: window managers
-// differ in how they treat one that is merely as large as the screen. Called once the program has finished its changes,
-// because some window managers misplace a window that is moved repeatedly while its frame is restored.
+// Switches the window to the desktop's full-screen mode or back. Windows without a frame need this mode, too: window
+// managers differ in how they treat a window that is merely as large as the screen. Called when the program has
+// finished its changes: some window managers misplace a window that is moved repeatedly while its frame is restored.
 void UpdateFullScreen(HostWindow* window) {
     const bool shouldFill = ShouldFillScreen(window);
     if (!window->isShown || shouldFill == window->fillsScreen)
@@ -489,8 +488,8 @@ void TranslateWindow(const SDL_WindowEvent& event) {
         }
         break;
     case SDL_WINDOWEVENT_MAXIMIZED:
-        // Tiling desktops report a new window as maximised, although the user hasn't asked for it. It doesn't have the
-        // keyboard focus yet.
+        // Tiling desktops report a new window as maximised, although the user hasn't asked for it. Ignore that: it
+        // happens before the window has the keyboard focus, or while the window is still settling.
         if (state.newFocus != window || HostNowMs() < window->settleTime)
             break;
         // The program decides how to maximise the window, so the window itself is restored.
@@ -1233,8 +1232,8 @@ void HostWindowCapture(HostWindow* windowOrNull) {
         HostMessageQueue(windowOrNull, HostMsgCaptureLost);
         return;
     }
-    // SDL_CaptureMouse isn't needed, because SDL captures the mouse automatically. After that call, SDL would miss the
-    // end of a tap.
+    // Don't call SDL_CaptureMouse. SDL captures the mouse automatically, and after an explicit capture, it would miss
+    // the end of a tap on a touchscreen.
     state.capture = windowOrNull;
     if (previous && previous != state.windowUnderPointer)
         HostMessageQueue(previous, HostMsgMouseLeave);            // the pointer has left it during the capture

@@ -151,9 +151,9 @@ private:
     std::thread m_thread;
 };
 
-// Adds keyboard events to SDL's queue that SDL doesn't report: dead keys, which can trigger commands like other keys,
-// and the modifiers, as SDL_USEREVENT. SDL's own modifiers don't include sticky keys, and don't show whether the right
-// Alt key is AltGr.
+// Queues SDL events for what SDL itself doesn't report: dead keys, which can trigger commands just as other keys can,
+// and changes of the modifiers, as SDL_USEREVENT. SDL's own modifiers don't include sticky keys, and don't show whether
+// the right Alt key is AltGr.
 class Keyboard {
 public:
     explicit Keyboard(wl_display* display) {
@@ -265,8 +265,8 @@ private:
     std::set<u32> m_deadKeys;    // those that are held
 };
 
-// Makes SDL act as if the window had left the monitor, and optionally as if it had entered it again, by calling SDL's
-// handlers of the desktop's messages. SDL misses that a monitor is unplugged or that its scale changes.
+// Makes SDL act as if the window had left the monitor and, if `shouldReturn` is set, entered it again. This calls SDL's
+// handlers for the desktop's messages. SDL itself doesn't notice when a monitor is unplugged or its scale changes.
 void LeaveMonitor(HostWindow* window, s32 monitor, bool shouldReturn) {
     SDL_SysWMinfo info = {};
     SDL_VERSION(&info.version);
@@ -352,9 +352,9 @@ class Wayland : public HostDesktop {
     // A single monitor confines the pointer anyway, and some desktops crash if a window requests it.
     bool CanConfinePointer() override { return SDL_GetNumVideoDisplays() > 1; }
 
-    // Returns 2 if the game should be drawn at half the resolution. That is possible at scales of 1.25 and above,
-    // because the game then has two pixels per unit. Dialogs always have one, because the desktop scales them up
-    // automatically.
+    // Returns 2 if the game should be drawn at half the resolution, otherwise 1. Half is possible at scales of 1.25 and
+    // above, because the game's scale is rounded up to two pixels per unit. Dialogs always have one pixel per unit,
+    // because the desktop scales them up automatically.
     f64 GetEnlargement(HostWindow* window) override {
         const s32 monitor = std::max(SDL_GetWindowDisplayIndex(window->sdl), 0);
         // For a hidden window, some versions of SDL return an outdated number of pixels. The monitor's scale limits it.

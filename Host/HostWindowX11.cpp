@@ -211,10 +211,11 @@ class X11 : public HostDesktop {
         return primary == monitors.end() ? monitors.front() : *primary;
     }
 
-    // Converts the work area to pixels if KDE has reported it in units of its own. KDE always uses them for the
-    // desktop's size. After a change of its scale, it also uses them for the work area until the session ends. For
-    // example, at a scale of 2, a desktop with 1920 pixels has a width of 960 units. The work area's width may then be
-    // 1920 pixels or 960 units. It must be units if the work area fits into the reported desktop.
+    // Converts the work area to pixels if KDE has reported it in KDE's own units. KDE always reports the size of the
+    // desktop in these units. After a change of the scale, it also reports the work area in them, until the session
+    // ends. For example, at a scale of 2, a desktop that is 1920 pixels wide is reported as 960 units wide, and the
+    // width of its work area as 1920 (pixels) or 960 (units). The work area is in units if it fits into the reported
+    // desktop.
     static void ConvertKdeUnits(std::vector<long>& area, const std::vector<long>& desktop, s32 desktopWidth) {
         if (desktop.size() != 2)
             return;
@@ -358,7 +359,8 @@ class X11 : public HostDesktop {
         if (!display || !atom || !create || !destroy || !convert)
             return HostDesktop::GetClipboardText();
         SDL_PumpEvents();                             // if the text is this program's own, SDL announces it here
-        // The other program stores its text in a property of a window. The property has the same name as the type.
+        // The other program stores its text in a property of the window `receiver`. The property is named after the
+        // type of the text.
         const Atom utf8 = atom(display, "UTF8_STRING", False);
         const Window receiver = create(display, DefaultRootWindow(display), 0, 0, 1, 1, 0, 0, 0);
         convert(display, atom(display, "CLIPBOARD", False), utf8, utf8, receiver, CurrentTime);
@@ -392,7 +394,7 @@ class X11 : public HostDesktop {
 
     void Show(HostWindow* window) override {
         // Some window managers show a window above a full-screen one only if it is attached to the full-screen window.
-        // Otherwise SDL_ShowWindow would wait until the window is visible.
+        // Otherwise it would stay hidden, and SDL_ShowWindow would keep waiting for it to become visible.
         if (HostWindow* fullScreen = HostWindowFindFullScreen(); fullScreen && fullScreen != window) {
             SDL_SetWindowModalFor(window->sdl, fullScreen->sdl);
             SetDialogType(window);

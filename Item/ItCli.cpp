@@ -92,7 +92,7 @@ u32 ItCliGetModifierValue(u32 item, u32 modifier, u32 fallback) {
 }
 bool ItCliGetModifierFlag(u32 item, u32 modifier) { return FindModifier(GetItemOrEmpty(item).modifiers, modifier); }
 
-// Returns a value that is an index of a table. `none` is the size of the table, and replaces invalid values.
+// Returns a modifier's value, an index into a table. If it is missing or invalid, returns `none`, the table's size.
 static u32 GetModifierIndex(u32 item, u32 modifier, u32 none) {
     return std::min(ItCliGetModifierValue(item, modifier, none), none);
 }

@@ -448,7 +448,7 @@ void ItCliOnEquipmentTemplate(u32 id, MsgRowList<u8, u16, u8, u16, u16, u16, u16
     Inventory* inventory = RequireInventory(id);
     if (!inventory)
         return;
-    // The message has at most MAX_ITEMS rows.
+    // The message has at most EquipmentTemplate::MAX_ITEMS rows, so all of them fit.
     EquipmentTemplate equipment;
     for (auto [slot, item, upgradeCount, upgrade1, upgrade2, upgrade3, color] : rows) {
         EquipmentTemplate::Item& entry = equipment.items[equipment.itemCount++];

@@ -192,7 +192,7 @@ ArtFile DrawDigits(u32 color) {
     return Icons::PaintCells({sheetSize, sheetSize}, {cellSize, cellSize}, u32(glyphs.size()), drawCell);
 }
 
-// Returns the environment map that metal reflects on maps that don't have their own: sky above and grass below.
+// Returns the cube texture that metal reflects on maps without a reflection texture: sky above and grass below.
 // Directions are relative to the camera.
 ArtFile DrawReflection() {
     return ArtComputeCube(16, [](const Vec3& direction) {

@@ -95,7 +95,7 @@ ArtFile PaintCompassRose() {
     return rose.ToGlow().WithBrightnessInAlpha().ToTga();
 }
 
-// Paints the arc below the compass that the buttons are on.
+// Paints the arc behind the buttons below the compass.
 ArtFile PaintButtonRing() {
     constexpr f32 radius = 108, leftEnd = -.065f, rightEnd = .08f;    // in turns, anticlockwise from the bottom
     return PaintSingle(256, [&](ArtCanvas& canvas, ArtPoint middle) {

@@ -111,7 +111,7 @@ void DrawBattleImage(ArtCanvas& canvas, u32 cell, ArtPoint middle) {
     }
 }
 
-// Draws a list of four lines, which are closer together in pairs in the last two cells. Every second cell is
+// Draws four lines, the symbol for a list. In the last two cells, the lines are grouped in pairs. Every second cell is
 // highlighted.
 void DrawSortIcon(ArtCanvas& canvas, u32 cell, ArtPoint) {
     constexpr f32 plainList[] = {6, 10, 14, 18}, pairs[] = {6, 9, 15, 18};

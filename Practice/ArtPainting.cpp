@@ -412,7 +412,7 @@ static ArtFile Compress(const ArtCanvas& canvas, ImgFormat format, const char* t
     const u32 levels = GrImageMaxLevels(size);
     const ImgMipChain plain = GrImageAlloc(IMG_ARGB_8888, size, levels, nullptr);
     const ImgMipChain blocks = GrImageAlloc(format, size, levels, nullptr);
-    // A TGA file ends with the pixels, four bytes each, so it serves to convert the canvas.
+    // Saving the canvas as a TGA file converts it to four bytes per pixel. The pixels are at the end of the file.
     const ArtFile tga = canvas.ToTga();
     std::copy(tga.end() - 4 * std::ssize(canvas.pixels), tga.end(), plain[0]);
     GrImageGenerateMips(plain, IMG_ARGB_8888, size, 1, levels);

@@ -37,7 +37,7 @@ ArtCanvas ArtCompute(u32 width, u32 height, ColorAt colorAt) {
 }
 ArtColor ArtMix(const ArtColor& from, const ArtColor& to, f32 amount);
 
-// Returns a compressed texture with all mipmap levels. A texture that the client blends with others into one has to be
+// Returns a compressed texture with all mipmap levels. Textures that the client combines into a single one have to be
 // compressed.
 ArtFile ArtCompress(const ArtCanvas& canvas);
 // Returns a compressed image that stores its brightness in the alpha channel, like all skill icons. The canvas has to

@@ -215,7 +215,7 @@ void AddOptionImages(std::vector<ContentFile>& files) {
 
 // Adds the slider for the size of the character.
 void AddSizeSlider(std::vector<ContentFile>& files) {
-    // A line that fades in towards the character's head, with a knob at the other end
+    // A line that fades out towards the character's head, with a knob at the other end
     constexpr ArtPoint knob = {240, 16};
     ArtCanvas track = ArtCompute(256, 32, [](f32 u, f32 v) {
         const bool isLine = std::abs(v - 0.5f) < 0.04f;
@@ -270,7 +270,7 @@ void AddAccountArt(std::vector<ContentFile>& files) {
     files.push_back({{ACT_FILE_MATRIX_CELL}, ArtDrawBox(32, 32, ArtBox::Edge)});
 }
 
-// Returns a logo that is entirely above the fields for logging in.
+// Returns an image with a logo in its upper half, because the login fields cover the lower half.
 ArtFile PaintLogo(ArtEmblem emblem) {
     ArtCanvas logo(512, 256);
     ArtPaintMedallion(logo, emblem, {256, 68}, 42);

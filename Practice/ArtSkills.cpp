@@ -137,7 +137,7 @@ void AddSkillIcons(std::vector<ContentFile>& files) {
     }
 }
 
-// Adds the backgrounds of the counters next to the effects.
+// Adds the backgrounds of the counters, such as morale, that are displayed next to the effects on a character.
 void AddCounters(std::vector<ContentFile>& files) {
     const auto addCounter = [&](u32 file, ArtEmblem emblem, u32 color) {
         const auto paint = [&](ArtCanvas& cell) {
@@ -175,7 +175,7 @@ void PaintTypeBorder(ArtCanvas& cell, u32 index) {
     PaintBorder(cell, colors[type], isElite);
 }
 
-// Paints the parts from which other windows assemble their skill icons.
+// Paints one of the parts from which Ui/UiIcon.cpp assembles skill icons.
 void PaintIconCell(ArtCanvas& cell, u32 index) {
     enum { BORDER, EMPTY, ELITE_BORDER, PLUS, STAR };
     switch (index) {
@@ -202,7 +202,7 @@ void AddIconParts(std::vector<ContentFile>& files) {
 
 constexpr u32 ANIMATION_FRAMES = 16;
 
-// Paints a frame of the flames for adrenaline. Their lower end is dark and wavy, and the waves move.
+// Paints a frame of the flames for adrenaline. Their upper edge is wavy and moves. Above it, the cell is dark.
 void PaintFlames(ArtCanvas& cell, u32 frame) {
     PaintPixels(cell, [&](f32 u, f32 v) {
         const f32 wave = std::sin(TURN * (3 * u + f32(frame) / ANIMATION_FRAMES));

@@ -83,7 +83,7 @@ void PaintChatButton(Cell& cell, u32 isOpen) {
         cell.Dot(DARK, 3, x, -2);
 }
 
-// Paints the icon for a state of a character: an arrowhead that points up or down.
+// Paints the icon for one of four conditions that a character can have: an arrowhead that points up or down.
 void PaintCondition(Cell& cell, u32 condition) {
     constexpr struct { u32 color; bool isDown; } icons[] = {
         {GOLD, false}, {0xE09040, true}, {0xC070E0, true}, {0x70C0F0, false},

@@ -165,14 +165,14 @@ void AddBorder(std::vector<ContentFile>& files) {
     files.push_back({{STORE_FILE_BORDER, STORE_FILE_CART_BORDER}, border.ToTga()});
 }
 
-// Paints a card with a date, in front of another card.
+// Paints two overlapping cards, the symbol for payment cards that may have a start date.
 void PaintDatedCards(ArtCanvas& canvas) {
     PaintBox(canvas, ArtRgb(BRASS), {18, 12}, {16, 10}, 2);
     PaintBox(canvas, ArtRgb(GOLD), {30, 17}, {16, 10}, 2);
     PaintBox(canvas, ArtRgb(INK), {30, 13}, {16, 2}, 0);
 }
 
-// Paints the back of a card, on which the last digits are marked.
+// Paints the back of a payment card, with the security code highlighted.
 void PaintCodeHint(ArtCanvas& canvas) {
     PaintBox(canvas, ArtRgb(BRASS), {26, 16}, {24, 14}, 3);
     PaintBox(canvas, ArtRgb(INK), {26, 9}, {24, 3}, 0);                    // the magnetic stripe

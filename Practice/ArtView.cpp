@@ -50,8 +50,8 @@ ArtCanvas Reduce(const ArtCanvas& image, u32 columns, u32 rows) {
 ArtFile DrawLoadingScreen(u32 image) {
     const bool isPracticeMap = image == GM_LOADING_IMAGES;
     const u32 width = isPracticeMap ? 1024 : 256, height = width / 2;
-    // The landscape is painted larger and then reduced, which smooths the edges. Each pixel has more rows than columns,
-    // because the image is stretched to 4:3 on the screen.
+    // The landscape is painted larger and then reduced, which smooths the edges. The height is reduced more than the
+    // width, because the image is stretched to 4:3 on the screen.
     constexpr u32 columnsPerPixel = 2, rowsPerPixel = 3;
     ArtCanvas large(width * columnsPerPixel, height * rowsPerPixel);
     if (isPracticeMap) {
@@ -82,7 +82,7 @@ ArtFile DrawConnectionLights() {
     return canvas.ToTga();
 }
 
-// Draws the states of the button that opens the menu. The button is as large as its plate, 84 x 21.
+// Draws the button that opens the menu, once for each state. The button is 84 x 21 pixels.
 ArtFile DrawMenuButton() {
     constexpr u32 pitch = 27, margin = 3;         // rows per state, and rows above the plate
     constexpr f32 width = 84, height = 21;
@@ -118,7 +118,7 @@ ArtFile DrawMenuIcons() {
     return sheet.ToTga();
 }
 
-// The lowest 15 rows of the menu's background overlap the button that opens it.
+// Leaves the lowest 15 rows empty, because they overlap the button that opens the menu.
 ArtFile DrawMenuBackground() {
     constexpr f32 opacity = 0.98f, width = 128, height = width - 15;
     ArtCanvas canvas(128, 128);

@@ -4,8 +4,8 @@
 // Characters that are 72 units tall. They stand at the origin, look along y, and breathe or run. They are assembled
 // from parts with round shapes. Each part has its own square in a texture for skin and in one for cloth.
 
-// The values are the part numbers of the client's composite characters. Only the helm has a number of its own: it
-// replaces the hair.
+// The values are the client's part numbers for composite characters. Helm is an exception, because a helm replaces the
+// hair.
 enum class CharacterPart : u32 { Face = 0, Hair = 2, Torso = 3, Legs = 4, Feet = 5, Arms = 6, Helm };
 constexpr CharacterPart CHARACTER_PARTS[] = {CharacterPart::Face, CharacterPart::Hair, CharacterPart::Torso,
                                              CharacterPart::Legs, CharacterPart::Feet, CharacterPart::Arms};

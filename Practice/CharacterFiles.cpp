@@ -258,7 +258,7 @@ void ContentAddCharacters(std::vector<ContentFile>& files) {
     AddCharacter(files, {CHARACTER_VILLAGER_FILE, BOOK_FILE_MODEL}, villagerTexture,
                  {.sex = 1, .variant = 1, .cloth = 0x7A8C60, .trim = 0x503828, .hair = 0x8A6030});
     AddCharacter(files, {CHARACTER_GUARD_FILE}, guardTexture, {.cloth = 0x70747C, .trim = 0x802820});
-    // The spirit also appears in two emotes.
+    // The last four ids are used by two emotes, in which the spirit also appears.
     AddCharacter(files, {CHARACTER_SPIRIT_FILE, 193187, 193192, 193193, 193194}, spiritTexture,
                  {.cloth = 0x6890B0, .trim = 0xA8D0E0, .skin = 0x90B8D0, .hair = 0xC0E0F0});
 }

@@ -246,7 +246,7 @@ bool CharacterIsBasic(u32 sequence) {
     return std::ranges::find(basic, sequence) != std::end(basic);
 }
 
-// The numbers of a sequence are the seconds at which the character reaches each posture.
+// In a list of postures, the number before each posture is the time in seconds at which the character reaches it.
 std::vector<ModelSequence> CharacterMakeSequences() {
     constexpr char bowLetter = 'b';
     std::vector<ModelSequence> sequences = {

@@ -8,5 +8,5 @@ struct CharacterBones {
     enum Bone : u32 { HIPS, CHEST, HEAD, ARM_1, FOREARM_1, ARM_2, FOREARM_2, THIGH_1, SHIN_1, THIGH_2, SHIN_2, BONES };
 };
 std::vector<ModelSequence> CharacterMakeSequences();
-// Returns true for standing and walking, which each character's own file has.
+// Returns true for the basic movements, which are in each character's own file: standing, walking and running.
 bool CharacterIsBasic(u32 sequence);

@@ -49,7 +49,8 @@ bool ContentWriteArchive(const char16_t* path, const std::vector<ContentFile>& f
     HandlePtr<HArchive> archive(FileOpenArchive(path, ExeFileLoad | ExeFileWrite));
     if (!archive)
         return false;
-    // Flush only once at the end, so that the files are always stored at the same positions.
+    // Flush only once, at the end. Otherwise, the positions of the files in the archive would depend on when each flush
+    // finishes.
     FileArchiveSetAutoFlush(archive.get(), false);
     for (const ContentFile& file : files) {
         WriteStream(archive.get(), file.ids.front(), file.stream, file.bytes.data(), u32(file.bytes.size()));

@@ -151,8 +151,8 @@ int main(int argc, char** argv) {
     }
     const u32 cellHeight = u32(std::atoi(argv[2]));
     const std::string path = argv[3];
-    // Small letters are easier to read when they are one size larger. Then there is no space above capital letters, so
-    // those with accents are reduced in height.
+    // At small sizes, text is easier to read if the font is one pixel taller than the cell. That leaves no space above
+    // capital letters, so capitals with accents are made shorter.
     const u32 fontHeight = cellHeight <= 16 ? cellHeight + 1 : cellHeight;
     HostFont* font = HostFontCreate(argv[1], s32(fontHeight), false, false);
     const auto ranges = ConstFontGetGlyphRanges();

@@ -296,8 +296,8 @@ u32 GroundPathChecksum(std::span<const u8> bloated) {
 
 std::vector<u8> GroundWriteTexture(const std::function<Vec3(const Vec2&, u32 variation)>& color,
                                    const std::function<f32(const Vec2&)>& fray) {
-    // The texture has four quadrants. Each shows one variation of a terrain cell, with the texture at different corners
-    // of the cell.
+    // The image has four quadrants. Each shows one variation of a terrain cell, in which the texture covers different
+    // corners.
     constexpr u32 quadrantSide = TEXTURE_SIDE / 2;
     constexpr f32 margin = 8.5f;                  // around the cell in each quadrant
     const auto getCellPosition = [](u32 texel) {

@@ -8,7 +8,7 @@
 namespace {
 
 constexpr u32 FIRST_TEXTURE = 911'500;
-// The later ones cover the earlier ones.
+// The textures of the ground. Where two of them meet, the one that is later in this list covers the other.
 enum Texture : u8 { EARTH, ROCK, GRASS, FLOWERS, MOSS, TEXTURES };
 
 // Returns a smooth transition from 0 at `start` to 1 at `end`.

@@ -3,8 +3,8 @@
 #include "Practice/Content.h"
 #include "Practice/Ground.h"
 
-// The ground of the practice maps: a level village green with footpaths, surrounded by wooded hills. At the landing,
-// there is a lake in the west.
+// The ground of the practice maps: a level village green with footpaths, surrounded by wooded hills. The landing map
+// also has a lake in the west.
 
 // An upright cone or cylinder that casts a shadow.
 struct MeadowShadow {

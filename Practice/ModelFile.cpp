@@ -139,7 +139,7 @@ ModelQuaternion MakeQuaternion(const Vec3& rotation) {
 
 }  // namespace
 
-// Returns true if the file has a slot for each texture. Models of ground cover have none.
+// Returns true if the file has a texture slot for each material. Models of ground cover have no texture slots.
 bool ModelHasSlots(const ModelFile& model) {
     return std::none_of(model.materials.begin(), model.materials.end(),
                         [](const ModelMaterial& material) { return material.isGroundCover; });

@@ -30,7 +30,7 @@ struct ModelCloth {
 };
 struct ModelMaterial {
     u32  texture;                                 // file number
-    u32  slot = 0;                                // from 1: a texture that the model's owner may replace
+    u32  slot = 0;                                // from 1: a slot whose texture the client can replace
     u32  mask = 0;                                // file of a mask whose alpha says what dyes colour; 0: none
     bool isLit = true;
     bool isForParticles = false;                  // added to the background; if `isLit`, multiplied by the alpha
@@ -77,7 +77,7 @@ struct ModelEmitter {
     u32  color = 0xFFFFFF;
 };
 
-// Lightning between two points that the model's owner sets.
+// Lightning between two points, which the client sets with ModelSetEffectParam.
 struct ModelBolts {
     u32 material = 0;
     f32 interval = 0.05f, lifetime = 0.15f, width = 5;
@@ -88,7 +88,7 @@ struct ModelRibbon {
     f32 seconds = 0.25f;
 };
 
-// A walkable surface. Its outline is in the collision stream.
+// A walkable surface, made of triangles. Its outline is in another stream of the file (MDL_STREAM_COLLISION).
 struct ModelSurface {
     std::vector<Vec3> corners;
     std::vector<u16>  indices;

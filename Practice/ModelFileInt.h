@@ -52,14 +52,14 @@ u32  ModelGetClassFlags(const ModelFile& model);
 void ModelWriteSurfaces(ModelChunkWriter& out, const ModelFile& model);
 u32  ModelGetEmitterSize(const ModelFile& model);
 void ModelWriteEmitters(ModelChunkWriter& out, const ModelFile& model);
-// Colour and size tracks belong to the emitters.
+// The tracks say how the colour and the size of the emitters' particles change over time.
 void ModelWriteColorTracks(ModelChunkWriter& out, const ModelFile& model);
 void ModelWriteSizeTracks(ModelChunkWriter& out, const ModelFile& model);
 std::vector<u32> ModelListSoundFiles(const ModelFile& model);
 
 struct ModelSkeleton {
     explicit ModelSkeleton(const ModelFile& model);
-    // MdlBoneFlags for each bone, and then the depth of the transform stack after the last one
+    // The MdlBoneFlags of each bone. One more element has the depth of the transform stack after the last bone.
     std::vector<u32> boneFlags;
 };
 

@@ -89,8 +89,7 @@ u32 GetClothSize(const ModelCloth& cloth) {
                sizeof(MdlClothCollider) * cloth.colliders.size());
 }
 
-// Writes lightning with a jagged shape that changes all the time. Both ends are at the first location, unless the
-// model's owner sets them.
+// Writes lightning with a jagged shape that keeps changing. The client sets both ends with ModelSetEffectParam.
 void PutBolts(ModelChunkWriter& out, const std::vector<ModelBolts>& bolts) {
     constexpr u32 hasExternalEnds = 0x2, hasRandomPhases = 0x4;
     out.PutValues(bolts.size(), bolts.size(), bolts.size());

@@ -174,8 +174,7 @@ ModelMesh MakeLanternLights() {
     return mesh;
 }
 
-// Makes a dome that is visible from the inside. For that, the corners of its triangles are in the reverse of the usual
-// order.
+// Makes a dome that is visible from the inside, so the corners of its triangles are in reverse order.
 ModelMesh MakeSky() {
     constexpr f32 skyRadius = 20'000;
     constexpr u32 ringCount = 12, sides = 24;
@@ -276,8 +275,8 @@ void AddTrees(std::vector<ContentFile>& files) {
     files.push_back({{TREES, TREES_WITH_SHADERS}, ModelWritePacked(trees)});
 }
 
-// Adds the forests behind the store, which have the same trees in other colours. The camera there is at height 0, so
-// the forests are lower by the usual height of the camera.
+// Adds the forests in the background of the store, which have the same trees in other colours. The store's camera is at
+// height 0, so the forests are lowered by the usual height of the camera.
 void AddStoreForests(std::vector<ContentFile>& files) {
     constexpr f32 cameraHeight = 45;
     constexpr u32 leafColors[] = {0x6AA056, 0xC89040, 0xB05038, 0xD8E0E8, 0x5870A8};

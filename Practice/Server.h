@@ -13,7 +13,8 @@ struct FcHeader;
 // The servers of the practice world: a file server, an auth server and a game server. They share one port of this
 // machine, as the client expects, and run on a thread of their own.
 
-// A content file that the file server sends to clients whose archive lacks it. Its version is never below its file id.
+// A content file that the file server sends to clients whose archive lacks it. `versionId` can't be less than `fileId`,
+// because clients take the larger id of a stored file for its version.
 struct ServerFile {
     u32 fileId, versionId;
     std::vector<u8>  bytes;

@@ -98,8 +98,9 @@ void ServerStopAgent(ServerLink& link, u32 agent);
 bool ServerIsWalkable(ServerLink& link, Vec2 position);
 // Returns `position + offset`, or the point on the opposite side if that one isn't walkable.
 Vec2 ServerFindPositionNear(ServerLink& link, Vec2 position, Vec2 offset);
-// Movement flags of agents. Agents with SERVER_COLLIDES walk around obstacles and around each other. Those with
-// SERVER_GIVES_WAY do so, too, but other agents ignore them. All of these agents turn while they walk.
+// Movement flags. Agents with SERVER_COLLIDES walk around obstacles and around each other. Those with SERVER_GIVES_WAY
+// do so, too, but other agents ignore them. Agents with SERVER_NO_OBSTACLE ignore obstacles and other agents, and other
+// agents ignore them. All of these agents can turn while they walk.
 constexpr u32 SERVER_COLLIDES = 0x1 | 0x4, SERVER_GIVES_WAY = SERVER_COLLIDES | 0x2, SERVER_NO_OBSTACLE = 0x4;
 // Makes the player walk up to the agent, and calls `onArrival` unless the player gives another order on the way.
 void ServerApproach(ServerLink& link, u32 agent, std::function<void()> onArrival);

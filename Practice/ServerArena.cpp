@@ -13,7 +13,7 @@ namespace {
 
 u32 GetWornBag(u32 inventory) { return inventory == SERVER_HERO_INVENTORY ? SERVER_HERO_WORN : SERVER_WORN; }
 
-// Sends how the PvP items that the player or the hero wears were ordered: their type, their upgrades and their colour.
+// Sends the PvP items that the player or the hero is wearing: the type, upgrades and colour that the player ordered.
 void SendEquipment(ServerLink& link, u32 inventory) {
     ServerClerk clerk(link);
     std::vector<MsgArg> args = {MSG_ARENA_EQUIPMENT, inventory, 0};

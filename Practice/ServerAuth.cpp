@@ -61,7 +61,7 @@ void AddCharacter(ServerWorld& world, ServerAccount& account, const FirstCharact
                                                               .isPvp = character.isPvp});
 }
 
-// Adds three more characters. The last one has to be renamed, and the account owns the product that pays for it.
+// Adds three more characters. The last one has to be renamed, which the account has already paid for.
 void AddCrowd(ServerWorld& world, ServerAccount& account) {
     constexpr u32 needsAnotherName = 107;
     constexpr FirstCharacter crowd[] = {

@@ -74,8 +74,8 @@ void EnterWorld(ServerLink& link) {
     Tick(link);
 }
 
-// Animations have five parameters. The server sends one of them before the animation. Which one it is determines the
-// type of the animation.
+// Before each animation, the server sends one of five parameters. The choice of the parameter determines the type of
+// the animation.
 enum EmoteParameter : u32 {
     EMOTE_FLAGS = PROPERTY_ANIMATION_1,                     // an animation with these EmoteFlags
     EMOTE_VARIANT = PROPERTY_ANIMATION_1 + 2,               // a plain emote

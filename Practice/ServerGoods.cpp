@@ -13,7 +13,7 @@ using namespace ItemClient;
 
 namespace {
 
-// Items, by the numbers of their names
+// Items, identified by the text ids of their names
 enum Name : u32 {
     GOLD = 765, SWORD = 100'942, STAFF, SHIELD, BACKPACK, POUCH, TONIC, FEATHER = 100'949, GEM, COAT, TROUSERS, BOOTS,
     GLOVES, IRON, EDGE = 100'958, FIRST_DYE = 100'960, HELM = 100'978, POMMEL = 101'031, BOW, TIMBER = 2527,

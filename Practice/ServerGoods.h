@@ -21,7 +21,7 @@ std::vector<ServerItem> ServerGetMerchantItems();       // returns what the merc
 ServerItem ServerGetGold(u32 amount);
 ServerItem ServerGetLoot(u32 index);                    // the index may exceed the number of different items
 
-// Items with special uses, by the numbers of their names
+// Items with special uses, identified by the text ids of their names
 enum ServerItemName : u32 {
     SERVER_TARNISHED_BLADE = 100'972, SERVER_MOONLIT_BLADE, SERVER_LOUPE, SERVER_HAMMER, SERVER_PRIMER, SERVER_ALBUM,
 };

@@ -149,7 +149,7 @@ bool OnVendorDeal(ServerLink& link, const u32* record) {
     return true;
 }
 
-// Lets the player walk to the merchant or to the keeper of the storage. Returns false for any other agent.
+// Makes the player's character walk to the merchant or the keeper of the storage. Returns false for any other agent.
 bool OnTalk(ServerLink& link, u32 agent) {
     static constexpr u32 storageService = 0, withMaterials = 0x1;
     const auto openStorage = [&link] {
@@ -164,8 +164,8 @@ bool OnTalk(ServerLink& link, u32 agent) {
     return true;
 }
 
-// Moves the storage to the player's inventory. The characters of an account share the storage. It is in the inventory
-// of the character that has played last, or under the account's name.
+// Moves the account's storage to `inventory`, which belongs to the current character. Until now, the storage was in the
+// inventory of the character that played last, or under the account's name if there is no such character.
 void GatherStorage(ServerLink& link, ServerInventory& inventory) {
     ServerWorld& world = link.world;
     ServerMoveStorage(world.inventories[world.account], inventory);

@@ -269,7 +269,8 @@ void ServerLink::Schedule(u32 ms, std::function<void()> task) {
 }
 
 int ServerLink::MsUntil(ServerTime time) {
-    // `time` may be as long ago as the machine's start, and an int can't hold that many milliseconds.
+    // `time` may be ServerTime(), which is when the machine was started. That can be more milliseconds ago than an int
+    // can hold.
     const s64 remainingMs = std::chrono::ceil<std::chrono::milliseconds>(time - ServerNow()).count();
     return int(std::max<s64>(remainingMs, 0));
 }

@@ -64,7 +64,7 @@ std::vector<u8> EncodeExplored(const std::vector<bool>& cells) {
         runStart = cell;
         isRunExplored = !isRunExplored;
     }
-    // The last cell is left out. It is at the map's edge, where it doesn't matter.
+    // The last run ends one cell early. That does no harm, because the last cell is at the map's edge.
     if (isRunExplored && runStart < lastCell)
         AddRun(runs, lastCell - runStart);
     return runs;

@@ -147,8 +147,8 @@ void RequestToJoin(ServerLink& link, u32 listing) {
     link.Schedule(answerDelayMs, [&link, seeker] { AnswerRequest(link, *seeker); });
 }
 
-// Adds the player's party to the party search. If the player has done so to answer somebody else's listing, asks that
-// player to join. Otherwise, one of the other players asks to join after a moment.
+// Adds the player's party to the party search. If this answers another player's listing, asks that player to join.
+// Otherwise, one of the other players asks to join after a moment.
 void Advertise(ServerLink& link, const u32* record) {
     constexpr u32 answerDelayMs = 3000;
     const auto [category, text, answeredListing] = PyMsgSendSearch.Take(record);
@@ -214,7 +214,7 @@ void SendGuildDescription(ServerLink& link) {
               cape.trim, GUILD_NO_FACTION, factionPoints, rating, tournamentPoints, ladderRank, flags);
 }
 
-// Sends the guild that holds a town of the first faction.
+// Sends a town that belongs to faction 0, and the guild that controls it.
 void SendGuildTown(ServerLink& link) {
     constexpr u32 town = 806, unused = 0, faction = 0, points = 1250;
     constexpr GuildTabard cape = {.backgroundColor = 0x3F,

@@ -40,7 +40,7 @@ void SendTotal(ServerLink& link, u32 requestId, u32 orderId, std::span<const u32
 
 }  // namespace
 
-// Adds the ordered products to the account, and sends the total with the number of the new order.
+// Places a new order, and sends its total and its number. SendTotal adds ordered character slots to the account.
 static void PlaceOrder(ServerLink& link, u32 requestId, std::span<const u32> codes, std::span<const u32> quantities) {
     constexpr u32 firstOrder = 48'200;
     ServerAccount& account = link.world.accounts[link.account];

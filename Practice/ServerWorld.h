@@ -43,7 +43,8 @@ struct ServerWorld {
     std::u16string account;                             // the one that has logged in last
     std::map<std::u16string, ServerAccount> accounts;   // each is created by its first login
     GcCharacterRecord player = {};                      // the character that was selected last
-    // By character name. The storage that an account's characters share may also be under the account's name.
+    // By character name. The storage that an account's characters share is in the inventory of the character that
+    // played last, or under the account's name if there is no such character.
     std::map<std::u16string, ServerInventory> inventories;
     std::map<std::u16string, ServerBuild> builds;
     std::map<std::u16string, ServerQuestStates> questStates;

@@ -387,7 +387,7 @@ void AddMarkers(std::vector<ContentFile>& files) {
         0, 3, {turnedPose(0, 0), turnedPose(-2, 0.25f), turnedPose(0, 0.5f), turnedPose(-2, 0.75f), turnedPose(0, 1)});
     AddObject(files, MARKER_FILE, marker);
 
-    // Moves an item that is dropped. The tiny box is there because a model needs at least one part.
+    // An invisible model whose animation moves a dropped item. A model needs at least one part, so it has a tiny box.
     ObjectModel drop(10, 10);
     drop.AddBox(WOOD, {0, 0, 50}, {0.1f, 0.1f, 50.1f});
     drop.file.locations = {{MODEL_AT_MIDDLE, {}, 0}};

@@ -322,8 +322,8 @@ void AddCollisionFiles(std::vector<ContentFile>& files) {
 const WorldObstacle& WorldGetObstacle(u32 model) { return BODIES[model - FIR]; }
 
 // Houses block the camera, with a margin around them. The margin is as wide as the distance from the camera to the
-// corners of the near plane, so that the view never cuts into a house. Characters can't walk in the margin either,
-// because nothing would stop a camera that looks at a character inside. Trees don't block the camera: they fade when
+// corners of the near plane, so that the view never cuts into a house. Characters can't enter the margin either,
+// because a house can't block a camera whose target is inside the margin. Trees don't block the camera: they fade when
 // they are in front of it.
 ModelCollisionShapes WorldListCameraBlockers(u32 model) {
     constexpr f32 margin = 45;

@@ -95,8 +95,8 @@ constexpr const char16_t* SOUND_CATEGORIES[] = {u"default", u"fires",   u"watfal
                                                 u"woosh",   u"plyvoc",  u"monvoc",  u"ambloop", u"ambone", u"feet",
                                                 u"chamhit", u"caxehit", u"cmaghit", u"carrhit", u"speech"};
 
-// Each row has a label, a slider and a text with its value, with consecutive ids. The rows for the distances are
-// followed by two lines of text.
+// Each row has a label, a slider and a text with its value, with consecutive ids. The rows for the distances of the
+// sound model come first, then two lines of text, and then the rows for the volumes.
 class CDevSound final : public CUiPage {
 public:
     // Creates a slider for each distance of the sound model, and for the volume of each category.

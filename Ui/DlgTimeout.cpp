@@ -13,7 +13,8 @@ class CTimeout : public CUiPage {
 public:
     void OnCreate(FrameArg param) override { m_text = param.Ptr<const char16_t>(); }
 
-    // Called every second. The timer's id is the number of seconds that remained when it was set. It can be late.
+    // Called every second. The timer's id is the number of seconds that remained when it was set. The timer can be
+    // late, so subtract the time that has really passed.
     void OnTimer(const FrameTimerMsg& timer) override {
         constexpr u32 textWithSeconds = 1416;
         const u32 elapsed = u32(std::lround(timer.seconds));

@@ -36,7 +36,7 @@ std::string_view GetIdlePoses(u32 weaponType) {
     }
 }
 
-// The name of a sequence is stored as a number to the base 23. These letters are its digits.
+// The name of a sequence is stored as a number in base 23. These letters are its digits.
 constexpr std::string_view NAME_DIGITS = "abcdefghijlmnopqrstuwxy";
 constexpr u32 FIRST_SEQUENCE = 0x30000000, IDLE_NAME = 65'302'307;
 u32 GetSequenceId(char poseLetter) {

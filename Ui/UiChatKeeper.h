@@ -1,8 +1,8 @@
 #pragma once
 #include "Engine/Frame/Frame.h"
 
-// Added to the root. Saves the chat's lines even when there is no chat window, so that they are still there on the next
-// map.
+// A procedure of the root frame. Saves the chat's lines even when there is no chat window, so that they are still there
+// on the next map.
 intptr_t UiChatKeeperProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
 // Broadcast with `a` = true when the player starts to play a character, whose chat is still empty, and with `a` = false

@@ -45,13 +45,13 @@ void DrawGlow(HFrame frame, const FrameRect& rect, u32 layer, f32 inset = 0) {
     glow.Draw(frame, {rect.left + inset, rect.bottom + inset, rect.right - inset, rect.top - inset}, 0, layer);
 }
 
-// The cells of a texture. It is loaded while frames use the procedure that draws them.
+// The cells of a texture. The texture stays loaded as long as any frame uses the procedure that draws the cells.
 class Cells {
 public:
     constexpr Cells(u32 file, const ImgSize& texture, const ImgSize& cell, u32 count)
         : m_file(file), m_texture(texture), m_cell(cell), m_count(count) {}
 
-    // Handles the two messages to a procedure when its first frame is created and its last one is destroyed.
+    // Handles the two messages that a procedure gets when its first frame is created and its last one destroyed.
     void HandleProcMessage(u32 message) {
         if (message == FRAME_MSG_PROC_FIRST_USE) {
             ASSERT(!m_list);

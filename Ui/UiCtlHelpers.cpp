@@ -16,7 +16,6 @@ bool UiCtlAnswerBase(const FrameMsg& msg, FrameArg a, FrameProc base, u32 style)
     return true;
 }
 
-// For procedures that are only a button with a fixed label.
 intptr_t UiCtlBtnSetupClassText(const FrameMsg& msg, FrameArg a, FrameArg b, u32 label) {
     if (!UiCtlAnswerBase(msg, a, UiCtlBtnProc, CTL_BTN_BACKGROUND))
         return FrameDefaultProc(msg, a, b);

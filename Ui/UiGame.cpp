@@ -212,7 +212,7 @@ public:
             Leave(Leaving::MapMissing);
     }
 
-    // Called when the world's characters have arrived. Replaces the other screens by the view of the game.
+    // Called when the world's characters have arrived. Replaces the other screens with the view of the game.
     void OnWorldReady() {
         if (Has(CHILD_VIEW) || m_isCreatingCharacter)
             return;

@@ -35,7 +35,7 @@ GrColor Modulate(GrColor a, GrColor b) {
     return product;
 }
 
-// Returns the opacity of a frame, multiplied with that of its ancestors up to the top-level window.
+// Returns the opacity of a frame, multiplied by that of each ancestor up to the top-level window.
 f32 GetOpacity(HFrame frame) {
     f32 opacity = 1;
     for (; frame; frame = FrameTestStyle(frame, FRAME_STYLE_WINDOW) ? 0 : FrameGetParent(frame))

@@ -22,8 +22,8 @@ UiMaterial UiMaterialFromTexture(HGrTexture texture, UiBlend blend = UI_BLEND_OV
 UiMaterial UiMaterialFromFile(u32 fileId, UiBlend blend = UI_BLEND_OVER, UiWrap wrap = UI_CLAMP);
 UiMaterial UiMaterialFromColor(GrColor color);
 
-// Materials that use the vertices' colours, for frames that are redrawn after every change: fading the frame doesn't
-// affect content that is already drawn. The set keeps their textures loaded.
+// Materials that use the vertices' colours, which already include the frame's opacity. A frame that uses them must
+// therefore be redrawn whenever it fades. The set keeps the textures loaded.
 class UiMaterialSet {
 public:
     HGrMaterial File(u32 fileId, UiBlend blend = UI_BLEND_OVER, UiWrap wrap = UI_CLAMP);

@@ -50,8 +50,8 @@ protected:
 
     ~CUiPage() = default;
     virtual void Arrange(UiPlacer& placer) {}     // for pages without a form
-    // For pages with both a form and Arrange: if the form exists, it places the children by their names, and also sizes
-    // the page if the page's size depends on its content.
+    // If the form exists, uses it instead of Arrange. The form places the children by their names, and also determines
+    // the size of the page if that depends on its content.
     void ApplyForm(const char16_t* name);
     bool HasForm() const { return m_hasForm; }
     void Rearrange() const;                       // call it when the required size has changed

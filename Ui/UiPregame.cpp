@@ -143,8 +143,7 @@ public:
 
     // The character that is being created
 
-    // Replaces the selection screens by the new character. Before this, the player has chosen a slot and a character
-    // type.
+    // Replaces the selection screens with the new character. The player has already chosen a slot and a character type.
     void BeginCreation() {
         if (m_requestedSlot == NO_SLOT || m_creationSlot != NO_SLOT)
             return;
@@ -179,8 +178,8 @@ public:
     void ShowCreation(FrameArg a) { ShowSlot(a ? m_creationSlot : NO_SLOT); }
     intptr_t GetCreationSlot(FrameArg, FrameArg b) { return CtlAnswer(b, m_creationSlot); }
 
-    // The player has cancelled, and stays on this screen. No other server follows, so this request makes a disconnect
-    // end the game again.
+    // The player has cancelled joining a map, and stays on this screen. This message makes sure that a disconnect is no
+    // longer taken for a change of servers.
     void OnCancelled() {
         constexpr UiLeaveRequest stay = {.leave = false};
         FrameBroadcastMessage(UI_MSG_LEAVE_TO_LOGIN, &stay);

@@ -1,8 +1,8 @@
 #pragma once
 #include "Engine/Frame/Frame.h"
 
-// Asks whether to return to the game after the connection was lost. Create parameter: UiReconnectQuestion. The owner
-// destroys the question after the answer.
+// Asks whether to return to the game after the connection was lost. Create parameter: UiReconnectQuestion. The parent
+// has to destroy this frame when the player has answered.
 intptr_t UiReconnectProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
 struct UiReconnectQuestion {

@@ -1,6 +1,6 @@
 #pragma once
 #include "Engine/Frame/Frame.h"
 
-// Added to the root. Shows the hourly notices about the age rating and the time played. When the player wants to see an
-// offer of the store, asks whether to leave the game for it.
+// A procedure of the root frame. Shows the hourly notices about the age rating and the time played. When the player
+// wants to see an offer in the store, asks whether to leave the game for it.
 intptr_t UiReminderProc(const FrameMsg& msg, FrameArg a, FrameArg b);

@@ -263,7 +263,7 @@ void OnPreDraw(HFrame root, f32 seconds) {
     SndUpdate();
 }
 
-// Closes all windows: their questions were meant for the previous account or character.
+// Closes all windows, such as the options and message boxes. They were opened for the previous account or character.
 void CloseWindows(HFrame root) {
     std::vector<HFrame> windows;
     CtlForEachChild(root, [&](HFrame child) {

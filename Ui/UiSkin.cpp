@@ -20,7 +20,7 @@ enum : u32 { LAYER_BACKGROUND, LAYER_BORDER, LAYER_CLOSE, LAYER_TITLE };
 constexpr u32 Bit(u32 layer) { return 1u << layer; }
 constexpr f32 CLOSE_SIZE = 16;
 
-// The images of a close button. All windows of a procedure share them.
+// The images of a close button. All windows that use the same procedure share them.
 class CloseButton {
 public:
     void SetUp() {

@@ -52,7 +52,7 @@ public:
             UpdateContent();
             return 0;
         case CTL_DROP_LIST_CLOSE:
-            // If this is the owner's response to the notification that the list opens, the list stays closed.
+            // The owner can send this when it is notified that the list is about to open. The list then stays closed.
             m_mayOpen = false;
             Close();
             return 0;
@@ -206,7 +206,7 @@ private:
     }
 
     // The open list gets all keys although it doesn't have the focus, so the player can navigate and search it. While
-    // it is open, only function keys and mouse buttons are commands of the game.
+    // it is open, only function keys and mouse buttons still trigger the game's commands.
     static void CaptureKeys(HFrame list) {
         constexpr u32 flags = FRAME_HOTKEY_FIRST | FRAME_HOTKEY_REPEAT;
         for (u32 key = EvtKeyBackspace; key < EvtKeyExtraButton; ++key) {
@@ -260,7 +260,7 @@ private:
     HFrame             m_popup = 0;
     std::vector<Item>  m_items;
     u32                m_nextId = 0;
-    bool               m_mayOpen = true;        // false: the owner has closed the list in response to the notification
+    bool               m_mayOpen = true;        // false: the owner has sent CLOSE to keep the list closed
     s32                m_selected = -1;
     f32                m_width = 0;             // of the pop-up; 0: the control's
     FramePoint         m_pressedAt;

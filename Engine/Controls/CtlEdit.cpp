@@ -356,7 +356,7 @@ void CtlEdit::Erase(Range range) {
 
 static bool IsSameText(const u16string& a, const u16string& b) { return StrCompareNIW(a.c_str(), b.c_str()) == 0; }
 
-// Returns true if the entry begins with `start`, is longer, and fits into the box.
+// Returns true if the entry begins with `start`, is longer than that, and doesn't exceed the maximum length.
 bool CtlEdit::CanComplete(const u16string& entry, u16string_view start) const {
     const bool fits = m_maxLength == 0 || entry.size() < m_maxLength;
     return fits && entry.size() > start.size() &&

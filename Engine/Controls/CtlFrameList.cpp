@@ -145,8 +145,8 @@ private:
         UpdateLayout();
     }
 
-    // Returns the item with the id `query.reference`. If several items have that id, returns the one in `*query.frame`
-    // or, if none of them is there, the first one.
+    // Returns the item with the id `query.reference`. If several items have that id, returns `*query.frame` if that is
+    // one of them, and otherwise the first one.
     HFrame FindReference(const CtlFrameListAdjacent& query) const {
         const HFrame item = query.frame ? *query.frame : 0;
         const bool isInList = std::ranges::find(m_items, item) != m_items.end();

@@ -266,8 +266,8 @@ private:
         return 0;
     }
 
-    // Scrolls as little as needed to show the followed frame. Called when the view is drawn, because the frame has its
-    // final position by then.
+    // Scrolls as little as needed to show `m_followed`, the frame that has to stay visible. Called when the view is
+    // drawn, because the frame has its final position by then.
     void ShowFollowed() {
         FrameUnregisterMessage(m_frame, FRAME_MSG_DRAW);
         if (!FrameIsValid(m_followed) || !FrameContains(m_clip, m_followed))

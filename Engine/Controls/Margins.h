@@ -23,6 +23,6 @@ struct MarginsSize {
 void MarginsPlaceFrame(HFrame frame, u32 flags, FrameRect& remaining, MarginsSize* size = nullptr);
 void MarginsMeasureFrame(HFrame frame, u32 flags, FrameRect& remaining, MarginsSize* size, FrameSize& totalSize);
 
-// Move these edges of the remaining area inwards. `sides`: MARGINS_LEFT, RIGHT, BOTTOM and TOP.
+// Move some edges of the remaining area inwards by `amount`. `sides` combines MARGINS_LEFT, RIGHT, BOTTOM and TOP.
 void MarginsShrink(u32 sides, FrameRect& remaining, f32 amount);
 void MarginsShrinkMeasure(u32 sides, FrameRect& remaining, f32 amount, FrameSize& totalSize);

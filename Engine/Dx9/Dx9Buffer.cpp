@@ -214,7 +214,8 @@ void Dx9BufferEndFrame(DdiDeviceContext& context) {
     for (DdiBuffer& buffer : context.buffers.buffers) {
         if (IsFree(buffer))
             continue;
-        // Nearly all of the buffer was allocated, but most of that has been freed. Discard() starts it anew.
+        // A buffer can be nearly full although most of its ranges have been freed. Discard() makes all of its space
+        // available again.
         const bool isMostlyFreed = buffer.nextOffset > buffer.size / 4 * 3 && buffer.liveSize < buffer.size / 4;
         if (context.frame - buffer.lastDrawFrame > MAX_IDLE_FRAMES)
             DestroyBuffer(buffer);

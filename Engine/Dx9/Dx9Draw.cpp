@@ -210,7 +210,8 @@ private:
         if (record.textures != m_boundTextures)
             BindTextures(*record.textures);
         bool isLit = record.material->flags & GR_MAT_LIT && !(record.geometry.format & GR_FVF_DIFFUSE);
-        // Direct3D 8 only ignores flags for lights, so code for other flags can use `draw.flags`.
+        // Direct3D 8 ignores the flags for lights (DX_DRAW_ONLY_ON_9), so code for lights has to use `m_drawFlags`. All
+        // other code can use `draw.flags`.
         m_drawFlags = draw.flags;
         if (m_dx8Fixed)
             m_drawFlags &= ~u32(DX_DRAW_ONLY_ON_9);
@@ -415,7 +416,7 @@ private:
             return false;
         if (!(materialFlags & GR_MAT_TRANSLUCENT))
             return true;
-        // Translucent surfaces only write depth if the order of drawing matters, but they aren't sorted.
+        // Translucent surfaces write depth only if the drawing order matters and they aren't being sorted.
         const bool doesOrderMatter = materialFlags & GR_MAT_ORDER_MATTERS, isSorted = draw.flags & DX_DRAW_SORT;
         return doesOrderMatter && !isSorted;
     }

@@ -68,7 +68,7 @@ u32 GetShaderCaps(const D3DCAPS9& caps, u32 compat) {
     // On chips without pixel shaders, vertex shaders aren't used either.
     if (!(flags & DX_CAP_PIXEL_SHADERS) || compat & DX9_COMPAT_NO_VERTEX_SHADERS)
         flags &= ~DX_CAP_VERTEX_SHADERS;
-    // Chips whose pixel shaders are only disabled may still use vertex shaders.
+    // Disable pixel shaders only now, because a chip that has them can still use vertex shaders.
     if (compat & DX9_COMPAT_NO_PIXEL_SHADERS)
         flags &= ~DX_CAP_PIXEL_SHADERS;
     // This flag says that vertex shaders are used, not just supported. Dx9DevClearCaps can clear it and leave
@@ -79,7 +79,8 @@ u32 GetShaderCaps(const D3DCAPS9& caps, u32 compat) {
 }
 
 // Selects the quality for each antialiasing setting on devices that have numbered qualities instead of sample counts.
-// Nvidia's chips use the qualities 0 to 2, all others 0 and 1. `reportedQuality` is the number that the driver returns.
+// Nvidia's chips use the qualities 0 to 2, all others 0 and 1. `reportedQuality` is the number of qualities that the
+// driver reports.
 void SetAntialiasQuality(Dx9Adapter& adapter, u32 reportedQuality) {
     constexpr u32 nvidia = 0x10DE;
     // The values of GR_SETTING_ANTIALIAS, which are the indices of the two tables.
@@ -109,7 +110,8 @@ void DetectAntialiasing(IDirect3D9& direct3d, Dx9Adapter& adapter) {
         if (isSupported(option.sampleCount, nullptr))
             adapter.caps |= option.cap;
 
-    // Numbered qualities replace the settings up to 4 samples, so 8 samples don't matter here.
+    // Use numbered qualities only if the device supports none of the settings for 2 to 4 samples. They can't replace
+    // the setting for 8 samples, so that one isn't checked.
     DWORD reportedQuality = 0;
     const bool hasSampleCounts = adapter.caps & (DX_CAP_ANTIALIAS_2 | DX_CAP_ANTIALIAS_3 | DX_CAP_ANTIALIAS_4);
     if (!hasSampleCounts && isSupported(D3DMULTISAMPLE_NONMASKABLE, &reportedQuality))

@@ -193,8 +193,8 @@ void Dx9DevSetHaze(DdiDeviceContext& context, const DdiHaze& packet) {
         return;
     }
     // The haze begins at the height `start` and becomes denser down to `end`; z points down. The vertex shaders
-    // calculate the fraction of the colour that remains visible: (end - z) / height, but at least
-    // 1 - depth / (2 * height), so that it decreases gradually with the distance from the camera.
+    // calculate the fraction of a surface's colour that remains visible: (end - z) / height. Near the camera, more of
+    // it remains: at least 1 - depth / (2 * height), where `depth` is the distance from the camera.
     f32 height = packet.end - packet.start;
     scene.hazeParams[0] = packet.start;
     scene.hazeParams[1] = 1 / (2 * height);       // multiplied by the depth

@@ -236,8 +236,8 @@ private:
     bool m_isValid = true;
 };
 
-// Enables anisotropic filtering if the player wants it. The first sampler that requires a different filter and all
-// samplers after it keep the filters of the material.
+// Enables anisotropic filtering if the player wants it, but only for the samplers before the first one that requires a
+// different filter. All others keep the filters of the material.
 void AddAnisotropy(const Dx9Filtering& filtering, std::vector<Dx9Pass::Stage>& stages) {
     if (!filtering.isAnisotropic || !filtering.maxAnisotropy)
         return;

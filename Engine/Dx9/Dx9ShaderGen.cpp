@@ -66,9 +66,9 @@ public:
         m_tokens.assign(1, VS_1_1);
         m_bindings.clear();
         if (m_isSkinned) {
-            // Each bone takes three registers. The vertex contains the bone index as the first byte of a colour, which
-            // is blue, and shaders read blue as index / 255 in z. Multiplied by 768, this is slightly more than
-            // index * 3, and the address register rounds it down.
+            // Each bone takes three registers. The vertex contains the bone index in the first byte of a colour. This
+            // is the blue component, which shaders read as index / 255 in z. Multiplied by 768, it is slightly more
+            // than index * 3, and the address register rounds it down.
             Temp offset(*this);
             Emit(MUL, offset, X, BLEND_INDEX.AllZ(), Literal(768));
             Emit(MOV, ADDRESS, X, offset.AllX());
@@ -622,9 +622,9 @@ private:
             WriteFogAndHaze(result, viewPosition.AllZ(), fogParams);
     }
 
-    // The haze is densest at the ground, and gets thinner above it. z points down, so the formulas have it densest at
-    // the larger z, `end`. The result is the smaller of the fog factor and the haze factor, but never less than a limit
-    // that is 1 at the camera and decreases with the depth.
+    // The haze is densest at the ground, and gets thinner above it. z points down, so the ground is at the larger z,
+    // `end`. The result is the smaller of the fog factor and the haze factor, but never less than a limit that is 1 at
+    // the camera and decreases with the depth.
     void WriteFogAndHaze(Register result, Source depth, Register fogParams) {
         Temp factors(*this);
         const Register hazeParams = UseConstant(DX9_HAZE_HEIGHT);

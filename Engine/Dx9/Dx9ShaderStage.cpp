@@ -16,8 +16,8 @@ namespace {
 constexpr u32 MAX_PASSES = 8;
 constexpr u32 MAX_RECORDS = 7;                    // in a pass: texture stages and the terminator
 
-// How a stage combines the first argument's colour or alpha with the result of the previous stages. NONE if devices
-// can't do this in one stage.
+// How a stage combines the first argument's colour or alpha with the result of the previous stages. NONE stands for
+// operations that devices can't perform in one stage.
 struct Operation {
     u8   op;
     bool isSwapped = false;
@@ -31,8 +31,8 @@ constexpr Operation OPERATIONS[GR_OP_BUMP + 1] = {
     {D3DTOP_MODULATEALPHA_ADDCOLOR, true}, NONE, {D3DTOP_BLENDCURRENTALPHA}, {D3DTOP_BLENDCURRENTALPHA, true},
     {D3DTOP_BUMPENVMAP}};
 
-// How a pass is blended with the frame.
 enum AlphaTest : u8 { UNTESTED, TESTED, INVERTED };           // inverted: draws the transparent part
+// How a pass is blended with what has already been drawn.
 struct Blend {
     u8  source, target;
     AlphaTest test;
@@ -79,8 +79,8 @@ u32 GetArgument(u32 sources, u32 textureBit, u32 vertexBit, u32 constantBit, u32
     return argument | (sources & complementBit ? D3DTA_COMPLEMENT : 0);
 }
 
-// Adds the operation and its two arguments, which are three consecutive states. Returns false if devices can't do this
-// in one stage.
+// Adds the operation and its two arguments, which are three consecutive states. Returns false if devices can't perform
+// the operation in one stage.
 bool AddOperation(Dx9StateSet& states, u32 firstState, u32 operationCode, u32 argument1, u32 argument2) {
     const Operation& operation = OPERATIONS[operationCode];
     if (operation.op == D3DTOP_DISABLE)
@@ -95,7 +95,7 @@ bool AddOperation(Dx9StateSet& states, u32 firstState, u32 operationCode, u32 ar
     return true;
 }
 
-// Converts a record to a texture stage. Returns false if the device can't do this in one stage.
+// Converts a record to a texture stage. Returns false if the device can't perform its operations in one stage.
 bool BuildStage(const DdiDeviceContext& context, const Dx9Filtering& filtering, const GrStageRecord& record,
                 Dx9Pass::Stage& out) {
     bool isBump = record.colorOp == GR_OP_BUMP || record.alphaOp == GR_OP_BUMP;

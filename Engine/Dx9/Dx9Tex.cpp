@@ -164,7 +164,8 @@ u32 Dx9TexCalcBytes(const DdiTexture& texture, u32 lod) {
     return u32(texture.levelCount > 1 ? bytes * 4 / 3 : bytes);
 }
 
-// Returns the number of mip levels that a texture skips in any case. Some textures skip one less than all others.
+// Returns the number of mip levels that a texture skips because of the player's setting, even if there is enough
+// memory. Some textures skip one less than all others.
 u32 GetLodBias(const Dx9Textures& textures, const DdiTexture& texture) {
     const bool skipsOneLess = textures.lodBias > 0 && texture.flags & GR_TEX_LESS_DETAIL_BIAS;
     return skipsOneLess ? textures.lodBias - 1 : textures.lodBias;

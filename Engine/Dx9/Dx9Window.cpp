@@ -226,7 +226,7 @@ PixelPosition GetStoredCentre(const DdiDeviceContext& context, f64 scale) {
 void MoveToLastMonitor(DdiDeviceContext& context) {
     const f64 scale = HostWindowGetScale(context.window.handle);
     const PixelPosition centre = GetStoredCentre(context, scale);
-    // Keep the window's current size: on Wayland, full screen begins with the size of the first frame.
+    // Move the window without changing its size. Otherwise, full screen would begin with the new size on Wayland.
     HostRect client, insets;
     HostWindowGetClient(context.window.handle, client, insets);
     const s32 width = client.Width(), height = client.Height();

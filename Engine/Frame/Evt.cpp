@@ -41,7 +41,7 @@ void Reschedule(EvtContext& context, u32 realMs) {
 }
 
 void RescheduleAll(u32 realMs) {
-    // A new due time can move a context within the heap, so take them all out first.
+    // A new due time can change a context's position in the queue, so take all contexts out first.
     std::vector<EvtContext*> contexts;
     while (EvtContext* context = s_scheduler.queue.Pop())
         contexts.push_back(context);
@@ -71,7 +71,7 @@ u32 GetNextRunMs(const EvtContext& context) {
     if (!EvtQueueIsEmpty(context.replay))
         return context.runStartMs;
     if (context.player)
-        return context.runStartMs + EvtMaxWaitMs;           // the player wakes the context when it adds recorded events
+        return context.runStartMs + EvtMaxWaitMs;           // `player` wakes the context when it adds recorded events
 
     // A context without a replay waits for new events and for its next timer.
     if (!EvtQueueIsEmpty(context.input))
@@ -155,7 +155,7 @@ void RunFrame(EvtContext& context, u32 elapsedMs) {
         EvtDeliver(context, EvtTypeShutdown, 0, nullptr, GetOriginOfNewEvents(context.flags));
     } else if (isReplaying) {
         EvtReplayFrame(context);
-        // A replay continues until its player has no more records.
+        // The replay continues until its EvtPlayer has no more records.
         if (context.player && !context.player->Refill(EvtQueueBytes(context.replay)))
             context.player.reset();
     } else {

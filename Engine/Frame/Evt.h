@@ -2,9 +2,10 @@
 #include "Base/rtl/Types.h"
 #include <span>
 
-// Event contexts. All of the client's logic runs inside one. It gets a time tick, everything that was posted to it, a
-// draw event, and finally a shutdown event. Other threads never call into a context; they post events to it. Functions
-// without a context parameter act on the context that is running on the calling thread.
+// Event contexts. All of the client's logic runs inside an event context. In each run, the context gets a time tick,
+// the events that were posted to it, and a draw event. Its last event is a shutdown event. Other threads never call
+// into a context; they post events to it. Functions without a context parameter act on the context that is running on
+// the calling thread.
 
 struct EvtContext;
 
@@ -103,10 +104,10 @@ struct EvtPiece {
 // Posts with key 0 are part of recordings, so a replaying context drops them.
 bool EvtPost(EvtContext* context, u32 key, u32 code, const void* data, u32 size);
 bool EvtPostGather(EvtContext* context, u32 key, u32 code, std::span<const EvtPiece> pieces);
-// Adds recorded events to the replay queue. `size` receives the number of bytes used.
+// Adds recorded events to the replay queue. `size` is the size of `data`, and receives the number of bytes used.
 bool EvtPostRecords(EvtContext* context, const void* data, u32& size);
-// Sends a signal to the context and records it. A replay of that recording waits there until its context gets the same
-// signal.
+// Sends a signal to the context and records it. A replay of the recording waits at this point until its context gets
+// the same signal.
 void EvtSignal(EvtContext* context, u32 signal);
 
 // Runs the program's main context. It owns the window and all game state; when it ends, the program ends.

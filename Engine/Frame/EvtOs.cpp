@@ -6,8 +6,8 @@
 
 namespace {
 
-// `s_input` is the current state of the devices, and the source of new events. `s_delivered` is the state after the
-// delivered events, which the program sees. During a replay, `s_delivered` follows the recording.
+// `s_input` is the current state of the devices, and the source of new events. `s_delivered` is what the program sees:
+// the state as of the last delivered event. During a replay, `s_delivered` follows the recording.
 struct Input {
     TBitArray keys;
     u32 modifiers = 0;
@@ -61,7 +61,7 @@ void OnKeyDown(u32 key, u32 flags, EvtQueue& queue) {
 
 void OnKeyUp(u32 key, u32 flags, EvtQueue& queue) {
     if (!s_input.keys.Get(key)) {
-        // Print Screen is the only key of which the window system reports the release but not the press.
+        // Print Screen is the only key for which the window system reports the release but not the press.
         if (key != EvtKeyPrintScreen)
             return;
         OnKeyDown(key, 0, queue);
@@ -189,7 +189,7 @@ void EvtOsTranslate(const OsInputRecord& record, EvtQueue& input) {
         Append(input, EvtTypeImeNotice, EvtImeNotice{{u32(record.x), record.value, record.flags}});
         break;
     case OsInputComposition: {
-        // The block's header doesn't contain the total size of the texts that follow it.
+        // `record.extra` contains a header and up to two texts, but not the total size of the texts.
         EvtImeComposition head = {};
         constexpr u32 headerSize = offsetof(EvtImeComposition, size);
         std::memcpy(&head, record.extra, headerSize);

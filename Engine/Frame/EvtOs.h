@@ -1,8 +1,8 @@
 #pragma once
 #include "Base/rtl/Types.h"
 
-// Input as events, and the state of the input devices after the delivered events. During a replay, that is the state of
-// the replayed input.
+// Input events, and the state of the input devices as of the last delivered event. During a replay, this state
+// follows the recording, not the real devices.
 
 enum : u32 {
     EvtKeyAlt = 0, EvtKeyControl = 1, EvtKeyShift = 2, EvtKeyCapsLock = 5, EvtKeyEscape = 9, EvtKeyPrintScreen = 16,

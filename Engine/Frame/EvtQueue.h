@@ -39,8 +39,8 @@ bool EvtQueueAppend(EvtQueue& queue, u32 type, u32 size, const void* data, u32 e
 bool EvtQueueAppend(EvtQueue& queue, u32 type, u32 size = 0, const void* data = nullptr, u32 extraSize = 0,
                     const void* extra = nullptr);
 bool EvtQueueAppendGather(EvtQueue& queue, u32 key, u32 code, std::span<const EvtPiece> pieces);
-// Appends records in the format of recordings. `size` receives the number of bytes used; parsing stops at an incomplete
-// or invalid record.
+// Appends recorded events. `size` is the size of `buffer`, and receives the number of bytes used: parsing stops at an
+// incomplete or invalid record.
 bool EvtQueueAppendRecords(EvtQueue& queue, const void* buffer, u32& size);
 u32  EvtQueueBytes(const EvtQueue& queue);
 bool EvtQueueIsEmpty(const EvtQueue& queue);

@@ -90,8 +90,8 @@ void BuildOrder() {
     Cache& cache = State();
     cache.order.clear();
     std::vector<CFrame*> windows;
-    // A window can be listed before the window that contains it. So after adding a window, move those that it contains,
-    // and that were added earlier, in front of it.
+    // A window can be listed before the window that contains it. So after adding a window, take the windows inside it
+    // that were added earlier, and move them in front of it.
     for (CFrame& window : FrGetWindows()) {
         windows.push_back(&window);
         RaiseContainedWindows(windows, window);

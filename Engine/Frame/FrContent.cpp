@@ -177,7 +177,7 @@ void UpdateModelTransforms(CFrame& frame, u32 layers) {
         captureView(outerLayers);
     }
     if (innerLayers) {
-        // Most frames have the same inner and outer clip. Then the transform is set already.
+        // In most frames, the inner and the outer clip are the same, so the transform is already set.
         if (!outerLayers || frame.innerClip != FrGetOuterClip(frame))
             FrSetDrawingTransform(frame, INNER_CLIP);
         captureView(innerLayers);
@@ -270,7 +270,7 @@ void UpdateFade(CFrame& frame, f32 seconds) {
         FinishFade(frame);
 }
 
-// Frames that start to fade during this update join the new list, and are updated next time.
+// Updates all frames that are fading. Those that start to fade during this update are only updated next time.
 void UpdateFades(f32 seconds) {
     FadeList framesToUpdate(std::move(State().fadingFrames));
     while (CFrame* frame = framesToUpdate.Head()) {

@@ -15,7 +15,7 @@
 // DefSize is the size for which the form was designed. The values of a control are:
 //   0, 1  x and y from the form's top-left corner
 //   2, 3  width and height
-//   4     the edges to which the control keeps its distance; with S, the screen's instead of the parent's
+//   4     the edges from which the control keeps its distance; with S, those of the screen instead of the parent
 //   5, 6  minimum width and height
 
 namespace {
@@ -73,7 +73,7 @@ u32 ParseEdges(const char16_t* letters) {
     return edges;
 }
 
-// Unless a control keeps its distance only to the left and top edges, its position depends on the form's design size.
+// A control requires a design size (DefSize), unless it only keeps its distance from the left and top edges.
 void CheckDesignSize(const FormEntry& form, u32 edges, const char16_t* key, const char16_t* section) {
     constexpr u32 horizontal = FRAME_FORM_LEFT | FRAME_FORM_RIGHT, vertical = FRAME_FORM_TOP | FRAME_FORM_BOTTOM;
     if (edges & FRAME_FORM_SCREEN)
@@ -191,7 +191,7 @@ s32 GetPositionOnAxis(u32 flags, const ControlAxis& axis) {
         const s32 farDistance = axis.formLength - axis.designPosition - axis.designLength;
         return axis.containerLength - farDistance - axis.length;
     }
-    // Each half is truncated separately, as the designs expect.
+    // Round down each half separately: the existing forms were designed with this rounding.
     const s32 offsetFromCentre = axis.designPosition + axis.designLength / 2 - axis.formLength / 2;
     return axis.containerLength / 2 + offsetFromCentre - axis.length / 2;
 }
@@ -253,7 +253,7 @@ FrameControlSize FrGetControlSize(const CFrame& frame, s32 parentWidth, s32 pare
         parentHeight = Round(FrameGetScreenSize().height);
     }
     DesignSize designSize = GetDesignSize(*control);
-    // A control that keeps its distance to both edges grows with its parent.
+    // A control that keeps its distance from both edges grows with its parent.
     auto stretch = [&](u32 edges, s32 size, s32 parentSize, s32 formSize) {
         const bool isStretched = size && (control->flags & edges) == edges;
         return isStretched ? std::max(size + parentSize - formSize, 1) : size;

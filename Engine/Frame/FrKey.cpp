@@ -58,8 +58,8 @@ bool CanReceiveKeys(const CFrame* frame) {
     return frame == keyboard.focus || keyboard.modals.empty() || FrContains(*keyboard.modals.back().frame, frame);
 }
 
-// Returns true if the candidate takes priority over the current target. `key` is the key that was pressed, which isn't
-// the code of a mapped hotkey. From the highest to the lowest priority, the key goes to:
+// Returns true if the candidate takes priority over the current target. `key` is the key that was pressed, not the
+// code that the key map gives for it. From the highest to the lowest priority, the key goes to:
 //   a hotkey on a function key
 //   a hotkey with FRAME_HOTKEY_FIRST
 //   the frame with the focus
@@ -182,7 +182,7 @@ bool AcceptEnter(const CFrame& target) {
     return !hasClosedFrame || TimeGetMs() - previous.ms >= FrDoubleClickMs;
 }
 
-// Removes a modal frame that is destroyed, and returns the focus to the frame that had it before.
+// Called when a modal frame is being destroyed. Returns the focus to the frame that had it before.
 void RemoveModal(const CFrame& frame) {
     std::vector<Modal>& modals = State().modals;
     const auto found = std::ranges::find(modals, &frame, &Modal::frame);

@@ -90,8 +90,8 @@ Grid CreateGrid(f32 begin, f32 end, f32 lowBorder, f32 highBorder, f32 texels) {
     const bool isMirrored = end < begin;
     const f32 direction = isMirrored ? -1.0f : 1.0f;
     const f32 lowLine = begin + direction * lowBorder, highLine = end - direction * highBorder;
-    // If the borders fill the image exactly, they only count as fitting in a mirrored image. This makes no visible
-    // difference: the texture coordinates of the two grids are then less than a texel apart.
+    // Borders that fill the image exactly only count as fitting if the image is mirrored. This makes no visible
+    // difference: the grid below and that of CreateGridOfBorders then differ by less than a texel.
     const bool bordersFit = isMirrored ? highLine <= lowLine : highLine > lowLine;
     const bool hasBorders = lowBorder + highBorder != 0;
     if (hasBorders && !bordersFit)

@@ -393,7 +393,7 @@ void ClosePopup(const CFrame* pressedFrame) {
         FrDestroy(*popup);
 }
 
-// A press can be the first event with the pointer's position. The frames then get the missing move before the press.
+// A press can be the first event after the pointer has moved. Sends the frames the missing move before the press.
 void ReportMissedMove(const EvtMouse& press) {
     const EvtMouse& last = State().lastEvent;
     const bool hasMoved = press.x != last.x || press.y != last.y;

@@ -13,7 +13,7 @@ struct Tracking {
     u32 hoveredCode = 0;                    // hit code under the pointer
     bool hasStarted = false;                // moving or resizing has begun
     Vec2 pressPoint;                        // where the button was pressed, in fractions of the screen
-    Vec2 startCorner;                       // the window's top-left corner then, downwards from the parent's
+    Vec2 startCorner;                       // top-left corner at that time, relative to the parent's; y points down
     FrameSize startSize;                    // 0 on an axis on which the window determines its own size
     u32 cursorSlot = 0;
 };
@@ -137,8 +137,8 @@ void NotifyEnd(u32 flag, u32 message) {
     FrSend(*s_tracking.frame, message);
 }
 
-// Called when a text has been decoded, which can take a while. The request is cancelled if the frame is destroyed or
-// gets another text.
+// Called when a frame's text has been decoded, which can take a while. The request is cancelled if the text changes or
+// the frame is destroyed.
 void OnTextDecoded(void* parameter, const char16_t* text) {
     auto* coded = static_cast<FrameCodedText*>(parameter);
     coded->decoded = text;
@@ -200,8 +200,8 @@ void FrNonclientOnDestroyed(CFrame& frame) {
     }
 }
 
-// Returns the size of the tracked window before it is dragged at this border. A dimension is 0 if this border doesn't
-// change it and the window determines it itself. The window then continues to do so.
+// Returns the size of the tracked window before this border is dragged. A dimension is 0 if the border doesn't change
+// it and the window determines it itself. The window then continues to do so.
 static FrameSize GetStartSize(const CFrame& frame, s32 hit) {
     const FrameSize anchored = FrGetAnchoredRect(frame.anchors, frame.parent->clientRect.Size()).Size();
     FrameSize size = frame.frameRect.Size();

@@ -218,7 +218,7 @@ FrameSize ApplyMinimum(const FramePlacementRule& rule, FrameSize size, const Fra
 
 FrameSize ApplyMaximum(const FramePlacementRule& rule, FrameSize size, const FrameRect& reference) {
     if (rule.flags & FRAME_RULE_MAXIMUM) {
-        // A rule's `size` is its only limit. If it has both a minimum and a maximum, `size` is the minimum.
+        // If a rule has both a minimum and a maximum, the maximum is in `maxSize`. Otherwise, it is in `size`.
         const FrameSize maximum = rule.flags & FRAME_RULE_MINIMUM ? rule.maxSize : rule.size;
         if (maximum.width)
             size.width = std::min(size.width, maximum.width);

@@ -403,7 +403,7 @@ void FrUpdateSize(CFrame& frame) {
 // The windows need at least this many pixels. On smaller screens, the whole interface is shrunk.
 constexpr f32 MIN_SCREEN_WIDTH = 792, MIN_SCREEN_HEIGHT = 536;
 
-// Returns how much the interface is shrunk to fit on the screen. 1 is the normal size.
+// Returns the scale of the interface: 1 is the normal size, and lower values make it fit on small screens.
 static f32 GetZoom(f32 screenWidth, f32 screenHeight) {
     if (screenWidth >= MIN_SCREEN_WIDTH && screenHeight >= MIN_SCREEN_HEIGHT)
         return 1;

@@ -180,8 +180,9 @@ const std::vector<Line>& DivideText(const Font& font, const FrameTextParams& par
     return lines;
 }
 
-// Places the lines in the rectangle, and adds a model for each of them if the caller wants them. If there is a pen, the
-// first line begins at its x, and the pen receives the end of the last line.
+// Places the lines in the rectangle, and adds a model for each line if `params.models` isn't null. `out.pen` can
+// contain the position where the previous text ended. The first line then begins at the pen's x, and the pen moves to
+// the end of the last line.
 void PlaceLines(const Font& font, const std::vector<Line>& lines, const FrameTextParams& params, const FrameRect& rect,
                 FrameTextOut& out) {
     const f32 pixel = FrameGetPixelSize(), lineDistance = LINE_GAP * pixel + font.height;
@@ -226,7 +227,7 @@ static void SetResultsForEmptyText(const FrameRect& rect, FrameTextOut& out) {
         *out.bounds = {rect.left, rect.top, rect.left, rect.top};
 }
 
-// Divides a text into lines and places them in the rectangle. Adds a model for each line if the caller wants them.
+// Divides a text into lines and places them in the rectangle. Adds a model for each line if the caller needs models.
 void Layout(CFrame& frame, const FrameTextParams& params) {
     ASSERT(params.text && (params.out || params.models));
     FrameTextOut unusedResults;

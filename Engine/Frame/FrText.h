@@ -7,7 +7,7 @@
 
 struct FontRange { u32 first, end; };       // characters
 struct FontSizes { u32 a, b; };             // width of the widest glyph, and height, in pixels
-// Defines a font for a font language, a size level (0 to 2) and a font id. Face i is used for range i.
+// Defines a font for a language, a size level (0 to 2) and a font id. Characters in `ranges[i]` use `faceNames[i]`.
 void FontRegister(u32 language, u32 level, u32 fontId, u32 effects, FontSizes sizes, u32 faceCount,
                   const char16_t* const* faceNames, const FontRange* ranges);
 // The caller closes the font. The height is in UI units.

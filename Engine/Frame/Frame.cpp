@@ -137,8 +137,8 @@ void OnPosted(const EvtDispatchInfo&, const void* data) {
     FrBroadcast(FRAME_MSG_APP_EVENT, &msg);
 }
 
-// Lets an input method show its own windows above the full screen. This needs a lockable back buffer, which can't have
-// antialiasing.
+// Lets an input method show its own windows on top of the game in full-screen mode. This needs a lockable back buffer,
+// which can't have antialiasing.
 void ShowInputWindows() {
     if (GrDevGetProfileSetting(nullptr, GR_PROFILE_FULL_SCREEN, GR_SETTING_LOCKABLE))
         return;
@@ -195,7 +195,7 @@ constexpr struct { u32 type; EvtHandler handler; } HANDLERS[] = {
     {EvtTypeScreenSize, OnScreenSize},
 };
 
-// Prepares a replay. Its frames are saved as images if there is a folder "capture" for them.
+// Prepares a replay. If there is a folder named "capture", each drawn frame is saved there as an image.
 void StartCapture() {
     FrameShowCursor(false);
     std::vector<PathFindEntry> folders;

@@ -413,15 +413,15 @@ enum : u32 {
     // Fill the available space. With NO_HEIGHT or NO_WIDTH, the child doesn't affect the size of its container.
     FRAME_RULE_FILL_WIDTH = 0x10000, FRAME_RULE_FILL_HEIGHT = 0x20000,
     FRAME_RULE_NO_HEIGHT = 0x40000, FRAME_RULE_NO_WIDTH = 0x80000,
-    // Makes the child as high as the reference beside it, or at most or at least as high. If the reference is above or
-    // below the child, this applies to the width.
+    // The height of the reference is the child's height, maximum height or minimum height. If the reference is above or
+    // below the child, this applies to their widths instead.
     FRAME_RULE_AS_REFERENCE = 0x100000, FRAME_RULE_AT_MOST_REFERENCE = 0x200000,
     FRAME_RULE_AT_LEAST_REFERENCE = 0x400000,
     FRAME_RULE_MAXIMUM = 0x800000, FRAME_RULE_MINIMUM = 0x1000000, FRAME_RULE_MARGIN = 0x2000000,
     FRAME_RULE_SKIP_HIDDEN = 0x4000000,     // a hidden child takes no space
 };
-// `size` is the child's size, margin, minimum or maximum, depending on the flags. If there are a minimum and a maximum,
-// the latter is `maxSize`.
+// `size` is the child's size, margin, minimum or maximum, depending on the flags. If there are both a minimum and a
+// maximum, the maximum is `maxSize`.
 void FrameAddPlacementRule(HFrame container, u32 childId, u32 flags, s32 reference = -1, FrameSize size = {},
                            FrameSize maxSize = {});
 

@@ -39,7 +39,7 @@ void FntGlyphComputeProfile(FntGlyphRecord& record, u32 cellHeight, u32 threshol
         return;
     }
 
-    // Find the first and the last covered column in each quarter.
+    // Find the first and the last covered column in each quarter of the cell's height.
     std::array<u32, 4> ends{};
     profile.left.fill(FntGlyphProfile::NOTHING);
     for (u32 row = 0; row < head.height; ++row) {
@@ -81,7 +81,7 @@ u32 FntPen::Place(const FntGlyphProfile& profile, u32 gap) {
         if (profile.width[i] == 0)
             continue;
         // The glyph's empty columns on the left may overlap the text. But positions can't be negative, so if the text
-        // is shorter than that, the glyph doesn't overlap it at all.
+        // is narrower than these columns, the glyph doesn't overlap it at all.
         const u32 textEnd = m_ends[i], emptyColumns = profile.left[i];
         const u32 minPosition = emptyColumns <= textEnd ? textEnd - emptyColumns : textEnd;
         position = std::max(position, minPosition);
@@ -91,9 +91,9 @@ u32 FntPen::Place(const FntGlyphProfile& profile, u32 gap) {
     return m_position;
 }
 
-// Adds the glyph to the text at the current position. In each quarter of the height that the glyph reaches, the text
-// now ends where the glyph does, and in the others where the glyph begins. Each end moves right by at least the gap,
-// because the next glyph may only touch the text in that quarter.
+// Adds the glyph to the text at the current position. In the quarters of the height that the glyph reaches, the text
+// now ends where the glyph ends. In the others, it ends where the glyph begins. Each end moves right by at least the
+// gap, because its quarter may be the only one in which the next glyph touches the text.
 u32 FntPen::Commit(const FntGlyphProfile& profile, u32 gap) {
     m_position += gap;
     if (!profile.isTight) {

@@ -53,7 +53,7 @@ void GrClothSetBlendWeights(HGrCloth cloth, std::span<const f32> weights);
 void GrClothSetLevel(HGrCloth cloth, u32 level);
 
 // Simulates at most one step of 1/30 s. The acceleration is in units per second squared. Movement of the model drags at
-// the cloth; `inertia` divides this effect.
+// the cloth; this drag is divided by `inertia`.
 void GrClothStep(HGrCloth cloth, u32 iterations, f32 seconds, HGrModel model, u32 part, const Vec3& acceleration,
                  f32 inertia);
 void GrClothEnable(bool isEnabled);               // all cloths; disabled ones are neither moved nor drawn

@@ -21,7 +21,8 @@ class View final : public CIGrDebugView {
 public:
     View(bool clears, bool byType) : m_byType(byType) { clearsColor = clears; }
 
-    // Adds two materials: one for one-sided surfaces, and one for two-sided ones. These may have another colour.
+    // Adds two materials: one for one-sided surfaces, and one for two-sided surfaces. If `twoSidedColor` isn't 0, it
+    // replaces the first layer's colour in the second material.
     void AddMaterials(std::vector<Layer> layers, GrColor twoSidedColor = 0) {
         for (u32 flags : {ONE_SIDED_MATERIAL, TWO_SIDED_MATERIAL}) {
             if (flags == TWO_SIDED_MATERIAL && twoSidedColor)

@@ -260,8 +260,8 @@ void StoreScreenshot(void* user, const void* pixels, u32 format, u32 width, u32 
 void GrDevSetRenderTarget(HGrDevice handle, HGrTexture texture, bool withDepth) {
     CGrDevice* device = GrDevGet(handle);
     GrDdiFlush(device->Id());
-    // Objects are released before anything is drawn. So the previous target must exist until the device has the new
-    // one.
+    // The device executes queued releases before queued drawing commands. So the previous target must exist until the
+    // device has the new one.
     HandlePtr<HGrTexture> newTarget(texture ? HandleDuplicate(texture) : nullptr);
     const HandlePtr<HGrTexture> previousTarget = std::exchange(device->target, std::move(newTarget));
     auto* packet = GrDevPacketAlloc<DdiRenderTarget>(device->Id(), DRAWING_QUEUE, DDI_RENDER_TARGET);

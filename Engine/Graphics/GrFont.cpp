@@ -135,7 +135,7 @@ void DrawBand(FntBand& band, u32 index, const std::vector<Line::Character>& line
 
 HandlePtr<HGrMaterial> CreatePageMaterial(const TextPage& page) {
     constexpr u32 flags = GR_TEX_TAKE_PIXELS | GR_TEX_FIXED_DETAIL | GR_TEX_KEEP_LEVELS;
-    // Blended over the image, with the opacity of the model.
+    // The text is blended over what has already been drawn, with the opacity of the model.
     constexpr u32 op = GR_BLEND_BY_ALPHA, materialFlags = GR_MATERIAL_FLAT;
     constexpr u32 layerFlags = GR_LAYER_CLAMPED | GR_LAYER_MODULATE_COLOR | GR_LAYER_CONSTANT_ALPHA;
     HandlePtr<HGrTexture> texture(GrTextureCreate(page.levels, IMG_ARGB_4444, page.size, page.levelCount, flags));

@@ -112,7 +112,8 @@ f32 SweepToTriangle(const Vec3 (&corners)[3], const Vec3& origin, const Vec3& di
     return nearest;
 }
 
-// Returns the distance at which a ray hits a triangle. If `radius` isn't 0, it is the path of a sphere.
+// Returns the distance at which a ray hits a triangle. If `radius` isn't 0, the ray is the path of a sphere with this
+// radius.
 f32 FindHit(const Vec3 (&corners)[3], const Vec3& origin, const Vec3& direction, f32 radius) {
     if (radius <= 0)
         return IntersectTriangle(corners, origin, direction);

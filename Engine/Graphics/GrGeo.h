@@ -12,8 +12,8 @@ HGrGeoset GrGeosetCreate(u32 vertexCount, FvfWord format, const void* vertices, 
 HGrGeoset GrGeosetCreateEx(u32 vertexCount, FvfWord format, const void* vertices, u32 indexCount, const u16* indices,
                            u32 groupCount, const u32* groupMatrixCounts, u32 matrixIndexCount,
                            const u32* matrixIndices, u32 flags);
-// Creates a geoset for a small shape that is created again and again, such as those of windows. Equal shapes share one
-// geoset.
+// Creates a geoset for a small shape that is needed again and again, such as a rectangle in a window. Equal shapes
+// share one geoset.
 HGrGeoset GrGeosetCreateCached(u32 vertexCount, FvfWord format, const void* vertices, u32 indexCount,
                                const u16* indices);
 // Creates a geoset with other triangles of the same vertices, such as a detail level. `flags` has no effect.
@@ -22,8 +22,8 @@ u32  GrGeosetGetVertexCount(HGrGeoset geoset);
 // If `takeOwnership` is true, the geoset frees the array, which must be allocated with MemAlloc.
 void GrGeosetSetIndices(HGrGeoset geoset, u32 indexCount, u16* indices, u32 vertexCount, bool takeOwnership);
 
-// The ray is in world space, and the current world matrix is applied to the geoset. With a radius, a sphere is moved
-// along the ray.
+// The ray is in world space, and the current world matrix is applied to the geoset. If `radius` isn't 0, the ray is the
+// path of a sphere with this radius.
 bool GrGeosetIntersectRay(HGrGeoset geoset, const Vec3& origin, const Vec3& direction, f32 radius, f32& distance);
 bool GrGeosetRayHeight(HGrGeoset geoset, const Vec3& origin, const Vec3& direction, f32 radius, f32& distance);
 // Appends the corners of all triangles that are hit, in the geoset's own coordinates.

@@ -22,8 +22,9 @@ enum GrMaterialFlag : u32 {
     GR_MATERIAL_FLAT = 0x3E0,                     // for windows: no depth, two-sided, no fog, no anti-aliasing
 };
 
-// Each array has one entry per layer: GrBlend, and the GR_LAYER flags of GrStage.h. A null array is treated as zeros.
-// `flags` are GrMaterialFlag. With a sort order of 0, the material chooses one.
+// Each array has one entry per layer. `ops` contains GrBlend values, and `layerFlags` the GR_LAYER flags of GrStage.h.
+// The last three arrays may be null, which means zeros. `flags` are GrMaterialFlag. If `sortOrder` is 0, the material
+// chooses one.
 HGrMaterial GrMaterialCreate(u32 layerCount, const HGrTexture* textures, const u32* ops, const u32* layerFlags,
                              const s32* texArrays, const s32* transforms, u32 flags, u32 sortOrder);
 

@@ -216,7 +216,7 @@ bool ReadArray(const CIGrMaterialBlock::Chunk& chunk, u32 field, u32 count, std:
 
 // Reads the chunk "GRSN". Returns false if it is invalid.
 bool ReadLayers(const CIGrMaterialBlock::Chunk& chunk, Layers& layers) {
-    // Files number the ways of blending (GrBlend) differently: 6 is the last one.
+    // Files number the blend modes differently: GrBlend 6 is number 15 there, and GrBlend 7 to 15 are 6 to 14.
     constexpr u32 BLENDS[16] = {0, 1, 2, 3, 4, 5, 7, 8, 9, 10, 11, 12, 13, 14, 15, 6};
     constexpr u32 COUNT_OFFSET = 8, ARRAYS_OFFSET = 12, ARRAY_COUNT = 5;
     if (chunk.size < ARRAYS_OFFSET + ARRAY_COUNT * 4)
@@ -236,7 +236,7 @@ bool ReadLayers(const CIGrMaterialBlock::Chunk& chunk, Layers& layers) {
         layers.flags.push_back(MapLayerFlags(flags[layer]));
         layers.textures.push_back(s32(textures[layer]));
 
-        // A layer that is only a colour has no texture coordinates, so its value isn't checked.
+        // A layer that is only a colour has no texture coordinates, so its `texArray` may have any value.
         s32 texArray = s32(texArrays[layer]);
         if (texArray >= s32(MAX_TEX_ARRAYS) && !(layers.flags.back() & GR_LAYER_COLOR_ONLY))
             return false;

@@ -123,7 +123,7 @@ private:
         return record;
     }
 
-    // Both versions become the highest ones of all programs so far.
+    // Returns the index of the record. Raises both versions to those of the pass's programs, if these are higher.
     u32 WritePass(const GrMatWritePass& pass, u16& pixelVersion, u16& vertexVersion) {
         std::vector<u32> samplers, transforms = pass.transforms;
         for (const GrMatWriteStage& stage : pass.stages) {
@@ -151,7 +151,7 @@ private:
         return record;
     }
 
-    // Returns the number of the program. `version` becomes the highest version of all programs.
+    // Returns the number of the program. Raises `version` to that of the program, if this is higher.
     u32 WriteProgram(const GrMatWriteProgram& program, u16& version) {
         std::vector<u32> code = Assemble(program), registers, names;
         version = std::max(version, u16(code[0]));

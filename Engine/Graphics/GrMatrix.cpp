@@ -84,7 +84,7 @@ void GrMatrixPreTranslate(GrMatrix34& result, const Vec3& v, const GrMatrix34& s
 void GrMatrixInvert(GrMatrix34& matrix) {
     const GrMatrix34 original = matrix;
     const auto& m = original.m;
-    // Returns the determinant of the 2 x 2 matrix that consists of two rows and two columns.
+    // Returns the determinant of the 2 x 2 matrix in the rows r0 and r1 and the columns c0 and c1 of `m`.
     auto getMinor = [&m](int r0, int c0, int r1, int c1) {
         return f64(m[r0][c0]) * m[r1][c1] - f64(m[r0][c1]) * m[r1][c0];
     };

@@ -87,7 +87,7 @@ void CGrModel::UpdateMatrices() {
         }
     }
     hasNewGeometry = hasMoved = m_hasBounds = false;
-    // Calculate one matrix for each group, for the first of the parts that share them.
+    // Calculate one matrix per group. Parts with the same groups share the matrices of the first such part.
     m_matrices.clear();
     for (u32 i = 0; i < parts.size(); ++i) {
         const u32 matrixOwner = parts[i].transformIndex;
@@ -450,7 +450,8 @@ const GrPlane* GrTransGetSortPlanes(u32 snapshotId, u32 modelId, u32 transformIn
     const GrMatrix34& view = GrIdDeref<CGrSnapshot>(GR_ID_SNAPSHOT, snapshotId)->view;
     planes.clear();
     for (const GrMatrix34& matrix : ById(modelId)->GetMatrices(transformIndex)) {
-        // The third row of the matrix calculates z, which is the depth. As a plane, it gives the same number.
+        // The third row of the matrix calculates z, which is the depth. If the row is used as a plane, the distance
+        // from that plane is the depth.
         GrMatrix34 toView;
         const f32* row = GrMatrixMultiply(toView, view, matrix).m[2];
         planes.push_back({row[0], row[1], row[2], row[3]});

@@ -57,7 +57,7 @@ void GrPerfGraphGetInfo(u32 graphId, GrPerfGraphInfo& info) {
     info.colors = graph->colors.data();
     info.minimum = graph->range.minimum;
     info.maximum = graph->range.maximum;
-    // Graphs are created without toggles, so `toggleCount` stays 0.
+    // No graph has named toggles, so `toggleCount` stays 0.
     info.toggles = graph->toggles;
 }
 

@@ -50,7 +50,7 @@ public:
           m_records(records) {}
 
     // Adds stages, group by group, and closes each pass when it is complete. Returns true if the wanted pass is the
-    // last one. This always happens at the latest when the last group has no more pending work.
+    // last one. The loop always ends, because the last pass is closed when the last group has no more pending work.
     bool Run() {
         for (;;) {
             StartGroup();
@@ -58,7 +58,7 @@ public:
                 m_passOp = m_ops[m_groupStart];
             m_opaqueLayerOp = 0;
             while (HasPendingWork()) {
-                // Each of these adds a stage if it is its turn, and otherwise does nothing.
+                // Each of these functions adds at most one stage.
                 AddCombinedStage();
                 AddTextureStage();
                 AddColorStage();
@@ -182,7 +182,8 @@ private:
 
     u32 GetAlphaOp(u32 colorOp, u32 blend) const { return NeedsAlpha(blend) ? colorOp : u32(GR_OP_NONE); }
     bool HasSpaceForTerminatorOnly() const { return m_recordCount + 1 == m_counts[m_pass]; }
-    // The second stage of a pass blends the opaque layer under the first one (see MoveOpaqueLayerUp).
+    // Returns true if the next stage is the second one of the pass and has to draw the opaque layer, which has given up
+    // the first stage (see MoveOpaqueLayerUp).
     bool IsOpaqueLayerNext() const { return m_opaqueLayerOp && m_recordCount == 1; }
 
     // Returns the layer that gets the first stage of a pass: the one that needs it, or else the lowest one with a
@@ -207,8 +208,8 @@ private:
         return true;
     }
 
-    // Returns true if the alpha of the first stage is needed later: by the second stage, which may blend the opaque
-    // layer under the first one (see MoveOpaqueLayerUp), or for blending the pass.
+    // Returns true if the alpha of the first stage is needed later: by a second stage that draws the opaque layer (see
+    // MoveOpaqueLayerUp), or for blending the pass.
     bool IsFirstAlphaNeeded() const {
         const bool isNeededByOpaqueLayer = m_opaqueLayerOp && NeedsAlpha(m_opaqueLayerOp);
         return isNeededByOpaqueLayer || NeedsAlpha(m_passOp);
@@ -275,7 +276,7 @@ private:
         const u32 pending = GetPendingLayers();
         if (HasSpaceForTerminatorOnly())
             return true;
-        // A layer with GR_LAYER_NEW_PASS also ends its pass.
+        // A layer with GR_LAYER_NEW_PASS not only begins a pass, but also ends it.
         if (m_hasNewPass)
             return true;
         // All pending work needs the first stage of a pass.
@@ -306,7 +307,7 @@ private:
         return isLast;
     }
 
-    // The parts of a layer's work that a record does.
+    // Flags for the parts of a layer's pending work that a record completes.
     enum RecordContent : u32 { NOTHING = 0, TEXTURE = 1, COMBINE = 2, COLOR_ONLY = 4 };
 
     const u32      m_layerCount;

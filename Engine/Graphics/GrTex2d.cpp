@@ -374,7 +374,8 @@ void CIGrTexture2dData::Flush() {
 }
 
 void CIGrTexture2dData::UpdateOps() {
-    // A texture that waits for another one keeps its position in the list. Running changes may remove others from it.
+    // A texture that is waiting for another one keeps its position in the list. RunOps may also remove other textures
+    // from the list.
     for (size_t i = 0; i < s_pending.size() && HasBudget();) {
         CIGrTexture2dData* data = s_pending[i];
         data->RunOps(false);

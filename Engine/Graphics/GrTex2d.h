@@ -23,7 +23,7 @@ public:
     void SetPlaceholder() override;
 
     // If `levels` is null, the texture has no pixels until something is drawn into it. If `takeOwnership` is true, the
-    // texture uses the chain as it is, or frees it if that isn't possible.
+    // texture keeps `levels` as its own pixels, or frees them if it can't use them directly.
     void SetData(u8* const* levels, ImgFormat format, const ImgSize& size, u32 levelCount, u32 wantedLevelCount,
                  bool takeOwnership);
     void SetRenderTargetInfo(const ImgSize& size, ImgFormat format);

@@ -98,8 +98,8 @@ static void AddNumber(TArray<char16_t>& result, u32 value, char16_t moreFlag = 0
     result.Add(char16_t(moreFlag | (WORD_VALUE_BASE + value % WORD_VALUE_RANGE)));
 }
 
-// Adds a plain text, such as the name of a player or a file. Escapes the characters of tags, and skips characters that
-// texts can't contain.
+// Adds plain text, such as the name of a player or a file. Escapes the characters that mark tags, and skips characters
+// that aren't allowed in texts.
 static void AddCharacters(TArray<char16_t>& result, const char16_t* text) {
     for (; *text; ++text) {
         if (*text == u'[' || *text == u'\\' || *text == u']')
@@ -201,7 +201,6 @@ const char16_t* TextConcat(const char16_t* first, const char16_t* second) {
     return TextAppendCodedTo(result, second);
 }
 
-// Copies the coded string and replaces the numbers from `first` to `last` with the texts that `map` returns for them.
 const char16_t* TextMapArgs(const char16_t* coded, TextNumber first, TextNumber last, TextMapProc map) {
     ASSERT(first <= last && last - first <= TextCoded3 - TextCoded1);
     TArray<char16_t>& result = GetTempBuffer();

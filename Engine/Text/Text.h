@@ -4,8 +4,8 @@
 #include <initializer_list>
 
 // Texts are passed around as coded strings: the number of a text in the language's string files, and the values to
-// insert. Modules create, store and send coded strings. They are decoded only for display, in the language of that
-// moment. TextFormat.h describes their format.
+// insert. Modules create, store and send coded strings. They are decoded only for display, in the language that is
+// selected at that time. TextFormat.h describes their format.
 //
 // Each event context has its own language, cache and results. Returned coded strings are temporary: they are valid
 // until the end of the current frame (TextTrimTempBuffers). Copy them to keep them longer.
@@ -59,8 +59,8 @@ const char16_t* TextAppendIdTo(TArray<char16_t>& result, u32 id);
 const char16_t* TextAppendIdToArgs(TArray<char16_t>& result, u32 id, TextArgs args);
 const char16_t* TextAppendCodedTo(TArray<char16_t>& result, const char16_t* coded);
 
-// Replaces the numbers from `first` to `last` with the texts that `map` returns for them: `first` becomes TextCoded1,
-// the next one TextCoded2, and so on. If `map` returns null, the text is empty.
+// Replaces the numbers of the kinds `first` to `last` with coded texts: `map` returns the text for a number, or null
+// for an empty text. `first` becomes TextCoded1, the next kind TextCoded2, and so on.
 using TextMapProc = const char16_t* (*)(u32 number);
 const char16_t* TextMapArgs(const char16_t* coded, TextNumber first, TextNumber last, TextMapProc map);
 

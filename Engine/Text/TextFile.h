@@ -15,7 +15,8 @@
 // UTF-16. If a text's bit is set in the security bitmap, its codes are encrypted with a key that the coded string
 // contains.
 //
-// "%num1%" is the placeholder for a value. "[the]" is replaced by the rules of the language; see TextFixup.h.
+// "%num1%" is a placeholder for a value. Tags such as "[the]" are replaced according to the grammar of the language;
+// see TextFixup.h.
 constexpr u32 TextEntryHeader = 6;
 constexpr char16_t TextFixedChars[] = u"0123456strnum()[]<>%#/:-'\" ,.!\n";
 

@@ -40,7 +40,7 @@ struct Tag {
     const char16_t* form = nullptr;
 };
 
-// A part of the text: a tag, markup, or a sequence of characters that either all belong to words or all don't.
+// A part of the text: a tag, markup, a word, or the characters between words.
 struct Run {
     enum Type : u8 { TagRun, MarkupRun, WordRun, SeparatorRun } type;
     u16string_view text;
@@ -116,7 +116,7 @@ private:
     bool              m_isInWord = false;       // during Split: the last characters belong to a word
 };
 
-// The tags that apply to all languages come last.
+// Returns all tags: first those of each language, then those that apply to every language.
 std::span<const Tag> GetTags() {
     using R = Renderer;
     using enum TagType;
@@ -271,7 +271,7 @@ void Renderer::AddRun(Run::Type type, u16string_view& text, size_t length) {
     text.remove_prefix(length);
 }
 
-// A quoted form belongs to the tag but not to its name, which ends with the first quote.
+// A tag can contain a word in quotes, as in [f:"heroine"]. Its name then ends with the first quote: f:"
 static u16string_view GetTagName(u16string_view tag) {
     const u16string_view inner = tag.substr(1, tag.size() - 2);
     const bool hasForm = inner.size() > 1 && inner.back() == u'"';
@@ -377,8 +377,8 @@ NounProperty Renderer::GetPhraseForm(size_t articleIndex) const {
     for (const Run& run : phrase) {
         if (run.type == Run::WordRun && !IsDigit(run.text[0]))
             isAfterWord = true;
-        // Marks such as MasculinePlural don't count here, unlike in `HasPlural`. They also have a gender, so the first
-        // one determines `form`, which is then a plural form already.
+        // Don't use HasPlural, which includes MasculinePlural and the like. If the first noun with a gender is marked
+        // with one of these, `form` is already a plural form.
         if (run.Has(Plural) || (run.Has(PluralNumber) && !isAfterWord))
             isPlural = true;
         if (run.Has(Singular))

@@ -35,7 +35,7 @@ TextReader::Part TextReader::NextItem() {
     return ReadText();
 }
 
-// A text begins with its id. If it is encrypted, its key follows, and then its parameters.
+// Reads the id of a text, and its key if it is encrypted. The parameters follow.
 TextReader::Part TextReader::ReadText() {
     u64 value;
     if (!ReadNumber(value))

@@ -122,7 +122,7 @@ void AcctCliOnPromotionShortened(u32 id, u32 seconds) {
     const u32 remaining = GetRemainingSeconds(*promotion, now);
     const u32 newReminders = GetDueReminders(remaining) & ~promotion->sentReminders;
     promotion->sentReminders |= newReminders;
-    // Each reminder sends the same message, even if several are due at the same time.
+    // Send one message for each reminder that is due, although the messages are identical.
     const int newReminderCount = std::popcount(newReminders);
     for (int i = 0; i < newReminderCount; ++i)
         NotifyWindows(UI_MSG_PROMOTION_REMINDER, PromotionMsg{id, remaining});

@@ -43,7 +43,7 @@ std::u16string CleanPart(std::u16string_view part, size_t maxLength) {
     std::u16string cleanPart(part);
     std::erase_if(cleanPart, [=](char16_t c) { return c < u' ' || invalid.find(c) != invalid.npos; });
     cleanPart.erase(0, cleanPart.find_first_not_of(dotAndSpace));
-    // Limit the length first: the last character may be a space then.
+    // Limit the length first, because the shortened name may end with a dot or a space.
     cleanPart = cleanPart.substr(0, maxLength);
     cleanPart.erase(cleanPart.find_last_not_of(dotAndSpace) + 1);
     return cleanPart;
@@ -107,8 +107,8 @@ bool FindNext(const Records& records, u32 kind, const char16_t* folder, u32& id)
     return false;
 }
 
-// Calls `add` for each file or folder below the folder for this template type. `add` receives the cleaned name without
-// the extension, which the player sees, and the real path relative to the folder. `entryType` is PathFindFile or
+// Calls `add` for each file or folder below the folder for this template type. `add` receives the name that the player
+// sees, which is cleaned and has no extension, and the real path relative to the folder. `entryType` is PathFindFile or
 // PathFindFolder.
 template <typename F>
 void ForEachOnDisk(u32 kind, std::u16string_view pattern, u32 entryType, F&& add) {

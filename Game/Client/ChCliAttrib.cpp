@@ -35,7 +35,7 @@ void NotifyAttribute(const AgentAttributes& attributes, const AttributeEntry& en
     NotifyWindows(UI_MSG_ATTRIBUTE_CHANGED, AttributeMsg{attributes.agent, &entry});
 }
 
-// Some attributes require their profession as the primary one.
+// Some attributes are only available if their profession is the primary one.
 bool IsAttributeOfProfessions(u32 attribute, const Professions& professions) {
     const u32 profession = ConstAttribGetProfession(attribute);
     return profession == professions.primary ||
@@ -52,8 +52,8 @@ void UpdateCosts(u32 agent, AttributeEntry& entry) {
         entry.cost = CHAR_NO_COST;
 }
 
-// Both apply a change that the player has made. Ranks and points can't fall below 0: if they would, `change` is
-// reduced, so that UndoChange restores the right value.
+// These functions apply a change that the player has made. Ranks and points can't fall below 0: if they would, `change`
+// is reduced, so that UndoChange restores the right value.
 void ApplyRankChange(AttributeEntry& entry, AttributeChange& change) {
     change.rankChange = std::max(change.rankChange, -entry.rank);
     entry.rank += change.rankChange;

@@ -5,7 +5,7 @@
 
 // The events that the character client broadcasts to windows, after its state has changed. The first message argument
 // is either the number that is described below, or the address of the named record, which is only valid while the
-// message is sent. Texts are coded, but names of players are plain.
+// message is sent. Texts are coded strings (see Engine/Text/Text.h), but names of players are plain text.
 
 struct ActiveHero;
 struct AttributeEntry;

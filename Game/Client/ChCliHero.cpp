@@ -297,7 +297,7 @@ bool CharCliIsHeroDisabled(u32 hero) {
     return data && data->isDisabled;
 }
 
-// Copies the pet's data, or clears it if `source` is null. Returns false then.
+// Copies the pet's data to `pet`. If `source` is null, clears `pet` and returns false.
 static bool CopyPetData(const Pet* source, PetData& pet) {
     pet = source ? source->data : PetData();
     if (source)

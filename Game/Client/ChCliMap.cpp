@@ -7,7 +7,7 @@
 
 namespace {
 
-// Takes the length of the next run of cells from the beginning of the band's data. Lengths from 255 take several bytes.
+// Takes the length of the next run of cells from the front of `data`. Lengths of 255 or more take several bytes.
 size_t TakeRunLength(std::span<const u8>& data) {
     constexpr u8 continued = 255;
     size_t length = 0;

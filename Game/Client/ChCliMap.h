@@ -43,7 +43,8 @@ bool CharCliNextNamedValue(u32& cursor, BlurbLine& line);
 u32  CharCliNextWatchedAgent(u32& cursor);                  // agents that can be hired here; 0 after the last
 u32  CharCliGetKeyedValue(u32 agent);                       // 0 if the server hasn't sent one
 
-// The record that the server keeps of the player's account (not a dialogue): a name and six values.
+// The server's record of the player's account: a name and six values. Despite its name, CharCliGetOpenDialog has
+// nothing to do with dialogues.
 struct AccountRecord {
     const char16_t* text;
     u32 values[6];

@@ -58,7 +58,7 @@ CharacterObject::CharacterObject(u32 agent, u32 definition)
         m_combatFlags = found->second.combatFlags;
 }
 
-// Returns an empty record if the server hasn't sent a valid definition. The agent isn't created then.
+// Returns an empty record if the server hasn't sent a valid definition. In that case, the agent isn't created.
 AgRecord CharacterObject::Create(u32 agent, u32 definition) {
     CharCliContext& context = CharCliContext::Get();
     const u32 number = definition % CHAR_DEFINITION_NUMBERS, type = definition - number;
@@ -122,8 +122,8 @@ void CharacterObject::OnCreated() {
     AgentViewCreatePlayerChar(agent, definition, Number());
 }
 
-// Makes this the player's character, as the server has requested. Refuses that and returns false if it isn't a player,
-// or is in another group than the player.
+// Makes this the player's character, as the server has requested. Refuses and returns false if the character isn't
+// controlled by a player, or isn't in the player's group.
 bool CharacterObject::SetAsOwnCharacter() {
     CharCliContext& context = CharCliContext::Get();
     if (!IsPlayer() || m_group != context.ownGroup) {
@@ -295,7 +295,7 @@ void CharacterObject::Turn(f32 rate) {
     m_requestedTurnRate = rate;
     if (rate == 0) {
         AgStopRotation(agent, 0);
-        // On the server, the character turns to the same angle at full speed.
+        // Tell the server to turn the character, at full speed, to the angle at which it has stopped here.
         constexpr f32 fullRate = 1;
         return SendTurn(GetAngle(AgGetDirection(agent)), fullRate);
     }

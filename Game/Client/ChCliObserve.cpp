@@ -147,8 +147,8 @@ void ChCliObserver::Update(u32) {
     Refresh();
 }
 
-// Returns how much a character contributes to its team's score. The team of the observed or selected character always
-// wins. The other characters count more if they are near the centre of the view.
+// Returns how much a character adds to its team's score. The observed or selected character adds so much that its team
+// comes first. Other characters add more the nearer they are to the centre of the view.
 static f32 GetScore(const CharacterObject& object, u32 observedAgent, Vec2 centre) {
     constexpr f32 targetScore = 100, nearScore = 1, mediumScore = 0.5f, farScore = 0.25f;
     constexpr f32 maxNearDistance = 1250, maxMediumDistance = 2000;
@@ -211,7 +211,7 @@ void ChCliObserver::Refresh() {
 
 // Scores
 
-// Receives values for the next message 194 or 195.
+// Collects score values until message 194 (CharCliScoreLoad) or 195 (CharCliScoreAddSample) uses them.
 void CharCliOnMsg192(std::span<const u32> values) {
     constexpr size_t maxValues = 65'536;
     std::vector<u32>& pending = CharCliContext::Get().scoreValues;

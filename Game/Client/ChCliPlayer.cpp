@@ -396,8 +396,8 @@ bool CharCliAgentMatchesTarget(u32 targetKind, u32 agent) {
     case SKILL_ON_NONE:
     case SKILL_ON_NONE_2: return false;
     case SKILL_ON_DEAD_PLAYER:
-        // IsPlayer isn't enough here: the server can set these flags for any character, and so decides who counts as a
-        // dead player.
+        // Don't use IsPlayer here: the server decides who counts as a dead player, and can set CHAR_IS_PLAYER for any
+        // character.
         return !isAlive && !(object->CombatFlags() & COMBAT_ACTIVE) && flags & CHAR_IS_PLAYER;
     case SKILL_ON_PLAYER: return isAlive && object->IsPlayer();
     case SKILL_ON_OTHER_PLAYER: return isAlive && object->IsPlayer() && !isSelf;

@@ -79,7 +79,7 @@ enum CharRelation : u32 {
 u32  CharCliGetAgentRelation(u32 agent);
 constexpr bool CharCliIsFriendlyRelation(u32 relation) { return relation != CHAR_RELATION_ENEMY; }
 
-// Returns true if a skill with this type of target (0 to 19, except 17) can be used on the agent.
+// Returns true if a skill with this type of target can be used on the agent. `targetKind` has to be a SkillTarget.
 bool CharCliAgentMatchesTarget(u32 targetKind, u32 agent);
 
 // Call this before loading another map. It clears the state of the old map without notifying the windows.

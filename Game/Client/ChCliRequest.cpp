@@ -205,8 +205,8 @@ void CharCliSendRequest96(u32 skill) { CharMsgSend96(skill); }
 
 // Trading
 
-// Without quantities, a request means whole stacks. Returns true if the player trades away exactly those. Items that
-// can be stacked always need a quantity, because others may be added to the stack before the request arrives.
+// Returns true if the request can omit the quantities, which means that the player gives whole stacks. Items that can
+// be stacked always need a quantity, because the stack may grow before the request arrives.
 static bool CanOmitQuantities(const TradeSide& given) {
     for (size_t i = 0; i < given.quantities.size(); ++i) {
         const u32 item = given.items[i];

@@ -77,7 +77,7 @@ void CharCliSetTitleTrack(u32 track, u32 flags, u32 rank, const char16_t* name);
 void CharCliCellMapBegin(u32 width, u32 height, u32 size);
 void CharCliCellMapSlice(std::span<const u32> data);
 void CharCliCellMapMark(u32 x, u32 y);
-// All sets of maps, see ChCliMap.h.
+// Receives the five sets of maps that CharCliGetIdSet returns, such as the maps whose mission is completed.
 void CharCliOnMsg149(std::span<const u32> set1, std::span<const u32> set2, std::span<const u32> set3,
                      std::span<const u32> set4, std::span<const u32> set5);
 void CharCliOnMsg150(u32 map, u32 flags);                       // the completion of a mission
@@ -187,7 +187,7 @@ void CharCliOnMsg192(std::span<const u32> values);              // values for th
 void CharCliScoreLoad(u32 samples, u32 seriesMask);
 void CharCliScoreAddSample(u32 sample, u32 seriesMask);
 
-// Messages that are only passed on
+// Messages that are only passed on, mostly to the windows
 void CharCliOnMsg52(const char16_t* text);                      // displays an announcement
 void CharCliOnMsg53(u32 player, u32 target);                    // the target called by a player
 void CharCliOnMsg54(u32 agent, f32 seconds, f32 speedFactor);   // an agent's attack speed

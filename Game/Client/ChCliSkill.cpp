@@ -296,7 +296,7 @@ void CharCliSkillbarPendingAdd(u32 agent, u32 skill, u32 copy) {
         NotifyWindows(UI_MSG_SKILL_PENDING, SkillbarSkillMsg{agent, skill, copy, true});
 }
 
-// For the player's character, CharCliUseSkill has already added the skill.
+// Adds a pending use of a skill. For the player's character, CharCliUseSkill has already added it.
 void CharCliOnMsg229(u32 agent, u32 skill, u32 copy) {
     if (agent != CharCliGetOwnAgentId())
         CharCliSkillbarPendingAdd(agent, skill, copy);
@@ -385,8 +385,8 @@ void CharCliUnlockedSkillRemove(u32 skill) {
         NotifyWindows(UI_MSG_SKILL_LOST, SkillCopyMsg{skill, copy});
 }
 
-// Replaces one copy of a skill in the bar. The copies of a skill are numbered from 0 without gaps, so later copies of
-// the old skill move up by one.
+// Replaces one copy of a skill in the bar. The copies of a skill are numbered from 0 without gaps, so the numbers of
+// all later copies of the old skill decrease by one.
 static void ReplaceInBar(SkillBar& bar, u32 newSkill, SkillCopy old) {
     for (SkillSlot& slot : bar.slots) {
         if (slot.skill != old.skill)
@@ -398,8 +398,8 @@ static void ReplaceInBar(SkillBar& bar, u32 newSkill, SkillCopy old) {
     }
 }
 
-// Replaces one copy of a learnt skill, also in the bar of the player's character. The player has a single copy of the
-// new skill then.
+// Replaces one copy of a learnt skill, also in the bar of the player's character. After that, the player has a single
+// copy of the new skill.
 void CharCliUnlockedSkillReplace(u32 newSkill, u32 oldSkill, u32 copy) {
     CharCliContext& context = CharCliContext::Get();
     const u32 copyCount = GetCopyCount(oldSkill);

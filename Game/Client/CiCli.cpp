@@ -17,7 +17,7 @@ struct Cinematic {
 };
 Cinematic& Context() { return ClientContext<Cinematic, PropCinematicClient>::Get(); }
 
-// Agents of cinematics have no state here.
+// This module keeps no state for the agents of cinematics, and ignores their notifications.
 const bool s_isRegistered = [] {
     AgRegisterKind(AG_CINEMATIC, [](u32, u32) { return AgRecord{[](const AgNotification&) {}, nullptr}; });
     return true;

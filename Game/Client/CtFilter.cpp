@@ -68,7 +68,7 @@ bool IsInWord(char16_t c) {
 
 }  // namespace
 
-// Replaces offensive words in the text by hyphens. Some words hide the whole text.
+// Replaces offensive words in the text with hyphens. Some words cause the whole text to be replaced.
 void CtFilterText(char16_t* text, u32 level) {
     constexpr u32 maxLevel = 3;
     if (level == 0 || level > maxLevel)

@@ -48,7 +48,7 @@ const bool s_isRegistered = [] {
         constexpr u32 definitionBits = 0x0FFFFFFF;
         return AgRecord{OnNotification, reinterpret_cast<void*>(uintptr_t(kindValue & definitionBits))};
     });
-    // Plain gadgets have no state here.
+    // This module keeps no state for plain gadgets, and ignores their notifications.
     AgRegisterKind(AG_GADGET_PLAIN, [](u32, u32) { return AgRecord{[](const AgNotification&) {}, nullptr}; });
     return true;
 }();

@@ -9,7 +9,7 @@ void GdCliReset();
 constexpr u32 UI_MSG_GADGET_NOTICE = 0x100000A1;            // GadgetNoticeMsg
 struct GadgetNoticeMsg { u32 value; const char16_t* text; };
 
-// Handlers for the messages in Net/Conn/GdMsg.cpp. The servers identify props by their keys.
+// Handlers for the messages in Net/Conn/GdMsg.cpp. `propKey` identifies a prop of the map.
 void GdCliOnDefinition(u32 number, u32 modelFile, u32 typeFlags, u32 scalePercent, const char16_t* name);
 void GdCliOnDefinitionRemoved(u32 number);
 void GdCliOnNotice(u32 value, const char16_t* text);

@@ -83,7 +83,7 @@ GuildMember* FindMember(const char16_t* name) {
     return nullptr;
 }
 
-// Finds the member that the current messages change. If there is none, logs an error and returns null.
+// Finds the member whom GuCliOnMsg300 has named. If there is none, logs an error and returns null.
 GuildMember* FindChangedMember(const char* operation) {
     GuildMember* member = ClientFind(GetOwnGuild().members, GetOwnGuild().changedMember.id);
     if (!member)
@@ -432,7 +432,7 @@ void GuCliOnMsg290(u32 date, const char16_t* text) {
     NotifyWindows(UI_MSG_GUILD_HISTORY_ADDED, history.back());
 }
 
-// Receives the guild that owns this hall.
+// Receives the guild that owns the guild hall that the player is in.
 void GuCliOnMsg305(u32 guild) {
     Context().mapGuild = guild;
     NotifyWindows(UI_MSG_GUILD_OF_MAP, guild);

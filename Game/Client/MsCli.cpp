@@ -101,7 +101,7 @@ void LeaveInstance(u32 reason) {
     MsCliResetGame();
 }
 
-// Returns true if the player has left, but the server doesn't know it yet. Its messages are ignored then.
+// Returns true if the player has left, but the server doesn't know it yet. Until it does, its messages are ignored.
 bool IsLeaving() { return GcGetGameConnection() && GcGetGameStatus(); }
 
 void LoadMap(const MsMapToLoad& map) {
@@ -348,7 +348,7 @@ void MsCliOnInstance(u32 player, u32 map, u32 type, u32 district, u32 language, 
     NotifyWindows(UI_MSG_MAP_ENTERING, MapEnteringMsg{map});
 }
 
-// Loads the map of the instance, or waits until its file has been downloaded. `facing` has 256 steps in a turn.
+// Loads the map of the instance, or waits until its file is downloaded. `facing` is an angle in 1/256 of a turn.
 void MsCliOnLoadMap(u32 file, MapPoint start, u32 facing, u32 flags) {
     if (Instance().type == MS_NO_INSTANCE || !FileIsId(file) || !ClientIsValidPoint(start))
         return GameMsgRefuse(__func__, file, "Invalid file or start, or not in an instance");

@@ -45,7 +45,8 @@ const char16_t* MsCliGetCharacterName();        // empty: none
 bool MsCliIsJoinedCharacter(const MsCliKey* key = nullptr);
 void MsCliClearDistrict();                      // after this, MsCliRejoin does nothing
 
-// The connection. Each attempt ends with UI_MSG_JOIN_ENDED. With an existing connection, the whole party travels.
+// Connecting to a game server through the auth server. Each attempt ends with UI_MSG_JOIN_ENDED. For players
+// who are already in the game, use PyCliTravelMap instead, which moves the whole party.
 void MsCliStart();
 void MsCliStop();
 void MsCliTick(f32 seconds);
@@ -69,5 +70,5 @@ void MsCliSendTextLanguage(u32 language);
 void MsCliSendAudioLanguage(u32 language);
 void MsCliCreateCharacter(const char16_t* name, u32 appearance);
 
-// Clears the state that clients only keep for a single map. Doesn't notify the windows.
+// Clears the state that the client modules only keep for the current map. Doesn't notify the windows.
 void MsCliResetGame();

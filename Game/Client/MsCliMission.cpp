@@ -184,7 +184,7 @@ void MsCliOnProgressTexts(u32 index, const char16_t* label, const char16_t* tool
     NotifyWindows(UI_MSG_PROGRESS_CHANGED, ProgressMsg{index});
 }
 
-// Messages that are only passed on
+// Messages that are only passed on, mostly to the windows
 
 void MsCliOnMapTitle(u32) {
     constexpr u32 white = 0xFFFFFFFF;

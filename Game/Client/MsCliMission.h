@@ -6,8 +6,9 @@
 
 // The state of the mission, apart from its agents.
 
-// The competing teams; outposts have none. A team's id is also the number of its party. Teams on the same side share a
-// key, and this key is what the character client calls an agent's team. Teams that don't exist have default values.
+// The competing teams; outposts have none. A team's id is also the number of its party. Allied teams have different ids
+// but the same key, which the character client calls an agent's team. For a team that doesn't exist, these functions
+// return default values.
 constexpr u32 TEAM_NO_REGION = 7;
 u32  MsCliGetTeamCount();
 std::vector<u32> MsCliGetTeams();                           // the keys, each once

@@ -455,8 +455,8 @@ void PyCliOnMsg459(u32 isHardMode) {
         NotifyWindows(UI_MSG_PARTY_MODE, !wasHardMode);
 }
 
-// Called with 1 if the party can't be changed now, and with -1 when that has ended. There may be several reasons at
-// once.
+// Called with 1 when something starts to prevent changes to the party, and with -1 when it ends. Several things can
+// prevent changes at once, so they are counted.
 void PyCliOnMsg471(u32 change) {
     const bool wasLocked = PyCliIsPartyLocked();
     Context().lockCount = u32(std::clamp<s64>(s64(Context().lockCount) + s8(change), 0, ~0u));
@@ -517,13 +517,13 @@ void PyCliOnMsg440(u32 id) {
     NotifyWindows(UI_MSG_MAP_PARTIES_CHANGED);
 }
 
-// Called when the party has entered a battle.
+// Called when the party has been entered for a battle.
 void PyCliOnMsg441(u32) { SetAnsweredState(&PyCliContext::isBattleEntered, true, UI_MSG_PARTY_BATTLE); }
-// Called when the party has left the battle.
+// Called when the party is no longer entered for a battle.
 void PyCliOnMsg442() { SetAnsweredState(&PyCliContext::isBattleEntered, false, UI_MSG_PARTY_BATTLE); }
-// Called when the party won't enter a map any more.
+// Called when the party is no longer waiting to enter a map.
 void PyCliOnMsg443() { SetAnsweredState(&PyCliContext::isEntryPending, false, UI_MSG_PARTY_ENTRY_PENDING); }
-// Called when the party will enter a map after some time.
+// Called when the party starts waiting to enter a map.
 void PyCliOnMsg446(u32) { SetAnsweredState(&PyCliContext::isEntryPending, true, UI_MSG_PARTY_ENTRY_PENDING); }
 
 // Asks the player whether to enter a map.

@@ -153,11 +153,12 @@ void TrdCliReset() { GetTrade() = {}; }
 
 void TrdCliOnEnded(u32) { EndTrade(); }
 
-// Called for each answer of the server. Returns what the player has requested, or nothing if another answer follows.
+// Called for each answer from the server. Returns the player's side as requested, or nothing if another answer is still
+// to come.
 //
-// Answers don't say which request they belong to, but arrive in the order of the requests. The first one is in
-// `pending`. While it waits for its answer, the player can still retract the acceptance and cancel the trade: these
-// requests are in `pendingRetraction`, which counts them, and has the result of the last one.
+// Answers don't say which request they belong to, but arrive in the order of the requests. If there is a request in
+// `pending`, it is the oldest. Until it is answered, the player can still retract the acceptance or cancel the trade:
+// `pendingRetraction` counts these requests, and contains the player's side after the last of them.
 static std::optional<OwnSide> TakeAnsweredRequest(TrdCliContext& trade) {
     TPendingChange<OwnSide>& answered = trade.pending.IsPending() ? trade.pending : trade.pendingRetraction;
     if (!answered.IsPending())

@@ -38,7 +38,8 @@ struct TradeOffer {
 
 void TrdCliRequestTrade(u32 agent);
 
-// These return false without sending anything while another request is pending, or if the offer doesn't allow it.
+// These return false without sending anything if another request is pending, or if the request isn't possible now: for
+// example, players can only accept after they have submitted their own offer.
 bool TrdCliAddItem(u32 item, u32 quantity);                 // at most 255
 bool TrdCliRemoveItem(u32 item);
 bool TrdCliSubmitOffer(u32 gold);

@@ -215,7 +215,7 @@ std::span<const DyeBytes> ConstColorHairGetPalette(u32 campaign, u32 sex, u32 pr
     return FindPalette(palettes, campaign, sex, profession);
 }
 
-// Bit 0 means that random characters can have the colour. All colours have it until it is decided which ones are rare.
+// Bit 0 is set if randomly generated characters can have the colour. It is always set, because no colour is rare yet.
 u32 ConstColorSkinGetValue(u32 color) {
     ASSERT(color < SKIN_COLORS);
     return 1;

@@ -3,7 +3,7 @@
 
 #include <span>
 
-// Colours of teams, capes, skin, hair and dyes. To colour a texture, a ColorTransform changes the colours that it has.
+// Colours of teams, capes, skin, hair and dyes. A ColorTransform tints a texture by changing its existing colours.
 
 struct ColorTransform {
     f32 brightness = 0;                             // added
@@ -47,8 +47,8 @@ const DyeBytes& ConstItemGetDyeColor(u32 material, u32 dye);
 // Returns the colour adjustment of a gadget. The arguments are signed percentages in a byte, as sent by the server.
 ColorTransform ConstColorGadgetAdjust(u32 hue, u32 saturation, u32 lightness);
 
-// The skin and hair colours for new characters: the palette of a campaign, and a value for each colour, which is
-// numbered as in a packed appearance. The value's lowest bit is set if random characters can have the colour.
+// The skin and hair colours for new characters. GetPalette returns the colours of a campaign. GetValue takes the number
+// of a colour in packed appearances; bit 0 of the result is set if randomly generated characters can have the colour.
 constexpr u32 SKIN_COLORS = 161, HAIR_COLORS = 243;
 std::span<const DyeBytes> ConstColorSkinGetPalette(u32 campaign, u32 sex, u32 profession);
 std::span<const DyeBytes> ConstColorHairGetPalette(u32 campaign, u32 sex, u32 profession);

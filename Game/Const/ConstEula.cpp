@@ -19,7 +19,7 @@ const ConstEulaRecord& ConstEulaGet(u32 document) {
     return records[document];
 }
 
-// Both lists advance together, once a week.
+// Returns this week's entry. The lists of ConstEulaWeeklyEntryA and ConstEulaWeeklyEntryB advance at the same time.
 static u32 GetEntryOfWeek(std::span<const u32> entries) {
     constexpr u32 startMinute = 222'660, minutesPerWeek = 10'080;
     return entries[(TimeGetMinutes() - startMinute) / minutesPerWeek % entries.size()];

@@ -29,8 +29,8 @@ void HostVideoMemorySet(u32 bytes) {
     s_videoMemory = bytes;
 }
 
-// Returns the size of the image that the client draws by default: the desktop's, or a smaller one with the same
-// proportions if text would be too small or the processor too slow.
+// Returns the size at which the client draws by default: the desktop's, or a smaller one with the same proportions if
+// text would be too small, or if the processor has to do the drawing and is too slow for the full size.
 AdapterSize AdapterDefaultSize(AdapterSize desktop, f64 desktopScale, bool isSoftware) {
     constexpr u32 minHalvedHeight = 2160;            // with that many rows, even large text would be hard to read
     constexpr f64 softwarePixels = 1280 * 720;       // an ordinary processor draws these 60 times per second
@@ -90,15 +90,16 @@ static void PrepareForSoftware() {
     mallopt(M_TRIM_THRESHOLD, 1 << 30);
     mallopt(M_TOP_PAD, 64 << 20);
     mallopt(M_MMAP_THRESHOLD, 32 << 20);
-    // With the software driver, textures take up the program's own memory, and several times as much because they are
-    // decompressed. Report only 256 MB, so that the engine uses less, unless a test has set another size.
+    // The software driver keeps textures in the program's own memory, where they need several times as much space
+    // because they are decompressed. Report only 256 MB of video memory, so that the engine loads less into it. If a
+    // test has already set a size, keep that.
     u32 expected = DEFAULT_VIDEO_MEMORY;
     s_videoMemory.compare_exchange_strong(expected, 256u << 20);
 }
 
-// The driver maps its shader cache into memory. This file has holes, and if the disk is full, a write to one of them
-// crashes the program. So allocate the whole file now. If there isn't enough space, disable the cache for all further
-// contexts.
+// The driver's shader cache is a sparse file that is mapped into memory. If the disk is full, writing to one of the
+// file's holes crashes the program. So allocate the whole file now. If there isn't enough space, disable the cache for
+// all further contexts.
 static void AllocateDriverCache() {
     std::ifstream maps("/proc/self/maps");
     for (std::string line; std::getline(maps, line);) {
@@ -143,7 +144,7 @@ static f32 ReadMaxAnisotropy(bool isSoftware) {
     return std::min(maxAnisotropy, 16.0f);
 }
 
-// Finds out what the driver of the current context can do, and what is fast enough with it.
+// Finds out which features the current context's driver supports, and which of them are fast enough to use.
 static void ReadDriver(Adapter& adapter) {
     adapter.name = reinterpret_cast<const char*>(gl.GetString(GL_RENDERER));
     // Ignore case: in a virtual machine, the name can contain the name of the host's driver in capitals.

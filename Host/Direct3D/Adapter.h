@@ -19,6 +19,6 @@ struct Adapter {
 };
 const Adapter& AdapterGet();                 // can be called from any thread
 
-// Returns the desktop's size, which gives the sharpest image, or a smaller size with the same proportions if text would
-// be too small or the processor too slow.
+// Returns the desktop's size, which gives the sharpest image. Returns a smaller size with the same proportions if text
+// would be too small, or if the processor has to do the drawing (`isSoftware`) and would be too slow.
 AdapterSize AdapterDefaultSize(AdapterSize desktop, f64 desktopScale, bool isSoftware);

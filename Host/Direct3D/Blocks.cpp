@@ -25,8 +25,9 @@ Color Mix(const Color& a, const Color& b, u32 partsOfA, u32 partCount) {
     return {mix(a.red, b.red), mix(a.green, b.green), mix(a.blue, b.blue)};
 }
 
-// Reads the 16 colours of a block. In DXT1, if the first stored colour isn't greater than the second, the block has
-// only one mixture of the two, and its fourth colour is a transparent black.
+// Reads the colours of a block's 16 texels. Each texel selects one of four colours: the two that are stored, and two
+// mixtures of them. In DXT1, if the first stored colour isn't greater than the second, there is only one mixture, and
+// the fourth colour is transparent black.
 void ReadColors(const u8* block, bool canBeTransparent, u32 (&texels)[16]) {
     u16 storedColors[2];
     u32 bits;

@@ -125,7 +125,7 @@ HRESULT Core::Open(const PresentSetup& setup) {
         SDL_ClearError();
     m_waitsForRefresh = waitsForScreen && isRefused;
     const HRESULT result = CreateBackBuffer();
-    // Even without a back buffer, the program can still set states, and then reset the device again.
+    // Set the defaults even without a back buffer: the program can set states before it resets the device again.
     SetDefaults();
     return result;
 }
@@ -658,12 +658,12 @@ void Core::ApplyProgram() {
         else
             m_vertexProgram = m_programs.GetFixedVertexProgram(BuildFixedVertexKey());
     }
-    // The fragment program has constants in place of the values that the vertex program doesn't write, so it also
-    // depends on these outputs.
+    // In place of values that the vertex program doesn't write, the fragment program has constants. So it may also have
+    // to be replaced when the vertex program's outputs change.
     if (m_dirty & DirtyFragment || previousOutputs != m_vertexProgram->outputs) {
         const FragmentKey key = BuildFragmentKey();
-        // A stage whose texture is missing and all later stages have no effect. The program reads the number of active
-        // stages from a shader constant, so the same one can be used before and after a texture is loaded.
+        // If a stage's texture is missing, that stage and all later ones have no effect. The number of active stages is
+        // a shader constant, so the same program can be used before and after the texture is loaded.
         if (!m_pixelShader)
             m_pixelSystem.Set(PixelSystemStages, f32(CountActiveStages(key.stages, m_textureMask)), 0, 0, 0);
         FragmentProgram* previousProgram = m_fragmentProgram;

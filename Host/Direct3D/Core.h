@@ -222,8 +222,8 @@ public:
     GLuint Name() const { return m_name; }   // 0 for levels of a texture
 
 private:
-    // Render targets are textures if possible, because presenting may have to scale them. All other surfaces are
-    // renderbuffers.
+    // Render targets are textures if possible, because Present scales the back buffer by drawing it as a texture. All
+    // other surfaces are renderbuffers.
     bool   IsStoredAsTexture() const { return IsTarget() && !m_desc.MultiSampleType && m_desc.Format != D3DFMT_R32F; }
 
     Core&  m_core;
@@ -290,7 +290,7 @@ public:
     Buffer buffer;
 };
 
-// A value of each vertex, such as its normal.
+// One of the values that make up a vertex, such as its normal.
 struct VertexElement {
     u8  location;                            // see VertexLocation
     u8  type;                                // D3DDECLTYPE_...

@@ -4,7 +4,7 @@
 // Direct3D 9, implemented with OpenGL 3.3. It has only the functions that the renderer calls, with their official
 // names, arguments and values. Direct3DCreate9 and the functions of IDirect3D9 can be called from any thread.
 // Everything else must be called on the thread that created the device. A call fails only if its arguments are invalid,
-// if a comment says so, or if a test wants it to fail (HostD3dFail).
+// for a reason that is given in its comment, or because a test has requested it (HostD3dFail).
 
 using D3DSURFACE_DESC = D3DSURFACE_DESC9;
 using IDirect3DSurface9 = IDirect3DSurface;

@@ -3,8 +3,8 @@
 
 // Direct3D on top of OpenGL 3.3. Direct3D9.h and Direct3D8.h declare the functions that the client calls. Both use the
 // same device (Core.h). Shaders and texture stages are translated to OpenGL programs (Programs.h), which are stored on
-// disk for the next run (ProgramStore.h). Adapter.h describes what the machine supports. This header has everything
-// that Direct3D itself doesn't offer.
+// disk for the next run (ProgramStore.h). Adapter.h describes what the machine supports. This header declares what the
+// client needs in addition to Direct3D itself.
 
 // For the window layer.
 void HostD3dWindowAttributes();                      // called before creating a window that a device will draw to
@@ -23,7 +23,7 @@ struct AdapterSize {
 AdapterSize HostD3dDefaultSize(HostWindow* windowOrNull);
 
 // Returns true if the game should be drawn at half the monitor's resolution. This is the case if the desktop scales
-// programs to at least twice their size, and half of the monitor's rows are enough.
+// programs to at least twice their size, and half of the monitor's rows are enough for the user interface.
 constexpr bool HostD3dUsesHalfResolution(f64 desktopScale, s32 monitorRows) {
     constexpr s32 minRows = 600;
     return desktopScale >= 2 && monitorRows >= 2 * minRows;
@@ -32,7 +32,8 @@ constexpr bool HostD3dUsesHalfResolution(f64 desktopScale, s32 monitorRows) {
 u32  HostVideoMemoryBytes();
 void HostVideoMemorySet(u32 bytes);                  // for tests
 
-// For tests. If enabled, new textures stay compressed, as on graphics cards. Returns the previous setting.
+// For tests. If enabled, new textures stay compressed even with the software driver, as they do on a graphics card.
+// Returns the previous setting.
 bool HostD3dSetTextureCompression(bool isEnabled);
 
 // Returns the length of a shader up to its end token, in 32-bit words. Returns 0 if `words` words don't contain an end

@@ -152,7 +152,7 @@ private:
     }
 
     // Writes texbem, which shifts the coordinate by the source's x and y, and texbeml, which also multiplies the result
-    // by a luminance that depends on the source's blue. With the source t0 and the stage 1, texbem becomes:
+    // by a luminance that depends on the source's blue. For stage 1 and source t0, texbem becomes:
     //   t1 = texture(S1, T1.xy + vec2(dot(ps[5].xz, t0.xy), dot(ps[5].yw, t0.xy)))
     void WriteBumpMapping(const ShaderInstruction& instruction) {
         const u32 stage = instruction.destination.number;
@@ -167,9 +167,10 @@ private:
         Assign(instruction, value);
     }
 
-    // Writes texm3x3spec or texm3x3vspec, which read a cube texture in the direction of a reflection. The matrix
-    // calculates the normal, and the vector towards the camera comes from a constant or from the coordinates' fourth
-    // components. With the stage 3 and the source t0, the result is:
+    // Writes texm3x3spec or texm3x3vspec, which read a cube texture in the direction of a reflection. Both complete a
+    // multiplication by a 3 x 3 matrix, which results in the normal. The vector towards the camera comes from a
+    // constant (texm3x3spec) or from the coordinates' fourth components (texm3x3vspec). For stage 3 and source t0,
+    // texm3x3vspec becomes:
     //   vec3 normal2 = vec3(row0, row1, dot(T3.xyz, t0.rgb));
     //   vec3 camera2 = vec3(T1.w, T2.w, T3.w);
     //   t3 = texture(S3, 2.0 * dot(normal2, camera2) / dot(normal2, normal2) * normal2 - camera2)

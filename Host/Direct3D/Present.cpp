@@ -12,8 +12,8 @@ void HostD3dWindowAttributes() {
     SDL_GL_SetAttribute(SDL_GL_CONTEXT_MINOR_VERSION, 3);
     SDL_GL_SetAttribute(SDL_GL_CONTEXT_PROFILE_MASK, SDL_GL_CONTEXT_PROFILE_CORE);
     SDL_GL_SetAttribute(SDL_GL_DOUBLEBUFFER, 1);
-    // The window needs no depth buffer, because the device draws to its own surfaces. So the same context works with
-    // every window.
+    // The device draws to its own surfaces, so windows need no depth buffer. Without one, they all have the same pixel
+    // format, and the same context works with each of them.
     SDL_GL_SetAttribute(SDL_GL_DEPTH_SIZE, 0);
     SDL_GL_SetAttribute(SDL_GL_STENCIL_SIZE, 0);
     SDL_GL_SetAttribute(SDL_GL_ALPHA_SIZE, 0);
@@ -157,9 +157,8 @@ void Core::Present() {
         WaitForRefresh();
 }
 
-// Creates the pipeline that draws the back buffer to the window. Its programs are simple and the texture coordinate has
-// four components, because only then does the software driver use its fast scaling, which takes a third of a blit's
-// time.
+// Creates the pipeline that draws the back buffer to the window. Keep its programs simple, and the texture coordinate
+// at four components: only then does the software driver use its fast scaling, which is three times as fast as a blit.
 //
 // The three corners form a triangle that is twice as wide and high as the viewport, and so covers it completely.
 GLuint Core::CreatePresentPipeline(bool usesRamp) {

@@ -34,7 +34,7 @@ ProgramStore::Key ProgramStore::MakeKey(GLenum shaderType, const std::string& te
 
 namespace {
 
-// The opened file, which stays locked until it is closed.
+// A file that is locked when it is opened, and stays locked until it is closed.
 struct LockedFile : HostFd {
     LockedFile(const std::string& path, int flags) : HostFd(open(path.c_str(), flags | O_CLOEXEC, 0600)) {
         while (number >= 0 && flock(number, LOCK_EX) != 0 && errno == EINTR) {
@@ -46,7 +46,7 @@ bool WriteAll(int file, const std::vector<u8>& data) {
     return write(file, data.data(), data.size()) == ssize_t(data.size());
 }
 
-// Reads a file that isn't larger than MAX_FILE_SIZE.
+// Reads the whole file. Returns false if that fails, or if the file is larger than MAX_FILE_SIZE.
 bool ReadAll(int file, std::vector<u8>& data) {
     struct stat info;
     if (fstat(file, &info) != 0 || u64(info.st_size) > MAX_FILE_SIZE)

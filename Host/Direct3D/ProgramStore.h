@@ -5,7 +5,7 @@
 #include <unordered_map>
 #include <vector>
 
-// Stores compiled programs on disk, so that only the first start of the game has to compile them.
+// Stores compiled programs on disk, so that the game only has to compile them the first time it needs them.
 class ProgramStore {
 public:
     // Two different hashes of the program's type and text.

@@ -99,8 +99,8 @@ VertexProgram* Programs::CreateVertexProgram(const VertexText& text) {
 }
 
 static std::vector<DWORD> CopyCode(const DWORD* code) {
-    // Code that may lack its end token has already been checked by the callers (HostD3dShaderWords), so the limit is
-    // never reached.
+    // This limit is never reached: if the end token might be missing, the caller has already checked the code with
+    // HostD3dShaderWords.
     constexpr u32 maxWords = 1 << 24;
     u32 words = code ? HostD3dShaderWords(code, maxWords) : 0;
     return {code, code + words};
@@ -122,8 +122,8 @@ std::shared_ptr<CompiledVertexShader> Programs::CompileVertexShader(const DWORD*
     return m_vertexShaders[std::move(words)] = compiled;
 }
 
-// Returns the texture units that probably read cube textures. Version 2.0 declares them. Before that, 3 x 3 matrices
-// are used for reflections, which need cube textures.
+// Returns the texture units that probably read cube textures. Shaders of version 2.0 declare them. Older shaders
+// normally use a 3 x 3 matrix for reflections, which need a cube texture.
 static u8 GuessCubeUnits(const ShaderCode& code) {
     u32 cubeUnits = code.cubeSamplers;
     for (const ShaderInstruction& instruction : code.instructions) {

@@ -152,7 +152,7 @@ enum : u32 {
 // The source of a stage's texture coordinates. Values from 0 to 7 select one of the vertex's coordinate sets.
 enum FixedVertexSource : u8 { FixedVertexNormal = 8, FixedVertexPosition, FixedVertexReflection };
 
-// Everything that a program for vertices without a shader depends on.
+// Everything that determines the vertex program that is generated when there is no vertex shader.
 struct FixedVertexKey {
     struct Stage {
         u8 source = 0;    // FixedVertexSource

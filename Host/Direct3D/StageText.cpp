@@ -59,7 +59,7 @@ std::string ArgumentText(u32 argument) {
     return argument & D3DTA_COMPLEMENT ? "(1.0 - " + name + ")" : name;
 }
 
-// Replaces an operation that isn't supported with one that returns the first argument. Logs each of them once.
+// Replaces an unsupported operation with one that returns the first argument. Logs each unsupported operation once.
 u32 ReplaceUnsupported(u32 op) {
     const bool isSupported = op == D3DTOP_DISABLE || FindOperation(op).op == op;
     if (isSupported)
@@ -92,8 +92,8 @@ u32 CountActiveStages(const u32 (&stages)[8], u32 textureMask) {
     return count;
 }
 
-// For CountActiveStages: assumes that all stages have a texture. Programs are generated like this, because textures can
-// be set or removed at any time.
+// The texture mask for CountActiveStages when a program is generated. Textures can be set or removed at any time, so
+// the program has to include every stage that could run.
 static constexpr u32 ALL_TEXTURES = ~0u;
 
 FragmentInputs GetStageInputs(const u32 (&stages)[8]) {

@@ -110,7 +110,7 @@ static std::vector<u32> Decompress(const FormatInfo& format, const u8* blocks, u
     return texels;
 }
 
-// Returns the format in which OpenGL stores the texture, unless it is compressed.
+// Returns the format in which OpenGL stores the texture.
 GLenum Texture::InternalFormat() const {
     const GLenum format = m_shape.format->glInternalFormat;
     const bool hasFourBytes = m_isDecompressed || format == GL_RGBA8;

@@ -33,8 +33,8 @@ CiEncoding ToEncoding(char letter) {
     return CiEncoding(letters.find(letter));
 }
 
-// Converts a row to the list that CiCommandGet returns. The arguments at positions 0 to 2 are the same for all
-// commands, and those of the row follow. For example, {12, "16h 17b"} becomes:
+// Converts a row to the list that CiCommandGet returns. TIMED_COMMANDS all have the same arguments at positions 0 to 2,
+// and those of the row follow. For example, {12, "16h 17b"} becomes:
 //   position   slot   encoding
 //   0          0      Byte
 //   CiPositionOptional            only a marker
@@ -43,7 +43,7 @@ CiEncoding ToEncoding(char letter) {
 //   3          16     Half
 //   4          17     Byte
 //   CiPositionEnd                 only a marker
-// PLAIN_COMMANDS don't have the marker for optional arguments, nor the arguments at the positions 1 and 2.
+// PLAIN_COMMANDS only have the argument at position 0 and those of the row, without a marker for optional arguments.
 Arguments ParseRow(const Row& row, bool isTimed) {
     Arguments arguments;
     u32 count = 0;

@@ -79,8 +79,8 @@ std::string AddressToText(const HostAddress& address, ExeAddrForm form) {
     return StrToUtf8(text);
 }
 
-// Appends what a program writes to the pipe. An incomplete line stays in the buffer, so that the lines of the program's
-// two streams don't mix.
+// Reads a program's output from the pipe and appends it to the report. Only whole lines are appended, so that lines
+// from the program's two output streams don't get mixed up.
 void ReadLines(HostPipe* pipe, std::string& report, std::mutex& lock) {
     char buffer[8192];
     size_t keptSize = 0;
@@ -114,7 +114,7 @@ std::vector<HostAddress> LookUp(const std::u16string& host, u16 port, std::strin
     ExeAddrLookup(id, onLookup, host.c_str(), port, &answer);
     // The id is 0 if the callback has already been called.
     if (id && !WaitOrCancel(answer.done.Get(), cancel, TIMEOUT_MS)) {
-        // The callback is still called, and writes to `answer`. So wait for it before returning.
+        // The callback is called even if the lookup is cancelled, and writes to `answer`. So wait for it.
         ExeAddrCancelLookup(onLookup, id);
         Wait(answer.done.Get(), HostForever);
     }
@@ -132,7 +132,8 @@ public:
     }
     Probe(const Probe&) = delete;
 
-    // Waits until the connection has ended, or cancels it. Must be called before the results are read.
+    // Waits until the connection has ended. Closes it if that takes longer than `ms` or the player cancels the tests.
+    // Must be called before the results are read.
     void Finish(HostWaitable* cancel, u32 ms) {
         if (!m_id || WaitOrCancel(m_done.Get(), cancel, ms))
             return;

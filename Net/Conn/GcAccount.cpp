@@ -22,8 +22,8 @@ static constexpr u64 GcWithPvp(u64 campaigns) {
     return campaigns | campaigns << campaignCount;
 }
 
-// Adds what accounts with prepaid time include although it isn't in their masks: campaigns 1 and 3 if the account is
-// billed by time, otherwise all campaigns and the expansion.
+// Accounts with prepaid time can use more content than their masks contain. Adds this content: campaigns 1 and 3 if the
+// account is billed by time, otherwise all campaigns and the expansion.
 static GcAccountState::Masks GcApplyAccessGrants(GcAccountState::Masks masks, u32 kind) {
     constexpr u64 hasPrepaidTime = u64(1) << 62;
     constexpr u32 billedByTime = 10, billedByTime2 = 12;

@@ -18,8 +18,9 @@ u64  GcGetContentMask(u32 effective);                   // 0: as the server sent
 u64  GcGetFeatureMask(u32 effective);
 u32  GcGetAccountCount(u16 productId);
 
-// Bits of the content mask, and of the feature mask. PvP versions only allow fighting other players.
+// Bits of the content mask. With the PvP version of a campaign, players can only fight other players.
 enum : u64 { GcCampaign1 = 0x1, GcCampaign2 = 0x2, GcCampaign3 = 0x4, GcAllCampaigns = 0x7, GcCampaign1ForPvp = 0x8 };
+// Bits of the feature mask.
 enum : u64 {
     GcCampaign1Extras = 0x3F80, GcExpansion = 0x20000, GcExpansionForPvp = 1ull << 32, GcMissions = 1ull << 33,
 };
@@ -53,7 +54,7 @@ struct GcMessage {
 bool GcFindMessage(const u8 (&key)[16], GcMessage* message);
 const std::vector<GcMessage>& GcGetMessages();
 
-// The client's id and the address of the last auth server are stored in the archive.
+// The client's id and the address of the last auth server are stored in the content archive.
 const u8 (&GcGetClientId())[16];
 const HostAddress& GcGetRememberedAuthAddress();        // zeros if there is none
 void GcRememberAuthAddress(const HostAddress& address);

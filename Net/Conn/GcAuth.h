@@ -10,7 +10,7 @@ bool AuthSrvDispatch(const GcLinkEvent& event, void*& connection);
 
 MsgConn* GcGetAuthConnection();                         // null if there is none
 void GcAuthClearConnection();                           // requests wait for a new connection from now on
-// Looks up all auth servers again before the next request, and doesn't prefer the last one any more.
+// Makes the next request look up all auth servers again, without preferring the one that was used last.
 void GcAuthExpireAddresses();
 u32  GcGetAuthNonce();                                  // the server's random number for password proofs
 

@@ -25,7 +25,7 @@ bool GcConnSelectServer(u32 selection, const HostAddress& preferred);
 // `header` is sent before anything else.
 void GcConnConnectTo(GcServer server, const HostAddress& address, const void* header, u32 size);
 void GcConnCloseKind(GcServer server);
-void GcConnExpireAddresses();                           // looks up the auth servers again before the next request
+void GcConnExpireAddresses();                           // the next request looks up the auth servers again
 s32  GcConnGetStatus();                                 // -1: connecting, otherwise the error
 
 // The beginning of the header that both servers expect.
@@ -37,7 +37,8 @@ struct GcHeaderStart {
     u32 one = 1;
 };
 
-// An event of a link: either just ConnectFailed, or Connected and finally Closed and Freed.
+// An event of a link. A link that can't connect only has the event ConnectFailed. Any other link begins with Connected
+// and ends with Closed and then Freed.
 struct GcLinkEvent {
     enum Code { ConnectFailed, Connected, Data, Closed, Freed } code;
     u32 linkId = 0;

@@ -103,8 +103,8 @@ struct GcContentResult {
 };
 struct GcDistrictCountsResult { u32 result, kind, map, key, total, counts[11]; };
 struct GcEnterMapResult {
-    // The request has the kind of district (a), map (b), district (c) and language (d). An answer replaces `a` and `b`
-    // and adds `e`, for GcConnectGameServer.
+    // In a request, `a` is the kind of district, `b` the map, `c` the district and `d` the language. The answer
+    // replaces `a` and `b` and adds `e`. GcConnectGameServer needs all five.
     u32 result, a, b, c, region, d;
     u8  gameToken[16], value[16];
     HostAddress address;

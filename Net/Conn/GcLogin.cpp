@@ -91,8 +91,8 @@ private:
         const auto& available = characters.empty() ? g_account.characters : characters;
         if (!*g_account.characterName && !available.empty())
             StrCopyW(g_account.characterName, available[0].name, GcNameSize);
-        // Keep the online status that the player has set, also after a repeated login. This is left out if the command
-        // line has named a character (ParamCharacter).
+        // After every login, tell the server the online status that the player has chosen, unless the command line has
+        // named a character (ParamCharacter).
         if (ticket.hasNoCharacter)
             GcSetOnlineStatus(g_account.onlineStatus);
     }

@@ -21,7 +21,7 @@ private:
     }
 };
 
-// OnGameServer and OnDistrictCounts accept an answer even if the request isn't waiting for one.
+// Unlike other handlers, OnGameServer and OnDistrictCounts accept an answer even if the request isn't waiting for one.
 void OnGameServer(u32 serial, u32 a, u32 b, const HostAddress& address, u32 e) {
     if (auto* request = dynamic_cast<EnterMapRequest*>(GcFindRequest(serial))) {
         request->record.a = a;

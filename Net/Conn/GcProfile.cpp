@@ -43,7 +43,8 @@ bool IsAddressConfirmed() {
     return g_account.accountNameState != notConfirmed && g_account.accountNameState != notConfirmed2;
 }
 
-// If the old address was never confirmed, the new one replaces it immediately, otherwise once it is confirmed.
+// Changes the account's address. The new address only replaces the old one when the player has confirmed it. But if the
+// old address was never confirmed either, it is replaced immediately.
 class AccountNameRequest final : public GcQuestion<GcAccountNameResult> {
 public:
     using GcQuestion::GcQuestion;

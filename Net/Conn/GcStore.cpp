@@ -62,7 +62,8 @@ void OnTotal(u32 serial, u32 number, u32 order, u32 currency, u32 amount0, u32 a
     std::ranges::copy(amounts, total.amounts);
 }
 
-// Stores the payment methods that the server accepts, with a value for each (-1 if it has none).
+// Stores the payment methods that the server accepts. The value of a method is the last digits of the card that the
+// player used last time, or -1.
 bool OnPaymentMethods(u32 serial, std::span<const u32> values, std::span<const u32> methods) {
     if (values.size() != methods.size())
         return false;

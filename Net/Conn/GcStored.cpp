@@ -58,7 +58,8 @@ void Store(u32 fileId, u8 stream, const void* data, u32 size) {
         FileWrite(file.get(), data, size);
 }
 
-// Returns the stored id. If the archive has been moved to another computer, creates a new one, but at most twice.
+// Returns the stored id. If the archive has been moved to another computer, creates a new id, but only the first two
+// times.
 ClientId LoadOrCreateClientId() {
     constexpr u32 maxCreations = 3;                 // the first id and two new ones
     char16_t computerName[256];

@@ -281,7 +281,8 @@ private:
         return Invalid;
     }
 
-    // Returns true if this many more bytes have been received, and remembers how many that makes from the start.
+    // Returns true if `size` more bytes have been received. Also stores how many bytes of the message must be
+    // available for this (see NeededSize).
     bool IsAvailable(u32 size) {
         m_neededSize = UsedSize() + size;
         return u32(m_end - m_position) >= size;

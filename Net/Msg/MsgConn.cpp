@@ -214,8 +214,8 @@ void MsgConn::FlushOutput(u32 size) {
         MsgPerfAdd(MsgPerfSent, size + MsgPerfOverhead);
 }
 
-// Callers can add MsgOmitClientFlag to the size or count of a message, so that its code is sent without the client's
-// flag. Returns the size or count without that.
+// Callers can add MsgOmitClientFlag to a message's size or count, so that its code is sent without the client's flag.
+// Returns the size or count without MsgOmitClientFlag.
 static u32 TakeOmitFlag(MsgConn& connection, u32 sizeAndFlag) {
     if (sizeAndFlag & MsgOmitClientFlag)
         connection.setsClientFlag = false;

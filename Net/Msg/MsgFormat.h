@@ -10,7 +10,7 @@
 // memory, it is a record of u32 values with the code first. Every field begins at a new u32.
 
 // The type of a field, in bits 0 to 3 of its field code. Bits 4 to 7 are log2 of the element size, and the higher bits
-// are the maximum.
+// are the maximum number of bytes, elements or rows.
 enum class MsgType : u32 {
     Word = 0,           // 4 bytes
     OneWord = 1,        // same as Word
@@ -40,6 +40,7 @@ struct MsgFormat {
     std::span<const u32> Fields() const { return {words + 1, count - 1}; }
 };
 
-// Returns the size of the message's record in bytes. This includes one row more than the maximum, which stays unused.
-// No text, blob or list can be larger than `maxFieldSize` bytes. Ends the program if the description is invalid.
+// Returns the size of the message's record in bytes. If the message has rows, this includes an unused row after the
+// maximum number of rows. No text, blob or list can be larger than `maxFieldSize` bytes. Ends the program if the
+// description is invalid.
 u32 MsgFormatRecordSize(const MsgFormat& format, u32 maxFieldSize);

@@ -362,8 +362,8 @@ private:
         return index;
     }
 
-    // Returns the position of a slot after the current scrolling. Slot 0 is that of the first card on the path, and
-    // each of the following cards has the next one.
+    // Returns the position of a slot after the current scrolling. The first card on the path is in slot 0, the next one
+    // in slot 1, and so on.
     f32 GetSlotPosition(f32 slot) const {
         return GetPositionAfterScroll(FindFirstCardAfterScroll()) + slot / f32(m_layout.slots - 1);
     }
@@ -433,7 +433,7 @@ private:
 
     // The cards
 
-    // Turns a card into view. The cards begin one after another. Returns true when this one begins.
+    // Turns a card into view. The cards start to turn one after another. Returns true when this one starts.
     bool Reveal(u32 index, f32 seconds) {
         constexpr f32 lastStartTime = 0.5f;
         Card& card = m_cards[index];
@@ -494,7 +494,7 @@ private:
         // The columns are the directions of the card's x, y and z axes in the scene, and its position.
         GrTransMultiply(GR_TRANS_WORLD, {tangent.x, 0, -tangent.z, position.x}, {0, 1, 0, position.y},
                         {tangent.z, 0, tangent.x, position.z});
-        // A hidden card is seen from its edge. It turns towards the camera while it is revealed.
+        // A hidden card is edge-on to the camera. It turns towards the camera while it is revealed.
         GrTransRotate(GR_TRANS_WORLD, {1, 0, 0}, (card.reveal.current - 1) * PI / 2);
         GrTransScale(GR_TRANS_WORLD, card.scale.current);
         GrModelSetTransform(card.face.get(), 0);

@@ -22,8 +22,8 @@ constexpr u32 TEXT_ANY = 68155, TEXT_NUMBERED = 68157, TEXT_AREA_AND_NUMBER = 68
 constexpr u32 MAX_DISTRICTS = 0xFFF;
 constexpr f32 LIST_WIDTH = 150;
 
-// Players don't choose a region directly, but a part of the world, which is called its area, and a language. The lists
-// show the regions in this order.
+// Players don't choose a region directly. They choose a part of the world, which is called an area here, and a
+// language. The lists show the regions in this order.
 struct Region {
     s32 id;
     u32 area, areaText;

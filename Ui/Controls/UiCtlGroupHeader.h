@@ -1,7 +1,7 @@
 #pragma once
 #include "Engine/Frame/Frame.h"
 
-// The title of a group in a list, with an arrow that expands and collapses it. Create parameter: the coded title.
+// The title of a group in a list, with an arrow that expands and collapses it. Create parameter: a coded string.
 intptr_t UiCtlGroupHeaderProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
 enum : u32 {                                      // style

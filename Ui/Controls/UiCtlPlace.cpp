@@ -49,7 +49,7 @@ public:
             return;
         const bool isOnlyMoved = m_draggedPart == FRAME_HIT_CAPTION;
         const FrameSize size = isOnlyMoved ? FrameGetGeometry(GetTarget()).size : GetUsableSize(dragged);
-        // If the target is smaller than the dragged size, the opposite edges stay where they are.
+        // If the target is smaller than the dragged size, the edges opposite the dragged ones stay where they are.
         f32 left = dragged.x;
         if (IsLeftEdge(m_draggedPart))
             left = dragged.x + dragged.width - size.width;

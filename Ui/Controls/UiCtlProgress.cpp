@@ -206,7 +206,7 @@ protected:
         return std::min(middle + captionSpace / 2, bar.right - arrowsWidth);
     }
 
-    // Called after a build, and when the opacity of the frame or a window around it has changed.
+    // Called after parts of the bar are drawn, and when the opacity of the frame or a window around it has changed.
     intptr_t UpdateOpacity(FrameArg = {}, FrameArg = {}) {
         m_alpha = FrameApplyAlpha(frame);
         UpdateAnimatedModels();

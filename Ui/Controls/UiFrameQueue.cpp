@@ -122,7 +122,7 @@ void RemoveFromQueue(HFrame child, Removal removal) {
 }
 
 // Creates a hidden child at the end of the queue. It is shown at once if no queue is showing a child. If this queue is
-// showing one, that one is notified that a child follows. Returns 0 if the new child no longer exists.
+// showing one, notifies it that another child is waiting. Returns 0 if the new child no longer exists.
 HFrame CreateChild(HFrame queue, UiContainerChild record) {
     record.style |= FRAME_STYLE_HIDDEN;
     const HFrame child = HFrame(FrameSendMessage(queue, UI_CONTAINER_ADD, &record));

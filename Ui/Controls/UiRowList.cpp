@@ -60,7 +60,7 @@ bool IsBelow(HFrame row, HFrame otherRow) { return FrameGetUserData(row).U32() >
 
 }  // namespace
 
-// Updates the list to these rows. Rows that exist already keep their state.
+// Makes the list consist of exactly these rows. Rows that exist already keep their state.
 void UiListSetRows(HFrame list, std::span<const UiRow> rows) {
     // Find the rows that exist already, and remove those that are no longer needed.
     std::multimap<u32, HFrame> unusedFrames;

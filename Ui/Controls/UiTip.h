@@ -26,7 +26,7 @@ struct UiTipSource {
     UiTipObjectFactory factory;
     u32 id = 0, second = 0;                                       // defined by the window
 };
-// The factory of a class whose constructor takes the source.
+// Creates a `T` from the source. Use UiTipMake<T> as the factory in a UiTipSource.
 template <typename T>
 std::unique_ptr<UiTipObject> UiTipMake(const UiTipSource& source) { return std::make_unique<T>(source); }
 

@@ -16,8 +16,8 @@ Vec3 RandomOffset(f32 amplitude) {
     return Vec3{RandomFloat() - 0.5f, RandomFloat() - 0.5f, RandomFloat() - 0.5f} * amplitude;
 }
 
-// Shakes the camera, either randomly in each frame or, with a period, along a smooth curve. The curve reaches a new
-// random point after each period.
+// Shakes the camera. If `period` is 0, the offset is random in each frame. Otherwise, the offset follows a smooth curve
+// that reaches a new random point after each period.
 struct Shake {
     f32 remainingSeconds = 0, amplitude = 0, period = 0;
     f32 phase = 0;

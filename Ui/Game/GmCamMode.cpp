@@ -97,7 +97,7 @@ public:
     }
 
 protected:
-    // Ends first person after a few wheel clicks in a row, so that a single accidental click has no effect.
+    // Leaves the first-person view after a few wheel clicks in a row, so that a single accidental click has no effect.
     void UpdateFirstPerson(f32 seconds) {
         if (m_shared.isFirstPerson && m_shared.zoomOutClicks > 2) {
             m_shared.zoomOutClicks = 0;
@@ -577,8 +577,8 @@ private:
         m_rig.Update(seconds, CCamRig::NORMAL_RATE, subject, facing, m_shared.fieldOfView);
     }
 
-    // Returns the opponent in a fight with cannons: a resident in the group of non-combatants or, if there is none, an
-    // enemy. Returns 0 if there is no opponent.
+    // Returns the opponent in a fight with cannons, or 0 if there is none. The opponent doesn't have to be an enemy:
+    // residents in the group of non-combatants take priority.
     static u32 FindOpponent() {
         constexpr u32 nonCombatants = 0x6E6F6E63;       // 'nonc'
         std::vector<u32> agents;

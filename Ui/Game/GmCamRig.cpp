@@ -179,7 +179,7 @@ Vec3 CamTerrainPushOut(const Vec3& centre, f32 radius) {
     f32 z = centre.z;
     for (s32 row = rows.first; row < rows.end; ++row) {
         for (s32 column = columns.first; column < columns.end; ++column) {
-            // Each cell consists of two triangles. The highest position, which has the lowest z, is above all of them.
+            // Lower the sphere onto both triangles of the cell, and keep the highest result, which has the lowest z.
             const Vec3 a = GetTerrainCorner(map, column, row), b = GetTerrainCorner(map, column + 1, row);
             const Vec3 c = GetTerrainCorner(map, column, row + 1), d = GetTerrainCorner(map, column + 1, row + 1);
             z = std::min({z, DropOnTriangle(position, radius, a, b, c), DropOnTriangle(position, radius, c, b, d)});
@@ -346,7 +346,7 @@ CCamRig::View CCamRig::FindView(const Vec3& subject) {
 }
 
 void CCamRig::Update(f32 seconds, f32 rate, const Vec3& subject, Vec2 facing, f32 wantedFieldOfView) {
-    // The first update begins with the subject's direction.
+    // In the first update, the camera looks in the direction that the subject faces.
     yawGoal = yawGoal.value_or(CamYaw(facing));
     m_savedYaw = m_savedYaw.value_or(*yawGoal);
     // The special rate of a mode applies immediately. The normal rate is restored gradually.

@@ -35,7 +35,8 @@ struct CCamRig {
 
     void Reset(f32 usualFieldOfView);           // keeps pitch, distance, limits and flags
     void Update(f32 seconds, f32 rate, const Vec3& subject, Vec2 facing, f32 wantedFieldOfView);
-    // Places the camera directly. If `blends` is set, it moves there from its current position.
+    // Places the camera at `newEye`, independently of the angles and the distance. If `blends` is set, it moves there
+    // smoothly. Otherwise, it jumps.
     void SetDirect(f32 seconds, const Vec3& newEye, const Vec3& newTarget, f32 newFieldOfView, bool blends);
 
     void SetYaw(f32 angle, bool isImmediate = false);

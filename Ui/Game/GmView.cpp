@@ -386,7 +386,7 @@ void GmViewSetHidden(u32 child, GmHideReason reason, bool hide) {
 }
 
 void GmViewHideGroup(GmHideReason reason, bool hide) {
-    // A cinematic also hides the book and the world map, which are at the ends of the range.
+    // Only a cinematic hides the book and the world map, which are the first and the last child in the range.
     const bool isCinematic = reason == GM_HIDE_CINEMATIC;
     const u32 first = isCinematic ? GM_CHILD_BOOK : GM_CHILD_BUNDLE, end = GM_CHILD_WORLD_MAP + isCinematic;
     for (u32 child = first; child < end; ++child)

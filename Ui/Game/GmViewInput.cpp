@@ -127,7 +127,7 @@ void OnWorldClick(const FrameMouseMsg& mouse) {
 void OnButtonDown(const FrameMouseMsg& mouse) {
     if (IsWorldCovered())
         return;
-    // Do this before the click is handled: it resumes the movement with the keys, which a click on an enemy suspends.
+    // Do this before handling the click: it resumes keyboard movement, which a click on an enemy then suspends again.
     GmWalkButtons(mouse.held, true);
     const bool hasPosition = std::isfinite(mouse.x + mouse.y);      // false while the view has no size
     const bool isOnlyLeft = mouse.held == LEFT;

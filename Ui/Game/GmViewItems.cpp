@@ -110,7 +110,7 @@ void OnMoveRequested(const ItemMoveRequest& move) {
     const bool displacedNeedsConfirmation = isDisplacedProtected && IsStorage(ItCliGetItemBagIndex(move.item));
     if (!needsConfirmation && !displacedNeedsConfirmation)
         return Move(move);
-    // In both cases, the question shows the item that the player is moving.
+    // Even if only the displaced item is protected, the question shows the item that the player is moving.
     const u32 child = move.splits ? GM_CHILD_CONFIRM_SPLIT : GM_CHILD_CONFIRM_MOVE;
     const HFrame question = AskAboutProtectedItem(child, move.item);
     const MarpItemTarget slot = {move.bag, move.slot};
@@ -159,8 +159,8 @@ void SalvageWithPlainKit(u32 item) {
         ItCliSalvageMaterials();
 }
 
-// Called when the server has accepted a salvage request. Asks the player what to salvage, unless there is only one
-// possibility that loses nothing.
+// Called when the server has accepted a salvage request. If there are no upgrades that could be salvaged or lost,
+// salvages the materials at once. Otherwise, asks the player first.
 void OnSalvageOffer(const ItemSessionMsg& offer) {
     constexpr u32 plainKit = 3, nothingToGetText = 2516, unidentifiedText = 44178;
     const auto [kit, item] = ItCliGetSalvage();

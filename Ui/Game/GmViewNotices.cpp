@@ -151,7 +151,7 @@ void ReportMissingEquipment(const ActiveHero& hero) {
         PostHeroSpeech(hero, TextEncodeIdArgs(noWeaponText, {{TextCoded1, GetKeyName(GM_KEY_INVENTORY)}}));
 }
 
-// Reports many unspent attribute points, and the one hero who can't take part in matches between players.
+// Reports if the hero has many unspent attribute points, or is the one who can't take part in matches between players.
 void ReportHeroProblems(const ActiveHero& hero) {
     constexpr u32 toleratedPoints = 9, unspentPointsText = 56362;
     constexpr u32 excludedHero = 16, excludedText = 82876, excludedNameText = 82779;

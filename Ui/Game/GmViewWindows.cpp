@@ -149,8 +149,8 @@ void StoreOpenState(u32 window, bool isOpen) {
         PrSetWindowVisible(KINDS[window].placement, isOpen);
 }
 
-// Returns the command that opens a window. The keys for heroes follow their order in the party, but each hero keeps the
-// same window when another one leaves.
+// Returns the command that opens a window. A hero keeps the same window while in the party, but the command depends on
+// the hero's position in the party, which changes when another hero leaves.
 u32 GetCommand(u32 window) {
     // Each hero has two windows: a commander, and one for the pet. For other windows, there is no slot.
     const u32 firstWindow = window < GM_HERO_SLOTS ? u32(GM_WINDOW_HERO_COMMANDER) : GM_WINDOW_PET_COMMANDER + 1;

@@ -331,7 +331,7 @@ void GmViewSetScreenEffect(u32 preset, f32 intensity) {
     if (!isVisible)
         return PostProcManagerFadeOut(1);
     const Effect& effect = presets[preset];
-    // For all presets but the first, a low intensity has less effect.
+    // For all presets but the first, the strength is the square of the intensity, which makes weak effects weaker.
     const f32 strength = std::min(preset ? intensity * intensity : intensity, 1.0f);
     PostProcManagerSetMotionBlurTarget(strength * effect.blur, std::lerp(1.0f, effect.zoom, strength));
     PostProcManagerSetTintTarget(effect.tint, strength * effect.tintStrength, 1);

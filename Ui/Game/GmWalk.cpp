@@ -44,7 +44,7 @@ struct Walk : Held {
     bool shouldTurnAround = false;              // with the next step
     std::optional<u32> turnAroundMs;            // when this was requested; none: the camera has followed
 
-    // The turn and the destination that the server knows. Without them, the next step sends them again.
+    // The turn and the destination that the server last received. If one is unset, the next step sends it again.
     std::optional<f32> turn = 0;
     std::optional<Vec2> goal;
     u32 sentMs = 0, movedMs = 0;                // time of the last reported move; time of the last move
@@ -129,8 +129,8 @@ void ReleaseMissedKeys() {
     }
 }
 
-// Returns true if the input would begin a turn on the spot now, but has to be ignored. Such a turn doesn't end a
-// movement that something else has started, and isn't possible while the server prevents the character from moving.
+// Returns true if the input would start a turn on the spot that has to be ignored: either something else, such as a
+// click on the ground, is moving the character, or the server prevents it from moving.
 bool IsTurnIgnored(const Input& input) {
     const bool isTurnOnSpot = !input.Moves() && s_walk.previousInput.IsIdle();
     const bool isMovedByOthers = AgentViewGetVelocity(GetSubject()) != Vec3(), isHeldInPlace = CharCliOwnObjectFlag1();
@@ -228,7 +228,7 @@ Vec2 GetDirectionAfterTurn(const Input& input, f32 seconds) {
     return CamHeading(CamYaw(GetDirectionBeforeTurn(input)) + input.turn * seconds * fullTurnSpeed);
 }
 
-// Tells the server how fast the keys turn the character. Returns false if it knows that already.
+// Reports to the server how fast the keys turn the character. Returns false if the server already has this value.
 bool ReportTurn(f32 turn) {
     if (s_walk.turn == turn)
         return false;

@@ -4,7 +4,7 @@
 #include <optional>
 
 // Turns keys and mouse input into movement of the player's character. Screen positions are from -1 to 1. Functions that
-// use them need the camera on the transform stacks.
+// use them need the camera's view and projection on the transform stacks.
 
 void GmWalkSetSubject(u32 player);              // 0: no character can be moved
 void GmWalkReset();                             // starts again with the keys and buttons that are held

@@ -342,7 +342,8 @@ private:
             UiAsk(frame, CHILD_FAILED, TextEncodeId(modeFailedText), UI_ASK_OK);
     }
     void OnConfirmNotify(u32 code) {
-        // The player has closed this page without an answer. ApplyShown also closes the question, but not the page.
+        // If the question is destroyed together with this page, the player hasn't answered it. ApplyShown also destroys
+        // the question, but not the page.
         const bool isPageClosed = code == FRAME_NOTIFY_DESTROYING && FrameIsDestroying(frame);
         if (code == DLG_MSG_NOTIFY_YES)
             m_confirmed = GetShown();

@@ -147,7 +147,8 @@ public:
         HandleDialogKeys();
         if (FrameTestStyle(frame, ACT_EDIT_PASSWORD_RESET))
             return ShowReset();
-        // Players with an account at certain operators can change other things, but not the account's name.
+        // Players with an account from the operator Kelder or Ventaro can change their password and address, but not
+        // the account's name.
         switch (GcGetAccountKind()) {
         case ACT_ACCOUNT_KELDER:
         case ACT_ACCOUNT_KELDER_3: return ShowChoices(TEXT_CHANGE_KELDER, u"ActEdit-TypeKelder");

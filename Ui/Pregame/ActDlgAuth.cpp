@@ -54,7 +54,7 @@ public:
         if (event.code == GcEventLogin) {
             OnResult(*static_cast<const GcLoginResult*>(event.data));
         } else if (event.code == GcEventSecondaryAuth) {
-            // The portal requires a code. This dialog can't ask for one, so it refers the player to the website.
+            // The login portal requires a code. This dialog can't ask for one, so it refers the player to the website.
             GcCancelRequest(GcTypeLogin);
             m_needsWebsite = true;
         }
@@ -88,7 +88,8 @@ private:
     }
 
     void OnResult(const GcLoginResult& login) {
-        // The player has already selected an account, so request it once more. If the portal still asks, give up.
+        // The login portal asks which game account to use, although the player has already selected one. Request the
+        // same account once more. If the portal asks again, give up.
         if (login.result == GcResultPortalManyAccounts && !m_hasRepeatedAccount) {
             m_hasRepeatedAccount = true;
             GcLoginPortal(nullptr, nullptr, nullptr, nullptr);
@@ -101,7 +102,7 @@ private:
             FrameNotifyParent(frame, ACT_RELOGIN_NOTIFY_DONE);
             return;
         }
-        // If the portal requires a code, it wasn't the player who cancelled the login, but OnEvent.
+        // If the login portal requires a code, it wasn't the player who cancelled the login, but OnEvent.
         const bool needsWebsite = m_needsWebsite;
         m_needsWebsite = false;                   // for the next attempt
         const bool hasPlayerCancelled = login.result == GcResultCancelled && !needsWebsite;

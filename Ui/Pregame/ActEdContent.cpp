@@ -35,8 +35,9 @@ constexpr struct { u32 regionMask, texts[7]; } REGIONAL_EXTRAS[] = {
     {0x05, {31829, 31830, 31831, 31832, 31833, 31834, 31835}},
 };
 
-// Special editions. `feature` and `completed` are bit numbers in the feature mask: the account has the edition, and it
-// has all of the edition's extras. If it has all of them, the text is `text + 1`.
+// Special editions. `feature` and `completed` are bit numbers in the feature mask. The first bit is set if the account
+// has the edition, and the second one if it also has all of the edition's extras. If both are set, the text is
+// `text + 1`.
 constexpr struct { u32 feature, completed, campaign, text; } EDITIONS[] = {
     {28, 60, 1, 43667}, {27, 59, 1, 110},   {31, 63, 1, 81097}, {23, 58, 2, 43667}, {30, 62, 1, 81097},
     {22, 57, 3, 43667}, {29, 61, 1, 81097}, {34, 56, 4, 79469}, {35, 36, 0, 82400}, {37, 38, 0, 82402},
@@ -105,8 +106,8 @@ public:
             AddLine(CHILD_CAMPAIGNS, TextEncodeIdArgs(textTimeLeft, {{TextCoded1, time}}));
         }
         AddUnusedCards(playingTime);
-        // For accounts with prepaid time, ActListContent doesn't explain an empty list, because the time is usually
-        // added here.
+        // ActListContent leaves this list empty if an account with prepaid time has no campaign, because the remaining
+        // time is usually added here. If nothing was added, say why the list is empty.
         if (CtlFrameListIsEmpty(Child(CHILD_CAMPAIGNS)))
             AddLine(CHILD_CAMPAIGNS, TextEncodeId(ActHoldings::GetCurrent().GetNoCampaignText()));
     }

@@ -281,7 +281,7 @@ private:
             ShowDialog(DIALOG_CHOOSE_ACCOUNT);
             break;
         case ACT_DLG_LOGIN_NOTIFY_CODE:
-            Close(DIALOG_CODE);                   // the portal may ask more than once
+            Close(DIALOG_CODE);                   // the login portal may ask more than once
             ShowDialog(DIALOG_CODE, value);
             break;
         }
@@ -389,7 +389,7 @@ private:
         UiStyleText(caption, UI_FONT_LABEL, {}, FONT_OUTLINE);
         ApplyLayout();
     }
-    // Shows the reason for the rating, which is in the left part of the same texture.
+    // Shows the reason for the rating. Its image is in the left part of the texture that also contains the rating.
     void CreateRatingReason(HFrameImageList ratings) {
         constexpr f32 width = 167, height = 128;
         // The material of every cell contains the whole texture, so the position of the cell doesn't matter.

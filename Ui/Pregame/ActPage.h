@@ -22,8 +22,8 @@ enum : u32 { ACT_BANNER_SECOND = 0x1, ACT_BANNER_COOL = 0x4, ACT_BANNER_MUTED = 
 void ActAddBanner(HFrame page, u32 flags);
 enum : u32 { ACT_FILE_BANNER = 191398, ACT_FILE_BANNER_SECOND = 191400, ACT_FILE_WELCOME = 192400 };
 
-// Pages of a new account: its name and password, and the player's address. After each change, they notify the parent
-// whether they are complete.
+// Pages for creating an account: one for its name and password, and one for the player's address. After each change, a
+// page reports to the parent whether it is complete.
 intptr_t ActCrEmailProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 intptr_t ActCrAddressProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 enum : u32 {

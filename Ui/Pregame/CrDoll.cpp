@@ -92,7 +92,8 @@ public:
             SendToPregame(UI_PREGAME_SET_ITEM, 0, slot);
         UpdateAllSlots();
     }
-    // Shows the current item of a slot. While its files are missing, the slot is empty and has an icon in the list.
+    // Shows the current item of a slot. While files of the item are being downloaded, the slot is empty, and the
+    // download list shows an icon for it.
     void UpdateSlot(FrameArg a) {
         const u32 slot = a.U32(), equipSlot = CrContext::GetEquipSlot(slot);
         if (m_context->IsSlotBusy(slot))

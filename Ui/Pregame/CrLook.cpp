@@ -80,7 +80,7 @@ u32 CrLookGetOption(u32 appearance, CharAppearance field) {
     return value >= first ? value - first : value;
 }
 
-// Returns 0 if there is no such character.
+// Returns a random appearance, or 0 if the campaign doesn't have this profession.
 u32 CrLookCreateRandom(u32 campaignIndex, u32 profession, u32 sex) {
     u32 appearance = CharCliPackAppearance(CHAR_CAMPAIGN, campaignIndex) |
                      CharCliPackAppearance(CHAR_PROFESSION, profession) | CharCliPackAppearance(CHAR_SEX, sex);

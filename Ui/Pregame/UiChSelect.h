@@ -53,8 +53,8 @@ constexpr u32 UI_CH_INFO_SHOW = 69;               // a: GcCharacterRecord
 intptr_t UiChOfferProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 constexpr u32 UI_CH_OFFER_NOTIFY_CLICK = 6;
 
-// Dialogs. Create parameter: the character's name. The rename dialogs send the request themselves; the parent has to
-// delete the character.
+// Dialogs for a character. Create parameter: the character's name. Those for renaming send the request themselves. The
+// one for deleting only asks the player, and the parent has to send the request.
 intptr_t UiChRenameProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 intptr_t UiChPaidRenameProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 intptr_t UiChDeleteProc(const FrameMsg& msg, FrameArg a, FrameArg b);

@@ -34,7 +34,7 @@ public:
             Send(CHILD_CARDS, UI_CARDS_REVEAL);
     }
 
-    // Draws a band behind the cards. Its right end mirrors the left one, and their last column fills the middle.
+    // Draws a band behind the cards. The image only contains the left end of the band.
     void OnContentBuilt(const FrameContentMsg& content) override {
         if (!UiIsBuilding(content, 0))
             return;
@@ -42,9 +42,9 @@ public:
         const f32 endWidth = std::min(endTexels, content.width / 2), right = content.width - endWidth;
         const struct { f32 left, right, firstTexel, texelCount; } parts[] = {
             {.left = 0, .right = endWidth, .firstTexel = 0, .texelCount = endWidth},
-            // The last column of the end, stretched over the middle.
+            // The middle is the last column of the left end, stretched.
             {.left = endWidth, .right = right, .firstTexel = endWidth, .texelCount = 0},
-            // The same end again, mirrored.
+            // The right end is the left one, mirrored.
             {.left = right, .right = content.width, .firstTexel = endWidth, .texelCount = -endWidth},
         };
         for (const auto& part : parts)

@@ -119,7 +119,8 @@ u32 StoreCart::FindVariant(u32 entry) const {
     return STORE_NO_ENTRY;
 }
 
-// Replaces the lines' entries by those for the market of the player's new language.
+// Called when the player has changed the language, which can also change the market. Some products have a separate
+// entry for each market. Replaces the entries in the cart with those for the new market.
 void StoreCart::UpdateLanguage() {
     // All lines are for the same market.
     if (!m_lines.empty() && ConstStoreGetItem(m_lines[0].entry).place == account().place)

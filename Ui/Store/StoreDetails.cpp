@@ -147,7 +147,8 @@ private:
         placer.Place(Child(CHILD_VIEW), UI_LAYOUT_FILL);
     }
 
-    // Builds the list when all names are available. Each profession has a caption, and below it its skills by name.
+    // Builds the list when all names are available. Each profession has a caption, followed by its skills in
+    // alphabetical order.
     void RebuildList() {
         for (const auto& group : m_groups)
             if (std::ranges::any_of(group, [](const Skill& skill) { return !skill.name; }))

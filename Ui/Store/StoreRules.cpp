@@ -245,8 +245,8 @@ private:
         return takenCount ? 0 : 1;                // STORE_ENTRY_ALL_HEROES
     }
 
-    // For entries that can only be bought once. Returns true if the player has the same content, or too much of it,
-    // through other entries.
+    // For entries that can only be bought once. Returns true if other entries already give the player the same content,
+    // or so much of it that this entry is no longer sold to them.
     bool IsAlreadyCovered() const {
         if (StoreIsInRange(m_entry, STORE_ENTRY_CORE_SKILLS, STORE_ENTRY_ARENA))
             return AreSkillsCovered();

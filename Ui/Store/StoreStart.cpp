@@ -96,7 +96,7 @@ private:
     }
 };
 
-// The title of a category, which opens it. Create parameter: the category.
+// The title of a category. A click on it opens the category. Create parameter: the category.
 class CHeader : public CStorePage {
 public:
     void OnCreate(FrameArg param) override {

@@ -42,7 +42,7 @@ public:
             FrameDestroy(frame);
     }
 
-    // Called when another box is waiting in the queue. Then this one only stays briefly.
+    // Called when another box is waiting in the queue. Shortens the time for which this one is shown.
     intptr_t OnFollowed(FrameArg, FrameArg) {
         if (m_shownAtMs && m_seconds + FADE_SECONDS > BRIEF_SECONDS &&
             FrameNotifyParent(frame, UI_QUEUE_NOTIFY_IS_SHOWN))

@@ -282,8 +282,8 @@ private:
         return CharCliFindPet(m_agent, pet) && ShowComposite(pet.composites, pet.compositeName, DOLL_SET_COMPOSITE);
     }
 
-    // Returns the equipment that is hidden on the player's character in this type of instance (DollDisplay). Each piece
-    // has two settings, the first for combat and the second for outposts. The pieces are in the order of DollDisplay.
+    // Returns DollDisplay flags for the equipment that is hidden on the player's character in this type of instance.
+    // The pieces are in the order of DollDisplay. Each has two settings: one for combat, and then one for outposts.
     static u32 GetHiddenPieces() {
         constexpr u32 pieceCount = 4, mapAllowsCostumes = 0x40000000;
         const u32 instance = MsCliGetInstanceType();

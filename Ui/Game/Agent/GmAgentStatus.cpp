@@ -256,7 +256,7 @@ private:
         return PyCliFindPlayer(PARTY_OWN, m_player) && m_agent != CharCliGetOwnAgentId();
     }
 
-    // Returns true if the player whom this frame shows now has this agent instead of the previous one.
+    // Returns true if `agent` is the new agent of the player whom this frame shows.
     bool IsNewAgentOfPlayer(u32 agent) const {
         return m_player && m_isAvailable && agent != m_agent && agent == CharCliGetPlayerAgentId(m_player);
     }

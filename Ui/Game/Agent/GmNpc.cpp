@@ -255,7 +255,7 @@ private:
     void SendAnswer(u32 answer) {
         if (m_isAnswered)
             return;
-        // Nothing is sent if the player's character is dead. Then the player can answer later.
+        // If the player's character is dead, nothing is sent, and the player can still answer later.
         m_isAnswered = m_isCharacter ? CharCliSendDialogAnswer(answer) : CharCliSendRequest89(answer);
     }
 

@@ -267,7 +267,7 @@ public:
 private:
     void Refresh() override {
         const TitleEntry& title = CharCliGetTitleEntry(Id());
-        // A title can be worn from a certain rank on. The mark shows whether the player wears it.
+        // A title can only be worn once it has reached a certain rank. The mark shows whether the player wears it.
         const bool canBeWorn = title.track >= title.firstWearableTrack;
         const u32 wornTrack = CharCliGetPlayerGroupValue(MsCliGetPlayerNumber());
         Send(MARK, CTL_BTN_SET_CHECKED, wornTrack == title.track);
@@ -325,8 +325,8 @@ public:
                                                          {UI_MSG_PLAYER_TITLE, &TitlesPage::OnWorn}};
 
 private:
-    // Rows without a title can't be sorted, so remove them before adding others. The value of a title that the server
-    // hasn't sent is 0.
+    // Rows for titles that the server hasn't sent can't be sorted, so remove them before adding others. The value of
+    // such a title is 0.
     void RemoveEmptyRows() const {
         std::vector<HFrame> emptyRows;
         CtlForEachChild(CtlViewGetContent(m_rows), [&](HFrame row) {

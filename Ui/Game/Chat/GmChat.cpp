@@ -196,7 +196,7 @@ intptr_t BackgroundProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
 
 class CChat : public CUiPage {
 public:
-    // Restores the window from before the last change of map, with the text that the player was typing.
+    // Restores the state that the window had before the map changed, including the text that the player was typing.
     void OnCreate(FrameArg) override {
         CreateChildren();
         // While the guild isn't known yet, leave its tabs enabled.
@@ -272,7 +272,7 @@ public:
                 m_isTyping = true;
             break;
         case CTL_EDIT_NOTIFY_FOCUS_LOST:
-            // If the focus is lost because the window is destroyed, the next window gets it again.
+            // If the window is being destroyed, remember the focus: the recreated window restores it.
             if (notify.childId == MESSAGE)
                 m_isTyping = !IsAlive();
             break;
@@ -308,7 +308,7 @@ private:
         m_tab = canRestoreTab ? Tab(savedTab) : TAB_ALL;
     }
 
-    // Called when a child is being destroyed. Keeps what the player has typed for the next window.
+    // Called when a child is being destroyed. Saves what the player has typed until the chat window is recreated.
     void SaveDraft(const FrameNotify& notify) const {
         if (notify.childId == MESSAGE)
             ChatEditSetText({CtlEditGetText(notify.frame), m_isTyping});
@@ -501,7 +501,7 @@ private:
         Focus();
     }
 
-    // Keeps a half-typed message, as a click on the tab does.
+    // Opens the whisper tab, with this recipient if there is one. Keeps a half-typed message, like a click on the tab.
     void StartWhisper(const char16_t* nameOrNull) {
         SetState(GetOpenState(), TAB_WHISPER);
         if (nameOrNull && *nameOrNull) {
@@ -690,7 +690,7 @@ private:
     State m_state = COLLAPSED;
     Tab  m_tab = TAB_ALL;
     bool m_isInGuild = true;
-    bool m_isTyping = false;                        // whether the message line has, or had at last, the focus
+    bool m_isTyping = false;                        // the message line has the focus, or had it when destroyed
     u32  m_capacity = 0;
     u32  m_faults = 0;                              // flags of ChatTextCheck
 };

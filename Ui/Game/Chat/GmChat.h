@@ -14,7 +14,7 @@ enum : u32 {
 };
 constexpr u32 UI_MSG_CHAT_APPEND_LINK = 0x10000187; // const char16_t: plain text to append to the message
 
-// Returns true while the player holds the key that makes clicks report things to the party.
+// Returns true while the player holds the key that makes clicks announce skills, effects and the like to the party.
 bool IsActionKeyHeld();
 
 enum : u32 {

@@ -189,8 +189,8 @@ public:
             CtlEditSetText(Child(EDIT), name);
     }
     void OnTimer(const FrameTimerMsg&) override { OnRefused(m_requestedName.c_str()); }
-    // Stops waiting for the server's answer once the name is on the list. Otherwise, the timer would treat a name that
-    // is soon removed again as refused.
+    // Stops waiting for the server's answer once the name is on the list. Otherwise, when the time is up, the name
+    // would be treated as refused.
     void StopWaitingIfListed() {
         const FriendRecord* listed = FriendFindByName(m_requestedName.c_str());
         if (listed && listed->type == m_type)

@@ -49,8 +49,8 @@ public:
         const f32 side = std::min(size.width, size.height / ASPECT);
         m_view.square = {0, size.height - side, side, size.height};
     }
-    // Updates the flags in the world. They can also change without the player: when a hero leaves, that hero's flag
-    // disappears, and the flags of the following heroes get new numbers.
+    // Updates the flags in the world. They can change even if the player doesn't move them: when a hero leaves, that
+    // hero's flag disappears, and the flags of the heroes further down the party list get new numbers.
     void OnTimeTick(const FrameTickMsg&) override {
         for (u32 flag = 0; flag < COMPASS_FLAGS; ++flag) {
             const MapPoint point = MapGetFlag(flag);
@@ -172,7 +172,7 @@ public:
     void PlaceAtWorldPoint(FrameArg a) { PlaceFlag({a.Ref<const Vec2>().x, a.Ref<const Vec2>().y}); }
     intptr_t IsPlacing(FrameArg, FrameArg b) { return CtlAnswer(b, m_flagToPlace != COMPASS_NO_FLAG); }
     void ShowPath(FrameArg a) { m_canvas.ShowPath(a.Ref<const CompassPath>().points); }
-    // Called when the player presses a flag's key. COMPASS_NO_FLAG only ends placing a flag.
+    // Called when the player presses a flag's key. COMPASS_NO_FLAG only cancels the placement that is in progress.
     void OnCommandKey(u32 flag) {
         if (flag == COMPASS_NO_FLAG) {
             ResetPressedKey();
@@ -411,7 +411,7 @@ private:
 
     // Placing flags
 
-    // A click on a flag's button begins placing that flag. Other clicks end placing.
+    // A click on a flag's button starts the placement of that flag. Any other click cancels the placement.
     void OnButton(u32 button) {
         if (button == COMPASS_BUTTON_CLEAR)
             RemoveAndEndPlacing(COMPASS_NO_FLAG);

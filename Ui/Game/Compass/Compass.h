@@ -13,13 +13,13 @@ constexpr u32 COMPASS_FLAGS = 8, COMPASS_NO_FLAG = COMPASS_FLAGS;
 
 // Messages that return something also write it to `b`, the address of a u32, if it is given.
 enum : u32 {
-    // a: Vec2, from -1 to 1 on the screen. The camera has to be on the transform stacks. Returns false if no flag was
-    // being placed.
+    // a: Vec2, from -1 to 1 on the screen. The transform stacks must contain the camera's view and projection. Returns
+    // false if no flag was being placed.
     COMPASS_MSG_PLACE_AT_SCREEN_POINT = 64,
     COMPASS_MSG_PLACE_AT_WORLD_POINT = 65,        // a: Vec2 on the map
     COMPASS_MSG_IS_PLACING = 66,                  // returns a bool
     COMPASS_MSG_SHOW_PATH = 67,                   // a: CompassPath
-    COMPASS_MSG_COMMAND_KEY = 68,                 // a: flag; a second press removes it. COMPASS_NO_FLAG ends placing
+    COMPASS_MSG_COMMAND_KEY = 68,                 // a: flag, removed by a second press; or COMPASS_NO_FLAG to cancel
     COMPASS_MSG_CLEAR_FLAGS = 69,
     COMPASS_MSG_GET_COMMAND = 70,                 // returns the flag that is being placed
     COMPASS_MSG_IS_FLAG_PLACED = 71,              // a: flag; returns a bool

@@ -135,7 +135,7 @@ struct Command {
     u32 question = 0;                               // 0: disabled, except for WHISPER
 };
 
-// The player leads the alliance, and other guilds are in it.
+// Returns true if the player leads an alliance that has other guilds in it.
 bool HasAlliesToLead() {
     if (!GuCliIsAllianceLeader())
         return false;

@@ -370,7 +370,7 @@ private:
     }
 
     void BuyCape() {
-        // CharCliSendRequest62 buys the cape.
+        // CharCliSendRequest62 buys the tabard.
         m_request.Sent(CharCliSendRequest62(m_price, std::bit_cast<CapeDesign>(m_design)));
         UpdateAcceptButton();
     }
@@ -404,7 +404,7 @@ private:
         UpdateAcceptButton();
     }
 
-    // Only the leader of a guild can buy a cape, and only if its design differs from the guild's current one.
+    // Only the leader of a guild can buy a tabard, and only if its design differs from the guild's current one.
     void UpdateAcceptButton() const {
         const GuildTabard* current = GuCliGetGuildTabard(GUILD_OWN);
         const bool isNew = !current || std::memcmp(current, &m_design, sizeof m_design) != 0;

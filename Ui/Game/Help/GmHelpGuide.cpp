@@ -137,7 +137,7 @@ public:
         FrameShow(frame, m_count != 0);
         FrameUpdateSize(frame);
     }
-    // Updates the links if this group is one of these.
+    // Updates the links if this group is of one of the given kinds.
     template <GroupKind... Kinds>
     void UpdateLinksOf() {
         if (((m_kind == Kinds) || ...))

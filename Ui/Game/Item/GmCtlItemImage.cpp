@@ -163,7 +163,7 @@ private:
             FrameCreate(m_frame, FRAME_STYLE_FILL, CHILD_DOWNLOAD, UiCtlInstance<CDownloadOverlay>, file);
     }
 
-    // Sets the tooltip for the type of item that is shown. If the owner has set a count, the tooltip has it, too.
+    // Sets the tooltip for the type of item that is shown, with the count if ITEM_IMAGE_SET_COUNT has set one.
     void UpdateTooltip() {
         if (m_flags & (ITEM_IMAGE_GHOST | ITEM_IMAGE_NO_TIP))
             return;

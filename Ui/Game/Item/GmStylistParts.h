@@ -5,8 +5,8 @@
 
 u32 StylistGetOwnAppearance();                      // of the player's character, packed
 
-// Creates a doll with a border, which the player can rotate and zoom to the preset. StylistFadeIn fades in this preview
-// or a doll of GmStylistOptionsProc.
+// Creates a doll with a border. The player can rotate it, and zoom between the whole character and the view `preset` (a
+// DollPreset). StylistFadeIn fades in this preview or a doll of GmStylistOptionsProc.
 HFrame StylistCreatePreview(HFrame parent, u32 childId, u32 preset);
 void StylistFadeIn(HFrame previewOrTile);
 
@@ -15,7 +15,7 @@ void StylistFadeIn(HFrame previewOrTile);
 enum StylistArea { STYLIST_FIELD, STYLIST_TOWN };
 void StylistDressDoll(HFrame doll, u32 slotMask, StylistArea area);
 
-// A row of small dolls, one of which is selected. Create parameter: their zoom preset.
+// A row of small dolls, one of which is selected. Create parameter: the DollPreset to which they can be zoomed.
 intptr_t GmStylistOptionsProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 enum : u32 {
     STYLIST_OPTIONS_SELECT = 79,                    // a: index

@@ -148,7 +148,7 @@ public:
         PostOffer(textGiven, playerOffer);
         return EndTrade(ITEM_SOUND_TRADE_COMPLETED);
     }
-    // Sends the next request one frame later, so that a repeated answer doesn't cause two requests.
+    // Sends the next request in the next frame, so that only one is sent if the same answer arrives twice in a frame.
     intptr_t OnDone(FrameArg = {}, FrameArg = {}) {
         FrameSetTimer(frame, TIMER_NEXT_REQUEST, 0);
         return Refresh();

@@ -98,7 +98,8 @@ void UseItem(HFrame slot, u32 item) {
     }
 }
 
-// The height of a joined bag whose slots all fit into the last row of the previous one.
+// The height of a bag that continues the previous one (INV_BAG_JOINED) and has no rows of its own, because all its
+// slots fit into the last row of the previous bag.
 constexpr f32 NO_ROWS_HEIGHT = 1;
 
 // The child id of a slot is the slot's number.

@@ -42,8 +42,8 @@ intptr_t SelectedBackgroundProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     return FrameDefaultProc(msg, a, b);
 }
 
-// A row for something that can be salvaged: a component, or materials. Create parameter: the component; for materials,
-// the item if it is a stack, otherwise 0.
+// A row for something that can be salvaged: a component, or materials. Create parameter: the component. For materials,
+// it is the salvaged item if that can be stacked, and otherwise 0, which shows the icon for materials.
 class CSalvageRow : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
@@ -70,7 +70,7 @@ public:
                                                           {CTL_ITEM_SELECTED, &CSalvageRow::Select<true>}};
 
 private:
-    enum : u32 {                                    // UI_ROW_TEXT would change its colour when selected
+    enum : u32 {                                    // not UI_ROW_TEXT, whose colour changes with the selection
         CHILD_BACKGROUND = UI_ROW_TEXT + 1, CHILD_IMAGE, CHILD_DESCRIPTION, CHILD_NAME,
     };
 

@@ -31,8 +31,8 @@ bool InvCanSalvageMaterials(u32 kit, u32 item) {
            !(ItCliGetItemInfo(item).flags & (ITEM_BOUND | ITEM_NO_MATERIALS));
 }
 
-// An item can be salvaged if it yields materials, or parts such as upgrades. The parts can only be salvaged alone if
-// the item is identified.
+// An item can be salvaged if it yields materials, or parts such as upgrades. If it only yields parts, it must be
+// identified first.
 s32 InvGetSalvageDropAnswer(u32 kit, u32 item) {
     constexpr u32 unsalvageableTypes[] = {ITEM_TYPE_CONTAINER, ITEM_TYPE_USABLE, ITEM_TYPE_KEY, ITEM_TYPE_KIT,
                                           ITEM_TYPE_SCROLL};

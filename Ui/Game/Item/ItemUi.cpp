@@ -45,7 +45,7 @@ void ItemEditSetNumber(HFrame edit, u32 number) {
 u32 ItemEditGetNumber(HFrame edit) { return StrParseUintW(CtlEditGetText(edit).c_str(), nullptr, 10); }
 
 // Places the image at the left and the two texts to the right of it, and then moves `placer` below them. The texts are
-// placed with a copy of `placer`, whose measured size therefore has to be updated at the end.
+// placed with a copy of `placer`, so `placer.totalSize` has to be updated separately.
 void ItemArrangeImageRow(UiPlacer& placer, HFrame image, FrameSize size, HFrame name, HFrame description, f32 gap) {
     UiPlacer textPlacer = placer;
     textPlacer.Place(image, MARGINS_LEFT | MARGINS_TOP | MARGINS_TAKE_WIDTH,

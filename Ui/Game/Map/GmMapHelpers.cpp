@@ -146,8 +146,8 @@ std::vector<u32> MapGetOutpostList(u32 world) {
     constexpr u32 lobbyWorld = 3, harbour = 857;
     if (MsCliIsObserving())
         return {};
-    // PvP characters can only travel to the lobby. They don't need a port for that on the lobby's own continent. Other
-    // characters can travel to the lobby if they can also travel to an outpost.
+    // PvP characters can only travel to the lobby. On the lobby's own continent, it isn't in the list, because they can
+    // go there without a port. Other characters can travel to the lobby if they can also travel to an outpost.
     std::vector<u32> maps;
     bool canTravelToLobby;
     const bool isPvpCharacter = CharCliIsOwnFlag800();

@@ -59,7 +59,7 @@ struct MissionImages {
 constexpr MissionImages HARD_MISSION = {.background = 50, .firstMark = 52, .glow = 51};
 constexpr u32 MAX_STARS = 3;
 
-// Types of location that only have names here. The others are called MAP_KIND_...
+// Types of location that have no MAP_KIND_ name.
 enum LocationKind : u32 {
     ARENA_1 = 1, MISSION_6 = 6, MISSION_7, MISSION_8, MISSION_9, OUTPOST = 10, CHALLENGE = 11, ARENA_12 = 12, TOWN = 13,
     DUNGEON = 17, LANDMARK = 18,

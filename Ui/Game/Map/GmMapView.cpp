@@ -358,8 +358,8 @@ void MapView::DrawClouds(HFrame frame, const MapViewport& viewport, f32 detail) 
     DrawPattern(frame, viewport, MAP_FILE_HIGH_CLOUDS, UI_BLEND_OVER, highLength, highSpeed, opacity);
 }
 
-// Returns the limits without the margin that the coarse image doesn't cover. Adjacent parts of it share a row of
-// texels, which makes it up to 4 pixels smaller for each seam.
+// Returns the area that the coarse image covers. It is a little smaller than `limits`: adjacent parts of the image
+// share a row of texels, so up to 4 pixels are missing at each edge for every seam.
 Rect MapView::GetBaseRect() const {
     constexpr f32 marginPerSeam = 4;
     const WorldGrid bases = ConstWorldGet(m_world).bases;
@@ -461,7 +461,8 @@ void MapView::DrawQuestMarker(HFrame frame, const MapViewport& viewport, f32 det
     mesh.Draw(frame, m_materials.File(MAP_FILE_QUEST), MAP_LAYER, UiApplyOpacity(UI_WHITE, opacity));
 }
 
-// The arrow points out of the map, or from the player to the exit if that is the opposite direction.
+// The arrow points out of the map, from its centre towards the exit. If the player has to go in the opposite direction
+// to reach the exit, the arrow points from the player to the exit instead.
 f32 MapView::GetExitAngle(Vec2 exit) const {
     const Vec2 outward = exit - MapRectCentre(MapRectToFloat(mission));
     const Vec2 fromPlayer = exit - player.value_or(exit);

@@ -348,11 +348,11 @@ private:
         m_tagOpacity = std::max(1 - zoom / smallTagsEnd, m_playerOpacity);
     }
 
-    // Returns true for maps such as caves, which are below the continent on its image.
+    // Returns true if the current map is in the lower part of the image, outside the continent itself, as caves are.
     bool IsBelowContinent() const { return f32(m_view->mission.top) > m_view->limits.bottom; }
 
-    // Returns where the player's character is on the continent. On a map that is below the continent, it is at the
-    // map's icon.
+    // Returns the position of the player's character on the continent. If the current map is drawn outside the
+    // continent, this is the position of the map's icon.
     std::optional<Vec2> GetPlayerPosition() const {
         if (MsCliIsObserving() || MsCliGetMapId() == MAP_NONE)
             return {};
@@ -455,8 +455,8 @@ private:
             return false;
         if (record.kind == MAP_KIND_GUILD_HALL)
             return map == GuCliGetHallMapId();
-        // In the lobby's world, characters who can't travel to any outpost can't travel to the lobby either, and only
-        // see their guild hall.
+        // Characters who can't travel to any outpost can't travel to the PvP lobby either. On the lobby's continent,
+        // they only see their guild hall.
         const bool isPvpCharacter = CharCliIsOwnFlag800();
         const bool showsOnlyHall = m_world == lobbyWorld && !isPvpCharacter && !hasOutposts;
         return !showsOnlyHall;

@@ -42,7 +42,7 @@ public:
     void OnMeasure(const FrameMeasureMsg& measure) override { *measure.size = {measure.width, HEIGHT}; }
 
 private:
-    // The name isn't UI_ROW_TEXT, which changes its colour when the row is selected.
+    // The name doesn't have the id UI_ROW_TEXT, because that child changes its colour when the row is selected.
     enum : u32 { DESCRIPTION = UI_ROW_TEXT + 1, NAME, IMAGE };
     static constexpr f32 HEIGHT = 100;
 

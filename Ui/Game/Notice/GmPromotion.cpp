@@ -27,7 +27,7 @@ constexpr struct Retailer {
     {81, 359267, 91505, Deploy::SecondRetailer, "/advanced_search_result.php?keywords=tolvane"},
 };
 
-// Returns the offer that the account has, or OFFER_NONE.
+// Returns the offer that matches one of the account's products, or OFFER_NONE.
 u32 FindOffer() {
     constexpr u32 offerToProduct = 11;
     for (u32 offer = OFFER_FIRST; offer <= OFFER_LAST; ++offer)
@@ -43,7 +43,7 @@ public:
         m_event = promotion.event;
         m_data = *promotion.data;
         m_seconds = f32(m_data.secondsLeft);
-        // The last reminder is about the promotion that the account has now.
+        // The last reminder doesn't name a promotion, because it is about the account's current one.
         const bool isLastReminder = m_event == UI_MSG_PROMOTION_REMINDER && m_data.isLast;
         if (isLastReminder && AcctCliGetPromotion() < PROMOTIONS)
             m_data.promotion = AcctCliGetPromotion();

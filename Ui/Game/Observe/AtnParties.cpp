@@ -141,7 +141,7 @@ public:
                               LAYER_BACKGROUND);
         }
         if (UiIsBuilding(content, LAYER_BRACKET)) {
-            // The image has one half of the bracket below the other, at its right edge.
+            // The two halves of the bracket are one above the other, at the right edge of the image.
             constexpr ImgSize imageSize = {64, 64};
             constexpr f32 halfHeight = 32, imageLeft = 16;
             const f32 imageTop = isFirst ? 0 : halfHeight;

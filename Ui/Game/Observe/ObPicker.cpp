@@ -33,7 +33,7 @@ u32 ObPicker::Pick(const std::set<u32>& excluded) {
     return m_lastPick;
 }
 
-// Picks a match that has already been seen. At the end of a round, begins a new one in another order.
+// Picks a match that has already been seen. When each of them has been picked again, starts over in a new random order.
 u32 ObPicker::PickAgain(const std::set<u32>& excluded) {
     if (const u32 game = ContinueRound(excluded))
         return game;

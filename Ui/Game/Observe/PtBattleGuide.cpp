@@ -47,7 +47,7 @@ bool NeedsTournament(const MapParty& party) {
     return party.battleType == BATTLE_TOURNAMENT_ENTRY || party.battleType == BATTLE_TOURNAMENT_MATCH;
 }
 
-// Returns null for parties that aren't listed.
+// Returns null for parties that don't appear in the list of battles.
 const BattleInfo* FindBattleInfo(const MapParty* party) {
     if (!party || (NeedsTournament(*party) && !MsCliGetTournament(party->tournament)))
         return nullptr;

@@ -446,8 +446,8 @@ private:
         if (PyCliIsLeader() && question.reason != battleQuestion)
             UiAsk(frame, SERVER_QUESTION, question.text, UI_ASK_YES_NO);
     }
-    // Called when the party has been entered for battles, or when that has been cancelled. If the player has already
-    // chosen a battle, the party can join it now.
+    // Called when the party has been entered for battles, or when that has been cancelled. If the party was entered in
+    // order to join a certain battle, requests to join it.
     void OnBattle(bool isEntered) {
         const u32 battleKey = std::exchange(m_battleKey, 0);
         if (battleKey)

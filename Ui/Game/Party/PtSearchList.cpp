@@ -21,8 +21,8 @@
 
 namespace {
 
-// The widths of the columns in the list of parties. The first column has an icon if one of the two parties has asked to
-// join the other.
+// The widths of the columns in the list of parties. The first column has an icon if the listed party has asked to join
+// the player's party, or the other way round.
 constexpr f32 ICON_WIDTH = 36, NAME_WIDTH = 200, COUNT_WIDTH = 50, DISTRICT_WIDTH = 60, ROW_HEIGHT = 24;
 
 void PlaceColumns(UiPlacer& placer, HFrame name, HFrame size, HFrame district, HFrame description) {
@@ -90,7 +90,7 @@ struct ListingTexts {
     // Returns the size of the party. Its colour shows whether the party and the player's party fit together.
     const char16_t* GetSize() const {
         constexpr u32 label = 57778;
-        enum : u32 { FITS, FITS_EXACTLY, TOO_LARGE };       // the two parties together, compared with the map's limit
+        enum : u32 { FITS, FITS_EXACTLY, TOO_LARGE };       // both parties together, compared with the map's limit
         enum : u32 { NO_HEROES, HEROES_DETAILED, HEROES_BRIEF };
         constexpr u32 texts[3][3] = {{52271, 57787, 57788}, {52272, 57789, 57790}, {52273, 57791, 57792}};
         const u32 limit = PtUtilGetMapPartyLimit();
@@ -106,8 +106,8 @@ struct ListingTexts {
         return AddLabel(label, size);
     }
 
-    // Parties in the player's district have another text, except for the player's own party. In some regions, the text
-    // also names the district's language.
+    // Returns the text with the number of the party's district. There is a special text for other parties in the
+    // player's district. In some regions, the text also names the district's language.
     const char16_t* GetDistrict() const {
         constexpr u32 label = 57776;
         enum : u32 { OTHER = 52269, HERE = 52270, OTHER_WITH_LANGUAGE = 57761, HERE_WITH_LANGUAGE = 57762 };
@@ -145,7 +145,7 @@ enum Request : u32 { NO_REQUEST, RECEIVED, SENT, BOTH };
 // Returns whether the listing's party has asked to join the player's party, was asked by it, or both.
 Request GetRequest(u32 id) { return Request(PyCliSearchHasReceived(id) * RECEIVED + PyCliSearchHasSent(id) * SENT); }
 
-// Returns the text that says which of the two parties has asked the other one.
+// Returns the text that says whether the listed party has asked to join the player's party, was asked by it, or both.
 u32 GetRequestText(Request request) {
     enum : u32 { TEXT_RECEIVED = 57770, TEXT_SENT = 57771, TEXT_BOTH = 57772 };
     switch (request) {

@@ -17,8 +17,8 @@ constexpr f32 ICON_SIZE = 52;
 bool HasIcon(u32 iconKind) { return iconKind <= 10 || iconKind == 14 || iconKind == 16 || iconKind == 17; }
 bool HasText(const char16_t* text) { return text && *text; }
 
-// A box with a caption, and below it a name or a timer next to an icon. The frame's id is the number of the timer.
-// Create parameter: ScoreBoxRecord.
+// A box with a caption, and below it a name or a timer next to an icon. The frame's id is the number of the box and of
+// its timer. Create parameter: ScoreBoxRecord.
 class CScoreBox : public CUiPage {
 public:
     void OnCreate(FrameArg record) override {

@@ -101,8 +101,8 @@ HGrMaterial MakeLayeredMaterial(const MaterialLayer& lower, const MaterialLayer&
 }
 
 constexpr GrColor ICON_MODEL_COLOR = 0xFF000000;
-// Creates the material of an icon with its border. The icon's alpha fades it to black (ICON_MODEL_COLOR), because some
-// icons store their brightness there. The model's own alpha applies to the result.
+// Creates the material of an icon with its border. Some icons store their brightness in the alpha channel, so a low
+// alpha makes the icon black (ICON_MODEL_COLOR), not transparent. Only the model's own alpha makes it transparent.
 HGrMaterial MakeMaterial(HGrTexture icon) {
     constexpr u32 fixedDetail = 0x10;               // the detail doesn't depend on the options
     constexpr u32 borderSources = GR_SOURCE_TEXTURE_COLOR | GR_SOURCE_CONSTANT_ALPHA;

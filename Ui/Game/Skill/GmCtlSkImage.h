@@ -1,7 +1,7 @@
 #pragma once
 #include "Engine/Frame/Frame.h"
 
-// The icon of a skill, with overlays that its owner sets. The owner also handles dragging and tooltips.
+// The icon of a skill, with overlays that the parent window sets. The parent also handles dragging and tooltips.
 intptr_t GmCtlSkImageProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
 enum : u32 {                                        // style

@@ -66,7 +66,7 @@ private:
     u32 m_file = 0;
 };
 
-// Shows sixteen cells a second. It starts at a random cell, so that neighbouring icons aren't in step.
+// Plays an image sheet at sixteen cells a second, from a random cell so that neighbouring icons aren't in step.
 class Animation : public CUiPage {
 public:
     void OnCreate(FrameArg) override { RegisterMessages({FRAME_MSG_TICK}); }

@@ -107,7 +107,8 @@ private:
         Rearrange();
     }
 
-    // Dimmed skills show their tag in place of the costs and times. Other skills show it after the name.
+    // A skill's tag says whether it is known or unlocked. Dimmed skills show the tag in place of the costs and times.
+    // Other skills show it after the name.
     void AddRowChildren() {
         const auto [skill, flags] = m_state->record;
         const u32 tag = SkEntryGetTagText(flags);

@@ -12,8 +12,8 @@
 
 namespace {
 
-// Ids of the icons. The first three are also the groups by which the icons are sorted. An icon for an effect has an id
-// derived from its skill, or from its buff if the agent maintains the effect.
+// Ids of the icons, which are sorted by group. Each of the first three has a group of its own, with the same number.
+// The icon for an effect has an id derived from its skill, or from its buff if the agent maintains the effect.
 enum : u32 { PROGRESS, MORALE, VALUE, FIRST_SKILL };
 constexpr u32 FIRST_SKILL_GROUP = FIRST_SKILL;
 

@@ -3,7 +3,8 @@
 
 #include <span>
 
-// Fades, moves and scales an image along three tracks of keys. Create parameter: FloaterParams, which is copied.
+// Fades, moves and scales an image. The opacity, the position and the scale each follow a track of keyframes. Create
+// parameter: FloaterParams, which is copied.
 intptr_t GmEffectFloaterProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
 constexpr u32 FLOATER_RELATIVE = 0x400;             // style: size and positions are fractions of the frame

@@ -283,7 +283,7 @@ private:
         Send(IMAGE, SK_IMAGE_SET_UNAVAILABLE, !GmSkIsSkillAvailable(m_held.skill));
         SetTooltip();
     }
-    // The total time is the skill's normal one, unless it takes longer at the moment.
+    // Returns the remaining and the total recharge time. The total is the skill's normal time, unless more remains.
     SkTime GetRecharge() const {
         const u32 remainingMs = CharCliSkillbarGetRecharge(m_agent, m_slot);
         const f32 remaining = remainingMs == SKILL_RECHARGE_NEVER ? INFINITY : f32(remainingMs) / 1000;

@@ -305,7 +305,7 @@ bool GmSkMapShowsVariants() {
     return GetCurrentMap().flags & MAP_PVP || GetCurrentMap().kind == MAP_KIND_GUILD_HALL;
 }
 
-// The `baseSkill` of a skill and of its variant refer to each other. Only the variant has SKILL_REPLACED.
+// A skill and its variant refer to each other in `baseSkill`. Only the variant has SKILL_REPLACED.
 u32 GmSkGetVariant(u32 skill) {
     const SkillRecord& record = ConstSkillGet(skill);
     return record.baseSkill != SKILL_NONE && !(record.flags & SKILL_REPLACED) ? record.baseSkill : skill;

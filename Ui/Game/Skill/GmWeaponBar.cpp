@@ -22,8 +22,8 @@ namespace {
 
 constexpr u32 SLOT_SET_SELECTED = 64, SLOT_DRAG_OVER = 65, SLOT_DROP = 66, SLOT_NOTIFY_CHOSEN = 6;
 constexpr u32 SLOT_NOTIFY_WEAPON = 64;              // a: the item that was dropped on it
-// The size of a set that isn't selected, relative to the selected one. The sets are also this far apart, so the
-// selected one overlaps its neighbours.
+// The size of a set that isn't selected, as a fraction of the selected set's size. The distance from one set to the
+// next is the same fraction, so the selected set overlaps its neighbours.
 constexpr f32 INACTIVE_SCALE = 0.75f;
 
 bool IsSetShown(u32 set) { return PrGetFlag(PrFlagWeaponSet1Shown + set); }

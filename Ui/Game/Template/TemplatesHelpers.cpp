@@ -22,8 +22,8 @@ std::span<const EquipmentTemplate::Item> GetItems(const EquipmentTemplate& sourc
     return std::span(source.items).first(source.itemCount);
 }
 
-// Checks whether the account has the secondary profession's campaign, for normal characters and for PvP characters.
-// Returns both problems if the one for this kind of character applies, because the text for the player mentions both.
+// Checks whether the account has the secondary profession's campaign, for normal and for PvP characters. If it is
+// missing for the player's type of character, returns both results, because the text for the player mentions both.
 u32 GetCampaignProblems(u32 secondary) {
     const u32 campaignBit = 1u << ConstCharGetProfessionChapter(secondary);
     u32 problems = 0;

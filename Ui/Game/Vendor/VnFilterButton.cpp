@@ -11,7 +11,7 @@ namespace {
 constexpr ImgSize CELL = {32, 32}, SHEET = {256, 128};
 constexpr UiSheet SELECTION = {152641, CELL};
 
-// The sheet has two cells for each value: normal and highlighted. Values that aren't listed use the next two cells.
+// The sheet has two cells for each of the VALUES (normal and highlighted), and then two for all other values.
 struct Professions {
     static constexpr UiSheet IMAGES = {152638, SHEET, CELL}, HOVER = {152639, CELL, CELL, UiSheet::GLOW};
     static constexpr u32 VALUES[] = {1, 2, 5, 6, 4, 3, 7, 8, 10, 9};

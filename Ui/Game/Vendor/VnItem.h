@@ -29,8 +29,8 @@ enum : u32 {
     VN_ITEM_NOTIFY_DEAL_POSSIBLE = 9,               // sent by the pane; a: whether the deal can be made
 };
 
-// The base class of all rows and panes for items, used with VnEntry. A derived class creates its own children before it
-// calls CVnItem::OnCreate, and applies its form afterwards. All of them handle the same messages.
+// The base class of all rows and panes for items, used with VnEntry. They all handle the same messages. A derived class
+// creates its own children, calls CVnItem::OnCreate, and then applies the form with the layout of the children.
 class CVnItem : public CUiPage {
 public:
     void OnCreate(FrameArg item) override;
@@ -58,9 +58,9 @@ public:
     };
 
 protected:
-    // In forms, the children are named "ImgItem", "TxtName" and, only in the pane, "TxtDesc". AddPrice adds "Gold" and,
-    // only in the pane, "QuantityEdit". The name isn't UI_ROW_TEXT, because that would change its colour when the row
-    // is selected.
+    // Layout forms refer to the children as "ImgItem", "TxtName" and, only in the pane, "TxtDesc". AddPrice adds "Gold"
+    // and, only in the pane, "QuantityEdit". The item's name doesn't have the id UI_ROW_TEXT, because that child
+    // changes its colour when the row is selected.
     enum : u32 {
         CHILD_IMAGE = UI_ROW_TEXT + 1, CHILD_DESCRIPTION, CHILD_NAME, CHILD_GOLD, CHILD_QUANTITY, CHILD_FIRST_FREE,
     };

@@ -7,7 +7,8 @@
 #include "Ui/Game/Vendor/VnItem.h"
 
 // The base class of pages on which items change hands. They have a list, a pane for the selected item, a button that
-// makes the deal and one that closes the window. The list shows the vendor's items, or it is a VnPlayerInventoryProc.
+// makes the deal and one that closes the window. The list shows the vendor's items or, as a VnPlayerInventoryProc, the
+// player's.
 
 class CVnItemPage : public CUiPage {
 public:

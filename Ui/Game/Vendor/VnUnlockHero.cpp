@@ -128,7 +128,7 @@ private:
         const VnHeroDetail detail = {offer.hero, offer.profession, offer.appearance[1], offer.appearance[0]};
         Send(DETAIL, VN_HERO_DETAIL_SET, &detail);
     }
-    // The server treats the request as an answer in the conversation.
+    // The request is sent as an answer in the conversation with the vendor.
     void RequestUnlock() {
         m_requestedHero = GetSelectedOffer()->hero;
         m_request.Sent(CharCliSendDialogAnswer(VN_ANSWER_HERO | m_requestedHero));

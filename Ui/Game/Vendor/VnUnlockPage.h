@@ -3,7 +3,8 @@
 #include "Ui/Game/Vendor/VnRewardPoints.h"
 #include "Ui/UiPage.h"
 
-// Requests to learn or unlock something are sent as an answer in the conversation: one of these values plus a number.
+// Many requests are sent as an answer in the conversation with the vendor. The answer is one of these values plus what
+// the request is about, such as the id of a skill or hero.
 enum VnAnswer : u32 {
     VN_ANSWER_LEARN = 0x0A000000, VN_ANSWER_HERO = 0x0E000000, VN_ANSWER_ITEMS = 0x0F000000,
     VN_ANSWER_SKILLS = 0x10000000,
