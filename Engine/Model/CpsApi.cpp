@@ -334,8 +334,8 @@ static MaskedImage LoadImageOrDefault(u32 file) {
 // shows a default image until the file has arrived.
 static HGrTexture LoadUiTexture(UiImage wanted) {
     constexpr GrColor white = 0xFFFFFFFF;
-    const bool isComposite = wanted.id && wanted.flags & ITEM_COMPOSITE;
-    const u32 file = isComposite ? CompositeGetGeometry(wanted.id) : wanted.id;
+    const bool isComponent = wanted.id && wanted.flags & ITEM_COMPOSITE;      // otherwise, the id is a model file's
+    const u32 file = isComponent ? CompositeGetGeometry(wanted.id) : wanted.id;
     if (!file) {
         LogPrintf(LOG_ERROR, "LoadUiTexture(): Composite %u does not have geometry.", wanted.id);
         return GrTextureCreateSolidDefault(white);

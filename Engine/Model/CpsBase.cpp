@@ -94,7 +94,8 @@ void CIComposite::QueueUpdate() {
 
 // Updating a character takes milliseconds, and many characters can appear at the same time. When `maxMs` have passed,
 // the remaining composites therefore wait for the next frame. While files are read in the background, new characters
-// also skip their first frame, which is already busy creating the window that shows them.
+// also skip their first frame, which is already busy creating the window that shows them. `first` is usually the
+// player's character, which shouldn't have to wait for the others.
 void CIComposite::ProcessPending(CIComposite* first) {
     constexpr u32 maxMs = 4;
     const u32 start = TimeGetRealMs();
@@ -154,24 +155,22 @@ void CIComposite::CopyCostumeColor(u32 coveredSlot, ItemInfo& shown) const {
 }
 
 // Returns what a slot shows if it contains this item: the item, or the costume component that covers it. A `color`
-// other than 0 replaces the colour of the item or costume.
+// other than 0 replaces the colour of the item or costume. A slot that a costume covers always has the colour of the
+// costume.
 ItemInfo CIComposite::GetShownItem(u32 slot, u32 item, u32 color) const {
     ItemInfo shown = GetItemInfo(item);
-    const u32 costumeComponent = m_costumeComponents[slot];
-    if (!costumeComponent) {
-        if (color) {
-            shown.color = u16(color);
-            shown.flags |= ITEM_IS_DYED;
-        }
-        return shown;
+    if (color) {
+        shown.color = u16(color);
+        shown.flags |= ITEM_IS_DYED;
     }
+    const u32 costumeComponent = m_costumeComponents[slot];
+    if (!costumeComponent)
+        return shown;
     shown.model = costumeComponent;
     shown.flags |= COMPOSITE_ITEM_FROM_COSTUME;
     const bool isCoveredSlot = !IsCostumeSlot(slot);
     if (isCoveredSlot)
         CopyCostumeColor(slot, shown);
-    else if (color)
-        shown.color = u16(color);
     return shown;
 }
 
@@ -218,23 +217,21 @@ void CIComposite::SetSlotItem(u32 slot, u32 item, u32 color) {
     const bool hadCostume = m_costumeComponents[slot] != 0;
     m_costumeComponents[slot] = FindCostumeComponent(slot, GetItemInfo(item).model);
     const bool hasCostume = m_costumeComponents[slot] != 0;
-    const bool hasOrHadCostume = hasCostume || hadCostume;
-    const bool isEmpty = !item && !hasCostume;
-    if (isEmpty) {
+    if (!item && !hasCostume) {
         if (m_itemIds[slot] || hadCostume)
             ClearSlot(slot, hadCostume);
         return;
     }
 
     const ItemInfo shown = GetShownItem(slot, item, color);
-    const bool canOnlyDifferInColor = m_itemIds[slot] == item && !hasOrHadCostume;
-    if (canOnlyDifferInColor) {
-        UpdateSlotColor(slot, shown);
+    const bool involvesCostume = hasCostume || hadCostume;
+    if (m_itemIds[slot] == item && !involvesCostume) {
+        UpdateSlotColor(slot, shown);             // nothing else can be different
         return;
     }
     ReplaceItem(slot, item, shown);
-    if (hasOrHadCostume)
-        ReapplyCoveredSlots(slot);                // only has an effect if this is a slot for costumes
+    if (IsCostumeSlot(slot) && involvesCostume)
+        ReapplyCoveredSlots(slot);
 }
 
 // Updates a slot that a costume may cover, after the costume's colour has changed.
@@ -271,29 +268,34 @@ void CIComposite::OnItemChanged(u32 item) {
 
 // ---- Attached items ----
 
-// Assigns the item in a slot to the locations for its type. If `attach` is false, frees these locations instead, unless
-// they have been assigned to another slot. The attached models only change with the next Update.
-void CIComposite::AssignLinks(u32 slot, bool attach) {
-    const u32 linkMask = GetLinkMask(m_shownItems[slot].type);
-    for (u32 i = 0; i < COMPOSITE_LINKS; ++i) {
-        const bool isLinkForType = linkMask >> i & 1;
-        const bool isTakenByOther = !attach && m_links[i].slot != slot;
-        if (!isLinkForType || isTakenByOther)
-            continue;
-        m_links[i].slot = attach ? slot : NO_SLOT;
-        m_links[i].isDirty = true;
-        QueueUpdate();
-    }
+// Assigns a location to a slot, or to none. The attached model only changes with the next Update.
+void CIComposite::AssignLink(Link& link, u32 slot) {
+    link.slot = slot;
+    link.isDirty = true;
+    QueueUpdate();
 }
-void CIComposite::ApplySlot(u32 slot) { AssignLinks(slot, true); }
-void CIComposite::RemoveItem(u32 slot) { AssignLinks(slot, false); }
 
+// Attaches the item in a slot to the locations for its type.
+void CIComposite::ApplySlot(u32 slot) {
+    const u32 linkMask = GetLinkMask(m_shownItems[slot].type);
+    for (u32 i = 0; i < COMPOSITE_LINKS; ++i)
+        if (linkMask >> i & 1)
+            AssignLink(m_links[i], slot);
+}
+
+// Frees the locations for the item in a slot, unless they have been assigned to another slot.
+void CIComposite::RemoveItem(u32 slot) {
+    const u32 linkMask = GetLinkMask(m_shownItems[slot].type);
+    for (u32 i = 0; i < COMPOSITE_LINKS; ++i)
+        if (linkMask >> i & 1 && m_links[i].slot == slot)
+            AssignLink(m_links[i], NO_SLOT);
+}
+
+// Attaches the item in a slot again, because its properties have changed.
 void CIComposite::RefreshSlot(u32 slot) {
     for (Link& link : m_links)
-        if (link.slot == slot) {
-            link.isDirty = true;
-            QueueUpdate();
-        }
+        if (link.slot == slot)
+            AssignLink(link, slot);
 }
 
 u32 CIComposite::GetItemClassFlags(u32 slot) const {
@@ -312,7 +314,7 @@ HModel CIComposite::GetSlotModel(u32 slot) const {
 
 // If files are still loading, checks again in the next frame, because nothing reports when they are loaded. Until then,
 // `m_loadingParts` refers to all of the files, so that those that are loaded already stay in the cache.
-bool CIComposite::ArePartFilesLoaded(std::span<const u32> files) {
+bool CIComposite::LoadPartFiles(std::span<const u32> files) {
     std::vector<MdlRef<ModelGeometry>> parts;
     for (u32 file : files)
         parts.push_back(MdlLoadModelFile(MdlFileIdToName(file).c_str(), MDL_WANT_GEOMETRY | MDL_WANT_ASYNC).geometry);
@@ -325,7 +327,7 @@ bool CIComposite::ArePartFilesLoaded(std::span<const u32> files) {
 }
 
 void CIComposite::Update() {
-    if (!m_pendingParts.empty() && ArePartFilesLoaded(m_pendingParts)) {
+    if (!m_pendingParts.empty() && LoadPartFiles(m_pendingParts)) {
         const std::vector<u32> partFiles = std::exchange(m_pendingParts, {});
         ModelSetPartFileIds(model.get(), u32(partFiles.size()), partFiles.data());
     }

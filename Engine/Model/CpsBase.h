@@ -23,7 +23,7 @@ public:
     HModel GetSlotModel(u32 slot) const;          // a new handle, or null
     void SetAgentGeometry(u32 agent);
     void QueueUpdate();
-    // Updates the composites that have changed, starting with `first` unless it is null.
+    // Updates the composites that have changed. If `first` is one of them, it is updated before the others.
     static void ProcessPending(CIComposite* first);
     static void NotifyItemChanged(u32 item);
 
@@ -41,8 +41,9 @@ public:
     TLink allLink, pendingLink;
 
 protected:
-    // Returns whether the model and these part files are loaded. If not, queues another update.
-    bool ArePartFilesLoaded(std::span<const u32> files);
+    // Loads part files in the background. While these files or the model itself are loading, returns false and queues
+    // another update.
+    bool LoadPartFiles(std::span<const u32> files);
     MissingFiles m_missing{[this](u32) { QueueUpdate(); }};     // files that the last update needed
     ItemInfo m_shownItems[COMPOSITE_SLOTS] = {};                // what each slot shows
     u32      m_itemIds[COMPOSITE_SLOTS] = {};                   // the item that is in the slot
@@ -58,9 +59,6 @@ private:
     void ReapplyCoveredSlots(u32 costumeSlot);
     void RefreshCoveredSlots(u32 costumeSlot);
     void RefreshCoveredSlot(u32 coveredSlot);
-    void AssignLinks(u32 slot, bool attach);
-    void UpdateLink(u32 linkIndex);
-    void TintLinkedModel(HModel linked, const ItemInfo& item) const;
 
     static constexpr u32 NO_SLOT = COMPOSITE_SLOTS;
     struct Link {                                 // a location of the model, and the item that is attached there
@@ -68,6 +66,10 @@ private:
         u32  slot = NO_SLOT;                      // the item's slot
         bool isDirty = false;
     } m_links[COMPOSITE_LINKS];
+    void AssignLink(Link& link, u32 slot);
+    void UpdateLink(u32 linkIndex);
+    void TintLinkedModel(HModel linked, const ItemInfo& item) const;
+
     bool m_isNew = true;                          // created since the last frame
     std::vector<u32> m_pendingParts;              // part files that replace the current ones once all are loaded
     std::vector<MdlRef<ModelGeometry>> m_loadingParts;          // keeps files in the cache while others are loading

@@ -7,12 +7,6 @@
 
 #include <vector>
 
-// The file with the list of components consists of
-//   u8      number of races
-//   lists   {u16 count, u16 ids} for each race, profession and type of component
-//   records until the end of the file, in the order of their ids. Each one is a header and a u32 for each bit that is
-//           set in the lowest 11 bits of the header.
-
 namespace {
 
 struct Tables {
@@ -20,8 +14,6 @@ struct Tables {
     std::vector<std::vector<u16>> lists;          // sorted by race, profession and type
     std::vector<CompositeRecord> records;         // the index is the id
 } s_tables;
-
-
 
 const std::vector<u16>& GetList(u32 race, u32 profession, u32 type) {
     return s_tables.lists[(race * PROFESSION_COUNT + profession) * COMPOSITE_TYPES + type];
@@ -35,6 +27,11 @@ bool IsUsable(const CompositeRecord& record) {
 
 bool CompositeRecord::IsItem() const { return Type() >= COMPOSITE_FIRST_ITEM; }
 
+// The file with the list of components consists of
+//   u8      number of races
+//   lists   {u16 count, u16 ids} for each race, profession and type of component
+//   records until the end of the file, in the order of their ids. Each one is a header and a u32 for each bit that is
+//           set in the lowest 11 bits of the header.
 bool CompositeDataParse(std::span<const u8> file) {
     s_tables = {};
     MsReader in(file);

@@ -50,8 +50,8 @@ ColorTransform GetColorShift(u32 colors) {
     return {0, 1, getByte(0) * 0.0628f, getByte(8) * 0.01f + 1, getByte(16) * 0.01f + 1};
 }
 
-// Colours the skin of a creature whose appearance isn't cached yet, and caches the texture.
-void ColorSkin(const Appearance& appearance, HModel model, u32 definitionId) {
+// Colours the skin of a model if its appearance has a colour, and caches the texture.
+void ColorAndCacheSkin(const Appearance& appearance, HModel model, u32 definitionId) {
     HandlePtr<HGrTexture> texture(ModelGetTexture(model, COMPOSITE_BLIT_SKIN, nullptr));
     if (appearance.colors) {
         if (texture)
@@ -93,14 +93,14 @@ CIComposite* CompositeMakeMonster(u32 agent, u32 definitionId, const Vec3& posit
 
     const Appearance appearance = {definition.modelFile, definition.skinFile, colors, partFiles};
     const bool hasOwnSkin = colors || definition.skinFile;
-    const bool mustColorSkin = hasOwnSkin && !s_skins.contains(appearance);           // cached skins are coloured
+    const bool mustCacheSkin = hasOwnSkin && !s_skins.contains(appearance);
     const HandlePtr<HGrTexture> skin = FindOrLoadSkin(appearance);
 
     auto* monster = new CIComposite;
     monster->definition = definitionId;
     monster->model = MakeAgentModel(definitionId, partFiles, position, skin.get());
-    if (mustColorSkin)
-        ColorSkin(appearance, monster->model.get(), definitionId);
+    if (mustCacheSkin)                            // a skin from the cache already has its colour
+        ColorAndCacheSkin(appearance, monster->model.get(), definitionId);
     scale = f32(scalePercent) * 0.01f;
     if (scalePercent != 100)
         ModelSetScale(monster->model.get(), scale);

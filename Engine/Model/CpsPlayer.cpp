@@ -44,7 +44,6 @@ u32 GetFieldBelow(u32 appearance, CharAppearance field, u32 limit) {
 u32 GetFaceType(u32 sex) { return sex ? COMPOSITE_FACE_1 : COMPOSITE_FACE_0; }
 u32 GetHairType(u32 sex) { return sex ? COMPOSITE_HAIR_1 : COMPOSITE_HAIR_0; }
 
-
 // Returns what is missing for a character with these properties, or null if nothing is.
 const char* FindMissing(u32 race, u32 sex, u32 profession, u32 skeletonType) {
     if (!CompositeFindSkeleton(skeletonType, race, profession, sex))
@@ -107,16 +106,12 @@ u32 CompositeFindSkeleton(u32 type, u32 race, u32 profession, u32 sex) {
 HandlePtr<HModel> CompositeCreatePlayerModel(u32 skeletonFile, u32 resolution, const Vec3& position, u32 modelFlags) {
     constexpr u32 dynamic = 0x40;                 // components are painted on these textures
     HandlePtr<HGrTexture> blitTextures[MODEL_TEXTURE_SLOTS];
-    const auto createTexture = [&](CompositeBlit blit) {
-        blitTextures[blit].reset(CompositeCreateBlitTexture(blit, resolution, dynamic));
-    };
-    // A model that shows an item without its wearer only needs the armour texture.
     const bool hasWearer = !(modelFlags & MODEL_NO_OWN_TEXTURES);
-    if (hasWearer)
-        createTexture(COMPOSITE_BLIT_SKIN);
-    createTexture(COMPOSITE_BLIT_ARMOR);
-    if (hasWearer)
-        createTexture(COMPOSITE_BLIT_EMBLEM);
+    for (u32 blit : {COMPOSITE_BLIT_SKIN, COMPOSITE_BLIT_ARMOR, COMPOSITE_BLIT_EMBLEM}) {
+        // A model that shows an item without its wearer only needs the armour texture.
+        if (hasWearer || blit == COMPOSITE_BLIT_ARMOR)
+            blitTextures[blit].reset(CompositeCreateBlitTexture(blit, resolution, dynamic));
+    }
     constexpr u32 reflectionSlot = 4;
     blitTextures[reflectionSlot] = LoadReflection();
     ModelTextures textures;
@@ -156,9 +151,10 @@ bool CompositeComponent::LoadTextures(u32 resolution, MissingFiles& missing) {
     for (Texture& texture : textures) {
         if (!texture.isPending)
             continue;
-        // If the file is missing, the texture is a substitute, and stays pending.
-        texture.texture = CompositeTextureGet(texture.file, resolution, true, &texture.isPending);
-        if (!texture.isPending)
+        bool isSubstitute = false;
+        texture.texture = CompositeTextureGet(texture.file, resolution, true, &isSubstitute);
+        texture.isPending = isSubstitute;         // until the file has arrived
+        if (!isSubstitute)
             continue;
         areLoaded = false;
         // Also request the other resolution, because a substitute can be made from it. The next file has half the
@@ -176,6 +172,7 @@ void CompositeComponent::Paint(HModel model, const CompositeTextureArea& area) c
         return;
     const ColorTransform* skinTint = tintsSkin && skin ? &*skin : nullptr;
     const ColorTransform* dyeTint = tintsDye && dye ? &*dye : nullptr;
+    // The body's skin stays visible where the skin texture of an item is transparent. Armour replaces what was there.
     if (skinTexture.texture)
         CompositeTextureBlit(model, COMPOSITE_BLIT_SKIN, area, skinTexture.texture.get(), IMG_BLT_BLEND, skinTint,
                              skinMask.texture.get());
@@ -395,7 +392,7 @@ void CICompositePlayer::SetVisibility(u32 showBase, u32 hideBase, u32 showItems,
 // Checks the worn components as well as the costume slots, because a character can wear a component of a costume
 // without having the costume in its slot.
 u32 CICompositePlayer::GetPartsHiddenByCostumes() const {
-    const u32 column = m_profession - 1;
+    const u32 column = m_profession - 1;          // the tables of costumes have a column for each profession
     bool hidesHead = m_shownItems[EQUIP_COSTUME].model == BODY_COSTUME_HIDES_HEAD;
     bool hidesFace = Contains(HEAD_COSTUMES_HIDE_FACE, m_shownItems[EQUIP_COSTUME_HEAD].model);
     for (const CompositeComponent& worn : m_worn) {
@@ -476,15 +473,15 @@ bool CICompositePlayer::AcceptLinkedModel(HModel linked) const {
 
 // ---- The rebuild ----
 
-// Returns whether all components are loaded. The model isn't assembled before that, because assembling it again for
-// each new component would take too long.
-bool CICompositePlayer::AreComponentsLoaded() {
+// Loads the part files of all components in the background, and returns false until they are loaded. The model isn't
+// assembled before that, because assembling it again for each new component would take too long.
+bool CICompositePlayer::LoadComponents() {
     std::vector<u32> files;
     for (u32 part = 0; part < COMPOSITE_PARTS; ++part)
         for (u32 file : {m_base[part].geometry, m_worn[part].geometry})
             if (file && CompositeDataHasModel(file))
                 files.push_back(file);
-    return ArePartFilesLoaded(files);
+    return LoadPartFiles(files);
 }
 
 // Marks the parts that have to be assembled or painted again because costumes hide other parts than before, or because
@@ -497,7 +494,7 @@ void CICompositePlayer::MarkChangedParts() {
     m_textureDirty |= changed;
     if (m_textureDirty & HEAD_PARTS)
         m_textureDirty |= HEAD_PARTS;             // they share areas of the textures
-    const bool hasFileArrived = std::any_of(m_missingFiles.begin(), m_missingFiles.end(), CompositeDataHasModel);
+    const bool hasFileArrived = std::ranges::any_of(m_missingPartFiles, CompositeDataHasModel);
     if (hasFileArrived)
         m_geometryDirty = ALL_PARTS;
 }
@@ -509,12 +506,16 @@ void CICompositePlayer::Update() {
         DrawEmblem();
     LoadPendingTextures();
     MarkChangedParts();
-    const bool areLoaded = !m_geometryDirty || AreComponentsLoaded();
+    const bool areLoaded = !m_geometryDirty || LoadComponents();
     const bool hasChanged = m_geometryDirty || m_textureDirty;
     if (hasChanged && areLoaded)
         RebuildModel();
-    for (u32 file : m_missingFiles)               // CIComposite::Update has cleared `m_missing`
+    for (u32 file : m_missingPartFiles)           // CIComposite::Update has cleared `m_missing`
         m_missing.Add(file);
+}
+
+bool CICompositePlayer::HasAllTextures(u32 part) const {
+    return m_base[part].HasAllTextures() && m_worn[part].HasAllTextures();
 }
 
 // Loads pending textures, and marks the parts of the body that have to be painted again. A part is painted as soon as
@@ -523,8 +524,7 @@ void CICompositePlayer::LoadPendingTextures() {
     for (u32 part = 0; part < COMPOSITE_PARTS; ++part) {
         if (!(m_pendingTextures >> part & 1))
             continue;
-        const auto canBeShown = [&] { return m_base[part].HasAllTextures() && m_worn[part].HasAllTextures(); };
-        const bool couldBeShown = canBeShown();
+        const bool hadAllTextures = HasAllTextures(part);
         const bool isBaseLoaded = m_base[part].LoadTextures(m_resolution, m_missing);
         const bool isWornLoaded = m_worn[part].LoadTextures(m_resolution, m_missing);
         const bool hasRealTextures = isBaseLoaded && isWornLoaded;
@@ -532,7 +532,7 @@ void CICompositePlayer::LoadPendingTextures() {
             m_pendingTextures &= ~(1u << part);
             m_textureDirty |= 1u << part;
         }
-        if (canBeShown() != couldBeShown) {
+        if (HasAllTextures(part) != hadAllTextures) {
             m_textureDirty |= 1u << part;
             m_geometryDirty |= 1u << part;        // worn components are hidden until they have all textures
         }
@@ -559,10 +559,16 @@ void CICompositePlayer::PaintParts() {
     }
 }
 
-// Selects the part files of the model, and paints the textures that have changed.
-void CICompositePlayer::RebuildModel() {
-    std::vector<u32> files;                       // those that the archive has
-    m_missingFiles.clear();
+// Adds a component's part file to the list, or to the missing ones. Does nothing if `file` is 0.
+void CICompositePlayer::AddPartFile(u32 file, std::vector<u32>& files) {
+    if (file)
+        (CompositeDataHasModel(file) ? files : m_missingPartFiles).push_back(file);
+}
+
+// Returns the part files of the components that are shown.
+std::vector<u32> CICompositePlayer::ListPartFiles() {
+    std::vector<u32> files;
+    m_missingPartFiles.clear();
     std::fill(std::begin(m_wornFileIndices), std::end(m_wornFileIndices), NO_FILE);
     for (u32 part = 0; part < COMPOSITE_PARTS; ++part) {
         const u32 baseFile = IsBaseShown(part) ? m_base[part].geometry : 0;
@@ -570,19 +576,18 @@ void CICompositePlayer::RebuildModel() {
         // A worn component replaces the base, unless it is an overlay or its file is missing.
         const bool isWornAvailable = wornFile && CompositeDataHasModel(wornFile);
         const bool isBaseCovered = isWornAvailable && !m_worn[part].isOverlay;
-        if (baseFile && !isBaseCovered) {
-            if (CompositeDataHasModel(baseFile))
-                files.push_back(baseFile);
-            else
-                m_missingFiles.push_back(baseFile);
-        }
-        if (isWornAvailable) {
+        if (!isBaseCovered)
+            AddPartFile(baseFile, files);
+        if (isWornAvailable)
             m_wornFileIndices[part] = u8(files.size());
-            files.push_back(wornFile);
-        } else if (wornFile) {
-            m_missingFiles.push_back(wornFile);
-        }
+        AddPartFile(wornFile, files);
     }
+    return files;
+}
+
+// Selects the part files of the model, and paints the textures that have changed.
+void CICompositePlayer::RebuildModel() {
+    const std::vector<u32> files = ListPartFiles();
     PaintParts();
     if (!files.empty() && m_geometryDirty)
         ModelSetPartFileIds(model.get(), u32(files.size()), files.data(), m_fileClassFlags);
@@ -630,12 +635,17 @@ bool CICompositePlayer::DrawEmblem() {
         const Color32 color = ConstColorGetTeamColor(emblem.teamColor);
         ModelSetEffectParam(model.get(), MODEL_PARAM_COLOR, {color.r / 255.0f, color.g / 255.0f, color.b / 255.0f, 0});
     }
-    const bool isNewComponent = m_base[PART_EMBLEM].id != emblems[0];
-    SetBaseComponent(PART_EMBLEM, emblems[0]);
+    ShowEmblem(emblems[0]);
+    return true;
+}
+
+// Puts on the component that shows the emblem, and has its textures painted again.
+void CICompositePlayer::ShowEmblem(u32 compositeId) {
+    const bool isNewComponent = m_base[PART_EMBLEM].id != compositeId;
+    SetBaseComponent(PART_EMBLEM, compositeId);
     MarkTexturesDirty(1u << PART_EMBLEM);
     if (isNewComponent)
         MarkGeometryDirty(1u << PART_EMBLEM);
-    return true;
 }
 
 void CICompositePlayer::ClearEmblem() {

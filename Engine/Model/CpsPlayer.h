@@ -64,15 +64,19 @@ private:
     void MarkGeometryDirty(u32 parts);            // also marks the textures, which have to be painted again
     u32 GetPartsHiddenByCostumes() const;
     void UpdateScale(u32 appearance);
-    bool AreComponentsLoaded();
+    bool LoadComponents();
     void LoadPendingTextures();
     void MarkChangedParts();
+    bool HasAllTextures(u32 part) const;          // including replacements for missing files
     bool IsBaseShown(u32 part) const;
     bool IsWornShown(u32 part) const;
     void PaintParts();
+    void AddPartFile(u32 file, std::vector<u32>& files);
+    std::vector<u32> ListPartFiles();
     void RebuildModel();
     bool HasEmblemFiles(const CompositeEmblemDesign* design);
     bool DrawEmblem();                            // false if a file of it is missing
+    void ShowEmblem(u32 compositeId);
 
     const u32 m_createFlags, m_resolution;
     u32 m_appearance;
@@ -87,7 +91,7 @@ private:
     std::optional<Emblem> m_pendingEmblem;
     u32 m_fileClassFlags[2 * COMPOSITE_PARTS] = {};             // of each part file of the model
     u8  m_wornFileIndices[COMPOSITE_PARTS];       // the part file of each worn component; 255: none
-    std::vector<u32> m_missingFiles;              // part files that the archive doesn't have yet
+    std::vector<u32> m_missingPartFiles;          // those that the archive doesn't have yet
     // These masks have a bit for each part of the body.
     u32 m_geometryDirty = 0xFF, m_textureDirty = 0xFF, m_pendingTextures = 0, m_visibleBase = 0xFF,
         m_visibleWorn = 0xFF;

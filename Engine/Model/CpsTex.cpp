@@ -110,7 +110,6 @@ void DrawEmblemPattern(const EmblemTarget& target, HGrTexture background, u32 ma
 
 // Draws a layer that has its own image: the trim or the symbol.
 void DrawEmblemImage(const EmblemTarget& target, u32 x, u32 file, const ColorTransform& color) {
-
     const HandlePtr<HGrTexture> layer(GrTextureDuplicateHandle(GetEmblemLayer(file, target.resolution).get()));
     // First copy the image's alpha unchanged. The colours are then blended with an opacity that is stored in the lower
     // half of the alpha's range, 0 to 127.
@@ -142,12 +141,10 @@ ColorTransform GetPatternColor(const CompositeEmblemDesign& design, u32 teamColo
 void LoadCachedTexture(CachedTexture& entry, u32 fileId, bool isHalf, bool maySubstitute) {
     const u32 textureFileId = isHalf ? fileId + 1 : fileId;
     const bool needsSubstitute = maySubstitute && !CompositeTextureExists(textureFileId);
-    if (!needsSubstitute) {
-        entry.texture.reset();                    // a substitute, if the file has only just arrived
-        entry.texture = OpenTexture(textureFileId);
-    } else if (!entry.texture) {
+    if (!needsSubstitute)
+        entry.texture = OpenTexture(textureFileId);             // replaces a substitute if the file has just arrived
+    else if (!entry.texture)
         entry.texture = CreateSubstitute(fileId, isHalf);
-    }
     entry.isSubstitute = needsSubstitute;
 }
 
