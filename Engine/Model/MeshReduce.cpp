@@ -11,7 +11,7 @@ namespace {
 
 constexpr f32 INFINITE_COST = std::numeric_limits<f32>::infinity();
 constexpr f32 BORDER_WEIGHT = 100, SEAM_WEIGHT = 100;           // keep open edges and texture seams in their position
-constexpr f32 FOLDING_FACTOR = 4;                 // raises the cost of a collapse that turns a triangle over
+constexpr f32 DAMAGE_FACTOR = 4;                  // raises the cost of a collapse that would damage the surface
 constexpr f32 TINY = 0.001f;
 
 // A sum of planes. Calculates the average distance of a point from them, weighted by the areas of their triangles.
@@ -42,6 +42,9 @@ struct Quadric {
 struct TexCoordSum {
     f32 weight = 0, u = 0, v = 0, squares = 0;
 
+    void Add(const Vec2& uv, f32 area) {
+        weight += area, u += area * uv.x, v += area * uv.y, squares += area * Vec2LengthSq(uv);
+    }
     TexCoordSum& operator+=(const TexCoordSum& other) {
         weight += other.weight, u += other.u, v += other.v, squares += other.squares;
         return *this;
@@ -94,7 +97,7 @@ private:
     void AddEdgePlane(const Triangle& triangle, u32 k, f32 factor);
     bool HasEdge(u16 a, u16 b) const;
     f32  CalculateCost(u16 removedVertex, u16 keptVertex);
-    bool IsFolding(u16 removedVertex, u16 keptVertex) const;
+    bool WouldDamageSurface(u16 removedVertex, u16 keptVertex) const;
     f32  CalculateTextureArea(const u16 (&corners)[3]) const;
     void UpdateEdge(u16 a, u16 b);
     void UpdateEdgesOf(u16 vertex);
@@ -135,15 +138,19 @@ MeshReducer::MeshReducer(const MeshView& mesh, std::span<const u16> locked, cons
 
     AddTriangles(mesh);
     AddBorders(adjacency);
-    for (const Triangle& triangle : m_triangles)
-        for (u32 k = 0; k < 3 && !triangle.isRemoved; ++k) {
+    for (const Triangle& triangle : m_triangles) {
+        if (triangle.isRemoved)
+            continue;
+        for (u32 k = 0; k < 3; ++k) {
             const u16 a = triangle.corners[k], b = triangle.corners[(k + 1) % 3];
             if (!m_edges.contains(MakeKey(a, b)))
                 UpdateEdge(a, b);
         }
+    }
 }
 
-// Adds the triangles, and the plane of each one to the points at its corners.
+// Adds the triangles. Each one adds its plane and its texture coordinates to the points at its corners, weighted by its
+// area. From these sums, CalculateCost estimates how much the mesh changes if a point is moved.
 void MeshReducer::AddTriangles(const MeshView& mesh) {
     for (u32 t = 0; t < mesh.indices.size() / 3; ++t) {
         const u16* corners = &mesh.indices[t * 3];
@@ -163,13 +170,13 @@ void MeshReducer::AddTriangles(const MeshView& mesh) {
             vertex.triangles.push_back(t);
             point.quadric.AddPlane(normal, -Vec3Dot(normal, a), area, area);
             if (m_hasTexture)
-                point.texCoords += {area, area * vertex.uv.x, area * vertex.uv.y, area * Vec2LengthSq(vertex.uv)};
+                point.texCoords.Add(vertex.uv, area);
         }
     }
 }
 
 // Adds a plane to both ends of the edge that begins at corner `k`. The plane goes through the edge, perpendicular to
-// the triangle. `factor` is its weight.
+// the triangle. `factor` makes it more expensive to leave the plane, but the plane counts no more in the average.
 void MeshReducer::AddEdgePlane(const Triangle& triangle, u32 k, f32 factor) {
     const u16* corners = triangle.corners;
     const u16 edgeStart = corners[k], edgeEnd = corners[(k + 1) % 3];
@@ -185,8 +192,10 @@ void MeshReducer::AddEdgePlane(const Triangle& triangle, u32 k, f32 factor) {
 // At borders and seams, adds a plane through the edge that is perpendicular to the surface. Points then only move along
 // the edge, because leaving the plane is expensive.
 void MeshReducer::AddBorders(const MeshAdjacency& adjacency) {
-    for (u32 t = 0; t < m_triangles.size(); ++t)
-        for (u32 k = 0; k < 3 && !m_triangles[t].isRemoved; ++k) {
+    for (u32 t = 0; t < m_triangles.size(); ++t) {
+        if (m_triangles[t].isRemoved)
+            continue;
+        for (u32 k = 0; k < 3; ++k) {
             // At a seam, there is a triangle on the other side, but it uses other vertices with the same positions.
             const s32 neighbour = adjacency.neighbours[t * 3 + k],
                       weldedNeighbour = adjacency.weldedNeighbours[t * 3 + k];
@@ -195,6 +204,7 @@ void MeshReducer::AddBorders(const MeshAdjacency& adjacency) {
             if (factor != 0)
                 AddEdgePlane(m_triangles[t], k, factor);
         }
+    }
 }
 
 bool MeshReducer::HasEdge(u16 a, u16 b) const {
@@ -231,7 +241,7 @@ bool IsFlippedOrThin(const Vec3& oldNormal, const Vec3& newNormal) {
 }
 
 // Returns true if moving the vertex would turn a triangle over, make it too thin, or lose much of the texture.
-bool MeshReducer::IsFolding(u16 removedVertex, u16 keptVertex) const {
+bool MeshReducer::WouldDamageSurface(u16 removedVertex, u16 keptVertex) const {
     const auto getNormal = [&](const u16 (&corners)[3]) {
         const Vec3& origin = GetPosition(corners[0]);
         return Vec3Cross(GetPosition(corners[1]) - origin, GetPosition(corners[2]) - origin);
@@ -258,8 +268,8 @@ void MeshReducer::UpdateEdge(u16 a, u16 b) {
     Edge edge = costWithoutA >= costWithoutB ? Edge{costWithoutB, b, a} : Edge{costWithoutA, a, b};
     const std::vector<u16>& movedVertices = GetPoint(edge.removedVertex).vertices;
     if (edge.cost < INFINITE_COST &&
-        std::ranges::any_of(movedVertices, [&](u16 vertex) { return IsFolding(vertex, edge.keptVertex); }))
-        edge.cost *= FOLDING_FACTOR;
+        std::ranges::any_of(movedVertices, [&](u16 vertex) { return WouldDamageSurface(vertex, edge.keptVertex); }))
+        edge.cost *= DAMAGE_FACTOR;
     SetEdge(MakeKey(a, b), edge);
 }
 

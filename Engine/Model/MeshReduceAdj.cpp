@@ -16,7 +16,7 @@ public:
 
     // Returns the index of the vertex's position. Vertices with the same position get the same index.
     u32 Add(u16 vertex, const Vec3& position) {
-        const s32 vertexCell = GetCell(position);
+        const s32 vertexCell = GetCell(position);               // cells are slices, so each has only two neighbours
         for (s32 cell = vertexCell - 1; cell <= vertexCell + 1; ++cell)
             if (const auto index = Find(position, cell)) {
                 vertices[*index].push_back(vertex);
