@@ -160,15 +160,16 @@ private:
 
     // Writes the container for the collision stream.
     void WriteCollision() {
+        constexpr u32 headerVersion = 1, boundsVersion = 1;
         const HRiff collision = m_collision.get();
         MdlWriter header;
-        for (u32 value : {1u, m_geometry.classFlags, m_definition.kindFlags})
+        for (u32 value : {headerVersion, m_geometry.classFlags, m_definition.kindFlags})
             header.Put(value);
         PutChunk(collision, MDL_COLLISION_HEADER, header);
         Expand(MDL_PACKED_OUTLINES, collision, MDL_OUTLINES, CopyOutlines);
         if (!m_vectors.empty()) {
             MdlWriter bounds;
-            bounds.Put(1u);
+            bounds.Put(boundsVersion);
             bounds.Put(u32(m_vectors.size() / RECORD_SIZE));
             bounds.PutBytes(m_vectors);
             PutChunk(collision, MDL_BOUNDS, bounds);
@@ -224,7 +225,7 @@ bool MdlBloat(u32 fileId, u32 size, const void* data) {
     if (!isPacked || !FileHasDefaultArchive())
         return true;                              // nothing to expand, or no archive to write to
     const std::lock_guard lock(s_lock);
-    // Expanding a file also expands its animation files, by calling this function again.
+    // Expanding a file also expands its animation files, by calling this function again. The mutex allows that.
     constexpr size_t maxNesting = 8;
     if (std::ranges::find(s_filesInProgress, fileId) != s_filesInProgress.end() ||
         s_filesInProgress.size() >= maxNesting)

@@ -70,11 +70,13 @@ struct MdlDefinitionHeader {
     u32 attachLocation;
     f32 fileScale;
 
+    // `endWord` is the number of levels to remove from the transform stack after the last bone. If it is negative, the
+    // model is always animated.
     u32 bones, endWord;
     u32 locations, visTracks;
     u16 events, modelEvents;
     u32 soundEvents, sounds;
-    u32 texAnims, texAnimWord;
+    u32 texAnims, texAnimWord;                    // the second one has no known meaning
     u16 colorTracks, deformers;
     u8  sizeTracks, floatTracks, byteTracks, vectorTracks;
 };

@@ -120,6 +120,7 @@ struct MdlConstant {
 };
 struct MdlProgramParam { u32 texAnimId, transform, remaps; };
 
+constexpr u32 MDL_DETAIL_LEVELS = 3;              // level 0 has the full detail
 struct MdlSeam { u32 vertex, key[2]; };           // vertices with the same key are at the same position
 struct MdlGeoset {
     u32 material = 0;                             // index; programs are numbered after the materials
@@ -128,7 +129,8 @@ struct MdlGeoset {
     u32 vertexCount = 0;
     std::vector<u8>  vertices;
     std::vector<u16> indices;
-    std::optional<std::vector<u16>> reduced[2];   // indices of coarser levels; none: same as the previous level
+    // The indices of the coarser levels, starting with level 1. None: the same as the previous level.
+    std::optional<std::vector<u16>> reduced[MDL_DETAIL_LEVELS - 1];
     std::vector<u32> groupBoneCounts, groupBones;
     std::vector<MdlSeam> seams;
 
@@ -213,6 +215,7 @@ enum MdlClothFlags : u8 { MDL_CLOTH_DOUBLE_SIDED = 0x1, MDL_CLOTH_FULL_ONLY = 0x
 constexpr u32 MDL_MAX_DOUBLE_SIDED_VERTICES = 32768;            // so that 16-bit indices suffice for both sides
 constexpr f32 MDL_MIN_SPRING_LENGTH = 0.001f;     // shorter springs can't hold two particles apart
 struct MdlClothSpring { u16 first, second; f32 length; };
+constexpr u32 MDL_LAST_COLLIDER_KIND = 2;         // the kinds are those of GrClothCollider
 struct MdlClothCollider { u32 bone, kind; Vec3 point, direction; f32 radius; };
 struct MdlClothRefine { f32 weights[3]; u16 vertices[3]; };
 struct MdlCloth {
@@ -287,7 +290,7 @@ public:
     ~ModelGeometry() override;
     void Clear();                                 // releases contents and renderer objects
 
-    std::vector<HandlePtr<HGrGeoset>> levels[3];  // for each level of detail, a geoset for each part
+    std::vector<HandlePtr<HGrGeoset>> levels[MDL_DETAIL_LEVELS];          // a geoset for each element of `geosets`
     std::vector<HandlePtr<HGrGeoset>> collisionGeosets;
     std::vector<HandlePtr<HGrTexture>> textures;  // by texture index; null if nothing uses the texture
     HandlePtr<HGrTexture> blitTextures[MODEL_TEXTURE_SLOTS], companions[MODEL_TEXTURE_SLOTS];

@@ -130,7 +130,7 @@ private:
     // Copies the pivots and flags of all bones first, and then their keys.
     void ExpandBones() {
         const u32 count = ReadCount(m_header.bones);
-        m_header.endWord = m_in.Get<u32>();
+        m_header.endWord = m_in.Get<u32>();       // copied; see MdlDefinitionHeader
         MdlWriter keys;
         for (u32 i = 0; i < count && !m_in.HasFailed(); ++i) {
             CopyBytes(BONES, sizeof(Vec3) + sizeof(u32));       // pivot and flags
@@ -152,7 +152,7 @@ private:
     // Copies the fixed values of all texture animations first, and then their keys.
     void ExpandTexAnims() {
         const u32 count = ReadCount(m_header.texAnims);
-        m_header.texAnimWord = m_in.Get<u32>();
+        m_header.texAnimWord = m_in.Get<u32>();   // only copied
         MdlWriter keys;
         for (u32 i = 0; i < count && !m_in.HasFailed(); ++i) {
             CopyBytes(TEX_ANIMS, sizeof(Vec3) + 2 * sizeof(u32));       // pivot, flags and id
@@ -354,7 +354,7 @@ private:
             } else if (id == MODEL_LIFETIME_ID) {
                 event.sequence = NO_SEQUENCE_NUMBER;
                 event.time = 0;
-            } else if (m_isIncomplete) {
+            } else if (m_isIncomplete) {          // the sequence may be in a file that is still missing
                 m_pendingSounds.Put(id);
                 m_pendingSounds.Put(variant);
                 PutSound(m_pendingSounds, event);
@@ -418,14 +418,11 @@ std::vector<MdlSequence> MdlJoinSequences(std::span<const std::vector<MdlSequenc
     std::ranges::stable_sort(sequences, {}, &MdlSequence::id);
     std::vector<MdlSequence> merged;
     for (MdlSequence& sequence : sequences) {
-        sequence.variant = 0;
         const bool isFirstVariant = merged.empty() || merged.back().id != sequence.id;
-        if (!isFirstVariant) {
-            const MdlSequence& previousVariant = merged.back();
-            if (previousVariant.animationFile != sequence.animationFile)
-                continue;                         // an earlier file has this id
-            sequence.variant = previousVariant.variant + 1;
-        }
+        const bool isIdOfEarlierFile = !isFirstVariant && merged.back().animationFile != sequence.animationFile;
+        if (isIdOfEarlierFile)
+            continue;
+        sequence.variant = isFirstVariant ? 0 : merged.back().variant + 1;
         merged.push_back(sequence);
     }
     if (merged.size() > MAX_SEQUENCES) {

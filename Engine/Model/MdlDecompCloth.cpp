@@ -118,7 +118,8 @@ private:
         m_colliders = m_in.GetMany<MdlClothCollider>(colliderCount);
         return ReadWeights(weightCount) && !m_in.HasFailed() &&
                std::ranges::all_of(m_indices, [&](u16 index) { return index < m_vertexCount; }) &&
-               std::ranges::all_of(m_colliders, [](const MdlClothCollider& c) { return c.kind <= 2; });
+               std::ranges::all_of(m_colliders,
+                                   [](const MdlClothCollider& c) { return c.kind <= MDL_LAST_COLLIDER_KIND; });
     }
 
     // Reads the weights of vertices. Those that aren't listed have the weight 0. Returns false if a vertex is invalid.
@@ -162,7 +163,9 @@ private:
             u64(m_vertexCount - m_reducedCount) * m_reducedIndices.size();      // in CreateRefines
         if (comparisonCount > MAX_COMPARISONS)
             return false;
-        return HasAllLockedVertices() && AreEdgesHeld() && CreateRefines();
+        if (!HasAllLockedVertices() || !AreEdgesHeld())
+            return false;
+        return CreateRefines();
     }
 
     // Returns all vertices in their new order: first the locked ones, then the others of the coarser mesh, and then the
@@ -184,8 +187,7 @@ private:
         return order;
     }
 
-    // Sorts the vertices so that those of the coarser mesh come first. Locked vertices keep their indices, so the lists
-    // that leave them out can be sorted in the same way.
+    // Sorts the vertices so that those of the coarser mesh come first. Locked vertices keep their indices.
     void SortVertices() {
         const std::vector<u16> order = ChooseVertexOrder();
         std::vector<u16> newIndices(m_vertexCount);
@@ -204,6 +206,7 @@ private:
             const bool hasMatrixPerVertex = m_flags & MDL_CLOTH_BLENDED;
             if (hasMatrixPerVertex)
                 m_matrices[i] = matrices[oldIndex];
+            // `m_weights` has no entries for locked vertices.
             if (i >= m_lockedCount && !weights.empty())
                 m_weights[i - m_lockedCount] = weights[oldIndex - m_lockedCount];
         }

@@ -244,12 +244,17 @@ private:
         return true;
     }
 
+    static bool HasValidCounts(const PackedGeoset& header) {
+        if (header.indices == 0 || header.indices % 3 != 0)
+            return false;
+        return header.vertices > 0 && header.vertices <= MAX_VERTICES && header.texSets <= MAX_TEX_SETS;
+    }
+
     // Returns false if the geoset is corrupt.
     bool ReadGeoset(GeosetContent& geoset) {
         geoset.header = m_in.Get<PackedGeoset>();
         const PackedGeoset& header = geoset.header;
-        if (!header.indices || !header.vertices || header.vertices > MAX_VERTICES || header.texSets > MAX_TEX_SETS ||
-            header.indices % 3)
+        if (!HasValidCounts(header))
             return false;
         geoset.indices = m_in.GetMany<u16>(header.indices);
         geoset.positions = m_in.GetMany<Vec3>(header.vertices);

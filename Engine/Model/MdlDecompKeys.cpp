@@ -60,6 +60,8 @@ MdlRotation QuaternionFromAngles(const Vec3& angles) {
             cx * cy * cz + sx * sy * sz};
 }
 
+f32 Dot(const MdlRotation& a, const MdlRotation& b) { return a.x * b.x + a.y * b.y + a.z * b.z + a.w * b.w; }
+
 }  // namespace
 
 // Each time is stored as its difference from a prediction, which assumes that the keys continue at the same interval.
@@ -76,7 +78,7 @@ std::vector<u32> MdlReadPackedTimes(MsReader& in, u32 count) {
         if (value < previous) {
             LogPrintf(LOG_ERROR, "ExpandUnsignedDeltaDeltaVLEToDword() decomp error %u %u %u %u", value, previous,
                       beforePrevious, delta.magnitude);
-            constexpr s32 decreasingTimeLevel = 5;
+            constexpr s32 decreasingTimeLevel = 5;              // in the log, after the levels for missing bytes
             Fail(in, TIMES, decreasingTimeLevel);
             return {};
         }
@@ -103,7 +105,7 @@ std::vector<MdlRotation> MdlReadPackedRotations(MsReader& in, u32 count) {
             QuaternionFromAngles({toRadians(angleWords[0]), toRadians(angleWords[1]), toRadians(angleWords[2])});
         // Two quaternions describe the same rotation. Use the one that is closer to the previous key.
         const MdlRotation& previous = rotations.empty() ? MdlRotation{0, 0, 0, 1} : rotations.back();
-        if (rotation.x * previous.x + rotation.y * previous.y + rotation.z * previous.z + rotation.w * previous.w < 0)
+        if (Dot(rotation, previous) < 0)
             rotation = {-rotation.x, -rotation.y, -rotation.z, -rotation.w};
         rotations.push_back(rotation);
     }

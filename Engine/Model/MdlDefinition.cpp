@@ -5,7 +5,6 @@
 #include <algorithm>
 #include <cmath>
 
-
 // Chunk 4001 contains everything that animates a model: MdlDefinitionHeader, and then the sections in the order in
 // which MdlReadDefinition reads them, without gaps. Any bytes after the last section are ignored.
 
@@ -166,7 +165,7 @@ private:
             sequence.id = m_in.Get<u32>();
             sequence.start = m_in.Get<s32>();
             sequence.end = m_in.Get<s32>();
-            ReadEventRange(sequence, nextEvent);
+            ReadEventRange(sequence, nextEvent);  // the file only has the lowest byte of each event's index
             nextEvent = sequence.firstEvent + sequence.eventCount;
             sequence.loopStart = std::max(m_in.Get<s32>(), 0);
             sequence.data = m_in.Get<u32>();
@@ -268,6 +267,7 @@ MdlResult MdlReadDefinition(std::span<const u8> chunk, MdlDefinitionFile& out) {
     return DefinitionReader(chunk, out).Run();
 }
 
+// Reads the sounds of sequences whose animation file was missing when the model was expanded. The file may exist now.
 void MdlReadPendingSounds(std::span<const u8> chunk, MdlDefinitionFile& out) {
     for (MsReader in(chunk); in.BytesLeft();) {
         const u32 sequence = in.Get<u32>(), variant = in.Get<u32>();

@@ -193,14 +193,16 @@ private:
     // Finds the texture of a stage, which is null for SOURCE_NONE. Returns false if the file doesn't have the texture.
     bool FindStageTexture(u32 source, u32 index, HGrTexture& texture) const {
         texture = nullptr;
-        if (source == SOURCE_NONE)
-            return true;
-        if (source > SOURCE_NONE)
+        const std::vector<HandlePtr<HGrTexture>>* textures = nullptr;
+        switch (source) {
+        case SOURCE_NONE: return true;
+        case SOURCE_COLOR: textures = &m_out.colors; break;
+        case SOURCE_TEXTURE: textures = &m_out.textures; break;
+        default: return false;
+        }
+        if (index >= textures->size())
             return false;
-        const auto& textures = source == SOURCE_TEXTURE ? m_out.textures : m_out.colors;
-        if (index >= textures.size())
-            return false;
-        texture = textures[index].get();
+        texture = (*textures)[index].get();
         return true;
     }
 
@@ -309,7 +311,7 @@ std::u16string GetRelativePath(const std::u16string& modelName, const char16_t* 
     char16_t path[OsPathMax], key[OsPathMax];
     OsPathGetFull(path, MdlResolveName(modelName, programName).c_str(), OsPathMax);
     if (!OsPathMakeRelative(key, OsPathFromIsFolder, ArtFolder().c_str(), 0, path, OsPathMax) || StrLenW(key) < 2) {
-        LogPrintf(LOG_PERF, "unable to create effect key for model %s", FileNameForLog(modelName.c_str()));
+        LogPrintf(LOG_PERF, "unable to create effect key for model %S", FileNameForLog(modelName.c_str()));
         return {};
     }
     StrLowerW(key, OsPathMax);
@@ -332,6 +334,7 @@ size_t FindMaterialIndex(const MdlEffectFile& file, const std::u16string& modelN
 }  // namespace
 
 void ModelEffectsLoadDefault(u32 fileId, const char16_t* path) {
+    // Loads the archive's file as soon as it has been downloaded.
     static MissingFiles missing([](u32 arrived) { Load(FileIdToName(arrived), s_archiveFile); });
     MdlEffectsRelease();
     missing.Clear();

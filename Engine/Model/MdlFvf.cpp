@@ -43,8 +43,10 @@ FvfWord MdlFvfToRenderer(MdlFvfWord format) {
 
 MdlFvfWord MdlFvfBuild(bool withNormal, bool withTangent, bool withBinormal, bool withGroups, u32 texSets) {
     ASSERT(texSets <= 8);
-    const u32 texSetBits = (1u << texSets) - 1;   // one for each set
-    MdlFvfWord format = GR_FVF_POSITION | MDL_FVF_TEX0 * texSetBits;
+    // The position, the normal and the bone group have the same bits as in the renderer's format.
+    MdlFvfWord format = GR_FVF_POSITION;
+    for (u32 set = 0; set < texSets; ++set)
+        format |= MDL_FVF_TEX0 << set;
     if (withNormal)
         format |= GR_FVF_NORMAL;
     if (withGroups)

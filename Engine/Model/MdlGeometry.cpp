@@ -109,14 +109,15 @@ private:
         for (u32 i = 0; i < m_header.lightAnimations && !m_in.HasFailed(); ++i) {
             MdlLightAnimation& animation = m_out.lightAnimations.emplace_back();
             animation.light = m_in.Get<u32>();
-            m_in.Skip(4);
+            m_in.Skip(4);                         // unused
             const u32 colors = m_in.Get<u32>(), intensities = m_in.Get<u32>();
             const u32 rangeStarts = m_in.Get<u32>(), rangeEnds = m_in.Get<u32>();
             ReadKeys(m_in, colors, animation.color);
             ReadKeys(m_in, intensities, animation.intensity);
             ReadKeys(m_in, rangeStarts, animation.rangeStart);
             ReadKeys(m_in, rangeEnds, animation.rangeEnd);
-            if (animation.light == 0 || animation.light > m_out.lights.size())
+            const bool hasLight = animation.light >= 1 && animation.light <= m_out.lights.size();     // counted from 1
+            if (!hasLight)
                 return false;
         }
         return true;
@@ -324,6 +325,7 @@ private:
         const u64 vertexSize = sizeof(Vec3) + cloth.texSets * sizeof(Vec2);
         cloth.groupBoneCounts = m_in.GetMany<u32>(counts.groups);
         cloth.groupBones = m_in.GetMany<u32>(counts.groupBones);
+        // Locked vertices follow the model's bones. In a blended cloth, the others follow them in part.
         cloth.matrices = m_in.GetMany<u32>(isBlended ? cloth.vertexCount : cloth.lockedCount);
         cloth.vertices = m_in.GetMany<u8>(cloth.vertexCount * vertexSize);
         cloth.indices = m_in.GetMany<u16>(counts.indices);
@@ -376,7 +378,8 @@ private:
             return false;
         return AreValidTriangles(cloth.indices, cloth.vertexCount) &&
                AreValidTriangles(cloth.reducedIndices, cloth.reducedCount) &&
-               std::ranges::all_of(cloth.colliders, [](const MdlClothCollider& c) { return c.kind <= 2; });
+               std::ranges::all_of(cloth.colliders,
+                                   [](const MdlClothCollider& c) { return c.kind <= MDL_LAST_COLLIDER_KIND; });
     }
 
     // Reads the positions of the vertices that the reduced cloth leaves out. Each position is a weighted average of
@@ -437,7 +440,7 @@ private:
     bool ReadGeoset(MdlGeoset& geoset) {
         geoset.material = m_in.Get<u16>();
         geoset.isDetail = m_in.Get<u16>() == 1;
-        u32 indexCounts[3];                       // for each level of detail
+        u32 indexCounts[MDL_DETAIL_LEVELS];
         for (u32& count : indexCounts)
             count = m_in.Get<u32>();
         geoset.vertexCount = m_in.Get<u32>();
@@ -449,7 +452,7 @@ private:
 
         geoset.indices = m_in.GetMany<u16>(indexCounts[0]);
         // A level is only stored if its number of indices differs from that of the previous level.
-        for (u32 level = 1; level < 3; ++level)
+        for (u32 level = 1; level < MDL_DETAIL_LEVELS; ++level)
             if (indexCounts[level] != indexCounts[level - 1])
                 geoset.reduced[level - 1] = m_in.GetMany<u16>(indexCounts[level]);
         geoset.vertices = m_in.GetMany<u8>(u64(geoset.vertexCount) * GrFvfGetVertexSize(geoset.format));
@@ -470,7 +473,7 @@ private:
         const bool hasEmptyGroup = std::ranges::count(geoset.groupBoneCounts, 0u) != 0;
         if (hasEmptyGroup || Sum(geoset.groupBoneCounts) != geoset.groupBones.size())
             return false;
-        for (u32 level = 0; level < 3; ++level)
+        for (u32 level = 0; level < MDL_DETAIL_LEVELS; ++level)
             if (!AreValidTriangles(geoset.LevelIndices(level), geoset.vertexCount))
                 return false;
         return HasValidVertexGroups(geoset);
@@ -597,7 +600,8 @@ private:
         }
     }
 
-    // Stores the sources of all emitters, sorted by location.
+    // Stores the sources of all emitters, sorted by location. If the model is combined with others, the sources of each
+    // emitter are numbered again in this order (MdlCombine.cpp).
     void StoreSources(const std::vector<MdlEmitterSource>& sources) {
         struct Entry { const MdlEmitterSource* source; u32 emitter, indexInEmitter; };
         std::vector<Entry> entries;

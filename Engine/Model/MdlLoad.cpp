@@ -377,7 +377,8 @@ void UpdateRepertoire(ModelDefinition& definition, u32 asyncFlag) {
     static u32 s_lastId;
     auto repertoire = std::make_shared<MdlRepertoire>();
     repertoire->id = ++s_lastId;
-    AddAnimationFiles(definition, definition, asyncFlag, *repertoire);        // begins with those that the model lists
+    // Begin with the animation files that the model itself lists. The function calls itself for those that they list.
+    AddAnimationFiles(definition, definition, asyncFlag, *repertoire);
     std::vector<const std::vector<MdlSequence>*> sequenceLists = {&definition.file->sequences};
     for (const auto& animationFile : repertoire->animationFiles) {
         sequenceLists.push_back(&animationFile->file->sequences);

@@ -58,11 +58,14 @@ static u32 RemoveUselessFlags(u32 flags) {
 }
 
 u32 MdlTranslateStageFlags(u32 flags) {
+    // How the texture is sampled. GrStage.h has no names for these flags.
+    constexpr u32 clampU = 0x80, clampV = 0x100, blurred = 0x4000, sharpened = 0x8000, trilinear = 0x20000;
+    constexpr u32 unused1 = 0x200, unused2 = 0x400;
     constexpr u32 bits[17] = {
         GR_LAYER_ADD_COLOR,   GR_LAYER_MODULATE_COLOR, GR_LAYER_CONSTANT_COLOR, GR_LAYER_VERTEX_COLOR,
-        GR_LAYER_COLOR_ONLY,  GR_LAYER_ALPHA_TEST,     GR_LAYER_TRANSFORMED,    0x80,
-        0x100,                0x200,                   0x400,                   GR_LAYER_CONSTANT_ALPHA,
-        GR_LAYER_VERTEX_ALPHA, 0x4000,                 0x8000,                  0x20000,
+        GR_LAYER_COLOR_ONLY,  GR_LAYER_ALPHA_TEST,     GR_LAYER_TRANSFORMED,    clampU,
+        clampV,               unused1,                 unused2,                 GR_LAYER_CONSTANT_ALPHA,
+        GR_LAYER_VERTEX_ALPHA, blurred,                sharpened,               trilinear,
         GR_LAYER_DEPTH_EQUAL,
     };
     u32 out = 0;
