@@ -82,9 +82,9 @@ struct MaterialBatch {
     }
 };
 
-// The visibility group of each element of a part. Groups are counted from 1, and 0 means none.
 struct ElementVisGroups { std::vector<u32> geosets, emitters, cloths; };
 
+// Returns the visibility group of each element of a part. Groups are counted from 1, and 0 means none.
 ElementVisGroups GetVisGroups(const ModelGeometry& part) {
     ElementVisGroups out{std::vector<u32>(part.geosets.size()), std::vector<u32>(part.emitters.size()),
                          std::vector<u32>(part.cloths.size())};
@@ -129,6 +129,7 @@ public:
             return 0;
         }
         m_geometry.classFlags |= part.classFlags;
+        // MDL_GEO_OVERRIDES_ONLY depends on how the combined model was created, not on its parts.
         m_geometry.flags |= part.flags & ~u32(MDL_GEO_OVERRIDES_ONLY);
 
         const ElementVisGroups visGroups = GetVisGroups(part);
@@ -249,7 +250,8 @@ private:
     }
 
     // Returns the batch for a material of a part, or null if the material uses a texture slot that has no override.
-    // Programs are numbered after the materials.
+    // Programs are numbered after the materials. This always builds a new batch, in order to compare its key with those
+    // of the existing ones.
     MaterialBatch* FindOrAddBatch(const ModelGeometry& part, u32 material, u32 visGroup, FvfWord format) {
         auto batch = std::make_unique<MaterialBatch>();
         batch->visGroup = visGroup;
@@ -315,7 +317,8 @@ private:
 
     // ---- Vertices ----
 
-    // Returns the vertices of a geoset, with their bone groups and seams.
+    // Returns the vertices of a geoset, with their bone groups and seams. A seam is a point where parts meet. All parts
+    // have a vertex there, with the same key.
     std::vector<Vertex> ReadVertices(MaterialBatch& batch, const MdlGeoset& geoset) {
         const u32 stride = GrFvfGetVertexSize(batch.format);
         const std::vector<u32> boneGroups = GetBoneGroups(batch, geoset);
@@ -461,6 +464,7 @@ private:
 
         std::vector<MdlLocation>& locations = m_definition.skeleton.locations;
         locations.clear();
+        // The order is final now, so the sources can refer to the indices of their locations.
         for (const Entry& entry : entries) {
             if (entry.source)
                 entry.source->location = u32(locations.size());
@@ -477,9 +481,7 @@ private:
     bool ReduceBones() {
         const std::vector<MdlBone>& fileBones = m_definition.file->skeleton.bones;
         MdlSkeleton& skeleton = m_definition.skeleton;
-        for (const MdlLocation& location : skeleton.locations)
-            MarkBoneAuxiliary(location.bone);
-        if (!MarkParents(fileBones))
+        if (!MarkAuxiliaryBones())
             return false;
         skeleton.bones.clear();
         skeleton.keysToBone.assign(fileBones.size(), 0);
@@ -488,8 +490,8 @@ private:
         for (u32 i = 0; i < fileBones.size(); ++i) {
             if (m_boneUse[i] == UNUSED)
                 continue;
-            const u32 parent = GetParentNumber(fileBones[i]);
-            const std::optional<u32> unwind = UnwindTo(parent, ancestors);
+            // Shorten the list until it ends with the parent, and add this bone.
+            const std::optional<u32> unwind = UnwindTo(GetParentNumber(fileBones[i]), ancestors);
             if (!unwind)
                 return false;
             ancestors.push_back(i + 1);
@@ -527,8 +529,12 @@ private:
         skeleton.keysToBone[fileBone.keysIndex] = u32(skeleton.bones.size());         // bones are counted from 1 here
     }
 
-    // The parents of used bones are needed, too. Returns false if a bone comes before its parent.
-    bool MarkParents(const std::vector<MdlBone>& fileBones) {
+    // Marks the bones that have locations, and then the parents of all bones that are needed. Returns false if a bone
+    // comes before its parent.
+    bool MarkAuxiliaryBones() {
+        for (const MdlLocation& location : m_definition.skeleton.locations)
+            MarkBoneAuxiliary(location.bone);
+        const std::vector<MdlBone>& fileBones = m_definition.file->skeleton.bones;
         for (u32 i = u32(fileBones.size()); i-- > 0;) {
             const u32 parent = GetParentNumber(fileBones[i]);
             if (parent > i)
@@ -603,7 +609,7 @@ private:
         if (emitter.record.bone != MDL_NO_BONE)
             emitter.record.bone = m_skinBoneSlots[emitter.record.bone];
         else
-            m_geometry.flags |= MDL_GEO_ROOT_SLOT;
+            m_geometry.flags |= MDL_GEO_ROOT_SLOT;              // a transform slot for particles in world coordinates
         for (u32 i = 0; i < emitter.sources.size(); ++i)
             m_sources.push_back({emitter.sources[i], u32(m_geometry.emitters.size()), i});
         m_geometry.emitters.push_back(emitter.record);
@@ -630,29 +636,33 @@ private:
         JoinTriangles(batch, out);
     }
 
-    // Returns the bone group of a vertex. Vertices at a seam have all bones of the seam.
+    // Returns the bone group of a vertex, as an index in the batch's list. The vertices at a seam belong to different
+    // parts. To move together, they all get the bones of the whole seam.
     u32 GetFinalBoneGroup(MaterialBatch& batch, const Vertex& vertex) const {
         if (vertex.seam == NO_SEAM)
             return vertex.boneGroup;
         return batch.FindOrAddBoneGroup(m_seams[vertex.seam].bones);
     }
 
-    // Writes the vertices, and the bone groups that they use, in the order of their first use.
+    // Writes the vertices. The geoset only gets the bone groups that they use, in the order of their first use.
     void WriteVertices(MaterialBatch& batch, MdlGeoset& out) {
         const u32 stride = GrFvfGetVertexSize(batch.format);
         out.vertices.resize(batch.vertices.size() * stride);
-        std::map<u32, u32> groupNumbers;          // for each bone group of the batch that is used: its new number
+        std::map<u32, u32> groupNumbers;          // the number in the geoset for each bone group of the batch
+        const auto getGroupNumber = [&](u32 boneGroup) {
+            const auto [entry, isNew] = groupNumbers.try_emplace(boneGroup, u32(groupNumbers.size()));
+            if (isNew)
+                WriteBoneGroup(batch.boneGroups[boneGroup], out);
+            return entry->second;
+        };
         for (u32 i = 0; i < batch.vertices.size(); ++i) {
             const Vertex& vertex = batch.vertices[i];
             u8* bytes = &out.vertices[size_t(i) * stride];
             std::memcpy(bytes, vertex.bytes, stride);
             if (vertex.seam != NO_SEAM)
                 CloseSeam(m_seams[vertex.seam], bytes);
-            const u32 boneGroup = GetFinalBoneGroup(batch, vertex);
-            const auto [entry, isNew] = groupNumbers.try_emplace(boneGroup, u32(groupNumbers.size()));
-            if (isNew)
-                WriteBoneGroup(batch.boneGroups[boneGroup], out);
-            std::memcpy(bytes + GROUP_OFFSET, &entry->second, sizeof(u32));
+            const u32 groupNumber = getGroupNumber(GetFinalBoneGroup(batch, vertex));
+            std::memcpy(bytes + GROUP_OFFSET, &groupNumber, sizeof(u32));
         }
         if (groupNumbers.size() > MAX_BONE_GROUPS)
             LogPrintf(LOG_ERROR, "Too many groups for '%S'", FileNameForLog(m_definition.name.c_str()));
@@ -679,7 +689,7 @@ private:
                     indices.push_back(u16(batch.remaps[i][index]));
         };
         addLevel(0, out.indices);
-        for (u32 level = 1; level < 3; ++level) {
+        for (u32 level = 1; level < MDL_DETAIL_LEVELS; ++level) {             // `reduced` begins with level 1
             const bool hasLevel = std::ranges::any_of(
                 batch.geosets, [&](const MdlGeoset* geoset) { return geoset->reduced[level - 1].has_value(); });
             if (hasLevel)
