@@ -26,7 +26,8 @@ constexpr u32 IMAGE_SEQUENCE = 0x8985FC36;        // the sequence that images sh
 constexpr u32 ALPHA_EFFECT = MDL_SET_IMPOSTOR;    // writes what a model covers to the alpha channel
 constexpr u32 DEBUG_ID = 0xC0000000;
 
-// The horizontal directions from the model to the camera, for each side.
+// The direction from the model to the camera for each side, without its vertical component. Its length is therefore
+// HORIZONTAL_FRACTION.
 constexpr Vec2 SIDE_DIRECTIONS[SIDES] = {
     {0.8923990f, -0.3696440f}, {0.3696440f, -0.8923990f}, {-0.3696440f, -0.8923990f}, {-0.8923990f, -0.3696440f},
     {-0.8923990f, 0.3696440f}, {-0.3696440f, 0.8923990f}, {0.3696440f, 0.8923990f},   {0.8923990f, 0.3696440f},
@@ -61,14 +62,18 @@ bool s_hasRedrawn;                                // an image has been drawn aga
 
 Daylight GetCurrentDaylight() {
     Daylight sum;
-    if (const CGrLightZone* zone = GrLightZoneGetCurrent())
-        for (const CGrLight* light : zone->lights)
-            if (light->kind == GR_LIGHT_DIRECTIONAL) {
-                const Vec3 diffuse = {light->diffuse[0], light->diffuse[1], light->diffuse[2]};
-                sum.sun += diffuse;
-                sum.ambient += {light->ambient[0], light->ambient[1], light->ambient[2]};
-                sum.direction += light->vector * Vec3Length(diffuse);
-            }
+    const CGrLightZone* zone = GrLightZoneGetCurrent();
+    if (!zone)
+        return sum;
+    for (const CGrLight* light : zone->lights) {
+        if (light->kind != GR_LIGHT_DIRECTIONAL)
+            continue;
+        const Vec3 diffuse = {light->diffuse[0], light->diffuse[1], light->diffuse[2]};
+        const f32 brightness = Vec3Length(diffuse);
+        sum.sun += diffuse;
+        sum.ambient += {light->ambient[0], light->ambient[1], light->ambient[2]};
+        sum.direction += light->vector * brightness;            // brighter lights count more
+    }
     return sum;
 }
 
@@ -232,7 +237,8 @@ private:
     SideImage m_sides[SIDES];
 };
 
-// Calculates how much the camera has to see so that the whole model is in the image.
+// Calculates how much the camera has to see so that the whole model is in the image. Heights are negative, because z
+// grows downwards.
 void ImpostorImages::CalculateView() {
     const GrTransScope view(GR_TRANS_VIEW);
     GrTransLookAt(GR_TRANS_VIEW, {GetHorizontalDistance(), 0, -CAMERA_HEIGHT}, {0, 0, -TARGET_HEIGHT}, {0, 0, -1});
@@ -307,7 +313,8 @@ HandlePtr<HModel> ImpostorImages::CreateModel() const {
     return handle;
 }
 
-// Draws the image again, with a temporary model. `direction` is the horizontal direction from the model to the camera.
+// Draws the image again, with a temporary model. `direction` is one of SIDE_DIRECTIONS. Because of its length, the
+// camera's horizontal distance is the one that CalculateView uses (GetHorizontalDistance).
 void ImpostorImages::Draw(SideImage& image, const Vec2& direction) {
     image.daylightVersion = s_daylightVersion;
     const f32 distance = m_key.definition->file->impostorDistance;
@@ -333,11 +340,13 @@ void ImpostorImages::DrawToCell(SideImage& image, HModel model, const std::vecto
     const CellTargetScope target(image);
     const bool hasShaders = GrDevGetSetting(nullptr, GR_SETTING_CAPS) & DX_CAP_PIXEL_SHADERS;
     const bool hasOnlyPrograms = m_key.geometry->materials.empty();
-    // With ALPHA_EFFECT, materials with programs use other programs, which draw both colours and alpha. So models that
-    // only have such materials need just the second pass. But these programs only work on devices with shaders: on
-    // others, just the first pass is drawn.
-    const bool needsColorPass = !hasOnlyPrograms || !hasShaders;
-    const bool needsAlphaPass = !hasOnlyPrograms || hasShaders;
+    bool needsColorPass = true, needsAlphaPass = true;
+    if (hasOnlyPrograms) {
+        // With ALPHA_EFFECT, programs draw both the colours and the alpha, so one pass is enough. This needs shaders:
+        // without them, only the colours are drawn.
+        needsColorPass = !hasShaders;
+        needsAlphaPass = hasShaders;
+    }
     if (needsColorPass)
         GrDevRenderModels(nullptr, u32(list.size()), list.data(), 0);
     if (needsAlphaPass) {
@@ -483,6 +492,8 @@ void MdlImpostor::MakeQuad(const CModel& model) {
     const f32 factor = m_images->GetHorizontalDistance() / m_images->m_viewDepth;
     const f32 middle = -(size.top + size.bottom) / 2, halfHeight = factor * (view.y1 - view.y0) / 2;
     const f32 x0 = factor * view.x0, x1 = factor * view.x1, z0 = middle - halfHeight, z1 = middle + halfHeight;
+    // The front of the quad faces the camera, which sees the quad's x axis from right to left. Texture coordinates run
+    // from left to right, and upwards.
     const std::vector<GrTexturedVertex> corners = {
         {{x0, 0, z0}, {1, 1}}, {{x0, 0, z1}, {1, 0}}, {{x1, 0, z0}, {0, 1}}, {{x1, 0, z1}, {0, 0}}};
     m_quad = GrPlainModel(GrPlainSquares(corners).get(), s_plainMaterial.get(), GR_LAYER_PROPS);
@@ -538,28 +549,28 @@ void MdlImpostor::PlaceQuad(const CModel& model, const Vec2& direction) {
     GrModelSetTransform(m_quad.get(), 0);
 }
 
-// Updates the weight of the image, which fades in while `isFadingIn` is set, and out otherwise. When the model is drawn
-// for the first time, it doesn't fade.
-void MdlImpostor::UpdateWeight(bool isFadingIn, bool keepsDetail) {
-    if (m_weight < 0)
-        m_weight = isFadingIn ? FADE_TIME : 0;
+// Lets the image fade in while `isFadingIn` is set, and out otherwise. When the model is drawn for the first time, it
+// doesn't fade.
+void MdlImpostor::UpdateFadeTime(bool isFadingIn, bool keepsDetail) {
+    if (m_fadeTime < 0)
+        m_fadeTime = isFadingIn ? FADE_TIME : 0;
     if (keepsDetail)
         return;
     const MdlTicks elapsed = MdlClock() - m_updatedAt;
     m_updatedAt = MdlClock();
-    m_weight = std::clamp(m_weight + (isFadingIn ? elapsed : -elapsed), MdlTicks(0), FADE_TIME);
+    m_fadeTime = std::clamp(m_fadeTime + (isFadingIn ? elapsed : -elapsed), MdlTicks(0), FADE_TIME);
 }
 
 // While the image and the model fade into each other, divides the model's alpha between them.
 void MdlImpostor::DivideAlpha(CModel& model) {
-    const u32 quadAlpha = u32(model.targetAlpha * m_weight / FADE_TIME);
+    const u32 quadAlpha = u32(model.targetAlpha * m_fadeTime / FADE_TIME);
     if (m_quadAlpha != quadAlpha) {
         constexpr u32 allChannels = 0x01010101;
         m_quadAlpha = quadAlpha;
         GrModelSetPartColor(m_quad.get(), 0, quadAlpha * allChannels);
     }
     const u32 modelAlpha = model.targetAlpha - quadAlpha;
-    const bool isModelDrawn = m_weight < FADE_TIME;
+    const bool isModelDrawn = m_fadeTime < FADE_TIME;
     if (isModelDrawn && model.alpha != modelAlpha)
         model.SetAlpha(modelAlpha);
 }
@@ -571,7 +582,7 @@ bool MdlImpostor::DrawQuad(CModel& model, const Vec2& direction, std::vector<HGr
     if (drawsOnlyImpostor)
         return true;
     DivideAlpha(model);
-    return m_weight == FADE_TIME;
+    return m_fadeTime == FADE_TIME;
 }
 
 // Decides whether the image, the model or a blend of both is drawn. Returns true if the model itself needn't be drawn.
@@ -582,30 +593,29 @@ bool MdlImpostor::Draw(CModel& model, std::vector<HGrModel>* list, u32 drawFlags
     const Vec3 fromCamera = model.position - MdlCurrentView().camera;
     const Vec2 direction = Vec2Normalize({fromCamera.x, fromCamera.y});
     const u32 side = GetSector(direction);
-    const bool isFar = Vec3LengthSq(fromCamera) >= model.impostorDistanceSq, canShow = m_images->CanShow(side);
-
-    UpdateWeight(isFar && canShow, keepsDetail);
+    const bool isFar = Vec3LengthSq(fromCamera) >= model.impostorDistanceSq;
+    const bool canShow = m_images->CanShow(side);
+    if (isFar && !canShow)
+        s_lacksSpace = true;                      // ImpostorImages::Balance will make room
+    UpdateFadeTime(isFar && canShow, keepsDetail);
     if (drawsOnlyImpostor && !isFar)
         return false;
-    // Let ImpostorImages::Balance know which images are needed.
-    const bool needsImage = isFar || m_weight != 0;             // also while the image fades out
+    const bool needsImage = isFar || m_fadeTime != 0;           // also while the image fades out
     if (needsImage && !keepsDetail)
         m_images->Request(side);
-    if (isFar && !canShow)
-        s_lacksSpace = true;
 
-    const bool isImageVisible = canShow && m_weight != 0, isOffScreen = !list;
+    const bool isImageVisible = canShow && m_fadeTime != 0, isOffScreen = !list;
     if (isImageVisible && isOffScreen)
         return true;                              // neither the image nor the model is drawn
-    const bool isImageReady = isImageVisible && ShowSide(model, side);
-    if (!isImageReady) {
-        model.RestoreAlpha();                     // only the model is drawn
-        return false;
-    }
-    return DrawQuad(model, direction, *list, drawsOnlyImpostor);
+    if (isImageVisible && ShowSide(model, side))
+        return DrawQuad(model, direction, *list, drawsOnlyImpostor);
+    model.RestoreAlpha();                         // only the model is drawn
+    return false;
 }
 
 // ---- The system ----
+
+static u32 GetDeviceResetCount() { return GrDevGetFrameCount(nullptr); }      // despite its name, this counts resets
 
 // If the device can't write an alpha channel to textures, there are no impostors.
 void ImpostorSystemInit() {
@@ -622,7 +632,7 @@ void ImpostorSystemInit() {
     GrDevMarkTexturesUsed(nullptr, SHEET_COUNT, textures.data());
     const HandlePtr<HGrTexture> white(GrTextureCreateSolid(0xFFFFFFFF, 0));
     s_plainMaterial = GrPlainMaterial(white.get(), 0, GR_LAYER_MODULATE_COLOR | GR_LAYER_CONSTANT_ALPHA, 0);
-    s_deviceResetCount = GrDevGetFrameCount(nullptr);
+    s_deviceResetCount = GetDeviceResetCount();
 }
 
 void ImpostorSystemShutdown() {
@@ -635,10 +645,10 @@ bool ImpostorsAvailable() { return !s_sheets.empty(); }
 
 // If the device has been reset, the textures have lost their contents, and the images have to be drawn again.
 static void CheckDeviceReset() {
-    const u32 deviceResetCount = GrDevGetFrameCount(nullptr);   // despite its name, counts resets and not frames
-    if (s_deviceResetCount == deviceResetCount)
+    const u32 resetCount = GetDeviceResetCount();
+    if (s_deviceResetCount == resetCount)
         return;
-    s_deviceResetCount = deviceResetCount;
+    s_deviceResetCount = resetCount;
     if (GrDevGetSetting(nullptr, GR_SETTING_CAPS) & DX_CAP_ALPHA_TARGETS)
         ImpostorImages::ReleaseAll();
     else

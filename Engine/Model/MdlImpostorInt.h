@@ -24,7 +24,7 @@ private:
     bool ShowSide(const CModel& model, u32 side);    // returns false if there is no space for the image
     void PlaceQuad(const CModel& model, const Vec2& direction);
     f32  GetTilt(const Vec2& direction) const;
-    void UpdateWeight(bool isFadingIn, bool keepsDetail);
+    void UpdateFadeTime(bool isFadingIn, bool keepsDetail);
     void DivideAlpha(CModel& model);
     bool DrawQuad(CModel& model, const Vec2& direction, std::vector<HGrModel>& list, bool drawsOnlyImpostor);
 
@@ -32,7 +32,8 @@ private:
     HandlePtr<HGrModel> m_quad;
     s32 m_shownSide = -1;
     u32 m_quadAlpha = 255;
-    MdlTicks m_weight = -1, m_updatedAt = 0;      // weight of the image while fading; 0: only the model; -1: not set
+    MdlTicks m_fadeTime = -1;                     // how far the image has faded in; 0: only the model; -1: not set
+    MdlTicks m_updatedAt = 0;
     MdlRotation m_tiltAcross{}, m_tiltAlong{};    // if the camera looks along the y axis, or along the x axis
 };
 
