@@ -19,6 +19,7 @@ struct BonePose {
     bool isRotated = false, isScaled = false;
 };
 
+// `keyHint` is the position of the keys that were found last, where the search begins (MdlFindKey).
 BonePose EvaluatePose(const MdlBoneKeys& keys, MdlTicks time, u32& keyHint) {
     BonePose pose;
     pose.position = MdlEvaluate(keys.position, time, keyHint);
@@ -31,6 +32,7 @@ BonePose EvaluatePose(const MdlBoneKeys& keys, MdlTicks time, u32& keyHint) {
     return pose;
 }
 
+// If a pose has no rotation or scale, its value is the identity, which can be blended like any other.
 BonePose Blend(const BonePose& a, const BonePose& b, f32 weight) {
     BonePose pose;
     pose.position = MdlMix(a.position, b.position, weight);
@@ -67,8 +69,7 @@ private:
     const GrMatrix34 m_matrix;
 };
 
-// Evaluates the tracks of a model's bones. Call Evaluate for each bone, in ascending order. `secondaryWeight` is the
-// weight of the secondary sequence.
+// Evaluates the tracks of a model's bones. `secondaryWeight` is the weight of the secondary sequence.
 class PoseEvaluator {
 public:
     PoseEvaluator(const CModel& model, f32 secondaryWeight)
@@ -77,16 +78,15 @@ public:
           m_nextLayer(model.layers.begin()) {}
 
     // Returns a blend of the primary sequence with the bone's layers or, if it has none, with the secondary sequence.
+    // The bones have to be evaluated in ascending order, because the layers are sorted by bone.
     BonePose Evaluate(u32 bone, u32 keysIndex) {
-        const auto lastLayer = m_model.layers.end();            // the layers are sorted by bone
         BonePose pose = EvaluatePose(m_primaryKeys[keysIndex], m_model.primary.time, m_primaryHint);
-        const bool hasLayers = m_nextLayer != lastLayer && m_nextLayer->bone == bone;
-        if (!hasLayers && m_secondaryWeight != 0) {
+        if (!IsNextLayerOf(bone) && m_secondaryWeight != 0) {
             const BonePose secondaryPose =
                 EvaluatePose(m_secondaryKeys[keysIndex], m_model.secondary.time, m_secondaryHint);
             return Blend(pose, secondaryPose, m_secondaryWeight);
         }
-        for (; m_nextLayer != lastLayer && m_nextLayer->bone == bone; ++m_nextLayer) {
+        for (; IsNextLayerOf(bone); ++m_nextLayer) {
             const MdlLayer& layer = *m_nextLayer;
             const BonePose layerPose = EvaluatePose(GetBoneKeys(layer)[keysIndex], layer.time, m_layerHint);
             pose = Blend(pose, layerPose, layer.weight);
@@ -96,6 +96,7 @@ public:
     const Vec3& GetPivot(u32 keysIndex) const { return m_primaryKeys[keysIndex].pivot; }
 
 private:
+    bool IsNextLayerOf(u32 bone) const { return m_nextLayer != m_model.layers.end() && m_nextLayer->bone == bone; }
     const std::vector<MdlBoneKeys>& GetBoneKeys(const MdlSequenceState& state) const {
         return m_model.GetSequenceDefinition(*state.sequence).file->boneKeys;
     }
@@ -257,7 +258,7 @@ static void RestartLoop(CModel& model, MdlSequenceState& state, MdlTicks previou
     }
     state.time = WrapLoopTime(state.time, loopStart, end);
     FireEvents(model, state, previousTime, end);  // the rest of the previous round
-    const bool hasNextRoundBegun = state.time < end;
+    const bool hasNextRoundBegun = state.time < end;    // if the time is exactly the end, the next call begins it
     if (hasNextRoundBegun)
         FireEvents(model, state, loopStart, state.time);
 }
@@ -271,7 +272,8 @@ bool CModel::Advance(MdlSequenceState& state, MdlTicks ticks) {
         return !isSinglePose;
     const MdlTicks previousTime = state.time;
     state.time += ticks;
-    if (state.time >= start && state.time < end) {
+    const bool isBetweenEnds = state.time >= start && state.time < end;    // ModelSetSequenceTime may go before `start`
+    if (isBetweenEnds) {
         FireEvents(*this, state, previousTime, state.time);
         return true;
     }
@@ -308,13 +310,15 @@ f32 CModel::BlendLoopEnds() {
     if (!canBlend)
         return 0;
     const MdlTicks sinceStart = primary.time - sequence.start, untilEnd = sequence.end - primary.time;
-    const bool isNearStart = sinceStart < LOOP_BLEND_TIME, isNearEnd = untilEnd < LOOP_BLEND_TIME;
-    if (!isNearStart && !isNearEnd)
+    const MdlTicks distance = std::min(sinceStart, untilEnd);
+    if (distance >= LOOP_BLEND_TIME)
         return 0;
+    const bool isNearStart = sinceStart < LOOP_BLEND_TIME;
     secondary = primary;
     secondary.time = isNearStart ? sequence.end : sequence.start;
     transitionWeight = 0;                         // this isn't a transition from another sequence
-    return 0.5f - 0.5f * f32(std::min(sinceStart, untilEnd)) / f32(LOOP_BLEND_TIME);
+    const f32 weight = 0.5f - 0.5f * f32(distance) / f32(LOOP_BLEND_TIME);
+    return weight;
 }
 
 // Advances the sequences and layers, and returns the weight of the secondary sequence. This is either the previous
@@ -345,12 +349,10 @@ void CModel::LoadUnscaledMatrix() {
     }
 }
 
-void CModel::LoadWorldMatrix(bool store) {
+void CModel::LoadWorldMatrix() {
     LoadUnscaledMatrix();
     if (scale != 1)
         GrTransScale(GR_TRANS_WORLD, scale);
-    if (store)
-        StoreWorldMatrix(0);
 }
 
 void CModel::StoreWorldMatrix(u32 slot) {
@@ -368,8 +370,8 @@ static void PoseChild(CModel& child, const MdlLocation& location, const MdlLocat
         return;
     }
     child.StoreWorldMatrix(0);
-    // This position is relative to the bone. UpdateChildren replaces it with the parent's position when it updates the
-    // child.
+    // This position is relative to the bone. UpdateChild replaces it with the parent's position, so only children that
+    // aren't updated keep it.
     child.position = location.position;
 }
 
@@ -405,25 +407,32 @@ void CModel::PoseLight(u32 index) {
         GrLightEnable(handle);
 }
 
+// The first light and location that haven't been posed yet. Both are stored in the order of their bones.
+struct NextAttachments { u32 light = 0, location = 0; };
+
+// Updates what is attached to a bone. Expects the bone's matrix on the world stack.
+static void PoseAttachments(CModel& model, const MdlBone& bone, NextAttachments& next) {
+    if (bone.flags & MDL_BONE_LIGHT && next.light < model.lights.size())
+        model.PoseLight(next.light++);
+    const u32 locationCount = u32(model.definition->skeleton.locations.size());
+    const u32 locationsEnd = std::min(next.location + MdlGetBoneLocationCount(bone.flags), locationCount);
+    for (; next.location < locationsEnd; ++next.location)
+        model.PoseLocation(next.location);
+}
+
 void CModel::Pose(f32 weight) {
     const MdlSkeleton& skeleton = definition->skeleton;
     PoseEvaluator evaluator(*this, weight);
-    // Locations and lights are stored in the order of their bones. `boneSlot` is the next transform slot for a bone.
-    const u32 locationCount = u32(skeleton.locations.size());
-    u32 stackDepth = 0, boneSlot = 0, nextLocation = 0, nextLight = 0;
+    NextAttachments nextAttachments;
+    u32 stackDepth = 0, boneSlot = 0;             // the next transform slot for a bone
     for (u32 i = 0; i < skeleton.bones.size(); ++i) {
         const MdlBone& bone = skeleton.bones[i];
-        // Return to the matrix of the parent, and start the bone's own matrix from there.
+        // Remove matrices from the stack until the parent's is on top, and add a copy of it for this bone.
         const u32 unwind = bone.flags & MDL_BONE_UNWIND;
         GrTransPushPop(GR_TRANS_WORLD, unwind);
         stackDepth = stackDepth - unwind + 1;
         ApplyBonePose(evaluator.Evaluate(i, bone.keysIndex), evaluator.GetPivot(bone.keysIndex), bone.flags);
-
-        if (bone.flags & MDL_BONE_LIGHT && nextLight < lights.size())
-            PoseLight(nextLight++);
-        const u32 locationsEnd = std::min(nextLocation + MdlGetBoneLocationCount(bone.flags), locationCount);
-        for (; nextLocation < locationsEnd; ++nextLocation)
-            PoseLocation(nextLocation);
+        PoseAttachments(*this, bone, nextAttachments);
 
         // Vertices are relative to the model, not to the bone's pivot.
         GrTransTranslate(GR_TRANS_WORLD, -definition->file->boneKeys[bone.keysIndex].pivot);
@@ -443,7 +452,7 @@ void CModel::RemapCameraVectors() {
     GrTransScaleVec(GR_TRANS_TEXTURE, {0.5f, -0.5f, 1});
 }
 
-struct TexAnimPose { Vec3 offset, factors; };
+struct TexAnimPose { Vec3 offset, scale; };
 
 // Evaluates a texture animation. `weight` is the weight of the secondary sequence.
 static TexAnimPose EvaluateTexAnim(const CModel& model, const MdlTexAnim& anim, const MdlTexAnimKeys& keys,
@@ -454,7 +463,7 @@ static TexAnimPose EvaluateTexAnim(const CModel& model, const MdlTexAnim& anim, 
     if (!followsSequence || weight == 0)
         return pose;
     return {MdlMix(pose.offset, MdlEvaluate(keys.position, model.secondary.time), weight),
-            MdlMix(pose.factors, MdlEvaluate(keys.scale, model.secondary.time), weight)};
+            MdlMix(pose.scale, MdlEvaluate(keys.scale, model.secondary.time), weight)};
 }
 
 // Updates the texture transforms of the renderer model.
@@ -470,7 +479,7 @@ void CModel::AnimateTextures(f32 weight) {
         GrTransIdentity(GR_TRANS_TEXTURE);
         GrTransTranslate(GR_TRANS_TEXTURE, keys.pivot + pose.offset);
         if (!keys.scale.IsEmpty())
-            GrTransScaleVec(GR_TRANS_TEXTURE, pose.factors);
+            GrTransScaleVec(GR_TRANS_TEXTURE, pose.scale);
         GrTransTranslate(GR_TRANS_TEXTURE, {-0.5f, -0.5f, 0});  // moves the texture's centre to the pivot
         if (anim.flags & MDL_TEXANIM_REMAP)
             RemapCameraVectors();
@@ -478,7 +487,20 @@ void CModel::AnimateTextures(f32 weight) {
     }
 }
 
-// Parts with a colour track are updated in every frame, and others only if MDL_INST_COLORS_DIRTY is set.
+// Parts with a colour track are updated in every frame, and others only if `isDirty` is set.
+static void AnimatePartColor(const CModel& model, u32 part, u32 material, bool isDirty) {
+    const ColorAnimation animation = GetColorAnimation(*model.geometry, material);
+    // With MDL_MAT_EFFECT_COLOR, the track belongs to the particles, which apply it themselves.
+    const bool hasOwnTrack = animation.trackNumber != 0 && !(animation.subFlags & MDL_MAT_EFFECT_COLOR);
+    if (hasOwnTrack) {
+        Color32 color = GetTrackColor(model, animation);
+        color.a = u8(color.a * model.alpha / 255);
+        GrModelSetPartColor(model.renderModel.get(), part, color.Argb());
+    } else if (isDirty) {
+        GrModelSetPartColor(model.renderModel.get(), part, model.BaseColor());
+    }
+}
+
 void CModel::AnimateColors() {
     if (!(flags & (MDL_INST_COLORS_DIRTY | MDL_INST_COLOR_TRACKS)))
         return;
@@ -488,18 +510,8 @@ void CModel::AnimateColors() {
         return;                                   // all parts have the colour of the tint
     const u32 firstStreak = geometry->PartCount() - u32(geometry->streaks.size());
     ForEachPart([&](u32 part, u32 material) {
-        if (part >= firstStreak)
-            return;                               // streaks set their colours themselves
-        const ColorAnimation animation = GetColorAnimation(*geometry, material);
-        // With MDL_MAT_EFFECT_COLOR, the track belongs to the particles, which apply it themselves.
-        const bool hasOwnTrack = animation.trackNumber != 0 && !(animation.subFlags & MDL_MAT_EFFECT_COLOR);
-        if (hasOwnTrack) {
-            Color32 color = GetTrackColor(*this, animation);
-            color.a = u8(color.a * alpha / 255);
-            GrModelSetPartColor(renderModel.get(), part, color.Argb());
-        } else if (isDirty) {
-            GrModelSetPartColor(renderModel.get(), part, BaseColor());
-        }
+        if (part < firstStreak)                   // streaks set their colours themselves
+            AnimatePartColor(*this, part, material, isDirty);
     });
 }
 
@@ -529,6 +541,7 @@ void CModel::AnimateVisibility() {
     for (u32 i = 0; i < groupCount; ++i) {
         const MdlVisTrack& track = tracks[i];
         const bool hasParent = track.parentGroup != i;    // a group without a parent refers to itself
+        // The parent's bit is already up to date if the parent comes first in the file.
         const bool isParentVisible = !hasParent || visBits >> track.parentGroup & 1;
         const bool isVisible = isParentVisible && IsVisibleAt(track, primary.time);
         const bool wasVisible = visBits >> i & 1;

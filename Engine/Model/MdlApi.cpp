@@ -86,13 +86,8 @@ void CModel::ApplyDefinitionFile() {
     }
 }
 
-// Called when the definition may have a new repertoire. The playing sequence continues. If the requested sequence
-// wasn't available until now, it starts.
-void CModel::ApplyRepertoire() {
-    const auto previousRepertoire = std::exchange(repertoire, definition->repertoire);
-    if (repertoire == previousRepertoire || repertoire->sequences.empty())
-        return;
-    const bool hadSequences = previousRepertoire && !previousRepertoire->sequences.empty();
+// Continues the playing sequences in a new repertoire, and stops those that it doesn't have.
+void CModel::ContinueSequences() {
     std::erase_if(layers, [&](MdlLayer& layer) { return !ContinueSequence(layer, *repertoire); });
     const MdlSequence& first = repertoire->sequences[0];
     if (!ContinueSequence(primary, *repertoire))
@@ -101,15 +96,23 @@ void CModel::ApplyRepertoire() {
         transitionTime = transitionLength = 0;
         flags &= ~u32(MDL_INST_BLENDS_SEGMENT);
     }
-    if (!hadSequences) {
-        if (!requestedSequences.empty())
-            Play(requestedSequences, requestedFlags);
-        transitionTime = transitionLength = 0;    // the model wasn't visible before: nothing to blend from
+}
+
+// Called when the definition may have a new repertoire. The playing sequence continues. If the requested sequence
+// wasn't available until now, it starts.
+void CModel::ApplyRepertoire() {
+    const auto previousRepertoire = std::exchange(repertoire, definition->repertoire);
+    if (repertoire == previousRepertoire || repertoire->sequences.empty())
         return;
-    }
-    // If the requested sequence has only just become available, another one is playing in its place.
-    if (!requestedSequences.empty() && FindSequence(requestedSequences)->id != primary.sequence->id)
+    ContinueSequences();
+    const bool hadSequences = previousRepertoire && !previousRepertoire->sequences.empty();
+    const bool mustPlayRequested =
+        !requestedSequences.empty() &&
+        (!hadSequences || FindSequence(requestedSequences)->id != primary.sequence->id);
+    if (mustPlayRequested)
         Play(requestedSequences, requestedFlags);
+    if (!hadSequences)
+        transitionTime = transitionLength = 0;    // the model wasn't visible before: nothing to blend from
 }
 
 // Releases everything explicitly, because ReleaseAllData needs the caches to be unused.
@@ -177,7 +180,8 @@ void CModel::SetParts(std::span<const MdlRef<ModelGeometry>> newParts, u32* clas
     }
     DropRenderObjects();
     geometry->Clear();
-    geometry->flags = flags & MODEL_NO_OWN_TEXTURES ? u32(MDL_GEO_OVERRIDES_ONLY) : 0;
+    if (flags & MODEL_NO_OWN_TEXTURES)
+        geometry->flags = MDL_GEO_OVERRIDES_ONLY;
     // A model that is still fading in mustn't appear suddenly.
     if (state & MDL_STATE_FADE_PENDING)
         flags &= ~u32(MODEL_SHOW_AT_ONCE);
@@ -186,13 +190,15 @@ void CModel::SetParts(std::span<const MdlRef<ModelGeometry>> newParts, u32* clas
     const std::vector<MdlLayer> oldLayers = std::exchange(layers, {});
     CombineParts(newParts, classFlags);
     Build();
-    drawLayer = GR_LAYER_CHARACTERS;
+    drawLayer = GR_LAYER_CHARACTERS;              // only characters and what they wear are assembled from parts
     GrModelSetLayer(renderModel.get(), drawLayer);
     for (const MdlLayer& previous : oldLayers)
         AddLayer(*previous.sequence, previous.weight, previous.flags);
 
     visBits = ~0u;                                // a new renderer model shows all visibility groups
-    flags |= MDL_INST_DIRTY | (alpha != 255 ? u32(MDL_INST_COLORS_DIRTY) : 0);
+    MarkDirty();
+    if (alpha != 255)
+        flags |= MDL_INST_COLORS_DIRTY;
     parts.assign(newParts.begin(), newParts.end());
     UpdatePendingFiles();
 }
@@ -215,6 +221,7 @@ void CModel::KeepChildren(const std::vector<MdlLocation>& oldLocations, std::vec
             location->isActive = true;
             continue;
         }
+        // There is no free location with this key any more.
         for (CModel* child : oldStates[i].children) {
             child->flags &= ~u32(MDL_INST_LINKED);
             --childCount;
@@ -255,8 +262,7 @@ void CModel::UpdatePendingFiles() {
     incompleteLink.Unlink();
     if (!pendingFileCount)
         parts.clear();
-    const bool isEffectPending = creationEffect && !(creationEffect->flags & MDL_INST_LINKED);
-    if (pendingFileCount || repertoire->hasPendingFiles || isEffectPending)
+    if (pendingFileCount || repertoire->hasPendingFiles || IsCreationEffectPending())
         s_incompleteModels.AddTail(this);
 }
 
@@ -294,9 +300,10 @@ void CModel::Complete() {
     const bool hasFileArrived = CountPendingFiles() != pendingFileCount;
     if (hasFileArrived)
         BuildAgain();
-    // The location of the creation effect is only known once its file has arrived. If the effect isn't attached yet,
-    // this creates it again and attaches it.
-    if (creationEffect && !creationEffect->definition->pendingFileId)
+    // The location of the creation effect is only known once its file has arrived. The effect is then created again,
+    // and attached.
+    const bool canAttachEffect = IsCreationEffectPending() && !creationEffect->definition->pendingFileId;
+    if (canAttachEffect)
         FireCreationEvent();
     UpdatePendingFiles();
     // Models can be attached as soon as there are sequences, because the locations are known then.
@@ -420,9 +427,13 @@ void CModel::Link(u32 key, CModel* child, u32 linkFlags) {
         }
         child->flags |= MDL_INST_UNTIL_DONE;
     }
+    AddChild(locations[size_t(found - skeletonLocations.begin())], child, linkFlags);
+}
+
+void CModel::AddChild(MdlLocationState& location, CModel* child, u32 linkFlags) {
     child->flags |= MDL_INST_LINKED;
     child->UpdateImpostorFlag();
-    locations[size_t(found - skeletonLocations.begin())].children.push_back(child);
+    location.children.push_back(child);
     child->AddRef();
     ++childCount;
     child->InheritFrom(*this, linkFlags);
@@ -452,7 +463,7 @@ void CModel::InheritFrom(CModel& parent, u32 linkFlags) {
         Isolate();
 }
 
-// Detaches a child from the location with this key.
+// Detaches a child from the location with this key. If several locations have the key, finds the one with the child.
 void CModel::Unlink(u32 key, CModel* child) {
     std::erase_if(pendingLinks, [&](const PendingLink& link) { return link.key == key && link.child.Get() == child; });
     for (u32 i = 0; i < locations.size(); ++i) {
@@ -584,16 +595,20 @@ void CModel::ApplyTint() {
     ForEachSurface([&](u32 part, u32) { GrModelSetPartColor(renderModel.get(), part, color); });
 }
 
-// Applies the constants, the tint and the texture transform of the current effects, and then the materials.
-void CModel::ApplyEffects() {
+void CModel::ApplyEffectConstants() {
     ForEachSurface([&](u32 part, u32 material) {
-        const MdlEffectMaterial* effect = mainSet->parts[material].effect;
-        if (!effect)
+        const MdlEffectMaterial* replacement = mainSet->parts[material].replacement;
+        if (!replacement)
             return;
-        for (const MdlEffectConstant& constant : effect->constants)
+        for (const MdlEffectConstant& constant : replacement->constants)
             if (constant.source == MDL_EFFECT_CONSTANT)
                 GrModelSetPartConstant(renderModel.get(), part, GrMatConstGetId(constant.name.c_str()), constant.value);
     });
+}
+
+// Applies the constants, the tint and the texture transform of the current effects, and then the materials.
+void CModel::ApplyEffects() {
+    ApplyEffectConstants();
     if (flags & MDL_INST_TINTED)
         ApplyTint();
     // With MDL_GEO_REMAP_TRANSFORM, the geometry itself uses this transform, so SetFixedTransforms has already stored

@@ -27,11 +27,14 @@ void MdlCreateGeosets(ModelGeometry& geometry) {
                              geoset.indices.data(), u32(geoset.groupBoneCounts.size()), geoset.groupBoneCounts.data(),
                              u32(geoset.groupBones.size()), geoset.groupBones.data(), flags);
         geometry.levels[0].emplace_back(full);
-        for (u32 level = 1; level < 3; ++level) {
+        for (u32 level = 1; level < MDL_DETAIL_LEVELS; ++level) {
             const auto& reduced = geoset.reduced[level - 1];
-            geometry.levels[level].emplace_back(
-                reduced ? GrGeosetCreateShared(full, u32(reduced->size()), reduced->data(), flags)
-                        : HandleDuplicate(geometry.levels[level - 1].back().get()));
+            HGrGeoset coarser;
+            if (reduced)
+                coarser = GrGeosetCreateShared(full, u32(reduced->size()), reduced->data(), flags);
+            else
+                coarser = HandleDuplicate(geometry.levels[level - 1].back().get());
+            geometry.levels[level].emplace_back(coarser);
         }
     }
 }
@@ -101,24 +104,27 @@ void ResolveStageTransform(MdlStage& stage, std::vector<MdlTexAnim>& texAnims, u
         texAnims[stage.transform].flags |= MDL_TEXANIM_REMAP;   // the animation also converts the vectors
 }
 
-// Assigns the texture transforms of the renderer model. It has one for each texture animation. After these come an
-// identity transform and one that converts camera vectors to texture coordinates, if the geometry needs them
-// (CModel::SetFixedTransforms).
+// The renderer model has a texture transform for each texture animation. After these come an identity transform and one
+// that converts camera vectors to texture coordinates, if the geometry needs them. Returns their indices.
+struct FixedTransforms { u32 identity, remap; };
+FixedTransforms GetFixedTransforms(const ModelGeometry& geometry, const std::vector<MdlTexAnim>& texAnims) {
+    const u32 identity = u32(texAnims.size());
+    const bool hasIdentity = geometry.flags & MDL_GEO_IDENTITY_TRANSFORM;
+    return {identity, hasIdentity ? identity + 1 : identity};
+}
+
+// Assigns texture transforms to the stages of materials and to the parameters of programs.
 void ResolveTextureTransforms(ModelGeometry& geometry, std::vector<MdlTexAnim>& texAnims) {
     const bool hasRemap = geometry.flags & MDL_GEO_REMAP_TRANSFORM;
-    u32 nextTransform = u32(texAnims.size());
-    const u32 identityTransform = nextTransform;
-    if (geometry.flags & MDL_GEO_IDENTITY_TRANSFORM)
-        ++nextTransform;
-    const u32 remapTransform = nextTransform;
+    const FixedTransforms fixed = GetFixedTransforms(geometry, texAnims);
     for (MdlStage& stage : geometry.stages)
-        ResolveStageTransform(stage, texAnims, remapTransform);
+        ResolveStageTransform(stage, texAnims, fixed.remap);
     // The parameters of programs always have a transform. If one of them needs the identity, the geometry has the flag
     // for it.
     for (MdlProgramParam& param : geometry.params) {
         param.transform = FindTexAnim(texAnims, param.texAnimId);
         if (param.transform == MDL_NO_TRANSFORM)
-            param.transform = param.remaps && hasRemap ? remapTransform : identityTransform;
+            param.transform = param.remaps && hasRemap ? fixed.remap : fixed.identity;
     }
 }
 
@@ -164,8 +170,9 @@ GrClothDesc DescribeCloth(const MdlCloth& record) {
     desc.matrices = record.matrices.data();
     desc.groupMatrixCounts = record.groupBoneCounts;
     desc.groupMatrices = record.groupBones;
-    // If the device transforms the vertices, it also normalises the normals.
-    desc.flags = GrDevGetSetting(nullptr, GR_SETTING_CAPS) & DX_CAP_TRANSFORM ? 0u : u32(GR_CLOTH_UNIT_NORMALS);
+    const bool isDeviceTransforming = GrDevGetSetting(nullptr, GR_SETTING_CAPS) & DX_CAP_TRANSFORM;
+    if (!isDeviceTransforming)                    // such a device would also normalise the normals
+        desc.flags |= GR_CLOTH_UNIT_NORMALS;
     if (record.flags & MDL_CLOTH_DOUBLE_SIDED)
         desc.flags |= GR_CLOTH_DOUBLE_SIDED;
     if (record.flags & MDL_CLOTH_BLENDED)
@@ -197,9 +204,7 @@ HGrModel CreatePlaceholder() {
 
 }  // namespace
 
-u32 CModel::EffectTransform() const {
-    return u32(definition->skeleton.texAnims.size()) + (geometry->flags & MDL_GEO_IDENTITY_TRANSFORM ? 1 : 0);
-}
+u32 CModel::EffectTransform() const { return GetFixedTransforms(*geometry, definition->skeleton.texAnims).remap; }
 
 GrColor CModel::BaseColor() const {
     const f32* color = params[MODEL_PARAM_COLOR];
@@ -270,14 +275,14 @@ void CModel::Build() {
 // file has invalid values for them. The empty geoset then takes their place, so that the following parts keep their
 // numbers.
 std::vector<HGrGeometry> CModel::CreatePartGeometries(HGrGeometry emptyGeoset) {
+    if (!geometry->emitters.empty() || !geometry->lightning.empty() || !geometry->streaks.empty())
+        particles = std::make_unique<MdlParticles>(*this);
     std::vector<HGrGeometry> parts;
     const auto addOrReplace = [&](const HandlePtr<HGrGeometry>& part) {
         parts.push_back(part ? part.get() : emptyGeoset);
     };
     for (u32 i = 0; i < geometry->geosets.size(); ++i)
         parts.push_back(geometry->levels[0][i].get());
-    if (!geometry->emitters.empty() || !geometry->lightning.empty() || !geometry->streaks.empty())
-        particles = std::make_unique<MdlParticles>(*this);
     for (u32 i = 0; i < geometry->emitters.size(); ++i)
         addOrReplace(particles->clouds[i]);
     for (const MdlCloth& cloth : geometry->cloths) {
@@ -309,21 +314,19 @@ void CModel::CreateRenderModel() {
 
 // Stores the transforms that are not animated.
 void CModel::SetFixedTransforms() {
-    u32 transformIndex = u32(definition->skeleton.texAnims.size());
+    const FixedTransforms fixed = GetFixedTransforms(*geometry, definition->skeleton.texAnims);
     const GrTransScope texture(GR_TRANS_TEXTURE); // begins with the identity
     if (geometry->flags & MDL_GEO_IDENTITY_TRANSFORM)
-        GrModelSetTexTransform(renderModel.get(), transformIndex++);
+        GrModelSetTexTransform(renderModel.get(), fixed.identity);
     if (geometry->flags & MDL_GEO_REMAP_TRANSFORM) {
         RemapCameraVectors();
-        GrModelSetTexTransform(renderModel.get(), transformIndex);
+        GrModelSetTexTransform(renderModel.get(), fixed.remap);
     }
     if (geometry->flags & MDL_GEO_ROOT_SLOT) {
-        // The vertices of parts without a bone are in world coordinates. So their transform slot, which follows the
-        // slots of the bones, contains the identity. Slot 0, which is for the model itself, also contains the identity
-        // until the model is drawn for the first time.
+        // The vertices of parts without a bone are in world coordinates, so their transform is the identity.
         const GrTransScope world(GR_TRANS_WORLD);
-        GrModelSetTransform(renderModel.get(), MdlCountSkinBones(definition->skeleton));
-        GrModelSetTransform(renderModel.get(), 0);
+        const u32 rootSlot = MdlCountSkinBones(definition->skeleton);         // follows the slots of the bones
+        GrModelSetTransform(renderModel.get(), rootSlot);
     }
 }
 

@@ -103,6 +103,7 @@ void ModelReadCollisionData(HFile file, ModelCollisionData& out) {
 void ModelReadCollisionShapes(HFile file, ModelCollisionShapes& out) {
     auto readShapes = [&](MsReader in) {
         constexpr u32 version = 1, blocksBoth = MODEL_SHAPE_BLOCKS_CAMERA | MODEL_SHAPE_BLOCKS_SOUND;
+        // The file gives each shape a type from 0 to 4, which stands for these flags.
         constexpr u32 flagsOfType[] = {blocksBoth, blocksBoth | MODEL_SHAPE_ONLY_IN_STATE_1,
                                        blocksBoth | MODEL_SHAPE_ONLY_IN_STATE_2, MODEL_SHAPE_BLOCKS_CAMERA,
                                        MODEL_SHAPE_BLOCKS_SOUND};
@@ -127,7 +128,7 @@ bool ModelGetGroundHeight(HModel handle, const Vec3& point, u32 mesh, f32 radius
     const HGrGeoset geoset = GetMesh(*model, mesh);
     if (!geoset)
         return false;
-    model->LoadWorldMatrix(false);
+    model->LoadWorldMatrix();                     // GrGeosetRayHeight applies it to the geoset
     f32 distance;
     const Vec3 start = point - DOWN * MAX_HEIGHT_ABOVE;
     if (!GrGeosetRayHeight(geoset, start, DOWN, radius, distance))
@@ -138,24 +139,28 @@ bool ModelGetGroundHeight(HModel handle, const Vec3& point, u32 mesh, f32 radius
     return true;
 }
 
-// Returns whether the geoset has changed.
+// Returns false if the triangles haven't changed. If there are none, `geoset` becomes null.
 bool ModelBuildSurfaceGeoset(HModel handle, const Vec3& point, u32 mesh, f32 radius, HGrGeoset& geoset, u32& hash) {
     CModel* model = MdlGet(handle);
     const HGrGeoset source = GetMesh(*model, mesh);
     ASSERT(source);
-    model->LoadWorldMatrix(false);
+    model->LoadWorldMatrix();
     std::vector<Vec3> corners;
     GrGeosetCollectTriangles(source, point - DOWN * MAX_HEIGHT_ABOVE, DOWN, radius, corners);
     corners.resize(std::min<size_t>(corners.size(), 65'535));   // a whole number of triangles
     GrTransTransformPoints(GR_TRANS_WORLD, false, u32(corners.size()), corners.data());
 
-    const u32 newHash = Crc32(0, corners.data(), corners.size() * sizeof(Vec3));
-    if (!corners.empty() && geoset && newHash == hash)
-        return false;                             // the triangles haven't changed
-    HandleCloseSafe(std::exchange(geoset, nullptr));
-    hash = newHash;
-    if (corners.empty())
+    if (corners.empty()) {
+        HandleCloseSafe(geoset);
+        geoset = nullptr;
+        hash = 0;
         return true;
+    }
+    const u32 newHash = Crc32(0, corners.data(), corners.size() * sizeof(Vec3));
+    if (geoset && newHash == hash)
+        return false;
+    HandleCloseSafe(geoset);
+    hash = newHash;
     std::vector<u16> indices(corners.size());
     for (u32 i = 0; i < indices.size(); ++i)
         indices[i] = u16(i);
@@ -166,7 +171,7 @@ bool ModelBuildSurfaceGeoset(HModel handle, const Vec3& point, u32 mesh, f32 rad
 
 u32 ModelIntersectRay(HModel handle, const Vec3& origin, const Vec3& direction, f32 radius, f32& distance) {
     CModel* model = MdlGet(handle);
-    model->LoadWorldMatrix(false);
+    model->LoadWorldMatrix();
     u32 nearest = 0;
     for (u32 mesh = 1; HGrGeoset geoset = GetMesh(*model, mesh); ++mesh)
         if (GrGeosetIntersectRay(geoset, origin, direction, radius, distance))

@@ -139,7 +139,8 @@ void AddRibbon(OverlayPart& part, const Vec3& start, const Vec3& end, bool isLin
 }
 
 // Shows outlines as walls, or as ribbons on the ground. Their points form chains, in which each point is connected to
-// the next one. There are also single points, which have no wall.
+// the next one. There are also single points, which have no wall. Links, where characters can walk to another surface,
+// have a colour of their own.
 void AddOutlines(const CModel& model, bool asWalls, std::vector<OverlayPart>& parts) {
     constexpr u8 singlePoint = 1, chainEnd = 2;   // flags of points
     ModelCollisionData data;
@@ -190,7 +191,7 @@ HGrModel MakeOverlay(const std::vector<OverlayPart>& parts) {
     std::vector<GrColor> colors;
     constexpr size_t maxCorners = 65'536;         // because of the 16-bit indices
     for (const OverlayPart& part : parts) {
-        // Each quad has four corners and two triangles.
+        // Each quad has four corners and two triangles. AddTriangle adds quads, too, with two equal corners.
         const u32 cornerCount = u32(std::min(part.corners.size(), maxCorners));
         std::vector<u16> indices;
         for (u32 first = 0; first + 4 <= cornerCount; first += 4)
@@ -214,7 +215,8 @@ HGrModel MakeCylinder(const ModelExtent& size, GrColor color) {
 
 void ModelSetMaterialMode(HModel handle, u32 mode) {
     CModel* model = MdlGet(handle);
-    if (!model->IsLoaded() || mode > MODEL_MATERIALS_PART_COUNT)
+    constexpr u32 lastMode = MODEL_MATERIALS_PART_COUNT;
+    if (!model->IsLoaded() || mode > lastMode)
         return;
     ModelGeometry& geometry = *model->geometry;
     if (mode == MODEL_MATERIALS_MIP_LEVELS && geometry.mipTextures.empty())
@@ -222,7 +224,8 @@ void ModelSetMaterialMode(HModel handle, u32 mode) {
             geometry.mipTextures.emplace_back(MakeLevelTexture(MdlResolveName(geometry.name, name.c_str())));
     model->materialMode = mode;
     model->AcquireMainSet();
-    if (mode == MODEL_MATERIALS_PART_COUNT) {
+    const bool isColoredByPartCount = mode == MODEL_MATERIALS_PART_COUNT;
+    if (isColoredByPartCount) {
         model->flags |= MDL_INST_TINTED;          // keeps AnimateColors from changing the colours
         const GrColor color = GetPartCountColor(geometry.PartCount());
         model->ForEachSurface([&](u32 part, u32) { GrModelSetPartColor(model->renderModel.get(), part, color); });

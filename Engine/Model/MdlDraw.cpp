@@ -99,10 +99,9 @@ void ModelViewChanged(const Vec3& camera, const Vec3& direction) {
     // are the directions of the model's axes.
     const Vec2 right = Vec2Normalize({backward.y, -backward.x});
     const Vec3 toCamera = Vec3Normalize(backward);
-    // The cross product of `right` and `toCamera`
-    const Vec3 top{toCamera.z * right.y, -toCamera.z * right.x, right.x * toCamera.y - right.y * toCamera.x};
-    SetColumns(view.billboard, {right.x, right.y, 0}, toCamera, top);
-    SetColumns(view.upright, {right.x, right.y, 0}, {-right.y, right.x, 0}, {0, 0, 1});
+    const Vec3 side{right.x, right.y, 0};
+    SetColumns(view.billboard, side, toCamera, Vec3Cross(side, toCamera));
+    SetColumns(view.upright, side, {-right.y, right.x, 0}, {0, 0, 1});
 }
 void ModelPushView() {
     ASSERT(s_views.size() < MAX_VIEWS);
@@ -150,6 +149,7 @@ void CModel::SelectDetail(u32 drawFlags) {
         SetDetailLevel(*this, ChooseLevel(*this));
     const auto setHidden = [&](u32 stateBit, bool isSet) { state = isSet ? state | stateBit : state & ~stateBit; };
     setHidden(MDL_STATE_EFFECTS_HIDDEN, drawFlags & MODEL_DRAW_NO_EFFECTS && !geometry->emitters.empty());
+    // An effect that has stopped only shows its remaining particles.
     setHidden(MDL_STATE_PARTS_HIDDEN, drawFlags & MODEL_DRAW_NO_PARTS || flags & MDL_INST_STOPPED);
     if (state == previousState)
         return;
@@ -196,11 +196,9 @@ static bool HasFadedOut(CModel& effect) {
     return effect.GetTimeLeft() == 0;
 }
 
-// Expects the model's matrix on the world stack. `list` is null if the model isn't visible. Returns the model's flags,
-// which tell the parent two things:
-// - If MDL_INST_DIRTY isn't set, a temporary effect has ended.
-// - If any of the flags in MDL_INST_CHANGING is set, the next frame has to update the model again.
-u32 CModel::Update(MdlTicks ticks, std::vector<HGrModel>* list, u32 drawFlags) {
+// Expects the model's matrix on the world stack. `list` is null if the model isn't visible. A temporary effect keeps
+// MDL_INST_DIRTY until it has ended (HasEnded).
+void CModel::Update(MdlTicks ticks, std::vector<HGrModel>* list, u32 drawFlags) {
     MoveSounds();
     const bool canChange = IsLoaded() && flags & (MDL_INST_DIRTY | MDL_INST_ANIMATED);
     if (!canChange) {
@@ -209,24 +207,28 @@ u32 CModel::Update(MdlTicks ticks, std::vector<HGrModel>* list, u32 drawFlags) {
             if (!(drawFlags & MODEL_DRAW_HIDDEN))
                 AppendWithChildren(*list);
         }
-        return flags;
+        return;
     }
     // The following steps set MDL_INST_DIRTY again if the next frame has to update the model, too. A model that isn't
     // visible keeps the flag, because it is only posed when it is visible again.
     if (list)
         flags &= ~u32(MDL_INST_DIRTY);
-    const f32 weight = AdvanceBlend(ticks);
+    const f32 weight = AdvanceBlend(ticks);       // sets MDL_INST_DIRTY while a sequence is playing
     const bool hasSequenceEnded = !(flags & MDL_INST_DIRTY);
     if (flags & MDL_INST_UNTIL_DONE && hasSequenceEnded) {
         if (HasFadedOut(*this))
-            return flags;                         // without MDL_INST_DIRTY, so the parent detaches the model
-        MarkDirty();
+            return;
+        MarkDirty();                              // the effect hasn't ended until its particles are gone
     }
     if (list)
         UpdateVisible(ticks, weight, *list, drawFlags);
     else
         AdvanceHidden(ticks);
-    return flags;
+}
+
+// Returns whether a temporary effect has ended, according to its last update. The parent then detaches it.
+static bool HasEnded(const CModel& effect) {
+    return effect.flags & MDL_INST_UNTIL_DONE && !(effect.flags & MDL_INST_DIRTY);
 }
 
 // Poses the model, with its materials, particles, cloths, lights and children, and adds it to the list. `weight` is the
@@ -264,25 +266,30 @@ static void FadeIn(CModel& model) {
     }
 }
 
+// Updates the state of a model whose textures weren't ready until now.
+static void CheckTextures(CModel& model) {
+    if (TryFinishMaterials(*model.CurrentSet())) {
+        model.state |= MDL_STATE_READY;
+        model.visibleSince = s_clock;
+    } else {
+        model.state |= MDL_STATE_FADE_PENDING;
+        model.MarkDirty();
+    }
+    model.flags |= MODEL_SHOW_AT_ONCE;            // if the model is built again, it doesn't fade in again
+}
+
 // If all textures are ready when the model is first drawn, it appears immediately. Otherwise, it goes through these
 // phases:
 //   waiting for textures   MDL_STATE_FADE_PENDING is set
 //   fading in              MDL_STATE_FADE_PENDING and MDL_STATE_READY are set
 //   visible                MDL_STATE_READY is set
 void CModel::ShowWhenReady() {
-    if (!(state & MDL_STATE_READY)) {
-        if (TryFinishMaterials(*CurrentSet())) {
-            state |= MDL_STATE_READY;
-            visibleSince = s_clock;
-        } else {
-            state |= MDL_STATE_FADE_PENDING;
-            MarkDirty();
-        }
-        flags |= MODEL_SHOW_AT_ONCE;              // if the model is built again, it doesn't fade in again
-    }
-    if (state & MDL_STATE_FADE_PENDING && state & MDL_STATE_READY)
+    if (!(state & MDL_STATE_READY))
+        CheckTextures(*this);
+    const bool isFadingIn = state & MDL_STATE_FADE_PENDING && state & MDL_STATE_READY;
+    if (isFadingIn)
         FadeIn(*this);
-    else if (alpha != targetAlpha && !(flags & MDL_INST_IMPOSTOR))
+    else if (alpha != targetAlpha && !(flags & MDL_INST_IMPOSTOR))            // impostors set the alpha of their models
         SetAlpha(targetAlpha);
 }
 
@@ -311,18 +318,22 @@ u32 CModel::UpdateChildren(MdlTicks ticks, std::vector<HGrModel>& list, u32 draw
     return changes;
 }
 
+// Children fade in together with their parent. Otherwise, a sword could float in the air. Returns false while the child
+// has to stay hidden, because the parent is waiting for its textures.
+static bool FadeInWithParent(CModel& child, const CModel& parent) {
+    const bool isFadingTogether = child.flags & MDL_INST_PARENT_ALPHA && parent.state & MDL_STATE_FADE_PENDING;
+    if (!isFadingTogether)
+        return true;
+    child.state |= MDL_STATE_FADE_PENDING;
+    child.visibleSince = parent.visibleSince;
+    return parent.state & MDL_STATE_READY;
+}
+
 // Updates a child, and detaches it if it has ended. Returns its flags if it is still attached, and otherwise 0.
 u32 CModel::UpdateChild(u32 location, CModel& child, MdlTicks ticks, std::vector<HGrModel>& list, u32 drawFlags) {
-    // Children fade in together with their parent. Otherwise, a sword could float in the air.
-    const bool isFadingTogether = child.flags & MDL_INST_PARENT_ALPHA && state & MDL_STATE_FADE_PENDING;
-    if (isFadingTogether) {
-        child.state |= MDL_STATE_FADE_PENDING;
-        child.visibleSince = visibleSince;
-    }
-    const bool isParentWaiting = isFadingTogether && !(state & MDL_STATE_READY);
-    const bool isHiddenEffect =
-        drawFlags & MODEL_DRAW_NO_EFFECTS && child.definition->file->kindFlags & MDL_KIND_EFFECTS;
-    if (isHiddenEffect || isParentWaiting)
+    const bool canBeShown = FadeInWithParent(child, *this);
+    const bool isEffect = child.definition->file->kindFlags & MDL_KIND_EFFECTS;
+    if (!canBeShown || (isEffect && drawFlags & MODEL_DRAW_NO_EFFECTS))
         drawFlags |= MODEL_DRAW_HIDDEN;
 
     LoadChildMatrix(child);
@@ -330,10 +341,9 @@ u32 CModel::UpdateChild(u32 location, CModel& child, MdlTicks ticks, std::vector
     if (child.particles)
         child.particles->BindSurface(renderModel.get(), u32(geometry->geosets.size()));
     child.SelectDetail(drawFlags);
-    const u32 childFlags = child.Update(ticks, &list, drawFlags);
-    const bool hasEnded = child.flags & MDL_INST_UNTIL_DONE && !(childFlags & MDL_INST_DIRTY);
-    if (!hasEnded)
-        return childFlags;
+    child.Update(ticks, &list, drawFlags);
+    if (!HasEnded(child))
+        return child.flags;
     Unlink(definition->skeleton.locations[location].key, &child);
     return 0;
 }
@@ -406,12 +416,13 @@ void CModel::StepCloths(MdlTicks ticks, u32 drawFlags) {
 
 void CModel::AnimateLights() {
     for (const MdlLightAnimation& animation : geometry->lightAnimations) {
-        const MdlLight& record = geometry->lights[animation.light - 1];
+        const u32 lightIndex = animation.light - 1;             // files count lights from 1
+        const MdlLight& record = geometry->lights[lightIndex];
         auto getValue = [&](const auto& track, auto defaultValue) {
             return track.IsEmpty() ? defaultValue : MdlEvaluate(track, primary.time);
         };
         const MdlColor3 color = getValue(animation.color, record.color);
-        HGrLight light = lights[animation.light - 1].get();
+        HGrLight light = lights[lightIndex].get();
         GrLightSetDiffuse(light, u32(color.r) << 16 | u32(color.g) << 8 | color.b,
                           getValue(animation.intensity, record.intensity));
         const f32 rangeEnd = getValue(animation.rangeEnd, record.rangeEnd);
@@ -446,11 +457,13 @@ u32 ModelRender(HModel handle, std::vector<HGrModel>* list, f32 seconds, u32 dra
     }
     model->SelectDetail(drawFlags);
     if (model->flags & MDL_INST_CHANGING) {
-        if (list)
-            model->LoadWorldMatrix(true);
-        return model->Update(MdlSecondsToTicks(seconds), list, drawFlags);
-    }
-    if (list)
+        if (list) {
+            model->LoadWorldMatrix();
+            model->StoreWorldMatrix(0);
+        }
+        model->Update(MdlSecondsToTicks(seconds), list, drawFlags);
+    } else if (list) {
         model->AppendWithChildren(*list);
+    }
     return model->flags;
 }

@@ -102,6 +102,7 @@ public:
     void SetTargetAlpha(u32 value);
     void SetAlpha(u32 value);
     void ApplyMaterials();
+    void ApplyEffectConstants();
     void ApplyTint();
     void ApplyEffects();                          // call it after the main set has changed
     void ChangeEffects();
@@ -110,6 +111,7 @@ public:
     GrColor BaseColor() const;                    // the colour of parts without a colour track
     u32  EffectTransform() const;                 // index of the texture transform for effects
     void Link(u32 key, CModel* child, u32 linkFlags);
+    void AddChild(MdlLocationState& location, CModel* child, u32 linkFlags);
     void Unlink(u32 key, CModel* child);
     void InheritFrom(CModel& parent, u32 linkFlags);            // ModelLinkFlags
     // Returns the number of files that are missing, loading, or loaded but not applied to this model yet. After a file
@@ -125,6 +127,9 @@ public:
     void Isolate();
     void ApplyDefinitionFile();
     void ApplyRepertoire();
+    void ContinueSequences();
+    // Returns whether the creation effect isn't attached yet, because its file is missing.
+    bool IsCreationEffectPending() const { return creationEffect && !(creationEffect->flags & MDL_INST_LINKED); }
     MdlMaterialSet* CurrentSet() const { return UsesTranslucent() ? translucentSet : mainSet; }
     bool UsesTranslucent() const { return alpha < 255 && !(flags & MDL_INST_TINTED); }
     bool IsLoaded() const { return flags & MDL_INST_LOADED; }
@@ -165,7 +170,8 @@ public:
     void Play(std::span<const u32> ids, u32 sequenceFlags);
     void StartSequence(const MdlSequence& sequence, u32 sequenceFlags);
     const MdlSequence* FindSequence(std::span<const u32> ids) const;    // or a fallback, or the model's first sequence
-    void FadeOutCurrentSequence(f32 secondaryWeight);
+    void BeginTransition();
+    void EndTransition();
     void PropagateSequence(u32 id);
     void FollowSequence(u32 id, u32 locationKey);
     void AddLayer(const MdlSequence& sequence, f32 weight, u32 sequenceFlags);
@@ -180,7 +186,7 @@ public:
     f32  BlendLoopEnds();
     f32  AdvanceBlend(MdlTicks ticks);            // returns the weight of the secondary sequence
     void LoadUnscaledMatrix();                    // sets the world stack to the model's position and direction
-    void LoadWorldMatrix(bool store);             // the same with the scale; may also store the matrix
+    void LoadWorldMatrix();                       // the same with the scale
     void StoreWorldMatrix(u32 slot);              // copies the world stack's matrix to the renderer model
     // Moves the bones, and everything that is attached to them. `weight` is the weight of the secondary sequence.
     void Pose(f32 weight);
@@ -209,9 +215,9 @@ public:
     void RestoreAlpha();                          // sets the alpha that the model had before it faded to its impostor
     void SelectDetail(u32 drawFlags);
     bool IsHidden(u32 part) const;
-    // Advances the model. If `list` isn't null, also poses the model, and adds it to the list. Returns the model's
-    // flags. If any of the flags in MDL_INST_CHANGING is set, the next frame has to update the model again.
-    u32  Update(MdlTicks ticks, std::vector<HGrModel>* list, u32 drawFlags);
+    // Advances the model. If `list` isn't null, also poses the model, and adds it to the list. If any of the flags in
+    // MDL_INST_CHANGING is set afterwards, the next frame has to update the model again.
+    void Update(MdlTicks ticks, std::vector<HGrModel>* list, u32 drawFlags);
     void UpdateVisible(MdlTicks ticks, f32 weight, std::vector<HGrModel>& list, u32 drawFlags);
     u32  UpdateChildren(MdlTicks ticks, std::vector<HGrModel>& list, u32 drawFlags);
     u32  UpdateChild(u32 location, CModel& child, MdlTicks ticks, std::vector<HGrModel>& list, u32 drawFlags);
@@ -255,7 +261,8 @@ public:
     std::unique_ptr<MdlParticles> particles;      // null if the file has none
     std::vector<HandlePtr<HGrLight>> lights;
     u32 childCount = 0;
-    MdlRef<CModel> creationEffect;                // the effect that the file creates together with the model
+    // The effect that the file creates together with the model. Null if it can't be attached.
+    MdlRef<CModel> creationEffect;
     u32 effectDepth = 0;                          // number of effects that created one another before this one
 
     MdlMaterialSet* mainSet = nullptr;

@@ -80,9 +80,9 @@ void MdlParticles::MakeClouds() {
     }
 }
 
-HandlePtr<HGrCloud> MdlParticles::MakeCloud(u32 emitterIndex, std::span<const MdlEmitterPlane> planes) {
+HandlePtr<HGrCloud> MdlParticles::MakeCloud(u32 cloudIndex, std::span<const MdlEmitterPlane> planes) {
     constexpr u32 quads = 0x1, flat = 0x2;        // flags of emitters
-    const MdlEmitter& emitter = m_geometry.emitters[emitterIndex];
+    const MdlEmitter& emitter = m_geometry.emitters[cloudIndex];
     HandlePtr<HGrCloud> cloud(GrCloudCreate({.transformSlot = GetTransformSlot(emitter.bone),
                                              .gravity = emitter.gravity,
                                              .push = emitter.push,
@@ -106,20 +106,21 @@ HandlePtr<HGrCloud> MdlParticles::MakeCloud(u32 emitterIndex, std::span<const Md
         GrCloudSetColors(cloud.get(), TrackToKeys<GrColor>(*colors));
     for (const MdlEmitterPlane& plane : planes)
         GrCloudAddPlane(cloud.get(), {{plane.normal, plane.distance}, GrPlaneResponse(plane.response), plane.damping});
-    AddSources(cloud.get(), emitterIndex);
+    AddSources(cloud.get(), cloudIndex);
     return cloud;
 }
 
-// Adds the emitters of a cloud.
-void MdlParticles::AddSources(HGrCloud cloud, u32 emitterIndex) {
+// Adds the emitters of a cloud. The names in model files are different: there, a cloud is called an emitter, and its
+// emitters are called sources.
+void MdlParticles::AddSources(HGrCloud cloud, u32 cloudIndex) {
     using enum GrEmitterShape;
     constexpr GrEmitterShape shapes[] = {Ring, Line, Mesh, Ball, Rectangle};
     // A source without a valid location gets an invalid description, so that it emits nothing but keeps its index.
     constexpr GrEmitterDesc invalid = {.mass = {0, 0}};
-    std::vector<GrEmitterDesc> descriptions(m_geometry.emitters[emitterIndex].sourceCount, invalid);
+    std::vector<GrEmitterDesc> descriptions(m_geometry.emitters[cloudIndex].sourceCount, invalid);
     for (u32 i = 0; i < m_geometry.sources.size(); ++i) {
         const MdlEmitterSource& source = m_geometry.sources[i];
-        if (m_geometry.sourceEmitters[i] == emitterIndex && HasLocation(source.location))
+        if (m_geometry.sourceEmitters[i] == cloudIndex && HasLocation(source.location))
             descriptions[m_geometry.sourceIndices[i]] = {
                 .shape = source.shape < std::size(shapes) ? shapes[source.shape] : Ball,
                 .interval = source.interval,
@@ -206,7 +207,7 @@ void MdlParticles::EnableCloud(u32 index, bool isEnabled) { m_isEmitting[index] 
 // Clouds advance by at least 5 ms at a time, and the other effects in every frame. Returns whether the next frame has
 // to update the particles, too.
 bool MdlParticles::Step(MdlTicks ticks) {
-    constexpr MdlTicks minCloudTicks = 500;
+    constexpr MdlTicks minCloudTicks = MdlTicks(MDL_TICKS_PER_SECOND / 200);
     if (ticks > 0) {
         StepLightning(f32(ticks) / MDL_TICKS_PER_SECOND);
         StepStreaks(f32(ticks) / MDL_TICKS_PER_SECOND);
@@ -233,12 +234,14 @@ GrMatrix34 MdlParticles::GetSourceTransform(u32 sourceIndex) const {
 bool MdlParticles::StepClouds(f32 seconds) {
     bool isActive = false;
     for (u32 i = 0; i < m_geometry.sources.size(); ++i) {
-        const u32 emitter = m_geometry.sourceEmitters[i], location = m_geometry.sources[i].location;
-        if (!clouds[emitter] || !HasLocation(location))
+        const u32 cloudIndex = m_geometry.sourceEmitters[i], emitterInCloud = m_geometry.sourceIndices[i];
+        const u32 location = m_geometry.sources[i].location;
+        const HGrCloud cloud = clouds[cloudIndex].get();
+        if (!cloud || !HasLocation(location))
             continue;
-        GrCloudSetEmitterTransform(clouds[emitter].get(), m_geometry.sourceIndices[i], GetSourceTransform(i));
-        const bool isEmitting = m_isEmitting[emitter] && m_model.locations[location].isActive;
-        GrCloudEnableEmitter(clouds[emitter].get(), m_geometry.sourceIndices[i], isEmitting);
+        GrCloudSetEmitterTransform(cloud, emitterInCloud, GetSourceTransform(i));
+        const bool isEmitting = m_isEmitting[cloudIndex] && m_model.locations[location].isActive;
+        GrCloudEnableEmitter(cloud, emitterInCloud, isEmitting);
         isActive |= isEmitting;
     }
     for (const auto& cloud : clouds)
@@ -296,27 +299,28 @@ static GrColor GetRibbonColor(const CModel& model, const MdlStreakSegment& segme
     return color.Argb();
 }
 
-// Moves the edges of each ribbon along with two locations of the model.
-void MdlParticles::StepStreaks(f32 seconds) {
+// Moves the edges of a ribbon along with two locations of the model.
+void MdlParticles::StepRibbon(u32 segmentIndex, f32 seconds) {
+    const u32 ribbon = u32(m_ribbons[segmentIndex]);
+    const MdlStreakSegment& segment = m_geometry.streakSegments[segmentIndex];
+    const HGrStreak streak = streaks[segment.streak].get();
+    const GrMatrix34 worldToStreak = GetWorldToBone(m_geometry.streaks[segment.streak].bone);
+    // Each edge has its own location, but both directions are relative to the bone of the first location.
+    const GrMatrix34& firstBone = m_locationBones[segment.locations[0]];
+    const auto getEdge = [&](u32 side) {
+        const Vec3& position = m_model.locations[segment.locations[side]].position;
+        const Vec3 direction = firstBone.TransformVector(segment.directions[side]);
+        return GrRibbonEdge{worldToStreak.TransformPoint(position), worldToStreak.TransformVector(direction)};
+    };
+    GrStreakUpdateRibbon(streak, ribbon, seconds, getEdge(0), getEdge(1), segment.acceleration);
+    if (const auto* track = MdlFindTrack(m_model.definition->file->colorTracks, segment.colorTrackId))
+        GrStreakSetColor(streak, ribbon, GetRibbonColor(m_model, segment, *track));
+}
 
-    for (size_t i = 0; i < m_ribbons.size(); ++i) {
-        if (m_ribbons[i] < 0)
-            continue;
-        const u32 ribbon = u32(m_ribbons[i]);
-        const MdlStreakSegment& segment = m_geometry.streakSegments[i];
-        const HGrStreak streak = streaks[segment.streak].get();
-        const GrMatrix34 worldToStreak = GetWorldToBone(m_geometry.streaks[segment.streak].bone);
-        // Each edge has its own location, but both directions are relative to the bone of the first location.
-        const GrMatrix34& firstBone = m_locationBones[segment.locations[0]];
-        const auto getEdge = [&](u32 side) {
-            const Vec3& position = m_model.locations[segment.locations[side]].position;
-            const Vec3 direction = firstBone.TransformVector(segment.directions[side]);
-            return GrRibbonEdge{worldToStreak.TransformPoint(position), worldToStreak.TransformVector(direction)};
-        };
-        GrStreakUpdateRibbon(streak, ribbon, seconds, getEdge(0), getEdge(1), segment.acceleration);
-        if (const auto* track = MdlFindTrack(m_model.definition->file->colorTracks, segment.colorTrackId))
-            GrStreakSetColor(streak, ribbon, GetRibbonColor(m_model, segment, *track));
-    }
+void MdlParticles::StepStreaks(f32 seconds) {
+    for (u32 i = 0; i < m_ribbons.size(); ++i)
+        if (m_ribbons[i] >= 0)
+            StepRibbon(i, seconds);
     for (const auto& streak : streaks)
         GrStreakUpdateBounds(streak.get());
 }

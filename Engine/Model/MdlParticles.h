@@ -25,8 +25,8 @@ public:
 
 private:
     void MakeClouds();
-    HandlePtr<HGrGeometry> MakeCloud(u32 emitterIndex, std::span<const MdlEmitterPlane> planes);
-    void AddSources(HGrGeometry cloud, u32 emitterIndex);
+    HandlePtr<HGrGeometry> MakeCloud(u32 cloudIndex, std::span<const MdlEmitterPlane> planes);
+    void AddSources(HGrGeometry cloud, u32 cloudIndex);
     void MakeLightning();
     HandlePtr<HGrGeometry> MakeBolts(const MdlLightning& record, std::span<const MdlLightningSource> sources,
                                      std::span<const MdlLightningTarget> targets) const;
@@ -36,6 +36,7 @@ private:
     void StepBolts(HGrGeometry bolts, const MdlLightning& record, const MdlLightningSource* sources,
                    const MdlLightningTarget* targets, f32 seconds) const;
     void StepStreaks(f32 seconds);
+    void StepRibbon(u32 segmentIndex, f32 seconds);
     bool HasLocation(u32 index) const { return index < m_locationBones.size(); }
     u32  GetTransformSlot(u32 bone) const;
     GrMatrix34 GetWorldToBone(u32 bone) const;

@@ -78,14 +78,26 @@ void CModel::Play(std::span<const u32> ids, u32 sequenceFlags) {
     requestedFlags = sequenceFlags;
 }
 
-// Makes the current sequence the secondary one, and fades it out. `secondaryWeight` is the weight that the previous
-// secondary sequence has now.
-void CModel::FadeOutCurrentSequence(f32 secondaryWeight) {
+// Called before the current sequence is replaced. The new sequence is blended with the more visible one of the current
+// and the secondary sequence, which fades out.
+void CModel::BeginTransition() {
+    const f32 secondaryWeight = transitionTime < transitionLength ? GetTransitionRamp(*this) * transitionWeight : 0;
+    const bool isCurrentMoreVisible = secondaryWeight < 0.5f;
+    if (!isCurrentMoreVisible)
+        return;                                   // the secondary sequence continues to fade out
     secondary = primary;
-    // The current sequence has less than the full weight if a segment is blended with it.
+    // The current sequence has less than the full weight if a segment is blended with it. AdvanceTransition clears the
+    // flag when the transition ends.
     transitionWeight = flags & MDL_INST_BLENDS_SEGMENT ? 1 - secondaryWeight : 1;
     transitionLength = fadeOut = MdlTicks(transitionWeight * f32(TRANSITION_TIME));
     fadeIn = transitionTime = 0;
+}
+
+// Stops blending with the secondary sequence.
+void CModel::EndTransition() {
+    transitionTime = transitionLength = 0;
+    transitionWeight = 0;
+    flags &= ~u32(MDL_INST_BLENDS_SEGMENT);
 }
 
 // Unless the flags forbid it, the model blends from the current sequence to the new one.
@@ -97,17 +109,10 @@ void CModel::StartSequence(const MdlSequence& sequence, u32 sequenceFlags) {
         MarkDirty();
         return;
     }
-    const f32 secondaryWeight = transitionTime < transitionLength ? GetTransitionRamp(*this) * transitionWeight : 0;
-    // The new sequence is blended with the one that is more visible now. If that is the secondary one, it simply
-    // continues to fade out, and the current one is replaced immediately.
-    const bool isCurrentMoreVisible = secondaryWeight < 0.5f;
-    if (sequenceFlags & MODEL_SEQ_NO_BLEND) {
-        transitionTime = transitionLength = 0;
-        transitionWeight = 0;
-        flags &= ~u32(MDL_INST_BLENDS_SEGMENT);
-    } else if (isCurrentMoreVisible) {
-        FadeOutCurrentSequence(secondaryWeight);
-    }
+    if (sequenceFlags & MODEL_SEQ_NO_BLEND)
+        EndTransition();
+    else
+        BeginTransition();
     primary = {sequenceFlags, sequenceFlags & MODEL_SEQ_AT_END ? sequence.end : sequence.start, &sequence};
     MarkDirty();
     PropagateSequence(sequence.id);
@@ -193,6 +198,8 @@ void ModelSetSequenceTime(HModel handle, f32 seconds) {
     model->MarkDirty();
 }
 
+// The segment becomes the secondary sequence, which fades in, is blended with the playing one for a while, and fades
+// out. Does nothing while the model blends from one sequence to another, because there is only one secondary sequence.
 void ModelPlaySequenceSegment(HModel handle, u32 number, f32 start, f32 length, f32 fadeIn, f32 fadeOut, f32 weight) {
     ASSERT(weight > 0 && weight <= 1 && length >= fadeIn + fadeOut);
     CModel* model = MdlGet(handle);
@@ -221,7 +228,7 @@ void CModel::AddLayer(const MdlSequence& sequence, f32 weight, u32 sequenceFlags
     const auto deformer = std::lower_bound(deformers.begin(), deformers.end(), sequence.id,
                                            [](const MdlDeformer& record, u32 id) { return record.sequenceId < id; });
     if (deformer == deformers.end() || deformer->sequenceId != sequence.id) {
-        LogPrintf(LOG_DEBUG, "model %s has no deformers for sequence 0x%x:0", FileNameForLog(definition->name.c_str()),
+        LogPrintf(LOG_DEBUG, "model %S has no deformers for sequence 0x%x:0", FileNameForLog(definition->name.c_str()),
                   sequence.id);
         return;
     }
@@ -241,7 +248,7 @@ void ModelLayerSequence(HModel handle, u32 id, f32 weight, u32 flags) {
     if (const MdlSequence* sequence = model->repertoire->Find(id))
         model->AddLayer(*sequence, weight, flags);
     else
-        LogPrintf(LOG_DEBUG, "model %s has no deformers for sequence 0x%x",
+        LogPrintf(LOG_DEBUG, "model %S has no deformers for sequence 0x%x",
                   FileNameForLog(model->definition->name.c_str()), id);
 }
 

@@ -177,13 +177,13 @@ public:
     void Run() {
         m_set.effects = MdlEffectsGet(m_geometry.flags & MDL_GEO_FROM_DISK);
         for (const MdlMaterial& material : m_geometry.materials)
-            AddMaterial(BuildPlain(material), {});
+            AddMaterial(BuildMaterial(material), {});
         for (const MdlProgram& program : m_geometry.programs) {
             MdlMaterialSet::Part part;
             HandlePtr<HGrMaterial> material = BuildProgram(program, part);
             AddMaterial(std::move(material), std::move(part));
         }
-        if (m_set.key == MDL_SET_TRANSLUCENT)
+        if (m_set.key == MDL_SET_TRANSLUCENT)     // its materials are blended by the alpha of the parts' colours
             m_set.resultFlags |= MDL_INST_COLORS_DIRTY;
     }
 
@@ -217,8 +217,9 @@ private:
         return layers;
     }
 
-    // Returns null if the material can't be built. The same applies to the other functions that build materials.
-    HandlePtr<HGrMaterial> BuildPlain(const MdlMaterial& material) {
+    // Builds a material without a program. Returns null if it can't be built. The same applies to the other functions
+    // that build materials.
+    HandlePtr<HGrMaterial> BuildMaterial(const MdlMaterial& material) {
         constexpr u32 lastKind = 2;
         if (material.stageCount > MDL_MAX_STAGES || material.kind > lastKind)
             return nullptr;
@@ -317,7 +318,7 @@ private:
         }
         if (layers.IsGlow())
             return BuildFadingGlow(layers, flags, sortOrder);
-        return BuildLayers(material, layers);
+        return BuildLayers(material, layers);     // can't fade: it looks as usual until the model disappears
     }
 
     // Materials that only add light are dimmed by the model's alpha.
@@ -346,9 +347,9 @@ private:
     // for all of them. For example, a lit texture with an unlit reflection has no common number: the texture is lit
     // once, and the reflection isn't.
     static std::optional<u32> GetCommonLightCount(const Layers& layers) {
-        u32 lightCount = IsLit(layers.flags[0]);  // of the layers up to the current one
+        u32 lightCount = IsLit(layers.flags[0]) ? 1 : 0;        // of the layers up to the current one
         for (u32 i = 1; i < layers.count; ++i) {
-            const u32 layerLightCount = IsLit(layers.flags[i]);
+            const u32 layerLightCount = IsLit(layers.flags[i]) ? 1 : 0;
             if (IsModulated(layers.ops[i]))       // the previous layers are multiplied by this one, and by its light
                 lightCount += layerLightCount;
             else if (layerLightCount != lightCount)    // this layer is added to the others, or blended with them
@@ -370,15 +371,16 @@ private:
     // need more than one pass. Also returns false if the pass isn't blended like the first layer, because it then can't
     // replace the opaque material.
     static bool PackLayers(const Layers& layers, PassStages& stages) {
-        stages.count = PassStages::MAX_FOR_LAYERS;
+        u32 recordCount = PassStages::MAX_FOR_LAYERS;           // GrStagePack replaces the maximum with the result
         bool hasAllLayers = false;
-        GrStagePack(layers.count, layers.ops, layers.flags, 0, &stages.count, stages.records, hasAllLayers);
-        const u32 passBlend = stages.records[stages.count - 1].colorOp;           // in the record that ends the pass
+        GrStagePack(layers.count, layers.ops, layers.flags, 0, &recordCount, stages.records, hasAllLayers);
+        const GrStageRecord& passEnd = stages.records[recordCount - 1];
+        const u32 passBlend = passEnd.colorOp;
         if (!hasAllLayers || passBlend != layers.ops[0])
             return false;
-        GrMaterialCompleteRecords(stages.count, stages.records,
+        GrMaterialCompleteRecords(recordCount, stages.records,
                                   {layers.texArrays, layers.transforms, nullptr, layers.count});
-        --stages.count;
+        stages.count = recordCount - 1;
         return true;
     }
 
@@ -483,8 +485,11 @@ private:
         if (m_set.key == MDL_SET_PART_COUNT)
             return ShareBuiltinMaterial(MDL_BUILTIN_TRANSLUCENT_WHITE);
         std::vector<HGrTexture> textures;
-        const std::u16string name =
-            UseReplacement(program, part, textures) ? part.effect->program : UseOwnProgram(program, part, textures);
+        std::u16string name;
+        if (UseReplacement(program, part, textures))
+            name = part.replacement->program;
+        else
+            name = UseOwnProgram(program, part, textures);
 
         std::vector<s32> transforms;
         for (u32 i = 0; i < program.paramCount; ++i)
@@ -529,7 +534,7 @@ private:
         const auto [effectKey, replacement] = FindReplacement(program);
         if (!replacement)
             return false;
-        part.effect = replacement;
+        part.replacement = replacement;
         for (const MdlEffectTexture& texture : replacement->textures)
             textures.push_back(texture.source == MDL_EFFECT_TEXTURE
                                    ? MdlEffectGetTexture(m_set.effects.get(), texture.index)
@@ -620,6 +625,7 @@ bool MdlIsGlow(const ModelGeometry& geometry, const MdlMaterial& material) {
     return op == GR_BLEND_ADD || op == GR_BLEND_ADD_BY_ALPHA;
 }
 
+// "Blit" refers to the textures in the model's slots. The model's owner can replace them, or paint on them.
 void MdlLoadBlitTextures(ModelGeometry& geometry, u32 createFlags, MdlBlitTextures& slots) {
     for (const MdlMaterial& material : geometry.materials) {
         const u32 textureFlags = material.subFlags & MDL_MAT_EMITTER ? u32(GR_TEX_SINGLE_LEVEL) : 0;

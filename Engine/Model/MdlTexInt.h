@@ -26,7 +26,7 @@ struct MdlMaterialSet {
     u32 resultFlags = 0;                          // MdlInstanceFlags for instances that use the set
     std::vector<HandlePtr<HGrMaterial>> materials;
     struct Part {
-        const MdlEffectMaterial* effect = nullptr;
+        const MdlEffectMaterial* replacement = nullptr;         // the effect's material that replaces the program
         std::vector<u32> constants;               // indices of the model's animated constants that this material uses
     };
     std::vector<Part> parts;                      // for each material
