@@ -56,9 +56,9 @@ bool AgContext::Create(const AgDescription& description) {
     AgSlot& slot = agents[id];
     slot.record = record;
     slot.server = std::make_unique<CAgent>(server, description);
-    Post(AG_NOTICE_CREATED, id, 0);
     const u32 clockDifference = client.timer.Now() - server.timer.Now();
     slot.client = std::make_unique<CAgent>(client, ToClientClock(description, clockDifference));
+    Post(AG_NOTICE_CREATED, id, 0);
     return true;
 }
 

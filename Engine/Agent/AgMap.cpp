@@ -37,7 +37,7 @@ bool AgMap::Move(Layer layer, u32 agent, AgCells& cells, const AgCells& newCells
     if (clamped == cells)
         return false;
     std::vector<Cell>& layerCells = m_layers[layer];
-    ForEachIndex(Clamp(cells), [&](size_t index) { std::erase(layerCells[index], agent); });
+    ForEachIndex(cells, [&](size_t index) { std::erase(layerCells[index], agent); });
     ForEachIndex(clamped, [&](size_t index) {
         Cell& cell = layerCells[index];
         cell.insert(std::ranges::lower_bound(cell, agent), agent);

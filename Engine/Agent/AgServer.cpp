@@ -47,7 +47,9 @@ void AgOnTick(u32 elapsedMs) {
     context.server.timer.Run(elapsedMs, Deliver);
     context.silentMs = 0;
 
-    // Small differences between the clocks are evened out frame by frame. Large ones are corrected here.
+    // Small differences between the clocks are evened out frame by frame. Large ones are corrected here. A clock that
+    // is ahead is only set back, but one that is behind runs forward, so that nothing that is due in between is left
+    // out.
     const auto getClientLag = [&] { return s32(context.server.timer.Now() - context.client.timer.Now()); };
     if (getClientLag() < -maxClientLeadMs)
         context.client.timer.SetTime(context.server.timer.Now());

@@ -11,6 +11,7 @@ constexpr f32 TOLERATED_DISTANCE = 25;
 constexpr f32 HALF_STEP = 10;
 constexpr f32 CATCH_UP_FACTOR = 1.5f;           // of the speed
 constexpr u32 SLOWS_DOWN_AFTER_MS = 1250;       // when the server is silent for this long, the clock slows down
+constexpr u32 NORMAL_CLOCK_SPEED = 32;          // in 32nds of real time
 
 // Returns true if `time` is more than `ms` after `reference`.
 bool IsLater(u32 time, u32 reference, s32 ms) { return s32(time - reference) > ms; }
@@ -130,11 +131,14 @@ Expected FindExpected(const AgHistory& history, const MapPoint& clientPosition, 
 
     if (const auto nearest = FindNearestReported(history, pathCount, clientPosition, isWalking, now))
         return *nearest;
+    // None of the possible positions is near the client copy, so assume that the reports are on time.
     return FindReported(history, now);
 }
 
 // Returns true if one can walk from `point` to the straight path from `start` to `end` in at most `maxDistance` units.
+// If the path has no length, obstacles on the way to it are ignored.
 bool IsNearPath(const MapPoint& point, const MapPoint& start, const MapPoint& end, f32 maxDistance) {
+    constexpr f32 almostAtEnd = 0.99f;
     if (!end.IsSet())
         return false;
     if (start.Flat() == end.Flat())
@@ -144,34 +148,35 @@ bool IsNearPath(const MapPoint& point, const MapPoint& start, const MapPoint& en
         return false;
     const Vec2 nearestPoint = start.Flat() + (end.Flat() - start.Flat()) * fraction;
     // The end of the path can be on a different plane from the rest of it.
-    const MapPoint nearest = fraction < 0.99f ? MapPoint{nearestPoint.x, nearestPoint.y, start.plane} : end;
+    const MapPoint nearest = fraction < almostAtEnd ? MapPoint{nearestPoint.x, nearestPoint.y, start.plane} : end;
     return MapGetWalkDistance(point, nearest, maxDistance) <= maxDistance;
+}
+
+// Returns the speed of the client's clock. It slows down and stops while the server is silent. Otherwise, it follows
+// the server's clock.
+u32 GetClockSpeed(u32 silentMs, s32 clientLagMs) {
+    constexpr u32 stopsAfterMs = 3250, slowdownMs = stopsAfterMs - SLOWS_DOWN_AFTER_MS;
+    constexpr s32 maxLagMs = 250, maxLeadMs = 50;
+    if (silentMs >= stopsAfterMs)
+        return 0;
+    if (silentMs >= SLOWS_DOWN_AFTER_MS)
+        return NORMAL_CLOCK_SPEED - (silentMs - SLOWS_DOWN_AFTER_MS) * NORMAL_CLOCK_SPEED / slowdownMs;
+    if (clientLagMs > maxLagMs)
+        return NORMAL_CLOCK_SPEED + 1;
+    if (clientLagMs < -maxLeadMs)
+        return NORMAL_CLOCK_SPEED - 1;
+    return NORMAL_CLOCK_SPEED;
 }
 
 }  // namespace
 
 u32 AgTrack::SyncClock(u32 elapsedMs) {
-    constexpr u32 stopsAfterMs = 3250;
-    constexpr s32 maxLagMs = 250, maxLeadMs = 50;
-    constexpr u32 normalSpeed = 32;             // in 32nds of real time
     AgContext& context = AgContext::Get();
     context.silentMs += elapsedMs;
-    const u32 silentMs = context.silentMs;
-
-    // Slow down while the server is silent. Otherwise, follow its clock.
-    u32 speed = normalSpeed;
-    if (silentMs >= stopsAfterMs)
-        speed = 0;
-    else if (silentMs >= SLOWS_DOWN_AFTER_MS)
-        speed = normalSpeed - (silentMs - SLOWS_DOWN_AFTER_MS) * normalSpeed / (stopsAfterMs - SLOWS_DOWN_AFTER_MS);
-    else if (context.clientLagMs > maxLagMs)
-        speed = normalSpeed + 1;
-    else if (context.clientLagMs < -maxLeadMs)
-        speed = normalSpeed - 1;
-    m_remainder += elapsedMs * speed;
-    const u32 clientClockMs = m_remainder / normalSpeed;
-    m_remainder %= normalSpeed;
-    ReportSilence(silentMs);
+    m_remainder += elapsedMs * GetClockSpeed(context.silentMs, context.clientLagMs);
+    const u32 clientClockMs = m_remainder / NORMAL_CLOCK_SPEED;
+    m_remainder %= NORMAL_CLOCK_SPEED;
+    ReportSilence(context.silentMs);
     return clientClockMs;
 }
 
@@ -220,13 +225,11 @@ void AgTrack::OnMotionChanged(const CAgent& agent) {
     if (!slot)
         return;
     const bool isClientLeading = slot->history.isUnconfirmed;
-    if (!isClientLeading) {
-        if (agent.IsServerCopy())
-            RecordMotion(*slot, agent);
-        return;
-    }
-    if (!agent.IsServerCopy())
+    const bool isLeading = agent.IsServerCopy() != isClientLeading;
+    if (isLeading)
         return RecordMotion(*slot, agent);
+    if (!isClientLeading)
+        return;
     // The client copy follows an order of the player, and this is the server's answer. If it contradicts the order, the
     // order ends, and the server copy leads again.
     if (ConfirmOrder(*slot, agent))
@@ -254,17 +257,25 @@ AgHistoryNode AgTrack::MakeNode(const CAgent& agent) {
             .facing = agent.Facing()};
 }
 
+// Returns true if the last node of the history describes the same motion as `node`, and isn't too old. `target` is
+// where the path from `node` ends.
+static bool IsRecorded(const AgHistory& history, const AgHistoryNode& node, const MapPoint& target) {
+    constexpr s32 maxIntervalMs = 2500;
+    if (history.nodes.empty())
+        return false;
+    const AgHistoryNode& last = history.nodes.back();
+    return !IsLater(node.time, last.time, maxIntervalMs) && target == history.target && IsSameMotion(last, node);
+}
+
 // Adds the motion of the leading copy to the agent's history if it has changed or hasn't been recorded for a while.
 void AgTrack::RecordMotion(AgSlot& slot, const CAgent& agent) {
-    constexpr s32 maxAgeMs = 5000, maxIntervalMs = 2500;
+    constexpr s32 maxAgeMs = 5000;
     AgHistory& history = slot.history;
     std::vector<AgHistoryNode>& nodes = history.nodes;
     const AgHistoryNode node = MakeNode(agent);
     const MapPoint target = agent.IsWalking() ? agent.m_destination : node.position;
     const bool hasStopped = !agent.IsWalking() && !nodes.empty() && !nodes.back().IsStanding();
-    const bool isRecorded = !nodes.empty() && !IsLater(node.time, nodes.back().time, maxIntervalMs) &&
-                            target == history.target && IsSameMotion(nodes.back(), node);
-    if (!isRecorded) {
+    if (!IsRecorded(history, node, target)) {
         std::erase_if(nodes, [&](const AgHistoryNode& old) { return IsLater(node.time, old.time, maxAgeMs); });
         nodes.push_back(node);
         history.target = target;
@@ -277,31 +288,40 @@ void AgTrack::RecordMotion(AgSlot& slot, const CAgent& agent) {
         MatchServerFacing(slot);
 }
 
-// Returns true if the server's report matches what the player has ordered, or has the same result. In that case, also
-// removes the part of the recorded path that the server copy has completed.
-bool AgTrack::ConfirmOrder(AgSlot& slot, const CAgent& agent) const {
-    constexpr u32 unpredictable = 9;            // a facing mode that only the server sets
-    constexpr f32 maxOffset = 100, maxDetour = 300;
-    if (agent.IsWalking() && agent.m_facingMode == unpredictable)
-        return true;
-
-    // Accept a position near the recorded path of the client copy.
-    std::vector<AgHistoryNode>& nodes = slot.history.nodes;
+// Returns true if `position` is near the recorded path. In that case, also removes the nodes before that part of the
+// path.
+static bool AdvanceOnRecordedPath(AgHistory& history, const MapPoint& position) {
+    constexpr f32 maxOffset = 100;
+    std::vector<AgHistoryNode>& nodes = history.nodes;
     for (size_t i = 0; i < nodes.size(); ++i) {
-        const MapPoint& pathEnd = i + 1 < nodes.size() ? nodes[i + 1].position : slot.history.target;
-        if (IsNearPath(agent.m_basePosition, nodes[i].position, pathEnd, maxOffset)) {
+        const MapPoint& pathEnd = i + 1 < nodes.size() ? nodes[i + 1].position : history.target;
+        if (IsNearPath(position, nodes[i].position, pathEnd, maxOffset)) {
             nodes.erase(nodes.begin(), nodes.begin() + ptrdiff_t(i));
             return true;
         }
     }
+    return false;
+}
 
-    // Also accept a position from which the server copy has a short path to the client copy, and isn't blocked by an
-    // obstacle or another agent when it sets off.
-    const MapPoint server = agent.Position(), client = slot.client->Position();
-    if (MapGetWalkDistance(server, client, maxDetour) > maxDetour)
+// Returns true if an agent has a short path to `target`, and isn't blocked by an obstacle or another agent when it sets
+// off.
+static bool CanReach(const CAgent& agent, const MapPoint& target, u32 now) {
+    constexpr f32 maxDistance = 300;
+    const MapPoint position = agent.PositionAt(now);
+    if (MapGetWalkDistance(position, target, maxDistance) > maxDistance)
         return false;
     MapPoint corners[4];
-    return MapFindPath(server, client, maxDetour, corners) && agent.IsClear(agent.Now(), server, corners[0]);
+    return MapFindPath(position, target, maxDistance, corners) && agent.IsClear(now, position, corners[0]);
+}
+
+// Returns true if what the server has reported about its copy is compatible with the player's order: the server copy is
+// on the path of the client copy, or can still reach the client copy.
+bool AgTrack::ConfirmOrder(AgSlot& slot, const CAgent& serverCopy) const {
+    constexpr u32 unpredictable = 9;            // a facing mode that only the server sets
+    if (serverCopy.IsWalking() && serverCopy.m_facingMode == unpredictable)
+        return true;
+    return AdvanceOnRecordedPath(slot.history, serverCopy.m_basePosition) ||
+           CanReach(serverCopy, slot.client->Position(), serverCopy.Now());
 }
 
 void AgTrack::ResyncAll() {
@@ -334,7 +354,7 @@ void AgTrack::Reconcile() {
         // Record a motion again if it hasn't changed for a while.
         if (IsLater(now, slot.history.nodes.back().time, maxIntervalMs)) {
             const CAgent& leadingCopy = slot.history.isUnconfirmed ? *slot.client : *slot.server;
-            OnMotionChanged(leadingCopy);
+            RecordMotion(slot, leadingCopy);
         }
     }
 }
@@ -363,37 +383,32 @@ static f32 GetCatchUpFactor(const MapPoint& position, const MapPoint& expectedPo
     return distanceBehind <= -HALF_STEP ? 1 / CATCH_UP_FACTOR : 1;
 }
 
-// Returns the node that begins the path that the agent should be on, and removes all earlier nodes from the history. If
-// the last path has ended, returns an empty node, which the caller ignores.
-static AgHistoryNode RemoveEarlierNodes(AgHistory& history, const Expected& expected) {
-    if (!expected.node)
-        return {};
-    const AgHistoryNode node = *expected.node;          // a copy, because the erasure moves the nodes
-    history.nodes.erase(history.nodes.begin(), history.nodes.begin() + (expected.node - history.nodes.data()));
-    return node;
-}
-
 // Moves the client copy of an agent towards where it should be according to the server's reports. It jumps there if it
 // is too far away, otherwise it approaches or follows the server copy.
 void AgTrack::CorrectClientCopy(AgSlot& slot, u32 now) {
     CAgent& agent = *slot.client;
     const MapPoint position = agent.PositionAt(now);
     const Expected expected = FindExpected(slot.history, position, agent.IsWalking(), now);
-    const AgHistoryNode serverPath = RemoveEarlierNodes(slot.history, expected);
+    if (expected.node) {                        // the paths before this one aren't needed any more
+        std::vector<AgHistoryNode>& nodes = slot.history.nodes;
+        nodes.erase(nodes.begin(), nodes.begin() + (expected.node - nodes.data()));
+    }
 
     const bool isTooFar = MapGetWalkDistance(expected.position, position, TOLERATED_DISTANCE) > TOLERATED_DISTANCE;
-    const bool hasToJump = isTooFar && !CanCatchUp(slot, position, expected.position, expected.destination);
+    const bool hasToCatchUp = isTooFar && CanCatchUp(slot, position, expected.position, expected.destination);
+    const bool hasToJump = isTooFar && !hasToCatchUp;
     if (hasToJump)
         agent.SetPosition(expected.position);
 
     const bool isServerCopyWalking = expected.destination.IsSet();
     if (isServerCopyWalking) {
+        const AgHistoryNode serverPath = slot.history.nodes.front();
         f32 speedFactor = serverPath.speedFactor;
-        if (isTooFar && !hasToJump)
+        if (hasToCatchUp)
             speedFactor *= GetCatchUpFactor(position, expected.position, expected.destination);
         FollowServerPath(agent, expected.destination, speedFactor, serverPath, now);
     } else if (!hasToJump) {
-        ApproachStandingCopy(agent, expected.position, isTooFar, now);
+        ApproachStandingCopy(agent, expected.position, hasToCatchUp, now);
     }
 }
 
@@ -413,19 +428,21 @@ void AgTrack::FollowServerPath(CAgent& agent, const MapPoint& destination, f32 s
 
 // Walks to the position at which the server copy stands. Doesn't correct the player's character by less than half a
 // step, because that would look like a step backwards.
-void AgTrack::ApproachStandingCopy(CAgent& agent, const MapPoint& expectedPosition, bool isTooFar, u32 now) const {
+void AgTrack::ApproachStandingCopy(CAgent& agent, const MapPoint& expectedPosition, bool hasToCatchUp, u32 now) const {
     const MapPoint position = agent.PositionAt(now);
     const bool isPlayersCharacter = agent.id == m_lastCommanded;
     const f32 minCorrection = isPlayersCharacter ? HALF_STEP : 1;
     const bool needsCorrection =
         agent.FinalDestination() != expectedPosition &&
         Vec2LengthSq(expectedPosition.Flat() - position.Flat()) > minCorrection * minCorrection;
-    if (needsCorrection && agent.IsClear(now, position, expectedPosition)) {
-        constexpr f32 slowFactor = 0.3f;        // hardly visible
-        agent.SetSpeedFactor(isTooFar ? CATCH_UP_FACTOR : slowFactor,
-                             isTooFar ? AG_FACING_FORWARD : AG_FACING_UNCHANGED);
-        agent.WalkTo(expectedPosition, 0);
-    }
+    if (!needsCorrection || !agent.IsClear(now, position, expectedPosition))
+        return;
+    constexpr f32 slowFactor = 0.3f;            // hardly visible
+    if (hasToCatchUp)
+        agent.SetSpeedFactor(CATCH_UP_FACTOR, AG_FACING_FORWARD);
+    else
+        agent.SetSpeedFactor(slowFactor, AG_FACING_UNCHANGED);
+    agent.WalkTo(expectedPosition, 0);
 }
 
 // Turns a standing client copy the way its server copy faces. The server copy may have turned while the client copy was

@@ -48,13 +48,13 @@ public:
     void OnAgentRemoved(u32 agent);
 
 private:
-    bool ConfirmOrder(AgSlot& slot, const CAgent& agent) const;
+    bool ConfirmOrder(AgSlot& slot, const CAgent& serverCopy) const;
     static AgHistoryNode MakeNode(const CAgent& agent);
     void RecordMotion(AgSlot& slot, const CAgent& agent);
     void CorrectClientCopy(AgSlot& slot, u32 now);
     void FollowServerPath(CAgent& agent, const MapPoint& destination, f32 speedFactor, const AgHistoryNode& serverPath,
                           u32 now) const;
-    void ApproachStandingCopy(CAgent& agent, const MapPoint& expectedPosition, bool isTooFar, u32 now) const;
+    void ApproachStandingCopy(CAgent& agent, const MapPoint& expectedPosition, bool hasToCatchUp, u32 now) const;
     void ReportSilence(u32 silentMs);
     bool CanCatchUp(const AgSlot& slot, const MapPoint& position, const MapPoint& right,
                     const MapPoint& destination) const;

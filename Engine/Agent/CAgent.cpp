@@ -113,16 +113,21 @@ static u32 GetWalkMs(f32 distance, f32 speed) {
     return u32(ms);
 }
 
-// Begins to walk straight to a point, which is the destination or the corner of a detour.
+// Ends a turn in progress, unless the agent can turn while walking and doesn't have to face its path.
+void CAgent::CancelTurnForWalk(bool updateFacing) {
+    const bool changesFacing = updateFacing && m_facingMode != AG_FACING_UNCHANGED;
+    const bool canContinueTurn = (m_flags & AG_TURNS_WHILE_WALKING) && !changesFacing;
+    if (canContinueTurn)
+        return;
+    m_turnEnd = 0;
+    m_turnRate = m_turnTarget = 0;
+}
+
+// Begins to walk straight to a point, which is the destination or the corner of a detour. If `updateFacing` is true,
+// also applies the facing mode, which is relative to the path.
 void CAgent::StartSegment(const MapPoint& point, bool isDetour, bool updateFacing) {
     UpdateBase();
-    // A walk cancels a turn in progress, unless the agent can turn while walking and doesn't have to face its path.
-    const bool changesFacing = updateFacing && m_facingMode != AG_FACING_UNCHANGED;
-    const bool cancelsTurn = changesFacing || !(m_flags & AG_TURNS_WHILE_WALKING);
-    if (cancelsTurn) {
-        m_turnEnd = 0;
-        m_turnRate = m_turnTarget = 0;
-    }
+    CancelTurnForWalk(updateFacing);
     if (isDetour)
         m_flags |= AG_ON_DETOUR;
     else
@@ -278,7 +283,7 @@ void CAgent::Remove() {
         return;
     StopAt(Position());
     m_flags &= ~AG_POSITIONED;
-    UpdateCells(Now(), m_basePosition);
+    UpdateCells(Now(), m_basePosition);             // removes it from all cells
     m_contactTime = m_turnEnd = 0;
     m_set.timer.Unschedule(*this);
     if (IsServerCopy())
@@ -286,20 +291,18 @@ void CAgent::Remove() {
     m_flags |= AG_REMOVED;
 }
 
-// Takes over the position and path of the agent's other copy and, if `withFacing` is true, its direction.
+// Takes over the position and path of the agent's other copy and, if `withFacing` is true, its direction. The clocks of
+// the two copies can differ: what counts is where the source is at this copy's time.
 void CAgent::CopyFrom(const CAgent& source, bool withFacing) {
-    const u32 now = Now(), sourceNow = source.Now();
-    // A walk or turn of the source continues here if it is in progress by this copy's clock. If this clock is behind
-    // the source's, the movement may not have begun yet, and is left out.
-    const bool hasBegun = !TimeBefore(now, sourceNow);
-    const auto isInProgress = [&](u32 end) {
-        const bool hasEnded = TimeBefore(end, now);
-        return end && hasBegun && !hasEnded;
-    };
+    const u32 now = Now();
+    // If this clock is behind, the source's walk or turn may not have begun yet by this clock, so leave it out.
+    const bool isBehindSource = TimeBefore(now, source.Now());
+    const bool continuesWalk = source.IsWalking() && !isBehindSource && !TimeBefore(source.m_walkEnd, now);
+    const bool continuesTurn = source.IsTurning() && !isBehindSource && !TimeBefore(source.m_turnEnd, now);
     if (IsWalking())
         Stop();
     SetPosition(source.PositionAt(now));
-    if (isInProgress(source.m_walkEnd)) {
+    if (continuesWalk) {
         SetSpeedFactor(source.m_speedFactor, source.m_facingMode);
         WalkTo(source.m_finalDestination, source.m_followedAgent);
     }
@@ -309,7 +312,7 @@ void CAgent::CopyFrom(const CAgent& source, bool withFacing) {
         StopTurn();
     m_facing = source.FacingAt(now);
     m_baseAngle = ANGLE_UNKNOWN;
-    if (isInProgress(source.m_turnEnd))
+    if (continuesTurn)
         TurnTo(source.m_turnTarget, source.m_turnRate);
 }
 
@@ -339,17 +342,18 @@ void CAgent::Update(u32 now) {
     if (isDue(m_turnEnd))
         EndTurn();
 
-    // Run the checks that are due. If one of them changes something, the following ones have to run, too.
+    // Run the checks that are due. If one of them changes the path or the cells, the following ones have to run, too.
     constexpr bool isTeleport = false;
-    bool hasNewCells = false, isBlocked = false, hasContact = false;
-    if (hasArrived || isDue(m_cellTime))
+    bool hasNewPath = hasArrived, hasNewCells = false;
+    if (hasNewPath || isDue(m_cellTime))
         hasNewCells = UpdateCells(now, position);
-    if (hasArrived || hasNewCells || isDue(m_obstacleTime))
-        isBlocked = CheckObstacles(now, position);
-    const bool isContactDue = hasArrived || isBlocked || isDue(m_contactTime);
-    if (isContactDue || hasNewCells)            // new cells alone can only make the scheduled check earlier
-        hasContact = CheckContacts(now, position, isContactDue, isTeleport);
-    if (hasArrived || isBlocked || hasContact || hasNewCells)
+    if (hasNewPath || hasNewCells || isDue(m_obstacleTime))
+        hasNewPath |= CheckObstacles(now, position);
+    // New cells alone can only make the next contact earlier, so the scheduled check remains valid.
+    const bool recalculate = hasNewPath || isDue(m_contactTime);
+    if (recalculate || hasNewCells)
+        hasNewPath |= CheckContacts(now, position, recalculate, isTeleport);
+    if (hasNewPath || hasNewCells)
         RescheduleNeighbours(now, position, isTeleport);
     Reschedule(now);
 }

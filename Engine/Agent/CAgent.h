@@ -92,6 +92,7 @@ private:
     u32  Now() const;
     void Notify(u32 type, u32& value);
     void UpdateBase();                                      // makes the current position and angle the base ones
+    void CancelTurnForWalk(bool updateFacing);
     // Walks in a straight line to the destination or, for a detour, to a point next to an obstacle.
     void StartSegment(const MapPoint& point, bool isDetour, bool updateFacing);
     void StartDetour(const MapPoint& point) { StartSegment(point, true, false); }
@@ -109,6 +110,7 @@ private:
     bool CheckContacts(u32 now, const MapPoint& position, bool recalculate, bool isTeleport);
 
     void RescheduleNeighbours(u32 now, const MapPoint& position, bool isTeleport);
+    CAgent* FindOther(u32 otherId) const;                   // null if it doesn't exist, or is this agent itself
 
     // Returns true if `other` can stop or divert this agent.
     bool CanRunInto(const CAgent& other) const;

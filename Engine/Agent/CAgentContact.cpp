@@ -16,17 +16,21 @@ static u32 SecondsToDelay(f32 seconds) {
     return std::max(1u, u32(std::ceil(std::min(seconds * 1000, MAX_DELAY_MS))));
 }
 
-static CAgent* FindCopy(const AgSet& set, u32 agent) {
-    AgSlot* slot = AgContext::Get().Find(agent);
+CAgent* CAgent::FindOther(u32 otherId) const {
+    if (otherId == id)
+        return nullptr;
+    AgSlot* slot = AgContext::Get().Find(otherId);
     if (!slot)
         return nullptr;
-    return set.isServer ? slot->server.get() : slot->client.get();
+    return IsServerCopy() ? slot->server.get() : slot->client.get();
 }
 
-// Returns the seconds until two agents touch, or infinity if they don't. `offset` leads from one to the other, and
-// `velocity` is the difference of their velocities. The result is the earlier solution of |offset + velocity * seconds|
-// = contact distance.
+// Returns the seconds until two agents touch: 0 if they do already, and infinity if they won't. `offset` leads from one
+// to the other, and `velocity` is the difference of their velocities. The result is the earlier solution of |offset +
+// velocity * seconds| = contact distance.
 static f32 SecondsToContact(Vec2 offset, Vec2 velocity, f32 contactDistanceSq) {
+    if (Vec2LengthSq(offset) <= contactDistanceSq)
+        return 0;
     const f32 speedSq = Vec2LengthSq(velocity), approach = Vec2Dot(offset, velocity);
     const f32 discriminant = approach * approach - speedSq * (Vec2LengthSq(offset) - contactDistanceSq);
     if (speedSq == 0 || discriminant <= 0)
@@ -89,7 +93,8 @@ std::optional<MapObstacle> CAgent::FindTouchedObstacle(u32 now, const MapPoint& 
     if (!willTouch || obstacle.centre == position.Flat())       // from the centre, every direction leads away
         return {};
     const u32 ms = u32(std::lround(seconds * 1000));
-    if (ms == 0)
+    const bool isTouching = ms == 0;
+    if (isTouching)
         return obstacle;
     m_obstacleTime = NonZero(now + ms);
     return {};
@@ -158,7 +163,7 @@ bool CAgent::CanRunInto(const CAgent& other) const {
 bool CAgent::IsClear(u32 time, const MapPoint& from, const MapPoint& to) const {
     const Vec2 path = to.Flat() - from.Flat();
     for (u32 otherId : m_set.map.Find(AgMap::Bodies, m_bodyCells)) {
-        const CAgent* other = otherId == id ? nullptr : FindCopy(m_set, otherId);
+        const CAgent* other = FindOther(otherId);
         if (!other || !(other->m_flags & AG_COLLIDES) || !ReactsTo(*other))
             continue;
         const Vec2 offset = other->PositionAt(time).Flat() - from.Flat();
@@ -208,8 +213,10 @@ void CAgent::ReactToContact(u32 now, const MapPoint& position, const CAgent& oth
     const bool isAtDestination = m_basePosition.Flat() == m_finalDestination.Flat();
     if (isAtDestination || m_detourCount++ >= MAX_DETOURS)
         return StopEarly(position, AG_NOTICE_STOPPED);
-    const Vec2 offset = other.PositionAt(now).Flat() - position.Flat();
-    const auto detour = FindDetour(now, position, position.Flat() + offset, GetContactDistanceSq(other));
+    // This is the other agent's position. Don't simplify the sum: it would be rounded differently, and so would the
+    // detour.
+    const Vec2 otherCentre = position.Flat() + (other.PositionAt(now).Flat() - position.Flat());
+    const auto detour = FindDetour(now, position, otherCentre, GetContactDistanceSq(other));
     if (!detour)
         return StopEarly(position, AG_NOTICE_STOPPED);
     StartDetour(*detour);
@@ -221,7 +228,7 @@ void CAgent::ReactToContact(u32 now, const MapPoint& position, const CAgent& oth
 // the next contact, if that is earlier.
 const CAgent* CAgent::FindContact(u32 now, const MapPoint& position, bool isTeleport, u32& delay) const {
     for (u32 otherId : m_set.map.Find(AgMap::Bodies, m_reachCells)) {
-        const CAgent* other = otherId == id ? nullptr : FindCopy(m_set, otherId);
+        const CAgent* other = FindOther(otherId);
         if (!other || !CanRunInto(*other))
             continue;
         const Vec2 offset = other->PositionAt(now).Flat() - position.Flat();
@@ -245,12 +252,10 @@ bool CAgent::CheckContacts(u32 now, const MapPoint& position, bool recalculate, 
     if (!recalculate && m_contactTime && TimeBefore(now, m_contactTime))
         delay = m_contactTime - now;
     bool hasChanged = false;
-    const CAgent* other = FindContact(now, position, isTeleport, delay);
-    while (other) {
+    while (const CAgent* other = FindContact(now, position, isTeleport, delay)) {
         ReactToContact(now, position, *other);
         hasChanged = true;
         delay = AG_NEVER;                       // the agent's path has changed, so look for contacts again
-        other = FindContact(now, position, isTeleport, delay);
     }
     m_contactTime = delay == AG_NEVER ? 0 : NonZero(now + delay);
     return hasChanged;
@@ -262,16 +267,14 @@ void CAgent::RescheduleNeighbours(u32 now, const MapPoint& position, bool isTele
     if (m_flags & AG_NO_BODY)                   // other agents ignore it
         return;
     for (u32 otherId : m_set.map.Find(AgMap::Reaches, m_bodyCells)) {
-        CAgent* other = otherId == id ? nullptr : FindCopy(m_set, otherId);
+        CAgent* other = FindOther(otherId);
         if (!other || !other->CanRunInto(*this))
             continue;
         const Vec2 offset = position.Flat() - other->PositionAt(now).Flat();
         const Vec2 velocity = m_velocity - other->m_velocity;
         if (!CanMeet(offset, velocity, isTeleport))
             continue;
-        const f32 contactDistanceSq = GetContactDistanceSq(*other);
-        const f32 seconds =
-            Vec2LengthSq(offset) <= contactDistanceSq ? 0 : SecondsToContact(offset, velocity, contactDistanceSq);
+        const f32 seconds = SecondsToContact(offset, velocity, GetContactDistanceSq(*other));
         if (seconds == INF)
             continue;
         const u32 time = NonZero(now + SecondsToDelay(seconds));

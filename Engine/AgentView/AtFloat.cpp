@@ -49,6 +49,7 @@ HandlePtr<HFrameImageList> s_skillIcons;
 
 // Moves the box sideways until it overlaps no other text. Returns the distance, which is negative if it moved left.
 f32 AtRising::AvoidOthers() {
+    constexpr f32 tolerance = 0.01f;                    // a moved box touches the other one, apart from rounding errors
     f32 totalShift = 0;
     bool hasMoved;
     do {
@@ -56,7 +57,7 @@ f32 AtRising::AvoidOthers() {
         for (const AtRising& other : s_rising) {
             const f32 commonWidth = std::min(box.right, other.box.right) - std::max(box.left, other.box.left);
             const f32 commonHeight = std::min(box.top, other.box.top) - std::max(box.bottom, other.box.bottom);
-            const bool overlaps = commonWidth > 0.01f && commonHeight > 0;
+            const bool overlaps = commonWidth > tolerance && commonHeight > 0;
             if (!overlaps)
                 continue;
             const f32 shift = s_movesLeft ? other.box.left - box.right : other.box.right - box.left;
@@ -73,7 +74,7 @@ f32 AtRising::AvoidOthers() {
 void AtRising::Start(f32 margin) {
     for (AtRising& other : s_rising)
         other.Update();                                 // its agent and the camera may have moved
-    s_movesLeft = !s_movesLeft;
+    s_movesLeft = !s_movesLeft;                         // the texts move aside alternately to the left and to the right
     const bool isOnScreen = Update();
     const f32 shift = isOnScreen ? AvoidOthers() : 0;
     if (shift != 0)
@@ -203,13 +204,13 @@ protected:
         constexpr f32 margin = 10;                      // to other texts
         m_model = std::move(model);
         m_size = size;
-        m_scale = GetScale();
+        m_baseScale = GetScale();
         m_startHeight = m_offset.y;
         Tick(0);
         Start(margin);
         FrameInvalidate(m_frame);
     }
-    FrameSize Measure() override { return {m_size.width * m_scale, m_size.height * m_scale}; }
+    FrameSize Measure() override { return {m_size.width * m_baseScale, m_size.height * m_baseScale}; }
 
 private:
     // Returns the size that the player has chosen, a little smaller for distant characters.
@@ -221,15 +222,15 @@ private:
     }
     bool Tick(f32 seconds) override {
         m_time += seconds;
-        const f32 growth = m_motion.scale.At(m_time);
-        const f32 scale = growth * m_scale;
-        m_offset.y = m_startHeight + m_motion.rise.At(m_time) * m_scale;
+        const f32 modelScale = m_motion.scale.At(m_time) * m_baseScale;
+        m_offset.y = m_startHeight + m_motion.rise.At(m_time) * m_baseScale;
         FrameSetAlpha(m_frame, std::clamp(m_motion.alpha.At(m_time), 0.0f, 1.0f));
         // The frame keeps its size while the model grows and shrinks. Shift the model so that its centre stays in the
-        // middle of the frame. The shift is in the units of `m_size`, because it is scaled, too.
-        const f32 shift = m_size.width * (m_scale / scale - 1) / 2;
+        // middle of the frame, which is `m_baseScale / modelScale` times as wide as the model. The shift is in the
+        // units of `m_size`, because it is scaled, too.
+        const f32 shift = m_size.width * (m_baseScale / modelScale - 1) / 2;
         const GrTransScope world(GR_TRANS_WORLD);
-        GrTransScaleTranslate(GR_TRANS_WORLD, {scale, scale, 1}, {});
+        GrTransScaleTranslate(GR_TRANS_WORLD, {modelScale, modelScale, 1}, {});
         GrTransTranslate(GR_TRANS_WORLD, {shift, 0, 0});
         GrModelSetTransform(m_model.get(), 0);
         return m_time <= MOTION_SECONDS;
@@ -238,7 +239,8 @@ private:
     const Motion& m_motion;
     HandlePtr<HGrModel> m_model;
     FrameSize m_size;                                   // of the model, before it is scaled
-    f32 m_scale = 1, m_startHeight = 0, m_time = 0;
+    f32 m_baseScale = 1;                                // of the frame; the model's own scale changes over time
+    f32 m_startHeight = 0, m_time = 0;
 };
 
 class AtModelNumber final : public AtModelFloat {
@@ -379,10 +381,10 @@ public:
     }
 
     intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
-        const bool hasStarted = link.IsLinked();
+        const bool hasModel = link.IsLinked();          // if so, it is rising, and its text can't change any more
         if (msg.message == FRAME_MSG_CREATE)
             FrameTextSetKeyed(m_frame, a.Ref<FrameArg>().Ptr<const AtModelTextRecord>()->text, 0);
-        else if (msg.message == FRAME_MSG_TEXT && !hasStarted)
+        else if (msg.message == FRAME_MSG_TEXT && !hasModel)
             Build(a.Ref<FrameTextMsg>().text ? a.Ref<FrameTextMsg>().text : u"");
         else if (msg.message == FRAME_MSG_TIMER)
             FrameDestroy(m_frame);

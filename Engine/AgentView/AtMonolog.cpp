@@ -30,6 +30,7 @@ private:
     void SetText(u32 filterLevel);
     FrameSize Measure() override { return m_size; }
     void Place() override;
+    HandlePtr<HGrModel> BuildBalloon(const FrameRect& rect) const;
     void Draw(const FrameRect& rect) const;
 
     const bool m_isShortened;
@@ -47,8 +48,10 @@ void AtMonolog::SetText(u32 filterLevel) {
     m_size = {std::max(text.width, TAIL_WIDTH) + 2 * (BORDER + PADDING) + 1,
               text.height + BORDER + TAIL_HEIGHT + PADDING};
     m_offset.y = m_size.height / 2;                     // the tail's tip is at the anchor
-    if (!std::exchange(m_hasTimer, true))
+    if (!m_hasTimer) {
         FrameSetTimer(m_frame, 0, AtGetParts().readingSeconds(m_shownText.c_str()));
+        m_hasTimer = true;
+    }
     FrameInvalidate(m_frame);
 }
 
@@ -81,9 +84,9 @@ auto MakeGrid(std::span<const GridLine> columns, std::span<const GridLine> rows)
     return GrPlainGeoset(vertices, indices);
 }
 
-// Draws the balloon and its text. The borders of the balloon's texture aren't stretched. The tail is in the middle of
-// its lower border.
-void AtMonolog::Draw(const FrameRect& rect) const {
+// Creates the model of the balloon. The borders of its texture aren't stretched. In the texture, the tail is in the
+// middle of the lower border.
+HandlePtr<HGrModel> AtMonolog::BuildBalloon(const FrameRect& rect) const {
     constexpr f32 textureSize = 64;                     // pixels
     constexpr f32 textureBorder = BORDER / textureSize;
     constexpr f32 textureTailLeft = (textureSize - TAIL_WIDTH) / 2 / textureSize;
@@ -99,9 +102,14 @@ void AtMonolog::Draw(const FrameRect& rect) const {
                              {rect.top - BORDER, textureBorder},
                              {rect.bottom + TAIL_HEIGHT, textureTailTop},
                              {rect.bottom, 1}};
-    const auto balloon = GrPlainModel(
-        MakeGrid(columns, rows).get(),
-        MaterialFromFile(AV_FILE_BALLOON, GR_LAYER_CLAMPED | LAYER_FADED, GR_MATERIAL_FLAT).get(), GR_LAYER_EFFECTS);
+    return GrPlainModel(MakeGrid(columns, rows).get(),
+                        MaterialFromFile(AV_FILE_BALLOON, GR_LAYER_CLAMPED | LAYER_FADED, GR_MATERIAL_FLAT).get(),
+                        GR_LAYER_EFFECTS);
+}
+
+// Draws the balloon and its text.
+void AtMonolog::Draw(const FrameRect& rect) const {
+    const HandlePtr<HGrModel> balloon = BuildBalloon(rect);
     const HGrModel model = balloon.get();
     FrameAddModels(m_frame, 1, &model, 0);
     // The text begins at the top. The balloon is high enough to keep the text above the tail.
@@ -134,25 +142,42 @@ intptr_t AtMonolog::OnMessage(const FrameMsg& msg, FrameArg a, FrameArg) {
     return 0;
 }
 
-}  // namespace
+constexpr size_t NOT_FOUND = std::u16string::npos;
 
-// Replaces links such as "[name;17]" with "[name]", and removes paragraph marks. Both loops stop at malformed text.
-std::u16string AtMonologClean(std::u16string text, u32 filterLevel, bool isShortened) {
-    constexpr size_t maxLength = 31, NOT_FOUND = std::u16string::npos;
+// Replaces links such as "[name;17]" with "[name]". Stops at the first one that is malformed.
+void RemoveLinkNumbers(std::u16string& text) {
     size_t open = text.find(u'[');
     while (open != NOT_FOUND) {
-        const size_t semicolon = text.find(u';', open), close = text.find(u']', semicolon);
-        const bool isEmpty = semicolon == open + 1 || close == semicolon + 1;       // the name or the number
-        if (close == NOT_FOUND || isEmpty)
-            break;
+        const size_t semicolon = text.find(u';', open);
+        if (semicolon == NOT_FOUND)
+            return;
+        const size_t close = text.find(u']', semicolon);
+        if (close == NOT_FOUND)
+            return;
+        const bool hasName = semicolon > open + 1, hasNumber = close > semicolon + 1;
+        if (!hasName || !hasNumber)
+            return;
         text.erase(semicolon, close - semicolon);
         open = text.find(u'[', semicolon);
     }
-    size_t mark = text.find(u'<');
-    while (mark != NOT_FOUND && text.compare(mark, 3, u"<p>") == 0) {
-        text.erase(mark, 3);
-        mark = text.find(u'<', mark);
+}
+
+// Removes the paragraph marks. Stops at the first "<" that begins something else.
+void RemoveParagraphMarks(std::u16string& text) {
+    constexpr std::u16string_view mark = u"<p>";
+    size_t position = text.find(u'<');
+    while (position != NOT_FOUND && text.compare(position, mark.size(), mark) == 0) {
+        text.erase(position, mark.size());
+        position = text.find(u'<', position);
     }
+}
+
+}  // namespace
+
+std::u16string AtMonologClean(std::u16string text, u32 filterLevel, bool isShortened) {
+    constexpr size_t maxLength = 31;
+    RemoveLinkNumbers(text);
+    RemoveParagraphMarks(text);
     if (isShortened)                                    // written by a player: line breaks could fill the screen
         std::ranges::replace_if(text, [](char16_t c) { return c < u' '; }, u' ');
     CtFilterText(text.data(), filterLevel);

@@ -40,6 +40,7 @@ private:
     void Place() override;
     FrameSize GetLineSize(HFrame line) const;
     FrameSize GetTotalSize() const;
+    bool IsOverName(const FrameHitTestMsg& hit) const;
     void Draw(const FrameContentMsg& content) const;
 
     HFrame m_name, m_description;
@@ -69,8 +70,9 @@ void AtName::Apply(const AtNameRecord& record) {
     ASSERT(record.name);
     setText(m_name, record.name, record.nameColor ? record.nameColor : 0xFFFFFFFF, record.nameFont);
     FrameSendMessage(m_name, CTL_TEXT_ML_SET_EFFECTS, record.nameEffects | FONT_OUTLINE);
-    FrameShow(m_description, record.description && *record.description);
-    if (FrameIsShown(m_description))
+    const bool hasDescription = record.description && *record.description;
+    FrameShow(m_description, hasDescription);
+    if (hasDescription)
         setText(m_description, record.description, record.descriptionColor, record.descriptionFont);
     FrameSetPriority(m_frame, record.priority);
     m_isStrong = record.priority >= minStrongPriority;
@@ -108,7 +110,11 @@ void AtName::Place() {
 void AtName::Draw(const FrameContentMsg& content) const {
     const FrameRect& r = content.frame;
     if (m_isMarked && content.layers & 1 << MARK_LAYER) {
-        const FrameRect markRect = {r.right - 2, r.bottom - 3, r.right + r.Height() + 8, r.top + 7};
+        // A square, a little higher than the text. Its left edge is over the end of the text.
+        constexpr f32 overlap = 2, marginBelow = 3, marginAbove = 7;
+        constexpr f32 extraWidth = marginBelow + marginAbove - overlap;
+        const FrameRect markRect = {r.right - overlap, r.bottom - marginBelow, r.right + r.Height() + extraWidth,
+                                    r.top + marginAbove};
         FrameAddTextureQuad(m_frame, markRect, FileIdToName(AV_FILE_NAME_MARK), {32, 32}, {}, {32, 32},
                             GR_BLEND_BY_ALPHA, 0, MARK_LAYER);
     }
@@ -124,6 +130,13 @@ void AtName::Draw(const FrameContentMsg& content) const {
     }
 }
 
+// Returns true if the pointer is on the name or slightly beside it. The description ignores the pointer.
+bool AtName::IsOverName(const FrameHitTestMsg& hit) const {
+    constexpr f32 margin = 10;
+    const FrameSize name = GetLineSize(m_name);
+    return hit.x < name.width + margin && hit.y > hit.height - name.height - margin;
+}
+
 intptr_t AtName::OnMessage(const FrameMsg& msg, FrameArg a, FrameArg) {
     switch (msg.message) {
     case FRAME_MSG_CONTENT_BUILT: Draw(a.Ref<FrameContentMsg>()); break;
@@ -134,12 +147,9 @@ intptr_t AtName::OnMessage(const FrameMsg& msg, FrameArg a, FrameArg) {
         FrameSetRect(m_description, {1, 1}, GetLineSize(m_description));
         break;
     }
-    case FRAME_MSG_HIT_CLIENT: {                        // the description ignores the pointer
-        const auto& hit = a.Ref<FrameHitTestMsg>();
-        const FrameSize name = GetLineSize(m_name);
-        *hit.result = m_isInteractive && hit.x < name.width + 10 && hit.y > hit.height - name.height - 10;
+    case FRAME_MSG_HIT_CLIENT:
+        *a.Ref<FrameHitTestMsg>().result = m_isInteractive && IsOverName(a.Ref<FrameHitTestMsg>());
         break;
-    }
     case UI_MSG_LABEL_UPDATE: Apply(a.Ref<AtNameRecord>()); break;
     case UI_MSG_AGENT_STATE:
         if (const auto& state = a.Ref<AgentStateMsg>(); state.agent == m_agent) {

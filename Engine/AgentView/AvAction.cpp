@@ -127,18 +127,24 @@ void CTriggers::CancelFirst(TriggerKind kind) {
 void CTriggers::FireAll() { Finish(true); }
 void CTriggers::Flush() { Finish(false); }
 
+// Returns the trigger that is due first. There must be at least one.
+CTrigger& CTriggers::FindEarliest() {
+    CTrigger* earliest = m_list.Head();
+    for (CTrigger& trigger : m_list)
+        if (trigger.Time() < earliest->Time())
+            earliest = &trigger;
+    return *earliest;
+}
+
 // A trigger that fires can cancel others and schedule new ones, so the next one has to be searched for each time.
 void CTriggers::Finish(bool firesAll) {
     // Handles as many triggers as there are now. New ones remain.
     for (u32 remaining = m_list.CountElements(); remaining && !m_list.IsEmpty(); --remaining) {
-        CTrigger* first = m_list.Head();
-        for (CTrigger& trigger : m_list)
-            if (trigger.Time() < first->Time())
-                first = &trigger;
-        if (firesAll || FiresOnFlush(first->kind))
-            Fire(*first);
+        CTrigger& next = FindEarliest();
+        if (firesAll || FiresOnFlush(next.kind))
+            Fire(next);
         else
-            RemoveTrigger(*first);
+            RemoveTrigger(next);
     }
 }
 

@@ -42,12 +42,12 @@ struct EffectChar {
     bool CausesFall() const;            // true if it knocks down or kills the character
 };
 
-// Graded7 and Graded8 are gestures with an effect, which the server selects by a number called the grade. Each of the
-// two types has its own series of effects. The functions below depend on the order of the types.
+// GradedFirst and GradedSecond are gestures with an effect, which the server selects by a number called the grade. Each
+// of the two types has its own series of effects. The functions below depend on the order of the types.
 enum class ActionType {
     Hit, Release, SkillHit, SkillRelease, SkillEffect, Projectile, ProjectileHit,       // effects wait for these
     CancelAttack, SkillInterrupted, SkillFinished, PickUp, Equip, CompositeChanged,     // played even if it is down
-    Attack, Sequence, Gesture, Graded7, Graded8, SkillActivate, SkillUse, ActivationOverride, Callback,
+    Attack, Sequence, Gesture, GradedFirst, GradedSecond, SkillActivate, SkillUse, ActivationOverride, Callback,
 };
 constexpr bool IsPartOfAttack(ActionType type) { return type <= ActionType::Projectile; }
 constexpr bool StartsActivity(ActionType type) { return type >= ActionType::Attack; }   // not possible while it is down
@@ -99,7 +99,8 @@ struct CTrigger {
     TriggerKind kind;
     CAgent& owner;
     u32 value = 0, key = 0;             // their meaning depends on `kind`
-    f32 seconds = 0;
+    u32 secondHitTarget = 0;            // for Release: the agent that the attack has already hit
+    f32 getUpSeconds = 0;               // for GetUp: how long the animation takes
     ActionQueue actions;
     TLink ownerLink;
     std::multimap<f64, CTrigger*>::iterator queueEntry;
@@ -126,6 +127,7 @@ public:
     void Flush();
 
 private:
+    CTrigger& FindEarliest();
     void Finish(bool firesAll);
 
     CAgent& m_owner;

@@ -93,21 +93,29 @@ void CAgent::QueryGround() {
         m_groundNormal = normal;
 }
 
-void CAgent::PlaceModel() {
+// Returns the direction of the model's vertical axis.
+Vec3 CAgent::GetUpDirection() const {
     constexpr u32 followsGround = 0x8;                  // flag of a model's definition: pitches with the ground
+    if (m_isLying)
+        return m_groundNormal;
+    if (!(ModelGetDefinitionFlags(m_model.get()) & followsGround))
+        return UP;
+    // Pitch with the slope in the agent's direction, but don't lean to the side.
+    const Vec2 slope = m_direction * Vec2Dot(Flat(m_groundNormal), m_direction);
+    return {slope.x, slope.y, -std::sqrt(std::max(1 - Vec2LengthSq(slope), 0.0f))};
+}
+
+// Tilts a horizontal direction so that it is at a right angle to `up`. z points down, so `up.z` is negative.
+static Vec3 TiltForward(Vec2 direction, const Vec3& up) {
+    const Vec3 forward = {-direction.x * up.z, -direction.y * up.z, Vec2Dot(direction, Flat(up))};
+    return Vec3Normalize(forward);
+}
+
+void CAgent::PlaceModel() {
     if (!m_model)
         return;
-    Vec3 up = UP;
-    if (m_isLying) {
-        up = m_groundNormal;
-    } else if (ModelGetDefinitionFlags(m_model.get()) & followsGround) {
-        // Pitch with the slope in the agent's direction, but don't lean to the side.
-        const Vec2 slope = m_direction * Vec2Dot(Flat(m_groundNormal), m_direction);
-        up = {slope.x, slope.y, -std::sqrt(std::max(1 - Vec2LengthSq(slope), 0.0f))};
-    }
-    // The agent's direction, tilted so that it is at a right angle to `up`. z points down, so `up.z` is negative.
-    const Vec3 forward = {-m_direction.x * up.z, -m_direction.y * up.z, Vec2Dot(m_direction, Flat(up))};
-    ModelSetPositionFacing(m_model.get(), m_position, Vec3Normalize(forward), up);
+    const Vec3 up = GetUpDirection();
+    ModelSetPositionFacing(m_model.get(), m_position, TiltForward(m_direction, up), up);
     ModelSetImpostorDistance(m_model.get(), m_isLying ? NEVER : 0);             // the impostor's image is upright
 }
 
@@ -170,11 +178,10 @@ bool CAgent::HitCylinder(const Vec3& origin, const Vec3& direction, f32 length, 
     if (rayDistance > length)
         return false;
     const f32 margin = rayDistance * tolerance;
-    // Dividing by the squared length instead of the length increases the distance between the ray and the agent's axis
-    // if the ray is steep. Steep rays therefore have to pass closer to the agent.
-    const f32 increasedSideDistance =
-        std::fabs(flatDirection.x * toAgent.y - toAgent.x * flatDirection.y) / flatLengthSq;
-    const bool isBesideAgent = increasedSideDistance <= Radius() + margin;
+    // The distance between the ray and the agent's axis, but divided by the squared length instead of the length. Steep
+    // rays therefore have to pass closer to the agent. Keep this, because it decides which names the pointer shows.
+    const f32 sideDistance = std::fabs(flatDirection.x * toAgent.y - toAgent.x * flatDirection.y) / flatLengthSq;
+    const bool isBesideAgent = sideDistance <= Radius() + margin;
     // z points down, so the top of the agent has the smaller value.
     const f32 z = origin.z + rayDistance * direction.z;
     const f32 top = m_position.z - Height(), bottom = m_position.z;
@@ -293,6 +300,8 @@ void CAgent::FloatText(u32 floatKind, const char16_t* text, GrColor color, u32 f
 
 void CAgent::FloatNumber(u32 floatKind, s32 value, u32 source, u32 skill) const {
     constexpr u32 CAPTION_FONT = 7;
+    if (!ShowsFloats())
+        return;
     AtModelNumberRecord record = {.agent = agent, .kind = floatKind, .source = source, .value = value};
     if (skill && skill < SKILL_COUNT) {
         record.caption = TextEncodeId(ConstSkillGet(skill).name);
@@ -300,8 +309,7 @@ void CAgent::FloatNumber(u32 floatKind, s32 value, u32 source, u32 skill) const 
         record.skill = skill;
         record.iconMode = ShowsSkillNames() ? AT_ICON_CAPTION : AT_ICON_BESIDE;
     }
-    if (ShowsFloats())
-        NotifyWindows(UI_MSG_FLOAT_NUMBER, record);
+    NotifyWindows(UI_MSG_FLOAT_NUMBER, record);
 }
 
 void CAgent::FloatWord(u32 floatKind, const char16_t* text, GrColor color, u32 font) const {

@@ -100,6 +100,7 @@ private:
     bool Turn(f32 seconds);                                 // these two return true if the model has to be moved
     bool Move();
     void QueryGround();
+    Vec3 GetUpDirection() const;
     void PlaceModel();
     void RefreshRing();
     s32  GetLabelPriority() const;

@@ -154,7 +154,6 @@ void AgentViewShutdown() {
 // whole fight don't appear at the same time.
 static void DiscardUndrawn(f32 seconds) {
     constexpr f32 maxUndrawnSeconds = 1;
-    s_wasUndrawn = s_undrawnSeconds > 0;
     s_undrawnSeconds += seconds;
     if (s_undrawnSeconds > maxUndrawnSeconds) {
         AvStreakShutdown();
@@ -174,6 +173,7 @@ void AgentViewTick(f32 elapsedSeconds) {
     CCharDataAdvance(seconds);
     if (!ManagerExists())
         return;
+    s_wasUndrawn = s_undrawnSeconds > 0;
     DiscardUndrawn(seconds);
     CCharBar::Advance(seconds);
     BattleMusicTick(seconds);
@@ -548,10 +548,10 @@ void AgentViewCharGesture(u32 agent, u32, u32 variant) {
     QueueAction(agent, WAIT_FOR_NOTHING, {.type = ActionType::Gesture, .variant = variant});
 }
 void AgentViewCharGradedSequence7(u32 agent, u32 name, u32 grade) {
-    QueueAction(agent, WAIT_FOR_NOTHING, {.type = ActionType::Graded7, .id = name, .variant = grade});
+    QueueAction(agent, WAIT_FOR_NOTHING, {.type = ActionType::GradedFirst, .id = name, .variant = grade});
 }
 void AgentViewCharGradedSequence8(u32 agent, u32 name, u32 grade) {
-    QueueAction(agent, WAIT_FOR_NOTHING, {.type = ActionType::Graded8, .id = name, .variant = grade});
+    QueueAction(agent, WAIT_FOR_NOTHING, {.type = ActionType::GradedSecond, .id = name, .variant = grade});
 }
 
 // ---- Effects ----

@@ -62,7 +62,7 @@ bool CChar::IsFemale() const { return CharCliUnpackAppearance(CHAR_SEX, Definiti
 void CChar::RefreshPartyFlag() {
     const u32 flags = Definition().flags;
     if (!MapIsCombat())                                 // anybody can join the party here, so treat all as members
-        m_isInParty |= player || flags & CHAR_HIREABLE;
+        m_isInParty |= player || flags & CHAR_HIREABLE; // those who can no longer be hired remain members
     else if (player)
         m_isInParty = PyCliFindPlayer(0, player);
     else if (flags & CHAR_HIREABLE)
@@ -208,7 +208,7 @@ bool CChar::Render(bool isCulled, f32 seconds, std::vector<HGrModel>& models) {
         ModelRender(Model(), nullptr, seconds * m_speed, 0);    // only advances the animation
         return false;
     }
-    // Draw the shadow first, in the same pose as the character.
+    // Draw the shadow first, in the same pose as the character. If it is drawn, this also advances the animation.
     const bool hasAdvanced =
         m_shadow && m_shadow->Update(Model(), Position(), Point().plane, seconds, m_speed, distance);
     ModelRender(Model(), &models, hasAdvanced ? 0 : seconds * m_speed, 0);
@@ -252,23 +252,27 @@ u32 CChar::GetCategories() const {
     return categories;
 }
 
+// Returns true if the character can't be selected, or if `mask` excludes it.
+bool CChar::IsExcluded(u32 mask) const {
+    const u32 flags = Definition().flags, side = m_allegiance - CHAR_RELATION_ALLY;
+    if (flags & CHAR_UNSELECTABLE || (mask & AV_NO_FOCUS && IsFocus()))
+        return true;
+    // Each allegiance has two flags, which exclude its living and its dead characters.
+    const u32 exclusion = (m_isDead ? AV_NO_DEAD_ALLIES : AV_NO_LIVING_ALLIES) << side;
+    if (mask & exclusion)
+        return true;
+    if (!m_isDead)
+        return false;
+    const bool isUsed = shown.state & AV_STATE_USED;
+    return !(flags & CHAR_LEAVES_CORPSE) || (isUsed && mask & AV_NO_USED_CORPSES);
+}
+
 // Returns the character's rank among those that match `mask`: characters with a lower rank are chosen first. Returns
 // nothing if it doesn't match.
 std::optional<f32> CChar::CategoryTest(u32 mask) const {
     constexpr f32 preferredRank = 0, lastRank = 1;
-    const u32 flags = Definition().flags, side = m_allegiance - CHAR_RELATION_ALLY;
-    if (flags & CHAR_UNSELECTABLE || !(mask & GetCategories()) || (mask & AV_NO_FOCUS && IsFocus()))
+    if (IsExcluded(mask) || !(mask & GetCategories()))
         return {};
-
-    // Each allegiance has two flags, which exclude its living and its dead characters.
-    const u32 exclusion = (m_isDead ? AV_NO_DEAD_ALLIES : AV_NO_LIVING_ALLIES) << side;
-    if (mask & exclusion)
-        return {};
-    if (m_isDead) {
-        const bool isUsed = shown.state & AV_STATE_USED;
-        if (!(flags & CHAR_LEAVES_CORPSE) || (isUsed && mask & AV_NO_USED_CORPSES))
-            return {};
-    }
 
     const bool isDeadLast = m_isDead && mask & AV_DEAD_LAST;
     const bool isResidentLast = m_allegiance == CHAR_RELATION_RESIDENT && mask & AV_RESIDENTS_LAST;
@@ -296,7 +300,8 @@ GrColor CChar::NameColor(bool isLight) const {
         return GetPlayerNameColor(player, m_isOwn);
     const bool hasTeams = MapIsCombat() && MapHasTeamColors();
     const bool isEnemy = m_allegiance == CHAR_RELATION_ENEMY;
-    if (hasTeams && shown.teamColor) {
+    const bool isTeamKnown = shown.teamColor != 0;
+    if (hasTeams && isTeamKnown) {
         const GrColor color = GetTeamColor(shown.teamColor, isLight);
         return m_isDead ? DarkenColor(color) : color;
     }

@@ -159,6 +159,7 @@ private:
     const char16_t* Name() const;
     bool IsFemale() const;
     u32  GetCategories() const;
+    bool IsExcluded(u32 mask) const;
     void UpdateWater();
     void UpdateMovement();
     void UpdateSounds();
@@ -175,9 +176,11 @@ private:
     void PlaySlot(AnimSlot slot) { PlaySlot(slot, ChooseSequence(slot)); }
     // If `seconds` is given, adapts the speed so that the sequence takes that long.
     void PlaySlot(AnimSlot slot, Sequence sequence, std::optional<f32> seconds = {});
+    f32  GetSpeed(Sequence sequence, std::optional<f32> seconds) const;
     bool PlayNamed(AnimSlot slot, u32 name, u32 variant);       // returns false if the model doesn't have the sequence
     bool PlayPendingSequence();
     void StartSequence();
+    void ScheduleFootsteps(s32 sequence);
     AnimSlot ChooseMoveSlot() const;
     AnimSlot ChooseIdleSlot() const;
     void PlayMoveOrIdle();
@@ -189,8 +192,8 @@ private:
     void LeaveCombatStance();
     void PlayStartPose();
     struct AttackTimes { f32 hit, total; };
-    AttackTimes PlayAttack(AnimSlot slot, Sequence sequence, bool isSecond, f32 seconds, u32 trail);
-    void ScheduleAttackTriggers(s32 sequence, const AttackClock& clock, bool isSecond, f32 seconds);
+    AttackTimes PlayAttack(AnimSlot slot, Sequence sequence, bool isSecond, f32 attackSeconds, u32 trail);
+    void ScheduleAttackTriggers(s32 sequence, const AttackClock& clock, bool isSecond, f32 attackSeconds);
     void PlayPrepared();
     void PlayFlinch(bool isStrong);
     void KnockDown(f32 seconds);
@@ -262,8 +265,11 @@ private:
     void PlayCast(const SkillRecord& skill, bool isOnOther, f32 seconds);
     void FizzleSkill();
     void StartHitReaction(ActionQueue& heldActions);
-    void ReleaseHeld(CTrigger& trigger);
+    void ReactToSecondHit(u32 target);
+    void ReleaseHit(ActionQueue& heldActions);
+    void PlayHeldActions(ActionQueue& heldActions);
     void PlayHeldAction(const ActionChar& action);
+    Vec3 GetProjectileStart() const;
     void LaunchProjectile(const ActionChar& action);
 
     // AvCharEffect.cpp
@@ -277,8 +283,10 @@ private:
     void FloatGain(u32 text, s32 number, GrColor color) const;
     void TakeDamage(const EffectChar& effect);
     void ApplyHealthChange(const EffectChar& effect);
+    bool ConcernsPlayer(u32 source) const;
     void ShowHealthChange(const EffectChar& effect) const;
     void ChangePool(const EffectChar& effect);
+    void ShowPoolGhost(const EffectChar& effect, bool isDrained) const;
     void ShowFailedAttack(const EffectChar& effect);
     void ChangeState(u32 state);
     void Die();
@@ -325,7 +333,7 @@ private:
     AnimSlot m_slot = SLOT_NONE;
     Sequence m_sequence;
     f32  m_speed = 1;
-    bool m_hasNewSequence = false, m_restartsSequence = false;  // applied when it is drawn next
+    bool m_hasNewSlot = false, m_restartsSequence = false;      // applied when it is drawn next
     bool m_isLooping = false, m_isInAttackPose = false, m_wasPosedAtStart = false;
     struct PendingSequence { AnimSlot slot; u32 name, variant; };
     std::optional<PendingSequence> m_pendingSequence;   // played when its file has been loaded

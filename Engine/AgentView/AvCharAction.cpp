@@ -36,6 +36,19 @@ constexpr f32 MIN_CAST_SECONDS = 0.1f;                  // shorter casts have no
 template <size_t N>
 u32 GetByGrade(const u32 (&files)[N], u32 grade) { return files[std::min<size_t>(grade, N - 1)]; }
 
+// Returns the moment of the animation that an action waits for, or nothing if it is played at once.
+std::optional<TriggerKind> GetTriggerKind(ActionType type) {
+    switch (type) {
+    case ActionType::Hit:
+    case ActionType::SkillHit: return TriggerKind::BeforeHit;
+    case ActionType::SkillEffect:
+    case ActionType::Projectile: return TriggerKind::Hit;
+    case ActionType::Release:
+    case ActionType::SkillRelease: return TriggerKind::Release;
+    default: return {};
+    }
+}
+
 // Returns the last damage that the actions do, or null. If they also make the character fall, it won't flinch.
 EffectChar* FindLastDamage(ActionQueue& actions) {
     LastDamage damage;
@@ -151,9 +164,12 @@ void CChar::Dispatch() {
     constexpr u32 maxActions = 500;                     // the remaining ones are played in the next frame
     for (u32 count = 0; count < maxActions && !m_actions.IsEmpty(); ++count) {
         ActionChar& action = *m_actions.Head();
-        if (count && m_holdsQueue && !IsPartOfAttack(action.type))
+        const bool hasToWait = m_holdsQueue && !IsPartOfAttack(action.type);
+        const bool isFirst = count == 0;                // the caller has already decided to play it
+        if (hasToWait && !isFirst)
             return;
-        if (ActionGetEffectCause() == &action)          // it is played now, so new effects no longer wait for it
+        // The effects that the server reports after an action wait for it. This one is played now, so they needn't.
+        if (ActionGetEffectCause() == &action)
             ActionSetEffectCause(nullptr);
         if (MoveToTrigger(action))
             continue;
@@ -172,17 +188,10 @@ bool CChar::MoveToTrigger(ActionChar& action) {
         ActionUnblockCallbacks(action);
         return true;
     }
-    TriggerKind kind;
-    switch (action.type) {
-    case ActionType::Hit:
-    case ActionType::SkillHit: kind = TriggerKind::BeforeHit; break;
-    case ActionType::SkillEffect:
-    case ActionType::Projectile: kind = TriggerKind::Hit; break;
-    case ActionType::Release:
-    case ActionType::SkillRelease: kind = TriggerKind::Release; break;
-    default: return false;
-    }
-    m_triggers.FindOrSchedule(kind).actions.AddTail(&action);
+    const std::optional<TriggerKind> kind = GetTriggerKind(action.type);
+    if (!kind)
+        return false;
+    m_triggers.FindOrSchedule(*kind).actions.AddTail(&action);
     EnterCombatStance();
     m_holdsQueue = true;
     return true;
@@ -198,7 +207,9 @@ void CChar::Flush() {
         Dispatch();
     }
     m_actions.Clear();
-    for (u32 stage = 0; stage < 3; ++stage)             // before the hit, the hit, the projectile's arrival
+    // Each flush passes the remaining actions on to the next stage: before the hit, the hit, the projectile's arrival.
+    constexpr u32 stageCount = 3;
+    for (u32 stage = 0; stage < stageCount; ++stage)
         m_triggers.Flush();
     ScheduleIdleVariation();
 }
@@ -209,8 +220,8 @@ void CChar::PlayAction(const ActionChar& action) {
     case ActionType::CancelAttack: return CancelAttack(false);
     case ActionType::Sequence: return PlayNamedSequence(action);
     case ActionType::Gesture: return PlayGesture(action.variant);
-    case ActionType::Graded7:
-    case ActionType::Graded8: return PlayGradedGesture(action);
+    case ActionType::GradedFirst:
+    case ActionType::GradedSecond: return PlayGradedGesture(action);
     case ActionType::Equip: return Equip(action.key, action.id);
     case ActionType::PickUp: return PickUp();
     case ActionType::CompositeChanged:
@@ -263,7 +274,7 @@ void CChar::CancelAttack(bool isSkill) {
     using enum TriggerKind;
     FadeOutLinkObjects(LINK_ARROW);
     m_activationOverride.reset();
-    for (TriggerKind kind : {StartAttack, Nock, Swing, TriggerKind::BeforeHit, Hit, Release})
+    for (TriggerKind kind : {StartAttack, Nock, Swing, BeforeHit, Hit, Release})
         m_triggers.CancelFirst(kind);
     if (isSkill)
         m_triggers.CancelFirst(StartCast);
@@ -289,7 +300,8 @@ void CChar::PlayNamedSequence(const ActionChar& action) {
         if (action.id != m_emote.id)
             EndProfessionEmote();
         GhostRetire(std::exchange(m_emoteGhost, 0));
-        m_restartsSequence |= loops;                    // otherwise, a loop that is already played continues
+        if (loops)
+            m_restartsSequence = true;                  // a new emote plays its loop from the beginning
     }
     const u32 name = StartEmote(action.id, action.flags);
     if (!PlayNamed(loops ? SLOT_NAMED_LOOP : SLOT_NAMED, name, action.variant))
@@ -374,7 +386,7 @@ void CChar::PlayGradedGesture(const ActionChar& action) {
                                     344810, 344813, 344816, 344819, 344822, 344825};
     const u32 grade = action.variant;
     PlayGestureSequence(action.id);
-    if (action.type == ActionType::Graded8)
+    if (action.type == ActionType::GradedSecond)
         return QueueGhostOn(GetByGrade(secondSeries, grade));
     // Grades 0 to 5 have the first effect. After that, three grades share an effect.
     const u32 index = std::max(grade / 3, 1u) - 1;
@@ -388,8 +400,9 @@ const SkillRecord& CChar::BeginSkill(u32 skill) {
     constexpr u32 effectChant = 1587, effectLongChant = 1588;
     const SkillRecord& record = ConstSkillGet(skill);
     m_skill = skill;
+    // `ModelFileIsReady` requests a file that is missing.
     for (u32 effect : std::span(record.effects).subspan(1))
-        ModelFileIsReady(EffectFile(effect));           // requests the file if it is missing
+        ModelFileIsReady(EffectFile(effect));
     if (record.type == SKILL_TYPE_CHANT && (player || Definition().flags & (CHAR_HIREABLE | CHAR_ALLIED)))
         QueueGhostOn(EffectFile(record.activationSeconds >= 1.5f ? effectLongChant : effectChant));
     if (record.effects[0])
@@ -421,7 +434,7 @@ CChar::AttackTimes CChar::PlaySkillAttack(const ActionChar& action, const SkillR
     const Sequence defaultSequence = ChooseSequence(action.isSecond ? SLOT_ATTACK_SECOND : SLOT_ATTACK);
     const Sequence sequence = FindSkillSequence(skill).value_or(defaultSequence);
     const f32 seconds = interval * m_attackDurationFactor * (action.isSecond ? SECOND_ATTACK_FACTOR : 1);
-    const u32 trail = skill.castKind;                   // of the weapon or the projectile
+    const u32 trail = skill.castKind;                   // for attack skills, the trail of the weapon or the projectile
     const AttackTimes times = PlayAttack(SLOT_SKILL_ATTACK, sequence, action.isSecond, seconds, trail);
 
     m_projectileTrail = 0;
@@ -473,8 +486,11 @@ void CChar::PlayCast(const SkillRecord& skill, bool isOnOther, f32 seconds) {
         m_prepared = {cast, sequence};
         m_triggers.Schedule(TriggerKind::StartCast, waitSeconds);
     } else {
-        const f32 length = SeqDuration(Model(), GetSequenceIndex(sequence));
-        PlaySlot(cast, sequence, sequenceHitTime > 0 ? length * seconds / sequenceHitTime : length);
+        // Play the sequence in such a time that it takes effect after `seconds`.
+        f32 playedSeconds = SeqDuration(Model(), GetSequenceIndex(sequence));
+        if (sequenceHitTime > 0)
+            playedSeconds = playedSeconds * seconds / sequenceHitTime;
+        PlaySlot(cast, sequence, playedSeconds);
     }
 }
 
@@ -501,15 +517,17 @@ void CChar::OnTrigger(CTrigger& trigger) {
     case TriggerKind::StartAttack:
     case TriggerKind::StartCast: return PlayPrepared();
     case TriggerKind::BeforeHit: return StartHitReaction(trigger.actions);
-    case TriggerKind::Hit:
+    case TriggerKind::Hit: return ReleaseHit(trigger.actions);
     case TriggerKind::Release:
-    case TriggerKind::Arrival: return ReleaseHeld(trigger);
+        ReactToSecondHit(trigger.secondHitTarget);
+        return ReleaseHit(trigger.actions);
+    case TriggerKind::Arrival: return PlayHeldActions(trigger.actions);
     case TriggerKind::IdleVariation: return PlayIdleVariation();
     case TriggerKind::Footstep: return Footstep(trigger.value);
     case TriggerKind::FlashOver: return SetHitFlash(false);
     case TriggerKind::PickedUp: return ItemsDestroyPickedUp(agent);
     case TriggerKind::Swing: return AvSoundPlayModelSlot(GetWeaponModel().get(), SOUND_SWING, Position(), IsFocus());
-    case TriggerKind::GetUp: return GetUp(trigger.seconds);
+    case TriggerKind::GetUp: return GetUp(trigger.getUpSeconds);
     case TriggerKind::LinkFaded: return EraseFadedLinkObjects(LinkKind(trigger.value), trigger.key);
     default: return;
     }
@@ -522,39 +540,39 @@ void CChar::StartHitReaction(ActionQueue& heldActions) {
     CChar* target = damage ? Find<CChar>(damage->agent) : nullptr;
     if (target) {
         HitReaction(*target, damage->flags, m_soundClass);
-        CTrigger* release = m_triggers.Find(TriggerKind::Release);
-        if (release)                                    // the attack's second hit; `ReleaseHeld` reads its target
-            release->value = target->agent;
-        damage->flags |= DAMAGE_HAS_REACTION;
+        damage->flags |= DAMAGE_HAS_REACTION;           // so that `TakeDamage` doesn't play it again
+        // If the attack has a second hit, that has the same target.
+        if (CTrigger* secondHit = m_triggers.Find(TriggerKind::Release))
+            secondHit->secondHitTarget = target->agent;
     }
     // The actions themselves now wait for the hit.
     while (ActionChar* action = heldActions.Head())
         m_triggers.FindOrSchedule(TriggerKind::Hit).actions.AddTail(action);
 }
 
-// Plays the actions that have waited for the trigger, and the effects that have waited for these actions.
-void CChar::ReleaseHeld(CTrigger& trigger) {
-    // The second hit of an attack is on the same target as the first, which `StartHitReaction` has stored.
-    if (trigger.kind == TriggerKind::Release) {
-        const u32 previousTarget = trigger.value;
-        if (CChar* target = Find<CChar>(previousTarget))
-            HitReaction(*target, DAMAGE_NO_FLINCH, m_soundClass);
-    }
-    // An arriving projectile belongs to an attack that is already over, so it doesn't change the current one.
-    const bool isCurrentAttack = trigger.kind != TriggerKind::Arrival;
-    if (isCurrentAttack)
-        m_holdsQueue = SlotHas(SLOT_HOLDS_QUEUE);
+void CChar::ReactToSecondHit(u32 target) {
+    if (CChar* view = Find<CChar>(target))
+        HitReaction(*view, DAMAGE_NO_FLINCH, m_soundClass);
+}
 
-    const bool hadActions = !trigger.actions.IsEmpty();
-    while (ActionChar* action = trigger.actions.Head()) {
+// Called when the current attack or skill hits. Plays the actions that have waited for this, and lets the queue
+// continue.
+void CChar::ReleaseHit(ActionQueue& heldActions) {
+    m_holdsQueue = SlotHas(SLOT_HOLDS_QUEUE);
+    const bool hadActions = !heldActions.IsEmpty();
+    PlayHeldActions(heldActions);
+    // The attack is over, unless it has a second hit.
+    if (hadActions && !m_triggers.Find(TriggerKind::Release))
+        m_skill = m_projectileTrail = 0;
+}
+
+// Plays actions that have waited for a trigger, and the effects that have waited for these actions.
+void CChar::PlayHeldActions(ActionQueue& heldActions) {
+    while (ActionChar* action = heldActions.Head()) {
         PlayHeldAction(*action);
         ReleaseEffects(*action);
         ActionDestroy(*action);
     }
-
-    // The attack is over, unless it has a second hit.
-    if (isCurrentAttack && hadActions && !m_triggers.Find(TriggerKind::Release))
-        m_skill = m_projectileTrail = 0;
 }
 
 // Shows an action that has waited for its moment in the animation. Some types only have effects, which are played by
@@ -574,14 +592,24 @@ void CChar::ReleaseEffects(ActionChar& action) {
         Find<CChar>(effect->agent)->PlayEffectsThrough(*effect);
 }
 
-void CChar::LaunchProjectile(const ActionChar& action) {
-    constexpr u32 linkMuzzle = 0xAFF10225, effectSpear = 143;
-    constexpr f32 probeRadius = 5, chestHeight = 24, minAudibleSeconds = 0.25f;
+constexpr f32 GROUND_PROBE_RADIUS = 5;
+
+// Returns the position of the hand or the muzzle, but always above the ground.
+Vec3 CChar::GetProjectileStart() const {
+    constexpr u32 linkMuzzle = 0xAFF10225;
     Vec3 start = GetAttachPoint(m_anim->HasLinkPoint(linkMuzzle) ? linkMuzzle : MODEL_AT_RIGHT_HAND);
-    // Start above the ground, even if the hand is below it.
-    if (f32 ground; MapQueryAltitude({start.x, start.y, Point().plane}, probeRadius, ground))
-        start.z = std::min(start.z, ground - 1);
-    const Vec3 end = {action.point.x, action.point.y, MapQueryAltitudeValue(action.point, probeRadius) - chestHeight};
+    f32 ground;
+    if (MapQueryAltitude({start.x, start.y, Point().plane}, GROUND_PROBE_RADIUS, ground))
+        start.z = std::min(start.z, ground - 1);        // z points down
+    return start;
+}
+
+void CChar::LaunchProjectile(const ActionChar& action) {
+    constexpr u32 effectSpear = 143;
+    constexpr f32 chestHeight = 24, minAudibleSeconds = 0.25f;
+    const Vec3 start = GetProjectileStart();
+    const f32 targetGround = MapQueryAltitudeValue(action.point, GROUND_PROBE_RADIUS);
+    const Vec3 end = {action.point.x, action.point.y, targetGround - chestHeight};
     const bool throwsSpear = m_held[MAIN_HAND].type == WEAPON_SPEAR && action.id == effectSpear;
     const ItemInfo* spear = throwsSpear ? ItCliFindItemInfo(m_held[MAIN_HAND].item) : nullptr;
     FadeOutLinkObjects(LINK_ARROW);

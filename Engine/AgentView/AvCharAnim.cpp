@@ -133,7 +133,8 @@ const CCharAnim::Group* CCharAnim::Resolve(Stance stance, AnimSlot slot) const {
             if (!name)
                 continue;
             const bool needsExactStance = variant == 0 && SLOTS[slot].flags & SLOT_EXACT_STANCE;
-            if (const Group* group = FindForStance(stance, name, needsExactStance ? 1u : STANCE_COUNT))
+            const u32 stancesToTry = needsExactStance ? 1u : STANCE_COUNT;
+            if (const Group* group = FindForStance(stance, name, stancesToTry))
                 return group;
         }
     }

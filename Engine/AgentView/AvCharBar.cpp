@@ -74,7 +74,8 @@ void CCharBar::Build(f32 fraction, bool isHighlighted) {
     m_isHighlighted = isHighlighted;
     const f32 endWidth = std::min(maxEndWidth, fraction / 2);
     const u32 fullStrip = isHighlighted ? 1 : 0;
-    // Leave out the width of the right end, which is a separate piece and also looks full if the bar is full.
+    // Always leave out the width of the right end. In a full bar, the right end looks full, too, and makes up for it.
+    // In other bars, the missing width is too small to be noticed.
     const f32 fullPartEnd = fraction - endWidth;
     const BarPiece pieces[] = {{0, endWidth, fullStrip},
                                {endWidth, fullPartEnd, fullStrip},
@@ -92,17 +93,20 @@ void CCharBar::Build(f32 fraction, bool isHighlighted) {
     GrDynasetUnlockVertices(m_geometry.get(), {-HALF_WIDTH, -HALF_HEIGHT, 0}, {HALF_WIDTH, HALF_HEIGHT, 0});
 }
 
+void CCharBar::CreateModels() {
+    m_geometry.reset(GrDynasetCreate(GrTexturedVertex::FORMAT, 0));
+    m_model = GrPlainModel(m_geometry.get(), s_material.get(), GR_LAYER_EFFECTS);
+    m_pointer.reset(GrModelClone(s_pointer.get()));
+}
+
 // Adds the bar to `models`. If the character has a pointer, it is shown above the bar and moves up and down.
 void CCharBar::Draw(const Vec3& head, const Look& look, std::vector<HGrModel>& models) {
     constexpr f32 minChange = 0.005f;
     constexpr f32 barHeight = 16, highlightedScale = 2.25f;
     constexpr f32 pointerHeight = 29, pointerSwing = 2.5f, pointerScale = 1.5f;
 
-    if (!m_model) {
-        m_geometry.reset(GrDynasetCreate(GrTexturedVertex::FORMAT, 0));
-        m_model = GrPlainModel(m_geometry.get(), s_material.get(), GR_LAYER_EFFECTS);
-        m_pointer.reset(GrModelClone(s_pointer.get()));
-    }
+    if (!m_model)
+        CreateModels();
     const f32 fraction = std::clamp(look.fraction, 0.0f, 1.0f);
     // Build the bar again if the change is visible, and in any case when the character has died.
     const bool hasChanged = std::fabs(fraction - m_fraction) >= minChange || (fraction == 0 && m_fraction != 0);

@@ -21,6 +21,7 @@ public:
     void Draw(const Vec3& head, const Look& look, std::vector<HGrModel>& models);
 
 private:
+    void CreateModels();
     void Build(f32 fraction, bool isHighlighted);
 
     HandlePtr<HGrDynaset> m_geometry;                   // created when first drawn

@@ -38,13 +38,14 @@ void PoolDisplay::SetMaximum(u32 points, bool isDead) {
     } else if (oldMaximum != 0) {
         // Add the difference in points to the current value and to the cap. A value below 0 can stay there.
         for (f32* fraction : {&value, &cap}) {
-            const f32 newPoints = *fraction * oldMaximum + newMaximum - oldMaximum;
+            const f32 oldPoints = *fraction * oldMaximum;
+            const f32 newPoints = oldPoints + newMaximum - oldMaximum;
             *fraction = std::clamp(newPoints / newMaximum, std::min(*fraction, 0.0f), 1.0f);
         }
         rate *= oldMaximum / newMaximum;                // the same number of points per second
         capRate *= oldMaximum / newMaximum;
     }
-    if (MapIsOutpost())
+    if (MapIsOutpost())                                 // there is no fighting, so nobody has lost anything
         value = 1;
 }
 

@@ -164,7 +164,7 @@ void CChar::PlayEffect(const EffectChar& effect) {
     case EffectType::PoolChange: return ChangePool(effect);
     case EffectType::PoolCap:
         pool.cap = effect.value;
-        pool.capRate = effect.applied;
+        pool.capRate = effect.applied;                  // for a cap, this field is its rate
         return;
     case EffectType::Number: return FloatNumber(AT_FLOAT_ENERGY, effect.number, agent, 0);
     case EffectType::PoolMax: return pool.SetMaximum(effect.id, shown.IsDead());
@@ -214,25 +214,31 @@ void CChar::ApplyHealthChange(const EffectChar& effect) {
     ShowHealthChange(effect);
 }
 
-// Shows a number if the player's character does or takes the damage, or if the observed character takes it.
+// Returns true if this is the character of the player or the one that the player observes, or if `source` is the
+// player's character.
+bool CChar::ConcernsPlayer(u32 source) const {
+    const CChar* sourceView = Find<CChar>(source);
+    const bool isDoneByPlayer = sourceView && sourceView->m_isOwn;
+    const bool isObserved = MsCliIsObserving() && IsFocus();
+    return m_isOwn || isObserved || isDoneByPlayer;
+}
+
+// Shows a number if the change concerns the player.
 void CChar::ShowHealthChange(const EffectChar& effect) const {
     static constexpr GrColor flashColor = 0xFFFF8080;
-    const CChar* source = Find<CChar>(effect.source);
-    const bool isObserving = MsCliIsObserving();
-    const bool isDoneByPlayer = source && source->m_isOwn;
-    const bool isObserved = isObserving && IsFocus();
-    const bool concernsPlayer = m_isOwn || isObserved || isDoneByPlayer;
-    if (!concernsPlayer)
+    if (!ConcernsPlayer(effect.source))
         return;
     const u32 maximum = shown.pools[AG_POOL_HEALTH].maximum;
     const s32 points = s32(std::lrint(std::clamp(f64(maximum) * effect.value, -1e9, 1e9)));
-    const bool isAllyHurt = effect.value <= 0 && (isObserving || m_allegiance != CHAR_RELATION_ENEMY);
-    if (isAllyHurt)
+    const bool isObserving = MsCliIsObserving();
+    const bool isEnemy = m_allegiance == CHAR_RELATION_ENEMY && !isObserving;       // an observer has no enemies
+    const bool isReportedLoss = effect.value <= 0 && !isEnemy;
+    if (isReportedLoss)
         NotifyWindows(UI_MSG_DAMAGE_TAKEN, DamageTakenMsg{u32(-points), effect.id});
     // Numbers aren't shown above an invisible character. Unless it is an enemy, the game view flashes instead.
     if (Alpha())
         FloatNumber(AT_FLOAT_HEALTH, points, effect.source, effect.id);
-    else if (isAllyHurt && !isObserving)
+    else if (isReportedLoss && !isObserving)
         FrameBroadcastMessage(UI_MSG_DAMAGED_WHILE_INVISIBLE, &flashColor);
 }
 
@@ -249,10 +255,15 @@ void CChar::ChangePool(const EffectChar& effect) {
         ApplyHealthChange(effect);
     else if (changesPool)
         shown.pools[effect.pool].Change(effect.applied);
-    if (isHealth && effect.value == 0)
-        return;
+    const bool hasGhost = !isHealth || effect.value != 0;
+    if (hasGhost)
+        ShowPoolGhost(effect, isDrained);
+}
+
+void CChar::ShowPoolGhost(const EffectChar& effect, bool isDrained) const {
     // Own effects are those on the character that the camera follows, and those that it causes.
-    const bool isDoneByFocus = isHealth && effect.source && effect.source == AgentViewGetFocusAgent();
+    const bool isDoneByFocus =
+        effect.pool == AG_POOL_HEALTH && effect.source && effect.source == AgentViewGetFocusAgent();
     const bool isOwn = IsFocus() || isDoneByFocus;
     GhostQueue({.file = isDrained ? AV_FILE_DRAINED : AV_FILE_HEALED,
                 .owner = agent,
@@ -263,6 +274,7 @@ void CChar::ChangePool(const EffectChar& effect) {
 // Shows why an attack did no damage, for example because it was blocked.
 void CChar::ShowFailedAttack(const EffectChar& effect) {
     constexpr u32 texts[] = {471, 473, 475, 476, 478, 480}, blocked = 0;
+    constexpr GrColor yellow = 0xFFFFFF00;
     EnterCombatStance();
     if (CChar* attacker = effect.action ? Find<CChar>(effect.action->agent) : nullptr) {
         attacker->EnterCombatStance();
@@ -271,9 +283,10 @@ void CChar::ShowFailedAttack(const EffectChar& effect) {
     }
     if (effect.id == blocked)
         SpawnHitSpark(effect.source, AV_FILE_SPARK_BLOCKED);
-    if (effect.source && effect.source == AgentViewGetFocusAgent())
-        FloatWord(AT_FLOAT_OTHER, TextEncodeId(texts[std::min<size_t>(effect.id, std::size(texts) - 1)]), 0xFFFFFF00,
-                  FONT_WORD);
+    if (effect.source && effect.source == AgentViewGetFocusAgent()) {
+        const u32 text = texts[std::min<size_t>(effect.id, std::size(texts) - 1)];
+        FloatWord(AT_FLOAT_OTHER, TextEncodeId(text), yellow, FONT_WORD);
+    }
 }
 
 // Plays the sound and the spark of this character's hit on `target`, which flinches.
@@ -388,13 +401,17 @@ void CChar::FinishDeath() {
     SelectAgentChanged(agent);
 }
 
+// Logs that a dead character still had health. The log needs its name, which has to be decoded first.
+static void LogHealthAtResurrection(u32 agent) {
+    const auto log = [](void*, const char16_t* name) {
+        LogPrintf(LOG_ERROR, "%S: Health non-zero on resurrect", name);
+    };
+    TextDecodeAsync(CharCliGetAgentName(agent), log, nullptr);
+}
+
 void CChar::Resurrect() {
-    if (shown.pools[AG_POOL_HEALTH].value != 0) {
-        const auto log = [](void*, const char16_t* name) {
-            LogPrintf(LOG_ERROR, "%S: Health non-zero on resurrect", name);
-        };
-        TextDecodeAsync(CharCliGetAgentName(agent), log, nullptr);
-    }
+    if (shown.pools[AG_POOL_HEALTH].value != 0)
+        LogHealthAtResurrection(agent);
     m_isDying = false;
     SetDead(false);
     if (!player && CharacterObject::Find(agent))

@@ -74,7 +74,8 @@ constexpr HandProp LEFT_HAND_ITEM = {LINK_LEFT, 175885}, SECOND_AXE = {LINK_LEFT
 // Changes what a transformed character has in its hands.
 void ApplyForms(HandLook& hands, u32 form, u32 secondForm, u32 weaponType) {
     const bool isBlade = weaponType == WEAPON_AXE || weaponType == WEAPON_SWORD;
-    if (form >= 1 && form <= std::size(FORMS) && (form != FORM_FOR_BLADES || isBlade))
+    const bool canTakeForm = form != FORM_FOR_BLADES || isBlade;
+    if (form >= 1 && form <= std::size(FORMS) && canTakeForm)
         hands = FORMS[form - 1];
     if (secondForm == SECOND_FORM_ARMED)
         hands.props[OFF_HAND] = LEFT_HAND_ITEM;
@@ -160,7 +161,7 @@ CChar::SequenceTime CChar::GetSequenceTime() {
     if (!Model())
         return {};
     const f32 seconds = SeqDuration(Model(), GetSequenceIndex(m_sequence)) / m_speed;
-    if (m_hasNewSequence)                               // it hasn't started yet
+    if (m_hasNewSlot)                                   // it hasn't started yet
         return {.seconds = seconds, .remainingSeconds = seconds};
     const CTrigger* end = m_triggers.Find(TriggerKind::AnimationEnd);
     return {.seconds = seconds, .remainingSeconds = end ? end->Remaining() : 0};
@@ -191,7 +192,8 @@ void CChar::ShowComposite() {
     m_anim = CCharAnim::Acquire(Model());
     m_sequence = {};
     m_wasDrawn = false;
-    // If the character is falling, lying or getting up, it continues at the same point.
+    // If the character is falling, lying or getting up, it continues at the same point. Only the slots for this hold
+    // the queue.
     const bool isFallInProgress = SlotHas(SLOT_HOLDS_QUEUE);
     if (isFallInProgress)
         ContinueSlot(time.seconds, time.remainingSeconds);

@@ -47,23 +47,33 @@ void CChar::PrepareSlotChange(AnimSlot slot) {
         GhostPlayOnWater(agent, isMoving ? SEQUENCE_WAKE : SEQUENCE_RIPPLES);
 }
 
+// Returns the speed at which the sequence takes `seconds`. Returns 1 if that isn't given or isn't possible.
+f32 CChar::GetSpeed(Sequence sequence, std::optional<f32> seconds) const {
+    constexpr f32 maxSpeed = 50;
+    if (!seconds)
+        return 1;
+    const f32 speed = SeqDuration(Model(), GetSequenceIndex(sequence)) / *seconds;
+    if (speed > maxSpeed)
+        LogPrintf(LOG_ERROR, "Agent %u: Animation scale limit exceeded", agent);
+    const bool isPossible = speed > 0 && speed <= maxSpeed;
+    return isPossible ? speed : 1;
+}
+
 // Plays `sequence` as the animation for `slot`. If `seconds` is given, adapts the speed so that it takes that long.
 void CChar::PlaySlot(AnimSlot slot, Sequence sequence, std::optional<f32> seconds) {
-    constexpr f32 maxSpeed = 50;
     ASSERT(slot < SLOT_NONE);
     PrepareSlotChange(slot);
     if (m_pendingSequence && SlotGet(slot).priority >= SlotGet(m_pendingSequence->slot).priority)
         m_pendingSequence.reset();
 
     m_slot = slot;
-    m_hasNewSequence = true;
-    m_restartsSequence |= sequence != m_sequence || !m_isLooping;       // a loop that is already played continues
+    m_hasNewSlot = true;
+    // A loop that is already played continues without a restart. Only its triggers are scheduled again.
+    const bool continuesLoop = m_isLooping && sequence == m_sequence;
+    if (!continuesLoop)
+        m_restartsSequence = true;
     m_sequence = sequence;
-    m_speed = seconds ? SeqDuration(Model(), GetSequenceIndex(sequence)) / *seconds : 1;
-    if (m_speed > maxSpeed)
-        LogPrintf(LOG_ERROR, "Agent %u: Animation scale limit exceeded", agent);
-    if (!(m_speed > 0 && m_speed <= maxSpeed))
-        m_speed = 1;
+    m_speed = GetSpeed(sequence, seconds);
     m_triggers.Cancel(AnimationEnd);
     m_triggers.Cancel(TriggerKind::Footstep);
 }
@@ -92,19 +102,30 @@ bool CChar::PlayPendingSequence() {
     return true;
 }
 
-// Starts the sequence that was chosen last. Called when the model is drawn, so that it blends only once per frame.
-void CChar::StartSequence() {
-    if (!std::exchange(m_hasNewSequence, false))
+// Schedules the steps of a sequence. Only those of the player's character and, in combat, of the party have effects.
+void CChar::ScheduleFootsteps(s32 sequence) {
+    const bool hasSteps = m_isOwn || (MapIsCombat() && m_isInParty);
+    if (!hasSteps)
         return;
+    for (SeqEvent footEvent : {SEQ_LEFT_FOOT, SEQ_RIGHT_FOOT}) {
+        if (const auto time = SeqTriggerTime(Model(), sequence, footEvent))
+            m_triggers.Schedule(TriggerKind::Footstep, *time / m_speed, footEvent == SEQ_RIGHT_FOOT);
+    }
+}
+
+// Starts the sequence that was chosen last. Called when the model is drawn, so that it blends only once per frame.
+// After each round of a loop, the loop continues, and only its triggers are scheduled again.
+void CChar::StartSequence() {
+    if (!m_hasNewSlot)
+        return;
+    m_hasNewSlot = false;
     const u32 flags = SlotGet(m_slot).playFlags;
     const s32 index = GetSequenceIndex(m_sequence);
-    if (std::exchange(m_restartsSequence, false) && index != NO_SEQUENCE)
+    if (m_restartsSequence && index != NO_SEQUENCE)
         ModelPlaySequence(Model(), u32(index), flags | (m_wasDrawn ? 0u : MODEL_SEQ_NO_BLEND));
+    m_restartsSequence = false;
     m_isLooping = !(flags & MODEL_SEQ_HOLD);
-    if (m_isOwn || (MapIsCombat() && m_isInParty))
-        for (SeqEvent footEvent : {SEQ_LEFT_FOOT, SEQ_RIGHT_FOOT})
-            if (const auto time = SeqTriggerTime(Model(), index, footEvent))
-                m_triggers.Schedule(TriggerKind::Footstep, *time / m_speed, footEvent == SEQ_RIGHT_FOOT);
+    ScheduleFootsteps(index);
     m_triggers.Schedule(AnimationEnd, SeqDuration(Model(), index) / m_speed);
 }
 
@@ -121,20 +142,23 @@ void CChar::StopEmote() {
 
 // ---- Moving and standing ----
 
+// The slots for moving, indexed by the angle from the character's facing to its movement, clockwise in eighths of a
+// turn
+using SlotsByAngle = AnimSlot[8];
+static constexpr SlotsByAngle LIMP_SLOTS = {SLOT_LIMP, SLOT_LIMP, SLOT_LIMP, SLOT_BACK_RIGHT,
+                                            SLOT_BACK, SLOT_BACK_LEFT, SLOT_LIMP, SLOT_LIMP};
+static constexpr SlotsByAngle WALK_SLOTS = {SLOT_WALK, SLOT_WALK, SLOT_WALK, SLOT_BACK_RIGHT,
+                                            SLOT_BACK, SLOT_BACK_LEFT, SLOT_WALK, SLOT_WALK};
+static constexpr SlotsByAngle RUN_SLOTS = {SLOT_RUN, SLOT_RUN_RIGHT, SLOT_SIDE_RIGHT, SLOT_BACK_RIGHT,
+                                           SLOT_BACK, SLOT_BACK_LEFT, SLOT_SIDE_LEFT, SLOT_RUN_LEFT};
+static constexpr SlotsByAngle CHARGE_SLOTS = {SLOT_CHARGE, SLOT_CHARGE_RIGHT, SLOT_SIDE_RIGHT, SLOT_BACK_RIGHT,
+                                              SLOT_BACK, SLOT_BACK_LEFT, SLOT_SIDE_LEFT, SLOT_CHARGE_LEFT};
+static constexpr SlotsByAngle SPRINT_SLOTS = {SLOT_SPRINT, SLOT_SPRINT, SLOT_SIDE_RIGHT, SLOT_BACK_RIGHT,
+                                              SLOT_BACK, SLOT_BACK_LEFT, SLOT_SIDE_LEFT, SLOT_SPRINT};
+
+// Returns the slot for the way in which the character moves or turns, or SLOT_NONE if it does neither.
 AnimSlot CChar::ChooseMoveSlot() const {
     constexpr f32 runningSpeed = 150, sprintingSpeed = 315;
-    // Indexed by the angle from the character's facing to its movement, clockwise in eighths of a turn
-    using SlotsByAngle = AnimSlot[8];
-    static constexpr SlotsByAngle limp = {SLOT_LIMP, SLOT_LIMP, SLOT_LIMP, SLOT_BACK_RIGHT,
-                                          SLOT_BACK, SLOT_BACK_LEFT, SLOT_LIMP, SLOT_LIMP};
-    static constexpr SlotsByAngle walk = {SLOT_WALK, SLOT_WALK, SLOT_WALK, SLOT_BACK_RIGHT,
-                                          SLOT_BACK, SLOT_BACK_LEFT, SLOT_WALK, SLOT_WALK};
-    static constexpr SlotsByAngle run = {SLOT_RUN, SLOT_RUN_RIGHT, SLOT_SIDE_RIGHT, SLOT_BACK_RIGHT,
-                                         SLOT_BACK, SLOT_BACK_LEFT, SLOT_SIDE_LEFT, SLOT_RUN_LEFT};
-    static constexpr SlotsByAngle charge = {SLOT_CHARGE, SLOT_CHARGE_RIGHT, SLOT_SIDE_RIGHT, SLOT_BACK_RIGHT,
-                                            SLOT_BACK, SLOT_BACK_LEFT, SLOT_SIDE_LEFT, SLOT_CHARGE_LEFT};
-    static constexpr SlotsByAngle sprint = {SLOT_SPRINT, SLOT_SPRINT, SLOT_SIDE_RIGHT, SLOT_BACK_RIGHT,
-                                            SLOT_BACK, SLOT_BACK_LEFT, SLOT_SIDE_LEFT, SLOT_SPRINT};
     const Vec2 velocity = Velocity(), facing = Direction();
     if (velocity == Vec2{}) {
         if (m_turning == 0)
@@ -143,15 +167,15 @@ AnimSlot CChar::ChooseMoveSlot() const {
     }
     const f32 angle = std::atan2(facing.y * velocity.x - facing.x * velocity.y, Vec2Dot(facing, velocity));
     const f32 speed = Vec2Length(velocity);
-    const SlotsByAngle* slots = &run;
+    const SlotsByAngle* slots = &RUN_SLOTS;
     if (shown.state & AV_STATE_LIMPING)
-        slots = &limp;
+        slots = &LIMP_SLOTS;
     else if (player && speed >= sprintingSpeed)
-        slots = &sprint;
+        slots = &SPRINT_SLOTS;
     else if (speed < runningSpeed)
-        slots = &walk;
+        slots = &WALK_SLOTS;
     else if (m_isInCombat)
-        slots = &charge;
+        slots = &CHARGE_SLOTS;
     return (*slots)[MathRoundI(angle / (PI / 4)) & 7];
 }
 
@@ -214,7 +238,7 @@ void CChar::OnDeathAnimationEnd() {
     constexpr f32 shadowFade = 5;
     for (ActionChar& action : m_actions)
         if (StartsActivity(action.type))
-            ActionDestroy(action);                      // the loop can remove the current element
+            ActionDestroy(action);                      // a loop over a TList may remove the current element
     m_holdsQueue = false;
     if (m_shadow)
         m_shadow->SetFade(shadowFade);
@@ -280,50 +304,51 @@ struct AttackClock {
 
 // An attack hits at a fixed fraction of its duration. If the sequence would hit too late, it is played faster. If it
 // would hit too early, the character waits before it starts. Returns when the attack hits and ends.
-CChar::AttackTimes CChar::PlayAttack(AnimSlot slot, Sequence sequence, bool isSecond, f32 seconds, u32 trail) {
+CChar::AttackTimes CChar::PlayAttack(AnimSlot slot, Sequence sequence, bool isSecond, f32 attackSeconds, u32 trail) {
     constexpr f32 tolerance = 0.05f, hitFraction = 0.5f, secondHitFraction = 0.4f;
     const s32 index = GetSequenceIndex(sequence);
     const f32 hitInSequence = std::max(SeqTriggerTime(Model(), index, SEQ_HIT).value_or(0), 0.001f);
-    const f32 hit = (isSecond ? secondHitFraction : hitFraction) * seconds;
-    const AttackClock clock = {
-        .hitInSequence = hitInSequence, .hitInAttack = hit, .isDelayed = hit > hitInSequence + tolerance};
-    const f32 total = clock.ToAttackTime(SeqDuration(Model(), index));
+    const f32 hitInAttack = (isSecond ? secondHitFraction : hitFraction) * attackSeconds;
+    const bool isDelayed = hitInAttack > hitInSequence + tolerance;     // otherwise, the sequence is played faster
+    const AttackClock clock = {.hitInSequence = hitInSequence, .hitInAttack = hitInAttack, .isDelayed = isDelayed};
+    const f32 endInAttack = clock.ToAttackTime(SeqDuration(Model(), index));
 
     m_triggers.Cancel(StartAttack);
     m_triggers.Cancel(StartCast);
-    if (clock.isDelayed) {
+    if (isDelayed) {
         PlaySlot(SLOT_ATTACK_WAIT);
         m_prepared = {slot, sequence, trail};
-        m_triggers.Schedule(StartAttack, hit - hitInSequence);
+        m_triggers.Schedule(StartAttack, hitInAttack - hitInSequence);
     } else {
-        PlaySlot(slot, sequence, total);
-        AvStreakCreate(trail, GetWeaponModel().get(), hit);
+        PlaySlot(slot, sequence, endInAttack);
+        AvStreakCreate(trail, GetWeaponModel().get(), hitInAttack);
     }
-    ScheduleAttackTriggers(index, clock, isSecond, seconds);
-    return {hit, total};
+    ScheduleAttackTriggers(index, clock, isSecond, attackSeconds);
+    return {hitInAttack, endInAttack};
 }
 
-// Schedules what happens during an attack. `seconds` is its duration.
-void CChar::ScheduleAttackTriggers(s32 sequence, const AttackClock& clock, bool isSecond, f32 seconds) {
+// Schedules what happens during an attack.
+void CChar::ScheduleAttackTriggers(s32 sequence, const AttackClock& clock, bool isSecond, f32 attackSeconds) {
     constexpr f32 swingLead = 0.1f, secondSwingLead = 0.05f;        // from the swing to the hit
     constexpr f32 reactionDelay = 0.05f;                // from the swing to the reaction of the target
     constexpr f32 secondHitDelay = 0.3f;                // of the attack, if the sequence has no second hit
     const f32 hit = clock.hitInAttack;
     m_triggers.Schedule(Swing, hit - swingLead);
-    m_triggers.Schedule(TriggerKind::BeforeHit, hit - swingLead + reactionDelay);
+    m_triggers.Schedule(BeforeHit, hit - swingLead + reactionDelay);
     m_triggers.Schedule(Hit, hit);
     if (m_held[MAIN_HAND].type == WEAPON_BOW) {
         if (const auto nock = SeqTriggerTime(Model(), sequence, SEQ_NOCK))
             m_triggers.Schedule(Nock, clock.ToAttackTime(*nock));
     }
     // Attacks with a second weapon always have a second hit. Others only if the sequence has one.
-    const auto releaseInSequence = SeqTriggerTime(Model(), sequence, SEQ_RELEASE);
-    if (releaseInSequence || isSecond) {
-        const f32 release =
-            releaseInSequence ? clock.ToAttackTime(*releaseInSequence) : hit + secondHitDelay * seconds;
-        m_triggers.Schedule(Swing, release - secondSwingLead);
-        m_triggers.Schedule(Release, release);
-    }
+    const auto secondHitInSequence = SeqTriggerTime(Model(), sequence, SEQ_RELEASE);
+    if (!secondHitInSequence && !isSecond)
+        return;
+    f32 secondHit = hit + secondHitDelay * attackSeconds;
+    if (secondHitInSequence)
+        secondHit = clock.ToAttackTime(*secondHitInSequence);
+    m_triggers.Schedule(Swing, secondHit - secondSwingLead);
+    m_triggers.Schedule(Release, secondHit);
 }
 
 void CChar::PlayPrepared() {
@@ -363,7 +388,7 @@ void CChar::KnockDown(f32 seconds) {
     const f32 scaledGetUpSeconds = getUpSeconds * factor;
     m_triggers.CancelFirst(TriggerKind::GetUp);
     CTrigger& getUpTrigger = m_triggers.Schedule(TriggerKind::GetUp, seconds - scaledGetUpSeconds);
-    getUpTrigger.seconds = scaledGetUpSeconds;
+    getUpTrigger.getUpSeconds = scaledGetUpSeconds;
 }
 
 void CChar::GetUp(f32 seconds) {

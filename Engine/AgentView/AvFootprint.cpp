@@ -65,7 +65,7 @@ struct Footprints {
 // and so do the points where edges cross it.
 template <typename GetOffset>
 std::pair<Polygon, Polygon> CutPolygon(const Polygon& polygon, const GetOffset& getOffset) {
-    constexpr f32 tolerance = 1e-4f;
+    constexpr f32 tolerance = 1e-4f;                    // a vertex that is this close to the line counts as on it
     Polygon nearPart, farPart;
     for (size_t i = 0; i < polygon.size(); ++i) {
         const GrTexturedVertex &from = polygon[i], &to = polygon[(i + 1) % polygon.size()];

@@ -202,9 +202,12 @@ CAgent::Label CItem::GetLabel(bool withDescription) {
     constexpr GrColor grey = 0xFF808080;
     if (!ItCliItemExists(item))
         return {};
-    const bool isReserved = IsReserved();
-    const GrColor color = isReserved ? grey : 0;
-    const u32 nameParts = ITEM_NAME_ALL & ~(isReserved ? ITEM_NAME_COLOR : 0u);
+    GrColor color = 0;
+    u32 nameParts = ITEM_NAME_ALL;
+    if (IsReserved()) {                                 // grey instead of the colour of its rarity
+        color = grey;
+        nameParts &= ~u32(ITEM_NAME_COLOR);
+    }
     Label label = {.name = ItCliBuildItemName(item, nameParts),
                    .isAlwaysStrong = true,
                    .color = color,

@@ -93,7 +93,8 @@ static void UpdateBattle() {
 
 void BattleMusicTick(f32 seconds) {
     constexpr f32 minDangerOutmatched = 1.5f;
-    s_battle.hasBoss = false;                           // stays false in the frames in which the danger isn't measured
+    // On purpose, a boss only counts if the battle ends in a frame in which the danger is measured.
+    s_battle.hasBoss = false;
     s_battle.secondsSinceMeasured += seconds;
     if (s_battle.secondsSinceMeasured >= 1) {
         s_battle.secondsSinceMeasured = 0;

@@ -19,29 +19,30 @@ struct Cycle {
     std::vector<u32> visited;
 } s_cycle;
 
-// Returns a score that is lower for agents that are near and in front. Returns nothing if the agent can't be selected.
-std::optional<f32> Score(u32 agent) {
-    constexpr f32 scorePerHalfTurn = 10, scorePerPriority = 750, maxScore = 4500;
+// Returns the cost of selecting an agent, which is lower for agents that are near and in front. Returns nothing if the
+// agent can't be selected.
+std::optional<f32> GetCost(u32 agent) {
+    constexpr f32 costPerHalfTurn = 10, costPerRank = 750, maxCost = 4500;
     const CAgent *view = FindAgent(agent), *focus = FindAgent(AgentViewGetFocusAgent());
-    const std::optional<f32> priority = view && focus ? view->CategoryTest(s_cycle.mask) : std::nullopt;
-    if (!priority)
+    const std::optional<f32> rank = view && focus ? view->CategoryTest(s_cycle.mask) : std::nullopt;
+    if (!rank)
         return {};
     const Vec2 toAgent = Flat(view->Position() - focus->Position()), facing = focus->Direction();
     const f32 angle = std::fabs(std::atan2(facing.x * toAgent.y - facing.y * toAgent.x, Vec2Dot(facing, toAgent)));
-    const f32 score = angle / PI * scorePerHalfTurn + scorePerPriority * *priority + Vec2Length(toAgent);
-    return score <= maxScore ? std::optional(score) : std::nullopt;
+    const f32 cost = angle / PI * costPerHalfTurn + costPerRank * *rank + Vec2Length(toAgent);
+    return cost <= maxCost ? std::optional(cost) : std::nullopt;
 }
 
-// Of the agents that aren't in the cycle yet, returns the one with the lowest score or, going backward, with the
+// Of the agents that aren't in the cycle yet, returns the one with the lowest cost or, going backward, with the
 // highest. Returns 0 if there is none.
 u32 FindUnvisited(bool isBackward) {
     u32 best = 0;
     f32 bestOrder = NEVER;
     for (auto& [agent, view] : GetViews()) {
-        const std::optional<f32> score = Score(agent);
-        if (!score || std::ranges::count(s_cycle.visited, agent))
+        const std::optional<f32> cost = GetCost(agent);
+        if (!cost || std::ranges::count(s_cycle.visited, agent))
             continue;
-        const f32 order = isBackward ? -*score : *score;
+        const f32 order = isBackward ? -*cost : *cost;
         if (order < bestOrder) {
             bestOrder = order;
             best = agent;
@@ -50,16 +51,25 @@ u32 FindUnvisited(bool isBackward) {
     return best;
 }
 
+// Removes the first agent of the cycle or, going backward, the last one. Returns it, or 0 if it can't be selected.
+u32 TakeFromOtherEnd(bool isBackward) {
+    std::vector<u32>& visited = s_cycle.visited;
+    if (visited.empty())
+        return 0;
+    const auto otherEnd = isBackward ? visited.end() - 1 : visited.begin();
+    const u32 agent = *otherEnd;
+    visited.erase(otherEnd);
+    return GetCost(agent) ? agent : 0;
+}
+
 // Adds an agent at the end of the cycle or, going backward, at the beginning, and returns it. If all agents have been
-// visited, moves the one at the other end of the cycle. Returns 0 if there is none.
+// visited, moves the one at the other end: A, B, C becomes B, C, A or, going backward, C, A, B. Returns 0 if there is
+// none.
 u32 ExtendCycle(bool isBackward) {
     std::vector<u32>& visited = s_cycle.visited;
     u32 next = FindUnvisited(isBackward);
-    if (!next && !visited.empty()) {
-        const auto otherEnd = isBackward ? visited.end() - 1 : visited.begin();
-        next = Score(*otherEnd) ? *otherEnd : 0;
-        visited.erase(otherEnd);
-    }
+    if (!next)
+        next = TakeFromOtherEnd(isBackward);
     if (next)
         visited.insert(isBackward ? visited.begin() : visited.end(), next);
     return next;
@@ -83,12 +93,13 @@ u32 SelectNext(u32 mask, bool isBackward, u32 selected) {
     if (mask != s_cycle.mask)
         s_cycle = {mask};
     std::vector<u32>& visited = s_cycle.visited;
-    if (Score(selected)) {
+    if (GetCost(selected)) {
         s_cycle.current = selected;
         if (!std::ranges::count(visited, selected))
             visited.push_back(selected);
     }
-    std::erase_if(visited, [](u32 agent) { return agent != s_cycle.current && !Score(agent); });
+    // The current agent stays even if it can't be selected any more, because the search continues from its position.
+    std::erase_if(visited, [](u32 agent) { return agent != s_cycle.current && !GetCost(agent); });
 
     u32 next = FindVisitedNeighbour(isBackward);
     if (!next)
@@ -139,17 +150,19 @@ struct Candidate {
     f32 rank;
 };
 
-// The hit with the lowest score so far. The score is the distance of the hit, plus a penalty for a higher rank.
+// The hit with the lowest cost so far. The cost is the distance of the hit, plus a penalty for a higher rank, but at
+// most the length of the ray.
 struct BestHit {
     u32 agent = 0;
-    f32 score = NEVER;
+    f32 cost = NEVER;
 
-    void Add(const Candidate& candidate, f32 distance, f32 minScore, f32 maxScore) {
-        constexpr f32 scorePerRank = 200;
-        const f32 newScore = std::min(maxScore, scorePerRank * candidate.rank + distance);
-        if (newScore > minScore && newScore <= score) {
+    // Ignores a hit whose cost is at most `minDistance`, because it is too close to the camera.
+    void Add(const Candidate& candidate, f32 distance, f32 minDistance, f32 rayLength) {
+        constexpr f32 costPerRank = 200;
+        const f32 newCost = std::min(rayLength, costPerRank * candidate.rank + distance);
+        if (newCost > minDistance && newCost <= cost) {
             agent = candidate.view.agent;
-            score = newScore;
+            cost = newCost;
         }
     }
 };
@@ -165,7 +178,7 @@ void UpdateHovered(IAgentView::CAgent& view, bool isCandidate, const PointerRay&
 }
 
 // Returns the visible agents in the categories of `mask`. Also updates which agents are hovered.
-std::vector<Candidate> FindCandidates(u32 mask, const PointerRay& ray) {
+std::vector<Candidate> UpdateHoveredAndFindCandidates(u32 mask, const PointerRay& ray) {
     std::vector<Candidate> candidates;
     for (auto& [agent, view] : GetViews()) {
         std::optional<f32> rank;
@@ -181,29 +194,29 @@ std::vector<Candidate> FindCandidates(u32 mask, const PointerRay& ray) {
 // Returns the agent whose body is hit, or 0. The body is an upright cylinder. Agents between the camera and its subject
 // are skipped.
 u32 PickByBody(const std::vector<Candidate>& candidates, const PointerRay& ray) {
-    constexpr f32 defaultMinScore = 500;
+    constexpr f32 defaultMinDistance = 500;
     const auto* focus = FindAgent(AgentViewGetFocusAgent());
-    f32 minScore = defaultMinScore;
+    f32 minDistance = defaultMinDistance;
     if (focus)                                          // the distance of a point a little in front of the subject
-        minScore = 0.9f * Vec3Length(focus->Position() - ray.origin);
+        minDistance = 0.9f * Vec3Length(focus->Position() - ray.origin);
     BestHit best;
     for (const Candidate& candidate : candidates) {
         f32 distance = ray.length;
         if (candidate.view.HitTest(ray.origin, ray.direction, distance))
-            best.Add(candidate, distance, minScore, ray.length);
+            best.Add(candidate, distance, minDistance, ray.length);
     }
     return best.agent;
 }
 
 // Returns the agent that the ray hits in any drawn part, such as its weapon. Returns 0 if there is none.
 u32 PickByDrawnPart(const std::vector<Candidate>& candidates, const PointerRay& ray) {
-    constexpr f32 minScore = 20, spread = 0.01f;        // the ray gets wider, so that thin parts are easier to hit
+    constexpr f32 minDistance = 20, spread = 0.01f;        // the ray gets wider, so that thin parts are easier to hit
     BestHit best;
     for (const Candidate& candidate : candidates) {
         for (const auto& model : GetDrawnModels(candidate.view)) {
             f32 distance = ray.length;
             if (GrModelIntersectRay(model.get(), ray.origin, ray.direction, spread, distance))
-                best.Add(candidate, distance, minScore, ray.length);
+                best.Add(candidate, distance, minDistance, ray.length);
         }
     }
     return best.agent;
@@ -219,7 +232,7 @@ u32 AgentViewPick(u32 mask, Vec2 screen) {
     GrTransScreenDirection(ray.direction, screen);
     MapIntersectTerrain(ray.origin, ray.direction, ray.length);
 
-    const std::vector<Candidate> candidates = FindCandidates(mask, ray);
+    const std::vector<Candidate> candidates = UpdateHoveredAndFindCandidates(mask, ray);
     const u32 agent = PickByBody(candidates, ray);
     return agent ? agent : PickByDrawnPart(candidates, ray);
 }

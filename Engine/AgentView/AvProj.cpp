@@ -47,7 +47,7 @@ bool Advance(Projectile& projectile, f32 seconds, std::vector<HGrModel>& models)
             AvSoundPlayModelSlot(model, SOUND_IMPACT, arc.At(projectile.seconds), false);
         return false;
     }
-    // The projectile points in the direction of its current velocity.
+    // The projectile points in the direction of its current velocity. `gravity` is half of the acceleration.
     const Vec3 velocity = arc.velocity + Vec3{0, 0, 2 * arc.gravity * projectile.elapsed};
     const Vec3 forward = Vec3Normalize(velocity);
     const Vec3 up = Vec3Normalize(UP - forward * Vec3Dot(UP, forward));

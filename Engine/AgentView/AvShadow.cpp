@@ -270,7 +270,8 @@ void CShadow::CaptureFromSun(std::span<const HGrModel> parts) const {
     constexpr f32 depth = 25000;
     // The image's x axis is the direction in which the shadow falls. The model fits into an upright cylinder. Seen from
     // the sun, the cylinder is tilted: its height appears shortened by the cosine of the sun's elevation, and its
-    // radius by the sine. The image is long enough for both together.
+    // radius by the sine. The image is long enough for both together. The cosine is negative if the shadow falls
+    // towards smaller x.
     const f32 halfHeight = m_extent.height / 2;
     const f32 halfLength = std::fabs(s_shadows.sunCosine) * halfHeight + s_shadows.sunSine * m_extent.radius;
     const Vec3 target = m_position + UP * halfHeight;

@@ -109,14 +109,17 @@ void CStreak::Emit(u32 count) {
     m_previous = current;
 }
 
-// Fills the model. Each pair of neighbouring edges encloses a segment, so a single edge isn't drawn.
+// Fills the model. Each pair of neighbouring edges encloses a segment, so the model is empty if there is a single edge.
 void CStreak::Build() {
     constexpr f32 repeatsPerSegment = 0.1f;
     const u32 segmentCount = u32(m_edges.size()) - 1;
-    const u32 drawnEdgeCount = segmentCount > 0 ? segmentCount + 1 : 0;
+    const bool isEmpty = segmentCount == 0;
+    const u32 drawnEdgeCount = isEmpty ? 0 : u32(m_edges.size());
     auto* vertex = static_cast<GrColoredVertex*>(GrDynasetLockVertices(m_geometry.get(), 2 * drawnEdgeCount));
     u16* index = GrDynasetLockIndices(m_geometry.get(), 6 * segmentCount);
     Box box;
+    if (isEmpty)
+        box.Add({});
     for (u32 i = 0; i < drawnEdgeCount; ++i) {
         const Edge& edge = m_edges[i];
         const GrColor color = MathRoundU(edge.alpha) << 24;
@@ -130,7 +133,7 @@ void CStreak::Build() {
         for (u32 corner : {0, 2, 3, 0, 3, 1})
             *index++ = u16(2 * segment + corner);
     GrDynasetUnlockIndices(m_geometry.get());
-    GrDynasetUnlockVertices(m_geometry.get(), drawnEdgeCount ? box.min : Vec3{}, drawnEdgeCount ? box.max : Vec3{});
+    GrDynasetUnlockVertices(m_geometry.get(), box.min, box.max);
     ModelSetUniformScale(m_model.get(), 1);             // updates the model's bounds
 }
 

@@ -146,8 +146,8 @@ static std::optional<Crossings> CrossSide(const Cylinder& cylinder, const Vec3& 
     return {};
 }
 
-// Pass the maximum distance in `distance`. If the ray hits, it is set to the distance of the hit, which is negative if
-// the ray begins in the cylinder.
+// Pass the maximum distance in `distance`. If the ray hits, it is set to the distance of the hit. A negative distance
+// means that the ray begins in the cylinder or beyond it. The caller decides whether such a hit counts.
 bool RayHitsCylinder(const Cylinder& cylinder, const Vec3& origin, const Vec3& direction, f32& distance) {
     const bool isVertical = Vec2LengthSq(Flat(direction)) < 1e-10f;
     const std::optional<Crossings> crossings =

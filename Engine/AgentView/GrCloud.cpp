@@ -160,22 +160,26 @@ bool ReactToPlane(Particle& particle, const GrCloudPlane& obstacle, const Vec3& 
     return true;
 }
 
+// Returns the fraction of the velocity that is lost per second, on average over a step. However long the step is, drag
+// can stop a particle, but not reverse it.
+f32 GetAverageDrag(f32 drag, f32 seconds) { return seconds > 0 ? -std::expm1(-drag * seconds) / seconds : 0; }
+
 // Moves a particle. If it crosses one of the planes, it bounces, slides, stops or disappears there. Returns false if
 // the particle is gone.
 bool CGrCloud::Move(Particle& particle, f32 seconds) const {
     particle.age += seconds;
     if (particle.age > particle.lifetime)
         return false;
-    // The fraction of the velocity that is lost per second, on average over the step. However long the step is, drag
-    // can stop the particle, but not reverse it.
-    const f32 averageDrag = seconds > 0 ? -std::expm1(-desc.drag * seconds) / seconds : 0;
-    const Vec3 start = particle.position, acceleration = particle.acceleration - particle.velocity * averageDrag;
+    const Vec3 start = particle.position;
+    const Vec3 acceleration = particle.acceleration - particle.velocity * GetAverageDrag(desc.drag, seconds);
     Vec3 velocityBefore = particle.velocity;            // before the step; a plane updates it for the next plane
     particle.position += (particle.velocity + acceleration * (seconds / 2)) * seconds;
     particle.velocity += acceleration * seconds;
-    return std::ranges::all_of(planes, [&](const GrCloudPlane& plane) {
-        return ReactToPlane(particle, plane, start, velocityBefore, seconds);
-    });
+    for (const GrCloudPlane& plane : planes) {
+        if (!ReactToPlane(particle, plane, start, velocityBefore, seconds))
+            return false;
+    }
+    return true;
 }
 
 // Creates a particle at a fraction of the emitter's path. Its velocity combines the emitter's own with random ones.
@@ -200,6 +204,8 @@ EmitterPath TakePath(Emitter& emitter) {
         emitter.lastPosition = current;
         emitter.lastVelocity = {};
     }
+    // At the fraction f of the time, the emitter was at start + line * f + curve * f * (1 - f)^2. With this `curve`, it
+    // sets off with its old velocity.
     const Vec3 line = current - emitter.lastPosition;
     const Vec3 lineAtOldVelocity = emitter.lastVelocity * seconds;
     const EmitterPath path = {
@@ -209,9 +215,16 @@ EmitterPath TakePath(Emitter& emitter) {
     return path;
 }
 
+// After a long step, shortens the time for which particles are missing by whole intervals. The particles that are left
+// out would be gone already.
+void SkipExpiredParticles(Emitter& emitter, f32 maxLifetime) {
+    const f32 interval = emitter.desc.interval;
+    if (emitter.secondsToFill > maxLifetime)
+        emitter.secondsToFill -= std::floor((emitter.secondsToFill - maxLifetime) / interval) * interval;
+}
+
 // Creates particles along a smooth curve from the position at which the emitter last emitted. Each is as old as if it
-// had been created when the emitter was there. `secondsToFill` is the time for which particles are still missing, and
-// therefore also the age of the particle that was created last.
+// had been created when the emitter was there.
 void CGrCloud::Emit(Emitter& emitter, f32 seconds) {
     constexpr size_t maxParticles = MAX_VERTICES / 4;
     const f32 interval = emitter.desc.interval;
@@ -219,20 +232,21 @@ void CGrCloud::Emit(Emitter& emitter, f32 seconds) {
     emitter.secondsToFill += seconds;
     if (emitter.secondsToFill < interval)
         return;
-    if (emitter.secondsToFill > desc.lifetime.max)      // older particles would be gone already
-        emitter.secondsToFill -= std::floor((emitter.secondsToFill - desc.lifetime.max) / interval) * interval;
+    SkipExpiredParticles(emitter, desc.lifetime.max);
 
     const EmitterPath path = TakePath(emitter);
-    for (u32 births = u32(emitter.secondsToFill / interval); births; --births) {
-        emitter.secondsToFill = std::max(emitter.secondsToFill - interval, 0.0f);
+    const u32 births = u32(emitter.secondsToFill / interval);
+    f32 age = emitter.secondsToFill;
+    for (u32 i = 0; i < births; ++i) {
+        age = std::max(age - interval, 0.0f);
         if (particles.size() >= maxParticles)           // the particle is left out
             continue;
-        const f32 age = emitter.secondsToFill;
         const f32 fraction = std::max(1 - age / path.seconds, 0.0f);
         Particle particle = CreateParticle(emitter, path, fraction);
         if (Move(particle, age))
             particles.push_back(particle);
     }
+    emitter.secondsToFill = age;                        // since the last particle was created
 }
 
 // Returns the corner of the texture's cell that a particle of this age shows.
@@ -275,9 +289,8 @@ void CGrCloud::Output(Vertex* vertex, u16* index, const GrMatrix34& world, const
     for (const Particle& particle : particles) {
         const Vec3 centre = world.TransformPoint(particle.position);
         const f32 size = sizes.At(particle.age) * scale;
-        ParticleAxes axes = {.right = screenRight * size, .up = screenUp * size};
-        if (desc.isFlat)
-            axes = GetFlatAxes(particle, size);
+        const ParticleAxes axes =
+            desc.isFlat ? GetFlatAxes(particle, size) : ParticleAxes{screenRight * size, screenUp * size};
         const Vec2 cell = GetCellCorner(particle.age);
         const GrColor color = colors.At(particle.age);
         for (const Vec2& corner : corners) {

@@ -101,8 +101,9 @@ void CGrLightning::SpawnDue(u32 source, f32 seconds, u32 targetMask) {
 
 // Adds a bolt from a source to one of its targets, chosen at random.
 void CGrLightning::Spawn(u32 source, u32 targetMask) {
+    const bool isFull = (bolts.size() + 1) * (desc.segments + 1) * 2 > MAX_VERTICES;
     u32 candidates = targetMask & sources[source].targets;
-    if (!candidates || (bolts.size() + 1) * (desc.segments + 1) * 2 > MAX_VERTICES)
+    if (!candidates || isFull)
         return;
     for (u32 skipped = RandomU32() % u32(std::popcount(candidates)); skipped; --skipped)
         candidates &= candidates - 1;                   // clears the lowest bit

@@ -124,11 +124,17 @@ Point CreatePoint(const Ribbon& ribbon, const Edges& current, f32 age, f32 fract
     return point;
 }
 
+// After a long pause, leaves out the points whose lifetime would be over. `lastPointAdvance` doesn't count them. It
+// only has to match the older points, and their lifetime is over, too.
+void SkipExpiredPoints(Ribbon& ribbon) {
+    if (ribbon.sinceLastPoint > ribbon.lifetime)
+        ribbon.sinceLastPoint = ribbon.lifetime + std::fmod(ribbon.sinceLastPoint - ribbon.lifetime, ribbon.spacing);
+}
+
 // Adds the points that the ribbon has left behind since the last update. `elapsed` is as in `MovePoints`.
 void AddPoints(Ribbon& ribbon, const Edges& current, f32 elapsed, const Vec3& acceleration) {
     ribbon.sinceLastPoint += elapsed;
-    if (ribbon.sinceLastPoint > ribbon.lifetime)        // older points would be invisible already
-        ribbon.sinceLastPoint = ribbon.lifetime + std::fmod(ribbon.sinceLastPoint - ribbon.lifetime, ribbon.spacing);
+    SkipExpiredPoints(ribbon);
     while (ribbon.sinceLastPoint >= ribbon.spacing && elapsed > 0) {
         ribbon.lastPointAdvance += ribbon.spacing;
         ribbon.sinceLastPoint -= ribbon.spacing;

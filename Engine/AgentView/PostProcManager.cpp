@@ -16,6 +16,7 @@ namespace {
 constexpr f32 INVISIBLE = 1.0f / 512;
 constexpr Vec2 NO_BLUR = {0, 1};
 enum : u32 { PASS_SCENE = 0, PASS_OVERLAYS = 2 };          // for GrDevRenderModels
+constexpr bool WITH_DEPTH = true;                          // for PostProcSetTarget
 constexpr u32 CLEAR_FLAGS = DDI_CLEAR_DEPTH | DDI_CLEAR_COLOR;
 static_assert(POST_PROC_SCENE == POST_TARGET_SCENE);
 
@@ -30,7 +31,7 @@ struct Effects {
 };
 
 struct Settings {
-    u32 mode = 0;                                       // 0: the glow is added; otherwise, it is softer
+    bool hasSoftGlow = false;                           // otherwise, the glow is simply added
     SmoothedValue<f32> master;
     Effects effects;
     PostProcStyle mapStyle, style;                      // the map's; with the effects
@@ -83,7 +84,7 @@ HGrModel GetBrighteningModel() {
         ModelFillTarget(s_brightening.get());
     }
     // 128 leaves the image as it is.
-    const f32 strength = s_settings.mode ? 0.125f : 0.25f;
+    const f32 strength = s_settings.hasSoftGlow ? 0.125f : 0.25f;
     const f32 grey = std::min(strength * s_settings.style.bloom * 255 + 128, 255.0f);
     GrModelSetColor(s_brightening.get(), Color32::Fill(u8(grey)).Argb());
     return s_brightening.get();
@@ -124,7 +125,7 @@ bool PostProcManagerIsReady() { return s_isReady; }
 void PostProcManagerReset() { s_settings = {}; }
 
 void PostProcManagerSetEnvMode(u32 mode, f32 bloom) {
-    s_settings.mode = mode;
+    s_settings.hasSoftGlow = mode != 0;
     s_settings.mapStyle.bloom = bloom;
 }
 
@@ -158,28 +159,42 @@ static Vec3 MixTints(const Vec3& effectTint, f32 effectTintAmount) {
     return (map.tint * mapWeight + effectTint * effectWeight) * (1 / (mapWeight + effectWeight));
 }
 
+// Advances the strength of the effects. When they have faded out, removes them.
+static void AdvanceFade(f32 seconds) {
+    SmoothedValue<f32>& master = s_settings.master;
+    master.Step(seconds);
+    const bool haveFadedOut = master.current <= INVISIBLE && master.target <= 0;
+    if (haveFadedOut) {
+        s_settings.effects = {};
+        return;
+    }
+    // Fades take half of the time that callers pass, so make a second step. If it completes the fade, the effects are
+    // removed in the next frame.
+    master.Step(seconds);
+}
+
+// Advances the tint of the effects, and returns its average with the map's tint.
+static Vec3 AdvanceTint(f32 seconds) {
+    Effects& effects = s_settings.effects;
+    if (!effects.tint)
+        return s_settings.mapStyle.tint;
+    effects.tint->Step(seconds);
+    const f32 tintAmount = effects.grade->current.x;    // the grade exists, too, because both are set together
+    return MixTints(effects.tint->current, tintAmount);
+}
+
 // Advances all effects, and combines them with the map's style.
 void PostProcManagerUpdate(f32 seconds) {
     Effects& effects = s_settings.effects;
     const PostProcStyle& map = s_settings.mapStyle;
-    s_settings.master.Step(seconds);
-    const bool haveFadedOut = s_settings.master.current <= INVISIBLE && s_settings.master.target <= 0;
-    if (haveFadedOut)
-        effects = {};
-    else
-        s_settings.master.Step(seconds);                // again: the fade takes half of the time that callers pass
+    AdvanceFade(seconds);
 
     if (effects.distortion) {
         effects.distortion->Step(seconds);
         effects.phase += seconds * effects.distortion->current.z;
     }
     const Vec2 grade = ApplyEffect(Vec2{map.tintAmount, map.saturation}, effects.grade, seconds);
-    Vec3 tint = map.tint;
-    if (effects.tint) {                                 // the grade exists, too, because both are set together
-        effects.tint->Step(seconds);
-        const f32 tintAmount = effects.grade->current.x;
-        tint = MixTints(effects.tint->current, tintAmount);
-    }
+    const Vec3 tint = AdvanceTint(seconds);
     s_settings.style = {ApplyEffect(map.bloom, effects.bloom, seconds), tint, grade.x, grade.y};
     s_settings.blur = ApplyEffect(NO_BLUR, effects.blur, seconds);
 }
@@ -187,21 +202,21 @@ void PostProcManagerUpdate(f32 seconds) {
 // Puts the scene, its glow and the other effects on the screen.
 static void DrawCombined(bool isGraded) {
     using enum PostProcCombine;
-    PostProcCombine mode;
+    PostProcCombine combine;
     if (isGraded)
-        mode = s_settings.style.tintAmount > 0 ? Tint : Saturate;
+        combine = s_settings.style.tintAmount > 0 ? Tint : Saturate;
     else
-        mode = s_settings.mode ? Screen : Add;
+        combine = s_settings.hasSoftGlow ? Screen : Add;
 
     PostProcDrawGlow();
     const auto& effect = s_settings.effects.distortion;
     if (!effect)
-        return PostProcDrawCombined(mode, s_settings.style, nullptr);
+        return PostProcDrawCombined(combine, s_settings.style, nullptr);
     const f32 amplitude = effect->current.x, frequency = effect->current.y;
     const PostProcDistortion distortion = {.amplitude = s_settings.master.current * amplitude,
                                            .frequency = frequency,
                                            .phase = s_settings.effects.phase};
-    PostProcDrawCombined(mode, s_settings.style, &distortion);
+    PostProcDrawCombined(combine, s_settings.style, &distortion);
 }
 
 // The effects that are visible at the moment.
@@ -215,18 +230,19 @@ struct VisibleEffects {
 // Draws the models, and the motion blur over them. If they are drawn on the screen, copies the result to the texture of
 // the scene.
 static void DrawScene(const std::vector<HGrModel>& models, GrColor background, bool startsOnScreen, bool isBlurred) {
-    PostProcSetTarget(startsOnScreen ? POST_TARGET_SCREEN : POST_TARGET_SCENE, true);
+    PostProcSetTarget(startsOnScreen ? POST_TARGET_SCREEN : POST_TARGET_SCENE, WITH_DEPTH);
     GrDevClear(nullptr, CLEAR_FLAGS, background);
     Render(models, PASS_SCENE);
     if (isBlurred)
         PostProcDrawMotionBlur(s_settings.blur.x, s_settings.blur.y);
     if (startsOnScreen) {
-        GrDevEndScene(nullptr);
+        GrDevEndScene(nullptr);                         // completes the drawing, so that the result can be copied
         GrDevCopyBackBuffer(nullptr, PostProcGetTarget(POST_TARGET_SCENE));
     }
 }
 
-// Draws a frame: the models with the effects, and then the overlays, which the effects don't change.
+// Draws a frame: the models with the effects, and then the overlays, which the effects don't change. No call begins a
+// scene: `GrDevEndScene` completes everything that has been drawn since it was last called.
 void PostProcManagerApply(std::vector<HGrModel>& models, const std::vector<HGrModel>* overlays, GrColor background) {
     const VisibleEffects effects;
     const bool hasOverlays = overlays && !overlays->empty();
@@ -246,7 +262,7 @@ void PostProcManagerApply(std::vector<HGrModel>& models, const std::vector<HGrMo
     else if (!startsOnScreen)
         PostProcDrawCopy();
 
-    PostProcSetTarget(POST_TARGET_SCREEN, true);
+    PostProcSetTarget(POST_TARGET_SCREEN, WITH_DEPTH);
     if (hasOverlays)
         Render(*overlays, PASS_OVERLAYS);
     GrDevEndScene(nullptr);

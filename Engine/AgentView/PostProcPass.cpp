@@ -245,15 +245,18 @@ void ResizeTargets() {
 // twice as strong and half as long.
 Vec2 PostProcDistort(Vec2 point, const PostProcDistortion& distortion) {
     constexpr f32 root2 = std::numbers::sqrt2_v<f32>;
-    constexpr Vec2 diagonal = {root2, root2}, otherDiagonal = {-root2, root2};      // their length is 2
+    // The length of these vectors is 2. This doubles the offsets, so that the waves are twice as strong, and the
+    // positions on the diagonals, so that they are half as long.
+    constexpr Vec2 diagonal = {root2, root2}, otherDiagonal = {-root2, root2};
     const Vec2 fromCentre = point - Vec2{0.5f, 0.5f};
+    const f32 diagonalPosition = root2 * (fromCentre.x + fromCentre.y);             // the dot products
+    const f32 otherDiagonalPosition = root2 * (fromCentre.y - fromCentre.x);
     const auto wave = [&](f32 position) {
         return distortion.amplitude * std::sin(distortion.frequency * PI * position + distortion.phase);
     };
     const auto fadeAtEdge = [](f32 coordinate) { return std::min(10 * std::min(coordinate, 1 - coordinate), 1.0f); };
     const Vec2 offset = Vec2Normalize(fromCentre) * wave(Vec2Length(fromCentre)) +
-                        diagonal * wave(root2 * (fromCentre.x + fromCentre.y)) +
-                        otherDiagonal * wave(root2 * (fromCentre.y - fromCentre.x));
+                        diagonal * wave(diagonalPosition) + otherDiagonal * wave(otherDiagonalPosition);
     return point + offset * (fadeAtEdge(point.x) * fadeAtEdge(point.y) / 3);
 }
 
