@@ -74,8 +74,8 @@ u32 SwapIndices(u32 indices, bool hasThreeColors) {
     return indices ^ isBelow2;
 }
 
-// Adjusts the two colours of a block. If that reverses their order, swaps them and adapts the indices: in DXT1, a block
-// has four colours if the first one is larger, and otherwise three (ImgDxt.h).
+// Adjusts the two colours of a block. Their order must not change, because it selects the mode in DXT1: a block has
+// four colours if the first one is larger, and otherwise three (ImgDxt.h).
 void AdjustColorBlock(u32* block, const FixedMatrix& matrix, bool allowThreeColors) {
     u32& endpoints = block[0];
     u32& indices = block[1];
@@ -84,14 +84,18 @@ void AdjustColorBlock(u32* block, const FixedMatrix& matrix, bool allowThreeColo
     const bool hasThreeColors = allowThreeColors && old0 <= old1;
     u32 c0 = ImgRgb565::Narrow(matrix.Apply(ImgRgb565::Widen(old0)));
     u32 c1 = ImgRgb565::Narrow(matrix.Apply(ImgRgb565::Widen(old1)));
+    if (c0 == c1) {
+        endpoints = c0 | c1 << 16;
+        if (!hasThreeColors)
+            indices = 0;  // equal colours select the mode with three colours, where index 3 can be transparent
+        return;
+    }
     const bool isReversed = hasThreeColors ? c0 > c1 : c0 < c1;
-    if (isReversed)
+    if (isReversed) {
         std::swap(c0, c1);
-    endpoints = c0 | c1 << 16;
-    if (c0 == c1 && !hasThreeColors)
-        indices = 0;  // equal colours select the mode with three colours, where index 3 can be transparent
-    else if (isReversed)
         indices = SwapIndices(indices, hasThreeColors);
+    }
+    endpoints = c0 | c1 << 16;
 }
 
 // Adjusts the colours of a DXT1 to DXT5 level. They are in the last two words of each block. Only DXT1 has no alpha

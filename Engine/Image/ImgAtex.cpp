@@ -207,10 +207,10 @@ void DecodeTransform(BitReader& in, u32* words, Level& level, u32 transform) {
     while (block < level.Count()) {
         u32 runLength = in.ReadRun();
         const Symbol symbol = in.ReadSymbol(HasZeroSymbol(transform));
+        const Pair runPair = symbol == SET_ZERO ? Pair{} : pair;
         for (; runLength > 0 && block < level.Count(); --runLength) {
             if (symbol != LEAVE) {
-                const Pair setPair = symbol == SET_ZERO ? Pair{} : pair;
-                std::copy_n(setPair.words, 2, words + block * blockWords + firstWord);
+                std::copy_n(runPair.words, 2, words + block * blockWords + firstWord);
                 level.SetDone(block, transform);
             }
             block = level.NextIncomplete(block + 1);
@@ -314,18 +314,22 @@ u32 DecodeFirstTexel(const u32* colors) {
     return texels[0];
 }
 
-// Returns true if the block has a single, opaque colour, and stores it in `color`.
-bool HasUniformColor(const u32* colors, u32& color) {
+// Stands for blocks without a single colour. No opaque colour has this value.
+constexpr u32 NO_COLOR = 0;
+
+// Returns the colour of a block if it has a single, opaque one, otherwise NO_COLOR.
+u32 GetUniformColor(const u32* colors) {
     const u32 repeatedIndex = (colors[1] & 3) * 0x55555555;  // the same 2 bits for all 16 texels
     if (colors[1] != repeatedIndex)
-        return false;
-    color = DecodeFirstTexel(colors);
-    return color >> 24 != 0;
+        return NO_COLOR;
+    const u32 color = DecodeFirstTexel(colors);
+    const bool isOpaque = color >> 24 != 0;
+    return isOpaque ? color : NO_COLOR;
 }
 
-// Finds a similar colour that doesn't change when it is encoded and decoded, so that a decoded texture can be encoded
-// again without loss. Returns false if the search doesn't find one.
-bool FindStableColor(ImgFormat format, u32& color) {
+// Replaces a colour by a similar one that doesn't change when it is encoded and decoded, so that a decoded texture can
+// be encoded again without loss. Returns false if the search doesn't find one.
+bool MakeColorStable(ImgFormat format, u32& color) {
     for (u32 attempt = 0; attempt < 16; ++attempt) {
         const Pair solidBlock = MakePair(format, SOLID_COLOR, color & 0xFFFFFF);
         const u32 decodedColor = DecodeFirstTexel(solidBlock.words);
@@ -342,7 +346,8 @@ struct Choice {
     std::vector<Symbol> symbols;
 };
 
-// Chooses the most frequent alpha as the value of the transform. Blocks whose alpha is 0 have a symbol of their own.
+// Chooses the most frequent alpha as the value of the transform. Blocks whose alpha is 0 have a symbol of their own. If
+// no block has another uniform alpha, the value isn't used and remains 0.
 Choice ChooseAlpha(const u32* words, const Level& level, u32 transform) {
     Choice choice;
     std::vector<u32> alphas;
@@ -370,9 +375,6 @@ Choice ChooseAlpha(const u32* words, const Level& level, u32 transform) {
     return choice;
 }
 
-// Stands for blocks without a single colour. No opaque colour has this value.
-constexpr u32 NO_COLOR = 0;
-
 // Returns NO_COLOR if there are no colours.
 u32 FindMostFrequentColor(const std::map<u32, u32>& countByColor) {
     u32 mostFrequent = NO_COLOR;
@@ -392,12 +394,10 @@ Choice ChooseColor(const u32* words, const Level& level) {
     std::map<u32, u32> countByColor;
     for (size_t block = level.NextIncomplete(0); block < level.Count(); block = level.NextIncomplete(block + 1)) {
         const u32* colorWords = words + (block + 1) * level.layout.blockWords - 2;
-        u32 color = NO_COLOR;
-        if (HasUniformColor(colorWords, color))
-            ++countByColor[color];
-        else
-            color = NO_COLOR;
+        const u32 color = GetUniformColor(colorWords);
         colors.push_back(color);
+        if (color != NO_COLOR)
+            ++countByColor[color];
     }
     Choice choice;
     choice.value = FindMostFrequentColor(countByColor);
@@ -457,7 +457,7 @@ bool EncodeTransform(BitWriter& stream, const u32* words, Level& level, u32 tran
     const size_t setBlocks = choice.symbols.size() - static_cast<size_t>(unchangedBlocks);
     if (setBlocks == 0)
         return false;
-    if (transform == SOLID_COLOR && !FindStableColor(level.format, choice.value))
+    if (transform == SOLID_COLOR && !MakeColorStable(level.format, choice.value))
         return false;
 
     BitWriter encoded;

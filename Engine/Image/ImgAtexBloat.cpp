@@ -66,17 +66,21 @@ void ConvertLevelFromArgb(AtexBloatState& state) {
 Progress Step(AtexBloatState& state, ImgBytes data, TArray<u8>& file) {
     if (!state.image)
         return DecodeTexture(state, data) ? Progress::Working : Progress::Failed;
-    if (!state.argb)
+    if (!state.argb) {
         ConvertToArgb(state);
-    else if (state.generatedCount < state.levelCount)
+        return Progress::Working;
+    }
+    if (state.generatedCount < state.levelCount) {
         GenerateLevel(state);
-    else if (state.convertedCount < state.levelCount)
+        return Progress::Working;
+    }
+    if (state.convertedCount < state.levelCount) {
         ConvertLevelFromArgb(state);
-    else if (ImgAtexWrite(state.image, nullptr, state.info.format, state.info.size, state.levelCount, file))
-        return Progress::Done;
-    else
-        return Progress::Failed;
-    return Progress::Working;
+        return Progress::Working;
+    }
+    const bool isWritten =
+        ImgAtexWrite(state.image, nullptr, state.info.format, state.info.size, state.levelCount, file);
+    return isWritten ? Progress::Done : Progress::Failed;
 }
 
 }  // namespace

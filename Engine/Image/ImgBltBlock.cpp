@@ -25,13 +25,13 @@ struct Codec {
 
 constexpr Codec GetCodec(ImgFormat format) {
     switch (format) {
-    case IMG_DXT1: return {DXT_LAYOUT_COLOR, DXT_ALPHA_STRAIGHT, 2};
-    case IMG_DXT2: return {DXT_LAYOUT_EXPLICIT, DXT_ALPHA_PREMULTIPLIED, 4};
-    case IMG_DXT3: return {DXT_LAYOUT_EXPLICIT, DXT_ALPHA_STRAIGHT, 4};
-    case IMG_DXT4: return {DXT_LAYOUT_INTERPOLATED, DXT_ALPHA_PREMULTIPLIED, 4};
-    case IMG_DXTA: return {DXT_LAYOUT_INTERPOLATED, DXT_ALPHA_ONLY, 2};
-    case IMG_DXTL: return {DXT_LAYOUT_INTERPOLATED, DXT_ALPHA_INTENSITY, 4};
-    default: return {DXT_LAYOUT_INTERPOLATED, DXT_ALPHA_STRAIGHT, 4};
+    case IMG_DXT1: return {DXT_LAYOUT_COLOR, DXT_ALPHA_STRAIGHT, COLOR_WORDS};
+    case IMG_DXT2: return {DXT_LAYOUT_EXPLICIT, DXT_ALPHA_PREMULTIPLIED, BOTH_WORDS};
+    case IMG_DXT3: return {DXT_LAYOUT_EXPLICIT, DXT_ALPHA_STRAIGHT, BOTH_WORDS};
+    case IMG_DXT4: return {DXT_LAYOUT_INTERPOLATED, DXT_ALPHA_PREMULTIPLIED, BOTH_WORDS};
+    case IMG_DXTA: return {DXT_LAYOUT_INTERPOLATED, DXT_ALPHA_ONLY, ALPHA_WORDS};
+    case IMG_DXTL: return {DXT_LAYOUT_INTERPOLATED, DXT_ALPHA_INTENSITY, BOTH_WORDS};
+    default: return {DXT_LAYOUT_INTERPOLATED, DXT_ALPHA_STRAIGHT, BOTH_WORDS};
     }
 }
 
@@ -283,14 +283,14 @@ template <u32 Variant> void CopyParts(u32* dst, const u32* src) {
     std::copy(src + firstWord, src + endWord, dst + firstWord);
 }
 
-// Copies an opaque block to a DXT1 block. With COLOR_ONLY, the transparent texels of the target have to stay
-// transparent, but copying would make them opaque: in DXT1, the same indices select the colour and the alpha. Returns
-// false in that case.
+// Copies an opaque block to a DXT1 block. Returns false if the caller has to decode and composite the block instead.
+// With COLOR_ONLY, this is necessary if the target has transparent texels. They have to stay transparent, but copying
+// would make them opaque: in DXT1, the same indices select the colour and the alpha.
 template <ImgFormat Source, u32 Variant> bool CopyOpaqueBlockToDxt1(u32* dst, const u32* src) {
     static_assert(!(Variant & ALPHA_ONLY));
     if constexpr (Source == IMG_DXT1) {
-        // An opaque target could be overwritten, as below. But compositing can change the colours slightly, because it
-        // encodes them again, and textures have to stay the same.
+        // Composite over opaque targets, too. Copying would be simpler, but compositing encodes the colours again and
+        // can change them slightly, and textures have to stay the same.
         if (Variant & COLOR_ONLY)
             return false;
         std::copy_n(src, COLOR_WORDS, dst);
@@ -313,7 +313,8 @@ template <ImgFormat Target, ImgFormat Source, u32 Variant> bool CopyOpaqueBlock(
     }
 }
 
-// Composites a block over another one by decoding both.
+// Composites a block over another one by decoding both. Premultiplied colours of the source are decoded as they are,
+// because CompositeTexel expects them like that.
 template <ImgFormat Target, ImgFormat Source, u32 Variant> void CompositeMixedBlock(u32* dst, const u32* src) {
     constexpr Codec targetCodec = GetCodec(Target);
     constexpr Codec sourceCodec = GetCodec(Source);

@@ -22,9 +22,10 @@ struct Start {
             denominator *= 2;
         whole >>= 1;
     }
-    // The first whole block that doesn't begin before the start.
+    // The inner block: the first whole block that doesn't begin before the start.
     u32 Inner() const { return whole + (numerator != 0); }
-    // The distance from the start to this block, as a numerator over `denominator`.
+    // The distance from the start to the inner block, as a numerator over `denominator`. It is 0 if the start is at the
+    // edge of a block.
     u64 Gap() const { return numerator ? denominator - numerator : 0; }
 };
 
@@ -38,8 +39,10 @@ struct Axis {
     u32 dstInner = 0;
     u32 srcInner = 0;
 
-    // Finds the blocks where copying starts on this level. Both images have to start with a whole block, so the image
-    // with the smaller blocks skips those before the first whole block of the other image.
+    // Finds the blocks where copying starts on this level. On smaller levels, the rectangle can start within a block.
+    // Copying starts at the inner block, the first whole one of the rectangle. The gap is the distance from the start
+    // of the rectangle to it. If the blocks of one image are smaller, it skips those in the gap of the other image, so
+    // that both start at the same position.
     void FindInner() {
         dstInner = dst.Inner();
         srcInner = src.Inner();

@@ -19,6 +19,7 @@ namespace {
 constexpr size_t FILE_HEADER = 14;
 constexpr size_t INFO_HEADER = 40;
 constexpr size_t MIN_INFO_HEADER = 16;  // ends after the bits per pixel
+constexpr size_t INFO_HEADER_WITH_ALPHA_MASK = 56;
 constexpr size_t MASKS_OFFSET = FILE_HEADER + INFO_HEADER;
 constexpr size_t MASKS_BYTES = 12;  // red, green and blue
 constexpr u8 LEFT_OUT_PIXEL = 255;  // the palette index of pixels after the early end of a row
@@ -47,7 +48,7 @@ struct Header {
         if (headerBytes >= INFO_HEADER) {
             compression = in.ReadLittle32();
             imageBytes = in.ReadLittle32();
-            in.Skip(8);
+            in.Skip(8);  // resolution
             colors = in.ReadLittle32();
         }
     }
@@ -61,7 +62,7 @@ struct Header {
 };
 
 ImgFormat FindFormatByMasks(ImgBytes data, const Header& header) {
-    const bool hasAlphaMask = header.headerBytes >= 56;
+    const bool hasAlphaMask = header.headerBytes >= INFO_HEADER_WITH_ALPHA_MASK;
     const ImgMasks masks = {.blue = ImgReadLittle32(data, MASKS_OFFSET + 8),
                             .green = ImgReadLittle32(data, MASKS_OFFSET + 4),
                             .red = ImgReadLittle32(data, MASKS_OFFSET),
@@ -365,7 +366,7 @@ bool ImgBmpProbe(ImgBytes data, ImgFileInfo& info) {
 }
 
 void ImgBmpDecode(ImgBytes data, const ImgFileInfo& info, u8* const* levels, u32* palette) {
-    ASSERT(!palette == (info.format != IMG_P_8));
+    ASSERT((palette != nullptr) == (info.format == IMG_P_8));
     const Header header(data);
     if (palette)
         ReadPalette(data, header, palette);

@@ -205,7 +205,8 @@ DXT_INLINE Endpoints DxtFitEndpoints(const Texels& texels) {
                         PackRounded565(DxtYccToRgb(highYcc), ROUND_UP)};
     if (endpoints.c0 == endpoints.c1)
         ChangeEqualEndpoint(endpoints);
-    SortEndpoints(endpoints, texels.opaqueCount < 16);
+    const bool hasThreeColors = texels.opaqueCount < 16;
+    SortEndpoints(endpoints, hasThreeColors);
     return endpoints;
 }
 
@@ -255,7 +256,8 @@ DXT_INLINE Fit DxtMakeFit(const Texels& texels, const Endpoints& endpoints, cons
             const u32 shift = 8 * channel;
             const Lanes channelError = (half.argb >> shift & 0xFF) - (nearest.colors[h] >> shift & 0xFF);
             // Only the low byte of an error is used, with its sign, so 200 counts as -56. If that moves an endpoint in
-            // the wrong direction, the result isn't an improvement and is rejected.
+            // the wrong direction, the result isn't an improvement and is rejected. Using the whole error would encode
+            // textures differently, but they have to stay the same.
             fit.channelErrors[channel] += Sum((channelError << 24 >> 24) & half.opaque);
         }
     }
@@ -376,6 +378,8 @@ AlphaBlock PackFourSteps(const u32* texels, u32 innerMin, u32 innerMax) {
     constexpr u32 fullCode = 7;
     constexpr u8 codeByStep[6] = {0, 2, 3, 4, 5, 1};  // from a0 up to a1
     AlphaBlock block;
+    // Keep a0 smaller than a1, even if there is only one inner value or none: that selects this mode, and `range` must
+    // not be 0.
     block.a0 = std::min(innerMin, 254u);
     block.a1 = std::max(innerMax, block.a0 + 1);
     const u32 range = block.a1 - block.a0;
@@ -400,26 +404,29 @@ AlphaBlock PackFourSteps(const u32* texels, u32 innerMin, u32 innerMax) {
 // How the endpoints of a solid block represent one channel of its colour.
 struct SolidChannel {
     u32 first, second;      // the values of both endpoints
-    u32 position;           // of the colour between them, in twelfths: these can express both thirds and halves
+    u32 position;           // of the colour, in twelfths of the way from the first endpoint to the second
 };
 
 // Returns the endpoints for a channel. The value is between two that RGB 565 can store. Unless it is very close to one
 // of them, one endpoint gets the lower value and the other the upper one, because the colours between the endpoints
 // come closer to it. The first endpoint is the nearer one.
 SolidChannel FitSolidChannel(u32 value, bool isGreen) {
+    constexpr u32 wholeWay = 12;        // twelfths can express both thirds and halves
+    constexpr u32 veryClose = 2;
     // Convert between 8 bits and the 6 or 5 bits of a channel. Narrowing rounds down.
     const auto widen = [&](u32 v) -> u32 { return isGreen ? 4 * v + v / 16 : 8 * v + v / 4; };
     const auto narrow = [&](u32 v) -> u32 { return isGreen ? (v - v / 64) / 4 : (v - v / 32) / 8; };
     const u32 lower = narrow(value), upper = lower + 1;
     // How far `value` is on the way from the lower to the upper value, in twelfths.
-    const u32 position = 12 * (value - widen(lower)) / (widen(upper) - widen(lower));
-    if (position >= 10)
+    const u32 position = wholeWay * (value - widen(lower)) / (widen(upper) - widen(lower));
+    if (position < veryClose)
+        return {.first = lower, .second = lower, .position = 0};
+    if (position >= wholeWay - veryClose)
         return {.first = upper, .second = upper, .position = 0};
-    if (position >= 6)
-        return {.first = upper, .second = lower, .position = 12 - position};
-    if (position >= 2)
+    const bool isNearerToLower = position < wholeWay / 2;
+    if (isNearerToLower)
         return {.first = lower, .second = upper, .position = position};
-    return {.first = lower, .second = lower, .position = 0};
+    return {.first = upper, .second = lower, .position = wholeWay - position};
 }
 
 // The endpoints of a solid block, and the position of its colour in twelfths of the way from the first to the second.
@@ -568,7 +575,8 @@ void DxtPackAlpha8(u32* block, const u32* texels) {
     const u32 min = hasZero ? 0 : innerMin;
     const u32 max = hasFull ? 255 : innerMax;
 
-    // Choose the mode with the smaller steps: (max - min) / 7 or (innerMax - innerMin) / 5.
+    // If there is only one inner value or none, the mode with four steps is exact. Otherwise, choose the mode with the
+    // smaller steps: (max - min) / 7 or (innerMax - innerMin) / 5.
     const bool hasSixSteps = innerMin < innerMax && 5 * (max - min) <= 7 * (innerMax - innerMin);
     const AlphaBlock packed = hasSixSteps ? PackSixSteps(texels, min, max) : PackFourSteps(texels, innerMin, innerMax);
     block[0] = packed.a0 | packed.a1 << 8 | static_cast<u32>(packed.codes) << 16;
@@ -603,15 +611,20 @@ void DxtEncodeSolidBlock(u32* block, u32 color, bool allowThreeColors) {
     // because the first endpoint is the nearer one.
     const bool isExact = fit.c0 == fit.c1;
     const bool isHalfway = fit.position == 5 || fit.position == 6;
-    const bool hasThreeColors = allowThreeColors && (isExact || isHalfway);
-    if (isExact && !hasThreeColors)
-        SeparateEndpoints(fit);
-    // The order of the endpoints selects the mode.
-    if (hasThreeColors != (fit.c0 <= fit.c1)) {
-        std::swap(fit.c0, fit.c1);
-        fit.position = 12 - fit.position;
+    u32 index;
+    if (allowThreeColors && (isExact || isHalfway)) {
+        if (fit.c0 > fit.c1)  // the larger endpoint must not come first
+            std::swap(fit.c0, fit.c1);
+        index = 2;
+    } else {
+        if (isExact)
+            SeparateEndpoints(fit);
+        if (fit.c0 < fit.c1) {  // the larger endpoint must come first
+            std::swap(fit.c0, fit.c1);
+            fit.position = 12 - fit.position;
+        }
+        index = GetNearestIndex(fit.position);
     }
-    const u32 index = hasThreeColors ? 2 : GetNearestIndex(fit.position);
     block[0] = fit.c0 | fit.c1 << 16;
     block[1] = index * 0x55555555;  // the same index for all texels
 }

@@ -94,7 +94,7 @@ void FlipBlockLevel(u8* pixels, ImgFormat format, const ImgSize& size, Direction
         return;
     }
     // Mirror the order of the blocks, and then the texels inside each block.
-    const u32 blockBytes = 2 * ImgFmtGetBitsPerPixel(format);
+    const u32 blockBytes = 16 * ImgFmtGetBitsPerPixel(format) / 8;  // a block has 16 texels
     const ImgSize blocks = {(size.width + 3) / 4, (size.height + 3) / 4};
     FlipElements(pixels, blockBytes, blocks, directions);
     for (size_t i = 0; i < size_t(blocks.width) * blocks.height; ++i)

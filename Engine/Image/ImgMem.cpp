@@ -110,7 +110,7 @@ void CopyCommonLevels(ImgMipChain newChain, u32 newLevelCount, ImgMipChain oldCh
 // level.
 ImgMipChain ResizeChain(ImgMipChain chain, const PixelLayout& layout, const ImgSize& size, u32 maxLevels) {
     ASSERT(chain && chain[0]);
-    const u32 levelCount = std::min(ImgCalcMipLevels(size), maxLevels);
+    const u32 levelCount = std::min(ImgCalcMipLevels(size), maxLevels);     // unlike in GetLevelCount, 0 isn't valid
     ASSERT(levelCount != 0);
     u32 oldLevelCount = 0;
     while (chain[oldLevelCount])
@@ -121,7 +121,8 @@ ImgMipChain ResizeChain(ImgMipChain chain, const PixelLayout& layout, const ImgS
     // The smallest level directly follows the table, so its address shows how large the table is.
     const size_t tableBytes = static_cast<size_t>(chain[oldLevelCount - 1] - reinterpret_cast<u8*>(chain));
     const u32 slotCount = static_cast<u32>(tableBytes / sizeof(u8*));
-    if (slotCount > levelCount) {
+    const bool hasEnoughSlots = slotCount > levelCount;  // the table ends with a null pointer
+    if (hasEnoughSlots) {
         const size_t bytes = tableBytes + GetLevelsSize(layout, size, levelCount);
         if (MemRealloc(chain, bytes, MEM_FLAG_IN_PLACE)) {
             InitTable(chain, layout, size, levelCount, slotCount, tableBytes);
@@ -162,7 +163,8 @@ size_t GetHeaderBytes(ImgMipChain chain, u32 levelCount) {
 }
 
 // Returns true if the chain has the layout that Alloc creates for these parameters: the table, the palette if there is
-// one, and the levels from the smallest to the largest.
+// one, and the levels from the smallest to the largest. The table may have been created for more levels. Its size
+// follows from the address of the smallest level.
 bool Validate(ImgMipChain chain, const PixelLayout& layout, const ImgSize& size, u32 maxLevels, bool hasPalette) {
     const u32 levelCount = GetLevelCount(size, maxLevels);
     const size_t usableBytes = chain ? MemSize(chain) : 0;
@@ -171,7 +173,8 @@ bool Validate(ImgMipChain chain, const PixelLayout& layout, const ImgSize& size,
     const size_t headerBytes = GetHeaderBytes(chain, levelCount);
     if (!HasValidSize(usableBytes, headerBytes, headerBytes + GetLevelsSize(layout, size, levelCount)))
         return false;
-    // If a corrupt header is too small for the palette, nothing is left for the table, and the assertion fails.
+    // A table that is too small for the levels can't come from Alloc, so passing it is a bug in the caller. The same is
+    // true of a header that is too small for the palette.
     const size_t paletteBytes = hasPalette ? PALETTE_BYTES : 0;
     const size_t tableBytes = headerBytes > paletteBytes ? headerBytes - paletteBytes : 0;
     const u32 slotCount = static_cast<u32>(tableBytes / sizeof(u8*));
@@ -193,7 +196,7 @@ bool ValidateCube(ImgCubeChain cube, const PixelLayout& layout, const ImgSize& s
     if (!HasValidSize(usableBytes, tableBytes, CUBE_HEADER_BYTES + IMG_CUBE_FACES * stride))
         return false;
     const u32 slotCount = static_cast<u32>(tableBytes / sizeof(u8*));
-    ASSERT(slotCount > levelCount);
+    ASSERT(slotCount > levelCount);  // as in Validate, a smaller table is a bug in the caller
     for (u32 face = 0; face < IMG_CUBE_FACES; ++face) {
         if (reinterpret_cast<u8*>(cube[face]) != firstFace + face * stride)
             return false;

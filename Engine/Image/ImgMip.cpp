@@ -107,7 +107,7 @@ template <typename Pixel, u32 Bytes, typename Group> void ReducePixels(const Lev
 struct Codec {
     DxtLayout    layout;
     DxtAlphaMode mode;
-    u32          words;
+    u32          words;  // in a block
 };
 
 constexpr Codec DXT1 = {DXT_LAYOUT_COLOR, DXT_ALPHA_STRAIGHT, 2};
@@ -164,6 +164,15 @@ template <const Codec& BlockCodec> void Decode(u32* texels, const u8* block) {
     }
 }
 
+// Copies the texels of a block that are combined into one.
+template <typename Group> void GatherGroup(u32* group, const u32* source, u32 groupColumn, u32 groupRow) {
+    for (u32 i = 0; i < Group::WIDTH * Group::HEIGHT; ++i) {
+        const u32 x = groupColumn * Group::WIDTH + i % Group::WIDTH;
+        const u32 y = groupRow * Group::HEIGHT + i / Group::WIDTH;
+        group[i] = source[4 * y + x];
+    }
+}
+
 // Reduces a source block, which becomes a part of the target block: a quarter or a half of it, or all.
 template <typename Pixel, typename Group> void ReducePart(u32* target, const u32* source, u32 partColumn, u32 partRow) {
     constexpr u32 partWidth = 4 / Group::WIDTH;
@@ -171,11 +180,7 @@ template <typename Pixel, typename Group> void ReducePart(u32* target, const u32
     for (u32 y = 0; y < partHeight; ++y) {
         for (u32 x = 0; x < partWidth; ++x) {
             u32 group[Group::WIDTH * Group::HEIGHT];
-            for (u32 i = 0; i < std::size(group); ++i) {
-                const u32 sourceX = x * Group::WIDTH + i % Group::WIDTH;
-                const u32 sourceY = y * Group::HEIGHT + i / Group::WIDTH;
-                group[i] = source[4 * sourceY + sourceX];
-            }
+            GatherGroup<Group>(group, source, x, y);
             const u32 targetX = partColumn * partWidth + x;
             const u32 targetY = partRow * partHeight + y;
             target[4 * targetY + targetX] = AverageTexels<Pixel, std::size(group)>(group);
@@ -204,7 +209,7 @@ void ReduceToBlock(u32* texels, u32 blockColumn, u32 blockRow, const Level& dst,
                 const u32 sourceRow = blockRow * Group::HEIGHT + partRow;
                 Decode<BlockCodec>(sourceTexels, GetBlock<BlockCodec>(src, sourceColumn, sourceRow));
             }
-            // Outside the image, `sourceTexels` still has the previous source block.
+            // Outside the image, `sourceTexels` still has the previous source block. The first part is always inside.
             ReducePart<Pixel, Group>(texels, sourceTexels, partColumn, partRow);
         }
     }

@@ -93,7 +93,8 @@ private:
                     Add(GetCell(red, green, blue), entry);
     }
 
-    // If no entry is in the cell, adds the one that is nearest to its centre.
+    // If no entry is in the cell, adds the one that is nearest to its centre. If several are equally near, adds the
+    // last of them, unlike FindNearest.
     void AddNearestIfEmpty(u32 red, u32 green, u32 blue) {
         const u32 cell = GetCell(red, green, blue);
         if (m_first[cell] >= 0)

@@ -161,7 +161,7 @@ bool ImgPcxProbe(ImgBytes data, ImgFileInfo& info) {
 }
 
 void ImgPcxDecode(ImgBytes data, const ImgFileInfo& info, u8* const* levels, u32* palette) {
-    ASSERT(!palette == (info.format != IMG_P_8));
+    ASSERT((palette != nullptr) == (info.format == IMG_P_8));
     ImgBytes pixels = data;
     if (palette) {
         pixels = data.first(data.size() - PALETTE_BYTES);
@@ -229,7 +229,7 @@ bool ImgDcxProbe(ImgBytes data, ImgFileInfo& info) {
     if (data.size() < 12 || ImgReadLittle32(data, 0) != DCX_MAGIC)
         return false;
     const std::vector<size_t> pages = ReadPageOffsets(data);
-    if (!ArePageOffsetsValid(pages, data.size()))
+    if (pages.empty() || !ArePageOffsetsValid(pages, data.size()))
         return false;
     ImgFileInfo first;
     for (u32 i = 0; i < pages.size(); ++i) {
@@ -241,8 +241,6 @@ bool ImgDcxProbe(ImgBytes data, ImgFileInfo& info) {
         if (page.format != first.format || page.size != ImgCalcLevelSize(first.size, i))
             return false;
     }
-    if (pages.empty())
-        return false;
     info = first;
     // Ignore additional pages of one pixel after the last level.
     info.levels = std::min(static_cast<u32>(pages.size()), ImgCalcMipLevels(first.size));

@@ -159,9 +159,10 @@ template <typename T> IMG_INLINE T ImgWeightToFactor(T weight) {
 
 // Composites `source` over `target` using the source's alpha. The result keeps the larger alpha of the two.
 //
-// Each channel is ImgAlphaWeight[w][source] + ImgAlphaWeight[15 - w][target]. Complementary weights add up to the value
-// itself, so the result is the pixel with the larger weight plus the difference of two products with the smaller
-// weight: heavier + lighter * w / 15 - heavier * w / 15. Two channels are calculated at a time.
+// Each colour channel is source * w / 15 + target * (15 - w) / 15, where w is the weight of the source. To need only
+// one weight, this is calculated as heavier + lighter * s / 15 - heavier * s / 15, where s is the smaller of the two
+// weights, and `lighter` the pixel to which it belongs. ImgApplyWeightToPairs calculates two of these products at a
+// time.
 template <typename T> IMG_INLINE T ImgComposite(T source, T target) {
     const T sourceAlpha = source >> 24;
     const T targetAlpha = target >> 24;
@@ -176,10 +177,11 @@ template <typename T> IMG_INLINE T ImgComposite(T source, T target) {
     const T redBlue =
         heavierRedBlue + ImgApplyWeightToPairs(lighterRedBlue, factor) - ImgApplyWeightToPairs(heavierRedBlue, factor);
 
-    // The green of the lighter pixel is in the upper half, and that of the heavier one in the lower half.
-    const T heavierGreen = heavier >> 8 & 0xFF;
-    const T greens = ImgApplyWeightToPairs((lighter & 0xFF00) << 8 | heavierGreen, factor);
-    const T green = heavierGreen + (greens >> 16) - (greens & 0xFFFF);
+    // Green has no second channel to pair it with, so the pair has the green of both pixels.
+    const T heavierGreen = heavier >> 8 & 0xFF;       // in the lower half
+    const T lighterGreen = (lighter & 0xFF00) << 8;   // in the upper half
+    const T products = ImgApplyWeightToPairs(lighterGreen | heavierGreen, factor);
+    const T green = heavierGreen + (products >> 16) - (products & 0xFFFF);
 
     const T alpha = sourceAlpha > targetAlpha ? sourceAlpha : targetAlpha;
     return alpha << 24 | redBlue | green << 8;

@@ -133,7 +133,7 @@ bool ImgPsdProbe(ImgBytes data, ImgFileInfo& info) {
 }
 
 void ImgPsdDecode(ImgBytes data, const ImgFileInfo& info, u8* const* levels, u32* palette) {
-    ASSERT(!palette == (info.format != IMG_P_8));
+    ASSERT((palette != nullptr) == (info.format == IMG_P_8));
     ImgReader in(data);
     const Header header(in);
     if (palette)
@@ -147,7 +147,7 @@ void ImgPsdDecode(ImgBytes data, const ImgFileInfo& info, u8* const* levels, u32
     const u32 pixelBytes = ImgFmtGetBitsPerPixel(info.format) / 8;
     // If the rows are run-length encoded, the lengths of all rows come first.
     size_t rowOffset = in.Position();
-    ImgReader* rowLengths = nullptr;
+    ImgReader* rowLengths = nullptr;  // null if the rows aren't encoded
     if (compression == COMPRESSION_RUNS) {
         rowOffset += size_t(2) * header.channels * info.size.height;
         rowLengths = &in;

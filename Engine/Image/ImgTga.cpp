@@ -35,7 +35,7 @@ struct Header {
         mapFirst = in.ReadLittle16();
         mapCount = in.ReadLittle16();
         mapBits = in.ReadByte();
-        in.Skip(4);
+        in.Skip(4);  // origin
         width = in.ReadLittle16();
         height = in.ReadLittle16();
         pixelBits = in.ReadByte();
@@ -211,7 +211,7 @@ bool ImgTgaProbe(ImgBytes data, ImgFileInfo& info) {
 
 void ImgTgaDecode(ImgBytes data, const ImgFileInfo& info, u8* const* levels, u32* palette) {
     const Header header(data);
-    ASSERT(!palette == (info.format != IMG_P_8));
+    ASSERT((palette != nullptr) == (info.format == IMG_P_8));
     if (palette)
         ReadPalette(data, header, palette);
 

@@ -60,6 +60,7 @@ Engine& Get() {
     return s_engine;
 }
 
+const u32 devKey = SndNameId("dev");
 const u32 musicStateKey = SndNameId("eventid");
 const u32 musicFlagsKey = SndNameId("evtparm");
 const u32 musicMapKey = SndNameId("mission");
@@ -124,7 +125,8 @@ void ResetListener() {
 }
 
 void CloseDevice() {
-    SndCacheClear(true);
+    constexpr bool keepScripts = true;
+    SndCacheClear(keepScripts);
     SndSoundsRestart();
     SndMusicClear();
     SndThreadStop();
@@ -178,7 +180,8 @@ void UpdateCommitDue() {
         engine.isCommitDue = false;
 }
 
-// Sends the listener's position to the device. The software device gets it in each frame.
+// Sends the listener's position to the device. The software device gets it in each frame, others only when it is due
+// and has been set.
 void CommitListener() {
     Engine& engine = Get();
     if (engine.device != &SndDevSoftware()) {
@@ -253,7 +256,7 @@ void SndInit(u32 seed) {
     Engine& engine = Get();
     ASSERT(SndIsOff());
     engine.now = engine.previous = TimeGetMs();
-    SndSetParam(SndNameId("dev"), 0);
+    SndSetParam(devKey, 0);
     SndScriptSeed(seed ? seed : RandomU32());
     SndCacheStart();
     for (Channel& channel : engine.channels)
@@ -277,13 +280,14 @@ void SndReinit() {
 }
 
 void SndShutdown() {
+    constexpr bool keepScripts = false;
     Engine& engine = Get();
     engine.callbacks.clear();
     engine.params.clear();
     SndSoundsClear();
     SndMusicClear();
     SndThreadStop();
-    SndCacheClear(false);
+    SndCacheClear(keepScripts);
     engine.device->Close();
     engine.device = &SndDevNone();
     engine.isLost = false;

@@ -173,7 +173,8 @@ public:
             return Start(*result) ? nextStepMs : isFinished;
         CSndVoice& voice = *result->voice;
         const u32 position = voice.GetPosition();
-        // The samples end at the write offset. If that is 0, they end at the end of the buffer.
+        // The samples end at the write offset or, if that is 0, at the end of the buffer. `PlayRest` plays only up to
+        // the end of the buffer. If the samples continue at its start, wait until the playback has got there, too.
         const bool isRestInOnePiece = !m_writeOffset || position < m_writeOffset;
         if (m_hasEnded && voice.IsPlaying() && isRestInOnePiece) {
             PlayRest(voice);
@@ -234,18 +235,18 @@ private:
     // instead.
     void Fill(std::span<u8> part) {
         const bool loops = m_flags & (SND_LOOP | SND_TIMED);
-        bool wasReopened = false;
+        bool isAtStart = false;         // the file has been opened again, and no frame has been read since
         while (!part.empty() && !m_hasEnded) {
             const u32 bytes = m_mp3.ReadFrame(part.data(), u32(part.size()));
             AnalyseLoudness(part.data(), bytes);
             part = part.subspan(bytes);
             if (bytes) {
-                wasReopened = false;
-            } else if (!loops || wasReopened) {
-                m_hasEnded = true;      // a file without any frames isn't reopened again and again
+                isAtStart = false;
+            } else if (!loops || isAtStart) {       // a file that ends at its start has no frames
+                m_hasEnded = true;
             } else {
                 m_hasEnded = !m_mp3.Open();
-                wasReopened = true;
+                isAtStart = true;
             }
         }
         std::fill(part.begin(), part.end(), u8(0));

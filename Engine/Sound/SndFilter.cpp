@@ -120,7 +120,7 @@ f32 ReadPresetValue(HProfile profile, const char16_t* section, const PresetValue
 }  // namespace
 
 // Reads the name as a number whose digits are its letters. The first letter is the lowest digit. Other characters don't
-// count.
+// count. The content files refer to names by these ids, so `firstId` can't be changed.
 u32 SndNameId(const char* name) {
     constexpr u32 firstId = 0x30000000;
     u32 id = 0;
@@ -142,7 +142,8 @@ void SndSetCategoryFile(const char16_t* name) {
     while (const char16_t* section = ProfileSectionEnumNext(sections.get())) {
         const std::string categoryName = Narrow(section);
         if (categoryName.size() > MAX_NAME_LETTERS) {
-            LogPrintf(LOG_ERROR, "Sound: Category name '%s' is longer than seven characters", section);
+            LogPrintf(LOG_ERROR, "Sound: Category name '%s' is longer than seven characters",
+                      categoryName.c_str());
             continue;
         }
         ReadCategory(GetOrAddCategory(SndNameId(categoryName.c_str())), profile.get(), section);
@@ -235,7 +236,7 @@ static bool IsBehindWall(const Vec3& ear, const Vec3& position) {
 
 // Returns the fraction of a sound that reaches the listener: 1 if no wall is in between. Only a few sounds are tested
 // in each frame. The others also get 1 and try again in the next frame. As the gain changes slowly, that isn't audible.
-static f32 TestWalls(SndOcclusion& occlusion, const Vec3& position) {
+static f32 GetGainThroughWalls(SndOcclusion& occlusion, const Vec3& position) {
     constexpr f32 earHeight = 120, nearSquared = 240 * 240;
     constexpr f32 inverseFarSquared = 2.7822294e-8f;    // 1 / (500 feet)^2: the gain is lowest from there on
     constexpr f32 gainBehindWall = 0.4f, lossByDistance = 0.2f;
@@ -244,7 +245,7 @@ static f32 TestWalls(SndOcclusion& occlusion, const Vec3& position) {
         return 1;
     const Vec3 ear = SndGetListener() - Vec3{0, 0, earHeight};
     const Vec3 offset = position - ear;
-    const f32 distanceSquared = offset.x * offset.x + offset.y * offset.y + offset.z * offset.z;
+    const f32 distanceSquared = Vec3LengthSq(offset);
     if (distanceSquared <= nearSquared)
         return 1;
     // New sounds are always tested.
@@ -263,10 +264,10 @@ SndVoiceEnvironment SndOcclude(SndOcclusion& occlusion, const Vec3& position, co
     constexpr f32 changePerSecond = 0.5f;
     const bool isTestDue = !TimeBefore(SndGetNow(), occlusion.nextTest);
     if (!occlusion.isTested) {
-        occlusion.target = occlusion.gain = TestWalls(occlusion, position);
+        occlusion.target = occlusion.gain = GetGainThroughWalls(occlusion, position);
         occlusion.isTested = true;
     } else if (isTestDue) {
-        occlusion.target = TestWalls(occlusion, position);
+        occlusion.target = GetGainThroughWalls(occlusion, position);
     }
     const f32 change = changePerSecond * f32(SndGetElapsed()) / 1000;
     occlusion.gain += std::clamp(occlusion.target - occlusion.gain, -change, change);
@@ -276,6 +277,7 @@ SndVoiceEnvironment SndOcclude(SndOcclusion& occlusion, const Vec3& position, co
         result.room = std::clamp(category.reverbLevel, silence, 1000);
         result.roomHf = std::clamp(category.reverbLevel, silence, 0);
     }
+    // Fading out the reverb muffles the sounds, too. The stronger of the two effects counts.
     result.occlusion = std::min(SndLinearToMb(occlusion.gain), s_filter.reverbFade.Level());
     return result;
 }

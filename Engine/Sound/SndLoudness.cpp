@@ -13,7 +13,8 @@ void CSndLoudness::Analyse(std::span<const s16> samples, u32 channels, u32 rate)
             continue;
         // A millisecond is complete.
         const f32 target = f32(m_peak) * scale;
-        const f32 acceleration = std::clamp(target - m_level - m_velocity, minAcceleration, maxAcceleration);
+        const f32 neededAcceleration = target - m_level - m_velocity;       // to reach the target immediately
+        const f32 acceleration = std::clamp(neededAcceleration, minAcceleration, maxAcceleration);
         m_velocity += acceleration;
         m_level += m_velocity;
         if (m_level < 0 || m_level > maxLevel) {

@@ -19,7 +19,7 @@ enum Op : u8 {
     OP_END, OP_WAIT, OP_RANDOM, OP_PLAY, OP_PAN, OP_VOLUME, OP_PITCH, OP_MODE, OP_IGNORE_CHANNEL, OP_DURATION,
     OP_VOLUME_POINT, OP_PAN_POINT, OP_PITCH_POINT, OP_LEVEL, OP_CATEGORY, OP_GET_MUSIC_STATE, OP_PLAY_MUSIC,
     OP_WAIT_UNTIL_QUIET,
-    OP_EQUAL, OP_PRESET, OP_HAS_MUSIC, OP_STOP_MUSIC, OP_SET_MUSIC_STATE, OP_IS_CLASS2, OP_GET_MUSIC_FLAGS,
+    OP_EQUAL, OP_PRESET, OP_HAS_MUSIC, OP_STOP_MUSIC, OP_SET_MUSIC_STATE, OP_HAS_PRIORITY, OP_GET_MUSIC_FLAGS,
     OP_TEST_MUSIC_FLAG, OP_LOUDNESS, OP_CALL, OP_FADE_MUSIC, OP_RANDOM_EXCEPT, OP_NOT_EQUAL, OP_FADE_CHANNEL,
     OP_FADE_ECHO,
     OP_RANGE, OP_SET_VARIABLE, OP_GET_VARIABLE, OP_SET_PARAM, OP_GET_PARAM,
@@ -148,8 +148,10 @@ s32 CSndScript::RandomExcept(s32 a, s32 b, s32 excluded) {
     const s64 low = std::min(a, b), high = std::max(a, b);
     s64 value = Random(a, b);
     if (value == excluded) {
-        // Move to one of the other numbers. After the highest number, continue at the lowest.
-        value += Random(1, s32(std::clamp<s64>(high - low, 1, INT32_MAX)));
+        // Move to one of the other numbers. After the highest number, continue at the lowest. If there are no others,
+        // the step of 1 leads back to the same number.
+        const s64 otherCount = high - low;
+        value += Random(1, s32(std::clamp<s64>(otherCount, 1, INT32_MAX)));
         if (value > high)
             value += low - high - 1;
     }
@@ -158,8 +160,7 @@ s32 CSndScript::RandomExcept(s32 a, s32 b, s32 excluded) {
 
 // Returns an empty name after an error. Scripts in the archive were downloaded and aren't trusted, so they may only
 // name files in the archive.
-std::u16string CSndScript::PopName() {
-    const u32 index = u32(Pop());
+std::u16string CSndScript::GetName(u32 index) {
     if (index >= m_code->names.size()) {
         m_hasEnded = true;
         return {};
@@ -170,8 +171,7 @@ std::u16string CSndScript::PopName() {
     return m_code->folder.empty() ? std::u16string() : m_code->folder + name;
 }
 
-void CSndScript::PlayMusic() {
-    const std::u16string name = PopName();
+void CSndScript::PlayMusic(const std::u16string& name) {
     if (m_music)
         HandleClose(std::exchange(m_music, nullptr));
     if (!name.empty())
@@ -181,12 +181,12 @@ void CSndScript::PlayMusic() {
 // Plays the file whose name is on the stack, with the settings that the script has made. The next sound starts without
 // them.
 void CSndScript::Play() {
+    const std::u16string name = GetName(u32(Pop()));
     if ((m_record.flags & SND_CHANNEL_MASK) == SND_MUSIC) {
         m_record.flags |= SND_FILE_MUSIC;
-        PlayMusic();
+        PlayMusic(name);
     } else {
         m_record.flags |= SPACE_FLAGS[SndGetCategory(m_record.category).positionalMode];
-        const std::u16string name = PopName();
         const HSound sound = name.empty() ? nullptr : SndPlayEx(name.c_str(), m_record);
         if (sound)
             m_sounds.push_back(sound);
@@ -201,12 +201,78 @@ void CSndScript::ResetRecord() {
     m_record.pitchEnvelope = m_record.panEnvelope = {};
 }
 
+// Runs an instruction that changes the settings of the next sound.
+bool CSndScript::ChangeNextSound(s32 instruction) {
+    SndPlayRecord& next = m_record;
+    switch (instruction) {
+    case OP_PAN:
+        next.pan = PopPercent(-1, 1);
+        next.flags |= SND_PAN;
+        return true;
+    case OP_VOLUME:
+        next.baseVolume = SndLinearToMb(PopPercent(0, 1));
+        next.flags |= SND_BASE_VOLUME;
+        return true;
+    case OP_LEVEL:
+        next.baseVolume = PopInRange(silence, 0);
+        next.flags |= SND_BASE_VOLUME;
+        return true;
+    case OP_PITCH:
+        next.pitch = PopPercent(0.2f, 2);
+        next.flags |= SND_PITCH;
+        return true;
+    case OP_MODE: {
+        const u32 mode = u32(Pop());
+        if (mode < std::size(SPACE_FLAGS) && !(next.flags & SND_PAN))
+            next.flags |= SPACE_FLAGS[mode];
+        return true;
+    }
+    case OP_IGNORE_CHANNEL: PopInRange(0, SndChannelCount - 1); return true;
+    case OP_DURATION:
+        next.duration = u32(Pop());
+        if (next.duration)
+            next.flags |= SND_TIMED;
+        else if (!(m_baseFlags & SND_UNOWNED))
+            next.flags |= SND_LOOP;
+        return true;
+    case OP_VOLUME_POINT: {
+        const s32 level = PopInRange(silence, 0);
+        next.volumeEnvelope.Add(level, u32(Pop()));
+        next.flags |= SND_VOLUME_ENVELOPE | SND_BASE_VOLUME;
+        return true;
+    }
+    case OP_PAN_POINT: {
+        const f32 pan = PopPercent(-1, 1);
+        next.panEnvelope.Add(pan, u32(Pop()));
+        next.flags |= SND_PAN_ENVELOPE | SND_PAN;
+        return true;
+    }
+    case OP_PITCH_POINT: {
+        const f32 pitch = PopPercent(0.2f, 2);
+        next.pitchEnvelope.Add(pitch, u32(Pop()));
+        next.flags |= SND_PITCH_ENVELOPE | SND_PITCH;
+        return true;
+    }
+    case OP_CATEGORY:
+        next.category = u32(Pop());
+        next.flags &= ~u32(SND_CHANNEL_MASK);
+        next.flags |= SND_HAS_CATEGORY | SndGetCategory(next.category).soundType;
+        return true;
+    case OP_RANGE: next.range = std::max(f32(Pop()) * 12, 0.0f); return true;     // convert feet
+    case OP_LOUDNESS: next.flags |= SND_LOUDNESS; return true;
+    default: return false;
+    }
+}
+
 // Runs one instruction. Returns the milliseconds to wait before the next one.
 u32 CSndScript::Step() {
     constexpr u32 quietCheckMs = 500, maxWaitMs = 300'000;
     SndPlayRecord& next = m_record;
     const size_t start = m_position;
-    switch (ReadOperand(1)) {
+    const s32 instruction = ReadOperand(1);
+    if (ChangeNextSound(instruction))
+        return 0;
+    switch (instruction) {
     case OP_GET_LOCAL: Push(ReadLocal()); break;
     case OP_SET_LOCAL: {
         s32& local = ReadLocal();
@@ -268,71 +334,15 @@ u32 CSndScript::Step() {
     }
     case OP_PLAY: Play(); break;
     case OP_PLAY_MUSIC: {
-        const s32 file = Pop();
+        const u32 name = u32(Pop());
         for (u32 i = 0; i < 3; ++i)
             Pop();                      // parameters for a library that composes music
         next.flags = (next.flags & ~u32(SND_CHANNEL_MASK)) | SND_MUSIC;
-        Push(file);
-        PlayMusic();
+        PlayMusic(GetName(name));
         ResetRecord();
         break;
     }
-    case OP_PAN:
-        next.pan = PopPercent(-1, 1);
-        next.flags |= SND_PAN;
-        break;
-    case OP_VOLUME:
-        next.baseVolume = SndLinearToMb(PopPercent(0, 1));
-        next.flags |= SND_BASE_VOLUME;
-        break;
-    case OP_LEVEL:
-        next.baseVolume = PopInRange(silence, 0);
-        next.flags |= SND_BASE_VOLUME;
-        break;
-    case OP_PITCH:
-        next.pitch = PopPercent(0.2f, 2);
-        next.flags |= SND_PITCH;
-        break;
-    case OP_MODE: {
-        const u32 mode = u32(Pop());
-        if (mode < std::size(SPACE_FLAGS) && !(next.flags & SND_PAN))
-            next.flags |= SPACE_FLAGS[mode];
-        break;
-    }
-    case OP_IGNORE_CHANNEL: PopInRange(0, SndChannelCount - 1); break;
-    case OP_DURATION:
-        next.duration = u32(Pop());
-        if (next.duration)
-            next.flags |= SND_TIMED;
-        else if (!(m_baseFlags & SND_UNOWNED))
-            next.flags |= SND_LOOP;
-        break;
-    case OP_VOLUME_POINT: {
-        const s32 level = PopInRange(silence, 0);
-        next.volumeEnvelope.Add(level, u32(Pop()));
-        next.flags |= SND_VOLUME_ENVELOPE | SND_BASE_VOLUME;
-        break;
-    }
-    case OP_PAN_POINT: {
-        const f32 pan = PopPercent(-1, 1);
-        next.panEnvelope.Add(pan, u32(Pop()));
-        next.flags |= SND_PAN_ENVELOPE | SND_PAN;
-        break;
-    }
-    case OP_PITCH_POINT: {
-        const f32 pitch = PopPercent(0.2f, 2);
-        next.pitchEnvelope.Add(pitch, u32(Pop()));
-        next.flags |= SND_PITCH_ENVELOPE | SND_PITCH;
-        break;
-    }
-    case OP_CATEGORY:
-        next.category = u32(Pop());
-        next.flags &= ~u32(SND_CHANNEL_MASK);
-        next.flags |= SND_HAS_CATEGORY | SndGetCategory(next.category).soundType;
-        break;
-    case OP_RANGE: next.range = std::max(f32(Pop()) * 12, 0.0f); break;         // convert feet
-    case OP_LOUDNESS: next.flags |= SND_LOUDNESS; break;
-    case OP_IS_CLASS2: Push(s32(next.flags & SND_HAS_PRIORITY)); break;
+    case OP_HAS_PRIORITY: Push(s32(next.flags & SND_HAS_PRIORITY)); break;
     case OP_PRESET: {
         const u32 preset = u32(Pop());
         if (preset < SndEnvironmentCount())
@@ -379,6 +389,7 @@ u32 CSndScript::Step() {
     return 0;
 }
 
+// Runs the script until it waits. Returns the milliseconds until the next call, or 0 if the script is over.
 u32 CSndScript::Run() {
     constexpr u32 maxSteps = 499, soundCheckMs = 100;
     CloseFinished();

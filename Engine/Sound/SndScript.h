@@ -38,6 +38,7 @@ public:
 
 private:
     u32  Step();
+    bool ChangeNextSound(s32 instruction);  // returns false if the instruction doesn't do that
     s32  Pop();
     s32  PopInRange(s32 min, s32 max);
     f32  PopPercent(f32 min, f32 max);  // returns 1 for 100 percent; so are the limits
@@ -47,9 +48,9 @@ private:
     s32  ReadOperand(u32 bytes);
     s32  Random(s32 a, s32 b);
     s32  RandomExcept(s32 a, s32 b, s32 excluded);
-    std::u16string PopName();
+    std::u16string GetName(u32 index);
     void Play();
-    void PlayMusic();
+    void PlayMusic(const std::u16string& name);
     void ResetRecord();
     void CloseFinished();
     bool IsPlaying() const { return !m_sounds.empty() || m_music; }

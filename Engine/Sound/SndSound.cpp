@@ -199,10 +199,20 @@ void RemovePositionIfStereo(CSoundImp& sound) {
     sound.record.flags &= ~(SND_SPACE | SND_MOVES);
 }
 
+// Plays a sound that has just got its voice, or ends it if there are too many others.
+void OnVoiceCreated(CSoundImp& sound) {
+    const bool isCategoryFull = sound.category->voiceCount >= sound.category->maxVoices;
+    if (isCategoryFull || !MakeRoomFor(sound))
+        return End(sound);
+    ++sound.category->voiceCount;
+    sound.isCounted = true;
+    PlayVoice(sound);
+}
+
 // Starts a sound whose file is loaded, or ends it if it can't be played or heard. Called in each frame until the sound
 // has a voice.
 void Start(CSoundImp& sound) {
-    sound.startMs = sound.stepMs = SndGetNow();
+    sound.startMs = sound.stepMs = SndGetNow();     // the last call counts, because the voice starts then
     sound.format = sound.entry->Format();
     RemovePositionIfStereo(sound);
     if (sound.IsLoopInSpace()) {
@@ -210,6 +220,7 @@ void Start(CSoundImp& sound) {
         SndCommitSoon();
         return;
     }
+    // Streams are long, so the listener may still come near while they play.
     const bool isStream = sound.entry->GetState() == CSndCacheImp::State::Streaming;
     if (sound.record.flags & SND_SPACE && !isStream && !IsInRange(sound))
         return End(sound);
@@ -218,12 +229,9 @@ void Start(CSoundImp& sound) {
         return;
     if (isStream)
         RemovePositionIfStereo(sound);  // again, because the format of a stream isn't available earlier
-    const bool isCategoryFull = sound.category->voiceCount >= sound.category->maxVoices;
-    if (result == VoiceResult::Failed || isCategoryFull || !MakeRoomFor(sound))
+    if (result == VoiceResult::Failed)
         return End(sound);
-    ++sound.category->voiceCount;
-    sound.isCounted = true;
-    PlayVoice(sound);
+    OnVoiceCreated(sound);
 }
 
 void StartScript(CSoundImp& sound) {
@@ -264,7 +272,7 @@ bool HasEnded(const CSoundImp& sound) {
 void RunScript(CSoundImp& sound) {
     if (sound.state != State::Script || TimeBefore(SndGetNow(), sound.scriptDue))
         return;
-    s_scriptDepth = sound.scriptDepth + 1;
+    s_scriptDepth = sound.scriptDepth + 1;          // for the sounds that the script starts now
     const u32 delay = sound.script->Run();
     s_scriptDepth = 0;
     if (!delay)
