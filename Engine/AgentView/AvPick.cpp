@@ -210,7 +210,7 @@ u32 PickByBody(const std::vector<Candidate>& candidates, const PointerRay& ray) 
 
 // Returns the agent that the ray hits in any drawn part, such as its weapon. Returns 0 if there is none.
 u32 PickByDrawnPart(const std::vector<Candidate>& candidates, const PointerRay& ray) {
-    constexpr f32 minDistance = 20, spread = 0.01f;        // the ray gets wider, so that thin parts are easier to hit
+    constexpr f32 minDistance = 20, spread = 0.01f;     // the ray gets wider, so that thin parts are easier to hit
     BestHit best;
     for (const Candidate& candidate : candidates) {
         for (const auto& model : GetDrawnModels(candidate.view)) {
