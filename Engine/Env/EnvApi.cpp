@@ -19,8 +19,8 @@ struct MixSource {
     const EnvRecord* record;
     f32 weight;
 };
-// The environments that apply at a position. Some settings of clouds, sky and water can't be mixed, such as textures.
-// Settings that can't be mixed are taken from the environment with the largest weight.
+// The environments that apply at a position. Some settings of the clouds, the sun and the water can't be mixed, such as
+// their textures. These settings are taken from the environment with the largest weight.
 struct Mixture {
     std::vector<MixSource> sources;               // the weights add up to 1
     const EnvRecord *clouds, *sun, *water;        // `sun` supplies the sun's texture
@@ -170,8 +170,9 @@ void FillMix(EnvMix& mix, const EnvManager& env, const std::vector<MixSource>& s
     mix.Normalise(totalWeight);
 }
 
-// Finds the environments that apply at a position, and also updates the mixes of the clouds and the sky.
-Mixture WeighEnvironments(EnvManager& env, const Vec3& position) {
+// Finds the environments that apply at a position. Updates the mixes of the clouds and the sky, and returns the mixture
+// for all other settings.
+Mixture UpdateMixes(EnvManager& env, const Vec3& position) {
     std::vector<MixSource> sources = WeighLocalEnvironments(env, position);
     const EnvRecord* clouds = FindStrongest(env.defaultEnv, sources, SetsClouds);
     const EnvRecord* sun = FindStrongest(env.defaultEnv, sources, SetsSunTexture);
@@ -200,9 +201,11 @@ EnvSettings MixSettings(const EnvRecord& defaultEnv, const Mixture& mixture) {
     settings.clouds = mixture.clouds->settings.clouds;
     settings.sky.sunTexture = mixture.sun->settings.sky.sunTexture;
     settings.water = mixture.water->settings.water;
-    for (auto texture : {&EnvWaterPart::baseTexture, &EnvWaterPart::bumpTexture})
-        if ((settings.water.*texture).empty())
-            settings.water.*texture = defaultEnv.settings.water.*texture;
+    // Water without a texture of its own has the default environment's.
+    if (settings.water.baseTexture.empty())
+        settings.water.baseTexture = defaultEnv.settings.water.baseTexture;
+    if (settings.water.bumpTexture.empty())
+        settings.water.bumpTexture = defaultEnv.settings.water.bumpTexture;
 
     // Replace the numbers and colours by averages.
     MixPart(POST, mixture.sources, defaultEnv, &EnvSettings::post, ENV_SETS_POST, settings.post);
@@ -215,8 +218,8 @@ EnvSettings MixSettings(const EnvRecord& defaultEnv, const Mixture& mixture) {
     return settings;
 }
 
-// Passes the new settings to the renderer, while `env.blended` still has the previous ones. Fog, haze and steady wind
-// are only set if they have changed.
+// Passes the new settings to the renderer, while `env.blended` still has the previous ones. Fog, haze and wind without
+// gusts are only set if they have changed.
 void ApplySettings(EnvManager& env, const EnvSettings& settings, f32 seconds, const Vec3& viewDirection) {
     constexpr u32 sharpGlow = 0;                  // with any other mode, the glow is softer
     PostProcManagerSetEnvMode(sharpGlow, settings.post.bloom);
@@ -229,13 +232,14 @@ void ApplySettings(EnvManager& env, const EnvSettings& settings, f32 seconds, co
     const bool hasFogChanged =
         fog.color != previousFog.color || fog.start != previousFog.start || fog.end != previousFog.end;
     const bool hasHazeChanged = fog.hazeStart != previousFog.hazeStart || fog.hazeEnd != previousFog.hazeEnd;
-    const bool isWindSteady = !(settings.wind.gust > 0);
+    const bool hasGusts = settings.wind.gust > 0;
+    const bool hasWindChanged = !AreEqual(settings.wind, previous.wind);
     env.fogScale = s_fogScale;
     if (hasFogScaleChanged || hasFogChanged)
         SetFog(fog);
     if (hasHazeChanged)
         SetHaze(fog);
-    if (!isWindSteady || !AreEqual(settings.wind, previous.wind))
+    if (hasGusts || hasWindChanged)
         SetWind(env, settings.wind, seconds);
     env.lights.Update(viewDirection, previous.light, settings.light);
 }
@@ -254,7 +258,7 @@ f32 GetWeightInCircle(const EnvRecord& record, const Vec2& point) {
 // inner edge of the border.
 f32 GetWeightInOutline(const EnvRecord& record, const Vec2& point) {
     const std::vector<Vec2>& outline = record.outline;
-    const f32 borderWidthSquared = record.innerSquared;
+    const f32 borderWidthSquared = record.innerSquared;         // in circles, this is the inner radius
     if (!PointInPolygon(point, outline))
         return 0;
     if (borderWidthSquared == 0)
@@ -288,9 +292,8 @@ void EnvMix::Normalise(f32 total) {
         entry.weight /= total;
 }
 
-// Two environments can be drawn at the same time. If more apply, the weights of the two strongest are scaled up to 1.
-// Returns true if the environments to draw, or their order, have changed since the last call: the caller then has to
-// load their textures.
+// At most two environments can be drawn at the same time. If more apply, only the two strongest are kept, and their
+// weights are scaled so that they add up to 1.
 bool EnvMix::KeepStrongest() {
     constexpr size_t maxCount = 2;
     std::stable_sort(m_weights.begin(), m_weights.end(),
@@ -299,6 +302,10 @@ bool EnvMix::KeepStrongest() {
         m_weights.resize(maxCount);
         Normalise(m_weights[0].weight + m_weights[1].weight);
     }
+    return UpdateIndices();
+}
+
+bool EnvMix::UpdateIndices() {
     std::vector<s32> indices;
     for (const EnvWeight& entry : m_weights)
         indices.push_back(entry.index);
@@ -308,8 +315,9 @@ bool EnvMix::KeepStrongest() {
     return hasChanged;
 }
 
-// Applies the default environment. Called once, after all environments have been read.
-void EnvManager::Apply(const Rect& rect, const TrnTerrain* terrain) {
+// Creates the lights, the masks of the clouds and the grid of local environments, and applies the default environment.
+// Called once, after all environments have been read.
+void EnvManager::Init(const Rect& rect, const TrnTerrain* terrain) {
     mapRect = rect;
     blended = defaultEnv.settings;
     fogScale = s_fogScale;
@@ -336,7 +344,7 @@ void EnvCloser::operator()(EnvManager* env) const { delete env; }
 
 EnvPtr EnvCreateDefault(const Rect& mapRect) {
     EnvPtr env(new EnvManager);
-    env->Apply(mapRect, nullptr);
+    env->Init(mapRect, nullptr);
     return env;
 }
 
@@ -344,14 +352,14 @@ EnvPtr EnvImport(const Rect& mapRect, std::span<const u8> data, const MapNames& 
     EnvPtr env(new EnvManager);
     if (!EnvDataRead(*env, data, names))
         return nullptr;
-    env->Apply(mapRect, terrain);
+    env->Init(mapRect, terrain);
     return env;
 }
 
 void EnvUpdate(EnvManager& env, f32 seconds, const Vec3& position, const Vec3& viewDirection) {
     if (env.fireworks)
         env.fireworks->Update(seconds, viewDirection);
-    const Mixture mixture = WeighEnvironments(env, position);
+    const Mixture mixture = UpdateMixes(env, position);
     EnvSettings settings = MixSettings(env.defaultEnv, mixture);
     ApplySettings(env, settings, seconds, viewDirection);
     env.blended = std::move(settings);
@@ -378,9 +386,9 @@ f32 EnvGetPropDistance(const EnvManager& env) {
 
 void EnvSetFogScale(f32 scale) { s_fogScale = std::max(scale, MIN_FOG_SCALE); }
 
-// Copies the settings of the environment with the tag `source` to the one with the tag `target`. Nothing fades: the new
-// settings apply at the next update. An unknown target means the default environment, but an unknown source is an
-// error, because there is nothing to copy.
+// Copies the settings of the environment with the tag `source` to the one with the tag `target`. In spite of the
+// function's name, nothing fades: the new settings apply at the next update. An unknown target means the default
+// environment, but an unknown source is an error, because there is nothing to copy.
 void EnvFade(EnvManager& env, u32 target, u32 source) {
     const auto sourceTag = env.tags.find(source), targetTag = env.tags.find(target);
     if (sourceTag == env.tags.end()) {

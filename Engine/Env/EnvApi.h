@@ -93,7 +93,8 @@ f32  EnvGetWindFactor(const EnvManager& env);                   // how strongly 
 f32  EnvGetPropDistance(const EnvManager& env);                 // distance from which fog hides props
 
 // Copies the settings of the environment with the tag `source` to the one with the tag `target`, or to the default
-// environment if there is no such target. Nothing fades: the new settings apply immediately.
+// environment if there is no such target. In spite of the function's name, nothing fades: the new settings apply
+// immediately.
 void EnvFade(EnvManager& env, u32 target, u32 source);
 
 // A fireworks show. While it runs, the default environment is set to night. EnvFireworksStart does nothing if a show is

@@ -22,7 +22,7 @@ constexpr u32 GEOSET_FLAGS = 3;
 // Builds a disc whose vertices become transparent towards its rim. It consists of rings of vertices: the first ring is
 // a single point, and the last vertex of each ring coincides with its first.
 HandlePtr<HGrGeoset> EnvCloudBuildDisc() {
-    constexpr u32 firstRingVertex = 1;            // no triangle uses vertex 0
+    constexpr u32 firstRingVertex = 1;            // vertex 0 is unused: it is in the same place as the first ring
     std::vector<GrColoredVertex> vertices = {{{}, 0xFFFFFFFF, {}}};
     for (u32 ring = 0; ring < RINGS; ++ring)
         for (u32 i = 0; i < CORNERS; ++i) {
@@ -70,10 +70,10 @@ HandlePtr<HGrTexture> EnvCloudBuildMask(const EnvCloudPart& clouds, const TrnTer
 HandlePtr<HGrMaterial> EnvCloudMaterial(HGrTexture texture, HGrTexture mask) {
     constexpr u32 materialFlags = GR_MATERIAL_NO_DEPTH_WRITE | GR_MATERIAL_TWO_SIDED, sortOrder = 8;
     constexpr u32 textureSource = GR_SOURCE_TEXTURE_COLOR | GR_SOURCE_TEXTURE_ALPHA;
-    constexpr u32 noEffect = 0x600;               // not drawn, but compared when equal materials are shared
+    constexpr u32 repeated = 0x600;               // like all textures without GR_LAYER_CLAMPED
     std::vector<GrPlainStage> stages = {{.texture = texture,
                                          .sources = textureSource | GR_SOURCE_VERTEX_ALPHA,
-                                         .flags = GR_LAYER_TRANSFORMED | noEffect,
+                                         .flags = GR_LAYER_TRANSFORMED | repeated,
                                          .transform = CLOUD_TRANSFORM}};
     if (mask)
         stages.push_back({.texture = mask,
@@ -149,26 +149,28 @@ void EnvClouds::Update(const EnvManager& env, f32 seconds, const Vec3& wind) {
     m_scrollY += wind.y * seconds * SCROLL_SPEED * speed;
 }
 
-// Sets the offsets of the disc's textures, so that they stay in place on the map while the disc follows the camera. The
-// disc's texture coordinates are 0 at the camera, and go from -0.5 to 0.5.
+static void SetTextureTransform(HGrModel model, s32 slot, const Vec2& scale, const Vec2& offset) {
+    const GrTransScope texture(GR_TRANS_TEXTURE);
+    GrTransScaleTranslate(GR_TRANS_TEXTURE, {scale.x, scale.y, 1}, {offset.x, offset.y, 0});
+    GrModelSetTexTransform(model, u32(slot));
+}
+
+// Keeps the textures in place on the map while the disc follows the camera. The disc's own texture coordinates are 0 at
+// the camera, and grow by 1 over the width of the disc.
 void EnvClouds::PlaceTextures(const Layer& layer, const EnvCloudPart& clouds, const Rect& map, const Vec3& eye) const {
-    const auto setTextureTransform = [&](s32 slot, const Vec2& scale, const Vec2& offset) {
-        const GrTransScope texture(GR_TRANS_TEXTURE);
-        GrTransScaleTranslate(GR_TRANS_TEXTURE, {scale.x, scale.y, 1}, {offset.x, offset.y, 0});
-        GrModelSetTexTransform(layer.model.get(), u32(slot));
-    };
+    // The coordinates in the clouds' texture are (position / DISC_WIDTH + scroll) * scale. The texture repeats, so only
+    // the fraction matters.
     const f32 scale = clouds.textureScale;
-    const auto getCloudOffset = [&](f32 eyePosition, f64 scroll) {
-        return f32(std::fmod((eyePosition / DISC_WIDTH + scroll) * scale, 1.0));
-    };
-    setTextureTransform(CLOUD_TRANSFORM, {scale, scale},
-                        {getCloudOffset(eye.x, m_scrollX), getCloudOffset(eye.y, m_scrollY)});
-    if (layer.isMasked) {
-        // The first row of the mask shows the part of the map with the largest y, so its coordinates go the other way.
-        const f32 width = map.Width(), height = map.Height();
-        setTextureTransform(MASK_TRANSFORM, {DISC_WIDTH / width, -DISC_WIDTH / height},
-                            {(eye.x - map.left) / width, 1 - (eye.y - map.top) / height});
-    }
+    const f32 cloudX = f32(std::fmod((eye.x / DISC_WIDTH + m_scrollX) * scale, 1.0));
+    const f32 cloudY = f32(std::fmod((eye.y / DISC_WIDTH + m_scrollY) * scale, 1.0));
+    SetTextureTransform(layer.model.get(), CLOUD_TRANSFORM, {scale, scale}, {cloudX, cloudY});
+    if (!layer.isMasked)
+        return;
+
+    // The mask covers the map. Its first row is at the largest y, so its y coordinates go the other way.
+    const f32 width = map.Width(), height = map.Height();
+    const f32 maskX = (eye.x - map.left) / width, maskY = 1 - (eye.y - map.top) / height;
+    SetTextureTransform(layer.model.get(), MASK_TRANSFORM, {DISC_WIDTH / width, -DISC_WIDTH / height}, {maskX, maskY});
 }
 
 // Adds the model of each visible layer. A layer vanishes while the camera flies through it, because a flat disc doesn't

@@ -3,8 +3,8 @@
 #include "Engine/Services/GridWalker.h"
 #include "Engine/Services/MsChunk.h"
 
-// The Environment chunk: u32 0x92991030, u16 16 (the version), u16 not 0 if the rows of skies are long. These parts
-// follow, each after its tag byte:
+// The Environment chunk: u32 0x92991030, u16 16 (the version), u16 (not 0 if each row of the sky table ends with a haze
+// bias). These parts follow, each after its tag byte:
 //     0 to 7   tables of settings, one for each part of an environment: u16 count, then the rows
 //     8        the default environment, then u8 sun angle
 //     9        local ones: u16 count, then {environment    s32 x, y    u32 inner, outer radius}
@@ -23,7 +23,7 @@ enum Tag : u8 {
     TAG_TAGS = 11, TAG_OUTLINES = 12, TAG_END = 255,
 };
 constexpr u32 TABLE_COUNT = 8;
-constexpr u16 DEFAULT_ENV = 0xFFFF;
+constexpr u16 FILE_DEFAULT_INDEX = 0xFFFF;        // ENV_DEFAULT in memory
 constexpr u32 MAX_WATER_KIND = 3;
 constexpr f32 ANGLE_STEP = TURN / 256, SPEED_STEP = 1000.0f / 256;
 constexpr f32 QUARTER_TURN = TURN / 4;
@@ -84,7 +84,7 @@ void Decode(EnvSkyPart& part, MsReader& row, const MapNames& names) {
     part.sunSize = ReadFraction(row);
     if (part.sunTexture.empty())
         part.sunSize = 0;
-    part.hazeBias = row.BytesLeft() ? ReadFraction(row) : 0;    // only long rows have it
+    part.hazeBias = row.BytesLeft() ? ReadFraction(row) : 0;    // see the top of this file
 }
 
 bool Decode(EnvWaterPart& part, MsReader& row, const MapNames& names) {
@@ -115,8 +115,8 @@ void Decode(EnvWindPart& part, MsReader& row) {
     part.speed = f32(row.Get<u8>()) * SPEED_STEP;
 }
 
-bool ReadTables(MsReader& reader, bool hasLongSkies, Tables& tables) {
-    const u32 sizes[TABLE_COUNT] = {10, 6, 19, 8, 2, hasLongSkies ? 16u : 15u, 57, 4};          // of a row, in bytes
+bool ReadTables(MsReader& reader, bool hasHazeBias, Tables& tables) {
+    const u32 sizes[TABLE_COUNT] = {10, 6, 19, 8, 2, hasHazeBias ? 16u : 15u, 57, 4};           // of a row, in bytes
     for (u8 tag = 0; tag < TABLE_COUNT; ++tag) {
         if (!MsChunkExpectTag(MAP_STRIPPED, reader, tag))
             return false;
@@ -138,7 +138,8 @@ bool ReadEnvironment(MsReader& reader, const Tables& tables, const MapNames& nam
         if (reader.HasFailed() || row >= tables[table].count)
             return false;
         rows[table] = MsReader(tables[table].rows.subspan(size_t(row) * tables[table].rowSize, tables[table].rowSize));
-        // With row 0, the environment doesn't set this part. The default environment's settings are used instead.
+        // With row 0, the environment doesn't set this part. The row is decoded anyway, but without the flag, its
+        // values are ignored and the default environment's are used.
         if (row)
             out.flags |= flags[table];
     }
@@ -152,7 +153,8 @@ bool ReadEnvironment(MsReader& reader, const Tables& tables, const MapNames& nam
     return Decode(settings.water, rows[TAG_WATER], names);
 }
 
-// Reads the local environments. Settings that their rows don't contain are copied from the default environment.
+// Reads the local environments. The file has no sun angle for them, so they start with the default environment's
+// settings.
 bool ReadLocal(EnvRecords& env, MsReader& reader, const Tables& tables, const MapNames& names) {
     const u32 count = reader.Get<u16>();
     for (u32 i = 0; i < count; ++i) {
@@ -175,7 +177,7 @@ bool ReadTags(EnvRecords& env, MsReader& reader, u32& invalidCount) {
     for (u32 i = 0; i < count && !reader.HasFailed(); ++i) {
         const u32 tag = reader.Get<u16>(), index = reader.Get<u16>();
         const bool isHidden = reader.Get<u8>() & 1;
-        if (index == DEFAULT_ENV) {
+        if (index == FILE_DEFAULT_INDEX) {
             env.tags.emplace(tag, ENV_DEFAULT);
         } else if (index < env.local.size()) {
             env.tags.emplace(tag, s32(index));
@@ -221,10 +223,10 @@ bool EnvDataRead(EnvRecords& env, std::span<const u8> data, const MapNames& name
     MsReader reader(data);
     if (reader.Get<u32>() != SIGNATURE || reader.Get<u16>() != VERSION)
         return false;
-    const bool hasLongSkies = reader.Get<u16>() != 0;
+    const bool hasHazeBias = reader.Get<u16>() != 0;
     const auto expectTag = [&](u8 tag) { return MsChunkExpectTag(MAP_STRIPPED, reader, tag); };
     Tables tables;
-    if (!ReadTables(reader, hasLongSkies, tables))
+    if (!ReadTables(reader, hasHazeBias, tables))
         return false;
 
     if (!expectTag(TAG_DEFAULT) || !ReadEnvironment(reader, tables, names, env.defaultEnv))

@@ -1,5 +1,6 @@
 #include "Engine/Env/EnvFireworks.h"
 #include "Base/rtl/Random.h"
+#include "Engine/Env/EnvInt.h"
 #include "Engine/Graphics/GrDyn.h"
 #include "Engine/Graphics/GrLight.h"
 #include "Engine/Graphics/GrPlain.h"
@@ -40,7 +41,8 @@ FireworksShow::FireworksShow(const EnvFireworksDesc& desc)
     : m_colorSet(desc.colorSet != 0), m_light(GrLightCreate(GR_LIGHT_DIRECTIONAL, BLACK, 0)) {
     constexpr u32 layerFlags =
         GR_LAYER_CLAMPED | GR_LAYER_MODULATE_COLOR | GR_LAYER_VERTEX_COLOR | GR_LAYER_VERTEX_ALPHA;
-    constexpr u32 materialFlags = 0x1C0;          // as for the sky
+    constexpr u32 noFog = 0x100;
+    constexpr u32 materialFlags = GR_MATERIAL_NO_DEPTH_WRITE | GR_MATERIAL_TWO_SIDED | noFog;
     constexpr u32 smokeSortOrder = 9, glowSortOrder = 10;
     GrLightSetDirection(m_light.get(), {0, 0, 1}, false);
     GrLightEnable(m_light.get());
@@ -72,9 +74,7 @@ void FireworksShow::Update(f32 seconds, const Vec3& viewDirection) {
     m_effects = std::move(running);
 
     // The particles always face the camera.
-    Vec3 right = {viewDirection.y, -viewDirection.x, 0};
-    if (!right.Normalize())
-        right = {1, 0, 0};
+    const Vec3 right = EnvGetHorizontalAxis(viewDirection);
     for (Batch& batch : m_batches)
         Draw(batch, right * 0.5f, Vec3Cross(right, viewDirection) * 0.5f);
 }
@@ -120,18 +120,22 @@ void FireworksShow::LeaveSmoke(const Effect& rocket) {
                                            .hold = 0.4f});
 }
 
+void FireworksShow::AddFlash(const Vec3& position) {
+    AddLightParticle(FLASHES, {.position = position,
+                               .lifetime = FLASH_SECONDS,
+                               .startSize = FLASH_START,
+                               .endSize = FLASH_END,
+                               .color = WHITE,
+                               .fadeIn = 0.1f,
+                               .hold = 0});
+}
+
 // Moves an effect forward in time. Returns false once it is over. Flashes only add a particle, and are over
 // immediately. Rockets rise vertically from the ground, and leave a trail of smoke until they explode at their target.
 bool FireworksShow::Advance(Effect& effect, f32 seconds) {
     constexpr f32 trailInterval = FLIGHT_SECONDS / 40;
     if (effect.kind == FLASH) {
-        AddLightParticle(FLASHES, {.position = effect.target,
-                                   .lifetime = FLASH_SECONDS,
-                                   .startSize = FLASH_START,
-                                   .endSize = FLASH_END,
-                                   .color = WHITE,
-                                   .fadeIn = 0.1f,
-                                   .hold = 0});
+        AddFlash(effect.target);
         return false;
     }
     effect.age += seconds;
@@ -220,25 +224,29 @@ f32 FireworksShow::Particle::Opacity() const {
     return std::clamp(std::min(fadeInOpacity, fadeOutOpacity), 0.0f, 1.0f);
 }
 
-// Writes a square for each particle, and sets the light. `right` and `up` are half the sides of a square of size 1.
+// Lights the world from the direction of a particle, and in its colour.
+void FireworksShow::UpdateLight(const Particle& particle) {
+    constexpr f32 intensity = 2;
+    GrLightSetDirection(m_light.get(), Vec3Normalize(-particle.position), false);
+    GrLightSetDiffuse(m_light.get(), particle.color, particle.Opacity() * intensity);
+}
+
+// Writes a square for each particle, and updates the light. `right` and `up` are half the sides of a square of size 1.
 void FireworksShow::Draw(Batch& batch, const Vec3& right, const Vec3& up) {
-    constexpr f32 lightIntensity = 2, reach = DOME_RADIUS + 10'000;    // of the fastest and largest particles
+    constexpr f32 reach = DOME_RADIUS + 10'000;                 // of the fastest and largest particles
     const HGrDynaset geometry = batch.geometry.get();
     const u32 count = u32(batch.particles.size());
     auto* vertex = static_cast<GrColoredVertex*>(GrDynasetLockVertices(geometry, 4 * count));
     for (const Particle& particle : batch.particles) {
         const f32 size = std::lerp(particle.startSize, particle.endSize, particle.age / particle.lifetime);
-        const f32 opacity = particle.Opacity();
-        const u32 alpha = u32(f32(particle.color >> 24) * opacity);
+        const u32 alpha = u32(f32(particle.color >> 24) * particle.Opacity());
         const GrColor color = alpha << 24 | (particle.color & 0xFFFFFF);
         for (const Vec2& corner : {Vec2{0, 0}, Vec2{1, 0}, Vec2{1, 1}, Vec2{0, 1}}) {
             const Vec3 offset = (right * (2 * corner.x - 1) + up * (1 - 2 * corner.y)) * size;
             *vertex++ = {particle.position + offset, color, corner};
         }
-        if (particle.isLight) {
-            GrLightSetDirection(m_light.get(), Vec3Normalize(-particle.position), false);
-            GrLightSetDiffuse(m_light.get(), particle.color, opacity * lightIntensity);
-        }
+        if (particle.isLight)
+            UpdateLight(particle);
     }
     GrDynasetUnlockVertices(geometry, {-reach, -reach, -reach}, {reach, reach, reach});
 

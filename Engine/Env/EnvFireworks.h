@@ -38,6 +38,7 @@ private:
     void StartEffects(f32 seconds);
     void MoveParticles(Batch& batch, f32 seconds);
     bool Advance(Effect& effect, f32 seconds);    // false when the effect has ended
+    void AddFlash(const Vec3& position);
     void LeaveSmoke(const Effect& rocket);
     void Explode(const Effect& rocket);
     void ExplodeBall(const Vec3& centre);
@@ -47,6 +48,7 @@ private:
     void AddGlow(BatchIndex batch, const Vec3& centre, GrColor color);
     void AddLightParticle(BatchIndex batch, Particle particle);
     void Draw(Batch& batch, const Vec3& right, const Vec3& up);
+    void UpdateLight(const Particle& particle);
 
     const u32 m_colorSet;
     f32   m_countdowns[KIND_COUNT] = {};          // seconds until the next effect of each kind starts

@@ -19,6 +19,12 @@ enum EnvPartFlags : u32 {                         // which parts a local environ
 
 constexpr f32 ENV_SKY_RADIUS = 33941;
 
+// Returns a horizontal direction that is perpendicular to the view.
+inline Vec3 EnvGetHorizontalAxis(const Vec3& viewDirection) {
+    Vec3 axis = {viewDirection.y, -viewDirection.x, 0};
+    return axis.Normalize() ? axis : Vec3{1, 0, 0};
+}
+
 struct EnvRecord : IPartition::Member {
     f32  Weight(const Vec2& point) const;         // 0 outside to 1 where no other environment applies
 
@@ -42,12 +48,15 @@ public:
     void Clear() { m_weights.clear(); }
     void Add(s32 index, f32 weight);
     void Normalise(f32 total);
-    // Keeps the two environments with the largest weights. Returns true if they have changed since the last call.
+    // Keeps the two environments with the largest weights. Returns true if these environments, or their order, have
+    // changed since the last call: the caller then has to load their textures.
     bool KeepStrongest();
     void Invalidate() { m_isValid = false; }
     const std::vector<EnvWeight>& Weights() const { return m_weights; }
 
 private:
+    bool UpdateIndices();                         // returns true if `m_previousIndices` has changed
+
     std::vector<EnvWeight> m_weights;
     std::vector<s32> m_previousIndices;
     bool m_isValid = false;
@@ -119,7 +128,7 @@ bool EnvDataRead(EnvRecords& env, std::span<const u8> data, const MapNames& name
 
 struct EnvManager : EnvRecords {
     ~EnvManager();
-    void Apply(const Rect& mapRect, const TrnTerrain* terrain);
+    void Init(const Rect& mapRect, const TrnTerrain* terrain);
     const EnvSettings& GetSettings(s32 index) const {
         return index == ENV_DEFAULT ? defaultEnv.settings : local[size_t(index)]->settings;
     }

@@ -50,9 +50,7 @@ void EnvLightState::Update(const Vec3& viewDirection, const EnvLightPart& previo
         if (current.sunAngle != previous.sunAngle)
             GrLightSetDirection(light, sunDirection, false);
     }
-    Vec3 axis = {viewDirection.y, -viewDirection.x, 0};
-    if (!axis.Normalize())
-        axis = {1, 0, 0};                         // any horizontal axis works for a vertical view
+    const Vec3 axis = EnvGetHorizontalAxis(viewDirection);
     GrLightSetDirection(fillLight.get(), Rotate(-viewDirection, axis, FILL_ANGLE), false);
 }
 

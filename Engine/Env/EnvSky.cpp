@@ -16,7 +16,8 @@ constexpr f32 SCROLL_SPEED = 0.03125f;            // radians a second at speed 1
 constexpr f32 SUN_HALF_WIDTH = 25000;             // at size 1
 
 // The sky is drawn behind everything else, without fog and lighting.
-constexpr u32 MATERIAL_FLAGS = 0x1C0, SORT_DOME = 3, SORT_SUN = 4;
+constexpr u32 NO_FOG = 0x100, MATERIAL_FLAGS = GR_MATERIAL_NO_DEPTH_WRITE | GR_MATERIAL_TWO_SIDED | NO_FOG;
+constexpr u32 SORT_DOME = 3, SORT_SUN = 4;
 
 // The dome is a cylinder with a flat roof. The height and the radius of each ring are relative to the dome's, and `v`
 // is its texture coordinate.
@@ -78,9 +79,8 @@ constexpr char UPPER_VERTICES[] = R"(vs_1_1
     add oT1, v7, c5
 )";
 
-// Pixel shaders for one sky and for a mix of two. The colour of each layer is multiplied by its alpha.
-constexpr const char* MAIN_PIXELS[] = {
-    R"(ps_1_1
+// Pixel shaders for one sky, and for a mix of two. The colour of each layer is multiplied by its alpha.
+constexpr char MAIN_PIXELS[] = R"(ps_1_1
     def c2, 1, 1, 1, 1
     tex t0
     tex t1
@@ -89,7 +89,8 @@ constexpr const char* MAIN_PIXELS[] = {
     mad r0.rgb, t0, 1-t1.a, t1
     lrp r0.rgb, v0, r0, c1
     +mov r0.a, c2.a
-)", R"(ps_1_1
+)";
+constexpr char MIXED_MAIN_PIXELS[] = R"(ps_1_1
     def c2, 1, 1, 1, 1
     tex t0
     tex t1
@@ -104,14 +105,14 @@ constexpr const char* MAIN_PIXELS[] = {
     mad r0.rgb, r0, 1-r1.a, r1
     lrp r0.rgb, v0, r0, c1
     +mov r0.a, c2.a
-)"};
-constexpr const char* UPPER_PIXELS[] = {
-    R"(ps_1_1
+)";
+constexpr char UPPER_PIXELS[] = R"(ps_1_1
     tex t0
     lrp r0.rgb, v0, t0, c1
     mul r0.rgb, r0, t0.a
     +mov r0.a, t0.a
-)", R"(ps_1_1
+)";
+constexpr char MIXED_UPPER_PIXELS[] = R"(ps_1_1
     tex t0
     tex t1
     mul t0.rgb, t0, t0.a
@@ -119,7 +120,7 @@ constexpr const char* UPPER_PIXELS[] = {
     lrp r0, c0.a, t0, t1
     mul r1.rgb, c1, r0.a
     lrp r0.rgb, v0, r0, r1
-)"};
+)";
 
 // The main dome shows the background of a sky with a cloud layer in front of it. Clouds that scroll separately are on
 // an upper dome, in front of the sun. Two skies are mixed layer by layer. Towards the horizon, the whole sky fades into
@@ -129,7 +130,8 @@ struct DomeDesc {
     u8   fileSortOrder;                           // for material files: 2 means 3, and 4 means 7 (after the sun)
     bool isTranslucent;
     const char* vertexShader;
-    const char* const* pixelShaders;              // for one sky, and for a mix of two
+    const char* pixelShader;
+    const char* mixedPixelShader;                 // for a mix of two skies
     const char* scrollConstant;                   // the shader constant with the position of the clouds
 };
 constexpr DomeDesc MAIN_DOME = {.firstLayer = 0,
@@ -137,14 +139,16 @@ constexpr DomeDesc MAIN_DOME = {.firstLayer = 0,
                                 .fileSortOrder = 2,
                                 .isTranslucent = false,
                                 .vertexShader = MAIN_VERTICES,
-                                .pixelShaders = MAIN_PIXELS,
+                                .pixelShader = MAIN_PIXELS,
+                                .mixedPixelShader = MIXED_MAIN_PIXELS,
                                 .scrollConstant = "skyCloudScroll1"};
 constexpr DomeDesc UPPER_DOME = {.firstLayer = 2,
                                  .layerCount = 1,
                                  .fileSortOrder = 4,
                                  .isTranslucent = true,
                                  .vertexShader = UPPER_VERTICES,
-                                 .pixelShaders = UPPER_PIXELS,
+                                 .pixelShader = UPPER_PIXELS,
+                                 .mixedPixelShader = MIXED_UPPER_PIXELS,
                                  .scrollConstant = "skyCloudScroll2"};
 
 // Returns the textures that a dome shows. `textures` has all layers of one or two skies.
@@ -177,7 +181,7 @@ static GrMatWritePass DescribeShaderPass(const DomeDesc& dome, u32 textureCount)
                    .constants = {{.name = "grWorldViewProj", .first = 0, .count = 4},
                                  {.name = "skyHazeScale", .first = 4, .count = 1},
                                  {.name = dome.scrollConstant, .first = 5, .count = 1}}};
-    pass.pixel = {.text = dome.pixelShaders[isMixed],
+    pass.pixel = {.text = isMixed ? dome.mixedPixelShader : dome.pixelShader,
                   .constants = {{.name = "skyBlendWeights0", .first = 0, .count = 1},
                                 {.name = "grHazeColor", .first = 1, .count = 1}}};
     return pass;
@@ -192,7 +196,7 @@ static HandlePtr<HGrMaterial> MakeShaderMaterial(const DomeDesc& dome, const std
     desc.textureCount = u8(textureCount);
     desc.sortOrder = dome.fileSortOrder;
     desc.flags = dome.isTranslucent ? translucent : 0;
-    desc.layers = {{}};
+    desc.layers = {{}};                           // never drawn, but the data needs at least one
     desc.techniques = {{"low", {DescribeShaderPass(dome, textureCount)}}};
     const std::vector<u8> data = GrMaterialWriteData(desc);
     return HandlePtr<HGrMaterial>(GrMaterialCreateFromData(u32(data.size()), data.data(), textureCount,
@@ -275,30 +279,34 @@ void EnvSky::BuildDomes(const EnvManager& env) {
     GrModelSetColor(m_dome.get(), 0xFFFFFFFF);      // a material without shaders may have needed another colour
 }
 
-// Builds a square that faces the centre of the dome.
+// Builds a square on the dome that faces the centre of the dome.
+static HandlePtr<HGrGeoset> BuildSunSquare(const Vec3& sunDirection, f32 halfWidth) {
+    const Vec3 centre = -sunDirection * ENV_SKY_RADIUS;
+    Vec3 right = Vec3Cross(sunDirection, {0, 0, -1});
+    if (!right.Normalize())
+        right = {1, 0, 0};
+    const Vec3 up = Vec3Cross(sunDirection, right);
+    std::vector<GrColoredVertex> vertices;
+    for (const Vec2& corner : {Vec2{0, 0}, Vec2{1, 0}, Vec2{0, 1}, Vec2{1, 1}})
+        vertices.push_back({centre + right * ((corner.x * 2 - 1) * halfWidth) + up * ((corner.y * 2 - 1) * halfWidth),
+                            0xFFFFFFFF,
+                            corner});
+    return GrPlainSquares(vertices, GEOSET_FLAGS);
+}
+
 void EnvSky::BuildSun(const EnvSkyPart& sky, const Vec3& sunDirection) {
-    // Keep the previous model until the end of this function. If only the size changes, the texture stays loaded.
+    // The previous model keeps its texture loaded until the end of this function, in case only the size changes.
     const HandlePtr<HGrModel> previousSun = std::move(m_sun);
     m_sunSize = sky.sunSize;
     m_sunTexture = sky.sunTexture;
     m_sunDirection = sunDirection;
     if (sky.sunTexture.empty() || sky.sunSize == 0)
         return;
-    const Vec3 centre = -sunDirection * ENV_SKY_RADIUS;
-    Vec3 right = Vec3Cross(sunDirection, {0, 0, -1});
-    if (!right.Normalize())
-        right = {1, 0, 0};
-    const Vec3 up = Vec3Cross(sunDirection, right);
-    const f32 halfWidth = sky.sunSize * SUN_HALF_WIDTH;
-    std::vector<GrColoredVertex> vertices;
-    for (const Vec2& corner : {Vec2{0, 0}, Vec2{1, 0}, Vec2{0, 1}, Vec2{1, 1}})
-        vertices.push_back({centre + right * ((corner.x * 2 - 1) * halfWidth) + up * ((corner.y * 2 - 1) * halfWidth),
-                            0xFFFFFFFF,
-                            corner});
     const HandlePtr<HGrTexture> texture(GrTextureCreateFromFile(sky.sunTexture.c_str(), 0));
     const auto material =
         GrPlainMaterial(texture.get(), GR_BLEND_BY_ALPHA, GR_LAYER_CLAMPED, MATERIAL_FLAGS, SORT_SUN);
-    m_sun = GrPlainModel(GrPlainSquares(vertices, GEOSET_FLAGS).get(), material.get(), GR_LAYER_SKY);
+    const HandlePtr<HGrGeoset> square = BuildSunSquare(sunDirection, sky.sunSize * SUN_HALF_WIDTH);
+    m_sun = GrPlainModel(square.get(), material.get(), GR_LAYER_SKY);
 }
 
 void EnvSky::Update(EnvManager& env, f32 seconds) {

@@ -66,7 +66,7 @@ GR_ON_BOTH_DRIVERS(SkyScene);
 
 TEST_P(SkyScene, SkiesBlendNearBorder) {
     local->settings.sky.layers[0] = FileIdToName(BLUE).text;
-    env->Apply({-3072, -3072, 3072, 3072}, nullptr);
+    env->Init({-3072, -3072, 3072, 3072}, nullptr);
     const Color32 outside = DrawSky(OUTSIDE), inside = DrawSky(INSIDE), halfway = DrawSky(HALFWAY);
     EXPECT_GT(outside.r, 150);
     EXPECT_LT(outside.b, 30);
@@ -78,7 +78,7 @@ TEST_P(SkyScene, SkiesBlendNearBorder) {
 
 TEST_P(SkyScene, CloudsFadeTowardsClearSky) {
     local->settings.sky.layers[1] = FileIdToName(VEIL).text;
-    env->Apply({-3072, -3072, 3072, 3072}, nullptr);
+    env->Init({-3072, -3072, 3072, 3072}, nullptr);
     const Color32 outside = DrawSky(OUTSIDE), inside = DrawSky(INSIDE), halfway = DrawSky(HALFWAY);
     EXPECT_GT(inside.b, outside.b + 80);
     EXPECT_NEAR(halfway.b, (inside.b + outside.b) / 2, 6);
@@ -90,7 +90,7 @@ TEST_P(SkyScene, HazeFadesEvenlyWithHeight) {
     env->defaultEnv.settings.sky.hazeHeight = local->settings.sky.hazeHeight = 0.3f;
     env->defaultEnv.settings.fog.color = 0x00FF00;
     local->settings.sky.hazeBias = 0.5f;
-    env->Apply({-3072, -3072, 3072, 3072}, nullptr);
+    env->Init({-3072, -3072, 3072, 3072}, nullptr);
     DrawSky(OUTSIDE);
     const Color32 horizon = Color32::FromArgb(At(0, -0.95f));
     EXPECT_GT(horizon.g, 180);
@@ -114,7 +114,7 @@ TEST_P(SkyScene, UpperCloudsCoverSun) {
         settings->sky.sunSize = 0.2f;
     }
     local->settings.sky.layers[2] = FileIdToName(VEIL).text;
-    env->Apply({-3072, -3072, 3072, 3072}, nullptr);
+    env->Init({-3072, -3072, 3072, 3072}, nullptr);
     EXPECT_LT(DrawSky(OUTSIDE, true).r, 30);
     const Color32 veiled = DrawSky(INSIDE, true);
     EXPECT_GT(veiled.r, 80);
@@ -128,7 +128,7 @@ TEST_P(SkyScene, CrossingBorderIsSmooth) {
     env->defaultEnv.settings.sky.sunSize = 0.5f;
     env->defaultEnv.settings.clouds.texture = FileIdToName(VEIL).text;
     local->settings.clouds.texture = FileIdToName(RED).text;
-    env->Apply({-3072, -3072, 3072, 3072}, nullptr);
+    env->Init({-3072, -3072, 3072, 3072}, nullptr);
     DrawSky(OUTSIDE, true);
     std::vector<u32> previousPixels = pixels;
     DrawSky(border, true);
@@ -146,7 +146,7 @@ TEST_P(SkyScene, CrossingBorderIsSmooth) {
 
 TEST_P(SkyScene, SteadyWindBlowsFromTheFirstFrame) {
     env->defaultEnv.settings.wind = {.azimuth = TURN / 4, .speed = 100};
-    env->Apply({-3072, -3072, 3072, 3072}, nullptr);
+    env->Init({-3072, -3072, 3072, 3072}, nullptr);
     EnvUpdate(*env, 0.1f, {OUTSIDE, 0, 0}, {0, 1, 0});
     EXPECT_NEAR(EnvGetWindDirection(*env).y, 1, 0.001f);
 }
@@ -157,7 +157,7 @@ TEST_P(SkyScene, WindTurnsTheShortWayRound) {
     env->defaultEnv.settings.wind = {.azimuth = 20 * degree, .speed = 100};
     local->settings.wind = {.azimuth = 340 * degree, .speed = 100};
     local->centre = {edge, edge};
-    env->Apply({-edge, -edge, edge, edge}, nullptr);
+    env->Init({-edge, -edge, edge, edge}, nullptr);
     const struct { Vec2 position; f32 expectedDegrees; } cases[] = {
         {{edge - OUTSIDE, edge}, 20}, {{edge - HALFWAY, edge}, 0}, {{edge, edge - HALFWAY}, 0}, {{edge, edge}, -20}};
     for (const auto& c : cases) {
