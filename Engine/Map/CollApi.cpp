@@ -1,7 +1,7 @@
 #include "Engine/Map/CollApi.h"
 #include "Engine/Services/MsChunk.h"
 
-// The chunk:
+// The Collision chunk:
 //     u32 0xFA9A8550    u8 0    u16 number of outlines    u16 number of points in all of them
 //     for each outline: u8 count, then {s32 x, y    u8 flags}
 

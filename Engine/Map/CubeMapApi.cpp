@@ -6,7 +6,7 @@
 
 #include <limits>
 
-// The chunk:
+// The CubeMap chunk:
 //     "CUBE"    u32 2
 //     tag 0: u16 count, then {u32 image size    f32 x, y, z    u32 flags (1: for the whole map)    image}
 //     tag 255

@@ -2,7 +2,7 @@
 #include "Base/rtl/Math.h"
 #include "Engine/Services/MsChunk.h"
 
-// The chunk:
+// The Locations chunk:
 //     u32 0x090923F8    u32 0
 //     tags 0 and 1, one for each list: u16 count, then {f32 x, y, value, angle}
 //         in stripped maps {f32 x, y    u8 angle    u16 value}
@@ -38,9 +38,18 @@ bool Locations::Import(std::span<const u8> data) {
     }
 }
 
+static Locations::Location ReadStrippedLocation(MsReader& reader) {
+    constexpr f32 angleStep = PI / 128, valueStep = 65535.0f / 65536;
+    Locations::Location location;
+    location.x = reader.Get<f32>();
+    location.y = reader.Get<f32>();
+    location.angle = f32(reader.Get<u8>()) * angleStep;
+    location.value = f32(reader.Get<u16>()) * valueStep;
+    return location;
+}
+
 // Converts the lists one by one, up to the end of the chunk. Returns false if the data is corrupt.
 bool LocBloat(std::span<const u8> stripped, TArray<u8>& out) {
-    constexpr f32 angleStep = PI / 128, valueStep = 65535.0f / 65536;
     constexpr size_t listCount = std::extent_v<decltype(Locations::lists)>;
     MsReader reader(stripped);
     if (!ReadHeader(reader))
@@ -58,14 +67,8 @@ bool LocBloat(std::span<const u8> stripped, TArray<u8>& out) {
             return true;
         const u16 count = reader.Get<u16>();
         MsWrite(out, count);
-        for (u32 i = 0; i < count && !reader.HasFailed(); ++i) {
-            Locations::Location location;
-            location.x = reader.Get<f32>();
-            location.y = reader.Get<f32>();
-            location.angle = f32(reader.Get<u8>()) * angleStep;
-            location.value = f32(reader.Get<u16>()) * valueStep;
-            MsWrite(out, location);
-        }
+        for (u32 i = 0; i < count && !reader.HasFailed(); ++i)
+            MsWrite(out, ReadStrippedLocation(reader));
         MsChunkPatchLength(MAP_BLOATED, lengthPosition, out);
     }
 }

@@ -28,7 +28,7 @@ void MapSetCurrent(std::unique_ptr<MapRecord> map) {
     PropSet(PropMap, map.release());
 }
 
-// The contents of a file, which are loaded while this object exists.
+// The contents of a file, which stay in memory as long as this object exists.
 struct LoadedFile {
     explicit LoadedFile(HFile opened) : file(opened) {
         u32 size = 0;
@@ -60,26 +60,33 @@ bool MapBloatAndStore(u32 id, std::span<const u8> stripped, MsProgress& progress
     return result != MapBloat::Failed;
 }
 
+// Loads the bloated version of a map. `id` is 0 for a file outside the archive.
+std::unique_ptr<MapRecord> MapLoadBloated(u32 id, const char16_t* name, MsProgress& progress) {
+    const LoadedFile bloated(id ? FileOpenInArchive(nullptr, id, STREAM_BLOATED, ExeFileLoad)
+                                : FileOpen(name, ExeFileLoad));
+    return bloated.data.empty() ? nullptr : MapDataLoad(name, bloated.data, progress);
+}
+
+// Converts the stripped version of a map, and loads the result. Only the loading is shown as progress.
+std::unique_ptr<MapRecord> MapConvertAndLoad(u32 id, const char16_t* name, MsProgress& progress) {
+    const LoadedFile stripped(FileOpenInArchive(nullptr, id, STREAM_STRIPPED, ExeFileLoad));
+    TArray<u8> bloated;
+    MsProgress ignoredProgress;
+    if (stripped.data.empty() || !MapBloatAndStore(id, stripped.data, ignoredProgress, bloated))
+        return nullptr;
+    return MapDataLoad(name, {bloated.Data(), bloated.Count()}, progress);
+}
+
 // Loads the bloated version of a map. If that fails, the stripped version is converted again. Returns null if the map
 // can't be loaded at all.
 std::unique_ptr<MapRecord> MapLoadFile(const char16_t* name, MsProgress& progress) {
     if (StrCompareNW(name, NO_NAME) == 0)
         return MapDataCreateDefault(MAP_DEFAULT_EXTENT, progress);
     const u32 id = FileNameToId(name);            // 0 for a file outside the archive, which can't be converted
-    std::unique_ptr<MapRecord> map;
-    {
-        const LoadedFile bloated(id ? FileOpenInArchive(nullptr, id, STREAM_BLOATED, ExeFileLoad)
-                                    : FileOpen(name, ExeFileLoad));
-        if (!bloated.data.empty())
-            map = MapDataLoad(name, bloated.data, progress);
-    }
+    std::unique_ptr<MapRecord> map = MapLoadBloated(id, name, progress);
     if (!map && id) {
         LogPrintf(LOG_PERF, "Map file '%#08x' failed to load.  Attempting to re-bloat.", id);
-        const LoadedFile stripped(FileOpenInArchive(nullptr, id, STREAM_STRIPPED, ExeFileLoad));
-        TArray<u8> out;
-        MsProgress ignoredProgress;
-        if (!stripped.data.empty() && MapBloatAndStore(id, stripped.data, ignoredProgress, out))
-            map = MapDataLoad(name, {out.Data(), out.Count()}, progress);
+        map = MapConvertAndLoad(id, name, progress);
     }
     if (!map)
         LogPrintf(LOG_ERROR, "Map '%s' failed to load", FileNameForLog(name).c_str());
@@ -147,6 +154,14 @@ static void UpdateVisibility(MapRecord& map, const Vec3& eye) {
         MapVisMarkAllVisible();
 }
 
+// Defragments the memory of the graphics card, once after the map has been loaded.
+static void DefragmentVideoMemory(MapRecord& map) {
+    if (map.hasDefragmentedMemory)
+        return;
+    map.hasDefragmentedMemory = true;
+    GrDevEndFrame(nullptr);                       // requests a device reset
+}
+
 // Sounds are heard from near the player, or from the camera in cinematics.
 static void UpdateListener(const MapRecord& map, const Vec3& eye, const Vec3& target) {
     constexpr f32 earDistance = 360;
@@ -165,10 +180,7 @@ void MapUpdateView(const Vec3& eye, const Vec3& target, f32 seconds, const Vec3&
     map.sound->Update({target.x, target.y});
     UpdateEnvironment(map, eye, target, seconds);
     UpdateVisibility(map, eye);
-    if (!map.hasDefragmentedMemory) {
-        map.hasDefragmentedMemory = true;
-        GrDevEndFrame(nullptr);                   // requests a device reset, which defragments the video memory
-    }
+    DefragmentVideoMemory(map);
 
     // Update the ground and the objects on it.
     const EnvLightPart& light = EnvGetSettings(*map.env).light;
@@ -191,17 +203,17 @@ void MapGetView(Vec3& eye, Vec3& target) {
     target = MapGetCurrent()->target;
 }
 
-// Sets the view for the sky, the water and reflections. The modes move the camera and its target together.
-// `mirrorHeight` is only used by MAP_VIEW_MIRRORED.
+// Sets the view for the sky, the water and reflections. Each mode changes the position of both the camera and its
+// target. `mirrorHeight` is only used by MAP_VIEW_MIRRORED.
 void MapSetViewTransform(u32 mode, const Vec3& eye, const Vec3& target, const Vec3& up, f32 mirrorHeight) {
     ASSERT(mode != 0);
     Vec3 viewEye = eye, viewTarget = target;
-    if (mode & MAP_VIEW_AT_EYE) {
+    if (mode & MAP_VIEW_FROM_ORIGIN) {
         viewTarget.x -= viewEye.x;
         viewTarget.y -= viewEye.y;
         viewEye.x = viewEye.y = 0;
     }
-    if (mode & MAP_VIEW_AT_HEIGHT) {
+    if (mode & MAP_VIEW_FROM_HEIGHT_0) {
         viewTarget.z -= viewEye.z;
         viewEye.z = 0;
     }
@@ -213,11 +225,12 @@ void MapSetViewTransform(u32 mode, const Vec3& eye, const Vec3& target, const Ve
     GrTransLookAt(GR_TRANS_VIEW, viewEye, viewTarget, up);
 }
 
-// Collects the models of the sky and the water. They move with the camera, and are only lit by the sun.
+// Collects the models of the sky and the water, which are only lit by the sun. They are built around the world's
+// origin, and drawn as if the camera was there.
 static std::vector<HGrModel> CollectModelsAroundCamera(MapRecord& map) {
     std::vector<HGrModel> models;
     GrTransPush(GR_TRANS_VIEW);
-    MapSetViewTransform(MAP_VIEW_AT_EYE, map.eye, map.target, map.up, 0);
+    MapSetViewTransform(MAP_VIEW_FROM_ORIGIN, map.eye, map.target, map.up, 0);
     EnvCollectModels(*map.env, map.eye, models);
     if (map.isWaterVisible)
         map.water->CollectModels(models);
@@ -229,8 +242,9 @@ static std::vector<HGrModel> CollectModelsAroundCamera(MapRecord& map) {
     return models;
 }
 
-// Collects the models of the current view. `refracted` may be null. Otherwise, it receives those models that distort
-// the scene behind them, and have to be drawn again on top of it. Returns the colour of the fog, for the background.
+// Collects the models of the current view, which the caller then draws. `refracted` may be null. Otherwise, it receives
+// those models that distort the scene behind them, and have to be drawn again on top of it. Returns the colour of the
+// fog, for the background.
 GrColor MapDraw(std::vector<HGrModel>& models, std::vector<HGrModel>* refracted, f32 seconds) {
     MapRecord& map = *MapGetCurrent();
     PropsRender(*map.props, seconds, map.frame, models, refracted);
@@ -243,7 +257,7 @@ GrColor MapDraw(std::vector<HGrModel>& models, std::vector<HGrModel>* refracted,
         map.shore->CollectModels(map.params.rect, models);
     if (map.pathModel)
         models.push_back(map.pathModel.get());
-    map.occluders->Apply(map.eye, PropsGetFaded(*map.props));
+    map.occluders->Apply(map.eye, PropsGetFaded(*map.props));   // they become part of the captured view
     GrModelsCaptureView(u32(models.size()), models.data());
     if (refracted)
         GrModelsCaptureView(u32(refracted->size()), refracted->data());
@@ -303,7 +317,7 @@ void MapRenderReflection(const std::vector<HGrModel>& agents, f32 seconds) {
 
     // The sky moves with the camera.
     std::vector<HGrModel> sky;
-    MapSetViewTransform(MAP_VIEW_AT_EYE | MAP_VIEW_MIRRORED, map.eye, map.target, up, height);
+    MapSetViewTransform(MAP_VIEW_FROM_ORIGIN | MAP_VIEW_MIRRORED, map.eye, map.target, up, height);
     EnvCollectModels(*map.env, map.eye, sky);
     GrModelsCaptureView(u32(sky.size()), sky.data());
     models.insert(models.end(), sky.begin(), sky.end());
@@ -318,7 +332,7 @@ void MapRenderAlternateView(const Vec3& eye, const Vec3& target, const Vec3& up,
     GrTransPush(GR_TRANS_VIEW);
     GrTransIdentity(GR_TRANS_VIEW);
     GrTransLookAt(GR_TRANS_VIEW, eye, target, up);
-    map.mustShowEverything = true;
+    map.mustShowEverything = true;                // MapUpdateView resets it
     MapUpdateView(eye, target, 0, up, direction);
 
     // Draw the map without impostors and overlays.
@@ -338,7 +352,7 @@ void MapRenderAlternateView(const Vec3& eye, const Vec3& target, const Vec3& up,
         PostProcManagerApply(models, nullptr, fog);
     }
 
-    // Return to the previous view.
+    // Return to the previous view. Like the first view of a map, it shows everything until the next update.
     ModelForceFullDetail(false);
     ModelSuppressImpostors(false);
     GrTransPop(GR_TRANS_VIEW, 1);
@@ -346,8 +360,23 @@ void MapRenderAlternateView(const Vec3& eye, const Vec3& target, const Vec3& up,
     MapUpdateView(savedEye, savedTarget, 0, savedUp, direction);
 }
 
+// Disables or enables the simpler versions of distant objects, and the finer terrain nearby.
+static void SetLodDisabled(bool isDisabled) {
+    if (isDisabled == s_isLodDisabled)
+        return;
+    s_isLodDisabled = isDisabled;
+    const f32 fogScale = isDisabled ? 1.55f : 1, terrainFactor = isDisabled ? 10 : 1;
+    const u32 detail = isDisabled ? 2 : 1;
+    EnvSetFogScale(fogScale);
+    PropsSetDetailLevel(detail);
+    ZnSetDetail(detail);
+    TrnSetRegionScale(detail);
+    TrnLodSetFactor(MapContextExists() ? MapGetCurrent()->terrain.get() : nullptr, terrainFactor);
+    ModelForceFullDetail(isDisabled);
+    ModelSuppressImpostors(isDisabled);
+}
+
 void MapSetDetailSetting(u32 setting, u32 value) {
-    constexpr f32 noLodFogScale = 1.55f, noLodFactor = 10;
     switch (setting) {
     case MAP_DETAIL_VISIBILITY_DISPLAY:
         s_showsVisibility = value != 0;
@@ -359,20 +388,9 @@ void MapSetDetailSetting(u32 setting, u32 value) {
     case MAP_DETAIL_TERRAIN:
         TrnPrefsSet(TRN_PREF_DETAIL, value);
         break;
-    case MAP_DETAIL_NO_LOD: {
-        const bool isLodDisabled = value != 0;
-        if (isLodDisabled == s_isLodDisabled)
-            break;
-        s_isLodDisabled = isLodDisabled;
-        EnvSetFogScale(isLodDisabled ? noLodFogScale : 1);
-        PropsSetDetailLevel(isLodDisabled ? 2 : 1);
-        ZnSetDetail(isLodDisabled ? 2 : 1);
-        TrnSetRegionScale(isLodDisabled ? 2 : 1);
-        TrnLodSetFactor(MapContextExists() ? MapGetCurrent()->terrain.get() : nullptr, isLodDisabled ? noLodFactor : 1);
-        ModelForceFullDetail(isLodDisabled);
-        ModelSuppressImpostors(isLodDisabled);
+    case MAP_DETAIL_NO_LOD:
+        SetLodDisabled(value != 0);
         break;
-    }
     }
 }
 

@@ -41,8 +41,8 @@ GrColor MapDraw(std::vector<HGrModel>& models, std::vector<HGrModel>* refracted,
 void MapRenderAlternateView(const Vec3& eye, const Vec3& target, const Vec3& up, HGrTexture texture);
 
 enum MapViewMode : u32 {
-    MAP_VIEW_AT_EYE = 0x1,                        // moves the camera over the world's origin, for the sky
-    MAP_VIEW_AT_HEIGHT = 0x2,                     // moves the camera to height 0
+    MAP_VIEW_FROM_ORIGIN = 0x1,                   // moves the camera to x = y = 0, for models that move with it
+    MAP_VIEW_FROM_HEIGHT_0 = 0x2,                 // moves the camera to z = 0
     MAP_VIEW_MIRRORED = 0x4,                      // mirrors the camera at `mirrorHeight`
 };
 void MapSetViewTransform(u32 mode, const Vec3& eye, const Vec3& target, const Vec3& up, f32 mirrorHeight);

@@ -100,7 +100,7 @@ const MapChunkDesc CHUNKS[] = {
          return ToResult(map.zones != nullptr);
      },
      true},
-    // The outlines are only needed to compute the walkable areas. They aren't loaded for playing.
+    // The outlines are only needed to compute the walkable areas, so they aren't loaded with a bloated map.
     {14, "Collision", Create<&MapRecord::collision>,
      [](MapRecord& map, const Chunk&) {
          Create<&MapRecord::collision>(map);
@@ -164,7 +164,7 @@ const MapChunkDesc CHUNKS[] = {
      },
      false},
     {18, "Sound", Create<&MapRecord::sound>, ImportWithFiles<&MapRecord::sound>, nullptr, false},
-    // Corrupt data is ignored. Without it, more of the map is drawn than necessary.
+    // A map with corrupt visibility data is used without it. Then more of the map is drawn than necessary.
     {20, "VisData", DoNothing,
      [](MapRecord& map, const Chunk& chunk) {
          map.visData = std::make_unique<MapVisData>();

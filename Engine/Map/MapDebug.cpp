@@ -33,6 +33,7 @@ HandlePtr<HGrModel> BuildSquares(const MapRecord& map, const SquareIndex& camera
     constexpr GrColor visibleColor = 0x6000FF00, hiddenColor = 0x60FF0000, cameraColor = 0x600000FF;
     const MapVisibilityBits bits = MapGetVisibilityBits(0, 0);
     const TrnCells cells = TrnQueryCells(*map.terrain);
+    // All squares that are up to `radius` squares away and on the map.
     const TrnRange squares = {cameraSquare.column - std::min(cameraSquare.column, radius),
                               cameraSquare.row - std::min(cameraSquare.row, radius),
                               std::min(cameraSquare.column + radius + 1, cells.columns / SQUARE_CELLS),
@@ -114,6 +115,7 @@ void MapVisDrawDisplay(MapRecord& map, std::vector<HGrModel>& models) {
     const auto getSquare = [](f32 offset, f32 size) {
         return u32(std::clamp(offset, 0.0f, size - 1) / TRN_CELL) / SQUARE_CELLS;
     };
+    // The first row of squares has the largest y.
     const SquareIndex cameraSquare = {getSquare(map.eye.x - rect.left, rect.Width()),
                                       getSquare(rect.bottom - map.eye.y, rect.Height())};
     const auto addModel = [&](HGrModel model) {
@@ -178,7 +180,7 @@ static std::vector<HandlePtr<HGrGeoset>> BuildWalls(PathContext& path, f32 heigh
     return geosets;
 }
 
-// Shows the walls and obstacles of the walkable area in this colour, or hides them if they are visible.
+// Shows the walls and obstacles of the walkable area in this colour, or hides them if they are already visible.
 void MapSetPathDebugDisplay(GrColor color) {
     constexpr f32 height = 100;
     constexpr u32 cylinderSegments = 16;

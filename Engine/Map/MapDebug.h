@@ -5,6 +5,6 @@
 
 void MapToggleTerrainDisplay();                   // borders of the terrain's chunks
 void MapTogglePathDisplay();                      // shows ground that isn't walkable in red
-void MapSetPathDebugDisplay(GrColor color);       // walls around the walkable areas, and obstacles
+void MapSetPathDebugDisplay(GrColor color);       // also a toggle: walls around the walkable areas, and obstacles
 void MapCyclePropDisplayMode();                   // cycles through five displays of the props' structure
 void MapToggleOccluderDisplay();                  // only logs that it isn't available

@@ -2,7 +2,7 @@
 #include "Engine/Graphics/GrLight.h"
 #include "Engine/Services/MsChunk.h"
 
-// The chunk:
+// The Light chunk:
 //     "LITE"    u8 2    u16 count
 //     {s32 x, y, z    u32 fadeStart, fadeEnd    u8 blue, green, red    u8 intensity}
 // The light begins to fade at the distance `fadeStart`, and ends at `fadeEnd`.

@@ -1,7 +1,7 @@
 #include "Engine/Map/MapMission.h"
 #include "Engine/Services/MsChunk.h"
 
-// The chunk:
+// The Mission chunk:
 //     u32 0x40010020    u8 10    f32 position[3], direction[3]
 //     two lists: u16 count, then {s32 x, y, s8 angle, u32 value}
 //     one list:  u16 count, then {f32 x, y}

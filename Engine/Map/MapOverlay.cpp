@@ -123,6 +123,7 @@ private:
     bool BuildPropGeoset();
     void Rebuild();
     void Animate(f64 time);
+    void SetTextureTransform(u32 layer, const Vec2& rotation, const Vec2& textureSize);
 
     MapOverlayList& m_list;
     HandlePtr<HGrMaterial> m_material;
@@ -181,15 +182,19 @@ void MapOverlay::ValidateParams() const {
 bool MapOverlay::BuildPropGeoset() {
     const MapRecord& map = *MapGetCurrent();
     const PathProp prop = PathGetProp(*map.path, point.plane);
+    const bool isOnProp = prop.prop >= 0 && u32(prop.prop) < PropsGetCount(*map.props);
+    if (!isOnProp)
+        return false;
     f32 altitude;
-    if (prop.prop < 0 || u32(prop.prop) >= PropsGetCount(*map.props) || !MapQueryAltitude(point, radius, altitude))
+    const bool hasSurface = MapQueryAltitude(point, radius, altitude);
+    if (!hasSurface)
         return false;
     const HandlePtr<HModel> model(PropsGetModel(*map.props, u32(prop.prop)));
     if (!model)
         return false;
 
-    // `m_geosetKey` is a hash of the triangles. If they are still the same, the call below keeps the geoset. Otherwise,
-    // it replaces the geoset with a new one.
+    // ModelBuildSurfaceGeoset takes over the old geoset. It returns the same one if the triangles haven't changed,
+    // according to their hash `m_geosetKey`. Otherwise, it closes the old geoset and returns a new one, or null.
     const u32 surface = u32(prop.instance) + 1;   // models count their surfaces from 1
     HGrGeoset geoset = m_geoset.release();
     ModelBuildSurfaceGeoset(model.get(), {point.x, point.y, altitude}, surface, radius, geoset, m_geosetKey);
@@ -226,30 +231,35 @@ void MapOverlay::Rebuild() {
     GrModelSetTransform(m_model.get(), 0);
 }
 
+// Converts positions in the world to texture coordinates of a layer. `textureSize` is in texture coordinates per unit.
+void MapOverlay::SetTextureTransform(u32 layer, const Vec2& rotation, const Vec2& textureSize) {
+    const Vec2 rectCentre = {(rect.left + rect.right) / 2, (rect.top + rect.bottom) / 2};
+    const GrTransScope texture(GR_TRANS_TEXTURE);
+    // The last of these transforms is applied first. Read from the bottom: make the position relative to the overlay,
+    // undo the rotation, make the position relative to the rectangle's centre, scale it, and place the centre in the
+    // middle of the texture.
+    GrTransTranslate(GR_TRANS_TEXTURE, {0.5f, 0.5f, 0});
+    GrTransScaleVec(GR_TRANS_TEXTURE, {textureSize.x, textureSize.y, 1});
+    GrTransTranslate(GR_TRANS_TEXTURE, {-rectCentre.x, -rectCentre.y, 0});
+    GrTransMultiply(GR_TRANS_TEXTURE, {rotation.x, rotation.y, 0, 0}, {-rotation.y, rotation.x, 0, 0}, {0, 0, 1, 0});
+    GrTransTranslate(GR_TRANS_TEXTURE, {-point.x, -point.y, 0});
+    GrTransApplyTexGen(GR_TRANS_TEXTURE);
+    GrModelSetTexTransform(m_model.get(), layer);
+}
+
 // Updates the opacity of the model, and the position, rotation and size of each texture.
 void MapOverlay::Animate(f64 time) {
     for (u32 i = 0; i < layers.size(); ++i) {
         const Layer& layer = layers[i];
-        if (layer.flags & MAP_OVERLAY_PULSES) {
+        if (layer.flags & MAP_OVERLAY_PULSES) {   // all pulsing layers have the same pulse (see ValidateParams)
             const u32 alpha = MathRoundU(GetPulseOpacity(layer, time) * f32(color >> 24));
             GrModelSetColor(m_model.get(), (color & 0xFFFFFF) | alpha << 24);
         }
         const Vec2 rotation = layer.flags & MAP_OVERLAY_TURNS ? GetTurnDirection(layer, time) : direction;
-        Vec2 size = textureScale * scale;
+        Vec2 textureSize = textureScale * scale;
         if (layer.flags & MAP_OVERLAY_SWELLS)
-            size *= GetSwellFactor(layer, time);
-
-        // Convert world positions to texture coordinates. The centre of the texture is in the centre of the rectangle.
-        // The last of these transforms is applied first.
-        const GrTransScope texture(GR_TRANS_TEXTURE);
-        GrTransTranslate(GR_TRANS_TEXTURE, {0.5f, 0.5f, 0});
-        GrTransScaleVec(GR_TRANS_TEXTURE, {size.x, size.y, 1});
-        GrTransTranslate(GR_TRANS_TEXTURE, {-(rect.left + rect.right) / 2, -(rect.top + rect.bottom) / 2, 0});
-        GrTransMultiply(GR_TRANS_TEXTURE, {rotation.x, rotation.y, 0, 0}, {-rotation.y, rotation.x, 0, 0},
-                        {0, 0, 1, 0});
-        GrTransTranslate(GR_TRANS_TEXTURE, {-point.x, -point.y, 0});
-        GrTransApplyTexGen(GR_TRANS_TEXTURE);
-        GrModelSetTexTransform(m_model.get(), i);
+            textureSize *= GetSwellFactor(layer, time);
+        SetTextureTransform(i, rotation, textureSize);
     }
 }
 

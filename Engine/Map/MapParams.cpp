@@ -5,7 +5,7 @@
 #include "Engine/Services/MsChunk.h"
 #include "Engine/Terrain/TrnTypes.h"
 
-// The chunk, 41 bytes:
+// The Map Parameters chunk, 41 bytes:
 //     u32 0x5943EEEF    u8 2    f32 minimum x, y, maximum x, y    u32 flags    u32 id[4]
 
 namespace {
@@ -23,8 +23,8 @@ bool IsValidSide(f32 start, f32 end) {
 
 } // namespace
 
-// Centres the map's rectangle on the origin. A side with an odd number of chunks extends one chunk further towards
-// larger x or y.
+// Returns the parameters of a new map. It has a later type (see MAP_FLAG_LATER_TYPE), and is centred on the origin. A
+// side with an odd number of chunks extends one chunk further towards larger x or y.
 MapParams MapParamsFromExtent(const Vec2& extent) {
     const auto setSide = [](f32 length, f32& start, f32& end) {
         const s32 chunkCount = s32(length / TRN_CHUNK);
@@ -37,6 +37,12 @@ MapParams MapParamsFromExtent(const Vec2& extent) {
     setSide(extent.y, params.rect.top, params.rect.bottom);
     MapParamsSetType(params, FIRST_ALT_MATERIAL_TYPE);
     return params;
+}
+
+// Combines two hashes, because two names with the same first hash rarely have the same second hash.
+static u32 HashMapName(const char16_t* mapName) {
+    const u32 firstHash = StrHashIW(mapName), secondHash = StrHashIW(mapName + 1);
+    return (secondHash << 1) ^ firstHash;
 }
 
 bool MapParamsImport(MapParams& out, const char16_t* mapName, std::span<const u8> data) {
@@ -55,13 +61,11 @@ bool MapParamsImport(MapParams& out, const char16_t* mapName, std::span<const u8
                   f64(params.rect.top), f64(params.rect.right), f64(params.rect.bottom));
         return false;
     }
-    // Types count from 1. A file without a type has 0.
+    // Types count from 1. A file without a type has 0, and counts as one of the first maps.
     constexpr u32 firstType = 1;
     MapParamsSetType(params, std::max(firstType, params.Type()));
-    // The same map with another name is a different map, so its name is part of its id. Two hashes are combined,
-    // because two names with the same first hash rarely have the same second hash.
-    const u32 firstHash = StrHashIW(mapName), secondHash = StrHashIW(mapName + 1);
-    const u32 nameHash = (secondHash << 1) ^ firstHash;
+    // The same map with another name is a different map, so its name is part of its id.
+    const u32 nameHash = HashMapName(mapName);
     for (u32& value : params.guid)
         value ^= nameHash;
     out = params;

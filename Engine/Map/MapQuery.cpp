@@ -56,8 +56,9 @@ static f32 GetRouteLength(const MapPoint& start, std::span<const MapPoint> corne
     return length + Vec2Length(target.Flat() - previous);
 }
 
-// Returns the length of the shortest route between two points, or `limit + 1` if it is longer than the limit.
-f32 MapGetWalkDistance(const MapPoint& a, const MapPoint& b, f32 limit, bool isStraight) {
+// Returns the length of the shortest route between two points, or `limit + 1` if it is longer than the limit. If walls
+// are ignored, the route is a straight line.
+f32 MapGetWalkDistance(const MapPoint& a, const MapPoint& b, f32 limit, bool ignoresWalls) {
     constexpr f32 extraLength = 500;              // the search overestimates the length of a route
     constexpr f32 adjacentDistance = 1;
     constexpr size_t maxCorners = 20;
@@ -68,7 +69,7 @@ f32 MapGetWalkDistance(const MapPoint& a, const MapPoint& b, f32 limit, bool isS
     const f32 straightDistance = Vec2Length(to.Flat() - from.Flat());
     const bool isAdjacent = from.plane == to.plane && straightDistance <= adjacentDistance;
     MapRecord* map = MapGetCurrent();
-    if (!map || isStraight || isAdjacent)
+    if (!map || ignoresWalls || isAdjacent)
         return std::min(straightDistance, tooFar);
 
     MapPoint corners[maxCorners];
@@ -99,6 +100,24 @@ static u32 MergeCornersAtGoal(std::span<MapPoint> corners, u32 count, const MapP
     return count;
 }
 
+// Walks in a straight line towards the goal. Writes the corners, and returns their number, or 0 if the walk doesn't
+// reach the goal.
+static u32 FindStraightPath(const MapPoint& start, const MapPoint& goal, std::span<MapPoint> points) {
+    constexpr bool isStraight = true;
+    const Vec2 offset = goal.Flat() - start.Flat();
+    const u32 count = MapWalkDirection(start, offset, isStraight, points);
+    if (!count)
+        return 0;
+    // The length alone doesn't prove that the walk reaches the goal: the line may pass below a bridge that the goal is
+    // on, for example, or the goal may be inside an obstacle.
+    MapPoint& end = points[count - 1];
+    const bool isLongEnough = Vec2Length(end.Flat() - start.Flat()) >= Vec2Length(offset);
+    if (!isLongEnough || end.plane != goal.plane || !MapIsWalkable(goal))
+        return 0;
+    end = goal;
+    return MergeCornersAtGoal(points, count, goal);
+}
+
 // Writes the corners of a path from the start to the goal, and returns their number.
 u32 MapFindPath(const MapPoint& start, const MapPoint& goal, f32 lengthLimit, std::span<MapPoint> points) {
     ASSERT(!points.empty());
@@ -107,20 +126,8 @@ u32 MapFindPath(const MapPoint& start, const MapPoint& goal, f32 lengthLimit, st
         points[0] = goal;
         return 1;
     }
-    // Use the straight line if it reaches the goal. Its length alone doesn't prove that: the line may pass below a
-    // bridge that the goal is on, for example, or the goal may be inside an obstacle.
-    const Vec2 offset = goal.Flat() - start.Flat();
-    const u32 count = MapWalkDirection(start, offset, true, points);
-    if (count) {
-        MapPoint& end = points[count - 1];
-        const bool isGoalReached = Vec2Length(end.Flat() - start.Flat()) >= Vec2Length(offset) &&
-                                   end.plane == goal.plane && MapIsWalkable(goal);
-        if (isGoalReached) {
-            end = goal;
-            return MergeCornersAtGoal(points, count, goal);
-        }
-    }
-    return PathFindRoute(*map->path, start, goal, lengthLimit, points);
+    const u32 straightCount = FindStraightPath(start, goal, points);
+    return straightCount ? straightCount : PathFindRoute(*map->path, start, goal, lengthLimit, points);
 }
 
 f32 MapSweepObstacles(const MapPoint& start, Vec2 velocity, f32 radius, const Rect& area, MapObstacle& hit) {
@@ -152,7 +159,9 @@ bool MapQueryAltitude(const MapPoint& point, f32 radius, f32& altitude, Vec3* no
     if (!map)
         return false;
     const Vec2 position = GetPositionOnMap(map->params.rect, point);
-    const bool hasGround = TrnQueryAltitude(*map->terrain, position, radius, &altitude, normal);
+    f32 groundAltitude = 0;                       // stays 0 if there is no ground
+    const bool hasGround = TrnQueryAltitude(*map->terrain, position, radius, &groundAltitude, normal);
+    altitude = groundAltitude;
     const PathProp prop = FindProp(*map, point);
     const bool isOnGround = prop.prop < 0;
     if (isOnGround)
@@ -162,10 +171,10 @@ bool MapQueryAltitude(const MapPoint& point, f32 radius, f32& altitude, Vec3* no
     if (normal)
         *normal = up;
     f32 propAltitude;
-    if (!PropsQueryPlaneAltitude(*map->props, u32(prop.prop), u32(prop.instance), {position.x, position.y, altitude},
-                                 radius, propAltitude))
+    const Vec3 groundPoint = {position.x, position.y, groundAltitude};
+    if (!PropsQueryPlaneAltitude(*map->props, u32(prop.prop), u32(prop.instance), groundPoint, radius, propAltitude))
         return false;
-    altitude = std::min(altitude, propAltitude);
+    altitude = std::min(groundAltitude, propAltitude);
     return true;
 }
 

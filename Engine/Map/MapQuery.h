@@ -19,8 +19,8 @@ Rect MapGetRect();                                      // `top` is the smallest
 bool MapIsWalkable(const MapPoint& point);              // on a walkable surface and not in an obstacle
 bool MapIsOnPathMap(const MapPoint& point);             // on a walkable surface
 
-// Returns `limit + 1` if the distance is longer than the limit. With `isStraight`, walls are ignored.
-f32  MapGetWalkDistance(const MapPoint& a, const MapPoint& b, f32 limit, bool isStraight = false);
+// Returns `limit + 1` if the distance is longer than the limit.
+f32  MapGetWalkDistance(const MapPoint& a, const MapPoint& b, f32 limit, bool ignoresWalls = false);
 
 // These two functions write the corners of the path and return their number, which is 0 if there is no path.
 u32  MapWalkDirection(const MapPoint& start, Vec2 offset, bool isStraight, std::span<MapPoint> points);
@@ -88,8 +88,8 @@ void MapPropSetColorAdjust(u32 key, const f32 (&values)[5]);                    
 void MapSetPropPathEnabled(u32 key, u32 instance, bool isEnabled);
 void MapSetSightKeyState(u32 key, u32 state);
 void MapPropBlitTexture(u32 key, u32 slot);             // see ModelBlitTexture
-// Paints on a prop's texture, instead of adjusting its colours. The function is called immediately, or when the prop is
-// first drawn. An empty function restores the texture.
+// Calls `paint` to draw on a prop's texture, either immediately or when the prop is first drawn. MapPropSetColorAdjust
+// then has no effect on the prop. An empty function restores the texture.
 using MapPropPainter = std::function<void(HGrTexture texture, bool isSecondSlot)>;
 void MapPropSetTextureCallback(u32 key, MapPropPainter paint);
 const char16_t* MapGetPropEntry(u32 prop);              // its model file; `prop` is a result of MapIntersectProps

@@ -2,8 +2,8 @@
 #include "Base/rtl/File.h"
 #include "Engine/Services/MsChunk.h"
 
-// The chunk: u32 0x6D736E64, u32 2, then these parts, each after its tag byte. Names are indices in the chunk's list of
-// files, or -1.
+// The Sound chunk: u32 0x6D736E64, u32 2, then these parts, each after its tag byte. Names are indices in the chunk's
+// list of files, or -1.
 //     0    u16 default ambience, default music
 //     1    u16 count, then {u16 ambience, music    s32 x, y    u32 inner, outer, middle radius}
 

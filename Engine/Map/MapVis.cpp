@@ -400,7 +400,7 @@ std::unique_ptr<MapVisData::Tops> ReadTops(MsReader reader) {
 
 } // namespace
 
-// The chunk:
+// The VisData chunk:
 //     "VISD"    u32 0    f32 margin    u32 size of the following data
 //     for each block of the map: u32 offset of its heights within this data, or -1
 //     heights: f32 base, step, then a byte for each square, 0 for none. Two equal bytes are followed by the number of

@@ -283,8 +283,8 @@ void SetColorConstant(u32 id, GrColor color, f32 alpha, f32 strength = 1) {
 
 } // namespace
 
-// The chunk: u32 1, then u8 1 for a high-resolution reflection, which is also the default if the chunk is empty. The
-// chunk's list of files has the wave textures.
+// The Water chunk: u32 1, then u8 1 for a high-resolution reflection, which is also the default if the chunk is empty.
+// The chunk's list of files has the wave textures.
 bool WaterSurface::Import(std::span<const u8> data, const MapNames& waves) {
     m_waveNames = waves;
     MsReader reader(data);

@@ -13,7 +13,7 @@ public:
     f32  Height() const { return m_height; }
     bool NeedsReflection() const { return m_reflection && m_isVisible && m_isReflective; }
     void RenderReflection(const std::vector<HGrModel>& models, GrColor background);
-    // The models are for a view that moves with the camera (MAP_VIEW_AT_EYE).
+    // The models are built around the world's origin. Draw them with the camera there (MAP_VIEW_FROM_ORIGIN).
     void CollectModels(std::vector<HGrModel>& models);
 
 private:

@@ -3,7 +3,7 @@
 #include "Engine/Graphics/GrTrans.h"
 #include "Engine/Services/MsChunk.h"
 
-// The chunk:
+// The Occluders chunk:
 //     "BCUF"    u32 1
 //     tag 0: u16 count, then {u8 corners    u32 unused    f32 x, y, z of each corner}
 //     tag 255

@@ -11,7 +11,7 @@
 #include "Engine/Map/MapQuery.h"
 #include "Engine/Services/MsChunk.h"
 
-// The chunk:
+// The Shore chunk:
 //     u32 0x53484F52    u32 3    u32 count
 //     {u32 1: closed    f32 height, opacity, frequency    u32 points, then f32 x, y    u32 file of the texture}
 //     tag 255
