@@ -259,8 +259,7 @@ bool MapIntersectProps(const Vec3& origin, const Vec3& direction, f32& distance,
     const Props& props = *MapGetCurrent()->props;
     bool hasHit = false;
     for (u32 i = 0; i < PropsGetCount(props); ++i) {
-        f32 boundsDistance = distance;            // a copy: only a hit on the models may shorten the ray
-        if (PropsIntersectBounds(props, i, origin, direction, boundsDistance) &&
+        if (PropsIntersectBounds(props, i, origin, direction, distance) &&
             PropsIntersectModels(props, i, origin, direction, distance)) {
             hasHit = true;
             prop = i;

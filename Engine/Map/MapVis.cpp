@@ -65,9 +65,9 @@ Square GetGroundSpan(const TrnTerrain& terrain, u32 column, u32 row) {
     Square span = {INFINITE, -INFINITE};
     for (u32 y = 0; y <= SQUARE_CELLS; ++y)
         for (u32 x = 0; x <= SQUARE_CELLS; ++x) {
-            const f32 height = std::min(seaLevel, TrnHeightAt(terrain, firstX + x, firstY + y));
-            span.top = std::min(span.top, height);
-            span.bottom = std::max(span.bottom, height);
+            const f32 z = std::min(seaLevel, TrnHeightAt(terrain, firstX + x, firstY + y));
+            span.top = std::min(span.top, z);
+            span.bottom = std::max(span.bottom, z);
         }
     return span;
 }
@@ -115,7 +115,7 @@ void BuildGrid(Grid& grid, const TrnTerrain& terrain, const MapVisData* data) {
     std::unordered_map<u32, BlockSquares> previousBlocks;
     previousBlocks.swap(grid.blocks);
     std::fill(grid.squares.begin(), grid.squares.end(), Square{BEYOND_MAP, BEYOND_MAP});
-    grid.highest = INFINITE;
+    grid.highest = INFINITE;                      // CopyBlock updates it
     for (s32 row = std::max(firstRow, 0); row < endRow; ++row)
         for (s32 column = std::max(firstColumn, 0); column < endColumn; ++column) {
             const u32 key = u32(row) << 16 | u32(column);
@@ -183,9 +183,9 @@ public:
         m_firstHiddenStep = NEVER;
         m_hasReachedWater = false;
 
-        // Bresenham's algorithm: each step along the major axis may be followed by one along the minor axis. The line
-        // ends at the border of the grid, or when it is above everything. VisitSquare changes the height and the slope
-        // of the line, and finds the first hidden step.
+        // Bresenham's algorithm: each step along the major axis may be followed by one along the minor axis.
+        // VisitSquare changes the height and the slope of the line, and finds the first hidden step. The line ends when
+        // it is above everything: at the latest at the border of the grid, where the squares are infinitely high.
         Corner corner = from;
         s32 error = 0;
         for (m_steps = 1;; ++m_steps) {
@@ -221,6 +221,7 @@ private:
         const bool liftsLine = square.bottom < m_lineHeight;    // even its lowest point is above the line
         if (liftsLine && !LiftLine(column, row, square.bottom))
             return false;
+        // From the first water on, there is water between the camera and each square, which can reflect the square.
         const bool isAtWater = m_lineHeight >= m_grid.waterHeight;
         m_hasReachedWater |= isAtWater;
         SetBit(m_grid.seen[DIRECT], column, row);
@@ -235,20 +236,18 @@ private:
         m_lineHeight = lowestPoint;
         const bool isAboveEverything = m_lineHeight <= m_ceiling;
         if (isAboveEverything) {
-            if (wasFalling)
-                SeeSeaBeyondMap(column, row);
+            const bool isAtMapEdge = m_lineHeight == BEYOND_MAP;
+            if (isAtMapEdge && wasFalling)
+                MarkSeaBeyondMap(column, row);
             return false;
         }
         m_slope = (m_lineHeight - m_grid.eyeHeight) / f32(m_steps);
         return true;
     }
 
-    // Called when a falling line ends. If it has left the map, it may reach the sea, which continues there.
-    void SeeSeaBeyondMap(s32 column, s32 row) {
-        const bool isBeyondMap = m_lineHeight == BEYOND_MAP;
-        if (isBeyondMap)
-            SetBit(m_grid.seen[REFLECTED], column, row);
-    }
+    // The line ends at the edge of the map, but the sea continues. A line that is still falling there would reach the
+    // surface of the sea further out. Marking the square makes MapVisUpdate report that water is visible.
+    void MarkSeaBeyondMap(s32 column, s32 row) { SetBit(m_grid.seen[REFLECTED], column, row); }
 
     Grid& m_grid;
     const f32 m_ceiling;                          // nothing can block the line above this height
@@ -259,7 +258,12 @@ private:
 };
 
 // Takes a square at the border of the grid. Returns the corner that a line of sight passes last when it turns clockwise
-// around the camera, as an offset from the square's upper left corner. `eye` is the camera's square.
+// around the camera, as an offset from the square's upper left corner. `eye` is the camera's square. The corner depends
+// on the direction from the camera to the square:
+//
+//     upper right    lower right    lower right
+//     upper right      camera       lower left
+//     upper left     upper left     lower left
 Corner GetLastCorner(const Corner& square, const Corner& eye) {
     constexpr Corner upperLeft = {0, 0}, upperRight = {1, 0}, lowerLeft = {0, 1}, lowerRight = {1, 1};
     const bool isLowerRightOfEye = square.x > eye.x && square.y >= eye.y;
@@ -274,33 +278,36 @@ Corner GetLastCorner(const Corner& square, const Corner& eye) {
     return lowerRight;                            // the square is to the upper right of the camera
 }
 
+// Casts a line of sight from the camera's square to a square at the border of the grid. Returns true if the line finds
+// hidden squares near the camera. If it does, or if `wasHidden` says that the previous line did, this casts a second
+// line. The two lines cross halfway, so each of them visits squares that the other one misses.
+//
+//     +---A                                 +---A
+//     |   | camera's square                 |   | square at the border
+//     B---+                                 B---+
+//
+// The first line goes from A to B, and the second one from B to A. B is the corner that GetLastCorner returns. The
+// drawing shows it for a border square to the right of the camera.
+bool CastLines(SightLine& line, const Corner& eye, const Corner& border, bool wasHidden) {
+    constexpr u32 nearbySteps = 10;
+    const Corner b = GetLastCorner(border, eye), a = {1 - b.x, 1 - b.y};            // relative to each square
+    const Corner eyeA = {eye.x + a.x, eye.y + a.y}, eyeB = {eye.x + b.x, eye.y + b.y};
+    const Corner borderA = {border.x + a.x, border.y + a.y}, borderB = {border.x + b.x, border.y + b.y};
+    const bool isHidden = line.Walk(eyeA, borderB) < nearbySteps;
+    if (isHidden || wasHidden)
+        line.Walk(eyeB, borderA);
+    return isHidden;
+}
+
 // Marks the squares that the camera sees, by casting lines of sight to all squares at the border of the grid.
 void CastSightLines(Grid& grid) {
-    constexpr u32 nearbySteps = 10;
     for (Bits& bits : grid.seen)
         std::fill(bits.begin(), bits.end(), 0);
     SightLine line(grid, std::min(grid.eyeHeight, grid.highest - 1));
     const Corner eye = {grid.eyeColumn, grid.eyeRow};
     bool wasHidden = false;
-    // Casts a line to a square at the border of the grid. If that line, or the one before it, finds hidden squares near
-    // the camera, casts a second line, so that no visible square is missed between them. The two lines cross: the first
-    // one goes from corner A of the camera's square to corner B of the border square, and the second one from B to A.
-    //
-    //     +---A                                 +---A
-    //     |   | camera's square                 |   | square at the border
-    //     B---+                                 B---+
-    //
-    // If a line turned clockwise around the camera, B is the corner that it would pass last. So A and B depend on the
-    // direction.
-    const auto castLine = [&](s32 x, s32 y) {
-        const Corner b = GetLastCorner({x, y}, eye), a = {1 - b.x, 1 - b.y};        // relative to each square
-        const Corner eyeA = {eye.x + a.x, eye.y + a.y}, eyeB = {eye.x + b.x, eye.y + b.y};
-        const Corner borderA = {x + a.x, y + a.y}, borderB = {x + b.x, y + b.y};
-        const bool isHidden = line.Walk(eyeA, borderB) < nearbySteps;
-        if (isHidden || wasHidden)
-            line.Walk(eyeB, borderA);
-        wasHidden = isHidden;
-    };
+    const auto castLine = [&](s32 x, s32 y) { wasHidden = CastLines(line, eye, {x, y}, wasHidden); };
+
     // Go clockwise around the grid, beginning to the right of the camera.
     constexpr s32 last = SIZE - 1;
     for (s32 y = eye.y; y < last; ++y)
@@ -315,8 +322,8 @@ void CastSightLines(Grid& grid) {
         castLine(last, y);
 }
 
-// Combines each pair of neighbouring bits into one. The result has 16 bits.
-u32 HalveBits(u32 bits) {
+// Turns 16 pairs of neighbouring bits into 16 bits. A bit of the result is set if at least one bit of its pair is set.
+u32 CombinePairs(u32 bits) {
     bits = (bits | bits >> 1) & 0x55555555;
     bits = (bits | bits >> 1) & 0x33333333;
     bits = (bits | bits >> 2) & 0x0F0F0F0F;
@@ -337,8 +344,8 @@ void UpdateCoarserLevels(Bits (&levels)[LEVEL_COUNT]) {
                 return isInGrid ? firstFinerRow[finerWord] | secondFinerRow[finerWord] : 0;
             };
             for (u32 word = 0; word < GetWordsPerRow(level); ++word) {
-                const u32 firstHalf = HalveBits(combineRows(2 * word)),
-                          secondHalf = HalveBits(combineRows(2 * word + 1));
+                const u32 firstHalf = CombinePairs(combineRows(2 * word)),
+                          secondHalf = CombinePairs(combineRows(2 * word + 1));
                 levels[level][size_t(row) * GetWordsPerRow(level) + word] = firstHalf | secondHalf << 16;
             }
         }
@@ -361,9 +368,10 @@ u32 GetSpanMask(const GrSpan& span, u32 word) {
 void UpdateShownSquares(Grid& grid, const Rect& mapRect) {
     std::array<GrSpan, SIZE> spans;               // the columns in the field of view, for each row
     constexpr f32 squareSize = TRN_CELL * SQUARE_CELLS;
-    GrCullGroundGrid(
-        {mapRect.left + f32(grid.firstColumn) * squareSize, mapRect.bottom - f32(grid.firstRow) * squareSize},
-        {squareSize, -squareSize}, spans);
+    // The first row has the largest y.
+    const Vec2 gridCorner = {mapRect.left + f32(grid.firstColumn) * squareSize,
+                             mapRect.bottom - f32(grid.firstRow) * squareSize};
+    GrCullGroundGrid(gridCorner, {squareSize, -squareSize}, spans);
     for (u32 set = 0; set < SET_COUNT; ++set) {
         auto& levels = grid.shown[set];
         for (u32 row = 0; row < SIZE; ++row)

@@ -137,7 +137,7 @@ struct Constants {
     u32 sun = GrMatConstGetId("waterSun");        // position of the sun in the reflection, and its inverse size
     u32 specular = GrMatConstGetId("waterSpecularColor");       // alpha: how steeply the spot of the sun fades
     u32 plain = GrMatConstGetId("waterPlain");    // alpha: fraction of the pattern in the resulting colour
-    u32 haze = GrMatConstGetId("waterHaze");      // see SetHaze
+    u32 haze = GrMatConstGetId("waterHaze");      // see HazeConstants
 };
 const Constants& GetConstantIds() {
     static const Constants ids;
@@ -158,9 +158,11 @@ HandlePtr<HGrGeoset> BuildDisc() {
                                  std::sin(angle) * fraction * fraction * RADIUS, 0}, up});
         }
     std::vector<u16> indices;
+    // Triangles around the centre.
     for (u32 i = 1; i < CORNERS; ++i)
         for (u32 index : {0u, i + 1, i})
             indices.push_back(u16(index));
+    // Pairs of triangles between neighbouring rings.
     for (u32 ring = 0; ring + 2 < RINGS; ++ring)
         for (u32 i = 0; i + 1 < CORNERS; ++i) {
             const u32 inner = 1 + CORNERS * ring + i, outer = inner + CORNERS;
@@ -171,12 +173,23 @@ HandlePtr<HGrGeoset> BuildDisc() {
                                                u32(indices.size()), indices.data(), 0));
 }
 
+// Returns how far the ripples shift the reflection at a pixel of their texture. Each wave has a whole number of
+// periods, so that the texture can be repeated.
+Vec2 GetRippleShift(u32 x, u32 y, u32 textureSize, f32 strength) {
+    constexpr struct { s32 x, y; f32 height; } waves[] = {{20, -24, 24}, {-13, 11, 32}, {22, 22, 24}, {9, 9, 32}};
+    Vec2 shift;
+    for (const auto& wave : waves) {
+        const f32 phase = TURN * f32(wave.x * s32(x) + wave.y * s32(y)) / f32(textureSize);
+        shift += Vec2{std::cos(phase), std::sin(phase)} * (wave.height * strength);
+    }
+    return shift;
+}
+
 // Builds the ripples for environments without a texture for them. Each pixel is the direction in which the reflection
-// is shifted, as signed bytes. Each wave has a whole number of periods, so that the texture can be repeated.
+// is shifted, as signed bytes.
 HandlePtr<HGrTexture> BuildBumps() {
     constexpr u32 textureSize = 256;
     constexpr f32 strengthPerLevel = 0.75f;
-    constexpr struct { s32 x, y; f32 height; } waves[] = {{20, -24, 24}, {-13, 11, 32}, {22, 22, 24}, {9, 9, 32}};
     std::vector<std::vector<s8>> levels;
     std::vector<const u8*> pointers;
     f32 strength = 1;
@@ -184,11 +197,7 @@ HandlePtr<HGrTexture> BuildBumps() {
         std::vector<s8>& level = levels.emplace_back();
         for (u32 y = 0; y < levelSize; ++y)
             for (u32 x = 0; x < levelSize; ++x) {
-                Vec2 shift;
-                for (const auto& wave : waves) {
-                    const f32 phase = TURN * f32(wave.x * s32(x) + wave.y * s32(y)) / f32(levelSize);
-                    shift += Vec2{std::cos(phase), std::sin(phase)} * (wave.height * strength);
-                }
+                const Vec2 shift = GetRippleShift(x, y, levelSize, strength);
                 level.push_back(s8(MathRoundI(shift.x)));
                 level.push_back(s8(MathRoundI(shift.y)));
             }
@@ -223,7 +232,7 @@ GrMatWritePass CreatePass(const std::string& shader) {
     pass.flags = DX9_PASS_TRANSFORMS;
     pass.renderStates = {{D3DRS_ALPHABLENDENABLE, 1}, {D3DRS_SRCBLEND, D3DBLEND_ONE},
                          {D3DRS_DESTBLEND, D3DBLEND_INVSRCALPHA}};
-    pass.pixel = {shader.c_str(),
+    pass.pixel = {shader.c_str(),                 // then the name, the first register and the size of each constant
                   {{"waterShape", 0, 1}, {"waterAbsorption", 1, 1}, {"waterPattern", 2, 1}, {"waterSun", 3, 1},
                    {"waterSpecularColor", 4, 1}, {"grHazeParams", 6, 1}, {"waterHaze", 7, 1}}};
     return pass;
@@ -438,6 +447,13 @@ void WaterSurface::Update(const EnvSettings& settings, const Vec3& eye, f32 seco
     SetShaderConstants(settings, eye, sunDirection);
 }
 
+// The pattern covers a part of the reflection. The shader for older devices simply mixes the two, so it needs the
+// pattern's fraction of the result.
+static f32 GetPatternFraction(f32 patternOpacity, f32 reflectionOpacity, f32 reflectionStrength) {
+    const f32 visibleReflection = (1 - patternOpacity) * reflectionOpacity * reflectionStrength;
+    return patternOpacity / (patternOpacity + visibleReflection);
+}
+
 // Passes the properties of the water to the shaders. `Constants` describes them.
 void WaterSurface::SetShaderConstants(const EnvSettings& settings, const Vec3& eye, const Vec3& sunDirection) {
     const EnvWaterPart& water = settings.water;
@@ -449,15 +465,10 @@ void WaterSurface::SetShaderConstants(const EnvSettings& settings, const Vec3& e
     const u32 absorption = water.absorption >> 24, pattern = water.pattern >> 24;      // opacities
     const f32 patternOpacity = f32(pattern) / 255;
     const f32 reflectionOpacity = f32(std::clamp(absorption, 1u, 254u)) / 255;         // never 0: it is a divisor below
+    const f32 plainReflection = m_hasWaves ? 1 : PLAIN_REFLECTION;
     SetColorConstant(ids.absorption, water.absorption, reflectionOpacity);
     SetColorConstant(ids.pattern, water.pattern, patternOpacity);
-
-    // The pattern covers a part of the reflection. The shader for older devices simply mixes the two, so it needs the
-    // pattern's fraction of the result.
-    const f32 visibleReflection = (1 - patternOpacity) * reflectionOpacity * (m_hasWaves ? 1 : PLAIN_REFLECTION);
-    const f32 patternFraction = patternOpacity / (patternOpacity + visibleReflection);
-    SetColorConstant(ids.plain, 0, patternFraction);
-
+    SetColorConstant(ids.plain, 0, GetPatternFraction(patternOpacity, reflectionOpacity, plainReflection));
     SetSun(water, eye, sunDirection);
     // The sun only glitters on water whose reflection depends on the viewing angle.
     constexpr f32 steepness = 1.6666666f;
@@ -471,7 +482,7 @@ void WaterSurface::SetSun(const EnvWaterPart& water, const Vec3& eye, const Vec3
     constexpr f32 offScreen = 1000, minSpotSize = 0.001f;
     constexpr f32 notZero = 1e-8f;                // the shader adds it to a squared distance before dividing by that
     Vec3 point = eye - direction * RADIUS;
-    point.z = 2 * m_height - point.z;
+    point.z = 2 * m_height - point.z;             // mirrored at the surface of the water
     GrTransTransformPoints(GR_TRANS_VIEW, false, 1, &point);
     const Vec2 scale = GrTransGetProjectionScale();
     Vec2 position = {offScreen, offScreen};       // in the texture, from 0 to 1
@@ -485,21 +496,26 @@ void WaterSurface::SetSun(const EnvWaterPart& water, const Vec3& eye, const Vec3
 
 // Fog and haze hide the ground below the water. From these values, the shaders compute how much of it is visible:
 //     max(min(visibility in the fog, hazeVisibility), 1 - distance * decreasePerUnit)
-// The second part is a minimum, so that the haze never hides the ground right in front of the camera. It reaches 0 at a
-// distance of twice the height of the haze.
-void WaterSurface::SetHaze(const EnvFogPart& fog) {
-    constexpr f32 unlimited = 1e9f;
+// The second part is a minimum, so that the haze never hides the ground right in front of the camera.
+struct HazeConstants { f32 hazeVisibility, decreasePerUnit; };
+
+static HazeConstants GetHazeConstants(const EnvFogPart& fog, f32 waterHeight) {
+    constexpr f32 noLimit = 1e9f, noMinimum = 1e9f;
     const bool hasFog = fog.end != 0 && fog.end >= fog.start;
+    if (!hasFog)
+        return {noLimit, 0};                      // the ground is completely visible at all distances
     const f32 hazeHeight = fog.hazeStart - fog.hazeEnd;
-    f32 hazeVisibility = unlimited, decreasePerUnit = unlimited;        // without haze, only the fog counts
-    if (!hasFog) {
-        decreasePerUnit = 0;                      // completely visible at all distances
-    } else if (hazeHeight > 0) {
-        const f32 waterHeight = -m_height;        // m_height is a z value
-        hazeVisibility = (waterHeight - fog.hazeEnd) / hazeHeight;      // 0 at hazeEnd, 1 at hazeStart
-        decreasePerUnit = 0.5f / hazeHeight;
-    }
-    const f32 haze[] = {hazeVisibility, decreasePerUnit, 0, 0};
+    const bool hasHaze = hazeHeight > 0;
+    if (!hasHaze)
+        return {noLimit, noMinimum};              // only the fog hides the ground
+    // The haze hides everything at the height `hazeEnd`, and nothing at `hazeStart`. The minimum falls to 0 at a
+    // distance of twice the height of the haze.
+    return {(waterHeight - fog.hazeEnd) / hazeHeight, 0.5f / hazeHeight};
+}
+
+void WaterSurface::SetHaze(const EnvFogPart& fog) {
+    const HazeConstants constants = GetHazeConstants(fog, -m_height);   // `m_height` is a z value
+    const f32 haze[] = {constants.hazeVisibility, constants.decreasePerUnit, 0, 0};
     GrDevSetConstant(nullptr, GetConstantIds().haze, haze);
 }
 

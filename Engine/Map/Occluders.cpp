@@ -31,18 +31,20 @@ bool Occluders::Import(std::span<const u8> data) {
     return MsChunkExpectTag(MAP_STRIPPED, reader, tagEnd);
 }
 
+// `circle` is a circle on the ground: x, y and the radius.
+static bool IsInsideCircle(std::span<const Vec3> corners, const Vec3& circle) {
+    const Vec2 centre = {circle.x, circle.y};
+    const f32 radius = circle.z;
+    return std::ranges::all_of(
+        corners, [&](const Vec3& corner) { return Vec2Length(Vec2{corner.x, corner.y} - centre) <= radius; });
+}
+
 // Sets the renderer's occluders for the current frame. Walls inside a faded prop hide nothing, because the objects
-// behind them are visible through the prop. Each prop is a circle on the ground: x, y and the radius.
+// behind them are visible through the prop.
 void Occluders::Apply(const Vec3& eye, std::span<const Vec3> fadedProps) const {
     constexpr f32 reach = 20000;
-    const auto isInsideProp = [](const Quad& quad, const Vec3& prop) {
-        const Vec2 centre = {prop.x, prop.y};
-        const f32 radius = prop.z;                // not a height
-        return std::ranges::all_of(
-            quad, [&](const Vec3& corner) { return Vec2Length(Vec2{corner.x, corner.y} - centre) <= radius; });
-    };
     const auto isInsideFadedProp = [&](const Quad& quad) {
-        return std::ranges::any_of(fadedProps, [&](const Vec3& prop) { return isInsideProp(quad, prop); });
+        return std::ranges::any_of(fadedProps, [&](const Vec3& prop) { return IsInsideCircle(quad, prop); });
     };
     std::vector<Quad> nearbyWalls;
     for (const Quad& quad : m_quads) {

@@ -13,7 +13,8 @@ constexpr f32 MIN_FADING_HEIGHT = 36;             // lower props can't hide a ch
 // Returns true if the prop is between the camera and its target, and may fade.
 bool HidesTarget(const Props& props, const Prop& prop) {
     const PropFile& file = *prop.file;
-    if (!props.canFade || file.neverFades || !(file.size.top * prop.scale > MIN_FADING_HEIGHT))
+    const bool isHighEnough = file.size.top * prop.scale > MIN_FADING_HEIGHT;
+    if (!props.canFade || file.neverFades || !isHighEnough)
         return false;
 
     // Test the prop's circle on the ground first: testing its models takes much longer.

@@ -74,9 +74,10 @@ void Props::CreateModel(Prop& prop) {
     textures[SLOT_CUBE_MAP] = cubeMap.get();
     if (prop.flags & PROP_REFRACTS)
         textures[SLOT_SCENE] = PostProcGetTarget(POST_PROC_SCENE);
-    prop.model.reset(ModelCreate(prop.file->name.c_str(), prop.position,
-                                 MODEL_LOAD_ASYNC | (prop.flags & PROP_PLAIN_LIGHT ? u32(MODEL_PLAIN_LIGHT) : 0),
-                                 &textures));
+    u32 modelFlags = MODEL_LOAD_ASYNC;
+    if (prop.flags & PROP_PLAIN_LIGHT)
+        modelFlags |= MODEL_PLAIN_LIGHT;
+    prop.model.reset(ModelCreate(prop.file->name.c_str(), prop.position, modelFlags, &textures));
 
     // Apply the settings that were made before the model existed.
     const HModel model = prop.model.get();
@@ -142,17 +143,18 @@ void PropsCycleDisplayMode(Props& props) {
 }
 
 // Paints on the prop's texture or adjusts its colours. The texture is the one in slot 2, or in slot 1 if slot 2 is
-// empty.
+// empty. The function that paints is told which of them it is.
 void PropApplyTexture(Prop& prop) {
     constexpr u32 firstSlot = 1, secondSlot = 2;
     const HModel model = prop.model.get();
     HandlePtr<HGrTexture> texture(ModelGetTexture(model, secondSlot, nullptr));
     const bool isSecondSlot = texture != nullptr;
+    const u32 slot = isSecondSlot ? secondSlot : firstSlot;
     if (!isSecondSlot)
-        texture.reset(ModelGetTexture(model, firstSlot, nullptr));
+        texture.reset(ModelGetTexture(model, slot, nullptr));
     if (!texture)
         return;
-    ModelBlitTexture(model, isSecondSlot ? secondSlot : firstSlot);
+    ModelBlitTexture(model, slot);
     const auto& values = prop.colorAdjust;
     if (prop.paint)
         prop.paint(texture.get(), isSecondSlot);
@@ -169,9 +171,9 @@ void PropsUpdateView(Props& props, const Vec3& eye, const Vec3& target, f32 dist
     props.toDraw.clear();
     props.toReflect.clear();
     const u32 level = props.partition.VisibilityLevel();
-    const auto& cells = props.partition.MarkVisibleCells({eye.x, eye.y}, std::min(distance, props.drawDistance),
-                                                         MapGetVisibilityBits(0, level),
-                                                         MapGetVisibilityBits(1, level));
+    const MapVisibilityBits inView = MapGetVisibilityBits(0, level), inReflection = MapGetVisibilityBits(1, level);
+    const auto& cells =
+        props.partition.MarkVisibleCells({eye.x, eye.y}, std::min(distance, props.drawDistance), inView, inReflection);
 
     // A prop can be in several cells. The marks prevent adding it twice: `mark` to the view, and `secondMark` to the
     // reflection.

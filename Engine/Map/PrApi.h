@@ -60,13 +60,13 @@ void PropsSetColorAdjust(Props& props, u32 index, const f32 (&values)[5]);
 void PropsSetTextureCallback(Props& props, u32 index, MapPropPainter paint);
 
 // Rays. `distance` is the maximum length, and receives the distance of a hit.
-bool PropsIntersectBounds(const Props& props, u32 index, const Vec3& origin, const Vec3& direction, f32& distance);
+bool PropsIntersectBounds(const Props& props, u32 index, const Vec3& origin, const Vec3& direction, f32 maxDistance);
 bool PropsIntersectModels(const Props& props, u32 index, const Vec3& origin, const Vec3& direction, f32& distance);
 // Finds the nearest walkable surface. `plane` receives its number in the prop, from 1.
 bool PropsPick(const Props& props, const Vec3& origin, const Vec3& direction, f32& distance, u32& index, u32& plane);
 bool PropsQueryPlaneAltitude(const Props& props, u32 index, u32 plane, const Vec3& point, f32 radius, f32& altitude);
 
-// The data that other layers are computed from.
+// The properties of an object that the Sight chunk is computed from.
 struct PropSummary {
     const char16_t* file;
     Vec3 position, forward, up;

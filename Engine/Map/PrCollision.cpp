@@ -21,8 +21,8 @@ f32 DistanceFromLine(const Vec3& point, const Vec3& a, const Vec3& b) {
     return std::fabs(direction.x * (point.y - a.y) - direction.y * (point.x - a.x));
 }
 
-// Returns false if the point can be removed, because the outline goes straight from `start` to the next point, without
-// any change in between.
+// Returns false if the point can be removed, because the outline goes straight from `start` to the next point, and the
+// flags, the plane and the link are the same as at `start`.
 bool IsNeeded(const ModelCollisionPoint& start, const ModelCollisionPoint& point, const ModelCollisionPoint& next) {
     if (point.flags != start.flags || point.plane != start.plane || point.link != start.link)
         return true;
@@ -38,6 +38,7 @@ std::vector<ModelCollisionPoint> Simplify(const std::vector<ModelCollisionPoint>
         simplified.push_back(start);
         if (start.flags & lastPointFlags)
             continue;
+        // This stops at the last point of the outline at the latest, because its flags are different.
         while (i + 1 < points.size() && !IsNeeded(start, points[i], points[i + 1]))
             ++i;
     }
@@ -73,7 +74,8 @@ public:
     }
 
 private:
-    // Marks the last point of an outline, unless it is a seed. No link can begin there.
+    // Marks the last point of an outline with PROP_PATH_END, unless it has PROP_PATH_SEED, which also ends an outline.
+    // No link can begin at the last point.
     static void EndOutline(PropPathPoint& point) {
         point.flags &= ~u32(PROP_PATH_LINK);
         point.link = 0;
@@ -88,7 +90,8 @@ private:
     }
 
     // Converts a point of a model, whose position in the world is `position`. Planes and links have numbers from 1 in
-    // each model. Here, they are numbered throughout the map.
+    // each model. Here, they are numbered throughout the map. Only x and y determine the walkable area: they are
+    // rounded, as on the servers.
     PropPathPoint ConvertPoint(const ModelCollisionPoint& source, const Vec3& position) const {
         PropPathPoint point = {
             .position = {f32(MathRoundI(position.x)), f32(MathRoundI(position.y)), position.z},
@@ -135,7 +138,8 @@ private:
         return true;
     }
 
-    // Adds an outline. Its points can be on the ground and on several planes.
+    // Adds an outline. Its points can be on the ground and on several planes. Returns false if a position is invalid or
+    // the map now has too many planes or links.
     bool AddOutline(u32 index, const PropPlacement& prop, const std::vector<ModelCollisionPoint>& sources) {
         PlacedOutline outline;
         if (!PlaceOutline(prop, sources, outline))

@@ -2,27 +2,22 @@
 #include "Engine/Map/PrInt.h"
 #include "Engine/Model/MdlCollide.h"
 
-// Returns true if a ray hits the upright cylinder around the prop. `distance` is the length of the ray. After a hit, it
-// is the horizontal distance between the origin and the point where the ray's line enters the cylinder. If the ray
-// starts inside, that point is behind the origin.
-bool PropsIntersectBounds(const Props& props, u32 index, const Vec3& origin, const Vec3& direction, f32& distance) {
-    constexpr f32 minDistance = 0.1f;
+// Returns true if a ray hits the upright cylinder around the prop. `maxDistance` is the length of the ray.
+bool PropsIntersectBounds(const Props& props, u32 index, const Vec3& origin, const Vec3& direction, f32 maxDistance) {
+    constexpr f32 minLength = 0.1f;
     const Prop& prop = props.Get(index);
-    if (distance < minDistance)
+    if (maxDistance < minLength)
         return false;
     const ModelExtent& size = prop.file->size;
     const Vec3 circle = {prop.position.x, prop.position.y, size.radius * prop.scale};
     const f32 top = prop.position.z - prop.scale * size.top, bottom = prop.position.z - prop.scale * size.bottom;
-    const Vec3 offset = direction * distance;
+    const Vec3 offset = direction * maxDistance;
     f32 entry, exit;                              // fractions of `offset`
     if (!MathSegmentCircleIntersect2d(circle, {origin.x, origin.y}, {offset.x, offset.y}, &entry, &exit))
         return false;
     const f32 entryZ = origin.z + offset.z * entry, exitZ = origin.z + offset.z * exit;
     const bool isAbove = entryZ <= top && exitZ <= top, isBelow = entryZ >= bottom && exitZ >= bottom;
-    if (isAbove || isBelow)
-        return false;
-    distance = std::fabs(entry) * Vec2Length({offset.x, offset.y});
-    return true;
+    return !isAbove && !isBelow;
 }
 
 bool PropsIntersectModels(const Props& props, u32 index, const Vec3& origin, const Vec3& direction, f32& distance) {

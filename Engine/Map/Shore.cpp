@@ -31,8 +31,8 @@ Wave GetWave(f32 phase) {
     return {1.0625f * std::cos(retreat * PI / 2) - 1, 0.9f * std::cos(retreat * PI)};
 }
 
-// Returns the direction from a point of a chain towards the water. It is perpendicular to the average direction of the
-// segments around the point: two on each side, or one in short closed chains.
+// Returns the direction from a point of a shoreline towards the water. It is perpendicular to the average direction of
+// the segments around the point: two on each side, or one in short closed shorelines.
 Vec2 GetOutwardDirection(const std::vector<Vec2>& points, bool isClosed, size_t point) {
     constexpr s64 shortChain = 8;
     const s64 count = s64(points.size()), segmentCount = isClosed ? count : count - 1;
@@ -81,7 +81,17 @@ HandlePtr<HGrMaterial> MakeMaterial(const char16_t* textureName, s32 textureTran
     return GrPlainStageMaterial(stages, materialFlags, sortOrder);
 }
 
+bool Contains(const Rect& rect, const Vec2& point) {
+    return point.x >= rect.left && point.x < rect.right && point.y >= rect.top && point.y < rect.bottom;
+}
+
 } // namespace
+
+bool Shore::Chain::IsValid() const {
+    const auto isFinite = [](const Vec2& point) { return std::isfinite(point.x) && std::isfinite(point.y); };
+    return points.size() >= 2 && opacity >= 0 && opacity <= 1 && std::isfinite(height) && std::isfinite(frequency) &&
+           std::ranges::all_of(points, isFinite);
+}
 
 bool Shore::Import(std::span<const u8> data, const MapNames& names) {
     constexpr u32 signature = 0x53484F52, version = 3, closed = 1;
@@ -98,11 +108,7 @@ bool Shore::Import(std::span<const u8> data, const MapNames& names) {
         chain.frequency = reader.Get<f32>();
         chain.points = reader.GetMany<Vec2>(reader.Get<u32>());
         const char16_t* texture = MapNameAt(names, reader.Get<u32>());
-        const bool isFinite = std::isfinite(chain.height) && std::isfinite(chain.frequency) &&
-                              std::all_of(chain.points.begin(), chain.points.end(), [](const Vec2& point) {
-                                  return std::isfinite(point.x) && std::isfinite(point.y);
-                              });
-        if (chain.points.size() < 2 || !(chain.opacity >= 0 && chain.opacity <= 1) || !isFinite)
+        if (!chain.IsValid())
             return false;
         if (!texture)
             continue;                             // invisible without a texture
@@ -137,9 +143,7 @@ HandlePtr<HGrGeoset> Shore::BuildStrip(const Chain& chain, const Rect& rect) con
     for (size_t i = 0; i < segmentCount; ++i) {
         const Vec2 &start = chain.points[i], &end = chain.points[(i + 1) % count];
         const f32 nextU = u + UnitsToPixels(Vec2Length(end - start)) / chain.textureWidth;
-        const bool isInside =
-            start.x >= rect.left && start.x < rect.right && start.y >= rect.top && start.y < rect.bottom;
-        if (isInside) {
+        if (Contains(rect, start)) {
             if (vertices.size() + segmentVertices > MAX_VERTICES)
                 return nullptr;
             const u16 first = u16(vertices.size());
@@ -195,7 +199,9 @@ Shore::Block Shore::Build(const Rect& rect) {
         HandlePtr<HGrGeoset> strip = BuildStrip(chain, rect);
         if (!strip)
             continue;
-        HandlePtr<HGrMaterial> material = MakeMaterial(chain.texture.c_str(), s32(strips.size()));
+        // Each part of the model has a texture transform with the part's own number.
+        const s32 part = s32(strips.size());
+        HandlePtr<HGrMaterial> material = MakeMaterial(chain.texture.c_str(), part);
         if (!GrDevValidateMaterial(nullptr, material.get()))
             continue;
         strips.push_back(std::move(strip));
@@ -234,8 +240,9 @@ void Shore::UpdateBlocks(const Rect& mapRect, const Vec3& eye) {
         return std::abs(blockColumn - column) > MAX_BLOCK_DISTANCE || std::abs(blockRow - row) > MAX_BLOCK_DISTANCE;
     });
 
+    // The end column and the end row aren't included. So towards larger x and y, the blocks that are MAX_BLOCK_DISTANCE
+    // away aren't built, only kept if they exist. Nothing depends on this difference.
     const s32 firstColumn = std::max(column - MAX_BLOCK_DISTANCE, 0), firstRow = std::max(row - MAX_BLOCK_DISTANCE, 0);
-    // The end column and the end row aren't included, so new blocks are at most MAX_BLOCK_DISTANCE - 1 away there.
     const s32 endColumn = std::min(column + MAX_BLOCK_DISTANCE, getBlock(mapRect.Width()));
     const s32 endRow = std::min(row + MAX_BLOCK_DISTANCE, getBlock(mapRect.Height()));
     for (s32 y = firstRow; y < endRow; ++y)
@@ -279,8 +286,10 @@ void Shore::AnimateWaves(GrColor color, f32 waterHeight) {
 }
 
 void Shore::CollectModels(const Rect& mapRect, std::vector<HGrModel>& models) const {
-    // The squares of level 4 are as large as the blocks. Their rows count from the largest y.
-    const MapVisibilityBits bits = MapGetVisibilityBits(0, 4);
+    // At this level, the squares of the visibility grid are as large as the blocks. Their rows are numbered from the
+    // largest y.
+    constexpr u32 directlyVisible = 0, blockLevel = 4;
+    const MapVisibilityBits bits = MapGetVisibilityBits(directlyVisible, blockLevel);
     const s32 rows = s32(std::round(mapRect.Height() / TRN_CHUNK));
     for (const auto& [position, block] : m_blocks)
         if (!block.frequencies.empty() && bits.Test(position.first, rows - 1 - position.second))

@@ -16,7 +16,9 @@ public:
     void CollectModels(const Rect& mapRect, std::vector<HGrModel>& models) const;
 
 private:
-    struct Chain {
+    struct Chain {                                // a shoreline
+        bool IsValid() const;
+
         std::vector<Vec2> points;
         bool isClosed;
         f32  height, opacity;

@@ -25,46 +25,67 @@ MsReader ReaderAt(std::span<const u8> blob, u64 offset) {
 
 f32 GetDistance(const Plane& plane, const Vec3& point) { return Vec3Dot(plane.normal, point) + plane.distance; }
 
-// Returns where the segment enters the solid, from 0 at its start to 1 at its end, or 1 if it doesn't enter it. The
-// solid is the space behind all of its planes. A segment without a radius that starts inside isn't blocked: a camera or
-// a sound inside an object would otherwise reach nothing. A segment with a radius is a moving sphere. If the sphere
-// touches the solid at the start, it is blocked immediately.
-f32 EnterSolid(const std::vector<Plane>& planes, const Vec3& from, const Vec3& to, f32 radius) {
-    constexpr f32 tiny = 1e-8f, notEntered = -1;
-    // Clip the segment at each plane. The part from `enter` to `leave` is left. For a sphere, only `enter` counts:
-    // planes that it moves away from are ignored, so `leave` stays 1.
-    f32 enter = notEntered, leave = 1;
+// The part of a segment that is behind all planes so far, from `enter` to `leave`. 0 is the start of the segment, and 1
+// its end.
+struct ClippedSegment {
+    static constexpr f32 NOT_ENTERED = -1;
+    f32  enter = NOT_ENTERED, leave = 1;
     bool startsOutside = false, endsOutside = false;            // in front of at least one plane, so outside the solid
-    for (const Plane& plane : planes) {
-        const f32 startDistance = GetDistance(plane, from) - radius, endDistance = GetDistance(plane, to) - radius;
+
+    // Removes the part in front of a plane. The arguments are the distances of the segment's ends from the plane, which
+    // are positive in front of it. Returns false if nothing is left.
+    bool Clip(f32 startDistance, f32 endDistance, bool isSphere) {
+        constexpr f32 tiny = 1e-8f;
         const bool isStartOutside = startDistance > 0, isEndOutside = endDistance > 0;
-        if (isStartOutside && isEndOutside)       // the whole segment is in front of this plane
-            return 1;
+        if (isStartOutside && isEndOutside)
+            return false;
         startsOutside |= isStartOutside;
         endsOutside |= isEndOutside;
 
         const bool isCompletelyBehind = startDistance < 0 && endDistance < 0;
         if (isCompletelyBehind)
-            continue;
+            return true;
         const bool movesOut = startDistance <= endDistance;
         if (!movesOut)
             enter = std::max(enter, (startDistance - tiny) / (startDistance - endDistance));
-        else if (radius == 0)
+        else if (!isSphere)                       // a sphere only stops at planes that it moves towards
             leave = std::min(leave, (startDistance + tiny) / (startDistance - endDistance));
+        return true;
     }
-    if (!startsOutside)
+};
+
+// Returns where the segment enters the solid, from 0 at its start to 1 at its end, or 1 if it doesn't enter it. The
+// solid is the space behind all of its planes. A segment with a radius is a moving sphere.
+f32 EnterSolid(const std::vector<Plane>& planes, const Vec3& from, const Vec3& to, f32 radius) {
+    ClippedSegment part;
+    for (const Plane& plane : planes)
+        if (!part.Clip(GetDistance(plane, from) - radius, GetDistance(plane, to) - radius, radius != 0))
+            return 1;
+    // A sphere that touches the solid at the start is blocked immediately. A segment that starts inside isn't blocked:
+    // a camera or a sound inside an object would otherwise reach nothing.
+    if (!part.startsOutside)
         return radius > 0 ? 0 : 1;
     // A segment that ends inside has entered the solid, whatever rounding errors do to `enter` and `leave`.
-    const bool missesSolid = enter >= leave && endsOutside;
-    // The plane that the segment crosses from front to back has set `enter`. So `enter` is only this low if the segment
-    // moves less than `tiny` towards that plane.
-    const bool hardlyMoves = enter <= notEntered;
+    const bool missesSolid = part.enter >= part.leave && part.endsOutside;
+    // The segment starts in front of a plane and ends behind it, which normally sets `enter`. If it hasn't, the segment
+    // is too short to count.
+    const bool hardlyMoves = part.enter <= ClippedSegment::NOT_ENTERED;
     if (missesSolid || hardlyMoves)
         return 1;
-    return std::max(enter, 0.0f);
+    return std::max(part.enter, 0.0f);
 }
 
 } // namespace
+
+// Reads a node, and the offsets of its children, which are 0 if there are none. Returns false if the node is corrupt.
+bool Sight::ReadNode(MsReader reader, Node& node, u32 (&children)[2]) const {
+    for (u32& child : children)
+        child = reader.Get<u32>();
+    node.split = reader.Get<f32>();
+    node.blockers = reader.GetMany<u32>(reader.Get<u32>());
+    return !reader.HasFailed() && std::isfinite(node.split) &&
+           std::ranges::all_of(node.blockers, [&](u32 blocker) { return blocker < m_blockers.size(); });
+}
 
 // Reads the nodes level by level, beginning with the root. Returns false if they aren't a tree.
 bool Sight::ReadTree(std::span<const u8> blob) {
@@ -74,16 +95,10 @@ bool Sight::ReadTree(std::span<const u8> blob) {
     std::vector<NodeRef> nodes = {{0, 0}};        // in the order of their indices
     std::unordered_set<u32> childOffsets;
     for (size_t i = 0; i < nodes.size(); ++i) {
-        MsReader reader = ReaderAt(blob, nodes[i].offset);
         Node node;
-        const u32 children[] = {reader.Get<u32>(), reader.Get<u32>()};
-        node.split = reader.Get<f32>();
-        node.blockers = reader.GetMany<u32>(reader.Get<u32>());
-        if (reader.HasFailed() || nodes[i].depth > MAX_DEPTH || !std::isfinite(node.split))
+        u32 children[2];
+        if (!ReadNode(ReaderAt(blob, nodes[i].offset), node, children) || nodes[i].depth > MAX_DEPTH)
             return false;
-        for (const u32 blocker : node.blockers)
-            if (blocker >= m_blockers.size())
-                return false;
         for (u32 side = 0; side < 2; ++side) {
             if (!children[side])
                 continue;
@@ -157,19 +172,21 @@ void Sight::SetKeyState(u32 key, u32 state) {
                 blocker.state = state;
 }
 
+Vec3 Sight::Blocker::ToLocal(const Vec3& point) const {
+    const f32(&m)[3][4] = toLocal;
+    const auto row = [&](u32 i) { return m[i][0] * point.x + m[i][1] * point.y + m[i][2] * point.z + m[i][3]; };
+    return {row(0), row(1), row(2)};
+}
+
 // Tests the solids of a blocker. Some solids only exist in one of the blocker's states: those of a gate, for example,
 // only exist while it is closed.
 void Sight::Test(Blocker& blocker, Query& query) const {
-    const auto toLocal = [&](const Vec3& point) {
-        const f32 (&m)[3][4] = blocker.toLocal;
-        const auto row = [&](u32 i) { return m[i][0] * point.x + m[i][1] * point.y + m[i][2] * point.z + m[i][3]; };
-        return Vec3{row(0), row(1), row(2)};
-    };
-    const Vec3 from = toLocal(query.from), to = toLocal(query.to);
+    const Vec3 from = blocker.ToLocal(query.from), to = blocker.ToLocal(query.to);
     for (const Solid& solid : m_shapes[blocker.shape]) {
         const bool isMissing = (solid.flags & ONLY_IN_STATE_1 && blocker.state != 1) ||
                                (solid.flags & ONLY_IN_STATE_2 && blocker.state != 2);
-        if (solid.flags & query.mask & ALL_MASKS && !isMissing)
+        const bool isSelected = solid.flags & query.mask & ALL_MASKS;
+        if (isSelected && !isMissing)
             query.nearest = std::min(query.nearest, EnterSolid(solid.planes, from, to, query.radius));
     }
 }
@@ -186,8 +203,7 @@ void Sight::TestBlockers(const Node& node, Query& query) {
 }
 
 // Cuts a segment at a node's split. `fromSide` and `toSide` are the distances of its ends from the split, which are
-// positive on the high side. A segment that comes within its radius of the split without crossing it isn't cut: both
-// sides get the whole segment.
+// positive on the high side. A segment that doesn't cross the split isn't cut: both parts are the whole segment.
 Sight::SplitSegment Sight::CutSegment(const Segment& segment, f32 fromSide, f32 toSide) {
     const bool crossesSplit = (fromSide > 0) != (toSide > 0);
     if (!crossesSplit)
@@ -208,9 +224,7 @@ void Sight::Walk(u32 nodeIndex, const Segment& segment, bool isAlongX, f32 radiu
     const f32 toSide = (isAlongX ? segment.to.x : segment.to.y) - node.split;
     const bool isOnlyHigh = fromSide > radius && toSide > radius;
     const bool isOnlyLow = fromSide <= -radius && toSide <= -radius;
-    SplitSegment parts = {.low = segment, .high = segment};
-    if (!isOnlyHigh && !isOnlyLow)
-        parts = CutSegment(segment, fromSide, toSide);
+    const SplitSegment parts = CutSegment(segment, fromSide, toSide);
     if (node.low && !isOnlyHigh)
         Walk(node.low, parts.low, !isAlongX, radius, query);
     if (node.high && !isOnlyLow)

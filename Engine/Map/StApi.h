@@ -6,6 +6,7 @@
 // The objects that block the line of sight: solid parts of props and plants. Those that have a key, such as gates, can
 // be opened.
 
+class MsReader;
 enum SightMask : u32 { SIGHT_CAMERA = 0x4, SIGHT_SOUND = 0x8 };
 
 class Sight {
@@ -22,6 +23,8 @@ private:
         std::vector<Plane> planes;
     };
     struct Blocker {
+        Vec3 ToLocal(const Vec3& point) const;    // converts a point to the space of the shape
+
         u32 shape;
         f32 toLocal[3][4];
         u32 key, state = 0;
@@ -36,6 +39,7 @@ private:
     struct Query { Vec3 from, to; u32 mask; f32 radius; f32 nearest; };
 
     bool ReadTree(std::span<const u8> blob);
+    bool ReadNode(MsReader reader, Node& node, u32 (&children)[2]) const;
     bool ReadBlockers(std::span<const u8> blob, std::span<const u8> shapes);
     bool ReadShape(std::span<const u8> shapes, u32 offset);
     struct Segment { Vec3 from, to; };

@@ -46,15 +46,17 @@ bool IsOnSolid(const std::vector<Plane>& planes, const Vec3& point) {
 }
 
 struct LineRange { f32 start, end; };             // positions on a line, in lengths of its direction
-// Finds the part of a line that is behind all planes. If the line misses the solid, `start` is larger than `end`. Stops
-// early if it misses the solid by so much that neither of the two points can count as a corner.
+// Finds the part of a line that is behind all planes. If the line misses the solid, `start` is larger than `end`.
+// `direction` isn't longer than 1.
 LineRange ClipLine(const std::vector<Plane>& planes, const Vec3& origin, const Vec3& direction) {
-    constexpr f32 minSlope = 0.01f;               // planes that are nearly parallel to the line are ignored
-    // `start` and `end` are on different planes. If `start` is further than this beyond `end`, each of the two points
-    // is more than MAX_DISTANCE_OUTSIDE in front of the other one's plane.
+    constexpr f32 minSlope = 0.01f;               // other planes are ignored, because they are nearly parallel
+    // `start` and `end` are on different planes. If `start` is more than this beyond `end`, each point is more than
+    // MAX_DISTANCE_OUTSIDE in front of the plane that the other point is on. Then neither can be a corner, and the
+    // remaining planes needn't be tested.
     constexpr f32 maxOverlap = MAX_DISTANCE_OUTSIDE / minSlope;
     LineRange range = {-INFINITE, INFINITE};
     for (const Plane& plane : planes) {
+        // How much the distance from the plane grows with each step of `direction`
         const f32 slope = Vec3Dot(plane.normal, direction);
         if (slope >= minSlope)
             range.end = std::min(range.end, -GetDistance(plane, origin) / slope);
@@ -216,10 +218,8 @@ void WriteBlocker(const Item& item, TArray<u8>& out) {
     MsWrite(out, item.key);
 }
 
-// Writes the three parts of the chunk.
-void WriteTree(Node& root, TArray<u8>& tree, TArray<u8>& blockers, TArray<u8>& shapes) {
-    // First write the items and their shapes, and compute the offsets of the nodes, because the nodes refer to items
-    // and to other nodes.
+// Writes the objects and their shapes. Also computes the offsets of the nodes, which WriteTree needs.
+void WriteItems(Node& root, TArray<u8>& blockers, TArray<u8>& shapes) {
     constexpr u32 nodeSize = 16, blockerIndexSize = 4;          // in bytes
     u32 blockerCount = 0, nodeOffset = 0;
     root.ForEach([&](Node& node) {
@@ -234,6 +234,11 @@ void WriteTree(Node& root, TArray<u8>& tree, TArray<u8>& blockers, TArray<u8>& s
             item->index = blockerCount++;
         }
     });
+}
+
+// Writes the three parts of the chunk. The nodes come last, because they refer to objects and to other nodes.
+void WriteTree(Node& root, TArray<u8>& tree, TArray<u8>& blockers, TArray<u8>& shapes) {
+    WriteItems(root, blockers, shapes);
     root.ForEach([&](Node& node) {
         MsWrite(tree, node.low ? node.low->offset : 0);
         MsWrite(tree, node.high ? node.high->offset : 0);

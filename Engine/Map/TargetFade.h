@@ -5,9 +5,9 @@
 
 // Props and plants become transparent while they hide the camera's target, usually the player's character.
 //
-// `fadeDelay` is the time for which the object may still hide the target before it fades out. This time runs out while
-// the object hides the target. Afterwards it recovers: first to FADE_IN_DELAY, and completely once the object is
-// opaque.
+// `fadeDelay` is how many seconds longer the object may hide the target before it fades out. While the object hides the
+// target, the delay decreases. Then it first grows to FADE_IN_DELAY, and only after that, the object fades in. Once the
+// object is opaque, the delay is reset to FADE_OUT_DELAY.
 
 constexpr f32 FADED_ALPHA = 0.2f;
 constexpr f32 FADE_OUT_RATE = 2, FADE_IN_RATE = 4;              // change of the opacity per second
