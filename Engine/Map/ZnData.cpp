@@ -68,13 +68,24 @@ ZnLayer MakeLayer(const DefinitionColumns& columns, size_t index, u32 detail) {
     return layer;
 }
 
-// Reads a definition. `firstName` is the index of its first model's name, and receives the index of the next
-// definition's first name.
-bool ReadDefinition(MsReader& reader, const MapNames& names, size_t& firstName, u32 detail, ZnDefinition& definition) {
+using Names = std::span<const std::u16string>;
+
+// Adds the models of a layer, as many as it can have. `first` is the index of its first model in the definition, whose
+// models have these names.
+void AddModels(ZnLayer& layer, const DefinitionColumns& columns, Names names, size_t first, size_t count) {
+    const size_t end = first + std::min(count, MAX_MODELS);
+    for (size_t model = first; model < end; ++model)
+        layer.models.push_back({names[model], columns.flags[model], columns.weights[model]});
+}
+
+// Reads a definition. The names of its models are the first of `remainingNames`, and are removed from there.
+bool ReadDefinition(MsReader& reader, Names& remainingNames, u32 detail, ZnDefinition& definition) {
     const u32 layerCount = reader.Get<u32>(), modelCount = reader.Get<u32>();
     if (reader.HasFailed() || u64(layerCount) * LAYER_SIZE + u64(modelCount) * MODEL_SIZE > reader.BytesLeft() ||
-        modelCount > names.size() - firstName)
+        modelCount > remainingNames.size())
         return false;
+    const Names names = remainingNames.first(modelCount);
+    remainingNames = remainingNames.subspan(modelCount);
     const DefinitionColumns columns = ReadColumns(reader, layerCount, modelCount);
     size_t firstModel = 0;                        // of the layer
     for (u32 i = 0; i < layerCount; ++i) {
@@ -84,12 +95,9 @@ bool ReadDefinition(MsReader& reader, const MapNames& names, size_t& firstName, 
         if (!isValid)
             return false;
         ZnLayer& layer = definition.emplace_back(MakeLayer(columns, i, detail));
-        const size_t endModel = firstModel + std::min(layerModelCount, MAX_MODELS);
-        for (size_t model = firstModel; model < endModel; ++model)
-            layer.models.push_back({names[firstName + model], columns.flags[model], columns.weights[model]});
+        AddModels(layer, columns, names, firstModel, layerModelCount);
         firstModel += layerModelCount;
     }
-    firstName += modelCount;
     return firstModel == modelCount;
 }
 
@@ -246,12 +254,12 @@ ZonesPtr ZnImport(const Rect& mapRect, std::span<const u8> data, const MapNames&
     if (reader.Get<u32>() != SIGNATURE || reader.Get<u32>() != VERSION ||
         !MsChunkExpectTag(MAP_BLOATED, reader, TAG_DEFINITIONS))
         return nullptr;
-    size_t firstName = 0;
+    Names remainingNames = names;
     const u32 count = reader.Get<u32>();
     for (u32 i = 0; i < count; ++i) {
         const u32 id = reader.Get<u32>();
         const auto [entry, isNew] = zones->definitions.try_emplace(id);
-        if (reader.HasFailed() || !isNew || !ReadDefinition(reader, names, firstName, zones->detail, entry->second))
+        if (reader.HasFailed() || !isNew || !ReadDefinition(reader, remainingNames, zones->detail, entry->second))
             return nullptr;
     }
     // Skip the ground cover. It is taken from the definitions instead.

@@ -29,12 +29,12 @@ f32 ZnDefFadeDistance(u32 level, u32 band, u32 detail) {
     return std::max(drawDistance - bandWidths[band < std::size(bandWidths) ? band : 1], std::floor(drawDistance / 2));
 }
 
-// Applies the bounds of the whole plant.
+// Sets the distance from which on a plant is drawn as an impostor. `size` are the bounds of the whole plant.
 static void SetWholeBounds(const ModelExtent& size, ZnModelInfo& info) {
-    // From this distance on, the plant takes up less than 9.6% of the screen's width (1 / (2 * 5.2083335)), and an
-    // impostor is good enough.
+    // An impostor is good enough for plants that take up less than this fraction of the screen's width.
+    constexpr f32 minScreenFraction = 0.096f;
     constexpr f32 cotangentOfHalfView = 1.3032253f;             // for a field of view of 75 degrees
-    constexpr f32 distancePerSize = 5.2083335f * cotangentOfHalfView, maxDistance = 16000;
+    constexpr f32 distancePerSize = 1 / (2 * minScreenFraction) * cotangentOfHalfView, maxDistance = 16000;
     const f32 width = 2 * size.radius, height = size.top;
     const f32 minDistance = info.impostorDistance;              // the default of ZnModelInfo
     info.impostorDistance = std::clamp(std::max(width, height) * distancePerSize, minDistance, maxDistance);
@@ -43,8 +43,8 @@ static void SetWholeBounds(const ModelExtent& size, ZnModelInfo& info) {
         info.radius = height;
 }
 
-// Applies the bounds of the part that blocks characters, such as a trunk. Here, `size.top` isn't a height, but the
-// radius of the whole plant.
+// Sets the radius of a plant. `size` are the bounds of the part that blocks characters, such as a trunk. But `size.top`
+// isn't a height: it is the radius of the whole plant.
 static void SetBlockingBounds(const ModelExtent& size, ZnModelInfo& info) {
     info.blockingRadius = size.radius;
     info.radius = size.top;

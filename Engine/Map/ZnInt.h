@@ -7,8 +7,9 @@
 #include <map>
 #include <unordered_map>
 
-// Internals of the zones. There are five grids for plants of different sizes, which are called levels. Level 0 has the
-// cells of the terrain. The cells of each further level are twice as wide. A cell has slots for five plants.
+// Internals of the zones. There are five grids, called levels, for plants of different sizes. The cells of level 0 are
+// those of the terrain, and the cells of each further level are twice as wide as those of the previous one. A cell has
+// slots for five plants.
 
 constexpr u32 ZN_LEVEL_COUNT = 5, ZN_SLOT_COUNT = 5;
 constexpr s32 ZN_BLOCK = 4;                       // ground cover is drawn in blocks of 4 by 4 cells
@@ -100,6 +101,7 @@ private:
     struct Parts { bool isAnyInside = false, isAllInside = true; };
 
     void  Insert(const Edge& edge, u32 node);
+    void  InsertIntoChild(const Edge& edge, u32 node, bool isInFront);
     Parts Clip(const Vec2& start, const Vec2& end, u32 node) const;
     bool  ContainsPoint(const Vec2& point) const;
     bool  ContainsCircle(const Vec2& centre, f32 radius, u32 node) const;

@@ -44,7 +44,8 @@ void ZnSetSeeThrough(Zones& zones, bool isEnabled) { zones.canFade = isEnabled; 
 bool ZnIsComplete(const Zones& zones) { return zones.isComplete; }
 void ZnSetDetail(u32 level) { s_detail = std::max(1u, level); }
 
-// Builds the blocks of ground cover that begin in the window, except for those that began in the previous window.
+// Builds the blocks of ground cover whose first cell is in the window, except for those whose first cell was already in
+// the previous window.
 static void BuildNewClusters(Zones& zones, const ZnCellRange& window, const ZnCellRange& previousWindow) {
     for (s32 row = window.r0; row < window.r1; row += ZN_BLOCK)
         for (s32 column = window.c0; column < window.c1; column += ZN_BLOCK)
@@ -129,7 +130,7 @@ static bool HidesTarget(Zones& zones, const ZnPlant& plant, std::span<const HGrM
 }
 
 // Fades the plant with the distance or, if it is near the camera, while it hides the camera's target. A plant that has
-// just come into view begins opaque. The delay of a plant that stays opaque recovers only to FADE_IN_DELAY.
+// just come into view begins opaque.
 void Zones::UpdateAlpha(ZnPlant& plant, const HGrModel* rendered, size_t renderedCount, f32 seconds) {
     // Plants of level 1 are too small to hide the target. Level 0 is ground cover, which doesn't fade plant by plant.
     constexpr u32 smallestLevel = 1;
@@ -142,14 +143,15 @@ void Zones::UpdateAlpha(ZnPlant& plant, const HGrModel* rendered, size_t rendere
         plant.alpha = 1;
         plant.fadeDelay = FADE_OUT_DELAY;
     }
-    // The delay of an opaque plant only recovers to FADE_IN_DELAY, unlike a prop's delay (see TargetFade.h).
-    const bool isRecovering = plant.alpha < 1 || plant.fadeDelay < FADE_IN_DELAY;
+    // Leave an opaque plant alone if at least FADE_IN_DELAY of its delay is left. FadeInAfterTarget would reset the
+    // delay to FADE_OUT_DELAY, as it does for props.
+    const bool isFadedIn = plant.alpha >= 1 && plant.fadeDelay >= FADE_IN_DELAY;
     const bool dependsOnDistance = distance > plant.layer->fadeDistance || plant.layer->level == smallestLevel;
     if (dependsOnDistance)
         plant.alpha = GetAlpha(*plant.layer, distance);
     else if (HidesTarget(*this, plant, {rendered, renderedCount}))
         FadeOutForTarget(plant.alpha, plant.fadeDelay, seconds);
-    else if (isRecovering)
+    else if (!isFadedIn)
         FadeInAfterTarget(plant.alpha, plant.fadeDelay, seconds);
     if (plant.alpha != previousAlpha)
         ModelSetAlpha(plant.handle.get(), MathRoundU(plant.alpha * 255));
@@ -167,7 +169,8 @@ static f32 AdvanceAnimation(ZnPlant& plant, u32 frame, u32& speedIndex, f32 seco
     return seconds * speeds[speedIndex % std::size(speeds)];
 }
 
-// Returns true if any of the squares that a plant touches is visible. They can be outside the cell that it belongs to.
+// The visibility bits divide the map into squares. Returns true if any square is visible that a plant or a block of
+// ground cover touches. A plant can also touch squares outside the cell that it belongs to.
 static bool IsAnySquareVisible(const Rect& map, const MapVisibilityBits& bits, f32 squareSize, const Vec2& position,
                                f32 radius) {
     const auto getSquare = [=](f32 distance) { return s32(std::floor(distance / squareSize)); };
@@ -182,28 +185,24 @@ static bool IsAnySquareVisible(const Rect& map, const MapVisibilityBits& bits, f
     return false;
 }
 
-// Calls the functions for each visible plant and for each visible block of ground cover.
-template <typename VisitPlant, typename VisitCluster>
-static void ForEachVisible(Zones& zones, VisibleSet set, VisitPlant&& visitPlant, VisitCluster&& visitCluster) {
+// Calls visit(plant) for each visible plant, except for ground cover.
+template <typename Visit>
+static void ForEachVisiblePlant(Zones& zones, VisibleSet set, Visit&& visit) {
     for (u32 level = 1; level < ZN_LEVEL_COUNT; ++level) {
         const MapVisibilityBits bits = MapGetVisibilityBits(set, level - 1);       // with squares as wide as the cells
         for (auto& [position, cell] : zones.levels[level].cells)
             for (ZnPlant& plant : cell.plants)
                 if (IsAnySquareVisible(zones.mapRect, bits, GetCellWidth(level), {plant.position.x, plant.position.y},
                                        plant.layer->radius))
-                    visitPlant(plant);
+                    visit(plant);
     }
-    constexpr f32 blockSize = ZN_BLOCK * TRN_CELL, plantRadius = 40;
-    const MapVisibilityBits bits = MapGetVisibilityBits(set, 1);                   // with squares as wide as the blocks
-    for (auto& [position, cluster] : zones.clusters)
-        if (IsAnySquareVisible(zones.mapRect, bits, blockSize, cluster.centre, blockSize / 2 + plantRadius))
-            visitCluster(cluster);
 }
 
 // Adds the models of a block of ground cover, unless the block is too far away. Sets their opacity if it has changed.
 static void AddCluster(const Zones& zones, ZnCluster& cluster, std::vector<HGrModel>& models) {
     constexpr f32 fadeBand = 768;
-    const f32 maxDistance = ZnGetDrawDistance(0, zones.detail) + 3 * TRN_CELL;
+    constexpr f32 centreToCorner = 3 * TRN_CELL;                // of a block, rounded up
+    const f32 maxDistance = ZnGetDrawDistance(0, zones.detail) + centreToCorner;
     const f32 distance = Vec2Length(cluster.centre - Vec2{zones.eye.x, zones.eye.y});
     const u32 alpha = MathRoundU(std::clamp((maxDistance - distance) / fadeBand, 0.0f, 1.0f) * 255);
     for (const ZnCluster::Part& part : cluster.parts) {
@@ -215,9 +214,18 @@ static void AddCluster(const Zones& zones, ZnCluster& cluster, std::vector<HGrMo
     cluster.alpha = alpha;
 }
 
+// Adds the models of all visible blocks of ground cover.
+static void AddVisibleClusters(Zones& zones, VisibleSet set, std::vector<HGrModel>& models) {
+    constexpr f32 blockSize = ZN_BLOCK * TRN_CELL, plantRadius = 40;
+    const MapVisibilityBits bits = MapGetVisibilityBits(set, 1);                   // with squares as wide as the blocks
+    for (auto& [position, cluster] : zones.clusters)
+        if (IsAnySquareVisible(zones.mapRect, bits, blockSize, cluster.centre, blockSize / 2 + plantRadius))
+            AddCluster(zones, cluster, models);
+}
+
 // Skips plants that are too far away to be visible.
 void ZnDraw(Zones& zones, f32 seconds, u32 frame, std::vector<HGrModel>& models) {
-    u32 speedIndex = frame;                       // see AdvanceAnimation; each frame begins with another speed
+    u32 speedIndex = frame;                       // each frame begins with another speed; AdvanceAnimation increases it
     ++zones.pass;
     const auto drawPlant = [&](ZnPlant& plant) {
         const Vec2 offset = {plant.position.x - zones.eye.x, plant.position.y - zones.eye.y};
@@ -228,22 +236,24 @@ void ZnDraw(Zones& zones, f32 seconds, u32 frame, std::vector<HGrModel>& models)
         ModelRender(plant.handle.get(), &models, elapsed, 0);
         zones.UpdateAlpha(plant, models.data() + first, models.size() - first, seconds);
     };
-    ForEachVisible(zones, SEEN_DIRECTLY, drawPlant, [&](ZnCluster& cluster) { AddCluster(zones, cluster, models); });
+    ForEachVisiblePlant(zones, SEEN_DIRECTLY, drawPlant);
+    AddVisibleClusters(zones, SEEN_DIRECTLY, models);
 }
 
 void ZnDrawReflection(Zones& zones, f32 seconds, u32 frame, std::vector<HGrModel>& models) {
-    u32 speedIndex = frame;                       // see AdvanceAnimation; each frame begins with another speed
+    u32 speedIndex = frame;                       // as in ZnDraw
     const auto drawPlant = [&](ZnPlant& plant) {
         const f32 elapsed = AdvanceAnimation(plant, frame, speedIndex, seconds);
         ModelRender(plant.handle.get(), &models, elapsed, MODEL_DRAW_KEEP_DETAIL);
     };
-    ForEachVisible(zones, SEEN_IN_WATER, drawPlant, [&](ZnCluster& cluster) { AddCluster(zones, cluster, models); });
+    ForEachVisiblePlant(zones, SEEN_IN_WATER, drawPlant);
+    AddVisibleClusters(zones, SEEN_IN_WATER, models);
 }
 
 void ZnCollectInstances(Zones& zones, TrnTerrain& terrain, u32 finestLevel, bool onlyBlocking,
                         std::vector<ZnPlacement>& out) {
     ASSERT(finestLevel < ZN_LEVEL_COUNT);
-    // Fill the whole map at once. The next view restores the plants around the camera.
+    // Fill the whole map at once. The next call of ZnUpdateView restores the plants around the camera.
     for (u32 index = ZN_LEVEL_COUNT; index-- > finestLevel;) {
         ZnLevel& level = zones.levels[index];
         level.cells.clear();

@@ -98,10 +98,10 @@ GrMatWritePass CreatePlantPass(const std::string& vertexShader, const std::strin
 }
 
 // Returns the data of a material file for swaying plants, which are lit like the ground below them. With `isLitTwice`,
-// they are twice as bright.
+// they are twice as bright. The constants are those of material files, which GrMatData.cpp reads.
 std::vector<u8> WriteMaterial(bool isUnderWater, bool isLitTwice) {
     constexpr u16 translucent = 0x80, readsColor = 0x20;
-    constexpr u8 beforeWater = 3, afterWater = 8;               // as in material files
+    constexpr u8 beforeWater = 3, afterWater = 8;
     const std::string vertexShader = std::string(SWAYING_VERTICES) + GR_MAT_FOG_TEXT;
     const std::string pixelShader = std::string(SHADED_PIXELS) + (isLitTwice ? "add r0.rgb, r0, r0\n" : "");
     GrMatWriteDesc desc;
@@ -109,7 +109,7 @@ std::vector<u8> WriteMaterial(bool isUnderWater, bool isLitTwice) {
     desc.sortOrder = isUnderWater ? beforeWater : afterWater;
     desc.flags = translucent | readsColor;
     // Without shaders, the result is the same as from MakePlainMaterial.
-    constexpr u32 byAlpha = 6, fades = 0xA;       // as in material files
+    constexpr u32 byAlpha = 6, fades = 0xA;
     desc.layers = {{.op = byAlpha, .flags = fades, .texture = PLANTS}};
     desc.techniques = {{"low", {CreatePlantPass(vertexShader, pixelShader)}}};
     return GrMaterialWriteData(desc);
@@ -227,6 +227,12 @@ void Zones::RebuildOutdatedClusters() {
     }
 }
 
+// Returns the nearest vertex of the terrain above and to the left of a position, as drawn with row 0 at the top.
+static TrnVertex GetTerrainVertex(const Rect& mapRect, const Vec2& position) {
+    const Vec2 offset = {position.x - mapRect.left, mapRect.bottom - position.y};
+    return {u32(std::max(offset.x, 0.0f) / TRN_CELL), u32(std::max(offset.y, 0.0f) / TRN_CELL)};
+}
+
 // Replaces the materials of blocks whose ground has received its light texture. If the device doesn't support the new
 // material, this isn't tried again.
 void Zones::LightClusters(const TrnTerrain& terrain) {
@@ -235,10 +241,9 @@ void Zones::LightClusters(const TrnTerrain& terrain) {
     for (auto& [position, cluster] : clusters) {
         if (cluster.usesGroundLight)
             continue;
-        const Vec2 offset = {cluster.centre.x - mapRect.left, mapRect.bottom - cluster.centre.y};
-        const TrnVertex vertex = {u32(std::max(offset.x, 0.0f) / TRN_CELL), u32(std::max(offset.y, 0.0f) / TRN_CELL)};
         u32 level;
-        const HandlePtr<HGrTexture> light(TrnGetChunkTexture(terrain, vertex, level));
+        const HandlePtr<HGrTexture> light(
+            TrnGetChunkTexture(terrain, GetTerrainVertex(mapRect, cluster.centre), level));
         if (!light)
             continue;
         cluster.usesGroundLight = true;
@@ -260,8 +265,8 @@ void ZnUpdateSway(Zones& zones, f32 seconds, f32 windFactor) {
     static const u32 light = GrMatConstGetId("znLight");
     zones.swayPhase = std::fmod(zones.swayPhase + f64(seconds) * windFactor, turn);
     GrDevSetConstant(nullptr, GetSwayConstantId(), {width, frequency, 0, f32(zones.swayPhase)});
-    // Converts a world position into coordinates of the light textures, of which there is one for each chunk of the
-    // terrain.
+    // With this constant, the shader converts a position in the world to coordinates of a light texture. Each chunk of
+    // the terrain has its own light texture.
     GrDevSetConstant(nullptr, light, {1 / TRN_CHUNK, -1 / TRN_CHUNK, -zones.mapRect.left / TRN_CHUNK,
                                       zones.mapRect.bottom / TRN_CHUNK});
 }
@@ -299,7 +304,7 @@ std::vector<HandlePtr<HGrModel>> MergePlants(std::span<const ClusterPart> plants
     std::vector<HandlePtr<HGrModel>> models;
     while (!plants.empty()) {
         HandlePtr<HGrModel> merged = MergeParts(plants, material);
-        if (!merged)
+        if (!merged)                              // the next plant is too large: leave out this one and all after it
             break;
         GrModelSetLayer(merged.get(), GR_LAYER_GROUND_COVER);
         if (!sways)

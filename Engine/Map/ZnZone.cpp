@@ -41,7 +41,8 @@ void Zone::BuildCover(const Rect& mapRect) {
                           std::min(bounds.right, mapRect.right), std::min(bounds.bottom, mapRect.bottom)};
     coverRange = {};
     coverBits.clear();
-    if (!(visible.left < visible.right && visible.top < visible.bottom))
+    const bool isOnMap = visible.left < visible.right && visible.top < visible.bottom;
+    if (!isOnMap)
         return;
     coverRange = {s32(std::floor(visible.left / COVER_CELL)), s32(std::floor(visible.top / COVER_CELL)),
                   s32(std::ceil(visible.right / COVER_CELL)), s32(std::ceil(visible.bottom / COVER_CELL))};
@@ -76,9 +77,9 @@ Zone::Cover Zone::Classify(const ZnCellRange& range) const {
 
 // ---- The tree of the area's edges ----
 
-// The front of an edge is the side on which the area is, and where `Edge::Side` is positive. Where a node has no child,
-// no further edge divides that side of its line: everything in front of the line is then inside the area, and
-// everything behind it is outside.
+// The front of an edge is the side that faces the inside of the area. There, `Edge::Side` is positive. If a node has no
+// child on one side, no further edge divides that side of the node's line: in front of the line, everything is then
+// inside the area, and behind the line, everything is outside.
 
 // Inserts the edges in a random order, which keeps the tree balanced. The order has to be the same as on the servers.
 void Zone::SetOutline(std::vector<Vec2> corners) {
@@ -96,30 +97,33 @@ void Zone::SetOutline(std::vector<Vec2> corners) {
         Insert(edges[i], 0);
 }
 
+void Zone::InsertIntoChild(const Edge& edge, u32 node, bool isInFront) {
+    u32& child = isInFront ? m_edges[node].front : m_edges[node].back;
+    if (child != NONE) {
+        Insert(edge, child);
+    } else {
+        child = u32(m_edges.size());
+        m_edges.push_back(edge);
+    }
+}
+
 // Adds an edge to the tree below a node. If the line through that node's edge cuts the new edge, both parts of the new
 // edge are added.
 void Zone::Insert(const Edge& edge, u32 node) {
     // An edge that crosses the line this close to one of its ends isn't cut: it only touches the line, apart from
     // rounding errors.
     constexpr f32 minFraction = 0.0001f;
-    const auto insertIntoChild = [&](const Edge& part, bool isInFront) {
-        u32& child = isInFront ? m_edges[node].front : m_edges[node].back;
-        if (child != NONE)
-            return Insert(part, child);
-        child = u32(m_edges.size());
-        m_edges.push_back(part);
-    };
     const f32 startSide = m_edges[node].Side(edge.start), endSide = m_edges[node].Side(edge.start + edge.vector);
     const bool isParallel = startSide == endSide;
     const f32 cutFraction = startSide / (startSide - endSide);          // not used if the edge is parallel to the line
     const bool isCut = !isParallel && cutFraction > minFraction && cutFraction < 1 - minFraction;
     if (isCut) {
         const Vec2 cut = edge.vector * cutFraction;
-        insertIntoChild({edge.start, cut}, startSide > 0);
-        insertIntoChild({edge.start + cut, edge.vector - cut}, startSide <= 0);
+        InsertIntoChild({edge.start, cut}, node, startSide > 0);
+        InsertIntoChild({edge.start + cut, edge.vector - cut}, node, startSide <= 0);
     } else {
         const Vec2 middle = edge.start + edge.vector * 0.5f;
-        insertIntoChild(edge, m_edges[node].Side(middle) > 0);
+        InsertIntoChild(edge, node, m_edges[node].Side(middle) > 0);
     }
 }
 
@@ -167,6 +171,8 @@ Zone::Parts Zone::Clip(const Vec2& start, const Vec2& end, u32 node) const {
         return Parts{.isAnyInside = isInFront, .isAllInside = isInFront};
     };
     const f32 startSide = edge.Side(start), endSide = edge.Side(end);
+    // A line that starts exactly on the node's line counts as behind it, even if it leads to the front. The servers
+    // decide it in the same way.
     const bool startsInFront = startSide > 0;
     const bool isCut = (startSide < 0 && endSide > 0) || (startSide > 0 && endSide < 0);
     if (!isCut)

@@ -99,6 +99,7 @@ bool AcceptsGround(TrnTerrain& terrain, const Rect& map, const Vec2& centre, f32
             if (!AcceptsHeight(TrnHeightAt(terrain, column, row), water, flags))
                 return false;
         }
+    // Only the slope at the centre counts, because that is where the plant stands.
     const bool acceptsAnySlope = !(flags & (ZN_ONLY_FLAT | ZN_ONLY_STEEP));
     return acceptsAnySlope || AcceptsSlope(TrnQueryNormalDisc(terrain, centre, 0), flags);
 }
@@ -183,7 +184,9 @@ bool IsClearOfLargerPlants(Zones& zones, u32 level, s32 column, s32 row, const V
         return Vec2LengthSq(position - Vec2{other.position.x, other.position.y}) >= minDistance * minDistance;
     };
     for (u32 coarser = level + 1; coarser < ZN_LEVEL_COUNT; ++coarser) {
-        const bool isRight = column & 1, isUpper = row & 1;       // which quarter of the coarser cell
+        // The quarter of the coarser cell that contains the plant's cell. A plant on the border of the coarser cell
+        // only matters if it reaches into this quarter.
+        const bool isRight = column & 1, isUpper = row & 1;
         column = FloorHalf(column);
         row = FloorHalf(row);
         ZnLevel& grid = zones.levels[coarser];
@@ -311,9 +314,11 @@ void Zones::FillCell(TrnTerrain& terrain, u32 level, s32 column, s32 row, bool w
         const Zone::Cover cover = zone->Classify(coverRange);
         if (cover == Zone::OUTSIDE)
             continue;
+        const bool isInside = cover == Zone::INSIDE;
+        const CellIndex index = {level, column, row};
         for (const ZnLayer& layer : *zone->definition)
             if (layer.level == level && !layer.models.empty())
-                FillSlots(*this, terrain, {level, column, row}, *zone, layer, cover == Zone::INSIDE, withModels, cell);
+                FillSlots(*this, terrain, index, *zone, layer, isInside, withModels, cell);
     }
     if (!cell.plants.empty())
         levels[level].cells.emplace(std::pair(column, row), std::move(cell));
