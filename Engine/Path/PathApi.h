@@ -24,7 +24,8 @@ using PathPtr = std::unique_ptr<PathContext, PathCloser>;
 PathPtr PathCreate(const MapGuid& guid);          // without any walkable area
 // Returns null if the data is corrupt.
 PathPtr PathImport(const MapGuid& guid, std::span<const u8> data, MsProgress& progress);
-// Computes the walkable area of a published map. Its other layers must have been converted before.
+// Converts the path chunk of a published map. It has no walkable areas: they are computed from the other layers, which
+// must already be in `map`.
 struct MapRecord;
 bool PathBloat(const MapRecord& map, std::span<const u8> stripped, MsProgress& progress, TArray<u8>& out);
 
@@ -38,9 +39,9 @@ void PathEnableMap(PathContext& context, u32 plane, bool isEnabled);
 
 bool PathLocate(PathContext& context, const MapPoint& point);                         // true if it is on its plane
 bool PathIsWalkable(PathContext& context, const Rect& mapRect, const MapPoint& point);
-// These two functions write the corners of the path, without its start, and return their number. They return 0 if the
-// start is too far from its plane. A straight walk ends at the first wall; other walks slide along it. If there is no
-// route shorter than the limit, PathFindRoute walks straight towards the target.
+// PathWalk and PathFindRoute write the corners of the path, without its start, and return their number. They return 0
+// if the start is too far from its plane. A straight walk ends at the first wall; other walks slide along it. If there
+// is no route shorter than the limit, PathFindRoute walks straight towards the target.
 u32  PathWalk(PathContext& context, const MapPoint& start, const Vec2& direction, f32 distance, bool isStraight,
               std::span<MapPoint> points);
 u32  PathFindRoute(PathContext& context, const MapPoint& start, const MapPoint& target, f32 lengthLimit,

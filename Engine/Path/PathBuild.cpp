@@ -25,6 +25,7 @@ public:
 
     // Returns the finished plane, or nothing if the outline is invalid.
     std::optional<PathFileMap> Run() {
+        // The plane begins as a single infinite trapezoid, which the segments divide further and further.
         AddLeaf({HIGHEST, LOWEST, {NONE, NONE}});
         for (u32 i = 0; i < m_outline.segments.size(); ++i)
             InsertSegment(i);
@@ -86,7 +87,8 @@ private:
         return u32(m_nodes.size() - 1);
     }
 
-    // Returns the leaf just below a point. `isRight` decides on which side of a segment to continue.
+    // Returns the leaf just below a point. `isRight` decides on which side of a segment to continue. It depends on the
+    // caller, because the point can be on the segment.
     template <typename IsRight>
     u32 FindLeaf(const Point& point, IsRight isRight) const {
         u32 index = 0;
@@ -137,8 +139,9 @@ private:
     // A segment divides the trapezoid `whole` into two parts. Returns the one on this side of the segment. `partAbove`
     // is the part on the same side of the previous trapezoid, or NONE at the segment's upper end.
     u32 AddPartBesideSegment(const Area& whole, u32 segment, Side side, u32 partAbove) {
-        // The horizontal line through the top vertex v now ends at the segment. On the vertex's side, a new part begins
-        // below it (3). On the other side, the part above continues downwards (2).
+        // A horizontal line through the top vertex v separates `whole` from the trapezoid above it. This line now ends
+        // at the new segment. So on the side of v, a new part begins below the line (3). On the other side, nothing
+        // separates the two trapezoids any more, and the part above continues downwards (2).
         //
         //     +----\-----------+
         //     |  1  \          |
@@ -146,8 +149,9 @@ private:
         //     |  3    \        |
         //     +--------\-------+
         const bool isVertexOnThisSide = (Segment(segment).SideOf(whole.top) > 0) == (side == RIGHT);
+        const bool continuesPartAbove = partAbove != NONE && !isVertexOnThisSide;
         u32 part = partAbove;
-        if (partAbove == NONE || isVertexOnThisSide) {
+        if (!continuesPartAbove) {
             Area newPart = whole;
             newPart.sides[GetOpposite(side)] = segment;
             part = AddLeaf(newPart);
@@ -162,6 +166,7 @@ private:
         const PathSegment& segment = Segment(index);
         u32 leftPart = NONE, rightPart = NONE;
         for (Point vertex = segment.upper; vertex != segment.lower;) {
+            // Only divide the part of the trapezoid that is at the height of the segment.
             const u32 leaf = LimitLeaf(FindLeafOnSegment(segment, vertex), vertex, segment.lower);
             const Area whole = m_nodes[leaf];
             leftPart = AddPartBesideSegment(whole, index, LEFT, leftPart);
@@ -180,7 +185,9 @@ private:
     void SplitAtSeamEnds() {
         for (u32 i = 0; i < m_nodes.size(); ++i)
             for (u32 side : {LEFT, RIGHT}) {
-                const auto* seam = m_nodes[i].kind == QueryNode::LEAF ? FindSeam(m_nodes[i], side) : nullptr;
+                if (m_nodes[i].kind != QueryNode::LEAF)         // for example, because it was split on the left
+                    continue;
+                const auto* seam = FindSeam(m_nodes[i], side);
                 if (!seam)
                     continue;
                 const auto& [upperEnd, lowerEnd] = *seam;
@@ -454,21 +461,21 @@ private:
         std::vector<size_t> twoSided;
         for (size_t i = 0; i < records.size(); ++i) {
             const PathPortalRecord& record = records[i];
-            bool isWritten;
-            if (onLeft[i].empty()) {
-                isWritten = AddPortal(record, record.sides, RIGHT, onRight[i]);
-            } else if (onRight[i].empty()) {
-                isWritten = AddPortal(record, record.sides, LEFT, onLeft[i]);
-            } else if (record.otherPlane == m_plane) {
+            if (onLeft[i].empty()) {              // only trapezoids to the right of the portal, or none
+                if (!AddPortal(record, record.sides, RIGHT, onRight[i]))
+                    return false;
+            } else if (onRight[i].empty()) {      // only trapezoids to the left
+                if (!AddPortal(record, record.sides, LEFT, onLeft[i]))
+                    return false;
+            } else if (record.otherPlane == m_plane) {          // between two parts of this plane
                 twoSided.push_back(i);
-                isWritten = AddPortal(record, GetTwoSidedFlags(record, LEFT), LEFT, onLeft[i]);
-            } else {
+                if (!AddPortal(record, GetTwoSidedFlags(record, LEFT), LEFT, onLeft[i]))
+                    return false;
+            } else {                              // a portal to another plane must not have trapezoids on both sides
                 const PathFileMap::Trapezoid& t = m_file.trapezoids[onRight[i][0]];
                 LogPrintf(LOG_ERROR, "Failure: Dual-sided portal singleton at (%f, %f)", f64(t.topLeft), f64(t.top));
                 return false;
             }
-            if (!isWritten)
-                return false;
         }
         return WriteSecondPortals(twoSided, onRight);
     }

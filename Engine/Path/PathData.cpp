@@ -13,8 +13,8 @@ namespace {
 // The two bits of PROP_PATH_LINK_SIDES. Each permits one direction.
 constexpr u32 LINK_SIDE_1 = 0x8, LINK_SIDE_2 = 0x10;
 
-// Converts a point of the map's collision data to the format of the props. A point with flags begins a link to another
-// plane, which gets the number `link`.
+// Converts a point of the map's collision data to the format of the props. If the point has flags, a link to another
+// plane begins there. `link` is the number of that link.
 PropPathPoint ConvertPoint(const CollPoint& source, bool isLast, u16 link) {
     constexpr u32 collisionSide1 = 1, collisionSide2 = 2;
     PropPathPoint point{};
@@ -22,8 +22,11 @@ PropPathPoint ConvertPoint(const CollPoint& source, bool isLast, u16 link) {
     if (isLast) {
         point.flags = PROP_PATH_END;
     } else if (source.flags & (collisionSide1 | collisionSide2)) {
-        point.flags = PROP_PATH_LINK | (source.flags & collisionSide1 ? LINK_SIDE_1 : 0) |
-                      (source.flags & collisionSide2 ? LINK_SIDE_2 : 0);
+        point.flags = PROP_PATH_LINK;
+        if (source.flags & collisionSide1)
+            point.flags |= LINK_SIDE_1;
+        if (source.flags & collisionSide2)
+            point.flags |= LINK_SIDE_2;
         point.link = link;
     }
     return point;
@@ -51,19 +54,19 @@ PropPathData GatherOutlines(const MapRecord& map) {
 }
 
 // Returns the PathPortalRecord::Sides from which routes can pass a link.
-u8 GetPortalSides(u32 linkFlags, bool isFromUpper) {
+u8 GetPortalSides(u32 linkFlags, bool beginsAtUpperEnd) {
     // Side 1 is on the left if the link's first point is its upper end, otherwise on the right.
-    const u8 side1 = isFromUpper ? PathPortalRecord::FROM_LEFT : PathPortalRecord::FROM_RIGHT;
-    const u8 side2 = isFromUpper ? PathPortalRecord::FROM_RIGHT : PathPortalRecord::FROM_LEFT;
+    const u8 side1 = beginsAtUpperEnd ? PathPortalRecord::FROM_LEFT : PathPortalRecord::FROM_RIGHT;
+    const u8 side2 = beginsAtUpperEnd ? PathPortalRecord::FROM_RIGHT : PathPortalRecord::FROM_LEFT;
     return u8((linkFlags & LINK_SIDE_1 ? side1 : 0) | (linkFlags & LINK_SIDE_2 ? side2 : 0));
 }
 
 // Makes the last segment of a plane a portal to the plane where a link leads. Returns false if there are too many.
-bool AddPortal(const PropPathPoint& link, bool isFromUpper, PathPlaneOutline& plane) {
+bool AddPortal(const PropPathPoint& link, bool beginsAtUpperEnd, PathPlaneOutline& plane) {
     if (plane.portals.size() == PathFileMap::NO_PORTAL)
         return false;
     plane.segments.back().portal = u16(plane.portals.size());
-    plane.portals.push_back({link.targetPlane, link.link, GetPortalSides(link.flags, isFromUpper)});
+    plane.portals.push_back({link.targetPlane, link.link, GetPortalSides(link.flags, beginsAtUpperEnd)});
     return true;
 }
 
@@ -92,7 +95,8 @@ bool AddOutlines(std::span<const PropPathPoint> points, std::vector<PathPlaneOut
         }
         plane.segments.push_back(PathSegment::Between(from, to));
         const bool isLink = p.flags & PROP_PATH_LINK && p.targetPlane < planes.size();
-        if (isLink && !AddPortal(p, from > to, plane))
+        const bool beginsAtUpperEnd = from > to;
+        if (isLink && !AddPortal(p, beginsAtUpperEnd, plane))
             return false;
     }
     return true;
@@ -116,18 +120,20 @@ std::vector<PathPlaneOutline> PathDataGather(const MapRecord& map, std::span<con
     return ground.empty() ? std::vector<PathPlaneOutline>() : planes;
 }
 
+// The message for a plane without any segments.
+constexpr char EMPTY_PLANE_MESSAGE[] =
+    "This map has %u pathable props but only %u pathing maps were built. This can happen when there are props that "
+    "have nothing but degenerate pathing segments. Check for props that have been placed in ways that would "
+    "invalidate their pathing.  For example a horizontal walkable plane that has been rotated making it vertical would "
+    "cause this error.Check DazOzir.log for the locations of the degenerate pathing data.";
+
 // Divides each plane into trapezoids and writes it. Returns false if one of them can't be built.
 bool PathDataBuildMaps(std::vector<PathPlaneOutline> planes, TArray<u8>& out) {
     PathSeams seams;
     MsWrite(out, u32(planes.size()));
     for (u32 plane = 0; plane < planes.size(); ++plane) {
         if (planes[plane].segments.empty()) {
-            LogPrintf(LOG_ERROR,
-                      "This map has %u pathable props but only %u pathing maps were built. This can happen when there "
-                      "are props that have nothing but degenerate pathing segments. Check for props that have been "
-                      "placed in ways that would invalidate their pathing.  For example a horizontal walkable plane "
-                      "that has been rotated making it vertical would cause this error.Check DazOzir.log for the "
-                      "locations of the degenerate pathing data.", u32(planes.size()), plane);
+            LogPrintf(LOG_ERROR, EMPTY_PLANE_MESSAGE, u32(planes.size()), plane);
             return false;
         }
         const std::optional<PathFileMap> map = PathBuildMap(plane, std::move(planes[plane]), seams);
@@ -152,7 +158,7 @@ std::vector<MapObstacle> GatherObstacles(const MapRecord& map) {
     return obstacles;
 }
 
-// The content of a stripped path chunk.
+// The path chunk of a published map.
 struct StrippedPath {
     u32 stamp = 0;
     std::vector<Vec2> seeds;
@@ -163,6 +169,7 @@ struct StrippedPath {
         if (reader.Get<u32>() != FILE_SIGNATURE || reader.Get<u8>() != FILE_VERSION)
             return false;
         stamp = reader.Get<u32>();
+        // The reader remembers a failure, so only the last result has to be checked.
         MsChunkExpectTag(MAP_STRIPPED, reader, TAG_SEEDS);
         seeds = reader.GetMany<Vec2>(reader.Get<u16>());
         MsChunkExpectTag(MAP_STRIPPED, reader, TAG_CHECKSUM);
@@ -172,13 +179,13 @@ struct StrippedPath {
     }
 };
 
-// The parts of a bloated path chunk that are computed.
-struct BloatedParts {
+// The parts that the client computes and adds to the path chunk.
+struct ComputedParts {
     TArray<u8> maps, obstacles;
     std::vector<u16> planeProps;
 };
 
-void WriteBloated(const StrippedPath& source, const BloatedParts& parts, TArray<u8>& out) {
+void WriteBloated(const StrippedPath& source, const ComputedParts& parts, TArray<u8>& out) {
     const TArray<u8>&maps = parts.maps, &obstacles = parts.obstacles;
     const u32 checksum = Crc32(0, maps.Data(), maps.Count()) ^ Crc32(0, obstacles.Data(), obstacles.Count());
     const auto writeList = [&](const auto& values) {
@@ -207,7 +214,7 @@ bool PathBloat(const MapRecord& map, std::span<const u8> stripped, MsProgress& p
         return false;
 
     const PropPathData outlines = GatherOutlines(map);
-    BloatedParts parts{.maps = {}, .obstacles = {}, .planeProps = outlines.planeProps};
+    ComputedParts parts{.maps = {}, .obstacles = {}, .planeProps = outlines.planeProps};
     std::vector<PathPlaneOutline> planes;
     {
         const MsProgress::Step step(progress, 0.2f);

@@ -92,6 +92,7 @@ private:
 
     // Returns true if the nodes of a plane only refer to vertices, nodes and trapezoids that exist.
     static bool AreNodesValid(const Source& source) {
+        // By kind. There are no nodes of the invalid kind 3.
         const size_t nodeCounts[] = {source.segmentNodes.size(), source.pointNodes.size(), source.leaves.size(), 0};
         const auto isChildValid = [&](u32 child) {
             const ChildReference reference(child);
@@ -160,8 +161,9 @@ private:
                 u32(portal.first) + portal.count > source.portalLists.size())
                 return false;
             if (auto partner = m_unpaired.extract({u32(portal.otherPlane), u32(portal.number)})) {
-                source.partners[i] = {portal.otherPlane, partner.mapped()};
-                m_sources[portal.otherPlane].partners[partner.mapped()] = {plane, i};
+                const u32 partnerIndex = partner.mapped();
+                source.partners[i] = {portal.otherPlane, partnerIndex};
+                m_sources[portal.otherPlane].partners[partnerIndex] = {plane, i};
             } else {
                 m_unpaired[{plane, u32(portal.number)}] = i;
             }
@@ -169,11 +171,11 @@ private:
         return std::ranges::all_of(source.portalLists, [&](u32 index) { return index < source.trapezoids.size(); });
     }
 
-    // Divides a side into edges: the parts that it shares with neighbours, and the walls between them. The shared parts
-    // are also added to `exits`. `getFacingSide` returns the side of a neighbour that faces this one. The indices of
-    // the neighbours are relative to `firstTrapezoid`.
-    void AddSide(const Side& side, u32 firstTrapezoid, std::span<const u32> neighbours,
-                 Side (*getFacingSide)(const Trapezoid&), std::vector<Edge>& exits, bool isClosed = false) {
+    // Divides a side into edges: the parts that it shares with neighbours, and the walls between them. Returns its
+    // exits: the shared parts, including those that are single points. `getFacingSide` returns the side of a neighbour
+    // that faces this one. The indices of the neighbours are relative to `firstTrapezoid`.
+    std::vector<Edge> AddSide(const Side& side, u32 firstTrapezoid, std::span<const u32> neighbours,
+                              Side (*getFacingSide)(const Trapezoid&), bool isClosed = false) {
         const f32 length = Vec2Length(side.to - side.from);
         const Vec2 direction = Vec2Normalize(side.to - side.from);
         const bool isHorizontal = side.from.y == side.to.y;
@@ -187,6 +189,7 @@ private:
         };
 
         // Find the parts that the neighbours share with this side.
+        std::vector<Edge> exits;
         m_sharedEdges.clear();
         for (u32 neighbour : neighbours) {
             if (neighbour == NONE)
@@ -215,17 +218,18 @@ private:
             position = edge.to;
         }
         addWallUpTo(side.to);
+        return exits;
     }
 
-    // Adds a left or right side. It only has neighbours if there is a portal.
-    void AddSlantedSide(const Side& side, const Source& source, u16 portal, Side (*getFacingSide)(const Trapezoid&),
-                        std::vector<Edge>& exits) {
+    // Adds a left or right side, and returns its exits. It only has neighbours if there is a portal.
+    std::vector<Edge> AddSlantedSide(const Side& side, const Source& source, u16 portal,
+                                     Side (*getFacingSide)(const Trapezoid&)) {
         if (portal == PathFileMap::NO_PORTAL || source.partners[portal].plane == NONE)
-            return AddSide(side, 0, {}, getFacingSide, exits);
+            return AddSide(side, 0, {}, getFacingSide);
         const Source& other = m_sources[source.partners[portal].plane];
         const PathFileMap::Portal partner = other.portals[source.partners[portal].index];
-        AddSide(side, other.firstTrapezoid, std::span(other.portalLists).subspan(partner.first, partner.count),
-                getFacingSide, exits, source.portals[portal].flags & PathFileMap::Portal::CLOSED);
+        return AddSide(side, other.firstTrapezoid, std::span(other.portalLists).subspan(partner.first, partner.count),
+                       getFacingSide, source.portals[portal].flags & PathFileMap::Portal::CLOSED);
     }
 
     // Adds the edges and exits of a trapezoid.
@@ -233,19 +237,19 @@ private:
         Trapezoid& t = m_context.trapezoids[index];
         const Source& source = m_sources[t.plane];
         const PathFileMap::Trapezoid& links = source.trapezoids[index - source.firstTrapezoid];
+        // Add the edges clockwise. The neighbours above the trapezoid touch its top with their bottom, and so on.
         t.firstEdge = u32(m_context.edges.size());
+        const std::vector<Edge> topExits = AddSide(GetTop(t), source.firstTrapezoid, links.above, GetBottom);
+        const std::vector<Edge> rightExits = AddSlantedSide(GetRight(t), source, links.rightPortal, GetLeft);
+        const std::vector<Edge> bottomExits = AddSide(GetBottom(t), source.firstTrapezoid, links.below, GetTop);
+        const std::vector<Edge> leftExits = AddSlantedSide(GetLeft(t), source, links.leftPortal, GetRight);
+        t.edgeCount = u32(m_context.edges.size()) - t.firstEdge;
+
+        // Add the exits in the order in which the servers try them.
         t.firstExit = u32(m_context.exits.size());
-        // Edges are added clockwise, but the exits have the order of the servers: top, bottom, left, right. Each call
-        // also says which side of the neighbours touches this one: those above touch the top with their bottom.
-        std::vector<Edge> rightExits, leftExits;
-        AddSide(GetTop(t), source.firstTrapezoid, links.above, GetBottom, m_context.exits);
-        AddSlantedSide(GetRight(t), source, links.rightPortal, GetLeft, rightExits);
-        AddSide(GetBottom(t), source.firstTrapezoid, links.below, GetTop, m_context.exits);
-        AddSlantedSide(GetLeft(t), source, links.leftPortal, GetRight, leftExits);
-        for (const std::vector<Edge>* exits : {&leftExits, &rightExits})
+        for (const std::vector<Edge>* exits : {&topExits, &bottomExits, &leftExits, &rightExits})
             m_context.exits.insert(m_context.exits.end(), exits->begin(), exits->end());
         t.exitCount = u32(m_context.exits.size()) - t.firstExit;
-        t.edgeCount = u32(m_context.edges.size()) - t.firstEdge;
     }
 
     PathContext& m_context;
@@ -269,11 +273,13 @@ PathPtr PathImport(const MapGuid& guid, std::span<const u8> data, MsProgress& pr
     if (stamp == NONE || !MsChunkExpectTag(MAP_BLOATED, reader, TAG_SEEDS, &seedBytes))
         return nullptr;
     reader.Skip(seedBytes);
-    if (!importer.ReadMaps(reader) || !importer.ReadProps(reader) ||
-        !MsChunkExpectTag(MAP_BLOATED, reader, TAG_OBSTACLES) || !context->obstacles.Read(reader) ||
-        !MsChunkExpectTag(MAP_BLOATED, reader, TAG_CHECKSUM))
+    if (!importer.ReadMaps(reader) || !importer.ReadProps(reader))
         return nullptr;
-    reader.Skip(sizeof(u32));
+    if (!MsChunkExpectTag(MAP_BLOATED, reader, TAG_OBSTACLES) || !context->obstacles.Read(reader))
+        return nullptr;
+    if (!MsChunkExpectTag(MAP_BLOATED, reader, TAG_CHECKSUM))
+        return nullptr;
+    reader.Skip(sizeof(u32));                     // the checksum itself
     context->isInSync = reader.Get<u8>() == 0;
     return MsChunkExpectTag(MAP_BLOATED, reader, TAG_END) ? std::move(context) : nullptr;
 }

@@ -44,6 +44,10 @@ private:
         return isReached;
     }
 
+    // Returns the distance by which the line of the walk misses an edge ahead, or 0 if it passes between the edge's
+    // ends. The arguments say how far the ends are to the left of the line. The first end is the left one.
+    static f32 GetMissDistance(f32 fromLeft, f32 toLeft) { return std::max({-fromLeft, toLeft, 0.0f}); }
+
     // Finds the edge through which the walk leaves the trapezoid. Seen along the walk, the edges ahead are next to each
     // other without a gap. This chooses the one that the line of the walk crosses or is nearest to, so that no walk
     // slips through between two edges because of rounding.
@@ -59,11 +63,8 @@ private:
             const bool isAhead = fromLeft > toLeft;
             if (!isAhead)
                 continue;
-            // The line passes between the ends if the first one is to its left and the other one to its right.
-            // Otherwise, it misses the edge.
-            const f32 missedBy = std::max({-fromLeft, toLeft, 0.0f});
             const f32 penalty = m_context.CanPass(edges[i], m_trapezoid) ? 0 : wallPenalty;
-            const f32 distance = missedBy + penalty;
+            const f32 distance = GetMissDistance(fromLeft, toLeft) + penalty;
             if (distance < minDistance) {
                 minDistance = distance;
                 m_edge = i;
@@ -74,7 +75,8 @@ private:
         return minDistance != INFINITY;
     }
 
-    // Walks until the distance is covered or a wall blocks the way. Returns true if there is a wall.
+    // Walks until the distance is covered or a wall blocks the way. Returns true if there is a wall. Also returns false
+    // if the trapezoid has no exit or the walk has taken too many steps.
     bool RunToWall() {
         // `m_remaining` is only updated at the end. Until then, it is the distance that was left at `origin`.
         const Vec2 origin = m_position;
@@ -147,10 +149,20 @@ private:
             if (!FindNextWall(isClockwise))
                 return false;
             const Vec2 wallDirection = GetEdgeDirection();
-            const NextWall nextWall = JudgeWall(wallDirection, isClockwise);
-            if (nextWall != NextWall::LEADS_ON || Plane() != previousPlane) {
+            switch (JudgeWall(wallDirection, isClockwise)) {
+            case NextWall::TURNS_AWAY:
                 AddCorner();
-                return nextWall != NextWall::LEADS_BACK;
+                return true;
+            case NextWall::LEADS_BACK:
+                AddCorner();
+                return false;
+            case NextWall::LEADS_ON:
+                break;
+            }
+            // On the servers, a walk stops sliding when it comes to another plane, and tries its own direction again.
+            if (Plane() != previousPlane) {
+                AddCorner();
+                return true;
             }
             const bool isBend = std::fabs(Cross(previousDirection, wallDirection)) > minBend;
             if (isBend)

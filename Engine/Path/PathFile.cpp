@@ -47,9 +47,14 @@ void PathFileMap::Write(TArray<u8>& out) const {
         MsWrite(out, u32(bytes.size()));
         out.AddMany(reinterpret_cast<const u8*>(bytes.data()), bytes.size());
     };
-    const Counts counts = {u32(seeds.size()),        u32(vertices.size()),   u32(trapezoids.size()),
-                           u32(segmentNodes.size()), u32(pointNodes.size()), u32(leaves.size()),
-                           u32(portals.size()),      u32(portalLists.size())};
+    const Counts counts = {.seeds = u32(seeds.size()),
+                           .vertices = u32(vertices.size()),
+                           .trapezoids = u32(trapezoids.size()),
+                           .segmentNodes = u32(segmentNodes.size()),
+                           .pointNodes = u32(pointNodes.size()),
+                           .leaves = u32(leaves.size()),
+                           .portals = u32(portals.size()),
+                           .portalLists = u32(portalLists.size())};
     writePart(COUNTS, std::as_bytes(std::span(&counts, 1)));
     ForEachPart(
         *this, counts, [&](u8 tag, const auto& values, u32) { writePart(tag, std::as_bytes(std::span(values))); },

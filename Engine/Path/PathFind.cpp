@@ -9,7 +9,8 @@ namespace {
 
 // Finds where the line from a point to the target crosses the line through an exit. Returns the position as a fraction
 // of the exit's length: the exit itself is from 0 to 1. Returns nothing if the crossing is behind the point, or if the
-// lines are parallel. The exit to another plane, a seam, is always treated as if it was ahead.
+// lines are parallel. The exit to another plane, a seam, is always treated as if it was ahead, because the servers do
+// the same.
 std::optional<f32> FindCrossingAhead(const Edge& exit, bool isSeam, const Vec2& from, const Vec2& target) {
     const Vec2 along = exit.to - exit.from, toTarget = target - from, toExit = exit.from - from;
     const f32 cross = Cross(toTarget, along);
@@ -28,7 +29,7 @@ std::optional<f32> FindCrossingAhead(const Edge& exit, bool isSeam, const Vec2& 
 Vec2 EstimateEntry(const Edge& exit, bool isSeam, const Vec2& from, const Vec2& target) {
     constexpr f32 targetWeight = 0.1f;            // how far the target pulls the nearest point to its side
     const Vec2 along = exit.to - exit.from;
-    // An exit that is a single point has the length 0, which makes its fractions NaN. They become 0 here.
+    // If the exit is a single point, its length is 0, which makes the fractions NaN. They become 0 here.
     const auto limitToExit = [](f32 fraction) { return fraction > 0 ? std::min(fraction, 1.0f) : 0; };
     if (const std::optional<f32> crossing = FindCrossingAhead(exit, isSeam, from, target))
         return exit.from + along * limitToExit(*crossing);
@@ -125,9 +126,9 @@ private:
     TPriQ<PathNode, &PathNode::queue, IsNearer> m_open;
 };
 
-// Returns the point where a path crosses a seam. If the path runs along the seam, it crosses it at the beginning. If
-// the path misses the seam, the crossing is moved to the nearer end. But if it only misses it by a little, the crossing
-// stays outside the seam, because the servers leave it there, too.
+// Returns the point where a path crosses a seam. If the path is parallel to the seam, that is the seam's nearest point
+// to the start of the path. If the path misses the seam, the crossing is moved to the seam's nearer end, unless it is
+// only a little outside: the servers leave such a crossing where it is.
 Vec2 GetSeamCrossing(const Edge& seam, const Vec2& from, const Vec2& to) {
     constexpr f32 tolerance = 0.01f;              // fraction of the seam's length
     constexpr f32 minSine = 0.0001f;              // of the angle between path and seam
@@ -163,7 +164,8 @@ class PathRouteBuilder {
 public:
     PathRouteBuilder(std::span<const Gate> gates, Corners& corners) : m_gates(gates), m_corners(corners) {}
 
-    // Adds the corners of the path, from the start to the target.
+    // Adds the corners of the path, from the start to the target. Bend sets `m_passedGate` to the last gate before the
+    // new funnel. At the last gate, both ends are the target.
     void Run() {
         for (size_t gate = 1; gate < m_gates.size();) {
             const Funnel narrowed = NarrowFunnel(gate);
@@ -192,7 +194,8 @@ private:
     // Returns the funnel with its legs moved to the ends of a gate, but only inwards.
     Funnel NarrowFunnel(size_t gate) const {
         const Vec2 left = m_gates[gate].ends[LEFT] - m_apex, right = m_gates[gate].ends[RIGHT] - m_apex;
-        // The legs of a new funnel are zero, for which Turn returns 0. So both of them move to this gate.
+        // Turn is positive if the old leg is to the left of the new one, and negative if it is to the right. The legs
+        // of a new funnel are zero, for which Turn returns 0. So both of them move to this gate.
         Funnel narrowed = m_funnel;
         narrowed.hasMoved[LEFT] = Turn(left, m_funnel.legs[LEFT].direction) >= 0;
         narrowed.hasMoved[RIGHT] = Turn(right, m_funnel.legs[RIGHT].direction) <= 0;
@@ -223,7 +226,7 @@ private:
         return crossed.hasMoved[LEFT] ? RIGHT : LEFT;
     }
 
-    // Adds a corner because the legs have crossed at a gate, and starts a new funnel there.
+    // Called when the legs have crossed at a gate. Adds a corner, and starts a new funnel whose apex is that corner.
     void Bend(const Funnel& crossed, size_t gate) {
         const Side side = ChooseCorner(crossed);
         const size_t cornerGate = m_funnel.legs[side].gate;

@@ -152,14 +152,15 @@ private:
     // Decides whether the triangles of an inner cell are blocked or steep.
     void Classify(const TrnTerrain& terrain, bool hasFloor, u32 column, u32 row) {
         const auto [x, y] = GetTerrainCell(column, row);
-        // The diagonal between the two triangles runs from the top right to the bottom left. All heights are z values,
-        // so positive ones are below height 0.
+        // The diagonal between the two triangles runs from the top right to the bottom left. The heights are z values,
+        // and the z axis points down.
         const f32 topRight = TrnHeightAt(terrain, x + 1, y), bottomLeft = TrnHeightAt(terrain, x, y + 1);
         for (u32 half = 0; half < 2; ++half) {
             const f32 corner = TrnHeightAt(terrain, x + half, y + half);          // the one with the right angle
             const f32 slope = std::atan(Vec2Length({topRight - corner, bottomLeft - corner}) / TRN_CELL);
             // The floor is at height 0. It covers a triangle if one particular corner isn't above it: the cell's top
-            // left corner for the upper left triangle, and its top right corner for the lower right one.
+            // left corner for the upper left triangle, and its top right corner for the lower right one. The servers
+            // use the same corners.
             const f32 decidingCorner = half == 0 ? corner : topRight;
             const bool isCovered = hasFloor && decidingCorner >= 0;
             const u8 flags = isCovered ? u8(0) : GetFlags(slope, std::min({corner, topRight, bottomLeft}));
@@ -205,14 +206,16 @@ private:
     // point are the same.
     std::vector<OutlinePoint> TraceOutline(u32 triangle, u32 kind, std::vector<u8>& tracedEdges) const {
         std::vector<OutlinePoint> outline;
-        const auto addStartOf = [&](const OutlineEdge& edge, u32 previousTriangle) {
+        const auto addStartOf = [&](const OutlineEdge& edge, u32 adjacentTriangle) {
             outline.push_back({{m_rect.left + TRN_CELL * f32(edge.column), m_rect.bottom - TRN_CELL * f32(edge.row)},
-                               (m_triangles[previousTriangle].flags & NEAR_PROTECTED) != 0});
+                               (m_triangles[adjacentTriangle].flags & NEAR_PROTECTED) != 0});
         };
         OutlineEdge edge = GetEdge(triangle, kind);
         addStartOf(edge, triangle);
         while (!(tracedEdges[triangle] >> edge.kind & 1)) {
             tracedEdges[triangle] |= u8(1 << edge.kind);
+            // The next edge starts where this one ends. So this edge's triangle is adjacent to that point, and decides
+            // whether the point is near a protected cell.
             edge = GetNextEdge(edge);
             addStartOf(edge, triangle);
             triangle = GetTriangle(edge);
@@ -277,9 +280,11 @@ private:
         return dot > 0 && dot * dot / (longerSq * shorterSq) > minCosineSq;
     }
 
-    // Shortens spikes: moves their tip along the longer side to where the shorter side ends.
+    // Shortens spikes: moves the tip back along the longer side, until it is level with the end of the shorter side.
     static std::vector<Vec2> CutSpikes(std::vector<Vec2> outline) {
-        for (size_t i = 1; i + 1 < outline.size() && outline.size() >= 4; ++i) {
+        if (outline.size() < 4)                   // it encloses no ground
+            return outline;
+        for (size_t i = 1; i + 1 < outline.size(); ++i) {
             Vec2 longer = outline[i - 1] - outline[i], shorter = outline[i + 1] - outline[i];
             if (Vec2LengthSq(shorter) >= Vec2LengthSq(longer))
                 std::swap(shorter, longer);

@@ -80,7 +80,7 @@ u32 PathContext::FindTrapezoid(u32 root, const Vec2& p) {
 // Finds the trapezoid for a point outside the plane, in a buffer around it that is MAX_DISTANCE wide. Returns the
 // nearest one, or NONE if all are farther away.
 u32 PathContext::FindBufferTrapezoid(u32 root, const Vec2& p) {
-    m_visits.resize(nodes.size());
+    m_visits.resize(nodes.size());                // a node can have several parents, but is only visited once
     ++m_descent;
     u32 nearest = NONE;
     f32 nearestSq = MAX_DISTANCE * MAX_DISTANCE;
@@ -100,7 +100,8 @@ u32 PathContext::FindBufferTrapezoid(u32 root, const Vec2& p) {
             }
             continue;
         }
-        // Visit the child on the side of the point, and also the other one if it is near enough.
+        // Visit the child on the side of the point, and also the other one if it is near enough. Unlike in GetSide,
+        // `side` is always a distance here.
         const f32 side = node.kind == QueryNode::SEGMENT ? Cross(node.direction, p - node.point) : p.y - node.point.y;
         if (side <= MAX_DISTANCE)
             m_stack.push_back(node.children[0]);

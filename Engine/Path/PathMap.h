@@ -7,11 +7,11 @@
 
 // The walkable area in memory. Each plane is divided into trapezoids whose top and bottom sides are horizontal; the top
 // is the side with the larger y. The outline of a trapezoid is a list of edges. Each edge is either a wall or leads
-// into a single other trapezoid, so walking doesn't depend on which side of a trapezoid an edge is. Trapezoids without
-// height connect others that only touch along a line.
+// into a single other trapezoid, so walking works the same on every side of a trapezoid. Trapezoids without height
+// connect others that only touch along a line.
 //
-// For routes, each trapezoid has a second list of edges, its exits. They have the order in which servers try them,
-// because it decides between equally long routes. Exits can also be single points.
+// For routes, each trapezoid has a second list of edges, its exits. They are in the order in which the servers try
+// them, because this order decides between equally long routes. Exits can also be single points.
 
 namespace IPath {
 

@@ -68,29 +68,28 @@ bool GridWalker::AdvanceToEdge(const Vec2& edgeStart, const Vec2& edge) {
     return true;
 }
 
+bool GridWalker::AdvanceToBorder() {
+    if (m_direction == Vec2{})
+        return false;
+    f32 nearest = std::numeric_limits<f32>::infinity();
+    for (const Edge& edge : GetEdges(m_bounds)) {
+        f32 distance;
+        if (FindIntersection(edge.start, edge.vector, distance))
+            nearest = std::min(nearest, distance);
+    }
+    if (!std::isfinite(nearest))
+        return false;
+    Advance(nearest);
+    return true;
+}
+
 // Finds the first cell of the ray. Returns false if the ray doesn't reach the grid, or if a clipped ray begins outside
 // the cells that it has to stay in.
 bool GridWalker::Start() {
     const Rect& bounds = m_bounds;
-    // Moves to the point where the ray first crosses the border of the grid. Returns false if the ray doesn't cross it.
-    const auto advanceToBorder = [&] {
-        if (m_direction == Vec2{})
-            return false;
-        f32 nearest = std::numeric_limits<f32>::infinity();
-        for (const Edge& edge : GetEdges(bounds)) {
-            f32 distance;
-            if (FindIntersection(edge.start, edge.vector, distance))
-                nearest = std::min(nearest, distance);
-        }
-        if (!std::isfinite(nearest))
-            return false;
-        Advance(nearest);
-        return true;
-    };
-
     const bool isInside =
         point.x >= bounds.left && point.y >= bounds.top && point.x < bounds.right && point.y < bounds.bottom;
-    if (!isInside && !advanceToBorder())
+    if (!isInside && !AdvanceToBorder())
         return false;
     point = {std::clamp(point.x, bounds.left, bounds.right), std::clamp(point.y, bounds.top, bounds.bottom)};
     column = std::min(MathFloorU((point.x - bounds.left) / m_cellWidth), m_columns - 1);
@@ -107,7 +106,7 @@ Rect GridWalker::CellRect() const {
 
 // Moves to the cell behind the side through which the ray leaves this one.
 bool GridWalker::Step() {
-    const Rect cell = CellRect();
+    const Rect cell = CellRect();                 // `bottom` is the larger y
     const Vec2 right = {m_cellWidth, 0}, up = {0, m_cellHeight};
     // A ray through a corner changes the row first, and the column in the next step. If the row or column was 0, it
     // wraps around to the largest number, which is outside the grid.

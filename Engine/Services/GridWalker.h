@@ -30,6 +30,7 @@ private:
     bool FindIntersection(const Vec2& edgeStart, const Vec2& edge, f32& distance) const;
     void Advance(f32 length);
     bool AdvanceToEdge(const Vec2& edgeStart, const Vec2& edge);    // moves to where the ray crosses the edge
+    bool AdvanceToBorder();                       // moves to where the ray first crosses the border of the grid
 
     Rect m_bounds;
     u32  m_columns, m_rows;

@@ -1,5 +1,6 @@
 #include "Engine/Services/MsChunk.h"
 
+// In stripped maps, the tag of a part isn't followed by its length.
 static bool HasLengths(u32 variant) { return variant != MAP_STRIPPED; }
 
 bool MsChunkReadTag(u32 variant, MsReader& reader, u8& tag, u32* length) {

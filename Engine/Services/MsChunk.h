@@ -12,7 +12,8 @@ enum MapVariant : u32 {
 };
 
 // These two functions read the tag and the length of the next part. They fail if the part is longer than the remaining
-// data. MsChunkExpectTag also fails if the part has another tag. `length` must be null for stripped maps.
+// data. MsChunkExpectTag also fails if the part has another tag. The reader remembers a failure, so the result needn't
+// be checked each time. `length` must be null for stripped maps.
 bool MsChunkExpectTag(u32 variant, MsReader& reader, u8 tag, u32* length = nullptr);
 bool MsChunkReadTag(u32 variant, MsReader& reader, u8& tag, u32* length = nullptr);
 bool MsChunkSkip(u32 variant, MsReader& reader);  // not possible in stripped maps

@@ -23,12 +23,12 @@ void ForEachCell(const CellRange& range, Visit&& visit) {
 } // namespace
 
 // Creates empty cells. Objects that were in the partition are removed from it.
-void CPartition::Init(const Rect& bounds, u32 factor) {
-    ASSERT(factor >= 2 && factor <= 32 && std::has_single_bit(factor));
+void CPartition::Init(const Rect& bounds, u32 terrainCells) {
+    ASSERT(terrainCells >= 2 && terrainCells <= 32 && std::has_single_bit(terrainCells));
     Clear();
     m_bounds = bounds;
-    m_factor = factor;
-    const f32 cellSize = f32(factor) * TRN_CELL;
+    m_terrainCells = terrainCells;
+    const f32 cellSize = f32(terrainCells) * TRN_CELL;
     m_cellsPerUnit = 1 / cellSize;
     m_columns = MathRoundU(bounds.Width() * m_cellsPerUnit);
     m_rows = MathRoundU(bounds.Height() * m_cellsPerUnit);
@@ -36,6 +36,7 @@ void CPartition::Init(const Rect& bounds, u32 factor) {
     m_cells.assign(size_t(m_columns) * m_rows, {});
     m_foundCells.clear();
     ForEachCell({0, 0, m_columns, m_rows}, [&](u32 column, u32 row) {
+        // Rows count from the largest y, which is called `bottom`.
         const f32 left = bounds.left + f32(column) * cellSize, highY = bounds.bottom - f32(row) * cellSize;
         At(column, row).rect = {left, highY - cellSize, left + cellSize, highY};
     });
@@ -66,7 +67,7 @@ CellRange CPartition::GetCellRange(const Rect& rect) const {
 
 // Moves an object to the lists of the cells that `rect` touches.
 void CPartition::Update(Member& member, const Rect& rect) {
-    ASSERT(m_factor);
+    ASSERT(m_terrainCells);
     const CellRange before = member.range, after = GetCellRange(rect);
     if (before == after)
         return;
@@ -84,13 +85,13 @@ void CPartition::Update(Member& member, const Rect& rect) {
 }
 
 void CPartition::Remove(Member& member) {
-    ASSERT(m_factor);
+    ASSERT(m_terrainCells);
     ForEachCell(member.range, [&](u32 column, u32 row) { std::erase(At(column, row).members, &member); });
     member = {};
 }
 
 const std::vector<Cell*>& CPartition::QueryCells(const CellRange& range) {
-    ASSERT(m_factor);
+    ASSERT(m_terrainCells);
     m_foundCells.clear();
     const CellRange clamped = {range.c0, range.r0, std::min(range.c1, m_columns), std::min(range.r1, m_rows)};
     ForEachCell(clamped, [&](u32 column, u32 row) {
@@ -102,7 +103,7 @@ const std::vector<Cell*>& CPartition::QueryCells(const CellRange& range) {
 
 const std::vector<Cell*>& CPartition::MarkVisibleCells(const Vec2& eye, f32 radius, const MapVisibilityBits& inView,
                                                        const MapVisibilityBits& inReflection) {
-    const f32 cellSize = f32(m_factor) * TRN_CELL, reach = MathCeilF(radius * m_cellsPerUnit) * cellSize;
+    const f32 cellSize = f32(m_terrainCells) * TRN_CELL, reach = MathCeilF(radius * m_cellsPerUnit) * cellSize;
     // Include the same number of cells on each side of the camera's cell.
     const f32 cellLeft = m_bounds.left + std::floor((eye.x - m_bounds.left) / cellSize) * cellSize;
     const f32 cellHighY = m_bounds.bottom - std::floor((m_bounds.bottom - eye.y) / cellSize) * cellSize;

@@ -34,8 +34,9 @@ public:
     CPartition(const CPartition&) = delete;
     CPartition& operator=(const CPartition&) = delete;
 
-    // The width of a cell is `factor` terrain cells: 2, 4, 8, 16 or 32. There are at most 255 columns and rows.
-    void Init(const Rect& bounds, u32 factor);
+    // `terrainCells` is the width of a cell in cells of the terrain: 2, 4, 8, 16 or 32. There are at most 255 columns
+    // and rows.
+    void Init(const Rect& bounds, u32 terrainCells);
     void Clear();
 
     void Update(Member& member, const Rect& rect);
@@ -51,7 +52,7 @@ public:
     // The visibility bits must be for the level that VisibilityLevel returns: its squares are as large as the cells.
     const std::vector<Cell*>& MarkVisibleCells(const Vec2& eye, f32 radius, const MapVisibilityBits& inView,
                                                const MapVisibilityBits& inReflection);
-    u32 VisibilityLevel() const { return MathHighBit(m_factor) - 1; }
+    u32 VisibilityLevel() const { return MathHighBit(m_terrainCells) - 1; }
     // Appends the objects in the cells of the last query, each once.
     template <typename T>
     void GatherObjects(std::vector<T*>& out) {
@@ -70,7 +71,7 @@ private:
     Cell& At(u32 column, u32 row) { return m_cells[size_t(row) * m_columns + column]; }
 
     Rect m_bounds;
-    u32  m_factor = 0, m_columns = 0, m_rows = 0;
+    u32  m_terrainCells = 0, m_columns = 0, m_rows = 0;
     f32  m_cellsPerUnit = 0;
     s32  m_lastMark = 0;
     std::vector<Cell>  m_cells;

@@ -48,7 +48,7 @@ void TrnSetUpdatesEnabled(TrnTerrain& terrain, bool isEnabled);
 enum TrnUpdateMode : u32 { TRN_UPDATE_PLAY, TRN_UPDATE_CINEMATIC, TRN_UPDATE_IMMEDIATE };
 void TrnSetUpdateMode(TrnTerrain& terrain, u32 mode);
 
-// Returns the altitude of the highest ground within a radius. Returns false if there is no ground.
+// Finds the altitude of the highest ground within a radius. Returns false if there is no ground.
 bool TrnQueryAltitude(const TrnTerrain& terrain, const Vec2& point, f32 radius, f32* altitude, Vec3* normal = nullptr);
 Vec3 TrnQueryNormal(const TrnTerrain& terrain, const Vec2& point);
 Vec3 TrnQueryNormalDisc(const TrnTerrain& terrain, const Vec2& point, f32 radius);
@@ -61,8 +61,8 @@ bool TrnQueryAltitudeMesh(TrnTerrain& terrain, const Vec2& point, f32 radius, f3
 // Adds the start of the line, and each point where the line leaves a triangle. If no ground is drawn there, `points`
 // receives only the two ends, at height 0.
 bool TrnQueryLineProfile(TrnTerrain& terrain, const Vec2& from, const Vec2& to, std::vector<Vec3>& points);
-// Collect the triangles under a disc or between four corners. Return false if there are none. The geoset is only
-// created again if the key changes.
+// Collect the triangles under a disc or between four corners. Return false if there are none. `key` identifies the
+// triangles in `geoset`: pass both again, and the geoset is only rebuilt if the triangles have changed.
 bool TrnQueryGeoDisc(TrnTerrain& terrain, const Vec2& centre, f32 radius, HandlePtr<HGrGeoset>& geoset, u32& key);
 bool TrnQueryGeoQuad(TrnTerrain& terrain, const Vec2 (&corners)[4], HandlePtr<HGrGeoset>& geoset, u32& key);
 bool TrnQueryLightOpaque(const TrnTerrain& terrain, const Vec2& point);               // true if no sunlight reaches it

@@ -22,8 +22,8 @@ private:
     f32  m_heightAtOrigin, m_tiltCosineSq;
 };
 
-// Adds the squared distances of all vertices in a node from the node's two triangles. `column` and `row` are the
-// position of the node's first vertex.
+// Returns the sum of the squared distances between the vertices in a node and the node's two triangles. `column` and
+// `row` are the position of the node's first vertex.
 f32 SumDistancesSq(const TrnMap& map, u32 column, u32 row, u32 size) {
     const auto getHeight = [&](u32 x, u32 y) { return map.heights.At(column + x, row + y); };
     const f32 topLeft = getHeight(0, 0), topRight = getHeight(size, 0), bottomLeft = getHeight(0, size),
@@ -92,10 +92,9 @@ bool DoChildrenImprove(u32 node, const TrnRoughness& roughness) {
     return false;
 }
 
-// Returns true if the node has to be split, because the ground is rough or the node is larger than the tolerance
-// allows. A larger node can still stay whole if smaller ones would hardly improve the mesh. To find out, this compares
-// a node of each level with its children, down to the allowed size. On each level, the first child stands for all four,
-// so only a few nodes have to be compared.
+// Returns true if the node has to be split: if its ground is very rough, or if nodes of any smaller size, down to the
+// size that the tolerance allows, would improve the mesh. To find out, this compares a node of each size with its
+// children. The first child stands for all four, so only a few nodes have to be compared.
 bool MustSplit(u32 node, f32 tolerance, const TrnRoughness& roughness) {
     constexpr s32 maxRoughness = 40;
     if (roughness[node] > maxRoughness)
@@ -179,21 +178,22 @@ template <typename Require>
 void RequireCornersBesideCut(const TrnNode& node, u32 quarter, Require require) {
     constexpr u32 topLeft = 0, bottomRight = 3;
     const bool isCutFromTopLeft = quarter == topLeft || quarter == bottomRight;
-    if (isCutFromTopLeft) {
+    if (isCutFromTopLeft) {                       // to the bottom right corner
         require(node.Point(2, 0));
         require(node.Point(0, 2));
-    } else {
+    } else {                                      // from the top right to the bottom left corner
         require(node.Point(0, 0));
         require(node.Point(2, 2));
     }
 }
 
-// Calls require(point) for the vertices that the mesh needs to include finer ones. If a node isn't split but has a
-// vertex in the middle of a side, it is cut through its centre, which must be a vertex, too. If its parent isn't split
-// either, some of its corners may also be missing. Begins with the smallest nodes, because they require vertices of
-// larger ones. hasVertex(point) returns true for all vertices that have been added so far.
+// Finer vertices can only be part of the mesh if certain coarser ones are, too. Calls require(point) for these coarser
+// vertices. If a node isn't split but has a vertex in the middle of a side, the node is cut through its centre, which
+// must be a vertex, too. If its parent isn't split either, some of the node's corners may also be missing.
+// hasVertex(point) returns true for all vertices that have been added so far.
 template <typename HasVertex, typename Require>
 void RequireCoarserVertices(const TrnSplits& splits, HasVertex hasVertex, Require require) {
+    // Begin with the smallest nodes, which come last, because they require vertices of larger ones.
     for (u32 n = TRN_INNER_NODE_COUNT; n-- > 0;) {
         if (splits[n])
             continue;

@@ -16,6 +16,7 @@ namespace {
 // the shorter codes, so the data only contains how many codes there are of each length.
 class TrnHuffman {
 public:
+    // Reads how many codes there are of each length, which also determines the codes, and then the symbol of each code.
     // Returns false if the table is invalid.
     bool ReadTable(TrnBitStore& store) {
         const u32 countBits = store.Read(8) + 1;
@@ -137,14 +138,18 @@ bool TrnCodecHeightDecode(TrnBitStore& store, TrnHeightTile& tile) {
 std::vector<u8> TrnShadowEncode(const TrnShadowMask& mask) {
     std::vector<u8> data;
     for (auto row = mask.begin(); row != mask.end(); row += TRN_SHADOW_SIDE) {
+        const auto rowEnd = row + TRN_SHADOW_SIDE;
+        auto run = row;
         u8 value = 0;
-        for (auto run = row, rowEnd = row + TRN_SHADOW_SIDE; run != rowEnd; value ^= 1) {
-            const auto runEnd = std::find(run, rowEnd, value ^ 1);
+        while (run != rowEnd) {
+            const u8 nextValue = value ^ 1;
+            const auto runEnd = std::find(run, rowEnd, nextValue);
             auto length = u32(runEnd - run);
             for (; length > MAX_RUN_LENGTH; length -= MAX_RUN_LENGTH)
                 data.push_back(RUN_CONTINUES);
             data.push_back(u8(length));
             run = runEnd;
+            value = nextValue;
         }
     }
     return data;
@@ -152,14 +157,15 @@ std::vector<u8> TrnShadowEncode(const TrnShadowMask& mask) {
 
 // Returns false if the data is corrupt.
 bool TrnShadowDecode(std::span<const u8> data, TrnShadowMask& mask) {
-    auto run = data.begin();
+    auto next = data.begin();
     for (u32 row = 0; row < TRN_SHADOW_SIDE; ++row) {
         u8 value = 0;
-        for (u32 column = 0; column < TRN_SHADOW_SIDE; ++run) {
-            if (run == data.end())
+        for (u32 column = 0; column < TRN_SHADOW_SIDE;) {
+            if (next == data.end())
                 return false;
-            const bool continues = *run == RUN_CONTINUES;
-            const u32 length = continues ? MAX_RUN_LENGTH : *run;
+            const u8 run = *next++;
+            const bool continues = run == RUN_CONTINUES;
+            const u32 length = continues ? MAX_RUN_LENGTH : run;
             if (length > TRN_SHADOW_SIDE - column)
                 return false;
             std::fill_n(&mask[row * TRN_SHADOW_SIDE + column], length, value);

@@ -22,7 +22,7 @@ TrnPtr TrnCreateDefault(const Rect& rect, u32 flags) {
     TrnPtr terrain(new TrnTerrain(rect, cells, flags));
     TrnMap& map = terrain->map;
     const f32 light = std::min(ambient + diffuse * std::sin(terrain->texturing.sunAngle), 1.0f);
-    // The last column and row of vertices keep height 0.
+    // The last column and row of vertices stay at height 0, so the ground slopes down to the sea at these two edges.
     TrnRange{0, 0, cells.columns, cells.rows}.ForEach([&](u32 column, u32 row) {
         map.heights.At(column, row) = height;
         map.intensities.At(column, row) = u8(MathRoundU(light * 255));

@@ -158,10 +158,15 @@ TrnPtr TrnDataImport(const Rect& rect, u32 flags, MsReader reader, const MapName
         map.ComputeHeightRanges();
     }
     const MsProgress::Step step(progress, 0.5f);
-    if (!ReadVertices(ReadPart(reader, TEXTURES), map, map.textures) || !ReadList(reader, PRIORITIES, map.priorities) ||
-        !ReadList(reader, SURFACES, map.surfaceKinds) ||
-        !ReadChunkRows(ReadPart(reader, VARIATIONS), map, map.variations, TRN_CHUNK_CELLS / VARIATIONS_PER_BYTE) ||
-        !ReadVertices(ReadPart(reader, INTENSITIES), map, map.intensities))
+    if (!ReadVertices(ReadPart(reader, TEXTURES), map, map.textures))
+        return nullptr;
+    if (!ReadList(reader, PRIORITIES, map.priorities))
+        return nullptr;
+    if (!ReadList(reader, SURFACES, map.surfaceKinds))
+        return nullptr;
+    if (!ReadChunkRows(ReadPart(reader, VARIATIONS), map, map.variations, TRN_CHUNK_CELLS / VARIATIONS_PER_BYTE))
+        return nullptr;
+    if (!ReadVertices(ReadPart(reader, INTENSITIES), map, map.intensities))
         return nullptr;
     if (MsReader part = ReadPart(reader, SHADOWS); !ReadShadows(part, map))
         return nullptr;
@@ -183,8 +188,13 @@ public:
         const u32 cellCount = m_cells.columns * m_cells.rows;
         {
             const MsProgress::Step step(progress, 0.3f);
-            if (!ConvertHeights(map) || !CopyPart(TEXTURES, cellCount) || !ConvertList(PRIORITIES) ||
-                !ConvertList(SURFACES) || !CopyPart(VARIATIONS, cellCount / VARIATIONS_PER_BYTE))
+            if (!ConvertHeights(map))
+                return false;
+            if (!CopyPart(TEXTURES, cellCount))
+                return false;
+            if (!ConvertList(PRIORITIES) || !ConvertList(SURFACES))
+                return false;
+            if (!CopyPart(VARIATIONS, cellCount / VARIATIONS_PER_BYTE))
                 return false;
         }
         const MsProgress::Step step(progress, 0.62f);
@@ -258,9 +268,9 @@ private:
         return isValid && ReadVertices(MsReader({m_out.end() - size, size}), map, map.heights);
     }
 
-    // The values of a list have a common number of bits. The bloated list has a byte for each.
+    // All values of a stripped list have the same number of bits. In the bloated list, each has a byte.
     bool ConvertList(u8 tag) {
-        ExpectTag(tag);
+        ExpectTag(tag);                           // the reader remembers a failure until the end
         TrnBitStore store = RemainingBits();
         if (const u32 count = store.Read(8)) {    // an empty list ends here, and isn't written
             const u32 width = store.Read(3);
@@ -276,7 +286,8 @@ private:
         return !m_reader.HasFailed();
     }
 
-    // Stripped terrain should always have this part. If another tag is in its place, only that tag is skipped.
+    // Stripped terrain should always have this part. If another tag is in its place, the terrain gets no shadows, and
+    // the next part is expected right after that tag.
     bool ConvertShadows(TrnMap& map) {
         if (m_reader.Get<u8>() == SHADOWS && !ReadShadows(m_reader, map))
             return false;

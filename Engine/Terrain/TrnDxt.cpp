@@ -36,14 +36,13 @@ TrnDxtBlock SwapColors(const TrnDxtBlock& block) { return {block.color1, block.c
 // apart. Each texel gets the nearest one.
 u32 ChooseIndices(const u16 (&brightness)[TEXELS], u32 minimum, u32 range) {
     constexpr u8 indexOfThirds[] = {0, 2, 3, 1};  // palette indices from the darkest to the brightest
-    // One step of brightness in thirds of the range, times 0x10000. Multiplying by this avoids a division for each
-    // texel.
-    const u32 thirdsPerStep = 3 * 0x10000 / range;
-    // Half a third of the range. Adding it rounds to the nearest third instead of down.
-    const u32 halfThird = 0x8000 / thirdsPerStep;
+    constexpr u32 one = 0x10000;                  // `thirdsPerStep` is a fraction with 16 bits
+    // How many thirds of the range one step of brightness is. Multiplying by this avoids a division for each texel.
+    const u32 thirdsPerStep = 3 * one / range;
+    const u32 halfThird = range / 6;              // added to round to the nearest third instead of down
     u32 indices = 0;
     for (u32 i = 0; i < TEXELS; ++i) {
-        const u32 thirds = (brightness[i] - minimum + halfThird) * thirdsPerStep >> 16;
+        const u32 thirds = (brightness[i] - minimum + halfThird) * thirdsPerStep / one;
         indices |= u32(indexOfThirds[thirds]) << 2 * i;
     }
     return indices;
@@ -64,11 +63,13 @@ TrnDxtBlock Encode(const Texels& texels) {
         darkest = std::min(darkest, brightnessAndIndex);
         brightest = std::max(brightest, brightnessAndIndex);
     }
+    const u32 darkestTexel = darkest % TEXELS, brightestTexel = brightest % TEXELS;
+    const u32 minimum = darkest >> 4, range = (brightest >> 4) - minimum;
+
     const auto getColor = [&](u32 i) {
         return u16(texels.channels[0][i] << 11 | texels.channels[1][i] << 5 | texels.channels[2][i]);
     };
-    TrnDxtBlock block = {getColor(darkest % TEXELS), getColor(brightest % TEXELS), 0};
-    const u32 minimum = darkest >> 4, range = (brightest >> 4) - minimum;
+    TrnDxtBlock block = {getColor(darkestTexel), getColor(brightestTexel), 0};
     if (range >= minRange)
         block.indices = ChooseIndices(brightness, minimum, range);
     return block.color0 < block.color1 ? SwapColors(block) : block;

@@ -20,7 +20,8 @@ TrnRange TrnMap::CellsUnder(const Rect& area) const {
 
 namespace {
 
-// How much lower the ground is at the four vertices around a vertex; 0 outside the map
+// How much lower the ground is at the four vertices around a vertex: how much larger their z values are. 0 outside the
+// map.
 struct Drops { f32 left, right, up, down; };
 Drops GetDrops(const TrnMap& map, u32 column, u32 row) {
     const f32 height = map.heights.At(column, row);

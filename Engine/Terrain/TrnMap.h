@@ -61,7 +61,7 @@ struct TrnMap {
     TrnGrid<f32> heights;
     TrnGrid<u8>  textures;                        // valid indices of the two lists below and of the terrain's layers
     TrnGrid<u8>  intensities;                     // of the sunlight
-    // By cell, four in each byte
+    // By cell: each byte has the values of four cells
     TrnGrid<u8>  variations;
     // By chunk
     TrnGrid<TrnHeightRange>  heightRanges;

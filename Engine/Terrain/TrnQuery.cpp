@@ -63,7 +63,7 @@ struct Face {
     // Returns the height of the highest point under a disc, or INFINITY if the disc doesn't touch the triangle. This
     // point is always on an edge of the triangle or on the uphill side of the disc.
     f32 HighestUnder(const Vec2& centre, f32 radius) const {
-        f32 highest = INFINITY;
+        f32 highest = INFINITY;                   // a smaller z is higher
         for (u32 i = 0; i < 3; ++i) {
             const Vec3 edge = corners[(i + 1) % 3] - corners[i];
             const LinePart part = ClipToCircle(ToVec2(corners[i]) - centre, ToVec2(edge), radius);
@@ -189,7 +189,7 @@ bool HitFace(const Face& face, const Vec3& from, const Vec3& to, f32& fraction) 
 }
 
 // A GridWalker can't follow a line that is exactly between two cells. Returns an offset that moves such a line slightly
-// towards the middle of the map.
+// towards the middle of the map. Only the search for cells needs it, not the test of their triangles.
 Vec2 GetOffsetFromGrid(const TrnMap& map, const Vec3& from) {
     const Vec2 middle = Vec2{map.rect.left + map.rect.right, map.rect.top + map.rect.bottom} * 0.5f;
     const Vec2 fromMiddle = ToVec2(from) - middle;
@@ -207,10 +207,10 @@ Vec3 SkipAirAbove(f32 highestGround, const Vec3& from, const Vec3& to) {
 // Returns true if a segment hits the ground of a chunk from above. The chunk is the current cell of `chunks`.
 bool HitChunk(const TrnMap& map, const GridWalker& chunks, const Vec3& from, const Vec3& to, f32& fraction) {
     const TrnRange vertices = TrnChunkToVertices({chunks.column, chunks.row});
-    const Vec2 offset = GetOffsetFromGrid(map, from);
+    const Vec2 offsetFromGrid = GetOffsetFromGrid(map, from);
     const Vec3 start = SkipAirAbove(map.heightRanges.At(chunks.column, chunks.row).highest, from, to);
     GridWalker cells(chunks.CellRect(), TRN_CHUNK_CELLS, TRN_CHUNK_CELLS);
-    for (bool isInChunk = cells.StartSegment(ToVec2(start) + offset, ToVec2(to) + offset); isInChunk;
+    for (bool isInChunk = cells.StartSegment(ToVec2(start) + offsetFromGrid, ToVec2(to) + offsetFromGrid); isInChunk;
          isInChunk = cells.Step())
         for (u32 which = 0; which < 2; ++which) {
             const Face face = GetCellFace(map, vertices.c0 + cells.column, vertices.r0 + cells.row, which);
@@ -223,9 +223,9 @@ bool HitChunk(const TrnMap& map, const GridWalker& chunks, const Vec3& from, con
 // Returns true if a segment hits the ground from above. `fraction` receives the position on the segment.
 bool HitGround(const TrnMap& map, const Vec3& from, const Vec3& to, f32& fraction) {
     const auto [highest, lowest] = std::minmax(from.z, to.z);
-    const Vec2 offset = GetOffsetFromGrid(map, from);
+    const Vec2 offsetFromGrid = GetOffsetFromGrid(map, from);
     GridWalker chunks(map.rect, map.Chunks().c1, map.Chunks().r1);
-    for (bool isInMap = chunks.StartSegment(ToVec2(from) + offset, ToVec2(to) + offset); isInMap;
+    for (bool isInMap = chunks.StartSegment(ToVec2(from) + offsetFromGrid, ToVec2(to) + offsetFromGrid); isInMap;
          isInMap = chunks.Step()) {
         const TrnHeightRange& ground = map.heightRanges.At(chunks.column, chunks.row);
         const bool isAboveGround = lowest < ground.highest;     // a smaller z is higher
@@ -272,6 +272,7 @@ bool TrnQueryAltitude(const TrnTerrain& terrain, const Vec2& point, f32 radius, 
     return isFound;
 }
 
+// Like TrnQueryAltitude, but for the triangles that are drawn, which are coarser in the distance.
 bool TrnQueryAltitudeMesh(TrnTerrain& terrain, const Vec2& point, f32 radius, f32& altitude) {
     radius = std::max(1.0f, radius);
     const TrnRange cells = terrain.map.CellsUnder(RectAround(point, radius));
@@ -322,10 +323,10 @@ bool TrnIntersectSegment(const TrnTerrain& terrain, const Vec3& from, const Vec3
     fraction = 0;
     if (!std::isfinite(Vec3LengthSq(to - from)) || !std::isfinite(Vec3LengthSq(from)))
         return false;
-    f32 nearest = INFINITY;
-    HitGround(terrain.map, from, to, nearest);
+    f32 nearest = INFINITY, groundFraction, floorFraction;
+    if (HitGround(terrain.map, from, to, groundFraction))
+        nearest = groundFraction;
     // The floor can be hit before the ground below it.
-    f32 floorFraction;
     if (terrain.hasFloor && HitFloor(terrain.map.rect, from, to, floorFraction))
         nearest = std::min(nearest, floorFraction);
     if (nearest == INFINITY)
@@ -355,22 +356,27 @@ std::vector<LineExit> FindLineExits(TrnTerrain& terrain, const Vec2& from, const
     GridWalker chunks(terrain.map.rect, terrain.map.Chunks().c1, terrain.map.Chunks().r1);
     if (!std::isfinite(Vec2LengthSq(to - from)) || !chunks.StartSegment(from, to))
         return {};
-    std::vector<LineExit> exits = {{-1, {from.x, from.y, 0}}};  // the negative fraction keeps the start in front
-    TrnQueryAltitudeMesh(terrain, from, 0, exits[0].point.z);
+    Vec3 start = {from.x, from.y, 0};
+    TrnQueryAltitudeMesh(terrain, from, 0, start.z);
+    std::vector<LineExit> exits = {{-1, start}};  // the negative fraction keeps the start in front
+    const auto addExit = [&](const Face& face) {
+        f32 first, last;
+        if (!face.Clip(from, to, first, last))
+            return;
+        const Vec2 exit = from + (to - from) * last;
+        exits.push_back({last, {exit.x, exit.y, face.HeightAt(exit)}});
+    };
+
     const Vec2 ends[] = {from, to};
     // A line along the border of two cells touches both, so the bounds are slightly larger than the line.
     const Rect bounds = GetBounds(ends);
     const TrnRange cells =
         terrain.map.CellsUnder({bounds.left - 1, bounds.top - 1, bounds.right + 1, bounds.bottom + 1});
+    // Unlike in HitGround, the line isn't moved off the grid. If it is exactly between two chunks, either of them will
+    // do, because their meshes have the same heights there.
     for (bool isInMap = true; isInMap; isInMap = chunks.Step())
         if (const TrnMesh* mesh = TrnFindChunkMesh(terrain, chunks.column, chunks.row))
-            WalkMesh(terrain.map, {chunks.column, chunks.row}, *mesh, cells, [&](const Face& face) {
-                f32 first, last;
-                if (!face.Clip(from, to, first, last))
-                    return;
-                const Vec2 exit = from + (to - from) * last;
-                exits.push_back({last, {exit.x, exit.y, face.HeightAt(exit)}});
-            });
+            WalkMesh(terrain.map, {chunks.column, chunks.row}, *mesh, cells, addExit);
     std::ranges::sort(exits, {}, &LineExit::fraction);
     return exits;
 }

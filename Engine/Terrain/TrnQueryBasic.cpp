@@ -24,6 +24,7 @@ static u32 ToIndex(f32 cells) {
 // 1, the range consists of squares with that many cells on each side. The last column and row of vertices then have no
 // squares of their own, so they are left out.
 static TrnRange GetVertexRange(const TrnMap& map, const Vec2& low, const Vec2& high, u32 step) {
+    // Rows are counted from the largest y.
     const Vec2 first = map.ToGrid({std::max(low.x, map.rect.left), std::min(high.y, map.rect.bottom)});
     const Vec2 last = map.ToGrid({std::min(high.x, map.rect.right), std::max(low.y, map.rect.top)});
     if (!(first.x <= last.x && first.y <= last.y))

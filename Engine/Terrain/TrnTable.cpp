@@ -13,7 +13,17 @@ struct Tables {
 
     Tables() {
         BuildNodes();
+        OrderChildren();
         NumberVertices();
+    }
+
+    void BuildNodes() {
+        nodes[0] = {0, 0, TRN_CHUNK_CELLS};
+        for (u32 n = 0; n < TRN_INNER_NODE_COUNT; ++n)
+            for (u32 k = 0; k < 4; ++k) {
+                const TrnPoint corner = nodes[n].Point(k % 2, k / 2);
+                nodes[4 * n + 1 + k] = {corner.x, corner.y, u8(nodes[n].size / 2)};
+            }
     }
 
     // The nodes are ordered along a Moore curve: four Hilbert curves, each of them rotated so that it ends where the
@@ -24,19 +34,12 @@ struct Tables {
     //     +---+---+
     //     | 2 | 3 |
     //     +---+---+
-    void BuildNodes() {
-        nodes[0] = {0, 0, TRN_CHUNK_CELLS};
+    void OrderChildren() {
         childOrders[0] = {0, 1, 3, 2};                          // clockwise around the chunk
         childOrders[1] = childOrders[2] = {2, 0, 1, 3};         // the upper half of the chunk, from left to right
         childOrders[3] = childOrders[4] = {1, 3, 2, 0};         // the lower half, from right to left
-        for (u32 n = 0; n < TRN_INNER_NODE_COUNT; ++n) {
+        for (u32 n = 1; 4 * n + 1 < TRN_INNER_NODE_COUNT; ++n) {
             const u32 firstChild = 4 * n + 1;
-            for (u32 k = 0; k < 4; ++k) {
-                const TrnPoint corner = nodes[n].Point(k % 2, k / 2);
-                nodes[firstChild + k] = {corner.x, corner.y, u8(nodes[n].size / 2)};
-            }
-            if (n == 0 || firstChild >= TRN_INNER_NODE_COUNT)
-                continue;
             // The two middle children have the same order as their parent. The first and the last one are mirrored
             // along a diagonal, which exchanges the two numbers that aren't on that diagonal. The children of
             // {2, 0, 1, 3}, for example, have the orders {2, 3, 1, 0}, {2, 0, 1, 3}, {2, 0, 1, 3} and {1, 0, 2, 3}.

@@ -2,8 +2,8 @@
 #include "Engine/Terrain/TrnTypes.h"
 
 // The trees from which the meshes of all chunks are built. A quadtree divides the chunk into squares, whose sizes set
-// the level of detail. Each square at its leaves is the root of two trees of triangles, which are halved where a finer
-// neighbour requires it.
+// the level of detail. A square that isn't divided further consists of two triangles. These are halved, repeatedly if
+// necessary, where a finer neighbour requires it.
 
 struct TrnPoint {                                 // a vertex, relative to the first one of its chunk
     u8 x, y;

@@ -24,7 +24,7 @@ std::array<Corner, 4> GetSortedCorners(const TrnMap& map, u32 column, u32 row) {
 }
 
 // Finds the layers of a cell and the corners that each covers. Corners with the same priority belong to the same layer.
-// `variation` is the quadrant of the lowest layer.
+// Each layer's texture has four quadrants (see TrnTexFile.h): `variation` is the one that the lowest layer uses.
 TrnCellCover GetCellCover(const TrnMap& map, u32 column, u32 row, u32 variation) {
     const std::array<Corner, 4> corners = GetSortedCorners(map, column, row);
     size_t next = 0;                              // the first corner that doesn't belong to a layer yet
@@ -44,7 +44,8 @@ TrnCellCover GetCellCover(const TrnMap& map, u32 column, u32 row, u32 variation)
     return cover;
 }
 
-// Copies a square of blocks into a larger image. `side` and `pitch` are the widths of both, in blocks.
+// Copies a square of blocks into a larger image. `side` is the width of the square, and `pitch` that of the image, in
+// blocks.
 void CopySquare(const TrnLayerBlock* source, u32 side, TrnLayerBlock* target, u32 pitch) {
     for (u32 row = 0; row < side; ++row)
         std::copy_n(source + row * side, side, target + row * pitch);
@@ -113,7 +114,7 @@ void TrnAtlas::FillLevel(u32 level, TrnLayerBlock* blocks) const {
     const u32 pitch = m_size.width >> shift, layerBlocks = TrnLayer::SIDE >> shift;
     std::fill_n(blocks, pitch * (m_size.height >> shift), transparentGrey);
     for (u32 i = 0; i < m_layers.size(); ++i) {
-        const GrPointU corner = TileCorner(i + 1);
+        const GrPointU corner = TileCorner(i + 1);              // tile 0 stays transparent
         const auto* source = reinterpret_cast<const TrnLayerBlock*>(m_layers[i]->texture.get()[level]);
         CopySquare(source, layerBlocks, blocks + (corner.y >> shift) * pitch + (corner.x >> shift), pitch);
     }
@@ -135,7 +136,7 @@ HGrTexture TrnAtlas::GetTexture() {
     return m_texture.get();
 }
 
-// Fills the list with the quadrants of the cell, from the lowest layer to the highest.
+// Returns the coordinates of the quadrants that the cell is drawn with, from the lowest layer to the highest.
 TrnAtlas::Coordinates TrnAtlas::GetCellCoordinates(const TrnCellCover& cover) const {
     constexpr f32 quadrantSide = TrnLayer::SIDE / 2;
     constexpr f32 margin = 8.5f;                  // keeps neighbouring quadrants from bleeding in at smaller levels
@@ -143,17 +144,20 @@ TrnAtlas::Coordinates TrnAtlas::GetCellCoordinates(const TrnCellCover& cover) co
     Coordinates coordinates;
     u32 count = 0;
     const auto addSquare = [&](const Vec2& corner, f32 side, bool isRotated) {
-        for (u32 k = 0; k < 4; ++k)
-            coordinates[count][isRotated ? 3 - k : k] = (corner + Vec2{f32(k % 2), f32(k / 2)} * side) / atlasSize;
+        if (count == TRN_MAX_CELL_LAYERS)         // any further quadrants aren't drawn
+            return;
+        for (u32 k = 0; k < 4; ++k) {
+            const u32 cellCorner = isRotated ? 3 - k : k;       // half a turn reverses the order of the corners
+            coordinates[count][cellCorner] = (corner + Vec2{f32(k % 2), f32(k / 2)} * side) / atlasSize;
+        }
         ++count;
     };
     for (const TrnCellCover::Part& part : std::span(cover.parts, cover.count))
         for (const TrnQuadrant& quadrant : TrnGetQuadrants(part.corners)) {
             const GrPointU tile = TileCorner(part.layer + 1);
-            if (count < TRN_MAX_CELL_LAYERS)      // the others aren't drawn
-                addSquare({f32(tile.x) + f32(quadrant.index % 2) * quadrantSide + margin,
-                           f32(tile.y) + f32(quadrant.index / 2) * quadrantSide + margin},
-                          quadrantSide - 2 * margin, quadrant.isRotated);
+            addSquare({f32(tile.x) + f32(quadrant.index % 2) * quadrantSide + margin,
+                       f32(tile.y) + f32(quadrant.index / 2) * quadrantSide + margin},
+                      quadrantSide - 2 * margin, quadrant.isRotated);
         }
     // If the cell has fewer layers, the remaining squares show a single texel in the middle of the atlas's first tile,
     // which is transparent.
@@ -162,7 +166,8 @@ TrnAtlas::Coordinates TrnAtlas::GetCellCoordinates(const TrnCellCover& cover) co
     return coordinates;
 }
 
-// Each cell of the chunk consists of blocks, which are blended from the same blocks of its layers.
+// Each cell of the chunk consists of blocks. A block is blended from the blocks at the same position in the cell's
+// layers.
 void TrnComposeRows(const TrnAtlas& atlas, const TrnChunkCover& cover, u32 level, u32 firstRow, u32 endRow, u8* image) {
     // The widths of a cell and of the whole image, in blocks
     const u32 cellSide = TrnLayer::CELL_BLOCKS >> level, imageSide = cellSide * TRN_CHUNK_CELLS;

@@ -26,7 +26,7 @@ struct TrnLayer {
     static constexpr u32 SIDE = 256, LEVELS = 9;                // of the whole texture
     static constexpr u32 CELL_BLOCKS = 8, CELL_LEVELS = 4;      // of a cell in `cellImages`; blocks on each side
 
-    // Returns the blocks of a distant cell in which the layer covers these corners, row after row.
+    // Returns the blocks of a distant cell, row by row, for a layer that covers these corners.
     const TrnLayerBlock* GetCellBlocks(u32 corners, u32 level) const {
         const u32 side = CELL_BLOCKS >> level;
         return reinterpret_cast<const TrnLayerBlock*>(cellImages.get()[level]) + corners * side * side;

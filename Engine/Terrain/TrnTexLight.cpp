@@ -5,7 +5,7 @@
 
 namespace {
 
-// The fraction of a pixel that is in shadow: `dark` out of `total` samples. `total` is a power of two.
+// The fraction of a pixel that is in shadow: `dark` out of `total` samples.
 struct Shade { u32 dark, total; };
 
 // Returns how much of a pixel is in shadow. Near the camera, where single pixels are visible, the neighbouring pixels
@@ -48,24 +48,22 @@ s32 InterpolateInCell(const TrnMap& map, u32 column, u32 row, s32 x, s32 y, s32 
 // Returns the light of a pixel. `x` and `y` are relative to the chunk. They can be one pixel outside of it, but only
 // where there is another chunk (see TrnLightRender).
 u32 GetLight(const TrnMap& map, const TrnVertex& chunk, const TrnShadowMask* mask, u32 level, s32 x, s32 y) {
-    const s32 cellPixels = s32(TRN_LIGHT_TEXTURE_SIDE >> level) / s32(TRN_CHUNK_CELLS);         // a power of two
-    // Shifting instead of dividing also rounds down for pixels to the left of the chunk or above it, where `x` or `y`
-    // is negative.
-    const s32 shift = s32(MathHighBit(u32(cellPixels)));
-    const s32 columnInChunk = x >> shift, rowInChunk = y >> shift;     // -1 in the previous chunk
-    const u32 column = chunk.column * TRN_CHUNK_CELLS + u32(columnInChunk),
-              row = chunk.row * TRN_CHUNK_CELLS + u32(rowInChunk);
+    const u32 chunkPixels = TRN_LIGHT_TEXTURE_SIDE >> level, cellPixels = chunkPixels / TRN_CHUNK_CELLS;
+    // Count the pixels from the corner of the map, so that there are no negative numbers: `x` or `y` is -1 for a pixel
+    // of the previous chunk.
+    const u32 mapX = u32(s32(chunk.column * chunkPixels) + x), mapY = u32(s32(chunk.row * chunkPixels) + y);
+    const u32 column = mapX / cellPixels, row = mapY / cellPixels;
     const TrnShadowRecord& shadows = map.shadows.At(column / TRN_CHUNK_CELLS, row / TRN_CHUNK_CELLS);
     if (shadows.IsDark(column % TRN_CHUNK_CELLS, row % TRN_CHUNK_CELLS))
         return 0;
 
-    const s32 xInCell = x & (cellPixels - 1), yInCell = y & (cellPixels - 1);
-    const s32 scaledIntensity = InterpolateInCell(map, column, row, xInCell, yInCell, cellPixels);
-    const u32 intensity = u32(scaledIntensity + cellPixels / 2) >> shift;         // rounded
+    const s32 xInCell = s32(mapX % cellPixels), yInCell = s32(mapY % cellPixels);
+    const u32 scaledIntensity = u32(InterpolateInCell(map, column, row, xInCell, yInCell, s32(cellPixels)));
+    const u32 intensity = (scaledIntensity + cellPixels / 2) / cellPixels;      // rounded
 
     // Darken the pixel by the fraction that is in shadow.
     const Shade shade = mask ? GetShade(*mask, level, x, y) : Shade{0, 1};
-    return intensity * (shade.total - shade.dark) >> MathHighBit(shade.total);
+    return intensity * (shade.total - shade.dark) / shade.total;
 }
 
 } // namespace

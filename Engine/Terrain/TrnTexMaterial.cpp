@@ -92,8 +92,9 @@ constexpr char RIPPLED_PIXELS[] = R"(ps_1_1
     mul r0, t3, v0
 )";
 
-// The materials differ in these properties. Their textures are: the colour texture, once for each layer; the light
-// texture; for fine wet ground, the ripples; and for wet ground, the surroundings.
+// The materials differ in these properties. Their textures are, in this order: the colour texture, once for each layer;
+// the light texture; the ripples, if the ground is wet and has fine detail (`isFine`); and the surroundings, if the
+// ground is wet.
 struct MaterialType {
     bool isHighDetail, isFine, isWet, hasDoubleLight;
 
@@ -126,9 +127,11 @@ GrMatWritePass CreateGroundPass(const MaterialType& type, const std::string& pix
     GrMatWritePass ground;
     for (u32 texture = 0; texture <= type.LightTexture(); ++texture) {
         const bool isColor = texture < type.LayerCount();
-        ground.stages.push_back(CreateStage(texture, D3DTADDRESS_CLAMP, type.isFine && isColor));
-        // With high detail, each texture has its own coordinates. Otherwise, they share a set.
-        ground.words.push_back(type.isHighDetail ? texture : 0);
+        const bool isAnisotropic = type.isFine && isColor;      // stays sharp on slanted ground
+        ground.stages.push_back(CreateStage(texture, D3DTADDRESS_CLAMP, isAnisotropic));
+        // With high detail, each texture has its own set of coordinates. Otherwise, they share one.
+        const u32 coordinateSet = type.isHighDetail ? texture : 0;
+        ground.words.push_back(coordinateSet);
     }
     ground.pixel = {pixelShader.c_str(), {}};
     ground.outputs = DX9_OUT_COLOR | DX9_OUT_SECOND_COLOR;

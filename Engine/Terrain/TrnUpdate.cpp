@@ -55,7 +55,9 @@ void QueueMesh(TrnTerrain& terrain, TrnChunk& chunk) {
 
 // Sets the detail that the chunk's distance to the camera requires.
 void TrnChunkEvaluate(const TrnTerrain& terrain, TrnChunk& chunk) {
-    constexpr f32 tolerance = 0.3071f;            // a chunk exactly at a limit gets the lower detail, despite rounding
+    // A chunk exactly at a limit gets the lower detail. The tolerance is about a ten-thousandth of a chunk: more than
+    // any rounding error.
+    constexpr f32 tolerance = 0.3071f;
     const Vec2 middle = terrain.map.ToWorld((f32(chunk.position.column) + 0.5f) * TRN_CHUNK_CELLS,
                                             (f32(chunk.position.row) + 0.5f) * TRN_CHUNK_CELLS);
     const Vec3& camera = *terrain.update.camera;
@@ -368,7 +370,8 @@ void TrnUpdateView(TrnTerrain& terrain, const Vec3& camera) {
     if (!(Vec3Length(camera) < maxDistance))
         return;
     const std::optional<Vec3> previousCamera = std::exchange(update.camera, camera);
-    const Vec2 position = terrain.map.ToGrid({camera.x, camera.y}) * (TRN_CELL / halfChunkSize);
+    constexpr f32 cellsPerHalfChunk = TRN_CHUNK_CELLS / 2;
+    const Vec2 position = terrain.map.ToGrid({camera.x, camera.y}) * (1 / cellsPerHalfChunk);
     const Vec2i halfChunk = {s32(std::floor(position.x)), s32(std::floor(position.y))};
     const bool hasLeftHalfChunk = !previousCamera || update.cameraHalfChunk != halfChunk;
     update.cameraHalfChunk = halfChunk;
