@@ -479,10 +479,10 @@ bool EvtPostGather(EvtContext* context, u32 key, u32 code, std::span<const EvtPi
     ASSERT(context);
     if (context->flags & EvtContextRefusePosts)
         return false;
-    // The key identifies a connection, or is 0. Posts with key 0 are recorded, so a replay gets them from the recording
-    // and drops new ones. Posts from a connection aren't recorded, so a replay accepts them.
-    const bool isRecorded = !key;
-    if (context->flags & EvtContextReplay && isRecorded)
+    // The key identifies a connection, or is 0. A replay drops new posts with key 0, because it uses those of the
+    // recording instead. It accepts new posts from a connection.
+    const bool isFromConnection = key != 0;
+    if (context->flags & EvtContextReplay && !isFromConnection)
         return true;
     if (!EvtQueueAppendGather(context->input, key, code, pieces))
         return false;
