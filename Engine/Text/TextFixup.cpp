@@ -196,9 +196,11 @@ std::span<const Tag> GetTags() {
 // If a tag for all languages has the same name as an ending, such as "[n]" in German, the position in the word decides.
 const Tag* FindTag(u32 hash, u32 language, Position position) {
     for (const Tag& tag : GetTags()) {
+        if (tag.hash != hash)
+            continue;
         const bool isForLanguage = tag.language == language || tag.language == ANY_LANGUAGE;
         const bool isForPosition = tag.position == position || tag.position == Position::Anywhere;
-        if (tag.hash == hash && isForLanguage && isForPosition)
+        if (isForLanguage && isForPosition)
             return &tag;
     }
     return nullptr;
