@@ -353,8 +353,8 @@ NounProperty Renderer::GetPhraseGender(size_t articleIndex) const {
     return Neuter;
 }
 
-// The first noun that is marked as singular or plural determines the result. A number does so only if there is no word
-// between the article and the number.
+// The first noun that is marked as singular or plural determines the result. A number other than 1 also counts as a
+// plural, but only if there is no word between the article and the number.
 bool Renderer::IsPhrasePlural(size_t articleIndex) const {
     bool isAfterWord = false;
     for (const Run& run : GetPhrase(articleIndex)) {
@@ -369,8 +369,8 @@ bool Renderer::IsPhrasePlural(size_t articleIndex) const {
 }
 
 // Returns one of the six forms of Italian and Spanish articles: Masculine to NeuterPlural. The first noun with a gender
-// determines the gender; a phrase without one counts as neuter. Unlike in `IsPhrasePlural`, the last noun that is
-// marked as singular or plural determines the number.
+// determines the gender; a phrase without one counts as neuter. The form is a plural if the tag of that noun is one
+// (such as MasculinePlural), or if the last tag that states only the number is one.
 NounProperty Renderer::GetPhraseForm(size_t articleIndex) const {
     const std::span<const Run> phrase = GetPhrase(articleIndex);
     const auto noun = std::ranges::find_if(phrase, &Run::HasGender);
@@ -379,8 +379,7 @@ NounProperty Renderer::GetPhraseForm(size_t articleIndex) const {
     for (const Run& run : phrase) {
         if (run.type == Run::WordRun && !IsDigit(run.text[0]))
             isAfterWord = true;
-        // Don't use HasPlural, which includes MasculinePlural and the like. If the first noun with a gender is marked
-        // with one of these, `form` is already a plural form.
+        // Don't use HasPlural, which includes MasculinePlural and the like. These only count if they determine `form`.
         if (run.Has(Plural) || (run.Has(PluralNumber) && !isAfterWord))
             isPlural = true;
         if (run.Has(Singular))
