@@ -144,7 +144,7 @@ void AgRotateTo(u32 agent, u32 notificationValue, f32 angle, f32 radiansPerSecon
     CAgent& client = GetClientCopy(agent);
     client.SetTurnValue(notificationValue);
     client.TurnTo(angle, speed);
-    // The server reports endless turns, but not those to a finite angle. For these, turn its copy here.
+    // The server only reports endless turns. For other turns, turn the agent's server copy here as well.
     CAgent& server = *AgContext::Get().Find(agent)->server;
     if (!isEndless && !server.IsWalking())
         server.TurnTo(angle, speed);

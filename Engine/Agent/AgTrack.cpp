@@ -219,7 +219,7 @@ void AgTrack::OnAgentRemoved(u32 agent) {
         m_lastCommanded = 0;
 }
 
-// Called when the path of one of an agent's copies has changed. Only the motion of the copy that leads is recorded.
+// Called when the path of one of an agent's copies has changed. Only records the leading copy's motion (AgTrack.h).
 void AgTrack::OnMotionChanged(const CAgent& agent) {
     AgSlot* slot = AgContext::Get().Find(agent.id);
     if (!slot)
@@ -281,7 +281,7 @@ void AgTrack::RecordMotion(AgSlot& slot, const CAgent& agent) {
         history.target = target;
         history.targetTime = agent.m_walkEnd;
     }
-    // A standing agent is at its target now, even if its motion was recorded earlier.
+    // A standing agent has reached its target by now, even if no new node was recorded.
     if (!agent.IsWalking())
         history.targetTime = node.time;
     if (hasStopped)
@@ -314,8 +314,8 @@ static bool CanReach(const CAgent& agent, const MapPoint& target, u32 now) {
     return MapFindPath(position, target, maxDistance, corners) && agent.IsClear(now, position, corners[0]);
 }
 
-// Returns true if what the server has reported about its copy is compatible with the player's order: the server copy is
-// on the path of the client copy, or can still reach the client copy.
+// Returns true if the server's report is compatible with the player's order: the server copy is on the path of the
+// client copy, or can still reach the client copy.
 bool AgTrack::ConfirmOrder(AgSlot& slot, const CAgent& serverCopy) const {
     constexpr u32 unpredictable = 9;            // a facing mode that only the server sets
     if (serverCopy.IsWalking() && serverCopy.m_facingMode == unpredictable)
@@ -360,8 +360,8 @@ void AgTrack::Reconcile() {
 }
 
 // Returns true if the player's character can walk to its expected position within a second and in a straight line, so
-// that it doesn't have to jump there. Returns false if neither copy walks, because the character may be unable to, for
-// example after it was knocked down.
+// that it doesn't have to jump there. Returns false if neither copy walks, because the character may be unable to walk,
+// for example after it was knocked down.
 bool AgTrack::CanCatchUp(const AgSlot& slot, const MapPoint& position, const MapPoint& expectedPosition,
                          const MapPoint& destination) const {
     constexpr f32 maxSeconds = 1, maxPathLength = 10'000;
@@ -426,8 +426,8 @@ void AgTrack::FollowServerPath(CAgent& agent, const MapPoint& destination, f32 s
         agent.SetFacing(serverPath.facing, AG_FACING_FORWARD);
 }
 
-// Walks to the position at which the server copy stands. Doesn't correct the player's character by less than half a
-// step, because that would look like a step backwards.
+// Walks to the position at which the server copy stands. The player's character stays where it is if it is less than
+// half a step away, so that it doesn't step back after it has stopped.
 void AgTrack::ApproachStandingCopy(CAgent& agent, const MapPoint& expectedPosition, bool hasToCatchUp, u32 now) const {
     const MapPoint position = agent.PositionAt(now);
     const bool isPlayersCharacter = agent.id == m_lastCommanded;

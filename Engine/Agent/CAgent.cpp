@@ -291,11 +291,11 @@ void CAgent::Remove() {
     m_flags |= AG_REMOVED;
 }
 
-// Takes over the position and path of the agent's other copy and, if `withFacing` is true, its direction. The clocks of
-// the two copies can differ: what counts is where the source is at this copy's time.
+// Copies the position and path from the agent's other copy, and also its direction if `withFacing` is true. The clocks
+// of the two copies can differ: what counts is where the source is at this copy's time.
 void CAgent::CopyFrom(const CAgent& source, bool withFacing) {
     const u32 now = Now();
-    // If this clock is behind, the source's walk or turn may not have begun yet by this clock, so leave it out.
+    // If this copy's clock is behind, the source's walk or turn may begin later than `now`, so leave it out.
     const bool isBehindSource = TimeBefore(now, source.Now());
     const bool continuesWalk = source.IsWalking() && !isBehindSource && !TimeBefore(source.m_walkEnd, now);
     const bool continuesTurn = source.IsTurning() && !isBehindSource && !TimeBefore(source.m_turnEnd, now);

@@ -52,7 +52,7 @@ static bool IsAhead(Vec2 direction, Vec2 offset) {
     return Vec2Dot(Vec2Normalize(direction), Vec2Normalize(offset)) > MIN_AHEAD_COSINE;
 }
 
-// Returns the seconds until an agent's margin touches an edge, on one axis. `low` and `high` are the edges.
+// Returns the seconds until an agent's margin reaches `low` or `high`, the edges of its cells on one axis.
 static f32 SecondsToEdge(f32 position, f32 velocity, f32 margin, f32 low, f32 high) {
     if (velocity == 0)
         return INF;
@@ -81,8 +81,8 @@ bool CAgent::UpdateCells(u32 now, const MapPoint& position) {
     return hasReachChanged || hasBodyChanged;
 }
 
-// Returns the obstacle that the agent touches on its way. If there is none, schedules the next check for when it will
-// touch one.
+// Returns the obstacle that the agent is walking into now. If there is none, schedules the next check for when the
+// agent will touch one.
 std::optional<MapObstacle> CAgent::FindTouchedObstacle(u32 now, const MapPoint& position) {
     m_obstacleTime = 0;
     if (m_velocity == Vec2() || !(m_flags & AG_COLLIDES))

@@ -21,9 +21,9 @@ enum class EffectType {
 };
 // An effect on a character. The meaning of some fields depends on `type`:
 //   id      the aura, effect or skill; the new status, level, allegiance or maximum; the result of an attack; or the
-//           colour of points
+//           type of points, which selects their colour
 //   flags   DAMAGE_..., POOL_CHANGE_... or the new state; for an aura, whether it is switched on
-//   number  the experience, the points, or the number that is shown
+//   number  the experience or points gained, or the number that is shown
 //   value   a fraction of the pool (a change, cap or rate); for a fall, its duration in seconds
 struct EffectChar {
     EffectType type;

@@ -162,7 +162,7 @@ static void DiscardUndrawn(f32 seconds) {
 }
 
 void AgentViewTick(f32 elapsedSeconds) {
-    // Only whole milliseconds pass. The remaining time is added to the next tick.
+    // Advance by whole milliseconds, and add the remaining time to the next tick.
     s_remainingSeconds += elapsedSeconds;
     const s32 ms = s32(std::lround(s_remainingSeconds * 1000));
     if (ms <= 0)

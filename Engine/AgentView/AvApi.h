@@ -12,8 +12,8 @@
 // If an agent has no view, commands are ignored and getters return 0. Invalid values are ignored, too. AvEvent.h has
 // the messages that the agent view sends to the windows.
 
-// The world. Views exist between AgentViewInit and AgentViewShutdown, which are called while a map is loaded. In each
-// frame, call:
+// The world. Views exist from AgentViewInit, which is called when a map has been loaded, to AgentViewShutdown, which is
+// called before the map is unloaded. In each frame, call:
 //
 //     AgentViewTick(seconds);                          // also moves the agents
 //     AgentViewSetCamera(position, target);

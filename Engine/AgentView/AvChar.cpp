@@ -267,8 +267,8 @@ bool CChar::IsExcluded(u32 mask) const {
     return !(flags & CHAR_LEAVES_CORPSE) || (isUsed && mask & AV_NO_USED_CORPSES);
 }
 
-// Returns the character's rank among those that match `mask`: characters with a lower rank are chosen first. Returns
-// nothing if it doesn't match.
+// Returns the character's rank, or nothing if it doesn't match `mask`. When the player picks or cycles through
+// characters, those with a lower rank are preferred.
 std::optional<f32> CChar::CategoryTest(u32 mask) const {
     constexpr f32 preferredRank = 0, lastRank = 1;
     if (IsExcluded(mask) || !(mask & GetCategories()))
@@ -325,7 +325,7 @@ const char16_t* CChar::Name() const {
     const char16_t* name = CharCliGetAgentName(agent);
     if (!player)
         return m_isDead ? TextEncodeIdArgs(textCorpse, {{TextCoded1, name}}) : name;
-    // If the server has sent a separate name for the player's character, that is shown without a tag.
+    // The server can send another name for the player's character, which is then shown without a tag.
     const bool hasSeparateName = m_isOwn && CharCliGetOwnName();
     const char16_t* tag = shown.guild && !hasSeparateName ? GuCliGetGuildTag(shown.guild) : nullptr;
     if (!tag)

@@ -12,7 +12,7 @@
 #include <set>
 
 // The view of a character. AvChar.cpp updates it in each frame, AvCharPlay.cpp chooses its animations, AvCharLook.cpp
-// its appearance, AvCharAction.cpp plays its actions, and AvCharEffect.cpp plays effects on it.
+// determines its appearance, AvCharAction.cpp plays its actions, and AvCharEffect.cpp plays effects on it.
 
 struct SkillRecord;
 
@@ -144,7 +144,7 @@ private:
     struct Held {
         u32 item = 0, type = WEAPON_NONE;
     };
-    // The animation that starts after waiting for the right moment
+    // The animation of an attack or a skill that starts later, so that it hits at the right time
     struct Prepared {
         AnimSlot slot = SLOT_NONE;
         Sequence sequence;

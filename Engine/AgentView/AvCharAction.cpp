@@ -49,7 +49,8 @@ std::optional<TriggerKind> GetTriggerKind(ActionType type) {
     }
 }
 
-// Returns the last damage that the actions do, or null. If they also make the character fall, it won't flinch.
+// Returns the last damage effect of the actions, or null. If the actions also make the target fall, marks the damage so
+// that the target doesn't flinch as well.
 EffectChar* FindLastDamage(ActionQueue& actions) {
     LastDamage damage;
     for (ActionChar& action : actions)
@@ -168,7 +169,7 @@ void CChar::Dispatch() {
         const bool isFirst = count == 0;                // the caller has already decided to play it
         if (hasToWait && !isFirst)
             return;
-        // The effects that the server reports after an action wait for it. This one is played now, so they needn't.
+        // Effects that are reported from now on needn't wait for this action, because it leaves the queue.
         if (ActionGetEffectCause() == &action)
             ActionSetEffectCause(nullptr);
         if (MoveToTrigger(action))
@@ -378,8 +379,8 @@ void CChar::PlayGesture(u32 strength) {
     QueueGhostOn(GetByGrade({0, 352171, 352174}, strength));
 }
 
-// Plays a gesture with an effect. The type of the action selects a series of effects, and the grade selects one of the
-// series.
+// Plays a gesture with an effect. The type of the action selects a series of effects, and the grade selects an effect
+// from that series.
 void CChar::PlayGradedGesture(const ActionChar& action) {
     constexpr u32 firstSeries[] = {143808, 143811, 151825, 157995, 345363};
     constexpr u32 secondSeries[] = {0,      344776, 344787, 344798, 344801, 344804, 344807,
@@ -388,7 +389,7 @@ void CChar::PlayGradedGesture(const ActionChar& action) {
     PlayGestureSequence(action.id);
     if (action.type == ActionType::GradedSecond)
         return QueueGhostOn(GetByGrade(secondSeries, grade));
-    // Grades 0 to 5 have the first effect. After that, three grades share an effect.
+    // Grades 0 to 5 have the first effect. From then on, there is a new effect every three grades.
     const u32 index = std::max(grade / 3, 1u) - 1;
     QueueGhostOn(GetByGrade(firstSeries, index));
 }
@@ -494,7 +495,7 @@ void CChar::PlayCast(const SkillRecord& skill, bool isOnOther, f32 seconds) {
     }
 }
 
-// Ends a skill that takes no effect, and shows that it fizzles.
+// Ends a skill that has failed, and shows that it fizzles.
 void CChar::FizzleSkill() {
     m_activationOverride.reset();
     m_triggers.CancelFirst(TriggerKind::StartCast);

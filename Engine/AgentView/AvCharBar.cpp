@@ -74,8 +74,8 @@ void CCharBar::Build(f32 fraction, bool isHighlighted) {
     m_isHighlighted = isHighlighted;
     const f32 endWidth = std::min(maxEndWidth, fraction / 2);
     const u32 fullStrip = isHighlighted ? 1 : 0;
-    // Always leave out the width of the right end. In a full bar, the right end looks full, too, and makes up for it.
-    // In other bars, the missing width is too small to be noticed.
+    // The full part is too short by the width of the right end. In a full bar, the right end looks full, too, and fills
+    // the gap. In other bars, the difference is too small to be noticed.
     const f32 fullPartEnd = fraction - endWidth;
     const BarPiece pieces[] = {{0, endWidth, fullStrip},
                                {endWidth, fullPartEnd, fullStrip},

@@ -13,7 +13,8 @@ namespace {
 
 std::unordered_map<u32, CCharData> s_records;
 
-// Only the server can set a value below 0. Changes can't reduce it any further.
+// Adds a change to a value, and limits the result to the range from 0 to 1. If the server has set a negative value, the
+// change can't reduce it any further.
 f32 AddChange(f32 value, f32 change) { return std::clamp(value + change, std::min(value, 0.0f), 1.0f); }
 
 }  // namespace

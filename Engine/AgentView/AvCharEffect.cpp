@@ -130,7 +130,7 @@ void CChar::SetLevel(u32 level) {
     NotifyWindows(UI_MSG_AGENT_LEVEL, AgentValueMsg{agent, shown.level});
 }
 
-// Shows an increase above the character. `text` has a placeholder for the number.
+// Shows a gain, for example of experience, as text above the character. `text` has a placeholder for the number.
 void CChar::FloatGain(u32 text, s32 number, GrColor color) const {
     FloatText(AT_FLOAT_OTHER, TextEncodeIdArgs(text, {{TextNum1, u32(number)}}), color, FONT_GAIN);
 }
@@ -261,7 +261,7 @@ void CChar::ChangePool(const EffectChar& effect) {
 }
 
 void CChar::ShowPoolGhost(const EffectChar& effect, bool isDrained) const {
-    // Own effects are those on the character that the camera follows, and those that it causes.
+    // An effect is an own one if the camera follows the affected character or the one that caused the effect.
     const bool isDoneByFocus =
         effect.pool == AG_POOL_HEALTH && effect.source && effect.source == AgentViewGetFocusAgent();
     const bool isOwn = IsFocus() || isDoneByFocus;
@@ -388,7 +388,7 @@ void CChar::Die() {
     m_isDying = true;
 }
 
-// Completes what the character was doing before it falls.
+// Completes whatever the character was still doing, and then makes it fall.
 void CChar::FinishDeath() {
     m_holdsQueue = false;
     SetDead(true);

@@ -47,7 +47,7 @@ void CChar::PrepareSlotChange(AnimSlot slot) {
         GhostPlayOnWater(agent, isMoving ? SEQUENCE_WAKE : SEQUENCE_RIPPLES);
 }
 
-// Returns the speed at which the sequence takes `seconds`. Returns 1 if that isn't given or isn't possible.
+// Returns the speed at which the sequence takes `seconds`, or 1 if `seconds` isn't given or isn't possible.
 f32 CChar::GetSpeed(Sequence sequence, std::optional<f32> seconds) const {
     constexpr f32 maxSpeed = 50;
     if (!seconds)
@@ -292,7 +292,7 @@ void CChar::PlayStartPose() {
 
 // ---- Fighting ----
 
-// Converts times in a sequence to times in the attack that plays it. Both count from their start.
+// Converts a time in a sequence to a time in the attack that plays it. Each is measured from its own start.
 struct AttackClock {
     f32  hitInSequence, hitInAttack;
     bool isDelayed;                                     // the sequence starts later; otherwise, it is played faster

@@ -4,8 +4,9 @@
 
 namespace IAgentView {
 
-// The view of an item on the ground. An item that is dropped stays hidden until the character falls or the chest opens.
-// An item that is picked up remains until the hand has reached it, even if its agent is removed earlier.
+// The view of an item on the ground. An item dropped by a dying character or a chest stays hidden until the character
+// falls or the chest opens. An item that is being picked up stays visible until the character's hand has reached it,
+// even if its agent is removed earlier.
 class CItem final : public CAgent {
 public:
     static constexpr u32 KIND = AV_KIND_ITEM;

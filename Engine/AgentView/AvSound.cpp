@@ -16,11 +16,12 @@ namespace {
 constexpr struct { u32 kind, material, file; } HITS[] = {
 #include "Game/Const/Data/HitSounds.txt"
 };
-// By type of weapon
+// Additional sounds while there are many hits, by type of weapon
 constexpr u32 CROWD_HITS[15] = {0, 0, 78952, 78953, 175227, 205545, 0, 35027};
 constexpr u32 ARROW = 79815, AXE = 78310, SWORD = 79085;
-// For materials that aren't in HITS. Types 1 to 7 are bow, axe, hammer, daggers, scythe, spear and sword. The others
-// are rods and staffs. Types without their own sounds use those of a similar type.
+// The sounds of hits on materials that aren't in HITS, by type of weapon. Types 1 to 7 are bow, axe, hammer, daggers,
+// scythe, spear and sword. The others are rods and staffs. Types without sounds of their own use those of a similar
+// type.
 constexpr u32 PLAIN_HITS[15] = {0,      ARROW,  AXE,    AXE,    SWORD,  SWORD,  ARROW, SWORD,
                                 111858, 107746, 111859, 107738, 111861, 107742, 111860};
 constexpr u32 HIT_BLUNT = 3;

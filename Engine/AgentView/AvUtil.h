@@ -13,7 +13,7 @@ constexpr Vec3 UP = {0, 0, -1};
 inline Vec2 Flat(const Vec3& v) { return {v.x, v.y}; }
 inline GrColor WithAlpha(GrColor color, u32 alpha) { return (color & 0xFFFFFF) | alpha << 24; }
 
-// Sequences are identified by their index in the model.
+// The functions below identify a sequence by its index in the model. SeqFind returns the index for a sequence's id.
 constexpr s32 NO_SEQUENCE = -1;
 constexpr u32 SEQUENCE_STANDING = 0x8985FC38;
 s32 SeqFind(HModel model, u32 id, u32 variant);                 // `variant` counts from 1; 0 selects a random one

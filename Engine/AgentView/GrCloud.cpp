@@ -124,8 +124,8 @@ Vec3 Emitter::GetMeshOffset(Vec3& position) const {
     return RandomVectorInHemisphere(desc.radius, bone.TransformVector(GetNormal(set, vertex)));
 }
 
-// Makes a particle react if it has crossed a plane from the front since it was at `start`. Updates its velocities
-// before and after the step, and returns false if the particle disappears.
+// Makes a particle react if it has crossed a plane from the front since it was at `start`. Changes its current velocity
+// and `velocityBefore`, the velocity before the step. Returns false if the particle disappears.
 bool ReactToPlane(Particle& particle, const GrCloudPlane& obstacle, const Vec3& start, Vec3& velocityBefore,
                   f32 seconds) {
     const Vec3& normal = obstacle.plane.normal;
@@ -215,16 +215,15 @@ EmitterPath TakePath(Emitter& emitter) {
     return path;
 }
 
-// After a long step, shortens the time for which particles are missing by whole intervals. The particles that are left
-// out would be gone already.
+// After a long step, reduces `secondsToFill` by whole intervals. The particles that are left out would be gone already.
 void SkipExpiredParticles(Emitter& emitter, f32 maxLifetime) {
     const f32 interval = emitter.desc.interval;
     if (emitter.secondsToFill > maxLifetime)
         emitter.secondsToFill -= std::floor((emitter.secondsToFill - maxLifetime) / interval) * interval;
 }
 
-// Creates particles along a smooth curve from the position at which the emitter last emitted. Each is as old as if it
-// had been created when the emitter was there.
+// Creates the particles that are due, along a smooth curve from the position at which the emitter last emitted. Each is
+// as old as if it had been created when the emitter was there.
 void CGrCloud::Emit(Emitter& emitter, f32 seconds) {
     constexpr size_t maxParticles = MAX_VERTICES / 4;
     const f32 interval = emitter.desc.interval;

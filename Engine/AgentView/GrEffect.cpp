@@ -46,7 +46,8 @@ void GrLifeTable<T>::Set(std::span<const GrKey<T>> keys, f32 lifetime, u32 maxEn
 template class GrLifeTable<f32>;
 template class GrLifeTable<GrColor>;
 
-// If the minimum length is 0, the vectors are evenly distributed in the ball.
+// Returns a vector with a random direction, and a random length in this range. If the minimum is 0, the vectors are
+// evenly distributed in a ball whose radius is the maximum.
 Vec3 RandomVectorInRange(const GrRange& length) {
     if (length.min == 0 && length.max == 0)
         return {};

@@ -5,8 +5,8 @@
 #include <span>
 #include <vector>
 
-// The base of clouds, lightning and streaks: a model's geometry that is calculated again for each frame. The values
-// come from model files. Invalid ones are rejected when they are added.
+// The base of clouds, lightning and streaks: a model's geometry that is calculated again for each frame. The
+// descriptions of these effects come from model files, so invalid ones are rejected when they are added.
 
 struct GrRange {
     f32 min = 0, max = 0;

@@ -241,8 +241,8 @@ void ResizeTargets() {
 
 }  // namespace
 
-// The offset is the average of three waves. One spreads from the centre. The others go along the diagonals, and are
-// twice as strong and half as long.
+// Moves the point by the average of three waves. One spreads from the centre. The others go along the diagonals, and
+// are twice as strong and half as long.
 Vec2 PostProcDistort(Vec2 point, const PostProcDistortion& distortion) {
     constexpr f32 root2 = std::numbers::sqrt2_v<f32>;
     // The length of these vectors is 2. This doubles the offsets, so that the waves are twice as strong, and the

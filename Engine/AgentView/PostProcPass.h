@@ -17,7 +17,8 @@ enum PostProcTarget : u32 {
 struct PostProcDistortion { f32 amplitude, frequency, phase; };
 Vec2 PostProcDistort(Vec2 point, const PostProcDistortion& distortion);     // from 0 to 1
 
-// How the scene and its glow are combined. The last two add the glow, too.
+// How the scene and its glow are combined. `Saturate` and `Tint` add the glow like `Add`, and also change the colours
+// of the scene.
 enum class PostProcCombine { Screen, Add, Saturate, Tint };
 struct PostProcStyle {
     f32  bloom = 0;

@@ -8,8 +8,14 @@
 #include <map>
 #include <vector>
 
-// The file starts with: magic u32, block format as four characters, width u16, height u16. Then for each level: the
-// length of its record u32 (including these 8 bytes), the transforms that it uses u32, and its data.
+// The file starts with a header:
+//
+//     u32 magic number, block format as four characters, u16 width, u16 height
+//
+// Then there is a record for each level:
+//
+//     u32 length of the record (including these 8 bytes), u32 transforms that the level uses
+//     the data of the level
 //
 // If a level uses transforms, its data starts with a bit stream: 32-bit words, whose bits are read from the highest to
 // the lowest. Each transform has a value, then runs of blocks to which it does or doesn't apply. It defines the alpha,

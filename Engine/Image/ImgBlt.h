@@ -34,8 +34,8 @@ struct ImgBlitter {
 void ImgBltFindRoute(ImgFormat target, ImgFormat source, u32 variant, bool palettesEqual, const ImgBlitter** first,
                      const ImgBlitter** second);
 
-// Returns true if the conversion exists. Not every format can be blended into, or have only its colour or alpha
-// replaced. Check it before you convert to a format that was read from a file.
+// Returns true if the conversion exists. Some formats can't be blended into, or can't have only their colour or only
+// their alpha replaced. Call this before you convert to a format that was read from a file.
 bool ImgBltHasRoute(ImgFormat target, ImgFormat source, u32 variant);
 
 // A prepared conversion. It can be run any number of times, for areas up to the given size.

@@ -289,8 +289,8 @@ template <u32 Variant> void CopyParts(u32* dst, const u32* src) {
 template <ImgFormat Source, u32 Variant> bool CopyOpaqueBlockToDxt1(u32* dst, const u32* src) {
     static_assert(!(Variant & ALPHA_ONLY));
     if constexpr (Source == IMG_DXT1) {
-        // Composite over opaque targets, too. Copying would be simpler, but compositing encodes the colours again and
-        // can change them slightly, and textures have to stay the same.
+        // Copying would be enough for opaque targets. But they have always been composited, which encodes the colours
+        // again and can change them slightly, and textures must keep looking the same.
         if (Variant & COLOR_ONLY)
             return false;
         std::copy_n(src, COLOR_WORDS, dst);

@@ -55,10 +55,10 @@ struct Axis {
             dstInner += CountSkippedBlocks(srcGap, dstGap, srcShift - dstShift, commonDenominator);
     }
 
-    // Returns how many small blocks are between the first whole small block and the first whole large one. The gaps are
-    // the distances from the start to these two blocks, each in blocks of its own size, as numerators over
-    // `denominator`. Example: if a large block is as wide as four small ones, and the next one begins after half a
-    // large block, two small blocks are skipped.
+    // Returns how many whole small blocks are between the start of the rectangle and the first whole large block. Each
+    // gap is the distance from the start to the first whole block of that size, measured in blocks of that size and
+    // multiplied by `denominator`. Example: if a large block is as wide as four small ones, and the first whole one
+    // begins after half a large block, the result is 2.
     static u32 CountSkippedBlocks(u64 largeGap, u64 smallGap, u32 sizeRatioLog2, u64 denominator) {
         return static_cast<u32>(((largeGap << sizeRatioLog2) - smallGap) / denominator);
     }

@@ -6,13 +6,18 @@
 
 #include <cstring>
 
-// The file header has 14 bytes: "BM", the size of the file u32, 0 u32, the offset of the pixels u32.
+// The file header has 14 bytes:
 //
-// The info header starts with its own length u32. Then come the width u32, height u32, number of planes u16, bits per
-// pixel u16, compression u32, size of the pixels u32, resolution 2 x u32, number of colours u32 and number of important
-// colours u32. Longer headers also have the masks of red, green, blue and alpha.
+//     "BM", u32 size of the file, u32 reserved (0), u32 offset of the pixels
 //
-// Masks or a palette can follow. The rows are stored from bottom to top and padded to multiples of four bytes.
+// The info header follows:
+//
+//     u32 length of this header, u32 width, u32 height, u16 number of planes, u16 bits per pixel
+//     u32 compression, u32 size of the pixels, 2 x u32 resolution
+//     u32 number of colours, u32 number of important colours
+//
+// Longer info headers also have the masks of red, green, blue and alpha. Masks or a palette can follow. The rows are
+// stored from bottom to top and padded to multiples of four bytes.
 
 namespace {
 

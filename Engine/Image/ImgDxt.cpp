@@ -58,7 +58,7 @@ void DecodePalette(u32* palette, u32 c0, u32 c1) {
 }
 
 // The encoder processes eight texels at a time, half a block.
-#pragma GCC diagnostic ignored "-Wpsabi"                // vectors are only passed to inlined functions
+#pragma GCC diagnostic ignored "-Wpsabi"                // the ABI doesn't matter: only inlined functions take vectors
 using Lanes = s32 __attribute__((vector_size(32)));
 using DoubleLanes = f64 __attribute__((vector_size(64)));
 #define DXT_INLINE [[gnu::always_inline]] inline
@@ -255,9 +255,9 @@ DXT_INLINE Fit DxtMakeFit(const Texels& texels, const Endpoints& endpoints, cons
         for (u32 channel = 0; channel < 3; ++channel) {
             const u32 shift = 8 * channel;
             const Lanes channelError = (half.argb >> shift & 0xFF) - (nearest.colors[h] >> shift & 0xFF);
-            // Only the low byte of an error is used, with its sign, so 200 counts as -56. If that moves an endpoint in
-            // the wrong direction, the result isn't an improvement and is rejected. Using the whole error would encode
-            // textures differently, but they have to stay the same.
+            // Only the low byte of an error is used, with its sign, so 200 counts as -56. Textures have always been
+            // encoded like this, and must keep looking the same. If an endpoint moves in the wrong direction because of
+            // this, the result isn't an improvement and is rejected.
             fit.channelErrors[channel] += Sum((channelError << 24 >> 24) & half.opaque);
         }
     }
@@ -485,8 +485,8 @@ void SetAlphaToIntensity(u32* texels) {
     }
 }
 
-// Adapts the colours to the alpha that the decoder gets, which has been rounded. If they are premultiplied, they are
-// multiplied by it. If it is an intensity, the decoder multiplies by it, so they are divided.
+// Adapts the colours to the rounded alpha that the decoder will get. If the format stores premultiplied colours, they
+// are multiplied by it. If the alpha is an intensity, they are divided by it, because the decoder multiplies them.
 void AdaptColors(u32* texels, const u32* block, DxtLayout layout, DxtAlphaMode mode) {
     if (layout == DXT_LAYOUT_EXPLICIT)
         DxtUnpackAlpha4(texels, block);

@@ -9,7 +9,7 @@
 // bytes, then all green, then all blue ones. If there is one plane, 769 more bytes follow: the marker 12 and the 256
 // colours of the palette.
 //
-// A DCX file has a magic u32, up to 1,024 offsets u32 that are terminated by 0, and a complete PCX file at each offset.
+// A DCX file has a magic number (u32), up to 1,024 offsets (u32) followed by 0, and a PCX file at each offset.
 
 namespace {
 

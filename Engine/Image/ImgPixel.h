@@ -10,7 +10,7 @@
 // of a pixel are processed together in its 32 bits. That is exact, because no channel overflows into the next. The
 // results are the same as those of the tables in ImgPrec.h and ImgAlpha.h.
 
-// Vectors are passed by value only between functions that are inlined into one another.
+// This warning is about passing vectors by value. Here, that only happens between inlined functions.
 #pragma GCC diagnostic ignored "-Wpsabi"
 template <typename Element, u32 N> struct ImgVectorOf {
     typedef Element Type __attribute__((vector_size(N * sizeof(Element))));

@@ -5,9 +5,13 @@
 
 #include <vector>
 
-// All numbers are big-endian. The file starts with "8BPS", version u16, 6 unused bytes, number of channels u16, height
-// u32, width u32, bits per channel u16 and colour mode u16. Then there are three sections, each of which starts with
-// its length u32: the palette, resources and layers. The compression u16 and the pixels follow, channel by channel.
+// The parts of a file. All numbers are big-endian.
+//
+//     "8BPS", u16 version, 6 unused bytes
+//     u16 number of channels, u32 height, u32 width, u16 bits per channel, u16 colour mode
+//     the palette, resources and layers, each with its length (u32) before it
+//     u16 compression
+//     the pixels, channel by channel
 
 namespace {
 

@@ -22,8 +22,8 @@ u32 WrapPosition(s64 position, u32 length) {
     return static_cast<u32>((position + 2 * s64(length)) % length);
 }
 
-// Returns the taps for each target pixel on an axis. Uses cubic convolution. `sharpness` is the parameter that is
-// usually called a, with the opposite sign.
+// Returns the taps for each target pixel on an axis. Uses cubic convolution. `sharpness` is the negative of the
+// parameter that is usually called `a`.
 std::vector<Taps> MakeTaps(u32 targetLength, u32 sourceLength, f32 sharpness) {
     std::vector<Taps> taps(targetLength);
     for (u32 i = 0; i < targetLength; ++i) {

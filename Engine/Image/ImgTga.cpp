@@ -8,10 +8,14 @@
 #include <array>
 #include <cstring>
 
-// The header has 18 bytes: length of the id u8, whether there is a colour map u8, image type u8, first entry of the map
-// u16, number of entries u16, bits per entry u8, origin 2 x u16, width u16, height u16, bits per pixel u8, descriptor
-// u8. The id, the colour map and the pixels follow; the pixels have the same layout as in memory. The file may end with
-// a footer, which starts with the offsets of two further sections.
+// The header has 18 bytes:
+//
+//     u8 length of the id, u8 whether there is a colour map (1 or 0), u8 type of the image
+//     u16 first entry of the colour map, u16 number of entries, u8 bits per entry
+//     2 x u16 origin, u16 width, u16 height, u8 bits per pixel, u8 descriptor
+//
+// The id, the colour map and the pixels follow. The pixels have the same layout as in memory. The file may end with a
+// footer, which starts with the offsets of two further sections.
 
 namespace {
 
@@ -74,8 +78,8 @@ u32 WidenMapEntry(u32 entry, u32 bits) {
     }
 }
 
-// Encodes runs of equal pixels, and packets of single pixels. Both have up to 128 pixels. A packet starts with a byte:
-// the number of its pixels minus 1, and RUN_FLAG if it is a run.
+// Encodes the pixels as packets of up to 128 pixels. A packet is either a run of equal pixels or a list of single ones.
+// It starts with a byte: the number of its pixels minus 1, and RUN_FLAG if it is a run.
 void EncodeRuns(TArray<u8>& file, const u8* pixels, size_t count, u32 pixelBytes) {
     constexpr size_t none = ~size_t(0);
     size_t openPacket = none;  // the position of a packet to which single pixels can still be added

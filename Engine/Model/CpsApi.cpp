@@ -170,8 +170,8 @@ void CompositeItemChanged(u32 itemId) { CIComposite::NotifyItemChanged(itemId); 
 
 // ---- Items without a wearer ----
 
-// Returns the sex whose version of an item is shown. This is the default character's, unless the item only exists for
-// the other one.
+// Returns the sex whose version of an item is shown: that of the default character, unless the item only exists for the
+// other sex.
 static u32 ChooseWearerSex(const CompositeRecord& item) {
     const CICompositePlayer* player = FindPlayerOrDefault(nullptr);
     const u32 sex = player ? player->GetSex() : 0;
@@ -243,8 +243,8 @@ HModel CompositeCreateItemModel(u32 itemId, const Vec3& position, MissingFiles& 
 
 // ---- Manifests ----
 
-// Adds the files that a component needs. With `halfTextures`, adds the half-resolution version of each texture, whose
-// file id is one higher than that of the full texture.
+// Adds the files that a component needs. If `halfTextures` is true, adds the half-resolution version of each texture
+// instead of the full one. Its file id is one higher.
 static void AddFiles(const CompositeRecord& record, bool halfTextures, std::vector<u32>& fileIds) {
     if (record.header & COMPOSITE_DEVELOPMENT)
         return;

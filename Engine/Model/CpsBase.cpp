@@ -94,8 +94,8 @@ void CIComposite::QueueUpdate() {
 
 // Updating a character takes milliseconds, and many characters can appear at the same time. When `maxMs` have passed,
 // the remaining composites therefore wait for the next frame. While files are read in the background, new characters
-// also skip their first frame, which is already busy creating the window that shows them. `first` is usually the
-// player's character, which shouldn't have to wait for the others.
+// also skip their first frame: if they are shown in a window, that frame is already busy creating the window. `first`
+// is usually the player's character, which shouldn't have to wait for the others.
 void CIComposite::ProcessPending(CIComposite* first) {
     constexpr u32 maxMs = 4;
     const u32 start = TimeGetRealMs();

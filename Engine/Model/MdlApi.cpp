@@ -115,7 +115,7 @@ void CModel::ApplyRepertoire() {
         transitionTime = transitionLength = 0;    // the model wasn't visible before: nothing to blend from
 }
 
-// Releases everything explicitly, because ReleaseAllData needs the caches to be unused.
+// Releases everything here, because ReleaseAllData below only deletes data that isn't in use any more.
 CModel::~CModel() {
     impostor.reset();
     pendingLinks.clear();

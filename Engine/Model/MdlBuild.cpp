@@ -58,8 +58,8 @@ bool HasValidBones(const MdlSkeleton& skeleton) {
     return locationCount == skeleton.locations.size();
 }
 
-// Geometry and definition are read separately. Checks the references from one to the other. Particles, lightning and
-// streaks with invalid locations are left out later.
+// Checks the references from the geometry to the definition, which is read separately. Particles, lightning and streaks
+// with invalid locations are left out later.
 bool HasMatchingSkeleton(const ModelGeometry& geometry, const ModelDefinition& definition) {
     for (const auto& group : geometry.visTargets)
         for (const MdlTarget& target : group)
@@ -120,7 +120,7 @@ void ResolveTextureTransforms(ModelGeometry& geometry, std::vector<MdlTexAnim>& 
     for (MdlStage& stage : geometry.stages)
         ResolveStageTransform(stage, texAnims, fixed.remap);
     // The parameters of programs always have a transform. If one of them needs the identity, the geometry has the flag
-    // for it.
+    // MDL_GEO_IDENTITY_TRANSFORM.
     for (MdlProgramParam& param : geometry.params) {
         param.transform = FindTexAnim(texAnims, param.texAnimId);
         if (param.transform == MDL_NO_TRANSFORM)
@@ -228,8 +228,8 @@ bool CModel::NeedsAnimation() const {
            !definition->skeleton.texAnims.empty();
 }
 
-// Creates the renderer objects, once the geometry and the definition have been loaded. Otherwise, the renderer model is
-// empty or a placeholder.
+// Creates the renderer objects if the geometry and the definition have been loaded and fit each other. Otherwise, the
+// renderer model is empty or a placeholder.
 void CModel::Build() {
     ASSERT(!renderModel);
     const bool hasContent = !geometry->IsEmpty() && definition->HasSequences();

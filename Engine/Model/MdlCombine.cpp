@@ -24,7 +24,7 @@ struct Vertex {
     u32 seam;
 };
 
-// Return the properties that have to be equal if two materials are merged.
+// Return the properties that have to be equal for two materials to be merged.
 auto GetKey(const MdlStage& s) { return std::tuple(s.blitId, s.flags, s.texArray, s.texAnimId, s.op, s.texture); }
 auto GetKey(const MdlProgramStage& s) { return std::tuple(s.flags, s.texture, s.blitId); }
 auto GetKey(const MdlConstant& c) { return std::tuple(c.flags, c.trackId, c.name); }
@@ -472,11 +472,12 @@ private:
         }
     }
 
-    // In a skeleton for parts, returns the number of a bone's parent, counted from 1, or 0 if it has none.
+    // Returns the number of a bone's parent, counted from 1, or 0 if it has none. Only skeleton files for assembled
+    // models store it in these bits.
     static u32 GetParentNumber(const MdlBone& fileBone) { return fileBone.flags & MDL_BONE_UNWIND; }
 
-    // Removes unused bones, and sets the flags of the others for the combined skeleton. There, the low byte is no
-    // longer the parent's number, but the number of levels to remove from the transform stack (MDL_BONE_UNWIND).
+    // Removes unused bones, and sets the flags of the others for the combined skeleton. In that skeleton, the low byte
+    // isn't the number of the parent, but the number of levels to remove from the transform stack (MDL_BONE_UNWIND).
     // Returns false if a bone comes before its parent, or if there are too many bones or locations.
     bool ReduceBones() {
         const std::vector<MdlBone>& fileBones = m_definition.file->skeleton.bones;

@@ -295,7 +295,7 @@ private:
                           header.groupBones, header.seams})
             m_out.Put(value);
         m_out.PutMany(geoset.indices);
-        // A level with as many indices as the previous one isn't stored. Readers recognise it by this count.
+        // A level is only stored if its index count differs from the previous level's. Readers rely on this.
         if (secondCount != header.indices)
             m_out.PutMany(*levels[0]);
         if (thirdCount != secondCount)

@@ -241,7 +241,7 @@ private:
         return std::is_sorted(times.begin(), times.end());
     }
 
-    // Returns false if the model never changes, so that it doesn't have to be posed in every frame.
+    // Returns false if the model never changes, and therefore doesn't have to be posed in every frame.
     bool CanMove() const {
         const MdlBoneKeys& bone = m_out.boneKeys[0];
         return m_out.sequences.size() != 1 || !m_out.visTracks.empty() || m_out.boneKeys.size() != 1 ||

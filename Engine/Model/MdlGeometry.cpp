@@ -191,7 +191,7 @@ private:
         return !hasAnimatedVectors || stage.flags & GR_LAYER_TRANSFORMED;
     }
 
-    // If a material uses vertex colours, its colour track belongs to the particles, and runs over the life of each one.
+    // If a material uses vertex colours, its colour track is for particles and bolts, and runs over the life of each.
     void MarkEffectColors() {
         for (MdlMaterial& material : m_out.materials)
             for (u32 i = 0; i < material.stageCount; ++i)

@@ -77,8 +77,8 @@ Daylight GetCurrentDaylight() {
     return sum;
 }
 
-// Divides the circle into eight sectors, and returns the one that contains the direction. A camera that looks in this
-// direction sees the side of a model with the same number.
+// Divides the circle into eight sectors, and returns the number of the one that contains the direction. The sides of a
+// model are numbered in the same way: a camera that looks in this direction sees the side with this number.
 //
 //             +y
 //           1 | 2
@@ -298,7 +298,7 @@ HandlePtr<HGrMaterial> ImpostorImages::MakeMaterial(HGrTexture cell) const {
     return HandlePtr<HGrMaterial>(GrMaterialCreate(hasGlow ? 2 : 1, textures, ops, flags, nullptr, nullptr, 0, 0));
 }
 
-// Returns a temporary model that looks like the models in the world.
+// Returns a temporary model that looks like the models for which these images are drawn.
 HandlePtr<HModel> ImpostorImages::CreateModel() const {
     constexpr u32 flags = MODEL_NO_IMPOSTOR | MODEL_SILENT | MODEL_FULL_DETAIL | MODEL_SHOW_AT_ONCE;
     CModel* model = new CModel({m_key.geometry, m_key.definition}, m_position,
@@ -384,8 +384,8 @@ std::vector<ImpostorImages::PrioritizedSide> ImpostorImages::ListByPriority() {
     return list;
 }
 
-// Releases the image with the lowest priority, and removes it from the end of the list, together with the sides after
-// it, which have no image. Returns false if no image has a lower priority than `priority`.
+// Removes sides from the end of `candidates` until one of them has an image, and releases that image. Returns false if
+// no image has a lower priority than `priority`.
 bool ImpostorImages::ReleaseLowest(std::vector<PrioritizedSide>& candidates, u32 priority) {
     while (!candidates.empty() && candidates.back().priority < priority) {
         const PrioritizedSide lowest = candidates.back();
@@ -461,10 +461,10 @@ void MdlImpostor::Leave() {
     m_images = nullptr;
 }
 
-// Returns the rotation of the quad for a tilted model, around the y axis. `tilt` is 0 if the model is upright, and 1 or
-// -1 if it lies on its side. In between, it is the square of the angle's sine, with the sine's sign. The quad is
-// rotated by 2 * atan(tilt), which is close to the angle, and exact for 0, 1 and -1. If the model is upside down, it is
-// rotated by 180 degrees minus that.
+// Returns the rotation of the quad around the y axis, for a tilted model. `tilt` is the squared sine of the model's
+// angle, with the sign of the sine: 0 if the model is upright, and 1 or -1 if it lies on its side. The quad is rotated
+// by 2 * atan(tilt), which is exact in these cases, and close to the model's angle in between. If the model is upside
+// down, the quad is rotated by 180 degrees minus 2 * atan(tilt).
 static MdlRotation MakeTiltRotation(f32 tilt, bool isUpsideDown) {
     const f32 y = isUpsideDown ? -1 : tilt, w = isUpsideDown ? tilt : -1, length = std::hypot(y, w);
     return {0, y / length, 0, w / length};

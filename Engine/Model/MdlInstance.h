@@ -166,7 +166,7 @@ public:
     }
 
     // MdlSeq.cpp
-    // Plays the first of these sequences that the model has. If files are pending, another one may follow later.
+    // Plays the first of these sequences that the model has. Switches to a preferred one if its file arrives later.
     void Play(std::span<const u32> ids, u32 sequenceFlags);
     void StartSequence(const MdlSequence& sequence, u32 sequenceFlags);
     const MdlSequence* FindSequence(std::span<const u32> ids) const;    // or a fallback, or the model's first sequence

@@ -371,13 +371,13 @@ void CopyEvents(const ModelDefinition& definition, MdlRepertoire& repertoire) {
     }
 }
 
-// Collects all sequences that a model can play. A model without sequences only gets them after all animation files that
-// exist have been loaded.
+// Collects all sequences that a model can play. A model that has none yet doesn't get any while some of its animation
+// files are loading. It doesn't wait for missing files.
 void UpdateRepertoire(ModelDefinition& definition, u32 asyncFlag) {
     static u32 s_lastId;
     auto repertoire = std::make_shared<MdlRepertoire>();
     repertoire->id = ++s_lastId;
-    // Begin with the animation files that the model itself lists. The function calls itself for those that they list.
+    // Begin with the files that the model itself lists. AddAnimationFiles also adds the files that these list.
     AddAnimationFiles(definition, definition, asyncFlag, *repertoire);
     std::vector<const std::vector<MdlSequence>*> sequenceLists = {&definition.file->sequences};
     for (const auto& animationFile : repertoire->animationFiles) {
@@ -407,8 +407,8 @@ std::vector<MdlRef<ModelDefinition>> FindUsers(const MdlShared& definition) {
 
 // Updates the repertoires that contain the sequences of a file that has arrived.
 void UpdateUsers(const std::u16string& name) {
-    // Search for the record again. If the file was requested between its arrival and this call, its record has already
-    // been filled, and isn't pending any more.
+    // Look the record up by name, because it may not be pending any more: if the file was requested between its arrival
+    // and this call, the record has already been filled.
     const MdlShared* arrived = s_definitions.Find(name.c_str());
     if (!arrived || arrived->isLoading)
         return;
@@ -469,7 +469,7 @@ bool MdlIsCached(const char16_t* name, MdlWanted kind) {
 
 MdlLoaded MdlLoadModelFile(const char16_t* name, u32 wanted) {
     MdlLoaded out = LoadRecords(name, wanted);
-    // If the model already has sequences, OnFileArrived adds new ones when their file arrives.
+    // A model that already has sequences needs no update here: OnFileArrived adds those of new files.
     if (out.definition && !out.definition->HasSequences())
         UpdateRepertoire(*out.definition, wanted & MDL_WANT_ASYNC);
     return out;

@@ -78,8 +78,8 @@ void CModel::Play(std::span<const u32> ids, u32 sequenceFlags) {
     requestedFlags = sequenceFlags;
 }
 
-// Called before the current sequence is replaced. The new sequence is blended with the more visible one of the current
-// and the secondary sequence, which fades out.
+// Called before a new sequence replaces the current one. The new one is blended with either the current or the
+// secondary sequence, whichever is more visible, and that one fades out.
 void CModel::BeginTransition() {
     const f32 secondaryWeight = transitionTime < transitionLength ? GetTransitionRamp(*this) * transitionWeight : 0;
     const bool isCurrentMoreVisible = secondaryWeight < 0.5f;

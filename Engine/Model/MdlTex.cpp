@@ -464,7 +464,7 @@ private:
     static HandlePtr<HGrMaterial> BuildTranslucentAlpha(Layers& layers, u32 flags) {
         constexpr u32 sortAfterSolids = 14;
         std::replace(layers.ops, layers.ops + layers.count, u32(GR_BLEND_BY_ALPHA), u32(BLEND_PREMULTIPLIED));
-        // The last layer is invisible. Because of its blend mode, the renderer treats the material as an opaque one.
+        // Add an invisible layer, whose blend mode makes the renderer treat the material as opaque.
         layers.Add(GetBuiltinTexture(TEX_TRANSPARENT), BLEND_CUT_OUT, 0, GR_TEXARRAY_CAMERA_POSITION, 0);
         return layers.CreateMaterial(flags, sortAfterSolids);
     }
@@ -480,7 +480,8 @@ private:
         return layers.CreateMaterial(material.flags, material.sortOrder);
     }
 
-    // Returns a material with a program, which an effect can replace. `part` receives what has to be animated.
+    // Returns a material that uses a program: the model's own, or the one with which an effect replaces it. `part`
+    // receives what has to be animated.
     HandlePtr<HGrMaterial> BuildProgram(const MdlProgram& program, MdlMaterialSet::Part& part) {
         if (m_set.key == MDL_SET_PART_COUNT)
             return ShareBuiltinMaterial(MDL_BUILTIN_TRANSLUCENT_WHITE);
@@ -513,7 +514,7 @@ private:
     // A material that replaces a program while an effect is active.
     struct Replacement { u32 effectKey = 0; const MdlEffectMaterial* material = nullptr; };
 
-    // Returns the replacement by the first of the set's effects that has one. If there is none, `material` is null.
+    // Finds the first of the set's effects that replaces this program. If there is none, `material` is null.
     Replacement FindReplacement(const MdlProgram& program) const {
         if (m_set.key == MDL_SET_PLAIN || m_set.key == MDL_SET_MIP_LEVELS)
             return {};

@@ -7,10 +7,10 @@
 // Evaluates tracks: interpolates between the keys before and after a time. Before the first key and after the last one,
 // the value stays the same.
 
-struct MdlKey { u32 index; f32 fraction; };       // a key, and how far the time is between it and the next one
+struct MdlKey { u32 index; f32 fraction; };       // `fraction` is 0 at the key, and 1 at the next one
 
-// Returns how far the time is between a key and the next one, from 0 to 1. The keys of a corrupt file may be out of
-// order, so the time isn't always between the two keys.
+// Returns how far a time has advanced from a key towards the next one, from 0 to 1. The keys of a corrupt file may be
+// out of order, so the time isn't always between the two keys.
 inline f32 MdlGetFraction(const std::vector<s32>& times, u32 index, MdlTicks time) {
     const MdlTicks length = MdlTicks(times[index + 1]) - times[index];
     return length > 0 ? std::clamp(f32(time - times[index]) / f32(length), 0.0f, 1.0f) : 0;

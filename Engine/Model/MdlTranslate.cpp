@@ -7,8 +7,8 @@
 
 u32 MdlTranslateMaterialFlags(u32 flags) {
     constexpr u32 twoSided = 0x1, sortNearest = 0x2, sortFarthest = 0x4, noDepthWrite = 0x8;
-    // These flags sort the triangles of materials for which the drawing order matters. The renderer has a bit for each
-    // of the two orders, and a third one for their combination.
+    // `sortNearest` and `sortFarthest` sort the triangles of materials for which the drawing order matters. The
+    // renderer has a bit for each of the two orders, and a third one for their combination.
     constexpr u32 rendererSortNearest = 0x20000, rendererSortCentre = 0x40000, rendererSortFarthest = 0x80000;
     u32 out = 0;
     if (flags & twoSided)

@@ -18,8 +18,8 @@ constexpr f32 TINY = 0.001f;
 struct Quadric {
     f32 aa = 0, ab = 0, ac = 0, ad = 0, bb = 0, bc = 0, bd = 0, cc = 0, cd = 0, dd = 0, weight = 0;
 
-    // Points on the plane have dot(n, p) + d = 0. `factor` multiplies the square of a point's distance from the plane,
-    // and `area` is the plane's weight in the average.
+    // A point p on the plane has dot(n, p) + d = 0. GetError adds up `factor` * distance^2 for all planes, divides this
+    // by the sum of their `area`, and returns the square root.
     void AddPlane(const Vec3& n, f32 d, f32 factor, f32 area) {
         aa += factor * n.x * n.x, ab += factor * n.x * n.y, ac += factor * n.x * n.z, ad += factor * n.x * d;
         bb += factor * n.y * n.y, bc += factor * n.y * n.z, bd += factor * n.y * d;
@@ -175,8 +175,8 @@ void MeshReducer::AddTriangles(const MeshView& mesh) {
     }
 }
 
-// Adds a plane to both ends of the edge that begins at corner `k`. The plane goes through the edge, perpendicular to
-// the triangle. `factor` makes it more expensive to leave the plane, but the plane counts no more in the average.
+// Adds a plane to both ends of the edge that begins at corner `k`. The plane contains the edge and is perpendicular to
+// the triangle. `factor` makes it more expensive to leave the plane, but doesn't change its weight in the average.
 void MeshReducer::AddEdgePlane(const Triangle& triangle, u32 k, f32 factor) {
     const u16* corners = triangle.corners;
     const u16 edgeStart = corners[k], edgeEnd = corners[(k + 1) % 3];
@@ -189,8 +189,8 @@ void MeshReducer::AddEdgePlane(const Triangle& triangle, u32 k, f32 factor) {
         GetPoint(vertex).quadric.AddPlane(planeNormal, -Vec3Dot(planeNormal, start), area * factor, area);
 }
 
-// At borders and seams, adds a plane through the edge that is perpendicular to the surface. Points then only move along
-// the edge, because leaving the plane is expensive.
+// At borders and seams, adds a plane that contains the edge and is perpendicular to the surface. Points then only move
+// along the edge, because leaving the plane is expensive.
 void MeshReducer::AddBorders(const MeshAdjacency& adjacency) {
     for (u32 t = 0; t < m_triangles.size(); ++t) {
         if (m_triangles[t].isRemoved)

@@ -22,7 +22,8 @@ constexpr SndQualityRow QUALITY_ROWS[MAX_QUALITY + 1] = {
     {14, 20, 25, 0, 12, 12 * 12, 0.98480773f, 92},         // cos(10 degrees)
 };
 
-// Where sounds with a position are mixed. Limited hardware has too few voices.
+// Where sounds with a position are mixed. LimitedHardware has few voices, so it always gets the voice limit of the
+// lowest quality.
 enum class Mixer { Hardware, LimitedHardware, Software };
 
 // How often the engine checks whether a lost output is available again. Most outputs are lost because the sound server
@@ -305,8 +306,8 @@ void SndUpdate() {
     engine.elapsed = std::min(engine.now - engine.previous, maxElapsedMs);
     engine.previous = engine.now;
 
-    // The steps of the sounds use the new position of the listener.
     SndSoundsAdvance();
+    // This starts the loops that the listener can hear now, so it comes before SndSoundsStep.
     CommitListener();
     SndFilterStep();
     SndSoundsStep();

@@ -5,8 +5,8 @@
 #include <string>
 #include <vector>
 
-// The sound engine plays sounds, music, and scripts that play other sounds. Call its functions only from events. They
-// also work while sound is off, but then nothing is audible.
+// The sound engine plays sounds, music, and scripts that play other sounds. Call its functions only in the event
+// context. They also work while sound is off, but then nothing is audible.
 //
 //     SndPlay(FileIdToName(file), SND_UI | SND_NO_HANDLE);                      // plays to its end
 //     HSound fire = SndPlayAt(name, SND_BACKGROUND | SND_LOOP, position, 0);    // plays until its handle is closed

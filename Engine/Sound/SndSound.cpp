@@ -167,8 +167,8 @@ void PlayVoice(CSoundImp& sound) {
 // Waiting: the voice isn't available yet, so try again in a later frame. Failed: the file can't be played.
 enum class VoiceResult { Waiting, Failed, Created };
 
-// Gives a sound with a long file a voice. Such files are decoded while they play, separately for each sound that uses
-// them. The voice is available when there is enough to start.
+// Gives a voice to a sound with a long file. Such files are decoded while they play, separately for each sound that
+// uses them. The voice is available as soon as enough has been decoded to start playing.
 VoiceResult CreateStreamVoice(CSoundImp& sound) {
     if (!sound.stream) {
         sound.speech = sound.record.flags & SND_LOUDNESS ? std::make_shared<CSndLoudness>() : nullptr;
