@@ -273,24 +273,26 @@ class X11 : public HostDesktop {
         return hasMovedLast;
     }
 
-    // Finds out whether the pointer's device reports positions or motion.
+    // Returns the x axis of the master pointer that the device moves, or null. The axis says which device has moved the
+    // pointer last, and that device's x value.
+    static const XIValuatorClassInfo* FindMasterXAxis(std::span<const XIDeviceInfo> devices,
+                                                      const XIDeviceInfo& device) {
+        const auto master = std::ranges::find(devices, device.attachment, &XIDeviceInfo::deviceid);
+        return master != devices.end() && master->use == XIMasterPointer ? FindXAxis(*master) : nullptr;
+    }
+
+    // Finds out whether the pointer's device reports positions or motion. Users can add more master pointers, each with
+    // devices of its own. Then it is enough if one of them reports positions.
     static HostMotion FindMotionType(std::span<const XIDeviceInfo> devices) {
-        // The master pointer, which is the first device, says which physical device has moved last, and that device's x
-        // value. Users can add more master pointers. Each one is followed by devices of its own.
-        int lastDevice = 0;
-        f64 lastX = 0;
         bool isAbsolute = false, isMovedByProgram = false;
         for (const XIDeviceInfo& device : devices) {
             const XIValuatorClassInfo* xAxis = FindXAxis(device);
-            if (!xAxis)
+            const XIValuatorClassInfo* masterXAxis = FindMasterXAxis(devices, device);
+            if (!xAxis || !masterXAxis)
                 continue;
-            if (device.use == XIMasterPointer) {
-                lastDevice = xAxis->sourceid;
-                lastX = xAxis->value;
-            }
-            const bool hasMovedLast = device.deviceid == lastDevice;
-            if (IsDecisive(device, hasMovedLast))             // with several master pointers, the last one counts
-                isAbsolute = ReportsPositions(device, *xAxis, lastX);
+            const bool hasMovedLast = device.deviceid == masterXAxis->sourceid;
+            if (IsDecisive(device, hasMovedLast))
+                isAbsolute |= ReportsPositions(device, *xAxis, masterXAxis->value);
             // Programs that move the pointer use the XTEST device. Examples are x11vnc and programs that share a mouse
             // between computers. The device doesn't show whether they send positions or motion.
             if (hasMovedLast && HasName(device, "XTEST"))

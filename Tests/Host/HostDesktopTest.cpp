@@ -94,8 +94,8 @@ void SetPointer(const HostTestDesktop& desktop, int x, int y) {
     LoadFunction<decltype(XCloseDisplay)>("XCloseDisplay")(display);
 }
 
-// Adds a second pointer to the desktop and moves it, as programs do that give each remote user a pointer.
-void MoveSecondPointer(const HostTestDesktop& desktop) {
+// Adds a pointer to the desktop, as programs do that give each remote user a pointer, and optionally moves it.
+void AddPointer(const HostTestDesktop& desktop, std::string name, bool isMoved) {
     constexpr char library[] = "libXi.so.6";
     const auto changeDevices = LoadFunction<decltype(XIChangeHierarchy)>("XIChangeHierarchy", library);
     const auto listDevices = LoadFunction<decltype(XIQueryDevice)>("XIQueryDevice", library);
@@ -104,16 +104,16 @@ void MoveSecondPointer(const HostTestDesktop& desktop) {
     const auto sendMotion = LoadFunction<SendMotion>("XTestFakeMotionEvent", "libXtst.so.6");
     Display* display = LoadFunction<decltype(XOpenDisplay)>("XOpenDisplay")(desktop.GetDisplay().c_str());
     ASSERT_TRUE(display && sendMotion);
-    char name[] = "second";
-    XIAnyHierarchyChangeInfo change = {.add = {XIAddMaster, name, True, True}};
+    XIAnyHierarchyChangeInfo change = {.add = {XIAddMaster, name.data(), True, True}};
     changeDevices(display, &change, 1);
     int count = 0;
     XIDeviceInfo* devices = listDevices(display, XIAllMasterDevices, &count);
     for (const XIDeviceInfo& device : std::span(devices, size_t(count)))
-        if (device.name == std::string_view("second pointer"))
+        if (device.name == name + " pointer")
             selectPointer(display, None, device.deviceid);
     LoadFunction<decltype(XIFreeDeviceInfo)>("XIFreeDeviceInfo", library)(devices);
-    sendMotion(display, 0, 300, 200, CurrentTime);
+    if (isMoved)
+        sendMotion(display, 0, 300, 200, CurrentTime);
     LoadFunction<decltype(XCloseDisplay)>("XCloseDisplay")(display);
 }
 
@@ -484,14 +484,18 @@ TEST(HostDesktop, ClicksAfterRelativeModeAreAtThePointer) {
 }
 
 // Otherwise the camera would spin for a remote user: relative mode would treat positions as motion.
-TEST(HostDesktop, NoticesThatAProgramMovesASecondPointer) {
+TEST(HostDesktop, ConsidersAllPointersToFindMotionType) {
     const HostTestDesktop desktop(HostTestSystem::X11);
     WindowRecorder recorder("x11");
     recorder.Open();
     recorder.ReadFor(100);
     EXPECT_EQ(HostDesktopGet().GetMotionType(), HostMotion::Relative);
-    MoveSecondPointer(desktop);
+    AddPointer(desktop, "second", true);
     EXPECT_EQ(HostDesktopGet().GetMotionType(), HostMotion::Either);
+    AddPointer(desktop, "VNC", true);
+    EXPECT_EQ(HostDesktopGet().GetMotionType(), HostMotion::Absolute);
+    AddPointer(desktop, "unused", false);
+    EXPECT_EQ(HostDesktopGet().GetMotionType(), HostMotion::Absolute);
 }
 
 TEST(HostDesktop, PointerStaysWhenAWindowEntersAndLeavesFullScreen) {
