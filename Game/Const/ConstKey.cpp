@@ -77,8 +77,7 @@ char16_t GetKeyChar(u32 key) {
         return 0;
     // On some keyboards, such as French ones, digits need Shift. The keys are still named after them.
     const bool isDigit = key >= '0' && key <= '9';
-    const bool digitsNeedShift = OsInputKeyToChar('1') != u'1';
-    if (isDigit && digitsNeedShift)
+    if (isDigit && OsInputKeyToChar('1') != u'1')       // only for digits, because it may query a distant X server
         return char16_t(key);
     const char16_t c = OsInputKeyToChar(key);
     return c > u' ' && c != deleteChar ? c : u'\0';
