@@ -37,7 +37,8 @@ bool AgMap::Move(Layer layer, u32 agent, AgCells& cells, const AgCells& newCells
     if (clamped == cells)
         return false;
     std::vector<Cell>& layerCells = m_layers[layer];
-    ForEachIndex(cells, [&](size_t index) { std::erase(layerCells[index], agent); });
+    // The old cells can be outside the grid: a faulty server can create an agent before its map has been loaded.
+    ForEachIndex(Clamp(cells), [&](size_t index) { std::erase(layerCells[index], agent); });
     ForEachIndex(clamped, [&](size_t index) {
         Cell& cell = layerCells[index];
         cell.insert(std::ranges::lower_bound(cell, agent), agent);

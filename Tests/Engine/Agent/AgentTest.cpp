@@ -532,6 +532,15 @@ TEST_F(AgentTest, SlowsDownWhileTheServerIsSilent) {
     }
 }
 
+// A faulty server can create an agent while the client still has the bounds of the previous map.
+TEST_F(AgentTest, SurvivesAChangeOfTheMap) {
+    constexpr f32 farAway = 4e9f;               // the new map has none of the old one's cells
+    AddAgent(1, 1000, 1000);
+    AgSetMapBounds({farAway, farAway, farAway + 8192, farAway + 8192});
+    server.Send(MSG_AGENT_REMOVED, 1u);
+    EXPECT_EQ(TakeNotices(), "1 created 0; 1 removed 0; ");
+}
+
 // Whatever a faulty server sends, the client doesn't crash, and the agents stay on the map.
 TEST_F(AgentTest, SurvivesEveryMessage) {
     CRandom random(TestSeed(), 1);
