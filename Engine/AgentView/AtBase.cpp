@@ -103,8 +103,7 @@ void AtAvoid::OnMouseMessage(const FrameMsg& msg, FrameArg a) const {
         const bool isPointerOver = bool(a);
         NotifyWindows(UI_MSG_LABEL_HOVERED, isPointerOver ? m_agent : 0);
     } else if (msg.message == FRAME_MSG_MOUSE_DOWN && a.Ref<FrameMouseMsg>().button == 0) {
-        constexpr u32 doubleClickBit = 1;               // the other bit means another quick press after a double click
-        const bool isDouble = a.Ref<FrameMouseMsg>().doubleClick & doubleClickBit;
+        const bool isDouble = a.Ref<FrameMouseMsg>().doubleClick;
         NotifyWindows(UI_MSG_SELECT_REQUEST,
                       SelectRequestMsg{isDouble ? SELECT_REQUEST_DOUBLE_CLICK : SELECT_REQUEST_CLICK, m_agent});
     }
