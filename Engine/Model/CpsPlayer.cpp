@@ -560,9 +560,9 @@ void CICompositePlayer::PaintParts() {
 }
 
 // Adds a component's part file to the list, or to the missing ones. Does nothing if `file` is 0.
-void CICompositePlayer::AddPartFile(u32 file, std::vector<u32>& files) {
+void CICompositePlayer::AddPartFile(u32 file, bool isAvailable, std::vector<u32>& files) {
     if (file)
-        (CompositeDataHasModel(file) ? files : m_missingPartFiles).push_back(file);
+        (isAvailable ? files : m_missingPartFiles).push_back(file);
 }
 
 // Returns the part files of the components that are shown.
@@ -573,14 +573,15 @@ std::vector<u32> CICompositePlayer::ListPartFiles() {
     for (u32 part = 0; part < COMPOSITE_PARTS; ++part) {
         const u32 baseFile = IsBaseShown(part) ? m_base[part].geometry : 0;
         const u32 wornFile = IsWornShown(part) ? m_worn[part].geometry : 0;
-        // A worn component replaces the base, unless it is an overlay or its file is missing.
+        // A worn component replaces the base, unless it is an overlay or its file is missing. Only check this once: the
+        // file cache has its own thread, so a missing file can arrive at any time.
         const bool isWornAvailable = wornFile && CompositeDataHasModel(wornFile);
         const bool isBaseCovered = isWornAvailable && !m_worn[part].isOverlay;
         if (!isBaseCovered)
-            AddPartFile(baseFile, files);
+            AddPartFile(baseFile, CompositeDataHasModel(baseFile), files);
         if (isWornAvailable)
             m_wornFileIndices[part] = u8(files.size());
-        AddPartFile(wornFile, files);
+        AddPartFile(wornFile, isWornAvailable, files);
     }
     return files;
 }

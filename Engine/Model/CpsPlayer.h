@@ -71,7 +71,7 @@ private:
     bool IsBaseShown(u32 part) const;
     bool IsWornShown(u32 part) const;
     void PaintParts();
-    void AddPartFile(u32 file, std::vector<u32>& files);
+    void AddPartFile(u32 file, bool isAvailable, std::vector<u32>& files);
     std::vector<u32> ListPartFiles();
     void RebuildModel();
     bool HasEmblemFiles(const CompositeEmblemDesign* design);

@@ -70,8 +70,8 @@ struct MdlDefinitionHeader {
     u32 attachLocation;
     f32 fileScale;
 
-    // `endWord` is the number of levels to remove from the transform stack after the last bone. If it is negative, the
-    // model is always animated.
+    // The lowest byte of `endWord` is the number of levels to remove from the transform stack after the last bone. If
+    // the highest bit is set, the model is always animated.
     u32 bones, endWord;
     u32 locations, visTracks;
     u16 events, modelEvents;
