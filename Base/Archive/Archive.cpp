@@ -41,12 +41,14 @@ static void Commit(Archive* archive) {
     ASSERT(archive->modified && archive->commit == CommitState::Idle && (archive->header.flags & ARCHIVE_FLAG_OPEN));
     archive->modified = false;
     ArchiveTable& table = archive->table;
+
     auto& records = archive->directory.Records();
     const u32 directorySize = u32(records.size() * sizeof(DirRecord));
     const u32 directoryCrc = Crc32(0, records.data(), directorySize);
     const u64 directoryOffset = table.SetData(MFT_DIRECTORY, directorySize, 0, directoryCrc);
     if (directorySize)
         archive->io.QueueWrite(records.data(), directoryOffset, directorySize);
+
     table.Seal();                               // moves the table to new space, and updates its size and checksum
     const MftEntry& tableEntry = table[MFT_TABLE];
     archive->io.QueueWrite(table.Entries().data(), tableEntry.offset, tableEntry.size);
@@ -93,7 +95,7 @@ void ArchiveRequestDone(Archive* archive, ArchiveRequest request, bool success) 
     if (request == ArchiveRequest::Flush && archive->commit == CommitState::Tables)
         CommitHeader(archive);
     else if (request == ArchiveRequest::Barrier && archive->commit == CommitState::Header)
-        CompleteCommit(archive);
+        CompleteCommit(archive);                // CommitHeader has queued the barrier after its flush
 }
 
 // Has to be called before each change. Marks the archive on the disk as having uncommitted changes.
@@ -170,7 +172,7 @@ u32 ArchiveWriteStream(Archive* archive, u32 id, u8 stream, const void* data, u3
     return index;
 }
 
-// Removes an id if it exists. A file without any other id is deleted.
+// Removes an id if it exists. Also deletes its file if that was the file's last id.
 static void RemoveId(Archive* archive, u32 id) {
     u32 head = archive->directory.Find(id);
     if (head && archive->directory.Remove(id))
@@ -282,8 +284,11 @@ private:
     void RemoveUnmatchedEntries();
     bool Repair(bool hasTables);
     bool FindTables(std::vector<Candidate>& candidates);
+    static void SortNewestFirst(std::vector<Candidate>& candidates);
     bool LoadNewestTables();
     void DeleteCorruptFiles();
+    void ReportCheckProgress(u32 entry, u32 firstStep);
+    bool AreStreamsIntact(u32 head);
     bool IsIntact(const MftEntry& entry);
 
     bool Read(void* data, u64 offset, u32 size) {
@@ -345,11 +350,11 @@ bool Opener::LoadDirectory() {
 void Opener::RemoveUnmatchedEntries() {
     ArchiveTable& table = m_archive.table;
     ArchiveDirectory& directory = m_archive.directory;
-    // The table may have entries that the directory doesn't know. The directory may refer to entries beyond the table's
-    // end, because the table becomes shorter when its last entry is freed.
-    const auto getEntryEnd = [&] { return std::max(u32(table.Entries().size()), directory.EntryEnd()); };
-    // A corrupt directory may also refer to the reserved entries before MFT_FIRST_FILE, which never belong to a file.
-    for (u32 i = 1; i < getEntryEnd(); ++i) {
+    // The table may have entries that the directory doesn't know. The directory may refer to entries beyond the end of
+    // the table, which becomes shorter when its last entry is freed. A corrupt directory may also refer to the reserved
+    // entries before MFT_FIRST_FILE, which never belong to a file.
+    const u32 entryEnd = std::max(u32(table.Entries().size()), directory.EntryEnd());
+    for (u32 i = 1; i < entryEnd; ++i) {
         if (directory.HasIds(i) && !table.IsHead(i)) {
             LogPrintf(LOG_ERROR, "Entry %u exists in directory but not mft", i);
             directory.RemoveFile(i);
@@ -366,7 +371,7 @@ bool Opener::Open(bool verify) {
         return false;
     ArchiveHeader& header = m_archive.header;
     verify |= (header.flags & ARCHIVE_FLAG_VERIFY) != 0;
-    header.flags = 0;
+    header.flags = 0;           // they describe the state after the last run; BeginChange sets them for this one
     bool hasTables = LoadTables(header.tableOffset, header.tableSize);
     if (m_readFailed)
         return false;
@@ -394,7 +399,7 @@ bool Opener::Repair(bool hasTables) {
     RemoveUnmatchedEntries();
     DeleteCorruptFiles();
     m_step = m_totalSteps;
-    ReportProgress();
+    ReportProgress();                                   // 100%
     return true;
 }
 
@@ -426,6 +431,13 @@ bool Opener::FindTables(std::vector<Candidate>& candidates) {
     return true;
 }
 
+// Generation numbers wrap around, so this compares them relative to the first candidate's.
+void Opener::SortNewestFirst(std::vector<Candidate>& candidates) {
+    const u32 reference = candidates.front().generation;
+    std::ranges::stable_sort(candidates, std::greater(),
+                             [&](const Candidate& c) { return s32(c.generation - reference); });
+}
+
 // Searches the whole file for tables, and loads the newest intact ones.
 bool Opener::LoadNewestTables() {
     std::vector<Candidate> candidates;
@@ -436,10 +448,7 @@ bool Opener::LoadNewestTables() {
         return false;
     }
 
-    // Generation numbers wrap around, so compare them relative to the first candidate's.
-    const u32 reference = candidates.front().generation;
-    std::ranges::stable_sort(candidates, std::greater(),
-                             [&](const Candidate& c) { return s32(c.generation - reference); });
+    SortNewestFirst(candidates);
     // All tables together are hardly ever larger than the file. This generous limit stops a manipulated file, in which
     // many tables overlap, from keeping the program busy for hours.
     u64 budget = 16 * m_fileSize + 64 * BlockSize;
@@ -468,22 +477,32 @@ bool Opener::IsIntact(const MftEntry& entry) {
     return crc == entry.crc;
 }
 
+// Returns false if a stream of the file is corrupt.
+bool Opener::AreStreamsIntact(u32 head) {
+    const ArchiveTable& table = m_archive.table;
+    for (u32 stream = head; stream; stream = table[stream].next)
+        if (!IsIntact(table[stream]))
+            return false;
+    return true;
+}
+
+// Called for each entry of the table, in order. Reports the steps from `firstStep` to the last one, spread evenly over
+// the entries.
+void Opener::ReportCheckProgress(u32 entry, u32 firstStep) {
+    const u32 stepCount = m_totalSteps - firstStep;
+    const u64 dueSteps = u64(entry) * stepCount / m_archive.table.Entries().size();
+    const u32 reportedSteps = m_step - firstStep;       // ReportProgress increases `m_step`
+    if (dueSteps >= reportedSteps)
+        ReportProgress();
+}
+
 // Deletes files that have a corrupt stream. The file cache downloads them again.
 void Opener::DeleteCorruptFiles() {
     ArchiveTable& table = m_archive.table;
-    const u32 firstStep = m_step, stepCount = m_totalSteps - firstStep;
+    const u32 firstStep = m_step;
     for (u32 head = MFT_FIRST_FILE; head < table.Entries().size(); ++head) {
-        // Spread the remaining steps evenly over the entries. Each call of ReportProgress increases `m_step`.
-        const u64 dueSteps = u64(head) * stepCount / table.Entries().size();
-        const u32 reportedSteps = m_step - firstStep;
-        if (dueSteps >= reportedSteps)
-            ReportProgress();
-        if (!table.IsHead(head))
-            continue;
-        u32 stream = head;
-        while (stream && IsIntact(table[stream]))
-            stream = table[stream].next;
-        if (stream) {                                   // this one is corrupt
+        ReportCheckProgress(head, firstStep);
+        if (table.IsHead(head) && !AreStreamsIntact(head)) {
             m_archive.directory.RemoveFile(head);
             table.FreeFile(head);
         }

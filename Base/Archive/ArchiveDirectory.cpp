@@ -22,14 +22,14 @@ bool ArchiveDirectory::Load(std::vector<DirRecord> records, u32 entryCount) {
         // Entry 0 and entries with the highest bit set also mean that the record is free.
         const bool isUsed = record.fileId && s32(record.entry) > 0;
         const bool hasValidEntry = record.entry < entryCount;
+        if (isUsed && !hasValidEntry)
+            LogPrintf(LOG_ERROR, "Entry %u exists in directory but not mft", record.entry);
         if (isUsed && hasValidEntry) {
             LinkRecord(i);
-            continue;
+        } else {
+            record = {0, 0};
+            m_freeRecords.push_back(i);
         }
-        if (isUsed)
-            LogPrintf(LOG_ERROR, "Entry %u exists in directory but not mft", record.entry);
-        record = {0, 0};
-        m_freeRecords.push_back(i);
     }
     return true;
 }
@@ -92,7 +92,7 @@ void ArchiveDirectory::UnlinkFromBucket(u32 index) {
     Bucket& bucket = GetBucket(m_records[index].fileId);
     const u32 next = m_links[index].nextInBucket;
     if (bucket.first == index) {
-        SetFirstRecord(bucket, next);
+        SetFirstRecord(bucket, next);           // also updates the bucket's copy of the record
         return;
     }
     u32 previous = bucket.first;

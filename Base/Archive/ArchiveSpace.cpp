@@ -33,7 +33,7 @@ bool ArchiveSpace::Rebuild(u32 sectorSize, std::vector<Extent> used) {
 }
 
 // Returns the smallest free extent that is large enough. If several extents fit exactly, returns the one with the
-// lowest offset. If the smallest ones are larger than needed, returns the first of them that the search meets.
+// lowest offset. If none fits exactly, returns any one of the smallest.
 ArchiveSpace::Extent ArchiveSpace::FindBestFit(u64 neededSize) const {
     // The search tree is ordered by size, then by offset. After an extent that is large enough, the search continues
     // with the extents before it. So each match is smaller than the previous match, or has the same size and a lower
@@ -45,6 +45,7 @@ ArchiveSpace::Extent ArchiveSpace::FindBestFit(u64 neededSize) const {
             return searchAfter;
         const bool isExactFit = extent.size == neededSize;
         const bool isSmaller = !best.size || extent.size < best.size;
+        // If the extent is as large as `best`, and neither fits exactly, it doesn't matter which one is used.
         if (isExactFit || isSmaller)
             best = extent;
         return searchBefore;
@@ -94,6 +95,8 @@ ArchiveSpace::Extent ArchiveSpace::FindFreeExtentAt(u64 offset) const {
 
 // Adds extents to the free space. Each is joined with the free extents directly before and after it.
 void ArchiveSpace::AddFreeExtents(std::vector<Extent>& freed) {
+    // FindBestFit may depend on the order of insertion. With sorted extents, it doesn't depend on the order in which
+    // they were freed.
     std::ranges::sort(freed, {}, &Extent::offset);
     for (Extent extent : freed) {
         const Extent before = FindFreeExtentBefore(extent.offset);

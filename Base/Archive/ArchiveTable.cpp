@@ -11,7 +11,7 @@ static bool IsReservedEntry(const MftEntry& entry) {
 }
 
 bool ArchiveTableIsPlausible(const MftEntry firstEntries[4], u64 offset, u32 size) {
-    MftHeader header;
+    MftHeader header;                                       // of the table; it takes the place of entry 0
     std::memcpy(&header, &firstEntries[0], sizeof header);
     if (header.signature != MftSignature || header.reserved != 0 || header.entryCount < MFT_FIRST_FILE ||
         u64(header.entryCount) * sizeof(MftEntry) != size)
@@ -19,8 +19,8 @@ bool ArchiveTableIsPlausible(const MftEntry firstEntries[4], u64 offset, u32 siz
     for (u32 i : {MFT_HEADER, MFT_DIRECTORY, MFT_TABLE})
         if (!IsReservedEntry(firstEntries[i]))
             return false;
-    const MftEntry& headerEntry = firstEntries[MFT_HEADER];
-    if (headerEntry.offset != 0 || headerEntry.size != sizeof(ArchiveHeader))
+    const MftEntry& archiveHeaderEntry = firstEntries[MFT_HEADER];
+    if (archiveHeaderEntry.offset != 0 || archiveHeaderEntry.size != sizeof(ArchiveHeader))
         return false;
     const MftEntry& tableEntry = firstEntries[MFT_TABLE];
     return tableEntry.offset == offset && tableEntry.size == size;
@@ -52,7 +52,10 @@ static bool MarkFileEntries(const std::vector<MftEntry>& entries, std::vector<bo
             continue;
         std::bitset<256> hasStream;
         for (u32 i = head; i; i = entries[i].next) {
-            if (i < MFT_FIRST_FILE || i >= count || belongsToFile[i] || hasStream[entries[i].stream])
+            const bool isValidIndex = i >= MFT_FIRST_FILE && i < count;
+            if (!isValidIndex || belongsToFile[i])
+                return false;
+            if (hasStream[entries[i].stream])
                 return false;
             if (i != head && entries[i].flags != MFT_ENTRY_IN_USE)
                 return false;

@@ -46,7 +46,8 @@ static bool ConvertImage(u32 versionId, u32 size, const void* data, TArray<u8>& 
     return true;
 }
 
-// Returns true for types without a converter, and for invalid ones: such files are stored unchanged.
+// Converts a file with the converter for its type. Images can be converted in steps, whose progress is in `state` (see
+// the header). Files without a converter are stored unchanged, even invalid ones.
 bool DnBloatConvert(u32 versionId, u32 size, const void* data, TArray<u8>& converted, void** state) {
     switch (DnBloatGetType(size, data)) {
     case DnBloatImage:

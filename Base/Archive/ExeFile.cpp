@@ -26,7 +26,7 @@ static u64 BytesInTransit = 0;
 static u32 IoLimit = 0;
 static constexpr u32 MaxCachedRead = 256 << 10;
 static constexpr u32 MaxQuickDecompression = 128 << 10;    // takes about a millisecond
-static constexpr u32 MaxNameLength = OsPathMax - 5;        // leaves room for ".new" or ".old" and the terminator
+static constexpr u32 MaxLengthBeforeSuffix = OsPathMax - 5;     // leaves room for ".new" or ".old" and the terminator
 
 namespace {
 
@@ -110,7 +110,7 @@ struct LocalFile final : FileObject {
     void FlushDone(bool success) override;
     bool Load();
     void Replace();
-    std::u16string TemporaryName() const { return name.substr(0, MaxNameLength) + u".new"; }
+    std::u16string TemporaryName() const { return name.substr(0, MaxLengthBeforeSuffix) + u".new"; }
 
     FileBuffer* data = nullptr;             // null until it is loaded or written
     W9xFileObject* newFile = nullptr;       // the new content, until it replaces the file
@@ -212,13 +212,28 @@ static void DecompressQueued(Locked& lock, FileBuffer* buffer) {
         buffer->SetCorrupt();
 }
 
+// Returns true if a read has succeeded and the data has the expected checksum.
+static bool IsReadIntact(const ExeIoNotification& note, const FileBuffer* buffer) {
+    if (note.result != ExeIoOk)
+        return false;
+    return !buffer->expectedCrc || Crc32(0, note.data, note.size) == buffer->expectedCrc;
+}
+
+// Called when all earlier requests of the file are done. ExeFileStreamIsReady queues a notice with a buffer that has to
+// be decompressed, and ArchiveFile::QueueBarrier one without a buffer.
+static void OnNotice(Locked& lock, FileObject* file, FileBuffer* buffer) {
+    if (buffer)
+        DecompressQueued(lock, buffer);
+    else
+        file->BarrierDone();
+}
+
 // Called when a queued request is done.
 static void OnRequestDone(W9xFileObject*, ExeIoRequest request, const ExeIoNotification& note, void*& user) {
     auto file = static_cast<FileObject*>(user);
     auto buffer = static_cast<FileBuffer*>(note.parameter);
-    bool success = note.result == ExeIoOk;
-    if (success && request == ExeIoRequest::Read && buffer->expectedCrc)
-        success = Crc32(0, note.data, note.size) == buffer->expectedCrc;
+    // Calculate the checksum of a read before taking the lock, so that no other thread has to wait for it.
+    const bool success = request == ExeIoRequest::Read ? IsReadIntact(note, buffer) : note.result == ExeIoOk;
     Locked lock(Lock);
     switch (request) {
     case ExeIoRequest::Read:
@@ -228,14 +243,7 @@ static void OnRequestDone(W9xFileObject*, ExeIoRequest request, const ExeIoNotif
         break;
     case ExeIoRequest::Write:  file->WriteDone(success); break;
     case ExeIoRequest::Flush:  file->FlushDone(success); break;
-    case ExeIoRequest::Notice: {
-        const bool isDecompression = buffer != nullptr;     // from ExeFileStreamIsReady; otherwise from QueueBarrier
-        if (isDecompression)
-            DecompressQueued(lock, buffer);
-        else
-            file->BarrierDone();
-        break;
-    }
+    case ExeIoRequest::Notice: OnNotice(lock, file, buffer); break;
     }
     if (buffer) {
         BytesInTransit -= note.size;            // 0 for a notice
@@ -266,26 +274,33 @@ static void ReturnError(u32* error, u32 errorCode) {
         *error = errorCode;
 }
 
-// Returns the file if it is already open. If it is open in an incompatible way, returns null and an error.
-static FileObject* FindOpenFile(const char16_t* path, bool isArchive, u32 flags, u32* error) {
-    *error = 0;
-    for (FileObject* file : OpenFiles) {
-        if (StrCompareNIW(file->name.c_str(), path) != 0)
-            continue;
-        if (file->isArchive != isArchive)
-            *error = ExeIoSharing;
-        else if (flags & ExeFileWrite)
-            *error = file->writeError;
-        if (*error)
-            return nullptr;
-        ++file->references;
-        return file;
-    }
+// Returns null if no file is open at this path.
+static FileObject* FindOpenFile(const char16_t* path) {
+    for (FileObject* file : OpenFiles)
+        if (StrCompareNIW(file->name.c_str(), path) == 0)
+            return file;
     return nullptr;
 }
 
-// Opens a file's handle. Returns false and an error code if that fails. The code may also be set on success: then the
-// file can only be read.
+// Returns the file with a new reference if it is already open. If it is open in an incompatible way, returns null and
+// an error.
+static FileObject* ShareOpenFile(const char16_t* path, bool isArchive, u32 flags, u32* error) {
+    *error = 0;
+    FileObject* file = FindOpenFile(path);
+    if (!file)
+        return nullptr;
+    if (file->isArchive != isArchive)
+        *error = ExeIoSharing;
+    else if (flags & ExeFileWrite)
+        *error = file->writeError;
+    if (*error)
+        return nullptr;
+    ++file->references;
+    return file;
+}
+
+// Opens a file's handle. Returns false and an error code if that fails. Without ExeFileWrite, an error code can also
+// mean that the file was opened, but can only be read.
 static bool OpenOnDisk(FileObject* file, u32 flags, u32* error) {
     u32 ioFlags =
         (flags & ExeFileWrite ? u32(ExeIoOpenWrite) : 0) | (flags & ExeFileShared ? u32(ExeIoOpenReadOnly) : 0);
@@ -325,7 +340,7 @@ void ExeFileDataRelease(void* data) {
 
 // Files on disk
 
-// Begins to load the file's content, unless that was done before. Returns false if the file is too large.
+// Starts loading the file's content, unless that has already been done. Returns false if the file is too large.
 bool LocalFile::Load() {
     if (data)
         return true;
@@ -341,11 +356,13 @@ LocalFile* ExeFileOpenLocal(const char16_t* path, u32 flags, u32* error) {
     Locked lock(Lock);
     WaitForIoLimit(lock);
     u32 errorCode;
-    auto file = static_cast<LocalFile*>(FindOpenFile(path, false, flags, &errorCode));
+    auto file = static_cast<LocalFile*>(ShareOpenFile(path, false, flags, &errorCode));
     if (!file && !errorCode) {
         auto opened = std::make_unique<LocalFile>(path);
         if (OpenOnDisk(opened.get(), flags, &errorCode)) {
-            errorCode = 0;                      // the file can be read, even if it can't be written
+            // A file that can't be written is good enough for this caller. ShareOpenFile returns the error if the file
+            // is opened again for writing.
+            errorCode = 0;
             file = opened.release();
             OpenFiles.push_back(file);
         }
@@ -430,20 +447,16 @@ void LocalFile::FlushDone(bool success) {
 
 bool ExeFileDeleteLocal(const char16_t* path, u32* error) {
     Locked lock(Lock);
-    auto findOpenFile = [=] {
-        return std::ranges::find_if(OpenFiles,
-                                    [=](auto* file) { return StrCompareNIW(file->name.c_str(), path) == 0; });
-    };
-    // A released file stays open until its last requests are done, so wait for them. Don't wait if the file is still in
-    // use: then it can't be deleted.
+    // A released file stays open until its last requests are done, so wait for them. But don't wait for a file that is
+    // still in use, since it can't be deleted.
     Changed.wait(lock, [=] {
-        auto file = findOpenFile();
-        if (file == OpenFiles.end())
+        const FileObject* file = FindOpenFile(path);
+        if (!file)
             return true;
-        const bool isInUse = (*file)->references > (*file)->requests;       // each request holds one reference
+        const bool isInUse = file->references > file->requests;     // each request holds one reference
         return isInUse;
     });
-    u32 errorCode = findOpenFile() == OpenFiles.end() ? 0 : u32(ExeIoSharing);
+    u32 errorCode = FindOpenFile(path) ? u32(ExeIoSharing) : 0;
     if (!errorCode && !ExeIoFileDelete(path))
         errorCode = ExeIoDenied;
     ReturnError(error, errorCode);
@@ -456,7 +469,7 @@ bool ExeFileDeleteLocal(const char16_t* path, u32* error) {
 // if that fails.
 static bool ReplaceWithNewArchive(ArchiveFile* file, u32 flags, u32* error) {
     if (file->size) {
-        const std::u16string oldName = file->name.substr(0, MaxNameLength) + u".old";
+        const std::u16string oldName = file->name.substr(0, MaxLengthBeforeSuffix) + u".old";
         LogPrintf(LOG_ERROR, "'%S' is not a readable archive; it is renamed to '%S'", file->name.c_str(),
                   oldName.c_str());
         if (!HostPathMove(file->name.c_str(), oldName.c_str(), true)) {
@@ -491,7 +504,7 @@ static u32 LoadArchive(ArchiveFile* file, u32 flags, ExeFileProgressProc progres
 ArchiveFile* ExeFileOpenArchive(const char16_t* path, u32 flags, u32* error, ExeFileProgressProc progress) {
     const Locked lock(Lock);
     u32 errorCode;
-    auto file = static_cast<ArchiveFile*>(FindOpenFile(path, true, flags, &errorCode));
+    auto file = static_cast<ArchiveFile*>(ShareOpenFile(path, true, flags, &errorCode));
     if (!file && !errorCode) {
         auto opened = std::make_unique<ArchiveFile>(path);
         if (OpenOnDisk(opened.get(), flags, &errorCode))
@@ -540,6 +553,19 @@ static ArchiveStream* NewStream(ArchiveFile* file, u32 id, u32 index, u8 number,
     return stream;
 }
 
+// Opens a stream that isn't open yet, and starts reading its stored bytes.
+static ArchiveStream* LoadStream(ArchiveFile* file, u32 id, u8 number, const ArchiveStreamLocation& location) {
+    const bool isValid = location.size <= FileBuffer::MaxLength && location.trailerSize <= location.size;
+    FileBuffer* buffer = FileBuffer::Create(isValid ? location.size : 0);
+    buffer->trailerSize = location.trailerSize;
+    ArchiveStream* stream = NewStream(file, id, location.index, number, buffer);
+    if (!isValid)
+        buffer->SetCorrupt();
+    else if (location.size)                     // this calls ArchiveFile::QueueRead, which marks the buffer as busy
+        ArchiveReadStream(file->archive, location.index, buffer->Data(), &buffer->expectedCrc);
+    return stream;
+}
+
 bool ExeFileStreamExists(ArchiveFile* file, u32 id, u8 stream) {
     const Locked lock(Lock);
     return ArchiveFindStream(file->archive, id, stream) != 0;
@@ -561,16 +587,9 @@ bool ExeFileStreamOpen(ArchiveFile* file, u32 id, u8 stream, u32 flags, ArchiveS
     if (ArchiveStream* existing = file->streams.Find(location.index)) {
         ++existing->references;
         *openStream = existing;
-        return true;
+    } else {
+        *openStream = LoadStream(file, id, stream, location);
     }
-    const bool isValid = location.size <= FileBuffer::MaxLength && location.trailerSize <= location.size;
-    FileBuffer* buffer = FileBuffer::Create(isValid ? location.size : 0);
-    buffer->trailerSize = location.trailerSize;
-    *openStream = NewStream(file, id, location.index, stream, buffer);
-    if (!isValid)
-        buffer->SetCorrupt();
-    else if (location.size)
-        ArchiveReadStream(file->archive, location.index, buffer->Data(), &buffer->expectedCrc);
     return true;
 }
 
@@ -594,7 +613,8 @@ bool ExeFileStreamIsReady(ArchiveStream* openStream) {
         buffer->isBusy = buffer->isDecompressionQueued = true;
         ++buffer->references;
         openStream->file->AddRequest();
-        ExeIoFileNotify(openStream->file->handle, true, buffer);
+        constexpr bool callsOnRequestDone = true;
+        ExeIoFileNotify(openStream->file->handle, callsOnRequestDone, buffer);
     }
     return !buffer->isBusy;
 }
@@ -630,14 +650,15 @@ static bool ParseTrailer(const u8* trailer, u32 size, u32* decompressedSize) {
 
 // Returns null if the data is corrupt.
 static FileBuffer* Decompress(FileBuffer* compressed) {
-    u32 length = compressed->length - compressed->trailerSize, decompressedSize;
-    if (!ParseTrailer(compressed->Data() + length, compressed->trailerSize, &decompressedSize) ||
+    const u32 payloadLength = compressed->length - compressed->trailerSize;
+    u32 decompressedSize;
+    if (!ParseTrailer(compressed->Data() + payloadLength, compressed->trailerSize, &decompressedSize) ||
         decompressedSize > FileBuffer::MaxLength)
         return nullptr;
     if (!decompressedSize)
-        return FileBuffer::CreateCopy(compressed->Data(), length);
+        return FileBuffer::CreateCopy(compressed->Data(), payloadLength);
     FileBuffer* decompressed = FileBuffer::Create(decompressedSize);
-    if (CmpDecompress(decompressed->Data(), decompressedSize, compressed->Data(), length))
+    if (CmpDecompress(decompressed->Data(), decompressedSize, compressed->Data(), payloadLength))
         return decompressed;
     decompressed->Release();
     return nullptr;
@@ -856,15 +877,20 @@ static u64 MarkFile(std::span<ArchiveStreamInfo> fileStreams) {
     return totalSize;
 }
 
+// Returns the end of the streams that belong to the same file as the first one. The streams are sorted by file.
+static ArchiveStreamInfo* FindEndOfFile(ArchiveStreamInfo* first, ArchiveStreamInfo* end) {
+    return std::find_if(first, end, [=](const ArchiveStreamInfo& stream) {
+        return stream.smallestId != first->smallestId;
+    });
+}
+
 // Marks the streams to copy and returns the sum of their sizes. A file is copied completely or not at all, since its
 // streams belong to the same version. `existing` is the sorted list of the destination's streams.
 static u64 MarkStreamsToCopy(TArray<ArchiveStreamInfo>& streams, const TArray<ArchiveStreamInfo>& existing) {
     std::sort(streams.begin(), streams.end(), IsBefore);
     u64 totalSize = 0;
     for (ArchiveStreamInfo* first = streams.begin(); first != streams.end();) {
-        ArchiveStreamInfo* const endOfFile = std::find_if(first, streams.end(), [&](const ArchiveStreamInfo& stream) {
-            return stream.smallestId != first->smallestId;
-        });
+        ArchiveStreamInfo* const endOfFile = FindEndOfFile(first, streams.end());
         const std::span fileStreams(first, endOfFile);
         if (MustCopyFile(fileStreams, existing))
             totalSize += MarkFile(fileStreams);
@@ -956,7 +982,8 @@ static bool IsUtf8(const u8* text, const u8* end) {
     return true;
 }
 
-// Converts UTF-8, or text in the 8-bit code page, to UTF-16 with a byte-order mark.
+// Converts UTF-8, or text in the 8-bit code page, to UTF-16 with a byte-order mark. The text has to be followed by a 0,
+// as the data of every FileBuffer is, and ends at its first 0.
 static FileBuffer* NarrowToWide(const char* narrow, u32 length) {
     ASSERT(length < FileBuffer::MaxLength / 2);
     FileBuffer* wide = FileBuffer::Create(2 * length + 4);
@@ -967,7 +994,9 @@ static FileBuffer* NarrowToWide(const char* narrow, u32 length) {
     u32 charCount;
     if (IsUtf8(bytes, bytes + length)) {
         const bool hasMark = length >= 3 && std::memcmp(narrow, "\xEF\xBB\xBF", 3) == 0;
-        charCount = u32(StrFromUtf8(text, narrow + (hasMark ? 3 : 0), capacity));
+        if (hasMark)
+            narrow += 3;
+        charCount = u32(StrFromUtf8(text, narrow, capacity));
     } else {
         charCount = OsStrToWide(text, narrow, capacity);
     }

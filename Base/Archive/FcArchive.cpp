@@ -63,7 +63,7 @@ struct Store {
     u32 arrivalCount = 0;
     u64 bytesInMemory = 0;
     bool isCommitDelayed = false;
-    u32 commitMs = 0, commitDelayMs = 0;        // time of the newest commit, and how long the next one waits
+    u32 lastCommitMs = 0, commitDelayMs = 0;    // time of the last commit, and how long the next one waits
 };
 Store& s = *new Store;
 
@@ -138,49 +138,57 @@ void Retire(u32 id) {
     ExeFileDeleteId(s.archive, id);
 }
 
+// Deletes or retires one id of the file that is stored under `id`. Returns false if nothing is left to do. `file` is
+// the requested version.
+bool RetireNextId(const FcVersion& file, u32& id) {
+    u32 smallest, largest;
+    if (!GetRange(id, smallest, largest))
+        return false;
+    // The smallest id of a stored file is its file id, and the largest one is its version id.
+    const bool belongsToOtherFile = (smallest & ~RETIRED) < file.fileId;
+    if (belongsToOtherFile) {
+        ExeFileDeleteId(s.archive, smallest);
+        return true;
+    }
+    const bool isNewerVersion = (largest & ~RETIRED) > file.versionId;
+    if (isNewerVersion) {
+        ExeFileDeleteId(s.archive, largest);
+        return true;
+    }
+    const bool isOutdated = smallest != file.versionId && !(smallest & RETIRED);
+    if (isOutdated) {
+        Retire(smallest);
+        id = smallest | RETIRED;                        // the same file, whose old `id` may no longer exist
+        return true;
+    }
+    // A retired version without content is useless, since a patch needs the content.
+    const bool isUseless = (largest & RETIRED) && !ExeFileStreamExists(s.archive, largest, CONTENT_STREAM);
+    if (isUseless)
+        ExeFileDeleteId(s.archive, largest);
+    return isUseless;
+}
+
 // Retires or deletes everything that the archive has under this id, except for the requested version. Retired ids are
 // marked with RETIRED, and their file only serves as the base of a patch. Returns the retired version, or 0.
 //
-// The file that is stored under `id` can have several ids. Each pass of the loop deletes or retires the smallest or the
-// largest one, until nothing remains to be done. RETIRED is the highest bit, so retired ids are always the largest. For
-// example, if version 50 of file 10 is requested and the archive has version 40:
+// RETIRED is the highest bit, so retired ids are always the largest. For example, if version 50 of file 10 is requested
+// and the archive has version 40:
 //
 //     ids of the stored file          next step
 //     10, 40                          retire 10
 //     40, 10|RETIRED                  retire 40
 //     10|RETIRED, 40|RETIRED          return 40
 u32 RetireOldVersions(const FcVersion& file, u32 id) {
-    u32 smallest, largest;
-    while (GetRange(id, smallest, largest)) {
-        const u32 smallestUnretired = smallest & ~RETIRED, largestUnretired = largest & ~RETIRED;
-        const bool belongsToOtherFile = smallestUnretired < file.fileId;
-        const bool isNewerVersion = largestUnretired > file.versionId;
-        if (belongsToOtherFile || isNewerVersion) {
-            ExeFileDeleteId(s.archive, belongsToOtherFile ? smallest : largest);
-            continue;
-        }
-        const bool isSmallestOutdated = smallest != file.versionId && !(smallest & RETIRED);
-        if (isSmallestOutdated) {
-            Retire(smallest);
-            id = smallest | RETIRED;                    // the same file, whose old `id` may no longer exist
-            continue;
-        }
-
-        // All outdated ids are retired now. The largest one may belong to a version that a patch can be based on.
-        const bool isLargestRetired = largest & RETIRED;
-        if (!isLargestRetired)
-            return 0;                                   // only data of the requested version is left
-        const bool hasContent = ExeFileStreamExists(s.archive, largest, CONTENT_STREAM);
-        if (hasContent) {
-            const bool isOlderVersion = largestUnretired < file.versionId;
-            return isOlderVersion ? largestUnretired : 0;
-        }
-        ExeFileDeleteId(s.archive, largest);            // useless, since a patch needs the content
+    while (RetireNextId(file, id)) {
     }
-    return 0;
+    u32 smallest, largest;
+    if (!GetRange(id, smallest, largest) || !(largest & RETIRED))
+        return 0;                                       // at most data of the requested version is left
+    const u32 retiredVersion = largest & ~RETIRED;
+    return retiredVersion < file.versionId ? retiredVersion : 0;
 }
 
-// Steps of processing a file. They are called without the lock.
+// The steps of processing a file. All of them are called without the lock.
 
 // Stores a file as received, so that processing can continue later, even in the next run. If Decompress has already
 // processed it, `data` has the content, and `compressed` the received bytes. A file that was a patch is stored
@@ -204,7 +212,8 @@ bool LoadAsReceived(File& file) {
         return false;
     const u32 paddedSize = received.Size() - u32(sizeof(Trailer));
     std::memcpy(&file.trailer, received.Data() + paddedSize, sizeof(Trailer));
-    const u32 size = file.trailer.storedSize ? file.trailer.storedSize : file.trailer.size;
+    const bool isCompressed = file.trailer.storedSize != 0;
+    const u32 size = isCompressed ? file.trailer.storedSize : file.trailer.size;
     if (!size || size > paddedSize || file.trailer.size > FcMaxFileSize)
         return false;
     file.data.assign(received.Data(), received.Data() + size);
@@ -274,7 +283,8 @@ bool ConvertStep(File& file, void** state) {
 }
 
 // Converts a file to the form in which the client reads it. With `inSteps`, each call does one step, and the conversion
-// is complete when `file.conversion` is null.
+// is complete when `file.conversion` is null. Otherwise the call completes the conversion, even one that has begun in
+// steps.
 void Convert(File& file, bool inSteps) {
     const bool hasBegun = file.conversion != nullptr;
     // Converters may write parts of the file into streams of their own. So before the first step, delete what is stored
@@ -343,6 +353,16 @@ bool PrepareConversion(File& file) {
     return true;
 }
 
+// Called when a slow conversion has to wait because the game is running. That may take a long time, so the file is only
+// kept in memory if it is needed urgently.
+void Postpone(File& file, u32 priority, bool isInArchive) {
+    if (priority >= FcUrgent)
+        return;
+    if (!isInArchive)
+        StoreAsReceived(file);
+    file.data = file.compressed = {};
+}
+
 enum class Outcome { StoredAsReceived, Pending, Corrupt, Finished };
 
 // Processes a file as far as possible for now. Some files can only be converted in the event context that started the
@@ -352,20 +372,12 @@ Outcome Process(File& file, const FcMode& mode, u32 priority, bool isInContext) 
         StoreAsReceived(file);
         return Outcome::StoredAsReceived;
     }
-    const bool isInArchive = file.data.empty();
+    const bool isInArchive = file.data.empty();         // PrepareConversion loads the data in this case
     if (!PrepareConversion(file))
         return Outcome::Corrupt;
 
-    const bool isPostponed = file.isSlow && mode.isThrottled;
-    if (isPostponed) {
-        // A slow conversion has to wait while the game is running, which may take a long time. So the file is only kept
-        // in memory if it is needed urgently.
-        const bool isUrgent = priority >= FcUrgent;
-        if (!isUrgent) {
-            if (!isInArchive)
-                StoreAsReceived(file);
-            file.data = file.compressed = {};
-        }
+    if (file.isSlow && mode.isThrottled) {
+        Postpone(file, priority, isInArchive);
         return Outcome::Pending;
     }
     if (file.needsContext && !isInContext)
@@ -394,15 +406,15 @@ File* FindNextFile(bool isInContext) {
 // off, even if they are off already.
 void CommitAndTurnOffAutoCommit() { ExeFileSetAutoCommit(s.archive, false); }
 
-// Each commit writes the archive's whole tables, which are large if it has many files. So files that arrive shortly
-// after each other share a commit: this function commits at most once in `commitDelayMs`. A crash loses only the files
-// since the last commit.
-void DelayCommits(std::unique_lock<std::mutex>& lock) {
+// Commits all changes so far, unless the last commit was less than `commitDelayMs` ago. Each commit writes the
+// archive's whole tables, which are large if it has many files, so files that arrive shortly after each other share a
+// commit. A crash loses only the files since the last commit.
+void CommitIfDue(std::unique_lock<std::mutex>& lock) {
     const u32 nowMs = ExeTimeGetMs();
-    if (s.isCommitDelayed && nowMs - s.commitMs < s.commitDelayMs)
+    if (s.isCommitDelayed && nowMs - s.lastCommitMs < s.commitDelayMs)
         return;
     s.isCommitDelayed = true;
-    s.commitMs = nowMs;
+    s.lastCommitMs = nowMs;
     s.commitDelayMs = std::max(MIN_COMMIT_DELAY_MS, ExeFileGetTableSize(s.archive) / TABLE_BYTES_PER_MS);
     ExeTimerSetTime(s.worker, s32(s.commitDelayMs), ExeTimerOnlyEarlier);       // to end the delay if no files arrive
     lock.unlock();
@@ -415,7 +427,7 @@ u32 EndCommitDelay() {
     const std::lock_guard guard(FcLock);
     if (!s.isCommitDelayed)
         return 0;
-    const u32 elapsedMs = ExeTimeGetMs() - s.commitMs;
+    const u32 elapsedMs = ExeTimeGetMs() - s.lastCommitMs;
     if (elapsedMs < s.commitDelayMs)
         return s.commitDelayMs - elapsedMs;
     s.isCommitDelayed = false;
@@ -434,7 +446,7 @@ std::optional<Outcome> ProcessNextFile(bool isInContext) {
 
     // Release the lock while the file is processed, since that can take a long time.
     file->isBusy = true;
-    DelayCommits(lock);
+    CommitIfDue(lock);
     lock.unlock();
     const Outcome outcome = Process(*file, mode, priority, isInContext);
     lock.lock();
@@ -498,8 +510,9 @@ bool FcArchiveStep() {
 // If the file has to be downloaded, this also prepares the archive for it: see FcCache.h.
 FcStoreState FcArchiveCheck(const FcVersion& file, u32 priority, u32* baseId) {
     *baseId = 0;
-    if (s.files.contains(file.versionId)) {
-        FcArchiveSetPriority(file.versionId, std::max(priority, GetPriority(s.files.at(file.versionId))));
+    if (const auto arrived = s.files.find(file.versionId); arrived != s.files.end()) {
+        const u32 oldPriority = GetPriority(arrived->second);
+        FcArchiveSetPriority(file.versionId, std::max(priority, oldPriority));
         return FcStoreState::Arrived;
     }
     if (IsComplete(file))

@@ -11,7 +11,7 @@ inline constinit std::mutex FcLock;
 
 constexpr u32 FcListFile = 0x1001, FcUpdateFile = 0x1006;
 
-// Requests (FcRequest.cpp), as the servers and the store see them
+// Requests (FcRequest.cpp). FcServer and FcArchive call these functions.
 
 struct FcVersions { u32 build, list, third; };
 struct FcDelivery {
@@ -55,7 +55,8 @@ bool FcArchiveIsOutdated(u32 fileId);               // the archive has an older 
 bool FcArchiveIsFull();                             // the disk or the preparation of files can't keep up
 void FcArchiveSetMode(const FcMode& mode);
 // Retires files whose version differs from the one in the dependency list: they can't be opened any more, but patches
-// can be applied to them. Call it without the lock.
+// can be applied to them. Call this function without the lock.
 void FcArchiveSweep();
-// Reads the dependency list into its table, or deletes the list if it is invalid. Call it without the lock.
+// Loads the dependency list into the global table (FcDep.h), or deletes the list from the archive if it is invalid.
+// Call this function without the lock.
 FcDepError FcArchiveReadList(u32 versionId);

@@ -2,8 +2,10 @@
 #include "Base/rtl/Array.h"
 #include "Base/rtl/Log.h"
 
+#include <algorithm>
 #include <cstring>
 #include <mutex>
+#include <span>
 #include <unordered_map>
 #include <unordered_set>
 #include <vector>
@@ -62,18 +64,17 @@ static FcDepError Parse(u32 size, const void* data, AddEntry addEntry) {
             return FcDepNoVersion;
         if (!version.fileId)
             return FcDepNoFile;
-        const size_t first = index + 2;             // of the dependencies, which end with a 0
-        size_t end = first;
-        while (end < values.size() && values[end])
-            ++end;
-        if (end == values.size())
+        // The dependencies follow, and then a 0.
+        const std::span<const u32> rest = std::span(values).subspan(index + 2);
+        const size_t dependencyCount = size_t(std::ranges::find(rest, 0u) - rest.begin());
+        if (dependencyCount == rest.size())
             return FcDepUnterminated;
         if (HasValidIds(version))
-            addEntry(version, &values[first], u32(end - first));
+            addEntry(version, rest.data(), u32(dependencyCount));
         else
             LogPrintf(LOG_ERROR, "Dependency list: %#x:%#x is ignored, its ids are invalid", version.versionId,
                       version.fileId);
-        index = end + 1;
+        index += 2 + dependencyCount + 1;
     }
     const bool hasPartialValue = size % 4 != 0;
     return hasPartialValue ? FcDepTooShort : FcDepOk;
@@ -111,40 +112,45 @@ void FcDepListAll(TArray<FcVersion>& files, u32 first, u32 maxCount) {
         files.Add(s_table.entries[i].version);
 }
 
-// A depth-first search that adds the dependencies before the files that need them.
+// Returns a dependency of an entry, or null if the list doesn't contain it.
+static Entry* FindDependency(const Entry& entry, u32 index) {
+    const u32 fileId = s_table.dependencies[entry.firstDependency + index];
+    Entry* dependency = s_table.Find(fileId);
+    if (!dependency)
+        LogPrintf(LOG_ERROR, "FcDep (%#x, %#x:%#x)", fileId, entry.version.versionId, entry.version.fileId);
+    return dependency;
+}
+
+// A depth-first search that adds the dependencies before the files that need them. It isn't recursive, because a chain
+// of dependencies may be too long for the stack.
 void FcDepSort(TArray<FcVersion>& files, bool withDependencies) {
     const std::lock_guard locked(s_table.lock);
     const u32 sort = ++s_table.sortCount;
     TArray<FcVersion> sorted;
 
-    // The path from a requested file to the dependency that is being visited. Each step has the number of its
-    // dependencies that are still to be visited, from the last to the first.
+    // The path from a requested file to the dependency that is being visited. Each entry's dependencies are visited
+    // from the last to the first, so the remaining ones are the first `remainingCount`.
     struct PathStep { Entry* entry; u32 remainingCount; };
     std::vector<PathStep> path;
-    auto visit = [&](Entry& entry) {
+    const auto beginVisit = [&](Entry& entry) {
         if (entry.lastSort == sort)
-            return;                                 // it was already added, or depends on itself
+            return;                                 // it was already visited, or depends on itself
         entry.lastSort = sort;
         path.push_back({&entry, withDependencies ? entry.dependencyCount : 0});
     };
     for (const FcVersion& requested : files) {
         if (Entry* entry = s_table.Find(requested.fileId))
-            visit(*entry);
+            beginVisit(*entry);
         while (!path.empty()) {
             PathStep& step = path.back();
-            const FcVersion version = step.entry->version;
-            if (!step.remainingCount) {
-                sorted.Add(version);                // all of its dependencies come before it
+            if (step.remainingCount) {
+                --step.remainingCount;
+                if (Entry* dependency = FindDependency(*step.entry, step.remainingCount))
+                    beginVisit(*dependency);
+            } else {
+                sorted.Add(step.entry->version);    // all of its dependencies come before it
                 path.pop_back();
-                continue;
             }
-            --step.remainingCount;
-            const u32 dependencyIndex = step.entry->firstDependency + step.remainingCount;
-            const u32 dependencyId = s_table.dependencies[dependencyIndex];
-            if (Entry* entry = s_table.Find(dependencyId))
-                visit(*entry);
-            else                                    // the dependency isn't in the list
-                LogPrintf(LOG_ERROR, "FcDep (%#x, %#x:%#x)", dependencyId, version.versionId, version.fileId);
         }
     }
     files = std::move(sorted);

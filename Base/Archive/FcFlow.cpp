@@ -2,10 +2,12 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <utility>
 
 namespace {
 
-// The longest time of a fast answer, by FcFlow::m_isInteractive. Slow answers take at least twice as long.
+// An answer is fast if it takes no longer than this, and slow if it takes at least twice as long. The index is
+// FcFlow::m_isInteractive.
 constexpr u32 FAST_MS[2] = {10'000, 500};
 constexpr s32 ANSWERS_TO_CHANGE = 4;
 constexpr u32 MIN_WINDOW = 512, MAX_WINDOW = 32'768;
@@ -21,7 +23,7 @@ bool IsLate(const FcCandidate& server) {
     return !server.hasAnswered && server.sinceChangeMs > LATE_MS && server.sinceChangeMs < RETRY_MS;
 }
 
-// Returns true if it isn't worth waiting for other servers of the group.
+// Returns true if it isn't worth waiting for more servers of the group to answer.
 bool IsSettled(std::span<const FcCandidate> servers, u32 group) {
     u32 count = 0, lateCount = 0;
     bool hasAnswer = false;
@@ -44,18 +46,17 @@ bool AreAllSettled(std::span<const FcCandidate> servers) {
     return true;
 }
 
-// Returns the index of the server with the lowest latency, or -1 if none has answered yet. If several are equally fast,
-// returns one of the first group.
+// Returns true if a server has a lower latency, or the same latency and a lower group.
+bool IsFaster(const FcCandidate& server, const FcCandidate& other) {
+    return std::pair(server.latencyMs, server.group) < std::pair(other.latencyMs, other.group);
+}
+
+// Returns the index of the fastest server, or -1 if none has answered yet.
 s32 FindFastest(std::span<const FcCandidate> servers) {
     s32 fastest = -1;
-    for (u32 group = 0; group < FcServerGroups; ++group) {
-        for (size_t i = 0; i < servers.size(); ++i) {
-            if (servers[i].group != group || !servers[i].hasAnswered)
-                continue;
-            if (fastest < 0 || servers[i].latencyMs < servers[size_t(fastest)].latencyMs)
-                fastest = s32(i);
-        }
-    }
+    for (size_t i = 0; i < servers.size(); ++i)
+        if (servers[i].hasAnswered && (fastest < 0 || IsFaster(servers[i], servers[size_t(fastest)])))
+            fastest = s32(i);
     return fastest;
 }
 
@@ -78,7 +79,8 @@ bool FcFlow::Accept(u8 sequence, u32 nowMs) {
     return true;
 }
 
-// Doubles or halves the window when several answers in a row were fast or slow.
+// Doubles or halves the window when several answers in a row were fast or slow. `m_series` counts fast answers upwards
+// and slow ones downwards.
 void FcFlow::AdjustWindow(u32 elapsedMs) {
     const u32 fastMs = FAST_MS[m_isInteractive];
     const bool isFast = elapsedMs <= fastMs, isSlow = elapsedMs >= 2 * fastMs;

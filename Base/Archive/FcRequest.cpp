@@ -21,7 +21,7 @@ constexpr u32 MAX_FAILURES = 3;                 // the second attempt gets the w
 
 struct Request;
 
-// A version that the archive lacks and a request needs.
+// A version of a file that a request needs and the archive doesn't have yet.
 struct File {
     enum State { Missing, Expected, Arrived };
 
@@ -34,7 +34,7 @@ struct File {
     std::vector<Request*> requests;             // that need it
 };
 
-// A call of FcRequestFiles, or a request of the cache itself.
+// Made by a call to FcRequestFiles, or by the cache for its own use.
 struct Request {
     u32 id;
     PropTable* owner;
@@ -82,21 +82,21 @@ void SetFinished(File& file, FinishReason reason) {
 }
 
 // A file is included in the progress while it belongs to a request without FcUncounted. The counters only increase:
-// `created` counts the files that were ever included, and `destroyed` those that no longer are.
+// `requested` counts the files that were ever included, and `ready` those that no longer are.
 void UpdateProgress(File& file) {
     const bool mustCount =
         std::ranges::any_of(file.requests, [](const Request* request) { return !(request->options & FcUncounted); });
     if (mustCount == file.isCounted)
         return;
     if (mustCount) {
-        ++s.progress.created;
+        ++s.progress.requested;
         file.isCounted = true;
         file.isFinished = false;
         if (file.state == File::Arrived)
             SetFinished(file, FinishReason::AlreadyHere);
     } else {
         SetFinished(file, FinishReason::NoLongerCounted);
-        ++s.progress.destroyed;
+        ++s.progress.ready;
         file.isCounted = false;
     }
 }
@@ -217,6 +217,8 @@ bool IsUrgentFileDelayed() {
     std::span<const u32> expected = GetUncancelledFiles();
     if (IsFirstBeingSent(expected))
         expected = expected.subspan(1);
+
+    // The priorities of the expected files must never rise.
     u32 lowestPriorityAhead = HIGHEST_PRIORITY;
     for (const u32 version : expected) {
         const u32 priority = GetPriority(*s.files.at(version));
@@ -224,14 +226,14 @@ bool IsUrgentFileDelayed() {
             return true;
         lowestPriorityAhead = priority;                 // the lowest so far, since priorities have only fallen
     }
+
     // The next file that hasn't been requested yet would come after all expected ones.
     const auto hasMissingFile = [](Request& request) { return FindMissingFile(request) != nullptr; };
     const auto nextRequest = std::ranges::find_if(s.requests, hasMissingFile);
     return nextRequest != s.requests.end() && nextRequest->priority > lowestPriorityAhead;
 }
 
-// Returns the requests that need a cancelled file. Such a file can't be requested again until the server has answered,
-// because it may still arrive.
+// Returns the requests that need a cancelled file.
 std::vector<const Request*> ListBlockedRequests() {
     std::vector<const Request*> requests;
     for (const u32 version : std::span(s.expected).first(s.expected.size() - GetUncancelledFiles().size()))
@@ -240,8 +242,7 @@ std::vector<const Request*> ListBlockedRequests() {
     return requests;
 }
 
-// Returns the lowest priority at which files may be requested now. Cancelled files can't be requested again until the
-// server has answered the flush, and less urgent files mustn't overtake them.
+// Returns the lowest priority at which files may be requested now: that of the most urgent blocked request.
 u32 GetLowestAllowedPriority(std::span<const Request* const> blockedRequests) {
     u32 priority = 0;
     for (const Request* request : blockedRequests)
@@ -294,6 +295,8 @@ void RequestMissingFiles() {
         return;
     if (IsUrgentFileDelayed())
         CancelExpectedFiles();
+    // A request is blocked if it needs a cancelled file. Such a file may still arrive, so it can't be requested again
+    // until the server has answered the flush. Files of less urgent requests mustn't overtake it.
     const std::vector<const Request*> blocked = ListBlockedRequests();
     const u32 lowestPriority = GetLowestAllowedPriority(blocked);
     RequestMessages messages;
@@ -484,7 +487,7 @@ s32 OnListTimer(void*) {
 
 }  // namespace
 
-// Called by the servers and the store (see FcCache.h)
+// Called by FcServer and FcArchive (see FcCache.h)
 
 void FcSetServer(const FcVersions* versions) {
     s.hasServer = versions != nullptr;

@@ -43,18 +43,17 @@ FcState FcGetRequestState(u32 requestId);           // 0: the state of all reque
 FcState FcGetServerState(u32* build);
 u32     FcRequestUpdateFile();                      // the newest program; call it only once its number is known
 
-// Counters since the start. A version counts as created when it is first requested, and as finished when it has been
-// received. It counts as destroyed when it is in the archive or no longer requested, even if the server is still
-// sending it.
+// Counters since the start. A version counts as finished when it has been received. It counts as ready when it is in
+// the archive, or when it is no longer requested, even if the server is still sending it.
 struct FcProgress {
     u32 fileReceived, fileSize;                     // bytes of the file being received; 0 if there is none
-    bool isReceiving;                               // the file being received is in `created`, but not in `finished`
+    bool isReceiving;                               // the file being received is in `requested`, but not in `finished`
     u32 finished;
     u32 finishedWithoutDownload;
-    u32 destroyed;
-    u32 created;
+    u32 ready;
+    u32 requested;
     u64 received;                                   // bytes
-    bool isOpen;                                    // more versions may be created for the existing requests
+    bool isOpen;                                    // the existing requests may need more versions
 };
 FcState FcGetProgress(FcProgress& progress);        // Done: there are no requests
 
@@ -69,6 +68,6 @@ void FcSetMode(const FcMode& mode);
 // it moves forward. Returns false at the end.
 bool FcListMissing(u32& next, std::vector<u32>& fileIds);
 
-// Prepares files that can only be prepared in an event context, one step in each call. Call it in the context that
-// called FcInit. Returns true if it has finished a file.
+// Converts received files for the client, if that is only possible in an event context. Each call does one step. Call
+// it in the context that called FcInit. Returns true if it has finished a file.
 bool FcArchiveStep();

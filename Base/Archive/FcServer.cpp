@@ -9,6 +9,7 @@
 #include "Base/rtl/Random.h"
 
 #include <algorithm>
+#include <array>
 #include <condition_variable>
 #include <cstring>
 #include <memory>
@@ -70,7 +71,7 @@ struct State {
     Server* current = nullptr;
     std::condition_variable_any changed;        // a connection or look-up has ended
 
-    bool isBusy = false;
+    bool areFilesExpected = false;              // set by FcSrvSetBusy
     bool isInteractive = false;
     FcDelivery transfer = {};                   // version 0: none
     u64  receivedBytes = 0;
@@ -115,7 +116,7 @@ void AcknowledgeAndMeasure(Server& server) {
     Acknowledge(server);
 }
 
-// Sends the window to the server if it has changed.
+// Tells the server how many bytes it may send before they are acknowledged, if that number has changed.
 void SendWindow(Server& server) {
     const u32 window = server.flow.Window();
     if (server.window == window)
@@ -165,13 +166,15 @@ bool MayTryGroup(u32 group, u32 nowMs) {
     return connectionCount < MAX_CONNECTIONS_PER_GROUP;
 }
 
-// Returns true if the next attempt uses the port that the first attempt didn't use. The port changes after each
-// failure, so if there are two ports, this is the case after an odd number of failures.
+// Returns true if the next attempt uses another port than the first one. The port changes after each failure, so with
+// two ports, this is the case after an odd number of failures. A third port (HasUnusualPort) isn't taken into account.
 bool UsesOtherPort(const Server& server) { return server.failures % 2 != 0; }
+
+using ServerIterator = std::vector<std::unique_ptr<Server>>::iterator;
 
 // Returns the server of a group that should be tried next, or end() if none of them may be tried now. Prefers a server
 // that is to be tried on the other port, since a firewall may block the usual port.
-std::vector<std::unique_ptr<Server>>::iterator FindServerToTry(u32 group) {
+ServerIterator FindServerToTry(u32 group) {
     const u32 nowMs = ExeTimeGetMs();
     auto best = s.servers.end();
     if (!MayTryGroup(group, nowMs))
@@ -187,6 +190,12 @@ std::vector<std::unique_ptr<Server>>::iterator FindServerToTry(u32 group) {
     return best;
 }
 
+// Moves a server to the end, so that all others are tried before it is tried again. Returns that server.
+Server& MoveToEnd(ServerIterator server) {
+    std::rotate(server, server + 1, s.servers.end());
+    return *s.servers.back();
+}
+
 // Starts at most one connection attempt in each group.
 void ConnectMore() {
     if (s.current || !s.isRunning)
@@ -196,10 +205,8 @@ void ConnectMore() {
         if (attemptCount >= MAX_ATTEMPTS)
             return;
         const auto server = FindServerToTry(group);
-        if (server == s.servers.end())
-            continue;
-        std::rotate(server, server + 1, s.servers.end());       // the others are tried before it is tried again
-        Connect(*s.servers.back());
+        if (server != s.servers.end())
+            Connect(MoveToEnd(server));
     }
 }
 
@@ -286,7 +293,7 @@ bool OnVersions(Server& server, const u8* message, u32 size) {
     if (!isValidVersion(server.versions.build, FcUpdateFile) || !isValidVersion(server.versions.list, FcListFile))
         return false;
     if (!server.hasAnswered)
-        server.latencyMs = ExeTimeGetMs() - server.changedMs;
+        server.latencyMs = ExeTimeGetMs() - server.changedMs;   // since Connect, which sent FC_HELLO
     server.hasAnswered = true;
     server.mayClose = s.hasFoundServer = true;
     server.failures = 0;
@@ -320,9 +327,9 @@ bool OnData(Server& server, const u8* data, u32 size) {
         if (!FcDeliver(std::move(file)))
             return false;
     }
-    // FcDeliver clears `isBusy` after the last expected file. The server has nothing to send then, so the time until
-    // its next answer would say nothing about the connection. While it is still sending, that time is measured.
-    const bool wasLastFile = isComplete && !s.isBusy;
+    // After the last file, the server has nothing to send, so the time until its next answer would say nothing about
+    // the connection. That time is only measured while more files are expected.
+    const bool wasLastFile = isComplete && !s.areFilesExpected;         // FcDeliver has updated `areFilesExpected`
     if (wasLastFile)
         Acknowledge(server);
     else if (server.unacknowledged >= server.flow.Window())
@@ -330,9 +337,23 @@ bool OnData(Server& server, const u8* data, u32 size) {
     return true;
 }
 
-bool OnMessage(Server& server, const u8* message, u32 size) {
+// The server answers FC_FLUSH with the version of the file that it is still sending.
+bool OnFlush(const u8* message, u32 size) {
+    struct { FcHeader header; u32 version; } flush;
+    if (!Read(flush, message, size))
+        return false;
+    FcOnServerFlush(flush.version);
+    return true;
+}
+
+FcHeader ReadHeader(const u8* message) {
     FcHeader header;
     std::memcpy(&header, message, sizeof header);
+    return header;
+}
+
+bool OnMessage(Server& server, const u8* message, u32 size) {
+    const FcHeader header = ReadHeader(message);
     if (!server.flow.Accept(header.sequence, ExeTimeGetMs()))
         return false;
     if (&server == s.current)
@@ -347,12 +368,7 @@ bool OnMessage(Server& server, const u8* message, u32 size) {
     case FC_FILE: return OnFile(message, size);
     case FC_DATA: return OnData(server, message + sizeof header, size - u32(sizeof header));
     case FC_IGNORED_9: return true;
-    case FC_FLUSH:
-        struct { FcHeader header; u32 version; } flush;
-        if (!Read(flush, message, size))
-            return false;
-        FcOnServerFlush(flush.version);
-        return true;
+    case FC_FLUSH: return OnFlush(message, size);
     }
     return false;
 }
@@ -376,28 +392,32 @@ bool CollectPart(Server& server, u32 messageSize, ExeSocketEvent& event) {
 bool OnReceived(Server& server, ExeSocketEvent& event) {
     server.receivedMs = server.keptAliveMs = ExeTimeGetMs();
     while (event.consumed < event.size) {
-        const u8* bytes = event.data + event.consumed;
-        const u32 remaining = event.size - event.consumed;
-        // The header of a long message that has already begun is in `partialMessage`.
-        const bool isContinued = !server.partialMessage.empty();
-        const u8* const headerBytes = isContinued ? server.partialMessage.data() : bytes;
-        FcHeader header;
-        if (!isContinued && remaining < sizeof header)
-            return true;                                // the socket passes these bytes again with the next ones
-        std::memcpy(&header, headerBytes, sizeof header);
-        if (header.size < sizeof header || header.size > FcMaxMessageSize)
-            return false;
-
-        const bool isLong = header.size > MAX_UNBUFFERED;
-        if (isLong) {
-            if (!CollectPart(server, header.size, event))
+        const bool hasBegunLongMessage = !server.partialMessage.empty();
+        if (hasBegunLongMessage) {
+            const u32 messageSize = ReadHeader(server.partialMessage.data()).size;
+            if (!CollectPart(server, messageSize, event))
                 return false;
             continue;
         }
-        if (remaining < header.size)
+
+        // A new message begins here.
+        const u8* message = event.data + event.consumed;
+        const u32 remaining = event.size - event.consumed;
+        if (remaining < sizeof(FcHeader))
+            return true;                                // the socket passes these bytes again with the next ones
+        const u32 messageSize = ReadHeader(message).size;
+        if (messageSize < sizeof(FcHeader) || messageSize > FcMaxMessageSize)
+            return false;
+        const bool isLong = messageSize > MAX_UNBUFFERED;
+        if (isLong) {
+            if (!CollectPart(server, messageSize, event))
+                return false;
+            continue;
+        }
+        if (remaining < messageSize)
             return true;                                // the rest of the message hasn't arrived yet
-        event.consumed += header.size;
-        if (!OnMessage(server, bytes, header.size))
+        event.consumed += messageSize;
+        if (!OnMessage(server, message, messageSize))
             return false;
     }
     return true;
@@ -481,16 +501,21 @@ void OnAddresses(void* user, const char16_t*, u32 count, const HostAddress* addr
     ConnectMore();
 }
 
+// Returns the indices of all servers in random order.
+std::array<u32, SERVER_COUNT> GetRandomOrder(u32 seed) {
+    std::array<u32, SERVER_COUNT> order;
+    for (u32 i = 0; i < SERVER_COUNT; ++i)
+        order[i] = i;
+    CRandomLcg random(seed);
+    for (u32 i = SERVER_COUNT; i > 1; --i)
+        std::swap(order[i - 1], order[random.NextU32() % i]);
+    return order;
+}
+
 // Looks up the names of all servers without a known address, in random order.
 void LookUpServers() {
     s.lookUpMs = ExeTimeGetMs();
-    u32 order[SERVER_COUNT];
-    for (u32 i = 0; i < SERVER_COUNT; ++i)
-        order[i] = i;
-    CRandomLcg random(s.lookUpMs);
-    for (u32 i = SERVER_COUNT; i > 1; --i)
-        std::swap(order[i - 1], order[random.NextU32() % i]);
-    for (u32 index : order) {
+    for (u32 index : GetRandomOrder(s.lookUpMs)) {
         const u32 nameBit = 1u << index;
         const bool isKnownOrPending = (s.resolvedNames | s.pendingLookUps) & nameBit;
         if (isKnownOrPending)
@@ -532,9 +557,10 @@ void SearchServer(u32 nowMs) {
 s32 OnTick(void*) {
     std::unique_lock lock(FcLock);
     const u32 nowMs = ExeTimeGetMs();
+    const u32 timeoutMs = s.areFilesExpected ? BUSY_TIMEOUT_MS : IDLE_TIMEOUT_MS;
     if (!s.current) {
         SearchServer(nowMs);
-    } else if (nowMs - s.current->receivedMs >= (s.isBusy ? BUSY_TIMEOUT_MS : IDLE_TIMEOUT_MS)) {
+    } else if (nowMs - s.current->receivedMs >= timeoutMs) {
         if (!s.transfer.versionId)
             FcOnFileNotSent();
         DropCurrent();
@@ -596,14 +622,14 @@ void FcSrvShutdown() {
 FcState FcSrvGetState() {
     if (s.current)
         return FcState::Connected;
-    // Once a server has answered, a broken connection doesn't mean failure: it may be restored, and a long download
-    // should continue then.
     const u32 portCount = std::size(PORTS) + (HasUnusualPort() ? 1 : 0);
     const auto isHopeless = [=](const auto& server) {
         const bool hasEveryPortFailed = server->failures >= portCount;
-        return !s.hasFoundServer && IsIdle(*server) && hasEveryPortFailed;
+        return IsIdle(*server) && hasEveryPortFailed;
     };
-    if (!s.pendingLookUps && std::ranges::all_of(s.servers, isHopeless))
+    // Once a server has answered, a broken connection doesn't mean failure: it may be restored, and a long download
+    // should then continue.
+    if (!s.hasFoundServer && !s.pendingLookUps && std::ranges::all_of(s.servers, isHopeless))
         return FcState::Failed;
     return s.servers.empty() ? FcState::Searching : FcState::Connecting;
 }
@@ -629,7 +655,7 @@ void FcSrvSendFlush() {
 }
 
 void FcSrvSetBusy(bool isBusy) {
-    s.isBusy = isBusy;
+    s.areFilesExpected = isBusy;
     if (isBusy && s.current)
         s.current->receivedMs = s.current->keptAliveMs = ExeTimeGetMs();
 }

@@ -155,7 +155,7 @@ bool DnCdromInstall() {
     char16_t folder[OsPathMax];
     InGetCdValue(folder, OsPathMax);
     if (!*folder)
-        return true;
+        return true;                                    // not installed from discs, so there is nothing to copy
     if (!HostDialogMayShow()) {
         LogPrintf(LOG_ERROR, "The installation discs can't be changed without a display");
         return false;

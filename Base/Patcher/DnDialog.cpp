@@ -64,8 +64,9 @@ public:
         for (const auto& link : links) {
             if (uninstall && link.choice == DnChoice::Run)
                 continue;
-            controls.push_back({DnControl::Link, {62, top, 502, top + 20}, linkColor, DnGetText(link.text), 0,
-                                ChoiceToId(link.choice), focusColor});
+            controls.push_back({.kind = DnControl::Link, .rect = {62, top, 502, top + 20}, .color = linkColor,
+                                .text = DnGetText(link.text), .id = ChoiceToId(link.choice),
+                                .secondColor = focusColor});
             top += 24;
         }
         AddControls(std::move(controls));
@@ -114,17 +115,24 @@ void DnDialog::ClearControls() {
     m_dirty = true;
 }
 
-void DnDialog::SetText(u32 id, std::u16string text) {
+DnControl& DnDialog::GetControl(u32 id) {
     auto found = std::find_if(m_controls.begin(), m_controls.end(), [id](const DnControl& c) { return c.id == id; });
     ASSERT(found != m_controls.end());
-    found->text = std::move(text);
+    return *found;
+}
+
+void DnDialog::SetText(u32 id, std::u16string text) {
+    GetControl(id).text = std::move(text);
     m_dirty = true;
 }
 
 void DnDialog::SetValue(u32 id, u32 value) {
-    auto found = std::find_if(m_controls.begin(), m_controls.end(), [id](const DnControl& c) { return c.id == id; });
-    ASSERT(found != m_controls.end());
-    found->value = value;
+    GetControl(id).value = value;
+    m_dirty = true;
+}
+
+void DnDialog::SetRect(u32 id, const HostRect& rect) {
+    GetControl(id).rect = rect;
     m_dirty = true;
 }
 
@@ -192,7 +200,7 @@ void DnDialog::Release(DnControl* control) {
 
 void DnDialog::MoveFocus(bool backwards) {
     if (FindControl(DN_PRESSED))
-        return;
+        return;                                             // a pressed control keeps the focus until it is released
     const size_t count = m_controls.size();
     const DnControl* focused = FindControl(DN_FOCUSED);
     size_t index = backwards ? 0 : count - 1;               // the next one is the last or the first control
@@ -205,24 +213,27 @@ void DnDialog::MoveFocus(bool backwards) {
     }
 }
 
+void DnDialog::PressKey(u32 key) {
+    constexpr bool forwards = false, backwards = true;
+    switch (key) {
+    case EvtKeyEnter:
+    case EvtKeySpace: {
+        DnControl* control = FindControl(DN_FOCUSED | DN_CAN_PRESS);
+        if (!control && key == EvtKeyEnter)
+            control = FindControl(DN_DEFAULT | DN_CAN_PRESS);
+        return Press(control);
+    }
+    case EvtKeyTab: return MoveFocus(OsInputIsShiftDown(EvtKeyShift));
+    case EvtKeyDown:
+    case EvtKeyRight: return MoveFocus(forwards);
+    case EvtKeyLeft:
+    case EvtKeyUp: return MoveFocus(backwards);
+    }
+}
+
 void DnDialog::Input(const OsInputRecord& record) {
     switch (record.type) {
-    case OsInputKeyDown:
-        switch (record.value) {
-        case EvtKeyEnter:
-        case EvtKeySpace: {
-            DnControl* control = FindControl(DN_FOCUSED | DN_CAN_PRESS);
-            if (!control && record.value == EvtKeyEnter)
-                control = FindControl(DN_DEFAULT | DN_CAN_PRESS);
-            return Press(control);
-        }
-        case EvtKeyTab: return MoveFocus(OsInputIsShiftDown(EvtKeyShift));
-        case EvtKeyDown:
-        case EvtKeyRight: return MoveFocus(false);
-        case EvtKeyLeft:
-        case EvtKeyUp: return MoveFocus(true);
-        }
-        break;
+    case OsInputKeyDown: PressKey(record.value); break;
     case OsInputKeyUp:
         if (record.value == EvtKeyEnter || record.value == EvtKeySpace)
             Release(FindControl(DN_PRESSED));
@@ -260,9 +271,12 @@ static s32 GetShade(const HostRect& rect, s32 x, s32 y, s32 bevel, s32 edgeSize)
 void DnDialog::Blend(const HostRect& area, DnColor color, s32 bevel, s32 edgeSize) {
     const auto toPixels = [this](s32 coordinate) { return s32(std::lround(coordinate * m_scale)); };
     const HostRect rect = {toPixels(area.left), toPixels(area.top), toPixels(area.right), toPixels(area.bottom)};
+    const HostRect visible = {std::max(rect.left, 0), std::max(rect.top, 0),
+                              std::min(rect.right, toPixels(s32(m_width))),
+                              std::min(rect.bottom, toPixels(s32(m_height)))};
     const s32 edgePixels = toPixels(edgeSize);
-    for (s32 y = std::max(rect.top, 0); y < std::min(rect.bottom, toPixels(s32(m_height))); ++y)
-        for (s32 x = std::max(rect.left, 0); x < std::min(rect.right, toPixels(s32(m_width))); ++x) {
+    for (s32 y = visible.top; y < visible.bottom; ++y)
+        for (s32 x = visible.left; x < visible.right; ++x) {
             const s32 shade = GetShade(rect, x, y, bevel, edgePixels);
             u8* pixel = m_pixels + (size_t(y) * m_stride + size_t(x)) * 3;
             const u8 channels[] = {color.b, color.g, color.r};
@@ -280,8 +294,10 @@ void DnDialog::BlendFrame(const HostRect& r, DnColor color, s32 thickness) {
     Blend({r.right - thickness, r.top + thickness, r.right, r.bottom - thickness}, color);
 }
 
-// Draws a text: with DN_TEXT_WRAP as many lines as fit into the rectangle, otherwise one.
-void DnDialog::DrawLines(const HostRect& rect, DnColor color, u32 flags, const char16_t* text) {
+// Returns the font for text with these DnTextFlags.
+u32 DnDialog::SelectFont(u32 flags) const {
+    if (flags & DN_TEXT_LOGO)
+        return m_fonts.back();
     u32 size = 0, variant = FONT_NORMAL;                    // as in `m_fonts`
     if (flags & DN_TEXT_22)
         size = 2;
@@ -291,7 +307,12 @@ void DnDialog::DrawLines(const HostRect& rect, DnColor color, u32 flags, const c
         variant = FONT_UNDERLINED;
     else if (flags & DN_TEXT_BOLD)
         variant = FONT_BOLD;
-    const u32 font = flags & DN_TEXT_LOGO ? m_fonts.back() : m_fonts[size * FONT_VARIANT_COUNT + variant];
+    return m_fonts[size * FONT_VARIANT_COUNT + variant];
+}
+
+// Draws text: with DN_TEXT_WRAP as many lines as fit into the rectangle, otherwise one.
+void DnDialog::DrawLines(const HostRect& rect, DnColor color, u32 flags, const char16_t* text) {
+    const u32 font = SelectFont(flags);
     const u32 rgb = u32(color.r) << 16 | u32(color.g) << 8 | color.b;
     const u32 alignment = flags & (OsTextCentre | OsTextRight | OsTextMiddle | OsTextBottom);
     const bool isWrapped = flags & DN_TEXT_WRAP;
@@ -335,17 +356,20 @@ void DnDialog::Draw(const DnControl& control) {
         }
         break;
     }
-    case DnControl::FractionBar:
+    case DnControl::FractionBar: {
+        const u32 fraction = std::min(control.value, DnProgress::FULL);
+        const u32 filledWidth = u32(rect.Width()) * fraction / DnProgress::FULL;
         Blend(rect, DN_WOOD);
-        Blend(LeftPart(rect, u32(rect.Width()) * std::min(control.value, DnProgress::FULL) / DnProgress::FULL),
-              control.color);
+        Blend(LeftPart(rect, filledWidth), control.color);
         break;
+    }
     case DnControl::PercentBar: {
         const HostRect inner = Shrink(rect, 2);
         const u32 percent = std::min(control.value, 100u);
+        const u32 filledWidth = (u32(inner.Width()) * percent + 50) / 100;     // rounded
         BlendFrame(rect, control.color, 2);
         Blend(inner, DN_WOOD);
-        Blend(LeftPart(inner, (u32(inner.Width()) * percent + 50) / 100), control.color);
+        Blend(LeftPart(inner, filledWidth), control.color);
         DrawLines(rect, control.secondColor, DN_TEXT_CENTRE | DN_TEXT_MIDDLE | DN_TEXT_BOLD,
                   StrFormatW(u"%u%%", percent).c_str());
         break;
@@ -395,7 +419,7 @@ void DnErrorDialog(const char16_t* text) {
     dialog.RunModal(dialog.isDone);
 }
 
-DnChoice DnChoiceDialog(const char16_t* installedPath, bool uninstall, const char16_t*) {
+DnChoice DnChoiceDialog(const char16_t* installedPath, bool uninstall) {
     if (!HostDialogMayShow()) {
         if (uninstall)
             return DnChoice::Uninstall;

@@ -46,7 +46,7 @@ public:
     void ClearControls();
     void SetText(u32 id, std::u16string text);                    // of an existing control
     void SetValue(u32 id, u32 value);
-    void Redraw() { m_dirty = true; }
+    void SetRect(u32 id, const HostRect& rect);
 
     // Returns when the window is closed or `done` becomes true.
     void RunModal(const bool& done);
@@ -61,15 +61,18 @@ protected:
     std::vector<DnControl> m_controls;
 
 private:
+    DnControl& GetControl(u32 id);
     DnControl* HitTest(s32 x, s32 y);
     DnControl* FindControl(u32 bits);
     void SetExclusiveBits(DnControl* control, u32 bits);          // clears the bits of all other controls
     void Hover(DnControl* control);
     void Press(DnControl* control);
+    void PressKey(u32 key);
     void MoveFocus(bool backwards);
     void Release(DnControl* control);
     void Draw(const DnControl& control);
     void DrawButton(const DnControl& button);
+    u32  SelectFont(u32 flags) const;
     void DrawLines(const HostRect& rect, DnColor color, u32 flags, const char16_t* text);
     // Blends a rectangle over the image, using the alpha of the colour. With `bevel`, the upper left edge is lighter
     // and the lower right one darker. If `bevel` is negative, as for a pressed button, all edges are darker.
@@ -95,6 +98,5 @@ void DnAddBackground(std::vector<DnControl>& controls);
 void DnErrorDialog(const char16_t* text);
 
 // Asks the player what to do when the program runs from a different location than the one where it is installed.
-// `arguments` has no effect.
 enum class DnChoice { Run, Reinstall, Uninstall, Closed };
-DnChoice DnChoiceDialog(const char16_t* installedPath, bool uninstall, const char16_t* arguments);
+DnChoice DnChoiceDialog(const char16_t* installedPath, bool uninstall);

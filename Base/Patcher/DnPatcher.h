@@ -5,8 +5,8 @@
 
 // The start of the program until the game takes over: makes sure that only one copy runs, opens its archive, and
 // downloads the newest program and content through the file cache (Base/Archive/FcRequest.h). DnSplash shows the
-// progress in a window of DnDialog. DnRequest and DnTrack do the same for files that are downloaded while the game
-// runs.
+// progress in a window of DnDialog. While the game runs, DnRequest downloads further files, and DnTrack calculates
+// their progress.
 
 // Call these on the main thread, before the first event context is created and after the last one has been destroyed.
 // DnStartup returns false if the program has to exit.

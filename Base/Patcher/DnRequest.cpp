@@ -17,10 +17,11 @@ namespace {
 constexpr u32 KEEP_FLAGS = DN_KEEP | DN_KEEP_FOR_MAP;   // requests with one of these are interrupted by DnSetSuspended
 constexpr u32 FLUSH_INTERVAL_MS = 5'000;    // between commits while the progress of downloads is tracked
 
-// The priorities of requests that nothing is waiting for. More urgent ones are described with FileUse.
+// The priorities of requests that nothing is waiting for. The higher priorities are values of FileUse.
 constexpr u32 PRIORITY_LOW = 0, PRIORITY_NORMAL = 1, PRIORITY_ABOVE_NORMAL = FILE_USE_SOUND;
 
-// A request with one of KEEP_FLAGS, which is made again after DnSetSuspended.
+// A request with one of KEEP_FLAGS. DnSetSuspended interrupts it when it is turned on, and makes it again when it is
+// turned off.
 struct KeptRequest {
     std::vector<u32> fileIds;
     u32 flags;
@@ -46,7 +47,7 @@ struct Requests {
     std::vector<DnLoadedProc> callbacksToRun;               // by CallAndRemove, from the last to the first
 
     bool isTracking = false;
-    bool isOpen = false;                    // more requests will follow
+    bool moreWillFollow = false;            // until a request with DN_LAST
     bool isLowForbidden = false;            // DN_LOW isn't allowed, since the progress would include these files
     DnProgress progress;
     u32 flushedMs = 0;
@@ -57,7 +58,7 @@ bool IsPlaying(DnMode mode) { return mode != DnMode::Start && mode != DnMode::Lo
 
 // Requests files from the file cache. Returns the request's id, or 0 if it has to wait because of DnSetSuspended.
 u32 Request(const std::vector<u32>& fileIds, u32 flags) {
-    const bool isInterruptible = flags & KEEP_FLAGS;
+    const bool isInterruptible = flags & KEEP_FLAGS;        // such requests are kept, so they can be made again later
     if (flags & DN_LOW)
         ASSERT(isInterruptible && !s.isLowForbidden);
     if (s.isSuspended && isInterruptible)
@@ -97,48 +98,60 @@ void RequestManifest(u32 index, u32 flags) {
 // Returns true if the manifests don't say which files belong to the game. Then all files are downloaded while it runs.
 bool DownloadsAllFiles() { return ConstManifestGet(1).empty() && ConstManifestGet(2).empty(); }
 
-// Each missing file has a request of its own, which is cancelled when nothing waits for the file any more. The files
-// that it depends on are downloaded first, because a model takes sequences from them when it is converted.
+// Requests a missing file if its priority has changed. A priority of 0 means that nothing is waiting for the file any
+// more: its request is cancelled.
+void UpdateMissingFile(u32 fileId, u32 priority) {
+    MissingFile& file = s.missingFiles[fileId];
+    if (file.priority == priority)
+        return;
+    const bool wasRequested = file.priority != 0;
+    if (wasRequested && FcGetRequestState(file.request) == FcState::Done)
+        return;                                 // the file has arrived, or no server has it
+
+    const bool isStillNeeded = priority != 0;
+    if (!isStillNeeded) {
+        FcCancelRequest(file.request);
+        file = {.priority = 0, .request = 0};
+        return;
+    }
+    // The request includes the files that this one depends on, because a model takes sequences from them when it is
+    // converted. The cache downloads them first.
+    const u32 options = priority < FILE_USE_REQUESTED ? u32(FcUncounted) : 0;   // the game continues without the file
+    const u32 request = FcRequestFiles({&fileId, 1}, priority, options);
+    FcCancelRequest(file.request);              // only now, so that downloads that both requests need continue
+    file = {priority, request};
+    s.isActive = true;
+}
+
+// Updates the requests of missing files, the most urgent first. Each file has a request of its own.
 void RequestMissingFiles() {
     struct Change { u32 fileId, priority; };
     std::vector<Change> changes;
     for (const u32 fileId : FileTakeChangedPriorities())
         changes.push_back({fileId, FileGetPriority(fileId)});
     std::ranges::stable_sort(changes, std::greater(), &Change::priority);
-    for (const auto& [fileId, priority] : changes) {
-        MissingFile& file = s.missingFiles[fileId];
-        if (file.priority == priority)
-            continue;
-        const bool wasRequested = file.priority != 0;
-        if (wasRequested && FcGetRequestState(file.request) == FcState::Done)
-            continue;                           // the file has arrived, or no server has it
+    for (const auto& [fileId, priority] : changes)
+        UpdateMissingFile(fileId, priority);
+}
 
-        const bool isStillNeeded = priority != 0;
-        if (!isStillNeeded) {
-            FcCancelRequest(file.request);
-            file = {.priority = 0, .request = 0};
-            continue;
-        }
-        const u32 options = priority < FILE_USE_REQUESTED ? u32(FcUncounted) : 0;   // the game continues without it
-        const u32 request = FcRequestFiles({&fileId, 1}, priority, options);
-        FcCancelRequest(file.request);          // only now, so that downloads that both requests need continue
-        file = {priority, request};
-        s.isActive = true;
-    }
+// Returns true if some of the remaining files may be requested now.
+bool MayRequestRemainingFiles() {
+    if (!s.remainingStart || s.isSuspended || !IsPlaying(s.mode) || s.isLowForbidden)
+        return false;
+    constexpr u32 maxPending = 64;
+    FcProgress progress;
+    FcGetProgress(progress);
+    if (progress.requested - progress.finished > maxPending)
+        return false;
+    // Leave space on the disk for files that the game needs immediately: a full disk ends the game.
+    constexpr u64 minFreeSpace = 1 << 30;       // bytes
+    return OsGetDiskFreeSpace(DnGetArchivePath().c_str()) >= minFreeSpace;
 }
 
 // Requests some of the remaining files at a time, since there may be many. `s.remainingStart` is the position in the
-// list of all files where they begin, or empty if nothing remains to be requested. Leaves space on the disk, because a
-// full disk ends the game.
+// list of all files where they begin, or empty if nothing remains to be requested.
 void RequestRemainingFiles() {
-    constexpr u32 maxPending = 64;
-    constexpr u64 minFreeSpace = 1 << 30;       // bytes, also for files that the game needs immediately
-    if (!s.remainingStart || s.isSuspended || !IsPlaying(s.mode) || s.isLowForbidden)
-        return;
-    FcProgress progress;
-    FcGetProgress(progress);
-    if (progress.created - progress.finished > maxPending ||
-        OsGetDiskFreeSpace(DnGetArchivePath().c_str()) < minFreeSpace)
+    if (!MayRequestRemainingFiles())
         return;
     std::vector<u32> fileIds;
     const bool isAtEnd = !FcListMissing(*s.remainingStart, fileIds);     // moves the start forward
@@ -172,11 +185,14 @@ FcState Poll(FcProgress& progress) {
         FlushArchive();
     }
     const FcState state = FcGetProgress(progress);
-    if (progress.finished == progress.created && !progress.isOpen) {
+    // All requested files have arrived, and the requests don't need any more. The cache may still have to convert them.
+    const bool hasReceivedAll = progress.finished == progress.requested && !progress.isOpen;
+    if (hasReceivedAll) {
         s.isActive = false;
         CallAndRemove(s.loadedCallbacks);
     }
-    if (state == FcState::Done) {
+    const bool isCacheIdle = state == FcState::Done;
+    if (isCacheIdle) {
         if (!s.isSuspended)
             s.kept.clear();                 // all of them are done; interrupted ones still have to be made again
         CallAndRemove(s.idleCallbacks);
@@ -185,9 +201,9 @@ FcState Poll(FcProgress& progress) {
 }
 
 // Called when a request of DnRequestFiles has been made, or had no files. DN_LAST means that no more will follow.
-void CloseIfLast(u32 flags) {
+void CheckIfLast(u32 flags) {
     if (flags & DN_LAST)
-        s.isOpen = false;
+        s.moreWillFollow = false;
 }
 
 // Adds files to the batch, which DnFlushBatch requests. All files of a batch have the same flags.
@@ -205,13 +221,13 @@ void AddToBatch(std::span<const u32> fileIds, u32 flags) {
 void DnRequestFiles(u32 count, const u32* fileIds, u32 flags) {
     const bool hasFiles = count && DnIsEnabled();
     if (!hasFiles) {
-        CloseIfLast(flags);
+        CheckIfLast(flags);
     } else if (s.mode == DnMode::Start) {
         DnFlushBatch();
         RequestAndKeep({fileIds, fileIds + count}, flags);
-        CloseIfLast(flags);
+        CheckIfLast(flags);
     } else {
-        AddToBatch({fileIds, count}, flags);
+        AddToBatch({fileIds, count}, flags);    // DnFlushBatch calls CheckIfLast
     }
 }
 
@@ -219,7 +235,7 @@ void DnFlushBatch() {
     if (s.batch.empty())
         return;
     RequestAndKeep(std::exchange(s.batch, {}), s.batchFlags);
-    CloseIfLast(s.batchFlags);
+    CheckIfLast(s.batchFlags);
 }
 
 void DnUpdate() {
@@ -238,8 +254,8 @@ void DnSetMode(DnMode mode) {
     s.mode = mode;
     if (!DnIsEnabled())
         return;
-    // While the player plays, files that nothing is waiting for are only stored as received, which saves work. But if
-    // the whole content is downloaded during play, these files have to be prepared, too.
+    // While the player plays, files that nothing is waiting for are only stored as received, and converted when they
+    // are needed. That saves work. But if all content is downloaded during play, they are converted at once.
     const bool isPlaying = IsPlaying(mode);
     u32 lowestPriority = PRIORITY_NORMAL;
     if (isPlaying)
@@ -309,9 +325,9 @@ void DnForgetWhenLoaded(DnLoadedProc function) {
 bool DnIsActive() { return s.isActive; }
 void DnClearRequests() { s = {}; }
 
-void DnTrackStart(bool isOpen, bool forbidLow) {
+void DnTrackStart(bool moreWillFollow, bool forbidLow) {
     s.isTracking = true;
-    s.isOpen = isOpen;
+    s.moreWillFollow = moreWillFollow;
     s.isLowForbidden = forbidLow;
     if (!DnIsEnabled())
         return;
@@ -323,7 +339,7 @@ void DnTrackStart(bool isOpen, bool forbidLow) {
 }
 
 void DnTrackStop() {
-    s.isTracking = s.isOpen = s.isLowForbidden = false;
+    s.isTracking = s.moreWillFollow = s.isLowForbidden = false;
     if (DnIsEnabled())
         DnArchiveSetAutoFlush(true);
 }
@@ -338,12 +354,13 @@ u64 DnPoll() {
 
 DnLoad DnPollEx() {
     if (!DnIsEnabled()) {
+        // Nothing is downloaded. The bar stays empty until the last request, and is full afterwards.
         DnLoad load = {DnPhase::Loading};
-        load.fraction = s.isOpen ? 0 : DnProgress::FULL;
-        load.percent = s.isOpen ? 0 : 100;
+        load.fraction = s.moreWillFollow ? 0 : DnProgress::FULL;
+        load.percent = s.moreWillFollow ? 0 : 100;
         return load;
     }
     FcProgress progress;
     const FcState state = Poll(progress);
-    return s.progress.Update(state, progress, s.isOpen, ExeTimeGetMs());
+    return s.progress.Update(state, progress, s.moreWillFollow, ExeTimeGetMs());
 }

@@ -35,7 +35,7 @@ void DnForgetWhenLoaded(DnLoadedProc function);
 bool DnIsActive();                          // returns true if files were requested since everything was last complete
 
 // For use while a progress bar is shown. These calls also run the callbacks of DnWhenLoaded.
-void DnTrackStart(bool isOpen, bool forbidLow);     // `isOpen`: more requests follow, until one with DN_LAST
+void DnTrackStart(bool moreWillFollow, bool forbidLow);     // `moreWillFollow`: until a request with DN_LAST
 void DnTrackStop();
 u64  DnPoll();                              // returns the bytes received since DnTrackStart
 DnLoad DnPollEx();

@@ -47,8 +47,8 @@ std::u16string DescribeProgress(const DnLoad& load) {
         constexpr u32 megabyte = 1'024'000;             // 1,000 KB, so that 1.0 MB follows 999 KB
         if (load.bytes < megabyte)
             return formatText(TEXT_KILOBYTES, u32(load.bytes / 1'024), kilobytesPerSecond);
-        return formatText(TEXT_MEGABYTES, u32(load.bytes / megabyte), u32(load.bytes / (megabyte / 10) % 10),
-                          kilobytesPerSecond);          // with one decimal
+        const u64 tenths = load.bytes / (megabyte / 10);
+        return formatText(TEXT_MEGABYTES, u32(tenths / 10), u32(tenths % 10), kilobytesPerSecond);
     }
     case DnPhase::Decompressing: return formatText(TEXT_DECOMPRESSING);
     case DnPhase::Loading: return formatText(TEXT_LOADING);
@@ -85,7 +85,8 @@ public:
         DnAddBackground(controls);
         controls.push_back({DnControl::Text, {28, 226, 484, 254}, DN_WHITE, DnGetText(textId), DN_TEXT_22});
         controls.push_back({DnControl::FractionBar, {28, 258, 484, 262}, DN_WHITE, u"", 0, BAR});
-        controls.push_back({DnControl::Fill, {0, 0, 0, 0}, {255, 255, 255, 48}, u"", 0, LIGHT});
+        constexpr HostRect hidden = {0, 0, 0, 0};       // until ShowConnected moves the light over the name
+        controls.push_back({DnControl::Fill, hidden, {255, 255, 255, 48}, u"", 0, LIGHT});
         AddControls(std::move(controls));
         BeginDraw();
         m_isConnecting = textId == TEXT_INSTALLER_CONNECTING;
@@ -107,10 +108,7 @@ public:
         const u32 startMs = ExeTimeGetMs();
         for (u32 ms = 0; ms < lightMs; ms = ExeTimeGetMs() - startMs) {
             const s32 left = DN_LOGO.left + s32(ms / 2);
-            for (DnControl& control : m_controls)
-                if (control.id == LIGHT)
-                    control.rect = {left, DN_LOGO.top, left + lightWidth, DN_LOGO.bottom};
-            Redraw();
+            SetRect(LIGHT, {left, DN_LOGO.top, left + lightWidth, DN_LOGO.bottom});
             if (!HandleMessages())
                 return false;
             ExeSleep(POLL_MS);
@@ -141,8 +139,9 @@ public:
         m_shownMs = nowMs;
         SetText(STATUS, DescribeProgress(load));
         SetValue(BAR, load.percent);
+        const bool isCountKnown = load.filesLeft >= 0;
         const u32 filesText = load.filesLeft == 1 ? TEXT_FILE_LEFT : TEXT_FILES_LEFT;
-        SetText(FILES_LEFT, load.filesLeft < 0 ? u"" : StrFormatW(DnGetText(filesText).c_str(), u32(load.filesLeft)));
+        SetText(FILES_LEFT, isCountKnown ? StrFormatW(DnGetText(filesText).c_str(), u32(load.filesLeft)) : u"");
     }
 
     // Shows an error until the player closes it.
@@ -299,40 +298,47 @@ bool DownloadProgram(DnProgress& displayedProgress, u32 build, Program& program)
         if (!program.image.empty())
             return true;
         LogPrintf(LOG_ERROR, "The program of build %u has no valid signature", build);
-        FileArchiveDelete(nullptr, build);
-        FileArchiveDelete(nullptr, FcUpdateFile);
+        for (const u32 id : {build, FcUpdateFile})      // the file is only deleted with the last of its ids
+            FileArchiveDelete(nullptr, id);
     }
     return Fail(TEXT_NOT_CONNECTED);
 }
 
-// Installs the program that the servers offer in place of the running one, and starts it. Returns true if the running
-// program can continue instead, because the offered one has a lower release number than the installed one. Fails if the
+enum class RunningProgram { MustExit, CanContinue };
+
+// Replaces the running program with the one that the servers offer, and starts that one. Does nothing if the offered
+// program has a lower release number than the installed one: the running program can then continue. Fails if the
 // offered program has already been installed, but this one is running again: otherwise the two would replace each other
 // forever.
-bool ReplaceProgram(DnProgress& displayedProgress, u32 build) {
+RunningProgram ReplaceProgram(DnProgress& displayedProgress, u32 build) {
     char16_t program[OsPathMax];
     OsGetExePath(program, OsPathMax);
     if (InGetTriedBuild() == build) {
         LogPrintf(LOG_ERROR, "Build %u was installed, but build %u is running", build, ConstManifestGetExeNumber());
         InSetTriedBuild(0);
-        return Fail(TEXT_NOT_CONNECTED);
+        Fail(TEXT_NOT_CONNECTED);
+        return RunningProgram::MustExit;
     }
-    if (!CanWriteProgram(program))
-        return Fail(TEXT_NOT_INSTALLED);
+    if (!CanWriteProgram(program)) {
+        Fail(TEXT_NOT_INSTALLED);
+        return RunningProgram::MustExit;
+    }
     Program newest;
     if (!DownloadProgram(displayedProgress, build, newest))
-        return false;
+        return RunningProgram::MustExit;
     if (newest.IsOutdated()) {
         LogPrintf(LOG_ERROR, "Build %u is ignored because its release %u is older than the installed one", build,
                   newest.release);
-        return true;
+        return RunningProgram::CanContinue;
     }
-    if (!OsPatchWriteFile(program, newest.image.data(), u32(newest.image.size())))
-        return Fail(TEXT_NOT_INSTALLED);
+    if (!OsPatchWriteFile(program, newest.image.data(), u32(newest.image.size()))) {
+        Fail(TEXT_NOT_INSTALLED);
+        return RunningProgram::MustExit;
+    }
     InSetTriedBuild(build);
     InSetRelease(InSigned::Program, newest.release);
     OsPatchInstall(program, false);
-    return false;                                   // the new program has been started, so this one has to exit
+    return RunningProgram::MustExit;
 }
 
 // Determines the folder to install in. Doesn't ask the player if the folder of an earlier installation can be used
@@ -423,8 +429,8 @@ bool BringUpToDate(const DnRunOptions& options) {
         return false;
     }
     if (build == ConstManifestGetExeNumber())
-        InSetTriedBuild(0);
-    else if (!ReplaceProgram(displayedProgress, build))
+        InSetTriedBuild(0);                             // the newest program is running, so its installation succeeded
+    else if (ReplaceProgram(displayedProgress, build) == RunningProgram::MustExit)
         return false;
     if (options.repairs) {
         s_splash.reset();                               // the installation has its own window

@@ -32,14 +32,15 @@ private:
     u64  GetMaxFraction(const FcProgress& progress) const;
     void UpdateInstantFiles(const FcProgress& progress, u32 nowMs);
     void UpdateFraction(const FcProgress& progress, u32 nowMs);
-    u32  UpdateRate(u64 received, u32 nowMs);
+    void AddSample(u64 received, u32 nowMs);
+    u32  GetRate(u32 nowMs) const;
 
     FcProgress m_baseline;
     u32 m_fraction = 0;
     u32 m_updatedMs = 0;
-    u32 m_destroyed = 0;                    // at the last update
+    u32 m_readyFiles = 0;                   // at the last update
     u32 m_instantFiles = 0;                 // files that took no time, because an earlier run had downloaded them
-    u64 m_countedBytes = 0;                 // received bytes that `m_fraction` already includes
+    u64 m_bytesInFraction = 0;              // received bytes that `m_fraction` already includes
 
     struct Sample { u64 bytes; u32 ms; };
     Sample m_samples[8] = {};               // newest first

@@ -43,11 +43,11 @@ static constexpr u32 FIRST_INSTALLER_TEXT = 27, FIRST_CRASH_TEXT = 42;
 
 static constexpr u32 IDLE_FRAME_RATE = 60, MAX_FRAME_RATE = 400;
 
-static LogReader* s_logReader = nullptr;
+static LogReader* s_logReader = nullptr;     // makes the log keep its newest messages for crash reports
 static bool s_isPatcherStarted = false;
 static bool s_isActive = false;
 
-// Prints errors for developers who run the client in a terminal. Crash reports get their lines from the log reader.
+// Prints errors for developers who run the client in a terminal.
 static void PrintErrors(LogLevel level, const char16_t* text) {
     if (level >= LOG_ERROR)
         HostDebugText(StrToUtf8(text).c_str());
@@ -132,7 +132,7 @@ static void SeedRandom() {
 // Applies the first sound option of the table that is given on the command line.
 static void ChooseSoundOutput() {
     constexpr u32 unchanged = ~0u;
-    // Parameters of the sound engine that select the device's output and a short buffer.
+    // Parameters that make the sound engine use ASIO or WinMM for its output, or a short buffer.
     constexpr u32 asioOutput = 0x30027BEA, winMmOutput = 0x30311CD0, shortBuffer = 0x636FFF0F;
     static const struct { ParamFlag option; u32 parameter, choice; } table[] = {
         {ParamNoSound, 0, SND_OUTPUT_NONE},
@@ -201,7 +201,7 @@ static void MainCliStartProc(const EvtDispatchInfo&, const void* data) {
     CompositeInitialize(COMPOSITE_FILE);
     GcNetStart();
     const bool hasUi = UiStart(record);
-    WipePassword(record);
+    WipePassword(record);                       // changes the event's data, which is constant otherwise
     if (!hasUi) {
         ParamWipePassword();
         DnSplashClose();
@@ -258,7 +258,8 @@ static bool PrepareStart() {
         RunNetworkDiagnostic(folder);
         return false;
     }
-    if (!MainInstCheckLocation(nullptr))
+    constexpr bool imageOption = false;
+    if (!MainInstCheckLocation(imageOption))
         return false;
     if (*ParamGetString(ParamAuthSrv))
         GcSetAuthServer(ParamGetString(ParamAuthSrv));
@@ -276,7 +277,7 @@ void MainCliStart() {
     PrLoad();
     MainCliStartRecord record;
     MainCliFillStartRecord(record);
-    MainCliStartRecord recordWithoutPassword = record;      // stays in memory, unlike `record`
+    MainCliStartRecord recordWithoutPassword = record;      // PrSetStartRecord keeps a copy
     WipePassword(recordWithoutPassword);
     PrSetStartRecord(&recordWithoutPassword);
     EvtRunThread(MainCliStartProc, sizeof record, &record, nullptr);

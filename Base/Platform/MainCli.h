@@ -36,7 +36,8 @@ void MainCliShutdown();         // on the main thread, after ExeRun has returned
 void MainCliFillStartRecord(MainCliStartRecord& out);
 void MainCliSetActive(u32 active);      // for the sound and the frame rate, which differ in the background
 
-// Returns true if this copy should continue. Otherwise the installed copy has been started or uninstalled, or the user
-// has closed the dialog. If `arguments` isn't null, the installed copy is started with the option "-image".
-bool MainInstCheckLocation(const char16_t* arguments);
+// If another copy of the program is installed, asks the user whether to run, replace or uninstall it. Returns true if
+// this copy should continue, or false if the installed one was started or uninstalled, or if the user has closed the
+// question. `imageOption` starts the installed copy with the option "-image".
+bool MainInstCheckLocation(bool imageOption);
 bool MainInstIsInstalledCopy();

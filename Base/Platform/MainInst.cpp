@@ -14,26 +14,28 @@ bool MainInstIsInstalledCopy() {
 }
 
 // If this isn't the installed copy, asks the user whether to run, replace or uninstall the installed one, and does so.
-bool MainInstCheckLocation(const char16_t* arguments) {
+// Returns true if this program should continue.
+bool MainInstCheckLocation(bool imageOption) {
     char16_t installed[OsPathMax], running[OsPathMax];
     if (!InGetInstallPath(installed, OsPathMax))
         return true;
 
-    // An archive next to the program also means that it is installed.
     const bool uninstall = ParamGetFlag(ParamUninstall);
     OsGetExePath(running, OsPathMax);
-    const bool isInstalledProgram = HostPathIsSame(running, installed);
-    if (!uninstall && (isInstalledProgram || OsPathIsFile(DnFindArchive().c_str()))) {
-        if (!isInstalledProgram && !OsPathIsFile(installed))
+    const bool isAtInstallPath = HostPathIsSame(running, installed);
+    // An archive next to the program also means that it is installed.
+    const bool isInstalled = isAtInstallPath || OsPathIsFile(DnFindArchive().c_str());
+    if (!uninstall && isInstalled) {
+        if (!isAtInstallPath && !OsPathIsFile(installed))
             InSetInstallPath(running);                  // the folder was moved
         s_isInstalledCopy = true;
         return true;
     }
-    switch (DnChoiceDialog(installed, uninstall, arguments)) {
+    switch (DnChoiceDialog(installed, uninstall)) {
     case DnChoice::Run:
         if (!OsPathIsFile(installed))
             return true;                                // the installed program is gone, so this one continues
-        OsPatchInstall(installed, arguments != nullptr);        // starts the installed program
+        OsPatchInstall(installed, imageOption);         // starts the installed program
         return false;
     case DnChoice::Reinstall:
         s_isInstalledCopy = false;                      // the patcher installs this program

@@ -569,7 +569,7 @@ TEST(FcRequest, SurvivesRandomResponses) {
         HostSleep(run % 30);
         FcProgress progress;
         FcGetProgress(progress);
-        EXPECT_LE(progress.finished, progress.created);
-        EXPECT_LE(progress.destroyed, progress.finished);
+        EXPECT_LE(progress.finished, progress.requested);
+        EXPECT_LE(progress.ready, progress.finished);
     }
 }

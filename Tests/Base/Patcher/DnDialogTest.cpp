@@ -46,8 +46,8 @@ TEST(DnDialog, BarsShowTheirValue) {
 
 TEST(DnDialog, OnlyUninstallWorksWithoutDisplay) {
     setenv("HOST_BATCH", "1", 1);
-    EXPECT_EQ(DnChoiceDialog(u"C:\\Tv", true, nullptr), DnChoice::Uninstall);
-    EXPECT_EQ(DnChoiceDialog(u"C:\\Tv", false, nullptr), DnChoice::Closed);
+    EXPECT_EQ(DnChoiceDialog(u"C:\\Tv", true), DnChoice::Uninstall);
+    EXPECT_EQ(DnChoiceDialog(u"C:\\Tv", false), DnChoice::Closed);
 }
 
 TEST(DnDialog, ButtonsRespondToMouseAndKeyboard) {

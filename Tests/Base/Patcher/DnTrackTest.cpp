@@ -11,12 +11,12 @@ TEST_P(DnProgressBatchTest, AdvancesEvenlyAndNeverDecreases) {
     const u32 batchSize = GetParam();
     constexpr u32 earlierFiles = 7;
     FcProgress counters = {};
-    counters.finished = counters.finishedWithoutDownload = counters.destroyed = counters.created = earlierFiles;
+    counters.finished = counters.finishedWithoutDownload = counters.ready = counters.requested = earlierFiles;
     counters.received = 123'456;
     DnProgress progress(counters, 1'000);
     u32 ms = 1'000;
     EXPECT_EQ(progress.Update(FcState::Connected, counters, true, ms).fraction, 0u);
-    counters.created += fileCount;
+    counters.requested += fileCount;
     DnLoad load, previousLoad;
     for (u32 file = 0; file < fileCount; ++file) {
         counters.fileSize = fileSize;
@@ -32,7 +32,7 @@ TEST_P(DnProgressBatchTest, AdvancesEvenlyAndNeverDecreases) {
         counters.fileReceived = counters.fileSize = counters.isReceiving = 0;
         ++counters.finished;
         if (counters.finished % batchSize == earlierFiles % batchSize)
-            counters.destroyed += batchSize;
+            counters.ready += batchSize;
         if (file > fileCount / 4) {
             EXPECT_NEAR(load.percent, file, 10 + batchSize) << file;
         }
@@ -47,11 +47,11 @@ TEST_P(DnProgressBatchTest, AdvancesEvenlyAndNeverDecreases) {
 }
 
 TEST(DnProgress, ReportsPhaseAndRemainingFiles) {
-    const auto makeCounters = [](u32 destroyed, u32 finished, u32 created, bool isOpen = false) {
+    const auto makeCounters = [](u32 ready, u32 finished, u32 requested, bool isOpen = false) {
         FcProgress counters = {};
-        counters.destroyed = destroyed;
+        counters.ready = ready;
         counters.finished = finished;
-        counters.created = created;
+        counters.requested = requested;
         counters.isOpen = isOpen;
         return counters;
     };
