@@ -98,7 +98,7 @@ private:
             TArray<char16_t> word;
             word.Reserve(passwordCapacity);
             const bool hasWord = StrTokenArrayW(&text, word, OsCmdSeparators);
-            const CmdText token(word.Data());
+            const CmdText token(word.Data());               // its destructor wipes it
             explicit_bzero(word.Data(), word.Count() * sizeof(char16_t));
             if (!hasWord)
                 return true;
@@ -127,19 +127,20 @@ private:
                Fail(CmdError::TooManyArguments, token);
     }
 
-    // Parses the options in a word that begins with a dash or slash.
+    // Parses the options in a word that begins with a dash or slash, such as "-noui-fps=60".
     bool ParseGroup(u16string_view group) {
         for (;;) {
             group.remove_prefix(std::min(group.find_first_not_of(GROUP_SEPARATORS), group.size()));
             if (group.empty())
                 return true;
-            const size_t wordsEnd = std::min(group.find_first_of(GROUP_SEPARATORS), group.size());
-            u16string_view words = group.substr(0, wordsEnd);
-            group.remove_prefix(wordsEnd);
-            Option* option = ParseWords(words);             // leaves the text after the option's name in `words`
+            // Take the text up to the next separator: first "noui", which leaves "-fps=60", and then "fps".
+            const size_t end = std::min(group.find_first_of(GROUP_SEPARATORS), group.size());
+            u16string_view text = group.substr(0, end);
+            group.remove_prefix(end);
+            Option* option = ParseNames(text);    // leaves an attached value in `text`, such as "60" of "fps60"
             if (!option)
                 return false;
-            SetValueFromGroup(*option, words, group);
+            SetValueFromGroup(*option, text, group);
         }
     }
 
@@ -163,19 +164,20 @@ private:
         }
     }
 
-    // Parses options that follow each other without a separator, and removes them from `words`. All except the last one
-    // must be switches. Returns the last one, whose value is still to be set, or null after an error.
-    Option* ParseWords(u16string_view& words) {
+    // Parses the names of options that follow each other without a separator, and removes them from the text. For
+    // example, "nosoundui" stands for "nosound" and "noui". All except the last one must be switches. Returns the last
+    // one, whose value is still to be set, or null after an error.
+    Option* ParseNames(u16string_view& text) {
         u16string_view previousWord;
         for (;;) {
             size_t length = 0;
-            Option* option = FindMatch(words, previousWord, length);
+            Option* option = FindMatch(text, previousWord, length);
             if (!option) {
-                Fail(CmdError::InvalidArgument, words);
+                Fail(CmdError::InvalidArgument, text);
                 return nullptr;
             }
-            words.remove_prefix(length);
-            if (words.empty() || option->ValueType() != CmdSwitch)
+            text.remove_prefix(length);
+            if (text.empty() || option->ValueType() != CmdSwitch)
                 return option;
             option->number = !option->IsOnByDefault();
             previousWord = option->word;
@@ -256,7 +258,7 @@ private:
         // The text begins with a byte order mark.
         const u16string text(static_cast<const char16_t*>(data) + 1, size / sizeof(char16_t) - 1);
         FileFreeLoaded(file.get(), data);
-        m_openFiles.push_back(path);
+        m_openFiles.push_back(path);                        // for CanReadFile, in case the file includes itself
         const bool isValid = ParseText(text.c_str());
         m_openFiles.pop_back();
         return isValid;

@@ -95,7 +95,7 @@ private:
         m_font = HostFontCreate("Courier New", 12, false, false);
         HostDialogRun({.title = ProductGetShortName(),
                        .width = 420,
-                       .height = detailsTop + 1,
+                       .height = detailsTop + 1,        // the details are below the edge until ShowDetails
                        .points = 8,
                        .isOnTop = true,
                        .controls = controls,
@@ -116,6 +116,15 @@ private:
         static_cast<CrashDialog*>(user)->Handle(dialog, event, control);
     }
 
+    // Makes the dialog higher, so that the details are visible.
+    void ShowDetails(HostDialog* dialog) {
+        // The dialog grows by equal amounts at the top and the bottom. 8 dialog units are 13 pixels high.
+        constexpr s32 fullHeight = 247, shortHeight = 117;      // lower edges of the details and the notes
+        HostDialogGrow(dialog, (fullHeight * 13 / 8 - shortHeight * 13 / 8) / 2);
+        Hide(dialog, ID_SHOW_DETAILS);
+        ShowEnabled(dialog, ID_DETAILS);
+    }
+
     void Handle(HostDialog* dialog, HostDialogEvent event, u32 control) {
         switch (event) {
         case HostDialogEvent::Open:
@@ -126,11 +135,7 @@ private:
             break;
         case HostDialogEvent::Command:
             if (control == ID_SHOW_DETAILS) {
-                // The dialog grows by equal amounts at the top and the bottom. 8 dialog units are 13 pixels high.
-                constexpr s32 fullHeight = 247, shortHeight = 117;      // lower edges of the details and the notes
-                HostDialogGrow(dialog, (fullHeight * 13 / 8 - shortHeight * 13 / 8) / 2);
-                Hide(dialog, ID_SHOW_DETAILS);
-                ShowEnabled(dialog, ID_DETAILS);
+                ShowDetails(dialog);
             } else if (control == ID_SEND && !m_sendThread) {
                 StartSending(dialog);
             } else if (control == ID_SEND || control == ID_CANCEL) {

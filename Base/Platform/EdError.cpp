@@ -122,7 +122,7 @@ static void RegisterSecret(const void* secret, size_t size) {
     if (!length)
         return;
     AddSecret(secret, length);
-    // If the text was pasted, the window system's memory contains it as UTF-8.
+    // If the text was pasted, the windowing library may still hold a UTF-8 copy of it in this process's memory.
     char16_t text[MAX_SECRET_SIZE / sizeof(char16_t) + 1] = {};
     char pasted[MAX_SECRET_SIZE];
     std::memcpy(text, secret, length);
@@ -131,7 +131,7 @@ static void RegisterSecret(const void* secret, size_t size) {
     explicit_bzero(pasted, sizeof pasted);
 }
 
-// The secret is a UTF-16 text, such as a password, or a binary token.
+// The secret is UTF-16 text, such as a password, or a binary token.
 void EdErrorWipe(void* secret, size_t size) {
     const bool isWritingReport = t_secrets;
     if (isWritingReport)
@@ -196,6 +196,24 @@ bool EdWriteMiniDump(const HostFault* fault) {
     return HostDumpWrite(path, fault, WipeSecrets);
 }
 
+// Captures the state of all threads at the same moment. While they are suspended, this function only copies data, since
+// any of them may hold a lock.
+static void CaptureThreads(std::span<ExeThreadRecord* const> threads, std::span<EdThreadState> states) {
+    for (size_t i = 0; i < threads.size(); ++i) {
+        if (!HostThreadSuspend(threads[i]->handle, states[i].context))
+            states[i].context = {};
+    }
+    for (EdThreadState& state : states) {
+        const bool isSuspended = state.context.sp != 0;
+        if (!isSuspended)
+            continue;
+        const HostContext context = state.context;          // a copy, because the capture overwrites `state`
+        EdThreadStateCapture(state, context);
+    }
+    for (const ExeThreadRecord* thread : threads)
+        HostThreadResume(thread->handle);                   // does nothing if the thread couldn't be suspended
+}
+
 void EdDeadlockReport(std::span<ExeThreadRecord* const> threads) {
     EdReport* report = EdReportCreate();
     const size_t size = sizeof(EdThreadState) * threads.size();
@@ -204,24 +222,9 @@ void EdDeadlockReport(std::span<ExeThreadRecord* const> threads) {
         EdReportPrintf(*report, CRASH);
         EdReportPrintf(*report, "%s\r\n", "Check Deadlock");
         EdReportAppendSystem(*report);
-        // All threads are suspended at the same time. Until they continue, this only copies data, since any of them may
-        // hold a lock.
-        std::span threadStates(states, threads.size());
-        for (size_t i = 0; i < threads.size(); ++i) {
-            if (!HostThreadSuspend(threads[i]->handle, threadStates[i].context))
-                threadStates[i].context = {};
-        }
-        for (EdThreadState& state : threadStates) {
-            const bool isSuspended = state.context.sp != 0;
-            if (!isSuspended)
-                continue;
-            const HostContext context = state.context;      // a copy, because the capture overwrites `state`
-            EdThreadStateCapture(state, context);
-        }
-        for (const ExeThreadRecord* thread : threads)
-            HostThreadResume(thread->handle);               // does nothing if the thread couldn't be suspended
+        CaptureThreads(threads, {states, threads.size()});
         for (size_t i = 0; i < threads.size(); ++i)
-            EdReportAppendThread(*report, threads[i]->name, HostThreadGetId(threads[i]->handle), threadStates[i], true);
+            EdReportAppendThread(*report, threads[i]->name, HostThreadGetId(threads[i]->handle), states[i], true);
         EdReportWrite(*report);
     }
     if (states)

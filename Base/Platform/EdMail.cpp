@@ -12,8 +12,8 @@ constexpr u16 ADDRESS_FAMILY = 2;       // IPv4
 constexpr char RELAY_MARK = 0x08;       // a relay at another port than MAIL_PORT expects this byte before the mail
 constexpr size_t REPLY_CAPACITY = 1460;
 
-// Converts a text for the mail protocol: every line ends in CR LF, and a dot at the start of a line is doubled, because
-// a single dot would end the mail.
+// Converts text for the mail protocol: every line ends in CR LF, and a dot at the start of a line is doubled, because a
+// line with a single dot would end the mail.
 std::string ToMailLines(const std::string& text) {
     std::string lines;
     bool isLineStart = true;
@@ -47,8 +47,8 @@ void EdMailer::Stop() {
         HostSocketShutdown(m_socket);
 }
 
-// Connects to the first address of the relay that accepts a connection. Returns false if none does, or if Stop was
-// called.
+// Connects to the first address of the relay that accepts a connection, and sends the mark if the relay expects it.
+// Returns false if no address accepts a connection, or if Stop was called.
 bool EdMailer::Connect(const char* relay) {
     const std::string text = relay;
     const size_t colon = text.find(':');
@@ -110,6 +110,19 @@ bool EdMailer::SendCommand(const std::string& text, const char* expectedReply) {
     return SendText(text + "\r\n") && WaitForReply(expectedReply);
 }
 
+bool EdMailer::SendRecipients(const char* expectedReply) {
+    for (const char* recipient = RECIPIENTS; *recipient;) {
+        recipient += std::strspn(recipient, " ");
+        const size_t length = std::strcspn(recipient, ";");
+        if (!SendCommand("rcpt to:<" + std::string(recipient, length) + ">", expectedReply))
+            return false;
+        recipient += length;
+        if (*recipient == ';')
+            ++recipient;
+    }
+    return true;
+}
+
 // Sends an email. The relay first sends a greeting, and then a reply to each command.
 bool EdMailer::Transfer(const EdMail& mail) {
     constexpr char OK[] = "2?? ", SEND_CONTENT[] = "354 ";
@@ -119,15 +132,8 @@ bool EdMailer::Transfer(const EdMail& mail) {
         return false;
     if (!SendCommand(StrFormat("mail from:<%s>", EdMailSenderAddress), OK))
         return false;
-    for (const char* recipient = RECIPIENTS; *recipient;) {
-        recipient += std::strspn(recipient, " ");
-        const size_t length = std::strcspn(recipient, ";");
-        if (!SendCommand("rcpt to:<" + std::string(recipient, length) + ">", OK))
-            return false;
-        recipient += length;
-        if (*recipient == ';')
-            ++recipient;
-    }
+    if (!SendRecipients(OK))
+        return false;
     if (!SendCommand("data", SEND_CONTENT))
         return false;
     std::string text =

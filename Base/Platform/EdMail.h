@@ -26,6 +26,7 @@ private:
     bool WaitForReply(const char* pattern);
     bool SendText(const std::string& text);
     bool SendCommand(const std::string& text, const char* expectedReply);
+    bool SendRecipients(const char* expectedReply);
     bool Transfer(const EdMail& mail);
 
     std::mutex m_lock;              // guards m_socket

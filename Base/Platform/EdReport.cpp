@@ -158,23 +158,23 @@ void EdReportAppendSystem(EdReport& report) {
     OsCalendarTime localTime;
     OsTimeSplitFileTime(localTime, HostClockFileTime() + u64(g_localOffset));
     EdReportPrintf(report,
-                   "App: %s\r\nProgramId: %u\r\nBuild: %u\r\nWhen: %d/%d/%d %02d:%02d:%02d\r\nFlags: %#x\r\n\r\n",
-                   ProductGetShortName(), 1, ProductGetBuildId(), localTime.month, localTime.day, localTime.year,
+                   "App: %s\r\nProgramId: 1\r\nBuild: %u\r\nWhen: %d/%d/%d %02d:%02d:%02d\r\nFlags: %#x\r\n\r\n",
+                   ProductGetShortName(), ProductGetBuildId(), localTime.month, localTime.day, localTime.year,
                    localTime.hour, localTime.minute, localTime.second, ExeGetAppFlags() ? 1 : 0);
 
     char name[128] = "*unknown*";
     HostComputerName(name, sizeof name);
     char addresses[256];
     FormatLocalAddresses(addresses, sizeof addresses);
-    char vendor[13] = {};
-    u16 signature = 0;
-    OsGetCpuId(*reinterpret_cast<char(*)[12]>(vendor), signature);      // `signature`: family, model and stepping
+    char vendor[13] = {};                                   // 12 characters and a terminator
+    u16 signature = 0;                                      // family, model and stepping
+    OsGetCpuId(vendor, signature);
     const HostSystem& system = HostSystemGet();
     EdReportPrintf(report, TITLE, "System");
     EdReportPrintf(report,
-                   "Name: %s\r\nIpAddr: %s\r\nProcessors: %u [%.*s:%d:%d:%d]\r\nOSVersion: %d.%d (%s bit)\r\n\r\n",
-                   name, addresses, HostCpuCount(), 12, vendor, signature >> 8 & 15, signature >> 4 & 15,
-                   signature & 15, system.major, system.minor, "64");
+                   "Name: %s\r\nIpAddr: %s\r\nProcessors: %u [%s:%d:%d:%d]\r\nOSVersion: %d.%d (64 bit)\r\n\r\n", name,
+                   addresses, HostCpuCount(), vendor, signature >> 8 & 15, signature >> 4 & 15, signature & 15,
+                   system.major, system.minor);
 }
 
 void EdReportAppendThread(EdReport& report, const char16_t* name, u32 id, const EdThreadState& state,
@@ -208,7 +208,8 @@ void EdReportAppendThread(EdReport& report, const char16_t* name, u32 id, const 
 namespace {
 
 // Writes the lines of the log, from the oldest to the newest. If they don't all fit, the oldest are left out. To find
-// out how many fit, pass all lines to Measure first, and then again to Write.
+// out how many fit, pass all lines to Measure first, and then again to Write. Lines that repeat a recent one are left
+// out, too.
 class LogLines {
 public:
     LogLines(EdReport& report, size_t capacity) : m_report(report), m_capacity(capacity) {}
@@ -266,8 +267,9 @@ void EdReportAppendErrorLogs(EdReport& report) {
     const auto write = [](void* user, LogLevel level, const char16_t* text) {
         static_cast<LogLines*>(user)->Write(level, text);
     };
+    // The first visit finds out how many of the newest lines fit, and the second one writes them.
     if (LogVisitHistory(measure, &lines, LOCK_TIMEOUT_MS)) {
-        lines.ForgetRecentTexts();
+        lines.ForgetRecentTexts();                      // so that the second visit leaves out the same lines
         LogVisitHistory(write, &lines, LOCK_TIMEOUT_MS);
     } else {
         EdReportPrintf(report, "The log is locked\r\n");

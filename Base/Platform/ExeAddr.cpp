@@ -12,7 +12,7 @@ constexpr size_t HOST_CAPACITY = 128;
 
 struct Request {
     u32 id;
-    u32 hostLookupId;                   // the id of HostLookupStart; 0 once the look-up has ended or was cancelled
+    u32 hostLookupId;                   // the id of HostLookupStart; 0 once it is completing without an address
     ExeAddrLookupProc callback;
     void* user;
     u16 port;
@@ -99,6 +99,22 @@ u32 RunLookups(ExeThreadRecord& thread) {
     return 0;
 }
 
+// Removes the port from the end of a host name. Returns the port, or 0 if there is none.
+u16 RemovePort(std::string& hostName) {
+    const size_t colon = hostName.find(':');
+    if (colon == hostName.npos)
+        return 0;
+    const u16 port = u16(StrParseInt(hostName.c_str() + colon + 1));
+    hostName.resize(colon);
+    return port;
+}
+
+void StartThread(Lookups& lookups) {
+    lookups.queue = HostNetQueueCreate();
+    ASSERT(lookups.queue);
+    lookups.thread = ExeThreadCreate(RunLookups, lookups.queue, u"ExeLookup");
+}
+
 } // namespace
 
 void ExeAddrLookup(u32& id, ExeAddrLookupProc callback, const char16_t* host, u16 port, void* user) {
@@ -109,11 +125,8 @@ void ExeAddrLookup(u32& id, ExeAddrLookupProc callback, const char16_t* host, u1
 
     // The name may end with a port, which takes priority over `port`.
     std::string hostName = StrToUtf8(request.host);
-    if (const size_t colon = hostName.find(':'); colon != hostName.npos) {
-        if (const u16 portInName = u16(StrParseInt(hostName.c_str() + colon + 1)))
-            request.port = portInName;
-        hostName.resize(colon);
-    }
+    if (const u16 portInName = RemovePort(hostName))
+        request.port = portInName;
 
     Lookups& lookups = GetLookups();
     const std::lock_guard guard(lookups.lock);
@@ -122,11 +135,8 @@ void ExeAddrLookup(u32& id, ExeAddrLookupProc callback, const char16_t* host, u1
         return;
     ExeIoChangeCounter(ExeIoLookupsPending, 1);
     ExeIoChangeCounter(ExeIoLookupsStarted, 1);
-    if (!lookups.queue) {
-        lookups.queue = HostNetQueueCreate();
-        ASSERT(lookups.queue);
-        lookups.thread = ExeThreadCreate(RunLookups, lookups.queue, u"ExeLookup");
-    }
+    if (!lookups.queue)
+        StartThread(lookups);
     lookups.lastId += 2;                // stays odd, so that no id is 0 when the numbers wrap around
     id = lookups.lastId;
     request.id = id;
@@ -141,8 +151,8 @@ void ExeAddrCancelLookup(ExeAddrLookupProc callback, u32 id) {
     const std::lock_guard guard(lookups.lock);
     for (Request& request : lookups.pending) {
         const bool isWanted = request.callback == callback && (!id || request.id == id);
-        const bool isAlreadyCancelled = !request.hostLookupId;
-        if (!isWanted || isAlreadyCancelled)
+        const bool isAlreadyCompleting = !request.hostLookupId;
+        if (!isWanted || isAlreadyCompleting)
             continue;
         HostLookupCancel(request.hostLookupId);
         request.hostLookupId = 0;
@@ -184,8 +194,10 @@ bool ExeAddrParse(HostAddress& out, const char16_t* text, u32 port) {
         parts[i] = u8(number);
         if (isAddressEnd())
             break;
-        if (i == 3 || *text++ != u'.')
+        const bool isLastPart = i == 3;
+        if (isLastPart || *text != u'.')
             return false;
+        ++text;
     }
     if (*text == u':') {
         const s32 parsedPort = StrParseIntW(text + 1);

@@ -9,9 +9,9 @@ void ExeSleep(u32 ms);
 void ExeIoStart();          // starts the workers if they aren't running; called automatically when they are needed
 
 // Ends all threads of the platform layer for good. Called when the program exits, while everything that the threads use
-// still exists. ExeIoShutdownAtExit, which every function that starts a thread calls, makes exit() call it, too.
+// still exists.
 void ExeIoShutdown();
-void ExeIoShutdownAtExit();
+void ExeIoShutdownAtExit();     // makes exit() call ExeIoShutdown; called by every function that starts a thread
 
 u32  ExeIoGetCounter(u32 index);    // `index` is one of the values below
 
@@ -44,8 +44,8 @@ enum : u32 {
     ExeIoOpenExisting = 4,
     ExeIoOpenReadOnly = 8,      // can't be combined with ExeIoOpenWrite
 };
-// The path must be absolute. Without ExeIoOpenWrite, a file that other processes are reading can be opened too;
-// `result` then says why it can't be written. `size` and `writeTime` may be null.
+// The path must be absolute. Without ExeIoOpenWrite, a file that can't be written, for example because other processes
+// are reading it, is opened for reading only, and `result` says why. `size` and `writeTime` may be null.
 W9xFileObject* ExeIoFileOpen(const char16_t* path, ExeIoNotifyProc notify, u32& result, u32 flags, void* user,
                              u64* size, u64* writeTime);
 

@@ -13,7 +13,7 @@ enum class ExeSocketCode : u32 {
     Data = 4,               // return false to close it
 };
 
-// Data of a notification. Only the fields of its code are set.
+// The data of a notification. Only the fields that are marked with the notification's code are set.
 struct ExeSocketEvent {
     void* parameter = nullptr;          // Failed, Connected: as passed to ExeSocketConnect
     HostAddress peer = {};              // Connected
@@ -29,9 +29,8 @@ using ExeSocketNotifyProc = bool (*)(W9xSocketRecord* socket, ExeSocketCode code
 constexpr u32 ExeSocketReceiveCapacity = 2920;    // if a message doesn't fit, the socket is closed with an error
 
 struct ExeSocketOptions { u32 sendBuffer = 0, receiveBuffer = 0; };     // 0: the system's default
-// Every call leads to exactly one Connected or Failed, even if it fails immediately. `id` is set before that. It is
-// only 0 if the program is exiting: then there is no notification. The initial data are the first bytes sent to the
-// peer.
+// Every call leads to exactly one Connected or Failed, even if it fails immediately. `id` is set before that. While the
+// program exits, `id` is 0 and there is no notification. The initial data are the first bytes sent to the peer.
 void ExeSocketConnect(u32& id, const HostAddress& peer, ExeSocketNotifyProc notify, void* parameter,
                       const void* data = nullptr, u32 size = 0, const ExeSocketOptions& options = {});
 void ExeSocketClose(ExeSocketNotifyProc notify, u32 id);    // cancels a pending attempt; id 0: all with this callback

@@ -59,7 +59,7 @@ bool IsKeyChordDown() {
     return true;
 }
 
-// Reports all threads when the player presses the keys, for example because the program hangs.
+// Reports all threads when the player holds the keys of IsKeyChordDown, for example because the program hangs.
 u32 RunWatchdog(void*) {
     Threads& threads = GetThreads();
     for (;;) {
@@ -99,12 +99,13 @@ void ExeThreadEnum(void (*visit)(std::span<ExeThreadRecord* const> threads)) {
     visit(GetThreads().list);
 }
 
-void ExeWatchdogStart(u32 set, u32 clear) {
+void ExeWatchdogStart(u32 modesToAdd, u32 modesToRemove) {
     Threads& threads = GetThreads();
-    threads.watchdogMode |= set;
-    threads.watchdogMode &= ~clear;
+    threads.watchdogMode |= modesToAdd;
+    threads.watchdogMode &= ~modesToRemove;
     const std::lock_guard guard(threads.watchdogLock);
-    if (!set || threads.watchdog)
+    const bool mustStart = modesToAdd && !threads.watchdog;
+    if (!mustStart)
         return;
     ExeIoShutdownAtExit();
     threads.isWatchdogStopping = false;

@@ -20,12 +20,13 @@ struct ExeThreadRecord {
 HostWaitable* ExeThreadCreate(ExeThreadProc proc, void* parameter, const char16_t* name);
 
 constexpr u32 ExeWatchdogKeyChord = 1;      // holding D, L, Alt, Shift and Ctrl writes a thread report
-// Changes the bits of the watchdog's mode. Setting a bit starts the watchdog's thread.
-void ExeWatchdogStart(u32 set, u32 clear);
+// Changes the bits of the watchdog's mode. Adding a bit starts the watchdog's thread.
+void ExeWatchdogStart(u32 modesToAdd, u32 modesToRemove);
 
-// The last step of the program's exit: stops the watchdog, and waits for it up to `watchdogTimeoutMs`. Then waits up to
-// 10 s for the named threads, and reports those that still run.
+// The last step of the program's exit: stops the watchdog, and waits up to `watchdogTimeoutMs` until it has ended. Then
+// waits up to 10 s for the named threads, and reports those that are still running.
 void ExeThreadShutdown(u32 watchdogTimeoutMs);
 
-// For deadlock reports. The lock is held while the callback runs.
+// Passes all named threads to the callback, for deadlock reports. Until the callback returns, no named thread can start
+// or end.
 void ExeThreadEnum(void (*visit)(std::span<ExeThreadRecord* const> threads));

@@ -10,6 +10,7 @@ static u32 ChooseOffset(u32 hostMs) {
     return (target - hostMs) | 1;
 }
 
+// Adds an offset to the host's clock that makes it wrap soon (see ChooseOffset).
 u32 ExeTimeGetMs() {
     static constinit std::atomic<u32> s_offset{0};      // 0: not chosen yet
     const u32 hostMs = HostClockMs();
@@ -37,8 +38,9 @@ u32 ExeClockRead(ExeClock& clock) {
     return ExeClockStep(clock, HostClockCounter(), ExeTimeGetMs());
 }
 
-// Called when one of the two clocks has jumped. Continues from the millisecond clock, but never goes back.
-static void Rebase(ExeClock& clock, u64 count, u32 nowMs) {
+// Called when the performance counter or the millisecond clock has jumped. Continues with the time of the millisecond
+// clock, but never goes back. Returns the new time.
+static u32 Rebase(ExeClock& clock, u64 count, u32 nowMs) {
     // Times wrap around, so a difference of more than half the range is a negative one.
     constexpr u32 halfRange = 0x7FFFFFFF;
     const bool isNowLater = clock.lastMs - nowMs >= halfRange;
@@ -46,6 +48,7 @@ static void Rebase(ExeClock& clock, u64 count, u32 nowMs) {
         clock.lastMs = nowMs;
     clock.baseCount = count;
     clock.baseMs = clock.lastMs;
+    return clock.lastMs;
 }
 
 // Uses the performance counter, because its resolution is finer, as long as it agrees with the millisecond clock.
@@ -56,10 +59,8 @@ u32 ExeClockStep(ExeClock& clock, u64 count, u32 nowMs) {
     const u32 clockMs = nowMs - clock.baseMs;
     const s32 differenceMs = s32(counterMs - clockMs);
     const bool clocksAgree = differenceMs >= -toleranceMs && differenceMs <= toleranceMs;
-    if (!clocksAgree) {
-        Rebase(clock, count, nowMs);
-        return clock.lastMs;
-    }
+    if (!clocksAgree)
+        return Rebase(clock, count, nowMs);
     clock.lastMs = clock.baseMs + counterMs;
     // Move the base forward one second at a time, so that the differences from it never overflow.
     if (counterMs > 1000 && clockMs > 1000) {

@@ -179,6 +179,7 @@ void ExeTimerDestroy(ExeTimer* timer, u32 flags) {
         return;
     if (s_mustNotWait)
         FATAL("AssertCanWait");                       // a worker must not wait for a timer
+    // This also waits for other timers with the same procedure, as ExeTimerWait promises.
     if (HostThreadId() != timers.threadId)            // a timer procedure can't wait for itself
         timers.procReturned.wait(guard, [&] { return timers.runningProc != proc; });
 }

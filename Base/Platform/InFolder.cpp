@@ -15,8 +15,9 @@ namespace {
 // The disk space that all content needs, in millions of bytes.
 constexpr u32 NEEDED_SPACE_MB = 3'600;
 
-// A program whose name begins like this installs the game into another folder. Any other program stays where it is.
-// Only the start of the name is compared, because browsers add a number to further downloads.
+// If the name of this program's file begins with this text, the program installs the game into another folder.
+// Otherwise it stays where it is. Only the start of the name is compared, because browsers add a number to the name
+// when a file is downloaded again.
 constexpr std::u16string_view SETUP_NAME_START = u"TvSetup";
 
 enum Text : u32 {
@@ -130,9 +131,9 @@ private:
 // Returns true if the player can write to the folder. To find out, creates it with its missing parents, and removes
 // them again.
 bool CanCreateFolder(u32 capacity, char16_t* folder) {
-    u32 createdCount;
-    const bool isWritable = InPrepareInstallFolder(capacity, folder, createdCount) == 0;
-    OsRemoveDirectoryPath(folder, OsPathWithParents, createdCount);
+    u32 createdFolderCount;
+    const bool isWritable = InPrepareInstallFolder(capacity, folder, createdFolderCount) == 0;
+    OsRemoveDirectoryPath(folder, OsPathWithParents, createdFolderCount);
     return isWritable;
 }
 
@@ -174,8 +175,8 @@ bool InChooseInstallFolder(u32 n, char16_t* path) {
 
 bool InCheckInstallFolder(u32 n, char16_t* path) {
     ASSERT(path && n);
-    u32 created;
-    const u32 error = InPrepareInstallFolder(n, path, created);
+    u32 createdFolderCount;
+    const u32 error = InPrepareInstallFolder(n, path, createdFolderCount);
     std::u16string message;
     if (error) {
         char16_t reason[256];
@@ -185,21 +186,21 @@ bool InCheckInstallFolder(u32 n, char16_t* path) {
     } else if (const u32 space = u32(OsGetDiskFreeSpace(path) / 1'000'000); space < NEEDED_SPACE_MB) {
         message = StrFormatW(GetText(noSpaceText).c_str(), NEEDED_SPACE_MB, space);
     }
-    OsRemoveDirectoryPath(path, OsPathWithParents, created);        // the installation creates them again
+    OsRemoveDirectoryPath(path, OsPathWithParents, createdFolderCount);     // the installation creates them again
     if (message.empty())
         return true;
     HostMessageBox(message.c_str(), GetText(badNameText).c_str(), true, false);
     return false;
 }
 
-u32 InPrepareInstallFolder(u32 n, char16_t* path, u32& created) {
+u32 InPrepareInstallFolder(u32 n, char16_t* path, u32& createdFolderCount) {
     ASSERT(path && n);
-    created = 0;
+    createdFolderCount = 0;
     if (!*path)
         return HostErrorPathNotFound;
     if (!OsPathGetFull(path, path, n))
         return HostErrorBadName;
-    if (const u32 error = OsCreateDirectoryPath(path, OsPathWithParents | OsPathSystemErrors, &created))
+    if (const u32 error = OsCreateDirectoryPath(path, OsPathWithParents | OsPathSystemErrors, &createdFolderCount))
         return error;
     // Check that files can be created there.
     char16_t probe[OsPathMax];

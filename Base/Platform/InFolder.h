@@ -7,6 +7,6 @@ void InGetDefaultInstallFolder(u32 n, char16_t* out);       // the suggested fol
 bool InChooseInstallFolder(u32 n, char16_t* path);          // the dialog starts with this path; false: cancelled
 bool InCheckInstallFolder(u32 n, char16_t* path);           // shows an error if unusable; makes the path absolute
 
-// Creates the folder and tries to write there. Returns 0 or the system's error. `created` is the number of folders that
-// didn't exist.
-u32  InPrepareInstallFolder(u32 n, char16_t* path, u32& created);
+// Creates the folder with its parents, and tries to write there. Returns 0 or the system's error. `createdFolderCount`
+// is the number of folders that didn't exist.
+u32  InPrepareInstallFolder(u32 n, char16_t* path, u32& createdFolderCount);

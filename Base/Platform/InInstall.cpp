@@ -232,7 +232,7 @@ void AddLinks(Plan& plan, const u16string& program) {
     for (const auto& link : links) {
         const u16string path = folder + u16string(link.folder);
         plan.push_back(std::make_unique<FolderStep>(path));
-        plan.back()->isOptional = true;
+        plan.back()->isOptional = true;         // as the link is
         plan.push_back(std::make_unique<LinkStep>(path + u"\\" + link.name + u".desktop", link.target));
     }
 }
@@ -278,20 +278,23 @@ HostHive PerformFirstScopedStep(Step& firstScopedStep) {
     return scope == HostHive::User ? HostHive::Machine : HostHive::User;
 }
 
-// Performs the steps. If a required step fails, undoes all of them and returns false.
+// Performs the steps. The first step that changes the settings decides whether the program is installed for the whole
+// machine or for this user. Steps for the other scope are skipped. If a required step fails, undoes all of them and
+// returns false.
 bool PerformPlan(const Plan& plan) {
-    std::optional<HostHive> scope;
+    std::optional<HostHive> chosenScope;
     for (size_t i = 0; i < plan.size(); ++i) {
         Step& step = *plan[i];
-        if (!IsInScope(step, scope))
+        if (!IsInScope(step, chosenScope))
             continue;
-        if (step.scope && !scope) {
-            scope = PerformFirstScopedStep(step);
+        const bool isFirstScopedStep = step.scope && !chosenScope;
+        if (isFirstScopedStep) {
+            chosenScope = PerformFirstScopedStep(step);
             continue;
         }
         const bool hasSucceeded = step.Do();
         if (!hasSucceeded && !step.isOptional) {
-            UndoSteps(plan, i + 1, scope);          // including this step, which may have done a part of its work
+            UndoSteps(plan, i + 1, chosenScope);    // including this step, which may have done a part of its work
             return false;
         }
     }
@@ -346,7 +349,8 @@ void InSetTriedBuild(u32 build) {
 }
 
 // The release number of this program, and that of the oldest login library that it accepts. The publisher raises them
-// with each new release. A first installation has no other release to compare downloads with.
+// with each new release. Older downloads are rejected even if no release has been recorded yet, as on a first
+// installation.
 constexpr u32 PROGRAM_RELEASE = 1, MIN_LOGIN_RELEASE = 1;
 
 static const char16_t* ReleaseValueName(InSigned download) {
@@ -364,6 +368,7 @@ void InSetRelease(InSigned download, u32 release) {
         WriteNumber(ReleaseValueName(download), release);
 }
 
+// The value "CD" is the folder of the discs that the program was installed from, or empty if there were none.
 void InGetCdValue(char16_t* out, u32 n) {
     *out = 0;
     for (const HostHive hive : {HostHive::User, HostHive::Machine}) {
@@ -384,7 +389,7 @@ void InSetCdValue(const char16_t* product, const char16_t* textOrNull) {
             continue;
         }
         HostKey* key = OsRegCreateKey(hive, path.c_str());
-        OsRegSetString(key, u"CD", textOrNull);
+        OsRegSetString(key, u"CD", textOrNull);         // see InGetCdValue
         OsRegCloseKey(key);
     }
 }
@@ -424,6 +429,7 @@ void InUninstall() {
         if (!plan[i]->scope || plan[i]->scope == recordHive)
             plan[i]->Remove();
     }
+    // Delete the rest of the record, but keep the settings in Deploy.h: they aren't part of the installation.
     for (const HostHive hive : {HostHive::User, HostHive::Machine})
         DeleteValues(hive, RecordKey(), [](const u16string& name) { return !DeployIsSetting(name.c_str()); });
     HostMessageBox(GetText(removedText).c_str(), s_title, false, false);

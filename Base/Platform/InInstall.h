@@ -29,7 +29,7 @@ void InGetDocumentsFolder(char16_t* out, u32 n);        // for the player's file
 // The login library's name. Older programs wrote the library to their own folder, so uninstalling deletes it there.
 constexpr char16_t InLoginLibrary[] = u"DeDuvevUvazuz.dll";
 
-// Writes the image to the target, registers it and starts it. Returns false if that failed; then nothing has changed.
+// Writes the image to the target, registers it and starts it. If that fails, returns false, and nothing has changed.
 bool InInstallAndLaunch(const void* image, u32 size, const char16_t* target, bool imageOption);
 void InUninstall();
 

@@ -97,7 +97,7 @@ State& GetState() {
     return state;
 }
 
-// Takes a message out of the queue, with its extra data, which OsInputCompactQueue therefore doesn't free any more.
+// Takes a message out of the queue, together with its extra data, so that OsInputCompactQueue won't free that data.
 // Moving the text can change its address, so the caller has to point `message.text` at the `text` of the result.
 QueuedMessage TakeMessage(QueuedMessage& queued) {
     QueuedMessage taken = std::move(queued);
@@ -171,7 +171,7 @@ bool OsInputGetRecord(OsInputRecord* record) {
         // Translating a message may add others, which moves the queue in memory. So take this one out first.
         QueuedMessage next = TakeMessage(state.queue[index]);
         if (next.message.text)
-            next.message.text = next.text.c_str();
+            next.message.text = next.text.c_str();        // the text has moved with the message
         if (state.closeIndex == index)
             state.closeIndex = NO_CLOSE;
         if (OsInputTranslate(next.message, record))
@@ -220,7 +220,9 @@ bool OsInputTranslate(const HostMessage& message, OsInputRecord* record) {
     case HostMsgTimer: return fillValue(OsInputTimer);
     case HostMsgMouseMove:
         // Ignore moves from before relative mode was switched on or off: their coordinates have another meaning.
-        return bool(message.flags & HostMouseRelative) == GetState().isRelative && fillPosition(OsInputMouseMove);
+        if (bool(message.flags & HostMouseRelative) != GetState().isRelative)
+            return false;
+        return fillPosition(OsInputMouseMove);
     case HostMsgButtonDown:
     case HostMsgButtonUp: {
         bool isDown = message.kind == HostMsgButtonDown;
@@ -266,7 +268,8 @@ static void UpdateCloseMessage(HostWindow* window, size_t removedCount) {
     HostWindowDestroy(window);
 }
 
-// Removes the messages that have been read, and those that were already in the queue two calls ago.
+// Removes the messages that have been read, and those that were already in the queue two calls ago: otherwise the queue
+// would grow without end if nobody reads it.
 void OsInputCompactQueue(HostWindow* window) {
     State& state = GetState();
     const auto isOld = [&](const QueuedMessage& queued) { return state.compactCount - queued.arrival >= 2; };

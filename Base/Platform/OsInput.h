@@ -44,7 +44,7 @@ enum : u32 {
     OsInputMsgImeChar = 0x8003, OsInputMsgImeFirst = 0x8004, OsInputMsgImeLast = 0x800A,
 };
 
-// The input-method layer. It registers itself before there is a device window. Until then, no text is composed.
+// The input-method layer. It registers itself before the game's window is created. Without it, no text can be composed.
 struct OsInputMethod {
     bool (*filterMessage)(const HostMessage& message);              // true: handled, and posted again in another form
     bool (*translateMessage)(const HostMessage& message, OsInputRecord* record);
@@ -61,8 +61,8 @@ struct OsInputMethod {
 };
 void OsInputSetMethod(const OsInputMethod& method);
 
-// Called by the window procedure for every message. Returns true if the input-method layer handled it; then there is no
-// default handling.
+// Called by the window procedure for every message. Returns true if the input-method layer has handled it, so that
+// there is no default handling.
 bool OsInputOnWindowMessage(const HostMessage& message);
 void OsInputPostRecord(const HostMessage& message);
 bool OsInputGetRecord(OsInputRecord* record);   // false: no records left

@@ -3,7 +3,7 @@
 #include "Host/HostProcess.h"
 #include "Host/HostShell.h"
 
-// The names of all window classes of the program begin like this.
+// The names of all the program's window classes begin with this.
 static constexpr char WINDOW_CLASS[] = "Quillmark";
 
 [[gnu::used]] static HostNamedLock* s_instanceLock = nullptr;    // held until the process ends

@@ -11,7 +11,7 @@
 // The extension of a new program file until it replaces the old one.
 static constexpr char16_t TEMPORARY_EXTENSION[] = u".tmp";
 
-static HostNamedLock* s_lock = nullptr;         // held from an installation until the process ends
+static HostNamedLock* s_lock = nullptr;         // held from OsPatchInstall until the process ends
 
 // Waits until no other process is installing the program. Returns null if the lock can't be opened.
 static HostNamedLock* AcquireLock() {
@@ -33,6 +33,8 @@ void OsPatchOnStart() {
     HostNamedLockClose(lock);
 }
 
+// Starts a program whose file has already been installed. This process keeps the lock, for which the new one waits in
+// OsPatchOnStart.
 void OsPatchInstall(const char16_t* target, bool imageOption) {
     if (!s_lock)
         s_lock = AcquireLock();
@@ -53,7 +55,7 @@ bool OsPatchLaunch(const char16_t* program, bool imageOption) {
     if (ParamGetFlag(ParamUninstall))
         commandLine += u" -uninstall-";         // the player has decided against uninstalling
     if (imageOption)
-        commandLine += u" -image";
+        commandLine += u" -image";              // the program then only downloads all content
     HostWaitable* process = HostProcessStart(commandLine.c_str(), nullptr);
     if (!process)
         LogPrintf(LOG_ERROR, "CreateProcess(%S) failed [%u]", program, HostErrorGet());

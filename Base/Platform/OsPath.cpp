@@ -235,7 +235,8 @@ bool OsWriteFile(const char16_t* path, const void* data, u32 size, bool flush) {
     return false;
 }
 
-// Calls `visit` for each entry of a folder that matches the pattern, except for hidden ones without PathFindHidden.
+// Calls `visit` for each entry of a folder that matches the pattern. Skips hidden entries unless `flags` contains
+// PathFindHidden.
 template <typename Visit>
 static void ForEachMatch(const u16string& pattern, u32 flags, Visit visit) {
     HostFind* find = HostFindOpen(pattern.c_str());
@@ -254,24 +255,31 @@ static void ForEachMatch(const u16string& pattern, u32 flags, Visit visit) {
     HostFindClose(find);
 }
 
+// Adds an entry of the folder to the list, unless `flags` excludes files or folders, or its path is too long.
+static void AddMatch(std::vector<PathFindEntry>& out, const u16string& folder, const HostFindEntry& match, u32 flags) {
+    PathFindEntry entry = {};
+    entry.kind = match.info.attributes & ATTRIBUTE_FOLDER ? PathFindFolder : PathFindFile;
+    if (!(flags & entry.kind))
+        return;
+    if (!CopyPath(entry.path, OsPathMax, folder + match.name))
+        return;
+    if (match.info.attributes & ATTRIBUTE_HIDDEN)
+        entry.kind |= PathFindHidden;
+    entry.size = match.info.size;
+    entry.writeTime = match.info.writeTime;
+    out.push_back(entry);
+}
+
 void PathFindFiles(std::vector<PathFindEntry>& out, const char16_t* pattern, u32 flags) {
     ASSERT(pattern);
     const u16string_view patternText = pattern;
     const size_t nameStart = size_t(OsPathFindFileName(pattern) - pattern);
     const u16string folder(patternText.substr(0, nameStart));
-    ForEachMatch(pattern, flags, [&](const HostFindEntry& match) {
-        PathFindEntry entry = {};
-        entry.kind = match.info.attributes & ATTRIBUTE_FOLDER ? PathFindFolder : PathFindFile;
-        if (!(flags & entry.kind) || !CopyPath(entry.path, OsPathMax, folder + match.name))
-            return;
-        if (match.info.attributes & ATTRIBUTE_HIDDEN)
-            entry.kind |= PathFindHidden;
-        entry.size = match.info.size;
-        entry.writeTime = match.info.writeTime;
-        out.push_back(entry);
-    });
-    if (!(flags & PathFindDeep) && patternText.find(u"**") == u16string_view::npos)
+    ForEachMatch(pattern, flags, [&](const HostFindEntry& match) { AddMatch(out, folder, match, flags); });
+    const bool isDeep = (flags & PathFindDeep) || patternText.find(u"**") != u16string_view::npos;
+    if (!isDeep)
         return;
+
     // Search the subfolders, too. Links aren't followed, because they may lead to a parent folder.
     const u16string namePattern(patternText.substr(nameStart));
     ForEachMatch(folder + u"*", flags, [&](const HostFindEntry& match) {
@@ -358,9 +366,13 @@ void OsRemoveDirectoryPath(const char16_t* path, u32 flags, u32 levels) {
         levels = std::min(levels, 1u);
     for (; levels && folder.size() > 1; --levels) {
         HostFileInfo info;
-        if (!HostPathGetInfo(folder.c_str(), info) ||
-            (info.attributes & (ATTRIBUTE_FOLDER | ATTRIBUTE_LINK)) != ATTRIBUTE_FOLDER ||
-            !HostPathRemoveFolder(folder.c_str()))
+        if (!HostPathGetInfo(folder.c_str(), info))
+            return;
+        const bool isRealFolder = (info.attributes & ATTRIBUTE_FOLDER) && !(info.attributes & ATTRIBUTE_LINK);
+        if (!isRealFolder)
+            return;
+        const bool isRemoved = HostPathRemoveFolder(folder.c_str());        // fails if the folder isn't empty
+        if (!isRemoved)
             return;
         folder.resize(folder.find_last_of(u'\\'));
     }

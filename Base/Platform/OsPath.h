@@ -37,8 +37,8 @@ const char16_t* OsPathFindExtension(const char16_t* path);      // with the dot;
 
 bool OsPathIsFile(const char16_t* path);
 bool OsDeleteFile(const char16_t* path);
-// Replaces a whole file. If that fails, the old file stays. Without a flush it is faster, but a power failure may lose
-// the new file.
+// Replaces a file in a single step. If that fails, the old file is left in place. Skipping the flush is faster, but the
+// new file may then be lost in a power failure.
 bool OsWriteFile(const char16_t* path, const void* data, u32 size, bool flush = true);
 
 enum : u32 { PathFindFile = 1, PathFindFolder = 2, PathFindHidden = 4, PathFindSystem = 8, PathFindDeep = 0x10 };

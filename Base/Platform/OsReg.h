@@ -12,5 +12,5 @@ bool OsRegGetInt(HostKey* key, const char16_t* name, u32& out);
 void OsRegSetString(HostKey* key, const char16_t* name, const char16_t* text);
 void OsRegSetInt(HostKey* key, const char16_t* name, u32 value);
 u32  OsRegDeleteValue(HostKey* key, const char16_t* name);
-// A value of another program. The machine's settings take priority over the user's.
+// Reads a value that another program has stored. The machine's settings take priority over the user's.
 void OsRegGetSoftwareString(const char16_t* vendor, const char16_t* name, char16_t* out, u32 n);

@@ -163,7 +163,8 @@ void OsUrlEscape(char* out, const char* text, u32 n) {
     ASSERT(out && text && n);
     for (char* end = out + n; *text; ++text) {
         const u32 escapedSize = IsAllowedInUrl(*text) || *text == ' ' ? 1 : 3;
-        // At the start of a character, check that all of its bytes fit, so that the text isn't cut inside one.
+        // At the start of a character, check that all of its bytes fit, so that the text isn't cut inside one. For the
+        // other bytes of a character, GetUtf8Length returns 1.
         const u32 neededSize = escapedSize * GetUtf8Length(*text);
         if (end - out <= std::ptrdiff_t(neededSize))        // one more byte is for the terminator
             break;

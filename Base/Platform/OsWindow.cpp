@@ -12,8 +12,8 @@ std::vector<COsWindow*>& GetWindows() {
 }
 HostWindow* s_currentWindow;
 
-// Returns true if the user's language is written without spaces between the words. This needs a system whose code page
-// belongs to that language.
+// Returns true if the user's language is written without spaces between the words. If the system's code page doesn't
+// belong to that language, returns false.
 bool CanBreakInsideWords() {
     // As returned by OsGetCodePageId and OsGetUserLanguage.
     static constexpr struct { u32 codePage, language; } pairs[] = {{5, 8}, {2, 1}, {3, 6}, {4, 7}};
@@ -29,10 +29,12 @@ s32 CentreBetween(s32 start, s32 end, s32 size) {
     return start + std::max((end - start - size) / 2, 0);
 }
 
+u32 RoundUpTo4(u32 size) { return (size + 3) & ~3u; }
+
 }  // namespace
 
 COsWindow::COsWindow(const char16_t* title, u32 width, u32 height, bool canClose)
-    : m_width((width + 3) & ~3u), m_height((height + 3) & ~3u) {
+    : m_width(RoundUpTo4(width)), m_height(RoundUpTo4(height)) {
     HostMonitor monitor = {};
     HostMonitorGet(nullptr, monitor);
     HostRect client = {CentreBetween(monitor.bounds.left, monitor.bounds.right, s32(m_width)),
@@ -82,6 +84,7 @@ void COsWindow::BeginDraw() {
     m_isPainting = false;
 }
 
+// Returns true to skip the default handling of a message.
 bool COsWindow::OnMessage(const HostMessage& message, void* user) {
     auto* self = static_cast<COsWindow*>(user);
     switch (message.kind) {
@@ -119,7 +122,7 @@ static std::u16string_view FitLine(HostFont* font, std::u16string_view line, s32
     return line.substr(0, hasSpace && !CanBreakInsideWords() ? space : fittingLength);
 }
 
-// Returns how far a line begins from the left or top edge of its rectangle.
+// Return the distance between the left or top edge of the rectangle and the start of the line.
 static s32 GetOffsetX(u32 flags, s32 freeWidth) {
     if (flags & OsTextRight)
         return freeWidth;
@@ -131,6 +134,7 @@ static s32 GetOffsetY(u32 flags, s32 freeHeight) {
     return flags & OsTextMiddle ? std::max(freeHeight, 0) / 2 : 0;
 }
 
+// Draws the first line of a text, and returns the start of the next one.
 const char16_t* COsWindow::DrawText(const OsText& text) {
     if (!m_isPainting || text.font >= m_fonts.size())
         return text.text;
@@ -217,11 +221,11 @@ void OsWindowCentre(HostWindow* window) {
     if (!HostMonitorGet(window, monitor))
         return;
     HostWindowGetClient(window, client, insets);
-    s32 width = client.Width(), height = client.Height();
-    s32 left =
-        CentreBetween(monitor.bounds.left, monitor.bounds.right, width + insets.left + insets.right) + insets.left;
-    s32 top =
-        CentreBetween(monitor.bounds.top, monitor.bounds.bottom, height + insets.top + insets.bottom) + insets.top;
+    // Centre the window with its frame. The client area is inside the frame.
+    const s32 width = client.Width(), height = client.Height();
+    const s32 outerWidth = insets.left + width + insets.right, outerHeight = insets.top + height + insets.bottom;
+    const s32 left = CentreBetween(monitor.bounds.left, monitor.bounds.right, outerWidth) + insets.left;
+    const s32 top = CentreBetween(monitor.bounds.top, monitor.bounds.bottom, outerHeight) + insets.top;
     HostWindowSetClient(window, {left, top, left + width, top + height});
 }
 

@@ -23,8 +23,9 @@ public:
 
     virtual void Idle() {}                            // called when no message is waiting
     virtual void Input(const OsInputRecord&) {}
-    // Pixels are blue, green, red, with the top row first. DrawText draws into the same image. There are `scale` pixels
-    // for each unit of the client area; all other coordinates are in units.
+    // Draws into an image with 3 bytes for each pixel (blue, green, red), beginning with the top row. `width` is in
+    // pixels. Each unit of the client area is `scale` pixels wide and high. DrawText draws into the same image, but
+    // takes coordinates in units.
     virtual void Paint(u8* pixels, u32 width, f64 scale) {}
 
     void Close();                                     // the object stays valid, but has no window

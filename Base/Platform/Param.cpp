@@ -47,7 +47,7 @@ static const CmdDefinition s_definitions[] = {
     {CmdSwitch, u"windowed", ParamWindowed},
 };
 
-// Some parameters have no option. Their values are always off, empty or 0.
+// The values of the parameters. Those that no command-line option sets are always off, empty or 0.
 static bool s_flags[ParamFlagCount];
 static char16_t s_strings[ParamStringEnd - ParamStringFirst][STRING_CAPACITY];
 static u32 s_ints[ParamIntEnd - ParamIntFirst];

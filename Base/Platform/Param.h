@@ -22,5 +22,6 @@ bool ParamGetFlag(u32 index);
 void ParamSetFlag(u32 index, bool on);
 const char16_t* ParamGetString(u32 index);      // empty if not given
 u32  ParamGetInt(u32 index);                    // 0 if not given
-// Wipes the password, also in the command line. Call this when no other process has to be started with the password.
+// Wipes the password from memory, including the copy in the process's command line. Call this once no other process has
+// to be started with the password.
 void ParamWipePassword();

@@ -92,14 +92,14 @@ void LoadMachineProfile() {
         PrStoreSelection(i, getNumber(PR_ENUMS[i].name, s_state.selections[i]));
     for (u32 i = 0; i < PrIntCount; ++i)
         if (PR_INTS[i].store == PrStore::Machine)
-            PrStoreInt(i, PrIntFromExternal(PR_INTS[i], s32(getNumber(PR_INTS[i].name, u32(s_state.ints[i])))));
+            PrStoreInt(i, s32(getNumber(PR_INTS[i].name, u32(s_state.ints[i]))));
     for (u32 i = 0; i < PrStringCount; ++i)
         if (PR_STRINGS[i].store == PrStore::Machine)
             PrStoreString(i, ProfileGetString(profile.get(), PROFILE_SECTION, PR_STRINGS[i].name, s_state.strings[i]));
 }
 
-// Saves the preferences of a store. The character's record stays unsaved if there is no game server to send it to, such
-// as while travelling.
+// Saves the preferences of a store. The character's record stays unsaved while there is no game server to send it to,
+// for example while the character is travelling to another map.
 void Save(PrStore store) {
     SaveState& state = s_saveStates[u32(store)];
     if (store == PrStore::Machine) {
@@ -140,7 +140,7 @@ void ScheduleSave(PrStore store, u32 delayMs) {
     u32 nowMs = TimeGetMs();
     if (!state.isDirty)
         state = {.isDirty = true, .firstChangeMs = nowMs, .character = MsCliGetCharacterName()};
-    state.delayMs = std::min(state.delayMs, delayMs);       // the largest value until the first change
+    state.delayMs = std::min(state.delayMs, delayMs);       // a new state begins with the largest delay
     const u32 elapsedMs = nowMs - state.firstChangeMs;
     const u32 remainingMs = elapsedMs < state.delayMs ? state.delayMs - elapsedMs : 0;
     EvtKillTimer(OnSaveTimer, u32(store));
@@ -205,6 +205,7 @@ void SetMachineDefaults() {
     HostMonitor monitor = {};
     HostMonitorGet(nullptr, monitor);
     const HostRect& workArea = monitor.work;
+    // At half resolution, each pixel of the window covers two of the monitor's in each direction.
     const s32 scale = HostD3dUsesHalfResolution(monitor.scale, monitor.bounds.Height()) ? 2 : 1;
 
     const struct { u32 index; s32 value; } defaults[] = {
@@ -444,8 +445,8 @@ void PrSetChatFilterLevel(u32 level) {
 void PrComputeDeviceDefaults(bool useRunningDevice, PrDeviceDefaults* out) {
     constexpr u32 capTextureTargets = 0x100, capShaders = 0x8000, capPostProcess = 0x800000;
     u32 caps = 0, videoMemory = 0;
-    // The quality that the graphics card can draw at a steady frame rate, from 0 to 2. Software rendering gets the
-    // lowest.
+    // What the graphics card can draw at a steady frame rate, from 0 to 2. `effectQuality` rates effects on the whole
+    // screen, and `sceneQuality` the world with its shadows and reflections. Software rendering gets the lowest.
     s32 effectQuality = HostD3dIsSoftware() ? 0 : 1, sceneQuality = effectQuality;
     if (useRunningDevice) {
         caps = GrDevGetSetting({}, GR_SETTING_CAPS);

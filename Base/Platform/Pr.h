@@ -202,7 +202,8 @@ void PrResetWindowPlacement(u32 index);
 bool PrIsWindowPlacementDefault(u32 index);
 void PrSetWindowVisible(u32 index, bool shown);
 bool PrIsWindowVisible(u32 index);
-// Returns the window's placement with these anchors. Store it with PrSetWindowPlacement.
+// Returns the window's current placement with its position replaced by these anchors. Whether the window is shown stays
+// the same. Store the result with PrSetWindowPlacement.
 void PrMergeWindowPlacement(u32 index, const FrameAnchors& anchors, PrWindowPlacement* out);
 void PrPlacementToFrameLayout(const PrWindowPlacement& placement, FrameAnchors* out);
 // Returns the anchor flags of the edges that a frame with this position and size is nearest to.

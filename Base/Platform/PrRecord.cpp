@@ -9,8 +9,9 @@
 //
 //     u16 version, then sections: u8 tag, u16 length, payload
 //     'f'  flags:    u8 n, an n-byte mask of those in this record, an n-byte mask of those that are set
-//     'K'  keys:     u16 count, then {u16 key, u16 code} for each that differs from the default ('k': all u8)
-//     's'  strings:  for each in the order of the table u8 length with the terminator, UTF-16 text
+//     'K'  keys:     u16 count, then {u16 key, u16 code} for each that differs from the default
+//     'k'  keys:     the same with u8 instead of u16, only in older records
+//     's'  strings:  {u8 length in characters, with the terminator; UTF-16 text} for each, in the order of PR_STRINGS
 //     'v'  numbers:  u8 n, an n-byte mask of those in this record, then bits: for each a 2-bit width code and the value
 //     'w'  windows:  u8 n, an n-byte mask of those in this record, then a placement for each
 //
@@ -68,12 +69,22 @@ void PutMask(TArray<u8>& out, const TBitArray& mask) {
     PutMask(out, mask, mask.Words().Count());
 }
 
+bool IsBitSet(const u8* mask, u32 bit) { return mask[bit / 8] >> (bit % 8) & 1; }
+
 // Calls `visit` with the number of each set bit, until it returns false.
 template <typename Visit>
 void ForEachBit(const u8* mask, u32 byteCount, Visit visit) {
     for (u32 bit = 0; bit < byteCount * 8; ++bit)
-        if (mask[bit / 8] >> (bit % 8) & 1 && !visit(bit))
+        if (IsBitSet(mask, bit) && !visit(bit))
             return;
+}
+
+// Calls `visit` with the number of each set bit.
+template <typename Visit>
+void ForEachBit(const TBitArray& mask, Visit visit) {
+    for (u32 bit = 0; bit < mask.Words().Count() * 32; ++bit)
+        if (mask.Get(bit))
+            visit(bit);
 }
 
 // The flags of a stored placement: PrPlacementShown, the anchors shifted right by one bit, and the sizes of the values.
@@ -111,13 +122,13 @@ struct Axis {
 Axis MakeAxis(f32 start, f32 end, bool isAnchoredAtStart, bool isAnchoredAtEnd) {
     const s32 startDistance = MathRoundI(start), endDistance = MathRoundI(end);
     s32 distance, size;
-    if (isAnchoredAtStart) {
+    if (isAnchoredAtStart) {                            // both distances are from the parent's left or top edge
         distance = startDistance;
         size = endDistance - startDistance;
-    } else if (isAnchoredAtEnd) {
+    } else if (isAnchoredAtEnd) {                       // both are from its right or bottom edge
         distance = endDistance;
         size = startDistance - endDistance;
-    } else {
+    } else {                                            // both are from its centre, in opposite directions
         distance = startDistance;
         size = startDistance + endDistance;
     }
@@ -134,36 +145,29 @@ void WritePlacement(TArray<u8>& out, const PrWindowPlacement& placement) {
     y.Write(out);
 }
 
-// Reads a window's position on one axis, and converts it back to the distances of its edges (see Axis). Returns the
-// window's size.
-f32 ReadAxis(Reader& in, bool isShort, bool isAnchoredAtStart, bool isAnchoredAtEnd, f32& start, f32& end) {
+struct AxisEdges { f32 start, end, size; };
+
+// Reads a window's position on one axis, and converts it back to the distances of its edges (see Axis).
+AxisEdges ReadAxis(Reader& in, bool isShort, bool isAnchoredAtStart, bool isAnchoredAtEnd) {
     const f32 distance = isShort ? in.Read<s8>() : in.Read<s16>();
     const f32 size = isShort ? in.Read<u8>() : in.Read<u16>();
-    if (isAnchoredAtStart) {
-        start = distance;
-        end = size + distance;
-    } else if (isAnchoredAtEnd) {
-        start = size + distance;
-        end = distance;
-    } else {
-        start = distance;
-        end = size - distance;
-    }
-    return size;
+    if (isAnchoredAtStart)                              // both distances are from the parent's left or top edge
+        return {.start = distance, .end = size + distance, .size = size};
+    if (isAnchoredAtEnd)                                // both are from its right or bottom edge
+        return {.start = size + distance, .end = distance, .size = size};
+    // Both are from its centre, in opposite directions.
+    return {.start = distance, .end = size - distance, .size = size};
 }
 
 PrWindowPlacement ReadPlacement(Reader& in) {
     const u8 storedFlags = in.Read<u8>();
-    const u32 flags = (storedFlags & PrPlacementShown) | (storedFlags & STORED_ANCHORS) << 1;
-    f32 left, top, right, bottom;
-    const f32 width = ReadAxis(in, storedFlags & STORED_SHORT_X, flags & PrPlacementLeft, flags & PrPlacementRight,
-                               left, right);
-    const f32 height = ReadAxis(in, storedFlags & STORED_SHORT_Y, flags & PrPlacementTop, flags & PrPlacementBottom,
-                                top, bottom);
+    const u32 anchors = (storedFlags & STORED_ANCHORS) << 1;            // stored one bit lower
+    const u32 flags = (storedFlags & PrPlacementShown) | anchors;
+    const AxisEdges x = ReadAxis(in, storedFlags & STORED_SHORT_X, flags & PrPlacementLeft, flags & PrPlacementRight);
+    const AxisEdges y = ReadAxis(in, storedFlags & STORED_SHORT_Y, flags & PrPlacementTop, flags & PrPlacementBottom);
     // A stored window without a size was never moved from its default position, so it gets the default position again.
-    const bool isAnchored = flags & ~u32(PrPlacementShown);
-    const bool isDefault = !isAnchored && width == 0 && height == 0;
-    return {flags | (isDefault ? u32(PrPlacementDefault) : 0), left, top, right, bottom};
+    const bool isDefault = !anchors && x.size == 0 && y.size == 0;
+    return {flags | (isDefault ? u32(PrPlacementDefault) : 0), x.start, y.start, x.end, y.end};
 }
 
 void WriteFlags(PrStore store, TArray<u8>& out) {
@@ -224,15 +228,13 @@ void WriteInts(PrStore store, TArray<u8>& out) {
             ids.Set(def.id);
     PutMask(out, ids);
     BitWriter writer(out);
-    for (u32 id = 0; id < ids.Words().Count() * 32; ++id) {
-        if (!ids.Get(id))
-            continue;
-        s32 index = PrFindInt(id, store);
-        u32 value = u32(PrIntToExternal(PR_INTS[index], PrGetState().ints[index]));
+    ForEachBit(ids, [&](u32 id) {
+        const s32 index = PrFindInt(id, store);
+        const u32 value = u32(PrIntToExternal(PR_INTS[index], PrGetState().ints[index]));
         const u32 widthCode = WidthCode(value);
-        writer.Write(2, widthCode);
+        writer.Write(2, widthCode);                     // says how many bits follow
         writer.Write(GetBitCount(widthCode), value);
-    }
+    });
     writer.Flush();
 }
 
@@ -251,20 +253,18 @@ void WriteWindows(PrStore store, TArray<u8>& out) {
             ids.Set(def.id);
     }
     PutMask(out, ids);
-    for (u32 id = 0; id < ids.Words().Count() * 32; ++id)
-        if (ids.Get(id))
-            WritePlacement(out, PrGetState().windows[PrFindWindow(id, store)]);
+    ForEachBit(ids, [&](u32 id) { WritePlacement(out, PrGetState().windows[PrFindWindow(id, store)]); });
 }
 
 void ReadFlags(PrStore store, Reader& in) {
-    u32 maskSize = in.Read<u8>();
-    const u8* mask = in.ReadBytes(maskSize);
-    const u8* setMask = in.ReadBytes(maskSize);
+    const u32 maskSize = in.Read<u8>();
+    const u8* storedIds = in.ReadBytes(maskSize);
+    const u8* values = in.ReadBytes(maskSize);
     if (in.Failed())
         return;
-    ForEachBit(mask, maskSize, [&](u32 id) {
+    ForEachBit(storedIds, maskSize, [&](u32 id) {
         if (s32 index = PrFindFlag(id, store); index >= 0)
-            PrStoreFlag(u32(index), setMask[id / 8] >> (id % 8) & 1);
+            PrStoreFlag(u32(index), IsBitSet(values, id));
         return true;
     });
 }
@@ -281,6 +281,7 @@ void ReadKeys(PrStore store, Reader& in) {
             return;
         keys[key] = code;
     }
+    // Keys in a character's record are only read to get past them.
     if (store == PrStore::Account && !in.Failed())
         PrStoreKeyMap(keys);
 }
@@ -336,15 +337,15 @@ void ReadWindows(PrStore store, Reader& in) {
 
 // The following functions upgrade older records. Each converts a whole record to the next version.
 
-// For versions that changed nothing in the format.
+// For versions that didn't change the format. Only increases the version number.
 bool UpgradeOnlyVersion(u32 size, const u8* data, void* context, TArray<u8>& out) {
     Put(out, u16(Reader(data, size).Read<u16>() + 1));
     out.AddMany(data + sizeof(u16), size - sizeof(u16));
     return true;
 }
 
-// Copies a record to the next version, in which only the form of the flags differs: `convert` reads the old form and
-// writes the new one. The sections of these old records have no length, and can only be flags and keys.
+// Copies a record to the next version, in which only the form of the flags differs: convert(in, out) reads the old form
+// and writes the new one. The sections of these old records have no length, and can only be flags and keys.
 template <typename Convert>
 bool ConvertFlags(u32 size, const u8* data, TArray<u8>& out, Convert convert) {
     Reader in(data, size);
@@ -353,7 +354,7 @@ bool ConvertFlags(u32 size, const u8* data, TArray<u8>& out, Convert convert) {
         u8 tag = in.Read<u8>();
         if (tag == 'f') {
             out.Add(tag);
-            convert(in);
+            convert(in, out);
         } else if (tag == 'k') {
             u8 count = in.Read<u8>();
             const u8* entries = in.ReadBytes(size_t(count) * 2);
@@ -368,8 +369,8 @@ bool ConvertFlags(u32 size, const u8* data, TArray<u8>& out, Convert convert) {
     return !in.Failed();
 }
 
-bool UpgradeAccount1(u32 size, const u8* data, void*, TArray<u8>& out) {
-    return ConvertFlags(size, data, out, [&](Reader& in) {
+bool UpgradeAccount1(u32 size, const u8* data, void*, TArray<u8>& result) {
+    return ConvertFlags(size, data, result, [](Reader& in, TArray<u8>& out) {
         u16 flags = in.Read<u16>();
         Put<u16>(out, 0x0078);                                                // bits 3 to 6 are in the record
         Put<u16>(out, u16((flags & 0x38) | (flags & 0x40 ? 0 : 0x40)));       // bit 6 has been inverted
@@ -377,8 +378,8 @@ bool UpgradeAccount1(u32 size, const u8* data, void*, TArray<u8>& out) {
 }
 
 // Adds the size of the masks, which was always 2 bytes.
-bool UpgradeAccount2(u32 size, const u8* data, void*, TArray<u8>& out) {
-    return ConvertFlags(size, data, out, [&](Reader& in) {
+bool UpgradeAccount2(u32 size, const u8* data, void*, TArray<u8>& result) {
+    return ConvertFlags(size, data, result, [](Reader& in, TArray<u8>& out) {
         constexpr u8 maskSize = 2;
         out.Add(maskSize);
         Put(out, in.Read<u32>());                       // both masks
@@ -431,8 +432,8 @@ bool UpgradeAccount3(u32 size, const u8* data, void*, TArray<u8>& out) {
         u8 tag = in.Read<u8>();
         if (tag != 'f' && tag != 'k' && tag != 's' && tag != 'w')
             return false;
-        u32 lengthOffset = out.Count() + 1;
         out.Add(tag);
+        const u32 lengthOffset = out.Count();
         Put<u16>(out, 0);                                   // replaced by the length below
         if (!CopySectionForAccount4(tag, in, out))
             return false;
@@ -443,7 +444,7 @@ bool UpgradeAccount3(u32 size, const u8* data, void*, TArray<u8>& out) {
 }
 
 // Converts records of version 2: a byte of flags, then pairs of a key and its code. Version 3 has more flags, and the
-// three old ones are moved to the bits 3 to 5.
+// three old ones move to bits 3 to 5.
 bool UpgradeCharacter2(u32 size, const u8* data, void*, TArray<u8>& out) {
     if (size < 3)
         return false;
@@ -461,8 +462,8 @@ bool UpgradeCharacter2(u32 size, const u8* data, void*, TArray<u8>& out) {
 
 // Adds the mask of the flags that the record contains. Records of version 3 only contain the flags that are set, so
 // both masks are equal.
-bool UpgradeCharacter3(u32 size, const u8* data, void*, TArray<u8>& out) {
-    return ConvertFlags(size, data, out, [&](Reader& in) {
+bool UpgradeCharacter3(u32 size, const u8* data, void*, TArray<u8>& result) {
+    return ConvertFlags(size, data, result, [](Reader& in, TArray<u8>& out) {
         const u16 setFlags = in.Read<u16>();
         Put(out, setFlags);
         Put(out, setFlags);
@@ -485,7 +486,7 @@ bool UpgradeCharacter4(u32 size, const u8* data, void*, TArray<u8>& out) {
         } else if (tag == 'k') {
             in.ReadBytes(size_t(in.Read<u8>()) * 2);
         } else if (tag == 'w') {
-            // Only find the end of the windows.
+            // Skip the windows.
             for (u32 count = in.Read<u8>(); count > 0 && !in.Failed(); --count) {
                 in.Read<u8>();
                 ReadPlacement(in);
@@ -497,8 +498,8 @@ bool UpgradeCharacter4(u32 size, const u8* data, void*, TArray<u8>& out) {
     return !in.Failed();
 }
 
-// Some versions changed the default placement of a window. Resets the windows that changed in the version directly
-// after that of the record. Windows that changed in later versions keep their placement.
+// Some versions changed the default placement of a window. Resets the windows whose default changed in the version
+// directly after the record's. Those that changed in later versions have always kept their placement.
 void ResetChangedWindows(u32 recordVersion) {
     static constexpr struct { u32 lastVersionBefore, window; } changes[] = {{4, 17}, {4, 55}, {5, 6}, {6, 72}, {7, 54}};
     for (const auto& change : changes)
@@ -541,9 +542,12 @@ void PrReadRecord(PrStore store, u32 size, const u8* data) {
     const u32 version = Reader(data, size).Read<u16>();
     if (size < sizeof(u16) || version > current)
         return;
+
+    // Upgrade the record to the current version.
+    const DataUpgradeStep* steps = store == PrStore::Account ? ACCOUNT_STEPS : CHARACTER_STEPS;
     TArray<u8> record(256);
-    if (DataUpgradeChain(size, data, version, current, store == PrStore::Account ? ACCOUNT_STEPS : CHARACTER_STEPS,
-                         nullptr, record) != current)
+    const u32 upgradedVersion = DataUpgradeChain(size, data, version, current, steps, nullptr, record);
+    if (upgradedVersion != current)
         return;
 
     // Stop at the first error, but keep everything that was read before it.

@@ -67,9 +67,9 @@ PropTable* PropTableCreate(u32 flags) {
 void PropTableDestroy(PropTable* table) {
     ASSERT(table && table != &s_defaultTable);
     if (PropGetThreadTable() == table)
-        PropSetThreadTable(nullptr);
+        PropSetThreadTable(nullptr);                // otherwise the scope below would make it current again at its end
     {
-        const CurrentTableScope scope(table);
+        const CurrentTableScope scope(table);       // the destroyers read other slots of the table
         DestroySlots(*table);
     }
     ASSERT(PropGetThreadTable() != table);

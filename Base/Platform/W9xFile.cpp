@@ -94,14 +94,15 @@ public:
     ~Request() override { m_file.Release(); }
 
     void Run() override {
+        // The offset of a flush is the size to truncate the file to (see ExeIoNotification).
         switch (m_type) {
         case ExeIoRequest::Read:   m_note.result = m_file.Read(m_note.data, m_note.offset, m_note.size); break;
         case ExeIoRequest::Write:  m_note.result = m_file.Write(m_note.data, m_note.offset, m_note.size); break;
         case ExeIoRequest::Flush:  m_note.result = m_file.Flush(m_note.offset); break;
         case ExeIoRequest::Notice: break;
         }
-        // The last user closes the file on disk, so that the notified owner can open it again immediately. The object
-        // itself exists until the destructor of this request.
+        // If nothing else uses the file, this closes it on disk before the owner is notified, so that the owner can
+        // open it again immediately. The object itself exists until this request is destroyed.
         m_file.RemoveUser();
         m_note.key = Key();
         if (m_notify)

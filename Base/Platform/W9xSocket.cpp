@@ -122,19 +122,23 @@ private:
         }
     }
 
-    // Called when a connection attempt has ended or is cancelled. Reports whether it has succeeded.
+    // Tells the owner that a connection attempt has failed or was cancelled.
+    void ReportFailure(Record& record, ExeSocketEvent& event) {
+        Remove(record.id);
+        record.state = Record::State::Closed;
+        record.notify(nullptr, ExeSocketCode::Failed, event, record.user);
+    }
+
+    // Called when a connection attempt has ended or is cancelled. Tells the owner whether it has succeeded.
     void CheckConnect(Record& record) {
         if (record.state != Record::State::Connecting)
             return;
         ExeSocketEvent event;
         event.parameter = record.parameter;
         event.firstByte = record.firstByte;
-        if (!record.socket || !HostSocketGetPeer(record.socket, event.peer)) {
-            Remove(record.id);
-            record.state = Record::State::Closed;
-            record.notify(nullptr, ExeSocketCode::Failed, event, record.user);
-            return;
-        }
+        const bool isConnected = record.socket && HostSocketGetPeer(record.socket, event.peer);
+        if (!isConnected)
+            return ReportFailure(record, event);
         record.ownerReference = Find(record.id);      // until the owner calls ExeSocketDestroy
         // Change the state only after the callback. Data that the owner sends in the callback is then added to the
         // unsent data from ExeSocketConnect, instead of overtaking it.
@@ -144,7 +148,12 @@ private:
             record.state = Record::State::Connected;
         }
         if (keepOpen)
-            return SendQueued(record);                // the owner may have queued data before
+            SendQueued(record);                       // the owner may have queued data before
+        else
+            Close(record);
+    }
+
+    void Close(Record& record) {
         record.ShutDown();
         OnClosed(record);
     }
@@ -153,21 +162,19 @@ private:
     // again with the next part.
     void Receive(Record& record) {
         while (record.state == Record::State::Connected) {
+            if (record.isShutDown)                      // by this side, so discard the remaining data
+                return Close(record);
             // If the buffer is full, the owner is waiting for the end of a message that is too long, so treat that as
             // an error.
             const u32 freeSize = ExeSocketReceiveCapacity - record.receivedCount;
-            if (!freeSize || record.isShutDown) {
-                record.ShutDown();
-                return OnClosed(record);
-            }
+            if (!freeSize)
+                return Close(record);
             const s32 count = HostSocketReceive(record.socket, record.received + record.receivedCount, freeSize);
             if (count == HostNetWouldBlock)
                 return;
             const bool hasEnded = count <= 0;           // the peer has closed the connection, or it failed
-            if (hasEnded) {
-                record.ShutDown();
-                return OnClosed(record);
-            }
+            if (hasEnded)
+                return Close(record);
             record.receivedCount += u32(count);
             ExeSocketEvent event;
             event.data = record.received;
@@ -177,7 +184,7 @@ private:
             record.receivedCount -= event.consumed;
             std::memmove(record.received, record.received + event.consumed, record.receivedCount);
             if (!keepOpen)
-                return record.ShutDown();               // causes another event, for which OnClosed is called
+                return record.ShutDown();               // causes another event, which calls Close
         }
     }
 
@@ -190,10 +197,11 @@ private:
                                         u32(record.unsent.size() - record.unsentStart));
         if (sent == HostNetFailed) {
             guard.unlock();
-            record.ShutDown();
-            return OnClosed(record);
+            return Close(record);
         }
-        record.unsentStart += sent > 0 ? size_t(sent) : 0;
+        if (sent == HostNetWouldBlock)
+            return;
+        record.unsentStart += size_t(sent);
         if (record.unsentStart == record.unsent.size()) {
             explicit_bzero(record.unsent.data(), record.unsent.size());    // data sent before encryption may be secret
             record.unsent = {};
@@ -204,7 +212,7 @@ private:
     // Called when a connection has ended. Reports the end only once.
     void OnClosed(Record& record) {
         if (record.state == Record::State::Connecting)
-            return CheckConnect(record);
+            return CheckConnect(record);                // tells the owner that the attempt has failed
         {
             const std::lock_guard guard(record.lock);
             if (record.state == Record::State::Closed)

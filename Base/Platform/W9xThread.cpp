@@ -19,7 +19,7 @@ struct W9xPool {
 
     std::mutex lock;                            // guards everything below except the events and the atomic variables
     std::condition_variable jobDone;
-    // The jobs of each owner. The first one is running, unless the owner is in `ready`: then any worker may take it.
+    // The jobs of each owner. If the owner is in `ready`, the first one waits for a worker. Otherwise it is running.
     std::unordered_map<const void*, TList<ExeJob, &ExeJob::link>> jobs;
     std::deque<const void*> ready;
     u32 lastKey = 0;
@@ -87,7 +87,7 @@ struct W9xPool {
     }
 
     bool TryBecomePoller() { return !hasPoller.exchange(true); }        // false: the other worker is the poller
-    u32  Poll(ExeClock& clock, u32 worker, bool& staysPoller);
+    u32  Poll(ExeClock& clock, u32 worker, bool isPoller);
     bool RunNextJob(u32 pollDelayMs);
     void RunWorker(u32 worker);
 };
@@ -114,23 +114,23 @@ bool W9xPool::RunNextJob(u32 pollDelayMs) {
 }
 
 // Calls the poll callbacks, unless the other worker is the poller. Returns the milliseconds until this worker has to
-// call them again, or ExePollIdle. If they have to be called again immediately, sets `staysPoller`, and this worker
-// keeps the role until the next call.
+// call them again, or ExePollIdle. If the result is 0, this worker stays the poller, and has to pass that as `isPoller`
+// to the next call.
 //
 // If ExePollWake is called during a pass, the pass may miss that, and the other worker can't poll at that time. So the
 // callbacks are then called again.
-u32 W9xPool::Poll(ExeClock& clock, u32 worker, bool& staysPoller) {
-    while (staysPoller || TryBecomePoller()) {
+u32 W9xPool::Poll(ExeClock& clock, u32 worker, bool isPoller) {
+    while (isPoller || TryBecomePoller()) {
         const u32 previousWakeCount = wakeCount;
         const u32 delayMs = ExePollRun(ExeClockRead(clock), worker);
-        if (delayMs == 0) {
+        const bool staysPoller = delayMs == 0;
+        if (staysPoller) {
             // This worker may have been woken for a job, but has to poll from now on. Wake the other one instead.
-            if (!staysPoller && HasReadyJob())
+            if (!isPoller && HasReadyJob())
                 HostEventSet(work);
-            staysPoller = true;
             return 0;
         }
-        staysPoller = false;
+        isPoller = false;
         hasPoller = false;                      // the other worker can take the role now
         const bool mayHaveMissedWake = wakeCount != previousWakeCount;
         if (!mayHaveMissedWake)
@@ -148,7 +148,12 @@ void W9xPool::RunWorker(u32 worker) {
     bool isPoller = false;
     for (;;) {
         const u32 pollDelayMs = Poll(clock, worker, isPoller);
-        const bool hasMoreToDo = isPoller || RunNextJob(pollDelayMs);
+        isPoller = pollDelayMs == 0;
+        bool hasRunJob = false;
+        if (!isPoller)
+            hasRunJob = RunNextJob(pollDelayMs);
+
+        const bool hasMoreToDo = isPoller || hasRunJob;
         HostWaitable* const signals[] = {stop, work};
         constexpr u32 stopIndex = 0;
         u32 signalled;
@@ -228,7 +233,7 @@ void ExeRun() {
         if (pool.state == W9xPool::State::Idle)
             return;                             // no thread is running that could call ExeQuit
     }
-    HostEventSet(pool.work);
+    HostEventSet(pool.work);                    // makes a worker call the poll callbacks
     HostWaitable* const signals[] = {pool.quit, HostInterrupt()};
     constexpr u32 interruptIndex = 1;
     while (HostWait(signals, 2, HostForever) == interruptIndex)
