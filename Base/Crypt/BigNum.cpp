@@ -66,8 +66,7 @@ void BigNum::Mul(const BigNum& a, const BigNum& b) {
 }
 
 void BigNum::Square(const BigNum& a) {
-    // Each product of two different limbs occurs twice in the result. It is only added once here, and the sum is
-    // doubled below, where the squares are added.
+    // Each product of two different limbs occurs twice in the result. Add each of them once, and double the sum below.
     const size_t count = a.m_limbs.size();
     Limbs product(2 * count, 0);
     for (size_t i = 0; i < count; ++i) {
@@ -79,6 +78,8 @@ void BigNum::Square(const BigNum& a) {
         }
         product[i + count] = u32(carry);
     }
+
+    // Double the sum, and add the square of each limb, which covers two limbs of the result.
     u64 carry = 0;
     for (size_t i = 0; i < count; ++i) {
         const u64 square = u64(a.m_limbs[i]) * a.m_limbs[i];
@@ -163,16 +164,17 @@ void BigNum::DivMod(BigNum* quotient, const BigNum& dividend, const BigNum& divi
     shiftedDivisor.ShiftLeft(divisor, shift);
     shiftedRemainder.ShiftLeft(dividend, shift);
     const std::span<const u32> divisorLimbs = shiftedDivisor.m_limbs;
-    Limbs& limbs = shiftedRemainder.m_limbs;
+    Limbs& remainderLimbs = shiftedRemainder.m_limbs;       // the dividend at first
     const size_t divisorSize = divisorLimbs.size();
-    Limbs quotientLimbs(limbs.size() >= divisorSize ? limbs.size() - divisorSize + 1 : 0);
-    limbs.push_back(0);         // the first step needs a limb more than the divisor has
+    Limbs quotientLimbs(remainderLimbs.size() >= divisorSize ? remainderLimbs.size() - divisorSize + 1 : 0);
+    remainderLimbs.push_back(0);                            // for the first step, see below
 
     for (size_t i = quotientLimbs.size(); i-- > 0;) {
-        u32* const current = &limbs[i];         // the part to divide in this step: one limb more than the divisor has
+        // The part to divide in this step has one limb more than the divisor.
+        u32* const current = &remainderLimbs[i];
         u32 quotientLimb = EstimateQuotientLimb(current, divisorLimbs);
         SubtractMultiple(current, divisorLimbs, quotientLimb);
-        while (IsAtLeast(current, divisorLimbs)) {
+        while (IsAtLeast(current, divisorLimbs)) {          // the estimate may have been too small
             SubtractMultiple(current, divisorLimbs, 1);
             ++quotientLimb;
         }
@@ -191,9 +193,16 @@ void BigNum::DivMod(BigNum* quotient, const BigNum& dividend, const BigNum& divi
 
 void BigNum::Mod(const BigNum& dividend, const BigNum& modulus) { DivMod(nullptr, dividend, modulus, this); }
 
+static constexpr size_t PAIRS_PER_LIMB = 16;
+
+// Returns bits 2 * pair and 2 * pair + 1 of a number.
+static u32 GetBitPair(std::span<const u32> limbs, size_t pair) {
+    const u32 limb = limbs[pair / PAIRS_PER_LIMB];
+    const size_t pairInLimb = pair % PAIRS_PER_LIMB;
+    return (limb >> (2 * pairInLimb)) & 3;
+}
+
 void BigNum::ModExp(const BigNum& base, const BigNum& exponent, const BigNum& modulus) {
-    // Handles two bits of the exponent at a time, from the highest to the lowest.
-    constexpr size_t pairsPerLimb = 16;
     BigNum powers[4];           // powers[i] is the base to the power of i
     powers[1].Mod(base, modulus);
     powers[2].Square(powers[1]);
@@ -201,10 +210,10 @@ void BigNum::ModExp(const BigNum& base, const BigNum& exponent, const BigNum& mo
     powers[3].Mul(powers[2], powers[1]);
     powers[3].Mod(powers[3], modulus);
 
+    // Handle two bits of the exponent at a time, from the highest to the lowest.
     BigNum result(1);
-    for (size_t pair = exponent.m_limbs.size() * pairsPerLimb; pair-- > 0;) {
-        const size_t firstBit = pair % pairsPerLimb * 2;
-        const u32 bits = exponent.m_limbs[pair / pairsPerLimb] >> firstBit & 3;
+    for (size_t pair = exponent.m_limbs.size() * PAIRS_PER_LIMB; pair-- > 0;) {
+        const u32 bits = GetBitPair(exponent.m_limbs, pair);
         for (u32 squarings = 0; squarings < 2; ++squarings) {
             result.Square(result);
             result.Mod(result, modulus);
@@ -217,6 +226,16 @@ void BigNum::ModExp(const BigNum& base, const BigNum& exponent, const BigNum& mo
     m_limbs = std::move(result.m_limbs);
 }
 
+// Returns the next state of a small multiplicative random number generator.
+//
+// Multiplies the state by 48271, approximately modulo 2^31 - 1. Modulo 2^31 - 1, a product q * 2^31 + r equals q + r.
+// The product's low 31 bits are r. q is about state / 44488, because 2^31 / 48271 is about 44488.
+static u32 AdvanceGenerator(u32 state) {
+    constexpr u32 low31Bits = 0x7FFFFFFF;
+    const u32 product = state * 48271, quotient = state / 44488;
+    return (product + quotient) & low31Bits;
+}
+
 void BigNum::Random(u32 bitCount, BigNum& seed) {
     ASSERT(this != &seed);
     m_limbs.assign((size_t(bitCount) + 31) / 32, 0);
@@ -225,21 +244,13 @@ void BigNum::Random(u32 bitCount, BigNum& seed) {
     if (seed.m_limbs.empty())
         seed.m_limbs.push_back(0);
 
-    // Each limb of the seed is the state of a small multiplicative generator, which provides 16 bits in each step. The
-    // generators take turns, also from one call to the next.
-    //
-    // A step multiplies the state by 48271, approximately modulo 2^31 - 1. Modulo 2^31 - 1, a product q * 2^31 + r
-    // equals q + r. The product's low 31 bits are r. q is about state / 44488, because 2^31 / 48271 is about 44488.
-    auto advance = [](u32 state) {
-        constexpr u32 low31Bits = 0x7FFFFFFF;
-        const u32 product = state * 48271, quotient = state / 44488;
-        return (product + quotient) & low31Bits;
-    };
+    // Each limb of the seed is the state of a generator, which provides 16 bits in each step. The generators take
+    // turns: each provides one limb of the result.
     seed.m_limbs[0] ^= 0x5DEECE66;          // otherwise a seed of 0 would provide only zeros
     size_t seedIndex = 0;
     for (u32& limb : m_limbs) {
         u32& state = seed.m_limbs[seedIndex];
-        const u32 firstState = advance(state), secondState = advance(firstState);
+        const u32 firstState = AdvanceGenerator(state), secondState = AdvanceGenerator(firstState);
         limb = (firstState & 0xFFFF) | secondState << 16;
         state = secondState;
         seedIndex = (seedIndex + 1) % seed.m_limbs.size();
@@ -247,5 +258,7 @@ void BigNum::Random(u32 bitCount, BigNum& seed) {
     if (bitCount % 32)
         m_limbs.back() &= (1u << bitCount % 32) - 1;
     Normalize();
+
+    // Put the next generator first, so that the next call continues with it.
     std::rotate(seed.m_limbs.begin(), seed.m_limbs.begin() + std::ptrdiff_t(seedIndex), seed.m_limbs.end());
 }

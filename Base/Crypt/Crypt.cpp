@@ -79,7 +79,7 @@ void CptHash(u32 flags, void* digest, u32 pieceCount, const u32* sizes, const vo
     u64 bitCount = __builtin_bswap64(totalSize * 8);
     std::memcpy(lastBlocks + lastBlocksSize - 8, &bitCount, 8);
     HashBlocks(state, lastBlocks, lastBlocksSize / 64);
-    std::memcpy(digest, state, CptDigestSize);
+    std::memcpy(digest, state, CptDigestSize);      // without reversing the bytes of each value, as the header says
 }
 
 void CptHashBytes(u32 flags, void* digest, u32 size, const void* data) {

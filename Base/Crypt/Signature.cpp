@@ -7,7 +7,7 @@
 
 static_assert(CptPublicKeySize == crypto_sign_PUBLICKEYBYTES && CptSecretKeySize == crypto_sign_SECRETKEYBYTES);
 
-// Follows the signature at the end of an image.
+// Follows the signature at the end of a signed program or library.
 struct Trailer {
     u32 release, tag;
 };
@@ -15,7 +15,7 @@ static_assert(CptSignatureSize == crypto_sign_BYTES + sizeof(Trailer));
 
 static constexpr u32 TAG = 'T' | 'v' << 8 | 'S' << 16 | '2' << 24;
 
-// Returns what the signature covers.
+// Returns what the signature covers. `build` is null for a library.
 static std::vector<u8> MakeSignedMessage(const void* image, u32 size, u32 release, const u32* build) {
     auto bytes = static_cast<const u8*>(image);
     std::vector<u8> message(bytes, bytes + size);
@@ -38,6 +38,8 @@ u32 CptVerifyImage(const void* image, u32 size, const u32* build, const char16_t
     u8 key[CptPublicKeySize];
     if (!image || size <= CptSignatureSize || !ParseKey(publicKey, key))
         return 0;
+
+    // The image is followed by the signature and the trailer.
     u32 imageSize = size - CptSignatureSize;
     const u8* signature = static_cast<const u8*>(image) + imageSize;
     Trailer trailer;

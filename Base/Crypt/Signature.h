@@ -1,7 +1,7 @@
 #pragma once
 #include "Base/rtl/Types.h"
 
-// Signatures of downloaded programs. A signed image ends with a trailer:
+// Signatures of downloaded programs and libraries, which are called images here. A signed image ends with a trailer:
 //
 //      0  Ed25519 signature (64 bytes)
 //     64  release number, which increases with every published program or library, even one that returns to an older
@@ -18,8 +18,8 @@ constexpr u32 CptSignatureSize = 72;            // bytes that a signature adds t
 
 // Returns the size of the image without its signature if the signature is valid for the key, else 0. Downloaded code
 // must not be run, loaded or written as a program before it has passed this check. `build` is null for everything
-// except an update. `publicKey` is the text of the setting, 64 hexadecimal digits. If it is empty, missing or
-// malformed, no signature is valid.
+// except an update. `publicKey` is the value of the setting UpdateKey, 64 hexadecimal digits. If it is empty, missing
+// or malformed, no signature is valid.
 u32 CptVerifyImage(const void* image, u32 size, const u32* build, const char16_t* publicKey, u32& release);
 
 // For publishers: writes the CptSignatureSize bytes to append to the image.

@@ -88,10 +88,10 @@ public:
         if (maxLength < MinCopy || lengthToBeat >= maxLength)
             return found;
         const u8* current = m_data + position;
-        u32 distance = position + CmpWindow + 1 - m_newest[Hash(position)];
-        // A match is only taken if it is longer than `lengthToExceed`. This begins at GoodCopy at most, even if
-        // `lengthToBeat` is greater: any match longer than GoodCopy ends the search early (MustEndSearch), and the
-        // caller ignores it if it isn't long enough.
+        u32 distance = GetDistanceToNewest(position);
+        // Only matches that are longer than `lengthToExceed` are recorded. This value never begins above GoodCopy, even
+        // if `lengthToBeat` is greater: a match longer than GoodCopy has to be recorded because it ends the search
+        // early (MustEndSearch). If it isn't longer than `lengthToBeat`, the caller ignores it.
         u32 lengthToExceed = std::clamp(lengthToBeat, MinCopy - 1, GoodCopy);
         for (u32 number = 1; distance <= CmpWindow && !MustEndSearch(number, found.length, GoodCopy); ++number) {
             const u8* candidate = current - distance;
@@ -114,6 +114,8 @@ private:
         const u8* bytes = m_data + position;
         return (HashByteTable[bytes[0]] + HashByteTable[bytes[1]] + HashByteTable[bytes[2]]) % CmpWindow;
     }
+    // Returns the distance to the newest position with the same hash. It is greater than CmpWindow if there is none.
+    u32 GetDistanceToNewest(u32 position) const { return position + CmpWindow + 1 - m_newest[Hash(position)]; }
 
     const u8* m_data;
     u32 m_size;
@@ -227,7 +229,8 @@ void Block::Write() {
             ++distance;
         } else {
             writeLength(CmpFirstReference, symbol - FirstReferenceCopy);
-            writeMagnitude(offsetCodes[GetOffsetSymbol(*offset)], u32(std::abs(*offset)));
+            const CmpCode& code = offsetCodes[GetOffsetSymbol(*offset)];    // also says whether the offset is negative
+            writeMagnitude(code, u32(std::abs(*offset)));
             ++offset;
         }
     }
@@ -238,15 +241,16 @@ void Block::Write() {
 // the first.
 class ReferenceIndex {
 public:
-    ReferenceIndex(const u8* data, u32 size) : m_data(data), m_size(size), m_last(HashCount, -1), m_previous(size) {
-        for (u32 i = 0; i + MinReferenceCopy < size; ++i) {
-            s32& last = m_last[Hash(data + i)];
+    ReferenceIndex(const u8* reference, u32 referenceSize)
+        : m_reference(reference), m_referenceSize(referenceSize), m_last(HashCount, -1), m_previous(referenceSize) {
+        for (u32 i = 0; i + MinReferenceCopy < referenceSize; ++i) {
+            s32& last = m_last[Hash(reference + i)];
             m_previous[i] = last;
             last = s32(i);
         }
     }
 
-    // Returns the longest match for the data that begins at `position`. `size` is the size of all data.
+    // Returns the longest match for the new data that begins at `position`. `size` is the size of all new data.
     Match Search(const u8* data, u32 position, u32 size) const {
         Match found;
         if (position + MinReferenceCopy > size)
@@ -254,12 +258,12 @@ public:
         const u8* current = data + position;
         const u32 maxLength = std::min(MaxReferenceCopy, size - position);
         u32 bestLength = MinReferenceCopy - 1;
-        u32 number = 1;
-        for (s32 source = m_last[Hash(current)]; source >= 0 && bestLength < maxLength; source = m_previous[source]) {
-            if (MustEndSearch(number++, bestLength, GoodReferenceCopy))
+        s32 source = m_last[Hash(current)];
+        for (u32 number = 1; source >= 0 && bestLength < maxLength; source = m_previous[source], ++number) {
+            if (MustEndSearch(number, bestLength, GoodReferenceCopy))
                 break;
-            const u8* candidate = m_data + source;
-            const u32 maxCandidateLength = std::min(maxLength, m_size - u32(source));
+            const u8* candidate = m_reference + source;
+            const u32 maxCandidateLength = std::min(maxLength, m_referenceSize - u32(source));
             if (maxCandidateLength <= bestLength || !CanBeLonger(candidate, current, bestLength))
                 continue;
             const u32 length = GetMatchLength(candidate, current, 0, maxCandidateLength);
@@ -281,8 +285,8 @@ private:
         return sum % HashCount;
     }
 
-    const u8* m_data;
-    u32 m_size;
+    const u8* m_reference;
+    u32 m_referenceSize;
     std::vector<s32> m_last;        // by hash: the last position, or -1
     std::vector<s32> m_previous;    // by position: the previous one with the same hash, or -1
 };

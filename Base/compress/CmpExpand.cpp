@@ -77,7 +77,7 @@ template <u32 FastBits, u32 MaxSymbols>
 class CodeTable {
 public:
     // `describe(symbol)` returns the entry of a symbol without the length of its code. Returns false if there aren't
-    // enough codes of these lengths.
+    // enough codes of these lengths for all symbols.
     template <typename Describe>
     bool Build(const u8* lengths, u32 count, Describe describe) {
         u32 counts[CmpMaxCodeLength + 1] = {};
@@ -103,6 +103,7 @@ public:
         for (u32 bits = 0; bits < FastSize; ++bits) {
             Entry first = single[bits];
             Entry second = single[(bits << CodeLength(first)) & (FastSize - 1)];
+            // LongCode also has the flag IsLiteral, but isn't a literal.
             const bool areBothLiterals = (first & second & IsLiteral) && !((first | second) & IsSpecial);
             const u32 length = CodeLength(first) + CodeLength(second);
             if (!areBothLiterals || length > FastBits)
@@ -128,8 +129,8 @@ private:
         u32 index[CmpMaxCodeLength + 1];
     };
 
-    // Finds the first code of each length. `counts` has the number of codes by length. Returns false if there aren't
-    // enough codes.
+    // Finds the first code of each length, and fills the arrays for LookupLong, `m_codeLimit` and `m_codeToIndex`.
+    // `counts` says how many codes of each length are needed. Returns false if there aren't so many.
     //
     // Codes are assigned from the largest down. All codes are inverted here, so that they count up from 0. For example,
     // if A has 1 bit, and B and C have 2, the codes are 1, 01 and 00, and the inverted ones 0, 10 and 11:
@@ -159,12 +160,12 @@ private:
         return true;
     }
 
-    // Fills m_sorted and m_fast. The shortest codes are the largest ones, so the first entries of m_fast belong to
-    // codes with more than FastBits bits, or to none.
+    // Fills m_sorted and m_fast. The shortest codes are the largest ones, so codes of up to FastBits bits take the end
+    // of m_fast. The entries before them belong to longer codes, or to none.
     template <typename Describe>
     void FillTables(const u8* lengths, u32 count, Describe describe, NextOfLength& next) {
-        u32 usedSize = u32(m_codeLimit[FastBits] >> (32 - FastBits));
-        std::fill_n(m_fast, FastSize - usedSize, m_maxLength > FastBits ? LongCode : Invalid);
+        const u32 usedSize = u32(m_codeLimit[FastBits] >> (32 - FastBits)), unusedSize = FastSize - usedSize;
+        std::fill_n(m_fast, unusedSize, m_maxLength > FastBits ? LongCode : Invalid);
         for (u32 i = 0; i < count; ++i) {
             const u32 length = lengths[i];
             if (!length)
@@ -191,9 +192,10 @@ private:
 
     Entry m_fast[FastSize];                     // by the next FastBits bits of the stream
     Entry m_sorted[MaxSymbols];                 // by code length, then by symbol
-    // By code length. Inverted codes of this length or shorter are below the limit, if they are extended to 32 bits.
+    // By code length. If the next 32 bits of the stream, inverted, are below this limit, they begin with a code of at
+    // most this length.
     u64 m_codeLimit[CmpMaxCodeLength + 1];
-    // By code length: the difference between an inverted code and its index in m_sorted.
+    // By code length. Added to an inverted code of this length, this gives its index in m_sorted.
     u32 m_codeToIndex[CmpMaxCodeLength + 1];
     u32 m_maxLength = 0;
 };
@@ -224,6 +226,7 @@ bool ReadCodeTable(BitReader& input, u32 maxSymbols, Table& table, Describe desc
         input.Refill();
         Entry run = runTable.Lookup(input.Bits());
         input.Skip(CodeLength(run));
+        // Several equal lengths in a row are one value (see CmpFormat.h).
         const u32 repeats = Value(run) / 32 + 1, codeLength = Value(run) % 32;
         if (repeats > remainingCount)
             return false;
@@ -231,6 +234,16 @@ bool ReadCodeTable(BitReader& input, u32 maxSymbols, Table& table, Describe desc
         std::memset(lengths + remainingCount, int(codeLength), repeats);
     }
     return table.Build(lengths, count, describe);
+}
+
+// Copies whole blocks, at least one, until `end` is reached. The last one may go beyond it.
+template <u32 BlockSize>
+[[gnu::always_inline]] inline void CopyBlocks(u8* output, const u8* source, const u8* end) {
+    do {
+        std::memcpy(output, source, BlockSize);
+        output += BlockSize;
+        source += BlockSize;
+    } while (output < end);
 }
 
 // Copies earlier output, which may overlap with the new bytes. `available` is the space in the output. If there is more
@@ -243,14 +256,8 @@ inline void CopyEarlierOutput(u8* output, u32 distance, u32 length, u32 availabl
             *output++ = *source++;
         return;
     }
-    if (distance >= 16) {
-        do {
-            std::memcpy(output, source, 16);
-            output += 16;
-            source += 16;
-        } while (output < end);
-        return;
-    }
+    if (distance >= 16)
+        return CopyBlocks<16>(output, source, end);
     if (distance < 8) {
         // The output repeats every `distance` bytes, so it can also be copied from further back. Use the nearest source
         // that is at least 8 bytes away, at a multiple of `distance`.
@@ -260,12 +267,9 @@ inline void CopyEarlierOutput(u8* output, u32 distance, u32 length, u32 availabl
         const u32 repeatsIn8Bytes = (8 + distance - 1) / distance;      // rounded up
         source = output - repeatsIn8Bytes * distance;
     }
-    // The source is at least 8 bytes away now, as it always was for distances from 8 to 15.
-    while (output < end) {
-        std::memcpy(output, source, 8);
-        output += 8;
-        source += 8;
-    }
+    // The source is at least 8 bytes away now: either it was from the start, or it has just been moved back.
+    if (output < end)
+        CopyBlocks<8>(output, source, end);
 }
 
 template <bool WithReference>
@@ -342,19 +346,22 @@ template <typename DistanceTable>
     return true;
 }
 
+// Returns the entry of a literal or length, without the length of its code.
+Entry DescribeSymbol(u32 symbol, u32 minCopy, u32 minReferenceCopy) {
+    if (symbol < CmpLiterals)
+        return MakeEntry(IsLiteral, symbol);
+    if (symbol < CmpFirstReference) {
+        const u32 lengthCode = symbol - CmpLiterals;
+        return MakeEntry(0, CmpLengthBase[lengthCode] + minCopy, CmpLengthBits[lengthCode]);
+    }
+    const u32 lengthCode = symbol - CmpFirstReference;
+    return MakeEntry(IsReferenceCopy, CmpLengthBase[lengthCode] + minReferenceCopy, CmpLengthBits[lengthCode]);
+}
+
 // Reads the code tables at the start of a block. Returns false if one of them is corrupt.
 template <bool WithReference>
 bool ReadTables(BitReader& input, u32 minCopy, u32 minReferenceCopy, Tables<WithReference>& tables) {
-    auto describeSymbol = [=](u32 symbol) {
-        if (symbol < CmpLiterals)
-            return MakeEntry(IsLiteral, symbol);
-        if (symbol < CmpFirstReference) {
-            u32 lengthCode = symbol - CmpLiterals;
-            return MakeEntry(0, CmpLengthBase[lengthCode] + minCopy, CmpLengthBits[lengthCode]);
-        }
-        u32 lengthCode = symbol - CmpFirstReference;
-        return MakeEntry(IsReferenceCopy, CmpLengthBase[lengthCode] + minReferenceCopy, CmpLengthBits[lengthCode]);
-    };
+    auto describeSymbol = [=](u32 symbol) { return DescribeSymbol(symbol, minCopy, minReferenceCopy); };
     auto describeDistance = [](u32 symbol) {
         if (symbol >= CmpDistanceCodes)
             return Invalid;
@@ -373,60 +380,76 @@ bool ReadTables(BitReader& input, u32 minCopy, u32 minReferenceCopy, Tables<With
     return true;
 }
 
+// Writes one or two literals, and subtracts their number from `remainingSymbols`.
+[[gnu::always_inline]] inline void WriteLiterals(BitReader& bits, Entry literals, u8*& output, const u8* end,
+                                                 u32& remainingSymbols) {
+    *output++ = u8(Value(literals));
+    --remainingSymbols;
+    const bool isLast = !remainingSymbols || output == end;     // of the block or the output
+    if (!(literals & HasTwoLiterals)) {
+        bits.Skip(CodeLength(literals));
+    } else if (isLast) {
+        bits.Skip(FirstCodeLength(literals));                   // the second literal comes after the end
+    } else {
+        *output++ = u8(Value(literals) >> 8);
+        --remainingSymbols;
+        bits.Skip(CodeLength(literals));
+    }
+}
+
+// Decompresses the symbols of a block, and moves `output` forward. `start` and `end` are those of the whole output.
+template <bool WithReference>
+[[gnu::always_inline]] inline bool ExpandBlock(BitReader& bits, const Tables<WithReference>& tables,
+                                               ReferenceCopier& referenceCopier, const u8* start, u8*& output,
+                                               const u8* end) {
+    u32 remainingSymbols = (bits.Read(4) + 1) * CmpBlockUnit;
+    while (remainingSymbols && output != end) {
+        bits.Refill();
+        const Entry symbol = tables.symbols.Lookup(bits.Bits());
+        if (symbol & IsLiteral) {
+            WriteLiterals(bits, symbol, output, end, remainingSymbols);
+            continue;
+        }
+
+        // A copy: first its length, then where to copy from
+        if (symbol & IsSpecial)
+            return false;
+        const u32 length = TakeValue(bits, symbol);
+        const u32 available = u32(end - output);
+        if (length > available)
+            return false;
+        bits.Refill();
+        const bool isReferenceCopy = WithReference && (symbol & IsReferenceCopy);
+        if (!isReferenceCopy) {
+            if (!ExpandCopy(bits, tables.distances, start, output, length, available))
+                return false;
+        } else if constexpr (WithReference) {
+            s64 offset;
+            if (!ReadOffset(bits, tables.offsets, offset) ||
+                !referenceCopier.Copy(output, output - start, offset, length))
+                return false;
+        }
+        output += length;
+        --remainingSymbols;
+    }
+    return true;
+}
+
 // Decompresses the part of a stream that follows its mode. Returns false if it is corrupt.
 template <bool WithReference>
 bool Expand(u8* output, u32 outputSize, BitReader input, const u8* reference, u32 referenceSize) {
     const u32 minCopy = input.Read(4) + 1;
     const u32 minReferenceCopy = WithReference ? input.Read(4) + 1 : 0;
     auto tables = std::make_unique_for_overwrite<Tables<WithReference>>();
-    u8* const start = output;
-    u8* const end = output + outputSize;
+    const u8* const start = output;
+    const u8* const end = output + outputSize;
     ReferenceCopier referenceCopier(reference, referenceSize, minReferenceCopy);
     while (output != end) {
         if (!ReadTables(input, minCopy, minReferenceCopy, *tables))
             return false;
         BitReader bits = input;         // nothing points to this copy, so the compiler can keep it in registers
-        for (u32 remainingSymbols = (bits.Read(4) + 1) * CmpBlockUnit; remainingSymbols && output != end;
-             --remainingSymbols) {
-            bits.Refill();
-            Entry symbol = tables->symbols.Lookup(bits.Bits());
-
-            // One or two literals
-            if (symbol & IsLiteral) {
-                *output++ = u8(Value(symbol));
-                const bool isLast = remainingSymbols == 1 || output == end;     // of the block or the output
-                if (!(symbol & HasTwoLiterals)) {
-                    bits.Skip(CodeLength(symbol));
-                } else if (isLast) {
-                    bits.Skip(FirstCodeLength(symbol));         // the second literal comes after the end
-                } else {
-                    *output++ = u8(Value(symbol) >> 8);
-                    --remainingSymbols;                         // in addition to the loop's own step
-                    bits.Skip(CodeLength(symbol));
-                }
-                continue;
-            }
-
-            // A copy: first its length, then where to copy from
-            if (symbol & IsSpecial)
-                return false;
-            const u32 length = TakeValue(bits, symbol);
-            const u32 available = u32(end - output);
-            if (length > available)
-                return false;
-            bits.Refill();
-            const bool isReferenceCopy = WithReference && (symbol & IsReferenceCopy);
-            if (!isReferenceCopy) {
-                if (!ExpandCopy(bits, tables->distances, start, output, length, available))
-                    return false;
-            } else if constexpr (WithReference) {
-                s64 offset;
-                if (!ReadOffset(bits, tables->offsets, offset) ||
-                    !referenceCopier.Copy(output, output - start, offset, length))
-                    return false;
-            }
-            output += length;
-        }
+        if (!ExpandBlock(bits, *tables, referenceCopier, start, output, end))
+            return false;
         input = bits;
     }
     return true;

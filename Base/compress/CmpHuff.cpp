@@ -28,8 +28,14 @@ bool CmpAssignCodes(const u8* lengths, u32 count, CmpCode* codes) {
         if (largestFree < -1)
             return false;               // more codes are needed than there are
     }
-    for (u32 i = 0; i < count; ++i)
-        codes[i] = lengths[i] ? CmpCode{u32(nextCode[lengths[i]]--), lengths[i]} : CmpCode{0, 0};
+    for (u32 i = 0; i < count; ++i) {
+        const u8 length = lengths[i];
+        codes[i] = {0, length};
+        if (length) {
+            codes[i].bits = u32(nextCode[length]);
+            --nextCode[length];
+        }
+    }
     return true;
 }
 
@@ -94,13 +100,13 @@ static std::vector<u32> CountLeavesAtDepths(const std::vector<Node>& nodes, size
 static void LimitDepth(std::vector<u32>& leavesAtDepth) {
     for (u32 depth = u32(leavesAtDepth.size()) - 1; depth > CmpMaxCodeLength; --depth) {
         while (leavesAtDepth[depth]) {
-            u32 newDepth = depth - 2;
-            while (!leavesAtDepth[newDepth])
-                --newDepth;
+            u32 siblingDepth = depth - 2;
+            while (!leavesAtDepth[siblingDepth])
+                --siblingDepth;
             leavesAtDepth[depth] -= 2;              // the pair leaves
             leavesAtDepth[depth - 1] += 1;          // one of them replaces the parent
-            leavesAtDepth[newDepth] -= 1;           // the other one joins a leaf here,
-            leavesAtDepth[newDepth + 1] += 2;       // and both are one level deeper
+            leavesAtDepth[siblingDepth] -= 1;       // the other one joins a leaf here,
+            leavesAtDepth[siblingDepth + 1] += 2;   // and both are one level deeper
         }
     }
 }

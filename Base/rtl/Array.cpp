@@ -8,6 +8,7 @@ void* ArrayRealloc(void* block, size_t bytes) {
     return MemAlloc(bytes);
 }
 
+// Small arrays double their capacity, and large ones grow by `chunk` elements. That step also grows with the array.
 size_t ArrayCalcGrowth(size_t required, size_t alloc, u32& chunk) {
     if (alloc == 0)
         return required;
@@ -22,7 +23,8 @@ size_t ArrayCalcGrowth(size_t required, size_t alloc, u32& chunk) {
     const bool needsSeveralSteps = required >= alloc + chunk;
     if (needsSeveralSteps)
         return (required + chunk - 1) / chunk * chunk;      // rounded up to a multiple of the step
-    if (required >= size_t(chunk) * 16)
+    const bool isStepTooSmall = required >= size_t(chunk) * 16;
+    if (isStepTooSmall)
         chunk *= 2;
     return alloc + chunk;
 }

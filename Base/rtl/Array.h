@@ -14,8 +14,8 @@
 void* ArrayRealloc(void* block, size_t bytes);
 
 // Returns the new capacity of an array that has space for `alloc` elements and needs space for `required`. Small arrays
-// double their capacity. Larger ones grow in steps of `chunk` elements, which doubles when the array is 16 times as
-// large.
+// double their capacity. Larger ones grow in steps of `chunk` elements. Once the array has 16 times as many elements,
+// `chunk` is doubled.
 size_t ArrayCalcGrowth(size_t required, size_t alloc, u32& chunk);
 
 // An array that allocates exactly the requested capacity. Trivially copyable elements are copied byte by byte, and new
@@ -389,10 +389,11 @@ public:
     u32 Row() const { return m_row; }
     std::span<T> Run() const { return {m_firstCell, m_runLength}; }
 
+    // Moves to a cell. If that is after the last tile, moves to the origin instead, so that there is always a run.
     void Seek(u32 column, u32 row) {
         size_t tile = TileIndex(column, row);
-        const bool isOutside = tile >= m_grid.tiles.Count();
-        if (isOutside) {                    // continue at the origin, as after the last row of tiles
+        const bool isAfterLastTile = tile >= m_grid.tiles.Count();
+        if (isAfterLastTile) {
             column = row = 0;
             tile = 0;
         }
@@ -403,13 +404,11 @@ public:
     }
 
     void NextRun() {
-        u32 column = m_column + m_runLength;
-        if (column < m_endColumn)
-            Seek(column, m_row);
-        else if (TileIndex(m_startColumn, m_row + 1) < m_grid.tiles.Count())
-            Seek(m_startColumn, m_row + 1);
+        const u32 nextColumn = m_column + m_runLength;
+        if (nextColumn < m_endColumn)
+            Seek(nextColumn, m_row);
         else
-            Seek(0, 0);
+            Seek(m_startColumn, m_row + 1);
     }
 
 private:
@@ -420,6 +419,6 @@ private:
     const MapTileGrid<T>& m_grid;
     u32 m_startColumn, m_endColumn;
     u32 m_column = 0, m_row = 0;
-    u32 m_runLength = 0;
+    u32 m_runLength = 0;                    // cells up to the end of the tile or the last column
     T*  m_firstCell = nullptr;
 };

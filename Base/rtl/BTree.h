@@ -126,8 +126,8 @@ public:
     }
 
 private:
-    // `position` is the number of elements that are less than the key, or not greater than it if `isFound`.
-    // children[position] has the elements directly after them.
+    // `position` is where the search ended. All elements before that are less than the key, except that the last of
+    // them is equal to it if `isFound`. children[position] has the elements directly after them.
     struct SearchResult {
         u32  position;
         bool isFound;
@@ -215,20 +215,22 @@ private:
 
     // Removes an element that is equal to the key from the node or a node below it. Returns null if there is none.
     T* RemoveBelow(Node* node, const T& key) {
-        SearchResult result = SearchKey(*node, key);
+        const SearchResult result = SearchKey(*node, key);
         Node* child = node->children[result.position];
+        const bool isLeaf = !child;
+        if (isLeaf)
+            return result.isFound ? RemoveAt(*node, result.FoundIndex()) : nullptr;
+
         T* removed;
-        if (!result.isFound) {
-            removed = child ? RemoveBelow(child, key) : nullptr;
-        } else if (!child) {
-            return RemoveAt(*node, result.FoundIndex());
-        } else {
+        if (result.isFound) {
             // Replace the element with the next larger one, the smallest of the child after it.
             removed = node->elements[result.FoundIndex()];
             node->elements[result.FoundIndex()] = RemoveSmallest(child);
+        } else {
+            removed = RemoveBelow(child, key);
         }
         if (removed)
-            RefillChild(*node, result.position);
+            RefillChild(*node, result.position);            // the child has lost an element
         return removed;
     }
 
@@ -252,7 +254,7 @@ private:
             MergeChildren(node, position > 0 ? position - 1 : 0);
     }
 
-    // Moves an element from a child to its right sibling: the separator, which is the element between both, moves to
+    // Moves an element from a child to its right sibling: the separator, which is the element between the two, moves to
     // the sibling, and the last element of the child replaces it.
     static void MoveElementRight(Node& node, u32 separator) {
         Node& left = *node.children[separator];

@@ -16,11 +16,11 @@ f32 ColorHueToChannel(f32 low, f32 high, f32 hue) {
     else if (hue > 1)
         hue -= 1;
     f32 channel = low;
-    if (6 * hue < 1)
+    if (6 * hue < 1)                                            // it rises
         channel = low + (high - low) * 6 * hue;
-    else if (2 * hue < 1)
+    else if (2 * hue < 1)                                       // it stays high
         channel = high;
-    else if (3 * hue < 2)
+    else if (3 * hue < 2)                                       // it falls
         channel = low + (high - low) * (TWO_THIRDS - hue) * 6;
     return std::clamp(channel, 0.0f, 1.0f);
 }
@@ -58,7 +58,8 @@ ColorHsl ColorRgbToHsl(const ColorRgb& color) {
     f32 saturation = range / (lightness >= 0.5f ? 2 - maxChannel - minChannel : maxChannel + minChannel);
 
     // The hue starts from the largest channel: red is 0, green a third and blue two thirds. `range / 2` cancels out in
-    // the differences below, and only affects how they are rounded.
+    // the differences below, and only affects how they are rounded. Don't remove it, because all clients have to
+    // calculate the same colours.
     auto distanceFromMax = [&](f32 channel) { return ((maxChannel - channel) / 6 + range / 2) / range; };
     f32 hue;
     if (red == maxChannel)

@@ -20,7 +20,7 @@ void SetError(u32* target, u32 code) {
         *target = code;
 }
 
-// Only the main thread may change the default archive. It has no event context.
+// Returns false in an event context. Only the main thread, which never runs one, may change the default archive.
 bool IsMainThread() { return PropGetThreadTable() == nullptr; }
 
 }

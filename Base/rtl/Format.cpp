@@ -123,6 +123,24 @@ private:
         }
     }
 
+    void WriteCharacter(const Spec& spec, u64 value, u32 size) {
+        const char narrow = char(value);
+        const char16_t wide = char16_t(value);
+        if (size == 1)
+            WriteText(spec, &narrow, 1);
+        else
+            WriteText(spec, &wide, 1);
+    }
+
+    // Returns what a hexadecimal or octal number begins with.
+    static const char* GetBasePrefix(const Spec& spec, u64 value) {
+        if (!spec.alternateForm || !value)
+            return "";
+        if (spec.letter == 'o')
+            return "0";
+        return spec.letter == 'x' ? "0x" : "0X";
+    }
+
     void WriteInteger(const Spec& spec, const FormatArg& argument) {
         // `m_integer` has 64 bits, of which the highest may be unused. Shift them out and back in again, as zeros for
         // the unsigned value and as copies of the sign for the signed one.
@@ -133,22 +151,15 @@ private:
         const s64 value = argument.m_kind == FormatArg::Kind::Signed ? signedValue : s64(unsignedValue);
         switch (spec.letter) {
         case 'c':
-        case 'C': {
-            const char narrow = char(unsignedValue);
-            const char16_t wide = char16_t(unsignedValue);
-            if (argument.m_size == 1)
-                WriteText(spec, &narrow, 1);
-            else
-                WriteText(spec, &wide, 1);
+        case 'C':
+            WriteCharacter(spec, unsignedValue, argument.m_size);
             break;
-        }
         case 'x':
         case 'X':
-            WriteDigits(spec, unsignedValue, 16,
-                        spec.alternateForm && unsignedValue ? (spec.letter == 'x' ? "0x" : "0X") : "");
+            WriteDigits(spec, unsignedValue, 16, GetBasePrefix(spec, unsignedValue));
             break;
         case 'o':
-            WriteDigits(spec, unsignedValue, 8, spec.alternateForm && unsignedValue ? "0" : "");
+            WriteDigits(spec, unsignedValue, 8, GetBasePrefix(spec, unsignedValue));
             break;
         case 'p':
             WritePointer(spec, unsignedValue);
@@ -206,12 +217,16 @@ private:
             form = std::chars_format::scientific;
         else if (lowerLetter == 'f')
             form = std::chars_format::fixed;
-        char digits[MAX_PRECISION + 400];
+        constexpr size_t maxDigitsBeforePoint = 400;            // the largest f64 has 309
+        char digits[maxDigitsBeforePoint + MAX_PRECISION];
         int precision = spec.precision < 0 ? 6 : std::min(spec.precision, MAX_PRECISION);
         char* end = std::to_chars(digits, std::end(digits), std::fabs(value), form, precision).ptr;
         if (spec.letter >= 'A' && spec.letter <= 'Z')
             ToUpper(digits, size_t(end - digits));
-        WriteNumber(spec, GetSign(spec, std::signbit(value)), 0, digits, size_t(end - digits), std::isfinite(value));
+        const char* sign = GetSign(spec, std::signbit(value));
+        constexpr size_t zeroCount = 0;
+        const bool mayFillWithZeros = std::isfinite(value);     // not before "inf" or "nan"
+        WriteNumber(spec, sign, zeroCount, digits, size_t(end - digits), mayFillWithZeros);
     }
 
     static void ToUpper(char* text, size_t length) {
@@ -288,14 +303,14 @@ private:
     template <typename TextChar>
     void PutText(const TextChar* text, size_t length) {
         const TextChar* end = text + length;
-        if constexpr (sizeof(TextChar) == sizeof(Char)) {
+        if constexpr (sizeof(TextChar) == sizeof(Char)) {       // the same encoding
             while (text != end)
                 Put(Char(*text++));
-        } else if constexpr (sizeof(TextChar) == 1) {
+        } else if constexpr (sizeof(TextChar) == 1) {           // UTF-8 to UTF-16
             while (text != end)
                 if (char16_t c = StrUtf8DecodeChar(&text, end))
                     Put(c);
-        } else {
+        } else {                                                // UTF-16 to UTF-8
             for (; text != end; ++text) {
                 char bytes[3];
                 const size_t byteCount = StrUtf8EncodeChar(bytes, *text);

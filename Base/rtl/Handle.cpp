@@ -16,8 +16,8 @@ struct Block {
     TLink        link;
 };
 
-// The records of new handles come from the current free list, and those of closed handles go to the other one. So a
-// record isn't reused for as long as possible, and the use of a closed handle is detected.
+// The records of new handles come from the current free list, and those of closed handles go to the other one. This
+// delays the reuse of a record as long as possible, so that the use of a closed handle is detected.
 struct Table {
     std::mutex                 lock;
     TList<Block, &Block::link> blocks;

@@ -4,8 +4,8 @@
 
 namespace {
 
-// The first four values are fixed, and the others are calculated. They could be any distinct numbers: no file format or
-// message depends on them, only the order of the elements in hash tables, and the matches that the compressor finds.
+// The values could be any distinct numbers, so most of them are calculated instead of listed. No file format or message
+// depends on them, only the order of the elements in hash tables, and the matches that the compressor finds.
 constexpr std::array<u32, 256> MakeByteTable() {
     std::array<u32, 256> table = {0x2EB3C21D, 0xA6F1D482, 0xBE24628F, 0x35699E30};
     u64 state = 0x325D1EAE;

@@ -1,7 +1,7 @@
 #pragma once
 #include "Base/rtl/Array.h"
 
-// A set of nonzero ids, for sets that are filled, queried and cleared frequently.
+// A set of nonzero ids that is fast to fill, query and clear.
 class IdCache {
 public:
     u32 Count() const { return m_count; }

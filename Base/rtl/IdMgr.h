@@ -17,7 +17,8 @@ public:
             m_objects[id] = object;
             return id;
         }
-        m_objects.SetCountZeroed(m_firstId);               // leaves out the first ids, and does nothing afterwards
+        if (m_objects.IsEmpty())
+            m_objects.SetCountZeroed(m_firstId);           // leaves out the numbers below the first id
         return m_objects.Add(object) - 1;
     }
 

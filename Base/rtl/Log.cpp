@@ -91,7 +91,7 @@ bool LogRecentIsDuplicate(const char* key1, u32 key2, const char16_t* text) {
     while (RecentMessage* oldest = log.recent.Head()) {
         if (currentTime - oldest->time < REPEAT_MS)
             break;
-        delete oldest;
+        delete oldest;                          // this also removes it from the list
     }
     for (RecentMessage* recent = log.recent.Tail(); recent; recent = log.recent.Prev(recent))
         if (recent->key2 == key2 && StrCompareN(recent->key1, key1) == 0 && recent->text == text)

@@ -7,8 +7,8 @@ namespace {
 constexpr f32 SIGNED_LIMIT = 2'097'151.0f;
 constexpr f32 UNSIGNED_LIMIT = 4'194'303.0f;
 
-// Returns the bits of the results for 0 to 255, minus `offset`. Each one is calculated as a double and rounded to a
-// float once, so the table is the same on every machine.
+// Calls `calculate` for 0 to 255, and returns the bits of each result, minus `offset`. The results are calculated as
+// doubles and rounded to floats once, so the table is the same on every machine.
 std::array<u32, 256> MakeTable(f64 (*calculate)(u32 index), u32 offset) {
     std::array<u32, 256> table;
     for (u32 i = 0; i < 256; ++i)

@@ -104,8 +104,9 @@ Vec3 Vec3NormalizeFast(const Vec3& v);  // accurate to 0.4 percent; not for zero
 inline u32 MathHighBit(u32 value) { return 31 - u32(std::countl_zero(value)); }
 inline u32 MathLowBit(u32 value) { return u32(std::countr_zero(value)); }
 
-// Round to the nearest integer (halves to the even one), up or down. The value must be between -2,097,151 and
-// 2,097,151. For the unsigned functions, it must be between 0 (-0.5 for MathRoundU and MathCeilU) and 4,194,303.
+// Round returns the nearest integer (halves are rounded to the even one), Ceil rounds up, and Floor rounds down. The
+// value must be between -2,097,151 and 2,097,151. For the unsigned functions, it must be between 0 (-0.5 for MathRoundU
+// and MathCeilU) and 4,194,303.
 s32 MathRoundI(f32 x);
 s32 MathCeilI(f32 x);
 s32 MathFloorI(f32 x);

@@ -72,8 +72,12 @@ struct BlockReport {
                                fileName ? fileName + 1 : sourceFile, line);
         if (report.file)
             report.offset += HostFileWriteAt(report.file, report.offset, text, length);
-        if (report.showBlocks)
-            report.showBlocks = HostMessageBox(StrFromUtf8(text).c_str(), u"Memory error", true, true) == 1;
+        if (report.showBlocks) {
+            constexpr bool isError = true, withCancel = true;
+            constexpr u32 okButton = 1;
+            const u32 answer = HostMessageBox(StrFromUtf8(text).c_str(), u"Memory error", isError, withCancel);
+            report.showBlocks = answer == okButton;
+        }
         return report.showBlocks;
     }
 

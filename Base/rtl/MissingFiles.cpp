@@ -25,7 +25,7 @@ struct State {
     std::multimap<u32, Waiter>   waiters;              // by file
     std::deque<MissingFiles*>    objectsToNotify;      // about the file that FileNotifyArrivals is reporting
     std::unordered_map<u32, u32> requestPriorities;    // by file; requesting a file again doesn't make it more urgent
-    std::vector<u32>             changedFiles;         // files whose priority may have changed
+    std::vector<u32>             changedFiles;         // for FileTakeChangedPriorities
     u32                          frameNumber = 0;
     std::atomic<bool>            hasArrivals = false;
     std::mutex                   arrivedFilesLock;
@@ -49,9 +49,16 @@ u32 ChoosePriority(u32 fileId, FileUse use) {
     return stored->second;
 }
 
-// Returns true if an object already waits for a file as urgently as this use requires. The value of a FileUse is the
-// lowest priority that it can give a file, so the two can be compared.
+// Returns true if an object is already waiting for a file at least as urgently as this use requires. The value of a
+// FileUse is the lowest priority that it can give a file, so the two can be compared.
 bool IsAtLeastAsUrgent(const Waiter& waiter, FileUse use) { return waiter.priority >= use; }
+
+// Returns null if the object isn't waiting for the file.
+Waiter* FindWaiter(u32 fileId, const MissingFiles* object) {
+    const auto [first, end] = s_state.waiters.equal_range(fileId);
+    const auto found = std::find_if(first, end, [=](const auto& entry) { return entry.second.object == object; });
+    return found == end ? nullptr : &found->second;
+}
 
 // Returns the next file that has arrived, and removes it from the list. Returns nothing if there is none.
 std::optional<u32> TakeArrival() {
@@ -70,19 +77,18 @@ std::optional<u32> TakeArrival() {
 void MissingFiles::Add(u32 fileId, FileUse use) {
     if (!fileId)
         return;
-    const auto [first, end] = s_state.waiters.equal_range(fileId);
-    const auto existing = std::find_if(first, end, [this](const auto& entry) { return entry.second.object == this; });
-    if (existing != end && IsAtLeastAsUrgent(existing->second, use))
+    Waiter* const existing = FindWaiter(fileId, this);
+    if (existing && IsAtLeastAsUrgent(*existing, use))
         return;
-    const bool isFirstWaiter = first == end;
+    const bool isFirstWaiter = !s_state.waiters.contains(fileId);
     if (isFirstWaiter)
         ForgetArrival(fileId);          // of an earlier version of the file, which has been removed since
 
     const u32 priority = ChoosePriority(fileId, use);
     if (priority > FileGetPriority(fileId))
-        s_state.changedFiles.push_back(fileId);
-    if (existing != end)
-        existing->second.priority = priority;
+        s_state.changedFiles.push_back(fileId);     // the download adopts the new priority in the next frame
+    if (existing)
+        existing->priority = priority;
     else
         s_state.waiters.emplace(fileId, Waiter{this, priority});
 
@@ -149,12 +155,12 @@ bool FileNotifyArrivals() {
             s_state.objectsToNotify.push_back(entry->second.object);
         s_state.waiters.erase(first, end);
         s_state.changedFiles.push_back(fileId);
-        // A callback may destroy any of the objects, including its own.
+        // A callback may destroy any of the objects, including its own. They then remove themselves from the list.
         while (!s_state.objectsToNotify.empty()) {
             const auto onArrival = s_state.objectsToNotify.front()->m_onArrival;
             s_state.objectsToNotify.pop_front();
             onArrival(fileId);
         }
     } while (TimeGetRealMs() - startTime < BUDGET_MS);
-    return true;
+    return true;                        // more files may have arrived
 }

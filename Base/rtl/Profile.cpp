@@ -235,14 +235,24 @@ private:
         m_newFiles.Clear();
     }
 
-    // Values that would otherwise be read back differently are written in quotation marks. Quotation marks in a value
-    // are left out, because there is no way to write them.
+    // Returns true if a value would be read back differently without quotation marks.
+    static bool NeedsQuotes(const std::u16string& value) {
+        if (value.empty())
+            return false;
+        if (IsWhitespace(value.front()) || IsWhitespace(value.back()) || value.find_first_of(u",\r\n") != value.npos)
+            return true;
+        for (size_t i = 1; i < value.size(); ++i) {
+            const bool beginsComment = value[i] == ';' && IsWhitespace(value[i - 1]);
+            if (beginsComment)
+                return true;
+        }
+        return false;
+    }
+
+    // Quotation marks in a value are left out, because there is no way to write them.
     static void WriteValue(std::u16string& text, std::u16string value) {
         std::erase(value, u'"');
-        bool needsQuotes = !value.empty() && (IsWhitespace(value.front()) || IsWhitespace(value.back()) ||
-                                              value.find_first_of(u",\r\n") != value.npos);
-        for (size_t i = 1; i < value.size(); ++i)
-            needsQuotes |= value[i] == ';' && IsWhitespace(value[i - 1]);
+        const bool needsQuotes = NeedsQuotes(value);
         if (needsQuotes)
             text += u'"';
         text += value;

@@ -2,7 +2,8 @@
 #include "Base/rtl/Handle.h"
 
 // Text files with [sections] that contain lines of the form key=value,value... A value is read by its index in the
-// line. The names of sections and keys ignore the case of A to Z. Close profiles and enumerations with HandleClose.
+// line. The case of A to Z doesn't matter in the names of sections and keys. Close profiles and enumerations with
+// HandleClose.
 
 using HProfile = THandle<class CProfile>*;
 using HProfSectionEnum = THandle<class CProfSectionEnum>*;

@@ -17,7 +17,7 @@ u8 RiffGetVersion(u32 size, const void* data);                  // 0 if the data
 HRiff RiffCreate(u32 version);
 HRiff RiffOpen(u32 flags, u32 size, const void* data);          // the data must have a version
 
-// Returns null if the chunk doesn't exist or is empty; then it must not be unlocked.
+// Returns null if the chunk doesn't exist or is empty. In that case, don't unlock it.
 const u8* RiffLockChunk(HRiff riff, u32 id, u32* size);
 void RiffUnlockChunk(HRiff riff, u32 id);
 

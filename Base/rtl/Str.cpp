@@ -89,7 +89,8 @@ const Char* FindText(const Char* text, const Char* part, ConvertCase convertCase
     }
 }
 
-// Don't change the constants: the archive stores some of the results, and map ids are calculated from others.
+// Don't change the calculation or its constants: the archive stores some of the results, and map ids are calculated
+// from others.
 template <typename Char, typename ConvertCase>
 u32 Hash(const Char* text, size_t maxLength, ConvertCase convertCase) {
     static constexpr u32 mixTable[16] = {0x92B9A528, 0x25D4FC88, 0xEDCBEFB8, 0x51063A80, 0x91341C61, 0x0261229D,
@@ -374,7 +375,8 @@ char16_t StrUtf8DecodeChar(const char** cursor, const char* end) {
         hasLead = ReadLeadByte(u8(*position), c, remainingBytes);
         ++position;
     }
-    // Each of the following bytes has 6 bits. In invalid text, other bytes are counted, but ignored.
+    // Each of the following bytes contains 6 bits of the character. If the text is invalid, any other byte takes the
+    // place of one of them, but contributes nothing.
     for (; remainingBytes > 0 && position != end && *position; --remainingBytes, ++position)
         if ((u8(*position) & 0xC0) == 0x80)
             c = c << 6 | (u8(*position) & 0x3F);
