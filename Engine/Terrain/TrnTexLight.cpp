@@ -5,7 +5,7 @@
 
 namespace {
 
-// The fraction of a pixel that is in shadow: `dark` out of `total` samples.
+// The fraction of a pixel that is in shadow: `dark` out of `total` samples. `total` is a power of two.
 struct Shade { u32 dark, total; };
 
 // Returns how much of a pixel is in shadow. Near the camera, where single pixels are visible, the neighbouring pixels
@@ -49,21 +49,23 @@ s32 InterpolateInCell(const TrnMap& map, u32 column, u32 row, s32 x, s32 y, s32 
 // where there is another chunk (see TrnLightRender).
 u32 GetLight(const TrnMap& map, const TrnVertex& chunk, const TrnShadowMask* mask, u32 level, s32 x, s32 y) {
     const u32 chunkPixels = TRN_LIGHT_TEXTURE_SIDE >> level, cellPixels = chunkPixels / TRN_CHUNK_CELLS;
+    // Shift instead of dividing by `cellPixels` and other powers of two, because this function runs for every pixel.
+    const u32 cellShift = MathHighBit(cellPixels);
     // Count the pixels from the corner of the map, so that there are no negative numbers: `x` or `y` is -1 for a pixel
     // of the previous chunk.
     const u32 mapX = u32(s32(chunk.column * chunkPixels) + x), mapY = u32(s32(chunk.row * chunkPixels) + y);
-    const u32 column = mapX / cellPixels, row = mapY / cellPixels;
+    const u32 column = mapX >> cellShift, row = mapY >> cellShift;
     const TrnShadowRecord& shadows = map.shadows.At(column / TRN_CHUNK_CELLS, row / TRN_CHUNK_CELLS);
     if (shadows.IsDark(column % TRN_CHUNK_CELLS, row % TRN_CHUNK_CELLS))
         return 0;
 
-    const s32 xInCell = s32(mapX % cellPixels), yInCell = s32(mapY % cellPixels);
+    const s32 xInCell = s32(mapX & (cellPixels - 1)), yInCell = s32(mapY & (cellPixels - 1));
     const u32 scaledIntensity = u32(InterpolateInCell(map, column, row, xInCell, yInCell, s32(cellPixels)));
-    const u32 intensity = (scaledIntensity + cellPixels / 2) / cellPixels;      // rounded
+    const u32 intensity = (scaledIntensity + cellPixels / 2) >> cellShift;      // rounded
 
     // Darken the pixel by the fraction that is in shadow.
     const Shade shade = mask ? GetShade(*mask, level, x, y) : Shade{0, 1};
-    return intensity * (shade.total - shade.dark) / shade.total;
+    return intensity * (shade.total - shade.dark) >> MathHighBit(shade.total);
 }
 
 } // namespace
