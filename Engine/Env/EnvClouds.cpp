@@ -70,7 +70,7 @@ HandlePtr<HGrTexture> EnvCloudBuildMask(const EnvCloudPart& clouds, const TrnTer
 HandlePtr<HGrMaterial> EnvCloudMaterial(HGrTexture texture, HGrTexture mask) {
     constexpr u32 materialFlags = GR_MATERIAL_NO_DEPTH_WRITE | GR_MATERIAL_TWO_SIDED, sortOrder = 8;
     constexpr u32 textureSource = GR_SOURCE_TEXTURE_COLOR | GR_SOURCE_TEXTURE_ALPHA;
-    constexpr u32 repeated = 0x600;               // like all textures without GR_LAYER_CLAMPED
+    constexpr u32 repeated = 0x600;               // no effect: all textures without GR_LAYER_CLAMPED repeat
     std::vector<GrPlainStage> stages = {{.texture = texture,
                                          .sources = textureSource | GR_SOURCE_VERTEX_ALPHA,
                                          .flags = GR_LAYER_TRANSFORMED | repeated,

@@ -55,7 +55,7 @@ public:
     const std::vector<EnvWeight>& Weights() const { return m_weights; }
 
 private:
-    bool UpdateIndices();                         // returns true if `m_previousIndices` has changed
+    bool UpdateIndices();                         // returns true if `m_previousIndices` was invalid or has changed
 
     std::vector<EnvWeight> m_weights;
     std::vector<s32> m_previousIndices;

@@ -360,7 +360,7 @@ void MapRenderAlternateView(const Vec3& eye, const Vec3& target, const Vec3& up,
     MapUpdateView(savedEye, savedTarget, 0, savedUp, direction);
 }
 
-// Disables or enables the simpler versions of distant objects, and the finer terrain nearby.
+// If `isDisabled`, everything is drawn in full detail, even in the distance, and the view distance is longer.
 static void SetLodDisabled(bool isDisabled) {
     if (isDisabled == s_isLodDisabled)
         return;

@@ -33,7 +33,7 @@ struct ClippedSegment {
     bool startsOutside = false, endsOutside = false;            // in front of at least one plane, so outside the solid
 
     // Removes the part in front of a plane. The arguments are the distances of the segment's ends from the plane, which
-    // are positive in front of it. Returns false if nothing is left.
+    // are positive in front of it. Returns false if the whole segment is in front of the plane.
     bool Clip(f32 startDistance, f32 endDistance, bool isSphere) {
         constexpr f32 tiny = 1e-8f;
         const bool isStartOutside = startDistance > 0, isEndOutside = endDistance > 0;
