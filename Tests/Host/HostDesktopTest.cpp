@@ -443,7 +443,7 @@ TEST(HostDesktop, SurvivesMouseMotionWithoutReadingMessagesOnWayland) {
 
 // After relative mode, SDL must know where the pointer is. Otherwise the next motion would begin with a jump, and the
 // next click would miss its target.
-TEST(HostDesktop, ClicksAfterRelativeModeAreAtThePointer) {
+TEST(HostDesktop, ClicksLandAtPointerAfterRelativeMode) {
     for (const HostTestSystem system : {HostTestSystem::X11, HostTestSystem::Wayland}) {
         const HostTestDesktop desktop(system);
         WindowRecorder recorder(system == HostTestSystem::X11 ? "x11" : "wayland");

@@ -95,7 +95,7 @@ TEST(CharacterCreation, NewAccountCanCreateCharacterAndPlay) {
     EXPECT_TRUE(player.WaitForText("2 Archer"));
 }
 
-TEST(CharacterCreation, ChoicesFollowAccountContent) {
+TEST(CharacterCreation, OffersOnlyWhatAccountOwns) {
     Player player;
     player.LogIn(u"new@practice");
     for (const u64 campaigns : {0, 1}) {

@@ -84,7 +84,7 @@ TEST(CharacterSummary, IsStoredOnlyIfChanged) {
 }
 
 // Character selection shows each character as it looks in towns, wherever it was left.
-TEST(CharacterSummary, ShowsHelmAsInTowns) {
+TEST(CharacterSummary, UsesTownSettingForHelm) {
     constexpr u32 inCombat = 0x4, inTowns = 0x8;
     Player player;
     player.EnterWorld(SERVER_MEADOW);

@@ -204,7 +204,7 @@ TEST(ClientWindow, DeadKeysAreReportedUnderWayland) {
         << "a dead key that is held types nothing";
 }
 
-TEST(ClientWindow, RelativeMouseInFullScreenRestoresPointer) {
+TEST(ClientWindow, LeavingRelativeMouseModeRestoresPointerPosition) {
     HostTestDesktop desktop(HostTestSystem::X11);
     WindowRecorder recorder("x11");
     HostWindow* window = recorder.Open();

@@ -228,7 +228,7 @@ TEST(Options, TitleUpdatesWithLanguageAndHotkey) {
 }
 
 // In the record of what is drawn, ? replaces each character that isn't ASCII.
-TEST(Options, LanguagesAreListedInEnglishAndNatively) {
+TEST(Options, LanguageListShowsEnglishAndNativeNames) {
     Player player;
     player.Click("\"Options\"");
     player.Click("\"Same as text\"");

@@ -293,7 +293,7 @@ TEST(Store, LeavingCheckoutResetsIdleTimeout) {
     EXPECT_FALSE(IsDrawn("Nothing has happened")) << GetDrawing();
 }
 
-TEST(Store, PricesAndLimitsFollowAccount) {
+TEST(Store, PricesAndLimitsDependOnAccount) {
     Player player(0, {.answer = [](ServerLink& link, const u32* record) {
         constexpr u32 slotCode = 3, dollars = 1;
         constexpr f32 accountPrices[4] = {0, 8.25f}, phonePrices[4] = {};
@@ -444,7 +444,7 @@ TEST(Store, UnansweredOrderIsReportedAfterTenMinutes) {
     EXPECT_TRUE(player.WaitUntil(GmViewGetFrame));
 }
 
-TEST(Store, SellsByPhone) {
+TEST(Store, PhonePaymentCompletesPurchase) {
     Player player;
     OpenStore(player);
     ClickWhenStill(player, "\"Character slot\"");

@@ -138,7 +138,7 @@ TEST_F(AgentTest, FacesItsPathAfterStartingDuringATurn) {
     EXPECT_EQ(AgGetDirection(1), (Vec2{0, 1}));
 }
 
-TEST_F(AgentTest, ChangesItsFacingOnTheSamePath) {
+TEST_F(AgentTest, NewOrderToSameDestinationUpdatesFacing) {
     AddAgent(1, 1000, 1000);
     SendWalk(1, 1000, 2000);
     AdvanceTime(1000);
@@ -247,7 +247,7 @@ TEST_F(AgentTest, StopsShortOfTheAgentItFollows) {
     }
 }
 
-TEST_F(AgentTest, StartsImmediatelyWhenSlightlyOffItsPosition) {
+TEST_F(AgentTest, StartsWalkingImmediatelyDespiteSmallPositionError) {
     AddAgent(1, 1000, 1000);
     SendWalk(1, 1500, 1000);
     AdvanceTime(1000);
@@ -533,7 +533,7 @@ TEST_F(AgentTest, SlowsDownWhileTheServerIsSilent) {
 }
 
 // A faulty server can create an agent while the client still has the bounds of the previous map.
-TEST_F(AgentTest, SurvivesAChangeOfTheMap) {
+TEST_F(AgentTest, SurvivesMapChange) {
     constexpr f32 farAway = 4e9f;               // the new map has none of the old one's cells
     AddAgent(1, 1000, 1000);
     AgSetMapBounds({farAway, farAway, farAway + 8192, farAway + 8192});

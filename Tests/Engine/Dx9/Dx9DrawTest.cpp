@@ -616,7 +616,7 @@ TEST_P(Dx9Draw, SurvivesCorruptShaderData) {
 
 // A small file can claim to have thousands of techniques with thousands of passes, if all of them refer to the same
 // record.
-TEST_P(Dx9Draw, SmallFilesCannotUseUpMemory) {
+TEST_P(Dx9Draw, RejectsFilesWithHugeCounts) {
     constexpr u32 count = 2'500;
     // Offsets of fields, counted in u32 values: first from the start of the chunk, then within a technique.
     constexpr u32 chunkSize = 1, techniqueCount = 6, techniqueTable = 7;

@@ -165,7 +165,7 @@ TEST_F(FrInput, TripleClickDoesNotReachFrameUncoveredBySecondPress) {
     EXPECT_EQ(After([&] { stage.Press(EvtButtonLeft, 2); stage.Release(); }), "");
 }
 
-TEST_F(FrInput, ButtonsAcceptOneOfSeveralQuickPresses) {
+TEST_F(FrInput, ButtonsIgnoreRapidRepeatedClicks) {
     struct { u32 pauseMs; u32 presses; size_t acceptedCount; } cases[] = {
         {100, 2, 1}, {300, 2, 1}, {150, 3, 1},
         {350, 10, 10},                              // fast, but separate presses
@@ -467,7 +467,7 @@ TEST_F(FrInput, RightClickDuringPressOnNameLabelReachesWorld) {
     EXPECT_EQ(After([&] { stage.Release(); stage.Release(EvtButtonRight); }), "bup0out bup2");
 }
 
-TEST_F(FrInput, WindowsKeepWheelFromFramesBelow) {
+TEST_F(FrInput, WindowsBlockWheelForFramesBehindThem) {
     stage.Do([&] {
         FrameSetMouseFlags(b, FRAME_MOUSE_WHEEL, 0);
         CreateFrame('w', FRAME_STYLE_WINDOW, 150);

@@ -105,7 +105,7 @@ TEST_F(FrLayout, SizeComesFromAnchorsMeasurementOrForm) {
     EXPECT_EQ(GetRectAfterLayout(frame), (FrameRect{5, 6, 85, 50})) << "the default size is the minimum";
 }
 
-TEST_F(FrLayout, FramesGetMessagesOnlyAboutChanges) {
+TEST_F(FrLayout, FramesAreNotifiedOnlyWhenLayoutChanges) {
     HFrame frame = 0;
     stage.Do([&] {
         frame = CreateChild();

@@ -108,7 +108,7 @@ TEST_F(GrManyLights, BrightestLightsAreUsed) {
 }
 
 // There are more torches than a device supports, and all of them flicker.
-TEST_F(GrManyLights, BrightnessStaysSteadyWhileLightsFlicker) {
+TEST_F(GrManyLights, BrightnessStaysSteadyWhileManyTorchesFlicker) {
     constexpr u32 torchCount = 12;
     const HandlePtr<HGrModel> model = MakeBox();
     std::vector<HandlePtr<HGrLight>> lights;

@@ -149,7 +149,7 @@ TEST(ImgBltRect, SmallerLevelsMatchLevel0) {
     }
 }
 
-TEST(ImgScale, PreservesFlatColorsAndWaves) {
+TEST(ImgScale, PreservesFlatColorsAndGradients) {
     const auto getWave = [](f32 x) { return 128 + 100 * std::sin(x * TURN); };
     std::vector<u32> source(64 * 64);
     ForEachPixel({64, 64},

@@ -46,7 +46,7 @@ TEST(PropOutlines, OutlineHasEndMarkerEvenIfPointsCoincide) {
     }
 }
 
-TEST(PropOutlines, NoLinkBeginsAtLastPointEvenIfItIsSeed) {
+TEST(PropOutlines, LastPointNeverStartsLink) {
     const PropOutlineReader readOutlines = [](const char16_t*, ModelCollisionData& data) {
         data.points = {{.plane = 0, .flags = PROP_PATH_SEED, .link = 1, .targetPlane = 0, .position = {0, 0, 0}}};
         return true;

@@ -32,7 +32,7 @@ TEST(Zone, ClassifiesCellsAsInsideOutsideOrCrossed) {
 }
 
 // The tree of the area's edges rejects some circles that would fit inside the outline. The servers do the same.
-TEST(Zone, AcceptsMostCirclesThatFitAndNoOthers) {
+TEST(Zone, NeverAcceptsCirclesThatDoNotFit) {
     Zone zone;
     const std::vector<Vec2> outline = {{0, 0}, {0, 900}, {300, 900}, {300, 300}, {900, 300}, {900, 0}};
     zone.SetOutline(outline);

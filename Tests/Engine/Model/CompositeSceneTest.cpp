@@ -173,7 +173,7 @@ TEST_F(CompositeScene, TransparentPartsOfCapesAreInvisible) {
 }
 
 // Compares two professions, each without and with a dye. Their armour has trims in different colours.
-TEST_F(CompositeScene, DyesColorBootsButNotTrims) {
+TEST_F(CompositeScene, DyeColorsBootsButNotTheirTrim) {
     constexpr u32 green = 3, cloth = 1;
     constexpr f32 cameraDistance = 150, cameraHeight = 45;
     std::vector<HandlePtr<HComposite>> characters;

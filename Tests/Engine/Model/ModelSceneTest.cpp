@@ -739,7 +739,7 @@ TEST_F(ModelScene, ImpostorsOfGlassAreTranslucent) {
 }
 
 // Each frame first draws the reflection in the water, which uses the same level of detail.
-TEST_F(ModelScene, ReflectionsDoNotDisturbImpostors) {
+TEST_F(ModelScene, ReflectionsDoNotAffectImpostors) {
     ImpostorSystemInit();
     const HandlePtr<HModel> model(ModelCreate(FileIdToName(STONE), {0, 0, 0}, MODEL_SHOW_AT_ONCE));
     std::vector<HGrModel> modelList, list;
@@ -762,7 +762,7 @@ TEST_F(ModelScene, ReflectionsDoNotDisturbImpostors) {
 }
 
 // There is space for 224 images, but these models have 256 sides.
-TEST_F(ModelScene, ImpostorsOfVisibleSidesReplaceHiddenOnesWhenSpaceRunsOut) {
+TEST_F(ModelScene, VisibleImpostorsReplaceHiddenOnes) {
     ImpostorSystemInit();
     std::vector<HandlePtr<HModel>> models;
     for (u32 i = 0; i < 8; ++i)
@@ -830,7 +830,7 @@ TEST_F(ModelScene, DebugDisplaysCanBeTurnedOnAndOff) {
 }
 
 // For example, an icon that spins above a character's head keeps spinning, whatever the character does.
-TEST_F(ModelScene, AttachedModelsKeepTheirOwnLoop) {
+TEST_F(ModelScene, AttachedModelsKeepPlayingTheirOwnAnimation) {
     const HandlePtr<HModel> parent(ModelCreate(FileIdToName(CHARACTER), {0, 0, 0}, 0));
     const HandlePtr<HModel> child(ModelCreate(FileIdToName(STONE), {0, 0, 0}, 0));
     ModelAttach(parent.get(), MODEL_AT_MIDDLE, child.get(), 0);

@@ -338,7 +338,7 @@ TEST_F(Snd, NewMusicReplacesCurrentTrack) {
     HandleClose(second);
 }
 
-TEST_F(Snd, ScriptsPlayAndWait) {
+TEST_F(Snd, ScriptsWaitBetweenSounds) {
     folder.Write("twice.snd", PlayTwiceScript());
     const HSound sound = SndPlay(Name(u"twice.snd").c_str(), SND_EFFECT);
     Decode();
@@ -575,7 +575,7 @@ TEST_F(Snd, ScriptsSelectReverb) {
     }
 }
 
-TEST_F(Snd, StopAllFadesSoundsOfScripts) {
+TEST_F(Snd, ScriptSoundsFadeOutOnStopAll) {
     folder.Write("low.mp3", MakeLong(Repeat(Bytes(kMp3Tone22), 40)));
     // The script plays a quiet sound, then the second file as music with default settings, and waits for its end.
     folder.Write("music.snd", Script(std::u16string_view(u"mono.mp3\0low.mp3\0", 17),

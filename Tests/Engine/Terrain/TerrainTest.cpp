@@ -155,7 +155,7 @@ TEST(TrnMesh, NeighboursHaveNoCracksBetweenThem) {
     EXPECT_EQ(TrnMesh(TrnSplits(0x1F), {}).BuildIndices().size(), 16u * 6) << "equal nodes need no more vertices";
 }
 
-TEST(TrnMesh, RoughAndNearGroundIsFiner) {
+TEST(TrnMesh, UsesFinerMeshForRoughOrNearbyGround) {
     const TrnPtr terrain = Import({RECT, [](const Vec2& p) {
         return p.x < 96 ? Ramp(p) : -300 * std::sin(p.x / 150) * std::sin(p.y / 170);
     }});

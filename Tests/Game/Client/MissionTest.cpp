@@ -16,7 +16,7 @@ namespace {
 
 using MissionClient = ClientTest;
 
-TEST_F(MissionClient, CampaignsDependOnTheAccount) {
+TEST_F(MissionClient, AccountDeterminesAvailableCampaigns) {
     constexpr u64 expansion = 1ull << 17, expansionForPvp = 1ull << 32, missions = 1ull << 33;
     const struct {
         u64 content, features;

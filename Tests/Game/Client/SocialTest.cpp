@@ -75,7 +75,7 @@ TEST_F(SocialClient, GuildMemberChangesCauseOneEvent) {
     EXPECT_NE(GuCliNextMember(cursor)->minutesOffline, 0u) << "0 means that the time is unknown";
 }
 
-TEST_F(SocialClient, ImpossibleGuildRequestsAreRefusedWithoutTheServer) {
+TEST_F(SocialClient, InvalidGuildRequestsAreRejectedLocally) {
     RecordEvent(UI_MSG_GUILD_RESULT, "result", "uu");
     GetServer().Send(MSG_OWN_GUILD, 3, OWN_KEY, GUILD_RANK_OFFICER);
     GuCliRequestDemote(u"Maud Ferrow", 7);
@@ -83,7 +83,7 @@ TEST_F(SocialClient, ImpossibleGuildRequestsAreRefusedWithoutTheServer) {
     EXPECT_EQ(TakeEvents(), "result 7 25; result 8 17");    // GUILD_RANK_TOO_LOW, GUILD_NO_INVITATION
 }
 
-TEST_F(SocialClient, AllianceFactionIsSumOfGuildsOnLeadersSide) {
+TEST_F(SocialClient, AddsUpFactionPointsOfGuildsOnAllianceLeadersSide) {
     constexpr u8 thirdKey[16] = {3};
     AddGuild(GetServer(), 1, OWN_KEY, GUILD_LEVEL_TABARD - 1, 1, 100);
     AddGuild(GetServer(), 2, OTHER_KEY, GUILD_LEVEL_TABARD, 1, 20);

@@ -5,7 +5,7 @@
 #include <cstdlib>
 
 // The language is determined only once, so each case runs in a separate process.
-TEST(ConstTxtEmbDeathTest, UsesTheUsersLanguage) {
+TEST(ConstTxtEmbDeathTest, EmbeddedTextsAreInUsersLanguage) {
     struct { const char* locale; const char16_t* yes; } cases[] = {
         {"C", u"Yes"}, {"ko_KR", u"예"}, {"fr_FR", u"Oui"}, {"de_CH", u"Ja"}, {"it_IT", u"Sì"}, {"es_MX", u"Sí"},
         {"zh_TW", u"是"}, {"zh_CN", u"是"}, {"ja_JP", u"はい"}, {"pl_PL", u"Tak"}, {"ru_RU", u"Да"}, {"cs_CZ", u"Yes"},

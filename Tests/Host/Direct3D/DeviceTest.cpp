@@ -54,7 +54,7 @@ TEST(Direct3D, AdapterReportsExpectedCapabilities) {
     EXPECT_EQ(Direct3DCreate9(31), nullptr);
 }
 
-TEST(Direct3D, DefaultSizeDependsOnScreenAndDriver) {
+TEST(Direct3D, DefaultResolutionDependsOnScreenAndDriver) {
     const struct {
         AdapterSize desktop, hardwareSize, softwareSize;
         f64 scale = 1;

@@ -125,7 +125,7 @@ TEST(Login, CharacterNamesAreUniqueAcrossAccounts) {
 }
 
 // With older servers, every account had a character with the same name, and all of them shared their data.
-TEST(Login, RenamesCharactersWithSharedNameAndCopiesTheirData) {
+TEST(Login, RenamesCharacterIfNameIsTaken) {
     constexpr char16_t sharedName[] = u"Ada Practice";
     ServerWorld* world = nullptr;
     NetStage net({.server = {.answer = [&](ServerLink& link, const u32*) {

@@ -3,7 +3,7 @@
 
 struct GmClockTest : GrScene {};
 
-TEST_F(GmClockTest, DarkensRemainingTime) {
+TEST_F(GmClockTest, DarkensRemainingPartOfDial) {
     // Points to the upper right, lower right, lower left and upper left of the centre
     constexpr f32 points[][2] = {{0.1f, 0.3f}, {0.3f, -0.1f}, {-0.1f, -0.3f}, {-0.3f, 0.1f}};
     constexpr u32 bright = 0x8090A0;

@@ -190,7 +190,7 @@ TEST_F(GameView, DialogClosesWhenThePlayerWalksAway) {
     EXPECT_FALSE(IsOpen(GM_WINDOW_NPC));
 }
 
-TEST_F(GameView, SpaceKeyWalksToACharacterWithoutADialog) {
+TEST_F(GameView, SpaceKeyWalksToCharacterThatHasNoDialog) {
     constexpr u32 watchman = 70;
     EnterWorld(SERVER_LANDING);
     net.Do([] { AgentViewSelect(watchman); });

@@ -188,7 +188,7 @@ TEST_F(WalkTest, KeepsRunningWhileOneOfTwoForwardKeysIsHeld) {
     EXPECT_TRUE(Query(IsStanding));
 }
 
-TEST_F(WalkTest, RunsAroundStandingFoeInOneDetour) {
+TEST_F(WalkTest, WalksAroundStandingFoeWithoutZigzags) {
     constexpr u32 foe = 950, name = 100'901, frameMs = 16;
     constexpr Vec2 start = {0, -800}, foePosition = {10, -400};
     RunOnServer([=](ServerLink& link) {

@@ -122,7 +122,7 @@ TEST(Compass, StrokesAreSentAsMapCoordinates) {
     EXPECT_NEAR(fields.back() / 65536, 0.3f * MAP_UNITS_PER_SIDE / 96, 1.5) << player.net.Log();
 }
 
-TEST(Compass, ShakyClicksArePingsAndQuickStrokesAreAllSent) {
+TEST(Compass, ShakyClicksArePingsAndNoQuickStrokeIsLost) {
     Player player;
     player.EnterWorld();
     AdvanceTime(player, 200);

@@ -86,7 +86,7 @@ TEST(ObPicker, PrefersNewMatchesAndNeverRepeatsImmediately) {
     EXPECT_EQ(picker.Pick({}), 0u);
 }
 
-TEST(Observe, ListFollowsServerAndSelectedMatchIsRequested) {
+TEST(Observe, ListsMatchesAndRequestsSelectedOne) {
     Player player;
     player.EnterWorld(SERVER_TOWN);
     OpenWindow(player, GM_WINDOW_OBSERVE);

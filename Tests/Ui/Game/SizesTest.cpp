@@ -146,7 +146,7 @@ TEST_F(ScreenSizeTest, InventoryDoesNotCoverHealthSkillsOrParty) {
     }
 }
 
-TEST_F(ScreenSizeTest, InventoryOnShortScreenCoversNeitherFightNorOtherWindows) {
+TEST_F(ScreenSizeTest, InventoryLeavesRoomForOtherWindowsOnShortScreen) {
     EnterWorld(SERVER_MEADOW);
     SetScreen({1280, 720}, 0);
     net.Do([] { GmViewOpenWindow(GM_WINDOW_INVENTORY); });

@@ -229,7 +229,7 @@ TEST(SkillBar, DoubleClickEndsMaintainedEffect) {
     EXPECT_TRUE(player.WaitForLog("43, 1, 0.0533")) << "the arrow returns";
 }
 
-TEST(SkillBar, QuickClicksOnPlayersSkillsCountSeparately) {
+TEST(SkillBar, QuickClicksOnSkillsAreNotDoubleClicks) {
     SkillPlayer player(SERVER_MEADOW);
     const Vec2 fleet = player.GetSlot(2);
     player.Receive(MSG_SKILL_DISABLED, PLAYER_AGENT, FLEET, 0);

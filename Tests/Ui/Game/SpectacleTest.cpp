@@ -192,7 +192,7 @@ TEST(VisualEffects, ScreenEffectBlursViewTemporarily) {
     EXPECT_NEAR(getSharpness(after), getSharpness(before), getSharpness(before) * 0.1f);
 }
 
-TEST(VisualEffects, DamageWhileInvisibleFlashesInItsColor) {
+TEST(VisualEffects, FlashesInReceivedColorWhenHurtWhileInvisible) {
     Player player;
     player.EnterWorld();
     const auto getColor = [&](const std::string& name) {
