@@ -380,12 +380,11 @@ bool ReadTables(BitReader& input, u32 minCopy, u32 minReferenceCopy, Tables<With
     return true;
 }
 
-// Writes one or two literals, and subtracts their number from `remainingSymbols`.
+// Writes one or two literals. Subtracts the second one from `remainingSymbols`; the caller's loop subtracts the first.
 [[gnu::always_inline]] inline void WriteLiterals(BitReader& bits, Entry literals, u8*& output, const u8* end,
                                                  u32& remainingSymbols) {
     *output++ = u8(Value(literals));
-    --remainingSymbols;
-    const bool isLast = !remainingSymbols || output == end;     // of the block or the output
+    const bool isLast = remainingSymbols == 1 || output == end;     // of the block or the output
     if (!(literals & HasTwoLiterals)) {
         bits.Skip(CodeLength(literals));
     } else if (isLast) {
@@ -402,8 +401,8 @@ template <bool WithReference>
 [[gnu::always_inline]] inline bool ExpandBlock(BitReader& bits, const Tables<WithReference>& tables,
                                                ReferenceCopier& referenceCopier, const u8* start, u8*& output,
                                                const u8* end) {
-    u32 remainingSymbols = (bits.Read(4) + 1) * CmpBlockUnit;
-    while (remainingSymbols && output != end) {
+    for (u32 remainingSymbols = (bits.Read(4) + 1) * CmpBlockUnit; remainingSymbols && output != end;
+         --remainingSymbols) {
         bits.Refill();
         const Entry symbol = tables.symbols.Lookup(bits.Bits());
         if (symbol & IsLiteral) {
@@ -430,7 +429,6 @@ template <bool WithReference>
                 return false;
         }
         output += length;
-        --remainingSymbols;
     }
     return true;
 }
