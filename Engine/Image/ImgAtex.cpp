@@ -204,7 +204,7 @@ Pair MakePair(ImgFormat format, u32 transform, u32 value) {
 }
 
 // Reads runs of symbols. There is one symbol for each block that is still incomplete. The transform sets two words of
-// the blocks to which it applies, and these blocks are then no longer incomplete.
+// the blocks to which it applies. Blocks that only get an alpha stay incomplete, because their colour is still missing.
 void DecodeTransform(BitReader& in, u32* words, Level& level, u32 transform) {
     const Pair pair = MakePair(level.format, transform, in.Read(GetValueBits(transform)));
     const u32 blockWords = level.layout.blockWords;
