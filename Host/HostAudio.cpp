@@ -18,8 +18,9 @@
 #include <sys/mman.h>
 #include <unistd.h>
 
-// Only one thread at a time calls OpenAL: the feeder, or the caller of HostAudioRender. Functions such as HostSoundPlay
-// only store a request, under a lock that is held briefly, so they never wait for the mixer.
+// Only one thread at a time calls OpenAL. This is the feeder, a thread that calls HostAudio::Feed at regular intervals,
+// or, with a loopback device, the caller of HostAudioRender. Functions such as HostSoundPlay only store a request,
+// under a lock that is held briefly, so they never wait for the mixer.
 
 std::atomic<bool> HostAudioIsGone;
 

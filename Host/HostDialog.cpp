@@ -152,7 +152,7 @@ struct HostDialog {
     // Focuses the next control (1) or the previous one (-1) that can have the focus.
     void MoveFocus(s32 direction) {
         const s32 count = s32(controls.size());
-        // Without a focus, begin before the first or after the last control.
+        // If no control has the focus, begin before the first control or after the last one.
         s32 index = direction > 0 ? -1 : count;
         if (focus)
             index = s32(focus - controls.data());
@@ -671,7 +671,7 @@ struct HostDialog {
             HostWindowShow(window, HostShow::Raise);
     }
 
-    // Handles a message to any window of the thread. The other windows still work, but get no input.
+    // Handles a message to any window of the thread. Windows other than the dialog still work, but get no input.
     void RouteMessage(HostMessage& message) {
         // Another window may have received the keyboard focus, by a click or because the focus follows the pointer.
         // Keys for that window go to the dialog.
@@ -755,7 +755,7 @@ HostWindow* CreateDialogWindow(HostDialog& dialog, const HostDialogDesc& desc, c
         {"Quillmark_Dialog", desc.title, {left, top, left + width, top + height}, style, proc, &dialog});
 }
 
-// Runs a dialog until it ends, and returns its result. `prepare` can change the controls before that.
+// Shows a dialog until it ends, and returns its result. `prepare` can change the controls before it is shown.
 s32 Run(const HostDialogDesc& desc, const Units& units, const std::function<void(HostDialog&)>& prepare) {
     HostDialog dialog;
     dialog.proc = desc.proc;

@@ -18,7 +18,7 @@
 #include <ucontext.h>
 #include <unistd.h>
 
-// Code that can run in a fault filter uses nothing but system calls, because the fault may have happened in a heap
+// Code that can run in a HostFaultFilter uses nothing but system calls, because the fault may have happened in a heap
 // function.
 
 namespace {
@@ -213,8 +213,8 @@ void FindStackLimit() {
     pthread_attr_getstack(&attributes, &lowest, &size);
     pthread_attr_getguardsize(&attributes, &guard);
     pthread_attr_destroy(&attributes);
-    // The main thread's stack has no guard pages; the system keeps 1 MiB below it free. A fault in the lowest 64 KiB of
-    // this stack counts as an overflow, too.
+    // The main thread's stack has no guard pages; the system keeps 1 MiB below it free. As a safety margin, a fault in
+    // the lowest 64 KiB of the stack itself also counts as an overflow.
     const bool isMainThread = getpid() == gettid();
     constexpr u64 freeBelowMainStack = 1024 * 1024, mainStackReserve = 64 * 1024;
     t_guardSize = isMainThread ? freeBelowMainStack : guard;

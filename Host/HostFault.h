@@ -17,10 +17,11 @@ enum : u32 {
 struct HostContext { u64 ax, bx, cx, dx, si, di, ip, sp, bp, r[8]; u32 flags; u16 cs, ss, ds, es, fs, gs; };
 struct HostFault { u32 code; u64 address; bool write; HostContext context; };
 
-// Called on the faulting thread with a separate stack, innermost guard first. If it causes another fault or takes 30 s,
-// the process ends with code 1. Returns -1 to continue with the (modified) context, 0 to pass the fault on, or 1 to
-// leave the guarded call without running destructors. If no filter returns -1 or leaves a call, the signal's default
-// action ends the process.
+// Called after a fault, on the faulting thread but on a separate stack. The filter of the innermost HostGuardedCall is
+// called first. If a filter causes another fault or takes 30 s, the process ends with code 1.
+// Returns -1 to continue with the (modified) context, 0 to pass the fault on to the next filter, or 1 to leave the
+// guarded call without running destructors. If no filter returns -1 or leaves a call, the signal's default action ends
+// the process.
 using HostFaultFilter = s32 (*)(HostFault& fault);
 void HostFaultSetFilter(HostFaultFilter filter);      // called after all guards
 bool HostGuardedCall(void (*body)(void*), void* argument, HostFaultFilter filter);    // false: a fault ended it

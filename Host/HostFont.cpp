@@ -82,7 +82,8 @@ struct HostFont {
         return {FT_SIZE_REQUEST_TYPE_REAL_DIM, 0, height, 0, 0};
     }
 
-    // Returns the face of a candidate, or null if its file can't be used.
+    // Returns the face of the font with this index in `candidates`, and opens it if necessary. Returns null if the
+    // font's file can't be used.
     FT_Face OpenFace(s32 candidate) {
         Face& face = faces[size_t(candidate)];
         if (face.handle)

@@ -3,7 +3,7 @@
 
 #include <string>
 
-// Images have alpha, red, green and blue from the highest byte down, top row first.
+// Images are arrays of 0xAARRGGBB pixels, with the top row first.
 
 constexpr u32 HostIconSize = 64;
 const u32* HostIconPixels();                          // the program's icon

@@ -122,7 +122,8 @@ public:
         return ReadState().locked_mods & LockMask;
     }
 
-    // Returns the modifiers and layout for a key press that the server didn't report: a dead key, or the key after it.
+    // Returns the modifiers and layout for a key press without a report from the X server. SDL doesn't pass on the
+    // reports of a dead key and the key after it, because they go to the input method.
     u32 MakeState(u32 sdlModifiers) {
         constexpr u8 rightAlt = 108;
         std::lock_guard guard(m_lock);
@@ -200,8 +201,8 @@ private:
         return state;
     }
 
-    // Returns the meaning of the key with its modifiers. `usedModifiers` are those that the layout evaluates for the
-    // key.
+    // Returns the symbol that the key produces with its modifiers. `usedModifiers` receives the modifiers that the
+    // layout takes into account for this key.
     KeySym LookUp(const HostServerKey& press, u32* usedModifiers = nullptr) {
         u32 ignored = 0;
         KeySym symbol = NoSymbol;
@@ -696,10 +697,10 @@ bool HostPointerIsRelative() {
     return GetState().isFollowingPointer || SDL_GetRelativeMouseMode();
 }
 
-// In relative mode, SDL moves its own pointer position, and would report the next press there. On Wayland, the real
-// pointer hasn't moved, so this sets SDL's position back. It has to happen before relative mode ends: if a button is
-// still down, SDL will then capture the mouse for it, and would lose the release if the position was outside the
-// window.
+// In relative mode, SDL changes its own record of the pointer's position, and would report the next press there. On
+// Wayland, the real pointer hasn't moved, so this sets SDL's position back to the real one. This has to happen before
+// relative mode ends: at that moment, SDL captures the mouse if a button is still down. If SDL's position was outside
+// the window then, the button's release would be lost.
 static void RestoreSdlPosition() {
     const SDL_Point lastPosition = GetState().lastPosition;
     SDL_Rect window = {};
@@ -739,7 +740,8 @@ static const Key* FindKnownKey(const SDL_Keysym& pressed) {
     return mappedKey ? mappedKey : FindKey(pressed.scancode);
 }
 
-// Returns the key with the virtual key that the current layout gives it. `knownKey` is the key's row in KEYS, or null.
+// Returns a copy of `knownKey`, a row in KEYS, with the virtual key that the current layout assigns to it. `knownKey`
+// is null if the key isn't in the table.
 static Key IdentifyKey(const Key* knownKey, SDL_Scancode scancode) {
     static constexpr Key unknownKey = {SDL_SCANCODE_UNKNOWN, HostVkUnknown, 0};
     Key key = knownKey ? *knownKey : unknownKey;
@@ -807,7 +809,8 @@ static void QueueKey(HostWindow* window, const SDL_KeyboardEvent& event, const K
     QueueModifiers(window, stickyModifiers, HostMsgKeyUp);
 }
 
-// Stores whether the key is held. Also stores its code on the X server if it is down there, for HostKeysCheckHeld.
+// Stores whether the key is held. If the X server also reports the key as pressed, stores the server's code for it,
+// which HostKeysCheckHeld needs.
 static void UpdateHeldKey(const Key& knownKey, const SDL_KeyboardEvent& event,
                           const std::optional<HostServerKey>& serverKey) {
     const size_t index = size_t(&knownKey - KEYS);
@@ -922,8 +925,8 @@ static bool SetReportSignal() {
     return sigaction(SIGUSR1, &action, nullptr) == 0;
 }
 
-// Returns true if the signal has pressed this key and nobody has asked for it since. Each key is only reported once,
-// because no event would release it.
+// Returns true if SIGUSR1 has simulated a press of this key that hasn't been reported yet. Each press is only reported
+// once, because no event would release the key.
 static bool TakeReportKey(u32 virtualKey) {
     for (u32 i = 0; i < std::size(REPORT_KEYS); ++i) {
         if (REPORT_KEYS[i] != virtualKey)

@@ -23,10 +23,10 @@ void HostPointerClip(HostWindow* windowOrNull);       // keeps the pointer insid
 bool HostPointerBeginRelative();
 void HostPointerEndRelative();                        // returns the pointer to its old position
 
-// A virtual key identifies a position on the keyboard by its key on a US keyboard, regardless of the user's layout.
-// Letters and digits have their ASCII code. If a key exists twice, the code of the second one also has bit 31 set:
-// right Ctrl and Alt, Enter on the number pad, and the arrow and navigation keys outside the number pad. HostInput.cpp
-// contains the whole table.
+// A virtual key stands for a physical key. It is named after what that key types on a US keyboard, whatever layout the
+// user has chosen. Letters and digits have their ASCII code. If a key exists twice, the code of the second one also has
+// bit 31 set: right Ctrl and Alt, Enter on the number pad, and the arrow and navigation keys outside the number pad.
+// HostInput.cpp contains the whole table.
 enum : u32 { HostVkBackspace = 8, HostVkTab = 9, HostVkEnter = 0xD, HostVkShift = 0x10, HostVkCtrl = 0x11,
              HostVkAlt = 0x12, HostVkCapsLock = 0x14, HostVkEscape = 0x1B, HostVkSpace = 0x20, HostVkF1 = 0x70,
              HostVkPrintScreen = 0x2C, HostVkPageUp = 0x80000021, HostVkPageDown = 0x80000022, HostVkEnd = 0x80000023,
@@ -36,7 +36,8 @@ enum : u32 { HostVkBackspace = 8, HostVkTab = 9, HostVkEnter = 0xD, HostVkShift 
 // Returns true if the key is pressed now. Shift, Ctrl and Alt refer to both keys. After SIGUSR1, the keys for a
 // deadlock report (D, L, Alt, Shift, Ctrl) are reported as pressed until each has been queried once.
 bool HostKeyIsDown(u32 virtualKey);
-// Returns true if either Shift key is down according to the program's key events. Input methods may withhold these.
+// Returns true if either Shift key is down, according to the key events that the program has received. Input methods
+// may withhold some of them, so the result can be wrong.
 bool HostShiftIsHeld();
 bool HostKeyIsToggled(u32 virtualKey);                // Caps Lock
 char16_t HostKeyToChar(u32 virtualKey);               // in the user's layout, upper case; 0: none

@@ -50,8 +50,8 @@ SDL_Window* HostWindowSdl(HostWindow* window);
 u32  HostErrorFromErrno(int error);                   // in HostError.cpp
 bool HostErrorFail(u32 code);                         // sets the error and returns false
 u64  HostFileTimeFromUnix(const timespec& time);      // in HostClock.cpp
-// Returns the folder that the XDG variable names or, if it isn't set, the folder `standard` in the user's home folder.
-// Defined in HostFile.cpp.
+// Returns the folder in the environment variable `variable`, such as XDG_CACHE_HOME. If it isn't set, returns the
+// folder `standard` in the user's home folder. Defined in HostFile.cpp.
 std::string HostHomeFolder(const char* variable, const char* standard);
 extern std::atomic<bool> HostFileDiskIsFull;          // set by tests: every write fails because the disk is full
 extern std::atomic<u64> HostFileFreeSpace;            // set by tests: free bytes on every disk, unless it is 0
@@ -74,8 +74,8 @@ extern const char* HostToolFolders;                   // separated by colons; re
 void HostTaskAdd(const HostTask* tasks);              // additional tasks for tests
 extern const char* HostMachineHive;                   // the machine's settings file; set by tests, otherwise null
 
-// When another instance of the program starts, it asks the running ones for a certain window. Sets the callback that
-// answers; null removes it. The callback returns true if this process has that window. It is called on a separate
-// thread. Defined in HostShell.cpp.
+// Sets the callback that answers when another instance of the program looks for a window to activate (see
+// HostWindowActivateOther); null removes it. The callback returns true if this process has that window. It is called on
+// a separate thread. Defined in HostShell.cpp.
 using HostWindowMatcher = bool (*)(const char* classPrefix, const char16_t* title);
 void HostShellListen(HostWindowMatcher matcherOrNull);

@@ -356,8 +356,8 @@ static void FinishLookup(u32 id, u32 tag, const std::string& host) {
         if (found == GetLookups().pending.end())
             return;
         queue = found->second.lock();
-        // If the queue still exists, the entry stays until HostNetQueueWait reads the answer, so that the look-up can
-        // be cancelled until then.
+        // If the queue still exists, keep the look-up in `pending` until HostNetQueueWait reads the answer, so that it
+        // can be cancelled until then.
         if (!queue)
             GetLookups().pending.erase(found);
     }

@@ -470,8 +470,8 @@ static bool WriteAll(int fd, std::span<const u8> data) {
     return true;
 }
 
-// Creates a file in memory with this content, and seals it against changes. Returns its descriptor, or -1. Fault
-// filters call this function, so it only makes system calls.
+// Creates a file in memory with this content, and seals it against changes. Returns its descriptor, or -1. Only makes
+// system calls, because it may be called in a HostFaultFilter.
 static int CreateSealedFile(const char* name, int seals, std::initializer_list<std::span<const u8>> parts) {
     const int fd = memfd_create(name, MFD_CLOEXEC | MFD_ALLOW_SEALING);
     if (fd < 0)
@@ -488,8 +488,8 @@ static int CreateSealedFile(const char* name, int seals, std::initializer_list<s
 extern "C" int dlclose(void*) noexcept { return 0; }
 #endif
 
-// The memory file stays open, because the loader identifies the library by its path, /proc/self/fd/N, and crash reports
-// read the library's symbols from that path.
+// A library that was loaded from a file in memory. The file stays open, because the loader identifies the library by
+// its path, /proc/self/fd/N, and crash reports read the library's symbols from that path.
 struct HostLibrary {
     HostFd fd;
     void* handle;
@@ -585,7 +585,7 @@ void HostMainRunTask(int argc, char** argv) {
     HostFaultPrepareThread();
     if (!IsTaskProcess(argc, argv))
         return;
-    // If a fault filter started this task (HostTaskReplace), signals may still be blocked.
+    // If a HostFaultFilter started this task (HostTaskReplace), signals may still be blocked.
     sigset_t noSignals;
     sigemptyset(&noSignals);
     sigprocmask(SIG_SETMASK, &noSignals, nullptr);
@@ -616,7 +616,7 @@ u32 HostTaskRun(const char* name, const void* data, u32 size) {
 }
 
 void HostTaskReplace(const char* name, const void* data, u32 size) {
-    alarm(0);                                         // the time limit of a fault filter doesn't apply to the task
+    alarm(0);                                         // a HostFaultFilter's time limit doesn't apply to the task
     const int file = CreateTaskFile(data, size);
     const char* arguments[] = {"Tv", TASK_OPTION, name, nullptr};
     if (file >= 0) {

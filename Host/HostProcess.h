@@ -38,5 +38,5 @@ void HostLibraryClose(HostLibrary* library);
 struct HostTask { const char* name; u32 (*proc)(const void* data, u32 size); };
 constexpr u32 HostTaskFailed = 0xFFFFFFFF;            // the task couldn't be started, or didn't finish
 u32  HostTaskRun(const char* name, const void* data, u32 size);   // waits for its result
-// Replaces this process with the task. Safe in a fault filter.
+// Replaces this process with the task. Can be called after a crash, in a HostFaultFilter.
 [[noreturn]] void HostTaskReplace(const char* name, const void* data, u32 size);

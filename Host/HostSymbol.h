@@ -1,8 +1,8 @@
 #pragma once
 #include "Base/rtl/Types.h"
 
-// Finds the functions and source lines of code addresses in the symbols and line tables of the program and its
-// libraries.
+// Finds the function and the source line that a code address belongs to, using the symbols and line tables of the
+// program and its libraries.
 
 struct HostSymbol {
     char module[64];            // file name of the program or library

@@ -39,7 +39,7 @@ struct Event final : HostWaitable {
 struct Thread final : HostWaitable {
     ~Thread() override { close(fd); }
 
-    // The object is deleted when the thread has ended and its handle is closed, whichever happens last. If Close is
+    // The object is deleted once the thread has ended and its handle has been closed, in either order. If Close comes
     // last, it also joins the thread to free its resources.
     void Close() override {
         const pthread_t handle = pthread;

@@ -10,8 +10,9 @@ constexpr u32 HostForever = 0xFFFFFFFF, HostTimedOut = 0xFFFFFFFE, HostWaitFaile
 HostWaitable* HostEventCreate(bool manualReset, bool set);
 void HostEventSet(HostWaitable* event);
 void HostEventReset(HostWaitable* event);
-// Waits until an object is signalled, and returns its index. If several are signalled, returns the lowest index. If
-// that object is an auto-reset event, resets only that one. A timeout is never shorter than requested; 0 doesn't wait.
+// Waits until one of the objects is signalled, and returns its index. If several are signalled, returns the lowest
+// index. If the object with this index is an auto-reset event, resets it; the others stay as they are. Never times out
+// before `ms` milliseconds have passed. If `ms` is 0, returns immediately.
 u32  HostWait(HostWaitable* const* objects, u32 count, u32 ms);
 void HostWaitableClose(HostWaitable* object);         // a running thread or process continues
 

@@ -244,9 +244,10 @@ void SetGeometry(HostWindow* window, const HostRect& client) {
         Send(window, HostMsgSize, client.Width(), client.Height(), HostSizeNormal);
 }
 
-// Returns true if the difference may be a window manager's mistake with the frame: it positioned the frame instead of
-// the client area, added the frame twice, or included it in the client area's size. At the edge of the screen, the
-// difference may be smaller than the frame. Window Maker is off by up to two frames.
+// Returns true if the actual geometry differs from the requested one in a way that suggests a window manager's mistake
+// with the frame: it positioned the frame instead of the client area, added the frame twice, or included it in the
+// client area's size. At the edge of the screen, the difference may be smaller than the frame. Window Maker is off by
+// up to two frames.
 bool IsOffByFrame(const HostRect& requested, const HostRect& actual, const HostRect& frame) {
     const s32 x = std::abs(actual.left - requested.left), width = std::abs(actual.Width() - requested.Width());
     const s32 y = std::abs(actual.top - requested.top), height = std::abs(actual.Height() - requested.Height());
@@ -282,13 +283,13 @@ void AcceptGeometry(HostWindow* window, const HostRect& previous, const HostRect
     HostPointerUpdateClip();
 }
 
-// An image drawn for another monitor's scale can be twice as large on this one. Some Wayland desktops then enlarge the
-// window to that size, or as far as there is space.
+// Returns true if the window's width or height has doubled. Some Wayland desktops do this by mistake when a window
+// moves to a monitor with another scale. If there isn't enough space, only one of the two doubles.
 bool HasDoubleSize(const HostRect& previous, const HostRect& actual) {
     return actual.Width() == 2 * previous.Width() || actual.Height() == 2 * previous.Height();
 }
 
-// Errors of the window system in the position or size of a window.
+// Mistakes of the window system with a window's position or size.
 enum class GeometryFault { None, Misplaced, Doubled };
 
 GeometryFault FindGeometryFault(const HostWindow* window, const HostRect& previous, const HostRect& actual,
@@ -307,7 +308,8 @@ void PrepareNextCheck(HostWindow* window, bool hasDoubleSize, s32 titleBarHeight
         window->hasLeftFullScreen = false;
     if (hasDoubleSize)
         window->mayDoubleUntil = 0;
-    // On a busy machine, the window may settle before it gets its frame, and has to be checked again with the frame.
+    // On a busy machine, the window may settle before it gets its frame. Keep `isSetByProgram` set until then, so that
+    // the next check still looks for mistakes of the window manager (see IsMisplaced).
     window->isSetByProgram &= !titleBarHeight && HostDesktopGet().CanPositionWindows();
 }
 
@@ -565,8 +567,8 @@ void TranslateWheel(const SDL_MouseWheelEvent& event) {
     HostWindow* window = FindWindow(event.windowID);
     if (!window)
         return;
-    // Smooth wheels send fractions of a notch. What is too small for a message is added to the next one, so count in
-    // 1/1000 of the message's unit.
+    // Smooth wheels report fractions of a notch. Carry over what is too small for a message to the next event, in
+    // thousandths of the message's unit.
     constexpr s32 precision = 1000;
     State& state = GetState();
     const f32 notches = event.preciseY != 0 ? event.preciseY : f32(event.y);
@@ -593,8 +595,9 @@ std::optional<SDL_TextInputEvent> TakeText() {
     return event.text;
 }
 
-// Handles a key press during a composition. Korean input methods end a syllable at a key that they pass on. SDL then
-// queues the key, the character that the key itself types, and the syllable. The program has to get the syllable first.
+// Handles a key press during a composition. In Korean, a key that can't be part of the syllable ends it, and the input
+// method passes the key on to the program. SDL then queues the key, the character that it types, and only then the
+// syllable. The program has to get the syllable first.
 void TranslateKeyOfComposition(const SDL_KeyboardEvent& key) {
     const std::optional<SDL_TextInputEvent> firstText = TakeText();
     const bool isKeyText = firstText && u8(firstText->text[0]) < 0x80;    // keys type ASCII characters
@@ -936,8 +939,8 @@ void ShowWindow(HostWindow* window, HostShow how) {
     }
 }
 
-// Starts SDL's video subsystem. Tries several times, since an X server whose last client has just disconnected briefly
-// refuses new ones. If the server doesn't respond at all, only the first call waits: the number of tries left is kept,
+// Starts SDL's video subsystem. Tries several times, because an X server briefly refuses new clients after its last one
+// has disconnected. If the server doesn't respond at all, only the first call waits: the number of tries left is kept,
 // so later calls fail immediately.
 bool StartSdl() {
     constexpr u32 pauseMs = 100, maxTries = 10;
@@ -1259,7 +1262,8 @@ f64 HostWindowGetScale(HostWindow* window) {
 
 void HostWindowPaint(HostWindow* window, const u8* pixels, u32 width, u32 height) {
     const GlContextGuard guard;
-    // With the attributes of the game's context, SDL would recreate the window, and its fixed size would be lost.
+    // Reset the OpenGL attributes that were set for the game's window. Otherwise, SDL would recreate this window to
+    // match them, and the window would no longer have a fixed size.
     SDL_GL_ResetAttributes();
     SDL_Surface* target = SDL_GetWindowSurface(window->sdl);
     SDL_Surface* source = SDL_CreateRGBSurfaceWithFormatFrom(const_cast<u8*>(pixels), s32(width), s32(height), 24,

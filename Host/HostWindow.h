@@ -84,10 +84,10 @@ u32  HostWindowGetState(HostWindow* window);
 void HostWindowSetTimer(HostWindow* window, u32 ms);        // 0 stops it
 void HostWindowCapture(HostWindow* windowOrNull);           // mouse capture
 
-// Returns how many pixels wide and high one unit of the window's size is: more than 1 if the desktop scales programs
-// up. Only sizes use this unit; positions and the bounds of monitors are always in pixels. The image for
-// HostWindowPaint needs this many pixels per unit. With HostStyleGpu, the image is drawn with one pixel per unit and
-// then stretched, at most to twice its size.
+// Returns the number of pixels for each unit of the window's width and height. It is more than 1 if the desktop scales
+// programs up. Only sizes use this unit; positions and the bounds of monitors are always in pixels. For
+// HostWindowPaint, multiply the window's size by this number to get the size of the image. With HostStyleGpu, the image
+// is drawn with one pixel per unit and then stretched, at most to twice its size.
 f64  HostWindowGetScale(HostWindow* window);
 // The image has 24 bits per pixel: blue, green, red; top row first.
 void HostWindowPaint(HostWindow* window, const u8* pixels, u32 width, u32 height);

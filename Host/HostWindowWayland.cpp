@@ -118,7 +118,7 @@ private:
             LoadFunction<decltype(wl_display_dispatch_queue_pending)>(LIBRARY, "wl_display_dispatch_queue_pending");
     };
 
-    // Reads the desktop's messages even while the program is busy, or the desktop would disconnect it. The library puts
+    // Reads the desktop's messages even while the program is busy, or the desktop would disconnect it. libwayland puts
     // each message into the queue that it belongs to, so SDL finds its messages in its own queue.
     void Run(wl_display* display) const {
         const Functions wayland;
@@ -309,7 +309,7 @@ class Wayland : public HostDesktop {
         m_keyboard.reset();
     }
 
-    // SDL reports a scaled monitor's size in units. Its size in pixels is only available as the largest mode.
+    // SDL reports the size of a scaled monitor in the desktop's units. The largest mode has the size in pixels.
     f64 GetMonitorScale(s32 index) override {
         SDL_DisplayMode desktop = {}, largest = {};
         if (SDL_GetDesktopDisplayMode(index, &desktop) != 0 || desktop.w <= 0)
@@ -353,11 +353,11 @@ class Wayland : public HostDesktop {
     bool CanConfinePointer() override { return SDL_GetNumVideoDisplays() > 1; }
 
     // Returns 2 if the game should be drawn at half the resolution, otherwise 1. Half is possible at scales of 1.25 and
-    // above, because the game's scale is rounded up to two pixels per unit. Dialogs always have one pixel per unit,
-    // because the desktop scales them up automatically.
+    // above: the game's window always has a whole number of pixels per unit, so it already has two at 1.25. Dialogs
+    // always have one pixel per unit, because the desktop scales them up automatically.
     f64 GetEnlargement(HostWindow* window) override {
         const s32 monitor = std::max(SDL_GetWindowDisplayIndex(window->sdl), 0);
-        // For a hidden window, some versions of SDL return an outdated number of pixels. The monitor's scale limits it.
+        // Don't exceed the monitor's scale: for a hidden window, some versions of SDL return an outdated, larger value.
         const f64 scale = std::min(HostWindowPixelsPerUnit(window), std::ceil(GetMonitorScale(monitor)));
         SDL_Rect bounds = {};
         SDL_GetDisplayBounds(monitor, &bounds);
@@ -434,8 +434,8 @@ class Wayland : public HostDesktop {
             SDL_ShowWindow(window->sdl);
     }
 
-    // SDL only provides the connection together with a window. There are few messages before a window is shown, so
-    // starting the threads then is early enough.
+    // Starts to use the Wayland connection, which SDL only provides together with a window. Few messages arrive before
+    // the first window is shown, so starting the threads then is early enough.
     void StartThreads(HostWindow* window) {
         SDL_SysWMinfo info = {};
         SDL_VERSION(&info.version);

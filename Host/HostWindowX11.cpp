@@ -273,8 +273,8 @@ class X11 : public HostDesktop {
         return hasMovedLast;
     }
 
-    // Returns the x axis of the master pointer that the device moves, or null. The axis says which device has moved the
-    // pointer last, and that device's x value.
+    // Returns the x axis of the master pointer that the device moves, or null. The axis's `sourceid` is the device that
+    // has moved the pointer last, and its `value` is that device's x value.
     static const XIValuatorClassInfo* FindMasterXAxis(std::span<const XIDeviceInfo> devices,
                                                       const XIDeviceInfo& device) {
         const auto master = std::ranges::find(devices, device.attachment, &XIDeviceInfo::deviceid);
@@ -282,7 +282,7 @@ class X11 : public HostDesktop {
     }
 
     // Finds out whether the pointer's device reports positions or motion. Users can add more master pointers, each with
-    // devices of its own. Then it is enough if one of them reports positions.
+    // devices of its own. If the device of any pointer reports positions, the result is Absolute.
     static HostMotion FindMotionType(std::span<const XIDeviceInfo> devices) {
         bool isAbsolute = false, isMovedByProgram = false;
         for (const XIDeviceInfo& device : devices) {

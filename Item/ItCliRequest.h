@@ -34,8 +34,8 @@ void ItCliBookPutItem(u32 book, u32 item, u32 page);
 void ItCliPlaceBookEntry(u32 book, u32 page, u32 bag, u32 slot);
 
 void ItCliRequestEquipmentTemplate(u32 inventory);
-// Creates the item and equips it in `slot`, unless that is EQUIP_NONE. `flag` is 0 if the player creates and equips a
-// single item in the equipment window. Otherwise it is PVP_ITEM_NOT_EQUIPPED, even for the items of a template,
-// although they are equipped too.
+// Creates the item and equips it in `slot`, unless that is EQUIP_NONE. `flag` is 0 for a single item that is equipped
+// from the equipment window, and PVP_ITEM_NOT_EQUIPPED in all other cases. These include the items of a template, which
+// are equipped despite the name of the flag.
 constexpr u32 PVP_ITEM_NOT_EQUIPPED = 255;
 void ItCliSetPvpEquipment(u32 inventory, u32 pvpItem, std::span<const u32> upgrades, u32 color, u32 slot, u32 flag);

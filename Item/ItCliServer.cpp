@@ -187,7 +187,7 @@ void StoreDetails(CItem& item, u32 collectKey, u32 quantity, const char16_t* nam
     item.modifiers.assign(values.begin(), values.end());
 }
 
-// An inventory can only have one bag for equipment, and one of the others for each index.
+// An inventory can only have one equipment bag. Its other bags must all have different indices.
 bool CanAddBag(Inventory& inventory, u32 type, u32 index, u32 bagId) {
     if (!bagId || inventory.FindBag(bagId) || index > BAG_INDEX_NONE || inventory.bags.size() >= MAX_BAGS)
         return false;

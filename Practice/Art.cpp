@@ -161,8 +161,8 @@ void DrawPanel(Canvas& canvas, u32 edge, f32 opacity, f32 radius) {
 
 }  // namespace
 
-// Draws a box that fills its canvas. Panels and buttons can have an icon, which is at the right, half of the box's
-// height from the edge.
+// Draws a box that fills its canvas. Panels and buttons can have an icon on the right. The gap between the icon and the
+// right edge is half of the box's height.
 static Canvas DrawBox(u32 width, u32 height, ArtBox style, ArtIcon icon) {
     Canvas canvas(width, height);
     const f32 radius = f32(std::min(width, height)) / 8;

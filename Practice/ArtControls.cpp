@@ -62,7 +62,7 @@ ArtFile DrawSliderThumb(u32 edge, u32 face) {
     return canvas.ToTga();
 }
 
-// Caps take up the outer 7 columns on both sides. The bar fills the columns in between.
+// Draws the border of a bar. Its caps take up the outer 7 columns on both sides, and the bar those in between.
 ArtFile DrawBarBorder() {
     ArtCanvas canvas(32, 32);
     canvas.Fill(ArtRgb(0x2A1F18), [](f32 x, f32) { return std::min(x - 7, 25 - x); });

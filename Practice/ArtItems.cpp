@@ -340,7 +340,7 @@ void DrawCoin(Pen& pen, u32 color, u32 shade) {
 void DrawArrow(Pen& pen, f32 direction) {
     pen.Path(PALE, {{16 - 3 * direction, 9}, {16 + 4 * direction, 16}, {16 - 3 * direction, 23}}, 3.5f);
 }
-// Draws the icon that shows where a piece of armour is visible.
+// Draws an eye whose colour shows in which areas a piece of armour is visible.
 void DrawEye(Pen& pen, u32 visibility) {
     enum { ALWAYS, IN_EXPLORABLE_AREAS, IN_TOWNS, NEVER };
     constexpr u32 colors[] = {0x88C060, 0xE09850, 0x70A8E0, 0x807870};
@@ -526,7 +526,7 @@ void DrawBagButton(Pen& pen, u32 cell) {
 // Draws the tab of a storage pane, with the pane's number in the lower right. The last tab, for materials, shows a beam
 // and an ingot.
 void DrawStorageTab(Pen& pen, u32 cell) {
-    // The number of the pane that the client uses each cell for, or 0 if it doesn't use the cell.
+    // The number of the storage pane for which each cell is used, or 0 if the cell is unused.
     constexpr u32 numbers[] = {1, 2, 3, 4, 9, 10, 11, 12, 5, 6, 7, 8, 13, 0, 0, 0, 14};
     constexpr u32 materials = std::size(numbers);
     if (cell == materials) {
@@ -541,8 +541,8 @@ void DrawStorageTab(Pen& pen, u32 cell) {
     DrawDigit(pen, number % 10, {8, 11});
 }
 
-// Draws the eye on the button that sets where a piece of armour is visible. Each setting has two identical cells, for a
-// closed and an open menu.
+// Draws the eye on the button that sets in which areas a piece of armour is visible. Each setting has two identical
+// cells, for a closed and an open menu.
 void DrawVisibilityCell(Pen& pen, u32 cell) { DrawEye(pen, cell / 2); }
 
 void DrawVisibilityButton(Pen& pen, u32 isOpen) { DrawPlate(pen, isOpen ? SELECTED_FACE : OFF_FACE, PLAIN_EDGE); }

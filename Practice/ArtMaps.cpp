@@ -267,7 +267,7 @@ void DrawShield(ArtCanvas& canvas, u32 color, ArtPoint centre, f32 halfWidth) {
     canvas.Polygon(ArtRgb(color), {{left, top}, {right, top}, {right, sideEnd}, {centre.x, tip}, {left, sideEnd}});
 }
 
-// Adds the world map's icon of the practice ground, a shield with a star.
+// Adds the icon of the practice ground on the world map: a shield with a star.
 void AddArenaIcon(std::vector<ContentFile>& files) {
     constexpr u32 arena = 11;
     const TagImage image = LocationTagGetImage(arena);
@@ -280,7 +280,7 @@ void AddArenaIcon(std::vector<ContentFile>& files) {
     })});
 }
 
-// Draws the walls and the roof of a house. `border` moves the corners outwards, further at the sharp ones.
+// Draws the walls and the roof of a house. `border` moves their corners outwards, and sharp corners move further.
 void DrawHouse(ArtCanvas& canvas, u32 wall, u32 roof, f32 border) {
     canvas.Polygon(ArtRgb(wall),
                    {{7 - border, 13}, {23 + border, 13}, {23 + border, 25 + border}, {7 - border, 25 + border}});
@@ -288,7 +288,7 @@ void DrawHouse(ArtCanvas& canvas, u32 wall, u32 roof, f32 border) {
                    {{15, 4 - 1.5f * border}, {26 + 2 * border, 14 + border}, {4 - 2 * border, 14 + border}});
 }
 
-// Adds the world map's icon of the town, a house.
+// Adds the icon of the town on the world map: a house.
 void AddOutpostIcon(std::vector<ContentFile>& files) {
     constexpr u32 outpost = 12;
     const auto drawIcon = [](ArtCanvas& canvas, u32 isHighlighted, ArtPoint) {
@@ -333,8 +333,8 @@ ArtFile PaintMissionStar(u32 color, f32 radius) {
     });
 }
 
-// Returns four dots for the second degree of success. They show between the tips of the star for the first degree,
-// which is drawn over them.
+// Returns the four dots that mark the second degree of success on a mission's icon. The star for the first degree is
+// drawn over them, but they are visible between its tips.
 ArtFile PaintMissionDots() {
     return PaintSingle(128, [](ArtCanvas& canvas, ArtPoint centre) {
         for (f32 turns : {.125f, .375f, .625f, .875f})
@@ -363,7 +363,7 @@ void AddMissionIcons(std::vector<ContentFile>& files) {
     files.push_back({GetTagFiles({first.success[1], other.success[1], hard.success[1]}), PaintMissionDots()});
 }
 
-// The drawings of all places that aren't missions, towns or arenas. Each is drawn twice: larger by `border` pixels on
+// The drawings of all places that aren't missions, towns or arenas. Each is drawn twice: enlarged by `border` pixels on
 // all sides in a dark colour, then without a border in its own colour. Positions are relative to the icon's centre.
 
 // Returns a function that converts positions relative to `centre` to positions on the canvas.
@@ -371,7 +371,7 @@ auto RelativeTo(ArtPoint centre) {
     return [=](f32 x, f32 y) { return ArtPoint{centre.x + x, centre.y + y}; };
 }
 
-// Draws an anchor. All its lines are wider by `border` pixels on each side.
+// Draws an anchor. `border` widens all its lines by that many pixels on each side.
 void DrawAnchor(ArtCanvas& canvas, const ArtColor& color, f32 border, ArtPoint centre, f32 scale) {
     const f32 width = 2.4f * scale + 2 * border;
     const auto line = [&](ArtPoint from, ArtPoint to) {
@@ -393,7 +393,7 @@ void DrawFarPort(ArtCanvas& canvas, const ArtColor& color, f32 border, ArtPoint 
     DrawAnchor(canvas, color, border, centre, 1);
 }
 
-// Draws two pillars and a beam, which are wider by `border` pixels on each side.
+// Draws two pillars and a beam, widened by `border` pixels on each side.
 void DrawGate(ArtCanvas& canvas, const ArtColor& color, f32 border, ArtPoint centre) {
     const auto at = RelativeTo(centre);
     canvas.Line(color, at(-9, -10), at(-9 * 1.2f, 14), 7 + 2 * border);
@@ -401,7 +401,7 @@ void DrawGate(ArtCanvas& canvas, const ArtColor& color, f32 border, ArtPoint cen
     canvas.Line(color, at(-13, -12), at(13, -14), 6 + 2 * border);
 }
 
-// Draws a rock, which is larger by `border` pixels on each side. If that is 0, it has a dark entrance.
+// Draws a rock, enlarged by `border` pixels on each side. Without a border, it also has a dark entrance.
 void DrawCave(ArtCanvas& canvas, const ArtColor& color, f32 border, ArtPoint centre) {
     const auto at = RelativeTo(centre);
     canvas.Polygon(color, {at(-14 - 2 * border, 13 + border), at(-7 - border, -10 - border),
@@ -410,7 +410,7 @@ void DrawCave(ArtCanvas& canvas, const ArtColor& color, f32 border, ArtPoint cen
         canvas.Line(ArtRgb(INK), at(0, 3), at(0, 8), 10);
 }
 
-// Draws three standing stones, which are wider by `border` pixels on each side. The middle one is the highest.
+// Draws three standing stones, widened by `border` pixels on each side. The middle one is the tallest.
 void DrawLandmark(ArtCanvas& canvas, const ArtColor& color, f32 border, ArtPoint centre) {
     const auto at = RelativeTo(centre);
     const f32 width = 6 + 2 * border;
@@ -429,7 +429,7 @@ void DrawCrossedBlades(ArtCanvas& canvas, const ArtColor& color, f32 border, Art
     }
 }
 
-// Draws two houses side by side, which are larger by `border` pixels on each side.
+// Draws two houses side by side, enlarged by `border` pixels on each side.
 void DrawVillage(ArtCanvas& canvas, const ArtColor& color, f32 border, ArtPoint centre) {
     for (f32 side : {-10.f, 10.f}) {
         const auto at = RelativeTo({centre.x + side, centre.y});
@@ -439,7 +439,7 @@ void DrawVillage(ArtCanvas& canvas, const ArtColor& color, f32 border, ArtPoint 
     }
 }
 
-// Draws a wall with three towers, which are wider by `border` pixels on each side.
+// Draws a wall with three towers, all widened by `border` pixels on each side.
 void DrawFort(ArtCanvas& canvas, const ArtColor& color, f32 border, ArtPoint centre) {
     const auto at = RelativeTo(centre);
     canvas.Line(color, at(-20, 10), at(20, 10), 20 + 2 * border);

@@ -25,7 +25,7 @@ void DrawSwords(ArtCanvas& canvas, u32 color, ArtPoint centre, f32 radius) {
     }
 }
 
-// Draws a cup with two handles. It is larger by half of `border` on each side.
+// Draws a cup with two handles, enlarged by half of `border` on each side.
 void DrawCupLayer(ArtCanvas& canvas, const ArtColor& color, ArtPoint centre, f32 radius, f32 border) {
     const auto point = [&](f32 x, f32 y) { return ArtPoint{centre.x + x * radius, centre.y + y * radius}; };
     const ArtPoint leftHandle = point(-.55f, -.4f), rightHandle = point(.55f, -.4f);

@@ -180,7 +180,7 @@ void DrawEmblem(Pen pen, ArtEmblem emblem) {
     }
 }
 
-// A landscape that is being painted. Rows and columns are in pixels, while `u` and `v` are positions in units.
+// A landscape that is being painted. Rows and columns are in pixels, while `u` and `v` are multiples of `unit`.
 struct Scene {
     ArtCanvas& canvas;
     const Land& land;

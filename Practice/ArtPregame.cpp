@@ -104,7 +104,7 @@ void AddBodyCards(std::vector<ContentFile>& files) {
     }
 }
 
-// Adds the images of offers from the store. The window hides `inset` columns on both sides.
+// Adds the images of offers from the store. On the screen, `inset` columns are cut off on both sides of each image.
 void AddOffers(std::vector<ContentFile>& files) {
     using enum ArtEmblem;
     struct Offer {
@@ -215,7 +215,7 @@ void AddOptionImages(std::vector<ContentFile>& files) {
 
 // Adds the slider for the size of the character.
 void AddSizeSlider(std::vector<ContentFile>& files) {
-    // A line that fades out towards the character's head, with a knob at the other end
+    // A line with a knob at its right end. The other end fades out: on the screen, it is next to the character's head.
     constexpr ArtPoint knob = {240, 16};
     ArtCanvas track = ArtCompute(256, 32, [](f32 u, f32 v) {
         const bool isLine = std::abs(v - 0.5f) < 0.04f;

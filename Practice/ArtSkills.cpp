@@ -226,7 +226,7 @@ void PaintUnavailable(ArtCanvas& cell) {
     PaintCross(cell, 0xC0C0C0, 12, 5);
 }
 
-// Returns the colour of the effect for a captured skill at a point. The texture has a star with six rays and a ring.
+// Returns the colour at a point of the texture for captured skills, which has a six-pointed star and a ring.
 ArtColor GetCaptureColor(f32 u, f32 v) {
     const f32 x = u - 0.195f, y = v - 0.227f;     // from the star's centre
     const f32 ray = std::pow(std::abs(std::cos(3 * std::atan2(y, x))), 8.f);       // 1 in the middle of a ray
@@ -286,9 +286,9 @@ void PaintTargetWeapon(ArtCanvas& cell, u32 weapon) {
     PaintBadge(cell, {10.5f, 12}, 10, emblems[weapon], RED);
 }
 
-// Adds the marks on skill icons, and the effects for events. One sheet has marks for the type of a skill, in the right
-// half of each cell. Another sheet has marks for what the skill requires of its target, in the left half. For
-// simplicity, both sheets have the same symbols.
+// Adds the marks on skill icons, and the effects when a skill is captured, completed or interrupted. One sheet has
+// marks for the type of a skill, in the right half of each cell. Another sheet has marks for what the skill requires of
+// its target, in the left half. For simplicity, both sheets have the same symbols.
 void AddMarksAndEffects(std::vector<ContentFile>& files) {
     constexpr SheetLayout types = {.size = {128, 64}, .cell = {32, 32}, .count = 6};
     constexpr SheetLayout weapons = {.size = {128, 128}, .cell = {21, 64}, .count = 9};

@@ -179,7 +179,7 @@ void PaintPartyIcon(Cell& cell, u32 icon) {
 }
 
 // Paints the buttons that select the target of a party member. They are to the left or right of the party window. The
-// arrow points away from the window, and is at the end next to it.
+// arrow points away from the window, but is in the half of the button that is nearer to the window.
 void PaintAssistButton(Cell& cell, u32 index) {
     enum { LEFT, RIGHT, LEFT_HIGHLIGHTED, RIGHT_HIGHLIGHTED };
     cell.Plate(BRONZE);

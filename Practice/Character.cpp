@@ -419,8 +419,8 @@ std::vector<u8> CharacterDrawPart(CharacterPart part, CharacterLayer layer, cons
     return canvas.ToTga();
 }
 
-// Draws a mask of the cloth and boots, which can be dyed whatever their original colour is. To find them, draw the part
-// once in black and once in white, and compare the two.
+// Draws a mask of the cloth and boots, which can be dyed whatever their original colour is. Finds them by drawing the
+// part once in black and once in white, and comparing the results.
 std::vector<u8> CharacterDrawMask(CharacterPart part, u32 size) {
     const auto drawInColor = [&](u32 color) {
         ArtCanvas canvas(size, size);

@@ -94,8 +94,8 @@ public:
         return Add(ModelWritePacked(model));
     }
 
-    // Adds the files of a piece for one sex, and stores their numbers in its fields. Faces and bare arms have a texture
-    // for their skin. Where other pieces leave the skin visible, it has the texture of the body. Armour can be dyed.
+    // Adds the files of a piece for one sex, and stores their numbers in the piece's fields. Faces and bare arms have
+    // skin textures of their own. Other pieces use the body's texture for visible skin. Armour can be dyed.
     void SetFiles(Piece& piece, CharacterPart part, const CharacterStyle& style, bool isArmor) {
         u32* fields = &piece.fields[style.sex * COMPOSITE_PER_SEX];
         const std::pair shape = {u32(part), style.sex * VARIANTS + style.variant};

@@ -90,8 +90,8 @@ void WriteHeights(const std::function<f32(u32, u32)>& height, TArray<u8>& out) {
     });
 }
 
-// Writes the shadow mask of a chunk, which is empty if there are no shadows. After it, the file has a bit for each cell
-// that is completely in shadow. None of these bits are set here.
+// Writes the shadow mask of a chunk, which is empty if there are no shadows. It is followed by one bit for each cell,
+// which can mark the whole cell as being in shadow. This function marks none.
 void WriteShadows(const GroundFile& ground, const Vec2& corner, TArray<u8>& out) {
     std::vector<u8> encoded;
     if (ground.isInShadow) {

@@ -147,7 +147,7 @@ Texture ChooseTexture(MeadowHeightFunction* height, const Vec2& position) {
     const bool isBeachOrLake = height == MeadowLandingHeight && height(position) > beach;      // z points down
     if (MeadowIsOnPath(position, 62) || isBeachOrLake)
         return EARTH;
-    // Grass around the paths, so that few cells have three textures
+    // Grass surrounds the paths. If earth met rock, moss or flowers, more cells would have to blend three textures.
     if (MeadowIsOnPath(position, 180))
         return GRASS;
     if (IsSteep(height, position))
@@ -248,7 +248,8 @@ f32 MeadowLandingHeight(const Vec2& position) {
 
 // Returns true on footpaths, and in the round yards at the well and in the clearing.
 bool MeadowIsOnPath(const Vec2& position, f32 halfWidth) {
-    // The clearing is centred on a terrain cell. Textures are chosen at the corners of cells, so this makes it round.
+    // Textures are chosen at the corners of terrain cells. The clearing's centre is the middle of a cell, so that all
+    // four corners of the cell are equally far away, and the clearing looks round.
     constexpr Vec2 well = {0, 170}, clearing = {-2.5f * TRN_CELL, -21.5f * TRN_CELL};
     constexpr f32 yard = 110;
     static const std::vector<Vec2> paths[] = {

@@ -228,7 +228,7 @@ static MdlRange GetStartRadius(const ModelEmitter& emitter) {
         return {.minimum = emitter.radius, .width = 0};
     return {.minimum = 0, .width = emitter.radius};
 }
-// The tracks of an emitter have the number of its material plus 1.
+// The id of an emitter's tracks is the index of its material plus 1.
 void ModelWriteEmitters(ModelChunkWriter& out, const ModelFile& model) {
     for (const ModelEmitter& emitter : model.emitters) {
         const MdlRange lifetime = {.minimum = emitter.lifetime * 0.7f, .width = emitter.lifetime * 0.3f};

@@ -9,7 +9,7 @@
 namespace {
 
 constexpr u32 CONTAINER_VERSION = 2;
-// The acceptable errors of the two coarser levels of detail.
+// The maximum cost of removing an edge in each of the two coarser levels of detail (see MeshReduceToError).
 constexpr f32 SECOND_LEVEL_ERROR = 0.2f, THIRD_LEVEL_ERROR = 0.6f;
 
 // A value that is repeated `length` times.

@@ -6,7 +6,7 @@
 //   ARCHIVE     the client's archive, into which the port is written; the accounts are stored next to it
 //   CONTENT     the archive with the files that the file server sends to clients that lack them
 //   KILOBYTES   limits what the file server sends per second
-//   MS          delays the answers of all servers by so many milliseconds
+//   MS          delays the answers of all servers by this many milliseconds
 //
 // Prints a line for each message that is sent or received.
 

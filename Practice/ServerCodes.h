@@ -1,7 +1,7 @@
 #pragma once
 #include "Base/rtl/Types.h"
 
-// The codes of the messages between the client and the practice game server. ServerText.cpp has their names in the log.
+// The codes of the messages between the client and the practice servers. ServerText.cpp has their names for the log.
 
 // Messages of the auth server to the client. Net/Conn/GcAuthMsg.h has the requests to it.
 enum ServerAuthMsg : u32 {

@@ -94,7 +94,7 @@ Vec2 FindAttackPosition(ServerLink& link, u32 foe) {
     return player + Vec2Normalize(toFoe) * distances[0];
 }
 
-// Completes a foe's attack, unless one of the two has died in the meantime. The player may block it.
+// Completes a foe's attack on the player, who may block it. Does nothing if one of them has died in the meantime.
 void HitPlayer(ServerLink& link, u32 foe) {
     constexpr s32 damageWithoutArmor = 70;
     constexpr u32 blocked = 0;

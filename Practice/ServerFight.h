@@ -3,8 +3,9 @@
 
 class ServerLink;
 
-// The foes: a wisp on the meadow, and several on the mission. As soon as one is damaged, all of them attack the player,
-// follow for a while, and can kill. A badly damaged wisp changes its form until it revives. A killed one drops loot.
+// The foes: a wisp on the meadow, and several on the mission. If one of them is damaged, all of them follow and attack
+// the player until the player dies or gets too far away. A foe that has lost half its health looks different until it
+// revives. Foes drop loot when they die.
 
 void ServerFightOnMapEntered(ServerLink& link);
 bool ServerIsLivingFoe(const ServerVisit& visit, u32 agent);

@@ -74,8 +74,8 @@ void EnterWorld(ServerLink& link) {
     Tick(link);
 }
 
-// Before each animation, the server sends one of five parameters. The choice of the parameter determines the type of
-// the animation.
+// Before each animation, the server sends one of five parameters, which determines the type of the animation. Four of
+// them are used here.
 enum EmoteParameter : u32 {
     EMOTE_FLAGS = PROPERTY_ANIMATION_1,                     // an animation with these EmoteFlags
     EMOTE_VARIANT = PROPERTY_ANIMATION_1 + 2,               // a plain emote

@@ -165,7 +165,7 @@ bool OnTalk(ServerLink& link, u32 agent) {
 }
 
 // Moves the account's storage to `inventory`, which belongs to the current character. Until now, the storage was in the
-// inventory of the character that played last, or under the account's name if there is no such character.
+// inventory of the character that was played last, or under the account's name if there is no such character.
 void GatherStorage(ServerLink& link, ServerInventory& inventory) {
     ServerWorld& world = link.world;
     ServerMoveStorage(world.inventories[world.account], inventory);

@@ -92,7 +92,7 @@ void ServerLink::OnWritable() {
         ServerFileSendNext(*this);
 }
 
-// Called when the client has sent something or has closed the connection. With a lag, the input is handled later.
+// Called when the client has sent something or closed the connection. A simulated lag delays the input's handling.
 void ServerLink::OnReadable() {
     char bytes[16384];
     const ssize_t count = recv(m_socket, bytes, sizeof bytes, 0);

@@ -9,7 +9,7 @@ class ServerLink;
 enum class ServerQuestState : u8 { Taken, Done, Rewarded };
 using ServerQuestStates = std::map<u32, ServerQuestState>;
 
-// The explored area, map markers, and two quests, one of which the warden gives.
+// These functions handle the explored area, the map markers, and two quests, one of which the warden gives.
 void ServerQuestOnMapEntered(ServerLink& link);
 void ServerQuestOnFoeKilled(ServerLink& link);
 bool ServerQuestHandleMessage(ServerLink& link, const u32* record);     // returns false if it is for another module

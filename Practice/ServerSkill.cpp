@@ -518,7 +518,7 @@ void ServerRestoreEnergy(ServerLink& link) {
     UpdateEnergyRate(link);
 }
 
-// The current energy changes by as many points as the maximum.
+// Recalculates the player's maximum energy. The current energy rises or falls by the same amount.
 void ServerUpdateMaxEnergy(ServerLink& link) {
     ServerVisit& visit = link.visit;
     UpdateEnergy(visit);

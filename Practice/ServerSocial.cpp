@@ -121,7 +121,8 @@ void RemoveFromParty(ServerLink& link, const Seeker& seeker) {
     link.Send(MSG_AGENT_REMOVED, GetAgent(seeker));
 }
 
-// Completes a request to a player in the party search, unless it has been withdrawn: they join if there is space.
+// Answers the player's request to someone in the party search, who joins if there is space. Does nothing if the player
+// has withdrawn the request.
 void AnswerRequest(ServerLink& link, const Seeker& seeker) {
     const u32 listing = seeker.player;
     const bool isPending = link.visit.joinRequests.erase(listing);

@@ -267,7 +267,7 @@ public:
     explicit FieldReader(const u32* record) : m_position(record) {}
 
     // `fields` is the format of the message. A list takes up two entries: its maximum length, and the type of its
-    // elements. If the end of the message repeats (MsgType::Rows), the fields that repeat are the last ones.
+    // elements. The fields after MsgType::Rows repeat until the end of the message.
     std::string DescribeFields(std::span<const u32> fields) {
         std::string text;
         for (size_t i = 0; i < fields.size(); ++i) {

@@ -208,7 +208,7 @@ struct SoundVariant {
 const SoundVariant WINDOW_SOUNDS[] = {
     // Sounds of windows: cards, speech, buttons, trades, skills, messages, flags and pings
     {CLICK, 100, 100, {175322, 175326, 175328, 175332, 175334, 134907, 144759, 144773, 918'001, 63533, 122702}},
-    // An item is equipped, used, dyed, traded, crafted, sold or improved by another one.
+    // An item is equipped, used, dyed, traded, crafted or sold, or another item improves it.
     {CLICK, 90, 100, {91608, 91621, 91622, 91625, 91632, 91633, 134909, 144760, 144761, 144762, 144763, 144764, 144765,
                       144766, 144767, 144768, 144769, 144770, 144771, 144772}},
     {PAGE, 100, 100, {175330, 332785, 332789, 332791, 134892}},

@@ -472,7 +472,7 @@ void AddCelebrations(std::vector<ContentFile>& files) {
         AddObject(files, file, MakeCelebration(color));
 }
 
-// Adds the props that professions hold during their emotes.
+// Adds the objects that characters hold during the emotes of their profession.
 void AddEmoteProps(std::vector<ContentFile>& files) {
     constexpr u32 props[] = {144776, 144779, 144780, 144781, 144782, 175337, 175338, 175343, 275021, 275022};
     constexpr u32 colorCount = PURPLE;            // the colours before purple are used in turn
@@ -536,8 +536,8 @@ void ContentAddObjects(std::vector<ContentFile>& files) {
     AddLights(files);
     AddOtherWeapons(files);
 
-    // A ring below the character on the screens before the game, and a marker at its head. The marker is so small that
-    // the head hides it, because a visible one would cover titles and portraits.
+    // On the screens before the game, the client shows a ring below the character and a marker at its head. A visible
+    // marker would cover titles and portraits, so this one is small enough to be hidden by the head.
     AddObject(files, UI_FILE_STAGE_RING, MakeHoop(GOLD, 26, 3));
     AddObject(files, UI_FILE_STAGE_MARKER, MakeGem(GOLD, 0, 0.1f));
     AddCelebrations(files);

@@ -66,7 +66,7 @@ TArray<u8> WriteCollision(const Collision& collision) {
     return out;
 }
 
-// Returns the shapes that throw the shadows of all props and of these plants.
+// Returns the shapes that cast shadows, for all props and for the given plants.
 std::vector<MeadowShadow> CollectShadows(const WorldPlace& place, std::span<const ZnPlacement> plants) {
     std::vector<MeadowShadow> shadows;
     const auto addShadows = [&](u32 modelFile, const Vec2& position, f32 scale) {
@@ -291,7 +291,7 @@ void DescribePlantModels(MapRecord& map) {
 
 u32 GetMapFlags(const WorldPlace& place) { return place.type << 24; }
 
-// Makes the ground with the shadows of all props and of these plants.
+// Makes the ground, including the shadows of all props and of the given plants.
 void BuildTerrain(const WorldPlace& place, std::span<const ZnPlacement> plants, MapRecord& map, MsProgress& progress,
                   WorldLand& land) {
     const std::vector<MeadowShadow> shadows = CollectShadows(place, plants);

@@ -122,7 +122,7 @@ ArtFile DrawRipples() {
     });
 }
 
-// Draws a column for each WorldColumn, with grain and darker towards the bottom.
+// Draws a column for each WorldColumn. The columns are grainy, and get darker towards the bottom.
 ArtFile DrawPropImage() {
     constexpr u32 colors[u32(WORLD_COLUMNS)] = {0x35562E, 0x5F7F34, 0x5C4532, 0x8C8A84, 0xD8CDB0,
                                                 0x9A5238, 0x4A3A2C, 0x3C6478, 0xFFD890};

@@ -51,8 +51,8 @@ struct Lights {
 
 }  // namespace
 
-// Shows the item of one slot, and no item while its data hasn't arrived. The two hands are always set together, because
-// a two-handed weapon hides the item in the other hand.
+// Shows the item in one slot, or nothing until the item's data has arrived. The two hands are always set together,
+// because a two-handed weapon hides the item in the other hand.
 void UiCharModelSetSlot(HComposite composite, HModel model, const u32* items, const u32* dyesOrNull, u32 slot,
                         u32 flags) {
     ASSERT(items && slot < COMPOSITE_SLOTS);

@@ -41,7 +41,7 @@ struct Notice { std::u16string sender, text; };     // `text` is coded; notices 
 std::vector<Notice> s_notices;
 std::set<MsCliKey> s_readMessages;                  // keys of the messages that were already added
 
-// Encodes a text from outside the program. Nothing in it is treated as markup.
+// Encodes text that the program has received. Nothing in it is treated as markup.
 std::u16string QuoteText(const char16_t* text) {
     const std::u16string quote = TextEncodePlain(u"<quote>");
     return TextConcat(quote.c_str(), TextEncodePlain(text));

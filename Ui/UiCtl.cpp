@@ -290,7 +290,7 @@ intptr_t UiCaptionButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     return FrameDefaultProc(msg, a, b);
 }
 
-// A list whose background looks like a small button.
+// Like UiListEntryProc, but the background of the list looks like a small button.
 intptr_t UiSmallImageButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     switch (msg.message) {
     case FRAME_MSG_QUERY_BASE: SetBaseProc(a, UiListEntryProc); return 0;

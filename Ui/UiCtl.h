@@ -12,7 +12,8 @@ intptr_t UiExpandButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 intptr_t UiCtlBtnExpandProc(const FrameMsg& msg, FrameArg a, FrameArg b);     // an arrow that expands a section
 intptr_t UiSmallImageButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 intptr_t UiSkinButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b);
-// The button in the window's corner that exits or, with one of these styles, minimises or restores the window.
+// The button in the window's corner that closes the program. With one of these styles, it minimises or restores the
+// window instead.
 intptr_t UiCaptionButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 enum : u32 { UI_CAPTION_MINIMISE = 0x200000, UI_CAPTION_RESTORE = 0x400000 };
 

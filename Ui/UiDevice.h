@@ -6,8 +6,8 @@
 // ignores a stored full-screen mode. Returns null if no mode works.
 HGrDevice UiCreateDevice(bool safeMode);
 
-// Returns the full-screen size for the options list and the preferences. If it is the default size of the current
-// monitor, returns that of the primary monitor, which stands for the default size of any monitor.
+// Returns the full-screen size for the options list and the preferences. The default size of the primary monitor stands
+// for the default size of any monitor, so it is returned if the current monitor uses its own default size.
 AdapterSize UiGetScreenMode();
 
 // Returns true if the screen lacks the size that the player has chosen, and `size` replaces it. In that case, don't

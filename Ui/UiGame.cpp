@@ -217,7 +217,7 @@ public:
         if (Has(CHILD_VIEW) || m_isCreatingCharacter)
             return;
         if (!m_hasMap) {
-            // In this message, `s_flags` is m_leaving, and `s_missionConnectFlags` is m_loadFlags.
+            // The message uses other names: `s_flags` is m_leaving, and `s_missionConnectFlags` is m_loadFlags.
             LogPrintf(LOG_ERROR, "UI_MSG_AGENT_INIT_REPORTING was received while there was no load screen. "
                                  "(s_flags = %u) (s_missionConnectFlags = %u)", u32(m_leaving), m_loadFlags);
             return void(Leave(Leaving::ToCharacters));
@@ -717,8 +717,8 @@ private:
         GcCancelRequestsMatching(GcRequestMap | GcRequestLeaveGame);
         GcPumpRequests();                                   // the cancelled requests end now, and report it
         Close(notify.childId);
-        // Without a request, a game server has already accepted the player, but hasn't named the map yet. In this case,
-        // no event reports that joining was cancelled.
+        // If there was no request, a game server had already accepted the player, but hadn't named the map yet. No
+        // event reports the cancellation in this case, so handle it here.
         if (!hadRequest) {
             constexpr HostAddress noAddress = {};
             const JoinResultMsg cancelled = {GcResultCancelled, &noAddress};

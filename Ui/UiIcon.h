@@ -17,8 +17,8 @@ constexpr u32 UI_MSG_ITEM_ICON_CHANGED = 0x10000170;    // a: the item
 void UiIconCreateSkillFrameSheet();
 void UiIconRelease();
 
-// Image lists with cells of 56 x 56 for the two functions below. UI_ICON_PLAIN is for windows: the icons fade with
-// their frame.
+// Creates an image list with cells of 56 x 56, in which the functions below draw icons. UI_ICON_PLAIN is for windows:
+// the icons fade with their frame.
 constexpr u32 UI_ICON_PLAIN = 0x1;
 HFrameImageList UiIconCreateSkillImage(u32 cellCount, u32 style);
 

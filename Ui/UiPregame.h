@@ -39,8 +39,8 @@ struct UiPlayRecord {
     u32 status;                                   // shown to friends, 0 to 3
 };
 
-// Broadcast. If `leave` is 0, the player stays, and the only effect is that of MsCliResume: from now on, a disconnect
-// ends the game again.
+// Broadcast. If `leave` is 0, the player stays, and the only effect is that of MsCliResume: a disconnect is no longer
+// expected, so it ends the game.
 constexpr u32 UI_MSG_LEAVE_TO_LOGIN = 0x1000009A;         // a: UiLeaveRequest
 struct UiLeaveRequest { u32 leave, toCharacters; };
 constexpr u32 UI_MSG_CHARACTERS_SHOWN = 0x10000140, UI_MSG_LOGIN_SHOWN = 0x10000141;

@@ -76,7 +76,8 @@ void UpdateCaptionButtons(HFrame root) {
             FrameShow(button, s_root.hasCaptionButtons);
 }
 
-// Stores the window mode, and the size of the window or of the screen if the player has chosen it.
+// Stores the window mode and the window's size. In full screen, stores the size of the screen instead, unless it only
+// replaces the size that the player has chosen.
 void StoreWindowMode() {
     const u32 profile = GrDevGetProfile(nullptr);
     const bool isWindowed = profile == GR_PROFILE_WINDOWED;

@@ -171,7 +171,7 @@ FrameRect GetDialogInsets(u32 flags) {
     return insets;
 }
 
-// Returns the edge or corner that a drag of the dialog's lower right corner moves.
+// Returns the edge or corner that moves when the player drags the dialog's lower right corner.
 s32 GetResizePart(u32 flags) {
     if ((flags & SIZE_XY) == SIZE_XY)
         return FRAME_HIT_BOTTOM_RIGHT;

@@ -350,9 +350,9 @@ bool Opener::LoadDirectory() {
 void Opener::RemoveUnmatchedEntries() {
     ArchiveTable& table = m_archive.table;
     ArchiveDirectory& directory = m_archive.directory;
-    // The table may have entries that the directory doesn't know. The directory may refer to entries beyond the end of
-    // the table, which becomes shorter when its last entry is freed. A corrupt directory may also refer to the reserved
-    // entries before MFT_FIRST_FILE, which never belong to a file.
+    // Check all entries that the table or the directory has. The directory may refer to entries beyond the end of the
+    // table, because the table becomes shorter when its last entry is freed. A corrupt directory may also refer to the
+    // reserved entries before MFT_FIRST_FILE, so begin with entry 1.
     const u32 entryEnd = std::max(u32(table.Entries().size()), directory.EntryEnd());
     for (u32 i = 1; i < entryEnd; ++i) {
         if (directory.HasIds(i) && !table.IsHead(i)) {

@@ -95,8 +95,8 @@ ArchiveSpace::Extent ArchiveSpace::FindFreeExtentAt(u64 offset) const {
 
 // Adds extents to the free space. Each is joined with the free extents directly before and after it.
 void ArchiveSpace::AddFreeExtents(std::vector<Extent>& freed) {
-    // FindBestFit may depend on the order of insertion. With sorted extents, it doesn't depend on the order in which
-    // they were freed.
+    // If several extents have the same size, the order of insertion may decide which of them FindBestFit returns. Sort
+    // the extents, so that the order in which they were freed doesn't matter.
     std::ranges::sort(freed, {}, &Extent::offset);
     for (Extent extent : freed) {
         const Extent before = FindFreeExtentBefore(extent.offset);

@@ -46,8 +46,8 @@ static bool ConvertImage(u32 versionId, u32 size, const void* data, TArray<u8>& 
     return true;
 }
 
-// Converts a file with the converter for its type. Images can be converted in steps, whose progress is in `state` (see
-// the header). Files without a converter are stored unchanged, even invalid ones.
+// Converts a file with the converter for its type. Images can be converted in steps; `state` keeps the progress (see
+// DnBloat.h). Files of types without a converter are stored unchanged, even if the type is invalid.
 bool DnBloatConvert(u32 versionId, u32 size, const void* data, TArray<u8>& converted, void** state) {
     switch (DnBloatGetType(size, data)) {
     case DnBloatImage:

@@ -46,8 +46,8 @@ constexpr u32 ExeFileStoreRaw = 1;              // flag of ExeFileStreamWrite: d
 void ExeFileStreamWrite(ArchiveFile* file, u32 id, u8 stream, const void* data, u32 length, u32 flags,
                         ArchiveStream** openStream);
 
-// Like ExeFileStreamWrite, but for data that CmpCompress has already compressed. The data must not be a patch. `length`
-// is the uncompressed size.
+// Like ExeFileStreamWrite, but for data that CmpCompress has already compressed without reference data. `length` is the
+// uncompressed size.
 void ExeFileStreamWriteCompressed(ArchiveFile* file, u32 id, u8 stream, const void* compressed, u32 compressedLength,
                                   u32 length, ArchiveStream** openStream);
 

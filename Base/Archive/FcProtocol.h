@@ -4,8 +4,9 @@
 // The protocol of the file servers, on an unencrypted connection. Every message begins with a header. All numbers are
 // little-endian.
 //
-// The client numbers its messages with one byte, which it increases now and then. The server's messages contain the
-// newest number that it has received. This tells the client how long messages take to the server and back.
+// Each message of the client has a sequence number. The client may increase this number once the server has received
+// the current one. The server's messages contain the newest number that the server has received, so the client can
+// measure the round-trip time.
 
 enum FcMessage : u8 {
     FC_HELLO = 0,           // client: u32 1, 0, 0

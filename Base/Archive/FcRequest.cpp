@@ -81,8 +81,9 @@ void SetFinished(File& file, FinishReason reason) {
         ++s.progress.finishedWithoutDownload;
 }
 
-// A file is included in the progress while it belongs to a request without FcUncounted. The counters only increase:
-// `requested` counts the files that were ever included, and `ready` those that no longer are.
+// Updates the progress after the file's requests have changed. The progress includes files that belong to a request
+// without FcUncounted. Its counters only increase: `requested` when a file is included, and `ready` when the file is no
+// longer included.
 void UpdateProgress(File& file) {
     const bool mustCount =
         std::ranges::any_of(file.requests, [](const Request* request) { return !(request->options & FcUncounted); });
@@ -182,7 +183,7 @@ void ExpandRequest(Request& request) {
         AddFile(request, file);
 }
 
-// Cancels all files that the server hasn't begun to send. They can be requested again when it has answered.
+// Cancels all files that the server hasn't begun to send. They can be requested again once it has answered the flush.
 void CancelExpectedFiles() {
     s.expected.push_back(FLUSH_MARK);
     FcSrvSendFlush();
@@ -218,13 +219,13 @@ bool IsUrgentFileDelayed() {
     if (IsFirstBeingSent(expected))
         expected = expected.subspan(1);
 
-    // The priorities of the expected files must never rise.
+    // No expected file may have a higher priority than the one before it.
     u32 lowestPriorityAhead = HIGHEST_PRIORITY;
     for (const u32 version : expected) {
         const u32 priority = GetPriority(*s.files.at(version));
         if (priority > lowestPriorityAhead)
             return true;
-        lowestPriorityAhead = priority;                 // the lowest so far, since priorities have only fallen
+        lowestPriorityAhead = priority;           // the lowest so far, since no priority was higher than the one before
     }
 
     // The next file that hasn't been requested yet would come after all expected ones.

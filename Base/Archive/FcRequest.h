@@ -32,8 +32,7 @@ enum FcOption : u32 {
     FcUncounted = 16,       // not included in the progress
 };
 // A request belongs to the event context that makes it, and is cancelled when the context is destroyed. It is done when
-// the archive has every file that the servers could provide; files that the servers don't have are ignored. Ids are
-// never 0.
+// all files that it needs are in the archive, except those that no server has. Request ids are never 0.
 u32     FcRequestFiles(std::span<const u32> fileIds, u32 priority, u32 options = 0);
 void    FcCancelRequest(u32 requestId);
 FcState FcGetRequestState(u32 requestId);           // 0: the state of all requests, also of other contexts
@@ -68,6 +67,6 @@ void FcSetMode(const FcMode& mode);
 // it moves forward. Returns false at the end.
 bool FcListMissing(u32& next, std::vector<u32>& fileIds);
 
-// Converts received files for the client, if that is only possible in an event context. Each call does one step. Call
-// it in the context that called FcInit. Returns true if it has finished a file.
+// Converts received files whose conversion needs an event context, one step per call. Call it in the context that
+// called FcInit. Returns true if it has finished a file.
 bool FcArchiveStep();

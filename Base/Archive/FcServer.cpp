@@ -166,14 +166,14 @@ bool MayTryGroup(u32 group, u32 nowMs) {
     return connectionCount < MAX_CONNECTIONS_PER_GROUP;
 }
 
-// Returns true if the next attempt uses another port than the first one. The port changes after each failure, so with
-// two ports, this is the case after an odd number of failures. A third port (HasUnusualPort) isn't taken into account.
+// Returns true if the next attempt uses a different port from the first one. The port changes after each failure, so
+// with two ports, this is the case after an odd number of failures. A third port (HasUnusualPort) is ignored.
 bool UsesOtherPort(const Server& server) { return server.failures % 2 != 0; }
 
 using ServerIterator = std::vector<std::unique_ptr<Server>>::iterator;
 
-// Returns the server of a group that should be tried next, or end() if none of them may be tried now. Prefers a server
-// that is to be tried on the other port, since a firewall may block the usual port.
+// Returns the server of a group that should be tried next, or end() if none of them may be tried now. Prefers servers
+// whose first port has just failed, since a firewall may be blocking that port.
 ServerIterator FindServerToTry(u32 group) {
     const u32 nowMs = ExeTimeGetMs();
     auto best = s.servers.end();
@@ -287,7 +287,7 @@ bool OnVersions(Server& server, const u8* message, u32 size) {
     server.versions = {.build = versions.build ? versions.build : versions.fallbackBuild,
                        .list = versions.list,
                        .third = versions.third};        // stored, but not used
-    // Both numbers are version ids, which are greater than the ids of their files.
+    // `build` and `list` are version ids. The version ids of a file are always greater than its file id.
     constexpr u32 maxVersion = 0x7FFFFFFF;
     const auto isValidVersion = [](u32 version, u32 fileId) { return version > fileId && version <= maxVersion; };
     if (!isValidVersion(server.versions.build, FcUpdateFile) || !isValidVersion(server.versions.list, FcListFile))
@@ -642,7 +642,7 @@ void FcSrvSendRequest(std::span<const FcFileRequest> files) {
     std::vector<u8> messages;
     if (server->unacknowledged)
         AppendAcknowledgement(messages, *server);
-    // The message contains the two numbers of each file in the same order as the structs.
+    // FcFileRequest has just the two numbers that the message needs for each file, so send the array as it is.
     static_assert(sizeof(FcFileRequest) == 2 * sizeof(u32));
     const std::span<const u32> values(&files.data()->versionId, files.size() * 2);
     AppendMessage(messages, FC_REQUEST, server->flow.Sequence(), values);

@@ -12,7 +12,7 @@ public:
     explicit BigNum(u32 value) { SetU32(value); }
     BigNum(u32 length, const void* bytes) { SetBytes(length, bytes); }
 
-    // Little-endian bytes. GetBytes returns 4 bytes for each limb, the 32-bit digits of the number. They are valid
+    // Little-endian bytes. GetBytes returns 4 bytes for each limb (a 32-bit digit of the number). The pointer is valid
     // until the number changes.
     void SetBytes(u32 length, const void* bytes);
     const u8* GetBytes(u32* length) const;

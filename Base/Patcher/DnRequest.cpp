@@ -20,8 +20,7 @@ constexpr u32 FLUSH_INTERVAL_MS = 5'000;    // between commits while the progres
 // The priorities of requests that nothing is waiting for. The higher priorities are values of FileUse.
 constexpr u32 PRIORITY_LOW = 0, PRIORITY_NORMAL = 1, PRIORITY_ABOVE_NORMAL = FILE_USE_SOUND;
 
-// A request with one of KEEP_FLAGS. DnSetSuspended interrupts it when it is turned on, and makes it again when it is
-// turned off.
+// A request with one of KEEP_FLAGS. DnSetSuspended(true) interrupts it, and DnSetSuspended(false) makes it again.
 struct KeptRequest {
     std::vector<u32> fileIds;
     u32 flags;
@@ -173,8 +172,8 @@ void CallAndRemove(std::vector<DnLoadedProc>& functions) {
     }
 }
 
-// Writes all changes to the disk while automatic flushes are off. DnArchiveSetAutoFlush always flushes the archive,
-// even if the setting stays the same.
+// Writes all changes to the disk. Automatic flushes are already off, but DnArchiveSetAutoFlush flushes the archive even
+// if the setting doesn't change.
 void FlushArchive() { DnArchiveSetAutoFlush(false); }
 
 // Does the work of DnPoll and DnPollEx: updates the requests, calls the callbacks that are due and returns the state.
@@ -185,7 +184,7 @@ FcState Poll(FcProgress& progress) {
         FlushArchive();
     }
     const FcState state = FcGetProgress(progress);
-    // All requested files have arrived, and the requests don't need any more. The cache may still have to convert them.
+    // True once all requested files have arrived and no request will add any. The cache may still have to convert some.
     const bool hasReceivedAll = progress.finished == progress.requested && !progress.isOpen;
     if (hasReceivedAll) {
         s.isActive = false;

@@ -84,8 +84,7 @@ u64 DnProgress::GetMaxFraction(const FcProgress& progress) const {
     return ((readyCount + 1) * FULL + rounding) / fileCount;
 }
 
-// Returns how many bytes must arrive before the progress bar moves by one more step, if these bytes are spread evenly
-// over the remaining steps.
+// Spreads the bytes evenly over the progress bar's remaining steps, and returns how many the next step needs.
 static u64 GetBytesOfNextStep(u64 bytesToSpread, u64 fraction) {
     const u64 remainingSteps = DnProgress::FULL - 1 - fraction;
     return (bytesToSpread + remainingSteps - 1) / remainingSteps;       // rounded up

@@ -18,7 +18,7 @@ static constexpr u16string_view GROUP_SEPARATORS = u" \"\t\r\n\x1A-/=:+";
 static constexpr u32 MAX_NESTED_FILES = 8;
 static constexpr u32 KIND_MASK = 0xFF, VALUE_TYPE_MASK = 0xFF00;        // the parts of CmdDefinition::type
 
-// A text that is wiped from memory when it is destroyed: any word may be a password.
+// A string that is wiped from memory when it is destroyed, because any word may be a password.
 struct CmdText : u16string {
     using u16string::u16string;
     CmdText() = default;

@@ -3,9 +3,10 @@
 
 // A command-line parser. A table defines the options.
 //
-// "-word" and "/word" set a switch, "-word+" and "-word-" turn it on and off. "-word=value", "-word:value",
-// "-wordvalue" and "-word value" set a value. Several options may follow each other without a space, and may share
-// their first letters ("-nosoundui" is "-nosound -noui"). "@file" is replaced by the contents of that file.
+// "-word" and "/word" change a switch from its default. "-word+" turns the switch on, and "-word-" turns it off.
+// "-word=value", "-word:value", "-wordvalue" and "-word value" set a value. Options can be written together without
+// spaces. If one begins like the previous one, it can leave out the shared letters: "-nosoundui" means
+// "-nosound -noui". "@file" is replaced by the contents of that file.
 
 using HCmdParser = THandle<class CCmdParser>*;
 

@@ -116,7 +116,7 @@ private:
         static_cast<CrashDialog*>(user)->Handle(dialog, event, control);
     }
 
-    // Makes the dialog higher, so that the details are visible.
+    // Makes the dialog taller to reveal the details.
     void ShowDetails(HostDialog* dialog) {
         // The dialog grows by equal amounts at the top and the bottom. 8 dialog units are 13 pixels high.
         constexpr s32 fullHeight = 247, shortHeight = 117;      // lower edges of the details and the notes

@@ -10,8 +10,8 @@ void EdErrorAddNote(const char* title, const char* text);       // appended to e
 // Adds a callback that overwrites secrets such as passwords and tokens before a crash report or dump is written. It
 // must not lock or allocate.
 void EdErrorAddWipe(void (*wipe)());
-// Overwrites a secret. In a callback of EdErrorAddWipe, also overwrites its copies on the stacks and in memory that
-// these point to.
+// Overwrites a secret. When called from a callback of EdErrorAddWipe, also overwrites copies of the secret on the
+// threads' stacks and in memory that the stacks point to.
 void EdErrorWipe(void* secret, size_t size);
 void EdLowerTopmostWindow();                                    // so that message boxes are visible
 

@@ -9,7 +9,7 @@ constexpr char DOMAIN_NAME[] = "tolvane.example";
 constexpr char RECIPIENTS[] = "errors@tolvane.example";     // several are separated by semicolons
 constexpr u16 MAIL_PORT = 25;
 constexpr u16 ADDRESS_FAMILY = 2;       // IPv4
-constexpr char RELAY_MARK = 0x08;       // a relay at another port than MAIL_PORT expects this byte before the mail
+constexpr char RELAY_MARK = 0x08;       // a relay on a port other than MAIL_PORT expects this byte before the mail
 constexpr size_t REPLY_CAPACITY = 1460;
 
 // Converts text for the mail protocol: every line ends in CR LF, and a dot at the start of a line is doubled, because a
@@ -47,7 +47,7 @@ void EdMailer::Stop() {
         HostSocketShutdown(m_socket);
 }
 
-// Connects to the first address of the relay that accepts a connection, and sends the mark if the relay expects it.
+// Connects to the first address of the relay that accepts a connection, and sends RELAY_MARK if the relay expects it.
 // Returns false if no address accepts a connection, or if Stop was called.
 bool EdMailer::Connect(const char* relay) {
     const std::string text = relay;

@@ -111,7 +111,7 @@ void ExeWatchdogStart(u32 modesToAdd, u32 modesToRemove) {
     threads.isWatchdogStopping = false;
     threads.watchdogWake = HostEventCreate(false, false);
     ASSERT(threads.watchdogWake);
-    // The watchdog is not a named thread, because it monitors their list.
+    // The watchdog isn't a named thread, so it doesn't appear in its own reports.
     threads.watchdog = HostThreadCreate(RunWatchdog, nullptr, u"Watchdog");
     ASSERT(threads.watchdog);
     HostThreadStart(threads.watchdog);

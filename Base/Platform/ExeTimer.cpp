@@ -93,8 +93,8 @@ void Timers::Call(std::unique_lock<std::mutex>& guard, ExeTimer* timer) {
     guard.lock();
     runningProc = nullptr;
     procReturned.notify_all();
-    // The procedure itself may have set an earlier time. It may also have destroyed the timer, which still exists here,
-    // since CallDueTimers deletes it.
+    // The procedure may have set an earlier time itself. It may also have destroyed the timer, but the object stays
+    // valid until CallDueTimers deletes it.
     if (delayMs != ExeTimerNever)
         Schedule(timer, delayMs, true);
 }

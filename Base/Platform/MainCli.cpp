@@ -129,7 +129,7 @@ static void SeedRandom() {
     RandomSeed(HashU32(u32(time >> 10) ^ ~low), HashU32(~high ^ low));
 }
 
-// Applies the first sound option of the table that is given on the command line.
+// Applies the sound options of the command line. If there are several, only the first one in the table takes effect.
 static void ChooseSoundOutput() {
     constexpr u32 unchanged = ~0u;
     // Parameters that make the sound engine use ASIO or WinMM for its output, or a short buffer.

@@ -37,7 +37,7 @@ void MainCliFillStartRecord(MainCliStartRecord& out);
 void MainCliSetActive(u32 active);      // for the sound and the frame rate, which differ in the background
 
 // If another copy of the program is installed, asks the user whether to run, replace or uninstall it. Returns true if
-// this copy should continue, or false if the installed one was started or uninstalled, or if the user has closed the
-// question. `imageOption` starts the installed copy with the option "-image".
+// this copy should continue, or false if the installed copy was started or uninstalled, or if the user closed the
+// dialog. `imageOption` starts the installed copy with the option "-image".
 bool MainInstCheckLocation(bool imageOption);
 bool MainInstIsInstalledCopy();

@@ -134,7 +134,7 @@ bool TranslateChar(const HostMessage& message, OsInputRecord* record, u32 type) 
     return true;
 }
 
-// Records whether a mouse button is held. The window captures the mouse while any button is.
+// Records whether a mouse button is held. The window captures the mouse while at least one button is held.
 void SetButtonHeld(HostWindow* window, u32 button, bool isDown) {
     u32& heldButtons = GetState().heldButtons;
     u32 previousButtons = heldButtons;

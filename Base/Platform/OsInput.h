@@ -61,8 +61,8 @@ struct OsInputMethod {
 };
 void OsInputSetMethod(const OsInputMethod& method);
 
-// Called by the window procedure for every message. Returns true if the input-method layer has handled it, so that
-// there is no default handling.
+// Called by the window procedure for every message. Returns true if the input-method layer has handled the message. In
+// this case, the window procedure must skip the default handling.
 bool OsInputOnWindowMessage(const HostMessage& message);
 void OsInputPostRecord(const HostMessage& message);
 bool OsInputGetRecord(OsInputRecord* record);   // false: no records left

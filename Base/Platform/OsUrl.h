@@ -5,7 +5,7 @@
 
 void OsUrlSetLanguage(u32 language);            // 0 to 10; any other means 0
 void OsUrlFormat(u32 entry, u32 n, char* out);
-// `argument` is the name of a page in the game's wiki and may be empty. Other entries take none.
+// `argument` replaces the name of the entry's wiki page, unless it is empty. It must be empty for all other entries.
 void OsUrlFormatEx(u32 entry, const char* argument, u32 n, char* out);
 void OsUrlFormatSearch(const char16_t* text, u32 n, char* out);     // searches the game's wiki
 void OsUrlEscape(char* out, const char* text, u32 n);   // needs up to 3 bytes for each character and a terminator

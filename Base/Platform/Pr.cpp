@@ -55,7 +55,7 @@ void ApplyKeyMap() {
         FrameSetKeyMap(PrKeyCount, s_state.keys);
 }
 
-// A program without an archive, such as a tool, always uses the defaults.
+// Saves this machine's preferences. Programs without an archive, such as tools, use the defaults and save nothing.
 void SaveMachineProfile() {
     if (!FileHasDefaultArchive())
         return;
@@ -132,8 +132,8 @@ void OnSaveTimer(const EvtDispatchInfo&, const void* data) {
 void ScheduleSave(PrStore store, u32 delayMs) {
     if (EvtIsPlayback())
         return;
-    // Without a login, the change could be sent for another account that logs in later. After a lost connection,
-    // PrSaveAccountRecord saves it.
+    // Don't schedule a save while no account is logged in, because the next login may use another account. If the
+    // connection was only lost, PrSaveAccountRecord saves the change after the player has logged in again.
     if (store == PrStore::Account && !GcIsAuthLoggedIn())
         return;
     SaveState& state = s_saveStates[u32(store)];

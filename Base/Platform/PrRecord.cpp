@@ -153,9 +153,9 @@ AxisEdges ReadAxis(Reader& in, bool isShort, bool isAnchoredAtStart, bool isAnch
     const f32 size = isShort ? in.Read<u8>() : in.Read<u16>();
     if (isAnchoredAtStart)                              // both distances are from the parent's left or top edge
         return {.start = distance, .end = size + distance, .size = size};
-    if (isAnchoredAtEnd)                                // both are from its right or bottom edge
+    if (isAnchoredAtEnd)                                // both distances are from the parent's right or bottom edge
         return {.start = size + distance, .end = distance, .size = size};
-    // Both are from its centre, in opposite directions.
+    // Both distances are from the parent's centre, in opposite directions.
     return {.start = distance, .end = size - distance, .size = size};
 }
 
@@ -408,7 +408,7 @@ void CopyPlacementsForAccount4(Reader& in, const u8* mask, u32 maskSize, TArray<
 //
 //     'f'  two masks of n bytes
 //     'k'  n pairs of bytes: a key and its code
-//     's'  a text of n UTF-16 characters
+//     's'  a string of n UTF-16 characters
 //     'w'  a mask of n bytes, then the placements of the windows in the mask
 bool CopySectionForAccount4(u8 tag, Reader& in, TArray<u8>& out) {
     const u8 n = in.Read<u8>();
@@ -499,7 +499,7 @@ bool UpgradeCharacter4(u32 size, const u8* data, void*, TArray<u8>& out) {
 }
 
 // Some versions changed the default placement of a window. Resets the windows whose default changed in the version
-// directly after the record's. Those that changed in later versions have always kept their placement.
+// directly after the record's. Changes in later versions are ignored, as they have always been.
 void ResetChangedWindows(u32 recordVersion) {
     static constexpr struct { u32 lastVersionBefore, window; } changes[] = {{4, 17}, {4, 55}, {5, 6}, {6, 72}, {7, 54}};
     for (const auto& change : changes)

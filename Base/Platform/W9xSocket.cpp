@@ -84,7 +84,8 @@ public:
         m_records.erase(id);
     }
 
-    // Makes the socket thread report these connection attempts as failed, unless they have succeeded.
+    // Cancels the connection attempt with this id or, if `id` is 0, all attempts with this callback. The socket thread
+    // then reports them as failed, unless they have already succeeded.
     void CancelConnects(ExeSocketNotifyProc notify, u32 id) {
         const std::lock_guard guard(m_lock);
         for (const auto& [key, record] : m_records) {

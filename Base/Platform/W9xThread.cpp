@@ -114,11 +114,11 @@ bool W9xPool::RunNextJob(u32 pollDelayMs) {
 }
 
 // Calls the poll callbacks, unless the other worker is the poller. Returns the milliseconds until this worker has to
-// call them again, or ExePollIdle. If the result is 0, this worker stays the poller, and has to pass that as `isPoller`
-// to the next call.
+// call them again, or ExePollIdle. If the result is 0, this worker stays the poller, and must set `isPoller` in the
+// next call.
 //
-// If ExePollWake is called during a pass, the pass may miss that, and the other worker can't poll at that time. So the
-// callbacks are then called again.
+// If ExePollWake is called while the callbacks run, they may not notice it, and the other worker can't poll at that
+// time. So this worker then calls them again.
 u32 W9xPool::Poll(ExeClock& clock, u32 worker, bool isPoller) {
     while (isPoller || TryBecomePoller()) {
         const u32 previousWakeCount = wakeCount;

@@ -89,9 +89,9 @@ public:
             return found;
         const u8* current = m_data + position;
         u32 distance = GetDistanceToNewest(position);
-        // Only matches that are longer than `lengthToExceed` are recorded. This value never begins above GoodCopy, even
-        // if `lengthToBeat` is greater: a match longer than GoodCopy has to be recorded because it ends the search
-        // early (MustEndSearch). If it isn't longer than `lengthToBeat`, the caller ignores it.
+        // Only matches that are longer than this are recorded. Begin no higher than GoodCopy, even if `lengthToBeat` is
+        // greater, because a match longer than GoodCopy has to be recorded to end the search early (MustEndSearch). The
+        // caller ignores it if it isn't longer than `lengthToBeat`.
         u32 lengthToExceed = std::clamp(lengthToBeat, MinCopy - 1, GoodCopy);
         for (u32 number = 1; distance <= CmpWindow && !MustEndSearch(number, found.length, GoodCopy); ++number) {
             const u8* candidate = current - distance;

@@ -76,8 +76,8 @@ constexpr u32 Value(Entry entry) { return entry >> 16; }
 template <u32 FastBits, u32 MaxSymbols>
 class CodeTable {
 public:
-    // `describe(symbol)` returns the entry of a symbol without the length of its code. Returns false if there aren't
-    // enough codes of these lengths for all symbols.
+    // Builds the tables from the code length of each symbol. `describe(symbol)` has to return the symbol's entry
+    // without its code length. Returns false if there aren't enough codes of these lengths for all symbols.
     template <typename Describe>
     bool Build(const u8* lengths, u32 count, Describe describe) {
         u32 counts[CmpMaxCodeLength + 1] = {};
@@ -130,7 +130,7 @@ private:
     };
 
     // Finds the first code of each length, and fills the arrays for LookupLong, `m_codeLimit` and `m_codeToIndex`.
-    // `counts` says how many codes of each length are needed. Returns false if there aren't so many.
+    // `counts` says how many codes of each length are needed. Returns false if there aren't that many.
     //
     // Codes are assigned from the largest down. All codes are inverted here, so that they count up from 0. For example,
     // if A has 1 bit, and B and C have 2, the codes are 1, 01 and 00, and the inverted ones 0, 10 and 11:
@@ -192,10 +192,10 @@ private:
 
     Entry m_fast[FastSize];                     // by the next FastBits bits of the stream
     Entry m_sorted[MaxSymbols];                 // by code length, then by symbol
-    // By code length. If the next 32 bits of the stream, inverted, are below this limit, they begin with a code of at
-    // most this length.
+    // If the next 32 bits of the stream, inverted, are less than m_codeLimit[length], they begin with a code of at most
+    // `length` bits. AssignRanges has an example.
     u64 m_codeLimit[CmpMaxCodeLength + 1];
-    // By code length. Added to an inverted code of this length, this gives its index in m_sorted.
+    // Adding m_codeToIndex[length] to an inverted code of this length gives the index of its entry in m_sorted.
     u32 m_codeToIndex[CmpMaxCodeLength + 1];
     u32 m_maxLength = 0;
 };
@@ -213,8 +213,8 @@ const RunTable& GetRunTable() {
     return table;
 }
 
-// Reads a code table (see CmpFormat.h), whose code lengths come from the last symbol to the first. Returns false if it
-// is corrupt.
+// Reads a code table (see CmpFormat.h). It lists the code lengths in reverse order, beginning with the last symbol.
+// Returns false if the table is corrupt.
 template <typename Table, typename Describe>
 bool ReadCodeTable(BitReader& input, u32 maxSymbols, Table& table, Describe describe) {
     u8 lengths[CmpReferenceSymbols];
@@ -433,7 +433,7 @@ template <bool WithReference>
     return true;
 }
 
-// Decompresses the part of a stream that follows its mode. Returns false if it is corrupt.
+// Decompresses a stream whose first field, the mode, has already been read. Returns false if the stream is corrupt.
 template <bool WithReference>
 bool Expand(u8* output, u32 outputSize, BitReader input, const u8* reference, u32 referenceSize) {
     const u32 minCopy = input.Read(4) + 1;

@@ -126,8 +126,8 @@ public:
     }
 
 private:
-    // `position` is where the search ended. All elements before that are less than the key, except that the last of
-    // them is equal to it if `isFound`. children[position] has the elements directly after them.
+    // `position` is the index of the first element that is greater than the key, and of the child in which to continue
+    // the search. If `isFound`, the element before `position` is equal to the key.
     struct SearchResult {
         u32  position;
         bool isFound;

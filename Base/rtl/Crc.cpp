@@ -25,8 +25,8 @@ u32 Crc32(u32 previous, const void* data, size_t size) {
     ASSERT(data != nullptr || size == 0);
     const u8* bytes = static_cast<const u8*>(data);
     u32 crc = ~previous;
-    // Process 8 bytes in each step. The effects of the bytes are independent of each other, so they can be looked up
-    // separately and combined. The checksum so far acts like a change of the first 4 bytes.
+    // Process 8 bytes in each step. The previous checksum is XORed into the first 4 of them. The effects of the bytes
+    // are independent of each other, so they can be looked up separately and combined.
     for (; size >= 8; bytes += 8, size -= 8) {
         u32 low, high;
         std::memcpy(&low, bytes, 4);

@@ -8,8 +8,8 @@ namespace {
 constexpr f32 THIRD = 0.333333f;
 constexpr f32 TWO_THIRDS = 0.666666f;
 
-// Returns a colour channel, which is between `low` and `high`. `hue` is relative to the hue of the channel. Around the
-// colour circle, the channel rises for a sixth, stays high for a third, falls for a sixth, and stays low for the rest.
+// Returns a colour channel between `low` and `high`. `hue` is measured from where the channel begins to rise. It rises
+// for a sixth of the colour circle, stays high for a third, falls for a sixth, and stays low for the rest.
 f32 ColorHueToChannel(f32 low, f32 high, f32 hue) {
     if (hue < 0)
         hue += 1;

@@ -20,7 +20,8 @@ void SetError(u32* target, u32 code) {
         *target = code;
 }
 
-// Returns false in an event context. Only the main thread, which never runs one, may change the default archive.
+// Returns true on the main thread, the only one that may change the default archive. It never runs an event context, so
+// it has no property table.
 bool IsMainThread() { return PropGetThreadTable() == nullptr; }
 
 }

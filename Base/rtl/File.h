@@ -29,8 +29,8 @@ HFile FileOpen(const char16_t* name, u32 flags, u32* error = nullptr);
 HFile FileOpenId(u32 id, u32 flags, u32* error = nullptr);
 HFile FileOpenInArchive(HArchive archiveOrNull, u32 id, u8 stream, u32 flags, u32* error = nullptr);
 HArchive FileOpenArchive(const char16_t* path, u32 flags, u32* error = nullptr, ExeFileProgressProc progress = nullptr);
-// Sets the archive that is used for names and for calls without an archive, until its last handle is closed. Call it on
-// the main thread only.
+// Sets the default archive, which is used for the names of numbered files and for calls without an archive. It remains
+// the default until its last handle is closed. Call this on the main thread only.
 void FileSetDefaultArchive(HArchive archive);
 bool FileHasDefaultArchive();
 

@@ -61,8 +61,8 @@ inline int MemCompare(const void* a, const void* b, size_t size) {
 // program lists all blocks that are still allocated when it exits ("MemLeak.log") or runs out of memory ("MemErr.log").
 class ExeHeap {
 public:
-    // Called for each allocated block. The walk has to ignore the result: false only means that the player wants to see
-    // no more message boxes.
+    // ExeHeapWalk calls this for each allocated block. It has to ignore the result: false only means that the player
+    // wants to see no more message boxes.
     using BlockProc = bool (*)(void* context, const void* block, size_t size, const char* file, int line);
 
     virtual void* ExeHeapAlloc(size_t size, u32 flags, const char* file, int line) = 0;

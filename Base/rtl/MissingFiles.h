@@ -10,7 +10,7 @@
 // that nothing is waiting for.
 enum FileUse : u32 { FILE_USE_SOUND = 2, FILE_USE_WORLD, FILE_USE_REQUESTED, FILE_USE_REQUIRED = 0x8000'0000 };
 
-// Content files that are missing in the default archive. Code that shows a placeholder for a missing file is notified
+// Content files that are missing from the default archive. Code that shows a placeholder for a missing file is notified
 // when the file has arrived, and can then show it:
 //
 //     MissingFiles m_missing{[this](u32 fileId) { Load(fileId); }};
@@ -18,7 +18,7 @@ enum FileUse : u32 { FILE_USE_SOUND = 2, FILE_USE_WORLD, FILE_USE_REQUESTED, FIL
 //     if (!file)
 //         m_missing.Add(fileId);
 //
-// Use this class only in the event context that has the windows. Waiting for a file costs no time until it arrives.
+// Use this class only in the event context of the user interface. Waiting for a file costs no time until it arrives.
 class MissingFiles {
 public:
     explicit MissingFiles(std::function<void(u32 fileId)> onArrival) : m_onArrival(std::move(onArrival)) {}

@@ -72,7 +72,7 @@ public:
             case State::Value:       ReadValue(c, isComment); break;
             }
         }
-        // The text may end without a line end. Whitespace at its end then belongs to the key or value.
+        // The last line may have no line break. Whitespace at its end then belongs to the key or value.
         if (m_state == State::Key)
             FinishKey();
         else if (m_state == State::Value && !m_value.empty())

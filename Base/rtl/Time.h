@@ -20,5 +20,5 @@ u32 TimeFileTimeToSeconds(u64 fileTime);
 u64 TimeSecondsToFileTime(u32 seconds);
 
 enum class TimeUnit : u32 { Seconds, Minutes, Hours, Days, Weeks, Months, Years };
-// Returns the largest unit that fits into the duration, and how often it fits.
+// Returns the largest unit that fits into the duration, and how many times it fits.
 void TimeSplitDuration(u32 seconds, TimeUnit* unit, u32* count);

@@ -47,9 +47,9 @@ void AgOnTick(u32 elapsedMs) {
     context.server.timer.Run(elapsedMs, Deliver);
     context.silentMs = 0;
 
-    // Small differences between the clocks are evened out frame by frame. Large ones are corrected here. A clock that
-    // is ahead is only set back, but one that is behind runs forward, so that nothing that is due in between is left
-    // out.
+    // Small differences between the clocks are evened out frame by frame. Large ones are corrected here, by changing
+    // the client's clock. If it is ahead, it is simply set back. If it is behind, it runs forward, so that nothing that
+    // is due in between is skipped.
     const auto getClientLag = [&] { return s32(context.server.timer.Now() - context.client.timer.Now()); };
     if (getClientLag() < -maxClientLeadMs)
         context.client.timer.SetTime(context.server.timer.Now());

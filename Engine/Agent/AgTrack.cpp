@@ -219,7 +219,8 @@ void AgTrack::OnAgentRemoved(u32 agent) {
         m_lastCommanded = 0;
 }
 
-// Called when the path of one of an agent's copies has changed. Only records the leading copy's motion (AgTrack.h).
+// Called when the path of one of an agent's copies has changed. Records the motion of the leading copy (see AgTrack.h).
+// While the client copy leads, the server copy is compared with the player's order instead.
 void AgTrack::OnMotionChanged(const CAgent& agent) {
     AgSlot* slot = AgContext::Get().Find(agent.id);
     if (!slot)
@@ -288,8 +289,8 @@ void AgTrack::RecordMotion(AgSlot& slot, const CAgent& agent) {
         MatchServerFacing(slot);
 }
 
-// Returns true if `position` is near the recorded path. In that case, also removes the nodes before that part of the
-// path.
+// Finds the first segment of the recorded path that `position` is near, and removes the nodes before it. Returns false
+// if there is none.
 static bool AdvanceOnRecordedPath(AgHistory& history, const MapPoint& position) {
     constexpr f32 maxOffset = 100;
     std::vector<AgHistoryNode>& nodes = history.nodes;

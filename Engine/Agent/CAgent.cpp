@@ -349,7 +349,7 @@ void CAgent::Update(u32 now) {
         hasNewCells = UpdateCells(now, position);
     if (hasNewPath || hasNewCells || isDue(m_obstacleTime))
         hasNewPath |= CheckObstacles(now, position);
-    // New cells alone can only make the next contact earlier, so the scheduled check remains valid.
+    // New cells alone can only make the next contact earlier. If they don't, the scheduled check remains valid.
     const bool recalculate = hasNewPath || isDue(m_contactTime);
     if (recalculate || hasNewCells)
         hasNewPath |= CheckContacts(now, position, recalculate, isTeleport);

@@ -40,7 +40,7 @@ struct AtNameRecord {
 };
 intptr_t AtNameProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
-// A player's name, or the number of members in the player's party.
+// Shows the player's name or, if `count` is at least 2, the number of members in the player's party.
 struct AtPartyRecord { u32 player, count; GrColor color; };
 intptr_t AtPartyProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 

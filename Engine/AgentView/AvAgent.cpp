@@ -76,7 +76,7 @@ bool CAgent::Turn(f32 seconds) {
 bool CAgent::Move() {
     const MapPoint point = AgGetPosition(agent);
     m_velocity = point.Flat() == m_point.Flat() ? Vec2{} : (AgGetVelocity(agent) + m_velocity) * 0.5f;
-    // If there is no ground yet, the prop that the agent stands on may still be loading.
+    // If no ground was found, try again, because the prop that the agent stands on may still be loading.
     if (point == m_point && (m_hasGround || point.plane == 0))
         return false;
     m_point = point;
@@ -220,8 +220,8 @@ void CAgent::HideLabel() {
     NotifyWindows(UI_MSG_LABEL_HIDDEN, agent);
 }
 
-// Shows, changes or hides the agent's label, if anything about it has changed. A label is shown if something requests
-// it, or because the agent is near.
+// Shows, changes or hides the agent's label if anything about it has changed. The label is shown if something requests
+// it or if the agent is near.
 void CAgent::UpdateLabel() {
     constexpr u32 glowEffect = 0x100;                   // a font effect
     const bool isRequested = Has(VIEW_LABELLED | VIEW_MARKED | VIEW_HOVERED);

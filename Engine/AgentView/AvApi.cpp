@@ -655,8 +655,8 @@ static bool IsAboutToDrop(u32 agent) {
     return gadget && gadget->IsOpening();
 }
 
-// Returns the agent that drops an item, or 0. The server doesn't report it, so it is the nearest one that is about to
-// die or to open.
+// Returns the agent that drops an item, or 0. The server doesn't say which agent it is, so this chooses the nearest one
+// that is about to die or open.
 static u32 FindDropper(u32 itemAgent) {
     u32 dropper = 0;
     f32 minDistance = 100;

@@ -249,7 +249,7 @@ struct AvGadgetLook {
     u32 typeFlags;                      // can be selected with 0x2 or 0x4
     u32 scalePercent;
 };
-enum AvGadgetFlag : u32 {               // without them, it is immediately in the final state
+enum AvGadgetFlag : u32 {               // without a SHOW flag, the gadget is immediately in its final state
     AV_GADGET_SHOW_OPENING = 0x2,
     AV_GADGET_SHOW_CLOSING = 0x4,
     AV_GADGET_LOOPS = 0x8,
@@ -264,8 +264,8 @@ void AgentViewGadgetSetEmblem(u32 agent, u32 teamKey);
 void AgentViewGadgetSetDisabled(u32 agent, bool isDisabled);
 u32  AgentViewGadgetGetType(u32 agent);                             // its type flags
 
-// Items on the ground
-// Hides an item until its dropper dies or opens. Call this before the item is created.
+// Items on the ground. AgentViewLinkItem hides an item until the character that drops it has died, or the gadget that
+// drops it has opened. Call it before the item is created.
 void AgentViewLinkItem(u32 itemAgent, u32 dropper);
 void AgentViewCreateItem(u32 agent, u32 item);
 void AgentViewDestroyItem(u32 agent);                               // if it is picked up, once the hand is there

@@ -208,7 +208,7 @@ bool CChar::Render(bool isCulled, f32 seconds, std::vector<HGrModel>& models) {
         ModelRender(Model(), nullptr, seconds * m_speed, 0);    // only advances the animation
         return false;
     }
-    // Draw the shadow first, in the same pose as the character. If it is drawn, this also advances the animation.
+    // Draw the shadow first, in the same pose as the character. If this draws the model, its animation advances, too.
     const bool hasAdvanced =
         m_shadow && m_shadow->Update(Model(), Position(), Point().plane, seconds, m_speed, distance);
     ModelRender(Model(), &models, hasAdvanced ? 0 : seconds * m_speed, 0);

@@ -148,8 +148,8 @@ void CChar::CatchUp() {
     }
 }
 
-// A character that has fallen starts nothing new until it stands again. Its attacks and projectiles still hit at the
-// right time, actions in progress end, and its appearance can change.
+// A character that has fallen starts nothing new until it stands up again. But what it has already begun is completed,
+// its attacks and projectiles still hit at the right time, and its appearance can change.
 bool CChar::CanContinueWhileDown() {
     const auto waitsFor = [this](TriggerKind kind) {
         const CTrigger* trigger = m_triggers.Find(kind);
@@ -183,7 +183,7 @@ void CChar::Dispatch() {
 // If the action has to wait for a certain moment of the animation, moves it from the queue to the trigger for that
 // moment and returns true.
 bool CChar::MoveToTrigger(ActionChar& action) {
-    // A projectile hits after its attack, so it doesn't hold the queue.
+    // A projectile may arrive long after the attack that launched it, so the queue doesn't wait for it.
     if (action.type == ActionType::ProjectileHit) {
         m_triggers.FindOrSchedule(TriggerKind::Arrival, action.key).actions.AddTail(&action);
         ActionUnblockCallbacks(action);
@@ -487,7 +487,7 @@ void CChar::PlayCast(const SkillRecord& skill, bool isOnOther, f32 seconds) {
         m_prepared = {cast, sequence};
         m_triggers.Schedule(TriggerKind::StartCast, waitSeconds);
     } else {
-        // Play the sequence in such a time that it takes effect after `seconds`.
+        // Choose the duration so that the sequence takes effect after `seconds`.
         f32 playedSeconds = SeqDuration(Model(), GetSequenceIndex(sequence));
         if (sequenceHitTime > 0)
             playedSeconds = playedSeconds * seconds / sequenceHitTime;
@@ -542,7 +542,7 @@ void CChar::StartHitReaction(ActionQueue& heldActions) {
     if (target) {
         HitReaction(*target, damage->flags, m_soundClass);
         damage->flags |= DAMAGE_HAS_REACTION;           // so that `TakeDamage` doesn't play it again
-        // If the attack has a second hit, that has the same target.
+        // If the attack has a second hit, it hits the same target.
         if (CTrigger* secondHit = m_triggers.Find(TriggerKind::Release))
             secondHit->secondHitTarget = target->agent;
     }

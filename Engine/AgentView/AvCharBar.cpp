@@ -99,7 +99,7 @@ void CCharBar::CreateModels() {
     m_pointer.reset(GrModelClone(s_pointer.get()));
 }
 
-// Adds the bar to `models`. If the character has a pointer, it is shown above the bar and moves up and down.
+// Adds the bar to `models`. With `look.hasPointer`, also adds an arrow above the bar, which moves up and down.
 void CCharBar::Draw(const Vec3& head, const Look& look, std::vector<HGrModel>& models) {
     constexpr f32 minChange = 0.005f;
     constexpr f32 barHeight = 16, highlightedScale = 2.25f;

@@ -92,7 +92,8 @@ void CChar::PlayDueEffects() {
         shown.pools[pool].value = record.pools[pool].Fraction();
 }
 
-// If the character falls because of the effects up to `last`, the last damage among them mustn't also make it flinch.
+// If one of the queued effects up to `last` makes the character fall, the last damage among them must not also make it
+// flinch.
 void CChar::SuppressFlinchThrough(const EffectChar& last) {
     LastDamage damage;
     for (EffectChar& effect : m_effects) {
@@ -261,7 +262,7 @@ void CChar::ChangePool(const EffectChar& effect) {
 }
 
 void CChar::ShowPoolGhost(const EffectChar& effect, bool isDrained) const {
-    // An effect is an own one if the camera follows the affected character or the one that caused the effect.
+    // The effect counts as the player's own if the camera follows the affected character or the one that caused it.
     const bool isDoneByFocus =
         effect.pool == AG_POOL_HEALTH && effect.source && effect.source == AgentViewGetFocusAgent();
     const bool isOwn = IsFocus() || isDoneByFocus;

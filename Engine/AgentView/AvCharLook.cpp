@@ -147,7 +147,8 @@ void CChar::AttachHat(u32 file) {
     ModelAttach(body.get(), ModelGetAttachLocation(hat.get()), hat.get(), 0);
 }
 
-// Plays the current slot with the sequence of a new model, from the point at which `remainingSeconds` are left.
+// Continues the current slot's animation after the model has been replaced. The whole animation takes `seconds`, of
+// which `remainingSeconds` are left.
 void CChar::ContinueSlot(f32 seconds, f32 remainingSeconds) {
     PlaySlot(m_slot, ChooseSequence(m_slot), seconds);
     StartSequence();
@@ -192,8 +193,8 @@ void CChar::ShowComposite() {
     m_anim = CCharAnim::Acquire(Model());
     m_sequence = {};
     m_wasDrawn = false;
-    // If the character is falling, lying or getting up, it continues at the same point. Only the slots for this hold
-    // the queue.
+    // Only the slots for falling, lying and getting up hold the queue. If the character is in one of them, continue its
+    // animation from the same point.
     const bool isFallInProgress = SlotHas(SLOT_HOLDS_QUEUE);
     if (isFallInProgress)
         ContinueSlot(time.seconds, time.remainingSeconds);
@@ -538,7 +539,7 @@ void CChar::RefreshEmblem() {
     ShowGlow(glow);
 }
 
-// The emblem of the guild can be hidden, except in teams.
+// The guild's emblem can be hidden, but not while the character belongs to a team.
 void CChar::RefreshCape(u32 team) {
     CompositePlayerClearEmblem(m_composite.get());
     const bool showsGuild = shown.guild && (team || m_showsEmblem);

@@ -68,7 +68,7 @@ void CChar::PlaySlot(AnimSlot slot, Sequence sequence, std::optional<f32> second
 
     m_slot = slot;
     m_hasNewSlot = true;
-    // A loop that is already played continues without a restart. Only its triggers are scheduled again.
+    // A loop that is already playing continues without a restart. Only its triggers are scheduled again.
     const bool continuesLoop = m_isLooping && sequence == m_sequence;
     if (!continuesLoop)
         m_restartsSequence = true;

@@ -282,7 +282,7 @@ Print BuildPrint(const MapPoint& point, Vec2 direction, f32 length, bool isRight
         const Vec3 flat = {vector.x, vector.y, 0};
         return Vec3Normalize(flat - print.normal * Vec3Dot(flat, print.normal));
     };
-    // Unit vectors on the slope. The cross product leads to the left.
+    // Unit vectors on the slope. The cross product points to the left.
     const Vec3 ahead = projectOnGround(direction);
     const Vec3 outward = Vec3Cross(ahead, print.normal) * (isRight ? -1.0f : 1.0f);
     // On a slope, the print has the same length as on level ground, so it looks shorter from above.
@@ -305,7 +305,7 @@ Vec2 GetTrailPoint(u32 column, u32 row) {
     return {f32(column) + f32(cell & 63) / TRAIL_STEPS, f32(row) + f32(cell >> 6 & 63) / TRAIL_STEPS};
 }
 
-// Returns true if a cell next to this one has a point that is less than the size of a cell away.
+// Returns true if this cell or one next to it already has a point less than a cell's width away from `trailPoint`.
 bool IsNearTrail(Vec2 trailPoint, u32 column, u32 row) {
     for (u32 y = std::max(row, 1u) - 1; y < std::min(row + 2, s_footprints.rows); ++y) {
         for (u32 x = std::max(column, 1u) - 1; x < std::min(column + 2, s_footprints.columns); ++x) {

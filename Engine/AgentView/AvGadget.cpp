@@ -22,7 +22,7 @@ namespace {
 constexpr u32 SEQUENCE_CLOSE = 0x36F05E31, SEQUENCE_OPEN = 0x35E6AE29, SEQUENCE_LAUNCH = 0x6EBF21C4;
 constexpr u32 SLOT_TINT = 1, SLOT_EMBLEM = 2;           // texture slots of the model
 
-// Returns how to play a sequence. Without `showFlag`, it isn't visible: the gadget is immediately in its final state.
+// Returns how to play a sequence. Unless `flags` has `showFlag`, it is skipped, and only its last pose is shown.
 u32 GetPlayFlags(u32 flags, u32 showFlag) {
     const u32 endFlags = flags & AV_GADGET_LOOPS ? 0u : MODEL_SEQ_HOLD;
     const u32 startFlags = flags & showFlag ? 0u : MODEL_SEQ_AT_END | MODEL_SEQ_NO_BLEND;

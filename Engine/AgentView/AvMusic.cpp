@@ -93,7 +93,7 @@ static void UpdateBattle() {
 
 void BattleMusicTick(f32 seconds) {
     constexpr f32 minDangerOutmatched = 1.5f;
-    // On purpose, a boss only counts if the battle ends in a frame in which the danger is measured.
+    // Reset in each frame on purpose: a boss only counts if the battle ends in a frame that measures the danger.
     s_battle.hasBoss = false;
     s_battle.secondsSinceMeasured += seconds;
     if (s_battle.secondsSinceMeasured >= 1) {

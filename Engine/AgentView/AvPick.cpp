@@ -140,7 +140,7 @@ u32 AgentViewTargetPrev(u32 mask) { return SelectNext(mask, true, AgentViewGetSe
 
 namespace {
 
-// The line from the camera through a point of the screen, as far as the terrain
+// The ray from the camera through a point on the screen. It ends where it hits the terrain.
 struct PointerRay {
     Vec3 origin, direction;
     f32 length = VIEW_DISTANCE;

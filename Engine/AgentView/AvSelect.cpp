@@ -129,7 +129,7 @@ u32 FindUsable() {
     return nearest;
 }
 
-// Selects the secondary target by the modes that are on. Enemies have precedence.
+// Chooses the secondary target: an enemy ahead, or else something usable nearby. Either search can be off.
 void UpdateSecondary() {
     u32 candidate = IsShown() && s_selection.picksFacing ? FindEnemyAhead() : 0;
     if (!candidate && IsShown() && s_selection.picksNear)

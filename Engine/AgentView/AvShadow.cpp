@@ -195,7 +195,7 @@ f32 CShadow::StepFades(f32 seconds, f32 distance) {
     return std::min({m_fade, m_switchFade, distanceFade});
 }
 
-// Returns true if the model was drawn into the shadow's texture. That has also advanced the model's animation.
+// Returns true if it has drawn the model into the shadow's texture, which also advances the model's animation.
 bool CShadow::Update(HModel model, const Vec3& position, u32 plane, f32 seconds, f32 speed, f32 distance) {
     m_position = position;
     const f32 strength = StepFades(seconds, distance);

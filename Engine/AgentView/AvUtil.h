@@ -43,7 +43,7 @@ const Vec3& CameraPosition();
 Vec2 CameraLookFlat();                                          // a unit vector
 f32  CameraDistance(const Vec3& point);
 
-// An upright cylinder. A hit reduces `distance`.
+// An upright cylinder. If a ray hits it within `distance`, RayHitsCylinder sets `distance` to the distance of the hit.
 struct Cylinder { Vec2 centre; f32 radius, head, foot; };
 bool RayHitsCylinder(const Cylinder& cylinder, const Vec3& origin, const Vec3& direction, f32& distance);
 

@@ -100,7 +100,7 @@ Vec3 Emitter::GetOffset(Vec3& position) const {
 Vec3 GetNormal(const CGrVertexSet& set, u32 vertex) {
     Vec3 normal;
     if (set.word & GR_FVF_NORMAL) {
-        // The normal follows the fields with lower flags.
+        // The fields of a vertex are in the order of their flags, so those with lower flags come before the normal.
         const u32 normalOffset = GrFvfGetVertexSize(set.word & (GR_FVF_NORMAL - 1));
         std::memcpy(&normal, &set.bytes[vertex * set.stride + normalOffset], sizeof normal);
     }
@@ -146,7 +146,7 @@ bool ReactToPlane(Particle& particle, const GrCloudPlane& obstacle, const Vec3& 
         return true;
     }
 
-    // Bouncing reverses the part of the velocity that leads into the plane. Sliding removes it, and keeps the particle
+    // Bouncing reverses the part of the velocity that points into the plane. Sliding removes it, and keeps the particle
     // on the plane from now on.
     const bool bounces = obstacle.response == GrPlaneResponse::Bounce && Vec3Dot(normal, particle.velocity) <= 0;
     if (!bounces)

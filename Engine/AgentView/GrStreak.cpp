@@ -124,8 +124,8 @@ Point CreatePoint(const Ribbon& ribbon, const Edges& current, f32 age, f32 fract
     return point;
 }
 
-// After a long pause, leaves out the points whose lifetime would be over. `lastPointAdvance` doesn't count them. It
-// only has to match the older points, and their lifetime is over, too.
+// After a long pause, leaves out the points whose lifetime would already be over. `lastPointAdvance` isn't increased
+// for them. The texture jumps there, but nobody can see that, because the older points have expired, too.
 void SkipExpiredPoints(Ribbon& ribbon) {
     if (ribbon.sinceLastPoint > ribbon.lifetime)
         ribbon.sinceLastPoint = ribbon.lifetime + std::fmod(ribbon.sinceLastPoint - ribbon.lifetime, ribbon.spacing);

@@ -168,8 +168,8 @@ static void AdvanceFade(f32 seconds) {
         s_settings.effects = {};
         return;
     }
-    // Fades take half of the time that callers pass, so make a second step. If it completes the fade, the effects are
-    // removed in the next frame.
+    // Make a second step, so that fades take only half of the time that callers pass. If this step completes the fade,
+    // the effects are removed in the next frame.
     master.Step(seconds);
 }
 

@@ -245,8 +245,8 @@ void ResizeTargets() {
 // are twice as strong and half as long.
 Vec2 PostProcDistort(Vec2 point, const PostProcDistortion& distortion) {
     constexpr f32 root2 = std::numbers::sqrt2_v<f32>;
-    // The length of these vectors is 2. This doubles the offsets, so that the waves are twice as strong, and the
-    // positions on the diagonals, so that they are half as long.
+    // These aren't unit vectors: their length of 2 makes the waves twice as strong and half as long, because it doubles
+    // both the offsets and the positions on the diagonals.
     constexpr Vec2 diagonal = {root2, root2}, otherDiagonal = {-root2, root2};
     const Vec2 fromCentre = point - Vec2{0.5f, 0.5f};
     const f32 diagonalPosition = root2 * (fromCentre.x + fromCentre.y);             // the dot products

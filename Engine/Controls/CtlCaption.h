@@ -3,7 +3,7 @@
 
 #include <string>
 
-// A text of a control: the coded string (Text.h) and the decoded text that is displayed. The string is decoded in the
+// Text that a control displays: the coded string (Text.h) and the decoded text. The string is decoded in the
 // background, and again when the language changes.
 class CtlCaption {
 public:

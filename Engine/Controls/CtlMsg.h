@@ -8,7 +8,7 @@
 // the notifications to its parent from 6. It has no look of its own. A skin is a procedure whose base is the control's.
 // The skin therefore gets every message first, and can draw the control or override its properties:
 //   - parts: message 1 draws the background (part 0) and the other parts of the control;
-//   - labels: a message with a FrameDrawMsg draws a text; its `words` are the alignment (FRAME_TEXT_...), the effects
+//   - labels: a message with a FrameDrawMsg draws text; its `words` are the alignment (FRAME_TEXT_...), the effects
 //     and the state (CTL_LABEL_...);
 //   - queries: the message passes a record with the control's default metrics or procedures, which can be overwritten.
 //
@@ -20,11 +20,11 @@ constexpr u32 CTL_LABEL_GREY = 0x1, CTL_LABEL_SELECTED = 0x2;
 
 // Draws a label with the control's default look. `color` replaces its colour, unless the label is grey.
 void CtlDrawLabel(const FrameMsg& msg, const FrameDrawMsg& label, GrColor color = 0);
-// Sends the message to the frame's own procedures, which draw the label.
+// Sends `message` with a label to the frame's own procedures, which draw the label.
 void CtlSendLabel(const FrameMsg& msg, u32 message, const std::u16string& text, const FrameRect& rect, u32 alignment,
                   u32 effects = 0, u32 state = 0);
 
-// Returns the width of a text in one line.
+// Returns the width of the text when it is drawn on a single line.
 f32 CtlTextWidth(HFrame frame, std::u16string_view text, s32 style = FrameOwnStyle, u32 effects = 0);
 
 void CtlFillRect(HFrame frame, const FrameRect& rect, GrColor color, u32 layer);

@@ -2,7 +2,7 @@
 #include "Base/rtl/Array.h"
 #include "Engine/Controls/CtlMsg.h"
 
-// A static text. Create parameter: the coded text, or none. Ignores the mouse.
+// Static text. Create parameter: the coded text, or none. Ignores the mouse.
 intptr_t CtlTextProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
 enum : u32 {                                    // style; the default alignment is left and top
@@ -20,7 +20,7 @@ enum : u32 {
     CTL_TEXT_SET = 70,                          // a: coded text, or null
     CTL_TEXT_SET_LITERAL = 71,                  // a: plain text
 };
-enum : u32 { CTL_TEXT_NOTIFY_DECODED = 6 };     // a coded text is now displayed
+enum : u32 { CTL_TEXT_NOTIFY_DECODED = 6 };     // the coded text is now displayed
 
 inline void CtlTextSetText(HFrame text, const char16_t* coded) { FrameSendMessage(text, CTL_TEXT_SET, coded); }
 inline void CtlTextSetLiteral(HFrame text, const char16_t* string) {

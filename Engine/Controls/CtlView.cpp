@@ -92,7 +92,7 @@ public:
         }
         const bool isForContent = msg.message >= FRAME_MSG_USER && msg.message < VIEW_WHEEL;
         if (isForContent && m_content) {
-            // A new text is shown from its beginning.
+            // When the text changes, scroll back to the start.
             if (msg.message == CTL_TEXT_ML_SET && IsNewText(a.Ptr<char16_t>()))
                 m_axes[VERT].position = m_axes[HORZ].position = 0;
             return FrameSendMessage(m_content, msg.message, a, b);

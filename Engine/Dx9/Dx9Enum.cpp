@@ -68,7 +68,7 @@ u32 GetShaderCaps(const D3DCAPS9& caps, u32 compat) {
     // On chips without pixel shaders, vertex shaders aren't used either.
     if (!(flags & DX_CAP_PIXEL_SHADERS) || compat & DX9_COMPAT_NO_VERTEX_SHADERS)
         flags &= ~DX_CAP_VERTEX_SHADERS;
-    // Disable pixel shaders only now, because a chip that has them can still use vertex shaders.
+    // Disable pixel shaders only after the test above, because a chip that has them can still use vertex shaders.
     if (compat & DX9_COMPAT_NO_PIXEL_SHADERS)
         flags &= ~DX_CAP_PIXEL_SHADERS;
     // This flag says that vertex shaders are used, not just supported. Dx9DevClearCaps can clear it and leave
@@ -88,7 +88,7 @@ void SetAntialiasQuality(Dx9Adapter& adapter, u32 reportedQuality) {
     static constexpr u8 threeQualities[SETTING_COUNT] = {0, 0, 1, 2, 2}, twoQualities[SETTING_COUNT] = {0, 0, 0, 1, 1};
     const bool hasThreeQualities = adapter.vendorId == nvidia;
     adapter.antialiasQuality = hasThreeQualities ? threeQualities : twoQualities;
-    // Offer only settings whose quality is higher than that of the setting before. Quality 0 always works.
+    // Offer each quality only for the lowest number of samples that uses it. Quality 0 always works.
     adapter.caps |= DX_CAP_ANTIALIAS_2;
     if (hasThreeQualities && reportedQuality >= threeQualities[SAMPLES_3])
         adapter.caps |= DX_CAP_ANTIALIAS_3;
@@ -131,7 +131,7 @@ u32 GetCaps(u32 driver, const D3DCAPS9& caps, u32 compat) {
     return flags;
 }
 
-// Adds an adapter with its capabilities. Those without hardware rasterisation are ignored.
+// Adds an adapter with its capabilities, unless it has no hardware rasterisation.
 void AddAdapter(u32 driver, u32 ordinal) {
     IDirect3D9& direct3d = *GetBinding(driver).direct3d.Get();
     std::vector<Dx9Adapter>& adapters = GetBinding(driver).adapters;

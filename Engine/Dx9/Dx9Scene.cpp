@@ -40,7 +40,7 @@ u32 GetSurfaceBytes(const DdiDeviceContext& context) {
 void WaitForFrameLimit(Dx9Scene& scene) {
     if (!scene.minFrameMs)
         return;
-    // This is a huge number if the clock was set back.
+    // If the clock was set back, this wraps around to a huge number, so the frame isn't delayed.
     u64 elapsedMs = (ExeTimeGetFileTime() - scene.lastPresentTime) / FILE_TIME_PER_MS;
     if (elapsedMs < scene.minFrameMs)
         ExeSleep(scene.minFrameMs - u32(elapsedMs));
@@ -71,7 +71,7 @@ u32 GrowLargeDepthSurface(DdiDeviceContext& context, const ImgSize& target) {
 u32 GetDepthSurface(DdiDeviceContext& context, const ImgSize& target, IDirect3DSurface9*& surface) {
     Dx9Scene& scene = context.scene;
     surface = scene.depthSurface.Get();
-    // The device's depth surface can't be used with a texture if it is antialiased.
+    // If the device's depth surface is antialiased, it can't be used with a texture.
     if (target.width <= context.backBufferSize.width && target.height <= context.backBufferSize.height &&
         !context.sampleCount)
         return DDI_OK;

@@ -118,8 +118,8 @@ private:
     std::vector<u32> ReadArray(s64 position) { return ReadWords(FollowOffset(position + 4), ReadU32(position)); }
     std::vector<u32> ReadWords(s64 position, u32 count) {
         std::vector<u32> words;
-        // Several records may refer to the same words. Limit their total number, or a small file could use up the
-        // memory.
+        // Several records may refer to the same words, and each gets a copy of them. Limit the copies, or a small file
+        // could use up the memory.
         m_copiedWords += count;
         Require(m_copiedWords <= MAX_COPIES * m_size);
         if (count > 0 && IsInside(position, s64(count) * 4)) {

@@ -187,7 +187,7 @@ private:
         m_tokens.insert(m_tokens.begin() + 1, declarations.begin(), declarations.end());
     }
 
-    // Converts the vectors of a packed frame, whose components are from 0 to 1, to the range from -1 to 1.
+    // Converts the vectors of a packed tangent frame from the range 0 to 1 to the range -1 to 1.
     void UnpackFrame() {
         if (!(m_key.format & GR_FVF_PACKED_FRAME))
             return;
@@ -444,8 +444,8 @@ private:
         for (u32 stage = 0; stage < m_key.texWordCount; ++stage) {
             const u32 texWord = m_key.texWords[stage];
             if (texWord == DX9_TEX_NONE) {
-                // Without a pixel shader, each stage reads the coordinate with its own number. There are no colours
-                // then, so this number is the same as `coordIndex`.
+                // Without a pixel shader, each stage reads the texture coordinate with the stage's own number. No
+                // coordinates are passed as colours then, so `coordIndex` is the same as `stage`.
                 Emit(MOV, OutCoord(stage), XY, Literal(0));
                 ++coordIndex;
             } else if (!(texWord & DX9_TEX_TO_COLOR)) {

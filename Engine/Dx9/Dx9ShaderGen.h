@@ -6,8 +6,8 @@
 
 // Generates vertex shaders, which compute positions, lighting, texture coordinates and fog.
 
-// Shader constants that the back end sets automatically. Where a comment gives a number of lights or texture stages,
-// each of them has an id of its own: the ids that follow are reserved for them.
+// Shader constants that the back end sets automatically. Some exist once for each light or texture stage, as the
+// comments say. The enum then names only the first id, and the following ids belong to the others.
 enum Dx9Constant : u32 {
     DX9_PROJECTION = 0,
     DX9_VIEW = 1,
@@ -58,7 +58,7 @@ struct Dx9ShaderKey {
     bool operator==(const Dx9ShaderKey&) const = default;
 };
 
-// A stored vertex shader. It contains macros, which the generator replaces by code for the current vertices and fog.
+// A stored vertex shader. The generator replaces the macros in it with code for the current vertices and fog.
 struct DxStoredProgram {
     // A macro is followed by a bit mask of the temporary registers that the program uses, and by the register for the
     // result. COORDINATES has no result register.

@@ -235,7 +235,7 @@ void Dx9TexMarkUsed(DdiDeviceContext& context, DdiTexture& texture) {
     }
 }
 
-// Binds a texture to a stage. `distance` is that of the object for which it is used.
+// Binds a texture to a stage. `distance` is the distance to the object that uses the texture.
 void Dx9TexBind(DdiDeviceContext& context, u32 stage, DdiTexture& texture, f32 distance) {
     texture.distance = texture.lastUsedFrame == context.frame ? std::min(texture.distance, distance) : distance;
     Dx9TexMarkUsed(context, texture);

@@ -251,8 +251,8 @@ void PlaceFullScreen(Dx9Window& window, Placement& placement) {
 void PlaceBorderless(const HostMonitor& monitor, bool isOnNewMonitor, u32 changes, Placement& placement) {
     placement.x = monitor.bounds.left;
     placement.y = monitor.bounds.top;
-    // Cover the monitor only after these changes. After others, keep the size: a tiling desktop may have made the
-    // window smaller. DX9_CHANGE_DESKTOP contains DX9_CHANGE_SIZE, which is one of those others.
+    // Only these changes make the window cover the monitor. After any other change, keep the size: a tiling desktop may
+    // have made the window smaller. DX9_CHANGE_DESKTOP contains DX9_CHANGE_SIZE, which doesn't count on its own.
     constexpr u32 coverMonitor = (DX9_CHANGE_DESKTOP & ~DX9_CHANGE_SIZE) | DX9_CHANGE_PROFILE | DX9_CHANGE_BORDERLESS;
     if (isOnNewMonitor || changes & coverMonitor) {
         placement.width = monitor.bounds.Width();

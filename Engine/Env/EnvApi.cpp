@@ -146,8 +146,8 @@ const EnvRecord* FindStrongest(const EnvRecord& defaultEnv, const std::vector<Mi
 
 bool SetsClouds(const EnvRecord& record) { return record.flags & ENV_SETS_CLOUDS; }
 bool SetsWater(const EnvRecord& record) { return record.flags & ENV_SETS_WATER; }
-// Ignores environments without a sun texture. The sun shrinks near their border, because its size is mixed with theirs.
-// An empty texture would make it vanish suddenly instead.
+// Ignores environments without a sun texture. Near their border, the sun shrinks gradually, because its size is mixed
+// from those of all environments. An empty texture would make it vanish suddenly instead.
 bool SetsSunTexture(const EnvRecord& record) {
     return record.flags & ENV_SETS_SKY && !record.settings.sky.sunTexture.empty();
 }

@@ -231,7 +231,7 @@ void FireworksShow::UpdateLight(const Particle& particle) {
     GrLightSetDiffuse(m_light.get(), particle.color, particle.Opacity() * intensity);
 }
 
-// Writes a square for each particle, and updates the light. `right` and `up` are half the sides of a square of size 1.
+// Writes a square for each particle, and updates the light. `right` and `up` are half as long as a unit square's sides.
 void FireworksShow::Draw(Batch& batch, const Vec3& right, const Vec3& up) {
     constexpr f32 reach = DOME_RADIUS + 10'000;                 // of the fastest and largest particles
     const HGrDynaset geometry = batch.geometry.get();

@@ -18,7 +18,7 @@ Vec3 Rotate(const Vec3& v, const Vec3& axis, f32 angle) {
 
 } // namespace
 
-// Creates the sun, and the zones for models that are drawn with MAP_LIGHTS_FILL or MAP_LIGHTS_SUN.
+// Creates the sun, and the light zones for models that are drawn with MAP_LIGHTS_FILL or MAP_LIGHTS_SUN.
 void EnvLightState::Create(const Rect& mapRect, const EnvLightPart& light) {
     sunDirection = GetSunDirection(light);
     sun.reset(GrLightCreate(GR_LIGHT_DIRECTIONAL, light.sunColor, light.sunIntensity));

@@ -298,7 +298,7 @@ EvtContext& EvtCurrent() {
     return *context;
 }
 
-// Connects the context with its recordings: the one that it replays, and the file and the stream that record it.
+// Attaches the recording that the context replays, if any, and the file and the stream that the context is recorded to.
 static void AttachRecordings(EvtContext& context, const EvtContextSetup& setup) {
     if (setup.recordPath) {
         StrCopyW(context.recordPath, setup.recordPath, std::size(context.recordPath));
@@ -333,7 +333,7 @@ static EvtContext& CreateContext(u32 flags) {
     return context;
 }
 
-// The new context is the current one until this function returns, because its event handlers may already be called.
+// The new context stays the current one until this function returns, because its event handlers may already be called.
 EvtContext* EvtContextInit(const EvtContextSetup& setup) {
     PropTable* previous = PropGetThreadTable();
     EvtContext& context = CreateContext(setup.flags);

@@ -101,7 +101,7 @@ struct EvtPiece {
     u32 size;
 };
 // Posts an event. May be called on any thread. The data is copied. Returns false if the context accepts no more events.
-// Posts with key 0 are part of recordings, so a replaying context drops them.
+// Posts with key 0 are recorded. A replaying context gets them from the recording, and drops new ones.
 bool EvtPost(EvtContext* context, u32 key, u32 code, const void* data, u32 size);
 bool EvtPostGather(EvtContext* context, u32 key, u32 code, std::span<const EvtPiece> pieces);
 // Adds recorded events to the replay queue. `size` is the size of `data`, and receives the number of bytes used.

@@ -15,8 +15,8 @@ constexpr u32 PAYLOAD_SIZES[] = {4,  4,  4, 12, V,  4, 0,  16, 0,  0, V, 0, V, 1
                                  4, 12, 12, 0,  24, 24, 0, 24, 24, 24, 8, V, 0, 8, 0,  8, 4, 8};
 static_assert(std::size(PAYLOAD_SIZES) == EvtTypeCount, "one size for each type of event");
 
-// Payloads of variable size contain the size of the data after their header. Returns false if it doesn't match the
-// payload's size, because handlers would read past the end.
+// The header of a payload of variable size says how much data follows. Returns false if the payload doesn't have
+// exactly that size, because handlers would read past the end.
 bool IsPayloadComplete(u32 type, const u8* payload, u32 size) {
     auto matchesSize = [&](u32 headerSize, u32 sizeOffset) {
         u32 dataSize;

@@ -165,7 +165,7 @@ struct CFrame {
     bool isDead = false;
     bool isLeavingTree = false;             // set late during destruction; the frame can't be moved or destroyed again
 
-    // Read for each drawn frame, even if it hasn't changed
+    // These are read for each drawn frame, even if it hasn't changed. Keep them together to share cache lines.
     u32 drawLevel = 0;                      // frames with higher values are drawn later
     CFrame* parent = nullptr;
     FrameRect innerClip;                    // visibleRect in whole pixels; clips layers 4 to 8 and the children

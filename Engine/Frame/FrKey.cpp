@@ -73,7 +73,7 @@ bool TakesPriority(const Target& candidate, const Target& current, u32 key) {
         return false;
     if (!CanReceiveKeys(current.frame))
         return true;
-    // Hotkeys on function keys take priority over the focus. If both are hotkeys, the following rules decide.
+    // On function keys, hotkeys take priority over the focus. Between two hotkeys, the following rules decide.
     if (key >= EvtKeyF1 && key <= EvtKeyF12 && differentFlags & IS_HOTKEY)
         return candidate.flags & IS_HOTKEY;
     if (differentFlags & FRAME_HOTKEY_FIRST)

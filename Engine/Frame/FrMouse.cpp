@@ -193,7 +193,7 @@ bool IsDragEnding(const EvtMouse& event) {
     return drag.source && isDown == bool(drag.flags & FRAME_DRAG_STICKY);
 }
 
-// Drops the payload on the frame under the pointer, if that accepts it, and ends the drag.
+// Drops the payload on the frame under the pointer if the frame accepts it, and ends the drag.
 void Drop(const EvtMouse& event) {
     Mouse& mouse = State();
     mouse.dropAnswer = 0;
@@ -255,8 +255,8 @@ void Press(CFrame& frame, const EvtMouse& event) {
 
 bool IgnoresDoubleClicks(const CFrame* frame) { return frame && frame->doubleClicks == FRAME_DOUBLE_CLICKS_IGNORE; }
 
-// Stores the frame under the pointer. A button that appears there while the pointer rests is new to the player, even if
-// it was shown somewhere else before.
+// Stores the frame under the pointer. If a button appears there while the pointer rests, it counts as just shown, even
+// if it was visible somewhere else before: the player can't have noticed it yet (see AcceptPress).
 void SetHoveredFrame(CFrame* frame, bool hasMoved) {
     const HFrame id = frame ? frame->id : 0;
     const bool hasChanged = id != State().hoveredId;
@@ -338,7 +338,7 @@ bool AcceptPress(EvtMouse& event, const CFrame* frame) {
     const Click previous = State().lastClick;
     Click& click = State().lastClick;
     click = MakeClick(event, frame);
-    // The second press of a double click on the same button
+    // The second press of a double click on the same on-screen button
     if (IgnoresDoubleClicks(frame) && IsRepeated(click, previous)) {
         click.acceptedMs = previous.acceptedMs;         // this press isn't accepted
         return false;
@@ -363,8 +363,8 @@ bool IsMeantForWorld(CFrame* hitFrame, u32 button) {
     return areBothInWorld && !(name->mouseFlags & 1u << button);
 }
 
-// Moves the presses on a name label to the world itself. So players can turn the camera with the second button, and run
-// with both, even if they pressed the first one on a name.
+// Moves the presses on a name label to the world itself. This lets players turn the camera with the second button, or
+// run with both buttons, even if the first press was on a name.
 void MovePressesToWorld(CFrame& world) {
     CFrame& name = *State().mouseOver;
     while (FrameMousePress* press = name.presses.Head()) {

@@ -167,7 +167,7 @@ void FrMsgFreeDestroyed() {
         state.entryPool.Free(entry);
 }
 
-// Ids start from the beginning, so that a replay in the same process gives its frames the same ids.
+// Also resets the ids, so that a replay in the same process gives its frames the same ids.
 void FrMsgShutdown() {
     ASSERT(!State().liveCount);
     FrMsgFreeDestroyed();
@@ -195,8 +195,8 @@ intptr_t FrameDefaultProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     return 0;
 }
 
-// Each receiver is moved back to the broadcast's list before it gets the message. So frames that register during the
-// broadcast don't get it, nor do those that unregister.
+// Empties the broadcast's list, and returns each frame to it just before the frame gets the message. So frames that
+// register during the broadcast don't get the message, nor do those that unregister before their turn.
 void FrBroadcast(u32 message, FrameArg a, FrameArg b) {
     Broadcast* broadcast = State().broadcasts.Find(message);
     if (!broadcast)

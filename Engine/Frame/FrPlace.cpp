@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <array>
 
-// Placement rules put the children of a container one after another into three columns by three rows, each relative to
-// the container or to a child that an earlier rule placed. They only set the children's anchors.
+// Placement rules arrange the children of a container in a grid of three columns and three rows. Each rule places a
+// child relative to the container or to a child that an earlier rule has placed. Rules only set anchors.
 
 namespace {
 

@@ -52,7 +52,7 @@ void UpdateTimers(CFrame& frame, f32 seconds, u32 tick) {
 void FrTimersUpdate(f32 seconds) {
     Timers& state = State();
     u32 tick = ++state.tick;
-    // Frames that set a timer during this update move to the end of the list. The new timers start in the next tick.
+    // Copy the list: frames that set a timer during this update move to its end. New timers start in the next tick.
     std::vector<HFrame> frames;
     for (const CFrame& frame : state.frames)
         frames.push_back(frame.id);

@@ -85,7 +85,7 @@ f32 TakeDrawSeconds() {
     return std::min(seconds, 1.0f);
 }
 
-// Draws one frame, after everything that can change it: timers, layout, and the frames' own updates.
+// Draws the screen once, after everything that can change it: timers, layout, and the frames' own updates.
 void OnDraw(const EvtDispatchInfo& info, const void*) {
     if (s_system.tick.smoothed <= 0)
         return;
@@ -274,7 +274,7 @@ void FrChangeFlags(CFrame& frame, u32 set, u32 clear) {
     FrMouseOnFlagsChanged(frame, changed);
 }
 
-// Called after a frame was destroyed. Updates its parent if that depends on the sizes of its children.
+// Called after a frame has been destroyed. Updates the parent if its size or layout depends on that frame.
 static void UpdateParent(const CFrame& destroyedFrame) {
     CFrame* parent = destroyedFrame.parent;
     if (!parent || parent->flags & FR_DESTROYING)

@@ -7,7 +7,7 @@
 // stacked on texture pages of 256 x 256 pixels. Neighbouring bands overlap by one column.
 class FntBand {
 public:
-    // `textHeight` world units are as high as `textSize.height` pixels. What is outside the clip rectangle isn't drawn.
+    // `textSize` is in pixels. `textHeight` is the text's height in world units. Anything outside `clip` isn't drawn.
     void Init(f32 textHeight, const Vec2& origin, const GrRect& clip, const ImgSize& textSize);
 
     struct Rect { s32 left; u32 top; s32 right; u32 bottom; };    // pixels of the text; `left` may be -1
@@ -29,7 +29,7 @@ public:
 
     struct Vertex { Vec3 position; f32 u, v; };
     // Writes four vertices and six indices for each band. Indices count from the first vertex of their page.
-    // `pageStarts` receives the first vertex of each page, followed by the number of all vertices.
+    // `pageStarts` receives the index of each page's first vertex, followed by the total number of vertices.
     void BuildQuads(const Vec3& origin, const Vec2& clipCorner, f32 textHeight, const ImgSize& textSize,
                     std::vector<Vertex>& vertices, std::vector<u16>& indices, std::vector<u32>& pageStarts) const;
 

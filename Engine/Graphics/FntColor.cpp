@@ -32,9 +32,9 @@ u32 PackPixel(ImgFormat format, const Rgb& color, u32 alpha) {
     return ImgFmtConvertPixel(format, IMG_ARGB_8888, argb);
 }
 
-// Fills all rows except the first one: a black effect behind the glyph, which is visible where the glyph is
-// transparent. `alphas` and `colors` are those of the glyph, by coverage. The formulas are the usual ones for a
-// translucent colour over another one.
+// Fills all rows except row 0. They are for a black shadow or outline, which is visible where the glyph is transparent;
+// its coverage increases with each row. `alphas` and `colors` are those of the glyph, by coverage. The formulas are the
+// usual ones for a translucent colour over another one.
 void BuildEffectRows(FntColorRows& rows, ImgFormat format, const u32 (&alphas)[256], const Rgb (&colors)[256]) {
     for (u32 row = 1; row < std::size(rows); ++row) {
         const u32 effectCoverage = (row - 1) * EFFECT_STEP;

@@ -20,8 +20,8 @@ enum FontEffects : u32 {
 // the colour becomes brighter.
 struct FntThresholds { u8 alphaFrom = 0, alphaTo = 255, colorFrom = 255, colorTo = 255; };
 
-// Pixels by coverage. Row 0 is for the glyph alone, rows 1 to 16 are for the glyph over a black effect of increasing
-// strength.
+// The pixel values for all levels of coverage. Row 0 is for the glyph alone. Rows 1 to 16 are for the glyph over a
+// black shadow or outline of increasing strength.
 using FntColorRows = u32[17][256];
 const FntColorRows& FntColorGetTable(ImgFormat format, GrColor color, const FntThresholds& thresholds);
 

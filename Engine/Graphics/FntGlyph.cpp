@@ -92,8 +92,8 @@ u32 FntPen::Place(const FntGlyphProfile& profile, u32 gap) {
 }
 
 // Adds the glyph to the text at the current position. In the quarters of the height that the glyph reaches, the text
-// now ends where the glyph ends. In the others, it ends where the glyph begins. Each end moves right by at least the
-// gap, because its quarter may be the only one in which the next glyph touches the text.
+// now ends where the glyph ends. In the others, it ends where the glyph begins. Every end moves right by at least the
+// gap, so that the next glyph keeps this distance even if it touches the text in only one quarter.
 u32 FntPen::Commit(const FntGlyphProfile& profile, u32 gap) {
     m_position += gap;
     if (!profile.isTight) {

@@ -216,8 +216,8 @@ private:
         return true;
     }
 
-    // Reads an operand such as "-r0", "1-r0", "r0_x2" or "-r0_x2". Returns its modifier, and sets the name without it.
-    // Suffixes have a separate value for negated operands.
+    // Reads an operand such as "-r0", "1-r0", "r0_x2" or "-r0_x2". Returns its modifier, and stores the register in
+    // `name`. Suffixes have a separate value for negated operands.
     u32 ReadModifierAndName(std::string_view& name) {
         const bool isNegated = Accept('-');
         const bool isInverted = m_text.starts_with("1-") || m_text.starts_with("1 -");

@@ -73,7 +73,7 @@ private:
 }  // namespace
 
 CIGrDebugView* GrDebugViewCreate(u32 view) {
-    // A layer with the flag GR_LAYER_NEW_PASS isn't only drawn in a new pass, but also as a wireframe.
+    // GR_LAYER_NEW_PASS has a second effect: the layer's pass is drawn as a wireframe.
     constexpr u32 wireframe = GR_LAYER_NEW_PASS, lit = GR_LAYER_MODULATE_COLOR | GR_LAYER_VERTEX_COLOR;
     constexpr GrColor dark = 0xFF202020;
     constexpr bool clears = true, byType = true;

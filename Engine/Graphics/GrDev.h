@@ -69,7 +69,7 @@ void GrDevInputMethod(HGrDevice device, u32 operation, u32 a, u32 b);
 
 // Presents what was drawn and begins the next frame.
 void GrDevBeginFrame(HGrDevice device);
-// Requests a device reset, which defragments the video memory. Useful after loading a new map.
+// Despite its name, this requests a device reset, which defragments the video memory. Useful after loading a new map.
 void GrDevEndFrame(HGrDevice device);
 // Returns the number of device resets. After a reset, everything in render targets must be drawn again.
 u32  GrDevGetFrameCount(HGrDevice device);
@@ -86,7 +86,7 @@ void GrDevPushFog(HGrDevice device);
 void GrDevPopFog(HGrDevice device);
 void GrDevSetConstant(HGrDevice device, u32 constantId, const f32 (&value)[4]);
 
-// Draws the models, sorted. `pass` describes the purpose of the list for readers of the code, and has no effect.
+// Sorts and draws the parts of the models. `pass` has no effect: it tells readers of the code what the list is for.
 void GrDevRenderModels(HGrDevice device, u32 count, const HGrModel* models, u32 pass);
 // Returns false if anything has failed since the last call.
 bool GrDevEndScene(HGrDevice device);

@@ -204,7 +204,8 @@ private:
         return m_lights;
     }
 
-    // The back end may reorder consecutive draws of one group. These are opaque parts, which the depth test sorts.
+    // Gives consecutive draws the same group if the back end may reorder them. Only opaque parts with the same sort
+    // order qualify, because the depth test makes their order irrelevant.
     void UpdateGroup(const Draw& draw) {
         bool canReorder = draw.GetPhase() == Draw::OPAQUE && !(draw.info.definitionFlags & GR_MAT_NO_DEPTH_WRITE);
         if (!canReorder || !m_couldReorder || m_info.sortOrder != draw.info.sortOrder)

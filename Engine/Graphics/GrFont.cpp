@@ -102,7 +102,7 @@ void HalveImage(u8* target, const u8* source, const ImgSize& size) {
     }
 }
 
-// Draws the part of a character that is in a band. `pixels` is the image of the band, with `pitch` pixels in a row.
+// Draws the part of a character that is in a band (see FntBand.h). `pixels` is the band's image, `pitch` pixels wide.
 void DrawCharacter(const Line::Character& character, const FntBand::Rect& band, u8* pixels, u32 pitch) {
     const s32 columnInBand = s32(character.x) - band.left, bandWidth = band.right - band.left;
     if (!character.glyph || columnInBand >= bandWidth)
@@ -114,7 +114,7 @@ void DrawCharacter(const Line::Character& character, const FntBand::Rect& band, 
                  {firstGlyphColumn, band.top, endGlyphColumn, band.bottom});
 }
 
-// Draws the part of a line of text that is in one band, with all its mip levels.
+// Draws one band of a line of text, with all mip levels of the band.
 void DrawBand(FntBand& band, u32 index, const std::vector<Line::Character>& line, u32 cellHeight, u32 effects) {
     FntBand::Rect rect = band.Get(index);
     ImgSize size = band.ImageSize(index);

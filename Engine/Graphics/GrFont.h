@@ -16,6 +16,6 @@ enum GrTextEffect : u32 { GR_TEXT_STRIKEOUT = 0x80, GR_TEXT_UNDERLINE = 0x100 };
 // units.
 void GrFontMeasure(HGrFont font, const char16_t* text, u32 count, f32 width, f32 size, u32 effects, u32& fitting,
                    f32& fittingWidth);
-// Creates a model of one line of text, which is clipped to the rectangle. `position` is its lower-left corner.
+// Creates a model of one line of text, clipped to `clip`. `position` is the lower-left corner of the text.
 HGrModel GrFontBuildModel(HGrFont font, const char16_t* text, u32 count, f32 size, const Vec3& position,
                           const GrRect& clip, GrColor color, u32 effects);

@@ -364,7 +364,7 @@ public:
         }
         if (!GrIsOpaqueBlend(blends.front())) {
             flags |= GR_MAT_TRANSLUCENT;
-            // Unlike SharesOneBlend, this allows added and multiplied passes in the same material.
+            // Unlike SharesOneBlend, this ignores the order even if some passes are added and others are multiplied.
             const auto isOrderRelevant = [](u32 blend) { return blend != GR_BLEND_ADD && blend != GR_BLEND_MODULATE; };
             if (std::any_of(blends.begin(), blends.end(), isOrderRelevant))
                 flags |= GR_MAT_ORDER_MATTERS;

@@ -3,8 +3,8 @@
 
 // Materials define how textures, colours and shaders are combined. Equal definitions are shared.
 
-// How a layer is blended with the ones below it; the lowest layer is blended with the existing image. Files also use
-// other values.
+// How a layer is blended with the ones below it; the lowest layer is blended with the existing image. Material files
+// also use values that have no name here (see STAGE_OPS in GrStage.cpp).
 enum GrBlend : u32 {
     GR_BLEND_REPLACE = 0,
     GR_BLEND_ADD = 3,

@@ -23,8 +23,8 @@ struct GrMatWriteProgram {
     std::vector<GrMatWriteConstant> constants;
 };
 
-// The end of a vertex program that calculates fog and haze like the generated ones do. r2 contains the position in the
-// world.
+// The last instructions of a vertex program. They calculate fog and haze in the same way as the vertex programs that
+// the renderer generates. r2 must contain the position in the world.
 inline constexpr char GR_MAT_FOG_TEXT[] = R"(
     dp4 r0.w, r2, c20
     mad r0.x, -r0.w, c16.z, c16.w

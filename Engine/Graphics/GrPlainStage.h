@@ -14,7 +14,7 @@ struct GrPlainStage {
     s32 transform = -1;                           // of the texture: an index, or -1 for none
 };
 
-// Makes a material with a single pass, which is blended over the image by its alpha. All stages multiply the alpha.
+// Makes a material with a single pass. It is blended over the image by its alpha, the product of the stages' alphas.
 inline HandlePtr<HGrMaterial> GrPlainStageMaterial(std::span<const GrPlainStage> stages, u32 materialFlags,
                                                    u32 sortOrder) {
     const u32 blend = GR_BLEND_BY_ALPHA, stageCount = u32(stages.size());

@@ -6,7 +6,7 @@ using Node = CIGrRectangleSheet::Node;
 static bool MustCutWidth(const Node& node, u32 width, u32 height) {
     if (node.rect.Height() == height)
         return true;
-    // A first child is a row or a part of one. Cut off the width first, so that the rest of the row keeps its height.
+    // A first child is a row or a part of one. Reduce its width first, so that the rest of the row keeps its height.
     const bool isInRow = node.parent && node.parent->children[0].get() == &node;
     return isInRow && node.rect.Width() != width;
 }

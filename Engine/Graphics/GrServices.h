@@ -2,8 +2,8 @@
 #include "Engine/Graphics/GrBounds.h"
 #include "Engine/Graphics/GrTypes.h"
 
-// Functions that provide a device back end with the data it needs to execute packets. Objects are identified by their
-// ids. Returned pointers are valid until the next call.
+// Functions through which a device back end gets the data that it needs to execute packets (see GrDdi.h). Objects are
+// identified by their ids. Returned pointers are valid until the next call.
 
 struct HostWindow;
 struct GrStageRecord;

@@ -77,9 +77,9 @@ private:
     u32 Flags(u32 layer) const { return m_flags[m_groupStart + layer]; }
     u32 Blend(u32 layer) const { return m_ops[m_groupStart + layer]; }
 
-    // Returns true if only the first stage of a pass can draw this layer. This is the case if the layer's texture has
-    // to be combined with a colour, which takes a second operation. But if the group is blended by that very operation,
-    // any stage can do it.
+    // Returns true if only the first stage of a pass can draw this layer. That stage can combine the layer's texture
+    // with a colour. All other stages need their operation for blending. But if the group is blended by the same
+    // operation that combines the texture with the colour, the colour can have a stage of its own.
     // `firstBlended` is the layer that defines how the group is blended: layer 1 if layer 0 is opaque, or else layer 0.
     bool NeedsFirstStage(u32 layer, u32 firstBlended) const {
         const u32 combine = GetColorCombine(Flags(layer));
@@ -279,7 +279,7 @@ private:
         // A layer with GR_LAYER_NEW_PASS not only begins a pass, but also ends it.
         if (m_hasNewPass)
             return true;
-        // All pending work needs the first stage of a pass.
+        // If all pending work needs the first stage of a pass, it has to wait for the next pass.
         if (m_firstStageCombines && !(pending & ~m_firstStageCombines))
             return true;
         // Nothing can follow in a pass that is blended in this way.

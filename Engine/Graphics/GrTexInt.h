@@ -95,7 +95,7 @@ private:
     GrRef<CIGrTextureData> m_data;
 };
 
-// Returns a number that changes whenever a texture gets another data id.
+// Returns a number that changes whenever the data id of any texture changes (see GetDataId).
 u32 GrTextureGetGeneration();
 
 HGrTexture GrTextureWrap(CIGrTexture* texture, const char* typeName = "HGrTexture");

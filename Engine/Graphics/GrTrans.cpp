@@ -82,8 +82,8 @@ Vec3 GetEye(const GrMatrix34& view) {
     return {inverse.m[0][3], inverse.m[1][3], inverse.m[2][3]};
 }
 
-// Returns the point in view space that the projection maps to (x, y, w). GrMatrixInvert can't be used, because it
-// treats the small determinants of distant far planes as zero.
+// Returns the point in view space that the projection maps to (x, y, w). GrMatrixInvert can't be used: a distant far
+// plane makes the determinant so small that GrMatrixInvert would treat it as zero.
 Vec3 SolveProjection(const GrMatrix34& projection, f64 x, f64 y, f64 w) {
     const auto& m = projection.m;
     // Cramer's rule: the right side replaces one column of the matrix.
@@ -109,7 +109,7 @@ void ToRowVectors(const GrMatrix34& m, GrMatrix44& result) {
     }
 }
 
-// Converts a projection to a matrix for row vectors, whose results are clip coordinates: the depth is 0 at the near
+// Converts a projection to a matrix for row vectors. The matrix maps view space to clip space, with depth 0 at the near
 // plane and 1 at the far plane. The projection's w is the distance, as a fraction of the far plane's distance.
 void ProjectionToRowVectors(const GrMatrix34& projection, GrMatrix44& result) {
     ToRowVectors(projection, result);

@@ -10,7 +10,7 @@
 
 namespace {
 
-// The matrix as fixed-point numbers with 16 fractional bits.
+// An ImgAdjMatrix in fixed-point numbers with 16 fractional bits.
 struct FixedMatrix {
     s64 m[3][4];
 
@@ -178,7 +178,7 @@ void ImgAdjScale(ImgAdjMatrix& matrix, f32 blue, f32 green, f32 red) {
     ImgAdjMatrixConcat({{{blue, 0, 0, 0}, {0, green, 0, 0}, {0, 0, red, 0}}}, matrix);
 }
 
-// Appends an adjustment to the matrix that rotates the hue by `angle` in radians, and multiplies the saturation and the
+// Appends an adjustment to the matrix: rotates the hue by `angle` in radians, and multiplies the saturation and the
 // brightness by `saturation` and `value`.
 void ImgAdjHueSaturation(ImgAdjMatrix& matrix, f32 angle, f32 saturation, f32 value) {
     // These matrices convert to two axes of chroma and one of grey, and back.

@@ -6,8 +6,8 @@
 // Compositing uses only 16 levels of alpha: weights from 0 to 15.
 constexpr u32 ImgAlphaToWeight(u32 alpha) { return (15 * alpha + 128) / 255; }
 
-// `ImgAlphaWeight[weight][value]` is value * weight / 15, rounded. Complementary weights add up to the value itself, so
-// a channel that is equal in both images doesn't change.
+// `ImgAlphaWeight[weight][value]` is value * weight / 15, rounded. The entries for complementary weights add up to the
+// value itself, so a channel that is equal in both images doesn't change.
 inline constexpr auto ImgAlphaWeight = [] {
     std::array<std::array<u8, 256>, 16> table{};
     for (u32 weight = 0; weight < 8; ++weight) {

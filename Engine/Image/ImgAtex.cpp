@@ -320,7 +320,7 @@ u32 DecodeFirstTexel(const u32* colors) {
     return texels[0];
 }
 
-// Stands for blocks without a single colour. No opaque colour has this value.
+// Marks blocks that have several colours or aren't opaque. No opaque colour has this value.
 constexpr u32 NO_COLOR = 0;
 
 // Returns the colour of a block if it has a single, opaque one, otherwise NO_COLOR.
@@ -333,8 +333,8 @@ u32 GetUniformColor(const u32* colors) {
     return isOpaque ? color : NO_COLOR;
 }
 
-// Replaces a colour by a similar one that doesn't change when it is encoded and decoded, so that a decoded texture can
-// be encoded again without loss. Returns false if the search doesn't find one.
+// Replaces a colour with a similar one that doesn't change when it is encoded and decoded, so that a decoded texture
+// can be encoded again without loss. Returns false if the search doesn't find one.
 bool MakeColorStable(ImgFormat format, u32& color) {
     for (u32 attempt = 0; attempt < 16; ++attempt) {
         const Pair solidBlock = MakePair(format, SOLID_COLOR, color & 0xFFFFFF);

@@ -40,9 +40,9 @@ struct Axis {
     u32 srcInner = 0;
 
     // Finds the blocks where copying starts on this level. On smaller levels, the rectangle can start within a block.
-    // Copying starts at the inner block, the first whole one of the rectangle. The gap is the distance from the start
-    // of the rectangle to it. If the blocks of one image are smaller, it skips those in the gap of the other image, so
-    // that both start at the same position.
+    // Copying then starts at the inner block, the first whole one of the rectangle. If the images have blocks of
+    // different sizes, the small blocks before the first whole large block are skipped, so that both images start at
+    // the same position.
     void FindInner() {
         dstInner = dst.Inner();
         srcInner = src.Inner();
@@ -179,7 +179,7 @@ void ImgBltRect(u8* const* dstLevels, const u32* dstPalette, ImgFormat dstFormat
             break;
     }
 
-    // Generate the rectangle completely in the remaining levels.
+    // No whole blocks can be copied to the remaining levels, so generate the rectangle from the next larger level.
     for (; level < levelCount; ++level) {
         rebuildRect({x.dst.whole, y.dst.whole, x.outerEnd, y.outerEnd}, level);
         x.Halve();

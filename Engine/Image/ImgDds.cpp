@@ -126,7 +126,7 @@ ImgFormat FindFormat(const Header& header) {
     const ImgFormat format = ImgFmtFindByMasks(GetUsedMasks(header), header.pixelFlags & PIXELS_ARE_LUMINANCE);
     if (format == IMG_NONE)
         return IMG_NONE;
-    // Both formats have the same masks.
+    // RGB 888 has the same masks as XRGB 8888.
     if (format == IMG_XRGB_8888 && header.bits == 24)
         return IMG_RGB_888;
     return ImgFmtGetBitsPerPixel(format) == header.bits ? format : IMG_NONE;

@@ -291,7 +291,7 @@ Endpoints DxtNudgeEndpoint(u32 nudge, const Fit& best, bool hasThreeColors) {
     Endpoints endpoints = best.endpoints;
     u32& endpoint = nudge % 2 ? endpoints.c1 : endpoints.c0;
     const u32 moved = best.channelErrors[channel] > 0 ? endpoint + unit : endpoint - unit;
-    // The mask keeps the other channels. A channel that leaves its range continues at the other end.
+    // The mask protects the other channels. A channel that leaves its range wraps around.
     endpoint = (endpoint & ~mask) | (moved & mask);
     if (endpoints.c0 != endpoints.c1)
         SortEndpoints(endpoints, hasThreeColors);
@@ -575,8 +575,8 @@ void DxtPackAlpha8(u32* block, const u32* texels) {
     const u32 min = hasZero ? 0 : innerMin;
     const u32 max = hasFull ? 255 : innerMax;
 
-    // If there is only one inner value or none, the mode with four steps is exact. Otherwise, choose the mode with the
-    // smaller steps: (max - min) / 7 or (innerMax - innerMin) / 5.
+    // If there is at most one inner value, four steps are exact. Otherwise, choose the mode whose values are closer
+    // together: six are (max - min) / 7 apart, and four are (innerMax - innerMin) / 5 apart.
     const bool hasSixSteps = innerMin < innerMax && 5 * (max - min) <= 7 * (innerMax - innerMin);
     const AlphaBlock packed = hasSixSteps ? PackSixSteps(texels, min, max) : PackFourSteps(texels, innerMin, innerMax);
     block[0] = packed.a0 | packed.a1 << 8 | static_cast<u32>(packed.codes) << 16;

@@ -1,11 +1,11 @@
 #pragma once
 #include "Engine/Image/ImgCalc.h"
 
-// An image in memory is one block of the client's heap, which contains:
+// An image in memory is one block of the client's heap. An ImgMipChain is the address of this block, which the owner
+// frees with MemFree. The block contains:
 //   - a table of pointers to the levels, the largest level first. It has at least 12 slots; unused slots are null.
 //   - the 256 colours of the palette, if one was requested.
-//   - the pixels, the smallest level first. So the largest level can be added or removed without moving the others.
-// The address of the block is the chain. Its owner frees it with MemFree.
+//   - the pixels, the smallest level first, so that the largest can be added or removed without moving the others.
 using ImgMipChain = u8**;
 
 // Six chains in one block, which starts with the pointers to them.

@@ -48,7 +48,7 @@ void EncodeRow(TArray<u8>& file, const u8* row, u32 width, u32 pixelBytes) {
     }
 }
 
-// Decodes one plane of a row. `row` is the byte of the first pixel that belongs to the plane.
+// Decodes one plane of a row. `row` points to the plane's byte in the first pixel.
 void DecodeRow(ImgReader& in, u8* row, u32 width, u32 pixelBytes) {
     for (u32 x = 0; x < width;) {
         u8 value = in.ReadByte();

@@ -159,10 +159,9 @@ template <typename T> IMG_INLINE T ImgWeightToFactor(T weight) {
 
 // Composites `source` over `target` using the source's alpha. The result keeps the larger alpha of the two.
 //
-// Each colour channel is source * w / 15 + target * (15 - w) / 15, where w is the weight of the source. To need only
-// one weight, this is calculated as heavier + lighter * s / 15 - heavier * s / 15, where s is the smaller of the two
-// weights, and `lighter` the pixel to which it belongs. ImgApplyWeightToPairs calculates two of these products at a
-// time.
+// Each colour channel is source * w / 15 + target * (15 - w) / 15, where w is the weight of the source. This is the
+// same as heavier + lighter * s / 15 - heavier * s / 15, which needs only one weight: s is the smaller of the two
+// weights, and `lighter` is the pixel that has it. ImgApplyWeightToPairs calculates two of these products at a time.
 template <typename T> IMG_INLINE T ImgComposite(T source, T target) {
     const T sourceAlpha = source >> 24;
     const T targetAlpha = target >> 24;

@@ -4,8 +4,8 @@
 
 namespace {
 
-// Returns the alpha that a code stands for (ImgDxt.h). If a0 <= a1, the result can be higher by 1 than that of
-// DxtUnpackAlpha8, which adds only 2 before the division.
+// Returns the alpha that a code stands for (see ImgDxt.h). If a0 <= a1, the result can be higher by 1 than that of
+// DxtUnpackAlpha8, because this function adds 3 before the division, not 2.
 u32 DecodeAlpha(u32 a0, u32 a1, u32 code) {
     if (code == 0)
         return a0;

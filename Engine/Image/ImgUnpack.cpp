@@ -27,7 +27,6 @@ void StretchBlock(u32* block, ImgUnpackMode mode) {
 
 }  // namespace
 
-// Two signals can share the alpha channel. Replaces it with one of them, stretched to the full range.
 void ImgUnpackLevels(u8* const* levels, ImgFormat format, const ImgSize& size, u32 levelCount, ImgUnpackMode mode) {
     ASSERT(format == IMG_ARGB_8888 || format == IMG_DXT5);
     ASSERT(mode == IMG_UNPACK_HIGH || mode == IMG_UNPACK_LOW);
@@ -41,7 +40,7 @@ void ImgUnpackLevels(u8* const* levels, ImgFormat format, const ImgSize& size, u
         }
         constexpr u32 blockWords = 4;
         for (u32* block = words; block != end; block += blockWords) {
-            // Don't change blocks whose endpoint a0 is 0: the textures rely on it.
+            // Don't change blocks whose endpoint a0 is 0, because the game's textures were made for this exception.
             const u32 a0 = block[0] & 0xFF;
             if (a0 != 0)
                 StretchBlock(block, mode);

@@ -7,5 +7,5 @@ enum ImgUnpackMode : u32 {
     IMG_UNPACK_LOW,   // stretches 0 to 127 to the full range; larger values become 255
 };
 
-// Replaces the alpha with one of its two signals, in place. Supports only ARGB 8888 and DXT5.
+// Replaces the alpha channel with the signal that `mode` selects, in place. Supports only ARGB 8888 and DXT5.
 void ImgUnpackLevels(u8* const* levels, ImgFormat format, const ImgSize& size, u32 levelCount, ImgUnpackMode mode);

@@ -46,8 +46,8 @@ struct LoadedFile {
     std::span<const u8> data;
 };
 
-// Converts a stripped map into a bloated one. Stores the result next to the original, unless files that the map needs
-// were missing.
+// Converts a stripped map into a bloated one (see MapData.h). Stores the result next to the original, unless files that
+// the map needs were missing.
 bool MapBloatAndStore(u32 id, std::span<const u8> stripped, MsProgress& progress, TArray<u8>& out) {
     const MapBloat result = MapDataBloat(FileIdToName(id), stripped, progress, out);
     if (result == MapBloat::Done) {

@@ -231,7 +231,8 @@ void MapOverlay::Rebuild() {
     GrModelSetTransform(m_model.get(), 0);
 }
 
-// Converts positions in the world to texture coordinates of a layer. `textureSize` is in texture coordinates per unit.
+// Converts positions in the world to texture coordinates of a layer, which increase by `textureSize` per unit. So a
+// larger `textureSize` makes the texture smaller.
 void MapOverlay::SetTextureTransform(u32 layer, const Vec2& rotation, const Vec2& textureSize) {
     const Vec2 rectCentre = {(rect.left + rect.right) / 2, (rect.top + rect.bottom) / 2};
     const GrTransScope texture(GR_TRANS_TEXTURE);

@@ -12,7 +12,7 @@ namespace {
 
 constexpr u32 SIGNATURE = 0x5943EEEF;
 constexpr u8  VERSION = 2;
-constexpr u32 FIRST_ALT_MATERIAL_TYPE = 3;        // maps from this type on use the second set of a model's materials
+constexpr u32 FIRST_ALT_MATERIAL_TYPE = 3;        // this and later types use the second set of a model's materials
 constexpr f32 MAX_COORDINATE = 1'000'000;
 
 bool IsValidSide(f32 start, f32 end) {
@@ -23,8 +23,8 @@ bool IsValidSide(f32 start, f32 end) {
 
 } // namespace
 
-// Returns the parameters of a new map. It has a later type (see MAP_FLAG_LATER_TYPE), and is centred on the origin. A
-// side with an odd number of chunks extends one chunk further towards larger x or y.
+// Returns the parameters of a new map. Its type is FIRST_ALT_MATERIAL_TYPE, and it is centred on the origin. A side
+// with an odd number of chunks extends one chunk further towards larger x or y.
 MapParams MapParamsFromExtent(const Vec2& extent) {
     const auto setSide = [](f32 length, f32& start, f32& end) {
         const s32 chunkCount = s32(length / TRN_CHUNK);
@@ -61,10 +61,10 @@ bool MapParamsImport(MapParams& out, const char16_t* mapName, std::span<const u8
                   f64(params.rect.top), f64(params.rect.right), f64(params.rect.bottom));
         return false;
     }
-    // Types count from 1. A file without a type has 0, and counts as one of the first maps.
+    // The types of maps are numbered from 1. Files without a type contain 0, and are treated as type 1.
     constexpr u32 firstType = 1;
     MapParamsSetType(params, std::max(firstType, params.Type()));
-    // The same map with another name is a different map, so its name is part of its id.
+    // A copy of a map with another name needs an id of its own, so combine the id with the name.
     const u32 nameHash = HashMapName(mapName);
     for (u32& value : params.guid)
         value ^= nameHash;

@@ -221,7 +221,7 @@ private:
         const bool liftsLine = square.bottom < m_lineHeight;    // even its lowest point is above the line
         if (liftsLine && !LiftLine(column, row, square.bottom))
             return false;
-        // From the first water on, there is water between the camera and each square, which can reflect the square.
+        // Once the line has reached water, that water can also reflect each further square.
         const bool isAtWater = m_lineHeight >= m_grid.waterHeight;
         m_hasReachedWater |= isAtWater;
         SetBit(m_grid.seen[DIRECT], column, row);
@@ -254,7 +254,7 @@ private:
     f32  m_lineHeight = 0;                        // after the last step
     f32  m_slope = 0;                             // change of the height per major step; positive if the line falls
     u32  m_steps = 0, m_firstHiddenStep = NEVER;  // along the major axis
-    bool m_hasReachedWater = false;               // what the line sees from then on may also be reflected in the water
+    bool m_hasReachedWater = false;               // later squares may also be reflected in the water
 };
 
 // Takes a square at the border of the grid. Returns the corner that a line of sight passes last when it turns clockwise

@@ -31,7 +31,7 @@ struct MapVisResult {
     bool hasChanged;
     bool isWaterVisible;
 };
-// Updates the visibility for the current view. Without `data`, only the ground is considered.
+// Updates the visibility for the current view. Without `data`, objects of a standard height are assumed everywhere.
 MapVisResult MapVisUpdate(const Rect& mapRect, const TrnTerrain& terrain, const MapVisData* data, const Vec3& eye,
                           f32 waterHeight);
 void MapVisMarkAllVisible();

@@ -22,8 +22,8 @@ enum Texture : u32 { BUMPS, REFLECTION, BASE, TEXTURE_COUNT };
 // ripples use BUMPS.
 enum Transform : u32 { TO_PATTERN, TO_REFLECTION, TO_RIPPLES, TRANSFORM_COUNT };
 
-// How large the textures are at scale 1, in texture widths per world unit, and how fast they move at speed 1, in
-// texture widths a second.
+// The fraction of a texture's width that a world unit covers at scale 1, and the speed of the textures at speed 1, in
+// texture widths per second.
 constexpr f32 PATTERN_SCALE = 0.00025f, RIPPLE_SCALE = 0.0005f, WAVE_SCALE = 0.001f;
 constexpr f32 PATTERN_SPEED = 0.01f, RIPPLE_SPEED = 0.02f;
 

@@ -7,7 +7,8 @@ namespace {
 
 // Points that are closer than this to the line between their neighbours are removed.
 constexpr f32 LINE_TOLERANCE = 2;
-// Links with this number or a higher one belong to the map's own outlines. Planes have 16-bit numbers.
+// A link leads from one plane to another. Links numbered MAX_LINKS or higher belong to the map's own outlines, not to
+// those of the props. Planes have 16-bit numbers.
 constexpr u32 MAX_LINKS = 0x8000, MAX_PLANES = 0x10000;
 constexpr f32 MAX_COORDINATE = 2'000'000;         // f32 values are exact integers up to here
 

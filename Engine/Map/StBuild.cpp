@@ -50,9 +50,9 @@ struct LineRange { f32 start, end; };             // positions on a line, in len
 // `direction` isn't longer than 1.
 LineRange ClipLine(const std::vector<Plane>& planes, const Vec3& origin, const Vec3& direction) {
     constexpr f32 minSlope = 0.01f;               // other planes are ignored, because they are nearly parallel
-    // `start` and `end` are on different planes. If `start` is more than this beyond `end`, each point is more than
-    // MAX_DISTANCE_OUTSIDE in front of the plane that the other point is on. Then neither can be a corner, and the
-    // remaining planes needn't be tested.
+    // `start` and `end` are on different planes. If `start` is beyond `end` by more than this, each of the two is more
+    // than MAX_DISTANCE_OUTSIDE in front of the other one's plane. Then neither can be a corner, and the remaining
+    // planes needn't be tested.
     constexpr f32 maxOverlap = MAX_DISTANCE_OUTSIDE / minSlope;
     LineRange range = {-INFINITE, INFINITE};
     for (const Plane& plane : planes) {
@@ -236,7 +236,7 @@ void WriteItems(Node& root, TArray<u8>& blockers, TArray<u8>& shapes) {
     });
 }
 
-// Writes the three parts of the chunk. The nodes come last, because they refer to objects and to other nodes.
+// Writes the three parts of the chunk. The nodes are written last, because they contain the numbers of the objects.
 void WriteTree(Node& root, TArray<u8>& tree, TArray<u8>& blockers, TArray<u8>& shapes) {
     WriteItems(root, blockers, shapes);
     root.ForEach([&](Node& node) {

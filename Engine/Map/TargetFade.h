@@ -5,9 +5,9 @@
 
 // Props and plants become transparent while they hide the camera's target, usually the player's character.
 //
-// `fadeDelay` is how many seconds longer the object may hide the target before it fades out. While the object hides the
-// target, the delay decreases. Then it first grows to FADE_IN_DELAY, and only after that, the object fades in. Once the
-// object is opaque, the delay is reset to FADE_OUT_DELAY.
+// `fadeDelay` is how many seconds longer the object may hide the target before it fades out. It decreases while the
+// object hides the target. When the target is visible again, the delay first grows to FADE_IN_DELAY, and only then does
+// the object fade in. Once the object is opaque, the delay is reset to FADE_OUT_DELAY.
 
 constexpr f32 FADED_ALPHA = 0.2f;
 constexpr f32 FADE_OUT_RATE = 2, FADE_IN_RATE = 4;              // change of the opacity per second
@@ -21,7 +21,7 @@ inline void FadeOutForTarget(f32& alpha, f32& fadeDelay, f32 seconds) {
         alpha = std::max(alpha - FADE_OUT_RATE * seconds, FADED_ALPHA);
 }
 
-// Call this while it doesn't.
+// Call this while the object doesn't hide the target.
 inline void FadeInAfterTarget(f32& alpha, f32& fadeDelay, f32 seconds) {
     if (fadeDelay < FADE_IN_DELAY) {
         fadeDelay = std::min(fadeDelay + seconds, FADE_IN_DELAY);

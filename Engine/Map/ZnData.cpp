@@ -8,7 +8,8 @@
 //     1    u32 count, then definitions {u32 id, layers L, models M    u32 fade band[L]
 //          f32 radius[L], radius for smaller plants[L], density[L], scale spread[L]    u8 noise[L]    u32 models[L]
 //          f32 weight[M]    u32 ZnPlacementFlags[M]}
-//          In stripped maps, a name follows the id. The models are the next M files of the chunk's list.
+//          In stripped maps, a name follows the id. The models' file names are in the chunk's file list (see
+//          MapData.cpp), in the order of the definitions.
 //     2    u8 count, then u32 files[count] of ground cover, and codes for the sizes of their textures
 //     3    u32 count, then zones {u32 definition    u8 seed    f32 water level    u32 corners, then f32 x, y
 //          u32 offset of its cells in part 4, or -1    s32 range of its cells[4]}
@@ -70,8 +71,8 @@ ZnLayer MakeLayer(const DefinitionColumns& columns, size_t index, u32 detail) {
 
 using Names = std::span<const std::u16string>;
 
-// Adds the models of a layer, as many as it can have. `first` is the index of its first model in the definition, whose
-// models have these names.
+// Adds the models of a layer, at most MAX_MODELS. `first` is the index of the layer's first model in the definition.
+// `names` has the names of all models in the definition.
 void AddModels(ZnLayer& layer, const DefinitionColumns& columns, Names names, size_t first, size_t count) {
     const size_t end = first + std::min(count, MAX_MODELS);
     for (size_t model = first; model < end; ++model)

@@ -29,7 +29,7 @@ f32 ZnDefFadeDistance(u32 level, u32 band, u32 detail) {
     return std::max(drawDistance - bandWidths[band < std::size(bandWidths) ? band : 1], std::floor(drawDistance / 2));
 }
 
-// Sets the distance from which on a plant is drawn as an impostor. `size` are the bounds of the whole plant.
+// Sets the distance beyond which a plant is drawn as an impostor. `size` has the bounds of the whole plant.
 static void SetWholeBounds(const ModelExtent& size, ZnModelInfo& info) {
     // An impostor is good enough for plants that take up less than this fraction of the screen's width.
     constexpr f32 minScreenFraction = 0.096f;
@@ -43,7 +43,7 @@ static void SetWholeBounds(const ModelExtent& size, ZnModelInfo& info) {
         info.radius = height;
 }
 
-// Sets the radius of a plant. `size` are the bounds of the part that blocks characters, such as a trunk. But `size.top`
+// Sets the radius of a plant. `size` has the bounds of the part that blocks characters, such as a trunk. But `size.top`
 // isn't a height: it is the radius of the whole plant.
 static void SetBlockingBounds(const ModelExtent& size, ZnModelInfo& info) {
     info.blockingRadius = size.radius;

@@ -111,7 +111,7 @@ f32 Zones::GetAlpha(const ZnLayer& layer, f32 distance) const {
     return distance <= layer.fadeDistance ? 1 : (maxDistance - distance) / (maxDistance - layer.fadeDistance);
 }
 
-// Returns true if the plant is between the camera and its target, and may fade. `rendered` are the plant's models.
+// Returns true if the plant is between the camera and its target, and may fade. `rendered` has the plant's models.
 static bool HidesTarget(Zones& zones, const ZnPlant& plant, std::span<const HGrModel> rendered) {
     const ZnModelInfo& info = zones.GetModelInfo(plant.layer->models[plant.modelIndex].name);
     const f32 radius = info.radius * plant.scale;
@@ -144,7 +144,8 @@ void Zones::UpdateAlpha(ZnPlant& plant, const HGrModel* rendered, size_t rendere
         plant.fadeDelay = FADE_OUT_DELAY;
     }
     // Leave an opaque plant alone if at least FADE_IN_DELAY of its delay is left. FadeInAfterTarget would reset the
-    // delay to FADE_OUT_DELAY, as it does for props.
+    // delay to FADE_OUT_DELAY, as it does for props. But a plant that has hidden the target too briefly to fade out
+    // keeps the shorter delay.
     const bool isFadedIn = plant.alpha >= 1 && plant.fadeDelay >= FADE_IN_DELAY;
     const bool dependsOnDistance = distance > plant.layer->fadeDistance || plant.layer->level == smallestLevel;
     if (dependsOnDistance)
@@ -169,8 +170,8 @@ static f32 AdvanceAnimation(ZnPlant& plant, u32 frame, u32& speedIndex, f32 seco
     return seconds * speeds[speedIndex % std::size(speeds)];
 }
 
-// The visibility bits divide the map into squares. Returns true if any square is visible that a plant or a block of
-// ground cover touches. A plant can also touch squares outside the cell that it belongs to.
+// Returns true if a plant or a block of ground cover touches any visible square. The visibility bits divide the map
+// into these squares. A plant can also touch squares outside the cell that it belongs to.
 static bool IsAnySquareVisible(const Rect& map, const MapVisibilityBits& bits, f32 squareSize, const Vec2& position,
                                f32 radius) {
     const auto getSquare = [=](f32 distance) { return s32(std::floor(distance / squareSize)); };

@@ -98,7 +98,7 @@ GrMatWritePass CreatePlantPass(const std::string& vertexShader, const std::strin
 }
 
 // Returns the data of a material file for swaying plants, which are lit like the ground below them. With `isLitTwice`,
-// they are twice as bright. The constants are those of material files, which GrMatData.cpp reads.
+// they are twice as bright. The numbers below are defined by the format of material files (see GrMatData.cpp).
 std::vector<u8> WriteMaterial(bool isUnderWater, bool isLitTwice) {
     constexpr u16 translucent = 0x80, readsColor = 0x20;
     constexpr u8 beforeWater = 3, afterWater = 8;
@@ -144,8 +144,8 @@ u32 GetSwayConstantId() {
 
 struct ClusterPart { HGrGeoset geoset; GrPlacement placement; };          // a plant
 
-// Merges the first parts into one model, as many as fit, and removes them from `parts`. Returns null if the first part
-// is too large by itself.
+// Merges as many of the first parts as possible into one model, and removes them from `parts`. Returns null if the
+// first part is too large by itself.
 HandlePtr<HGrModel> MergeParts(std::span<const ClusterPart>& parts, HGrMaterial material) {
     std::vector<HGrGeoset> geosets;
     std::vector<GrPlacement> placements;
@@ -227,7 +227,7 @@ void Zones::RebuildOutdatedClusters() {
     }
 }
 
-// Returns the nearest vertex of the terrain above and to the left of a position, as drawn with row 0 at the top.
+// Returns the vertex at the upper left corner of the terrain cell that contains a position. Row 0 is at the top.
 static TrnVertex GetTerrainVertex(const Rect& mapRect, const Vec2& position) {
     const Vec2 offset = {position.x - mapRect.left, mapRect.bottom - position.y};
     return {u32(std::max(offset.x, 0.0f) / TRN_CELL), u32(std::max(offset.y, 0.0f) / TRN_CELL)};

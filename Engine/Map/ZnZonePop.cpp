@@ -199,8 +199,8 @@ bool IsClearOfLargerPlants(Zones& zones, u32 level, s32 column, s32 row, const V
     return true;
 }
 
-// Returns a random position within a slot where the plant has enough space. Crops are all at the same position, so that
-// they grow in rows.
+// Returns a random position within a slot where the plant has enough space. Crops have the same position in each slot,
+// so that they grow in rows.
 Vec2 ChoosePosition(const ZnLayer& layer, const Vec2& slotCorner, f32 slotWidth, CRandomLcg& random) {
     const f32 freeSpace = slotWidth - 2 * layer.radius;
     const bool isCrop = layer.noise == ZN_NOISE_CROP;

@@ -154,9 +154,8 @@ void CIComposite::CopyCostumeColor(u32 coveredSlot, ItemInfo& shown) const {
     shown.dyeMaterial = costume.dyeMaterial;
 }
 
-// Returns what a slot shows if it contains this item: the item, or the costume component that covers it. A `color`
-// other than 0 replaces the colour of the item or costume. A slot that a costume covers always has the colour of the
-// costume.
+// Returns what a slot shows if it contains this item: the item itself, or the costume component that covers it. If
+// `color` isn't 0, it replaces the item's own colour. A slot that a costume covers always has the costume's colour.
 ItemInfo CIComposite::GetShownItem(u32 slot, u32 item, u32 color) const {
     ItemInfo shown = GetItemInfo(item);
     if (color) {
@@ -210,8 +209,8 @@ void CIComposite::ReplaceItem(u32 slot, u32 item, const ItemInfo& shown) {
         ApplySlot(slot);
 }
 
-// Puts an item into a slot, or removes the current one if `item` is 0. A costume can be shown instead of the item. A
-// `color` other than 0 replaces the colour of the item or costume.
+// Puts an item into a slot, or removes the current one if `item` is 0. If `color` isn't 0, it replaces the item's own
+// colour. If a costume covers the slot, the costume is shown instead of the item (see GetShownItem).
 void CIComposite::SetSlotItem(u32 slot, u32 item, u32 color) {
     ASSERT(slot < COMPOSITE_SLOTS);
     const bool hadCostume = m_costumeComponents[slot] != 0;

@@ -445,7 +445,7 @@ void CICompositePlayer::RemoveItem(u32 slot) {
                   info.model);
         return;
     }
-    // Items over the head and on the hair are removed together.
+    // Headgear is worn either over the hair (PART_OVER_HEAD) or instead of it (PART_HAIR). Take off both types.
     constexpr u32 hairParts = 1u << PART_HAIR | 1u << PART_OVER_HEAD;
     u32 parts = 1u << part;
     if (parts & hairParts)

@@ -111,8 +111,8 @@ void DrawEmblemPattern(const EmblemTarget& target, HGrTexture background, u32 ma
 // Draws a layer that has its own image: the trim or the symbol.
 void DrawEmblemImage(const EmblemTarget& target, u32 x, u32 file, const ColorTransform& color) {
     const HandlePtr<HGrTexture> layer(GrTextureDuplicateHandle(GetEmblemLayer(file, target.resolution).get()));
-    // Blend the alpha as it is in the image. The opacity of the colours only uses the lower half of the alpha's range:
-    // 0 is transparent, and 127 and above are opaque.
+    // The image's alpha is used twice. It is first blended unchanged with the emblem's alpha. Then the lower half of
+    // its range determines the opacity of the colours: 0 is transparent, and 127 and above are opaque.
     GrTextureBltFull(target.texture, {x, 0}, layer.get(), BLEND_ALPHA);
     CompositeTextureAdjust(layer.get(), color);
     GrTextureUnpack(layer.get(), IMG_UNPACK_LOW);

@@ -370,8 +370,8 @@ static void PoseChild(CModel& child, const MdlLocation& location, const MdlLocat
         return;
     }
     child.StoreWorldMatrix(0);
-    // This position is relative to the bone. UpdateChild replaces it with the parent's position, so only children that
-    // aren't updated keep it.
+    // This position is provisional, and relative to the bone. UpdateChild replaces it with the parent's position before
+    // the child is drawn.
     child.position = location.position;
 }
 
@@ -541,7 +541,7 @@ void CModel::AnimateVisibility() {
     for (u32 i = 0; i < groupCount; ++i) {
         const MdlVisTrack& track = tracks[i];
         const bool hasParent = track.parentGroup != i;    // a group without a parent refers to itself
-        // The parent's bit is already up to date if the parent comes first in the file.
+        // If the parent comes later in the file, `visBits` still contains the parent's bit from the previous update.
         const bool isParentVisible = !hasParent || visBits >> track.parentGroup & 1;
         const bool isVisible = isParentVisible && IsVisibleAt(track, primary.time);
         const bool wasVisible = visBits >> i & 1;

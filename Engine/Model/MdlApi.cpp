@@ -300,13 +300,14 @@ void CModel::Complete() {
     const bool hasFileArrived = CountPendingFiles() != pendingFileCount;
     if (hasFileArrived)
         BuildAgain();
-    // The location of the creation effect is only known once its file has arrived. The effect is then created again,
-    // and attached.
+    // The file of the creation effect says where the effect belongs on the model. When this file has arrived, create
+    // the effect again, which also attaches it.
     const bool canAttachEffect = IsCreationEffectPending() && !creationEffect->definition->pendingFileId;
     if (canAttachEffect)
         FireCreationEvent();
     UpdatePendingFiles();
-    // Models can be attached as soon as there are sequences, because the locations are known then.
+    // Sequences only exist once the definition file has been loaded. That file also contains the locations, so the
+    // waiting models can be attached now.
     if (!repertoire->sequences.empty())
         for (const PendingLink& link : std::exchange(pendingLinks, {}))
             Link(link.key, link.child.Get(), link.flags);
@@ -368,8 +369,8 @@ void ModelSetPosition(HModel handle, const Vec3& position, const Vec3& forward, 
     model->SetPosition(position);
 }
 
-// ModelBuildMatrix puts `forward` and `up` in rows of the matrix, but directions belong in its columns. This transposes
-// them.
+// Sets the directions in which the model's front and top point. Apart from signs, they are columns 1 and 2 of its
+// rotation matrix (counted from 0), but the members `forward` and `up` contain rows 1 and 2 (see ModelBuildMatrix).
 void CModel::SetDirections(Vec3 newForward, Vec3 newUp) {
     const Vec3 side = Vec3Cross(newForward, newUp);
     forward = {side.y, newForward.y, newUp.y};

@@ -50,9 +50,9 @@ void ModelSetPartFileIds(HModel model, u32 count, const u32* ids, u32* classFlag
 
 // Placement. If a vector doesn't have unit length, the default direction is used instead.
 //
-// ModelSetPosition expects the two vectors as maps store them for their props. If a model is both rotated and tilted,
-// these are not the directions in which its front and top point. If you have the actual directions, for example of an
-// arrow or a slope, call ModelSetPositionFacing.
+// ModelSetPositionFacing takes the directions in which the model's front and top are to point, for example for an arrow
+// or on a slope. ModelSetPosition is for props: it takes the two vectors that a map stores for each of them. If a prop
+// is both rotated and tilted, these vectors differ from the directions of its front and top.
 void ModelSetPositionOnly(HModel model, const Vec3& position);
 void ModelSetPositionForward(HModel model, const Vec3& position, const Vec3& forward);
 void ModelSetPosition(HModel model, const Vec3& position, const Vec3& forward, const Vec3& up);
@@ -83,7 +83,7 @@ u32  ModelGetAttachLocation(HModel model);        // the location to which this 
 void ModelGetLocationKeys(HModel model, std::vector<u32>& out);
 void ModelFindLocations(HModel model, u32 key, std::vector<Vec3>& positions, std::vector<Vec3>* directions = nullptr);
 // Finds the point on which a portrait of the model is centred, and the radius of the area that it should show. Returns
-// false if the model doesn't have exactly one such point. `kind` must be 2, because no other type exists.
+// false if the model doesn't have exactly one such point. `kind` is the type of point, and must be 2: no other exists.
 bool ModelGetMarkerPoint(HModel model, u32 kind, Vec3& position, f32& radius);
 
 // For a model that is shown in a window: its sounds are not played, and neither its lights nor those of its children

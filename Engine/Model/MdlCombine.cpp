@@ -332,7 +332,8 @@ private:
         return vertices;
     }
 
-    // Collects the vertices of a batch, and the new index of each vertex of its geosets.
+    // Merges the vertices of the batch's geosets into one list. For each geoset, `batch.remaps` receives the new
+    // indices of its vertices.
     void MergeVertices(MaterialBatch& batch) {
         if (batch.geosets.empty())
             return;
@@ -353,7 +354,7 @@ private:
         batch.remaps = std::move(remaps);
     }
 
-    // `boneGroups` contains the batch's bone group for each bone group of the geoset.
+    // `boneGroups` maps the geoset's bone groups to those of the batch.
     static Vertex ReadVertex(const u8* bytes, const std::vector<u32>& boneGroups) {
         u32 geosetGroup;
         std::memcpy(&geosetGroup, bytes + GROUP_OFFSET, sizeof(u32));

@@ -403,8 +403,8 @@ private:
 
 }  // namespace
 
-// The result is sorted by id. For each id, it has all variants of the first file that has the id, and none of the other
-// files.
+// Returns the sequences sorted by id. If several files have sequences with the same id, only those of the first of
+// these files are included.
 std::vector<MdlSequence> MdlJoinSequences(std::span<const std::vector<MdlSequence>* const> files) {
     std::vector<MdlSequence> sequences;           // of all files
     for (u32 number = 0; number < files.size(); ++number)

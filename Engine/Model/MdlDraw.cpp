@@ -61,8 +61,8 @@ u32 ChooseLevel(const CModel& model) {
     return 0;
 }
 
-// Returns whether a child is updated together with its parent. Models that are attached by position usually aren't,
-// because they have a matrix of their own.
+// Returns whether a child is updated together with its parent. Children that were attached with MODEL_LINK_BY_POSITION
+// usually aren't: they have their own position and direction, like a model that isn't attached.
 bool IsUpdatedWithParent(const CModel& child, const MdlLocationState& location) {
     const bool isAlwaysUpdated =
         child.flags & MDL_INST_ALWAYS_ACTIVE || child.definition->file->kindFlags & MDL_KIND_ALWAYS_UPDATED;
@@ -266,7 +266,7 @@ static void FadeIn(CModel& model) {
     }
 }
 
-// Updates the state of a model whose textures weren't ready until now.
+// Checks whether the textures of a model that isn't shown yet are ready, and updates the model's state.
 static void CheckTextures(CModel& model) {
     if (TryFinishMaterials(*model.CurrentSet())) {
         model.state |= MDL_STATE_READY;
@@ -293,7 +293,8 @@ void CModel::ShowWhenReady() {
         SetAlpha(targetAlpha);
 }
 
-// Sets the world stack to the matrix for a child. Some files replace the matrix of the child's location.
+// Sets the world stack to the matrix for a child. This is the matrix of the child's location, unless the flags in the
+// child's file select the parent's position or matrix.
 void CModel::LoadChildMatrix(const CModel& child) {
     const u32 kindFlags = child.definition->file->kindFlags;
     if (kindFlags & MDL_KIND_AT_PARENT) {
@@ -348,7 +349,7 @@ u32 CModel::UpdateChild(u32 location, CModel& child, MdlTicks ticks, std::vector
     return 0;
 }
 
-// Moves everything that depends on the skeleton, because the model has moved without being posed.
+// Moves the locations and lights by `offset`. Called if the model has moved, but isn't posed because it is hidden.
 void CModel::MoveLocationsAndLights(const Vec3& offset) {
     for (MdlLocationState& location : locations)
         location.position += offset;
@@ -366,7 +367,7 @@ bool CModel::AdvanceTemporary(MdlTicks ticks) {
     return flags & MDL_INST_DIRTY;
 }
 
-// Moves the positions that depend on the skeleton, without posing it. Temporary effects continue and end, because
+// Updates a model that isn't visible, without posing its skeleton. Temporary effects continue and end, because
 // otherwise all of them would appear at the same time when the model is visible again.
 void CModel::AdvanceHidden(MdlTicks ticks) {
     const Vec3 offset = position - posedPosition;

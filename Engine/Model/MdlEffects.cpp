@@ -16,8 +16,8 @@
 // The model-effects file. All numbers are little-endian. Each offset is relative to its own position in the file. Lists
 // of offsets have one entry for each element.
 //
-//      0  "AMET", version 1, an offset inside the file, flags (bit 0: files are given by number, else by their path in
-//         the art folder)
+//      0  "AMET", version 1, an unused offset (which must be inside the file), flags (bit 0: files are given by number,
+//         else by their path in the art folder)
 //     16  effects: count, offset of their keys (four effect ids each, ascending), unused, offset of their stage lists
 //     32  materials with programs: count, offset of their files (ascending), offset of the lists of their replacements
 //         (one for each effect), unused
@@ -158,7 +158,7 @@ private:
         }
     }
 
-    // Reads the materials that are used in place of materials with programs while the effect is active.
+    // Reads the effect's replacement for each material that has a program.
     void ReadReplacements(u64 effect, u32 materialCount) {
         const u64 records = m_file.FindElement(FIELD_MATERIAL_EFFECTS, effect);
         auto& replacements = m_out.materials.emplace_back();

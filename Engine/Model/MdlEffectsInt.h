@@ -2,7 +2,8 @@
 #include "Engine/Model/MdlData.h"
 #include "Engine/Model/MdlEffects.h"
 
-// Reads the definitions of effects and their combinations.
+// The contents of the model-effects file. It defines how a single effect, or a combination of effects that a model has
+// at the same time, changes the model's materials.
 
 struct MdlEffectStage {                           // a layer that is drawn over every plain material
     HGrTexture texture;                           // null: none

@@ -17,7 +17,7 @@ namespace {
 
 constexpr u32 MAX_VIS_GROUPS = 32, INVALID_MATERIAL_KIND = 8;
 
-// Class flags that are also geometry flags.
+// Class flags that set a geometry flag (see SetFlags).
 enum : u32 { CLASS_SWAYS = 0x1000, CLASS_IDENTITY_TRANSFORM = 0x8000, CLASS_REMAP_TRANSFORM = 0x10000 };
 
 template <typename T>
@@ -177,7 +177,7 @@ private:
         return true;
     }
 
-    // Negative values in place of a set of texture coordinates select a camera vector.
+    // If `texArray` is negative, it selects a camera vector instead of a set of texture coordinates.
     static bool UsesCameraVectors(const MdlStage& stage) { return stage.texArray < 0; }
 
     bool IsValidStage(const MdlStage& stage) const {

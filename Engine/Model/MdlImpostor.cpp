@@ -26,8 +26,8 @@ constexpr u32 IMAGE_SEQUENCE = 0x8985FC36;        // the sequence that images sh
 constexpr u32 ALPHA_EFFECT = MDL_SET_IMPOSTOR;    // writes what a model covers to the alpha channel
 constexpr u32 DEBUG_ID = 0xC0000000;
 
-// The direction from the model to the camera for each side, without its vertical component. Its length is therefore
-// HORIZONTAL_FRACTION.
+// For each side, the horizontal part of the unit vector from the model to the camera. Its length is
+// HORIZONTAL_FRACTION, because the camera is above the model.
 constexpr Vec2 SIDE_DIRECTIONS[SIDES] = {
     {0.8923990f, -0.3696440f}, {0.3696440f, -0.8923990f}, {-0.3696440f, -0.8923990f}, {-0.8923990f, -0.3696440f},
     {-0.8923990f, 0.3696440f}, {-0.3696440f, 0.8923990f}, {0.3696440f, 0.8923990f},   {0.8923990f, 0.3696440f},
@@ -313,8 +313,8 @@ HandlePtr<HModel> ImpostorImages::CreateModel() const {
     return handle;
 }
 
-// Draws the image again, with a temporary model. `direction` is one of SIDE_DIRECTIONS. Because of its length, the
-// camera's horizontal distance is the one that CalculateView uses (GetHorizontalDistance).
+// Draws the image again, with a temporary model. `direction` is one of SIDE_DIRECTIONS. These vectors have the length
+// HORIZONTAL_FRACTION, so the camera has the same horizontal distance as in CalculateView.
 void ImpostorImages::Draw(SideImage& image, const Vec2& direction) {
     image.daylightVersion = s_daylightVersion;
     const f32 distance = m_key.definition->file->impostorDistance;
@@ -527,8 +527,9 @@ bool MdlImpostor::ShowSide(const CModel& model, u32 side) {
     return true;
 }
 
-// Returns the angle by which the quad is rotated in its plane, because the model is tilted. Blends the rotations for
-// the two main directions: their weights are the squares of the direction's components, whose sum is 1.
+// Returns the angle by which the quad is rotated in its plane, because the model is tilted. Blends the rotations for a
+// camera that looks along the x axis and for one that looks along the y axis. Their weights are the squares of the
+// direction's components, whose sum is 1.
 f32 MdlImpostor::GetTilt(const Vec2& direction) const {
     MdlRotation across = m_tiltAcross;
     if (direction.y > 0)

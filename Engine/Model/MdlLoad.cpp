@@ -193,7 +193,7 @@ bool ExpandFile(u32 fileId) {
     return data.size != 0;
 }
 
-// The stream of a model file with the expanded chunks.
+// A model file in its expanded form. If the file hasn't been expanded yet, opening it does that first.
 class ExpandedFile {
 public:
     explicit ExpandedFile(const char16_t* name) {
@@ -215,7 +215,7 @@ public:
             LogPrintf(LOG_ERROR, "Model: invalid model file '%S'", FileNameForLog(name));
     }
     HRiff GetRiff() const { return m_riff.get(); }
-    bool IsMissing() const { return m_isMissing; }              // in the archive, but may still arrive
+    bool IsMissing() const { return m_isMissing; }              // not in the archive yet, but may arrive
     bool IsCorrupt() const { return m_file && !m_riff; }
 
 private:
@@ -293,7 +293,7 @@ void StoreContent(MdlFileContent& content, ModelGeometry* geometry, ModelDefinit
     }
     if (geometry && content.geometry)
         static_cast<MdlGeometryContent&>(*geometry) = std::move(*content.geometry);
-    // This needs both records: the model's size is in the definition, and its triangles are in the geometry.
+    // IsWorthAnImpostor needs both records: the definition has the model's size, and the geometry has its triangles.
     if (geometry && definition && !geometry->geosets.empty() && !IsWorthAnImpostor(*geometry, *definition))
         definition->flags &= ~MDL_DEF_IMPOSTOR;
 }
@@ -456,7 +456,8 @@ void ModelFinishLoading() {
 }
 
 void ModelEnableAsyncLoading(bool isEnabled) {
-    // Files that haven't been read in the background are loaded in the next frames instead.
+    // If background loading is switched off, the files that are still waiting for it are loaded in the next frames
+    // instead.
     for (u32 fileId : MdlAheadSetEnabled(isEnabled)) {
         GetMissingFiles().Add(fileId);
         FileMarkArrived(fileId);

@@ -78,16 +78,16 @@ void CModel::Play(std::span<const u32> ids, u32 sequenceFlags) {
     requestedFlags = sequenceFlags;
 }
 
-// Called before a new sequence replaces the current one. The new one is blended with either the current or the
-// secondary sequence, whichever is more visible, and that one fades out.
+// Called before a new sequence replaces the current one. Of the current and the secondary sequence, the more
+// visible one fades out while the new sequence fades in.
 void CModel::BeginTransition() {
     const f32 secondaryWeight = transitionTime < transitionLength ? GetTransitionRamp(*this) * transitionWeight : 0;
     const bool isCurrentMoreVisible = secondaryWeight < 0.5f;
     if (!isCurrentMoreVisible)
         return;                                   // the secondary sequence continues to fade out
     secondary = primary;
-    // The current sequence has less than the full weight if a segment is blended with it. AdvanceTransition clears the
-    // flag when the transition ends.
+    // If a segment is blended with the current sequence, the current sequence has less than the full weight.
+    // MDL_INST_BLENDS_SEGMENT stays set until AdvanceTransition ends the new transition.
     transitionWeight = flags & MDL_INST_BLENDS_SEGMENT ? 1 - secondaryWeight : 1;
     transitionLength = fadeOut = MdlTicks(transitionWeight * f32(TRANSITION_TIME));
     fadeIn = transitionTime = 0;
@@ -136,8 +136,8 @@ void CModel::FollowSequence(u32 id, u32 locationKey) {
         requestedSequences = {id};                // starts when a file with this sequence arrives
         return;
     }
-    // Models that are attached to the parent's middle, such as auras, and temporary effects continue if they are
-    // already playing the sequence.
+    // Temporary effects, and models such as auras that are attached to the parent's middle, don't start again if they
+    // are already playing the sequence.
     const bool keepsTime = locationKey == MODEL_AT_MIDDLE || flags & MDL_INST_UNTIL_DONE;
     Play({&id, 1}, requestedFlags | (keepsTime ? u32(MODEL_SEQ_KEEP_TIME) : 0));
 }

@@ -310,7 +310,6 @@ private:
         const u32 sortOrder = isDrawnLast ? SORT_LAST : SORT_TRANSLUCENT;
         const u32 flags = m_set.buildFlags | material.flags;
         if (MayFitInOnePass(material, layers)) {
-            // Materials with a shader are always drawn last if they fit in one pass, whether they have holes or not.
             const bool isShaderMaterial = material.kind != MDL_MATERIAL_PLAIN;
             const u32 onePassSortOrder = isShaderMaterial ? SORT_LAST : sortOrder;
             if (auto built = BuildOnePass(layers, flags, onePassSortOrder))
@@ -480,8 +479,8 @@ private:
         return layers.CreateMaterial(material.flags, material.sortOrder);
     }
 
-    // Returns a material that uses a program: the model's own, or the one with which an effect replaces it. `part`
-    // receives what has to be animated.
+    // Returns the material for a program, or the one that replaces it while an effect is active. `part` receives what
+    // has to be animated.
     HandlePtr<HGrMaterial> BuildProgram(const MdlProgram& program, MdlMaterialSet::Part& part) {
         if (m_set.key == MDL_SET_PART_COUNT)
             return ShareBuiltinMaterial(MDL_BUILTIN_TRANSLUCENT_WHITE);

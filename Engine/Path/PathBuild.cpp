@@ -136,8 +136,8 @@ private:
         return leaf;
     }
 
-    // A segment divides the trapezoid `whole` into two parts. Returns the one on this side of the segment. `partAbove`
-    // is the part on the same side of the previous trapezoid, or NONE at the segment's upper end.
+    // Splits the trapezoid `whole` along a segment, and returns the part on the given side. `partAbove` is the part
+    // that the previous call for this side returned, or NONE at the segment's upper end.
     u32 AddPartBesideSegment(const Area& whole, u32 segment, Side side, u32 partAbove) {
         // A horizontal line through the top vertex v separates `whole` from the trapezoid above it. This line now ends
         // at the new segment. So on the side of v, a new part begins below the line (3). On the other side, nothing
@@ -454,7 +454,7 @@ private:
     }
 
     // Writes all portals. A portal between two parts of this plane has trapezoids on both sides, and is written as two
-    // portals. The second ones follow after all others.
+    // portals. The second one of each pair comes after all other portals.
     bool WritePortals() {
         const std::vector<PathPortalRecord>& records = m_outline.portals;
         std::vector<std::vector<u32>> onLeft = CollectTrapezoids(LEFT), onRight = CollectTrapezoids(RIGHT);

@@ -61,7 +61,7 @@ u8 GetPortalSides(u32 linkFlags, bool beginsAtUpperEnd) {
     return u8((linkFlags & LINK_SIDE_1 ? side1 : 0) | (linkFlags & LINK_SIDE_2 ? side2 : 0));
 }
 
-// Makes the last segment of a plane a portal to the plane where a link leads. Returns false if there are too many.
+// Makes the last segment of a plane a portal to the link's target plane. Returns false if there are too many portals.
 bool AddPortal(const PropPathPoint& link, bool beginsAtUpperEnd, PathPlaneOutline& plane) {
     if (plane.portals.size() == PathFileMap::NO_PORTAL)
         return false;

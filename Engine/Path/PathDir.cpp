@@ -75,8 +75,8 @@ private:
         return minDistance != INFINITY;
     }
 
-    // Walks until the distance is covered or a wall blocks the way. Returns true if there is a wall. Also returns false
-    // if the trapezoid has no exit or the walk has taken too many steps.
+    // Walks until the distance is covered or a wall blocks the way. Returns true only if there is a wall. The walk also
+    // ends if the trapezoid has no exit, or after too many steps.
     bool RunToWall() {
         // `m_remaining` is only updated at the end. Until then, it is the distance that was left at `origin`.
         const Vec2 origin = m_position;

@@ -24,8 +24,8 @@ std::optional<f32> FindCrossingAhead(const Edge& exit, bool isSeam, const Vec2& 
     return Cross(toExit, toTarget) / cross;
 }
 
-// Estimates where a route passes an exit: where the line to the target crosses the exit if it is ahead, otherwise at
-// the exit's nearest point to `from`, moved a little towards the target.
+// Estimates where a route passes an exit. If the exit is ahead, this is where the line to the target crosses it.
+// Otherwise, it is the point of the exit that is nearest to `from`, moved a little towards the target.
 Vec2 EstimateEntry(const Edge& exit, bool isSeam, const Vec2& from, const Vec2& target) {
     constexpr f32 targetWeight = 0.1f;            // how far the target pulls the nearest point to its side
     const Vec2 along = exit.to - exit.from;
@@ -126,7 +126,7 @@ private:
     TPriQ<PathNode, &PathNode::queue, IsNearer> m_open;
 };
 
-// Returns the point where a path crosses a seam. If the path is parallel to the seam, that is the seam's nearest point
+// Returns the point where a path crosses a seam. If the two are parallel, returns the point of the seam that is nearest
 // to the start of the path. If the path misses the seam, the crossing is moved to the seam's nearer end, unless it is
 // only a little outside: the servers leave such a crossing where it is.
 Vec2 GetSeamCrossing(const Edge& seam, const Vec2& from, const Vec2& to) {
@@ -164,8 +164,8 @@ class PathRouteBuilder {
 public:
     PathRouteBuilder(std::span<const Gate> gates, Corners& corners) : m_gates(gates), m_corners(corners) {}
 
-    // Adds the corners of the path, from the start to the target. Bend sets `m_passedGate` to the last gate before the
-    // new funnel. At the last gate, both ends are the target.
+    // Adds the corners of the path, from the start to the target. After each corner, the loop continues with the first
+    // gate of the new funnel, which follows `m_passedGate`. Both ends of the last gate are the target.
     void Run() {
         for (size_t gate = 1; gate < m_gates.size();) {
             const Funnel narrowed = NarrowFunnel(gate);

@@ -100,8 +100,8 @@ u32 PathContext::FindBufferTrapezoid(u32 root, const Vec2& p) {
             }
             continue;
         }
-        // Visit the child on the side of the point, and also the other one if it is near enough. Unlike in GetSide,
-        // `side` is always a distance here.
+        // Visit the child on the side of the point, and also the other one if it is near enough. GetSide isn't suitable
+        // here, because it doesn't always return a distance.
         const f32 side = node.kind == QueryNode::SEGMENT ? Cross(node.direction, p - node.point) : p.y - node.point.y;
         if (side <= MAX_DISTANCE)
             m_stack.push_back(node.children[0]);

@@ -48,8 +48,8 @@ public:
     CellRange GetCellRange(const Rect& rect) const;
     // Returns the cells that contain objects. The list is valid until the next query.
     const std::vector<Cell*>& QueryCells(const CellRange& range);
-    // Returns the cells within the radius that the camera sees, directly or reflected in water, and sets their flags.
-    // The visibility bits must be for the level that VisibilityLevel returns: its squares are as large as the cells.
+    // Returns the cells within `radius` that are visible directly or in a reflection, and sets their CellFlags. The
+    // visibility bits must be for the level that VisibilityLevel returns: its squares are as large as the cells.
     const std::vector<Cell*>& MarkVisibleCells(const Vec2& eye, f32 radius, const MapVisibilityBits& inView,
                                                const MapVisibilityBits& inReflection);
     u32 VisibilityLevel() const { return MathHighBit(m_terrainCells) - 1; }

@@ -45,7 +45,7 @@ constexpr u32 SndChannelCount = 5;
 template <typename T>
 class SndEnvelope {
 public:
-    // The points must be added in the order of their times. Others are ignored.
+    // Add the points in the order of their times. A point that is earlier than the last one is ignored.
     void Add(T value, u32 ms) {
         if (m_points.empty() && ms)
             m_points.push_back({value, 0});
@@ -126,7 +126,7 @@ bool SndHasHardware3D();
 bool SndHasEax();
 void SndSetAppActive(bool isActive);
 
-// The listener. `facing` must have the length 1.
+// The listener. `facing` must be a unit vector.
 void SndSetListener(const Vec3& position, const Vec3& facing);
 void SndSetDistanceModel(f32 rolloff, f32 minimumFactor, f32 maximumFactor, f32 range);
 

@@ -17,8 +17,8 @@ struct SndFormat {                      // of 16-bit samples
 // A sound with a position has full volume up to range * minimumFactor, and is silent beyond range * maximumFactor.
 struct SndDistanceModel { f32 rolloff = 1, minimumFactor = 0.3f, maximumFactor = 100, range = 1080; };
 
-// The levels of a voice. `direct` is the sound itself and `room` its reverb, each with a level for high frequencies
-// (Hf). `occlusion` is what passes through walls.
+// The levels of a voice. `direct` is for the sound itself and `room` for its reverb, each with a separate level for
+// high frequencies (Hf). `occlusion` is the level at which walls let the sound through.
 struct SndVoiceEnvironment {
     s32 direct = 0, directHf = 0, room = 0, roomHf = 0, occlusion = 0;
     bool operator==(const SndVoiceEnvironment&) const = default;
@@ -67,7 +67,7 @@ CSndDevice& SndDevMute();               // silent, but sounds last as long as on
 CSndDevice& SndDevSoftware();
 CSndDevice& SndDevHardware();           // with reverb, and walls that muffle sounds
 
-// Lets the next device that is opened mix into memory instead of an output. SndDevRender mixes the next samples, in
-// stereo at 44,100 Hz.
+// Makes the next device that is opened mix into memory, without an audio output. SndDevRender mixes the next samples,
+// in stereo at 44,100 Hz.
 void SndDevSetLoopback(bool isEnabled);
 void SndDevRender(s16* stereo, u32 frames);

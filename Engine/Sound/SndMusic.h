@@ -12,7 +12,7 @@ bool SndMusicIsLoading();
 // End one track, or all tracks. `fadeMs` is only used for tracks that don't have a final fade.
 void SndMusicEnd(HMusic music, u32 fadeMs);
 void SndMusicStop(u32 fadeMs);
-// Ends all tracks with this fade, even if the current one has another final fade.
+// Ends all tracks. The current one fades out over `ms`, even if it has a final fade of its own.
 void SndMusicFade(u32 ms);
 
 void SndMusicUpdate();

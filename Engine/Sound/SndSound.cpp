@@ -319,7 +319,7 @@ void StepEnvelopes(CSoundImp& sound) {
         record.pan = record.panEnvelope.ValueAt(passed);
         sound.voice->SetPan(record.pan);
     }
-    // An envelope that is over has no more effect.
+    // Stop applying envelopes that have ended.
     if (record.volumeEnvelope.IsOver(passed))
         record.flags &= ~SND_VOLUME_ENVELOPE;
     if (record.pitchEnvelope.IsOver(passed))

@@ -187,10 +187,9 @@ void RequireCornersBesideCut(const TrnNode& node, u32 quarter, Require require) 
     }
 }
 
-// Finer vertices can only be part of the mesh if certain coarser ones are, too. Calls require(point) for these coarser
-// vertices. If a node isn't split but has a vertex in the middle of a side, the node is cut through its centre, which
-// must be a vertex, too. If its parent isn't split either, some of the node's corners may also be missing.
-// hasVertex(point) returns true for all vertices that have been added so far.
+// Calls require(point) for the coarser vertices that finer ones need. If a node isn't split but has a vertex in the
+// middle of a side, it is cut through its centre, which must then be a vertex, too. If its parent isn't split either,
+// two of the node's corners are needed as well. hasVertex(point) returns true for all vertices added so far.
 template <typename HasVertex, typename Require>
 void RequireCoarserVertices(const TrnSplits& splits, HasVertex hasVertex, Require require) {
     // Begin with the smallest nodes, which come last, because they require vertices of larger ones.

@@ -28,11 +28,12 @@ private:
     size_t m_position = 0;
 };
 
-// The heights of a chunk, without its last column and row of vertices. The data of each chunk begins at a new byte:
+// The heights of a chunk, without its last column and row of vertices. The data of each chunk begins at a new byte.
+// Sizes are numbers of bits, minus 1.
 //
-//     16, 4 bits      signed base, and width minus 1, of the mean heights of the blocks
-//     16, 4 bits      the same for escaped coefficients
-//     8 bits          width minus 1 of the following counts
+//     16 + 4 bits     for the mean heights of the blocks: a signed number to add to each, and their size
+//     16 + 4 bits     the same for escaped coefficients
+//     8 bits          size of the following counts
 //     18 counts       how many canonical Huffman codes have 1, 2 ... 18 bits
 //     10 bits each    symbols of these codes
 //     64 blocks       of 4 x 4 vertices: the mean height, then 15 symbols. A symbol is a coefficient plus 512, or 1023

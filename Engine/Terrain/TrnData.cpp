@@ -80,7 +80,7 @@ bool ReadShadows(MsReader& reader, TrnMap& map) {
     return !reader.HasFailed();
 }
 
-// Returns a reader for the content of the next part. It has failed if the part has another tag.
+// Returns a reader for the content of the next part. If the part has a different tag, the returned reader has failed.
 MsReader ReadPart(MsReader& reader, u8 tag) {
     u32 length = 0;
     MsChunkExpectTag(MAP_BLOATED, reader, tag, &length);

@@ -26,7 +26,7 @@ private:
 
 struct TrnShadowRecord {
     std::vector<u8> mask;                         // compressed, for TrnShadowDecode; empty if there are no shadows
-    // A bit for each cell that is completely in shadow, beginning with the highest bit of each byte.
+    // A bit for each cell, beginning with the highest bit of each byte. It is set if the cell is completely in shadow.
     std::array<u8, TRN_CHUNK_CELLS * TRN_CHUNK_CELLS / 8> darkCells{};
 
     bool IsDark(u32 x, u32 y) const { return darkCells[(y * TRN_CHUNK_CELLS + x) / 8] >> (7 - x % 8) & 1; }

@@ -20,9 +20,9 @@ static u32 ToIndex(f32 cells) {
     return cells > 0 ? MathRoundU(std::min(cells, maxCells)) : 0;
 }
 
-// Returns the vertices of the ground between two corners, each rounded to the nearest vertex. If `step` is larger than
-// 1, the range consists of squares with that many cells on each side. The last column and row of vertices then have no
-// squares of their own, so they are left out.
+// Returns the range of vertices between two corners, which are rounded to the nearest vertices. If `step` is larger
+// than 1, the range is extended to whole squares of `step` x `step` cells. It then leaves out the last column and row
+// of the map's vertices, because no square begins there.
 static TrnRange GetVertexRange(const TrnMap& map, const Vec2& low, const Vec2& high, u32 step) {
     // Rows are counted from the largest y.
     const Vec2 first = map.ToGrid({std::max(low.x, map.rect.left), std::min(high.y, map.rect.bottom)});

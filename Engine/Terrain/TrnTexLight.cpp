@@ -93,8 +93,8 @@ void TrnLightRender(const TrnMap& map, const TrnVertex& chunk, const TrnShadowMa
     });
 }
 
-// Returns the alpha half of a DXT5 block. It consists of the two ends of the range of darkness, and for each pixel the
-// nearest of eight values, which are a seventh of the range apart.
+// Returns the alpha half of a DXT5 block. It has the smallest and the largest darkness (255 - light), and for each
+// pixel the nearest of eight values that divide this range evenly.
 static u64 EncodeDarkness(const u8 (&light)[16]) {
     // DXT5 numbers the two ends first, and then the values between them.
     constexpr u64 indexOfSevenths[] = {0, 2, 3, 4, 5, 6, 7, 1};

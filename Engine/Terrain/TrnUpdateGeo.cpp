@@ -62,8 +62,8 @@ HandlePtr<HGrGeoset> TrnBuildHighDetail(const TrnMap& map, const TrnAtlas& atlas
     return GrPlainSquares(vertices);
 }
 
-// Builds ribbons along the first row and column of the chunk, and along a frame that is one and a half chunks from the
-// edges of the map.
+// Builds yellow ribbons that show where the chunk begins, along its first row and column. If it is next to a chunk at
+// the map's edge, also adds its part of a frame that is one and a half chunks away from the edges.
 HandlePtr<HGrModel> TrnChunkBorderOverlay(const TrnMap& map, const TrnVertex& chunk) {
     constexpr bool alongRow = true, alongColumn = false;
     constexpr GrColor yellow = 0xFFFFE020;

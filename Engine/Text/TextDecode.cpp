@@ -30,7 +30,8 @@ public:
 
 private:
     static constexpr u32 MAX_WRITTEN = 1 << 20;
-    // 1 to 6 are for %num1% to %num6%, 7 to 9 for %str1% to %str3%. 0 stands for unknown names, and is always empty.
+    // The values of a text have these indices: 1 to 6 for %num1% to %num6%, and 7 to 9 for %str1% to %str3%. Index 0
+    // stands for unknown names, and its value is always empty.
     static constexpr u32 VALUE_COUNT = 10;
 
     // Where a value of a text is in m_text. The values stay there until the text is complete.

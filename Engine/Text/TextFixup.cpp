@@ -193,7 +193,8 @@ std::span<const Tag> GetTags() {
     return tags;
 }
 
-// If a tag for all languages has the same name as an ending, such as "[n]" in German, the position in the word decides.
+// Two tags can have the same name. For example, "[n]" marks a neuter noun at the start of a word, but is the German
+// plural ending "n" after a word. The position decides which one is meant.
 const Tag* FindTag(u32 hash, u32 language, Position position) {
     for (const Tag& tag : GetTags()) {
         if (tag.hash != hash)
@@ -369,8 +370,8 @@ bool Renderer::IsPhrasePlural(size_t articleIndex) const {
 }
 
 // Returns one of the six forms of Italian and Spanish articles: Masculine to NeuterPlural. The first noun with a gender
-// determines the gender; a phrase without one counts as neuter. The form is a plural if the tag of that noun is one
-// (such as MasculinePlural), or if the last tag that states only the number is one.
+// determines the gender; without such a noun, it is neuter. The form is plural if that noun has a plural tag (such as
+// MasculinePlural), or if the last tag that only states the number says "plural".
 NounProperty Renderer::GetPhraseForm(size_t articleIndex) const {
     const std::span<const Run> phrase = GetPhrase(articleIndex);
     const auto noun = std::ranges::find_if(phrase, &Run::HasGender);

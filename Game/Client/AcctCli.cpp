@@ -122,7 +122,7 @@ void AcctCliOnPromotionShortened(u32 id, u32 seconds) {
     const u32 remaining = GetRemainingSeconds(*promotion, now);
     const u32 newReminders = GetDueReminders(remaining) & ~promotion->sentReminders;
     promotion->sentReminders |= newReminders;
-    // Send one message for each reminder that is due, although the messages are identical.
+    // Several reminders can become due at once. Then the windows get one message for each, all with the same content.
     const int newReminderCount = std::popcount(newReminders);
     for (int i = 0; i < newReminderCount; ++i)
         NotifyWindows(UI_MSG_PROMOTION_REMINDER, PromotionMsg{id, remaining});

@@ -28,8 +28,8 @@
 // The state of the character client, which only its modules use. Each part belongs to the module that is named after
 // it: quests to ChCliQuest, for example.
 
-// The numbers of players are below the first limit, and those of agents, quests and so on below the second one. Higher
-// numbers from the server are invalid.
+// Limits for the numbers by which the server identifies things: those of players are below the first limit, and those
+// of quests, titles, map markers and so on below the second one. Higher numbers are invalid.
 constexpr u32 CHAR_MAX_PLAYER = 0x10000, CHAR_MAX_NUMBER = 0x100000;
 
 struct NpcDefinition {

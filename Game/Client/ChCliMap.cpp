@@ -272,9 +272,9 @@ void CharCliOnMsg112(u32 value) {
     CharCliContext::Get().serverValues[0] = value;
     NotifyWindows(UI_MSG_PARTY_MODES, value);
 }
-// Receives a value that is stored, but not displayed.
+// Receives a value that the client only stores. Its meaning is unknown.
 void CharCliOnMsg124(u32 value) { CharCliContext::Get().serverValues[1] = value; }
-// Receives a value that is stored, but not displayed.
+// Receives another value that the client only stores. Its meaning is unknown, too.
 void CharCliOnMsg125(u32 value) { CharCliContext::Get().serverValues[2] = value; }
 
 void CharCliDialogOpen(const char16_t* text, u32 value0, u32 value1, u32 value2, u32 value3, u32 value4, u32 value5) {

@@ -152,11 +152,11 @@ void CharCliOnMsg131(u32 agent, u32 kind, u32 value) {
         NotifyWindows(UI_MSG_SERVICE_STORAGE + kind, ServiceMsg{agent, value});
 }
 
-// Receives a part of list A, which belongs to a later message.
+// Appends values to list A. A later message, such as a vendor's offer, uses the list and empties it.
 void CharCliOnMsg132(std::span<const u32> values) { AppendToList(GetContext().listA, values); }
-// Receives a part of list B, which belongs to a later message.
+// Appends values to list B, for later messages that need a second list besides list A.
 void CharCliOnMsg217(std::span<const u32> values) { AppendToList(GetContext().listB, values); }
-// Receives a part of list B if `list` is 2, otherwise of list A.
+// Appends values to list B if `list` is 2, or else to list A. A later message uses the lists.
 void CharCliOnMsg225(u32 list, std::span<const u32> values) {
     AppendToList(list == 2 ? GetContext().listB : GetContext().listA, values);
 }
@@ -178,13 +178,13 @@ void CharCliOnMsg197(u32 agent) {
     GetContext().vendor = agent;
     GetContext().isVendorNew = true;
 }
-// A vendor makes an offer with only a price.
+// Receives a vendor's offer that only has a price.
 void CharCliOnMsg196(u32 kind, u32 price) {
     VendorOffer offer = CreateOffer(kind);
     offer.price = price;
     NotifyWindows(UI_MSG_VENDOR_OPEN, offer);
 }
-// A vendor makes an offer with a list of items. The first item that was sent isn't for sale: it is an example of what
+// Receives a vendor's offer with a list of items. The first item that was sent isn't for sale: it is an example of what
 // the vendor accepts.
 void CharCliOnMsg198(u32 kind, const char16_t* text) {
     const std::vector<u32> items = TakeList(GetContext().listA);
@@ -196,23 +196,24 @@ void CharCliOnMsg198(u32 kind, const char16_t* text) {
     offer.text = text;
     NotifyWindows(UI_MSG_VENDOR_OPEN, offer);
 }
-// A vendor makes an offer with a price and a list.
+// Receives a vendor's offer that has a price and a list, usually of items. `kind` determines what is in the list.
 void CharCliOnMsg200(u32 kind, u32 price, std::span<const u32> values) {
     VendorOffer offer = CreateOffer(kind);
     offer.price = price;
     offer.list = values;
     NotifyWindows(UI_MSG_VENDOR_OPEN, offer);
 }
-// A vendor makes an offer with two values.
+// Receives a vendor's offer that has two values. Their meaning depends on `kind`. For example, VENDOR_GUILD_SERVICE has
+// bit masks of the offered services and of those that the guild already has.
 void CharCliOnMsg201(u32 kind, u32 first, u32 second) {
     VendorOffer offer = CreateOffer(kind);
     offer.values[0] = first;
     offer.values[1] = second;
     NotifyWindows(UI_MSG_VENDOR_OPEN, offer);
 }
-// A vendor makes an offer with one value.
+// Receives a vendor's offer that has one value, such as the faction for VENDOR_GUILD_FACTION.
 void CharCliOnMsg202(u32 kind, u32 value) { CharCliOnMsg201(kind, value, 0); }
-// A vendor makes an offer with a value and a list.
+// Receives a vendor's offer that has one value and a list, usually of items. Their meaning depends on `kind`.
 void CharCliOnMsg203(u32 kind, u32 value) {
     const std::vector<u32> values = TakeList(GetContext().listA);
     VendorOffer offer = CreateOffer(kind);

@@ -20,7 +20,7 @@ f32 GetAngle(Vec2 direction) { return std::atan2(direction.y, direction.x); }
 f32 GetAngleBetween(f32 a, f32 b) { return std::fabs(std::remainder(a - b, TURN)); }       // at most half a turn
 Vec2 GetDirectionTo(const MapPoint& from, const MapPoint& to) { return Vec2Normalize(to.Flat() - from.Flat()); }
 
-// Returns true if the point is too close to walk there.
+// Returns true if the point is so close that the character doesn't need to walk there.
 bool HasReached(const MapPoint& position, const MapPoint& point) {
     constexpr f32 reachedDistance = 1;
     constexpr bool ignoresWalls = true;
@@ -286,8 +286,8 @@ void CharacterObject::CancelMovement() {
         NotifyWindows(UI_MSG_MOVEMENT_CANCELLED);
 }
 
-// Turns the player's character until it is called with another rate. The rate is a fraction of the full speed, and
-// negative for the other direction. 0 stops turning.
+// Keeps the player's character turning until the next call. `rate` is a fraction of the full speed, and its sign is the
+// direction. A rate of 0 stops the turn.
 void CharacterObject::Turn(f32 rate) {
     ASSERT(rate >= -1 && rate <= 1);
     if (m_isHalted || IsDead())

@@ -208,22 +208,22 @@ void CharCliOnMsg152(u32 rank, const char16_t* title);          // a mission was
 void CharCliOnMsg106(u32 file);                                 // a file that will be needed
 void CharCliOnMsg122(u32 key, const char16_t* text, u32 seconds, u32 imageFile, u32 kind);    // shows a hint
 void CharCliOnMsg123(u32 key);                                  // removes a hint
-// An answer that the player can choose.
+// Adds an answer that the player can choose in a conversation.
 void CharCliOnMsg126(u32 icon, const char16_t* text, u32 answer, u32 skillOrPage);
 void CharCliOnMsg130(u32 agent, u32 skill);                     // a skill offered by a trainer
 void CharCliOnMsg131(u32 agent, u32 kind, u32 value);           // opens the storage or another service
-void CharCliOnMsg132(std::span<const u32> values);              // a part of list A, for a later message
-void CharCliOnMsg217(std::span<const u32> values);              // a part of list B, for a later message
-void CharCliOnMsg225(u32 list, std::span<const u32> values);    // a part of list B if `list` is 2, otherwise of A
+void CharCliOnMsg132(std::span<const u32> values);              // appends to list A, which a later message uses
+void CharCliOnMsg217(std::span<const u32> values);              // appends to list B, which a later message uses
+void CharCliOnMsg225(u32 list, std::span<const u32> values);    // appends to list B if `list` is 2, otherwise to A
 void CharCliOnMsg213();                                         // skills that can be captured
 void CharCliOnMsg214();                                         // no skills can be captured
 void CharCliOnMsg197(u32 agent);                                // the agent that makes the next offer
 void CharCliOnMsg196(u32 kind, u32 price);                      // an offer with only a price
 void CharCliOnMsg198(u32 kind, const char16_t* text);           // an offer with a sample and a list of items
 void CharCliOnMsg200(u32 kind, u32 price, std::span<const u32> values);  // an offer with a price and a list
-void CharCliOnMsg201(u32 kind, u32 first, u32 second);          // an offer of two values
-void CharCliOnMsg202(u32 kind, u32 value);                      // an offer of one value
-void CharCliOnMsg203(u32 kind, u32 value);                      // an offer of a value and a list
+void CharCliOnMsg201(u32 kind, u32 first, u32 second);          // an offer with two values
+void CharCliOnMsg202(u32 kind, u32 value);                      // an offer with one value
+void CharCliOnMsg203(u32 kind, u32 value);                      // an offer with a value and a list
 void CharCliOnMsg204(u32 kind);                                 // an offer of skills to learn
 void CharCliOnMsg206(u32 kind, u32 first, u32 second, u32 third);  // an offer of materials to trade
 void CharCliOnMsg133(u32 kind);                                 // items that the vendor buys

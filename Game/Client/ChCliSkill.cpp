@@ -398,8 +398,8 @@ static void ReplaceInBar(SkillBar& bar, u32 newSkill, SkillCopy old) {
     }
 }
 
-// Replaces one copy of a learnt skill, also in the bar of the player's character. After that, the player has a single
-// copy of the new skill.
+// Replaces one copy of a skill that the player's character has learnt, and the same copy in the skill bar. After that,
+// the character has a single copy of the new skill.
 void CharCliUnlockedSkillReplace(u32 newSkill, u32 oldSkill, u32 copy) {
     CharCliContext& context = CharCliContext::Get();
     const u32 copyCount = GetCopyCount(oldSkill);

@@ -3,8 +3,8 @@
 
 #include <map>
 
-// The state of one client module, such as the guild client. It is stored in the module's slot of the current event
-// context, created when first used, and destroyed with the context.
+// The state of one client module, such as the guild client. Each event context (see Evt.h) has its own state for each
+// module, which is created when first used, and destroyed with the context.
 template <typename T, PropSlot slot>
 class ClientContext {
 public:

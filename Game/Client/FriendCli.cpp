@@ -61,8 +61,8 @@ void Insert(FriendRecord record, const char16_t* name, const char16_t* character
     NotifyWindows(UI_MSG_FRIEND_ADDED, *s_records.back());
 }
 
-// Called when the server has sent a friend or ignored player, or a change of their status. If `canRemove` is set, the
-// type FRIEND_ANY means that the player was removed.
+// Called when the server has sent a new entry of the friend or ignore list, or has updated one. If `canRemove` is set,
+// the type FRIEND_ANY means that the entry was removed.
 void OnStatus(const GcFriendNotice& notice, bool canRemove) {
     const auto& [name, id, type, status, map] = notice;
     if (canRemove && type == FRIEND_ANY)

@@ -37,8 +37,8 @@ bool IsAllowedInName(u32 type, u32 script, char16_t c) {
     return IsLetterOfScript(script, c) || (c == u' ' && type != GM_NAME_GUILD_TAG);
 }
 
-// Copies as much of `text` as fits into `marked`, with "#" instead of each character that isn't allowed. Returns the
-// number of these.
+// Copies as much of `text` as fits into `marked`, and replaces each character that isn't allowed with "#". Returns the
+// number of replaced characters.
 template <typename Predicate>
 u32 CopyMarked(char16_t* marked, const char16_t* text, u32 capacity, const Predicate& isAllowed) {
     ASSERT(marked && text && capacity);

@@ -83,7 +83,7 @@ GuildMember* FindMember(const char16_t* name) {
     return nullptr;
 }
 
-// Finds the member whom GuCliOnMsg300 has named. If there is none, logs an error and returns null.
+// Finds the member selected by GuCliOnMsg300. If there is none, logs an error and returns null.
 GuildMember* FindChangedMember(const char* operation) {
     GuildMember* member = ClientFind(GetOwnGuild().members, GetOwnGuild().changedMember.id);
     if (!member)
@@ -562,20 +562,20 @@ void GuCliOnMsg299(const char16_t* name) {
     NotifyWindows(UI_MSG_GUILD_MEMBER_REMOVED, id);
 }
 
-// Names the member of the guild whom the next three messages change.
+// Selects the guild member for the next three messages, which change that member's data.
 void GuCliOnMsg300(const char16_t* name) {
     GetOwnGuild().changedMember = {};
     if (const GuildMember* member = FindMember(name))
         GetOwnGuild().changedMember = {member->id, member->receivedMs, member->status};
 }
 
-// Receives the title of the member whom GuCliOnMsg300 has named.
+// Receives the new title of the member selected by GuCliOnMsg300.
 void GuCliOnMsg302(u32, const char16_t* title) {
     if (GuildMember* member = FindChangedMember(__func__))
         Copy(member->title, ValidOrEmpty(title));
 }
 
-// Receives whether the member whom GuCliOnMsg300 has named is online.
+// Receives whether the member selected by GuCliOnMsg300 is online.
 void GuCliOnMsg303(u32 minutesOffline, u32 status) {
     if (status > FRIEND_AWAY)
         return GameMsgRefuse(__func__, status, "No such status");
@@ -586,7 +586,7 @@ void GuCliOnMsg303(u32 minutesOffline, u32 status) {
     }
 }
 
-// Receives the rank of the member whom GuCliOnMsg300 has named.
+// Receives the new rank of the member selected by GuCliOnMsg300.
 void GuCliOnMsg304(u32 rank) {
     if (!IsMemberRank(rank))
         return GameMsgRefuse(__func__, rank, "No such rank");

@@ -14,8 +14,8 @@ s32 LangGetValid(s32 language) {
     return TextEnglish;
 }
 
-// Fonts may have no East Asian letters, or only in one size. Therefore these languages have an English name, and a
-// separate one in their own script.
+// Some fonts have no East Asian characters, or only have them in one size. Therefore, each East Asian language has an
+// English name, and a separate one in its own script.
 static constexpr struct {
     const char16_t *name, *abbreviation, *ownScriptName = u"";
 } NAMES[LANG_COUNT] = {

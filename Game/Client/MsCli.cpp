@@ -44,8 +44,8 @@ MsCampaigns GetAccountCampaigns() {
 }
 MsCampaigns GetCampaigns() { return Context().campaigns.value_or(GetAccountCampaigns()); }
 
-// A game server can allow more than the account has. While the player is connected to it, this remains allowed, and
-// content that the player has just bought is added.
+// A game server can allow more campaigns than the account includes. They stay allowed while the player is connected to
+// it, and campaigns that the player buys in the meantime are added.
 void OnAccountAccess() {
     std::optional<MsCampaigns>& allowed = Context().campaigns;
     if (allowed && MsCliHasConnection()) {

@@ -438,7 +438,7 @@ void PyCliOnMsg466(u32 party, u32 player, u32 isReady) {
     SetPlayerFlag(__func__, party, player, PARTY_PLAYER_READY, isReady, UI_MSG_PARTY_PLAYER_READY);
 }
 
-// Receives the number of the party's extra members. The server doesn't send who they are.
+// Receives the number of members that the party has besides those that the server lists one by one.
 void PyCliOnMsg475(u32 party, u32 count) {
     if (Party* record = FindPartyOrRefuse(__func__, party)) {
         record->extraMembers = count;
@@ -548,7 +548,7 @@ void PyCliOnMsg470() {
     NotifyWindows(UI_MSG_PARTY_REDIRECT);
 }
 
-// Receives the maps and the options between which the party's leader can choose before the party enters a map.
+// Receives the maps and options from which the party's leader can choose before the party enters a map.
 void PyCliOnMsg472(std::span<const u16> maps, const MsgRowList<u32, u32, u32>& options) {
     PyCliContext::EntryChoices entryChoices;
     std::ranges::copy_if(maps, std::back_inserter(entryChoices.maps), [](u32 map) { return map < MAP_COUNT; });

@@ -98,7 +98,7 @@ void PyCliSearchOnRefusal(u32 code) {
     PyCliNotifyAdvert();
 }
 
-// Called when one party asks another one to join.
+// Called when one party asks to join another one.
 void PyCliOnMsg476(u32 sender, u32 receiver) {
     const u32 other = GetOtherListing(sender, receiver);
     if (!other)

@@ -153,8 +153,8 @@ void TrdCliReset() { GetTrade() = {}; }
 
 void TrdCliOnEnded(u32) { EndTrade(); }
 
-// Called for each answer from the server. Returns the player's side as requested, or nothing if no request is pending or
-// another answer is still to come.
+// Called for each answer from the server. Returns the player's side of the trade as it will be if the answered request
+// is granted. Returns nothing if no request is pending, or if another answer is still to come.
 //
 // Answers don't say which request they belong to, but arrive in the order of the requests. If there is a request in
 // `pending`, it is the oldest. Until it is answered, the player can still retract the acceptance or cancel the trade:

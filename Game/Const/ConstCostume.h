@@ -1,8 +1,8 @@
 #pragma once
 #include "Base/rtl/Types.h"
 
-// Costumes for the body (A, with four parts) and the head (B). A row is a costume, numbered from 1. A column is a
-// profession, minus 1. Costume items refer to a costume by its model in column 0.
+// Costumes for the body (A, with four parts) and the head (B). Rows are costumes, numbered from 1. Columns are
+// professions, with profession 1 in column 0. A costume item identifies its costume by the model in column 0.
 
 constexpr u32 COSTUMES_A = 23, COSTUMES_B = 59, COSTUME_COLUMNS = 10, COSTUME_PARTS = 4;
 // Return the row of the costume with this model, or 0 if there is none.

@@ -101,7 +101,7 @@ size_t FindWordEnd(const std::u16string& text, size_t begin, u32 level) {
 
 }  // namespace
 
-// Replaces the letters of all filtered words by hyphens.
+// Replaces the letters of all filtered words with hyphens.
 void ConstFilterChatApply(char16_t* text, u32 level) {
     if (level == 0 || level > LEVELS)
         return;

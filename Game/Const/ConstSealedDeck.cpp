@@ -18,7 +18,8 @@ struct Pools {
     std::vector<u32> fixed;                             // always in the deck
 };
 
-// Returns a pool of the given size. Skills that aren't listed are 0.
+// Returns a pool with the skills that exist so far. The other entries are 0, because the size of the pool influences
+// which skills are drawn from it.
 std::vector<u32> MakePool(size_t size, std::vector<u32> skills = {}) {
     skills.resize(size);
     return skills;
@@ -81,7 +82,7 @@ public:
             skills.Add(DrawSkill(random, candidates));
     }
 
-    // The order in which the professions are drawn.
+    // The order in which the professions get their skills. Changing it changes all decks.
     static constexpr u32 ORDER[PLAYABLE_PROFESSIONS] = {7, 5, 4, 6, 3, 1, 2, 10, 8, 9};
 
 private:

@@ -37,7 +37,8 @@ u32 ConstSkillBarConflicts(u32 skill, u32 targetSlot, std::span<const u32, 8> ba
     constexpr u32 maxLimited = 3;                       // including the added skill
     const SkillRecord& added = ConstSkillGet(skill);
     u32 conflicts = 0, otherLimitedCount = 0;
-    // Check the slots from right to left: if there are too many limited skills, the leftmost ones are removed.
+    // A bar can have at most `maxLimited` skills with the flag SKILL_LIMITED. Check the slots from right to left, so
+    // that the leftmost of these skills are removed if there are too many.
     for (u32 slot = u32(bar.size()); slot-- > 0;) {
         const SkillRecord& other = ConstSkillGet(bar[slot]);
         const u32 commonFlags = slot == targetSlot ? 0 : added.flags & other.flags;

@@ -48,7 +48,7 @@ AdapterSize AdapterDefaultSize(AdapterSize desktop, f64 desktopScale, bool isSof
     const f64 scale = std::max(std::sqrt(softwarePixels / (width * height)), minScale);
     if (scale >= 1)
         return size;
-    // Like the usual screen widths, the result is a multiple of 8.
+    // Round the width to a multiple of 8, like the usual screen widths. The height follows from the proportions.
     const f64 roundedWidth = std::round(width * scale / 8) * 8;
     return {u32(roundedWidth), u32(std::lround(height * roundedWidth / width))};
 }

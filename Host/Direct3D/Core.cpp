@@ -999,7 +999,7 @@ bool Core::CanCopy(const Surface& source, const Surface& target) const {
     return format && (format->isRenderTarget || targetDesc.Format == m_setup.format);
 }
 
-// Copies the colours of a surface to another one on the graphics card.
+// Copies the colours of one surface to another. Both must be on the graphics card (see CanCopy).
 HRESULT Core::Copy(Surface& source, Surface& target) {
     UseContext();
     if (!CanCopy(source, target))

@@ -17,7 +17,8 @@ void HostD3dFail(const char* method, HRESULT result, u32 times) {
     s_hasFailures = true;
 }
 
-// Tests can request that a method fails a number of times. This counts down the requested failures.
+// Returns the error that a test has requested for this method, or D3D_OK if there is none. Each call uses up one of the
+// requested failures.
 HRESULT DeviceGetTestFailure(const char* method) {
     if (!s_hasFailures) [[likely]]
         return D3D_OK;

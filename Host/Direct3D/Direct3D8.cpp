@@ -26,8 +26,8 @@ bool ReadDeclaration(const DWORD* declaration, VertexLayout& layout) {
         return false;
     for (const DWORD* token = declaration + 1; *token != D3DVSD_END(); ++token) {
         const DWORD number = *token & 0xFFFF, type = *token >> 16 & 0xF;
-        // A register token consists of only these two values, so rebuilding it from them gives the same token. Tokens
-        // of other types contain more.
+        // A register token consists of only these two values. So if they are enough to rebuild the token, it is a
+        // register token.
         const bool isRegister = *token == D3DVSD_REG(number, type);
         if (!isRegister || number >= VertexLocationCount || !layout.Add(number, u8(type), layout.size))
             return false;

@@ -98,7 +98,7 @@ public:
                                               D3DMULTISAMPLE_TYPE sampleCount, IDirect3DSurface8** surface) = 0;
     virtual HRESULT CreateImageSurface(UINT width, UINT height, D3DFORMAT format, IDirect3DSurface8** surface) = 0;
 
-    // Copies a whole surface to a texture or to memory of the same size.
+    // Copies a whole surface to a texture's surface or to one in memory, which must have the same width and height.
     virtual HRESULT CopyRects(IDirect3DSurface8* source, const RECT* rects, UINT count, IDirect3DSurface8* target,
                               const POINT* points) = 0;
     virtual HRESULT UpdateTexture(IDirect3DBaseTexture8* systemSource, IDirect3DBaseTexture8* target) = 0;

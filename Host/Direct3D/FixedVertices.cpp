@@ -7,8 +7,9 @@ static_assert(FixedVertexLightCount == 32);
 
 static constexpr D3DMATRIX Identity = {{{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}, {0, 0, 0, 1}}};
 
-// The renderer multiplies the matrices for its shaders with the same precision and in the same order: world by view,
-// then by projection. So a vertex gets the same depth with and without a shader.
+// Multiplies two matrices with the precision that the renderer uses for its shaders. Callers also have to keep the
+// renderer's order: world by view, then by projection. Otherwise, a vertex could get a different depth with and without
+// a shader.
 static D3DMATRIX Multiply(const D3DMATRIX& a, const D3DMATRIX& b) {
     D3DMATRIX result;
     for (u32 i = 0; i < 4; ++i) {

@@ -61,7 +61,8 @@ void Core::PresentAgain(HWND window) {
     }
 }
 
-// Windows are filled completely. In full screen, the back buffer keeps its proportions, with black bars beside it.
+// Returns the part of the window that shows the back buffer. In windowed mode, that is the whole window. In full
+// screen, the back buffer keeps its proportions, and black bars fill the rest.
 HostRect Core::GetPresentRect() const {
     s32 width = 0, height = 0;
     SDL_GL_GetDrawableSize(m_window, &width, &height);
@@ -109,7 +110,7 @@ void Core::ClearToBlack() {
     m_dirty |= DirtyMask;
 }
 
-// Presents a black frame. The next one starts black, too.
+// Presents a black frame, and clears the buffer of the next frame, too.
 void Core::PresentBlack() {
     ClearToBlack();
     SDL_GL_SwapWindow(m_window);

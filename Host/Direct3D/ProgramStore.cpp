@@ -89,7 +89,7 @@ bool ProgramStore::ReadFile(const std::string& driver) {
     if (header.magic != MAGIC || header.headerSize != sizeof header + driver.size() ||
         memcmp(data.data() + sizeof header, driver.data(), driver.size()) != 0)
         return false;
-    // Remove an invalid record, so that the records that are appended from now on can be read.
+    // Cut the file off at the first invalid record, because records that are appended after it could never be read.
     const size_t end = ReadRecords(data, header.headerSize);
     return end == data.size() || ftruncate(file, off_t(end)) == 0;
 }
@@ -162,7 +162,8 @@ void ProgramStore::Save(const Key& key, GLuint program) {
     const off_t end = lseek(file, 0, SEEK_END);
     if (end <= 0)                                    // the file has no header yet, so it couldn't be read
         return;
-    // Remove an incomplete record. If that fails, too, store no more programs.
+    // If the record can't be written completely, remove the part that was written. If that isn't possible either, store
+    // no more programs.
     if (!WriteAll(file, data) && ftruncate(file, end) != 0)
         m_path.clear();
 }

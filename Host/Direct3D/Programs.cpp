@@ -147,7 +147,8 @@ std::shared_ptr<CompiledPixelShader> Programs::CompilePixelShader(const DWORD* c
     compiled->id = u32(m_pixelShadersById.size()) + 1;
     m_pixelShadersById.push_back(compiled);
 
-    // Build the likeliest program now, to find out whether the shader compiles.
+    // The shader becomes a different program for each FragmentKey. Build the one that will most likely be needed now,
+    // to find out whether the shader compiles.
     FragmentKey key;
     key.shader = compiled->id;
     key.cubes = compiled->likelyCubes;

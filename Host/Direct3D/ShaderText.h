@@ -4,8 +4,8 @@
 #include <string>
 #include <vector>
 
-// Translates Direct3D's shaders to GLSL, and also the texture stages and vertex processing that replace missing
-// shaders. Nothing here calls OpenGL.
+// Translates Direct3D's shaders to GLSL. Also generates GLSL for the fixed-function texture stages and vertex
+// processing, which Direct3D uses while no shader is set. Nothing here calls OpenGL.
 //
 // Each text is a separate program for vertices or fragments. The two are connected by the locations of the values that
 // pass between them. A vertex program writes only the outputs that its shader writes. The fragment program is generated
@@ -131,8 +131,8 @@ extern const char* const VertexHeadText;
 extern const char* const VertexTailText;
 std::string VertexLinksText(u32 outputs);
 
-// The constant registers of programs that process vertices without a shader. Each matrix has a register for each
-// column.
+// The constant registers of the vertex programs that are generated for fixed-function processing. Each matrix has a
+// register for each column.
 constexpr u32 FixedVertexWorldCount = 8, FixedVertexLightCount = 32;
 enum : u32 {
     FixedVertexClip = 0,                                               // 4 for each world matrix: to clip space

@@ -125,7 +125,7 @@ static std::string OperationText(const char* components, u32 op, const u32 (&arg
 //   T      the texture's colour
 //   F      the texture factor, a constant colour
 //   A, B   the arguments of an operation
-//   shift  by which bump mapping shifts the texture coordinates of the next stage
+//   shift  how far bump mapping shifts the texture coordinates of the next stage
 //
 // For a first stage that multiplies the texture by the vertex colour D0, the text is:
 //   {

@@ -51,7 +51,8 @@ inline constexpr GameOut<63, MsgWord, u8> CharMsgSend63;            // talk to a
 inline constexpr GameOut<64, u32, MsgList<u32, 4>> CharMsgSend64;
 inline constexpr GameOut<65, u32> CharMsgSend65;                    // answer in a conversation
 inline constexpr GameOut<66, u32> CharMsgSend66;                    // the slot for a new skill
-// Walk in a direction: the current position, then the direction, with an AG_FACING_ constant in place of the plane.
+// Walk in a direction. The first point is the current position. The second one is the direction, and its `plane` is an
+// AG_FACING_ constant.
 inline constexpr GameOut<67, MsgPoint32, MsgPoint32> CharMsgSend67;
 inline constexpr GameOut<68, MsgPoint32> CharMsgSend68;             // walk to a point
 inline constexpr GameOut<69, MsgWord, u8> CharMsgSend69;            // pick up an item

@@ -6,9 +6,10 @@
 
 namespace {
 
-// Lists the arguments of a command from position 3 on. Each entry is the slot where the argument is stored, and a
-// letter for its encoding (see ToEncoding). For example, "16w 17b" means that the argument at position 3 is a Word for
-// slot 16, and the one at position 4 is a Byte for slot 17.
+// Lists the arguments of a command, except those that all commands in the same table have. The positions of the listed
+// arguments begin at 3. Each entry is the slot where the argument is stored, and a letter for its encoding (see
+// ToEncoding). For example, "16w 17b" stores the argument at position 3, a Word, in slot 16, and the one at position 4,
+// a Byte, in slot 17.
 struct Row {
     u32 command;
     const char* arguments;

@@ -34,7 +34,8 @@ inline constexpr AuthOut<40, u32, MsgText<28>, MsgText<28>, MsgText<32>, MsgText
                          MsgText<28>> AuthSetDetails;
 inline constexpr AuthOut<50, u32, MsgText<10>> AuthMatrixAnswer;
 inline constexpr AuthOut<53, u32> AuthGetOffer;
-// The portal's user id and token, the character's name, and a second text from the login screen.
+// The portal's user id and token, the name of the selected character, and the character's name that the player has
+// entered as a security check.
 inline constexpr AuthOut<56, u32, MsgBlob<16>, MsgBlob<16>, MsgText<20>, MsgText<20>> AuthLogin;
 
 // Characters and maps

@@ -91,8 +91,8 @@ private:
         const auto& available = characters.empty() ? g_account.characters : characters;
         if (!*g_account.characterName && !available.empty())
             StrCopyW(g_account.characterName, available[0].name, GcNameSize);
-        // After every login, tell the server the online status that the player has chosen, unless the command line has
-        // named a character (ParamCharacter).
+        // Tell the server which online status the player has chosen. This isn't done if the command line has named a
+        // character to log in with (ParamCharacter).
         if (ticket.hasNoCharacter)
             GcSetOnlineStatus(g_account.onlineStatus);
     }

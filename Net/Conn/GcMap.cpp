@@ -21,7 +21,8 @@ private:
     }
 };
 
-// Unlike other handlers, OnGameServer and OnDistrictCounts accept an answer even if the request isn't waiting for one.
+// OnGameServer and OnDistrictCounts accept an answer in any state of the request, even if it has already been answered.
+// Other handlers only accept one while the request is waiting for it (GcFindAwaitingAnswer).
 void OnGameServer(u32 serial, u32 a, u32 b, const HostAddress& address, u32 e) {
     if (auto* request = dynamic_cast<EnterMapRequest*>(GcFindRequest(serial))) {
         request->record.a = a;
@@ -54,8 +55,8 @@ void Enter(const GcEnterMapResult& record) {
     // Like all requests, this one adds itself to the queue, which owns it.
     new EnterMapRequest(GcRequestMap | GcTypeEnterMap, GcEventEnterMap, record, [](u32 serial, const auto& request) {
         const u32 kind = request.a, map = request.b, district = request.c, language = request.d;
-        // An instance with a key is identified by `value`. Only the lowest five bits of `kind` say whether it is one,
-        // and negative kinds never are.
+        // An instance with a key is identified by that key, which is in `value`. The lowest five bits of its `kind` are
+        // 2. If `kind` is negative, these bits have no meaning.
         constexpr u32 kindBits = 0x1F, instanceWithKey = 2;
         const bool isInstanceWithKey = s32(kind) >= 0 && (kind & kindBits) == instanceWithKey;
         if (isInstanceWithKey)

@@ -224,7 +224,7 @@ void InitializePortal(const char16_t* portalAddress) {
 
 }  // namespace
 
-// Replaces the library in a replay, in which the portal's notes are part of the recording.
+// Replaces the library during a replay. The notes that the library would post then come from the recording.
 static constexpr PortalExports REPLAY_PORTAL = {
     .PortalInitialize = [](u32) {},
     .PortalInitializeWithParams = [](u32, u32, const HostAddress*, u32, const char16_t*) {},

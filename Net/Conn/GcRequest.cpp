@@ -41,7 +41,8 @@ static void OnOverdue(const EvtDispatchInfo&, const void* data) {
 // The results of GcGetServerStatus. All others are errors.
 static constexpr s32 SERVER_READY = 0, SERVER_CONNECTING = -1;
 
-// Sends the request, or sets the result if there is no connection. Returns false if the server is still connecting.
+// Sends the request, or sets the result if there is no connection. Returns false if the connection is still being
+// established.
 bool GcRequest::SendWhenConnected() {
     constexpr f32 overdueSeconds = 10;
     u32 currentLink;
@@ -117,7 +118,7 @@ static void RemoveFromQueue(GcRequest* request) {
         delete request;
 }
 
-// Continues the requests until one is complete. Returns false if none is.
+// Advances the queued requests until one is complete. Returns false if none is.
 static bool CompleteNextRequest() {
     // A cancelled request doesn't have to wait for its turn. It is always complete.
     const auto cancelled = std::ranges::find_if(s_queue, &GcRequest::IsCancelled);

@@ -18,7 +18,7 @@ void GcChangePassword(const char16_t* oldPassword, const char16_t* newPassword);
 void GcSetAccountDetails(const GcDetails& details);                                     // GcEventDetailsSet
 void GcGetAccountDetails();                                                             // GcEventDetails
 void GcGetAccountContent();                                                             // GcEventContent
-// Sends the cells of the matrix card that the server has requested.
+// Sends the numbers that the server has requested from the player's matrix card, a printed table for security checks.
 void GcRequest50(const char16_t* matrixAnswer);                                         // GcEventMatrixAnswer
 // Requests the offers for the account.
 void GcRequest53();                                                                     // GcEventOffer

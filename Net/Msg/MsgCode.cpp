@@ -313,8 +313,8 @@ private:
 
 }  // namespace
 
-// The record has one more word than the largest message needs, because codes are read even if the protocol has no
-// messages.
+// The additional word of `m_record` has space for a message's code even if the protocol has no messages, and
+// `maxRecordSize` is therefore 0.
 MsgDecoder::MsgDecoder(const MsgProtocol* protocol, u32 maxRecordSize, u32 codeFlag)
     : m_protocol(protocol), m_codeFlag(codeFlag), m_record((maxRecordSize + 3) / 4 + 1) {
     // Reserve enough memory for an incomplete message and a block of the stream. If the buffer had to grow, a copy of

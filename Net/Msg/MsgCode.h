@@ -20,8 +20,8 @@ MsgArg MsgToArg(const T& value) {
         return MsgArg(value);
 }
 
-// Append the encoded fields of a message. They end the program if the record or the arguments don't match the
-// description.
+// These functions append the encoded fields of a message to `encoded`. They end the program if the record or the
+// arguments don't match `format`.
 void MsgEncodeRecord(const MsgFormat& format, const u32* record, u32 size, std::vector<u8>& encoded);
 void MsgEncodeArgs(const MsgFormat& format, std::span<const MsgArg> args, std::vector<u8>& encoded);
 

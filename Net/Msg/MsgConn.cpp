@@ -17,9 +17,9 @@ namespace {
 constexpr u32 MAX_PACKET_SIZE = 1460;
 constexpr u32 MAX_MESSAGE_SIZE = 8192;
 
-// Limits how often a connection is flushed. When the limit for the window is reached, flushes continue at regular
-// intervals (the window divided by the limit) instead of pausing until the oldest one has left the window. Otherwise,
-// the commands of a player who keeps changing direction in a fight could be delayed for seconds.
+// Limits how often a connection is flushed. After `maxFlushes` flushes within `windowMs`, the next ones only have to be
+// `windowMs / maxFlushes` apart. They don't wait until `windowMs` have passed since the oldest flush. Otherwise, the
+// commands of a player who keeps changing direction in a fight could be delayed for seconds.
 class Throttle {
 public:
     void Set(u32 windowMs, u32 maxFlushes) {

@@ -40,7 +40,7 @@ struct MsgFormat {
     std::span<const u32> Fields() const { return {words + 1, count - 1}; }
 };
 
-// Returns the size of the message's record in bytes. If the message has rows, this includes an unused row after the
-// maximum number of rows. No text, blob or list can be larger than `maxFieldSize` bytes. Ends the program if the
-// description is invalid.
+// Returns the size of the message's record in bytes. If the message has rows, the record has space for one more row
+// than the maximum: the format requires it, but nothing uses it. No text, blob or list can be larger than
+// `maxFieldSize` bytes. Ends the program if the description is invalid.
 u32 MsgFormatRecordSize(const MsgFormat& format, u32 maxFieldSize);

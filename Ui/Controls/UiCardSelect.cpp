@@ -362,14 +362,14 @@ private:
         return index;
     }
 
-    // Returns the position of a slot after the current scrolling. The first card on the path is in slot 0, the next one
-    // in slot 1, and so on.
+    // Returns the position that a slot will have when the cards stop scrolling. Slot 0 has the first card that will
+    // then be on the path, slot 1 the next one, and so on.
     f32 GetSlotPosition(f32 slot) const {
         return GetPositionAfterScroll(FindFirstCardAfterScroll()) + slot / f32(m_layout.slots - 1);
     }
 
-    // If the card will be close to an end of the path after the current scrolling, scrolls further, until it is the
-    // second card from that end.
+    // If the card would be close to an end of the path when the scrolling stops, scrolls further, until the card is the
+    // second one from that end.
     void ScrollIntoView(u32 index) {
         constexpr f32 leftLimit = 0.1f, rightLimit = 0.9f;
         const f32 position = GetPositionAfterScroll(index);
@@ -433,7 +433,7 @@ private:
 
     // The cards
 
-    // Turns a card into view. The cards start to turn one after another. Returns true when this one starts.
+    // Rotates a card into view. The cards start one after another. Returns true when this one starts.
     bool Reveal(u32 index, f32 seconds) {
         constexpr f32 lastStartTime = 0.5f;
         Card& card = m_cards[index];

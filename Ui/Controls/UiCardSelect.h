@@ -1,7 +1,8 @@
 #pragma once
 #include "Engine/Frame/Frame.h"
 
-// A few options as cards on a curve, which turn into view one after another. Create parameter: UiCardLayout.
+// Shows a few options as cards on a curve. The cards rotate into view one after another. Create parameter:
+// UiCardLayout.
 intptr_t UiCardSelectProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
 // Lengths are relative to a scene that is 2 wide at depth 0.
@@ -24,7 +25,7 @@ enum : u32 {
     UI_CARDS_DISABLE = 66, UI_CARDS_ENABLE = 67,  // a: index
     UI_CARDS_GET_SELECTED = 68,                   // returns the index, -1: none
     UI_CARDS_IS_IN_VIEW = 69,                     // a: index; returns whether it is visible
-    UI_CARDS_REVEAL = 70,                         // turns the cards into view again
+    UI_CARDS_REVEAL = 70,                         // rotates the cards into view again
     UI_CARDS_SELECT = 71,                         // a: index or -1; without a notification
     UI_CARDS_SET_MATERIAL = 72,                   // a: index, b: HGrMaterial
     UI_CARDS_SET_CAPTION = 73,                    // a: index, b: coded text

@@ -189,7 +189,7 @@ void RemoveQueue(HFrame queue) {
     const HFrame shownChild = s_queues.shownChild;
     if (!shownChild)
         return;
-    // The shown child is destroyed with its queue, and may no longer exist.
+    // If the shown child belongs to this queue, it is already gone, or will be destroyed with the queue.
     if (!FrameIsValid(shownChild) || FrameGetParent(shownChild) == queue)
         ShowNext();
 }
@@ -209,7 +209,7 @@ static HFrame AddToContainer(HFrame container, const UiContainerChild& child) {
     return FrameCreate(container, child.style | UI_STYLE_RESIZE_PARENT, child.childId, child.procedure, child.param);
 }
 
-// Aligns its children to the edges of the screen that are nearest to the container.
+// Aligns the children to the edges of the screen that are nearest to the container (see PrComputeAnchorFlags).
 intptr_t UiPlacementContainerProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     switch (msg.message) {
     case FRAME_MSG_CREATE: UiIgnoreMouse(msg.frame); break;

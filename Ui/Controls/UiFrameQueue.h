@@ -1,7 +1,8 @@
 #pragma once
 #include "Engine/Frame/Frame.h"
 
-// Gives each child the size that it needs, at the edges of the screen that are nearest to the container.
+// A container that gives each child the size it needs. Horizontally and vertically, it aligns its children to the edge
+// of the screen that is nearest to the container, or centres them if the container is closer to the centre.
 intptr_t UiPlacementContainerProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
 struct UiContainerChild {

@@ -1,7 +1,8 @@
 #pragma once
 #include "Engine/Frame/Frame.h"
 
-// The square image of a map, with a caption if it has no image. Create parameter: the map, or MAP_NONE.
+// Shows the square image of a map. A caption is visible until the image is loaded, and if there is no map. Create
+// parameter: the map, or MAP_NONE.
 intptr_t UiMapImageProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
 enum : u32 { UI_MAP_IMAGE_NO_BORDER = 0x400, UI_MAP_IMAGE_NO_CAPTION = 0x800 };           // style

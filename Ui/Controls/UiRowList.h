@@ -30,13 +30,13 @@ bool   UiListIsGroupOpen(HFrame list, u32 group, bool otherwise);       // `othe
 // Returns true if this notification means that the player expanded or collapsed a group.
 bool   UiListIsGroupToggled(const FrameNotify& notify, u32& group, bool& isOpen);
 
-// The base procedure of a row with a highlight. Its child 0 is the highlight. Child 1, a text that the row creates,
-// gets the colour of selected items.
+// The base procedure of a row with a highlight. Its child 0 is the highlight. Child 1, a text control that the row
+// creates, gets the colour of selected items.
 intptr_t UiCtlRowProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 constexpr u32 UI_ROW_TEXT = 1;
 
-// For windows that keep track of the selection themselves, in a CtlFrameListProc. `selected` is UI_NO_ROW if the row
-// doesn't exist.
+// For windows that have a list (CtlFrameListProc) and keep track of its selection themselves. `selected` becomes
+// UI_NO_ROW if the row doesn't exist.
 void   UiListSelect(HFrame list, u32& selected, u32 row);
 // Returns true if the player selected another row.
 bool   UiListUpdateChosen(const FrameNotify& notify, u32& selected);

@@ -34,5 +34,5 @@ std::unique_ptr<UiTipObject> UiTipMake(const UiTipSource& source) { return std::
 intptr_t UiTipObjectProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 void UiTipSetObject(HFrame frame, const UiTipSource& source);
 
-// For other tooltips. Answers FRAME_MSG_QUERY_BASE with the procedure that all tooltips are based on.
+// For tooltips with a procedure of their own. Answers FRAME_MSG_QUERY_BASE with the base procedure of all tooltips.
 void UiTipInstallProc(FrameArg query);

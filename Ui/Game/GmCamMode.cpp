@@ -76,7 +76,8 @@ protected:
     bool HasNoRecentInput() const { return m_rig.sinceInput >= 0.25f && m_rig.sinceReset >= 0.25f; }
     bool WasLastTurnedByKeys() const { return m_rig.sinceTurn < std::min(m_rig.sinceInput, m_rig.sinceClickMove); }
 
-    // Returns true if the camera is behind the character, and should stay there when the character turns.
+    // Returns true if the camera should follow the character's turns. This is the case if it is behind the character,
+    // or if it was there before and the player last turned with the keys.
     bool ShouldStayBehind(bool wasBehind) const {
         const f32 angle = CamWrap(m_rig.yawGoal.value_or(0) - CamYaw(CharCliGetOwnObjectPair()));
         return std::fabs(angle) <= CAM_DEGREE || (wasBehind && WasLastTurnedByKeys());
@@ -474,8 +475,8 @@ private:
         return group ? Raise(*group, HEIGHT) : subject;
     }
 
-    // Returns the direction from the camera to the group, turned towards the opponents if there are any. They count
-    // more when the camera is close to the group, because `direction` is then short.
+    // Returns the direction from the camera to the group, turned towards the opponents if there are any. The opponents
+    // have more influence when the camera is close to the group, because `direction` is short then.
     Vec2 FindViewDirection(const Vec3& groupCentre) const {
         constexpr f32 opponentWeight = 600, eighth = PI / 4;
         const std::optional<Vec3> opponents =
@@ -577,8 +578,8 @@ private:
         m_rig.Update(seconds, CCamRig::NORMAL_RATE, subject, facing, m_shared.fieldOfView);
     }
 
-    // Returns the opponent in a fight with cannons, or 0 if there is none. The opponent doesn't have to be an enemy:
-    // residents in the group of non-combatants take priority.
+    // Returns the opponent in a fight with cannons, or 0 if there is none. Residents in the group of non-combatants
+    // also count as opponents, and take priority over enemies.
     static u32 FindOpponent() {
         constexpr u32 nonCombatants = 0x6E6F6E63;       // 'nonc'
         std::vector<u32> agents;

@@ -6,8 +6,8 @@
 #include <vector>
 
 // The rig moves the camera in an orbit around a target. Yaw, pitch and distance smoothly approach their goals, and the
-// camera stays above the terrain. Angles are in radians, and a positive pitch looks down. The z axis points down. Rates
-// are the fraction of the remaining distance that is covered per second.
+// camera stays above the terrain. Angles are in radians, and a positive pitch looks down. The z axis points down. A
+// rate is a speed relative to the remaining distance: at a rate of 6, the speed is 6 times that distance per second.
 
 constexpr f32 CAM_DEGREE = PI / 180;
 constexpr f32 CAM_INFINITE = std::numeric_limits<f32>::infinity();

@@ -30,7 +30,7 @@ enum GmCommand : u32 {
     GM_KEY_CLEAR_TARGET = 227, GM_KEY_HELP,
     GM_KEY_HERO_SKILL = 229,                    // 3 x 8
     GM_KEY_MINIONS = 253,
-    // For the other four heroes: 4, 4, 4 x 8 and 4 commands
+    // Each of the other four heroes has eight commands for skills, and one of each other type.
     GM_KEY_COMMAND_PET_4 = 254, GM_KEY_FLAG_4 = 258, GM_KEY_HERO_SKILL_4 = 262, GM_KEY_COMMAND_HERO_4 = 294,
 };
 

@@ -19,6 +19,6 @@ struct GmContext {
 };
 GmContext& GmContextGet();
 
-// Called when another character enters the game. A module that keeps state for one character itself has to reset it
-// here, too: add a line to this function.
+// Called when another character enters the game. If a module has its own variables for the state of a character, reset
+// them here, too: add a line to this function.
 void GmContextReset();

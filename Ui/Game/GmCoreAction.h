@@ -11,7 +11,7 @@ enum GmCoreAction : u32 {
 };
 GmCoreAction GmCoreActionDefault(u32 agent);
 std::vector<GmCoreAction> GmCoreActionList(u32 agent);      // the default one first
-// While GM_KEY_SHOW_TARGETS is held, also calls the target, unless `neverCalls` is set.
+// While GM_KEY_SHOW_TARGETS is held, also announces the target to the party, unless `neverCalls` is set.
 void GmCoreActionPerform(GmCoreAction action, u32 agent, bool neverCalls);
 void GmCoreActionCall(u32 agent);                           // announces the target to the party
 bool GmCoreActionCanAttack();

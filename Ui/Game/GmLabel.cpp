@@ -78,7 +78,7 @@ const char16_t* GetMapSubtitle(u32 kind) {
     return kind < std::size(kindTexts) && kindTexts[kind] ? TextEncodeId(kindTexts[kind]) : nullptr;
 }
 
-// Guilds can hold some outposts. Then the subtitle also names the guild.
+// Some outposts can be held by a guild. If one is, adds the guild's name to the subtitle.
 void AddOwner(CaptionMsg& caption, u32 map) {
     constexpr u32 controlledByText = 33061;
     const bool canHaveOwner = ConstMissionGet(map).hallLevel && caption.subtitle;

@@ -332,7 +332,7 @@ void GmViewActOn(u32 agent, u32 selectKind, bool onlyMoves) {
         return;
     const bool isSingleClick = selectKind == SELECT_REQUEST_CLICK;
     const bool isAnyClick = selectKind & SELECT_REQUEST_CLICK;      // a double click includes this bit
-    // While the key is held, a single click announces the target to the party, even if it doesn't perform an action.
+    // While GM_KEY_SHOW_TARGETS is held, a single click announces the target to the party, whatever else it does.
     if (isSingleClick && GmCommandIsHeld(GM_KEY_SHOW_TARGETS))
         GmCoreActionCall(agent);
     if (!CanActOn(agent, isSingleClick))

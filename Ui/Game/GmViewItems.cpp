@@ -99,8 +99,8 @@ void Move(const ItemMoveRequest& move) {
 
 bool IsStorage(u32 bag) { return bag == BAG_MATERIALS || (bag >= BAG_STORAGE && bag < BAG_INDEX_NONE); }
 
-// Asks for confirmation if a protected item would be split or put into the storage. That includes an item that is
-// displaced, which goes to the place of the moved one.
+// Asks for confirmation if a protected item would be split or put into the storage. If the target slot is occupied, the
+// two items change places, so the other item is checked, too.
 void OnMoveRequested(const ItemMoveRequest& move) {
     const std::vector<u32> bagItems = ItCliGetBagItems(move.bag);
     const u32 displacedItem = move.slot < bagItems.size() ? bagItems[move.slot] : 0;

@@ -530,7 +530,7 @@ void CloseWorldMap() {
     }
 }
 
-// Handles a notification from one of the windows. Only the inventory's query returns something.
+// Handles a notification from one of the windows. Returns 0, except for INV_NOTIFY_ARE_ALL_BAGS_OPEN.
 intptr_t OnGameWindowNotify(u32 window, const FrameNotify& notify) {
     const u32 code = notify.code;
     if (code == FRAME_NOTIFY_CLOSE)

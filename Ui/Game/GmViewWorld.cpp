@@ -57,7 +57,7 @@ void ShowChatBubble(u32 agent, const ChatMsg& line, bool isPlayer) {
         ShowBubble({agent, line.text, shownMs, isPlayer});
 }
 
-// Returns false for maps that are too crowded for plates, or where parties aren't formed.
+// Returns true if party leaders have plates (see ShowPlate). Crowded maps and maps without parties have none.
 bool MapShowsPlates() {
     constexpr u32 firstWorld = 1, crowdedKinds[] = {13, 19}, noPlates = 0x10;
     return MsCliGetInstanceType() == MS_OUTPOST && MsCliGetMapWorld() != firstWorld &&

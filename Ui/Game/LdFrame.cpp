@@ -71,7 +71,7 @@ public:
         // The image covers the screen. If their aspect ratios differ, only the middle of the image is visible.
         const f32 relativeAspect = content.width / content.height / imageAspect;
         const f32 visibleWidth = std::min(relativeAspect, 1.0f), visibleHeight = std::min(1 / relativeAspect, 1.0f);
-        // A little less than half, so that the edges aren't blended with those at the opposite side.
+        // A little less than half, so that the edges aren't blended with those on the opposite side.
         constexpr f32 almostHalf = 0.499f;
         const Vec2 halfSize = Vec2{visibleWidth, visibleHeight} * almostHalf;
         UiMesh image, band;

@@ -42,7 +42,8 @@ public:
         Refresh();
     }
 
-    // Applies the change and stores it. The controls are only updated if a change can affect others.
+    // Applies the change and stores it. Sliders don't affect other controls, so the page is only updated for other
+    // changes.
     void OnChildNotify(const FrameNotify& notify) override {
         const bool isChecked = notify.code == CTL_BTN_NOTIFY_CHECKED;
         switch (notify.childId) {

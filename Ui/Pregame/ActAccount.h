@@ -13,5 +13,5 @@ enum : u32 {
     ACT_NOTIFY_STORE = 7,                         // the player wants to open the store
 };
 
-// Asks the player to choose between short and full descriptions of skills, only once.
+// Asks the player to choose between short and full descriptions of skills. The player is only asked once.
 intptr_t ActDlgConciseSkillTextOfferProc(const FrameMsg& msg, FrameArg a, FrameArg b);

@@ -17,8 +17,8 @@
 
 namespace {
 
-// Returns the colours for a cool or a muted look. The two banner images have different colours, so they need different
-// values for the muted one.
+// Returns the colours for a cool or a muted look. The two banner images have different colours, so each needs values of
+// its own to look muted.
 ColorTransform GetBannerColors(u32 flags) {
     const bool isSecond = flags & ACT_BANNER_SECOND, isMuted = flags & ACT_BANNER_MUTED;
     ColorTransform colors;

@@ -54,7 +54,7 @@ u32 ChooseItem(const UiOfferAccount& account) {
     const auto hasCampaign = [&](u64 campaign) { return bool(account.contentMask & campaign); };
     const auto getCount = [&](u16 product) { return account.getProductCount(product); };
 
-    // The first campaign isn't offered to accounts that have all of its extras.
+    // The offer contains the first campaign and its extras, so it isn't shown to accounts that have all of the extras.
     const bool hasAllExtras = (account.featureMask & GcCampaign1Extras) == GcCampaign1Extras;
     if (!hasCampaign(GcCampaign1) && !hasAllExtras)
         return ITEM_FIRST_CAMPAIGN;

@@ -8,8 +8,8 @@ namespace {
 
 constexpr u32 MAX_SLOTS = 255;
 
-// Returns an order with a different slot for each character: the stored one, unless it is taken or doesn't exist, or
-// else the first free one. The values are slot numbers from 1; 0 means none.
+// Corrects an order, so that each character has a slot of its own. If the stored slot is taken or doesn't exist, the
+// character gets the first free one. The values are slot numbers from 1; 0 means none.
 std::u16string CorrectOrder(std::u16string order, size_t characterCount, size_t slotCount) {
     order.resize(characterCount);
     std::vector<bool> isTaken(std::max(slotCount, characterCount) + 1);

@@ -28,7 +28,7 @@ namespace {
 
 constexpr f32 FADE_SECONDS = 0.25f;
 
-// Returns a text that explains why the account can't play this character, or null if it can.
+// Returns the reason why the account can't play this character, or null if it can.
 const char16_t* FindRestriction(const GcCharacterRecord& character) {
     enum : u32 { TEXT_NEEDS_CAMPAIGN = 459, TEXT_UNKNOWN_CAMPAIGN = 1260, TEXT_NEEDS_ANY_CAMPAIGN = 85984 };
     const auto summary = UiChSummaryDecode(character);
@@ -243,8 +243,8 @@ private:
         ++m_cardCount;
     }
 
-    // Creates all cards again. While the screen is hidden, another character may be displayed, so this waits until the
-    // screen is shown.
+    // Creates all cards again, and selects a character, which the parent then displays. While this screen is hidden,
+    // the parent may be displaying another character, so this waits until the screen is shown.
     void RebuildList() {
         m_cardCount = 0;
         if (!FrameIsShown(frame))

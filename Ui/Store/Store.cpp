@@ -531,7 +531,8 @@ private:
         const StoreOrder order(m_cart);
         GcStorePayByCard(order.codes, order.quantities, payment);
     }
-    // A successful payment counts even if other fields are invalid, so that the player doesn't buy again.
+    // If the payment was successful, the order counts as paid even if the answer's other fields are invalid. Otherwise,
+    // the player might buy everything again.
     void OnPaid(GcStorePaymentResult paid) {
         Close(CHILD_WAIT);
         if (paid.result != GcResultOk) {

@@ -267,7 +267,7 @@ public:
         const bool isComplete = IsPlaceComplete() && GetLength(STREET) && GetLength(CITY) && GetLength(POSTAL_CODE);
         FrameNotifyParent(frame, NOTIFY_COMPLETE, isComplete);
     }
-    // The two lines of the street are sent as one text with a line break.
+    // The two lines of the street are sent as one string, separated by a line break.
     void GetRecord(FrameArg record) {
         GcCardPayment& payment = record.Ref<GcCardPayment>();
         ReadField(STREET, payment.addressLines);

@@ -249,7 +249,7 @@ bool IsAccepted(u32 filter, u32 c) {
     }
 }
 
-// Removes characters that the filter doesn't accept but that were pasted, such as the spaces in a card number.
+// Removes pasted characters that the filter doesn't accept, such as the spaces in a card number.
 void RemoveRejected(HFrame edit, u32 filter) {
     std::u16string text = CtlEditGetText(edit);
     if (std::erase_if(text, [=](char16_t c) { return !IsAccepted(filter, c); }))

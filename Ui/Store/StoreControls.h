@@ -35,7 +35,7 @@ intptr_t StoreBorderProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 constexpr u32 STORE_BORDER_CART = 1;              // flag
 intptr_t StoreHoverFrameProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
-// An icon with a text. Clicks on it send CTL_BTN_NOTIFY_CLICK.
+// An icon with a label. Clicks on it send CTL_BTN_NOTIFY_CLICK.
 HFrame StoreTabCreate(HFrame parent, u32 id, StoreFile icon, u32 text);
 enum : u32 { STORE_TAB_SET_PULSE = 65, STORE_TAB_SET_SELECTED = 66 };             // a: on or off
 

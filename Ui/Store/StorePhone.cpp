@@ -337,10 +337,10 @@ private:
 
 }  // namespace
 
-// Returns the address of the provider's page for an entry, or an empty text if the entry isn't sold by phone.
+// Returns the address of the provider's page for an entry, or an empty string if the entry isn't sold by phone.
 std::u16string StorePhoneLink(std::u16string_view host, const char16_t* page, u32 entry, u32 option, bool isGerman) {
-    // The provider's ids of each product, or 0 if it isn't available this way. In Germany, calls and text messages have
-    // the same id.
+    // The provider has a different id for each way to pay for a product; 0 means that this way isn't available. In
+    // Germany, calls and text messages have the same id.
     static constexpr struct { StoreEntryRange entries; u32 callId, messageId, germanId; } products[] = {
         {{37, 42}, 922, 912, 942}, {{19, 19}, 921, 911, 941}, {{55, 55}, 0, 2102, 2105}, {{49, 49}, 0, 2122, 2123},
         {{50, 50}, 0, 2124, 2125}, {{51, 51}, 0, 2126, 2127}, {{52, 52}, 0, 2128, 2129}, {{53, 53}, 0, 2130, 2131},

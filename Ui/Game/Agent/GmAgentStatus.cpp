@@ -19,7 +19,7 @@
 
 namespace {
 
-// Icons for an agent's conditions and marker, from right to left. GM_STATUS_SET_AGENT selects the agent.
+// Icons for the conditions and the marker of the agent set with GM_STATUS_SET_AGENT, from right to left.
 class CStatusIcons : public CUiPage {
 public:
     void OnCreate(FrameArg) override {

@@ -40,7 +40,7 @@ const char16_t* GetTargetTip(const char16_t* name, u32 locked) {
     return TextEncodeIdArgs(locked ? UNLOCK : LOCK, {{TextCoded1, name}, {TextCoded2, GetCharacterName(target)}});
 }
 
-// Added to the buttons, so that they give their orders when the mouse button is pressed, not when it is released.
+// With OrderProc, buttons give their orders when the mouse button is pressed, not when it is released.
 constexpr u32 NOTIFY_ORDER = CTL_BTN_NOTIFY_CLICK + 1;
 intptr_t OrderProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     if (msg.message == FRAME_MSG_MOUSE_DOWN && a.Ref<FrameMouseMsg>().button == EvtButtonLeft &&

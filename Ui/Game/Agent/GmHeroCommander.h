@@ -14,7 +14,7 @@ void GmHeroSlotAdd(u32 hero);                       // for a hero who has joined
 void GmHeroSlotRemove(u32 hero);
 void GmHeroSlotSync();                              // for a new party; reopens the windows that were open
 
-// The player's heroes are numbered from 0, in the order of the party. Their keys and their flags on the compass use
-// these numbers.
+// The player's heroes are numbered from 0, in the order of the party. The key commands for heroes and the heroes' flags
+// on the compass use these numbers.
 s32  HeroSlotIndex(u32 hero);                       // -1: the hero isn't in the party
 const struct PartyHero* HeroAtIndex(u32 index);     // or null

@@ -7,7 +7,7 @@
 // The images, sounds, fonts and controls that all books use.
 
 enum BookFile : u32 {
-    // 256 x 512, of which a page uses the upper 450 rows. The band is half as wide.
+    // 256 x 512, of which a page uses the upper 450 rows. The band that unrolls after a page is half as wide.
     BOOK_FILE_LEFT_IMAGE_PAGE = 329742, BOOK_FILE_LEFT_PAGE = 329744, BOOK_FILE_RIGHT_PAGE = 329746,
     BOOK_FILE_MODEL_PAGE = 332762, BOOK_FILE_MODEL_BAND = 329763,
     BOOK_FILE_LETTER = 329768,                    // 512 x 512, of which 400 x 500 are used

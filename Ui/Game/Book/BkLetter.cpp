@@ -30,7 +30,7 @@ private:
     static constexpr u32 CHILD_TEXT = 0;
 };
 
-// A letter: a single sheet, with a tab behind it.
+// A letter: a single sheet, with a tab behind it that closes the letter.
 class CLetter : public CUiPage {
 public:
     void OnCreate(FrameArg) override {

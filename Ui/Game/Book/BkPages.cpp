@@ -84,8 +84,8 @@ private:
     u32 m_page = 0;
 };
 
-// One side of the first spread, which lists the contents: up to nine pages on each side. If there are none for this
-// side, it shows the cover and a description.
+// One of the two pages of the table of contents, which is the first spread. Each lists up to nine pages of the book. If
+// there are none for this side, it shows the cover and a description.
 template <bool IsRight>
 class CTocPage : public CBookPage {
 public:
@@ -276,7 +276,7 @@ intptr_t SideProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     return 0;
 }
 
-// Passes messages on to the page inside the holder.
+// For the frames that BookCreateHolder creates. Passes messages on to the page inside the frame.
 intptr_t HolderProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     return msg.message >= FRAME_MSG_USER ? FrameSendMessage(FrameGetChild(msg.frame, 0), msg.message, a, b) : 0;
 }

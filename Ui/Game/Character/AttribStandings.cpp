@@ -289,7 +289,7 @@ private:
         return TextEncodeIdArgs(textNoRank, {{TextCoded1, GetTitleName(Id())}});
     }
 
-    // Returns the points, for some titles followed by the number that the next rank needs.
+    // Returns the points. For some titles, they are followed by the number that the next rank needs.
     static const char16_t* FormatPoints(const TitleEntry& title) {
         constexpr u32 textOutOf = 32924;
         if (title.flags & TITLE_IN_TENTHS || !(title.flags & TITLE_SHOWS_GOAL))

@@ -44,8 +44,8 @@ constexpr struct { u32 channel, text, observerText; } CHAT_FILTERS[] = {
     {CHAT_TRADE, 721, 721}, {CHAT_ALLIANCE, 27504, 27504}, {CHAT_EMOTE, 716, 716},
 };
 
-// Returns true if Shift with this key selects a tab. On some keyboards, it types a character instead, such as a digit
-// (French) or an umlaut (German), and that has to reach the message.
+// Returns true if Shift with this key selects a tab. This is only the case if the key has the same character as on a US
+// keyboard. Otherwise, players may need Shift to type a digit (French) or an umlaut (German) with it.
 bool SelectsTab(const FrameKeyMsg& key) {
     const char16_t englishCharacter = key.code == KEY_APOSTROPHE ? u'\'' : char16_t(key.code);
     return key.modifiers & EvtModShift && OsInputKeyToChar(key.code) == englishCharacter;

@@ -248,7 +248,7 @@ private:
         };
     }
 
-    // Returns the markup for [type and name], in which only the name has the colour of the line.
+    // Returns the markup for a link: a template's type and name in brackets. Only the name has the line's colour.
     u16string FormatLink(const Link& link, u32 id) const {
         return StrFormatW(u"<a=%u color=@Quest>[", id) + (*m_typeNames)[link.type] + u"</a>" +
                StrFormatW(u"<a=%u color=%u>", id, GetColors(m_line.channel).text) + CtlTextMlQuote(link.name) +

@@ -11,8 +11,8 @@ void CompassRemoveFlag(u32 flagOrAll);            // COMPASS_NO_FLAG: all flags
 
 // Buttons 0 to 3 place the flags with these numbers.
 constexpr u32 COMPASS_BUTTON_CLEAR = 4, COMPASS_NO_BUTTON = COMPASS_NO_FLAG;
-// The buttons are on a ring, in a square at the lower edge of the frame. This square is as large as the one around the
-// compass. `size` is the length of its sides.
+// The buttons are on a ring. The square around it is at the lower edge of the frame. `size` is the length of its sides,
+// which is the same as for the square around the compass.
 bool CompassIsOnRing(FramePoint point, f32 size);
 u32  CompassButtonAt(FramePoint point, f32 size);
 void CompassDrawButtons(HFrame frame, UiMaterialSet& materials, f32 size, u32 hoveredButton, u32 flagToPlace);

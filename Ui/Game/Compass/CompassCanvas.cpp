@@ -103,8 +103,8 @@ void AddRibbon(UiMesh& mesh, std::span<const CurvePoint> points, const CompassVi
     }
 }
 
-// Returns the opacity of a point in a stroke. A point from another player can be newer than now, because a message
-// contains several points: it fades in just before its start time.
+// Returns the opacity of a point in a stroke. `age` is negative for points that aren't due yet: other players send
+// several points in one message, but they appear one after the other. Each fades in just before its start time.
 f32 GetPointOpacity(f32 age) {
     if (age < 0)
         return 1 + age / SAMPLE_SECONDS;

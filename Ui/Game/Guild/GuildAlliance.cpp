@@ -204,7 +204,7 @@ private:
         const bool showsCancel = GuCliIsAllianceLeader() && isInvited;
         UpdateButton(CANCEL, showsCancel);
 
-        // While the button to leave the player's guild hall is visible, it takes the place of the one to travel.
+        // For the player's own guild, the button to leave the guild hall takes the place of the travel button.
         const bool canTravel = !isInvited && GuCliGetGuildFeatureLevel(guild) >= GUILD_LEVEL_HALL;
         UpdateButton(TRAVEL, !IsShown(LEAVE_HALL), canTravel);
         Rearrange();

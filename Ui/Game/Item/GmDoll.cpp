@@ -42,7 +42,7 @@ constexpr Preset PRESETS[] = {
 };
 static_assert(std::size(PRESETS) == DOLL_VIEW_NONE, "each preset needs a row");
 
-// Lights that shine from the camera, rotated by `yaw` and `pitch`.
+// A light. It shines in the direction in which the camera looks, turned by `yaw` and `pitch`.
 struct Light {
     GrColor color;
     f32     intensity;
@@ -117,7 +117,7 @@ private:
     // Handles the messages that change the doll's own character. Creates the character if there is none yet.
     void ChangeOwnCharacter(u32 message, FrameArg a) {
         if (message == DOLL_SET_APPEARANCE) {
-            SetAppearance(a.U32());                 // this creates a character itself
+            SetAppearance(a.U32());                 // this also creates the character
             return;
         }
         if (!m_composite)

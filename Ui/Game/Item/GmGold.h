@@ -37,7 +37,7 @@ enum : u32 {
 };
 
 // Asks the player for an amount of gold, then closes. Style: the limit, as for GmGoldEditProc; by default the carried
-// gold. The owner adds UiCtlDlgProc.
+// gold. The caller has to add UiCtlDlgProc to the new frame, which makes it look like a window.
 intptr_t GmGoldSplitProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 struct GoldSplitRecord { const char16_t *prompt, *ok; };
 enum : u32 { GOLD_SPLIT_NOTIFY_CHOSEN = 6 };        // a: the amount

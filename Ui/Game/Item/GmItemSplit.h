@@ -1,8 +1,8 @@
 #pragma once
 #include "Engine/Frame/Frame.h"
 
-// Asks how many items to take from a stack, then closes. Create parameter: an ItemSplitRecord. The owner adds
-// UiCtlDlgProc.
+// Asks how many items to take from a stack, then closes. Create parameter: an ItemSplitRecord. The caller has to add
+// UiCtlDlgProc to the new frame, which makes it look like a window.
 intptr_t GmItemSplitProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
 struct ItemSplitRecord { u32 item; const char16_t *ok, *prompt; };

@@ -122,8 +122,8 @@ private:
     void ArrangeOpenBag(UiPlacer& placer, f32 columnWidth, f32 columnTop) {
         constexpr f32 gap = 8, pixel = 1, backpackHeight = 206, playerBarsHeight = 86;
         const FrameSize bagSize = FrameGetDesiredSize(Child(m_openBag), placer.remaining.Size());
-        // When measuring, leave space for the player's health and skills below the bag. A smaller bag then counts as a
-        // backpack, so that all bags are in the same place (see PlaceBagBeside).
+        // When measuring, leave space for the player's health and skills below the bag. Treat smaller bags as if they
+        // were as high as a backpack, so that all bags open in the same place (see PlaceBagBeside).
         const f32 neededHeight =
             placer.isMeasuring ? std::max(bagSize.height, backpackHeight) + playerBarsHeight : bagSize.height;
         if (neededHeight + gap > placer.remaining.Height() + pixel)
@@ -154,8 +154,8 @@ private:
         FrameSetTitle(frame, title);
     }
 
-    // Called when the player clicks a bag or presses its hotkey. The window with all bags has the first four, so
-    // opening one of them here closes that window.
+    // Called when the player clicks a bag or presses its hotkey. The first four bags can also be open together in a
+    // window of their own. Opening one of them here closes that window.
     void OpenBag(u32 bag) {
         if (bag != BAG_EQUIPMENT_PACK)
             FrameNotifyParent(frame, INV_NOTIFY_CLOSE_ALL_BAGS);

@@ -42,8 +42,8 @@ intptr_t SelectedBackgroundProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     return FrameDefaultProc(msg, a, b);
 }
 
-// A row for something that can be salvaged: a component, or materials. Create parameter: the component. For materials,
-// it is the salvaged item if that can be stacked, and otherwise 0, which shows the icon for materials.
+// A row for something that can be salvaged from an item: a component, or materials. Create parameter: the component.
+// For materials, it is the item itself if that can be stacked, and otherwise 0, which shows the icon for materials.
 class CSalvageRow : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {

@@ -97,7 +97,7 @@ public:
         const PvpListFilter filter = MakeFilter(ITEM_TYPE_NONE);
         Send(CHILD_ITEMS, PVP_LIST_SET_FILTER, &filter);
 
-        // The list selects its first item instead of PVP_LIST_WORN if it doesn't show that entry.
+        // PVP_LIST_WORN stands for the worn item. If the list doesn't show it, the first item is selected instead.
         const std::optional<EquipmentTemplate::Item> wornItem = FindWornItemInTemplate();
         if (!wornItem)
             return Send(CHILD_ITEMS, PVP_LIST_SELECT, PVP_LIST_WORN);

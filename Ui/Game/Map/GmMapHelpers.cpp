@@ -160,7 +160,7 @@ std::vector<u32> MapGetOutpostList(u32 world) {
     const u32 lobby = ConstMissionGetGroup(0).outpost;
     if (lobby != MAP_NONE && canTravelToLobby)
         maps.push_back(lobby);
-    // The harbour is only reached by way of another map on its continent.
+    // The harbour can only be reached through another map on its continent.
     auto isOnHarbourContinent = [](u32 map) { return ConstMissionGet(map).world == ConstMissionGet(harbour).world; };
     if (IsUnlocked(harbour) && std::ranges::any_of(maps, isOnHarbourContinent))
         maps.push_back(harbour);

@@ -348,7 +348,7 @@ private:
         m_tagOpacity = std::max(1 - zoom / smallTagsEnd, m_playerOpacity);
     }
 
-    // Returns true if the current map is in the lower part of the image, outside the continent itself, as caves are.
+    // Returns true if the current map is drawn below the continent instead of on it, as caves are.
     bool IsBelowContinent() const { return f32(m_view->mission.top) > m_view->limits.bottom; }
 
     // Returns the position of the player's character on the continent. If the current map is drawn outside the
@@ -402,7 +402,7 @@ private:
         return Rect::FromPosSize({PlaceTowards(centre.x, icon.x, size.x), PlaceTowards(centre.y, icon.y, size.y)},
                                  size);
     }
-    // Returns the lower x or y of a window of this width or height. The window is beside the icon, on the side that
+    // Returns where a window of this size begins on the x or y axis. The window is beside the icon, on the side that
     // faces the centre.
     static f32 PlaceTowards(f32 centre, f32 icon, f32 windowSize) {
         return icon >= centre ? icon - windowSize - ICON_GAP : icon + ICON_GAP;

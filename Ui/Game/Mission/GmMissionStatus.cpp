@@ -260,7 +260,7 @@ private:
         }
         return layout;
     }
-    // Places two panels: the party's is on the left, the clock is on the right, and the event's takes the free side.
+    // Places two of the panels: the party's goes on the left, the clock on the right, and the event's on the free side.
     void PlaceInRow(const PanelLayout& layout, const FrameClientSizeMsg& client) const {
         const f32 centre = client.width / 2;
         for (const auto& [id, size] : layout.panels) {

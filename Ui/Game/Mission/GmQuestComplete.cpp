@@ -29,8 +29,8 @@ enum : u32 {                                        // sequences of the animatio
     SEQUENCE_RANK_1 = 0x31E4DA33, SEQUENCE_RANK_3 = 0x3000A470,
 };
 
-// For missions that are completed with a rank from 1 to 3. Only some worlds have them. Some ranks use the same
-// sequences as the objectives.
+// Returns the animation for a mission that was completed with a rank from 1 to 3. Only some worlds have such missions.
+// Some ranks use the same sequences as the main and bonus objectives of other missions.
 Animation ChooseRankAnimation(u32 rank, u32 world, bool isHard) {
     constexpr u32 fileOfWorld2 = 175190, fileOfOtherWorlds = 229493;
     constexpr u32 normalSequences[] = {SEQUENCE_RANK_1, SEQUENCE_BOTH, SEQUENCE_RANK_3};

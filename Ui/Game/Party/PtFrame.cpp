@@ -203,7 +203,8 @@ public:
     };
 };
 
-// A page that tells the party that it can travel elsewhere.
+// A page that tells the party that it can travel to a district chosen by the server. Only the leader gets a button for
+// this.
 class CRedirect : public CUiPage {
 public:
     void OnCreate(FrameArg) override {

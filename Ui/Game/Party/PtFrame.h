@@ -33,5 +33,6 @@ enum PtFrameEvent : u32 {
 // The window with the minions of the player's party. It also sends PT_FRAME_NOTIFY_QUERY_CLOSE.
 intptr_t PtMinionWindowProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
-// A page that tells the party that it can travel elsewhere. The leader gets a button for that.
+// A page that tells the party that it can travel to a district chosen by the server. Only the leader gets a button for
+// this.
 intptr_t PtRedirectProc(const FrameMsg& msg, FrameArg a, FrameArg b);

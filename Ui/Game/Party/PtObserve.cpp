@@ -24,8 +24,8 @@ enum : u32 {                                        // cells of TEAM_FRAMES
     CELL_PLAIN, CELL_SELECTED, CELL_PRESSED, CELL_HOVERED, CELL_NEW_WINDOW, CELL_NEW_WINDOW_PRESSED,
 };
 
-// A button that selects a team. It shows the emblem of the team's guild on a dark background, both tinted in the team's
-// colour. The frame's id is the team. The button with id 0 opens another window instead.
+// A button that selects a team, whose number is the frame's id. It shows the emblem of the team's guild on a dark
+// background, both tinted in the team's colour. The button with id 0 has no team: it opens another party window.
 class CTeamButton : public CUiPage {
 public:
     // Creates the emblem and its background. Both get the colour of the team, but the emblem is brighter.

@@ -142,8 +142,8 @@ private:
 };
 intptr_t ScoreBoxProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CScoreBox>(msg, a, b); }
 
-// Either boxes 0 to 2 or boxes 4 and 5 form a row along the nearest edge of the screen. Box 3 is farther from that
-// edge.
+// Arranges boxes along the edge of the screen that is nearest to this frame: either boxes 0 to 2 in a row of three, or
+// boxes 4 and 5 in a row of two. Box 3 is farther from the edge.
 class CScoreBoxHost : public CUiPage {
 public:
     void OnCreate(FrameArg) override {

@@ -204,7 +204,7 @@ private:
             return StrFormatW(u"%02d:%02d", minutes, seconds);
         return StrFormatW(u"%d:%02d:%02d", minutes / 60, minutes % 60, seconds);
     }
-    // Returns the width that each time needs, including a gap. The last visible time is the widest.
+    // Returns the width of a time label, including a gap. Measures the last visible time, because it is the widest.
     f32 MeasureTime() const {
         constexpr f32 gap = 4;
         const std::u16string lastTime = FormatTime(s32(f32(m_offset) + m_chart.Width()));

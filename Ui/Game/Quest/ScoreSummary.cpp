@@ -7,7 +7,7 @@
 
 namespace {
 
-// Both sides use the first of these fonts with which both texts fit.
+// Both sides use the first of these fonts in which both texts fit.
 constexpr u32 FONTS[] = {10, UI_FONT_HEADING, UI_FONT_BODY};
 
 // The current scores of a match.

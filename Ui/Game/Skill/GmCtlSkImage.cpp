@@ -29,7 +29,7 @@ constexpr u32 BORDERS_FILE = 265556, DEFAULT_ICON_FILE = 265559;
 constexpr u32 ICON_LAYER = 3;                       // may extend beyond the frame
 constexpr u16 QUAD_INDICES[] = {0, 2, 1, 1, 2, 3};
 
-// Children, from the bottom to the top.
+// The child frames that are drawn over the icon. Later ones cover earlier ones.
 enum Overlay : u32 {
     DOWNLOAD, INDICATOR, DURATION, ADRENALINE, RECHARGE, SELECTED, PENDING, USABLE, SUPPRESSED, ACTIVE, KEY,
     UNAVAILABLE, REPLACED, HOVER, CAPTURE,

@@ -195,7 +195,7 @@ private:
                 UiTipSetText(HFrame(Send(menu, UI_MENU_GET_BUTTON)), TextEncodeId(choice.tip));
             }
     }
-    // Updates the list if the player prefers another grouping or view mode now.
+    // Updates the list if the player has chosen another grouping or view mode.
     void ApplyPreferences() {
         const u32 grouping = u32(PrGetInt(PrIntSkillListSortMethod)), viewMode = u32(PrGetInt(PrIntSkillListViewMode));
         if (grouping < SKLIST_GROUPING_COUNT && grouping != m_grouping) {

@@ -290,7 +290,7 @@ private:
         m_listed = std::move(skills);
         UpdateView();
     }
-    // Returns the skills for the list, each as often as the character can put it on the bar.
+    // Returns the skills for the list. Each is included as many times as the character can put it on the bar.
     std::vector<u32> CollectSkills() const {
         if (!m_agent)
             return {};

@@ -122,8 +122,8 @@ const char16_t* Describe(u32 skill, u32 lowRank, u32 highRank, bool isConcise) {
                             {{TextCoded1, TextEncodeId(type)}, {TextCoded2, body}, {TextCoded3, attributeOrTitle}});
 }
 
-// Returns the target for a skill: the selected agent, the player or the suggested target, whichever is suitable first.
-// If that is the suggested target, also selects it.
+// Returns the target for a skill: the first suitable one of the selected agent, the player and the suggested target. If
+// that is the suggested target, also selects it.
 u32 ChooseTarget(u32 targetKind, u32 player) {
     const auto isSuitable = [&](u32 agent) {
         return AgentViewIsLive(agent) && CharCliAgentMatchesTarget(targetKind, agent);

@@ -79,7 +79,7 @@ public:
     }
 };
 
-// The bars of one agent, which is also the child id. The monitor forwards the agent's events.
+// The bars for one agent, whose id is also the frame's child id. The monitor forwards the agent's events.
 class Display : public BarStack {
 public:
     enum : u32 { FORWARD_EVENT = 64 };              // a: the event's record, b: the event

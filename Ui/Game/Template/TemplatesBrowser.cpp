@@ -310,8 +310,8 @@ private:
             SelectTypedEntry();
         }
     }
-    // Selects the template that would be overwritten, or the typed folder. A new name is a template with the id 0,
-    // which isn't in the list.
+    // Selects the template that would be overwritten, or the typed folder. Selects nothing if the name is new: its
+    // template then has the id 0, which isn't in the list.
     void SelectTypedEntry() {
         const TemplateListItem typed = FindTypedEntry();
         const bool isFolder = !typed.isTemplate;

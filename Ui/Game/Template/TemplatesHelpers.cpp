@@ -22,8 +22,9 @@ std::span<const EquipmentTemplate::Item> GetItems(const EquipmentTemplate& sourc
     return std::span(source.items).first(source.itemCount);
 }
 
-// Checks whether the account has the secondary profession's campaign, for normal and for PvP characters. If it is
-// missing for the player's type of character, returns both results, because the text for the player mentions both.
+// Checks whether the account has the secondary profession's campaign, which is separate for normal and PvP characters.
+// Returns 0 if the player's type of character has it. Otherwise, returns the problems of both types, because the text
+// for the player mentions both.
 u32 GetCampaignProblems(u32 secondary) {
     const u32 campaignBit = 1u << ConstCharGetProfessionChapter(secondary);
     u32 problems = 0;

@@ -28,7 +28,8 @@ enum : u32 {
     TEXT_CODE = 59953,
 };
 
-// Returns the version of a skill that is used on this map, including the variant that only some maps have.
+// Returns the version of a skill that is used on this map. Unlike GmSkGetShown, this function also knows
+// SKILL_MAP_VARIANT, which is only used on some maps.
 u32 GetShownSkill(u32 skill) {
     constexpr u32 singleMap = 796, firstMap = 823, lastMap = 836;
     const u32 map = MsCliGetMapId();

@@ -22,7 +22,7 @@ struct Tags {
     static constexpr UiSheet IMAGES = {152635, SHEET, CELL}, HOVER = {152636, CELL, CELL, UiSheet::GLOW};
     static constexpr u32 VALUES[] = {0, 27, 2, 15, 5, 26, 32, 35, 36, 40, 12, 22};
 
-    // Two classes of upgrades that a tag selects.
+    // Each tag selects two classes of upgrades, usually the prefixes and the suffixes for one type of item.
     struct UpgradeClass { u32 tag, itemClass; };
     struct UpgradeClasses { UpgradeClass first, second; };
     static UpgradeClasses GetClasses(u32 tag) {

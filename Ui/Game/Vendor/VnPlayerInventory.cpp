@@ -82,8 +82,8 @@ public:
         FrameNotifyParent(frame, BAG_SELECT_NOTIFY_CHANGED, notify.childId);
     }
 
-    // Updates a bag's button. New bags are always listed. The others keep their state, or follow the preference if the
-    // button was disabled.
+    // Updates a bag's button. New bags are always listed, and other bags stay listed or hidden as they were. If the
+    // button was disabled because there was no bag, the preference decides.
     static constexpr u32 BAG_CHANGED = 65;          // a: bag, b: whether it is new
     void OnBagChanged(FrameArg a, FrameArg isNew) {
         const u32 bag = a.U32();

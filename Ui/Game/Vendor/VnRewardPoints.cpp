@@ -12,8 +12,8 @@ namespace {
 
 u32 GetBalance() { return CharCliGetCounter(COUNTER_REWARD); }
 
-// Returns the account feature that pays for this type of unlock. Items can also use the feature that is for any item.
-// Returns UI_FEATURE_KIND_NONE if no such feature has a use left.
+// Returns the account feature that pays for this type of unlock. For runes and other upgrades, there is also a feature
+// that pays for both. Returns UI_FEATURE_KIND_NONE if no suitable feature has a use left.
 u32 FindPayingFeature(VnUnlockType type) {
     constexpr u32 anyItem = 1, byType[VN_UNLOCK_NONE] = {0, 2, 3, 4};
     if (type == VN_UNLOCK_NONE)
