@@ -32,19 +32,20 @@ void SendTotal(ServerLink& link, u32 requestId, u32 orderId, std::span<const u32
         const Product* product = std::ranges::find(PRODUCTS, codes[i], &Product::code);
         if (product != std::end(PRODUCTS))
             total += product->price * f32(quantities[i]);
-        if (orderId && codes[i] == CODE_CHARACTER_SLOT)
-            link.world.accounts[link.account].products[PRODUCT_SLOTS] += u16(quantities[i]);
     }
     link.Send(AUTH_MSG_TOTAL, requestId, 0, orderId, DOLLARS, total, 0.f, 0.f, total * taxRate, total * (1 + taxRate));
 }
 
 }  // namespace
 
-// Places a new order, and sends its total and its number. SendTotal adds ordered character slots to the account.
+// Places a new order: adds the ordered character slots to the account, and sends the order's total and its number.
 static void PlaceOrder(ServerLink& link, u32 requestId, std::span<const u32> codes, std::span<const u32> quantities) {
     constexpr u32 firstOrder = 48'200;
     ServerAccount& account = link.world.accounts[link.account];
     ++account.orderCount;
+    for (size_t i = 0; i < std::min(codes.size(), quantities.size()); ++i)
+        if (codes[i] == CODE_CHARACTER_SLOT)
+            account.products[PRODUCT_SLOTS] += u16(quantities[i]);
     SendTotal(link, requestId, firstOrder + account.orderCount, codes, quantities);
 }
 
