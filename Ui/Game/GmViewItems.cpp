@@ -24,6 +24,7 @@
 #include "Ui/Game/Item/GmItemSplit.h"
 #include "Ui/Game/Item/GmTrade.h"
 #include "Ui/Game/Item/Inv.h"
+#include "Ui/Game/Item/InvSlot.h"
 #include "Ui/Game/Item/MarpConfirmRemoval.h"
 #include "Ui/Game/Skill/GmSkLearn.h"
 #include "Ui/UiApi.h"
@@ -144,11 +145,6 @@ void OnQuantityChosen(const FrameNotify& notify) {
 
 // Salvage
 
-bool HasMaterials(u32 item) {
-    const bool isForbidden = ItCliGetItemInfo(item).flags & (ITEM_BOUND | ITEM_NO_MATERIALS);
-    return ItCliGetItemBaseId(item) != ITEM_NO_RECIPE && !isForbidden;
-}
-
 // A plain kit only gets materials. The upgrades of the item are lost.
 void SalvageWithPlainKit(u32 item) {
     constexpr u32 losesUpgradesText = 31618;
@@ -162,16 +158,16 @@ void SalvageWithPlainKit(u32 item) {
 // Called when the server has accepted a salvage request. If there are no upgrades that could be salvaged or lost,
 // salvages the materials at once. Otherwise, asks the player first.
 void OnSalvageOffer(const ItemSessionMsg& offer) {
-    constexpr u32 plainKit = 3, nothingToGetText = 2516, unidentifiedText = 44178;
+    constexpr u32 nothingToGetText = 2516, unidentifiedText = 44178;
     const auto [kit, item] = ItCliGetSalvage();
     const u32 flags = ItCliGetItemInfo(item).flags;
     const bool canHaveUpgrades = flags & (ITEM_PREFIX | ITEM_SUFFIX | ITEM_INSCRIPTION);
-    if (!HasMaterials(item) && !canHaveUpgrades) {
+    if (!InvHasMaterials(item) && !canHaveUpgrades) {
         CommCliPostText(CHAT_ERROR, TextEncodeId(nothingToGetText));
         ItCliCancelSalvage();
         return;
     }
-    if (ItCliGetKitKind(kit) == plainKit)
+    if (ItCliGetKitKind(kit) == KIT_PLAIN_SALVAGE)
         return SalvageWithPlainKit(item);
     if (flags & ITEM_UNIDENTIFIED)
         return AskAboutItem(GM_CHILD_ASK_SALVAGE_RARE, unidentifiedText, item, FRAME_STYLE_MODAL);

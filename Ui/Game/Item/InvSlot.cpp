@@ -26,9 +26,13 @@ void InvSlotDrawImage(HFrame frame, const FrameRect& rect, u32 image) {
                         UI_ART_TEXTURE, 0);
 }
 
+bool InvHasMaterials(u32 item) {
+    const bool isForbidden = ItCliGetItemInfo(item).flags & (ITEM_BOUND | ITEM_NO_MATERIALS);
+    return ItCliGetItemBaseId(item) != ITEM_NO_RECIPE && !isForbidden;
+}
+
 bool InvCanSalvageMaterials(u32 kit, u32 item) {
-    return ItCliGetItemBaseId(item) != ITEM_NO_RECIPE && ItCliGetKitKind(kit) != KIT_SAFE_SALVAGE &&
-           !(ItCliGetItemInfo(item).flags & (ITEM_BOUND | ITEM_NO_MATERIALS));
+    return InvHasMaterials(item) && ItCliGetKitKind(kit) != KIT_SAFE_SALVAGE;
 }
 
 // An item can be salvaged if it yields materials, or parts such as upgrades. If it only yields parts, it must be

@@ -47,6 +47,7 @@ constexpr f32 INV_DRAG_HOVER_SECONDS = 0.5f;
 // Returns what happens when a salvage kit is dropped on the item: GM_DROP_SALVAGE, GM_DROP_SALVAGE_PARTS or
 // GM_DROP_REFUSE.
 s32  InvGetSalvageDropAnswer(u32 kit, u32 item);
+bool InvHasMaterials(u32 item);                     // that can be salvaged
 bool InvCanSalvageMaterials(u32 kit, u32 item);
 enum InvKitKind : u32 {
     KIT_IDENTIFY = 1,
