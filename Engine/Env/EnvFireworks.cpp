@@ -41,8 +41,7 @@ FireworksShow::FireworksShow(const EnvFireworksDesc& desc)
     : m_colorSet(desc.colorSet != 0), m_light(GrLightCreate(GR_LIGHT_DIRECTIONAL, BLACK, 0)) {
     constexpr u32 layerFlags =
         GR_LAYER_CLAMPED | GR_LAYER_MODULATE_COLOR | GR_LAYER_VERTEX_COLOR | GR_LAYER_VERTEX_ALPHA;
-    constexpr u32 noFog = 0x100;
-    constexpr u32 materialFlags = GR_MATERIAL_NO_DEPTH_WRITE | GR_MATERIAL_TWO_SIDED | noFog;
+    constexpr u32 materialFlags = GR_MATERIAL_NO_DEPTH_WRITE | GR_MATERIAL_TWO_SIDED | GR_MATERIAL_NO_FOG;
     constexpr u32 smokeSortOrder = 9, glowSortOrder = 10;
     GrLightSetDirection(m_light.get(), {0, 0, 1}, false);
     GrLightEnable(m_light.get());

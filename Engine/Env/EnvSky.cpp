@@ -16,7 +16,7 @@ constexpr f32 SCROLL_SPEED = 0.03125f;            // radians a second at speed 1
 constexpr f32 SUN_HALF_WIDTH = 25000;             // at size 1
 
 // The sky is drawn behind everything else, without fog and lighting.
-constexpr u32 NO_FOG = 0x100, MATERIAL_FLAGS = GR_MATERIAL_NO_DEPTH_WRITE | GR_MATERIAL_TWO_SIDED | NO_FOG;
+constexpr u32 MATERIAL_FLAGS = GR_MATERIAL_NO_DEPTH_WRITE | GR_MATERIAL_TWO_SIDED | GR_MATERIAL_NO_FOG;
 constexpr u32 SORT_DOME = 3, SORT_SUN = 4;
 
 // The dome is a cylinder with a flat roof. The height and the radius of each ring are relative to the dome's, and `v`

@@ -19,6 +19,7 @@ enum GrMaterialFlag : u32 {
     GR_MATERIAL_NEEDS_TEXTURES = 0x2,             // not ready until all its textures are loaded
     GR_MATERIAL_NO_DEPTH_WRITE = 0x40,
     GR_MATERIAL_TWO_SIDED = 0x80,
+    GR_MATERIAL_NO_FOG = 0x100,
     GR_MATERIAL_FLAT = 0x3E0,                     // for windows: no depth, two-sided, no fog, no anti-aliasing
 };
 

@@ -15,7 +15,6 @@ namespace {
 enum : u32 {
     MATERIAL_ALPHA_ONLY = 0x10,                   // doesn't write colours
     MATERIAL_NO_DEPTH = 0x60,                     // neither tests nor writes the depth
-    MATERIAL_NO_FOG = 0x100,
     MATERIAL_COMPOSITE = 0x800,
     MATERIAL_PLAIN_LIGHT = 0x1000,
     MATERIAL_BRIGHT = 0x2000,
@@ -646,7 +645,7 @@ void MdlMaterialSetAcquire(ModelGeometry& geometry, s32 key, const MdlBlitTextur
     if (instanceFlags & MODEL_PLAIN_LIGHT)
         buildFlags |= MATERIAL_PLAIN_LIGHT;
     if (instanceFlags & MODEL_BLIT_TEXTURES)
-        buildFlags |= MATERIAL_NO_FOG;
+        buildFlags |= GR_MATERIAL_NO_FOG;
     if (instanceFlags & MODEL_COMPOSITE)
         buildFlags |= MATERIAL_COMPOSITE;
 

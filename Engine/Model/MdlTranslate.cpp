@@ -60,11 +60,11 @@ static u32 RemoveUselessFlags(u32 flags) {
 u32 MdlTranslateStageFlags(u32 flags) {
     // How the texture is sampled. GrStage.h has no names for these flags.
     constexpr u32 clampU = 0x80, clampV = 0x100, blurred = 0x4000, sharpened = 0x8000, trilinear = 0x20000;
-    constexpr u32 unused1 = 0x200, unused2 = 0x400;
+    constexpr u32 repeatU = 0x200, repeatV = 0x400;   // no effect: textures repeat unless they are clamped
     constexpr u32 bits[17] = {
         GR_LAYER_ADD_COLOR,   GR_LAYER_MODULATE_COLOR, GR_LAYER_CONSTANT_COLOR, GR_LAYER_VERTEX_COLOR,
         GR_LAYER_COLOR_ONLY,  GR_LAYER_ALPHA_TEST,     GR_LAYER_TRANSFORMED,    clampU,
-        clampV,               unused1,                 unused2,                 GR_LAYER_CONSTANT_ALPHA,
+        clampV,               repeatU,                 repeatV,                 GR_LAYER_CONSTANT_ALPHA,
         GR_LAYER_VERTEX_ALPHA, blurred,                sharpened,               trilinear,
         GR_LAYER_DEPTH_EQUAL,
     };
