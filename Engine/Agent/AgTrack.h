@@ -56,7 +56,7 @@ private:
                           u32 now) const;
     void ApproachStandingCopy(CAgent& agent, const MapPoint& expectedPosition, bool hasToCatchUp, u32 now) const;
     void ReportSilence(u32 silentMs);
-    bool CanCatchUp(const AgSlot& slot, const MapPoint& position, const MapPoint& right,
+    bool CanCatchUp(const AgSlot& slot, const MapPoint& position, const MapPoint& expectedPosition,
                     const MapPoint& destination) const;
     void MatchServerFacing(AgSlot& slot);
 

@@ -255,13 +255,13 @@ private:
 }  // namespace
 
 // Reads a list of flag names. Returns false if one of them is unknown.
-bool MotdParseFlags(const char16_t* text, u32* mask) {
+bool MotdParseFlags(const char16_t* text, u32* flags) {
     static const TokenTable flagNames = [] {
         TokenTable table;
         table.Init(FLAG_NAMES);
         return table;
     }();
-    *mask = 0;
+    *flags = 0;
     char16_t word[256];
     while (StrTokenW(&text, word, std::size(word), u" \t\"")) {
         const char16_t* cursor = word;
@@ -270,7 +270,7 @@ bool MotdParseFlags(const char16_t* text, u32* mask) {
             LogPrintfW(LOG_ERROR, u"Unknown flag token '%s' in MotD file", word);
             return false;
         }
-        *mask |= u32(bit);
+        *flags |= u32(bit);
     }
     return true;
 }

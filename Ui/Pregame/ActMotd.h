@@ -11,7 +11,7 @@ constexpr u32 ACT_MOTD_RELOAD = 64;               // the server has sent other m
 // Each message of the server has two lists of flags for languages and territories, `exact` and `partial`.
 // MotdParseFlags reads such a list. `mask` contains the player's own flags. The player gets the message if `mask`
 // contains all `exact` flags and, if there are `partial` flags, at least one of those.
-bool MotdParseFlags(const char16_t* text, u32* mask);             // returns false for an unknown word
+bool MotdParseFlags(const char16_t* text, u32* flags);            // returns false for an unknown word
 bool MotdFlagMatches(u32 mask, u32 exact, u32 partial);
 struct MotdEvent { u32 header, text; };
 // Returns the texts of a yearly event, or null if the event isn't running at that time. `row` is the event's index in
