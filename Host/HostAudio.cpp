@@ -488,7 +488,8 @@ HostAudio::NextStep HostAudio::ApplyUpdate(VoiceUpdate& update) {
     return NextStep::Continue;
 }
 
-// One cycle of the feeder: applies what the program has requested since the last one, and queues the next chunks.
+// Runs one cycle of the feeder: applies what the program has requested since the last cycle, and queues the next
+// chunks.
 void HostAudio::Feed() {
     CollectPlayedBuffers();
     Requests requests = CollectRequests();

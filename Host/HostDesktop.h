@@ -3,7 +3,7 @@
 
 enum class HostMotion { Relative, Absolute, Either };    // what a mouse reports: its motion or its position
 
-// What the window and input code does differently on each window system. The base class has the usual behaviour.
+// The differences between window systems in the window and input code. The base class has the usual behaviour.
 // Workarounds for a single desktop belong in the file of its window system, HostWindowX11.cpp or HostWindowWayland.cpp.
 class HostDesktop {
 public:

@@ -89,7 +89,7 @@ const Key* FindKey(SDL_Scancode scancode) {
     return nullptr;
 }
 
-// Finds the key whose function the layout has given to another key. For example, Caps Lock can act as a second Ctrl.
+// Returns the key that a remapped key acts as, or null. For example, Caps Lock can act as a second Ctrl.
 const Key* FindMappedKey(SDL_Keycode code) {
     return code & SDLK_SCANCODE_MASK ? FindKey(SDL_Scancode(code & ~SDLK_SCANCODE_MASK)) : nullptr;
 }
@@ -122,8 +122,8 @@ public:
         return ReadState().locked_mods & LockMask;
     }
 
-    // Returns the modifiers and layout for a key press without a report from the X server. SDL doesn't pass on the
-    // reports of a dead key and the key after it, because they go to the input method.
+    // Returns the modifiers and layout for a key press whose report from the X server is missing. SDL doesn't pass on
+    // the reports of a dead key and the key after it, because they go to the input method.
     u32 MakeState(u32 sdlModifiers) {
         constexpr u8 rightAlt = 108;
         std::lock_guard guard(m_lock);
@@ -733,8 +733,8 @@ void HostPointerEndRelative() {
     SDL_PumpEvents();                                 // sends the requests before relative mode can begin again
 }
 
-// Returns the row in KEYS of the pressed key, or of the key that the layout has remapped it to. Returns null for other
-// keys.
+// Looks up a pressed key in KEYS: first the key that the layout maps it to, then the pressed key itself. Returns null
+// if neither is there.
 static const Key* FindKnownKey(const SDL_Keysym& pressed) {
     const Key* mappedKey = FindMappedKey(pressed.sym);
     return mappedKey ? mappedKey : FindKey(pressed.scancode);

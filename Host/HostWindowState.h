@@ -90,7 +90,8 @@ bool HostPointerIsRelative();
 SDL_Point HostPointerConvertMotion(s32 x, s32 y);           // returns the motion; SDL may have reported a position
 void HostPointerOnPress(s32 x, s32 y);                      // sets where the pointer returns to, in SDL's units
 SDL_Point HostPointerGetReturnPoint();
-// Call this with the first position after relative mode. Returns true if the pointer isn't back at the return point.
+// Call this for each motion outside relative mode. Returns true if the player's first motion after relative mode shows
+// that the pointer isn't back at the return point.
 bool HostPointerFailedToReturn(s32 x, s32 y);
 
 // HostIme

@@ -341,8 +341,8 @@ RunningProgram ReplaceProgram(DnProgress& displayedProgress, u32 build) {
     return RunningProgram::MustExit;
 }
 
-// Determines the folder to install in. Doesn't ask the player if the folder of an earlier installation can be used
-// again. Returns false if there is no usable folder.
+// Determines the folder to install in. Uses the folder of an earlier installation again if possible, and otherwise asks
+// the player. Returns false if there is no usable folder.
 bool ChooseInstallFolder(char16_t* folder, u32 capacity) {
     const bool isInstalled = InGetInstallPath(folder, capacity);
     InGetDefaultInstallFolder(capacity, folder);

@@ -445,8 +445,9 @@ void PrSetChatFilterLevel(u32 level) {
 void PrComputeDeviceDefaults(bool useRunningDevice, PrDeviceDefaults* out) {
     constexpr u32 capTextureTargets = 0x100, capShaders = 0x8000, capPostProcess = 0x800000;
     u32 caps = 0, videoMemory = 0;
-    // What the graphics card can draw at a steady frame rate, from 0 to 2. `effectQuality` rates effects on the whole
-    // screen, and `sceneQuality` the world with its shadows and reflections. Software rendering gets the lowest.
+    // The quality that the graphics card can draw at a steady frame rate, from 0 to 2. `effectQuality` is for effects
+    // on the whole screen, and `sceneQuality` for the world with its shadows and reflections. Software rendering gets
+    // 0.
     s32 effectQuality = HostD3dIsSoftware() ? 0 : 1, sceneQuality = effectQuality;
     if (useRunningDevice) {
         caps = GrDevGetSetting({}, GR_SETTING_CAPS);

@@ -14,7 +14,7 @@ constexpr u32 MinReferenceCopy = 6, MaxReferenceCopy = 261;    // lengths of cop
 constexpr u32 SearchLimit = 256, SearchStep = 64;
 constexpr u32 GoodCopy = 9, GoodReferenceCopy = 12;
 
-// Returns true if a search must end before it tries the position with this number, counted from 1.
+// Returns true if a search must end before it tries its next position. `number` counts the positions from 1.
 inline bool MustEndSearch(u32 number, u32 bestLength, u32 goodLength) {
     return number % SearchStep == 0 && (bestLength > goodLength || number == SearchLimit);
 }

@@ -6,9 +6,9 @@
 
 #include <optional>
 
-// One of the two copies of an agent. It isn't updated in steps: its position and direction are calculated from its last
-// change and the time that has passed since. It only schedules an update for when its walk or turn ends, when it
-// reaches other cells of the agent map, and when it meets an obstacle or another agent.
+// A copy of an agent; each agent has two. A copy isn't updated in steps: its position and direction are calculated from
+// its last change and the time that has passed since. It only schedules an update for when its walk or turn ends, when
+// it reaches other cells of the agent map, and when it meets an obstacle or another agent.
 
 struct AgSet;
 struct MapObstacle;

@@ -87,7 +87,7 @@ AttackTrails GetAttackTrails(u32 weaponType, bool isEnchanted) {
     return trails;
 }
 
-// What the profession emote adds to a character: a ghost that joins in, or an aura.
+// The addition to a character during its profession emote: a ghost that joins in, or an aura.
 struct ProfessionEmote {
     u32 profession;
     u32 kind;                                           // SEQUENCE_WITH_GHOST or SEQUENCE_WITH_AURA

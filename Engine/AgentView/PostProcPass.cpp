@@ -147,8 +147,8 @@ HandlePtr<HGrDynaset> CreateGrid(u32 points) {
     return grid;
 }
 
-// Places the vertices of a grid, which is created if necessary. The distortion moves them, but not the part of the
-// image that they show.
+// Places the vertices of a grid, which is created if necessary. The distortion moves the vertices, but not their
+// texture coordinates.
 void FillGrid(HandlePtr<HGrDynaset>& grid, u32 points, const PostProcDistortion& distortion) {
     if (!grid)
         grid = CreateGrid(points);

@@ -258,7 +258,7 @@ f32 GetWeightInCircle(const EnvRecord& record, const Vec2& point) {
 // inner edge of the border.
 f32 GetWeightInOutline(const EnvRecord& record, const Vec2& point) {
     const std::vector<Vec2>& outline = record.outline;
-    const f32 borderWidthSquared = record.innerSquared;         // in circles, this is the inner radius
+    const f32 borderWidthSquared = record.innerSquared;         // see EnvRecord
     if (!PointInPolygon(point, outline))
         return 0;
     if (borderWidthSquared == 0)

@@ -173,7 +173,7 @@ DesignSize GetDesignSize(const FormControl& control) {
 
 s32 Round(f32 value) { return s32(std::lround(value)); }
 
-// One axis of a control that is placed in its container.
+// The position and length of a control along one axis of its container.
 struct ControlAxis {
     u32 nearEdge, farEdge;                  // FrameFormEdge
     s32 designPosition, designLength;       // of the control in the form

@@ -48,7 +48,7 @@ void GrClothAddCoarseLevel(HGrCloth cloth, u32 particleCount, std::span<const u1
 // The point and the direction are relative to the model's matrix with this index.
 void GrClothAddCollider(HGrCloth cloth, GrClothCollider kind, u32 matrix, const Vec3& point, const Vec3& direction,
                         f32 radius);
-// One weight for each particle that isn't pinned: 0 follows the simulation, 1 follows the model.
+// Pass a weight for each particle that isn't pinned: 0 follows the simulation, 1 follows the model.
 void GrClothSetBlendWeights(HGrCloth cloth, std::span<const f32> weights);
 void GrClothSetLevel(HGrCloth cloth, u32 level);
 

@@ -66,8 +66,8 @@ void SendLight(const CGrLight& light, u32 deviceId) {
     packet->rangeEnd = light.rangeEnd;
 }
 
-// Returns the device slot of a light, and sends the light if it doesn't have one. Returns SLOT_COUNT if the batch uses
-// all slots, which are the bits of `batchMask`.
+// Returns the device slot of a light. If the light has none yet, sends it to the device. The bits of `batchMask` are
+// the slots that the batch uses; if it uses all of them, returns SLOT_COUNT.
 u32 AcquireSlot(CGrLight& light, u32 deviceId, u32 batchMask) {
     u32 slot = light.slot;
     if (s_slots.lights[slot] == &light) {

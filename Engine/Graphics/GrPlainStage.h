@@ -5,7 +5,7 @@
 #include <span>
 #include <vector>
 
-// One step in which the graphics card combines a texture or a colour with the result of the previous steps.
+// A step in which the graphics card combines a texture or a colour with the result of the previous steps.
 struct GrPlainStage {
     HGrTexture texture = nullptr;
     u32 sources = 0;                              // GrStageSource

@@ -284,7 +284,7 @@ bool CIGrTexture2dData::SaveFile(const char16_t* name) {
 // both. Both textures then have the right content for it. Example: texture A has the queue [adjust A, copy A to B], and
 // B has [copy A to B, adjust B]. To run the changes of B, RunOps first has to run those of A, which also copies A to B.
 
-// A copy replaces all pixels of its target, so it doesn't have to wait for them.
+// A copy replaces all pixels of its target, so it doesn't have to wait until the target is loaded.
 bool CIGrTexture2dData::CanRun(const Op* op) const {
     const Op* nextOp = m_queue.empty() ? nullptr : m_queue.front().get();
     const bool replacesPixels = op && op->kind == Op::COPY && op->target == this;

@@ -29,7 +29,7 @@ struct Start {
     u64 Gap() const { return numerator ? denominator - numerator : 0; }
 };
 
-// One axis of the copied rectangle. Positions are in blocks of each image.
+// The copied rectangle along one axis. Positions are in blocks of each image.
 struct Axis {
     Start dst, src;
     u32   dstShift, srcShift;  // log2 of the block sides

@@ -79,7 +79,7 @@ u32 WidenMapEntry(u32 entry, u32 bits) {
 }
 
 // Encodes the pixels as packets of up to 128 pixels. A packet is either a run of equal pixels or a list of single ones.
-// It starts with a byte: the number of its pixels minus 1, and RUN_FLAG if it is a run.
+// Each packet starts with a byte: the number of its pixels minus 1, and RUN_FLAG if it is a run.
 void EncodeRuns(TArray<u8>& file, const u8* pixels, size_t count, u32 pixelBytes) {
     constexpr size_t none = ~size_t(0);
     size_t openPacket = none;  // the position of a packet to which single pixels can still be added

@@ -148,7 +148,7 @@ VisitedSquares ChooseSquares(s32 stepX, s32 stepY, bool isMajorX) {
     return {isMajorX ? Corner{-1, -1} : Corner{0, 0}, {0, 0}};
 }
 
-// One of the two directions in which a line of sight moves from corner to corner.
+// A direction in which a line of sight moves from corner to corner. Each line has two.
 struct Axis {
     Corner step;
     s32    length;                                // total number of steps

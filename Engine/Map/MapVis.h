@@ -9,8 +9,8 @@
 
 class TrnTerrain;
 
-// The heights of the objects on a map's ground. For example, a tower is visible behind a hill that hides the ground
-// below it.
+// The heights of the objects on a map's ground. A tower, for example, may be visible behind a hill that hides the
+// ground at its foot.
 class MapVisData {
 public:
     static constexpr u32 BLOCK = 16;              // width and height in squares

@@ -37,7 +37,7 @@ TrnDxtBlock SwapColors(const TrnDxtBlock& block) { return {block.color1, block.c
 u32 ChooseIndices(const u16 (&brightness)[TEXELS], u32 minimum, u32 range) {
     constexpr u8 indexOfThirds[] = {0, 2, 3, 1};  // palette indices from the darkest to the brightest
     constexpr u32 one = 0x10000;                  // `thirdsPerStep` is a fraction with 16 bits
-    // One step of brightness, in thirds of the range. Multiplying by this avoids a division for each texel.
+    // The size of a step of brightness, in thirds of the range. Multiplying by this avoids a division for each texel.
     const u32 thirdsPerStep = 3 * one / range;
     const u32 halfThird = range / 6;              // added to round to the nearest third instead of down
     u32 indices = 0;

@@ -431,7 +431,7 @@ void PyCliOnMsg462(u32 party, u32 player) {
 void PyCliOnMsg463(u32 party, u32 player) {
     SetPlayerFlag(__func__, party, player, PARTY_PLAYER_LIVE, false, UI_MSG_PARTY_PLAYER_NOT_LIVE);
 }
-// Receives whether a player in a party is ready.
+// Receives the ready state of a player in a party.
 void PyCliOnMsg466(u32 party, u32 player, u32 isReady) {
     if (player == MsCliGetPlayerNumber())
         Context().pendingReady.OnAnswer();

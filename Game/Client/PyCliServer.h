@@ -35,8 +35,8 @@ void PyCliOnMapParty(u32 id, u32 battleType, const char16_t* text, u32 number, u
 void PyCliOnMsg437();                                           // the list of other parties follows
 void PyCliOnMsg439();                                           // the list of other parties is complete
 void PyCliOnMsg440(u32 id);                                     // a party leaves the list
-void PyCliOnMsg441(u32 id);                                     // the party has entered a battle
-void PyCliOnMsg442();                                           // the party has left the battle
+void PyCliOnMsg441(u32 id);                                     // the party has been entered for a battle
+void PyCliOnMsg442();                                           // the party is no longer entered for a battle
 void PyCliOnMsg443();                                           // the party won't enter a map any more
 void PyCliOnMsg444(u32 word, u32 reason, const char16_t* text);  // asks whether to enter
 void PyCliOnMsg445(u32 code);                                   // why the party can't enter
@@ -49,7 +49,7 @@ void PyCliOnMsg474(u32 flag, u32 seconds, const char16_t* text);  // the party's
 void PyCliOnMsg485(const char16_t* text);                       // asks whether to try again
 
 // The party search
-void PyCliOnMsg476(u32 sender, u32 receiver);                   // one party asks another one to join
+void PyCliOnMsg476(u32 sender, u32 receiver);                   // one party asks to join another one
 void PyCliOnMsg477(u32 sender, u32 receiver);                   // a request to join has ended
 void PyCliOnMsg478(u32 id, u32 district, u32 category, u32 flags, u32 language, u32 size, u32 heroCount,
                    const char16_t* description, const char16_t* leaderName, u32 primary, u32 secondary, u32 level,

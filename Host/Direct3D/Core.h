@@ -290,7 +290,7 @@ public:
     Buffer buffer;
 };
 
-// One of the values that make up a vertex, such as its normal.
+// A value that is part of a vertex, such as its normal.
 struct VertexElement {
     u8  location;                            // see VertexLocation
     u8  type;                                // D3DDECLTYPE_...

@@ -129,8 +129,8 @@ public:
     }
 
 private:
-    // The functions named Read... begin at m_token and leave it after what they have read. They return false if
-    // anything isn't supported.
+    // The functions named Read... start at m_token and move it past what they have read. They return false if anything
+    // isn't supported.
 
     bool ReadInstruction() {
         const OpcodeRow* row = FindOpcode(u16(*m_token), m_version);

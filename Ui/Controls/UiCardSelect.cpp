@@ -31,8 +31,7 @@ HandlePtr<HGrMaterial> LoadMaterial(u32 file, u32 op, u32 layerFlags, u32 sortOr
 
 // The corners of a rectangle. The first one is repeated, so that the sides form a closed loop.
 constexpr Vec2 CORNERS[] = {{-1, 1}, {1, 1}, {1, -1}, {-1, -1}, {-1, 1}};
-// One of the outlines of a band around a card. CreateBand connects each outline to the next one, which is further
-// inside.
+// An outline of a band around a card. CreateBand connects each outline to the next one, which is further inside.
 struct Loop {
     f32 inset, depth;
     f32 textureV;

@@ -152,7 +152,7 @@ void StoreOpenState(u32 window, bool isOpen) {
 // Returns the command that opens a window. A hero keeps the same window while in the party, but the command depends on
 // the hero's position in the party, which changes when another hero leaves.
 u32 GetCommand(u32 window) {
-    // Each hero has two windows: a commander, and one for the pet. For other windows, there is no slot.
+    // Each hero has two windows: a commander, and one for the pet. For all other windows, `slot` is null.
     const u32 firstWindow = window < GM_HERO_SLOTS ? u32(GM_WINDOW_HERO_COMMANDER) : GM_WINDOW_PET_COMMANDER + 1;
     const GmHeroSlot* slot = GmHeroSlotAt(window - firstWindow);
     const u32 heroIndex = slot ? u32(HeroSlotIndex(slot->hero)) : NONE;

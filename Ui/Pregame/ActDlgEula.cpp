@@ -13,7 +13,7 @@
 
 namespace {
 
-// One line of the agreement. The whole text wouldn't fit into a single frame's content.
+// A line of the agreement. The whole text wouldn't fit into a single frame's content.
 class CEulaLine : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {

@@ -221,8 +221,7 @@ private:
         return STORE_NO_ENTRY;
     }
 
-    // Places the list and the panels, which are on the way to their final positions. On a wide screen, these are
-    // centred.
+    // Places the list and the panels while they slide to their final positions, which are centred on a wide screen.
     void PlaceColumns() {
         constexpr f32 listWidth = 300, margin = 16, maxPanelWidth = 676;
         const auto [width, height] = FrameGetGeometry(frame).size;

@@ -84,8 +84,8 @@ private:
     u32 m_page = 0;
 };
 
-// One of the two pages of the table of contents, which is the first spread. Each lists up to nine pages of the book. If
-// there are none for this side, it shows the cover and a description.
+// A page of the table of contents, which fills the first spread. Each of the two pages lists up to nine pages of the
+// book. If there are none for this side, it shows the cover and a description.
 template <bool IsRight>
 class CTocPage : public CBookPage {
 public:
@@ -266,7 +266,7 @@ private:
 template <typename T>
 intptr_t PageProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<T>(msg, a, b); }
 
-// One side of a spread: a page of the book or, for page 0, a part of the table of contents.
+// A side of a spread: a page of the book or, for page 0, a part of the table of contents.
 template <typename TocPage, typename Page>
 intptr_t SideProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     if (msg.message != FRAME_MSG_QUERY_BASE)

@@ -24,7 +24,7 @@ namespace {
 // textures with a single mip level.
 constexpr u32 TEXTURE_DYNAMIC_SINGLE = 0x70, TEXTURE_DYNAMIC = 0x50;
 
-// One of the images that make up the icon, ready to be drawn.
+// An image that is part of the icon, ready to be drawn.
 struct LayerSprite {
     UiMaterial material;                          // may be null
     Vec2 size, visible, anchor;                   // as in TagImage
