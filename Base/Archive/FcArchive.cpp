@@ -277,7 +277,7 @@ bool ConvertStep(File& file, void** state) {
     const auto [versionId, fileId] = file.id;
     if (DnBloatConvert(versionId, u32(file.data.size()), file.data.data(), file.converted, state))
         return true;
-    LogPrintf(LOG_ERROR, "File %#x:%#x can't be converted, it is stored as received", versionId, fileId);
+    LogPrintf(LOG_ERROR, "File %#x:%#x can't be converted; it is stored as received", versionId, fileId);
     file.converted.Clear();
     return false;
 }

@@ -72,7 +72,7 @@ static FcDepError Parse(u32 size, const void* data, AddEntry addEntry) {
         if (HasValidIds(version))
             addEntry(version, rest.data(), u32(dependencyCount));
         else
-            LogPrintf(LOG_ERROR, "Dependency list: %#x:%#x is ignored, its ids are invalid", version.versionId,
+            LogPrintf(LOG_ERROR, "Dependency list: %#x:%#x is ignored because its ids are invalid", version.versionId,
                       version.fileId);
         index += 2 + dependencyCount + 1;
     }

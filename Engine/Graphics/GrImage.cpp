@@ -163,7 +163,7 @@ bool GrImageLoadCubeMemory(size_t bytes, const void* data, ImgCubeChain* cube, I
     ImgFileInfo info;
     ImgDdsKind kind;
     if (!ImgDdsProbe(file, info, kind) || kind != IMG_DDS_CUBE) {
-        LogPrintf(LOG_ERROR, "Image with %u bytes is no cube texture", bytes);
+        LogPrintf(LOG_ERROR, "Image with %u bytes is not a cube texture", bytes);
         *cube = nullptr;
         *format = IMG_NONE;
         *size = {};
