@@ -176,7 +176,7 @@ TEST(Play, MissionCanBeWonWithHero) {
         CharCliSendAgentAction(SERVER_FOE, false);
     });
     player.Click("Mission goals");
-    EXPECT_TRUE(player.WaitForText("Quiet a wisp, too"));
+    EXPECT_TRUE(player.WaitForText("Quiet one of the wisps, too"));
     player.SaveScreenshot("PlayMission");
     EXPECT_TRUE(player.WaitUntil([] {
         constexpr f32 near = 130;

@@ -135,8 +135,11 @@ TEST_F(SocialWindows, NarrowChatDoesNotBreakWords) {
         const HFrame chat = GmViewChildFrame(GM_CHILD_CHAT);
         FrameSetRect(chat, FrameGetGeometry(chat).position, {215, 250});
     });
-    for (const char* name : {"\"Nearby\"", "\"Trade\"", "\"Emotes\""})
-        EXPECT_TRUE(player.WaitForText(name)) << GetDrawing();
+    EXPECT_TRUE(player.WaitForText("\"Emotes\"")) << GetDrawing();
+    for (const char* name : {"\"Nearby\"", "\"Trade\""}) {
+        const auto hasName = [&](const std::string& line) { return line.find(name) != line.npos; };
+        EXPECT_EQ(std::ranges::count_if(GetDrawnLines(), hasName), 2) << "the filter and the channel\n" << GetDrawing();
+    }
 }
 
 TEST_F(SocialWindows, ChatNeverShowsHalfALine) {
