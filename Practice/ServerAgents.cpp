@@ -19,6 +19,7 @@ namespace {
 
 constexpr u32 PLAYER_AGENT = SERVER_PLAYER_AGENT;
 constexpr f32 RUN_SPEED = 288, APPROACH_DISTANCE = 90;
+constexpr f32 MIN_WALK = 1;                       // shorter walks only correct the player's position
 constexpr u32 WARDEN_NAME = 100'900, NEEDS_WEAPON = 100'932;
 // The guards at the landing belong to two sides, which glow in different colours.
 constexpr u32 REED_WATCH = 100'936, SALT_WATCH = 100'937, GREEN = 3, RED = 2;
@@ -38,8 +39,8 @@ MapPoint GetPlayerPosition(const ServerVisit& visit) {
 }
 
 // Returns where the agent is now, even if it is walking.
-Vec2 GetAgentPosition(ServerVisit& visit, u32 agent) {
-    const Vec2 destination = visit.places[agent];
+Vec2 GetAgentPosition(const ServerVisit& visit, u32 agent) {
+    const Vec2 destination = visit.places.at(agent);
     const auto start = visit.walkStarts.find(agent);
     if (start == visit.walkStarts.end())
         return destination;
@@ -69,21 +70,26 @@ f32 GetRunSpeed(const ServerLink& link) {
     return RUN_SPEED * (1 + f32(ServerGetEffect(link, SERVER_EFFECT_RUN_SPEED)) / 100);
 }
 
-// Makes the player walk to the destination in a straight line. Returns how many milliseconds the walk takes.
+// Makes the player walk to the destination in a straight line, which cancels the player's attack and skills. Returns how
+// many milliseconds the walk takes.
 u32 Walk(ServerLink& link, MapPoint destination, const Gait& gait) {
     destination.x = std::clamp(destination.x, -WORLD_EDGE, WORLD_EDGE);
     destination.y = std::clamp(destination.y, -WORLD_EDGE, WORLD_EDGE);
     ServerVisit& visit = link.visit;
     visit.from = GetPlayerPosition(visit);
     visit.to = destination;
-    const f32 factor = gait.GetSpeedFactor(destination.Flat() - visit.from.Flat());
+    const Vec2 walk = destination.Flat() - visit.from.Flat();
+    if (Vec2Length(walk) > MIN_WALK)
+        ServerCancelActions(link);
+    const f32 factor = gait.GetSpeedFactor(walk);
     visit.walkSpeed = GetRunSpeed(link) * factor;
     visit.walkStartTime = ServerNow();
+    visit.isStopping = gait.facing == AG_FACING_UNCHANGED;
     ++visit.orderCount;
     ServerSendElapsedTime(link);
     link.Send(MSG_AGENT_SPEED, PLAYER_AGENT, factor, gait.facing);
     link.Send(MSG_AGENT_WALK, PLAYER_AGENT, destination.x, destination.y, destination.plane, visit.from.plane);
-    return u32(std::ceil(Vec2Length(destination.Flat() - visit.from.Flat()) / visit.walkSpeed * 1000));
+    return u32(std::ceil(Vec2Length(walk) / visit.walkSpeed * 1000));
 }
 
 // Makes the player walk along the route, from corner to corner as the client does.
@@ -229,7 +235,7 @@ u32 ServerWalkAgent(ServerLink& link, u32 agent, Vec2 destination) {
     link.visit.places[agent] = destination;
     ServerSendElapsedTime(link);
     link.Send(MSG_AGENT_WALK, agent, destination.x, destination.y, 0, 0);
-    return u32(Vec2Length(destination - position) / RUN_SPEED * 1000);
+    return u32(Vec2Length(destination - position) / RUN_SPEED * 1000) + 1;       // rounded up
 }
 
 void ServerStopAgent(ServerLink& link, u32 agent) {
@@ -243,6 +249,12 @@ void ServerStopAgent(ServerLink& link, u32 agent) {
     }
     ServerSendElapsedTime(link);
     link.Send(MSG_AGENT_STOPPED, agent);
+}
+
+bool ServerIsWalking(const ServerVisit& visit, u32 agent) {
+    if (agent == PLAYER_AGENT)
+        return ServerGetPlayerPosition(visit) != visit.to.Flat();
+    return GetAgentPosition(visit, agent) != visit.places.at(agent);
 }
 
 bool ServerIsWalkable(ServerLink& link, Vec2 position) {
@@ -287,6 +299,10 @@ static bool HandleMovement(ServerLink& link, const u32* record) {
     }
     case REQUEST_STOP: {                         // the client has stopped here, so the player may have to step back
         const auto [destination] = CharMsgSend68.Take(record);
+        // This is also sent when the player has turned, which doesn't end an attack.
+        const f32 distance = Vec2Length(destination.Flat() - ServerGetPlayerPosition(link.visit));
+        if (!ServerIsWalking(link.visit, PLAYER_AGENT) && distance <= MIN_WALK)
+            return true;
         WalkAlong(link, FindRoute(link, destination), {AG_FACING_UNCHANGED}, {});
         return true;
     }
@@ -315,7 +331,7 @@ bool ServerAgentsHandleMessage(ServerLink& link, const u32* record) {
     const bool isFoe = link.visit.foes.contains(agent);
     switch (record[0]) {
     case REQUEST_CANCEL:
-        ++link.visit.orderCount;
+        ServerCancelActions(link);
         return true;
     case REQUEST_FOLLOW:                         // also sent for a click on a foe, if the player has no weapon
         if (isFoe && !ServerClerk(link).FindItemAt(SERVER_WORN, EQUIP_MAIN_HAND))

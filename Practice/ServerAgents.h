@@ -37,6 +37,7 @@ struct ServerVisit {
     std::map<u32, ServerItem> ground;                       // items on the ground, by agent
     MapPoint from = {0, 0}, to = {0, 0};                    // where the player's last walk starts and ends
     f32  walkSpeed = 1;                                     // of that walk, in units per second
+    bool isStopping = false;                                // that walk ends where the client has already stopped
     ServerTime walkStartTime;
     ServerTime clientTime = ServerNow();                    // the time up to which the client's clock has been advanced
     u32  orderCount = 0;                                    // of the player; each order cancels the previous one
@@ -51,6 +52,10 @@ struct ServerVisit {
     struct { u32 mode = 0, target = 0; std::optional<Vec2> flag = {}; } hero;    // the player's orders to the hero
     std::optional<Vec2> flag;                               // where the player has sent the other party members
     std::set<u32> busySkills, maintained;                   // skills in use or recharging; skills that cost upkeep
+    struct SkillUse { u32 skill, copy, target; };           // `copy`: which one, if the skill bar has several
+    std::map<u32, SkillUse> skillsInUse;                    // those that haven't taken effect yet, by `skillUseCount`
+    u32  skillUseCount = 0;
+    ServerTime attackEndTime;                               // of the player's last attack
     struct Effect { u32 amount; ServerTime until; };
     std::map<u32, Effect> effects;                          // on the player, by skill
     u32  timedEffectCount = 0;                              // gives timed effects their ids
@@ -94,6 +99,7 @@ void ServerSendElapsedTime(ServerLink& link);
 u32  ServerWalkAgent(ServerLink& link, u32 agent, Vec2 destination);
 // Stops an agent where it is.
 void ServerStopAgent(ServerLink& link, u32 agent);
+bool ServerIsWalking(const ServerVisit& visit, u32 agent);
 // Returns false for positions inside obstacles, such as houses.
 bool ServerIsWalkable(ServerLink& link, Vec2 position);
 // Returns `position + offset`, or the point on the opposite side if that one isn't walkable.

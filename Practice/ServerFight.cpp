@@ -55,6 +55,7 @@ void DamagePlayer(ServerLink& link, u32 foe, s32 points) {
     if (link.visit.health > 0)
         return;
     ServerStopAgent(link, PLAYER_AGENT);
+    ServerCancelActions(link);
     link.Send(MSG_COMBAT_STATE, PLAYER_AGENT, COMBAT_DEAD);
     link.Schedule(REVIVE_MS, [&link] {
         link.visit.from = link.visit.to = {0, 0};
@@ -139,7 +140,7 @@ void FightPlayer(ServerLink& link, u32 foe) {
     if (distance > ATTACK_DISTANCE) {
         const u32 walkMs = WalkFoe(link, foe, FindAttackPosition(link, foe));
         nextMs = std::max(nextMs, walkMs);
-    } else {
+    } else if (!ServerIsWalking(visit, foe)) {          // it may still be on its way back from the previous fight
         link.Send(MSG_PROPERTY_WITH_TARGET, PROPERTY_ATTACK, foe, PLAYER_AGENT, 0);
         link.Schedule(ATTACK_MS / 2, [&link, foe] { HitPlayer(link, foe); });
     }
@@ -196,9 +197,21 @@ bool ServerCanFight(const ServerVisit& visit) {
 void ServerAttackFoe(ServerLink& link, u32 foe) {
     if (!ServerIsLivingFoe(link.visit, foe) || link.visit.health <= 0)
         return;
+    if (!link.visit.skillsInUse.empty()) {              // attack when they have taken effect
+        constexpr u32 retryMs = 100;
+        return ServerContinueOrder(link, retryMs, [&link, foe] { ServerAttackFoe(link, foe); });
+    }
     link.Send(MSG_PROPERTY_WITH_TARGET, PROPERTY_ATTACK, PLAYER_AGENT, foe, 0);
+    link.visit.attackEndTime = ServerNow() + std::chrono::milliseconds(ATTACK_MS);
     ServerContinueOrder(link, ATTACK_MS / 2, [&link, foe] { HitFoe(link, PLAYER_AGENT, foe); });
     ServerContinueOrder(link, ATTACK_MS, [&link, foe] { ServerAttackFoe(link, foe); });
+}
+
+void ServerCancelActions(ServerLink& link) {
+    ++link.visit.orderCount;                            // cancels the next hit
+    if (ServerNow() < std::exchange(link.visit.attackEndTime, {}))
+        link.Send(MSG_PROPERTY, PROPERTY_CANCEL_ATTACK, PLAYER_AGENT, 0);
+    ServerCancelSkills(link);
 }
 
 void ServerGiveSword(ServerLink& link, u32 agent) {

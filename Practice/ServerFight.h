@@ -15,6 +15,8 @@ u32  ServerFindFoe(const ServerVisit& visit, u32 preferred);
 bool ServerCanFight(const ServerVisit& visit);
 // Makes the player, who stands next to the foe, attack until it is dead.
 void ServerAttackFoe(ServerLink& link, u32 foe);
+// Ends the player's attack, and the skills that haven't taken effect yet.
+void ServerCancelActions(ServerLink& link);
 // Puts a sword into the hand of a companion. The hero has weapons of their own.
 void ServerGiveSword(ServerLink& link, u32 agent);
 // Makes a companion attack the foe once.

@@ -108,7 +108,7 @@ void ServerFollow(ServerLink& link, u32 agent, Vec2 offset) {
         // on.
         if (isFighting)
             nextMs = std::max(nextMs, walkMs);
-    } else if (isFighting && Vec2Length(*foePosition - position) <= MAX_DISTANCE) {
+    } else if (isFighting && !ServerIsWalking(visit, agent) && Vec2Length(*foePosition - position) <= MAX_DISTANCE) {
         ServerAttackFoeOnce(link, agent, foe);
     }
     link.Schedule(nextMs, [=, &link] { ServerFollow(link, agent, offset); });

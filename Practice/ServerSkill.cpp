@@ -253,58 +253,78 @@ CharProperty GetActivationProperty(const SkillRecord& rules) {
     return isInstant ? PROPERTY_SKILL_USED : PROPERTY_SKILL;
 }
 
-// Notifies the client that the player's character begins to use a skill. If the skill bar has the same skill several
-// times, `copy` says which one is meant, here and in the functions below.
-void SendSkillStart(ServerLink& link, u32 skill, u32 copy, u32 target) {
-    const SkillRecord& rules = ConstSkillGet(skill);
+using SkillUse = ServerVisit::SkillUse;
+
+// Notifies the client that the player's character begins to use a skill.
+void SendSkillStart(ServerLink& link, const SkillUse& use) {
+    const SkillRecord& rules = ConstSkillGet(use.skill);
     const CharProperty activation = GetActivationProperty(rules);
-    link.Send(MSG_SKILL_ACTIVATED, PLAYER_AGENT, skill, copy);
-    link.Send(MSG_PROPERTY_WITH_TARGET, activation, PLAYER_AGENT, target, skill);
+    link.Send(MSG_SKILL_ACTIVATED, PLAYER_AGENT, use.skill, use.copy);
+    link.Send(MSG_PROPERTY_WITH_TARGET, activation, PLAYER_AGENT, use.target, use.skill);
     if (activation == PROPERTY_SKILL)                   // a visual effect while the character prepares the skill
         link.Send(MSG_PROPERTY, PROPERTY_OWN_GHOST, PLAYER_AGENT, EFFECT_GATHERING);
     if (rules.adrenaline)
-        link.Send(MSG_ADRENALINE_SPENT, PLAYER_AGENT, skill, copy);
+        link.Send(MSG_ADRENALINE_SPENT, PLAYER_AGENT, use.skill, use.copy);
 }
 
-// Called when the activation of a skill ends. The skill begins to recharge. It takes effect unless the character has
-// died.
-void FinishSkill(ServerLink& link, u32 skill, u32 copy, u32 target) {
-    const SkillRecord& rules = ConstSkillGet(skill);
+// Notifies the client that the character no longer uses a skill.
+void SendSkillEnd(ServerLink& link, const SkillUse& use) {
+    link.Send(MSG_SKILL_ACTIVATION_ENDED, PLAYER_AGENT);
+    link.Send(MSG_SKILL_PENDING_ENDED, PLAYER_AGENT, use.skill, use.copy);
+}
+
+// Called when the activation of a skill ends. The skill takes effect and begins to recharge.
+void FinishSkill(ServerLink& link, const SkillUse& use) {
+    const SkillRecord& rules = ConstSkillGet(use.skill);
     const bool isInstant = GetActivationMs(rules) == 0;
     if (!isInstant) {                                   // the animation continues with the hit
         const bool isAttack = rules.type == SKILL_TYPE_ATTACK;
         link.Send(MSG_PROPERTY, isAttack ? PROPERTY_SKILL_HIT_17 : PROPERTY_SKILL_HIT_22, PLAYER_AGENT, 0);
     }
-    link.Send(MSG_SKILL_ACTIVATION_ENDED, PLAYER_AGENT);
-    link.Send(MSG_SKILL_PENDING_ENDED, PLAYER_AGENT, skill, copy);
-    link.Send(MSG_SKILL_RECHARGE, PLAYER_AGENT, skill, copy, u32(rules.rechargeSeconds));
-    if (link.visit.health > 0)
-        ApplySkill(link, skill, target);
+    SendSkillEnd(link, use);
+    link.Send(MSG_SKILL_RECHARGE, PLAYER_AGENT, use.skill, use.copy, u32(rules.rechargeSeconds));
+    link.Schedule(u32(rules.rechargeSeconds) * 1000, [=, &link] {
+        link.visit.busySkills.erase(use.skill);
+        link.Send(MSG_SKILL_READY, PLAYER_AGENT, use.skill, use.copy);
+    });
+    ApplySkill(link, use.skill, use.target);
+}
+
+// Begins a skill that takes time. The player has to stand still until it takes effect, so this ends a walk, unless the
+// player only walks to where the client has stopped.
+void ActivateSkill(ServerLink& link, const SkillUse& use, u32 activationMs) {
+    if (ServerIsWalking(link.visit, PLAYER_AGENT) && !link.visit.isStopping)
+        ServerStopAgent(link, PLAYER_AGENT);
+    SendSkillStart(link, use);
+    const u32 number = ++link.visit.skillUseCount;
+    link.visit.skillsInUse[number] = use;
+    link.Schedule(activationMs, [=, &link] {
+        const bool wasCancelled = !link.visit.skillsInUse.erase(number);
+        if (!wasCancelled)
+            FinishSkill(link, use);
+    });
 }
 
 // Handles a request to use a skill. If the character can't use it, the client receives the reason.
-void UseSkill(ServerLink& link, u32 skill, u32 copy, u32 target) {
+void UseSkill(ServerLink& link, const SkillUse& use) {
     const auto refuse = [&](u32 reason = 0) {
         if (reason)
             ServerSendChatLine(link, CHAT_ERROR, ServerCoded(reason));
-        link.Send(MSG_SKILL_PENDING_ENDED, PLAYER_AGENT, skill, copy);
+        link.Send(MSG_SKILL_PENDING_ENDED, PLAYER_AGENT, use.skill, use.copy);
     };
-    if (!IsSkillReady(link, skill))
+    if (!IsSkillReady(link, use.skill))
         return refuse();
-    const SkillRecord& rules = ConstSkillGet(skill);
-    if (rules.targetKind == SKILL_ON_FOE && !ServerIsLivingFoe(link.visit, target))
+    const SkillRecord& rules = ConstSkillGet(use.skill);
+    if (rules.targetKind == SKILL_ON_FOE && !ServerIsLivingFoe(link.visit, use.target))
         return refuse(NEEDS_FOE);
     if (!SpendEnergy(link, u32(std::max(0, ConstSkillGetEnergy(rules.energyCode)))))
         return refuse(TOO_LITTLE_ENERGY);
 
-    link.visit.busySkills.insert(skill);
-    SendSkillStart(link, skill, copy, target);
-    const u32 activationMs = GetActivationMs(rules), rechargeMs = u32(rules.rechargeSeconds) * 1000;
-    link.Schedule(activationMs, [=, &link] { FinishSkill(link, skill, copy, target); });
-    link.Schedule(activationMs + rechargeMs, [=, &link] {
-        link.visit.busySkills.erase(skill);
-        link.Send(MSG_SKILL_READY, PLAYER_AGENT, skill, copy);
-    });
+    link.visit.busySkills.insert(use.skill);
+    if (const u32 activationMs = GetActivationMs(rules))
+        return ActivateSkill(link, use, activationMs);
+    SendSkillStart(link, use);
+    FinishSkill(link, use);
 }
 
 // The tutor
@@ -502,6 +522,15 @@ u32 ServerGetEffect(const ServerLink& link, ServerEffect skill) {
     return found != link.visit.effects.end() && ServerNow() < found->second.until ? found->second.amount : 0;
 }
 
+void ServerCancelSkills(ServerLink& link) {
+    for (const auto& [_, use] : std::exchange(link.visit.skillsInUse, {})) {
+        const bool isAttack = ConstSkillGet(use.skill).type == SKILL_TYPE_ATTACK;
+        link.Send(MSG_PROPERTY, isAttack ? PROPERTY_SKILL_INTERRUPTED : PROPERTY_SKILL_FINISHED, PLAYER_AGENT, 0);
+        SendSkillEnd(link, use);
+        link.visit.busySkills.erase(use.skill);
+    }
+}
+
 void ServerGainEnergy(ServerLink& link, u32 points) {
     ServerVisit& visit = link.visit;
     UpdateEnergy(visit);
@@ -626,12 +655,12 @@ bool ServerSkillHandleMessage(ServerLink& link, const u32* record) {
     case REQUEST_MOVE_SKILL: MoveSkill(link, record); return true;
     case REQUEST_ATTACK_WITH_SKILL: {
         const u32 target = record[1], skill = record[2], copy = record[3];
-        UseSkill(link, skill, copy, target);
+        UseSkill(link, {skill, copy, target});
         return true;
     }
     case REQUEST_USE_SKILL: {
         const u32 skill = record[1], copy = record[2], target = record[3];
-        UseSkill(link, skill, copy, target);
+        UseSkill(link, {skill, copy, target});
         return true;
     }
     case REQUEST_END_EFFECT: EndUpkeep(link, record[1]); return true;

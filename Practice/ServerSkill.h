@@ -37,6 +37,8 @@ enum ServerEffect : u32 {
 };
 // Returns the amount of an effect, or 0 if it isn't active.
 u32  ServerGetEffect(const ServerLink& link, ServerEffect skill);
+// Cancels the player's skills that haven't taken effect yet. They cost their energy, but needn't recharge.
+void ServerCancelSkills(ServerLink& link);
 void ServerGainEnergy(ServerLink& link, u32 points);
 u32  ServerGetRank(ServerLink& link, u32 agent, u32 attribute);         // 0 for all but the player and the hero
 void ServerRestoreEnergy(ServerLink& link);

@@ -34,12 +34,12 @@ TEST(PracticeWorld, CharacterCanEnterUseSkillsAndWalk) {
         EXPECT_EQ(CharCliGetAgentLevel(ownAgent), 20u);
         CharCliUseSkill(ownAgent, 0, 0, false);
         EXPECT_TRUE(CharCliSkillbarIsSlotPending(ownAgent, 0));
-        CharCliWalkTo({100, 0, 0});
         CommMsgSendChat(u"!Hello [all]", 0);
     });
     EXPECT_TRUE(waitUntil([] { return CharCliSkillbarIsSlotActive(1, 0); }));
     EXPECT_TRUE(waitUntil([] { return !CharCliSkillbarIsSlotPending(1, 0); }));
-    EXPECT_TRUE(waitUntil([] { return AgGetPosition(1).x > 99; }));
     EXPECT_TRUE(waitUntil([] { return CharCliSkillbarGetRecharge(1, 0) != 0; }));
+    net.Do([] { CharCliWalkTo({100, 0, 0}); });
+    EXPECT_TRUE(waitUntil([] { return AgGetPosition(1).x > 99; }));
     EXPECT_NE(net.Log().find("Hello \\[all\\]"), std::string::npos);
 }

@@ -6,6 +6,7 @@
 #include "Game/Client/ChCliMove.h"
 #include "Game/Client/ChCliObject.h"
 #include "Game/Client/ChCliRequest.h"
+#include "Game/Client/ChCliSkill.h"
 #include "Game/Client/MsCli.h"
 #include "Game/Client/PyCli.h"
 #include "Item/ItCli.h"
@@ -317,6 +318,106 @@ TEST_F(WalkableAreaTest, CharacterKilledWhileRunningStaysInPlace) {
     const Vec3 deathPosition = GetShownPosition();
     Wait(4);
     EXPECT_LT(Vec3Length(GetShownPosition() - deathPosition), 10);
+}
+
+// Otherwise, the character would glide over the ground in the pose of its attack or spell.
+TEST_F(WalkableAreaTest, WalkingEndsAttacksAndSpells) {
+    const auto isActing = [] {
+        const AnimSlot slot = Find<CChar>(SERVER_PLAYER_AGENT)->Slot();
+        return slot >= SLOT_ATTACK_WAIT && slot <= SLOT_CAST_QUICK;
+    };
+    const struct Step { const char* name; std::function<void()> act; } starts[] = {
+        {"attack", [&] { player.net.Do([] { CharCliSendAgentAction(SERVER_FOE, false); }); }},
+        {"spell", [&] { player.PressKey(EvtKey0 + 1); }},
+    }, ends[] = {
+        {"walk by keys", [&] { player.net.Window().KeyDown('W'); }},
+        {"walk to a point", [&] { player.net.Do([] { CharCliWalkTo({150, -300, 0}); }); }},
+        {"follow", [&] { player.net.Do([] { CharCliSendAgentFollow(SERVER_WARDEN); }); }},
+        {"cancel", [&] { player.net.Do(CharCliSendRequest46); }},
+    };
+    player.EnterWorld();
+    for (const Step& start : starts) {
+        for (const Step& end : ends) {
+            SCOPED_TRACE(start.name + std::string(", ") + end.name);
+            PlacePlayer({150, 430});                // next to the foe
+            start.act();
+            EXPECT_TRUE(player.WaitUntil(isActing));
+            end.act();
+            Wait(0.4f);
+            player.net.Do([&] { EXPECT_FALSE(isActing()); });
+            player.net.Window().KeyUp('W');
+            player.RunOnServer([](ServerLink& link) {
+                EXPECT_TRUE(link.visit.busySkills.empty()) << "a cancelled spell doesn't recharge";
+                ServerStopAgent(link, SERVER_PLAYER_AGENT);
+            });
+        }
+    }
+}
+
+TEST_F(WalkableAreaTest, CharacterStandsStillToCast) {
+    player.EnterWorld();
+    player.net.Do([] { CharCliWalkTo({300, -400, 0}); });
+    Wait(0.5f);
+    player.PressKey(EvtKey0 + 1);
+    Wait(0.3f);
+    const Vec3 position = GetShownPosition();
+    EXPECT_TRUE(player.WaitUntil([] { return CharCliSkillbarGetRecharge(SERVER_PLAYER_AGENT, 0) > 0; }));
+    EXPECT_EQ(GetShownPosition(), position);
+}
+
+TEST_F(WalkableAreaTest, AttacksContinueAfterTurnAndSpell) {
+    const auto waitForDamage = [&] {
+        f32 health = 0;
+        player.net.Do([&] { health = AgentViewGetHealthBar(SERVER_FOE).fraction; });
+        return player.WaitUntil([=] { return AgentViewGetHealthBar(SERVER_FOE).fraction < health; });
+    };
+    const auto getSlot = [] { return Find<CChar>(SERVER_PLAYER_AGENT)->Slot(); };
+    player.EnterWorld();
+    player.net.Do([] { CharCliSendAgentAction(SERVER_FOE, false); });
+    EXPECT_TRUE(waitForDamage());
+    player.net.Window().KeyDown('A');
+    Wait(0.2f);
+    player.net.Window().KeyUp('A');
+    Wait(0.2f);
+    EXPECT_TRUE(waitForDamage());
+    player.PressKey(EvtKey0 + 1);
+    EXPECT_TRUE(player.WaitUntil([=] { return getSlot() == SLOT_CAST_WAIT_SELF; }));
+    Wait(1.5f, [&] {
+        player.net.Do([=] { EXPECT_FALSE(getSlot() >= SLOT_ATTACK && getSlot() <= SLOT_SKILL_ATTACK); });
+    });
+    EXPECT_TRUE(waitForDamage());
+}
+
+TEST_F(WalkableAreaTest, CompanionsAndFoesStandStillToAttack) {
+    u32 glidingFrames = 0, attackFrames = 0;
+    const auto countFrames = [&] {
+        player.net.Do([&] {
+            for (u32 agent : {SERVER_HERO, SERVER_FOE}) {
+                const AnimSlot slot = Find<CChar>(agent)->Slot();
+                const bool isAttacking = slot >= SLOT_ATTACK && slot <= SLOT_ATTACK_AGAIN;
+                attackFrames += isAttacking;
+                glidingFrames += isAttacking && AgGetVelocity(agent) != Vec2();
+            }
+        });
+    };
+    player.EnterWorld(SERVER_TOWN);
+    player.RunOnServer([](ServerLink& link) { link.world.Build().hasHero = true; });
+    player.TravelTo(SERVER_MEADOW);
+    PlacePlayer({0, -700});
+    Wait(4);                                        // until the hero has followed
+    PlacePlayer({150, 430});
+    Wait(1.5f);
+    player.RunOnServer([](ServerLink& link) { ServerDamageFoe(link, SERVER_FOE, 1); });
+    Wait(5, countFrames);
+    PlacePlayer({150, 0});                          // the foe follows
+    Wait(5, countFrames);
+    PlacePlayer({0, -900});                         // the foe returns, and is attacked again on the way
+    EXPECT_TRUE(player.WaitUntil([] { return AgGetVelocity(SERVER_FOE) != Vec2(); }));
+    PlacePlayer({150, 430});
+    player.RunOnServer([](ServerLink& link) { ServerDamageFoe(link, SERVER_FOE, 1); });
+    Wait(4, countFrames);
+    EXPECT_GT(attackFrames, 0);
+    EXPECT_EQ(glidingFrames, 0);
 }
 
 TEST_F(WalkableAreaTest, DeadCharactersDoNotBlockMovement) {
