@@ -179,6 +179,11 @@ void ServerSendChatLine(ServerLink& link, u32 channel, const std::u16string& tex
     link.Send(MSG_TEXT_IS_CHAT_LINE, 0, channel);
 }
 
+void ServerSendNotice(ServerLink& link, u32 text) {
+    link.Send(MSG_TEXT_NOTICE, ServerCoded(text).c_str());
+    link.Send(MSG_NOTICE);
+}
+
 std::u16string ServerLiteral(const char16_t* text, u32 format) {
     std::u16string coded = ServerCoded(format) + ServerCoded(TextStr1);
     for (; *text; ++text) {

@@ -80,6 +80,8 @@ std::u16string ServerCoded(u32 text);
 std::u16string ServerLiteral(const char16_t* text, u32 format = TextIdPlain);
 // Adds a line without a sender to the chat.
 void ServerSendChatLine(ServerLink& link, u32 channel, const std::u16string& text);
+// Shows the text with this number to the player for a few seconds.
+void ServerSendNotice(ServerLink& link, u32 text);
 
 struct ServerCharacter {
     u32  agent;                                             // also the number of its definition

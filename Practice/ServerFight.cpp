@@ -15,7 +15,7 @@
 namespace {
 
 constexpr u32 PLAYER_AGENT = SERVER_PLAYER_AGENT;
-constexpr u32 FOE_NAME = 100'901, FOE_LEVEL = 12, FOE_EXPERIENCE = 140;
+constexpr u32 FOE_NAME = 100'901, PLAYER_FELL = 100'938, FOE_LEVEL = 12, FOE_EXPERIENCE = 140;
 constexpr Vec2 FOE_HOME = {150, 520};
 constexpr struct { u32 agent; Vec2 home; } MISSION_FOES[] = {
     {80, {60, 560}}, {81, {240, 560}}, {82, {90, 640}}, {83, {210, 640}},
@@ -57,6 +57,7 @@ void DamagePlayer(ServerLink& link, u32 foe, s32 points) {
     ServerStopAgent(link, PLAYER_AGENT);
     ServerCancelActions(link);
     link.Send(MSG_COMBAT_STATE, PLAYER_AGENT, COMBAT_DEAD);
+    ServerSendNotice(link, PLAYER_FELL);
     link.Schedule(REVIVE_MS, [&link] {
         link.visit.from = link.visit.to = {0, 0};
         link.Send(MSG_AGENT_POSITION, PLAYER_AGENT, 0, 0, 0);

@@ -18,8 +18,7 @@ void CompleteMission(ServerLink& link) {
     const bool isHardMode = link.company.isHardMode;
     const u32 newObjectives = link.visit.hasBonus ? MAIN | BONUS : MAIN;
     link.Send(MSG_OBJECTIVE_DONE, u32(MAIN));
-    link.Send(MSG_TEXT_NOTICE, ServerCoded(MISSION_DONE).c_str());
-    link.Send(MSG_NOTICE);
+    ServerSendNotice(link, MISSION_DONE);
     // The client compares the new objectives with those that were completed on earlier visits.
     u32& completedObjectives = link.world.Build().missionObjectives[isHardMode];
     link.Send(MSG_MISSION_REWARDS, newObjectives, completedObjectives, experience, skillPoints, gold);

@@ -81,6 +81,7 @@ TEST(Play, PlayerRevivesAfterDeath) {
         ServerApproach(link, SERVER_FOE, [] {});
     });
     EXPECT_TRUE(player.WaitUntil([] { return !CharacterObject::Own(); })) << "the foe kills the player";
+    EXPECT_TRUE(player.WaitForText("You have fallen."));
     player.SaveScreenshot("PlayDead");
     EXPECT_TRUE(
         player.WaitUntil([] { return CharacterObject::Own() && AgGetPosition2d(SERVER_PLAYER_AGENT) == Vec2(); }));
