@@ -296,6 +296,11 @@ bool HandlePartyMessage(ServerLink& link, const u32* record) {
             RemoveFromParty(link, seeker);
         RemoveHireling(link);
         return true;
+    case REQUEST_INVITE_BY_NAME: {
+        const auto [name] = PyMsgSendInviteByName.Take(record);
+        ServerSocialOnWhisper(link, name);
+        return true;
+    }
     case REQUEST_REMOVE_PLAYER:
         if (const Seeker* seeker = FindSeeker(record[1]))
             RemoveFromParty(link, *seeker);
@@ -396,8 +401,8 @@ void ServerSocialOnMapEntered(ServerLink& link, const char16_t* playerName) {
     link.Send(MSG_PROPERTY, PROPERTY_GUILD, SERVER_PLAYER_AGENT, SERVER_GUILD);
 }
 
-// Called when the player whispers to somebody. The two players in the party search answer after a moment. If no player
-// has this name, the sender is notified.
+// Called when the player whispers to somebody or invites them by name. The two players in the party search answer after
+// a moment. If no player has this name, the sender is notified.
 void ServerSocialOnWhisper(ServerLink& link, const std::u16string& name) {
     constexpr u32 answerDelayMs = 1500;
     const auto matchesName = [&](const char16_t* other) { return !StrCompareNIW(name.c_str(), other); };

@@ -291,6 +291,7 @@ TEST_F(SocialWindows, InvitesByNameAndListsInvitingPlayers) {
     player.PressKey(EvtKeyEnter);
     EXPECT_TRUE(player.WaitForLog("Ida Corrin")) << GetDrawing();
     EXPECT_TRUE(WaitUntilNotDrawn("\"Ida Corrin\""));
+    EXPECT_TRUE(player.WaitForText("Ida Corrin is not here."));
 
     // A party of two players on another map.
     player.RunOnServer([](ServerLink& link) {
