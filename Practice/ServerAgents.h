@@ -60,7 +60,8 @@ struct ServerVisit {
     std::map<u32, Effect> effects;                          // on the player, by skill
     u32  timedEffectCount = 0;                              // gives timed effects their ids
     std::set<u32> joinRequests;                             // pending requests to other parties, by listing
-    bool isAdvertAnswered = false;                          // another party has asked to join the player's
+    bool isAdvertising = false;                             // the player's party is in the party search
+    bool isAdvertAnswered = false;                          // another party has asked to join it
     bool isEnteringMission = false;                         // the countdown is running
     bool hasBonus = false;                                  // the mission's bonus objective is done
 };

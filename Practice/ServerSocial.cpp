@@ -148,8 +148,8 @@ void RequestToJoin(ServerLink& link, u32 listing) {
     link.Schedule(answerDelayMs, [&link, seeker] { AnswerRequest(link, *seeker); });
 }
 
-// Adds the player's party to the party search. If this answers another player's listing, asks that player to join.
-// Otherwise, one of the other players asks to join after a moment.
+// Adds the player's party to the party search, or changes its listing. If this answers another player's listing, asks
+// that player to join. Otherwise, one of the other players asks to join after a moment.
 void Advertise(ServerLink& link, const u32* record) {
     constexpr u32 answerDelayMs = 3000;
     const auto [category, text, answeredListing] = PyMsgSendSearch.Take(record);
@@ -157,15 +157,17 @@ void Advertise(ServerLink& link, const u32* record) {
     const u32 profession = CharCliUnpackAppearance(CHAR_PROFESSION, player.appearance);
     SendListing(link, OWN_LISTING, category, text, link.world.player.name, profession, player.level,
                 CountPartyMembers(link));
-    link.Send(MSG_OWN_LISTING, OWN_LISTING);
+    if (std::exchange(link.visit.isAdvertising, true))
+        link.Send(MSG_LISTING_CATEGORY, OWN_LISTING, category, 0);      // the next message would end requests to join
+    else
+        link.Send(MSG_OWN_LISTING, OWN_LISTING);
     if (answeredListing)
         return RequestToJoin(link, answeredListing);
     link.Schedule(answerDelayMs, [&link] {
         const u32 answeringPlayer = SEEKERS[0].player;
-        if (link.company.players.contains(answeringPlayer) || link.visit.isAdvertAnswered)
-            return;
-        link.visit.isAdvertAnswered = true;
-        link.Send(MSG_SEARCH_REQUEST, answeringPlayer, OWN_LISTING);
+        const bool canAnswer = link.visit.isAdvertising && !link.company.players.contains(answeringPlayer);
+        if (canAnswer && !std::exchange(link.visit.isAdvertAnswered, true))
+            link.Send(MSG_SEARCH_REQUEST, answeringPlayer, OWN_LISTING);
     });
 }
 
@@ -328,7 +330,7 @@ bool HandleSearchMessage(ServerLink& link, const u32* record) {
         Advertise(link, record);
         return true;
     case REQUEST_SEARCH_REMOVE:
-        link.visit.isAdvertAnswered = false;
+        link.visit.isAdvertising = link.visit.isAdvertAnswered = false;
         link.Send(MSG_LISTING_REMOVED, OWN_LISTING);
         link.Send(MSG_OWN_LISTING, 0);
         return true;

@@ -271,10 +271,17 @@ TEST_F(SocialWindows, AdvertisingFindsPartyMembers) {
     player.EnterWorld(SERVER_TOWN);
     player.Click("\"Search\"");
     player.Click("\"Advertise\"");
-    player.Click("\"What are you looking for?\"");
-    player.Type(u"Wisps");
-    player.PressKey(EvtKeyEnter);
+    const Vec2 box = player.FindText("\"What are you looking for?\"");
+    const auto describe = [&](std::u16string_view text) {
+        player.net.Window().Click(box.x, box.y);
+        player.PressKey(EvtKeyEnd);
+        player.Type(text);
+        player.PressKey(EvtKeyEnter);
+    };
+    describe(u"Wisps");
     EXPECT_TRUE(player.WaitForText("Sorrel Finch asks to join"));
+    describe(u" today");
+    EXPECT_TRUE(player.WaitForLog("\"Wisps today\"")) << player.net.Log();
     player.net.AdvanceTime(3500);
     const auto isRequest = [](const std::string& line) { return line.find("asks to join") != line.npos; };
     EXPECT_EQ(std::ranges::count_if(GetDrawnLines(), isRequest), 1) << "changing the text isn't a new advertisement";
