@@ -175,7 +175,7 @@ static Canvas DrawBox(u32 width, u32 height, ArtBox style, ArtIcon icon) {
         FillBox(canvas, Rgb(GLOW, .16f), 2, radius);
         DrawOutline(canvas, Rgb(GLOW, .8f), 2.5f, radius);
         return canvas;
-    case ArtBox::Hover: FillBox(canvas, Rgb(GLOW, .16f), 2, radius); return canvas;
+    case ArtBox::Hover: FillBox(canvas, Rgb(GLOW, .1f), 2, radius); return canvas;
     case ArtBox::Edge: DrawOutline(canvas, Rgb(EDGE), 1, radius); return canvas;
     case ArtBox::Glow:
         std::ranges::fill(canvas.pixels, Rgb(0x808080));
