@@ -83,7 +83,7 @@ void ContentAddControlArt(std::vector<ContentFile>& files) {
     files.push_back({{UI_FILE_BULLETS}, DrawBullets()});
     files.push_back({{UI_FILE_BAR_BORDER_OPEN}, DrawBarBorder()});
     files.push_back({{UI_FILE_BAR_MARKS}, DrawBarArrows()});
-    files.push_back({{UI_FILE_DROP_EDIT}, ArtDrawBox(32, 32, ArtBox::Raised)});
+    files.push_back({{UI_FILE_DROP_EDIT}, ArtDrawBox(32, 32, ArtBox::Panel)});
     constexpr u32 gold = 0xE8D3A6, brass = 0x8E7350, grey = 0x5A5248, dark = 0x3A332C;
     files.push_back({{UI_FILE_SLIDER_TRACK}, DrawSliderTrack(brass)});
     files.push_back({{UI_FILE_SLIDER_THUMB}, DrawSliderThumb(gold, brass)});
