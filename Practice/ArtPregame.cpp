@@ -257,7 +257,7 @@ void AddAccountArt(std::vector<ContentFile>& files) {
     const ArtCanvas banner = ArtCompute(64, 64, [](f32 u, f32 v) {
         const f32 bottom = SmoothStep(1 - 3 * v), top = SmoothStep(8 * v);
         const f32 left = SmoothStep(3 * u), right = SmoothStep(3 - 3 * u);
-        return ArtRgb(0xB06A30, 0.4f * bottom * left * right * top);
+        return ArtRgb(0xA8A098, 0.16f * bottom * left * right * top);
     });
     files.push_back({{ACT_FILE_BANNER, ACT_FILE_BANNER_SECOND}, banner.ToTga()});
 
