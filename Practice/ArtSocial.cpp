@@ -313,10 +313,12 @@ void AddCapePatterns(std::vector<ContentFile>& files) {
     }
 }
 
-// Adds the light and shade of the folds, which get stronger towards the bottom.
+// Adds the light and shade of the folds. They fade out above the hem, because they also shade what is behind the cape.
 void AddCapeFolds(std::vector<ContentFile>& files) {
     const auto colorFolds = [](f32 across, f32 down) {
-        const f32 depth = 0.08f + 0.2f * down;
+        constexpr f32 fadeStart = 0.65f, highestHem = 0.83f;
+        const f32 opacity = std::clamp((highestHem - down) / (highestHem - fadeStart), 0.f, 1.f);
+        const f32 depth = (0.08f + 0.2f * down) * opacity;
         const f32 light = 1 - depth * (1 + std::sin(across * 11 + down * 2)) / 2;
         return ArtColor{light, light, light, 1};
     };
