@@ -283,7 +283,7 @@ void AddArenaIcon(std::vector<ContentFile>& files) {
 // Draws the walls and the roof of a house. `border` moves their corners outwards, and sharp corners move further.
 void DrawHouse(ArtCanvas& canvas, u32 wall, u32 roof, f32 border) {
     canvas.Polygon(ArtRgb(wall),
-                   {{7 - border, 13}, {23 + border, 13}, {23 + border, 25 + border}, {7 - border, 25 + border}});
+                   {{7 - border, 13}, {23 + border, 13}, {23 + border, 22 + border}, {7 - border, 22 + border}});
     canvas.Polygon(ArtRgb(roof),
                    {{15, 4 - 1.5f * border}, {26 + 2 * border, 14 + border}, {4 - 2 * border, 14 + border}});
 }
@@ -297,7 +297,7 @@ void AddOutpostIcon(std::vector<ContentFile>& files) {
             DrawHouse(canvas, WHITE, 0xE06848, 0);
         else
             DrawHouse(canvas, LIGHT, 0xB04830, 0);
-        canvas.Line(ArtRgb(WOOD), {15, 20}, {15, 23}, 4);      // the door
+        canvas.Line(ArtRgb(WOOD), {15, 18}, {15, 20}, 4);      // the door
     };
     files.push_back({{LocationTagGetImage(outpost).file}, PaintSheet(2, 1, 32, drawIcon)});
 }
