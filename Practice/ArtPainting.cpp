@@ -109,10 +109,9 @@ void DrawMoon(Pen& pen) {
     pen.Dot({0.4f, 0}, 0.14f);
 }
 void DrawEye(Pen& pen) {
-    pen.Arc({0, 0.6f}, 1.1f, 213, 327);
-    pen.Arc({0, -0.6f}, 1.1f, 33, 147);
-    pen.Arc({0, 0}, 0.32f, 0, 360, 0.06f);
-    pen.Dot({0, 0}, 0.15f);
+    pen.Arc({0, 0.6f}, 1.1f, 213, 327, 0.14f);
+    pen.Arc({0, -0.6f}, 1.1f, 33, 147, 0.14f);
+    pen.Dot({0, 0}, 0.27f);
 }
 void DrawLightning(Pen& pen) {
     pen.Solid({{0.35f, -1}, {0.08f, 0.15f}, {-0.5f, 0.15f}});
@@ -158,6 +157,53 @@ void DrawChest(Pen& pen) {
     pen.Stroke({{-0.75f, 0}, {0.75f, 0}, {0.75f, 0.6f}, {-0.75f, 0.6f}, {-0.75f, 0}});
     pen.Dot({0, 0.2f}, 0.13f);
 }
+void DrawGear(Pen& pen) {
+    constexpr u32 teeth = 8;
+    pen.Arc({0, 0}, 0.52f, 0, 360, 0.34f);
+    for (u32 i = 0; i < teeth; ++i) {
+        const f32 angle = TURN * (f32(i) + 0.5f) / teeth;
+        const ArtPoint direction = {std::cos(angle), std::sin(angle)};
+        pen.Stroke({{0.6f * direction.x, 0.6f * direction.y}, {0.85f * direction.x, 0.85f * direction.y}}, 0.24f);
+    }
+}
+// Draws a doorway and an arrow that leads out of it.
+void DrawDoor(Pen& pen) {
+    pen.Stroke({{0.1f, -0.85f}, {-0.75f, -0.85f}, {-0.75f, 0.85f}, {0.1f, 0.85f}}, 0.2f);
+    pen.Stroke({{-0.3f, 0}, {0.5f, 0}}, 0.22f);
+    pen.Solid({{0.4f, -0.42f}, {0.95f, 0}, {0.4f, 0.42f}});
+}
+void DrawPeople(Pen& pen) {
+    for (f32 x : {-0.5f, 0.5f}) {
+        pen.Dot({x, -0.42f}, 0.27f);
+        pen.Solid({{x - 0.28f, 0.05f}, {x + 0.28f, 0.05f}, {x + 0.42f, 0.7f}, {x - 0.42f, 0.7f}});
+    }
+}
+void DrawHeart(Pen& pen) {
+    pen.Dot({-0.38f, -0.3f}, 0.42f);
+    pen.Dot({0.38f, -0.3f}, 0.42f);
+    pen.Solid({{0, -0.35f}, {0.7f, -0.04f}, {0, 0.85f}, {-0.7f, -0.04f}});
+}
+void DrawQuestion(Pen& pen) {
+    pen.Arc({0, -0.42f}, 0.42f, 180, 420, 0.24f);
+    pen.Stroke({{0.21f, -0.06f}, {0, 0.14f}, {0, 0.34f}}, 0.24f);
+    pen.Dot({0, 0.8f}, 0.15f);
+}
+// Draws a map with two folds.
+void DrawMap(Pen& pen) {
+    pen.Solid({{-0.95f, -0.5f}, {-0.4f, -0.75f}, {-0.4f, 0.55f}, {-0.95f, 0.8f}});
+    pen.Solid({{-0.27f, -0.75f}, {0.27f, -0.5f}, {0.27f, 0.8f}, {-0.27f, 0.55f}});
+    pen.Solid({{0.4f, -0.5f}, {0.95f, -0.75f}, {0.95f, 0.55f}, {0.4f, 0.8f}});
+}
+void DrawBag(Pen& pen) {
+    pen.Solid({{-0.45f, -0.9f}, {0.45f, -0.9f}, {0.22f, -0.5f}, {-0.22f, -0.5f}});
+    pen.Solid({{-0.28f, -0.3f}, {0.28f, -0.3f}, {0.7f, 0.3f}, {0.7f, 0.6f}, {0.45f, 0.85f}, {-0.45f, 0.85f},
+               {-0.7f, 0.6f}, {-0.7f, 0.3f}});
+}
+void DrawTick(Pen& pen) { pen.Stroke({{-0.7f, 0.05f}, {-0.2f, 0.55f}, {0.7f, -0.55f}}, 0.28f); }
+void DrawShield(Pen& pen) {
+    pen.Solid({{-0.75f, -0.75f}, {-0.06f, -0.75f}, {-0.06f, 0.9f}, {-0.5f, 0.5f}, {-0.75f, 0}});
+    pen.Solid({{0.06f, -0.75f}, {0.75f, -0.75f}, {0.75f, 0}, {0.5f, 0.5f}, {0.06f, 0.9f}});
+}
 
 void DrawEmblem(Pen pen, ArtEmblem emblem) {
     switch (emblem) {
@@ -177,6 +223,15 @@ void DrawEmblem(Pen pen, ArtEmblem emblem) {
     case ArtEmblem::Person: return DrawPerson(pen);
     case ArtEmblem::Chest: return DrawChest(pen);
     case ArtEmblem::Swords: return DrawCrossedSwords(pen);
+    case ArtEmblem::Gear: return DrawGear(pen);
+    case ArtEmblem::Door: return DrawDoor(pen);
+    case ArtEmblem::People: return DrawPeople(pen);
+    case ArtEmblem::Heart: return DrawHeart(pen);
+    case ArtEmblem::Question: return DrawQuestion(pen);
+    case ArtEmblem::Map: return DrawMap(pen);
+    case ArtEmblem::Bag: return DrawBag(pen);
+    case ArtEmblem::Tick: return DrawTick(pen);
+    case ArtEmblem::Shield: return DrawShield(pen);
     }
 }
 

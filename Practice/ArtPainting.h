@@ -12,6 +12,7 @@ void ArtPaintLand(ArtCanvas& canvas, ArtLand land, u32 seed, f32 horizon = 0.6f)
 
 enum class ArtEmblem {
     Sword, Bow, Leaf, Moon, Eye, Lightning, Daggers, Drum, Banner, Staff, Book, Star, Plus, Person, Chest, Swords,
+    Gear, Door, People, Heart, Question, Map, Bag, Tick, Shield,
 };
 void ArtPaintEmblem(ArtCanvas& canvas, ArtEmblem emblem, ArtPoint centre, f32 radius, u32 color = 0xF4DFA8);
 void ArtPaintMedallion(ArtCanvas& canvas, ArtEmblem emblem, ArtPoint centre, f32 radius);

@@ -1,4 +1,5 @@
 #include "Practice/ArtSocial.h"
+#include "Game/Client/ChCliHero.h"
 #include "Game/Const/ConstGuild.h"
 #include "Practice/ArtIcons.h"
 #include "Practice/ArtPainting.h"
@@ -113,14 +114,12 @@ void AddCharacterArt(std::vector<ContentFile>& files) {
     })});
 }
 
-// Returns the buttons for the three ways in which a hero or pet fights. Each has a cell for off and one for on.
-ArtFile PaintFightModes(ArtEmblem fight, ArtEmblem guard, ArtEmblem avoid) {
-    const ArtEmblem modes[] = {fight, guard, avoid};
-    return PaintSheet({128, 64}, {32, 32}, 6, [&](Cell& cell, u32 index) {
-        const bool isOn = index % 2;
-        cell.ButtonPlate(isOn);
-        cell.Emblem(modes[index / 2], isOn ? GOLD : BRONZE);
-    });
+// Paints the buttons for the three ways in which a hero or pet fights. Each has a cell for off and one for on.
+void PaintFightMode(Cell& cell, u32 index) {
+    constexpr ArtEmblem modes[HERO_MODES] = {Swords, Shield, Leaf};
+    const bool isOn = index % 2;
+    cell.ButtonPlate(isOn);
+    cell.Emblem(modes[index / 2], isOn ? GOLD : BRONZE);
 }
 
 // Paints the button that makes a hero keep his target.
@@ -138,13 +137,15 @@ void PaintHeroTarget(Cell& cell, u32 state) {
 // Adds the images for giving orders to heroes, and for answering other characters. Answers have a normal and a
 // highlighted cell each.
 void AddHeroAndAnswerArt(std::vector<ContentFile>& files) {
+    // The practice servers use the tick for acceptance, the book for a quest and the chest for its reward.
+    static constexpr ArtEmblem answers[] = {Tick, Bow,    Leaf,  Moon,     Eye,  Lightning, Book,
+                                            Chest, Banner, Staff, Question, Star, Plus};
     const auto getAnswerColor = [](u32 index) { return index % 2 ? WHITE : GOLD; };
     const auto paintAnswerIcon = [&](Cell& cell, u32 index) {
-        cell.Emblem(ArtEmblem(index / 2), getAnswerColor(index));
+        cell.Emblem(answers[index / 2], getAnswerColor(index));
     };
     const auto paintAnswerMark = [&](Cell& cell, u32 index) { cell.Arrow(getAnswerColor(index), 1); };
-    files.push_back({{GM_FILE_HERO_MODES}, PaintFightModes(Swords, Banner, Leaf)});
-    files.push_back({{GM_FILE_PET_MODES}, PaintFightModes(Daggers, Banner, Moon)});
+    files.push_back({{GM_FILE_HERO_MODES, GM_FILE_PET_MODES}, PaintSheet({128, 64}, {32, 32}, 6, PaintFightMode)});
     files.push_back({{GM_FILE_HERO_TARGET}, PaintSheet({128, 32}, {32, 32}, 4, PaintHeroTarget)});
     files.push_back({{GM_FILE_ANSWER_ICONS}, PaintSheet({256, 128}, {32, 32}, 26, paintAnswerIcon)});
     files.push_back({{GM_FILE_ANSWER_MARKS}, PaintSheet({128, 64}, {16, 16}, 22, paintAnswerMark)});
@@ -213,8 +214,8 @@ void AddPartyArt(std::vector<ContentFile>& files) {
 }
 
 void PaintServiceIcon(Cell& cell, u32 service) {
-    constexpr ArtEmblem emblems[] = {Chest, Moon,   Leaf,  Star,   Book, Drum, Eye,
-                                     Staff, Person, Sword, Banner, Plus, Bow,  Daggers};
+    constexpr ArtEmblem emblems[] = {Chest, Moon,   Leaf,  Star,   Book, Bag, Eye,
+                                     Staff, Person, Sword, Banner, Plus, Bow, Daggers};
     ArtPaintMedallion(cell, emblems[service], cell.ToCell(0, 0), 30);
 }
 

@@ -100,9 +100,8 @@ ArtFile DrawMenuButton() {
 // Draws the icons of the menu, each in all states. They are smaller than their cells.
 ArtFile DrawMenuIcons() {
     using enum ArtEmblem;
-    constexpr ArtEmblem emblems[] = {Person, Sword,  Chest, Lightning, Plus,   Book,
-                                     Star,   Banner, Drum,  Moon,      Swords, Staff,
-                                     Leaf,   Bow,    Eye,   Daggers,   Plus,   Plus};
+    constexpr ArtEmblem emblems[] = {Person, Bag,    Chest, Lightning, Plus,   Book, Star, Banner, Heart,
+                                     Door,   Swords, Gear,  Map,       People, Eye,  Eye,  Plus,   Question};
     constexpr u32 columns = 10, cellSize = 24, iconSize = 21;
     constexpr f32 middle = iconSize / 2.f;
     ArtCanvas sheet(256, 256);
