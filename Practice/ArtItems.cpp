@@ -16,7 +16,7 @@ constexpr u32 GOLD = 0xE2B857, STEEL = 0xC4CCD4, WOOD = 0x8A5C34, LEATHER = 0x9A
               PALE = 0xF0E6D0, LINEN = 0xB8AC94;
 
 // Draws one cell of a sheet, in coordinates that don't depend on its size in pixels. If `ink` is set, everything has
-// that colour.
+// that colour. If `trimInk` is set too, the trim of armour has that one.
 class Pen {
 public:
     // `unitHeight` is the height of the cell in drawing coordinates.
@@ -52,8 +52,14 @@ public:
             Line(color, points[i - 1], points[i], width);
     }
 
+    // Everything that is drawn after this call is trim, which dyes don't colour.
+    void StartTrim() {
+        if (trimInk)
+            ink = trimInk;
+    }
+
     ArtCanvas canvas;
-    std::optional<u32> ink;
+    std::optional<u32> ink, trimInk;
     f32 alpha = 1;
 
 private:
@@ -127,36 +133,69 @@ void DrawShield(Pen& pen) {
     pen.Dot(0xA03830, {26, 32}, 18);
     pen.Dot(STEEL, {26, 32}, 6);
 }
+
+// Armour. The cloth has several shades of red, the hue that dyes start from. Dyes don't colour the trim.
+
+constexpr u32 CLOTH_LIGHT = 0xD07858, CLOTH_DARK = 0x783020, BELT = 0x6C4424;
+
 void DrawChest(Pen& pen) {
-    pen.Path(ARMOR_CLOTH, {{7, 38}, {11, 20}, {20, 15}}, 8);
-    pen.Path(ARMOR_CLOTH, {{45, 38}, {41, 20}, {32, 15}}, 8);
-    pen.Shape(ARMOR_CLOTH, {{16, 12}, {36, 12}, {38, 54}, {14, 54}});
-    pen.Shape(DARK, {{21, 11.5f}, {31, 11.5f}, {26, 21}});
-    pen.Box(WOOD, {14, 41}, {38, 46});
+    pen.Path(ARMOR_CLOTH, {{8, 40}, {11, 22}, {19, 16}}, 9);
+    pen.Path(CLOTH_DARK, {{44, 40}, {41, 22}, {33, 16}}, 9);
+    pen.Shape(ARMOR_CLOTH, {{15, 11}, {37, 11}, {36, 40}, {40, 58}, {12, 58}, {16, 40}});
+    pen.Shape(CLOTH_DARK, {{26, 11}, {37, 11}, {36, 40}, {40, 58}, {26, 58}});
+    pen.Path(CLOTH_LIGHT, {{9, 33}, {12, 22}, {17, 17}}, 2.5f);
+    pen.Line(CLOTH_LIGHT, {19, 24}, {19, 37}, 2.5f);
+    pen.StartTrim();
+    pen.Shape(DARK, {{20, 10}, {32, 10}, {26, 22}});
+    pen.Path(GOLD, {{19, 11}, {26, 23}, {33, 11}}, 2.5f);
+    pen.Box(BELT, {14, 39}, {38, 45});
+    pen.Box(GOLD, {22, 38}, {30, 46}, 1);
 }
 void DrawLegs(Pen& pen) {
-    pen.Shape(ARMOR_CLOTH, {{14, 12}, {28, 12}, {22, 56}, {11, 56}});
-    pen.Shape(ARMOR_CLOTH, {{24, 12}, {38, 12}, {41, 56}, {30, 56}});
-    pen.Box(WOOD, {13, 10}, {39, 16}, 1);
+    pen.Shape(ARMOR_CLOTH, {{14, 12}, {27, 12}, {23, 57}, {11, 57}});
+    pen.Shape(CLOTH_DARK, {{25, 12}, {38, 12}, {41, 57}, {29, 57}});
+    pen.Line(CLOTH_LIGHT, {18, 20}, {16.5f, 32}, 2.5f);
+    pen.StartTrim();
+    pen.Box(BELT, {12, 34}, {25, 41}, 2);
+    pen.Box(BELT, {27, 34}, {40, 41}, 2);
+    pen.Box(BELT, {13, 9}, {39, 16}, 1);
+    pen.Box(GOLD, {22, 8}, {30, 17}, 1);
 }
 void DrawBoots(Pen& pen) {
-    pen.Box(ARMOR_CLOTH, {13, 14}, {29, 48}, 2);
-    pen.Box(ARMOR_CLOTH, {13, 38}, {44, 51}, 6);
-    pen.Box(WOOD, {11, 12}, {31, 19}, 2);
-    pen.Box(WOOD, {12, 49}, {45, 53}, 1);
+    pen.Box(CLOTH_DARK, {27, 10}, {41, 46}, 2);
+    pen.Box(CLOTH_DARK, {27, 33}, {50, 46}, 6);
+    pen.Box(ARMOR_CLOTH, {8, 15}, {23, 54}, 2);
+    pen.Box(ARMOR_CLOTH, {8, 40}, {36, 54}, 7);
+    pen.Line(CLOTH_LIGHT, {12.5f, 24}, {12.5f, 46}, 2.5f);
+    pen.StartTrim();
+    pen.Box(BELT, {26, 8}, {43, 15}, 2);
+    pen.Box(BELT, {37, 45}, {50, 49}, 1);
+    pen.Box(BELT, {6, 12}, {25, 20}, 2);
+    pen.Box(BELT, {7, 53}, {37, 58}, 1);
+    pen.Line(GOLD, {9, 38}, {22, 38}, 3);
 }
 void DrawGloves(Pen& pen) {
     for (f32 i = 0; i < 4; ++i)
-        pen.Line(ARMOR_CLOTH, {18 + 6 * i, 32}, {17 + 6.8f * i, 14 + 2 * std::abs(i - 1.3f)}, 5);
-    pen.Line(ARMOR_CLOTH, {18, 40}, {9, 30}, 5.5f);
-    pen.Box(ARMOR_CLOTH, {15, 28}, {39, 48}, 5);
-    pen.Box(WOOD, {15, 46}, {39, 55}, 2);
+        pen.Line(i < 2 ? ARMOR_CLOTH : CLOTH_DARK, {17 + 6.5f * i, 32}, {16 + 7.3f * i, 12 + 2 * std::abs(i - 1.3f)},
+                 6);
+    pen.Line(ARMOR_CLOTH, {18, 41}, {8, 30}, 6.5f);
+    pen.Box(CLOTH_DARK, {14, 27}, {40, 48}, 5);
+    pen.Box(ARMOR_CLOTH, {14, 27}, {34, 48}, 5);
+    pen.Path(CLOTH_LIGHT, {{18, 30}, {24, 28.5f}, {30, 30}}, 2.5f);
+    pen.StartTrim();
+    pen.Box(BELT, {12, 45}, {42, 58}, 2);
+    pen.Line(GOLD, {13.5f, 46}, {40.5f, 46}, 3);
 }
 void DrawHelm(Pen& pen) {
-    pen.Box(ARMOR_CLOTH, {11, 14}, {41, 46}, 14);
-    pen.Box(ARMOR_CLOTH, {11, 30}, {21, 52}, 2);
-    pen.Box(ARMOR_CLOTH, {31, 30}, {41, 52}, 2);
-    pen.Box(WOOD, {10, 28}, {42, 33}, 2);
+    pen.Box(ARMOR_CLOTH, {10, 11}, {42, 46}, 15);
+    pen.Box(CLOTH_DARK, {27, 12}, {42, 46}, 14);
+    pen.Box(ARMOR_CLOTH, {10, 30}, {21, 54}, 3);
+    pen.Box(CLOTH_DARK, {31, 30}, {42, 54}, 3);
+    pen.Path(CLOTH_LIGHT, {{15, 26}, {17, 20}, {21, 16}}, 2.5f);
+    pen.StartTrim();
+    pen.Box(DARK, {20, 32}, {32, 56});
+    pen.Box(GOLD, {9, 27}, {43, 33}, 2);
+    pen.Line(GOLD, {26, 12}, {26, 42}, 4);
 }
 void DrawHat(Pen& pen) {
     pen.Shape(LINEN, {{30, 10}, {38, 44}, {15, 44}});
@@ -257,6 +296,7 @@ void FillBackground(Pen& pen, u32 color, f32 alpha = 1) {
 void DrawSlotHint(Pen& pen, const Painter& drawItem) {
     FillBackground(pen, 0x201C18, 0.85f);
     pen.ink = 0x453D33;
+    pen.trimInk = 0x2E2822;
     drawItem(pen);
 }
 
@@ -702,8 +742,19 @@ static Painter GetArmorPainter(CharacterPart part) {
     }
 }
 
-// The mask is the same as the icon, because dyes colour the whole piece.
+// Returns the area of an armour icon that a dye colours: everything but the trim.
+static ArtFile PaintDyeMask(const Painter& drawArmor) {
+    Pen mask(64, 64, 64);
+    mask.ink = 0xFFFFFF;
+    mask.trimInk = 0;
+    drawArmor(mask);
+    for (ArtColor& pixel : mask.canvas.pixels)
+        pixel.a *= pixel.r;
+    return mask.canvas.ToTga();
+}
+
 void ContentAddArmorIcon(std::vector<ContentFile>& files, u32 modelFile, CharacterPart part) {
-    const Painter painter = GetArmorPainter(part);
-    AddIcon(files, modelFile, painter, painter);
+    const Painter drawArmor = GetArmorPainter(part);
+    AddIcon(files, modelFile, drawArmor);
+    files.push_back({{modelFile}, PaintDyeMask(drawArmor), MDL_STREAM_UI_IMAGE2});
 }
