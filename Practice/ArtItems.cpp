@@ -1,11 +1,13 @@
 #include "Practice/ArtItems.h"
 #include "Ui/Controls/GmKeyLabel.h"
 #include "Engine/Model/MdlLoad.h"
+#include "Item/ItCli.h"
 #include "Practice/ArtPainting.h"
 #include "Practice/ContentShipped.h"
 #include "Practice/Shape.h"
 #include "Ui/Game/Item/InvSlot.h"
 #include "Ui/Game/Item/ItemArt.h"
+#include "Ui/Pregame/UiPregameFiles.h"
 
 #include <functional>
 #include <optional>
@@ -324,6 +326,17 @@ void DrawSlotImage(Pen& pen, u32 image) {
     }
 }
 
+// Draws the icon of a piece of armour that is still being downloaded. The cell is the equipment slot.
+void DrawDownloadedArmor(Pen& pen, u32 slot) {
+    constexpr void (*drawArmor[])(Pen&) = {DrawChest, DrawLegs, DrawHelm, DrawBoots, DrawGloves};
+    if (slot < EQUIP_CHEST || slot > EQUIP_GLOVES)
+        return;
+    FillBackground(pen, 0x201C18, 0.85f);
+    pen.ink = 0xF4DFA8;
+    pen.trimInk = 0x8E7350;
+    drawArmor[slot - EQUIP_CHEST](pen);
+}
+
 constexpr u32 DIGIT_COLOR = 0xFFEAB8;
 
 // Draws a digit with a dark edge, in a cell of 20 x 20.
@@ -490,6 +503,8 @@ void AddCells(std::vector<ContentFile>& files) {
              {.size = {128, 128}, .cell = {24, 24}, .unitHeight = 36, .count = 22}, DrawKeyLabel);
     AddSheet(files, {ITEM_FILE_SLOTS_0, ITEM_FILE_SLOTS_1},
              {.size = {256, 256}, .cell = {51.2f, 64}, .unitHeight = 64, .count = 20}, DrawSlotImage);
+    AddSheet(files, {UI_FILE_SLOT_ICONS}, {.size = {128, 64}, .cell = {32, 32}, .unitHeight = 64, .count = 8},
+             DrawDownloadedArmor);
 }
 
 // Adds the marks on items, and the icons of currencies and materials.

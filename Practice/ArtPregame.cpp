@@ -299,20 +299,6 @@ void AddCountries(std::vector<ContentFile>& files) {
     files.push_back({{UI_FILE_RATING}, PaintRating()});
 }
 
-// Adds the icons of armour slots: chest, legs, head, boots and gloves.
-void AddSlotIcons(std::vector<ContentFile>& files) {
-    constexpr ArtEmblem emblems[] = {ArtEmblem::Person, ArtEmblem::Banner, ArtEmblem::Moon, ArtEmblem::Leaf,
-                                     ArtEmblem::Plus};
-    constexpr u32 firstCell = 2, columns = 4, cellSize = 32;
-    ArtCanvas icons(128, 64);
-    for (u32 i = 0; i < std::size(emblems); ++i) {
-        const u32 cell = firstCell + i;
-        const u32 left = cell % columns * cellSize, top = cell / columns * cellSize;
-        ArtPaintEmblem(icons, emblems[i], {f32(left + cellSize / 2), f32(top + cellSize / 2)}, 12);
-    }
-    files.push_back({{UI_FILE_SLOT_ICONS}, icons.ToTga()});
-}
-
 }  // namespace
 
 void ContentAddPregameArt(std::vector<ContentFile>& files) {
@@ -331,5 +317,4 @@ void ContentAddPregameArt(std::vector<ContentFile>& files) {
     AddSizeSlider(files);
     AddCameraHelp(files);
     AddCountries(files);
-    AddSlotIcons(files);
 }
