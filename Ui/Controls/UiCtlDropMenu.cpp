@@ -53,6 +53,8 @@ public:
             OnClosed();
         else if (notify.childId == CHILD_LIST && notify.code == CTL_FRAME_LIST_NOTIFY_ITEM)
             OnItem(notify.a.Ref<CtlItemNotify>());
+        else if (notify.childId == CHILD_LIST && notify.code == FRAME_NOTIFY_SIZE)
+            PlaceMenu();                            // an entry was added, or its text was loaded
     }
 
     intptr_t Add(FrameArg a, FrameArg) { return AddItem(a.Ref<const UiDropMenuItem>(), true); }
@@ -60,7 +62,7 @@ public:
     intptr_t AddSeparator(FrameArg, FrameArg b) {
         const FrameProc procedure = FrameProc(b.Ptr<void>());
         CtlFrameListAddItem(List(), 0, SEPARATOR, procedure ? procedure : UiCtlGroupSeparatorProc);
-        return PlaceMenu();
+        return 0;
     }
     intptr_t GetButton(FrameArg, FrameArg b) { return CtlAnswer(b, Button()); }
     intptr_t Refill(FrameArg, FrameArg) {
@@ -155,11 +157,11 @@ private:
         HFrame entry = CtlFrameListAddItem(List(), 0, ENTRY, procedure, &item);
         FrameSetUserData(entry, item.value);
         FrameEnable(entry, enabled);
-        return PlaceMenu();
+        return 0;
     }
 
     // Places the menu below the button, or above it if there isn't enough space below.
-    intptr_t PlaceMenu() {
+    void PlaceMenu() {
         FrameSize available = FrameGetScreenSize();
         f32 width = 0;                              // without separators, which are as wide as possible
         CtlForEachChild(List(), [&](HFrame item) {
@@ -171,7 +173,6 @@ private:
         const FrameSize size = FrameGetDesiredSize(List(), available);
         const bool fitsBelow = FrameMapPoint(frame, {0, -size.height}, 0).y >= 0;
         FrameSetRect(List(), {0, fitsBelow ? -size.height : FrameGetGeometry(frame).size.height}, size);
-        return 0;
     }
 
     bool m_hasJustClosed = false;
@@ -273,7 +274,8 @@ public:
         if (item.icon)
             FrameCreate(frame, 0, CHILD_ICON, item.icon, item.iconParam);
         const HFrame text =
-            FrameCreate(frame, CTL_TEXT_MIDDLE | CTL_TEXT_SINGLE_LINE, CHILD_TEXT, CtlTextProc, item.text);
+            FrameCreate(frame, CTL_TEXT_MIDDLE | CTL_TEXT_SINGLE_LINE | FRAME_STYLE_RESIZE_PARENT, CHILD_TEXT,
+                        CtlTextProc, item.text);
         FrameSendMessage(text, CTL_TEXT_SET_EFFECTS, FONT_SHADOW_SOFT);
         UpdateColors();
     }

@@ -1,9 +1,15 @@
+#include "Engine/Controls/CtlMsg.h"
 #include "Engine/Text/Text.h"
+#include "Game/Const/ConstText.h"
+#include "Tests/Base/rtl/DelayedFile.h"
 #include "Tests/Ui/Player.h"
 #include "Ui/Controls/UiCtlDropMenu.h"
 
+#include <optional>
+
 namespace {
 
+constexpr u32 LATE_TEXT = 2118;                    // "Blade Work", which is longer than the other entries
 std::string s_notifications;
 
 intptr_t OwnerProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
@@ -17,11 +23,12 @@ intptr_t OwnerProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     s_notifications += "fill ";
     HFrame menu = FrameGetChild(msg.frame, notify.childId);
     const UiDropMenuItem trade = {7, TextEncodePlain(u"Trade")}, invite = {8, TextEncodePlain(u"Invite")},
-                         whisper = {9, TextEncodePlain(u"Whisper")};
+                         whisper = {9, TextEncodePlain(u"Whisper")}, skill = {10, TextEncodeId(LATE_TEXT)};
     FrameSendMessage(menu, UI_MENU_ADD, &trade);
     FrameSendMessage(menu, UI_MENU_ADD_DISABLED, &invite);
     FrameSendMessage(menu, UI_MENU_ADD_SEPARATOR);
     FrameSendMessage(menu, UI_MENU_ADD, &whisper);
+    FrameSendMessage(menu, UI_MENU_ADD, &skill);
     return 0;
 }
 
@@ -51,11 +58,23 @@ TEST(DropMenu, OpensClosesAndReportsChosenEntry) {
     };
     const auto isOpen = [&] { return IsDrawn("\"Whisper\""); };
 
+    std::optional<DelayedFile> texts;
+    player.net.Do([&] {
+        texts.emplace(FileNameToId(ConstTextGetLanguageFiles(TextEnglish)[LATE_TEXT / ConstTextStringsPerFile]));
+    });
     clickButton();
     EXPECT_TRUE(player.WaitForText("\"Whisper\""));
+    player.net.Do([&] { texts->Arrive(); });
+    EXPECT_TRUE(player.WaitForText("\"Blade Work\""));
     player.net.Do([&] {
         constexpr u32 list = 1;
-        EXPECT_LT(FrameGetGeometry(FrameGetChild(menu, list)).size.width, 100) << "wider than its texts";
+        f32 width = 0, textWidth = 0;
+        CtlForEachChild(FrameGetChild(menu, list), [&](HFrame entry) {
+            width = FrameGetGeometry(entry).size.width;
+            if (FrameHasProc(entry, UiCtlDropMenuEntryProc))
+                textWidth = std::max(textWidth, FrameGetDesiredSize(entry, FrameGetScreenSize()).width);
+        });
+        EXPECT_EQ(width, textWidth) << "the menu isn't as wide as its longest text";
     });
     player.Click("\"Invite\"");                      // disabled
     EXPECT_TRUE(isOpen());
