@@ -2,6 +2,8 @@
 #include "Base/rtl/File.h"
 #include "Ui/UiContentFiles.h"
 
+#include <cmath>
+
 void UiArtDrawHighlight(HFrame frame, const FrameRect& rect, u32 layer, bool hover, bool selected, HGrModel* model) {
     if (!hover && !selected)
         return;
@@ -10,7 +12,13 @@ void UiArtDrawHighlight(HFrame frame, const FrameRect& rect, u32 layer, bool hov
     u32 file = UI_FILE_HIGHLIGHT_SELECTED;
     if (hover)
         file = selected ? UI_FILE_HIGHLIGHT_BOTH : UI_FILE_HIGHLIGHT_HOVER;
-    const FrameRect outerRect = {rect.left - margin, rect.bottom - margin, rect.right + margin, rect.top + margin};
+    // Round the right and the upper edge down. A part of a pixel beyond the frame would be cut off with the border.
+    const auto roundDown = [](f32 edge) {
+        const f32 pixel = FrameGetPixelSize();
+        return std::floor(edge / pixel + 0.01f) * pixel;
+    };
+    const FrameRect outerRect = {rect.left - margin, rect.bottom - margin, roundDown(rect.right + margin),
+                                 roundDown(rect.top + margin)};
     FrameAddNineSliceEx(frame, outerRect, borders, FileIdToName(file), {32, 32}, UI_ART_BLEND, UI_ART_TEXTURE, layer,
                         model);
 }
