@@ -311,7 +311,7 @@ TEST_F(SocialWindows, InvitesByNameAndListsInvitingPlayers) {
     });
     const Vec2 row = player.FindText("Ida Corrin");
     player.net.Window().Move(row.x, row.y);
-    EXPECT_TRUE(player.WaitForText("Hob Tanner")) << GetDrawing();
+    EXPECT_TRUE(player.WaitForText("Hob Tanner\"")) << "with a comma after the name: " << GetDrawing();
     player.SaveScreenshot("Invited");
 }
 

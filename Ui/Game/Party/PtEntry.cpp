@@ -504,14 +504,12 @@ private:
     }
     static const char16_t* FormatPlayer(u32 player) {
         const char16_t* name = CharCliGetPlayerName(player);            // also if the player is out of sight
-        const u32 agent = CharCliGetPlayerAgentId(player);
-        return TextEncodeIdArgs(PT_TEXT_MEMBER, {{TextCoded1, GmFormatAgentProfessionLevel(agent, true)},
-                                                 {TextCoded2, name ? name : TextEncodeId(UI_TEXT_EMPTY)}});
+        return PtUtilFormatMember(PT_TEXT_MEMBER, CharCliGetPlayerAgentId(player),
+                                  name ? name : TextEncodeId(UI_TEXT_EMPTY));
     }
     static const char16_t* FormatHero(u32 agent) {
         constexpr u32 heroText = 50540;
-        return TextEncodeIdArgs(heroText, {{TextCoded1, GmFormatAgentProfessionLevel(agent, true)},
-                                           {TextCoded2, CharCliGetAgentName(agent)}});
+        return PtUtilFormatMember(heroText, agent, CharCliGetAgentName(agent));
     }
 
     u32 m_party;

@@ -65,9 +65,14 @@ u32 PtUtilGetPartySizeNoHenchmen(u32 party) {
     return PyCliGetExtraMemberCount(party) + u32(PyCliGetPlayers(party).size() + PyCliGetHeroes(party).size());
 }
 
+const char16_t* PtUtilFormatMember(u32 text, u32 agent, const char16_t* name) {
+    if (!AgentViewGetProfessions(agent).primary && AgentViewGetLevel(agent) == AV_LEVEL_UNKNOWN)
+        return name;
+    return TextEncodeIdArgs(text, {{TextCoded1, GmFormatAgentProfessionLevel(agent, true)}, {TextCoded2, name}});
+}
+
 const char16_t* PtUtilGetAgentText(u32 agent) {
-    return TextEncodeIdArgs(PT_TEXT_MEMBER, {{TextCoded1, GmFormatAgentProfessionLevel(agent, true)},
-                                             {TextCoded2, CharCliGetAgentName(agent)}});
+    return PtUtilFormatMember(PT_TEXT_MEMBER, agent, CharCliGetAgentName(agent));
 }
 
 const char16_t* PtUtilGetHeroText(const HeroData& hero) {
