@@ -596,6 +596,7 @@ private:
         if (placer.Place(Child(MODE), UiPlacer::STACK).height > 0)
             placer.AddGap(MARGINS_TOP, gap);
         if (placer.Place(Child(INVITATIONS), MARGINS_BOTTOM | MARGINS_FULL_WIDTH | MARGINS_TAKE_HEIGHT).height > 0) {
+            placer.AddGap(MARGINS_BOTTOM, gap);
             placer.Place(Child(INVITATIONS_BAR), MARGINS_BOTTOM | MARGINS_FULL_WIDTH | MARGINS_TAKE_HEIGHT);
             placer.AddGap(MARGINS_BOTTOM, gap);
         }
