@@ -211,7 +211,7 @@ private:
     }
 
     void OnMeasure(const FrameMeasureMsg& measure) override {
-        *measure.size = {3 * (LIST_WIDTH + GAP), FrameGetDesiredSize(Child(AREAS), {LIST_WIDTH, 0}).height + GAP +
+        *measure.size = {3 * LIST_WIDTH + 2 * GAP, FrameGetDesiredSize(Child(AREAS), {LIST_WIDTH, 0}).height + GAP +
                                                      FrameGetDesiredSize(Child(OK), {}).height};
     }
     void Arrange(UiPlacer& placer) override {
