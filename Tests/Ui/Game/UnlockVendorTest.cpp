@@ -116,8 +116,11 @@ TEST_F(UnlockVendorTest, DoubleClickBuysLastVisibleUpgrade) {
         bottom = FrameMapPoint(FrameGetChild(HFrame(CtlQuery(tabs, CTL_PAGE_GET)), list), {0, 0}, 0).y;
     });
     Vec2 lastVisible;
-    for (u32 item = first; player.FindText(StrFormat("\"%u", item)).y > bottom + 10; ++item)
-        lastVisible = player.FindText(StrFormat("\"%u", item));
+    for (u32 item = first; IsDrawn(StrFormat("\"%u", item)); ++item) {
+        const Vec2 position = player.FindText(StrFormat("\"%u", item));
+        if (position.y > bottom + 10)
+            lastVisible = position;
+    }
     player.DoubleClick(lastVisible);
     EXPECT_TRUE(player.WaitForLog(RequestLine(REQUEST_VENDOR_DEAL_QUANTITIES)))
         << "the upgrade's description must not open under the pointer";
