@@ -125,7 +125,7 @@ private:
         const f32 professionRowHeight = PlaceProfessionRow(placer);
         placer.AddGap(MARGINS_TOP, professionRowHeight + gap);
         placer.Place(Child(POINTS), UiPlacer::STACK_WIDE);
-        const f32 maxAttributesHeight = placer.remaining.Height() / 3;      // leaves space for the skills
+        const f32 maxAttributesHeight = placer.remaining.Height() * 0.4f;   // leaves space for the skills
         placer.Place(Child(ATTRIBUTES), UiPlacer::STACK_WIDE, {MARGINS_HEIGHT_MAX, 0, maxAttributesHeight});
         placer.AddGap(MARGINS_TOP, 2 * gap);
     }
