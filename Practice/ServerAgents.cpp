@@ -70,8 +70,8 @@ f32 GetRunSpeed(const ServerLink& link) {
     return RUN_SPEED * (1 + f32(ServerGetEffect(link, SERVER_EFFECT_RUN_SPEED)) / 100);
 }
 
-// Makes the player walk to the destination in a straight line, which cancels the player's attack and skills. Returns how
-// many milliseconds the walk takes.
+// Makes the player walk to the destination in a straight line, which cancels the player's attack and skills. Returns
+// how many milliseconds the walk takes.
 u32 Walk(ServerLink& link, MapPoint destination, const Gait& gait) {
     destination.x = std::clamp(destination.x, -WORLD_EDGE, WORLD_EDGE);
     destination.y = std::clamp(destination.y, -WORLD_EDGE, WORLD_EDGE);
