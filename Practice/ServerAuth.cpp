@@ -315,9 +315,9 @@ void SendNews(ServerLink& link, u32 clientChecksum) {
         const std::vector<u8> packed = PackNews(news, checksum);
         const u32 size = u32(packed.size());
         for (u32 offset = 0; offset < size; offset += maxPieceSize)
-            link.Send(AUTH_MSG_NEWS, std::min(size - offset, maxPieceSize), &packed[offset]);
+            link.Send(AUTH_MSG_CHAT_FILTER, std::min(size - offset, maxPieceSize), &packed[offset]);
     }
-    link.Send(AUTH_MSG_NEWS, 0, nullptr);               // an empty piece ends the file
+    link.Send(AUTH_MSG_CHAT_FILTER, 0, nullptr);        // an empty piece ends the file
 }
 
 // Sends the address of the game server, and three values that the client passes on to that server when it connects. Of

@@ -135,7 +135,7 @@ void ServerClerk::PutInSlot(u32 id, u32 bag, u32 slot) {
         occupant->bag = item.bag;
         occupant->slot = item.slot;
     } else {
-        m_link.Send(MSG_ITEM_NEW_SLOT, SERVER_INVENTORY, id, bag, slot);
+        m_link.Send(MSG_NEW_ITEM_SLOT, SERVER_INVENTORY, id, bag, slot);
     }
     if (isWornByHero)                               // Equip() ensures that nothing takes the place of the hero's item
         m_link.Send(MSG_EQUIPMENT_PIECE, SERVER_HERO, item.slot, 0);
@@ -183,12 +183,12 @@ void ServerClerk::EquipHero(u32 id) {
     m_link.Send(MSG_ITEM_TAKEN, SERVER_INVENTORY, id);
     RemoveFromWeaponSets(m_link, m_inventory, id);
     if (previousId) {
-        m_link.Send(MSG_ITEM_NEW_SLOT, SERVER_INVENTORY, previousId, oldBag, oldSlot);
+        m_link.Send(MSG_NEW_ITEM_SLOT, SERVER_INVENTORY, previousId, oldBag, oldSlot);
         ServerItem& previousItem = *Find(previousId);
         previousItem.bag = oldBag;
         previousItem.slot = oldSlot;
     }
-    m_link.Send(MSG_ITEM_NEW_SLOT, SERVER_HERO_INVENTORY, id, SERVER_HERO_WORN, wornSlot);
+    m_link.Send(MSG_NEW_ITEM_SLOT, SERVER_HERO_INVENTORY, id, SERVER_HERO_WORN, wornSlot);
     m_link.Send(MSG_EQUIPMENT_PIECE, SERVER_HERO, wornSlot, id);
 }
 

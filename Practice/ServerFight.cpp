@@ -50,7 +50,7 @@ void ReviveFoe(ServerLink& link, u32 foe) {
 
 // Damages the player. A killed player revives at the point where players arrive.
 void DamagePlayer(ServerLink& link, u32 foe, s32 points) {
-    link.Send(MSG_FLOAT_PROPERTY_WITH_TARGET, PROPERTY_DAMAGE, PLAYER_AGENT, foe, -f32(points) / SERVER_HEALTH);
+    link.Send(MSG_HEALTH_OR_ENERGY, PROPERTY_DAMAGE, PLAYER_AGENT, foe, -f32(points) / SERVER_HEALTH);
     link.visit.health -= points;
     if (link.visit.health > 0)
         return;
@@ -234,7 +234,7 @@ void ServerHealPlayer(ServerLink& link, s32 points) {
     if (health <= 0 || !points)
         return;
     health += points;
-    link.Send(MSG_FLOAT_PROPERTY_WITH_TARGET, PROPERTY_HEALTH_CHANGE, PLAYER_AGENT, PLAYER_AGENT,
+    link.Send(MSG_HEALTH_OR_ENERGY, PROPERTY_HEALTH_CHANGE, PLAYER_AGENT, PLAYER_AGENT,
               f32(points) / SERVER_HEALTH);
 }
 
@@ -321,7 +321,7 @@ void ServerDamageFoe(ServerLink& link, u32 foe, s32 points, u32 attacker, u32 sk
     if (skill)
         link.Send(MSG_PROPERTY, PROPERTY_PREPARED_VALUE, foe, skill);
     const f32 healthChange = -f32(points) / SERVER_NPC_HEALTH;
-    link.Send(MSG_FLOAT_PROPERTY_WITH_TARGET, PROPERTY_DAMAGE, foe, attacker, healthChange);
+    link.Send(MSG_HEALTH_OR_ENERGY, PROPERTY_DAMAGE, foe, attacker, healthChange);
     AlertFoes(link);
 
     s32& health = link.visit.foes[foe].health;

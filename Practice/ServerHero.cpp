@@ -134,7 +134,7 @@ static bool HandleOrder(ServerLink& link, const u32* record) {
         link.visit.hero.target = record[2];
         link.Send(MSG_HERO_TARGET, agent, link.visit.hero.target);
         return true;
-    case REQUEST_HERO_DROP_BUNDLE:                  // also makes the hero forget its target
+    case REQUEST_DROP_HERO_BUNDLE:                  // also makes the hero forget its target
         link.visit.hero.target = 0;
         link.Send(MSG_HERO_TARGET, agent, 0);
         return true;

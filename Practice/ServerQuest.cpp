@@ -281,7 +281,7 @@ bool ServerQuestHandleMessage(ServerLink& link, const u32* record) {
         return true;
     case REQUEST_SET_CURRENT_QUEST:
         if (quest)
-            link.Send(MSG_QUEST_CURRENT, quest->id, quest->markerPosition.x, quest->markerPosition.y, 0, MAP);
+            link.Send(MSG_CURRENT_QUEST, quest->id, quest->markerPosition.x, quest->markerPosition.y, 0, MAP);
         return true;
     case REQUEST_TALK:
         if (record[1] == SERVER_WARDEN)

@@ -269,8 +269,8 @@ void SendSkillStart(ServerLink& link, const SkillUse& use) {
 
 // Notifies the client that the character no longer uses a skill.
 void SendSkillEnd(ServerLink& link, const SkillUse& use) {
-    link.Send(MSG_SKILL_ACTIVATION_ENDED, PLAYER_AGENT);
-    link.Send(MSG_SKILL_PENDING_ENDED, PLAYER_AGENT, use.skill, use.copy);
+    link.Send(MSG_ACTIVATION_ENDED, PLAYER_AGENT);
+    link.Send(MSG_SKILL_NOT_PENDING, PLAYER_AGENT, use.skill, use.copy);
 }
 
 // Called when the activation of a skill ends. The skill takes effect and begins to recharge.
@@ -310,7 +310,7 @@ void UseSkill(ServerLink& link, const SkillUse& use) {
     const auto refuse = [&](u32 reason = 0) {
         if (reason)
             ServerSendChatLine(link, CHAT_ERROR, ServerCoded(reason));
-        link.Send(MSG_SKILL_PENDING_ENDED, PLAYER_AGENT, use.skill, use.copy);
+        link.Send(MSG_SKILL_NOT_PENDING, PLAYER_AGENT, use.skill, use.copy);
     };
     if (!IsSkillReady(link, use.skill))
         return refuse();
@@ -536,7 +536,7 @@ void ServerGainEnergy(ServerLink& link, u32 points) {
     UpdateEnergy(visit);
     const f32 gained = std::min(f32(points), f32(visit.maxEnergy) - visit.energy);
     visit.energy += gained;
-    link.Send(MSG_FLOAT_PROPERTY_WITH_TARGET, PROPERTY_ENERGY_CHANGE, PLAYER_AGENT, PLAYER_AGENT,
+    link.Send(MSG_HEALTH_OR_ENERGY, PROPERTY_ENERGY_CHANGE, PLAYER_AGENT, PLAYER_AGENT,
               gained / f32(visit.maxEnergy));
 }
 
@@ -649,7 +649,7 @@ bool ServerSkillHandleMessage(ServerLink& link, const u32* record) {
     case REQUEST_RAISE_RANK: ChangeRank(link, record, 1); return true;
     case REQUEST_SET_ALL_RANKS: SetAllRanks(link, record); return true;
     case REQUEST_SET_SECONDARY_PROFESSION: SetSecondaryProfession(link, record); return true;
-    case REQUEST_SKILL_TO_SLOT: SetSlot(link, record); return true;
+    case REQUEST_PUT_SKILL_IN_SLOT: SetSlot(link, record); return true;
     case REQUEST_SKILL_BAR: SetBar(link, record); return true;
     case REQUEST_SWAP_SKILLS: SwapSkills(link, record); return true;
     case REQUEST_MOVE_SKILL: MoveSkill(link, record); return true;

@@ -256,7 +256,7 @@ void SendGuild(ServerLink& link, const char16_t* player) {
     link.Send(MSG_ALLIED_GUILD, SERVER_GUILD, GUILD_KEY, GUILD_ALLY_LEADING, FOUNDING_DAY);
     link.Send(MSG_GUILD_HISTORY, FOUNDING_DAY, ServerCoded(FOUNDED).c_str());
     link.Send(MSG_GUILD_HISTORY, FOUNDING_DAY + 12, ServerCoded(JOINED).c_str());
-    link.Send(MSG_GUILD_MOTD, u"We meet at the well when the lamps are lit.", GUILD_LEADER);
+    link.Send(MSG_GUILD_MESSAGE, u"We meet at the well when the lamps are lit.", GUILD_LEADER);
     link.Send(MSG_GUILD_DATA_END);
 }
 
@@ -326,27 +326,27 @@ bool HandlePartyMessage(ServerLink& link, const u32* record) {
 
 bool HandleSearchMessage(ServerLink& link, const u32* record) {
     switch (record[0]) {
-    case REQUEST_SEARCH_ADVERTISE:
+    case REQUEST_ADVERTISE_PARTY:
         Advertise(link, record);
         return true;
-    case REQUEST_SEARCH_REMOVE:
+    case REQUEST_REMOVE_ADVERT:
         link.visit.isAdvertising = link.visit.isAdvertAnswered = false;
         link.Send(MSG_LISTING_REMOVED, OWN_LISTING);
         link.Send(MSG_OWN_LISTING, 0);
         return true;
-    case REQUEST_SEARCH_ACCEPT: {
+    case REQUEST_ACCEPT_OR_ASK: {
         const u32 listing = record[1];
         RequestToJoin(link, listing);
         return true;
     }
-    case REQUEST_SEARCH_DECLINE: {                  // ends the requests in both directions
+    case REQUEST_DECLINE_TO_JOIN: {                  // ends the requests in both directions
         const u32 listing = record[1];
         link.visit.joinRequests.erase(listing);
         link.Send(MSG_SEARCH_REQUEST_ENDED, listing, OWN_LISTING);
         link.Send(MSG_SEARCH_REQUEST_ENDED, OWN_LISTING, listing);
         return true;
     }
-    case REQUEST_SEARCH_SET_TYPE: {
+    case REQUEST_SET_SEARCH_TYPE: {
         const u32 category = record[1];
         link.Send(MSG_LISTING_CATEGORY, OWN_LISTING, category, 0);
         return true;
@@ -381,11 +381,11 @@ bool HandleGuildMessage(ServerLink& link, const u32* record) {
     if (code < GuMsgSendDemote.MsgCode || code > GuMsgSendCancelInvitation.MsgCode)
         return false;
     switch (code) {
-    case REQUEST_INVITE_GUILD: InviteToGuild(link, record); break;
+    case REQUEST_INVITE_TO_GUILD: InviteToGuild(link, record); break;
     case REQUEST_REMOVE_GUILD_MEMBER: RemoveFromGuild(link, record); break;
-    case REQUEST_SET_GUILD_MOTD: {
+    case REQUEST_SET_GUILD_MESSAGE: {
         const auto [_, text] = GuMsgSendAnnouncement.Take(record);
-        link.Send(MSG_GUILD_MOTD, text, link.world.player.name);
+        link.Send(MSG_GUILD_MESSAGE, text, link.world.player.name);
         break;
     }
     default: link.Send(MSG_GUILD_RESULT, requestId, GUILD_NOT_AVAILABLE);

@@ -100,7 +100,7 @@ u32 ServerStoreHandleMessage(ServerLink& link, const u32* record) {
     case AuthStorePay.MsgCode:
         return PayByCard(link, record) ? u32(GcResultOk) : NOT_PAID;
     case AuthStorePhoneOption.MsgCode:
-        link.Send(AUTH_MSG_PHONE_PAYMENT, requestId, DOLLARS, 0, u"GB", u"TOLVANE", u"555 0142");
+        link.Send(AUTH_MSG_PHONE_TERMS, requestId, DOLLARS, 0, u"GB", u"TOLVANE", u"555 0142");
         return GcResultOk;
     case AuthStorePhonePay.MsgCode: {
         const u32 code = std::get<1>(AuthStorePhonePay.Take(record)), quantity = 1;

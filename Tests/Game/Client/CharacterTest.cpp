@@ -242,11 +242,11 @@ TEST_F(CharacterClient, SkillBarFollowsTheServer) {
     EXPECT_TRUE(CharCliSkillbarIsSlotActive(OWN_AGENT, 6));
     CharCliSkillbarMoveSlot(OWN_AGENT, 6, 1);
     EXPECT_EQ(TakeEvents(), "bar 1; bar 1");
-    EXPECT_EQ(Send(MSG_SKILL_ACTIVATION_ENDED, OWN_AGENT), "active 100 0 no");
-    EXPECT_EQ(Send(MSG_SKILL_PENDING_ENDED, OWN_AGENT, 1u, 0u), "");
+    EXPECT_EQ(Send(MSG_ACTIVATION_ENDED, OWN_AGENT), "active 100 0 no");
+    EXPECT_EQ(Send(MSG_SKILL_NOT_PENDING, OWN_AGENT, 1u, 0u), "");
     EXPECT_TRUE(CharCliSkillbarIsSlotPending(OWN_AGENT, 0));
-    EXPECT_EQ(Send(MSG_SKILL_PENDING_ENDED, OWN_AGENT, 1u, 0u), "pending 1 0 no");
-    EXPECT_EQ(Send(MSG_SKILL_PENDING_ENDED, OWN_AGENT, 1u, 0u), "");
+    EXPECT_EQ(Send(MSG_SKILL_NOT_PENDING, OWN_AGENT, 1u, 0u), "pending 1 0 no");
+    EXPECT_EQ(Send(MSG_SKILL_NOT_PENDING, OWN_AGENT, 1u, 0u), "");
 
     EXPECT_EQ(Send(MSG_SKILL_RECHARGE, OWN_AGENT, 1u, 0u, 4u), "recharge 1 0 4 4");
     AdvanceTime(1500);
@@ -330,7 +330,7 @@ TEST_F(CharacterClient, QuestsAreAddedUpdatedAndRemoved) {
     EXPECT_FALSE(CharCliGetQuestDetails(7, details));
     EXPECT_EQ(Send(MSG_QUEST_TEXTS, 7u, u"\x104", u"\x105"), "details 7");
     EXPECT_TRUE(CharCliGetQuestDetails(7, details));
-    EXPECT_EQ(Send(MSG_QUEST_CURRENT, 7u, 1.0f, 2.0f, 0u, 5u), "updated 7 (1 2 0) 5");
+    EXPECT_EQ(Send(MSG_CURRENT_QUEST, 7u, 1.0f, 2.0f, 0u, 5u), "updated 7 (1 2 0) 5");
     EXPECT_EQ(Send(MSG_QUEST_MARKER_MOVED, 12u, 3.0f, 4.0f, 0u, 5u), "") << "not the current quest";
     EXPECT_EQ(Send(MSG_QUEST_MARKER_MOVED, 7u, 3.0f, 4.0f, 0u, 5u), "active 7 (3 4 0) 5");
 
@@ -346,7 +346,7 @@ TEST_F(CharacterClient, QuestsAreAddedUpdatedAndRemoved) {
 
 TEST_F(CharacterClient, ServerSelectsAnotherQuestAfterTheChosenOneIsRemoved) {
     const auto followsServersQuest = [this](u32 quest) {
-        GetServer().Send(MSG_QUEST_CURRENT, quest, 1.0f, 2.0f, 0u, 5u);
+        GetServer().Send(MSG_CURRENT_QUEST, quest, 1.0f, 2.0f, 0u, 5u);
         return CharCliGetCurrentQuest().quest == quest;
     };
     for (u32 quest : {7u, 12u})

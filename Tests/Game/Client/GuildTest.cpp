@@ -7,7 +7,7 @@ TEST_F(GuildClient, RefusedMessageOfTheDayIsReverted) {
     constexpr u32 transaction = 0;
     RecordEvent(UI_MSG_GUILD_MOTD, "motd");
     GetServer().Send(MSG_OWN_RANK, GUILD_RANK_OFFICER);
-    GetServer().Send(MSG_GUILD_MOTD, u"Old", u"Maud Ferrow");
+    GetServer().Send(MSG_GUILD_MESSAGE, u"Old", u"Maud Ferrow");
     GuCliRequestSetMotd(u"New", transaction);
     TakeEvents();
     EXPECT_EQ(Send(MSG_GUILD_RESULT, transaction + 1, GUILD_RANK_TOO_LOW), "") << "the answer is for another request";

@@ -172,10 +172,10 @@ TEST_F(MissionClient, EachCinematicBeginsAndEndsOnce) {
     RecordEvent(UI_MSG_CINEMATIC_ENDED, "ended");
     RecordEvent(UI_MSG_CINEMATIC_NO_SKIP, "no skip");
     RecordEvent(UI_MSG_CINEMATIC_VOTES, "votes", "uu");
-    EXPECT_EQ(Send(MSG_CINEMATIC_ENDED) + Send(MSG_VOTES_SKIP, 1, 2), "");
+    EXPECT_EQ(Send(MSG_CINEMATIC_ENDED) + Send(MSG_VOTES_TO_SKIP, 1, 2), "");
     EXPECT_EQ(Send(MSG_CINEMATIC_STARTED, 1), "began 0; no skip");
     Send(MSG_VOTES_SHOWN, 1);
-    EXPECT_EQ(Send(MSG_VOTES_SKIP, 1, 2), "votes 1 2");
+    EXPECT_EQ(Send(MSG_VOTES_TO_SKIP, 1, 2), "votes 1 2");
     EXPECT_EQ(Send(MSG_CINEMATIC_SCRIPT), "ended; began 1");
     CiCliTick();
     EXPECT_EQ(TakeEvents(), "ended");

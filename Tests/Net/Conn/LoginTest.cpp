@@ -52,7 +52,7 @@ TEST(Login, LeadsToGameServer) {
         });
     });
     net.WaitForEvent(GcEventLatency);
-    EXPECT_TRUE(net.WaitUntil([&] { return net.Log().find("game <  11 frame time") != std::string::npos; }));
+    EXPECT_TRUE(net.WaitUntil([&] { return net.Log().find("game <  11 report frame time") != std::string::npos; }));
     net.Do([] {
         u32 newest, mean;
         EXPECT_EQ(GcGetLatency(&newest, &mean), 80u);
@@ -65,7 +65,7 @@ TEST(Login, LeadsToGameServer) {
         u32 newest, mean;
         EXPECT_EQ(GcGetLatency(&newest, &mean), 0u) << "the connection is closed";
     });
-    EXPECT_TRUE(net.Log().ends_with("game <   9 leave               \n"));
+    EXPECT_TRUE(net.Log().ends_with("game <   9 leave game          \n"));
 }
 
 TEST(Login, ReportsPortalErrors) {

@@ -169,7 +169,7 @@ TEST(DeckBuilder, CapturesSelectedSkillOfFoe) {
     const u32 skills[] = {STAND_FIRM, REST}, foes[] = {SERVER_FOE};
     player.Receive(skillList, std::size(skills), skills);
     player.Receive(MSG_SECOND_LIST, std::size(foes), foes);
-    player.Receive(MSG_SKILLS_CAPTURE);
+    player.Receive(MSG_SKILLS_TO_CAPTURE);
     player.ClickText("\"Stand Firm");
     player.SaveScreenshot("SkillCapture");
     player.ClickText("\"Capture\"");

@@ -495,7 +495,7 @@ TEST_F(GameView, CinematicHidesWindowsAndBlocksKeys) {
     EnterWorld();
     Receive(MSG_CINEMATIC_STARTED, 0);
     Receive(MSG_VOTES_SHOWN, 1);
-    Receive(MSG_VOTES_SKIP, 1, 4);
+    Receive(MSG_VOTES_TO_SKIP, 1, 4);
     EXPECT_TRUE(WaitForText("1 of 4"));
     EXPECT_FALSE(IsShown(GM_CHILD_SKILL_BAR));
     PressKey('H');

@@ -191,7 +191,7 @@ TEST_F(Inventory, EquipsAndUnequipsAHero) {
     Click(FindFrame(GM_WINDOW_INVENTORY, {ROSTER, agent}));
     Drag(FindSlot(0), FindEquipment(EQUIP_MAIN_HAND));
     EXPECT_EQ(TakeSent(REQUEST_EQUIP) + TakeSent(REQUEST_EQUIP_HERO), "40, 8");
-    player.Receive(MSG_ITEM_NEW_SLOT, inventory, STAFF, equipmentBag, EQUIP_MAIN_HAND);
+    player.Receive(MSG_NEW_ITEM_SLOT, inventory, STAFF, equipmentBag, EQUIP_MAIN_HAND);
     Settle();
     Drag(FindEquipment(EQUIP_MAIN_HAND), FindSlot(0));
     EXPECT_EQ(TakeSent(REQUEST_UNEQUIP) + TakeSent(REQUEST_UNEQUIP_HERO), "40, 0, 1, 0");
@@ -273,7 +273,7 @@ TEST_F(Inventory, SplitsStacks) {
     Drag(FindSlot(4), FindSlot(11));
     player.net.Window().KeyUp(EvtKeyShift);
     EXPECT_TRUE(player.WaitForText("How many"));
-    player.Receive(MSG_ITEM_NEW_SLOT, OWN, TIMBER, Query([] { return ItCliGetBagId(BAG_STORAGE); }), 0);
+    player.Receive(MSG_NEW_ITEM_SLOT, OWN, TIMBER, Query([] { return ItCliGetBagId(BAG_STORAGE); }), 0);
     Settle();
     EXPECT_FALSE(IsDrawn("How many")) << "the stack is no longer in the player's bags";
 }
@@ -306,7 +306,7 @@ TEST_F(Inventory, StoresItemsAndGold) {
                                                     CTL_PAGE_GET, MATERIALS));
         return FrameGetChild(page, ItCliGetMaterialKind(TIMBER));
     }));
-    player.Receive(MSG_ITEM_NEW_SLOT, OWN, TIMBER, FIRST_BAG_ID, 12);
+    player.Receive(MSG_NEW_ITEM_SLOT, OWN, TIMBER, FIRST_BAG_ID, 12);
     TakeSent(REQUEST_MOVE_ITEM);
     DropOn(FindSlot(15));
     EXPECT_EQ(TakeSent(REQUEST_MOVE_ITEM), "12, 1, 15") << "an item that was moved during a drag can still be dropped";
@@ -649,13 +649,13 @@ TEST_F(Inventory, ShowsAllBagsAndUnclaimedItems) {
     Open(GM_WINDOW_BAGS);
     Open(GM_WINDOW_EQUIP_SETS);
     player.Receive(MSG_BAG, OWN, 3, BAG_AUXILIARY, 40, 8, 0);
-    player.Receive(MSG_ITEM_NEW_SLOT, OWN, GEM, 40, 0);
+    player.Receive(MSG_NEW_ITEM_SLOT, OWN, GEM, 40, 0);
     Open(GM_WINDOW_UNCLAIMED_ITEMS);
     EXPECT_FALSE(FindSlot(0)) << "the other window shows the first bags now";
     player.SaveScreenshot("Bags");
     player.Click("Take all");
     EXPECT_EQ(TakeSent(REQUEST_ACCEPT_FOUND_ITEMS), "40");
-    player.Receive(MSG_ITEM_NEW_SLOT, OWN, GEM, 2, 0);
+    player.Receive(MSG_NEW_ITEM_SLOT, OWN, GEM, 2, 0);
     EXPECT_FALSE(FindFrame(GM_WINDOW_UNCLAIMED_ITEMS));
 }
 

@@ -4,6 +4,7 @@
 #include "Practice/ServerCodes.h"
 #include "Practice/ServerItems.h"
 #include "Tests/Net/Conn/Relay.h"
+#include "Tests/Ui/Game/RequestLine.h"
 #include "Tests/Ui/Player.h"
 #include "Ui/Game/GmView.h"
 
@@ -120,12 +121,12 @@ protected:
 
 private:
     std::string GetSentFields(u32 code) {
-        constexpr size_t fieldsColumn = 31;
+        const std::string prefix = RequestLine(code);
         std::istringstream log(player.net.Log());
         std::string fields;
         for (std::string line; std::getline(log, line);) {
-            if (line.starts_with(StrFormat("game < %3u ", code)))
-                fields += (fields.empty() ? "" : "; ") + (line.size() > fieldsColumn ? line.substr(fieldsColumn) : "-");
+            if (line.starts_with(prefix))
+                fields += (fields.empty() ? "" : "; ") + (line == prefix ? "-" : line.substr(prefix.size()));
         }
         return fields;
     }

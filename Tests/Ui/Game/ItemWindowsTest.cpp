@@ -79,7 +79,7 @@ TEST_F(Trade, ChangedOffersMustBeAcceptedAgain) {
     Answer();
     EXPECT_FALSE(CanAccept());
 
-    player.Receive(MSG_PARTNER_OFFER_CHANGED);
+    player.Receive(MSG_NEW_PARTNER_OFFER);
     EXPECT_FALSE(CanAccept());
     player.Receive(MSG_ITEM_CUSTOMIZED, BOBS_SHIELD, u"Bob Barter");
     ReceiveBobsOffer(15, true);
@@ -106,7 +106,7 @@ TEST_F(Trade, AcceptanceDoesNotApplyToAChangedOffer) {
     Answer();
     ReceiveBobsOffer(1500, false);
     player.Click("\"Accept\"");
-    player.Receive(MSG_PARTNER_OFFER_CHANGED);
+    player.Receive(MSG_NEW_PARTNER_OFFER);
     ReceiveBobsOffer(15, false);
     EXPECT_EQ(TakeSent(REQUEST_END_TRADE), "-") << "the server would apply the acceptance to the new offer";
     Answer();
@@ -121,7 +121,7 @@ TEST_F(Trade, AcceptIsDisabledForASecondAfterEachChange) {
     Answer();
     ReceiveBobsOffer(1500, false);
     for (u32 gold : {1501, 15}) {
-        player.Receive(MSG_PARTNER_OFFER_CHANGED);
+        player.Receive(MSG_NEW_PARTNER_OFFER);
         ReceiveBobsOffer(gold, false);
         player.net.AdvanceTime(700);
         Settle();
@@ -195,7 +195,7 @@ TEST_F(Trade, AcceptWaitsUntilTheServerConfirmsTheOffer) {
     player.net.AdvanceTime(1000);                   // or the clicks would count as one double click
     player.Click("\"Accept\"");
     Click(FindFrame(GM_WINDOW_TRADE, {SUBMIT}));
-    EXPECT_EQ(TakeSent(REQUEST_RETRACT_TRADE_ACCEPT), "-") << "the server may not have completed the trade yet";
+    EXPECT_EQ(TakeSent(REQUEST_RETRACT_ACCEPTANCE), "-") << "the server may not have completed the trade yet";
     Click(FindFrame(GM_WINDOW_TRADE, {CART, 0}), true);
     EXPECT_EQ(countOfferedItems(), 2);
     player.net.AdvanceTime(1000);
@@ -278,7 +278,7 @@ TEST_F(Trade, PartnersOfferDoesNotMoveThePlayersOffer) {
     const f32 previous = getCartPosition();
     ReceiveBobsOffer(1500, false);
     EXPECT_EQ(getCartPosition(), previous);
-    player.Receive(MSG_PARTNER_OFFER_CHANGED);
+    player.Receive(MSG_NEW_PARTNER_OFFER);
     EXPECT_EQ(getCartPosition(), previous);
     player.SaveScreenshot("TradeWaits");
 }
@@ -345,7 +345,7 @@ TEST_F(Trade, RemovedItemsAreRetractedFromASubmittedOffer) {
     Answer();
     player.Click("Submit offer");
     Answer();
-    player.Receive(MSG_ITEM_NEW_SLOT, OWN, STAFF, FIRST_BAG_ID, 12);
+    player.Receive(MSG_NEW_ITEM_SLOT, OWN, STAFF, FIRST_BAG_ID, 12);
     EXPECT_EQ(TakeSent(REQUEST_RETRACT_TRADE_OFFER), "") << "an item that was only moved is still offered";
     player.Receive(MSG_ITEM_REMOVED, STAFF);
     EXPECT_EQ(TakeSent(REQUEST_RETRACT_TRADE_OFFER), "-");

@@ -11,10 +11,10 @@
 #include "Game/Client/MsCliServer.h"
 #include "Practice/ServerCodes.h"
 #include "Practice/ServerSocial.h"
-#include "Practice/ServerText.h"
 #include "Tests/Base/rtl/DelayedFile.h"
 #include "Tests/Game/TestGameServer.h"
 #include "Tests/Seed.h"
+#include "Tests/Ui/Game/RequestLine.h"
 #include "Tests/Ui/Player.h"
 #include "Ui/Controls/UiCtlGroupHeader.h"
 #include "Ui/Controls/UiRowList.h"
@@ -47,7 +47,7 @@ void AdvanceTime(Player& player, u32 ms) {
 
 // Waits for a request of the client. Returns the fields of the last one with this code.
 std::vector<f32> WaitForRequest(Player& player, u32 code) {
-    const std::string prefix = StrFormat("game < %3u %-20s", code, ServerNameMessage("game", '<', code));
+    const std::string prefix = RequestLine(code);
     if (!player.WaitForLog(prefix))
         return {};
     std::string line = player.net.Log();
@@ -186,10 +186,10 @@ TEST(Compass, QuestIsAnnouncedOnceEvenIfTheServerConfirmsIt) {
         return isShown;
     };
     EXPECT_FALSE(hasBurst());
-    player.Receive(MSG_QUEST_CURRENT, road, 500.f, 0.f, 0, SERVER_MEADOW);
+    player.Receive(MSG_CURRENT_QUEST, road, 500.f, 0.f, 0, SERVER_MEADOW);
     EXPECT_TRUE(hasBurst());
     AdvanceTime(player, 900);
-    player.Receive(MSG_QUEST_CURRENT, road, 500.f, 0.f, 0, SERVER_MEADOW);
+    player.Receive(MSG_CURRENT_QUEST, road, 500.f, 0.f, 0, SERVER_MEADOW);
     AdvanceTime(player, 500);
     EXPECT_FALSE(hasBurst());
 }
@@ -425,13 +425,13 @@ TEST(QuestLog, CurrentQuestSurvivesLogUpdatesAndLateResponses) {
     EXPECT_TRUE(IsDrawn(questMarker));
 
     player.Click("Mission goals");
-    player.Receive(MSG_QUEST_CURRENT, road, 0.f, 0.f, 0, SERVER_MEADOW);
+    player.Receive(MSG_CURRENT_QUEST, road, 0.f, 0.f, 0, SERVER_MEADOW);
     EXPECT_EQ(GetCurrentQuest(player), 0u) << "the response to the previous click must not undo this one";
     player.Receive(markerSet, road, 0.f, 900.f, 0, SERVER_MEADOW);
     AdvanceTime(player, 100);
     EXPECT_FALSE(IsDrawn(questMarker)) << "the compass must not show the marker of a quest that is not current";
     AdvanceTime(player, 6000);
-    player.Receive(MSG_QUEST_CURRENT, road, 0.f, 0.f, 0, SERVER_MEADOW);
+    player.Receive(MSG_CURRENT_QUEST, road, 0.f, 0.f, 0, SERVER_MEADOW);
     EXPECT_EQ(GetCurrentQuest(player), road) << "the server can change it later on";
 }
 

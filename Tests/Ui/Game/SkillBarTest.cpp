@@ -258,9 +258,9 @@ TEST(SkillBar, DoubleClickOrdersHeroSkillOnce) {
     player.net.ClearLog();
     player.DoubleClick(slot);
     const std::string log = player.net.Log();
-    const size_t order = log.find(RequestLine(REQUEST_HERO_USE_SKILL));
+    const size_t order = log.find(RequestLine(REQUEST_USE_HERO_SKILL));
     EXPECT_NE(order, log.npos) << log;
-    EXPECT_EQ(log.find(RequestLine(REQUEST_HERO_USE_SKILL), order + 1), log.npos) << log;
+    EXPECT_EQ(log.find(RequestLine(REQUEST_USE_HERO_SKILL), order + 1), log.npos) << log;
     EXPECT_EQ(log.find(RequestLine(CharMsgSend33.MsgCode)), log.npos) << "the second click must not cancel the order";
 }
 

@@ -19,12 +19,12 @@
 #include "Practice/CharacterFiles.h"
 #include "Practice/ServerCodes.h"
 #include "Practice/ServerSocial.h"
-#include "Practice/ServerText.h"
 #include "Practice/ServerWorld.h"
 #include "Practice/World.h"
 #include "Tests/Game/TestGameServer.h"
 #include "Tests/Seed.h"
 #include "Tests/Ui/Game/Followers.h"
+#include "Tests/Ui/Game/RequestLine.h"
 #include "Tests/Ui/Player.h"
 #include "Ui/Game/Chat/GmChat.h"
 #include "Ui/Game/Compass/Compass.h"
@@ -664,7 +664,7 @@ TEST_F(SocialWindows, ReleasingAPetsTargetDoesNotTargetAnAlly) {
     player.net.Window().Press(EvtButtonLeft, true);
     player.net.Window().Release();
     const auto getLogEntry = [](u32 request, u32 value) {
-        return StrFormat("< %3u %-20s%u, %u", request, ServerNameMessage("game", '<', request), PET, value);
+        return RequestLine(request, StrFormat("%u, %u", PET, value));
     };
     EXPECT_TRUE(player.WaitForLog(getLogEntry(REQUEST_HERO_TARGET, 0)));
     EXPECT_TRUE(player.WaitForLog(getLogEntry(REQUEST_HERO_MODE, HERO_AVOID))) << "the mode before it had a target";
@@ -722,7 +722,7 @@ TEST_F(SocialWindows, GuildPagesShowChangesFromTheServer) {
     player.Click("\"News\"");
     player.Click("\"Edit\"");
     player.Type(u"Hush! ");
-    player.Receive(MSG_GUILD_MOTD, u"Another word", u"Maud Ferrow");
+    player.Receive(MSG_GUILD_MESSAGE, u"Another word", u"Maud Ferrow");
     player.SaveScreenshot("GuildNews");
     player.Click("\"OK\"");
     EXPECT_TRUE(player.WaitForLog("Hush! ")) << "a new message from the server must not replace the typed text";

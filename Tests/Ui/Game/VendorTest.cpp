@@ -75,8 +75,8 @@ TEST_F(VendorTest, MovedItemStaysSelected) {
     player.Receive(MSG_OFFER_VENDOR, SERVER_MERCHANT);
     player.Receive(MSG_OFFER_PRICE, VENDOR_SELL, 0);
     player.Click("\"Linen\"");
-    player.Receive(MSG_ITEM_NEW_SLOT, OWN, LINEN, FIRST_BAG_ID, 15);
-    player.Receive(MSG_ITEM_NEW_SLOT, OWN, LINEN, FIRST_BAG_ID + 1, 3);
+    player.Receive(MSG_NEW_ITEM_SLOT, OWN, LINEN, FIRST_BAG_ID, 15);
+    player.Receive(MSG_NEW_ITEM_SLOT, OWN, LINEN, FIRST_BAG_ID + 1, 3);
     constexpr u32 backpack = 0, pouch = 1;
     player.Receive(MSG_BAGS_SWAPPED, OWN, pouch, backpack);
     Settle();
