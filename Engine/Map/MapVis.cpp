@@ -322,13 +322,16 @@ void CastSightLines(Grid& grid) {
         castLine(last, y);
 }
 
-// Turns 16 pairs of neighbouring bits into 16 bits. A bit of the result is set if at least one bit of its pair is set.
-u32 CombinePairs(u32 bits) {
-    bits = (bits | bits >> 1) & 0x55555555;
-    bits = (bits | bits >> 1) & 0x33333333;
-    bits = (bits | bits >> 2) & 0x0F0F0F0F;
-    bits = (bits | bits >> 4) & 0x00FF00FF;
-    return (bits | bits >> 8) & 0x0000FFFF;
+// Turns 32 pairs of neighbouring bits into 32 bits. A bit of the result is set if at least one bit of its pair is set.
+u32 CombinePairs(u64 bits) {
+    if (!bits)                                    // most squares are hidden
+        return 0;
+    bits = (bits | bits >> 1) & 0x5555555555555555;
+    bits = (bits | bits >> 1) & 0x3333333333333333;
+    bits = (bits | bits >> 2) & 0x0F0F0F0F0F0F0F0F;
+    bits = (bits | bits >> 4) & 0x00FF00FF00FF00FF;
+    bits = (bits | bits >> 8) & 0x0000FFFF0000FFFF;
+    return u32(bits | bits >> 16);
 }
 
 // Computes the coarser levels. A coarser square is shown if any of the four finer squares inside it is shown. A word
@@ -339,15 +342,13 @@ void UpdateCoarserLevels(Bits (&levels)[LEVEL_COUNT]) {
         for (u32 row = 0; row < GetSize(level); ++row) {
             const u32* firstFinerRow = &levels[level - 1][size_t(2 * row) * finerWidth];
             const u32* secondFinerRow = firstFinerRow + finerWidth;
-            const auto combineRows = [&](u32 finerWord) {
+            const auto combineRows = [&](u32 finerWord) -> u64 {
                 const bool isInGrid = finerWord < finerWidth;
                 return isInGrid ? firstFinerRow[finerWord] | secondFinerRow[finerWord] : 0;
             };
-            for (u32 word = 0; word < GetWordsPerRow(level); ++word) {
-                const u32 firstHalf = CombinePairs(combineRows(2 * word)),
-                          secondHalf = CombinePairs(combineRows(2 * word + 1));
-                levels[level][size_t(row) * GetWordsPerRow(level) + word] = firstHalf | secondHalf << 16;
-            }
+            for (u32 word = 0; word < GetWordsPerRow(level); ++word)
+                levels[level][size_t(row) * GetWordsPerRow(level) + word] =
+                    CombinePairs(combineRows(2 * word) | combineRows(2 * word + 1) << 32);
         }
     }
 }
@@ -358,12 +359,6 @@ u32 GetBitsBefore(s32 column, u32 word) {
     return bit == 32 ? 0xFFFFFFFF : (1u << bit) - 1;
 }
 
-// Returns the bits of a word whose columns are within the span.
-u32 GetSpanMask(const GrSpan& span, u32 word) {
-    const s32 first = std::clamp(span.first, 0, SIZE), end = std::clamp(span.end, 0, SIZE);
-    return GetBitsBefore(end, word) & ~GetBitsBefore(first, word);
-}
-
 // A square is shown if no hill hides it (`seen`) and it is inside the camera's field of view.
 void UpdateShownSquares(Grid& grid, const Rect& mapRect) {
     std::array<GrSpan, SIZE> spans;               // the columns in the field of view, for each row
@@ -372,15 +367,15 @@ void UpdateShownSquares(Grid& grid, const Rect& mapRect) {
     const Vec2 gridCorner = {mapRect.left + f32(grid.firstColumn) * squareSize,
                              mapRect.bottom - f32(grid.firstRow) * squareSize};
     GrCullGroundGrid(gridCorner, {squareSize, -squareSize}, spans);
-    for (u32 set = 0; set < SET_COUNT; ++set) {
-        auto& levels = grid.shown[set];
-        for (u32 row = 0; row < SIZE; ++row)
-            for (u32 word = 0; word < GetWordsPerRow(0); ++word) {
-                const size_t index = size_t(row) * GetWordsPerRow(0) + word;
-                levels[0][index] = grid.seen[set][index] & GetSpanMask(spans[row], word);
-            }
+    for (u32 row = 0; row < SIZE; ++row)
+        for (u32 word = 0; word < GetWordsPerRow(0); ++word) {
+            const size_t index = size_t(row) * GetWordsPerRow(0) + word;
+            const u32 inView = GetBitsBefore(spans[row].end, word) & ~GetBitsBefore(spans[row].first, word);
+            for (u32 set = 0; set < SET_COUNT; ++set)
+                grid.shown[set][0][index] = grid.seen[set][index] & inView;
+        }
+    for (auto& levels : grid.shown)
         UpdateCoarserLevels(levels);
-    }
 }
 
 // Reads the heights of a block, as described below. Returns null if they are corrupt.
