@@ -48,6 +48,7 @@ std::vector<UiVertex> CutAlongLine(std::span<const UiVertex> shape, Vec2 start, 
     // Positive on the left of the line.
     const auto getDepth = [&](const UiVertex& vertex) { return Vec2Dot({-edge.y, edge.x}, vertex.at - start); };
     std::vector<UiVertex> remaining;
+    remaining.reserve(shape.size() + 1);          // a cut adds at most one corner
     for (size_t i = 0; i < shape.size(); ++i) {
         const UiVertex &current = shape[i], &next = shape[(i + 1) % shape.size()];
         const f32 currentDepth = getDepth(current), nextDepth = getDepth(next);
