@@ -205,12 +205,10 @@ template <ImgFormat Target, typename From, u32 Variant> void Composite(const Img
     ForEachLoadedBlock<Target, From>(area, [](u32* block, const u32* sourceTexels, u32 width, u32 height) {
         u32 texels[16];
         DxtDecodeBlock(texels, block, codec.layout, codec.mode);
-        for (u32 y = 0; y < height; ++y) {
-            for (u32 x = 0; x < width; ++x) {
-                const u32 i = 4 * y + x;
-                const u32 composited = ImgComposite(sourceTexels[i], texels[i]);
-                texels[i] = KeepUnchangedChannels<Variant>(composited, texels[i]);
-            }
+        for (u32 i = 0; i < 16; ++i) {            // a single loop, so that the compiler vectorises it
+            const bool isInImage = i % 4 < width && i / 4 < height;
+            const u32 composited = ImgComposite(sourceTexels[i], texels[i]);
+            texels[i] = isInImage ? KeepUnchangedChannels<Variant>(composited, texels[i]) : texels[i];
         }
         EncodeTexels<Target>(block, texels);
     });
