@@ -45,7 +45,7 @@ f32 EstimateDistance(const Trapezoid& t, const Vec2& target) {
     constexpr f32 bonus = 0.01f;                  // for trapezoids to the left and right of the target
     const Vec2 top = {std::clamp(target.x, t.topLeft, t.topRight), t.top};
     const Vec2 bottom = {std::clamp(target.x, t.bottomLeft, t.bottomRight), t.bottom};
-    const f32 distance = std::min(Vec2Length(target - top), Vec2Length(target - bottom));
+    const f32 distance = std::sqrt(std::min(Vec2LengthSq(target - top), Vec2LengthSq(target - bottom)));
     return distance - (target.y >= t.bottom && target.y <= t.top ? bonus : 0);
 }
 
