@@ -2,7 +2,6 @@
 
 #include "Base/rtl/Math.h"
 #include "Engine/AgentView/AvFiles.h"
-#include "Practice/ArtIcons.h"
 #include "Practice/ArtPainting.h"
 
 namespace {
@@ -10,12 +9,7 @@ namespace {
 // Calls `colorAt(x, y)` for each pixel, with coordinates from -1 to 1.
 template <typename ColorAt>
 ArtFile PaintPixels(u32 size, ColorAt colorAt) {
-    ArtCanvas canvas(size, size);
-    for (u32 y = 0; y < size; ++y)
-        for (u32 x = 0; x < size; ++x)
-            canvas.pixels[y * size + x] =
-                colorAt((f32(x) + 0.5f) / f32(size) * 2 - 1, (f32(y) + 0.5f) / f32(size) * 2 - 1);
-    return canvas.ToTga();
+    return ArtCompute(size, size, [&](f32 u, f32 v) { return colorAt(2 * u - 1, 2 * v - 1); }).ToTga();
 }
 
 // Returns the height of a smooth bump at `position`: 1 in the middle, falling to 0 at a distance of `halfWidth`.
@@ -35,9 +29,7 @@ ArtFile DrawBar() {
         const f32 top = f32(strip * stripHeight);
         // Fills the strip, but leaves a margin of `inset` pixels on all sides and `emptyRows` more at the top.
         const auto fill = [&](const ArtColor& color, f32 inset, f32 emptyRows = 0) {
-            const ArtPoint topLeft = {inset, top + inset + emptyRows};
-            const ArtPoint bottomRight = {width - inset, top + stripHeight - inset};
-            canvas.Fill(color, [=](f32 x, f32 y) { return ArtGetBoxDistance(x, y, topLeft, bottomRight, 3); });
+            canvas.Box(color, {inset, top + inset + emptyRows}, {width - inset, top + stripHeight - inset}, 3);
         };
         fill(ArtRgb(0x000000, 0.85f), 0);
         fill(ArtRgb(greys[strip], 0.9f), border);
@@ -49,7 +41,7 @@ ArtFile DrawBar() {
 ArtFile DrawPointer() {
     ArtCanvas canvas(32, 32);
     canvas.Polygon(ArtRgb(0x000000, 0.8f), {{2, 4}, {30, 4}, {16, 30}});
-    canvas.Polygon(ArtRgb(0xFFFFFF), {{6.5f, 6.5f}, {25.5f, 6.5f}, {16, 24.5f}});
+    canvas.Polygon(0xFFFFFF, {{6.5f, 6.5f}, {25.5f, 6.5f}, {16, 24.5f}});
     return canvas.ToTga();
 }
 
@@ -106,8 +98,8 @@ ArtFile DrawBalloon() {
 
 ArtFile DrawNamePanel() {
     ArtCanvas canvas(32, 32);
-    canvas.Fill(ArtRgb(0x8C7C58, 0.8f), [](f32 x, f32 y) { return ArtGetBoxDistance(x, y, {2, 4}, {30, 28}, 4); });
-    canvas.Fill(ArtRgb(0x101010, 0.9f), [](f32 x, f32 y) { return ArtGetBoxDistance(x, y, {3, 5}, {29, 27}, 3); });
+    canvas.Box(ArtRgb(0x8C7C58, 0.8f), {2, 4}, {30, 28}, 4);
+    canvas.Box(ArtRgb(0x101010, 0.9f), {3, 5}, {29, 27}, 3);
     return canvas.ToTga();
 }
 
@@ -115,7 +107,7 @@ ArtFile DrawPartyIcon() {
     ArtCanvas canvas(16, 16);
     // Fill needs the distance from the outline: `min` joins two shapes, and `max` cuts off the lower part of a circle.
     const auto drawPerson = [&](f32 middle, u32 color) {
-        canvas.Fill(ArtRgb(color), [middle](f32 x, f32 y) {
+        canvas.Fill(color, [middle](f32 x, f32 y) {
             const f32 head = std::hypot(x - middle, y - 5) - 2.4f;
             const f32 shoulders = std::max(std::hypot(x - middle, y - 13) - 4.5f, y - 14);
             return std::min(head, shoulders);
@@ -128,8 +120,8 @@ ArtFile DrawPartyIcon() {
 
 ArtFile DrawNameMarker() {
     ArtCanvas canvas(32, 32);
-    canvas.Polygon(ArtRgb(0x201000), {{16, 3}, {29, 16}, {16, 29}, {3, 16}});
-    canvas.Polygon(ArtRgb(0xF0C040), {{16, 6}, {26, 16}, {16, 26}, {6, 16}});
+    canvas.Polygon(0x201000, {{16, 3}, {29, 16}, {16, 29}, {3, 16}});
+    canvas.Polygon(0xF0C040, {{16, 6}, {26, 16}, {16, 26}, {6, 16}});
     return canvas.ToTga();
 }
 
@@ -175,28 +167,27 @@ std::vector<Glyph> MakeDigits() {
 
 // Draws a glyph in the middle half of its cell, because the cells overlap on the screen.
 void DrawGlyph(ArtCanvas& cell, const Glyph& glyph, u32 color, f32 thickness) {
-    const auto toCell = [](ArtPoint p) { return ArtPoint{22 + 10 * p.x, 12 + 10 * p.y}; };
+    cell.origin = {22, 12};
+    cell.scale = 10;
     for (const Stroke& stroke : glyph)
-        for (size_t i = 1; i < stroke.size(); ++i)
-            cell.Line(ArtRgb(color), toCell(stroke[i - 1]), toCell(stroke[i]), thickness);
+        cell.Path(color, stroke, thickness);
 }
 
 // Returns a sheet with the digits, a minus and a plus, all with a black outline.
 ArtFile DrawDigits(u32 color) {
     const std::vector<Glyph> glyphs = MakeDigits();
-    constexpr u32 cellSize = 64, sheetSize = 4 * cellSize;
-    const auto drawCell = [&](ArtCanvas& cell, u32 index, ArtPoint) {
-        DrawGlyph(cell, glyphs[index], 0x000000, 11);
-        DrawGlyph(cell, glyphs[index], color, 6);
+    const auto drawCell = [&](ArtCanvas& cell, u32 index) {
+        DrawGlyph(cell, glyphs[index], 0x000000, 1.1f);
+        DrawGlyph(cell, glyphs[index], color, 0.6f);
     };
-    return Icons::PaintCells({sheetSize, sheetSize}, {cellSize, cellSize}, u32(glyphs.size()), drawCell);
+    return ArtPaintSheet({{256, 256}, {64, 64}, u32(glyphs.size())}, drawCell);
 }
 
 // Returns the cube texture that metal reflects on maps without a reflection texture: sky above and grass below.
 // Directions are relative to the camera.
 ArtFile DrawReflection() {
     return ArtComputeCube(16, [](const Vec3& direction) {
-        return ArtMix(ArtRgb(0x465A3C), ArtRgb(0xE6C8A0), std::clamp(0.4f + 0.8f * direction.y, 0.f, 1.f));
+        return ArtMix(0x465A3C, 0xE6C8A0, std::clamp(0.4f + 0.8f * direction.y, 0.f, 1.f));
     });
 }
 

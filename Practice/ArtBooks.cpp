@@ -1,12 +1,11 @@
 #include "Engine/Model/MdlLoad.h"
 #include "Practice/ArtMaps.h"
 #include "Practice/ArtPainting.h"
-#include "Practice/ArtIcons.h"
 #include "Ui/Game/Book/BkArt.h"
 
 namespace {
 
-using namespace Icons;
+using namespace Palette;
 
 constexpr u32 PAPER = 0xEADBB8, SEPIA = 0x5A4020, LEATHER = 0x5A2C1C;
 enum ButtonState : u32 { NORMAL, HOVERED, PRESSED, BUTTON_STATES };
@@ -14,8 +13,8 @@ enum ButtonState : u32 { NORMAL, HOVERED, PRESSED, BUTTON_STATES };
 // Paints a stained sheet of paper that is darker towards its edges. It is in the upper left of the texture.
 ArtFile PaintPaper(u32 width, FrameSize paperSize, u32 color = PAPER) {
     constexpr u32 height = 512;
-    const ArtColor base = ArtRgb(color);
-    return PaintPixels(width, height, [&](f32 u, f32 v) {
+    const ArtColor base = color;
+    return ArtCompute(width, height, [&](f32 u, f32 v) {
         const f32 x = u * f32(width), y = v * height;
         const f32 edgeDistance = std::max(std::min({x, y, paperSize.width - x, paperSize.height - y}), 0.f);
         const f32 stains = .92f + .1f * ArtNoise(x / 60, y / 60, 3);
@@ -23,29 +22,30 @@ ArtFile PaintPaper(u32 width, FrameSize paperSize, u32 color = PAPER) {
         const f32 outline = edgeDistance < 1.5f ? .6f : 1;
         const f32 light = stains * edgeShade * outline;
         return ArtColor{base.r * light, base.g * light, base.b * light * light, 1};    // darker paper is yellower
-    });
+    }).ToTga();
 }
 
 // Paints the symbol for the table of contents: three lines.
 void PaintLines(ArtCanvas& canvas, u32 color, f32 left, f32 right, f32 middle) {
     for (f32 y : {-6, 0, 6})
-        canvas.Line(ArtRgb(color), {left, middle + y}, {right, middle + y}, 2);
+        canvas.Line(color, {left, middle + y}, {right, middle + y}, 2);
 }
 
 void PaintCross(ArtCanvas& canvas, u32 color, ArtPoint centre, f32 radius) {
     for (f32 side : {-radius, radius})
-        canvas.Line(ArtRgb(color), {centre.x - radius, centre.y - side}, {centre.x + radius, centre.y + side}, 3);
+        canvas.Line(color, {centre.x - radius, centre.y - side}, {centre.x + radius, centre.y + side}, 3);
 }
 
 // Paints a leather tab at the side of a book, in three states. The tab at the left side opens the table of contents,
 // and the tab at the right side closes the book.
 ArtFile PaintTab(bool isForContents) {
-    return PaintCells({64, 128}, {64, 36}, BUTTON_STATES, [&](ArtCanvas& canvas, u32 state, ArtPoint middle) {
+    return ArtPaintSheet({{64, 128}, {64, 36}, BUTTON_STATES}, [&](ArtCanvas& canvas, u32 state) {
         constexpr u32 leathers[BUTTON_STATES] = {LEATHER, 0x7C4028, 0x3C1C10};
         // A thick line with a round end, which begins at the edge next to the book.
+        const ArtPoint middle = canvas.Middle();
         const ArtPoint bookEdge = {isForContents ? 64.f : 0, middle.y};
-        canvas.Line(ArtRgb(INK), bookEdge, middle, 32);
-        canvas.Line(ArtRgb(leathers[state]), bookEdge, middle, 29);
+        canvas.Line(INK, bookEdge, middle, 32);
+        canvas.Line(leathers[state], bookEdge, middle, 29);
         if (isForContents)
             PaintLines(canvas, LIGHT, 28, 42, middle.y);
         else
@@ -53,40 +53,40 @@ ArtFile PaintTab(bool isForContents) {
     });
 }
 
-// Paints the outline of a page with a cut corner.
-void PaintLeaf(ArtCanvas& canvas, const ArtColor& color, ArtPoint centre, f32 radius, f32 thickness) {
-    const ArtPoint corners[] = {{-.7f, -1}, {.3f, -1}, {.7f, -.6f}, {.7f, 1}, {-.7f, 1}, {-.7f, -1}};
-    const auto toCanvas = [&](ArtPoint p) { return ArtPoint{centre.x + radius * p.x, centre.y + radius * p.y}; };
-    for (u32 i = 1; i < std::size(corners); ++i)
-        canvas.Line(color, toCanvas(corners[i - 1]), toCanvas(corners[i]), thickness);
+// Paints the outline of a page with a cut corner, around (0, 0).
+void PaintLeaf(ArtCanvas& canvas, const ArtColor& color, f32 radius, f32 thickness) {
+    const f32 side = .7f * radius, cut = .4f * radius;
+    const ArtPoint topLeft = {-side, -radius};
+    canvas.Path(color, {topLeft, {side - cut, -radius}, {side, cut - radius}, {side, radius}, {-side, radius}, topLeft},
+                thickness);
 }
 
 // Paints a translucent square with an outline and a transparent margin.
 ArtFile PaintSlot(u32 background) {
-    return PaintPixels(64, 64, [=](f32 u, f32 v) {
+    return ArtCompute(64, 64, [=](f32 u, f32 v) {
         const f32 edgeDistance = 64 * std::min({u, v, 1 - u, 1 - v});
         if (edgeDistance < 2)
             return ArtColor{};
         if (edgeDistance < 3.5f)
-            return ArtRgb(EDGE);
+            return ArtRgb(BRONZE);
         return ArtRgb(background, .6f);
-    });
+    }).ToTga();
 }
 
 // Paints the shadow of a fold, which is darkest at the left or the right edge.
 ArtFile PaintFoldShadow(bool isAtLeft) {
-    return PaintPixels(32, 32, [&](f32 u, f32) {
+    return ArtCompute(32, 32, [&](f32 u, f32) {
         const f32 nearness = isAtLeft ? 1 - u : u;
         return ArtRgb(INK, .4f * std::pow(nearness, 3.f));
-    });
+    }).ToTga();
 }
 
 // Paints the curled corner of a right-hand page.
 ArtFile PaintCorner() {
-    return PaintSingle(64, [](ArtCanvas& canvas, ArtPoint) {
-        canvas.Polygon(ArtRgb(0xB8A478), {{62, 38}, {62, 63}, {37, 63}});          // the next page
+    return ArtPaint(64, [](ArtCanvas& canvas) {
+        canvas.Polygon(0xB8A478, {{62, 38}, {62, 63}, {37, 63}});          // the next page
         canvas.Polygon(ArtRgb(SEPIA, .5f), {{38, 39}, {63, 37}, {36, 64}});        // the fold's shadow
-        canvas.Polygon(ArtRgb(0xF8EED4), {{40, 41}, {61, 39}, {38, 62}});          // the back of the page
+        canvas.Polygon(0xF8EED4, {{40, 41}, {61, 39}, {38, 62}});          // the back of the page
     });
 }
 
@@ -94,44 +94,41 @@ ArtFile PaintCorner() {
 // others are for adding a page, and all show a leaf with a plus.
 ArtFile PaintPageIcons() {
     constexpr u32 iconCount = 5;
-    const auto paintCell = [](ArtCanvas& canvas, u32 cell, ArtPoint centre) {
+    const auto paintCell = [](ArtCanvas& canvas, u32 cell) {
         const u32 icon = cell / BUTTON_STATES, state = cell % BUTTON_STATES;
-        const auto line = [&](u32 color, ArtPoint from, ArtPoint to) {
-            canvas.Line(ArtRgb(color), {centre.x + from.x, centre.y + from.y}, {centre.x + to.x, centre.y + to.y},
-                        1.5f);
-        };
+        canvas.origin = canvas.Middle();
         if (icon == BOOK_ICON_FILLED) {
-            PaintLeaf(canvas, ArtRgb(SEPIA), centre, 9, 1.5f);
+            PaintLeaf(canvas, SEPIA, 9, 1.5f);
             for (f32 y : {-4, 0, 4})
-                line(SEPIA, {-3, y}, {3, y});
+                canvas.Line(SEPIA, {-3, y}, {3, y}, 1.5f);
         } else {
             const u32 green = state == HOVERED ? 0x48A028 : 0x2C6818;
-            PaintLeaf(canvas, ArtRgb(green), centre, 9, 1.5f);
-            line(green, {-3, 0}, {3, 0});
-            line(green, {0, -3}, {0, 3});
+            PaintLeaf(canvas, green, 9, 1.5f);
+            canvas.Line(green, {-3, 0}, {3, 0}, 1.5f);
+            canvas.Line(green, {0, -3}, {0, 3}, 1.5f);
         }
     };
-    return PaintCells({256, 64}, {32, 32}, iconCount * BUTTON_STATES, paintCell);
+    return ArtPaintSheet({{256, 64}, {32, 32}, iconCount * BUTTON_STATES}, paintCell);
 }
 
 // Paints the arrows of a scroll bar.
 ArtFile PaintScrollArrows() {
     enum { DOWN, UP, PRESSED_DOWN, PRESSED_UP, CELLS };
-    return PaintSheet(CELLS, 1, 16, [](ArtCanvas& canvas, u32 cell, ArtPoint centre) {
+    return ArtPaintSheet({{16 * CELLS, 16}, {16, 16}, CELLS}, [](ArtCanvas& canvas, u32 cell) {
         const bool isUp = cell == UP || cell == PRESSED_UP;
         const bool isPressed = cell == PRESSED_DOWN || cell == PRESSED_UP;
         const f32 turns = isUp ? 0 : .5f;
-        canvas.Polygon(ArtRgb(isPressed ? INK : SEPIA),
-                       {PointOnCircle(centre, turns, 6), PointOnCircle(centre, turns + .33f, 6),
-                        PointOnCircle(centre, turns - .33f, 6)});
+        const ArtPoint centre = canvas.Middle();
+        canvas.Polygon(isPressed ? INK : SEPIA,
+                       {ArtPointOnCircle(centre, turns, 6), ArtPointOnCircle(centre, turns + .33f, 6),
+                        ArtPointOnCircle(centre, turns - .33f, 6)});
     });
 }
 
 // Adds the image that all books have on their covers.
 void AddCover(std::vector<ContentFile>& files) {
     const std::vector<u32> covers = {339651, 339653, 339655, 339657, 346497};
-    ArtCanvas cover(256, 512);
-    ArtPaintLand(cover, ArtLand::Dusk, 4);
+    ArtCanvas cover = ArtPaintLand(256, 512, ArtLand::Dusk, 4);
     ArtPaintMedallion(cover, ArtEmblem::Book, {120, 160}, 80);
     files.push_back({covers, cover.ToTga()});
 }
@@ -139,8 +136,7 @@ void AddCover(std::vector<ContentFile>& files) {
 // Paints a landscape with the number `index` + 1 on it.
 ArtFile PaintNumberedLand(u32 side, u32 index) {
     const f32 middle = f32(side) / 2;
-    ArtCanvas canvas(side, side);
-    ArtPaintLand(canvas, ArtLand(index % u32(ArtLand::Count)), index);
+    ArtCanvas canvas = ArtPaintLand(side, side, ArtLand(index % u32(ArtLand::Count)), index);
     ArtPaintNumber(canvas, index + 1, {middle, middle}, f32(side) / 3);
     return canvas.ToTga();
 }
@@ -173,19 +169,20 @@ void ContentAddBookArt(std::vector<ContentFile>& files) {
     files.push_back({{BOOK_FILE_SHADOW_LEFT}, PaintFoldShadow(true)});
     files.push_back({{BOOK_FILE_SHADOW_RIGHT}, PaintFoldShadow(false)});
     files.push_back({{BOOK_FILE_CORNER}, PaintCorner()});
-    files.push_back({{BOOK_FILE_MISSING_PAGE}, PaintSingle(128, [](ArtCanvas& canvas, ArtPoint) {
-        PaintLeaf(canvas, ArtRgb(0xB09C70), {50, 51}, 44, 3);
+    files.push_back({{BOOK_FILE_MISSING_PAGE}, ArtPaint(128, [](ArtCanvas& canvas) {
+        canvas.origin = {50, 51};
+        PaintLeaf(canvas, 0xB09C70, 44, 3);
     })});
     files.push_back({{BOOK_FILE_ICONS}, PaintPageIcons()});
     files.push_back({{BOOK_FILE_CLOSE_TAB}, PaintTab(false)});
     files.push_back({{BOOK_FILE_CONTENTS_TAB}, PaintTab(true)});
     files.push_back({{BOOK_FILE_SCROLL_ARROWS}, PaintScrollArrows()});
-    files.push_back({{BOOK_FILE_SCROLL_THUMB}, PaintSingle(16, [](ArtCanvas& canvas, ArtPoint centre) {
-        Disc(canvas, ArtRgb(SEPIA), centre, 4);
+    files.push_back({{BOOK_FILE_SCROLL_THUMB}, ArtPaint(16, [](ArtCanvas& canvas) {
+        canvas.Disc(SEPIA, canvas.Middle(), 4);
     })});
     AddCover(files);
     AddPageImages(files);
-    files.push_back({{BOOK_FILE_SCROLL_TRACK}, PaintSingle(16, [](ArtCanvas& canvas, ArtPoint) {
+    files.push_back({{BOOK_FILE_SCROLL_TRACK}, ArtPaint(16, [](ArtCanvas& canvas) {
         canvas.Line(ArtRgb(SEPIA, .4f), {8, 0}, {8, 16}, 2);
     })});
 }

@@ -25,12 +25,6 @@ constexpr Land EAST = {
     .world = 2, .practiceMap = SERVER_LANDING, .corner = {20'480, 0}, .middle = {23'600, 2300}, .radii = {3400, 2700}};
 constexpr f32 SEA_LEVEL = 0.42f;
 
-// Blends two colours. An `amount` below 0 or above 1 counts as 0 or 1.
-ArtColor Mix(const ArtColor& from, const ArtColor& to, f32 amount) {
-    amount = std::clamp(amount, 0.f, 1.f);
-    return {from.r + (to.r - from.r) * amount, from.g + (to.g - from.g) * amount, from.b + (to.b - from.b) * amount, 1};
-}
-
 const Land& FindLand(Vec2 position) { return position.x < EAST.corner.x ? WEST : EAST; }
 
 // Returns the centre of a practice map on the continent. The map covers 64 x 64 pixels, from the upper left corner of
@@ -67,11 +61,11 @@ f32 GetHeight(Vec2 position, u32 octaves) {
 ArtColor GetGreenColor(Vec2 position, f32 distance, const ArtColor& surroundings) {
     constexpr f32 forestStart = 1700, forestEnd = 4500;
     const f32 treetops = ArtNoise(position.x / 2.2f, position.y / 2.2f, 1);
-    const ArtColor forest = Mix(ArtRgb(0x2E5226), ArtRgb(0x4C7434), treetops);
-    const ArtColor meadow = Mix(ArtRgb(0x6C9444), ArtRgb(0x84A850), ArtNoise(position.x / 4, position.y / 4, 2));
+    const ArtColor forest = ArtMix(0x2E5226, 0x4C7434, treetops);
+    const ArtColor meadow = ArtMix(0x6C9444, 0x84A850, ArtNoise(position.x / 4, position.y / 4, 2));
     // High treetops extend the forest inwards and shorten it on the outside, which makes its edges uneven.
-    const ArtColor ground = Mix(meadow, forest, (distance - forestStart + 700 * treetops) / 250);
-    return Mix(ground, surroundings, (distance - forestEnd + 1500 * treetops) / 1000);
+    const ArtColor ground = ArtMix(meadow, forest, (distance - forestStart + 700 * treetops) / 250);
+    return ArtMix(ground, surroundings, (distance - forestEnd + 1500 * treetops) / 1000);
 }
 
 bool IsOnHut(Vec2 mapPosition) {
@@ -110,39 +104,38 @@ ArtColor AddPracticeGround(const ArtColor& color, Vec2 position) {
     if (mapCentre == landingCentre) {
         const f32 waterDepth = MeadowLandingHeight(mapPosition) - LANDING_WATER;    // z points down
         if (waterDepth > 0)
-            return Mix(ArtRgb(0x78AAA8), ArtRgb(0x34647C), waterDepth / 100);
+            return ArtMix(0x78AAA8, 0x34647C, waterDepth / 100);
     }
     if (IsOnHut(mapPosition))
-        return ArtRgb(0x9A5238);
-    return Mix(GetGreenColor(position, distance, color), ArtRgb(0xC0A070), GetPathOpacity(mapPosition));
+        return 0x9A5238;
+    return ArtMix(GetGreenColor(position, distance, color), 0xC0A070, GetPathOpacity(mapPosition));
 }
 
 // Returns the colour of explored land or sea. `slope` is positive where the ground faces the light.
 ArtColor GetExploredColor(Vec2 position, f32 height, f32 slope) {
     if (height < SEA_LEVEL)
-        return Mix(ArtRgb(0x5C9CA8), ArtRgb(0x24506C), (SEA_LEVEL - height) * 12);
-    const ArtColor beach = ArtRgb(0xD0C490), grass = ArtRgb(0x789C4C), rock = ArtRgb(0x948C7C);
-    const ArtColor forest =
-        Mix(ArtRgb(0x2E5226), ArtRgb(0x4C7434), ArtNoise(position.x / 2.3f, position.y / 2.3f, 1));
+        return ArtMix(0x5C9CA8, 0x24506C, (SEA_LEVEL - height) * 12);
+    const ArtColor beach = 0xD0C490, grass = 0x789C4C, rock = 0x948C7C;
+    const ArtColor forest = ArtMix(0x2E5226, 0x4C7434, ArtNoise(position.x / 2.3f, position.y / 2.3f, 1));
     // Forests grow in patches, but not at the coast. Mix limits the opacity to the range from 0 to 1.
     const f32 patchOpacity = (ArtNoise(position.x / 110, position.y / 110, 4) - 0.53f) * 30;
     const f32 inlandOpacity = (height - SEA_LEVEL - 0.015f) * 80;
     const f32 forestOpacity = std::min(patchOpacity, inlandOpacity);
-    ArtColor color = Mix(beach, grass, (height - SEA_LEVEL) * 90);
-    color = Mix(color, forest, forestOpacity);
-    color = Mix(color, rock, (height - 0.62f) * 14);
-    const ArtColor light = ArtRgb(slope > 0 ? 0xFFF4D8 : 0x101820);
-    color = Mix(color, light, std::min(std::abs(slope) * 260, 0.35f));
+    ArtColor color = ArtMix(beach, grass, (height - SEA_LEVEL) * 90);
+    color = ArtMix(color, forest, forestOpacity);
+    color = ArtMix(color, rock, (height - 0.62f) * 14);
+    const ArtColor light = slope > 0 ? 0xFFF4D8 : 0x101820;
+    color = ArtMix(color, light, std::min(std::abs(slope) * 260, 0.35f));
     return AddPracticeGround(color, position);
 }
 
 // Returns the colour of unexplored land, which looks as if it had been drawn from travellers' tales.
 ArtColor GetUnexploredColor(Vec2, f32 height, f32 slope) {
-    const ArtColor light = ArtRgb(slope > 0 ? 0xC0B490 : 0x302C24);
-    ArtColor land = Mix(ArtRgb(0x8C8460), ArtRgb(0x6C6450), (height - 0.5f) * 4);
-    land = Mix(land, light, std::abs(slope) * 600);
-    const ArtColor sea = Mix(ArtRgb(0x50686C), ArtRgb(0x2C404C), (SEA_LEVEL - height) * 6);
-    return Mix(sea, land, (height - SEA_LEVEL) * 80 + 0.5f);
+    const ArtColor light = slope > 0 ? 0xC0B490 : 0x302C24;
+    ArtColor land = ArtMix(0x8C8460, 0x6C6450, (height - 0.5f) * 4);
+    land = ArtMix(land, light, std::abs(slope) * 600);
+    const ArtColor sea = ArtMix(0x50686C, 0x2C404C, (SEA_LEVEL - height) * 6);
+    return ArtMix(sea, land, (height - SEA_LEVEL) * 80 + 0.5f);
 }
 
 using ColorFunction = ArtColor(Vec2 position, f32 height, f32 slope);

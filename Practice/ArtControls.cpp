@@ -7,32 +7,34 @@
 
 namespace {
 
+using namespace Palette;
+
 ArtFile DrawSeparator(f32 opacity) {
     ArtCanvas canvas(32, 4);
     for (u32 i = 0; i < canvas.pixels.size(); ++i)
-        canvas.pixels[i] = ArtRgb(0xB4946A, opacity * std::min(1.f, f32(std::min(i % 32, 31 - i % 32) + 1) / 4));
+        canvas.pixels[i] = ArtRgb(BRASS, opacity * std::min(1.f, f32(std::min(i % 32, 31 - i % 32) + 1) / 4));
     return canvas.ToTga();
 }
 
 ArtFile DrawSeparatorBar() {
     ArtCanvas canvas(32, 16);
-    canvas.Line(ArtRgb(0x0E0A08, .7f), {6, 8}, {26, 8}, 12);     // also the background of titles
-    canvas.Line(ArtRgb(0x8E7350), {5, 14}, {27, 14}, 2);
+    canvas.Line(ArtRgb(INK, .7f), {6, 8}, {26, 8}, 12);     // also the background of titles
+    canvas.Line(BRONZE, {5, 14}, {27, 14}, 2);
     return canvas.ToTga();
 }
 
 ArtFile DrawBullets() {
     ArtCanvas canvas(32, 16);
-    canvas.Line(ArtRgb(0x6A6258), {6.5f, 6.5f}, {6.5f, 6.5f}, 8);
-    canvas.Line(ArtRgb(0xE8D3A6), {19.5f, 6.5f}, {19.5f, 6.5f}, 8);
+    canvas.Disc(0x6A6258, {6.5f, 6.5f}, 4);
+    canvas.Disc(LIGHT, {19.5f, 6.5f}, 4);
     return canvas.ToTga();
 }
 
 // An arrow to the left and one to the right, in cells of 10 x 16.
 ArtFile DrawBarArrows() {
     ArtCanvas canvas(32, 16);
-    canvas.Polygon(ArtRgb(0xE8D3A6), {{1, 6.5f}, {8, 1}, {8, 12}});
-    canvas.Polygon(ArtRgb(0xE8D3A6), {{12, 1}, {19, 6.5f}, {12, 12}});
+    canvas.Polygon(LIGHT, {{1, 6.5f}, {8, 1}, {8, 12}});
+    canvas.Polygon(LIGHT, {{12, 1}, {19, 6.5f}, {12, 12}});
     return canvas.ToTga();
 }
 
@@ -51,26 +53,26 @@ ArtFile DrawRunningLight() {
 
 ArtFile DrawSliderTrack(u32 edge) {
     ArtCanvas canvas(32, 16);
-    canvas.Line(ArtRgb(edge), {4, 8}, {28, 8}, 8);
-    canvas.Line(ArtRgb(0x0E0A08), {4, 8}, {28, 8}, 5);
+    canvas.Line(edge, {4, 8}, {28, 8}, 8);
+    canvas.Line(INK, {4, 8}, {28, 8}, 5);
     return canvas.ToTga();
 }
 ArtFile DrawSliderThumb(u32 edge, u32 face) {
     ArtCanvas canvas(32, 32);
-    for (const auto& [color, size] : {std::pair{0x0E0A08u, 20.f}, {edge, 17.f}, {face, 12.f}})
-        canvas.Line(ArtRgb(color), {16, 16}, {16, 16}, size);
+    for (const auto& [color, size] : {std::pair{INK, 20.f}, {edge, 17.f}, {face, 12.f}})
+        canvas.Line(color, {16, 16}, {16, 16}, size);
     return canvas.ToTga();
 }
 
 // Draws the border of a bar. Its caps take up the outer 7 columns on both sides, and the bar those in between.
 ArtFile DrawBarBorder() {
     ArtCanvas canvas(32, 32);
-    canvas.Fill(ArtRgb(0x2A1F18), [](f32 x, f32) { return std::min(x - 7, 25 - x); });
+    canvas.Fill(0x2A1F18, [](f32 x, f32) { return std::min(x - 7, 25 - x); });
     for (f32 edge : {0.75f, 31.25f})
         for (const auto& [from, to] : {std::pair<ArtPoint, ArtPoint>{{edge, 0}, {edge, 32}}, {{0, edge}, {32, edge}}})
-            canvas.Line(ArtRgb(0x8E7350), from, to, 1.5f);
+            canvas.Line(BRONZE, from, to, 1.5f);
     for (f32 x : {6.5f, 25.5f})
-        canvas.Line(ArtRgb(0x8E7350), {x, 0}, {x, 32}, 1);
+        canvas.Line(BRONZE, {x, 0}, {x, 32}, 1);
     return canvas.ToTga();
 }
 
@@ -84,7 +86,7 @@ void ContentAddControlArt(std::vector<ContentFile>& files) {
     files.push_back({{UI_FILE_BAR_BORDER_OPEN}, DrawBarBorder()});
     files.push_back({{UI_FILE_BAR_MARKS}, DrawBarArrows()});
     files.push_back({{UI_FILE_DROP_EDIT}, ArtDrawBox(32, 32, ArtBox::Panel)});
-    constexpr u32 gold = 0xE8D3A6, brass = 0x8E7350, grey = 0x5A5248, dark = 0x3A332C;
+    constexpr u32 gold = LIGHT, brass = BRONZE, grey = 0x5A5248, dark = 0x3A332C;
     files.push_back({{UI_FILE_SLIDER_TRACK}, DrawSliderTrack(brass)});
     files.push_back({{UI_FILE_SLIDER_THUMB}, DrawSliderThumb(gold, brass)});
     files.push_back({{UI_FILE_SLIDER_TRACK_DISABLED}, DrawSliderTrack(dark)});

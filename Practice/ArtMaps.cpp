@@ -1,29 +1,53 @@
 #include "Practice/ArtMaps.h"
-#include "Practice/ArtIcons.h"
+#include "Practice/ArtCanvas.h"
 #include "Ui/Game/Map/GmMapArt.h"
 #include "Ui/Game/Map/GmMapTagRules.h"
 
 namespace {
 
-using namespace Icons;
+using namespace Palette;
+
+// Draws a star. `outerRadius` is the distance of the tips from the centre, and `innerRadius` that of the corners
+// between them.
+void Star(ArtCanvas& canvas, const ArtColor& color, ArtPoint centre, u32 rays, f32 innerRadius, f32 outerRadius) {
+    for (u32 i = 0; i < rays; ++i) {
+        const f32 turns = f32(i) / f32(rays), half = .5f / f32(rays);      // half of the angle between two rays
+        canvas.Polygon(
+            color, {ArtPointOnCircle(centre, turns, outerRadius), ArtPointOnCircle(centre, turns + half, innerRadius),
+                    ArtPointOnCircle(centre, turns + .5f, 1), ArtPointOnCircle(centre, turns - half, innerRadius)});
+    }
+}
+// Draws an arrowhead with a dark border. `turns` is the direction that it points in, in full turns clockwise from the
+// top. `size` is the distance of its corners from the centre.
+void Arrow(ArtCanvas& canvas, u32 color, ArtPoint centre, f32 turns, f32 size) {
+    const auto fill = [&](u32 layerColor, f32 radius) {
+        canvas.Polygon(layerColor,
+                       {ArtPointOnCircle(centre, turns, radius), ArtPointOnCircle(centre, turns + .39f, radius),
+                        ArtPointOnCircle(centre, turns - .39f, radius)});
+    };
+    fill(INK, size + 3);
+    fill(color, size);
+}
+// Returns 0 in the middle of an image and 1 at the middle of its edges.
+f32 DistanceFromMiddle(f32 u, f32 v) { return 2 * std::hypot(u - .5f, v - .5f); }
 
 constexpr u32 FLAG_COLORS[] = {0x6CC04A, 0xD8503C, 0x4C8CE0, 0xE0C040};
 // Draws a triangular flag on a pole that is `size` pixels high.
 void DrawFlag(ArtCanvas& canvas, u32 color, ArtPoint foot, f32 size) {
     const ArtPoint top = {foot.x, foot.y - size};
     for (const auto& [layerColor, border] : {std::pair{INK, 1.2f}, {color, 0.f}})
-        canvas.Polygon(ArtRgb(layerColor), {{top.x - border, top.y - 1.5f * border},
-                                            {top.x + size * .8f + 2 * border, top.y + size * .3f},
-                                            {top.x - border, top.y + size * .6f + 1.5f * border}});
-    canvas.Line(ArtRgb(INK), foot, top, 3);
-    canvas.Line(ArtRgb(LIGHT), foot, top, 1.4f);
+        canvas.Polygon(layerColor, {{top.x - border, top.y - 1.5f * border},
+                                    {top.x + size * .8f + 2 * border, top.y + size * .3f},
+                                    {top.x - border, top.y + size * .6f + 1.5f * border}});
+    canvas.Line(INK, foot, top, 3);
+    canvas.Line(LIGHT, foot, top, 1.4f);
 }
 
 enum CompassButtonState : u32 { NORMAL, HOVERED, PLACED, PLACED_HOVERED, PLACING, UNAVAILABLE };
 void DrawButtonFace(ArtCanvas& canvas, u32 state, ArtPoint centre) {
-    constexpr u32 faces[] = {WOOD, 0x6B4F33, 0x38502C, 0x4E7038, 0xB4946A, 0x241A14};
-    Disc(canvas, ArtRgb(state == UNAVAILABLE ? WOOD : EDGE), centre, 13);
-    Disc(canvas, ArtRgb(faces[state]), centre, 11.5f);
+    constexpr u32 faces[] = {WOOD, 0x6B4F33, 0x38502C, 0x4E7038, BRASS, DARK};
+    canvas.Disc(state == UNAVAILABLE ? WOOD : BRONZE, centre, 13);
+    canvas.Disc(faces[state], centre, 11.5f);
 }
 
 constexpr u32 UNAVAILABLE_SYMBOL = 0x554C42;      // the colour of a flag or cross that can't be clicked
@@ -39,14 +63,14 @@ void DrawFlagButton(ArtCanvas& canvas, u32 flag, u32 state) {
 void DrawClearButton(ArtCanvas& canvas, u32 state) {
     constexpr ArtPoint centre = {44, 29};
     DrawButtonFace(canvas, state, centre);
-    const ArtColor color = ArtRgb(state == UNAVAILABLE ? UNAVAILABLE_SYMBOL : LIGHT);
+    const ArtColor color = state == UNAVAILABLE ? UNAVAILABLE_SYMBOL : LIGHT;
     canvas.Line(color, {centre.x - 5, centre.y + 5}, {centre.x + 5, centre.y - 5}, 2.4f);
     canvas.Line(color, {centre.x - 5, centre.y - 5}, {centre.x + 5, centre.y + 5}, 2.4f);
 }
 
 // Draws a cell of the button sheet. The first rows have the buttons of the four flags, with one row for each state. The
 // next row has the button that removes the flags, in three states.
-void DrawCompassButton(ArtCanvas& canvas, u32 cell, ArtPoint) {
+void DrawCompassButton(ArtCanvas& canvas, u32 cell) {
     constexpr u32 clearRow = UNAVAILABLE + 1, clearStates[] = {NORMAL, HOVERED, UNAVAILABLE};
     const u32 row = cell / 4, column = cell % 4;
     if (row < clearRow)
@@ -59,20 +83,20 @@ void DrawCompassButton(ArtCanvas& canvas, u32 cell, ArtPoint) {
 
 ArtFile PaintCompassFace() {
     constexpr f32 radius = 112;
-    return PaintSingle(256, [](ArtCanvas& canvas, ArtPoint middle) {
-        Ring(canvas, ArtRgb(INK, .9f), middle, radius, 22);
-        Ring(canvas, ArtRgb(EDGE), middle, radius, 18);
-        Ring(canvas, ArtRgb(WOOD), middle, radius, 14);
+    return ArtPaint(256, [](ArtCanvas& canvas) {
+        canvas.Ring(ArtRgb(INK, .9f), canvas.Middle(), radius, 22);
+        canvas.Ring(BRONZE, canvas.Middle(), radius, 18);
+        canvas.Ring(WOOD, canvas.Middle(), radius, 14);
     });
 }
 
 // Paints the shadow on the disc, which gets darker towards the edge.
 ArtFile PaintCompassGlass() {
     constexpr f32 discRadius = .8125f;            // 104 of 128
-    return PaintPixels(64, 64, [](f32 u, f32 v) {
+    return ArtCompute(64, 64, [](f32 u, f32 v) {
         const f32 distance = DistanceFromMiddle(u, v) / discRadius;
         return ArtRgb(INK, distance > 1 ? 0 : .35f * std::pow(distance, 6.f));
-    });
+    }).ToTga();
 }
 
 // Paints the marks for the eight directions, with a letter for north. They lighten and darken what is below them.
@@ -84,65 +108,64 @@ ArtFile PaintCompassRose() {
     for (u32 i = 1; i < directions; ++i) {
         const f32 turns = f32(i) / directions;
         const f32 halfLength = i % 2 ? 0 : 4;     // the marks between the main directions are dots
-        rose.Line(ArtRgb(LIGHT), PointOnCircle(centre, turns, radius - halfLength),
-                  PointOnCircle(centre, turns, radius + halfLength), 3);
+        rose.Line(LIGHT, ArtPointOnCircle(centre, turns, radius - halfLength),
+                  ArtPointOnCircle(centre, turns, radius + halfLength), 3);
     }
-    Disc(rose, ArtRgb(INK), north, 14);
-    Disc(rose, ArtRgb(0xA03828), north, 12);
-    const ArtPoint letterN[] = {{123, 22}, {123, 10}, {133, 22}, {133, 10}};
-    for (u32 i = 1; i < std::size(letterN); ++i)
-        rose.Line(ArtRgb(0xFFF2CF), letterN[i - 1], letterN[i], 2.6f);
+    rose.Disc(INK, north, 14);
+    rose.Disc(0xA03828, north, 12);
+    rose.Path(GLOW, {{123, 22}, {123, 10}, {133, 22}, {133, 10}}, 2.6f);           // the letter
     return rose.ToGlow().WithBrightnessInAlpha().ToTga();
 }
 
 // Paints the arc behind the buttons below the compass.
 ArtFile PaintButtonRing() {
     constexpr f32 radius = 108, leftEnd = -.065f, rightEnd = .08f;    // in turns, anticlockwise from the bottom
-    return PaintSingle(256, [&](ArtCanvas& canvas, ArtPoint middle) {
+    return ArtPaint(256, [&](ArtCanvas& canvas) {
+        const ArtPoint middle = canvas.Middle();
         const auto paintArc = [&](u32 color, f32 width) {
-            canvas.Fill(ArtRgb(color), [&](f32 x, f32 y) {
-                // Anticlockwise from the bottom. PointOnCircle needs the angle clockwise from the top.
+            canvas.Fill(color, [&](f32 x, f32 y) {
+                // Anticlockwise from the bottom. ArtPointOnCircle needs the angle clockwise from the top.
                 const f32 turnsFromBottom = std::atan2(x - middle.x, y - middle.y) / TURN;
                 const f32 nearestTurns = std::clamp(turnsFromBottom, leftEnd, rightEnd);
-                const ArtPoint nearest = PointOnCircle(middle, .5f - nearestTurns, radius);
+                const ArtPoint nearest = ArtPointOnCircle(middle, .5f - nearestTurns, radius);
                 return std::hypot(x - nearest.x, y - nearest.y) - width / 2;
             });
         };
         paintArc(INK, 34);
-        paintArc(EDGE, 31);
-        paintArc(0x241A14, 28);
+        paintArc(BRONZE, 31);
+        paintArc(DARK, 28);
     });
 }
 
 // Paints the ring of a ping, which fades on both sides of its line.
 ArtFile PaintPingRing() {
-    return PaintPixels(64, 64, [](f32 u, f32 v) {
+    return ArtCompute(64, 64, [](f32 u, f32 v) {
         const f32 fromLine = std::abs(DistanceFromMiddle(u, v) - .88f);
         return ArtRgb(WHITE, std::max(1 - fromLine / .08f, 0.f));
-    });
+    }).ToTga();
 }
 
 // Paints a round light.
 ArtFile PaintGlow() {
-    return PaintPixels(32, 32, [](f32 u, f32 v) {
+    return ArtCompute(32, 32, [](f32 u, f32 v) {
         return ArtRgb(WHITE, std::clamp(1.6f * (1 - DistanceFromMiddle(u, v)), 0.f, 1.f));
-    });
+    }).ToTga();
 }
 
 // Paints a light with six rays.
 ArtFile PaintBurst() {
-    return PaintPixels(64, 64, [](f32 u, f32 v) {
+    return ArtCompute(64, 64, [](f32 u, f32 v) {
         const f32 angle = std::atan2(u - .5f, v - .5f);
         const f32 ray = std::pow(std::abs(std::cos(3 * angle)), 8.f);    // 1 in the middle of a ray, 0 between two
         const f32 radius = .3f + .65f * ray;
         return ArtRgb(WHITE, std::clamp(1 - DistanceFromMiddle(u, v) / radius, 0.f, 1.f));
-    });
+    }).ToTga();
 }
 
 // Paints the mouse pointer for placing a flag.
 ArtFile PaintFlagCursor(u32 flag) {
-    return PaintSingle(32, [&](ArtCanvas& canvas, ArtPoint) {
-        canvas.Polygon(ArtRgb(LIGHT), {{0, 0}, {10, 3}, {3, 10}});
+    return ArtPaint(32, [&](ArtCanvas& canvas) {
+        canvas.Polygon(LIGHT, {{0, 0}, {10, 3}, {3, 10}});
         DrawFlag(canvas, FLAG_COLORS[flag], {12, 29}, 18);
     });
 }
@@ -153,7 +176,7 @@ void AddCompass(std::vector<ContentFile>& files) {
     files.push_back({{COMPASS_FILE_GLASS}, PaintCompassGlass()});
     files.push_back({{COMPASS_FILE_ROSE}, PaintCompassRose()});
     files.push_back({{COMPASS_FILE_BUTTON_RING}, PaintButtonRing()});
-    files.push_back({{COMPASS_FILE_BUTTONS}, PaintSheet(4, 8, 64, DrawCompassButton)});
+    files.push_back({{COMPASS_FILE_BUTTONS}, ArtPaintSheet({{256, 512}, {64, 64}, 32}, DrawCompassButton)});
     files.push_back({{MAP_FILE_PING_RING}, PaintPingRing()});
     files.push_back({{MAP_FILE_PING, MAP_FILE_MARKER_GLOW}, PaintGlow()});
     files.push_back({{MAP_FILE_BURST}, PaintBurst()});
@@ -162,67 +185,67 @@ void AddCompass(std::vector<ContentFile>& files) {
 }
 
 // Draws the dots for characters. The second cell has an arrow that points up.
-void DrawDot(ArtCanvas& canvas, u32 cell, ArtPoint middle) {
+void DrawDot(ArtCanvas& canvas, u32 cell) {
     constexpr u32 arrow = 1;
     if (cell == arrow)
         return Arrow(canvas, WHITE, {8, 9}, 0, 5);
-    Disc(canvas, ArtRgb(INK), middle, 7);
-    Disc(canvas, ArtRgb(WHITE), middle, 5.4f);
+    canvas.Disc(INK, canvas.Middle(), 7);
+    canvas.Disc(WHITE, canvas.Middle(), 5.4f);
 }
 
 // Draws the star on a quest's goal, or the arrow that points to the map's exit.
-void DrawQuestMarker(ArtCanvas& canvas, u32 cell, ArtPoint middle) {
+void DrawQuestMarker(ArtCanvas& canvas, u32 cell) {
     constexpr u32 arrow = 1, green = 0x60F060, rays = 6;
     constexpr f32 toTheRight = .25f;
     if (cell == arrow)
-        return Arrow(canvas, green, middle, toTheRight, 12);
-    Star(canvas, ArtRgb(INK), middle, rays, 9, 16);
-    Star(canvas, ArtRgb(green), middle, rays, 6.5f, 13);
+        return Arrow(canvas, green, canvas.Middle(), toTheRight, 12);
+    Star(canvas, INK, canvas.Middle(), rays, 9, 16);
+    Star(canvas, green, canvas.Middle(), rays, 6.5f, 13);
 }
 
 // Draws a flag for the map. The second row has the flags that stand on a map marker, with a ring around the foot.
-void DrawFlagCell(ArtCanvas& canvas, u32 cell, ArtPoint middle) {
+void DrawFlagCell(ArtCanvas& canvas, u32 cell) {
     const u32 flag = cell % 4;
     const bool isOnMarker = cell >= 4;
     if (isOnMarker)
-        Ring(canvas, ArtRgb(0xFFF2CF), middle, 6, 2);
-    DrawFlag(canvas, FLAG_COLORS[flag], middle, 14);
+        canvas.Ring(GLOW, canvas.Middle(), 6, 2);
+    DrawFlag(canvas, FLAG_COLORS[flag], canvas.Middle(), 14);
 }
 
 // Returns the arrow for the player or an observer, which points up.
 ArtFile PaintPositionArrow(u32 color) {
-    return PaintSingle(32, [&](ArtCanvas& canvas, ArtPoint middle) { Arrow(canvas, color, middle, 0, 8); });
+    return ArtPaint(32, [&](ArtCanvas& canvas) { Arrow(canvas, color, canvas.Middle(), 0, 8); });
 }
 
 // Draws a well from above.
-void DrawWell(ArtCanvas& canvas, ArtPoint middle) {
-    Disc(canvas, ArtRgb(INK), middle, 8);
-    Disc(canvas, ArtRgb(0xB8B0A0), middle, 6.5f);
-    Disc(canvas, ArtRgb(0x3C78B0), middle, 4);
+void DrawWell(ArtCanvas& canvas) {
+    canvas.Disc(INK, canvas.Middle(), 8);
+    canvas.Disc(0xB8B0A0, canvas.Middle(), 6.5f);
+    canvas.Disc(0x3C78B0, canvas.Middle(), 4);
 }
 
 // Returns the band that marks a faction's frontier. It runs along the border and is drawn on the other faction's land.
 ArtFile PaintFrontier(u32 color) {
-    return PaintPixels(16, 16, [&](f32, f32 v) {
+    return ArtCompute(16, 16, [&](f32, f32 v) {
         const f32 opacity = std::min(8 * v, 1 - v) * .7f;      // rises steeply at the border, then fades
         return ArtRgb(color, opacity);
-    });
+    }).ToTga();
 }
 
 // Adds the icons of characters, quests and places that the compass and the maps have in common.
 void AddIcons(std::vector<ContentFile>& files) {
-    files.push_back({{MAP_FILE_DOTS}, PaintSheet(2, 2, 16, DrawDot)});
-    files.push_back({{MAP_FILE_TARGET_RINGS}, PaintSheet(2, 2, 16, [](ArtCanvas& canvas, u32, ArtPoint middle) {
-        Ring(canvas, ArtRgb(WHITE), middle, 6.4f, 1.8f);
+    files.push_back({{MAP_FILE_DOTS}, ArtPaintSheet({{32, 32}, {16, 16}, 4}, DrawDot)});
+    files.push_back({{MAP_FILE_TARGET_RINGS}, ArtPaintSheet({{32, 32}, {16, 16}, 4}, [](ArtCanvas& canvas, u32) {
+        canvas.Ring(WHITE, canvas.Middle(), 6.4f, 1.8f);
     })});
-    files.push_back({{MAP_FILE_QUEST}, PaintSheet(2, 1, 32, DrawQuestMarker)});
-    files.push_back({{MAP_FILE_FLAGS}, PaintSheet(4, 2, 32, DrawFlagCell)});
+    files.push_back({{MAP_FILE_QUEST}, ArtPaintSheet({{64, 32}, {32, 32}, 2}, DrawQuestMarker)});
+    files.push_back({{MAP_FILE_FLAGS}, ArtPaintSheet({{128, 64}, {32, 32}, 8}, DrawFlagCell)});
     files.push_back({{MAP_FILE_PLAYER}, PaintPositionArrow(0xFFE070)});
     files.push_back({{MAP_FILE_OBSERVER}, PaintPositionArrow(0x90C8FF)});
-    files.push_back({{MAP_FILE_FOOTPRINT}, PaintSingle(8, [](ArtCanvas& canvas, ArtPoint middle) {
-        Disc(canvas, ArtRgb(0xB02818), middle, 1.6f);
+    files.push_back({{MAP_FILE_FOOTPRINT}, ArtPaint(8, [](ArtCanvas& canvas) {
+        canvas.Disc(0xB02818, canvas.Middle(), 1.6f);
     })});
-    files.push_back({{ART_MARKER_WELL}, PaintSingle(32, DrawWell)});
+    files.push_back({{ART_MARKER_WELL}, ArtPaint(32, DrawWell)});
     files.push_back({{MAP_FILE_TABARD_FRAME}, ArtDrawBox(32, 32, ArtBox::Edge)});
     files.push_back({{MAP_FILE_FRONTIER_0}, PaintFrontier(0xE05040)});
     files.push_back({{MAP_FILE_FRONTIER_1}, PaintFrontier(0x4070E0)});
@@ -232,30 +255,30 @@ void AddIcons(std::vector<ContentFile>& files) {
 ArtFile PaintDragCursor() {
     constexpr ArtPoint hotSpot = {6, 6};
     constexpr u32 rays = 4;
-    return PaintSingle(32, [&](ArtCanvas& canvas, ArtPoint) {
-        Star(canvas, ArtRgb(INK), hotSpot, rays, 4, 8);
-        Star(canvas, ArtRgb(LIGHT), hotSpot, rays, 2.5f, 6);
+    return ArtPaint(32, [&](ArtCanvas& canvas) {
+        Star(canvas, INK, hotSpot, rays, 4, 8);
+        Star(canvas, LIGHT, hotSpot, rays, 2.5f, 6);
     });
 }
 
 // Paints a magnifying glass with a plus or a minus.
 ArtFile PaintZoomCursor(bool isZoomingIn) {
-    return PaintSingle(32, [&](ArtCanvas& canvas, ArtPoint) {
+    return ArtPaint(32, [&](ArtCanvas& canvas) {
         const auto paintGlass = [&](const ArtColor& color, f32 width) {
-            Ring(canvas, color, {11, 11}, 8, width);
+            canvas.Ring(color, {11, 11}, 8, width);
             canvas.Line(color, {17.5f, 17.5f}, {26, 26}, width + 1);
             canvas.Line(color, {8, 11}, {14, 11}, width - .5f);
             if (isZoomingIn)
                 canvas.Line(color, {11, 8}, {11, 14}, width - .5f);
         };
-        paintGlass(ArtRgb(INK), 4.5f);
-        paintGlass(ArtRgb(LIGHT), 2);
+        paintGlass(INK, 4.5f);
+        paintGlass(LIGHT, 2);
     });
 }
 
 // Adds the mouse pointers of the maps.
 void AddCursors(std::vector<ContentFile>& files) {
-    files.push_back({{MAP_CURSOR_TRAVEL}, ArtDrawPointer(32, 0x9CE080)});
+    files.push_back({{MAP_CURSOR_TRAVEL}, ArtDrawPointer(0x9CE080)});
     files.push_back({{MAP_CURSOR_DRAG}, PaintDragCursor()});
     files.push_back({{MAP_CURSOR_ZOOM_IN}, PaintZoomCursor(true)});
     files.push_back({{MAP_CURSOR_ZOOM_OUT}, PaintZoomCursor(false)});
@@ -264,7 +287,7 @@ void AddCursors(std::vector<ContentFile>& files) {
 void DrawShield(ArtCanvas& canvas, u32 color, ArtPoint centre, f32 halfWidth) {
     const f32 left = centre.x - halfWidth, right = centre.x + halfWidth;
     const f32 top = centre.y - halfWidth, sideEnd = centre.y + halfWidth / 2, tip = centre.y + halfWidth * 1.3f;
-    canvas.Polygon(ArtRgb(color), {{left, top}, {right, top}, {right, sideEnd}, {centre.x, tip}, {left, sideEnd}});
+    canvas.Polygon(color, {{left, top}, {right, top}, {right, sideEnd}, {centre.x, tip}, {left, sideEnd}});
 }
 
 // Adds the icon of the practice ground on the world map: a shield with a star.
@@ -272,34 +295,32 @@ void AddArenaIcon(std::vector<ContentFile>& files) {
     constexpr u32 arena = 11;
     const TagImage image = LocationTagGetImage(arena);
     const ArtPoint centre = {f32(image.anchorX), f32(image.cell.height - image.anchorY)};    // the anchor's y points up
-    files.push_back({{image.file}, PaintSheet(2, 1, 64, [&](ArtCanvas& canvas, u32 isHovered, ArtPoint) {
+    files.push_back({{image.file}, ArtPaintSheet({{128, 64}, {64, 64}, 2}, [&](ArtCanvas& canvas, u32 isHovered) {
         DrawShield(canvas, INK, centre, 17);
-        DrawShield(canvas, isHovered ? 0xFFF2CF : LIGHT, centre, 15);
+        DrawShield(canvas, isHovered ? GLOW : LIGHT, centre, 15);
         DrawShield(canvas, isHovered ? 0x4A78C0 : 0x305490, centre, 13);
-        Star(canvas, ArtRgb(LIGHT), centre, 4, 4, 10);
+        Star(canvas, LIGHT, centre, 4, 4, 10);
     })});
 }
 
 // Draws the walls and the roof of a house. `border` moves their corners outwards, and sharp corners move further.
 void DrawHouse(ArtCanvas& canvas, u32 wall, u32 roof, f32 border) {
-    canvas.Polygon(ArtRgb(wall),
-                   {{7 - border, 13}, {23 + border, 13}, {23 + border, 22 + border}, {7 - border, 22 + border}});
-    canvas.Polygon(ArtRgb(roof),
-                   {{15, 4 - 1.5f * border}, {26 + 2 * border, 14 + border}, {4 - 2 * border, 14 + border}});
+    canvas.Polygon(wall, {{7 - border, 13}, {23 + border, 13}, {23 + border, 22 + border}, {7 - border, 22 + border}});
+    canvas.Polygon(roof, {{15, 4 - 1.5f * border}, {26 + 2 * border, 14 + border}, {4 - 2 * border, 14 + border}});
 }
 
 // Adds the icon of the town on the world map: a house.
 void AddOutpostIcon(std::vector<ContentFile>& files) {
     constexpr u32 outpost = 12;
-    const auto drawIcon = [](ArtCanvas& canvas, u32 isHighlighted, ArtPoint) {
+    const auto drawIcon = [](ArtCanvas& canvas, u32 isHighlighted) {
         DrawHouse(canvas, INK, INK, 2);
         if (isHighlighted)
             DrawHouse(canvas, WHITE, 0xE06848, 0);
         else
             DrawHouse(canvas, LIGHT, 0xB04830, 0);
-        canvas.Line(ArtRgb(WOOD), {15, 18}, {15, 20}, 4);      // the door
+        canvas.Line(WOOD, {15, 18}, {15, 20}, 4);      // the door
     };
-    files.push_back({{LocationTagGetImage(outpost).file}, PaintSheet(2, 1, 32, drawIcon)});
+    files.push_back({{LocationTagGetImage(outpost).file}, ArtPaintSheet({{64, 32}, {32, 32}, 2}, drawIcon)});
 }
 
 // Returns the files of several images.
@@ -312,33 +333,31 @@ std::vector<u32> GetTagFiles(std::initializer_list<u32> images) {
 
 // Returns the ring that is the background of a mission's icon, and its highlighted version.
 ArtFile PaintMissionRing(u32 color, u32 highlightColor) {
-    return PaintSheet(2, 1, 128, [&](ArtCanvas& canvas, u32 isHighlighted, ArtPoint centre) {
-        Disc(canvas, ArtRgb(0x4A2420, .35f), centre, 16);      // may be drawn over the stars
-        Ring(canvas, ArtRgb(INK), centre, 18.5f, 6);
-        Ring(canvas, ArtRgb(isHighlighted ? highlightColor : color), centre, 18, 3);
+    return ArtPaintSheet({{256, 128}, {128, 128}, 2}, [&](ArtCanvas& canvas, u32 isHighlighted) {
+        canvas.Disc(ArtRgb(0x4A2420, .35f), canvas.Middle(), 16);      // may be drawn over the stars
+        canvas.Ring(INK, canvas.Middle(), 18.5f, 6);
+        canvas.Ring(isHighlighted ? highlightColor : color, canvas.Middle(), 18, 3);
     });
 }
 
 // Returns the ring that is added to the icon of a mission until it is completed.
 ArtFile PaintMissionGlow() {
-    return PaintSingle(128, [](ArtCanvas& canvas, ArtPoint centre) {
-        std::ranges::fill(canvas.pixels, ArtRgb(0));
-        Ring(canvas, ArtRgb(0x907030), centre, 23, 5);
+    return ArtPaint(128, [](ArtCanvas& canvas) {
+        std::ranges::fill(canvas.pixels, ArtColor(0));
+        canvas.Ring(0x907030, canvas.Middle(), 23, 5);
     });
 }
 
 ArtFile PaintMissionStar(u32 color, f32 radius) {
-    return PaintSingle(128, [&](ArtCanvas& canvas, ArtPoint centre) {
-        Star(canvas, ArtRgb(color), centre, 4, radius / 2, radius);
-    });
+    return ArtPaint(128, [&](ArtCanvas& canvas) { Star(canvas, color, canvas.Middle(), 4, radius / 2, radius); });
 }
 
 // Returns the four dots that mark the second degree of success on a mission's icon. The star for the first degree is
 // drawn over them, but they are visible between its tips.
 ArtFile PaintMissionDots() {
-    return PaintSingle(128, [](ArtCanvas& canvas, ArtPoint centre) {
+    return ArtPaint(128, [](ArtCanvas& canvas) {
         for (f32 turns : {.125f, .375f, .625f, .875f})
-            Disc(canvas, ArtRgb(0xF4DFA8), PointOnCircle(centre, turns, 11.5f), 3);
+            canvas.Disc(GOLD, ArtPointOnCircle(canvas.Middle(), turns, 11.5f), 3);
     });
 }
 
@@ -354,7 +373,7 @@ void AddMissionIcons(std::vector<ContentFile>& files) {
     constexpr MissionImages other = {16, 17, {18, 19, 20}};
     constexpr MissionImages hard = {50, 51, {52, 53, 54}};
     constexpr u32 hardComplete = 55;                           // the background for full success
-    files.push_back({GetTagFiles({first.background, other.background}), PaintMissionRing(0xB4946A, 0xE8D3A6)});
+    files.push_back({GetTagFiles({first.background, other.background}), PaintMissionRing(BRASS, LIGHT)});
     files.push_back({GetTagFiles({hard.background, hardComplete}), PaintMissionRing(HARD_COLOR, HARD_HIGHLIGHT)});
     files.push_back({GetTagFiles({first.glow, other.glow, hard.glow}), PaintMissionGlow()});
     files.push_back(
@@ -366,104 +385,85 @@ void AddMissionIcons(std::vector<ContentFile>& files) {
 // The drawings of all places that aren't missions, towns or arenas. Each is drawn twice: enlarged by `border` pixels on
 // all sides in a dark colour, then without a border in its own colour. Positions are relative to the icon's centre.
 
-// Returns a function that converts positions relative to `centre` to positions on the canvas.
-auto RelativeTo(ArtPoint centre) {
-    return [=](f32 x, f32 y) { return ArtPoint{centre.x + x, centre.y + y}; };
-}
-
 // Draws an anchor. `border` widens all its lines by that many pixels on each side.
-void DrawAnchor(ArtCanvas& canvas, const ArtColor& color, f32 border, ArtPoint centre, f32 scale) {
-    const f32 width = 2.4f * scale + 2 * border;
-    const auto line = [&](ArtPoint from, ArtPoint to) {
-        canvas.Line(color, {centre.x + from.x * scale, centre.y + from.y * scale},
-                    {centre.x + to.x * scale, centre.y + to.y * scale}, width);
-    };
-    line({0, -9}, {0, 13});
-    line({-6, -5}, {6, -5});
-    for (f32 side : {-1.f, 1.f}) {
-        line({0, 13}, {side * 7, 10});
-        line({side * 7, 10}, {side * 11, 3});
-    }
-    Ring(canvas, color, {centre.x, centre.y - 12 * scale}, 3 * scale, width);
+void DrawAnchor(ArtCanvas& canvas, const ArtColor& color, f32 border) {
+    const f32 width = 2.4f + 2 * border / canvas.scale;
+    canvas.Line(color, {0, -9}, {0, 13}, width);
+    canvas.Line(color, {-6, -5}, {6, -5}, width);
+    for (f32 side : {-1.f, 1.f})
+        canvas.Path(color, {{0, 13}, {side * 7, 10}, {side * 11, 3}}, width);
+    canvas.Ring(color, {0, -12}, 3, width);
 }
-void DrawPort(ArtCanvas& canvas, const ArtColor& color, f32 border, ArtPoint centre) {
-    DrawAnchor(canvas, color, border, centre, 2);
-}
-void DrawFarPort(ArtCanvas& canvas, const ArtColor& color, f32 border, ArtPoint centre) {
-    DrawAnchor(canvas, color, border, centre, 1);
+void DrawLargeAnchor(ArtCanvas& canvas, const ArtColor& color, f32 border) {
+    canvas.scale = 2;
+    DrawAnchor(canvas, color, border);
 }
 
 // Draws two pillars and a beam, widened by `border` pixels on each side.
-void DrawGate(ArtCanvas& canvas, const ArtColor& color, f32 border, ArtPoint centre) {
-    const auto at = RelativeTo(centre);
-    canvas.Line(color, at(-9, -10), at(-9 * 1.2f, 14), 7 + 2 * border);
-    canvas.Line(color, at(9, -10), at(9 * 1.2f, 14), 7 + 2 * border);
-    canvas.Line(color, at(-13, -12), at(13, -14), 6 + 2 * border);
+void DrawGate(ArtCanvas& canvas, const ArtColor& color, f32 border) {
+    canvas.Line(color, {-9, -10}, {-9 * 1.2f, 14}, 7 + 2 * border);
+    canvas.Line(color, {9, -10}, {9 * 1.2f, 14}, 7 + 2 * border);
+    canvas.Line(color, {-13, -12}, {13, -14}, 6 + 2 * border);
 }
 
 // Draws a rock, enlarged by `border` pixels on each side. Without a border, it also has a dark entrance.
-void DrawCave(ArtCanvas& canvas, const ArtColor& color, f32 border, ArtPoint centre) {
-    const auto at = RelativeTo(centre);
-    canvas.Polygon(color, {at(-14 - 2 * border, 13 + border), at(-7 - border, -10 - border),
-                           at(4 + border, -15 - border), at(14 + 2 * border, 13 + border)});
+void DrawCave(ArtCanvas& canvas, const ArtColor& color, f32 border) {
+    canvas.Polygon(color, {{-14 - 2 * border, 13 + border}, {-7 - border, -10 - border},
+                           {4 + border, -15 - border}, {14 + 2 * border, 13 + border}});
     if (!border)
-        canvas.Line(ArtRgb(INK), at(0, 3), at(0, 8), 10);
+        canvas.Line(INK, {0, 3}, {0, 8}, 10);
 }
 
 // Draws three standing stones, widened by `border` pixels on each side. The middle one is the tallest.
-void DrawLandmark(ArtCanvas& canvas, const ArtColor& color, f32 border, ArtPoint centre) {
-    const auto at = RelativeTo(centre);
+void DrawLandmark(ArtCanvas& canvas, const ArtColor& color, f32 border) {
     const f32 width = 6 + 2 * border;
-    canvas.Line(color, at(-10, -3), at(-10, 11), width);
-    canvas.Line(color, at(0, -8), at(0, 11), width);
-    canvas.Line(color, at(10, -3), at(10, 11), width);
+    canvas.Line(color, {-10, -3}, {-10, 11}, width);
+    canvas.Line(color, {0, -8}, {0, 11}, width);
+    canvas.Line(color, {10, -3}, {10, 11}, width);
 }
 
 // Draws two crossed swords in the upper half. The name of the area is below them.
-void DrawCrossedBlades(ArtCanvas& canvas, const ArtColor& color, f32 border, ArtPoint centre) {
-    const auto at = RelativeTo({centre.x, centre.y - 12});
+void DrawCrossedBlades(ArtCanvas& canvas, const ArtColor& color, f32 border) {
     const f32 width = 3 + 2 * border;
     for (f32 side : {-1.f, 1.f}) {
-        canvas.Line(color, at(-12 * side, -12), at(10 * side, 10), width);     // the blade
-        canvas.Line(color, at(12 * side, 4), at(4 * side, 12), width);         // the guard
+        canvas.Line(color, {-12 * side, -24}, {10 * side, -2}, width);     // the blade
+        canvas.Line(color, {12 * side, -8}, {4 * side, 0}, width);         // the guard
     }
 }
 
 // Draws two houses side by side, enlarged by `border` pixels on each side.
-void DrawVillage(ArtCanvas& canvas, const ArtColor& color, f32 border, ArtPoint centre) {
-    for (f32 side : {-10.f, 10.f}) {
-        const auto at = RelativeTo({centre.x + side, centre.y});
-        const f32 halfWidth = 9 + border, bottom = 12 + border;
-        canvas.Polygon(color, {at(-halfWidth, bottom), at(-halfWidth, 0), at(0, -10 - border), at(halfWidth, 0),
-                               at(halfWidth, bottom)});
+void DrawVillage(ArtCanvas& canvas, const ArtColor& color, f32 border) {
+    for (f32 middle : {-10.f, 10.f}) {
+        const f32 left = middle - 9 - border, right = middle + 9 + border, bottom = 12 + border;
+        canvas.Polygon(color, {{left, bottom}, {left, 0}, {middle, -10 - border}, {right, 0}, {right, bottom}});
     }
 }
 
 // Draws a wall with three towers, all widened by `border` pixels on each side.
-void DrawFort(ArtCanvas& canvas, const ArtColor& color, f32 border, ArtPoint centre) {
-    const auto at = RelativeTo(centre);
-    canvas.Line(color, at(-20, 10), at(20, 10), 20 + 2 * border);
+void DrawFort(ArtCanvas& canvas, const ArtColor& color, f32 border) {
+    canvas.Line(color, {-20, 10}, {20, 10}, 20 + 2 * border);
     for (f32 x : {-20.f, 0.f, 20.f})
-        canvas.Line(color, at(x, -14), at(x, 10), 11 + 2 * border);
+        canvas.Line(color, {x, -14}, {x, 10}, 11 + 2 * border);
 }
 
 // Draws the disc of a guild. The client tints it in the colour of the guild's side and draws the guild's emblem on it.
-void DrawGuildDisc(ArtCanvas& canvas, const ArtColor& color, f32 border, ArtPoint centre) {
-    Disc(canvas, border ? color : ArtRgb(0xC04030), centre, 13 + border);
+void DrawGuildDisc(ArtCanvas& canvas, const ArtColor& color, f32 border) {
+    canvas.Disc(border ? color : 0xC04030, {}, 13 + border);
 }
 
-using PlacePainter = void(ArtCanvas& canvas, const ArtColor& color, f32 border, ArtPoint centre);
+using PlacePainter = void(ArtCanvas& canvas, const ArtColor& color, f32 border);
 
 // Adds the icon of a place in two cells, a normal and a highlighted one. The highlighted one is for icons under the
 // mouse pointer, and for caves and landmarks that are completed.
 void AddPlaceIcon(std::vector<ContentFile>& files, u32 image, PlacePainter* paint, u32 color = 0xB0A088,
                   u32 highlightColor = 0xF4E8C8) {
     const TagImage tag = LocationTagGetImage(image);
-    const auto paintCell = [&](ArtCanvas& canvas, u32 isHighlighted, ArtPoint centre) {
-        paint(canvas, ArtRgb(INK), 2, centre);
-        paint(canvas, ArtRgb(isHighlighted ? highlightColor : color), 0, centre);
+    const auto paintCell = [&](ArtCanvas& canvas, u32 isHighlighted) {
+        canvas.origin = canvas.Middle();
+        paint(canvas, INK, 2);
+        paint(canvas, isHighlighted ? highlightColor : color, 0);
     };
-    files.push_back({{tag.file}, PaintCells(tag.texture, tag.cell, 2, paintCell)});
+    files.push_back({{tag.file}, ArtPaintSheet({tag.texture, tag.cell, 2}, paintCell)});
 }
 
 // Adds the icons of places that are neither missions, towns nor arenas.
@@ -480,8 +480,8 @@ void AddPlaceIcons(std::vector<ContentFile>& files) {
         HARD_CAVE = 56,
         HARD_LANDMARK = 57,
     };
-    AddPlaceIcon(files, PORT, DrawPort);
-    AddPlaceIcon(files, FAR_PORT, DrawFarPort);
+    AddPlaceIcon(files, PORT, DrawLargeAnchor);
+    AddPlaceIcon(files, FAR_PORT, DrawAnchor);
     AddPlaceIcon(files, GATE, DrawGate);
     AddPlaceIcon(files, CAVE, DrawCave);
     AddPlaceIcon(files, LANDMARK, DrawLandmark);
@@ -499,12 +499,12 @@ void AddPlaceIcons(std::vector<ContentFile>& files) {
 void AddPins(std::vector<ContentFile>& files) {
     constexpr u32 pins = 1, pinsPerColor = 5;
     constexpr ArtPoint head = {16, 12};
-    const auto drawPin = [&](ArtCanvas& canvas, u32 cell, ArtPoint) {
-        canvas.Line(ArtRgb(INK), {16, 30}, {16, 14}, 2.5f);
-        Disc(canvas, ArtRgb(INK), head, 7);
-        Disc(canvas, ArtRgb(FLAG_COLORS[cell / pinsPerColor]), head, 5.4f);
+    const auto drawPin = [&](ArtCanvas& canvas, u32 cell) {
+        canvas.Line(INK, {16, 30}, {16, 14}, 2.5f);
+        canvas.Disc(INK, head, 7);
+        canvas.Disc(FLAG_COLORS[cell / pinsPerColor], head, 5.4f);
     };
-    files.push_back({{LocationTagGetImage(pins).file}, PaintSheet(4, 4, 32, drawPin)});
+    files.push_back({{LocationTagGetImage(pins).file}, ArtPaintSheet({{128, 128}, {32, 32}, 16}, drawPin)});
 }
 
 ArtColor Grey(f32 value) { return {value, value, value, 1}; }
@@ -521,23 +521,23 @@ f32 GetCloudOpacity(f32 u, f32 v) {
 
 // Adds the clouds of the world map, and the images for unexplored areas and for the area beyond a map's edges.
 void AddWeather(std::vector<ContentFile>& files) {
-    files.push_back({{MAP_FILE_CLOUDS, MAP_FILE_HIGH_CLOUDS}, PaintPixels(128, 128, [](f32 u, f32 v) {
+    files.push_back({{MAP_FILE_CLOUDS, MAP_FILE_HIGH_CLOUDS}, ArtCompute(128, 128, [](f32 u, f32 v) {
         return ArtRgb(WHITE, .35f * GetCloudOpacity(u, v));
-    })});
-    files.push_back({{MAP_FILE_CLOUD_SHADOWS}, PaintPixels(128, 128, [](f32 u, f32 v) {
+    }).ToTga()});
+    files.push_back({{MAP_FILE_CLOUD_SHADOWS}, ArtCompute(128, 128, [](f32 u, f32 v) {
         return Grey(.12f * GetCloudOpacity(u, v));
-    })});
-    files.push_back({{MAP_FILE_GRAIN}, PaintPixels(128, 128, [](f32 u, f32 v) {
+    }).ToTga()});
+    files.push_back({{MAP_FILE_GRAIN}, ArtCompute(128, 128, [](f32 u, f32 v) {
         return Grey(.1f * ArtNoise(u * 64, v * 64, 1, 64));
-    })});
-    files.push_back({{MAP_FILE_EXPLORED_RAMP}, PaintPixels(64, 64, [](f32 u, f32 v) {
+    }).ToTga()});
+    files.push_back({{MAP_FILE_EXPLORED_RAMP}, ArtCompute(64, 64, [](f32 u, f32 v) {
         const f32 progress = std::clamp((u + v) * .75f - .25f, 0.f, 1.f);      // along the diagonal
         return ArtRgb(WHITE, Ease(progress));
-    })});
-    files.push_back({{MAP_FILE_BEYOND}, PaintPixels(64, 64, [](f32 u, f32 v) {
+    }).ToTga()});
+    files.push_back({{MAP_FILE_BEYOND}, ArtCompute(64, 64, [](f32 u, f32 v) {
         const f32 light = .7f + .6f * ArtNoise(u * 16, v * 16, 2, 16);
         return ArtColor{.24f * light, .38f * light, .175f * light, 1};
-    })});
+    }).ToTga()});
 }
 
 // Returns a random height from 0 to 1 for a point of a grid. It's always the same for the same arguments.
@@ -587,4 +587,3 @@ void ContentAddMapArt(std::vector<ContentFile>& files) {
     AddPins(files);
     AddWeather(files);
 }
-

@@ -8,7 +8,7 @@
 
 namespace {
 
-constexpr u32 INK = 0x0E0A08, BRASS = 0xB4946A;
+using namespace Palette;
 
 // The landscapes, in the order of `ArtLand`.
 constexpr struct Land { u32 zenith, glow, sun, far, near; f32 ruggedness; bool hasTrees, hasWater; } LANDS[] = {
@@ -21,14 +21,13 @@ constexpr struct Land { u32 zenith, glow, sun, far, near; f32 ruggedness; bool h
     {0x3C6A64, 0xD8E4A8, 0xFCFFD8, 0x6C9470, 0x12281A, 0.7f, true, false},
 };
 
-// Draws strokes in a square from -1 to 1, with y pointing down.
+// Draws an emblem in one colour, in a square from -1 to 1, with y pointing down.
 class Pen {
 public:
-    Pen(ArtCanvas& canvas, ArtColor color, ArtPoint centre, f32 radius, f32 border)
-        : m_canvas(canvas), m_color(color), m_centre(centre), m_radius(radius), m_border(border) {}
+    Pen(ArtCanvas& canvas, u32 color) : m_canvas(canvas), m_color(color) {}
 
-    void Stroke(std::initializer_list<ArtPoint> points, f32 width = 0.1f) { Draw({points}, width); }
-    void Dot(ArtPoint centre, f32 radius) { Draw({centre, centre}, 2 * radius); }
+    void Stroke(const std::vector<ArtPoint>& points, f32 width = 0.1f) { m_canvas.Path(m_color, points, width); }
+    void Dot(ArtPoint centre, f32 radius) { Stroke({centre, centre}, 2 * radius); }
     // Draws a part of a circle. The ends are in degrees, clockwise from the right.
     void Arc(ArtPoint centre, f32 radius, f32 from, f32 to, f32 width = 0.1f) {
         constexpr u32 steps = 20;
@@ -37,16 +36,13 @@ public:
             const f32 angle = (from + (to - from) * f32(i) / steps) * PI / 180;
             points.push_back({centre.x + radius * std::cos(angle), centre.y + radius * std::sin(angle)});
         }
-        Draw(points, width);
+        Stroke(points, width);
     }
     // Fills a convex shape. Its corners are in clockwise order.
     void Solid(std::vector<ArtPoint> corners) {
-        std::vector<ArtPoint> canvasCorners;
-        for (ArtPoint corner : corners)
-            canvasCorners.push_back(ToCanvas(corner));
-        m_canvas.Polygon(m_color, canvasCorners);
+        m_canvas.Polygon(m_color, corners);
         corners.push_back(corners[0]);
-        Draw(corners, 0.02f);
+        Stroke(corners, 0.02f);
     }
     // Draws a sword or a dagger. `halfWidth` is that of the blade.
     void Blade(ArtPoint pommel, ArtPoint tip, f32 halfWidth) {
@@ -66,16 +62,8 @@ public:
     }
 
 private:
-    ArtPoint ToCanvas(ArtPoint p) const { return {m_centre.x + p.x * m_radius, m_centre.y + p.y * m_radius}; }
-    void Draw(const std::vector<ArtPoint>& points, f32 width) {
-        for (size_t i = 1; i < points.size(); ++i)
-            m_canvas.Line(m_color, ToCanvas(points[i - 1]), ToCanvas(points[i]), width * m_radius + m_border);
-    }
-
     ArtCanvas& m_canvas;
-    const ArtColor m_color;
-    const ArtPoint m_centre;
-    const f32 m_radius, m_border;
+    const u32 m_color;
 };
 
 // The drawings of the emblems. Positions are from -1 to 1, with y pointing down. The arguments of Arc are the centre,
@@ -253,7 +241,7 @@ f32 GetCloudDensity(f32 u, f32 v, f32 seed) {
 // Paints the sky with clouds and the sun.
 void PaintSky(const Scene& scene, u32 seed, ArtPoint sun) {
     const Land& land = scene.land;
-    const ArtColor zenith = ArtRgb(land.zenith), glow = ArtRgb(land.glow);
+    const ArtColor zenith = land.zenith, glow = land.glow;
     const f32 unit = scene.unit;
     for (u32 y = 0; y < scene.canvas.height; ++y)
         for (u32 x = 0; x < scene.canvas.width; ++x) {
@@ -265,7 +253,7 @@ void PaintSky(const Scene& scene, u32 seed, ArtPoint sun) {
             const f32 halo = 0.6f * std::exp(-7 * sunDistance);
             // The distance from the sun's edge in pixels serves as the opacity. That makes the edge one pixel wide.
             const f32 disc = std::max((0.05f - sunDistance) * unit, 0.f);
-            scene.canvas.pixels[y * scene.canvas.width + x] = ArtMix(sky, ArtRgb(land.sun), halo + disc);
+            scene.canvas.pixels[y * scene.canvas.width + x] = ArtMix(sky, land.sun, halo + disc);
         }
 }
 
@@ -291,9 +279,9 @@ f32 GetTreeHeight(f32 u, f32 phase, f32 nearness, f32 unit) {
 ArtColor GetWaterColor(const Scene& scene, f32 u, f32 row) {
     const Land& land = scene.land;
     const f32 nearness = (row - scene.horizonRow) / (f32(scene.canvas.height) - scene.horizonRow);
-    const ArtColor reflectedSky = ArtMix(ArtRgb(land.glow), ArtRgb(land.zenith), nearness * 2);
+    const ArtColor reflectedSky = ArtMix(land.glow, land.zenith, nearness * 2);
     const f32 waves = std::sin(row * 1.3f + 2 * std::sin(30 * u));
-    return ArtMix(reflectedSky, ArtRgb(land.sun), 0.2f * waves);
+    return ArtMix(reflectedSky, land.sun, 0.2f * waves);
 }
 
 // A row of hills.
@@ -319,9 +307,9 @@ ArtColor GetGroundColor(const Scene& scene, const Ridge& ridge, f32 u, f32 row, 
     const bool hasWater = land.hasWater && ridge.nearness < 1;
     if (hasWater && row > ridge.baseRow)
         return GetWaterColor(scene, u, row);
-    const ArtColor color = ArtMix(ArtRgb(land.far), ArtRgb(land.near), ridge.nearness);
+    const ArtColor color = ArtMix(land.far, land.near, ridge.nearness);
     const f32 mist = (1 - ridge.nearness) * ((row - top) / scene.unit) * 2.5f;
-    return ArtMix(color, ArtRgb(land.glow), mist);
+    return ArtMix(color, land.glow, mist);
 }
 
 // Paints a ridge and everything below it.
@@ -342,14 +330,9 @@ void PaintRidge(const Scene& scene, f32 nearness, f32 phase) {
 
 }  // namespace
 
-ArtColor ArtMix(const ArtColor& from, const ArtColor& to, f32 amount) {
-    const f32 t = std::clamp(amount, 0.f, 1.f);
-    return {std::lerp(from.r, to.r, t), std::lerp(from.g, to.g, t), std::lerp(from.b, to.b, t),
-            std::lerp(from.a, to.a, t)};
-}
-
-// Fills the canvas with a sky and several ridges of hills in front of each other.
-void ArtPaintLand(ArtCanvas& canvas, ArtLand landType, u32 seed, f32 horizon) {
+// Paints a sky and several ridges of hills in front of each other.
+ArtCanvas ArtPaintLand(u32 columns, u32 rows, ArtLand landType, u32 seed, f32 horizon) {
+    ArtCanvas canvas(columns, rows);
     constexpr u32 ridges = 5;
     CRandomLcg random(seed * 7919 + 13);
     const f32 width = f32(canvas.width), height = f32(canvas.height);
@@ -358,6 +341,7 @@ void ArtPaintLand(ArtCanvas& canvas, ArtLand landType, u32 seed, f32 horizon) {
     PaintSky(scene, seed, sun);
     for (u32 ridge = 0; ridge < ridges; ++ridge)
         PaintRidge(scene, f32(ridge) / (ridges - 1), 100 * random.NextFloat());
+    return canvas;
 }
 
 // Draws an emblem over the canvas. The emblem gets darker and redder towards its bottom, so that it looks like gold.
@@ -377,32 +361,27 @@ static void BlendEmblem(ArtCanvas& canvas, const ArtCanvas& emblem, s32 left, s3
 }
 
 // Paints an emblem with a dark border.
-void ArtPaintEmblem(ArtCanvas& canvas, ArtEmblem emblem, ArtPoint centre, f32 radius, u32 color) {
+void ArtPaintEmblem(ArtCanvas& canvas, ArtEmblem emblem, ArtPoint position, f32 size, u32 color) {
+    const ArtPoint centre = canvas.ToPixels(position);
+    const f32 radius = size * canvas.scale;
     // Strokes visit all pixels of their canvas, so draw on a small one first.
-    const u32 size = u32(2.4f * radius) + 4;
-    const s32 left = s32(centre.x) - s32(size / 2), top = s32(centre.y) - s32(size / 2);
-    const ArtPoint middle = {centre.x - f32(left), centre.y - f32(top)};
-    ArtCanvas image(size, size);
-    DrawEmblem({image, ArtRgb(INK), middle, radius, 2.5f}, emblem);
-    DrawEmblem({image, ArtRgb(color), middle, radius, 0}, emblem);
+    const u32 side = u32(2.4f * radius) + 4;
+    const s32 left = s32(centre.x) - s32(side / 2), top = s32(centre.y) - s32(side / 2);
+    ArtCanvas image(side, side);
+    image.origin = {centre.x - f32(left), centre.y - f32(top)};
+    image.scale = radius;
+    image.border = 2.5f;
+    DrawEmblem({image, INK}, emblem);
+    image.border = 0;
+    DrawEmblem({image, color}, emblem);
     BlendEmblem(canvas, image, left, top);
 }
 
 // Paints an emblem on a dark disc with a golden edge.
 void ArtPaintMedallion(ArtCanvas& canvas, ArtEmblem emblem, ArtPoint centre, f32 radius) {
-    const auto getDistance = [=](f32 x, f32 y) { return std::hypot(x - centre.x, y - centre.y); };
-    // A dark disc
-    canvas.Fill(ArtRgb(INK, 0.72f), [&](f32 x, f32 y) { return getDistance(x, y) - radius; });
-    // A golden ring around it
-    canvas.Fill(ArtRgb(0xD8BC84), [&](f32 x, f32 y) {
-        const f32 fromRing = std::abs(getDistance(x, y) - radius);
-        return fromRing - radius / 40 - 0.3f;
-    });
-    // A thin ring inside
-    canvas.Fill(ArtRgb(BRASS, 0.6f), [&](f32 x, f32 y) {
-        const f32 fromRing = std::abs(getDistance(x, y) - radius * 0.9f);
-        return fromRing - 0.2f;
-    });
+    canvas.Disc(ArtRgb(INK, 0.72f), centre, radius);
+    canvas.Ring(0xD8BC84, centre, radius, radius / 20 + 0.6f);
+    canvas.Ring(ArtRgb(BRASS, 0.6f), centre, radius * 0.9f, 0.4f);
     ArtPaintEmblem(canvas, emblem, centre, radius * 0.72f);
 }
 
@@ -438,12 +417,12 @@ void ArtPaintNumber(ArtCanvas& canvas, u32 number, ArtPoint centre, f32 height) 
         const f32 squareLeft = firstSquareLeft + pitch * scale * f32(i);
         const auto toCanvas = [&](ArtPoint p) { return ArtPoint{squareLeft + p.x * scale, top + p.y * scale}; };
         for (size_t point = 1; point < stroke.size(); ++point)
-            canvas.Line(ArtRgb(color), toCanvas(stroke[point - 1]), toCanvas(stroke[point]), width * scale);
+            canvas.Line(color, toCanvas(stroke[point - 1]), toCanvas(stroke[point]), width * scale);
     };
     for (size_t i = 0; i < digits.size(); ++i)    // the outlines first, because they overlap
         paintDigit(i, INK, 5);
     for (size_t i = 0; i < digits.size(); ++i)
-        paintDigit(i, 0xF4DFA8, 2.4f);
+        paintDigit(i, GOLD, 2.4f);
 }
 
 void ArtShade(ArtCanvas& canvas, f32 fromRow, f32 toRow, f32 opacity) {
@@ -457,8 +436,8 @@ void ArtPaintBorder(ArtCanvas& canvas, f32 left, f32 top, f32 right, f32 bottom)
         const f32 fromRectangle = std::max({left - x, x - right, top - y, y - bottom});
         return std::abs(fromRectangle + 2);
     };
-    canvas.Fill(ArtRgb(INK), [&](f32 x, f32 y) { return getDistance(x, y) - 2; });
-    canvas.Fill(ArtRgb(BRASS), [&](f32 x, f32 y) { return getDistance(x, y) - 1; });
+    canvas.Fill(INK, [&](f32 x, f32 y) { return getDistance(x, y) - 2; });
+    canvas.Fill(BRASS, [&](f32 x, f32 y) { return getDistance(x, y) - 1; });
 }
 
 // Returns an image file of the given type, with all mip levels.

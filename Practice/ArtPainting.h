@@ -7,14 +7,15 @@
 // Paints larger images: landscapes in a few colours, and golden emblems on them.
 
 enum class ArtLand { Vale, Isles, Dusk, Snow, Embers, Night, Forest, Count };
-// Fills the canvas with a landscape. `horizon` is a fraction of the height, from the top.
-void ArtPaintLand(ArtCanvas& canvas, ArtLand land, u32 seed, f32 horizon = 0.6f);
+// Returns a landscape. `seed` makes landscapes of the same type differ. `horizon` is a fraction of the height, from the
+// top.
+ArtCanvas ArtPaintLand(u32 width, u32 height, ArtLand land, u32 seed, f32 horizon = 0.6f);
 
 enum class ArtEmblem {
     Sword, Bow, Leaf, Moon, Eye, Lightning, Daggers, Drum, Banner, Staff, Book, Star, Plus, Person, Chest, Swords,
     Gear, Door, People, Heart, Question, Map, Bag, Tick, Shield,
 };
-void ArtPaintEmblem(ArtCanvas& canvas, ArtEmblem emblem, ArtPoint centre, f32 radius, u32 color = 0xF4DFA8);
+void ArtPaintEmblem(ArtCanvas& canvas, ArtEmblem emblem, ArtPoint centre, f32 radius, u32 color = Palette::GOLD);
 void ArtPaintMedallion(ArtCanvas& canvas, ArtEmblem emblem, ArtPoint centre, f32 radius);
 
 // Returns the stroke of a digit in a square of 20 x 20. Many practice images have a number, so that players and tests
@@ -26,17 +27,6 @@ void ArtPaintNumber(ArtCanvas& canvas, u32 number, ArtPoint centre, f32 height);
 // beyond it.
 void ArtShade(ArtCanvas& canvas, f32 fromRow, f32 toRow, f32 opacity);
 void ArtPaintBorder(ArtCanvas& canvas, f32 left, f32 top, f32 right, f32 bottom);
-
-// Calls `colorAt(u, v)` for each pixel, with coordinates from 0 to 1.
-template <typename ColorAt>
-ArtCanvas ArtCompute(u32 width, u32 height, ColorAt colorAt) {
-    ArtCanvas canvas(width, height);
-    for (u32 y = 0; y < height; ++y)
-        for (u32 x = 0; x < width; ++x)
-            canvas.pixels[y * width + x] = colorAt((f32(x) + 0.5f) / f32(width), (f32(y) + 0.5f) / f32(height));
-    return canvas;
-}
-ArtColor ArtMix(const ArtColor& from, const ArtColor& to, f32 amount);
 
 // Returns a compressed texture with all mipmap levels. Textures that the client combines into a single one have to be
 // compressed.

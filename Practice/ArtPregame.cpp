@@ -11,24 +11,13 @@
 
 namespace {
 
-constexpr u32 INK = 0x0E0A08, BRASS = 0xB4946A, GOLD = 0xF4DFA8;
+using namespace Palette;
 constexpr ArtLand CAMPAIGN_LANDS[] = {ArtLand::Vale, ArtLand::Isles, ArtLand::Dusk};
-
-// `seed` makes landscapes of the same type differ.
-ArtCanvas PaintLand(u32 width, u32 height, ArtLand land, u32 seed, f32 horizon = 0.6f) {
-    ArtCanvas canvas(width, height);
-    ArtPaintLand(canvas, land, seed, horizon);
-    return canvas;
-}
 
 // Eases `t` from 0 to 1: the result changes slowly at both ends.
 f32 SmoothStep(f32 t) {
     t = std::clamp(t, 0.f, 1.f);
     return t * t * (3 - 2 * t);
-}
-
-void PaintDot(ArtCanvas& canvas, u32 color, ArtPoint centre, f32 diameter) {
-    canvas.Line(ArtRgb(color), centre, centre, diameter);
 }
 
 // Adds a wooden frame, lit from above. The image is upside down: its lower edge is the top.
@@ -40,14 +29,14 @@ void AddCardFrame(std::vector<ContentFile>& files) {
         const f32 position = std::clamp((distance - inner) / (outer - inner), 0.f, 1.f);
         const f32 light = 0.65f + 0.4f * v;
         const f32 brightness = std::sin(PI * position) * light;            // the frame is rounded
-        return ArtMix(ArtRgb(0x2A1C10), ArtRgb(0xE2C488), brightness * brightness);
+        return ArtMix(0x2A1C10, 0xE2C488, brightness * brightness);
     }).ToTga()});
 }
 
 // Adds the card for a new character.
 void AddEmptyCard(std::vector<ContentFile>& files) {
     ArtCanvas card = ArtCompute(128, 128, [](f32 u, f32 v) {
-        return ArtMix(ArtRgb(0x43342A), ArtRgb(0x17110D), 1.6f * std::hypot(u - 0.5f, v - 0.45f));
+        return ArtMix(0x43342A, 0x17110D, 1.6f * std::hypot(u - 0.5f, v - 0.45f));
     });
     ArtPaintEmblem(card, ArtEmblem::Person, {64, 62}, 44, 0x54432F);
     ArtPaintEmblem(card, ArtEmblem::Plus, {96, 96}, 22, 0xD8BC84);
@@ -61,7 +50,7 @@ void AddRegions(std::vector<ContentFile>& files) {
         ArtLand land = ArtLand(file / 2 % u32(ArtLand::Count));            // most files have even numbers
         if (file == UI_FILES_REGION[practiceRegion])
             land = ArtLand::Vale;
-        files.push_back({{file}, PaintLand(128, 128, land, file).ToTga()});
+        files.push_back({{file}, ArtPaintLand(128, 128, land, file).ToTga()});
     }
 }
 
@@ -69,7 +58,7 @@ void AddRegions(std::vector<ContentFile>& files) {
 void AddCampaignCards(std::vector<ContentFile>& files) {
     constexpr f32 posterWidth = 399;              // the visible part of the texture
     const auto addCard = [&](u32 file, ArtLand land, std::optional<ArtEmblem> emblem) {
-        ArtCanvas card = PaintLand(256, 256, land, file, 0.55f);
+        ArtCanvas card = ArtPaintLand(256, 256, land, file, 0.55f);
         ArtShade(card, 180, 250, 0.75f);
         if (emblem)
             ArtPaintMedallion(card, *emblem, {128, 110}, 58);
@@ -79,7 +68,7 @@ void AddCampaignCards(std::vector<ContentFile>& files) {
     addCard(UI_FILE_CARD_PVP, ArtLand::Embers, ArtEmblem::Swords);
     for (u32 i = 0; i < std::size(CAMPAIGN_LANDS); ++i) {
         addCard(UI_FILES_CAMPAIGN_CARD[i], CAMPAIGN_LANDS[i], {});
-        ArtCanvas poster = PaintLand(512, 256, CAMPAIGN_LANDS[i], i);
+        ArtCanvas poster = ArtPaintLand(512, 256, CAMPAIGN_LANDS[i], i);
         ArtShade(poster, 150, 250, 0.8f);
         ArtPaintBorder(poster, 0, 0, posterWidth, 256);
         files.push_back({{UI_FILES_CAMPAIGN_POSTER[i]}, poster.ToTga()});
@@ -93,14 +82,14 @@ void AddBodyCards(std::vector<ContentFile>& files) {
     constexpr ArtLand lands[] = {Embers, Forest, Vale, Night, Dusk, Snow, Night, Isles, Dusk, Vale};
     for (u32 i = 0; i < std::size(lands); ++i) {
         const ArtEmblem emblem = ArtEmblem(i);                 // the first emblems are those of the professions
-        ArtCanvas card = PaintLand(128, 512, lands[i], i, 0.45f);
+        ArtCanvas card = ArtPaintLand(128, 512, lands[i], i, 0.45f);
         ArtShade(card, 230, 440, 0.7f);
         ArtPaintMedallion(card, emblem, {57.5f, 352}, 47);
         files.push_back({{UI_FILES_PROFESSION_CARD[i]}, card.ToTga()});
     }
     for (u32 sex = 0; sex < 2; ++sex) {
         const ArtLand land = sex ? Dusk : Forest;
-        files.push_back({{UI_FILES_SEX_CARD[sex]}, PaintLand(128, 256, land, sex, 0.55f).ToTga()});
+        files.push_back({{UI_FILES_SEX_CARD[sex]}, ArtPaintLand(128, 256, land, sex, 0.55f).ToTga()});
     }
 }
 
@@ -121,7 +110,7 @@ void AddOffers(std::vector<ContentFile>& files) {
     const Offer store = {{344384}, 20, false, ArtLand::Vale, Star};
     for (const Offer& offer : {campaigns, skills, services, heroes, store}) {
         const f32 emblemRow = offer.hasTextAtTop ? 152 : 66;
-        ArtCanvas canvas = PaintLand(256, 256, offer.land, offer.files[0], 0.5f);
+        ArtCanvas canvas = ArtPaintLand(256, 256, offer.land, offer.files[0], 0.5f);
         ArtShade(canvas, 100, 200, 0.7f);
         if (offer.hasTextAtTop)
             ArtShade(canvas, 130, 30, 0.6f);
@@ -173,18 +162,16 @@ void AddTitleBanner(std::vector<ContentFile>& files) {
 // Adds the marks that show whether a condition is met: a tick and a cross.
 void AddConditionIcons(std::vector<ContentFile>& files) {
     constexpr ArtPoint met = {48, 16}, notMet = {48, 48};
-    const ArtColor white = ArtRgb(0xFFFFFF);
     ArtCanvas icons(64, 64);
-    PaintDot(icons, INK, met, 29);
-    PaintDot(icons, 0x3E8A3C, met, 25);
-    PaintDot(icons, INK, notMet, 29);
-    PaintDot(icons, 0xA43C30, notMet, 25);
+    icons.Disc(INK, met, 14.5f);
+    icons.Disc(0x3E8A3C, met, 12.5f);
+    icons.Disc(INK, notMet, 14.5f);
+    icons.Disc(0xA43C30, notMet, 12.5f);
     // A tick
-    icons.Line(white, {41, 16}, {46, 22}, 3.4f);
-    icons.Line(white, {46, 22}, {55, 11}, 3.4f);
+    icons.Path(WHITE, {{41, 16}, {46, 22}, {55, 11}}, 3.4f);
     // A cross
-    icons.Line(white, {43, 43}, {53, 53}, 3.4f);
-    icons.Line(white, {53, 43}, {43, 53}, 3.4f);
+    icons.Line(WHITE, {43, 43}, {53, 53}, 3.4f);
+    icons.Line(WHITE, {53, 43}, {43, 53}, 3.4f);
     files.push_back({{UI_FILE_CONDITION_ICONS}, icons.ToTga()});
 }
 
@@ -192,17 +179,17 @@ void AddConditionIcons(std::vector<ContentFile>& files) {
 void AddStepBar(std::vector<ContentFile>& files) {
     constexpr ArtPoint completed = {48, 16}, anyStep = {16, 48};           // the second and the third cell
     ArtCanvas dots(64, 64);
-    PaintDot(dots, GOLD, completed, 10);
-    PaintDot(dots, INK, anyStep, 21);
-    PaintDot(dots, BRASS, anyStep, 18);
-    PaintDot(dots, 0x241A14, anyStep, 15);
+    dots.Disc(GOLD, completed, 5);
+    dots.Disc(INK, anyStep, 10.5f);
+    dots.Disc(BRASS, anyStep, 9);
+    dots.Disc(DARK, anyStep, 7.5f);
     files.push_back({{UI_FILE_STEP_DOTS}, dots.ToTga()});
 
     constexpr ArtPoint left = {16, 16}, right = {48, 16};
     ArtCanvas bar(64, 32);
-    bar.Line(ArtRgb(INK), left, right, 31);
-    bar.Line(ArtRgb(GOLD), left, right, 28);
-    bar.Line(ArtRgb(0x4A3626), left, right, 25);
+    bar.Line(INK, left, right, 31);
+    bar.Line(GOLD, left, right, 28);
+    bar.Line(WOOD, left, right, 25);
     files.push_back({{UI_FILE_STEP_BAR}, bar.ToTga()});
 }
 
@@ -221,16 +208,16 @@ void AddSizeSlider(std::vector<ContentFile>& files) {
         const bool isLine = std::abs(v - 0.5f) < 0.04f;
         return ArtRgb(GOLD, isLine ? SmoothStep(u * 3) : 0);
     });
-    PaintDot(track, INK, knob, 26);
-    PaintDot(track, GOLD, knob, 22);
-    PaintDot(track, 0x6B4F33, knob, 14);
+    track.Disc(INK, knob, 13);
+    track.Disc(GOLD, knob, 11);
+    track.Disc(0x6B4F33, knob, 7);
     files.push_back({{UI_FILE_SIZE_TRACK}, track.ToTga()});
 
     // A vertical line with a short line at each end
     ArtCanvas marker(32, 32);
-    marker.Line(ArtRgb(BRASS), {16, 2}, {16, 30}, 3);
-    marker.Line(ArtRgb(BRASS), {8, 2}, {24, 2}, 2);
-    marker.Line(ArtRgb(BRASS), {8, 30}, {24, 30}, 2);
+    marker.Line(BRASS, {16, 2}, {16, 30}, 3);
+    marker.Line(BRASS, {8, 2}, {24, 2}, 2);
+    marker.Line(BRASS, {8, 30}, {24, 30}, 2);
     files.push_back({{UI_FILE_SIZE_MARKER}, marker.ToTga()});
 }
 
@@ -239,15 +226,15 @@ void AddCameraHelp(std::vector<ContentFile>& files) {
     constexpr ArtPoint front = {32, 52}, back = {32, 76};
     constexpr f32 buttonLeft = 33, buttonBottom = 60, buttonRadius = 19;
     ArtCanvas mouse(64, 128);
-    mouse.Line(ArtRgb(GOLD), front, back, 46);
-    mouse.Line(ArtRgb(0x241A14), front, back, 41);
+    mouse.Line(GOLD, front, back, 46);
+    mouse.Line(DARK, front, back, 41);
     // The right button: the part of the mouse that is to the right of the middle and above the line below the buttons.
-    mouse.Fill(ArtRgb(BRASS), [&](f32 x, f32 y) {
+    mouse.Fill(BRASS, [&](f32 x, f32 y) {
         const f32 fromMouse = std::hypot(x - front.x, std::min(y - front.y, 0.f)) - buttonRadius;
         return std::max({buttonLeft - x, y - buttonBottom, fromMouse});
     });
-    mouse.Line(ArtRgb(GOLD), {11, 61}, {53, 61}, 2);
-    mouse.Line(ArtRgb(GOLD), {32, 42}, {32, 51}, 7);           // the wheel
+    mouse.Line(GOLD, {11, 61}, {53, 61}, 2);
+    mouse.Line(GOLD, {32, 42}, {32, 51}, 7);           // the wheel
     files.push_back({{UI_FILE_CAMERA_HELP}, mouse.ToTga()});
 }
 
@@ -264,7 +251,7 @@ void AddAccountArt(std::vector<ContentFile>& files) {
     // A star between two lines
     ArtCanvas welcome(512, 64);
     for (f32 side : {-1.f, 1.f})
-        welcome.Line(ArtRgb(BRASS), {256 + side * 44, 32}, {256 + side * 230, 32}, 1.5f);
+        welcome.Line(BRASS, {256 + side * 44, 32}, {256 + side * 230, 32}, 1.5f);
     ArtPaintMedallion(welcome, ArtEmblem::Star, {256, 32}, 29);
     files.push_back({{ACT_FILE_WELCOME}, welcome.ToTga()});
     files.push_back({{ACT_FILE_MATRIX_CELL}, ArtDrawBox(32, 32, ArtBox::Edge)});
@@ -285,7 +272,7 @@ ArtFile PaintRating() {
     for (u32 cell = 0; cell < cells; ++cell) {
         const bool isLast = cell == cells - 1;
         const f32 left = cellWidth * f32(cell), right = cellWidth * f32(cell + 1);
-        rating.Fill(ArtRgb(isLast ? 0xA43C30 : 0xF0E6D0),
+        rating.Fill(isLast ? 0xA43C30 : 0xF0E6D0,
                     [=](f32 x, f32) { return std::max(left + margin - x, x - right + margin); });
         ArtPaintNumber(rating, cell + 1, {left + 42, 64}, 70);
     }

@@ -1,6 +1,5 @@
 #include "Practice/ArtSkills.h"
 #include "Base/rtl/Math.h"
-#include "Practice/ArtIcons.h"
 #include "Practice/ArtPainting.h"
 
 #include <functional>
@@ -8,6 +7,7 @@
 namespace {
 
 using enum ArtEmblem;
+using Palette::BRONZE, Palette::GOLD, Palette::NIGHT;
 using Painter = std::function<void(ArtCanvas& cell, u32 index)>;
 
 // The files that the skill windows show.
@@ -28,64 +28,29 @@ enum SkillArtFile : u32 {
     FILE_ITEM_FILTER_HOVER = 152636, FILE_FILTER_SELECTED = 152641, FILE_TITLE_BANNER = 134732,
 };
 
-constexpr u32 GOLD = 0xF4DFA8, BRONZE = 0x8E7350, NIGHT = 0x14110E, RED = 0xE0483C, GREEN = 0x8FD46A, BLUE = 0x6AA8F0,
-              GREY = 0x808080;
+constexpr u32 RED = 0xE0483C, GREEN = 0x8FD46A, BLUE = 0x6AA8F0, GREY = 0x808080;
 
-// How a sheet is divided into cells, which are numbered row by row.
-struct SheetLayout {
-    ImgSize size, cell;                           // in pixels
-    u32 count;
-};
-
-ArtFile PaintSheet(const SheetLayout& layout, const Painter& paint) {
-    return Icons::PaintCells(layout.size, layout.cell, layout.count,
-                             [&](ArtCanvas& cell, u32 index, ArtPoint) { paint(cell, index); });
-}
 // Paints the cell in the upper left corner of a square image.
 ArtFile PaintSingle(u32 size, u32 cellSize, const std::function<void(ArtCanvas& cell)>& paint) {
-    const SheetLayout layout = {.size = {size, size}, .cell = {cellSize, cellSize}, .count = 1};
-    return PaintSheet(layout, [&](ArtCanvas& cell, u32) { paint(cell); });
-}
-
-ArtPoint GetMiddle(const ArtCanvas& cell) { return {f32(cell.width) / 2, f32(cell.height) / 2}; }
-
-// Returns a function that computes the distance of a point from a rounded box, negative inside it. The box is inset by
-// `inset` pixels from the cell's edges.
-auto RoundedBox(const ArtCanvas& cell, f32 inset, f32 radius) {
-    return [=, middle = GetMiddle(cell)](f32 x, f32 y) {
-        const f32 dx = std::abs(x - middle.x) - middle.x + inset + radius;
-        const f32 dy = std::abs(y - middle.y) - middle.y + inset + radius;
-        return std::hypot(std::max(dx, 0.f), std::max(dy, 0.f)) + std::min(std::max(dx, dy), 0.f) - radius;
-    };
-}
-void PaintOutline(ArtCanvas& cell, u32 color, f32 inset, f32 thickness, f32 radius = 4) {
-    const auto getBoxDistance = RoundedBox(cell, inset + thickness / 2, radius);
-    cell.Fill(ArtRgb(color), [&](f32 x, f32 y) { return std::abs(getBoxDistance(x, y)) - thickness / 2; });
+    return ArtPaintSheet({{size, size}, {cellSize, cellSize}, 1}, [&](ArtCanvas& cell, u32) { paint(cell); });
 }
 void PaintPlate(ArtCanvas& cell, u32 background, u32 edge) {
-    cell.Fill(ArtRgb(background), RoundedBox(cell, 0.5f, 4));
-    PaintOutline(cell, edge, 0.5f, 1.2f);
-}
-void PaintDisc(ArtCanvas& cell, const ArtColor& color, ArtPoint centre, f32 radius) {
-    cell.Line(color, centre, centre, 2 * radius);
-}
-void PaintRing(ArtCanvas& cell, u32 color, ArtPoint centre, f32 radius, f32 thickness) {
-    cell.Fill(ArtRgb(color),
-              [=](f32 x, f32 y) { return std::abs(std::hypot(x - centre.x, y - centre.y) - radius) - thickness / 2; });
+    cell.InnerBox(background, 0.5f, 4);
+    cell.InnerBox(edge, 0.5f, 4.6f, 1.2f);
 }
 // Paints an arrowhead that points down, or up if `halfHeight` is negative.
 void PaintArrow(ArtCanvas& cell, u32 color, ArtPoint centre, f32 halfWidth, f32 halfHeight) {
     const f32 side = std::copysign(halfWidth, halfHeight);         // keeps the corners in clockwise order
-    cell.Polygon(ArtRgb(color), {{centre.x - side, centre.y - halfHeight}, {centre.x + side, centre.y - halfHeight},
-                                 {centre.x, centre.y + halfHeight}});
+    cell.Polygon(color, {{centre.x - side, centre.y - halfHeight}, {centre.x + side, centre.y - halfHeight},
+                         {centre.x, centre.y + halfHeight}});
 }
 void PaintCross(ArtCanvas& cell, u32 color, f32 inset, f32 thickness) {
     const f32 far = f32(cell.width) - inset;
-    cell.Line(ArtRgb(color), {inset, inset}, {far, far}, thickness);
-    cell.Line(ArtRgb(color), {far, inset}, {inset, far}, thickness);
+    cell.Line(color, {inset, inset}, {far, far}, thickness);
+    cell.Line(color, {far, inset}, {inset, far}, thickness);
 }
 void PaintBadge(ArtCanvas& cell, ArtPoint centre, f32 radius, ArtEmblem emblem, u32 color) {
-    PaintDisc(cell, ArtRgb(NIGHT, 0.9f), centre, radius);
+    cell.Disc(ArtRgb(NIGHT, 0.9f), centre, radius);
     ArtPaintEmblem(cell, emblem, centre, radius * 0.75f, color);
 }
 void PaintPixels(ArtCanvas& cell, const std::function<ArtColor(f32 u, f32 v)>& colorAt) {
@@ -95,7 +60,7 @@ void PaintPixels(ArtCanvas& cell, const std::function<ArtColor(f32 u, f32 v)>& c
 // Paints a texture that lightens what is below it. Where the strength is 0, it is middle grey and changes nothing.
 void PaintGlow(ArtCanvas& cell, const std::function<f32(f32 u, f32 v)>& strength) {
     PaintPixels(cell, [&](f32 u, f32 v) {
-        return ArtMix(ArtRgb(GREY), ArtRgb(0xFFF4D8), std::clamp(strength(u, v), 0.f, 1.f));
+        return ArtMix(GREY, 0xFFF4D8, std::clamp(strength(u, v), 0.f, 1.f));
     });
 }
 // Returns 0 in the middle of the cell and 1 at its edges.
@@ -105,19 +70,20 @@ f32 NearnessToEdge(f32 u, f32 v) { return 2 * std::max(std::abs(u - 0.5f), std::
 void PaintIcon(ArtCanvas& cell, ArtEmblem emblem, u32 color) {
     PaintPixels(cell, [&](f32 u, f32 v) {
         const f32 fromLight = std::hypot(u - 0.4f, v - 0.3f);
-        return ArtMix(ArtRgb(color), ArtRgb(NIGHT), std::min(fromLight * 1.1f, 1.f));
+        return ArtMix(color, NIGHT, std::min(fromLight * 1.1f, 1.f));
     });
-    const ArtPoint middle = GetMiddle(cell);
+    const ArtPoint middle = cell.Middle();
     ArtPaintEmblem(cell, emblem, {middle.x + 1, middle.y + 1.5f}, 20, NIGHT);      // the shadow
     ArtPaintEmblem(cell, emblem, middle, 20);
 }
 // Paints the border of a skill icon. Elite skills have a second, golden line.
 void PaintBorder(ArtCanvas& cell, u32 color, bool isElite) {
-    const auto getBoxDistance = RoundedBox(cell, 1, 5);
-    cell.Fill(ArtRgb(NIGHT), [&](f32 x, f32 y) { return -getBoxDistance(x, y); });         // outside the box
-    PaintOutline(cell, color, 1, 1.5f);
+    cell.Fill(NIGHT, [&](f32 x, f32 y) {          // outside the box
+        return -ArtGetBoxDistance(x, y, {1, 1}, {f32(cell.width) - 1, f32(cell.height) - 1}, 5);
+    });
+    cell.InnerBox(color, 1, 4.75f, 1.5f);
     if (isElite)
-        PaintOutline(cell, 0xFFC83C, 1.5f, 3);
+        cell.InnerBox(0xFFC83C, 1.5f, 5.5f, 3);
 }
 
 // Adds the icons of the practice skills. They are in the order of Game/Const/Data/Skills.txt, which names their files.
@@ -141,7 +107,7 @@ void AddSkillIcons(std::vector<ContentFile>& files) {
 void AddCounters(std::vector<ContentFile>& files) {
     const auto addCounter = [&](u32 file, ArtEmblem emblem, u32 color) {
         const auto paint = [&](ArtCanvas& cell) {
-            PaintPixels(cell, [&](f32, f32 v) { return ArtMix(ArtRgb(NIGHT), ArtRgb(color), v); });
+            PaintPixels(cell, [&](f32, f32 v) { return ArtMix(NIGHT, color, v); });
             ArtPaintEmblem(cell, emblem, {28, 38}, 12);
         };
         files.push_back({{file}, PaintSingle(64, 56, paint)});
@@ -157,7 +123,7 @@ void PaintMapProgress(ArtCanvas& cell, u32 isDone) {
 }
 
 void PaintEmptyIcon(ArtCanvas& cell) {
-    PaintPixels(cell, [](f32 u, f32 v) { return ArtMix(ArtRgb(0x2A241E), ArtRgb(NIGHT), NearnessToEdge(u, v)); });
+    PaintPixels(cell, [](f32 u, f32 v) { return ArtMix(0x2A241E, NIGHT, NearnessToEdge(u, v)); });
 }
 
 // Paints the border for a type of skill. Each type has two cells, for normal and for elite skills.
@@ -181,7 +147,7 @@ void PaintIconCell(ArtCanvas& cell, u32 index) {
     switch (index) {
     case BORDER: return PaintBorder(cell, BRONZE, false);
     case EMPTY:
-        cell.Fill(ArtRgb(0x2A241E), RoundedBox(cell, 0, 0));
+        cell.InnerBox(0x2A241E, 0);
         return PaintBorder(cell, BRONZE, false);
     case ELITE_BORDER: return PaintBorder(cell, BRONZE, true);
     case PLUS: return PaintBadge(cell, {44, 12}, 10, Plus, GOLD);
@@ -191,13 +157,13 @@ void PaintIconCell(ArtCanvas& cell, u32 index) {
 
 // Adds the empty icon, the borders of icons, and the marks on them.
 void AddIconParts(std::vector<ContentFile>& files) {
-    constexpr SheetLayout mapProgress = {.size = {128, 64}, .cell = {56, 56}, .count = 2};
-    constexpr SheetLayout borders = {.size = {256, 256}, .cell = {56, 56}, .count = 12};
-    constexpr SheetLayout iconCells = {.size = {256, 128}, .cell = {56, 56}, .count = 5};
-    files.push_back({{FILE_MAP_PROGRESS}, PaintSheet(mapProgress, PaintMapProgress)});
+    constexpr ArtSheet mapProgress = {.size = {128, 64}, .cell = {56, 56}, .count = 2};
+    constexpr ArtSheet borders = {.size = {256, 256}, .cell = {56, 56}, .count = 12};
+    constexpr ArtSheet iconCells = {.size = {256, 128}, .cell = {56, 56}, .count = 5};
+    files.push_back({{FILE_MAP_PROGRESS}, ArtPaintSheet(mapProgress, PaintMapProgress)});
     files.push_back({{FILE_EMPTY_ICON}, PaintSingle(64, 64, PaintEmptyIcon)});
-    files.push_back({{FILE_BORDERS}, PaintSheet(borders, PaintTypeBorder)});
-    files.push_back({{FILE_ICON_CELLS}, PaintSheet(iconCells, PaintIconCell)});
+    files.push_back({{FILE_BORDERS}, ArtPaintSheet(borders, PaintTypeBorder)});
+    files.push_back({{FILE_ICON_CELLS}, ArtPaintSheet(iconCells, PaintIconCell)});
 }
 
 constexpr u32 ANIMATION_FRAMES = 16;
@@ -209,7 +175,7 @@ void PaintFlames(ArtCanvas& cell, u32 frame) {
         const f32 edge = 0.05f + 0.025f * wave;
         if (v < edge)
             return ArtRgb(0x505050);
-        return ArtMix(ArtRgb(0xFFC070), ArtRgb(0xFFFFFF), v);
+        return ArtMix(0xFFC070, 0xFFFFFF, v);
     });
 }
 
@@ -222,7 +188,7 @@ void PaintShimmer(ArtCanvas& cell, u32 frame) {
 }
 
 void PaintUnavailable(ArtCanvas& cell) {
-    cell.Fill(ArtRgb(0), RoundedBox(cell, 0, 0));
+    cell.InnerBox(0, 0);
     PaintCross(cell, 0xC0C0C0, 12, 5);
 }
 
@@ -244,10 +210,10 @@ ArtFile PaintFlare(u32 color) {
 
 // Adds the overlays of skill icons. They show, for example, that a skill is pending, usable or unavailable.
 void AddOverlays(std::vector<ContentFile>& files) {
-    constexpr SheetLayout animation = {.size = {256, 256}, .cell = {64, 64}, .count = ANIMATION_FRAMES};
+    constexpr ArtSheet animation = {.size = {256, 256}, .cell = {64, 64}, .count = ANIMATION_FRAMES};
     const auto add = [&](const std::vector<u32>& ids, ArtFile image) { files.push_back({ids, std::move(image)}); };
-    add({FILE_FLAMES}, PaintSheet(animation, PaintFlames));
-    add({FILE_SHIMMER}, PaintSheet(animation, PaintShimmer));
+    add({FILE_FLAMES}, ArtPaintSheet(animation, PaintFlames));
+    add({FILE_SHIMMER}, ArtPaintSheet(animation, PaintShimmer));
     add({FILE_HOVER, FILE_ITEM_FILTER_HOVER, FILE_PROFESSION_FILTER_HOVER}, PaintSingle(64, 64, [](ArtCanvas& cell) {
         PaintGlow(cell, [](f32, f32) { return 0.35f; });
     }));
@@ -256,10 +222,10 @@ void AddOverlays(std::vector<ContentFile>& files) {
     }));
     add({FILE_UNAVAILABLE}, PaintSingle(64, 56, PaintUnavailable));
     add({FILE_REPLACED}, PaintSingle(64, 56, [](ArtCanvas& cell) { PaintCross(cell, RED, 10, 5); }));
-    add({FILE_SELECTED}, PaintSingle(64, 56, [](ArtCanvas& cell) { PaintOutline(cell, 0xFFFFFF, 0, 3); }));
+    add({FILE_SELECTED}, PaintSingle(64, 56, [](ArtCanvas& cell) { cell.InnerBox(0xFFFFFF, 0, 5.5f, 3); }));
     add({FILE_DOWNLOADING}, PaintSingle(64, 56, [](ArtCanvas& cell) { PaintArrow(cell, GOLD, {28, 28}, 12, 9); }));
     add({FILE_REQUIREMENT_UNMET}, PaintSingle(64, 56, [](ArtCanvas& cell) {
-        cell.Fill(ArtRgb(0, 0.45f), RoundedBox(cell, 0, 0));
+        cell.InnerBox(ArtRgb(0, 0.45f), 0);
     }));
 }
 
@@ -290,13 +256,13 @@ void PaintTargetWeapon(ArtCanvas& cell, u32 weapon) {
 // marks for the type of a skill, in the right half of each cell. Another sheet has marks for what the skill requires of
 // its target, in the left half. For simplicity, both sheets have the same symbols.
 void AddMarksAndEffects(std::vector<ContentFile>& files) {
-    constexpr SheetLayout types = {.size = {128, 64}, .cell = {32, 32}, .count = 6};
-    constexpr SheetLayout weapons = {.size = {128, 128}, .cell = {21, 64}, .count = 9};
+    constexpr ArtSheet types = {.size = {128, 64}, .cell = {32, 32}, .count = 6};
+    constexpr ArtSheet weapons = {.size = {128, 128}, .cell = {21, 64}, .count = 9};
     files.push_back(
-        {{FILE_SKILL_TYPES}, PaintSheet(types, [](ArtCanvas& cell, u32 type) { PaintTypeMark(cell, type, 22); })});
+        {{FILE_SKILL_TYPES}, ArtPaintSheet(types, [](ArtCanvas& cell, u32 type) { PaintTypeMark(cell, type, 22); })});
     files.push_back(
-        {{FILE_TARGET_NEEDS}, PaintSheet(types, [](ArtCanvas& cell, u32 type) { PaintTypeMark(cell, type, 10); })});
-    files.push_back({{FILE_TARGET_WEAPONS}, PaintSheet(weapons, PaintTargetWeapon)});
+        {{FILE_TARGET_NEEDS}, ArtPaintSheet(types, [](ArtCanvas& cell, u32 type) { PaintTypeMark(cell, type, 10); })});
+    files.push_back({{FILE_TARGET_WEAPONS}, ArtPaintSheet(weapons, PaintTargetWeapon)});
     files.push_back({{FILE_CAPTURE}, ArtCompute(128, 128, GetCaptureColor).ToTga()});
     files.push_back({{FILE_FLARE_SUCCESS}, PaintFlare(GREEN)});
     files.push_back({{FILE_FLARE_BREAK}, PaintFlare(0xFFFFFF)});
@@ -306,31 +272,31 @@ void AddMarksAndEffects(std::vector<ContentFile>& files) {
 // Returns the background of the skill bar.
 ArtFile PaintBar(u32 edge) {
     return PaintSingle(64, 64, [=](ArtCanvas& cell) {
-        cell.Fill(ArtRgb(NIGHT, 0.85f), RoundedBox(cell, 4, 6));
-        PaintOutline(cell, edge, 4, 1.5f, 6);
+        cell.InnerBox(ArtRgb(NIGHT, 0.85f), 4, 6);
+        cell.InnerBox(edge, 4, 6.75f, 1.5f);
     });
 }
 
 void PaintWeaponSlot(ArtCanvas& cell, u32 isHighlight) {
     if (isHighlight)
-        PaintOutline(cell, GOLD, 0.5f, 2.5f);
+        cell.InnerBox(GOLD, 0.5f, 5.25f, 2.5f);
     else
         PaintPlate(cell, 0x2A241E, BRONZE);
 }
 
 // Adds the backgrounds of the skill bar, the weapon bar, and the titles of panels.
 void AddBars(std::vector<ContentFile>& files) {
-    constexpr SheetLayout weaponSlots = {.size = {128, 64}, .cell = {64, 64}, .count = 2};
+    constexpr ArtSheet weaponSlots = {.size = {128, 64}, .cell = {64, 64}, .count = 2};
     files.push_back({{FILE_BAR, FILE_BAR_UPRIGHT}, PaintBar(BRONZE)});
     files.push_back({{FILE_BAR_EDITABLE, FILE_BAR_EDITABLE_UPRIGHT}, PaintBar(GOLD)});
-    files.push_back({{FILE_WEAPON_SLOT}, PaintSheet(weaponSlots, PaintWeaponSlot)});
+    files.push_back({{FILE_WEAPON_SLOT}, ArtPaintSheet(weaponSlots, PaintWeaponSlot)});
     files.push_back({{FILE_TITLE_BANNER}, ArtDrawBox(128, 32, ArtBox::Raised)});
 }
 
 void PaintClock(ArtCanvas& cell, ArtPoint centre, f32 radius, u32 color) {
-    PaintRing(cell, color, centre, radius, 1.5f);
-    cell.Line(ArtRgb(color), centre, {centre.x, centre.y - radius * 0.6f}, 1.4f);
-    cell.Line(ArtRgb(color), centre, {centre.x + radius * 0.5f, centre.y + 1}, 1.4f);
+    cell.Ring(color, centre, radius, 1.5f);
+    cell.Line(color, centre, {centre.x, centre.y - radius * 0.6f}, 1.4f);
+    cell.Line(color, centre, {centre.x + radius * 0.5f, centre.y + 1}, 1.4f);
 }
 void PaintHourglass(ArtCanvas& cell, ArtPoint centre, f32 radius, u32 color) {
     for (f32 side : {-1.f, 1.f})
@@ -344,7 +310,7 @@ void PaintGrid(ArtCanvas& cell, u32 columns, u32 rows, u32 color) {
         for (u32 column = 0; column < columns; ++column) {
             const f32 left = margin + width * f32(column), right = left + width - gap;
             const f32 top = margin + height * f32(row), bottom = top + height - gap;
-            cell.Polygon(ArtRgb(color), {{left, top}, {right, top}, {right, bottom}, {left, bottom}});
+            cell.Polygon(color, {{left, top}, {right, top}, {right, bottom}, {left, bottom}});
         }
 }
 
@@ -357,12 +323,12 @@ void PaintStatIcon(ArtCanvas& cell, u32 icon) {
     constexpr ArtPoint middle = {8, 8};
     switch (icon) {
     case UPKEEP: return PaintArrow(cell, BLUE, middle, 5.5f, 5);
-    case ENERGY: return PaintDisc(cell, ArtRgb(BLUE), middle, 5.5f);
+    case ENERGY: return cell.Disc(BLUE, middle, 5.5f);
     case ACTIVATION: return PaintHourglass(cell, middle, 6.5f, GOLD);
     case RECHARGE: return PaintClock(cell, middle, 5.5f, GOLD);
     case ADRENALINE: return ArtPaintEmblem(cell, Lightning, middle, 7, 0xFFA040);
-    case HEALTH: return PaintDisc(cell, ArtRgb(RED), middle, 5.5f);
-    default: return PaintDisc(cell, ArtRgb(GREY), middle, 5.5f);
+    case HEALTH: return cell.Disc(RED, middle, 5.5f);
+    default: return cell.Disc(GREY, middle, 5.5f);
     }
 }
 
@@ -392,7 +358,7 @@ void PaintListMenuIcon(ArtCanvas& cell, u32 index) {
     case RARITY: return paintEmblem(Star);
     case ATTRIBUTE: return paintEmblem(Leaf);
     case CAMPAIGN: return paintEmblem(Book);
-    case COST: return PaintDisc(cell, ArtRgb(BLUE), middle, 6);
+    case COST: return cell.Disc(BLUE, middle, 6);
     case PROFESSION: return paintEmblem(Person);
     case RECHARGE: return PaintClock(cell, middle, 6.5f, color);
     case TYPE: return paintEmblem(Swords);
@@ -441,8 +407,8 @@ void PaintWideArrow(ArtCanvas& cell, u32 color, f32 direction, f32 border) {
     const f32 shaft = middle - direction * (8 + border);
     const f32 head = middle + direction * (3 + border);
     const f32 tip = middle + direction * (9 + border);
-    cell.Polygon(ArtRgb(color), {{middle - side, shaft}, {middle + side, shaft}, {middle + side, head}, {middle, tip},
-                                 {middle - side, head}});
+    cell.Polygon(color, {{middle - side, shaft}, {middle + side, shaft}, {middle + side, head}, {middle, tip},
+                         {middle - side, head}});
 }
 
 // Paints the buttons that lower and raise an attribute, each in four states.
@@ -461,14 +427,14 @@ void PaintAttributeArrow(ArtCanvas& cell, u32 index) {
 void PaintMedal(ArtCanvas& cell, u32 rank) {
     constexpr u32 metals[] = {0xF0C040, 0xD0D4DC, 0xC07840, BRONZE};
     const f32 radius = f32(cell.width) * 0.45f;
-    PaintDisc(cell, ArtRgb(metals[rank]), GetMiddle(cell), radius);
-    PaintBadge(cell, GetMiddle(cell), radius * 0.8f, Star, metals[rank]);
+    cell.Disc(metals[rank], cell.Middle(), radius);
+    PaintBadge(cell, cell.Middle(), radius * 0.8f, Star, metals[rank]);
 }
 
 // Adds the icons and buttons of the skill windows.
 void AddWindowIcons(std::vector<ContentFile>& files) {
-    const auto add = [&](u32 file, const SheetLayout& layout, const Painter& paint) {
-        files.push_back({{file}, PaintSheet(layout, paint)});
+    const auto add = [&](u32 file, const ArtSheet& layout, const Painter& paint) {
+        files.push_back({{file}, ArtPaintSheet(layout, paint)});
     };
     add(FILE_STAT_ICONS, {.size = {128, 32}, .cell = {16, 16}, .count = 11}, PaintStatIcon);
     add(FILE_LIST_MENU_BUTTON, {.size = {64, 64}, .cell = {24, 24}, .count = 3}, PaintListMenuButton);
@@ -482,8 +448,8 @@ void AddWindowIcons(std::vector<ContentFile>& files) {
 
 // Adds the icons of the window for ranks and rewards.
 void AddRewardIcons(std::vector<ContentFile>& files) {
-    constexpr SheetLayout medals = {.size = {128, 32}, .cell = {32, 32}, .count = 3};
-    constexpr SheetLayout trophies = {.size = {256, 128}, .cell = {64, 96}, .count = 4};
+    constexpr ArtSheet medals = {.size = {128, 32}, .cell = {32, 32}, .count = 3};
+    constexpr ArtSheet trophies = {.size = {256, 128}, .cell = {64, 96}, .count = 4};
     const auto addMedallion = [&](u32 file, ArtEmblem emblem) {
         const auto paint = [=](ArtCanvas& cell) { ArtPaintMedallion(cell, emblem, {16, 16}, 15); };
         files.push_back({{file}, PaintSingle(32, 32, paint)});
@@ -492,25 +458,25 @@ void AddRewardIcons(std::vector<ContentFile>& files) {
     addMedallion(FILE_FACTION_2, Chest);
     addMedallion(FILE_REWARD, Swords);
     addMedallion(FILE_FACTION_3, Banner);
-    files.push_back({{FILE_MEDALS}, PaintSheet(medals, PaintMedal)});
-    files.push_back({{FILE_TROPHIES}, PaintSheet(trophies, PaintMedal)});
+    files.push_back({{FILE_MEDALS}, ArtPaintSheet(medals, PaintMedal)});
+    files.push_back({{FILE_TROPHIES}, ArtPaintSheet(trophies, PaintMedal)});
 }
 
 // Adds the filter buttons of the vendor windows, for professions and for types of upgrades.
 void AddFilters(std::vector<ContentFile>& files) {
     const auto add = [&](u32 file, const std::vector<ArtEmblem>& emblems) {
-        const SheetLayout layout = {.size = {256, 128}, .cell = {32, 32}, .count = u32(2 * emblems.size())};
+        const ArtSheet layout = {.size = {256, 128}, .cell = {32, 32}, .count = u32(2 * emblems.size())};
         const auto paint = [&](ArtCanvas& cell, u32 index) {
             const bool isPressed = index % 2;
             PaintButton(cell, isPressed);
             ArtPaintEmblem(cell, emblems[index / 2], {16, 16}, 11);
         };
-        files.push_back({{file}, PaintSheet(layout, paint)});
+        files.push_back({{file}, ArtPaintSheet(layout, paint)});
     };
     add(FILE_PROFESSION_FILTERS, {Sword, Bow, Eye, Lightning, Moon, Leaf, Daggers, Drum, Staff, Banner, Star});
     add(FILE_ITEM_FILTERS, {Person, Sword, Swords, Drum, Bow, Staff, Daggers, Moon, Banner, Book, Star, Lightning});
     files.push_back(
-        {{FILE_FILTER_SELECTED}, PaintSingle(32, 32, [](ArtCanvas& cell) { PaintOutline(cell, GOLD, 0, 2); })});
+        {{FILE_FILTER_SELECTED}, PaintSingle(32, 32, [](ArtCanvas& cell) { cell.InnerBox(GOLD, 0, 5, 2); })});
 }
 
 }  // namespace

@@ -1,7 +1,6 @@
 #include "Practice/ArtSocial.h"
 #include "Game/Client/ChCliHero.h"
 #include "Game/Const/ConstGuild.h"
-#include "Practice/ArtIcons.h"
 #include "Practice/ArtPainting.h"
 #include "Ui/Controls/UiTabard.h"
 #include "Ui/Game/Agent/GmAgentDoll.h"
@@ -15,48 +14,35 @@
 
 namespace {
 
-constexpr u32 GOLD = 0xF4DFA8, BRONZE = 0x8E7350, DARK = 0x1A1410, GREY = 0x6A6258, GREEN = 0x7CD070, RED = 0xE06050;
 using enum ArtEmblem;
+using Palette::BRONZE, Palette::GOLD, Palette::WHITE;
 
-constexpr u32 WHITE = 0xFFFFFF, SELECTED_FACE = 0x4A3826;
+constexpr u32 DARK = 0x1A1410, GREY = 0x6A6258, GREEN = 0x7CD070, RED = 0xE06050, SELECTED_FACE = 0x4A3826;
 
 // A canvas for one cell of a sheet. Positions are relative to the cell's middle.
 struct Cell : ArtCanvas {
-    using ArtCanvas::ArtCanvas;
-    ArtPoint ToCell(f32 x, f32 y) const { return {f32(width) / 2 + x, f32(height) / 2 + y}; }
+    Cell(u32 width, u32 height) : ArtCanvas(width, height) { origin = Middle(); }
 
     // Fills the cell with a rounded box that has a border.
     void Plate(u32 edge, u32 background = DARK, f32 opacity = 1) {
-        constexpr f32 radius = 4, borderInset = 1, halfBorder = 0.7f;
-        const auto getBoxDistance = [&](f32 x, f32 y) {
-            return ArtGetBoxDistance(x, y, {0, 0}, {f32(width), f32(height)}, radius);
-        };
-        Fill(ArtRgb(background, opacity), getBoxDistance);
-        Fill(ArtRgb(edge), [&](f32 x, f32 y) { return std::abs(getBoxDistance(x, y) + borderInset) - halfBorder; });
+        InnerBox(ArtRgb(background, opacity), 0, 4);
+        Fill(edge, [this](f32 x, f32 y) {
+            const f32 fromEdge = ArtGetBoxDistance(x, y, {0, 0}, {f32(width), f32(height)}, 4);
+            return std::abs(fromEdge + 1) - 0.7f;
+        });
     }
     // Paints the plate of a button that can be selected.
     void ButtonPlate(bool isSelected) { Plate(isSelected ? GOLD : BRONZE, isSelected ? SELECTED_FACE : DARK); }
-    void Stroke(u32 color, std::initializer_list<ArtPoint> points, f32 thickness = 2.2f) {
-        for (const ArtPoint* point = points.begin() + 1; point < points.end(); ++point)
-            Line(ArtRgb(color), ToCell(point[-1].x, point[-1].y), ToCell(point->x, point->y), thickness);
-    }
-    void Dot(u32 color, f32 size, f32 x = 0, f32 y = 0) { Line(ArtRgb(color), ToCell(x, y), ToCell(x, y), size); }
     // `direction` is 1 for an arrow to the right and -1 for one to the left.
-    void Arrow(u32 color, f32 direction, f32 centreX = 0) {
-        Stroke(color, {{centreX - 2 * direction, -4}, {centreX + 2 * direction, 0}, {centreX - 2 * direction, 4}});
+    void Arrow(u32 color, f32 direction, f32 x = 0) {
+        Path(color, {{x - 2 * direction, -4}, {x + 2 * direction, 0}, {x - 2 * direction, 4}}, 2.2f);
     }
-    void Emblem(ArtEmblem emblem, u32 color = GOLD) {
-        ArtPaintEmblem(*this, emblem, ToCell(0, 0), f32(height) * 0.36f, color);
-    }
+    void Emblem(ArtEmblem emblem, u32 color = GOLD) { ArtPaintEmblem(*this, emblem, {}, f32(height) * 0.36f, color); }
 };
 
-template <typename Draw>
-ArtFile PaintSheet(ImgSize size, ImgSize cellSize, u32 count, Draw paint) {
-    return Icons::PaintCells<Cell>(size, cellSize, count, [&](Cell& cell, u32 index, ArtPoint) { paint(cell, index); });
-}
-
 ArtFile PaintPlate(u32 edge, u32 background, f32 opacity) {
-    return PaintSheet({32, 32}, {32, 32}, 1, [=](Cell& cell, u32) { cell.Plate(edge, background, opacity); });
+    return ArtPaintSheet<Cell>({{32, 32}, {32, 32}, 1},
+                               [=](Cell& cell, u32) { cell.Plate(edge, background, opacity); });
 }
 
 // Returns the light on the row or portrait under the mouse pointer.
@@ -71,17 +57,17 @@ void PaintRowMenuButton(Cell& cell, u32 state) {
     enum { CLOSED, OPEN, DISABLED };
     constexpr u32 arrowColors[] = {GOLD, WHITE, GREY};
     cell.Plate(state == DISABLED ? GREY : BRONZE);
-    cell.Stroke(arrowColors[state], {{-4, -2}, {0, 2}, {4, -2}});
+    cell.Path(arrowColors[state], {{-4, -2}, {0, 2}, {4, -2}}, 2.2f);
 }
 
 // Paints the button that opens the chat: a speech balloon with three dots.
 void PaintChatButton(Cell& cell, u32 isOpen) {
     const u32 color = isOpen ? GOLD : BRONZE;
     cell.Plate(BRONZE, DARK, 0.8f);
-    cell.Stroke(color, {{-4, -2}, {4, -2}}, 14);
-    cell.Stroke(color, {{-2, 3}, {-7, 9}}, 4);
+    cell.Line(color, {-4, -2}, {4, -2}, 14);
+    cell.Line(color, {-2, 3}, {-7, 9}, 4);
     for (f32 x : {-5.f, 0.f, 5.f})
-        cell.Dot(DARK, 3, x, -2);
+        cell.Disc(DARK, {x, -2}, 1.5f);
 }
 
 // Paints the icon for one of four conditions that a character can have: an arrowhead that points up or down.
@@ -91,26 +77,26 @@ void PaintCondition(Cell& cell, u32 condition) {
     };
     const auto [color, isDown] = icons[condition];
     const f32 side = isDown ? -2 : 2, tip = isDown ? 3 : -3;
-    cell.Stroke(DARK, {{-4, side}, {0, tip}, {4, side}}, 5);
-    cell.Stroke(color, {{-4, side}, {0, tip}, {4, side}}, 2.6f);
+    cell.Path(DARK, {{-4, side}, {0, tip}, {4, side}}, 5);
+    cell.Path(color, {{-4, side}, {0, tip}, {4, side}}, 2.6f);
 }
 
 void PaintMarker(Cell& cell, u32 marker) {
     constexpr u32 colors[] = {GREEN, GOLD, RED};
-    cell.Dot(DARK, 11);
-    cell.Dot(colors[marker], 8);
+    cell.Disc(DARK, {}, 5.5f);
+    cell.Disc(colors[marker], {}, 4);
 }
 
 // Adds the images for the chat and for lists of characters.
 void AddCharacterArt(std::vector<ContentFile>& files) {
     files.push_back({{GM_FILE_DOLL_HOVER}, PaintHover()});
     files.push_back({{GM_FILE_CHAT_TAB, GM_FILE_ANSWER}, PaintPlate(BRONZE, 0x2A2018, 0.85f)});
-    files.push_back({{UI_FILE_ROW_MENU}, PaintSheet({64, 32}, {32, 16}, 3, PaintRowMenuButton)});
-    files.push_back({{GM_FILE_CHAT_BUTTON}, PaintSheet({64, 64}, {40, 32}, 2, PaintChatButton)});
-    files.push_back({{GM_FILE_CONDITIONS}, PaintSheet({32, 32}, {16, 16}, 4, PaintCondition)});
-    files.push_back({{GM_FILE_MARKERS}, PaintSheet({64, 16}, {16, 16}, 3, PaintMarker)});
-    files.push_back({{GM_FILE_READY_MARK}, PaintSheet({128, 32}, {32, 32}, 3, [](Cell& cell, u32) {
-        cell.Stroke(GREEN, {{-7, 0}, {-2, 6}, {8, -7}}, 4);
+    files.push_back({{UI_FILE_ROW_MENU}, ArtPaintSheet<Cell>({{64, 32}, {32, 16}, 3}, PaintRowMenuButton)});
+    files.push_back({{GM_FILE_CHAT_BUTTON}, ArtPaintSheet<Cell>({{64, 64}, {40, 32}, 2}, PaintChatButton)});
+    files.push_back({{GM_FILE_CONDITIONS}, ArtPaintSheet<Cell>({{32, 32}, {16, 16}, 4}, PaintCondition)});
+    files.push_back({{GM_FILE_MARKERS}, ArtPaintSheet<Cell>({{64, 16}, {16, 16}, 3}, PaintMarker)});
+    files.push_back({{GM_FILE_READY_MARK}, ArtPaintSheet<Cell>({{128, 32}, {32, 32}, 3}, [](Cell& cell, u32) {
+        cell.Path(GREEN, {{-7, 0}, {-2, 6}, {8, -7}}, 4);
     })});
 }
 
@@ -138,17 +124,16 @@ void PaintHeroTarget(Cell& cell, u32 state) {
 // highlighted cell each.
 void AddHeroAndAnswerArt(std::vector<ContentFile>& files) {
     // The practice servers use the tick for acceptance, the book for a quest and the chest for its reward.
-    static constexpr ArtEmblem answers[] = {Tick, Bow,    Leaf,  Moon,     Eye,  Lightning, Book,
+    static constexpr ArtEmblem answers[] = {Tick,  Bow,    Leaf,  Moon,     Eye,  Lightning, Book,
                                             Chest, Banner, Staff, Question, Star, Plus};
     const auto getAnswerColor = [](u32 index) { return index % 2 ? WHITE : GOLD; };
-    const auto paintAnswerIcon = [&](Cell& cell, u32 index) {
-        cell.Emblem(answers[index / 2], getAnswerColor(index));
-    };
+    const auto paintAnswerIcon = [&](Cell& cell, u32 index) { cell.Emblem(answers[index / 2], getAnswerColor(index)); };
     const auto paintAnswerMark = [&](Cell& cell, u32 index) { cell.Arrow(getAnswerColor(index), 1); };
-    files.push_back({{GM_FILE_HERO_MODES, GM_FILE_PET_MODES}, PaintSheet({128, 64}, {32, 32}, 6, PaintFightMode)});
-    files.push_back({{GM_FILE_HERO_TARGET}, PaintSheet({128, 32}, {32, 32}, 4, PaintHeroTarget)});
-    files.push_back({{GM_FILE_ANSWER_ICONS}, PaintSheet({256, 128}, {32, 32}, 26, paintAnswerIcon)});
-    files.push_back({{GM_FILE_ANSWER_MARKS}, PaintSheet({128, 64}, {16, 16}, 22, paintAnswerMark)});
+    files.push_back(
+        {{GM_FILE_HERO_MODES, GM_FILE_PET_MODES}, ArtPaintSheet<Cell>({{128, 64}, {32, 32}, 6}, PaintFightMode)});
+    files.push_back({{GM_FILE_HERO_TARGET}, ArtPaintSheet<Cell>({{128, 32}, {32, 32}, 4}, PaintHeroTarget)});
+    files.push_back({{GM_FILE_ANSWER_ICONS}, ArtPaintSheet<Cell>({{256, 128}, {32, 32}, 26}, paintAnswerIcon)});
+    files.push_back({{GM_FILE_ANSWER_MARKS}, ArtPaintSheet<Cell>({{128, 64}, {16, 16}, 22}, paintAnswerMark)});
 }
 
 // Paints the arrows for requests to join a party: to the left if one was received, to the right if one was sent.
@@ -174,7 +159,7 @@ void PaintPartyMode(Cell& cell, u32 index) {
 void PaintPartyIcon(Cell& cell, u32 icon) {
     cell.ButtonPlate(icon == PT_ICON_INVITE_DOWN);
     if (icon >= PT_ICON_READY)
-        cell.Stroke(icon == PT_ICON_READY ? GREEN : GREY, {{-5, 0}, {-1, 4}, {5, -5}});
+        cell.Path(icon == PT_ICON_READY ? GREEN : GREY, {{-5, 0}, {-1, 4}, {5, -5}}, 2.2f);
     else
         cell.Emblem(Plus, icon == PT_ICON_INVITE_DISABLED ? GREY : GOLD);
 }
@@ -199,24 +184,25 @@ void PaintTeamButton(Cell& cell, u32 index) {
     const bool isNewWindow = index == NEW_WINDOW || index == NEW_WINDOW_PRESSED;
     cell.Plate(edges[index], DARK, isNewWindow ? 1 : 0);
     if (isNewWindow)
-        cell.Stroke(GOLD, {{-6, 6}, {6, -6}, {-2, -6}, {6, -6}, {6, 2}});      // an arrow to the upper right
+        cell.Path(GOLD, {{-6, 6}, {6, -6}, {-2, -6}, {6, -6}, {6, 2}}, 2.2f);      // an arrow to the upper right
 }
 
 // Adds the buttons and icons of the party window.
 void AddPartyArt(std::vector<ContentFile>& files) {
     const auto paintCommanderButton = [](Cell& cell, u32 isOpen) { cell.ButtonPlate(isOpen); };
-    files.push_back({{PT_FILE_REQUESTS}, PaintSheet({128, 16}, {32, 16}, 3, PaintRequest)});
-    files.push_back({{PT_FILE_MODES}, PaintSheet(PT_MODES.size, PT_MODES.cell, 6, PaintPartyMode)});
-    files.push_back({{PT_FILE_ICONS}, PaintSheet(PT_ICONS.size, PT_ICONS.cell, PT_ICON_NOT_READY + 1, PaintPartyIcon)});
-    files.push_back({{PT_FILE_ASSIST}, PaintSheet({64, 32}, {32, 16}, 4, PaintAssistButton)});
-    files.push_back({{PT_FILE_COMMANDER}, PaintSheet({64, 32}, {20, 20}, 2, paintCommanderButton)});
-    files.push_back({{PT_FILE_TEAM}, PaintSheet({128, 64}, {32, 32}, 6, PaintTeamButton)});
+    files.push_back({{PT_FILE_REQUESTS}, ArtPaintSheet<Cell>({{128, 16}, {32, 16}, 3}, PaintRequest)});
+    files.push_back({{PT_FILE_MODES}, ArtPaintSheet<Cell>({PT_MODES.size, PT_MODES.cell, 6}, PaintPartyMode)});
+    files.push_back(
+        {{PT_FILE_ICONS}, ArtPaintSheet<Cell>({PT_ICONS.size, PT_ICONS.cell, PT_ICON_NOT_READY + 1}, PaintPartyIcon)});
+    files.push_back({{PT_FILE_ASSIST}, ArtPaintSheet<Cell>({{64, 32}, {32, 16}, 4}, PaintAssistButton)});
+    files.push_back({{PT_FILE_COMMANDER}, ArtPaintSheet<Cell>({{64, 32}, {20, 20}, 2}, paintCommanderButton)});
+    files.push_back({{PT_FILE_TEAM}, ArtPaintSheet<Cell>({{128, 64}, {32, 32}, 6}, PaintTeamButton)});
 }
 
 void PaintServiceIcon(Cell& cell, u32 service) {
     constexpr ArtEmblem emblems[] = {Chest, Moon,   Leaf,  Star,   Book, Bag, Eye,
                                      Staff, Person, Sword, Banner, Plus, Bow, Daggers};
-    ArtPaintMedallion(cell, emblems[service], cell.ToCell(0, 0), 30);
+    ArtPaintMedallion(cell, emblems[service], {}, 30);
 }
 
 // Paints a part of the tiles for choosing an emblem. The border is drawn over the highlight.
@@ -230,8 +216,8 @@ void PaintEmblemTile(Cell& cell, u32 part) {
 }
 
 void AddGuildArt(std::vector<ContentFile>& files) {
-    files.push_back({{VN_FILE_SERVICE_ICONS}, PaintSheet({256, 256}, {64, 64}, 14, PaintServiceIcon)});
-    files.push_back({{VN_FILE_EMBLEM_TILE}, PaintSheet({256, 64}, {64, 64}, 3, PaintEmblemTile)});
+    files.push_back({{VN_FILE_SERVICE_ICONS}, ArtPaintSheet<Cell>({{256, 256}, {64, 64}, 14}, PaintServiceIcon)});
+    files.push_back({{VN_FILE_EMBLEM_TILE}, ArtPaintSheet<Cell>({{256, 64}, {64, 64}, 3}, PaintEmblemTile)});
 }
 
 // Textures of capes are rotated: their top is at the right. All are red, and the designs turn that into other hues.

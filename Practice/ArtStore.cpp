@@ -6,28 +6,14 @@
 
 namespace {
 
-constexpr u32 INK = 0x0E0A08, WOOD = 0x241A14, BRASS = 0xB4946A, GOLD = 0xF4DFA8;
-
-ArtCanvas PaintLand(u32 width, u32 height, ArtLand land, u32 seed) {
-    ArtCanvas canvas(width, height);
-    ArtPaintLand(canvas, land, seed);
-    return canvas;
-}
-
-// Paints a rounded box. `halfSize` is the distance from its centre to its edges.
-void PaintBox(ArtCanvas& canvas, const ArtColor& color, ArtPoint centre, ArtPoint halfSize, f32 radius) {
-    canvas.Fill(color, [=](f32 x, f32 y) {
-        const f32 dx = std::abs(x - centre.x) - halfSize.x + radius;
-        const f32 dy = std::abs(y - centre.y) - halfSize.y + radius;
-        return std::hypot(std::max(dx, 0.f), std::max(dy, 0.f)) + std::min(std::max(dx, dy), 0.f) - radius;
-    });
-}
+using namespace Palette;
 
 void PaintPhone(ArtCanvas& canvas, ArtPoint centre, f32 height, ArtEmblem emblem) {
-    const ArtPoint screenCentre = {centre.x, centre.y - height * 0.04f};
-    PaintBox(canvas, ArtRgb(GOLD), centre, {height * 0.28f, height / 2}, height * 0.08f);
-    PaintBox(canvas, ArtRgb(WOOD), screenCentre, {height * 0.24f, height * 0.4f}, height * 0.03f);
-    ArtPaintEmblem(canvas, emblem, screenCentre, height * 0.19f);
+    canvas.origin = centre;
+    canvas.scale = height;
+    canvas.Box(GOLD, {-0.28f, -0.5f}, {0.28f, 0.5f}, 0.08f);
+    canvas.Box(DARK, {-0.24f, -0.44f}, {0.24f, 0.36f}, 0.03f);
+    ArtPaintEmblem(canvas, emblem, {0, -0.04f}, 0.19f);
 }
 
 // Adds the covers of the products in the catalogue. A cover that the store shows as a box is cut off at the right.
@@ -43,7 +29,7 @@ void AddCovers(std::vector<ContentFile>& files) {
     };
 
     for (const auto& [file, land, emblem, width] : covers) {
-        ArtCanvas cover = PaintLand(256, 256, land, file);
+        ArtCanvas cover = ArtPaintLand(256, 256, land, file);
         ArtPaintMedallion(cover, emblem, {width / 2, 128}, 64);
         ArtPaintBorder(cover, 0, 0, width, 256);
         files.push_back({{file}, cover.ToTga()});
@@ -61,7 +47,7 @@ void ShadeBanner(ArtCanvas& canvas, bool isTextOnLeft) {
             const f32 nearEdgeShade = std::max(1 - distance / nearShadeEnd, 0.f);
             const f32 farEdgeShade = (distance - farShadeStart) / farShadeWidth;
             ArtColor& pixel = canvas.pixels[y * canvas.width + x];
-            pixel = ArtMix(pixel, ArtRgb(INK), std::max({textShade, nearEdgeShade, farEdgeShade}));
+            pixel = ArtMix(pixel, INK, std::max({textShade, nearEdgeShade, farEdgeShade}));
         }
 }
 
@@ -71,13 +57,13 @@ void AddBanners(std::vector<ContentFile>& files) {
     for (u32 banner = 0; banner < STORE_BANNER_COUNT; ++banner) {
         const bool isTextOnLeft = banner == 1 || banner == 4;              // as on the store's first page
         const ArtPoint emblemCentre = {isTextOnLeft ? 372.f : 140.f, 64};
-        ArtCanvas canvas = PaintLand(512, 128, ArtLand(banner % u32(ArtLand::Count)), firstSeed + banner);
+        ArtCanvas canvas = ArtPaintLand(512, 128, ArtLand(banner % u32(ArtLand::Count)), firstSeed + banner);
         ArtPaintMedallion(canvas, ArtEmblem(banner % emblemCount), emblemCentre, 46);
         ShadeBanner(canvas, isTextOnLeft);
         files.push_back({{STORE_FILE_FIRST_BANNER + banner}, canvas.ToTga()});
     }
 
-    ArtCanvas promotion = PaintLand(1024, 256, ArtLand::Night, 5);
+    ArtCanvas promotion = ArtPaintLand(1024, 256, ArtLand::Night, 5);
     ArtPaintMedallion(promotion, ArtEmblem::Star, {530, 128}, 76);
     files.push_back({{STORE_FILE_PROMOTION_BANNER}, promotion.ToTga()});
 }
@@ -85,7 +71,7 @@ void AddBanners(std::vector<ContentFile>& files) {
 // Paints the symbol of a tab: an emblem, a tick or a cross.
 void PaintTabSymbol(ArtCanvas& sheet, u32 file, ArtPoint centre, u32 color) {
     const auto line = [&](ArtPoint from, ArtPoint to) {
-        sheet.Line(ArtRgb(color), {centre.x + from.x, centre.y + from.y}, {centre.x + to.x, centre.y + to.y}, 6);
+        sheet.Line(color, {centre.x + from.x, centre.y + from.y}, {centre.x + to.x, centre.y + to.y}, 6);
     };
     switch (file) {
     case STORE_FILE_TAB_GAMES: return ArtPaintEmblem(sheet, ArtEmblem::Book, centre, 19, color);
@@ -102,8 +88,8 @@ void PaintTabSymbol(ArtCanvas& sheet, u32 file, ArtPoint centre, u32 color) {
 
 // Paints the symbol of a tab on a disc.
 void PaintTab(ArtCanvas& sheet, u32 file, ArtPoint centre, u32 color) {
-    sheet.Line(ArtRgb(color), centre, centre, 58);
-    sheet.Line(ArtRgb(WOOD), centre, centre, 52);
+    sheet.Disc(color, centre, 29);
+    sheet.Disc(DARK, centre, 26);
     PaintTabSymbol(sheet, file, centre, color);
 }
 
@@ -133,7 +119,7 @@ void AddBackgrounds(std::vector<ContentFile>& files) {
     });
     // Wood that gets darker towards a line at the bottom
     addSquare(STORE_FILE_TOP_BAR, 64, [](f32, f32 v) {
-        return v > 0.97f ? ArtRgb(BRASS) : ArtMix(ArtRgb(0x33261C), ArtRgb(0x17110D), v);
+        return v > 0.97f ? ArtRgb(BRASS) : ArtMix(0x33261C, 0x17110D, v);
     });
     addSquare(STORE_FILE_BANNER_FILLER, 64, [](f32, f32) { return ArtRgb(INK); });
     // A line with a shadow below it
@@ -153,12 +139,11 @@ void AddBackgrounds(std::vector<ContentFile>& files) {
 // Adds the border of pages, a slightly transparent box. The image extends beyond the visible border: most at the top,
 // least at the right.
 void AddBorder(std::vector<ContentFile>& files) {
-    constexpr ArtPoint centre = {65, 69};
     constexpr u32 left = 10, top = 23, right = 120, bottom = 115;          // the part inside the border
     ArtCanvas border(128, 128);
-    PaintBox(border, ArtRgb(INK, 0.4f), centre, {62, 53}, 14);
-    PaintBox(border, ArtRgb(BRASS), centre, {60, 51}, 12);
-    PaintBox(border, ArtRgb(WOOD), centre, {59, 50}, 11);
+    border.Box(ArtRgb(INK, 0.4f), {3, 16}, {127, 122}, 14);
+    border.Box(BRASS, {5, 18}, {125, 120}, 12);
+    border.Box(DARK, {6, 19}, {124, 119}, 11);
     for (u32 y = top; y < bottom; ++y)
         for (u32 x = left; x < right; ++x)
             border.pixels[y * border.width + x].a = 0.98f;
@@ -167,22 +152,22 @@ void AddBorder(std::vector<ContentFile>& files) {
 
 // Paints two overlapping cards, the symbol for payment cards that may have a start date.
 void PaintDatedCards(ArtCanvas& canvas) {
-    PaintBox(canvas, ArtRgb(BRASS), {18, 12}, {16, 10}, 2);
-    PaintBox(canvas, ArtRgb(GOLD), {30, 17}, {16, 10}, 2);
-    PaintBox(canvas, ArtRgb(INK), {30, 13}, {16, 2}, 0);
+    canvas.Box(BRASS, {2, 2}, {34, 22}, 2);
+    canvas.Box(GOLD, {14, 7}, {46, 27}, 2);
+    canvas.Box(INK, {14, 11}, {46, 15});
 }
 
 // Paints the back of a payment card, with the security code highlighted.
 void PaintCodeHint(ArtCanvas& canvas) {
-    PaintBox(canvas, ArtRgb(BRASS), {26, 16}, {24, 14}, 3);
-    PaintBox(canvas, ArtRgb(INK), {26, 9}, {24, 3}, 0);                    // the magnetic stripe
-    PaintBox(canvas, ArtRgb(0xFFFFFF), {26, 20}, {19, 3}, 0);
-    PaintBox(canvas, ArtRgb(0xC03020), {40, 20}, {5, 3}, 0);
+    canvas.Box(BRASS, {2, 2}, {50, 30}, 3);
+    canvas.Box(INK, {2, 6}, {50, 12});                    // the magnetic stripe
+    canvas.Box(0xFFFFFF, {7, 17}, {45, 23});
+    canvas.Box(0xC03020, {35, 17}, {45, 23});
 }
 
 // Paints the symbol for linking accounts: a person and a chest, joined by a line.
 void PaintAccountLink(ArtCanvas& canvas) {
-    canvas.Line(ArtRgb(BRASS), {64, 64}, {192, 64}, 4);
+    canvas.Line(BRASS, {64, 64}, {192, 64}, 4);
     ArtPaintMedallion(canvas, ArtEmblem::Person, {60, 64}, 48);
     ArtPaintMedallion(canvas, ArtEmblem::Chest, {196, 64}, 48);
 }
@@ -190,7 +175,7 @@ void PaintAccountLink(ArtCanvas& canvas) {
 // Paints the bars for the strength of a signal.
 void PaintNetworks(ArtCanvas& canvas) {
     for (f32 bar = 0; bar < 4; ++bar)
-        canvas.Line(ArtRgb(BRASS), {192 + 8 * bar, 23}, {192 + 8 * bar, 19 - 5 * bar}, 5);
+        canvas.Line(BRASS, {192 + 8 * bar, 23}, {192 + 8 * bar, 19 - 5 * bar}, 5);
 }
 
 // Paints a phone for each step of paying by phone.

@@ -5,21 +5,12 @@
 
 namespace {
 
-constexpr u32 GOLD = 0xC8A860, DARK = 0x14110E;
+using Palette::GOLD, Palette::NIGHT;
+constexpr u32 EDGE = 0xC8A860;
 
-// Returns a function that computes the distance of a point from a rounded box, negative inside it.
-auto RoundedBox(f32 left, f32 top, f32 right, f32 bottom, f32 radius) {
-    return [=](f32 x, f32 y) {
-        const f32 dx = std::max({left + radius - x, x - right + radius, 0.f});
-        const f32 dy = std::max({top + radius - y, y - bottom + radius, 0.f});
-        return std::hypot(dx, dy) - radius;
-    };
-}
-
-void PaintPlate(ArtCanvas& canvas, f32 left, f32 top, f32 right, f32 bottom, ArtColor background,
-                bool isHighlighted = false) {
-    canvas.Fill(ArtRgb(isHighlighted ? 0xF4DFA8 : GOLD, 0.9f), RoundedBox(left, top, right, bottom, 4));
-    canvas.Fill(background, RoundedBox(left + 1, top + 1, right - 1, bottom - 1, 3));
+void PaintPlate(ArtCanvas& canvas, f32 top, f32 width, f32 height, const ArtColor& background, bool isHighlighted) {
+    canvas.Box(ArtRgb(isHighlighted ? GOLD : EDGE, 0.9f), {0, top}, {width, top + height}, 4);
+    canvas.Box(background, {1, top + 1}, {width - 1, top + height - 1}, 3);
 }
 
 // Bits of a button's state, which is also its cell in a sheet.
@@ -27,10 +18,10 @@ constexpr u32 HIGHLIGHTED = 1, PRESSED = 2, STATES = 4;
 
 ArtColor GetButtonColor(u32 state) {
     if (state & PRESSED)
-        return ArtRgb(0x201A14);
+        return 0x201A14;
     if (state & HIGHLIGHTED)
-        return ArtRgb(0x5A4830);
-    return ArtRgb(0x3A3024);
+        return 0x5A4830;
+    return 0x3A3024;
 }
 
 // Returns an image whose pixels are the averages of `columns` x `rows` pixels each.
@@ -53,11 +44,9 @@ ArtFile DrawLoadingScreen(u32 image) {
     // The landscape is painted larger and then reduced, which smooths the edges. The height is reduced more than the
     // width, because the image is stretched to 4:3 on the screen.
     constexpr u32 columnsPerPixel = 2, rowsPerPixel = 3;
-    ArtCanvas large(width * columnsPerPixel, height * rowsPerPixel);
-    if (isPracticeMap) {
-        ArtPaintLand(large, ArtLand::Vale, 7);
-    } else {
-        ArtPaintLand(large, ArtLand(image % u32(ArtLand::Count)), image);
+    const ArtLand land = isPracticeMap ? ArtLand::Vale : ArtLand(image % u32(ArtLand::Count));
+    ArtCanvas large = ArtPaintLand(width * columnsPerPixel, height * rowsPerPixel, land, isPracticeMap ? 7 : image);
+    if (!isPracticeMap) {
         const ArtPoint numberCentre = {f32(width), f32(height)};           // in the middle, a third from the top
         ArtPaintNumber(large, image, numberCentre, 120);
     }
@@ -69,14 +58,11 @@ ArtFile DrawLoadingScreen(u32 image) {
 // Draws the lights for a good, a slow and a bad connection.
 ArtFile DrawConnectionLights() {
     ArtCanvas canvas(64, 16);
-    const auto drawDot = [&](const ArtColor& color, ArtPoint centre, f32 diameter) {
-        canvas.Line(color, centre, centre, diameter);
-    };
     f32 x = 8;
     for (u32 color : {0x58C050, 0xE0B030, 0xD84030}) {
-        drawDot(ArtRgb(DARK), {x, 8}, 14);
-        drawDot(ArtRgb(color), {x, 8}, 11);
-        drawDot(ArtRgb(0xFFFFFF, 0.5f), {x - 2, 6}, 3);        // a reflection
+        canvas.Disc(NIGHT, {x, 8}, 7);
+        canvas.Disc(color, {x, 8}, 5.5f);
+        canvas.Disc(ArtRgb(0xFFFFFF, 0.5f), {x - 2, 6}, 1.5f);      // a reflection
         x += 16;
     }
     return canvas.ToTga();
@@ -90,9 +76,9 @@ ArtFile DrawMenuButton() {
     for (u32 state = 0; state < STATES; ++state) {
         const bool isHighlighted = state & HIGHLIGHTED;
         const f32 top = f32(pitch * state + margin);
-        PaintPlate(canvas, 0, top, width, top + height, GetButtonColor(state), isHighlighted);
+        PaintPlate(canvas, top, width, height, GetButtonColor(state), isHighlighted);
         for (f32 y : {6.5f, 10.5f, 14.5f})
-            canvas.Line(ArtRgb(isHighlighted ? 0xF4DFA8 : GOLD), {8, top + y}, {17, top + y}, 1.5f);
+            canvas.Line(isHighlighted ? GOLD : EDGE, {8, top + y}, {17, top + y}, 1.5f);
     }
     return canvas.ToTga();
 }
@@ -102,29 +88,20 @@ ArtFile DrawMenuIcons() {
     using enum ArtEmblem;
     constexpr ArtEmblem emblems[] = {Person, Bag,    Chest, Lightning, Plus,   Book, Star, Banner, Heart,
                                      Door,   Swords, Gear,  Map,       People, Eye,  Eye,  Plus,   Question};
-    constexpr u32 columns = 10, cellSize = 24, iconSize = 21;
-    constexpr f32 middle = iconSize / 2.f;
-    ArtCanvas sheet(256, 256);
-    for (u32 cell = 0; cell < STATES * std::size(emblems); ++cell) {
-        const u32 state = cell % STATES;
-        ArtCanvas icon(iconSize, iconSize);
-        PaintPlate(icon, 0, 0, iconSize, iconSize, GetButtonColor(state), state & HIGHLIGHTED);
-        ArtPaintEmblem(icon, emblems[cell / STATES], {middle, middle}, 8);
-        const u32 left = cell % columns * cellSize, top = cell / columns * cellSize;
-        for (u32 row = 0; row < iconSize; ++row)
-            std::copy_n(&icon.pixels[row * iconSize], iconSize, &sheet.pixels[(top + row) * sheet.width + left]);
-    }
-    return sheet.ToTga();
+    constexpr f32 side = 21;
+    return ArtPaintSheet({{256, 256}, {24, 24}, STATES * std::size(emblems)}, [&](ArtCanvas& cell, u32 index) {
+        const u32 state = index % STATES;
+        PaintPlate(cell, 0, side, side, GetButtonColor(state), state & HIGHLIGHTED);
+        ArtPaintEmblem(cell, emblems[index / STATES], {side / 2, side / 2}, 8);
+    });
 }
 
 // Leaves the lowest 15 rows empty, because they overlap the button that opens the menu.
 ArtFile DrawMenuBackground() {
     constexpr f32 opacity = 0.98f, width = 128, height = width - 15;
     ArtCanvas canvas(128, 128);
-    canvas.Fill(ArtRgb(DARK, opacity), RoundedBox(0, 0, width, height, 4));
-    canvas.Fill(ArtRgb(GOLD, opacity * 0.8f), [&](f32 x, f32 y) {
-        return std::fabs(RoundedBox(1, 1, width - 1, height - 1, 3)(x, y)) - 0.5f;
-    });
+    canvas.Box(ArtRgb(NIGHT, opacity), {0, 0}, {width, height}, 4);
+    canvas.Box(ArtRgb(EDGE, opacity * 0.8f), {0.5f, 0.5f}, {width - 0.5f, height - 0.5f}, 3.5f, 1);
     return canvas.ToTga();
 }
 
@@ -146,5 +123,5 @@ void ContentAddViewArt(std::vector<ContentFile>& files) {
     files.push_back({{UI_FILE_DUAL_BAR_OVERLAY},
                      ArtCompute(16, 16, [](f32, f32 y) { return ArtRgb(0xFFFFFF, 0.15f * (1 - y)); }).ToTga()});
     files.push_back({{UI_FILE_DUAL_BAR_BORDER}, ArtDrawBox(16, 16, ArtBox::Edge)});
-    files.push_back({{GM_FILE_POINTER_FOE}, ArtDrawPointer(32, 0xE04838)});
+    files.push_back({{GM_FILE_POINTER_FOE}, ArtDrawPointer(0xE04838)});
 }

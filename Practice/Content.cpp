@@ -99,7 +99,7 @@ void AddWindowIcons(std::vector<ContentFile>& files) {
 
 // Adds the arrow, a hand for links in the news, and the resize cursors.
 void AddCursors(std::vector<ContentFile>& files) {
-    files.push_back({{UI_FILE_CURSOR_0}, ArtDrawPointer(32, CURSOR_COLOR)});
+    files.push_back({{UI_FILE_CURSOR_0}, ArtDrawPointer(CURSOR_COLOR)});
     files.push_back({{UI_FILE_CURSOR_1}, DrawHand()});
     files.push_back({{UI_FILE_CURSOR_2}, DrawSizeCursor({1, 0})});
     files.push_back({{UI_FILE_CURSOR_3}, DrawSizeCursor({0, 1})});
