@@ -14,7 +14,6 @@
 #include <cmath>
 #include <csignal>
 #include <cwctype>
-#include <dlfcn.h>
 
 namespace {
 
@@ -113,7 +112,7 @@ public:
         char keymap[32] = {};
         if (!Open())
             return false;
-        m_queryKeymap(m_display, keymap);
+        XQueryKeymap(m_display, keymap);
         return std::ranges::all_of(serverKeys, [&](u8 key) { return keymap[key / 8] >> (key % 8) & 1; });
     }
 
@@ -172,7 +171,7 @@ public:
     void Close() {
         std::lock_guard guard(m_lock);
         if (m_display)
-            m_closeDisplay(m_display);
+            XCloseDisplay(m_display);
         m_display = nullptr;
         m_isUnavailable = false;
     }
@@ -188,15 +187,16 @@ private:
         const char* display = std::getenv("DISPLAY");
         if (m_isUnavailable || !display || !*display || !usesX11)
             return false;
-        if (LoadFunctions())
-            m_display = m_openDisplay(nullptr);
+        m_display = XOpenDisplay(nullptr);
         m_isUnavailable = !m_display;
+        if (m_display && !m_compose)
+            LoadComposeTable();
         return m_display != nullptr;
     }
 
     XkbStateRec ReadState() {
         XkbStateRec state = {};
-        if (!Open() || m_getState(m_display, XkbUseCoreKbd, &state) != Success)
+        if (!Open() || XkbGetState(m_display, XkbUseCoreKbd, &state) != Success)
             state = {};
         return state;
     }
@@ -206,7 +206,8 @@ private:
     KeySym LookUp(const HostServerKey& press, u32* usedModifiers = nullptr) {
         u32 ignored = 0;
         KeySym symbol = NoSymbol;
-        if (!Open() || !m_lookup(m_display, press.key, press.state, usedModifiers ? usedModifiers : &ignored, &symbol))
+        if (!Open() ||
+            !XkbLookupKeySym(m_display, press.key, press.state, usedModifiers ? usedModifiers : &ignored, &symbol))
             return NoSymbol;
         return symbol;
     }
@@ -225,25 +226,6 @@ private:
         char text[64] = {};
         xkb_compose_state_get_utf8(m_compose, text, sizeof(text));
         return std::string(text);
-    }
-
-    bool LoadFunctions() {
-        const bool isLoaded = m_openDisplay;          // set last, when everything else has been loaded
-        if (isLoaded)
-            return true;
-        void* library = dlopen("libX11.so.6", RTLD_NOW);
-        if (!library)
-            return false;
-        m_closeDisplay = reinterpret_cast<decltype(&XCloseDisplay)>(dlsym(library, "XCloseDisplay"));
-        m_queryKeymap = reinterpret_cast<decltype(&XQueryKeymap)>(dlsym(library, "XQueryKeymap"));
-        m_getState = reinterpret_cast<decltype(&XkbGetState)>(dlsym(library, "XkbGetState"));
-        m_lookup = reinterpret_cast<decltype(&XkbLookupKeySym)>(dlsym(library, "XkbLookupKeySym"));
-        auto open = reinterpret_cast<decltype(&XOpenDisplay)>(dlsym(library, "XOpenDisplay"));
-        if (!m_closeDisplay || !m_queryKeymap || !m_getState || !m_lookup)
-            return false;
-        LoadComposeTable();
-        m_openDisplay = open;
-        return open != nullptr;
     }
 
     static const char* GetLocaleName() {
@@ -270,15 +252,10 @@ private:
         xkb_context_unref(context);
     }
 
-    std::mutex                    m_lock;
-    Display*                      m_display = nullptr;
-    bool                          m_isUnavailable = false;
-    xkb_compose_state*            m_compose = nullptr;
-    decltype(&XOpenDisplay)       m_openDisplay = nullptr;
-    decltype(&XCloseDisplay)      m_closeDisplay = nullptr;
-    decltype(&XQueryKeymap)       m_queryKeymap = nullptr;
-    decltype(&XkbGetState)        m_getState = nullptr;
-    decltype(&XkbLookupKeySym)    m_lookup = nullptr;
+    std::mutex         m_lock;
+    Display*           m_display = nullptr;
+    bool               m_isUnavailable = false;
+    xkb_compose_state* m_compose = nullptr;
 };
 
 // Only used on the thread that owns the windows.

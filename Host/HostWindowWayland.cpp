@@ -24,16 +24,6 @@
 
 namespace {
 
-template <typename Function>
-Function* LoadFunction(const char* library, const char* name) {
-    // SDL has already loaded the library, and keeps it as long as there are windows.
-    void* handle = dlopen(library, RTLD_NOW | RTLD_NOLOAD);
-    if (!handle)
-        return nullptr;
-    dlclose(handle);
-    return reinterpret_cast<Function*>(dlsym(handle, name));
-}
-
 // Some desktops leave the drawing of window frames to a library, libdecor. Returns libdecor's object for the frame, or
 // null if the desktop draws it. SDL doesn't provide this object, but it is the user data of the window's xdg_toplevel.
 void* GetLibdecorFrame(HostWindow* window) {
@@ -41,15 +31,12 @@ void* GetLibdecorFrame(HostWindow* window) {
     SDL_VERSION(&info.version);
     if (!SDL_GetWindowWMInfo(window->sdl, &info) || info.subsystem != SDL_SYSWM_WAYLAND || !info.info.wl.xdg_toplevel)
         return nullptr;
-    const auto getListener = LoadFunction<const void*(void*)>("libwayland-client.so.0", "wl_proxy_get_listener");
-    const auto getUserData = LoadFunction<void*(void*)>("libwayland-client.so.0", "wl_proxy_get_user_data");
-    if (!getListener || !getUserData)
-        return nullptr;
+    auto* toplevel = reinterpret_cast<wl_proxy*>(info.info.wl.xdg_toplevel);
     // The user data is only libdecor's if the listener is in that library. Otherwise it is SDL's.
-    const void* listener = getListener(info.info.wl.xdg_toplevel);
+    const void* listener = wl_proxy_get_listener(toplevel);
     Dl_info library;
     const bool isLibdecor = dladdr(listener, &library) && std::strstr(library.dli_fname, "libdecor");
-    return isLibdecor ? getUserData(info.info.wl.xdg_toplevel) : nullptr;
+    return isLibdecor ? wl_proxy_get_user_data(toplevel) : nullptr;
 }
 
 bool IsGnome() {
@@ -100,41 +87,22 @@ public:
     MessageReader& operator=(const MessageReader&) = delete;
 
 private:
-    struct Functions {
-        static constexpr char LIBRARY[] = "libwayland-client.so.0";
-
-        decltype(&wl_display_get_fd) getFile = LoadFunction<decltype(wl_display_get_fd)>(LIBRARY, "wl_display_get_fd");
-        decltype(&wl_display_create_queue) createQueue =
-            LoadFunction<decltype(wl_display_create_queue)>(LIBRARY, "wl_display_create_queue");
-        decltype(&wl_event_queue_destroy) destroyQueue =
-            LoadFunction<decltype(wl_event_queue_destroy)>(LIBRARY, "wl_event_queue_destroy");
-        decltype(&wl_display_prepare_read_queue) prepare =
-            LoadFunction<decltype(wl_display_prepare_read_queue)>(LIBRARY, "wl_display_prepare_read_queue");
-        decltype(&wl_display_read_events) read =
-            LoadFunction<decltype(wl_display_read_events)>(LIBRARY, "wl_display_read_events");
-        decltype(&wl_display_cancel_read) cancel =
-            LoadFunction<decltype(wl_display_cancel_read)>(LIBRARY, "wl_display_cancel_read");
-        decltype(&wl_display_dispatch_queue_pending) dispatch =
-            LoadFunction<decltype(wl_display_dispatch_queue_pending)>(LIBRARY, "wl_display_dispatch_queue_pending");
-    };
-
     // Reads the desktop's messages even while the program is busy, or the desktop would disconnect it. libwayland puts
     // each message into the queue that it belongs to, so SDL finds its messages in its own queue.
     void Run(wl_display* display) const {
-        const Functions wayland;
         // Reading requires an empty queue, and SDL's often has messages. So use a separate queue that never gets any.
-        wl_event_queue* unusedQueue = wayland.createQueue(display);
-        pollfd files[] = {{wayland.getFile(display), POLLIN, 0}, {m_stop, POLLIN, 0}};
+        wl_event_queue* unusedQueue = wl_display_create_queue(display);
+        pollfd files[] = {{wl_display_get_fd(display), POLLIN, 0}, {m_stop, POLLIN, 0}};
         pollfd &desktop = files[0], &stop = files[1];
         while (!stop.revents) {
             poll(files, 2, -1);
             // Between `prepare` and `read`, other threads can't read. So wait for a message first.
-            wayland.prepare(display, unusedQueue);
+            wl_display_prepare_read_queue(display, unusedQueue);
             if (poll(&desktop, 1, 0) > 0)
-                wayland.read(display);
+                wl_display_read_events(display);
             else
-                wayland.cancel(display);
-            const bool isConnected = wayland.dispatch(display, unusedQueue) >= 0;
+                wl_display_cancel_read(display);
+            const bool isConnected = wl_display_dispatch_queue_pending(display, unusedQueue) >= 0;
             if (isConnected)
                 continue;
             // The desktop may disconnect while a crash report suspends this thread. Let the report finish in that case.
@@ -144,7 +112,7 @@ private:
             }
             desktop.fd = -1;                              // poll ignores it now, and only waits for m_stop
         }
-        wayland.destroyQueue(unusedQueue);
+        wl_event_queue_destroy(unusedQueue);
     }
 
     const HostFd m_stop = eventfd(0, EFD_CLOEXEC);
@@ -158,37 +126,28 @@ class Keyboard {
 public:
     explicit Keyboard(wl_display* display) {
         static constexpr wl_registry_listener listener = {OnGlobal, [](void*, wl_registry*, u32) {}};
-        CreateProxy(display, WL_DISPLAY_GET_REGISTRY, "wl_registry_interface", listener, nullptr);
+        Listen(wl_display_get_registry(display), listener);
     }
     ~Keyboard() {
         for (wl_proxy* proxy : m_proxies)
-            LoadFunction<decltype(wl_proxy_destroy)>(LIBRARY, "wl_proxy_destroy")(proxy);
+            wl_proxy_destroy(proxy);
         xkb_state_unref(m_state);
     }
     Keyboard(const Keyboard&) = delete;
     Keyboard& operator=(const Keyboard&) = delete;
 
 private:
-    static constexpr char LIBRARY[] = "libwayland-client.so.0";
-
-    template <typename Listener, typename... Arguments>
-    void CreateProxy(void* parent, u32 request, const char* interfaceName, const Listener& listener,
-                     Arguments... arguments) {
-        const auto create = LoadFunction<decltype(wl_proxy_marshal_constructor_versioned)>(
-            LIBRARY, "wl_proxy_marshal_constructor_versioned");
-        const auto listen = LoadFunction<decltype(wl_proxy_add_listener)>(LIBRARY, "wl_proxy_add_listener");
-        const auto* interface = LoadFunction<const wl_interface>(LIBRARY, interfaceName);
-        if (!create || !listen || !interface)
-            return;
-        m_proxies.push_back(create(static_cast<wl_proxy*>(parent), request, interface, 1, arguments...));
-        listen(m_proxies.back(), reinterpret_cast<void (**)()>(const_cast<Listener*>(&listener)), this);
+    // Passes the object's events to the listener until the keyboard is destroyed, which destroys the object, too.
+    template <typename Listener>
+    void Listen(void* object, const Listener& listener) {
+        m_proxies.push_back(static_cast<wl_proxy*>(object));
+        wl_proxy_add_listener(m_proxies.back(), reinterpret_cast<void (**)()>(const_cast<Listener*>(&listener)), this);
     }
 
     static void OnGlobal(void* self, wl_registry* registry, u32 name, const char* interface, u32) {
         static constexpr wl_seat_listener listener = {OnSeat, nullptr};
         if (std::strcmp(interface, "wl_seat") == 0)
-            static_cast<Keyboard*>(self)->CreateProxy(registry, WL_REGISTRY_BIND, "wl_seat_interface", listener, name,
-                                                      interface, 1u, nullptr);
+            static_cast<Keyboard*>(self)->Listen(wl_registry_bind(registry, name, &wl_seat_interface, 1), listener);
     }
 
     static void OnKeymap(void* self, wl_keyboard*, u32, s32 file, u32 size) {
@@ -218,8 +177,7 @@ private:
             .modifiers = OnModifiers,
             .repeat_info = nullptr};
         if (devices & WL_SEAT_CAPABILITY_KEYBOARD)
-            static_cast<Keyboard*>(self)->CreateProxy(seat, WL_SEAT_GET_KEYBOARD, "wl_keyboard_interface", listener,
-                                                      nullptr);
+            static_cast<Keyboard*>(self)->Listen(wl_seat_get_keyboard(seat), listener);
     }
 
     void LoadKeymap(s32 file, u32 size) {
@@ -274,18 +232,15 @@ void LeaveMonitor(HostWindow* window, s32 monitor, bool shouldReturn) {
     if (!SDL_GetWindowWMInfo(window->sdl, &info) || info.subsystem != SDL_SYSWM_WAYLAND ||
         SDL_GetDesktopDisplayMode(monitor, &mode) != 0 || !mode.driverdata)
         return;
-    const auto getListener = LoadFunction<const void*(void*)>("libwayland-client.so.0", "wl_proxy_get_listener");
-    const auto getUserData = LoadFunction<void*(void*)>("libwayland-client.so.0", "wl_proxy_get_user_data");
-    if (!getListener || !getUserData)
-        return;
     wl_surface* surface = info.info.wl.surface;
-    const auto* listener = static_cast<const wl_surface_listener*>(getListener(surface));
+    const auto* listener =
+        static_cast<const wl_surface_listener*>(wl_proxy_get_listener(reinterpret_cast<wl_proxy*>(surface)));
     if (!listener)
         return;
     auto* output = static_cast<wl_output*>(mode.driverdata);
-    listener->leave(getUserData(surface), surface, output);
+    listener->leave(wl_surface_get_user_data(surface), surface, output);
     if (shouldReturn)
-        listener->enter(getUserData(surface), surface, output);
+        listener->enter(wl_surface_get_user_data(surface), surface, output);
 }
 
 // SDL 2.26 doesn't remove a window from a monitor that is unplugged, and would later read the scale of a monitor that
@@ -394,10 +349,14 @@ class Wayland : public HostDesktop {
     // libdecor use freed memory.
     void OnDestroy(HostWindow* window) override {
         SDL_DelEventWatch(OnMonitorEvent, window);
+        // The program isn't linked with libdecor, so find the function in the library that SDL has loaded.
         void* frame = GetLibdecorFrame(window);
-        const auto release = LoadFunction<void(void*)>("libdecor-0.so.0", "libdecor_frame_unref");
-        if (frame && release)
-            release(frame);
+        void* libdecor = frame ? dlopen("libdecor-0.so.0", RTLD_NOW | RTLD_NOLOAD) : nullptr;
+        if (!libdecor)
+            return;
+        const auto release = reinterpret_cast<void (*)(void*)>(dlsym(libdecor, "libdecor_frame_unref"));
+        release(frame);
+        dlclose(libdecor);
     }
 
     // GNOME would remember the maximised position as the window's normal one. So on GNOME, the window stays maximised

@@ -9,8 +9,6 @@
 #include <X11/extensions/Xrandr.h>
 #include <xkbcommon/xkbcommon.h>
 
-#include <dlfcn.h>
-
 #include <algorithm>
 #include <cstdio>
 #include <cstring>
@@ -19,12 +17,6 @@
 #include <vector>
 
 namespace {
-
-template <typename Function>
-Function* LoadFunction(const char* name, const char* file = "libX11.so.6") {
-    void* library = dlopen(file, RTLD_NOW);
-    return library ? reinterpret_cast<Function*>(dlsym(library, name)) : nullptr;
-}
 
 int OnError(Display*, XErrorEvent* error) {
     char text[96];
@@ -37,8 +29,7 @@ int OnError(Display*, XErrorEvent* error) {
 // Returns a separate connection to the X server, for requests that SDL wouldn't make correctly, or null without a
 // server.
 Display* GetConnection() {
-    static auto open = LoadFunction<decltype(XOpenDisplay)>("XOpenDisplay");
-    static Display* display = open ? open(nullptr) : nullptr;
+    static Display* display = XOpenDisplay(nullptr);
     return display;
 }
 
@@ -56,52 +47,43 @@ Display* GetDisplay(HostWindow* window, Window& id) {
 // default it is the frame's, so a window that opens where it was closed would move down by its title bar each time. SDL
 // allows for the frame once a window is visible, so this is only needed until the window has settled.
 void UseClientPosition(HostWindow* window, bool isOn) {
-    static auto get = LoadFunction<decltype(XGetWMNormalHints)>("XGetWMNormalHints");
-    static auto set = LoadFunction<decltype(XSetWMNormalHints)>("XSetWMNormalHints");
     Window id = None;
     Display* display = GetDisplay(window, id);
     XSizeHints hints = {};
     long supplied = 0;
-    if (!display || !get || !set || !get(display, id, &hints, &supplied))
+    if (!display || !XGetWMNormalHints(display, id, &hints, &supplied))
         return;
     hints.flags |= PWinGravity;
     hints.win_gravity = isOn ? StaticGravity : NorthWestGravity;
-    set(display, id, &hints);
+    XSetWMNormalHints(display, id, &hints);
 }
 
 // Returns the values of a window's property, at most four.
 std::vector<long> ReadProperty(Display* display, Window window, const char* name) {
-    static auto atom = LoadFunction<decltype(XInternAtom)>("XInternAtom");
-    static auto get = LoadFunction<decltype(XGetWindowProperty)>("XGetWindowProperty");
-    static auto release = LoadFunction<decltype(XFree)>("XFree");
-    if (!atom || !get || !release)
-        return {};
     Atom type = None;
     int format = 0;
     unsigned long count = 0, remaining = 0;
     unsigned char* data = nullptr;
-    get(display, window, atom(display, name, False), 0, 4, False, AnyPropertyType, &type, &format, &count, &remaining,
-        &data);
+    XGetWindowProperty(display, window, XInternAtom(display, name, False), 0, 4, False, AnyPropertyType, &type, &format,
+                       &count, &remaining, &data);
     // Xlib returns 32-bit values as `long`, which has 64 bits here. Values of other sizes aren't supported.
     const auto* numbers = reinterpret_cast<const long*>(data);
     std::vector<long> values(numbers, numbers + (format == 32 ? count : 0));
     if (data)
-        release(data);
+        XFree(data);
     return values;
 }
 
 // Makes the window a dialog. Metacity and related window managers don't show other types above the window they belong
 // to.
 void SetDialogType(HostWindow* window) {
-    static auto atom = LoadFunction<decltype(XInternAtom)>("XInternAtom");
-    static auto set = LoadFunction<decltype(XChangeProperty)>("XChangeProperty");
     Window id = None;
     Display* display = GetDisplay(window, id);
-    if (!display || !atom || !set)
+    if (!display)
         return;
-    const Atom type = atom(display, "_NET_WM_WINDOW_TYPE_DIALOG", False);
-    set(display, id, atom(display, "_NET_WM_WINDOW_TYPE", False), XA_ATOM, 32, PropModeReplace,
-        reinterpret_cast<const unsigned char*>(&type), 1);
+    const Atom type = XInternAtom(display, "_NET_WM_WINDOW_TYPE_DIALOG", False);
+    XChangeProperty(display, id, XInternAtom(display, "_NET_WM_WINDOW_TYPE", False), XA_ATOM, 32, PropModeReplace,
+                    reinterpret_cast<const unsigned char*>(&type), 1);
 }
 
 // A window manager sets a property of the root window to a window of its own, which has the same property. After a
@@ -119,8 +101,7 @@ bool HasWindowManager(HostWindow* window) {
 // Desktops announce their scale as the resolution of text, which is normally 96 dots per inch.
 f64 ReadDesktopScale(Display* display) {
     constexpr f64 normalDpi = 96, maxScale = 4;
-    static auto get = LoadFunction<decltype(XGetDefault)>("XGetDefault");
-    const char* dpi = display && get ? get(display, "Xft", "dpi") : nullptr;
+    const char* dpi = display ? XGetDefault(display, "Xft", "dpi") : nullptr;
     return dpi ? std::clamp(std::strtod(dpi, nullptr) / normalDpi, 1.0, maxScale) : 1;
 }
 
@@ -163,17 +144,15 @@ class X11 : public HostDesktop {
     }
 
     static std::vector<XRRMonitorInfo> ReadMonitors(Display* display) {
-        static auto list = LoadFunction<decltype(XRRGetMonitors)>("XRRGetMonitors", "libXrandr.so.2");
-        static auto release = LoadFunction<decltype(XRRFreeMonitors)>("XRRFreeMonitors", "libXrandr.so.2");
-        static auto query = LoadFunction<decltype(XRRQueryExtension)>("XRRQueryExtension", "libXrandr.so.2");
         int ignored = 0;
-        static const bool isSupported = list && release && query && query(display, &ignored, &ignored);
+        static const bool isSupported = XRRQueryExtension(display, &ignored, &ignored);
         int count = 0;
-        XRRMonitorInfo* monitors = isSupported ? list(display, DefaultRootWindow(display), True, &count) : nullptr;
+        XRRMonitorInfo* monitors =
+            isSupported ? XRRGetMonitors(display, DefaultRootWindow(display), True, &count) : nullptr;
         if (!monitors)
             return {};
         const std::vector<XRRMonitorInfo> copy(monitors, monitors + std::max(count, 0));
-        release(monitors);
+        XRRFreeMonitors(monitors);
         return copy;
     }
 
@@ -306,26 +285,23 @@ class X11 : public HostDesktop {
     // In virtual machines, over remote connections and with pens, the pointer has absolute positions. SDL would treat
     // them as relative motion.
     HostMotion GetMotionType() override {
-        static auto query = LoadFunction<decltype(XIQueryDevice)>("XIQueryDevice", "libXi.so.6");
-        static auto release = LoadFunction<decltype(XIFreeDeviceInfo)>("XIFreeDeviceInfo", "libXi.so.6");
         Window id = None;
         Display* display = HostWindowActive() ? GetDisplay(HostWindowActive(), id) : nullptr;
         int count = 0;
-        XIDeviceInfo* devices = display && query && release ? query(display, XIAllDevices, &count) : nullptr;
+        XIDeviceInfo* devices = display ? XIQueryDevice(display, XIAllDevices, &count) : nullptr;
         if (!devices)
             return HostMotion::Relative;
         const HostMotion type = FindMotionType({devices, size_t(count)});
-        release(devices);
+        XIFreeDeviceInfo(devices);
         return type;
     }
 
     // Waits for the answer to XConvertSelection. Returns an event without a type if there is none within a second.
     static XEvent WaitForSelection(Display* display, Window receiver) {
         constexpr u64 timeoutMs = 1000;
-        static auto check = LoadFunction<decltype(XCheckTypedWindowEvent)>("XCheckTypedWindowEvent");
         XEvent answer = {.xselection = {}};
         const u64 end = HostNowMs() + timeoutMs;
-        while (!check(display, receiver, SelectionNotify, &answer) && HostNowMs() < end) {
+        while (!XCheckTypedWindowEvent(display, receiver, SelectionNotify, &answer) && HostNowMs() < end) {
             SDL_PumpEvents();                         // if the text is this program's own, SDL sends it here
             SDL_Delay(1);
         }
@@ -334,18 +310,16 @@ class X11 : public HostDesktop {
 
     // Reads the text that another program has stored in this property of the window.
     static std::string ReadText(Display* display, Window window, Atom property, Atom textType) {
-        static auto get = LoadFunction<decltype(XGetWindowProperty)>("XGetWindowProperty");
-        static auto release = LoadFunction<decltype(XFree)>("XFree");
         Atom type = None;
         int format = 0;
         unsigned long count = 0, remaining = 0;
         unsigned char* data = nullptr;
-        get(display, window, property, 0, std::numeric_limits<int>::max() / 4, False, textType, &type, &format, &count,
-            &remaining, &data);
+        XGetWindowProperty(display, window, property, 0, std::numeric_limits<int>::max() / 4, False, textType, &type,
+                           &format, &count, &remaining, &data);
         if (!data)
             return {};
         const std::string text(reinterpret_cast<const char*>(data), count);
-        release(data);
+        XFree(data);
         return text;
     }
 
@@ -353,25 +327,21 @@ class X11 : public HostDesktop {
     // SDL returns the previous text. The chat would then show a password that was pasted before. And if a program needs
     // more than a second, SDL takes the clipboard away from it.
     std::string GetClipboardText() override {
-        static auto atom = LoadFunction<decltype(XInternAtom)>("XInternAtom");
-        static auto create = LoadFunction<decltype(XCreateSimpleWindow)>("XCreateSimpleWindow");
-        static auto destroy = LoadFunction<decltype(XDestroyWindow)>("XDestroyWindow");
-        static auto convert = LoadFunction<decltype(XConvertSelection)>("XConvertSelection");
         Display* display = GetConnection();
-        if (!display || !atom || !create || !destroy || !convert)
+        if (!display)
             return HostDesktop::GetClipboardText();
         SDL_PumpEvents();                             // if the text is this program's own, SDL announces it here
         // The other program stores its text in a property of the window `receiver`. The property is named after the
         // type of the text.
-        const Atom utf8 = atom(display, "UTF8_STRING", False);
-        const Window receiver = create(display, DefaultRootWindow(display), 0, 0, 1, 1, 0, 0, 0);
-        convert(display, atom(display, "CLIPBOARD", False), utf8, utf8, receiver, CurrentTime);
+        const Atom utf8 = XInternAtom(display, "UTF8_STRING", False);
+        const Window receiver = XCreateSimpleWindow(display, DefaultRootWindow(display), 0, 0, 1, 1, 0, 0, 0);
+        XConvertSelection(display, XInternAtom(display, "CLIPBOARD", False), utf8, utf8, receiver, CurrentTime);
         const XEvent answer = WaitForSelection(display, receiver);
         const bool hasText = answer.xselection.property;
         const std::string text = hasText ? ReadText(display, receiver, utf8, utf8) : std::string();
         // Without an answer, keep the window: a late answer to a missing window could crash the other program.
         if (answer.type)
-            destroy(display, receiver);
+            XDestroyWindow(display, receiver);
         return text;
     }
 
@@ -417,27 +387,25 @@ class X11 : public HostDesktop {
     // This doesn't go through SDL, which would treat the requested size as the real one until another size is reported.
     // A tiling window manager that ignores the request doesn't report any.
     void RequestGeometry(HostWindow* window) override {
-        static auto moveResize = LoadFunction<decltype(XMoveResizeWindow)>("XMoveResizeWindow");
         Window id = None;
         Display* display = GetDisplay(window, id);
-        if (!display || !moveResize)
+        if (!display)
             return;
         HostRect client, frame;
         HostWindowGetClient(window, client, frame);
-        moveResize(display, id, client.left - frame.left, client.top - frame.top,
-                   unsigned(std::lround(client.Width() * window->enlargement)),
-                   unsigned(std::lround(client.Height() * window->enlargement)));
+        XMoveResizeWindow(display, id, client.left - frame.left, client.top - frame.top,
+                          unsigned(std::lround(client.Width() * window->enlargement)),
+                          unsigned(std::lround(client.Height() * window->enlargement)));
         ClearFullScreenState(window);
     }
 
     // Without a window manager, the game doesn't get the keyboard focus back automatically.
     void OnDestroy(HostWindow* window) override {
-        static auto set = LoadFunction<decltype(XSetInputFocus)>("XSetInputFocus");
         HostWindow* game = HostWindowFindGame();
         Window id = None;
         Display* display = game && game != window ? GetDisplay(game, id) : nullptr;
-        if (display && set && !HasWindowManager(game))
-            set(display, id, RevertToNone, CurrentTime);
+        if (display && !HasWindowManager(game))
+            XSetInputFocus(display, id, RevertToNone, CurrentTime);
     }
 
     // Without a window manager, the window doesn't get the screen's size automatically.
@@ -458,18 +426,17 @@ class X11 : public HostDesktop {
     // Metacity and related window managers switch a window to full screen if it requests exactly the screen's geometry,
     // and never switch it back. That can happen on a small screen, or if the program has started in full screen.
     static void ClearFullScreenState(HostWindow* window) {
-        static auto atom = LoadFunction<decltype(XInternAtom)>("XInternAtom");
-        static auto send = LoadFunction<decltype(XSendEvent)>("XSendEvent");
         Window id = None;
         Display* display = GetDisplay(window, id);
-        if (!display || !atom || !send)
+        if (!display)
             return;
         constexpr long remove = 0;
         XEvent event = {.xclient = {.type = ClientMessage, .window = id, .format = 32}};
-        event.xclient.message_type = atom(display, "_NET_WM_STATE", False);
+        event.xclient.message_type = XInternAtom(display, "_NET_WM_STATE", False);
         event.xclient.data.l[0] = remove;
-        event.xclient.data.l[1] = long(atom(display, "_NET_WM_STATE_FULLSCREEN", False));
-        send(display, DefaultRootWindow(display), False, SubstructureNotifyMask | SubstructureRedirectMask, &event);
+        event.xclient.data.l[1] = long(XInternAtom(display, "_NET_WM_STATE_FULLSCREEN", False));
+        XSendEvent(display, DefaultRootWindow(display), False, SubstructureNotifyMask | SubstructureRedirectMask,
+                   &event);
     }
 };
 
@@ -488,31 +455,27 @@ HostDesktop& HostDesktopX11() {
 // Xlib's own handler would end the program without a report. Most errors concern a window that was destroyed while a
 // request for it was in transit.
 void HostX11IgnoreErrors() {
-    static auto set = LoadFunction<decltype(XSetErrorHandler)>("XSetErrorHandler");
-    if (set)
-        set(OnError);
+    XSetErrorHandler(OnError);
 }
 
 // Makes SDL compare its pressed keys with the server's, by putting a KeymapNotify event into its queue. The server
 // itself only sends one when the pointer enters a window.
 void HostX11SyncKeys() {
-    static auto putBack = LoadFunction<decltype(XPutBackEvent)>("XPutBackEvent");
     Window id = None;
     Display* display = HostWindowActive() ? GetDisplay(HostWindowActive(), id) : nullptr;
     XEvent event = {.xkeymap = {.type = KeymapNotify, .display = display}};
-    if (display && putBack)
-        putBack(display, &event);
+    if (display)
+        XPutBackEvent(display, &event);
 }
 
 // Returns what the key types in the server's current layout.
 std::string HostX11GetTypedText(const SDL_SysWMmsg& message) {
-    static auto lookUp = LoadFunction<decltype(XLookupString)>("XLookupString");
-    if (!lookUp || message.subsystem != SDL_SYSWM_X11 || message.msg.x11.event.type != KeyPress)
+    if (message.subsystem != SDL_SYSWM_X11 || message.msg.x11.event.type != KeyPress)
         return {};
     XKeyEvent key = message.msg.x11.event.xkey;
     char latin[8], text[8] = {};
     KeySym symbol = NoSymbol;
-    lookUp(&key, latin, sizeof latin, &symbol, nullptr);
+    XLookupString(&key, latin, sizeof latin, &symbol, nullptr);
     return xkb_keysym_to_utf8(u32(symbol), text, sizeof text) > 0 && u8(text[0]) >= ' ' && text[0] != 127 ? text : "";
 }
 

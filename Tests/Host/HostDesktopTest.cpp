@@ -3,7 +3,6 @@
 #include "Host/HostFault.h"
 #include "Tests/Host/Direct3D/Scene.h"
 #include "Tests/Host/HostTestDesktop.h"
-#include "Tests/Host/LoadFunction.h"
 #include "Tests/Host/WindowRecorder.h"
 
 #include <gtest/gtest.h>
@@ -12,6 +11,7 @@
 #include <X11/Xlib.h>
 #include <X11/extensions/XInput2.h>
 
+#include <dlfcn.h>
 #include <unistd.h>
 
 namespace {
@@ -69,13 +69,11 @@ bool DrawsWithoutGraphicsCard(HostTestSystem system) {
 
 // Sets a property of the root window, which desktops use to inform all programs.
 void SetRootProperty(const char* name, Atom type, int bits, const void* data, int count) {
-    const auto findAtom = LoadFunction<decltype(XInternAtom)>("XInternAtom");
-    const auto setProperty = LoadFunction<decltype(XChangeProperty)>("XChangeProperty");
-    Display* display = LoadFunction<decltype(XOpenDisplay)>("XOpenDisplay")(nullptr);
+    Display* display = XOpenDisplay(nullptr);
     ASSERT_TRUE(display);
-    setProperty(display, DefaultRootWindow(display), findAtom(display, name, False), type, bits, PropModeReplace,
+    XChangeProperty(display, DefaultRootWindow(display), XInternAtom(display, name, False), type, bits, PropModeReplace,
                 static_cast<const u8*>(data), count);
-    LoadFunction<decltype(XCloseDisplay)>("XCloseDisplay")(display);
+    XCloseDisplay(display);
 }
 
 // Sets the desktop's scale to 200%, as the user's settings do.
@@ -84,37 +82,38 @@ void EnlargePrograms() {
     SetRootProperty("RESOURCE_MANAGER", XA_STRING, 8, resources, sizeof resources - 1);
 }
 
-// Moves the pointer by setting its position, as remote connections do.
-void SetPointer(const HostTestDesktop& desktop, int x, int y) {
-    using SendMotion = int(Display*, int, int, int, unsigned long);
-    const auto sendMotion = LoadFunction<SendMotion>("XTestFakeMotionEvent", "libXtst.so.6");
-    Display* display = LoadFunction<decltype(XOpenDisplay)>("XOpenDisplay")(desktop.GetDisplay().c_str());
-    ASSERT_TRUE(display && sendMotion);
+// Moves the pointer of this connection by setting its position, as remote connections do.
+void SendPosition(Display* display, int x, int y) {
+    // This library is installed with xdotool, but without its headers.
+    using SendMotion = int (*)(Display*, int, int, int, unsigned long);
+    const auto sendMotion =
+        reinterpret_cast<SendMotion>(dlsym(dlopen("libXtst.so.6", RTLD_NOW), "XTestFakeMotionEvent"));
+    ASSERT_TRUE(sendMotion);
     sendMotion(display, 0, x, y, CurrentTime);
-    LoadFunction<decltype(XCloseDisplay)>("XCloseDisplay")(display);
+}
+
+void SetPointer(const HostTestDesktop& desktop, int x, int y) {
+    Display* display = XOpenDisplay(desktop.GetDisplay().c_str());
+    ASSERT_TRUE(display);
+    SendPosition(display, x, y);
+    XCloseDisplay(display);
 }
 
 // Adds a pointer to the desktop, as programs do that give each remote user a pointer, and optionally moves it.
 void AddPointer(const HostTestDesktop& desktop, std::string name, bool isMoved) {
-    constexpr char library[] = "libXi.so.6";
-    const auto changeDevices = LoadFunction<decltype(XIChangeHierarchy)>("XIChangeHierarchy", library);
-    const auto listDevices = LoadFunction<decltype(XIQueryDevice)>("XIQueryDevice", library);
-    const auto selectPointer = LoadFunction<decltype(XISetClientPointer)>("XISetClientPointer", library);
-    using SendMotion = int(Display*, int, int, int, unsigned long);
-    const auto sendMotion = LoadFunction<SendMotion>("XTestFakeMotionEvent", "libXtst.so.6");
-    Display* display = LoadFunction<decltype(XOpenDisplay)>("XOpenDisplay")(desktop.GetDisplay().c_str());
-    ASSERT_TRUE(display && sendMotion);
+    Display* display = XOpenDisplay(desktop.GetDisplay().c_str());
+    ASSERT_TRUE(display);
     XIAnyHierarchyChangeInfo change = {.add = {XIAddMaster, name.data(), True, True}};
-    changeDevices(display, &change, 1);
+    XIChangeHierarchy(display, &change, 1);
     int count = 0;
-    XIDeviceInfo* devices = listDevices(display, XIAllMasterDevices, &count);
+    XIDeviceInfo* devices = XIQueryDevice(display, XIAllMasterDevices, &count);
     for (const XIDeviceInfo& device : std::span(devices, size_t(count)))
         if (device.name == name + " pointer")
-            selectPointer(display, None, device.deviceid);
-    LoadFunction<decltype(XIFreeDeviceInfo)>("XIFreeDeviceInfo", library)(devices);
+            XISetClientPointer(display, None, device.deviceid);
+    XIFreeDeviceInfo(devices);
     if (isMoved)
-        sendMotion(display, 0, 300, 200, CurrentTime);
-    LoadFunction<decltype(XCloseDisplay)>("XCloseDisplay")(display);
+        SendPosition(display, 300, 200);
+    XCloseDisplay(display);
 }
 
 s32 CountWhitePixels(const HostTestDesktop& desktop, const std::string& cropOption = {}) {
@@ -178,11 +177,6 @@ TEST(HostDesktopDeathTest, FallsBackToSoftwareRenderingWithoutGraphicsCard) {
 
 TEST(HostDesktop, ReadingTheClipboardDoesNotTakeItFromItsOwnerOnX11) {
     const HostTestDesktop desktop(HostTestSystem::X11);
-    const auto findAtom = LoadFunction<decltype(XInternAtom)>("XInternAtom");
-    const auto createWindow = LoadFunction<decltype(XCreateSimpleWindow)>("XCreateSimpleWindow");
-    const auto setOwner = LoadFunction<decltype(XSetSelectionOwner)>("XSetSelectionOwner");
-    const auto getOwner = LoadFunction<decltype(XGetSelectionOwner)>("XGetSelectionOwner");
-    const auto readEvent = LoadFunction<decltype(XNextEvent)>("XNextEvent");
     HostWindow* window = HostWindowCreate({"Test", u"Test", {10, 20, 330, 260}, 0, nullptr, nullptr});
     char16_t text[8] = {};
     ASSERT_TRUE(HostClipboardSet(u"secret"));
@@ -190,17 +184,17 @@ TEST(HostDesktop, ReadingTheClipboardDoesNotTakeItFromItsOwnerOnX11) {
         HostSleep(1);
     EXPECT_EQ(HostClipboardGet(text, 8), 6u);
 
-    Display* display = LoadFunction<decltype(XOpenDisplay)>("XOpenDisplay")(nullptr);
+    Display* display = XOpenDisplay(nullptr);
     ASSERT_TRUE(display);
-    const Atom clipboard = findAtom(display, "CLIPBOARD", False);
-    const Window owner = createWindow(display, DefaultRootWindow(display), 0, 0, 1, 1, 0, 0, 0);
-    setOwner(display, clipboard, owner, CurrentTime);
-    EXPECT_EQ(getOwner(display, clipboard), owner);
+    const Atom clipboard = XInternAtom(display, "CLIPBOARD", False);
+    const Window owner = XCreateSimpleWindow(display, DefaultRootWindow(display), 0, 0, 1, 1, 0, 0, 0);
+    XSetSelectionOwner(display, clipboard, owner, CurrentTime);
+    EXPECT_EQ(XGetSelectionOwner(display, clipboard), owner);
     const u64 startMs = HostNowMs();
     for (u32 i = 0; i < 20; ++i)                        // as if the key for pasting is held
         EXPECT_EQ(HostClipboardGet(text, 8), 0u);
     EXPECT_LT(HostNowMs() - startMs, 10'000u);
-    EXPECT_EQ(getOwner(display, clipboard), owner);
+    EXPECT_EQ(XGetSelectionOwner(display, clipboard), owner);
 
     // If the owner answers late, the window that requested the text must still exist. Otherwise Xlib would end the
     // owner.
@@ -208,11 +202,11 @@ TEST(HostDesktop, ReadingTheClipboardDoesNotTakeItFromItsOwnerOnX11) {
     HostMonitorGet(nullptr, monitor);                   // sends the requests that are still queued
     XEvent request = {};
     do
-        readEvent(display, &request);
+        XNextEvent(display, &request);
     while (request.type != SelectionRequest);
     const std::string requestor = std::to_string(request.xselectionrequest.requestor);
     EXPECT_THAT(desktop.RunCommand("xdotool getwindowgeometry " + requestor), testing::HasSubstr("Geometry: 1x1"));
-    LoadFunction<decltype(XCloseDisplay)>("XCloseDisplay")(display);
+    XCloseDisplay(display);
     HostWindowDestroy(window);
 }
 
@@ -289,24 +283,19 @@ TEST(HostDesktop, GameWindowsFollowTheDesktopScale) {
 
 TEST(HostDesktop, ClearsTheFullScreenStateAfterAllOtherRequests) {
     const HostTestDesktop desktop(HostTestSystem::X11);
-    const auto findAtom = LoadFunction<decltype(XInternAtom)>("XInternAtom");
-    const auto selectEvents = LoadFunction<decltype(XSelectInput)>("XSelectInput");
-    const auto waitForServer = LoadFunction<decltype(XSync)>("XSync");
-    const auto countEvents = LoadFunction<decltype(XPending)>("XPending");
-    const auto readEvent = LoadFunction<decltype(XNextEvent)>("XNextEvent");
-    Display* display = LoadFunction<decltype(XOpenDisplay)>("XOpenDisplay")(nullptr);
+    Display* display = XOpenDisplay(nullptr);
     ASSERT_TRUE(display);
-    selectEvents(display, DefaultRootWindow(display), SubstructureNotifyMask);
-    const long fullScreenState = long(findAtom(display, "_NET_WM_STATE_FULLSCREEN", False));
+    XSelectInput(display, DefaultRootWindow(display), SubstructureNotifyMask);
+    const long fullScreenState = long(XInternAtom(display, "_NET_WM_STATE_FULLSCREEN", False));
     WindowRecorder recorder("x11");
     HostWindow* window = recorder.Open();
     // Returns true if the last request of the program was to clear the window's full-screen state.
     const auto isClearedLast = [&] {
         recorder.Read();                            // sends the requests that are still queued
-        waitForServer(display, False);
+        XSync(display, False);
         XEvent lastEvent = {};
-        while (countEvents(display))
-            readEvent(display, &lastEvent);
+        while (XPending(display))
+            XNextEvent(display, &lastEvent);
         constexpr long remove = 0;
         const long* data = lastEvent.xclient.data.l;
         return lastEvent.type == ClientMessage && data[0] == remove && data[1] == fullScreenState;
@@ -317,7 +306,7 @@ TEST(HostDesktop, ClearsTheFullScreenStateAfterAllOtherRequests) {
     EXPECT_FALSE(isClearedLast());
     HostWindowSetFullScreen(window, 0, 0);
     EXPECT_TRUE(isClearedLast());
-    LoadFunction<decltype(XCloseDisplay)>("XCloseDisplay")(display);
+    XCloseDisplay(display);
 }
 
 TEST(HostDesktop, GameRegainsFocusAfterADialogWithoutAWindowManager) {
@@ -410,17 +399,16 @@ TEST(HostDesktop, AcceptsSizeImposedByWindowManager) {
     HostWindowSetFullScreen(window, 800, 600);
     recorder.ReadFor(300);
     // A window manager that ignores all requests.
-    Display* manager = LoadFunction<decltype(XOpenDisplay)>("XOpenDisplay")(nullptr);
+    Display* manager = XOpenDisplay(nullptr);
     ASSERT_TRUE(manager);
-    const auto selectEvents = LoadFunction<decltype(XSelectInput)>("XSelectInput");
-    selectEvents(manager, DefaultRootWindow(manager), SubstructureRedirectMask);
-    LoadFunction<decltype(XSync)>("XSync")(manager, False);
+    XSelectInput(manager, DefaultRootWindow(manager), SubstructureRedirectMask);
+    XSync(manager, False);
     HostWindowSetFullScreen(window, 0, 0);
     recorder.ReadFor(800);
     HostRect client, insets;
     HostWindowGetClient(window, client, insets);
     EXPECT_EQ(client.Width(), 1024) << "still as wide as the screen";
-    LoadFunction<decltype(XCloseDisplay)>("XCloseDisplay")(manager);
+    XCloseDisplay(manager);
 }
 
 TEST(HostDesktop, SurvivesMouseMotionWithoutReadingMessagesOnWayland) {

@@ -1,6 +1,5 @@
 #include "Base/Platform/OsInput.h"
 #include "Tests/Host/HostTestDesktop.h"
-#include "Tests/Host/LoadFunction.h"
 #include "Tests/Host/WindowRecorder.h"
 
 #include <gmock/gmock.h>
@@ -14,14 +13,13 @@ namespace {
 // Another program on the desktop, which uses the X server directly.
 class OtherProgram {
 public:
-    OtherProgram() : m_display(LoadFunction<decltype(XOpenDisplay)>("XOpenDisplay")(nullptr)) {}
-    ~OtherProgram() { LoadFunction<decltype(XCloseDisplay)>("XCloseDisplay")(m_display); }
+    OtherProgram() : m_display(XOpenDisplay(nullptr)) {}
+    ~OtherProgram() { XCloseDisplay(m_display); }
 
     // Receives all keys from now on. Desktops do the same while one of their menus is open.
     void GrabKeyboard() {
-        const auto grabKeyboard = LoadFunction<decltype(XGrabKeyboard)>("XGrabKeyboard");
         const int result =
-            grabKeyboard(m_display, DefaultRootWindow(m_display), False, GrabModeAsync, GrabModeAsync, CurrentTime);
+            XGrabKeyboard(m_display, DefaultRootWindow(m_display), False, GrabModeAsync, GrabModeAsync, CurrentTime);
         EXPECT_EQ(result, GrabSuccess);
     }
 
@@ -31,9 +29,9 @@ public:
         int ignored = 0;
         event.xkey = {.type = KeyPress, .root = DefaultRootWindow(m_display), .state = modifiers, .keycode = serverKey,
                       .same_screen = True};
-        LoadFunction<decltype(XGetInputFocus)>("XGetInputFocus")(m_display, &event.xkey.window, &ignored);
-        LoadFunction<decltype(XSendEvent)>("XSendEvent")(m_display, event.xkey.window, True, KeyPressMask, &event);
-        LoadFunction<decltype(XSync)>("XSync")(m_display, False);
+        XGetInputFocus(m_display, &event.xkey.window, &ignored);
+        XSendEvent(m_display, event.xkey.window, True, KeyPressMask, &event);
+        XSync(m_display, False);
     }
 
 private:

@@ -1,5 +1,4 @@
 #include "Tests/Host/HostTestDesktop.h"
-#include "Tests/Host/LoadFunction.h"
 #include "Tests/Host/WindowRecorder.h"
 
 #include <gtest/gtest.h>
@@ -9,15 +8,14 @@
 
 // Splits the screen into two monitors side by side, which SDL doesn't detect.
 static void SplitScreen() {
-    Display* display = LoadFunction<decltype(XOpenDisplay)>("XOpenDisplay")(nullptr);
+    Display* display = XOpenDisplay(nullptr);
     ASSERT_TRUE(display);
-    const auto setMonitor = LoadFunction<decltype(XRRSetMonitor)>("XRRSetMonitor", "libXrandr.so.2");
     const Atom names[] = {XA_PRIMARY, XA_SECONDARY};
     for (const s32 i : {0, 1}) {
         XRRMonitorInfo monitor = {names[i], False, False, 0, i * 512, 0, 512, 768, 0, 0, nullptr};
-        setMonitor(display, DefaultRootWindow(display), &monitor);
+        XRRSetMonitor(display, DefaultRootWindow(display), &monitor);
     }
-    LoadFunction<decltype(XCloseDisplay)>("XCloseDisplay")(display);
+    XCloseDisplay(display);
 }
 
 TEST(HostMonitor, FullScreenUsesMonitorsAddedLater) {

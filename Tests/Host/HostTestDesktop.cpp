@@ -1,5 +1,4 @@
 #include "Tests/Host/HostTestDesktop.h"
-#include "Tests/Host/LoadFunction.h"
 
 #include <gtest/gtest.h>
 
@@ -9,6 +8,7 @@
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
+#include <dlfcn.h>
 #include <fcntl.h>
 #include <filesystem>
 #include <sys/prctl.h>
@@ -124,22 +124,18 @@ std::string HostTestDesktop::RunCommand(const std::string& command) const {
 }
 
 void HostTestDesktop::Press(std::initializer_list<unsigned> keys, unsigned layout, bool isSticky) const {
-    const auto openDisplay = LoadFunction<decltype(XOpenDisplay)>("XOpenDisplay");
-    const auto setLayout = LoadFunction<decltype(XkbLockGroup)>("XkbLockGroup");
-    const auto setControls = LoadFunction<decltype(XkbChangeEnabledControls)>("XkbChangeEnabledControls");
-    const auto closeDisplay = LoadFunction<decltype(XCloseDisplay)>("XCloseDisplay");
-    // This library is installed with xdotool.
-    using SendKey = int(Display*, unsigned, Bool, unsigned long);
-    const auto sendKey = LoadFunction<SendKey>("XTestFakeKeyEvent", "libXtst.so.6");
-    Display* display = openDisplay(m_display.c_str());
+    // This library is installed with xdotool, but without its headers.
+    using SendKey = int (*)(Display*, unsigned, Bool, unsigned long);
+    const auto sendKey = reinterpret_cast<SendKey>(dlsym(dlopen("libXtst.so.6", RTLD_NOW), "XTestFakeKeyEvent"));
+    Display* display = XOpenDisplay(m_display.c_str());
     ASSERT_TRUE(display && sendKey);
-    setLayout(display, XkbUseCoreKbd, layout);
-    setControls(display, XkbUseCoreKbd, XkbStickyKeysMask, isSticky ? XkbStickyKeysMask : 0);
+    XkbLockGroup(display, XkbUseCoreKbd, layout);
+    XkbChangeEnabledControls(display, XkbUseCoreKbd, XkbStickyKeysMask, isSticky ? XkbStickyKeysMask : 0);
     for (const unsigned key : keys)
         sendKey(display, key, True, CurrentTime);
     for (const unsigned key : keys)
         sendKey(display, key, False, CurrentTime);
-    closeDisplay(display);
+    XCloseDisplay(display);
 }
 
 void HostTestDesktop::SetVariable(const char* name, const char* valueOrNull) {

@@ -2,7 +2,6 @@
 #include "Host/HostInput.h"
 #include "Host/HostInternal.h"
 #include "Tests/Host/HostTestWindow.h"
-#include "Tests/Host/LoadFunction.h"
 #include "Tests/Host/WindowRecorder.h"
 
 #include <gtest/gtest.h>
@@ -382,11 +381,11 @@ TEST(HostWindow, SurvivesRequestsThatAnXServerRefuses) {
         GTEST_SKIP() << "requires an X server";
     WindowRecorder recorder("x11");
     recorder.Open();
-    Display* display = LoadFunction<decltype(XOpenDisplay)>("XOpenDisplay")(nullptr);
+    Display* display = XOpenDisplay(nullptr);
     ASSERT_TRUE(display);
     constexpr Window missingWindow = 0xDEAD;
-    LoadFunction<decltype(XDestroyWindow)>("XDestroyWindow")(display, missingWindow);
-    LoadFunction<decltype(XCloseDisplay)>("XCloseDisplay")(display);    // waits for the server's answer
+    XDestroyWindow(display, missingWindow);
+    XCloseDisplay(display);                           // waits for the server's answer
 }
 
 TEST(HostWindow, FindsMonitorsAddedLaterOnX11) {
@@ -395,14 +394,13 @@ TEST(HostWindow, FindsMonitorsAddedLaterOnX11) {
     WindowRecorder recorder("x11");
     HostWindow* window = recorder.Open();
     recorder.ReadFor(300);
-    Display* display = LoadFunction<decltype(XOpenDisplay)>("XOpenDisplay")(nullptr);
+    Display* display = XOpenDisplay(nullptr);
     ASSERT_TRUE(display);
-    const auto setMonitor = LoadFunction<decltype(XRRSetMonitor)>("XRRSetMonitor", "libXrandr.so.2");
     XRRMonitorInfo newMonitor = {};                   // to the right of the screen
     newMonitor.name = XA_WM_NAME;
     newMonitor.x = 1280, newMonitor.width = 700, newMonitor.height = 500;
-    setMonitor(display, DefaultRootWindow(display), &newMonitor);
-    LoadFunction<decltype(XCloseDisplay)>("XCloseDisplay")(display);    // waits for the server
+    XRRSetMonitor(display, DefaultRootWindow(display), &newMonitor);
+    XCloseDisplay(display);                           // waits for the server
     HostWindowSetClient(window, {1300, 50, 1620, 290});
     HostMonitor monitor;
     ASSERT_TRUE(HostMonitorGet(window, monitor));
