@@ -237,48 +237,48 @@ void ApplyProfile(DdiDeviceContext& context) {
 // later, when settings are next applied. Returns false if the device is lost.
 bool ApplyWindowChanges(DdiDeviceContext& context, u32 changes) {
     const bool isMinimised = HostWindowGetState(context.window.handle) & HostStateMinimised;
-    const u32 deviceChanges = changes & DX9_CHANGE_DEVICE;
+    const u32 deviceChanges = changes & DDI_CHANGE_DEVICE;
     if (deviceChanges && isMinimised) {
         context.window.deferredChanges = deviceChanges;
         return true;
     }
     if (deviceChanges)
         return ApplyWindowAndDevice(context, changes);
-    if (changes & DX9_CHANGE_POSITION) {
+    if (changes & DDI_CHANGE_POSITION) {
         Dx9DevPlaceWindow(context, changes);
         Dx9DevMoveWindow(context);
     }
     return true;
 }
 
-// Applies the settings that `changes` (Dx9Changes) selects. Returns false if the device is lost.
+// Applies the settings that `changes` (DdiChange) selects. Returns false if the device is lost.
 bool ApplyChanges(DdiDeviceContext& context, u32 changes) {
     Dx9DevQueryDisplayMode(context);
     ApplyProfile(context);
-    if (changes & DX9_CHANGE_TITLE)
+    if (changes & DDI_CHANGE_TITLE)
         HostWindowSetTitle(context.window.handle, StrFromUtf8(GrDevGetTitleById(context.deviceId)).c_str());
-    if (changes & DX9_CHANGE_FRAME_LIMIT) {
+    if (changes & DDI_CHANGE_FRAME_LIMIT) {
         u32 limit = Dx9DevGetSetting(context, GR_SETTING_FRAME_LIMIT);
         context.scene.minFrameMs = limit ? 1000 / limit : 0;
     }
-    if (changes & DX9_CHANGE_SHADER_LEVEL)
+    if (changes & DDI_CHANGE_SHADER_LEVEL)
         context.shaderLevel = Dx9DevGetSetting(context, GR_SETTING_SHADER_LEVEL, 3);
-    if (changes & DX9_CHANGE_TRILINEAR)
+    if (changes & DDI_CHANGE_TRILINEAR)
         context.isTrilinear =
             Dx9DevGetSetting(context, GR_SETTING_TRILINEAR) && context.adapter.caps & DX_CAP_TRILINEAR;
     // The passes of materials depend on these settings.
-    if (changes & (DX9_CHANGE_SHADER_LEVEL | DX9_CHANGE_TRILINEAR | DX9_CHANGE_ANISOTROPIC))
+    if (changes & (DDI_CHANGE_SHADER_LEVEL | DDI_CHANGE_TRILINEAR | DDI_CHANGE_ANISOTROPIC))
         Dx9ReleaseMaterialShaders(context);
 
     if (!ApplyWindowChanges(context, changes))
         return false;
     if (context.device && !context.isLost) {
-        if (changes & DX9_CHANGE_GAMMA)
+        if (changes & DDI_CHANGE_GAMMA)
             ApplyGamma(context);
-        if (changes & (DX9_CHANGE_VIEWPORT | DX9_CHANGE_DEVICE))
+        if (changes & (DDI_CHANGE_VIEWPORT | DDI_CHANGE_DEVICE))
             Dx9DevApplyViewport(context);
     }
-    if (changes & DX9_CHANGE_DETAIL)
+    if (changes & DDI_CHANGE_TEXTURE_DETAIL)
         Dx9TexSetLodBias(context, Dx9DevGetSetting(context, GR_SETTING_TEXTURE_DETAIL));
     return true;
 }

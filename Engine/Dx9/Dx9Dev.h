@@ -20,24 +20,6 @@
 // settings are applied for the first time, and exists until the context is destroyed. New settings only reset it, and
 // so does restoring a lost device. Devices of Direct3D 8 have the same interface (Engine/Dx8).
 
-// Flags for the settings that have changed since they were last applied. GrChange has the same bits.
-enum Dx9Changes : u32 {
-    DX9_CHANGE_FRAME_LIMIT = 0x10,
-    DX9_CHANGE_GAMMA = 0x20,
-    DX9_CHANGE_PROFILE = 0x80,
-    DX9_CHANGE_POSITION = 0x400,
-    DX9_CHANGE_SHADER_LEVEL = 0x1000,
-    DX9_CHANGE_SIZE = 0x2000,
-    DX9_CHANGE_ANISOTROPIC = 0x4000,
-    DX9_CHANGE_DETAIL = 0x8000,
-    DX9_CHANGE_TITLE = 0x10000,
-    DX9_CHANGE_TRILINEAR = 0x20000,
-    DX9_CHANGE_VIEWPORT = 0x40000,
-    DX9_CHANGE_BORDERLESS = 0x80000,
-    DX9_CHANGE_DESKTOP = 0x2005,                  // the bits to set when the desktop's display mode has changed
-    DX9_CHANGE_DEVICE = 0x2B8D,                   // any of these bits requires a new back buffer
-};
-
 struct DdiDeviceContext {
     DdiDeviceContext(u32 driver, u32 id) : driver(driver), deviceId(id) {}
 

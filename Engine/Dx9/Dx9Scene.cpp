@@ -87,7 +87,7 @@ u32 GetDepthSurface(DdiDeviceContext& context, const ImgSize& target, IDirect3DS
 u32 Dx9DevBeginScene(DdiDeviceContext& context) {
     // Try to restore the device.
     if (context.isLost)
-        Dx9DevApplySettings(context, DX9_CHANGE_PROFILE);
+        Dx9DevApplySettings(context, DDI_CHANGE_PROFILE);
     if (context.isLost || (!context.scene.isOpen && FAILED(context.device->BeginScene())))
         return DDI_DEVICE_LOST;
     context.scene.isOpen = true;

@@ -68,14 +68,14 @@ void OnDisplayChange(DdiDeviceContext& context) {
     if (context.profile == GR_PROFILE_HIDDEN || isFullScreenUnaffected)
         return;
     if (Dx9DevIsApplyingSettings())
-        context.window.deferredChanges = DX9_CHANGE_DESKTOP;
+        context.window.deferredChanges = DDI_CHANGE_DESKTOP;
     else
-        Dx9DevApplySettings(context, DX9_CHANGE_DESKTOP);
+        Dx9DevApplySettings(context, DDI_CHANGE_DESKTOP);
 }
 
 bool SwitchTo(DdiDeviceContext& context, u32 profile) {
     GrDevSetProfileById(context.deviceId, profile, false);
-    return Dx9DevApplySettings(context, DX9_CHANGE_PROFILE);
+    return Dx9DevApplySettings(context, DDI_CHANGE_PROFILE);
 }
 
 // If full screen fails, tries again with the default refresh rate. If that fails, too, returns to the previous profile.
@@ -86,7 +86,7 @@ void ToggleFullScreen(DdiDeviceContext& context) {
     if (!isApplied && profile == GR_PROFILE_FULL_SCREEN) {
         u32 refreshRate = Dx9DevGetSetting(context, GR_SETTING_REFRESH_RATE);
         GrDevSetProfileSettingById(context.deviceId, profile, GR_SETTING_REFRESH_RATE, 0, false);
-        isApplied = Dx9DevApplySettings(context, DX9_CHANGE_PROFILE);
+        isApplied = Dx9DevApplySettings(context, DDI_CHANGE_PROFILE);
         if (!isApplied)
             GrDevSetProfileSettingById(context.deviceId, profile, GR_SETTING_REFRESH_RATE, refreshRate, false);
     }
@@ -252,8 +252,8 @@ void PlaceBorderless(const HostMonitor& monitor, bool isOnNewMonitor, u32 change
     placement.x = monitor.bounds.left;
     placement.y = monitor.bounds.top;
     // Only these changes make the window cover the monitor. After any other change, keep the size: a tiling desktop may
-    // have made the window smaller. DX9_CHANGE_DESKTOP contains DX9_CHANGE_SIZE, which doesn't count on its own.
-    constexpr u32 coverMonitor = (DX9_CHANGE_DESKTOP & ~DX9_CHANGE_SIZE) | DX9_CHANGE_PROFILE | DX9_CHANGE_BORDERLESS;
+    // have made the window smaller. DDI_CHANGE_DESKTOP contains DDI_CHANGE_SIZE, which doesn't count on its own.
+    constexpr u32 coverMonitor = (DDI_CHANGE_DESKTOP & ~DDI_CHANGE_SIZE) | DDI_CHANGE_PROFILE | DDI_CHANGE_BORDERLESS;
     if (isOnNewMonitor || changes & coverMonitor) {
         placement.width = monitor.bounds.Width();
         placement.height = monitor.bounds.Height();
@@ -270,7 +270,7 @@ void PlaceFramed(const HostMonitor& monitor, s32 titleHeight, bool isOpening, bo
     HostMonitorGet(nullptr, primary);
     width = std::min(width, std::max(work.Width(), primary.work.Width()));
     height = std::min(height, work.Height() - titleHeight);
-    if (changes & DX9_CHANGE_BORDERLESS) {
+    if (changes & DDI_CHANGE_BORDERLESS) {
         x = work.left;
         y = work.top + titleHeight;
         return;

@@ -15,7 +15,7 @@ struct Dx9Window {
     D3DDISPLAYMODE desktop = {};                  // the desktop's display mode
     HostMonitor monitor = {};
     AdapterSize defaultSize = {};                 // full-screen resolution of the monitor on which it was last used
-    u32 deferredChanges = 0;                      // Dx9Changes to be applied with the next settings
+    u32 deferredChanges = 0;                      // DdiChange to be applied with the next settings
     HostCursor* cursor = nullptr;
 };
 

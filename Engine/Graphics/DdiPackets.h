@@ -89,7 +89,30 @@ struct DdiPresent : DdiPacket { u32 skipPresent; };
 using DdiReadBackProc = void (*)(void* user, const void* pixels, u32 format, u32 width, u32 height, u32 pitch);
 struct DdiReadBack : DdiPacket { DdiReadBackProc proc; void* user; };
 
-struct DdiApplySettings : DdiPacket { u32 mask; };
+// Flags for the settings that have changed since the back end applied them.
+enum DdiChange : u32 {
+    DDI_CHANGE_COLOR_DEPTH = 0x1,
+    DDI_CHANGE_SETTING_1 = 0x4,
+    DDI_CHANGE_LOCKABLE = 0x8,
+    DDI_CHANGE_FRAME_LIMIT = 0x10,
+    DDI_CHANGE_GAMMA = 0x20,
+    DDI_CHANGE_PROFILE = 0x80,
+    DDI_CHANGE_ANTIALIAS = 0x100,
+    DDI_CHANGE_POSITION = 0x400,
+    DDI_CHANGE_REFRESH = 0x800,
+    DDI_CHANGE_SHADER_LEVEL = 0x1000,
+    DDI_CHANGE_SIZE = 0x2000,
+    DDI_CHANGE_ANISOTROPIC = 0x4000,
+    DDI_CHANGE_TEXTURE_DETAIL = 0x8000,
+    DDI_CHANGE_TITLE = 0x10000,
+    DDI_CHANGE_TRILINEAR = 0x20000,
+    DDI_CHANGE_VIEWPORT = 0x40000,
+    DDI_CHANGE_BORDERLESS = 0x80000,  // only together with other changes
+    DDI_CHANGE_ALL = 0xFFFFFFFF & ~DDI_CHANGE_BORDERLESS,
+    DDI_CHANGE_DESKTOP = 0x2005,      // the bits to set when the desktop's display mode has changed
+    DDI_CHANGE_DEVICE = 0x2B8D,       // any of these bits requires a new back buffer
+};
+struct DdiApplySettings : DdiPacket { u32 mask; };                // DdiChange
 struct DdiRenderTarget : DdiPacket { u32 textureId, withDepth; };               // texture id -1: the back buffer
 struct DdiViewport : DdiPacket { f32 left, bottom, right, top; u32 applyNow; }; // fractions, from the bottom left
 

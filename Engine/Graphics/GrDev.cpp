@@ -18,26 +18,26 @@ u32        s_driver;                              // 0 until it has been chosen
 HGrPerfGraph s_frameTimes;
 u32        s_previousFrameMs;
 
-// Returns the flags (GrChange) for a setting that has changed.
+// Returns the flags (DdiChange) for a setting that has changed.
 u32 GetChangeFlags(u32 setting) {
     switch (setting) {
-        case GR_SETTING_COLOR_DEPTH:    return GR_CHANGE_COLOR_DEPTH;
-        case 1:                         return GR_CHANGE_SETTING_1;    // has no use, but still causes a reset
-        case GR_SETTING_LOCKABLE:       return GR_CHANGE_LOCKABLE;
-        case GR_SETTING_FRAME_LIMIT:    return GR_CHANGE_FRAME_LIMIT;
-        case GR_SETTING_GAMMA:          return GR_CHANGE_GAMMA;
-        case GR_SETTING_ANTIALIAS:      return GR_CHANGE_ANTIALIAS;
+        case GR_SETTING_COLOR_DEPTH:    return DDI_CHANGE_COLOR_DEPTH;
+        case 1:                         return DDI_CHANGE_SETTING_1;    // has no use, but still causes a reset
+        case GR_SETTING_LOCKABLE:       return DDI_CHANGE_LOCKABLE;
+        case GR_SETTING_FRAME_LIMIT:    return DDI_CHANGE_FRAME_LIMIT;
+        case GR_SETTING_GAMMA:          return DDI_CHANGE_GAMMA;
+        case GR_SETTING_ANTIALIAS:      return DDI_CHANGE_ANTIALIAS;
         case GR_SETTING_X:
-        case GR_SETTING_Y:              return GR_CHANGE_POSITION;
+        case GR_SETTING_Y:              return DDI_CHANGE_POSITION;
         case GR_SETTING_REFRESH_RATE:
-        case GR_SETTING_VERTICAL_SYNC:  return GR_CHANGE_REFRESH;
-        case GR_SETTING_SHADER_LEVEL:   return GR_CHANGE_SHADER_LEVEL;
+        case GR_SETTING_VERTICAL_SYNC:  return DDI_CHANGE_REFRESH;
+        case GR_SETTING_SHADER_LEVEL:   return DDI_CHANGE_SHADER_LEVEL;
         case GR_SETTING_WIDTH:
-        case GR_SETTING_HEIGHT:         return GR_CHANGE_SIZE;
-        case GR_SETTING_ANISOTROPIC:    return GR_CHANGE_ANISOTROPIC;
-        case GR_SETTING_TEXTURE_DETAIL: return GR_CHANGE_TEXTURE_DETAIL;
-        case GR_SETTING_TRILINEAR:      return GR_CHANGE_TRILINEAR;
-        case GR_SETTING_BORDERLESS:     return GR_CHANGE_BORDERLESS | GR_CHANGE_POSITION | GR_CHANGE_SIZE;
+        case GR_SETTING_HEIGHT:         return DDI_CHANGE_SIZE;
+        case GR_SETTING_ANISOTROPIC:    return DDI_CHANGE_ANISOTROPIC;
+        case GR_SETTING_TEXTURE_DETAIL: return DDI_CHANGE_TEXTURE_DETAIL;
+        case GR_SETTING_TRILINEAR:      return DDI_CHANGE_TRILINEAR;
+        case GR_SETTING_BORDERLESS:     return DDI_CHANGE_BORDERLESS | DDI_CHANGE_POSITION | DDI_CHANGE_SIZE;
         default:                        return 0;
     }
 }
@@ -202,7 +202,7 @@ void GrDevSetTitle(HGrDevice handle, const char* title) {
     CGrDevice* device = GrDevGet(handle);
     device->title = title;
     device->hasTitle = true;
-    device->pendingChanges |= GR_CHANGE_TITLE;
+    device->pendingChanges |= DDI_CHANGE_TITLE;
 }
 
 HostWindow* GrDevGetWindow(HGrDevice device) {
@@ -331,7 +331,7 @@ u32 GrDevSetProfileById(u32 deviceId, u32 profile, bool mark) {
     u32 previousProfile = device->profile;
     device->profile = profile;
     if (profile != previousProfile && mark)
-        device->pendingChanges |= GR_CHANGE_ALL;
+        device->pendingChanges |= DDI_CHANGE_ALL;
     return previousProfile;
 }
 

@@ -7,28 +7,6 @@
 #include <string>
 #include <vector>
 
-// Settings that have changed since the back end applied them. The back end has its own names for these flags:
-// Dx9Changes in Engine/Dx9/Dx9Dev.h.
-enum GrChange : u32 {
-    GR_CHANGE_COLOR_DEPTH = 0x1,
-    GR_CHANGE_SETTING_1 = 0x4,
-    GR_CHANGE_LOCKABLE = 0x8,
-    GR_CHANGE_FRAME_LIMIT = 0x10,
-    GR_CHANGE_GAMMA = 0x20,
-    GR_CHANGE_ANTIALIAS = 0x100,
-    GR_CHANGE_POSITION = 0x400,
-    GR_CHANGE_REFRESH = 0x800,
-    GR_CHANGE_SHADER_LEVEL = 0x1000,
-    GR_CHANGE_SIZE = 0x2000,
-    GR_CHANGE_ANISOTROPIC = 0x4000,
-    GR_CHANGE_TEXTURE_DETAIL = 0x8000,
-    GR_CHANGE_TITLE = 0x10000,
-    GR_CHANGE_TRILINEAR = 0x20000,
-    GR_CHANGE_VIEWPORT = 0x40000,
-    GR_CHANGE_BORDERLESS = 0x80000,               // only together with other changes
-    GR_CHANGE_ALL = 0xFFFFFFFF & ~GR_CHANGE_BORDERLESS,
-};
-
 struct GrFogPair {
     GrColor color = 0;
     f32 fogStart = 0, fogEnd = 0;
@@ -52,7 +30,7 @@ public:
 
     Setting settings[GR_PROFILE_NONE][GR_SETTINGS];
     u32     profile = GR_PROFILE_NONE;
-    u32     pendingChanges = GR_CHANGE_ALL;       // GrChange
+    u32     pendingChanges = DDI_CHANGE_ALL;       // DdiChange
     bool    isCreated = false;                    // the back end has the device
     bool    isInitialised = false;                // settings have been applied once
     bool    skipPresent = false;

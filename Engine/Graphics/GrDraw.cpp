@@ -280,7 +280,7 @@ void GrDevSetViewport(HGrDevice handle, const GrViewport& viewport) {
     packet->top = viewport.top;
     packet->applyNow = device->isInitialised;
     if (!device->isInitialised)
-        device->pendingChanges |= GR_CHANGE_VIEWPORT;
+        device->pendingChanges |= DDI_CHANGE_VIEWPORT;
 }
 
 void GrDevClear(HGrDevice handle, u32 flags, GrColor color) {
