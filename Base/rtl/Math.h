@@ -70,6 +70,8 @@ struct Rect {
     constexpr f32 Width() const { return right - left; }
     constexpr f32 Height() const { return bottom - top; }
     constexpr bool IsNormalized() const { return left <= right && top <= bottom; }
+    // The right and the bottom edge don't belong to the rectangle.
+    constexpr bool Contains(const Vec2& p) const { return p.x >= left && p.x < right && p.y >= top && p.y < bottom; }
     Vec2 GetSize() const {
         ASSERT(IsNormalized());
         return {Width(), Height()};

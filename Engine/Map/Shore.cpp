@@ -81,10 +81,6 @@ HandlePtr<HGrMaterial> MakeMaterial(const char16_t* textureName, s32 textureTran
     return GrPlainStageMaterial(stages, materialFlags, sortOrder);
 }
 
-bool Contains(const Rect& rect, const Vec2& point) {
-    return point.x >= rect.left && point.x < rect.right && point.y >= rect.top && point.y < rect.bottom;
-}
-
 } // namespace
 
 bool Shore::Chain::IsValid() const {
@@ -143,7 +139,7 @@ HandlePtr<HGrGeoset> Shore::BuildStrip(const Chain& chain, const Rect& rect) con
     for (size_t i = 0; i < segmentCount; ++i) {
         const Vec2 &start = chain.points[i], &end = chain.points[(i + 1) % count];
         const f32 nextU = u + UnitsToPixels(Vec2Length(end - start)) / chain.textureWidth;
-        if (Contains(rect, start)) {
+        if (rect.Contains(start)) {
             if (vertices.size() + segmentVertices > MAX_VERTICES)
                 return nullptr;
             const u16 first = u16(vertices.size());

@@ -89,7 +89,7 @@ TrnRange GetTouchedVertices(const TrnTerrain& terrain, const Rect& map, const Ve
 
 // Returns true if a plant with these flags can grow on the ground below a disc.
 bool AcceptsGround(TrnTerrain& terrain, const Rect& map, const Vec2& centre, f32 radius, f32 water, u32 flags) {
-    if (centre.x < map.left || centre.y < map.top || centre.x >= map.right || centre.y >= map.bottom)
+    if (!map.Contains(centre))
         return false;
     const TrnRange vertices = GetTouchedVertices(terrain, map, centre, radius);
     for (u32 row = vertices.r0; row < vertices.r1; ++row)

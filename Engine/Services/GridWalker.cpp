@@ -87,9 +87,7 @@ bool GridWalker::AdvanceToBorder() {
 // the cells that it has to stay in.
 bool GridWalker::Start() {
     const Rect& bounds = m_bounds;
-    const bool isInside =
-        point.x >= bounds.left && point.y >= bounds.top && point.x < bounds.right && point.y < bounds.bottom;
-    if (!isInside && !AdvanceToBorder())
+    if (!bounds.Contains(point) && !AdvanceToBorder())
         return false;
     point = {std::clamp(point.x, bounds.left, bounds.right), std::clamp(point.y, bounds.top, bounds.bottom)};
     column = std::min(MathFloorU((point.x - bounds.left) / m_cellWidth), m_columns - 1);

@@ -243,8 +243,7 @@ bool HitFloor(const Rect& mapRect, const Vec3& from, const Vec3& to, f32& fracti
     if (!crossesFloor)
         return false;
     fraction = from.z / (from.z - to.z);
-    const Vec3 hit = from + (to - from) * fraction;
-    return hit.x >= mapRect.left && hit.x < mapRect.right && hit.y >= mapRect.top && hit.y < mapRect.bottom;
+    return mapRect.Contains(ToVec2(from + (to - from) * fraction));
 }
 
 } // namespace

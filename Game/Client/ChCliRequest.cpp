@@ -22,10 +22,7 @@ bool CancelOwnMovement() {
     return ownCharacter;
 }
 
-bool IsOnMap(const MapPoint& point) {
-    const Rect map = MapGetRect();
-    return point.x >= map.left && point.x < map.right && point.y >= map.top && point.y < map.bottom;
-}
+bool IsOnMap(const MapPoint& point) { return MapGetRect().Contains(point.Flat()); }
 
 // Also returns true right next to a walkable area, because a wall can stop the character there.
 bool IsNearWalkableArea(const MapPoint& point) {

@@ -171,7 +171,7 @@ CellRange FindCells(f32 position, f32 radius, f32 mapSize) {
 
 Vec3 CamTerrainPushOut(const Vec3& centre, f32 radius) {
     const Rect map = MapGetRect();
-    if (centre.x < map.left || centre.x >= map.right || centre.y < map.top || centre.y >= map.bottom)
+    if (!map.Contains(CamToVec2(centre)))
         return centre;
     const CellRange columns = FindCells(centre.x - map.left, radius, map.Width());
     const CellRange rows = FindCells(map.bottom - centre.y, radius, map.Height());

@@ -30,6 +30,13 @@ TEST(Math, ApproximationsAreReproducibleAndAccurate) {
     }
 }
 
+TEST(Math, RectanglesExcludeTheirRightAndBottomEdges) {
+    constexpr Rect rect = {1, 2, 3, 4};
+    EXPECT_TRUE(rect.Contains({1, 2}));
+    EXPECT_FALSE(rect.Contains({3, 2}));
+    EXPECT_FALSE(rect.Contains({1, 4}));
+}
+
 TEST(Math, NormalizingKeepsZeroVectors) {
     Vec3 zero;
     EXPECT_FALSE(zero.Normalize());

@@ -19,9 +19,6 @@ constexpr bool MapRectIsZero(const MapRectangle& r) { return !(r.left | r.top | 
 constexpr Rect MapRectToFloat(const MapRectangle& r) { return {f32(r.left), f32(r.top), f32(r.right), f32(r.bottom)}; }
 constexpr Vec2 MapRectCentre(const Rect& r) { return {(r.left + r.right) / 2, (r.top + r.bottom) / 2}; }
 constexpr Rect MapRectAround(Vec2 centre, Vec2 size) { return Rect::FromPosSize(centre - size * 0.5f, size); }
-constexpr bool MapRectContains(const Rect& r, Vec2 p) {
-    return p.x >= r.left && p.x < r.right && p.y >= r.top && p.y < r.bottom;
-}
 constexpr bool MapRectsOverlap(const Rect& a, const Rect& b) {
     return a.left < b.right && b.left < a.right && a.top < b.bottom && b.top < a.bottom;
 }

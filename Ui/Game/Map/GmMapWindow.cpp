@@ -112,7 +112,7 @@ public:
         const auto& drag = a.Ref<FrameDragMsg>();
         if (drag.kind != GM_DRAG_COMPASS_FLAG)
             return;
-        const bool isOnMap = MapRectContains(MapGetRect(), ToPosition({drag.x, drag.y}));
+        const bool isOnMap = MapGetRect().Contains(ToPosition({drag.x, drag.y}));
         *drag.accept = isOnMap ? GM_DROP_PLACE_FLAG : GM_DROP_REFUSE;
     }
     void OnDrop(FrameArg a) {
@@ -200,7 +200,7 @@ private:
             return;
         const f32 margin = std::min(GetViewSize().x, GetViewSize().y) / 4;
         const Rect innerRect = MapRectAround(m_centre.current, GetViewSize() - Vec2{margin, margin});
-        if (!MapRectContains(innerRect, m_followedPoint))
+        if (!innerRect.Contains(m_followedPoint))
             SetCentre(m_followedPoint, false);
     }
     // Called when the player has moved. Keeps the player in the centre.

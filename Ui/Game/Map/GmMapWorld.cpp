@@ -418,7 +418,7 @@ private:
         FrameAddProc(window, UiCtlDlgProc, UI_DIALOG_CLOSABLE | UI_DIALOG_NO_ESCAPE | UI_DIALOG_SILENT);
         FrameSetPriority(window, ABOVE_TAGS);
         const Vec2 centre = MapRectCentre(GetMissionMapRect());
-        if (HasSize() && !MapRectContains(GetViewport().visible, centre))
+        if (HasSize() && !GetViewport().visible.Contains(centre))
             MoveTo(centre, false);
     }
 
@@ -470,7 +470,7 @@ private:
         const Rect taggedRect = MapRectAround(MapRectCentre(viewport.visible), viewport.visible.GetSize() + margin);
         const bool hasOutposts = !MapGetOutpostList(m_world).empty();
         for (u32 map : MapGetWorldMaps(m_world)) {
-            const bool isVisible = HasTag(map, hasOutposts) && MapRectContains(taggedRect, MapWorldAnchor(map));
+            const bool isVisible = HasTag(map, hasOutposts) && taggedRect.Contains(MapWorldAnchor(map));
             if (isVisible)
                 ShowTag(map);
             else
