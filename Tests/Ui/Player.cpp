@@ -4,10 +4,12 @@
 #include "Engine/Frame/FrContent.h"
 #include "Engine/Text/Text.h"
 #include "Game/Client/MsCli.h"
+#include "Game/Client/NotifyWindows.h"
+#include "Net/Conn/ItMsg.h"
 #include "Practice/ContentArchive.h"
+#include "Practice/ServerText.h"
 #include "Tests/WaitForThreads.h"
 #include "Tests/Stage/Watcher.h"
-#include "Ui/Game/GmView.h"
 #include "Ui/UiApi.h"
 #include "Ui/UiGame.h"
 
@@ -46,8 +48,7 @@ void Player::EnterWorld(u32 map) {
 }
 
 void Player::TravelTo(u32 map) {
-    const UiLocation location = {map};
-    net.Do([&] { FrameBroadcastMessage(UI_MSG_TRAVEL_MAP, &location); });
+    net.Do([=] { NotifyWindows(UI_MSG_TRAVEL_MAP, UiLocation{map}); });
     WaitForMap(map);
 }
 
@@ -74,12 +75,13 @@ void Player::RunOnServer(const std::function<void(ServerLink& link)>& action) {
     net.Window().Run(1);
 }
 
+void Player::AdvanceTime(u32 ms, u32 frameMs) {
+    for (u32 passed = 0; passed < ms; passed += frameMs)
+        net.AdvanceTime(frameMs);
+}
+
 bool Player::WaitUntil(const std::function<bool()>& condition) {
-    return net.WaitUntil([&] {
-        bool isMet = false;
-        net.Do([&] { isMet = condition(); });
-        return isMet;
-    });
+    return net.WaitUntil([&] { return Query(condition); });
 }
 
 bool Player::WaitForLog(const std::string& text) {
@@ -113,17 +115,17 @@ void Player::Click(const std::string& text, u32 times) {
     net.Window().Click(position.x, position.y, times);
 }
 
-void Player::Drag(Vec2 from, Vec2 to) {
+void Player::Drag(Vec2 from, Vec2 to, u32 button) {
     Stage& window = net.Window();
     window.Move(from.x, from.y);
     window.Run();
-    window.Press();
+    window.Press(button);
     for (const f32 fraction : {0.f, 0.5f, 1.f}) {
         const Vec2 position = from + (to - from) * fraction;
         window.Move(position.x, position.y);
         window.Run();
     }
-    window.Release();
+    window.Release(button);
     window.Run();
 }
 
@@ -146,11 +148,7 @@ void Player::PressKey(u32 key) {
 
 void Player::SaveScreenshot(const std::string& name) { StageSaveScreenshot(net.Window(), name); }
 
-u32 Player::GetScreen() {
-    u32 screen = 0;
-    net.Do([&] { screen = UiApiGetScreenKind(); });
-    return screen;
-}
+u32 Player::GetScreen() { return Query(UiApiGetScreenKind); }
 
 std::string Player::DecodeText(const char16_t* coded) {
     std::string text = "?";
@@ -161,6 +159,68 @@ std::string Player::DecodeText(const char16_t* coded) {
         TextTick(1);
     }
     return text;
+}
+
+void Player::OpenWindow(u32 window, FrameArg param) {
+    net.Do([=] { GmViewOpenWindow(window, param); });
+    net.Window().Run();                             // lays it out
+}
+
+HFrame Player::FindFrame(u32 window, std::initializer_list<u32> childIds) {
+    return Query([&] {
+        HFrame frame = GmViewGetWindow(window);
+        for (u32 id : childIds)
+            frame = frame ? FrameGetChild(frame, id) : 0;
+        return frame;
+    });
+}
+
+HFrame Player::GetChild(u32 id) {
+    return Query([=] { return FrameGetChild(GmViewGetFrame(), id); });
+}
+
+FrameGeometry Player::GetGeometry(HFrame frame) {
+    return Query([=] { return FrameGetGeometry(frame); });
+}
+
+Vec2 Player::GetCentre(HFrame frame) {
+    return Query([=] {
+        const FrameSize size = FrameGetGeometry(frame).size;
+        return FrameMapPoint(frame, {size.width / 2, size.height / 2}, 0);
+    });
+}
+
+// Returns how the servers' log describes a request, up to the given fields.
+static std::string FormatRequest(u32 code, const std::string& fields = "") {
+    return ServerDescribe("game", '<', code, ServerNameMessage("game", '<', code), fields);
+}
+
+// Waits until all requests so far are in the log: they arrive before this one, which the practice servers ignore.
+void Player::WaitForRequests() {
+    net.Do([] { ItMsgSend136(0); });
+    EXPECT_TRUE(net.WaitUntil([&] { return !net.TakeLog(FormatRequest(ItMsgSend136.MsgCode)).empty(); })) << net.Log();
+}
+
+bool Player::WaitUntilSent(u32 code, const std::string& fields) { return WaitForLog(FormatRequest(code, fields)); }
+
+u32 Player::CountSent(u32 code, const std::string& fields) {
+    WaitForRequests();
+    const std::string log = net.Log(), request = FormatRequest(code, fields);
+    u32 count = 0;
+    for (size_t position = 0; (position = log.find(request, position)) != log.npos; ++position)
+        ++count;
+    return count;
+}
+
+std::string Player::TakeSent(u32 code) {
+    WaitForRequests();
+    const std::string request = FormatRequest(code);
+    std::string allFields;
+    for (const std::string& line : net.TakeLog(request)) {
+        const std::string fields = line.substr(request.size());
+        allFields += (allFields.empty() ? "" : "; ") + (fields.empty() ? "-" : fields);
+    }
+    return allFields;
 }
 
 void Player::TypeLogin(std::u16string_view account) {
@@ -191,6 +251,5 @@ void Player::PlayCharacter(const std::string& character) {
 void Player::LogIn(const char16_t* account) {
     TypeLogin(account);
     ASSERT_TRUE(net.WaitUntil([&] { return GetScreen() != UI_SCREEN_LOGIN; }));
-    for (u32 i = 0; i < 10; ++i)
-        net.AdvanceTime(100);                        // until the screens have faded
+    AdvanceTime(1000);                               // until the screens have faded
 }

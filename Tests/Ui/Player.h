@@ -3,10 +3,13 @@
 #include "Practice/ServerCodes.h"
 #include "Practice/ServerLink.h"
 #include "Tests/Net/Conn/NetStage.h"
+#include "Ui/Game/GmView.h"
 
 #include <string>
 
-// Controls the client like a player, with the practice servers: reads what is drawn, clicks on texts and types.
+// Controls the client like a player, with the practice servers: reads what is drawn, clicks on texts and types. Create
+// one in the test, or derive the fixture from it:
+//     class PartyWindowTest : public testing::Test, protected Player { ...
 class Player {
 public:
     // `otherPort`: port of a server that the test provides
@@ -22,6 +25,14 @@ public:
         RunOnServer([&](ServerLink& link) { link.Send(code, values...); });
     }
     void RunOnServer(const std::function<void(ServerLink& link)>& action);
+    template <typename F>                           // returns the result of a function that runs inside the context
+    auto Query(F&& function) {
+        decltype(function()) result = {};
+        net.Do([&] { result = function(); });
+        return result;
+    }
+    void AdvanceTime(u32 ms, u32 frameMs = 100);    // of the client; runs as many frames as needed
+
     // These functions return false if the condition isn't met in time.
     bool WaitUntil(const std::function<bool()>& condition); // checks the condition inside the context; see NetStage
     bool WaitForWorld();                                    // until the player's character is in the world
@@ -30,7 +41,7 @@ public:
 
     Vec2 FindText(const std::string& text);                 // the centre of the last drawn text that contains it
     void Click(const std::string& text, u32 times = 1);     // on the text; 2 times: a double click
-    void Drag(Vec2 from, Vec2 to);
+    void Drag(Vec2 from, Vec2 to, u32 button = EvtButtonLeft);
     void Type(std::u16string_view text);
     void PressKey(u32 key);
     void TypeLogin(std::u16string_view account);
@@ -40,10 +51,25 @@ public:
     u32  GetScreen();                                       // returns a UiScreenKind
     std::string DecodeText(const char16_t* coded);          // call it inside the context
 
+    void OpenWindow(u32 window, FrameArg param = {});       // GM_WINDOW_...
+    // Returns a window, or the frame in it to which these child ids lead. Returns 0 if it doesn't exist.
+    HFrame FindFrame(u32 window, std::initializer_list<u32> childIds = {});
+    HFrame GetChild(u32 id);                                // of the game view: GM_CHILD_...
+    FrameGeometry GetGeometry(HFrame frame);
+    Vec2 GetCentre(HFrame frame);                           // on the screen
+
+    // These functions check what the client has requested from the game server since the log was cleared. `fields` is
+    // how the request's fields begin in the log.
+    bool WaitUntilSent(u32 code, const std::string& fields = "");
+    u32 CountSent(u32 code, const std::string& fields = "");
+    // Removes the requests from the log. Returns their fields, such as "10, 1, 12; 10, 1, 3".
+    std::string TakeSent(u32 code);
+
     NetStage net;
 
 private:
     void WaitForMap(u32 map);
+    void WaitForRequests();
 
     LogReader* m_log = LogReaderCreate(false);
 };

@@ -18,6 +18,7 @@
 
 #include <filesystem>
 #include <map>
+#include <sstream>
 
 namespace {
 
@@ -192,4 +193,16 @@ void NetStage::ClearLog() {
 std::string NetStage::Log() {
     const std::lock_guard guard(m_lock);
     return m_log;
+}
+
+std::vector<std::string> NetStage::TakeLog(const std::string& start) {
+    const std::lock_guard guard(m_lock);
+    std::istringstream log(std::exchange(m_log, {}));
+    std::vector<std::string> taken;
+    for (std::string line; std::getline(log, line);)
+        if (line.starts_with(start))
+            taken.push_back(line);
+        else
+            m_log += line + "\n";
+    return taken;
 }

@@ -52,6 +52,7 @@ public:
     void LogIn(const char16_t* account = u"ann@practice");
     void AdvanceTime(u32 ms) { m_stage.Run(ms); }    // of the client
     std::string Log();                               // the server's log
+    std::vector<std::string> TakeLog(const std::string& start);     // removes the lines that start like this
     void ClearLog();                                 // clears the log and the received events
     Stage& Window() { return m_stage; }
 
