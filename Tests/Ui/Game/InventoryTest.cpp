@@ -22,25 +22,25 @@ protected:
     enum : u32 { BAGS = 6, EQUIPMENT = 7, TRASH = 5, EQUIPMENT_SLOTS = 3 };
 
     explicit Inventory(u32 map = SERVER_TOWN) : ItemStage(map) {
-        Open(GM_WINDOW_INVENTORY);
+        OpenWindow(GM_WINDOW_INVENTORY);
         Click(FindBag(0));
     }
     HFrame FindBag(u32 bag) { return FindFrame(GM_WINDOW_INVENTORY, {BAGS, bag}); }
     HFrame FindSlot(u32 slot, u32 bag = 0) { return FindFrame(GM_WINDOW_INVENTORY, {bag, slot}); }
     HFrame FindEquipment(u32 slot) { return FindFrame(GM_WINDOW_INVENTORY, {EQUIPMENT, EQUIPMENT_SLOTS + slot}); }
     bool WaitForBagItem(u32 bag, u32 slot, u32 item) {
-        return player.WaitUntil([=] { return ItCliGetBagItems(bag)[slot] == item; });
+        return WaitUntil([=] { return ItCliGetBagItems(bag)[slot] == item; });
     }
     bool WaitForEquippedItem(u32 slot, u32 item) {
-        return player.WaitUntil([=] { return ItCliGetEquippedItem(OWN, slot) == item; });
+        return WaitUntil([=] { return ItCliGetEquippedItem(OWN, slot) == item; });
     }
 };
 
 TEST_F(Inventory, DraggingMovesSwapsAndEquipsItems) {
-    EXPECT_TRUE(player.WaitForText("\"Inventory: "));
+    EXPECT_TRUE(WaitForText("\"Inventory: "));
     PointAt(FindSlot(0));
-    EXPECT_TRUE(player.WaitForText("Staff of Still Water"));
-    player.SaveScreenshot("Inventory");
+    EXPECT_TRUE(WaitForText("Staff of Still Water"));
+    SaveScreenshot("Inventory");
 
     Drag(FindSlot(2), FindSlot(12));
     EXPECT_TRUE(WaitForBagItem(0, 12, TONICS));
@@ -76,50 +76,50 @@ TEST_F(Inventory, DoubleClickOnABagDoesNotUseAnItem) {
     Click(FindBag(1));
     Click(FindBag(0));
     PointAt(FindSlot(0));                           // as if the growing window had put this slot there
-    player.net.Window().Press(EvtButtonLeft, true);
-    player.net.Window().Release();
+    net.Window().Press(EvtButtonLeft, true);
+    net.Window().Release();
     Settle();
     EXPECT_EQ(TakeSent(REQUEST_EQUIP), "");
 }
 
 TEST_F(Inventory, BagReopensWhenAllBagsWindowCloses) {
     Give(100, {100'945, {ITEM_MODEL_SHIELD, ITEM_TYPE_CONTAINER}});
-    player.Receive(MSG_BAG, OWN, 1, BAG_EQUIPMENT_PACK, 40, 20, 100);
+    Receive(MSG_BAG, OWN, 1, BAG_EQUIPMENT_PACK, 40, 20, 100);
     Settle();
-    Open(GM_WINDOW_BAGS);
+    OpenWindow(GM_WINDOW_BAGS);
     EXPECT_FALSE(FindSlot(0));
-    player.net.Do([] { FrameClose(GmViewGetWindow(GM_WINDOW_BAGS)); });
+    net.Do([] { FrameClose(GmViewGetWindow(GM_WINDOW_BAGS)); });
     Settle();
     EXPECT_TRUE(FindSlot(0));
 }
 
 TEST_F(Inventory, ItemChangesCancelDragsAndPrompts) {
     PickUp(FindSlot(2));
-    player.Receive(MSG_ITEM_REMOVED, TONICS);
+    Receive(MSG_ITEM_REMOVED, TONICS);
     DropOn(FindSlot(12));
     EXPECT_EQ(TakeSent(REQUEST_MOVE_ITEM), "");
 
     Drag(FindSlot(4), FindBag(TRASH));
-    EXPECT_TRUE(player.WaitForText("Destroy 125 Timber"));
-    player.Receive(MSG_ITEM_REMOVED, TIMBER);
+    EXPECT_TRUE(WaitForText("Destroy 125 Timber"));
+    Receive(MSG_ITEM_REMOVED, TIMBER);
     Settle();
     EXPECT_FALSE(FindFrame(GM_WINDOW_INVENTORY, {BAGS, TRASH, 0}));
 
     Drag(FindBag(1), FindBag(TRASH));
     EXPECT_FALSE(FindFrame(GM_WINDOW_INVENTORY, {BAGS, TRASH, 0})) << "only empty bags can be destroyed";
     Drag(FindSlot(5), FindBag(TRASH));
-    player.Receive(MSG_ITEM_QUANTITY, LINEN, 200);
+    Receive(MSG_ITEM_QUANTITY, LINEN, 200);
     Settle();
     EXPECT_FALSE(FindFrame(GM_WINDOW_INVENTORY, {BAGS, TRASH, 0})) << "the prompt was about a smaller quantity";
-    player.Receive(MSG_BAG_EMPTIED, OWN, FIRST_BAG_ID + 1);
+    Receive(MSG_BAG_EMPTIED, OWN, FIRST_BAG_ID + 1);
     Settle();
     Drag(FindBag(1), FindBag(TRASH));
     EXPECT_TRUE(FindFrame(GM_WINDOW_INVENTORY, {BAGS, TRASH, 0}));
-    player.Receive(MSG_ITEM_SLOT, OWN, FEATHERS, FIRST_BAG_ID + 1, 0);
+    Receive(MSG_ITEM_SLOT, OWN, FEATHERS, FIRST_BAG_ID + 1, 0);
     Settle();
     EXPECT_FALSE(FindFrame(GM_WINDOW_INVENTORY, {BAGS, TRASH, 0})) << "the bag isn't empty any longer";
     Drag(FindSlot(5), FindBag(TRASH));
-    player.Click("\"OK\"");
+    Click("\"OK\"");
     EXPECT_EQ(TakeSent(REQUEST_DESTROY_ITEM), "13");
 }
 
@@ -127,9 +127,9 @@ struct InventoryOutsideTowns : Inventory {
     InventoryOutsideTowns() : Inventory(SERVER_MEADOW) {}
     void Drop(HFrame frame) {
         PickUp(frame);
-        player.net.Window().Move(400, 200);
+        net.Window().Move(400, 200);
         Settle(1);
-        player.net.Window().Release();
+        net.Window().Release();
         Settle();
     }
 };
@@ -138,60 +138,60 @@ TEST_F(InventoryOutsideTowns, MovesBagsAndDropsItemsAndGold) {
     enum : u32 { GOLD = 13 };
     Drag(FindBag(1), FindBag(2));
     EXPECT_EQ(TakeSent(REQUEST_SWAP_BAGS), "1, 2");
-    player.Receive(MSG_ITEM_REMOVED, GEM);
+    Receive(MSG_ITEM_REMOVED, GEM);
     Drag(FindBag(1), FindSlot(15));
     EXPECT_EQ(TakeSent(REQUEST_UNEQUIP_BAG), "2, 1, 16");
 
-    Open(GM_WINDOW_QUESTS);
+    OpenWindow(GM_WINDOW_QUESTS);
     for (u32 child : {GM_CHILD_WINDOW + u32(GM_WINDOW_QUESTS), u32(GM_CHILD_CHAT), u32(GM_CHILD_HEALTH)})
         Drag(FindSlot(0), Query([=] { return FrameGetChild(GmViewGetFrame(), child); }));
     EXPECT_EQ(TakeSent(REQUEST_DROP_ITEM), "");
-    player.net.Do([] { GmViewCloseWindow(GM_WINDOW_QUESTS); });
+    net.Do([] { GmViewCloseWindow(GM_WINDOW_QUESTS); });
     Drop(FindSlot(0));
     EXPECT_EQ(TakeSent(REQUEST_DROP_ITEM), "8, 1");
     Drop(FindFrame(GM_WINDOW_INVENTORY, {EQUIPMENT, GOLD}));
-    player.Click("All (1p 250g)");
-    player.Click("\"Drop\"");
+    Click("All (1p 250g)");
+    Click("\"Drop\"");
     EXPECT_EQ(TakeSent(REQUEST_DROP_GOLD), "1250");
 
     // Drop the shield next to the icon of an inactive weapon set. The icon is smaller than the area that accepts items.
     const FrameGeometry bar =
         Query([] { return FrameGetGeometry(FrameGetChild(GmViewGetFrame(), GM_CHILD_WEAPON_BAR)); });
     PickUp(FindSlot(1));
-    player.net.Window().Move(bar.position.x + bar.size.width - 2, bar.position.y + bar.size.height - 2);
+    net.Window().Move(bar.position.x + bar.size.width - 2, bar.position.y + bar.size.height - 2);
     Settle(1);
-    player.net.Window().Release();
+    net.Window().Release();
     Settle();
     EXPECT_EQ(TakeSent(REQUEST_DROP_ITEM), "");
     EXPECT_EQ(TakeSent(REQUEST_WEAPON_SET), "3");
 }
 
 TEST_F(InventoryOutsideTowns, WarnsBeforeDroppingItemsDuringATrade) {
-    player.Receive(MSG_TRADE_STARTED, 0, Query(MsCliGetPlayerNumber));
+    Receive(MSG_TRADE_STARTED, 0, Query(MsCliGetPlayerNumber));
     Settle();
     Drop(FindSlot(4));
-    player.Click("Inventory: ");
+    Click("Inventory: ");
     EXPECT_FALSE(IsDrawn("really want to drop")) << "the bags would cover half of the question";
     Drop(FindSlot(4));
     EXPECT_FALSE(IsDrawn("All (125)")) << "the player could think that this offers the item";
-    player.Click("\"Yes\"");
-    player.Click("All (125)");
-    player.Click("\"Drop\"");
+    Click("\"Yes\"");
+    Click("All (125)");
+    Click("\"Drop\"");
     EXPECT_EQ(TakeSent(REQUEST_DROP_ITEM), "12, 125");
 }
 
 TEST_F(Inventory, EquipsAndUnequipsAHero) {
     enum : u32 { ROSTER = 9 };
     constexpr u32 hero = 3, agent = SERVER_HIRELING, inventory = 2, equipmentBag = 50, equipmentType = 2;
-    player.Receive(MSG_BAG, inventory, equipmentType, BAG_INDEX_NONE, equipmentBag, EQUIP_NONE, 0);
-    player.Receive(MSG_HERO_AVAILABLE, hero, 20, 1, 2, 0, 0, 0, 0);
-    player.Receive(MSG_HERO_ACTIVATED, hero, agent, inventory, 0);
-    player.Receive(MSG_HERO_JOINED, SERVER_PARTY, Query(MsCliGetPlayerNumber), agent, hero, 20);
+    Receive(MSG_BAG, inventory, equipmentType, BAG_INDEX_NONE, equipmentBag, EQUIP_NONE, 0);
+    Receive(MSG_HERO_AVAILABLE, hero, 20, 1, 2, 0, 0, 0, 0);
+    Receive(MSG_HERO_ACTIVATED, hero, agent, inventory, 0);
+    Receive(MSG_HERO_JOINED, SERVER_PARTY, Query(MsCliGetPlayerNumber), agent, hero, 20);
     Settle();
     Click(FindFrame(GM_WINDOW_INVENTORY, {ROSTER, agent}));
     Drag(FindSlot(0), FindEquipment(EQUIP_MAIN_HAND));
     EXPECT_EQ(TakeSent(REQUEST_EQUIP) + TakeSent(REQUEST_EQUIP_HERO), "40, 8");
-    player.Receive(MSG_NEW_ITEM_SLOT, inventory, STAFF, equipmentBag, EQUIP_MAIN_HAND);
+    Receive(MSG_NEW_ITEM_SLOT, inventory, STAFF, equipmentBag, EQUIP_MAIN_HAND);
     Settle();
     Drag(FindEquipment(EQUIP_MAIN_HAND), FindSlot(0));
     EXPECT_EQ(TakeSent(REQUEST_UNEQUIP) + TakeSent(REQUEST_UNEQUIP_HERO), "40, 0, 1, 0");
@@ -214,10 +214,10 @@ TEST_F(Inventory, ItemsCanBeMovedAgainBeforeTheServerAnswers) {
 }
 
 TEST_F(Inventory, RefusedMovesAreUndone) {
-    player.RunOnServer([](ServerLink& link) { ServerClerk(link).Own().items.erase(TONICS); });
+    RunOnServer([](ServerLink& link) { ServerClerk(link).Own().items.erase(TONICS); });
     Drag(FindSlot(2), FindSlot(12));
     EXPECT_EQ(Query([] { return ItCliGetBagItems(0)[12]; }), TONICS);
-    player.net.AdvanceTime(5100);
+    net.AdvanceTime(5100);
     Settle();
     EXPECT_EQ(Query([] { return ItCliGetBagItems(0)[2]; }), TONICS);
 }
@@ -226,7 +226,7 @@ TEST_F(Inventory, PendingMovesHideNoItems) {
     RunBeforeAnswer([&] {
         Drag(FindSlot(2), FindSlot(12));
         Drag(FindSlot(3), FindSlot(2));
-        player.net.Do([] { ItCliOnItemPlaced(OWN, LINEN, FIRST_BAG_ID, 12); });
+        net.Do([] { ItCliOnItemPlaced(OWN, LINEN, FIRST_BAG_ID, 12); });
         const std::vector<u32> items = Query([] { return ItCliGetBagItems(0); });
         for (u32 item : {TONICS, DYE, LINEN})
             EXPECT_EQ(std::ranges::count(items, item), 1) << item;
@@ -235,51 +235,51 @@ TEST_F(Inventory, PendingMovesHideNoItems) {
 
 TEST_F(Inventory, DoubleClickDoesNotUseAnItemThatArrivedInBetween) {
     Click(FindSlot(2));
-    player.Receive(MSG_ITEMS_SWAPPED, OWN, TONICS, SHIELD);
-    player.net.Window().Press(EvtButtonLeft, true);
-    player.net.Window().Release();
+    Receive(MSG_ITEMS_SWAPPED, OWN, TONICS, SHIELD);
+    net.Window().Press(EvtButtonLeft, true);
+    net.Window().Release();
     Settle();
     EXPECT_EQ(TakeSent(REQUEST_EQUIP), "") << "the shield arrived after the first click";
 }
 
 TEST_F(Inventory, SplitsStacks) {
-    player.net.Window().KeyDown(EvtKeyShift);
+    net.Window().KeyDown(EvtKeyShift);
     Drag(FindSlot(2), FindSlot(10));
-    player.net.Window().KeyUp(EvtKeyShift);
-    ASSERT_TRUE(player.WaitForText("All (12)"));
-    player.Type(u"15");
-    player.Receive(MSG_ITEM_QUANTITY, TONICS, 9);
-    player.Click("All (9)");
-    player.PressKey(EvtKeyBackspace);
-    player.Type(u"4");
-    player.PressKey(EvtKeyEnter);
+    net.Window().KeyUp(EvtKeyShift);
+    ASSERT_TRUE(WaitForText("All (12)"));
+    Type(u"15");
+    Receive(MSG_ITEM_QUANTITY, TONICS, 9);
+    Click("All (9)");
+    PressKey(EvtKeyBackspace);
+    Type(u"4");
+    PressKey(EvtKeyEnter);
     EXPECT_EQ(TakeSent(REQUEST_SPLIT_STACK), "10, 4, 1, 10");
 
-    player.net.Window().KeyDown(EvtKeyShift);
+    net.Window().KeyDown(EvtKeyShift);
     Drag(FindSlot(4), FindSlot(11));
-    player.net.Window().KeyUp(EvtKeyShift);
-    player.Type(u"5");
-    player.PressKey(EvtKeyHome);
-    player.Type(u"11");
-    player.PressKey(EvtKeyEnter);
+    net.Window().KeyUp(EvtKeyShift);
+    Type(u"5");
+    PressKey(EvtKeyHome);
+    Type(u"11");
+    PressKey(EvtKeyEnter);
     EXPECT_EQ(TakeSent(REQUEST_SPLIT_STACK), "12, 115, 1, 11");
 
-    player.net.Window().KeyDown(EvtKeyShift);
+    net.Window().KeyDown(EvtKeyShift);
     Drag(FindSlot(4), FindSlot(1));
-    player.net.Window().KeyUp(EvtKeyShift);
+    net.Window().KeyUp(EvtKeyShift);
     EXPECT_FALSE(IsDrawn("How many")) << "a part of a stack can't be swapped with another item";
 
-    player.net.Window().KeyDown(EvtKeyShift);
+    net.Window().KeyDown(EvtKeyShift);
     Drag(FindSlot(4), FindSlot(11));
-    player.net.Window().KeyUp(EvtKeyShift);
-    EXPECT_TRUE(player.WaitForText("How many"));
-    player.Receive(MSG_NEW_ITEM_SLOT, OWN, TIMBER, Query([] { return ItCliGetBagId(BAG_STORAGE); }), 0);
+    net.Window().KeyUp(EvtKeyShift);
+    EXPECT_TRUE(WaitForText("How many"));
+    Receive(MSG_NEW_ITEM_SLOT, OWN, TIMBER, Query([] { return ItCliGetBagId(BAG_STORAGE); }), 0);
     Settle();
     EXPECT_FALSE(IsDrawn("How many")) << "the stack is no longer in the player's bags";
 }
 
 TEST_F(Inventory, PlayerCanTakeAHerosWeapon) {
-    player.RunOnServer([](ServerLink& link) {
+    RunOnServer([](ServerLink& link) {
         ServerClerk clerk(link);
         clerk.EquipHero(STAFF);
         clerk.Equip(STAFF);
@@ -290,14 +290,14 @@ TEST_F(Inventory, PlayerCanTakeAHerosWeapon) {
 
 TEST_F(Inventory, StoresItemsAndGold) {
     enum : u32 { TABS = 0, MATERIALS = 14, DEPOSIT_PROMPT = 4, GOLD_EDIT = 1 };
-    player.Receive(MSG_SERVICE_OPENED, SERVER_KEEPER, 0, 1);
-    ASSERT_TRUE(player.WaitForText("Deposit gold"));
+    Receive(MSG_SERVICE_OPENED, SERVER_KEEPER, 0, 1);
+    ASSERT_TRUE(WaitForText("Deposit gold"));
     Drag(FindSlot(4), FindFrame(GM_WINDOW_STORAGE, {TABS, MATERIALS}));
     EXPECT_TRUE(WaitForBagItem(BAG_MATERIALS, 0, TIMBER));
     Drag(FindSlot(2), FindFrame(GM_WINDOW_STORAGE, {TABS, MATERIALS}));
     Drag(FindSlot(2), FindFrame(GM_WINDOW_STORAGE, {TABS, 0}));
     EXPECT_TRUE(WaitForBagItem(BAG_STORAGE, 0, TONICS));
-    player.SaveScreenshot("Storage");
+    SaveScreenshot("Storage");
     Click(FindFrame(GM_WINDOW_STORAGE, {TABS, MATERIALS}));
     EXPECT_EQ(Query([] { return PrGetInt(PrIntStorageBagPage); }), MATERIALS) << "the storage opens with the last page";
 
@@ -306,39 +306,39 @@ TEST_F(Inventory, StoresItemsAndGold) {
                                                     CTL_PAGE_GET, MATERIALS));
         return FrameGetChild(page, ItCliGetMaterialKind(TIMBER));
     }));
-    player.Receive(MSG_NEW_ITEM_SLOT, OWN, TIMBER, FIRST_BAG_ID, 12);
+    Receive(MSG_NEW_ITEM_SLOT, OWN, TIMBER, FIRST_BAG_ID, 12);
     TakeSent(REQUEST_MOVE_ITEM);
     DropOn(FindSlot(15));
     EXPECT_EQ(TakeSent(REQUEST_MOVE_ITEM), "12, 1, 15") << "an item that was moved during a drag can still be dropped";
 
-    player.Click("Deposit gold");
-    player.Click("All (1p 250g)");
-    player.Receive(MSG_GOLD_LOST, OWN, 1000);
-    player.Click("\"Deposit\"");
+    Click("Deposit gold");
+    Click("All (1p 250g)");
+    Receive(MSG_GOLD_LOST, OWN, 1000);
+    Click("\"Deposit\"");
     EXPECT_EQ(TakeSent(REQUEST_STORE_GOLD), "0, 4250") << "the amount is limited to the remaining gold";
-    player.Click("Withdraw gold");
-    player.Type(u"5");
-    player.PressKey(EvtKeyEnter);
+    Click("Withdraw gold");
+    Type(u"5");
+    PressKey(EvtKeyEnter);
     EXPECT_EQ(TakeSent(REQUEST_STORE_GOLD), "5, 4245") << "the amounts include the pending deposit";
 
     // A pane is removed while another one is open.
     Click(FindFrame(GM_WINDOW_STORAGE, {TABS, 0}));
-    player.Receive(MSG_BAG_REMOVED, OWN, Query([] { return ItCliGetBagId(BAG_STORAGE); }));
+    Receive(MSG_BAG_REMOVED, OWN, Query([] { return ItCliGetBagId(BAG_STORAGE); }));
     EXPECT_FALSE(FindFrame(GM_WINDOW_STORAGE, {TABS, 0}));
     constexpr u32 storageType = 4, pane = 60;
-    player.Receive(MSG_BAG, OWN, storageType, BAG_STORAGE, pane, 0, 0);
-    player.Receive(MSG_BAG_SIZE, OWN, pane, 25);
+    Receive(MSG_BAG, OWN, storageType, BAG_STORAGE, pane, 0, 0);
+    Receive(MSG_BAG_SIZE, OWN, pane, 25);
     EXPECT_TRUE(FindFrame(GM_WINDOW_STORAGE, {TABS, 0})) << "the pane returns when it has slots";
     Click(FindFrame(GM_WINDOW_STORAGE, {TABS, MATERIALS}));
     Click(FindFrame(GM_WINDOW_STORAGE, {TABS, 1}));
-    EXPECT_TRUE(player.WaitForText("Deposit gold"));
+    EXPECT_TRUE(WaitForText("Deposit gold"));
 
     const struct { u32 carried, stored, deposit, withdraw; } limits[] = {
         {100'000, 5, 100'000, 0}, {99'500, 2000, 99'500, 500}, {7, 999'999, 1, 99'993}, {200'000, 2'000'000, 0, 0}};
     for (const auto& c : limits) {
         for (auto [message, amount] : {std::pair{MSG_GOLD_LOST, ~0u}, {MSG_STORED_GOLD_LOST, ~0u},
                                        {MSG_GOLD_GAINED, c.carried}, {MSG_STORED_GOLD_GAINED, c.stored}})
-            player.Receive(message, OWN, amount);
+            Receive(message, OWN, amount);
         EXPECT_EQ(Query(GmGoldMaxDeposit), c.deposit);
         EXPECT_EQ(Query(GmGoldMaxWithdraw), c.withdraw);
     }
@@ -360,14 +360,14 @@ TEST_F(Inventory, SalvagesWithAKit) {
 
     Click(FindSlot(10), true);                      // before the server answers
     Click(FindSlot(4));
-    player.Receive(MSG_SALVAGE_OFFER, OWN, axe, 1, &part);
-    ASSERT_TRUE(player.WaitForText("will break is 50%"));
-    player.SaveScreenshot("Salvage");
-    player.Click("Crafting materials");
-    player.Click("\"Salvage\"");
-    player.Click("\"No\"");
+    Receive(MSG_SALVAGE_OFFER, OWN, axe, 1, &part);
+    ASSERT_TRUE(WaitForText("will break is 50%"));
+    SaveScreenshot("Salvage");
+    Click("Crafting materials");
+    Click("\"Salvage\"");
+    Click("\"No\"");
     EXPECT_EQ(TakeSent(REQUEST_SALVAGE_MATERIALS), "");
-    player.Click("Keen Edge");
+    Click("Keen Edge");
     Click(FindFrame(GM_WINDOW_SALVAGE, {2}));
     EXPECT_EQ(TakeSent(REQUEST_SALVAGE_COMPONENT) + TakeSent(REQUEST_CANCEL_SALVAGE), "0");
     EXPECT_FALSE(FindFrame(GM_WINDOW_SALVAGE));
@@ -378,18 +378,18 @@ TEST_F(Inventory, SalvagesWithAKit) {
     Click(FindSlot(10), true);
     Click(FindSlot(12));
     EXPECT_EQ(TakeSent(REQUEST_SALVAGE), "1, 100, 103");
-    player.PressKey(EvtKeyEnter);
-    player.Type(u"on my");
-    player.Receive(MSG_SALVAGE_OFFER, OWN, rareSword, 1, &part);
-    ASSERT_TRUE(player.WaitForText("\"Yes\""));
-    player.Type(u" way");
+    PressKey(EvtKeyEnter);
+    Type(u"on my");
+    Receive(MSG_SALVAGE_OFFER, OWN, rareSword, 1, &part);
+    ASSERT_TRUE(WaitForText("\"Yes\""));
+    Type(u" way");
     const auto question = [] { return FrameGetChild(GmViewGetFrame(), GM_CHILD_ASK_SALVAGE_RARE); };
     EXPECT_TRUE(Query([=] { return FrameTestStyle(question(), FRAME_STYLE_MODAL); }))
         << "otherwise a click on the inventory would cover the question";
     TakeSent(REQUEST_CONFIRM_SALVAGE);
-    player.PressKey(EvtKeyEnter);
+    PressKey(EvtKeyEnter);
     EXPECT_TRUE(Query(question)) << "Enter belongs to the chat and must not answer the question";
-    player.PressKey(EvtKeyEscape);
+    PressKey(EvtKeyEscape);
     EXPECT_FALSE(Query(question));
     EXPECT_EQ(TakeSent(REQUEST_CONFIRM_SALVAGE) + TakeSent(REQUEST_SALVAGE_MATERIALS), "");
     Click(FindSlot(10), true);
@@ -406,34 +406,34 @@ TEST_F(Inventory, UpgradesItemsAfterConfirmation) {
                              ITEM_NO_RECIPE,
                              FIRST_BAG_ID,
                              10};
-    player.RunOnServer([&](ServerLink& link) { ServerClerk(link).Own().items[edge] = part; });
+    RunOnServer([&](ServerLink& link) { ServerClerk(link).Own().items[edge] = part; });
     Give(edge, part);
     Click(FindSlot(10), true);
     Click(FindSlot(0));
-    ASSERT_TRUE(player.WaitForText("This is what"));    // which means that the server has answered both requests
+    ASSERT_TRUE(WaitForText("This is what"));           // which means that the server has answered both requests
     EXPECT_EQ(TakeSent(REQUEST_START_UPGRADE), "1, 8");
     EXPECT_EQ(TakeSent(REQUEST_CHOOSE_UPGRADE), "1, 100");
-    player.SaveScreenshot("Upgrade");
-    player.Click("\"Cancel\"");
+    SaveScreenshot("Upgrade");
+    Click("\"Cancel\"");
     EXPECT_EQ(TakeSent(REQUEST_CANCEL_UPGRADE) + TakeSent(REQUEST_CONFIRM_UPGRADE), "-");
 
     Click(FindSlot(10), true);
     Click(FindSlot(0));
-    ASSERT_TRUE(player.WaitForText("This is what"));
+    ASSERT_TRUE(WaitForText("This is what"));
     RunBeforeAnswer([&] {
         const UpgradeRequest next = {1, STAFF, edge};
-        player.net.Do([&] { FrameBroadcastMessage(UI_MSG_UPGRADE_REQUESTED, &next); });
+        net.Do([&] { FrameBroadcastMessage(UI_MSG_UPGRADE_REQUESTED, &next); });
         EXPECT_FALSE(FindFrame(GM_WINDOW_UPGRADE)) << "a click would confirm the next upgrade instead";
     });
     Settle();
-    ASSERT_TRUE(player.WaitForText("This is what"));
-    player.Receive(MSG_ITEM_REMOVED, STAFF);
+    ASSERT_TRUE(WaitForText("This is what"));
+    Receive(MSG_ITEM_REMOVED, STAFF);
     Settle();
     EXPECT_FALSE(FindFrame(GM_WINDOW_UPGRADE)) << "the item that would be upgraded is gone";
 
     TakeSent(REQUEST_CHOOSE_UPGRADE);
     RunBeforeAnswer([&] {
-        player.net.Do([&] {
+        net.Do([&] {
             const UpgradeRequest requests[] = {{1, SWORD, edge}, {0, SHIELD, GEM}};
             for (const UpgradeRequest& request : requests)
                 FrameBroadcastMessage(UI_MSG_UPGRADE_REQUESTED, &request);
@@ -447,22 +447,22 @@ TEST_F(Inventory, UpgradesItemsAfterConfirmation) {
     TakeSent(REQUEST_START_UPGRADE);
     const UpgradeRequest request = {1, SWORD, edge};
     const auto requestUpgrade = [&] {
-        player.net.Do([&] { FrameBroadcastMessage(UI_MSG_UPGRADE_REQUESTED, &request); });
+        net.Do([&] { FrameBroadcastMessage(UI_MSG_UPGRADE_REQUESTED, &request); });
     };
     RunBeforeAnswer([&] {
         requestUpgrade();
-        player.net.AdvanceTime(6'000);
+        net.AdvanceTime(6'000);
         requestUpgrade();
     });
     EXPECT_EQ(TakeSent(REQUEST_START_UPGRADE), "1, 3; 1, 3") << "an unanswered request must not block the next one";
 
     Settle();
-    player.net.Do([] { ItCliOnUpgradeRefused(0); });
+    net.Do([] { ItCliOnUpgradeRefused(0); });
     RunBeforeAnswer([&] {
         requestUpgrade();
-        player.net.AdvanceTime(4'000);
-        player.net.Do([] { ItCliOnUpgradeOpened(OWN, SWORD, {}); });
-        player.net.AdvanceTime(4'000);
+        net.AdvanceTime(4'000);
+        net.Do([] { ItCliOnUpgradeOpened(OWN, SWORD, {}); });
+        net.AdvanceTime(4'000);
         requestUpgrade();
     });
     EXPECT_EQ(TakeSent(REQUEST_START_UPGRADE), "1, 3") << "the first upgrade is still in progress";
@@ -471,7 +471,7 @@ TEST_F(Inventory, UpgradesItemsAfterConfirmation) {
 // The practice server answers all of these requests.
 TEST_F(Inventory, IdentifiesSalvagesAndUpgradesOnThePracticeServer) {
     enum : u32 { FIND = 7, LOUPE, HAMMER, PRIMER, ALBUM };          // slots
-    player.RunOnServer([](ServerLink& link) {
+    RunOnServer([](ServerLink& link) {
         const std::vector<ServerItem> offered = ServerGetMerchantItems();
         ServerClerk clerk(link);
         clerk.Carry(ServerGetLoot(0));
@@ -481,64 +481,64 @@ TEST_F(Inventory, IdentifiesSalvagesAndUpgradesOnThePracticeServer) {
     Settle();
     Click(FindSlot(LOUPE), true);
     Click(FindSlot(0));
-    EXPECT_TRUE(player.WaitForText("nothing to find out"));
+    EXPECT_TRUE(WaitForText("nothing to find out"));
     Click(FindSlot(LOUPE), true);
     Click(FindSlot(FIND));
     PointAt(FindSlot(FIND));
-    EXPECT_TRUE(player.WaitForText("Moonlit Blade"));
+    EXPECT_TRUE(WaitForText("Moonlit Blade"));
 
     Click(FindSlot(HAMMER), true);
     Click(FindSlot(FIND));
-    player.Click("Keen Edge");
-    player.net.AdvanceTime(200);                    // windows that have just opened ignore clicks
+    Click("Keen Edge");
+    net.AdvanceTime(200);                           // windows that have just opened ignore clicks
     RunBeforeAnswer([&] {
         Click(FindFrame(GM_WINDOW_SALVAGE, {2}));
-        player.net.AdvanceTime(6'000);
+        net.AdvanceTime(6'000);
     });
     const auto hasUpgrade = [] { return ItCliGetUpgradeKind(ItCliGetBagItems(0)[LOUPE]) != ITEM_TYPE_NONE; };
-    ASSERT_TRUE(player.WaitUntil(hasUpgrade)) << "the salvaged upgrade must be in the first free slot";
+    ASSERT_TRUE(WaitUntil(hasUpgrade)) << "the salvaged upgrade must be in the first free slot";
     Settle();
     Click(FindSlot(LOUPE), true);
     Click(FindEquipment(EQUIP_MAIN_HAND));
-    ASSERT_TRUE(player.WaitForText("This is what"));
-    player.net.AdvanceTime(200);
-    player.Click("\"Upgrade\"");
-    EXPECT_TRUE(player.WaitUntil([] { return ItCliGetItemInfo(SWORD).flags & ITEM_PREFIX; }));
+    ASSERT_TRUE(WaitForText("This is what"));
+    net.AdvanceTime(200);
+    Click("\"Upgrade\"");
+    EXPECT_TRUE(WaitUntil([] { return ItCliGetItemInfo(SWORD).flags & ITEM_PREFIX; }));
 
     Click(FindSlot(PRIMER), true);
-    player.SaveScreenshot("Primer");
-    player.Click("\"Cancel\"");
+    SaveScreenshot("Primer");
+    Click("\"Cancel\"");
     Click(FindSlot(ALBUM), true);
-    EXPECT_TRUE(player.WaitForText("A Feather"));
-    player.SaveScreenshot("Album");
+    EXPECT_TRUE(WaitForText("A Feather"));
+    SaveScreenshot("Album");
 }
 
 TEST_F(Inventory, UpgradeHasTheEffectThatWasShown) {
     enum : u32 { FIND = 7, EDGE, POMMEL };          // slots
-    player.RunOnServer([](ServerLink& link) {
+    RunOnServer([](ServerLink& link) {
         for (const ServerItem& item : {ServerGetLoot(0), ServerGetEdge(), ServerGetMerchantItems().back()})
             ServerClerk(link).Carry(item);
     });
     Settle();
     const std::vector<u32> bag = Query([] { return ItCliGetBagItems(0); });
-    const auto showsMoreDamage = [&] { return player.WaitForText("Damage: 4 more with each blow"); };
+    const auto showsMoreDamage = [&] { return WaitForText("Damage: 4 more with each blow"); };
     Click(FindSlot(EDGE), true);
     Click(FindSlot(FIND));
-    EXPECT_TRUE(player.WaitForText("already has a part like this"));
+    EXPECT_TRUE(WaitForText("already has a part like this"));
     EXPECT_TRUE(WaitForBagItem(0, EDGE, bag[EDGE]));
     Click(FindSlot(POMMEL), true);
     Click(FindSlot(FIND));
-    ASSERT_TRUE(player.WaitForText("This is what"));
+    ASSERT_TRUE(WaitForText("This is what"));
     EXPECT_TRUE(showsMoreDamage());
-    player.Click("\"Upgrade\"");
-    EXPECT_TRUE(player.WaitUntil([&] { return !ItCliItemExists(bag[POMMEL]); }));
+    Click("\"Upgrade\"");
+    EXPECT_TRUE(WaitUntil([&] { return !ItCliItemExists(bag[POMMEL]); }));
     PointAt(FindSlot(FIND));
     EXPECT_TRUE(showsMoreDamage());
 }
 
 TEST_F(Inventory, SalvagesSeveralItemsInARow) {
     enum : u32 { PLAIN_SWORD = 7, FIND, HAMMERS, PLAIN_SHIELD };    // slots
-    player.RunOnServer([](ServerLink& link) {
+    RunOnServer([](ServerLink& link) {
         ServerItem find = ServerGetLoot(0), hammers = ServerGetMerchantItems()[8];
         find.info.flags &= ~ITEM_UNIDENTIFIED;
         hammers.quantity = 3;
@@ -553,24 +553,24 @@ TEST_F(Inventory, SalvagesSeveralItemsInARow) {
             Click(FindSlot(slot));
         }
     });
-    EXPECT_TRUE(player.WaitUntil([&] { return !ItCliItemExists(bag[PLAIN_SWORD]); }));
-    EXPECT_TRUE(player.WaitUntil([] { return GmViewGetWindow(GM_WINDOW_SALVAGE); })) << "asks what to salvage";
+    EXPECT_TRUE(WaitUntil([&] { return !ItCliItemExists(bag[PLAIN_SWORD]); }));
+    EXPECT_TRUE(WaitUntil([] { return GmViewGetWindow(GM_WINDOW_SALVAGE); })) << "asks what to salvage";
     Settle();
     PointAt(FindFrame(GM_WINDOW_SALVAGE, {2}));
-    player.net.Window().Press();
-    player.net.Window().Release();
+    net.Window().Press();
+    net.Window().Release();
     Settle();
     EXPECT_TRUE(FindFrame(GM_WINDOW_SALVAGE)) << "the click was meant for what the window covers now";
 
-    player.net.Do([&] { ItCliStartSalvage(bag[HAMMERS], bag[PLAIN_SHIELD]); });
-    EXPECT_TRUE(player.WaitUntil([&] { return !ItCliItemExists(bag[PLAIN_SHIELD]); }));
+    net.Do([&] { ItCliStartSalvage(bag[HAMMERS], bag[PLAIN_SHIELD]); });
+    EXPECT_TRUE(WaitUntil([&] { return !ItCliItemExists(bag[PLAIN_SHIELD]); }));
     EXPECT_FALSE(FindFrame(GM_WINDOW_SALVAGE)) << "the next salvage must close the open question";
     EXPECT_TRUE(WaitForBagItem(0, FIND, bag[FIND]));
 }
 
 TEST_F(Inventory, SalvagedPartsAreDroppedIfTheBagsAreFull) {
     u32 find = 0, hammer = 0;
-    player.RunOnServer([&](ServerLink& link) {
+    RunOnServer([&](ServerLink& link) {
         ServerClerk clerk(link);
         ServerItem blade = ServerGetLoot(0);
         blade.info.flags &= ~ITEM_UNIDENTIFIED;
@@ -580,11 +580,11 @@ TEST_F(Inventory, SalvagedPartsAreDroppedIfTheBagsAreFull) {
         hammer = clerk.Own().lastItem;
         while (clerk.Carry(ServerGetMerchantItems()[5])) {}
     });
-    player.net.Do([&] { ItCliStartSalvage(hammer, find); });
-    ASSERT_TRUE(player.WaitUntil([] { return GmViewGetWindow(GM_WINDOW_SALVAGE); }));
-    player.net.Do([] { ItCliSalvageComponent(0); });
-    EXPECT_TRUE(player.WaitUntil([&] { return !ItCliItemExists(hammer); }));
-    player.RunOnServer([](ServerLink& link) { EXPECT_EQ(link.visit.ground.size(), 1u); });
+    net.Do([&] { ItCliStartSalvage(hammer, find); });
+    ASSERT_TRUE(WaitUntil([] { return GmViewGetWindow(GM_WINDOW_SALVAGE); }));
+    net.Do([] { ItCliSalvageComponent(0); });
+    EXPECT_TRUE(WaitUntil([&] { return !ItCliItemExists(hammer); }));
+    RunOnServer([](ServerLink& link) { EXPECT_EQ(link.visit.ground.size(), 1u); });
 }
 
 TEST_F(Inventory, DyesArmour) {
@@ -602,19 +602,19 @@ TEST_F(Inventory, DyesArmour) {
     ASSERT_TRUE(FindFrame(GM_WINDOW_DYE));
     Drag(FindSlot(3), FindFrame(GM_WINDOW_DYE, {DYES + 1}));
     Drag(FindSlot(10), FindFrame(GM_WINDOW_DYE, {DYES + 2}));
-    player.SaveScreenshot("Dye");
+    SaveScreenshot("Dye");
     Drag(FindSlot(10), FindFrame(GM_WINDOW_DYE, {DYES + 1}));
-    EXPECT_TRUE(player.WaitForText("More of the same dye"));
+    EXPECT_TRUE(WaitForText("More of the same dye"));
     EXPECT_FALSE(IsEnabled(FindFrame(GM_WINDOW_DYE, {APPLY})));
     Drag(FindSlot(3), FindFrame(GM_WINDOW_DYE, {DYES + 3}));
     Click(FindFrame(GM_WINDOW_DYE, {APPLY}));
     EXPECT_EQ(TakeSent(REQUEST_DYE_ITEM), "4, [100, 100, 11]") << "a single dye can only be in one of the slots";
-    player.SaveScreenshot("Dyed");
+    SaveScreenshot("Dyed");
 }
 
 // The client can request a dye that the player no longer has, because it hasn't received the server's last answer yet.
 TEST_F(Inventory, DyesAreUsedUpOnlyIfNoneIsMissing) {
-    player.RunOnServer([](ServerLink& link) {
+    RunOnServer([](ServerLink& link) {
         constexpr u32 missing = 999, refusedMixes[][2] = {{DYE, missing}, {DYE, DYE}};
         ServerClerk clerk(link);
         ASSERT_TRUE(clerk.Find(DYE));
@@ -637,25 +637,25 @@ TEST_F(Inventory, HeadgearCanBeHiddenInTownsOrOutside) {
     };
     EXPECT_TRUE(Query(isShown));
     Click(FindFrame(GM_WINDOW_INVENTORY, {EQUIPMENT, helmMenu}));
-    player.Click("\"Hidden in towns\"");
-    EXPECT_TRUE(player.WaitUntil([=] { return !isShown(); }));
+    Click("\"Hidden in towns\"");
+    EXPECT_TRUE(WaitUntil([=] { return !isShown(); }));
     Click(FindFrame(GM_WINDOW_INVENTORY, {EQUIPMENT, helmMenu}));
-    player.Click("\"Hidden in the field\"");
-    EXPECT_TRUE(player.WaitUntil(isShown));
+    Click("\"Hidden in the field\"");
+    EXPECT_TRUE(WaitUntil(isShown));
     EXPECT_EQ(TakeSent(REQUEST_SET_EQUIPMENT_VISIBILITY), "4, 12; 8, 12");
 }
 
 TEST_F(Inventory, ShowsAllBagsAndUnclaimedItems) {
-    Open(GM_WINDOW_BAGS);
-    Open(GM_WINDOW_EQUIP_SETS);
-    player.Receive(MSG_BAG, OWN, 3, BAG_AUXILIARY, 40, 8, 0);
-    player.Receive(MSG_NEW_ITEM_SLOT, OWN, GEM, 40, 0);
-    Open(GM_WINDOW_UNCLAIMED_ITEMS);
+    OpenWindow(GM_WINDOW_BAGS);
+    OpenWindow(GM_WINDOW_EQUIP_SETS);
+    Receive(MSG_BAG, OWN, 3, BAG_AUXILIARY, 40, 8, 0);
+    Receive(MSG_NEW_ITEM_SLOT, OWN, GEM, 40, 0);
+    OpenWindow(GM_WINDOW_UNCLAIMED_ITEMS);
     EXPECT_FALSE(FindSlot(0)) << "the other window shows the first bags now";
-    player.SaveScreenshot("Bags");
-    player.Click("Take all");
+    SaveScreenshot("Bags");
+    Click("Take all");
     EXPECT_EQ(TakeSent(REQUEST_ACCEPT_FOUND_ITEMS), "40");
-    player.Receive(MSG_NEW_ITEM_SLOT, OWN, GEM, 2, 0);
+    Receive(MSG_NEW_ITEM_SLOT, OWN, GEM, 2, 0);
     EXPECT_FALSE(FindFrame(GM_WINDOW_UNCLAIMED_ITEMS));
 }
 

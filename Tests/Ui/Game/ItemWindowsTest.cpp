@@ -31,21 +31,21 @@ protected:
     static constexpr u32 BOB = 7, BOBS_AGENT = 70, BOBS_SHIELD = 100;
 
     Trade() {
-        player.Receive(MSG_PLAYER_NAME, BOB, u"Bob Barter");
-        player.Receive(MSG_PLAYER, BOB, BOBS_AGENT, Query(StylistGetOwnAppearance), 0, 0, 0, u"Bob Barter");
+        Receive(MSG_PLAYER_NAME, BOB, u"Bob Barter");
+        Receive(MSG_PLAYER, BOB, BOBS_AGENT, Query(StylistGetOwnAppearance), 0, 0, 0, u"Bob Barter");
         Give(BOBS_SHIELD, {100'944, {ITEM_MODEL_SHIELD, 24}});
-        Open(GM_WINDOW_INVENTORY);
+        OpenWindow(GM_WINDOW_INVENTORY);
         Click(FindFrame(GM_WINDOW_INVENTORY, {6, 0}));
     }
     void Answer(u32 refusal = 0) {
-        player.Receive(MSG_TRADE_ANSWER, refusal);
+        Receive(MSG_TRADE_ANSWER, refusal);
         Settle();
     }
     void Offer(u32 slot) { Drag(FindFrame(GM_WINDOW_INVENTORY, {0, slot}), FindFrame(GM_WINDOW_TRADE, {CART, 0})); }
     // The server may send the items before the gold or after it.
     void ReceiveBobsOffer(u32 gold, bool isGoldFirst) {
         for (const bool isGold : {isGoldFirst, !isGoldFirst})
-            isGold ? player.Receive(MSG_PARTNER_GOLD, gold) : player.Receive(MSG_PARTNER_ITEM, BOBS_SHIELD, 1);
+            isGold ? Receive(MSG_PARTNER_GOLD, gold) : Receive(MSG_PARTNER_ITEM, BOBS_SHIELD, 1);
         Settle();                                   // an enabled button accepts clicks from the next frame on
         const HFrame slot = FindFrame(GM_WINDOW_TRADE, {BOBS_CART, 0});
         EXPECT_EQ(Query([=] { return CtlQuery(slot, ITEM_IMAGE_GET_ITEM); }), BOBS_SHIELD);
@@ -54,9 +54,9 @@ protected:
 };
 
 TEST_F(Trade, ChangedOffersMustBeAcceptedAgain) {
-    player.Receive(MSG_TRADE_STARTED, 1, BOB);
-    ASSERT_TRUE(player.WaitForText("wants to trade"));
-    player.Click("\"View\"");
+    Receive(MSG_TRADE_STARTED, 1, BOB);
+    ASSERT_TRUE(WaitForText("wants to trade"));
+    Click("\"View\"");
     EXPECT_EQ(TakeSent(REQUEST_START_TRADE), "7");
     Offer(0);
     Answer();
@@ -72,41 +72,41 @@ TEST_F(Trade, ChangedOffersMustBeAcceptedAgain) {
     Answer();
     Offer(0);
     Answer();
-    player.Click("Submit offer");
+    Click("Submit offer");
     Answer();
-    player.SaveScreenshot("Trade");
-    player.Click("\"Accept\"");
+    SaveScreenshot("Trade");
+    Click("\"Accept\"");
     Answer();
     EXPECT_FALSE(CanAccept());
 
-    player.Receive(MSG_NEW_PARTNER_OFFER);
+    Receive(MSG_NEW_PARTNER_OFFER);
     EXPECT_FALSE(CanAccept());
-    player.Receive(MSG_ITEM_CUSTOMIZED, BOBS_SHIELD, u"Bob Barter");
+    Receive(MSG_ITEM_CUSTOMIZED, BOBS_SHIELD, u"Bob Barter");
     ReceiveBobsOffer(15, true);
     EXPECT_FALSE(CanAccept()) << "the player may still be about to accept the 1,500 gold";
-    player.net.AdvanceTime(1100);
+    net.AdvanceTime(1100);
     Settle();
-    player.Click("\"Accept\"");
-    EXPECT_TRUE(player.WaitForText("customised for somebody"));
+    Click("\"Accept\"");
+    EXPECT_TRUE(WaitForText("customised for somebody"));
     EXPECT_EQ(TakeSent(REQUEST_ACCEPT_TRADE), "-");
-    player.Click("\"Yes\"");
+    Click("\"Yes\"");
     EXPECT_EQ(TakeSent(REQUEST_ACCEPT_TRADE), "-");
     Answer();
-    player.Receive(MSG_OFFER_LOCKED);
-    player.Receive(MSG_TRADE_DONE);
-    EXPECT_TRUE(player.WaitForText("gave you"));
+    Receive(MSG_OFFER_LOCKED);
+    Receive(MSG_TRADE_DONE);
+    EXPECT_TRUE(WaitForText("gave you"));
     EXPECT_FALSE(FindFrame(GM_WINDOW_TRADE));
 }
 
 // The partner changes the offer while the acceptance of the previous one is in transit.
 TEST_F(Trade, AcceptanceDoesNotApplyToAChangedOffer) {
-    player.Receive(MSG_TRADE_STARTED, 0, BOB);
+    Receive(MSG_TRADE_STARTED, 0, BOB);
     Settle();
-    player.Click("Submit offer");
+    Click("Submit offer");
     Answer();
     ReceiveBobsOffer(1500, false);
-    player.Click("\"Accept\"");
-    player.Receive(MSG_NEW_PARTNER_OFFER);
+    Click("\"Accept\"");
+    Receive(MSG_NEW_PARTNER_OFFER);
     ReceiveBobsOffer(15, false);
     EXPECT_EQ(TakeSent(REQUEST_END_TRADE), "-") << "the server would apply the acceptance to the new offer";
     Answer();
@@ -115,31 +115,31 @@ TEST_F(Trade, AcceptanceDoesNotApplyToAChangedOffer) {
 }
 
 TEST_F(Trade, AcceptIsDisabledForASecondAfterEachChange) {
-    player.Receive(MSG_TRADE_STARTED, 0, BOB);
+    Receive(MSG_TRADE_STARTED, 0, BOB);
     Settle();
-    player.Click("Submit offer");
+    Click("Submit offer");
     Answer();
     ReceiveBobsOffer(1500, false);
     for (u32 gold : {1501, 15}) {
-        player.Receive(MSG_NEW_PARTNER_OFFER);
+        Receive(MSG_NEW_PARTNER_OFFER);
         ReceiveBobsOffer(gold, false);
-        player.net.AdvanceTime(700);
+        net.AdvanceTime(700);
         Settle();
         EXPECT_FALSE(CanAccept()) << gold;
     }
-    player.net.AdvanceTime(400);
+    net.AdvanceTime(400);
     Settle();
     EXPECT_TRUE(CanAccept());
 }
 
 TEST_F(Trade, DoubleClickOnSubmitDoesNotRetractTheOffer) {
-    player.Receive(MSG_TRADE_STARTED, 0, BOB);
+    Receive(MSG_TRADE_STARTED, 0, BOB);
     Settle();
     const HFrame button = FindFrame(GM_WINDOW_TRADE, {0});
     Click(button);
     Answer();
-    player.net.Window().Press(EvtButtonLeft, true);
-    player.net.Window().Release();
+    net.Window().Press(EvtButtonLeft, true);
+    net.Window().Release();
     Settle();
     EXPECT_EQ(TakeSent(REQUEST_RETRACT_TRADE_OFFER), "") << "the button says \"Change offer\" at the second click";
     Click(button);
@@ -148,25 +148,25 @@ TEST_F(Trade, DoubleClickOnSubmitDoesNotRetractTheOffer) {
 
 TEST_F(Trade, TypedGoldReplacesTheZero) {
     enum : u32 { GOLD = 10 };
-    player.Receive(MSG_TRADE_STARTED, 0, BOB);
+    Receive(MSG_TRADE_STARTED, 0, BOB);
     Settle();
     const HFrame edit = FindFrame(GM_WINDOW_TRADE, {GOLD, 0});
     Click(edit);
     const FramePoint leftEdge = Query([=] { return FrameMapPoint(edit, {1, 5}, 0); });
-    player.net.Window().Click(leftEdge.x, leftEdge.y);
-    player.Type(u"0250");
-    player.net.Do([=] { CtlEditSetSelection(edit, 0, CTL_EDIT_END); });
-    player.Type(u"x");
+    net.Window().Click(leftEdge.x, leftEdge.y);
+    Type(u"0250");
+    net.Do([=] { CtlEditSetSelection(edit, 0, CTL_EDIT_END); });
+    Type(u"x");
     EXPECT_TRUE(Query([=] { return FrameHasFocus(edit); }));
-    player.PressKey(EvtKeyEnter);
+    PressKey(EvtKeyEnter);
     EXPECT_EQ(Query(FrameGetFocus), 0) << "the next Enter must open the chat";
-    player.Click("Submit offer");
+    Click("Submit offer");
     EXPECT_EQ(TakeSent(REQUEST_SUBMIT_TRADE_OFFER), "250");
 }
 
 TEST_F(Trade, AcceptWaitsUntilTheServerConfirmsTheOffer) {
     enum : u32 { SUBMIT = 0, GOLD = 10 };
-    player.Receive(MSG_TRADE_STARTED, 0, BOB);
+    Receive(MSG_TRADE_STARTED, 0, BOB);
     Settle();
     ReceiveBobsOffer(1500, false);
     const auto countOfferedItems = [&] {
@@ -180,8 +180,8 @@ TEST_F(Trade, AcceptWaitsUntilTheServerConfirmsTheOffer) {
     for (u32 slot : {0, 1, 3})
         Offer(slot);
     Click(FindFrame(GM_WINDOW_TRADE, {GOLD, 0}));
-    player.Type(u"250");
-    player.Click("Submit offer");
+    Type(u"250");
+    Click("Submit offer");
     EXPECT_TRUE(IsDrawn("Change offer"));
     EXPECT_EQ(countOfferedItems(), 3) << "items are shown before the server answers";
     for (u32 i = 0; i < 4; ++i) {
@@ -192,13 +192,13 @@ TEST_F(Trade, AcceptWaitsUntilTheServerConfirmsTheOffer) {
     EXPECT_EQ(TakeSent(REQUEST_ADD_TRADE_ITEM), "8, 1; 9, 1; 11, 1");
     EXPECT_EQ(TakeSent(REQUEST_SUBMIT_TRADE_OFFER), "250");
 
-    player.net.AdvanceTime(1000);                   // or the clicks would count as one double click
-    player.Click("\"Accept\"");
+    net.AdvanceTime(1000);                          // or the clicks would count as one double click
+    Click("\"Accept\"");
     Click(FindFrame(GM_WINDOW_TRADE, {SUBMIT}));
     EXPECT_EQ(TakeSent(REQUEST_RETRACT_ACCEPTANCE), "-") << "the server may not have completed the trade yet";
     Click(FindFrame(GM_WINDOW_TRADE, {CART, 0}), true);
     EXPECT_EQ(countOfferedItems(), 2);
-    player.net.AdvanceTime(1000);
+    net.AdvanceTime(1000);
     Click(FindFrame(GM_WINDOW_TRADE, {SUBMIT}));
     Answer();
     Answer();
@@ -211,25 +211,25 @@ TEST_F(Trade, AcceptWaitsUntilTheServerConfirmsTheOffer) {
 
 TEST_F(Trade, ClickMeantToChangeTheOfferDoesNotSubmitIt) {
     enum : u32 { SUBMIT = 0 };
-    player.Receive(MSG_TRADE_STARTED, 0, BOB);
+    Receive(MSG_TRADE_STARTED, 0, BOB);
     Settle();
     Click(FindFrame(GM_WINDOW_TRADE, {SUBMIT}));
     EXPECT_EQ(TakeSent(REQUEST_SUBMIT_TRADE_OFFER), "0");
-    player.net.AdvanceTime(1000);
+    net.AdvanceTime(1000);
     Answer(1);                                      // the button submits the offer again
-    player.net.Window().Press();
+    net.Window().Press();
     Settle(1);
-    player.net.Window().Release();
+    net.Window().Release();
     Settle();
     EXPECT_EQ(TakeSent(REQUEST_SUBMIT_TRADE_OFFER), "");
 }
 
 TEST_F(Trade, DuplicateServerResponsesAreIgnored) {
-    player.Receive(MSG_TRADE_STARTED, 0, BOB);
+    Receive(MSG_TRADE_STARTED, 0, BOB);
     Settle();
     Offer(0);
     Offer(1);
-    player.net.Do([] {
+    net.Do([] {
         TrdCliOnAnswer(0);
         TrdCliOnAnswer(0);
     });
@@ -239,13 +239,13 @@ TEST_F(Trade, DuplicateServerResponsesAreIgnored) {
 
 TEST_F(Trade, EndsIfThePartnerIsUnknownOrTheServerStopsAnswering) {
     constexpr u32 unknownPlayer = 99;
-    player.Receive(MSG_TRADE_STARTED, 0, unknownPlayer);
+    Receive(MSG_TRADE_STARTED, 0, unknownPlayer);
     EXPECT_EQ(TakeSent(REQUEST_END_TRADE), "-");
     Answer();
-    player.Receive(MSG_TRADE_STARTED, 0, BOB);
+    Receive(MSG_TRADE_STARTED, 0, BOB);
     Settle();
     Offer(0);
-    player.net.AdvanceTime(5100);
+    net.AdvanceTime(5100);
     Settle();
     EXPECT_EQ(TakeSent(REQUEST_END_TRADE), "-");
     EXPECT_FALSE(FindFrame(GM_WINDOW_TRADE));
@@ -253,12 +253,12 @@ TEST_F(Trade, EndsIfThePartnerIsUnknownOrTheServerStopsAnswering) {
 
 TEST_F(Trade, CanBeCancelledUntilBothHaveAccepted) {
     for (bool isLocked : {false, true}) {
-        player.Receive(MSG_TRADE_STARTED, 0, BOB);
+        Receive(MSG_TRADE_STARTED, 0, BOB);
         Settle();
         Offer(0);
         if (isLocked)
-            player.Receive(MSG_OFFER_LOCKED);
-        player.Click("\"Cancel\"");
+            Receive(MSG_OFFER_LOCKED);
+        Click("\"Cancel\"");
         EXPECT_EQ(TakeSent(REQUEST_END_TRADE), "-");
         Answer();
         EXPECT_TRUE(FindFrame(GM_WINDOW_TRADE)) << "the first answer is about the offered item";
@@ -268,7 +268,7 @@ TEST_F(Trade, CanBeCancelledUntilBothHaveAccepted) {
 }
 
 TEST_F(Trade, PartnersOfferDoesNotMoveThePlayersOffer) {
-    player.Receive(MSG_TRADE_STARTED, 0, BOB);
+    Receive(MSG_TRADE_STARTED, 0, BOB);
     Settle();
     const auto getCartPosition = [&] {
         Settle();
@@ -278,9 +278,9 @@ TEST_F(Trade, PartnersOfferDoesNotMoveThePlayersOffer) {
     const f32 previous = getCartPosition();
     ReceiveBobsOffer(1500, false);
     EXPECT_EQ(getCartPosition(), previous);
-    player.Receive(MSG_NEW_PARTNER_OFFER);
+    Receive(MSG_NEW_PARTNER_OFFER);
     EXPECT_EQ(getCartPosition(), previous);
-    player.SaveScreenshot("TradeWaits");
+    SaveScreenshot("TradeWaits");
 }
 
 TEST_F(Trade, OpensNextToTheBagsUnlessThePlayerHasMovedIt) {
@@ -291,47 +291,47 @@ TEST_F(Trade, OpensNextToTheBagsUnlessThePlayerHasMovedIt) {
         });
     };
     const auto startTrade = [&] {
-        player.Receive(MSG_TRADE_STARTED, 0, BOB);
+        Receive(MSG_TRADE_STARTED, 0, BOB);
         Settle();
         return std::pair{getEdges(GM_WINDOW_TRADE), getEdges(GM_WINDOW_INVENTORY)};
     };
     const auto endTrade = [this] {
-        player.Receive(MSG_TRADE_ENDED, 0);
+        Receive(MSG_TRADE_ENDED, 0);
         Settle();
     };
     const auto setTextSize = [this](s32 size) {
-        player.net.Do([=] {
+        net.Do([=] {
             PrSetEnum(PrEnumUiScale, size);
             FrameSetTextSize(size);
         });
         Settle();
     };
-    player.net.Window().Resize(1366, 768);
+    net.Window().Resize(1366, 768);
     setTextSize(2);
     const auto inventoryEdges = getEdges(GM_WINDOW_INVENTORY);
     const auto [tradeEdges, bagsEdges] = startTrade();
     EXPECT_LT(inventoryEdges.first, tradeEdges.second) << "the bags must have been in the way";
     EXPECT_LE(tradeEdges.second, bagsEdges.first);
     EXPECT_LE(bagsEdges.second, 1024);
-    Open(GM_WINDOW_BAGS);
+    OpenWindow(GM_WINDOW_BAGS);
     for (s32 size : {2, 1, 2}) {                    // while the windows are open
         setTextSize(size);
         EXPECT_LE(getEdges(GM_WINDOW_TRADE).second, getEdges(GM_WINDOW_BAGS).first) << size;
         EXPECT_LE(getEdges(GM_WINDOW_BAGS).second, getEdges(GM_WINDOW_INVENTORY).first) << size;
     }
-    player.net.Do([] { GmViewCloseWindow(GM_WINDOW_BAGS); });
+    net.Do([] { GmViewCloseWindow(GM_WINDOW_BAGS); });
     endTrade();
     EXPECT_EQ(getEdges(GM_WINDOW_INVENTORY), inventoryEdges);
 
-    const Vec2 bagsTitle = player.FindText("Inventory: ");
-    player.Drag(bagsTitle, {0, bagsTitle.y});
+    const Vec2 bagsTitle = FindText("Inventory: ");
+    Drag(bagsTitle, {0, bagsTitle.y});
     const auto movedBags = getEdges(GM_WINDOW_INVENTORY);
     const auto [tradeOnRight, bagsOnLeft] = startTrade();
     EXPECT_EQ(bagsOnLeft, movedBags);
     EXPECT_GE(tradeOnRight.first, bagsOnLeft.second);
 
-    const Vec2 title = player.FindText("Trade with ");
-    player.Drag(title, title - Vec2{100, 0});
+    const Vec2 title = FindText("Trade with ");
+    Drag(title, title - Vec2{100, 0});
     const auto movedTrade = getEdges(GM_WINDOW_TRADE);
     endTrade();
     EXPECT_EQ(startTrade(), std::pair(movedTrade, movedBags));
@@ -339,20 +339,20 @@ TEST_F(Trade, OpensNextToTheBagsUnlessThePlayerHasMovedIt) {
 }
 
 TEST_F(Trade, RemovedItemsAreRetractedFromASubmittedOffer) {
-    player.Receive(MSG_TRADE_STARTED, 0, BOB);
+    Receive(MSG_TRADE_STARTED, 0, BOB);
     Settle();
     Offer(0);
     Answer();
-    player.Click("Submit offer");
+    Click("Submit offer");
     Answer();
-    player.Receive(MSG_NEW_ITEM_SLOT, OWN, STAFF, FIRST_BAG_ID, 12);
+    Receive(MSG_NEW_ITEM_SLOT, OWN, STAFF, FIRST_BAG_ID, 12);
     EXPECT_EQ(TakeSent(REQUEST_RETRACT_TRADE_OFFER), "") << "an item that was only moved is still offered";
-    player.Receive(MSG_ITEM_REMOVED, STAFF);
+    Receive(MSG_ITEM_REMOVED, STAFF);
     EXPECT_EQ(TakeSent(REQUEST_RETRACT_TRADE_OFFER), "-");
     Answer();
     EXPECT_EQ(TakeSent(REQUEST_REMOVE_TRADE_ITEM), "8, 1");
     Answer();
-    player.Click("\"Cancel\"");
+    Click("\"Cancel\"");
     EXPECT_TRUE(FindFrame(GM_WINDOW_TRADE)) << "the window stays open until the server confirms the end";
     Answer();
     EXPECT_FALSE(FindFrame(GM_WINDOW_TRADE));
@@ -368,33 +368,33 @@ using ItemWindows = ItemStage;
 
 TEST_F(ItemWindows, ChangingTheAppearanceNeedsAMatchingMakeover) {
     enum : u32 { APPLY = 0, SEX = 12, HAIR_STYLES = 14 };
-    player.Receive(MSG_ACCOUNT_FEATURE, FEATURE_MAKEOVERS, 2, 0);
-    Open(GM_WINDOW_HAIR_STYLE);
+    Receive(MSG_ACCOUNT_FEATURE, FEATURE_MAKEOVERS, 2, 0);
+    OpenWindow(GM_WINDOW_HAIR_STYLE);
     const HFrame styles = FindFrame(GM_WINDOW_HAIR_STYLE, {HAIR_STYLES, 0});
     EXPECT_GT(Query([=] { return CtlViewGetHorzScroll(styles).position; }), 0) << "must scroll to the current style";
     EXPECT_FALSE(IsEnabled(FindFrame(GM_WINDOW_HAIR_STYLE, {APPLY})));
     Click(FindFrame(GM_WINDOW_HAIR_STYLE, {SEX}));
-    player.SaveScreenshot("HairStyle");
+    SaveScreenshot("HairStyle");
     Click(FindFrame(GM_WINDOW_HAIR_STYLE, {APPLY}));
-    player.Click("\"OK\"");
+    Click("\"OK\"");
     EXPECT_EQ(TakeSent(REQUEST_CHANGE_HAIR_STYLE), "") << "a plain makeover can't change the sex";
-    player.Receive(MSG_ACCOUNT_FEATURE, FEATURE_SEX_CHANGES, 1, 0);
+    Receive(MSG_ACCOUNT_FEATURE, FEATURE_SEX_CHANGES, 1, 0);
     Click(FindFrame(GM_WINDOW_HAIR_STYLE, {APPLY}));
-    player.Click("\"Yes\"");
+    Click("\"Yes\"");
     EXPECT_EQ(TakeSent(REQUEST_CHANGE_HAIR_STYLE),
               std::to_string(Query(StylistGetOwnAppearance) ^ CharCliPackAppearance(CHAR_SEX, 1)));
 }
 
 TEST_F(ItemWindows, PurchasesForTheAccountAppearInOpenWindows) {
-    Open(GM_WINDOW_HAIR_STYLE);
-    player.Receive(MSG_ACCOUNT_FEATURE, FEATURE_MAKEOVERS, 3, 0);
-    EXPECT_TRUE(player.WaitForText("You have 3 makeovers"));
-    Open(GM_WINDOW_MERCENARIES);
-    player.Receive(MSG_ACCOUNT_FEATURE, FEATURE_MERCENARIES, 3, 0);
-    EXPECT_TRUE(player.WaitForText("This slot is free"));
-    player.Receive(MSG_MERCENARY_AVAILABLE, ConstCharGetMercenaryHero(0), 20, 1, 0, 0, 0, 0, 0,
-                   Query(StylistGetOwnAppearance), 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, u"Old Friend");
-    EXPECT_TRUE(player.WaitForText("Old Friend"));
+    OpenWindow(GM_WINDOW_HAIR_STYLE);
+    Receive(MSG_ACCOUNT_FEATURE, FEATURE_MAKEOVERS, 3, 0);
+    EXPECT_TRUE(WaitForText("You have 3 makeovers"));
+    OpenWindow(GM_WINDOW_MERCENARIES);
+    Receive(MSG_ACCOUNT_FEATURE, FEATURE_MERCENARIES, 3, 0);
+    EXPECT_TRUE(WaitForText("This slot is free"));
+    Receive(MSG_MERCENARY_AVAILABLE, ConstCharGetMercenaryHero(0), 20, 1, 0, 0, 0, 0, 0, Query(StylistGetOwnAppearance),
+            0, 0, 0, 0, 0, 0, 0, 0, 0, 0, u"Old Friend");
+    EXPECT_TRUE(WaitForText("Old Friend"));
 }
 
 TEST_F(ItemWindows, SwitchingSexBackRestoresHairstyle) {
@@ -402,9 +402,9 @@ TEST_F(ItemWindows, SwitchingSexBackRestoresHairstyle) {
     constexpr u32 profession = 1, sex = 1, lastHair = 28;    // the other sex has fewer styles
     const u32 appearance = CharCliPackAppearance(CHAR_PROFESSION, profession) | CharCliPackAppearance(CHAR_SEX, sex) |
                            CharCliPackAppearance(CHAR_HAIR_STYLE, lastHair);
-    player.Receive(MSG_PLAYER, Query(MsCliGetPlayerNumber), Query(CharCliGetOwnAgentId), appearance, 0, 0, 0,
-                   u"Ada Practice");
-    Open(GM_WINDOW_HAIR_STYLE);
+    Receive(MSG_PLAYER, Query(MsCliGetPlayerNumber), Query(CharCliGetOwnAgentId), appearance, 0, 0, 0,
+            u"Ada Practice");
+    OpenWindow(GM_WINDOW_HAIR_STYLE);
     Click(FindFrame(GM_WINDOW_HAIR_STYLE, {SEX}));
     EXPECT_TRUE(IsEnabled(FindFrame(GM_WINDOW_HAIR_STYLE, {APPLY})));
     Click(FindFrame(GM_WINDOW_HAIR_STYLE, {SEX}));
@@ -425,18 +425,18 @@ TEST_F(ItemWindows, PreviewsHideItemsThatCoverTheEditedOne) {
         Give(id, {.name = 100'948, .info = info, .bag = SERVER_WORN, .slot = slot});
     };
     const auto recordPreview = [&](u32 window, u32 preview) {
-        player.net.Do([=] { FrameAddProc(FrameGetChild(GmViewGetWindow(window), preview), RecordWornItems); });
+        net.Do([=] { FrameAddProc(FrameGetChild(GmViewGetWindow(window), preview), RecordWornItems); });
     };
-    player.Receive(MSG_SHOWN_EQUIPMENT, 0xFF, 0xFF);
+    Receive(MSG_SHOWN_EQUIPMENT, 0xFF, 0xFF);
     equip(HAT, {ITEM_MODEL_SHIELD, ITEM_TYPE_COSTUME_HEAD}, EQUIP_COSTUME_HEAD);
     equip(COSTUME, {ITEM_MODEL_SHIELD, ITEM_TYPE_COSTUME}, EQUIP_COSTUME);
-    player.Receive(MSG_ITEM_REMOVED, SWORD);
+    Receive(MSG_ITEM_REMOVED, SWORD);
     equip(HAMMER, {ITEM_MODEL_SHIELD, 15, 0, 0, 0, ITEM_TWO_HANDED}, EQUIP_MAIN_HAND);
 
-    Open(GM_WINDOW_HAIR_STYLE);
+    OpenWindow(GM_WINDOW_HAIR_STYLE);
     recordPreview(GM_WINDOW_HAIR_STYLE, HAIR_PREVIEW);
     for (u32 expectedHat : {u32(HAT), 0u}) {
-        player.net.AdvanceTime(1000);
+        net.AdvanceTime(1000);
         Click(FindFrame(GM_WINDOW_HAIR_STYLE, {HELM}));
         EXPECT_EQ(s_wornItems[EQUIP_COSTUME_HEAD], expectedHat);
         EXPECT_EQ(s_wornItems[EQUIP_COSTUME], u32(COSTUME)) << "the player may choose hair that suits the costume";
@@ -445,9 +445,9 @@ TEST_F(ItemWindows, PreviewsHideItemsThatCoverTheEditedOne) {
                                                                   {SHIELD, EQUIP_OFF_HAND, EQUIP_MAIN_HAND}};
     for (const auto& [dyed, slot, coveringSlot] : cases) {
         const DyeRequest request = {DYE, dyed};
-        Open(GM_WINDOW_DYE, &request);
+        OpenWindow(GM_WINDOW_DYE, &request);
         recordPreview(GM_WINDOW_DYE, DYE_PREVIEW);
-        player.Receive(MSG_ITEM_REMOVED, dyed == COAT ? GEM : LINEN);       // makes the window dress its preview again
+        Receive(MSG_ITEM_REMOVED, dyed == COAT ? GEM : LINEN);              // makes the window dress its preview again
         EXPECT_EQ(s_wornItems[slot], dyed);
         EXPECT_EQ(s_wornItems[coveringSlot], 0u) << coveringSlot;
     }
@@ -455,39 +455,39 @@ TEST_F(ItemWindows, PreviewsHideItemsThatCoverTheEditedOne) {
 
 TEST_F(ItemWindows, DismissingAMercenaryRequiresTypingTheName) {
     enum : u32 { DISMISS = 0, QUESTION = 8, CONFIRM = 2 };
-    player.Receive(MSG_ACCOUNT_FEATURE, FEATURE_MERCENARIES, 3, 0);
-    player.Receive(MSG_MERCENARY_AVAILABLE, ConstCharGetMercenaryHero(0), 20, 1, 0, 0, 0, 0, 0,
-                   Query(StylistGetOwnAppearance), 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, u"Old Friend");
-    Open(GM_WINDOW_MERCENARIES);
-    player.SaveScreenshot("Mercenaries");
+    Receive(MSG_ACCOUNT_FEATURE, FEATURE_MERCENARIES, 3, 0);
+    Receive(MSG_MERCENARY_AVAILABLE, ConstCharGetMercenaryHero(0), 20, 1, 0, 0, 0, 0, 0, Query(StylistGetOwnAppearance),
+            0, 0, 0, 0, 0, 0, 0, 0, 0, 0, u"Old Friend");
+    OpenWindow(GM_WINDOW_MERCENARIES);
+    SaveScreenshot("Mercenaries");
     Click(FindFrame(GM_WINDOW_MERCENARIES, {DISMISS}));
     const HFrame confirm = FindFrame(GM_WINDOW_MERCENARIES, {QUESTION, CONFIRM});
     ASSERT_TRUE(confirm);
-    player.Type(u"Old Frien");
+    Type(u"Old Frien");
     EXPECT_FALSE(IsEnabled(confirm));
-    player.Type(u"d");
+    Type(u"d");
     EXPECT_TRUE(IsEnabled(confirm));
 }
 
 TEST_F(ItemWindows, CreatesPvpEquipmentWithTheSelectedUpgrades) {
     enum : u32 { CREATE = 1 };
-    player.Receive(MSG_PLAYER, Query(MsCliGetPlayerNumber), Query(CharCliGetOwnAgentId), Query(StylistGetOwnAppearance),
-                   0, CHAR_PVP, 0, u"Ada Practice");
+    Receive(MSG_PLAYER, Query(MsCliGetPlayerNumber), Query(CharCliGetOwnAgentId), Query(StylistGetOwnAppearance), 0,
+            CHAR_PVP, 0, u"Ada Practice");
     EXPECT_FALSE(Query([] {
         const EquipmentTemplate equipment = {1, {{EQUIP_MAIN_HAND, 2}}};
         return TemplatesApply(CharCliGetOwnAgentId(), {TEMPLATE_EQUIPMENT, {}, equipment});
     })) << "a template must not replace the sword, which the player has found";
-    Open(GM_WINDOW_PVP_EQUIPMENT);
+    OpenWindow(GM_WINDOW_PVP_EQUIPMENT);
     EXPECT_EQ(TakeSent(REQUEST_GET_PVP_EQUIPMENT), "1");
-    player.Receive(MSG_ARENA_EQUIPMENT, OWN, 2, EQUIP_COSTUME, 0, 0, 0, 0, 0, 0, EQUIP_MAIN_HAND, 2, 1, 2, 0, 0, 0);
-    player.SaveScreenshot("PvpEquipment");
+    Receive(MSG_ARENA_EQUIPMENT, OWN, 2, EQUIP_COSTUME, 0, 0, 0, 0, 0, 0, EQUIP_MAIN_HAND, 2, 1, 2, 0, 0, 0);
+    SaveScreenshot("PvpEquipment");
     Click(FindFrame(GM_WINDOW_PVP_EQUIPMENT, {CREATE}));
     RunBeforeAnswer([&] {
-        player.Click("\"Create\"");
-        player.Click("Grip of Patience");
+        Click("\"Create\"");
+        Click("Grip of Patience");
     });
     EXPECT_EQ(TakeSent(REQUEST_SET_PVP_EQUIPMENT), "1, 2, [2], 9, 0, 0");
-    EXPECT_TRUE(player.WaitUntil([] { return ItCliGetPvpItemId(ItCliGetEquippedItem(OWN, EQUIP_MAIN_HAND)) == 2; }));
+    EXPECT_TRUE(WaitUntil([] { return ItCliGetPvpItemId(ItCliGetEquippedItem(OWN, EQUIP_MAIN_HAND)) == 2; }));
     Settle();
     Click(FindFrame(GM_WINDOW_PVP_EQUIPMENT, {CREATE}));
     EXPECT_EQ(TakeSent(REQUEST_SET_PVP_EQUIPMENT), "1, 2, [2, 3], 9, 0, 0") << "selected before the first answer";
@@ -534,13 +534,13 @@ TEST(PvpEquipment, HasArmorForEveryProfession) {
 TEST_F(ItemWindows, ItemsStayInTheirBagsAfterRandomMessages) {
     std::mt19937 random(1);
     const auto pick = [&](u32 count) { return u32(random() % count); };
-    player.Receive(MSG_SERVICE_OPENED, SERVER_KEEPER, 0, 1);
-    player.Receive(MSG_OFFER_VENDOR, SERVER_MERCHANT);
-    player.Receive(MSG_OFFER_PRICE, VENDOR_SELL, 0);
+    Receive(MSG_SERVICE_OPENED, SERVER_KEEPER, 0, 1);
+    Receive(MSG_OFFER_VENDOR, SERVER_MERCHANT);
+    Receive(MSG_OFFER_PRICE, VENDOR_SELL, 0);
     for (u32 round = 0; round < 60; ++round) {
         for (u32 window : {GM_WINDOW_INVENTORY, GM_WINDOW_BAGS, GM_WINDOW_UNCLAIMED_ITEMS, GM_WINDOW_EQUIP_SETS})
-            player.net.Do([=] { GmViewOpenWindow(window); });
-        player.RunOnServer([&](ServerLink& link) {
+            net.Do([=] { GmViewOpenWindow(window); });
+        RunOnServer([&](ServerLink& link) {
             for (u32 i = 0; i < 25; ++i) {
                 const u32 item = pick(20), other = pick(20), bag = pick(26), inventory = pick(8) ? OWN : pick(3);
                 switch (pick(24)) {
@@ -571,7 +571,7 @@ TEST_F(ItemWindows, ItemsStayInTheirBagsAfterRandomMessages) {
             }
         });
         Settle(1);
-        player.net.Do([] {
+        net.Do([] {
             for (u32 bag = 0; bag < BAG_INDEX_NONE; ++bag) {
                 for (u32 item : ItCliGetBagItems(bag)) {
                     if (item) {
