@@ -5,7 +5,6 @@
 #include "Practice/CharacterFiles.h"
 #include "Practice/ServerCodes.h"
 #include "Practice/ServerSocial.h"
-#include "Tests/Ui/Game/RequestLine.h"
 #include "Tests/Ui/Game/SkillPlayer.h"
 #include "Ui/Game/Skill/GmCtlSkList.h"
 #include "Ui/Game/Skill/SkListGrouping.h"
@@ -160,7 +159,7 @@ TEST(DeckBuilder, NewSkillGoesIntoSelectedSlot) {
     player.SaveScreenshot("SkillPlace");
     player.ClickAt(take);
     EXPECT_TRUE(player.WaitForWindow(GM_WINDOW_SKILL_PLACE, false));
-    EXPECT_TRUE(player.WaitForLog(RequestLine(chooseSlot, "7")));
+    EXPECT_TRUE(player.WaitUntilSent(chooseSlot, "7"));
 }
 
 TEST(DeckBuilder, CapturesSelectedSkillOfFoe) {
@@ -173,7 +172,7 @@ TEST(DeckBuilder, CapturesSelectedSkillOfFoe) {
     player.ClickText("\"Stand Firm");
     player.SaveScreenshot("SkillCapture");
     player.ClickText("\"Capture\"");
-    EXPECT_TRUE(player.WaitForLog(RequestLine(captureSkill, "3212")));
+    EXPECT_TRUE(player.WaitUntilSent(captureSkill, "3212"));
 }
 
 TEST(CharacterSheet, DisplaysSelectedTitleAndListsFeats) {
@@ -183,8 +182,8 @@ TEST(CharacterSheet, DisplaysSelectedTitleAndListsFeats) {
     player.ClickText("\"Titles");
     EXPECT_TRUE(IsDrawn(StrFormat("@%u", UI_FILE_RADIO_MARKS))) << "only one title can be worn";
     player.DoubleClick(player.FindText("\"Stroller"));
-    EXPECT_TRUE(player.WaitForLog(RequestLine(REQUEST_WEAR_TITLE)));
-    EXPECT_EQ(player.net.Log().find(RequestLine(REQUEST_REMOVE_TITLE)), std::string::npos)
+    EXPECT_TRUE(player.WaitUntilSent(REQUEST_WEAR_TITLE));
+    EXPECT_EQ(player.CountSent(REQUEST_REMOVE_TITLE), 0u)
         << "the second click must not remove the title";
     player.SaveScreenshot("CharacterSheet");
 

@@ -10,7 +10,6 @@
 #include "Practice/ServerFight.h"
 #include "Tests/Stage/Drawn.h"
 #include "Tests/Ui/Game/Followers.h"
-#include "Tests/Ui/Game/RequestLine.h"
 #include "Tests/Ui/Game/SkillPlayer.h"
 #include "Ui/Controls/UiCtlProgress.h"
 #include "Ui/Game/Skill/GmCtlTextureCache.h"
@@ -71,8 +70,7 @@ TEST(SkillBar, NameOfReplacedEnemySkillDisappears) {
         player.net.Do([=] {
             NotifyWindows(UI_MSG_SKILL_STARTED, SkillStartedMsg{SERVER_FOE, skill, seconds, seconds});
         });
-    for (u32 second = 0; second < 7; ++second)
-        player.net.AdvanceTime(1000);
+    player.AdvanceTime(7000, 1000);
     player.net.Do([] {
         const HFrame monitor = FrameGetChild(GmViewGetFrame(), GM_CHILD_SKILL_MONITOR);
         EXPECT_EQ(FrameGetRelative(FrameGetChild(monitor, SERVER_FOE), FRAME_FIRST), HFrame());
@@ -87,7 +85,7 @@ TEST(SkillBar, SpellWithoutValidTargetCostsNothing) {
         player.net.Do([=] { AgentViewSelect(target); });
         player.net.ClearLog();
         player.PressKey(EvtKey0 + 1 + slot);
-        EXPECT_TRUE(player.WaitForLog(RequestLine(REQUEST_USE_SKILL))) << target;
+        EXPECT_TRUE(player.WaitUntilSent(REQUEST_USE_SKILL)) << target;
         player.Settle();
         player.RunOnServer([=](ServerLink& link) { EXPECT_TRUE(link.visit.busySkills.empty()) << target; });
         player.net.Do([=] {
@@ -108,8 +106,8 @@ TEST(SkillBar, WeaponSetShowsItsWeaponAndIsRequestedOnce) {
     player.net.Do([] { ItCliOnItem(bundle, 0, ITEM_TYPE_BUNDLE, 0, 0, ITEM_NO_RECIPE, 0, 0, 1); });
     player.Receive(MSG_EQUIPMENT_PIECE, PLAYER_AGENT, 0, bundle);
     player.DoubleClick(thirdSet);
-    EXPECT_TRUE(player.WaitForLog(RequestLine(REQUEST_WEAPON_SET, "2")));
-    EXPECT_EQ(player.net.Log().find(RequestLine(REQUEST_DROP_BUNDLE)), std::string::npos)
+    EXPECT_TRUE(player.WaitUntilSent(REQUEST_WEAPON_SET, "2"));
+    EXPECT_EQ(player.CountSent(REQUEST_DROP_BUNDLE), 0u)
         << "only a click on the current set drops a bundle";
 }
 
@@ -120,13 +118,10 @@ TEST(SkillBar, LastRequestedWeaponSetWins) {
     SkillPlayer player(SERVER_MEADOW, {.answer = ignoreWeaponSets});
     for (u32 set : {1, 2, 0})
         player.PressKey(EvtKeyF1 + set);
-    player.RunOnServer([](ServerLink&) {});
-    const auto wasRequested = [&](const char* set) {
-        return player.net.Log().find(RequestLine(REQUEST_WEAPON_SET, set)) != std::string::npos;
-    };
+    const auto wasRequested = [&](const char* set) { return player.CountSent(REQUEST_WEAPON_SET, set) != 0; };
     EXPECT_TRUE(wasRequested("1") && !wasRequested("0")) << "requests are sent one at a time";
     player.Receive(MSG_WEAPON_SET_CHOSEN, SERVER_INVENTORY, 1);
-    EXPECT_TRUE(player.WaitForLog(RequestLine(REQUEST_WEAPON_SET, "0")));
+    EXPECT_TRUE(player.WaitUntilSent(REQUEST_WEAPON_SET, "0"));
     EXPECT_FALSE(wasRequested("2"));
     player.Receive(MSG_WEAPON_SET_CHOSEN, SERVER_INVENTORY, 0);
     player.PressKey(EvtKeyF1 + 1);
@@ -134,13 +129,12 @@ TEST(SkillBar, LastRequestedWeaponSetWins) {
     for (u32 i = 0; i < 6; ++i)
         player.Settle();
     player.PressKey(EvtKeyF1 + 1);
-    EXPECT_TRUE(player.WaitForLog(RequestLine(REQUEST_WEAPON_SET, "1"))) << "the previous request was never answered";
+    EXPECT_TRUE(player.WaitUntilSent(REQUEST_WEAPON_SET, "1")) << "the previous request was never answered";
 }
 
 TEST(SkillBar, RemovedWeaponDisappearsFromItsSet) {
     SkillPlayer player(SERVER_MEADOW);
-    u32 weapon = 0;
-    player.net.Do([&] { weapon = ItCliGetWeaponSet(0).mainHand; });
+    const u32 weapon = player.Query([] { return ItCliGetWeaponSet(0).mainHand; });
     player.PointAt(player.GetFirstIcon(GM_CHILD_WEAPON_BAR));
     EXPECT_TRUE(player.WaitForText("\"Wayfarer's Blade\""));
     const std::string drawn = GetDrawing();
@@ -177,8 +171,8 @@ TEST(SkillBar, EffectIconShowsRemainingTimeOfLongestEffect) {
     SkillPlayer player(SERVER_MEADOW);
     player.Receive(MSG_TIMED_BUFF_ADDED, PLAYER_AGENT, CHILL, rank, first, 40.f);
     player.Receive(MSG_TIMED_BUFF_ADDED, PLAYER_AGENT, CHILL, rank, first + 1, 20.f);
-    HFrame icon = 0;
-    player.net.Do([&] { icon = FrameGetRelative(FrameGetChild(GmViewGetFrame(), GM_CHILD_EFFECTS), FRAME_FIRST); });
+    const HFrame icon =
+        player.Query([] { return FrameGetRelative(FrameGetChild(GmViewGetFrame(), GM_CHILD_EFFECTS), FRAME_FIRST); });
     // If the first effect is renewed, its icon moves past this one and swells.
     player.Receive(MSG_TIMED_BUFF_ADDED, PLAYER_AGENT, SPARK, rank, first + 2, 40.f);
     for (u32 i = 0; i < 10; ++i)
@@ -225,7 +219,7 @@ TEST(SkillBar, DoubleClickEndsMaintainedEffect) {
     EXPECT_TRUE(player.WaitForText("\"Lantern Vigil\""));
     player.net.ClearLog();
     player.DoubleClick(firstUpkeep);
-    EXPECT_TRUE(player.WaitForLog(RequestLine(REQUEST_END_EFFECT)));
+    EXPECT_TRUE(player.WaitUntilSent(REQUEST_END_EFFECT));
     EXPECT_TRUE(player.WaitForLog("43, 1, 0.0533")) << "the arrow returns";
 }
 
@@ -238,7 +232,7 @@ TEST(SkillBar, QuickClicksOnSkillsAreNotDoubleClicks) {
     player.net.ClearLog();
     player.net.Window().Press(EvtButtonLeft, 1);
     player.net.Window().Release();
-    EXPECT_TRUE(player.WaitForLog(RequestLine(REQUEST_USE_SKILL))) << "the skill was ready for the second click";
+    EXPECT_TRUE(player.WaitUntilSent(REQUEST_USE_SKILL)) << "the skill was ready for the second click";
 }
 
 TEST(SkillBar, DoubleClickOrdersHeroSkillOnce) {
@@ -249,19 +243,10 @@ TEST(SkillBar, DoubleClickOrdersHeroSkillOnce) {
     player.Receive(MSG_SKILL_BAR, HERO, std::size(skills), skills, std::size(copies), copies, 1);
     player.net.Do([] { NotifyWindows(UI_MSG_HERO_COMMANDER_OPEN, 1); });
     player.Settle();
-    Vec2 slot;
-    player.net.Do([&] {
-        const HFrame frame = FrameGetChild(FrameGetChild(GmViewGetWindow(GM_WINDOW_HERO_COMMANDER), heroBar), 0);
-        const FrameSize size = FrameGetGeometry(frame).size;
-        slot = FrameMapPoint(frame, {size.width / 2, size.height / 2}, 0);
-    });
     player.net.ClearLog();
-    player.DoubleClick(slot);
-    const std::string log = player.net.Log();
-    const size_t order = log.find(RequestLine(REQUEST_USE_HERO_SKILL));
-    EXPECT_NE(order, log.npos) << log;
-    EXPECT_EQ(log.find(RequestLine(REQUEST_USE_HERO_SKILL), order + 1), log.npos) << log;
-    EXPECT_EQ(log.find(RequestLine(CharMsgSend33.MsgCode)), log.npos) << "the second click must not cancel the order";
+    player.DoubleClick(player.GetCentre(player.FindFrame(GM_WINDOW_HERO_COMMANDER, {heroBar, 0})));
+    EXPECT_EQ(player.CountSent(REQUEST_USE_HERO_SKILL), 1u) << player.net.Log();
+    EXPECT_EQ(player.CountSent(CharMsgSend33.MsgCode), 0u) << "the second click must not cancel the order";
 }
 
 TEST(SkillBar, ClickInTownOpensDeckBuilderForDraggingSkills) {
@@ -337,12 +322,10 @@ TEST(SkillBar, RechargeClockRunsUntilRechargeEnds) {
     SkillPlayer player(SERVER_MEADOW);
     constexpr u32 recharge = 233, slot = 1, clock = 4, shine = 7;
     const auto isOverlayShown = [&](u32 overlay) {
-        bool isShown = false;
-        player.net.Do([&] {
+        return player.Query([=] {
             const HFrame bar = FrameGetChild(GmViewGetFrame(), GM_CHILD_SKILL_BAR);
-            isShown = FrameGetChild(FrameGetChild(FrameGetChild(bar, slot), 0), overlay) != 0;
+            return FrameGetChild(FrameGetChild(FrameGetChild(bar, slot), 0), overlay) != 0;
         });
-        return isShown;
     };
     EXPECT_TRUE(isOverlayShown(shine));
     player.Receive(recharge, PLAYER_AGENT, CHILL, 0, 3, 8.f);

@@ -3,7 +3,6 @@
 #include "Game/Client/ChCliSkill.h"
 #include "Practice/ServerWorld.h"
 #include "Tests/Ui/Player.h"
-#include "Ui/Game/GmView.h"
 
 #include <array>
 
@@ -20,9 +19,6 @@ struct SkillPlayer : Player {
         Settle();
     }
 
-    void OpenWindow(u32 window, FrameArg param = {}) {
-        net.Do([&] { GmViewOpenWindow(window, param); });
-    }
     bool WaitForWindow(u32 window, bool isOpen = true) {
         return WaitUntil([=] { return (GmViewGetWindow(window) != 0) == isOpen; });
     }
@@ -62,14 +58,12 @@ struct SkillPlayer : Player {
         return build;
     }
     FrameRect GetRect(u32 viewChild) {
-        FrameRect rect;
-        net.Do([&] {
+        return Query([=] {
             const HFrame child = FrameGetChild(GmViewGetFrame(), viewChild);
             const FramePoint corner = FrameMapPoint(child, {0, 0}, 0);
             const FrameSize size = FrameGetGeometry(child).size;
-            rect = {corner.x, corner.y, corner.x + size.width, corner.y + size.height};
+            return FrameRect{corner.x, corner.y, corner.x + size.width, corner.y + size.height};
         });
-        return rect;
     }
     Vec2 GetFirstIcon(u32 viewChild) {
         const FrameRect rect = GetRect(viewChild);
@@ -85,11 +79,11 @@ struct SkillPlayer : Player {
         net.Do([=] { CharCliSkillbarMoveSlot(PLAYER_AGENT, from, to); });
     }
     Bar GetSkills() {
-        Bar bar;
-        net.Do([&] {
+        return Query([] {
+            Bar bar;
             for (u32 slot = 0; slot < bar.size(); ++slot)
                 bar[slot] = CharCliGetSkillbarSlot(PLAYER_AGENT, slot).skill;
+            return bar;
         });
-        return bar;
     }
 };
