@@ -1,14 +1,14 @@
 #include "Base/Platform/Pr.h"
 #include "Engine/Agent/AgApi.h"
 #include "Engine/Frame/FrContent.h"
-#include "Tests/Ui/Game/WorldTest.h"
+#include "Tests/Ui/Player.h"
 #include "Ui/UiApi.h"
 
 // Tests which settings are used for which account and character, and where they are stored.
 
 namespace {
 
-class Settings : public WorldTest {
+class Settings : public testing::Test, protected Player {
 protected:
     void ReturnToCharacters() {
         PressKey(EvtKeyF1 + 11);

@@ -5,6 +5,7 @@
 #include "Game/Client/FriendCli.h"
 #include "Game/Client/MsCli.h"
 #include "Game/Client/MsCliEvent.h"
+#include "Game/Client/NotifyWindows.h"
 #include "Game/Client/PyCli.h"
 #include "Net/Conn/GcAuthMsg.h"
 #include "Net/Conn/GcGame.h"
@@ -15,7 +16,7 @@
 #include "Tests/Base/rtl/DelayedFile.h"
 #include "Tests/Game/TestGameServer.h"
 #include "Tests/Stage/Watcher.h"
-#include "Tests/Ui/Game/WorldTest.h"
+#include "Tests/Ui/Player.h"
 #include "Ui/Game/Guild/GuildPages.h"
 #include "Ui/UiApi.h"
 #include "Ui/UiGame.h"
@@ -30,7 +31,7 @@ namespace {
 
 constexpr u32 MSG_INSTANCE_ENDED = 400, MSG_TRANSFER = 422;
 
-class Travel : public WorldTest {
+class Travel : public testing::Test, protected Player {
 protected:
     // Makes the game server transfer the player to the town, on a server with this address.
     void SendTransfer(u32 address, u32 times = 1) {
@@ -116,8 +117,7 @@ protected:
         isRedirecting = true;
         player.Click(button);
         silent.Accept(player);
-        for (u32 i = 0; i < 35; ++i)
-            player.net.AdvanceTime(100);
+        player.AdvanceTime(3500);
         isRedirecting = false;
         EXPECT_TRUE(player.WaitForText("\"Connecting\"")) << GetDrawing();
     }
@@ -189,12 +189,10 @@ TEST_F(Travel, GuardsAndHousesAreVisibleWhenLoadScreenEnds) {
 TEST_F(Travel, RetryPromptClosesWhenPlayerTravelsElsewhere) {
     constexpr u32 askRetry = 485;
     EnterWorld();
-    std::u16string prompt;
-    net.Do([&] { prompt = TextEncodePlain(u"Leave them behind?"); });
+    const std::u16string prompt = Query([] { return TextEncodePlain(u"Leave them behind?"); });
     Receive(askRetry, prompt.c_str());
     ASSERT_TRUE(WaitForText("Leave them behind?"));
-    const UiLocation town = {SERVER_TOWN};
-    Broadcast(UI_MSG_TRAVEL_MAP, town);
+    net.Do([] { NotifyWindows(UI_MSG_TRAVEL_MAP, UiLocation{SERVER_TOWN}); });
     net.Window().Run();
     EXPECT_FALSE(IsDrawn("Leave them behind?"));
 }
@@ -252,9 +250,7 @@ TEST_F(Travel, LoadScreenBlocksMouseFromGameView) {
     ASSERT_TRUE(WaitUntil([] { return GmViewGetFrame() && FrameGetChild(GmViewGetFrame(), GM_CHILD_SKILL_BAR); }));
     const auto isMouseOverView = [&] {
         net.Window().Run();
-        bool isOver = false;
-        net.Do([&] { isOver = FrameGetMouseOver() && FrameContains(GmViewGetFrame(), FrameGetMouseOver()); });
-        return isOver;
+        return Query([] { return FrameGetMouseOver() && FrameContains(GmViewGetFrame(), FrameGetMouseOver()); });
     };
     EXPECT_FALSE(isMouseOverView());
     net.Do(FrameEndAnimations);
@@ -293,8 +289,7 @@ TEST(DistrictTravel, OffersDistrictsWithoutPlayerCounts) {
     }});
     player.EnterWorld(SERVER_TOWN);
     player.Click("district 1");
-    for (u32 second = 0; second < 6; ++second)
-        player.net.AdvanceTime(1000);
+    player.AdvanceTime(6000, 1000);
     EXPECT_TRUE(player.WaitForText("Other districts"));
 }
 
@@ -316,8 +311,8 @@ TEST(DistrictTravel, CanBeRequestedAgainAfterFailure) {
             player.Click("any district");
             player.Click("\"Yes\"");
             EXPECT_TRUE(player.WaitForLog("< 183 travel")) << isRefused << i << GetDrawing();
-            for (u32 second = 0; second < 6 && !isRefused; ++second)
-                player.net.AdvanceTime(1000);
+            if (!isRefused)
+                player.AdvanceTime(6000, 1000);
         }
     }
 }
@@ -368,8 +363,7 @@ TEST(TimePlayed, StopsAtLoginScreen) {
     player.LogIn();
     player.Click("\"Log out\"");
     ASSERT_TRUE(player.WaitForText("\"Account\""));
-    for (u32 minutes = 0; minutes < 60; minutes += 5)
-        player.net.AdvanceTime(5 * minuteMs);
+    player.AdvanceTime(60 * minuteMs, 5 * minuteMs);
     player.LogIn();
     player.PlayCharacter("Ada Practice");
     player.net.AdvanceTime(5 * minuteMs + 1000);

@@ -15,6 +15,7 @@
 #include "Tests/Host/HostTestSystem.h"
 #include "Tests/Host/TestFolder.h"
 #include "Tests/WaitForThreads.h"
+#include "Ui/Game/GmCam.h"
 
 #include <filesystem>
 #include <map>
@@ -107,7 +108,17 @@ static void StartScreens(u32 width, u32 height) {
     ASSERT_TRUE(UiStart(record));
 }
 
+// The camera would keep its distance and height in the next test. Moves it to its limits, and from there to the default
+// position.
+static void ResetCamera() {
+    for (f32 clicks : {-100.0f, 5.3333f})
+        GmCamZoom(clicks);
+    for (f32 motion : {-10'000.0f, 514.6f})
+        GmCamDrag({0, motion}, false);
+}
+
 static void StopScreens(const EvtDispatchInfo&, const void*) {
+    ResetCamera();
     StageReleaseDrawnObjects();
     UiStop();
     AgRemoveAll(true);

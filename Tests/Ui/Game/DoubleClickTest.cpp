@@ -1,7 +1,7 @@
 #include "Engine/Controls/CtlScroll.h"
 #include "Engine/Frame/FrInput.h"
 #include "Tests/Ui/Game/Followers.h"
-#include "Tests/Ui/Game/WorldTest.h"
+#include "Tests/Ui/Player.h"
 #include "Ui/Game/GmViewInt.h"
 
 #include <optional>
@@ -10,7 +10,7 @@
 namespace {
 
 // Many people double-click on everything, so a double click has to do the same as a single one.
-class DoubleClickTest : public WorldTest {
+class DoubleClickTest : public testing::Test, protected Player {
 protected:
     using Ids = std::vector<u32>;                   // child ids of a frame and all of its parents
 

@@ -6,14 +6,14 @@
 #include "Practice/ServerCodes.h"
 #include "Practice/World.h"
 #include "Tests/Stage/Watcher.h"
-#include "Tests/Ui/Game/WorldTest.h"
+#include "Tests/Ui/Player.h"
 #include "Ui/Game/GmCam.h"
 
 namespace {
 
 constexpr u32 MOUNTED = 2504;
 
-class CameraTest : public WorldTest {
+class CameraTest : public testing::Test, protected Player {
 protected:
     CameraView GetView() { return Query(GmCamGetView); }
     f32 GetDistance() { return Vec3Length(GetView().target - GetView().eye); }

@@ -2,17 +2,23 @@
 #include "Engine/Text/Text.h"
 #include "Game/Client/ChCliCounter.h"
 #include "Game/Client/ChCliEvent.h"
+#include "Game/Client/NotifyWindows.h"
 #include "Game/Client/PyCli.h"
 #include "Practice/ServerCodes.h"
 #include "Tests/Stage/Watcher.h"
-#include "Tests/Ui/Game/WorldTest.h"
+#include "Tests/Ui/Player.h"
 #include "Ui/Game/GmAnim.h"
 #include "Ui/Game/Mission/GmMission.h"
 #include "Ui/Game/Party/PtFrame.h"
 
 namespace {
 
-using MissionWindowsTest = WorldTest;
+class MissionWindowsTest : public testing::Test, protected Player {
+protected:
+    void Broadcast(auto event, const auto& record) {
+        net.Do([&] { NotifyWindows(event, record); });
+    }
+};
 // Texts that are only on the screen if a test shows them.
 const std::u16string CHOOSE = ServerCoded(836), ANY = ServerCoded(841), MARKET = ServerCoded(100'903);
 
@@ -23,8 +29,8 @@ TEST_F(MissionWindowsTest, PanelsCountDownWithoutOverlapping) {
     Receive(MSG_MISSION_EVENT, ANY.c_str(), canJoinAndCancel, 5, 3);
     Broadcast(UI_MSG_PARTY_STATUS, PartyStatusMsg{MARKET.c_str(), false, 3700});
     EXPECT_TRUE(WaitForText("01:01:40"));
-    EXPECT_GT(GetCentre("Larkfield Market").y, GetCentre("Choose a mission").y + 40);
-    EXPECT_GT(GetCentre("Choose a mission").y, GetCentre("Any mission").y + 40);
+    EXPECT_GT(FindText("Larkfield Market").y, FindText("Choose a mission").y + 40);
+    EXPECT_GT(FindText("Choose a mission").y, FindText("Any mission").y + 40);
 
     Receive(MSG_CLOCK_REMOVED);
     AdvanceTime(5000);
@@ -40,12 +46,12 @@ TEST_F(MissionWindowsTest, ProgressBarsAppearAndDisappear) {
     EnterWorld();
     Receive(MSG_PROGRESS_BAR, 31, ANY.c_str(), u"", 0, NAN, 1e30f, green, white);
     Receive(MSG_PROGRESS_BAR, 0, CHOOSE.c_str(), u"", 2, 0.0f, 0.6f, green, white);
-    const Vec2 first = GetCentre("Choose a mission");
-    EXPECT_LT(GetCentre("Any mission").y, first.y - 30);
+    const Vec2 first = FindText("Choose a mission");
+    EXPECT_LT(FindText("Any mission").y, first.y - 30);
     Receive(MSG_PROGRESS_BAR_REMOVED, 0);
     AdvanceTime(1000);
     EXPECT_FALSE(IsDrawn("Choose a mission"));
-    EXPECT_EQ(GetCentre("Any mission").y, first.y);
+    EXPECT_EQ(FindText("Any mission").y, first.y);
 
     Receive(MSG_PROGRESS_BAR_REMOVED, 31);          // and is added again while it fades out
     Receive(MSG_PROGRESS_BAR, 31, MARKET.c_str(), u"", 0, 0.0f, 0.5f, green, white);
@@ -59,7 +65,7 @@ TEST_F(MissionWindowsTest, LevelUpNoticeOpensDeckBuilder) {
     EXPECT_FALSE(IsDrawn("gained a level"));
     net.Do([] { FrameBroadcastMessage(UI_MSG_COUNTER_CHANGED, COUNTER_LEVEL); });
     Click("gained a level");
-    EXPECT_TRUE(GetChild(GetWindowId(GM_WINDOW_DECK_BUILDER)));
+    EXPECT_TRUE(FindFrame(GM_WINDOW_DECK_BUILDER));
     EXPECT_FALSE(IsDrawn("gained a level"));
 }
 
@@ -126,10 +132,10 @@ TEST_F(MissionWindowsTest, EntersSelectedMissionOrRandomAvailableOne) {
 TEST_F(MissionWindowsTest, ObjectivesAreListedInOrder) {
     EnterWorld();
     Receive(MSG_OBJECTIVE, 5, 0, CHOOSE.c_str());
-    net.Do([] { GmViewOpenWindow(GM_WINDOW_QUESTS); });
+    OpenWindow(GM_WINDOW_QUESTS);
     Click("Mission goals");
     Receive(MSG_OBJECTIVE, 2, 0, ANY.c_str());
-    EXPECT_GT(GetCentre("Any mission").y, GetCentre("Choose a mission").y);
+    EXPECT_GT(FindText("Any mission").y, FindText("Choose a mission").y);
 }
 
 TEST_F(MissionWindowsTest, AnimationMonitorHasOneRowPerAgent) {

@@ -6,8 +6,7 @@
 #include "Practice/CharacterFiles.h"
 #include "Practice/ServerCodes.h"
 #include "Practice/World.h"
-#include "Tests/Ui/Game/RequestLine.h"
-#include "Tests/Ui/Game/WorldTest.h"
+#include "Tests/Ui/Player.h"
 #include "Ui/Game/GmCamRig.h"
 
 namespace {
@@ -17,7 +16,7 @@ enum : u32 { FORWARD = 'W', TURN_LEFT = 'A' };
 bool IsRunning() { return AgGetVelocity(SERVER_PLAYER_AGENT) != Vec2(); }
 bool IsStanding() { return !IsRunning(); }
 
-class WalkTest : public WorldTest {
+class WalkTest : public testing::Test, protected Player {
 protected:
     void SetUp() override {
         EnterWorld();
@@ -84,7 +83,7 @@ TEST_F(WalkTest, AutoRunEndsOnDeathAndTravel) {
 TEST_F(WalkTest, ClickingFoeWhileRunningAttacksIt) {
     net.Window().KeyDown(FORWARD);
     ASSERT_TRUE(WaitUntil(IsRunning));
-    const Vec2 foe = GetCentre("\"Meadow Wisp\"") + Vec2{0, 40};
+    const Vec2 foe = FindText("\"Meadow Wisp\"") + Vec2{0, 40};
     net.ClearLog();
     net.Window().KeyDown(EvtKeyControl);
     net.Window().Move(foe.x, foe.y);
@@ -92,17 +91,17 @@ TEST_F(WalkTest, ClickingFoeWhileRunningAttacksIt) {
     net.Window().Run();
     net.Window().Release();
     net.Window().KeyUp(EvtKeyControl);
-    EXPECT_TRUE(WaitForLog(RequestLine(REQUEST_ATTACK)));
-    EXPECT_TRUE(WaitForLog(RequestLine(REQUEST_ANNOUNCE_TARGET))) << "Ctrl also calls the target";
+    EXPECT_TRUE(WaitUntilSent(REQUEST_ATTACK));
+    EXPECT_TRUE(WaitUntilSent(REQUEST_ANNOUNCE_TARGET)) << "Ctrl also calls the target";
     AdvanceTime(500);
     const std::string log = net.Log();
-    const size_t attack = log.find(RequestLine(REQUEST_ATTACK));
-    EXPECT_EQ(log.find(RequestLine(REQUEST_WALK_DIRECTION), attack), std::string::npos) << log;
+    const size_t attack = log.find(StrFormat("game < %3u", u32(REQUEST_ATTACK)));
+    EXPECT_EQ(log.find(StrFormat("game < %3u", u32(REQUEST_WALK_DIRECTION)), attack), std::string::npos) << log;
 }
 
 TEST_F(WalkTest, QuickClicksOnDifferentCharactersAreNotADoubleClick) {
-    const Vec2 below = {0, 40}, foe = GetCentre("\"Meadow Wisp\"") + below,
-               warden = GetCentre("\"Warden Ilse\"") + below;
+    const Vec2 below = {0, 40}, foe = FindText("\"Meadow Wisp\"") + below,
+               warden = FindText("\"Warden Ilse\"") + below;
     const auto clickWardenAgain = [&] {
         net.Window().Move(warden.x, warden.y);
         net.Window().Press(EvtButtonLeft, true);
@@ -115,9 +114,9 @@ TEST_F(WalkTest, QuickClicksOnDifferentCharactersAreNotADoubleClick) {
     net.ClearLog();
     clickWardenAgain();
     EXPECT_EQ(Query(AgentViewGetSelection), SERVER_WARDEN);
-    EXPECT_EQ(net.Log().find(RequestLine(REQUEST_TALK)), std::string::npos) << net.Log();
+    EXPECT_EQ(CountSent(REQUEST_TALK), 0u) << net.Log();
     clickWardenAgain();
-    EXPECT_TRUE(WaitForLog(RequestLine(REQUEST_TALK))) << net.Log();
+    EXPECT_TRUE(WaitUntilSent(REQUEST_TALK)) << net.Log();
 }
 
 TEST_F(WalkTest, TurnsAtFullSpeedBeforeFirstStep) {

@@ -3,7 +3,7 @@
 #include "Game/Client/NotifyWindows.h"
 #include "Practice/ServerCodes.h"
 #include "Tests/Ui/Game/Followers.h"
-#include "Tests/Ui/Game/WorldTest.h"
+#include "Tests/Ui/Player.h"
 #include "Ui/Game/GmViewEvent.h"
 #include "Ui/Game/GmViewInt.h"
 
@@ -11,12 +11,13 @@
 
 namespace {
 
-class OpenWindowsTest : public WorldTest {
+class OpenWindowsTest : public testing::Test, protected Player {
 protected:
+    static u32 GetWindowId(u32 window) { return GM_CHILD_WINDOW + window; }
     // Returns the texts within a child of the game view, with their positions.
     std::string GetTexts(u32 child) {
         AdvanceTime(1000);                          // texts load on another thread, new elements glow
-        const FrameGeometry geometry = GetChild(child) ? GetGeometry(child) : FrameGeometry();
+        const FrameGeometry geometry = GetChild(child) ? GetGeometry(GetChild(child)) : FrameGeometry();
         std::vector<std::string> lines = GetDrawnLines();
         std::erase_if(lines, [](const std::string& line) { return line.find('"') == line.npos; });
         std::ranges::sort(lines);                   // the order of drawing depends on the order of creation

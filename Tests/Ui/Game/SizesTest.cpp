@@ -4,7 +4,7 @@
 #include "Practice/ServerCodes.h"
 #include "Practice/ServerWorld.h"
 #include "Tests/Ui/Game/Followers.h"
-#include "Tests/Ui/Game/WorldTest.h"
+#include "Tests/Ui/Player.h"
 #include "Ui/Game/GmStartMenu.h"
 #include "Ui/Game/GmStartMenuIcon.h"
 #include "Ui/Game/GmViewInt.h"
@@ -13,7 +13,7 @@
 namespace {
 
 // Tests the layout on screens of different sizes, with different text sizes.
-class ScreenSizeTest : public WorldTest {
+class ScreenSizeTest : public testing::Test, protected Player {
 protected:
     using Rects = std::map<u32, FrameRect>;         // on the screen, by child id
 
@@ -116,13 +116,13 @@ TEST_F(ScreenSizeTest, SmallScreenWithLargeTextShowsAllWeaponSets) {
 
 TEST_F(ScreenSizeTest, InventoryDoesNotCoverHealthSkillsOrParty) {
     EnterWorld(SERVER_MEADOW);
-    net.Do([] { GmViewOpenWindow(GM_WINDOW_INVENTORY); });
+    OpenWindow(GM_WINDOW_INVENTORY);
     const std::pair<EvtScreenSize, s32> screens[] = {
         {{1024, 768}, 0}, {{1280, 720}, 0}, {{1280, 720}, 1}, {{1366, 768}, 1}, {{1920, 1080}, 0}};
     for (const auto& [screen, textSize] : screens) {
         SetScreen(screen, textSize);
         const Rects rects = GetChildRects(g_view.frame);
-        const FrameRect inventory = rects.at(GetWindowId(GM_WINDOW_INVENTORY));
+        const FrameRect inventory = rects.at(GM_CHILD_WINDOW + u32(GM_WINDOW_INVENTORY));
         constexpr f32 border = 6;                   // of the party window
         for (u32 child : {GM_CHILD_HEALTH, GM_CHILD_SKILL_BAR, GM_CHILD_PARTY}) {
             const FrameRect covered = rects.at(child);
@@ -135,13 +135,13 @@ TEST_F(ScreenSizeTest, InventoryDoesNotCoverHealthSkillsOrParty) {
         for (u32 bag : {1, 0}) {
             net.Do([=] { FrameSendMessage(GmViewGetWindow(GM_WINDOW_INVENTORY), INV_SHOW_BAG, bag); });
             AdvanceTime(100);
-            EXPECT_EQ(GetGeometry(GetWindowId(GM_WINDOW_INVENTORY)).position.x, inventory.left)
+            EXPECT_EQ(GetGeometry(FindFrame(GM_WINDOW_INVENTORY)).position.x, inventory.left)
                 << "the window keeps its position when bags open and close";
         }
         net.Do([] { GmViewCloseWindow(GM_WINDOW_INVENTORY); });
-        net.Do([] { GmViewOpenWindow(GM_WINDOW_INVENTORY); });
+        OpenWindow(GM_WINDOW_INVENTORY);
         AdvanceTime(100);
-        EXPECT_EQ(GetGeometry(GetWindowId(GM_WINDOW_INVENTORY)).position.x, inventory.left)
+        EXPECT_EQ(GetGeometry(FindFrame(GM_WINDOW_INVENTORY)).position.x, inventory.left)
             << "the window reopens in the same position";
     }
 }
@@ -149,33 +149,33 @@ TEST_F(ScreenSizeTest, InventoryDoesNotCoverHealthSkillsOrParty) {
 TEST_F(ScreenSizeTest, InventoryLeavesRoomForOtherWindowsOnShortScreen) {
     EnterWorld(SERVER_MEADOW);
     SetScreen({1280, 720}, 0);
-    net.Do([] { GmViewOpenWindow(GM_WINDOW_INVENTORY); });
+    OpenWindow(GM_WINDOW_INVENTORY);
     AdvanceTime(100);
-    const FrameGeometry alone = GetGeometry(GetWindowId(GM_WINDOW_INVENTORY));
+    const FrameGeometry alone = GetGeometry(FindFrame(GM_WINDOW_INVENTORY));
     EXPECT_LT(alone.position.x + alone.size.width, 600) << "the player's character is in the middle";
     net.Do([] { FrameSendMessage(GmViewGetWindow(GM_WINDOW_INVENTORY), INV_TOGGLE_BAG, 0); });
     AdvanceTime(100);
-    EXPECT_EQ(GetGeometry(GetWindowId(GM_WINDOW_INVENTORY)).position.x, alone.position.x) << "also with a closed bag";
+    EXPECT_EQ(GetGeometry(FindFrame(GM_WINDOW_INVENTORY)).position.x, alone.position.x) << "also with a closed bag";
     net.Do([] { FrameSendMessage(GmViewGetWindow(GM_WINDOW_INVENTORY), INV_TOGGLE_BAG, 0); });
-    net.Do([] { GmViewOpenWindow(GM_WINDOW_DECK_BUILDER); });
+    OpenWindow(GM_WINDOW_DECK_BUILDER);
     AdvanceTime(100);
-    const FrameGeometry skills = GetGeometry(GetWindowId(GM_WINDOW_DECK_BUILDER));
-    const f32 leftNextToSkills = GetGeometry(GetWindowId(GM_WINDOW_INVENTORY)).position.x;
+    const FrameGeometry skills = GetGeometry(FindFrame(GM_WINDOW_DECK_BUILDER));
+    const f32 leftNextToSkills = GetGeometry(FindFrame(GM_WINDOW_INVENTORY)).position.x;
     EXPECT_GE(leftNextToSkills, skills.position.x + skills.size.width);
     net.Do([] { GmViewCloseWindow(GM_WINDOW_DECK_BUILDER); });
     AdvanceTime(100);
-    EXPECT_EQ(GetGeometry(GetWindowId(GM_WINDOW_INVENTORY)).position.x, leftNextToSkills)
+    EXPECT_EQ(GetGeometry(FindFrame(GM_WINDOW_INVENTORY)).position.x, leftNextToSkills)
         << "otherwise a second click on the skills' close button would hit an item";
     for (const bool isInventoryFirst : {true, false}) {
         net.Do([] { GmViewCloseWindow(GM_WINDOW_INVENTORY); });
         if (isInventoryFirst)
-            net.Do([] { GmViewOpenWindow(GM_WINDOW_INVENTORY); });
+            OpenWindow(GM_WINDOW_INVENTORY);
         AdvanceTime(100);
         Receive(MSG_SPEECH, u"\x108\x107" u"Three feathers, please.\x1");
         Receive(MSG_SPEAKER, SERVER_WARDEN);
-        net.Do([] { GmViewOpenWindow(GM_WINDOW_INVENTORY); });
+        OpenWindow(GM_WINDOW_INVENTORY);
         AdvanceTime(100);
-        EXPECT_GT(GetGeometry(GetWindowId(GM_WINDOW_INVENTORY)).position.x, GetCentre(GetWindowId(GM_WINDOW_NPC)).x)
+        EXPECT_GT(GetGeometry(FindFrame(GM_WINDOW_INVENTORY)).position.x, GetCentre(FindFrame(GM_WINDOW_NPC)).x)
             << "the windows don't cover each other";
         Receive(MSG_SPEAKER, SERVER_WARDEN);
     }
@@ -212,16 +212,16 @@ TEST_F(ScreenSizeTest, InventoryAndBagsStaySideBySideAfterOneWasMoved) {
                     GmViewOpenWindow(window);
             });
             AdvanceTime(100);
-            const FrameGeometry geometry = GetGeometry(GetWindowId(moved));
+            const FrameGeometry geometry = GetGeometry(FindFrame(moved));
             const Vec2 caption = geometry.position + Vec2{40, geometry.size.height - 10};
             Drag(caption, caption - Vec2{40, 0});
             net.Do([=] { GmViewCloseWindow(reopened); });
             AdvanceTime(100);
-            net.Do([=] { GmViewOpenWindow(reopened); });
+            OpenWindow(reopened);
             AdvanceTime(100);
             const Rects rects = GetChildRects(g_view.frame);
-            const FrameRect inventory = rects.at(GetWindowId(GM_WINDOW_INVENTORY)),
-                            bags = rects.at(GetWindowId(GM_WINDOW_BAGS));
+            const FrameRect inventory = rects.at(GM_CHILD_WINDOW + u32(GM_WINDOW_INVENTORY)),
+                            bags = rects.at(GM_CHILD_WINDOW + u32(GM_WINDOW_BAGS));
             EXPECT_TRUE(inventory.left >= bags.right || bags.left >= inventory.right) << moved << ", " << reopened;
             net.Do([=] {
                 std::ranges::for_each(windows, GmViewCloseWindow);
@@ -237,7 +237,7 @@ TEST_F(ScreenSizeTest, MenuAndHeroEffectsOpenWhereThereIsSpace) {
     RunOnServer(SendFollowers);
     MoveElement(GM_CHILD_START_MENU, menu, {900, 370});
     Click("\"Menu\"");
-    const FrameGeometry button = GetGeometry(GM_CHILD_START_MENU);
+    const FrameGeometry button = GetGeometry(GetChild(GM_CHILD_START_MENU));
     EXPECT_LE(FindText("\"Help\"").x, button.position.x)
         << "otherwise releasing the mouse would select an entry";
     Click("\"Menu\"");
@@ -246,11 +246,11 @@ TEST_F(ScreenSizeTest, MenuAndHeroEffectsOpenWhereThereIsSpace) {
     constexpr u32 effects = HERO_MODES + 1, window = GM_WINDOW_HERO_COMMANDER;
     net.Do([] { FrameBroadcastMessage(UI_MSG_HERO_COMMANDER_OPEN, 1); });
     Receive(MSG_BUFF_ADDED, HERO, SERVER_FOE, 2, 0, 5);
-    const FrameGeometry geometry = GetGeometry(GetWindowId(window));
+    const FrameGeometry geometry = GetGeometry(FindFrame(window));
     const Vec2 caption = geometry.position + Vec2{40, geometry.size.height - 10};
     Drag(caption, {caption.x, geometry.size.height - 10});
     AdvanceTime(300);
     const Rects rects = GetChildRects(Query([] { return GmViewGetWindow(window); }));
-    EXPECT_GT(rects.at(effects).bottom, GetGeometry(GetWindowId(window)).size.height - 1)
+    EXPECT_GT(rects.at(effects).bottom, GetGeometry(FindFrame(window)).size.height - 1)
         << "the effects are above the window if it is at the lower edge";
 }
