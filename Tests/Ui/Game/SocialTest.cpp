@@ -24,7 +24,6 @@
 #include "Tests/Game/TestGameServer.h"
 #include "Tests/Seed.h"
 #include "Tests/Ui/Game/Followers.h"
-#include "Tests/Ui/Game/RequestLine.h"
 #include "Tests/Ui/Player.h"
 #include "Ui/Game/Chat/GmChat.h"
 #include "Ui/Game/Compass/Compass.h"
@@ -64,26 +63,23 @@ void RunOnAuthServer(Player& player, const std::function<void(ServerLink& link)>
     });
 }
 
-class SocialWindows : public testing::Test {
+class SocialWindows : public testing::Test, protected Player {
 protected:
-    void Open(u32 window) {
-        player.net.Do([=] { GmViewOpenWindow(window); });
-    }
     void OpenChat() {
-        player.net.Do([] {
+        net.Do([] {
             for (u32 message : {GM_CHAT_COLLAPSE, GM_CHAT_OPEN_FULL})
                 FrameSendMessage(FrameGetChild(GmViewGetFrame(), GM_CHILD_CHAT), message);
         });
-        player.net.Window().Run();
+        net.Window().Run();
     }
     void Say(std::u16string_view line) {
-        player.PressKey(EvtKeyEnter);
-        player.Type(line);
-        player.PressKey(EvtKeyEnter);
+        PressKey(EvtKeyEnter);
+        Type(line);
+        PressKey(EvtKeyEnter);
     }
     // Adds another player, alone in a party with the same number.
     void AddPlayer(u32 number, const char16_t* name) {
-        player.RunOnServer([&](ServerLink& link) {
+        RunOnServer([&](ServerLink& link) {
             const u32 agent = 100 + number;
             u32 appearance;
             std::memcpy(&appearance, link.world.player.data + 8, sizeof appearance);
@@ -95,47 +91,38 @@ protected:
             link.Send(MSG_PLAYER_JOINED, number, number, 1);
         });
     }
-    void AddFollowers() { player.RunOnServer(SendFollowers); }
+    void AddFollowers() { RunOnServer(SendFollowers); }
     bool WaitUntilNotDrawn(const std::string& text) {
-        return player.net.WaitUntil([&] { return !IsDrawn(text); });
+        return net.WaitUntil([&] { return !IsDrawn(text); });
     }
-    static std::string GetLogEntry(u32 request) { return StrFormat("< %3u ", request); }
-    bool WaitForRequest(u32 request) { return player.WaitForLog(GetLogEntry(request)); }
-    bool HasRequest(u32 request) {                  // since the log was cleared
-        WaitForServer();
-        return player.net.Log().find(GetLogEntry(request)) != std::string::npos;
-    }
-    void WaitForServer() { player.RunOnServer([](ServerLink&) {}); }
-
-    Player player;
 };
 
 }  // namespace
 
 TEST_F(SocialWindows, ChatGoesToItsChannelAndShowsMarkupAsText) {
-    player.EnterWorld();
+    EnterWorld();
     Say(u"<c=#FF0000>Hello</c> [there]");
-    EXPECT_TRUE(player.WaitForLog("!<c=#FF0000>Hello"));
-    EXPECT_TRUE(player.WaitForText("<c=#FF0000>Hello</c>")) << GetDrawing();
+    EXPECT_TRUE(WaitForLog("!<c=#FF0000>Hello"));
+    EXPECT_TRUE(WaitForText("<c=#FF0000>Hello</c>")) << GetDrawing();
     Say(u"@Evening, all");
-    EXPECT_TRUE(player.WaitForText("Evening, all"));
+    EXPECT_TRUE(WaitForText("Evening, all"));
 
-    player.PressKey(EvtKeyEnter);
-    player.Click("\"Party\"");
-    player.Type(u"Follow me");
-    player.SaveScreenshot("Chat");
-    player.PressKey(EvtKeyEnter);
-    EXPECT_TRUE(player.WaitForLog("#Follow me"));
+    PressKey(EvtKeyEnter);
+    Click("\"Party\"");
+    Type(u"Follow me");
+    SaveScreenshot("Chat");
+    PressKey(EvtKeyEnter);
+    EXPECT_TRUE(WaitForLog("#Follow me"));
 }
 
 TEST_F(SocialWindows, NarrowChatDoesNotBreakWords) {
-    player.EnterWorld();
+    EnterWorld();
     OpenChat();
-    player.net.Do([] {
+    net.Do([] {
         const HFrame chat = GmViewChildFrame(GM_CHILD_CHAT);
         FrameSetRect(chat, FrameGetGeometry(chat).position, {215, 250});
     });
-    EXPECT_TRUE(player.WaitForText("\"Emotes\"")) << GetDrawing();
+    EXPECT_TRUE(WaitForText("\"Emotes\"")) << GetDrawing();
     for (const char* name : {"\"Nearby\"", "\"Trade\""}) {
         const auto hasName = [&](const std::string& line) { return line.find(name) != line.npos; };
         EXPECT_EQ(std::ranges::count_if(GetDrawnLines(), hasName), 2) << "the filter and the channel\n" << GetDrawing();
@@ -143,20 +130,19 @@ TEST_F(SocialWindows, NarrowChatDoesNotBreakWords) {
 }
 
 TEST_F(SocialWindows, ChatNeverShowsHalfALine) {
-    player.EnterWorld();
+    EnterWorld();
     OpenChat();
     for (u32 i = 0; i < 30; ++i) {
-        player.Receive(MSG_TEXT, ServerLiteral(u"A line").c_str());
-        player.Receive(MSG_TEXT_IS_CHAT_LINE, 0, u32(CHAT_NOTICE));
+        Receive(MSG_TEXT, ServerLiteral(u"A line").c_str());
+        Receive(MSG_TEXT_IS_CHAT_LINE, 0, u32(CHAT_NOTICE));
     }
     constexpr u32 logChild = 4, viewChild = 0;
     for (s32 textSize : {0, 1, 2}) {
-        player.net.Do([=] { FrameSetTextSize(textSize); });
-        player.net.AdvanceTime(100);
-        f32 lowerEdge = 0;
-        player.net.Do([&] {
+        net.Do([=] { FrameSetTextSize(textSize); });
+        net.AdvanceTime(100);
+        const f32 lowerEdge = Query([] {
             const HFrame lines = FrameGetChild(FrameGetChild(GmViewChildFrame(GM_CHILD_CHAT), logChild), viewChild);
-            lowerEdge = FrameMapPoint(lines, {0, FrameGetGeometry(lines).size.height}, 0).y;
+            return FrameMapPoint(lines, {0, FrameGetGeometry(lines).size.height}, 0).y;
         });
         for (const std::string& line : GetDrawnLines()) {
             f32 bottom = 0, top = 0;
@@ -168,140 +154,140 @@ TEST_F(SocialWindows, ChatNeverShowsHalfALine) {
 }
 
 TEST_F(SocialWindows, HirelingsJoinAndCanBeDismissed) {
-    player.EnterWorld(SERVER_TOWN);
-    player.Click("\"Search\"");
-    player.Click("\"Hirelings\"");
-    player.Click("\"Hire\"");
-    EXPECT_TRUE(player.WaitForText("Party (2/"));
-    player.SaveScreenshot("Hirelings");
-    player.Click("\"Dismiss\"");
-    EXPECT_TRUE(player.WaitForText("Party (1/"));
+    EnterWorld(SERVER_TOWN);
+    Click("\"Search\"");
+    Click("\"Hirelings\"");
+    Click("\"Hire\"");
+    EXPECT_TRUE(WaitForText("Party (2/"));
+    SaveScreenshot("Hirelings");
+    Click("\"Dismiss\"");
+    EXPECT_TRUE(WaitForText("Party (1/"));
 }
 
 TEST_F(SocialWindows, DismissingCanBeRepeatedIfThePlayerStays) {
-    player.EnterWorld(SERVER_TOWN);
+    EnterWorld(SERVER_TOWN);
     AddPlayer(2, u"Tam Birchley");
-    player.Receive(MSG_PLAYER_JOINED, SERVER_PARTY, 2, 1);
+    Receive(MSG_PLAYER_JOINED, SERVER_PARTY, 2, 1);
     for (u32 i = 0; i < 2; ++i) {
-        player.Click("Tam Birchley\"");
-        player.Click("\"Dismiss\"");
-        EXPECT_TRUE(WaitForRequest(REQUEST_REMOVE_PLAYER)) << GetDrawing();
-        player.net.ClearLog();
+        Click("Tam Birchley\"");
+        Click("\"Dismiss\"");
+        EXPECT_TRUE(WaitUntilSent(REQUEST_REMOVE_PLAYER)) << GetDrawing();
+        net.ClearLog();
     }
 }
 
 TEST_F(SocialWindows, EnteringABattleTwiceShowsNoError) {
-    player.EnterWorld(SERVER_TOWN);
-    player.net.Do([] {
+    EnterWorld(SERVER_TOWN);
+    net.Do([] {
         PyCliPartyBattleEnter();
         PyCliPartyBattleEnter();
     });
-    player.Receive(MSG_PARTY_LEADERSHIP, 0);
-    player.net.Window().Run();
+    Receive(MSG_PARTY_LEADERSHIP, 0);
+    net.Window().Run();
     EXPECT_FALSE(IsDrawn("went wrong")) << GetDrawing();
-    player.Receive(MSG_PARTY_CANNOT_ENTER, 99);
-    EXPECT_TRUE(player.WaitForText("went wrong"));
-    player.net.Do(PyCliPartyBattleEnter);
-    EXPECT_TRUE(player.WaitForText("Only the party's leader"));
+    Receive(MSG_PARTY_CANNOT_ENTER, 99);
+    EXPECT_TRUE(WaitForText("went wrong"));
+    net.Do(PyCliPartyBattleEnter);
+    EXPECT_TRUE(WaitForText("Only the party's leader"));
 }
 
 TEST_F(SocialWindows, ChatDuringTravelIsShownAfterwards) {
     const UiLocation meadow = {SERVER_MEADOW};
-    player.EnterWorld(SERVER_TOWN);
-    player.net.Do([&] { FrameBroadcastMessage(UI_MSG_TRAVEL_MAP, &meadow); });
-    ASSERT_TRUE(player.WaitUntil([] { return !GmViewGetFrame(); }));
-    player.net.Do([] { CommCliPostText(CHAT_NOTICE, TextEncodePlain(u"Wait for me!")); });
-    EXPECT_TRUE(player.WaitForText("Wait for me!"));
+    EnterWorld(SERVER_TOWN);
+    net.Do([&] { FrameBroadcastMessage(UI_MSG_TRAVEL_MAP, &meadow); });
+    ASSERT_TRUE(WaitUntil([] { return !GmViewGetFrame(); }));
+    net.Do([] { CommCliPostText(CHAT_NOTICE, TextEncodePlain(u"Wait for me!")); });
+    EXPECT_TRUE(WaitForText("Wait for me!"));
 }
 
 TEST_F(SocialWindows, PartyAndGuildChangesSurviveTravel) {
-    player.EnterWorld(SERVER_TOWN);
-    player.Click("\"Search\"");
-    player.Click("\"Hirelings\"");
-    player.Click("\"Hire\"");
-    EXPECT_TRUE(player.WaitForText("Party (2/"));
-    player.Click("\"Parties\"");
-    player.Click("\"Advertise\"");
-    EXPECT_TRUE(player.WaitForText("Sorrel Finch asks to join"));
-    player.Click("\"Sorrel Finch, 12 Healer\"");
-    player.Click("\"Accept\"");
-    EXPECT_TRUE(player.WaitForText("Party (3/"));
-    player.net.Do([] {
+    EnterWorld(SERVER_TOWN);
+    Click("\"Search\"");
+    Click("\"Hirelings\"");
+    Click("\"Hire\"");
+    EXPECT_TRUE(WaitForText("Party (2/"));
+    Click("\"Parties\"");
+    Click("\"Advertise\"");
+    EXPECT_TRUE(WaitForText("Sorrel Finch asks to join"));
+    Click("\"Sorrel Finch, 12 Healer\"");
+    Click("\"Accept\"");
+    EXPECT_TRUE(WaitForText("Party (3/"));
+    net.Do([] {
         PyCliSetPartyMode(true);
         GuCliRequestInviteMember(u"Ida Corrin", 1);
     });
-    EXPECT_TRUE(player.WaitUntil([] { return ItCliGetGoldCharacter() == 1150; }))
+    EXPECT_TRUE(WaitUntil([] { return ItCliGetGoldCharacter() == 1150; }))
         << "inviting a member costs 100 gold";
-    player.TravelTo(SERVER_MEADOW);
-    EXPECT_TRUE(player.WaitUntil([] {
+    TravelTo(SERVER_MEADOW);
+    EXPECT_TRUE(WaitUntil([] {
         u32 cursor = 0;
         while (const GuildMember* member = GuCliNextMember(cursor))
             if (!StrCompareNW(member->name, u"Ida Corrin"))
                 return member->rank == GUILD_RANK_INVITED;
         return false;
     }));
-    EXPECT_TRUE(player.WaitForText("\"Sorrel Finch\""));
-    player.net.Do([] { FrameBroadcastMessage(UI_MSG_TRADE_REQUESTED, 120u); });
-    EXPECT_TRUE(player.WaitForText("Sorrel Finch has nothing to trade"));
-    EXPECT_TRUE(player.WaitForText("\"Odo Brackle\""));
-    EXPECT_TRUE(player.WaitUntil([] { return AgExists(SERVER_HIRELING) && PyCliGetPartyMode(); }));
-    player.SaveScreenshot("PartyAfterTravel");
+    EXPECT_TRUE(WaitForText("\"Sorrel Finch\""));
+    net.Do([] { FrameBroadcastMessage(UI_MSG_TRADE_REQUESTED, 120u); });
+    EXPECT_TRUE(WaitForText("Sorrel Finch has nothing to trade"));
+    EXPECT_TRUE(WaitForText("\"Odo Brackle\""));
+    EXPECT_TRUE(WaitUntil([] { return AgExists(SERVER_HIRELING) && PyCliGetPartyMode(); }));
+    SaveScreenshot("PartyAfterTravel");
 }
 
 TEST_F(SocialWindows, ListingsAreShownAndInvitationsAccepted) {
-    player.EnterWorld(SERVER_TOWN);
+    EnterWorld(SERVER_TOWN);
     constexpr u32 hardMode = 1;
     AddPlayer(2, u"Tam Birchley");
-    player.Receive(MSG_INVITED_BY_PARTY, 2);
-    player.Receive(MSG_LISTING, 7, 1, 2, hardMode, 0, 3, 1, u"A <b>wolf", u"Ida Corrin", 3, 0, 12, 1);
-    player.Receive(MSG_LISTING, 8, 2, 0, 0, 0, 1, 0, u"", u"Hob Tanner", 2, 5, 20, 2);
-    Open(GM_WINDOW_PARTY_SEARCH);
-    EXPECT_TRUE(player.WaitForText("A <b>wolf"));
-    EXPECT_TRUE(player.WaitForText("(hard)")) << GetDrawing();
+    Receive(MSG_INVITED_BY_PARTY, 2);
+    Receive(MSG_LISTING, 7, 1, 2, hardMode, 0, 3, 1, u"A <b>wolf", u"Ida Corrin", 3, 0, 12, 1);
+    Receive(MSG_LISTING, 8, 2, 0, 0, 0, 1, 0, u"", u"Hob Tanner", 2, 5, 20, 2);
+    OpenWindow(GM_WINDOW_PARTY_SEARCH);
+    EXPECT_TRUE(WaitForText("A <b>wolf"));
+    EXPECT_TRUE(WaitForText("(hard)")) << GetDrawing();
     EXPECT_FALSE(IsDrawn("<c=#")) << GetDrawing();
-    player.SaveScreenshot("PartySearch");
-    const Vec2 row = player.FindText("A <b>wolf");
-    player.net.Window().Move(row.x, row.y);
-    EXPECT_TRUE(player.WaitForText("3 of 4, with 1 hero\""));
-    player.Click("\"Accept\"");
-    EXPECT_TRUE(WaitForRequest(REQUEST_ACCEPT_PARTY_INVITATION));
+    SaveScreenshot("PartySearch");
+    const Vec2 row = FindText("A <b>wolf");
+    net.Window().Move(row.x, row.y);
+    EXPECT_TRUE(WaitForText("3 of 4, with 1 hero\""));
+    Click("\"Accept\"");
+    EXPECT_TRUE(WaitUntilSent(REQUEST_ACCEPT_PARTY_INVITATION));
 }
 
 TEST_F(SocialWindows, AdvertisingFindsPartyMembers) {
-    player.EnterWorld(SERVER_TOWN);
-    player.Click("\"Search\"");
-    player.Click("\"Advertise\"");
-    const Vec2 box = player.FindText("\"What are you looking for?\"");
+    EnterWorld(SERVER_TOWN);
+    Click("\"Search\"");
+    Click("\"Advertise\"");
+    const Vec2 box = FindText("\"What are you looking for?\"");
     const auto describe = [&](std::u16string_view text) {
-        player.net.Window().Click(box.x, box.y);
-        player.PressKey(EvtKeyEnd);
-        player.Type(text);
-        player.PressKey(EvtKeyEnter);
+        net.Window().Click(box.x, box.y);
+        PressKey(EvtKeyEnd);
+        Type(text);
+        PressKey(EvtKeyEnter);
     };
     describe(u"Wisps");
-    EXPECT_TRUE(player.WaitForText("Sorrel Finch asks to join"));
+    EXPECT_TRUE(WaitForText("Sorrel Finch asks to join"));
     describe(u" today");
-    EXPECT_TRUE(player.WaitForLog("\"Wisps today\"")) << player.net.Log();
-    player.net.AdvanceTime(3500);
+    EXPECT_TRUE(WaitForLog("\"Wisps today\"")) << net.Log();
+    net.AdvanceTime(3500);
     const auto isRequest = [](const std::string& line) { return line.find("asks to join") != line.npos; };
     EXPECT_EQ(std::ranges::count_if(GetDrawnLines(), isRequest), 1) << "changing the text isn't a new advertisement";
-    player.Click("\"Sorrel Finch, 12 Healer\"");
-    player.Click("\"Accept\"");
-    EXPECT_TRUE(player.WaitForText("Party (2/"));
+    Click("\"Sorrel Finch, 12 Healer\"");
+    Click("\"Accept\"");
+    EXPECT_TRUE(WaitForText("Party (2/"));
 }
 
 TEST_F(SocialWindows, InvitesByNameAndListsInvitingPlayers) {
-    player.EnterWorld(SERVER_TOWN);
-    const Vec2 nameBox = player.FindText("\"Dismiss\"") + Vec2{20, 30};
-    player.net.Window().Click(nameBox.x, nameBox.y);
-    player.Type(u"Ida Corrin");
-    player.PressKey(EvtKeyEnter);
-    EXPECT_TRUE(player.WaitForLog("Ida Corrin")) << GetDrawing();
+    EnterWorld(SERVER_TOWN);
+    const Vec2 nameBox = FindText("\"Dismiss\"") + Vec2{20, 30};
+    net.Window().Click(nameBox.x, nameBox.y);
+    Type(u"Ida Corrin");
+    PressKey(EvtKeyEnter);
+    EXPECT_TRUE(WaitForLog("Ida Corrin")) << GetDrawing();
     EXPECT_TRUE(WaitUntilNotDrawn("\"Ida Corrin\""));
-    EXPECT_TRUE(player.WaitForText("Ida Corrin is not here."));
+    EXPECT_TRUE(WaitForText("Ida Corrin is not here."));
 
     // A party of two players on another map.
-    player.RunOnServer([](ServerLink& link) {
+    RunOnServer([](ServerLink& link) {
         link.Send(MSG_PARTY, 9);
         for (const auto& [number, name] : {std::pair{8u, u"Ida Corrin"}, {9u, u"Hob Tanner"}}) {
             link.Send(MSG_PLAYER_NAME, number, name);
@@ -309,61 +295,61 @@ TEST_F(SocialWindows, InvitesByNameAndListsInvitingPlayers) {
         }
         link.Send(MSG_INVITED_BY_PARTY, 9);
     });
-    const Vec2 row = player.FindText("Ida Corrin");
-    player.net.Window().Move(row.x, row.y);
-    EXPECT_TRUE(player.WaitForText("Hob Tanner\"")) << "with a comma after the name: " << GetDrawing();
-    player.SaveScreenshot("Invited");
+    const Vec2 row = FindText("Ida Corrin");
+    net.Window().Move(row.x, row.y);
+    EXPECT_TRUE(WaitForText("Hob Tanner\"")) << "with a comma after the name: " << GetDrawing();
+    SaveScreenshot("Invited");
 }
 
 TEST_F(SocialWindows, ShowsTheTargetsLevelAndAnswersDialogs) {
-    player.EnterWorld();
-    player.net.Do([] { AgentViewSelect(SERVER_FOE); });
-    player.Receive(MSG_SPEECH, ServerCoded(100'902).c_str());
-    player.Receive(MSG_SPEAKER, SERVER_WARDEN);
-    player.Receive(MSG_DIALOG_ANSWER, 3, u"\x119", 0x81, ~0u);
-    player.Receive(MSG_DIALOG_ANSWER, 11, u"\x11A", 0x82, ~0u);
-    player.Receive(MSG_AGENT_SPEAKS, SERVER_WARDEN, ServerCoded(100'900).c_str(), 0, ServerCoded(100'911).c_str());
-    EXPECT_TRUE(player.WaitForText("Level 12"));
-    player.SaveScreenshot("Talk");
-    player.Click("\"No\"");
-    EXPECT_TRUE(WaitForRequest(REQUEST_ANSWER));
+    EnterWorld();
+    net.Do([] { AgentViewSelect(SERVER_FOE); });
+    Receive(MSG_SPEECH, ServerCoded(100'902).c_str());
+    Receive(MSG_SPEAKER, SERVER_WARDEN);
+    Receive(MSG_DIALOG_ANSWER, 3, u"\x119", 0x81, ~0u);
+    Receive(MSG_DIALOG_ANSWER, 11, u"\x11A", 0x82, ~0u);
+    Receive(MSG_AGENT_SPEAKS, SERVER_WARDEN, ServerCoded(100'900).c_str(), 0, ServerCoded(100'911).c_str());
+    EXPECT_TRUE(WaitForText("Level 12"));
+    SaveScreenshot("Talk");
+    Click("\"No\"");
+    EXPECT_TRUE(WaitUntilSent(REQUEST_ANSWER));
 }
 
 TEST_F(SocialWindows, DialogsIgnoreEarlyAndRepeatedAnswers) {
-    player.EnterWorld();
+    EnterWorld();
     const auto openDialog = [&] {
-        player.Receive(MSG_SPEECH, ServerCoded(100'902).c_str());
-        player.Receive(MSG_SPEAKER, SERVER_WARDEN);
-        player.Receive(MSG_DIALOG_ANSWER, 3, u"\x119", 0x81, ~0u);
+        Receive(MSG_SPEECH, ServerCoded(100'902).c_str());
+        Receive(MSG_SPEAKER, SERVER_WARDEN);
+        Receive(MSG_DIALOG_ANSWER, 3, u"\x119", 0x81, ~0u);
     };
     openDialog();
-    const Vec2 yes = player.FindText("\"Yes\"");
-    player.net.Window().Click(yes.x, yes.y);
-    EXPECT_TRUE(WaitForRequest(REQUEST_ANSWER));
-    player.net.ClearLog();
-    player.net.AdvanceTime(350);                    // or the next click would be a double click
+    const Vec2 yes = FindText("\"Yes\"");
+    net.Window().Click(yes.x, yes.y);
+    EXPECT_TRUE(WaitUntilSent(REQUEST_ANSWER));
+    net.ClearLog();
+    net.AdvanceTime(350);                           // or the next click would be a double click
     openDialog();
-    player.net.Window().Run();
+    net.Window().Run();
     EXPECT_TRUE(IsDrawn("\"Yes\""));
-    player.net.Window().Press();
-    player.net.Window().Release();
-    EXPECT_FALSE(HasRequest(REQUEST_ANSWER)) << "the player can't have read the new dialog yet";
-    EXPECT_TRUE(player.net.WaitUntil([&] {          // the new window may still be moving
-        player.Click("\"Yes\"");
-        return player.net.Log().find(GetLogEntry(REQUEST_ANSWER)) != std::string::npos;
+    net.Window().Press();
+    net.Window().Release();
+    EXPECT_EQ(CountSent(REQUEST_ANSWER), 0u) << "the player can't have read the new dialog yet";
+    EXPECT_TRUE(net.WaitUntil([&] {                 // the new window may still be moving
+        Click("\"Yes\"");
+        return CountSent(REQUEST_ANSWER) != 0;
     }));
 
-    player.net.ClearLog();
-    player.net.AdvanceTime(10'000);
-    player.Click("\"Yes\"");
-    EXPECT_FALSE(HasRequest(REQUEST_ANSWER)) << "the first answer may have cost the player something";
+    net.ClearLog();
+    net.AdvanceTime(10'000);
+    Click("\"Yes\"");
+    EXPECT_EQ(CountSent(REQUEST_ANSWER), 0u) << "the first answer may have cost the player something";
 }
 
 TEST_F(SocialWindows, FriendsCanBeAddedRemovedAndWhisperedTo) {
-    player.EnterWorld();
-    Open(GM_WINDOW_FRIENDS);
+    EnterWorld();
+    OpenWindow(GM_WINDOW_FRIENDS);
     const auto sendStatus = [&](u32 id, u32 type, u32 status, const char16_t* name) {
-        RunOnAuthServer(player, [&](ServerLink& link) {
+        RunOnAuthServer(*this, [&](ServerLink& link) {
             link.Send(AUTH_FRIEND_STATUS, id, status ? SERVER_TOWN : 0, type, status, name);
         });
     };
@@ -371,50 +357,50 @@ TEST_F(SocialWindows, FriendsCanBeAddedRemovedAndWhisperedTo) {
     sendStatus(2, FRIEND_FRIEND, FRIEND_OFFLINE, u"Hob Tanner");
     sendStatus(3, FRIEND_IGNORED, FRIEND_OFFLINE, u"Tam Birchley");
     sendStatus(1, FRIEND_FRIEND, FRIEND_AWAY, u"Ida Corrin");
-    player.Click("Type a name to add");
-    player.Type(u"Pell Harrow");
-    player.PressKey(EvtKeyEnter);
-    EXPECT_TRUE(player.WaitForLog("Pell Harrow"));
-    EXPECT_TRUE(player.net.WaitUntil([&] {          // notices are shown one after the other
-        player.net.AdvanceTime(100);
+    Click("Type a name to add");
+    Type(u"Pell Harrow");
+    PressKey(EvtKeyEnter);
+    EXPECT_TRUE(WaitForLog("Pell Harrow"));
+    EXPECT_TRUE(net.WaitUntil([&] {                 // notices are shown one after the other
+        net.AdvanceTime(100);
         return IsDrawn("Ida Corrin has come online.");
     }));
 
     // Press the mouse button on a row's menu button, move to an entry and release the button there.
-    Stage& window = player.net.Window();
-    const Vec2 name = player.FindText("Hob Tanner"), button = {name.x - 51, name.y};
+    Stage& window = net.Window();
+    const Vec2 name = FindText("Hob Tanner"), button = {name.x - 51, name.y};
     window.Move(button.x, button.y);
     window.Run();
     window.Press();
     window.Run();
-    const Vec2 entry = player.FindText("Remove Hob Tanner");
+    const Vec2 entry = FindText("Remove Hob Tanner");
     window.Move(entry.x, entry.y);
     window.Run();
     window.Release();
     EXPECT_TRUE(WaitUntilNotDrawn("Hob Tanner"));
 
     OpenChat();
-    player.PressKey(EvtKeyEnter);
-    player.Type(u"Are you ");
-    player.net.Do([] { FrameBroadcastMessage(UI_MSG_WHISPER_TO, u"Ida Corrin"); });
-    player.Type(u"there?");
-    player.SaveScreenshot("Friends");
-    player.PressKey(EvtKeyEnter);
-    EXPECT_TRUE(player.WaitForLog("Ida Corrin,Are you there?"));
+    PressKey(EvtKeyEnter);
+    Type(u"Are you ");
+    net.Do([] { FrameBroadcastMessage(UI_MSG_WHISPER_TO, u"Ida Corrin"); });
+    Type(u"there?");
+    SaveScreenshot("Friends");
+    PressKey(EvtKeyEnter);
+    EXPECT_TRUE(WaitForLog("Ida Corrin,Are you there?"));
 }
 
 TEST_F(SocialWindows, IgnoringStrangersHidesTheirWhispers) {
-    player.EnterWorld(SERVER_TOWN);
+    EnterWorld(SERVER_TOWN);
     AddPlayer(2, u"Tam Birchley");
-    player.net.Do([] {
+    net.Do([] {
         PrSetFlag(PrFlagIgnoreStrangers, 1);
         FriendAdd(u"Pell Harrow", u"Pell Harrow", FRIEND_IGNORED);
         FriendAdd(u"Ida Corrin", u"Ida Corrin", FRIEND_FRIEND);
     });
-    ASSERT_TRUE(player.WaitUntil([] { return FriendFindByName(u"Ida Corrin"); }));
+    ASSERT_TRUE(WaitUntil([] { return FriendFindByName(u"Ida Corrin"); }));
     const auto receiveLine = [&](const char16_t* line, u32 message, const auto&... values) {
-        player.Receive(MSG_TEXT, ServerLiteral(line).c_str());
-        player.Receive(message, values...);
+        Receive(MSG_TEXT, ServerLiteral(line).c_str());
+        Receive(message, values...);
     };
     receiveLine(u"elsewhere", MSG_TEXT_FROM_NAME, u32(CHAT_WHISPER), u"Hob Tanner", u"");
     receiveLine(u"nearby", MSG_TEXT_FROM_PLAYER, 2, u32(CHAT_WHISPER));
@@ -423,30 +409,30 @@ TEST_F(SocialWindows, IgnoringStrangersHidesTheirWhispers) {
     receiveLine(u"by the player", MSG_TEXT_FROM_PLAYER, SERVER_PLAYER, u32(CHAT_WHISPER));
     receiveLine(u"by the same name", MSG_TEXT_FROM_NAME, u32(CHAT_WHISPER), u"Ada Practice", u"");
     for (const char* line : {"to everybody", "from a friend", "by the player", "by the same name"})
-        EXPECT_TRUE(player.WaitForText(line)) << line;
-    player.net.Do([] { EXPECT_EQ(ChatEditGetLastWhisper(), std::u16string(u"IDA corrin")) << "gets the reply"; });
+        EXPECT_TRUE(WaitForText(line)) << line;
+    net.Do([] { EXPECT_EQ(ChatEditGetLastWhisper(), std::u16string(u"IDA corrin")) << "gets the reply"; });
     EXPECT_FALSE(IsDrawn("elsewhere") || IsDrawn("nearby")) << GetDrawing();
 
-    RunOnAuthServer(player, [](ServerLink& link) { link.Reset(); });
-    ASSERT_TRUE(player.WaitUntil([] { return !FriendCount(FRIEND_FRIEND); }));
+    RunOnAuthServer(*this, [](ServerLink& link) { link.Reset(); });
+    ASSERT_TRUE(WaitUntil([] { return !FriendCount(FRIEND_FRIEND); }));
     receiveLine(u"still ignored", MSG_TEXT_FROM_NAME, u32(CHAT_WHISPER), u"Pell Harrow", u"");
     receiveLine(u"still a friend", MSG_TEXT_FROM_NAME, u32(CHAT_WHISPER), u"Ida Corrin", u"");
-    EXPECT_TRUE(player.WaitForText("still a friend")) << "the friends are unknown without the auth server";
+    EXPECT_TRUE(WaitForText("still a friend")) << "the friends are unknown without the auth server";
     EXPECT_FALSE(IsDrawn("still ignored"));
-    player.net.Do([] { PrSetFlag(PrFlagIgnoreStrangers, 0); });
+    net.Do([] { PrSetFlag(PrFlagIgnoreStrangers, 0); });
 }
 
 TEST_F(SocialWindows, ObserversReceiveWhispers) {
-    player.EnterWorld();
-    player.RunOnServer([](ServerLink& link) {
+    EnterWorld();
+    RunOnServer([](ServerLink& link) {
         link.CancelScheduled();
         link.Send(MSG_INSTANCE, 0, SERVER_MEADOW, MS_COMBAT, 1, 0, true);       // 0: the player has no character there
         link.Send(MSG_LOAD_MAP, WORLD_MAP, 0.f, 0.f, 0, 64, 0);
     });
-    ASSERT_TRUE(player.WaitForText("Guided camera"));
-    player.Receive(MSG_TEXT, ServerLiteral(u"Who wins?").c_str());
-    player.Receive(MSG_TEXT_FROM_NAME, u32(CHAT_WHISPER), u"Hob Tanner", u"");
-    player.net.Do([] { EXPECT_EQ(ChatEditGetLastWhisper(), std::u16string(u"Hob Tanner")) << "gets the reply"; });
+    ASSERT_TRUE(WaitForText("Guided camera"));
+    Receive(MSG_TEXT, ServerLiteral(u"Who wins?").c_str());
+    Receive(MSG_TEXT_FROM_NAME, u32(CHAT_WHISPER), u"Hob Tanner", u"");
+    net.Do([] { EXPECT_EQ(ChatEditGetLastWhisper(), std::u16string(u"Hob Tanner")) << "gets the reply"; });
 }
 
 // The auth server doesn't answer requests to add a friend, unless the test does.
@@ -459,7 +445,7 @@ TEST(Friends, NamesCanBeAddedWhileRequestIsPending) {
                       return true;
                   }});
     player.EnterWorld();
-    player.net.Do([] { GmViewOpenWindow(GM_WINDOW_FRIENDS); });
+    player.OpenWindow(GM_WINDOW_FRIENDS);
     for (const char16_t* name : {u"Pell Harrow", u"Ida Corrin"}) {
         player.Click("Type a name to add");
         player.Type(name);
@@ -486,63 +472,63 @@ TEST_F(SocialWindows, ReportStartsWithThePreviousReason) {
     constexpr const char* title = "Why do you want to report Hob Tanner?";
     const auto openReport = [&](u32 isInParty) {
         const ReportPlayerMsg report = {isInParty, u"Hob Tanner"};
-        player.net.Do([&] { FrameBroadcastMessage(UI_MSG_REPORT_PLAYER, &report); });
-        EXPECT_TRUE(player.WaitForText(title));
+        net.Do([&] { FrameBroadcastMessage(UI_MSG_REPORT_PLAYER, &report); });
+        EXPECT_TRUE(WaitForText(title));
     };
-    player.EnterWorld();
+    EnterWorld();
     openReport(true);
-    player.Click("Letting the team down");
-    player.PressKey(EvtKeyEscape);
+    Click("Letting the team down");
+    PressKey(EvtKeyEscape);
     EXPECT_TRUE(WaitUntilNotDrawn(title));
     openReport(true);
-    player.Click("\"Report\"");
-    EXPECT_TRUE(player.WaitForLog("\"Hob Tanner\", 3"));
+    Click("\"Report\"");
+    EXPECT_TRUE(WaitForLog("\"Hob Tanner\", 3"));
     openReport(false);
-    player.Click("\"Report\"");
-    EXPECT_TRUE(player.WaitForLog("\"Hob Tanner\", 2")) << "reason 3 is only for members of the player's party";
+    Click("\"Report\"");
+    EXPECT_TRUE(WaitForLog("\"Hob Tanner\", 2")) << "reason 3 is only for members of the player's party";
 }
 
 TEST_F(SocialWindows, RepliesGoToTheLastWhisperer) {
-    player.EnterWorld();
+    EnterWorld();
     OpenChat();
-    player.Click("\"Whisper\"");                    // no recipient yet
-    player.PressKey(EvtKeyTab);
-    player.Type(u"Who is there?");
-    player.PressKey(EvtKeyEnter);
-    player.Type(u"Ida Corrin");
-    player.PressKey(EvtKeyEnter);
-    player.PressKey(EvtKeyEnter);
-    EXPECT_TRUE(player.WaitForLog("Ida Corrin,Who is there?"));
-    player.net.Do([] { FrameBroadcastMessage(UI_MSG_WHISPER_TO, u"Ida Corrin"); });
-    player.Type(u"Are you there?");
-    player.PressKey(EvtKeyEnter);
-    player.net.Do([] {
+    Click("\"Whisper\"");                           // no recipient yet
+    PressKey(EvtKeyTab);
+    Type(u"Who is there?");
+    PressKey(EvtKeyEnter);
+    Type(u"Ida Corrin");
+    PressKey(EvtKeyEnter);
+    PressKey(EvtKeyEnter);
+    EXPECT_TRUE(WaitForLog("Ida Corrin,Who is there?"));
+    net.Do([] { FrameBroadcastMessage(UI_MSG_WHISPER_TO, u"Ida Corrin"); });
+    Type(u"Are you there?");
+    PressKey(EvtKeyEnter);
+    net.Do([] {
         ChatEditNoteWhisper(u"Hob Tanner");
         GmViewOnKeyDown({GM_KEY_REPLY});
     });
-    player.Type(u"Coming");
-    player.PressKey(EvtKeyEnter);
-    EXPECT_TRUE(player.WaitForLog("Hob Tanner,Coming")) << player.net.Log();
+    Type(u"Coming");
+    PressKey(EvtKeyEnter);
+    EXPECT_TRUE(WaitForLog("Hob Tanner,Coming")) << net.Log();
 }
 
 TEST_F(SocialWindows, AutocompleteSuggestsOnlyPreviousRecipients) {
-    player.EnterWorld();
+    EnterWorld();
     const auto receiveWhisper = [&](const char16_t* name) {
-        player.Receive(MSG_TEXT, ServerLiteral(name).c_str());
-        player.Receive(MSG_TEXT_FROM_NAME, u32(CHAT_WHISPER), name, u"");
-        player.net.Do([=] { EXPECT_EQ(ChatEditGetLastWhisper(), std::u16string(name)); });
+        Receive(MSG_TEXT, ServerLiteral(name).c_str());
+        Receive(MSG_TEXT_FROM_NAME, u32(CHAT_WHISPER), name, u"");
+        net.Do([=] { EXPECT_EQ(ChatEditGetLastWhisper(), std::u16string(name)); });
     };
     const auto reply = [&](const char16_t* typedName, const std::string& recipient) {
-        player.net.Do([] { GmViewOnKeyDown({GM_KEY_REPLY}); });
+        net.Do([] { GmViewOnKeyDown({GM_KEY_REPLY}); });
         if (*typedName) {
-            player.PressKey(EvtKeyTab);
-            player.Type(typedName);
-            player.PressKey(EvtKeyEnter);
+            PressKey(EvtKeyTab);
+            Type(typedName);
+            PressKey(EvtKeyEnter);
         }
-        player.Type(u"Hello");
-        player.PressKey(EvtKeyEnter);
-        EXPECT_TRUE(player.WaitForLog('"' + recipient + ",Hello")) << StrToUtf8(typedName);
-        player.net.ClearLog();
+        Type(u"Hello");
+        PressKey(EvtKeyEnter);
+        EXPECT_TRUE(WaitForLog('"' + recipient + ",Hello")) << StrToUtf8(typedName);
+        net.ClearLog();
     };
     receiveWhisper(u"Ida Corrina");
     reply(u"Ida Corrin", "Ida Corrin");
@@ -555,34 +541,34 @@ TEST_F(SocialWindows, AutocompleteSuggestsOnlyPreviousRecipients) {
 }
 
 TEST_F(SocialWindows, WhisperRecipientsIgnoreCase) {
-    player.EnterWorld(SERVER_TOWN);
+    EnterWorld(SERVER_TOWN);
     Say(u"\"sorrel finch,Will you come along?");
-    EXPECT_TRUE(player.WaitForText("Gladly!"));
+    EXPECT_TRUE(WaitForText("Gladly!"));
 }
 
 TEST_F(SocialWindows, HeroKeysAndFlagsFollowThePartyOrder) {
     constexpr u32 other = 2, otherAgent = 80, level = 12, window = GM_WINDOW_HERO_COMMANDER + 1;
     constexpr u32 windowPlacement = 51;                 // of the second commander
     const auto isOpen = [] { return GmViewGetWindow(window) != 0; };
-    player.EnterWorld();
+    EnterWorld();
     AddFollowers();
-    player.net.Do([] { PrSetWindowVisible(windowPlacement, true); });
-    player.RunOnServer([&](ServerLink& link) {
+    net.Do([] { PrSetWindowVisible(windowPlacement, true); });
+    RunOnServer([&](ServerLink& link) {
         ServerAddCharacter(link, {otherAgent, 100'910, CHARACTER_GUARD_FILE, {-90, 60}, 0, SERVER_PLAYER_GROUP, level});
         link.Send(MSG_HERO_AVAILABLE, other, level, 3, 0, CHARACTER_GUARD_FILE, 0, 0, 0);
         link.Send(MSG_HERO_JOINED, SERVER_PARTY, SERVER_PLAYER, otherAgent, other, level);
         link.Send(MSG_HERO_ACTIVATED, other, otherAgent, 0, 0);
     });
-    EXPECT_TRUE(player.WaitUntil(isOpen)) << "the window was open on the last map";
-    EXPECT_TRUE(player.WaitForText("\"Corvin Ashby\"")) << "the character joined the party's list before it was a hero";
-    player.net.Do([] {
+    EXPECT_TRUE(WaitUntil(isOpen)) << "the window was open on the last map";
+    EXPECT_TRUE(WaitForText("\"Corvin Ashby\"")) << "the character joined the party's list before it was a hero";
+    net.Do([] {
         constexpr Vec2 point = {100, 100};
         FrameSendMessage(GmViewChildFrame(GM_CHILD_COMPASS), COMPASS_MSG_COMMAND_KEY, 2);
         FrameSendMessage(GmViewChildFrame(GM_CHILD_COMPASS), COMPASS_MSG_PLACE_AT_WORLD_POINT, &point);
     });
-    EXPECT_TRUE(player.WaitForLog(" 80, 100, 100")) << player.net.Log();
-    player.Receive(MSG_HERO_LEFT, SERVER_PARTY, SERVER_PLAYER, HERO);
-    player.net.Do([&] {
+    EXPECT_TRUE(WaitForLog(" 80, 100, 100")) << net.Log();
+    Receive(MSG_HERO_LEFT, SERVER_PARTY, SERVER_PLAYER, HERO);
+    net.Do([&] {
         EXPECT_TRUE(isOpen()) << "the window of the second hero must stay open";
         GmViewOnKeyDown({GM_KEY_COMMAND_HERO});
         EXPECT_FALSE(isOpen());
@@ -590,93 +576,78 @@ TEST_F(SocialWindows, HeroKeysAndFlagsFollowThePartyOrder) {
 }
 
 TEST_F(SocialWindows, CommandWindowsControlHeroesAndPets) {
-    player.EnterWorld();
+    EnterWorld();
     AddFollowers();
-    player.net.Do([] {
+    net.Do([] {
         FrameBroadcastMessage(UI_MSG_HERO_COMMANDER_OPEN, 1);
         FrameBroadcastMessage(UI_MSG_PET_COMMANDER_OPEN, PET);
     });
-    EXPECT_TRUE(player.WaitForText("Pip"));
-    Vec2 guardButton;
-    player.net.Do([&] {
-        const HFrame mode = FrameGetChild(GmViewGetWindow(GM_WINDOW_HERO_COMMANDER), HERO_GUARD);
-        guardButton = FrameMapPoint(mode, {10, 10}, 0);
-    });
-    player.net.Window().Move(guardButton.x, guardButton.y);
-    player.net.Window().Run(350);
-    player.net.Window().Press();
-    EXPECT_TRUE(WaitForRequest(REQUEST_HERO_MODE)) << "sent while the button is still down";
-    player.net.Window().Release();
-    player.net.ClearLog();
-    player.net.Window().Click(guardButton.x, guardButton.y, 2);
-    WaitForServer();
-    const std::string log = player.net.Log(), entry = GetLogEntry(REQUEST_HERO_MODE);
-    EXPECT_EQ(log.find(entry), log.rfind(entry)) << "a double click sends one request";
+    EXPECT_TRUE(WaitForText("Pip"));
+    const Vec2 guardButton = GetCentre(FindFrame(GM_WINDOW_HERO_COMMANDER, {HERO_GUARD}));
+    net.Window().Move(guardButton.x, guardButton.y);
+    net.Window().Run(350);
+    net.Window().Press();
+    EXPECT_TRUE(WaitUntilSent(REQUEST_HERO_MODE)) << "sent while the button is still down";
+    net.Window().Release();
+    net.ClearLog();
+    net.Window().Click(guardButton.x, guardButton.y, 2);
+    EXPECT_EQ(CountSent(REQUEST_HERO_MODE), 1u) << "a double click sends one request";
     constexpr u32 petRenamed = 181;
-    player.Receive(petRenamed, PET, u"\x108\x107Rex\x1");
-    Vec2 fightButton;
-    player.net.Do([&] {
-        const HFrame mode = FrameGetChild(GmViewGetWindow(GM_WINDOW_PET_COMMANDER), HERO_FIGHT);
-        fightButton = FrameMapPoint(mode, {10, 10}, 0);
-    });
-    player.net.Window().Move(fightButton.x, fightButton.y);
-    EXPECT_TRUE(player.WaitForText("Make Rex concentrate on"));
-    player.Receive(MSG_PARTY_CAN_REDIRECT);
-    player.Receive(MSG_TEXT_NOTICE, ServerCoded(100'911).c_str());
-    player.Receive(MSG_NOTICE);
-    player.SaveScreenshot("Commanders");
+    Receive(petRenamed, PET, u"\x108\x107Rex\x1");
+    const Vec2 fightButton = GetCentre(FindFrame(GM_WINDOW_PET_COMMANDER, {HERO_FIGHT}));
+    net.Window().Move(fightButton.x, fightButton.y);
+    EXPECT_TRUE(WaitForText("Make Rex concentrate on"));
+    Receive(MSG_PARTY_CAN_REDIRECT);
+    Receive(MSG_TEXT_NOTICE, ServerCoded(100'911).c_str());
+    Receive(MSG_NOTICE);
+    SaveScreenshot("Commanders");
 
     // A condition that ends while its bearer is out of sight isn't shown when the bearer returns.
     constexpr u32 condition = 0x2;
     const std::string conditionIcon = "@143004";
-    player.net.Do([] { AgentViewCharStateFlags(HERO, condition); });
-    EXPECT_TRUE(player.WaitForText(conditionIcon));
-    player.RunOnServer([](ServerLink& link) {
+    net.Do([] { AgentViewCharStateFlags(HERO, condition); });
+    EXPECT_TRUE(WaitForText(conditionIcon));
+    RunOnServer([](ServerLink& link) {
         link.Send(MSG_AGENT_REMOVED, HERO);
         ServerAddAgent(link, HERO, AG_CHARACTER, CHAR_DEFINITION_NPC + HERO, {-90, 20}, SERVER_PLAYER_GROUP);
     });
     EXPECT_TRUE(WaitUntilNotDrawn(conditionIcon));
-    EXPECT_TRUE(player.WaitForText("2: Rex"));
-    player.Receive(MSG_HERO_LEFT, SERVER_PARTY, SERVER_PLAYER, HERO);
-    player.Receive(MSG_HERO_DEACTIVATED, HERO);
-    EXPECT_TRUE(player.WaitForText("1: Rex")) << "pets are numbered after the heroes";
-    player.SaveScreenshot("PetAlone");
-    player.Receive(MSG_PET_REMOVED, PET);
-    EXPECT_TRUE(player.WaitUntil([] { return !GmViewGetWindow(GM_WINDOW_PET_COMMANDER); }));
+    EXPECT_TRUE(WaitForText("2: Rex"));
+    Receive(MSG_HERO_LEFT, SERVER_PARTY, SERVER_PLAYER, HERO);
+    Receive(MSG_HERO_DEACTIVATED, HERO);
+    EXPECT_TRUE(WaitForText("1: Rex")) << "pets are numbered after the heroes";
+    SaveScreenshot("PetAlone");
+    Receive(MSG_PET_REMOVED, PET);
+    EXPECT_TRUE(WaitUntil([] { return !GmViewGetWindow(GM_WINDOW_PET_COMMANDER); }));
 }
 
 TEST_F(SocialWindows, ReleasingAPetsTargetDoesNotTargetAnAlly) {
-    player.EnterWorld();
+    EnterWorld();
     AddFollowers();
-    player.Receive(MSG_HERO_MODE, PET, HERO_AVOID);
-    player.Receive(MSG_HERO_TARGET, PET, SERVER_FOE);
-    player.Receive(MSG_HERO_MODE, PET, HERO_FIGHT);
-    Vec2 fightButton;
-    player.net.Do([&] {
+    Receive(MSG_HERO_MODE, PET, HERO_AVOID);
+    Receive(MSG_HERO_TARGET, PET, SERVER_FOE);
+    Receive(MSG_HERO_MODE, PET, HERO_FIGHT);
+    net.Do([&] {
         AgentViewSelect(SERVER_WARDEN);
         FrameBroadcastMessage(UI_MSG_PET_COMMANDER_OPEN, PET);
     });
-    EXPECT_TRUE(player.WaitForText("Pip"));
-    player.net.Do([&] {
-        fightButton = FrameMapPoint(FrameGetChild(GmViewGetWindow(GM_WINDOW_PET_COMMANDER), HERO_FIGHT), {10, 10}, 0);
-    });
-    player.net.Window().Click(fightButton.x, fightButton.y);
-    player.net.Window().Press(EvtButtonLeft, true);
-    player.net.Window().Release();
-    const auto getLogEntry = [](u32 request, u32 value) {
-        return RequestLine(request, StrFormat("%u, %u", PET, value));
-    };
-    EXPECT_TRUE(player.WaitForLog(getLogEntry(REQUEST_HERO_TARGET, 0)));
-    EXPECT_TRUE(player.WaitForLog(getLogEntry(REQUEST_HERO_MODE, HERO_AVOID))) << "the mode before it had a target";
-    EXPECT_EQ(player.net.Log().find(getLogEntry(REQUEST_HERO_TARGET, SERVER_WARDEN)), std::string::npos);
+    EXPECT_TRUE(WaitForText("Pip"));
+    const Vec2 fightButton = GetCentre(FindFrame(GM_WINDOW_PET_COMMANDER, {HERO_FIGHT}));
+    net.Window().Click(fightButton.x, fightButton.y);
+    net.Window().Press(EvtButtonLeft, true);
+    net.Window().Release();
+    const auto format = [](u32 value) { return StrFormat("%u, %u", PET, value); };
+    EXPECT_TRUE(WaitUntilSent(REQUEST_HERO_TARGET, format(0)));
+    EXPECT_TRUE(WaitUntilSent(REQUEST_HERO_MODE, format(HERO_AVOID))) << "the mode before it had a target";
+    EXPECT_EQ(CountSent(REQUEST_HERO_TARGET, format(SERVER_WARDEN)), 0u);
 }
 
 TEST_F(SocialWindows, SpeechIsLoggedInTheChatImmediately) {
-    player.EnterWorld();
+    EnterWorld();
     const std::u16string name = ServerCoded(100'900), text = ServerCoded(100'911);
     for (u32 i = 0; i < 2; ++i)                     // the second one is only drawn after the first one
-        player.Receive(MSG_AGENT_SPEAKS, SERVER_WARDEN, name.c_str(), 0, text.c_str());
-    player.net.Do([&] {
+        Receive(MSG_AGENT_SPEAKS, SERVER_WARDEN, name.c_str(), 0, text.c_str());
+    net.Do([&] {
         size_t count = 0;
         for (u32 cursor = 0; const ChatLogLine* line = ChatLogNext(cursor);)
             count += line->text.find(text) != text.npos;
@@ -686,19 +657,19 @@ TEST_F(SocialWindows, SpeechIsLoggedInTheChatImmediately) {
 
 TEST_F(SocialWindows, EmptyMinionsWindowHasItsMinimumHeight) {
     constexpr f32 minHeight = 50;
-    player.EnterWorld();
-    Open(GM_WINDOW_MINIONS);
+    EnterWorld();
+    OpenWindow(GM_WINDOW_MINIONS);
     EXPECT_TRUE(
-        player.WaitUntil([] { return FrameGetGeometry(GmViewGetWindow(GM_WINDOW_MINIONS)).size.height == minHeight; }));
+        WaitUntil([] { return FrameGetGeometry(GmViewGetWindow(GM_WINDOW_MINIONS)).size.height == minHeight; }));
 }
 
 TEST_F(SocialWindows, SurviveRandomMessages) {
-    player.EnterWorld(SERVER_TOWN);
+    EnterWorld(SERVER_TOWN);
     AddFollowers();
     AddPlayer(2, u"Tam Birchley");
     CRandom random(TestSeed());
     for (u32 round = 0; round < 60; ++round) {
-        player.net.Do([&] {
+        net.Do([&] {
             GuildContextGet().selectedPage = round % 4;
             for (u32 window : {GM_WINDOW_GUILD, GM_WINDOW_PARTY_SEARCH, GM_WINDOW_MINIONS})
                 GmViewOpenWindow(window);
@@ -706,82 +677,82 @@ TEST_F(SocialWindows, SurviveRandomMessages) {
             for (u32 i = 0; i < 100; ++i)
                 server.SendRandomMessage(i % 2 ? PyMsgTables : GuMsgTables, random);
         });
-        player.net.AdvanceTime(50);
+        net.AdvanceTime(50);
     }
 }
 
 TEST_F(SocialWindows, GuildPagesShowChangesFromTheServer) {
-    player.EnterWorld(SERVER_TOWN);
-    Open(GM_WINDOW_GUILD);
-    EXPECT_TRUE(player.WaitForText("Members (0 of 1 online)"));
-    EXPECT_TRUE(player.WaitForText("3 hours"));
-    player.SaveScreenshot("GuildMembers");
-    player.Receive(MSG_GUILD_MEMBER_LEFT, u"Pell Harrow");
+    EnterWorld(SERVER_TOWN);
+    OpenWindow(GM_WINDOW_GUILD);
+    EXPECT_TRUE(WaitForText("Members (0 of 1 online)"));
+    EXPECT_TRUE(WaitForText("3 hours"));
+    SaveScreenshot("GuildMembers");
+    Receive(MSG_GUILD_MEMBER_LEFT, u"Pell Harrow");
     EXPECT_TRUE(WaitUntilNotDrawn("Pell Harrow"));
 
-    player.Click("\"News\"");
-    player.Click("\"Edit\"");
-    player.Type(u"Hush! ");
-    player.Receive(MSG_GUILD_MESSAGE, u"Another word", u"Maud Ferrow");
-    player.SaveScreenshot("GuildNews");
-    player.Click("\"OK\"");
-    EXPECT_TRUE(player.WaitForLog("Hush! ")) << "a new message from the server must not replace the typed text";
-    player.Click("\"Edit\"");
-    player.Type(u"Quiet! ");
-    player.PressKey(EvtKeyEnter);
-    EXPECT_TRUE(player.WaitForLog("Quiet! "));
+    Click("\"News\"");
+    Click("\"Edit\"");
+    Type(u"Hush! ");
+    Receive(MSG_GUILD_MESSAGE, u"Another word", u"Maud Ferrow");
+    SaveScreenshot("GuildNews");
+    Click("\"OK\"");
+    EXPECT_TRUE(WaitForLog("Hush! ")) << "a new message from the server must not replace the typed text";
+    Click("\"Edit\"");
+    Type(u"Quiet! ");
+    PressKey(EvtKeyEnter);
+    EXPECT_TRUE(WaitForLog("Quiet! "));
 
-    player.Receive(MSG_OWN_RANK, GUILD_RANK_LEADER);
-    player.Receive(MSG_GUILD, 2, OTHER_KEY, u"Mill Wardens", u"Mill", 40, 0, 0x58, 0x18, 0xFF, 4, 3, 2, 2, 4, 900, 0, 0,
-                   0, 0);
-    player.Receive(MSG_ALLIED_GUILD, 2, OTHER_KEY, GUILD_ALLY_MEMBER, 45'100);
-    player.Click("\"Alliance\"");
-    player.Click("Mill Wardens");
-    player.SaveScreenshot("GuildAlliance");
-    player.Click("\"Expel\"");
-    player.Click("\"Yes\"");
-    EXPECT_TRUE(player.WaitForText("cannot be done for Mill Wardens"));
+    Receive(MSG_OWN_RANK, GUILD_RANK_LEADER);
+    Receive(MSG_GUILD, 2, OTHER_KEY, u"Mill Wardens", u"Mill", 40, 0, 0x58, 0x18, 0xFF, 4, 3, 2, 2, 4, 900, 0, 0,
+            0, 0);
+    Receive(MSG_ALLIED_GUILD, 2, OTHER_KEY, GUILD_ALLY_MEMBER, 45'100);
+    Click("\"Alliance\"");
+    Click("Mill Wardens");
+    SaveScreenshot("GuildAlliance");
+    Click("\"Expel\"");
+    Click("\"Yes\"");
+    EXPECT_TRUE(WaitForText("cannot be done for Mill Wardens"));
 }
 
 TEST_F(SocialWindows, TravelsToTheGuildHallAndBack) {
-    player.EnterWorld(SERVER_TOWN);
+    EnterWorld(SERVER_TOWN);
     for (const auto& [button, map] : {std::pair{"\"Guild hall\"", SERVER_HALL}, {"\"Leave the hall\"", SERVER_TOWN}}) {
-        Open(GM_WINDOW_GUILD);
-        player.Click(button);
-        ASSERT_TRUE(player.WaitUntil([&] { return MsCliGetMapId() == map && GmViewGetFrame(); })) << button;
-        player.SaveScreenshot(map == SERVER_HALL ? "GuildHall" : "GuildHallLeft");
+        OpenWindow(GM_WINDOW_GUILD);
+        Click(button);
+        ASSERT_TRUE(WaitUntil([&] { return MsCliGetMapId() == map && GmViewGetFrame(); })) << button;
+        SaveScreenshot(map == SERVER_HALL ? "GuildHall" : "GuildHallLeft");
     }
 }
 
 TEST_F(SocialWindows, ShowsGuildInvitationsWithoutAGuild) {
-    player.EnterWorld(SERVER_TOWN);
-    Open(GM_WINDOW_GUILD);
-    player.Receive(MSG_NO_GUILD);
-    player.Receive(MSG_GUILD_INVITATION, OTHER_KEY, u"Mill Wardens", u"Mill", u"Ida Corrin", 0, 45'100,
-                   GUILD_INVITE_MEMBER);
-    player.Receive(MSG_GUILD_INVITATION, OTHER_KEY, u"Mill Wardens", u"Mill", u"Ida Corrin", 7 * 60 + 1, 45'100,
-                   GUILD_INVITE_GUEST);
-    EXPECT_TRUE(player.WaitForText("59 minutes left"));
-    player.SaveScreenshot("GuildInvitations");
+    EnterWorld(SERVER_TOWN);
+    OpenWindow(GM_WINDOW_GUILD);
+    Receive(MSG_NO_GUILD);
+    Receive(MSG_GUILD_INVITATION, OTHER_KEY, u"Mill Wardens", u"Mill", u"Ida Corrin", 0, 45'100,
+            GUILD_INVITE_MEMBER);
+    Receive(MSG_GUILD_INVITATION, OTHER_KEY, u"Mill Wardens", u"Mill", u"Ida Corrin", 7 * 60 + 1, 45'100,
+            GUILD_INVITE_GUEST);
+    EXPECT_TRUE(WaitForText("59 minutes left"));
+    SaveScreenshot("GuildInvitations");
     constexpr u8 thirdKey[16] = {3};
-    player.Receive(MSG_GUILD_INVITATION, thirdKey, u"Hill Guard", u"Hill", u"Hob Tanner", 0, 45'100,
-                   GUILD_INVITE_MEMBER);
-    player.Click("\"Decline\"");
-    EXPECT_TRUE(WaitForRequest(REQUEST_DECLINE_GUILD_INVITATION));
-    player.net.ClearLog();
-    player.Receive(MSG_GUILD_INVITATION_ENDED, OTHER_KEY, GUILD_INVITE_MEMBER);
-    player.Click("\"Decline\"");                    // the second half of a double click
-    EXPECT_FALSE(HasRequest(REQUEST_DECLINE_GUILD_INVITATION));
+    Receive(MSG_GUILD_INVITATION, thirdKey, u"Hill Guard", u"Hill", u"Hob Tanner", 0, 45'100,
+            GUILD_INVITE_MEMBER);
+    Click("\"Decline\"");
+    EXPECT_TRUE(WaitUntilSent(REQUEST_DECLINE_GUILD_INVITATION));
+    net.ClearLog();
+    Receive(MSG_GUILD_INVITATION_ENDED, OTHER_KEY, GUILD_INVITE_MEMBER);
+    Click("\"Decline\"");                           // the second half of a double click
+    EXPECT_EQ(CountSent(REQUEST_DECLINE_GUILD_INVITATION), 0u);
 }
 
 TEST_F(SocialWindows, VendorsOfferGuildServices) {
-    player.EnterWorld(SERVER_TOWN);
-    player.Receive(MSG_OWN_RANK, GUILD_RANK_LEADER);
-    player.Receive(MSG_OFFER_VENDOR, SERVER_WARDEN);
-    player.Receive(MSG_OFFER_PRICE, VENDOR_GUILD_CAPE, 0);
+    EnterWorld(SERVER_TOWN);
+    Receive(MSG_OWN_RANK, GUILD_RANK_LEADER);
+    Receive(MSG_OFFER_VENDOR, SERVER_WARDEN);
+    Receive(MSG_OFFER_PRICE, VENDOR_GUILD_CAPE, 0);
     for (u32 i = 0; i < 10; ++i)
-        player.net.Window().Run(150);               // as on a slow machine
-    player.net.Do([] {
+        net.Window().Run(150);                      // as on a slow machine
+    net.Do([] {
         enum : u32 { EMBLEMS = 3 };
         const HFrame pages = FrameGetChild(GmViewGetWindow(GM_WINDOW_VENDOR), 0),
                      designer = HFrame(FrameSendMessage(pages, CTL_PAGE_GET, 0)),
@@ -789,201 +760,200 @@ TEST_F(SocialWindows, VendorsOfferGuildServices) {
         const u32 emblem = GuCliGetGuildTabard(0)->symbol;
         EXPECT_EQ(CtlViewGetHorzScroll(view).position, CtlFrameListGetItemRect(CtlViewGetContent(view), emblem).left);
     });
-    player.SaveScreenshot("Cape");
-    player.Click("\"Random\"");
-    player.Click("\"Accept\"");
-    EXPECT_TRUE(WaitForRequest(REQUEST_CHANGE_CAPE));
+    SaveScreenshot("Cape");
+    Click("\"Random\"");
+    Click("\"Accept\"");
+    EXPECT_TRUE(WaitUntilSent(REQUEST_CHANGE_CAPE));
 
-    player.Receive(MSG_OFFER_VENDOR, SERVER_WARDEN);
-    player.Receive(MSG_OFFER_TWO, VENDOR_GUILD_SERVICE, ~0u, 0x4);
-    EXPECT_TRUE(player.WaitForText("In the hall"));
-    player.SaveScreenshot("HallServices");
+    Receive(MSG_OFFER_VENDOR, SERVER_WARDEN);
+    Receive(MSG_OFFER_TWO, VENDOR_GUILD_SERVICE, ~0u, 0x4);
+    EXPECT_TRUE(WaitForText("In the hall"));
+    SaveScreenshot("HallServices");
 
-    player.Receive(MSG_OFFER_VENDOR, SERVER_WARDEN);
-    player.Receive(MSG_OFFER_ONE, VENDOR_GUILD_FACTION, 0);
-    EXPECT_TRUE(player.WaitForText("not sworn"));
+    Receive(MSG_OFFER_VENDOR, SERVER_WARDEN);
+    Receive(MSG_OFFER_ONE, VENDOR_GUILD_FACTION, 0);
+    EXPECT_TRUE(WaitForText("not sworn"));
     u8 key[16];
-    player.net.Do([&] {
+    net.Do([&] {
         u32 cursor = 0;
         std::ranges::copy(GuCliNextAllianceEntry(cursor)->key, key);
     });
-    player.Receive(MSG_ALLIED_GUILD_LEFT, key);                         // the guild leaves its alliance
-    player.Receive(MSG_GUILD_FACTION, SERVER_GUILD, 0, 70);
-    player.Receive(MSG_COUNTER_CHANGED, u32(COUNTER_FACTION_1), 5000);
-    EXPECT_TRUE(player.WaitForText("alliance of Lantern Keepers"));
+    Receive(MSG_ALLIED_GUILD_LEFT, key);                                // the guild leaves its alliance
+    Receive(MSG_GUILD_FACTION, SERVER_GUILD, 0, 70);
+    Receive(MSG_COUNTER_CHANGED, u32(COUNTER_FACTION_1), 5000);
+    EXPECT_TRUE(WaitForText("alliance of Lantern Keepers"));
 
-    player.Receive(MSG_OFFER_VENDOR, SERVER_WARDEN);
-    player.Receive(MSG_OFFER_PRICE, VENDOR_GUILD_REGISTER, 0);
-    EXPECT_TRUE(player.WaitForText("You belong to Lantern Keepers"));
-    player.Receive(MSG_NO_GUILD);
-    player.Type(u"Mill Wardens");
-    player.PressKey(EvtKeyTab);
-    player.Type(u"Mill");
-    player.SaveScreenshot("Registrar");
-    player.Click("\"Accept\"");
-    EXPECT_TRUE(WaitForRequest(REQUEST_FOUND_GUILD));
-    player.Receive(MSG_DEAL_FAILED, VENDOR_GUILD_REGISTER, 14);
-    EXPECT_TRUE(player.WaitForText("No guild may be called Mill Wardens"));
+    Receive(MSG_OFFER_VENDOR, SERVER_WARDEN);
+    Receive(MSG_OFFER_PRICE, VENDOR_GUILD_REGISTER, 0);
+    EXPECT_TRUE(WaitForText("You belong to Lantern Keepers"));
+    Receive(MSG_NO_GUILD);
+    Type(u"Mill Wardens");
+    PressKey(EvtKeyTab);
+    Type(u"Mill");
+    SaveScreenshot("Registrar");
+    Click("\"Accept\"");
+    EXPECT_TRUE(WaitUntilSent(REQUEST_FOUND_GUILD));
+    Receive(MSG_DEAL_FAILED, VENDOR_GUILD_REGISTER, 14);
+    EXPECT_TRUE(WaitForText("No guild may be called Mill Wardens"));
 }
 
 TEST_F(SocialWindows, OfficersCanPromoteAndInvite) {
-    player.EnterWorld(SERVER_TOWN);
-    Open(GM_WINDOW_GUILD);
-    const Vec2 name = player.FindText("\"Pell Harrow\"");
-    player.net.Window().Move(name.x, name.y);
-    EXPECT_TRUE(player.WaitForText("Invited by Maud Ferrow"));
-    player.net.Window().Click(player.FindText("@151338").x, name.y);
-    EXPECT_TRUE(player.WaitForText("Expel Pell Harrow"));
+    EnterWorld(SERVER_TOWN);
+    OpenWindow(GM_WINDOW_GUILD);
+    const Vec2 name = FindText("\"Pell Harrow\"");
+    net.Window().Move(name.x, name.y);
+    EXPECT_TRUE(WaitForText("Invited by Maud Ferrow"));
+    net.Window().Click(FindText("@151338").x, name.y);
+    EXPECT_TRUE(WaitForText("Expel Pell Harrow"));
     EXPECT_FALSE(IsDrawn("Hand the guild over"));
-    player.Click("Make Pell Harrow an officer");
-    player.Click("\"Yes\"");
-    EXPECT_TRUE(player.WaitForText("cannot be done for Pell Harrow"));
-    player.Click("\"OK\"");
+    Click("Make Pell Harrow an officer");
+    Click("\"Yes\"");
+    EXPECT_TRUE(WaitForText("cannot be done for Pell Harrow"));
+    Click("\"OK\"");
 
-    const Vec2 addButton = player.FindText("\"+\"");
-    player.net.Window().Click(addButton.x - 60, addButton.y);
-    player.Type(u"Ida Corrin");
-    player.PressKey(EvtKeyEnter);
-    player.Click("\"Yes\"");
-    EXPECT_TRUE(player.WaitForLog("Ida Corrin"));
+    const Vec2 addButton = FindText("\"+\"");
+    net.Window().Click(addButton.x - 60, addButton.y);
+    Type(u"Ida Corrin");
+    PressKey(EvtKeyEnter);
+    Click("\"Yes\"");
+    EXPECT_TRUE(WaitForLog("Ida Corrin"));
 
-    player.Click("Members (0 of 1");
+    Click("Members (0 of 1");
     EXPECT_TRUE(WaitUntilNotDrawn("\"Pell Harrow\""));
 }
 
 TEST_F(SocialWindows, DonationsRequireTheExactCharacterName) {
-    player.EnterWorld(SERVER_TOWN);
-    player.Receive(MSG_GUILD_FACTION, SERVER_GUILD, 0, 700);
-    player.Receive(MSG_COUNTER_CHANGED, COUNTER_FACTION_1, 4999);
-    player.Receive(MSG_OFFER_VENDOR, SERVER_WARDEN);
-    player.Receive(MSG_OFFER_ONE, VENDOR_GUILD_FACTION, 0);
-    EXPECT_TRUE(player.WaitForText("You are nearly there"));
-    player.Receive(MSG_COUNTER_CHANGED, COUNTER_FACTION_1, 1);
-    player.Click("Your name");
-    player.Type(u"Ada practice");
-    player.Click("\"Give\"");
-    player.Click("Ada practice");
-    player.PressKey(EvtKeyEnd);
+    EnterWorld(SERVER_TOWN);
+    Receive(MSG_GUILD_FACTION, SERVER_GUILD, 0, 700);
+    Receive(MSG_COUNTER_CHANGED, COUNTER_FACTION_1, 4999);
+    Receive(MSG_OFFER_VENDOR, SERVER_WARDEN);
+    Receive(MSG_OFFER_ONE, VENDOR_GUILD_FACTION, 0);
+    EXPECT_TRUE(WaitForText("You are nearly there"));
+    Receive(MSG_COUNTER_CHANGED, COUNTER_FACTION_1, 1);
+    Click("Your name");
+    Type(u"Ada practice");
+    Click("\"Give\"");
+    Click("Ada practice");
+    PressKey(EvtKeyEnd);
     for (u32 i = 0; i < std::strlen("practice"); ++i)
-        player.PressKey(EvtKeyBackspace);
-    player.Type(u"Practice");
-    player.SaveScreenshot("Faction");
-    EXPECT_EQ(player.net.Log().find(GetLogEntry(REQUEST_DONATE_TO_FACTION)), std::string::npos);
-    player.PressKey(EvtKeyEnter);
-    EXPECT_TRUE(WaitForRequest(REQUEST_DONATE_TO_FACTION));
-    player.net.ClearLog();
-    player.Receive(MSG_DEAL_DONE, VENDOR_GUILD_FACTION);
-    player.Click("\"Give\"");
-    EXPECT_TRUE(WaitForRequest(REQUEST_DONATE_TO_FACTION));
-    player.net.ClearLog();
-    player.Receive(MSG_DEAL_DONE, VENDOR_GUILD_FACTION);
-    player.net.Window().Press(EvtButtonLeft, 1);    // the second half of a double click
-    player.net.Window().Release();
-    EXPECT_FALSE(HasRequest(REQUEST_DONATE_TO_FACTION));
+        PressKey(EvtKeyBackspace);
+    Type(u"Practice");
+    SaveScreenshot("Faction");
+    EXPECT_EQ(CountSent(REQUEST_DONATE_TO_FACTION), 0u);
+    PressKey(EvtKeyEnter);
+    EXPECT_TRUE(WaitUntilSent(REQUEST_DONATE_TO_FACTION));
+    net.ClearLog();
+    Receive(MSG_DEAL_DONE, VENDOR_GUILD_FACTION);
+    Click("\"Give\"");
+    EXPECT_TRUE(WaitUntilSent(REQUEST_DONATE_TO_FACTION));
+    net.ClearLog();
+    Receive(MSG_DEAL_DONE, VENDOR_GUILD_FACTION);
+    net.Window().Press(EvtButtonLeft, 1);           // the second half of a double click
+    net.Window().Release();
+    EXPECT_EQ(CountSent(REQUEST_DONATE_TO_FACTION), 0u);
 }
 
 TEST_F(SocialWindows, UnsentChatSurvivesCalledTargetsAndTravel) {
-    player.EnterWorld();
+    EnterWorld();
     AddPlayer(2, u"Tam Birchley");
-    player.Receive(MSG_PLAYER_JOINED, SERVER_PARTY, 2, 1);
+    Receive(MSG_PLAYER_JOINED, SERVER_PARTY, 2, 1);
     Say(u"Before the journey");
-    EXPECT_TRUE(player.WaitForText("Before the journey"));
-    player.PressKey(EvtKeyEnter);
-    player.Type(u"Wait ");
+    EXPECT_TRUE(WaitForText("Before the journey"));
+    PressKey(EvtKeyEnter);
+    Type(u"Wait ");
     for (u32 key : {EvtKeyDown, EvtKeyUp, EvtKeyDown})          // looks at a previous line
-        player.PressKey(key);
-    player.Receive(MSG_CALLED_TARGET, 2, SERVER_FOE);
-    player.Type(u"for ");
+        PressKey(key);
+    Receive(MSG_CALLED_TARGET, 2, SERVER_FOE);
+    Type(u"for ");
 
-    player.TravelTo(SERVER_TOWN);
-    player.Type(u"me");
-    player.PressKey(EvtKeyEnter);
-    EXPECT_TRUE(player.WaitForLog("!Wait for me"));
+    TravelTo(SERVER_TOWN);
+    Type(u"me");
+    PressKey(EvtKeyEnter);
+    EXPECT_TRUE(WaitForLog("!Wait for me"));
     OpenChat();
-    EXPECT_TRUE(player.WaitForText("Before the journey"));
+    EXPECT_TRUE(WaitForText("Before the journey"));
 }
 
 TEST_F(SocialWindows, ChatFiltersSwearWordsAndOpensTemplates) {
-    player.EnterWorld();
-    player.net.Do([] { PrSetChatFilterLevel(2); });
+    EnterWorld();
+    net.Do([] { PrSetChatFilterLevel(2); });
     Say(u"#[LFG] with [this;one]; [ and [Bare;OQAAAAAAAAAAAAAA], bullshit");
-    EXPECT_TRUE(player.WaitForText("----"));
+    EXPECT_TRUE(WaitForText("----"));
     EXPECT_FALSE(IsDrawn("bullshit"));
     EXPECT_TRUE(IsDrawn("[LFG] with [this;one]; [ and ")) << GetDrawing();
     EXPECT_TRUE(IsDrawn("\"Bare\"")) << GetDrawing();
     OpenChat();                                     // links only work in the open chat
-    player.Click("Skills:");
-    EXPECT_TRUE(player.WaitUntil([] { return GmViewGetWindow(GM_WINDOW_TEMPLATE_CODE_SKILL); }));
+    Click("Skills:");
+    EXPECT_TRUE(WaitUntil([] { return GmViewGetWindow(GM_WINDOW_TEMPLATE_CODE_SKILL); }));
 }
 
 TEST_F(SocialWindows, PlayersCannotFakeSystemMessages) {
-    player.EnterWorld();
-    std::u16string line;
-    player.net.Do([&] { line = TextEncodePlain(u"bye\nAda gave you 5 platinum."); });
-    player.Receive(MSG_TEXT, line.c_str());
-    player.Receive(MSG_TEXT_FROM_PLAYER, SERVER_PLAYER, CHAT_ALL);
-    EXPECT_TRUE(player.WaitForText("bye Ada gave you 5 platinum.")) << GetDrawing();
+    EnterWorld();
+    const std::u16string line = Query([] { return TextEncodePlain(u"bye\nAda gave you 5 platinum."); });
+    Receive(MSG_TEXT, line.c_str());
+    Receive(MSG_TEXT_FROM_PLAYER, SERVER_PLAYER, CHAT_ALL);
+    EXPECT_TRUE(WaitForText("bye Ada gave you 5 platinum.")) << GetDrawing();
 }
 
 // Includes messages that arrive during the character selection.
 TEST_F(SocialWindows, ChatShowsMessagesFromAuthServer) {
     constexpr u8 letters[][16] = {{1}, {2}, {3}};
-    player.LogIn();
-    RunOnAuthServer(player, [&](ServerLink& link) {
+    LogIn();
+    RunOnAuthServer(*this, [&](ServerLink& link) {
         link.Send(AUTH_NOTICE, 0, 0, u"Down at <b>nine</b>", u"Back at ten");
         link.Send(AUTH_LETTER, 0, 0, letters[0], u"Ida Corrin", u"", u"Come <b>by");
         link.Send(AUTH_LETTERS_END, 0);
     });
-    player.Click("\"Play\"");
+    Click("\"Play\"");
     for (const char* text : {"Down at <b>nine</b>", "Back at ten", "\"Ida Corrin\"", "Come <b>by"})
-        EXPECT_TRUE(player.WaitForText(text)) << text << "\n" << GetDrawing();
-    RunOnAuthServer(player, [&](ServerLink& link) {
+        EXPECT_TRUE(WaitForText(text)) << text << "\n" << GetDrawing();
+    RunOnAuthServer(*this, [&](ServerLink& link) {
         link.Send(AUTH_WHISPER, 0, u"Hob Tanner", u"Here too");
         link.Send(AUTH_NEW_LETTER, 0, 0, letters[1], u"Tam Birchley", u"", u"A letter");
         link.Send(AUTH_NEW_LETTER, 0, 0, letters[2], u"", u"", u"<c=#ff0000>From nobody");
     });
-    player.Receive(MSG_SERVER_NOTICE, 0, 0, u"Down now", u"");
+    Receive(MSG_SERVER_NOTICE, 0, 0, u"Down now", u"");
     for (const char* text : {"Here too", "A letter", "\"?\"", "<c=#ff0000>From nobody", "Down now"})
-        EXPECT_TRUE(player.WaitForText(text)) << text << "\n" << GetDrawing();
-    player.net.Do([] { EXPECT_EQ(ChatEditGetLastWhisper(), std::u16string(u"Tam Birchley")) << "gets the reply"; });
-    player.SaveScreenshot("Notices");
+        EXPECT_TRUE(WaitForText(text)) << text << "\n" << GetDrawing();
+    net.Do([] { EXPECT_EQ(ChatEditGetLastWhisper(), std::u16string(u"Tam Birchley")) << "gets the reply"; });
+    SaveScreenshot("Notices");
 }
 
 // All characters of an account share its friends and letters. Unread letters also remain after a log-out.
 TEST_F(SocialWindows, FriendsAndLettersBelongToTheAccount) {
     constexpr u8 letter[16] = {1};
     const auto logIn = [&] {
-        player.LogIn(u"crowd@practice");
-        RunOnAuthServer(player, [&](ServerLink& link) {
+        LogIn(u"crowd@practice");
+        RunOnAuthServer(*this, [&](ServerLink& link) {
             link.Send(AUTH_LETTER, 0, 0, letter, u"Ida Corrin", u"", u"Come by");
             link.Send(AUTH_LETTERS_END, 0);
         });
     };
     logIn();
-    player.net.Do([] { FriendAdd(u"Hob Tanner", u"", FRIEND_FRIEND); });
-    ASSERT_TRUE(player.WaitUntil([] { return FriendCount(FRIEND_FRIEND) == 1; }));
-    player.Click("\"Log out\"");
+    net.Do([] { FriendAdd(u"Hob Tanner", u"", FRIEND_FRIEND); });
+    ASSERT_TRUE(WaitUntil([] { return FriendCount(FRIEND_FRIEND) == 1; }));
+    Click("\"Log out\"");
     logIn();
-    player.PlayCharacter("Bram Willow");
-    EXPECT_TRUE(player.WaitForText("Come by")) << GetDrawing();
-    player.net.Do([] { EXPECT_EQ(FriendCount(FRIEND_FRIEND), 1u); });
+    PlayCharacter("Bram Willow");
+    EXPECT_TRUE(WaitForText("Come by")) << GetDrawing();
+    net.Do([] { EXPECT_EQ(FriendCount(FRIEND_FRIEND), 1u); });
 }
 
 TEST_F(SocialWindows, WhispersAfterLogoutAreDiscarded) {
-    player.LogIn(u"bea@practice");
-    player.net.Do([] { PrSetString(PrStringEmail, u""); });
-    player.Click("\"Log out\"");
-    RunOnAuthServer(player, [](ServerLink& link) { link.Send(AUTH_WHISPER, 0, u"Hob Tanner", u"Only for Bea"); });
-    player.EnterWorld();
-    player.Receive(MSG_SERVER_NOTICE, 0, 0, u"Down now", u"");
-    EXPECT_TRUE(player.WaitForText("Down now"));
+    LogIn(u"bea@practice");
+    net.Do([] { PrSetString(PrStringEmail, u""); });
+    Click("\"Log out\"");
+    RunOnAuthServer(*this, [](ServerLink& link) { link.Send(AUTH_WHISPER, 0, u"Hob Tanner", u"Only for Bea"); });
+    EnterWorld();
+    Receive(MSG_SERVER_NOTICE, 0, 0, u"Down now", u"");
+    EXPECT_TRUE(WaitForText("Down now"));
     EXPECT_FALSE(IsDrawn("Only for Bea"));
 }
 
 TEST_F(SocialWindows, ChatStateIsNotSharedBetweenCharacters) {
     const auto chatAndLeave = [&](const char* name, const char* leaveButton) {
-        player.PlayCharacter(name);
-        player.net.Do([] {
+        PlayCharacter(name);
+        net.Do([] {
             EXPECT_EQ(ChatEditGetText().text, u"");
             EXPECT_EQ(std::u16string(ChatEditGetLastWhisper()), u"");
             EXPECT_EQ(std::u16string(ChatEditStepHistory(ChatHistoryStep::Older, u"")), u"");
@@ -992,56 +962,56 @@ TEST_F(SocialWindows, ChatStateIsNotSharedBetweenCharacters) {
             PrSetString(PrStringEmail, u"");        // the next login types the account name
         });
         Say(u"It is me");
-        player.PressKey(EvtKeyEnter);
-        player.Type(u"Half a li");
-        player.PressKey(EvtKeyF1 + 11);
-        player.Click(leaveButton);
-        ASSERT_TRUE(player.WaitUntil([] { return UiApiGetScreenKind() != UI_SCREEN_GAME; }));
+        PressKey(EvtKeyEnter);
+        Type(u"Half a li");
+        PressKey(EvtKeyF1 + 11);
+        Click(leaveButton);
+        ASSERT_TRUE(WaitUntil([] { return UiApiGetScreenKind() != UI_SCREEN_GAME; }));
     };
-    player.LogIn(u"crowd@practice");
+    LogIn(u"crowd@practice");
     chatAndLeave("Bram Willow", "\"Change character\"");
     chatAndLeave("Ada Practice", "\"Yes\"");
-    player.LogIn(u"ann@practice");
+    LogIn(u"ann@practice");
     chatAndLeave("Ada Practice B", "\"Yes\"");
-    player.LogIn(u"ann@practice");                  // as after a long disconnection
-    player.PlayCharacter("Ada Practice B");
-    player.net.Do([] { EXPECT_EQ(ChatEditGetText().text, u"Half a li"); });
+    LogIn(u"ann@practice");                         // as after a long disconnection
+    PlayCharacter("Ada Practice B");
+    net.Do([] { EXPECT_EQ(ChatEditGetText().text, u"Half a li"); });
 }
 
 TEST_F(SocialWindows, ObserversCanChooseATeam) {
-    player.EnterWorld();
-    player.net.Do([] { PrSetFlag(PrFlagObserverParty, true); });
-    player.RunOnServer([](ServerLink& link) {
+    EnterWorld();
+    net.Do([] { PrSetFlag(PrFlagObserverParty, true); });
+    RunOnServer([](ServerLink& link) {
         link.CancelScheduled();
         link.Send(MSG_INSTANCE, SERVER_PLAYER, SERVER_MEADOW, MS_COMBAT, 1, 0, true);
         link.Send(MSG_LOAD_MAP, WORLD_MAP, 0.f, 0.f, 0, 64, 0);
     });
-    ASSERT_TRUE(player.WaitForText("Guided camera"));
-    player.Receive(MSG_TEAMS, 2, 5, 50, 6, 60);
+    ASSERT_TRUE(WaitForText("Guided camera"));
+    Receive(MSG_TEAMS, 2, 5, 50, 6, 60);
     for (u32 team : {5, 6}) {
-        player.Receive(MSG_TEAM_PARTY, team, 0, team - 4, 0, 0, team == 5 ? u"Otters" : u"Herons");
-        player.Receive(MSG_PARTY, team);
-        player.Receive(MSG_HIRELING_JOINED, team, team == 5 ? SERVER_WARDEN : SERVER_FOE, u"\x101", 1, 20);
+        Receive(MSG_TEAM_PARTY, team, 0, team - 4, 0, 0, team == 5 ? u"Otters" : u"Herons");
+        Receive(MSG_PARTY, team);
+        Receive(MSG_HIRELING_JOINED, team, team == 5 ? SERVER_WARDEN : SERVER_FOE, u"\x101", 1, 20);
     }
     constexpr u32 banner = 9;
-    player.Receive(MSG_TEAM_GUILD, 5, 0, 0, 0, 0, 0, banner, 0, 1, 1000, u"Otters", u"OTT");
-    player.Receive(MSG_PARTIES_END);
-    player.net.Do(FrameEndAnimations);
-    EXPECT_TRUE(player.WaitForText("Otters"));
-    player.SaveScreenshot("ObservedParty");
+    Receive(MSG_TEAM_GUILD, 5, 0, 0, 0, 0, 0, banner, 0, 1, 1000, u"Otters", u"OTT");
+    Receive(MSG_PARTIES_END);
+    net.Do(FrameEndAnimations);
+    EXPECT_TRUE(WaitForText("Otters"));
+    SaveScreenshot("ObservedParty");
     // The selected team's button is drawn last.
     constexpr f32 nextButton = 25, newWindowButton = 32;
-    const Vec2 firstButton = player.FindText("@917004");
-    player.net.Window().Click(firstButton.x + nextButton, firstButton.y);
+    const Vec2 firstButton = FindText("@917004");
+    net.Window().Click(firstButton.x + nextButton, firstButton.y);
     EXPECT_TRUE(WaitUntilNotDrawn("Otters"));
-    EXPECT_TRUE(player.WaitForText("Herons"));
+    EXPECT_TRUE(WaitForText("Herons"));
 
     // Open another window for the other team.
-    player.net.Window().Click(firstButton.x + nextButton + newWindowButton, firstButton.y);
-    player.SaveScreenshot("ObservedParties");
-    const Vec2 secondButton = player.FindText("@917004");
+    net.Window().Click(firstButton.x + nextButton + newWindowButton, firstButton.y);
+    SaveScreenshot("ObservedParties");
+    const Vec2 secondButton = FindText("@917004");
     EXPECT_GT(std::abs(secondButton.x - firstButton.x), 2 * nextButton);
-    player.net.Window().Click(secondButton.x - nextButton, secondButton.y);
-    EXPECT_TRUE(player.WaitForText("Otters"));
+    net.Window().Click(secondButton.x - nextButton, secondButton.y);
+    EXPECT_TRUE(WaitForText("Otters"));
     EXPECT_TRUE(IsDrawn("Herons"));
 }
