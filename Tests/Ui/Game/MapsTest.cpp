@@ -14,7 +14,6 @@
 #include "Tests/Base/rtl/DelayedFile.h"
 #include "Tests/Game/TestGameServer.h"
 #include "Tests/Seed.h"
-#include "Tests/Ui/Game/RequestLine.h"
 #include "Tests/Ui/Player.h"
 #include "Ui/Controls/UiCtlGroupHeader.h"
 #include "Ui/Controls/UiRowList.h"
@@ -40,42 +39,27 @@ namespace {
 
 std::u16string Plain(const char16_t* text) { return TextEncodePlain(text); }
 
-void AdvanceTime(Player& player, u32 ms) {
-    for (u32 passed = 0; passed < ms; passed += 50)
-        player.net.AdvanceTime(50);
-}
-
-// Waits for a request of the client. Returns the fields of the last one with this code.
-std::vector<f32> WaitForRequest(Player& player, u32 code) {
-    const std::string prefix = RequestLine(code);
-    if (!player.WaitForLog(prefix))
-        return {};
-    std::string line = player.net.Log();
-    line = line.substr(line.rfind(prefix) + prefix.size());
-    line.resize(line.find('\n'));
-    std::ranges::replace_if(line, [](char c) { return std::string_view(",()[]").find(c) != std::string::npos; }, ' ');
-    std::istringstream fields(line);
-    return {std::istream_iterator<f32>(fields), {}};
+// Returns the fields of the requests with this code, which must be numbers.
+std::vector<f32> TakeSentNumbers(Player& player, u32 code) {
+    std::string fields = player.TakeSent(code);
+    std::ranges::replace_if(
+        fields, [](char c) { return std::string_view(",;()[]").find(c) != std::string::npos; }, ' ');
+    std::istringstream numbers(fields);
+    return {std::istream_iterator<f32>(numbers), {}};
 }
 
 // Returns the centre of a map's tag on the world map.
-FramePoint FindTag(Player& player, u32 map) {
+Vec2 FindTag(Player& player, u32 map) {
     constexpr u32 firstTag = 8;
-    FramePoint centre;
-    player.net.Do([&] {
-        HFrame tag = FrameGetChild(GmViewChildFrame(GM_CHILD_WORLD_MAP), firstTag + map);
-        ASSERT_TRUE(tag);
-        const FrameSize size = FrameGetGeometry(tag).size;
-        centre = FrameMapPoint(tag, {size.width / 2, size.height / 2}, 0);
-    });
-    return centre;
+    const HFrame tag =
+        player.Query([=] { return FrameGetChild(GmViewChildFrame(GM_CHILD_WORLD_MAP), firstTag + map); });
+    EXPECT_TRUE(tag);
+    return player.GetCentre(tag);
 }
 
 // Returns the quest that the compass leads to.
 u32 GetCurrentQuest(Player& player) {
-    u32 quest = 0;
-    player.net.Do([&] { quest = CharCliGetCurrentQuest().quest; });
-    return quest;
+    return player.Query([] { return CharCliGetCurrentQuest().quest; });
 }
 
 constexpr f32 MAP_UNITS_PER_SIDE = 4500 / 0.40625f;     // the part of the map that the compass spans
@@ -104,19 +88,19 @@ private:
 TEST(Compass, StrokesAreSentAsMapCoordinates) {
     Player player;
     player.EnterWorld();
-    AdvanceTime(player, 200);
+    player.AdvanceTime(200);
     const CompassOnScreen compass(player);
     Stage& stage = player.net.Window();
     stage.Move(compass.ToScreen(0, 0).x, compass.ToScreen(0, 0).y);
     stage.Press();
     for (f32 y : {0.1f, 0.2f, 0.3f}) {
-        AdvanceTime(player, 100);
+        player.AdvanceTime(100);
         stage.Move(compass.ToScreen(0, y).x, compass.ToScreen(0, y).y);
     }
     stage.Run();
     stage.Release();
-    AdvanceTime(player, 1000);
-    const std::vector<f32> fields = WaitForRequest(player, REQUEST_DRAWING);
+    player.AdvanceTime(1000);
+    const std::vector<f32> fields = TakeSentNumbers(player, REQUEST_DRAWING);
     ASSERT_GE(fields.size(), 2u) << player.net.Log();
     // The player faces north. A point is one number, with y in the upper 16 bits, in steps of 96 units.
     EXPECT_NEAR(fields.back() / 65536, 0.3f * MAP_UNITS_PER_SIDE / 96, 1.5) << player.net.Log();
@@ -125,7 +109,7 @@ TEST(Compass, StrokesAreSentAsMapCoordinates) {
 TEST(Compass, ShakyClicksArePingsAndNoQuickStrokeIsLost) {
     Player player;
     player.EnterWorld();
-    AdvanceTime(player, 200);
+    player.AdvanceTime(200);
     const CompassOnScreen compass(player);
     Stage& stage = player.net.Window();
     const auto draw = [&](Vec2 from, Vec2 to) {
@@ -142,13 +126,13 @@ TEST(Compass, ShakyClicksArePingsAndNoQuickStrokeIsLost) {
         player.net.AdvanceTime(40);
     };
     draw({0.1f, 0}, {0.107f, 0});                   // one pixel: the compass has a side of 161
-    AdvanceTime(player, 500);
-    EXPECT_EQ(WaitForRequest(player, REQUEST_DRAWING).size(), 2u) << player.net.Log();      // its id and one point
+    player.AdvanceTime(500);
+    EXPECT_EQ(TakeSentNumbers(player, REQUEST_DRAWING).size(), 2u) << player.net.Log();      // its id and one point
 
     player.net.ClearLog();
     draw({0.1f, 0.1f}, {-0.1f, -0.1f});
     draw({0.1f, -0.1f}, {-0.1f, 0.1f});
-    AdvanceTime(player, 500);
+    player.AdvanceTime(500);
     std::set<f32> strokes;
     std::istringstream log(player.net.Log());
     for (std::string line; std::getline(log, line);)
@@ -179,18 +163,16 @@ TEST(Compass, QuestIsAnnouncedOnceEvenIfTheServerConfirmsIt) {
     constexpr u32 road = 1, burst = 0;
     Player player;
     player.EnterWorld();
-    AdvanceTime(player, 2000);
+    player.AdvanceTime(2000);
     const auto hasBurst = [&] {
-        bool isShown = false;
-        player.net.Do([&] { isShown = FrameGetChild(GmViewChildFrame(GM_CHILD_COMPASS), burst); });
-        return isShown;
+        return player.Query([] { return FrameGetChild(GmViewChildFrame(GM_CHILD_COMPASS), burst) != 0; });
     };
     EXPECT_FALSE(hasBurst());
     player.Receive(MSG_CURRENT_QUEST, road, 500.f, 0.f, 0, SERVER_MEADOW);
     EXPECT_TRUE(hasBurst());
-    AdvanceTime(player, 900);
+    player.AdvanceTime(900);
     player.Receive(MSG_CURRENT_QUEST, road, 500.f, 0.f, 0, SERVER_MEADOW);
-    AdvanceTime(player, 500);
+    player.AdvanceTime(500);
     EXPECT_FALSE(hasBurst());
 }
 
@@ -199,22 +181,20 @@ TEST(Compass, PartyFlagCanBePlacedMovedAndRemoved) {
     Player player;
     player.EnterWorld();
     player.net.Do([] { FrameSendMessage(GmViewChildFrame(GM_CHILD_COMPASS), COMPASS_MSG_COMMAND_KEY, 0); });
-    AdvanceTime(player, 300);
+    player.AdvanceTime(300);
     const CompassOnScreen compass(player);
     const auto isPlacing = [&] {
-        bool result = false;
-        player.net.Do([&] { result = FrameSendMessage(compass.frame, COMPASS_MSG_IS_PLACING); });
-        return result;
+        return player.Query([&] { return FrameSendMessage(compass.frame, COMPASS_MSG_IS_PLACING) != 0; });
     };
     EXPECT_FALSE(isPlacing()) << "the party has no hirelings who could go there";
 
     player.Receive(MSG_HIRELING_JOINED, SERVER_PARTY, SERVER_WARDEN, ServerCoded(3).c_str(), 1, 20);
-    AdvanceTime(player, 100);
+    player.AdvanceTime(100);
     player.net.Window().Click(compass.ToScreen(-0.17f, -0.49f).x, compass.ToScreen(-0.17f, -0.49f).y);
-    AdvanceTime(player, 100);
+    player.AdvanceTime(100);
     ASSERT_TRUE(isPlacing());
     player.net.Window().Click(compass.ToScreen(0.2f, 0).x, compass.ToScreen(0.2f, 0).y);
-    const std::vector<f32> flag = WaitForRequest(player, REQUEST_PARTY_FLAG);
+    const std::vector<f32> flag = TakeSentNumbers(player, REQUEST_PARTY_FLAG);
     ASSERT_EQ(flag.size(), 3u) << player.net.Log();
     EXPECT_NEAR(flag[0], 0.2f * MAP_UNITS_PER_SIDE, 100);
     EXPECT_NEAR(flag[1], 0, 100);
@@ -300,7 +280,7 @@ TEST(QuestLog, SortsGroupsAndTheirQuests) {
         GmViewOpenWindow(GM_WINDOW_QUESTS);
     });
     const auto getRows = [&] {
-        AdvanceTime(player, 100);
+        player.AdvanceTime(100);
         std::map<u32, std::string> rows;
         player.net.Do([&] {
             const HFrame list = CtlViewGetContent(FrameGetChild(GmViewGetWindow(GM_WINDOW_QUESTS), QUEST_LIST));
@@ -367,7 +347,7 @@ TEST(QuestLog, SortsGroupsAndTheirQuests) {
 TEST(QuestLog, AbandoningAQuestNeedsConfirmation) {
     Player player;
     player.EnterWorld(SERVER_TOWN);
-    player.net.Do([] { GmViewOpenWindow(GM_WINDOW_QUESTS); });
+    player.OpenWindow(GM_WINDOW_QUESTS);
     player.Click("\"Abandon\"");
     player.Click("\"Cancel\"");
     player.Receive(MSG_COMPASS_PING, 0, 0);         // the answer to an unwanted request would arrive first
@@ -428,9 +408,9 @@ TEST(QuestLog, CurrentQuestSurvivesLogUpdatesAndLateResponses) {
     player.Receive(MSG_CURRENT_QUEST, road, 0.f, 0.f, 0, SERVER_MEADOW);
     EXPECT_EQ(GetCurrentQuest(player), 0u) << "the response to the previous click must not undo this one";
     player.Receive(markerSet, road, 0.f, 900.f, 0, SERVER_MEADOW);
-    AdvanceTime(player, 100);
+    player.AdvanceTime(100);
     EXPECT_FALSE(IsDrawn(questMarker)) << "the compass must not show the marker of a quest that is not current";
-    AdvanceTime(player, 6000);
+    player.AdvanceTime(6000);
     player.Receive(MSG_CURRENT_QUEST, road, 0.f, 0.f, 0, SERVER_MEADOW);
     EXPECT_EQ(GetCurrentQuest(player), road) << "the server can change it later on";
 }
@@ -438,10 +418,9 @@ TEST(QuestLog, CurrentQuestSurvivesLogUpdatesAndLateResponses) {
 TEST(MissionMap, WheelAndMiddleButtonZoomWithinTheLimits) {
     Player player;
     player.EnterWorld();
-    FramePoint point;
-    player.net.Do([] { GmViewOpenWindow(GM_WINDOW_MISSION_MAP); });
-    AdvanceTime(player, 500);
-    player.net.Do([&] { point = FrameMapPoint(GmViewGetWindow(GM_WINDOW_MISSION_MAP), {40, 40}, 0); });
+    player.OpenWindow(GM_WINDOW_MISSION_MAP);
+    player.AdvanceTime(500);
+    const Vec2 point = player.GetCentre(player.FindFrame(GM_WINDOW_MISSION_MAP));
     player.net.Window().Move(point.x, point.y);
     for (const auto& [wheel, zoom] : {std::pair{120, 1.5f}, {1200, 3.5f}, {-2400, 1.f}}) {
         player.net.Window().Wheel(wheel);
@@ -461,12 +440,11 @@ TEST(MissionMap, StaysCentredOnThePlayer) {
     constexpr u32 frameMs = 4;                      // the character walks less than two units in a frame
     Player player;
     player.EnterWorld();
-    player.net.Do([] { GmViewOpenWindow(GM_WINDOW_MISSION_MAP); });
-    AdvanceTime(player, 500);
+    player.OpenWindow(GM_WINDOW_MISSION_MAP);
+    player.AdvanceTime(500);
     const Vec2 previous = player.FindText("@23867");
     player.net.Window().KeyDown(EvtKeyA + 'W' - 'A');
-    for (u32 passed = 0; passed < 6000; passed += frameMs)
-        player.net.AdvanceTime(frameMs);
+    player.AdvanceTime(6000, frameMs);
     const Vec2 current = player.FindText("@23867");
     EXPECT_LT(Vec2Length(current - previous), 8);
 }
@@ -475,27 +453,27 @@ TEST(WorldMap, CanBeDraggedZoomedAndUsedForTravel) {
     Player player;
     player.EnterWorld();
     player.net.Do(GmViewToggleWorldMap);
-    AdvanceTime(player, 1500);
+    player.AdvanceTime(1500);
     EXPECT_TRUE(player.WaitForText("\"Hollin Wood\""));
 
     Stage& stage = player.net.Window();
     const Vec2 wood = player.FindText("\"Hollin Wood\"");
     stage.Move(100, 600);
     stage.Press();
-    AdvanceTime(player, 300);
+    player.AdvanceTime(300);
     stage.Move(140, 600);
-    AdvanceTime(player, 1000);
+    player.AdvanceTime(1000);
     EXPECT_EQ(player.FindText("\"Hollin Wood\""), wood + Vec2(40, 0)) << "a drag may start slowly";
     stage.Release();
-    AdvanceTime(player, 100);
+    player.AdvanceTime(100);
     stage.Press();
-    AdvanceTime(player, 1000);
+    player.AdvanceTime(1000);
     stage.Release();
     EXPECT_FALSE(IsDrawn("\"Hollin Wood\"")) << "holding the button shows the whole continent, without this name";
 
     const FramePoint town = FindTag(player, SERVER_TOWN);
     stage.Click(town.x + 25, town.y - 10);
-    AdvanceTime(player, 1000);
+    player.AdvanceTime(1000);
     stage.Click(FindTag(player, SERVER_TOWN).x, FindTag(player, SERVER_TOWN).y);
     EXPECT_TRUE(player.WaitForText("\"Travel\""));
     player.SaveScreenshot("WorldMap");
@@ -508,7 +486,7 @@ TEST(WorldMap, PortsLeadToAnotherContinentAndBack) {
     Player player;
     player.EnterWorld();
     player.net.Do(GmViewToggleWorldMap);
-    AdvanceTime(player, 1500);
+    player.AdvanceTime(1500);
     Stage& stage = player.net.Window();
     stage.Click(FindTag(player, gate).x, FindTag(player, gate).y);
     EXPECT_TRUE(player.WaitForText("\"Travel\""));
@@ -518,7 +496,7 @@ TEST(WorldMap, PortsLeadToAnotherContinentAndBack) {
     player.PressKey(EvtKeyEnter);
     EXPECT_TRUE(
         player.WaitUntil([] { return MsCliGetMapId() == SERVER_LANDING && GmViewChildFrame(GM_CHILD_COMPASS); }));
-    AdvanceTime(player, 1500);
+    player.AdvanceTime(1500);
     player.net.Do(GmViewToggleWorldMap);
     EXPECT_TRUE(player.WaitForText("\"Reedmoor\""));
     player.SaveScreenshot("Frontier");
@@ -589,11 +567,11 @@ TEST(Scores, ShowsChartScoreBoxesAndSummary) {
     player.SaveScreenshot("Scores");
     for (f32 y : {612.f, 100.f}) {                  // also if the player has moved the boxes down
         player.net.Do([=] { FrameSetRect(GmViewChildFrame(GM_CHILD_MISSION_STATUS), {362, y}, {300, 60}); });
-        AdvanceTime(player, 100);
+        player.AdvanceTime(100);
         EXPECT_EQ(player.FindText("\"17\"").y, player.FindText("\"4\"").y) << "the boxes must be side by side";
     }
     player.net.Do([] { MsCliOnScoreBoxRemoved(1); });
-    AdvanceTime(player, 100);
+    player.AdvanceTime(100);
     EXPECT_FALSE(IsDrawn("\"17\""));
 }
 
@@ -620,12 +598,11 @@ TEST(Scores, LongNameDoesNotPushScoreOutOfBox) {
                         Plain(u"17").c_str(), ~0u, icon, 1);
     });
     EXPECT_TRUE(player.WaitForText("\"17\""));
-    f32 boxBottom = 0;
-    player.net.Do([&] {
+    const f32 boxBottom = player.Query([] {
         HFrame frame = GmViewChildFrame(GM_CHILD_MISSION_STATUS);
         for (u32 child : {0u, 0u, box})
             frame = FrameGetChild(frame, child);
-        boxBottom = FrameMapPoint(frame, {0, 0}, 0).y;
+        return FrameMapPoint(frame, {0, 0}, 0).y;
     });
     FrameRect iconRect = {};
     for (const std::string& line : GetDrawnLines())
