@@ -10,7 +10,6 @@
 #include "Practice/ArtItems.h"
 #include "Practice/ServerClerk.h"
 #include "Practice/ServerQuest.h"
-#include "Tests/Ui/Game/RequestLine.h"
 #include "Tests/Ui/Player.h"
 #include "Ui/Game/Book/BkTurn.h"
 #include "Ui/Game/GmView.h"
@@ -149,11 +148,9 @@ TEST(Book, DoubleClickAddsItemToAlbumOnce) {
     const Vec2 title = player.FindText("A Stone");
     player.net.ClearLog();
     player.net.Window().Click(title.x - 35, title.y, 2);      // the plus in front of the title
-    const std::string request = RequestLine(REQUEST_ADD_TO_BOOK);
-    EXPECT_TRUE(player.WaitForLog(request));
+    EXPECT_TRUE(player.WaitUntilSent(REQUEST_ADD_TO_BOOK));
     player.net.AdvanceTime(500);
-    const std::string log = player.net.Log();
-    EXPECT_EQ(log.find(request), log.rfind(request)) << log;
+    EXPECT_EQ(player.CountSent(REQUEST_ADD_TO_BOOK), 1u) << player.net.Log();
 }
 
 TEST(Credits, RollAndCloseAtTheEnd) {

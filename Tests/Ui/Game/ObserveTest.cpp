@@ -12,7 +12,6 @@
 #include "Game/Client/PendingChange.h"
 #include "Practice/World.h"
 #include "Practice/ServerText.h"
-#include "Tests/Ui/Game/RequestLine.h"
 #include "Tests/Ui/Player.h"
 #include "Ui/Game/GmContext.h"
 #include "Ui/Game/GmView.h"
@@ -33,16 +32,6 @@ enum : u32 {
 };
 enum : u32 { WATCH = 147, JOIN_BATTLE = 170 };
 enum : u32 { SPRING_CUP = 2697, AUTUMN_CUP = 2698 };
-
-bool WaitForRequest(Player& player, u32 code, const char* fields) {
-    return player.WaitForLog(RequestLine(code, fields));
-}
-void OpenWindow(Player& player, u32 window) { player.net.Do([=] { GmViewOpenWindow(window); }); }
-bool IsOpen(Player& player, u32 window) {
-    bool isOpen = false;
-    player.net.Do([&] { isOpen = GmViewGetWindow(window); });
-    return isOpen;
-}
 
 void ReceiveMatch(Player& player, u32 game, u32 type, u32 minutes, const char16_t* first, const char16_t* second) {
     std::u16string codedFirst, codedSecond;
@@ -89,7 +78,7 @@ TEST(ObPicker, PrefersNewMatchesAndNeverRepeatsImmediately) {
 TEST(Observe, ListsMatchesAndRequestsSelectedOne) {
     Player player;
     player.EnterWorld(SERVER_TOWN);
-    OpenWindow(player, GM_WINDOW_OBSERVE);
+    player.OpenWindow(GM_WINDOW_OBSERVE);
     EXPECT_TRUE(player.WaitForText("Nobody is playing"));
     ReceiveMatch(player, 11, 2, 12, u"Otters", u"Herons");
     ReceiveMatch(player, 12, 2, 5, u"Larks", u"Moles");
@@ -98,7 +87,7 @@ TEST(Observe, ListsMatchesAndRequestsSelectedOne) {
     EXPECT_TRUE(player.WaitForText("\"Larks\"")) << "the card shows the newest match of the first group";
     player.SaveScreenshot("Observe");
     player.net.Do([] { GmViewCloseWindow(GM_WINDOW_OBSERVE); });
-    OpenWindow(player, GM_WINDOW_OBSERVE);
+    player.OpenWindow(GM_WINDOW_OBSERVE);
     player.net.Window().Run();
     EXPECT_FALSE(IsDrawn("Nobody is playing")) << "a recent list isn't requested again";
 
@@ -110,18 +99,17 @@ TEST(Observe, ListsMatchesAndRequestsSelectedOne) {
 
     player.Click("Foxes against Hares");
     player.Click("\"Observe\"");
-    EXPECT_TRUE(WaitForRequest(player, WATCH, "13")) << player.net.Log();
-    for (u32 i = 0; i < 100; ++i)                   // until the request times out
-        player.net.AdvanceTime(100);
+    EXPECT_TRUE(player.WaitUntilSent(WATCH, "13")) << player.net.Log();
+    player.AdvanceTime(10'000);                     // until the request times out
     player.Click("Wrens against Voles");
     player.Click("\"Observe\"");
-    EXPECT_TRUE(WaitForRequest(player, WATCH, "14")) << player.net.Log();
+    EXPECT_TRUE(player.WaitUntilSent(WATCH, "14")) << player.net.Log();
 }
 
 TEST(Observe, AutomaticChoiceSkipsCollapsedGroups) {
     Player player;
     player.EnterWorld(SERVER_TOWN);
-    OpenWindow(player, GM_WINDOW_OBSERVE);
+    player.OpenWindow(GM_WINDOW_OBSERVE);
     ReceiveMatch(player, 21, 2, 1, u"Otters", u"Herons");
     ReceiveMatch(player, 22, 1, 1, u"Larks", u"Moles");
     player.Receive(MATCHES_END);
@@ -129,9 +117,8 @@ TEST(Observe, AutomaticChoiceSkipsCollapsedGroups) {
     player.net.Do([] { EXPECT_TRUE(PrGetFlag(PrFlagMatchGroup4Closed)); });
     player.Click("Choose matches for me");
     EXPECT_TRUE(player.WaitForText("Next match in 00:1"));
-    for (u32 i = 0; i < 170; ++i)
-        player.net.AdvanceTime(100);
-    EXPECT_TRUE(WaitForRequest(player, WATCH, "22")) << player.net.Log();
+    player.AdvanceTime(17'000);
+    EXPECT_TRUE(player.WaitUntilSent(WATCH, "22")) << player.net.Log();
 }
 
 TEST(BattleGuide, ListsBattlesAndAsksBeforeTournamentMatch) {
@@ -146,7 +133,7 @@ TEST(BattleGuide, ListsBattlesAndAsksBeforeTournamentMatch) {
     player.Receive(BATTLE, 6, 0, u"", 0, 0, 0);
     player.Receive(LEADER, 1);
     player.Receive(BATTLE_ENTERED, 0);
-    OpenWindow(player, GM_WINDOW_PARTY_BATTLE);
+    player.OpenWindow(GM_WINDOW_PARTY_BATTLE);
     EXPECT_TRUE(player.WaitForText("<a=1>Otters"));
     ReceiveTournament(player, 99, AUTUMN_CUP);
     EXPECT_TRUE(player.WaitForText("The Autumn Cup"));
@@ -167,7 +154,7 @@ TEST(BattleGuide, ListsBattlesAndAsksBeforeTournamentMatch) {
 
     player.Click("Challenge a team");
     player.Click("\"Challenge\"");
-    ASSERT_TRUE(IsOpen(player, GM_WINDOW_PARTY_BATTLE)) << "no opponent is named yet";
+    ASSERT_TRUE(player.FindFrame(GM_WINDOW_PARTY_BATTLE)) << "no opponent is named yet";
     player.net.Do([] {
         constexpr u32 opponentName = 4;
         FrameSetFocus(FrameGetChild(GmViewGetWindow(GM_WINDOW_PARTY_BATTLE), opponentName));
@@ -175,10 +162,10 @@ TEST(BattleGuide, ListsBattlesAndAsksBeforeTournamentMatch) {
     player.Type(u"Bo");
     player.SaveScreenshot("BattleGuide");
     player.PressKey(EvtKeyEnter);
-    EXPECT_FALSE(IsOpen(player, GM_WINDOW_PARTY_BATTLE));
-    EXPECT_TRUE(WaitForRequest(player, JOIN_BATTLE, "2, \"Bo\"")) << player.net.Log();
+    EXPECT_FALSE(player.FindFrame(GM_WINDOW_PARTY_BATTLE));
+    EXPECT_TRUE(player.WaitUntilSent(JOIN_BATTLE, "2, \"Bo\"")) << player.net.Log();
 
-    OpenWindow(player, GM_WINDOW_PARTY_BATTLE);
+    player.OpenWindow(GM_WINDOW_PARTY_BATTLE);
     EXPECT_TRUE(player.WaitForText("\"Bo\"")) << "the window remembers the type of battle and the name";
 }
 
@@ -191,8 +178,7 @@ TEST(BattleGuide, FailedAttemptToJoinBattleIsNotResumedLater) {
     player.Receive(BATTLE, party, 4, u"Otters", 1200, key, 0);
     const auto sendsJoinRequest = [&] {
         player.Receive(BATTLE_ENTERED, 0);
-        player.RunOnServer([](ServerLink&) {});
-        return player.net.Log().find(StrFormat("game < %u", JOIN_BATTLE)) != std::string::npos;
+        return player.CountSent(JOIN_BATTLE) != 0;
     };
     player.Receive(LEADER, 0);
     player.net.Do([=] { FrameBroadcastMessage(UI_MSG_PARTY_JOIN_BATTLE, key); });
@@ -200,8 +186,7 @@ TEST(BattleGuide, FailedAttemptToJoinBattleIsNotResumedLater) {
     EXPECT_FALSE(sendsJoinRequest()) << "the player wasn't the leader when choosing the battle";
     player.Receive(BATTLE_LEFT);
     player.net.Do([=] { FrameBroadcastMessage(UI_MSG_PARTY_JOIN_BATTLE, key); });
-    for (u32 second = 0; second <= u32(ANSWER_TIMEOUT_SECONDS); ++second)
-        player.net.AdvanceTime(1000);
+    player.AdvanceTime(u32(ANSWER_TIMEOUT_SECONDS) * 1000 + 1000, 1000);
     player.Click("\"Challenge a guild\"");
     EXPECT_FALSE(sendsJoinRequest());
 }
@@ -231,7 +216,7 @@ TEST(Tournaments, OpensAtPlayersRoundAndClosesWhenTournamentIsRemoved) {
     ReceiveTournament(player, 7, SPRING_CUP);
     ReceiveTournament(player, id, AUTUMN_CUP);
     player.Receive(TOURNAMENT_ENTRY, id, 2, 0, u"Otters");
-    OpenWindow(player, GM_WINDOW_TOURNAMENTS);
+    player.OpenWindow(GM_WINDOW_TOURNAMENTS);
     player.Click("You are taking part");
     EXPECT_TRUE(player.WaitForText("The Threshing Floor, The Sheepfold and The Goose Green"));
     player.SaveScreenshot("Tournaments");
@@ -263,7 +248,7 @@ TEST(Tournaments, KeepsSelectedRoundAndScrollPosition) {
     Player player;
     player.EnterWorld(SERVER_TOWN);
     ReceiveTournament(player, 7, SPRING_CUP);
-    OpenWindow(player, GM_WINDOW_TOURNAMENTS);
+    player.OpenWindow(GM_WINDOW_TOURNAMENTS);
     player.Click("\"Standings\"");
     player.Click("\"Round 1\"");
     player.Click("\"Round 2\"");
@@ -282,12 +267,8 @@ TEST(Tournaments, KeepsSelectedRoundAndScrollPosition) {
         player.net.AdvanceTime(100);
     };
     const auto getScrollPosition = [&] {
-        s32 position = 0;
-        player.net.Do([&] {
-            const HFrame page = FrameGetChild(GmViewGetWindow(GM_WINDOW_TOURNAMENTS), 0);
-            position = CtlViewGetVertScroll(FrameGetChild(page, list)).position;
-        });
-        return position;
+        const HFrame view = player.FindFrame(GM_WINDOW_TOURNAMENTS, {0, list});
+        return player.Query([=] { return CtlViewGetVertScroll(view).position; });
     };
     receiveParties(1);
     const Vec2 row = player.FindText("Otters") + Vec2{0, 32};     // above the last row, which may be cut off
@@ -337,16 +318,15 @@ TEST(Observe, ShowsVisibleTeamsSideBySide) {
     receiveVisibleTeams({50});
     EXPECT_FALSE(IsDrawn("Herons"));
 
-    OpenWindow(player, GM_WINDOW_MISSION_MAP);
-    for (u32 i = 0; i < 20; ++i)
-        player.net.AdvanceTime(100);
+    player.OpenWindow(GM_WINDOW_MISSION_MAP);
+    player.AdvanceTime(2000);
     const Vec2 playerMarker = player.FindText("@50465"), foeMarker = playerMarker + Vec2{4, 4};
     player.net.Window().Click(foeMarker.x, foeMarker.y);
     player.net.Window().Run();
     player.net.Do([] { EXPECT_EQ(AgentViewGetSelection(), SERVER_FOE); });
 
     player.Click("Guided camera");
-    EXPECT_TRUE(WaitForRequest(player, REQUEST_GUIDED_CAMERA, ""));
+    EXPECT_TRUE(player.WaitUntilSent(REQUEST_GUIDED_CAMERA));
 
     player.PressKey(EvtKeyEnter);
     player.Type(u"Well played");
