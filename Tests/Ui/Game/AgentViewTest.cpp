@@ -58,10 +58,10 @@ intptr_t RecordEvents(const FrameMsg& msg, FrameArg a, FrameArg b) {
     return 0;
 }
 
-class AgentViewTest : public testing::Test {
+class AgentViewTest : public testing::Test, protected Player {
 protected:
     AgentViewTest() {
-        player.EnterWorld();
+        EnterWorld();
         Do([] {
             const HFrame listener = FrameCreate(0, FRAME_STYLE_HIDDEN, 0x7777, RecordEvents);
             for (u32 event : {UI_MSG_FLOAT_NUMBER, UI_MSG_DAMAGE_TAKEN, UI_MSG_SKILL_STARTED, UI_MSG_SKILL_HIT,
@@ -77,36 +77,30 @@ protected:
             for (const auto& row : items)
                 ItCliOnItem(row.item, row.model, row.type, 0, 57400, ITEM_NO_RECIPE, 0, 0, 1);
         });
-        AdvanceTime(0.1f);
+        AdvanceView(0.1f);
         TakeEvents();
     }
 
-    void Do(const std::function<void()>& action) { player.net.Do(action); }
-    template <typename F>
-    auto Query(F question) {
-        decltype(question()) answer = {};
-        Do([&] { answer = question(); });
-        return answer;
-    }
+    void Do(const std::function<void()>& action) { net.Do(action); }
     // Runs frames of 20 ms until the clock of the agent views has advanced this far.
-    void AdvanceTime(f32 seconds) {
+    void AdvanceView(f32 seconds) {
         for (const f64 end = ClockNow() + seconds; ClockNow() < end - 0.005;)
-            player.net.AdvanceTime(20);
+            net.AdvanceTime(20);
     }
     void AddFoe(u32 agent, Vec2 position, u32 modelFile = CHARACTER_VILLAGER_FILE) {
         constexpr u32 name = 100'901;
-        player.RunOnServer([&](ServerLink& link) {
+        RunOnServer([&](ServerLink& link) {
             ServerAddCharacter(link, {agent, name, modelFile, position, CHAR_LEAVES_CORPSE, SERVER_FOE_GROUP, 5});
         });
-        AdvanceTime(0.1f);
+        AdvanceView(0.1f);
     }
     void AddChest(Vec2 position) {
         constexpr u32 definition = 77;
         Do([] { GdCliOnDefinition(definition, THING_CHEST, 0x2, 100, TextEncodePlain(u"Chest")); });
-        player.RunOnServer([&](ServerLink& link) { ServerAddAgent(link, CHEST, AG_GADGET, definition, position, 0); });
+        RunOnServer([&](ServerLink& link) { ServerAddAgent(link, CHEST, AG_GADGET, definition, position, 0); });
     }
     void AddLoot(Vec2 position) {
-        player.RunOnServer([&](ServerLink& link) { ServerAddAgent(link, LOOT, AG_ITEM, BAG, position, 0); });
+        RunOnServer([&](ServerLink& link) { ServerAddAgent(link, LOOT, AG_ITEM, BAG, position, 0); });
     }
     std::vector<u32> CollectAgents(u32 mask) {
         std::vector<u32> agents;
@@ -122,8 +116,6 @@ protected:
     static AnimSlot GetAnimSlot(u32 agent) { return Find<CChar>(agent)->Slot(); }
     static f32 GetHealth(u32 agent) { return AgentViewGetHealthBar(agent).fraction; }
     static std::string TakeEvents() { return std::exchange(s_events, {}); }
-
-    Player player;
 };
 using Agents = std::vector<u32>;
 
@@ -138,25 +130,25 @@ TEST_F(AgentViewTest, AttackDamageIsShownWhenTheBlowLands) {
         hasRun = false;
         AgentViewRunAfterActions([] { hasRun = true; });
     });
-    AdvanceTime(0.3f);
+    AdvanceView(0.3f);
     EXPECT_EQ(GetAnimSlot(OWN), SLOT_ATTACK_WAIT);
-    AdvanceTime(0.6f);                                  // the blow lands after half of the attack's two seconds
+    AdvanceView(0.6f);                                  // the blow lands after half of the attack's two seconds
     EXPECT_EQ(GetAnimSlot(OWN), SLOT_ATTACK);
     EXPECT_EQ(GetHealth(FOE), 1);
     EXPECT_EQ(TakeEvents(), "");
     EXPECT_FALSE(hasRun);
-    AdvanceTime(0.2f);
+    AdvanceView(0.2f);
     EXPECT_FLOAT_EQ(GetHealth(FOE), 0.7f);
     EXPECT_EQ(TakeEvents(), "number -30");
     EXPECT_TRUE(hasRun);
 
-    AdvanceTime(1);
+    AdvanceView(1);
     EXPECT_TRUE(GetAnimSlot(OWN) == SLOT_GUARD || GetAnimSlot(OWN) == SLOT_GUARD_VARIED);
-    AdvanceTime(4);
+    AdvanceView(4);
     EXPECT_TRUE(GetAnimSlot(OWN) == SLOT_IDLE || GetAnimSlot(OWN) == SLOT_IDLE_VARIED);
 
     Do([] { AgentViewCharDamage(OWN, FOE, -0.3f, 0, 0); });     // damage without an action is shown immediately
-    AdvanceTime(0.04f);
+    AdvanceView(0.04f);
     EXPECT_EQ(TakeEvents(), "taken 150; number -150");
 }
 
@@ -168,9 +160,9 @@ TEST_F(AgentViewTest, ProjectileDamageIsShownOnImpact) {
         AgentViewCharProjectileHit(OWN, 7, 0);
         AgentViewCharDamage(FOE, OWN, -0.1f, 0, 0);
     });
-    AdvanceTime(1.4f);
+    AdvanceView(1.4f);
     EXPECT_EQ(GetHealth(FOE), 1);
-    AdvanceTime(0.25f);
+    AdvanceView(0.25f);
     EXPECT_EQ(TakeEvents(), "number -10");
 }
 
@@ -182,28 +174,28 @@ TEST_F(AgentViewTest, SkillsReportHitOrCancellation) {
     };
     Do(cast);
     Do([] { AgentViewCharSkillHit22(OWN); });
-    AdvanceTime(0.5f);
+    AdvanceView(0.5f);
     EXPECT_EQ(GetAnimSlot(OWN), SLOT_CAST_WAIT_SELF);
     EXPECT_EQ(TakeEvents(), "started 1");
-    AdvanceTime(0.6f);
+    AdvanceView(0.6f);
     EXPECT_EQ(GetAnimSlot(OWN), SLOT_CAST_SELF);
     EXPECT_EQ(TakeEvents(), "hit 100");
 
     Do(cast);
-    AdvanceTime(0.2f);
+    AdvanceView(0.2f);
     Do([] { AgentViewCharSkillInterrupted(OWN); });
-    AdvanceTime(0.6f);
+    AdvanceView(0.6f);
     EXPECT_EQ(TakeEvents(), "started 1; cancelled 100");
     EXPECT_LE(GetAnimSlot(OWN), SLOT_GUARD_VARIED);
 }
 
 TEST_F(AgentViewTest, PlaysKnockdownDeathAndRevival) {
     Do([] { AgentViewCharKnockDown(OWN, 3); });
-    AdvanceTime(1.9f);
+    AdvanceView(1.9f);
     EXPECT_EQ(GetAnimSlot(OWN), SLOT_FALL);
-    AdvanceTime(0.3f);                                  // getting up takes the last second of a knockdown
+    AdvanceView(0.3f);                                  // getting up takes the last second of a knockdown
     EXPECT_EQ(GetAnimSlot(OWN), SLOT_GET_UP);
-    AdvanceTime(1);
+    AdvanceView(1);
 
     // An attack that began before the character's death still hits.
     Do([] {
@@ -214,17 +206,17 @@ TEST_F(AgentViewTest, PlaysKnockdownDeathAndRevival) {
         AgentViewCharGesture(WARDEN, 0, 0);
         AgentViewCharStateFlagsQueued(OWN, AV_STATE_DEAD);
     });
-    AdvanceTime(0.1f);
+    AdvanceView(0.1f);
     EXPECT_EQ(GetAnimSlot(OWN), SLOT_DIE);
     EXPECT_EQ(TakeEvents(), "number -50");
     const AvBar bar = AgentViewGetHealthBar(OWN);
     EXPECT_EQ(std::tuple(bar.fraction, bar.rate, bar.cap), std::tuple(0, 0, 1));
-    AdvanceTime(1.2f);
+    AdvanceView(1.2f);
     EXPECT_EQ(TakeEvents(), "died");
     EXPECT_EQ(CollectAgents(AV_ALLIES | AV_NO_DEAD), Agents{});
 
     Do([] { AgentViewCharStateFlagsQueued(OWN, 0); });
-    AdvanceTime(0.1f);
+    AdvanceView(0.1f);
     EXPECT_EQ(GetAnimSlot(OWN), SLOT_RISE);
     EXPECT_EQ(TakeEvents(), "revived");
     EXPECT_EQ(CollectAgents(AV_ALLIES | AV_NO_DEAD), Agents{OWN});
@@ -235,10 +227,10 @@ TEST_F(AgentViewTest, NextEmoteRemovesPropsOfThePreviousOne) {
     const size_t countWithoutProps = CountModels(OWN);
     for (const auto playEmote : {AgentViewCharGesture, AgentViewCharGradedSequence7, AgentViewCharGradedSequence8}) {
         Do([] { AgentViewCharNamedSequence(OWN, juggling, withProps, 0); });
-        AdvanceTime(0.1f);
+        AdvanceView(0.1f);
         EXPECT_GT(CountModels(OWN), countWithoutProps);
         Do([=] { playEmote(OWN, cheering, 1); });
-        AdvanceTime(0.1f);
+        AdvanceView(0.1f);
         EXPECT_EQ(CountModels(OWN), countWithoutProps);
     }
 }
@@ -254,7 +246,7 @@ TEST_F(AgentViewTest, DistantCorpsesAreNotDrawnAsImpostors) {
     };
     for (const u32 state : {0u, u32(AV_STATE_DEAD), 0u}) {
         Do([&] { AgentViewCharStateFlagsQueued(FAR_FOE, state); });
-        AdvanceTime(1);
+        AdvanceView(1);
         EXPECT_EQ(isImpostor(), !state);
     }
 }
@@ -270,25 +262,25 @@ TEST_F(AgentViewTest, AttacksStillHitAfterTheAttackerFalls) {
                 AgentViewCharPoolValue(FOE, AG_POOL_HEALTH, 1);
                 AgentViewCharEquip(OWN, MAIN_HAND, isShot ? BOW : SWORD);
             });
-            AdvanceTime(3);
+            AdvanceView(3);
             TakeEvents();
             Do([=] {
                 AgentViewCharAttack(OWN, FOE, 0);
                 if (isShot)
                     AgentViewCharProjectile(OWN, AgGetPosition(FOE), 0.5f, EFFECT_ARROW, 7);
             });
-            AdvanceTime(isShot ? 1.2f : 0.9f);
+            AdvanceView(isShot ? 1.2f : 0.9f);
             Do(makeFall);
-            AdvanceTime(isShot ? 0.3f : 0.1f);
+            AdvanceView(isShot ? 0.3f : 0.1f);
             Do([=] {
                 AgentViewCharCancelAttack(OWN);
                 isShot ? AgentViewCharProjectileHit(OWN, 7, 0) : AgentViewCharHitTimed(OWN);
                 AgentViewCharDamage(FOE, OWN, -0.1f, 0, 0);
             });
-            AdvanceTime(0.15f);
+            AdvanceView(0.15f);
             EXPECT_EQ(TakeEvents(), "number -10") << isShot;
             EXPECT_FLOAT_EQ(GetHealth(FOE), 0.9f) << isShot;
-            AdvanceTime(4);
+            AdvanceView(4);
             EXPECT_EQ(TakeEvents().find("number"), std::string::npos) << "the damage must be shown once";
         }
 }
@@ -300,20 +292,20 @@ TEST_F(AgentViewTest, AppearanceChangesDoNotInterruptAFall) {
             AgentViewCharEquip(OWN, MAIN_HAND, SWORD);
             AgentViewCharStateFlagsQueued(OWN, AV_STATE_DEAD);
         });
-        AdvanceTime(0.3f);
+        AdvanceView(0.3f);
         Do([] {
             AgentViewCharClearComposite(OWN);
             AgentViewCharEquip(OWN, MAIN_HAND, BOW);
         });
-        AdvanceTime(0.3f);
+        AdvanceView(0.3f);
         EXPECT_EQ(GetAnimSlot(OWN), SLOT_DIE);
         u32 weapon = BOW;
         while (GetAnimSlot(OWN) == SLOT_DIE) {           // up to the last frame
             weapon = weapon == BOW ? SWORD : BOW;
             Do([=] { AgentViewCharEquip(OWN, MAIN_HAND, weapon); });
-            player.net.AdvanceTime(20);
+            net.AdvanceTime(20);
         }
-        AdvanceTime(0.1f);
+        AdvanceView(0.1f);
         EXPECT_EQ(TakeEvents(), "died");
         Do([=] {
             HModel model;
@@ -324,15 +316,15 @@ TEST_F(AgentViewTest, AppearanceChangesDoNotInterruptAFall) {
             HandleClose(composite);
             AgentViewCharStateFlagsQueued(OWN, 0);
         });
-        AdvanceTime(2);
+        AdvanceView(2);
         TakeEvents();
     }
     Do([] { AgentViewCharKnockDown(OWN, 3); });
     for (const u32 definition : {CHAR_DEFINITION_NPC + FOE, 0u}) {      // during the fall, and on the ground
-        AdvanceTime(0.7f);
+        AdvanceView(0.7f);
         Do([=] { AgentViewCharSetComposite(OWN, definition); });
     }
-    AdvanceTime(0.4f);
+    AdvanceView(0.4f);
     EXPECT_EQ(GetAnimSlot(OWN), SLOT_FALL);
 }
 
@@ -350,15 +342,15 @@ TEST_F(AgentViewTest, DeathAnimationContinuesAfterAFormChange) {
     for (const auto& forms : {std::initializer_list<u32>{0}, {0, disguise, 0}}) {
         setForms({disguise});
         Do([] { AgentViewCharStateFlagsQueued(OWN, AV_STATE_DEAD); });
-        AdvanceTime(0.8f);
+        AdvanceView(0.8f);
         const f32 previousHeight = getHeadHeight();
         setForms(forms);
-        player.net.AdvanceTime(20);
+        net.AdvanceTime(20);
         EXPECT_NEAR(getHeadHeight(), previousHeight, 3) << forms.size();
-        AdvanceTime(0.6f);
+        AdvanceView(0.6f);
         EXPECT_EQ(GetAnimSlot(OWN), SLOT_DEAD) << forms.size();
         Do([] { AgentViewCharStateFlagsQueued(OWN, 0); });
-        AdvanceTime(3);
+        AdvanceView(3);
     }
 }
 
@@ -378,7 +370,7 @@ TEST_F(AgentViewTest, CombatTimingDoesNotDependOnFrameRate) {
         const f64 startTime = ClockNow();
         f32 passed = 0;
         for (u32 frame = 0; passed < 7; ++frame) {
-            player.net.AdvanceTime(frameTimes[frame % frameTimes.size()]);
+            net.AdvanceTime(frameTimes[frame % frameTimes.size()]);
             passed = f32(ClockNow() - startTime);
             if (passed < hitSeconds)
                 EXPECT_EQ(GetHealth(FOE), 1) << maxFrameSeconds << " after " << passed;
@@ -404,20 +396,20 @@ TEST_F(AgentViewTest, ActionsAndEffectsFinishOffScreen) {
         const u32 fighter = isMinimised ? FOE : FAR_FOE;
         const size_t previousCount = countAttachedModels(fighter);
         if (isMinimised)
-            player.net.Window().Resize(0, 0);
+            net.Window().Resize(0, 0);
         Do([=] {
             AgentViewCharPoolValue(WARDEN, AG_POOL_HEALTH, 1);
             AgentViewCharSetAttackTiming(fighter, 1, 1);
             AgentViewCharKnockDown(fighter, 1);
             AgentViewCharAttachGhost(fighter, 0, EFFECT_GATHERING);
         });
-        ASSERT_TRUE(player.WaitUntil([&] { return countAttachedModels(fighter) > previousCount; }));
+        ASSERT_TRUE(WaitUntil([&] { return countAttachedModels(fighter) > previousCount; }));
         Do([=] {
             AgentViewCharAttack(fighter, WARDEN, 0);
             AgentViewCharHitTimed(fighter);
             AgentViewCharDamage(WARDEN, fighter, -0.1f, 0, 0);
         });
-        AdvanceTime(3);
+        AdvanceView(3);
         EXPECT_FALSE(IsVisible(*FindAgent(fighter)) && !isMinimised);
         EXPECT_EQ(countAttachedModels(fighter), previousCount) << isMinimised;
         EXPECT_FLOAT_EQ(GetHealth(WARDEN), 0.9f) << isMinimised;
@@ -426,22 +418,22 @@ TEST_F(AgentViewTest, ActionsAndEffectsFinishOffScreen) {
 
 TEST_F(AgentViewTest, PetOutOfSightKeepsItsHealth) {
     AddFoe(NEAR_FOE, {0, 300});
-    player.Receive(MSG_TEAMS, 1, SERVER_PARTY, SERVER_PLAYER_GROUP);
+    Receive(MSG_TEAMS, 1, SERVER_PARTY, SERVER_PLAYER_GROUP);
     for (const u32 agent : {OWN, NEAR_FOE})         // the player charms the foe, which becomes a pet
-        player.Receive(MSG_KNOWN_CHARACTER, agent, SERVER_PLAYER_GROUP, CHAR_DEFINITION_NPC + NEAR_FOE);
+        Receive(MSG_KNOWN_CHARACTER, agent, SERVER_PLAYER_GROUP, CHAR_DEFINITION_NPC + NEAR_FOE);
     Do([] { AgentViewCharPoolValue(NEAR_FOE, AG_POOL_HEALTH, 0.5f); });
-    AdvanceTime(0.1f);
+    AdvanceView(0.1f);
     ASSERT_FLOAT_EQ(Query([] { return GetHealth(NEAR_FOE); }), 0.5f);
-    player.Receive(MSG_AGENT_REMOVED, NEAR_FOE);
+    Receive(MSG_AGENT_REMOVED, NEAR_FOE);
     EXPECT_FLOAT_EQ(Query([] { return GetHealth(NEAR_FOE); }), 0.5f);
 }
 
 TEST_F(AgentViewTest, CharacterRunsAndLeavesFootprints) {
-    player.Receive(MSG_AGENT_WALK, OWN, 300.0f, 0.0f, 0, 0);         // from the path onto the grass
+    Receive(MSG_AGENT_WALK, OWN, 300.0f, 0.0f, 0, 0);                // from the path onto the grass
     const auto waitForSlot = [&](AnimSlot slot) {
         for (u32 frame = 0; frame < 300 && GetAnimSlot(OWN) != slot; ++frame) {
-            player.Receive(MSG_TICK, 20);                            // the server's clock
-            AdvanceTime(0.02f);
+            Receive(MSG_TICK, 20);                                   // the server's clock
+            AdvanceView(0.02f);
         }
         return GetAnimSlot(OWN) == slot;
     };
@@ -480,7 +472,7 @@ TEST_F(AgentViewTest, IgnoresInvalidValuesFromTheServer) {
         AgentViewCharHitTimed(OWN);
         AgentViewCharDamage(FOE, OWN, -0.2f, ~0u, 0);
     });
-    AdvanceTime(1.3f);
+    AdvanceView(1.3f);
     EXPECT_EQ(TakeEvents(), "number -20");
     EXPECT_EQ(GetHealth(OWN), 1);
 }
@@ -558,7 +550,7 @@ TEST_F(AgentViewTest, SurvivesRandomMessages) {
             for (u32 count = pick(12); count--;)
                 callRandomFunction(pickAgent());
         });
-        player.net.AdvanceTime(10 + pick(100));
+        net.AdvanceTime(10 + pick(100));
     }
 
     // All queued actions still finish.
@@ -569,7 +561,7 @@ TEST_F(AgentViewTest, SurvivesRandomMessages) {
         AgentViewRunAfterActions([] { hasRun = true; });
     });
     for (u32 round = 0; round < 200 && !hasRun; ++round)
-        player.net.AdvanceTime(100);
+        net.AdvanceTime(100);
     EXPECT_TRUE(hasRun);
 }
 
@@ -600,14 +592,14 @@ TEST_F(AgentViewTest, OverheadMarkerSurvivesDisguiseAndRevival) {
     };
     for (const auto& [step, action, markerCount] : steps) {
         Do(action);
-        AdvanceTime(2);
+        AdvanceView(2);
         EXPECT_EQ(MdlGet(FindAgent(WARDEN)->Model())->childCount, markerCount) << step;
     }
 }
 
 TEST_F(AgentViewTest, HealthBarFollowsChangesWithoutAFloatingNumber) {
     Do([] { AgentViewCharPoolChange(OWN, OWN, AG_POOL_HEALTH, -0.5f, 0, POOL_CHANGE_ONLY_EFFECT); });
-    AdvanceTime(0.2f);
+    AdvanceView(0.2f);
     EXPECT_EQ(GetHealth(OWN), 0.5f);
 }
 
@@ -675,12 +667,12 @@ TEST_F(AgentViewTest, EachProjectileDealsItsDamageOnImpact) {
         AgentViewGadgetFire(CHEST, AgGetPosition(FOE), 2, EFFECT_ARROW, 1);
         AgentViewGadgetFire(CHEST, AgGetPosition(FOE), 0.5f, EFFECT_ARROW, 2);
     });
-    AdvanceTime(0.7f);
+    AdvanceView(0.7f);
     Do([] {
         AgentViewGadgetProjectileHit(CHEST, 2, 0);
         AgentViewCharDamage(FOE, OWN, -0.1f, 0, 0);
     });
-    AdvanceTime(0.1f);
+    AdvanceView(0.1f);
     EXPECT_EQ(TakeEvents(), "number -10");
 }
 
@@ -690,16 +682,16 @@ TEST_F(AgentViewTest, ChestLootAppearsAndCanBePickedUp) {
         AgentViewGadgetActivate(CHEST, AV_GADGET_SHOW_OPENING);
         AgentViewGadgetDeactivate(CHEST, 0);            // while the chest is still opening
     });
-    AdvanceTime(0.6f);
+    AdvanceView(0.6f);
     Do([] { AgentViewLinkItem(LOOT, CHEST); });
     AddLoot({30, 40});
     Do([] {
         AgentViewItemRefresh(LOOT);
         AgentViewGadgetActivate(CHEST, AV_GADGET_SHOW_OPENING);
     });
-    AdvanceTime(0.4f);
+    AdvanceView(0.4f);
     EXPECT_EQ(CountModels(LOOT), 0u);
-    AdvanceTime(0.2f);
+    AdvanceView(0.2f);
     Do([] { AgentViewItemRefresh(LOOT); });             // as when its textures arrive now
     EXPECT_EQ(CountModels(LOOT), 2u) << "the item and the effect that throws it up";
     Do([] { AgentViewGadgetSetDisabled(CHEST, true); });
@@ -709,10 +701,10 @@ TEST_F(AgentViewTest, ChestLootAppearsAndCanBePickedUp) {
         AgentViewCharReaction(OWN, LOOT);
         AgentViewDestroyItem(LOOT);
     });
-    AdvanceTime(0.3f);
+    AdvanceView(0.3f);
     EXPECT_EQ(AgentViewGetKind(LOOT), AV_KIND_ITEM);
     EXPECT_EQ(CollectAgents(AV_KIND_ITEM), Agents{});
-    AdvanceTime(0.2f);
+    AdvanceView(0.2f);
     EXPECT_EQ(AgentViewGetKind(LOOT), 0u);
     EXPECT_EQ(TakeEvents(), "picked 9004");
 }
@@ -726,17 +718,17 @@ TEST_F(AgentViewTest, LootAppearsWhenTheFoeHasFallen) {
         AgentViewCharStateFlagsQueued(NEAR_FOE, AV_STATE_DEAD);
     });
     AddLoot({115, 30});
-    AdvanceTime(0.9f);
+    AdvanceView(0.9f);
     EXPECT_EQ(CountModels(LOOT), 0u) << "the foe still stands";
     EXPECT_EQ(CollectAgents(AV_KIND_ITEM), Agents{LOOT}) << "it can already be picked up";
-    AdvanceTime(0.2f);
+    AdvanceView(0.2f);
     EXPECT_GT(CountModels(LOOT), 0u);
 }
 
 TEST_F(AgentViewTest, LabelsLootRegardlessOfMessageOrder) {
     constexpr u32 tonic = 100'947, first = 9101, second = 9102, third = 9103;
     Do([] { AgentViewSetLabelMask(AV_KIND_ITEM); });
-    player.RunOnServer([&](ServerLink& link) {
+    RunOnServer([&](ServerLink& link) {
         ServerSendItem(link, first, {.name = tonic, .info = {.model = THING_BAG, .type = 9}, .quantity = 5});
         ServerAddAgent(link, first, AG_ITEM, first, {40, 90}, 0);
         ServerAddAgent(link, second, AG_ITEM, second, {-40, 90}, 0);
@@ -744,10 +736,10 @@ TEST_F(AgentViewTest, LabelsLootRegardlessOfMessageOrder) {
         ServerAddAgent(link, third, AG_ITEM, third, {0, 90}, 0);
         link.Send(MSG_ITEM_WITHOUT_DETAILS, third, THING_BAG, 9, 0, 0, 0, 0, 0, 0);
     });
-    EXPECT_TRUE(player.WaitForText("5 Nettle Tonics"));
-    EXPECT_TRUE(player.WaitForText("3 Nettle Tonics")) << "the agent arrived before the item";
-    player.Receive(MSG_ITEM_QUANTITY, first, 9);
-    EXPECT_TRUE(player.WaitForText("9 Nettle Tonics"));
+    EXPECT_TRUE(WaitForText("5 Nettle Tonics"));
+    EXPECT_TRUE(WaitForText("3 Nettle Tonics")) << "the agent arrived before the item";
+    Receive(MSG_ITEM_QUANTITY, first, 9);
+    EXPECT_TRUE(WaitForText("9 Nettle Tonics"));
     Do([] {
         std::vector<u32> agents;
         AgentViewCollectAgents(AV_KIND_ITEM, agents);
@@ -767,8 +759,8 @@ TEST_F(AgentViewTest, DroppedArmourIsDyed) {
                 textures.emplace_back(fields[sex * COMPOSITE_PER_SEX + COMPOSITE_ARMOR] + size);
     });
     const auto measureRedness = [&](u32 i) {
-        AdvanceTime(2);
-        const std::vector<u32> pixels = StageSaveNextFrame(player.net.Window(), "DroppedArmour" + std::to_string(i));
+        AdvanceView(2);
+        const std::vector<u32> pixels = StageSaveNextFrame(net.Window(), "DroppedArmour" + std::to_string(i));
         s32 redness = 0;
         for (u32 y = 400; y < 435; ++y)
             for (u32 x = 595; x < 625; ++x)
@@ -777,18 +769,18 @@ TEST_F(AgentViewTest, DroppedArmourIsDyed) {
     };
     s32 redness[2];
     for (u32 i = 0; i < 2; ++i) {
-        player.RunOnServer([&](ServerLink& link) {
+        RunOnServer([&](ServerLink& link) {
             link.Send(MSG_ITEM_WITHOUT_DETAILS, item + i, armor, ITEM_TYPE_CHEST, 1, dyes[i], ITEM_NO_RECIPE, 4,
                       ITEM_COMPOSITE | ITEM_IS_DYED, 0);
             ServerAddAgent(link, item + i, AG_ITEM, item + i, {60, 0}, 0);
         });
-        AdvanceTime(1);
+        AdvanceView(1);
         Do([&] {
             for (const DelayedFile& file : std::exchange(textures, {}))
                 file.Arrive();
         });
         redness[i] = measureRedness(i);
-        player.Receive(MSG_AGENT_REMOVED, item + i);
+        Receive(MSG_AGENT_REMOVED, item + i);
     }
     EXPECT_GT(redness[1], redness[0] + 30'000);
 }
@@ -796,22 +788,22 @@ TEST_F(AgentViewTest, DroppedArmourIsDyed) {
 TEST_F(AgentViewTest, NameLabelsFollowRenames) {
     AddChest({60, 180});
     Do([] { AgentViewSetLabelMask(AV_KIND_CHARACTER | AV_KIND_GADGET); });
-    ASSERT_TRUE(player.WaitForText("\"Chest\""));
+    ASSERT_TRUE(WaitForText("\"Chest\""));
     Do([] {
         GdCliOnName(CHEST, TextEncodePlain(u"Coffer"));
         CharCliSetAgentName(WARDEN, TextEncodePlain(u"Master Orrin"));
     });
-    EXPECT_TRUE(player.WaitForText("Coffer"));
-    EXPECT_TRUE(player.WaitForText("Master Orrin"));
+    EXPECT_TRUE(WaitForText("Coffer"));
+    EXPECT_TRUE(WaitForText("Master Orrin"));
 }
 
 TEST_F(AgentViewTest, SpeechBubblesAndExperienceGainsDisappear) {
     Do([] { AgentViewSetLabelMask(0), AgentViewSetNearLabelMask(0); });
     AddChest({60, 180});
-    AdvanceTime(3);                                     // until the camera is at rest
+    AdvanceView(3);                                     // until the camera is at rest
     EXPECT_FALSE(IsDrawn("\"Chest\""));
     Do([] { AgentViewSetLabelMask(AV_KIND_GADGET); });
-    player.Click("\"Chest\"");
+    Click("\"Chest\"");
     EXPECT_EQ(AgentViewGetSelection(), CHEST);
 
     Do([] {
@@ -819,9 +811,9 @@ TEST_F(AgentViewTest, SpeechBubblesAndExperienceGainsDisappear) {
         NotifyWindows(UI_MSG_AGENT_BUBBLE, AgentTextMsg{speech.agent, speech.text});
         AgentViewCharNumberText4(OWN, 25);
     });
-    EXPECT_TRUE(player.WaitForText("Mind the step"));
-    EXPECT_TRUE(player.WaitForText("+25 experience"));
-    AdvanceTime(3.5f);
+    EXPECT_TRUE(WaitForText("Mind the step"));
+    EXPECT_TRUE(WaitForText("+25 experience"));
+    AdvanceView(3.5f);
     EXPECT_FALSE(IsDrawn("Mind the step"));
     EXPECT_FALSE(IsDrawn("+25 experience"));
 }
@@ -837,12 +829,12 @@ TEST_F(AgentViewTest, ExperienceGainsDoNotOverlap) {
         return box;
     };
     for (u32 key : {'W', 'D'})
-        player.net.Window().KeyDown(key);
-    AdvanceTime(1);
+        net.Window().KeyDown(key);
+    AdvanceView(1);
     for (s32 gain : {25, 30}) {
         Do([=] { AgentViewCharNumberText4(OWN, gain); });
         for (u32 frame = 0; frame < 3; ++frame)
-            player.net.AdvanceTime(slowFrameMs);
+            net.AdvanceTime(slowFrameMs);
     }
     const FrameRect first = findTextBox("+25 experience"), second = findTextBox("+30 experience");
     EXPECT_GT(first.Width(), 0);
@@ -931,7 +923,7 @@ TEST_F(AgentViewTest, PlaceholdersAreReplacedWhenFilesArrive) {
         });
     };
     const auto describe = [&] {
-        AdvanceTime(1);
+        AdvanceView(1);
         return Query([] {
             std::string description;
             for (u32 agent : {NEAR_FOE, CHEST, LOOT}) {
@@ -956,8 +948,8 @@ TEST_F(AgentViewTest, PlaceholdersAreReplacedWhenFilesArrive) {
         return description[0] == '1' && description.find("; 0") == std::string::npos;       // all models are loaded
     });
     for (u32 agent : {NEAR_FOE, CHEST, LOOT})
-        player.Receive(MSG_AGENT_REMOVED, agent);
-    AdvanceTime(0.1f);
+        Receive(MSG_AGENT_REMOVED, agent);
+    AdvanceView(0.1f);
     Do([&] {
         for (u32 file :
              {modelFile, u32(THING_CHEST), u32(THING_BAG), ConstNpcBangGet(marker).files[0], u32(AV_FILE_FLAG_1)})
@@ -977,7 +969,7 @@ TEST_F(AgentViewTest, GlowsInTheRequestedColour) {
         AgentViewCharSetGlow(FOE, 3);
         AgentViewCharSetGlow(OWN, 2);
     });
-    AdvanceTime(0.1f);
+    AdvanceView(0.1f);
     for (const auto& [agent, glow] : {std::pair{FOE, 3u}, {OWN, 2u}}) {
         std::vector<HGrModel> models;
         Do([&] { FindAgent(agent)->Render(false, 0, models); });
@@ -998,10 +990,10 @@ TEST_F(AgentViewTest, EffectAppearsWhenItsFileArrives) {
         file.emplace(THING_FLAMES);
         AgentViewPlayFloatingEffect({50, 50, 0}, EFFECT_FLAMES, 100, 0, 0);
     });
-    AdvanceTime(5);
+    AdvanceView(5);
     EXPECT_FALSE(Query(isEffectDrawn));
     Do([&] { file->Arrive(); });
-    EXPECT_TRUE(player.WaitUntil(isEffectDrawn));
+    EXPECT_TRUE(WaitUntil(isEffectDrawn));
 }
 
 TEST_F(AgentViewTest, DrawsCharactersAndCombatText) {
@@ -1027,7 +1019,7 @@ TEST_F(AgentViewTest, DrawsCharactersAndCombatText) {
             AvFootprintAdd({110 + f32(i % 2) * 10, -40 + 20 * f32(i), 0}, {0, 1}, 1, i % 2, false);
         GmCamZoom(2);
     });
-    player.SaveScreenshot("AgentView");
+    SaveScreenshot("AgentView");
     Do([] {
         const auto speech = TextEncodePlain(u"You will regret that, stranger!");
         NotifyWindows(UI_MSG_AGENT_BUBBLE, AgentTextMsg{NEAR_FOE, speech});
@@ -1044,15 +1036,15 @@ TEST_F(AgentViewTest, DrawsCharactersAndCombatText) {
         AgentViewCharDamage(NEAR_FOE, OWN, -0.34f, 0, 1);
     });
     for (u32 i = 0; i < 48; ++i)
-        AdvanceTime(0.02f);
-    const std::vector<u32> fight = StageSaveNextFrame(player.net.Window(), "AgentViewFight");
+        AdvanceView(0.02f);
+    const std::vector<u32> fight = StageSaveNextFrame(net.Window(), "AgentViewFight");
     for (const char* text : {"+120 experience", "Blocked", "You will regret that, stranger!"})
         EXPECT_TRUE(IsDrawn(text)) << text;
     Do([] {
         for (u32 agent : {OWN, NEAR_FOE})
             AgentViewDestroyChar(agent);
     });
-    const std::vector<u32> empty = StageSaveNextFrame(player.net.Window(), "AgentViewEmpty");
+    const std::vector<u32> empty = StageSaveNextFrame(net.Window(), "AgentViewEmpty");
     Do([] { GmCamZoom(-2); });                          // or the next test would begin with this zoom
     size_t changed = 0;    // pixels whose green value differs; the fight itself causes a quarter of them
     for (size_t i = 0; i < fight.size(); ++i)
