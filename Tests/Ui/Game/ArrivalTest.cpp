@@ -66,13 +66,13 @@ std::string DescribeModel(const CModel& model) {
     return description;
 }
 
-class AsyncModelLoadingTest : public testing::Test {
+class AsyncModelLoadingTest : public testing::Test, protected Player {
 protected:
     enum Loading : bool { SYNC, ASYNC };            // of models
 
     AsyncModelLoadingTest() {
-        player.EnterWorld();
-        player.net.Do([] {
+        EnterWorld();
+        net.Do([] {
             const std::vector<u8> creature = ModelWrite(MakeCreature());
             for (u32 file : {CREATURE_FILE, FORM_FILE}) {
                 const HandlePtr<HFile> out(FileOpenInArchive(nullptr, file, MDL_STREAM_BLOATED_MODEL, ExeFileWrite));
@@ -81,7 +81,7 @@ protected:
             ItCliOnItem(SWORD, THING_SWORD, WEAPON_SWORD, 0, 57400, ITEM_NO_RECIPE, 0, 0, 1);
             GdCliOnDefinition(77, THING_CHEST, 0x2, 100, TextEncodePlain(u"Chest"));
         });
-        player.RunOnServer([&](ServerLink& link) {
+        RunOnServer([&](ServerLink& link) {
             constexpr u32 otherSex = 0x100001, halfSize = 50 << 24, name = 100'901;
             for (const auto& [agent, file] : {std::pair{CREATURE, CREATURE_FILE}, {FORM, FORM_FILE}})
                 link.Send(MSG_CHARACTER, agent, file, 0, halfSize, 0, CHAR_LEAVES_CORPSE, 0, 5,
@@ -97,7 +97,7 @@ protected:
     }
 
     void Run(Loading loading, const std::function<void()>& action) {
-        player.net.Do([&] {
+        net.Do([&] {
             // The game view enables asynchronous loading once it has drawn some frames.
             g_view.framesDrawn = loading == ASYNC ? 100 : 0;
             ModelEnableAsyncLoading(loading == ASYNC);
@@ -107,12 +107,10 @@ protected:
     void RunFrames(u32 count, Loading loading, const std::function<void()>& inspect = [] {}) {
         for (u32 i = 0; i < count; ++i) {
             Run(loading, [] {});
-            player.net.AdvanceTime(20);
-            player.net.Do(inspect);
+            net.AdvanceTime(20);
+            net.Do(inspect);
         }
     }
-
-    Player player;
 };
 
 }  // namespace
@@ -181,7 +179,7 @@ TEST_F(AsyncModelLoadingTest, ShowsChangesMadeWhileLoading) {
                         agentAppearances.push_back(appearance);
                 }
             });
-            player.net.Do([] {
+            net.Do([] {
                 AgentViewSetHighlightTarget(0);
                 for (u32 agent : {CREATURE, PERSON})
                     AgentViewCharStateFlags(agent, 0);
@@ -202,12 +200,12 @@ TEST_F(AsyncModelLoadingTest, PlaysRequestedSequenceOnceItsFileArrives) {
         const std::vector<u8> bytes = ModelWritePacked(model);
         FileWrite(HandlePtr<HFile>(FileOpenId(file, ExeFileWrite)).get(), bytes.data(), u32(bytes.size()));
     };
-    player.RunOnServer([&](ServerLink& link) {
+    RunOnServer([&](ServerLink& link) {
         link.Send(MSG_CHARACTER, CREATURE, BORROWER_FILE, 0, fullSize, 0, CHAR_LEAVES_CORPSE, 0, 5,
                   ServerCoded(name).c_str());
     });
     RunFrames(5, SYNC);
-    player.net.Do([&] {
+    net.Do([&] {
         ModelFile creature = MakeCreature();
         writeModel(MOVES_FILE, creature, false);
         creature.animations = {MOVES_FILE};
@@ -232,7 +230,7 @@ TEST_F(AsyncModelLoadingTest, PlaysRequestedSequenceOnceItsFileArrives) {
     for (const auto& testCase : cases) {
         std::optional<DelayedFile> delayedMoves;
         const auto expectSequence = [&](u32 sequence, const char* when) {
-            player.net.Do([&] {
+            net.Do([&] {
                 const CModel& model = *MdlGet(FindAgent(CREATURE)->Model());
                 ASSERT_TRUE(model.IsLoaded());
                 EXPECT_EQ(model.primary.sequence->id, sequence) << testCase.name << " " << when;
@@ -285,7 +283,7 @@ TEST_F(AsyncModelLoadingTest, DancesAsSoonAsModelAppears) {
                 file.Arrive();
         });
         RunFrames(3, SYNC);
-        player.net.Do([&] {
+        net.Do([&] {
             const CModel& model = *MdlGet(FindAgent(CREATURE)->Model());
             EXPECT_EQ(model.primary.sequence->id == SALUTE, testCase.isDancing) << &testCase - cases;
             EXPECT_EQ(DescribeModel(model).find('[') != std::string::npos, &testCase == cases) << &testCase - cases;
@@ -320,13 +318,13 @@ TEST_F(AsyncModelLoadingTest, FileOrderDoesNotAffectTransformations) {
         const HandlePtr<HFile> out(FileOpenInArchive(nullptr, file, MDL_STREAM_BLOATED_MODEL, ExeFileWrite));
         FileWrite(out.get(), bytes.data(), u32(bytes.size()));
     };
-    player.RunOnServer([&](ServerLink& link) {
+    RunOnServer([&](ServerLink& link) {
         constexpr u32 fullSize = 100 << 24, halfSize = 50 << 24, name = 100'901;
         for (const auto& [agent, size] : {std::pair{CREATURE, halfSize}, {FORM, fullSize}})
             link.Send(MSG_CHARACTER, agent, SKELETON_FILE, 0, size, 0, isComposite, 0, 5, ServerCoded(name).c_str());
     });
     RunFrames(5, SYNC);
-    player.net.Do([&] {
+    net.Do([&] {
         ModelFile skeleton;
         CharacterAddSkeleton(skeleton);
         skeleton.isForParts = true;
@@ -359,12 +357,12 @@ TEST_F(AsyncModelLoadingTest, FileOrderDoesNotAffectTransformations) {
         }
         RunFrames(60, ASYNC);
         std::string shownForm, shownOriginal;
-        player.net.Do([&] {
+        net.Do([&] {
             shownForm = describe();
             CharCliSetShownDefinition(CREATURE, 0);
         });
         RunFrames(60, ASYNC);
-        player.net.Do([&] { shownOriginal = describe(); });
+        net.Do([&] { shownOriginal = describe(); });
         if (delayedFiles.empty()) {
             formDescription = shownForm;
             originalDescription = shownOriginal;
@@ -407,7 +405,7 @@ TEST_F(AsyncModelLoadingTest, ArrowsEffectsAndCharacterPreviewsAppearOnFirstUse)
         });
         EXPECT_EQ(arrowCount, 1u) << loading;
         EXPECT_GE(effectCount, 1u) << loading;
-        player.net.Do([&] {
+        net.Do([&] {
             EXPECT_NEAR(ModelGetScale(model.get()), 1, 0.01f) << loading;
             FrameDestroy(doll);
         });
@@ -453,8 +451,8 @@ TEST_F(AsyncModelLoadingTest, DollStaysVisibleWhileAppearanceChanges) {
     };
     const auto isDollVisible = [&] {                // the background is black
         constexpr u32 width = 1024, height = 768, x = 150, aboveGround = 220;       // a point on the chest
-        player.net.Do([] { g_view.framesDrawn = 100; });
-        return StageSaveNextFrame(player.net.Window(), "Doll")[width * (height - aboveGround) + x] != 0xFF000000;
+        net.Do([] { g_view.framesDrawn = 100; });
+        return StageSaveNextFrame(net.Window(), "Doll")[width * (height - aboveGround) + x] != 0xFF000000;
     };
     Run(ASYNC, [&] {
         doll = FrameCreate(g_view.frame, DOLL_SAME_HEIGHT | DOLL_GLOW, 0x7778, GmDollProc);

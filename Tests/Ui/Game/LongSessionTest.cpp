@@ -35,14 +35,14 @@ namespace {
 using Counts = std::map<std::string, s64>;
 constexpr const char* MEMORY = "memory";
 
-class LongSessionTest : public testing::Test {
+class LongSessionTest : public testing::Test, protected Player {
 protected:
     LongSessionTest() {
         SndDevSetLoopback(true);
-        player.net.Do([] { SndInit(1); });
+        net.Do([] { SndInit(1); });
     }
     ~LongSessionTest() override {
-        player.net.Do(SndShutdown);
+        net.Do(SndShutdown);
         SndDevSetLoopback(false);
         RecordDrawing(true);
     }
@@ -62,22 +62,22 @@ protected:
     }
 
     void Fight() {
-        player.net.Do([] {
+        net.Do([] {
             AgentViewSelect(SERVER_FOE);
             CharCliSendAgentAction(SERVER_FOE, false);
         });
-        EXPECT_TRUE(player.WaitUntil([] {
+        EXPECT_TRUE(WaitUntil([] {
             return !AgExists(SERVER_FOE) || AgentViewGetHealthBar(SERVER_FOE).fraction < 1;
         }));
         for (u32 skill = 0; skill < 8; ++skill) {
-            player.PressKey(EvtKey0 + 1 + skill);
+            PressKey(EvtKey0 + 1 + skill);
             AdvanceTime(2'000);
         }
     }
 
     // Opens all windows that need only a player with followers.
     void OpenAllWindows() {
-        player.RunOnServer(SendFollowers);
+        RunOnServer(SendFollowers);
         for (u32 command = 0; command < GM_MENU_COUNT; ++command)
             if (command != GM_MENU_LOG_OUT)
                 OpenAndClose([=] { GmViewRunMenuCommand(command); });
@@ -99,27 +99,27 @@ protected:
         constexpr std::pair<u32, u32> npcs[] = {
             {SERVER_WARDEN, GM_WINDOW_NPC}, {SERVER_MERCHANT, GM_WINDOW_VENDOR}, {SERVER_KEEPER, GM_WINDOW_STORAGE}};
         for (const auto& [agent, window] : npcs) {
-            player.net.Do([=] { CharCliSendAgentAction2(agent, false); });
-            EXPECT_TRUE(player.WaitUntil([=] { return GmViewGetWindow(window); })) << agent;
+            net.Do([=] { CharCliSendAgentAction2(agent, false); });
+            EXPECT_TRUE(WaitUntil([=] { return GmViewGetWindow(window); })) << agent;
             OpenAndClose([] {});
         }
     }
     template <typename F>
     void OpenAndClose(F&& open) {
-        player.net.Do(open);
+        net.Do(open);
         AdvanceTime(400);
-        player.net.Do([this] {
+        net.Do([this] {
             for (u32 window = 0; window < GM_WINDOW_COUNT; ++window)
                 if (GmViewGetWindow(window))
                     openedWindows.insert(window);
             GmViewCloseWindows();
         });
-        player.PressKey(EvtKeyEscape);
+        PressKey(EvtKeyEscape);
         AdvanceTime(100);
     }
 
     void Travel(u32 map) {
-        player.TravelTo(map);
+        TravelTo(map);
         AdvanceTime(2'000);
     }
 
@@ -129,21 +129,21 @@ protected:
         for (u32 passed = 0; passed < ms; passed += frameMs) {
             ASSERT_TRUE(Window().Run(frameMs));
             SndDevRender(samples[0], u32(std::size(samples)));
-            player.net.Do([this] { heardSounds += SndSoundsCount().heard; });
+            net.Do([this] { heardSounds += SndSoundsCount().heard; });
         }
     }
 
     Counts CountResources() {
-        player.SaveScreenshot("Night");             // waits until everything has loaded
-        player.net.ClearLog();                      // the servers' log would count as memory
-        player.net.Do(StageReleaseDrawnObjects);    // also clears what the watcher has recorded
+        SaveScreenshot("Night");                    // waits until everything has loaded
+        net.ClearLog();                             // the servers' log would count as memory
+        net.Do(StageReleaseDrawnObjects);           // also clears what the watcher has recorded
         Counts counts;
         for (const auto& [type, count] : StageCountHandles())
             counts["handles " + type] = count;
         for (const char* directory : {"task", "fd"})
             counts[directory] =
                 std::distance(std::filesystem::directory_iterator(std::string("/proc/self/") + directory), {});
-        player.net.Do([&] {
+        net.Do([&] {
             const SndSoundCounts sounds = SndSoundsCount();
             counts["sounds"] = sounds.heard + sounds.waiting + sounds.streams;
         });
@@ -153,14 +153,11 @@ protected:
     }
 
     Vec2 GetPosition() {
-        Vec2 position;
-        player.net.Do([&] { position = AgGetPosition2d(SERVER_PLAYER_AGENT); });
-        return position;
+        return Query([] { return AgGetPosition2d(SERVER_PLAYER_AGENT); });
     }
 
-    Stage& Window() { return player.net.Window(); }
+    Stage& Window() { return net.Window(); }
 
-    Player player;
     std::set<u32> openedWindows;                    // ids
     u32 heardSounds = 0;
 };
@@ -192,7 +189,7 @@ TEST_F(LongSessionTest, ResourceUsageDoesNotGrow) {
     using std::chrono::steady_clock;
     const char* minutes = std::getenv("TV_MINUTES");
     const auto end = steady_clock::now() + std::chrono::minutes(minutes ? std::atoi(minutes) : 0);
-    player.EnterWorld();
+    EnterWorld();
     RecordDrawing(false);
     std::vector<Counts> rounds;
     while (rounds.size() < 3 || steady_clock::now() < end) {

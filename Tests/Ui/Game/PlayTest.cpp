@@ -141,8 +141,7 @@ TEST(Play, CompanionsFightUntilFoeDies) {
                 attackers.insert(agent);
         return attackers.size() == std::size(companions);
     };
-    f32 usualHeight = 0;
-    player.net.Do([&] { usualHeight = AgentViewGetHeight(SERVER_FOE); });
+    const f32 usualHeight = player.Query([] { return AgentViewGetHeight(SERVER_FOE); });
     player.RunOnServer([](ServerLink& link) { ServerDamageFoe(link, SERVER_FOE, 1); });
     EXPECT_TRUE(player.WaitUntil(updateAttackers));
     EXPECT_TRUE(player.WaitUntil([&] { return AgentViewGetHeight(SERVER_FOE) > usualHeight * 1.2f; }));
@@ -202,55 +201,51 @@ TEST(Play, MissionCanBeWonWithHero) {
 namespace {
 
 // Tests in which the server has to know where characters can walk.
-class WalkableAreaTest : public testing::Test {
+class WalkableAreaTest : public testing::Test, protected Player {
 protected:
     void Wait(f32 seconds, const std::function<void()>& inspect = [] {}) {
         constexpr u32 frameMs = 40;
         for (f32 ms = 0; ms < seconds * 1000; ms += frameMs) {
-            player.net.AdvanceTime(frameMs);
+            net.AdvanceTime(frameMs);
             inspect();
         }
     }
     void PlacePlayer(Vec2 position) {
-        player.RunOnServer([&](ServerLink& link) {
+        RunOnServer([&](ServerLink& link) {
             link.visit.from = link.visit.to = {position.x, position.y};
             link.Send(MSG_AGENT_POSITION, SERVER_PLAYER_AGENT, position.x, position.y, 0);
         });
         Wait(0.1f);
     }
     void StartMission() {
-        player.EnterWorld(SERVER_CAMP);
-        player.RunOnServer([](ServerLink& link) { ServerEnterMap(link, SERVER_CAMP, true); });
-        ASSERT_TRUE(player.WaitUntil([] { return MsCliGetInstanceType() == MS_COMBAT && AgExists(SERVER_FOE); }));
+        EnterWorld(SERVER_CAMP);
+        RunOnServer([](ServerLink& link) { ServerEnterMap(link, SERVER_CAMP, true); });
+        ASSERT_TRUE(WaitUntil([] { return MsCliGetInstanceType() == MS_COMBAT && AgExists(SERVER_FOE); }));
     }
     Vec2 GetServerPosition() {
         Vec2 position;
-        player.RunOnServer([&](ServerLink& link) { position = ServerGetPlayerPosition(link.visit); });
+        RunOnServer([&](ServerLink& link) { position = ServerGetPlayerPosition(link.visit); });
         return position;
     }
     Vec3 GetShownPosition() {
-        Vec3 position;
-        player.net.Do([&] { position = AgentViewGetPosition(SERVER_PLAYER_AGENT); });
-        return position;
+        return Query([] { return AgentViewGetPosition(SERVER_PLAYER_AGENT); });
     }
     // Returns the distance between the character's positions on the server and on the screen.
     f32 GetPositionError() {
         const Vec3 shownPosition = GetShownPosition();
         return Vec2Length(GetServerPosition() - Vec2{shownPosition.x, shownPosition.y});
     }
-
-    Player player;
 };
 
 // The server also routes characters around houses. Otherwise one that runs against a house would appear behind it.
 TEST_F(WalkableAreaTest, HousesBlockMovement) {
     constexpr f32 maxStep = 100;                    // from one frame to the next, also on a slow machine
-    player.EnterWorld();
+    EnterWorld();
     const auto runAgainst = [&](const Vec2& hut) {
         PlacePlayer(hut + Vec2{20, -250});
         bool wasNextToHut = false;
         Vec3 previousPosition = GetShownPosition();
-        player.net.Window().KeyDown('W');           // to the north
+        net.Window().KeyDown('W');                  // to the north
         Wait(3, [&] {
             const Vec2 offset = GetServerPosition() - hut;
             EXPECT_GT(Vec2Length(offset), 70) << "the character is inside the house";
@@ -259,22 +254,22 @@ TEST_F(WalkableAreaTest, HousesBlockMovement) {
             EXPECT_LT(Vec3Length(position - previousPosition), maxStep);
             previousPosition = position;
         });
-        player.net.Window().KeyUp('W');
-        player.net.AdvanceTime(100);
+        net.Window().KeyUp('W');
+        net.AdvanceTime(100);
         EXPECT_TRUE(wasNextToHut);
         EXPECT_GT(GetServerPosition().y, hut.y) << "the character gets past the house";
     };
     for (const Vec2& hut : WORLD_HUTS)
         runAgainst(hut);
-    player.TravelTo(SERVER_LANDING);
+    TravelTo(SERVER_LANDING);
     runAgainst(WORLD_HUTS[1]);
 }
 
 TEST_F(WalkableAreaTest, CharactersRunOnTopOfBridge) {
     constexpr f32 deck = WORLD_GROUND - BRIDGE_HEIGHT;
-    player.EnterWorld(SERVER_LANDING);
+    EnterWorld(SERVER_LANDING);
     PlacePlayer(LANDING_BRIDGE + Vec2{300, 10});
-    player.net.Do([] { CharCliMoveDirection({-1, 0}, 1, 768, 0, true); });
+    net.Do([] { CharCliMoveDirection({-1, 0}, 1, 768, 0, true); });
     bool wasOnBridge = false;
     Wait(3.5f, [&] {
         const Vec3 position = GetShownPosition();
@@ -291,12 +286,12 @@ TEST_F(WalkableAreaTest, CharactersRunOnTopOfBridge) {
 // of the last tick.
 TEST_F(WalkableAreaTest, FollowingWhileRunningStartsAtCurrentPosition) {
     constexpr f32 maxStep = 30;                     // from one frame to the next; 12 is usual
-    player.EnterWorld();
+    EnterWorld();
     for (u32 i = 0; i < 8; ++i) {
         PlacePlayer({0, -400});                     // where nothing blocks the character
-        player.net.Do([] { CharCliWalkTo({300, -400, 0}); });
+        net.Do([] { CharCliWalkTo({300, -400, 0}); });
         Wait(0.5f + 0.04f * f32(i));
-        player.net.Do([] { CharCliSendAgentFollow(SERVER_WARDEN); });
+        net.Do([] { CharCliSendAgentFollow(SERVER_WARDEN); });
         Vec3 previousPosition = GetShownPosition();
         Wait(0.6f, [&] {
             const Vec3 position = GetShownPosition();
@@ -307,15 +302,15 @@ TEST_F(WalkableAreaTest, FollowingWhileRunningStartsAtCurrentPosition) {
 }
 
 TEST_F(WalkableAreaTest, CharacterKilledWhileRunningStaysInPlace) {
-    player.EnterWorld();
+    EnterWorld();
     PlacePlayer({120, 440});
-    player.RunOnServer([](ServerLink& link) {
+    RunOnServer([](ServerLink& link) {
         link.visit.health = 1;
         ServerDamageFoe(link, SERVER_FOE, 1);
     });
     Wait(1);                                        // until the foe has moved back
-    player.net.Do([] { CharCliWalkTo({120, -300, 0}); });
-    ASSERT_TRUE(player.WaitUntil([] { return !CharacterObject::Own(); }));
+    net.Do([] { CharCliWalkTo({120, -300, 0}); });
+    ASSERT_TRUE(WaitUntil([] { return !CharacterObject::Own(); }));
     const Vec3 deathPosition = GetShownPosition();
     Wait(4);
     EXPECT_LT(Vec3Length(GetShownPosition() - deathPosition), 10);
@@ -328,26 +323,26 @@ TEST_F(WalkableAreaTest, WalkingEndsAttacksAndSpells) {
         return slot >= SLOT_ATTACK_WAIT && slot <= SLOT_CAST_QUICK;
     };
     const struct Step { const char* name; std::function<void()> act; } starts[] = {
-        {"attack", [&] { player.net.Do([] { CharCliSendAgentAction(SERVER_FOE, false); }); }},
-        {"spell", [&] { player.PressKey(EvtKey0 + 1); }},
+        {"attack", [&] { net.Do([] { CharCliSendAgentAction(SERVER_FOE, false); }); }},
+        {"spell", [&] { PressKey(EvtKey0 + 1); }},
     }, ends[] = {
-        {"walk by keys", [&] { player.net.Window().KeyDown('W'); }},
-        {"walk to a point", [&] { player.net.Do([] { CharCliWalkTo({150, -300, 0}); }); }},
-        {"follow", [&] { player.net.Do([] { CharCliSendAgentFollow(SERVER_WARDEN); }); }},
-        {"cancel", [&] { player.net.Do(CharCliSendRequest46); }},
+        {"walk by keys", [&] { net.Window().KeyDown('W'); }},
+        {"walk to a point", [&] { net.Do([] { CharCliWalkTo({150, -300, 0}); }); }},
+        {"follow", [&] { net.Do([] { CharCliSendAgentFollow(SERVER_WARDEN); }); }},
+        {"cancel", [&] { net.Do(CharCliSendRequest46); }},
     };
-    player.EnterWorld();
+    EnterWorld();
     for (const Step& start : starts) {
         for (const Step& end : ends) {
             SCOPED_TRACE(start.name + std::string(", ") + end.name);
             PlacePlayer({150, 430});                // next to the foe
             start.act();
-            EXPECT_TRUE(player.WaitUntil(isActing));
+            EXPECT_TRUE(WaitUntil(isActing));
             end.act();
             Wait(0.4f);
-            player.net.Do([&] { EXPECT_FALSE(isActing()); });
-            player.net.Window().KeyUp('W');
-            player.RunOnServer([](ServerLink& link) {
+            net.Do([&] { EXPECT_FALSE(isActing()); });
+            net.Window().KeyUp('W');
+            RunOnServer([](ServerLink& link) {
                 EXPECT_TRUE(link.visit.busySkills.empty()) << "a cancelled spell doesn't recharge";
                 ServerStopAgent(link, SERVER_PLAYER_AGENT);
             });
@@ -356,35 +351,34 @@ TEST_F(WalkableAreaTest, WalkingEndsAttacksAndSpells) {
 }
 
 TEST_F(WalkableAreaTest, CharacterStandsStillToCast) {
-    player.EnterWorld();
-    player.net.Do([] { CharCliWalkTo({300, -400, 0}); });
+    EnterWorld();
+    net.Do([] { CharCliWalkTo({300, -400, 0}); });
     Wait(0.5f);
-    player.PressKey(EvtKey0 + 1);
+    PressKey(EvtKey0 + 1);
     Wait(0.3f);
     const Vec3 position = GetShownPosition();
-    EXPECT_TRUE(player.WaitUntil([] { return CharCliSkillbarGetRecharge(SERVER_PLAYER_AGENT, 0) > 0; }));
+    EXPECT_TRUE(WaitUntil([] { return CharCliSkillbarGetRecharge(SERVER_PLAYER_AGENT, 0) > 0; }));
     EXPECT_EQ(GetShownPosition(), position);
 }
 
 TEST_F(WalkableAreaTest, AttacksContinueAfterTurnAndSpell) {
     const auto waitForDamage = [&] {
-        f32 health = 0;
-        player.net.Do([&] { health = AgentViewGetHealthBar(SERVER_FOE).fraction; });
-        return player.WaitUntil([=] { return AgentViewGetHealthBar(SERVER_FOE).fraction < health; });
+        const f32 health = Query([] { return AgentViewGetHealthBar(SERVER_FOE).fraction; });
+        return WaitUntil([=] { return AgentViewGetHealthBar(SERVER_FOE).fraction < health; });
     };
     const auto getSlot = [] { return Find<CChar>(SERVER_PLAYER_AGENT)->Slot(); };
-    player.EnterWorld();
-    player.net.Do([] { CharCliSendAgentAction(SERVER_FOE, false); });
+    EnterWorld();
+    net.Do([] { CharCliSendAgentAction(SERVER_FOE, false); });
     EXPECT_TRUE(waitForDamage());
-    player.net.Window().KeyDown('A');
+    net.Window().KeyDown('A');
     Wait(0.2f);
-    player.net.Window().KeyUp('A');
+    net.Window().KeyUp('A');
     Wait(0.2f);
     EXPECT_TRUE(waitForDamage());
-    player.PressKey(EvtKey0 + 1);
-    EXPECT_TRUE(player.WaitUntil([=] { return getSlot() == SLOT_CAST_WAIT_SELF; }));
+    PressKey(EvtKey0 + 1);
+    EXPECT_TRUE(WaitUntil([=] { return getSlot() == SLOT_CAST_WAIT_SELF; }));
     Wait(1.5f, [&] {
-        player.net.Do([=] { EXPECT_FALSE(getSlot() >= SLOT_ATTACK && getSlot() <= SLOT_SKILL_ATTACK); });
+        net.Do([=] { EXPECT_FALSE(getSlot() >= SLOT_ATTACK && getSlot() <= SLOT_SKILL_ATTACK); });
     });
     EXPECT_TRUE(waitForDamage());
 }
@@ -392,7 +386,7 @@ TEST_F(WalkableAreaTest, AttacksContinueAfterTurnAndSpell) {
 TEST_F(WalkableAreaTest, CompanionsAndFoesStandStillToAttack) {
     u32 glidingFrames = 0, attackFrames = 0;
     const auto countFrames = [&] {
-        player.net.Do([&] {
+        net.Do([&] {
             for (u32 agent : {SERVER_HERO, SERVER_FOE}) {
                 const AnimSlot slot = Find<CChar>(agent)->Slot();
                 const bool isAttacking = slot >= SLOT_ATTACK && slot <= SLOT_ATTACK_AGAIN;
@@ -401,36 +395,36 @@ TEST_F(WalkableAreaTest, CompanionsAndFoesStandStillToAttack) {
             }
         });
     };
-    player.EnterWorld(SERVER_TOWN);
-    player.RunOnServer([](ServerLink& link) { link.world.Build().hasHero = true; });
-    player.TravelTo(SERVER_MEADOW);
+    EnterWorld(SERVER_TOWN);
+    RunOnServer([](ServerLink& link) { link.world.Build().hasHero = true; });
+    TravelTo(SERVER_MEADOW);
     PlacePlayer({0, -700});
     Wait(4);                                        // until the hero has followed
     PlacePlayer({150, 430});
     Wait(1.5f);
-    player.RunOnServer([](ServerLink& link) { ServerDamageFoe(link, SERVER_FOE, 1); });
+    RunOnServer([](ServerLink& link) { ServerDamageFoe(link, SERVER_FOE, 1); });
     Wait(5, countFrames);
     PlacePlayer({150, 0});                          // the foe follows
     Wait(5, countFrames);
     PlacePlayer({0, -900});                         // the foe returns, and is attacked again on the way
-    EXPECT_TRUE(player.WaitUntil([] { return AgGetVelocity(SERVER_FOE) != Vec2(); }));
+    EXPECT_TRUE(WaitUntil([] { return AgGetVelocity(SERVER_FOE) != Vec2(); }));
     PlacePlayer({150, 430});
-    player.RunOnServer([](ServerLink& link) { ServerDamageFoe(link, SERVER_FOE, 1); });
+    RunOnServer([](ServerLink& link) { ServerDamageFoe(link, SERVER_FOE, 1); });
     Wait(4, countFrames);
     EXPECT_GT(attackFrames, 0);
     EXPECT_EQ(glidingFrames, 0);
 }
 
 TEST_F(WalkableAreaTest, DeadCharactersDoNotBlockMovement) {
-    player.EnterWorld();
-    player.net.Do([] { CharCliSendAgentAction(SERVER_FOE, false); });
+    EnterWorld();
+    net.Do([] { CharCliSendAgentAction(SERVER_FOE, false); });
     Wait(3);
     u32 loot = 0;
-    player.RunOnServer([&](ServerLink& link) {
+    RunOnServer([&](ServerLink& link) {
         ServerDamageFoe(link, SERVER_FOE, SERVER_NPC_HEALTH);
         loot = link.visit.ground.begin()->first;
     });
-    player.net.Do([&] { CharCliSendAgentAction3(loot, false); });
+    net.Do([&] { CharCliSendAgentAction3(loot, false); });
     Wait(1.5f);
     EXPECT_LT(GetPositionError(), 3);
 }
@@ -438,15 +432,15 @@ TEST_F(WalkableAreaTest, DeadCharactersDoNotBlockMovement) {
 TEST_F(WalkableAreaTest, WispsStayApartWhenPlayerBacksAway) {
     constexpr f32 minDistance = 40;                 // so that the player can click on each
     StartMission();
-    player.net.Do([] { CharCliSendAgentAction(SERVER_FOE, false); });
+    net.Do([] { CharCliSendAgentAction(SERVER_FOE, false); });
     Wait(4);
     for (u32 i = 0; i < 2; ++i) {
-        player.net.Window().KeyDown('S');
+        net.Window().KeyDown('S');
         Wait(1);
-        player.net.Window().KeyUp('S');
+        net.Window().KeyUp('S');
         Wait(4);
     }
-    player.RunOnServer([&](ServerLink& link) {
+    RunOnServer([&](ServerLink& link) {
         ASSERT_EQ(link.visit.foes.size(), 5u);
         for (const auto& [foe, state] : link.visit.foes)
             for (const auto& [other, otherState] : link.visit.foes)
@@ -459,12 +453,12 @@ TEST_F(WalkableAreaTest, WispsStayOutOfHouseNextToPlayer) {
     StartMission();
     for (const Vec2& hut : WORLD_HUTS) {
         PlacePlayer(hut + Vec2{0, -170});
-        player.RunOnServer([](ServerLink& link) {
+        RunOnServer([](ServerLink& link) {
             link.visit.health = SERVER_HEALTH;
             ServerDamageFoe(link, SERVER_FOE, 1);
         });
         Wait(5);
-        player.RunOnServer([&](ServerLink& link) {
+        RunOnServer([&](ServerLink& link) {
             for (const auto& [foe, state] : link.visit.foes)
                 EXPECT_TRUE(ServerIsWalkable(link, link.visit.places[foe])) << foe;
         });
