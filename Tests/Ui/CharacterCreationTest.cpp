@@ -124,8 +124,7 @@ TEST(CharacterCreation, KeepsSelectedCampaignIfGameServerAllowsIt) {
             player.net.Do(MsCliInvalidateCache);
         player.net.ClearLog();
         SetAccountCampaigns(player, accountCampaigns);
-        for (u32 i = 0; i < 10; ++i)              // by then, a request of the client would have arrived
-            player.net.AdvanceTime(100);
+        player.AdvanceTime(1000);                 // by then, a request of the client would have arrived
         const u32 expectedCampaigns = isAllowedByServer ? firstCampaign | thirdCampaign : firstCampaign;
         player.net.Do([=] { EXPECT_EQ(MsCliGetChapterMask(), expectedCampaigns); });
         EXPECT_EQ(CountOccurrences(player.net.Log(), "new profession"), isAllowedByServer ? 0u : 1u)
@@ -156,11 +155,9 @@ TEST(CharacterCreation, FailedEntryReturnsToCharacterSelection) {
         player.Type(u"Wren Ashby");
         player.PressKey(EvtKeyEnter);
         for (const std::string& text : c.clicks) {
-            for (u32 i = 0; i < 35; ++i)          // the box only appears if the answer takes long
-                player.net.AdvanceTime(100);
+            player.AdvanceTime(3500);             // the box only appears if the answer takes long
             EXPECT_TRUE(player.WaitForText(text));
-            for (u32 i = 0; i < 10; ++i)          // a question that has just appeared can't be answered
-                player.net.AdvanceTime(100);
+            player.AdvanceTime(1000);             // a question that has just appeared can't be answered
             player.Click(text);
         }
         EXPECT_TRUE(player.WaitUntil([] { return UiApiGetScreenKind() == UI_SCREEN_CHARACTERS; }))

@@ -27,14 +27,8 @@ class RelayedPlayer : protected Relay, protected Player {
 protected:
     RelayedPlayer() : Player(Relay::Port()) { ConnectTo(net.server.Port()); }
 
-    void AdvanceTime(u32 ms) {
-        for (u32 passed = 0; passed < ms; passed += 100)
-            net.AdvanceTime(100);
-    }
     bool IsPlaying() {
-        bool isPlaying = false;
-        net.Do([&] { isPlaying = GmViewGetFrame() && MsCliHasConnection() && AgExists(SERVER_PLAYER_AGENT); });
-        return isPlaying;
+        return Query([] { return GmViewGetFrame() && MsCliHasConnection() && AgExists(SERVER_PLAYER_AGENT); });
     }
 
     void GoTo(Moment moment) {

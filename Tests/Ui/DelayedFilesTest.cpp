@@ -97,8 +97,7 @@ TEST_F(DelayedMap, IsLoadedBeforeWorldOpens) {
 TEST_F(DelayedMap, LoadingCanBeCancelled) {
     StartPlaying(true);
     ASSERT_TRUE(WaitUntil([] { return UiApiGetScreenKind() == UI_SCREEN_LOADING; }));
-    for (u32 i = 0; i < 200; ++i)
-        net.AdvanceTime(100);
+    AdvanceTime(20'000);
     ASSERT_TRUE(WaitForText("\"Cancel\""));
     net.Window().Click(100, 100);                   // next to the box
     Click("\"Cancel\"");
@@ -113,8 +112,7 @@ TEST(DelayedLicence, CanOnlyBeAcceptedOnceLoaded) {
     player.TypeLogin(u"licence@practice");
     const auto tryToAccept = [&] {
         EXPECT_TRUE(player.WaitForText("\"Accept\""));
-        for (u32 i = 0; i < 12; ++i)
-            player.net.AdvanceTime(100);            // a question that has just appeared can't be answered
+        player.AdvanceTime(1200);                   // a question that has just appeared can't be answered
         player.Click("\"Accept\"");
     };
     tryToAccept();
@@ -131,8 +129,7 @@ TEST(DelayedLicence, CanOnlyBeAcceptedOnceLoaded) {
 
 TEST_F(DelayedMap, ConnectionLostMessageReplacesDownloadPrompt) {
     const auto waitForPrompt = [&] {
-        for (u32 i = 0; i < 200; ++i)
-            net.AdvanceTime(100);
+        AdvanceTime(20'000);
     };
     StartPlaying(true);
     ASSERT_TRUE(WaitUntil([] { return UiApiGetScreenKind() == UI_SCREEN_LOADING; }));
@@ -193,8 +190,7 @@ TEST(DelayedStrings, LayoutAdjustsWhenTheyArrive) {
                 for (const DelayedFile& file : delayedFiles)
                     file.Arrive();
             });
-            for (u32 i = 0; i < 10; ++i)
-                player.net.AdvanceTime(100);
+            player.AdvanceTime(1000);
             drawnTexts[isDelayed] = GetDrawnLines();
             std::erase_if(drawnTexts[isDelayed], [](const std::string& line) { return line.find('"') == line.npos; });
             std::ranges::sort(drawnTexts[isDelayed]);
@@ -257,8 +253,7 @@ TEST(DelayedContent, LooksTheSameOnceLoaded) {
             });
             player.net.AdvanceTime(100);
         }
-        for (u32 i = 0; i < 60; ++i)                // until new models and textures have faded in
-            player.net.AdvanceTime(100);
+        player.AdvanceTime(6000);                   // until new models and textures have faded in
         screenshots[isDelayed] =
             StageSaveScreenshot(player.net.Window(), isDelayed ? "Content-Delayed" : "Content-Complete");
     }

@@ -43,8 +43,7 @@ TEST(LoginScreen, EveryLoginResultLeadsToExpectedScreen) {
         }
         for (const std::string& text : c.clicks) {
             EXPECT_TRUE(player.WaitForText(text));
-            for (u32 i = 0; i < 12; ++i)
-                player.net.AdvanceTime(100);         // a question that has just appeared can't be answered
+            player.AdvanceTime(1200);                // a question that has just appeared can't be answered
             player.Click(text);
         }
         EXPECT_TRUE(player.net.WaitUntil([&] {
@@ -63,15 +62,13 @@ TEST(LoginScreen, SecondEnterDoesNotConfirmNewPrompt) {
         player.TypeLogin(account);
         ASSERT_TRUE(player.WaitForText(prompt));
         player.net.Window().Key(EvtKeyEnter);
-        for (u32 i = 0; i < 20; ++i)
-            player.net.AdvanceTime(100);
+        player.AdvanceTime(2000);
         EXPECT_EQ(player.GetScreen(), u32(UI_SCREEN_LOGIN));
         EXPECT_TRUE(IsDrawn(prompt));
         player.PressKey(EvtKeyEnter);
         EXPECT_TRUE(player.WaitUntil([] { return UiApiGetScreenKind() == UI_SCREEN_CHARACTERS; })) << GetDrawing();
         player.net.Window().Key(EvtKeyEnter);
-        for (u32 i = 0; i < 20; ++i)
-            player.net.AdvanceTime(100);
+        player.AdvanceTime(2000);
         EXPECT_EQ(player.GetScreen(), u32(UI_SCREEN_CHARACTERS)) << "the player hasn't selected a character yet";
     }
 }

@@ -276,11 +276,7 @@ TEST(Options, KeysCanBeAssignedAndRemoved) {
     Player player;
     HFrame page = 0;
     const auto focusCaptureField = [&] { player.net.Do([&] { FrameSetFocus(FrameGetChild(page, captureField)); }); };
-    const auto getCommand = [&](u32 key) {
-        u32 command = 0;
-        player.net.Do([&] { command = PrGetKeyMap()[key]; });
-        return command;
-    };
+    const auto getCommand = [&](u32 key) { return player.Query([=] { return PrGetKeyMap()[key]; }); };
     player.net.Do([&] { page = FrameCreate(0, FRAME_STYLE_WINDOW | FRAME_STYLE_FILL, 9, DlgOptKeysProc); });
     const u32 oldCommand = getCommand(f5);
     player.Click("\"Go to the target\"");

@@ -42,8 +42,7 @@ TEST(Pointer, HitsExactlyThePixelsOfTheFrame) {
                 for (const s32 y : {0, bottom - 1, bottom}) {
                     stage.Input(OsInputMouseMove, x, y);
                     stage.Run();
-                    bool isOver = false;
-                    player.net.Do([&] { isOver = FrameGetMouseOver() == plate; });
+                    const bool isOver = player.Query([=] { return FrameGetMouseOver() == plate; });
                     const bool isShown = pixels[size_t(y) * window.width + size_t(x)] == PINK;
                     EXPECT_EQ(isShown, x >= left && x < right && y < bottom) << x << ", " << y;
                     EXPECT_EQ(isOver, isShown) << x << ", " << y << " at " << window.width << ", size " << textSize;

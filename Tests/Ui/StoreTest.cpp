@@ -241,8 +241,7 @@ TEST(Store, BackgroundSceneAppearsOnceLoaded) {
     OpenStore(player);
     ASSERT_TRUE(player.WaitForText("Never travel"));
     const auto saveScreenshot = [&](const char* name) {
-        for (u32 i = 0; i < 50; ++i)
-            player.net.AdvanceTime(100);
+        player.AdvanceTime(5000);
         return StageSaveScreenshot(player.net.Window(), name);
     };
     const std::vector<u32> before = saveScreenshot("StoreLateBefore");
@@ -284,11 +283,9 @@ TEST(Store, LeavingCheckoutResetsIdleTimeout) {
     LogInToStore(player);
     FillInCheckout(player);
     player.Click("\"Back\"");
-    for (u32 i = 0; i < 580; ++i)
-        player.net.AdvanceTime(1000);
+    player.AdvanceTime(580'000, 1000);
     ClickWhenStill(player, "\"Checkout\"");
-    for (u32 i = 0; i < 30; ++i)
-        player.net.AdvanceTime(1000);
+    player.AdvanceTime(30'000, 1000);
     EXPECT_TRUE(player.WaitForText("$5.49"));
     EXPECT_FALSE(IsDrawn("Nothing has happened")) << GetDrawing();
 }
@@ -435,8 +432,7 @@ TEST(Store, UnansweredOrderIsReportedAfterTenMinutes) {
     LogInToStore(player);
     FillInCheckout(player);
     player.Click("\"Buy\"");
-    for (u32 i = 0; i < 601; ++i)
-        player.net.AdvanceTime(1000);
+    player.AdvanceTime(601'000, 1000);
     EXPECT_TRUE(player.WaitForText("may have been carried out"));
     player.SaveScreenshot("StoreUnanswered");
     player.Click("\"OK\"");

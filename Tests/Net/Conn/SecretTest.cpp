@@ -173,7 +173,6 @@ TEST(Secrets, TypedPasswordIsWipedAfterLogin) {
     EXPECT_EQ(password.CountInMemory(), 1u);
     player.PressKey(EvtKeyEnter);
     EXPECT_TRUE(player.net.WaitUntil([&] { return player.GetScreen() == UI_SCREEN_CHARACTERS; }));
-    for (u32 tick = 0; tick < 4; ++tick)                 // the login screen fades out
-        player.net.AdvanceTime(500);
+    player.AdvanceTime(2000, 500);                       // the login screen fades out
     EXPECT_EQ(password.CountInMemory(), 0u);
 }

@@ -50,8 +50,7 @@ TEST(ProgressBars, ShowCaptionValueMarksAndStyle) {
     // Even while the whole bar fades, the old style must be more transparent than the new one.
     player.net.Do([&] { FrameAnimateAlpha(bar, FRAME_FADE_FROM_START, 0.5f, 0.4f, 10); });
     send(UI_BAR_SET_STYLE, UI_BAR_RANK);
-    for (u32 i = 0; i < 7; ++i)
-        player.net.AdvanceTime(20);
+    player.AdvanceTime(140, 20);
     std::vector<int> alphas;
     for (const std::string& line : GetDrawnLines()) {
         const size_t alpha = line.find(" a=");

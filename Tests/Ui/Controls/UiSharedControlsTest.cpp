@@ -64,8 +64,7 @@ TEST(UiCtlHideUi, ClickThatRestoresInterfaceAlsoReachesControl) {
         FrameSendMessage(hide, CTL_BTN_CLICK);
     });
     player.net.Window().Move(350, 350);
-    for (u32 i = 0; i < 150; ++i)                    // the interface disappears after a countdown of ten seconds
-        player.net.AdvanceTime(100);
+    player.AdvanceTime(15'000);                      // the interface disappears after a countdown of ten seconds
     player.net.Do([] { EXPECT_FALSE(FrameIsUiShown()); });
     player.net.Window().Press();
     player.net.Window().Run();

@@ -183,8 +183,7 @@ TEST(VisualEffects, ScreenEffectBlursViewTemporarily) {
     }
     const std::vector<u32> blurred = StageSaveNextFrame(player.net.Window(), "Sight-Blurred");
     player.Receive(MSG_SCREEN_EFFECT, 0, 0);
-    for (u32 i = 0; i < 60; ++i)
-        player.net.AdvanceTime(50);
+    player.AdvanceTime(3000, 50);
     const std::vector<u32> after = StageSaveNextFrame(player.net.Window(), "Sight-After");
     EXPECT_LT(getSharpness(blurred), getSharpness(before) * 0.6f);
     constexpr size_t sky = 30 * WIDTH + 450;
