@@ -1,4 +1,4 @@
-#include "Engine/Model/MdlLoad.h"
+#include "Practice/ModelFile.h"
 #include "Practice/ArtMaps.h"
 #include "Practice/ArtPainting.h"
 #include "Ui/Game/Book/BkArt.h"
@@ -147,7 +147,7 @@ void AddPageImages(std::vector<ContentFile>& files) {
     constexpr u32 firstLandscape = 332817, lastLandscape = 332841;
     u32 index = 0;
     for (u32 file : modelIcons) {
-        files.push_back({{file}, PaintNumberedLand(64, index), MDL_STREAM_UI_IMAGE});
+        files.push_back({{file}, ModelWrite({.icon = PaintNumberedLand(64, index)})});
         ++index;
     }
     for (u32 file = firstLandscape; file <= lastLandscape; file += 2) {    // the books use every other number

@@ -1,9 +1,7 @@
 #include "Practice/ArtItems.h"
 #include "Ui/Controls/GmKeyLabel.h"
-#include "Engine/Model/MdlLoad.h"
 #include "Item/ItCli.h"
 #include "Practice/ArtPainting.h"
-#include "Practice/ContentShipped.h"
 #include "Practice/Shape.h"
 #include "Ui/Game/Item/InvSlot.h"
 #include "Ui/Game/Item/ItemArt.h"
@@ -571,21 +569,27 @@ void AddModelBackgrounds(std::vector<ContentFile>& files) {
     files.push_back({{ITEM_FILE_GLOW_CLOUDS}, PaintGlowClouds()});
 }
 
-// Adds the icon of an item. `mask`, if there is one, paints the area of the icon that a dye colours.
-void AddIcon(std::vector<ContentFile>& files, u32 file, const Painter& icon, const Painter& mask = {}) {
-    files.push_back({{file}, PaintImage(64, 64, icon), MDL_STREAM_UI_IMAGE});
+// Adds an icon to the model of an item. `mask`, if there is one, paints the area of the icon that a dye colours.
+void PaintIcon(ModelFile& model, const Painter& icon, const Painter& mask = {}) {
+    model.icon = PaintImage(64, 64, icon);
     if (mask)
-        files.push_back({{file}, PaintImage(64, 64, mask), MDL_STREAM_UI_IMAGE2});
+        model.iconMask = PaintImage(64, 64, mask);
 }
 
-// Adds the model of an item that is too small to need a shape of its own.
-void AddSmallItemModel(std::vector<ContentFile>& files, u32 file, u32 color) {
+// Adds an item that has an icon, but nothing to show in the world.
+void AddIcon(std::vector<ContentFile>& files, u32 file, const Painter& icon) {
+    files.push_back({{file}, ModelWrite({.icon = PaintImage(64, 64, icon)})});
+}
+
+// Adds an item that is too small to need a shape of its own.
+void AddSmallItem(std::vector<ContentFile>& files, u32 file, u32 color, const Painter& icon, const Painter& mask = {}) {
     const u32 texture = file + 100;
     files.push_back({{texture}, PaintImage(4, 1, [&](Canvas& canvas) { canvas.Box(color, {-1, -1}, {2, 2}); })});
     ModelFile model = {.meshes = {{}}, .materials = {{texture}}, .bones = {{}}, .sequences = {{1, 0, {}}}};
     model.radius = model.height = 12;
     ShapeAddRound(model.meshes[0], 0, {{{0, 0, -7}, 4, 4}, {{0, 0, -4}, 4, 4}}, {}, 8, 2);
-    files.push_back(ContentMakeModel({file}, model));
+    PaintIcon(model, icon, mask);
+    files.push_back({{file}, ModelWrite(model)});
 }
 
 // Adds the images for items whose files have no icon or no mask: a question mark, and an empty mask.
@@ -602,24 +606,13 @@ void AddDefaultIcons(std::vector<ContentFile>& files) {
 void AddAlbumItem(std::vector<ContentFile>& files, u32 file, const Painter& icon) {
     constexpr f32 height = 512, visibleWidth = 240, iconWidth = 64;
     const Canvas page = PaintCanvas({256, u32(height)}, height / (visibleWidth / iconWidth), icon);
-    files.push_back({{file}, page.ToTga(), MDL_STREAM_UI_IMAGE});
+    files.push_back({{file}, ModelWrite({.icon = page.ToTga()})});
 }
 
-// Adds the icons of the weapons. Their models are in Things.cpp. Dyes colour the handles, and the face of the shield.
-void AddWeaponIcons(std::vector<ContentFile>& files) {
-    const auto maskSword = [](Canvas& canvas) { canvas.Line(PALE, {18, 44}, {11, 54}, 4.5f); };
-    AddIcon(files, ITEM_MODEL_SWORD, DrawSword, maskSword);
-    AddIcon(files, ITEM_MODEL_MOONLIT, DrawSword, maskSword);
-    AddIcon(files, ITEM_MODEL_BOW, DrawBow, [](Canvas& canvas) { canvas.Line(PALE, {32, 17}, {39, 25}, 4.5f); });
-    AddIcon(files, ITEM_MODEL_STAFF, DrawStaff, [](Canvas& canvas) { canvas.Line(PALE, {18, 48}, {23, 39}, 5); });
-    AddIcon(files, ITEM_MODEL_SHIELD, DrawShield, [](Canvas& canvas) { canvas.Ring(PALE, {26, 32}, 6, 12); });
-}
-
-// Adds the models and icons of all other items.
+// Adds the models and icons of all items other than weapons and armour.
 void AddSmallItems(std::vector<ContentFile>& files) {
     const auto add = [&](u32 file, u32 modelColor, const Painter& icon, const Painter& mask = {}) {
-        AddSmallItemModel(files, file, modelColor);
-        AddIcon(files, file, icon, mask);
+        AddSmallItem(files, file, modelColor, icon, mask);
     };
     const auto maskFlask = [](Canvas& canvas) { canvas.Disc(PALE, {26, 41}, 12.5f); };
     add(ITEM_MODEL_BACKPACK, LEATHER, DrawBackpack);
@@ -650,7 +643,6 @@ void AddItems(std::vector<ContentFile>& files) {
     AddAlbumItem(files, albumPouch, DrawPouch);
     AddAlbumItem(files, albumCoins, DrawCoins);
     AddIcon(files, staff, DrawStaff);
-    AddWeaponIcons(files);
     AddSmallItems(files);
 }
 
@@ -663,6 +655,19 @@ void ContentAddItemArt(std::vector<ContentFile>& files) {
     AddControls(files);
     AddModelBackgrounds(files);
     AddItems(files);
+}
+
+// Dyes colour the handles, and the face of the shield.
+void ItemPaintWeaponIcon(ModelFile& model, u32 file) {
+    switch (file) {
+    case ITEM_MODEL_BOW:
+        return PaintIcon(model, DrawBow, [](Canvas& canvas) { canvas.Line(PALE, {32, 17}, {39, 25}, 4.5f); });
+    case ITEM_MODEL_STAFF:
+        return PaintIcon(model, DrawStaff, [](Canvas& canvas) { canvas.Line(PALE, {18, 48}, {23, 39}, 5); });
+    case ITEM_MODEL_SHIELD:
+        return PaintIcon(model, DrawShield, [](Canvas& canvas) { canvas.Ring(PALE, {26, 32}, 6, 12); });
+    default: return PaintIcon(model, DrawSword, [](Canvas& canvas) { canvas.Line(PALE, {18, 44}, {11, 54}, 4.5f); });
+    }
 }
 
 static Painter GetArmorPainter(CharacterPart part) {
@@ -686,8 +691,8 @@ static ArtFile PaintDyeMask(const Painter& drawArmor) {
     return mask.ToTga();
 }
 
-void ContentAddArmorIcon(std::vector<ContentFile>& files, u32 modelFile, CharacterPart part) {
+void ItemPaintArmorIcon(ModelFile& model, CharacterPart part) {
     const Painter drawArmor = GetArmorPainter(part);
-    AddIcon(files, modelFile, drawArmor);
-    files.push_back({{modelFile}, PaintDyeMask(drawArmor), MDL_STREAM_UI_IMAGE2});
+    PaintIcon(model, drawArmor);
+    model.iconMask = PaintDyeMask(drawArmor);
 }

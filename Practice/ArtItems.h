@@ -15,5 +15,6 @@ constexpr u32 ARMOR_CLOTH = 0xA04830;               // red, the colour that dyes
 
 void ContentAddItemArt(std::vector<ContentFile>& files);
 
-// Adds an icon to the model file of a piece of armour.
-void ContentAddArmorIcon(std::vector<ContentFile>& files, u32 modelFile, CharacterPart part);
+// These functions add an icon to the model of a weapon or a piece of armour.
+void ItemPaintWeaponIcon(ModelFile& model, u32 file);
+void ItemPaintArmorIcon(ModelFile& model, CharacterPart part);

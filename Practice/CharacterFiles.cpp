@@ -2,7 +2,6 @@
 #include "Engine/Model/CpsApi.h"
 #include "Engine/Model/CpsData.h"
 #include "Practice/ArtItems.h"
-#include "Practice/ContentShipped.h"
 #include "Practice/CharacterMotion.h"
 #include "Ui/Game/Book/BkArt.h"
 
@@ -58,10 +57,7 @@ public:
         m_files.push_back({{m_next}, std::move(bytes)});
         return m_next++;
     }
-    u32 Add(const ModelFile& model) {
-        m_files.push_back(ContentMakeModel({m_next}, model));
-        return m_next++;
-    }
+    u32 Add(const ModelFile& model) { return Add(ModelWrite(model)); }
     // Adds a texture, followed by the same texture at half the size.
     template <typename Draw>
     u32 AddTexture(Draw draw) {
@@ -77,7 +73,7 @@ public:
         model.materials = {{m_blankTexture, skinSlot}, {m_blankTexture, clothSlot}};
         model.classFlags = HAS_STEP_SOUND;
         if (part != CharacterPart::Face && part != CharacterPart::Hair)
-            ContentAddArmorIcon(m_files, m_next, part);
+            ItemPaintArmorIcon(model, part);
         return Add(model);
     }
     u32 AddCape() {
@@ -85,13 +81,13 @@ public:
         ModelFile model;
         model.cloths = {CharacterMakeCape()};
         model.materials = {{.texture = m_blankTexture, .slot = emblemSlot, .isCutOut = true}};
-        return Add(ModelWritePacked(model));
+        return Add(model);
     }
     u32 AddSkeleton() {
         ModelFile model;
         model.isForParts = true;
         AddSharedSkeleton(model);
-        return Add(ModelWritePacked(model));
+        return Add(model);
     }
 
     // Adds the files of a piece for one sex, and stores their numbers in the piece's fields. Faces and bare arms have
@@ -245,7 +241,7 @@ void AddCharacter(std::vector<ContentFile>& files, std::vector<u32> fileIds, u32
     model.impostorDistance = 2500;
     model.classFlags = HAS_STEP_SOUND;
     files.push_back({{textureId}, CharacterDrawAll(style)});
-    files.push_back({std::move(fileIds), ModelWritePacked(model)});
+    files.push_back({std::move(fileIds), ModelWrite(model)});
 }
 
 }  // namespace
@@ -254,7 +250,7 @@ void ContentAddCharacters(std::vector<ContentFile>& files) {
     constexpr u32 villagerTexture = 940'011, guardTexture = 940'012, spiritTexture = 940'013;
     PieceFactory factory(files);
     files.push_back({{COMPOSITE_DATA}, WritePieceList(MakePieces(factory))});
-    files.push_back({{CHARACTER_MOVES_FILE}, ModelWritePacked(MakeSharedMovements())});
+    files.push_back({{CHARACTER_MOVES_FILE}, ModelWrite(MakeSharedMovements())});
     AddCharacter(files, {CHARACTER_VILLAGER_FILE, BOOK_FILE_MODEL}, villagerTexture,
                  {.sex = 1, .variant = 1, .cloth = 0x7A8C60, .trim = 0x503828, .hair = 0x8A6030});
     AddCharacter(files, {CHARACTER_GUARD_FILE}, guardTexture, {.cloth = 0x70747C, .trim = 0x802820});

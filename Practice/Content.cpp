@@ -6,7 +6,6 @@
 #include "Practice/ArtControls.h"
 #include "Practice/ArtItems.h"
 #include "Practice/ArtMaps.h"
-#include "Practice/ContentShipped.h"
 #include "Practice/ArtPregame.h"
 #include "Practice/ArtSkills.h"
 #include "Practice/ArtSocial.h"
@@ -269,7 +268,6 @@ std::vector<ContentFile> ContentListFiles(const std::string& dataFolder) {
     files.push_back({{UI_FILE_LOGO}, ArtDrawLogo(512, 128, "TOLVANE", capitals)});
     files.push_back({{NEWS}, ReadFile(dataFolder + "/News.ini")});
     files.push_back({{LICENCE}, ReadFile(dataFolder + "/Licence.txt")});
-    ContentAddShipped(files);
     return files;
 }
 

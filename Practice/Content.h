@@ -9,9 +9,6 @@ struct ContentFile {
     std::vector<u32> ids;                         // all numbers of the file
     std::vector<u8> bytes;
     u8 stream = 0;
-    // The packed version that file servers send instead of `bytes`. If `bytes` is empty, the client stores the packed
-    // version, too.
-    std::vector<u8> packed = {};
 };
 std::vector<ContentFile> ContentListFiles(const std::string& dataFolder);
 // Returns the signed login library as a content file.

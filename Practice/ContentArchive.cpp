@@ -1,5 +1,7 @@
 #include "Practice/ContentArchive.h"
 #include "Base/rtl/File.h"
+#include "Engine/Model/MdlBloat.h"
+#include "Practice/ServerWorld.h"
 #include "Practice/World.h"
 #include "Practice/WorldModels.h"
 
@@ -41,9 +43,18 @@ void CheckIds(const std::vector<ContentFile>& files) {
                 throw std::runtime_error("two content files have the number " + std::to_string(id));
 }
 
+// Converts the models as the client does when they arrive from a file server.
+void ConvertFiles(HArchive archive, const std::vector<ContentFile>& files) {
+    FileSetDefaultArchive(archive);
+    for (const ContentFile& file : files)
+        if (file.stream == 0)
+            MdlBloat(file.ids.front(), u32(file.bytes.size()), file.bytes.data());
+}
+
 }  // namespace
 
-bool ContentWriteArchive(const char16_t* path, const std::vector<ContentFile>& files, const char16_t* oldPath) {
+bool ContentWriteArchive(const char16_t* path, const std::vector<ContentFile>& files, const char16_t* oldPath,
+                         bool isConverted) {
     CheckIds(files);
     FileDelete(path);
     HandlePtr<HArchive> archive(FileOpenArchive(path, ExeFileLoad | ExeFileWrite));
@@ -57,6 +68,8 @@ bool ContentWriteArchive(const char16_t* path, const std::vector<ContentFile>& f
         for (u32 id : file.ids)
             ExeFileLinkId(FileGetBacking(archive.get()), id, file.ids.front());
     }
+    if (isConverted)
+        ConvertFiles(archive.get(), files);
     if (oldPath) {
         const HandlePtr<HArchive> oldArchive(FileOpenArchive(oldPath, ExeFileLoad | ExeFileShared));
         if (oldArchive)
@@ -64,6 +77,36 @@ bool ContentWriteArchive(const char16_t* path, const std::vector<ContentFile>& f
     }
     FileArchiveSetAutoFlush(archive.get(), true);
     return true;
+}
+
+// Returns the number of the file's version. If another file with the same bytes already has it, returns the next free
+// number.
+static u32 AddVersion(std::set<u32>& versions, const ContentFile& file) {
+    u32 version = ServerFileVersion(file.bytes);
+    while (versions.contains(version))
+        ++version;
+    versions.insert(version);
+    return version;
+}
+
+// Each id of a file becomes a file of its own, as when a client fetches it.
+std::vector<ContentFile> ContentAsFetched(const std::vector<ContentFile>& files) {
+    constexpr u32 lastClientFile = 10, fileList = 0x1001;
+    std::vector<ContentFile> fetched;
+    std::vector<ServerFile> listed;
+    std::set<u32> versions;
+    for (const ContentFile& file : files)
+        for (u32 id : file.ids) {
+            fetched.push_back({{id}, file.bytes, file.stream});
+            const bool isListed = file.stream == 0 && id > lastClientFile;
+            if (!isListed)
+                continue;
+            const u32 version = AddVersion(versions, file);
+            fetched.back().ids.push_back(version);             // the file can be found by either number
+            listed.push_back({id, version, {}});
+        }
+    fetched.push_back({{fileList, ServerOptions().listVersion}, ServerFileList(listed)});
+    return fetched;
 }
 
 // Returns the stream's bytes. They are empty if it doesn't exist.

@@ -1,10 +1,10 @@
 #pragma once
-#include "Base/rtl/Math.h"
+#include "Engine/Model/MdlCollide.h"
 
 #include <vector>
 
-// Writes model files: either packed, as file servers deliver them (stream 0 of a file), or expanded, as the client
-// stores them (stream 2).
+// Writes model files as file servers deliver them. The client converts them when they arrive (see
+// Engine/Model/MdlBloat.h).
 
 struct ModelVertex {
     Vec3 position;
@@ -88,7 +88,7 @@ struct ModelRibbon {
     f32 seconds = 0.25f;
 };
 
-// A walkable surface, made of triangles. Its outline is in another stream of the file (MDL_STREAM_COLLISION).
+// A walkable surface, made of triangles. Its outline is one of the model's `outlines`.
 struct ModelSurface {
     std::vector<Vec3> corners;
     std::vector<u16>  indices;
@@ -96,18 +96,20 @@ struct ModelSurface {
 
 struct ModelFile {
     std::vector<ModelMesh> meshes;
-    std::vector<ModelCloth> cloths;               // in packed files only
+    std::vector<ModelCloth> cloths;
     std::vector<ModelSurface> surfaces;
+    std::vector<ModelCollisionPoint> outlines;    // of walkable surfaces and obstacles
+    std::vector<Plane> blocker;                   // the space behind all of these planes blocks the camera and sounds
     std::vector<ModelMaterial> materials;
     std::vector<ModelEmitter> emitters;           // each needs a material of its own
-    std::vector<ModelBolts> bolts;                // in packed files only
-    std::vector<ModelRibbon> ribbons;             // in packed files only
+    std::vector<ModelBolts> bolts;
+    std::vector<ModelRibbon> ribbons;
     std::vector<ModelSound> sounds;               // sorted by sequence
 
     std::vector<ModelBone> bones;                 // if missing, the file is a part for another file's skeleton
     std::vector<ModelSequence> sequences;         // sorted by id
     std::vector<ModelLocation> locations;
-    std::vector<u32> animations;                  // files with more sequences for these bones; in packed files only
+    std::vector<u32> animations;                  // files with more sequences for these bones
     bool isForParts = false;
     bool swaysInWind = false;                     // ground cover only
     u32  kindFlags = 0;                           // MdlKindFlags
@@ -117,8 +119,9 @@ struct ModelFile {
     f32  radius = 24, height = 72;
     f32  trunkRadius = 0;                         // of a tree: the radius that characters collide with
     f32  impostorDistance = 0;                    // distance at which an impostor replaces the model; 0: never
+
+    // Image files for the inventory and other windows: the icon of an item, and a mask for the parts of it that dyes
+    // colour. Each may be missing.
+    std::vector<u8> icon, iconMask;
 };
-// Returns the expanded version of the file.
 std::vector<u8> ModelWrite(const ModelFile& model);
-// Returns the packed version of the file.
-std::vector<u8> ModelWritePacked(const ModelFile& model);

@@ -6,7 +6,6 @@
 // the signature of the login library.
 
 #include "Practice/ContentArchive.h"
-#include "Practice/ContentShipped.h"
 #include "Practice/Key.h"
 #include "Base/Platform/ExeIo.h"
 #include "Base/Platform/OsPath.h"
@@ -47,7 +46,7 @@ int main(int argc, char** argv) {
         std::vector<ContentFile> files = ContentListFiles(argv[1]);
         files.push_back(ContentLoginLibrary(argv[2]));
         if (!ContentWriteArchive(GetFullPath(newPath).c_str(), ContentAsFetched(files),
-                                 oldArchive.empty() ? nullptr : oldArchive.c_str())) {
+                                 oldArchive.empty() ? nullptr : oldArchive.c_str(), true)) {
             std::fprintf(stderr, "cannot write %s\n", newPath.c_str());
             return 1;
         }

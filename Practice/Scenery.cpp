@@ -265,14 +265,14 @@ void AddGround(std::vector<ContentFile>& files) {
     ground.meshes = {MakeGround(), MakeStones()};
     ground.materials = {{GRASS_TEXTURE}, {STONE_TEXTURE}};
     ground.locations = {{MODEL_AT_MIDDLE, {0, 0, -0.4f}, 0}};
-    files.push_back({{GROUND}, ModelWritePacked(ground)});
+    files.push_back({{GROUND}, ModelWrite(ground)});
 }
 
 void AddTrees(std::vector<ContentFile>& files) {
     ModelFile trees = MakeStaticModel(EDGE, 200);
     trees.meshes = {MakeTrees()};
     trees.materials = {{TREE_TEXTURE}};
-    files.push_back({{TREES, TREES_WITH_SHADERS}, ModelWritePacked(trees)});
+    files.push_back({{TREES, TREES_WITH_SHADERS}, ModelWrite(trees)});
 }
 
 // Adds the forests in the background of the store, which have the same trees in other colours. The store's camera is at
@@ -289,7 +289,7 @@ void AddStoreForests(std::vector<ContentFile>& files) {
     for (u32 scene = 0; scene < std::size(leafColors); ++scene) {
         files.push_back({{STORE_TREE_TEXTURE + scene}, DrawTrees(leafColors[scene])});
         forest.materials = {{STORE_TREE_TEXTURE + scene}, {GRASS_TEXTURE}};
-        files.push_back({{STORE_FILE_FIRST_MODEL + scene}, ModelWritePacked(forest)});
+        files.push_back({{STORE_FILE_FIRST_MODEL + scene}, ModelWrite(forest)});
     }
 }
 
@@ -297,7 +297,7 @@ void AddTower(std::vector<ContentFile>& files) {
     ModelFile tower = MakeStaticModel(EDGE, 500);
     tower.meshes = {MakeTower()};
     tower.materials = {{STONE_TEXTURE}};
-    files.push_back({{TOWER}, ModelWritePacked(tower)});
+    files.push_back({{TOWER}, ModelWrite(tower)});
 }
 
 void AddLanterns(std::vector<ContentFile>& files) {
@@ -305,7 +305,7 @@ void AddLanterns(std::vector<ContentFile>& files) {
     ModelFile lanterns = MakeStaticModel(120, 50);
     lanterns.meshes = {MakeLanternPosts(), MakeLanternLights()};
     lanterns.materials = {{TREE_TEXTURE}, {.texture = LIGHT_TEXTURE, .isLit = false}};
-    files.push_back({{LANTERNS}, ModelWritePacked(lanterns)});
+    files.push_back({{LANTERNS}, ModelWrite(lanterns)});
 }
 
 // The client always loads a model that it draws over the scene, such as mist. This evening is clear, so the model is a
@@ -316,14 +316,14 @@ void AddVeil(std::vector<ContentFile>& files) {
     veil.meshes = {{.vertices = {{{0, 0, 50}, 0, up, {}}, {{1, 0, 50}, 0, up, {}}, {{0, 1, 50}, 0, up, {}}},
                     .indices = {0, 1, 2}}};
     veil.materials = {{.texture = LIGHT_TEXTURE, .isLit = false}};
-    files.push_back({{VEIL}, ModelWritePacked(veil)});
+    files.push_back({{VEIL}, ModelWrite(veil)});
 }
 
 void AddSky(std::vector<ContentFile>& files) {
     ModelFile sky = MakeStaticModel(20'000, 20'000);
     sky.meshes = {MakeSky()};
     sky.materials = {{.texture = SKY_TEXTURE, .isLit = false}};
-    files.push_back({{SKY}, ModelWritePacked(sky)});
+    files.push_back({{SKY}, ModelWrite(sky)});
 }
 
 }  // namespace

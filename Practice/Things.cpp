@@ -2,9 +2,8 @@
 
 #include "Engine/AgentView/AvFiles.h"
 #include "Engine/AgentView/AvUtil.h"
-#include "Engine/Model/MdlLoad.h"
+#include "Practice/ArtItems.h"
 #include "Practice/ArtPainting.h"
-#include "Practice/ContentShipped.h"
 #include "Practice/Shape.h"
 #include "Practice/SoundFiles.h"
 #include "Ui/Pregame/UiPregameFiles.h"
@@ -338,26 +337,31 @@ ObjectModel MakeWake(u32 color) {
 }
 
 void AddObject(std::vector<ContentFile>& files, u32 id, const ObjectModel& model) {
-    files.push_back(ContentMakeModel({id}, model.file));
+    files.push_back({{id}, ModelWrite(model.file)});
+}
+
+void AddWeapon(std::vector<ContentFile>& files, u32 id, ObjectModel model) {
+    ItemPaintWeaponIcon(model.file, id);
+    AddObject(files, id, model);
 }
 
 // Adds the weapons and bags that characters carry.
 void AddEquipment(std::vector<ContentFile>& files) {
     constexpr auto sideways = ObjectModel::SIDEWAYS_AXIS;
-    AddObject(files, THING_SWORD, MakeSword(36));
+    AddWeapon(files, THING_SWORD, MakeSword(36));
     ObjectModel moonlit = MakeSword(36);          // leaves a ribbon in the air
     moonlit.file.ribbons = {{.material = 1, .locations = {0, 1}}};
     moonlit.file.materials.push_back({.texture = BEAM_FILE, .isForParticles = true});
-    files.push_back({{THING_MOONLIT_BLADE}, {}, MDL_STREAM_BLOATED_MODEL, ModelWritePacked(moonlit.file)});
-    AddObject(files, THING_BOW, MakeBow());
-    AddObject(files, THING_STAFF, MakeStaff(42, BLUE));
+    AddWeapon(files, THING_MOONLIT_BLADE, moonlit);
+    AddWeapon(files, THING_BOW, MakeBow());
+    AddWeapon(files, THING_STAFF, MakeStaff(42, BLUE));
 
     ObjectModel shield(14, 12);
     shield.MakeDyeable();
     shield.AddRoundShape(RED, {{{0, 0, -2}, 4, 4}, {{0, 0, -0.5f}, 10, 10}}, sideways, 16);
     shield.AddRoundShape(STEEL, {{{0, 0, -0.6f}, 11, 11}, {{0, 0, 0.5f}, 11, 11}}, sideways, 16);      // the rim
     shield.AddRoundShape(STEEL, {{{0, 0, -3.5f}, 1, 1}, {{0, 0, -2}, 3, 3}}, sideways);                // the boss
-    AddObject(files, THING_SHIELD, shield);
+    AddWeapon(files, THING_SHIELD, shield);
 
     ObjectModel bag(12, 16);
     bag.AddRoundShape(LEATHER, {{{0, 0, -16}, 3.5f, 3.5f},
@@ -367,7 +371,7 @@ void AddEquipment(std::vector<ContentFile>& files) {
                                 {{0, 0, 1}, 6, 6}});
     bag.AddRod(GOLD, -12.6f, -11.4f, 2.6f);       // the string around the neck
     AddObject(files, THING_BAG, bag);
-    files.push_back(ContentMakeModel({THING_ARROW, AV_FILE_NOCKED_ARROW}, MakeArrow().file));
+    files.push_back({{THING_ARROW, AV_FILE_NOCKED_ARROW}, ModelWrite(MakeArrow().file)});
 }
 
 // Adds the flags that the player places, and markers that turn.
@@ -421,7 +425,7 @@ void AddLightning(std::vector<ContentFile>& files) {
                                  .locations = {{MODEL_AT_MIDDLE, {}, 0}},
                                  .classFlags = beamFlag,
                                  .attachLocation = MODEL_AT_MIDDLE};
-    files.push_back({{THING_LIGHTNING}, ModelWritePacked(lightning)});
+    files.push_back({{THING_LIGHTNING}, ModelWrite(lightning)});
 }
 
 // Adds the lights of items on the ground, of a fireball, and of characters that prepare a skill.
@@ -440,7 +444,7 @@ void AddLights(std::vector<ContentFile>& files) {
     const ModelEmitter ring = {
         .lifetime = 0.6f, .size = 9, .shape = 0, .radius = 15, .randomSpeed = 6, .color = 0x80B0FF};
     const ObjectModel halo = MakeParticles(1.5f, ring);
-    files.push_back(ContentMakeModel({272495, 272500}, halo.file));    // for the emotes of two professions
+    files.push_back({{272495, 272500}, ModelWrite(halo.file)});    // for the emotes of two professions
 }
 
 // Adds sheathed weapons, and then those of transformed characters: swords, a shield on the arm and one in the hand.

@@ -1,9 +1,5 @@
 #include "Practice/WorldModels.h"
 #include "Base/rtl/Random.h"
-#include "Base/rtl/Riff.h"
-#include "Engine/Model/MdlLoad.h"
-#include "Engine/Services/MsChunk.h"
-#include "Practice/ContentShipped.h"
 #include "Practice/Shape.h"
 #include "Practice/World.h"
 #include "Practice/WorldPictures.h"
@@ -38,15 +34,19 @@ ModelFile MakeStaticModel(f32 radius, f32 height) {
     return model;
 }
 
-void AddModel(std::vector<ContentFile>& files, u32 id, ModelMesh mesh, f32 radius, f32 height,
-              std::vector<ModelSurface> surfaces = {}) {
+ModelFile MakeProp(ModelMesh mesh, f32 radius, f32 height) {
     ModelFile model = MakeStaticModel(radius, height);
-    if (id == FIR || id == OAK)
-        model.trunkRadius = BODIES[id - FIR].radius;
-    model.surfaces = std::move(surfaces);
     model.meshes.push_back(std::move(mesh));
     model.materials = {{PROP_IMAGE}};
-    files.push_back(ContentMakeModel({id}, model));
+    return model;
+}
+
+void AddModel(std::vector<ContentFile>& files, u32 id, ModelMesh mesh, f32 radius, f32 height) {
+    ModelFile model = MakeProp(std::move(mesh), radius, height);
+    if (id == FIR || id == OAK)
+        model.trunkRadius = BODIES[id - FIR].radius;
+    model.blocker = WorldListCameraBlockers(id).planes;
+    files.push_back({{id}, ModelWrite(model)});
 }
 
 ShapeRing Ring(f32 height, f32 radius) { return {{0, 0, -height}, radius, radius}; }
@@ -70,46 +70,6 @@ void AddCrossed(ModelMesh& mesh, f32 width, f32 low, f32 high) {
         for (u16 corner : {0, 1, 2, 2, 1, 3})
             mesh.indices.push_back(u16(first + corner));
     }
-}
-
-// The sizes and collision shapes of a model, which the map needs.
-struct CollisionFile {
-    std::vector<ModelBounds> bounds;              // type 0: the whole model; 1: {a plant's trunk, its treetop}
-    ModelCollisionShapes cameraBlockers;
-    std::vector<ModelCollisionPoint> points;
-};
-// Adds the file that describes how a model blocks characters and the camera.
-void AddCollision(std::vector<ContentFile>& files, u32 id, const CollisionFile& collision) {
-    constexpr u32 containerVersion = 2, outlinesVersion = 2, boundsVersion = 1, shapesVersion = 1;
-    constexpr u32 blocksEverything = 0;           // the flags of a shape
-    const HandlePtr<HRiff> riff(RiffCreate(containerVersion));
-    // Each chunk has a version, the number of entries, and the entries.
-    const auto writeChunk = [&](MdlChunk chunkId, u32 version, const auto& entries, auto writeEntry) {
-        TArray<u8>& chunk = RiffBeginChunkWrite(riff.get(), chunkId);
-        MsWrite(chunk, version);
-        MsWrite(chunk, u32(entries.size()));
-        for (const auto& entry : entries)
-            writeEntry(chunk, entry);
-        RiffEndChunkWrite(riff.get(), chunkId);
-    };
-    const auto write = [](TArray<u8>& chunk, const auto& entry) { MsWrite(chunk, entry); };
-    writeChunk(MDL_OUTLINES, outlinesVersion, collision.points, write);
-    writeChunk(MDL_BOUNDS, boundsVersion, collision.bounds, write);
-
-    const auto& [flags, planeCounts, planes] = collision.cameraBlockers;
-    auto plane = planes.begin();
-    writeChunk(MDL_SHAPES, shapesVersion, planeCounts, [&](TArray<u8>& chunk, u32 planeCount) {
-        MsWrite(chunk, blocksEverything);
-        MsWrite(chunk, planeCount);
-        for (u32 i = 0; i < planeCount; ++i) {    // the next planes enclose this shape
-            MsWrite(chunk, *plane);
-            ++plane;
-        }
-    });
-
-    TArray<u8> out;
-    RiffWrite(riff.get(), out);
-    files.push_back({{id}, {out.Data(), out.Data() + out.Count()}, MDL_STREAM_COLLISION});
 }
 
 // The branches of trees are above the heads of characters, and mostly above the camera behind them. Otherwise, the
@@ -223,8 +183,7 @@ void AddLamp(std::vector<ContentFile>& files) {
     AddRound(flame, FLAME, {Ring(middle + 8, 8), Ring(middle - 9, 5)}, 6, 1);
     glow.material = 2;
     AddCrossed(glow, 2 * LAMP_GLOW, middle - LAMP_GLOW, middle + LAMP_GLOW);
-    files.push_back(ContentMakeModel({LAMP}, lamp));
-    AddCollision(files, LAMP, {});                // no walkable surface
+    files.push_back({{LAMP}, ModelWrite(lamp)});
 }
 
 void AddModels(std::vector<ContentFile>& files) {
@@ -242,7 +201,7 @@ void AddGroundCover(std::vector<ContentFile>& files, u32 id, u32 texture, f32 wi
     AddCrossed(model.meshes.emplace_back(), width, 0, height);
     model.materials = {{.texture = texture, .isGroundCover = true}};
     model.swaysInWind = true;
-    files.push_back(ContentMakeModel({id}, model));
+    files.push_back({{id}, ModelWrite(model)});
 }
 
 ModelMesh MakeBush() {
@@ -270,17 +229,12 @@ ModelMesh MakeLily() {
     return lily;
 }
 
-void AddPlant(std::vector<ContentFile>& files, u32 id, ModelMesh mesh, f32 radius, f32 height) {
-    AddModel(files, id, std::move(mesh), radius, height);
-    AddCollision(files, id, {.bounds = {{0, {radius, height, 0}}}});
-}
-
 void AddPlants(std::vector<ContentFile>& files) {
     AddGroundCover(files, GRASS, GRASS_TEXTURE, 44, 26);
     AddGroundCover(files, FLOWERS, FLOWER_TEXTURE, 40, 30);
-    AddPlant(files, LILY, MakeLily(), 20, 12);
-    AddPlant(files, BUSH, MakeBush(), 22, 28);
-    AddPlant(files, SAPLING, MakeSapling(), 15, 90);
+    AddModel(files, LILY, MakeLily(), 20, 12);
+    AddModel(files, BUSH, MakeBush(), 22, 28);
+    AddModel(files, SAPLING, MakeSapling(), 15, 90);
 }
 
 // Adds an arched bridge that starts and ends on the ground.
@@ -304,17 +258,10 @@ void AddBridge(std::vector<ContentFile>& files) {
     mesh.indices = arch.indices;
     for (const Vec3& corner : arch.corners)       // posts that reach down into the water
         AddRound(mesh, DARK, {{corner + Vec3{0, 0, -postHeight}, 3, 3}, {{corner.x, corner.y, depth}, 4, 4}}, 6);
-    AddModel(files, BRIDGE, std::move(mesh), halfLength, BRIDGE_HEIGHT + postHeight, {arch});
-    AddCollision(files, BRIDGE, {.points = WorldOutlineBridge()});
-}
-
-void AddCollisionFiles(std::vector<ContentFile>& files) {
-    for (u32 model = FIR; model < SOLIDS_END; ++model) {
-        std::vector<ModelBounds> bounds;
-        if (model <= OAK)
-            bounds = {{1, {BODIES[model - FIR].radius, TREETOP_RADII[model - FIR], 0}}};
-        AddCollision(files, model, {std::move(bounds), WorldListCameraBlockers(model)});
-    }
+    ModelFile bridge = MakeProp(std::move(mesh), halfLength, BRIDGE_HEIGHT + postHeight);
+    bridge.surfaces = {arch};
+    bridge.outlines = WorldOutlineBridge();
+    files.push_back({{BRIDGE}, ModelWrite(bridge)});
 }
 
 } // namespace
@@ -376,7 +323,6 @@ std::vector<ModelCollisionPoint> WorldOutlineBridge() {
 
 void WorldAddModels(std::vector<ContentFile>& files) {
     AddModels(files);
-    AddCollisionFiles(files);
     AddPlants(files);
     AddBridge(files);
 }

@@ -1,6 +1,7 @@
 #include "Base/rtl/File.h"
 #include "Bench/Report.h"
 #include "Engine/Agent/AgApi.h"
+#include "Engine/Model/MdlBloat.h"
 #include "Engine/Model/MdlLoad.h"
 #include "Game/Client/ChCliPlayer.h"
 #include "Game/Client/CharData.h"
@@ -160,12 +161,14 @@ ModelFile MakeLargeModel() {
 void NewCharacterModel(benchmark::State& state) {
     constexpr u32 fileId = 989'000, name = 9130;
     const bool isPacked = state.range(0);
-    const ModelFile model = MakeLargeModel();
-    const std::vector<u8> bytes = isPacked ? ModelWritePacked(model) : ModelWrite(model);
+    const std::vector<u8> bytes = ModelWrite(MakeLargeModel());
     Player player;
     player.EnterWorld(SERVER_TOWN);
-    const u8 stream = isPacked ? MDL_STREAM_PACKED : MDL_STREAM_BLOATED_MODEL;
-    player.net.Do([&] { WriteFile(fileId, stream, bytes); });
+    player.net.Do([&] {
+        WriteFile(fileId, MDL_STREAM_PACKED, bytes);
+        if (!isPacked)
+            MdlBloat(fileId, u32(bytes.size()), bytes.data());
+    });
     WaitForLoading(player);
     FrameTimer timer(player);
     for (auto _ : state) {

@@ -2,11 +2,13 @@
 #include "Base/rtl/File.h"
 #include "Base/rtl/Riff.h"
 #include "Engine/Graphics/FntRle.h"
+#include "Engine/Model/MdlChunks.h"
 #include "Engine/Model/MdlLoad.h"
 #include "Engine/Text/Text.h"
 #include "Game/Const/ConstFont.h"
 #include "Game/Const/ConstText.h"
 #include "Game/Const/ConstTime.h"
+#include "Practice/ArtItems.h"
 #include "Practice/Content.h"
 #include "Practice/ContentArchive.h"
 #include "Practice/ContentTexts.h"
@@ -93,34 +95,15 @@ TEST(ContentFonts, EveryFontHasAllEuropeanCharacters) {
     }
 }
 
-// The client stores the image of an item in a separate stream of its model's file. File servers send both in one file.
-TEST(PracticeContent, ItemModelFilesContainTheirIcons) {
-    std::map<u32, const ContentFile*> sentFiles;
-    std::vector<u32> idsWithImage;
+TEST(PracticeContent, ItemsHaveModelsAndIcons) {
     const std::vector<ContentFile> files = ContentListFiles(PRACTICE_DATA);
-    for (const ContentFile& file : files)
-        for (u32 id : file.ids) {
-            if (!file.stream)
-                sentFiles[id] = &file;
-            else if (file.stream == MDL_STREAM_UI_IMAGE)
-                idsWithImage.push_back(id);
-        }
-    u32 models = 0;
-    for (u32 id : idsWithImage) {
-        ASSERT_TRUE(sentFiles.contains(id)) << id;
-        const std::vector<u8>& bytes = sentFiles[id]->bytes;
-        const HandlePtr<HRiff> riff(RiffOpen(RiffInPlace, u32(bytes.size()), bytes.data()));
-        const auto hasChunk = [&](u32 chunk) {
-            u32 size;
-            const bool exists = RiffLockChunk(riff.get(), chunk, &size);
-            if (exists)
-                RiffUnlockChunk(riff.get(), chunk);
-            return exists;
-        };
-        if (!hasChunk(MDL_PACKED_GEOMETRY))         // the file is a map, whose streams are different
-            continue;
-        ++models;
-        EXPECT_TRUE(hasChunk(MDL_UI_IMAGE)) << id;
+    for (u32 item : {ITEM_MODEL_SWORD, ITEM_MODEL_BOW, ITEM_MODEL_STAFF, ITEM_MODEL_SHIELD, ITEM_MODEL_MOONLIT,
+                     ITEM_MODEL_BACKPACK, ITEM_MODEL_PRIMER}) {
+        const auto file =
+            std::ranges::find_if(files, [&](const ContentFile& f) { return std::ranges::count(f.ids, item); });
+        ASSERT_NE(file, files.end()) << item;
+        const HandlePtr<HRiff> riff(RiffOpen(RiffInPlace, u32(file->bytes.size()), file->bytes.data()));
+        for (u32 chunk : {MDL_PACKED_GEOMETRY, MDL_UI_IMAGE})
+            EXPECT_FALSE(MdlChunkData(riff.get(), chunk).Bytes().empty()) << item << " " << chunk;
     }
-    EXPECT_GT(models, 10u);
 }

@@ -213,7 +213,7 @@ TEST(FcRequest, ConvertsFilesBeforeStoringThem) {
     character.materials = {{1}};
     CharacterAddSkeleton(character);
     character.meshes = CharacterMakePart(CHARACTER_PARTS[0], {}, true);
-    const std::vector<u8> model = ModelWritePacked(character), corruptImage = {'A', 'T', 'E', 'X', 0},
+    const std::vector<u8> model = ModelWrite(character), corruptImage = {'A', 'T', 'E', 'X', 0},
                           map = {'f', 'f', 'm', 'q', 3};
     TestCache cache({.files = {{20'001, 30'001, model}, {20'002, 30'002, corruptImage}, {20'003, 30'003, map}},
                      .listVersion = NEW_LIST});

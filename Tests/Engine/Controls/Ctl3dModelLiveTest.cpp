@@ -89,7 +89,7 @@ TEST(Ctl3dModel, DrawsAnimatedModelInsideItsFrame) {
     character.meshes = CharacterMakePart(CharacterPart::Legs, {}, true);
     const std::u16string path = folder.Path(u"Models.dat");
     ASSERT_TRUE(ContentWriteArchive(path.c_str(), {{{TEXTURE}, CharacterDrawAll({})},
-                                                   {{FILE_ID}, ModelWrite(character), 2}}, nullptr));
+                                                   {{FILE_ID}, ModelWrite(character)}}, nullptr));
     HandlePtr<HArchive> archive(FileOpenArchive(path.c_str(), ExeFileLoad | ExeFileWrite));
     FileSetDefaultArchive(archive.get());
 

@@ -171,7 +171,7 @@ TEST_F(MapScene, GrassSwaysInTheWind) {
     ModelFlushCaches();
     // White placeholders replace the missing models. They don't sway.
     for (u32 id : groundCover)
-        FileWrite(HandlePtr<HFile>(FileOpenInArchive(archive.get(), id, 2, ExeFileWrite)).get(), "none", 4);
+        FileArchiveDelete(archive.get(), id);
     EXPECT_LT(countChangedPixels("Cards"), pixels.size() / 1000);
     EXPECT_GT(std::ranges::count_if(pixels, [](u32 pixel) { return Near(pixel, 0xFFFFFFFF); }), 100);
 }

@@ -1,9 +1,7 @@
-#include "Base/rtl/Riff.h"
 #include "Engine/Map/PrInt.h"
 #include "Engine/Model/MdlCollide.h"
-#include "Engine/Model/MdlLoad.h"
-#include "Engine/Services/MsChunk.h"
 #include "Practice/ContentArchive.h"
+#include "Practice/ModelFile.h"
 #include "Tests/Host/TestFolder.h"
 
 #include <gtest/gtest.h>
@@ -15,19 +13,9 @@ TEST(PropOutlines, OutlineHasEndMarkerEvenIfPointsCoincide) {
     constexpr u8 end = 2;
     const std::vector<ModelCollisionPoint> outline = {
         {0, 0, 0, 0, {0, 0, 0}}, {0, 0, 1, 1, {60, 0, 0}}, {0, end, 0, 0, {60, 60, 0}}};
-    const HandlePtr<HRiff> riff(RiffCreate(2));
-    TArray<u8>& chunk = RiffBeginChunkWrite(riff.get(), MDL_OUTLINES);
-    MsWrite(chunk, u32(2));
-    MsWrite(chunk, u32(outline.size()));
-    for (const ModelCollisionPoint& point : outline)
-        MsWrite(chunk, point);
-    RiffEndChunkWrite(riff.get(), MDL_OUTLINES);
-    TArray<u8> bytes;
-    RiffWrite(riff.get(), bytes);
     TestFolder folder;
     const std::u16string path = folder.Path(u"Props.dat");
-    ASSERT_TRUE(ContentWriteArchive(
-        path.c_str(), {{{FILE}, {bytes.Data(), bytes.Data() + bytes.Count()}, MDL_STREAM_COLLISION}}, nullptr));
+    ASSERT_TRUE(ContentWriteArchive(path.c_str(), {{{FILE}, ModelWrite({.outlines = outline})}}, nullptr));
     const HandlePtr<HArchive> archive(FileOpenArchive(path.c_str(), ExeFileLoad | ExeFileWrite));
     FileSetDefaultArchive(archive.get());
 

@@ -42,12 +42,18 @@ TEST(ModelLoader, SurvivesCorruptData) {
     character.materials = {{1000}};
     CharacterAddSkeleton(character);
     character.meshes = CharacterMakePart(CharacterPart::Feet, {}, true);
-    const std::vector<u8> expanded = ModelWrite(character), packed = ModelWritePacked(character);
+    const std::vector<u8> file = ModelWrite(character);
+    const std::vector<u8> packedGeometry = GetChunk(file, MDL_PACKED_GEOMETRY),
+                          packedDefinition = GetChunk(file, MDL_PACKED_DEFINITION);
+    MdlWriter geometry, definition, pendingSounds;
+    MdlAnimationList animations;
+    ASSERT_TRUE(MdlExpandGeometry(packedGeometry, geometry));
+    ASSERT_TRUE(MdlExpandDefinition(packedDefinition, u"a", animations, definition, pendingSounds));
     const struct { const char* name; std::vector<u8> chunk; ReadFunction read; } cases[] = {
-        {"geometry", GetChunk(expanded, MDL_GEOMETRY), ReadGeometry},
-        {"definition", GetChunk(expanded, MDL_DEFINITION), ReadDefinition},
-        {"packed geometry", GetChunk(packed, MDL_PACKED_GEOMETRY), ExpandGeometry},
-        {"packed definition", GetChunk(packed, MDL_PACKED_DEFINITION), ExpandDefinition},
+        {"geometry", geometry.bytes, ReadGeometry},
+        {"definition", definition.bytes, ReadDefinition},
+        {"packed geometry", packedGeometry, ExpandGeometry},
+        {"packed definition", packedDefinition, ExpandDefinition},
     };
     CRandomLcg random(1);
     for (const auto& c : cases) {

@@ -15,7 +15,7 @@
 
 namespace {
 
-constexpr u32 TEXTURE = 1000, EXPANDED = 1001, PACKED = 1002, ANIMATION = 1003, OTHER_ANIMATION = 1004;
+constexpr u32 TEXTURE = 1000, OTHER_SKELETON = 1001, PACKED = 1002, ANIMATION = 1003, OTHER_ANIMATION = 1004;
 
 ModelFile MakeCharacter() {
     ModelFile character;
@@ -43,48 +43,64 @@ protected:
 
 }  // namespace
 
-TEST_F(ModelFileTest, PackedAndExpandedFilesHaveEqualContents) {
+// Returns a rotation around x, then y, then z. The renderer turns in the opposite direction.
+static MdlRotation MakeRotation(const Vec3& angles) {
+    const Vec3 half = angles * -0.5f;
+    const f32 sx = std::sin(half.x), cx = std::cos(half.x), sy = std::sin(half.y), cy = std::cos(half.y),
+              sz = std::sin(half.z), cz = std::cos(half.z);
+    return {sx * cy * cz + cx * sy * sz, cx * sy * cz - sx * cy * sz, cx * cy * sz + sx * sy * cz,
+            cx * cy * cz - sx * sy * sz};
+}
+
+TEST_F(ModelFileTest, ConvertedFileHasContentsOfModel) {
     const ModelFile character = MakeCharacter();
-    Open({{{EXPANDED}, ModelWrite(character), 2}, {{PACKED}, ModelWritePacked(character)}});
-    const MdlLoaded expected = MdlLoadModelFile(FileIdToName(EXPANDED), MDL_WANT_BOTH);
+    Open({{{PACKED}, ModelWrite(character)}});
     const MdlLoaded loaded = MdlLoadModelFile(FileIdToName(PACKED), MDL_WANT_BOTH);
 
-    ASSERT_EQ(loaded.geometry->geosets.size(), expected.geometry->geosets.size());
-    for (u32 i = 0; i < loaded.geometry->geosets.size(); ++i) {
-        const MdlGeoset &expectedGeoset = expected.geometry->geosets[i], &geoset = loaded.geometry->geosets[i];
-        EXPECT_EQ(geoset.indices, expectedGeoset.indices);
-        ASSERT_EQ(geoset.vertices.size(), expectedGeoset.vertices.size());
-        ModelVertex expectedVertex, vertex;
-        for (u32 offset = 0; offset < geoset.vertices.size(); offset += sizeof(ModelVertex)) {
-            std::memcpy(static_cast<void*>(&expectedVertex), &expectedGeoset.vertices[offset], sizeof(ModelVertex));
-            std::memcpy(static_cast<void*>(&vertex), &geoset.vertices[offset], sizeof(ModelVertex));
-            EXPECT_EQ(vertex.position, expectedVertex.position);
-            EXPECT_EQ(geoset.groupBones[vertex.bone], expectedGeoset.groupBones[expectedVertex.bone]);
-            EXPECT_LT(Vec3Length(vertex.normal - expectedVertex.normal), 0.01f);
-            EXPECT_LT(Vec2Length(vertex.texture - expectedVertex.texture), 0.0001f);
+    ASSERT_EQ(loaded.geometry->geosets.size(), character.meshes.size());
+    for (u32 i = 0; i < character.meshes.size(); ++i) {
+        const ModelMesh& mesh = character.meshes[i];
+        const MdlGeoset& geoset = loaded.geometry->geosets[i];
+        EXPECT_TRUE(std::ranges::equal(geoset.LevelIndices(0), mesh.indices));
+        ASSERT_EQ(geoset.vertices.size(), mesh.vertices.size() * sizeof(ModelVertex));
+        for (u32 k = 0; k < mesh.vertices.size(); ++k) {
+            const ModelVertex& expected = mesh.vertices[k];
+            ModelVertex vertex;
+            std::memcpy(static_cast<void*>(&vertex), &geoset.vertices[k * sizeof vertex], sizeof vertex);
+            EXPECT_EQ(vertex.position, expected.position);
+            EXPECT_EQ(geoset.groupBones[vertex.bone], expected.bone);
+            EXPECT_LT(Vec3Length(vertex.normal - expected.normal), 0.01f);
+            EXPECT_LT(Vec2Length(vertex.texture - expected.texture), 0.0001f);
         }
     }
 
-    const MdlDefinitionFile &expectedFile = *expected.definition->file, &file = *loaded.definition->file;
-    ASSERT_EQ(file.boneKeys.size(), expectedFile.boneKeys.size());
-    for (u32 i = 0; i < file.boneKeys.size(); ++i) {
-        const MdlBoneKeys &expectedKeys = expectedFile.boneKeys[i], &keys = file.boneKeys[i];
-        EXPECT_EQ(keys.position.times, expectedKeys.position.times);
-        EXPECT_EQ(keys.position.values, expectedKeys.position.values);
-        ASSERT_EQ(keys.rotation.times, expectedKeys.rotation.times);
-        for (u32 k = 0; k < keys.rotation.values.size(); ++k) {
-            const MdlRotation &p = expectedKeys.rotation.values[k], &q = keys.rotation.values[k];
-            EXPECT_NEAR(std::fabs(p.x * q.x + p.y * q.y + p.z * q.z + p.w * q.w), 1, 0.0001f) << i << " " << k;
-        }
+    const MdlDefinitionFile& file = *loaded.definition->file;
+    EXPECT_EQ(file.skeleton.locations.size(), character.locations.size());
+    ASSERT_EQ(file.boneKeys.size(), character.bones.size());
+    ASSERT_EQ(file.sequences.size(), character.sequences.size());
+    size_t key = 0;                               // in the list of each bone, which has the keys of all sequences
+    for (u32 i = 0; i < file.sequences.size(); ++i) {
+        const ModelSequence& expected = character.sequences[i];
+        const MdlSequence& sequence = file.sequences[i];
+        EXPECT_EQ(sequence.id, expected.id);
+        EXPECT_NEAR(f32(sequence.end - sequence.start) / MDL_TICKS_PER_SECOND, expected.seconds, 0.0001f);
+        for (size_t pose = 0; pose < expected.poses.size(); ++pose, ++key)
+            for (u32 bone = 0; bone < character.bones.size(); ++bone) {
+                const MdlBoneKeys& keys = file.boneKeys[bone];
+                const f32 fraction = f32(pose) / f32(expected.poses.size() - 1);
+                const f32 time = std::lerp(f32(sequence.start), f32(sequence.end), fraction);
+                EXPECT_NEAR(f32(keys.position.times.at(key)), time, 2);
+                EXPECT_EQ(keys.rotation.times.at(key), keys.position.times[key]);
+                EXPECT_EQ(keys.position.values.at(key), expected.poses[pose][bone].offset);
+                const MdlRotation &p = keys.rotation.values.at(key),
+                                  q = MakeRotation(expected.poses[pose][bone].rotation);
+                EXPECT_NEAR(std::fabs(p.x * q.x + p.y * q.y + p.z * q.z + p.w * q.w), 1, 0.0001f) << i << " " << bone;
+            }
     }
-    ASSERT_EQ(file.sequences.size(), expectedFile.sequences.size());
-    EXPECT_EQ(file.sequences[1].id, expectedFile.sequences[1].id);
-    EXPECT_EQ(file.sequences[1].end, expectedFile.sequences[1].end);
-    EXPECT_EQ(file.skeleton.locations.size(), expectedFile.skeleton.locations.size());
 }
 
 TEST_F(ModelFileTest, DistantLevelsHaveFewerTriangles) {
-    Open({{{PACKED}, ModelWritePacked(MakeCharacter())}});
+    Open({{{PACKED}, ModelWrite(MakeCharacter())}});
     const MdlLoaded loaded = MdlLoadModelFile(FileIdToName(PACKED), MDL_WANT_BOTH);
     for (const MdlGeoset& geoset : loaded.geometry->geosets) {
         EXPECT_LT(geoset.LevelIndices(1).size(), geoset.indices.size());
@@ -103,15 +119,18 @@ TEST_F(ModelFileTest, CorruptExpandedFilesAreExpandedAgain) {
     // The positions of the signature, the container's version, and the format version in the first chunk.
     constexpr u32 signatureOffset = 0, containerOffset = 4, versionOffset = 13, emptyStream = ~0u;
     for (const u32 corruptOffset : {signatureOffset, containerOffset, versionOffset, emptyStream}) {
-        const auto makeCorrupt = [&](const ModelFile& file) {
-            std::vector<u8> expanded = ModelWrite(file);
-            if (corruptOffset == emptyStream)
-                return std::vector<u8>();
-            expanded[corruptOffset] -= 1;
-            return expanded;
-        };
-        Open({{{PACKED}, ModelWritePacked(character)}, {{PACKED}, makeCorrupt(character), 2},
-              {{ANIMATION}, ModelWritePacked(animations)}, {{ANIMATION}, makeCorrupt(animations), 2}});
+        Open({{{PACKED}, ModelWrite(character)}, {{ANIMATION}, ModelWrite(animations)}});
+        for (const u32 fileId : {PACKED, ANIMATION}) {
+            const HandlePtr<HFile> file(MdlOpenStream(FileIdToName(fileId), MDL_STREAM_BLOATED_MODEL, nullptr));
+            const MdlFileData original(file.get());
+            std::vector<u8> corrupt;
+            if (corruptOffset != emptyStream) {
+                corrupt.assign(original.data, original.data + original.size);
+                corrupt[corruptOffset] -= 1;
+            }
+            const HandlePtr<HFile> out(FileOpenInArchive(nullptr, fileId, MDL_STREAM_BLOATED_MODEL, ExeFileWrite));
+            FileWrite(out.get(), corrupt.data(), u32(corrupt.size()));
+        }
         {
             const MdlLoaded loaded = MdlLoadModelFile(FileIdToName(PACKED), MDL_WANT_BOTH);
             EXPECT_FALSE(loaded.geometry->geosets.empty()) << corruptOffset;
@@ -135,10 +154,10 @@ TEST_F(ModelFileTest, SequencesOfAnimationFilesAreMerged) {
     model.animations = {ANIMATION, PACKED, OTHER_ANIMATION, 5555};
     ModelFile other = MakeAnimatedModel({{9, 5}, {11, 5}});
     other.animations = {PACKED};                  // a circular reference
-    Open({{{PACKED}, ModelWritePacked(model)},
-          {{ANIMATION}, ModelWritePacked(MakeAnimatedModel({{7, 3}, {9, 3}, {30, 3}}))},
-          {{OTHER_ANIMATION}, ModelWritePacked(other)},
-          {{EXPANDED}, ModelWrite(MakeAnimatedModel({{50, 1}}, 2)), 2}});
+    Open({{{PACKED}, ModelWrite(model)},
+          {{ANIMATION}, ModelWrite(MakeAnimatedModel({{7, 3}, {9, 3}, {30, 3}}))},
+          {{OTHER_ANIMATION}, ModelWrite(other)},
+          {{OTHER_SKELETON}, ModelWrite(MakeAnimatedModel({{50, 1}}, 2))}});
     const MdlLoaded loaded = MdlLoadModelFile(FileIdToName(PACKED), MDL_WANT_DEFINITION);
     struct Sequence { u32 id, animation; s32 length; bool operator==(const Sequence&) const = default; };
     std::vector<Sequence> sequences;
@@ -156,7 +175,7 @@ TEST_F(ModelFileTest, EventsBeyond255KeepTheirSequences) {
     addEvents(model.sequences[0], 1);
     addEvents(model.sequences[1], 3);
     addEvents(other.sequences[0], 2);
-    Open({{{PACKED}, ModelWritePacked(model)}, {{ANIMATION}, ModelWritePacked(other)}});
+    Open({{{PACKED}, ModelWrite(model)}, {{ANIMATION}, ModelWrite(other)}});
     const HandlePtr<HModel> loaded(ModelCreateSimple(FileIdToName(PACKED), {}));
     for (u32 number = 0; number < 3; ++number) {
         const auto events = ModelGetSequenceEvents(loaded.get(), number);
@@ -171,7 +190,7 @@ TEST_F(ModelFileTest, UpdatedAnimationFilesAreUsed) {
     const auto write = [](u32 file, const Sequences& sequences, std::vector<u32> animations) {
         ModelFile model = MakeAnimatedModel({sequences.begin(), sequences.end()});
         model.animations = std::move(animations);
-        const std::vector<u8> bytes = ModelWritePacked(model);
+        const std::vector<u8> bytes = ModelWrite(model);
         FileArchiveDelete(nullptr, file);
         FileWrite(HandlePtr<HFile>(FileOpenId(file, ExeFileWrite)).get(), bytes.data(), u32(bytes.size()));
     };
@@ -214,7 +233,7 @@ TEST_F(ModelFileTest, AnimationFilesMayHaveDeepSkeletons) {
     model.animations = {ANIMATION};
     for (u32 i = 0; i < boneCount; ++i)
         animations.bones[i].parent = s32(i) - 1;
-    Open({{{PACKED}, ModelWritePacked(model)}, {{ANIMATION}, ModelWritePacked(animations)}});
+    Open({{{PACKED}, ModelWrite(model)}, {{ANIMATION}, ModelWrite(animations)}});
     const MdlLoaded loaded = MdlLoadModelFile(FileIdToName(PACKED), MDL_WANT_DEFINITION);
     EXPECT_EQ(loaded.definition->repertoire->sequences.size(), 2u);
 }
@@ -228,7 +247,7 @@ TEST_F(ModelFileTest, SequencesAndSoundsAppearWhenAnimationsArrive) {
     model.sounds = {{TEXTURE, 1}};
     list.bones.resize(1);
     list.animations = {OTHER_ANIMATION};
-    std::vector<u8> packed = ModelWritePacked(model);
+    std::vector<u8> packed = ModelWrite(model);
     // ModelFile can't have a sound for a sequence that is in another file, so replace the sequence's id.
     const auto sound = std::ranges::find_end(packed, std::array<u8, 4>{0x67, 0x45, 0x23, 0x01});
     ASSERT_FALSE(sound.empty());
@@ -237,8 +256,8 @@ TEST_F(ModelFileTest, SequencesAndSoundsAppearWhenAnimationsArrive) {
     for (const std::vector<u32>& order : {files, {files.rbegin(), files.rend()}})
         for (const bool wasExpandedBefore : {false, true}) {
             Open({{{PACKED}, packed},
-                  {{ANIMATION}, ModelWritePacked(list)},
-                  {{OTHER_ANIMATION}, ModelWritePacked(MakeAnimatedModel({{delayedId, 3}}))}});
+                  {{ANIMATION}, ModelWrite(list)},
+                  {{OTHER_ANIMATION}, ModelWrite(MakeAnimatedModel({{delayedId, 3}}))}});
             if (wasExpandedBefore)
                 MdlLoadModelFile(FileIdToName(PACKED), MDL_WANT_DEFINITION);
             MdlPurgeAll();
@@ -259,7 +278,7 @@ TEST_F(ModelFileTest, SequencesAndSoundsAppearWhenAnimationsArrive) {
 TEST_F(ModelFileTest, AnimationsAreReloadedInBackgroundWhenNoLongerCached) {
     ModelFile model = MakeAnimatedModel({{7, 1}});
     model.animations = {ANIMATION};
-    Open({{{PACKED}, ModelWritePacked(model)}, {{ANIMATION}, ModelWritePacked(MakeAnimatedModel({{9, 3}}))}});
+    Open({{{PACKED}, ModelWrite(model)}, {{ANIMATION}, ModelWrite(MakeAnimatedModel({{9, 3}}))}});
     ModelEnableAsyncLoading(true);
     for (u32 round = 0; round < 2; ++round) {
         {
@@ -280,7 +299,7 @@ TEST_F(ModelFileTest, LongChainOfAnimationFilesIsLoaded) {
     for (u32 i = 0; i < count; ++i) {
         ModelFile model = MakeAnimatedModel({{7, 1}});
         model.animations = {first + i + 1};
-        files.push_back({{first + i}, ModelWritePacked(model)});
+        files.push_back({{first + i}, ModelWrite(model)});
     }
     Open(files);
     EXPECT_TRUE(MdlLoadModelFile(FileIdToName(first), MDL_WANT_DEFINITION).definition);
@@ -318,7 +337,7 @@ TEST(MdlEffects, SmallFileCannotUseMuchMemory) {
 }
 
 TEST_F(ModelFileTest, CorruptDefinitionDoesNotAffectGeometry) {
-    std::vector<u8> packed = ModelWritePacked(MakeCharacter());
+    std::vector<u8> packed = ModelWrite(MakeCharacter());
     const HandlePtr<HRiff> riff(RiffOpen(RiffWritable, u32(packed.size()), packed.data()));
     u32 size = 0;
     const u8* data = RiffLockChunk(riff.get(), MDL_PACKED_DEFINITION, &size);

@@ -70,10 +70,10 @@ protected:
             ModelFile part;
             part.materials = character.materials;
             part.meshes = CharacterMakePart(CHARACTER_PARTS[i], style, true);
-            files.push_back({{FIRST_PART + i}, ModelWrite(part), 2});
+            files.push_back({{FIRST_PART + i}, ModelWrite(part)});
             character.meshes.insert(character.meshes.end(), part.meshes.begin(), part.meshes.end());
         }
-        files.push_back({{CHARACTER}, ModelWrite(character), 2});
+        files.push_back({{CHARACTER}, ModelWrite(character)});
 
         // The character with a flag, as an impostor at a distance.
         ModelMesh flag;
@@ -82,7 +82,7 @@ protected:
         character.impostorDistance = 800;
         character.radius = 46;                    // large enough for impostors with large images
         character.materials = {{.texture = TEXTURE, .slot = DYED_SLOT + 1}};
-        files.push_back({{DISTANT_CHARACTER, DISTANT_CHARACTER + 1}, ModelWrite(character), 2});
+        files.push_back({{DISTANT_CHARACTER, DISTANT_CHARACTER + 1}, ModelWrite(character)});
 
         // A stone without animations, but with enough triangles for an impostor.
         ModelFile stone;
@@ -92,23 +92,23 @@ protected:
         stone.locations = {{STONE_TOP, {0, 0, -30}, 0}};
         stone.impostorDistance = 800;
         stone.meshes.resize(1);
-        ShapeAddRound(stone.meshes[0], 0, {{{0, 0, -28}, 8, 8}, {{0, 0, 0}, 9, 9}}, {}, 12, 2);
-        files.push_back({{STONE}, ModelWrite(stone), 2});
+        ShapeAddRound(stone.meshes[0], 0, {{{0, 0, -28}, 8, 8}, {{0, 0, 0}, 9, 9}}, {}, 24, 4);
+        files.push_back({{STONE}, ModelWrite(stone)});
         stone.materials = {{MISSING_TEXTURE}};
-        files.push_back({{UNTEXTURED_STONE}, ModelWrite(stone), 2});
+        files.push_back({{UNTEXTURED_STONE}, ModelWrite(stone)});
 
         // A character and a skeleton with a single sequence each. The others are in the animation file.
         ModelFile animationFile = character;
         character.impostorDistance = 0;
         character.sequences.resize(1);
         character.animations = {ANIMATIONS};
-        files.push_back({{SPLIT_CHARACTER}, ModelWritePacked(character)});
+        files.push_back({{SPLIT_CHARACTER}, ModelWrite(character)});
         character.meshes.clear();
         animationFile.meshes.clear();
         character.isForParts = animationFile.isForParts = true;
-        files.push_back({{SPLIT_SKELETON}, ModelWritePacked(character)});
-        files.push_back({{ANIMATIONS}, ModelWritePacked(animationFile)});
-        files.push_back({{SKELETON}, ModelWrite(animationFile), 2});
+        files.push_back({{SPLIT_SKELETON}, ModelWrite(character)});
+        files.push_back({{ANIMATIONS}, ModelWrite(animationFile)});
+        files.push_back({{SKELETON}, ModelWrite(animationFile)});
         return files;
     }
     void TearDown() override {

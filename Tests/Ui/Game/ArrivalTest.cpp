@@ -75,7 +75,7 @@ protected:
         net.Do([] {
             const std::vector<u8> creature = ModelWrite(MakeCreature());
             for (u32 file : {CREATURE_FILE, FORM_FILE}) {
-                const HandlePtr<HFile> out(FileOpenInArchive(nullptr, file, MDL_STREAM_BLOATED_MODEL, ExeFileWrite));
+                const HandlePtr<HFile> out(FileOpenId(file, ExeFileWrite));
                 FileWrite(out.get(), creature.data(), u32(creature.size()));
             }
             ItCliOnItem(SWORD, THING_SWORD, WEAPON_SWORD, 0, 57400, ITEM_NO_RECIPE, 0, 0, 1);
@@ -197,7 +197,7 @@ TEST_F(AsyncModelLoadingTest, PlaysRequestedSequenceOnceItsFileArrives) {
     constexpr u32 SITTING_DOWN = SeqAppendLetter(0x300025FB, 'u'), CHEER = 0x3730E013;
     const auto writeModel = [](u32 file, ModelFile model, bool isBasic) {
         std::erase_if(model.sequences, [=](const ModelSequence& s) { return CharacterIsBasic(s.id) != isBasic; });
-        const std::vector<u8> bytes = ModelWritePacked(model);
+        const std::vector<u8> bytes = ModelWrite(model);
         FileWrite(HandlePtr<HFile>(FileOpenId(file, ExeFileWrite)).get(), bytes.data(), u32(bytes.size()));
     };
     RunOnServer([&](ServerLink& link) {
@@ -315,7 +315,7 @@ TEST_F(AsyncModelLoadingTest, FileOrderDoesNotAffectTransformations) {
     constexpr u32 SKELETON_FILE = 940'903, TORSO_FILE = 940'904, LEGS_FILE = 940'905, isComposite = CHAR_COMPOSITE;
     const auto writeModel = [](u32 file, const ModelFile& model) {
         const std::vector<u8> bytes = ModelWrite(model);
-        const HandlePtr<HFile> out(FileOpenInArchive(nullptr, file, MDL_STREAM_BLOATED_MODEL, ExeFileWrite));
+        const HandlePtr<HFile> out(FileOpenId(file, ExeFileWrite));
         FileWrite(out.get(), bytes.data(), u32(bytes.size()));
     };
     RunOnServer([&](ServerLink& link) {

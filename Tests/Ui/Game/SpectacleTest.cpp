@@ -42,8 +42,8 @@ void WriteFullModel() {
     ShapeAddRound(box, 0, {{{0, 0, -12}, 8, 8}, {{0, 0, 0}, 8, 8}}, {0.1f, 0, 0.1f, 1}, 8, 0);
     hopper.meshes = {box};
     hopper.materials = {{PROP_IMAGE}};
-    Write(HOPPER, MDL_STREAM_PACKED, ModelWritePacked(hopper));
-    Write(HOPS, MDL_STREAM_PACKED, ModelWritePacked(hops));
+    Write(HOPPER, MDL_STREAM_PACKED, ModelWrite(hopper));
+    Write(HOPS, MDL_STREAM_PACKED, ModelWrite(hops));
 
     std::vector<u8> definition = FullModelDefinition(false);
     constexpr f32 beyondView = 5'000;
