@@ -8,7 +8,6 @@
 struct ContentFile {
     std::vector<u32> ids;                         // all numbers of the file
     std::vector<u8> bytes;
-    u8 stream = 0;
 };
 std::vector<ContentFile> ContentListFiles(const std::string& dataFolder);
 // Returns the signed login library as a content file.

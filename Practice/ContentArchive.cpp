@@ -1,5 +1,6 @@
 #include "Practice/ContentArchive.h"
 #include "Base/rtl/File.h"
+#include "Engine/Map/Map.h"
 #include "Engine/Model/MdlBloat.h"
 #include "Practice/ServerWorld.h"
 #include "Practice/World.h"
@@ -36,19 +37,21 @@ void CopyClientFiles(HArchive from, HArchive to) {
 }
 
 void CheckIds(const std::vector<ContentFile>& files) {
-    std::set<std::pair<u32, u8>> knownIds;
+    std::set<u32> knownIds;
     for (const ContentFile& file : files)
         for (u32 id : file.ids)
-            if (!knownIds.insert({id, file.stream}).second)
+            if (!knownIds.insert(id).second)
                 throw std::runtime_error("two content files have the number " + std::to_string(id));
 }
 
-// Converts the models as the client does when they arrive from a file server.
+// Converts the models and maps as the client does when they arrive from a file server. Maps need the converted models.
 void ConvertFiles(HArchive archive, const std::vector<ContentFile>& files) {
-    FileSetDefaultArchive(archive);
+    FileSetDefaultArchive(archive);               // the converters read from it and write to it
     for (const ContentFile& file : files)
-        if (file.stream == 0)
-            MdlBloat(file.ids.front(), u32(file.bytes.size()), file.bytes.data());
+        MdlBloat(file.ids.front(), u32(file.bytes.size()), file.bytes.data());
+    for (const ContentFile& file : files)
+        if (std::ranges::count(MAPS, file.ids.front()))
+            MapBloatFile(file.ids.front(), u32(file.bytes.size()), file.bytes.data());
 }
 
 }  // namespace
@@ -64,7 +67,7 @@ bool ContentWriteArchive(const char16_t* path, const std::vector<ContentFile>& f
     // finishes.
     FileArchiveSetAutoFlush(archive.get(), false);
     for (const ContentFile& file : files) {
-        WriteStream(archive.get(), file.ids.front(), file.stream, file.bytes.data(), u32(file.bytes.size()));
+        WriteStream(archive.get(), file.ids.front(), 0, file.bytes.data(), u32(file.bytes.size()));
         for (u32 id : file.ids)
             ExeFileLinkId(FileGetBacking(archive.get()), id, file.ids.front());
     }
@@ -97,9 +100,8 @@ std::vector<ContentFile> ContentAsFetched(const std::vector<ContentFile>& files)
     std::set<u32> versions;
     for (const ContentFile& file : files)
         for (u32 id : file.ids) {
-            fetched.push_back({{id}, file.bytes, file.stream});
-            const bool isListed = file.stream == 0 && id > lastClientFile;
-            if (!isListed)
+            fetched.push_back({{id}, file.bytes});
+            if (id <= lastClientFile)
                 continue;
             const u32 version = AddVersion(versions, file);
             fetched.back().ids.push_back(version);             // the file can be found by either number

@@ -6,8 +6,8 @@
 // there is one. Returns false if the archive can't be created. Errors while writing are only logged. Throws if two
 // files have the same number.
 //
-// If `isConverted` is true, the archive also has the models as the client stores them. Otherwise, the client converts
-// each one when it is first needed.
+// If `isConverted` is true, the archive also has the models and maps as the client stores them. Otherwise, the client
+// converts each one when it is first needed.
 bool ContentWriteArchive(const char16_t* path, const std::vector<ContentFile>& files, const char16_t* oldPath,
                          bool isConverted = false);
 

@@ -33,33 +33,12 @@ TArray<u8> WriteParams(const WorldPlace& place) {
     return out;
 }
 
-// Writes the shapes that block the camera. The version that file servers deliver has none. The client computes them
-// from the models of the props.
-TArray<u8> WriteCameraBlockers(u32 variant, const WorldPlace& place) {
-    constexpr u32 signature = 0x53474854, version = 2, noKey = ~0u, flags = 0;
+// Writes an empty list of the shapes that block the camera. The client computes them from the models of the props.
+TArray<u8> WriteCameraBlockers() {
+    constexpr u32 signature = 0x53474854, version = 2;
     constexpr u8  tagEnd = 255;
-    constexpr Vec3 up = {0, 0, -1};
-    TArray<u8> stripped = BeginChunk(signature, version);
-    MsChunkWriteTag(MAP_STRIPPED, tagEnd, stripped);
-    if (variant == MAP_STRIPPED)
-        return stripped;
-
-    const MapNames names = WorldListFiles(FIR, MODELS_END);
-    std::vector<PropSummary> props;
-    for (const WorldProp& prop : WorldPlaceProps(place)) {
-        const char16_t* file = names[prop.model - FIR].c_str();
-        props.push_back({file, prop.PositionOnGround(place), prop.Forward(), up, prop.Scale(), noKey, flags});
-    }
-    // StBloat calls this for the model of each prop.
-    const auto readBlockers = [](const char16_t* model, ModelCollisionShapes& blockers) {
-        if (const u32 id = FileNameToId(model); id < SOLIDS_END)
-            blockers = WorldListCameraBlockers(id);
-        return true;
-    };
-    TArray<u8> out;
-    bool isComplete = true;                       // always, because `readBlockers` knows all models
-    if (!StBloat(WORLD_RECT, stripped, props, out, isComplete, readBlockers))
-        FATAL("The camera blockers of the practice map are invalid");
+    TArray<u8> out = BeginChunk(signature, version);
+    MsChunkWriteTag(MAP_STRIPPED, tagEnd, out);
     return out;
 }
 
@@ -383,10 +362,8 @@ constexpr u32 MakeChunkId(u32 type, u32 variant) { return type | variant << 28; 
 // Collects the chunks of a map file. The lists of files belong to the chunks of the same type.
 class MapWriter {
 public:
-    explicit MapWriter(u32 variant) : m_variant(variant), m_riff(RiffCreate(containerVersion)) {}
-
     void Add(u32 type, const TArray<u8>& chunk) {
-        const u32 id = MakeChunkId(type, m_variant);
+        const u32 id = MakeChunkId(type, MAP_STRIPPED);
         RiffBeginChunkWrite(m_riff.get(), id).AddMany(chunk.Data(), chunk.Count());
         RiffEndChunkWrite(m_riff.get(), id);
     }
@@ -406,26 +383,25 @@ public:
 
 private:
     static constexpr u32 containerVersion = 3;
-    const u32 m_variant;
-    const HandlePtr<HRiff> m_riff;
+    const HandlePtr<HRiff> m_riff{RiffCreate(containerVersion)};
 };
 
 // Adds the ground and everything that stands on it.
-void AddLand(MapWriter& map, u32 variant, const WorldPlace& place) {
-    const WorldLand& land = WorldGetLand(place);
-    map.Add(CHUNK_PROPS, land.props[variant]);
+void AddLand(MapWriter& map, const WorldPlace& place) {
+    const WorldLand land = WorldMakeLand(place);
+    map.Add(CHUNK_PROPS, land.props);
     map.AddFiles(CHUNK_PROPS, FIR, MODELS_END);
-    map.Add(CHUNK_ZONES, land.zones[variant]);
+    map.Add(CHUNK_ZONES, land.zones);
     map.AddNames(CHUNK_ZONES, WorldGetPlantFiles());
     map.Add(CHUNK_COLLISION, WorldWriteOutlines(place));
-    map.Add(CHUNK_TERRAIN, land.terrain[variant]);
+    map.Add(CHUNK_TERRAIN, land.terrain);
     MapNames groundTextures = MeadowTextureNames();
     if (place.HasLake())
         groundTextures.insert(groundTextures.begin(), FileIdToName(RIPPLES).text);
     map.AddNames(CHUNK_TERRAIN, groundTextures);
     if (place.isStill)
         map.AddFiles(CHUNK_WATER, FIRST_WAVE, FIRST_WAVE + WAVES);
-    map.Add(CHUNK_PATHS, land.paths[variant]);
+    map.Add(CHUNK_PATHS, land.paths);
 }
 
 // Adds the sky, the light and the water.
@@ -453,13 +429,13 @@ void AddSound(MapWriter& map, const WorldPlace& place) {
                  {FileIdToName(music).text, FileIdToName(ambience).text, FileIdToName(SOUND_SURF).text});
 }
 
-std::vector<u8> WriteMap(u32 variant, const WorldPlace& place) {
-    MapWriter map(variant);
+std::vector<u8> WriteMap(const WorldPlace& place) {
+    MapWriter map;
     map.Add(CHUNK_HEADER, WriteHeader());
     map.Add(CHUNK_PARAMETERS, WriteParams(place));
-    AddLand(map, variant, place);
+    AddLand(map, place);
     AddEnvironment(map, place);
-    map.Add(CHUNK_CAMERA_BLOCKERS, WriteCameraBlockers(variant, place));
+    map.Add(CHUNK_CAMERA_BLOCKERS, WriteCameraBlockers());
     AddSound(map, place);
     return map.Write();
 }
@@ -481,17 +457,17 @@ PathPtr WorldReadPaths(std::span<const u8> map) {
     return context;
 }
 
-std::vector<u8> WorldWriteShipped() { return WriteMap(MAP_STRIPPED, GREEN); }
+std::vector<u8> WorldWriteMap() { return WriteMap(GREEN); }
 std::vector<u8> WorldWriteFlooded(f32 level, bool isStill) {
     WorldPlace place = GREEN;
     place.water = -level;
     place.isStill = isStill;
-    return WriteMap(MAP_BLOATED, place);
+    return WriteMap(place);
 }
 std::vector<u8> WorldWriteOfType(u32 type) {
     WorldPlace place = GREEN;
     place.type = type;
-    return WriteMap(MAP_BLOATED, place);
+    return WriteMap(place);
 }
 
 void ContentAddWorld(std::vector<ContentFile>& files) {
@@ -499,8 +475,6 @@ void ContentAddWorld(std::vector<ContentFile>& files) {
     WorldAddModels(files);
     MeadowAddTextures(files);
     for (const auto& [map, place] : {std::pair{WORLD_MAP, &GREEN}, {TOWN_MAP, &TOWN}, {CAMP_MAP, &CAMP},
-                                     {HALL_MAP, &HALL}, {LANDING_MAP, &LANDING}}) {
-        files.push_back({{map}, WriteMap(MAP_BLOATED, *place), 1});
-        files.push_back({{map}, WriteMap(MAP_STRIPPED, *place)});
-    }
+                                     {HALL_MAP, &HALL}, {LANDING_MAP, &LANDING}})
+        files.push_back({{map}, WriteMap(*place)});
 }

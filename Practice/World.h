@@ -19,10 +19,8 @@ void ContentAddWorld(std::vector<ContentFile>& files);
 // Engine/Map/MapData.h).
 PathPtr WorldReadPaths(std::span<const u8> map);
 
-// These functions return variants of WORLD_MAP for tests.
-
-// Returns the map as file servers deliver it. The client has to convert it before it can load it.
-std::vector<u8> WorldWriteShipped();
+// For tests, these functions return WORLD_MAP and variants of it.
+std::vector<u8> WorldWriteMap();
 // Returns the map with water up to a level. Still water shows the textures of WorldAddWaves.
 std::vector<u8> WorldWriteFlooded(f32 level, bool isStill = false);
 // Returns the map with the given map type. From type 3 on, the client doubles the brightness of the light, so the map

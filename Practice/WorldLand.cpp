@@ -4,8 +4,6 @@
 #include "Engine/Map/ZnInt.h"
 #include "Engine/Services/MsChunk.h"
 
-#include <map>
-
 namespace {
 
 // Adds a closed outline that characters can't cross. The file stores its corners as whole numbers.
@@ -259,22 +257,27 @@ TArray<u8> WriteZones(const WorldPlace& place) {
     return out;
 }
 
-void MakeProps(const WorldPlace& place, const MapNames& models, MsProgress& progress, WorldLand& land) {
+// Converts the props as the client does.
+PropsPtr LoadProps(std::span<const u8> chunk, MsProgress& progress) {
     const auto readOutlines = [](const char16_t* model, ModelCollisionData& collision) {
         if (FileNameToId(model) == BRIDGE)        // other props have their outlines on the map itself
             collision.points = WorldOutlineBridge();
         return true;
     };
+    const MapNames models = WorldListFiles(FIR, MODELS_END);
+    TArray<u8> bloated;
     bool isComplete = true;                       // always, because `readOutlines` knows all models
-    land.props[MAP_STRIPPED] = WriteProps(place);
-    if (!PropsBloat(land.props[MAP_STRIPPED], models, progress, land.props[MAP_BLOATED], isComplete, readOutlines))
+    if (!PropsBloat(chunk, models, progress, bloated, isComplete, readOutlines))
         FATAL("The props of the practice map are invalid");
+    return PropsImport(WORLD_RECT, bloated, models, true);
 }
 
-void MakeZones(const WorldPlace& place, WorldLand& land) {
-    land.zones[MAP_STRIPPED] = WriteZones(place);
-    if (!ZnBloat(WORLD_RECT, land.zones[MAP_STRIPPED], land.zones[MAP_BLOATED]))
+// Converts the plants as the client does.
+ZonesPtr LoadZones(std::span<const u8> chunk) {
+    TArray<u8> bloated;
+    if (!ZnBloat(WORLD_RECT, chunk, bloated))
         FATAL("The plants of the practice map are invalid");
+    return ZnImport(WORLD_RECT, bloated, WorldGetPlantFiles());
 }
 
 // Describes the plants' models, which can't be loaded because the archive doesn't exist yet. Only trees block
@@ -291,69 +294,48 @@ void DescribePlantModels(MapRecord& map) {
 
 u32 GetMapFlags(const WorldPlace& place) { return place.type << 24; }
 
-// Makes the ground, including the shadows of all props and of the given plants.
-void BuildTerrain(const WorldPlace& place, std::span<const ZnPlacement> plants, MapRecord& map, MsProgress& progress,
-                  WorldLand& land) {
+// Returns the ground with the shadows of all props and of the given plants. Also adds it to `map`.
+TArray<u8> MakeTerrain(const WorldPlace& place, std::span<const ZnPlacement> plants, MsProgress& progress,
+                       MapRecord& map) {
     const std::vector<MeadowShadow> shadows = CollectShadows(place, plants);
-    land.terrain[MAP_STRIPPED] = GroundWrite(MeadowDescribe(WORLD_RECT, place.height, place.SunAngle(), shadows));
-    land.terrain[MAP_BLOATED].Clear();
-    if (!TrnDataBloat(WORLD_RECT, land.terrain[MAP_STRIPPED], progress, land.terrain[MAP_BLOATED]))
+    TArray<u8> chunk = GroundWrite(MeadowDescribe(WORLD_RECT, place.height, place.SunAngle(), shadows)), bloated;
+    if (!TrnDataBloat(WORLD_RECT, chunk, progress, bloated))
         FATAL("The ground of the practice map is invalid");
-    map.terrain =
-        TrnImport(WORLD_RECT, GetMapFlags(place), land.terrain[MAP_BLOATED], MeadowTextureNames(), progress);
+    map.terrain = TrnImport(WORLD_RECT, GetMapFlags(place), bloated, MeadowTextureNames(), progress);
+    return chunk;
 }
 
-// Makes the ground twice: first without plants, because they stand on it, and then again with their shadows.
-void MakeTerrain(const WorldPlace& place, MapRecord& map, MsProgress& progress, WorldLand& land) {
-    constexpr u32 finestLevel = 2;
-    constexpr bool onlyBlocking = false;
-    BuildTerrain(place, {}, map, progress, land);
-    std::vector<ZnPlacement> plants;
-    ZnCollectInstances(*map.zones, *map.terrain, finestLevel, onlyBlocking, plants);
-    BuildTerrain(place, plants, map, progress, land);
-}
-
-// Writes the paths twice. The stripped version, which file servers deliver, contains a checksum of the bloated version,
-// which the client computes from it.
-void MakePaths(const MapRecord& map, MsProgress& progress, WorldLand& land) {
-    const auto writePaths = [&](u32 checksum) {
-        land.paths[MAP_STRIPPED] = GroundWritePaths({{0, 0}}, checksum);
-        land.paths[MAP_BLOATED].Clear();
-        if (!PathBloat(map, land.paths[MAP_STRIPPED], progress, land.paths[MAP_BLOATED]))
-            FATAL("The paths of the practice map are invalid");
-    };
-    writePaths(0);
-    writePaths(GroundPathChecksum(land.paths[MAP_BLOATED]));
-}
-
-// Makes the parts of a map that depend on each other. The ground needs the plants and props, which cast shadows on it,
-// and the paths need the ground and the obstacles.
-WorldLand MakeLand(const WorldPlace& place) {
-    WorldLand land;
-    MsProgress progress;
-    const MapNames models = WorldListFiles(FIR, MODELS_END);
-    MakeProps(place, models, progress, land);
-    MakeZones(place, land);
-
-    MapRecord map;
-    map.params = {WORLD_RECT, GetMapFlags(place)};
-    map.props = PropsImport(WORLD_RECT, land.props[MAP_BLOATED], models, true);
-    map.zones = ZnImport(WORLD_RECT, land.zones[MAP_BLOATED], WorldGetPlantFiles());
-    DescribePlantModels(map);
-    map.collision = std::make_unique<Collision>(FindObstacles(place));
-    MakeTerrain(place, map, progress, land);
-    MakePaths(map, progress, land);
-    return land;
+// Returns the paths. They contain a checksum of the walkable areas that the client computes from them.
+TArray<u8> MakePaths(const MapRecord& map, MsProgress& progress) {
+    const std::vector<Vec2> seeds = {{0, 0}};
+    TArray<u8> bloated;
+    if (!PathBloat(map, GroundWritePaths(seeds), progress, bloated))
+        FATAL("The paths of the practice map are invalid");
+    return GroundWritePaths(seeds, GroundPathChecksum(bloated));
 }
 
 } // namespace
 
-const WorldLand& WorldGetLand(const WorldPlace& place) {
-    static std::map<std::tuple<WorldScene, MeadowHeightFunction*, f32>, WorldLand> lands;
-    const auto [entry, isNew] = lands.try_emplace({place.scene, place.height, place.water});
-    if (isNew)
-        entry->second = MakeLand(place);
-    return entry->second;
+// The ground needs the plants and props, which cast shadows on it, and the paths need the ground and the obstacles.
+WorldLand WorldMakeLand(const WorldPlace& place) {
+    constexpr u32 finestLevel = 2;
+    constexpr bool onlyBlocking = false;
+    WorldLand land = {.props = WriteProps(place), .zones = WriteZones(place)};
+    MsProgress progress;
+    MapRecord map;
+    map.params = {WORLD_RECT, GetMapFlags(place)};
+    map.props = LoadProps(land.props, progress);
+    map.zones = LoadZones(land.zones);
+    DescribePlantModels(map);
+    map.collision = std::make_unique<Collision>(FindObstacles(place));
+
+    // Make the ground twice: first without plants, because they stand on it, and then again with their shadows.
+    std::vector<ZnPlacement> plants;
+    MakeTerrain(place, plants, progress, map);
+    ZnCollectInstances(*map.zones, *map.terrain, finestLevel, onlyBlocking, plants);
+    land.terrain = MakeTerrain(place, plants, progress, map);
+    land.paths = MakePaths(map, progress);
+    return land;
 }
 
 TArray<u8> WorldWriteOutlines(const WorldPlace& place) { return WriteCollision(FindObstacles(place)); }

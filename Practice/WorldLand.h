@@ -2,11 +2,10 @@
 #include "Engine/Map/MapData.h"
 #include "Practice/WorldPlaces.h"
 
-// The terrain, props, plants and walkable areas of a practice map.
+// The terrain, props, plants and walkable areas of a practice map, as chunks of the map's file.
 
-// The chunks of a map, by MapVariant.
-struct WorldLand { TArray<u8> props[3], zones[3], terrain[3], paths[3]; };
-const WorldLand& WorldGetLand(const WorldPlace& place);
+struct WorldLand { TArray<u8> props, zones, terrain, paths; };
+WorldLand WorldMakeLand(const WorldPlace& place);
 // Returns the outlines that block characters.
 TArray<u8> WorldWriteOutlines(const WorldPlace& place);
 

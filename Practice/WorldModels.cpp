@@ -41,11 +41,35 @@ ModelFile MakeProp(ModelMesh mesh, f32 radius, f32 height) {
     return model;
 }
 
+// Returns the planes around a house, which keep the camera out, with a margin. The margin is as wide as the distance
+// from the camera to the corners of the near plane, so that the view never cuts into a house. Characters can't enter the
+// margin either, because a house can't block a camera whose target is inside the margin. Trees don't block the camera:
+// they fade when they are in front of it.
+std::vector<Plane> MakeBlocker(const WorldHouse& form) {
+    constexpr f32 margin = 45;
+    const f32 halfWidth = form.roof * std::cos(TURN / 2 / f32(form.sides));    // from the middle to the eaves of a side
+    // The roof begins at the eaves and narrows to a point at the top.
+    const f32 widthPerHeight = halfWidth / (form.top - form.eaves);
+    const f32 normalLength = std::hypot(1.0f, widthPerHeight);
+    const f32 roofDistance = (halfWidth + widthPerHeight * form.eaves) / normalLength;     // from the origin
+    std::vector<Plane> planes = {{{0, 0, 1}, 0}};              // the ground
+    // Each side has two planes, which face outwards: the wall, and the slope of the roof above it.
+    for (u32 side = 0; side < form.sides; ++side) {
+        const f32 angle = TURN * (f32(side) + 0.5f) / f32(form.sides);
+        const f32 x = std::cos(angle), y = std::sin(angle);
+        const Vec3 roofNormal = Vec3{x, y, -widthPerHeight} * (1 / normalLength);
+        planes.push_back({{x, y, 0}, -halfWidth - margin});
+        planes.push_back({roofNormal, -roofDistance - margin});
+    }
+    return planes;
+}
+
 void AddModel(std::vector<ContentFile>& files, u32 id, ModelMesh mesh, f32 radius, f32 height) {
     ModelFile model = MakeProp(std::move(mesh), radius, height);
     if (id == FIR || id == OAK)
         model.trunkRadius = BODIES[id - FIR].radius;
-    model.blocker = WorldListCameraBlockers(id).planes;
+    if (id == HUT || id == GREAT_HALL)
+        model.blocker = MakeBlocker(id == HUT ? HUT_FORM : HALL_FORM);
     files.push_back({{id}, ModelWrite(model)});
 }
 
@@ -267,35 +291,6 @@ void AddBridge(std::vector<ContentFile>& files) {
 } // namespace
 
 const WorldObstacle& WorldGetObstacle(u32 model) { return BODIES[model - FIR]; }
-
-// Houses block the camera, with a margin around them. The margin is as wide as the distance from the camera to the
-// corners of the near plane, so that the view never cuts into a house. Characters can't enter the margin either,
-// because a house can't block a camera whose target is inside the margin. Trees don't block the camera: they fade when
-// they are in front of it.
-ModelCollisionShapes WorldListCameraBlockers(u32 model) {
-    constexpr f32 margin = 45;
-    ModelCollisionShapes blockers;
-    if (model != HUT && model != GREAT_HALL)
-        return blockers;
-    const WorldHouse& form = model == HUT ? HUT_FORM : HALL_FORM;
-    const f32 halfWidth = form.roof * std::cos(TURN / 2 / f32(form.sides));    // from the middle to the eaves of a side
-    // The roof begins at the eaves and narrows to a point at the top.
-    const f32 widthPerHeight = halfWidth / (form.top - form.eaves);
-    const f32 normalLength = std::hypot(1.0f, widthPerHeight);
-    const f32 roofDistance = (halfWidth + widthPerHeight * form.eaves) / normalLength;     // from the origin
-    blockers.flags = {SIGHT_CAMERA | SIGHT_SOUND};
-    blockers.planes = {{{0, 0, 1}, 0}};           // the ground
-    // Each side has two planes, which face outwards: the wall, and the slope of the roof above it.
-    for (u32 side = 0; side < form.sides; ++side) {
-        const f32 angle = TURN * (f32(side) + 0.5f) / f32(form.sides);
-        const f32 x = std::cos(angle), y = std::sin(angle);
-        const Vec3 roofNormal = Vec3{x, y, -widthPerHeight} * (1 / normalLength);
-        blockers.planes.push_back({{x, y, 0}, -halfWidth - margin});
-        blockers.planes.push_back({roofNormal, -roofDistance - margin});
-    }
-    blockers.planeCounts = {u32(blockers.planes.size())};
-    return blockers;
-}
 
 // Returns the outline of the bridge twice, for the ground below it (plane 0) and for its surface (plane 1). At both
 // ends, links lead from one plane to the other.

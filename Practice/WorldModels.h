@@ -18,8 +18,6 @@ constexpr f32 LAMP_HEIGHT = 92;
 // The outline that blocks characters, including space for their own width, and the shapes that throw a prop's shadow.
 struct WorldObstacle { u32 corners; f32 radius; std::vector<MeadowShadow> shadows; };
 const WorldObstacle& WorldGetObstacle(u32 model);
-// Returns the shapes that block the camera.
-ModelCollisionShapes WorldListCameraBlockers(u32 model);
 // Returns the outlines of the bridge for paths: one on the ground around it, and one of its surface. They are linked at
 // both ends.
 std::vector<ModelCollisionPoint> WorldOutlineBridge();

@@ -51,10 +51,6 @@ struct WorldProp {
         constexpr f32 depth = 3;                  // in the ground, so that nothing hovers on a slope
         return {position.x, position.y, model == BRIDGE ? WORLD_GROUND : place.height(position) + depth};
     }
-    Vec3 Forward() const {
-        const f32 angle = TURN * f32(rotation) / 256;
-        return {std::sin(angle), std::cos(angle), 0};
-    }
 };
 
 constexpr Vec2 GREAT_HALL_PLACE = {-110, 1000}, LAKE_MIDDLE = {-1950, -200};

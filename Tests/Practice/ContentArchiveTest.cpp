@@ -19,7 +19,7 @@ TEST(ContentArchive, StoresFilesUnderAllIdsAndKeepsPlayerFiles) {
     const TestFolder folder;
     const std::string text(5000, 't');
     const std::vector<ContentFile> files = {
-        {{300, 200, 400}, {text.begin(), text.end()}}, {{500}, {1, 2, 3}}, {{500}, {4, 5}, 2}, {{600}, {}}};
+        {{300, 200, 400}, {text.begin(), text.end()}}, {{500}, {1, 2, 3}}, {{600}, {}}};
     ASSERT_TRUE(ContentWriteArchive(folder.Path(u"Old.dat").c_str(), files, nullptr));
     {
         HandlePtr<HArchive> old(FileOpenArchive(folder.Path(u"Old.dat").c_str(), ExeFileLoad | ExeFileWrite));
@@ -31,7 +31,7 @@ TEST(ContentArchive, StoresFilesUnderAllIdsAndKeepsPlayerFiles) {
     ASSERT_TRUE(ContentWriteArchive(folder.Path(u"New.dat").c_str(), files, folder.Path(u"Old.dat").c_str()));
     HandlePtr<HArchive> archive(FileOpenArchive(folder.Path(u"New.dat").c_str(), ExeFileLoad));
     const struct { u32 id; u8 stream; std::string bytes; } cases[] = {
-        {200, 0, text}, {300, 0, text}, {400, 0, text}, {500, 0, "\1\2\3"}, {500, 2, "\4\5"}, {500, 1, "absent"},
+        {200, 0, text}, {300, 0, text}, {400, 0, text}, {500, 0, "\1\2\3"}, {500, 1, "absent"},
         {600, 0, ""}, {3, 0, "volume"}, {1, 0, "absent"}, {700, 0, "absent"},
     };
     for (const auto& c : cases)

@@ -45,7 +45,7 @@ protected:
         for (u32 i = 1; i <= 5; ++i)
             files.push_back({20'000 + i, 30'000 + i, {u8(i)}});
         files[1].dependencies = {20'005};
-        files.push_back({20'006, 30'006, WorldWriteShipped()});
+        files.push_back({20'006, 30'006, WorldWriteMap()});
         return files;
     }
 

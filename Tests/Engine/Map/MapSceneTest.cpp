@@ -89,10 +89,21 @@ protected:
         const u32 channel = color >> shift & 0xFF;
         return channel > (color >> (shift + 8) % 24 & 0xFF) && channel > (color >> (shift + 16) % 24 & 0xFF);
     }
-    void StoreMap(u8 stream, const std::vector<u8>& map) {
+    enum MapStream : u8 { RECEIVED, CONVERTED };  // as from a file server, and as the client stores it
+    std::vector<u8> ReadMap(MapStream stream) {
+        const HandlePtr<HFile> file(FileOpenInArchive(archive.get(), WORLD_MAP, stream, ExeFileLoad));
+        const MdlFileData data(file.get());
+        return {data.data, data.data + data.size};
+    }
+    void WriteMap(MapStream stream, const std::vector<u8>& map) {
         const HandlePtr<HFile> file(FileOpenInArchive(archive.get(), WORLD_MAP, stream, ExeFileWrite));
         ASSERT_TRUE(file);
         FileWrite(file.get(), map.data(), u32(map.size()));
+    }
+    // Replaces the practice map. The client converts the new one when it is loaded.
+    void ReplaceMap(const std::vector<u8>& map) {
+        WriteMap(RECEIVED, map);
+        WriteMap(CONVERTED, {});
     }
 
     static constexpr u32 RED = 16, GREEN = 8, BLUE = 0;
@@ -231,7 +242,7 @@ TEST_F(MapScene, WaterIsVisibleAtLowestShaderLevel) {
 TEST_P(MapSceneOnBothDrivers, GroundIsEquallyBrightInOldAndNewMapTypes) {
     std::vector<f32> brightness;                  // of the meadow
     for (u32 type : {1, 3}) {
-        StoreMap(1, WorldWriteOfType(type));
+        ReplaceMap(WorldWriteOfType(type));
         MapLoad(FileIdToName(WORLD_MAP));
         DrawUntilLoaded({-250, -420, -170}, {-200, -300, -120}, "Type" + std::to_string(type));
         f32 sum = 0;
@@ -512,10 +523,10 @@ TEST_F(MapScene, FireworksLightUpNightSky) {
     EXPECT_GT(countBrightPixels("Day", 1), nightCount + SIZE * SIZE / 2);
 }
 
-TEST_F(MapScene, StrippedMapIsConvertedWhenLoaded) {
+TEST_F(MapScene, CorruptConvertedMapIsConvertedAgain) {
     MapLoad(FileIdToName(WORLD_MAP));
     DrawUntilLoaded({0, -620, -290}, {0, 180, -140}, "Ready");
-    const std::vector<u32> bloatedPixels = pixels;
+    const std::vector<u32> originalPixels = pixels;
     // Returns the distance to the wall of the first hut, from a point next to it.
     const auto getDistanceToWall = [] {
         const Vec3 hut = {WORLD_HUTS[0].x, WORLD_HUTS[0].y, WORLD_GROUND - 50};
@@ -527,20 +538,19 @@ TEST_F(MapScene, StrippedMapIsConvertedWhenLoaded) {
     EXPECT_NEAR(wallDistance, 140, 20) << "a camera stays out of houses";
     MapRelease();
 
-    StoreMap(0, WorldWriteShipped());
-    StoreMap(1, {1, 2, 3});
+    WriteMap(CONVERTED, {1, 2, 3});
     MapLoad(FileIdToName(WORLD_MAP));
     EXPECT_TRUE(MapIsPathDataInSync());
-    DrawUntilLoaded({0, -620, -290}, {0, 180, -140}, "Shipped");
+    DrawUntilLoaded({0, -620, -290}, {0, 180, -140}, "Converted-Again");
     u32 changed = 0;
     for (size_t i = 0; i < pixels.size(); ++i)
-        changed += !Near(pixels[i] & 0xFFFFFF, bloatedPixels[i] & 0xFFFFFF);
+        changed += !Near(pixels[i] & 0xFFFFFF, originalPixels[i] & 0xFFFFFF);
     EXPECT_LT(changed, pixels.size() / 50) << "only the clouds have moved";
     EXPECT_NEAR(getDistanceToWall(), wallDistance, 1);
 }
 
 TEST_P(MapSceneOnBothDrivers, WaterReflectsSky) {
-    StoreMap(1, WorldWriteFlooded(125));
+    ReplaceMap(WorldWriteFlooded(125));
     MapLoad(FileIdToName(WORLD_MAP));
     DrawUntilLoaded({0, -620, -290}, {0, 180, -140}, "Water");
     EXPECT_NEAR(MapGetWaterHeight(), -125, 4);
@@ -575,7 +585,7 @@ TEST_F(MapScene, WaterPatternDoesNotMoveWhileItsScaleChanges) {
 TEST_P(MapSceneOnBothDrivers, WaterWithoutRipplesShowsWaveTextures) {
     constexpr u32 frames = 64;                    // during the three seconds in which the 32 textures are shown
     const Vec3 eye = {0, -620, -290}, target = {0, 180, -140};
-    StoreMap(1, WorldWriteFlooded(125, true));
+    ReplaceMap(WorldWriteFlooded(125, true));
     MapLoad(FileIdToName(WORLD_MAP));
     DrawUntilLoaded(eye, target, "Waves");
     std::vector<u32> previousPixels = pixels;
@@ -667,23 +677,21 @@ TEST_F(MapScene, MissingAndCorruptMapsLoadAsEmptyPlain) {
         EXPECT_EQ(MapGetRect(), emptyPlainRect);
         EXPECT_GT(DrawFrame({0, 0, -300}, {300, 0, -100}, 0.1f), 0u);
     }
-    std::vector<ContentFile> files;
-    ContentAddWorld(files);
-    for (const ContentFile& file : files) {         // in both variants, stripped and bloated
-        if (file.ids[0] != WORLD_MAP)
-            continue;
+    MapLoad(FileIdToName(WORLD_MAP));               // converts the map
+    const std::vector<u8> originals[] = {ReadMap(RECEIVED), ReadMap(CONVERTED)};
+    WriteMap(RECEIVED, {});
+    for (MapStream stream : {CONVERTED, RECEIVED})
         for (size_t i = 0; i < 50; ++i) {
-            std::vector<u8> map = file.bytes;
+            std::vector<u8> map = originals[stream];
             if (i % 2)
                 map.resize(map.size() * i / 50);
             else
                 map[i * 7919 % map.size()] ^= u8(0x80 + i);
-            StoreMap(1, {});
-            StoreMap(file.stream, map);
+            WriteMap(CONVERTED, {});
+            WriteMap(stream, map);
             EXPECT_TRUE(MapLoad(FileIdToName(WORLD_MAP)));
             DrawFrame({0, -620, -290}, {0, 180, -140}, 0.1f);
         }
-    }
 }
 
 // The client computes from the stripped map that the bridge is walkable.
