@@ -164,10 +164,11 @@ void Advertise(ServerLink& link, const u32* record) {
     if (answeredListing)
         return RequestToJoin(link, answeredListing);
     link.Schedule(answerDelayMs, [&link] {
-        const u32 answeringPlayer = SEEKERS[0].player;
-        const bool canAnswer = link.visit.isAdvertising && !link.company.players.contains(answeringPlayer);
+        const auto isFree = [&](const Seeker& seeker) { return !link.company.players.contains(seeker.player); };
+        const auto seeker = std::ranges::find_if(SEEKERS, isFree);
+        const bool canAnswer = link.visit.isAdvertising && seeker != std::end(SEEKERS);
         if (canAnswer && !std::exchange(link.visit.isAdvertAnswered, true))
-            link.Send(MSG_SEARCH_REQUEST, answeringPlayer, OWN_LISTING);
+            link.Send(MSG_SEARCH_REQUEST, seeker->player, OWN_LISTING);
     });
 }
 

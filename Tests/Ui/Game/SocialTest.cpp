@@ -274,6 +274,9 @@ TEST_F(SocialWindows, AdvertisingFindsPartyMembers) {
     Click("\"Sorrel Finch, 12 Healer\"");
     Click("\"Accept\"");
     EXPECT_TRUE(WaitForText("Party (2/"));
+    Click("\"Advertise\"");                           // removes the advertisement
+    Click("\"Advertise\"");
+    EXPECT_TRUE(WaitForText("Corbin Vale asks to join"));
 }
 
 TEST_F(SocialWindows, InvitesByNameAndListsInvitingPlayers) {
