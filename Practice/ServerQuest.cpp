@@ -178,6 +178,11 @@ void CompleteObjectives(ServerLink& link, const Quest& quest) {
     SetState(link, quest, ServerQuestState::Done);
     link.Send(MSG_QUEST_OBJECTIVE, quest.id, ServerCoded(quest.name + Quest::OBJECTIVES_DONE).c_str());
 }
+void SetCurrentQuest(ServerLink& link, const Quest& quest) {
+    link.Send(MSG_CURRENT_QUEST, quest.id, quest.markerPosition.x, quest.markerPosition.y, 0, MAP);
+}
+
+// Gives the reward. Then the compass shows the way to the other quest's goal, if the player has that quest.
 void GiveReward(ServerLink& link, const Quest& quest) {
     constexpr u32 skillPoints = 0;
     SetState(link, quest, ServerQuestState::Rewarded);
@@ -185,6 +190,10 @@ void GiveReward(ServerLink& link, const Quest& quest) {
     link.Send(MSG_QUEST_COMPLETE, quest.id);
     ServerGainExperience(link, quest.experience);
     ServerGainGold(link, quest.gold);
+    for (const Quest& other : QUESTS) {
+        if (GetQuestStates(link).contains(other.id) && !HasState(link, other, ServerQuestState::Rewarded))
+            SetCurrentQuest(link, other);
+    }
 }
 
 // Completes the carter's quest when the player has reached the road's end.
@@ -281,7 +290,7 @@ bool ServerQuestHandleMessage(ServerLink& link, const u32* record) {
         return true;
     case REQUEST_SET_CURRENT_QUEST:
         if (quest)
-            link.Send(MSG_CURRENT_QUEST, quest->id, quest->markerPosition.x, quest->markerPosition.y, 0, MAP);
+            SetCurrentQuest(link, *quest);
         return true;
     case REQUEST_TALK:
         if (record[1] == SERVER_WARDEN)

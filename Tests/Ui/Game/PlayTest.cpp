@@ -70,6 +70,8 @@ TEST(Play, NewCharacterCompletesFirstQuest) {
     EXPECT_TRUE(player.WaitForText("You receive 500 experience and 200 gold"));
     player.SaveScreenshot("PlayReward");
     EXPECT_TRUE(waitForCounter(COUNTER_EXPERIENCE, 2760));
+    player.PressKey('L');
+    EXPECT_TRUE(player.WaitForText("Walk the south road to its end.")) << "the other quest is the current one now";
 }
 
 TEST(Play, PlayerRevivesAfterDeath) {
