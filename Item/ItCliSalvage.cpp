@@ -40,7 +40,7 @@ void StartNext() {
     }
 }
 
-void Finish(u32 event) {
+void Finish(FrameEvent<> event) {
     GetSalvage().pendingStep.Reset();
     GetSalvage().step = Salvage::Idle;              // before the event: closing windows call ItCliCancelSalvage
     NotifyWindows(event);

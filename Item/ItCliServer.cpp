@@ -1,16 +1,16 @@
 #include "Item/ItCliServer.h"
-
 #include "Engine/Agent/AgApi.h"
 #include "Engine/Agent/AgNotify.h"
 #include "Engine/AgentView/AvApi.h"
+#include "Engine/Frame/FrEvent.h"
 #include "Game/Client/ClientContext.h"
-#include "Game/Client/NotifyWindows.h"
 #include "Game/Const/ConstChar.h"
 #include "Game/Const/ConstItem.h"
 #include "Game/Const/ConstItemPvp.h"
 #include "Item/ItCliContext.h"
 #include "Item/ItCliEvent.h"
 #include "Net/Conn/GameMsg.h"
+
 
 using namespace ItemClient;
 
@@ -157,7 +157,7 @@ void SetEquipmentShown(u32 inventory, u32 id, bool isShown) {
 }
 
 // `amount` is Inventory::carriedGold or Inventory::storedGold.
-void ChangeGold(u32 id, u32 Inventory::*amount, s64 change, u32 event) {
+void ChangeGold(u32 id, u32 Inventory::*amount, s64 change, FrameEvent<InventoryMsg> event) {
     if (Inventory* inventory = RequireInventory(id)) {
         inventory->*amount = u32(std::clamp<s64>(inventory->*amount + change, 0, UINT32_MAX));
         NotifyWindows(event, InventoryMsg{id, inventory->*amount});

@@ -99,6 +99,7 @@ constexpr const char16_t* SOUND_CATEGORIES[] = {u"default", u"fires",   u"watfal
 // sound model come first, then two lines of text, and then the rows for the volumes.
 class CDevSound final : public CUiPage {
 public:
+    static constexpr UiBase BASE = {UiCtlTipProc, FRAME_STYLE_WINDOW};
     // Creates a slider for each distance of the sound model, and for the volume of each category.
     void OnCreate(FrameArg) override {
         constexpr CtlRange volumes = {-4000, 0};
@@ -196,6 +197,4 @@ intptr_t DlgDevTextProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     return 0;
 }
 
-intptr_t DlgDevSoundProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    return UiCtlInstanceOn<CDevSound>(UiCtlTipProc, msg, a, b, FRAME_STYLE_WINDOW);
-}
+intptr_t DlgDevSoundProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CDevSound>(msg, a, b); }

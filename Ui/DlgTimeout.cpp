@@ -11,6 +11,7 @@ namespace {
 
 class CTimeout : public CUiPage {
 public:
+    static constexpr UiBase BASE = {UiDlgFrameProc, DLG_MSG_HAS_NO | DLG_MSG_HAS_YES};
     void OnCreate(FrameArg param) override { m_text = param.Ptr<const char16_t>(); }
 
     // Called every second. The timer's id is the number of seconds that remained when it was set. The timer can be
@@ -36,8 +37,6 @@ private:
 
 }  // namespace
 
-intptr_t DlgTimeoutProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    return UiCtlInstanceOn<CTimeout>(UiDlgFrameProc, msg, a, b, DLG_MSG_HAS_NO | DLG_MSG_HAS_YES);
-}
+intptr_t DlgTimeoutProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CTimeout>(msg, a, b); }
 
 void DlgTimeoutStart(HFrame dialog, u32 seconds) { FrameSetTimer(dialog, seconds, 0); }

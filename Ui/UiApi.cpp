@@ -47,9 +47,9 @@ s32 GetPreferredRegion() {
 }  // namespace
 
 UiScreenKind UiApiGetScreenKind() {
-    u32 kind = UI_SCREEN_NONE;
-    FrameBroadcastMessage(UI_MSG_GET_SCREEN_KIND, &kind);
-    return UiScreenKind(kind);
+    UiScreenKind kind = UI_SCREEN_NONE;
+    NotifyWindows(UI_MSG_GET_SCREEN_KIND, kind);
+    return kind;
 }
 
 void UiApiOpenUrl(u32 urlId) {
@@ -61,7 +61,7 @@ void UiApiOpenUrl(u32 urlId) {
 
 void UiApiOpenUrlText(const char* address) {
     ASSERT(address && *address);
-    FrameBroadcastMessage(UI_MSG_OPEN_URL, address);
+    NotifyWindows(UI_MSG_OPEN_URL, address);
 }
 
 void UiApiOpenUrlTextW(const char16_t* address) {

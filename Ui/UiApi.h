@@ -1,17 +1,8 @@
 #pragma once
 #include "Base/rtl/Types.h"
+#include "Engine/Frame/FrEvent.h"
 
 // Small functions that all windows use.
-
-// Events about screens, web pages and offers
-enum : u32 {
-    UI_MSG_GET_SCREEN_KIND = 0x1000016E,          // a: UiScreenKind, set by the frame that shows the current screen
-    UI_MSG_OPEN_URL = 0x10000179,                 // a: const char*, the address
-    UI_MSG_URL_DECLINED = 0x1000017A,
-    UI_MSG_URL_OPENED = 0x1000017B,
-    UI_MSG_ASK_OFFER = 0x1000017C,                // a: 1 asks whether to leave the game for the store, 0 cancels that
-    UI_MSG_IS_OFFER_ASKED = 0x1000017E,           // b: u32, receives whether the player was asked
-};
 
 enum UiScreenKind : u32 {
     UI_SCREEN_ACCOUNT, UI_SCREEN_LOGIN, UI_SCREEN_CHARACTERS, UI_SCREEN_CHARACTER_KIND, UI_SCREEN_CHARACTER_CREATION,
@@ -21,6 +12,15 @@ enum UiScreenKind : u32 {
     UI_SCREEN_GAME_LEAVING,                       // the player is leaving the game
     UI_SCREEN_NONE,
 };
+
+// Events about screens, web pages and offers
+constexpr FrameEvent<UiScreenKind&> UI_MSG_GET_SCREEN_KIND = 0x1000016E;    // answered by the current screen
+constexpr FrameEvent<const char*> UI_MSG_OPEN_URL = 0x10000179;             // the address
+constexpr FrameEvent<const char*> UI_MSG_URL_DECLINED = 0x1000017A;         // the address
+constexpr FrameEvent<const char*> UI_MSG_URL_OPENED = 0x1000017B;           // the address
+// Asks the player whether to leave the game for the store, or cancels that question.
+constexpr FrameEvent<bool> UI_MSG_ASK_OFFER = 0x1000017C;
+constexpr FrameEvent<bool&> UI_MSG_IS_OFFER_ASKED = 0x1000017E;             // whether the player was asked
 UiScreenKind UiApiGetScreenKind();
 void UiApiLogOut();                               // saves the player's latest settings to the account first
 

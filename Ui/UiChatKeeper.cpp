@@ -107,14 +107,14 @@ void UiChatPostNotices() {
         if (notice.sender.empty())
             CommCliPostText(CHAT_NOTICE, notice.text.c_str());
         else if (FriendMayWhisper(notice.sender.c_str()))
-            FrameBroadcastMessage(UI_MSG_CHAT_NAMED, &line);
+            NotifyWindows(UI_MSG_CHAT_NAMED, line);
     }
 }
 
 // Records the chat, even while no window shows it.
 intptr_t UiChatKeeperProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     if (std::ranges::count(LINE_EVENTS, msg.message))
-        SaveLine(msg.message, a.Ref<const ChatMsg>());
+        SaveLine(msg.message, FrameEvent<ChatMsg>::Read(a));
     else if (std::ranges::count(NAME_EVENTS, msg.message))
         ChatEditRefresh();
     switch (msg.message) {
@@ -124,12 +124,12 @@ intptr_t UiChatKeeperProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
             FrameRegisterMessage(msg.frame, event);
         for (u32 event : NAME_EVENTS)
             FrameRegisterMessage(msg.frame, event);
-        for (u32 message : {u32(FRAME_MSG_APP_EVENT), UI_MSG_PLAYING_CHANGED})
+        for (u32 message : std::initializer_list<u32>{FRAME_MSG_APP_EVENT, UI_MSG_PLAYING_CHANGED})
             FrameRegisterMessage(msg.frame, message);
         break;
     case FRAME_MSG_APP_EVENT: OnServerEvent(a.Ref<const FrameAppEventMsg>()); break;
     case UI_MSG_PLAYING_CHANGED:
-        if (a)
+        if (UI_MSG_PLAYING_CHANGED.Read(a))
             ChatLogStart();
         break;
     case FRAME_MSG_DESTROY:

@@ -30,6 +30,22 @@ void CUiCtl::HandleMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
     case FRAME_MSG_MEASURE: return OnMeasure(a.Ref<FrameMeasureMsg>());
     case FRAME_MSG_TEXT: return OnTextReady(a.Ref<FrameTextMsg>());
     case FRAME_MSG_TIMER: return OnTimer(a.Ref<FrameTimerMsg>());
+    case UI_MSG_CALL: return a.Ref<const std::function<void(CUiCtl&)>>()(*this);
     default: return;
+    }
+}
+
+const UiMessage* UiFindMessage(std::span<const UiMessage> messages, u32 number) {
+    for (const UiMessage& message : messages)
+        if (message.number == number)
+            return &message;
+    return nullptr;
+}
+
+void UiRegisterMessages(HFrame frame, std::span<const UiMessage> messages) {
+    for (const UiMessage& message : messages) {
+        const bool isFromEngine = message.number >= FRAME_MSG_PRE_DRAW && message.number < FRAME_MSG_USER;
+        if (isFromEngine || message.number >= FRAME_MSG_GAME_EVENT)
+            FrameRegisterMessage(frame, message.number);
     }
 }

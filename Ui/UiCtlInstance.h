@@ -1,74 +1,80 @@
 #pragma once
 #include "Engine/Controls/CtlInstance.h"
 #include "Engine/Frame/FrContent.h"
+#include "Engine/Frame/FrEvent.h"
 #include "Engine/Frame/FrInput.h"
+
+#include <functional>
+#include <span>
 
 // A window or page is an object that exists as long as its frame.
 //
 //     class CDoor : public CUiPage {
 //     public:
-//         void OnCreate(FrameArg) override;                            // creates the children
-//         void Paint();
+//         void OnCreate(FrameArg) override;                        // creates the children
 //         void Open(u32 angle);
-//         static constexpr UiMessage<CDoor> MESSAGES[] = {             // the messages that it handles
-//             {DOOR_MSG_OPEN, &CDoor::Open}, UI_MSG_DAWN, {UI_MSG_DUSK, &CDoor::Paint},
+//         void OnWeather(const WeatherMsg& weather);
+//         void Paint();
+//         static constexpr UiMessages MESSAGES = {                 // the messages that it handles
+//             On<&CDoor::Open>(DOOR_MSG_OPEN),
+//             On<&CDoor::OnWeather>(UI_MSG_WEATHER),
+//             On<&CDoor::Paint>(UI_MSG_DAWN, UI_MSG_DUSK),
 //         };
 //     };
 //     intptr_t DoorProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CDoor>(msg, a, b); }
 //
-// All handlers run before the frame's default handling.
-
-// An entry in a window's list of messages. These are messages that are sent to the window, and broadcast ones such as
-// game events. The frame is automatically registered for broadcast messages after OnCreate. An entry without a handler
-// uses that of the next entry.
+// MESSAGES can contain messages that are sent to the window, and events. The frame is automatically registered for the
+// events after OnCreate. A derived class that has a list of its own adds that of its base class: CDoor::MESSAGES. If a
+// message is in the list twice, the first handler gets it.
 //
-// A handler takes the arguments that it needs: none, `a` as a number or FrameArg, both arguments, or the message number
-// before them, to handle several messages in a switch. If it returns a value, the message is consumed. Otherwise, the
-// message is passed on to the base procedures. A window that is based on another procedure should therefore return a
-// value for message numbers that have a different meaning there.
-template <typename T>
+// A handler takes what the message passes: a number, a record, both arguments, or nothing. The compiler checks this for
+// events. If a handler returns a value, the message is consumed. Otherwise, the base procedures get it, too.
+//
+// A window that extends another one, such as a row of a list, names the procedure of that one:
+//
+//         static constexpr UiBase BASE = {UiCtlRowProc};
+//
+// All handlers run before the base procedure.
+
+class CUiCtl;
+
+// An entry in a list of messages. `On` makes them.
 struct UiMessage {
-    constexpr UiMessage(u32 message) : message(message) {}
-    constexpr UiMessage(u32 message, intptr_t (T::*handler)(FrameArg a, FrameArg b))
-        : message(message), resultHandler(handler) {}
-    constexpr UiMessage(u32 message, void (T::*handler)(u32 message, FrameArg a, FrameArg b))
-        : message(message), anyMessageHandler(handler) {}
-    constexpr UiMessage(u32 message, void (T::*handler)(FrameArg a, FrameArg b))
-        : message(message), bothArgsHandler(handler) {}
-    constexpr UiMessage(u32 message, void (T::*handler)(FrameArg a)) : message(message), argHandler(handler) {}
-    constexpr UiMessage(u32 message, void (T::*handler)(u32 a)) : message(message), numberHandler(handler) {}
-    constexpr UiMessage(u32 message, void (T::*handler)()) : message(message), plainHandler(handler) {}
+    u32  number;
+    bool hasResult;
+    intptr_t (*handle)(CUiCtl& object, FrameArg a, FrameArg b);
+};
 
-    constexpr bool HasHandler() const {
-        return resultHandler || anyMessageHandler || bothArgsHandler || argHandler || numberHandler || plainHandler;
+// A list of messages, which is put together from others.
+template <size_t Count>
+struct UiMessages {
+    template <size_t... Counts>
+    constexpr UiMessages(const UiMessages<Counts>&... lists) {
+        UiMessage* next = entries;
+        const auto append = [&](const auto& list) {
+            for (const UiMessage& entry : list.entries)
+                *next++ = entry;
+        };
+        (append(lists), ...);
     }
-    constexpr bool IsBroadcast() const {
-        return message >= FRAME_MSG_GAME_EVENT || (message >= FRAME_MSG_PRE_DRAW && message < FRAME_MSG_USER);
-    }
-    void Call(T& object, u32 receivedMessage, FrameArg a, FrameArg b) const {
-        if (anyMessageHandler)
-            (object.*anyMessageHandler)(receivedMessage, a, b);
-        else if (bothArgsHandler)
-            (object.*bothArgsHandler)(a, b);
-        else if (argHandler)
-            (object.*argHandler)(a);
-        else if (numberHandler)
-            (object.*numberHandler)(a.U32());
-        else
-            (object.*plainHandler)();
-    }
+    constexpr operator std::span<const UiMessage>() const { return entries; }
 
-    u32 message;
-    intptr_t (T::*resultHandler)(FrameArg, FrameArg) = nullptr;
-    void (T::*anyMessageHandler)(u32, FrameArg, FrameArg) = nullptr;
-    void (T::*bothArgsHandler)(FrameArg, FrameArg) = nullptr;
-    void (T::*argHandler)(FrameArg) = nullptr;
-    void (T::*numberHandler)(u32) = nullptr;
-    void (T::*plainHandler)() = nullptr;
+    UiMessage entries[Count] = {};
+};
+template <size_t... Counts>
+UiMessages(const UiMessages<Counts>&...) -> UiMessages<(Counts + ...)>;
+
+// The procedure that a window extends. `style` is added to the frame's style.
+struct UiBase {
+    FrameProc procedure = nullptr;
+    u32 style = 0;
 };
 
 class CUiCtl {
 public:
+    static constexpr std::span<const UiMessage> MESSAGES = {};
+    static constexpr UiBase BASE = {};
+
     HFrame frame = 0;
 
     virtual void OnCreate(FrameArg param) {}
@@ -116,62 +122,121 @@ protected:
     ~CUiCtl() = default;
 };
 
-// Returns the entry with the handler for the message, or null if the message isn't in the list.
-template <typename T, size_t Count>
-const UiMessage<T>* UiFindMessageHandler(const UiMessage<T> (&entries)[Count], u32 message) {
-    for (const UiMessage<T>* entry = entries; entry != entries + Count; ++entry) {
-        if (entry->message != message)
-            continue;
-        while (!entry->HasHandler())
-            ++entry;                              // it uses the handler of the next entry
-        return entry;
+// Calls a handler with the arguments of a message.
+template <auto Handler, typename T, typename Result, typename... Parameters>
+struct UiHandler {
+    static constexpr bool HAS_RESULT = !std::is_void_v<Result>;
+
+    static intptr_t OnMessage(CUiCtl& object, FrameArg a, FrameArg b) {
+        static_assert(sizeof...(Parameters) <= 2, "A message has only two arguments.");
+        const FrameArg arguments[] = {a, b};
+        return [&]<size_t... Index>(std::index_sequence<Index...>) {
+            return Call(object, arguments[Index].As<Parameters>()...);
+        }(std::index_sequence_for<Parameters...>());
     }
-    return nullptr;
+    template <typename Data>
+    static intptr_t OnEvent(CUiCtl& object, FrameArg a, FrameArg) {
+        static_assert(!HAS_RESULT, "A result would keep the event from the base procedures.");
+        if constexpr (sizeof...(Parameters) == 0)
+            return Call(object);
+        else
+            return Call(object, FrameEvent<Data>::Read(a));
+    }
+
+private:
+    template <typename... Arguments>
+    static intptr_t Call(CUiCtl& object, Arguments&&... arguments) {
+        T& target = static_cast<T&>(object);
+        if constexpr (HAS_RESULT) {
+            return intptr_t((target.*Handler)(arguments...));
+        } else {
+            (target.*Handler)(arguments...);
+            return 0;
+        }
+    }
+};
+template <auto Handler, typename T, typename Result, typename... Parameters>
+UiHandler<Handler, T, Result, Parameters...> UiGetHandler(Result (T::*)(Parameters...));
+template <auto Handler, typename T, typename Result, typename... Parameters>
+UiHandler<Handler, T, Result, Parameters...> UiGetHandler(Result (T::*)(Parameters...) const);
+
+template <auto Handler>
+constexpr UiMessages<1> UiMakeMessages(u32 message) {
+    using Type = decltype(UiGetHandler<Handler>(Handler));
+    UiMessages<1> list;
+    list.entries[0] = {message, Type::HAS_RESULT, Type::OnMessage};
+    return list;
+}
+template <auto Handler, typename Data>
+constexpr UiMessages<1> UiMakeMessages(FrameEvent<Data> event) {
+    using Type = decltype(UiGetHandler<Handler>(Handler));
+    UiMessages<1> list;
+    list.entries[0] = {event, Type::HAS_RESULT, Type::template OnEvent<Data>};
+    return list;
+}
+template <auto Handler, typename Message, size_t Count>
+constexpr UiMessages<Count> UiMakeMessages(const Message (&messages)[Count]) {
+    UiMessages<Count> list;
+    for (size_t i = 0; i < Count; ++i)
+        list.entries[i] = UiMakeMessages<Handler>(messages[i]).entries[0];
+    return list;
 }
 
-// Returns the entry with the handler for the message, or null if the class has no list with this message.
-template <typename T>
-auto UiFindMessageHandler(u32 message) {
-    if constexpr (requires { T::MESSAGES; })
-        return UiFindMessageHandler(T::MESSAGES, message);
-    else
-        return static_cast<const UiMessage<T>*>(nullptr);
-}
+// Makes a list of messages that have the same handler. An array, such as PT_MEMBERSHIP_EVENTS, adds all its messages.
+template <auto Handler, typename... Messages>
+constexpr auto On(const Messages&... messages) { return UiMessages{UiMakeMessages<Handler>(messages)...}; }
 
-// Registers the frame for the broadcast messages that the class handles.
-template <typename T>
-void UiRegisterHandledMessages(HFrame frame) {
-    if constexpr (!std::is_same_v<decltype(&T::OnKeyMapChanged), decltype(&CUiCtl::OnKeyMapChanged)>)
-        FrameRegisterMessage(frame, FRAME_MSG_KEY_MAP);
-    if constexpr (!std::is_same_v<decltype(&T::OnLanguageChanged), decltype(&CUiCtl::OnLanguageChanged)>)
-        FrameRegisterMessage(frame, FRAME_MSG_LANGUAGE);
-    if constexpr (requires { T::MESSAGES; })
-        for (const auto& entry : T::MESSAGES)
-            if (entry.IsBroadcast())
-                FrameRegisterMessage(frame, entry.message);
+// Returns the first entry for the message, or null.
+const UiMessage* UiFindMessage(std::span<const UiMessage> messages, u32 number);
+// Registers the frame for the events in the list, and for the other messages that the engine broadcasts.
+void UiRegisterMessages(HFrame frame, std::span<const UiMessage> messages);
+
+constexpr u32 UI_MSG_CALL = 0x2FFFFFFF;           // a: a function that gets the frame's object
+
+// Calls a function of the object that belongs to a frame. With it, a window can change the parts that it has created:
+//     UiCall(Child(CHILD_COSTS + i), &CCost::SetCost, costs[i]);
+// Does nothing if there is no such frame, or if it belongs to another class.
+template <typename T, typename... Parameters>
+void UiCall(HFrame frame, void (T::*function)(Parameters...), std::type_identity_t<Parameters>... arguments) {
+    const std::function<void(CUiCtl&)> call = [&](CUiCtl& object) {
+        if (T* target = dynamic_cast<T*>(&object))
+            (target->*function)(arguments...);
+    };
+    if (frame)
+        FrameSendMessage(frame, UI_MSG_CALL, &call);
 }
 
 // Passes a message of the frame to the handler of its object. A handler in MESSAGES that returns a result replaces the
 // default procedure. All other handlers, including the virtual functions, run before the default procedure.
 template <typename T>
 intptr_t UiHandleFrameMessage(CtlObject<T>& state, const FrameMsg& msg, FrameArg a, FrameArg b) {
-    const auto* entry = UiFindMessageHandler<T>(msg.message);
-    if (entry && entry->resultHandler)
-        return (state.object.*entry->resultHandler)(a, b);
-    if (entry)
-        entry->Call(state.object, msg.message, a, b);
+    const UiMessage* message = UiFindMessage(T::MESSAGES, msg.message);
+    if (message && message->hasResult)
+        return message->handle(state.object, a, b);
+    if (message)
+        message->handle(state.object, a, b);
     else
         state.object.HandleMessage(msg, a, b);
     if (state.isDestroyed && msg.message != FRAME_MSG_DESTROY)
         return 0;                                 // the handler has destroyed the frame
-    if (msg.message == FRAME_MSG_CREATE)
-        UiRegisterHandledMessages<T>(msg.frame);
+    if (msg.message == FRAME_MSG_CREATE) {
+        if constexpr (!std::is_same_v<decltype(&T::OnKeyMapChanged), decltype(&CUiCtl::OnKeyMapChanged)>)
+            FrameRegisterMessage(msg.frame, FRAME_MSG_KEY_MAP);
+        if constexpr (!std::is_same_v<decltype(&T::OnLanguageChanged), decltype(&CUiCtl::OnLanguageChanged)>)
+            FrameRegisterMessage(msg.frame, FRAME_MSG_LANGUAGE);
+        UiRegisterMessages(msg.frame, T::MESSAGES);
+    }
     return FrameDefaultProc(msg, a, b);
 }
 
 // The procedure of a window that is an object of class T. The object is created with the frame, and gets its messages.
 template <typename T>
 intptr_t UiCtlInstance(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    if (msg.message == FRAME_MSG_QUERY_BASE) {
+        if (T::BASE.procedure)
+            a.Ref<FrameProcQuery>().baseProc = T::BASE.procedure;
+        *a.Ref<FrameProcQuery>().style |= T::BASE.style;
+    }
     if (msg.message == FRAME_MSG_CREATE) {
         CtlObject<T>::Make(msg);
         CtlObject<T>::Get(msg).object.frame = msg.frame;
@@ -179,14 +244,4 @@ intptr_t UiCtlInstance(const FrameMsg& msg, FrameArg a, FrameArg b) {
     if (!msg.instance || !*msg.instance)
         return 0;                                 // a message to the procedure itself, such as FRAME_MSG_QUERY_BASE
     return CtlObject<T>::Call(msg, [&](CtlObject<T>& state) { return UiHandleFrameMessage(state, msg, a, b); });
-}
-
-// Like UiCtlInstance, for a window that is based on another procedure. `style` is added to the frame's style.
-template <typename T>
-intptr_t UiCtlInstanceOn(FrameProc base, const FrameMsg& msg, FrameArg a, FrameArg b, u32 style = 0) {
-    if (msg.message != FRAME_MSG_QUERY_BASE)
-        return UiCtlInstance<T>(msg, a, b);
-    a.Ref<FrameProcQuery>().baseProc = base;
-    *a.Ref<FrameProcQuery>().style |= style;
-    return 0;
 }

@@ -56,7 +56,7 @@ void OnCounts(const GcDistrictCountsResult& answer) {
     } else {
         LogPrintf(LOG_DEBUG, "Query outpost instances failed (Err = %d)", answer.result);
     }
-    FrameBroadcastMessage(UI_MSG_DISTRICT_COUNTS, &key);
+    NotifyWindows(UI_MSG_DISTRICT_COUNTS, key);
 }
 
 void OnServerEvent(const EvtDispatchInfo&, const void* data) {

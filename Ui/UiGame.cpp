@@ -40,9 +40,9 @@
 namespace {
 
 // Broadcasts a question to all screens, and returns the answer.
-bool AskScreens(u32 message) {
-    u32 answer = 0;
-    FrameBroadcastMessage(message, &answer);
+bool AskScreens(FrameEvent<bool&> question) {
+    bool answer = false;
+    NotifyWindows(question, answer);
     return answer;
 }
 
@@ -55,8 +55,7 @@ public:
         MsCliStart();
         DistrictCountsCreate();
         SkImageIconCacheAddRef();
-        for (const auto& event : MESSAGES)
-            FrameRegisterMessage(frame, event.message);
+        UiRegisterMessages(frame, MESSAGES);
         RegisterMessages({FRAME_MSG_APP_EVENT});
         ShowPregame(true);
         LogInFromCommandLine();
@@ -127,7 +126,7 @@ public:
             PrSaveAccountRecord();
     }
 
-    void GetScreenKind(FrameArg a) { a.Ref<u32>() = FindScreenKind(); }
+    void GetScreenKind(UiScreenKind& kind) { kind = FindScreenKind(); }
     void Resume() { MsCliResume(); }
 
     void OnPartyRefused() { m_pendingTravel.Reset(); }
@@ -157,16 +156,15 @@ public:
         if (MsCliGetPendingMapId() != MAP_NONE)
             Travel(UiLocation{MsCliGetPendingMapId()}, true);
     }
-    void TravelToHall(FrameArg a) { Travel(a.Ref<const MsCliKey>(), true); }
+    void TravelToHall(const MsCliKey& event) { Travel(event, true); }
     void TravelToLastOutpost() { Travel(UiLastOutpost(), true); }
-    void TravelToMap(FrameArg a) { Travel(a.Ref<const UiLocation>(), true); }
+    void TravelToMap(const UiLocation& event) { Travel(event, true); }
 
     // Called when an attempt to join a map has succeeded, failed or was cancelled.
-    void OnJoinEnded(FrameArg a) {
+    void OnJoinEnded(const JoinResultMsg& join) {
         constexpr u32 serverFullResult = 187;
         constexpr u32 missingKeyResults[] = {106, 116};
         constexpr u32 interruptedText = 47343;
-        const auto& join = a.Ref<const JoinResultMsg>();
         if (join.result == GcResultOk)
             return;                                         // next, the server names the map
         Close(CHILD_TRAVELLING);
@@ -188,17 +186,16 @@ public:
         UiErrorSetText(frame, CHILD_TRAVEL_ERROR, GcEventEnterMap, &error);
     }
 
-    void OnMapEntering(FrameArg a) {
+    void OnMapEntering(const MapEnteringMsg& event) {
         m_pendingTravel.Reset();
         if (m_isCreatingCharacter)
             return;
         LeaveMap();
-        OpenLoadScreen(a.Ref<const MapEnteringMsg>().map);
+        OpenLoadScreen(event.map);
     }
 
     // Loads a map while the load screen is visible.
-    void OnMapLoad(FrameArg a) {
-        const auto& load = a.Ref<const MapLoadMsg>();
+    void OnMapLoad(const MapLoadMsg& load) {
         if (!Has(CHILD_LOADING)) {
             LogPrintf(LOG_ERROR, "Map %u can't be loaded, because there is no load screen.", load.map);
             return;
@@ -243,16 +240,15 @@ public:
         if (m_loadFlags & MAP_LOAD_ARRIVAL_CINEMATIC)
             CloseLoadScreen();
     }
-    void PreloadIcons(FrameArg a) { SkImagePreloadIcons(a.Ref<const IdListMsg>().ids); }
-    void StoreSummary(FrameArg a) {
-        UiTravelStoreSummary(a.Ref<const SummaryRequestedMsg>().map);
+    void PreloadIcons(const IdListMsg& event) { SkImagePreloadIcons(event.ids); }
+    void StoreSummary(const SummaryRequestedMsg& event) {
+        UiTravelStoreSummary(event.map);
     }
 
     // Leaving a map
 
-    void OnLeaveRequest(FrameArg a) {
+    void OnLeaveRequest(const UiLeaveRequest& request) {
         MsCliResume();
-        const auto& request = a.Ref<const UiLeaveRequest>();
         if (!request.leave)
             return;                       // the request was only for MsCliResume
         if (!Has(CHILD_PREGAME))
@@ -268,9 +264,8 @@ public:
     //  3. The player has already opened another screen.
     //  4. The connection was lost, and the player can return to the game.
     //  5. Otherwise, the login or the characters are next.
-    void OnLeftGame(FrameArg a) {
+    void OnLeftGame(u32 reason) {
         constexpr u32 connectionLostText = 47342;
-        const u32 reason = a.U32();
         if (reason == GcResultLinkLost)
             PrRepeatCharacterRecord();                // the last changes of the settings may not have arrived
         const bool isChangingServers = IsChangingServers();
@@ -328,19 +323,19 @@ public:
         FrameSetPriority(FrameCreate(frame, FRAME_STYLE_FILL, CHILD_CHARACTER_CREATION, CharCreateProc, &options), 1);
     }
 
-    static constexpr UiMessage<CGame> MESSAGES[] = {
-        {UI_MSG_GET_SCREEN_KIND, &CGame::GetScreenKind},     {UI_MSG_RESUME, &CGame::Resume},
-        {UI_MSG_SHOW_TEXT, &CGame::ShowText},                {UI_MSG_ASK_RETRY, &CGame::AskRetry},
-        {UI_MSG_PARTY_REFUSED, &CGame::OnPartyRefused},
-        {UI_MSG_PLAY_CURRENT, &CGame::PlayCurrent},          {UI_MSG_TRAVEL_LOBBY, &CGame::TravelToLobby},
-        {UI_MSG_TRAVEL_GUILD_HALL, &CGame::TravelToHall},    {UI_MSG_TRAVEL_RETURN, &CGame::TravelToReturnMap},
-        {UI_MSG_TRAVEL_OTHER, &CGame::TravelToLastOutpost},  {UI_MSG_TRAVEL_MAP, &CGame::TravelToMap},
-        {UI_MSG_JOIN_ENDED, &CGame::OnJoinEnded},            {UI_MSG_MAP_ENTERING, &CGame::OnMapEntering},
-        {UI_MSG_MAP_LOAD, &CGame::OnMapLoad},                {UI_MSG_MAP_SKILL_ICONS, &CGame::PreloadIcons},
-        {UI_MSG_AGENT_INIT_REPORTING, &CGame::OnWorldReady}, {UI_MSG_FOCUS_POINT_CHANGED, &CGame::OnWorldReady},
-        {UI_MSG_CINEMATIC_BEGAN, &CGame::OnCinematicBegan},  {UI_MSG_SUMMARY_REQUESTED, &CGame::StoreSummary},
-        {UI_MSG_LEAVE_TO_LOGIN, &CGame::OnLeaveRequest},     {UI_MSG_LEFT_GAME, &CGame::OnLeftGame},
-        {UI_MSG_CREATION_READY, &CGame::OnCreationReady},
+    static constexpr UiMessages MESSAGES = {
+        On<&CGame::GetScreenKind>(UI_MSG_GET_SCREEN_KIND), On<&CGame::Resume>(UI_MSG_RESUME),
+        On<&CGame::ShowText>(UI_MSG_SHOW_TEXT), On<&CGame::AskRetry>(UI_MSG_ASK_RETRY),
+        On<&CGame::OnPartyRefused>(UI_MSG_PARTY_REFUSED), On<&CGame::PlayCurrent>(UI_MSG_PLAY_CURRENT),
+        On<&CGame::TravelToLobby>(UI_MSG_TRAVEL_LOBBY), On<&CGame::TravelToHall>(UI_MSG_TRAVEL_GUILD_HALL),
+        On<&CGame::TravelToReturnMap>(UI_MSG_TRAVEL_RETURN), On<&CGame::TravelToLastOutpost>(UI_MSG_TRAVEL_OTHER),
+        On<&CGame::TravelToMap>(UI_MSG_TRAVEL_MAP), On<&CGame::OnJoinEnded>(UI_MSG_JOIN_ENDED),
+        On<&CGame::OnMapEntering>(UI_MSG_MAP_ENTERING), On<&CGame::OnMapLoad>(UI_MSG_MAP_LOAD),
+        On<&CGame::PreloadIcons>(UI_MSG_MAP_SKILL_ICONS),
+        On<&CGame::OnWorldReady>(UI_MSG_AGENT_INIT_REPORTING, UI_MSG_FOCUS_POINT_CHANGED),
+        On<&CGame::OnCinematicBegan>(UI_MSG_CINEMATIC_BEGAN), On<&CGame::StoreSummary>(UI_MSG_SUMMARY_REQUESTED),
+        On<&CGame::OnLeaveRequest>(UI_MSG_LEAVE_TO_LOGIN), On<&CGame::OnLeftGame>(UI_MSG_LEFT_GAME),
+        On<&CGame::OnCreationReady>(UI_MSG_CREATION_READY),
     };
 
 private:
@@ -476,11 +471,11 @@ private:
         IndicatorSetDownloadAllowed(true);
         FrameCreate(frame, FRAME_STYLE_FILL, CHILD_PREGAME, UiPregameProc, withLogin);
         if (withLogin)
-            FrameBroadcastMessage(UI_MSG_LOGIN_SHOWN);
+            NotifyWindows(UI_MSG_LOGIN_SHOWN);
     }
     void StopPlaying() {
         FriendSetStatus(FRIEND_OFFLINE);
-        FrameBroadcastMessage(UI_MSG_PLAYING_CHANGED, false);
+        NotifyWindows(UI_MSG_PLAYING_CHANGED, false);
     }
     void ReturnToLogin() {
         StopPlaying();
@@ -632,13 +627,13 @@ private:
         if (code == DLG_MSG_NOTIFY_YES)
             Travel(m_destination, false);
         else if (code == DLG_MSG_NOTIFY_NO)
-            FrameBroadcastMessage(UI_MSG_CANCELLED);
+            NotifyWindows(UI_MSG_CANCELLED);
     }
     // The error page about a map that the player couldn't join can offer to try again.
     void OnTravelErrorNotify(u32 code) {
         if (code == UI_ERROR_NOTIFY_CLOSED) {
             ReturnToLogin();
-            FrameBroadcastMessage(UI_MSG_CANCELLED);
+            NotifyWindows(UI_MSG_CANCELLED);
         } else if (code == UI_ERROR_NOTIFY_AGREED) {
             ShowWaitingBox(CHILD_TRAVELLING);
             MsCliRetry();
@@ -651,7 +646,7 @@ private:
         m_isCreatingCharacter = false;
         MsCliSetCharacter(MsCliMakeKey(key), name);
         PrLoadCharacterRecord(0, nullptr);                  // the server only sends a record if a setting was changed
-        FrameBroadcastMessage(UI_MSG_PLAYING_CHANGED, true);
+        NotifyWindows(UI_MSG_PLAYING_CHANGED, true);
         FriendSetStatus(status < FRIEND_UNSEEN ? status : u32(FRIEND_ONLINE));
         Travel(destination, false);
     }
@@ -722,10 +717,10 @@ private:
         if (!hadRequest) {
             constexpr HostAddress noAddress = {};
             const JoinResultMsg cancelled = {GcResultCancelled, &noAddress};
-            OnJoinEnded(&cancelled);
+            OnJoinEnded(cancelled);
         }
         if (notify.childId == CHILD_TRAVELLING)
-            FrameBroadcastMessage(UI_MSG_CANCELLED);
+            NotifyWindows(UI_MSG_CANCELLED);
     }
 
     bool AskReconnect(u32 id, u32 text) {
@@ -747,7 +742,7 @@ private:
         Close(notify.childId);
         // After a lost connection, the player still counts as playing and online.
         if (isReturning && !wasLost) {
-            FrameBroadcastMessage(UI_MSG_PLAYING_CHANGED, true);
+            NotifyWindows(UI_MSG_PLAYING_CHANGED, true);
             FriendSetStatus(FRIEND_ONLINE);
         }
         if (isReturning && MsCliRejoin())

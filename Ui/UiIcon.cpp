@@ -109,7 +109,7 @@ void UiIconReleaseItemIcons() { State().items.Clear(); }
 
 void UiIconItemChanged(u32 item) {
     UiIconReleaseItemIcon(item);
-    FrameBroadcastMessage(UI_MSG_ITEM_ICON_CHANGED, item);
+    NotifyWindows(UI_MSG_ITEM_ICON_CHANGED, item);
 }
 
 void UiIconCreateSkillFrameSheet() {

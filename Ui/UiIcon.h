@@ -1,4 +1,5 @@
 #pragma once
+#include "Engine/Frame/FrEvent.h"
 #include "Engine/Frame/FrImgList.h"
 
 // The icons of items and skills. The most recently used ones are cached.
@@ -11,7 +12,7 @@ HGrTexture UiIconGetPvpUpgradeIcon(u32 index);
 void UiIconReleaseItemIcon(u32 item);
 void UiIconReleaseItemIcons();                      // when the connection ends: the next one reuses item numbers
 void UiIconItemChanged(u32 item);                   // releases its icon and notifies the windows that show it
-constexpr u32 UI_MSG_ITEM_ICON_CHANGED = 0x10000170;    // a: the item
+constexpr FrameEvent<u32> UI_MSG_ITEM_ICON_CHANGED = 0x10000170;    // the item
 
 // Skills can only be drawn between these two calls. UiIconRelease also clears the cache.
 void UiIconCreateSkillFrameSheet();

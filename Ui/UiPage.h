@@ -70,7 +70,7 @@ protected:
 
     // Registers the frame for messages whose handlers require it. Those in MESSAGES are registered automatically.
     void RegisterMessages(std::initializer_list<u32> messages) const;
-    void HandleDialogKeys() const;                // Enter and Escape work in a UiDialog even without the focus
+    void HandleDialogKeys() const;                // Enter and Escape work in a UI_DIALOG even without the focus
     void EnableMouse(bool enable) const { FrameSetMouseFlags(frame, enable ? u32(FRAME_MOUSE_DEFAULT) : 0, ~0u); }
     void EnableChildren(bool enable) const;
     // Notifies the parent, then closes the page unless the parent has already done that.
@@ -97,9 +97,7 @@ private:
     bool m_hasForm = false;
 };
 
-// The procedure of a page in which Enter, Escape and Tab work as in a dialog.
-template <typename T>
-intptr_t UiDialog(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstanceOn<T>(CtlDefProc, msg, a, b); }
+constexpr UiBase UI_DIALOG = {CtlDefProc};        // Enter, Escape and Tab work as in a dialog
 
 // Shows a message box as the parent's child `id`, replacing the last one. The style selects the buttons and the icon;
 // the buttons get their default labels. The parent gets DLG_MSG_NOTIFY_YES and so on.

@@ -87,19 +87,18 @@ public:
     }
 
     // Dragging with the right mouse button rotates the camera, and dragging with the middle one zooms.
-    intptr_t OnMouseRelative(FrameArg a, FrameArg) {
+    intptr_t OnMouseRelative(const FrameMouseMsg& mouse) {
         constexpr f32 distancePerUnit = -0.75f;
-        const auto& mouse = a.Ref<const FrameMouseMsg>();
         if (mouse.held & 1u << EvtButtonRight)
             m_scene->RotateCamera(mouse.x, mouse.y);
         else if (mouse.held & 1u << EvtButtonMiddle)
             m_scene->ZoomCamera(mouse.y * distancePerUnit);
         return 0;
     }
-    intptr_t OnMouseWheel(FrameArg a, FrameArg) {
+    intptr_t OnMouseWheel(const FrameMouseMsg& mouse) {
         constexpr f32 distancePerStep = -0.114583336f;
         if (UiApiGetScreenKind() != UI_SCREEN_STORE)
-            m_scene->ZoomCamera(f32(s32(a.Ref<const FrameMouseMsg>().button)) * distancePerStep);
+            m_scene->ZoomCamera(f32(s32(mouse.button)) * distancePerStep);
         return 0;
     }
     intptr_t GetPage(FrameArg, FrameArg b) {
@@ -127,7 +126,7 @@ public:
         }
         OpenSelect();
     }
-    intptr_t Reload(FrameArg, FrameArg) {
+    intptr_t Reload() {
         return Child(CHILD_SELECT) ? Send(CHILD_SELECT, UI_SELECT_RELOAD) : 0;
     }
     void ShowCurrentPage(FrameArg a) {
@@ -139,7 +138,7 @@ public:
                 break;
             }
     }
-    void SetCamera(FrameArg a) { m_scene->SetMode(UiPregameScene::Mode(a.U32())); }
+    void SetCamera(u32 camera) { m_scene->SetMode(UiPregameScene::Mode(camera)); }
 
     // The character that is being created
 
@@ -163,12 +162,12 @@ public:
         ShowPage(CHILD_CREATION, true);
         m_scene->SetMode(UiPregameScene::AROUND);
     }
-    void GetHeight(FrameArg a) { a.Ref<f32>() = m_scene->GetCharacterHeight(); }
-    void GetExtent(FrameArg a) {
-        a.Ref<Vec2>() = m_creationSlot == NO_SLOT ? Vec2{} : m_scene->GetCharacterExtent();
+    void GetHeight(f32& height) { height = m_scene->GetCharacterHeight(); }
+    void GetExtent(Vec2& point) {
+        point = m_creationSlot == NO_SLOT ? Vec2{} : m_scene->GetCharacterExtent();
     }
-    void SetAppearance(FrameArg a) {
-        GetNewCharacter().SetAppearance(a.U32());
+    void SetAppearance(u32 appearance) {
+        GetNewCharacter().SetAppearance(appearance);
         CompositePollPending();
         GetNewCharacter().Tick(0);
         m_scene->LightCharacter(GetNewCharacter());
@@ -182,22 +181,23 @@ public:
     // longer taken for a change of servers.
     void OnCancelled() {
         constexpr UiLeaveRequest stay = {.leave = false};
-        FrameBroadcastMessage(UI_MSG_LEAVE_TO_LOGIN, &stay);
+        NotifyWindows(UI_MSG_LEAVE_TO_LOGIN, stay);
     }
-    void OnLeave(FrameArg a) {
-        if (a.Ref<const UiLeaveRequest>().leave)
+    void OnLeave(const UiLeaveRequest& event) {
+        if (event.leave)
             LogOut();
     }
-    static constexpr UiMessage<CPregame> MESSAGES[] = {
-        {FRAME_MSG_MOUSE_RELATIVE, &CPregame::OnMouseRelative}, {FRAME_MSG_MOUSE_WHEEL, &CPregame::OnMouseWheel},
-        {UI_PREGAME_GET_PAGE, &CPregame::GetPage},       {UI_PREGAME_SUBMIT, &CPregame::Submit},
-        {UI_PREGAME_LOGGED_IN, &CPregame::OnLoggedIn},   {UI_PREGAME_RELOAD, &CPregame::Reload},
-        {UI_PREGAME_SHOW_PAGE, &CPregame::ShowCurrentPage}, {UI_PREGAME_SET_CAMERA, &CPregame::SetCamera},
-        {UI_PREGAME_BEGIN_CREATION, &CPregame::BeginCreation}, {UI_PREGAME_CANCEL_CREATION, &CPregame::CancelCreation},
-        {UI_PREGAME_GET_HEIGHT, &CPregame::GetHeight},   {UI_PREGAME_GET_EXTENT, &CPregame::GetExtent},
-        {UI_PREGAME_SET_ITEM, &CPregame::SetItem},       {UI_PREGAME_SET_APPEARANCE, &CPregame::SetAppearance},
-        {UI_PREGAME_SHOW_CREATION, &CPregame::ShowCreation}, {UI_PREGAME_GET_CREATION_SLOT, &CPregame::GetCreationSlot},
-        {UI_MSG_CANCELLED, &CPregame::OnCancelled},      {UI_MSG_LEAVE_TO_LOGIN, &CPregame::OnLeave},
+    static constexpr UiMessages MESSAGES = {
+        On<&CPregame::OnMouseRelative>(FRAME_MSG_MOUSE_RELATIVE), On<&CPregame::OnMouseWheel>(FRAME_MSG_MOUSE_WHEEL),
+        On<&CPregame::GetPage>(UI_PREGAME_GET_PAGE), On<&CPregame::Submit>(UI_PREGAME_SUBMIT),
+        On<&CPregame::OnLoggedIn>(UI_PREGAME_LOGGED_IN), On<&CPregame::Reload>(UI_PREGAME_RELOAD),
+        On<&CPregame::ShowCurrentPage>(UI_PREGAME_SHOW_PAGE), On<&CPregame::SetCamera>(UI_PREGAME_SET_CAMERA),
+        On<&CPregame::BeginCreation>(UI_PREGAME_BEGIN_CREATION),
+        On<&CPregame::CancelCreation>(UI_PREGAME_CANCEL_CREATION), On<&CPregame::GetHeight>(UI_PREGAME_GET_HEIGHT),
+        On<&CPregame::GetExtent>(UI_PREGAME_GET_EXTENT), On<&CPregame::SetItem>(UI_PREGAME_SET_ITEM),
+        On<&CPregame::SetAppearance>(UI_PREGAME_SET_APPEARANCE), On<&CPregame::ShowCreation>(UI_PREGAME_SHOW_CREATION),
+        On<&CPregame::GetCreationSlot>(UI_PREGAME_GET_CREATION_SLOT), On<&CPregame::OnCancelled>(UI_MSG_CANCELLED),
+        On<&CPregame::OnLeave>(UI_MSG_LEAVE_TO_LOGIN),
     };
 
 private:
@@ -242,7 +242,7 @@ private:
     }
     void OpenSelect() {
         m_scene->SetMode(UiPregameScene::STAGE);
-        FrameBroadcastMessage(UI_MSG_CHARACTERS_SHOWN);
+        NotifyWindows(UI_MSG_CHARACTERS_SHOWN);
         FrameCreate(frame, FRAME_STYLE_FILL, CHILD_SELECT, UiChSelectProc);
     }
     void OpenCreation(s32 slot) {
@@ -275,7 +275,7 @@ private:
         ChatClearAll();
         UiApiLogOut();
         OpenLogin();
-        FrameBroadcastMessage(UI_MSG_LOGIN_SHOWN);
+        NotifyWindows(UI_MSG_LOGIN_SHOWN);
     }
 
     void OnLogin(const FrameNotify& notify) {

@@ -1,5 +1,5 @@
 #pragma once
-#include "Engine/Frame/Frame.h"
+#include "Engine/Frame/FrEvent.h"
 #include "Net/Conn/GcEvent.h"
 
 // The screens before the game (login, character selection, character creation) and the scene behind them. Create
@@ -41,7 +41,8 @@ struct UiPlayRecord {
 
 // Broadcast. If `leave` is 0, the player stays, and the only effect is that of MsCliResume: a disconnect is no longer
 // expected, so it ends the game.
-constexpr u32 UI_MSG_LEAVE_TO_LOGIN = 0x1000009A;         // a: UiLeaveRequest
 struct UiLeaveRequest { u32 leave, toCharacters; };
-constexpr u32 UI_MSG_CHARACTERS_SHOWN = 0x10000140, UI_MSG_LOGIN_SHOWN = 0x10000141;
-constexpr u32 UI_MSG_CANCELLED = 0x1000016F;
+constexpr FrameEvent<UiLeaveRequest> UI_MSG_LEAVE_TO_LOGIN = 0x1000009A;
+constexpr FrameEvent<> UI_MSG_CHARACTERS_SHOWN = 0x10000140;
+constexpr FrameEvent<> UI_MSG_LOGIN_SHOWN = 0x10000141;
+constexpr FrameEvent<> UI_MSG_CANCELLED = 0x1000016F;

@@ -52,7 +52,7 @@ public:
         m_isOfferAsked = true;
         MsCliClearDistrict();
         const UiLeaveRequest request = {1, 1};
-        FrameBroadcastMessage(UI_MSG_LEAVE_TO_LOGIN, &request);
+        NotifyWindows(UI_MSG_LEAVE_TO_LOGIN, request);
     }
 
     void OnCharactersShown() { FrameSetTimer(frame, TIMER_RATING, 1); }
@@ -65,12 +65,12 @@ public:
         if (isPlaying)
             FrameSetTimer(frame, TIMER_PLAY, PLAY_CHECK_SECONDS);
     }
-    void OnAskOffer(FrameArg isAsking) { AskOffer(bool(isAsking)); }
-    intptr_t IsOfferAsked(FrameArg, FrameArg result) { return result.Ref<u32>() = m_isOfferAsked; }
-    static constexpr UiMessage<CReminder> MESSAGES[] = {
-        {UI_MSG_CHARACTERS_SHOWN, &CReminder::OnCharactersShown},   {UI_MSG_LOGIN_SHOWN, &CReminder::OnLoginShown},
-        {UI_MSG_PLAYING_CHANGED, &CReminder::OnCharacterPlays},     {UI_MSG_ASK_OFFER, &CReminder::OnAskOffer},
-        {UI_MSG_IS_OFFER_ASKED, &CReminder::IsOfferAsked},
+    void OnAskOffer(bool isAsking) { AskOffer(isAsking); }
+    void IsOfferAsked(bool& isAsked) { isAsked = m_isOfferAsked; }
+    static constexpr UiMessages MESSAGES = {
+        On<&CReminder::OnCharactersShown>(UI_MSG_CHARACTERS_SHOWN), On<&CReminder::OnLoginShown>(UI_MSG_LOGIN_SHOWN),
+        On<&CReminder::OnCharacterPlays>(UI_MSG_PLAYING_CHANGED), On<&CReminder::OnAskOffer>(UI_MSG_ASK_OFFER),
+        On<&CReminder::IsOfferAsked>(UI_MSG_IS_OFFER_ASKED),
     };
 
 private:

@@ -185,7 +185,7 @@ void OpenUrl(const char* address) {
     if (GrDevGetProfile(nullptr) == GR_PROFILE_FULL_SCREEN)
         HostWindowShow(GrDevGetWindow(nullptr), HostShow::Minimise);
     OsShellOpen(address);
-    FrameBroadcastMessage(UI_MSG_URL_OPENED, address);
+    NotifyWindows(UI_MSG_URL_OPENED, address);
 }
 
 PrFlag GetUrlWarningFlag(const char* address) {
@@ -208,7 +208,7 @@ void OnUrlRequest(HFrame root, const char* address) {
 void OnUrlAnswer(const FrameNotify& notify) {
     const std::string address = s_root.pendingUrl;
     if (notify.code == DLG_MSG_NOTIFY_CANCEL)
-        FrameBroadcastMessage(UI_MSG_URL_DECLINED, address.c_str());
+        NotifyWindows(UI_MSG_URL_DECLINED, address.c_str());
     if (notify.code != DLG_MSG_NOTIFY_OK)
         return;
     if (CtlQuery(notify.frame, DLG_MSG_IS_CHECKED))
@@ -241,8 +241,8 @@ void SetUp(HFrame root) {
     FrameAddProc(root, UiChatKeeperProc);
     FrameApplyForm(root, u"UiRoot");
 
-    for (u32 message : {u32(FRAME_MSG_PRE_DRAW), u32(FRAME_MSG_SCREEN_SIZE), u32(UI_MSG_OPEN_URL), UI_MSG_LOGIN_SHOWN,
-                        UI_MSG_CHARACTERS_SHOWN})
+    for (u32 message : std::initializer_list<u32>{FRAME_MSG_PRE_DRAW, FRAME_MSG_SCREEN_SIZE, UI_MSG_OPEN_URL,
+                                                  UI_MSG_LOGIN_SHOWN, UI_MSG_CHARACTERS_SHOWN})
         FrameRegisterMessage(root, message);
 }
 
@@ -315,7 +315,7 @@ intptr_t UiRootProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     case FRAME_MSG_CLIENT_SIZE: OnWindowModeChanged(msg.frame); return 0;
     case FRAME_MSG_PRE_DRAW: OnPreDraw(msg.frame, a.Ref<const FramePreDrawMsg>().smoothed); return 0;
     case FRAME_MSG_SCREEN_SIZE: UpdateScale(); return 0;
-    case UI_MSG_OPEN_URL: OnUrlRequest(msg.frame, a.Ptr<const char>()); return 0;
+    case UI_MSG_OPEN_URL: OnUrlRequest(msg.frame, UI_MSG_OPEN_URL.Read(a)); return 0;
     case UI_MSG_LOGIN_SHOWN:
     case UI_MSG_CHARACTERS_SHOWN: CloseWindows(msg.frame); return 0;
     default: return FrameDefaultProc(msg, a, b);

@@ -1,5 +1,5 @@
 #pragma once
-#include "Engine/Frame/Frame.h"
+#include "Engine/Frame/FrEvent.h"
 
 // The frame that contains everything the player sees: the caption buttons of a borderless window, the screens, and
 // questions that can appear on any screen.
@@ -17,4 +17,5 @@ enum UiRootChild : u32 {
 
 void UiRootShowUi();                              // shows a hidden interface, because a question needs an answer
 
-constexpr u32 UI_MSG_EXIT_DIALOG = 0x1000016A, UI_MSG_OPTIONS = 0x1000016B;          // open or close them
+constexpr FrameEvent<> UI_MSG_EXIT_DIALOG = 0x1000016A;
+constexpr FrameEvent<> UI_MSG_OPTIONS = 0x1000016B;     // open or close them

@@ -54,7 +54,7 @@ public:
         if (std::exchange(m_cell.cell, cell) != cell)
             FrameInvalidate(frame);
     }
-    static constexpr UiMessage<CCell> MESSAGES[] = {{UI_CELL_SET, &CCell::Set}};
+    static constexpr UiMessages MESSAGES = {On<&CCell::Set>(UI_CELL_SET)};
 
 private:
     UiSheetCell m_cell = {};

@@ -218,7 +218,7 @@ intptr_t UiCtlDlgProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     case FRAME_MSG_PROC_RELEASE: s_dialogClose.TearDown(); break;
     case FRAME_MSG_CREATE: SetUpDialog(msg); break;
     case PrMessageFlag:
-        if (a.Ref<PrChange>().index == PrFlagKeepOnEscape)
+        if (PrMessageFlag.Read(a).index == PrFlagKeepOnEscape)
             UpdateEscape(msg);
         break;
     case FRAME_MSG_KEY_DOWN:
@@ -237,7 +237,7 @@ intptr_t UiCtlDlgProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     case FRAME_MSG_MOVE_END:
     case FRAME_MSG_SIZE_END:
         if (!(msg.procFlags & UI_DIALOG_SILENT))
-            FrameBroadcastMessage(UI_MSG_WINDOW_MOVED, msg.frame);
+            NotifyWindows(UI_MSG_WINDOW_MOVED, msg.frame);
         break;
     case UI_MSG_SET_BACKGROUND:
         if (SetBackground(msg, a))

@@ -1,5 +1,5 @@
 #pragma once
-#include "Engine/Frame/Frame.h"
+#include "Engine/Frame/FrEvent.h"
 
 // The skins of windows: procedures that are added to a window's own procedure.
 
@@ -20,7 +20,7 @@ intptr_t UiCtlTipProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
 // Sets a dialog's highlight or the background colour of a tooltip. a: the value
 constexpr u32 UI_MSG_SET_BACKGROUND = 0x7FFFFFFF;
-constexpr u32 UI_MSG_WINDOW_MOVED = 0x10000083;               // a: the frame
+constexpr FrameEvent<HFrame> UI_MSG_WINDOW_MOVED = 0x10000083;
 
 // Windows and panels, with a border that depends on the procedure's flags.
 enum UiWindowFrameStyle : u32 {

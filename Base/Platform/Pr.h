@@ -1,5 +1,6 @@
 #pragma once
 #include "Base/rtl/Types.h"
+#include "Engine/Frame/FrEvent.h"
 
 struct FrameAnchors;
 struct MainCliStartRecord;
@@ -8,16 +9,13 @@ struct MainCliStartRecord;
 // frames that registered for its message. A few seconds later, it is saved for the account, for the character or on
 // this machine (see PrDef.cpp). Call these functions in event contexts only.
 
-// Broadcast after a change. The argument points to a PrChange.
-enum : u32 {
-    PrMessageFlag = 0x1000013D,
-    PrMessageInt = 0x1000013E,
-    PrMessageWindow = 0x1000013F,
-};
 struct PrChange {
     u32       index;
     uintptr_t value;    // for a window, the address of its PrWindowPlacement
 };
+constexpr FrameEvent<PrChange> PrMessageFlag = 0x1000013D;
+constexpr FrameEvent<PrChange> PrMessageInt = 0x1000013E;
+constexpr FrameEvent<PrChange> PrMessageWindow = 0x1000013F;
 
 // In the same order as the table in PrDef.cpp.
 enum PrFlag : u32 {

@@ -1,4 +1,5 @@
 #pragma once
+#include "Engine/Frame/FrEvent.h"
 #include "Engine/Frame/FrImgList.h"
 
 // Attached texts are small frames that follow an agent on the screen. The game view creates them as its children. Each
@@ -18,11 +19,6 @@ void AtShutdown();
 // the GrTrans stacks.
 void AtAvoidUpdate();
 
-enum AtEvent : u32 {
-    UI_MSG_LABEL_UPDATE = 0x1000001C,               // to a name plate: its new AtNameRecord
-    UI_MSG_SELECT_REQUEST = 0x100000B0,             // SelectRequestMsg
-    UI_MSG_LABEL_HOVERED = 0x10000183,              // u32 agent, 0 when the pointer has left
-};
 enum SelectRequestKind : u32 { SELECT_REQUEST_CLICK = 2, SELECT_REQUEST_DOUBLE_CLICK = 3 };
 struct SelectRequestMsg { u32 kind, agent; };
 
@@ -38,6 +34,10 @@ struct AtNameRecord {
     GrColor descriptionColor = 0;
     u32  descriptionFont = 0;
 };
+
+constexpr FrameEvent<AtNameRecord> UI_MSG_LABEL_UPDATE = 0x1000001C;    // to a name plate: its new AtNameRecord
+constexpr FrameEvent<SelectRequestMsg> UI_MSG_SELECT_REQUEST = 0x100000B0;
+constexpr FrameEvent<u32> UI_MSG_LABEL_HOVERED = 0x10000183;            // the agent, 0 when the pointer has left
 intptr_t AtNameProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
 // Shows the player's name or, if `count` is at least 2, the number of members in the player's party.

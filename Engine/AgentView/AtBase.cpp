@@ -1,13 +1,13 @@
 #include "Engine/AgentView/AtBase.h"
-
 #include "Engine/AgentView/AvApi.h"
 #include "Engine/AgentView/AvDraw.h"
 #include "Engine/AgentView/AvUtil.h"
 #include "Engine/Frame/FrContent.h"
+#include "Engine/Frame/FrEvent.h"
 #include "Engine/Frame/FrInput.h"
 #include "Engine/Graphics/GrMat.h"
 #include "Engine/Graphics/GrTrans.h"
-#include "Game/Client/NotifyWindows.h"
+
 
 #include <algorithm>
 

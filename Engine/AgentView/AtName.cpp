@@ -150,9 +150,9 @@ intptr_t AtName::OnMessage(const FrameMsg& msg, FrameArg a, FrameArg) {
     case FRAME_MSG_HIT_CLIENT:
         *a.Ref<FrameHitTestMsg>().result = m_isInteractive && IsOverName(a.Ref<FrameHitTestMsg>());
         break;
-    case UI_MSG_LABEL_UPDATE: Apply(a.Ref<AtNameRecord>()); break;
+    case UI_MSG_LABEL_UPDATE: Apply(UI_MSG_LABEL_UPDATE.Read(a)); break;
     case UI_MSG_AGENT_STATE:
-        if (const auto& state = a.Ref<AgentStateMsg>(); state.agent == m_agent) {
+        if (const auto& state = UI_MSG_AGENT_STATE.Read(a); state.agent == m_agent) {
             m_isMarked = state.flags & AV_STATE_MARKED;
             FrameInvalidate(m_frame);
         }

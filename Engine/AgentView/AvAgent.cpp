@@ -1,14 +1,14 @@
 #include "Engine/AgentView/AvAgent.h"
-
 #include "Engine/Agent/AgApi.h"
 #include "Engine/AgentView/AtApi.h"
 #include "Engine/AgentView/AvApi.h"
 #include "Engine/AgentView/AvEvent.h"
 #include "Engine/AgentView/AvManager.h"
 #include "Engine/AgentView/AvSelect.h"
+#include "Engine/Frame/FrEvent.h"
 #include "Engine/Map/MapQuery.h"
-#include "Game/Client/NotifyWindows.h"
 #include "Game/Const/ConstSkill.h"
+
 
 namespace IAgentView {
 

@@ -1,5 +1,4 @@
 #include "Engine/AgentView/AvApi.h"
-
 #include "Base/rtl/Log.h"
 #include "Base/rtl/MusicCue.h"
 #include "Engine/Agent/AgApi.h"
@@ -16,14 +15,15 @@
 #include "Engine/AgentView/AvSelect.h"
 #include "Engine/AgentView/AvSound.h"
 #include "Engine/AgentView/AvStreak.h"
+#include "Engine/Frame/FrEvent.h"
 #include "Engine/Graphics/GrModel.h"
 #include "Engine/Map/MapQuery.h"
 #include "Engine/Model/MdlSeq.h"
 #include "Game/Client/ChCliLook.h"
-#include "Game/Client/NotifyWindows.h"
 #include "Game/Const/ConstChar.h"
 #include "Game/Const/ConstEffect.h"
 #include "Game/Const/ConstSkill.h"
+
 
 using namespace IAgentView;
 

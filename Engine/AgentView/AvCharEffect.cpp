@@ -10,11 +10,11 @@
 #include "Engine/AgentView/AvMusic.h"
 #include "Engine/AgentView/AvSelect.h"
 #include "Engine/AgentView/AvSound.h"
+#include "Engine/Frame/FrEvent.h"
 #include "Engine/Map/MapQuery.h"
 #include "Engine/Text/Text.h"
 #include "Game/Client/ChCliLook.h"
 #include "Game/Client/ChCliObject.h"
-#include "Game/Client/NotifyWindows.h"
 #include "Game/Client/MsCli.h"
 #include "Game/Const/ConstEffect.h"
 
@@ -240,7 +240,7 @@ void CChar::ShowHealthChange(const EffectChar& effect) const {
     if (Alpha())
         FloatNumber(AT_FLOAT_HEALTH, points, effect.source, effect.id);
     else if (isReportedLoss && !isObserving)
-        FrameBroadcastMessage(UI_MSG_DAMAGED_WHILE_INVISIBLE, &flashColor);
+        NotifyWindows(UI_MSG_DAMAGED_WHILE_INVISIBLE, flashColor);
 }
 
 // Shows a change of health or energy that isn't damage, for example by healing.

@@ -3,8 +3,8 @@
 #include "Engine/AgentView/AvChar.h"
 #include "Engine/AgentView/AvEvent.h"
 #include "Engine/AgentView/AvStreak.h"
+#include "Engine/Frame/FrEvent.h"
 #include "Engine/Model/MdlSeq.h"
-#include "Game/Client/NotifyWindows.h"
 
 namespace IAgentView {
 

@@ -1,19 +1,19 @@
 #include "Engine/AgentView/AvItem.h"
-
 #include "Engine/Agent/AgApi.h"
 #include "Engine/AgentView/AvEvent.h"
 #include "Engine/AgentView/AvFiles.h"
 #include "Engine/AgentView/AvManager.h"
 #include "Engine/AgentView/AvSound.h"
+#include "Engine/Frame/FrEvent.h"
 #include "Engine/Graphics/GrTex.h"
 #include "Engine/Model/MdlDraw.h"
 #include "Engine/Model/MdlSeq.h"
 #include "Engine/Text/Text.h"
 #include "Game/Client/ChCliPlayer.h"
-#include "Game/Client/NotifyWindows.h"
 #include "Game/Const/ConstColor.h"
 #include "Item/ItCli.h"
 #include "Item/ItCliName.h"
+
 
 namespace IAgentView {
 

@@ -1,15 +1,15 @@
 #include "Engine/AgentView/AvManager.h"
-
 #include "Base/rtl/Log.h"
 #include "Engine/AgentView/AvApi.h"
 #include "Engine/AgentView/AvEvent.h"
 #include "Engine/AgentView/AvPick.h"
 #include "Engine/AgentView/AvSelect.h"
+#include "Engine/Frame/FrEvent.h"
 #include "Engine/Map/Map.h"
 #include "Game/Client/ChCliMap.h"
 #include "Game/Client/ChCliPlayer.h"
-#include "Game/Client/NotifyWindows.h"
 #include "Game/Client/MsCli.h"
+
 
 namespace IAgentView {
 

@@ -1,13 +1,13 @@
 #include "Engine/AgentView/AvSelect.h"
-
 #include "Base/rtl/File.h"
 #include "Engine/AgentView/AvChar.h"
 #include "Engine/AgentView/AvEvent.h"
 #include "Engine/AgentView/AvFiles.h"
 #include "Engine/AgentView/AvManager.h"
+#include "Engine/Frame/FrEvent.h"
 #include "Engine/Graphics/GrTex.h"
 #include "Engine/Graphics/GrTexInt.h"
-#include "Game/Client/NotifyWindows.h"
+
 
 namespace IAgentView {
 

@@ -35,6 +35,16 @@ public:
     constexpr u32 U32() const { return static_cast<u32>(m_word); }
     constexpr s32 S32() const { return static_cast<s32>(m_word); }
     constexpr uintptr_t Word() const { return m_word; }
+    // Converts the argument to a number or pointer. If T is a reference, returns the record that it points to.
+    template <typename T>
+    T As() const {
+        if constexpr (std::is_reference_v<T>)
+            return *reinterpret_cast<std::remove_reference_t<T>*>(m_word);
+        else if constexpr (std::is_pointer_v<T>)
+            return reinterpret_cast<T>(m_word);
+        else
+            return static_cast<T>(m_word);
+    }
     constexpr explicit operator bool() const { return m_word != 0; }
     constexpr bool operator==(const FrameArg&) const = default;
 

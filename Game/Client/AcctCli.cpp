@@ -1,15 +1,15 @@
 #include "Game/Client/AcctCli.h"
-
 #include "Base/rtl/PriQ.h"
 #include "Base/rtl/Time.h"
+#include "Engine/Frame/FrEvent.h"
 #include "Game/Client/AcctCliServer.h"
 #include "Game/Client/AcctTemplateStore.h"
 #include "Game/Client/ClientContext.h"
-#include "Game/Client/NotifyWindows.h"
 #include "Game/Client/MsCli.h"
 #include "Game/Const/ConstItemPvp.h"
 #include "Item/ItCliName.h"
 #include "Net/Conn/GameMsg.h"
+
 
 #include <bit>
 #include <map>

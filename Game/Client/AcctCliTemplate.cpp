@@ -1,12 +1,12 @@
 #include "Game/Client/AcctCliTemplate.h"
-
 #include "Base/Platform/InInstall.h"
 #include "Base/Platform/OsPath.h"
 #include "Base/rtl/Str.h"
+#include "Engine/Frame/FrEvent.h"
 #include "Game/Client/AcctCli.h"
 #include "Game/Client/AcctTemplateStore.h"
-#include "Game/Client/NotifyWindows.h"
 #include "Host/HostFile.h"
+
 
 #include <algorithm>
 #include <set>

@@ -1,4 +1,5 @@
 #pragma once
+#include "Engine/Frame/FrEvent.h"
 #include "Engine/Sound/Snd.h"
 #include "Game/Client/CharData.h"
 #include "Game/Client/ChCliAttrib.h"
@@ -12,10 +13,9 @@
 #include "Game/Client/ChCliPlayer.h"
 #include "Game/Client/ChCliQuest.h"
 #include "Game/Client/ChCliSkill.h"
-#include "Game/Client/NotifyWindows.h"
 #include "Game/Client/MsCli.h"
-#include "Game/Client/SortedList.h"
 #include "Game/Client/PendingChange.h"
+#include "Game/Client/SortedList.h"
 #include "Net/Conn/GameMsg.h"
 
 #include <array>
@@ -179,7 +179,8 @@ struct CharCliMapState {
     std::map<u32, AgentVitals> vitals;
     std::map<u32, s32> morale;
     u32 modeFlags = 0;                                           // 0x2: bars can be changed in combat, models can't
-    TPendingChange<u32> pendingBundle{UI_MSG_BUNDLE_DROPPED};    // the item to carry; 0 after dropping it
+    // The item to carry; 0 after dropping it
+    TPendingChange<u32> pendingBundle{[] { NotifyWindows(UI_MSG_BUNDLE_DROPPED, 0); }};
     std::array<u32, 5> animationParameters = {};                 // for the next animation; index 0 is property 23
     u32 causingSkill = 0;                                        // the skill that causes the next damage or healing
     u32 kind64Agent = 0;                                         // the agent that property 64 named last

@@ -1,5 +1,6 @@
 #pragma once
 #include "Base/rtl/MapPoint.h"
+#include "Engine/Frame/FrEvent.h"
 
 #include <span>
 
@@ -13,160 +14,6 @@ struct HeroData;
 struct AccountRecord;
 struct SourceBuff;
 struct TargetBuff;
-
-enum CharClientEvent : u32 {
-    // The world and its characters
-    UI_MSG_AGENT_INIT_REPORTING = 0x10000013,       // the world is ready or has been reset
-    UI_MSG_OWN_PLAYER = 0x10000021,                 // u32: the player's number
-    UI_MSG_AGENT_RENAMED = 0x1000001E,              // AgentTextMsg
-    UI_MSG_AGENT_SKILL_USED = 0x10000025,           // AgentValueMsg: a skill without an activation time
-    UI_MSG_AGENT_APPEARED = 0x10000007,             // u32 agent: it has a model, or a new appearance
-    UI_MSG_MOVEMENT_CANCELLED = 0x1000004F,         // of the player's character, because of another request
-    UI_MSG_BUNDLE_TAKEN = 0x10000031,               // AgentValueMsg: the item that it carries now
-    UI_MSG_BUNDLE_DROPPED = 0x10000032,             // u32 agent
-    UI_MSG_AGENT_WATCHED = 0x10000036,              // u32 agent: it can be hired here
-    UI_MSG_AGENT_UNWATCHED = 0x10000037,            // u32 agent
-    UI_MSG_AGENT_VALUE = 0x10000046,                // AgentValueMsg
-    UI_MSG_MORALE = 0x10000047,                     // AgentValueMsg, s32
-    UI_MSG_PLAYER_GROUP = 0x10000048,               // u32 player: their leader or the size of their party has changed
-    UI_MSG_PLAYER_TITLE = 0x10000064,               // PlayerValueMsg: the title track to display
-    UI_MSG_OBSERVED_TEAMS = 0x1000010B,             // IdListMsg: the teams in view, nearest first
-
-    // Speech and chat
-    UI_MSG_AGENT_SPEECH = 0x1000000C,               // AgentSpeechMsg
-    UI_MSG_AGENT_BUBBLE = 0x10000017,               // AgentTextMsg
-    UI_MSG_ANNOUNCEMENT = 0x10000028,               // const char16_t: the text
-    UI_MSG_CAPTION = 0x10000029,                    // CaptionMsg
-    UI_MSG_CHAT_LINE = 0x1000007E,                  // ChatMsg
-    UI_MSG_CHAT_AGENT = 0x1000007F,                 // ChatMsg: `name` is coded
-    UI_MSG_CHAT_NAMED = 0x10000080,                 // ChatMsg: `name` and `tag` are plain
-    UI_MSG_CHAT_PLAYER = 0x10000081,                // ChatMsg
-    UI_MSG_BLURB_LINE = 0x10000145,                 // BlurbMsg
-    UI_MSG_BLURB_CLEARED = 0x10000146,
-    UI_MSG_HINT = 0x100000DE,                       // HintMsg
-    UI_MSG_HINT_REMOVED = 0x100000DF,               // u32: the hint's key
-
-    // Conversations and vendors
-    UI_MSG_NPC_ANSWER = 0x100000A0,                 // NpcAnswerMsg: an answer that the player can choose
-    UI_MSG_NPC_SKILL = 0x100000A2,                  // NpcSkillMsg: a skill that a trainer offers
-    UI_MSG_NPC_TALK = 0x100000A3,                   // NpcTalkMsg; `text` is null when the conversation ends
-    UI_MSG_SERVICE_STORAGE = 0x10000040,            // ServiceMsg; flags 0x1: with materials, 0x2: with an extra pane
-    UI_MSG_SERVICE_GUILD = 0x10000041,              // ServiceMsg
-    UI_MSG_SERVICE_FEATS = 0x10000042,              // ServiceMsg; `flags` is the list of feats
-    UI_MSG_SERVICE_3 = 0x10000043,
-    UI_MSG_SERVICE_4 = 0x10000044,
-    UI_MSG_SERVICE_5 = 0x10000045,
-    UI_MSG_VENDOR_OPEN = 0x100000B2,                // VendorOffer
-    UI_MSG_VENDOR_RESULT = 0x100000B3,              // VendorMsg: a request was refused; `result` is the reason
-    UI_MSG_VENDOR_HEROES = 0x100000B4,              // VendorHeroesMsg
-    UI_MSG_VENDOR_ITEMS = 0x100000B5,               // VendorListMsg
-    UI_MSG_VENDOR_PRICES = 0x100000B6,              // VendorListMsg: `second` contains the items' prices
-    UI_MSG_VENDOR_SKILLS = 0x100000B7,              // VendorListMsg: unlocked skills, then locked ones
-    UI_MSG_VENDOR_DONE = 0x100000B8,                // VendorMsg: a request was carried out
-    UI_MSG_VENDOR_ITEM_REPLACED = 0x100000B9,       // VendorItemMsg
-    UI_MSG_VENDOR_QUOTE = 0x100000BA,               // QuoteMsg
-
-    // The server's record of the player's account: a name and six values
-    UI_MSG_ACCOUNT_RECORD_OPENED = 0x1000002A,      // AccountRecord
-    UI_MSG_ACCOUNT_RECORD_NAME = 0x1000002B,        // AccountRecord
-    UI_MSG_ACCOUNT_RECORD_VALUES = 0x1000002C,      // AccountRecord
-
-    // Skills
-    UI_MSG_SKILL_LEARNT = 0x10000051,               // SkillCopyMsg
-    UI_MSG_SKILL_CAPTURE = 0x10000052,              // SkillCaptureMsg
-    UI_MSG_SKILL_CAPTURE_END = 0x10000053,
-    UI_MSG_SKILL_REPLACED = 0x10000054,             // u32: the new skill
-    UI_MSG_SKILL_LOST = 0x10000060,                 // SkillCopyMsg
-    UI_MSG_SKILLS_REPLACED = 0x1000005F,            // all learnt skills have changed
-    UI_MSG_ADRENALINE_GAINED = 0x10000058,          // AgentFloatMsg: the seconds until the adrenaline is lost
-    UI_MSG_ADRENALINE_CHANGED = 0x10000059,         // u32 agent
-    UI_MSG_SKILLBAR_FLAG = 0x1000005A,              // SkillbarFlagMsg
-    UI_MSG_SKILL_PENDING = 0x1000005B,              // SkillbarSkillMsg
-    UI_MSG_SKILL_ACTIVE = 0x1000005C,               // SkillbarSkillMsg
-    UI_MSG_SKILL_RECHARGE = 0x1000005D,             // SkillRechargeMsg
-    UI_MSG_SKILLBAR_CHANGED = 0x1000005E,           // u32 agent
-    UI_MSG_SEALED_SEED = 0x10000061,                // u32: the seed of the deck
-
-    // Attributes and professions
-    UI_MSG_ATTRIBUTE_REMOVED = 0x1000002D,          // AgentValueMsg
-    UI_MSG_ATTRIBUTE_FREE_POINTS = 0x1000002E,      // AgentValueMsg
-    UI_MSG_ATTRIBUTE_TOTAL_POINTS = 0x1000002F,     // AgentValueMsg
-    UI_MSG_ATTRIBUTE_CHANGED = 0x10000030,          // AttributeMsg
-    UI_MSG_PROFESSIONS_CHANGED = 0x1000004D,        // AgentValueMsg: the possible secondary professions, one bit each
-    UI_MSG_AGENT_PROFESSION_RECORD = 0x1000004E,    // ProfessionMsg
-
-    // Buffs
-    UI_MSG_BUFF_ADDED = 0x10000055,                 // TargetBuffMsg: it affects the agent
-    UI_MSG_BUFF_RENEWED = 0x10000056,               // BuffRenewedMsg
-    UI_MSG_BUFF_REMOVED = 0x10000057,               // u32: the buff's id
-    UI_MSG_UPKEEP_ADDED = 0x10000062,               // SourceBuffMsg: the agent maintains it
-    UI_MSG_UPKEEP_REMOVED = 0x10000063,             // AgentValueMsg: the buff's id
-
-    // Heroes and pets
-    UI_MSG_HERO_ACTIVATED = 0x10000038,             // ActiveHero
-    UI_MSG_HERO_ADDED = 0x10000039,                 // HeroData
-    UI_MSG_HERO_MODE = 0x1000003A,                  // ActiveHero: its mode has changed
-    UI_MSG_HERO_DEACTIVATED = 0x1000003B,           // ActiveHero: its last state
-    UI_MSG_HERO_DISABLED = 0x1000003C,              // HeroData
-    UI_MSG_HERO_ENABLED = 0x1000003D,               // HeroData
-    UI_MSG_HERO_APPEARANCE = 0x1000003E,            // HeroData
-    UI_MSG_HERO_TARGET = 0x1000003F,                // ActiveHero: its target or requested mode has changed
-    UI_MSG_HERO_FLAG_SET = 0x1000009D,              // AgentPointMsg
-    UI_MSG_PARTY_FLAG_SET = 0x1000009E,             // MapPoint
-    UI_MSG_PET_ADDED = 0x10000049,                  // AgentValueMsg: its mode
-    UI_MSG_PET_REMOVED = 0x1000004A,                // u32 agent
-    UI_MSG_PET_MODE = 0x1000004B,                   // AgentValueMsg
-    UI_MSG_PET_TARGET = 0x1000004C,                 // AgentValueMsg
-    UI_MSG_PET_RENAMED = 0x100000AA,                // u32 agent
-
-    // Counters, titles and equipment
-    UI_MSG_TITLE_CHANGED = 0x10000065,              // u32 title
-    UI_MSG_COUNTER_CHANGED = 0x10000066,            // u32 counter
-    UI_MSG_FACTION_MAXIMUM_1 = 0x10000067,          // of CharCliGetServerTotal(1) to (4)
-    UI_MSG_FACTION_MAXIMUM_2 = 0x10000068,
-    UI_MSG_FACTION_MAXIMUM_3 = 0x10000069,
-    UI_MSG_FACTION_MAXIMUM_4 = 0x1000006A,
-    UI_MSG_EQUIP_VISIBILITY = 0x1000006B,           // EquipVisibilityMsg
-    UI_MSG_PROGRESS = 0x1000006C,                   // EnemyCountsMsg
-
-    // Quests and missions
-    UI_MSG_QUEST_ADDED = 0x10000147,                // QuestMsg
-    UI_MSG_QUEST_DETAILS = 0x10000148,              // QuestMsg
-    UI_MSG_QUEST_CLEARED = 0x10000149,
-    UI_MSG_QUEST_ACTIVE = 0x1000014A,               // QuestMsg
-    UI_MSG_QUEST_REMOVED = 0x1000014B,              // u32 quest
-    UI_MSG_QUEST_UPDATED = 0x1000014C,              // QuestMsg
-    UI_MSG_QUEST_MARKER_MOVED = 0x1000014D,         // QuestMsg
-    UI_MSG_QUEST_COMPLETE = 0x1000014E,             // CompletionMsg, like the next four
-    UI_MSG_MISSION_COMPLETE = 0x1000014F,
-    UI_MSG_MAP_STATUS_LIST = 0x10000150,            // `rank`: 1 to 3
-    UI_MSG_MAP_STATUS_FLAGS = 0x10000151,           // `flagsA`, `flagsB`
-    UI_MSG_VANQUISH_COMPLETE = 0x10000152,
-    UI_MSG_OBJECTIVE_ADDED = 0x10000153,            // ObjectiveMsg
-    UI_MSG_OBJECTIVE_DONE = 0x10000154,             // u32 objective
-    UI_MSG_OBJECTIVE_TEXT = 0x10000155,             // u32 objective
-    UI_MSG_SCORE_SUMMARY = 0x10000156,              // ScoreSummaryMsg
-    UI_MSG_SCORES_LOADED = 0x10000157,
-    UI_MSG_SCORE_ADDED = 0x10000158,                // u32: number of samples
-
-    // The map
-    UI_MSG_EXPLORED_CHANGED = 0x1000008D,
-    UI_MSG_MAP_MARKER_CHANGED = 0x1000008E,         // u32 marker
-    UI_MSG_COMPASS_DRAWING = 0x1000009B,            // CompassDrawingMsg
-    UI_MSG_COMPASS_PING = 0x1000009C,               // CompassPingMsg
-    UI_MSG_MAP_UNLOCKED = 0x100000BF,               // MapUnlockedMsg
-    UI_MSG_MAP_SETS_CHANGED = 0x100000C4,
-
-    // The camera
-    UI_MSG_SCREEN_EFFECT = 0x10000034,              // ScreenEffectMsg
-    UI_MSG_CAMERA_SHAKE = 0x10000070,               // ShakeMsg
-    UI_MSG_CAMERA_SHAKE_AGENT = 0x10000072,         // ShakeMsg: weaker with the distance from the agent
-    UI_MSG_CAMERA_SHAKE_POINT = 0x10000073,         // ShakeMsg: weaker with the distance from the point
-
-    // Others
-    UI_MSG_PARTY_MODES = 0x10000035,                // u32: not 0 if the party's mode can be changed
-    UI_MSG_REPORT_PLAYER = 0x1000006D,              // ReportPlayerMsg
-};
 
 struct AgentValueMsg { u32 agent, value; };
 struct AgentFloatMsg { u32 agent; f32 value; };
@@ -290,3 +137,162 @@ struct MapUnlockedMsg { u32 map; bool isNews; };
 struct ScreenEffectMsg { u32 preset; f32 intensity; };
 struct ShakeMsg { f32 strength, seconds; u32 agent = 0; MapPoint point; };
 struct ReportPlayerMsg { u32 flag; const char16_t* name; };
+
+// The world and its characters
+constexpr FrameEvent<> UI_MSG_AGENT_INIT_REPORTING = 0x10000013;                // the world is ready or has been reset
+constexpr FrameEvent<u32> UI_MSG_OWN_PLAYER = 0x10000021;                       // the player's number
+constexpr FrameEvent<AgentTextMsg> UI_MSG_AGENT_RENAMED = 0x1000001E;
+constexpr FrameEvent<AgentValueMsg> UI_MSG_AGENT_SKILL_USED = 0x10000025;       // a skill without an activation time
+// The agent: it has a model, or a new appearance.
+constexpr FrameEvent<u32> UI_MSG_AGENT_APPEARED = 0x10000007;
+// Of the player's character, because of another request.
+constexpr FrameEvent<> UI_MSG_MOVEMENT_CANCELLED = 0x1000004F;
+constexpr FrameEvent<AgentValueMsg> UI_MSG_BUNDLE_TAKEN = 0x10000031;           // the item that it carries now
+constexpr FrameEvent<u32> UI_MSG_BUNDLE_DROPPED = 0x10000032;                   // the agent
+constexpr FrameEvent<u32> UI_MSG_AGENT_WATCHED = 0x10000036;                    // the agent: it can be hired here
+constexpr FrameEvent<u32> UI_MSG_AGENT_UNWATCHED = 0x10000037;                  // the agent
+constexpr FrameEvent<AgentValueMsg> UI_MSG_AGENT_VALUE = 0x10000046;
+constexpr FrameEvent<AgentValueMsg> UI_MSG_MORALE = 0x10000047;                 // s32
+// The player: their leader or the size of their party has changed.
+constexpr FrameEvent<u32> UI_MSG_PLAYER_GROUP = 0x10000048;
+constexpr FrameEvent<PlayerValueMsg> UI_MSG_PLAYER_TITLE = 0x10000064;          // the title track to display
+constexpr FrameEvent<IdListMsg> UI_MSG_OBSERVED_TEAMS = 0x1000010B;             // the teams in view, nearest first
+
+// Speech and chat
+constexpr FrameEvent<AgentSpeechMsg> UI_MSG_AGENT_SPEECH = 0x1000000C;
+constexpr FrameEvent<AgentTextMsg> UI_MSG_AGENT_BUBBLE = 0x10000017;
+constexpr FrameEvent<const char16_t*> UI_MSG_ANNOUNCEMENT = 0x10000028;     // the text
+constexpr FrameEvent<CaptionMsg> UI_MSG_CAPTION = 0x10000029;
+constexpr FrameEvent<ChatMsg> UI_MSG_CHAT_LINE = 0x1000007E;
+constexpr FrameEvent<ChatMsg> UI_MSG_CHAT_AGENT = 0x1000007F;               // `name` is coded
+constexpr FrameEvent<ChatMsg> UI_MSG_CHAT_NAMED = 0x10000080;               // `name` and `tag` are plain
+constexpr FrameEvent<ChatMsg> UI_MSG_CHAT_PLAYER = 0x10000081;
+constexpr FrameEvent<BlurbMsg> UI_MSG_BLURB_LINE = 0x10000145;
+constexpr FrameEvent<> UI_MSG_BLURB_CLEARED = 0x10000146;
+constexpr FrameEvent<HintMsg> UI_MSG_HINT = 0x100000DE;
+constexpr FrameEvent<u32> UI_MSG_HINT_REMOVED = 0x100000DF;                 // the hint's key
+
+// Conversations and vendors
+constexpr FrameEvent<NpcAnswerMsg> UI_MSG_NPC_ANSWER = 0x100000A0;          // an answer that the player can choose
+constexpr FrameEvent<NpcSkillMsg> UI_MSG_NPC_SKILL = 0x100000A2;            // a skill that a trainer offers
+constexpr FrameEvent<NpcTalkMsg> UI_MSG_NPC_TALK = 0x100000A3;              // `text` is null when the conversation ends
+// Flags 0x1: with materials, 0x2: with an extra pane.
+constexpr FrameEvent<ServiceMsg> UI_MSG_SERVICE_STORAGE = 0x10000040;
+constexpr FrameEvent<ServiceMsg> UI_MSG_SERVICE_GUILD = 0x10000041;
+constexpr FrameEvent<ServiceMsg> UI_MSG_SERVICE_FEATS = 0x10000042;         // `flags` is the list of feats
+constexpr FrameEvent<ServiceMsg> UI_MSG_SERVICE_3 = 0x10000043;
+constexpr FrameEvent<ServiceMsg> UI_MSG_SERVICE_4 = 0x10000044;
+constexpr FrameEvent<ServiceMsg> UI_MSG_SERVICE_5 = 0x10000045;
+constexpr FrameEvent<VendorOffer> UI_MSG_VENDOR_OPEN = 0x100000B2;
+// A request was refused; `result` is the reason.
+constexpr FrameEvent<VendorMsg> UI_MSG_VENDOR_RESULT = 0x100000B3;
+constexpr FrameEvent<VendorHeroesMsg> UI_MSG_VENDOR_HEROES = 0x100000B4;
+constexpr FrameEvent<VendorListMsg> UI_MSG_VENDOR_ITEMS = 0x100000B5;
+constexpr FrameEvent<VendorListMsg> UI_MSG_VENDOR_PRICES = 0x100000B6;      // `second` contains the items' prices
+constexpr FrameEvent<VendorListMsg> UI_MSG_VENDOR_SKILLS = 0x100000B7;      // unlocked skills, then locked ones
+constexpr FrameEvent<VendorMsg> UI_MSG_VENDOR_DONE = 0x100000B8;            // a request was carried out
+constexpr FrameEvent<VendorItemMsg> UI_MSG_VENDOR_ITEM_REPLACED = 0x100000B9;
+constexpr FrameEvent<QuoteMsg> UI_MSG_VENDOR_QUOTE = 0x100000BA;
+
+// The server's record of the player's account: a name and six values
+constexpr FrameEvent<AccountRecord> UI_MSG_ACCOUNT_RECORD_OPENED = 0x1000002A;
+constexpr FrameEvent<AccountRecord> UI_MSG_ACCOUNT_RECORD_NAME = 0x1000002B;
+constexpr FrameEvent<AccountRecord> UI_MSG_ACCOUNT_RECORD_VALUES = 0x1000002C;
+
+// Skills
+constexpr FrameEvent<SkillCopyMsg> UI_MSG_SKILL_LEARNT = 0x10000051;
+constexpr FrameEvent<SkillCaptureMsg> UI_MSG_SKILL_CAPTURE = 0x10000052;
+constexpr FrameEvent<> UI_MSG_SKILL_CAPTURE_END = 0x10000053;
+constexpr FrameEvent<u32> UI_MSG_SKILL_REPLACED = 0x10000054;                   // the new skill
+constexpr FrameEvent<SkillCopyMsg> UI_MSG_SKILL_LOST = 0x10000060;
+constexpr FrameEvent<> UI_MSG_SKILLS_REPLACED = 0x1000005F;                     // all learnt skills have changed
+// The seconds until the adrenaline is lost.
+constexpr FrameEvent<AgentFloatMsg> UI_MSG_ADRENALINE_GAINED = 0x10000058;
+constexpr FrameEvent<u32> UI_MSG_ADRENALINE_CHANGED = 0x10000059;               // the agent
+constexpr FrameEvent<SkillbarFlagMsg> UI_MSG_SKILLBAR_FLAG = 0x1000005A;
+constexpr FrameEvent<SkillbarSkillMsg> UI_MSG_SKILL_PENDING = 0x1000005B;
+constexpr FrameEvent<SkillbarSkillMsg> UI_MSG_SKILL_ACTIVE = 0x1000005C;
+constexpr FrameEvent<SkillRechargeMsg> UI_MSG_SKILL_RECHARGE = 0x1000005D;
+constexpr FrameEvent<u32> UI_MSG_SKILLBAR_CHANGED = 0x1000005E;                 // the agent
+constexpr FrameEvent<u32> UI_MSG_SEALED_SEED = 0x10000061;                      // the seed of the deck
+
+// Attributes and professions
+constexpr FrameEvent<AgentValueMsg> UI_MSG_ATTRIBUTE_REMOVED = 0x1000002D;
+constexpr FrameEvent<AgentValueMsg> UI_MSG_ATTRIBUTE_FREE_POINTS = 0x1000002E;
+constexpr FrameEvent<AgentValueMsg> UI_MSG_ATTRIBUTE_TOTAL_POINTS = 0x1000002F;
+constexpr FrameEvent<AttributeMsg> UI_MSG_ATTRIBUTE_CHANGED = 0x10000030;
+// The possible secondary professions, one bit each.
+constexpr FrameEvent<AgentValueMsg> UI_MSG_PROFESSIONS_CHANGED = 0x1000004D;
+constexpr FrameEvent<ProfessionMsg> UI_MSG_AGENT_PROFESSION_RECORD = 0x1000004E;
+
+// Buffs
+constexpr FrameEvent<TargetBuffMsg> UI_MSG_BUFF_ADDED = 0x10000055;         // it affects the agent
+constexpr FrameEvent<BuffRenewedMsg> UI_MSG_BUFF_RENEWED = 0x10000056;
+constexpr FrameEvent<u32> UI_MSG_BUFF_REMOVED = 0x10000057;                 // the buff's id
+constexpr FrameEvent<SourceBuffMsg> UI_MSG_UPKEEP_ADDED = 0x10000062;       // the agent maintains it
+constexpr FrameEvent<AgentValueMsg> UI_MSG_UPKEEP_REMOVED = 0x10000063;     // the buff's id
+
+// Heroes and pets
+constexpr FrameEvent<ActiveHero> UI_MSG_HERO_ACTIVATED = 0x10000038;
+constexpr FrameEvent<HeroData> UI_MSG_HERO_ADDED = 0x10000039;
+constexpr FrameEvent<ActiveHero> UI_MSG_HERO_MODE = 0x1000003A;             // its mode has changed
+constexpr FrameEvent<ActiveHero> UI_MSG_HERO_DEACTIVATED = 0x1000003B;      // its last state
+constexpr FrameEvent<HeroData> UI_MSG_HERO_DISABLED = 0x1000003C;
+constexpr FrameEvent<HeroData> UI_MSG_HERO_ENABLED = 0x1000003D;
+constexpr FrameEvent<HeroData> UI_MSG_HERO_APPEARANCE = 0x1000003E;
+constexpr FrameEvent<ActiveHero> UI_MSG_HERO_TARGET = 0x1000003F;           // its target or requested mode has changed
+constexpr FrameEvent<AgentPointMsg> UI_MSG_HERO_FLAG_SET = 0x1000009D;
+constexpr FrameEvent<MapPoint> UI_MSG_PARTY_FLAG_SET = 0x1000009E;
+constexpr FrameEvent<AgentValueMsg> UI_MSG_PET_ADDED = 0x10000049;          // its mode
+constexpr FrameEvent<u32> UI_MSG_PET_REMOVED = 0x1000004A;                  // the agent
+constexpr FrameEvent<AgentValueMsg> UI_MSG_PET_MODE = 0x1000004B;
+constexpr FrameEvent<AgentValueMsg> UI_MSG_PET_TARGET = 0x1000004C;
+constexpr FrameEvent<u32> UI_MSG_PET_RENAMED = 0x100000AA;                  // the agent
+
+// Counters, titles and equipment
+constexpr FrameEvent<u32> UI_MSG_TITLE_CHANGED = 0x10000065;        // the title
+constexpr FrameEvent<u32> UI_MSG_COUNTER_CHANGED = 0x10000066;      // the counter
+constexpr FrameEvent<> UI_MSG_FACTION_MAXIMUM_1 = 0x10000067;       // of CharCliGetServerTotal(1) to (4)
+constexpr FrameEvent<> UI_MSG_FACTION_MAXIMUM_2 = 0x10000068;
+constexpr FrameEvent<> UI_MSG_FACTION_MAXIMUM_3 = 0x10000069;
+constexpr FrameEvent<> UI_MSG_FACTION_MAXIMUM_4 = 0x1000006A;
+constexpr FrameEvent<EquipVisibilityMsg> UI_MSG_EQUIP_VISIBILITY = 0x1000006B;
+constexpr FrameEvent<EnemyCountsMsg> UI_MSG_PROGRESS = 0x1000006C;
+
+// Quests and missions
+constexpr FrameEvent<QuestMsg> UI_MSG_QUEST_ADDED = 0x10000147;
+constexpr FrameEvent<QuestMsg> UI_MSG_QUEST_DETAILS = 0x10000148;
+constexpr FrameEvent<> UI_MSG_QUEST_CLEARED = 0x10000149;
+constexpr FrameEvent<QuestMsg> UI_MSG_QUEST_ACTIVE = 0x1000014A;
+constexpr FrameEvent<u32> UI_MSG_QUEST_REMOVED = 0x1000014B;                    // the quest
+constexpr FrameEvent<QuestMsg> UI_MSG_QUEST_UPDATED = 0x1000014C;
+constexpr FrameEvent<QuestMsg> UI_MSG_QUEST_MARKER_MOVED = 0x1000014D;
+constexpr FrameEvent<CompletionMsg> UI_MSG_QUEST_COMPLETE = 0x1000014E;
+constexpr FrameEvent<CompletionMsg> UI_MSG_MISSION_COMPLETE = 0x1000014F;
+constexpr FrameEvent<CompletionMsg> UI_MSG_MAP_STATUS_LIST = 0x10000150;        // `rank`: 1 to 3
+constexpr FrameEvent<CompletionMsg> UI_MSG_MAP_STATUS_FLAGS = 0x10000151;       // `flagsA`, `flagsB`
+constexpr FrameEvent<CompletionMsg> UI_MSG_VANQUISH_COMPLETE = 0x10000152;
+constexpr FrameEvent<ObjectiveMsg> UI_MSG_OBJECTIVE_ADDED = 0x10000153;
+constexpr FrameEvent<u32> UI_MSG_OBJECTIVE_DONE = 0x10000154;                   // the objective
+constexpr FrameEvent<u32> UI_MSG_OBJECTIVE_TEXT = 0x10000155;                   // the objective
+constexpr FrameEvent<ScoreSummaryMsg> UI_MSG_SCORE_SUMMARY = 0x10000156;
+constexpr FrameEvent<> UI_MSG_SCORES_LOADED = 0x10000157;
+constexpr FrameEvent<u32> UI_MSG_SCORE_ADDED = 0x10000158;                      // number of samples
+
+// The map
+constexpr FrameEvent<> UI_MSG_EXPLORED_CHANGED = 0x1000008D;
+constexpr FrameEvent<u32> UI_MSG_MAP_MARKER_CHANGED = 0x1000008E;       // the marker
+constexpr FrameEvent<CompassDrawingMsg> UI_MSG_COMPASS_DRAWING = 0x1000009B;
+constexpr FrameEvent<CompassPingMsg> UI_MSG_COMPASS_PING = 0x1000009C;
+constexpr FrameEvent<MapUnlockedMsg> UI_MSG_MAP_UNLOCKED = 0x100000BF;
+constexpr FrameEvent<> UI_MSG_MAP_SETS_CHANGED = 0x100000C4;
+
+// The camera
+constexpr FrameEvent<ScreenEffectMsg> UI_MSG_SCREEN_EFFECT = 0x10000034;
+constexpr FrameEvent<ShakeMsg> UI_MSG_CAMERA_SHAKE = 0x10000070;
+constexpr FrameEvent<ShakeMsg> UI_MSG_CAMERA_SHAKE_AGENT = 0x10000072;      // weaker with the distance from the agent
+constexpr FrameEvent<ShakeMsg> UI_MSG_CAMERA_SHAKE_POINT = 0x10000073;      // weaker with the distance from the point
+
+// Others
+constexpr FrameEvent<u32> UI_MSG_PARTY_MODES = 0x10000035;      // not 0 if the party's mode can be changed
+constexpr FrameEvent<ReportPlayerMsg> UI_MSG_REPORT_PLAYER = 0x1000006D;

@@ -34,7 +34,7 @@ VendorOffer CreateOffer(u32 kind) {
 }
 
 // The list of rewards is empty if the player gets nothing.
-void NotifyCompletion(u32 event, const Reward& reward, CompletionMsg message = {}) {
+void NotifyCompletion(FrameEvent<CompletionMsg> event, const Reward& reward, CompletionMsg message = {}) {
     if (reward.a || reward.b || reward.c)
         message.rewards = {&reward, 1};
     NotifyWindows(event, message);
@@ -147,9 +147,11 @@ void CharCliOnMsg130(u32 agent, u32 skill) {
 }
 // Opens the storage or another service.
 void CharCliOnMsg131(u32 agent, u32 kind, u32 value) {
-    constexpr u32 serviceCount = 6;
-    if (kind < serviceCount)
-        NotifyWindows(UI_MSG_SERVICE_STORAGE + kind, ServiceMsg{agent, value});
+    constexpr FrameEvent<ServiceMsg> services[] = {UI_MSG_SERVICE_STORAGE,    UI_MSG_SERVICE_GUILD,
+                                                   UI_MSG_SERVICE_FEATS,      UI_MSG_SERVICE_3,
+                                                   UI_MSG_SERVICE_4, UI_MSG_SERVICE_5};
+    if (kind < std::size(services))
+        NotifyWindows(services[kind], {agent, value});
 }
 
 // Appends values to list A. A later message, such as a vendor's offer, uses the list and empties it.

@@ -24,7 +24,7 @@ Quest* FindOrLogError(const char* operation, u32 id) {
     return quest;
 }
 
-void NotifyQuest(u32 event, const Quest& quest) {
+void NotifyQuest(FrameEvent<QuestMsg> event, const Quest& quest) {
     NotifyWindows(event, QuestMsg{quest.id, quest.point, quest.map, quest.flags});
 }
 

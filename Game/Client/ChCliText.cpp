@@ -43,7 +43,7 @@ static const char16_t* AppendGender(const char16_t* text, const PlayerRecord& sp
 
 // Sends the collected text to the windows, unless the player ignores the sender. Player numbers in the text are
 // replaced with names. Set `hasGender` if the wording depends on the speaker's gender.
-static void PostLine(u32 event, ChatMsg line, const char16_t* sender, bool hasGender = false) {
+static void PostLine(FrameEvent<ChatMsg> event, ChatMsg line, const char16_t* sender, bool hasGender = false) {
     std::u16string text;
     if (!TakeValidText(CharCliContext::Get().serverText, text) || IsSenderBlocked(line.channel, sender))
         return;

@@ -1,13 +1,13 @@
 #include "Game/Client/CiCli.h"
-
 #include "Base/Patcher/DnRequest.h"
 #include "Engine/Agent/AgApi.h"
 #include "Engine/Agent/AgNotify.h"
 #include "Engine/AgentView/AvApi.h"
+#include "Engine/Frame/FrEvent.h"
 #include "Engine/Map/Map.h"
 #include "Game/Client/ClientContext.h"
-#include "Game/Client/NotifyWindows.h"
 #include "Net/Conn/CiMsg.h"
+
 
 namespace {
 

@@ -1,5 +1,4 @@
 #include "Game/Client/CommCli.h"
-
 #include "Base/Platform/ExeTime.h"
 #include "Base/Platform/InInstall.h"
 #include "Base/Platform/OsPath.h"
@@ -10,16 +9,17 @@
 #include "Base/rtl/Time.h"
 #include "Engine/Controls/CtlMarkup.h"
 #include "Engine/Frame/Evt.h"
+#include "Engine/Frame/FrEvent.h"
 #include "Engine/Text/Text.h"
 #include "Game/Client/ChCliEvent.h"
 #include "Game/Client/ChCliPlayer.h"
-#include "Game/Client/NotifyWindows.h"
 #include "Game/Client/FriendCli.h"
 #include "Game/Client/GmName.h"
 #include "Game/Client/GuCli.h"
 #include "Game/Client/MsCli.h"
 #include "Game/Client/PyCli.h"
 #include "Net/Conn/CommMsg.h"
+
 
 #include <deque>
 #include <optional>

@@ -1,5 +1,6 @@
 #pragma once
 #include "Base/rtl/Types.h"
+#include "Engine/Frame/FrEvent.h"
 
 #include <string>
 #include <vector>
@@ -24,9 +25,7 @@ enum ChatChannel : u32 {
     CHAT_WHISPER = 14,
 };
 
-enum CommClientEvent : u32 {
-    UI_MSG_CHAT_NAMES_CHANGED = 0x1000007D,         // the names of ChatEditGetWhisperNames
-};
+constexpr FrameEvent<> UI_MSG_CHAT_NAMES_CHANGED = 0x1000007D;      // the names of ChatEditGetWhisperNames
 
 void CommCliPostText(u32 channel, const char16_t* coded);       // only displayed on this client
 void CommCliSendChat(const char16_t* line, u32 targetAgent);    // the first character selects the channel

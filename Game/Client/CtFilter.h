@@ -1,7 +1,8 @@
 #pragma once
 #include "Base/rtl/Types.h"
+#include "Engine/Frame/FrEvent.h"
 
-constexpr u32 UI_MSG_CHAT_FILTER_CHANGED = 0x1000013C;      // u32: the level that the player has chosen
+constexpr FrameEvent<u32> UI_MSG_CHAT_FILTER_CHANGED = 0x1000013C;      // the level that the player has chosen
 
 // Replaces offensive words with hyphens, using the built-in list and the server's. The length stays the same.
 void CtFilterText(char16_t* text, u32 level);       // `level` as returned by PrGetChatFilterLevel

@@ -1,9 +1,8 @@
 #include "Game/Client/FriendCli.h"
-
 #include "Base/Platform/Pr.h"
 #include "Engine/Frame/Evt.h"
+#include "Engine/Frame/FrEvent.h"
 #include "Engine/Text/Text.h"
-#include "Game/Client/NotifyWindows.h"
 #include "Game/Client/CommCli.h"
 #include "Game/Client/CtFilter.h"
 #include "Game/Const/ConstMission.h"
@@ -11,6 +10,7 @@
 #include "Net/Conn/GcAccount.h"
 #include "Net/Conn/GcAuth.h"
 #include "Net/Conn/GcRequests.h"
+
 
 namespace {
 

@@ -1,4 +1,5 @@
 #pragma once
+#include "Engine/Frame/FrEvent.h"
 #include "Net/Conn/GcEvent.h"
 
 // Friends and ignored players, whose lists are stored on the auth server, and players met since the client started.
@@ -17,14 +18,13 @@ struct FriendRecord {
     u32 map;                                        // 0: none
 };
 
-enum FriendClientEvent : u32 {
-    UI_MSG_FRIEND_ADDED = 0x10000085,               // FriendRecord
-    UI_MSG_FRIENDS_REPLACED = 0x10000086,
-    UI_MSG_FRIEND_REMOVED = 0x10000087,             // u32: the id
-    UI_MSG_FRIEND_CHANGED = 0x10000088,             // FriendChangedMsg
-    UI_MSG_FRIEND_REFUSED = 0x100001B8,             // const char16_t: the requested name
-};
 struct FriendChangedMsg { const FriendRecord* record; u32 previousStatus; };
+
+constexpr FrameEvent<FriendRecord> UI_MSG_FRIEND_ADDED = 0x10000085;
+constexpr FrameEvent<> UI_MSG_FRIENDS_REPLACED = 0x10000086;
+constexpr FrameEvent<u32> UI_MSG_FRIEND_REMOVED = 0x10000087;                   // the id
+constexpr FrameEvent<FriendChangedMsg> UI_MSG_FRIEND_CHANGED = 0x10000088;
+constexpr FrameEvent<const char16_t*> UI_MSG_FRIEND_REFUSED = 0x100001B8;       // the requested name
 
 void FriendListStart();                             // starts handling the auth server's events
 void FriendListStop();

@@ -1,17 +1,17 @@
 #include "Game/Client/GdCli.h"
-
 #include "Engine/Agent/AgApi.h"
 #include "Engine/Agent/AgNotify.h"
 #include "Engine/AgentView/AvApi.h"
+#include "Engine/Frame/FrEvent.h"
 #include "Engine/Map/Map.h"
 #include "Engine/Map/MapQuery.h"
 #include "Game/Client/ChCliEvent.h"
 #include "Game/Client/ClientContext.h"
-#include "Game/Client/NotifyWindows.h"
 #include "Game/Client/MsCli.h"
 #include "Game/Client/MsCliMission.h"
 #include "Game/Const/ConstColor.h"
 #include "Net/Conn/GdMsg.h"
+
 
 #include <map>
 

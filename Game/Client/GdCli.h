@@ -1,13 +1,14 @@
 #pragma once
 #include "Base/rtl/Types.h"
+#include "Engine/Frame/FrEvent.h"
 
 // Gadgets: objects in the world that can be used, such as chests, doors and levers.
 
 const char16_t* GdCliGetGadgetName(u32 agent);              // coded; null if the agent isn't a gadget
 void GdCliReset();
 
-constexpr u32 UI_MSG_GADGET_NOTICE = 0x100000A1;            // GadgetNoticeMsg
 struct GadgetNoticeMsg { u32 value; const char16_t* text; };
+constexpr FrameEvent<GadgetNoticeMsg> UI_MSG_GADGET_NOTICE = 0x100000A1;
 
 // Handlers for the messages in Net/Conn/GdMsg.cpp. `propKey` identifies a prop of the map.
 void GdCliOnDefinition(u32 number, u32 modelFile, u32 typeFlags, u32 scalePercent, const char16_t* name);

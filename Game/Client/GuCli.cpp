@@ -1,15 +1,15 @@
 #include "Game/Client/GuCli.h"
-
 #include "Base/rtl/Time.h"
+#include "Engine/Frame/FrEvent.h"
 #include "Game/Client/ChCliPlayer.h"
 #include "Game/Client/ClientContext.h"
-#include "Game/Client/NotifyWindows.h"
 #include "Game/Client/FriendCli.h"
 #include "Game/Client/GuCliServer.h"
 #include "Game/Client/MsCli.h"
 #include "Game/Client/PendingChange.h"
 #include "Game/Const/ConstMission.h"
 #include "Net/Conn/GuMsg.h"
+
 
 #include <deque>
 
@@ -96,7 +96,8 @@ void UpdatePlayerName() {
         Context().playerName = name;
 }
 
-void SetGuildValue(const char* operation, u32 guild, u32 GuildRecord::*field, u32 value, u32 event) {
+void SetGuildValue(const char* operation, u32 guild, u32 GuildRecord::*field, u32 value,
+                   FrameEvent<u32> event) {
     GuildRecord* record = FindGuildOrRefuse(operation, guild);
     if (!record)
         return;
@@ -105,7 +106,8 @@ void SetGuildValue(const char* operation, u32 guild, u32 GuildRecord::*field, u3
         NotifyWindows(event, value);
 }
 
-void StoreGuild(u32 event, u32 guild, GuildRecord record, GuildWireKey key, const char16_t* name, const char16_t* tag) {
+void StoreGuild(FrameEvent<GuildRecordMsg> event, u32 guild, GuildRecord record, GuildWireKey key, const char16_t* name,
+                const char16_t* tag) {
     if (!guild || !*name)
         return GameMsgRefuse(__func__, guild, "A guild needs an index and a name");
     record.key = std::to_array(key);

@@ -1,4 +1,5 @@
 #pragma once
+#include "Engine/Frame/FrEvent.h"
 #include "Engine/Model/CpsApi.h"
 
 #include <array>
@@ -73,37 +74,38 @@ struct GuildHallRecord {                            // the guild that controls a
 };
 struct GuildFaction { u32 faction = GUILD_NO_FACTION, amount = 0; };
 
-// Broadcast after changes, like the events in ChCliEvent.h.
-enum GuildClientEvent : u32 {
-    UI_MSG_ALLIANCE_ADDED = 0x100000C5,             // GuildAllianceEntry, new or changed
-    UI_MSG_ALLIANCE_REMOVED = 0x100000C6,           // u32 guild
-    UI_MSG_ALLIANCE_CLEARED = 0x100000C7,
-    UI_MSG_GUILD_JOINED = 0x100000C8,               // GuildRecord, of the player's guild
-    UI_MSG_GUILD_LEFT = 0x100000C9,
-    UI_MSG_FRONTIER_CHANGED = 0x100000CA,           // the guilds that control towns
-    UI_MSG_GUILD_READY = 0x100000CB,
-    UI_MSG_GUILD_RANK_CHANGED = 0x100000CC,         // u32: the player's rank
-    UI_MSG_GUILD_RECORD_ADDED = 0x100000CD,         // GuildRecordMsg
-    UI_MSG_GUILD_RECORD_CHANGED = 0x100000CE,       // GuildRecordMsg
-    UI_MSG_GUILD_TOURNAMENT_POINTS = 0x100000CF,    // u32, of the player's guild
-    UI_MSG_GUILD_HISTORY_ADDED = 0x100000D0,        // GuildHistoryEntry
-    UI_MSG_GUILD_FACTION_CHANGED = 0x100000D1,      // GuildFaction, of the player's guild; also after an ally's change
-    UI_MSG_GUILD_INVITATION_ADDED = 0x100000D2,     // GuildInvitation
-    UI_MSG_GUILD_INVITATION_REMOVED = 0x100000D3,   // u32: its index
-    UI_MSG_GUILD_LEVEL_CHANGED = 0x100000D4,        // GuildRecordMsg
-    UI_MSG_GUILD_MEMBER_ADDED = 0x100000D5,         // GuildMember
-    UI_MSG_GUILD_MEMBER_REMOVED = 0x100000D6,       // u32: the id
-    UI_MSG_GUILD_MEMBER_CHANGED = 0x100000D7,       // GuildMemberMsg
-    UI_MSG_GUILD_OF_MAP = 0x100000D8,               // u32 guild that owns this hall
-    UI_MSG_GUILD_MOTD = 0x100000D9,
-    UI_MSG_GUILD_LADDER_RANK = 0x100000DA,          // u32, of the player's guild
-    UI_MSG_GUILD_RATING = 0x100000DB,               // u32, of the player's guild
-    UI_MSG_GUILD_RESULT = 0x100000DC,               // GuildResultMsg
-    UI_MSG_GUILD_REFRESH = 0x100000DD,              // anything about the player's guild may have changed
-};
 struct GuildRecordMsg { u32 guild; const GuildRecord* record; };
 struct GuildMemberMsg { const GuildMember* member; u32 previousMs, previousStatus; };
 struct GuildResultMsg { u32 transaction, result; };                 // result 0: success
+
+// Broadcast after changes, like the events in ChCliEvent.h.
+constexpr FrameEvent<GuildAllianceEntry> UI_MSG_ALLIANCE_ADDED = 0x100000C5;    // new or changed
+constexpr FrameEvent<u32> UI_MSG_ALLIANCE_REMOVED = 0x100000C6;                 // the guild
+constexpr FrameEvent<> UI_MSG_ALLIANCE_CLEARED = 0x100000C7;
+constexpr FrameEvent<GuildRecord> UI_MSG_GUILD_JOINED = 0x100000C8;             // of the player's guild
+constexpr FrameEvent<> UI_MSG_GUILD_LEFT = 0x100000C9;
+constexpr FrameEvent<> UI_MSG_FRONTIER_CHANGED = 0x100000CA;                    // the guilds that control towns
+constexpr FrameEvent<> UI_MSG_GUILD_READY = 0x100000CB;
+constexpr FrameEvent<u32> UI_MSG_GUILD_RANK_CHANGED = 0x100000CC;               // the player's rank
+constexpr FrameEvent<GuildRecordMsg> UI_MSG_GUILD_RECORD_ADDED = 0x100000CD;
+constexpr FrameEvent<GuildRecordMsg> UI_MSG_GUILD_RECORD_CHANGED = 0x100000CE;
+constexpr FrameEvent<u32> UI_MSG_GUILD_TOURNAMENT_POINTS = 0x100000CF;          // of the player's guild
+constexpr FrameEvent<GuildHistoryEntry> UI_MSG_GUILD_HISTORY_ADDED = 0x100000D0;
+// Of the player's guild; also after an ally's change.
+constexpr FrameEvent<GuildFaction> UI_MSG_GUILD_FACTION_CHANGED = 0x100000D1;
+constexpr FrameEvent<GuildInvitation> UI_MSG_GUILD_INVITATION_ADDED = 0x100000D2;
+constexpr FrameEvent<u32> UI_MSG_GUILD_INVITATION_REMOVED = 0x100000D3;         // its index
+constexpr FrameEvent<GuildRecordMsg> UI_MSG_GUILD_LEVEL_CHANGED = 0x100000D4;
+constexpr FrameEvent<GuildMember> UI_MSG_GUILD_MEMBER_ADDED = 0x100000D5;
+constexpr FrameEvent<u32> UI_MSG_GUILD_MEMBER_REMOVED = 0x100000D6;             // the id
+constexpr FrameEvent<GuildMemberMsg> UI_MSG_GUILD_MEMBER_CHANGED = 0x100000D7;
+constexpr FrameEvent<u32> UI_MSG_GUILD_OF_MAP = 0x100000D8;                     // the guild that owns this hall
+constexpr FrameEvent<> UI_MSG_GUILD_MOTD = 0x100000D9;
+constexpr FrameEvent<u32> UI_MSG_GUILD_LADDER_RANK = 0x100000DA;                // of the player's guild
+constexpr FrameEvent<u32> UI_MSG_GUILD_RATING = 0x100000DB;                     // of the player's guild
+constexpr FrameEvent<GuildResultMsg> UI_MSG_GUILD_RESULT = 0x100000DC;
+// Anything about the player's guild may have changed.
+constexpr FrameEvent<> UI_MSG_GUILD_REFRESH = 0x100000DD;
 
 void GuCliReset();                                  // before another character is played; doesn't notify the windows
 

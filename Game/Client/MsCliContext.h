@@ -1,6 +1,6 @@
 #pragma once
+#include "Engine/Frame/FrEvent.h"
 #include "Game/Client/ClientContext.h"
-#include "Game/Client/NotifyWindows.h"
 #include "Game/Client/MsCli.h"
 #include "Game/Client/MsCliMatch.h"
 #include "Game/Client/MsCliMission.h"

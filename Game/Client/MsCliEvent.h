@@ -1,50 +1,13 @@
 #pragma once
 #include "Base/rtl/MapPoint.h"
+#include "Engine/Frame/FrEvent.h"
 
 #include <span>
 
 struct HostAddress;
+struct IdListMsg;
 
 // The events that the mission client broadcasts to windows; see ChCliEvent.h.
-
-enum MissionClientEvent : u32 {
-    // Entering and leaving maps
-    UI_MSG_JOIN_ENDED = 0x1000010F,                 // JoinResultMsg: a game server has accepted the player, or none has
-    UI_MSG_WATCH_ENDED = 0x1000010A,                // follows UI_MSG_JOIN_ENDED: stops waiting for a match to observe
-    UI_MSG_MAP_ENTERING = 0x1000010E,               // MapEnteringMsg
-    UI_MSG_MAP_LOAD = 0x10000095,                   // MapLoadMsg
-    UI_MSG_MAP_SKILL_ICONS = 0x10000110,            // IdListMsg: the files of the icons
-    UI_MSG_LEFT_GAME = 0x1000010D,                  // u32: why, a GcResult
-    UI_MSG_INSTANCE_FLAGS = 0x10000089,
-    UI_MSG_DISTRICT_NUMBER = 0x100000C2,            // u32
-    UI_MSG_SUMMARY_REQUESTED = 0x10000098,          // SummaryRequestedMsg
-    UI_MSG_ACCOUNT_CAMPAIGNS = 0x10000006,          // the playable campaigns have changed
-
-    // A new character
-    UI_MSG_CREATION_READY = 0x10000092,
-    UI_MSG_CREATION_DONE = 0x10000093,              // CreationDoneMsg
-    UI_MSG_CREATION_REFUSED = 0x10000094,           // CreationRefusedMsg
-
-    // In the instance
-    UI_MSG_CREDITS = 0x10000096,                    // u32: the completed campaign
-    UI_MSG_MISSION_VALUE = 0x10000097,              // u32
-    UI_MSG_NOTICE = 0x1000009F,                     // NoticeMsg
-    UI_MSG_CLOCK_SHOWN = 0x10000091,                // ClockMsg
-    UI_MSG_CLOCK_REMOVED = 0x10000090,
-    UI_MSG_MISSION_EVENT = 0x1000013A,              // MissionEventMsg
-    UI_MSG_PROGRESS_ADDED = 0x100000AB,             // ProgressMsg, like the next two
-    UI_MSG_PROGRESS_REMOVED = 0x100000AC,
-    UI_MSG_PROGRESS_CHANGED = 0x100000AD,
-    UI_MSG_SCORE_BOX_ADDED = 0x100000AE,            // ScoreBoxMsg
-    UI_MSG_SCORE_BOX_REMOVED = 0x100000AF,          // ScoreBoxMsg, without a box
-
-    // Lists
-    UI_MSG_FEATS_ARRIVED = 0x10000084,              // FeatListMsg
-    UI_MSG_OBSERVABLES_ARRIVED = 0x1000010C,
-    UI_MSG_TOURNAMENTS_CHANGED = 0x10000159,
-    UI_MSG_TOURNAMENT_ENTRIES = 0x10000113,         // the player's tournament entries have changed
-    UI_MSG_TOURNAMENT_ROUND = 0x1000015A,           // TournamentRoundMsg: the round's parties have been received
-};
 
 struct JoinResultMsg {
     u32 result;                                     // a GcResult
@@ -86,3 +49,43 @@ struct ScoreBoxMsg { u32 id; const ScoreBoxRecord* box; };
 
 struct FeatListMsg { u32 set, category; };
 struct TournamentRoundMsg { u32 tournament, round; };
+
+// Entering and leaving maps
+// A game server has accepted the player, or none has.
+constexpr FrameEvent<JoinResultMsg> UI_MSG_JOIN_ENDED = 0x1000010F;
+// Follows UI_MSG_JOIN_ENDED: stops waiting for a match to observe.
+constexpr FrameEvent<> UI_MSG_WATCH_ENDED = 0x1000010A;
+constexpr FrameEvent<MapEnteringMsg> UI_MSG_MAP_ENTERING = 0x1000010E;
+constexpr FrameEvent<MapLoadMsg> UI_MSG_MAP_LOAD = 0x10000095;
+constexpr FrameEvent<IdListMsg> UI_MSG_MAP_SKILL_ICONS = 0x10000110;    // the files of the icons
+constexpr FrameEvent<u32> UI_MSG_LEFT_GAME = 0x1000010D;                // why, a GcResult
+constexpr FrameEvent<> UI_MSG_INSTANCE_FLAGS = 0x10000089;
+constexpr FrameEvent<u32> UI_MSG_DISTRICT_NUMBER = 0x100000C2;
+constexpr FrameEvent<SummaryRequestedMsg> UI_MSG_SUMMARY_REQUESTED = 0x10000098;
+constexpr FrameEvent<> UI_MSG_ACCOUNT_CAMPAIGNS = 0x10000006;           // the playable campaigns have changed
+
+// A new character
+constexpr FrameEvent<> UI_MSG_CREATION_READY = 0x10000092;
+constexpr FrameEvent<CreationDoneMsg> UI_MSG_CREATION_DONE = 0x10000093;
+constexpr FrameEvent<CreationRefusedMsg> UI_MSG_CREATION_REFUSED = 0x10000094;
+
+// In the instance
+constexpr FrameEvent<u32> UI_MSG_CREDITS = 0x10000096;                      // the completed campaign
+constexpr FrameEvent<u32> UI_MSG_MISSION_VALUE = 0x10000097;
+constexpr FrameEvent<NoticeMsg> UI_MSG_NOTICE = 0x1000009F;
+constexpr FrameEvent<ClockMsg> UI_MSG_CLOCK_SHOWN = 0x10000091;
+constexpr FrameEvent<> UI_MSG_CLOCK_REMOVED = 0x10000090;
+constexpr FrameEvent<MissionEventMsg> UI_MSG_MISSION_EVENT = 0x1000013A;
+constexpr FrameEvent<ProgressMsg> UI_MSG_PROGRESS_ADDED = 0x100000AB;
+constexpr FrameEvent<ProgressMsg> UI_MSG_PROGRESS_REMOVED = 0x100000AC;
+constexpr FrameEvent<ProgressMsg> UI_MSG_PROGRESS_CHANGED = 0x100000AD;
+constexpr FrameEvent<ScoreBoxMsg> UI_MSG_SCORE_BOX_ADDED = 0x100000AE;
+constexpr FrameEvent<ScoreBoxMsg> UI_MSG_SCORE_BOX_REMOVED = 0x100000AF;    // without a box
+
+// Lists
+constexpr FrameEvent<FeatListMsg> UI_MSG_FEATS_ARRIVED = 0x10000084;
+constexpr FrameEvent<> UI_MSG_OBSERVABLES_ARRIVED = 0x1000010C;
+constexpr FrameEvent<> UI_MSG_TOURNAMENTS_CHANGED = 0x10000159;
+constexpr FrameEvent<> UI_MSG_TOURNAMENT_ENTRIES = 0x10000113;      // the player's tournament entries have changed
+// The round's parties have been received.
+constexpr FrameEvent<TournamentRoundMsg> UI_MSG_TOURNAMENT_ROUND = 0x1000015A;

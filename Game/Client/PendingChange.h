@@ -1,6 +1,6 @@
 #pragma once
 #include "Engine/Frame/Evt.h"
-#include "Game/Client/NotifyWindows.h"
+#include "Engine/Frame/FrEvent.h"
 
 #include <functional>
 #include <optional>
@@ -17,7 +17,7 @@ public:
     // `onTimeout` is called if no answer arrives in time, to notify the windows that the old value is valid again.
     // Alternatively, pass an event to broadcast.
     explicit TPendingChange(std::function<void()> onTimeout) : m_onTimeout(std::move(onTimeout)) {}
-    explicit TPendingChange(u32 event) : TPendingChange([=] { NotifyWindows(event); }) {}
+    explicit TPendingChange(FrameEvent<> event) : TPendingChange([=] { NotifyWindows(event); }) {}
     ~TPendingChange() { Reset(); }
 
     // Copying the owner doesn't copy the pending request: only the original waits for the answer.

@@ -1,14 +1,14 @@
 #include "Game/Client/PyCli.h"
-
 #include "Engine/AgentView/AvApi.h"
+#include "Engine/Frame/FrEvent.h"
 #include "Game/Client/ChCliPlayer.h"
-#include "Game/Client/NotifyWindows.h"
 #include "Game/Client/MsCli.h"
 #include "Game/Client/PyCliContext.h"
 #include "Game/Client/PyCliServer.h"
 #include "Game/Const/ConstHero.h"
 #include "Game/Const/ConstMission.h"
 #include "Net/Conn/PyMsg.h"
+
 
 namespace {
 
@@ -64,13 +64,14 @@ bool Remove(const char* operation, std::vector<T>& list, u32 key, Field field) {
 
 // Notifies the windows. If the player's party has changed, also updates its members' markers in the world.
 template <typename Msg>
-void NotifyMembershipChange(u32 event, const Msg& msg) {
+void NotifyMembershipChange(FrameEvent<Msg> event, const Msg& msg) {
     if (msg.party == PARTY_OWN)
         AgentViewRefreshAllPartyFlags();
     NotifyWindows(event, msg);
 }
 
-void SetPlayerFlag(const char* operation, u32 party, u32 player, u32 flag, bool isSet, u32 event) {
+void SetPlayerFlag(const char* operation, u32 party, u32 player, u32 flag, bool isSet,
+                   FrameEvent<PartyMemberMsg> event) {
     Party* record = FindParty(party);
     PartyPlayer* member = record ? Find(record->players, player, &PartyPlayer::player) : nullptr;
     if (!member)
@@ -110,7 +111,7 @@ bool BeginRequest(bool isPossible) {
 }
 
 // The server has changed this state, which also answers the pending request.
-void SetAnsweredState(bool PyCliContext::*state, bool value, u32 event) {
+void SetAnsweredState(bool PyCliContext::*state, bool value, FrameEvent<bool> event) {
     Context().pendingRequest.Reset();
     Context().*state = value;
     NotifyWindows(event, value);

@@ -1,5 +1,6 @@
 #pragma once
 #include "Base/rtl/Types.h"
+#include "Engine/Frame/FrEvent.h"
 
 #include <span>
 
@@ -38,41 +39,6 @@ struct MapParty {                                   // a party that offers a bat
 };
 struct PartyEntryOption { u32 value, name, description; };          // `name` and `description` are text ids
 
-// Broadcast after changes, like the events in ChCliEvent.h. All records with a party begin with PartyMsg.
-enum PartyClientEvent : u32 {
-    UI_MSG_SHOW_TEXT = 0x100000A7,                  // const char16_t: the text for a message box
-    UI_MSG_PARTY_SET = 0x10000111,                  // the player has joined another party, or left it
-    UI_MSG_PARTY_MEMBER_TARGET = 0x10000112,        // PartyTargetCall; target 0: the call was cancelled
-    UI_MSG_MAP_PARTIES_CHANGED = 0x10000113,
-    UI_MSG_PARTY_BATTLE = 0x10000115,               // bool: whether the party has entered for a battle
-    UI_MSG_PARTY_REFUSED = 0x10000116,              // PartyRefusedMsg
-    UI_MSG_PARTY_MODE = 0x10000117,                 // bool
-    UI_MSG_PARTY_HENCHMAN_ADDED = 0x10000118,       // PartyMemberMsg
-    UI_MSG_PARTY_HENCHMAN_REMOVED = 0x10000119,     // PartyMemberMsg
-    UI_MSG_PARTY_HENCHMEN_CLEARED = 0x1000011A,     // PartyMsg
-    UI_MSG_PARTY_HERO_ADDED = 0x1000011B,           // PartyHeroMsg, new or changed
-    UI_MSG_PARTY_HERO_REMOVED = 0x1000011C,         // PartyHeroMsg: the removed hero
-    UI_MSG_PARTY_INVITED_BY = 0x1000011D,           // PartyMsg
-    UI_MSG_PARTY_INVITED = 0x1000011E,              // PartyMsg
-    UI_MSG_PARTY_LEADER = 0x1000011F,               // the player has become the leader, or isn't the leader any more
-    UI_MSG_PARTY_PLAYER_ADDED = 0x10000120,         // PartyMemberMsg, like the next four
-    UI_MSG_PARTY_PLAYER_LIVE = 0x10000121,
-    UI_MSG_PARTY_PLAYER_NOT_LIVE = 0x10000123,
-    UI_MSG_PARTY_PLAYER_REMOVED = 0x10000125,
-    UI_MSG_PARTY_PLAYER_READY = 0x10000126,
-    UI_MSG_PARTY_LOCK_CHANGED = 0x10000127,         // bool
-    UI_MSG_PARTY_OBSERVED = 0x10000128,             // the parties of an observed match have been received
-    UI_MSG_PARTY_STATUS = 0x1000012A,               // PartyStatusMsg
-    UI_MSG_PARTY_ENTRY_CHOICES = 0x1000012B,        // PartyEntryChoices
-    UI_MSG_PARTY_REDIRECT = 0x1000012C,             // PyCliRequestRedirect is possible
-    UI_MSG_PARTY_ENTRY_PENDING = 0x1000012D,        // bool
-    UI_MSG_PARTY_INVITATION_ENDED = 0x1000012E,     // PartyInvitationMsg
-    UI_MSG_PARTY_EXTRA_MEMBERS = 0x1000012F,        // PartyMsg
-    UI_MSG_PARTY_ENTRY_QUESTION = 0x10000137,       // PartyQuestionMsg
-    UI_MSG_PARTY_AGENT_ADDED = 0x10000138,          // PartyMemberMsg
-    UI_MSG_PARTY_AGENT_REMOVED = 0x10000139,        // PartyMemberMsg
-    UI_MSG_ASK_RETRY = 0x1000013B,                  // const char16_t: the text that asks whether to travel anyway
-};
 struct PartyMsg { u32 party; };
 struct PartyMemberMsg : PartyMsg { u32 member; };                   // a player's number, or an agent
 struct PartyHeroMsg : PartyMsg { PartyHero hero; };
@@ -81,6 +47,45 @@ struct PartyRefusedMsg { u32 code; bool isFromServer; };            // a server 
 struct PartyStatusMsg { const char16_t* text; bool flag; u32 seconds; };        // an empty text removes the status
 struct PartyEntryChoices { std::span<const u32> maps; std::span<const PartyEntryOption> options; };
 struct PartyQuestionMsg { u32 word, reason; const char16_t* text; };
+
+// Broadcast after changes, like the events in ChCliEvent.h. All records with a party begin with PartyMsg.
+constexpr FrameEvent<const char16_t*> UI_MSG_SHOW_TEXT = 0x100000A7;                // the text for a message box
+// The player has joined another party, or left it.
+constexpr FrameEvent<> UI_MSG_PARTY_SET = 0x10000111;
+constexpr FrameEvent<PartyTargetCall> UI_MSG_PARTY_MEMBER_TARGET = 0x10000112;      // target 0: the call was cancelled
+constexpr FrameEvent<> UI_MSG_MAP_PARTIES_CHANGED = 0x10000113;
+// Whether the party has entered for a battle.
+constexpr FrameEvent<bool> UI_MSG_PARTY_BATTLE = 0x10000115;
+constexpr FrameEvent<PartyRefusedMsg> UI_MSG_PARTY_REFUSED = 0x10000116;
+constexpr FrameEvent<bool> UI_MSG_PARTY_MODE = 0x10000117;
+constexpr FrameEvent<PartyMemberMsg> UI_MSG_PARTY_HENCHMAN_ADDED = 0x10000118;
+constexpr FrameEvent<PartyMemberMsg> UI_MSG_PARTY_HENCHMAN_REMOVED = 0x10000119;
+constexpr FrameEvent<PartyMsg> UI_MSG_PARTY_HENCHMEN_CLEARED = 0x1000011A;
+constexpr FrameEvent<PartyHeroMsg> UI_MSG_PARTY_HERO_ADDED = 0x1000011B;            // new or changed
+constexpr FrameEvent<PartyHeroMsg> UI_MSG_PARTY_HERO_REMOVED = 0x1000011C;          // the removed hero
+constexpr FrameEvent<PartyMsg> UI_MSG_PARTY_INVITED_BY = 0x1000011D;
+constexpr FrameEvent<PartyMsg> UI_MSG_PARTY_INVITED = 0x1000011E;
+// The player has become the leader, or isn't the leader any more.
+constexpr FrameEvent<> UI_MSG_PARTY_LEADER = 0x1000011F;
+constexpr FrameEvent<PartyMemberMsg> UI_MSG_PARTY_PLAYER_ADDED = 0x10000120;
+constexpr FrameEvent<PartyMemberMsg> UI_MSG_PARTY_PLAYER_LIVE = 0x10000121;
+constexpr FrameEvent<PartyMemberMsg> UI_MSG_PARTY_PLAYER_NOT_LIVE = 0x10000123;
+constexpr FrameEvent<PartyMemberMsg> UI_MSG_PARTY_PLAYER_REMOVED = 0x10000125;
+constexpr FrameEvent<PartyMemberMsg> UI_MSG_PARTY_PLAYER_READY = 0x10000126;
+constexpr FrameEvent<bool> UI_MSG_PARTY_LOCK_CHANGED = 0x10000127;
+// The parties of an observed match have been received.
+constexpr FrameEvent<> UI_MSG_PARTY_OBSERVED = 0x10000128;
+constexpr FrameEvent<PartyStatusMsg> UI_MSG_PARTY_STATUS = 0x1000012A;
+constexpr FrameEvent<PartyEntryChoices> UI_MSG_PARTY_ENTRY_CHOICES = 0x1000012B;
+constexpr FrameEvent<> UI_MSG_PARTY_REDIRECT = 0x1000012C;                          // PyCliRequestRedirect is possible
+constexpr FrameEvent<bool> UI_MSG_PARTY_ENTRY_PENDING = 0x1000012D;
+constexpr FrameEvent<PartyInvitationMsg> UI_MSG_PARTY_INVITATION_ENDED = 0x1000012E;
+constexpr FrameEvent<PartyMsg> UI_MSG_PARTY_EXTRA_MEMBERS = 0x1000012F;
+constexpr FrameEvent<PartyQuestionMsg> UI_MSG_PARTY_ENTRY_QUESTION = 0x10000137;
+constexpr FrameEvent<PartyMemberMsg> UI_MSG_PARTY_AGENT_ADDED = 0x10000138;
+constexpr FrameEvent<PartyMemberMsg> UI_MSG_PARTY_AGENT_REMOVED = 0x10000139;
+// The text that asks whether to travel anyway.
+constexpr FrameEvent<const char16_t*> UI_MSG_ASK_RETRY = 0x1000013B;
 enum PartyRefusal : u32 { PARTY_BUSY = 2, PARTY_NOT_NOW = 42, PARTY_NOT_LEADER = 55 };
 
 // Members, in the order in which they joined

@@ -1,5 +1,6 @@
 #pragma once
 #include "Base/rtl/Types.h"
+#include "Engine/Frame/FrEvent.h"
 
 #include <optional>
 #include <string>
@@ -21,18 +22,18 @@ struct PartySearchRecord {
     u32 orderKey;
 };
 
-// Broadcast after changes, like the events in ChCliEvent.h. The argument is the id of a listing, or the named record.
-enum PartySearchEvent : u32 {
-    UI_MSG_SEARCH_ADDED = 0x10000130,               // or replaced
-    UI_MSG_SEARCH_OWN = 0x10000131,                 // u32: the player's listing, 0: none; clears all requests
-    UI_MSG_SEARCH_REMOVED = 0x10000132,
-    UI_MSG_SEARCH_CHANGED = 0x10000133,             // PartySearchChangedMsg
-    UI_MSG_SEARCH_REQUEST_RECEIVED = 0x10000134,
-    UI_MSG_SEARCH_REQUEST_ENDED = 0x10000135,
-    UI_MSG_SEARCH_REQUEST_SENT = 0x10000136,
-};
 enum PartySearchChange : u32 { SEARCH_CHANGED_SIZE = 0x1, SEARCH_CHANGED_FLAGS = 0x2, SEARCH_CHANGED_CATEGORY = 0x4 };
 struct PartySearchChangedMsg { u32 id, changes; };
+
+// Broadcast after changes, like the events in ChCliEvent.h.
+constexpr FrameEvent<u32> UI_MSG_SEARCH_ADDED = 0x10000130;                 // or replaced
+// The player's listing, 0: none; clears all requests.
+constexpr FrameEvent<u32> UI_MSG_SEARCH_OWN = 0x10000131;
+constexpr FrameEvent<u32> UI_MSG_SEARCH_REMOVED = 0x10000132;               // the listing
+constexpr FrameEvent<PartySearchChangedMsg> UI_MSG_SEARCH_CHANGED = 0x10000133;
+constexpr FrameEvent<u32> UI_MSG_SEARCH_REQUEST_RECEIVED = 0x10000134;      // the listing
+constexpr FrameEvent<u32> UI_MSG_SEARCH_REQUEST_ENDED = 0x10000135;         // the listing
+constexpr FrameEvent<u32> UI_MSG_SEARCH_REQUEST_SENT = 0x10000136;          // the listing
 
 // The leader's latest advertisement, even if the server hasn't answered yet.
 struct PartyAdvert {

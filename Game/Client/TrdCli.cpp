@@ -1,12 +1,12 @@
 #include "Game/Client/TrdCli.h"
-
+#include "Engine/Frame/FrEvent.h"
 #include "Game/Client/ChCliObject.h"
 #include "Game/Client/ClientContext.h"
-#include "Game/Client/NotifyWindows.h"
 #include "Game/Client/PendingChange.h"
 #include "Item/ItCli.h"
 #include "Item/ItCliEvent.h"
 #include "Net/Conn/TrdMsg.h"
+
 
 #include <optional>
 #include <string>

@@ -1,5 +1,6 @@
 #pragma once
 #include "Base/rtl/Types.h"
+#include "Engine/Frame/FrEvent.h"
 
 #include <vector>
 
@@ -7,23 +8,22 @@
 // UI_MSG_TRADE_DONE, or with UI_MSG_TRADE_REFUSED if nothing has changed. If there is no answer, the trade is
 // cancelled.
 
-enum TradeClientEvent : u32 {
-    UI_MSG_TRADE_ENDED = 0x1000015B,
-    UI_MSG_TRADE_PARTNER_OFFER = 0x1000015C,        // the partner has made an offer
-    UI_MSG_TRADE_COMPLETED = 0x1000015D,            // both offers can still be read
-    UI_MSG_TRADE_BEGUN = 0x1000015E,                // TradeBegunMsg
-    UI_MSG_TRADE_NOTICE = 0x1000015F,
-    UI_MSG_TRADE_PARTNER_CHANGES = 0x10000160,      // the partner retracts the offer to change it
-    UI_MSG_TRADE_LOCKED = 0x10000161,               // both have accepted
-    UI_MSG_TRADE_PARTNER_STATUS = 0x10000162,       // TradeStatusMsg
-    UI_MSG_TRADE_REFUSED = 0x10000163,              // the pending request has changed nothing
-    UI_MSG_TRADE_DONE = 0x10000164,                 // the pending request has been granted
-};
 struct TradeBegunMsg {
     bool isRequest;                                 // true: the partner asks, and the player has to answer first
     u32  partner;                                   // a player's number
 };
 struct TradeStatusMsg { u32 value; };
+
+constexpr FrameEvent<> UI_MSG_TRADE_ENDED = 0x1000015B;
+constexpr FrameEvent<> UI_MSG_TRADE_PARTNER_OFFER = 0x1000015C;         // the partner has made an offer
+constexpr FrameEvent<> UI_MSG_TRADE_COMPLETED = 0x1000015D;             // both offers can still be read
+constexpr FrameEvent<TradeBegunMsg> UI_MSG_TRADE_BEGUN = 0x1000015E;
+constexpr FrameEvent<> UI_MSG_TRADE_NOTICE = 0x1000015F;
+constexpr FrameEvent<> UI_MSG_TRADE_PARTNER_CHANGES = 0x10000160;       // the partner retracts the offer to change it
+constexpr FrameEvent<> UI_MSG_TRADE_LOCKED = 0x10000161;                // both have accepted
+constexpr FrameEvent<TradeStatusMsg> UI_MSG_TRADE_PARTNER_STATUS = 0x10000162;
+constexpr FrameEvent<> UI_MSG_TRADE_REFUSED = 0x10000163;               // the pending request has changed nothing
+constexpr FrameEvent<> UI_MSG_TRADE_DONE = 0x10000164;                  // the pending request has been granted
 
 constexpr u32 TRADE_OFFER_SLOTS = 7;
 struct TradeEntry {

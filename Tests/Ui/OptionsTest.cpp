@@ -55,7 +55,7 @@ TEST(Options, CloseWhenPlayerLogsInOrOut) {
     EXPECT_FALSE(IsDrawn("Text language")) << "the options from before the login are still open";
 
     player.PressKey(EvtKeyF1 + 10);
-    player.net.Do([] { FrameBroadcastMessage(UI_MSG_OPEN_URL, "https://practice.localhost"); });
+    player.net.Do([] { NotifyWindows(UI_MSG_OPEN_URL, "https://practice.localhost"); });
     ASSERT_TRUE(player.WaitForText("Text language"));
     ASSERT_TRUE(player.WaitForText("Open this page"));
     player.Click("\"Log out\"");

@@ -39,6 +39,7 @@ const char16_t* AppendParagraph(const char16_t* text, u32 id, TextArgs args) {
 
 class AttributeTip : public CUiPage {
 public:
+    static constexpr UiBase BASE = {UiCtlTipProc};
     void OnCreate(FrameArg key) override {
         m_key = key.Ref<AttribKey>();
         UiIgnoreMouse(FrameCreate(frame, FRAME_STYLE_FILL | FRAME_STYLE_RESIZE_PARENT, 0, CtlTextMlProc));
@@ -69,8 +70,9 @@ public:
         }
         CtlTextMlSetText(Child(0), text);
     }
-    static constexpr UiMessage<AttributeTip> MESSAGES[] = {
-        UI_MSG_ATTRIBUTE_FREE_POINTS, {UI_MSG_ATTRIBUTE_CHANGED, &AttributeTip::Refresh}};
+    static constexpr UiMessages MESSAGES = {
+        On<&AttributeTip::Refresh>(UI_MSG_ATTRIBUTE_FREE_POINTS, UI_MSG_ATTRIBUTE_CHANGED),
+    };
 
 private:
     static const char16_t* AppendRank(const char16_t* text, const AttributeEntry& entry, const TextArg& name) {
@@ -121,7 +123,7 @@ public:
     bool IsInvalidatedBy(const FrameMsg& msg, FrameArg a, FrameArg) override {
         if (msg.message != UI_MSG_COUNTER_CHANGED || m_counter != COUNTER_SKILL_POINTS)
             return false;
-        const u32 changedCounter = a.U32();
+        const u32 changedCounter = UI_MSG_COUNTER_CHANGED.Read(a);
         return changedCounter == COUNTER_SKILL_POINTS || changedCounter == COUNTER_SKILL_POINTS_TOTAL;
     }
 
@@ -144,15 +146,15 @@ public:
         m_line = FrameCreate(frame, FRAME_STYLE_FILL | FRAME_STYLE_RESIZE_PARENT, 0, UiCtlStatProc);
         FrameSendMessage(m_line, UI_STAT_SET_NAME, TextEncodeId(name));
         UiTipSetObject(m_line, {UiTipMake<CounterTip>, m_counter});
-        OnCounterChanged(m_counter, {});
+        OnCounterChanged(m_counter);
     }
     void OnMeasure(const FrameMeasureMsg& measure) override { UiCtlMeasureChild(frame, 0, measure); }
-    intptr_t OnCounterChanged(FrameArg counter, FrameArg) {
-        if (counter.U32() != m_counter)
-            return 0;
-        return FrameSendMessage(m_line, UI_STAT_SET_NUMBER, CharCliGetCounter(m_counter));
+    void OnCounterChanged(u32 counter) {
+        if (counter != m_counter)
+            return;
+        FrameSendMessage(m_line, UI_STAT_SET_NUMBER, CharCliGetCounter(m_counter));
     }
-    static constexpr UiMessage<CounterStat> MESSAGES[] = {{UI_MSG_COUNTER_CHANGED, &CounterStat::OnCounterChanged}};
+    static constexpr UiMessages MESSAGES = {On<&CounterStat::OnCounterChanged>(UI_MSG_COUNTER_CHANGED)};
 
 private:
     HFrame m_line = 0;
@@ -165,5 +167,5 @@ bool AttribCanLowerHere() { return MsCliGetInstanceType() == MS_OUTPOST || MsCli
 
 intptr_t GmCharStatProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CounterStat>(msg, a, b); }
 intptr_t GmTipCharAttribProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    return UiCtlInstanceOn<AttributeTip>(UiCtlTipProc, msg, a, b);
+    return UiCtlInstance<AttributeTip>(msg, a, b);
 }

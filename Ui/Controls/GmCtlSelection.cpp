@@ -13,10 +13,11 @@ public:
         if (content.layers & 1)
             UiArtDrawHighlight(frame, content.client, 0, m_isHovered, m_isSelected);
     }
-    intptr_t SetHover(FrameArg isHovered, FrameArg) { return SetFlag(m_isHovered, bool(isHovered)); }
-    intptr_t SetSelected(FrameArg isSelected, FrameArg) { return SetFlag(m_isSelected, bool(isSelected)); }
-    static constexpr UiMessage<Selection> MESSAGES[] = {{SELECTION_SET_HOVER, &Selection::SetHover},
-                                                        {SELECTION_SET_SELECTED, &Selection::SetSelected}};
+    intptr_t SetHover(bool isHovered) { return SetFlag(m_isHovered, isHovered); }
+    intptr_t SetSelected(bool isSelected) { return SetFlag(m_isSelected, isSelected); }
+    static constexpr UiMessages MESSAGES = {
+        On<&Selection::SetHover>(SELECTION_SET_HOVER), On<&Selection::SetSelected>(SELECTION_SET_SELECTED),
+    };
 
 private:
     intptr_t SetFlag(bool& flag, bool value) {

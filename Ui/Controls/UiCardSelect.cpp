@@ -202,12 +202,11 @@ public:
                 BuildCaption(card);
         return 0;
     }
-    intptr_t OnText(FrameArg a, FrameArg) { return UpdateCaptions({frame, FRAME_MSG_TEXT}, a); }
-    intptr_t OnLanguage(FrameArg a, FrameArg) { return UpdateCaptions({frame, FRAME_MSG_LANGUAGE}, a); }
+    intptr_t OnText(FrameArg a) { return UpdateCaptions({frame, FRAME_MSG_TEXT}, a); }
+    intptr_t OnLanguage(FrameArg a) { return UpdateCaptions({frame, FRAME_MSG_LANGUAGE}, a); }
 
     // Creates the models of a card: its face with the image, and the moulding around it.
-    void Add(FrameArg param) {
-        const auto& description = param.Ref<const UiCard>();
+    void Add(const UiCard& description) {
         const auto [left, top, right, bottom] = description.texture;
         constexpr f32 depth = -0.005f;                // just behind the moulding's inner edge
         const std::vector<GrLitVertex> corners = {{{-m_half.x, -m_half.y, depth}, TOWARDS_CAMERA, {left, bottom}},
@@ -258,13 +257,13 @@ public:
     void SetCaption(FrameArg index, FrameArg coded) {
         GetCard(index).caption.Set(frame, coded.Ptr<const char16_t>());
     }
-    static constexpr UiMessage<CCardSelect> MESSAGES[] = {
-        {FRAME_MSG_TEXT, &CCardSelect::OnText},             {FRAME_MSG_LANGUAGE, &CCardSelect::OnLanguage},
-        {UI_CARDS_ADD, &CCardSelect::Add},                  {UI_CARDS_CLEAR, &CCardSelect::Clear},
-        {UI_CARDS_DISABLE, &CCardSelect::Disable},          {UI_CARDS_ENABLE, &CCardSelect::Enable},
-        {UI_CARDS_GET_SELECTED, &CCardSelect::GetSelected}, {UI_CARDS_IS_IN_VIEW, &CCardSelect::IsInView},
-        {UI_CARDS_REVEAL, &CCardSelect::RevealAgain},       {UI_CARDS_SELECT, &CCardSelect::Select},
-        {UI_CARDS_SET_MATERIAL, &CCardSelect::SetMaterial}, {UI_CARDS_SET_CAPTION, &CCardSelect::SetCaption},
+    static constexpr UiMessages MESSAGES = {
+        On<&CCardSelect::OnText>(FRAME_MSG_TEXT), On<&CCardSelect::OnLanguage>(FRAME_MSG_LANGUAGE),
+        On<&CCardSelect::Add>(UI_CARDS_ADD), On<&CCardSelect::Clear>(UI_CARDS_CLEAR),
+        On<&CCardSelect::Disable>(UI_CARDS_DISABLE), On<&CCardSelect::Enable>(UI_CARDS_ENABLE),
+        On<&CCardSelect::GetSelected>(UI_CARDS_GET_SELECTED), On<&CCardSelect::IsInView>(UI_CARDS_IS_IN_VIEW),
+        On<&CCardSelect::RevealAgain>(UI_CARDS_REVEAL), On<&CCardSelect::Select>(UI_CARDS_SELECT),
+        On<&CCardSelect::SetMaterial>(UI_CARDS_SET_MATERIAL), On<&CCardSelect::SetCaption>(UI_CARDS_SET_CAPTION),
     };
 
 private:

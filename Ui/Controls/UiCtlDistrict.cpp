@@ -103,6 +103,7 @@ enum : u32 { PICKER_NOTIFY_CHOSEN = 64, PICKER_NOTIFY_CANCELLED, PICKER_NOTIFY_C
 // A dialog with all districts that the player may travel to. Create parameter: the UiLocation that is selected first.
 class CDistrictPicker : public CUiPage {
 public:
+    static constexpr UiBase BASE = UI_DIALOG;
     void OnCreate(FrameArg param) override {
         m_location = param.Ref<const UiLocation>();
         FrameAddProc(frame, UiCtlDlgProc);
@@ -126,12 +127,12 @@ public:
             OnNumbersOpening();
         }
     }
-    void OnCounts(FrameArg a) {
-        if (a.Ref<const DistrictCountsKey>() == GetCountsKey(m_location))
+    void OnCounts(const DistrictCountsKey& event) {
+        if (event == GetCountsKey(m_location))
             OpenNumbers();
     }
     void OnTimer(const FrameTimerMsg&) override { OpenNumbers(); }
-    static constexpr UiMessage<CDistrictPicker> MESSAGES[] = {{UI_MSG_DISTRICT_COUNTS, &CDistrictPicker::OnCounts}};
+    static constexpr UiMessages MESSAGES = {On<&CDistrictPicker::OnCounts>(UI_MSG_DISTRICT_COUNTS)};
 
 private:
     enum : u32 { AREAS, LANGUAGES, NUMBERS, OK, CANCEL };
@@ -254,8 +255,7 @@ public:
         }
     }
 
-    void SetLocation(FrameArg a) {
-        const auto& location = a.Ref<const UiLocation>();
+    void SetLocation(const UiLocation& location) {
         if (location == m_current)
             return;
         m_current = location;
@@ -263,8 +263,8 @@ public:
             SetState(State::Ready);
         FillList(location);
     }
-    void OnCounts(FrameArg a) {
-        if (a.Ref<const DistrictCountsKey>() == GetCountsKey(m_current))
+    void OnCounts(const DistrictCountsKey& event) {
+        if (event == GetCountsKey(m_current))
             OpenList();
     }
     // Called when the server hasn't sent the counts in time, or hasn't reacted to the request to travel.
@@ -280,10 +280,10 @@ public:
         if (!isPending)
             OnTravelRefused();
     }
-    static constexpr UiMessage<CDistrict> MESSAGES[] = {
-        {UI_DISTRICT_SET_LOCATION, &CDistrict::SetLocation}, {UI_MSG_DISTRICT_COUNTS, &CDistrict::OnCounts},
-        {UI_MSG_PARTY_REFUSED, &CDistrict::OnTravelRefused}, {UI_MSG_CANCELLED, &CDistrict::OnTravelRefused},
-        {UI_MSG_PARTY_ENTRY_PENDING, &CDistrict::OnEntryPending},
+    static constexpr UiMessages MESSAGES = {
+        On<&CDistrict::SetLocation>(UI_DISTRICT_SET_LOCATION), On<&CDistrict::OnCounts>(UI_MSG_DISTRICT_COUNTS),
+        On<&CDistrict::OnTravelRefused>(UI_MSG_PARTY_REFUSED, UI_MSG_CANCELLED),
+        On<&CDistrict::OnEntryPending>(UI_MSG_PARTY_ENTRY_PENDING),
     };
 
 private:
@@ -325,7 +325,7 @@ private:
             SetState(State::InDialog);
             FillList(m_selected);
             FrameCreate(frame, dialogStyle | FrameTestStyle(frame, UI_DISTRICT_TRAVELS), DIALOG_PICKER,
-                        UiDialog<CDistrictPicker>, &m_selected);
+                        UiCtlInstance<CDistrictPicker>, &m_selected);
             return;
         }
         m_selected = location;
@@ -347,7 +347,7 @@ private:
         if (ShouldTravel()) {
             SetState(State::Travelling);
             FrameSetTimer(frame, 0, ANSWER_TIMEOUT_SECONDS);
-            FrameBroadcastMessage(UI_MSG_TRAVEL_MAP, &location);
+            NotifyWindows(UI_MSG_TRAVEL_MAP, location);
         } else {
             SetState(State::Ready);
             FrameNotifyParent(frame, UI_DISTRICT_NOTIFY_CHOSEN, &location);

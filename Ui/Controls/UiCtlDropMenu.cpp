@@ -57,29 +57,26 @@ public:
             PlaceMenu();                            // an entry was added, or its text was loaded
     }
 
-    intptr_t Add(FrameArg a, FrameArg) { return AddItem(a.Ref<const UiDropMenuItem>(), true); }
-    intptr_t AddDisabled(FrameArg a, FrameArg) { return AddItem(a.Ref<const UiDropMenuItem>(), false); }
+    intptr_t Add(FrameArg a) { return AddItem(a.Ref<const UiDropMenuItem>(), true); }
+    intptr_t AddDisabled(FrameArg a) { return AddItem(a.Ref<const UiDropMenuItem>(), false); }
     intptr_t AddSeparator(FrameArg, FrameArg b) {
         const FrameProc procedure = FrameProc(b.Ptr<void>());
         CtlFrameListAddItem(List(), 0, SEPARATOR, procedure ? procedure : UiCtlGroupSeparatorProc);
         return 0;
     }
     intptr_t GetButton(FrameArg, FrameArg b) { return CtlAnswer(b, Button()); }
-    intptr_t Refill(FrameArg, FrameArg) {
+    intptr_t Refill() {
         if (!FrameGetChild(frame, CHILD_LIST))
             return 0;
         FrameSendMessage(List(), CTL_FRAME_LIST_CLEAR);
         return FrameNotifyParent(frame, UI_MENU_NOTIFY_FILL);
     }
-    intptr_t SetState(FrameArg a, FrameArg) { return FrameSendMessage(Button(), UI_MENU_BUTTON_SET_STATE, a); }
+    intptr_t SetState(FrameArg a) { return FrameSendMessage(Button(), UI_MENU_BUTTON_SET_STATE, a); }
 
-    static constexpr UiMessage<CDropMenu> MESSAGES[] = {
-        {UI_MENU_ADD, &CDropMenu::Add},
-        {UI_MENU_ADD_DISABLED, &CDropMenu::AddDisabled},
-        {UI_MENU_ADD_SEPARATOR, &CDropMenu::AddSeparator},
-        {UI_MENU_GET_BUTTON, &CDropMenu::GetButton},
-        {UI_MENU_REFILL, &CDropMenu::Refill},
-        {UI_MENU_SET_STATE, &CDropMenu::SetState},
+    static constexpr UiMessages MESSAGES = {
+        On<&CDropMenu::Add>(UI_MENU_ADD), On<&CDropMenu::AddDisabled>(UI_MENU_ADD_DISABLED),
+        On<&CDropMenu::AddSeparator>(UI_MENU_ADD_SEPARATOR), On<&CDropMenu::GetButton>(UI_MENU_GET_BUTTON),
+        On<&CDropMenu::Refill>(UI_MENU_REFILL), On<&CDropMenu::SetState>(UI_MENU_SET_STATE),
     };
 
 private:
@@ -234,13 +231,13 @@ public:
             drawPart(2, UI_MENU_PART_HIGHLIGHT, 0);
     }
 
-    intptr_t Highlight(FrameArg a, FrameArg) { return SetField(m_isHighlighted, bool(a)); }
-    intptr_t SetState(FrameArg a, FrameArg) { return SetField(m_state, a.S32()); }
-    intptr_t SetOpen(FrameArg a, FrameArg) { return SetField(m_isOpen, bool(a)); }
-    static constexpr UiMessage<CDropMenuButton> MESSAGES[] = {
-        {UI_MENU_BUTTON_HIGHLIGHT, &CDropMenuButton::Highlight},
-        {UI_MENU_BUTTON_SET_STATE, &CDropMenuButton::SetState},
-        {UI_MENU_BUTTON_SET_OPEN, &CDropMenuButton::SetOpen},
+    intptr_t Highlight(FrameArg a) { return SetField(m_isHighlighted, bool(a)); }
+    intptr_t SetState(FrameArg a) { return SetField(m_state, a.S32()); }
+    intptr_t SetOpen(bool open) { return SetField(m_isOpen, open); }
+    static constexpr UiMessages MESSAGES = {
+        On<&CDropMenuButton::Highlight>(UI_MENU_BUTTON_HIGHLIGHT),
+        On<&CDropMenuButton::SetState>(UI_MENU_BUTTON_SET_STATE),
+        On<&CDropMenuButton::SetOpen>(UI_MENU_BUTTON_SET_OPEN),
     };
 
 private:
@@ -285,12 +282,11 @@ public:
         if (IsClick(mouse) && FrameIsEnabled(frame))
             FrameNotifyParent(frame, UI_MENU_ENTRY_NOTIFY_CLICK);
     }
-    void SetHighlighted(FrameArg a) {
-        m_isHighlightSet = bool(a);
+    void SetHighlighted(bool highlighted) {
+        m_isHighlightSet = highlighted;
         UpdateColors();
     }
-    static constexpr UiMessage<CDropMenuEntry> MESSAGES[] = {
-        {UI_MENU_ENTRY_HIGHLIGHT, &CDropMenuEntry::SetHighlighted}};
+    static constexpr UiMessages MESSAGES = {On<&CDropMenuEntry::SetHighlighted>(UI_MENU_ENTRY_HIGHLIGHT)};
     void OnGetInsets(FrameRect& insets) override { insets = {0, 2, 0, 2}; }
     void OnContentBuilt(const FrameContentMsg& content) override {
         if (content.layers & 1)

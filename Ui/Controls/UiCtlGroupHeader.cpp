@@ -52,12 +52,12 @@ public:
     }
 
     intptr_t IsOpen(FrameArg, FrameArg b) { return FrameSendMessage(Arrow(), CTL_BTN_IS_CHECKED, {}, b); }
-    intptr_t GetText(FrameArg a, FrameArg) { return FrameSendMessage(Name(), CTL_TEXT_BTN_GET_TEXT, a); }
-    intptr_t SetOpen(FrameArg a, FrameArg) { return FrameSendMessage(Arrow(), CTL_BTN_SET_CHECKED, a); }
-    intptr_t SetText(FrameArg a, FrameArg) { return FrameSendMessage(Name(), CTL_TEXT_BTN_SET_TEXT, a); }
-    static constexpr UiMessage<CGroupHeader> MESSAGES[] = {
-        {UI_GROUP_HEADER_IS_OPEN, &CGroupHeader::IsOpen}, {UI_GROUP_HEADER_GET_TEXT, &CGroupHeader::GetText},
-        {UI_GROUP_HEADER_SET_OPEN, &CGroupHeader::SetOpen}, {UI_GROUP_HEADER_SET_TEXT, &CGroupHeader::SetText},
+    intptr_t GetText(FrameArg a) { return FrameSendMessage(Name(), CTL_TEXT_BTN_GET_TEXT, a); }
+    intptr_t SetOpen(FrameArg a) { return FrameSendMessage(Arrow(), CTL_BTN_SET_CHECKED, a); }
+    intptr_t SetText(FrameArg a) { return FrameSendMessage(Name(), CTL_TEXT_BTN_SET_TEXT, a); }
+    static constexpr UiMessages MESSAGES = {
+        On<&CGroupHeader::IsOpen>(UI_GROUP_HEADER_IS_OPEN), On<&CGroupHeader::GetText>(UI_GROUP_HEADER_GET_TEXT),
+        On<&CGroupHeader::SetOpen>(UI_GROUP_HEADER_SET_OPEN), On<&CGroupHeader::SetText>(UI_GROUP_HEADER_SET_TEXT),
     };
 
 private:

@@ -70,8 +70,7 @@ public:
             DrawTitle(content, titleLayer);
     }
 
-    intptr_t HitTest(FrameArg a, FrameArg) {
-        const auto& hit = a.Ref<const FrameHitTestMsg>();
+    intptr_t HitTest(const FrameHitTestMsg& hit) {
         for (s32 grip = FRAME_HIT_TOP_LEFT; grip < FRAME_HIT_CAPTION; ++grip) {
             if (GetGripRect(grip, {hit.width, hit.height}).Contains({hit.x, hit.y})) {
                 *hit.result = grip;
@@ -83,8 +82,7 @@ public:
         return 0;
     }
     // Called when the player begins or ends dragging a part of this frame.
-    intptr_t OnDraggedPartChanged(FrameArg a, FrameArg) {
-        const auto& state = a.Ref<const FrameNonclientStateMsg>();
+    intptr_t OnDraggedPartChanged(const FrameNonclientStateMsg& state) {
         m_draggedPart = s32(state.mode);
         if (m_draggedPart != FRAME_HIT_NOTHING)
             FrameSetFocus(frame);
@@ -94,27 +92,26 @@ public:
         FrameInvalidate(frame);
         return 0;
     }
-    intptr_t BeginDrag(FrameArg, FrameArg) {
+    intptr_t BeginDrag() {
         m_heightBeforeDrag = FrameGetGeometry(frame).size.height;
         m_isDragged = true;
         return 0;
     }
-    intptr_t EndDrag(FrameArg, FrameArg) {
+    intptr_t EndDrag() {
         SavePlacement();
         return 0;
     }
-    intptr_t OnFocusChanged(FrameArg, FrameArg) {
+    intptr_t OnFocusChanged() {
         FrameInvalidate(frame);
         return 0;
     }
     void OnArrangingEnded() { FrameDestroy(frame); }
-    void OnArrangingShown(FrameArg isShown) { FrameShow(frame, bool(isShown)); }
-    static constexpr UiMessage<CPlace> MESSAGES[] = {
-        {FRAME_MSG_HIT_FRAME, &CPlace::HitTest},     {FRAME_MSG_NONCLIENT_STATE, &CPlace::OnDraggedPartChanged},
-        {FRAME_MSG_MOVE_BEGIN, &CPlace::BeginDrag},  {FRAME_MSG_SIZE_BEGIN, &CPlace::BeginDrag},
-        {FRAME_MSG_MOVE_END, &CPlace::EndDrag},      {FRAME_MSG_SIZE_END, &CPlace::EndDrag},
-        {FRAME_MSG_FOCUS, &CPlace::OnFocusChanged},  {UI_MSG_ARRANGING_ENDED, &CPlace::OnArrangingEnded},
-        {UI_MSG_ARRANGING_SHOWN, &CPlace::OnArrangingShown},
+    void OnArrangingShown(bool isShown) { FrameShow(frame, isShown); }
+    static constexpr UiMessages MESSAGES = {
+        On<&CPlace::HitTest>(FRAME_MSG_HIT_FRAME), On<&CPlace::OnDraggedPartChanged>(FRAME_MSG_NONCLIENT_STATE),
+        On<&CPlace::BeginDrag>(FRAME_MSG_MOVE_BEGIN, FRAME_MSG_SIZE_BEGIN),
+        On<&CPlace::EndDrag>(FRAME_MSG_MOVE_END, FRAME_MSG_SIZE_END), On<&CPlace::OnFocusChanged>(FRAME_MSG_FOCUS),
+        On<&CPlace::OnArrangingEnded>(UI_MSG_ARRANGING_ENDED), On<&CPlace::OnArrangingShown>(UI_MSG_ARRANGING_SHOWN),
     };
 
 private:

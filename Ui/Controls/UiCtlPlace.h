@@ -1,5 +1,5 @@
 #pragma once
-#include "Engine/Frame/Frame.h"
+#include "Engine/Frame/FrEvent.h"
 
 // Covers a sibling while the player customises the interface: moves and resizes it, and saves its position.
 intptr_t UiCtlPlaceProc(const FrameMsg& msg, FrameArg a, FrameArg b);
@@ -7,5 +7,5 @@ struct UiPlaceTarget {                          // the create parameter
     u32 child;
     u32 placement;                              // index in the preferences
 };
-constexpr u32 UI_MSG_ARRANGING_ENDED = 0x10000172;          // destroys all of them
-constexpr u32 UI_MSG_ARRANGING_SHOWN = 0x10000173;          // a: whether they are visible
+constexpr FrameEvent<> UI_MSG_ARRANGING_ENDED = 0x10000172;         // destroys all of them
+constexpr FrameEvent<bool> UI_MSG_ARRANGING_SHOWN = 0x10000173;     // whether they are visible

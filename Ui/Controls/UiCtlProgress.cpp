@@ -68,6 +68,7 @@ HGrMaterial GetTeamMaterial(u32 team) {
 // The base of the bars. When the fill's image changes, the previous one fades out on the layer above.
 class CBar : public CUiCtl {
 public:
+    static constexpr UiBase BASE = {CtlProgressProc};
     void OnCreate(FrameArg) override { FrameSetCustomAlpha(frame, true); }
     void OnMeasure(const FrameMeasureMsg& measure) override {
         *measure.size = {measure.width, FrameGetFontHeight(frame) + 2};
@@ -207,7 +208,7 @@ protected:
     }
 
     // Called after parts of the bar are drawn, and when the opacity of the frame or a window around it has changed.
-    intptr_t UpdateOpacity(FrameArg = {}, FrameArg = {}) {
+    intptr_t UpdateOpacity() {
         m_alpha = FrameApplyAlpha(frame);
         UpdateAnimatedModels();
         return 0;
@@ -257,8 +258,7 @@ public:
     }
 
     // Draws the parts of the bar whose layers are being built.
-    intptr_t Draw(FrameArg a, FrameArg) {
-        const auto& draw = a.Ref<const CtlProgressDraw>();
+    intptr_t Draw(const CtlProgressDraw& draw) {
         const auto isBuilding = [&](u32 layer) { return draw.layers >> layer & 1; };
         DrawFill(draw);
         if (isBuilding(LAYER_SECOND)) {
@@ -273,34 +273,34 @@ public:
             DrawGlow(draw.rect);
         return UpdateOpacity();
     }
-    intptr_t OnValuesChanged(FrameArg a, FrameArg) {
+    intptr_t OnValuesChanged(FrameArg a) {
         if (a.U32() & (CTL_PROGRESS_VALUE | CTL_PROGRESS_MAXIMUM))
             RebuildFill();
         if (a.U32() & CTL_PROGRESS_CAPTION)
             Rebuild(LAYER_TEXT);
         return 0;
     }
-    intptr_t SetHovered(FrameArg a, FrameArg) { return SetGlow(GLOW_HOVERED, bool(a)); }
-    intptr_t SetSelected(FrameArg a, FrameArg) { return SetGlow(GLOW_SELECTED, bool(a)); }
-    intptr_t SetSecondValue(FrameArg a, FrameArg) { return SetField(m_secondValue, a.U32(), LAYER_SECOND); }
-    intptr_t SetArrows(FrameArg a, FrameArg) { return SetField(m_arrows, a.S32(), LAYER_TEXT); }
-    intptr_t SetStyle(FrameArg a, FrameArg) {
-        ASSERT(a.U32() <= UI_BAR_NO_STYLE);
-        m_style = a.U32();
+    intptr_t SetHovered(bool hovered) { return SetGlow(GLOW_HOVERED, hovered); }
+    intptr_t SetSelected(bool selected) { return SetGlow(GLOW_SELECTED, selected); }
+    intptr_t SetSecondValue(u32 secondValue) { return SetField(m_secondValue, secondValue, LAYER_SECOND); }
+    intptr_t SetArrows(FrameArg a) { return SetField(m_arrows, a.S32(), LAYER_TEXT); }
+    intptr_t SetStyle(u32 style) {
+        ASSERT(style <= UI_BAR_NO_STYLE);
+        m_style = style;
         return UpdateFillImage();
     }
-    intptr_t SetTeam(FrameArg a, FrameArg) {
-        ASSERT(a.U32() <= NO_TEAM);
-        m_team = a.U32();
+    intptr_t SetTeam(u32 team) {
+        ASSERT(team <= NO_TEAM);
+        m_team = team;
         return UpdateFillImage();
     }
 
-    static constexpr UiMessage<CStyleBar> MESSAGES[] = {
-        {CTL_PROGRESS_DRAW, &CStyleBar::Draw},             {CTL_PROGRESS_CHANGED, &CStyleBar::OnValuesChanged},
-        {UI_BAR_SET_HOVERED, &CStyleBar::SetHovered},      {UI_BAR_SET_SELECTED, &CStyleBar::SetSelected},
-        {UI_BAR_SET_SECOND, &CStyleBar::SetSecondValue},   {UI_BAR_SET_ARROWS, &CStyleBar::SetArrows},
-        {UI_BAR_SET_STYLE, &CStyleBar::SetStyle},          {UI_BAR_SET_TEAM, &CStyleBar::SetTeam},
-        {FRAME_MSG_ALPHA, &CStyleBar::UpdateOpacity},
+    static constexpr UiMessages MESSAGES = {
+        On<&CStyleBar::Draw>(CTL_PROGRESS_DRAW), On<&CStyleBar::OnValuesChanged>(CTL_PROGRESS_CHANGED),
+        On<&CStyleBar::SetHovered>(UI_BAR_SET_HOVERED), On<&CStyleBar::SetSelected>(UI_BAR_SET_SELECTED),
+        On<&CStyleBar::SetSecondValue>(UI_BAR_SET_SECOND), On<&CStyleBar::SetArrows>(UI_BAR_SET_ARROWS),
+        On<&CStyleBar::SetStyle>(UI_BAR_SET_STYLE), On<&CStyleBar::SetTeam>(UI_BAR_SET_TEAM),
+        On<&CStyleBar::UpdateOpacity>(FRAME_MSG_ALPHA),
     };
 
 private:
@@ -370,9 +370,8 @@ public:
 
     void OnGetInsets(FrameRect& insets) override { insets = {4, 2, 4, 2}; }
     // Draws the parts of the bar whose layers are being built.
-    intptr_t Draw(FrameArg a, FrameArg) {
+    intptr_t Draw(const CtlProgressDraw& draw) {
         constexpr u32 edgeLayer = 8;
-        const auto& draw = a.Ref<const CtlProgressDraw>();
         const auto isBuilding = [&](u32 layer) { return draw.layers >> layer & 1; };
         DrawFill(draw);
         if (isBuilding(LAYER_SECOND))
@@ -385,18 +384,17 @@ public:
             DrawPulse(draw.rect);
         return UpdateOpacity();
     }
-    intptr_t OnValuesChanged(FrameArg a, FrameArg) {
+    intptr_t OnValuesChanged(FrameArg a) {
         if (a.U32() & (CTL_PROGRESS_VALUE | CTL_PROGRESS_MAXIMUM))
             RebuildFill();
         if (a.U32() & CTL_PROGRESS_CAPTION)
             Rebuild(LAYER_TEXT);
         return 0;
     }
-    intptr_t PulseFailure(FrameArg, FrameArg) { return StartPulse(UI_FILE_WIDE_BAR_PULSE_0); }
-    intptr_t PulseSuccess(FrameArg, FrameArg) { return StartPulse(UI_FILE_WIDE_BAR_PULSE_1); }
-    intptr_t SetStyle(FrameArg a, FrameArg) {
+    intptr_t PulseFailure() { return StartPulse(UI_FILE_WIDE_BAR_PULSE_0); }
+    intptr_t PulseSuccess() { return StartPulse(UI_FILE_WIDE_BAR_PULSE_1); }
+    intptr_t SetStyle(u32 style) {
         constexpr u32 noStyle = 4;
-        const u32 style = a.U32();
         ASSERT(style <= noStyle);
         FillImage image;                              // none
         if (style != noStyle)
@@ -405,10 +403,11 @@ public:
         return 0;
     }
 
-    static constexpr UiMessage<CSpriteBar> MESSAGES[]     = {
-        {CTL_PROGRESS_DRAW, &CSpriteBar::Draw},           {CTL_PROGRESS_CHANGED, &CSpriteBar::OnValuesChanged},
-        {UI_WIDE_BAR_PULSE_FAILURE, &CSpriteBar::PulseFailure}, {UI_WIDE_BAR_PULSE_SUCCESS, &CSpriteBar::PulseSuccess},
-        {UI_WIDE_BAR_SET_STYLE, &CSpriteBar::SetStyle}, {FRAME_MSG_ALPHA, &CSpriteBar::UpdateOpacity},
+    static constexpr UiMessages MESSAGES = {
+        On<&CSpriteBar::Draw>(CTL_PROGRESS_DRAW), On<&CSpriteBar::OnValuesChanged>(CTL_PROGRESS_CHANGED),
+        On<&CSpriteBar::PulseFailure>(UI_WIDE_BAR_PULSE_FAILURE),
+        On<&CSpriteBar::PulseSuccess>(UI_WIDE_BAR_PULSE_SUCCESS), On<&CSpriteBar::SetStyle>(UI_WIDE_BAR_SET_STYLE),
+        On<&CSpriteBar::UpdateOpacity>(FRAME_MSG_ALPHA),
     };
 
 private:
@@ -463,6 +462,7 @@ private:
 // The bar for the remaining time of an effect.
 class CThinBar : public CUiCtl {
 public:
+    static constexpr UiBase BASE = {CtlProgressProc};
     void OnCreate(FrameArg) override { m_flash.smoothTime = 0.5f; }
     void OnMeasure(const FrameMeasureMsg& measure) override {
         *measure.size = {measure.width, 3 * FrameGetPixelSize()};
@@ -478,9 +478,8 @@ public:
     }
 
     // Draws a black bar with a coloured line inside. After a flash, the line's colour returns from white.
-    intptr_t Draw(FrameArg a, FrameArg) {
+    intptr_t Draw(const CtlProgressDraw& draw) {
         constexpr u32 backgroundLayer = 0, lineLayer = 1;
-        const auto& draw = a.Ref<const CtlProgressDraw>();
         if (draw.layers & 1u << backgroundLayer)
             CtlFillRect(frame, draw.rect, UI_BLACK, backgroundLayer);
         if (!(draw.layers & 1u << lineLayer))
@@ -493,27 +492,25 @@ public:
             CtlFillRect(frame, line, MixWithWhite(m_color, m_flash.current), lineLayer);
         return 0;
     }
-    intptr_t OnValuesChanged(FrameArg, FrameArg) {
+    intptr_t OnValuesChanged() {
         FrameInvalidate(frame);
         return 0;
     }
-    intptr_t Flash(FrameArg, FrameArg) {
+    intptr_t Flash() {
         m_flash.current = 1;
         m_flash.velocity = 0;
         FrameRegisterMessage(frame, FRAME_MSG_PRE_DRAW);
         return 0;
     }
-    intptr_t SetColor(FrameArg a, FrameArg) {
-        if (std::exchange(m_color, a.U32()) != a.U32())
+    intptr_t SetColor(u32 color) {
+        if (std::exchange(m_color, color) != color)
             FrameInvalidate(frame);
         return 0;
     }
 
-    static constexpr UiMessage<CThinBar> MESSAGES[] = {
-        {CTL_PROGRESS_DRAW, &CThinBar::Draw},
-        {CTL_PROGRESS_CHANGED, &CThinBar::OnValuesChanged},
-        {UI_THIN_BAR_FLASH, &CThinBar::Flash},
-        {UI_THIN_BAR_SET_COLOR, &CThinBar::SetColor},
+    static constexpr UiMessages MESSAGES = {
+        On<&CThinBar::Draw>(CTL_PROGRESS_DRAW), On<&CThinBar::OnValuesChanged>(CTL_PROGRESS_CHANGED),
+        On<&CThinBar::Flash>(UI_THIN_BAR_FLASH), On<&CThinBar::SetColor>(UI_THIN_BAR_SET_COLOR),
     };
 
 private:
@@ -537,8 +534,7 @@ public:
 
     void OnGetInsets(FrameRect& insets) override { insets = {2, 2, 2, 2}; }
     // Draws the parts of the bar. Their colours are set by UpdateAnimatedModels, because they can change smoothly.
-    intptr_t Draw(FrameArg a, FrameArg) {
-        const auto& draw = a.Ref<const CtlProgressDraw>();
+    intptr_t Draw(const CtlProgressDraw& draw) {
         const auto isBuilding = [&](u32 layer) { return draw.layers >> layer & 1; };
         const f32 fraction = GetFraction(draw.value, draw.maximum);
         if (isBuilding(LAYER_FILL)) {
@@ -553,22 +549,21 @@ public:
             DrawBorder(draw.rect);
         return UpdateOpacity();
     }
-    intptr_t OnValuesChanged(FrameArg, FrameArg) {
+    intptr_t OnValuesChanged() {
         RebuildFill();
         return 0;
     }
-    intptr_t SetBorder(FrameArg a, FrameArg) { return StartColorChange(m_border, a.Ref<const GrColor>()); }
-    intptr_t SetFill(FrameArg a, FrameArg) { return StartColorChange(m_fill, a.Ref<const GrColor>()); }
-    intptr_t SetArrows(FrameArg a, FrameArg) {
+    intptr_t SetBorder(const GrColor& border) { return StartColorChange(m_border, border); }
+    intptr_t SetFill(const GrColor& fill) { return StartColorChange(m_fill, fill); }
+    intptr_t SetArrows(FrameArg a) {
         if (std::exchange(m_arrows, a.S32()) != a.S32())
             Rebuild(LAYER_ARROWS);
         return 0;
     }
-    static constexpr UiMessage<CDualBar> MESSAGES[] = {
-        {CTL_PROGRESS_DRAW, &CDualBar::Draw},           {CTL_PROGRESS_CHANGED, &CDualBar::OnValuesChanged},
-        {UI_DUAL_BAR_SET_BORDER, &CDualBar::SetBorder}, {UI_DUAL_BAR_SET_FILL, &CDualBar::SetFill},
-        {UI_DUAL_BAR_SET_MARKS, &CDualBar::SetArrows},
-        {FRAME_MSG_ALPHA, &CDualBar::UpdateOpacity},
+    static constexpr UiMessages MESSAGES = {
+        On<&CDualBar::Draw>(CTL_PROGRESS_DRAW), On<&CDualBar::OnValuesChanged>(CTL_PROGRESS_CHANGED),
+        On<&CDualBar::SetBorder>(UI_DUAL_BAR_SET_BORDER), On<&CDualBar::SetFill>(UI_DUAL_BAR_SET_FILL),
+        On<&CDualBar::SetArrows>(UI_DUAL_BAR_SET_MARKS), On<&CDualBar::UpdateOpacity>(FRAME_MSG_ALPHA),
     };
 
 private:
@@ -631,16 +626,17 @@ private:
     s32         m_arrows = 0;
 };
 
-template <typename Bar>
-intptr_t BarProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    return UiCtlInstanceOn<Bar>(CtlProgressProc, msg, a, b);
-}
-
 }  // namespace
 
-intptr_t UiCtlProgressStyleProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return BarProc<CStyleBar>(msg, a, b); }
-intptr_t UiCtlProgressSpriteProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    return BarProc<CSpriteBar>(msg, a, b);
+intptr_t UiCtlProgressStyleProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    return UiCtlInstance<CStyleBar>(msg, a, b);
 }
-intptr_t UiCtlProgressThinProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return BarProc<CThinBar>(msg, a, b); }
-intptr_t UiCtlProgressDualProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return BarProc<CDualBar>(msg, a, b); }
+intptr_t UiCtlProgressSpriteProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    return UiCtlInstance<CSpriteBar>(msg, a, b);
+}
+intptr_t UiCtlProgressThinProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    return UiCtlInstance<CThinBar>(msg, a, b);
+}
+intptr_t UiCtlProgressDualProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    return UiCtlInstance<CDualBar>(msg, a, b);
+}

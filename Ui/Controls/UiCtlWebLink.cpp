@@ -42,38 +42,37 @@ public:
             measure.size->height += 8;
     }
 
-    intptr_t SetAddress(FrameArg a, FrameArg) { return SetUrl(a.U32(), ""); }
-    intptr_t SetQuest(FrameArg a, FrameArg) { return SetPage("Game_link:Quest_%u", a.U32()); }
-    intptr_t SetSkill(FrameArg a, FrameArg) { return SetPage("Game_link:Skill_%u", a.U32()); }
-    intptr_t SetProfession(FrameArg a, FrameArg) { return SetPage("Game_link:Skills_for_profession_%u", a.U32()); }
-    intptr_t SetMap(FrameArg a, FrameArg) {
-        const auto& link = a.Ref<const UiWebLinkMap>();
+    intptr_t SetAddress(u32 address) { return SetUrl(address, ""); }
+    intptr_t SetQuest(u32 quest) { return SetPage("Game_link:Quest_%u", quest); }
+    intptr_t SetSkill(u32 skill) { return SetPage("Game_link:Skill_%u", skill); }
+    intptr_t SetProfession(u32 profession) { return SetPage("Game_link:Skills_for_profession_%u", profession); }
+    intptr_t SetMap(const UiWebLinkMap& link) {
         const char* page = "Game_link:Outpost_%u";
         if (link.isInside)
             page = ConstMissionGet(link.map).kind == MAP_TYPE_EXPLORABLE ? "Game_link:Explorable_%u"
                                                                          : "Game_link:Mission_%u";
         return SetPage(page, link.map);
     }
-    intptr_t SetGuild(FrameArg a, FrameArg) {
+    intptr_t SetGuild(FrameArg a) {
         std::string name = StrToUtf8(a.Ptr<const char16_t>());
         std::ranges::replace(name, ' ', '_');
         std::string escaped(3 * name.size() + 1, 0);
         OsUrlEscape(escaped.data(), name.c_str(), u32(escaped.size()));
         return SetUrl(URL_WIKI, std::string("Guild:") + escaped.c_str());
     }
-    intptr_t GetText(FrameArg a, FrameArg) { return FrameSendMessage(Button(), CTL_TEXT_BTN_GET_TEXT, a); }
-    intptr_t IsValid(FrameArg a, FrameArg) {
+    intptr_t GetText(FrameArg a) { return FrameSendMessage(Button(), CTL_TEXT_BTN_GET_TEXT, a); }
+    intptr_t IsValid(FrameArg a) {
         if (a)
             a.Ref<u32>() = true;
         return true;
     }
-    intptr_t SetText(FrameArg a, FrameArg) { return FrameSendMessage(Button(), CTL_TEXT_BTN_SET_TEXT, a); }
-    static constexpr UiMessage<CWebLink> MESSAGES[] = {
-        {UI_WEB_LINK_SET_ADDRESS, &CWebLink::SetAddress}, {UI_WEB_LINK_SET_QUEST, &CWebLink::SetQuest},
-        {UI_WEB_LINK_SET_GUILD, &CWebLink::SetGuild},     {UI_WEB_LINK_SET_MAP, &CWebLink::SetMap},
-        {UI_WEB_LINK_SET_SKILL, &CWebLink::SetSkill},     {UI_WEB_LINK_SET_PROFESSION, &CWebLink::SetProfession},
-        {UI_WEB_LINK_GET_TEXT, &CWebLink::GetText},       {UI_WEB_LINK_IS_VALID, &CWebLink::IsValid},
-        {UI_WEB_LINK_SET_TEXT, &CWebLink::SetText},
+    intptr_t SetText(FrameArg a) { return FrameSendMessage(Button(), CTL_TEXT_BTN_SET_TEXT, a); }
+    static constexpr UiMessages MESSAGES = {
+        On<&CWebLink::SetAddress>(UI_WEB_LINK_SET_ADDRESS), On<&CWebLink::SetQuest>(UI_WEB_LINK_SET_QUEST),
+        On<&CWebLink::SetGuild>(UI_WEB_LINK_SET_GUILD), On<&CWebLink::SetMap>(UI_WEB_LINK_SET_MAP),
+        On<&CWebLink::SetSkill>(UI_WEB_LINK_SET_SKILL), On<&CWebLink::SetProfession>(UI_WEB_LINK_SET_PROFESSION),
+        On<&CWebLink::GetText>(UI_WEB_LINK_GET_TEXT), On<&CWebLink::IsValid>(UI_WEB_LINK_IS_VALID),
+        On<&CWebLink::SetText>(UI_WEB_LINK_SET_TEXT),
     };
 
 private:

@@ -1,5 +1,5 @@
 #pragma once
-#include "Engine/Frame/Frame.h"
+#include "Engine/Frame/FrEvent.h"
 
 // A container that gives each child the size it needs. Horizontally and vertically, it aligns its children to the edge
 // of the screen that is nearest to the container, or centres them if the container is closer to the centre.
@@ -45,4 +45,4 @@ enum : u32 {                                      // from a child
     UI_QUEUE_NOTIFY_IS_SHOWN = 10,                // returns true if the child is shown
     UI_QUEUE_NOTIFY_IS_FOLLOWED = 11,             // returns true if another child is waiting
 };
-constexpr u32 UI_MSG_QUEUED_FRAME_SHOWN = 0x10000099;         // a: 1 shown, 0 hidden
+constexpr FrameEvent<bool> UI_MSG_QUEUED_FRAME_SHOWN = 0x10000099;

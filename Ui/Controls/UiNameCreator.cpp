@@ -29,7 +29,7 @@ public:
         FrameInvalidate(frame);
         return Send(CHILD_TEXT, CTL_TEXT_SET, b);
     }
-    static constexpr UiMessage<CCondition> MESSAGES[] = {{SET, &CCondition::Set}};
+    static constexpr UiMessages MESSAGES = {On<&CCondition::Set>(SET)};
 
 private:
     static constexpr u32 CHILD_TEXT = 1;
@@ -91,15 +91,15 @@ public:
         FrameNotifyParent(frame, UI_NAME_NOTIFY_CHANGED);
     }
 
-    intptr_t OnFocus(FrameArg a, FrameArg) { return a && FrameSetFocus(Child(CHILD_EDIT)); }
+    intptr_t OnFocus(FrameArg a) { return a && FrameSetFocus(Child(CHILD_EDIT)); }
     void GetText(FrameArg a, FrameArg b) {
         CtlEditGetText(Child(CHILD_EDIT), a.U32(), b.Ptr<char16_t>());
     }
     intptr_t GetLength(FrameArg, FrameArg b) { return Send(CHILD_EDIT, CTL_EDIT_GET_LENGTH, {}, b); }
     intptr_t IsValid(FrameArg, FrameArg b) { return CtlAnswer(b, m_isValid); }
-    static constexpr UiMessage<CNameCreator> MESSAGES[] = {
-        {FRAME_MSG_FOCUS, &CNameCreator::OnFocus}, {UI_NAME_GET_TEXT, &CNameCreator::GetText},
-        {UI_NAME_GET_LENGTH, &CNameCreator::GetLength}, {UI_NAME_IS_VALID, &CNameCreator::IsValid},
+    static constexpr UiMessages MESSAGES = {
+        On<&CNameCreator::OnFocus>(FRAME_MSG_FOCUS), On<&CNameCreator::GetText>(UI_NAME_GET_TEXT),
+        On<&CNameCreator::GetLength>(UI_NAME_GET_LENGTH), On<&CNameCreator::IsValid>(UI_NAME_IS_VALID),
     };
 
 private:

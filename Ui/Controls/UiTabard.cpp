@@ -87,8 +87,8 @@ public:
     void OnCreate(FrameArg param) override {
         UiIgnoreMouse(frame);
         if (param && !FrameTestStyle(frame, UI_TABARD_OWN_GUILD))
-            Set(param, {});
-        ShowGuildTabard({}, {});
+            Set(param.Ref<const UiTabard>());
+        ShowGuildTabard();
     }
     void OnMeasure(const FrameMeasureMsg& measure) override {
         constexpr f32 maxWidth = 64;
@@ -106,8 +106,7 @@ public:
                             m_image->GetMaterial(), layer);
     }
 
-    intptr_t Set(FrameArg a, FrameArg) {
-        const auto& tabard = a.Ref<const UiTabard>();
+    intptr_t Set(const UiTabard& tabard) {
         TabardKey key = {.teamColor = tabard.teamColor, .style = 0};
         for (u32 style : {UI_TABARD_LARGE, UI_TABARD_FOLDS})
             if (FrameTestStyle(frame, style))
@@ -118,14 +117,15 @@ public:
         FrameInvalidate(frame);
         return 0;
     }
-    intptr_t ShowGuildTabard(FrameArg, FrameArg) {
+    void ShowGuildTabard() {
         const UiTabard tabard = {0, GuCliGetGuildTabard(0)};
         if (!tabard.design || !FrameTestStyle(frame, UI_TABARD_OWN_GUILD))
-            return 0;
-        return Set(&tabard, {});
+            return;
+        Set(tabard);
     }
-    static constexpr UiMessage<CTabardView> MESSAGES[] = {{UI_TABARD_SET, &CTabardView::Set},
-                                                          {UI_MSG_GUILD_REFRESH, &CTabardView::ShowGuildTabard}};
+    static constexpr UiMessages MESSAGES = {
+        On<&CTabardView::Set>(UI_TABARD_SET), On<&CTabardView::ShowGuildTabard>(UI_MSG_GUILD_REFRESH),
+    };
 
 private:
     std::shared_ptr<TabardImage> m_image;

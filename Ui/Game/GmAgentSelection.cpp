@@ -83,7 +83,7 @@ public:
         CtlForEachChild(frame, [](HFrame child) { FrameShow(child, AgentViewGetSelection()); });
         FrameInvalidateLayout(frame);
     }
-    static constexpr UiMessage<CTargetPanel> MESSAGES[] = {{UI_MSG_SELECTION_CHANGED, &CTargetPanel::Refresh}};
+    static constexpr UiMessages MESSAGES = {On<&CTargetPanel::Refresh>(UI_MSG_SELECTION_CHANGED)};
 
 private:
     enum : u32 { CHILD_STATUS, CHILD_PANEL, CHILD_CLEAR };

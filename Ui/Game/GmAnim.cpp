@@ -53,8 +53,8 @@ public:
         refuse = 1;
     }
 
-    void Report(FrameArg a) {
-        const auto& [agent, name, sequence, animation] = a.Ref<const AnimationReport>();
+    void Report(const AnimationReport& report) {
+        const auto& [agent, name, sequence, animation] = report;
         HFrame row = CtlFrameListGetItem(Child(LIST), agent);
         if (!row) {
             row = CtlFrameListAddItem(Child(LIST), SIZES, agent, UiCtlInstance<CRow>);
@@ -70,8 +70,7 @@ public:
             FrameShow(frame, !CtlFrameListIsEmpty(Child(LIST)));
         }
     }
-    static constexpr UiMessage<CMonitor> MESSAGES[] = {{GM_ANIM_REPORT, &CMonitor::Report},
-                                                       {GM_ANIM_END, &CMonitor::Remove}};
+    static constexpr UiMessages MESSAGES = {On<&CMonitor::Report>(GM_ANIM_REPORT), On<&CMonitor::Remove>(GM_ANIM_END)};
 
 private:
     enum : u32 { HEADINGS, LIST };

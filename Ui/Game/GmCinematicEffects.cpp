@@ -86,24 +86,22 @@ public:
         for (u32 child : {CHILD_SKIP, CHILD_VOTES, CHILD_CAPTION, CHILD_WAITING})
             Close(child);
         SetBars(false);
-        const CinematicFadeMsg fade = {.seconds = 0.5f};
-        FadeIn(&fade);
+        FadeIn({.seconds = 0.5f});
     }
     void ForbidSkip() {
         if (Child(CHILD_SKIP))
             Enable(CHILD_SKIP, false);
     }
-    void ShowVotes(FrameArg a) {
+    void ShowVotes(const CinematicVotesMsg& event) {
         constexpr u32 votesText = 756;
-        const auto [votes, players] = a.Ref<const CinematicVotesMsg>();
+        const auto [votes, players] = event;
         if (const HFrame text = Child(CHILD_VOTES)) {
             CtlTextSetText(text, TextEncodeIdArgs(votesText, {{TextNum1, votes}, {TextNum2, players}}));
             FrameShow(text, votes);
         }
     }
-    void ShowCaption(FrameArg a) {
+    void ShowCaption(const CinematicCaptionMsg& caption) {
         constexpr u32 font = 11, shadow = 16;
-        const auto& caption = a.Ref<const CinematicCaptionMsg>();
         Close(CHILD_CAPTION);
         const HFrame text = FrameCreate(frame, FRAME_STYLE_RELAYOUT_PARENT, CHILD_CAPTION, CtlTextMlProc, caption.text);
         FrameSetPriority(text, 2);
@@ -111,30 +109,29 @@ public:
         FrameSendMessage(text, CTL_TEXT_ML_SET_EFFECTS, shadow);
         FrameSetTimer(frame, 0, f32(caption.ms) / 1000);
     }
-    void ShowTitle(FrameArg a) {
-        const auto& title = a.Ref<const CinematicTitleMsg>();
+    void ShowTitle(const CinematicTitleMsg& title) {
         GmLabelShow(frame, CHILD_TITLE, {.title = title.title,
                                          .subtitle = title.subtitle,
                                          .isSubtitleBig = false,
                                          .seconds = f32(title.ms) / 1000,
                                          .color = UI_WHITE});
     }
-    void FadeIn(FrameArg a) {
+    void FadeIn(const CinematicFadeMsg& event) {
         if (Child(CHILD_VEIL))
-            FrameAnimateAlpha(Child(CHILD_VEIL), FRAME_FADE_DESTROY, 1, 0, a.Ref<const CinematicFadeMsg>().seconds);
+            FrameAnimateAlpha(Child(CHILD_VEIL), FRAME_FADE_DESTROY, 1, 0, event.seconds);
     }
-    void OnFade(FrameArg a) { FadeTo(a.Ref<const CinematicFadeMsg>()); }
+    void OnFade(const CinematicFadeMsg& event) { FadeTo(event); }
     void RegisterKey() {
         FrameUnregisterHotkeys(frame);
         if (MsCliHasMapFlag4())
             FrameRegisterHotkey(frame, KEY_BARS, FRAME_HOTKEY_FIRST | FRAME_HOTKEY_CONTROL | FRAME_HOTKEY_SHIFT);
     }
-    static constexpr UiMessage<CEffects> MESSAGES[] = {
-        {UI_MSG_CINEMATIC_BEGAN, &CEffects::Begin},         {UI_MSG_CINEMATIC_ENDED, &CEffects::End},
-        {UI_MSG_CINEMATIC_NO_SKIP, &CEffects::ForbidSkip},  {UI_MSG_CINEMATIC_VOTES, &CEffects::ShowVotes},
-        {UI_MSG_CINEMATIC_CAPTION, &CEffects::ShowCaption}, {UI_MSG_CINEMATIC_TITLE, &CEffects::ShowTitle},
-        {UI_MSG_CINEMATIC_FADE_IN, &CEffects::FadeIn},      {UI_MSG_CINEMATIC_FADE, &CEffects::OnFade},
-        {UI_MSG_INSTANCE_FLAGS, &CEffects::RegisterKey},
+    static constexpr UiMessages MESSAGES = {
+        On<&CEffects::Begin>(UI_MSG_CINEMATIC_BEGAN), On<&CEffects::End>(UI_MSG_CINEMATIC_ENDED),
+        On<&CEffects::ForbidSkip>(UI_MSG_CINEMATIC_NO_SKIP), On<&CEffects::ShowVotes>(UI_MSG_CINEMATIC_VOTES),
+        On<&CEffects::ShowCaption>(UI_MSG_CINEMATIC_CAPTION), On<&CEffects::ShowTitle>(UI_MSG_CINEMATIC_TITLE),
+        On<&CEffects::FadeIn>(UI_MSG_CINEMATIC_FADE_IN), On<&CEffects::OnFade>(UI_MSG_CINEMATIC_FADE),
+        On<&CEffects::RegisterKey>(UI_MSG_INSTANCE_FLAGS),
     };
 
 private:

@@ -60,12 +60,12 @@ public:
             GmCoreActionPerform(GmCoreAction(notify.a.U32()), m_agent, false);
     }
 
-    void SetAgent(FrameArg a) {
-        const u32 previousAgent = std::exchange(m_agent, a.U32());
+    void SetAgent(u32 agent) {
+        const u32 previousAgent = std::exchange(m_agent, agent);
         if (previousAgent != m_agent && m_agent)
             FrameSendMessage(m_menu, UI_MENU_REFILL);
     }
-    static constexpr UiMessage<CActionMenu> MESSAGES[] = {{GM_CORE_ACTION_SET_AGENT, &CActionMenu::SetAgent}};
+    static constexpr UiMessages MESSAGES = {On<&CActionMenu::SetAgent>(GM_CORE_ACTION_SET_AGENT)};
 
 private:
     static constexpr u32 ENTRY_CALL = GM_ACTION_NONE + 1;
@@ -167,7 +167,7 @@ void GmCoreActionPerform(GmCoreAction action, u32 agent, bool neverCalls) {
         return;
     case GM_ACTION_TALK: return CharCliSendAgentAction2(agent, callsTarget);
     case GM_ACTION_PICK_UP: return CharCliSendAgentAction3(agent, callsTarget);
-    case GM_ACTION_TRADE: return FrameBroadcastMessage(UI_MSG_TRADE_REQUESTED, agent);
+    case GM_ACTION_TRADE: return NotifyWindows(UI_MSG_TRADE_REQUESTED, agent);
     case GM_ACTION_USE: return CharCliSendAgentAction5(agent, callsTarget);
     case GM_ACTION_NONE: return;
     }

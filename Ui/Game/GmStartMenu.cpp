@@ -86,7 +86,7 @@ public:
         measure.size->height = GM_ICON_SIZE;
     }
     void OnMouseOver(bool over) override {
-        SetHighlighted(over, {});
+        SetHighlighted(over);
         if (!over)
             ShowGrabCursor(false);
     }
@@ -101,21 +101,19 @@ public:
             FrameNotifyParent(frame, GM_MENU_NOTIFY_CHOSEN, FrameGetChildId(frame));
     }
 
-    intptr_t SetHighlighted(FrameArg a, FrameArg) {
+    intptr_t SetHighlighted(FrameArg a) {
         Send(CHILD_HIGHLIGHT, SELECTION_SET_HOVER, a);
         return Send(CHILD_ICON, GM_ICON_SET_HIGHLIGHTED, a);
     }
-    void OnDragMove(FrameArg a) { GmMenuDrag::ShowCursor(frame, a.Ref<const FrameDragMsg>()); }
-    intptr_t OnDragEnd(FrameArg a, FrameArg) {
-        const auto& drag = a.Ref<const FrameDragMsg>();
+    void OnDragMove(const FrameDragMsg& drag) { GmMenuDrag::ShowCursor(frame, drag); }
+    intptr_t OnDragEnd(const FrameDragMsg& drag) {
         const HFrame view = FrameGetParent(FrameGetParent(FrameGetParent(frame)));    // above the list and the button
         const GmMenuDrop drop = {FrameGetChildId(frame), GmMenuDrag::EndDrag(frame, drag, view)};
         return drag.answer ? FrameNotifyParent(frame, GM_MENU_NOTIFY_DROPPED, &drop) : 0;
     }
-    static constexpr UiMessage<CRow> MESSAGES[] = {
-        {ROW_SET_HIGHLIGHTED, &CRow::SetHighlighted},
-        {FRAME_MSG_DRAG_MOVE, &CRow::OnDragMove},
-        {FRAME_MSG_DRAG_END, &CRow::OnDragEnd},
+    static constexpr UiMessages MESSAGES = {
+        On<&CRow::SetHighlighted>(ROW_SET_HIGHLIGHTED), On<&CRow::OnDragMove>(FRAME_MSG_DRAG_MOVE),
+        On<&CRow::OnDragEnd>(FRAME_MSG_DRAG_END),
     };
 
 private:
@@ -284,11 +282,11 @@ public:
             Close(CHILD_LIST);
         }
     }
-    void OnDragOver(FrameArg a) {
-        if (const auto& drag = a.Ref<const FrameDragMsg>(); drag.kind == GM_DRAG_MENU_ICON)
+    void OnDragOver(const FrameDragMsg& a) {
+        if (const auto& drag = a; drag.kind == GM_DRAG_MENU_ICON)
             *drag.accept = GM_DROP_MENU;
     }
-    static constexpr UiMessage<CButton> MESSAGES[] = {{FRAME_MSG_DRAG_OVER, &CButton::OnDragOver}};
+    static constexpr UiMessages MESSAGES = {On<&CButton::OnDragOver>(FRAME_MSG_DRAG_OVER)};
 
 private:
     enum : u32 { CHILD_LIST, CHILD_LABEL };

@@ -44,10 +44,9 @@ public:
                                  side | (isLow ? FRAME_TIP_BOTTOM : FRAME_TIP_TOP), {});
     }
 
-    intptr_t Draw(FrameArg a, FrameArg) {
+    intptr_t Draw(const FrameContentMsg& content) {
         constexpr u32 layer = 5, columns = 10;
         constexpr f32 cellSize = 24, imageSize = 21;
-        const auto& content = a.Ref<const FrameContentMsg>();
         if (!UiIsBuilding(content, layer))
             return 0;
         // Each icon has four images: normal, highlighted, pressed, and both.
@@ -60,36 +59,35 @@ public:
         mesh.Draw(frame, UiMaterialFromFile(GM_FILE_MENU_ICONS).get(), layer);
         return 0;
     }
-    intptr_t Measure(FrameArg a, FrameArg) {
+    intptr_t Measure(FrameArg a) {
         *a.Ref<const FrameMeasureMsg>().size = {GM_ICON_SIZE, GM_ICON_SIZE};
         return 0;
     }
-    intptr_t SetHighlighted(FrameArg a, FrameArg) {
-        m_isHighlighted = bool(a);
+    intptr_t SetHighlighted(bool highlighted) {
+        m_isHighlighted = highlighted;
         FrameInvalidate(frame);
         return 0;
     }
-    intptr_t OnDragOver(FrameArg a, FrameArg) {
+    intptr_t OnDragOver(FrameArg a) {
         if (const auto& drag = a.Ref<const FrameDragMsg>(); drag.kind == GM_DRAG_MENU_ICON)
             *drag.accept = GM_DROP_ICON;
         return 0;
     }
-    intptr_t OnDragMove(FrameArg a, FrameArg) {
-        GmMenuDrag::ShowCursor(frame, a.Ref<const FrameDragMsg>());
+    intptr_t OnDragMove(const FrameDragMsg& drag) {
+        GmMenuDrag::ShowCursor(frame, drag);
         return 0;
     }
-    intptr_t OnDragEnd(FrameArg a, FrameArg) {
-        const auto& drag = a.Ref<const FrameDragMsg>();
+    intptr_t OnDragEnd(const FrameDragMsg& drag) {
         const FramePoint corner = GmMenuDrag::EndDrag(frame, drag, FrameGetParent(frame));
         if (drag.answer == GM_DROP_ICON || drag.answer == GM_DROP_MENU)
             FrameNotifyParent(frame, drag.answer == GM_DROP_ICON ? GM_ICON_NOTIFY_MOVED : GM_ICON_NOTIFY_REMOVED,
                               &corner);
         return 0;
     }
-    static constexpr UiMessage<CIcon> MESSAGES[] = {
-        {FRAME_MSG_CONTENT_BUILT, &CIcon::Draw},           {FRAME_MSG_MEASURE, &CIcon::Measure},
-        {GM_ICON_SET_HIGHLIGHTED, &CIcon::SetHighlighted}, {FRAME_MSG_DRAG_OVER, &CIcon::OnDragOver},
-        {FRAME_MSG_DRAG_MOVE, &CIcon::OnDragMove}, {FRAME_MSG_DRAG_END, &CIcon::OnDragEnd},
+    static constexpr UiMessages MESSAGES = {
+        On<&CIcon::Draw>(FRAME_MSG_CONTENT_BUILT), On<&CIcon::Measure>(FRAME_MSG_MEASURE),
+        On<&CIcon::SetHighlighted>(GM_ICON_SET_HIGHLIGHTED), On<&CIcon::OnDragOver>(FRAME_MSG_DRAG_OVER),
+        On<&CIcon::OnDragMove>(FRAME_MSG_DRAG_MOVE), On<&CIcon::OnDragEnd>(FRAME_MSG_DRAG_END),
     };
 
 private:

@@ -275,12 +275,12 @@ void OnDestroy() {
 }
 
 // Calls the functions that the modules of the view have for this event.
-void CallHandlers(u32 event, FrameArg a, FrameArg b) {
+void CallHandlers(u32 event, FrameArg a) {
     const auto [first, end] = GetHandlers().equal_range(event);
     for (auto handler = first; handler != end; ++handler) {
         if (!g_view.frame)                      // the last handler has destroyed the view
             return;
-        handler->second(a, b);
+        handler->second(a);
     }
 }
 
@@ -326,7 +326,7 @@ intptr_t GmViewProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     default:
         if (GmViewOnMouse(msg.message, a))
             return 0;
-        CallHandlers(msg.message, a, b);
+        CallHandlers(msg.message, a);
     }
     return FrameIsValid(msg.frame) ? FrameDefaultProc(msg, a, b) : 0;
 }

@@ -149,11 +149,9 @@ void LogSkill(u32 agent, const char16_t* verb, u32 skill) {
     CommCliPostText(channel, TextAppendId(TextConcat(name ? name : TextEncodeId(unknownName), TextEncodePlain(verb)),
                                           ConstSkillGet(skill).name));
 }
-void LogSkill(FrameArg a, const char16_t* verb) {
-    LogSkill(a.Ref<const AgentValueMsg>().agent, verb, a.Ref<const AgentValueMsg>().value);
-}
+void LogSkill(const AgentValueMsg& use, const char16_t* verb) { LogSkill(use.agent, verb, use.value); }
 
-void ToggleExamining(FrameArg, FrameArg) {
+void ToggleExamining() {
     if (!MsCliHasMapFlag8())
         return;
     g_view.examines = !g_view.examines;
@@ -161,7 +159,7 @@ void ToggleExamining(FrameArg, FrameArg) {
                     TextEncodePlain(g_view.examines ? u"Examine mode enabled." : u"Examine mode disabled."));
 }
 
-void OnInstanceFlags(FrameArg, FrameArg) {
+void OnInstanceFlags() {
     if (!MsCliHasMapFlag8()) {
         g_view.examines = g_view.logsSkills = false;
         ToggleSkillTexts(false);
@@ -170,28 +168,26 @@ void OnInstanceFlags(FrameArg, FrameArg) {
     GmViewRegisterKeys();
 }
 
-void ReportAnimation(FrameArg report, FrameArg) {
+void ReportAnimation(const AnimationReport& report) {
     if (!GmViewChildFrame(GM_CHILD_ANIM_MONITOR)) {
         const HFrame monitor = GmViewCreateChild(GM_CHILD_ANIM_MONITOR, FRAME_STYLE_WINDOW, GmAnimProc);
         FrameSetRect(monitor, {8, g_view.size.height / 2}, {520, 260});
     }
-    GmViewSendToChild(GM_CHILD_ANIM_MONITOR, GM_ANIM_REPORT, report);
+    GmViewSendToChild(GM_CHILD_ANIM_MONITOR, GM_ANIM_REPORT, &report);
 }
 
 constexpr GmViewHandler HANDLERS[] = {
-    {UI_MSG_INSTANCE_FLAGS, OnInstanceFlags},
-    {UI_MSG_EXAMINE, [](FrameArg, FrameArg) { GmViewExamine(); }},
-    {UI_MSG_EXAMINE_TOGGLE, ToggleExamining},
-    {UI_MSG_ANIMATION_REPORT, ReportAnimation},
+    {UI_MSG_INSTANCE_FLAGS, [] { OnInstanceFlags(); }},
+    {UI_MSG_EXAMINE, [] { GmViewExamine(); }},
+    {UI_MSG_EXAMINE_TOGGLE, [] { ToggleExamining(); }},
+    {UI_MSG_ANIMATION_REPORT, [](const AnimationReport& report) { ReportAnimation(report); }},
     {UI_MSG_ANIMATION_REPORTS_END,
-     [](FrameArg agent, FrameArg) { GmViewSendToChild(GM_CHILD_ANIM_MONITOR, GM_ANIM_END, agent); }},
-    {UI_MSG_SKILL_HIT, [](FrameArg a, FrameArg) { LogSkill(a, u" executed "); }},
-    {UI_MSG_AGENT_SKILL_USED, [](FrameArg a, FrameArg) { LogSkill(a, u" used "); }},
-    {UI_MSG_SKILL_CANCELLED, [](FrameArg a, FrameArg) { LogSkill(a, u" was interrupted while using "); }},
+     [](u32 agent) { GmViewSendToChild(GM_CHILD_ANIM_MONITOR, GM_ANIM_END, agent); }},
+    {UI_MSG_SKILL_HIT, [](const AgentValueMsg& use) { LogSkill(use, u" executed "); }},
+    {UI_MSG_AGENT_SKILL_USED, [](const AgentValueMsg& use) { LogSkill(use, u" used "); }},
+    {UI_MSG_SKILL_CANCELLED, [](const AgentValueMsg& use) { LogSkill(use, u" was interrupted while using "); }},
     {UI_MSG_SKILL_STARTED,
-     [](FrameArg a, FrameArg) {
-         LogSkill(a.Ref<const SkillStartedMsg>().agent, u" is warming up ", a.Ref<const SkillStartedMsg>().skill);
-     }},
+     [](const SkillStartedMsg& use) { LogSkill(use.agent, u" is warming up ", use.skill); }},
 };
 
 }  // namespace

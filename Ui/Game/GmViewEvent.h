@@ -1,46 +1,11 @@
 #pragma once
 #include "Engine/AgentView/AtApi.h"
+#include "Engine/Frame/FrEvent.h"
 
-// Broadcast messages with which windows send requests to the game view. The comment next to each message says what `a`
-// is: a number, or the address of a record. The messages of the template windows are in Ui/Game/Template/Templates.h,
+// Events with which windows send requests to the game view. The events of the template windows are in Ui/Game/Template/Templates.h,
 // and those for travelling in Ui/UiGame.h.
 
-enum GmViewEvent : u32 {
-    // Agents
-    UI_MSG_SELECT_PLAYER_REQUEST = 0x100000B1,      // like UI_MSG_SELECT_REQUEST, with a player number
-    UI_MSG_IS_SUPPRESS_KEY_HELD = 0x10000199,       // u32*, set to 1 while the key that suppresses actions is held
-    UI_MSG_TRADE_REQUESTED = 0x1000019E,            // u32 agent
-    UI_MSG_WHISPER_TO = 0x1000008F,                 // const char16_t: the name
-    UI_MSG_EXAMINE = 0x1000018F,                    // for developers: examines the target
-    UI_MSG_EXAMINE_TOGGLE = 0x10000190,             // examines each new target
-    UI_MSG_CAMERA_SHAKE_SMOOTH = 0x10000071,        // SmoothShakeMsg
-
-    // Windows
-    UI_MSG_TOGGLE_TOURNAMENTS = 0x10000168,
-    UI_MSG_OPEN_TOURNAMENT = 0x10000185,            // u32*; the window gets it as ATN_MSG_OPEN
-    UI_MSG_OPEN_CREDITS = 0x10000169,
-    UI_MSG_TOGGLE_DECK_BUILDER = 0x1000018B,        // u32 agent, the window's create parameter
-    UI_MSG_OPEN_DYE = 0x1000018E,                   // DyeRequest, the window's create parameter
-    UI_MSG_OPEN_HAIR_STYLE = 0x10000191,
-    UI_MSG_OPEN_HELP = 0x10000194,
-    UI_MSG_SHOW_PARTY_BATTLE = 0x100001A1,          // u32: 1 opens it, 0 closes it
-    UI_MSG_TOGGLE_PARTY_SEARCH = 0x100001A6,
-    UI_MSG_GET_HUD = 0x10000167,                    // GmHudTable (GmView.h), which the view fills in
-
-    // Commanders
-    UI_MSG_HERO_COMMANDER_CLOSE = 0x10000195,       // u32 hero, like the next two
-    UI_MSG_HERO_COMMANDER_OPEN = 0x10000196,
-    UI_MSG_HERO_COMMANDER_TOGGLE = 0x10000197,
-    UI_MSG_PET_COMMANDER_CLOSE = 0x100001A8,        // u32: the pet's agent, like the next three
-    UI_MSG_PET_COMMANDER_IS_OPEN = 0x100001AA,      // b: u32, which that pet's window sets
-    UI_MSG_PET_COMMANDER_OPEN = 0x100001AB,
-    UI_MSG_PET_COMMANDER_TOGGLE = 0x100001AD,
-
-    // Items. If something could be lost, the view asks the player first.
-    UI_MSG_EQUIP_REQUESTED = 0x1000019B,            // EquipRequest
-    UI_MSG_MOVE_REQUESTED = 0x1000019C,             // ItemMoveRequest
-    UI_MSG_UPGRADE_REQUESTED = 0x1000019F,          // UpgradeRequest
-};
+struct GmHudTable;                                  // in GmView.h
 
 constexpr u32 SELECT_REQUEST_ONLY = 4;              // combined with a SelectRequestKind, or alone: no action follows
 struct SmoothShakeMsg { f32 strength, period, seconds; };
@@ -48,6 +13,41 @@ struct DyeRequest { u32 dye, target; };
 struct EquipRequest { u32 item, agent; };
 struct ItemMoveRequest { u32 item, bag, slot; bool splits; };       // slot 255: any
 struct UpgradeRequest { u32 grade, target, component; };
+
+// Agents
+// Like UI_MSG_SELECT_REQUEST, with the number of a player instead of an agent.
+constexpr FrameEvent<SelectRequestMsg> UI_MSG_SELECT_PLAYER_REQUEST = 0x100000B1;
+constexpr FrameEvent<bool&> UI_MSG_IS_SUPPRESS_KEY_HELD = 0x10000199;       // the key that suppresses actions
+constexpr FrameEvent<u32> UI_MSG_TRADE_REQUESTED = 0x1000019E;              // the agent
+constexpr FrameEvent<const char16_t*> UI_MSG_WHISPER_TO = 0x1000008F;       // the name
+constexpr FrameEvent<> UI_MSG_EXAMINE = 0x1000018F;                         // for developers: examines the target
+constexpr FrameEvent<> UI_MSG_EXAMINE_TOGGLE = 0x10000190;                  // examines each new target
+constexpr FrameEvent<SmoothShakeMsg> UI_MSG_CAMERA_SHAKE_SMOOTH = 0x10000071;
+
+// Windows
+constexpr FrameEvent<> UI_MSG_TOGGLE_TOURNAMENTS = 0x10000168;
+constexpr FrameEvent<u32> UI_MSG_OPEN_TOURNAMENT = 0x10000185;          // the tournament
+constexpr FrameEvent<> UI_MSG_OPEN_CREDITS = 0x10000169;
+constexpr FrameEvent<u32> UI_MSG_TOGGLE_DECK_BUILDER = 0x1000018B;      // the agent, the window's create parameter
+constexpr FrameEvent<DyeRequest> UI_MSG_OPEN_DYE = 0x1000018E;          // the window's create parameter
+constexpr FrameEvent<> UI_MSG_OPEN_HAIR_STYLE = 0x10000191;
+constexpr FrameEvent<> UI_MSG_OPEN_HELP = 0x10000194;
+constexpr FrameEvent<u32> UI_MSG_SHOW_PARTY_BATTLE = 0x100001A1;        // 1 opens the window, 0 closes it
+constexpr FrameEvent<> UI_MSG_TOGGLE_PARTY_SEARCH = 0x100001A6;
+constexpr FrameEvent<GmHudTable&> UI_MSG_GET_HUD = 0x10000167;
+
+// Commanders
+constexpr FrameEvent<u32> UI_MSG_HERO_COMMANDER_CLOSE = 0x10000195;     // the hero
+constexpr FrameEvent<u32> UI_MSG_HERO_COMMANDER_OPEN = 0x10000196;
+constexpr FrameEvent<u32> UI_MSG_HERO_COMMANDER_TOGGLE = 0x10000197;
+constexpr FrameEvent<u32> UI_MSG_PET_COMMANDER_CLOSE = 0x100001A8;      // the pet's agent
+constexpr FrameEvent<u32> UI_MSG_PET_COMMANDER_OPEN = 0x100001AB;
+constexpr FrameEvent<u32> UI_MSG_PET_COMMANDER_TOGGLE = 0x100001AD;
+
+// Items. If something could be lost, the view asks the player first.
+constexpr FrameEvent<EquipRequest> UI_MSG_EQUIP_REQUESTED = 0x1000019B;
+constexpr FrameEvent<ItemMoveRequest> UI_MSG_MOVE_REQUESTED = 0x1000019C;
+constexpr FrameEvent<UpgradeRequest> UI_MSG_UPGRADE_REQUESTED = 0x1000019F;
 
 // Types of objects that can be dragged from one window to another, and what the window under the pointer would do with
 // them.

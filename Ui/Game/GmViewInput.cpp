@@ -96,7 +96,7 @@ void CountAttackOrder() {
         return;
     g_view.attackOrders = 0;
     const HintMsg hint = {hintKey, TextEncodeId(hintText), 0, shownMs, noControl};
-    FrameBroadcastMessage(UI_MSG_HINT, &hint);
+    NotifyWindows(UI_MSG_HINT, hint);
 }
 
 // A click selects what is under the pointer or, on the ground, moves the character there.
@@ -113,7 +113,7 @@ void OnWorldClick(const FrameMouseMsg& mouse) {
     if (const u32 agent = PickAnything()) {
         const SelectRequestMsg request = {mouse.doubleClick ? SELECT_REQUEST_DOUBLE_CLICK : SELECT_REQUEST_CLICK,
                                           agent};
-        FrameBroadcastMessage(UI_MSG_SELECT_REQUEST, &request);
+        NotifyWindows(UI_MSG_SELECT_REQUEST, request);
         return;
     }
     const bool canWalk = !MsCliIsObserving() && MsCliGetMapId() != mapWithoutWalking;
@@ -243,24 +243,23 @@ void UpdateCursor(u32 hoveredAgent) {
 
 constexpr GmViewHandler HANDLERS[] = {
     {UI_MSG_SELECT_REQUEST,
-     [](FrameArg a, FrameArg) {
-         const auto& [kind, agent] = a.Ref<const SelectRequestMsg>();
+     [](const SelectRequestMsg& request) {
+         const auto& [kind, agent] = request;
          Select(kind, agent, AgentViewGetPlayerNumber(agent));
      }},
     {UI_MSG_SELECT_PLAYER_REQUEST,
-     [](FrameArg a, FrameArg) {
-         const auto& [kind, player] = a.Ref<const SelectRequestMsg>();
+     [](const SelectRequestMsg& request) {
+         const auto& [kind, player] = request;
          Select(kind, CharCliGetPlayerAgentId(player), player);
      }},
     {UI_MSG_LABEL_HOVERED,
-     [](FrameArg a, FrameArg) {
-         g_view.labelUnderPointer = a.U32();
-         if (a)
-             AgentViewSetHighlightTarget(a.U32());
+     [](u32 agent) {
+         g_view.labelUnderPointer = agent;
+         if (agent)
+             AgentViewSetHighlightTarget(agent);
      }},
     {UI_MSG_SELECTION_CHANGED,
-     [](FrameArg a, FrameArg) {
-         const auto& selection = a.Ref<const SelectionMsg>();
+     [](const SelectionMsg& selection) {
          GmViewUpdateTradeButton();
          if (!selection.targetChanged)
              return;
@@ -270,13 +269,13 @@ constexpr GmViewHandler HANDLERS[] = {
              GmViewExamine();
      }},
     {UI_MSG_MOVEMENT_CANCELLED,
-     [](FrameArg, FrameArg) {
+     [] {
          if (AgentViewGetSelection() != g_view.talkingAgent)
              GmViewCloseNpcWindows();
          GmWalkSuspend();
      }},
     // The result is written to the address in `a` or, without one, in `b`.
-    {UI_MSG_IS_SUPPRESS_KEY_HELD, [](FrameArg a, FrameArg b) { (a ? a : b).Ref<u32>() = g_view.suppressesActions; }},
+    {UI_MSG_IS_SUPPRESS_KEY_HELD, [](bool& isHeld) { isHeld = g_view.suppressesActions; }},
 };
 
 }  // namespace

@@ -57,10 +57,22 @@ struct GmViewState {
 };
 extern GmViewState g_view;
 
-// A game event that a module of the view handles.
+// An event that a module of the view handles, and a lambda without captures, which takes the event's data or nothing.
 struct GmViewHandler {
+    template <typename Data, typename Handler>
+    constexpr GmViewHandler(FrameEvent<Data> event, Handler) : event(event), handle(Handle<Data, Handler>) {}
+
     u32 event;
-    void (*handle)(FrameArg a, FrameArg b);
+    void (*handle)(FrameArg a);
+
+private:
+    template <typename Data, typename Handler>
+    static void Handle(FrameArg a) {
+        if constexpr (std::is_invocable_v<Handler>)
+            Handler()();
+        else
+            Handler()(FrameEvent<Data>::Read(a));
+    }
 };
 extern const std::span<const GmViewHandler> GmViewWindowHandlers, GmViewWorldHandlers, GmViewNoticeHandlers,
     GmViewInputHandlers, GmViewItemHandlers, GmViewDevHandlers;

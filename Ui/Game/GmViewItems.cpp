@@ -214,31 +214,30 @@ void OnTradeRequested(u32 agent) {
 }
 
 constexpr GmViewHandler HANDLERS[] = {
-    {UI_MSG_MOVE_REQUESTED, [](FrameArg a, FrameArg) { OnMoveRequested(a.Ref<const ItemMoveRequest>()); }},
+    {UI_MSG_MOVE_REQUESTED, [](const ItemMoveRequest& request) { OnMoveRequested(request); }},
     {UI_MSG_EQUIP_REQUESTED,
-     [](FrameArg a, FrameArg) {
-         const auto [item, agent] = a.Ref<const EquipRequest>();
+     [](const EquipRequest& request) {
+         const auto [item, agent] = request;
          if (ItCliGetItemExtraFlags(item))
              FrameSendMessage(AskAboutProtectedItem(GM_CHILD_CONFIRM_EQUIP, item), MARP_SET_AGENT, agent);
          else
              GmItemEquip(item, agent);
      }},
-    {UI_MSG_TRADE_REQUESTED, [](FrameArg a, FrameArg) { OnTradeRequested(a.U32()); }},
-    {UI_MSG_TRADE_BEGUN, [](FrameArg a, FrameArg) { OnTradeBegun(a.Ref<const TradeBegunMsg>()); }},
+    {UI_MSG_TRADE_REQUESTED, [](u32 agent) { OnTradeRequested(agent); }},
+    {UI_MSG_TRADE_BEGUN, [](const TradeBegunMsg& trade) { OnTradeBegun(trade); }},
 
-    {UI_MSG_SALVAGE_OFFER, [](FrameArg a, FrameArg) { OnSalvageOffer(a.Ref<const ItemSessionMsg>()); }},
+    {UI_MSG_SALVAGE_OFFER, [](const ItemSessionMsg& offer) { OnSalvageOffer(offer); }},
     {UI_MSG_SALVAGE_CANCELLED,
-     [](FrameArg, FrameArg) {
+     [] {
          GmViewCloseWindow(GM_WINDOW_SALVAGE);
          GmViewDestroyChildren(GM_CHILD_ASK_SALVAGE);
          GmViewDestroyChildren(GM_CHILD_ASK_SALVAGE_RARE);
      }},
-    {UI_MSG_SALVAGED_MATERIALS, [](FrameArg, FrameArg) { ItCliConfirmSalvage(); }},
-    {UI_MSG_SALVAGED_COMPONENT, [](FrameArg, FrameArg) { ItCliConfirmSalvage(); }},
+    {UI_MSG_SALVAGED_MATERIALS, [] { ItCliConfirmSalvage(); }},
+    {UI_MSG_SALVAGED_COMPONENT, [] { ItCliConfirmSalvage(); }},
 
     {UI_MSG_UPGRADE_REQUESTED,
-     [](FrameArg a, FrameArg) {
-         const auto& request = a.Ref<const UpgradeRequest>();
+     [](const UpgradeRequest& request) {
          if (g_view.pendingUpgrade.IsPending() || !ItCliItemExists(request.target))
              return;                                // answers don't say to which request they belong
          if (const HFrame openWindow = GmViewGetWindow(GM_WINDOW_UPGRADE))
@@ -248,9 +247,9 @@ constexpr GmViewHandler HANDLERS[] = {
          ItCliStartUpgrade(ItCliGetItemOwner(request.target), request.target);
      }},
     {UI_MSG_UPGRADE_OPENED,
-     [](FrameArg a, FrameArg) {
+     [](const ItemSessionMsg& event) {
          const auto [grade, target, component] = g_view.upgrade;
-         g_view.upgradeResult = a.Ref<const ItemSessionMsg>().item;
+         g_view.upgradeResult = event.item;
          g_view.pendingUpgrade.Request(true);       // restarts the time limit
          if (ItCliItemExists(component))
              ItCliApplyUpgrade(grade, component);
@@ -258,22 +257,22 @@ constexpr GmViewHandler HANDLERS[] = {
              ItCliCancelUpgrade();
      }},
     {UI_MSG_UPGRADE_APPLIED,
-     [](FrameArg, FrameArg) {
+     [] {
          const auto [grade, target, component] = g_view.upgrade;
          const InvUpgradeRecord upgrade = {target, grade, g_view.upgradeResult, component};
          g_view.pendingUpgrade.Reset();
          GmViewOpenWindow(GM_WINDOW_UPGRADE, &upgrade);
      }},
     {UI_MSG_UPGRADE_CLOSED,
-     [](FrameArg, FrameArg) {
+     [] {
          g_view.pendingUpgrade.Reset();
          GmViewCloseWindow(GM_WINDOW_UPGRADE);
      }},
-    {UI_MSG_UPGRADE_REFUSED, [](FrameArg, FrameArg) { g_view.pendingUpgrade.Reset(); }},
+    {UI_MSG_UPGRADE_REFUSED, [] { g_view.pendingUpgrade.Reset(); }},
 
     {UI_MSG_TOME_OFFER,
-     [](FrameArg a, FrameArg) {
-         const auto [tome, profession, isElite] = a.Ref<const TomeMsg>();
+     [](const TomeMsg& offer) {
+         const auto [tome, profession, isElite] = offer;
          const SkTomeParams params = {tome, profession, isElite};
          GmViewCloseWindow(GM_WINDOW_SKILL_TOME);
          if (!ItCliItemExists(tome))
@@ -282,17 +281,17 @@ constexpr GmViewHandler HANDLERS[] = {
              FrameSetTitle(window, ItCliBuildItemName(tome, 0));
      }},
     {UI_MSG_BOOK_OPEN,
-     [](FrameArg a, FrameArg) {
+     [](const BookMsg& event) {
          GmViewCloseNpcWindows();
          if (!GmViewChildFrame(GM_CHILD_BOOK))
              GmViewCreateChild(GM_CHILD_BOOK, FRAME_STYLE_WINDOW, BookWindowProc, {}, u"Book");
          FrameApplyForm(g_view.frame, u"GmView");
-         GmViewSendToChild(GM_CHILD_BOOK, BOOK_MSG_OPEN, a);
+         GmViewSendToChild(GM_CHILD_BOOK, BOOK_MSG_OPEN, &event);
      }},
     {UI_MSG_ITEM_PICKED_UP,
-     [](FrameArg a, FrameArg) {  // shows new players where their first item is
+     [](const ItemPickedUpMsg& event) {  // shows new players where their first item is
          constexpr u32 gold = 20;
-         const u32 type = ItCliGetItemInfo(a.Ref<const ItemPickedUpMsg>().item).type;
+         const u32 type = ItCliGetItemInfo(event.item).type;
          if (!PrGetFlag(PrFlagFirstItem) || MsCliGetInstanceType() != MS_COMBAT || type == ITEM_TYPE_BUNDLE ||
              type == gold)
              return;
@@ -301,14 +300,14 @@ constexpr GmViewHandler HANDLERS[] = {
          PrSetFlag(PrFlagFirstItem, false);
      }},
     {UI_MSG_BAG_ADDED,
-     [](FrameArg a, FrameArg) {
-         const u32 isListedFlag = VnBagPrefFlagId(a.Ref<const BagMsg>().bag);
+     [](const BagMsg& event) {
+         const u32 isListedFlag = VnBagPrefFlagId(event.bag);
          if (isListedFlag != PrFlagCount)
              PrSetFlag(isListedFlag, true);
      }},
     {UI_MSG_ITEM_LOST,
-     [](FrameArg a, FrameArg) {
-         const u32 item = a.Ref<const ItemMsg>().item;
+     [](const ItemMsg& event) {
+         const u32 item = event.item;
          UiIconReleaseItemIcon(item);
          for (u32 child : ITEM_QUESTIONS) {
              const HFrame question = GmViewChildFrame(child);
@@ -319,10 +318,10 @@ constexpr GmViewHandler HANDLERS[] = {
                  ItCliCancelSalvage();
          }
      }},
-    {UI_MSG_ITEM_DISAPPEARED, [](FrameArg a, FrameArg) { UiIconReleaseItemIcon(a.U32()); }},
+    {UI_MSG_ITEM_DISAPPEARED, [](u32 item) { UiIconReleaseItemIcon(item); }},
     {UI_MSG_ITEM_CHANGED,
-     [](FrameArg a, FrameArg) {
-         const u32 item = a.Ref<const ItemMsg>().item;
+     [](const ItemMsg& event) {
+         const u32 item = event.item;
          UiIconItemChanged(item);
          CompositeItemChanged(item);
      }},

@@ -51,7 +51,7 @@ std::vector<Member> ListMembers(bool withFollowers) {
 
 void Select(const Member& member) {
     const SelectRequestMsg request = {SELECT_REQUEST_ONLY, member.player ? member.player : member.agent};
-    FrameBroadcastMessage(member.player ? u32(UI_MSG_SELECT_PLAYER_REQUEST) : UI_MSG_SELECT_REQUEST, &request);
+    NotifyWindows(member.player ? UI_MSG_SELECT_PLAYER_REQUEST : UI_MSG_SELECT_REQUEST, request);
 }
 
 void SelectMember(u32 index) {
@@ -84,7 +84,7 @@ const HeroData* FindHero(u32 index) {
 
 void ToggleHeroCommander(u32 index) {
     if (const HeroData* hero = FindHero(index))
-        FrameBroadcastMessage(UI_MSG_HERO_COMMANDER_TOGGLE, hero->hero);
+        NotifyWindows(UI_MSG_HERO_COMMANDER_TOGGLE, hero->hero);
 }
 
 void TogglePetCommander(u32 number) {           // 0: the player's pet
@@ -98,7 +98,7 @@ void TogglePetCommander(u32 number) {           // 0: the player's pet
     PetData pet;
     for (u32 cursor = 0; CharCliNextPet(cursor, pet);)
         if (pet.owner == owner)
-            return FrameBroadcastMessage(UI_MSG_PET_COMMANDER_TOGGLE, pet.agent);
+            return NotifyWindows(UI_MSG_PET_COMMANDER_TOGGLE, pet.agent);
 }
 
 // While actions are suppressed, the key toggles whether the hero uses the skill automatically.
@@ -127,23 +127,23 @@ void ToggleTemplates(Press press) {
         return;
     const bool isOpen = GmViewGetWindow(GM_WINDOW_TEMPLATE_CODE_EQUIP + window);
     if (isOpen)
-        return FrameBroadcastMessage(UI_MSG_TEMPLATE_WINDOW_CLOSE, window);
+        return NotifyWindows(UI_MSG_TEMPLATE_WINDOW_CLOSE, TemplateWindow(window));
     switch (window) {
     case TEMPLATE_WINDOW_LOAD_EQUIPMENT:
     case TEMPLATE_WINDOW_LOAD_SKILLS: {
         const TemplateLoadMsg load = {type, ownAgent};
-        return FrameBroadcastMessage(UI_MSG_TEMPLATE_LOAD_OPEN, &load);
+        return NotifyWindows(UI_MSG_TEMPLATE_LOAD_OPEN, load);
     }
     case TEMPLATE_WINDOW_MANAGE: {
         const TemplateManageMsg manage;
-        return FrameBroadcastMessage(UI_MSG_TEMPLATE_MANAGE_OPEN, &manage);
+        return NotifyWindows(UI_MSG_TEMPLATE_MANAGE_OPEN, manage);
     }
     case TEMPLATE_WINDOW_SAVE_EQUIPMENT:
     case TEMPLATE_WINDOW_SAVE_SKILLS: {
         if (MsCliIsObserving())                     // an observer would save an empty skill bar
             return;
         const TemplateSaveMsg save = {type, ownAgent};
-        return FrameBroadcastMessage(UI_MSG_TEMPLATE_SAVE_OPEN, &save);
+        return NotifyWindows(UI_MSG_TEMPLATE_SAVE_OPEN, save);
     }
     }
 }

@@ -73,13 +73,13 @@ void PlacePromotion(HFrame hint, bool hasEnded) {
 }
 
 // Shows a promotion. `event` says whether it has started or ended, or whether this is a reminder.
-template <u32 event>
-void ShowPromotion(FrameArg a, FrameArg) {
-    constexpr bool hasEnded = event == UI_MSG_PROMOTION_ENDED;
+void ShowPromotion(u32 event, const PromotionMsg& data) {
+    const bool hasEnded = event == UI_MSG_PROMOTION_ENDED;
     constexpr u32 childStyle = FRAME_STYLE_WINDOW | FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_RESIZE_PARENT;
-    constexpr u32 modalStyle = hasEnded ? u32(FRAME_STYLE_MODAL) : 0, hintType = 4;
-    const GmPromotion promotion = {event, a.Ptr<const PromotionMsg>()};
-    if (promotion.data->promotion >= PROMOTIONS)
+    constexpr u32 hintType = 4;
+    const u32 modalStyle = hasEnded ? u32(FRAME_STYLE_MODAL) : 0;
+    const GmPromotion promotion = {event, &data};
+    if (data.promotion >= PROMOTIONS)
         return;                                     // this version has no such promotion
     const bool isFirst = !GmViewChildFrame(GM_CHILD_PROMOTION);
     const HFrame hint = GmViewReplaceChild(GM_CHILD_PROMOTION, childStyle | modalStyle, GmPromotionProc, &promotion);
@@ -91,25 +91,21 @@ void ShowPromotion(FrameArg a, FrameArg) {
         FrameAnimateAlpha(hint, FRAME_FADE_FROM_START, 0, 1, 0.5f);
 }
 
-// Queues a notice about something that the player has unlocked.
-template <u32 event>
-void ShowUnlock(FrameArg a, FrameArg) {
+// Queues a notice about something that the player has unlocked. `data` is that of the event.
+void ShowUnlock(u32 event, FrameArg data) {
     constexpr u32 priority = 1;
-    if (event == UI_MSG_MAP_UNLOCKED && !a.Ref<const MapUnlockedMsg>().isNews)
-        return;
     if (!GmViewChildFrame(GM_CHILD_UNLOCKS))
         GmViewCreateChild(GM_CHILD_UNLOCKS, UI_QUEUE_ENDS_EMPTY, UiFrameQueueProc, priority, u"UnlockBlurb");
     FrameApplyForm(g_view.frame, u"GmView-Popup");
-    const GmUnlock unlock = {event, a};
+    const GmUnlock unlock = {event, data};
     AddToQueue(GM_CHILD_UNLOCKS, {0, 0, GmUnlockBlurbProc, &unlock});
 }
 
 // Shows that a quest or a mission is completed.
-template <u32 event>
-void ShowCompletion(FrameArg a, FrameArg) {
+void ShowCompletion(u32 event, const CompletionMsg& completion) {
     if (!GmViewChildFrame(GM_CHILD_COMPLETION))
         FrameSetPriority(GmViewCreateChild(GM_CHILD_COMPLETION, FRAME_STYLE_FILL, GmQuestCompleteProc), 6);
-    GmViewSendToChild(GM_CHILD_COMPLETION, GM_COMPLETION_SHOW, a, event);
+    GmViewSendToChild(GM_CHILD_COMPLETION, GM_COMPLETION_SHOW, &completion, event);
 }
 
 // While the world map or a cinematic hides the dialogue, speech only appears in the chat. By the time the dialogue is
@@ -120,7 +116,7 @@ void ShowDialogue(const AgentSpeechMsg& speech) {
     if (GmViewChildFrame(queue) && !g_view.hidden[queue])
         return AddToQueue(queue, {style, 0, GmAgentDialogueProc, &speech});
     const ChatMsg line = {CHAT_TEAM, speech.text, speech.name, nullptr, speech.agent};
-    FrameBroadcastMessage(UI_MSG_CHAT_AGENT, &line);
+    NotifyWindows(UI_MSG_CHAT_AGENT, line);
 }
 
 // Heroes
@@ -200,98 +196,111 @@ void OnInvitation(const GuildInvitation& invitation) {
 
 constexpr GmViewHandler HANDLERS[] = {
     {UI_MSG_CHAT_LINE,
-     [](FrameArg a, FrameArg) {
-         if (a.Ref<const ChatMsg>().channel == CHAT_ERROR)
-             ShowError(a.Ref<const ChatMsg>().text);
+     [](const ChatMsg& event) {
+         if (event.channel == CHAT_ERROR)
+             ShowError(event.text);
      }},
     {UI_MSG_PARTY_REFUSED,
-     [](FrameArg a, FrameArg) {
+     [](const PartyRefusedMsg& event) {
          constexpr u32 onlyLeaderText = 51806;
-         const auto [code, isFromServer] = a.Ref<const PartyRefusedMsg>();
+         const auto [code, isFromServer] = event;
          if (isFromServer && code > GcResultCancelled)
              CommCliPostText(CHAT_ERROR, UiErrorGetText(0, &code).text);
          else if (code == PARTY_NOT_LEADER)         // repeated clicks while a request is pending aren't reported
              PostText(CHAT_ERROR, onlyLeaderText);
      }},
     {UI_MSG_PARTY_ENTRY_QUESTION,
-     [](FrameArg a, FrameArg) {
+     [](const PartyQuestionMsg& event) {
          constexpr u32 battleReason = 8;
-         if (const auto& question = a.Ref<const PartyQuestionMsg>();
+         if (const auto& question = event;
              question.reason == battleReason && PyCliIsLeader()) {
              GmViewDestroyChildren(GM_CHILD_PARTY_QUESTION);
              UiMessageBoxCreate(g_view.frame, GM_CHILD_PARTY_QUESTION, question.text);
          }
      }},
-    {UI_MSG_AGENT_SPEECH, [](FrameArg a, FrameArg) { ShowDialogue(a.Ref<const AgentSpeechMsg>()); }},
+    {UI_MSG_AGENT_SPEECH, [](const AgentSpeechMsg& event) { ShowDialogue(event); }},
     {UI_MSG_HINT,
-     [](FrameArg a, FrameArg) {
-         const u32 key = a.Ref<const HintMsg>().key;
+     [](const HintMsg& event) {
+         const u32 key = event.key;
          if (IsTurnedOn(GM_CHILD_HINTS) && !GmViewSendToChild(GM_CHILD_HINTS, UI_QUEUE_GET, key))
-             AddToQueue(GM_CHILD_HINTS, {0, key, GmHintProc, a});
+             AddToQueue(GM_CHILD_HINTS, {0, key, GmHintProc, &event});
      }},
-    {UI_MSG_HINT_REMOVED, [](FrameArg a, FrameArg) { GmViewSendToChild(GM_CHILD_HINTS, UI_QUEUE_REMOVE, a); }},
-    {UI_MSG_NOTICE, [](FrameArg a, FrameArg) { ShowNotice(a.Ref<const NoticeMsg>().text); }},
+    {UI_MSG_HINT_REMOVED, [](u32 hint) { GmViewSendToChild(GM_CHILD_HINTS, UI_QUEUE_REMOVE, hint); }},
+    {UI_MSG_NOTICE, [](const NoticeMsg& event) { ShowNotice(event.text); }},
     {UI_MSG_QUEST_ADDED,
-     [](FrameArg a, FrameArg) {
+     [](const QuestMsg& event) {
          constexpr u32 newQuestText = 1735;
-         if (const char16_t* name = CharCliGetQuestInfo(a.Ref<const QuestMsg>().quest).name; *name)
+         if (const char16_t* name = CharCliGetQuestInfo(event.quest).name; *name)
              ShowNotice(TextEncodeIdArgs(newQuestText, {{TextCoded1, name}}));
      }},
 
-    {UI_MSG_PROMOTION_ENDED, ShowPromotion<UI_MSG_PROMOTION_ENDED>},
-    {UI_MSG_PROMOTION_STARTED, ShowPromotion<UI_MSG_PROMOTION_STARTED>},
-    {UI_MSG_PROMOTION_REMINDER, ShowPromotion<UI_MSG_PROMOTION_REMINDER>},
-    {UI_MSG_HERO_UNLOCKED, ShowUnlock<UI_MSG_HERO_UNLOCKED>},
-    {UI_MSG_UPGRADE_UNLOCKED, ShowUnlock<UI_MSG_UPGRADE_UNLOCKED>},
-    {UI_MSG_MAP_UNLOCKED, ShowUnlock<UI_MSG_MAP_UNLOCKED>},
-    {UI_MSG_SKILL_UNLOCKED, ShowUnlock<UI_MSG_SKILL_UNLOCKED>},
-    {UI_MSG_QUEST_COMPLETE, ShowCompletion<UI_MSG_QUEST_COMPLETE>},
-    {UI_MSG_MISSION_COMPLETE, ShowCompletion<UI_MSG_MISSION_COMPLETE>},
-    {UI_MSG_MAP_STATUS_LIST, ShowCompletion<UI_MSG_MAP_STATUS_LIST>},
-    {UI_MSG_MAP_STATUS_FLAGS, ShowCompletion<UI_MSG_MAP_STATUS_FLAGS>},
-    {UI_MSG_VANQUISH_COMPLETE, ShowCompletion<UI_MSG_VANQUISH_COMPLETE>},
+    {UI_MSG_PROMOTION_ENDED, [](const PromotionMsg& promotion) { ShowPromotion(UI_MSG_PROMOTION_ENDED, promotion); }},
+    {UI_MSG_PROMOTION_STARTED,
+     [](const PromotionMsg& promotion) { ShowPromotion(UI_MSG_PROMOTION_STARTED, promotion); }},
+    {UI_MSG_PROMOTION_REMINDER,
+     [](const PromotionMsg& promotion) { ShowPromotion(UI_MSG_PROMOTION_REMINDER, promotion); }},
+    {UI_MSG_HERO_UNLOCKED, [](const HeroUnlockedMsg& hero) { ShowUnlock(UI_MSG_HERO_UNLOCKED, &hero); }},
+    {UI_MSG_UPGRADE_UNLOCKED,
+     [](const UpgradeUnlockedMsg& upgrade) { ShowUnlock(UI_MSG_UPGRADE_UNLOCKED, &upgrade); }},
+    {UI_MSG_MAP_UNLOCKED,
+     [](const MapUnlockedMsg& map) {
+         if (map.isNews)
+             ShowUnlock(UI_MSG_MAP_UNLOCKED, &map);
+     }},
+    {UI_MSG_SKILL_UNLOCKED, [](u32 skill) { ShowUnlock(UI_MSG_SKILL_UNLOCKED, skill); }},
+    {UI_MSG_QUEST_COMPLETE,
+     [](const CompletionMsg& completion) { ShowCompletion(UI_MSG_QUEST_COMPLETE, completion); }},
+    {UI_MSG_MISSION_COMPLETE,
+     [](const CompletionMsg& completion) { ShowCompletion(UI_MSG_MISSION_COMPLETE, completion); }},
+    {UI_MSG_MAP_STATUS_LIST,
+     [](const CompletionMsg& completion) { ShowCompletion(UI_MSG_MAP_STATUS_LIST, completion); }},
+    {UI_MSG_MAP_STATUS_FLAGS,
+     [](const CompletionMsg& completion) { ShowCompletion(UI_MSG_MAP_STATUS_FLAGS, completion); }},
+    {UI_MSG_VANQUISH_COMPLETE,
+     [](const CompletionMsg& completion) { ShowCompletion(UI_MSG_VANQUISH_COMPLETE, completion); }},
     {UI_MSG_SCORE_SUMMARY,
-     [](FrameArg a, FrameArg) {
+     [](const ScoreSummaryMsg& event) {
          if (GmViewChildFrame(GM_CHILD_SCORE))
-             GmViewSendToChild(GM_CHILD_SCORE, SCORE_SUMMARY_SET, a);
+             GmViewSendToChild(GM_CHILD_SCORE, SCORE_SUMMARY_SET, &event);
          else
-             FrameSetPriority(GmViewCreateChild(GM_CHILD_SCORE, FRAME_STYLE_RELAYOUT_PARENT, ScoreSummaryProc, a), 3);
+             FrameSetPriority(GmViewCreateChild(GM_CHILD_SCORE, FRAME_STYLE_RELAYOUT_PARENT, ScoreSummaryProc, &event),
+                              3);
      }},
     {UI_MSG_CREDITS,
-     [](FrameArg a, FrameArg) {
+     [](u32 campaign) {
          if (!GmViewChildFrame(GM_CHILD_CREDITS_ROLL))
              FrameSetPriority(GmViewCreateChild(GM_CHILD_CREDITS_ROLL, FRAME_STYLE_FILL, CreditsProc), -4);
-         GmViewSendToChild(GM_CHILD_CREDITS_ROLL, CREDITS_SHOW, a);
+         GmViewSendToChild(GM_CHILD_CREDITS_ROLL, CREDITS_SHOW, campaign);
      }},
 
     // In the chat
     {UI_MSG_ACCOUNT_FEATURE_CHANGED,
-     [](FrameArg a, FrameArg) {
+     [](const AcctFeature& event) {
          constexpr u32 remainingUsesText = 1728;
-         const u32 kind = UiAccountFeatureKindOf(a.Ref<const AcctFeature>().feature);
+         const u32 kind = UiAccountFeatureKindOf(event.feature);
          if (const u32 count = kind != UI_FEATURE_KIND_NONE ? UiAccountFeatureGetCount(kind) : 0)
              PostText(CHAT_NOTICE, remainingUsesText,
                       {{TextNum1, count}, {TextCoded1, TextEncodeId(UiAccountFeatureGetNameId(kind))}});
      }},
-    {UI_MSG_HERO_ACTIVATED, [](FrameArg a, FrameArg) { ReportHeroProblems(a.Ref<const ActiveHero>()); }},
+    {UI_MSG_HERO_ACTIVATED, [](const ActiveHero& event) { ReportHeroProblems(event); }},
     {UI_MSG_HERO_MODE,
-     [](FrameArg a, FrameArg) {
+     [](const ActiveHero& event) {
          constexpr u32 firstAnswerText = 56359;
-         if (const auto& hero = a.Ref<const ActiveHero>(); hero.mode < HERO_MODES)
+         if (const auto& hero = event; hero.mode < HERO_MODES)
              PostHeroSpeech(hero, TextEncodeId(firstAnswerText + hero.mode));
      }},
-    {UI_MSG_FRIEND_CHANGED, [](FrameArg a, FrameArg) { OnFriendChanged(a.Ref<const FriendChangedMsg>()); }},
-    {UI_MSG_GUILD_MEMBER_CHANGED, [](FrameArg a, FrameArg) { OnMemberChanged(a.Ref<const GuildMemberMsg>()); }},
-    {UI_MSG_GUILD_INVITATION_ADDED, [](FrameArg a, FrameArg) { OnInvitation(a.Ref<const GuildInvitation>()); }},
+    {UI_MSG_FRIEND_CHANGED, [](const FriendChangedMsg& event) { OnFriendChanged(event); }},
+    {UI_MSG_GUILD_MEMBER_CHANGED, [](const GuildMemberMsg& event) { OnMemberChanged(event); }},
+    {UI_MSG_GUILD_INVITATION_ADDED, [](const GuildInvitation& event) { OnInvitation(event); }},
     {UI_MSG_PARTY_PLAYER_ADDED,
-     [](FrameArg a, FrameArg) {
-         if (const auto& added = a.Ref<const PartyMemberMsg>(); added.party == PARTY_OWN)
+     [](const PartyMemberMsg& added) {
+         if (added.party == PARTY_OWN)
              GmViewAddRecentContact(added.member, FRIEND_PARTY_MET);
      }},
     {UI_MSG_SEARCH_REQUEST_RECEIVED,
-     [](FrameArg a, FrameArg) {
+     [](u32 listing) {
          constexpr u32 wantsToJoinText = 57793;
-         if (const PartySearchRecord* party = PyCliSearchGetRecord(a.U32()))
+         if (const PartySearchRecord* party = PyCliSearchGetRecord(listing))
              PostText(CHAT_NOTICE, wantsToJoinText, {{TextStr1, party->leaderName}});
      }},
 };

@@ -573,98 +573,90 @@ void OnIconNotify(u32 command, const FrameNotify& notify) {
         GmStartMenuIconPlace(command, g_view.frame, notify.childId, notify.a.Ref<const FramePoint>());
 }
 
-template <u32 window>
-void Open(FrameArg a, FrameArg) { GmViewOpenWindow(window, a); }
-template <u32 window>
-void OpenWithoutParam(FrameArg, FrameArg) { GmViewOpenWindow(window); }
-template <u32 window>
-void Toggle(FrameArg a, FrameArg) { GmViewToggleWindow(window, a); }
-
 constexpr GmViewHandler HANDLERS[] = {
     {UI_MSG_WINDOW_MOVED,
-     [](FrameArg a, FrameArg) {
-         StorePlacement(a.U32());
+     [](HFrame window) {
+         StorePlacement(window);
          FrameInvalidateLayout(g_view.frame);       // it may be next to the bags
      }},
-    {PrMessageWindow, [](FrameArg a, FrameArg) { GmViewPlaceHud(a.Ref<const PrChange>().index); }},
+    {PrMessageWindow, [](const PrChange& change) { GmViewPlaceHud(change.index); }},
     {UI_MSG_GET_HUD,
-     [](FrameArg a, FrameArg) {
-         a.Ref<GmHudTable>() = {g_view.frame, GmViewGetHudRows()};
+     [](GmHudTable& hud) {
+         hud = {g_view.frame, GmViewGetHudRows()};
      }},
-    {UI_MSG_INSTANCE_FLAGS, [](FrameArg, FrameArg) { GmViewCreateMenuIcons(); }},
-    {UI_MSG_WHISPER_TO, [](FrameArg a, FrameArg) { GmViewSendToChild(GM_CHILD_CHAT, GM_CHAT_WHISPER, a); }},
+    {UI_MSG_INSTANCE_FLAGS, [] { GmViewCreateMenuIcons(); }},
+    {UI_MSG_WHISPER_TO, [](const char16_t* name) { GmViewSendToChild(GM_CHILD_CHAT, GM_CHAT_WHISPER, name); }},
     {UI_MSG_DISTRICT_NUMBER,
-     [](FrameArg, FrameArg) {
+     [] {
          const UiLocation location = UiDistrictGetCurrent();
          GmViewSendToChild(GM_CHILD_DISTRICT, UI_DISTRICT_SET_LOCATION, &location);
      }},
 
-    {UI_MSG_ANNOUNCEMENT, Open<GM_WINDOW_ANNOUNCEMENT>},
-    {UI_MSG_REPORT_PLAYER, Open<GM_WINDOW_VOTE>},
-    {UI_MSG_SKILL_CAPTURE, Open<GM_WINDOW_SKILL_CAPTURE>},
-    {UI_MSG_OPEN_DYE, Open<GM_WINDOW_DYE>},
-    {UI_MSG_OPEN_HAIR_STYLE, OpenWithoutParam<GM_WINDOW_HAIR_STYLE>},
-    {UI_MSG_OPEN_HELP, OpenWithoutParam<GM_WINDOW_HELP>},
-    {UI_MSG_OPEN_CREDITS, [](FrameArg, FrameArg) { OpenCredits(); }},
-    {UI_MSG_TOGGLE_DECK_BUILDER, Toggle<GM_WINDOW_DECK_BUILDER>},
-    {UI_MSG_TOGGLE_TOURNAMENTS, Toggle<GM_WINDOW_TOURNAMENTS>},
+    {UI_MSG_ANNOUNCEMENT, [](const char16_t* text) { GmViewOpenWindow(GM_WINDOW_ANNOUNCEMENT, text); }},
+    {UI_MSG_REPORT_PLAYER, [](const ReportPlayerMsg& player) { GmViewOpenWindow(GM_WINDOW_VOTE, &player); }},
+    {UI_MSG_SKILL_CAPTURE, [](const SkillCaptureMsg& capture) { GmViewOpenWindow(GM_WINDOW_SKILL_CAPTURE, &capture); }},
+    {UI_MSG_OPEN_DYE, [](const DyeRequest& request) { GmViewOpenWindow(GM_WINDOW_DYE, &request); }},
+    {UI_MSG_OPEN_HAIR_STYLE, [] { GmViewOpenWindow(GM_WINDOW_HAIR_STYLE); }},
+    {UI_MSG_OPEN_HELP, [] { GmViewOpenWindow(GM_WINDOW_HELP); }},
+    {UI_MSG_OPEN_CREDITS, [] { OpenCredits(); }},
+    {UI_MSG_TOGGLE_DECK_BUILDER, [](u32 agent) { GmViewToggleWindow(GM_WINDOW_DECK_BUILDER, agent); }},
+    {UI_MSG_TOGGLE_TOURNAMENTS, [] { GmViewToggleWindow(GM_WINDOW_TOURNAMENTS); }},
     {UI_MSG_OPEN_TOURNAMENT,
-     [](FrameArg a, FrameArg) {
+     [](u32 tournament) {
          GmViewOpenWindow(GM_WINDOW_TOURNAMENTS);
-         SendToWindow(GM_WINDOW_TOURNAMENTS, ATN_MSG_OPEN, a);
+         SendToWindow(GM_WINDOW_TOURNAMENTS, ATN_MSG_OPEN, &tournament);
      }},
     {UI_MSG_COUNTER_CHANGED,
-     [](FrameArg a, FrameArg) {  // the player has the first attribute points to spend
+     [](u32 counter) {  // the player has the first attribute points to spend
          constexpr u32 secondLevel = 2, exceptedMap = 212;
-         if (a.U32() == COUNTER_LEVEL && CharCliGetCounter(COUNTER_LEVEL) == secondLevel &&
+         if (counter == COUNTER_LEVEL && CharCliGetCounter(COUNTER_LEVEL) == secondLevel &&
              !(MsCliGetMapFlags() & MAP_PVP) && MsCliGetMapId() != exceptedMap)
              GmViewOpenWindow(GM_WINDOW_DECK_BUILDER);
      }},
 
     // Talks and services of characters
     {UI_MSG_NPC_TALK,
-     [](FrameArg a, FrameArg) {
-         const auto& talk = a.Ref<const NpcTalkMsg>();
-         talk.text && *talk.text ? OpenNpcWindow(GM_WINDOW_NPC, talk.agent, a) : GmViewCloseWindow(GM_WINDOW_NPC);
+     [](const NpcTalkMsg& talk) {
+         talk.text&&* talk.text ? OpenNpcWindow(GM_WINDOW_NPC, talk.agent, &talk) : GmViewCloseWindow(GM_WINDOW_NPC);
      }},
     {UI_MSG_NPC_SKILL,
-     [](FrameArg a, FrameArg) { OpenNpcWindow(GM_WINDOW_SKILL_PLACE, a.Ref<const NpcSkillMsg>().agent, a); }},
-    {UI_MSG_VENDOR_OPEN, [](FrameArg a, FrameArg) { OnVendorOffer(a.Ref<const VendorOffer>()); }},
-    {UI_MSG_SERVICE_STORAGE, Open<GM_WINDOW_STORAGE>},
+     [](const NpcSkillMsg& event) { OpenNpcWindow(GM_WINDOW_SKILL_PLACE, event.agent, &event); }},
+    {UI_MSG_VENDOR_OPEN, [](const VendorOffer& offer) { OnVendorOffer(offer); }},
+    {UI_MSG_SERVICE_STORAGE, [](const ServiceMsg& service) { GmViewOpenWindow(GM_WINDOW_STORAGE, &service); }},
     {UI_MSG_SERVICE_GUILD,
-     [](FrameArg a, FrameArg) { GmViewOpenWindow(GM_WINDOW_TOURNAMENTS, a.Ref<const ServiceMsg>().agent); }},
+     [](const ServiceMsg& event) { GmViewOpenWindow(GM_WINDOW_TOURNAMENTS, event.agent); }},
     {UI_MSG_SERVICE_FEATS,
-     [](FrameArg a, FrameArg) {
+     [](const ServiceMsg& event) {
          if (!GmViewGetWindow(GM_WINDOW_FEATS) && GmViewOpenWindow(GM_WINDOW_FEATS))
-             SendToWindow(GM_WINDOW_FEATS, UI_MSG_SERVICE_FEATS, a);
+             SendToWindow(GM_WINDOW_FEATS, UI_MSG_SERVICE_FEATS, &event);
      }},
-    {UI_MSG_SERVICE_3, OpenWithoutParam<GM_WINDOW_HAIR_STYLE>},
-    {UI_MSG_SERVICE_4, OpenWithoutParam<GM_WINDOW_MERCENARIES>},
-    {UI_MSG_SERVICE_5, [](FrameArg, FrameArg) { FrameBroadcastMessage(UI_MSG_ASK_OFFER, true); }},
+    {UI_MSG_SERVICE_3, [] { GmViewOpenWindow(GM_WINDOW_HAIR_STYLE); }},
+    {UI_MSG_SERVICE_4, [] { GmViewOpenWindow(GM_WINDOW_MERCENARIES); }},
+    {UI_MSG_SERVICE_5, [] { NotifyWindows(UI_MSG_ASK_OFFER, true); }},
 
     // The party
     {UI_MSG_PARTY_SET,
-     [](FrameArg, FrameArg) {
+     [] {
          if (!MsCliIsObserving())
              OnPartyChanged();
      }},
     {UI_MSG_PARTY_OBSERVED,
-     [](FrameArg, FrameArg) {
+     [] {
          if (!MsCliIsObserving())
              return;
          CreatePartyWindow();
          GmViewOpenWindow(GM_WINDOW_MISSION_MAP);
      }},
     {UI_MSG_PARTY_HERO_ADDED,
-     [](FrameArg a, FrameArg) {
-         const PartyHero& hero = a.Ref<const PartyHeroMsg>().hero;
+     [](const PartyHeroMsg& event) {
+         const PartyHero& hero = event.hero;
          if (hero.owner == MsCliGetPlayerNumber())
              GmHeroSlotAdd(hero.hero);
          GmCtlSkListContextOnPartyHero(hero.agent, hero.owner);
      }},
     {UI_MSG_PARTY_HERO_REMOVED,
-     [](FrameArg a, FrameArg) {
-         const PartyHero& hero = a.Ref<const PartyHeroMsg>().hero;
+     [](const PartyHeroMsg& event) {
+         const PartyHero& hero = event.hero;
          if (hero.owner != MsCliGetPlayerNumber())
              return;
          ShowHeroCommander(hero.hero, false);
@@ -672,71 +664,73 @@ constexpr GmViewHandler HANDLERS[] = {
          GmViewUpdateHotkeyTexts();
      }},
     {UI_MSG_PARTY_BATTLE,
-     [](FrameArg a, FrameArg) {
-         if (!a)
+     [](bool isEntered) {
+         if (!isEntered)
              ShowPartyBattle(false);
      }},
-    {UI_MSG_SHOW_PARTY_BATTLE, [](FrameArg a, FrameArg) { ShowPartyBattle(bool(a)); }},
+    {UI_MSG_SHOW_PARTY_BATTLE, [](u32 isOpen) { ShowPartyBattle(isOpen); }},
     {UI_MSG_PARTY_ENTRY_PENDING,
-     [](FrameArg a, FrameArg) {
+     [](bool isPending) {
          if (MsCliGetInstanceType() == MS_OUTPOST && MsCliGetMapFlags() & MAP_NO_PARTIES)
-             GmViewSetHidden(GM_CHILD_PARTY, GM_HIDE_INACTIVE, bool(a));
-         if (!a && PyCliIsBattleEntered())
+             GmViewSetHidden(GM_CHILD_PARTY, GM_HIDE_INACTIVE, isPending);
+         if (!isPending && PyCliIsBattleEntered())
              ShowPartyBattle(true);
      }},
-    {UI_MSG_TOGGLE_PARTY_SEARCH, Toggle<GM_WINDOW_PARTY_SEARCH>},
+    {UI_MSG_TOGGLE_PARTY_SEARCH, [] { GmViewToggleWindow(GM_WINDOW_PARTY_SEARCH); }},
     {UI_MSG_PARTY_LOCK_CHANGED,
-     [](FrameArg a, FrameArg) {
-         if (a)
+     [](bool isLocked) {
+         if (isLocked)
              GmViewCloseWindow(GM_WINDOW_PARTY_SEARCH);
      }},
     {UI_MSG_PARTY_REDIRECT,
-     [](FrameArg, FrameArg) {
+     [] {
          const HFrame popup = GmViewReplaceChild(GM_CHILD_REDIRECT, 0, PtRedirectProc, {}, u"DlgRedirect");
          FrameAddProc(popup, UiCtlTipProc);
          FrameSetPriority(popup, 2);
          FrameApplyForm(g_view.frame, u"GmView-Popup");
      }},
-    {UI_MSG_HERO_ACTIVATED, [](FrameArg a, FrameArg) { OnHeroActivated(a.Ref<const ActiveHero>().hero); }},
-    {UI_MSG_HERO_COMMANDER_CLOSE, [](FrameArg a, FrameArg) { ShowHeroCommander(a.U32(), false); }},
-    {UI_MSG_HERO_COMMANDER_OPEN, [](FrameArg a, FrameArg) { ShowHeroCommander(a.U32(), true); }},
+    {UI_MSG_HERO_ACTIVATED, [](const ActiveHero& event) { OnHeroActivated(event.hero); }},
+    {UI_MSG_HERO_COMMANDER_CLOSE, [](u32 hero) { ShowHeroCommander(hero, false); }},
+    {UI_MSG_HERO_COMMANDER_OPEN, [](u32 hero) { ShowHeroCommander(hero, true); }},
     {UI_MSG_HERO_COMMANDER_TOGGLE,
-     [](FrameArg a, FrameArg) { ShowHeroCommander(a.U32(), !IsHeroCommanderOpen(a.U32())); }},
-    {UI_MSG_PET_COMMANDER_CLOSE, [](FrameArg a, FrameArg) { ClosePetCommander(a.U32()); }},
-    {UI_MSG_PET_COMMANDER_OPEN, [](FrameArg a, FrameArg) { OpenPetCommander(a.U32()); }},
+     [](u32 hero) { ShowHeroCommander(hero, !IsHeroCommanderOpen(hero)); }},
+    {UI_MSG_PET_COMMANDER_CLOSE, [](u32 pet) { ClosePetCommander(pet); }},
+    {UI_MSG_PET_COMMANDER_OPEN, [](u32 pet) { OpenPetCommander(pet); }},
     {UI_MSG_PET_COMMANDER_TOGGLE,
-     [](FrameArg a, FrameArg) {
-         if (!ClosePetCommander(a.U32()))
-             OpenPetCommander(a.U32());
+     [](u32 pet) {
+         if (!ClosePetCommander(pet))
+             OpenPetCommander(pet);
      }},
 
     // Skills and templates
     {UI_MSG_ATTRIBUTE_REMOVED,
-     [](FrameArg a, FrameArg) {
-         GmCtlSkListContextRefreshAttribute(a.Ref<const AgentValueMsg>().agent, a.Ref<const AgentValueMsg>().value);
+     [](const AgentValueMsg& event) {
+         GmCtlSkListContextRefreshAttribute(event.agent, event.value);
      }},
     {UI_MSG_ATTRIBUTE_CHANGED,
-     [](FrameArg a, FrameArg) {
-         const auto& change = a.Ref<const AttributeMsg>();
+     [](const AttributeMsg& change) {
          GmCtlSkListContextRefreshAttribute(change.agent, change.entry->attribute);
      }},
     {UI_MSG_TEMPLATE_WINDOW_CLOSE,
-     [](FrameArg a, FrameArg) { GmViewCloseWindow(GM_WINDOW_TEMPLATE_CODE_EQUIP + a.U32()); }},
+     [](TemplateWindow window) { GmViewCloseWindow(GM_WINDOW_TEMPLATE_CODE_EQUIP + u32(window)); }},
     {UI_MSG_TEMPLATE_WINDOW_QUERY,
-     [](FrameArg a, FrameArg b) { b.Ref<u32>() = GmViewGetWindow(GM_WINDOW_TEMPLATE_CODE_EQUIP + a.U32()) != 0; }},
-    {UI_MSG_TEMPLATE_MANAGE_OPEN, Open<GM_WINDOW_TEMPLATE_MANAGE>},
+     [](TemplateWindowQuery& query) {
+         query.isOpen = GmViewGetWindow(GM_WINDOW_TEMPLATE_CODE_EQUIP + u32(query.window));
+     }},
+    {UI_MSG_TEMPLATE_MANAGE_OPEN,
+     [](const TemplateManageMsg& request) { GmViewOpenWindow(GM_WINDOW_TEMPLATE_MANAGE, &request); }},
     {UI_MSG_TEMPLATE_LOAD_OPEN,
-     [](FrameArg a, FrameArg) {
+     [](const TemplateLoadMsg& event) {
          if (MsCliGetInstanceType() != MS_COMBAT)
-             OpenTemplateWindow(GM_WINDOW_TEMPLATE_LOAD_EQUIP, a.Ref<const TemplateLoadMsg>().kind, a);
+             OpenTemplateWindow(GM_WINDOW_TEMPLATE_LOAD_EQUIP, event.kind, &event);
      }},
     {UI_MSG_TEMPLATE_SAVE_OPEN,
-     [](FrameArg a, FrameArg) {
-         OpenTemplateWindow(GM_WINDOW_TEMPLATE_SAVE_EQUIP, a.Ref<const TemplateSaveMsg>().kind, a);
+     [](const TemplateSaveMsg& event) {
+         OpenTemplateWindow(GM_WINDOW_TEMPLATE_SAVE_EQUIP, event.kind, &event);
      }},
     {UI_MSG_TEMPLATE_CODE_OPEN,
-     [](FrameArg a, FrameArg) {
-         OpenTemplateWindow(GM_WINDOW_TEMPLATE_CODE_EQUIP, a.Ref<const TemplateCodeMsg>().kind, a);
+     [](const TemplateCodeMsg& event) {
+         OpenTemplateWindow(GM_WINDOW_TEMPLATE_CODE_EQUIP, event.kind, &event);
      }},
 };
 
@@ -869,8 +863,8 @@ void GmViewRunMenuCommand(u32 command) {
     if (!GmStartMenuCanActivate(command))
         return;
     switch (command) {
-    case GM_MENU_LOG_OUT: return FrameBroadcastMessage(UI_MSG_EXIT_DIALOG);
-    case GM_MENU_OPTIONS: return FrameBroadcastMessage(UI_MSG_OPTIONS);
+    case GM_MENU_LOG_OUT: return NotifyWindows(UI_MSG_EXIT_DIALOG);
+    case GM_MENU_OPTIONS: return NotifyWindows(UI_MSG_OPTIONS);
     case GM_MENU_WORLD_MAP: return GmViewToggleWorldMap();
     case GM_MENU_PARTY: return TogglePartyWindow();
     case GM_MENU_STOP_OBSERVING: return GmViewAsk(GM_CHILD_ASK_LEAVE, TextEncodeId(stopObservingText));
@@ -921,7 +915,7 @@ intptr_t GmViewOnWindowNotify(const FrameNotify& notify) {
         break;
     case GM_CHILD_ASK_LEAVE:
         if (code == DLG_MSG_NOTIFY_YES)
-            FrameBroadcastMessage(UI_MSG_TRAVEL_RETURN);
+            NotifyWindows(UI_MSG_TRAVEL_RETURN);
         break;
     case GM_CHILD_WORLD_MAP:
         if (code == MAP_WORLD_NOTIFY_CLOSE || code == FRAME_NOTIFY_CLOSE)

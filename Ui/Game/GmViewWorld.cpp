@@ -38,9 +38,8 @@ void AddText(u32 firstChild, u32 agent, u32 style, FrameProc procedure, const vo
         FrameSetPriority(text, BEHIND_THE_WINDOWS);
 }
 
-template <typename Record, FrameProc procedure>
-void ShowFloatingText(FrameArg a, FrameArg) {
-    AddText(GM_CHILD_AGENT_NUMBERS, a.Ref<const Record>().agent, 0, procedure, a.Ptr(), false);
+void ShowFloatingText(u32 agent, FrameProc procedure, const void* record) {
+    AddText(GM_CHILD_AGENT_NUMBERS, agent, 0, procedure, record, false);
 }
 
 void ShowBubble(const AtMonologRecord& speech) {
@@ -156,7 +155,7 @@ void OnCinematic(bool isRunning) {
     HideLabels(isRunning);
 }
 
-void OnGuildDataChanged(FrameArg, FrameArg) {
+void OnGuildDataChanged() {
     if (std::exchange(g_view.titleAwaitsGuild, false))
         GmViewShowTitle();
 }
@@ -174,97 +173,97 @@ intptr_t FlashProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
 }
 
 constexpr GmViewHandler HANDLERS[] = {
-    {PrMessageFlag, [](FrameArg, FrameArg) { GmViewApplyPrefs(); }},
-    {UI_MSG_OWN_PLAYER, [](FrameArg a, FrameArg) { GmWalkSetSubject(MsCliIsObserving() ? 0 : a.U32()); }},
+    {PrMessageFlag, [] { GmViewApplyPrefs(); }},
+    {UI_MSG_OWN_PLAYER, [](u32 player) { GmWalkSetSubject(MsCliIsObserving() ? 0 : player); }},
 
     // Texts over agents
     {UI_MSG_AGENT_APPEARED,
-     [](FrameArg a, FrameArg) {
-         ShowPlate(AgentViewGetPlayerNumber(a.U32()));
-         GmCamOnAgentAppeared(a.U32());
-         if (a.U32() == AgentViewGetFocusAgent())
+     [](u32 agent) {
+         ShowPlate(AgentViewGetPlayerNumber(agent));
+         GmCamOnAgentAppeared(agent);
+         if (agent == AgentViewGetFocusAgent())
              OnFocusChanged();
      }},
-    {UI_MSG_PLAYER_GROUP, [](FrameArg a, FrameArg) { ShowPlate(a.U32()); }},
-    {UI_MSG_FLOAT_TEXT, ShowFloatingText<AtFloatRecord, AtFloatProc>},
-    {UI_MSG_FLOAT_NUMBER, ShowFloatingText<AtModelNumberRecord, AtModelNumberProc>},
-    {UI_MSG_FLOAT_WORD, ShowFloatingText<AtModelTextRecord, AtModelTextProc>},
+    {UI_MSG_PLAYER_GROUP, [](u32 player) { ShowPlate(player); }},
+    {UI_MSG_FLOAT_TEXT, [](const AtFloatRecord& text) { ShowFloatingText(text.agent, AtFloatProc, &text); }},
+    {UI_MSG_FLOAT_NUMBER,
+     [](const AtModelNumberRecord& number) { ShowFloatingText(number.agent, AtModelNumberProc, &number); }},
+    {UI_MSG_FLOAT_WORD,
+     [](const AtModelTextRecord& word) { ShowFloatingText(word.agent, AtModelTextProc, &word); }},
     {UI_MSG_LABEL_SHOWN,
-     [](FrameArg a, FrameArg) {
-         AddText(GM_CHILD_AGENT_NAME, a.Ref<const AtNameRecord>().agent, FRAME_STYLE_RELAYOUT_PARENT, AtNameProc,
-                 a.Ptr());
+     [](const AtNameRecord& event) {
+         AddText(GM_CHILD_AGENT_NAME, event.agent, FRAME_STYLE_RELAYOUT_PARENT, AtNameProc,
+                 &event);
      }},
-    {UI_MSG_LABEL_HIDDEN, [](FrameArg a, FrameArg) { RemoveText(GM_CHILD_AGENT_NAME, a.U32()); }},
+    {UI_MSG_LABEL_HIDDEN, [](u32 agent) { RemoveText(GM_CHILD_AGENT_NAME, agent); }},
     {UI_MSG_LABEL_CHANGED,
-     [](FrameArg a, FrameArg) {
-         GmViewSendToChild(GM_CHILD_AGENT_NAME + a.Ref<const AtNameRecord>().agent, UI_MSG_LABEL_UPDATE, a);
+     [](const AtNameRecord& event) {
+         GmViewSendToChild(GM_CHILD_AGENT_NAME + event.agent, UI_MSG_LABEL_UPDATE, &event);
      }},
     {UI_MSG_AGENT_STATE,
-     [](FrameArg a, FrameArg) {
-         if (const auto& state = a.Ref<const AgentStateMsg>(); state.changed & AV_STATE_MARKED)
-             GmViewSendToChild(GM_CHILD_AGENT_NAME + state.agent, UI_MSG_AGENT_STATE, a);
+     [](const AgentStateMsg& state) {
+         if (state.changed & AV_STATE_MARKED)
+             GmViewSendToChild(GM_CHILD_AGENT_NAME + state.agent, UI_MSG_AGENT_STATE, &state);
      }},
     {UI_MSG_AGENT_BUBBLE,
-     [](FrameArg a, FrameArg) {
-         ShowBubble({a.Ref<const AgentTextMsg>().agent, a.Ref<const AgentTextMsg>().text});
+     [](const AgentTextMsg& event) {
+         ShowBubble({event.agent, event.text});
      }},
     {UI_MSG_CHAT_AGENT,
-     [](FrameArg a, FrameArg) { ShowChatBubble(a.Ref<const ChatMsg>().agent, a.Ref<const ChatMsg>(), false); }},
+     [](const ChatMsg& event) { ShowChatBubble(event.agent, event, false); }},
     {UI_MSG_CHAT_PLAYER,
-     [](FrameArg a, FrameArg) {
-         ShowChatBubble(CharCliGetPlayerAgentId(a.Ref<const ChatMsg>().player), a.Ref<const ChatMsg>(), true);
+     [](const ChatMsg& event) {
+         ShowChatBubble(CharCliGetPlayerAgentId(event.player), event, true);
      }},
     {UI_MSG_AGENT_REMOVED,
-     [](FrameArg a, FrameArg) {
-         GmCamOnAgentRemoved(a.U32());
+     [](u32 agent) {
+         GmCamOnAgentRemoved(agent);
          for (u32 firstChild : {GM_CHILD_AGENT_NUMBERS, GM_CHILD_AGENT_BUBBLE, GM_CHILD_AGENT_PLATE})
-             RemoveText(firstChild, a.U32());
+             RemoveText(firstChild, agent);
      }},
 
     // The camera
     {UI_MSG_FOCUS_AGENT_CHANGED,
-     [](FrameArg a, FrameArg) {
-         GmCamSetFocusAgent(a.U32());
+     [](u32 agent) {
+         GmCamSetFocusAgent(agent);
          OnFocusChanged();
      }},
     {UI_MSG_FOCUS_POINT_CHANGED,
-     [](FrameArg a, FrameArg) {
-         GmCamSetFocusMarker(a.Ref<const FocusPointMsg>().marker);
+     [](const FocusPointMsg& event) {
+         GmCamSetFocusMarker(event.marker);
          OnFocusChanged();
      }},
-    {UI_MSG_GET_CAMERA_VIEW, [](FrameArg a, FrameArg) { a.Ref<CameraView>() = g_view.camera; }},
-    {UI_MSG_FOCUS_DIED, [](FrameArg, FrameArg) { OnDeathOrRevival(true); }},
-    {UI_MSG_FOCUS_REVIVED, [](FrameArg, FrameArg) { OnDeathOrRevival(false); }},
+    {UI_MSG_GET_CAMERA_VIEW, [](CameraView& view) { view = g_view.camera; }},
+    {UI_MSG_FOCUS_DIED, [] { OnDeathOrRevival(true); }},
+    {UI_MSG_FOCUS_REVIVED, [] { OnDeathOrRevival(false); }},
     {UI_MSG_CAMERA_SHAKE,
-     [](FrameArg a, FrameArg) { GmCamShake(a.Ref<const ShakeMsg>().strength, a.Ref<const ShakeMsg>().seconds); }},
+     [](const ShakeMsg& event) { GmCamShake(event.strength, event.seconds); }},
     {UI_MSG_CAMERA_SHAKE_SMOOTH,
-     [](FrameArg a, FrameArg) {
-         const auto& shake = a.Ref<const SmoothShakeMsg>();
+     [](const SmoothShakeMsg& shake) {
          GmCamShakeSmooth(shake.strength, shake.period, shake.seconds);
      }},
     {UI_MSG_CAMERA_SHAKE_AGENT,
-     [](FrameArg a, FrameArg) {
-         ShakeFrom(a.Ref<const ShakeMsg>(), AgentViewGetPosition(a.Ref<const ShakeMsg>().agent));
+     [](const ShakeMsg& event) {
+         ShakeFrom(event, AgentViewGetPosition(event.agent));
      }},
     {UI_MSG_CAMERA_SHAKE_POINT,
-     [](FrameArg a, FrameArg) {
-         const auto& shake = a.Ref<const ShakeMsg>();
+     [](const ShakeMsg& shake) {
          ShakeFrom(shake, {shake.point.x, shake.point.y, AgentViewGetPosition(AgentViewGetFocusAgent()).z});
      }},
 
     // The whole screen
-    {UI_MSG_CINEMATIC_BEGAN, [](FrameArg, FrameArg) { OnCinematic(true); }},
-    {UI_MSG_CINEMATIC_ENDED, [](FrameArg, FrameArg) { OnCinematic(false); }},
-    {UI_MSG_GUILD_JOINED, OnGuildDataChanged},
-    {UI_MSG_GUILD_LEFT, OnGuildDataChanged},
-    {UI_MSG_GUILD_OF_MAP, OnGuildDataChanged},
-    {UI_MSG_FRONTIER_CHANGED, OnGuildDataChanged},
+    {UI_MSG_CINEMATIC_BEGAN, [] { OnCinematic(true); }},
+    {UI_MSG_CINEMATIC_ENDED, [] { OnCinematic(false); }},
+    {UI_MSG_GUILD_JOINED, [] { OnGuildDataChanged(); }},
+    {UI_MSG_GUILD_LEFT, [] { OnGuildDataChanged(); }},
+    {UI_MSG_GUILD_OF_MAP, [] { OnGuildDataChanged(); }},
+    {UI_MSG_FRONTIER_CHANGED, [] { OnGuildDataChanged(); }},
     {UI_MSG_CAPTION,
-     [](FrameArg a, FrameArg) { GmLabelShow(g_view.frame, GM_CHILD_TITLE, a.Ref<const CaptionMsg>()); }},
-    {UI_MSG_SCREEN_EFFECT, [](FrameArg a, FrameArg) { OnScreenEffect(a.Ref<const ScreenEffectMsg>()); }},
+     [](const CaptionMsg& event) { GmLabelShow(g_view.frame, GM_CHILD_TITLE, event); }},
+    {UI_MSG_SCREEN_EFFECT, [](const ScreenEffectMsg& event) { OnScreenEffect(event); }},
     {UI_MSG_DAMAGED_WHILE_INVISIBLE,
-     [](FrameArg a, FrameArg) {
-         const HFrame flash = GmViewCreateChild(GM_CHILD_FLASH, FRAME_STYLE_FILL, FlashProc, a.Ref<const GrColor>());
+     [](GrColor color) {
+         const HFrame flash = GmViewCreateChild(GM_CHILD_FLASH, FRAME_STYLE_FILL, FlashProc, color);
          FrameSetPriority(flash, 1);
          FrameAnimateAlpha(flash, FRAME_FADE_DESTROY | FRAME_FADE_FROM_START, 0.5f, 0, 0.25f);
      }},

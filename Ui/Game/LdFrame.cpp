@@ -137,7 +137,7 @@ public:
         CtlTextSetText(Child(CHILD_REMAINING), nullptr);    // the remaining files are downloaded during the game
         FrameAnimateAlpha(frame, FRAME_FADE_DESTROY, 1, 0, 1.5f);
     }
-    static constexpr UiMessage<CLoadScreen> MESSAGES[] = {{LD_FRAME_CLOSE, &CLoadScreen::FadeOut}};
+    static constexpr UiMessages MESSAGES = {On<&CLoadScreen::FadeOut>(LD_FRAME_CLOSE)};
 
 private:
     enum : u32 { CHILD_ADDRESS, CHILD_BAR, CHILD_NAME, CHILD_STATUS, CHILD_REMAINING };

@@ -151,7 +151,7 @@ public:
         Send(CHILD_GAMMA, CTL_SLIDER_SET_POS,
              GammaToSlider(GrDevGetProfileSetting(nullptr, GR_PROFILE_FULL_SCREEN, GR_SETTING_GAMMA)));
     }
-    static constexpr UiMessage<CDlgGraphics> MESSAGES[] = {{DLG_GRAPHICS_REFRESH, &CDlgGraphics::Refresh}};
+    static constexpr UiMessages MESSAGES = {On<&CDlgGraphics::Refresh>(DLG_GRAPHICS_REFRESH)};
 
 private:
     enum : u32 { CHILD_GAMMA = 12, CHILD_INTERFACE = 18, CHILD_DETECT };

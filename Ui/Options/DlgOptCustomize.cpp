@@ -28,7 +28,7 @@ public:
         const HFrame list = AddList(LIST, CtlFrameListProc);
 
         GmHudTable hud;
-        FrameBroadcastMessage(UI_MSG_GET_HUD, &hud);
+        NotifyWindows(UI_MSG_GET_HUD, hud);
         for (const GmHudRow& row : hud.rows) {
             AddMovingFrame(hud.view, row);
             if (!row.isLocked)
@@ -39,7 +39,7 @@ public:
     }
     void OnLanguageChanged(const FrameLanguageMsg&) override { FrameSetTimer(frame, 0, 0); }
     void OnTimer(const FrameTimerMsg&) override { UpdateNames(); }
-    void OnDestroy() override { FrameBroadcastMessage(UI_MSG_ARRANGING_ENDED); }
+    void OnDestroy() override { NotifyWindows(UI_MSG_ARRANGING_ENDED); }
 
     void OnChildNotify(const FrameNotify& notify) override {
         const bool isClick = notify.code == CTL_BTN_NOTIFY_CLICK;
@@ -72,14 +72,14 @@ public:
         Enable(RESET, !areDefault);
         Enable(UNDO, !areUnchanged);
     }
-    void OnPlacement(FrameArg a) {
+    void OnPlacement(const PrChange& event) {
         UpdateControls();
         // The window that has moved is in front now. Bring this page back to the front, so that it gets the next
         // clicks.
-        if (std::ranges::count(m_previousPlacements, a.Ref<PrChange>().index, &Placement::first))
+        if (std::ranges::count(m_previousPlacements, event.index, &Placement::first))
             FrameActivate(frame);
     }
-    static constexpr UiMessage<CCustomize> MESSAGES[] = {{PrMessageWindow, &CCustomize::OnPlacement}};
+    static constexpr UiMessages MESSAGES = {On<&CCustomize::OnPlacement>(PrMessageWindow)};
 
 private:
     enum : u32 { RESET, UNDO, HOW_TO_MOVE, HOW_TO_HIDE, HEADING, LIST };

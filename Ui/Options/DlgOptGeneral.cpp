@@ -144,7 +144,7 @@ private:
         case CHILD_VOICES: return SelectVoiceLanguage(u32(CtlDropListGetValue(Child(CHILD_VOICES))));
         case CHILD_FILTER:
             PrSetChatFilterLevel(notify.a.U32());
-            FrameBroadcastMessage(UI_MSG_CHAT_FILTER_CHANGED, notify.a);
+            NotifyWindows(UI_MSG_CHAT_FILTER_CHANGED, notify.a.U32());
             break;
         }
     }

@@ -95,8 +95,8 @@ public:
         FillScales();
     }
     // The player can also change the mode with Alt+Enter, or with the buttons in the corner of the game's window.
-    void OnPreference(FrameArg a) {
-        const u32 flag = a.Ref<PrChange>().index;
+    void OnPreference(const PrChange& event) {
+        const u32 flag = event.index;
         if (m_isApplying || (flag != PrFlagWindowed && flag != PrFlagWindowedFullscreen))
             return;
         const Choice current = GetCurrent();
@@ -104,8 +104,9 @@ public:
         if (!Child(CHILD_CONFIRM))
             m_confirmed = current;
     }
-    static constexpr UiMessage<COptGr> MESSAGES[] = {{FRAME_MSG_SCREEN_SIZE, &COptGr::OnScreenSize},
-                                                     {PrMessageFlag, &COptGr::OnPreference}};
+    static constexpr UiMessages MESSAGES = {
+        On<&COptGr::OnScreenSize>(FRAME_MSG_SCREEN_SIZE), On<&COptGr::OnPreference>(PrMessageFlag),
+    };
 
 private:
     enum : u32 {

@@ -54,7 +54,7 @@ public:
         const u32 page = notify.a.U32();
         if (!HasStyle(OPTIONS_CUSTOMISE))
             s_page = page;
-        FrameBroadcastMessage(UI_MSG_ARRANGING_SHOWN, page == PAGE_CUSTOMISE);
+        NotifyWindows(UI_MSG_ARRANGING_SHOWN, page == PAGE_CUSTOMISE);
     }
 
     // Gives the focus back to the frame that had it before, so that the player can continue typing.
@@ -86,8 +86,7 @@ public:
             flags |= PrPlacementShown;
         PrSetWindowPlacement(GetPlacementIndex(), {flags, left, top, right, bottom});
     }
-    static constexpr UiMessage<COptions> MESSAGES[] = {{FRAME_MSG_MOVE_END, &COptions::OnMoved},
-                                                       {FRAME_MSG_SIZE_END, &COptions::OnMoved}};
+    static constexpr UiMessages MESSAGES = {On<&COptions::OnMoved>(FRAME_MSG_MOVE_END, FRAME_MSG_SIZE_END)};
 
 private:
     enum : u32 { CHILD_VERSION, CHILD_PAGES };
@@ -155,7 +154,6 @@ private:
         return HasStyle(OPTIONS_OUTSIDE) ? outside : inGame;
     }
 };
-intptr_t OptionsWindowProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<COptions>(msg, a, b); }
 
 void Close(HFrame root, u32 child) {
     if (HFrame frame = FrameGetChild(root, child))
@@ -175,7 +173,7 @@ void ToggleOptions(HFrame root, bool customise) {
         style |= OPTIONS_OUTSIDE;
     else if (customise)
         style |= OPTIONS_CUSTOMISE;
-    HFrame window = FrameCreate(root, style, CHILD_OPTIONS, OptionsWindowProc, {}, u"Options");
+    HFrame window = FrameCreate(root, style, CHILD_OPTIONS, UiCtlInstance<COptions>, {}, u"Options");
     FrameAddProc(window, UiCtlDlgProc, UI_DIALOG_CLOSABLE | UI_DIALOG_SIZE_X | UI_DIALOG_SIZE_Y | UI_DIALOG_TITLE);
     FrameApplyForm(root, u"UiOptions");
     FrameActivate(window);                        // its first page may have opened windows in front of it
@@ -216,7 +214,7 @@ void OnLeaveAnswer(HFrame root, u32 code) {
         return;
     Close(root, CHILD_OPTIONS);
     const UiLeaveRequest request = {1, toCharacters};
-    FrameBroadcastMessage(UI_MSG_LEAVE_TO_LOGIN, &request);
+    NotifyWindows(UI_MSG_LEAVE_TO_LOGIN, request);
 }
 
 void OnCommand(HFrame root, u32 command) {
@@ -235,7 +233,8 @@ intptr_t UiOptionsProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     case FRAME_MSG_CREATE:
         for (u32 command : {GM_KEY_CUSTOMISE, GM_KEY_OPTIONS, GM_KEY_LOG_OUT})
             FrameRegisterHotkey(msg.frame, command, FRAME_HOTKEY_ANY);
-        for (u32 event : {u32(UI_MSG_MAP_ENTERING), u32(UI_MSG_LEFT_GAME), UI_MSG_EXIT_DIALOG, UI_MSG_OPTIONS})
+        for (u32 event :
+             std::initializer_list<u32>{UI_MSG_MAP_ENTERING, UI_MSG_LEFT_GAME, UI_MSG_EXIT_DIALOG, UI_MSG_OPTIONS})
             FrameRegisterMessage(msg.frame, event);
         break;
     case FRAME_MSG_KEY_DOWN: OnCommand(msg.frame, a.Ref<const FrameKeyMsg>().code); break;

@@ -44,6 +44,7 @@ private:
 
 class CCreateAccount : public CActWindow {
 public:
+    static constexpr UiBase BASE = UI_DIALOG;
     void OnCreate(FrameArg) override {
         constexpr u32 createText = 447;
         FrameCreate(frame, 0, PAGE_WELCOME, UiCtlInstance<CWelcomePage>, {}, u"Login");
@@ -136,6 +137,7 @@ private:
 // Accounts can only be changed on the website, so this window mostly leads there.
 class CEditAccount : public CActWindow {
 public:
+    static constexpr UiBase BASE = UI_DIALOG;
     void OnCreate(FrameArg) override {
         enum : u32 {
             TEXT_CHANGE = 149,
@@ -282,12 +284,12 @@ void AddStyleOnQuery(const FrameMsg& msg, FrameArg a, u32 style) {
 
 intptr_t ActCreateProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     AddStyleOnQuery(msg, a, FRAME_STYLE_FILL);
-    return UiDialog<CCreateAccount>(msg, a, b);
+    return UiCtlInstance<CCreateAccount>(msg, a, b);
 }
 
 intptr_t ActEditProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     AddStyleOnQuery(msg, a, FRAME_STYLE_FILL);
-    return UiDialog<CEditAccount>(msg, a, b);
+    return UiCtlInstance<CEditAccount>(msg, a, b);
 }
 
 intptr_t ActDlgConciseSkillTextOfferProc(const FrameMsg& msg, FrameArg a, FrameArg b) {

@@ -16,6 +16,7 @@ namespace {
 
 class CCtlChangeEmail : public CUiPage {
 public:
+    static constexpr UiBase BASE = UI_DIALOG;
     void OnCreate(FrameArg) override {
         enum : u32 {
             TEXT_SUBMIT = 33, TEXT_PASSWORD = 172, TEXT_TITLE = 310, TEXT_EMAIL = 312, TEXT_EMAIL_AGAIN = 313,
@@ -133,5 +134,5 @@ private:
 }  // namespace
 
 intptr_t ActCtlChangeEmailProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    return UiDialog<CCtlChangeEmail>(msg, a, b);
+    return UiCtlInstance<CCtlChangeEmail>(msg, a, b);
 }

@@ -42,7 +42,7 @@ public:
         }
     }
 
-    intptr_t Get(FrameArg a, FrameArg) {
+    intptr_t Get(FrameArg a) {
         char16_t(&fullName)[64] = a.Ref<char16_t[64]>();
         std::u16string typed = CtlEditGetText(frame);
         std::erase(typed, u' ');                      // pasted text may contain spaces, but no name does
@@ -51,19 +51,20 @@ public:
             StrAppendW(fullName, m_regionEnding, std::size(fullName));
         return 0;
     }
-    intptr_t SetOperator(FrameArg a, FrameArg) {
-        m_operator = ActOperator(a.U32());
+    intptr_t SetOperator(u32 newOperator) {
+        m_operator = ActOperator(newOperator);
         ASSERT(m_operator <= ACT_OPERATOR_TWO);
         UpdateRegionEnding();
         return 0;
     }
-    intptr_t OnTextSet(FrameArg, FrameArg) {
+    intptr_t OnTextSet() {
         UpdateRegionEnding();
         return 0;
     }
-    static constexpr UiMessage<CAccountField> MESSAGES[] = {{ACCOUNT_GET, &CAccountField::Get},
-                                                            {ACCOUNT_SET_OPERATOR, &CAccountField::SetOperator},
-                                                            {ACCOUNT_TEXT_SET, &CAccountField::OnTextSet}};
+    static constexpr UiMessages MESSAGES = {
+        On<&CAccountField::Get>(ACCOUNT_GET), On<&CAccountField::SetOperator>(ACCOUNT_SET_OPERATOR),
+        On<&CAccountField::OnTextSet>(ACCOUNT_TEXT_SET),
+    };
 
 private:
     static constexpr u32 CHILD_ENDING = 0;
@@ -162,13 +163,13 @@ public:
         EnableFields(true);
         UiIgnoreMouse(frame);
         FrameApplyForm(frame, u"ActCtlLogin");
-        FocusFirstEmpty({}, {});
+        FocusFirstEmpty();
     }
 
     void OnEnable(bool enabled) override {
         EnableFields(enabled);
         if (enabled)
-            FocusFirstEmpty({}, {});
+            FocusFirstEmpty();
     }
 
     void OnChildNotify(const FrameNotify& notify) override {
@@ -191,8 +192,7 @@ public:
         }
     }
 
-    void Get(FrameArg a) {
-        auto& credentials = a.Ref<LoginCredentials>();
+    void Get(LoginCredentials& credentials) {
         Send(CHILD_ACCOUNT, ACCOUNT_GET, &credentials.account);
         char16_t password[PASSWORD_CAPACITY];
         CtlEditGetText(Child(CHILD_PASSWORD), PASSWORD_CAPACITY, password);
@@ -213,23 +213,20 @@ public:
     intptr_t IsComplete(FrameArg, FrameArg b) {
         return CtlAnswer(b, HasText(CHILD_ACCOUNT) && HasText(CHILD_PASSWORD));
     }
-    intptr_t FocusAccount(FrameArg, FrameArg) { return FrameSetFocus(Child(CHILD_ACCOUNT)); }
-    intptr_t FocusFirstEmpty(FrameArg, FrameArg) {
+    intptr_t FocusAccount() { return FrameSetFocus(Child(CHILD_ACCOUNT)); }
+    intptr_t FocusFirstEmpty() {
         const bool skipsAccount = HasText(CHILD_ACCOUNT) || !FrameIsEnabled(Child(CHILD_ACCOUNT));
         return FrameSetFocus(Child(skipsAccount ? CHILD_PASSWORD : CHILD_ACCOUNT));
     }
-    intptr_t SetOperator(FrameArg a, FrameArg) {
+    intptr_t SetOperator(FrameArg a) {
         return Send(CHILD_ACCOUNT, ACCOUNT_SET_OPERATOR, a);
     }
 
-    static constexpr UiMessage<CLoginFields> MESSAGES[] = {
-        {ACT_LOGIN_GET, &CLoginFields::Get},
-        {ACT_LOGIN_CLEAR, &CLoginFields::Clear},
-        {ACT_LOGIN_CLEAR_PASSWORD, &CLoginFields::ClearPassword},
-        {ACT_LOGIN_IS_COMPLETE, &CLoginFields::IsComplete},
-        {ACT_LOGIN_FOCUS_ACCOUNT, &CLoginFields::FocusAccount},
-        {ACT_LOGIN_FOCUS, &CLoginFields::FocusFirstEmpty},
-        {ACT_LOGIN_SET_OPERATOR, &CLoginFields::SetOperator},
+    static constexpr UiMessages MESSAGES = {
+        On<&CLoginFields::Get>(ACT_LOGIN_GET), On<&CLoginFields::Clear>(ACT_LOGIN_CLEAR),
+        On<&CLoginFields::ClearPassword>(ACT_LOGIN_CLEAR_PASSWORD),
+        On<&CLoginFields::IsComplete>(ACT_LOGIN_IS_COMPLETE), On<&CLoginFields::FocusAccount>(ACT_LOGIN_FOCUS_ACCOUNT),
+        On<&CLoginFields::FocusFirstEmpty>(ACT_LOGIN_FOCUS), On<&CLoginFields::SetOperator>(ACT_LOGIN_SET_OPERATOR),
     };
 
 private:

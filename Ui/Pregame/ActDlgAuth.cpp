@@ -18,6 +18,7 @@ namespace {
 // Asks the player to log in again, because the server no longer considers the player logged in.
 class CDlgRelogin : public CUiPage {
 public:
+    static constexpr UiBase BASE = {CtlDefProc, FRAME_STYLE_MODAL | FRAME_STYLE_WINDOW};
     // The player only enters the password again. The character's name is needed, too, if it isn't known from the
     // account.
     void OnCreate(FrameArg) override {
@@ -122,6 +123,4 @@ private:
 
 }  // namespace
 
-intptr_t ActFrReloginProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    return UiCtlInstanceOn<CDlgRelogin>(CtlDefProc, msg, a, b, FRAME_STYLE_MODAL | FRAME_STYLE_WINDOW);
-}
+intptr_t ActFrReloginProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CDlgRelogin>(msg, a, b); }

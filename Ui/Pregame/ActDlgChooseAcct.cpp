@@ -22,6 +22,7 @@ namespace {
 // A row in the list of accounts. Create parameter: the account's name as a coded string.
 class CAccountRow : public CUiPage {
 public:
+    static constexpr UiBase BASE = {UiCtlRowProc};
     void OnCreate(FrameArg param) override {
         UiStyleText(AddText(UI_ROW_TEXT, param.Ptr<const char16_t>(), CTL_TEXT_SINGLE_LINE | CTL_TEXT_MIDDLE),
                     UI_FONT_BODY, {}, FONT_SHADOW_SOFT);
@@ -34,12 +35,10 @@ private:
         placer.Place(Child(UI_ROW_TEXT), FILL);
     }
 };
-intptr_t AccountRowProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    return UiCtlInstanceOn<CAccountRow>(UiCtlRowProc, msg, a, b);
-}
 
 class CDlgChooseAcct : public CUiPage {
 public:
+    static constexpr UiBase BASE = UI_DIALOG;
     void OnCreate(FrameArg) override {
         enum : u32 { TEXT_CHOOSE = 173, TEXT_HINT = 88097 };
         AddMarkup(CHILD_HINT, TextEncodeId(TEXT_HINT));
@@ -53,7 +52,7 @@ public:
         m_names.assign(accounts.names, accounts.names + accounts.count);
         std::ranges::sort(m_names);
         for (u32 i = 0; i < m_names.size(); ++i)
-            CtlFrameListAddItem(list, 0, i, AccountRowProc, TextEncodePlain(m_names[i].c_str()));
+            CtlFrameListAddItem(list, 0, i, UiCtlInstance<CAccountRow>, TextEncodePlain(m_names[i].c_str()));
         Enable(CHILD_CHOOSE, !m_names.empty());
     }
 
@@ -97,5 +96,5 @@ private:
 }  // namespace
 
 intptr_t ActDlgChooseAcctProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    return UiDialog<CDlgChooseAcct>(msg, a, b);
+    return UiCtlInstance<CDlgChooseAcct>(msg, a, b);
 }

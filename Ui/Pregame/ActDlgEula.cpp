@@ -39,10 +39,10 @@ private:
     std::u16string m_text;
     FrameSize m_size;
 };
-intptr_t EulaLineProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CEulaLine>(msg, a, b); }
 
 class CDlgEula : public CUiPage {
 public:
+    static constexpr UiBase BASE = UI_DIALOG;
     void OnCreate(FrameArg param) override {
         enum : u32 { TEXT_TITLE = 82, TEXT_ACCEPT = 83, TEXT_DECLINE = 84 };
         m_territory = param.U32();
@@ -91,7 +91,7 @@ private:
         HFrame list = CtlViewGetContent(Child(CHILD_TEXT));
         FrameSendMessage(list, CTL_FRAME_LIST_CLEAR);
         for (u32 i = 0; i < lines.size(); ++i)
-            CtlFrameListAddItem(list, 0, i, EulaLineProc, &lines[i]);
+            CtlFrameListAddItem(list, 0, i, UiCtlInstance<CEulaLine>, &lines[i]);
     }
 
     // Loads the agreement, or requests its file if that has to be downloaded first. The player can only accept the
@@ -137,4 +137,4 @@ private:
 
 }  // namespace
 
-intptr_t ActDlgEulaProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiDialog<CDlgEula>(msg, a, b); }
+intptr_t ActDlgEulaProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CDlgEula>(msg, a, b); }

@@ -33,6 +33,7 @@ namespace {
 
 class CDlgLogin : public CUiPage {
 public:
+    static constexpr UiBase BASE = UI_DIALOG;
     void OnCreate(FrameArg) override {
         enum : u32 { TEXT_LOG_IN = 173, TEXT_CREATE = 174, TEXT_FORGOT = 177, TEXT_NETWORK_CHECK = 82770 };
         CreateFields();
@@ -96,19 +97,17 @@ public:
         StrCopyW(credentials.password, a.Ptr<const char16_t>(), std::size(credentials.password));
         LogIn(credentials);
     }
-    intptr_t Clear(FrameArg, FrameArg) { return SendToFields(ACT_LOGIN_CLEAR); }
+    intptr_t Clear() { return SendToFields(ACT_LOGIN_CLEAR); }
     void OnTerritoryReceived() {
         if (!m_hasChosenOperator)
             UpdateOperator(TextGetLanguage());
     }
     void WaitForLogin() { WaitForServer(CHILD_WAIT, GcTypeLogin); }
-    intptr_t OnFocus(FrameArg a, FrameArg) { return a && !Child(CHILD_WAIT) ? SendToFields(ACT_LOGIN_FOCUS) : 0; }
-    static constexpr UiMessage<CDlgLogin> MESSAGES[] = {
-        {FRAME_MSG_FOCUS, &CDlgLogin::OnFocus},
-        {ACT_DLG_LOGIN_SUBMIT, &CDlgLogin::Submit},
-        {ACT_DLG_LOGIN_CLEAR, &CDlgLogin::Clear},
-        {ACT_DLG_LOGIN_WAIT, &CDlgLogin::WaitForLogin},
-        {ACT_DLG_LOGIN_TERRITORY_RECEIVED, &CDlgLogin::OnTerritoryReceived},
+    intptr_t OnFocus(FrameArg a) { return a && !Child(CHILD_WAIT) ? SendToFields(ACT_LOGIN_FOCUS) : 0; }
+    static constexpr UiMessages MESSAGES = {
+        On<&CDlgLogin::OnFocus>(FRAME_MSG_FOCUS), On<&CDlgLogin::Submit>(ACT_DLG_LOGIN_SUBMIT),
+        On<&CDlgLogin::Clear>(ACT_DLG_LOGIN_CLEAR), On<&CDlgLogin::WaitForLogin>(ACT_DLG_LOGIN_WAIT),
+        On<&CDlgLogin::OnTerritoryReceived>(ACT_DLG_LOGIN_TERRITORY_RECEIVED),
     };
 
 private:
@@ -288,4 +287,4 @@ private:
 
 }  // namespace
 
-intptr_t ActDlgLoginProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiDialog<CDlgLogin>(msg, a, b); }
+intptr_t ActDlgLoginProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CDlgLogin>(msg, a, b); }

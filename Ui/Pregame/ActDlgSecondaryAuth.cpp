@@ -20,6 +20,7 @@ constexpr u32 URL_ACCOUNT = 10;                   // where players choose how th
 // received by e-mail or from a device.
 class CDlgSecondaryAuth : public CUiPage {
 public:
+    static constexpr UiBase BASE = UI_DIALOG;
     // The parameter says how the player receives the code.
     void OnCreate(FrameArg param) override {
         enum : u32 {
@@ -91,5 +92,5 @@ private:
 }  // namespace
 
 intptr_t ActDlgSecondaryAuthProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    return UiDialog<CDlgSecondaryAuth>(msg, a, b);
+    return UiCtlInstance<CDlgSecondaryAuth>(msg, a, b);
 }

@@ -16,6 +16,7 @@ namespace {
 // Tells the player that the e-mail address isn't confirmed yet, with a link for each way to continue.
 class CDlgValidationError : public CUiPage {
 public:
+    static constexpr UiBase BASE = UI_DIALOG;
     void OnCreate(FrameArg param) override {
         enum : u32 { TEXT_NOT_CONFIRMED = 334, TEXT_CHANGE = 335, TEXT_SEND_AGAIN = 336, TEXT_CONTINUE = 337 };
         const auto& login = param.Ref<const GcLoginResult>();
@@ -94,5 +95,5 @@ private:
 }  // namespace
 
 intptr_t ActDlgValidationErrorProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    return UiDialog<CDlgValidationError>(msg, a, b);
+    return UiCtlInstance<CDlgValidationError>(msg, a, b);
 }

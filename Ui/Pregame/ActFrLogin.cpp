@@ -126,7 +126,7 @@ public:
             return;
         case CHILD_OPTIONS:
             if (notify.code == CTL_BTN_NOTIFY_CLICK)
-                FrameBroadcastMessage(UI_MSG_OPTIONS);
+                NotifyWindows(UI_MSG_OPTIONS);
             return;
         case BOX_MAIL_SENT: return CheckLicence();    // the login continues without a confirmed address
         case BOX_NAME_CHANGED: return ShowLogin();
@@ -139,11 +139,11 @@ public:
         }
     }
 
-    intptr_t SubmitPassword(FrameArg a, FrameArg) {
+    intptr_t SubmitPassword(FrameArg a) {
         return FrameSendMessage(GetDialog(DIALOG_LOGIN), ACT_DLG_LOGIN_SUBMIT, a);
     }
     static constexpr u32 SUBMIT_PASSWORD = 64;
-    static constexpr UiMessage<CFrLogin> MESSAGES[] = {{SUBMIT_PASSWORD, &CFrLogin::SubmitPassword}};
+    static constexpr UiMessages MESSAGES = {On<&CFrLogin::SubmitPassword>(SUBMIT_PASSWORD)};
 
 private:
     enum : u32 {

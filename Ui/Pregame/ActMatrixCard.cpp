@@ -70,7 +70,6 @@ private:
                          FrameTextLayer);
     }
 };
-intptr_t CardProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CCard>(msg, a, b); }
 
 enum : u32 { KEYPAD_NOTIFY_DIGIT = 6, KEYPAD_NOTIFY_CLEAR = 7 };
 
@@ -118,11 +117,11 @@ private:
     static constexpr u32 COLUMN_COUNT = 3, ROW_COUNT = 4;
     static constexpr f32 KEY_SIZE = 32;
 };
-intptr_t KeypadProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CKeypad>(msg, a, b); }
 
 // The dialog in which the player types the requested numbers of the card.
 class CMatrixCard : public CUiPage {
 public:
+    static constexpr UiBase BASE = UI_DIALOG;
     void OnCreate(FrameArg param) override {
         enum : u32 { TEXT_SEND = 31, TEXT_TITLE = 58760, TEXT_HINT = 58761 };
         constexpr u32 titleFont = 7;
@@ -133,8 +132,8 @@ public:
         FrameSendMessage(code, CTL_EDIT_SET_READ_ONLY, 1);
         FrameSendMessage(code, CTL_EDIT_SET_MAX_LENGTH, CODE_CAPACITY);
         AddText(CHILD_HINT, TextEncodeId(TEXT_HINT));
-        FrameCreate(frame, 0, CHILD_CARD, CardProc, param);
-        FrameCreate(frame, 0, CHILD_KEYPAD, KeypadProc);
+        FrameCreate(frame, 0, CHILD_CARD, UiCtlInstance<CCard>, param);
+        FrameCreate(frame, 0, CHILD_KEYPAD, UiCtlInstance<CKeypad>);
     }
 
     void OnChildNotify(const FrameNotify& notify) override {
@@ -196,4 +195,6 @@ private:
 
 }  // namespace
 
-intptr_t ActMatrixCardProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiDialog<CMatrixCard>(msg, a, b); }
+intptr_t ActMatrixCardProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    return UiCtlInstance<CMatrixCard>(msg, a, b);
+}

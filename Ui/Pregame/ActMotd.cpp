@@ -151,7 +151,6 @@ private:
 
     bool m_isOpen = false;
 };
-intptr_t NewsEntryProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CNewsEntry>(msg, a, b); }
 
 class CNews : public CUiPage {
 public:
@@ -175,7 +174,7 @@ public:
     }
 
     void Reload() { BuildList(); }
-    static constexpr UiMessage<CNews> MESSAGES[] = {{ACT_MOTD_RELOAD, &CNews::Reload}};
+    static constexpr UiMessages MESSAGES = {On<&CNews::Reload>(ACT_MOTD_RELOAD)};
 
 private:
     enum : u32 { CHILD_TITLE, CHILD_LIST };
@@ -245,7 +244,7 @@ private:
     }
     void AddEntry(const char16_t* header, const char16_t* text) {
         const NewsEntry entry = {header, text, m_count == 0};
-        CtlFrameListAddItem(m_list, 0, m_count++, NewsEntryProc, &entry);
+        CtlFrameListAddItem(m_list, 0, m_count++, UiCtlInstance<CNewsEntry>, &entry);
     }
 
     HFrame m_list = 0;

@@ -83,6 +83,7 @@ protected:
 
 class CEmailPage : public CInputPage {
 public:
+    static constexpr UiBase BASE = UI_DIALOG;
     void OnCreate(FrameArg) override {
         enum : u32 {
             TEXT_POLICY = 54, TEXT_EMAIL, TEXT_EMAIL_AGAIN, TEXT_PASSWORD_AGAIN, TEXT_PASSWORD = 172,
@@ -101,8 +102,8 @@ public:
         FrameApplyForm(frame, u"ActCrEmail");
         CheckRules();
     }
-    void Get(FrameArg a) { ReadFields(EMAIL, PASSWORD, a.Ref<LoginCredentials>()); }
-    static constexpr UiMessage<CEmailPage> MESSAGES[] = {{ACT_PAGE_GET, &CEmailPage::Get}};
+    void Get(LoginCredentials& credentials) { ReadFields(EMAIL, PASSWORD, credentials); }
+    static constexpr UiMessages MESSAGES = {On<&CEmailPage::Get>(ACT_PAGE_GET)};
 
 private:
     enum : u32 { EMAIL = 0, EMAIL_AGAIN = 2, PASSWORD = 4, PASSWORD_AGAIN = 6 };
@@ -135,6 +136,7 @@ private:
 
 class CAddressPage : public CInputPage {
 public:
+    static constexpr UiBase BASE = UI_DIALOG;
     void OnCreate(FrameArg) override {
         constexpr u32 explanationText = 44, countryText = 51;
         ActAddBanner(frame, ACT_BANNER_COOL | ACT_BANNER_SECOND);
@@ -150,22 +152,20 @@ public:
         CheckRules();
     }
 
-    void Get(FrameArg a) {
-        GcDetails& details = a.Ref<GcDetails>();
+    void Get(GcDetails& details) {
         for (const Field& field : GetFields(details))
             CtlEditGetText(Child(field.id), u32(field.text.size()), field.text.data());
         StrCopyW(details.country, UiPlaceListGetName(Child(COUNTRY)).c_str(), std::size(details.country));
     }
     // Fills in the fields and selects the country.
-    intptr_t Set(FrameArg a, FrameArg) {
+    intptr_t Set(FrameArg a) {
         GcDetails details = a.Ref<const GcDetails>();
         for (const Field& field : GetFields(details))
             CtlEditSetText(Child(field.id), field.text.data());
         SelectCountry(details.country);
         return FrameNotifyParent(frame, CheckRules() ? ACT_PAGE_NOTIFY_COMPLETE : ACT_PAGE_NOTIFY_INCOMPLETE);
     }
-    static constexpr UiMessage<CAddressPage> MESSAGES[] = {{ACT_PAGE_GET, &CAddressPage::Get},
-                                                           {ACT_PAGE_SET, &CAddressPage::Set}};
+    static constexpr UiMessages MESSAGES = {On<&CAddressPage::Get>(ACT_PAGE_GET), On<&CAddressPage::Set>(ACT_PAGE_SET)};
 
 private:
     enum : u32 {
@@ -218,5 +218,7 @@ void ActAddBanner(HFrame page, u32 flags) {
     FrameAddProc(page, BannerProc, flags);
 }
 
-intptr_t ActCrEmailProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiDialog<CEmailPage>(msg, a, b); }
-intptr_t ActCrAddressProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiDialog<CAddressPage>(msg, a, b); }
+intptr_t ActCrEmailProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CEmailPage>(msg, a, b); }
+intptr_t ActCrAddressProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    return UiCtlInstance<CAddressPage>(msg, a, b);
+}

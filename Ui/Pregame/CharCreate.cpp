@@ -31,16 +31,18 @@ namespace {
 
 class CNamePage : public CCrPage {
 public:
+    static constexpr UiBase BASE = UI_DIALOG;
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId != CHILD_ENTRY || notify.code != UI_NAME_NOTIFY_CHANGED)
             return;
         UiPlaySound(FileIdToName(UI_SOUND_TYPE), false);
         m_context->SetNameEntered(Send(CHILD_ENTRY, UI_NAME_IS_VALID));
     }
-    intptr_t OnFocus(FrameArg a, FrameArg) { return a && FrameSetFocus(Child(CHILD_ENTRY)); }
+    intptr_t OnFocus(FrameArg a) { return a && FrameSetFocus(Child(CHILD_ENTRY)); }
     intptr_t GetText(FrameArg a, FrameArg b) { return Send(CHILD_ENTRY, UI_NAME_GET_TEXT, a, b); }
-    static constexpr UiMessage<CNamePage> MESSAGES[] = {{FRAME_MSG_FOCUS, &CNamePage::OnFocus},
-                                                        {UI_NAME_GET_TEXT, &CNamePage::GetText}};
+    static constexpr UiMessages MESSAGES = {
+        On<&CNamePage::OnFocus>(FRAME_MSG_FOCUS), On<&CNamePage::GetText>(UI_NAME_GET_TEXT),
+    };
 
 private:
     enum : u32 { CHILD_LABEL, CHILD_ENTRY };
@@ -92,7 +94,7 @@ constexpr struct {
     {u"Appearance", 0x08, CrAppearanceProc}, {u"BodyScale", 0x10, CrBodyScaleProc},
     {u"CameraHelp", 0x20, UiCtlInstance<CCameraHelpPage>},
     {u"Chapter", 0x01, CrChapterProc},       {u"Doll", 0x38, CrDollProc},
-    {u"ItemColor", 0x10, CrItemColorProc},   {u"Name", 0x20, UiDialog<CNamePage>},
+    {u"ItemColor", 0x10, CrItemColorProc},   {u"Name", 0x20, UiCtlInstance<CNamePage>},
     {u"Profession", 0x02, CrProfessionProc}, {u"Sex", 0x04, CrSexProc},
     {u"State", 0x3F, CrStateProc},           {u"StateCancel", 0x01},
     {u"StateCreate", 0x20},                  {u"StateNext", 0x1F},
@@ -106,6 +108,7 @@ constexpr struct { const char16_t* form; u32 title; } STEPS[CR_STEP_COUNT] = {
 
 class CCreateCharacter : public CUiPage {
 public:
+    static constexpr UiBase BASE = UI_DIALOG;
     void OnCreate(FrameArg param) override {
         enum : u32 { TEXT_CREATE = 447 };
         const auto& options = param.Ref<const CharCreateOptions>();
@@ -174,20 +177,19 @@ public:
 
     // Messages from the game server
 
-    void OnProfession(FrameArg a) {
-        const auto& message = a.Ref<const ProfessionMsg>();
+    void OnProfession(const ProfessionMsg& message) {
         if (message.agent == CharCliGetOwnAgentId())
             m_context->OnProfession(message.primary);
     }
-    void OnItemAdded(FrameArg a) { m_context->OnItemAdded(a.U32()); }
-    void OnItemRemoved(FrameArg a) { m_context->OnItemRemoved(a.U32()); }
+    void OnItemAdded(u32 item) { m_context->OnItemAdded(item); }
+    void OnItemRemoved(u32 item) { m_context->OnItemRemoved(item); }
 
     // The game server has created the character. It still has to be added to the account's data here, and to the order
     // of the slots. Then the auth server must select it.
-    void OnCreated(FrameArg a) {
+    void OnCreated(const CreationDoneMsg& event) {
         if (m_created)
             return void(LogPrintf(LOG_ERROR, "The game server has created a second character"));
-        m_created = MakeRecord(a.Ref<const CreationDoneMsg>());
+        m_created = MakeRecord(event);
         PutIntoDisplayedSlot(m_created->name);
         AddToAccount(*m_created);
         PrSetString(PrStringSecurityCharacterName, m_created->name);
@@ -196,28 +198,25 @@ public:
         m_context->StopSending();
         SelectCreatedCharacter();
     }
-    void OnRefused(FrameArg a) {
+    void OnRefused(const CreationRefusedMsg& event) {
         if (m_created || !Child(CHILD_NAME))
             return;
         SetCreating(false);
-        UiPregameShowNameError(frame, CHILD_NAME_ERROR, a.Ref<const CreationRefusedMsg>().result, GetName().c_str());
+        UiPregameShowNameError(frame, CHILD_NAME_ERROR, event.result, GetName().c_str());
     }
 
-    intptr_t IsCancelled(FrameArg a, FrameArg) { return a.Ref<u32>() = m_isCancelled; }
-    intptr_t IsEnding(FrameArg a, FrameArg) { return a.Ref<u32>() = Child(CHILD_WAIT) != 0; }
+    void IsCancelled(bool& isCancelled) { isCancelled = m_isCancelled; }
+    void IsEnding(bool& isEnding) { isEnding = Child(CHILD_WAIT) != 0; }
 
-    static constexpr UiMessage<CCreateCharacter> MESSAGES[] = {
-        {CR_NOTICE_STEP, &CCreateCharacter::ShowStep},
-        {CR_NOTICE_READY, &CCreateCharacter::OnReady},
-        {UI_MSG_AGENT_PROFESSION_RECORD, &CCreateCharacter::OnProfession},
-        {UI_MSG_ITEM_DISAPPEARED, &CCreateCharacter::OnItemRemoved},
-        {UI_MSG_ITEM_APPEARED, &CCreateCharacter::OnItemAdded},
-        {UI_MSG_ITEM_COLOR, &CCreateCharacter::OnItemAdded},
-        {UI_MSG_ITEM_REPLACED, &CCreateCharacter::OnItemAdded},
-        {UI_MSG_CREATION_DONE, &CCreateCharacter::OnCreated},
-        {UI_MSG_CREATION_REFUSED, &CCreateCharacter::OnRefused},
-        {UI_MSG_IS_CREATION_ENDING, &CCreateCharacter::IsEnding},
-        {UI_MSG_IS_CREATION_CANCELLED, &CCreateCharacter::IsCancelled},
+    static constexpr UiMessages MESSAGES = {
+        On<&CCreateCharacter::ShowStep>(CR_NOTICE_STEP), On<&CCreateCharacter::OnReady>(CR_NOTICE_READY),
+        On<&CCreateCharacter::OnProfession>(UI_MSG_AGENT_PROFESSION_RECORD),
+        On<&CCreateCharacter::OnItemRemoved>(UI_MSG_ITEM_DISAPPEARED),
+        On<&CCreateCharacter::OnItemAdded>(UI_MSG_ITEM_APPEARED, UI_MSG_ITEM_COLOR, UI_MSG_ITEM_REPLACED),
+        On<&CCreateCharacter::OnCreated>(UI_MSG_CREATION_DONE),
+        On<&CCreateCharacter::OnRefused>(UI_MSG_CREATION_REFUSED),
+        On<&CCreateCharacter::IsEnding>(UI_MSG_IS_CREATION_ENDING),
+        On<&CCreateCharacter::IsCancelled>(UI_MSG_IS_CREATION_CANCELLED),
     };
 
 private:
@@ -282,7 +281,7 @@ private:
 
     void SelectCreatedCharacter() {
         FrameCreate(frame, 0, CHILD_WAIT, DlgNetCancelProc, GcTypePlay);
-        FrameBroadcastMessage(UI_MSG_PLAYING_CHANGED, false);
+        NotifyWindows(UI_MSG_PLAYING_CHANGED, false);
         GcPlayCharacter(m_created->name);
     }
 
@@ -308,4 +307,6 @@ private:
 
 }  // namespace
 
-intptr_t CharCreateProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiDialog<CCreateCharacter>(msg, a, b); }
+intptr_t CharCreateProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    return UiCtlInstance<CCreateCharacter>(msg, a, b);
+}

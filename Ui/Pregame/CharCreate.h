@@ -1,5 +1,5 @@
 #pragma once
-#include "Engine/Frame/Frame.h"
+#include "Engine/Frame/FrEvent.h"
 #include "Net/Conn/GcEvent.h"
 
 // Guides the player through the creation of a character. The client is connected to a game server, which provides the
@@ -24,10 +24,9 @@ enum : u32 {
 };
 
 // Broadcast queries. a: u32, which must be 0 before the call and receives 1 for yes.
-enum : u32 {
-    UI_MSG_IS_CREATION_CANCELLED = 0x10000165,
-    UI_MSG_IS_CREATION_ENDING = 0x10000166,       // the character exists, and the auth server is selecting it
-};
+constexpr FrameEvent<bool&> UI_MSG_IS_CREATION_CANCELLED = 0x10000165;
+// The character exists, and the auth server is selecting it.
+constexpr FrameEvent<bool&> UI_MSG_IS_CREATION_ENDING = 0x10000166;
 
 // The previous screen, on which the player chooses between a role-playing and a PvP character.
 intptr_t CharCreateKindProc(const FrameMsg& msg, FrameArg a, FrameArg b);

@@ -70,17 +70,16 @@ public:
         UpdatePriority();
     }
 
-    intptr_t SetSelected(FrameArg a, FrameArg) {
-        m_isSelected = bool(a);
+    intptr_t SetSelected(bool selected) {
+        m_isSelected = selected;
         UpdatePriority();
         return 0;
     }
-    intptr_t SetVisible(FrameArg a, FrameArg) { return m_isVisible = bool(a); }
-    intptr_t IgnoreMouseWheel(FrameArg, FrameArg) { return 0; }
-    static constexpr UiMessage<CCell> MESSAGES[] = {
-        {SET_SELECTED, &CCell::SetSelected},
-        {SET_VISIBLE, &CCell::SetVisible},
-        {FRAME_MSG_MOUSE_WHEEL, &CCell::IgnoreMouseWheel},
+    intptr_t SetVisible(bool visible) { return m_isVisible = visible; }
+    intptr_t IgnoreMouseWheel() { return 0; }
+    static constexpr UiMessages MESSAGES = {
+        On<&CCell::SetSelected>(SET_SELECTED), On<&CCell::SetVisible>(SET_VISIBLE),
+        On<&CCell::IgnoreMouseWheel>(FRAME_MSG_MOUSE_WHEEL),
     };
 
 private:
@@ -146,17 +145,17 @@ public:
     }
     void OnTimer(const FrameTimerMsg&) override { UpdateNextDoll(); }
 
-    void MoveSelection(FrameArg arrowKey) {
+    void MoveSelection(u32 arrowKey) {
         const u32 count = CountOptions();
         if (!count)
             return;
         const u32 selected = std::min(GetSelected(), count - 1);
-        m_context->SetAppearanceField(m_type.field, CrStepInGrid(selected, count, arrowKey.U32()));
+        m_context->SetAppearanceField(m_type.field, CrStepInGrid(selected, count, arrowKey));
     }
     // Only the active picker shows its dolls and updates them.
-    void SetActive(FrameArg a) {
+    void SetActive(bool active) {
         constexpr f32 maxPause = 2;
-        const bool isActive = bool(a);
+        const bool isActive = active;
         if (isActive == m_isActive)
             return;
         m_isActive = isActive;
@@ -172,10 +171,10 @@ public:
         UiFadeTo(Child(CHILD_SELECTION), m_isActive, FADE_SECONDS);
     }
     // The other pickers have to show the new face, hair or colour, too.
-    void OnFieldChanged(FrameArg a) {
-        if (a.U32() == m_type.field) {
+    void OnFieldChanged(u32 a) {
+        if (a == m_type.field) {
             UpdateSelection();
-        } else if (a.U32() != CHAR_PROFESSION && a.U32() != CHAR_SIZE) {
+        } else if (a != CHAR_PROFESSION && a != CHAR_SIZE) {
             m_updatedDolls = 0;
             UpdateNextDoll();
         }
@@ -186,10 +185,10 @@ public:
         if (m_isActive)
             UpdateDolls();
     }
-    static constexpr UiMessage<CPicker> MESSAGES[] = {
-        {SET_ACTIVE, &CPicker::SetActive},             {CR_NOTICE_APPEARANCE, &CPicker::OnFieldChanged},
-        {CR_NOTICE_SEX, &CPicker::OnCharacterChanged}, {CR_NOTICE_PROFESSION, &CPicker::OnCharacterChanged},
-        {MOVE_SELECTION, &CPicker::MoveSelection},
+    static constexpr UiMessages MESSAGES = {
+        On<&CPicker::SetActive>(SET_ACTIVE), On<&CPicker::OnFieldChanged>(CR_NOTICE_APPEARANCE),
+        On<&CPicker::OnCharacterChanged>(CR_NOTICE_SEX, CR_NOTICE_PROFESSION),
+        On<&CPicker::MoveSelection>(MOVE_SELECTION),
     };
 
 private:
@@ -268,8 +267,8 @@ public:
     }
     void OnKeyDown(const FrameKeyMsg& key) override { Send(m_active, CPicker::MOVE_SELECTION, key.code); }
 
-    void OnMouseOverChanged(FrameArg a) {
-        const HFrame hovered = a.Ref<FrameMouseOverMsg>().frame;
+    void OnMouseOverChanged(const FrameMouseOverMsg& over) {
+        const HFrame hovered = over.frame;
         for (u32 id = 0; hovered && id < std::size(PICKERS); ++id)
             if (id != m_active && (hovered == Child(id) || FrameContains(Child(id), hovered))) {
                 Send(m_active, CPicker::SET_ACTIVE, false);
@@ -277,8 +276,7 @@ public:
                 Send(m_active, CPicker::SET_ACTIVE, true);
             }
     }
-    static constexpr UiMessage<CAppearancePage> MESSAGES[] = {
-        {FRAME_MSG_MOUSE_OVER_CHANGED, &CAppearancePage::OnMouseOverChanged}};
+    static constexpr UiMessages MESSAGES = {On<&CAppearancePage::OnMouseOverChanged>(FRAME_MSG_MOUSE_OVER_CHANGED)};
 
 private:
     u32 m_active = 0;

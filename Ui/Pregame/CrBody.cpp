@@ -32,9 +32,8 @@ public:
         MoveThumbTexture();
     }
     // Draws the thumb.
-    intptr_t DrawPart(FrameArg a, FrameArg) {
+    intptr_t DrawPart(const FrameDrawPartMsg& part) {
         constexpr f32 endWidth = 87;                // of the texture; only the part between its ends is stretched
-        const auto& part = a.Ref<FrameDrawPartMsg>();
         if (part.part != CTL_SLIDER_PART_THUMB)
             return 0;
         HGrModel thumb = nullptr;
@@ -44,12 +43,13 @@ public:
         MoveThumbTexture();
         return 0;
     }
-    intptr_t QueryMetrics(FrameArg a, FrameArg) {
+    intptr_t QueryMetrics(FrameArg a) {
         a.Ref<CtlSliderMetrics>() = {0, FrameGetGeometry(frame).size.width, THUMB_HEIGHT};
         return 0;
     }
-    static constexpr UiMessage<CHeightSlider> MESSAGES[] = {{FRAME_MSG_DRAW_PART, &CHeightSlider::DrawPart},
-                                                            {CTL_SLIDER_QUERY_METRICS, &CHeightSlider::QueryMetrics}};
+    static constexpr UiMessages MESSAGES = {
+        On<&CHeightSlider::DrawPart>(FRAME_MSG_DRAW_PART), On<&CHeightSlider::QueryMetrics>(CTL_SLIDER_QUERY_METRICS),
+    };
 
 private:
     HandlePtr<HGrModel> m_thumb;
@@ -120,11 +120,10 @@ public:
         UiPlaySound(FileIdToName(UI_SOUND_SLIDE), false);
     }
 
-    intptr_t ShowSize(FrameArg = {}, FrameArg = {}) {
-        return Send(CHILD_SLIDER, CTL_SLIDER_SET_POS, -CrLookGetSize(m_context->GetAppearance()));
+    void ShowSize() {
+        Send(CHILD_SLIDER, CTL_SLIDER_SET_POS, -CrLookGetSize(m_context->GetAppearance()));
     }
-    static constexpr UiMessage<CBodyScale> MESSAGES[] = {{CR_NOTICE_APPEARANCE, &CBodyScale::ShowSize},
-                                                         {CR_NOTICE_SEX, &CBodyScale::ShowSize}};
+    static constexpr UiMessages MESSAGES = {On<&CBodyScale::ShowSize>(CR_NOTICE_APPEARANCE, CR_NOTICE_SEX)};
 
 private:
     enum : u32 { CHILD_LABEL, CHILD_SLIDER };
@@ -185,9 +184,12 @@ public:
         UiPlaySound(FileIdToName(UI_SOUND_PICK), false);
     }
 
-    intptr_t OnItemChanged(FrameArg a, FrameArg) { return a.U32() == GetSlot() ? Update() : 0; }
+    void OnItemChanged(u32 CrSlot) {
+        if (CrSlot == GetSlot())
+            Update();
+    }
     // Shows the item and its dye. Some headgear has no dyes to choose from.
-    intptr_t Update(FrameArg = {}, FrameArg = {}) {
+    void Update() {
         ItemImageSetItem(Child(CHILD_ICON), 0);   // draws it again, because it may have changed for the same item
         ItemImageSetItem(Child(CHILD_ICON), CrContext::GetSlotItem(GetSlot()));
         const u32 dyeIndex = u32(CrFindDyeIndex(m_context->GetSlotColor(GetSlot())));
@@ -195,11 +197,10 @@ public:
         Send(CHILD_COLORS, COLOR_PICK_SET_COLORS, &colors);
         FrameShow(Child(CHILD_COLORS), IsDyeable());
         FrameApplyForm(frame, GetForm());
-        return 0;
     }
-    static constexpr UiMessage<CDyePicker> MESSAGES[] = {
-        {CR_NOTICE_ITEM, &CDyePicker::OnItemChanged}, {CR_NOTICE_SEX, &CDyePicker::Update},
-        {CR_NOTICE_PROFESSION, &CDyePicker::Update}};
+    static constexpr UiMessages MESSAGES = {
+        On<&CDyePicker::OnItemChanged>(CR_NOTICE_ITEM), On<&CDyePicker::Update>(CR_NOTICE_SEX, CR_NOTICE_PROFESSION),
+    };
 
 private:
     enum : u32 { CHILD_SHOW_HELM, CHILD_ICON, CHILD_COLORS };
@@ -231,8 +232,8 @@ private:
 // Shows a dye picker for each piece of the outfit. The one that was last under the pointer is highlighted.
 class CItemColor : public CCrPage {
 public:
-    void OnMouseOverChanged(FrameArg a) {
-        const HFrame hovered = a.Ref<FrameMouseOverMsg>().frame;
+    void OnMouseOverChanged(const FrameMouseOverMsg& over) {
+        const HFrame hovered = over.frame;
         for (u32 slot = 0; hovered && slot < PICKER_COUNT; ++slot)
             if (hovered == Child(slot) || FrameContains(Child(slot), hovered))
                 Highlight(slot);
@@ -243,9 +244,10 @@ public:
         Highlight(m_context->GetProfession() == lightlyDressedProfession ? CR_TORSO : CR_HEAD);
         FrameApplyForm(frame, isHeadUndyeable ? u"CharCreate-ItemColorGroupNoHelmColor" : u"CharCreate-ItemColorGroup");
     }
-    static constexpr UiMessage<CItemColor> MESSAGES[] = {
-        {FRAME_MSG_MOUSE_OVER_CHANGED, &CItemColor::OnMouseOverChanged},
-        {CR_NOTICE_PROFESSION, &CItemColor::OnProfession}};
+    static constexpr UiMessages MESSAGES = {
+        On<&CItemColor::OnMouseOverChanged>(FRAME_MSG_MOUSE_OVER_CHANGED),
+        On<&CItemColor::OnProfession>(CR_NOTICE_PROFESSION),
+    };
 
 private:
     static constexpr u32 PICKER_COUNT = CR_FEET + 1;

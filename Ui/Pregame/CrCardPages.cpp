@@ -32,6 +32,7 @@ void CreateCards(HFrame page, const UiCardLayout& layout) {
 // The first page, on which the player chooses between the types of characters.
 class CTypePage : public CUiPage {
 public:
+    static constexpr UiBase BASE = UI_DIALOG;
     void OnCreate(FrameArg) override {
         constexpr u32 titleText = 379;
         AddButton(CHILD_BACK, UI_TEXT_BACK, CTL_BTN_CANCEL, u"Back");
@@ -112,7 +113,7 @@ private:
     }
 
 public:
-    static constexpr UiMessage<CTypePage> MESSAGES[] = {{UI_MSG_ACCOUNT_CAMPAIGNS, &CTypePage::CreateTypeCards}};
+    static constexpr UiMessages MESSAGES = {On<&CTypePage::CreateTypeCards>(UI_MSG_ACCOUNT_CAMPAIGNS)};
 };
 
 // A page with cards. ApplyCard is called when the player selects one.
@@ -139,6 +140,7 @@ protected:
 // Advertises a campaign that the account doesn't have. Create parameter: its index.
 class CAdvertisement : public CUiPage {
 public:
+    static constexpr UiBase BASE = UI_DIALOG;
     void OnCreate(FrameArg param) override {
         enum : u32 { TEXT_NOT_OWNED = 181, LINK_SHOP = 11 };
         m_image = UI_FILES_CAMPAIGN_POSTER[param.U32()];
@@ -169,14 +171,13 @@ public:
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId != CHILD_CARDS || notify.code != UI_CARDS_NOTIFY_DISABLED)
             return CCardPage::OnChildNotify(notify);
-        FrameCreate(frame, FRAME_STYLE_MODAL | FRAME_STYLE_WINDOW, CHILD_ADVERTISEMENT, UiDialog<CAdvertisement>,
+        FrameCreate(frame, FRAME_STYLE_MODAL | FRAME_STYLE_WINDOW, CHILD_ADVERTISEMENT, UiCtlInstance<CAdvertisement>,
                     notify.a, u"Advertisement");
         FrameApplyForm(frame, u"CharCreate-Chapter");
     }
 
     void OnCampaignsChanged() { CreateCampaignCards(m_context->GetCampaign() - 1); }
-    static constexpr UiMessage<CCampaignPage> MESSAGES[] = {
-        {UI_MSG_ACCOUNT_CAMPAIGNS, &CCampaignPage::OnCampaignsChanged}};
+    static constexpr UiMessages MESSAGES = {On<&CCampaignPage::OnCampaignsChanged>(UI_MSG_ACCOUNT_CAMPAIGNS)};
 
 private:
     static constexpr u32 CHILD_ADVERTISEMENT = 1, NONE = ~0u;
@@ -233,7 +234,7 @@ public:
     }
 
     // Creates a card for each profession that the selected campaign has.
-    intptr_t CreateProfessionCards(FrameArg = {}, FrameArg = {}) {
+    void CreateProfessionCards() {
         const u32 slots = m_context->GetCampaign() == 1 ? 8 : 10;         // the first campaign has fewer professions
         CreateCards(frame, {.cardWidth = 0.33297f, .cardHeight = 1.3f, .endDepth = 0, .middleDepth = 0.98899f,
                             .captionDivisor = 1, .slots = slots});
@@ -245,21 +246,20 @@ public:
         const u32 current = m_context->GetProfession();
         const u32 selected = m_context->IsProfessionAllowed(current) ? current : 1;
         Send(CHILD_CARDS, UI_CARDS_SELECT, std::ranges::find(m_professions, selected) - m_professions.begin());
-        return UpdateDescription();
+        UpdateDescription();
     }
     // Shows the name and the description of the selected profession.
-    intptr_t UpdateDescription(FrameArg = {}, FrameArg = {}) {
+    void UpdateDescription() {
         constexpr u32 descriptions[PROFESSION_COUNT] = {1, 425, 428, 429, 430, 431, 432, 426, 427, 31546, 31547};
         const u32 profession = m_context->GetProfession();
         const char16_t* name = TextEncodeId(profession ? ConstCharGetProfessionName(profession) : u32(UI_TEXT_EMPTY));
         CtlTextSetText(Child(CHILD_NAME), name);
         CtlTextSetText(Child(CHILD_DESCRIPTION), TextEncodeIdArgs(descriptions[profession], {{TextCoded1, name}}));
-        return 0;
     }
-    static constexpr UiMessage<CProfessionPage> MESSAGES[] = {
-        {CR_NOTICE_CAMPAIGN, &CProfessionPage::CreateProfessionCards},
-        {CR_NOTICE_SEX, &CProfessionPage::UpdateDescription},
-        {CR_NOTICE_PROFESSION, &CProfessionPage::UpdateDescription}};
+    static constexpr UiMessages MESSAGES = {
+        On<&CProfessionPage::CreateProfessionCards>(CR_NOTICE_CAMPAIGN),
+        On<&CProfessionPage::UpdateDescription>(CR_NOTICE_SEX, CR_NOTICE_PROFESSION),
+    };
 
 private:
     enum : u32 { CHILD_DESCRIPTION = 1, CHILD_NAME };
@@ -315,8 +315,7 @@ public:
             m_cards[sex].model.SetDefaultItems(m_context->GetCampaign(), m_context->GetSlotColor(CR_HEAD));
         }
     }
-    static constexpr UiMessage<CSexPage> MESSAGES[] = {{CR_NOTICE_CAMPAIGN, &CSexPage::UpdateModels},
-                                                       {CR_NOTICE_PROFESSION, &CSexPage::UpdateModels}};
+    static constexpr UiMessages MESSAGES = {On<&CSexPage::UpdateModels>(CR_NOTICE_CAMPAIGN, CR_NOTICE_PROFESSION)};
 
 private:
     struct AnimatedCard {
@@ -363,7 +362,7 @@ private:
 
 }  // namespace
 
-intptr_t CharCreateKindProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiDialog<CTypePage>(msg, a, b); }
+intptr_t CharCreateKindProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CTypePage>(msg, a, b); }
 intptr_t CrChapterProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CCampaignPage>(msg, a, b); }
 intptr_t CrProfessionProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     return UiCtlInstance<CProfessionPage>(msg, a, b);

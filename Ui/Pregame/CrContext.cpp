@@ -35,7 +35,7 @@ void CrContext::SetStep(u32 step) {
     ASSERT(step < CR_STEP_COUNT);
     if (std::exchange(m_step, step) == step)
         return;
-    FrameBroadcastMessage(CR_NOTICE_STEP);
+    NotifyWindows(CR_NOTICE_STEP);
     PlayProfessionMusic();
 }
 
@@ -55,7 +55,7 @@ void CrContext::SetAppearanceField(CharAppearance field, u32 option) {
     const u32 previous = appearance;
     appearance = CrLookWithOption(appearance, field, option);
     if (appearance != previous)
-        FrameBroadcastMessage(CR_NOTICE_APPEARANCE, field);
+        NotifyWindows(CR_NOTICE_APPEARANCE, field);
 }
 
 void CrContext::SetSex(u32 sex) {
@@ -63,7 +63,7 @@ void CrContext::SetSex(u32 sex) {
     if (std::exchange(m_sex, sex) == sex)
         return;
     TextSetGender(sex);
-    FrameBroadcastMessage(CR_NOTICE_SEX);
+    NotifyWindows(CR_NOTICE_SEX);
 }
 
 // ---- Campaign and profession ----
@@ -79,7 +79,7 @@ void CrContext::SetCampaign(u32 campaign) {
         SendProfession(profession);
     else
         RequestProfession(profession);
-    FrameBroadcastMessage(CR_NOTICE_CAMPAIGN, campaign);
+    NotifyWindows(CR_NOTICE_CAMPAIGN, campaign);
 }
 
 bool CrContext::IsProfessionAllowed(u32 profession) const {
@@ -110,8 +110,8 @@ void CrContext::OnProfession(u32 profession) {
     if (profession >= PROFESSION_COUNT)
         return;
     m_profession = profession;
-    FrameBroadcastMessage(CR_NOTICE_PROFESSION);
-    FrameBroadcastMessage(CR_NOTICE_APPEARANCE, CHAR_PROFESSION);
+    NotifyWindows(CR_NOTICE_PROFESSION);
+    NotifyWindows(CR_NOTICE_APPEARANCE, CHAR_PROFESSION);
     SetWaitingForServer(false);
     PlayProfessionMusic();
 }
@@ -154,13 +154,13 @@ void CrContext::SendColor(u32 slot) {
 
 void CrContext::ShowHelm(bool show) {
     if (std::exchange(m_showsHelm, show) != show)
-        FrameBroadcastMessage(CR_NOTICE_HELM);
+        NotifyWindows(CR_NOTICE_HELM);
 }
 
 void CrContext::SetItem(u32 slot, u32 item) {
     m_slots[slot].item = item;
     m_slots[slot].isColorSent = false;
-    FrameBroadcastMessage(CR_NOTICE_ITEM, slot);
+    NotifyWindows(CR_NOTICE_ITEM, slot);
 }
 
 void CrContext::OnItemAdded(u32 item) {
@@ -212,5 +212,5 @@ void CrContext::UpdateReady() {
     if (isReady == m_wasReady)
         return;
     m_wasReady = isReady;
-    FrameBroadcastMessage(CR_NOTICE_READY);
+    NotifyWindows(CR_NOTICE_READY);
 }

@@ -1,5 +1,5 @@
 #pragma once
-#include "Engine/Frame/Frame.h"
+#include "Engine/Frame/FrEvent.h"
 #include "Game/Const/ConstChar.h"
 #include "Ui/Pregame/CrLook.h"
 
@@ -14,16 +14,14 @@ enum CrStep : u32 {
 enum CrSlot : u32 { CR_HEAD, CR_TORSO, CR_LEGS, CR_HANDS, CR_FEET, CR_MAIN_HAND, CR_OFF_HAND, CR_SLOT_COUNT };
 
 // Broadcast when a choice has changed.
-enum : u32 {
-    CR_NOTICE_APPEARANCE = FRAME_MSG_UI_NOTICE,   // a: the field
-    CR_NOTICE_SEX,
-    CR_NOTICE_CAMPAIGN,
-    CR_NOTICE_READY,                              // CrContext::IsReady has changed
-    CR_NOTICE_ITEM,                               // a: CrSlot
-    CR_NOTICE_HELM,
-    CR_NOTICE_PROFESSION,
-    CR_NOTICE_STEP = FRAME_MSG_UI_NOTICE + 8,
-};
+constexpr FrameEvent<u32> CR_NOTICE_APPEARANCE = 0x20000000;    // the field
+constexpr FrameEvent<> CR_NOTICE_STEP = 0x20000008;
+constexpr FrameEvent<u32> CR_NOTICE_CAMPAIGN = 0x20000002;
+constexpr FrameEvent<u32> CR_NOTICE_ITEM = 0x20000004;          // the CrSlot
+constexpr FrameEvent<> CR_NOTICE_SEX = 0x20000001;
+constexpr FrameEvent<> CR_NOTICE_READY = 0x20000003;            // CrContext::IsReady has changed
+constexpr FrameEvent<> CR_NOTICE_HELM = 0x20000005;
+constexpr FrameEvent<> CR_NOTICE_PROFESSION = 0x20000006;
 
 class CrContext {
 public:

@@ -43,8 +43,7 @@ public:
         }
     }
 
-    void AddSlot(FrameArg a) {
-        const u32 slot = a.U32();
+    void AddSlot(u32 slot) {
         if (slot <= EQUIP_OFF_HAND || std::ranges::count(m_icons, slot, &Icon::slot))
             return;
         Close(slot + 1);
@@ -52,15 +51,16 @@ public:
         m_icons.push_back({slot, f32(m_icons.size())});
         UiFadeTo(Child(CHILD_TEXT), 1, FADE_SECONDS);
     }
-    intptr_t RemoveSlot(FrameArg a, FrameArg) {
+    intptr_t RemoveSlot(FrameArg a) {
         if (!std::erase_if(m_icons, [&](const Icon& icon) { return icon.slot == a.U32(); }))
             return 0;
         FrameAnimateAlpha(Child(a.U32() + 1), FRAME_FADE_DESTROY, 1, 0, FADE_SECONDS);
         UiFadeTo(Child(CHILD_TEXT), !m_icons.empty(), FADE_SECONDS);
         return 0;
     }
-    static constexpr UiMessage<CDownloadList> MESSAGES[] = {{ADD_SLOT, &CDownloadList::AddSlot},
-                                                            {REMOVE_SLOT, &CDownloadList::RemoveSlot}};
+    static constexpr UiMessages MESSAGES = {
+        On<&CDownloadList::AddSlot>(ADD_SLOT), On<&CDownloadList::RemoveSlot>(REMOVE_SLOT),
+    };
 
 private:
     static constexpr u32 CHILD_TEXT = 0;
@@ -114,12 +114,10 @@ public:
         for (u32 slot = 0; slot < CR_SLOT_COUNT; ++slot)
             UpdateSlot(slot);
     }
-    static constexpr UiMessage<CDisplayedCharacter> MESSAGES[] = {
-        {CR_NOTICE_APPEARANCE, &CDisplayedCharacter::UpdateAppearance},
-        {CR_NOTICE_SEX, &CDisplayedCharacter::UpdateAppearance},
-        {CR_NOTICE_ITEM, &CDisplayedCharacter::UpdateSlot},
-        {CR_NOTICE_HELM, &CDisplayedCharacter::UpdateAllSlots},
-        {CR_NOTICE_STEP, &CDisplayedCharacter::UpdateAllSlots},
+    static constexpr UiMessages MESSAGES = {
+        On<&CDisplayedCharacter::UpdateAppearance>(CR_NOTICE_APPEARANCE, CR_NOTICE_SEX),
+        On<&CDisplayedCharacter::UpdateSlot>(CR_NOTICE_ITEM),
+        On<&CDisplayedCharacter::UpdateAllSlots>(CR_NOTICE_HELM, CR_NOTICE_STEP),
     };
 
 private:
@@ -149,8 +147,8 @@ private:
     // Updates the displayed character, unless it is already created: the server then removes its items, but they should
     // stay visible.
     void SendToPregame(u32 message, FrameArg a, FrameArg b = {}) const {
-        u32 isEnding = 0;
-        FrameBroadcastMessage(UI_MSG_IS_CREATION_ENDING, &isEnding);
+        bool isEnding = false;
+        NotifyWindows(UI_MSG_IS_CREATION_ENDING, isEnding);
         if (!isEnding)
             FrameSendMessage(m_context->pregame, message, a, b);
     }

@@ -38,7 +38,7 @@ public:
         FrameUpdateSize(frame);
         FrameInvalidate(frame);
     }
-    static constexpr UiMessage<CStepTab> MESSAGES[] = {{CR_NOTICE_STEP, &CStepTab::OnStep}};
+    static constexpr UiMessages MESSAGES = {On<&CStepTab::OnStep>(CR_NOTICE_STEP)};
 
 private:
     static constexpr u32 CHILD_LABEL = 1, LAYER = 0;
@@ -90,7 +90,7 @@ public:
     }
 
     // At first, the camera circles the platform. Once it has moved to the character, it stays there.
-    intptr_t MoveCamera(FrameArg = {}, FrameArg = {}) {
+    void MoveCamera() {
         const u32 step = m_context->GetStep();
         m_isCameraAtCharacter |= step >= CR_STEP_APPEARANCE;
         UiPregameScene::Mode mode = UiPregameScene::AROUND;
@@ -100,9 +100,9 @@ public:
             mode = UiPregameScene::STAGE_WIDE;
         else if (m_isCameraAtCharacter)
             mode = UiPregameScene::STAGE;
-        return FrameSendMessage(m_context->pregame, UI_PREGAME_SET_CAMERA, mode);
+        FrameSendMessage(m_context->pregame, UI_PREGAME_SET_CAMERA, mode);
     }
-    static constexpr UiMessage<CStepTabs> MESSAGES[] = {{CR_NOTICE_STEP, &CStepTabs::MoveCamera}};
+    static constexpr UiMessages MESSAGES = {On<&CStepTabs::MoveCamera>(CR_NOTICE_STEP)};
 
 private:
     bool m_isCameraAtCharacter = false;

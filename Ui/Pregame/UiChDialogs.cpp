@@ -24,6 +24,7 @@ bool HasTypedName(HFrame editBox, const std::u16string& name) {
 template <bool isPaid>
 class CRename : public CUiPage {
 public:
+    static constexpr UiBase BASE = UI_DIALOG;
     void OnCreate(FrameArg param) override {
         enum : u32 { TEXT_CANCEL = 444, TEXT_RENAME, TEXT_FREE_RENAME, TEXT_PAID_RENAME = 87530 };
         ASSERT(param);
@@ -168,6 +169,7 @@ private:
 
 class CDelete : public CUiPage {
 public:
+    static constexpr UiBase BASE = UI_DIALOG;
     void OnCreate(FrameArg param) override {
         enum : u32 { TEXT_DELETE = 448, TEXT_QUESTION = 469 };
         ASSERT(param);
@@ -205,6 +207,10 @@ private:
 
 }  // namespace
 
-intptr_t UiChRenameProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiDialog<CRename<false>>(msg, a, b); }
-intptr_t UiChPaidRenameProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiDialog<CRename<true>>(msg, a, b); }
-intptr_t UiChDeleteProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiDialog<CDelete>(msg, a, b); }
+intptr_t UiChRenameProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    return UiCtlInstance<CRename<false>>(msg, a, b);
+}
+intptr_t UiChPaidRenameProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    return UiCtlInstance<CRename<true>>(msg, a, b);
+}
+intptr_t UiChDeleteProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CDelete>(msg, a, b); }

@@ -34,9 +34,8 @@ public:
     }
 
     // Shows the character's summary, or that there is none.
-    void ShowCharacter(FrameArg a) {
+    void ShowCharacter(const GcCharacterRecord& character) {
         constexpr u32 textNoInformation = 460;
-        const auto& character = a.Ref<const GcCharacterRecord>();
         const std::optional<CharSummary> summary = UiChSummaryDecode(character);
         const bool hasSummary = summary.has_value();
         CtlTextSetText(Child(NAME), TextEncodePlain(character.name));
@@ -49,7 +48,7 @@ public:
         else
             SetLine(NO_INFORMATION, TextEncodeId(textNoInformation), false);
     }
-    static constexpr UiMessage<CCharacterInfo> MESSAGES[] = {{UI_CH_INFO_SHOW, &CCharacterInfo::ShowCharacter}};
+    static constexpr UiMessages MESSAGES = {On<&CCharacterInfo::ShowCharacter>(UI_CH_INFO_SHOW)};
 
 private:
     enum : u32 { NAME, PROFESSION, TYPE, CAMPAIGN, LEVEL, LOCATION, NO_INFORMATION, LINE_COUNT };

@@ -78,6 +78,7 @@ private:
 
 class CSelectPage : public CUiPage {
 public:
+    static constexpr UiBase BASE = UI_DIALOG;
     void OnCreate(FrameArg) override {
         UiIgnoreMouse(frame);
         AddTexts();
@@ -147,7 +148,7 @@ public:
     }
 
     intptr_t GetSlot(FrameArg = {}, FrameArg b = {}) { return Send(CHILD_SELECTOR, UI_SELECTOR_GET_SLOT, {}, b); }
-    intptr_t PlayByName(FrameArg a, FrameArg) {
+    intptr_t PlayByName(FrameArg a) {
         Select(a.Ptr<const char16_t>(), false);
         return Send(CHILD_PLAY, CTL_BTN_CLICK);
     }
@@ -157,11 +158,12 @@ public:
         if (Child(CHILD_OFFER))                   // the player may have bought it
             ShowOffer();
     }
-    void GetStoreOpening(FrameArg a) { a.Ref<StoreOpening>() = {.offers = m_offers}; }
-    static constexpr UiMessage<CSelectPage> MESSAGES[] = {
-        {UI_SELECT_GET_SLOT, &CSelectPage::GetSlot},         {UI_SELECT_PLAY, &CSelectPage::PlayByName},
-        {UI_SELECT_SELECT, &CSelectPage::SelectByName},      {UI_SELECT_RELOAD, &CSelectPage::Reload},
-        {UI_MSG_ACCOUNT_CAMPAIGNS, &CSelectPage::Reload},    {UI_MSG_GET_STORE_OPENING, &CSelectPage::GetStoreOpening},
+    void GetStoreOpening(StoreOpening& opening) { opening = {.offers = m_offers}; }
+    static constexpr UiMessages MESSAGES = {
+        On<&CSelectPage::GetSlot>(UI_SELECT_GET_SLOT), On<&CSelectPage::PlayByName>(UI_SELECT_PLAY),
+        On<&CSelectPage::SelectByName>(UI_SELECT_SELECT),
+        On<&CSelectPage::Reload>(UI_SELECT_RELOAD, UI_MSG_ACCOUNT_CAMPAIGNS),
+        On<&CSelectPage::GetStoreOpening>(UI_MSG_GET_STORE_OPENING),
     };
 
 private:
@@ -376,7 +378,7 @@ private:
         if (m_selected == GetCurrentCharacter().name)
             return StartPlaying();
         WaitForAnswer(GcTypePlay);
-        FrameBroadcastMessage(UI_MSG_PLAYING_CHANGED, false);
+        NotifyWindows(UI_MSG_PLAYING_CHANGED, false);
         GcPlayCharacter(m_selected.c_str());
     }
 
@@ -477,4 +479,4 @@ private:
 
 }  // namespace
 
-intptr_t UiChSelectProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiDialog<CSelectPage>(msg, a, b); }
+intptr_t UiChSelectProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CSelectPage>(msg, a, b); }

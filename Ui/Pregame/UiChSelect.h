@@ -1,5 +1,5 @@
 #pragma once
-#include "Engine/Frame/Frame.h"
+#include "Engine/Frame/FrEvent.h"
 #include "Net/Conn/GcAccount.h"
 
 #include <memory>
@@ -30,7 +30,8 @@ enum : u32 {
     UI_SELECT_NOTIFY_PLAY = 14,                   // a: UiPlayRecord
     UI_SELECT_NOTIFY_SELECTED = 15,               // a: name, empty for none
 };
-constexpr u32 UI_MSG_GET_STORE_OPENING = 0x1000017D;              // a: StoreOpening, which the screen fills in
+struct StoreOpening;
+constexpr FrameEvent<StoreOpening&> UI_MSG_GET_STORE_OPENING = 0x1000017D;      // answered by the screen
 
 // ---- Parts of the screen ----
 

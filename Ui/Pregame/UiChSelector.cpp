@@ -77,18 +77,18 @@ public:
         FrameNotifyParent(frame, UI_SELECTOR_NOTIFY_PICKED, name.c_str(), notify.b);
     }
 
-    intptr_t Add(FrameArg a, FrameArg) {
+    intptr_t Add(FrameArg a) {
         const auto& [character, model] = a.Ref<const UiChSlot>();
         m_entries.push_back({character.name, model, model ? UiPortrait::CreateBackdrop(GetRegionImage(character))
                                                           : nullptr});
         const UiCard card = {m_empty.get()};
         return Send(CHILD_CARDS, UI_CARDS_ADD, &card);
     }
-    intptr_t Clear(FrameArg, FrameArg) {
+    intptr_t Clear() {
         m_entries.clear();
         return Send(CHILD_CARDS, UI_CARDS_CLEAR);
     }
-    intptr_t Select(FrameArg a, FrameArg) {
+    intptr_t Select(FrameArg a) {
         const std::u16string_view name = a.Ptr<const char16_t>();
         if (const intptr_t selected = GetSlot(); selected >= 0 && m_entries[selected].name == name)
             return 0;
@@ -97,9 +97,9 @@ public:
                     name.empty() || found == m_entries.end() ? -1 : found - m_entries.begin());
     }
     intptr_t GetSlot(FrameArg = {}, FrameArg b = {}) { return Send(CHILD_CARDS, UI_CARDS_GET_SELECTED, {}, b); }
-    static constexpr UiMessage<CSelector> MESSAGES[] = {
-        {UI_SELECTOR_ADD, &CSelector::Add},       {UI_SELECTOR_CLEAR, &CSelector::Clear},
-        {UI_SELECTOR_SELECT, &CSelector::Select}, {UI_SELECTOR_GET_SLOT, &CSelector::GetSlot},
+    static constexpr UiMessages MESSAGES = {
+        On<&CSelector::Add>(UI_SELECTOR_ADD), On<&CSelector::Clear>(UI_SELECTOR_CLEAR),
+        On<&CSelector::Select>(UI_SELECTOR_SELECT), On<&CSelector::GetSlot>(UI_SELECTOR_GET_SLOT),
     };
 
 private:

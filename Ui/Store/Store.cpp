@@ -130,15 +130,14 @@ FrameRect GetRectIn(HFrame frame, HFrame target) {
 
 class CStore : public CStorePage {
 public:
+    static constexpr UiBase BASE = UI_DIALOG;
     void OnCreate(FrameArg param) override {
         m_opening = param.Ref<const StoreOpening>();
         m_cart.promotions = m_opening.offers;
         m_cart.offersPriced = m_opening.offersPriced;
-        m_cart.broadcast = [](StoreMessage message, u32 a, u32 b) { FrameBroadcastMessage(message, a, b); };
         // Messages are normally registered after OnCreate, but CheckLanguage may already cause some of them.
         RegisterMessages({FRAME_MSG_LANGUAGE, FRAME_MSG_APP_EVENT});
-        for (const auto& message : MESSAGES)
-            RegisterMessages({message.message});
+        UiRegisterMessages(frame, MESSAGES);
         OpenStore();
         CheckLanguage();
     }
@@ -187,7 +186,7 @@ public:
     void OnEvent(const FrameAppEventMsg& event) override {
         switch (event.code) {
         case GcEventLogin:                        // after a lost connection
-            return FrameBroadcastMessage(STORE_MSG_TERMS_CHANGED);
+            return NotifyWindows(STORE_MSG_TERMS_CHANGED);
         case GcEventStore: return OnAccount(*static_cast<const GcNumberResult*>(event.data));
         case GcEventStorePrices: return OnPrices(*static_cast<const GcStorePricesResult*>(event.data));
         case GcEventStorePaid:
@@ -195,31 +194,30 @@ public:
         }
     }
 
-    void GetCart(FrameArg, FrameArg b) { b.Ref<StoreCart*>() = &m_cart; }
+    void GetCart(StoreCart*& cart) { cart = &m_cart; }
     void OnLeaving() { Leave(); }
-    intptr_t OnCartChanged(FrameArg, FrameArg) {
+    void OnCartChanged() {
         if (m_page != CHECKOUT)
-            return 0;
+            return;
         if (m_cart.Lines().empty())
             GoBack();
-        return Send(CHILD_CHECKOUT, STORE_CHECKOUT_REQUEST_QUOTE);
+        Send(CHILD_CHECKOUT, STORE_CHECKOUT_REQUEST_QUOTE);
     }
-    void OnSelected(FrameArg a) {
-        m_selected = a.U32();
+    void OnSelected(u32 entry) {
+        m_selected = entry;
         UpdateBackdrop();
     }
     void OnPhoneEntry() { BeginCheckout(PHONE); }
-    void OpenCategory(FrameArg a) {
-        ShowPage(PageId(GAMES + a.U32()));
-        FrameBroadcastMessage(STORE_MSG_CATEGORY_SHOWN, a);
+    void OpenCategory(u32 category) {
+        ShowPage(PageId(GAMES + category));
+        NotifyWindows(STORE_MSG_CATEGORY_SHOWN, category);
     }
     void ShowWaitBox() { WaitForAnswer(0); }      // an order can't be cancelled
-    static constexpr UiMessage<CStore> MESSAGES[] = {
-        {STORE_MSG_GET_CART, &CStore::GetCart},           {UI_MSG_LEAVE_TO_LOGIN, &CStore::OnLeaving},
-        {STORE_MSG_CART_ADDED, &CStore::OnCartChanged},   {STORE_MSG_CART_QUANTITY, &CStore::OnCartChanged},
-        {STORE_MSG_CART_REMOVED, &CStore::OnCartChanged}, {STORE_MSG_ENTRY_SELECTED, &CStore::OnSelected},
-        {STORE_MSG_PHONE_ENTRY, &CStore::OnPhoneEntry},   {STORE_MSG_OPEN_CATEGORY, &CStore::OpenCategory},
-        {STORE_MSG_WAIT, &CStore::ShowWaitBox},
+    static constexpr UiMessages MESSAGES = {
+        On<&CStore::GetCart>(STORE_MSG_GET_CART), On<&CStore::OnLeaving>(UI_MSG_LEAVE_TO_LOGIN),
+        On<&CStore::OnCartChanged>(STORE_MSG_CART_ADDED, STORE_MSG_CART_QUANTITY, STORE_MSG_CART_REMOVED),
+        On<&CStore::OnSelected>(STORE_MSG_ENTRY_SELECTED), On<&CStore::OnPhoneEntry>(STORE_MSG_PHONE_ENTRY),
+        On<&CStore::OpenCategory>(STORE_MSG_OPEN_CATEGORY), On<&CStore::ShowWaitBox>(STORE_MSG_WAIT),
     };
 
 private:
@@ -328,7 +326,7 @@ private:
             return Leave();
         m_cart.Clear();
         ShowPage(START);
-        FrameBroadcastMessage(STORE_MSG_SELECTION_CLEARED);
+        NotifyWindows(STORE_MSG_SELECTION_CLEARED);
     }
     // Called without an answer if the player has cancelled.
     void OnPhoneFailed(const GcStorePhoneResult* answer) {
@@ -509,7 +507,7 @@ private:
         Close(CHILD_CONNECTING);
         if (list.result != GcResultOk || !m_cart.SetPrices(list))
             return UiErrorShowResult(frame, CHILD_PRICES_ERROR, list.result ? list.result : u32(GcResultTooMuch));
-        FrameBroadcastMessage(STORE_MSG_TERMS_CHANGED);
+        NotifyWindows(STORE_MSG_TERMS_CHANGED);
         FrameEnable(frame, true);
         for (u32 category = 0; category < STORE_CATEGORY_COUNT; ++category)
             StoreFilePrefetch(category);
@@ -537,7 +535,7 @@ private:
         Close(CHILD_WAIT);
         if (paid.result != GcResultOk) {
             UiErrorSetText(frame, CHILD_PURCHASE_ERROR, GcEventStorePaid, &paid);
-            return FrameBroadcastMessage(STORE_MSG_PURCHASE_DONE, false);
+            return NotifyWindows(STORE_MSG_PURCHASE_DONE, false);
         }
         if (paid.currency >= STORE_CURRENCY_COUNT)
             paid.currency = m_cart.Currency();
@@ -546,7 +544,7 @@ private:
         Send(CHILD_CONFIRM, STORE_CONFIRM_SHOW, &paid);
         m_cart.OnPurchased(paid);
         MsCliInvalidateCache();
-        FrameBroadcastMessage(STORE_MSG_PURCHASE_DONE, true);
+        NotifyWindows(STORE_MSG_PURCHASE_DONE, true);
     }
 };
 
@@ -555,5 +553,5 @@ private:
 intptr_t StoreRootProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     if (msg.message == FRAME_MSG_QUERY_BASE)
         *a.Ref<FrameProcQuery>().style |= FRAME_STYLE_FILL;
-    return UiDialog<CStore>(msg, a, b);
+    return UiCtlInstance<CStore>(msg, a, b);
 }

@@ -18,6 +18,7 @@ bool IsLetter(char16_t c) { return (c >= u'A' && c <= u'Z') || (c >= u'a' && c <
 
 class CLink : public CStoreForm {
 public:
+    static constexpr UiBase BASE = UI_DIALOG;
     void OnCreate(FrameArg) override {
         enum : u32 { TEXT_PASSWORD = 172, TEXT_EXPLANATION = 34850, TEXT_NEW = 34851, TEXT_EXISTING = 34852 };
         AddImage(CHILD_IMAGE, {STORE_FILE_LINK, {256, 128}});
@@ -40,18 +41,19 @@ public:
             FrameSetFocus(Child(NAME));
     }
 
-    void GetRecord(FrameArg record) {
-        ReadField(NAME, record.Ref<StoreLogin>().name);
-        ReadField(PASSWORD, record.Ref<StoreLogin>().password);
+    void GetRecord(StoreLogin& record) {
+        ReadField(NAME, record.name);
+        ReadField(PASSWORD, record.password);
     }
     // Clears the password. Returns true if the player has chosen to use an existing account.
-    intptr_t ClearSecrets(FrameArg, FrameArg) {
+    intptr_t ClearSecrets() {
         ClearFields({PASSWORD});
         UpdateCompleteness();
         return Send(CHILD_EXISTING, CTL_BTN_IS_CHECKED);
     }
-    static constexpr UiMessage<CLink> MESSAGES[] = {{STORE_PAGE_GET_RECORD, &CLink::GetRecord},
-                                                    {STORE_PAGE_CLEAR_SECRETS, &CLink::ClearSecrets}};
+    static constexpr UiMessages MESSAGES = {
+        On<&CLink::GetRecord>(STORE_PAGE_GET_RECORD), On<&CLink::ClearSecrets>(STORE_PAGE_CLEAR_SECRETS),
+    };
 
 private:
     enum : u32 { NAME, PASSWORD, CHILD_NEW, CHILD_EXISTING, CHILD_EXPLANATION, CHILD_IMAGE };
@@ -132,6 +134,7 @@ private:
 
 class CNewLogin : public CFormWithRules {
 public:
+    static constexpr UiBase BASE = UI_DIALOG;
     void OnCreate(FrameArg) override {
         enum : u32 {
             NO_LABEL = 1, TEXT_QUESTION = 34869, TEXT_ANSWER = 34870, TEXT_PASSWORD = 34878,
@@ -148,8 +151,7 @@ public:
         AddRow(NO_LABEL, {WANTS_NEWS});
         AddTexts(TEXT_TITLE, {TEXT_FILL_IN_EVERYTHING, TEXT_PASSWORD_NOTE, TEXT_QUESTION_NOTE});
     }
-    void GetRecord(FrameArg record) {
-        GcBillingForm& form = record.Ref<GcBillingForm>();
+    void GetRecord(GcBillingForm& form) {
         ReadField(NAME, form.loginName);
         ReadField(PASSWORD, form.password);
         ReadField(QUESTION, form.secretQuestion);
@@ -160,8 +162,9 @@ public:
         ClearFields({PASSWORD, PASSWORD_AGAIN, ANSWER});
         UpdateCompleteness();
     }
-    static constexpr UiMessage<CNewLogin> MESSAGES[] = {{STORE_PAGE_GET_RECORD, &CNewLogin::GetRecord},
-                                                        {STORE_PAGE_CLEAR_SECRETS, &CNewLogin::ClearSecrets}};
+    static constexpr UiMessages MESSAGES = {
+        On<&CNewLogin::GetRecord>(STORE_PAGE_GET_RECORD), On<&CNewLogin::ClearSecrets>(STORE_PAGE_CLEAR_SECRETS),
+    };
 
 private:
     enum : u32 { NAME, PASSWORD, PASSWORD_AGAIN, QUESTION, ANSWER, WANTS_NEWS };
@@ -184,6 +187,7 @@ private:
 
 class CNewDetails : public CFormWithRules {
 public:
+    static constexpr UiBase BASE = UI_DIALOG;
     void OnCreate(FrameArg) override {
         enum : u32 {
             NO_LABEL = 1, TEXT_FIRST_NAME = 34867, TEXT_LAST_NAME = 34868, TEXT_BIRTHDAY = 34871, TEXT_STREET = 34872,
@@ -205,8 +209,7 @@ public:
         AddSex(TEXT_SEX);
         AddTexts(TEXT_TITLE, {TEXT_FILL_IN_EVERYTHING});
     }
-    void GetRecord(FrameArg record) {
-        GcBillingForm& form = record.Ref<GcBillingForm>();
+    void GetRecord(GcBillingForm& form) {
         form.birthYear = GetNumber(YEAR);
         form.birthMonth = GetNumber(MONTH);
         form.birthDay = GetNumber(DAY);
@@ -221,7 +224,7 @@ public:
         ReadField(EMAIL, form.email);
         ReadCountryAndState(form.countryCode, form.stateCode, form.otherState);
     }
-    static constexpr UiMessage<CNewDetails> MESSAGES[] = {{STORE_PAGE_GET_RECORD, &CNewDetails::GetRecord}};
+    static constexpr UiMessages MESSAGES = {On<&CNewDetails::GetRecord>(STORE_PAGE_GET_RECORD)};
 
 private:
     enum : u32 {
@@ -288,6 +291,8 @@ bool StoreIsGoodPassword(std::u16string_view password) {
     return password.size() >= minLength && IsLetter(password[0]) && !std::ranges::all_of(password, IsLetter);
 }
 
-intptr_t StoreLinkProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiDialog<CLink>(msg, a, b); }
-intptr_t StoreNewDetailsProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiDialog<CNewDetails>(msg, a, b); }
-intptr_t StoreNewLoginProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiDialog<CNewLogin>(msg, a, b); }
+intptr_t StoreLinkProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CLink>(msg, a, b); }
+intptr_t StoreNewDetailsProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    return UiCtlInstance<CNewDetails>(msg, a, b);
+}
+intptr_t StoreNewLoginProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CNewLogin>(msg, a, b); }

@@ -74,11 +74,11 @@ void StoreCart::Add(u32 entry) {
     const auto line = std::ranges::find(m_lines, entry, &Line::entry);
     if (line != m_lines.end()) {
         ++line->quantity;
-        return broadcast(STORE_MSG_CART_QUANTITY, entry, 0);
+        return NotifyWindows(STORE_MSG_CART_QUANTITY, entry);
     }
     m_lines.push_back({entry, 1});
     m_firstCampaign = FindFirstCampaign();
-    broadcast(STORE_MSG_CART_ADDED, entry, 0);
+    NotifyWindows(STORE_MSG_CART_ADDED, entry);
 }
 
 void StoreCart::SetQuantity(u32 entry, u32 quantity) {
@@ -86,14 +86,14 @@ void StoreCart::SetQuantity(u32 entry, u32 quantity) {
     if (line == m_lines.end())
         return;
     line->quantity = std::min(quantity, Limit(entry));
-    broadcast(STORE_MSG_CART_QUANTITY, entry, 0);
+    NotifyWindows(STORE_MSG_CART_QUANTITY, entry);
 }
 
 void StoreCart::Remove(u32 entry) {
     if (!std::erase_if(m_lines, [=](const Line& line) { return line.entry == entry; }))
         return;
     m_firstCampaign = FindFirstCampaign();
-    broadcast(STORE_MSG_CART_REMOVED, entry, 0);
+    NotifyWindows(STORE_MSG_CART_REMOVED, entry);
     for (u32 dependent : DEPENDENT_ENTRIES)
         if (Has(dependent) && Status(dependent) > StoreStatus::Refused)
             Remove(dependent);
@@ -105,8 +105,8 @@ void StoreCart::Clear() {
     m_firstCampaign = STORE_NO_ENTRY;
     const std::vector<Line> removedLines = std::exchange(m_lines, {});
     for (const Line& line : removedLines)
-        broadcast(STORE_MSG_CART_REMOVED, line.entry, 0);
-    broadcast(STORE_MSG_CART_REMOVED, STORE_NO_ENTRY, 0);
+        NotifyWindows(STORE_MSG_CART_REMOVED, line.entry);
+    NotifyWindows(STORE_MSG_CART_REMOVED, STORE_NO_ENTRY);
 }
 
 u32 StoreCart::FindVariant(u32 entry) const {
@@ -131,14 +131,14 @@ void StoreCart::UpdateLanguage() {
             continue;
         m_lines[i].entry = variant;
         m_firstCampaign = FindFirstCampaign();    // before the message, because its receivers ask for prices
-        broadcast(STORE_MSG_ENTRY_REPLACED, previous, variant);
+        NotifyWindows(STORE_MSG_ENTRY_REPLACED, {previous, variant});
     }
-    broadcast(STORE_MSG_ENTRIES_REFRESHED, 0, 0);
+    NotifyWindows(STORE_MSG_ENTRIES_REFRESHED);
 }
 
 void StoreCart::SetPhoneEntry(u32 entry) {
     m_phoneEntry = entry;
-    broadcast(STORE_MSG_PHONE_ENTRY, entry, 0);
+    NotifyWindows(STORE_MSG_PHONE_ENTRY, entry);
 }
 
 bool StoreCart::SetPrices(const GcStorePricesResult& list) {

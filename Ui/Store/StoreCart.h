@@ -1,5 +1,5 @@
 #pragma once
-#include "Engine/Frame/Frame.h"
+#include "Engine/Frame/FrEvent.h"
 #include "Game/Const/ConstStore.h"
 #include "Net/Conn/GcEvent.h"
 #include "Ui/Store/StoreEntries.h"
@@ -11,22 +11,23 @@
 // The player's cart, the prices, and the rules for what the account may buy. An entry is identified by its index in the
 // catalogue.
 
-enum StoreMessage : u32 {                         // broadcast to all frames of the store
-    STORE_MSG_CART_ADDED = 0x20000000,            // a: entry
-    STORE_MSG_CATEGORY_SHOWN = 0x20000001,        // a: category
-    STORE_MSG_PURCHASE_DONE = 0x20000002,         // a: whether it has succeeded
-    STORE_MSG_SELECTION_CLEARED = 0x20000003,
-    STORE_MSG_GET_CART = 0x20000004,              // b: StoreCart*, receives the cart
-    STORE_MSG_ENTRY_SELECTED = 0x20000007,        // a: entry
-    STORE_MSG_PHONE_ENTRY = 0x20000008,           // a: entry
-    STORE_MSG_WAIT = 0x20000009,
-    STORE_MSG_CART_REMOVED = 0x2000000A,          // a: entry; STORE_NO_ENTRY once the whole cart is cleared
-    STORE_MSG_CART_QUANTITY = 0x2000000B,         // a: entry
-    STORE_MSG_OPEN_CATEGORY = 0x2000000C,         // a: category
-    STORE_MSG_ENTRY_REPLACED = 0x2000000E,        // a: entry, b: the one for the player's new language
-    STORE_MSG_ENTRIES_REFRESHED = 0x2000000F,
-    STORE_MSG_TERMS_CHANGED = 0x20000011,         // prices, or what the account owns
-};
+class StoreCart;
+struct StoreReplacedMsg { u32 previousEntry, newEntry; };          // for the player's new language
+constexpr FrameEvent<u32> STORE_MSG_CART_ADDED = 0x20000000;        // the entry
+constexpr FrameEvent<u32> STORE_MSG_CATEGORY_SHOWN = 0x20000001;    // the category
+constexpr FrameEvent<bool> STORE_MSG_PURCHASE_DONE = 0x20000002;    // whether it has succeeded
+constexpr FrameEvent<> STORE_MSG_SELECTION_CLEARED = 0x20000003;
+constexpr FrameEvent<StoreCart*&> STORE_MSG_GET_CART = 0x20000004;
+constexpr FrameEvent<u32> STORE_MSG_ENTRY_SELECTED = 0x20000007;    // the entry
+constexpr FrameEvent<u32> STORE_MSG_PHONE_ENTRY = 0x20000008;       // the entry
+constexpr FrameEvent<> STORE_MSG_WAIT = 0x20000009;
+// The entry; STORE_NO_ENTRY once the whole cart is cleared.
+constexpr FrameEvent<u32> STORE_MSG_CART_REMOVED = 0x2000000A;
+constexpr FrameEvent<u32> STORE_MSG_CART_QUANTITY = 0x2000000B;     // the entry
+constexpr FrameEvent<u32> STORE_MSG_OPEN_CATEGORY = 0x2000000C;     // the category
+constexpr FrameEvent<StoreReplacedMsg> STORE_MSG_ENTRY_REPLACED = 0x2000000E;
+constexpr FrameEvent<> STORE_MSG_ENTRIES_REFRESHED = 0x2000000F;
+constexpr FrameEvent<> STORE_MSG_TERMS_CHANGED = 0x20000011;        // prices, or what the account owns
 
 constexpr u32 STORE_NO_ENTRY = STORE_ITEMS, STORE_CATEGORY_COUNT = 2, STORE_CURRENCY_COUNT = 4;
 
@@ -62,7 +63,6 @@ public:
     struct Line { u32 entry, quantity; };
 
     std::function<StoreAccount()> account = StoreAccount::FromLogin;
-    std::function<void(StoreMessage, u32 a, u32 b)> broadcast = [](StoreMessage, u32, u32) {};
     u32  promotions = 0;                          // StorePromotion bits from the auth server
     bool offersPriced = false;                    // lists entries that have a price; otherwise lists none
 

@@ -65,16 +65,16 @@ public:
         UiStyleText(Child(CHILD_NAME), UI_FONT_EMPHASIS, quantity ? UI_COLOR_TEXT : zeroQuantityColor);
         CtlTextMlSetText(Child(CHILD_PRICE), StorePriceText(cart.LinePrice(m_entry)));
     }
-    void OnReplaced(FrameArg previousEntry, FrameArg newEntry) {
-        if (previousEntry.U32() != m_entry)
+    void OnReplaced(const StoreReplacedMsg& event) {
+        if (event.previousEntry != m_entry)
             return;
-        m_entry = newEntry.U32();
+        m_entry = event.newEntry;
         Update();
     }
-    static constexpr UiMessage<CRow> MESSAGES[] = {
-        {STORE_MSG_CART_ADDED, &CRow::Update},    {STORE_MSG_CART_REMOVED, &CRow::Update},
-        {STORE_MSG_CART_QUANTITY, &CRow::Update}, {STORE_MSG_ENTRY_REPLACED, &CRow::OnReplaced},
-        {STORE_MSG_TERMS_CHANGED, &CRow::Update}, {UI_MSG_ACCOUNT_CAMPAIGNS, &CRow::Update},
+    static constexpr UiMessages MESSAGES = {
+        On<&CRow::Update>(STORE_MSG_CART_ADDED, STORE_MSG_CART_REMOVED, STORE_MSG_CART_QUANTITY,
+                          STORE_MSG_TERMS_CHANGED, UI_MSG_ACCOUNT_CAMPAIGNS),
+        On<&CRow::OnReplaced>(STORE_MSG_ENTRY_REPLACED),
     };
 
 private:
@@ -115,8 +115,8 @@ public:
             AddButton(CHILD_CLOSE, textClose);
         }
         for (const StoreCart::Line& line : StoreGetCart().Lines())
-            OnEntryAdded(line.entry, {});
-        OnCartChanged({}, {});
+            OnEntryAdded(line.entry);
+        OnCartChanged();
     }
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId == CHILD_VIEW || notify.code != CTL_BTN_NOTIFY_CLICK)
@@ -125,18 +125,18 @@ public:
         FrameNotifyParent(frame, notify.childId == CHILD_CHECKOUT ? NOTIFY_CHECKOUT : NOTIFY_CLOSE);
     }
 
-    intptr_t OnEntryAdded(FrameArg entry, FrameArg) {
+    void OnEntryAdded(u32 entry) {
         CtlFrameListAddItem(m_list, 0, m_nextId++, UiCtlInstance<CRow>, entry);
-        return OnCartChanged({}, {});
+        OnCartChanged();
     }
-    intptr_t OnCartChanged(FrameArg, FrameArg) {
+    void OnCartChanged() {
         if (Child(CHILD_CHECKOUT))
             Enable(CHILD_CHECKOUT, StoreGetCart().IsReady());
-        return 0;
     }
-    static constexpr UiMessage<CList> MESSAGES[] = {{STORE_MSG_CART_ADDED, &CList::OnEntryAdded},
-                                                    {STORE_MSG_CART_REMOVED, &CList::OnCartChanged},
-                                                    {STORE_MSG_CART_QUANTITY, &CList::OnCartChanged}};
+    static constexpr UiMessages MESSAGES = {
+        On<&CList::OnEntryAdded>(STORE_MSG_CART_ADDED),
+        On<&CList::OnCartChanged>(STORE_MSG_CART_REMOVED, STORE_MSG_CART_QUANTITY),
+    };
 
 private:
     enum : u32 { CHILD_VIEW, CHILD_CHECKOUT, CHILD_CLOSE };
@@ -201,18 +201,19 @@ public:
             FrameNotifyParent(frame, STORE_BAR_NOTIFY_LEAVE);
     }
 
-    intptr_t GetCartButton(FrameArg, FrameArg) { return Child(CHILD_CART); }
-    intptr_t OnLinesChanged(FrameArg, FrameArg) {
+    intptr_t GetCartButton() { return Child(CHILD_CART); }
+    void OnLinesChanged() {
         m_openFraction.target = !StoreGetCart().Lines().empty();
-        return OnQuantityChanged({}, {});
+        OnQuantityChanged();
     }
-    intptr_t OnQuantityChanged(FrameArg, FrameArg) {
+    void OnQuantityChanged() {
         Enable(CHILD_CHECKOUT, StoreGetCart().IsReady());
-        return Send(CHILD_CART, STORE_TAB_SET_PULSE, StoreGetCart().IsReady());
+        Send(CHILD_CART, STORE_TAB_SET_PULSE, StoreGetCart().IsReady());
     }
-    static constexpr UiMessage<CNavBar> MESSAGES[] = {
-        {STORE_BAR_GET_CART_BUTTON, &CNavBar::GetCartButton}, {STORE_MSG_CART_ADDED, &CNavBar::OnLinesChanged},
-        {STORE_MSG_CART_REMOVED, &CNavBar::OnLinesChanged},   {STORE_MSG_CART_QUANTITY, &CNavBar::OnQuantityChanged},
+    static constexpr UiMessages MESSAGES = {
+        On<&CNavBar::GetCartButton>(STORE_BAR_GET_CART_BUTTON),
+        On<&CNavBar::OnLinesChanged>(STORE_MSG_CART_ADDED, STORE_MSG_CART_REMOVED),
+        On<&CNavBar::OnQuantityChanged>(STORE_MSG_CART_QUANTITY),
     };
 
 private:

@@ -44,18 +44,18 @@ public:
     void OnMouseDown(const FrameMouseMsg&) override {
         const u32 entry = m_entry;
         StoreClickSound();
-        FrameBroadcastMessage(STORE_MSG_OPEN_CATEGORY, ConstStoreGetItem(entry).category);
-        FrameBroadcastMessage(STORE_MSG_ENTRY_SELECTED, entry);
+        NotifyWindows(STORE_MSG_OPEN_CATEGORY, ConstStoreGetItem(entry).category);
+        NotifyWindows(STORE_MSG_ENTRY_SELECTED, entry);
     }
     // Upright tiles aren't in the list, so they don't show the selection.
-    void OnSelected(FrameArg selectedEntry) {
+    void OnSelected(u32 selectedEntry) {
         if (IsUpright())
             return;
-        m_isSelected = selectedEntry.U32() == m_entry;
+        m_isSelected = selectedEntry == m_entry;
         UiStyleText(Child(CHILD_NAME), UI_FONT_EMPHASIS, m_isSelected ? UI_COLOR_SELECTED : UI_COLOR_TEXT);
         FrameInvalidate(frame);
     }
-    static constexpr UiMessage<CTile> MESSAGES[] = {{STORE_MSG_ENTRY_SELECTED, &CTile::OnSelected}};
+    static constexpr UiMessages MESSAGES = {On<&CTile::OnSelected>(STORE_MSG_ENTRY_SELECTED)};
 
 private:
     enum : u32 { CHILD_COVER, CHILD_NAME, CHILD_SEPARATOR };
@@ -107,17 +107,17 @@ public:
         AddSeparator(CHILD_SEPARATOR);
         m_list = AddList(CHILD_VIEW);
     }
-    void ShowCategory(FrameArg category) {
+    void ShowCategory(u32 category) {
         constexpr u32 textFirstTitle = 32943;
-        m_category = category.U32();
+        m_category = category;
         CtlTextSetText(Child(CHILD_TITLE), TextEncodeId(textFirstTitle + m_category));
-        RebuildList({}, {});
+        RebuildList();
         CtlViewSetVertScrollPos(Child(CHILD_VIEW), 0);
     }
     // Lists the entries that are available now, and keeps the scroll position and the selection.
-    intptr_t RebuildList(FrameArg, FrameArg) {
+    void RebuildList() {
         if (m_category == NO_CATEGORY)
-            return 0;
+            return;
         const s32 position = CtlViewGetVertScroll(Child(CHILD_VIEW)).position;
         FrameSendMessage(m_list, CTL_FRAME_LIST_CLEAR);
         const auto categoryEntries = ConstStoreGetCategoryRun(m_category);
@@ -128,16 +128,14 @@ public:
                 FrameSendMessage(CtlFrameListAddItem(m_list, SIZES, entry, StoreEntryTileProc, entry),
                                  STORE_MSG_ENTRY_SELECTED, m_selected);
         CtlViewSetVertScrollPos(Child(CHILD_VIEW), position);
-        return 0;
     }
-    void OnSelected(FrameArg entry) {
-        m_selected = entry.U32();
+    void OnSelected(u32 entry) {
+        m_selected = entry;
         CtlViewFollow(CtlFrameListGetItem(m_list, m_selected));
     }
-    static constexpr UiMessage<CList> MESSAGES[] = {
-        {SHOW_CATEGORY, &CList::ShowCategory},              {STORE_MSG_ENTRY_SELECTED, &CList::OnSelected},
-        {STORE_MSG_ENTRIES_REFRESHED, &CList::RebuildList}, {UI_MSG_ACCOUNT_CAMPAIGNS, &CList::RebuildList},
-        {STORE_MSG_TERMS_CHANGED, &CList::RebuildList},
+    static constexpr UiMessages MESSAGES = {
+        On<&CList::ShowCategory>(SHOW_CATEGORY), On<&CList::OnSelected>(STORE_MSG_ENTRY_SELECTED),
+        On<&CList::RebuildList>(STORE_MSG_ENTRIES_REFRESHED, UI_MSG_ACCOUNT_CAMPAIGNS, STORE_MSG_TERMS_CHANGED),
     };
 
 private:
@@ -180,33 +178,34 @@ public:
     }
 
     // Shows a category, and selects an entry in it.
-    intptr_t OnCategoryShown(FrameArg category, FrameArg) {
-        if (m_category == category.U32())
-            return 0;
-        m_category = category.U32();
+    void OnCategoryShown(u32 category) {
+        if (m_category == category)
+            return;
+        m_category = category;
         Send(CHILD_LIST, CList::SHOW_CATEGORY, m_category);
         const u32 entry = FindPreferredEntry();
         const bool hasEntry = entry != STORE_NO_ENTRY;
         m_listSlide.current = 0;
         m_listSlide.target = hasEntry;
         if (hasEntry)
-            FrameBroadcastMessage(STORE_MSG_ENTRY_SELECTED, entry);
-        return 0;
+            NotifyWindows(STORE_MSG_ENTRY_SELECTED, entry);
     }
     // Shows the entry in the panel that is hidden at the moment, and hides the other one.
-    intptr_t OnEntrySelected(FrameArg entry, FrameArg) {
-        if (m_selected == entry.U32())
-            return 0;
-        m_selected = entry.U32();
+    void OnEntrySelected(u32 entry) {
+        if (m_selected == entry)
+            return;
+        m_selected = entry;
         m_panelSlides[m_shownPanel].target = 0;
         m_shownPanel = 1 - m_shownPanel;
         m_panelSlides[m_shownPanel].target = 1;
-        return Send(m_shownPanel, STORE_DETAILS_SHOW, m_selected);
+        Send(m_shownPanel, STORE_DETAILS_SHOW, m_selected);
     }
     void OnSelectionCleared() { m_category = NO_CATEGORY; }
-    static constexpr UiMessage<CCatalog> MESSAGES[] = {{STORE_MSG_CATEGORY_SHOWN, &CCatalog::OnCategoryShown},
-                                                       {STORE_MSG_ENTRY_SELECTED, &CCatalog::OnEntrySelected},
-                                                       {STORE_MSG_SELECTION_CLEARED, &CCatalog::OnSelectionCleared}};
+    static constexpr UiMessages MESSAGES = {
+        On<&CCatalog::OnCategoryShown>(STORE_MSG_CATEGORY_SHOWN),
+        On<&CCatalog::OnEntrySelected>(STORE_MSG_ENTRY_SELECTED),
+        On<&CCatalog::OnSelectionCleared>(STORE_MSG_SELECTION_CLEARED),
+    };
 
 private:
     static constexpr u32 CHILD_LIST = 2;          // the panels are 0 and 1

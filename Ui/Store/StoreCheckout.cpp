@@ -49,10 +49,9 @@ public:
     }
 
     // Lists the payment methods from the first quote.
-    void SetQuote(FrameArg a) {
+    void SetQuote(const GcStoreQuoteResult& quote) {
         if (!m_methods.empty())
             return;
-        const auto& quote = a.Ref<const GcStoreQuoteResult>();
         for (u32 i = 0; i < quote.methodCount; ++i)
             AddMethod({quote.methods[i], quote.methodValues[i]});
         if (m_methods.empty())
@@ -75,8 +74,7 @@ public:
     }
     // Writes the fields of the selected method to the payment. The fields of other methods are hidden, so they stay
     // empty.
-    void GetRecord(FrameArg record) {
-        GcCardPayment& payment = record.Ref<GcCardPayment>();
+    void GetRecord(GcCardPayment& payment) {
         payment.paymentKind = GetSelectedMethod().type;
         ReadField(HOLDER, payment.holderName);
         ReadField(NUMBER, payment.cardNumber);
@@ -94,10 +92,9 @@ public:
             payment.startYear = GetNumber(START_YEAR) % 100;
         }
     }
-    static constexpr UiMessage<CPayment> MESSAGES[] = {
-        {SET_QUOTE, &CPayment::SetQuote},
-        {STORE_PAGE_CLEAR_SECRETS, &CPayment::ClearSecrets},
-        {STORE_PAGE_GET_RECORD, &CPayment::GetRecord},
+    static constexpr UiMessages MESSAGES = {
+        On<&CPayment::SetQuote>(SET_QUOTE), On<&CPayment::ClearSecrets>(STORE_PAGE_CLEAR_SECRETS),
+        On<&CPayment::GetRecord>(STORE_PAGE_GET_RECORD),
     };
 
 private:
@@ -268,8 +265,7 @@ public:
         FrameNotifyParent(frame, NOTIFY_COMPLETE, isComplete);
     }
     // The two lines of the street are sent as one string, separated by a line break.
-    void GetRecord(FrameArg record) {
-        GcCardPayment& payment = record.Ref<GcCardPayment>();
+    void GetRecord(GcCardPayment& payment) {
         ReadField(STREET, payment.addressLines);
         if (GetLength(STREET_SECOND_LINE)) {
             payment.addressLines[GetLength(STREET)] = u'\n';
@@ -280,7 +276,7 @@ public:
         ReadField(OTHER_COUNTRY, payment.otherCountry);
         ReadCountryAndState(payment.countryCode, payment.stateCode, payment.otherState);
     }
-    static constexpr UiMessage<CBilling> MESSAGES[] = {{STORE_PAGE_GET_RECORD, &CBilling::GetRecord}};
+    static constexpr UiMessages MESSAGES = {On<&CBilling::GetRecord>(STORE_PAGE_GET_RECORD)};
 
 private:
     enum : u32 { STREET, STREET_SECOND_LINE, CITY, POSTAL_CODE, CHILD_TITLE = OTHER_STATE + 1 };
@@ -295,6 +291,7 @@ private:
 
 class CCheckout : public CStorePage {
 public:
+    static constexpr UiBase BASE = UI_DIALOG;
     void OnCreate(FrameArg) override {
         constexpr u32 textYourCart = 37711;
         AddLabel(CHILD_TITLE, textYourCart, UI_FONT_LABEL);
@@ -368,11 +365,14 @@ public:
         Send(CHILD_BILLING, STORE_PAGE_GET_RECORD, record);
         FrameSetTimer(frame, TIMER_IDLE, IDLE_SECONDS);
     }
-    intptr_t ClearSecrets(FrameArg, FrameArg) { return Send(CHILD_PAYMENT, STORE_PAGE_CLEAR_SECRETS); }
-    intptr_t OnPurchaseDone(FrameArg hasSucceeded, FrameArg) { return hasSucceeded ? ClearSecrets({}, {}) : 0; }
-    static constexpr UiMessage<CCheckout> MESSAGES[] = {
-        {STORE_CHECKOUT_REQUEST_QUOTE, &CCheckout::RequestQuote}, {STORE_PAGE_GET_RECORD, &CCheckout::GetRecord},
-        {STORE_PAGE_CLEAR_SECRETS, &CCheckout::ClearSecrets},     {STORE_MSG_PURCHASE_DONE, &CCheckout::OnPurchaseDone},
+    intptr_t ClearSecrets() { return Send(CHILD_PAYMENT, STORE_PAGE_CLEAR_SECRETS); }
+    void OnPurchaseDone(bool hasSucceeded) {
+        if (hasSucceeded)
+            ClearSecrets();
+    }
+    static constexpr UiMessages MESSAGES = {
+        On<&CCheckout::RequestQuote>(STORE_CHECKOUT_REQUEST_QUOTE), On<&CCheckout::GetRecord>(STORE_PAGE_GET_RECORD),
+        On<&CCheckout::ClearSecrets>(STORE_PAGE_CLEAR_SECRETS), On<&CCheckout::OnPurchaseDone>(STORE_MSG_PURCHASE_DONE),
     };
 
 private:
@@ -413,6 +413,7 @@ private:
 
 class CConfirm : public CStorePage {
 public:
+    static constexpr UiBase BASE = UI_DIALOG;
     void OnCreate(FrameArg) override {
         enum : u32 { TEXT_LEAVE = 38393, TEXT_CONTINUE = 38394 };
         AddLabel(CHILD_TEXT, TextIdNone, UI_FONT_HEADING, CTL_TEXT_CENTRE);
@@ -427,13 +428,13 @@ public:
         const bool isContinue = notify.childId == CHILD_CONTINUE;
         FrameNotifyParent(frame, isContinue ? STORE_CONFIRM_NOTIFY_CONTINUE : STORE_CONFIRM_NOTIFY_LEAVE);
     }
-    intptr_t Show(FrameArg payment, FrameArg) {
+    intptr_t Show(FrameArg payment) {
         constexpr u32 textThanks = 34894;
         const std::u16string order = StrFormatW(u"%u", payment.Ref<const GcStorePaymentResult>().order);
         CtlTextSetText(Child(CHILD_TEXT), TextEncodeIdArgs(textThanks, {{TextStr1, order.c_str()}}));
         return Send(CHILD_SUMMARY, STORE_SUMMARY_SET, payment);
     }
-    static constexpr UiMessage<CConfirm> MESSAGES[] = {{STORE_CONFIRM_SHOW, &CConfirm::Show}};
+    static constexpr UiMessages MESSAGES = {On<&CConfirm::Show>(STORE_CONFIRM_SHOW)};
 
 private:
     enum : u32 { CHILD_CONTINUE, CHILD_LEAVE, CHILD_TEXT, CHILD_SUMMARY };
@@ -457,5 +458,5 @@ StoreOrder::StoreOrder(const StoreCart& cart) {
         }
 }
 
-intptr_t StoreCheckoutProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiDialog<CCheckout>(msg, a, b); }
-intptr_t StoreConfirmProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiDialog<CConfirm>(msg, a, b); }
+intptr_t StoreCheckoutProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CCheckout>(msg, a, b); }
+intptr_t StoreConfirmProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CConfirm>(msg, a, b); }

@@ -23,14 +23,14 @@ public:
 
     void OnCreate(FrameArg param) override {
         FrameSetMouseFlags(frame, 0, ~0u);
-        Set(param, {});
+        Set(param);
     }
     void OnMeasure(const FrameMeasureMsg& measure) override { *measure.size = m_image.size; }
     void OnContentBuilt(const FrameContentMsg& content) override {
         if (m_isAvailable && UiIsBuilding(content, 1))
             StoreDrawImage(frame, content.client, m_image.file, 1, m_image.part);
     }
-    intptr_t Set(FrameArg a, FrameArg) {
+    intptr_t Set(FrameArg a) {
         m_image = a.Ref<const StoreImage>();
         FrameKillTimer(frame, 0);
         LoadFile();
@@ -38,14 +38,13 @@ public:
         FrameUpdateSize(frame);
         return 0;
     }
-    intptr_t OnPollTimer(FrameArg, FrameArg) {
+    intptr_t OnPollTimer() {
         LoadFile();
         if (m_isAvailable)
             FrameInvalidate(frame);
         return 0;
     }
-    static constexpr UiMessage<CStoreImage> MESSAGES[] = {{SET, &CStoreImage::Set},
-                                                          {FRAME_MSG_TIMER, &CStoreImage::OnPollTimer}};
+    static constexpr UiMessages MESSAGES = {On<&CStoreImage::Set>(SET), On<&CStoreImage::OnPollTimer>(FRAME_MSG_TIMER)};
 
 private:
     StoreImage m_image;
@@ -88,8 +87,8 @@ public:
     }
 
     // Starts or stops the pulsing glow behind the icon.
-    void SetPulse(FrameArg a) {
-        const bool isPulsing = bool(a);
+    void SetPulse(bool pulse) {
+        const bool isPulsing = pulse;
         if (m_isPulsing == isPulsing)
             return;
         m_isPulsing = isPulsing;
@@ -101,12 +100,13 @@ public:
         else
             FrameUnregisterMessage(frame, FRAME_MSG_TICK);
     }
-    void SetSelected(FrameArg a) {
-        m_isSelected = bool(a);
+    void SetSelected(bool selected) {
+        m_isSelected = selected;
         UpdateColors();
     }
-    static constexpr UiMessage<CTab> MESSAGES[] = {{STORE_TAB_SET_PULSE, &CTab::SetPulse},
-                                                   {STORE_TAB_SET_SELECTED, &CTab::SetSelected}};
+    static constexpr UiMessages MESSAGES = {
+        On<&CTab::SetPulse>(STORE_TAB_SET_PULSE), On<&CTab::SetSelected>(STORE_TAB_SET_SELECTED),
+    };
 
 private:
     enum : u32 { CHILD_TEXT, CHILD_ICON, CHILD_GLOW };
@@ -157,14 +157,13 @@ public:
         }
         ShowRows({});
     }
-    void Set(FrameArg a) {
-        const auto& order = a.Ref<const GcStorePaymentResult>();
+    void Set(const GcStorePaymentResult& order) {
         ShowRows(order.amounts);
         for (u32 row = 0; row < ROW_COUNT; ++row)
             CtlTextSetText(Child(GetAmountId(row)), StoreAmountText(order.currency, order.amounts[row]));
         FrameUpdateSize(frame);
     }
-    static constexpr UiMessage<CSummary> MESSAGES[] = {{STORE_SUMMARY_SET, &CSummary::Set}};
+    static constexpr UiMessages MESSAGES = {On<&CSummary::Set>(STORE_SUMMARY_SET)};
 
 private:
     static constexpr u32 ROW_COUNT = 5, TOTAL_ROW = 4;
@@ -223,12 +222,12 @@ public:
         FrameUnregisterMessage(frame, FRAME_MSG_TICK);
         FrameAnimateAlpha(frame, FRAME_FADE_DESTROY, 1, 0, STORE_FADE_SECONDS);
     }
-    intptr_t Start(FrameArg a, FrameArg) {
+    intptr_t Start(FrameArg a) {
         m_flight = a.Ref<const Flight>();
         FrameRegisterMessage(frame, FRAME_MSG_TICK);
         return 0;
     }
-    static constexpr UiMessage<CFlight> MESSAGES[] = {{START, &CFlight::Start}};
+    static constexpr UiMessages MESSAGES = {On<&CFlight::Start>(START)};
 
 private:
     Flight m_flight;
@@ -281,7 +280,7 @@ intptr_t FilterProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
 
 StoreCart& StoreGetCart() {
     StoreCart* cart = nullptr;
-    FrameBroadcastMessage(STORE_MSG_GET_CART, {}, &cart);
+    NotifyWindows(STORE_MSG_GET_CART, cart);
     ASSERT(cart);
     return *cart;
 }

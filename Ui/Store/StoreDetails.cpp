@@ -110,7 +110,7 @@ public:
             FrameTextSetKeyed(frame, TextEncodeId(ConstSkillGet(id).name), id);
         return 0;
     }
-    static constexpr UiMessage<CSkillList> MESSAGES[] = {{SET_ENTRY, &CSkillList::SetEntry}};
+    static constexpr UiMessages MESSAGES = {On<&CSkillList::SetEntry>(SET_ENTRY)};
 
 private:
     enum : u32 { CHILD_VIEW, CHILD_TITLE };
@@ -229,8 +229,8 @@ public:
             OnButtonClicked(notify.childId);
     }
 
-    intptr_t Show(FrameArg entry, FrameArg = {}) {
-        m_entry = entry.U32();
+    void Show(u32 entry) {
+        m_entry = entry;
         const StoreItem& item = ConstStoreGetItem(m_entry);
         CtlTextSetText(Child(CHILD_NAME), TextEncodeId(item.name));
         SkillCounts skills;
@@ -239,12 +239,12 @@ public:
         CtlTextMlSetText(CtlViewGetContent(Child(CHILD_DESCRIPTION)), GetDescription(item, skills));
         FrameShow(Child(CHILD_SHOW_SKILLS), HasSkills(item));
         ShowSkills(false);
-        return Update({}, {});
+        Update();
     }
     // Updates everything that depends on the cart and the account.
-    intptr_t Update(FrameArg, FrameArg) {
+    void Update() {
         if (m_entry == STORE_NO_ENTRY)
-            return 0;
+            return;
         const StoreCart& cart = StoreGetCart();
         const StoreStatus status = cart.Status(m_entry);
         const bool canAdd = status == StoreStatus::MayAdd;
@@ -257,19 +257,18 @@ public:
         const TextArg neededCampaign = {TextCoded1, TextEncodeId(GetNeededCampaignText(m_entry))};
         CtlTextSetText(Child(CHILD_STATUS), TextEncodeIdArgs(GetStatusText(status), {neededCampaign}));
         FrameInvalidateLayout(frame);
-        return 0;
     }
-    intptr_t UpdateLanguage(FrameArg, FrameArg) {
+    void UpdateLanguage() {
         if (m_entry == STORE_NO_ENTRY)
-            return 0;
+            return;
         const u32 variant = StoreGetCart().FindVariant(m_entry);
-        return variant == STORE_NO_ENTRY ? 0 : Show(variant);
+        if (variant != STORE_NO_ENTRY)
+            Show(variant);
     }
-    static constexpr UiMessage<CDetails> MESSAGES[] = {
-        {STORE_DETAILS_SHOW, &CDetails::Show},         {STORE_MSG_ENTRIES_REFRESHED, &CDetails::UpdateLanguage},
-        {STORE_MSG_CART_ADDED, &CDetails::Update},     {STORE_MSG_CART_REMOVED, &CDetails::Update},
-        {STORE_MSG_CART_QUANTITY, &CDetails::Update},  {UI_MSG_ACCOUNT_CAMPAIGNS, &CDetails::Update},
-        {STORE_MSG_TERMS_CHANGED, &CDetails::Update},
+    static constexpr UiMessages MESSAGES = {
+        On<&CDetails::Show>(STORE_DETAILS_SHOW), On<&CDetails::UpdateLanguage>(STORE_MSG_ENTRIES_REFRESHED),
+        On<&CDetails::Update>(STORE_MSG_CART_ADDED, STORE_MSG_CART_REMOVED, STORE_MSG_CART_QUANTITY,
+                              UI_MSG_ACCOUNT_CAMPAIGNS, STORE_MSG_TERMS_CHANGED),
     };
 
 private:

@@ -25,6 +25,7 @@ const char16_t* GetPriceText(u32 option) {
 // A window that explains the steps. Create parameter: the number that the player has to call.
 class CHelp : public CStorePage {
 public:
+    static constexpr UiBase BASE = UI_DIALOG;
     void OnCreate(FrameArg param) override {
         constexpr u32 captions[STEPS] = {63377, 63426, 63427, 63433, 63434, 63435}, textClose = 40;
         constexpr f32 stepWidth = 83.f / 512;
@@ -83,7 +84,7 @@ public:
         FrameNotifyParent(frame, CTL_BTN_NOTIFY_CLICK);
     }
     void Update() { CtlTextMlSetText(Child(CHILD_PRICE), GetPriceText(m_option)); }
-    static constexpr UiMessage<COption> MESSAGES[] = {{UPDATE, &COption::Update}};
+    static constexpr UiMessages MESSAGES = {On<&COption::Update>(UPDATE)};
 
 private:
     static constexpr u32 CHILD_PRICE = 1;
@@ -130,16 +131,15 @@ public:
         else if (child == CHILD_SEND && notify.code == CTL_BTN_NOTIFY_CLICK)
             Pay();
         else if (child == CHILD_HELP && notify.code == CTL_TEXT_ML_NOTIFY_CLICK && !Child(CHILD_HELP_WINDOW))
-            FrameCreate(frame, FRAME_STYLE_MODAL | FRAME_STYLE_WINDOW, CHILD_HELP_WINDOW, UiDialog<CHelp>,
+            FrameCreate(frame, FRAME_STYLE_MODAL | FRAME_STYLE_WINDOW, CHILD_HELP_WINDOW, UiCtlInstance<CHelp>,
                         m_numberOrWord.c_str());
         else if (child >= FIRST_LINK && notify.code == CTL_TEXT_ML_NOTIFY_CLICK)
             UiApiOpenUrlTextW(GetLink(child - FIRST_LINK).c_str());
     }
 
     // Shows what the provider expects: a call to a number, or a text message with a word.
-    void Show(FrameArg a) {
+    void Show(const GcStorePhoneResult& answer) {
         enum : u32 { TEXT_CALL = 63045, TEXT_SEND_WORD = 77599 };
-        const auto& answer = a.Ref<const GcStorePhoneResult>();
         UpdateCountry(answer.country);
         const bool isCall = m_option == BY_CALL;
         // The answer's second text is the number for calls, and its first text is the word for text messages.
@@ -161,8 +161,9 @@ public:
         CtlEditSetText(Child(CHILD_NUMBER), u"");
         Enable(CHILD_SEND, false);
     }
-    static constexpr UiMessage<CInstructions> MESSAGES[] = {{SHOW, &CInstructions::Show},
-                                                            {STORE_MSG_PURCHASE_DONE, &CInstructions::ClearNumber}};
+    static constexpr UiMessages MESSAGES = {
+        On<&CInstructions::Show>(SHOW), On<&CInstructions::ClearNumber>(STORE_MSG_PURCHASE_DONE),
+    };
 
 private:
     enum : u32 {
@@ -193,7 +194,7 @@ private:
         char16_t number[NUMBER_CAPACITY];
         CtlEditGetText(Child(CHILD_NUMBER), NUMBER_CAPACITY, number);
         ClearNumber();
-        FrameBroadcastMessage(STORE_MSG_WAIT);
+        NotifyWindows(STORE_MSG_WAIT);
         GcStoreRequest51(StorePurchaseCode(StoreGetCart().PhoneEntry()), m_option == BY_CALL, 1, number);
         explicit_bzero(number, sizeof number);
     }
@@ -242,6 +243,7 @@ private:
 
 class CPhone : public CStorePage {
 public:
+    static constexpr UiBase BASE = UI_DIALOG;
     void OnCreate(FrameArg) override {
         for (u32 option : {BY_CALL, BY_MESSAGE}) {
             FrameCreate(frame, 0, option, UiCtlInstance<COption>, option);
@@ -307,7 +309,7 @@ public:
         if (!hasChoice)
             SelectOption(BY_MESSAGE);
     }
-    static constexpr UiMessage<CPhone> MESSAGES[] = {{STORE_PHONE_BEGIN, &CPhone::Begin}};
+    static constexpr UiMessages MESSAGES = {On<&CPhone::Begin>(STORE_PHONE_BEGIN)};
 
 private:
     static constexpr u32 CHILD_WAIT = 2 * OPTION_COUNT;           // after the options and their instructions
@@ -357,4 +359,4 @@ std::u16string StorePhoneLink(std::u16string_view host, const char16_t* page, u3
     return u"https://" + std::u16string(host) + u"/" + page + StrFormatW(u".aspx?PaywinID=%u", id) + language;
 }
 
-intptr_t StorePhoneProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiDialog<CPhone>(msg, a, b); }
+intptr_t StorePhoneProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CPhone>(msg, a, b); }

@@ -79,8 +79,8 @@ public:
         StoreClickSound();
         if (m_banner.entry == STORE_NO_ENTRY)
             return;
-        FrameBroadcastMessage(STORE_MSG_OPEN_CATEGORY, ConstStoreGetItem(m_banner.entry).category);
-        FrameBroadcastMessage(STORE_MSG_ENTRY_SELECTED, m_banner.entry);
+        NotifyWindows(STORE_MSG_OPEN_CATEGORY, ConstStoreGetItem(m_banner.entry).category);
+        NotifyWindows(STORE_MSG_ENTRY_SELECTED, m_banner.entry);
     }
 
 private:
@@ -116,7 +116,7 @@ public:
     }
     void OnMouseDown(const FrameMouseMsg&) override {
         StoreClickSound();
-        FrameBroadcastMessage(STORE_MSG_OPEN_CATEGORY, m_category);
+        NotifyWindows(STORE_MSG_OPEN_CATEGORY, m_category);
     }
 
 private:
@@ -347,14 +347,13 @@ public:
     }
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.code == CTL_BTN_NOTIFY_CLICK)
-            FrameBroadcastMessage(STORE_MSG_OPEN_CATEGORY, notify.childId);
+            NotifyWindows(STORE_MSG_OPEN_CATEGORY, notify.childId);
     }
-    void OnCategoryShown(FrameArg a) {
+    void OnCategoryShown(u32 category) {
         for (u32 id = 0; id < STORE_CATEGORY_COUNT; ++id)
-            Send(id, STORE_TAB_SET_SELECTED, id == a.U32());
+            Send(id, STORE_TAB_SET_SELECTED, id == category);
     }
-    static constexpr UiMessage<CCategoryTabs> MESSAGES[] = {
-        {STORE_MSG_CATEGORY_SHOWN, &CCategoryTabs::OnCategoryShown}};
+    static constexpr UiMessages MESSAGES = {On<&CCategoryTabs::OnCategoryShown>(STORE_MSG_CATEGORY_SHOWN)};
 
 private:
     void Arrange(UiPlacer& placer) override {

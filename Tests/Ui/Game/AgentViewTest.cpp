@@ -6,6 +6,7 @@
 #include "Engine/AgentView/AvFootprint.h"
 #include "Engine/AgentView/AvGadget.h"
 #include "Engine/AgentView/AvManager.h"
+#include "Engine/Frame/FrEvent.h"
 #include "Engine/Graphics/GrModelInt.h"
 #include "Engine/Graphics/GrTrans.h"
 #include "Engine/Model/CpsData.h"
@@ -13,7 +14,6 @@
 #include "Engine/Model/MdlInstance.h"
 #include "Engine/Text/Text.h"
 #include "Game/Client/ChCliServer.h"
-#include "Game/Client/NotifyWindows.h"
 #include "Game/Client/GdCli.h"
 #include "Game/Const/ConstEffect.h"
 #include "Host/HostThread.h"
@@ -64,7 +64,7 @@ protected:
         EnterWorld();
         Do([] {
             const HFrame listener = FrameCreate(0, FRAME_STYLE_HIDDEN, 0x7777, RecordEvents);
-            for (u32 event : {UI_MSG_FLOAT_NUMBER, UI_MSG_DAMAGE_TAKEN, UI_MSG_SKILL_STARTED, UI_MSG_SKILL_HIT,
+            for (u32 event : std::initializer_list<u32>{UI_MSG_FLOAT_NUMBER, UI_MSG_DAMAGE_TAKEN, UI_MSG_SKILL_STARTED, UI_MSG_SKILL_HIT,
                               UI_MSG_SKILL_CANCELLED, UI_MSG_FOCUS_DIED, UI_MSG_FOCUS_REVIVED, UI_MSG_ITEM_PICKED_UP})
                 FrameRegisterMessage(listener, event);
             AgentViewSetAutoTarget(false);

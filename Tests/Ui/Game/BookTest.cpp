@@ -1,6 +1,6 @@
 #include "Engine/Frame/FrContent.h"
+#include "Engine/Frame/FrEvent.h"
 #include "Engine/Text/Text.h"
-#include "Game/Client/NotifyWindows.h"
 #include "Game/Client/MsCliEvent.h"
 #include "Game/Const/ConstItem.h"
 #include "Item/ItCli.h"
@@ -171,7 +171,7 @@ TEST(Credits, RollAndCloseAtTheEnd) {
 TEST(Credits, ListEveryNameInChapter) {
     Player player;
     player.EnterWorld();
-    player.net.Do([] { FrameBroadcastMessage(UI_MSG_OPEN_CREDITS); });
+    player.net.Do([] { NotifyWindows(UI_MSG_OPEN_CREDITS); });
     EXPECT_TRUE(player.WaitForText("\"The carter\""));
     player.SaveScreenshot("Credits");
     player.net.Window().Move(500, 370);

@@ -1,8 +1,8 @@
 #include "Engine/AgentView/AvEvent.h"
+#include "Engine/Frame/FrEvent.h"
 #include "Engine/Text/Text.h"
 #include "Game/Client/ChCliCounter.h"
 #include "Game/Client/ChCliEvent.h"
-#include "Game/Client/NotifyWindows.h"
 #include "Game/Client/PyCli.h"
 #include "Practice/ServerCodes.h"
 #include "Tests/Stage/Watcher.h"
@@ -63,7 +63,7 @@ TEST_F(MissionWindowsTest, LevelUpNoticeOpensDeckBuilder) {
     EnterWorld();
     EXPECT_TRUE(WaitForText("Level 20"));
     EXPECT_FALSE(IsDrawn("gained a level"));
-    net.Do([] { FrameBroadcastMessage(UI_MSG_COUNTER_CHANGED, COUNTER_LEVEL); });
+    net.Do([] { NotifyWindows(UI_MSG_COUNTER_CHANGED, COUNTER_LEVEL); });
     Click("gained a level");
     EXPECT_TRUE(FindFrame(GM_WINDOW_DECK_BUILDER));
     EXPECT_FALSE(IsDrawn("gained a level"));
@@ -144,7 +144,7 @@ TEST_F(MissionWindowsTest, AnimationMonitorHasOneRowPerAgent) {
     Broadcast(UI_MSG_ANIMATION_REPORT, AnimationReport{7, MARKET.c_str(), ANY.c_str(), ANY.c_str()});
     EXPECT_TRUE(WaitForText("Larkfield Market"));
     EXPECT_FALSE(IsDrawn("Choose a mission"));
-    net.Do([] { FrameBroadcastMessage(UI_MSG_ANIMATION_REPORTS_END, 7); });
+    net.Do([] { NotifyWindows(UI_MSG_ANIMATION_REPORTS_END, 7); });
     AdvanceTime(100);
     EXPECT_FALSE(IsDrawn("Sequence"));
 }

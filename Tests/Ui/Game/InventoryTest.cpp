@@ -422,7 +422,7 @@ TEST_F(Inventory, UpgradesItemsAfterConfirmation) {
     ASSERT_TRUE(WaitForText("This is what"));
     RunBeforeAnswer([&] {
         const UpgradeRequest next = {1, STAFF, edge};
-        net.Do([&] { FrameBroadcastMessage(UI_MSG_UPGRADE_REQUESTED, &next); });
+        net.Do([&] { NotifyWindows(UI_MSG_UPGRADE_REQUESTED, next); });
         EXPECT_FALSE(FindFrame(GM_WINDOW_UPGRADE)) << "a click would confirm the next upgrade instead";
     });
     Settle();
@@ -436,7 +436,7 @@ TEST_F(Inventory, UpgradesItemsAfterConfirmation) {
         net.Do([&] {
             const UpgradeRequest requests[] = {{1, SWORD, edge}, {0, SHIELD, GEM}};
             for (const UpgradeRequest& request : requests)
-                FrameBroadcastMessage(UI_MSG_UPGRADE_REQUESTED, &request);
+                NotifyWindows(UI_MSG_UPGRADE_REQUESTED, request);
             ItCliOnUpgradeOpened(OWN, SWORD, {});   // as from a server that handles one request after the other
         });
     });
@@ -447,7 +447,7 @@ TEST_F(Inventory, UpgradesItemsAfterConfirmation) {
     TakeSent(REQUEST_START_UPGRADE);
     const UpgradeRequest request = {1, SWORD, edge};
     const auto requestUpgrade = [&] {
-        net.Do([&] { FrameBroadcastMessage(UI_MSG_UPGRADE_REQUESTED, &request); });
+        net.Do([&] { NotifyWindows(UI_MSG_UPGRADE_REQUESTED, request); });
     };
     RunBeforeAnswer([&] {
         requestUpgrade();

@@ -1,11 +1,11 @@
 #include "Engine/Agent/AgApi.h"
 #include "Engine/AgentView/AvApi.h"
 #include "Engine/Frame/FrContent.h"
+#include "Engine/Frame/FrEvent.h"
 #include "Engine/Sound/Snd.h"
 #include "Engine/Sound/SndDev.h"
 #include "Engine/Sound/SndSound.h"
 #include "Game/Client/ChCliRequest.h"
-#include "Game/Client/NotifyWindows.h"
 #include "Game/Client/MsCli.h"
 #include "Host/HostThread.h"
 #include "Practice/ServerItems.h"
@@ -85,7 +85,7 @@ protected:
                            GM_WINDOW_EQUIP_SETS, GM_WINDOW_MERCENARIES, GM_WINDOW_PARTY_BATTLE, GM_WINDOW_MINIONS,
                            GM_WINDOW_PVP_EQUIPMENT})
             OpenAndClose([=] { GmViewOpenWindow(window); });
-        OpenAndClose([] { FrameBroadcastMessage(UI_MSG_OPEN_CREDITS); });
+        OpenAndClose([] { NotifyWindows(UI_MSG_OPEN_CREDITS); });
         OpenAndClose([] { NotifyWindows(UI_MSG_HERO_COMMANDER_OPEN, 1); });
         OpenAndClose([] { NotifyWindows(UI_MSG_PET_COMMANDER_OPEN, PET); });
         for (u32 kind = 0; kind < TEMPLATE_KINDS; ++kind) {

@@ -130,7 +130,7 @@ TEST_F(NoticesTest, AnnouncementsReplaceEachOtherAndExpiredOffersCanBeClosed) {
 TEST_F(NoticesTest, PlayerCanDropOnlyOwnBundle) {
     const auto canDropBundleOf = [&](u32 agent) {
         const AgentValueMsg bundle = {agent, 77};
-        net.Do([&] { FrameBroadcastMessage(UI_MSG_BUNDLE_TAKEN, &bundle); });
+        net.Do([&] { NotifyWindows(UI_MSG_BUNDLE_TAKEN, bundle); });
         WaitSeconds(1);
         return std::ranges::any_of(GetDrawnLines(),
                                    [](const std::string& line) { return line.ends_with("\"Drop it\""); });

@@ -173,7 +173,7 @@ TEST(BattleGuide, FailedAttemptToJoinBattleIsNotResumedLater) {
     constexpr u32 party = 1, key = 77;
     Player player;
     player.EnterWorld(SERVER_TOWN);
-    player.net.Do([] { FrameBroadcastMessage(UI_MSG_TRAVEL_GUILD_HALL, &GuCliGetOwnHallLocation()); });
+    player.net.Do([] { NotifyWindows(UI_MSG_TRAVEL_GUILD_HALL, GuCliGetOwnHallLocation()); });
     ASSERT_TRUE(player.WaitUntil([] { return MsCliGetMapId() == SERVER_HALL && GmViewGetFrame(); }));
     player.Receive(BATTLE, party, 4, u"Otters", 1200, key, 0);
     const auto sendsJoinRequest = [&] {
@@ -181,11 +181,11 @@ TEST(BattleGuide, FailedAttemptToJoinBattleIsNotResumedLater) {
         return player.CountSent(JOIN_BATTLE) != 0;
     };
     player.Receive(LEADER, 0);
-    player.net.Do([=] { FrameBroadcastMessage(UI_MSG_PARTY_JOIN_BATTLE, key); });
+    player.net.Do([=] { NotifyWindows(UI_MSG_PARTY_JOIN_BATTLE, key); });
     player.Receive(LEADER, 1);
     EXPECT_FALSE(sendsJoinRequest()) << "the player wasn't the leader when choosing the battle";
     player.Receive(BATTLE_LEFT);
-    player.net.Do([=] { FrameBroadcastMessage(UI_MSG_PARTY_JOIN_BATTLE, key); });
+    player.net.Do([=] { NotifyWindows(UI_MSG_PARTY_JOIN_BATTLE, key); });
     player.AdvanceTime(u32(ANSWER_TIMEOUT_SECONDS) * 1000 + 1000, 1000);
     player.Click("\"Challenge a guild\"");
     EXPECT_FALSE(sendsJoinRequest());
@@ -302,7 +302,7 @@ TEST(Observe, ShowsVisibleTeamsSideBySide) {
     player.Receive(OBSERVED);
     const auto receiveVisibleTeams = [&](std::vector<u32> keys) {
         const IdListMsg inView = {keys};
-        player.net.Do([&] { FrameBroadcastMessage(UI_MSG_OBSERVED_TEAMS, &inView); });
+        player.net.Do([&] { NotifyWindows(UI_MSG_OBSERVED_TEAMS, inView); });
         player.net.Window().Run();
     };
     player.net.Window().Move(500, 500);

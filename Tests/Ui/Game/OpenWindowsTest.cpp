@@ -1,6 +1,6 @@
 #include "Engine/AgentView/AvApi.h"
+#include "Engine/Frame/FrEvent.h"
 #include "Game/Client/ChCliEvent.h"
-#include "Game/Client/NotifyWindows.h"
 #include "Practice/ServerCodes.h"
 #include "Tests/Ui/Game/Followers.h"
 #include "Tests/Ui/Player.h"

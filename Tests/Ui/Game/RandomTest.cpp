@@ -1,7 +1,7 @@
 #include "Engine/Controls/CtlMsg.h"
 #include "Engine/Controls/CtlScroll.h"
+#include "Engine/Frame/FrEvent.h"
 #include "Engine/Text/Text.h"
-#include "Game/Client/NotifyWindows.h"
 #include "Net/Conn/GcAuthMsg.h"
 #include "Tests/Game/TestGameServer.h"
 #include "Tests/Ui/Game/Followers.h"

@@ -244,7 +244,7 @@ TEST_F(ScreenSizeTest, MenuAndHeroEffectsOpenWhereThereIsSpace) {
     net.Do([] { PrResetWindowPlacement(menu); });
 
     constexpr u32 effects = HERO_MODES + 1, window = GM_WINDOW_HERO_COMMANDER;
-    net.Do([] { FrameBroadcastMessage(UI_MSG_HERO_COMMANDER_OPEN, 1); });
+    net.Do([] { NotifyWindows(UI_MSG_HERO_COMMANDER_OPEN, 1); });
     Receive(MSG_BUFF_ADDED, HERO, SERVER_FOE, 2, 0, 5);
     const FrameGeometry geometry = GetGeometry(FindFrame(window));
     const Vec2 caption = geometry.position + Vec2{40, geometry.size.height - 10};

@@ -194,7 +194,7 @@ TEST_F(SocialWindows, EnteringABattleTwiceShowsNoError) {
 TEST_F(SocialWindows, ChatDuringTravelIsShownAfterwards) {
     const UiLocation meadow = {SERVER_MEADOW};
     EnterWorld(SERVER_TOWN);
-    net.Do([&] { FrameBroadcastMessage(UI_MSG_TRAVEL_MAP, &meadow); });
+    net.Do([&] { NotifyWindows(UI_MSG_TRAVEL_MAP, meadow); });
     ASSERT_TRUE(WaitUntil([] { return !GmViewGetFrame(); }));
     net.Do([] { CommCliPostText(CHAT_NOTICE, TextEncodePlain(u"Wait for me!")); });
     EXPECT_TRUE(WaitForText("Wait for me!"));
@@ -227,7 +227,7 @@ TEST_F(SocialWindows, PartyAndGuildChangesSurviveTravel) {
         return false;
     }));
     EXPECT_TRUE(WaitForText("\"Sorrel Finch\""));
-    net.Do([] { FrameBroadcastMessage(UI_MSG_TRADE_REQUESTED, 120u); });
+    net.Do([] { NotifyWindows(UI_MSG_TRADE_REQUESTED, 120u); });
     EXPECT_TRUE(WaitForText("Sorrel Finch has nothing to trade"));
     EXPECT_TRUE(WaitForText("\"Odo Brackle\""));
     EXPECT_TRUE(WaitUntil([] { return AgExists(SERVER_HIRELING) && PyCliGetPartyMode(); }));
@@ -385,7 +385,7 @@ TEST_F(SocialWindows, FriendsCanBeAddedRemovedAndWhisperedTo) {
     OpenChat();
     PressKey(EvtKeyEnter);
     Type(u"Are you ");
-    net.Do([] { FrameBroadcastMessage(UI_MSG_WHISPER_TO, u"Ida Corrin"); });
+    net.Do([] { NotifyWindows(UI_MSG_WHISPER_TO, u"Ida Corrin"); });
     Type(u"there?");
     SaveScreenshot("Friends");
     PressKey(EvtKeyEnter);
@@ -475,7 +475,7 @@ TEST_F(SocialWindows, ReportStartsWithThePreviousReason) {
     constexpr const char* title = "Why do you want to report Hob Tanner?";
     const auto openReport = [&](u32 isInParty) {
         const ReportPlayerMsg report = {isInParty, u"Hob Tanner"};
-        net.Do([&] { FrameBroadcastMessage(UI_MSG_REPORT_PLAYER, &report); });
+        net.Do([&] { NotifyWindows(UI_MSG_REPORT_PLAYER, report); });
         EXPECT_TRUE(WaitForText(title));
     };
     EnterWorld();
@@ -502,7 +502,7 @@ TEST_F(SocialWindows, RepliesGoToTheLastWhisperer) {
     PressKey(EvtKeyEnter);
     PressKey(EvtKeyEnter);
     EXPECT_TRUE(WaitForLog("Ida Corrin,Who is there?"));
-    net.Do([] { FrameBroadcastMessage(UI_MSG_WHISPER_TO, u"Ida Corrin"); });
+    net.Do([] { NotifyWindows(UI_MSG_WHISPER_TO, u"Ida Corrin"); });
     Type(u"Are you there?");
     PressKey(EvtKeyEnter);
     net.Do([] {
@@ -582,8 +582,8 @@ TEST_F(SocialWindows, CommandWindowsControlHeroesAndPets) {
     EnterWorld();
     AddFollowers();
     net.Do([] {
-        FrameBroadcastMessage(UI_MSG_HERO_COMMANDER_OPEN, 1);
-        FrameBroadcastMessage(UI_MSG_PET_COMMANDER_OPEN, PET);
+        NotifyWindows(UI_MSG_HERO_COMMANDER_OPEN, 1);
+        NotifyWindows(UI_MSG_PET_COMMANDER_OPEN, PET);
     });
     EXPECT_TRUE(WaitForText("Pip"));
     const Vec2 guardButton = GetCentre(FindFrame(GM_WINDOW_HERO_COMMANDER, {HERO_GUARD}));
@@ -632,7 +632,7 @@ TEST_F(SocialWindows, ReleasingAPetsTargetDoesNotTargetAnAlly) {
     Receive(MSG_HERO_MODE, PET, HERO_FIGHT);
     net.Do([&] {
         AgentViewSelect(SERVER_WARDEN);
-        FrameBroadcastMessage(UI_MSG_PET_COMMANDER_OPEN, PET);
+        NotifyWindows(UI_MSG_PET_COMMANDER_OPEN, PET);
     });
     EXPECT_TRUE(WaitForText("Pip"));
     const Vec2 fightButton = GetCentre(FindFrame(GM_WINDOW_PET_COMMANDER, {HERO_FIGHT}));

@@ -199,7 +199,7 @@ TEST(VisualEffects, FlashesInReceivedColorWhenHurtWhileInvisible) {
     };
     const u32 before = getColor("Flash-Before");
     static constexpr GrColor blue = 0xFF0000FF;
-    player.net.Do([] { FrameBroadcastMessage(UI_MSG_DAMAGED_WHILE_INVISIBLE, &blue); });
+    player.net.Do([] { NotifyWindows(UI_MSG_DAMAGED_WHILE_INVISIBLE, blue); });
     const u32 during = getColor("Flash-During");
     EXPECT_GT(during & 0xFF, (before & 0xFF) + 30);
     EXPECT_LT(during >> 8 & 0xFF, (before >> 8 & 0xFF) - 10);

@@ -29,7 +29,7 @@ public:
         // Add the line to the chat immediately: this box may be shown late, or never if the player travels.
         const ChatMsg line = {.channel = CHAT_TEAM, .text = m_text.c_str(), .name = m_name.c_str(), .agent = m_agent,
                               .isCopy = true};
-        FrameBroadcastMessage(UI_MSG_CHAT_AGENT, &line);
+        NotifyWindows(UI_MSG_CHAT_AGENT, line);
     }
 
     void OnChildNotify(const FrameNotify& notify) override {
@@ -43,15 +43,16 @@ public:
     }
 
     // Called when another box is waiting in the queue. Shortens the time for which this one is shown.
-    intptr_t OnFollowed(FrameArg, FrameArg) {
+    intptr_t OnFollowed() {
         if (m_shownAtMs && m_seconds + FADE_SECONDS > BRIEF_SECONDS &&
             FrameNotifyParent(frame, UI_QUEUE_NOTIFY_IS_SHOWN))
             LimitShownTime();
         return 0;
     }
-    static constexpr UiMessage<CDialogue> MESSAGES[] = {{UI_QUEUE_CHILD_SHOWN, &CDialogue::OnTurn},
-                                                        {UI_QUEUE_CHILD_QUERY_HIDE, &CDialogue::OnQueryHide},
-                                                        {UI_QUEUE_CHILD_FOLLOWED, &CDialogue::OnFollowed}};
+    static constexpr UiMessages MESSAGES = {
+        On<&CDialogue::OnTurn>(UI_QUEUE_CHILD_SHOWN), On<&CDialogue::OnQueryHide>(UI_QUEUE_CHILD_QUERY_HIDE),
+        On<&CDialogue::OnFollowed>(UI_QUEUE_CHILD_FOLLOWED),
+    };
 
 private:
     enum : u32 { NAME, TEXT, PORTRAIT };

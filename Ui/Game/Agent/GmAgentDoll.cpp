@@ -41,16 +41,17 @@ public:
             Draw(content, GM_FILE_DOLL_HOVER, glowBlend, 5);
     }
 
-    void SetHover(FrameArg a) {
-        m_isMouseOver = bool(a);
+    void SetHover(bool hover) {
+        m_isMouseOver = hover;
         FrameInvalidate(frame);
     }
-    void SetSelected(FrameArg a) {
-        m_isSelected = bool(a);
+    void SetSelected(bool selected) {
+        m_isSelected = selected;
         FrameInvalidate(frame);
     }
-    static constexpr UiMessage<CBorder> MESSAGES[] = {{BORDER_SET_HOVER, &CBorder::SetHover},
-                                                      {BORDER_SET_SELECTED, &CBorder::SetSelected}};
+    static constexpr UiMessages MESSAGES = {
+        On<&CBorder::SetHover>(BORDER_SET_HOVER), On<&CBorder::SetSelected>(BORDER_SET_SELECTED),
+    };
 
 private:
     void Draw(const FrameContentMsg& content, u32 file, u32 blend, u32 layer) const {
@@ -83,36 +84,20 @@ public:
         FrameSetMouseFlags(frame, FRAME_MOUSE_DROP, 0);
     }
 
-    void OnMessage(u32 message, FrameArg a, FrameArg) {
-        switch (message) {
-        case GM_AGENT_DOLL_SET_AGENT: return SetAgent(a.U32());
-        case GM_AGENT_DOLL_SET_HOVER: return SetBorder(BORDER_SET_HOVER, a);
-        case GM_AGENT_DOLL_SET_SELECTED: return SetBorder(BORDER_SET_SELECTED, a);
-        case GM_AGENT_DOLL_SET_MOUSE: return void(Send(DOLL, DOLL_SET_MOUSE, a));
-        case GM_AGENT_DOLL_SET_BACKDROP: return SetBackdrop(a);
-        case GM_AGENT_DOLL_SET_POSE: return SetPose(a.Ref<const DollFocus>());
-        case GM_AGENT_DOLL_SET_CAPE:
-            m_cape = a ? std::optional(a.Ref<const GuildTabard>()) : std::nullopt;
-            return UpdateCapeAndDisplay();
-        case UI_MSG_EQUIP_VISIBILITY:
-        case UI_MSG_GUILD_JOINED:
-        case UI_MSG_GUILD_LEFT:
-        case UI_MSG_GUILD_REFRESH: return UpdateCapeAndDisplay();
-        case UI_MSG_GUILD_RECORD_ADDED:
-        case UI_MSG_GUILD_RECORD_CHANGED:
-        case UI_MSG_GUILD_LEVEL_CHANGED:
-            if (a.Ref<const GuildRecordMsg>().guild == GuCliGetOwnGuildIndex())
-                UpdateCapeAndDisplay();
-            return;
-        case UI_MSG_AGENT_APPEARED: return UpdateModelOf(a.U32());
-        case UI_MSG_HERO_APPEARANCE: return UpdateModelOf(a.Ref<const HeroData>().agent);
-        case UI_MSG_ITEM_EQUIPPED: {
-            const auto& change = a.Ref<const ItemEquipMsg>();
-            return UpdateEquipment(change, change.isShown ? change.item : 0);
-        }
-        case UI_MSG_ITEM_UNEQUIPPED: return UpdateEquipment(a.Ref<const ItemEquipMsg>(), 0);
-        }
+    void SetHover(bool isHovered) { SetBorder(BORDER_SET_HOVER, isHovered); }
+    void SetSelected(bool isSelected) { SetBorder(BORDER_SET_SELECTED, isSelected); }
+    void SetMouse(FrameArg mouse) { Send(DOLL, DOLL_SET_MOUSE, mouse); }
+    void SetCape(const GuildTabard* capeOrNull) {
+        m_cape = capeOrNull ? std::optional(*capeOrNull) : std::nullopt;
+        UpdateCapeAndDisplay();
     }
+    void OnGuildChanged(const GuildRecordMsg& event) {
+        if (event.guild == GuCliGetOwnGuildIndex())
+            UpdateCapeAndDisplay();
+    }
+    void OnHeroAppearance(const HeroData& hero) { UpdateModelOf(hero.agent); }
+    void OnItemEquipped(const ItemEquipMsg& change) { UpdateEquipment(change, change.isShown ? change.item : 0); }
+    void OnItemUnequipped(const ItemEquipMsg& change) { UpdateEquipment(change, 0); }
 
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.code == DOLL_NOTIFY_MOUSE_DOWN)
@@ -121,27 +106,18 @@ public:
             FrameNotifyParent(frame, GM_AGENT_DOLL_NOTIFY_HOVER, notify.a);
     }
 
-    void OnDragOver(FrameArg a) {
-        const auto& drag = a.Ref<const FrameDragMsg>();
+    void OnDragOver(const FrameDragMsg& drag) {
         if (drag.kind == GM_DRAG_STORED_GOLD && IsOwnAgent() && GmGoldMaxWithdraw())
             *drag.accept = GM_DROP_REMOVE;
         else if (CanEquip(drag))
             *drag.accept = GM_DROP_EQUIP;
     }
-    void OnDrop(FrameArg a) {
-        if (const auto& drag = a.Ref<const FrameDragMsg>(); CanEquip(drag)) {
+    void OnDrop(const FrameDragMsg& a) {
+        if (const auto& drag = a; CanEquip(drag)) {
             const EquipRequest request = {GmItemGetDragged(drag), m_agent};
-            FrameBroadcastMessage(UI_MSG_EQUIP_REQUESTED, &request);
+            NotifyWindows(UI_MSG_EQUIP_REQUESTED, request);
         }
     }
-    static constexpr UiMessage<CAgentDoll> MESSAGES[] = {
-        {FRAME_MSG_DRAG_OVER, &CAgentDoll::OnDragOver}, {FRAME_MSG_DROP, &CAgentDoll::OnDrop},
-        GM_AGENT_DOLL_SET_AGENT, GM_AGENT_DOLL_SET_HOVER, GM_AGENT_DOLL_SET_SELECTED, GM_AGENT_DOLL_SET_MOUSE,
-        GM_AGENT_DOLL_SET_BACKDROP, GM_AGENT_DOLL_SET_POSE, GM_AGENT_DOLL_SET_CAPE, UI_MSG_AGENT_APPEARED,
-        UI_MSG_HERO_APPEARANCE, UI_MSG_EQUIP_VISIBILITY, UI_MSG_GUILD_JOINED, UI_MSG_GUILD_LEFT, UI_MSG_GUILD_REFRESH,
-        UI_MSG_GUILD_RECORD_ADDED, UI_MSG_GUILD_RECORD_CHANGED, UI_MSG_GUILD_LEVEL_CHANGED,
-        UI_MSG_ITEM_EQUIPPED, {UI_MSG_ITEM_UNEQUIPPED, &CAgentDoll::OnMessage},
-    };
 
 private:
     enum : u32 { EDGE, DOLL, BORDER };
@@ -314,6 +290,23 @@ private:
 
     u32 m_agent = 0;
     std::optional<GuildTabard> m_cape;              // replaces the agent's cape
+
+public:
+    static constexpr UiMessages MESSAGES = {
+        On<&CAgentDoll::OnDragOver>(FRAME_MSG_DRAG_OVER), On<&CAgentDoll::OnDrop>(FRAME_MSG_DROP),
+        On<&CAgentDoll::SetAgent>(GM_AGENT_DOLL_SET_AGENT), On<&CAgentDoll::SetHover>(GM_AGENT_DOLL_SET_HOVER),
+        On<&CAgentDoll::SetSelected>(GM_AGENT_DOLL_SET_SELECTED), On<&CAgentDoll::SetMouse>(GM_AGENT_DOLL_SET_MOUSE),
+        On<&CAgentDoll::SetBackdrop>(GM_AGENT_DOLL_SET_BACKDROP), On<&CAgentDoll::SetPose>(GM_AGENT_DOLL_SET_POSE),
+        On<&CAgentDoll::SetCape>(GM_AGENT_DOLL_SET_CAPE),
+        On<&CAgentDoll::UpdateCapeAndDisplay>(UI_MSG_EQUIP_VISIBILITY, UI_MSG_GUILD_JOINED, UI_MSG_GUILD_LEFT,
+                                              UI_MSG_GUILD_REFRESH),
+        On<&CAgentDoll::OnGuildChanged>(UI_MSG_GUILD_RECORD_ADDED, UI_MSG_GUILD_RECORD_CHANGED,
+                                        UI_MSG_GUILD_LEVEL_CHANGED),
+        On<&CAgentDoll::UpdateModelOf>(UI_MSG_AGENT_APPEARED),
+        On<&CAgentDoll::OnHeroAppearance>(UI_MSG_HERO_APPEARANCE),
+        On<&CAgentDoll::OnItemEquipped>(UI_MSG_ITEM_EQUIPPED),
+        On<&CAgentDoll::OnItemUnequipped>(UI_MSG_ITEM_UNEQUIPPED),
+    };
 };
 
 }  // namespace

@@ -26,33 +26,23 @@ public:
         UiIgnoreMouse(frame);
     }
 
-    void OnMessage(u32 message, FrameArg a, FrameArg) {
-        switch (message) {
-        case GM_NAME_LABEL_SET_AGENT: return SetAgent(a.U32(), 0);
-        case GM_NAME_LABEL_SET_PLAYER: return SetAgent(CharCliGetPlayerAgentId(a.U32()), a.U32());
-        case GM_NAME_LABEL_SET_COLOR: return SendToBoth(CTL_TEXT_ML_SET_COLOR, a);
-        case GM_NAME_LABEL_SET_EFFECTS: return SendToBoth(CTL_TEXT_ML_SET_EFFECTS, a);
-        case GM_NAME_LABEL_SET_NAME: return void(Send(NAME, CTL_TEXT_ML_SET, a));
-        case GM_NAME_LABEL_SET_LIVE:
-            m_isLive = bool(a);
-            return UpdateIfShown(m_agent);
-        case GM_NAME_LABEL_SET_PROFESSIONS: {
-            const auto& [primary, secondary, level] = a.Ref<const GmProfessions>();
-            return void(Send(PROFESSIONS, CTL_TEXT_ML_SET, GmFormatProfessionLevel(primary, secondary, level)));
-        }
-        case UI_MSG_AGENT_APPEARED: return UpdateIfShown(a.U32());
-        case UI_MSG_AGENT_LEVEL: return UpdateIfShown(a.Ref<const AgentValueMsg>().agent);
-        case UI_MSG_AGENT_PROFESSIONS: return UpdateIfShown(a.Ref<const ProfessionMsg>().agent);
-        case UI_MSG_AGENT_RENAMED: return UpdateIfShown(a.Ref<const AgentTextMsg>().agent);
-        case UI_MSG_HERO_ACTIVATED: return UpdateIfShown(a.Ref<const ActiveHero>().agent);
-        }
+    void SetLiveAgent(u32 agent) { SetAgent(agent, 0); }
+    void SetPlayer(u32 player) { SetAgent(CharCliGetPlayerAgentId(player), player); }
+    void SetColor(const GrColor* colorOrNull) { SendToBoth(CTL_TEXT_ML_SET_COLOR, colorOrNull); }
+    void SetEffects(u32 effects) { SendToBoth(CTL_TEXT_ML_SET_EFFECTS, effects); }
+    void SetName(const char16_t* name) { Send(NAME, CTL_TEXT_ML_SET, name); }
+    void SetLive(bool isLive) {
+        m_isLive = isLive;
+        UpdateIfShown(m_agent);
     }
-    static constexpr UiMessage<CNameLabel> MESSAGES[] = {
-        GM_NAME_LABEL_SET_AGENT, GM_NAME_LABEL_SET_PLAYER, GM_NAME_LABEL_SET_COLOR, GM_NAME_LABEL_SET_EFFECTS,
-        GM_NAME_LABEL_SET_NAME, GM_NAME_LABEL_SET_LIVE, GM_NAME_LABEL_SET_PROFESSIONS, UI_MSG_AGENT_APPEARED,
-        UI_MSG_AGENT_LEVEL, UI_MSG_AGENT_PROFESSIONS, UI_MSG_AGENT_RENAMED,
-        {UI_MSG_HERO_ACTIVATED, &CNameLabel::OnMessage},
-    };
+    void SetProfessions(const GmProfessions& professions) {
+        const auto& [primary, secondary, level] = professions;
+        Send(PROFESSIONS, CTL_TEXT_ML_SET, GmFormatProfessionLevel(primary, secondary, level));
+    }
+    void OnLevelChanged(const AgentValueMsg& event) { UpdateIfShown(event.agent); }
+    void OnProfessionsChanged(const ProfessionMsg& event) { UpdateIfShown(event.agent); }
+    void OnRenamed(const AgentTextMsg& event) { UpdateIfShown(event.agent); }
+    void OnHeroActivated(const ActiveHero& hero) { UpdateIfShown(hero.agent); }
 
 private:
     enum : u32 { NAME, PROFESSIONS };
@@ -134,6 +124,17 @@ private:
 
     u32  m_agent = 0, m_player = 0;
     bool m_isLive = true;
+
+public:
+    static constexpr UiMessages MESSAGES = {
+        On<&CNameLabel::SetLiveAgent>(GM_NAME_LABEL_SET_AGENT), On<&CNameLabel::SetPlayer>(GM_NAME_LABEL_SET_PLAYER),
+        On<&CNameLabel::SetColor>(GM_NAME_LABEL_SET_COLOR), On<&CNameLabel::SetEffects>(GM_NAME_LABEL_SET_EFFECTS),
+        On<&CNameLabel::SetName>(GM_NAME_LABEL_SET_NAME), On<&CNameLabel::SetLive>(GM_NAME_LABEL_SET_LIVE),
+        On<&CNameLabel::SetProfessions>(GM_NAME_LABEL_SET_PROFESSIONS),
+        On<&CNameLabel::UpdateIfShown>(UI_MSG_AGENT_APPEARED), On<&CNameLabel::OnLevelChanged>(UI_MSG_AGENT_LEVEL),
+        On<&CNameLabel::OnProfessionsChanged>(UI_MSG_AGENT_PROFESSIONS),
+        On<&CNameLabel::OnRenamed>(UI_MSG_AGENT_RENAMED), On<&CNameLabel::OnHeroActivated>(UI_MSG_HERO_ACTIVATED),
+    };
 };
 
 }  // namespace

@@ -29,24 +29,20 @@ public:
             AddIcon(FIRST_STATE + i, {{GM_FILE_CONDITIONS, {32, 32}, {16, 16}}, i}, FRAME_STYLE_HIDDEN);
     }
 
-    void OnMessage(u32 message, FrameArg a, FrameArg) {
-        switch (message) {
-        case GM_STATUS_SET_AGENT:
-            m_agent = a.U32();
-            ShowStates(AgentViewGetStateFlags(m_agent));
-            return ShowMarker(AgentViewGetMarker(m_agent));
-        case UI_MSG_AGENT_MARKER: {                             // only one agent has a marker at a time
-            const auto& marker = a.Ref<const AgentValueMsg>();
-            return ShowMarker(marker.agent == m_agent ? marker.value : 0);
-        }
-        case UI_MSG_AGENT_STATE:
-            if (const auto& state = a.Ref<const AgentStateMsg>(); state.agent == m_agent)
-                ShowStates(state.flags);
-            return;
-        }
+    void SetAgent(u32 agent) {
+        m_agent = agent;
+        ShowStates(AgentViewGetStateFlags(m_agent));
+        ShowMarker(AgentViewGetMarker(m_agent));
     }
-    static constexpr UiMessage<CStatusIcons> MESSAGES[] = {
-        GM_STATUS_SET_AGENT, UI_MSG_AGENT_STATE, {UI_MSG_AGENT_MARKER, &CStatusIcons::OnMessage},
+    // Only one agent has a marker at a time.
+    void OnMarkerChanged(const AgentValueMsg& marker) { ShowMarker(marker.agent == m_agent ? marker.value : 0); }
+    void OnStateChanged(const AgentStateMsg& state) {
+        if (state.agent == m_agent)
+            ShowStates(state.flags);
+    }
+    static constexpr UiMessages MESSAGES = {
+        On<&CStatusIcons::SetAgent>(GM_STATUS_SET_AGENT), On<&CStatusIcons::OnMarkerChanged>(UI_MSG_AGENT_MARKER),
+        On<&CStatusIcons::OnStateChanged>(UI_MSG_AGENT_STATE),
     };
 
 private:
@@ -73,7 +69,6 @@ private:
 
     u32 m_agent = 0;
 };
-intptr_t StatusIconsProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CStatusIcons>(msg, a, b); }
 
 // Values for UI_BAR_SET_STYLE. The server can set three states of a character that change the colour of the health bar,
 // here called A, B and C.
@@ -105,7 +100,7 @@ public:
             AddBar(HEALTH);
         if (!HasStyle(GM_STATUS_NUMBERS)) {
             if (!HasStyle(GM_STATUS_BRIEF))
-                Add(STATUS_ICONS, StatusIconsProc);
+                Add(STATUS_ICONS, UiCtlInstance<CStatusIcons>);
             Add(NAME, GmAgentNameLabelProc,
                 StyleIf(GM_STATUS_BRIEF, GM_NAME_LABEL_NO_LEVEL) | StyleIf(GM_STATUS_FAINT, GM_NAME_LABEL_FAINT) |
                     StyleIf(GM_STATUS_MEMBER, GM_NAME_LABEL_CHARACTER));
@@ -118,40 +113,34 @@ public:
     void OnMouseOver(bool) override { UpdateAppearance(); }
     void OnEnable(bool) override { UpdateAppearance(); }
 
-    void OnMessage(u32 message, FrameArg a, FrameArg) {
-        switch (message) {
-        case GM_STATUS_SET_AGENT: return SetAgent(a.U32(), 0);
-        case GM_STATUS_SET_PLAYER: return SetAgent(CharCliGetPlayerAgentId(a.U32()), a.U32());
-        case GM_STATUS_SET_NAME: return void(Send(NAME, GM_NAME_LABEL_SET_NAME, a));
-        case GM_STATUS_SET_PROFESSIONS: return void(Send(NAME, GM_NAME_LABEL_SET_PROFESSIONS, a));
-        case GM_STATUS_SET_SELECTED: m_isSelected = bool(a); return UpdateAppearance();
-        case GM_STATUS_SET_AVAILABLE:
-            m_isAvailable = bool(a);
-            Send(NAME, GM_NAME_LABEL_SET_LIVE, a);
-            UpdateBars();
-            return UpdateAppearance();
-        case UI_MSG_SELECTION_CHANGED: return FollowSelection(a.Ref<const SelectionMsg>().target);
-        case UI_MSG_PARTY_PLAYER_READY: return UpdateReadyMark();
-        case UI_MSG_AGENT_APPEARED:
-            if (IsNewAgentOfPlayer(a.U32()))
-                SetAgent(a.U32(), m_player);
-            else
-                SetInSight(a.U32(), true);
-            return;
-        case UI_MSG_AGENT_REMOVED: return SetInSight(a.U32(), false);
-        case UI_MSG_AGENT_STATE:
-            if (const auto& state = a.Ref<const AgentStateMsg>(); state.agent == m_agent) {
-                m_isDead = state.flags & AV_STATE_DEAD;
-                UpdateAppearance();
-            }
-            return;
-        }
+    void SetLiveAgent(u32 agent) { SetAgent(agent, 0); }
+    void SetPlayer(u32 player) { SetAgent(CharCliGetPlayerAgentId(player), player); }
+    void SetName(const char16_t* name) { Send(NAME, GM_NAME_LABEL_SET_NAME, name); }
+    void SetProfessions(const GmProfessions& professions) { Send(NAME, GM_NAME_LABEL_SET_PROFESSIONS, &professions); }
+    void SetSelected(bool isSelected) {
+        m_isSelected = isSelected;
+        UpdateAppearance();
     }
-    static constexpr UiMessage<CAgentStatus> MESSAGES[] = {
-        GM_STATUS_SET_AGENT, GM_STATUS_SET_PLAYER, GM_STATUS_SET_NAME, GM_STATUS_SET_PROFESSIONS,
-        GM_STATUS_SET_SELECTED, GM_STATUS_SET_AVAILABLE, UI_MSG_AGENT_APPEARED, UI_MSG_AGENT_REMOVED,
-        UI_MSG_AGENT_STATE, UI_MSG_SELECTION_CHANGED, {UI_MSG_PARTY_PLAYER_READY, &CAgentStatus::OnMessage},
-    };
+    void SetAvailable(bool isAvailable) {
+        m_isAvailable = isAvailable;
+        Send(NAME, GM_NAME_LABEL_SET_LIVE, isAvailable);
+        UpdateBars();
+        UpdateAppearance();
+    }
+    void OnSelectionChanged(const SelectionMsg& selection) { FollowSelection(selection.target); }
+    void OnAgentAppeared(u32 agent) {
+        if (IsNewAgentOfPlayer(agent))
+            SetAgent(agent, m_player);
+        else
+            SetInSight(agent, true);
+    }
+    void OnAgentRemoved(u32 agent) { SetInSight(agent, false); }
+    void OnStateChanged(const AgentStateMsg& state) {
+        if (state.agent != m_agent)
+            return;
+        m_isDead = state.flags & AV_STATE_DEAD;
+        UpdateAppearance();
+    }
 
     // Selects the agent. On a bar with numbers, a click with the action key held also posts the agent's health or
     // energy in the chat.
@@ -212,10 +201,10 @@ private:
     void RequestSelection(u32 kind) const {
         if (m_player) {
             const SelectRequestMsg request = {.kind = kind, .agent = m_player};         // here, a player number
-            FrameBroadcastMessage(UI_MSG_SELECT_PLAYER_REQUEST, &request);
+            NotifyWindows(UI_MSG_SELECT_PLAYER_REQUEST, request);
         } else {
             const SelectRequestMsg request = {.kind = kind, .agent = m_agent};
-            FrameBroadcastMessage(UI_MSG_SELECT_REQUEST, &request);
+            NotifyWindows(UI_MSG_SELECT_REQUEST, request);
         }
     }
 
@@ -448,6 +437,18 @@ private:
     u32  m_agent = 0, m_player = 0;
     bool m_isAvailable = true, m_isDead = false, m_isInSight = false, m_isSelected = false;
     BarContent m_bars[2];                             // health and energy, as last sent to the bars
+
+public:
+    static constexpr UiMessages MESSAGES = {
+        On<&CAgentStatus::SetLiveAgent>(GM_STATUS_SET_AGENT), On<&CAgentStatus::SetPlayer>(GM_STATUS_SET_PLAYER),
+        On<&CAgentStatus::SetName>(GM_STATUS_SET_NAME), On<&CAgentStatus::SetProfessions>(GM_STATUS_SET_PROFESSIONS),
+        On<&CAgentStatus::SetSelected>(GM_STATUS_SET_SELECTED),
+        On<&CAgentStatus::SetAvailable>(GM_STATUS_SET_AVAILABLE),
+        On<&CAgentStatus::OnSelectionChanged>(UI_MSG_SELECTION_CHANGED),
+        On<&CAgentStatus::UpdateReadyMark>(UI_MSG_PARTY_PLAYER_READY),
+        On<&CAgentStatus::OnAgentAppeared>(UI_MSG_AGENT_APPEARED),
+        On<&CAgentStatus::OnAgentRemoved>(UI_MSG_AGENT_REMOVED), On<&CAgentStatus::OnStateChanged>(UI_MSG_AGENT_STATE),
+    };
 };
 
 class CUpkeepInfo : public CUiPage {

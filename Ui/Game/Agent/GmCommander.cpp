@@ -127,9 +127,9 @@ public:
         FrameNotifyParent(frame, GM_COMMANDER_NOTIFY_CREATED);
     }
     void OnQueryClose(u32&) override { FrameNotifyParent(frame, GM_COMMANDER_NOTIFY_CLOSING); }
-    void OnDestroy() override { FrameBroadcastMessage(UI_MSG_COMMANDER_CLOSED, m_agent); }
+    void OnDestroy() override { NotifyWindows(UI_MSG_COMMANDER_CLOSED, m_agent); }
 
-    void IsOpenFor(FrameArg agent, FrameArg isOpen) { isOpen.Ref<u32>() |= agent.U32() == m_agent; }
+    void IsOpenFor(CommanderQuery& query) { query.isOpen |= query.agent == m_agent; }
 
     void OnChildNotify(const FrameNotify& notify) override {
         const ActiveHero* hero = CharCliFindHeroByAgent(m_agent);
@@ -191,12 +191,12 @@ private:
         if (agent == m_agent)
             return;
         if (m_agent)
-            FrameBroadcastMessage(UI_MSG_COMMANDER_CLOSED, m_agent);
+            NotifyWindows(UI_MSG_COMMANDER_CLOSED, m_agent);
         ShowAgent(agent);
         Send(ENERGY, GM_STATUS_SET_AGENT, agent);
         Send(SKILLS, SK_BAR_SET_AGENT, agent);
         Update();
-        FrameBroadcastMessage(UI_MSG_COMMANDER_OPENED, agent);
+        NotifyWindows(UI_MSG_COMMANDER_OPENED, agent);
     }
 
     void Update() {
@@ -250,14 +250,12 @@ private:
     }
 
 public:
-    static constexpr UiMessage<CHeroCommander> MESSAGES[] = {
-        {GM_COMMANDER_SET_AGENT, &CHeroCommander::SetAgent},
-        {UI_MSG_COMMANDER_IS_OPEN, &CHeroCommander::IsOpenFor},
-        {UI_MSG_AGENT_RENAMED, &CHeroCommander::Update},
-        UI_MSG_AGENT_LEVEL, UI_MSG_AGENT_PROFESSIONS,
-        {UI_MSG_COMMANDER_RENUMBERED, &CHeroCommander::UpdateTitle},
-        UI_MSG_HERO_MODE, UI_MSG_HERO_TARGET, UI_MSG_SELECTION_CHANGED, UI_MSG_BUNDLE_TAKEN, UI_MSG_BUNDLE_DROPPED,
-        {UI_MSG_AGENT_APPEARED, &CHeroCommander::UpdateButtons},
+    static constexpr UiMessages MESSAGES = {
+        On<&CHeroCommander::SetAgent>(GM_COMMANDER_SET_AGENT), On<&CHeroCommander::IsOpenFor>(UI_MSG_COMMANDER_IS_OPEN),
+        On<&CHeroCommander::Update>(UI_MSG_AGENT_RENAMED),
+        On<&CHeroCommander::UpdateTitle>(UI_MSG_AGENT_LEVEL, UI_MSG_AGENT_PROFESSIONS, UI_MSG_COMMANDER_RENUMBERED),
+        On<&CHeroCommander::UpdateButtons>(UI_MSG_HERO_MODE, UI_MSG_HERO_TARGET, UI_MSG_SELECTION_CHANGED,
+                                           UI_MSG_BUNDLE_TAKEN, UI_MSG_BUNDLE_DROPPED, UI_MSG_AGENT_APPEARED),
     };
 };
 
@@ -276,25 +274,28 @@ public:
             m_target = pet.target;
         }
         Update();
-        FrameBroadcastMessage(UI_MSG_PET_COMMANDER_OPENED, m_agent);
+        NotifyWindows(UI_MSG_PET_COMMANDER_OPENED, m_agent);
     }
-    void OnDestroy() override { FrameBroadcastMessage(UI_MSG_PET_COMMANDER_CLOSED, m_agent); }
+    void OnDestroy() override { NotifyWindows(UI_MSG_PET_COMMANDER_CLOSED, m_agent); }
 
-    void IsOpenFor(FrameArg agent, FrameArg isOpen) { isOpen.Ref<u32>() |= agent.U32() == m_agent; }
+    void IsOpenFor(CommanderQuery& query) { query.isOpen |= query.agent == m_agent; }
     void OnRemoved(u32 agent) {
         if (agent == m_agent)
             FrameDestroy(frame);
         else
             UpdateTitle();                      // the pets after it get new numbers
     }
-    void OnCommand(u32 message, FrameArg a, FrameArg) {
-        const auto& [agent, value] = a.Ref<const AgentValueMsg>();
-        if (agent != m_agent)
+    void OnModeChanged(const AgentValueMsg& mode) {
+        if (mode.agent != m_agent)
             return;
-        if (message == UI_MSG_PET_TARGET)
-            m_target = value;
-        else if (!m_target)                         // otherwise, this is the mode for the locked target
-            m_modeWithoutTarget = value;
+        if (!m_target)                              // otherwise, this is the mode for the locked target
+            m_modeWithoutTarget = mode.value;
+        UpdateButtons();
+    }
+    void OnTargetChanged(const AgentValueMsg& target) {
+        if (target.agent != m_agent)
+            return;
+        m_target = target.value;
         UpdateButtons();
     }
     intptr_t GetAgent(FrameArg, FrameArg b) { return CtlAnswer(b, m_agent); }
@@ -349,9 +350,9 @@ private:
 
     void UpdateTitle() {
         constexpr u32 numbered = 63271;
-        u32 number = 0;
-        FrameBroadcastMessage(UI_MSG_PET_GET_NUMBER, m_agent, &number);
-        FrameSetTitle(frame, number ? TextEncodeIdArgs(numbered, {{TextNum1, number}, {TextCoded1, GetPetName()}})
+        PetNumberQuery query = {m_agent};
+        NotifyWindows(UI_MSG_PET_GET_NUMBER, query);
+        FrameSetTitle(frame, query.number ? TextEncodeIdArgs(numbered, {{TextNum1, query.number}, {TextCoded1, GetPetName()}})
                                     : GetPetName());
     }
 
@@ -365,15 +366,12 @@ private:
     u32 m_target = 0;
 
 public:
-    static constexpr UiMessage<CPetCommander> MESSAGES[] = {
-        {GM_PET_COMMANDER_GET_AGENT, &CPetCommander::GetAgent},
-        {UI_MSG_PET_COMMANDER_IS_OPEN, &CPetCommander::IsOpenFor},
-        {UI_MSG_PET_RENAMED, &CPetCommander::Update},
-        UI_MSG_PET_ADDED, UI_MSG_HERO_ACTIVATED,
-        {UI_MSG_HERO_DEACTIVATED, &CPetCommander::UpdateTitle},
-        {UI_MSG_SELECTION_CHANGED, &CPetCommander::UpdateButtons},
-        {UI_MSG_PET_REMOVED, &CPetCommander::OnRemoved},
-        UI_MSG_PET_MODE, {UI_MSG_PET_TARGET, &CPetCommander::OnCommand},
+    static constexpr UiMessages MESSAGES = {
+        On<&CPetCommander::GetAgent>(GM_PET_COMMANDER_GET_AGENT),
+        On<&CPetCommander::IsOpenFor>(UI_MSG_PET_COMMANDER_IS_OPEN), On<&CPetCommander::Update>(UI_MSG_PET_RENAMED),
+        On<&CPetCommander::UpdateTitle>(UI_MSG_PET_ADDED, UI_MSG_HERO_ACTIVATED, UI_MSG_HERO_DEACTIVATED),
+        On<&CPetCommander::UpdateButtons>(UI_MSG_SELECTION_CHANGED), On<&CPetCommander::OnRemoved>(UI_MSG_PET_REMOVED),
+        On<&CPetCommander::OnModeChanged>(UI_MSG_PET_MODE), On<&CPetCommander::OnTargetChanged>(UI_MSG_PET_TARGET),
     };
 };
 

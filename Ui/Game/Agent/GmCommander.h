@@ -1,5 +1,5 @@
 #pragma once
-#include "Engine/Frame/Frame.h"
+#include "Engine/Frame/FrEvent.h"
 
 // The windows in which the player gives orders to a hero or a pet.
 
@@ -11,16 +11,17 @@ enum : u32 { GM_COMMANDER_NOTIFY_CLOSING = 6, GM_COMMANDER_NOTIFY_CREATED = 7 };
 intptr_t GmPetCommanderProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 enum : u32 { GM_PET_COMMANDER_GET_AGENT = 64 };     // returns the agent
 
-// `a` is the agent. The result of a query is written to `b`, the address of a u32 that the sender has set to 0.
-enum GmCommanderEvent : u32 {
-    UI_MSG_COMMANDER_CLOSED = 0x1000017F,
-    UI_MSG_COMMANDER_IS_OPEN = 0x10000180,          // a query
-    UI_MSG_COMMANDER_OPENED = 0x10000181,
-    UI_MSG_COMMANDER_RENUMBERED = 0x10000182,       // the numbers of the player's heroes have changed
-    UI_MSG_PET_GET_NUMBER = 0x100001A2,             // a query that the party window answers
-    UI_MSG_PET_COMMANDER_CLOSED = 0x100001A9,
-    UI_MSG_PET_COMMANDER_OPENED = 0x100001AC,
-};
+struct CommanderQuery { u32 agent; bool isOpen = false; };
+struct PetNumberQuery { u32 agent; u32 number = 0; };
+constexpr FrameEvent<u32> UI_MSG_COMMANDER_CLOSED = 0x1000017F;                     // the agent
+constexpr FrameEvent<CommanderQuery&> UI_MSG_COMMANDER_IS_OPEN = 0x10000180;        // answered by the agent's window
+constexpr FrameEvent<u32> UI_MSG_COMMANDER_OPENED = 0x10000181;                     // the agent
+// The numbers of the player's heroes have changed.
+constexpr FrameEvent<> UI_MSG_COMMANDER_RENUMBERED = 0x10000182;
+constexpr FrameEvent<PetNumberQuery&> UI_MSG_PET_GET_NUMBER = 0x100001A2;           // answered by the party window
+constexpr FrameEvent<u32> UI_MSG_PET_COMMANDER_CLOSED = 0x100001A9;                 // the agent
+constexpr FrameEvent<u32> UI_MSG_PET_COMMANDER_OPENED = 0x100001AC;                 // the agent
+constexpr FrameEvent<CommanderQuery&> UI_MSG_PET_COMMANDER_IS_OPEN = 0x100001AA;    // answered by the agent's window
 
 enum : u32 {
     GM_FILE_HERO_MODES = 265'563,                   // 128 x 64: two of 32 x 32 for each HeroMode, off and on

@@ -56,8 +56,7 @@ void GmHeroSlotAdd(u32 hero) {
 void GmHeroSlotRemove(u32 hero) {
     if (GmHeroSlot* slot = FindSlot(hero))
         *slot = {};
-    for (const PartyHero& other : GetOwnHeroes())
-        FrameBroadcastMessage(UI_MSG_COMMANDER_RENUMBERED, other.agent);
+    NotifyWindows(UI_MSG_COMMANDER_RENUMBERED);
 }
 
 // Frees the slots of heroes who have left the party, and gives a slot to each new hero. Then opens the commander
@@ -73,6 +72,6 @@ void GmHeroSlotSync() {
         GmHeroSlotAdd(partyHero.hero);
         const GmHeroSlot* slot = GmHeroSlotFind(partyHero.hero);
         if (slot && PrIsWindowVisible(windowPrefs[slot->slot]))
-            FrameBroadcastMessage(UI_MSG_HERO_COMMANDER_OPEN, partyHero.hero);
+            NotifyWindows(UI_MSG_HERO_COMMANDER_OPEN, partyHero.hero);
     }
 }

@@ -131,7 +131,6 @@ private:
     NpcAnswerMsg m_answer = {};
     bool m_isPressed = false;
 };
-intptr_t AnswerProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CAnswer>(msg, a, b); }
 
 // The text, and below it the answers in this order: the first one from the server, the links in the text, and the other
 // ones from the server.
@@ -142,8 +141,8 @@ public:
         FrameSendMessage(AddMarkup(TEXT, nullptr, CTL_TEXT_ML_REPORT_LINKS), CTL_TEXT_ML_SET_COLOR, &UI_COLOR_TEXT);
         Send(TEXT, CTL_TEXT_ML_SET, text);
     }
-    void AddAnswer(FrameArg answer) { m_serverAnswers.push_back(Add(ANSWER, AnswerProc, 0, answer)); }
-    static constexpr UiMessage<CBody> MESSAGES[] = {{BODY_ADD_ANSWER, &CBody::AddAnswer}};
+    void AddAnswer(FrameArg answer) { m_serverAnswers.push_back(Add(ANSWER, UiCtlInstance<CAnswer>, 0, answer)); }
+    static constexpr UiMessages MESSAGES = {On<&CBody::AddAnswer>(BODY_ADD_ANSWER)};
 
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId == ANSWER && notify.code == NOTIFY_ANSWER)
@@ -162,7 +161,7 @@ private:
         for (const CtlTextMlLink& link : std::span(textLinks.links, std::min(textLinks.count, MAX_ANSWERS))) {
             const NpcAnswerMsg answer = {
                 .icon = GetLinkIcon(link.id), .text = TextEncodePlain(link.text), .answer = link.id, .skillOrPage = 0};
-            m_linkAnswers.push_back(Add(ANSWER, AnswerProc, 0, &answer));
+            m_linkAnswers.push_back(Add(ANSWER, UiCtlInstance<CAnswer>, 0, &answer));
         }
     }
 
@@ -182,7 +181,6 @@ private:
 
     std::vector<HFrame> m_serverAnswers, m_linkAnswers;
 };
-intptr_t BodyProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CBody>(msg, a, b); }
 
 class CNpc : public CUiPage {
 public:
@@ -193,19 +191,14 @@ public:
             UiStyleText(
                 AddText(NAME, m_isCharacter ? CharCliGetAgentName(talk.agent) : GdCliGetGadgetName(talk.agent), SIZES),
                 UI_FONT_HEADING);
-        const CtlContent body = {0, BodyProc, talk.text};
+        const CtlContent body = {0, UiCtlInstance<CBody>, talk.text};
         Add(VIEW, UiViewProc, CTL_VIEW_VERTICAL, &body);
     }
 
-    void OnMessage(u32 message, FrameArg a, FrameArg) {
-        if (message == UI_MSG_NPC_ANSWER)
-            AddAnswer(a.Ref<const NpcAnswerMsg>());
-        else if (m_answerAfterPage && (message == UI_MSG_URL_DECLINED || message == UI_MSG_URL_OPENED))
+    void OnUrlAnswered() {
+        if (m_answerAfterPage)
             SendAnswer(*m_answerAfterPage);
     }
-    static constexpr UiMessage<CNpc> MESSAGES[] = {
-        UI_MSG_NPC_ANSWER, UI_MSG_URL_DECLINED, {UI_MSG_URL_OPENED, &CNpc::OnMessage},
-    };
 
     // If an answer opens a web page, it is sent after the player has decided whether to open the page.
     void OnChildNotify(const FrameNotify& notify) override {
@@ -278,6 +271,11 @@ private:
     std::optional<u32> m_answerAfterPage;           // sent after the player has decided whether to open a web page
     u32  m_answerCount = 0;
     bool m_isCharacter = true, m_isAnswered = false;
+
+public:
+    static constexpr UiMessages MESSAGES = {
+        On<&CNpc::AddAnswer>(UI_MSG_NPC_ANSWER), On<&CNpc::OnUrlAnswered>(UI_MSG_URL_DECLINED, UI_MSG_URL_OPENED),
+    };
 };
 
 }  // namespace

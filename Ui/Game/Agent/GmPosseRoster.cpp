@@ -103,7 +103,7 @@ private:
         ShowSelection(agent, true);
         FrameNotifyParent(frame, GM_POSSE_NOTIFY_SELECTED, agent);
         if (std::exchange(s_shared.selected, agent) != agent)
-            FrameBroadcastMessage(UI_MSG_POSSE_SELECTED);
+            NotifyWindows(UI_MSG_POSSE_SELECTED);
     }
 
     void Arrange(UiPlacer& placer) override {
@@ -118,11 +118,10 @@ private:
     u32 m_selected = 0;
 
 public:
-    static constexpr UiMessage<CPosseRoster> MESSAGES[] = {
-        {GM_POSSE_GET_SELECTED, &CPosseRoster::GetSelected},
-        {GM_POSSE_SELECT, &CPosseRoster::Select},
-        {UI_MSG_POSSE_SELECTED, &CPosseRoster::FollowSelection},
-        UI_MSG_PARTY_SET, UI_MSG_PARTY_HERO_ADDED, {UI_MSG_PARTY_HERO_REMOVED, &CPosseRoster::UpdateDolls},
+    static constexpr UiMessages MESSAGES = {
+        On<&CPosseRoster::GetSelected>(GM_POSSE_GET_SELECTED), On<&CPosseRoster::Select>(GM_POSSE_SELECT),
+        On<&CPosseRoster::FollowSelection>(UI_MSG_POSSE_SELECTED),
+        On<&CPosseRoster::UpdateDolls>(UI_MSG_PARTY_SET, UI_MSG_PARTY_HERO_ADDED, UI_MSG_PARTY_HERO_REMOVED),
     };
 };
 

@@ -24,7 +24,7 @@ public:
         if (body)
             CtlTextMlSetText(Child(CHILD_TEXT), body);
     }
-    static constexpr UiMessage<CLetterPage> MESSAGES[] = {{BOOK_PAGE_REFRESH, &CLetterPage::Refresh}};
+    static constexpr UiMessages MESSAGES = {On<&CLetterPage::Refresh>(BOOK_PAGE_REFRESH)};
 
 private:
     static constexpr u32 CHILD_TEXT = 0;
@@ -46,8 +46,7 @@ public:
             FrameNotifyParent(frame, BOOK_LAYOUT_NOTIFY_CLOSE);
     }
     void Refresh() { Send(CHILD_PAGE, BOOK_PAGE_REFRESH); }
-    static constexpr UiMessage<CLetter> MESSAGES[] = {{BOOK_LAYOUT_OPEN, &CLetter::Refresh},
-                                                      {BOOK_LAYOUT_REFRESH, &CLetter::Refresh}};
+    static constexpr UiMessages MESSAGES = {On<&CLetter::Refresh>(BOOK_LAYOUT_OPEN, BOOK_LAYOUT_REFRESH)};
 
 private:
     enum : u32 { CHILD_CLOSE, CHILD_PAGE };

@@ -40,7 +40,7 @@ public:
             UiCtlMeasureChild(frame, 0, measure);
     }
 
-    intptr_t Open(FrameArg a, FrameArg) {
+    intptr_t Open(FrameArg a) {
         const auto [item, sound] = a.Ref<const BookMsg>();
         // Using the open book again closes it, unless the player only clicked again because it was slow to open.
         if (item == s_book.item) {
@@ -56,20 +56,22 @@ public:
             FrameDestroy(frame);
         return 0;
     }
-    void OnClosed(FrameArg a) {
-        PlaySoundAtPlayer(a.Ref<const BookMsg>().soundFile);
+    void OnClosed(const BookMsg& event) {
+        PlaySoundAtPlayer(event.soundFile);
         FrameDestroy(frame);
     }
-    intptr_t OnItemChanged(FrameArg a, FrameArg) {
-        return a.Ref<const ItemMsg>().item == s_book.item && CanOpen(s_book.item)
-                   ? ShowBook(s_book.item, BOOK_LAYOUT_REFRESH)
-                   : 0;
+    void OnItemChanged(const ItemMsg& event) {
+        if (event.item == s_book.item && CanOpen(s_book.item)
+                  )
+            ShowBook(s_book.item, BOOK_LAYOUT_REFRESH)
+                  ;
     }
-    intptr_t OnInventoryChanged(FrameArg a, FrameArg) {
-        return Child(0) && s_book.FindPageOfItem(a.Ref<const ItemSlotMsg>().item) ? Send(0, BOOK_LAYOUT_REFRESH) : 0;
+    void OnInventoryChanged(const ItemSlotMsg& event) {
+        if (Child(0) && s_book.FindPageOfItem(event.item))
+            Send(0, BOOK_LAYOUT_REFRESH);
     }
-    void OnItemLost(FrameArg a) {
-        if (a.Ref<const ItemMsg>().item == s_book.item)
+    void OnItemLost(const ItemMsg& event) {
+        if (event.item == s_book.item)
             FrameDestroy(frame);
     }
     void UpdateEscapeKey() {
@@ -78,11 +80,11 @@ public:
         else
             FrameRegisterHotkey(frame, EvtKeyEscape, FRAME_HOTKEY_ANY);
     }
-    static constexpr UiMessage<CBookWindow> MESSAGES[] = {
-        {BOOK_MSG_OPEN, &CBookWindow::Open},                     {UI_MSG_BOOK_CLOSE, &CBookWindow::OnClosed},
-        {UI_MSG_ITEM_CHANGED, &CBookWindow::OnItemChanged},      {UI_MSG_ITEM_ADDED, &CBookWindow::OnInventoryChanged},
-        {UI_MSG_ITEM_REMOVED, &CBookWindow::OnInventoryChanged}, {UI_MSG_ITEM_LOST, &CBookWindow::OnItemLost},
-        {PrMessageFlag, &CBookWindow::UpdateEscapeKey},
+    static constexpr UiMessages MESSAGES = {
+        On<&CBookWindow::Open>(BOOK_MSG_OPEN), On<&CBookWindow::OnClosed>(UI_MSG_BOOK_CLOSE),
+        On<&CBookWindow::OnItemChanged>(UI_MSG_ITEM_CHANGED),
+        On<&CBookWindow::OnInventoryChanged>(UI_MSG_ITEM_ADDED, UI_MSG_ITEM_REMOVED),
+        On<&CBookWindow::OnItemLost>(UI_MSG_ITEM_LOST), On<&CBookWindow::UpdateEscapeKey>(PrMessageFlag),
     };
 
 private:

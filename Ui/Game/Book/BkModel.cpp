@@ -37,19 +37,19 @@ public:
         FrameDragBegin(frame, EvtButtonLeft, 0, GM_DRAG_ITEM, &m_item, sizeof m_item);
     }
 
-    void OnDragMove(FrameArg a) { BookShowDragAnswer(frame, a.Ref<FrameDragMsg>()); }
-    intptr_t OnDragEnd(FrameArg a, FrameArg) {
+    void OnDragMove(const FrameDragMsg& drag) { BookShowDragAnswer(frame, drag); }
+    intptr_t OnDragEnd(const FrameDragMsg& drag) {
         BookEndDrag(frame);
-        return a.Ref<FrameDragMsg>().answer ? FrameSendMessage(BookStateGet().layout, MODEL_CLEAR_ITEM) : 0;
+        return drag.answer ? FrameSendMessage(BookStateGet().layout, MODEL_CLEAR_ITEM) : 0;
     }
-    static constexpr UiMessage<CSlot> MESSAGES[] = {{FRAME_MSG_DRAG_MOVE, &CSlot::OnDragMove},
-                                                    {FRAME_MSG_DRAG_END, &CSlot::OnDragEnd}};
+    static constexpr UiMessages MESSAGES = {
+        On<&CSlot::OnDragMove>(FRAME_MSG_DRAG_MOVE), On<&CSlot::OnDragEnd>(FRAME_MSG_DRAG_END),
+    };
 
 private:
     u32 m_item = 0;
     BookDragStart m_drag;
 };
-intptr_t SlotProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CSlot>(msg, a, b); }
 
 // The page while the book is empty. It asks for an item, then for a page. Create parameter: the dropped item, or 0.
 class CChoicePage : public CBookPage {
@@ -96,7 +96,7 @@ private:
         BookImage image = BookGetPageImage(shownPage);
         if (dropped)
             image.isGrey = false;
-        const HFrame slot = FrameCreate(frame, 0, CHILD_SLOT, SlotProc, dropped);
+        const HFrame slot = FrameCreate(frame, 0, CHILD_SLOT, UiCtlInstance<CSlot>, dropped);
         FrameSetRect(FrameCreate(slot, 0, 0, BookImageProc, &image), {6, 0}, ITEM_CELL_SIZE);
     }
 
@@ -112,7 +112,6 @@ private:
         }
     }
 };
-intptr_t ChoicePageProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CChoicePage>(msg, a, b); }
 
 // The page of the item that is in the book. Create parameter: the page.
 class CContentPage : public CBookPage {
@@ -142,7 +141,6 @@ private:
 
     u32 m_page = 0;
 };
-intptr_t ContentPageProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CContentPage>(msg, a, b); }
 
 // The page rolls up into the device when an item is put in or taken out, and unrolls again after the server's answer.
 class CBookModel : public CUiPage {
@@ -190,40 +188,41 @@ public:
                      BOOK_FILE_MODEL_BAND, {128, 512}, {128, BOOK_PAGE_SIZE.height});
     }
 
-    intptr_t Refresh(FrameArg = {}, FrameArg = {}) {
+    intptr_t Refresh() {
         if (m_unrolled.target == 1)
             ShowPage();
         return 0;
     }
-    void PutIn(FrameArg page) {
+    void PutIn(u32 page) {
         RollUp();
-        BookStateGet().PutIn(page.U32());
+        BookStateGet().PutIn(page);
     }
-    void TakeOut(FrameArg page) {
+    void TakeOut(u32 page) {
         RollUp();
-        BookStateGet().TakeOut(page.U32());
+        BookStateGet().TakeOut(page);
     }
-    intptr_t ClearItem(FrameArg = {}, FrameArg = {}) {
+    intptr_t ClearItem() {
         m_droppedItem = 0;
         return Refresh();
     }
-    intptr_t OnItemLost(FrameArg a, FrameArg) { return a.Ref<const ItemMsg>().item == m_droppedItem ? ClearItem() : 0; }
-    void OnDragOver(FrameArg a) {
-        const auto& drag = a.Ref<FrameDragMsg>();
+    void OnItemLost(const ItemMsg& event) {
+        if (event.item == m_droppedItem)
+            ClearItem();
+    }
+    void OnDragOver(const FrameDragMsg& drag) {
         if (drag.kind == GM_DRAG_ITEM && !BookStateGet().filledPages && GetDraggedItem(drag) != m_droppedItem &&
             BookStateGet().FindPageOfItem(GetDraggedItem(drag)))
             *drag.accept = GM_DROP_MOVE;
     }
-    intptr_t OnDrop(FrameArg a, FrameArg) {
-        m_droppedItem = GetDraggedItem(a.Ref<FrameDragMsg>());
+    intptr_t OnDrop(const FrameDragMsg& drag) {
+        m_droppedItem = GetDraggedItem(drag);
         return Refresh();
     }
-    static constexpr UiMessage<CBookModel> MESSAGES[] = {
-        {BOOK_LAYOUT_OPEN, &CBookModel::ClearItem},        {BOOK_LAYOUT_REFRESH, &CBookModel::Refresh},
-        {BOOK_LAYOUT_GO_TO, &CBookModel::PutIn},           {BOOK_LAYOUT_PUT_IN, &CBookModel::PutIn},
-        {BOOK_LAYOUT_TAKE_OUT, &CBookModel::TakeOut},      {MODEL_CLEAR_ITEM, &CBookModel::ClearItem},
-        {UI_MSG_ITEM_LOST, &CBookModel::OnItemLost},       {FRAME_MSG_DRAG_OVER, &CBookModel::OnDragOver},
-        {FRAME_MSG_DROP, &CBookModel::OnDrop},
+    static constexpr UiMessages MESSAGES = {
+        On<&CBookModel::ClearItem>(BOOK_LAYOUT_OPEN, MODEL_CLEAR_ITEM), On<&CBookModel::Refresh>(BOOK_LAYOUT_REFRESH),
+        On<&CBookModel::PutIn>(BOOK_LAYOUT_GO_TO, BOOK_LAYOUT_PUT_IN), On<&CBookModel::TakeOut>(BOOK_LAYOUT_TAKE_OUT),
+        On<&CBookModel::OnItemLost>(UI_MSG_ITEM_LOST), On<&CBookModel::OnDragOver>(FRAME_MSG_DRAG_OVER),
+        On<&CBookModel::OnDrop>(FRAME_MSG_DROP),
     };
 
 private:
@@ -249,7 +248,8 @@ private:
     void ShowPage() {
         const u32 page = u32(std::bit_width(BookStateGet().filledPages));         // the last filled page, or 0
         HFrame oldPage = Child(CHILD_PAGE);
-        BookCreateHolder(frame, CHILD_PAGE, page ? ContentPageProc : ChoicePageProc, page ? page : m_droppedItem);
+        BookCreateHolder(frame, CHILD_PAGE, page ? UiCtlInstance<CContentPage> : UiCtlInstance<CChoicePage>,
+                         page ? page : m_droppedItem);
         FrameDestroy(oldPage);
         PlacePage();
     }

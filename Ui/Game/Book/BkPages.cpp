@@ -118,7 +118,7 @@ public:
         for (u32 page = FIRST_PAGE; page < FIRST_PAGE + ROW_COUNT && BookStateGet().HasPage(page); ++page)
             CtlFrameListAddItem(Child(CHILD_ROWS), 0, page, BookTocRowProc, page);
     }
-    static constexpr UiMessage<CTocPage> MESSAGES[] = {{BOOK_PAGE_REFRESH, &CTocPage::Refresh}};
+    static constexpr UiMessages MESSAGES = {On<&CTocPage::Refresh>(BOOK_PAGE_REFRESH)};
 
 private:
     enum : u32 { CHILD_ROWS = CHILD_DERIVED, CHILD_COVER, CHILD_DESCRIPTION };
@@ -165,7 +165,7 @@ public:
         SetPaper(image.file ? BOOK_FILE_LEFT_IMAGE_PAGE : BOOK_FILE_LEFT_PAGE);
         ShowChild(CHILD_TAKE_OUT, isFilled && entry.flags & BOOK_ITEM_REMOVABLE);
     }
-    static constexpr UiMessage<CLeftPage> MESSAGES[] = {{BOOK_PAGE_REFRESH, &CLeftPage::Refresh}};
+    static constexpr UiMessages MESSAGES = {On<&CLeftPage::Refresh>(BOOK_PAGE_REFRESH)};
 
 private:
     enum : u32 { CHILD_TAKE_OUT = CHILD_DERIVED, CHILD_MISSION, CHILD_IMAGE };
@@ -221,7 +221,7 @@ public:
             ShowChild(id, !isFilled && book.FindItemOfPage(m_page));
         FrameInvalidate(frame);
     }
-    static constexpr UiMessage<CRightPage> MESSAGES[] = {{BOOK_PAGE_REFRESH, &CRightPage::Refresh}};
+    static constexpr UiMessages MESSAGES = {On<&CRightPage::Refresh>(BOOK_PAGE_REFRESH)};
 
 private:
     enum : u32 { CHILD_BODY = CHILD_DERIVED, CHILD_PUT_IN, CHILD_CARRIED, CHILD_MISSING, CHILD_NUMBER };
@@ -263,16 +263,13 @@ private:
     u32 m_page = 0;
 };
 
-template <typename T>
-intptr_t PageProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<T>(msg, a, b); }
-
 // A side of a spread: a page of the book or, for page 0, a part of the table of contents.
 template <typename TocPage, typename Page>
 intptr_t SideProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     if (msg.message != FRAME_MSG_QUERY_BASE)
         return FrameDefaultProc(msg, a, b);
     const bool isTocPage = !a.Ref<FrameProcQuery>().param;
-    UiCtlAnswerBase(msg, a, isTocPage ? PageProc<TocPage> : PageProc<Page>);
+    UiCtlAnswerBase(msg, a, isTocPage ? UiCtlInstance<TocPage> : UiCtlInstance<Page>);
     return 0;
 }
 

@@ -49,17 +49,17 @@ public:
         else
             FrameClearTooltip(frame);
     }
-    void OnDragMove(FrameArg a) { BookShowDragAnswer(frame, a.Ref<FrameDragMsg>()); }
+    void OnDragMove(const FrameDragMsg& drag) { BookShowDragAnswer(frame, drag); }
     void OnDragEnd() { BookEndDrag(frame); }
-    static constexpr UiMessage<CSlot> MESSAGES[] = {{BOOK_PAGE_REFRESH, &CSlot::Refresh},
-                                                    {FRAME_MSG_DRAG_MOVE, &CSlot::OnDragMove},
-                                                    {FRAME_MSG_DRAG_END, &CSlot::OnDragEnd}};
+    static constexpr UiMessages MESSAGES = {
+        On<&CSlot::Refresh>(BOOK_PAGE_REFRESH), On<&CSlot::OnDragMove>(FRAME_MSG_DRAG_MOVE),
+        On<&CSlot::OnDragEnd>(FRAME_MSG_DRAG_END),
+    };
 
 private:
     u32 Page() const { return FrameGetChildId(frame); }
     BookDragStart m_drag;
 };
-intptr_t SlotProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CSlot>(msg, a, b); }
 
 class CSlotGrid : public CUiPage {
 public:
@@ -73,7 +73,8 @@ public:
         for (u32 i = 0; i < slotCount; ++i) {
             const u32 page = i + 1, column = i % columnCount, row = i / columnCount;
             const Vec2 offset = Vec2{f32(column), -f32(row)} * SLOT_SIDE;
-            FrameSetRect(FrameCreate(frame, 0, page, SlotProc), firstPosition + offset, {SLOT_SIDE, SLOT_SIDE});
+            FrameSetRect(FrameCreate(frame, 0, page, UiCtlInstance<CSlot>), firstPosition + offset,
+                         {SLOT_SIDE, SLOT_SIDE});
         }
         FrameAddProc(frame, UiCtlDlgProc, UI_DIALOG_CLOSABLE | UI_DIALOG_TITLE);
         FrameSetMouseFlags(frame, FRAME_MOUSE_DROP, 0);
@@ -94,14 +95,15 @@ public:
         for (u32 page = 1; BookStateGet().HasPage(page); ++page)
             Send(page, BOOK_PAGE_REFRESH);
     }
-    void OnDragOver(FrameArg a) {
-        const u32 page = FindPageOfDrag(a.Ref<FrameDragMsg>());
-        *a.Ref<FrameDragMsg>().accept = page && !BookStateGet().IsFilled(page) ? GM_DROP_MOVE : GM_DROP_REFUSE;
+    void OnDragOver(const FrameDragMsg& drag) {
+        const u32 page = FindPageOfDrag(drag);
+        *drag.accept = page && !BookStateGet().IsFilled(page) ? GM_DROP_MOVE : GM_DROP_REFUSE;
     }
-    void OnDrop(FrameArg a) { BookStateGet().PutIn(FindPageOfDrag(a.Ref<FrameDragMsg>())); }
-    static constexpr UiMessage<CSlotGrid> MESSAGES[] = {
-        {BOOK_LAYOUT_OPEN, &CSlotGrid::Refresh}, {BOOK_LAYOUT_REFRESH, &CSlotGrid::Refresh},
-        {FRAME_MSG_DRAG_OVER, &CSlotGrid::OnDragOver}, {FRAME_MSG_DROP, &CSlotGrid::OnDrop}};
+    void OnDrop(const FrameDragMsg& drag) { BookStateGet().PutIn(FindPageOfDrag(drag)); }
+    static constexpr UiMessages MESSAGES = {
+        On<&CSlotGrid::Refresh>(BOOK_LAYOUT_OPEN, BOOK_LAYOUT_REFRESH), On<&CSlotGrid::OnDragOver>(FRAME_MSG_DRAG_OVER),
+        On<&CSlotGrid::OnDrop>(FRAME_MSG_DROP),
+    };
 
 private:
     static u32 FindPageOfDrag(const FrameDragMsg& drag) {

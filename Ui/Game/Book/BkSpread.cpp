@@ -40,18 +40,17 @@ public:
             FrameAddImageQuad(frame, left, m_foldAtRight.get(), {1, 1}, {}, 0);
         }
     }
-    void SetForwards(FrameArg a) {
-        if (std::exchange(m_isForwards, bool(a)) != bool(a))
+    void SetForwards(bool forwards) {
+        if (std::exchange(m_isForwards, forwards) != forwards)
             FrameInvalidate(frame);
     }
-    static constexpr UiMessage<CFoldShadow> MESSAGES[] = {{SHADOW_SET_FORWARDS, &CFoldShadow::SetForwards}};
+    static constexpr UiMessages MESSAGES = {On<&CFoldShadow::SetForwards>(SHADOW_SET_FORWARDS)};
 
 private:
     const UiMaterial m_foldAtLeft = UiMaterialFromFile(BOOK_FILE_SHADOW_LEFT),
                      m_foldAtRight = UiMaterialFromFile(BOOK_FILE_SHADOW_RIGHT);
     bool m_isForwards = false;
 };
-intptr_t FoldShadowProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CFoldShadow>(msg, a, b); }
 
 // Two facing pages. Create parameter: their page number.
 class CSheet : public CUiPage {
@@ -60,13 +59,13 @@ public:
         UiIgnoreMouse(frame);
         BookCreateHolder(frame, CHILD_LEFT, BookLeftPageProc, page);
         BookCreateHolder(frame, CHILD_RIGHT, BookRightPageProc, page);
-        FrameSetPriority(FrameCreate(frame, 0, CHILD_SHADOW, FoldShadowProc), 1);
+        FrameSetPriority(FrameCreate(frame, 0, CHILD_SHADOW, UiCtlInstance<CFoldShadow>), 1);
     }
 
     // Shows both pages in this part of the book, each in one half of it. A whole page is HALF wide.
-    void SetSpan(FrameArg a) {
+    void SetSpan(const SheetSpan& span) {
         constexpr f32 minWidth = 8, maxShadowWidth = 128;
-        const auto [left, right, isForwards] = a.Ref<const SheetSpan>();
+        const auto [left, right, isForwards] = span;
         const f32 fold = std::round((left + right) / 2), pageWidth = std::round((right - left) / 2);
         for (u32 id : {CHILD_LEFT, CHILD_RIGHT, CHILD_SHADOW})
             FrameShow(Child(id), pageWidth > minWidth);
@@ -81,12 +80,13 @@ public:
         Send(CHILD_SHADOW, SHADOW_SET_FORWARDS, isForwards);
         FrameSetAlpha(Child(CHILD_SHADOW), GetShadowOpacity(pageWidth));
     }
-    intptr_t Refresh(FrameArg, FrameArg) {
+    intptr_t Refresh() {
         Send(CHILD_LEFT, BOOK_PAGE_REFRESH);
         return Send(CHILD_RIGHT, BOOK_PAGE_REFRESH);
     }
-    static constexpr UiMessage<CSheet> MESSAGES[] = {{SHEET_SET_SPAN, &CSheet::SetSpan},
-                                                     {BOOK_PAGE_REFRESH, &CSheet::Refresh}};
+    static constexpr UiMessages MESSAGES = {
+        On<&CSheet::SetSpan>(SHEET_SET_SPAN), On<&CSheet::Refresh>(BOOK_PAGE_REFRESH),
+    };
 
 private:
     enum : u32 { CHILD_LEFT, CHILD_RIGHT, CHILD_SHADOW };
@@ -99,7 +99,6 @@ private:
         return std::clamp((2 * narrowerPart - invisibleWidth) / fadeWidth, 0.f, 1.f);
     }
 };
-intptr_t SheetProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CSheet>(msg, a, b); }
 
 class CSpread : public CUiPage {
 public:
@@ -139,13 +138,13 @@ public:
         for (u32 page : m_sheetPages)
             Send(CHILD_SHEET + page, BOOK_PAGE_REFRESH);
     }
-    void GoTo(FrameArg page) { m_turn.TurnTo(page.U32()); }
-    void PutIn(FrameArg page) { BookStateGet().PutIn(page.U32()); }
-    void TakeOut(FrameArg page) { BookStateGet().TakeOut(page.U32()); }
-    static constexpr UiMessage<CSpread> MESSAGES[] = {
-        {BOOK_LAYOUT_OPEN, &CSpread::Open},        {BOOK_LAYOUT_REFRESH, &CSpread::Refresh},
-        {BOOK_LAYOUT_GO_TO, &CSpread::GoTo},       {BOOK_LAYOUT_PUT_IN, &CSpread::PutIn},
-        {BOOK_LAYOUT_TAKE_OUT, &CSpread::TakeOut},
+    void GoTo(u32 page) { m_turn.TurnTo(page); }
+    void PutIn(u32 page) { BookStateGet().PutIn(page); }
+    void TakeOut(u32 page) { BookStateGet().TakeOut(page); }
+    static constexpr UiMessages MESSAGES = {
+        On<&CSpread::Open>(BOOK_LAYOUT_OPEN), On<&CSpread::Refresh>(BOOK_LAYOUT_REFRESH),
+        On<&CSpread::GoTo>(BOOK_LAYOUT_GO_TO), On<&CSpread::PutIn>(BOOK_LAYOUT_PUT_IN),
+        On<&CSpread::TakeOut>(BOOK_LAYOUT_TAKE_OUT),
     };
 
 private:
@@ -168,7 +167,7 @@ private:
             return;
         for (u32 page : pages) {
             if (!Child(CHILD_SHEET + page))
-                FrameCreate(frame, FRAME_STYLE_FILL, CHILD_SHEET + page, SheetProc, page);
+                FrameCreate(frame, FRAME_STYLE_FILL, CHILD_SHEET + page, UiCtlInstance<CSheet>, page);
             const bool isFlat = page == m_turn.Page();
             const SheetSpan span = isFlat ? SheetSpan{} : GetUncoveredSpan();
             FrameSetPriority(Child(CHILD_SHEET + page), isFlat ? -1 : 0);

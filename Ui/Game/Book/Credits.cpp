@@ -96,9 +96,6 @@ private:
     ConstCreditCategory m_record = {};
     std::vector<HFrame> m_names[2];               // by their Area
 };
-intptr_t CreditsCategoryProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    return UiCtlInstance<CCategory>(msg, a, b);
-}
 
 class CCredits : public CUiPage {
 public:
@@ -128,15 +125,15 @@ public:
             FrameSetContentOffset(frame, {0, m_scrolled});
     }
 
-    void Show(FrameArg chapter) {
+    void Show(u32 chapter) {
         if (Child(CHILD_CHOICE))
-            CtlDropListSelectValue(Child(CHILD_CHOICE), chapter.U32());
+            CtlDropListSelectValue(Child(CHILD_CHOICE), chapter);
         Send(CHILD_LIST, CTL_FRAME_LIST_CLEAR);
         u32 cursor = 0;
-        while (const ConstCreditCategory* category = ConstCreditCategoryNext(chapter.U32(), cursor))
-            CtlFrameListAddItem(Child(CHILD_LIST), 0, cursor, CreditsCategoryProc, category);
+        while (const ConstCreditCategory* category = ConstCreditCategoryNext(chapter, cursor))
+            CtlFrameListAddItem(Child(CHILD_LIST), 0, cursor, UiCtlInstance<CCategory>, category);
     }
-    static constexpr UiMessage<CCredits> MESSAGES[] = {{CREDITS_SHOW, &CCredits::Show}};
+    static constexpr UiMessages MESSAGES = {On<&CCredits::Show>(CREDITS_SHOW)};
 
 private:
     enum : u32 { CHILD_LIST, CHILD_CHOICE };

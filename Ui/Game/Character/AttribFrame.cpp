@@ -48,15 +48,15 @@ public:
         if (notify.childId == TABS && notify.code == CTL_PAGE_NOTIFY_CHANGED)
             s_lastPage = notify.a.U32();
     }
-    intptr_t ShowProfessions(FrameArg = {}, FrameArg = {}) {
+    void ShowProfessions() {
         constexpr u32 textBoth = 767;
         const auto [primary, secondary] = AgentViewGetProfessions(CharCliGetOwnAgentId());
         const char16_t* text = primary ? GmSkProfessionText(primary) : nullptr;
         if (primary && secondary)
             text = TextEncodeIdArgs(textBoth, {{TextCoded1, text}, {TextCoded2, GmSkProfessionText(secondary)}});
-        return Send(PROFESSIONS, CTL_TEXT_SET, text);
+        Send(PROFESSIONS, CTL_TEXT_SET, text);
     }
-    static constexpr UiMessage<Sheet> MESSAGES[] = {{UI_MSG_AGENT_PROFESSIONS, &Sheet::ShowProfessions}};
+    static constexpr UiMessages MESSAGES = {On<&Sheet::ShowProfessions>(UI_MSG_AGENT_PROFESSIONS)};
 
 private:
     enum : u32 { STATS, DOLL, TABS, NAME, PROFESSIONS };

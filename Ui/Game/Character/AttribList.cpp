@@ -108,14 +108,16 @@ public:
     }
 
     template <typename Event>
-    void OnAgentEvent(FrameArg a) {
-        if (a.Ref<Event>().agent == m_key.agent)
+    void OnAgentEvent(const Event& event) {
+        if (event.agent == m_key.agent)
             RegisterMessages({FRAME_MSG_PRE_DRAW});
     }
     void OnInstanceFlags() { RegisterMessages({FRAME_MSG_PRE_DRAW}); }
-    static constexpr UiMessage<Row> MESSAGES[] = {{UI_MSG_INSTANCE_FLAGS, &Row::OnInstanceFlags},
-                                                  {UI_MSG_ATTRIBUTE_FREE_POINTS, &Row::OnAgentEvent<AgentValueMsg>},
-                                                  {UI_MSG_ATTRIBUTE_CHANGED, &Row::OnAgentEvent<AttributeMsg>}};
+    static constexpr UiMessages MESSAGES = {
+        On<&Row::OnInstanceFlags>(UI_MSG_INSTANCE_FLAGS),
+        On<&Row::OnAgentEvent<AgentValueMsg>>(UI_MSG_ATTRIBUTE_FREE_POINTS),
+        On<&Row::OnAgentEvent<AttributeMsg>>(UI_MSG_ATTRIBUTE_CHANGED),
+    };
 
 private:
     // Adds a tooltip. Its lower left or lower right corner, depending on `side`, is at the child's upper left corner,
@@ -168,23 +170,21 @@ public:
         if (std::exchange(m_agent, agent) != agent)
             UpdateRows();
     }
-    void OnRemoved(FrameArg a) {
-        if (a.Ref<AgentValueMsg>().agent == m_agent)
-            Send(VIEW, CTL_FRAME_LIST_REMOVE, a.Ref<AgentValueMsg>().value);
+    void OnRemoved(const AgentValueMsg& event) {
+        if (event.agent == m_agent)
+            Send(VIEW, CTL_FRAME_LIST_REMOVE, event.value);
     }
-    void OnChanged(FrameArg a) {
-        if (a.Ref<AttributeMsg>().agent == m_agent)
-            AddAttribute(a.Ref<AttributeMsg>().entry->attribute);
+    void OnChanged(const AttributeMsg& event) {
+        if (event.agent == m_agent)
+            AddAttribute(event.entry->attribute);
     }
-    void OnProfession(FrameArg a) {
-        if (a.Ref<ProfessionMsg>().agent == m_agent)
+    void OnProfession(const ProfessionMsg& event) {
+        if (event.agent == m_agent)
             UpdateRows();
     }
-    static constexpr UiMessage<List> MESSAGES[] = {
-        {ATTRIB_LIST_SET_AGENT, &List::SetAgent},
-        {UI_MSG_ATTRIBUTE_REMOVED, &List::OnRemoved},
-        {UI_MSG_ATTRIBUTE_CHANGED, &List::OnChanged},
-        {UI_MSG_AGENT_PROFESSION_RECORD, &List::OnProfession},
+    static constexpr UiMessages MESSAGES = {
+        On<&List::SetAgent>(ATTRIB_LIST_SET_AGENT), On<&List::OnRemoved>(UI_MSG_ATTRIBUTE_REMOVED),
+        On<&List::OnChanged>(UI_MSG_ATTRIBUTE_CHANGED), On<&List::OnProfession>(UI_MSG_AGENT_PROFESSION_RECORD),
     };
 
 private:

@@ -28,8 +28,9 @@ class Row : public CUiPage {
 public:
     virtual void Refresh() = 0;
     void SetFirst(u32 isFirst) { Show(SEPARATOR, !isFirst); }
-    static constexpr UiMessage<Row> MESSAGES[] = {
-        FRAME_MSG_CREATED, {ROW_REFRESH, &Row::Refresh}, {ROW_SET_FIRST, &Row::SetFirst}};
+    static constexpr UiMessages MESSAGES = {
+        On<&Row::Refresh>(FRAME_MSG_CREATED, ROW_REFRESH), On<&Row::SetFirst>(ROW_SET_FIRST),
+    };
 
 protected:
     enum : u32 { MARK, SEPARATOR, BAR, NAME };
@@ -106,7 +107,7 @@ public:
     }
     void CollectEvents(std::vector<u32>& events) override { events.push_back(UI_MSG_COUNTER_CHANGED); }
     bool IsInvalidatedBy(const FrameMsg& msg, FrameArg a, FrameArg) override {
-        return msg.message == UI_MSG_COUNTER_CHANGED && a.U32() == FACTIONS[m_faction].total;
+        return msg.message == UI_MSG_COUNTER_CHANGED && UI_MSG_COUNTER_CHANGED.Read(a) == FACTIONS[m_faction].total;
     }
 
 private:
@@ -165,9 +166,10 @@ public:
         }
         RefreshRows();
     }
-    static constexpr UiMessage<FactionPage> MESSAGES[] = {
-        UI_MSG_COUNTER_CHANGED, UI_MSG_FACTION_MAXIMUM_1, UI_MSG_FACTION_MAXIMUM_2, UI_MSG_FACTION_MAXIMUM_3,
-        {UI_MSG_FACTION_MAXIMUM_4, &FactionPage::Refresh}};
+    static constexpr UiMessages MESSAGES = {
+        On<&FactionPage::Refresh>(UI_MSG_COUNTER_CHANGED, UI_MSG_FACTION_MAXIMUM_1, UI_MSG_FACTION_MAXIMUM_2,
+                                  UI_MSG_FACTION_MAXIMUM_3, UI_MSG_FACTION_MAXIMUM_4),
+    };
 };
 
 // Titles
@@ -237,7 +239,7 @@ public:
     }
     void CollectEvents(std::vector<u32>& events) override { events.push_back(UI_MSG_TITLE_CHANGED); }
     bool IsInvalidatedBy(const FrameMsg& msg, FrameArg a, FrameArg) override {
-        return msg.message == UI_MSG_TITLE_CHANGED && a.U32() == m_title;
+        return msg.message == UI_MSG_TITLE_CHANGED && UI_MSG_TITLE_CHANGED.Read(a) == m_title;
     }
 
 private:
@@ -317,12 +319,13 @@ public:
         FrameSendMessage(m_rows, CTL_FRAME_LIST_SORT);
         RefreshRows();
     }
-    void OnWorn(FrameArg a) {
-        if (a.Ref<PlayerValueMsg>().player == MsCliGetPlayerNumber())
+    void OnWorn(const PlayerValueMsg& event) {
+        if (event.player == MsCliGetPlayerNumber())
             Refresh();
     }
-    static constexpr UiMessage<TitlesPage> MESSAGES[] = {{UI_MSG_TITLE_CHANGED, &TitlesPage::Refresh},
-                                                         {UI_MSG_PLAYER_TITLE, &TitlesPage::OnWorn}};
+    static constexpr UiMessages MESSAGES = {
+        On<&TitlesPage::Refresh>(UI_MSG_TITLE_CHANGED), On<&TitlesPage::OnWorn>(UI_MSG_PLAYER_TITLE),
+    };
 
 private:
     // Rows for titles that the server hasn't sent can't be sorted, so remove them before adding others. The value of

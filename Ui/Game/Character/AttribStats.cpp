@@ -39,16 +39,16 @@ public:
         FrameSetTooltipPlacement(bar, FRAME_TIP_TOP, FRAME_TIP_BOTTOM, {});
         Refresh();
     }
-    intptr_t Refresh(FrameArg = {}, FrameArg = {}) {
+    void Refresh() {
         constexpr u32 textExperience = 776;
         const u32 experience = CharCliGetCounter(COUNTER_EXPERIENCE);
         const auto [start, next] = CharCliGetLevelXpBounds(experience);
         const bool isHighestLevel = next == ~0u || next <= experience;
         Send(BAR, CTL_PROGRESS_SET_MAXIMUM, isHighestLevel ? 1 : next - start);
         Send(BAR, CTL_PROGRESS_SET_VALUE, isHighestLevel ? 1 : experience - start);
-        return Send(BAR, CTL_PROGRESS_SET_CAPTION, TextEncodeIdArgs(textExperience, {{TextNum1, experience}}));
+        Send(BAR, CTL_PROGRESS_SET_CAPTION, TextEncodeIdArgs(textExperience, {{TextNum1, experience}}));
     }
-    static constexpr UiMessage<Stats> MESSAGES[] = {{UI_MSG_COUNTER_CHANGED, &Stats::Refresh}};
+    static constexpr UiMessages MESSAGES = {On<&Stats::Refresh>(UI_MSG_COUNTER_CHANGED)};
 
 private:
     enum : u32 { BAR, LEVEL, SKILL_POINTS };
@@ -88,9 +88,10 @@ public:
             Send(POINTS, UI_STAT_SET_NUMBER, record->values[pointsValue]);
         FrameInvalidateLayout(frame);
     }
-    static constexpr UiMessage<RecordPage> MESSAGES[] = {{UI_MSG_ACCOUNT_RECORD_OPENED, &RecordPage::Refresh},
-                                                         {UI_MSG_ACCOUNT_RECORD_NAME, &RecordPage::Refresh},
-                                                         {UI_MSG_ACCOUNT_RECORD_VALUES, &RecordPage::Refresh}};
+    static constexpr UiMessages MESSAGES = {
+        On<&RecordPage::Refresh>(UI_MSG_ACCOUNT_RECORD_OPENED, UI_MSG_ACCOUNT_RECORD_NAME,
+                                 UI_MSG_ACCOUNT_RECORD_VALUES),
+    };
 
 private:
     enum : u32 { NAME, ABOUT, HEADING, POINTS };

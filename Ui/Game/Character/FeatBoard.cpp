@@ -38,6 +38,7 @@ const char16_t* GetPlaceText(u32 index) {
 // The tooltip of a row: the map, the result and the players.
 class Detail : public CUiPage {
 public:
+    static constexpr UiBase BASE = {UiCtlTipProc};
     void OnCreate(FrameArg param) override {
         constexpr u32 textResult = 34034;
         const auto& key = param.Ref<FeatKey>();
@@ -127,9 +128,6 @@ private:
 
     u32 m_trophy = 0;
 };
-intptr_t DetailProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    return UiCtlInstanceOn<Detail>(UiCtlTipProc, msg, a, b);
-}
 
 // A row of the list. Its child id is its place, from 0.
 class Entry : public CUiPage {
@@ -151,7 +149,7 @@ public:
         addText(NAME, feat.name.c_str(), CTL_TEXT_CENTRE);
         const FeatKey key = {feat.set, feat.category, Index()};
         if (feat.hasDetails)
-            FrameSetTooltip(frame, 0, DetailProc, &key, sizeof key);
+            FrameSetTooltip(frame, 0, UiCtlInstance<Detail>, &key, sizeof key);
     }
     void OnGetInsets(FrameRect& insets) override { insets = {20, 4, 20, 4}; }
     void OnLayout(const FramePlacedMsg& placed) override {
@@ -194,12 +192,12 @@ public:
                     TextEncodeId(CATEGORIES[m_category].title));
         FrameCreate(frame, SIZES, ROWS, CtlFrameListProc);
     }
-    void ShowFeats(FrameArg set) {
+    void ShowFeats(u32 set) {
         Send(ROWS, CTL_FRAME_LIST_CLEAR);
-        for (u32 index = 0; const FeatRecord* feat = MsCliFeatGet(set.U32(), m_category, index); ++index)
+        for (u32 index = 0; const FeatRecord* feat = MsCliFeatGet(set, m_category, index); ++index)
             CtlFrameListAddItem(Child(ROWS), 0, index, UiCtlInstance<Entry>, feat);
     }
-    static constexpr UiMessage<EntryList> MESSAGES[] = {{PAGE_FILL, &EntryList::ShowFeats}};
+    static constexpr UiMessages MESSAGES = {On<&EntryList::ShowFeats>(PAGE_FILL)};
 
 private:
     enum : u32 { TITLE, ROWS };
@@ -228,8 +226,8 @@ public:
     }
     void OnTimer(const FrameTimerMsg&) override { RequestFeats(); }
 
-    void Show(FrameArg a) {
-        const auto [agent, set] = a.Ref<ServiceMsg>();
+    void Show(const ServiceMsg& event) {
+        const auto [agent, set] = event;
         if (set >= FEAT_COUNT)
             return;
         m_set = set;
@@ -240,12 +238,13 @@ public:
             UpdateCategory(category);
         RequestFeats();
     }
-    void OnFeatsReceived(FrameArg a) {
-        if (const auto [set, category] = a.Ref<FeatListMsg>(); set == m_set)
+    void OnFeatsReceived(const FeatListMsg& event) {
+        if (const auto [set, category] = event; set == m_set)
             UpdateCategory(category);
     }
-    static constexpr UiMessage<Board> MESSAGES[] = {{UI_MSG_SERVICE_FEATS, &Board::Show},
-                                                    {UI_MSG_FEATS_ARRIVED, &Board::OnFeatsReceived}};
+    static constexpr UiMessages MESSAGES = {
+        On<&Board::Show>(UI_MSG_SERVICE_FEATS), On<&Board::OnFeatsReceived>(UI_MSG_FEATS_ARRIVED),
+    };
 
 private:
     enum : u32 { DESCRIPTION, TABS };

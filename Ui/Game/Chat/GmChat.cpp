@@ -135,7 +135,6 @@ public:
 private:
     bool m_isEven = false;
 };
-intptr_t StripProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CStrip>(msg, a, b); }
 
 // The button that opens and closes the window. Its user data is whether the window is open.
 intptr_t StateButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
@@ -243,26 +242,16 @@ public:
         SetMessage(u"/");
     }
 
-    void OnMessage(u32 message, FrameArg a, FrameArg) {
-        switch (message) {
-        case GM_CHAT_COLLAPSE: return SetState(COLLAPSED, m_tab);
-        case GM_CHAT_FOCUS: return Focus();
-        case GM_CHAT_OPEN_FULL: return SetState(m_state == COLLAPSED ? FULL : m_state, m_tab);
-        case GM_CHAT_OPEN: return SetState(GetOpenState(), m_tab);
-        case GM_CHAT_WHISPER: return StartWhisper(a.Ptr<const char16_t>());
-        case UI_MSG_CHAT_APPEND_LINK: return AppendLink(a.Ptr<const char16_t>());
-        case UI_MSG_CHAT_NAMES_CHANGED: return UpdateNames();
-        case PrMessageFlag: return UpdateFilters();
-        case UI_MSG_GUILD_JOINED:
-        case UI_MSG_GUILD_LEFT:
-        case UI_MSG_GUILD_READY:
-            m_isInGuild = GuCliGetOwnGuildIndex();
-            return UpdateTabs();
-        }
+    void Collapse() { SetState(COLLAPSED, m_tab); }
+    void OpenFull() { SetState(m_state == COLLAPSED ? FULL : m_state, m_tab); }
+    void Open() { SetState(GetOpenState(), m_tab); }
+    void OnGuildChanged() {
+        m_isInGuild = GuCliGetOwnGuildIndex();
+        UpdateTabs();
     }
 
     intptr_t IsCollapsed(FrameArg, FrameArg b) { return CtlAnswer(b, m_state == COLLAPSED); }
-    intptr_t OnNotify(FrameArg a, FrameArg) {
+    intptr_t OnNotify(FrameArg a) {
         const auto& notify = a.Ref<const FrameNotify>();
         switch (notify.code) {
         case LINE_NOTIFY_KEY: return OnLineKey(notify.childId, notify.a.Ref<const FrameKeyMsg>());
@@ -280,12 +269,6 @@ public:
         }
         return 0;
     }
-    static constexpr UiMessage<CChat> MESSAGES[] = {
-        {GM_CHAT_IS_COLLAPSED, &CChat::IsCollapsed}, {FRAME_MSG_CHILD_NOTIFY, &CChat::OnNotify},
-        GM_CHAT_COLLAPSE, GM_CHAT_FOCUS, GM_CHAT_OPEN_FULL, GM_CHAT_OPEN, GM_CHAT_WHISPER, UI_MSG_CHAT_NAMES_CHANGED,
-        UI_MSG_GUILD_JOINED, UI_MSG_GUILD_LEFT, UI_MSG_GUILD_READY, PrMessageFlag,
-        {UI_MSG_CHAT_APPEND_LINK, &CChat::OnMessage},
-    };
 
 private:
     enum : u32 { BUTTON, MESSAGE, NAME, FILTERS, LOG, TABS, WARNING };
@@ -339,7 +322,7 @@ private:
 
     void CreateFilters() const {
         constexpr bool isEven = true;
-        const HFrame filters = FrameCreate(frame, 0, FILTERS, StripProc, isEven, u"Filters");
+        const HFrame filters = FrameCreate(frame, 0, FILTERS, UiCtlInstance<CStrip>, isEven, u"Filters");
         for (const auto& filter : CHAT_FILTERS) {
             const u32 text = MsCliIsObserving() ? filter.observerText : filter.text;
             FrameCreate(filters, CTL_BTN_CHECK | FRAME_STYLE_RELAYOUT_PARENT, filter.channel, SwitchProc,
@@ -348,7 +331,7 @@ private:
     }
 
     void CreateTabs() const {
-        const HFrame tabs = FrameCreate(frame, 0, TABS, StripProc, {}, u"Tabs");
+        const HFrame tabs = FrameCreate(frame, 0, TABS, UiCtlInstance<CStrip>, {}, u"Tabs");
         for (Tab tab : TAB_ORDER) {
             const u32 text = MsCliIsObserving() ? CHAT_TABS[tab].observerText : CHAT_TABS[tab].text;
             FrameCreate(tabs, CTL_BTN_RADIO | FRAME_STYLE_RELAYOUT_PARENT, tab, SwitchProc, TextEncodeId(text));
@@ -652,14 +635,14 @@ private:
             return true;
         }
         if (std::ranges::any_of(help, [&](const char16_t* name) { return command.Is(name); })) {
-            FrameBroadcastMessage(UI_MSG_OPEN_HELP);
+            NotifyWindows(UI_MSG_OPEN_HELP);
             return true;
         }
         // Without arguments, /report reports the recipient of the current whisper.
         const u16string recipient = m_tab == TAB_WHISPER ? Name() : u16string();
         if (command.Is(u"report") && command.arguments.empty() && !recipient.empty()) {
             const ReportPlayerMsg report = {.flag = 0, .name = recipient.c_str()};
-            FrameBroadcastMessage(UI_MSG_REPORT_PLAYER, &report);
+            NotifyWindows(UI_MSG_REPORT_PLAYER, report);
             return true;
         }
         return false;
@@ -670,9 +653,9 @@ private:
         if (command.Is(u".chatDump"))
             ChatLogDump();
         else if (command.Is(u".examine") && command.arguments.empty() && AgentViewGetSelection())
-            FrameBroadcastMessage(UI_MSG_EXAMINE);
+            NotifyWindows(UI_MSG_EXAMINE);
         else if (command.Is(u".toggleexamine"))
-            FrameBroadcastMessage(UI_MSG_EXAMINE_TOGGLE);
+            NotifyWindows(UI_MSG_EXAMINE_TOGGLE);
         else
             return false;
         return true;
@@ -693,6 +676,16 @@ private:
     bool m_isTyping = false;                        // the message line has the focus, or had it when destroyed
     u32  m_capacity = 0;
     u32  m_faults = 0;                              // flags of ChatTextCheck
+
+public:
+    static constexpr UiMessages MESSAGES = {
+        On<&CChat::IsCollapsed>(GM_CHAT_IS_COLLAPSED), On<&CChat::OnNotify>(FRAME_MSG_CHILD_NOTIFY),
+        On<&CChat::Collapse>(GM_CHAT_COLLAPSE), On<&CChat::Focus>(GM_CHAT_FOCUS),
+        On<&CChat::OpenFull>(GM_CHAT_OPEN_FULL), On<&CChat::Open>(GM_CHAT_OPEN),
+        On<&CChat::StartWhisper>(GM_CHAT_WHISPER), On<&CChat::AppendLink>(UI_MSG_CHAT_APPEND_LINK),
+        On<&CChat::UpdateNames>(UI_MSG_CHAT_NAMES_CHANGED), On<&CChat::UpdateFilters>(PrMessageFlag),
+        On<&CChat::OnGuildChanged>(UI_MSG_GUILD_JOINED, UI_MSG_GUILD_LEFT, UI_MSG_GUILD_READY),
+    };
 };
 
 }  // namespace

@@ -1,5 +1,5 @@
 #pragma once
-#include "Engine/Frame/Frame.h"
+#include "Engine/Frame/FrEvent.h"
 
 // The chat window: the log and, while it is open, the tabs of the channels, the input line and the filters.
 intptr_t GmChatProc(const FrameMsg& msg, FrameArg a, FrameArg b);
@@ -12,7 +12,7 @@ enum : u32 {
     GM_CHAT_OPEN = 68,                              // if collapsed: for a single message
     GM_CHAT_WHISPER = 69,                           // a: the recipient's name, or null for the last one
 };
-constexpr u32 UI_MSG_CHAT_APPEND_LINK = 0x10000187; // const char16_t: plain text to append to the message
+constexpr FrameEvent<const char16_t*> UI_MSG_CHAT_APPEND_LINK = 0x10000187;     // plain text to append to the message
 
 // Returns true while the player holds the key that makes clicks announce skills, effects and the like to the party.
 bool IsActionKeyHeld();

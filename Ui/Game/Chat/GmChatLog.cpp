@@ -106,8 +106,8 @@ public:
         FrameSetTimer(frame, 0, FADE_SECONDS);
     }
 
-    void SetExpanded(FrameArg a) {
-        if (std::exchange(m_isExpanded, bool(a)) != bool(a) && m_hasStartedFading) {
+    void SetExpanded(bool expanded) {
+        if (std::exchange(m_isExpanded, expanded) != expanded && m_hasStartedFading) {
             // A line that was fading out is shown or hidden immediately.
             m_hasFaded = true;
             FrameAnimateAlpha(frame, FRAME_FADE_FROM_START, 1, 1, 0);
@@ -266,7 +266,7 @@ private:
     // `link` is a copy: it stays valid even if handling the message changes m_links.
     void OpenTemplate(const Link link) const {
         const TemplateCodeMsg request = {0, link.type, link.code.c_str(), link.name.c_str()};
-        FrameBroadcastMessage(UI_MSG_TEMPLATE_CODE_OPEN, &request);
+        NotifyWindows(UI_MSG_TEMPLATE_CODE_OPEN, request);
     }
 
     // Selects the sender if `selectsSender` is set and the sender is in sight. Otherwise, begins a whisper.
@@ -292,10 +292,10 @@ private:
     bool m_hasStartedFading = false, m_hasFaded = false;
 
 public:
-    static constexpr UiMessage<CLine> MESSAGES[] = {{LINE_SET_EXPANDED, &CLine::SetExpanded},
-                                                    {LINE_COMPOSE, &CLine::Compose}};
+    static constexpr UiMessages MESSAGES = {
+        On<&CLine::SetExpanded>(LINE_SET_EXPANDED), On<&CLine::Compose>(LINE_COMPOSE),
+    };
 };
-intptr_t LineProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CLine>(msg, a, b); }
 
 // The time at which the previous chat log was destroyed, for example when the map changed. The player hasn't seen any
 // lines that are newer than this.
@@ -318,29 +318,26 @@ public:
         SendToLines(LINE_COMPOSE);
     }
 
-    void OnMessage(u32 message, FrameArg a, FrameArg) {
-        switch (message) {
-        case GM_CHAT_LOG_SET_EXPANDED:
-            m_isExpanded = bool(a);
-            return SendToLines(LINE_SET_EXPANDED, m_isExpanded);
-        case UI_MSG_CHAT_FILTER_CHANGED: return SendToLines(LINE_COMPOSE);
-        case PrMessageFlag:
-            if (a.Ref<PrChange>().index == PrFlagChatTimeStamps)
-                return SendToLines(LINE_COMPOSE);
-            // Another preference may have hidden or shown a channel, so the lines have to check that again.
-            return SendToLines(LINE_SET_EXPANDED, m_isExpanded);
-        case UI_MSG_CHAT_LINE:
-        case UI_MSG_CHAT_AGENT:
-        case UI_MSG_CHAT_NAMED:
-        case UI_MSG_CHAT_PLAYER:
-            if (const auto& chat = a.Ref<const ChatMsg>(); chat.channel != CHAT_ERROR)
-                AddLine({chat.channel, ChatFormatLine(message, chat), ChatLogGetTime()}, false);
-            return;
-        }
+    void SetExpanded(bool isExpanded) {
+        m_isExpanded = isExpanded;
+        SendToLines(LINE_SET_EXPANDED, m_isExpanded);
     }
-    static constexpr UiMessage<CLines> MESSAGES[] = {
-        GM_CHAT_LOG_SET_EXPANDED, UI_MSG_CHAT_LINE, UI_MSG_CHAT_AGENT, UI_MSG_CHAT_NAMED, UI_MSG_CHAT_PLAYER,
-        UI_MSG_CHAT_FILTER_CHANGED, {PrMessageFlag, &CLines::OnMessage},
+    void OnFilterChanged() { SendToLines(LINE_COMPOSE); }
+    void OnPreferenceChanged(const PrChange& change) {
+        if (change.index == PrFlagChatTimeStamps)
+            return SendToLines(LINE_COMPOSE);
+        // Another preference may have hidden or shown a channel, so the lines have to check that again.
+        SendToLines(LINE_SET_EXPANDED, m_isExpanded);
+    }
+    void OnLine(const ChatMsg& line) { AddChat(UI_MSG_CHAT_LINE, line); }
+    void OnAgentLine(const ChatMsg& line) { AddChat(UI_MSG_CHAT_AGENT, line); }
+    void OnNamedLine(const ChatMsg& line) { AddChat(UI_MSG_CHAT_NAMED, line); }
+    void OnPlayerLine(const ChatMsg& line) { AddChat(UI_MSG_CHAT_PLAYER, line); }
+    static constexpr UiMessages MESSAGES = {
+        On<&CLines::SetExpanded>(GM_CHAT_LOG_SET_EXPANDED), On<&CLines::OnFilterChanged>(UI_MSG_CHAT_FILTER_CHANGED),
+        On<&CLines::OnPreferenceChanged>(PrMessageFlag), On<&CLines::OnLine>(UI_MSG_CHAT_LINE),
+        On<&CLines::OnAgentLine>(UI_MSG_CHAT_AGENT), On<&CLines::OnNamedLine>(UI_MSG_CHAT_NAMED),
+        On<&CLines::OnPlayerLine>(UI_MSG_CHAT_PLAYER),
     };
 
     void OnChildNotify(const FrameNotify& notify) override {
@@ -383,6 +380,10 @@ private:
     }
 
     // Adds a line at the bottom, and removes the oldest one if there are too many.
+    void AddChat(FrameEvent<ChatMsg> event, const ChatMsg& line) {
+        if (line.channel != CHAT_ERROR)
+            AddLine({line.channel, ChatFormatLine(event, line), ChatLogGetTime()}, false);
+    }
     void AddLine(const ChatLogLine& line, bool wasRead) {
         if (m_lines.size() == CHAT_LOG_LINES) {
             const HFrame oldest = m_lines.front();
@@ -393,7 +394,7 @@ private:
             FrameDestroy(oldest);
         }
         const LineParam param = {&line, &m_typeNames, wasRead};
-        m_lines.push_back(FrameCreate(frame, FRAME_STYLE_HIDDEN, 0, LineProc, &param));
+        m_lines.push_back(FrameCreate(frame, FRAME_STYLE_HIDDEN, 0, UiCtlInstance<CLine>, &param));
         FrameSendMessage(m_lines.back(), LINE_SET_EXPANDED, m_isExpanded);
         Rearrange();
     }
@@ -402,13 +403,12 @@ private:
     TypeNames m_typeNames;
     bool m_isExpanded = false;
 };
-intptr_t LinesProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CLines>(msg, a, b); }
 
 class CChatLog : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
         UiIgnoreMouse(frame);
-        const CtlContent lines = {0, LinesProc};
+        const CtlContent lines = {0, UiCtlInstance<CLines>};
         FrameCreate(frame, CTL_VIEW_CHAT | CTL_VIEW_BAR_AT_LEFT, VIEW, UiViewProc, &lines);
     }
     // Rounds the height to whole lines, so that none is cut off at the top.
@@ -424,7 +424,7 @@ public:
         Send(VIEW, GM_CHAT_LOG_SET_EXPANDED, a);
         CtlViewSetVertScrollPos(Child(VIEW), m_newestPosition);
     }
-    static constexpr UiMessage<CChatLog> MESSAGES[] = {{GM_CHAT_LOG_SET_EXPANDED, &CChatLog::SetExpanded}};
+    static constexpr UiMessages MESSAGES = {On<&CChatLog::SetExpanded>(GM_CHAT_LOG_SET_EXPANDED)};
 
     void OnChildNotify(const FrameNotify& notify) override {
         switch (notify.code) {

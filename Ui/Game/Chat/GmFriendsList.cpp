@@ -64,11 +64,11 @@ public:
         UiStyleText(AddLine(STATUS, nullptr), UI_FONT_BODY, UI_COLOR_TEXT);
         Refresh();
     }
-    void OnChanged(FrameArg a) {
-        if (a.Ref<const FriendChangedMsg>().record->id == m_id)
+    void OnChanged(const FriendChangedMsg& event) {
+        if (event.record->id == m_id)
             Refresh();
     }
-    static constexpr UiMessage<CPerson> MESSAGES[] = {{UI_MSG_FRIEND_CHANGED, &CPerson::OnChanged}};
+    static constexpr UiMessages MESSAGES = {On<&CPerson::OnChanged>(UI_MSG_FRIEND_CHANGED)};
     void OnGetInsets(FrameRect& insets) override { insets = {INDENT, 2, 4, 2}; }
     void OnMouseOver(bool) override { UpdateColor(); }
     void OnMouseDown(const FrameMouseMsg& press) override {
@@ -150,7 +150,7 @@ private:
         const FriendRecord& person = *FriendFindById(m_id);
         switch (action) {
         case WHISPER:
-            return FrameBroadcastMessage(UI_MSG_WHISPER_TO, *person.characterName ? person.characterName : person.name);
+            return NotifyWindows(UI_MSG_WHISPER_TO, *person.characterName ? person.characterName : person.name);
         case BEFRIEND: return FriendSetType(m_id, FRIEND_FRIEND);
         case IGNORE: return FriendSetType(m_id, FRIEND_IGNORED);
         default: return FriendRemove(m_id);
@@ -167,7 +167,6 @@ private:
 
     u32 m_id = 0;
 };
-intptr_t PersonProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CPerson>(msg, a, b); }
 
 // An edit box that adds names to a section, which is the create parameter. The player can enter the next name before
 // the server has answered.
@@ -196,9 +195,10 @@ public:
         if (listed && listed->type == m_type)
             FrameKillTimer(frame, 0);
     }
-    static constexpr UiMessage<CNameEntry> MESSAGES[] = {{UI_MSG_FRIEND_REFUSED, &CNameEntry::OnRefused},
-                                                         UI_MSG_FRIEND_ADDED,
-                                                         {UI_MSG_FRIEND_CHANGED, &CNameEntry::StopWaitingIfListed}};
+    static constexpr UiMessages MESSAGES = {
+        On<&CNameEntry::OnRefused>(UI_MSG_FRIEND_REFUSED),
+        On<&CNameEntry::StopWaitingIfListed>(UI_MSG_FRIEND_ADDED, UI_MSG_FRIEND_CHANGED),
+    };
 
     // Adds the name that the player has entered to the section, or moves it there from another one.
     void OnChildNotify(const FrameNotify& notify) override {
@@ -227,7 +227,6 @@ private:
     u32 m_type = FRIEND_ANY;
     std::u16string m_requestedName;
 };
-intptr_t NameEntryProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CNameEntry>(msg, a, b); }
 
 class COwnStatus : public CUiPage {
 public:
@@ -252,7 +251,6 @@ public:
 private:
     enum : u32 { NAME, LABEL, CHOICE };
 };
-intptr_t OwnStatusProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<COwnStatus>(msg, a, b); }
 
 class CFriendsList : public CUiPage {
 public:
@@ -268,9 +266,9 @@ public:
         if (Child(LIST))
             UpdateRows();
     }
-    static constexpr UiMessage<CFriendsList> MESSAGES[] = {
-        UI_MSG_FRIEND_ADDED, UI_MSG_FRIEND_CHANGED, UI_MSG_FRIEND_REMOVED,
-        {UI_MSG_FRIENDS_REPLACED, &CFriendsList::Update},
+    static constexpr UiMessages MESSAGES = {
+        On<&CFriendsList::Update>(UI_MSG_FRIEND_ADDED, UI_MSG_FRIEND_CHANGED, UI_MSG_FRIEND_REMOVED,
+                                  UI_MSG_FRIENDS_REPLACED),
     };
     void OnChildNotify(const FrameNotify& notify) override {
         u32 section;
@@ -300,7 +298,7 @@ private:
         for (u32 cursor = 0; const FriendRecord* person = FriendEnum(cursor);)
             people[GetSection(*person)].push_back(person);
 
-        std::vector<UiRow> rows = {{OwnStatusProc, 0}};
+        std::vector<UiRow> rows = {{UiCtlInstance<COwnStatus>, 0}};
         for (u32 section = 0; section < SECTION_COUNT; ++section) {
             const auto& info = SECTION_INFO[section];
             const bool isOpen = !s_isCollapsed[section];
@@ -308,12 +306,12 @@ private:
             if (canAddNames || !people[section].empty())
                 rows.push_back(UiGroupTitle(section, TextEncodeId(info.title), isOpen));
             if (canAddNames)
-                rows.push_back({NameEntryProc, section, isOpen});
+                rows.push_back({UiCtlInstance<CNameEntry>, section, isOpen});
             std::ranges::stable_sort(people[section], [](const FriendRecord* a, const FriendRecord* b) {
                 return StrCompareNIW(a->name, b->name) < 0;
             });
             for (const FriendRecord* person : people[section])
-                rows.push_back({PersonProc, person->id, isOpen});
+                rows.push_back({UiCtlInstance<CPerson>, person->id, isOpen});
         }
         UiListSetRows(GetList(LIST), rows);
     }

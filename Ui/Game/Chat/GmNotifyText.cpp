@@ -26,8 +26,9 @@ public:
         if (notify.code == CTL_TEXT_ML_NOTIFY_SHOWN)
             SetReadingTime(notify.frame, minSeconds);
     }
-    static constexpr UiMessage<CNotifyText> MESSAGES[] = {{UI_QUEUE_CHILD_SHOWN, &CNotifyText::OnTurn},
-                                                          {UI_QUEUE_CHILD_QUERY_HIDE, &CNotifyText::OnQueryHide}};
+    static constexpr UiMessages MESSAGES = {
+        On<&CNotifyText::OnTurn>(UI_QUEUE_CHILD_SHOWN), On<&CNotifyText::OnQueryHide>(UI_QUEUE_CHILD_QUERY_HIDE),
+    };
 
 private:
     enum : u32 { TEXT };

@@ -19,6 +19,7 @@ constexpr u32 REASON_COUNT = std::size(REASONS);
 
 class CVote : public CUiPage {
 public:
+    static constexpr UiBase BASE = UI_DIALOG;
     void OnCreate(FrameArg param) override {
         enum : u32 { TEXT_REPORT = 77606, TEXT_HEADING = 77607 };
         const auto& report = param.Ref<const ReportPlayerMsg>();
@@ -104,4 +105,4 @@ private:
 
 }  // namespace
 
-intptr_t GmVoteProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiDialog<CVote>(msg, a, b); }
+intptr_t GmVoteProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CVote>(msg, a, b); }

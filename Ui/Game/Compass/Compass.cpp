@@ -105,13 +105,11 @@ public:
             SetHover(COMPASS_NO_BUTTON, {});
     }
 
-    void HitTest(FrameArg a) {
-        const auto& hit = a.Ref<FrameHitTestMsg>();
+    void HitTest(const FrameHitTestMsg& hit) {
         *hit.result = IsHit({hit.x, hit.y}) ? FRAME_HIT_CLIENT : FRAME_HIT_NOTHING;
     }
     void OnDropTarget(u32 isTarget) { OnMouseOver(isTarget); }
-    void OnDragOver(FrameArg a) {
-        const auto& drag = a.Ref<FrameDragMsg>();
+    void OnDragOver(const FrameDragMsg& drag) {
         if (drag.kind == GM_DRAG_COMPASS_FLAG) {
             *drag.accept = GM_DROP_PLACE_FLAG;
             UpdateHover({drag.x, drag.y}, true);
@@ -147,17 +145,17 @@ public:
     }
 
     // Shows the flag at the pointer. Only the first flags have a cursor of their own.
-    void OnDragMove(FrameArg a) {
+    void OnDragMove(const FrameDragMsg& drag) {
         constexpr u32 cursorCount = 4, cursorOfOthers = 1;
         const u32 cursorIndex = m_flagToPlace < cursorCount ? m_flagToPlace : cursorOfOthers;
         FrameSetCursorByName(frame, FileIdToName(COMPASS_CURSOR_FLAG + 2 * cursorIndex), {});
-        if (!a.Ref<FrameDragMsg>().answer)
+        if (!drag.answer)
             FrameSetCursorName(frame, FileIdToName(MAP_CURSOR_REFUSED));
     }
-    void OnDragEnd(FrameArg a) {
+    void OnDragEnd(const FrameDragMsg& drag) {
         FrameClearCursor(frame);
         SetHover(COMPASS_NO_BUTTON, {});
-        if (!a.Ref<FrameDragMsg>().answer)
+        if (!drag.answer)
             m_flagToPlace = COMPASS_NO_FLAG;
     }
 
@@ -169,9 +167,9 @@ public:
         m_flagToPlace = COMPASS_NO_FLAG;
         return CtlAnswer(b, true);
     }
-    void PlaceAtWorldPoint(FrameArg a) { PlaceFlag({a.Ref<const Vec2>().x, a.Ref<const Vec2>().y}); }
+    void PlaceAtWorldPoint(const Vec2& point) { PlaceFlag({point.x, point.y}); }
     intptr_t IsPlacing(FrameArg, FrameArg b) { return CtlAnswer(b, m_flagToPlace != COMPASS_NO_FLAG); }
-    void ShowPath(FrameArg a) { m_canvas.ShowPath(a.Ref<const CompassPath>().points); }
+    void ShowPath(const CompassPath& path) { m_canvas.ShowPath(path.points); }
     // Called when the player presses a flag's key. COMPASS_NO_FLAG only cancels the placement that is in progress.
     void OnCommandKey(u32 flag) {
         if (flag == COMPASS_NO_FLAG) {
@@ -208,20 +206,19 @@ public:
     intptr_t GetCommand(FrameArg, FrameArg b) { return CtlAnswer(b, m_flagToPlace); }
     intptr_t IsFlagPlaced(FrameArg a, FrameArg b) { return CtlAnswer(b, CompassIsFlagPlaced(a.U32())); }
 
-    void OnDrawing(FrameArg a) { m_canvas.Receive(a.Ref<const CompassDrawingMsg>()); }
-    void OnPing(FrameArg a) {
-        const auto& ping = a.Ref<const CompassPingMsg>();
+    void OnDrawing(const CompassDrawingMsg& event) { m_canvas.Receive(event); }
+    void OnPing(const CompassPingMsg& ping) {
         m_canvas.Ping(Vec2{f32(ping.dot.x), f32(ping.dot.y)} * MAP_UNITS_PER_PIXEL, ping.color);
     }
-    void OnTargetCalled(FrameArg a) {
-        if (const u32 target = a.Ref<const PartyTargetCall>().target)
+    void OnTargetCalled(const PartyTargetCall& event) {
+        if (const u32 target = event.target)
             m_canvas.Ping({}, CompassCanvas::PING_COLOR, target);
     }
-    void OnPartyFlag(FrameArg a) { PlayFlagSound(a.Ref<const MapPoint>()); }
-    void OnHeroFlag(FrameArg a) {
+    void OnPartyFlag(const MapPoint& event) { PlayFlagSound(event); }
+    void OnHeroFlag(const AgentPointMsg& event) {
         for (u32 flag = 1; flag < COMPASS_FLAGS; ++flag)
-            if (CompassHeroAgentId(flag) == a.Ref<const AgentPointMsg>().agent)
-                return PlayFlagSound(a.Ref<const AgentPointMsg>().point);
+            if (CompassHeroAgentId(flag) == event.agent)
+                return PlayFlagSound(event.point);
     }
     void OnQuest() {
         if (!m_quest.Update())
@@ -232,20 +229,20 @@ public:
         FrameSetPriority(FrameCreate(frame, 0, CHILD_BURST, CompassQuestEffectProc, &BURST_SIZE), 1);
         UiPlaySound(FileIdToName(COMPASS_SOUND_QUEST), false);
     }
-    static constexpr UiMessage<Compass> MESSAGES[] = {
-        {FRAME_MSG_HIT_CLIENT, &Compass::HitTest}, {FRAME_MSG_DROP_TARGET, &Compass::OnDropTarget},
-        {FRAME_MSG_DRAG_OVER, &Compass::OnDragOver}, {FRAME_MSG_DROP, &Compass::OnDrop},
-        {FRAME_MSG_DRAG_MOVE, &Compass::OnDragMove}, {FRAME_MSG_DRAG_END, &Compass::OnDragEnd},
-        {COMPASS_MSG_PLACE_AT_SCREEN_POINT, &Compass::PlaceAtScreenPoint},
-        {COMPASS_MSG_PLACE_AT_WORLD_POINT, &Compass::PlaceAtWorldPoint},
-        {COMPASS_MSG_IS_PLACING, &Compass::IsPlacing}, {COMPASS_MSG_SHOW_PATH, &Compass::ShowPath},
-        {COMPASS_MSG_COMMAND_KEY, &Compass::OnCommandKey}, {COMPASS_MSG_CLEAR_FLAGS, &Compass::ClearFlags},
-        {COMPASS_MSG_GET_COMMAND, &Compass::GetCommand}, {COMPASS_MSG_IS_FLAG_PLACED, &Compass::IsFlagPlaced},
-        {UI_MSG_COMPASS_DRAWING, &Compass::OnDrawing}, {UI_MSG_COMPASS_PING, &Compass::OnPing},
-        {UI_MSG_PARTY_MEMBER_TARGET, &Compass::OnTargetCalled}, {UI_MSG_PARTY_FLAG_SET, &Compass::OnPartyFlag},
-        {UI_MSG_HERO_FLAG_SET, &Compass::OnHeroFlag},
-        UI_MSG_QUEST_ADDED, UI_MSG_QUEST_ACTIVE, UI_MSG_QUEST_UPDATED, UI_MSG_QUEST_MARKER_MOVED, UI_MSG_QUEST_CLEARED,
-        {UI_MSG_QUEST_REMOVED, &Compass::OnQuest},
+    static constexpr UiMessages MESSAGES = {
+        On<&Compass::HitTest>(FRAME_MSG_HIT_CLIENT), On<&Compass::OnDropTarget>(FRAME_MSG_DROP_TARGET),
+        On<&Compass::OnDragOver>(FRAME_MSG_DRAG_OVER), On<&Compass::OnDrop>(FRAME_MSG_DROP),
+        On<&Compass::OnDragMove>(FRAME_MSG_DRAG_MOVE), On<&Compass::OnDragEnd>(FRAME_MSG_DRAG_END),
+        On<&Compass::PlaceAtScreenPoint>(COMPASS_MSG_PLACE_AT_SCREEN_POINT),
+        On<&Compass::PlaceAtWorldPoint>(COMPASS_MSG_PLACE_AT_WORLD_POINT),
+        On<&Compass::IsPlacing>(COMPASS_MSG_IS_PLACING), On<&Compass::ShowPath>(COMPASS_MSG_SHOW_PATH),
+        On<&Compass::OnCommandKey>(COMPASS_MSG_COMMAND_KEY), On<&Compass::ClearFlags>(COMPASS_MSG_CLEAR_FLAGS),
+        On<&Compass::GetCommand>(COMPASS_MSG_GET_COMMAND), On<&Compass::IsFlagPlaced>(COMPASS_MSG_IS_FLAG_PLACED),
+        On<&Compass::OnDrawing>(UI_MSG_COMPASS_DRAWING), On<&Compass::OnPing>(UI_MSG_COMPASS_PING),
+        On<&Compass::OnTargetCalled>(UI_MSG_PARTY_MEMBER_TARGET), On<&Compass::OnPartyFlag>(UI_MSG_PARTY_FLAG_SET),
+        On<&Compass::OnHeroFlag>(UI_MSG_HERO_FLAG_SET),
+        On<&Compass::OnQuest>(UI_MSG_QUEST_ADDED, UI_MSG_QUEST_ACTIVE, UI_MSG_QUEST_UPDATED, UI_MSG_QUEST_MARKER_MOVED,
+                              UI_MSG_QUEST_CLEARED, UI_MSG_QUEST_REMOVED),
     };
 
 private:

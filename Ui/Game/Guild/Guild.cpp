@@ -66,9 +66,9 @@ private:
         FrameSetTimer(frame, 0, retrySeconds);
         const GuildKey hall = GuCliGetOwnHallLocation();
         if (GuildIsInOwnHall())
-            FrameBroadcastMessage(UI_MSG_TRAVEL_OTHER);
+            NotifyWindows(UI_MSG_TRAVEL_OTHER);
         else
-            FrameBroadcastMessage(UI_MSG_TRAVEL_GUILD_HALL, &hall);
+            NotifyWindows(UI_MSG_TRAVEL_GUILD_HALL, hall);
     }
 
     // Describes the guild, and enables the button if the player can travel to its hall.
@@ -96,30 +96,23 @@ private:
     }
 
 public:
-    static constexpr UiMessage<CNavigation> MESSAGES[] = {
-        UI_MSG_GUILD_RECORD_ADDED, UI_MSG_GUILD_RECORD_CHANGED, UI_MSG_ALLIANCE_ADDED, UI_MSG_ALLIANCE_REMOVED,
-        UI_MSG_GUILD_TOURNAMENT_POINTS, UI_MSG_GUILD_FACTION_CHANGED, UI_MSG_GUILD_LEVEL_CHANGED,
-        UI_MSG_GUILD_LADDER_RANK, UI_MSG_GUILD_RATING, {UI_MSG_GUILD_REFRESH, &CNavigation::Refresh},
+    static constexpr UiMessages MESSAGES = {
+        On<&CNavigation::Refresh>(UI_MSG_GUILD_RECORD_ADDED, UI_MSG_GUILD_RECORD_CHANGED, UI_MSG_ALLIANCE_ADDED,
+                                  UI_MSG_ALLIANCE_REMOVED, UI_MSG_GUILD_TOURNAMENT_POINTS, UI_MSG_GUILD_FACTION_CHANGED,
+                                  UI_MSG_GUILD_LEVEL_CHANGED, UI_MSG_GUILD_LADDER_RANK, UI_MSG_GUILD_RATING,
+                                  UI_MSG_GUILD_REFRESH),
     };
 };
-intptr_t NavigationProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CNavigation>(msg, a, b); }
 
 class CGuild : public CUiPage {
 public:
+    static constexpr UiBase BASE = UI_DIALOG;
     void OnCreate(FrameArg) override {
         Build();
     }
     void OnDestroy() override { GuildTransactionDiscardAll(); }
+    void OnResult(const GuildResultMsg& result) { GuildTransactionComplete(result); }
     void OnMeasure(const FrameMeasureMsg&) override {}
-    void OnMessage(u32 event, FrameArg a, FrameArg) {
-        if (event == UI_MSG_GUILD_RESULT)
-            GuildTransactionComplete(a.Ref<const GuildResultMsg>());
-        else if (event == UI_MSG_GUILD_JOINED || event == UI_MSG_GUILD_LEFT || event == UI_MSG_GUILD_READY)
-            Build();
-    }
-    static constexpr UiMessage<CGuild> MESSAGES[] = {
-        UI_MSG_GUILD_JOINED, UI_MSG_GUILD_LEFT, UI_MSG_GUILD_READY, {UI_MSG_GUILD_RESULT, &CGuild::OnMessage},
-    };
 
 private:
     enum : u32 { CONTENT };
@@ -127,14 +120,20 @@ private:
     void Build() {
         Close(CONTENT);
         if (GuCliIsDataReady())
-            Add(CONTENT, GuCliGetOwnGuildIndex() ? NavigationProc : GuildInvitationsProc);
+            Add(CONTENT, GuCliGetOwnGuildIndex() ? UiCtlInstance<CNavigation> : GuildInvitationsProc);
     }
     void Arrange(UiPlacer& placer) override { placer.Place(Child(CONTENT), FILL); }
+
+public:
+    static constexpr UiMessages MESSAGES = {
+        On<&CGuild::Build>(UI_MSG_GUILD_JOINED, UI_MSG_GUILD_LEFT, UI_MSG_GUILD_READY),
+        On<&CGuild::OnResult>(UI_MSG_GUILD_RESULT),
+    };
 };
 
 }  // namespace
 
-intptr_t GuildProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiDialog<CGuild>(msg, a, b); }
+intptr_t GuildProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CGuild>(msg, a, b); }
 
 GuildContext& GuildContextGet() { return s_context; }
 void GuildContextReset() { s_context = {}; }

@@ -18,6 +18,7 @@ constexpr u32 ROW_SET = 66;                         // a: GuildAllianceEntry
 
 class CAlly : public CUiPage {
 public:
+    static constexpr UiBase BASE = {UiCtlRowProc};
     void OnCreate(FrameArg) override {
         FrameCreate(frame, 0, TABARD, UiTabardViewProc, {}, u"Tabard");
         UiStyleText(AddLine(TITLE, nullptr, 0, u"TxtTitle"), UI_FONT_LABEL, UI_COLOR_TEXT, FONT_SHADOW);
@@ -26,9 +27,8 @@ public:
         FrameApplyForm(frame, u"GuildAllianceMember");
     }
 
-    void ShowEntry(FrameArg a) {
+    void ShowEntry(const GuildAllianceEntry& entry) {
         enum : u32 { TEXT_JOINED = 566, TEXT_INVITED = 31678, TEXT_POINTS = 34456 };
-        const auto& entry = a.Ref<const GuildAllianceEntry>();
         const u32 factionPoints = GuCliGetGuildFaction(entry.guild).amount;
         const u32 dateText = entry.kind == GUILD_ALLY_INVITED ? TEXT_INVITED : TEXT_JOINED;
         CtlTextSetText(Child(TITLE), GuildFormatTitle(GuCliGetGuildName(entry.guild), GuCliGetGuildTag(entry.guild)));
@@ -37,14 +37,11 @@ public:
         Show(DATE, entry.date);
         GuildShowTabard(Child(TABARD), entry.guild);
     }
-    static constexpr UiMessage<CAlly> MESSAGES[] = {{ROW_SET, &CAlly::ShowEntry}};
+    static constexpr UiMessages MESSAGES = {On<&CAlly::ShowEntry>(ROW_SET)};
 
 private:
     enum : u32 { TITLE = UI_ROW_TEXT, TABARD, FACTION, DATE };
 };
-intptr_t AllyProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    return UiCtlInstanceOn<CAlly>(UiCtlRowProc, msg, a, b);
-}
 
 class CAlliance : public CUiPage {
 public:
@@ -64,16 +61,19 @@ public:
     void OnMeasure(const FrameMeasureMsg&) override {}
     void OnGetInsets(FrameRect& insets) override { insets = {4, 4, 4, 4}; }
 
-    void OnMessage(u32 event, FrameArg a, FrameArg) {
-        if (event == UI_MSG_GUILD_RESULT && a.Ref<const GuildResultMsg>().transaction == m_pendingTransaction)
+    void OnResult(const GuildResultMsg& result) {
+        if (result.transaction == m_pendingTransaction)
             m_pendingTransaction = 0;
         UpdateList();
     }
-    static constexpr UiMessage<CAlliance> MESSAGES[] = {
-        UI_MSG_ALLIANCE_ADDED, UI_MSG_ALLIANCE_REMOVED, UI_MSG_ALLIANCE_CLEARED, UI_MSG_GUILD_RANK_CHANGED,
-        UI_MSG_GUILD_RECORD_ADDED, UI_MSG_GUILD_RECORD_CHANGED, UI_MSG_GUILD_FACTION_CHANGED,
-        UI_MSG_GUILD_LEVEL_CHANGED, UI_MSG_GUILD_INVITATION_ADDED, UI_MSG_GUILD_INVITATION_REMOVED,
-        {UI_MSG_GUILD_RESULT, &CAlliance::OnMessage},
+    void OnAllianceChanged() { UpdateList(); }
+    static constexpr UiMessages MESSAGES = {
+        On<&CAlliance::OnResult>(UI_MSG_GUILD_RESULT),
+        On<&CAlliance::OnAllianceChanged>(UI_MSG_ALLIANCE_ADDED, UI_MSG_ALLIANCE_REMOVED, UI_MSG_ALLIANCE_CLEARED,
+                                          UI_MSG_GUILD_RANK_CHANGED, UI_MSG_GUILD_RECORD_ADDED,
+                                          UI_MSG_GUILD_RECORD_CHANGED, UI_MSG_GUILD_FACTION_CHANGED,
+                                          UI_MSG_GUILD_LEVEL_CHANGED, UI_MSG_GUILD_INVITATION_ADDED,
+                                          UI_MSG_GUILD_INVITATION_REMOVED),
     };
 
     void OnChildNotify(const FrameNotify& notify) override {
@@ -92,7 +92,7 @@ private:
 
     void SelectFirstVisibleGuild(const std::vector<UiRow>& rows) const {
         for (const UiRow& row : rows) {
-            if (row.procedure == AllyProc && row.isShown) {
+            if (row.procedure == UiCtlInstance<CAlly> && row.isShown) {
                 CtlFrameListSelectItem(GetList(LIST), row.id);
                 return;
             }
@@ -154,7 +154,7 @@ private:
         std::ranges::stable_sort(entries, {},
                                  [](auto& entry) { return std::u16string_view(GetGuildNameOrEmpty(entry.guild)); });
         for (const GuildAllianceEntry& entry : entries)
-            rows.push_back({AllyProc, entry.guild, isExpanded});
+            rows.push_back({UiCtlInstance<CAlly>, entry.guild, isExpanded});
     }
 
     // Rebuilds the list, which has a group for each kind of entry, and updates everything else. Returns the new rows.
@@ -169,7 +169,7 @@ private:
         UiListSetRows(list, rows);
         for (const auto& [kind, entries] : entriesByKind)
             for (const GuildAllianceEntry& entry : entries)
-                FrameSendMessage(UiListFindRow(list, AllyProc, entry.guild), ROW_SET, &entry);
+                FrameSendMessage(UiListFindRow(list, UiCtlInstance<CAlly>, entry.guild), ROW_SET, &entry);
 
         ShowInvitations();
         GuildShowTabard(Child(TABARD), GuCliGetAllianceLeader());
@@ -221,7 +221,7 @@ private:
         case REMOVE: return AskToConfirm(GUILD_TX_REMOVE_GUILD, ASK_REMOVE);
         case LEAVE: return AskToConfirm(GUILD_TX_LEAVE_ALLIANCE, ASK_LEAVE);
         case CANCEL: return AskToConfirm(GUILD_TX_CANCEL_GUILD_INVITE, ASK_CANCEL);
-        case LEAVE_HALL: return FrameBroadcastMessage(UI_MSG_TRAVEL_OTHER);
+        case LEAVE_HALL: return NotifyWindows(UI_MSG_TRAVEL_OTHER);
         case TRAVEL: return TravelToSelectedGuild();
         }
     }
@@ -238,7 +238,7 @@ private:
         if (!location)
             return;
         const GuildKey hall = *location;            // a copy, as the alliance may change while the message is handled
-        FrameBroadcastMessage(UI_MSG_TRAVEL_GUILD_HALL, &hall);
+        NotifyWindows(UI_MSG_TRAVEL_GUILD_HALL, hall);
     }
 
     // Returns the visible buttons, from the right. There are never more than three; unused elements are 0.

@@ -18,6 +18,7 @@ namespace {
 // Create parameter: the invitation's index.
 class CInvitation : public CUiPage {
 public:
+    static constexpr UiBase BASE = {UiCtlRowProc};
     void OnCreate(FrameArg param) override {
         constexpr u32 textInvitedBy = 522;
         m_invitationIndex = param.U32();
@@ -57,9 +58,6 @@ private:
 
     u32 m_invitationIndex = 0;
 };
-intptr_t InvitationProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    return UiCtlInstanceOn<CInvitation>(UiCtlRowProc, msg, a, b);
-}
 
 class CInvitationList : public CUiPage {
 public:
@@ -74,25 +72,19 @@ public:
         UpdateList();
     }
 
-    void OnMessage(u32 event, FrameArg a, FrameArg) {
-        switch (event) {
-        case UI_MSG_GUILD_RESULT:
-            OnResult(a.Ref<const GuildResultMsg>());
-            break;
-        case UI_MSG_GUILD_INVITATION_REMOVED:
-            m_pendingTransactions.erase(a.U32());    // a new invitation may reuse its index
-            break;
-        case UI_MSG_ALLIANCE_ADDED:
-            if (a.Ref<GuildAllianceEntry>().guild == GuCliGetOwnGuildIndex())
-                m_acceptTransaction = 0;            // this event is also sent when the guild's entry changes
-            break;
-        }
+    void OnGuildResult(const GuildResultMsg& result) {
+        OnResult(result);
         UpdateList();
     }
-    static constexpr UiMessage<CInvitationList> MESSAGES[] = {
-        UI_MSG_GUILD_RANK_CHANGED, UI_MSG_GUILD_INVITATION_ADDED, UI_MSG_GUILD_INVITATION_REMOVED,
-        UI_MSG_ALLIANCE_ADDED, {UI_MSG_GUILD_RESULT, &CInvitationList::OnMessage},
-    };
+    void OnInvitationRemoved(u32 index) {
+        m_pendingTransactions.erase(index);         // a new invitation may reuse its index
+        UpdateList();
+    }
+    void OnAllianceAdded(const GuildAllianceEntry& entry) {
+        if (entry.guild == GuCliGetOwnGuildIndex())
+            m_acceptTransaction = 0;                // this event is also sent when the guild's entry changes
+        UpdateList();
+    }
 
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId == LIST) {
@@ -127,7 +119,7 @@ private:
         std::vector<UiRow> rows;
         for (u32 cursor = 0; const GuildInvitation* invitation = GuCliNextInvitation(cursor);)
             if (invitation->kind == m_kind)
-                rows.push_back({InvitationProc, invitation->index});
+                rows.push_back({UiCtlInstance<CInvitation>, invitation->index});
         const HFrame list = GetList(LIST);
         u32 previousIndex = 0;
         const bool hadSelection = CtlFrameListGetSelection(list, &previousIndex);
@@ -167,7 +159,7 @@ private:
         const GuildInvitation invitation = *GetSelectedInvitation();
         // An invitation to visit as a guest can only be accepted. That takes the player to the guild hall.
         if (m_kind == GUILD_INVITE_GUEST)
-            return FrameBroadcastMessage(UI_MSG_TRAVEL_GUILD_HALL, &invitation.key);
+            return NotifyWindows(UI_MSG_TRAVEL_GUILD_HALL, invitation.key);
         const u32 transaction =
             GuildTransactionStart(GetAnswerRequest(isAccepted), invitation.guildName, invitation.index);
         if (transaction) {
@@ -188,6 +180,14 @@ private:
     // in this list can be accepted.
     u32 m_acceptTransaction = 0;
     std::map<u32, u32> m_pendingTransactions;       // by the invitation's index
+
+public:
+    static constexpr UiMessages MESSAGES = {
+        On<&CInvitationList::OnGuildResult>(UI_MSG_GUILD_RESULT),
+        On<&CInvitationList::OnInvitationRemoved>(UI_MSG_GUILD_INVITATION_REMOVED),
+        On<&CInvitationList::OnAllianceAdded>(UI_MSG_ALLIANCE_ADDED),
+        On<&CInvitationList::UpdateList>(UI_MSG_GUILD_RANK_CHANGED, UI_MSG_GUILD_INVITATION_ADDED),
+    };
 };
 
 class CInvitations : public CUiPage {
@@ -259,7 +259,6 @@ private:
 
     const Terms* m_terms = nullptr;
 };
-intptr_t InviteEditProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CInviteEdit>(msg, a, b); }
 
 struct Hint {
     u32  text;                                      // explains how to invite, or why the player can't
@@ -324,7 +323,7 @@ private:
         if (!hint.canInvite)
             Close(EDITOR);
         else if (!Child(EDITOR))
-            Add(EDITOR, InviteEditProc, 0, m_kind);
+            Add(EDITOR, UiCtlInstance<CInviteEdit>, 0, m_kind);
     }
     void Arrange(UiPlacer& placer) override {
         placer.Place(Child(HINT), UiPlacer::STACK_WIDE);
@@ -335,10 +334,10 @@ private:
     u32 m_kind = 0;
 
 public:
-    static constexpr UiMessage<CInviteRow> MESSAGES[] = {
-        UI_MSG_GUILD_RANK_CHANGED, UI_MSG_GUILD_LEVEL_CHANGED, UI_MSG_GUILD_FACTION_CHANGED,
-        UI_MSG_GUILD_RECORD_ADDED, UI_MSG_GUILD_RECORD_CHANGED, UI_MSG_ALLIANCE_REMOVED, UI_MSG_ALLIANCE_CLEARED,
-        {UI_MSG_ALLIANCE_ADDED, &CInviteRow::Refresh},
+    static constexpr UiMessages MESSAGES = {
+        On<&CInviteRow::Refresh>(UI_MSG_GUILD_RANK_CHANGED, UI_MSG_GUILD_LEVEL_CHANGED, UI_MSG_GUILD_FACTION_CHANGED,
+                                 UI_MSG_GUILD_RECORD_ADDED, UI_MSG_GUILD_RECORD_CHANGED, UI_MSG_ALLIANCE_REMOVED,
+                                 UI_MSG_ALLIANCE_CLEARED, UI_MSG_ALLIANCE_ADDED),
     };
 };
 

@@ -119,7 +119,7 @@ private:
     u32 m_id = 0;
 
 public:
-    static constexpr UiMessage<CDetail> MESSAGES[] = {{UI_MSG_GUILD_MEMBER_CHANGED, &CDetail::Refresh}};
+    static constexpr UiMessages MESSAGES = {On<&CDetail::Refresh>(UI_MSG_GUILD_MEMBER_CHANGED)};
 };
 intptr_t DetailProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     if (msg.message == FRAME_MSG_QUERY_BASE)
@@ -240,7 +240,7 @@ public:
         Show(STATUS, member->rank != GUILD_RANK_INVITED);
         Enable(MENU, !GetCommands(*member).empty());
     }
-    static constexpr UiMessage<CMember> MESSAGES[] = {{ROW_REFRESH, &CMember::Refresh}};
+    static constexpr UiMessages MESSAGES = {On<&CMember::Refresh>(ROW_REFRESH)};
 
     void OnChildNotify(const FrameNotify& notify) override {
         const GuildMember* member = GuCliFindMember(m_memberId);
@@ -266,7 +266,7 @@ private:
     void Whisper() const {
         const GuildMember* member = GuCliFindMember(m_memberId);
         if (member && IsOnline(*member))
-            FrameBroadcastMessage(UI_MSG_WHISPER_TO, member->displayName);
+            NotifyWindows(UI_MSG_WHISPER_TO, member->displayName);
     }
 
     void FillMenu(const GuildMember& member) const {
@@ -312,7 +312,6 @@ private:
 
     u32 m_memberId = 0, m_questionCommand = 0;
 };
-intptr_t MemberProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CMember>(msg, a, b); }
 
 constexpr u32 INVITES_NOBODY = GUILD_INVITE_KINDS;
 constexpr struct Group {
@@ -364,7 +363,7 @@ private:
     void Refresh() {
         constexpr f32 refreshSeconds = 60;          // updates the times since members were online
         CtlForEachChild(GetList(LIST), [](HFrame row) {
-            if (FrameHasProc(row, MemberProc))
+            if (FrameHasProc(row, UiCtlInstance<CMember>))
                 FrameSendMessage(row, ROW_REFRESH);
         });
         UpdateRows();
@@ -374,8 +373,8 @@ private:
 
     // Only refreshes the row of the member that has changed, because there may be a thousand rows. The content of the
     // others stays the same, but their order may change.
-    void OnMemberChanged(FrameArg a) {
-        if (const HFrame row = UiListFindRow(GetList(LIST), MemberProc, a.Ref<const GuildMemberMsg>().member->id))
+    void OnMemberChanged(const GuildMemberMsg& event) {
+        if (const HFrame row = UiListFindRow(GetList(LIST), UiCtlInstance<CMember>, event.member->id))
             FrameSendMessage(row, ROW_REFRESH);
         UpdateRows();
     }
@@ -402,15 +401,15 @@ private:
             rows.push_back({GuildInviteRowProc, group.invites, IsExpanded(group)});     // or says why the player can't
         std::ranges::stable_sort(members, {}, [](const GuildMember* member) { return GetSortKey(*member); });
         for (const GuildMember* member : members)
-            rows.push_back({MemberProc, member->id, IsExpanded(group)});
+            rows.push_back({UiCtlInstance<CMember>, member->id, IsExpanded(group)});
     }
 
 public:
-    static constexpr UiMessage<CRoster> MESSAGES[] = {
-        {UI_MSG_GUILD_MEMBER_CHANGED, &CRoster::OnMemberChanged},
-        UI_MSG_GUILD_MEMBER_ADDED, {UI_MSG_GUILD_MEMBER_REMOVED, &CRoster::UpdateRows},
-        UI_MSG_GUILD_RANK_CHANGED, UI_MSG_GUILD_RECORD_ADDED, UI_MSG_GUILD_LEVEL_CHANGED,
-        {UI_MSG_GUILD_RECORD_CHANGED, &CRoster::Refresh},
+    static constexpr UiMessages MESSAGES = {
+        On<&CRoster::OnMemberChanged>(UI_MSG_GUILD_MEMBER_CHANGED),
+        On<&CRoster::UpdateRows>(UI_MSG_GUILD_MEMBER_ADDED, UI_MSG_GUILD_MEMBER_REMOVED),
+        On<&CRoster::Refresh>(UI_MSG_GUILD_RANK_CHANGED, UI_MSG_GUILD_RECORD_ADDED, UI_MSG_GUILD_LEVEL_CHANGED,
+                              UI_MSG_GUILD_RECORD_CHANGED),
     };
 };
 

@@ -37,7 +37,7 @@ public:
         if (!m_isEditing || !CanEdit())
             SetEditing(false);
     }
-    static constexpr UiMessage<CMotd> MESSAGES[] = {UI_MSG_GUILD_MOTD, {UI_MSG_GUILD_RANK_CHANGED, &CMotd::Refresh}};
+    static constexpr UiMessages MESSAGES = {On<&CMotd::Refresh>(UI_MSG_GUILD_MOTD, UI_MSG_GUILD_RANK_CHANGED)};
 
     void OnChildNotify(const FrameNotify& notify) override {
         // While the message is being edited, Enter and Escape do the same as the buttons SUBMIT and CANCEL.
@@ -96,7 +96,6 @@ private:
 
     bool m_isEditing = false;
 };
-intptr_t MotdProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CMotd>(msg, a, b); }
 
 // A text with a margin.
 intptr_t HistoryRowProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
@@ -118,8 +117,8 @@ public:
         for (u32 index = 0; const GuildHistoryEntry* entry = GuCliGetHistoryEntry(index); ++index)
             AddToTop(*entry);
     }
-    void OnEntryAdded(FrameArg a) { AddToTop(a.Ref<const GuildHistoryEntry>()); }
-    static constexpr UiMessage<CHistory> MESSAGES[] = {{UI_MSG_GUILD_HISTORY_ADDED, &CHistory::OnEntryAdded}};
+    void OnEntryAdded(const GuildHistoryEntry& event) { AddToTop(event); }
+    static constexpr UiMessages MESSAGES = {On<&CHistory::OnEntryAdded>(UI_MSG_GUILD_HISTORY_ADDED)};
 
 private:
     enum : u32 { TITLE, LIST };
@@ -134,15 +133,14 @@ private:
 
     u32 m_rowCount = 0;
 };
-intptr_t HistoryProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CHistory>(msg, a, b); }
 
 }  // namespace
 
 intptr_t GuildStatusProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     enum : u32 { MOTD, HISTORY };
     if (msg.message == FRAME_MSG_CREATE) {
-        FrameCreate(msg.frame, 0, MOTD, MotdProc, {}, u"MOTD");
-        FrameCreate(msg.frame, 0, HISTORY, HistoryProc, {}, u"History");
+        FrameCreate(msg.frame, 0, MOTD, UiCtlInstance<CMotd>, {}, u"MOTD");
+        FrameCreate(msg.frame, 0, HISTORY, UiCtlInstance<CHistory>, {}, u"History");
         FrameApplyForm(msg.frame, u"GuildStatus");
     }
     return FrameDefaultProc(msg, a, b);

@@ -31,6 +31,7 @@ const char16_t* GetServiceName(u32 service) { return TextEncodeId(SERVICES[servi
 // A row of the list, or the panel that describes the selected service.
 class CEntry : public CUiPage {
 public:
+    static constexpr UiBase BASE = {UiCtlRowProc};
     enum : u32 { DETAIL = 0x400 };                  // style: the panel, with large icon and description
     enum : u32 { SET_SERVICE = 66 };                // a: the service, b: whether the guild has it
 
@@ -71,7 +72,7 @@ public:
         Show(OWNED, bool(isOwned));
         Show(PRICE, !isOwned);
     }
-    static constexpr UiMessage<CEntry> MESSAGES[] = {{SET_SERVICE, &CEntry::SetService}};
+    static constexpr UiMessages MESSAGES = {On<&CEntry::SetService>(SET_SERVICE)};
 
 private:
     enum : u32 { TITLE = UI_ROW_TEXT, ICON, OWNED, PRICE, DESCRIPTION };
@@ -97,9 +98,6 @@ private:
 
     u32 m_service = NO_SERVICE;
 };
-intptr_t RowProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    return UiCtlInstanceOn<CEntry>(UiCtlRowProc, msg, a, b);
-}
 
 class CServices : public CUiPage {
 public:
@@ -117,17 +115,19 @@ public:
             AddList(LIST, CtlFrameListSelectProc, CTL_FRAME_LIST_SELECT_NEXT | CTL_FRAME_LIST_SELECT_FIRST);
         for (u32 service = NO_SERVICE + 1; service < std::size(SERVICES); ++service)
             if (offeredServices >> service & 1)
-                UpdateEntry(CtlFrameListAddItem(list, 0, service, RowProc), service);
+                UpdateEntry(CtlFrameListAddItem(list, 0, service, UiCtlInstance<CEntry>), service);
         m_request.Listen(frame, VENDOR_GUILD_SERVICE, NOTICE, 0);
         Refresh();
     }
     void OnMeasure(const FrameMeasureMsg&) override {}
 
-    void OnMessage(u32 event, FrameArg a, FrameArg) {
+    void OnResult(const VendorMsg& answer) {
+        m_request.OnResult(answer);
+        Refresh();
+    }
+    void OnDone(const VendorMsg& answer) {
         constexpr u32 textBought = 1834;
-        if (event == UI_MSG_VENDOR_RESULT)
-            m_request.OnResult(a.Ref<const VendorMsg>());
-        if (event == UI_MSG_VENDOR_DONE && m_request.OnDone(a.Ref<const VendorMsg>())) {
+        if (m_request.OnDone(answer)) {
             m_ownedServices |= 1u << m_orderedService;
             UpdateEntry(CtlFrameListGetItem(GetList(LIST), m_orderedService), m_orderedService);
             CommCliPostText(CHAT_NOTICE,
@@ -135,9 +135,6 @@ public:
         }
         Refresh();
     }
-    static constexpr UiMessage<CServices> MESSAGES[] = {
-        UI_MSG_VENDOR_RESULT, UI_MSG_VENDOR_DONE, {UI_MSG_GOLD_CHANGED, &CServices::OnMessage},
-    };
 
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId == CANCEL && notify.code == CTL_BTN_NOTIFY_CLICK)
@@ -208,6 +205,12 @@ private:
     u32 m_ownedServices = 0;                        // one bit for each service
     u32 m_orderedService = NO_SERVICE;
     VnRequest m_request;
+
+public:
+    static constexpr UiMessages MESSAGES = {
+        On<&CServices::OnResult>(UI_MSG_VENDOR_RESULT), On<&CServices::OnDone>(UI_MSG_VENDOR_DONE),
+        On<&CServices::Refresh>(UI_MSG_GOLD_CHANGED),
+    };
 };
 
 }  // namespace

@@ -82,17 +82,22 @@ public:
         ChatNormalizeName(m_name, decoded.text, std::size(m_name));
         Refresh();
     }
-    void OnMessage(u32 event, FrameArg a, FrameArg) {
-        if (event == UI_MSG_VENDOR_RESULT)
-            m_request.OnResult(a.Ref<const VendorMsg>());
-        if (event == UI_MSG_VENDOR_DONE)
-            m_request.OnDone(a.Ref<const VendorMsg>());
+    void OnResult(const VendorMsg& answer) {
+        m_request.OnResult(answer);
+        RefreshForm();
+    }
+    void OnDone(const VendorMsg& answer) {
+        m_request.OnDone(answer);
+        RefreshForm();
+    }
+    void RefreshForm() {
         if (Child(GIVE))
             Refresh();
     }
-    static constexpr UiMessage<CDonation> MESSAGES[] = {
-        UI_MSG_VENDOR_RESULT, UI_MSG_VENDOR_DONE, UI_MSG_COUNTER_CHANGED, UI_MSG_GUILD_JOINED, UI_MSG_GUILD_LEFT,
-        {UI_MSG_GUILD_FACTION_CHANGED, &CDonation::OnMessage},
+    static constexpr UiMessages MESSAGES = {
+        On<&CDonation::OnResult>(UI_MSG_VENDOR_RESULT), On<&CDonation::OnDone>(UI_MSG_VENDOR_DONE),
+        On<&CDonation::RefreshForm>(UI_MSG_COUNTER_CHANGED, UI_MSG_GUILD_JOINED, UI_MSG_GUILD_LEFT,
+                                    UI_MSG_GUILD_FACTION_CHANGED),
     };
 
     void OnChildNotify(const FrameNotify& notify) override {

@@ -37,10 +37,10 @@ private:
         }
     }
 };
-intptr_t NameFieldsProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CNameFields>(msg, a, b); }
 
 class CRegistrar : public CUiPage {
 public:
+    static constexpr UiBase BASE = UI_DIALOG;
     void OnCreate(FrameArg param) override {
         m_price = param.Ref<const VendorOffer>().price;
         m_request.Listen(frame, VENDOR_GUILD_REGISTER, NOTICE, 0);
@@ -50,22 +50,28 @@ public:
 
     // The page shows the form to players without a guild, and a text to others. The player may join or leave a guild
     // while it is open.
-    void OnMessage(u32 event, FrameArg a, FrameArg) {
-        const bool hasForm = Child(FIELDS);
-        const bool hasJoined = event == UI_MSG_GUILD_JOINED && hasForm;
-        const bool isRegistered = event == UI_MSG_VENDOR_DONE && m_request.OnDone(a.Ref<const VendorMsg>());
-        if (hasJoined || isRegistered)
-            return void(FrameNotifyParent(frame, VENDOR_PAGE_NOTIFY_EXIT));
-        if (event == UI_MSG_GUILD_LEFT && !hasForm)
-            Build();
-        if (event == UI_MSG_VENDOR_RESULT && hasForm)
-            m_request.OnResult(a.Ref<const VendorMsg>(), GetFieldText(NAME).c_str());
+    void OnResult(const VendorMsg& answer) {
+        if (HasForm())
+            m_request.OnResult(answer, GetFieldText(NAME).c_str());
         UpdateAcceptButton();
     }
-    static constexpr UiMessage<CRegistrar> MESSAGES[] = {
-        UI_MSG_VENDOR_DONE, UI_MSG_VENDOR_RESULT, UI_MSG_GUILD_JOINED, UI_MSG_GUILD_LEFT,
-        {UI_MSG_GOLD_CHANGED, &CRegistrar::OnMessage},
-    };
+    void OnDone(const VendorMsg& answer) {
+        if (m_request.OnDone(answer))
+            FrameNotifyParent(frame, VENDOR_PAGE_NOTIFY_EXIT);
+        else
+            UpdateAcceptButton();
+    }
+    void OnGuildJoined() {
+        if (HasForm())
+            FrameNotifyParent(frame, VENDOR_PAGE_NOTIFY_EXIT);
+        else
+            UpdateAcceptButton();
+    }
+    void OnGuildLeft() {
+        if (!HasForm())
+            Build();
+        UpdateAcceptButton();
+    }
 
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId == CANCEL && notify.code == CTL_BTN_NOTIFY_CLICK)
@@ -84,6 +90,7 @@ private:
     HFrame GetField(Field field) const { return FrameGetChild(CtlViewGetContent(Child(FIELDS)), field); }
     std::u16string GetFieldText(Field field) const { return UiNameCreatorGetText(GetField(field)); }
 
+    bool HasForm() const { return Child(FIELDS); }
     void Build() {
         enum : u32 { TEXT_ACCEPT = 35, TEXT_HAS_GUILD = 1032 };
         FrameDestroyChildren(frame);
@@ -91,7 +98,7 @@ private:
             const char16_t* name = GuCliGetGuildName(0);
             AddText(HAS_GUILD, TextEncodeIdArgs(TEXT_HAS_GUILD, {{TextStr1, name ? name : u""}}), SIZES);
         } else {
-            const CtlContent fields = {0, NameFieldsProc};
+            const CtlContent fields = {0, UiCtlInstance<CNameFields>};
             Add(FIELDS, UiViewProc, CTL_VIEW_VERTICAL, &fields);
             FrameSendMessage(Add(PRICE, GmGoldProc, GOLD_PRICE), GOLD_SET, m_price);
             AddButton(ACCEPT, TEXT_ACCEPT, SIZES);
@@ -116,8 +123,17 @@ private:
 
     u32 m_price = 0;
     VnRequest m_request;
+
+public:
+    static constexpr UiMessages MESSAGES = {
+        On<&CRegistrar::OnResult>(UI_MSG_VENDOR_RESULT), On<&CRegistrar::OnDone>(UI_MSG_VENDOR_DONE),
+        On<&CRegistrar::OnGuildJoined>(UI_MSG_GUILD_JOINED), On<&CRegistrar::OnGuildLeft>(UI_MSG_GUILD_LEFT),
+        On<&CRegistrar::UpdateAcceptButton>(UI_MSG_GOLD_CHANGED),
+    };
 };
 
 }  // namespace
 
-intptr_t VnGuildRegisterProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiDialog<CRegistrar>(msg, a, b); }
+intptr_t VnGuildRegisterProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    return UiCtlInstance<CRegistrar>(msg, a, b);
+}

@@ -65,8 +65,9 @@ public:
         m_isSelected = IsSelected;
         FrameInvalidate(frame);
     }
-    static constexpr UiMessage<CTile> MESSAGES[] = {{CTL_ITEM_SELECTED, &CTile::SetSelected<true>},
-                                                    {CTL_ITEM_DESELECTED, &CTile::SetSelected<false>}};
+    static constexpr UiMessages MESSAGES = {
+        On<&CTile::SetSelected<true>>(CTL_ITEM_SELECTED), On<&CTile::SetSelected<false>>(CTL_ITEM_DESELECTED),
+    };
 
     void OnContentBuilt(const FrameContentMsg& content) override {
         constexpr UiSheet sheet = {VN_FILE_EMBLEM_TILE, {256, 64}, {64, 64}};
@@ -99,7 +100,6 @@ private:
     bool m_isSelected = false;
     UiMaterial m_emblem;
 };
-intptr_t TileProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CTile>(msg, a, b); }
 
 u32 GetTilesPerRow() { return (ConstGuildGetEmblemCount() + 1) / 2; }
 
@@ -124,7 +124,7 @@ public:
         Send(VIEW, CTL_FRAME_LIST_SET_LAYOUT, CtlFromFunction(PlaceTiles));
         Send(VIEW, CTL_FRAME_LIST_SET_MEASURE, CtlFromFunction(MeasureTiles));
         for (u32 emblem = 0; emblem < ConstGuildGetEmblemCount(); ++emblem)
-            CtlFrameListAddItem(GetList(VIEW), 0, emblem, TileProc, emblem);
+            CtlFrameListAddItem(GetList(VIEW), 0, emblem, UiCtlInstance<CTile>, emblem);
         FrameApplyForm(frame, u"VnGuildTabardEmblem");
     }
 
@@ -133,7 +133,7 @@ public:
             CtlFrameListSelectItem(GetList(VIEW), m_design->symbol);
         FrameSetTimer(frame, 0, LAYOUT_CHECK_SECONDS);
     }
-    static constexpr UiMessage<CEmblemPicker> MESSAGES[] = {{REFRESH, &CEmblemPicker::ShowDesign}};
+    static constexpr UiMessages MESSAGES = {On<&CEmblemPicker::ShowDesign>(REFRESH)};
 
     // Scrolls to the selected emblem. The view has no scroll range until it has been laid out, so wait for that.
     void OnTimer(const FrameTimerMsg&) override {
@@ -153,9 +153,6 @@ private:
     enum : u32 { VIEW };
     static constexpr f32 LAYOUT_CHECK_SECONDS = 0.1f;
 };
-intptr_t EmblemPickerProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    return UiCtlInstance<CEmblemPicker>(msg, a, b);
-}
 
 // Steps through the cuts of the cloth, and through the patterns of each cut. The design stores the cut as `background`.
 // The functions of ConstGuild.h call a cut a pattern, and a pattern a tabard file.
@@ -197,9 +194,6 @@ public:
 private:
     enum : u32 { PREVIOUS_CUT, PREVIOUS, NEXT, NEXT_CUT, LABEL };
 };
-intptr_t PatternPickerProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    return UiCtlInstance<CPatternPicker>(msg, a, b);
-}
 
 class CColorPicker : public CPicker {
 public:
@@ -279,9 +273,8 @@ private:
     u32 m_selectedPart = EMBLEM;
 
 public:
-    static constexpr UiMessage<CColorPicker> MESSAGES[] = {{REFRESH, &CColorPicker::Refresh}};
+    static constexpr UiMessages MESSAGES = {On<&CColorPicker::Refresh>(REFRESH)};
 };
-intptr_t ColorPickerProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CColorPicker>(msg, a, b); }
 
 class CDesigner : public CUiPage {
 public:
@@ -291,19 +284,20 @@ public:
         Build();
     }
 
-    void OnMessage(u32 event, FrameArg a, FrameArg) {
-        if (event == UI_MSG_VENDOR_DONE && m_request.OnDone(a.Ref<const VendorMsg>()))
-            return void(FrameNotifyParent(frame, VENDOR_PAGE_NOTIFY_EXIT));
-        if (event == UI_MSG_VENDOR_RESULT)
-            m_request.OnResult(a.Ref<const VendorMsg>());
-        if (event == UI_MSG_GUILD_JOINED || event == UI_MSG_GUILD_LEFT)
-            Build();
+    void OnResult(const VendorMsg& answer) {
+        m_request.OnResult(answer);
         UpdateAcceptButton();
     }
-    static constexpr UiMessage<CDesigner> MESSAGES[] = {
-        UI_MSG_VENDOR_DONE, UI_MSG_VENDOR_RESULT, UI_MSG_GUILD_JOINED, UI_MSG_GUILD_LEFT, UI_MSG_GUILD_RANK_CHANGED,
-        {UI_MSG_GOLD_CHANGED, &CDesigner::OnMessage},
-    };
+    void OnDone(const VendorMsg& answer) {
+        if (m_request.OnDone(answer))
+            FrameNotifyParent(frame, VENDOR_PAGE_NOTIFY_EXIT);
+        else
+            UpdateAcceptButton();
+    }
+    void OnGuildChanged() {
+        Build();
+        UpdateAcceptButton();
+    }
 
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.code != CTL_BTN_NOTIFY_CLICK)
@@ -338,9 +332,9 @@ private:
         const GuildTabard* current = GuCliGetGuildTabard(GUILD_OWN);
         m_design = current ? *current : GuildTabard();
         AddDoll();
-        FrameCreate(frame, 0, COLOR, ColorPickerProc, &m_design, u"ColorPicker");
-        FrameCreate(frame, 0, PATTERN, PatternPickerProc, &m_design, u"PatternPicker");
-        FrameCreate(frame, 0, EMBLEM, EmblemPickerProc, &m_design, u"EmblemPicker");
+        FrameCreate(frame, 0, COLOR, UiCtlInstance<CColorPicker>, &m_design, u"ColorPicker");
+        FrameCreate(frame, 0, PATTERN, UiCtlInstance<CPatternPicker>, &m_design, u"PatternPicker");
+        FrameCreate(frame, 0, EMBLEM, UiCtlInstance<CEmblemPicker>, &m_design, u"EmblemPicker");
         AddPriceAndButtons();
         if (current)
             RefreshAll();
@@ -417,6 +411,13 @@ private:
     GuildTabard m_design = {};
     bool m_isZoomed = false;
     VnRequest m_request;
+
+public:
+    static constexpr UiMessages MESSAGES = {
+        On<&CDesigner::OnResult>(UI_MSG_VENDOR_RESULT), On<&CDesigner::OnDone>(UI_MSG_VENDOR_DONE),
+        On<&CDesigner::OnGuildChanged>(UI_MSG_GUILD_JOINED, UI_MSG_GUILD_LEFT),
+        On<&CDesigner::UpdateAcceptButton>(UI_MSG_GUILD_RANK_CHANGED, UI_MSG_GOLD_CHANGED),
+    };
 };
 
 }  // namespace

@@ -144,16 +144,19 @@ public:
             UpdateLinks();
     }
 
-    static constexpr UiMessage<CHelpEntryGroupFrame> MESSAGES[] = {
-        UI_MSG_QUEST_ADDED, UI_MSG_QUEST_REMOVED,
-        {UI_MSG_OBJECTIVE_ADDED, &CHelpEntryGroupFrame::UpdateLinksOf<QUESTS>},
-        UI_MSG_ALLIANCE_ADDED, UI_MSG_ALLIANCE_REMOVED, UI_MSG_ALLIANCE_CLEARED, UI_MSG_GUILD_JOINED, UI_MSG_GUILD_LEFT,
-        UI_MSG_GUILD_READY, UI_MSG_GUILD_RECORD_ADDED, UI_MSG_GUILD_RECORD_CHANGED, UI_MSG_GUILD_INVITATION_ADDED,
-        {UI_MSG_GUILD_INVITATION_REMOVED, &CHelpEntryGroupFrame::UpdateLinksOf<GUILDS>},
-        {UI_MSG_RECENT_MAPS_CHANGED, &CHelpEntryGroupFrame::UpdateLinksOf<VISITED_MAPS>},
-        {UI_MSG_RECENT_SKILLS_CHANGED, &CHelpEntryGroupFrame::UpdateLinksOf<RECENT_SKILLS>},
-        {UI_MSG_SKILLBAR_CHANGED, &CHelpEntryGroupFrame::UpdateLinksOf<RECENT_SKILLS, OWN_SKILLS>},
-        {UI_MSG_AGENT_PROFESSION_RECORD, &CHelpEntryGroupFrame::UpdateLinksOf<OWN_SKILLS>},
+    static constexpr UiMessages MESSAGES = {
+        On<&CHelpEntryGroupFrame::UpdateLinksOf<QUESTS>>(UI_MSG_QUEST_ADDED, UI_MSG_QUEST_REMOVED,
+                                                         UI_MSG_OBJECTIVE_ADDED),
+        On<&CHelpEntryGroupFrame::UpdateLinksOf<GUILDS>>(UI_MSG_ALLIANCE_ADDED, UI_MSG_ALLIANCE_REMOVED,
+                                                         UI_MSG_ALLIANCE_CLEARED, UI_MSG_GUILD_JOINED,
+                                                         UI_MSG_GUILD_LEFT, UI_MSG_GUILD_READY,
+                                                         UI_MSG_GUILD_RECORD_ADDED, UI_MSG_GUILD_RECORD_CHANGED,
+                                                         UI_MSG_GUILD_INVITATION_ADDED,
+                                                         UI_MSG_GUILD_INVITATION_REMOVED),
+        On<&CHelpEntryGroupFrame::UpdateLinksOf<VISITED_MAPS>>(UI_MSG_RECENT_MAPS_CHANGED),
+        On<&CHelpEntryGroupFrame::UpdateLinksOf<RECENT_SKILLS>>(UI_MSG_RECENT_SKILLS_CHANGED),
+        On<&CHelpEntryGroupFrame::UpdateLinksOf<RECENT_SKILLS, OWN_SKILLS>>(UI_MSG_SKILLBAR_CHANGED),
+        On<&CHelpEntryGroupFrame::UpdateLinksOf<OWN_SKILLS>>(UI_MSG_AGENT_PROFESSION_RECORD),
     };
 
 private:

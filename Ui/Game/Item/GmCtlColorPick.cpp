@@ -18,6 +18,7 @@ constexpr u32 SWATCH_SET_COLOR = 75;                // a: ColorTransform, or nul
 // A radio button that is larger while it is selected, focused or under the pointer.
 class CSwatch : public CUiPage {
 public:
+    static constexpr UiBase BASE = {CtlBtnProc, CTL_BTN_RADIO | CTL_BTN_BACKGROUND | CTL_BTN_NO_LABEL};
     void OnCreate(FrameArg) override {
         const HFrame mark =
             FrameCreate(frame, FRAME_STYLE_HIDDEN | FRAME_STYLE_FILL, CHILD_MARK, UiCtlAnimSelectionProc);
@@ -54,7 +55,7 @@ public:
             SWATCH_SHEET.Draw(frame, square, IsHighlighted() ? CELL_FRAME_BRIGHT : CELL_FRAME, 1);
     }
 
-    intptr_t SetColor(FrameArg a, FrameArg) {
+    intptr_t SetColor(FrameArg a) {
         m_color.reset();
         if (const auto* color = a.Ptr<const ColorTransform>())
             m_color = CreateColor(*color);
@@ -62,10 +63,11 @@ public:
         return 0;
     }
     // A swatch has none of the parts of a normal button, and no insets.
-    intptr_t SuppressDefault(FrameArg, FrameArg) { return 0; }
-    static constexpr UiMessage<CSwatch> MESSAGES[] = {{SWATCH_SET_COLOR, &CSwatch::SetColor},
-                                                      {FRAME_MSG_DRAW_PART, &CSwatch::SuppressDefault},
-                                                      {FRAME_MSG_GET_INSETS, &CSwatch::SuppressDefault}};
+    intptr_t SuppressDefault() { return 0; }
+    static constexpr UiMessages MESSAGES = {
+        On<&CSwatch::SetColor>(SWATCH_SET_COLOR),
+        On<&CSwatch::SuppressDefault>(FRAME_MSG_DRAW_PART, FRAME_MSG_GET_INSETS),
+    };
 
 private:
     static constexpr u32 CHILD_MARK = 0;
@@ -87,19 +89,15 @@ private:
     SmoothedValue<f32> m_scale = {0.075f, RESTING_SCALE, RESTING_SCALE};
 };
 
-intptr_t SwatchProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    return UiCtlInstanceOn<CSwatch>(CtlBtnProc, msg, a, b, CTL_BTN_RADIO | CTL_BTN_BACKGROUND | CTL_BTN_NO_LABEL);
-}
-
 class CColorPick : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
         m_settings = param.Ref<ColorPickCreateRecord>();
         for (u32 i = 0; i < m_settings.count; ++i)
-            FrameCreate(frame, 0, i, SwatchProc);
+            FrameCreate(frame, 0, i, UiCtlInstance<CSwatch>);
         const ColorPickSetRecord colors = {m_settings.colors, m_settings.selected};
         m_settings.colors = nullptr;
-        SetColors(&colors);
+        SetColors(colors);
     }
 
     void OnChildNotify(const FrameNotify& notify) override {
@@ -124,13 +122,12 @@ public:
     }
 
     intptr_t GetSelected(FrameArg, FrameArg b) { return CtlAnswer(b, m_settings.selected); }
-    intptr_t Select(FrameArg a, FrameArg) {
+    intptr_t Select(FrameArg a) {
         ASSERT(a.U32() < m_settings.count);
         m_settings.selected = a.U32();
         return Send(a.U32(), CTL_BTN_CLICK);
     }
-    void SetColors(FrameArg a) {
-        const auto& record = a.Ref<ColorPickSetRecord>();
+    void SetColors(const ColorPickSetRecord& record) {
         m_settings.selected = record.selected;
         for (u32 i = 0; i < m_settings.count; ++i) {
             const ColorTransform color = GetTransform(record.colors[i]);
@@ -139,9 +136,10 @@ public:
             Send(i, CTL_BTN_SET_CHECKED, i == record.selected);
         }
     }
-    static constexpr UiMessage<CColorPick> MESSAGES[] = {{COLOR_PICK_GET_SELECTED, &CColorPick::GetSelected},
-                                                         {COLOR_PICK_SELECT, &CColorPick::Select},
-                                                         {COLOR_PICK_SET_COLORS, &CColorPick::SetColors}};
+    static constexpr UiMessages MESSAGES = {
+        On<&CColorPick::GetSelected>(COLOR_PICK_GET_SELECTED), On<&CColorPick::Select>(COLOR_PICK_SELECT),
+        On<&CColorPick::SetColors>(COLOR_PICK_SET_COLORS),
+    };
 
 private:
     ColorTransform GetTransform(u32 color) const {

@@ -70,10 +70,10 @@ public:
         case FRAME_MSG_CREATE: OnCreate(a.Ref<FrameArg>()); break;
         case FRAME_MSG_CONTENT_BUILT: Draw(a.Ref<FrameContentMsg>()); break;
         case FRAME_MSG_MEASURE: *a.Ref<FrameMeasureMsg>().size = m_desiredSize; return 0;
-        case UI_MSG_ITEM_CHANGED: OnItemChanged(a.Ref<ItemMsg>().item); break;
-        case UI_MSG_ITEM_ICON_CHANGED: OnItemChanged(a.U32()); break;
+        case UI_MSG_ITEM_CHANGED: OnItemChanged(UI_MSG_ITEM_CHANGED.Read(a).item); break;
+        case UI_MSG_ITEM_ICON_CHANGED: OnItemChanged(UI_MSG_ITEM_ICON_CHANGED.Read(a)); break;
         case PrMessageFlag:
-            if (a.Ref<PrChange>().index == PrFlagShowRarity)
+            if (PrMessageFlag.Read(a).index == PrFlagShowRarity)
                 FrameInvalidate(m_frame);
             break;
         case ITEM_IMAGE_GET_ITEM: return CtlAnswer(b, m_shown.item);

@@ -70,6 +70,7 @@ u32 GetCoveringSlots(u32 slot) {
 
 class CDyeSlot : public CUiCtl {
 public:
+    static constexpr UiBase BASE = {GmCtlItemImageProc};
     void OnCreate(FrameArg) override {
         FrameSetMouseFlags(frame, FRAME_MOUSE_DROP, 0);
         SetHighlighted(false);
@@ -83,23 +84,22 @@ public:
         FrameNotifyParent(frame, NOTIFY_ITEM, 0);
     }
 
-    intptr_t OnDragEnd(FrameArg, FrameArg) { return m_dragSource.EndDrag(), 0; }
-    intptr_t OnDragOver(FrameArg a, FrameArg) {
-        const auto& drag = a.Ref<FrameDragMsg>();
+    intptr_t OnDragEnd() { return m_dragSource.EndDrag(), 0; }
+    intptr_t OnDragOver(const FrameDragMsg& drag) {
         const u32 item = drag.kind == GM_DRAG_ITEM || drag.kind == GM_DRAG_DYE ? GmItemGetDragged(drag) : 0;
         if (ItCliGetItemInfo(item).type != ITEM_TYPE_DYE || !ItCliGetItemDye(item))
             return 0;
         *drag.accept = GM_DROP_MOVE;
         return SetHighlighted(true);
     }
-    intptr_t OnDropTarget(FrameArg, FrameArg) { return SetHighlighted(false); }
-    intptr_t OnDrop(FrameArg a, FrameArg) {
+    intptr_t OnDropTarget() { return SetHighlighted(false); }
+    intptr_t OnDrop(const FrameDragMsg& drag) {
         SetHighlighted(false);
-        return FrameNotifyParent(frame, NOTIFY_ITEM, GmItemGetDragged(a.Ref<FrameDragMsg>()));
+        return FrameNotifyParent(frame, NOTIFY_ITEM, GmItemGetDragged(drag));
     }
-    static constexpr UiMessage<CDyeSlot> MESSAGES[] = {
-        {FRAME_MSG_DRAG_END, &CDyeSlot::OnDragEnd},       {FRAME_MSG_DRAG_OVER, &CDyeSlot::OnDragOver},
-        {FRAME_MSG_DROP_TARGET, &CDyeSlot::OnDropTarget}, {FRAME_MSG_DROP, &CDyeSlot::OnDrop},
+    static constexpr UiMessages MESSAGES = {
+        On<&CDyeSlot::OnDragEnd>(FRAME_MSG_DRAG_END), On<&CDyeSlot::OnDragOver>(FRAME_MSG_DRAG_OVER),
+        On<&CDyeSlot::OnDropTarget>(FRAME_MSG_DROP_TARGET), On<&CDyeSlot::OnDrop>(FRAME_MSG_DROP),
     };
 
 private:
@@ -110,10 +110,6 @@ private:
 
     ItemDragSource m_dragSource;
 };
-
-intptr_t DyeSlotProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    return UiCtlInstanceOn<CDyeSlot>(GmCtlItemImageProc, msg, a, b);
-}
 
 // Added to the preview. The player chooses the item to dye by dropping it there.
 intptr_t TargetProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
@@ -145,7 +141,7 @@ public:
         AddButton(CHILD_APPLY, textApply, 0, u"Apply");
         AddButton(CHILD_CANCEL, UI_TEXT_CANCEL, 0, u"Cancel");
         for (u32 slot = 0; slot < DYE_SLOTS; ++slot)
-            FrameCreate(frame, 0, CHILD_DYES + slot, DyeSlotProc, {}, names[slot]);
+            FrameCreate(frame, 0, CHILD_DYES + slot, UiCtlInstance<CDyeSlot>, {}, names[slot]);
         HFrame preview = StylistCreatePreview(frame, CHILD_PREVIEW, DOLL_VIEW_NONE);
         FrameAddProc(preview, TargetProc);
         FrameSetMouseFlags(preview, FRAME_MOUSE_DROP, 0);
@@ -170,14 +166,14 @@ public:
         }
     }
 
-    void OnItemLost(FrameArg a) {
-        const u32 item = a.Ref<ItemMsg>().item;
+    void OnItemLost(const ItemMsg& event) {
+        const u32 item = event.item;
         std::ranges::replace(m_dyes, item, 0u);
         if (item == m_target)
             m_target = 0;
         Refresh();
     }
-    static constexpr UiMessage<CDye> MESSAGES[] = {{UI_MSG_ITEM_LOST, &CDye::OnItemLost}};
+    static constexpr UiMessages MESSAGES = {On<&CDye::OnItemLost>(UI_MSG_ITEM_LOST)};
 
 private:
     enum : u32 { CHILD_APPLY, CHILD_CANCEL, CHILD_DYES, CHILD_PREVIEW = 6, CHILD_WARNING };

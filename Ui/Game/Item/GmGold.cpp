@@ -57,10 +57,10 @@ public:
         m_isDragged = true;
     }
 
-    void OnDragMove(FrameArg a) {
-        GmItemShowDropCursor(frame, a.Ref<FrameDragMsg>().answer);
+    void OnDragMove(const FrameDragMsg& drag) {
+        GmItemShowDropCursor(frame, drag.answer);
     }
-    intptr_t OnDragEnd(FrameArg a, FrameArg) {
+    intptr_t OnDragEnd(FrameArg a) {
         m_isDragged = false;
         FrameDetachFromCursor();
         UpdateCursor();
@@ -70,10 +70,10 @@ public:
         if (FrameIsEnabled(frame))
             GmItemShowGrabCursor(frame, HasGold());
     }
-    static constexpr UiMessage<CCoin> MESSAGES[] = {{FRAME_MSG_DRAG_MOVE, &CCoin::OnDragMove},
-                                                    {FRAME_MSG_DRAG_END, &CCoin::OnDragEnd},
-                                                    {UI_MSG_GOLD_CHANGED, &CCoin::UpdateCursor},
-                                                    {UI_MSG_STORED_GOLD_CHANGED, &CCoin::UpdateCursor}};
+    static constexpr UiMessages MESSAGES = {
+        On<&CCoin::OnDragMove>(FRAME_MSG_DRAG_MOVE), On<&CCoin::OnDragEnd>(FRAME_MSG_DRAG_END),
+        On<&CCoin::UpdateCursor>(UI_MSG_GOLD_CHANGED, UI_MSG_STORED_GOLD_CHANGED),
+    };
 
 private:
     bool HasGold() const {
@@ -126,8 +126,8 @@ public:
     }
 
     // Shows an amount. A price that the player can't pay is red.
-    intptr_t SetAmount(FrameArg a, FrameArg = {}) {
-        m_amount = a.U32();
+    intptr_t SetAmount(u32 amount) {
+        m_amount = amount;
         const bool usesPlatinum = !HasStyle(GOLD_ONE_NUMBER);
         const bool showsPlatinum = usesPlatinum && (m_amount >= GOLD_PER_PLATINUM || HasStyle(GOLD_ALWAYS_PLATINUM));
         FrameShow(Child(CHILD_PLATINUM), showsPlatinum);
@@ -143,17 +143,18 @@ public:
         Rearrange();
         return 0;
     }
-    intptr_t OnGoldChanged(FrameArg = {}, FrameArg = {}) {
+    void OnGoldChanged() {
         if (HasStyle(GOLD_CARRIED))
-            return SetAmount(ItCliGetGoldCharacter());
-        if (HasStyle(GOLD_STORED))
-            return SetAmount(ItCliGetGoldStorage());
-        return SetAmount(m_amount);                 // the player may be able to pay it now
+            SetAmount(ItCliGetGoldCharacter());
+        else if (HasStyle(GOLD_STORED))
+            SetAmount(ItCliGetGoldStorage());
+        else
+            SetAmount(m_amount);                    // the player may be able to pay it now
     }
-    static constexpr UiMessage<CGold> MESSAGES[] = {{GOLD_SET, &CGold::SetAmount},
-                                                    {UI_MSG_GOLD_CHANGED, &CGold::OnGoldChanged},
-                                                    {UI_MSG_STORED_GOLD_CHANGED, &CGold::OnGoldChanged},
-                                                    {UI_MSG_INVENTORY_READY, &CGold::OnGoldChanged}};
+    static constexpr UiMessages MESSAGES = {
+        On<&CGold::SetAmount>(GOLD_SET),
+        On<&CGold::OnGoldChanged>(UI_MSG_GOLD_CHANGED, UI_MSG_STORED_GOLD_CHANGED, UI_MSG_INVENTORY_READY),
+    };
 
 private:
     enum : u32 { CHILD_GOLD_COIN, CHILD_PLATINUM_COIN, CHILD_GOLD, CHILD_PLATINUM, CHILD_LABEL };
@@ -210,8 +211,7 @@ public:
     }
 
     // Changes the amount when the player clicks an arrow or types a number. Enter and Escape release the focus.
-    void OnNotify(FrameArg a) {
-        const auto& notify = a.Ref<FrameNotify>();
+    void OnNotify(const FrameNotify& notify) {
         switch (notify.childId) {
         case CHILD_GOLD_SPINNER: return AddSteps(ItemSpinnerStep(notify), 1);
         case CHILD_PLATINUM_SPINNER: return AddSteps(ItemSpinnerStep(notify), GOLD_PER_PLATINUM);
@@ -219,7 +219,7 @@ public:
         case CHILD_PLATINUM: return OnEditNotify(notify);
         }
     }
-    intptr_t OnFocus(FrameArg a, FrameArg) { return a && FrameSetFocus(Child(CHILD_GOLD)); }
+    intptr_t OnFocus(FrameArg a) { return a && FrameSetFocus(Child(CHILD_GOLD)); }
     void FollowGold(FrameArg isFollowing) {
         const bool hasLimit = FrameTestStyle(frame, GOLD_EDIT_DEPOSIT | GOLD_EDIT_WITHDRAW | GOLD_EDIT_CARRIED);
         m_followsGold = isFollowing && hasLimit;
@@ -242,25 +242,20 @@ public:
     }
     intptr_t Get(FrameArg, FrameArg b) { return CtlAnswer(b, m_amount); }
     intptr_t GetLimit(FrameArg, FrameArg b) { return CtlAnswer(b, m_limit); }
-    void SetAmount(FrameArg a) {
-        m_amount = Clamp(a.U32());
+    void SetAmount(u32 amount) {
+        m_amount = Clamp(amount);
         ShowAmount(KEEP_EMPTY_BOXES);
     }
     void SetToLimit() { SetAmount(m_limit); }
-    void SetLimit(FrameArg a) { m_limit = a.U32(); SetAmount(m_amount); }
-    void SetMinimum(FrameArg a) { m_minimum = a.U32(); SetAmount(m_amount); }
-    static constexpr UiMessage<CGoldEdit> MESSAGES[] = {
-        {FRAME_MSG_CHILD_NOTIFY, &CGoldEdit::OnNotify},
-        {FRAME_MSG_FOCUS, &CGoldEdit::OnFocus},
-        {GOLD_EDIT_FOLLOW, &CGoldEdit::FollowGold},
-        {GOLD_EDIT_GET, &CGoldEdit::Get},
-        {GOLD_EDIT_GET_LIMIT, &CGoldEdit::GetLimit},
-        {GOLD_EDIT_SET, &CGoldEdit::SetAmount},
-        {GOLD_EDIT_SET_TO_LIMIT, &CGoldEdit::SetToLimit},
-        {GOLD_EDIT_SET_LIMIT, &CGoldEdit::SetLimit},
-        {GOLD_EDIT_SET_MINIMUM, &CGoldEdit::SetMinimum},
-        {UI_MSG_GOLD_CHANGED, &CGoldEdit::OnGoldChanged},
-        {UI_MSG_STORED_GOLD_CHANGED, &CGoldEdit::OnGoldChanged},
+    void SetLimit(u32 limit) { m_limit = limit; SetAmount(m_amount); }
+    void SetMinimum(u32 minimum) { m_minimum = minimum; SetAmount(m_amount); }
+    static constexpr UiMessages MESSAGES = {
+        On<&CGoldEdit::OnNotify>(FRAME_MSG_CHILD_NOTIFY), On<&CGoldEdit::OnFocus>(FRAME_MSG_FOCUS),
+        On<&CGoldEdit::FollowGold>(GOLD_EDIT_FOLLOW), On<&CGoldEdit::Get>(GOLD_EDIT_GET),
+        On<&CGoldEdit::GetLimit>(GOLD_EDIT_GET_LIMIT), On<&CGoldEdit::SetAmount>(GOLD_EDIT_SET),
+        On<&CGoldEdit::SetToLimit>(GOLD_EDIT_SET_TO_LIMIT), On<&CGoldEdit::SetLimit>(GOLD_EDIT_SET_LIMIT),
+        On<&CGoldEdit::SetMinimum>(GOLD_EDIT_SET_MINIMUM),
+        On<&CGoldEdit::OnGoldChanged>(UI_MSG_GOLD_CHANGED, UI_MSG_STORED_GOLD_CHANGED),
     };
 
 private:
@@ -334,6 +329,7 @@ private:
 
 class CGoldSplit : public CUiPage {
 public:
+    static constexpr UiBase BASE = {CtlDefProc, ITEM_STYLE_PROMPT};
     void OnCreate(FrameArg param) override {
         const auto& texts = param.Ref<GoldSplitRecord>();
         AddText(CHILD_PROMPT, texts.prompt, 0, u"TxtPrompt");
@@ -382,6 +378,4 @@ private:
 
 intptr_t GmGoldProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CGold>(msg, a, b); }
 intptr_t GmGoldEditProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CGoldEdit>(msg, a, b); }
-intptr_t GmGoldSplitProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    return UiCtlInstanceOn<CGoldSplit>(CtlDefProc, msg, a, b, ITEM_STYLE_PROMPT);
-}
+intptr_t GmGoldSplitProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CGoldSplit>(msg, a, b); }

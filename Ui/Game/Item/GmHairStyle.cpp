@@ -176,10 +176,10 @@ public:
                          TextEncodeIdArgs(text, {{TextNum1, appearanceUses}, {TextNum2, bodyUses}}));
         ShowCost();
     }
-    static constexpr UiMessage<CHairStyle> MESSAGES[] = {
-        {UI_MSG_ACCOUNT_FEATURE_CHANGED, &CHairStyle::ShowAvailableUses},
-        {UI_MSG_ITEM_EQUIPPED, &CHairStyle::OnEquipmentChanged},
-        {UI_MSG_ITEM_UNEQUIPPED, &CHairStyle::OnEquipmentChanged}};
+    static constexpr UiMessages MESSAGES = {
+        On<&CHairStyle::ShowAvailableUses>(UI_MSG_ACCOUNT_FEATURE_CHANGED),
+        On<&CHairStyle::OnEquipmentChanged>(UI_MSG_ITEM_EQUIPPED, UI_MSG_ITEM_UNEQUIPPED),
+    };
 
 private:
     enum : u32 {

@@ -30,7 +30,7 @@ void GmItemShowGrabCursor(HFrame frame, bool canGrab) {
 
 void GmItemRequestMove(u32 item, u32 bag, u32 slot, bool isSplit) {
     const ItemMoveRequest request = {item, bag, slot, isSplit && ItCliGetItemQuantity(item) > 1};
-    FrameBroadcastMessage(UI_MSG_MOVE_REQUESTED, &request);
+    NotifyWindows(UI_MSG_MOVE_REQUESTED, request);
 }
 
 bool GmItemHasArmorSlot(u32 mask) {

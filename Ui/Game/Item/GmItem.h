@@ -1,5 +1,5 @@
 #pragma once
-#include "Engine/Frame/Frame.h"
+#include "Engine/Frame/FrEvent.h"
 #include "Ui/Game/GmViewEvent.h"
 
 // Functions that the windows with items share.
@@ -16,7 +16,7 @@ void GmItemShowGrabCursor(HFrame frame, bool canGrab);
 void GmItemRequestMove(u32 item, u32 bag, u32 slot, bool isSplit);
 
 // Broadcast to find out whose equipment is open. The equipment window stores the agent in `b`, a u32.
-constexpr u32 UI_MSG_QUERY_EQUIPMENT_AGENT = 0x1000019A;
+constexpr FrameEvent<u32&> UI_MSG_QUERY_EQUIPMENT_AGENT = 0x1000019A;
 
 // `mask` has a bit for each equipment slot.
 bool GmItemHasArmorSlot(u32 mask);

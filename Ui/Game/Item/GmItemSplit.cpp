@@ -8,6 +8,7 @@ namespace {
 
 class CItemSplit : public CUiPage {
 public:
+    static constexpr UiBase BASE = {CtlDefProc, ITEM_STYLE_PROMPT};
     void OnCreate(FrameArg param) override {
         constexpr u32 maxDigits = 6, terminator = 1;
         const auto& record = param.Ref<ItemSplitRecord>();
@@ -37,20 +38,20 @@ public:
             OnClick(notify.childId);
     }
 
-    void OnItemChanged(FrameArg a) {
-        if (a.Ref<ItemMsg>().item == m_item)
+    void OnItemChanged(const ItemMsg& event) {
+        if (event.item == m_item)
             OnStackChanged();
     }
-    void OnItemLost(FrameArg a) {
-        if (a.Ref<ItemMsg>().item == m_item)
+    void OnItemLost(const ItemMsg& event) {
+        if (event.item == m_item)
             FrameDestroy(frame);
     }
     void GetWords(FrameArg, FrameArg b) { b.Ref<ItemSplitTarget>() = m_words; }
-    void SetWords(FrameArg a) { m_words = a.Ref<ItemSplitTarget>(); }
-    static constexpr UiMessage<CItemSplit> MESSAGES[] = {{UI_MSG_ITEM_CHANGED, &CItemSplit::OnItemChanged},
-                                                         {UI_MSG_ITEM_LOST, &CItemSplit::OnItemLost},
-                                                         {ITEM_SPLIT_GET_TARGET, &CItemSplit::GetWords},
-                                                         {ITEM_SPLIT_SET_TARGET, &CItemSplit::SetWords}};
+    void SetWords(const ItemSplitTarget& target) { m_words = target; }
+    static constexpr UiMessages MESSAGES = {
+        On<&CItemSplit::OnItemChanged>(UI_MSG_ITEM_CHANGED), On<&CItemSplit::OnItemLost>(UI_MSG_ITEM_LOST),
+        On<&CItemSplit::GetWords>(ITEM_SPLIT_GET_TARGET), On<&CItemSplit::SetWords>(ITEM_SPLIT_SET_TARGET),
+    };
 
 private:
     enum : u32 { CHILD_PROMPT, CHILD_EDIT, CHILD_SPINNER, CHILD_OK, CHILD_MAXIMUM, CHILD_CANCEL };
@@ -97,6 +98,4 @@ private:
 
 }  // namespace
 
-intptr_t GmItemSplitProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    return UiCtlInstanceOn<CItemSplit>(CtlDefProc, msg, a, b, ITEM_STYLE_PROMPT);
-}
+intptr_t GmItemSplitProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CItemSplit>(msg, a, b); }

@@ -59,6 +59,7 @@ void ShowMercenary(HFrame doll, const HeroData& hero) {
 constexpr u32 NAME_CONFIRM_NOTIFY_CONFIRMED = 6, NAME_CONFIRM_NOTIFY_CANCELLED = 7;
 class CNameConfirm : public CUiPage {
 public:
+    static constexpr UiBase BASE = {CtlDefProc, ITEM_STYLE_PROMPT};
     void OnCreate(FrameArg param) override {
         constexpr u32 textTypeTheName = 93646, textDismiss = 448, capacity = 64;
         m_name = param.Ptr<const char16_t>();
@@ -92,10 +93,6 @@ private:
 
     std::u16string m_name;
 };
-
-intptr_t NameConfirmProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    return UiCtlInstanceOn<CNameConfirm>(CtlDefProc, msg, a, b, ITEM_STYLE_PROMPT);
-}
 
 class CMercenaryRoster : public CUiPage {
 public:
@@ -176,12 +173,10 @@ public:
         }
         ShowSelected();
     }
-    static constexpr UiMessage<CMercenaryRoster> MESSAGES[] = {
-        {UI_MSG_ACCOUNT_FEATURE_CHANGED, &CMercenaryRoster::Refresh},
-        {UI_MSG_HERO_ADDED, &CMercenaryRoster::Refresh},
-        {UI_MSG_HERO_APPEARANCE, &CMercenaryRoster::Refresh},
-        {UI_MSG_ITEM_EQUIPPED, &CMercenaryRoster::ShowSelected},
-        {UI_MSG_ITEM_UNEQUIPPED, &CMercenaryRoster::ShowSelected}};
+    static constexpr UiMessages MESSAGES = {
+        On<&CMercenaryRoster::Refresh>(UI_MSG_ACCOUNT_FEATURE_CHANGED, UI_MSG_HERO_ADDED, UI_MSG_HERO_APPEARANCE),
+        On<&CMercenaryRoster::ShowSelected>(UI_MSG_ITEM_EQUIPPED, UI_MSG_ITEM_UNEQUIPPED),
+    };
 
 private:
     enum : u32 {
@@ -201,7 +196,7 @@ private:
         const HeroData* mercenary = FindMercenary(m_selectedSlot);
         if (!mercenary)
             return;
-        const HFrame question = FrameCreate(frame, 0, CHILD_QUESTION, NameConfirmProc, mercenary->name);
+        const HFrame question = FrameCreate(frame, 0, CHILD_QUESTION, UiCtlInstance<CNameConfirm>, mercenary->name);
         FrameAddProc(question, UiCtlDlgProc);
     }
 

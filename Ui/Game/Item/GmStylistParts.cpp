@@ -16,6 +16,7 @@ enum : u32 { PORTRAIT_FADE_IN = 90, PORTRAIT_SET_SELECTED = 91 };
 // Adds a border to a doll, and can fade it in.
 class CPortrait : public CUiCtl {
 public:
+    static constexpr UiBase BASE = {GmDollProc, DOLL_GLOW};
     void OnContentBuilt(const FrameContentMsg& content) override {
         constexpr u32 layer = 9;
         if (!UiIsBuilding(content, layer))
@@ -27,17 +28,18 @@ public:
     }
     void OnTimer(const FrameTimerMsg& timer) override { SetAlpha(m_alpha + timer.seconds / FADE_SECONDS); }
 
-    intptr_t FadeIn(FrameArg, FrameArg) { return SetAlpha(0), 0; }
-    intptr_t SetSelected(FrameArg a, FrameArg) {
-        m_isSelected = bool(a);
+    intptr_t FadeIn() { return SetAlpha(0), 0; }
+    intptr_t SetSelected(bool selected) {
+        m_isSelected = selected;
         const DollGlow glow = {m_isSelected ? 0xFFF0D050 : 0xFF100060};
         FrameInvalidate(frame);
         return FrameSendMessage(frame, DOLL_SET_GLOW, &glow);
     }
-    intptr_t Measure(FrameArg a, FrameArg) { return *a.Ref<FrameMeasureMsg>().size = {84, 84}, 0; }
-    static constexpr UiMessage<CPortrait> MESSAGES[] = {{PORTRAIT_FADE_IN, &CPortrait::FadeIn},
-                                                        {PORTRAIT_SET_SELECTED, &CPortrait::SetSelected},
-                                                        {FRAME_MSG_MEASURE, &CPortrait::Measure}};
+    intptr_t Measure(FrameArg a) { return *a.Ref<FrameMeasureMsg>().size = {84, 84}, 0; }
+    static constexpr UiMessages MESSAGES = {
+        On<&CPortrait::FadeIn>(PORTRAIT_FADE_IN), On<&CPortrait::SetSelected>(PORTRAIT_SET_SELECTED),
+        On<&CPortrait::Measure>(FRAME_MSG_MEASURE),
+    };
 
 private:
     static constexpr f32 FADE_SECONDS = 1;
@@ -53,10 +55,6 @@ private:
     f32 m_alpha = 1;
     bool m_isSelected = false;
 };
-
-intptr_t PortraitProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    return UiCtlInstanceOn<CPortrait>(GmDollProc, msg, a, b, DOLL_GLOW);
-}
 
 class COptions : public CUiPage {
 public:
@@ -78,19 +76,19 @@ public:
         GmScrollToSelected(Child(CHILD_VIEW), m_selected);
     }
 
-    void SetCount(FrameArg a) {
+    void SetCount(u32 count) {
         const DollMouse noMouse = {false, false, m_zoomPreset};
-        for (; m_count > a.U32(); --m_count)
+        for (; m_count > count; --m_count)
             Send(CHILD_VIEW, CTL_FRAME_LIST_REMOVE, m_count - 1);
-        for (; m_count < a.U32(); ++m_count) {
-            HFrame tile = CtlFrameListAddItem(Child(CHILD_VIEW), 0, m_count, PortraitProc);
+        for (; m_count < count; ++m_count) {
+            HFrame tile = CtlFrameListAddItem(Child(CHILD_VIEW), 0, m_count, UiCtlInstance<CPortrait>);
             FrameSendMessage(tile, DOLL_SET_MOUSE, &noMouse);
             FrameSendMessage(tile, PORTRAIT_SET_SELECTED, m_count == m_selected);
         }
     }
-    void Select(FrameArg a) {
+    void Select(u32 option) {
         const u32 previous = m_selected;
-        m_selected = a.U32();
+        m_selected = option;
         for (u32 index : {previous, m_selected}) {
             if (index < m_count)
                 FrameSendMessage(HFrame(GetTile(index, {})), PORTRAIT_SET_SELECTED, index == m_selected);
@@ -99,11 +97,10 @@ public:
     intptr_t GetTile(FrameArg a, FrameArg b) { return CtlAnswer(b, CtlFrameListGetItem(Child(CHILD_VIEW), a.U32())); }
     // Scrolls when the next frame is drawn, because the tiles have no positions before that.
     void ScrollToSelected() { RegisterMessages({FRAME_MSG_DRAW}); }
-    static constexpr UiMessage<COptions> MESSAGES[] = {
-        {STYLIST_OPTIONS_SET_COUNT, &COptions::SetCount},
-        {STYLIST_OPTIONS_SELECT, &COptions::Select},
-        {STYLIST_OPTIONS_GET_TILE, &COptions::GetTile},
-        {STYLIST_OPTIONS_SCROLL_TO_SELECTED, &COptions::ScrollToSelected},
+    static constexpr UiMessages MESSAGES = {
+        On<&COptions::SetCount>(STYLIST_OPTIONS_SET_COUNT), On<&COptions::Select>(STYLIST_OPTIONS_SELECT),
+        On<&COptions::GetTile>(STYLIST_OPTIONS_GET_TILE),
+        On<&COptions::ScrollToSelected>(STYLIST_OPTIONS_SCROLL_TO_SELECTED),
     };
 
 private:
@@ -121,7 +118,7 @@ HFrame StylistCreatePreview(HFrame parent, u32 childId, u32 preset) {
     constexpr DollGlow grey = {0xFF808080};
     const DollMouse mouse = {.canRotate = true, .showsCursor = true, .zoomPreset = preset};
     const DollFocus focus = {.preset = preset, .isImmediate = true};
-    HFrame doll = FrameCreate(parent, 0, childId, PortraitProc, {}, u"Preview");
+    HFrame doll = FrameCreate(parent, 0, childId, UiCtlInstance<CPortrait>, {}, u"Preview");
     FrameSendMessage(doll, DOLL_SET_APPEARANCE, StylistGetOwnAppearance());
     FrameSendMessage(doll, DOLL_SET_GLOW, &grey);
     FrameSendMessage(doll, DOLL_SET_MOUSE, &mouse);

@@ -18,8 +18,8 @@ public:
         m_record = param;
         Fill();
     }
-    void OnItemChanged(FrameArg a) {
-        if (ShowsItem(a.Ref<ItemMsg>().item))
+    void OnItemChanged(const ItemMsg& event) {
+        if (ShowsItem(event.item))
             Fill();
     }
 
@@ -141,7 +141,7 @@ class CMaterialTip : public CTip {
 
 template <typename Tip>
 struct TTipWithMessages final : Tip {
-    static constexpr UiMessage<TTipWithMessages> MESSAGES[] = {{UI_MSG_ITEM_CHANGED, &CTip::OnItemChanged}};
+    static constexpr UiMessages MESSAGES = {On<&CTip::OnItemChanged>(UI_MSG_ITEM_CHANGED)};
 };
 template <typename Tip>
 intptr_t TipProc(const FrameMsg& msg, FrameArg a, FrameArg b) {

@@ -60,6 +60,7 @@ const char16_t* GetWarning(const TradeOffer& offer) {
 
 class CTrade : public CUiPage {
 public:
+    static constexpr UiBase BASE = UI_DIALOG;
     // If the partner asks to trade, the window begins with that question. Otherwise it shows the offers immediately.
     void OnCreate(FrameArg param) override {
         constexpr u32 textTitle = 1099, textWantsToTrade = 1108, textView = 1109, textDecline = 19;
@@ -94,12 +95,12 @@ public:
             OnClick(notify.childId);
     }
 
-    intptr_t Agree(FrameArg, FrameArg) { return Child(CHILD_VIEW) ? Send(CHILD_VIEW, CTL_BTN_CLICK) : 0; }
+    intptr_t Agree() { return Child(CHILD_VIEW) ? Send(CHILD_VIEW, CTL_BTN_CLICK) : 0; }
     intptr_t IsOpen(FrameArg, FrameArg b) { return CtlAnswer(b, !m_isRequest); }
     intptr_t GetPartner(FrameArg, FrameArg b) { return CtlAnswer(b, m_partner); }
 
     // Called when the partner submits an offer.
-    intptr_t OnPartnerOffer(FrameArg, FrameArg) {
+    void OnPartnerOffer() {
         // Keep Accept disabled for a moment after a change: the player may be about to click it for the previous offer.
         constexpr f32 newOfferSeconds = 1;
         m_partnerHasOffered = true;
@@ -107,7 +108,7 @@ public:
         if (m_isPartnerOfferNew)
             FrameSetTimer(frame, TIMER_NEW_OFFER, newOfferSeconds);
         Close(CHILD_WARNING);                       // it is about the previous offer
-        return Refresh();
+        Refresh();
     }
     void OnTimer(const FrameTimerMsg& timer) override {
         if (timer.id == TIMER_NEXT_REQUEST)
@@ -116,61 +117,56 @@ public:
         Refresh();
     }
     // Called when the partner begins to change an offer.
-    intptr_t OnPartnerChanges(FrameArg, FrameArg) {
+    void OnPartnerChanges() {
         m_partnerHasOffered = false;
         m_partnerHasChanged = true;
         Close(CHILD_WARNING);
-        return Refresh();
+        Refresh();
     }
-    intptr_t OnPartnerStatus(FrameArg a, FrameArg) {
-        m_partnerStatus = a.Ref<TradeStatusMsg>().value;
-        return Refresh();
+    void OnPartnerStatus(const TradeStatusMsg& event) {
+        m_partnerStatus = event.value;
+        Refresh();
     }
     void OnNotice() {
         constexpr u32 textNotice = 1103;
         CommCliPostText(CHAT_NOTICE, WithName(textNotice));
     }
-    intptr_t OnLocked(FrameArg, FrameArg) {
+    void OnLocked() {
         if (!m_isRequest)
             Send(CHILD_GOLD, GOLD_EDIT_FOLLOW, false);
-        return Refresh();
+        Refresh();
     }
-    intptr_t OnEnded(FrameArg = {}, FrameArg = {}) {
+    void OnEnded() {
         constexpr u32 textCancelled = 1113;
         CommCliPostText(CHAT_NOTICE, TextEncodeId(textCancelled));
-        return EndTrade(ITEM_SOUND_TRADE_CANCELLED);
+        EndTrade(ITEM_SOUND_TRADE_CANCELLED);
     }
-    intptr_t OnCompleted(FrameArg, FrameArg) {
+    void OnCompleted() {
         constexpr u32 textReceived = 1100, textGiven = 1101;
         const char16_t* partnerOffer = DescribeOffer(TrdCliGetPartnerOffer());
         const char16_t* playerOffer = DescribeOffer(TrdCliGetOwnOffer());
         PostOffer(textReceived, partnerOffer);
         PostOffer(textGiven, playerOffer);
-        return EndTrade(ITEM_SOUND_TRADE_COMPLETED);
+        EndTrade(ITEM_SOUND_TRADE_COMPLETED);
     }
     // Sends the next request in the next frame, so that only one is sent if the same answer arrives twice in a frame.
-    intptr_t OnDone(FrameArg = {}, FrameArg = {}) {
+    void OnDone() {
         FrameSetTimer(frame, TIMER_NEXT_REQUEST, 0);
-        return Refresh();
+        Refresh();
     }
-    intptr_t OnRefused(FrameArg = {}, FrameArg = {}) {
+    void OnRefused() {
         m_offer = TrdCliGetOwnOffer();
         m_isSubmitted = TrdCliHasSubmitted();
-        return OnDone();
+        OnDone();
     }
-    static constexpr UiMessage<CTrade> MESSAGES[] = {
-        {TRADE_WINDOW_AGREE, &CTrade::Agree},
-        {TRADE_WINDOW_IS_OPEN, &CTrade::IsOpen},
-        {TRADE_WINDOW_GET_PARTNER, &CTrade::GetPartner},
-        {UI_MSG_TRADE_ENDED, &CTrade::OnEnded},
-        {UI_MSG_TRADE_COMPLETED, &CTrade::OnCompleted},
-        {UI_MSG_TRADE_PARTNER_OFFER, &CTrade::OnPartnerOffer},
-        {UI_MSG_TRADE_PARTNER_CHANGES, &CTrade::OnPartnerChanges},
-        {UI_MSG_TRADE_PARTNER_STATUS, &CTrade::OnPartnerStatus},
-        {UI_MSG_TRADE_NOTICE, &CTrade::OnNotice},
-        {UI_MSG_TRADE_LOCKED, &CTrade::OnLocked},
-        {UI_MSG_TRADE_DONE, &CTrade::OnDone},
-        {UI_MSG_TRADE_REFUSED, &CTrade::OnRefused},
+    static constexpr UiMessages MESSAGES = {
+        On<&CTrade::Agree>(TRADE_WINDOW_AGREE), On<&CTrade::IsOpen>(TRADE_WINDOW_IS_OPEN),
+        On<&CTrade::GetPartner>(TRADE_WINDOW_GET_PARTNER), On<&CTrade::OnEnded>(UI_MSG_TRADE_ENDED),
+        On<&CTrade::OnCompleted>(UI_MSG_TRADE_COMPLETED), On<&CTrade::OnPartnerOffer>(UI_MSG_TRADE_PARTNER_OFFER),
+        On<&CTrade::OnPartnerChanges>(UI_MSG_TRADE_PARTNER_CHANGES),
+        On<&CTrade::OnPartnerStatus>(UI_MSG_TRADE_PARTNER_STATUS), On<&CTrade::OnNotice>(UI_MSG_TRADE_NOTICE),
+        On<&CTrade::OnLocked>(UI_MSG_TRADE_LOCKED), On<&CTrade::OnDone>(UI_MSG_TRADE_DONE),
+        On<&CTrade::OnRefused>(UI_MSG_TRADE_REFUSED),
     };
 
 private:
@@ -429,6 +425,4 @@ private:
 
 }  // namespace
 
-intptr_t GmTradeProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    return UiCtlInstanceOn<CTrade>(CtlDefProc, msg, a, b);
-}
+intptr_t GmTradeProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CTrade>(msg, a, b); }

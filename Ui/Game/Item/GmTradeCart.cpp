@@ -16,6 +16,7 @@ enum : u32 {                                        // from a slot to its cart; 
 
 class CCartSlot : public CUiCtl {
 public:
+    static constexpr UiBase BASE = {GmCtlItemImageProc};
     void OnCreate(FrameArg) override {
         FrameSetMouseFlags(frame, FRAME_MOUSE_DROP, 0);
         SetImageFlags(0);
@@ -38,9 +39,8 @@ public:
     }
     void OnMouseUp(const FrameMouseMsg& release) override { m_dragSource.OnMouseUp(release); }
 
-    intptr_t OnDragMove(FrameArg a, FrameArg) { return GmItemShowDropCursor(frame, a.Ref<FrameDragMsg>().answer), 0; }
-    intptr_t OnDragEnd(FrameArg a, FrameArg) {
-        const auto& drag = a.Ref<FrameDragMsg>();
+    intptr_t OnDragMove(const FrameDragMsg& drag) { return GmItemShowDropCursor(frame, drag.answer), 0; }
+    intptr_t OnDragEnd(const FrameDragMsg& drag) {
         m_dragSource.EndDrag();
         FrameClearCursor(frame);
         m_isLifted = false;
@@ -48,24 +48,23 @@ public:
         return drag.answer == GM_DROP_REMOVE ? FrameNotifyParent(frame, SLOT_NOTIFY_TAKEN_OUT, GmItemGetDragged(drag))
                                              : 0;
     }
-    intptr_t OnDragOver(FrameArg a, FrameArg) {
-        const auto& drag = a.Ref<FrameDragMsg>();
+    intptr_t OnDragOver(const FrameDragMsg& drag) {
         if ((drag.kind == GM_DRAG_ITEM || drag.kind == GM_DRAG_BAG) &&
             FrameNotifyParent(frame, SLOT_QUERY_CAN_ADD, GmItemGetDragged(drag)))
             *drag.accept = GM_DROP_MOVE;
         return 0;
     }
-    intptr_t OnDropTarget(FrameArg isOver, FrameArg) {
+    intptr_t OnDropTarget(FrameArg isOver) {
         return SetImageFlags(isOver && !FrameNotifyParent(frame, SLOT_QUERY_LOCKED) ? u32(ITEM_IMAGE_TARGET) : 0);
     }
-    intptr_t OnDrop(FrameArg a, FrameArg) {
+    intptr_t OnDrop(const FrameDragMsg& drag) {
         SetImageFlags(0);
-        return FrameNotifyParent(frame, SLOT_NOTIFY_DROPPED, GmItemGetDragged(a.Ref<FrameDragMsg>()));
+        return FrameNotifyParent(frame, SLOT_NOTIFY_DROPPED, GmItemGetDragged(drag));
     }
-    static constexpr UiMessage<CCartSlot> MESSAGES[] = {
-        {FRAME_MSG_DRAG_MOVE, &CCartSlot::OnDragMove}, {FRAME_MSG_DRAG_END, &CCartSlot::OnDragEnd},
-        {FRAME_MSG_DRAG_OVER, &CCartSlot::OnDragOver}, {FRAME_MSG_DROP_TARGET, &CCartSlot::OnDropTarget},
-        {FRAME_MSG_DROP, &CCartSlot::OnDrop},
+    static constexpr UiMessages MESSAGES = {
+        On<&CCartSlot::OnDragMove>(FRAME_MSG_DRAG_MOVE), On<&CCartSlot::OnDragEnd>(FRAME_MSG_DRAG_END),
+        On<&CCartSlot::OnDragOver>(FRAME_MSG_DRAG_OVER), On<&CCartSlot::OnDropTarget>(FRAME_MSG_DROP_TARGET),
+        On<&CCartSlot::OnDrop>(FRAME_MSG_DROP),
     };
 
 private:
@@ -79,17 +78,14 @@ private:
     bool m_isLifted = false;                        // its item is being dragged
 };
 
-intptr_t CartSlotProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    return UiCtlInstanceOn<CCartSlot>(GmCtlItemImageProc, msg, a, b);
-}
-
 // The child id of a slot is the slot's number.
 class CCart : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
         FrameCreate(frame, SIZES, CHILD_SUMMARY, CtlTextMlProc);
         for (u32 slot = 0; slot < TRADE_OFFER_SLOTS; ++slot)
-            FrameSendMessage(FrameCreate(frame, 0, slot, CartSlotProc), ITEM_IMAGE_SET_SIZE, &ITEM_CELL_SIZE);
+            FrameSendMessage(FrameCreate(frame, 0, slot, UiCtlInstance<CCartSlot>), ITEM_IMAGE_SET_SIZE,
+                             &ITEM_CELL_SIZE);
         Lock(false);
     }
     void OnContentBuilt(const FrameContentMsg& content) override {
@@ -99,7 +95,7 @@ public:
             CtlFillRect(frame, {0, 0, content.width, FrameGetGeometry(Child(CHILD_SUMMARY)).position.y}, cover, layer);
     }
 
-    intptr_t OnNotify(FrameArg a, FrameArg) {
+    intptr_t OnNotify(FrameArg a) {
         const auto& notify = a.Ref<FrameNotify>();
         if (notify.childId == CHILD_PROMPT && notify.code == ITEM_SPLIT_NOTIFY_CHOSEN) {
             const auto& chosen = notify.a.Ref<ItemSplitResult>();
@@ -142,13 +138,15 @@ public:
         m_isLocked = a || FrameTestStyle(frame, TRADE_CART_READ_ONLY);
         FrameInvalidate(frame);
     }
-    intptr_t OnItemRemoved(FrameArg a, FrameArg) {
-        const u32 item = a.Ref<ItemSlotMsg>().item;
-        return IsCarried(item) ? 0 : Remove(item);
+    void OnItemRemoved(const ItemSlotMsg& event) {
+        const u32 item = event.item;
+        if (!IsCarried(item))
+            Remove(item);
     }
-    static constexpr UiMessage<CCart> MESSAGES[] = {
-        {FRAME_MSG_CHILD_NOTIFY, &CCart::OnNotify},   {TRADE_CART_SET, &CCart::Set}, {TRADE_CART_LOCK, &CCart::Lock},
-        {UI_MSG_ITEM_REMOVED, &CCart::OnItemRemoved}, {UI_MSG_ITEM_CHANGED, &CCart::Summarize},
+    static constexpr UiMessages MESSAGES = {
+        On<&CCart::OnNotify>(FRAME_MSG_CHILD_NOTIFY), On<&CCart::Set>(TRADE_CART_SET),
+        On<&CCart::Lock>(TRADE_CART_LOCK), On<&CCart::OnItemRemoved>(UI_MSG_ITEM_REMOVED),
+        On<&CCart::Summarize>(UI_MSG_ITEM_CHANGED),
     };
 
 private:

@@ -64,37 +64,36 @@ public:
         }
     }
 
-    void OnDragOver(FrameArg a) {
-        if (const auto& drag = a.Ref<FrameDragMsg>();
+    void OnDragOver(const FrameDragMsg& a) {
+        if (const auto& drag = a;
             drag.kind == GM_DRAG_STORED_GOLD || drag.kind == GM_DRAG_CART_ITEM)
             *drag.accept = GM_DROP_REMOVE;
     }
-    intptr_t OnAllBagsOpened(FrameArg, FrameArg) {
+    intptr_t OnAllBagsOpened() {
         return m_openBag != BAG_INDEX_NONE ? ShowBag(BAG_EQUIPMENT_PACK) : 0;
     }
-    intptr_t ShowPreferredBag(FrameArg = {}, FrameArg = {}) {
+    intptr_t ShowPreferredBag() {
         const s32 storedBag = PrGetInt(PrIntInventoryBag);          // the bag's index + 1, or 0 for none
         const bool hasStoredBag = storedBag >= 1 && storedBag <= s32(BAG_CARRIED);
         return hasStoredBag ? ShowBag(u32(storedBag) - 1) : 0;
     }
-    intptr_t OnShowBag(FrameArg a, FrameArg) { return AreAllBagsOpen() ? 0 : ShowBag(a.U32()); }
-    intptr_t OnToggleBag(FrameArg a, FrameArg) {
-        return OnShowBag(a.U32() == m_openBag ? BAG_INDEX_NONE : a.U32(), {});
+    intptr_t OnShowBag(FrameArg a) { return AreAllBagsOpen() ? 0 : ShowBag(a.U32()); }
+    intptr_t OnToggleBag(FrameArg a) {
+        return OnShowBag(a.U32() == m_openBag ? BAG_INDEX_NONE : a.U32());
     }
-    intptr_t OnBagRemoved(FrameArg a, FrameArg) {
-        const auto& event = a.Ref<BagMsg>();
-        return event.inventory == ItCliGetInventoryAgent() && event.bag == m_openBag ? ShowBag(BAG_INDEX_NONE) : 0;
+    void OnBagRemoved(const BagMsg& event) {
+        if (event.inventory == ItCliGetInventoryAgent() && event.bag == m_openBag)
+            ShowBag(BAG_INDEX_NONE);
     }
-    intptr_t OnBagsExchanged(FrameArg a, FrameArg) {
-        const BagMsg otherBag = {a.Ref<BagMsg>().inventory, a.Ref<BagMsg>().value};
-        OnBagRemoved(a, {});
-        return OnBagRemoved(&otherBag, {});
+    void OnBagsExchanged(const BagMsg& event) {
+        OnBagRemoved(event);
+        OnBagRemoved({event.inventory, event.value});
     }
-    static constexpr UiMessage<CInventory> MESSAGES[] = {
-        {FRAME_MSG_DRAG_OVER, &CInventory::OnDragOver},          {INV_ALL_BAGS_OPENED, &CInventory::OnAllBagsOpened},
-        {INV_ALL_BAGS_CLOSED, &CInventory::ShowPreferredBag},    {INV_SHOW_BAG, &CInventory::OnShowBag},
-        {INV_TOGGLE_BAG, &CInventory::OnToggleBag},              {UI_MSG_BAG_REMOVED, &CInventory::OnBagRemoved},
-        {UI_MSG_BAGS_EXCHANGED, &CInventory::OnBagsExchanged},
+    static constexpr UiMessages MESSAGES = {
+        On<&CInventory::OnDragOver>(FRAME_MSG_DRAG_OVER), On<&CInventory::OnAllBagsOpened>(INV_ALL_BAGS_OPENED),
+        On<&CInventory::ShowPreferredBag>(INV_ALL_BAGS_CLOSED), On<&CInventory::OnShowBag>(INV_SHOW_BAG),
+        On<&CInventory::OnToggleBag>(INV_TOGGLE_BAG), On<&CInventory::OnBagRemoved>(UI_MSG_BAG_REMOVED),
+        On<&CInventory::OnBagsExchanged>(UI_MSG_BAGS_EXCHANGED),
     };
 
 private:

@@ -50,14 +50,15 @@ public:
         for (u32 slot = 0; slot < m_slotCount; ++slot)
             Send(slot + 1, INV_SLOT_SET_ITEM, slot < items.size() ? items[slot] : 0);
     }
-    void OnItemRemoved(FrameArg a) {
+    void OnItemRemoved(const ItemSlotMsg& event) {
         Refresh();
-        if (a.Ref<ItemSlotMsg>().bag == BAG_AUXILIARY && !ItCliGetBagItemCount(BAG_AUXILIARY))
+        if (event.bag == BAG_AUXILIARY && !ItCliGetBagItemCount(BAG_AUXILIARY))
             FrameDestroy(frame);
     }
-    static constexpr UiMessage<CAuxiliary> MESSAGES[] = {{UI_MSG_ITEM_ADDED, &CAuxiliary::Refresh},
-                                                         {UI_MSG_ITEMS_ARRANGED, &CAuxiliary::Refresh},
-                                                         {UI_MSG_ITEM_REMOVED, &CAuxiliary::OnItemRemoved}};
+    static constexpr UiMessages MESSAGES = {
+        On<&CAuxiliary::Refresh>(UI_MSG_ITEM_ADDED, UI_MSG_ITEMS_ARRANGED),
+        On<&CAuxiliary::OnItemRemoved>(UI_MSG_ITEM_REMOVED),
+    };
 
 private:
     static constexpr u32 CHILD_ACCEPT = 0;
@@ -99,28 +100,26 @@ public:
     // Opens the page when an item has been dragged over the tab for a while.
     void OnTimer(const FrameTimerMsg&) override { FrameSendMessage(frame, CTL_BTN_CLICK); }
 
-    void SetIcon(FrameArg a) {
-        m_icon = a.U32();
+    void SetIcon(u32 icon) {
+        m_icon = icon;
         UiTipSetText(frame, TextEncodeId(TAB_ICONS[m_icon].tip));
         ItemTipAtLeft(frame);
     }
-    intptr_t Measure(FrameArg a, FrameArg) { return *a.Ref<FrameMeasureMsg>().size = TAB_SIZE, 0; }
+    intptr_t Measure(FrameArg a) { return *a.Ref<FrameMeasureMsg>().size = TAB_SIZE, 0; }
     intptr_t GetInsets(FrameArg, FrameArg b) { return b.Ref<FrameRect>() = {}, 0; }
-    intptr_t OnDragOver(FrameArg a, FrameArg) {
-        const auto& drag = a.Ref<FrameDragMsg>();
+    intptr_t OnDragOver(const FrameDragMsg& drag) {
         if (drag.kind == GM_DRAG_ITEM && Accepts(GmItemGetDragged(drag)))
             *drag.accept = GM_DROP_REMOVE;
         return 0;
     }
-    intptr_t OnDropTarget(FrameArg a, FrameArg) {
+    intptr_t OnDropTarget(FrameArg a) {
         if (a)
             FrameSetTimer(frame, 0, INV_DRAG_HOVER_SECONDS);
         else
             FrameKillTimer(frame, 0);
         return 0;
     }
-    intptr_t OnDrop(FrameArg a, FrameArg) {
-        const auto& drag = a.Ref<FrameDragMsg>();
+    intptr_t OnDrop(const FrameDragMsg& drag) {
         const InvDrop drop = {GmItemGetDragged(drag), GmItemIsSplitDrag(drag)};
         FrameKillTimer(frame, 0);
         // The page asks for the quantity, so it must be visible.
@@ -129,10 +128,10 @@ public:
         const HFrame page = HFrame(FrameSendMessage(FrameGetParent(frame), CTL_PAGE_GET, FrameGetChildId(frame)));
         return FrameIsValid(page) ? FrameSendMessage(page, INV_BAG_MOVE_ITEM, &drop) : 0;
     }
-    static constexpr UiMessage<CStorageTab> MESSAGES[] = {
-        {TAB_SET_ICON, &CStorageTab::SetIcon},              {FRAME_MSG_MEASURE, &CStorageTab::Measure},
-        {FRAME_MSG_GET_INSETS, &CStorageTab::GetInsets},    {FRAME_MSG_DRAG_OVER, &CStorageTab::OnDragOver},
-        {FRAME_MSG_DROP_TARGET, &CStorageTab::OnDropTarget}, {FRAME_MSG_DROP, &CStorageTab::OnDrop},
+    static constexpr UiMessages MESSAGES = {
+        On<&CStorageTab::SetIcon>(TAB_SET_ICON), On<&CStorageTab::Measure>(FRAME_MSG_MEASURE),
+        On<&CStorageTab::GetInsets>(FRAME_MSG_GET_INSETS), On<&CStorageTab::OnDragOver>(FRAME_MSG_DRAG_OVER),
+        On<&CStorageTab::OnDropTarget>(FRAME_MSG_DROP_TARGET), On<&CStorageTab::OnDrop>(FRAME_MSG_DROP),
     };
 
 private:
@@ -185,38 +184,39 @@ public:
         if (const auto& drag = a.Ref<FrameDragMsg>(); drag.kind == GM_DRAG_GOLD && GmGoldMaxDeposit())
             *drag.accept = GM_DROP_REMOVE;
     }
-    intptr_t OnDrop(FrameArg, FrameArg) { return Send(CHILD_DEPOSIT, CTL_BTN_CLICK); }
+    intptr_t OnDrop() { return Send(CHILD_DEPOSIT, CTL_BTN_CLICK); }
     void UpdateButtons() {
         Enable(CHILD_DEPOSIT, GmGoldMaxDeposit());
         Enable(CHILD_WITHDRAW, GmGoldMaxWithdraw());
     }
     // Creates the tabs again when panes are added, removed or exchanged. When an existing pane is resized, its page
     // updates itself.
-    void OnBagsChanged(u32 message, FrameArg a, FrameArg) {
-        const auto& [inventory, bag, otherBag] = a.Ref<BagMsg>();
-        const bool concernsPane = IsPane(bag) || (message == UI_MSG_BAGS_EXCHANGED && IsPane(otherBag));
-        if (inventory != ItCliGetInventoryAgent() || !concernsPane)
-            return;
-        const bool isAlreadyShown =
-            message == UI_MSG_BAG_RESIZED && FrameGetChild(Child(CHILD_TABS), bag - BAG_STORAGE);
-        if (!isAlreadyShown)
+    void OnBagChanged(const BagMsg& event) {
+        if (event.inventory == ItCliGetInventoryAgent() && IsPane(event.bag))
             RecreateTabs();
+    }
+    void OnBagsExchanged(const BagMsg& event) {
+        const u32 otherBag = event.value;
+        if (event.inventory == ItCliGetInventoryAgent() && (IsPane(event.bag) || IsPane(otherBag)))
+            RecreateTabs();
+    }
+    void OnBagResized(const BagMsg& event) {
+        const bool isAlreadyShown = FrameGetChild(Child(CHILD_TABS), event.bag - BAG_STORAGE);
+        if (!isAlreadyShown)
+            OnBagChanged(event);
     }
     void RecreateTabs() {
         Close(CHILD_TABS);
         AddTabs();
         Rearrange();
     }
-    static constexpr UiMessage<CStorage> MESSAGES[] = {{UI_MSG_BAG_ADDED, &CStorage::OnBagsChanged},
-                                                       {UI_MSG_BAG_REMOVED, &CStorage::OnBagsChanged},
-                                                       {UI_MSG_BAGS_EXCHANGED, &CStorage::OnBagsChanged},
-                                                       {UI_MSG_BAG_RESIZED, &CStorage::OnBagsChanged},
-                                                       {UI_MSG_ACCOUNT_FEATURE_CHANGED, &CStorage::RecreateTabs},
-                                                       {UI_MSG_ACCOUNT_CAMPAIGNS, &CStorage::RecreateTabs},
-                                                       {FRAME_MSG_DRAG_OVER, &CStorage::OnDragOver},
-                                                       {FRAME_MSG_DROP, &CStorage::OnDrop},
-                                                       {UI_MSG_GOLD_CHANGED, &CStorage::UpdateButtons},
-                                                       {UI_MSG_STORED_GOLD_CHANGED, &CStorage::UpdateButtons}};
+    static constexpr UiMessages MESSAGES = {
+        On<&CStorage::OnBagChanged>(UI_MSG_BAG_ADDED, UI_MSG_BAG_REMOVED),
+        On<&CStorage::OnBagsExchanged>(UI_MSG_BAGS_EXCHANGED), On<&CStorage::OnBagResized>(UI_MSG_BAG_RESIZED),
+        On<&CStorage::RecreateTabs>(UI_MSG_ACCOUNT_FEATURE_CHANGED, UI_MSG_ACCOUNT_CAMPAIGNS),
+        On<&CStorage::OnDragOver>(FRAME_MSG_DRAG_OVER), On<&CStorage::OnDrop>(FRAME_MSG_DROP),
+        On<&CStorage::UpdateButtons>(UI_MSG_GOLD_CHANGED, UI_MSG_STORED_GOLD_CHANGED),
+    };
 
 private:
     enum : u32 { CHILD_TABS, CHILD_GOLD, CHILD_DEPOSIT, CHILD_WITHDRAW, CHILD_DEPOSIT_AMOUNT, CHILD_WITHDRAW_AMOUNT };

@@ -62,8 +62,8 @@ void UseKit(HFrame slot, u32 kit) {
 // Equips the item on the character whose equipment is open, or else on the player's.
 void EquipItem(u32 item) {
     EquipRequest request = {item, CharCliGetOwnAgentId()};
-    FrameBroadcastMessage(UI_MSG_QUERY_EQUIPMENT_AGENT, {}, &request.agent);
-    FrameBroadcastMessage(UI_MSG_EQUIP_REQUESTED, &request);
+    NotifyWindows(UI_MSG_QUERY_EQUIPMENT_AGENT, request.agent);
+    NotifyWindows(UI_MSG_EQUIP_REQUESTED, request);
 }
 
 // Lets the player choose the item to dye.
@@ -184,32 +184,30 @@ public:
             Send(slot, INV_SLOT_SET_OFFERED, isOffered);
         }
     }
-    intptr_t OnResized(FrameArg a, FrameArg) {
-        if (!IsThisBag(a.Ref<BagMsg>()))
-            return 0;
+    void OnResized(const BagMsg& event) {
+        if (!IsThisBag(event))
+            return;
         Refresh();
         Rearrange();
-        return FrameNotifyParent(frame, INV_BAG_NOTIFY_RESIZED);
+        FrameNotifyParent(frame, INV_BAG_NOTIFY_RESIZED);
     }
-    void OnRemoved(FrameArg a) {
-        if (IsThisBag(a.Ref<BagMsg>()))
+    void OnRemoved(const BagMsg& event) {
+        if (IsThisBag(event))
             FrameDestroy(frame);
     }
-    void OnExchanged(FrameArg a) {
-        const auto& [inventory, first, second] = a.Ref<BagMsg>();
+    void OnExchanged(const BagMsg& event) {
+        const auto& [inventory, first, second] = event;
         if (IsThisBag({inventory, first}) || IsThisBag({inventory, second}))
             FrameDestroy(frame);
     }
-    void MoveItemHere(FrameArg a) {
-        GmItemRequestMove(a.Ref<InvDrop>().item, m_bag, BAG_ANY_SLOT, a.Ref<InvDrop>().isSplit);
+    void MoveItemHere(const InvDrop& drop) {
+        GmItemRequestMove(drop.item, m_bag, BAG_ANY_SLOT, drop.isSplit);
     }
-    static constexpr UiMessage<CBag> MESSAGES[] = {
-        {INV_BAG_MOVE_ITEM, &CBag::MoveItemHere},  {UI_MSG_BAG_RESIZED, &CBag::OnResized},
-        {UI_MSG_BAG_REMOVED, &CBag::OnRemoved},    {UI_MSG_BAGS_EXCHANGED, &CBag::OnExchanged},
-        {UI_MSG_BAG_REPLACED, &CBag::Refresh},     {UI_MSG_ITEM_ADDED, &CBag::Refresh},
-        {UI_MSG_ITEM_REMOVED, &CBag::Refresh},     {UI_MSG_ITEM_CHANGED, &CBag::Refresh},
-        {UI_MSG_ITEMS_ARRANGED, &CBag::Refresh},
-        {UI_MSG_ITEM_OFFERED, &CBag::Refresh},     {UI_MSG_ITEM_WITHDRAWN, &CBag::Refresh},
+    static constexpr UiMessages MESSAGES = {
+        On<&CBag::MoveItemHere>(INV_BAG_MOVE_ITEM), On<&CBag::OnResized>(UI_MSG_BAG_RESIZED),
+        On<&CBag::OnRemoved>(UI_MSG_BAG_REMOVED), On<&CBag::OnExchanged>(UI_MSG_BAGS_EXCHANGED),
+        On<&CBag::Refresh>(UI_MSG_BAG_REPLACED, UI_MSG_ITEM_ADDED, UI_MSG_ITEM_REMOVED, UI_MSG_ITEM_CHANGED,
+                           UI_MSG_ITEMS_ARRANGED, UI_MSG_ITEM_OFFERED, UI_MSG_ITEM_WITHDRAWN),
     };
 
 private:
@@ -310,7 +308,7 @@ public:
     }
     void OnMeasure(const FrameMeasureMsg& measure) override { UiCtlMeasureChild(frame, CHILD_VIEW, measure); }
 
-    intptr_t Rebuild(FrameArg = {}, FrameArg = {}) {
+    void Rebuild() {
         u32 style = INV_BAG_FIT_COLUMNS;
         if (PrGetFlag(PrFlagJoinBags))
             style |= INV_BAG_NO_PANEL | INV_BAG_JOINED;
@@ -319,15 +317,15 @@ public:
             if (ItCliGetBagId(bag))
                 CtlFrameListAddItem(Child(CHILD_VIEW), style, bag, InvBagProc, bag);
         }
-        return 0;
     }
-    intptr_t OnPreference(FrameArg a, FrameArg) {
-        return a.Ref<PrChange>().index == PrFlagJoinBags ? Rebuild() : 0;
+    void OnPreference(const PrChange& event) {
+        if (event.index == PrFlagJoinBags)
+            Rebuild();
     }
-    static constexpr UiMessage<CAllBags> MESSAGES[] = {
-        {UI_MSG_BAG_ADDED, &CAllBags::Rebuild},       {UI_MSG_BAGS_EXCHANGED, &CAllBags::Rebuild},
-        {UI_MSG_BAG_REMOVED, &CAllBags::Rebuild},     {UI_MSG_BAG_RESIZED, &CAllBags::Rebuild},
-        {UI_MSG_INVENTORY_READY, &CAllBags::Rebuild}, {PrMessageFlag, &CAllBags::OnPreference},
+    static constexpr UiMessages MESSAGES = {
+        On<&CAllBags::Rebuild>(UI_MSG_BAG_ADDED, UI_MSG_BAGS_EXCHANGED, UI_MSG_BAG_REMOVED, UI_MSG_BAG_RESIZED,
+                               UI_MSG_INVENTORY_READY),
+        On<&CAllBags::OnPreference>(PrMessageFlag),
     };
 
 private:

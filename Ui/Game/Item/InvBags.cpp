@@ -26,21 +26,20 @@ public:
     }
 
     // Accepts items and empty bags, but not the backpack, which is bag 0.
-    void OnDragOver(FrameArg a) {
-        const auto& drag = a.Ref<FrameDragMsg>();
+    void OnDragOver(const FrameDragMsg& drag) {
         const ItemAsBag bag = drag.kind == GM_DRAG_BAG ? ItCliGetItemAsBag(GmItemGetDragged(drag)) : ItemAsBag{};
         if ((drag.kind == GM_DRAG_ITEM || drag.kind == GM_DRAG_BAG) && !bag.itemCount && bag.bag != 0)
             *drag.accept = GM_DROP_DESTROY;
     }
-    void OnDrop(FrameArg a) {
+    void OnDrop(const FrameDragMsg& drag) {
         constexpr u32 textReallyDestroy = 793;
-        m_item = GmItemGetDragged(a.Ref<FrameDragMsg>());
+        m_item = GmItemGetDragged(drag);
         UiAsk(frame, CHILD_QUESTION, ItemFormatText(textReallyDestroy, ItCliBuildItemName(m_item, ITEM_NAME_QUANTITY)),
               UI_ASK_OK_CANCEL | FRAME_STYLE_MODAL);
     }
     // Closes the question if its item has changed or is lost.
-    void OnItemChanged(FrameArg a) {
-        if (a.Ref<ItemMsg>().item == m_item)
+    void OnItemChanged(const ItemMsg& event) {
+        if (event.item == m_item)
             Close(CHILD_QUESTION);
     }
     // Closes the question if its item is a bag that is no longer empty.
@@ -48,11 +47,10 @@ public:
         if (ItCliGetItemAsBag(m_item).itemCount)
             Close(CHILD_QUESTION);
     }
-    static constexpr UiMessage<CTrash> MESSAGES[] = {{FRAME_MSG_DRAG_OVER, &CTrash::OnDragOver},
-                                                     {FRAME_MSG_DROP, &CTrash::OnDrop},
-                                                     {UI_MSG_ITEM_ADDED, &CTrash::OnItemAdded},
-                                                     {UI_MSG_ITEM_LOST, &CTrash::OnItemChanged},
-                                                     {UI_MSG_ITEM_CHANGED, &CTrash::OnItemChanged}};
+    static constexpr UiMessages MESSAGES = {
+        On<&CTrash::OnDragOver>(FRAME_MSG_DRAG_OVER), On<&CTrash::OnDrop>(FRAME_MSG_DROP),
+        On<&CTrash::OnItemAdded>(UI_MSG_ITEM_ADDED), On<&CTrash::OnItemChanged>(UI_MSG_ITEM_LOST, UI_MSG_ITEM_CHANGED),
+    };
 
 private:
     static constexpr u32 CHILD_QUESTION = 0;
@@ -121,20 +119,20 @@ public:
             DropOnSlot(notify.childId, notify.a.Ref<InvDrop>());
     }
 
-    void SetOpen(FrameArg a) {
+    void SetOpen(u32 isOpen) {
         constexpr u32 images[BAG_CARRIED] = {INV_IMAGE_BACKPACK, INV_IMAGE_POUCH, INV_IMAGE_BAG, INV_IMAGE_BAG,
                                              INV_IMAGE_POUCH};
         for (u32 bag = 0; bag < BAG_CARRIED; ++bag)
-            Send(bag, INV_SLOT_SET_IMAGE, bag == a.U32() ? INV_IMAGE_OPEN : images[bag]);
+            Send(bag, INV_SLOT_SET_IMAGE, bag == isOpen ? INV_IMAGE_OPEN : images[bag]);
     }
     void Refresh() {
         for (u32 bag = 0; bag < BAG_CARRIED; ++bag)
             Send(bag, INV_SLOT_SET_ITEM, ItCliGetBagItemId(bag));
     }
-    static constexpr UiMessage<CBags> MESSAGES[] = {{INV_BAGS_SET_OPEN, &CBags::SetOpen},
-                                                    {UI_MSG_BAG_ADDED, &CBags::Refresh},
-                                                    {UI_MSG_BAGS_EXCHANGED, &CBags::Refresh},
-                                                    {UI_MSG_BAG_REMOVED, &CBags::Refresh}};
+    static constexpr UiMessages MESSAGES = {
+        On<&CBags::SetOpen>(INV_BAGS_SET_OPEN),
+        On<&CBags::Refresh>(UI_MSG_BAG_ADDED, UI_MSG_BAGS_EXCHANGED, UI_MSG_BAG_REMOVED),
+    };
 
 private:
     static constexpr u32 CHILD_TRASH = BAG_CARRIED;

@@ -73,16 +73,16 @@ public:
     }
     void OnMouseUp(const FrameMouseMsg& release) override { m_dragSource.OnMouseUp(release); }
 
-    void OnDragMove(FrameArg a) { GmItemShowDropCursor(frame, a.Ref<FrameDragMsg>().answer); }
-    intptr_t OnDragEnd(FrameArg, FrameArg) {
+    void OnDragMove(const FrameDragMsg& drag) { GmItemShowDropCursor(frame, drag.answer); }
+    intptr_t OnDragEnd() {
         m_dragSource.EndDrag();
         GmItemShowGrabCursor(frame, m_item);
         return FrameNotifyParent(frame, ELEMENT_NOTIFY_DRAG_ENDED);
     }
-    void SetHighlighted(FrameArg a) {
-        if (m_isHighlighted == bool(a))
+    void SetHighlighted(bool highlighted) {
+        if (m_isHighlighted == highlighted)
             return;
-        m_isHighlighted = bool(a);
+        m_isHighlighted = highlighted;
         Update();
     }
     // Shows the material's item, or the empty slot if `a` is 0.
@@ -99,10 +99,10 @@ public:
         }
         Update();
     }
-    static constexpr UiMessage<CElementSlot> MESSAGES[] = {{FRAME_MSG_DRAG_MOVE, &CElementSlot::OnDragMove},
-                                                           {FRAME_MSG_DRAG_END, &CElementSlot::OnDragEnd},
-                                                           {ELEMENT_SET_HIGHLIGHTED, &CElementSlot::SetHighlighted},
-                                                           {ELEMENT_SET_ITEM, &CElementSlot::SetItem}};
+    static constexpr UiMessages MESSAGES = {
+        On<&CElementSlot::OnDragMove>(FRAME_MSG_DRAG_MOVE), On<&CElementSlot::OnDragEnd>(FRAME_MSG_DRAG_END),
+        On<&CElementSlot::SetHighlighted>(ELEMENT_SET_HIGHLIGHTED), On<&CElementSlot::SetItem>(ELEMENT_SET_ITEM),
+    };
 
 private:
     static constexpr u32 CHILD_COUNT = 1;
@@ -175,20 +175,17 @@ public:
         *measure.size = {width, MARGIN + PITCH.height * f32(rowCount)};
     }
 
-    intptr_t OnDragOver(FrameArg a, FrameArg) {
-        const auto& drag = a.Ref<FrameDragMsg>();
+    intptr_t OnDragOver(const FrameDragMsg& drag) {
         const u32 material =
             drag.kind == GM_DRAG_ITEM ? ItCliGetMaterialKind(GmItemGetDragged(drag)) : ITEM_NO_MATERIAL;
         *drag.accept = IsStorable(material) ? GM_DROP_MOVE : GM_DROP_REFUSE;
         return Highlight(material);
     }
-    intptr_t OnDropTarget(FrameArg a, FrameArg) { return a ? 0 : Highlight(ITEM_NO_MATERIAL); }
-    void OnDrop(FrameArg a) {
-        const InvDrop drop = {GmItemGetDragged(a.Ref<FrameDragMsg>()), GmItemIsSplitDrag(a.Ref<FrameDragMsg>())};
-        MoveItemHere(&drop);
+    intptr_t OnDropTarget(FrameArg a) { return a ? 0 : Highlight(ITEM_NO_MATERIAL); }
+    void OnDrop(const FrameDragMsg& drag) {
+        MoveItemHere({GmItemGetDragged(drag), GmItemIsSplitDrag(drag)});
     }
-    void MoveItemHere(FrameArg a) {
-        const auto& drop = a.Ref<InvDrop>();
+    void MoveItemHere(const InvDrop& drop) {
         Highlight(ITEM_NO_MATERIAL);
         if (const u32 material = ItCliGetMaterialKind(drop.item); IsStorable(material))
             GmItemRequestMove(drop.item, m_bag, material, drop.isSplit);
@@ -198,13 +195,11 @@ public:
         for (u32 material : m_materials)
             Send(material, ELEMENT_SET_ITEM, material < items.size() ? items[material] : 0);
     }
-    static constexpr UiMessage<CElementBag> MESSAGES[] = {
-        {FRAME_MSG_DRAG_OVER, &CElementBag::OnDragOver}, {FRAME_MSG_DROP_TARGET, &CElementBag::OnDropTarget},
-        {FRAME_MSG_DROP, &CElementBag::OnDrop},          {INV_BAG_MOVE_ITEM, &CElementBag::MoveItemHere},
-        {UI_MSG_BAG_REPLACED, &CElementBag::Refresh},    {UI_MSG_BAG_RESIZED, &CElementBag::Refresh},
-        {UI_MSG_ITEM_ADDED, &CElementBag::Refresh},      {UI_MSG_ITEM_REMOVED, &CElementBag::Refresh},
-        {UI_MSG_ITEMS_ARRANGED, &CElementBag::Refresh},
-        {UI_MSG_ITEM_CHANGED, &CElementBag::Refresh},
+    static constexpr UiMessages MESSAGES = {
+        On<&CElementBag::OnDragOver>(FRAME_MSG_DRAG_OVER), On<&CElementBag::OnDropTarget>(FRAME_MSG_DROP_TARGET),
+        On<&CElementBag::OnDrop>(FRAME_MSG_DROP), On<&CElementBag::MoveItemHere>(INV_BAG_MOVE_ITEM),
+        On<&CElementBag::Refresh>(UI_MSG_BAG_REPLACED, UI_MSG_BAG_RESIZED, UI_MSG_ITEM_ADDED, UI_MSG_ITEM_REMOVED,
+                                  UI_MSG_ITEMS_ARRANGED, UI_MSG_ITEM_CHANGED),
     };
 
 private:

@@ -60,10 +60,10 @@ public:
     }
 
     // Shows the equipment of another character.
-    intptr_t SetAgent(FrameArg a, FrameArg) {
-        if (m_agent == a.U32())
+    intptr_t SetAgent(u32 agent) {
+        if (m_agent == agent)
             return 0;
-        m_agent = a.U32();
+        m_agent = agent;
         const UiMaterial background =
             UiMaterialFromFile(ShowsPlayer() ? ITEM_FILE_EQUIPMENT_OWN : ITEM_FILE_EQUIPMENT_HERO);
         const CtlImage image = {background.get()};
@@ -76,9 +76,9 @@ public:
         return Send(CHILD_TEMPLATES, TEMPLATE_MENU_SET_AGENT, m_agent);
     }
     // Handles the query for the character whose equipment is open.
-    void ReportAgent(FrameArg, FrameArg b) {
+    void ReportAgent(u32& agent) {
         if (m_agent && FrameIsVisible(frame))
-            b.Ref<u32>() = m_agent;
+            agent = m_agent;
     }
     // Shows what the character wears. Items that the player has hidden are grey.
     void RefreshSlots() {
@@ -110,12 +110,11 @@ public:
         ItemTipAtLeft(Child(CHILD_CAPE));
         FrameShow(Child(CHILD_VISIBILITY), hasCape && ShowsPlayer());
     }
-    static constexpr UiMessage<CEquipment> MESSAGES[] = {
-        {INV_EQUIPMENT_SET_AGENT, &CEquipment::SetAgent},  {UI_MSG_QUERY_EQUIPMENT_AGENT, &CEquipment::ReportAgent},
-        {UI_MSG_ITEM_EQUIPPED, &CEquipment::RefreshSlots}, {UI_MSG_ITEM_UNEQUIPPED, &CEquipment::RefreshSlots},
-        {UI_MSG_GUILD_JOINED, &CEquipment::RefreshCape},   {UI_MSG_GUILD_LEFT, &CEquipment::RefreshCape},
-        UI_MSG_GUILD_RECORD_ADDED,                         UI_MSG_GUILD_RECORD_CHANGED,
-        UI_MSG_GUILD_REFRESH,                              {UI_MSG_GUILD_LEVEL_CHANGED, &CEquipment::RefreshCape},
+    static constexpr UiMessages MESSAGES = {
+        On<&CEquipment::SetAgent>(INV_EQUIPMENT_SET_AGENT), On<&CEquipment::ReportAgent>(UI_MSG_QUERY_EQUIPMENT_AGENT),
+        On<&CEquipment::RefreshSlots>(UI_MSG_ITEM_EQUIPPED, UI_MSG_ITEM_UNEQUIPPED),
+        On<&CEquipment::RefreshCape>(UI_MSG_GUILD_JOINED, UI_MSG_GUILD_LEFT, UI_MSG_GUILD_RECORD_ADDED,
+                                     UI_MSG_GUILD_RECORD_CHANGED, UI_MSG_GUILD_REFRESH, UI_MSG_GUILD_LEVEL_CHANGED),
     };
 
 private:
@@ -179,7 +178,7 @@ private:
         if (isAlreadyWorn)
             return;
         const EquipRequest request = {item, m_agent};
-        FrameBroadcastMessage(UI_MSG_EQUIP_REQUESTED, &request);
+        NotifyWindows(UI_MSG_EQUIP_REQUESTED, request);
     }
 
     u32 m_agent = 0;
@@ -188,6 +187,7 @@ private:
 // The child id of a check box is the number of its weapon set, from 1 on.
 class CEquipSet : public CUiPage {
 public:
+    static constexpr UiBase BASE = UI_DIALOG;
     void OnCreate(FrameArg) override {
         constexpr u32 textTitle = 1161, textExplanation = 1162, textLabel = 1163;
         constexpr const char16_t* names[WEAPON_SETS] = {u"CheckF1", u"CheckF2", u"CheckF3", u"CheckF4"};
@@ -212,6 +212,4 @@ private:
 }  // namespace
 
 intptr_t InvEquipmentProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CEquipment>(msg, a, b); }
-intptr_t InvEquipSetProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    return UiCtlInstanceOn<CEquipSet>(CtlDefProc, msg, a, b);
-}
+intptr_t InvEquipSetProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CEquipSet>(msg, a, b); }

@@ -46,6 +46,7 @@ intptr_t SelectedBackgroundProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
 // For materials, it is the item itself if that can be stacked, and otherwise 0, which shows the icon for materials.
 class CSalvageRow : public CUiPage {
 public:
+    static constexpr UiBase BASE = {UiCtlRowProc};
     void OnCreate(FrameArg param) override {
         const u32 item = param.U32();
         m_hasItem = item;
@@ -66,8 +67,9 @@ public:
         if (m_hasItem)                          // the image for materials has no flags
             Send(CHILD_IMAGE, ITEM_IMAGE_SET_FLAGS, ITEM_IMAGE_NO_TIP | (Selected ? u32(ITEM_IMAGE_ON_BACKDROP) : 0));
     }
-    static constexpr UiMessage<CSalvageRow> MESSAGES[] = {{CTL_ITEM_DESELECTED, &CSalvageRow::Select<false>},
-                                                          {CTL_ITEM_SELECTED, &CSalvageRow::Select<true>}};
+    static constexpr UiMessages MESSAGES = {
+        On<&CSalvageRow::Select<false>>(CTL_ITEM_DESELECTED), On<&CSalvageRow::Select<true>>(CTL_ITEM_SELECTED),
+    };
 
 private:
     enum : u32 {                                    // not UI_ROW_TEXT, whose colour changes with the selection
@@ -102,9 +104,6 @@ private:
 
     bool m_hasItem = false;
 };
-intptr_t SalvageRowProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    return UiCtlInstanceOn<CSalvageRow>(UiCtlRowProc, msg, a, b);
-}
 
 // Returns the chance in percent that salvaging a component destroys the item. The ranks of two titles reduce it.
 u32 GetDestroyChance(u32 kit) {
@@ -150,11 +149,11 @@ public:
         }
     }
 
-    void OnItemLost(FrameArg a) {
-        if (const u32 item = a.Ref<ItemMsg>().item; item == m_offer.kit || item == m_offer.target)
+    void OnItemLost(const ItemMsg& event) {
+        if (const u32 item = event.item; item == m_offer.kit || item == m_offer.target)
             FrameClose(frame);
     }
-    static constexpr UiMessage<CSalvage> MESSAGES[] = {{UI_MSG_ITEM_LOST, &CSalvage::OnItemLost}};
+    static constexpr UiMessages MESSAGES = {On<&CSalvage::OnItemLost>(UI_MSG_ITEM_LOST)};
 
 private:
     enum : u32 {
@@ -193,12 +192,12 @@ private:
                                   CtlFrameListSelectProc);
         for (u32 row = 0; row < ROW_MATERIALS; ++row) {
             if (m_offer.components[row])
-                CtlFrameListAddItem(list, SIZES, row, SalvageRowProc, m_offer.components[row]);
+                CtlFrameListAddItem(list, SIZES, row, UiCtlInstance<CSalvageRow>, m_offer.components[row]);
         }
         if (InvCanSalvageMaterials(m_offer.kit, m_offer.offered)) {
             const bool canStack = ItCliGetItemInfo(m_offer.target).flags & ITEM_STACKS;
             const u32 shownItem = canStack ? m_offer.target : 0;    // 0: the icon for materials
-            CtlFrameListAddItem(list, SIZES, ROW_MATERIALS, SalvageRowProc, shownItem);
+            CtlFrameListAddItem(list, SIZES, ROW_MATERIALS, UiCtlInstance<CSalvageRow>, shownItem);
         }
     }
 
@@ -289,11 +288,11 @@ public:
         }
     }
 
-    void OnItemLost(FrameArg a) {
-        if (const u32 item = a.Ref<ItemMsg>().item; item == m_upgrade.target || item == m_upgrade.component)
+    void OnItemLost(const ItemMsg& event) {
+        if (const u32 item = event.item; item == m_upgrade.target || item == m_upgrade.component)
             FrameClose(frame);
     }
-    static constexpr UiMessage<CUpgrade> MESSAGES[] = {{UI_MSG_ITEM_LOST, &CUpgrade::OnItemLost}};
+    static constexpr UiMessages MESSAGES = {On<&CUpgrade::OnItemLost>(UI_MSG_ITEM_LOST)};
 
 private:
     enum : u32 { CHILD_CANCEL, CHILD_UPGRADE, CHILD_QUESTION, CHILD_DESCRIPTION, CHILD_IMAGE, CHILD_NAME };

@@ -93,14 +93,14 @@ void RequestUpgrade(u32 component, u32 target) {
     const u32 grade = GetUpgradeGrade(component);
     ItemPlaySound(GetUpgradeSound(component, grade));
     const UpgradeRequest request = {grade, target, component};
-    FrameBroadcastMessage(UI_MSG_UPGRADE_REQUESTED, &request);
+    NotifyWindows(UI_MSG_UPGRADE_REQUESTED, request);
 }
 
 // The player previews the dye on equipment. Other items are dyed immediately.
 void RequestDye(u32 dye, u32 target) {
     const DyeRequest request = {dye, target};
     if (ItCliGetItemEquipSlotMask(target))
-        return FrameBroadcastMessage(UI_MSG_OPEN_DYE, &request);
+        return NotifyWindows(UI_MSG_OPEN_DYE, request);
     ItCliDyeItem(target, {&dye, 1});
     ItemPlaySound(ITEM_SOUND_DYE);
 }
@@ -112,6 +112,7 @@ void RequestSalvage(u32 kit, u32 target) {
 
 class CSlot : public CUiCtl {
 public:
+    static constexpr UiBase BASE = {GmCtlItemImageProc};
     void OnCreate(FrameArg) override { FrameSetMouseFlags(frame, FRAME_MOUSE_DROP, 0); }
 
     void OnContentBuilt(const FrameContentMsg& content) override {
@@ -146,15 +147,13 @@ public:
     }
 
     // As the source of a drag
-    intptr_t BeginUse(FrameArg a, FrameArg) {
-        const auto& use = a.Ref<InvUseDrag>();
+    intptr_t BeginUse(const InvUseDrag& use) {
         m_useImage.reset(use.image ? HandleDuplicate(use.image) : nullptr);
         GmItemBeginDrag(frame, FRAME_DRAG_STICKY, use.kind, m_item);
         return SetAndUpdate(m_draggedItem, m_item);
     }
     // Changes the pointer to show what dropping the object here would do.
-    intptr_t OnDragMove(FrameArg a, FrameArg) {
-        const auto& drag = a.Ref<FrameDragMsg>();
+    intptr_t OnDragMove(const FrameDragMsg& drag) {
         const bool isMoved = drag.kind == GM_DRAG_ITEM || drag.kind == GM_DRAG_BAG;
         if (isMoved)
             GmItemShowDropCursor(frame, drag.answer);
@@ -162,20 +161,19 @@ public:
             ShowUseCursor(drag);
         return 0;
     }
-    intptr_t OnDragEnd(FrameArg, FrameArg) {
+    intptr_t OnDragEnd() {
         return EndDrag() ? FrameNotifyParent(frame, INV_SLOT_NOTIFY_DRAG_ENDED) : 0;
     }
 
     // As the target of a drag
-    intptr_t OnDragOver(FrameArg a, FrameArg) {
-        const auto& drag = a.Ref<FrameDragMsg>();
+    intptr_t OnDragOver(const FrameDragMsg& drag) {
         const bool isMoved = drag.kind == GM_DRAG_ITEM || drag.kind == GM_DRAG_BAG;
         m_hoveringItem = isMoved ? GmItemGetDragged(drag) : 0;
         *drag.accept = GetDropAnswer(drag);
         return SetAndUpdate(m_isTarget, *drag.accept != GM_DROP_REFUSE);
     }
     // `a` is true when the drag enters the slot, and false when it leaves.
-    intptr_t OnDropTarget(FrameArg a, FrameArg) {
+    intptr_t OnDropTarget(FrameArg a) {
         if (a) {
             FrameSetTimer(frame, 0, INV_DRAG_HOVER_SECONDS);
             return 0;
@@ -184,8 +182,7 @@ public:
         return SetAndUpdate(m_isTarget, false);
     }
     // Carries out what GetDropAnswer returns for the dropped object.
-    intptr_t OnDrop(FrameArg a, FrameArg) {
-        const auto& drag = a.Ref<FrameDragMsg>();
+    intptr_t OnDrop(const FrameDragMsg& drag) {
         SetAndUpdate(m_isTarget, false);
         if (drag.kind == GM_DRAG_BOOK_PAGE)
             return FrameNotifyParent(frame, INV_SLOT_NOTIFY_BOOK_PAGE, drag.payload);
@@ -206,7 +203,7 @@ public:
     }
 
     // Shows another item.
-    intptr_t SetItem(FrameArg a, FrameArg) {
+    intptr_t SetItem(FrameArg a) {
         if (m_item == a.U32())
             return 0;
         m_item = a.U32();
@@ -220,18 +217,18 @@ public:
         UpdateImage();
         return 0;
     }
-    intptr_t SetImage(FrameArg a, FrameArg) { return SetAndUpdate(m_image, a.U32()); }
-    intptr_t SetEquipMask(FrameArg a, FrameArg) { return SetAndUpdate(m_equipMask, a.U32()); }
-    intptr_t SetFlags(FrameArg a, FrameArg) { return SetAndUpdate(m_flags, a.U32()); }
-    intptr_t SetOffered(FrameArg a, FrameArg) { return SetAndUpdate(m_isOffered, bool(a)); }
+    intptr_t SetImage(u32 image) { return SetAndUpdate(m_image, image); }
+    intptr_t SetEquipMask(u32 equipMask) { return SetAndUpdate(m_equipMask, equipMask); }
+    intptr_t SetFlags(u32 flags) { return SetAndUpdate(m_flags, flags); }
+    intptr_t SetOffered(bool offered) { return SetAndUpdate(m_isOffered, offered); }
 
-    static constexpr UiMessage<CSlot> MESSAGES[] = {
-        {FRAME_MSG_DRAG_MOVE, &CSlot::OnDragMove},  {FRAME_MSG_DRAG_END, &CSlot::OnDragEnd},
-        {FRAME_MSG_DRAG_OVER, &CSlot::OnDragOver},  {FRAME_MSG_DROP_TARGET, &CSlot::OnDropTarget},
-        {FRAME_MSG_DROP, &CSlot::OnDrop},           {INV_SLOT_BEGIN_USE, &CSlot::BeginUse},
-        {INV_SLOT_SET_IMAGE, &CSlot::SetImage},     {INV_SLOT_SET_EQUIP_MASK, &CSlot::SetEquipMask},
-        {INV_SLOT_SET_FLAGS, &CSlot::SetFlags},     {INV_SLOT_SET_ITEM, &CSlot::SetItem},
-        {INV_SLOT_SET_OFFERED, &CSlot::SetOffered},
+    static constexpr UiMessages MESSAGES = {
+        On<&CSlot::OnDragMove>(FRAME_MSG_DRAG_MOVE), On<&CSlot::OnDragEnd>(FRAME_MSG_DRAG_END),
+        On<&CSlot::OnDragOver>(FRAME_MSG_DRAG_OVER), On<&CSlot::OnDropTarget>(FRAME_MSG_DROP_TARGET),
+        On<&CSlot::OnDrop>(FRAME_MSG_DROP), On<&CSlot::BeginUse>(INV_SLOT_BEGIN_USE),
+        On<&CSlot::SetImage>(INV_SLOT_SET_IMAGE), On<&CSlot::SetEquipMask>(INV_SLOT_SET_EQUIP_MASK),
+        On<&CSlot::SetFlags>(INV_SLOT_SET_FLAGS), On<&CSlot::SetItem>(INV_SLOT_SET_ITEM),
+        On<&CSlot::SetOffered>(INV_SLOT_SET_OFFERED),
     };
 
 private:
@@ -392,6 +389,4 @@ private:
 
 }  // namespace
 
-intptr_t InvSlotProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    return UiCtlInstanceOn<CSlot>(GmCtlItemImageProc, msg, a, b);
-}
+intptr_t InvSlotProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CSlot>(msg, a, b); }

@@ -38,7 +38,7 @@ public:
     }
     void CollectEvents(std::vector<u32>& events) override { events.push_back(UI_MSG_EQUIP_VISIBILITY); }
     bool IsInvalidatedBy(const FrameMsg& msg, FrameArg a, FrameArg) override {
-        return msg.message == UI_MSG_EQUIP_VISIBILITY && a.Ref<EquipVisibilityMsg>().mask & GetMask(m_piece);
+        return msg.message == UI_MSG_EQUIP_VISIBILITY && UI_MSG_EQUIP_VISIBILITY.Read(a).mask & GetMask(m_piece);
     }
 
 private:
@@ -89,8 +89,8 @@ public:
         else if (notify.code == UI_MENU_NOTIFY_FILL)
             FillMenu();
     }
-    intptr_t OnChanged(FrameArg, FrameArg) { return Send(CHILD_MENU, UI_MENU_SET_STATE, GetChoice(m_piece)); }
-    static constexpr UiMessage<CVisibility> MESSAGES[] = {{UI_MSG_EQUIP_VISIBILITY, &CVisibility::OnChanged}};
+    void OnChanged() { Send(CHILD_MENU, UI_MENU_SET_STATE, GetChoice(m_piece)); }
+    static constexpr UiMessages MESSAGES = {On<&CVisibility::OnChanged>(UI_MSG_EQUIP_VISIBILITY)};
 
 private:
     static constexpr u32 CHILD_MENU = 0;

@@ -9,6 +9,7 @@ namespace {
 
 class CConfirmRemoval : public CUiPage {
 public:
+    static constexpr UiBase BASE = {CtlDefProc, ITEM_STYLE_PROMPT};
     void OnCreate(FrameArg param) override {
         constexpr u32 textConfirm = 32;
         const auto& record = param.Ref<MarpRemovalRecord>();
@@ -34,17 +35,17 @@ public:
     intptr_t GetItem(FrameArg, FrameArg b) { return CtlAnswer(b, m_item); }
     intptr_t GetWord(FrameArg, FrameArg b) { return CtlAnswer(b, m_word); }
     void GetPair(FrameArg, FrameArg b) { b.Ref<MarpItemTarget>() = m_pair; }
-    void SetWord(FrameArg a) { m_word = a.U32(); }
-    void SetPair(FrameArg a) { m_pair = a.Ref<MarpItemTarget>(); }
-    void OnItemLost(FrameArg a) {
-        if (a.Ref<ItemMsg>().item == m_item)
+    void SetWord(u32 agent) { m_word = agent; }
+    void SetPair(const MarpItemTarget& target) { m_pair = target; }
+    void OnItemLost(const ItemMsg& event) {
+        if (event.item == m_item)
             Finish(MARP_NOTIFY_DECLINED, m_item);
     }
-    static constexpr UiMessage<CConfirmRemoval> MESSAGES[] = {
-        {UI_MSG_ITEM_LOST, &CConfirmRemoval::OnItemLost},
-        {FRAME_MSG_CREATED, &CConfirmRemoval::OnCreated}, {MARP_GET_ITEM, &CConfirmRemoval::GetItem},
-        {MARP_GET_AGENT, &CConfirmRemoval::GetWord},      {MARP_GET_TARGET, &CConfirmRemoval::GetPair},
-        {MARP_SET_AGENT, &CConfirmRemoval::SetWord},      {MARP_SET_TARGET, &CConfirmRemoval::SetPair},
+    static constexpr UiMessages MESSAGES = {
+        On<&CConfirmRemoval::OnItemLost>(UI_MSG_ITEM_LOST), On<&CConfirmRemoval::OnCreated>(FRAME_MSG_CREATED),
+        On<&CConfirmRemoval::GetItem>(MARP_GET_ITEM), On<&CConfirmRemoval::GetWord>(MARP_GET_AGENT),
+        On<&CConfirmRemoval::GetPair>(MARP_GET_TARGET), On<&CConfirmRemoval::SetWord>(MARP_SET_AGENT),
+        On<&CConfirmRemoval::SetPair>(MARP_SET_TARGET),
     };
 
 private:
@@ -76,5 +77,5 @@ private:
 }  // namespace
 
 intptr_t MarpConfirmRemovalProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    return UiCtlInstanceOn<CConfirmRemoval>(CtlDefProc, msg, a, b, ITEM_STYLE_PROMPT);
+    return UiCtlInstance<CConfirmRemoval>(msg, a, b);
 }

@@ -79,9 +79,9 @@ public:
         }
     }
 
-    void SetAgent(FrameArg a) {
+    void SetAgent(u32 agent) {
         constexpr u32 withoutHeadDyes[] = {6, 9};   // professions
-        m_agent = a.U32();
+        m_agent = agent;
         m_hasPlayerChoice = false;
         const bool isHeroArmor = Kind() >= PVP_KIND_FIRST_ARMOR && m_agent != CharCliGetOwnAgentId();
         const bool isHeadUndyed = std::ranges::count(withoutHeadDyes, GetProfession(m_agent));
@@ -89,9 +89,9 @@ public:
         FrameShow(Child(CHILD_DYES), !isHeroArmor && !isUndyed);
         FrameInvalidateLayout(frame);
     }
-    intptr_t SetDye(FrameArg a, FrameArg) { return Send(CHILD_DYES, COLOR_PICK_SELECT, a); }
+    intptr_t SetDye(FrameArg a) { return Send(CHILD_DYES, COLOR_PICK_SELECT, a); }
     // Selects what the agent wears, unless the player has selected something else since the last item was created.
-    intptr_t SelectWornItem(FrameArg, FrameArg) {
+    intptr_t SelectWornItem() {
         if (m_hasPlayerChoice || GetProfession(m_agent) >= PVP_ANY_PROFESSION)
             return 0;
         const PvpListFilter filter = MakeFilter(ITEM_TYPE_NONE);
@@ -112,8 +112,7 @@ public:
         return Send(CHILD_ITEMS, PVP_LIST_SELECT, isIrreplaceable ? PVP_LIST_WORN : wornItem->item);
     }
     void OnItemRequested() { m_hasPlayerChoice = false; }
-    void GetChoice(FrameArg a) {
-        Choice& choice = a.Ref<Choice>();
+    void GetChoice(Choice& choice) {
         choice.item = GetSelectedId(CHILD_ITEMS);
         for (u32 i = 0; i < std::size(UPGRADE_CLASSES); ++i) {
             if (const u32 upgrade = GetSelectedId(CHILD_UPGRADES + i))
@@ -121,11 +120,11 @@ public:
         }
         choice.dye = FrameIsShown(Child(CHILD_DYES)) ? DYES[Send(CHILD_DYES, COLOR_PICK_GET_SELECTED)] : 0;
     }
-    static constexpr UiMessage<CPage> MESSAGES[] = {{PAGE_SELECT_WORN, &CPage::SelectWornItem},
-                                                    {PAGE_GET_CHOICE, &CPage::GetChoice},
-                                                    {PAGE_SET_AGENT, &CPage::SetAgent},
-                                                    {PAGE_SET_DYE, &CPage::SetDye},
-                                                    {PAGE_ITEM_REQUESTED, &CPage::OnItemRequested}};
+    static constexpr UiMessages MESSAGES = {
+        On<&CPage::SelectWornItem>(PAGE_SELECT_WORN), On<&CPage::GetChoice>(PAGE_GET_CHOICE),
+        On<&CPage::SetAgent>(PAGE_SET_AGENT), On<&CPage::SetDye>(PAGE_SET_DYE),
+        On<&CPage::OnItemRequested>(PAGE_ITEM_REQUESTED),
+    };
 
 private:
     enum : u32 { CHILD_DYES, CHILD_TITLE, CHILD_ITEMS, CHILD_UPGRADES };
@@ -285,11 +284,9 @@ public:
         if (Child(CHILD_QUESTION) && GetWornItem(m_agent, KINDS[CurrentKind()].slot) != m_itemToReplace)
             Close(CHILD_QUESTION);
     }
-    static constexpr UiMessage<CPvpItemCreate> MESSAGES[] = {
-        UI_MSG_ITEM_EQUIPPED,
-        {UI_MSG_ITEM_UNEQUIPPED, &CPvpItemCreate::OnEquipped},
-        {UI_MSG_UPGRADES_CHANGED, &CPvpItemCreate::ReloadPages},
-        {UI_MSG_EQUIPMENT_TEMPLATE_READY, &CPvpItemCreate::ReloadPages},
+    static constexpr UiMessages MESSAGES = {
+        On<&CPvpItemCreate::OnEquipped>(UI_MSG_ITEM_EQUIPPED, UI_MSG_ITEM_UNEQUIPPED),
+        On<&CPvpItemCreate::ReloadPages>(UI_MSG_UPGRADES_CHANGED, UI_MSG_EQUIPMENT_TEMPLATE_READY),
     };
 
 private:

@@ -39,6 +39,7 @@ bool BelongsAfter(HFrame a, HFrame b) {
 
 class CList : public CUiPage {
 public:
+    static constexpr UiBase BASE = {UiArtPanelProc};
     void OnCreate(FrameArg param) override {
         m_class = param.U32();
         FrameSetFont(AddText(CHILD_TITLE, nullptr, SIZES), UI_FONT_HEADING);
@@ -55,12 +56,12 @@ public:
 
     intptr_t GetSelected(FrameArg, FrameArg b) { return CtlAnswer(b, m_selected); }
     intptr_t HasEntries(FrameArg, FrameArg b) { return CtlAnswer(b, !CtlFrameListIsEmpty(List())); }
-    intptr_t OnSelect(FrameArg a, FrameArg) { return Select(a.U32(), false), 0; }
+    intptr_t OnSelect(FrameArg a) { return Select(a.U32(), false), 0; }
     // Lists what passes the new filter.
-    intptr_t SetFilter(FrameArg a, FrameArg) {
-        if (m_filter == a.Ref<PvpListFilter>())
+    intptr_t SetFilter(const PvpListFilter& filter) {
+        if (m_filter == filter)
             return 0;
-        m_filter = a.Ref<PvpListFilter>();
+        m_filter = filter;
         ShowTitle();
         Fill();
         FrameInvalidateLayout(frame);
@@ -81,12 +82,11 @@ public:
         if (m_selected != PVP_LIST_NOTHING && !CanSelect(m_selected))
             Select(m_selected, false);
     }
-    static constexpr UiMessage<CList> MESSAGES[] = {
-        {PVP_LIST_GET_SELECTED, &CList::GetSelected}, {PVP_LIST_HAS_ENTRIES, &CList::HasEntries},
-        {PVP_LIST_SELECT, &CList::OnSelect},          {PVP_LIST_SET_FILTER, &CList::SetFilter},
-        {UI_MSG_ATTRIBUTE_CHANGED, &CList::Refresh},  {UI_MSG_ITEM_EQUIPPED, &CList::Refresh},
-        {UI_MSG_ITEM_UNEQUIPPED, &CList::Refresh},    {UI_MSG_UPGRADE_UNLOCKED, &CList::Refresh},
-        {UI_MSG_UPGRADE_LOCKED, &CList::Refresh},
+    static constexpr UiMessages MESSAGES = {
+        On<&CList::GetSelected>(PVP_LIST_GET_SELECTED), On<&CList::HasEntries>(PVP_LIST_HAS_ENTRIES),
+        On<&CList::OnSelect>(PVP_LIST_SELECT), On<&CList::SetFilter>(PVP_LIST_SET_FILTER),
+        On<&CList::Refresh>(UI_MSG_ATTRIBUTE_CHANGED, UI_MSG_ITEM_EQUIPPED, UI_MSG_ITEM_UNEQUIPPED,
+                            UI_MSG_UPGRADE_UNLOCKED, UI_MSG_UPGRADE_LOCKED),
     };
 
 private:
@@ -184,6 +184,4 @@ private:
 
 }  // namespace
 
-intptr_t PvpItemListProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    return UiCtlInstanceOn<CList>(UiArtPanelProc, msg, a, b);
-}
+intptr_t PvpItemListProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CList>(msg, a, b); }

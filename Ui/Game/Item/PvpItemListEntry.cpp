@@ -21,6 +21,7 @@ namespace {
 
 class CEntry : public CUiPage {
 public:
+    static constexpr UiBase BASE = {UiCtlRowProc};
     void OnCreate(FrameArg param) override {
         m_record = param.Ref<PvpEntryRecord>();
         const ItemImageCreateRecord image = {ITEM_IMAGE_BARE | ITEM_IMAGE_NO_TIP};
@@ -35,7 +36,7 @@ public:
     }
 
     // Returns a sort key whose upper 32 bits are 1 for entries that come last.
-    intptr_t GetOrder(FrameArg, FrameArg) {
+    intptr_t GetOrder() {
         const u32 position = m_record.isUpgrade ? ConstItemPvpGetMod(Id()).sortKey : Id();
         return intptr_t(ComesLast()) << 32 | position;
     }
@@ -55,8 +56,9 @@ public:
         UiStyleText(Child(CHILD_DESCRIPTION), UI_FONT_BODY, GetDescriptionColor());
         FrameEnable(frame, !IsLocked());
     }
-    static constexpr UiMessage<CEntry> MESSAGES[] = {{PVP_ENTRY_GET_ORDER, &CEntry::GetOrder},
-                                                     {PVP_ENTRY_REFRESH, &CEntry::Refresh}};
+    static constexpr UiMessages MESSAGES = {
+        On<&CEntry::GetOrder>(PVP_ENTRY_GET_ORDER), On<&CEntry::Refresh>(PVP_ENTRY_REFRESH),
+    };
 
 private:
     enum : u32 { CHILD_IMAGE = UI_ROW_TEXT + 1, CHILD_NAME, CHILD_DESCRIPTION };
@@ -130,6 +132,4 @@ private:
 
 }  // namespace
 
-intptr_t PvpItemEntryProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    return UiCtlInstanceOn<CEntry>(UiCtlRowProc, msg, a, b);
-}
+intptr_t PvpItemEntryProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CEntry>(msg, a, b); }

@@ -143,13 +143,13 @@ public:
     }
 
     // While the map is zoomed out, only gateways and ports can be clicked.
-    void OnHitTest(FrameArg a) {
+    void OnHitTest(const FrameHitTestMsg& test) {
         const bool isGateway = ConstMissionGet(m_map).flags & (MAP_REDIRECTS | MAP_PORT);
         if (GmApiMapCategory(m_map) == MAP_KIND_EXPLORABLE_AREA || (m_isOverview && !isGateway))
-            *a.Ref<FrameHitTestMsg>().result = FRAME_HIT_NOTHING;
+            *test.result = FRAME_HIT_NOTHING;
     }
-    void SetOverview(FrameArg a) {
-        m_isOverview = bool(a);
+    void SetOverview(bool overview) {
+        m_isOverview = overview;
         Rebuild();
     }
     void OnHolderChanged() {
@@ -172,11 +172,11 @@ public:
         FrameInvalidate(frame);
         FrameUpdateSize(frame);
     }
-    static constexpr UiMessage<CTagIcon> MESSAGES[] = {
-        {FRAME_MSG_HIT_CLIENT, &CTagIcon::OnHitTest},           {LOCATION_TAG_SET_OVERVIEW, &CTagIcon::SetOverview},
-        {UI_MSG_FRONTIER_CHANGED, &CTagIcon::OnHolderChanged},  {UI_MSG_PARTY_MODE, &CTagIcon::Rebuild},
-        {UI_MSG_QUEST_REMOVED, &CTagIcon::Rebuild},             {UI_MSG_MAP_STATUS_LIST, &CTagIcon::Rebuild},
-        {UI_MSG_MAP_STATUS_FLAGS, &CTagIcon::Rebuild},
+    static constexpr UiMessages MESSAGES = {
+        On<&CTagIcon::OnHitTest>(FRAME_MSG_HIT_CLIENT), On<&CTagIcon::SetOverview>(LOCATION_TAG_SET_OVERVIEW),
+        On<&CTagIcon::OnHolderChanged>(UI_MSG_FRONTIER_CHANGED),
+        On<&CTagIcon::Rebuild>(UI_MSG_PARTY_MODE, UI_MSG_QUEST_REMOVED, UI_MSG_MAP_STATUS_LIST,
+                               UI_MSG_MAP_STATUS_FLAGS),
     };
 
 private:
@@ -197,7 +197,6 @@ private:
     std::vector<TagLayer> m_layers;
     std::vector<LayerSprite> m_sprites;
 };
-intptr_t TagIconProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CTagIcon>(msg, a, b); }
 
 class CLocationTag : public CUiPage {
 public:
@@ -233,7 +232,7 @@ public:
             *measure.size = label;
     }
 
-    intptr_t SetOverview(FrameArg a, FrameArg) {
+    intptr_t SetOverview(FrameArg a) {
         m_isOverview = bool(a);
         if (Child(CHILD_LABEL))
             FrameShow(Child(CHILD_LABEL), !m_isOverview);
@@ -249,7 +248,7 @@ public:
         }
         if (Child(CHILD_ICON))
             return;
-        HFrame icon = FrameCreate(frame, SIZES, CHILD_ICON, TagIconProc, m_map);
+        HFrame icon = FrameCreate(frame, SIZES, CHILD_ICON, UiCtlInstance<CTagIcon>, m_map);
         FrameSendMessage(icon, LOCATION_TAG_SET_OVERVIEW, m_isOverview);
         if (state.hasIcon && !state.hasLabel)
             UiTipSetText(icon, GetName());        // the name isn't visible otherwise
@@ -267,10 +266,10 @@ public:
         if (Child(CHILD_LABEL))
             Send(CHILD_LABEL, CTL_TEXT_SET_COLOR, hasQuest ? &questColor : nullptr);
     }
-    static constexpr UiMessage<CLocationTag> MESSAGES[] = {
-        {LOCATION_TAG_SET_OVERVIEW, &CLocationTag::SetOverview}, {UI_MSG_PARTY_MODE, &CLocationTag::UpdateIcon},
-        UI_MSG_QUEST_ADDED, UI_MSG_QUEST_ACTIVE, UI_MSG_QUEST_MARKER_MOVED, UI_MSG_QUEST_UPDATED, UI_MSG_QUEST_REMOVED,
-        {UI_MSG_QUEST_CLEARED, &CLocationTag::UpdateLabelColor},
+    static constexpr UiMessages MESSAGES = {
+        On<&CLocationTag::SetOverview>(LOCATION_TAG_SET_OVERVIEW), On<&CLocationTag::UpdateIcon>(UI_MSG_PARTY_MODE),
+        On<&CLocationTag::UpdateLabelColor>(UI_MSG_QUEST_ADDED, UI_MSG_QUEST_ACTIVE, UI_MSG_QUEST_MARKER_MOVED,
+                                            UI_MSG_QUEST_UPDATED, UI_MSG_QUEST_REMOVED, UI_MSG_QUEST_CLEARED),
     };
 
 private:

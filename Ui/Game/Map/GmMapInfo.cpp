@@ -65,6 +65,7 @@ const char16_t* FormatDescription(const MapRecord& map, const GuildHallRecord* h
 
 class CMapInfo : public CUiPage {
 public:
+    static constexpr UiBase BASE = {UiCtlDlgProc, FRAME_STYLE_WINDOW | FRAME_STYLE_POPUP};
     void OnCreate(FrameArg param) override {
         enum : u32 { TEXT_TRAVEL = 687 };
         const auto& location = param.Ref<const MapInfoLocation>();
@@ -113,7 +114,7 @@ public:
     }
 
     // Shows the selected destination. A port itself can't be selected, only the destinations in its list.
-    intptr_t Refresh(FrameArg = {}, FrameArg = {}) {
+    void Refresh() {
         const MapRecord& record = ConstMissionGet(m_destination.map);
         const GuildHallRecord* holder = record.hallLevel ? GuCliFindHallRecord(m_destination.map) : nullptr;
         const bool isPort = record.flags & MAP_PORT;
@@ -129,9 +130,9 @@ public:
         CtlTextMlSetText(Child(CHILD_DESCRIPTION), FormatDescription(record, holder));
         FrameShow(Child(CHILD_TABARD), holder);
         const UiTabard tabard = {0, holder ? &holder->tabard : nullptr};
-        return Send(CHILD_TABARD, UI_TABARD_SET, &tabard);
+        Send(CHILD_TABARD, UI_TABARD_SET, &tabard);
     }
-    static constexpr UiMessage<CMapInfo> MESSAGES[] = {{UI_MSG_FRONTIER_CHANGED, &CMapInfo::Refresh}};
+    static constexpr UiMessages MESSAGES = {On<&CMapInfo::Refresh>(UI_MSG_FRONTIER_CHANGED)};
 
 private:
     enum : u32 {
@@ -206,6 +207,4 @@ private:
 
 }  // namespace
 
-intptr_t MapInfoProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    return UiCtlInstanceOn<CMapInfo>(UiCtlDlgProc, msg, a, b, FRAME_STYLE_WINDOW | FRAME_STYLE_POPUP);
-}
+intptr_t MapInfoProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CMapInfo>(msg, a, b); }

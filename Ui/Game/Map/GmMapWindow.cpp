@@ -104,24 +104,23 @@ public:
         m_dragPoint.reset();
         FrameClearCursor(frame);
     }
-    void OnMouseWheel(FrameArg a) {
+    void OnMouseWheel(const FrameMouseMsg& mouse) {
         constexpr f32 unitsPerZoom = 240;         // two notches of the wheel
-        Zoom(f32(s32(a.Ref<FrameMouseMsg>().button)) / unitsPerZoom);    // for the wheel, `button` is its rotation
+        Zoom(f32(s32(mouse.button)) / unitsPerZoom);    // for the wheel, `button` is its rotation
     }
-    void OnDragOver(FrameArg a) {
-        const auto& drag = a.Ref<FrameDragMsg>();
+    void OnDragOver(const FrameDragMsg& drag) {
         if (drag.kind != GM_DRAG_COMPASS_FLAG)
             return;
         const bool isOnMap = MapGetRect().Contains(ToPosition({drag.x, drag.y}));
         *drag.accept = isOnMap ? GM_DROP_PLACE_FLAG : GM_DROP_REFUSE;
     }
-    void OnDrop(FrameArg a) {
-        const Vec2 position = ToPosition({a.Ref<FrameDragMsg>().x, a.Ref<FrameDragMsg>().y});
+    void OnDrop(const FrameDragMsg& drag) {
+        const Vec2 position = ToPosition({drag.x, drag.y});
         FrameNotifyParent(frame, MAP_WINDOW_NOTIFY_FLAG, &position);
     }
 
-    void SetAnchor(FrameArg a) {
-        m_anchor = a.Ref<const FramePoint>();
+    void SetAnchor(const FramePoint& point) {
+        m_anchor = point;
         FrameInvalidateLayers(frame, 1);
     }
     void OnExploredChanged() {
@@ -143,14 +142,14 @@ public:
         if (m_quest.Update())
             SetQuestMarker();
     }
-    static constexpr UiMessage<MapWindow> MESSAGES[] = {
-        {FRAME_MSG_MOUSE_WHEEL, &MapWindow::OnMouseWheel}, {FRAME_MSG_DRAG_OVER, &MapWindow::OnDragOver},
-        {FRAME_MSG_DROP, &MapWindow::OnDrop}, {MAP_WINDOW_SET_ANCHOR, &MapWindow::SetAnchor},
-        {UI_MSG_EXPLORED_CHANGED, &MapWindow::OnExploredChanged},
-        {UI_MSG_FRONTIER_CHANGED, &MapWindow::OnFrontierChanged},
-        {UI_MSG_FOCUS_AGENT_CHANGED, &MapWindow::OnFocusAgentChanged},
-        UI_MSG_QUEST_ADDED, UI_MSG_QUEST_ACTIVE, UI_MSG_QUEST_UPDATED, UI_MSG_QUEST_MARKER_MOVED, UI_MSG_QUEST_CLEARED,
-        {UI_MSG_QUEST_REMOVED, &MapWindow::OnQuestChanged},
+    static constexpr UiMessages MESSAGES = {
+        On<&MapWindow::OnMouseWheel>(FRAME_MSG_MOUSE_WHEEL), On<&MapWindow::OnDragOver>(FRAME_MSG_DRAG_OVER),
+        On<&MapWindow::OnDrop>(FRAME_MSG_DROP), On<&MapWindow::SetAnchor>(MAP_WINDOW_SET_ANCHOR),
+        On<&MapWindow::OnExploredChanged>(UI_MSG_EXPLORED_CHANGED),
+        On<&MapWindow::OnFrontierChanged>(UI_MSG_FRONTIER_CHANGED),
+        On<&MapWindow::OnFocusAgentChanged>(UI_MSG_FOCUS_AGENT_CHANGED),
+        On<&MapWindow::OnQuestChanged>(UI_MSG_QUEST_ADDED, UI_MSG_QUEST_ACTIVE, UI_MSG_QUEST_UPDATED,
+                                       UI_MSG_QUEST_MARKER_MOVED, UI_MSG_QUEST_CLEARED, UI_MSG_QUEST_REMOVED),
     };
 
 private:
@@ -366,7 +365,7 @@ private:
         const u32 requestKind =
             isDoubleClick ? u32(SELECT_REQUEST_DOUBLE_CLICK) : SELECT_REQUEST_CLICK | SELECT_REQUEST_ONLY;
         const SelectRequestMsg request = {requestKind, agent};
-        FrameBroadcastMessage(UI_MSG_SELECT_REQUEST, &request);
+        NotifyWindows(UI_MSG_SELECT_REQUEST, request);
     }
 
     void BeginDrag(FramePoint point) {

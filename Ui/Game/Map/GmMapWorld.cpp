@@ -50,12 +50,10 @@ public:
 private:
     UiMaterialSet m_materials;
 };
-intptr_t PlayerMarkerProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    return UiCtlInstance<CPlayerMarker>(msg, a, b);
-}
 
 class CMapWorld : public CUiPage {
 public:
+    static constexpr UiBase BASE = UI_DIALOG;
     void OnCreate(FrameArg world) override {
         FrameSetHideWithUi(frame, false);
         m_world = std::min(world.U32(), WORLD_COUNT - 1);
@@ -176,7 +174,7 @@ public:
             OnButton(notify.childId);
     }
 
-    intptr_t SetShown(FrameArg a, FrameArg) {
+    intptr_t SetShown(FrameArg a) {
         if (a)
             return FrameSetMouseFlags(frame, MOUSE_FLAGS, 0);
         Close(CHILD_INFO);
@@ -189,14 +187,13 @@ public:
         if (m_quest.Update())
             SetQuestMarker();
     }
-    static constexpr UiMessage<CMapWorld> MESSAGES[] = {
-        {MAP_WORLD_SET_SHOWN, &CMapWorld::SetShown},
-        {UI_MSG_EXPLORED_CHANGED, &CMapWorld::OnExploredChanged},
-        {UI_MSG_FRONTIER_CHANGED, &CMapWorld::OnFrontierChanged},
-        UI_MSG_GUILD_JOINED, UI_MSG_GUILD_LEFT, UI_MSG_GUILD_LEVEL_CHANGED, UI_MSG_ACCOUNT_CAMPAIGNS,
-        UI_MSG_MAP_SETS_CHANGED, {UI_MSG_MAP_UNLOCKED, &CMapWorld::InvalidateTags},
-        UI_MSG_QUEST_ADDED, UI_MSG_QUEST_ACTIVE, UI_MSG_QUEST_UPDATED, UI_MSG_QUEST_MARKER_MOVED, UI_MSG_QUEST_CLEARED,
-        {UI_MSG_QUEST_REMOVED, &CMapWorld::OnQuestChanged},
+    static constexpr UiMessages MESSAGES = {
+        On<&CMapWorld::SetShown>(MAP_WORLD_SET_SHOWN), On<&CMapWorld::OnExploredChanged>(UI_MSG_EXPLORED_CHANGED),
+        On<&CMapWorld::OnFrontierChanged>(UI_MSG_FRONTIER_CHANGED),
+        On<&CMapWorld::InvalidateTags>(UI_MSG_GUILD_JOINED, UI_MSG_GUILD_LEFT, UI_MSG_GUILD_LEVEL_CHANGED,
+                                       UI_MSG_ACCOUNT_CAMPAIGNS, UI_MSG_MAP_SETS_CHANGED, UI_MSG_MAP_UNLOCKED),
+        On<&CMapWorld::OnQuestChanged>(UI_MSG_QUEST_ADDED, UI_MSG_QUEST_ACTIVE, UI_MSG_QUEST_UPDATED,
+                                       UI_MSG_QUEST_MARKER_MOVED, UI_MSG_QUEST_CLEARED, UI_MSG_QUEST_REMOVED),
     };
 
 private:
@@ -230,7 +227,7 @@ private:
     void CreateChildren() {
         enum : u32 { TEXT_CLOSE = 40, TEXT_LEAVE_HALL = 512, TEXT_MISSION_MAP = 699 };
         const MapRecord& map = MapGetCurrentRecord();
-        const HFrame playerMarker = FrameCreate(frame, FRAME_STYLE_HIDDEN, CHILD_PLAYER, PlayerMarkerProc);
+        const HFrame playerMarker = FrameCreate(frame, FRAME_STYLE_HIDDEN, CHILD_PLAYER, UiCtlInstance<CPlayerMarker>);
         FrameSetPriority(playerMarker, ABOVE_TAGS);
         HFrame title = AddText(CHILD_TITLE, GetTitleText(map), CTL_TEXT_CENTRE | SIZES);
         FrameAddProc(title, UiCtlTipProc);
@@ -275,7 +272,7 @@ private:
     void OnButton(u32 id) {
         switch (id) {
         case CHILD_CLOSE: FrameNotifyParent(frame, MAP_WORLD_NOTIFY_CLOSE); break;
-        case CHILD_LEAVE_HALL: FrameBroadcastMessage(UI_MSG_TRAVEL_OTHER); break;       // to the last outpost
+        case CHILD_LEAVE_HALL: NotifyWindows(UI_MSG_TRAVEL_OTHER); break;       // to the last outpost
         case CHILD_MISSION_BUTTON: ToggleMissionMap(); break;
         }
     }
@@ -539,9 +536,9 @@ private:
         FrameSetTimer(frame, TIMER_CLOSE, closeSeconds);
         const GuildKey hall = GuCliGetOwnHallLocation();
         if (ConstMissionGet(destination.map).kind == MAP_KIND_GUILD_HALL)
-            FrameBroadcastMessage(UI_MSG_TRAVEL_GUILD_HALL, &hall);
+            NotifyWindows(UI_MSG_TRAVEL_GUILD_HALL, hall);
         else
-            FrameBroadcastMessage(UI_MSG_TRAVEL_MAP, &destination);
+            NotifyWindows(UI_MSG_TRAVEL_MAP, destination);
     }
 
     u32  m_world = 0;
@@ -564,4 +561,4 @@ private:
 
 }  // namespace
 
-intptr_t MapWorldProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiDialog<CMapWorld>(msg, a, b); }
+intptr_t MapWorldProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CMapWorld>(msg, a, b); }

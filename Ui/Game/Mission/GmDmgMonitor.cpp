@@ -53,8 +53,8 @@ public:
     }
 
     // Shows the skill and how often it has hit.
-    void ShowHits(FrameArg a) {
-        const auto& [skill, count] = a.Ref<const Hits>();
+    void ShowHits(const Hits& hits) {
+        const auto& [skill, count] = hits;
         CtlTextSetText(Child(NAME), TextEncodeId(ConstSkillGet(skill).name));
         constexpr u32 textTimes = 55319;
         CtlTextSetText(Child(COUNT), TextEncodeIdArgs(textTimes, {{TextNum1, count}}));
@@ -62,9 +62,8 @@ public:
         ShowIcon(skill);
         FrameInvalidateLayout(frame);
     }
-    intptr_t IsHovered(FrameArg, FrameArg) { return FrameIsMouseOver(Child(ICON)); }
-    static constexpr UiMessage<CEntry> MESSAGES[] = {{SHOW_HITS, &CEntry::ShowHits},
-                                                     {IS_HOVERED, &CEntry::IsHovered}};
+    intptr_t IsHovered() { return FrameIsMouseOver(Child(ICON)); }
+    static constexpr UiMessages MESSAGES = {On<&CEntry::ShowHits>(SHOW_HITS), On<&CEntry::IsHovered>(IS_HOVERED)};
 
 private:
     enum : u32 { ICON, NAME, COUNT };
@@ -148,13 +147,13 @@ public:
     }
 
     // Adds a hit to the row of its skill.
-    intptr_t OnDamage(FrameArg a, FrameArg) {
-        const u32 skill = a.Ref<const DamageTakenMsg>().skill;
+    void OnDamage(const DamageTakenMsg& event) {
+        const u32 skill = event.skill;
         if (!skill || skill >= SKILL_COUNT)
-            return 0;
+            return;
         GmHelpGuideNoteSkill(skill);
         if (m_rows.empty())
-            return 0;
+            return;
         const u32 index = FindRowFor(skill);
         Row& row = m_rows[index];
         if (row.hits.skill != skill)
@@ -167,9 +166,8 @@ public:
         FrameSetAlpha(Child(index), 1);
         Send(index, CEntry::SHOW_HITS, &row.hits);
         FrameInvalidateLayout(frame);
-        return 0;
     }
-    static constexpr UiMessage<CMonitor> MESSAGES[] = {{UI_MSG_DAMAGE_TAKEN, &CMonitor::OnDamage}};
+    static constexpr UiMessages MESSAGES = {On<&CMonitor::OnDamage>(UI_MSG_DAMAGE_TAKEN)};
 
 private:
     static bool IsPlayerDead() {

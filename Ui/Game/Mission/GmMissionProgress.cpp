@@ -79,18 +79,19 @@ public:
         FrameSetRect(Child(LABEL), {margin, barHeight + gap}, {client.width - 2 * margin, FontHeight()});
     }
 
-    void SetVertical(FrameArg a) {
-        m_isVertical = bool(a);
+    void SetVertical(bool vertical) {
+        m_isVertical = vertical;
         FrameShow(Child(LABEL), !m_isVertical);
         FrameUpdateSize(frame);
     }
-    void OnProgressChanged(FrameArg a) {
-        if (a.Ref<const ProgressMsg>().index == FrameGetChildId(frame))
+    void OnProgressChanged(const ProgressMsg& event) {
+        if (event.index == FrameGetChildId(frame))
             Update();
     }
-    static constexpr UiMessage<CCounter> MESSAGES[] = {{COUNTER_SET_VERTICAL, &CCounter::SetVertical},
-                                                       {UI_MSG_PROGRESS_CHANGED, &CCounter::OnProgressChanged},
-                                                       {UI_MSG_PROGRESS_ADDED, &CCounter::OnProgressChanged}};
+    static constexpr UiMessages MESSAGES = {
+        On<&CCounter::SetVertical>(COUNTER_SET_VERTICAL),
+        On<&CCounter::OnProgressChanged>(UI_MSG_PROGRESS_CHANGED, UI_MSG_PROGRESS_ADDED),
+    };
 
 private:
     enum : u32 { BAR, LABEL };
@@ -167,13 +168,14 @@ public:
             FrameInvalidateLayout(frame);
     }
 
-    void OnAdded(FrameArg a) { ShowCounter(a.Ref<const ProgressMsg>().index); }
-    void OnRemoved(FrameArg a) {
-        if (const HFrame counter = Child(a.Ref<const ProgressMsg>().index))
+    void OnAdded(const ProgressMsg& event) { ShowCounter(event.index); }
+    void OnRemoved(const ProgressMsg& event) {
+        if (const HFrame counter = Child(event.index))
             FrameAnimateAlpha(counter, FRAME_FADE_DESTROY, 1, 0, 0.3f);
     }
-    static constexpr UiMessage<CCounters> MESSAGES[] = {{UI_MSG_PROGRESS_ADDED, &CCounters::OnAdded},
-                                                        {UI_MSG_PROGRESS_REMOVED, &CCounters::OnRemoved}};
+    static constexpr UiMessages MESSAGES = {
+        On<&CCounters::OnAdded>(UI_MSG_PROGRESS_ADDED), On<&CCounters::OnRemoved>(UI_MSG_PROGRESS_REMOVED),
+    };
 
 private:
     void ShowCounter(u32 index) {
@@ -229,14 +231,13 @@ public:
         }
     }
 
-    void OnCounterChanged(FrameArg counter) {
-        if (counter.U32() == COUNTER_LEVEL)
+    void OnCounterChanged(u32 counter) {
+        if (counter == COUNTER_LEVEL)
             PrSetFlag(PrFlagLevelGained, 1);
-        if (counter.U32() == COUNTER_LEVEL || counter.U32() == COUNTER_EXPERIENCE)
+        if (counter == COUNTER_LEVEL || counter == COUNTER_EXPERIENCE)
             UpdateBar();
     }
-    void OnFreePointsChanged(FrameArg a) {
-        const auto& points = a.Ref<const AgentValueMsg>();
+    void OnFreePointsChanged(const AgentValueMsg& points) {
         if (points.agent == CharCliGetOwnAgentId() && !points.value)
             PrSetFlag(PrFlagLevelGained, 0);
     }
@@ -249,9 +250,10 @@ public:
             FrameCreate(frame, style, NOTICE, UiCtlTipButtonProc, TextEncodeId(textLevelGained));
         FrameInvalidateLayout(frame);
     }
-    static constexpr UiMessage<CLevel> MESSAGES[] = {{UI_MSG_COUNTER_CHANGED, &CLevel::OnCounterChanged},
-                                                     {UI_MSG_ATTRIBUTE_FREE_POINTS, &CLevel::OnFreePointsChanged},
-                                                     {PrMessageFlag, &CLevel::UpdateNotice}};
+    static constexpr UiMessages MESSAGES = {
+        On<&CLevel::OnCounterChanged>(UI_MSG_COUNTER_CHANGED),
+        On<&CLevel::OnFreePointsChanged>(UI_MSG_ATTRIBUTE_FREE_POINTS), On<&CLevel::UpdateNotice>(PrMessageFlag),
+    };
 
 private:
     enum : u32 { NOTICE, BAR };

@@ -63,10 +63,10 @@ public:
         if (notify.code != CTL_BTN_NOTIFY_CLICK)
             return;
         if (notify.childId == JOIN) {
-            FrameBroadcastMessage(UI_MSG_PARTY_JOIN_BATTLE, m_params.battle);
+            NotifyWindows(UI_MSG_PARTY_JOIN_BATTLE, m_params.battle);
         } else if (notify.childId == STANDINGS) {
             const u32 tournament = m_params.tournament;
-            FrameBroadcastMessage(UI_MSG_OPEN_TOURNAMENT, &tournament);
+            NotifyWindows(UI_MSG_OPEN_TOURNAMENT, tournament);
         } else if (notify.childId == CANCEL) {
             FrameEnable(notify.frame, false);
             FrameSetTimer(frame, TIMEOUT, ANSWER_TIMEOUT_SECONDS);
@@ -75,17 +75,18 @@ public:
     }
     void OnRefused() { Enable(CANCEL, true); }
     void OnTournamentsShown(FrameArg a) { Enable(STANDINGS, !a); }
-    static constexpr UiMessage<CPanel> MESSAGES[] = {{UI_MSG_TOURNAMENTS_SHOWN, &CPanel::OnTournamentsShown},
-                                                     {UI_MSG_PARTY_REFUSED, &CPanel::OnRefused}};
+    static constexpr UiMessages MESSAGES = {
+        On<&CPanel::OnTournamentsShown>(UI_MSG_TOURNAMENTS_SHOWN), On<&CPanel::OnRefused>(UI_MSG_PARTY_REFUSED),
+    };
 
 private:
     enum : u32 { JOIN, CANCEL, STANDINGS, TIME, MESSAGE };
     enum : u32 { COUNTDOWN, TIMEOUT };          // timers
 
     static bool IsTournamentWindowOpen() {
-        u32 isOpen = 0;
-        FrameBroadcastMessage(UI_MSG_TOURNAMENTS_IS_OPEN, {}, &isOpen);
-        return isOpen != 0;
+        bool isOpen = false;
+        NotifyWindows(UI_MSG_TOURNAMENTS_IS_OPEN, isOpen);
+        return isOpen;
     }
     void AddButtons() {
         enum : u32 { TEXT_STANDINGS = 63139, TEXT_JOIN = 1210 };
@@ -171,21 +172,20 @@ public:
         FrameSetRect(Child(SCORES), {left, top - layout.scores.height}, layout.scores);
     }
 
-    intptr_t OnClock(FrameArg a, FrameArg) {
-        const auto& clock = a.Ref<const ClockMsg>();
+    void OnClock(const ClockMsg& clock) {
         const bool canCancel = MsCliGetInstanceType() == MS_OUTPOST && PyCliIsEntryPending() && PyCliIsLeader() &&
                                ConstMissionGet(MsCliGetMapId()).kind != MAP_KIND_GUILD_HALL;
-        return SetPanel(CLOCK, PanelParams{.text = clock.text,
+        SetPanel(CLOCK, PanelParams{.text = clock.text,
                                            .showsClock = !clock.flag2,
                                            .hasBackground = clock.flag1,
                                            .canCancel = canCancel});
     }
-    intptr_t OnClockRemoved(FrameArg, FrameArg) { return SetPanel(CLOCK, {}); }
+    void OnClockRemoved() { SetPanel(CLOCK, {}); }
     // While the party's leader is choosing a battle, the other members see a panel that says so.
-    intptr_t OnBattle(FrameArg isEntered, FrameArg) {
+    void OnBattle(bool isEntered) {
         constexpr u32 textSomebody = 3, textIsChoosing = 59834;
         if (PyCliIsLeader())
-            return 0;
+            return;
         if (!isEntered)
             return SetPanel(PARTY, {});
         const std::span<const PartyPlayer> players = PyCliGetPlayers(PARTY_OWN);
@@ -195,19 +195,19 @@ public:
         const char16_t* text = TextEncodeIdArgs(textIsChoosing, {{TextCoded1, leader}});
         return SetPanel(PARTY, {{text}});
     }
-    intptr_t OnPartyStatus(FrameArg a, FrameArg) {
-        const auto& status = a.Ref<const PartyStatusMsg>();
-        return SetPanelIfText(PARTY, {.text = status.text, .countdown = status.seconds, .canCancel = status.flag});
+    void OnPartyStatus(const PartyStatusMsg& status) {
+        SetPanelIfText(PARTY, {.text = status.text, .countdown = status.seconds, .canCancel = status.flag});
     }
-    intptr_t OnEntryPending(FrameArg isPending, FrameArg) {
+    void OnEntryPending(bool isPending) {
         if (isPending)
-            return 0;
+            return;
         SetPanel(PARTY, {});
-        return PyCliIsBattleEntered() ? OnBattle(true, {}) : 0;
+        if (PyCliIsBattleEntered())
+            OnBattle(true);
     }
-    intptr_t OnMissionEvent(FrameArg a, FrameArg) {
-        const auto& [text, flags, event, seconds] = a.Ref<const MissionEventMsg>();
-        return SetPanelIfText(EVENT, {.text = text,
+    void OnMissionEvent(const MissionEventMsg& message) {
+        const auto& [text, flags, event, seconds] = message;
+        SetPanelIfText(EVENT, {.text = text,
                                       .countdown = seconds,
                                       .canJoin = bool(flags & 1),
                                       .canCancel = bool(flags & 2),
@@ -215,11 +215,11 @@ public:
                                       .battle = event,
                                       .tournament = event});
     }
-    static constexpr UiMessage<CStatus> MESSAGES[] = {
-        {UI_MSG_CLOCK_SHOWN, &CStatus::OnClock},         {UI_MSG_CLOCK_REMOVED, &CStatus::OnClockRemoved},
-        MISSION_STATUS_SHOW_BATTLE,
-        {UI_MSG_PARTY_BATTLE, &CStatus::OnBattle},       {UI_MSG_PARTY_STATUS, &CStatus::OnPartyStatus},
-        {UI_MSG_MISSION_EVENT, &CStatus::OnMissionEvent}, {UI_MSG_PARTY_ENTRY_PENDING, &CStatus::OnEntryPending},
+    static constexpr UiMessages MESSAGES = {
+        On<&CStatus::OnClock>(UI_MSG_CLOCK_SHOWN), On<&CStatus::OnClockRemoved>(UI_MSG_CLOCK_REMOVED),
+        On<&CStatus::OnBattle>(MISSION_STATUS_SHOW_BATTLE, UI_MSG_PARTY_BATTLE),
+        On<&CStatus::OnPartyStatus>(UI_MSG_PARTY_STATUS), On<&CStatus::OnMissionEvent>(UI_MSG_MISSION_EVENT),
+        On<&CStatus::OnEntryPending>(UI_MSG_PARTY_ENTRY_PENDING),
     };
 
 private:
@@ -277,16 +277,15 @@ private:
         }
     }
 
-    intptr_t SetPanelIfText(u32 id, const PanelParams& params) {
-        return SetPanel(id, params.text && *params.text ? std::optional(params) : std::nullopt);
+    void SetPanelIfText(u32 id, const PanelParams& params) {
+        SetPanel(id, params.text && *params.text ? std::optional(params) : std::nullopt);
     }
-    intptr_t SetPanel(u32 id, const std::optional<PanelParams>& params) {
+    void SetPanel(u32 id, const std::optional<PanelParams>& params) {
         Close(id);
         if (params)
             FrameCreate(frame, SIZES, id, UiCtlInstance<CPanel>, &*params);
         FrameShow(Child(SCORES), !Child(PARTY) && !Child(EVENT));
         Rearrange();
-        return 0;
     }
 };
 

@@ -86,6 +86,7 @@ Animation ChooseAnimation(u32 event, const CompletionMsg& completion) {
 
 class CCompletion : public CUiPage {
 public:
+    static constexpr UiBase BASE = {nullptr, FRAME_STYLE_VIEW};
     void OnCreate(FrameArg) override {
         UiIgnoreMouse(frame);
         FrameSetTimer(frame, TIMER_CHECK, 1);
@@ -132,7 +133,7 @@ public:
         const bool isForChat = event != UI_MSG_QUEST_COMPLETE;
         ShowRewards(completion.rewards, isForChat);
     }
-    static constexpr UiMessage<CCompletion> MESSAGES[] = {{GM_COMPLETION_SHOW, &CCompletion::Celebrate}};
+    static constexpr UiMessages MESSAGES = {On<&CCompletion::Celebrate>(GM_COMPLETION_SHOW)};
 
 private:
     enum : u32 { TITLE, REWARDS, TIMER_MODEL, TIMER_CHECK };        // a child's timer has the same id as the child
@@ -257,5 +258,5 @@ private:
 }  // namespace
 
 intptr_t GmQuestCompleteProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    return UiCtlInstanceOn<CCompletion>(nullptr, msg, a, b, FRAME_STYLE_VIEW);
+    return UiCtlInstance<CCompletion>(msg, a, b);
 }

@@ -29,6 +29,7 @@ HFrame AddDescription(HFrame parent, u32 id, u32 text) {
 // An entry of the list of maps. Create parameter: the map.
 class CRow : public CUiPage {
 public:
+    static constexpr UiBase BASE = {UiCtlRowProc};
     void OnCreate(FrameArg param) override {
         const u32 map = param.U32();
         UiStyleText(AddText(NAME, GetMapName(map), u32(FRAME_STYLE_RELAYOUT_PARENT) | CTL_TEXT_SINGLE_LINE),
@@ -56,7 +57,6 @@ private:
         placer.Place(Child(DESCRIPTION), UI_LAYOUT_FILL);
     }
 };
-intptr_t RowProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstanceOn<CRow>(UiCtlRowProc, msg, a, b); }
 
 class CWindow : public CUiPage {
 public:
@@ -117,9 +117,9 @@ private:
     }
     void AddMaps() {
         const HFrame list = AddList(MAPS, CtlFrameListSelectProc, CTL_FRAME_LIST_SELECT_FIRST);
-        CtlFrameListAddItem(list, 0, ANY_MAP, RowProc, ANY_MAP);
+        CtlFrameListAddItem(list, 0, ANY_MAP, UiCtlInstance<CRow>, ANY_MAP);
         for (u32 map : m_maps)
-            CtlFrameListAddItem(list, 0, map, RowProc, map);
+            CtlFrameListAddItem(list, 0, map, UiCtlInstance<CRow>, map);
     }
 
     // If the player leaves the map or the option open, selects one at random.

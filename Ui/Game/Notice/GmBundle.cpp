@@ -32,13 +32,14 @@ public:
         measure.size->width = std::max(measure.size->width, measure.width);
     }
 
-    intptr_t OnBundleTaken(FrameArg a, FrameArg) {
-        const auto [agent, item] = a.Ref<const AgentValueMsg>();
-        return UpdateButton(agent, item != 0);
+    void OnBundleTaken(const AgentValueMsg& event) {
+        const auto [agent, item] = event;
+        UpdateButton(agent, item != 0);
     }
-    intptr_t OnBundleDropped(FrameArg agent, FrameArg) { return UpdateButton(agent.U32(), false); }
-    static constexpr UiMessage<CBundle> MESSAGES[] = {{UI_MSG_BUNDLE_TAKEN, &CBundle::OnBundleTaken},
-                                                      {UI_MSG_BUNDLE_DROPPED, &CBundle::OnBundleDropped}};
+    void OnBundleDropped(u32 agent) { UpdateButton(agent, false); }
+    static constexpr UiMessages MESSAGES = {
+        On<&CBundle::OnBundleTaken>(UI_MSG_BUNDLE_TAKEN), On<&CBundle::OnBundleDropped>(UI_MSG_BUNDLE_DROPPED),
+    };
 
 private:
     enum : u32 { BUTTON };

@@ -16,8 +16,10 @@ namespace {
 
 class CHint final : public CGmNotice {
 public:
-    static constexpr UiMessage<CHint> MESSAGES[] = {{UI_QUEUE_CHILD_SHOWN, &CHint::OnTurn},
-                                                    {UI_QUEUE_CHILD_QUERY_HIDE, &CHint::OnQueryHide}};
+    static constexpr UiBase BASE = {UiCtlHintProc, FRAME_STYLE_WINDOW};
+    static constexpr UiMessages MESSAGES = {
+        On<&CHint::OnTurn>(UI_QUEUE_CHILD_SHOWN), On<&CHint::OnQueryHide>(UI_QUEUE_CHILD_QUERY_HIDE),
+    };
 
     // Some hints are about a slot of the skill bar. They show the skill in it instead of an image.
     void OnCreate(FrameArg param) override {
@@ -82,7 +84,7 @@ private:
         placer.Place(Child(TEXT), MARGINS_FULL_WIDTH | MARGINS_TOP | MARGINS_TAKE_WIDTH);
     }
 
-    void OnShown() override { FrameBroadcastMessage(UI_MSG_FLASH_CONTROL, m_kind); }
+    void OnShown() override { NotifyWindows(UI_MSG_FLASH_CONTROL, m_kind); }
 
     u32 m_kind = 0;
     u32 m_side = MARGINS_LEFT;
@@ -90,6 +92,4 @@ private:
 
 }  // namespace
 
-intptr_t GmHintProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    return UiCtlInstanceOn<CHint>(UiCtlHintProc, msg, a, b, FRAME_STYLE_WINDOW);
-}
+intptr_t GmHintProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CHint>(msg, a, b); }

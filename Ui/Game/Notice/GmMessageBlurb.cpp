@@ -34,13 +34,13 @@ public:
     }
     void OnGetInsets(FrameRect& insets) override { insets = {0, 2, 0, 2}; }
 
-    void ShowBullet(FrameArg show) {
+    void ShowBullet(bool show) {
         if (HFrame bullet = Child(BULLET)) {
-            FrameShow(bullet, bool(show));
+            FrameShow(bullet, show);
             Rearrange();
         }
     }
-    static constexpr UiMessage<CLine> MESSAGES[] = {{LINE_SHOW_BULLET, &CLine::ShowBullet}};
+    static constexpr UiMessages MESSAGES = {On<&CLine::ShowBullet>(LINE_SHOW_BULLET)};
 
 private:
     enum : u32 { TEXT, BULLET };
@@ -105,8 +105,8 @@ public:
     }
 
     // Shows the line immediately if the frame is visible, and otherwise when it is its turn in the queue.
-    void OnLineAdded(FrameArg line) {
-        Add(line.Ref<const BlurbMsg>());
+    void OnLineAdded(const BlurbMsg& line) {
+        Add(line);
         if (FrameNotifyParent(frame, UI_QUEUE_NOTIFY_IS_SHOWN))
             return Show();
         m_hasNewLines = true;
@@ -118,9 +118,9 @@ public:
         FadeOutAndLeave();
     }
 
-    static constexpr UiMessage<CMessageBlurb> MESSAGES[] = {
-        {UI_QUEUE_CHILD_SHOWN, &CMessageBlurb::Show},     {UI_QUEUE_CHILD_QUERY_HIDE, &CMessageBlurb::OnQueryHide},
-        {UI_MSG_BLURB_LINE, &CMessageBlurb::OnLineAdded}, {UI_MSG_BLURB_CLEARED, &CMessageBlurb::OnLinesCleared},
+    static constexpr UiMessages MESSAGES = {
+        On<&CMessageBlurb::Show>(UI_QUEUE_CHILD_SHOWN), On<&CMessageBlurb::OnQueryHide>(UI_QUEUE_CHILD_QUERY_HIDE),
+        On<&CMessageBlurb::OnLineAdded>(UI_MSG_BLURB_LINE), On<&CMessageBlurb::OnLinesCleared>(UI_MSG_BLURB_CLEARED),
     };
 
 private:

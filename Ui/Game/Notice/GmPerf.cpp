@@ -30,7 +30,7 @@ public:
 
     void OnMeasure(const FrameMeasureMsg& measure) override { UiCtlMeasureChild(frame, TEXT, measure); }
 
-    intptr_t AddSample(FrameArg, FrameArg) {
+    intptr_t AddSample() {
         constexpr f32 megabyte = 1 << 20;
         const f32 values[] = {f32(SndGetStat(SND_STAT_SOUNDS)), f32(SndGetStat(SND_STAT_STREAMS)),
                               f32(SndGetStat(SND_STAT_SCRIPTS)), f32(SndGetStat(SND_STAT_UNUSED)) / megabyte,
@@ -38,7 +38,7 @@ public:
         GrPerfGraphAddSample(m_graph.get(), values);
         return 0;
     }
-    static constexpr UiMessage<CPerf> MESSAGES[] = {{FRAME_MSG_DRAW, &CPerf::AddSample}};
+    static constexpr UiMessages MESSAGES = {On<&CPerf::AddSample>(FRAME_MSG_DRAW)};
 
 private:
     enum : u32 { TEXT };

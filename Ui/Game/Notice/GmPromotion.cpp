@@ -69,7 +69,7 @@ public:
             return;
         }
         constexpr bool asksToLeaveGame = true;
-        FrameBroadcastMessage(UI_MSG_ASK_OFFER, asksToLeaveGame);
+        NotifyWindows(UI_MSG_ASK_OFFER, asksToLeaveGame);
         FrameDestroy(frame);
     }
 

@@ -25,8 +25,10 @@ namespace {
 
 class CUnlockBlurb final : public CGmNotice {
 public:
-    static constexpr UiMessage<CUnlockBlurb> MESSAGES[] = {{UI_QUEUE_CHILD_SHOWN, &CUnlockBlurb::OnTurn},
-                                                           {UI_QUEUE_CHILD_QUERY_HIDE, &CUnlockBlurb::OnQueryHide}};
+    static constexpr UiBase BASE = {UiCtlTipProc, FRAME_STYLE_WINDOW};
+    static constexpr UiMessages MESSAGES = {
+        On<&CUnlockBlurb::OnTurn>(UI_QUEUE_CHILD_SHOWN), On<&CUnlockBlurb::OnQueryHide>(UI_QUEUE_CHILD_QUERY_HIDE),
+    };
 
     void OnCreate(FrameArg param) override {
         const HFrame title = AddMouselessText(TITLE, SIZES | CTL_TEXT_SINGLE_LINE);
@@ -39,10 +41,10 @@ public:
 
         const auto& [event, data] = param.Ref<const GmUnlock>();
         switch (event) {
-        case UI_MSG_HERO_UNLOCKED: return ShowHero(data.Ref<const HeroUnlockedMsg>());
-        case UI_MSG_UPGRADE_UNLOCKED: return ShowUpgrade(data.Ref<const UpgradeUnlockedMsg>());
-        case UI_MSG_MAP_UNLOCKED: return ShowMap(data.Ref<const MapUnlockedMsg>().map);
-        case UI_MSG_SKILL_UNLOCKED: return ShowSkill(data.U32());
+        case UI_MSG_HERO_UNLOCKED: return ShowHero(UI_MSG_HERO_UNLOCKED.Read(data));
+        case UI_MSG_UPGRADE_UNLOCKED: return ShowUpgrade(UI_MSG_UPGRADE_UNLOCKED.Read(data));
+        case UI_MSG_MAP_UNLOCKED: return ShowMap(UI_MSG_MAP_UNLOCKED.Read(data).map);
+        case UI_MSG_SKILL_UNLOCKED: return ShowSkill(UI_MSG_SKILL_UNLOCKED.Read(data));
         }
         FATAL("Unexpected event for an unlock notice");
     }
@@ -155,5 +157,5 @@ private:
 }  // namespace
 
 intptr_t GmUnlockBlurbProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    return UiCtlInstanceOn<CUnlockBlurb>(UiCtlTipProc, msg, a, b, FRAME_STYLE_WINDOW);
+    return UiCtlInstance<CUnlockBlurb>(msg, a, b);
 }

@@ -1,14 +1,12 @@
 #pragma once
-#include "Engine/Frame/Frame.h"
+#include "Engine/Frame/FrEvent.h"
 
 // The tournament window. It lists the tournaments, and the parties that take part in each round. Create parameter: the
 // agent that opened it for the player, or 0.
 intptr_t AtnMainProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
 constexpr u32 ATN_MSG_OPEN = 64;                  // a: const u32*, a tournament's id; shows only that tournament
-enum : u32 {
-    UI_MSG_TOURNAMENTS_IS_OPEN = 0x10000184,      // b: u32, which the window sets
-    UI_MSG_TOURNAMENTS_SHOWN = 0x10000186,        // a: 1 when the window has been opened, 0 closed
-};
+constexpr FrameEvent<bool&> UI_MSG_TOURNAMENTS_IS_OPEN = 0x10000184;    // which the window sets
+constexpr FrameEvent<bool> UI_MSG_TOURNAMENTS_SHOWN = 0x10000186;       // 1 when the window has been opened, 0 closed
 
 void AtnContextReset();                           // resets which round was last shown for each tournament

@@ -86,15 +86,15 @@ public:
         UiStyleText(AddText(TITLE, nullptr, SIZES), UI_FONT_HEADING, UI_COLOR_LABEL);
         for (u32 id = SCHEDULE; id < CHILD_COUNT; ++id)
             FrameCreate(frame, SIZES, id, CtlTextMlProc);
-        Refresh({}, {});
+        Refresh();
     }
 
-    intptr_t SetTournament(FrameArg id, FrameArg) {
-        m_id = id.U32();
-        return Refresh({}, {});
+    void SetTournament(u32 id) {
+        m_id = id;
+        Refresh();
     }
     // Shows the texts that apply to the tournament. Without a tournament, all are hidden.
-    intptr_t Refresh(FrameArg, FrameArg) {
+    void Refresh() {
         const MsCliTournamentRecord* tournament = m_id ? MsCliGetTournament(m_id) : nullptr;
         const Texts texts = tournament ? FormatTexts(*tournament) : Texts();
         for (u32 id = 0; id < CHILD_COUNT; ++id) {
@@ -103,10 +103,10 @@ public:
                 Send(id, id == TITLE ? u32(CTL_TEXT_SET) : u32(CTL_TEXT_ML_SET), texts[id]);
         }
         Rearrange();
-        return 0;
     }
-    static constexpr UiMessage<CDetail> MESSAGES[] = {{ATN_SET_TOURNAMENT, &CDetail::SetTournament},
-                                                      {UI_MSG_TOURNAMENTS_CHANGED, &CDetail::Refresh}};
+    static constexpr UiMessages MESSAGES = {
+        On<&CDetail::SetTournament>(ATN_SET_TOURNAMENT), On<&CDetail::Refresh>(UI_MSG_TOURNAMENTS_CHANGED),
+    };
 
 private:
     enum : u32 { TITLE, SCHEDULE, STATE, ALLOWED_RATINGS, REQUIRED_POINTS, FEE, CHILD_COUNT };
@@ -145,6 +145,7 @@ private:
 // A tournament in the list. Create parameter: its id.
 class CTournamentRow : public CUiPage {
 public:
+    static constexpr UiBase BASE = {UiCtlRowProc};
     void OnCreate(FrameArg id) override {
         constexpr u32 textEntered = 65453, lineStyle = CTL_TEXT_SINGLE_LINE | CTL_TEXT_MIDDLE;
         m_id = id.U32();
@@ -162,8 +163,9 @@ public:
             FrameInvalidateLayout(frame);
         }
     }
-    static constexpr UiMessage<CTournamentRow> MESSAGES[] = {{UI_MSG_TOURNAMENTS_CHANGED, &CTournamentRow::Refresh},
-                                                             {UI_MSG_TOURNAMENT_ENTRIES, &CTournamentRow::Refresh}};
+    static constexpr UiMessages MESSAGES = {
+        On<&CTournamentRow::Refresh>(UI_MSG_TOURNAMENTS_CHANGED, UI_MSG_TOURNAMENT_ENTRIES),
+    };
 
 private:
     static constexpr u32 CHILD_ENTERED = 2;
@@ -175,9 +177,6 @@ private:
 
     u32 m_id = 0;
 };
-intptr_t AtnTournamentRowProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    return UiCtlInstanceOn<CTournamentRow>(UiCtlRowProc, msg, a, b);
-}
 
 class CListPage : public CUiPage {
 public:
@@ -208,11 +207,11 @@ public:
                 tournaments.emplace(tournament->start, tournament->id);
         std::vector<UiRow> rows;
         for (const auto& [start, id] : tournaments)
-            rows.push_back({AtnTournamentRowProc, id});
+            rows.push_back({UiCtlInstance<CTournamentRow>, id});
         UiListSetRows(GetList(CHILD_LIST), rows);
         ShowSelected();
     }
-    static constexpr UiMessage<CListPage> MESSAGES[] = {{UI_MSG_TOURNAMENTS_CHANGED, &CListPage::Refresh}};
+    static constexpr UiMessages MESSAGES = {On<&CListPage::Refresh>(UI_MSG_TOURNAMENTS_CHANGED)};
 
 private:
     enum : u32 { CHILD_CLOSE, CHILD_OPEN, CHILD_INTRODUCTION, CHILD_LIST, CHILD_DETAIL };

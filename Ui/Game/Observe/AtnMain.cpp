@@ -27,10 +27,10 @@ public:
         const bool hasAgent = agent && AgExists(agent.U32());
         FrameSetTitle(frame, hasAgent ? CharCliGetAgentName(agent.U32()) : TextEncodeId(title));
         RegisterMessages({UI_MSG_TOURNAMENTS_CHANGED, UI_MSG_TOURNAMENTS_IS_OPEN});
-        FrameBroadcastMessage(UI_MSG_TOURNAMENTS_SHOWN, 1);
+        NotifyWindows(UI_MSG_TOURNAMENTS_SHOWN, 1);
         ShowTournament(0, 0);
     }
-    void OnDestroy() override { FrameBroadcastMessage(UI_MSG_TOURNAMENTS_SHOWN, 0); }
+    void OnDestroy() override { NotifyWindows(UI_MSG_TOURNAMENTS_SHOWN, 0); }
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.code == ATN_NOTIFY_CLOSE)
             FrameClose(frame);
@@ -45,8 +45,8 @@ public:
         FrameSetTimer(frame, 0, 5);
     }
 
-    void ShowSingleTournament(FrameArg tournament) {
-        ShowTournament(tournament.Ref<const u32>(), 0);
+    void ShowSingleTournament(const u32& tournament) {
+        ShowTournament(tournament, 0);
         m_isSingle = m_tournament != 0;
         Send(CHILD_PARTIES, ATN_SHOW_BACK_BUTTON, !m_isSingle);
     }
@@ -58,13 +58,11 @@ public:
         else
             ShowTournament(0, 0);
     }
-    void OnQueryIsOpen(FrameArg, FrameArg isOpen) {
-        isOpen.Ref<u32>() = 1;
-    }
-    static constexpr UiMessage<CTournaments> MESSAGES[] = {
-        {ATN_MSG_OPEN, &CTournaments::ShowSingleTournament},
-        {UI_MSG_TOURNAMENTS_CHANGED, &CTournaments::OnTournamentsChanged},
-        {UI_MSG_TOURNAMENTS_IS_OPEN, &CTournaments::OnQueryIsOpen},
+    void OnQueryIsOpen(bool& isOpen) { isOpen = true; }
+    static constexpr UiMessages MESSAGES = {
+        On<&CTournaments::ShowSingleTournament>(ATN_MSG_OPEN),
+        On<&CTournaments::OnTournamentsChanged>(UI_MSG_TOURNAMENTS_CHANGED),
+        On<&CTournaments::OnQueryIsOpen>(UI_MSG_TOURNAMENTS_IS_OPEN),
     };
 
 private:

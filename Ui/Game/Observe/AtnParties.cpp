@@ -97,7 +97,6 @@ private:
         PlaceColumns(frame, placer);
     }
 };
-intptr_t HeaderProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CHeader>(msg, a, b); }
 
 // Create parameter of CPartyRow
 struct PartyRow {
@@ -204,7 +203,6 @@ private:
     AtnListEntry m_entry = {};
     bool m_isGrey = false;
 };
-intptr_t AtnPartyRowProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CPartyRow>(msg, a, b); }
 
 constexpr UiMenuFace ORDER_FACE = {OB_SORT_BUTTONS, 1, 2, OB_SORT_ICONS};
 constexpr struct { u32 icon, name, tip; } ORDERS[] = {{1, 64051, 64052}, {0, 64053, 64054}};
@@ -238,7 +236,7 @@ public:
             FillOrderMenu();
         } else if (isFrom(CHILD_ORDER, UI_MENU_NOTIFY_CHOSEN)) {
             PrSetInt(PrIntAutoTournPartySort, notify.a.U32());
-            Refresh({}, {});
+            Refresh();
         } else if (notify.childId == CHILD_LIST) {
             u32 group;
             bool isOpen;
@@ -247,28 +245,28 @@ public:
         }
     }
 
-    void ShowBackButton(FrameArg show) {
-        FrameShow(Child(CHILD_BACK), bool(show));
+    void ShowBackButton(bool show) {
+        FrameShow(Child(CHILD_BACK), show);
     }
-    intptr_t SetTournament(FrameArg id, FrameArg round) {
+    void SetTournament(FrameArg id, FrameArg round) {
         m_id = id.U32();
         m_round = round.U32();
         m_listedRounds.reset();
         Send(CHILD_DETAIL, ATN_SET_TOURNAMENT, id);
-        return Refresh({}, {});
+        Refresh();
     }
-    intptr_t OnRoundReceived(FrameArg a, FrameArg) {
-        const auto& received = a.Ref<const TournamentRoundMsg>();
-        return received.tournament == m_id && received.round == m_round ? Refresh({}, {}) : 0;
+    void OnRoundReceived(const TournamentRoundMsg& received) {
+        if (received.tournament == m_id && received.round == m_round)
+            Refresh();
     }
     void OnEntriesChanged() {
         if (const MsCliTournamentRecord* tournament = MsCliGetTournament(m_id))
             ShowRounds(*tournament);
     }
-    intptr_t Refresh(FrameArg, FrameArg) {
+    void Refresh() {
         const MsCliTournamentRecord* tournament = m_id ? MsCliGetTournament(m_id) : nullptr;
         if (!tournament)
-            return 0;
+            return;
         const Order order = GetOrder();
         Send(CHILD_ORDER, UI_MENU_SET_STATE, ORDERS[order].icon);
         UiTipSetText(Child(CHILD_ORDER), TextEncodeId(ORDERS[order].tip));
@@ -277,12 +275,12 @@ public:
         ShowRounds(*tournament);
         ShowParties(*tournament);
         FrameInvalidateLayout(frame);
-        return 0;
     }
-    static constexpr UiMessage<CViewParties> MESSAGES[] = {
-        {ATN_SHOW_BACK_BUTTON, &CViewParties::ShowBackButton}, {ATN_SET_TOURNAMENT, &CViewParties::SetTournament},
-        {UI_MSG_TOURNAMENT_ROUND, &CViewParties::OnRoundReceived}, {UI_MSG_TOURNAMENTS_CHANGED, &CViewParties::Refresh},
-        {UI_MSG_TOURNAMENT_ENTRIES, &CViewParties::OnEntriesChanged},
+    static constexpr UiMessages MESSAGES = {
+        On<&CViewParties::ShowBackButton>(ATN_SHOW_BACK_BUTTON), On<&CViewParties::SetTournament>(ATN_SET_TOURNAMENT),
+        On<&CViewParties::OnRoundReceived>(UI_MSG_TOURNAMENT_ROUND),
+        On<&CViewParties::Refresh>(UI_MSG_TOURNAMENTS_CHANGED),
+        On<&CViewParties::OnEntriesChanged>(UI_MSG_TOURNAMENT_ENTRIES),
     };
 
 private:
@@ -302,7 +300,7 @@ private:
         if (MsCliGetTournamentRoundParties(m_id, m_round))
             UpdateRows();
         else
-            Refresh({}, {});                      // the results that are still shown are no longer available
+            Refresh();                      // the results that are still shown are no longer available
     }
 
     void ShowTitle(const MsCliTournamentRecord& tournament) {
@@ -356,7 +354,7 @@ private:
         UiListSetRows(GetList(CHILD_LIST), {});    // recreates the rows, because their texts may have changed
         if (!parties)
             return;
-        const HFrame header = CtlViewCreateExtra(list, 0, HeaderProc, tournament.kind);
+        const HFrame header = CtlViewCreateExtra(list, 0, UiCtlInstance<CHeader>, tournament.kind);
         FrameShow(header, stage != STAGE_ENTRIES);
         UpdateRows();
     }
@@ -397,7 +395,7 @@ private:
         for (const AtnListEntry& entry : entries) {
             list.parties.push_back({parties[entry.party], entry, group, stage});
             const u32 rowId = u32(list.parties.size());
-            list.rows.push_back({AtnPartyRowProc, rowId, isOpen, 0, &list.parties.back()});
+            list.rows.push_back({UiCtlInstance<CPartyRow>, rowId, isOpen, 0, &list.parties.back()});
         }
     }
 

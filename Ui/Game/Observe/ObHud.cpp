@@ -87,11 +87,11 @@ public:
     }
 
     // Shows the rosters of the teams that the observer can see now.
-    void OnTeamsChanged(FrameArg a) {
+    void OnTeamsChanged(const IdListMsg& event) {
         if (IsPointerInside())
             return;                             // don't move anything under the pointer
         std::vector<u32> parties;
-        for (u32 key : a.Ref<const IdListMsg>().ids)
+        for (u32 key : event.ids)
             if (const u32 party = MsCliFindTeam(key, 0))
                 parties.push_back(party);
         if (parties == m_parties)
@@ -104,7 +104,7 @@ public:
         FrameShow(frame, !m_parties.empty());
         Rearrange();
     }
-    static constexpr UiMessage<CPartiesPanel> MESSAGES[] = {{UI_MSG_OBSERVED_TEAMS, &CPartiesPanel::OnTeamsChanged}};
+    static constexpr UiMessages MESSAGES = {On<&CPartiesPanel::OnTeamsChanged>(UI_MSG_OBSERVED_TEAMS)};
 
 private:
     static constexpr f32 USUAL_WIDTH = 220, MAX_WIDTH = 280;      // of a roster
@@ -118,9 +118,6 @@ private:
 
     std::vector<u32> m_parties;
 };
-intptr_t PtObservedPartiesPanelProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    return UiCtlInstance<CPartiesPanel>(msg, a, b);
-}
 
 // Keeps the panel in the corner of this frame that is nearest to a corner of the screen. A panel that is taller than
 // the frame sticks out on the opposite side.
@@ -150,9 +147,9 @@ public:
 
     void ShowPanel() {
         if (!Child(0))
-            FrameAddProc(FrameCreate(frame, SIZES, 0, PtObservedPartiesPanelProc), UiWindowFrameProc, UI_FRAME_PANEL);
+            FrameAddProc(FrameCreate(frame, SIZES, 0, UiCtlInstance<CPartiesPanel>), UiWindowFrameProc, UI_FRAME_PANEL);
     }
-    static constexpr UiMessage<CPartiesHud> MESSAGES[] = {{UI_MSG_PARTY_OBSERVED, &CPartiesHud::ShowPanel}};
+    static constexpr UiMessages MESSAGES = {On<&CPartiesHud::ShowPanel>(UI_MSG_PARTY_OBSERVED)};
 
 private:
     bool m_isLeft = false, m_isBottom = false;

@@ -62,6 +62,7 @@ std::optional<u32> GetIcon(const ObservableMatch& match) {
 // A match in the list. Create parameter: ObservableMatch.
 class CGameEntry : public CUiPage {
 public:
+    static constexpr UiBase BASE = {UiCtlRowProc};
     void OnCreate(FrameArg param) override {
         const auto& match = param.Ref<const ObservableMatch>();
         if (const std::optional<u32> icon = GetIcon(match)) {
@@ -124,7 +125,7 @@ public:
         AddText(CHILD_TIME, nullptr, lineStyle, u"TxtTime");
         FrameCreate(frame, UI_MAP_IMAGE_NO_CAPTION, CHILD_IMAGE, UiMapImageProc, MAP_NONE, u"ImgMission");
         ApplyForm(u"ObGameCard");
-        SetMatch(0, {});
+        SetMatch(0);
     }
     void OnMeasure(const FrameMeasureMsg& measure) override {
         if (!HasForm())
@@ -133,7 +134,7 @@ public:
     void OnTimer(const FrameTimerMsg&) override { UpdateTime(); }
 
     // Shows a match, or nothing if it has ended.
-    intptr_t SetMatch(FrameArg game, FrameArg) {
+    intptr_t SetMatch(FrameArg game) {
         const ObservableMatch* match = game ? MsCliFindObservable(game.U32()) : nullptr;
         CtlForEachChild(frame, [=](HFrame child) { FrameShow(child, match != nullptr); });
         FrameInvalidateLayout(frame);
@@ -151,7 +152,7 @@ public:
         UpdateTime();
         return 0;
     }
-    static constexpr UiMessage<CGameCard> MESSAGES[] = {{OB_CARD_SET, &CGameCard::SetMatch}};
+    static constexpr UiMessages MESSAGES = {On<&CGameCard::SetMatch>(OB_CARD_SET)};
 
 private:
     enum : u32 { CHILD_TEAM = 0, CHILD_VERSUS = 2, CHILD_MISSION, CHILD_TIME, CHILD_TABARD, CHILD_IMAGE = 7 };
@@ -234,7 +235,5 @@ void ObMatchSaveGroup(u32 group, bool isOpen) {
         PrSetFlag(PrFlagMatchGroup1Closed + group, !isOpen);
 }
 
-intptr_t ObGameEntryProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    return UiCtlInstanceOn<CGameEntry>(UiCtlRowProc, msg, a, b);
-}
+intptr_t ObGameEntryProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CGameEntry>(msg, a, b); }
 intptr_t ObGameCardProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CGameCard>(msg, a, b); }

@@ -45,7 +45,7 @@ public:
         FrameInvalidateLayout(frame);
         SetCountdown(isOn ? seconds : 0);
     }
-    static constexpr UiMessage<CAutoObserve> MESSAGES[] = {{AUTO_RESTART, &CAutoObserve::Restart}};
+    static constexpr UiMessages MESSAGES = {On<&CAutoObserve::Restart>(AUTO_RESTART)};
 
 private:
     enum : u32 { CHILD_SWITCH, CHILD_COUNTDOWN };
@@ -70,7 +70,6 @@ private:
 
     u32 m_seconds = 0;
 };
-intptr_t AutoObserveProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CAutoObserve>(msg, a, b); }
 
 ObPicker s_picker;                                // outlives the window, which is closed for each match that is watched
 
@@ -81,7 +80,7 @@ public:
         AddText(CHILD_INTRODUCTION, TextEncodeId(TEXT_INTRODUCTION));
         // This text takes the place of the list if there are no matches. Like the list, it is in a view with a border.
         CtlTextSetText(AddList(CHILD_NO_MATCHES, CtlTextProc, CTL_TEXT_CENTRE), TextEncodeId(TEXT_NO_MATCHES));
-        FrameCreate(frame, FRAME_STYLE_RELAYOUT_PARENT, CHILD_AUTO, AutoObserveProc);
+        FrameCreate(frame, FRAME_STYLE_RELAYOUT_PARENT, CHILD_AUTO, UiCtlInstance<CAutoObserve>);
         AddList(CHILD_LIST, CtlFrameListProc);
         FrameShow(Child(CHILD_LIST), false);
         FrameCreate(frame, FRAME_STYLE_HIDDEN, CHILD_CARD, ObGameCardProc);
@@ -126,8 +125,10 @@ public:
         }
         SelectGame(m_selected);
     }
-    static constexpr UiMessage<CGameSelect> MESSAGES[] = {{UI_MSG_OBSERVABLES_ARRIVED, &CGameSelect::OnMatchesReceived},
-                                                          {UI_MSG_WATCH_ENDED, &CGameSelect::OnWatchEnded}};
+    static constexpr UiMessages MESSAGES = {
+        On<&CGameSelect::OnMatchesReceived>(UI_MSG_OBSERVABLES_ARRIVED),
+        On<&CGameSelect::OnWatchEnded>(UI_MSG_WATCH_ENDED),
+    };
 
 private:
     enum : u32 { CHILD_INTRODUCTION, CHILD_LIST, CHILD_NO_MATCHES, CHILD_CLOSE, CHILD_WATCH, CHILD_AUTO, CHILD_CARD };

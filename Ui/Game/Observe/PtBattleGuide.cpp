@@ -65,6 +65,7 @@ const MapParty* FindTournamentMatch(u32 tournament) {
 // A row of the battle list. Create parameter: the MapParty that it shows.
 class CBattleEntry : public CUiPage {
 public:
+    static constexpr UiBase BASE = {UiCtlRowProc};
     void OnCreate(FrameArg param) override {
         const auto& party = param.Ref<const MapParty>();
         m_info = FindBattleInfo(&party);
@@ -124,9 +125,6 @@ private:
 
     const BattleInfo* m_info = nullptr;
 };
-intptr_t PtBattleGuideEntryProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    return UiCtlInstanceOn<CBattleEntry>(UiCtlRowProc, msg, a, b);
-}
 
 class CBattleGuide : public CUiPage {
 public:
@@ -176,8 +174,9 @@ public:
         if (!FindTournamentMatch(m_questionTournament))
             Close(CHILD_QUESTION);
     }
-    static constexpr UiMessage<CBattleGuide> MESSAGES[] = {
-        UI_MSG_MAP_PARTIES_CHANGED, {UI_MSG_TOURNAMENTS_CHANGED, &CBattleGuide::OnPartiesChanged}};
+    static constexpr UiMessages MESSAGES = {
+        On<&CBattleGuide::OnPartiesChanged>(UI_MSG_MAP_PARTIES_CHANGED, UI_MSG_TOURNAMENTS_CHANGED),
+    };
 
 private:
     enum : u32 {
@@ -219,7 +218,7 @@ private:
         std::ranges::stable_sort(battles, {}, [](const MapParty* battle) { return FindBattleInfo(battle)->order; });
         std::vector<UiRow> rows;
         for (const MapParty* battle : battles)
-            rows.push_back({.procedure = PtBattleGuideEntryProc, .id = battle->id, .param = battle});
+            rows.push_back({.procedure = UiCtlInstance<CBattleEntry>, .id = battle->id, .param = battle});
         const HFrame list = GetList(CHILD_LIST);
         UiListSetRows(list, {});                  // recreates the entries, because their texts may have changed
         UiListSetRows(list, rows);
@@ -259,7 +258,7 @@ private:
         if (!party)
             return;
         const u32 tournament = party->tournament;
-        FrameBroadcastMessage(UI_MSG_OPEN_TOURNAMENT, &tournament);
+        NotifyWindows(UI_MSG_OPEN_TOURNAMENT, tournament);
     }
     void Join(const MapParty* party) {
         if (!party)

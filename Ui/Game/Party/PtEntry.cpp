@@ -135,11 +135,11 @@ intptr_t ReadyButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
 // A row with a member's health bar, and in some rows a small button in front of it.
 class CMember : public CUiPage {
 public:
-    void SetSelection(FrameArg selection) {
+    void SetSelection(const PtSelection& selection) {
         if (m_member.kind != PtSelection::NONE)
-            Send(STATUS, GM_STATUS_SET_SELECTED, selection.Ref<const PtSelection>() == m_member);
+            Send(STATUS, GM_STATUS_SET_SELECTED, selection == m_member);
     }
-    static constexpr UiMessage<CMember> MESSAGES[] = {{PT_ENTRY_SET_SELECTION, &CMember::SetSelection}};
+    static constexpr UiMessages MESSAGES = {On<&CMember::SetSelection>(PT_ENTRY_SET_SELECTION)};
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId == STATUS && notify.code == GM_STATUS_NOTIFY_SELECTED && m_member.kind != PtSelection::NONE)
             FrameNotifyParent(frame, PT_ENTRY_NOTIFY_SELECT, &m_member);
@@ -170,13 +170,13 @@ protected:
 
     // Creates or updates the numbered button that opens the window for commanding this member. `isOpenMessage` asks
     // whether that window is open.
-    void ShowCommanderButton(u32 number, u32 isOpenMessage) {
+    void ShowCommanderButton(u32 number, FrameEvent<CommanderQuery&> isOpenMessage) {
         if (!Child(BUTTON))
             Add(BUTTON, CommanderButtonProc);
         CtlBtnSetText(Child(BUTTON), TextEncodeNumber(number));
-        u32 isOpen = 0;
-        FrameBroadcastMessage(isOpenMessage, m_member.id, &isOpen);
-        Send(BUTTON, CTL_BTN_SET_CHECKED, isOpen);
+        CommanderQuery query = {m_member.id};
+        NotifyWindows(isOpenMessage, query);
+        Send(BUTTON, CTL_BTN_SET_CHECKED, query.isOpen);
     }
 
     void Arrange(UiPlacer& placer) override {
@@ -210,17 +210,17 @@ public:
         Update();
     }
 
-    void OnPlayerLive(FrameArg a) {
-        if (a.Ref<const PartyMemberMsg>().member == m_member.id)
+    void OnPlayerLive(const PartyMemberMsg& event) {
+        if (event.member == m_member.id)
             Send(STATUS, GM_STATUS_SET_PLAYER, m_member.id);
         Update();
     }
-    // Called when the level or professions of any agent change. `a` begins with that agent. While this row's player is
-    // still travelling here, the status bar doesn't follow the changes by itself.
-    void OnAgentChanged(FrameArg a) {
+    void OnLevelChanged(const AgentValueMsg& event) { OnAgentChanged(event.agent); }
+    void OnProfessionsChanged(const ProfessionMsg& event) { OnAgentChanged(event.agent); }
+    // While this row's player is still travelling here, the status bar doesn't follow these changes by itself.
+    void OnAgentChanged(u32 agent) {
         const PartyPlayer* player = PyCliFindPlayer(Party(), m_member.id);
-        if (player && !(player->flags & PARTY_PLAYER_LIVE) &&
-            a.Ref<const u32>() == CharCliGetPlayerAgentId(m_member.id)) {
+        if (player && !(player->flags & PARTY_PLAYER_LIVE) && agent == CharCliGetPlayerAgentId(m_member.id)) {
             Send(STATUS, GM_STATUS_SET_PLAYER, m_member.id);
             Update();
         }
@@ -320,11 +320,12 @@ private:
     }
 
 public:
-    static constexpr UiMessage<CPlayer> MESSAGES[] = {
-        {PT_ENTRY_SET_SELECTION, &CPlayer::SetSelection}, {UI_MSG_PARTY_PLAYER_LIVE, &CPlayer::OnPlayerLive},
-        UI_MSG_PARTY_MEMBER_TARGET, UI_MSG_PARTY_PLAYER_REMOVED, UI_MSG_PARTY_PLAYER_NOT_LIVE,
-        {UI_MSG_PARTY_PLAYER_READY, &CPlayer::Update},
-        UI_MSG_AGENT_LEVEL, {UI_MSG_AGENT_PROFESSIONS, &CPlayer::OnAgentChanged}};
+    static constexpr UiMessages MESSAGES = {
+        On<&CPlayer::SetSelection>(PT_ENTRY_SET_SELECTION), On<&CPlayer::OnPlayerLive>(UI_MSG_PARTY_PLAYER_LIVE),
+        On<&CPlayer::Update>(UI_MSG_PARTY_MEMBER_TARGET, UI_MSG_PARTY_PLAYER_REMOVED, UI_MSG_PARTY_PLAYER_NOT_LIVE,
+                             UI_MSG_PARTY_PLAYER_READY),
+        On<&CPlayer::OnLevelChanged>(UI_MSG_AGENT_LEVEL), On<&CPlayer::OnProfessionsChanged>(UI_MSG_AGENT_PROFESSIONS),
+    };
 };
 
 class CHero : public CMember {
@@ -348,18 +349,17 @@ public:
         if (agent == m_member.id)
             Send(BUTTON, CTL_BTN_SET_CHECKED, IsOpen);
     }
-    static constexpr UiMessage<CHero> MESSAGES[] = {
-        {PT_ENTRY_SET_SELECTION, &CHero::SetSelection},
-        {UI_MSG_PARTY_HERO_REMOVED, &CHero::OnHeroRemoved},
-        {UI_MSG_COMMANDER_OPENED, &CHero::OnCommanderToggled<true>},
-        {UI_MSG_COMMANDER_CLOSED, &CHero::OnCommanderToggled<false>},
+    static constexpr UiMessages MESSAGES = {
+        On<&CHero::SetSelection>(PT_ENTRY_SET_SELECTION), On<&CHero::OnHeroRemoved>(UI_MSG_PARTY_HERO_REMOVED),
+        On<&CHero::OnCommanderToggled<true>>(UI_MSG_COMMANDER_OPENED),
+        On<&CHero::OnCommanderToggled<false>>(UI_MSG_COMMANDER_CLOSED),
     };
 
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId == BUTTON && notify.code == CTL_BTN_NOTIFY_CHECKED)
-            FrameBroadcastMessage(UI_MSG_HERO_COMMANDER_OPEN, m_hero);
+            NotifyWindows(UI_MSG_HERO_COMMANDER_OPEN, m_hero);
         else if (notify.childId == BUTTON && notify.code == CTL_BTN_NOTIFY_UNCHECKED)
-            FrameBroadcastMessage(UI_MSG_HERO_COMMANDER_CLOSE, m_hero);
+            NotifyWindows(UI_MSG_HERO_COMMANDER_CLOSE, m_hero);
         else
             CMember::OnChildNotify(notify);
     }
@@ -377,9 +377,9 @@ public:
     }
 
     // Answers UI_MSG_PET_GET_NUMBER if it asks for the number of this row's pet.
-    void GetNumber(FrameArg agent, FrameArg number) {
-        if (agent.U32() == m_member.id)
-            number.Ref<u32>() = CommanderNumber();
+    void GetNumber(PetNumberQuery& query) {
+        if (query.agent == m_member.id)
+            query.number = CommanderNumber();
     }
     template <bool IsOpen>
     void OnCommanderToggled(u32 agent) {
@@ -389,9 +389,9 @@ public:
 
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId == BUTTON && notify.code == CTL_BTN_NOTIFY_CHECKED)
-            FrameBroadcastMessage(UI_MSG_PET_COMMANDER_OPEN, m_member.id);
+            NotifyWindows(UI_MSG_PET_COMMANDER_OPEN, m_member.id);
         else if (notify.childId == BUTTON && notify.code == CTL_BTN_NOTIFY_UNCHECKED)
-            FrameBroadcastMessage(UI_MSG_PET_COMMANDER_CLOSE, m_member.id);
+            NotifyWindows(UI_MSG_PET_COMMANDER_CLOSE, m_member.id);
     }
 
 private:
@@ -411,11 +411,11 @@ private:
     }
 
 public:
-    static constexpr UiMessage<CTeamAgent> MESSAGES[] = {
-        UI_MSG_PET_ADDED, UI_MSG_PET_REMOVED, UI_MSG_HERO_ACTIVATED, {UI_MSG_HERO_DEACTIVATED, &CTeamAgent::Update},
-        {UI_MSG_PET_GET_NUMBER, &CTeamAgent::GetNumber},
-        {UI_MSG_PET_COMMANDER_OPENED, &CTeamAgent::OnCommanderToggled<true>},
-        {UI_MSG_PET_COMMANDER_CLOSED, &CTeamAgent::OnCommanderToggled<false>},
+    static constexpr UiMessages MESSAGES = {
+        On<&CTeamAgent::Update>(UI_MSG_PET_ADDED, UI_MSG_PET_REMOVED, UI_MSG_HERO_ACTIVATED, UI_MSG_HERO_DEACTIVATED),
+        On<&CTeamAgent::GetNumber>(UI_MSG_PET_GET_NUMBER),
+        On<&CTeamAgent::OnCommanderToggled<true>>(UI_MSG_PET_COMMANDER_OPENED),
+        On<&CTeamAgent::OnCommanderToggled<false>>(UI_MSG_PET_COMMANDER_CLOSED),
     };
 };
 
@@ -493,7 +493,7 @@ public:
         events.insert(events.end(), std::begin(PT_MEMBERSHIP_EVENTS), std::end(PT_MEMBERSHIP_EVENTS));
     }
     bool IsInvalidatedBy(const FrameMsg& msg, FrameArg a, FrameArg) override {
-        return PtUtilIsMembershipEvent(msg.message) && a.Ref<const PartyMsg>().party == m_party;
+        return PtUtilIsMembershipEvent(msg.message) && FrameEvent<PartyMsg>::Read(a).party == m_party;
     }
 
 private:
@@ -528,23 +528,22 @@ public:
     }
 
     // Handles a new selection in the roster, a new target of the player, or a change to a party.
-    void OnMessage(u32 message, FrameArg a, FrameArg) {
-        if (message == PT_ENTRY_SET_SELECTION) {
-            const bool isSelected = a.Ref<const PtSelection>() == m_party;
-            const GrColor* color = isSelected ? &UI_COLOR_SELECTED : &UI_COLOR_TEXT;
-            Send(HIGHLIGHT, SELECTION_SET_SELECTED, isSelected);
-            Send(NAME, GM_NAME_LABEL_SET_COLOR, color);
-            Send(COUNT, CTL_TEXT_SET_COLOR, color);
-        } else if (message == UI_MSG_SELECTION_CHANGED) {
-            SelectIfMember(a.Ref<const SelectionMsg>().effective);
-        } else if (a.Ref<const PartyMsg>().party == m_party.id) {       // all other messages have a PartyMsg
-            Update();
-        }
+    void SetSelection(const PtSelection& selection) {
+        const bool isSelected = selection == m_party;
+        const GrColor* color = isSelected ? &UI_COLOR_SELECTED : &UI_COLOR_TEXT;
+        Send(HIGHLIGHT, SELECTION_SET_SELECTED, isSelected);
+        Send(NAME, GM_NAME_LABEL_SET_COLOR, color);
+        Send(COUNT, CTL_TEXT_SET_COLOR, color);
     }
-    static constexpr UiMessage<CPartyEntry> MESSAGES[] = {
-        PT_ENTRY_SET_SELECTION, UI_MSG_PARTY_HENCHMAN_ADDED, UI_MSG_PARTY_HENCHMAN_REMOVED,
-        UI_MSG_PARTY_HENCHMEN_CLEARED, UI_MSG_PARTY_HERO_ADDED, UI_MSG_PARTY_HERO_REMOVED, UI_MSG_PARTY_PLAYER_ADDED,
-        UI_MSG_PARTY_PLAYER_REMOVED, UI_MSG_PARTY_EXTRA_MEMBERS, {UI_MSG_SELECTION_CHANGED, &CPartyEntry::OnMessage},
+    void OnTargetChanged(const SelectionMsg& selection) { SelectIfMember(selection.effective); }
+    void OnMembersChanged(const PartyMsg& change) {
+        if (change.party == m_party.id)
+            Update();
+    }
+    static constexpr UiMessages MESSAGES = {
+        On<&CPartyEntry::SetSelection>(PT_ENTRY_SET_SELECTION),
+        On<&CPartyEntry::OnTargetChanged>(UI_MSG_SELECTION_CHANGED),
+        On<&CPartyEntry::OnMembersChanged>(PT_MEMBERSHIP_EVENTS),
     };
 
     void OnMouseOver(bool over) override { Send(HIGHLIGHT, SELECTION_SET_HOVER, over); }
@@ -555,7 +554,7 @@ public:
         const SelectRequestMsg request = {
             press.doubleClick ? SELECT_REQUEST_DOUBLE_CLICK : SELECT_REQUEST_CLICK | SELECT_REQUEST_ONLY, Leader()};
         if (Leader())
-            FrameBroadcastMessage(UI_MSG_SELECT_PLAYER_REQUEST, &request);
+            NotifyWindows(UI_MSG_SELECT_PLAYER_REQUEST, request);
         FrameNotifyParent(frame, PT_ENTRY_NOTIFY_SELECT, &m_party);
     }
 

@@ -195,16 +195,11 @@ private:
     std::vector<Invitee> m_invitees;                // the first one was invited less than a second ago
 
 public:
-    static constexpr UiMessage<CMembersPanel> MESSAGES[] = {
-        UI_MSG_PARTY_HENCHMAN_ADDED, UI_MSG_PARTY_HENCHMAN_REMOVED, UI_MSG_PARTY_HENCHMEN_CLEARED,
-        UI_MSG_PARTY_HERO_ADDED, UI_MSG_PARTY_HERO_REMOVED, UI_MSG_PARTY_PLAYER_ADDED, UI_MSG_PARTY_PLAYER_REMOVED,
-        UI_MSG_PARTY_EXTRA_MEMBERS, UI_MSG_SELECTION_CHANGED, UI_MSG_PARTY_LEADER, UI_MSG_PARTY_LOCK_CHANGED,
-        UI_MSG_PARTY_INVITED, {UI_MSG_PARTY_INVITATION_ENDED, &CMembersPanel::Update},
+    static constexpr UiMessages MESSAGES = {
+        On<&CMembersPanel::Update>(PT_MEMBERSHIP_EVENTS, UI_MSG_SELECTION_CHANGED, UI_MSG_PARTY_LEADER,
+                                   UI_MSG_PARTY_LOCK_CHANGED, UI_MSG_PARTY_INVITED, UI_MSG_PARTY_INVITATION_ENDED),
     };
 };
-intptr_t MembersPanelProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    return UiCtlInstance<CMembersPanel>(msg, a, b);
-}
 
 // The parties that have invited the player's party, with buttons to accept or decline.
 class CJoinPanel : public CUiPage {
@@ -257,11 +252,8 @@ private:
     }
 
 public:
-    static constexpr UiMessage<CJoinPanel> MESSAGES[] = {
-        UI_MSG_PARTY_LEADER, {UI_MSG_PARTY_REFUSED, &CJoinPanel::Update},
-    };
+    static constexpr UiMessages MESSAGES = {On<&CJoinPanel::Update>(UI_MSG_PARTY_LEADER, UI_MSG_PARTY_REFUSED)};
 };
-intptr_t JoinPanelProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CJoinPanel>(msg, a, b); }
 
 // Switches the party between normal and hard mode.
 class CModeSwitch : public CUiPage {
@@ -282,8 +274,8 @@ public:
         }
         CtlTextSetText(Child(CAPTION), TextEncodeId(NAME_TEXTS[current]));
     }
-    static constexpr UiMessage<CModeSwitch> MESSAGES[] = {
-        UI_MSG_PARTY_MODE, UI_MSG_PARTY_LEADER, {UI_MSG_PARTY_LOCK_CHANGED, &CModeSwitch::Update},
+    static constexpr UiMessages MESSAGES = {
+        On<&CModeSwitch::Update>(UI_MSG_PARTY_MODE, UI_MSG_PARTY_LEADER, UI_MSG_PARTY_LOCK_CHANGED),
     };
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId != CAPTION && notify.code == CTL_BTN_NOTIFY_CLICK)
@@ -301,7 +293,6 @@ private:
         }
     }
 };
-intptr_t ModeSwitchProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CModeSwitch>(msg, a, b); }
 
 // The party window's content in an outpost.
 class CFormation : public CUiPage {
@@ -312,54 +303,54 @@ public:
         if (GmStartMenuCanActivate(GM_MENU_PARTY_SEARCH))
             AddSlimButton(SEARCH, TEXT_SEARCH, TEXT_SEARCH_TIP);
         if (PtUtilCanFormParty()) {
-            FrameAddProc(Add(MEMBERS, MembersPanelProc), UiWindowFrameProc);
+            FrameAddProc(Add(MEMBERS, UiCtlInstance<CMembersPanel>), UiWindowFrameProc);
             AddSlimButton(REMOVE, TEXT_KICK);
             AddSlimButton(LEAVE, TEXT_LEAVE, TEXT_LEAVE_TIP);
-            FrameAddProc(Add(INVITATIONS, JoinPanelProc), UiWindowFrameProc);
+            FrameAddProc(Add(INVITATIONS, UiCtlInstance<CJoinPanel>), UiWindowFrameProc);
             Add(INVITATIONS_BAR, UiCtlGroupSeparatorProc, UI_SEPARATOR_BAR);
-            Add(MODE, ModeSwitchProc);
+            Add(MODE, UiCtlInstance<CModeSwitch>);
         }
         Update();
     }
 
     // Handles the steps of entering a mission or a battle: the player's request is followed by choices, a question, a
-    // refusal or the entry itself. Every message also updates the buttons.
-    void OnMessage(u32 message, FrameArg a, FrameArg) {
-        switch (message) {
-        case PT_FRAME_SET_CHOOSING:
-            m_isChoosing = bool(a);
-            break;
-        case PT_FRAME_ENTER_MAP:
-            m_isChoosing = false;
-            EnterMap(a.Ref<const PtMapChoice>());
-            break;
-        case UI_MSG_PARTY_ENTRY_CHOICES:
-            m_isWaiting = false;
-            m_isChoosing = true;
-            FrameNotifyParent(frame, PT_FRAME_NOTIFY_CHOOSE_MAP, a);
-            break;
-        case UI_MSG_PARTY_ENTRY_QUESTION:
-            m_isWaiting = false;
-            AskServerQuestion(a.Ref<const PartyQuestionMsg>());
-            break;
-        case UI_MSG_PARTY_REFUSED:
-            m_battleKey = 0;
-            m_isWaiting = false;
-            break;
-        case UI_MSG_PARTY_LOCK_CHANGED:
-        case UI_MSG_PARTY_ENTRY_PENDING:
-            m_isWaiting = false;
-            break;
-        case UI_MSG_PARTY_BATTLE:
-            m_isWaiting = false;
-            OnBattle(bool(a));
-            break;
-        case UI_MSG_PARTY_JOIN_BATTLE:
-            JoinBattle(a.U32());
-            break;
-        }
-        if (IsAlive())
-            Update();
+    // refusal or the entry itself.
+    void SetChoosing(bool isChoosing) {
+        m_isChoosing = isChoosing;
+        Update();
+    }
+    void OnMapChosen(const PtMapChoice& choice) {
+        m_isChoosing = false;
+        EnterMap(choice);
+        Update();
+    }
+    void OnEntryChoices(const PartyEntryChoices& choices) {
+        m_isWaiting = false;
+        m_isChoosing = true;
+        FrameNotifyParent(frame, PT_FRAME_NOTIFY_CHOOSE_MAP, &choices);
+        Update();
+    }
+    void OnEntryQuestion(const PartyQuestionMsg& question) {
+        m_isWaiting = false;
+        AskServerQuestion(question);
+        Update();
+    }
+    void OnRefused() {
+        m_battleKey = 0;
+        OnAnswered();
+    }
+    void OnAnswered() {
+        m_isWaiting = false;
+        Update();
+    }
+    void OnBattleChanged(bool isEntered) {
+        m_isWaiting = false;
+        OnBattle(isEntered);
+        Update();
+    }
+    void OnJoinBattle(u32 battleKey) {
+        JoinBattle(battleKey);
+        Update();
     }
 
     void OnTimer(const FrameTimerMsg&) override {
@@ -367,21 +358,12 @@ public:
         Update();
     }
 
-    intptr_t GetState(FrameArg, FrameArg) {
+    intptr_t GetState() {
         if (!Child(MEMBERS))
             return PT_STATE_NO_FORMING;
         return IsShown(INVITATIONS) ? PT_STATE_INVITED : PT_STATE_FORMING;
     }
-    intptr_t GetView(FrameArg, FrameArg) { return GetRosterView(); }
-    static constexpr UiMessage<CFormation> MESSAGES[] = {
-        {PT_FRAME_GET_STATE, &CFormation::GetState}, {PT_BODY_GET_VIEW, &CFormation::GetView},
-        PT_FRAME_SET_CHOOSING, PT_FRAME_ENTER_MAP, UI_MSG_PARTY_HENCHMAN_ADDED, UI_MSG_PARTY_HENCHMAN_REMOVED,
-        UI_MSG_PARTY_HENCHMEN_CLEARED, UI_MSG_PARTY_HERO_ADDED, UI_MSG_PARTY_HERO_REMOVED, UI_MSG_PARTY_PLAYER_ADDED,
-        UI_MSG_PARTY_PLAYER_REMOVED, UI_MSG_PARTY_EXTRA_MEMBERS, UI_MSG_PARTY_BATTLE, UI_MSG_PARTY_REFUSED,
-        UI_MSG_PARTY_LOCK_CHANGED, UI_MSG_PARTY_ENTRY_QUESTION, UI_MSG_PARTY_ENTRY_CHOICES,
-        UI_MSG_PARTY_ENTRY_PENDING, UI_MSG_PARTY_JOIN_BATTLE, UI_MSG_PARTY_LEADER, UI_MSG_PARTY_MODES,
-        UI_MSG_PARTY_INVITED_BY, {UI_MSG_PARTY_INVITATION_ENDED, &CFormation::OnMessage},
-    };
+    intptr_t GetView() { return GetRosterView(); }
 
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId == MEMBERS && notify.code == PT_ROSTER_NOTIFY_SELECTION) {
@@ -426,7 +408,7 @@ private:
             UpdateRemoveButton();
             break;
         case SEARCH:
-            FrameBroadcastMessage(UI_MSG_TOGGLE_PARTY_SEARCH);
+            NotifyWindows(UI_MSG_TOGGLE_PARTY_SEARCH);
             break;
         case LEAVE:
             PyCliLeaveParty();
@@ -453,7 +435,7 @@ private:
         if (battleKey)
             PyCliSendBattleRequest(battleKey);
         else if (isEntered)
-            FrameBroadcastMessage(UI_MSG_SHOW_PARTY_BATTLE, true);
+            NotifyWindows(UI_MSG_SHOW_PARTY_BATTLE, true);
     }
 
     HFrame GetRosterView() const { return Child(MEMBERS) ? FrameGetChild(Child(MEMBERS), CMembersPanel::VIEW) : 0; }
@@ -477,6 +459,8 @@ private:
 
     // Updates which buttons and panels are visible and enabled.
     void Update() {
+        if (!IsAlive())                             // a message may have closed the window
+            return;
         const bool isLocked = PyCliIsPartyLocked();
         UpdateStartButton();
         if (IsEntering() || !CanChangeParty())      // answering "Yes" would now cancel the entry, or do nothing
@@ -540,7 +524,7 @@ private:
     void JoinBattle(u32 key) {
         if (PyCliIsBattleEntered()) {
             PyCliSendBattleRequest(key);
-            return FrameBroadcastMessage(UI_MSG_SHOW_PARTY_BATTLE, false);
+            return NotifyWindows(UI_MSG_SHOW_PARTY_BATTLE, false);
         }
         m_battleKey = key;                          // a refusal, which may arrive immediately, clears it
         if (Child(START) && FrameIsEnabled(Child(START)))
@@ -610,6 +594,18 @@ private:
     u32  m_battleKey = 0;                           // of the battle to join once the party is entered
     bool m_isChoosing = false;                      // the player is choosing a mission in another window
     bool m_isWaiting = false;                       // for the server's answer
+
+public:
+    static constexpr UiMessages MESSAGES = {
+        On<&CFormation::GetState>(PT_FRAME_GET_STATE), On<&CFormation::GetView>(PT_BODY_GET_VIEW),
+        On<&CFormation::SetChoosing>(PT_FRAME_SET_CHOOSING), On<&CFormation::OnMapChosen>(PT_FRAME_ENTER_MAP),
+        On<&CFormation::OnEntryChoices>(UI_MSG_PARTY_ENTRY_CHOICES),
+        On<&CFormation::OnEntryQuestion>(UI_MSG_PARTY_ENTRY_QUESTION), On<&CFormation::OnRefused>(UI_MSG_PARTY_REFUSED),
+        On<&CFormation::OnAnswered>(UI_MSG_PARTY_LOCK_CHANGED, UI_MSG_PARTY_ENTRY_PENDING),
+        On<&CFormation::OnBattleChanged>(UI_MSG_PARTY_BATTLE), On<&CFormation::OnJoinBattle>(UI_MSG_PARTY_JOIN_BATTLE),
+        On<&CFormation::Update>(PT_MEMBERSHIP_EVENTS, UI_MSG_PARTY_LEADER, UI_MSG_PARTY_MODES, UI_MSG_PARTY_INVITED_BY,
+                                UI_MSG_PARTY_INVITATION_ENDED),
+    };
 };
 
 }  // namespace

@@ -44,8 +44,9 @@ public:
         }
         Fit();
     }
-    static constexpr UiMessage<CRosterWindow> MESSAGES[] = {{FRAME_MSG_SIZE_BEGIN, &CRosterWindow::BeginResize},
-                                                            {FRAME_MSG_SIZE_END, &CRosterWindow::EndResize}};
+    static constexpr UiMessages MESSAGES = {
+        On<&CRosterWindow::BeginResize>(FRAME_MSG_SIZE_BEGIN), On<&CRosterWindow::EndResize>(FRAME_MSG_SIZE_END),
+    };
 
 protected:
     enum : u32 { BODY };
@@ -136,7 +137,10 @@ public:
         constexpr u32 colorCount = 8;
         Tint(RandomU32() % colorCount + 1);
     }
-    void ForwardToBody(u32 message, FrameArg a, FrameArg) {
+    void EnterMap(const PtMapChoice& choice) { ForwardToBody(PT_FRAME_ENTER_MAP, &choice); }
+    void Observe(const PtObserveRequest& request) { ForwardToBody(PT_FRAME_OBSERVE, &request); }
+    void SetChoosing(bool isChoosing) { ForwardToBody(PT_FRAME_SET_CHOOSING, isChoosing); }
+    void ForwardToBody(u32 message, FrameArg a) {
         if (m_state != PT_STATE_MEMBERS)
             Send(BODY, message, a);
     }
@@ -192,14 +196,12 @@ private:
     u32 m_observedTeam = 0;
 
 public:
-    static constexpr UiMessage<CPartyWindow> MESSAGES[] = {
-        {FRAME_MSG_SIZE_BEGIN, &CPartyWindow::BeginResize}, {FRAME_MSG_SIZE_END, &CPartyWindow::EndResize},
-        {PT_FRAME_GET_STATE, &CPartyWindow::GetState},
-        PT_FRAME_ENTER_MAP, PT_FRAME_OBSERVE, {PT_FRAME_SET_CHOOSING, &CPartyWindow::ForwardToBody},
-        {UI_MSG_PARTY_RANDOM_TINT, &CPartyWindow::TintRandomly},
-        UI_MSG_PARTY_HENCHMAN_ADDED, UI_MSG_PARTY_HENCHMAN_REMOVED, UI_MSG_PARTY_HENCHMEN_CLEARED,
-        UI_MSG_PARTY_HERO_ADDED, UI_MSG_PARTY_HERO_REMOVED, UI_MSG_PARTY_PLAYER_ADDED, UI_MSG_PARTY_PLAYER_REMOVED,
-        UI_MSG_PARTY_EXTRA_MEMBERS, {FRAME_MSG_KEY_MAP, &CPartyWindow::UpdateTitle},
+    static constexpr UiMessages MESSAGES = {
+        On<&CPartyWindow::BeginResize>(FRAME_MSG_SIZE_BEGIN), On<&CPartyWindow::EndResize>(FRAME_MSG_SIZE_END),
+        On<&CPartyWindow::GetState>(PT_FRAME_GET_STATE), On<&CPartyWindow::EnterMap>(PT_FRAME_ENTER_MAP),
+        On<&CPartyWindow::Observe>(PT_FRAME_OBSERVE), On<&CPartyWindow::SetChoosing>(PT_FRAME_SET_CHOOSING),
+        On<&CPartyWindow::TintRandomly>(UI_MSG_PARTY_RANDOM_TINT),
+        On<&CPartyWindow::UpdateTitle>(PT_MEMBERSHIP_EVENTS, FRAME_MSG_KEY_MAP),
     };
 };
 
@@ -217,7 +219,7 @@ public:
         CtlTextSetText(Child(TEXT), TextEncodeId(PyCliIsLeader() ? TEXT_FOR_LEADER : TEXT_FOR_MEMBER));
         Show(BUTTON, PyCliIsLeader());
     }
-    static constexpr UiMessage<CRedirect> MESSAGES[] = {{UI_MSG_PARTY_LEADER, &CRedirect::Update}};
+    static constexpr UiMessages MESSAGES = {On<&CRedirect::Update>(UI_MSG_PARTY_LEADER)};
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId == BUTTON && notify.code == CTL_BTN_NOTIFY_CLICK)
             PyCliRequestRedirect();

@@ -1,5 +1,5 @@
 #pragma once
-#include "Engine/Frame/Frame.h"
+#include "Engine/Frame/FrEvent.h"
 
 // The party window. It creates its own dialog frame. Its content depends on the situation in which it is created: in an
 // outpost, the player forms a party in it; in a combat instance, it lists the members; an observer can select any of
@@ -25,10 +25,8 @@ enum : u32 {
     PT_FRAME_NOTIFY_NEW_WINDOW = 7,                 // a: PtObserveRequest
     PT_FRAME_NOTIFY_CHOOSE_MAP = 8,                 // a: PartyEntryChoices
 };
-enum PtFrameEvent : u32 {
-    UI_MSG_PARTY_JOIN_BATTLE = 0x100001A0,          // u32: the battle's key
-    UI_MSG_PARTY_RANDOM_TINT = 0x100001A7,          // gives the window a random team colour
-};
+constexpr FrameEvent<u32> UI_MSG_PARTY_JOIN_BATTLE = 0x100001A0;    // the battle's key
+constexpr FrameEvent<> UI_MSG_PARTY_RANDOM_TINT = 0x100001A7;       // gives the window a random team colour
 
 // The window with the minions of the player's party. It also sends PT_FRAME_NOTIFY_QUERY_CLOSE.
 intptr_t PtMinionWindowProc(const FrameMsg& msg, FrameArg a, FrameArg b);

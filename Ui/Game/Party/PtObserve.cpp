@@ -28,6 +28,7 @@ enum : u32 {                                        // cells of TEAM_FRAMES
 // background, both tinted in the team's colour. The button with id 0 has no team: it opens another party window.
 class CTeamButton : public CUiPage {
 public:
+    static constexpr UiBase BASE = {CtlBtnProc, CTL_BTN_BACKGROUND | CTL_BTN_NO_LABEL};
     // Creates the emblem and its background. Both get the colour of the team, but the emblem is brighter.
     void OnCreate(FrameArg) override {
         constexpr u32 neutralColor = 7, red = 0xFFFF0000, createOwnCopy = 0x50, unpackCoverage = 1;
@@ -51,9 +52,8 @@ public:
         m_emblem = MakeTintedMaterial(emblem.get(), tint, emblemBrightness);
     }
     // Draws the emblem on its background, with a border that shows the state of the button.
-    intptr_t Draw(FrameArg a, FrameArg) {
+    intptr_t Draw(const FrameDrawPartMsg& part) {
         constexpr f32 selectedGrowth = 4, border = 2;
-        const auto& part = a.Ref<FrameDrawPartMsg>();
         const FrameRect rect = Grow(part.rect, IsState(CTL_BTN_IS_CHECKED) ? selectedGrowth : 0);
         const FrameRect inside = Grow(rect, -border);
         if (m_background)
@@ -64,7 +64,7 @@ public:
         UiDrawButtonHover(frame, rect, part.layer);
         return 0;
     }
-    static constexpr UiMessage<CTeamButton> MESSAGES[] = {{FRAME_MSG_DRAW_PART, &CTeamButton::Draw}};
+    static constexpr UiMessages MESSAGES = {On<&CTeamButton::Draw>(FRAME_MSG_DRAW_PART)};
 
 private:
     static UiMaterial MakeTintedMaterial(HGrTexture texture, const ColorTransform& tint, f32 brightness) {
@@ -90,9 +90,6 @@ private:
 
     UiMaterial m_background, m_emblem;
 };
-intptr_t TeamButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    return UiCtlInstanceOn<CTeamButton>(CtlBtnProc, msg, a, b, CTL_BTN_BACKGROUND | CTL_BTN_NO_LABEL);
-}
 
 // The party window's content for an observer: a button for each team, above the members of the selected team.
 class CObserve : public CUiPage {
@@ -101,17 +98,16 @@ public:
         constexpr u32 newWindowTip = 1234;
         for (u32 key : MsCliGetTeams())
             if (const u32 team = MsCliFindTeam(key, 0))
-                AddButtonToRow(Add(team, TeamButtonProc, CTL_BTN_RADIO), PtUtilGetTeamName(team));
+                AddButtonToRow(Add(team, UiCtlInstance<CTeamButton>, CTL_BTN_RADIO), PtUtilGetTeamName(team));
         if (!m_buttons.empty())
             ShowTeam(FrameGetChildId(m_buttons.front()));
-        AddButtonToRow(Add(NEW_WINDOW, TeamButtonProc), TextEncodeId(newWindowTip));
+        AddButtonToRow(Add(NEW_WINDOW, UiCtlInstance<CTeamButton>), TextEncodeId(newWindowTip));
     }
 
-    void Observe(FrameArg a) { ShowTeam(a.Ref<const PtObserveRequest>().team); }
-    intptr_t GetView(FrameArg, FrameArg) { return Child(VIEW); }
-    static constexpr UiMessage<CObserve> MESSAGES[] = {
-        {PT_BODY_GET_VIEW, &CObserve::GetView},
-        {PT_FRAME_OBSERVE, &CObserve::Observe},
+    void Observe(const PtObserveRequest& request) { ShowTeam(request.team); }
+    intptr_t GetView() { return Child(VIEW); }
+    static constexpr UiMessages MESSAGES = {
+        On<&CObserve::GetView>(PT_BODY_GET_VIEW), On<&CObserve::Observe>(PT_FRAME_OBSERVE),
     };
 
     void OnChildNotify(const FrameNotify& notify) override {

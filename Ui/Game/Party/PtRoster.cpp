@@ -29,7 +29,7 @@ public:
         Fill();
     }
 
-    void GetSelection(FrameArg a) { a.Ref<PtSelection>() = m_selection; }
+    void GetSelection(PtSelection& selection) { selection = m_selection; }
 
     void OnEnable(bool enabled) override {
         EnableMouse(enabled);
@@ -203,14 +203,12 @@ private:
     bool m_isCollapsed[GROUP_COUNT] = {};
 
 public:
-    static constexpr UiMessage<CRoster> MESSAGES[] = {
-        {PT_ROSTER_GET_SELECTION, &CRoster::GetSelection},
-        UI_MSG_PARTY_HENCHMAN_ADDED, UI_MSG_PARTY_HENCHMAN_REMOVED,
-        UI_MSG_PARTY_HENCHMEN_CLEARED, UI_MSG_PARTY_HERO_ADDED, UI_MSG_PARTY_HERO_REMOVED, UI_MSG_PARTY_PLAYER_ADDED,
-        UI_MSG_PARTY_PLAYER_REMOVED, UI_MSG_PARTY_EXTRA_MEMBERS, UI_MSG_PARTY_SET, UI_MSG_PARTY_AGENT_ADDED,
-        UI_MSG_PARTY_AGENT_REMOVED, UI_MSG_PET_ADDED, UI_MSG_PET_REMOVED, UI_MSG_PARTY_INVITED,
-        UI_MSG_PARTY_INVITED_BY, UI_MSG_PARTY_INVITATION_ENDED, UI_MSG_PARTY_LOCK_CHANGED, UI_MSG_HERO_ADDED,
-        UI_MSG_HERO_APPEARANCE, UI_MSG_HERO_ACTIVATED, {UI_MSG_HERO_DEACTIVATED, &CRoster::Fill},
+    static constexpr UiMessages MESSAGES = {
+        On<&CRoster::GetSelection>(PT_ROSTER_GET_SELECTION),
+        On<&CRoster::Fill>(PT_MEMBERSHIP_EVENTS, UI_MSG_PARTY_SET, UI_MSG_PARTY_AGENT_ADDED, UI_MSG_PARTY_AGENT_REMOVED,
+                           UI_MSG_PET_ADDED, UI_MSG_PET_REMOVED, UI_MSG_PARTY_INVITED, UI_MSG_PARTY_INVITED_BY,
+                           UI_MSG_PARTY_INVITATION_ENDED, UI_MSG_PARTY_LOCK_CHANGED, UI_MSG_HERO_ADDED,
+                           UI_MSG_HERO_APPEARANCE, UI_MSG_HERO_ACTIVATED, UI_MSG_HERO_DEACTIVATED),
     };
 };
 

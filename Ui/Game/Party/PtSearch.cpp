@@ -40,34 +40,25 @@ public:
         UpdatePages();
         ShowAdvert();
         Update();
-        FrameBroadcastMessage(UI_MSG_PARTY_SEARCH_OPENED);
+        NotifyWindows(UI_MSG_PARTY_SEARCH_OPENED);
     }
-    void OnDestroy() override { FrameBroadcastMessage(UI_MSG_PARTY_SEARCH_CLOSED); }
+    void OnDestroy() override { NotifyWindows(UI_MSG_PARTY_SEARCH_CLOSED); }
     void OnMeasure(const FrameMeasureMsg&) override {}
 
-    // Every event may change the pages and the buttons. Some also concern the listing of the player's party.
-    void OnMessage(u32 message, FrameArg a, FrameArg b) {
-        if (message == UI_MSG_PARTY_SEARCH_IS_OPEN) {
-            b.Ref<u32>() = true;
-            return;
-        }
-        const u32 ownListing = PyCliSearchGetOwnId();
-        const bool hasOwnListingChanged =
-            (message == UI_MSG_SEARCH_ADDED && a.U32() == ownListing) ||
-            (message == UI_MSG_SEARCH_CHANGED && a.Ref<const PartySearchChangedMsg>().id == ownListing);
-        if (hasOwnListingChanged || message == UI_MSG_SEARCH_OWN || message == UI_MSG_PARTY_LEADER)
-            ShowAdvert();
-        UpdatePages();
-        Update();
-    }
-    static constexpr UiMessage<CSearch> MESSAGES[] = {
-        UI_MSG_PARTY_HENCHMAN_ADDED, UI_MSG_PARTY_HENCHMAN_REMOVED, UI_MSG_PARTY_HENCHMEN_CLEARED,
-        UI_MSG_PARTY_HERO_ADDED, UI_MSG_PARTY_HERO_REMOVED, UI_MSG_PARTY_PLAYER_ADDED, UI_MSG_PARTY_PLAYER_REMOVED,
-        UI_MSG_PARTY_EXTRA_MEMBERS, UI_MSG_AGENT_WATCHED, UI_MSG_AGENT_UNWATCHED, UI_MSG_HERO_ADDED,
-        UI_MSG_HERO_APPEARANCE, UI_MSG_HERO_ACTIVATED, UI_MSG_HERO_DEACTIVATED, UI_MSG_PARTY_SET, UI_MSG_PARTY_LEADER,
-        UI_MSG_SEARCH_ADDED, UI_MSG_SEARCH_OWN, UI_MSG_SEARCH_CHANGED, UI_MSG_SEARCH_REQUEST_RECEIVED,
-        UI_MSG_SEARCH_REQUEST_ENDED, UI_MSG_SEARCH_REQUEST_SENT, UI_MSG_DISTRICT_NUMBER, PrMessageFlag,
-        {UI_MSG_PARTY_SEARCH_IS_OPEN, &CSearch::OnMessage},
+    void OnIsOpenQuery(bool& isOpen) { isOpen = true; }
+    void OnListingAdded(u32 listing) { UpdateAll(listing == PyCliSearchGetOwnId()); }
+    void OnListingChanged(const PartySearchChangedMsg& change) { UpdateAll(change.id == PyCliSearchGetOwnId()); }
+    void OnOwnListingChanged() { UpdateAll(true); }
+    void OnOthersChanged() { UpdateAll(false); }
+    static constexpr UiMessages MESSAGES = {
+        On<&CSearch::OnIsOpenQuery>(UI_MSG_PARTY_SEARCH_IS_OPEN), On<&CSearch::OnListingAdded>(UI_MSG_SEARCH_ADDED),
+        On<&CSearch::OnListingChanged>(UI_MSG_SEARCH_CHANGED),
+        On<&CSearch::OnOwnListingChanged>(UI_MSG_SEARCH_OWN, UI_MSG_PARTY_LEADER),
+        On<&CSearch::OnOthersChanged>(PT_MEMBERSHIP_EVENTS, UI_MSG_AGENT_WATCHED, UI_MSG_AGENT_UNWATCHED,
+                                      UI_MSG_HERO_ADDED, UI_MSG_HERO_APPEARANCE, UI_MSG_HERO_ACTIVATED,
+                                      UI_MSG_HERO_DEACTIVATED, UI_MSG_PARTY_SET, UI_MSG_SEARCH_REQUEST_RECEIVED,
+                                      UI_MSG_SEARCH_REQUEST_ENDED, UI_MSG_SEARCH_REQUEST_SENT, UI_MSG_DISTRICT_NUMBER,
+                                      PrMessageFlag),
     };
 
     void OnChildNotify(const FrameNotify& notify) override {
@@ -85,6 +76,14 @@ public:
     }
 
 private:
+    // Every event may change the pages and the buttons. Some also concern the listing of the player's party.
+    void UpdateAll(bool hasOwnListingChanged) {
+        if (hasOwnListingChanged)
+            ShowAdvert();
+        UpdatePages();
+        Update();
+    }
+
     enum : u32 { PARTIES, HEROES, HENCHMEN, PAGE_COUNT };
     enum : u32 {
         ACCEPT, ADD_HERO, ADD_HENCHMAN, DECLINE, CLOSE, JOIN, KICK, WITHDRAW, WHISPER, REPORT,
@@ -302,11 +301,11 @@ private:
             PyCliSearchDecline(selected);
             break;
         case WHISPER:
-            FrameBroadcastMessage(UI_MSG_WHISPER_TO, leaderName);
+            NotifyWindows(UI_MSG_WHISPER_TO, leaderName);
             break;
         case REPORT: {
             const ReportPlayerMsg report = {0, leaderName};
-            FrameBroadcastMessage(UI_MSG_REPORT_PLAYER, &report);
+            NotifyWindows(UI_MSG_REPORT_PLAYER, report);
             break;
         }
         case ADD_HERO:

@@ -34,6 +34,7 @@ void PlaceColumns(UiPlacer& placer, HFrame name, HFrame size, HFrame district, H
 // A row of any of the three lists. Dimmed rows belong to the player's party: its listing, heroes and henchmen.
 class CRow : public CUiPage {
 public:
+    static constexpr UiBase BASE = {UiCtlRowProc};
     void OnCreate(FrameArg id) override {
         m_id = id.U32();
         CreateTexts();
@@ -47,10 +48,9 @@ public:
         Update();
     }
     static constexpr u32 REFRESH = 68;              // sent to all rows by their list
-    static constexpr UiMessage<CRow> MESSAGES[] = {
-        {CTL_ITEM_SELECTED, &CRow::Select<true>},
-        {CTL_ITEM_DESELECTED, &CRow::Select<false>},
-        {REFRESH, &CRow::Refresh},
+    static constexpr UiMessages MESSAGES = {
+        On<&CRow::Select<true>>(CTL_ITEM_SELECTED), On<&CRow::Select<false>>(CTL_ITEM_DESELECTED),
+        On<&CRow::Refresh>(REFRESH),
     };
 
     void OnMeasure(const FrameMeasureMsg& measure) override { *measure.size = {measure.width, ROW_HEIGHT}; }
@@ -236,9 +236,6 @@ private:
         PlaceColumns(placer, Child(NAME), Child(SIZE), Child(DISTRICT), Child(DESCRIPTION));
     }
 };
-intptr_t ListingRowProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    return UiCtlInstanceOn<CListingRow>(UiCtlRowProc, msg, a, b);
-}
 
 // The row of a hero or a henchman. Its id is the hero's number or the henchman's agent.
 template <bool IsHero>
@@ -269,12 +266,6 @@ class CCompanionRow : public CRow {
         placer.Place(Child(NAME), ROW_REST);
     }
 };
-intptr_t HeroRowProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    return UiCtlInstanceOn<CCompanionRow<true>>(UiCtlRowProc, msg, a, b);
-}
-intptr_t HenchmanRowProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    return UiCtlInstanceOn<CCompanionRow<false>>(UiCtlRowProc, msg, a, b);
-}
 
 class CList : public CUiPage {
 public:
@@ -286,7 +277,7 @@ public:
         else if (notify.code == CTL_FRAME_LIST_NOTIFY_SELECTED || notify.code == CTL_FRAME_LIST_NOTIFY_DESELECTED)
             FrameNotifyParent(frame, PT_SEARCH_NOTIFY_SELECTED);
     }
-    intptr_t GetSelected(FrameArg, FrameArg) {
+    intptr_t GetSelected() {
         u32 id = 0;
         if (Child(LIST) && GetList(LIST))
             CtlFrameListGetSelection(GetList(LIST), &id);
@@ -317,20 +308,19 @@ public:
         std::vector<UiRow> rows;
         if constexpr (IsHero)
             for (const HeroData* hero : PtUtilGetHeroesByProfession())
-                rows.push_back({HeroRowProc, hero->hero});
+                rows.push_back({UiCtlInstance<CCompanionRow<true>>, hero->hero});
         else
             for (u32 cursor = 0; const u32 agent = CharCliNextWatchedAgent(cursor);)
-                rows.push_back({HenchmanRowProc, agent});
+                rows.push_back({UiCtlInstance<CCompanionRow<false>>, agent});
         UiListSetRows(GetList(LIST), rows);
         RefreshRows();
     }
-    static constexpr UiMessage<CCompanionList> MESSAGES[] = {
-        {PT_SEARCH_GET_SELECTED, &CCompanionList::GetSelected},
-        UI_MSG_PARTY_HENCHMAN_ADDED, UI_MSG_PARTY_HENCHMAN_REMOVED, UI_MSG_PARTY_HENCHMEN_CLEARED,
-        UI_MSG_PARTY_HERO_ADDED, UI_MSG_PARTY_HERO_REMOVED, UI_MSG_PARTY_PLAYER_ADDED, UI_MSG_PARTY_PLAYER_REMOVED,
-        UI_MSG_PARTY_EXTRA_MEMBERS, UI_MSG_PARTY_SET, UI_MSG_HERO_ACTIVATED, UI_MSG_HERO_ADDED,
-        UI_MSG_HERO_DEACTIVATED, UI_MSG_HERO_APPEARANCE, UI_MSG_AGENT_LEVEL, UI_MSG_AGENT_PROFESSIONS,
-        UI_MSG_AGENT_RENAMED, UI_MSG_AGENT_WATCHED, {UI_MSG_AGENT_UNWATCHED, &CCompanionList::Fill},
+    static constexpr UiMessages MESSAGES = {
+        On<&CCompanionList::GetSelected>(PT_SEARCH_GET_SELECTED),
+        On<&CCompanionList::Fill>(PT_MEMBERSHIP_EVENTS, UI_MSG_PARTY_SET, UI_MSG_HERO_ACTIVATED, UI_MSG_HERO_ADDED,
+                                  UI_MSG_HERO_DEACTIVATED, UI_MSG_HERO_APPEARANCE, UI_MSG_AGENT_LEVEL,
+                                  UI_MSG_AGENT_PROFESSIONS, UI_MSG_AGENT_RENAMED, UI_MSG_AGENT_WATCHED,
+                                  UI_MSG_AGENT_UNWATCHED),
     };
 };
 
@@ -353,9 +343,9 @@ public:
             CtlFrameListSelectItem(GetList(LIST), firstListing);
     }
 
-    void OnListingChanged(u32 message, FrameArg a, FrameArg) {
-        const u32 id = message == UI_MSG_SEARCH_CHANGED ? a.Ref<const PartySearchChangedMsg>().id : a.U32();
-        if (const HFrame row = UiListFindRow(GetList(LIST), ListingRowProc, id))
+    void OnListingChanged(const PartySearchChangedMsg& change) { UpdateListing(change.id); }
+    void UpdateListing(u32 listing) {
+        if (const HFrame row = UiListFindRow(GetList(LIST), UiCtlInstance<CListingRow>, listing))
             FrameSendMessage(row, CRow::REFRESH);
         Fill();
     }
@@ -373,15 +363,13 @@ public:
         else
             CList::OnChildNotify(notify);
     }
-    static constexpr UiMessage<CPartyList> MESSAGES[] = {
-        {PT_SEARCH_GET_SELECTED, &CPartyList::GetSelected},
-        UI_MSG_SEARCH_ADDED, UI_MSG_SEARCH_REMOVED, UI_MSG_SEARCH_CHANGED, UI_MSG_SEARCH_REQUEST_RECEIVED,
-        UI_MSG_SEARCH_REQUEST_ENDED, {UI_MSG_SEARCH_REQUEST_SENT, &CPartyList::OnListingChanged},
-        UI_MSG_PARTY_HENCHMAN_ADDED, UI_MSG_PARTY_HENCHMAN_REMOVED, UI_MSG_PARTY_HENCHMEN_CLEARED,
-        UI_MSG_PARTY_HERO_ADDED, UI_MSG_PARTY_HERO_REMOVED, UI_MSG_PARTY_PLAYER_ADDED, UI_MSG_PARTY_PLAYER_REMOVED,
-        UI_MSG_PARTY_EXTRA_MEMBERS, UI_MSG_PARTY_MODE, UI_MSG_CHAT_FILTER_CHANGED,
-        UI_MSG_DISTRICT_NUMBER, {UI_MSG_SEARCH_OWN, &CPartyList::RefreshAll},
-        {PrMessageFlag, &CPartyList::OnPreferenceChanged},
+    static constexpr UiMessages MESSAGES = {
+        On<&CPartyList::GetSelected>(PT_SEARCH_GET_SELECTED), On<&CPartyList::OnListingChanged>(UI_MSG_SEARCH_CHANGED),
+        On<&CPartyList::UpdateListing>(UI_MSG_SEARCH_ADDED, UI_MSG_SEARCH_REMOVED, UI_MSG_SEARCH_REQUEST_RECEIVED,
+                                       UI_MSG_SEARCH_REQUEST_ENDED, UI_MSG_SEARCH_REQUEST_SENT),
+        On<&CPartyList::RefreshAll>(PT_MEMBERSHIP_EVENTS, UI_MSG_PARTY_MODE, UI_MSG_CHAT_FILTER_CHANGED,
+                                    UI_MSG_DISTRICT_NUMBER, UI_MSG_SEARCH_OWN),
+        On<&CPartyList::OnPreferenceChanged>(PrMessageFlag),
     };
 
 private:
@@ -443,7 +431,7 @@ private:
             const bool isOpen = !PrGetFlag(COLLAPSED_FLAGS[id]);
             rows.push_back(UiGroupTitle(id, GetCategoryTitle(id, category), isOpen));
             for (const PartySearchRecord* listing : category.listings)
-                rows.push_back({ListingRowProc, listing->id, isOpen});
+                rows.push_back({UiCtlInstance<CListingRow>, listing->id, isOpen});
             if (isOpen && !firstVisible)
                 firstVisible = category.listings.front()->id;
         }

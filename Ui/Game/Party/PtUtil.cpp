@@ -91,7 +91,12 @@ std::vector<const HeroData*> PtUtilGetHeroesByProfession() {
     return heroes;
 }
 
-bool PtUtilIsMembershipEvent(u32 message) { return std::ranges::count(PT_MEMBERSHIP_EVENTS, message); }
+bool PtUtilIsMembershipEvent(u32 message) {
+    for (u32 event : PT_MEMBERSHIP_EVENTS)
+        if (event == message)
+            return true;
+    return false;
+}
 
 u32 PtUtilSearchCategoryText(u32 category) {
     constexpr u32 texts[] = {57782, 57784, 57785, 57786, 57833};

@@ -31,8 +31,8 @@ constexpr u32 PT_TEXT_MEMBER = 1222;                // a member's professions an
 // the member is out of sight, because the others are unknown then.
 const char16_t* PtUtilFormatMember(u32 text, u32 agent, const char16_t* name);
 
-// Events that add or remove members of a party. Their records begin with PartyMsg.
-constexpr u32 PT_MEMBERSHIP_EVENTS[] = {
+// Events that add or remove members of a party.
+constexpr FrameEvent<PartyMsg> PT_MEMBERSHIP_EVENTS[] = {
     UI_MSG_PARTY_HENCHMAN_ADDED, UI_MSG_PARTY_HENCHMAN_REMOVED, UI_MSG_PARTY_HENCHMEN_CLEARED, UI_MSG_PARTY_HERO_ADDED,
     UI_MSG_PARTY_HERO_REMOVED, UI_MSG_PARTY_PLAYER_ADDED, UI_MSG_PARTY_PLAYER_REMOVED, UI_MSG_PARTY_EXTRA_MEMBERS,
 };

@@ -73,6 +73,7 @@ const char16_t* GetName(u32 row) {
 
 class CQuestEntry : public CUiPage {
 public:
+    static constexpr UiBase BASE = {UiCtlRowProc};
     void OnCreate(FrameArg row) override {
         m_row = row.U32();
         FrameSetMouseFlags(AddMarkup(UI_ROW_TEXT, nullptr, CTL_TEXT_ML_SINGLE_LINE, u"TxtName"), 0, ~0u);
@@ -84,13 +85,13 @@ public:
             UiCtlMeasureRow(frame, measure);
     }
 
-    void OnQuestChanged(FrameArg a) {
-        if (a.Ref<const QuestMsg>().quest == m_row)
+    void OnQuestChanged(const QuestMsg& event) {
+        if (event.quest == m_row)
             Refresh();
     }
-    static constexpr UiMessage<CQuestEntry> MESSAGES[] = {{UI_MSG_QUEST_MARKER_MOVED, &CQuestEntry::OnQuestChanged},
-                                                          {UI_MSG_QUEST_UPDATED, &CQuestEntry::OnQuestChanged},
-                                                          {UI_MSG_QUEST_ADDED, &CQuestEntry::OnQuestChanged}};
+    static constexpr UiMessages MESSAGES = {
+        On<&CQuestEntry::OnQuestChanged>(UI_MSG_QUEST_MARKER_MOVED, UI_MSG_QUEST_UPDATED, UI_MSG_QUEST_ADDED),
+    };
 
 private:
     void Refresh() {
@@ -107,9 +108,6 @@ private:
 
     u32 m_row = 0;
 };
-intptr_t QuestEntryProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    return UiCtlInstanceOn<CQuestEntry>(UiCtlRowProc, msg, a, b);
-}
 
 class CQuestLog : public CUiPage {
 public:
@@ -164,8 +162,8 @@ public:
     }
 
     // Called when a quest is added or changed. The compass switches to a new quest immediately.
-    void OnQuestChanged(FrameArg a) {
-        const u32 quest = a.Ref<const QuestMsg>().quest;
+    void OnQuestChanged(const QuestMsg& event) {
+        const u32 quest = event.quest;
         if (!IsQuest(quest))
             return;
         const bool isNew = !m_rows.contains(quest);
@@ -175,14 +173,14 @@ public:
         else if (quest == m_detailsRow)
             UpdateAbandonButton();
     }
-    void OnQuestRemoved(FrameArg quest) {
-        if (!IsQuest(quest.U32()))
+    void OnQuestRemoved(u32 quest) {
+        if (!IsQuest(quest))
             return;
-        m_rows.erase(quest.U32());
+        m_rows.erase(quest);
         FillLater();
-        if (Child(CHILD_QUESTION) && FrameGetUserData(Child(CHILD_QUESTION)).U32() == quest.U32())
+        if (Child(CHILD_QUESTION) && FrameGetUserData(Child(CHILD_QUESTION)).U32() == quest)
             Close(CHILD_QUESTION);
-        if (quest.U32() == m_detailsRow)
+        if (quest == m_detailsRow)
             Select(UI_NO_ROW);
     }
     void OnObjectiveAdded() {
@@ -190,9 +188,9 @@ public:
         if (m_detailsRow == UI_NO_ROW)
             Select(ROW_MISSION);
     }
-    static constexpr UiMessage<CQuestLog> MESSAGES[] = {
-        {UI_MSG_QUEST_ADDED, &CQuestLog::OnQuestChanged}, {UI_MSG_QUEST_UPDATED, &CQuestLog::OnQuestChanged},
-        {UI_MSG_QUEST_REMOVED, &CQuestLog::OnQuestRemoved}, {UI_MSG_OBJECTIVE_ADDED, &CQuestLog::OnObjectiveAdded},
+    static constexpr UiMessages MESSAGES = {
+        On<&CQuestLog::OnQuestChanged>(UI_MSG_QUEST_ADDED, UI_MSG_QUEST_UPDATED),
+        On<&CQuestLog::OnQuestRemoved>(UI_MSG_QUEST_REMOVED), On<&CQuestLog::OnObjectiveAdded>(UI_MSG_OBJECTIVE_ADDED),
     };
 
 private:
@@ -270,7 +268,7 @@ private:
             if (&group != previousGroup)
                 rows.push_back(UiGroupTitle(group.GetListId(), group.title.c_str(), isOpen));
             previousGroup = &group;
-            rows.push_back({QuestEntryProc, sorted.row, isOpen});
+            rows.push_back({UiCtlInstance<CQuestEntry>, sorted.row, isOpen});
         }
         UiListSetRows(GetList(CHILD_LIST), rows);
         UiListSelect(GetList(CHILD_LIST), m_selectedRow, m_detailsRow);

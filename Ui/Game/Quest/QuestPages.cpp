@@ -24,12 +24,12 @@ public:
         if (objective.Ref<const Objective>().flags & OBJECTIVE_BULLET)
             FrameCreate(frame, 0, CHILD_BULLET, UiCtlBulletProc);
         FrameCreate(frame, SIZES, CHILD_TEXT, CtlTextMlProc);
-        SetObjective(objective, {});
+        SetObjective(objective.Ref<const Objective>());
     }
     void OnGetInsets(FrameRect& insets) override { insets = {0, 1, 0, 1}; }
 
-    intptr_t SetObjective(FrameArg a, FrameArg) {
-        const auto [text, flags] = a.Ref<const Objective>();
+    intptr_t SetObjective(const Objective& objective) {
+        const auto [text, flags] = objective;
         const bool isDone = flags & OBJECTIVE_DONE;
         CtlTextMlSetText(Child(CHILD_TEXT), *text ? text : TextEncodeId(TEXT_EMPTY));
         if (isDone) {
@@ -41,7 +41,7 @@ public:
         }
         return Send(CHILD_BULLET, UI_BULLET_SET_DONE, isDone);
     }
-    static constexpr UiMessage<CTask> MESSAGES[] = {{TASK_SET, &CTask::SetObjective}};
+    static constexpr UiMessages MESSAGES = {On<&CTask::SetObjective>(TASK_SET)};
 
 private:
     enum : u32 { CHILD_BULLET, CHILD_TEXT };
@@ -56,7 +56,6 @@ private:
         placer.Place(Child(CHILD_TEXT), UiPlacer::STACK_WIDE);
     }
 };
-intptr_t TaskProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CTask>(msg, a, b); }
 
 // Describes where the quest was given, or returns null if that isn't known.
 const char16_t* GetLocationText(const QuestDetails& details) {
@@ -85,18 +84,22 @@ public:
         for (const QuestTask& task : QuestParseTasks(objective.text)) {
             const Objective line = {TextEncodePlain(task.text.c_str()),
                                     OBJECTIVE_BULLET | (task.isDone ? u32(OBJECTIVE_DONE) : 0)};
-            CtlFrameListAddItem(Child(CHILD_TASKS), 0, 0, TaskProc, &line);
+            CtlFrameListAddItem(Child(CHILD_TASKS), 0, 0, UiCtlInstance<CTask>, &line);
         }
     }
 
-    intptr_t OnDetails(FrameArg a, FrameArg) { return a.Ref<const QuestMsg>().quest == m_quest && Fill(); }
+    void OnDetails(const QuestMsg& event) {
+        if (event.quest == m_quest)
+            Fill();
+    }
     // Also called when the location of this quest changes, or when its texts have been discarded.
-    void OnQuestAdded(FrameArg a) {
-        if (a.Ref<const QuestMsg>().quest == m_quest)
+    void OnQuestAdded(const QuestMsg& event) {
+        if (event.quest == m_quest)
             FillOrRequestDetails();
     }
-    static constexpr UiMessage<CQuestPage> MESSAGES[] = {{UI_MSG_QUEST_DETAILS, &CQuestPage::OnDetails},
-                                                         {UI_MSG_QUEST_ADDED, &CQuestPage::OnQuestAdded}};
+    static constexpr UiMessages MESSAGES = {
+        On<&CQuestPage::OnDetails>(UI_MSG_QUEST_DETAILS), On<&CQuestPage::OnQuestAdded>(UI_MSG_QUEST_ADDED),
+    };
 
 private:
     enum : u32 { CHILD_TASKS, CHILD_DESCRIPTION, CHILD_LOCATION };
@@ -139,19 +142,21 @@ public:
         CtlFrameListSetSortFunc(FrameCreate(frame, SIZES, 0, CtlFrameListProc),
                                 [](HFrame a, HFrame b) { return FrameGetChildId(a) > FrameGetChildId(b); });
         for (u32 cursor = 0, id; (id = CharCliNextTitledEntry(cursor)) != OBJECTIVE_NONE;)
-            ShowObjective(id, {});
+            ShowObjective(id);
     }
 
-    intptr_t OnObjectiveAdded(FrameArg a, FrameArg) { return ShowObjective(a.Ref<const ObjectiveMsg>().objective, {}); }
-    intptr_t ShowObjective(FrameArg id, FrameArg) {
-        const Objective objective = CharCliGetTitledEntry(id.U32());
-        if (HFrame line = CtlFrameListGetItem(Child(0), id.U32()))
-            return FrameSendMessage(line, TASK_SET, &objective);
-        return CtlFrameListAddItem(Child(0), 0, id.U32(), TaskProc, &objective);
+    void OnObjectiveAdded(const ObjectiveMsg& event) { ShowObjective(event.objective); }
+    void ShowObjective(u32 id) {
+        const Objective objective = CharCliGetTitledEntry(id);
+        if (HFrame line = CtlFrameListGetItem(Child(0), id))
+            FrameSendMessage(line, TASK_SET, &objective);
+        else
+            CtlFrameListAddItem(Child(0), 0, id, UiCtlInstance<CTask>, &objective);
     }
-    static constexpr UiMessage<CMissionPage> MESSAGES[] = {{UI_MSG_OBJECTIVE_ADDED, &CMissionPage::OnObjectiveAdded},
-                                                           {UI_MSG_OBJECTIVE_DONE, &CMissionPage::ShowObjective},
-                                                           {UI_MSG_OBJECTIVE_TEXT, &CMissionPage::ShowObjective}};
+    static constexpr UiMessages MESSAGES = {
+        On<&CMissionPage::OnObjectiveAdded>(UI_MSG_OBJECTIVE_ADDED),
+        On<&CMissionPage::ShowObjective>(UI_MSG_OBJECTIVE_DONE, UI_MSG_OBJECTIVE_TEXT),
+    };
 
 private:
     void Arrange(UiPlacer& placer) override { placer.Place(Child(0), UiPlacer::STACK_WIDE); }

@@ -43,8 +43,8 @@ public:
         mesh.Draw(frame, m_materials.Tinted(SCORE_FILE_ICONS, m_team), layer);
     }
 
-    void SetRecord(FrameArg a) { ApplyRecord(a.Ref<const ScoreBoxRecord>(), true); }
-    static constexpr UiMessage<CScoreBox> MESSAGES[] = {{BOX_SET, &CScoreBox::SetRecord}};
+    void SetRecord(const ScoreBoxRecord& record) { ApplyRecord(record, true); }
+    static constexpr UiMessages MESSAGES = {On<&CScoreBox::SetRecord>(BOX_SET)};
 
 private:
     enum : u32 { CHILD_FLASH, CHILD_TIMER = 2, CHILD_NAME, CHILD_CAPTION };
@@ -140,7 +140,6 @@ private:
     FrameRect m_iconRect;
     UiMaterialSet m_materials;
 };
-intptr_t ScoreBoxProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CScoreBox>(msg, a, b); }
 
 // Arranges boxes along the edge of the screen that is nearest to this frame: either boxes 0 to 2 in a row of three, or
 // boxes 4 and 5 in a row of two. Box 3 is farther from the edge.
@@ -173,17 +172,19 @@ public:
         }
     }
 
-    intptr_t OnBoxAdded(FrameArg a, FrameArg) {
-        const auto [id, box] = a.Ref<const ScoreBoxMsg>();
+    void OnBoxAdded(const ScoreBoxMsg& event) {
+        const auto [id, box] = event;
         if (id >= MISSION_TIMERS)
-            return 0;
+            return;
         FrameInvalidateLayout(frame);
-        return Child(id) ? Send(id, BOX_SET, box)
-                         : FrameCreate(frame, FRAME_STYLE_RELAYOUT_PARENT, id, ScoreBoxProc, box);
+        Child(id) ? Send(id, BOX_SET, box)
+                  : FrameCreate(frame, FRAME_STYLE_RELAYOUT_PARENT, id, UiCtlInstance<CScoreBox>, box);
     }
-    void OnBoxRemoved(FrameArg a) { Close(a.Ref<const ScoreBoxMsg>().id); }
-    static constexpr UiMessage<CScoreBoxHost> MESSAGES[] = {{UI_MSG_SCORE_BOX_ADDED, &CScoreBoxHost::OnBoxAdded},
-                                                            {UI_MSG_SCORE_BOX_REMOVED, &CScoreBoxHost::OnBoxRemoved}};
+    void OnBoxRemoved(const ScoreBoxMsg& event) { Close(event.id); }
+    static constexpr UiMessages MESSAGES = {
+        On<&CScoreBoxHost::OnBoxAdded>(UI_MSG_SCORE_BOX_ADDED),
+        On<&CScoreBoxHost::OnBoxRemoved>(UI_MSG_SCORE_BOX_REMOVED),
+    };
 
 private:
     static constexpr FrameSize SLOT_SIZE = {150, 100};

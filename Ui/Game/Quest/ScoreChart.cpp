@@ -77,8 +77,8 @@ public:
             DrawTimes();
     }
 
-    void ShowLine(FrameArg a) {
-        const auto [index, isShown] = a.Ref<const ScoreChartLine>();
+    void ShowLine(const ScoreChartLine& line) {
+        const auto [index, isShown] = line;
         if (isShown)
             m_hiddenLines.erase(index);
         else
@@ -99,9 +99,10 @@ public:
         Send(CHILD_BAR, CTL_SCROLL_SET_RANGE, &m_range);
         ScrollTo(isAtEnd ? m_range.maximum : m_offset);
     }
-    static constexpr UiMessage<CScoreChart> MESSAGES[] = {{SCORE_CHART_SHOW_LINE, &CScoreChart::ShowLine},
-                                                          {UI_MSG_SCORES_LOADED, &CScoreChart::OnLoaded},
-                                                          {UI_MSG_SCORE_ADDED, &CScoreChart::UpdateRange}};
+    static constexpr UiMessages MESSAGES = {
+        On<&CScoreChart::ShowLine>(SCORE_CHART_SHOW_LINE), On<&CScoreChart::OnLoaded>(UI_MSG_SCORES_LOADED),
+        On<&CScoreChart::UpdateRange>(UI_MSG_SCORE_ADDED),
+    };
 
 private:
     enum : u32 { CHILD_HISTORY, CHILD_COLUMN, CHILD_BAR };

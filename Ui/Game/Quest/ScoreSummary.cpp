@@ -15,12 +15,11 @@ class CScoreSummary : public CUiPage {
 public:
     void OnCreate(FrameArg summary) override {
         UiIgnoreMouse(frame);
-        SetSummary(summary);
+        SetSummary(summary.Ref<const ScoreSummaryMsg>());
     }
 
     // If there are colours, each side has a text of its own. Otherwise, there is only one text.
-    void SetSummary(FrameArg a) {
-        const auto& summary = a.Ref<const ScoreSummaryMsg>();
+    void SetSummary(const ScoreSummaryMsg& summary) {
         if (summary.colorA || summary.colorB) {
             Close(CHILD_LINE);
             SetSide(0, summary.colorA, summary.textA);
@@ -33,7 +32,7 @@ public:
         m_texts[0] = summary.textA ? summary.textA : u"";     // SetSide compares the next texts with these
         m_texts[1] = summary.textB ? summary.textB : u"";
     }
-    static constexpr UiMessage<CScoreSummary> MESSAGES[] = {{SCORE_SUMMARY_SET, &CScoreSummary::SetSummary}};
+    static constexpr UiMessages MESSAGES = {On<&CScoreSummary::SetSummary>(SCORE_SUMMARY_SET)};
 
 private:
     enum : u32 { CHILD_SIDE_A, CHILD_SIDE_B, CHILD_FLASH, CHILD_LINE = 4 };      // CHILD_FLASH: plus the side, 0 or 1

@@ -17,26 +17,23 @@ namespace {
 
 class Card : public CUiPage {
 public:
-    void OnMessage(u32 message, FrameArg a, FrameArg) {
-        switch (message) {
-        case SK_CARD_SET_AGENT:
-            m_agent = a.U32();
-            Refresh();
-            return;
-        case SK_CARD_SET_FLAGS:
-            m_entry.flags = a.U32();
-            Refresh();
-            return;
-        case SK_CARD_SET_SKILL: SetSkill(a.U32()); return;
-        case FRAME_MSG_DRAG_END: FrameDetachFromCursor(); return;
-        }
-        if (GmSkCanChangeDescription(message, a, m_agent))
+    void SetAgent(u32 agent) {
+        m_agent = agent;
+        Refresh();
+    }
+    void SetFlags(u32 flags) {
+        m_entry.flags = flags;
+        Refresh();
+    }
+    void OnDragEnd() { FrameDetachFromCursor(); }
+    void OnAttributeChanged(const AttributeMsg& attribute) {
+        if (attribute.agent == m_agent)
             Refresh();
     }
-    static constexpr UiMessage<Card> MESSAGES[] = {
-        SK_CARD_SET_AGENT, SK_CARD_SET_FLAGS, SK_CARD_SET_SKILL, FRAME_MSG_DRAG_END, UI_MSG_ATTRIBUTE_CHANGED,
-        UI_MSG_TITLE_CHANGED, {PrMessageFlag, &Card::OnMessage},
-    };
+    void OnPreferenceChanged(const PrChange& change) {
+        if (change.index == PrFlagConciseSkillText)
+            Refresh();
+    }
     void OnCreate(FrameArg) override {
         const CtlContent description = {0, CtlTextMlProc};
         UiIgnoreMouse(FrameCreate(frame, 0, ICON, GmCtlSkImageProc, {}, u"ImgIcon"));
@@ -89,6 +86,14 @@ private:
 
     SkListEntryRecord m_entry;
     u32 m_agent = 0;
+
+public:
+    static constexpr UiMessages MESSAGES = {
+        On<&Card::SetAgent>(SK_CARD_SET_AGENT), On<&Card::SetFlags>(SK_CARD_SET_FLAGS),
+        On<&Card::SetSkill>(SK_CARD_SET_SKILL), On<&Card::OnDragEnd>(FRAME_MSG_DRAG_END),
+        On<&Card::OnAttributeChanged>(UI_MSG_ATTRIBUTE_CHANGED), On<&Card::Refresh>(UI_MSG_TITLE_CHANGED),
+        On<&Card::OnPreferenceChanged>(PrMessageFlag),
+    };
 };
 
 }  // namespace

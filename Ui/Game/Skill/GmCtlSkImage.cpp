@@ -193,49 +193,49 @@ u32 GetHeldWeapon(u32 agent) {
 
 class SkImage : public CUiPage {
 public:
-    void OnMessage(u32 message, FrameArg a, FrameArg b) {
+    void GetModel(FrameArg, SkImageModel& model) {
         constexpr FrameRect unitRect = {0, 0, 1, 1};
-        switch (message) {
-        case SK_IMAGE_GET_MODEL: b.Ref<SkImageModel>() = {MakeIconModel(unitRect), unitRect}; return;
-        case SK_IMAGE_SET_SKILL: SetSkill(a.U32()); return;
-        case SK_IMAGE_SET_DIM: SetDim(bool(a)); return;
-        case SK_IMAGE_SET_OWNER:
-            m_owner = a.U32();
-            UpdateIndicators();
-            return;
-        case SK_IMAGE_CELEBRATE: AddOverlay(CAPTURE, GmCtlSkCaptureProc); return;
-        case SK_IMAGE_SET_ADRENALINE_TIME: Send(ADRENALINE, SK_ADRENALINE_SET_TIME, a); return;
-        case SK_IMAGE_SET_DURATION: SetDuration(a); return;
-        case SK_IMAGE_SET_KEY:
-            if (ToggleOverlay(KEY, a.U32() < EvtKeyCount, SkKeyProc))
-                Send(KEY, SK_OVERLAY_SET_VALUE, a);
-            return;
-        }
+        model = {MakeIconModel(unitRect), unitRect};
+    }
+    void SetOwner(u32 owner) {
+        m_owner = owner;
+        UpdateIndicators();
+    }
+    void Celebrate() { AddOverlay(CAPTURE, GmCtlSkCaptureProc); }
+    void SetAdrenalineTime(const f32& seconds) { Send(ADRENALINE, SK_ADRENALINE_SET_TIME, &seconds); }
+    void SetKey(u32 key) {
+        if (ToggleOverlay(KEY, key < EvtKeyCount, SkKeyProc))
+            Send(KEY, SK_OVERLAY_SET_VALUE, key);
     }
     // These messages are about whether the skill can be used. Some of their overlays hide others.
-    void OnUsabilityChanged(u32 message, FrameArg a, FrameArg) {
-        switch (message) {
-        case SK_IMAGE_SET_ADRENALINE: SetAdrenaline(a ? a.Ref<SkAdrenaline>() : SkAdrenaline{}); break;
-        case SK_IMAGE_SET_RECHARGE:
-            if (ToggleOverlay(RECHARGE, IsRunning(a), SkRechargeProc))
-                Send(RECHARGE, SK_OVERLAY_SET_VALUE, a);
-            break;
-        case SK_IMAGE_SET_PENDING: ToggleOverlay(PENDING, bool(a), SkPendingProc); break;
-        case SK_IMAGE_SET_UNAVAILABLE: ToggleStaticOverlay(UNAVAILABLE, bool(a), SK_OVERLAY_UNAVAILABLE); break;
-        case SK_IMAGE_SET_USABLE: m_isUsable = bool(a); break;
-        }
+    // These messages change whether the skill can be used.
+    void SetAdrenalineOrNone(const SkAdrenaline* adrenaline) {
+        SetAdrenaline(adrenaline ? *adrenaline : SkAdrenaline{});
+        UpdateOverlays();
+    }
+    void SetRecharge(FrameArg time) {
+        if (ToggleOverlay(RECHARGE, IsRunning(time), SkRechargeProc))
+            Send(RECHARGE, SK_OVERLAY_SET_VALUE, time);
+        UpdateOverlays();
+    }
+    void SetPending(bool isPending) {
+        ToggleOverlay(PENDING, isPending, SkPendingProc);
+        UpdateOverlays();
+    }
+    void SetUnavailable(bool isUnavailable) {
+        ToggleStaticOverlay(UNAVAILABLE, isUnavailable, SK_OVERLAY_UNAVAILABLE);
+        UpdateOverlays();
+    }
+    void SetUsable(bool isUsable) {
+        m_isUsable = isUsable;
         UpdateOverlays();
     }
     // Each of these messages shows or hides an overlay that is independent of the others.
-    void OnStaticOverlay(u32 message, FrameArg isOn, FrameArg) {
-        switch (message) {
-        case SK_IMAGE_SET_SUPPRESSED: ToggleStaticOverlay(SUPPRESSED, bool(isOn), SK_OVERLAY_SUPPRESSED); return;
-        case SK_IMAGE_SET_REPLACED: ToggleStaticOverlay(REPLACED, bool(isOn), SK_OVERLAY_REPLACED); return;
-        case SK_IMAGE_SET_HOVER: ToggleStaticOverlay(HOVER, bool(isOn), SK_OVERLAY_HOVER); return;
-        case SK_IMAGE_SET_ACTIVE: ToggleStaticOverlay(ACTIVE, bool(isOn), SK_OVERLAY_ACTIVE); return;
-        case SK_IMAGE_SET_SELECTED: ToggleStaticOverlay(SELECTED, bool(isOn), SK_OVERLAY_SELECTED); return;
-        }
-    }
+    void SetSuppressed(bool isOn) { ToggleStaticOverlay(SUPPRESSED, isOn, SK_OVERLAY_SUPPRESSED); }
+    void SetReplaced(bool isOn) { ToggleStaticOverlay(REPLACED, isOn, SK_OVERLAY_REPLACED); }
+    void SetHover(bool isOn) { ToggleStaticOverlay(HOVER, isOn, SK_OVERLAY_HOVER); }
+    void SetActive(bool isOn) { ToggleStaticOverlay(ACTIVE, isOn, SK_OVERLAY_ACTIVE); }
+    void SetSelected(bool isOn) { ToggleStaticOverlay(SELECTED, isOn, SK_OVERLAY_SELECTED); }
 
     // Lists contain hundreds of images that only show a skill. To save time, these don't receive game events.
     void IgnoreEventsUnlessLive() {
@@ -436,16 +436,19 @@ private:
     bool m_isDim = false, m_isUsable = false, m_hasUnmetRequirement = false;
 
 public:
-    static constexpr UiMessage<SkImage> MESSAGES[] = {
-        {FRAME_MSG_CREATED, &SkImage::IgnoreEventsUnlessLive},
-        SK_IMAGE_GET_MODEL, SK_IMAGE_SET_SKILL, SK_IMAGE_SET_DIM, SK_IMAGE_SET_OWNER, SK_IMAGE_CELEBRATE,
-        SK_IMAGE_SET_ADRENALINE_TIME, SK_IMAGE_SET_DURATION, {SK_IMAGE_SET_KEY, &SkImage::OnMessage},
-        SK_IMAGE_SET_ADRENALINE, SK_IMAGE_SET_RECHARGE, SK_IMAGE_SET_PENDING, SK_IMAGE_SET_UNAVAILABLE,
-        {SK_IMAGE_SET_USABLE, &SkImage::OnUsabilityChanged},
-        SK_IMAGE_SET_SUPPRESSED, SK_IMAGE_SET_REPLACED, SK_IMAGE_SET_HOVER, SK_IMAGE_SET_ACTIVE,
-        {SK_IMAGE_SET_SELECTED, &SkImage::OnStaticOverlay},
-        UI_MSG_AGENT_STATE, UI_MSG_AGENT_MARKER, UI_MSG_SELECTION_CHANGED, UI_MSG_ITEM_EQUIPPED,
-        {UI_MSG_ITEM_UNEQUIPPED, &SkImage::UpdateIndicators},
+    static constexpr UiMessages MESSAGES = {
+        On<&SkImage::IgnoreEventsUnlessLive>(FRAME_MSG_CREATED), On<&SkImage::GetModel>(SK_IMAGE_GET_MODEL),
+        On<&SkImage::SetSkill>(SK_IMAGE_SET_SKILL), On<&SkImage::SetDim>(SK_IMAGE_SET_DIM),
+        On<&SkImage::SetOwner>(SK_IMAGE_SET_OWNER), On<&SkImage::Celebrate>(SK_IMAGE_CELEBRATE),
+        On<&SkImage::SetAdrenalineTime>(SK_IMAGE_SET_ADRENALINE_TIME), On<&SkImage::SetDuration>(SK_IMAGE_SET_DURATION),
+        On<&SkImage::SetKey>(SK_IMAGE_SET_KEY), On<&SkImage::SetAdrenalineOrNone>(SK_IMAGE_SET_ADRENALINE),
+        On<&SkImage::SetRecharge>(SK_IMAGE_SET_RECHARGE), On<&SkImage::SetPending>(SK_IMAGE_SET_PENDING),
+        On<&SkImage::SetUnavailable>(SK_IMAGE_SET_UNAVAILABLE), On<&SkImage::SetUsable>(SK_IMAGE_SET_USABLE),
+        On<&SkImage::SetSuppressed>(SK_IMAGE_SET_SUPPRESSED), On<&SkImage::SetReplaced>(SK_IMAGE_SET_REPLACED),
+        On<&SkImage::SetHover>(SK_IMAGE_SET_HOVER), On<&SkImage::SetActive>(SK_IMAGE_SET_ACTIVE),
+        On<&SkImage::SetSelected>(SK_IMAGE_SET_SELECTED),
+        On<&SkImage::UpdateIndicators>(UI_MSG_AGENT_STATE, UI_MSG_AGENT_MARKER, UI_MSG_SELECTION_CHANGED,
+                                       UI_MSG_ITEM_EQUIPPED, UI_MSG_ITEM_UNEQUIPPED),
     };
 };
 

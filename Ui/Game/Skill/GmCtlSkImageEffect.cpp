@@ -97,8 +97,8 @@ public:
 class Adrenaline : public Animation {
 public:
     // Sets how much of the needed adrenaline the character has, from 0 to 1.
-    void SetValue(FrameArg a) {
-        const f32 fraction = std::clamp(a.Ref<f32>(), 0.f, 1.f);
+    void SetValue(const f32& value) {
+        const f32 fraction = std::clamp(value, 0.f, 1.f);
         if (m_fraction == fraction)
             return;
         m_fraction = fraction;
@@ -108,13 +108,14 @@ public:
         }
         FrameInvalidate(frame);
     }
-    void SetRemainingTime(FrameArg a) {
-        m_secondsLeft = std::max(a.Ref<f32>(), 0.f);
+    void SetRemainingTime(const f32& seconds) {
+        m_secondsLeft = std::max(seconds, 0.f);
         m_nextBlink = std::min(m_secondsLeft, BLINK_SECONDS);
         m_isBlinkedOff = false;
     }
-    static constexpr UiMessage<Adrenaline> MESSAGES[] = {{SK_OVERLAY_SET_VALUE, &Adrenaline::SetValue},
-                                                         {SK_ADRENALINE_SET_TIME, &Adrenaline::SetRemainingTime}};
+    static constexpr UiMessages MESSAGES = {
+        On<&Adrenaline::SetValue>(SK_OVERLAY_SET_VALUE), On<&Adrenaline::SetRemainingTime>(SK_ADRENALINE_SET_TIME),
+    };
 
     // The flames blink during the last seconds before the adrenaline is lost, faster and faster. Then they stay off.
     void OnTimeTick(const FrameTickMsg& tick) override {
@@ -157,13 +158,13 @@ public:
         if (UiIsBuilding(content, 0))
             SkDrawKey(frame, {content.width - side, 0, content.width, side}, m_key, 0);
     }
-    void SetValue(FrameArg key) {
-        if (m_key != key.U32()) {
-            m_key = key.U32();
+    void SetValue(u32 key) {
+        if (m_key != key) {
+            m_key = key;
             FrameInvalidate(frame);
         }
     }
-    static constexpr UiMessage<Key> MESSAGES[] = {{SK_OVERLAY_SET_VALUE, &Key::SetValue}};
+    static constexpr UiMessages MESSAGES = {On<&Key::SetValue>(SK_OVERLAY_SET_VALUE)};
 
 private:
     u32 m_key = EvtKeyCount;
@@ -176,10 +177,10 @@ public:
         FrameSendMessage(m_bar, CTL_PROGRESS_SET_MAXIMUM, FULL);
     }
     void OnLayoutChildren(const FrameClientSizeMsg& size) override { SkPlaceThinBar(m_bar, size.Size()); }
-    intptr_t SetColor(FrameArg color, FrameArg) { return FrameSendMessage(m_bar, UI_THIN_BAR_SET_COLOR, color); }
+    intptr_t SetColor(FrameArg color) { return FrameSendMessage(m_bar, UI_THIN_BAR_SET_COLOR, color); }
     // Shows how much time is left, and flashes if that is more than before. Endless effects have a full bar. Otherwise,
     // the bar moves by itself.
-    intptr_t SetValue(FrameArg a, FrameArg) {
+    intptr_t SetValue(FrameArg a) {
         const auto [remaining, total] = a.Ref<SkTime>();
         u32 value = 0;
         f32 speed = 0;                              // per second
@@ -195,8 +196,9 @@ public:
         FrameSendMessage(m_bar, CTL_PROGRESS_SET_VALUE, value);
         return FrameSendMessage(m_bar, CTL_PROGRESS_SET_SPEED, &speed);
     }
-    static constexpr UiMessage<Duration> MESSAGES[] = {{SK_OVERLAY_SET_VALUE, &Duration::SetValue},
-                                                       {SK_DURATION_SET_COLOR, &Duration::SetColor}};
+    static constexpr UiMessages MESSAGES = {
+        On<&Duration::SetValue>(SK_OVERLAY_SET_VALUE), On<&Duration::SetColor>(SK_DURATION_SET_COLOR),
+    };
 
 private:
     static constexpr u32 FULL = 10'000;
@@ -218,12 +220,12 @@ public:
         FrameUnregisterMessage(frame, FRAME_MSG_TICK);
         FrameNotifyParent(frame, SK_RECHARGE_NOTIFY_DONE);
     }
-    void SetValue(FrameArg a) {
-        const auto [remaining, total] = a.Ref<SkTime>();
+    void SetValue(const SkTime& value) {
+        const auto [remaining, total] = value;
         m_clock.Set(total > remaining ? total - remaining : 0, std::max(total, remaining));
         FrameRegisterMessage(frame, FRAME_MSG_TICK);
     }
-    static constexpr UiMessage<Recharge> MESSAGES[] = {{SK_OVERLAY_SET_VALUE, &Recharge::SetValue}};
+    static constexpr UiMessages MESSAGES = {On<&Recharge::SetValue>(SK_OVERLAY_SET_VALUE)};
 
 private:
     GmClock m_clock;
@@ -250,13 +252,13 @@ public:
         else if (m_indicators.targetIcon != SkIndicators::NONE)
             TARGET_ICONS.Draw(frame, targetRect, m_indicators.targetIcon, 0);
     }
-    void SetValue(FrameArg a) {
-        if (m_indicators != a.Ref<SkIndicators>()) {
-            m_indicators = a.Ref<SkIndicators>();
+    void SetValue(const SkIndicators& value) {
+        if (m_indicators != value) {
+            m_indicators = value;
             FrameInvalidate(frame);
         }
     }
-    static constexpr UiMessage<Indicator> MESSAGES[] = {{SK_OVERLAY_SET_VALUE, &Indicator::SetValue}};
+    static constexpr UiMessages MESSAGES = {On<&Indicator::SetValue>(SK_OVERLAY_SET_VALUE)};
 
 private:
     SkIndicators m_indicators;

@@ -59,28 +59,15 @@ HFrame FindNeighbour(HFrame item) {
 
 class List : public CUiPage {
 public:
-    void OnMessage(u32 message, FrameArg a, FrameArg b) {
-        switch (message) {
-        case SK_LIST_CLEAR: Clear(); return;
-        case SK_LIST_ADD: Add(a.Ref<SkListEntryRecord>()); return;
-        case SK_LIST_REMOVE: Remove(a.U32()); return;
-        case SK_LIST_GET_SELECTED: b.Ref<SkListEntryRecord>() = GetSelected(); return;
-        case SK_LIST_SELECT: SelectSkill(a.U32()); return;
-        case SK_LIST_SET_AGENT: SetAgent(a.U32()); return;
-        case SK_LIST_SET_KIND:
-            m_kind = a.U32();
-            UpdateAll();
-            return;
-        case SK_LIST_SET_TITLE: Send(TITLE, CTL_TEXT_SET, a); return;
-        case SK_LIST_ENTRY_CLICKED: Select(a.Ptr<SkListEntryState>()); return;
-        case SK_LIST_GROUP_TOGGLED: ToggleGroup(a.U32()); return;
-        case UI_MSG_SKILL_GROUP_TOGGLED: OnGroupToggled(a.Ref<SkListGroupMsg>()); return;
-        case UI_MSG_AGENT_PROFESSION_RECORD:
-            if (a.Ref<ProfessionMsg>().agent == m_shared.agent && m_grouping == SKLIST_GROUP_PROFESSION)
-                Regroup();
-            return;
-        case PrMessageInt: ApplyPreferences(); return;
-        }
+    void GetSelectedEntry(FrameArg, SkListEntryRecord& entry) { entry = GetSelected(); }
+    void SetKind(u32 kind) {
+        m_kind = kind;
+        UpdateAll();
+    }
+    void SetTitle(const char16_t* title) { Send(TITLE, CTL_TEXT_SET, title); }
+    void OnProfessionsChanged(const ProfessionMsg& event) {
+        if (event.agent == m_shared.agent && m_grouping == SKLIST_GROUP_PROFESSION)
+            Regroup();
     }
     intptr_t IsEmpty(FrameArg, FrameArg b) { return CtlAnswer(b, m_entries.empty()); }
     intptr_t GetScroll(FrameArg, FrameArg b) { return CtlAnswer(b, CtlViewGetVertScroll(Child(GROUPS)).position); }
@@ -88,14 +75,6 @@ public:
     intptr_t Count(FrameArg skill, FrameArg b) {
         return CtlAnswer(b, std::ranges::count(m_entries, skill.U32(), GetSkill));
     }
-    static constexpr UiMessage<List> MESSAGES[] = {
-        {SK_LIST_GET_SCROLL, &List::GetScroll}, {SK_LIST_SET_SCROLL, &List::SetScroll},
-        {SK_LIST_IS_EMPTY, &List::IsEmpty}, {SK_LIST_COUNT, &List::Count},
-        SK_LIST_CLEAR, SK_LIST_ADD, SK_LIST_REMOVE, SK_LIST_GET_SELECTED, SK_LIST_SELECT, SK_LIST_SET_AGENT,
-        SK_LIST_SET_KIND, SK_LIST_SET_TITLE, SK_LIST_ENTRY_CLICKED,
-        SK_LIST_GROUP_TOGGLED, UI_MSG_SKILL_GROUP_TOGGLED, UI_MSG_AGENT_PROFESSION_RECORD,
-        {PrMessageInt, &List::OnMessage},
-    };
 
     void OnCreate(FrameArg) override {
         constexpr u32 scrollStep = 64;
@@ -174,7 +153,7 @@ private:
             FillMenu(notify.childId);
         } else if (notify.childId == MENU_DECK) {
             UpdateMenuButton(MENU_DECK, notify.a.U32());
-            FrameBroadcastMessage(UI_MSG_SEALED_DECK_FILTER_CHANGED, notify.a);
+            NotifyWindows(UI_MSG_SEALED_DECK_FILTER_CHANGED, bool(notify.a));
         } else {
             PrSetInt(notify.childId == MENU_VIEW ? PrIntSkillListViewMode : PrIntSkillListSortMethod, notify.a.S32());
         }
@@ -408,6 +387,18 @@ private:
     SkListEntryState* m_selected = nullptr;
     std::optional<s32> m_pendingScroll;             // scroll position to restore
     u32 m_lastId = 0;
+
+public:
+    static constexpr UiMessages MESSAGES = {
+        On<&List::GetScroll>(SK_LIST_GET_SCROLL), On<&List::SetScroll>(SK_LIST_SET_SCROLL),
+        On<&List::IsEmpty>(SK_LIST_IS_EMPTY), On<&List::Count>(SK_LIST_COUNT), On<&List::Clear>(SK_LIST_CLEAR),
+        On<&List::Add>(SK_LIST_ADD), On<&List::Remove>(SK_LIST_REMOVE),
+        On<&List::GetSelectedEntry>(SK_LIST_GET_SELECTED), On<&List::SelectSkill>(SK_LIST_SELECT),
+        On<&List::SetAgent>(SK_LIST_SET_AGENT), On<&List::SetKind>(SK_LIST_SET_KIND),
+        On<&List::SetTitle>(SK_LIST_SET_TITLE), On<&List::Select>(SK_LIST_ENTRY_CLICKED),
+        On<&List::ToggleGroup>(SK_LIST_GROUP_TOGGLED), On<&List::OnGroupToggled>(UI_MSG_SKILL_GROUP_TOGGLED),
+        On<&List::OnProfessionsChanged>(UI_MSG_AGENT_PROFESSION_RECORD), On<&List::ApplyPreferences>(PrMessageInt),
+    };
 };
 
 }  // namespace

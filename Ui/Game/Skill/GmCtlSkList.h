@@ -1,5 +1,5 @@
 #pragma once
-#include "Engine/Frame/Frame.h"
+#include "Engine/Frame/FrEvent.h"
 
 // Skills in groups that can be collapsed, as rows or icons, with a card for the selected skill. The player chooses the
 // grouping and the view mode for all lists together. A skill can be listed several times.
@@ -39,4 +39,4 @@ SkListEntryRecord SkListGetSelected(HFrame list);
 void SkListSetFlags(HFrame list, u32 skill, u32 flags);     // does nothing if the skill isn't listed
 
 // The player has chosen whether to list the whole sealed deck, or only the skills that the character can use.
-constexpr u32 UI_MSG_SEALED_DECK_FILTER_CHANGED = 0x1000018D;    // a: bool, the whole deck
+constexpr FrameEvent<bool> UI_MSG_SEALED_DECK_FILTER_CHANGED = 0x1000018D;      // the whole deck

@@ -35,7 +35,7 @@ void SetExpanded(u32 agent, const SkListGroupKey& key, bool isExpanded) {
         return;
     slot->expanded[key] = isExpanded;
     const SkListGroupMsg change = {agent, key, isExpanded};
-    FrameBroadcastMessage(UI_MSG_SKILL_GROUP_TOGGLED, &change);
+    NotifyWindows(UI_MSG_SKILL_GROUP_TOGGLED, change);
 }
 
 }  // namespace

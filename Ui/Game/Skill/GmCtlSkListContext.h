@@ -1,5 +1,6 @@
 #pragma once
 #include "Base/rtl/Types.h"
+#include "Engine/Frame/FrEvent.h"
 
 // Remembers which groups of the skill lists are expanded, for the player's character and each hero. At first, all
 // groups are expanded, except those for attributes without ranks in the skills window. Nothing is stored for other
@@ -11,12 +12,12 @@ struct SkListGroupKey {
     u32 group;
     auto operator<=>(const SkListGroupKey&) const = default;
 };
-constexpr u32 UI_MSG_SKILL_GROUP_TOGGLED = 0x100001B1;      // a: SkListGroupMsg
 struct SkListGroupMsg {
     u32 agent;
     SkListGroupKey key;
     bool isExpanded;
 };
+constexpr FrameEvent<SkListGroupMsg> UI_MSG_SKILL_GROUP_TOGGLED = 0x100001B1;
 
 bool GmCtlSkListContextIsExpanded(u32 agent, const SkListGroupKey& key);
 void GmCtlSkListContextToggle(u32 agent, const SkListGroupKey& key);

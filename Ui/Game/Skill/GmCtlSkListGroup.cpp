@@ -23,11 +23,9 @@ void ResortItem(const State& state) {
 
 class Entry : public CUiPage {
 public:
-    void OnNameDecoded(u32 message, FrameArg a, FrameArg) {
-        if (!m_name.OnMessage({frame, message}, a))
-            return;
-        m_state->name = m_name.Text();
-        ResortItem(*m_state);
+    void OnTextReady(const FrameTextMsg& text) override { UpdateName({frame, FRAME_MSG_TEXT}, &text); }
+    void OnLanguageChanged(const FrameLanguageMsg& change) override {
+        UpdateName({frame, FRAME_MSG_LANGUAGE}, &change);
     }
     void OnDragEnd() { FrameDetachFromCursor(); }
 
@@ -72,6 +70,12 @@ public:
     }
 
 private:
+    void UpdateName(const FrameMsg& msg, FrameArg a) {
+        if (!m_name.OnMessage(msg, a))
+            return;
+        m_state->name = m_name.Text();
+        ResortItem(*m_state);
+    }
     enum : u32 { HIGHLIGHT, IMAGE, FIRST_STAT, NAME = FIRST_STAT + SK_STAT_COLUMNS, TAG };
     static constexpr u32 ALL_SIDES = MARGINS_LEFT | MARGINS_RIGHT | MARGINS_TOP | MARGINS_BOTTOM;
 
@@ -184,9 +188,9 @@ private:
     u32 m_viewMode = SK_VIEW_MODE_COUNT;
 
 public:
-    static constexpr UiMessage<Entry> MESSAGES[] = {{SK_ITEM_UPDATE, &Entry::Update},
-                                                    {FRAME_MSG_DRAG_END, &Entry::OnDragEnd},
-                                                    FRAME_MSG_TEXT, {FRAME_MSG_LANGUAGE, &Entry::OnNameDecoded}};
+    static constexpr UiMessages MESSAGES = {
+        On<&Entry::Update>(SK_ITEM_UPDATE), On<&Entry::OnDragEnd>(FRAME_MSG_DRAG_END),
+    };
 };
 
 bool EntryIsAfter(HFrame a, HFrame b) {
@@ -257,7 +261,7 @@ public:
         FrameShow(Child(GROUP_ENTRIES), m_state->isExpanded);
         Rearrange();
     }
-    static constexpr UiMessage<Group> MESSAGES[] = {{SK_ITEM_UPDATE, &Group::Update}};
+    static constexpr UiMessages MESSAGES = {On<&Group::Update>(SK_ITEM_UPDATE)};
 
 private:
     void Arrange(UiPlacer& placer) override {

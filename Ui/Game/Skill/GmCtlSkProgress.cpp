@@ -44,24 +44,13 @@ private:
 
 class SkProgress : public CUiPage {
 public:
-    void OnMessage(u32 message, FrameArg a, FrameArg b) {
-        switch (message) {
-        case SK_PROGRESS_START: Start(a.Ref<f32>()); return;
-        case SK_PROGRESS_INSTANT:
-            SetBar({.maximum = 1, .value = 1, .speed = 0});
-            Succeed();
-            return;
-        case SK_PROGRESS_SUCCEED: Succeed(); return;
-        case SK_PROGRESS_INTERRUPT: Interrupt(); return;
-        case SK_PROGRESS_GET_SKILL: CtlAnswer(b, m_skill); return;
-        case SK_PROGRESS_SET_SKILL: SetSkill(a.U32()); return;
-        case SK_PROGRESS_HIDE_NAME: Send(BAR, CTL_PROGRESS_SET_CAPTION); return;
-        }
+    void StartBar(const f32& seconds) { Start(seconds); }
+    void ShowInstant() {
+        SetBar({.maximum = 1, .value = 1, .speed = 0});
+        Succeed();
     }
-    static constexpr UiMessage<SkProgress> MESSAGES[] = {
-        SK_PROGRESS_INSTANT, SK_PROGRESS_SUCCEED, SK_PROGRESS_INTERRUPT, SK_PROGRESS_GET_SKILL, SK_PROGRESS_SET_SKILL,
-        SK_PROGRESS_HIDE_NAME, {SK_PROGRESS_START, &SkProgress::OnMessage},
-    };
+    void GetSkill(FrameArg, FrameArg answer) { CtlAnswer(answer, m_skill); }
+    void HideName() { Send(BAR, CTL_PROGRESS_SET_CAPTION); }
 
     void OnCreate(FrameArg) override {
         UiIgnoreMouse(frame);
@@ -176,6 +165,14 @@ private:
 
     u32  m_skill = 0;
     bool m_isInLowerHalf = false;                   // of the screen
+
+public:
+    static constexpr UiMessages MESSAGES = {
+        On<&SkProgress::StartBar>(SK_PROGRESS_START), On<&SkProgress::ShowInstant>(SK_PROGRESS_INSTANT),
+        On<&SkProgress::Succeed>(SK_PROGRESS_SUCCEED), On<&SkProgress::Interrupt>(SK_PROGRESS_INTERRUPT),
+        On<&SkProgress::GetSkill>(SK_PROGRESS_GET_SKILL), On<&SkProgress::SetSkill>(SK_PROGRESS_SET_SKILL),
+        On<&SkProgress::HideName>(SK_PROGRESS_HIDE_NAME),
+    };
 };
 
 }  // namespace

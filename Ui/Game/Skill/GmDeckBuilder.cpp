@@ -29,27 +29,19 @@ enum : u32 {
 
 class DeckBuilder : public CUiPage {
 public:
-    void OnMessage(u32 message, FrameArg a, FrameArg b) {
-        switch (message) {
-        case FRAME_MSG_DRAG_OVER: OnDragOver(a.Ref<FrameDragMsg>()); return;
-        case UI_MSG_PROFESSIONS_CHANGED:
-        case UI_MSG_AGENT_PROFESSION_RECORD:
-            if (a.Ref<u32>() == m_agent)            // both records begin with the agent
-                UpdateProfessions();
-            return;
-        case UI_MSG_ATTRIBUTE_FREE_POINTS:
-        case UI_MSG_ATTRIBUTE_TOTAL_POINTS: UpdatePoints(); return;
-        case UI_MSG_DECK_AGENT_QUERY: b.Ref<u32>() = m_agent; return;
-        case PrMessageFlag:
-            if (a.Ref<PrChange>().index == PrFlagAttributesShown)
-                UpdateAttributes();
-            return;
-        }
+    void OnPossibleProfessions(const AgentValueMsg& event) {
+        if (event.agent == m_agent)
+            UpdateProfessions();
     }
-    static constexpr UiMessage<DeckBuilder> MESSAGES[] = {
-        FRAME_MSG_DRAG_OVER, UI_MSG_PROFESSIONS_CHANGED, UI_MSG_AGENT_PROFESSION_RECORD, UI_MSG_ATTRIBUTE_FREE_POINTS,
-        UI_MSG_ATTRIBUTE_TOTAL_POINTS, UI_MSG_DECK_AGENT_QUERY, {PrMessageFlag, &DeckBuilder::OnMessage},
-    };
+    void OnProfessionsChanged(const ProfessionMsg& event) {
+        if (event.agent == m_agent)
+            UpdateProfessions();
+    }
+    void GetAgent(u32& agent) { agent = m_agent; }
+    void OnPreferenceChanged(const PrChange& change) {
+        if (change.index == PrFlagAttributesShown)
+            UpdateAttributes();
+    }
 
     void OnCreate(FrameArg agent) override {
         FrameSetMouseFlags(frame, FRAME_MOUSE_DROP, 0);
@@ -63,7 +55,7 @@ public:
     }
     void OnDestroy() override {
         m_agent = 0;
-        FrameBroadcastMessage(UI_MSG_DECK_AGENT_CHANGED, m_agent);
+        NotifyWindows(UI_MSG_DECK_AGENT_CHANGED, m_agent);
     }
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId == PROFESSIONS && notify.code == CTL_DROP_LIST_NOTIFY_CHOSEN)
@@ -78,7 +70,7 @@ private:
     enum : u32 { ROSTER, LINE, TEMPLATES, LABEL, PROFESSIONS, POINTS, ATTRIBUTES, DECK };
 
     // A skill from the bar that is dropped here is removed from the bar.
-    static void OnDragOver(const FrameDragMsg& drag) {
+    void OnDragOver(const FrameDragMsg& drag) {
         if (drag.kind != GM_DRAG_SKILL || MsCliGetInstanceType() != MS_OUTPOST)
             return;
         const auto* dragged = static_cast<const GmSkillDrag*>(drag.payload);
@@ -163,7 +155,7 @@ private:
         UpdatePoints();
         UpdateProfessions();
         FrameSetTitle(frame, GetTitle(agent));
-        FrameBroadcastMessage(UI_MSG_DECK_AGENT_CHANGED, agent);
+        NotifyWindows(UI_MSG_DECK_AGENT_CHANGED, agent);
     }
     void UpdateAttributes() {
         Send(POINTS, UI_GROUP_HEADER_SET_OPEN, PrGetFlag(PrFlagAttributesShown));
@@ -207,6 +199,15 @@ private:
     }
 
     u32 m_agent = 0;
+
+public:
+    static constexpr UiMessages MESSAGES = {
+        On<&DeckBuilder::OnDragOver>(FRAME_MSG_DRAG_OVER),
+        On<&DeckBuilder::OnPossibleProfessions>(UI_MSG_PROFESSIONS_CHANGED),
+        On<&DeckBuilder::OnProfessionsChanged>(UI_MSG_AGENT_PROFESSION_RECORD),
+        On<&DeckBuilder::UpdatePoints>(UI_MSG_ATTRIBUTE_FREE_POINTS, UI_MSG_ATTRIBUTE_TOTAL_POINTS),
+        On<&DeckBuilder::GetAgent>(UI_MSG_DECK_AGENT_QUERY), On<&DeckBuilder::OnPreferenceChanged>(PrMessageFlag),
+    };
 };
 
 }  // namespace

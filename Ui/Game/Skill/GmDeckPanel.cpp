@@ -57,17 +57,19 @@ intptr_t ToggleProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
 
 class Descriptions : public CUiPage {
 public:
-    void OnMessage(u32 message, FrameArg a, FrameArg) {
-        if (message == DECK_PANEL_SET_AGENT)
-            m_agent = a.U32();
-        if (message == DECK_PANEL_SET_AGENT || (message == UI_MSG_SKILLBAR_CHANGED && a.U32() == m_agent) ||
-            GmSkCanChangeDescription(message, a, m_agent))
+    void SetAgent(u32 agent) {
+        m_agent = agent;
+        Refresh();
+    }
+    void OnSkillBarChanged(u32 agent) {
+        if (agent == m_agent)
             Refresh();
     }
-    static constexpr UiMessage<Descriptions> MESSAGES[] = {
-        DECK_PANEL_SET_AGENT, UI_MSG_SKILLBAR_CHANGED, UI_MSG_ATTRIBUTE_CHANGED, UI_MSG_TITLE_CHANGED,
-        {PrMessageFlag, &Descriptions::OnMessage},
-    };
+    void OnAttributeChanged(const AttributeMsg& attribute) { OnSkillBarChanged(attribute.agent); }
+    void OnPreferenceChanged(const PrChange& change) {
+        if (change.index == PrFlagConciseSkillText)
+            Refresh();
+    }
     void OnCreate(FrameArg) override {
         for (u32 slot = 0; slot < SKILLBAR_SLOTS; ++slot) {
             FrameCreate(frame, 0, slot, GmCtlSkImageProc);
@@ -111,45 +113,32 @@ private:
     }
 
     u32 m_agent = 0;
+
+public:
+    static constexpr UiMessages MESSAGES = {
+        On<&Descriptions::SetAgent>(DECK_PANEL_SET_AGENT),
+        On<&Descriptions::OnSkillBarChanged>(UI_MSG_SKILLBAR_CHANGED),
+        On<&Descriptions::OnAttributeChanged>(UI_MSG_ATTRIBUTE_CHANGED),
+        On<&Descriptions::Refresh>(UI_MSG_TITLE_CHANGED), On<&Descriptions::OnPreferenceChanged>(PrMessageFlag),
+    };
 };
 
 class Panel : public CUiPage {
 public:
-    void OnMessage(u32 message, FrameArg a, FrameArg) {
-        switch (message) {
-        case DECK_PANEL_SET_AGENT: SetAgent(a.U32()); return;
-        case UI_MSG_SKILL_LEARNT:
-        case UI_MSG_SKILL_LOST:
-        case UI_MSG_SKILLS_REPLACED:
-        case UI_MSG_SKILL_UNLOCKED:
-        case UI_MSG_SKILLS_CHANGED: UpdateList(); return;
-        case UI_MSG_AGENT_PROFESSION_RECORD:
-            if (a.Ref<ProfessionMsg>().agent == m_agent)
-                UpdateList();
-            return;
-        case UI_MSG_SKILLBAR_CHANGED:
-            if (a.U32() == m_agent && GmSkMapHasFixedBar())
-                UpdateList();
-            return;
-        case UI_MSG_SEALED_SEED:
-            SetDeck({.seed = a.U32(), .size = SEALED_DECK_SIZE, .isWhole = m_deck.isWhole});
-            return;
-        case UI_MSG_SEALED_DECK_FILTER_CHANGED: {
-            const bool showsWholeDeck = bool(a);
-            SetDeck(GetStoredDeck(showsWholeDeck));
-            return;
-        }
-        case PrMessageFlag:
-            if (a.Ref<PrChange>().index == PrFlagDeckEditView)
-                UpdateView();
-            return;
-        }
+    void OnProfessionsChanged(const ProfessionMsg& professions) {
+        if (professions.agent == m_agent)
+            UpdateList();
     }
-    static constexpr UiMessage<Panel> MESSAGES[] = {
-        DECK_PANEL_SET_AGENT, UI_MSG_SKILL_LEARNT, UI_MSG_SKILL_LOST, UI_MSG_SKILLS_REPLACED, UI_MSG_SKILL_UNLOCKED,
-        UI_MSG_SKILLS_CHANGED, UI_MSG_AGENT_PROFESSION_RECORD, UI_MSG_SKILLBAR_CHANGED, UI_MSG_SEALED_SEED,
-        UI_MSG_SEALED_DECK_FILTER_CHANGED, {PrMessageFlag, &Panel::OnMessage},
-    };
+    void OnSkillBarChanged(u32 agent) {
+        if (agent == m_agent && GmSkMapHasFixedBar())
+            UpdateList();
+    }
+    void OnSealedSeed(u32 seed) { SetDeck({.seed = seed, .size = SEALED_DECK_SIZE, .isWhole = m_deck.isWhole}); }
+    void OnDeckFilterChanged(bool showsWholeDeck) { SetDeck(GetStoredDeck(showsWholeDeck)); }
+    void OnPreferenceChanged(const PrChange& change) {
+        if (change.index == PrFlagDeckEditView)
+            UpdateView();
+    }
 
     void OnCreate(FrameArg) override {
         const CtlContent descriptions = {0, UiCtlInstance<Descriptions>};
@@ -364,6 +353,17 @@ private:
     u32 m_agent = 0;
     SealedDeck m_deck;
     std::vector<u32> m_listed;                      // sorted
+
+public:
+    static constexpr UiMessages MESSAGES = {
+        On<&Panel::SetAgent>(DECK_PANEL_SET_AGENT),
+        On<&Panel::UpdateList>(UI_MSG_SKILL_LEARNT, UI_MSG_SKILL_LOST, UI_MSG_SKILLS_REPLACED, UI_MSG_SKILL_UNLOCKED,
+                               UI_MSG_SKILLS_CHANGED),
+        On<&Panel::OnProfessionsChanged>(UI_MSG_AGENT_PROFESSION_RECORD),
+        On<&Panel::OnSkillBarChanged>(UI_MSG_SKILLBAR_CHANGED), On<&Panel::OnSealedSeed>(UI_MSG_SEALED_SEED),
+        On<&Panel::OnDeckFilterChanged>(UI_MSG_SEALED_DECK_FILTER_CHANGED),
+        On<&Panel::OnPreferenceChanged>(PrMessageFlag),
+    };
 };
 
 }  // namespace

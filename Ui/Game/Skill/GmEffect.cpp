@@ -39,34 +39,24 @@ u32 GetSkillGroup(u32 skill) {
 
 class Monitor : public CUiPage {
 public:
-    void OnMessage(u32 message, FrameArg a, FrameArg) {
-        switch (message) {
-        case EFFECTS_SET_AGENT: SetAgent(a.U32()); return;
-        case EFFECTS_SET_ICON_SIZE:
-            if (m_maxIconSize != a.Ref<f32>()) {
-                m_maxIconSize = a.Ref<f32>();
-                Rearrange();
-            }
+    void SetIconSize(const f32& size) {
+        if (m_maxIconSize == size)
             return;
-        case UI_MSG_AGENT_VALUE:
-        case UI_MSG_MORALE:
-            if (!ShowsUpkeep())
-                AddCounters();
-            return;
-        case UI_MSG_BUFF_ADDED:
-            if (!ShowsUpkeep() && a.Ref<TargetBuffMsg>().agent == m_agent)
-                AddEffect(*a.Ref<TargetBuffMsg>().buff);
-            return;
-        case UI_MSG_UPKEEP_ADDED:
-            if (ShowsUpkeep() && a.Ref<SourceBuffMsg>().agent == m_agent)
-                AddUpkeep(*a.Ref<SourceBuffMsg>().buff);
-            return;
-        }
+        m_maxIconSize = size;
+        Rearrange();
     }
-    static constexpr UiMessage<Monitor> MESSAGES[] = {
-        EFFECTS_SET_AGENT, EFFECTS_SET_ICON_SIZE, UI_MSG_UPKEEP_ADDED, UI_MSG_AGENT_VALUE, UI_MSG_MORALE,
-        {UI_MSG_BUFF_ADDED, &Monitor::OnMessage},
-    };
+    void OnCounterChanged() {
+        if (!ShowsUpkeep())
+            AddCounters();
+    }
+    void OnBuffAdded(const TargetBuffMsg& event) {
+        if (!ShowsUpkeep() && event.agent == m_agent)
+            AddEffect(*event.buff);
+    }
+    void OnUpkeepAdded(const SourceBuffMsg& event) {
+        if (ShowsUpkeep() && event.agent == m_agent)
+            AddUpkeep(*event.buff);
+    }
 
     void OnCreate(FrameArg) override { UiIgnoreMouse(frame); }
     // Called when an icon has nothing left to show, or when its effect has changed. A changed icon moves to the end of
@@ -241,6 +231,13 @@ private:
     f32 m_maxIconSize = 52;
     s32 m_priority = 0;
     Corner m_corner;
+
+public:
+    static constexpr UiMessages MESSAGES = {
+        On<&Monitor::SetAgent>(EFFECTS_SET_AGENT), On<&Monitor::SetIconSize>(EFFECTS_SET_ICON_SIZE),
+        On<&Monitor::OnCounterChanged>(UI_MSG_AGENT_VALUE, UI_MSG_MORALE), On<&Monitor::OnBuffAdded>(UI_MSG_BUFF_ADDED),
+        On<&Monitor::OnUpkeepAdded>(UI_MSG_UPKEEP_ADDED),
+    };
 };
 
 }  // namespace

@@ -42,16 +42,9 @@ public:
         m_params = params.Ref<EffectIconParams>();
         CreateChildren();
     }
-    // Each derived class has its own MESSAGES: the first three are the same, and the others are events that may change
-    // the icon.
-    void OnMessage(u32 message, FrameArg a, FrameArg) {
-        if (message == EFFECT_ICON_POP)
-            Pop();
-        else if (message == FRAME_MSG_CREATED ||
-                 (message == PrMessageFlag && a.Ref<PrChange>().index == PrFlagNoEffectTips))
+    void OnPreferenceChanged(const PrChange& change) {
+        if (change.index == PrFlagNoEffectTips)
             UpdateTooltip();
-        else if (message > EFFECT_ICON_POP)
-            OnChange(message, a);
     }
     void OnMouseDown(const FrameMouseMsg& mouse) override {
         if (mouse.button == EvtButtonLeft && mouse.inside)
@@ -68,7 +61,6 @@ protected:
     enum : u32 { IMAGE, TEXT, BAR, POP };
 
     virtual void CreateChildren() = 0;
-    virtual void OnChange(u32 message, FrameArg a) = 0;
     virtual void OnClick(bool isDoubleClick) = 0;
     virtual void SetTooltip() = 0;
     virtual SkImageModel MakeImageModel() {
@@ -121,14 +113,16 @@ private:
         FrameCreate(frame, u32(FRAME_STYLE_FILL) | FLOATER_RELATIVE, POP, GmEffectFloaterProc, &params);
         ShowContent(false);
     }
+
+public:
+    static constexpr UiMessages MESSAGES = {
+        On<&Icon::Pop>(EFFECT_ICON_POP), On<&Icon::UpdateTooltip>(FRAME_MSG_CREATED),
+        On<&Icon::OnPreferenceChanged>(PrMessageFlag),
+    };
 };
 
 class SkillIcon : public Icon {
 public:
-    static constexpr UiMessage<SkillIcon> MESSAGES[] = {
-        EFFECT_ICON_POP, FRAME_MSG_CREATED, PrMessageFlag, EFFECT_ICON_ADD_BUFF, UI_MSG_BUFF_RENEWED,
-        {UI_MSG_BUFF_REMOVED, &SkillIcon::OnMessage}};
-
     // The icon blinks faster and faster during its last seconds. Then it stays transparent until the server removes the
     // effect.
     void OnTimeTick(const FrameTickMsg& tick) override {
@@ -157,20 +151,19 @@ private:
         return effects;
     }
 
-    // Called when effects are added, renewed or removed. Updates the rank in the tooltip and the remaining time.
-    void OnChange(u32 message, FrameArg a) override {
+    // Updates the rank in the tooltip and the remaining time. Returns the effects.
+    std::vector<TargetBuff> UpdateEffects() {
         const std::vector<TargetBuff> effects = GetEffects();
-        if (effects.empty())
-            return NotifyEmpty();
+        if (effects.empty()) {
+            NotifyEmpty();
+            return effects;
+        }
         ShowRank(effects.back());
         const bool hasLostEffect = effects.size() < m_effectCount;
         m_effectCount = effects.size();
         if (hasLostEffect)
             RestartCountdown(effects);
-        if (message == EFFECT_ICON_ADD_BUFF)
-            OnAdded(a.Ref<TargetBuff>());
-        else if (message == UI_MSG_BUFF_RENEWED)
-            OnRenewed(a.Ref<BuffRenewedMsg>(), effects);
+        return effects;
     }
     void ShowRank(const TargetBuff& strongest) {
         constexpr u32 precedenceBonus = 100;
@@ -183,17 +176,21 @@ private:
         }
     }
     void OnAdded(const TargetBuff& effect) {
+        if (UpdateEffects().empty())
+            return;
         if (effect.seconds > 0)
             ExtendCountdown(GetSecondsLeft(effect));
         NotifyChanged();
     }
-    void OnRenewed(const BuffRenewedMsg& renewed, const std::vector<TargetBuff>& effects) {
+    void OnRenewed(const BuffRenewedMsg& renewed) {
+        const std::vector<TargetBuff> effects = UpdateEffects();
         const bool isShown = std::ranges::count(effects, renewed.buff, &TargetBuff::id) != 0;
         if (renewed.agent != m_params.agent || !isShown)
             return;
         RestartCountdown(effects);
         NotifyChanged();
     }
+    void OnRemoved() { UpdateEffects(); }
     // Shows the time that is left of the longest effect. The effect that has ended or become shorter may have been the
     // longest one, so all are checked again.
     void RestartCountdown(const std::vector<TargetBuff>& effects) {
@@ -237,7 +234,7 @@ private:
         if (const u32 caster = FindLiveCaster()) {
             const u32 click = isDoubleClick ? SELECT_REQUEST_DOUBLE_CLICK : SELECT_REQUEST_CLICK;
             const SelectRequestMsg request = {SELECT_REQUEST_ONLY | click, caster};
-            FrameBroadcastMessage(UI_MSG_SELECT_REQUEST, &request);
+            NotifyWindows(UI_MSG_SELECT_REQUEST, request);
         }
         if (!IsActionKeyHeld())
             return;
@@ -263,23 +260,23 @@ private:
     size_t m_effectCount = 0;
     f32 m_secondsLeft = 0, m_totalSeconds = 0;
     f32 m_nextBlink = 0;                            // value of m_secondsLeft at which the icon blinks next
+
+public:
+    static constexpr UiMessages MESSAGES = {
+        Icon::MESSAGES, On<&SkillIcon::OnAdded>(EFFECT_ICON_ADD_BUFF), On<&SkillIcon::OnRenewed>(UI_MSG_BUFF_RENEWED),
+        On<&SkillIcon::OnRemoved>(UI_MSG_BUFF_REMOVED),
+    };
 };
 
 class UpkeepIcon : public Icon {
-public:
-    static constexpr UiMessage<UpkeepIcon> MESSAGES[] = {
-        EFFECT_ICON_POP, FRAME_MSG_CREATED, PrMessageFlag, {UI_MSG_UPKEEP_REMOVED, &UpkeepIcon::OnMessage}};
-
-private:
     void CreateChildren() override {
         for (u32 cursor = 0; const SourceBuff* buff = CharCliBuffNextSource(m_params.agent, cursor);)
             if (buff->id == m_params.id)
                 m_buff = *buff;
         AddSkillImage(0, m_buff.skill);
     }
-    void OnChange(u32 message, FrameArg a) override {
-        if (message == UI_MSG_UPKEEP_REMOVED && a.Ref<AgentValueMsg>().agent == m_params.agent &&
-            a.Ref<AgentValueMsg>().value == m_buff.id)
+    void OnRemoved(const AgentValueMsg& event) {
+        if (event.agent == m_params.agent && event.value == m_buff.id)
             NotifyEmpty();
     }
     void OnClick(bool isDoubleClick) override {
@@ -297,6 +294,9 @@ private:
     }
 
     SourceBuff m_buff = {};
+
+public:
+    static constexpr UiMessages MESSAGES = {Icon::MESSAGES, On<&UpkeepIcon::OnRemoved>(UI_MSG_UPKEEP_REMOVED)};
 };
 
 // An icon with a number. `Kind` defines what it counts.
@@ -324,10 +324,6 @@ private:
 
 template <const Counter& Kind>
 class CounterIcon : public Icon {
-public:
-    static constexpr UiMessage<CounterIcon> MESSAGES[] = {
-        EFFECT_ICON_POP, FRAME_MSG_CREATED, PrMessageFlag, Kind.events[0], {Kind.events[1], &CounterIcon::OnMessage}};
-
 protected:
     virtual bool Refresh() = 0;                     // false: there is nothing left to show
 
@@ -349,18 +345,20 @@ protected:
         Send(IMAGE, CTL_IMAGE_LIST_SET_CELL, cell);
     }
 
-    HandlePtr<HFrameImageList> m_images;
-
-private:
-    void OnChange(u32 message, FrameArg a) override {
-        const bool hasAgent = message == UI_MSG_AGENT_VALUE || message == UI_MSG_MORALE;
-        if (message == PrMessageFlag || (hasAgent && a.Ref<AgentValueMsg>().agent != m_params.agent))
-            return;
+    void OnCounted() {
         if (Refresh())
             NotifyChanged();
         else
             NotifyEmpty();
     }
+    void OnAgentCounted(const AgentValueMsg& event) {
+        if (event.agent == m_params.agent)
+            OnCounted();
+    }
+
+    HandlePtr<HFrameImageList> m_images;
+
+private:
     void OnClick(bool) override {
         if (IsActionKeyHeld())
             CharCliSendRequest40(Kind.announcement, m_params.agent);
@@ -396,6 +394,9 @@ class ValueIcon : public CounterIcon<VALUE> {
         CtlTextSetText(Child(TEXT), TextEncodeNumber(value));
         return value;
     }
+
+public:
+    static constexpr UiMessages MESSAGES = {Icon::MESSAGES, On<&ValueIcon::OnAgentCounted>(UI_MSG_AGENT_VALUE)};
 };
 
 s64 GetMoraleChange(u32 agent) { return s64(CharCliGetMorale(agent)) - NORMAL_MORALE; }
@@ -417,6 +418,9 @@ class MoraleIcon : public CounterIcon<MORALE> {
         ShowCell(change < 0);
         return GmEffectHasMoraleChange(m_params.agent);
     }
+
+public:
+    static constexpr UiMessages MESSAGES = {Icon::MESSAGES, On<&MoraleIcon::OnAgentCounted>(UI_MSG_MORALE)};
 };
 
 // A map is complete when all its enemies have been defeated. A mission is complete when it has been finished with its
@@ -482,6 +486,11 @@ private:
         Send(BAR, UI_THIN_BAR_SET_COLOR, color);
         return true;
     }
+
+public:
+    static constexpr UiMessages MESSAGES = {
+        Icon::MESSAGES, On<&ProgressIcon::OnCounted>(UI_MSG_PROGRESS, UI_MSG_VANQUISH_COMPLETE),
+    };
 };
 
 }  // namespace

@@ -113,24 +113,15 @@ intptr_t ShadeProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
 
 class Slot : public CUiPage {
 public:
-    void OnMessage(u32 message, FrameArg a, FrameArg) {
-        switch (message) {
-        case SLOT_SET_AGENT: SetAgent(a.U32()); return;
-        case FRAME_MSG_MOUSE_OVER_CHANGED: HighlightWithBar(a.Ref<FrameMouseOverMsg>().frame); return;
-        case FRAME_MSG_DRAG_MOVE: GmItemShowDropCursor(frame, a.Ref<FrameDragMsg>().answer); return;
-        case FRAME_MSG_DRAG_END: OnDragEnd(a.Ref<FrameDragMsg>()); return;
-        case FRAME_MSG_DRAG_OVER: OnDragOver(a.Ref<FrameDragMsg>()); return;
-        case FRAME_MSG_DROP:
-            Drop(a.Ref<FrameDragMsg>());
+    void OnMouseOverChanged(const FrameMouseOverMsg& over) { HighlightWithBar(over.frame); }
+    void OnDragMove(const FrameDragMsg& drag) { GmItemShowDropCursor(frame, drag.answer); }
+    void OnDrop(const FrameDragMsg& drag) {
+        Drop(drag);
+        Send(IMAGE, SK_IMAGE_SET_SELECTED, false);
+    }
+    void OnDropTarget(bool isOver) {
+        if (!isOver)
             Send(IMAGE, SK_IMAGE_SET_SELECTED, false);
-            return;
-        case FRAME_MSG_DROP_TARGET: {
-            const bool hasPointerLeft = !a;
-            if (hasPointerLeft)
-                Send(IMAGE, SK_IMAGE_SET_SELECTED, false);
-            return;
-        }
-        }
     }
 
     void OnCreate(FrameArg slot) override {
@@ -157,7 +148,7 @@ public:
         else if (IsActionKeyHeld() && IsInOutpost())
             CharCliSendRequest40(announceBuild, m_agent);
         else if (HasStyle(SK_BAR_OPENS_DECK))
-            FrameBroadcastMessage(UI_MSG_TOGGLE_DECK_BUILDER, m_agent);
+            NotifyWindows(UI_MSG_TOGGLE_DECK_BUILDER, m_agent);
         else if (IsUsable())
             UseSkill();
         else if (m_held.skill)
@@ -168,9 +159,9 @@ private:
     enum : u32 { IMAGE, SHADE };
 
     static bool IsSuppressKeyHeld() {
-        u32 isHeld = 0;
-        FrameBroadcastMessage(UI_MSG_IS_SUPPRESS_KEY_HELD, &isHeld);
-        return isHeld != 0;
+        bool isHeld = false;
+        NotifyWindows(UI_MSG_IS_SUPPRESS_KEY_HELD, isHeld);
+        return isHeld;
     }
 
     bool IsPlayer() const { return m_agent && m_agent == CharCliGetOwnAgentId(); }
@@ -200,33 +191,28 @@ private:
         Send(IMAGE, SK_IMAGE_SET_SELECTED, canDrop);
     }
 
-    // Updates the image if the event is about the slot's skill.
-    void OnSkillEvent(u32 event, FrameArg a, FrameArg) {
-        switch (event) {
-        case UI_MSG_ADRENALINE_GAINED:
-            if (a.Ref<AgentFloatMsg>().agent == m_agent)
-                Send(IMAGE, SK_IMAGE_SET_ADRENALINE_TIME, &a.Ref<AgentFloatMsg>().value);
-            break;
-        case UI_MSG_ADRENALINE_CHANGED:
-            if (a.U32() == m_agent)
-                ShowAdrenaline();
-            break;
-        case UI_MSG_SKILL_PENDING:
-            if (ConcernsSkill(a.Ref<SkillbarSkillMsg>()))
-                Send(IMAGE, SK_IMAGE_SET_PENDING, a.Ref<SkillbarSkillMsg>().on);
-            break;
-        case UI_MSG_SKILL_ACTIVE:
-            if (ConcernsSkill(a.Ref<SkillbarSkillMsg>()))
-                Send(IMAGE, SK_IMAGE_SET_ACTIVE, a.Ref<SkillbarSkillMsg>().on);
-            break;
-        case UI_MSG_SKILL_RECHARGE:
-            if (ConcernsSkill(a.Ref<SkillRechargeMsg>()))
-                ShowRecharge({a.Ref<SkillRechargeMsg>().remaining, a.Ref<SkillRechargeMsg>().total});
-            break;
-        }
+    // These update the image if the event is about the slot's skill.
+    void OnAdrenalineGained(const AgentFloatMsg& event) {
+        if (event.agent == m_agent)
+            Send(IMAGE, SK_IMAGE_SET_ADRENALINE_TIME, &event.value);
     }
-    void OnFlagChanged(FrameArg a) {
-        const auto& flag = a.Ref<SkillbarFlagMsg>();
+    void OnAdrenalineChanged(u32 agent) {
+        if (agent == m_agent)
+            ShowAdrenaline();
+    }
+    void OnSkillPending(const SkillbarSkillMsg& event) {
+        if (ConcernsSkill(event))
+            Send(IMAGE, SK_IMAGE_SET_PENDING, event.on);
+    }
+    void OnSkillActive(const SkillbarSkillMsg& event) {
+        if (ConcernsSkill(event))
+            Send(IMAGE, SK_IMAGE_SET_ACTIVE, event.on);
+    }
+    void OnSkillRecharge(const SkillRechargeMsg& event) {
+        if (ConcernsSkill(event))
+            ShowRecharge({event.remaining, event.total});
+    }
+    void OnFlagChanged(const SkillbarFlagMsg& flag) {
         if (flag.agent != m_agent || flag.slot != m_slot)
             return;
         Send(IMAGE, SK_IMAGE_SET_SUPPRESSED, m_held.skill && flag.value);
@@ -242,11 +228,11 @@ private:
         if (isNewSkill && IsInCombat())
             Send(IMAGE, SK_IMAGE_CELEBRATE);
     }
-    void OnPreferenceChanged(FrameArg change) {
-        if (change.Ref<PrChange>().index == PrFlagNoSkillBarTips)
+    void OnPreferenceChanged(const PrChange& change) {
+        if (change.index == PrFlagNoSkillBarTips)
             SetTooltip();
     }
-    void OnDeckAgentChanged(FrameArg agent) { ShadeWhileEditing(bool(agent)); }
+    void OnDeckAgentChanged(bool agent) { ShadeWhileEditing(agent); }
     void OnFlashControl(u32 control) {
         if (control == FIRST_SLOT_CONTROL + m_slot && IsPlayer())
             Send(IMAGE, SK_IMAGE_CELEBRATE);
@@ -259,7 +245,7 @@ private:
         Refresh();
         OnKeyMapChanged();
         u32 editedAgent = 0;                        // in the skills window
-        FrameBroadcastMessage(UI_MSG_DECK_AGENT_QUERY, {}, &editedAgent);
+        NotifyWindows(UI_MSG_DECK_AGENT_QUERY, editedAgent);
         ShadeWhileEditing(editedAgent);
     }
     // The second press of a double click would cancel the order that a hero has just received, or close the skills
@@ -355,14 +341,16 @@ private:
     SkillCopy m_held;
 
 public:
-    static constexpr UiMessage<Slot> MESSAGES[] = {
-        SLOT_SET_AGENT, FRAME_MSG_DRAG_MOVE, FRAME_MSG_DRAG_END, FRAME_MSG_DRAG_OVER, FRAME_MSG_DROP,
-        FRAME_MSG_DROP_TARGET, {FRAME_MSG_MOUSE_OVER_CHANGED, &Slot::OnMessage},
-        UI_MSG_ADRENALINE_GAINED, UI_MSG_ADRENALINE_CHANGED, UI_MSG_SKILL_PENDING, UI_MSG_SKILL_ACTIVE,
-        {UI_MSG_SKILL_RECHARGE, &Slot::OnSkillEvent},
-        {UI_MSG_SKILLBAR_FLAG, &Slot::OnFlagChanged}, {UI_MSG_SKILLBAR_CHANGED, &Slot::OnSkillbarChanged},
-        {PrMessageFlag, &Slot::OnPreferenceChanged}, {UI_MSG_DECK_AGENT_CHANGED, &Slot::OnDeckAgentChanged},
-        {UI_MSG_FLASH_CONTROL, &Slot::OnFlashControl},
+    static constexpr UiMessages MESSAGES = {
+        On<&Slot::SetAgent>(SLOT_SET_AGENT), On<&Slot::OnMouseOverChanged>(FRAME_MSG_MOUSE_OVER_CHANGED),
+        On<&Slot::OnDragMove>(FRAME_MSG_DRAG_MOVE), On<&Slot::OnDragEnd>(FRAME_MSG_DRAG_END),
+        On<&Slot::OnDragOver>(FRAME_MSG_DRAG_OVER), On<&Slot::OnDrop>(FRAME_MSG_DROP),
+        On<&Slot::OnDropTarget>(FRAME_MSG_DROP_TARGET), On<&Slot::OnAdrenalineGained>(UI_MSG_ADRENALINE_GAINED),
+        On<&Slot::OnAdrenalineChanged>(UI_MSG_ADRENALINE_CHANGED), On<&Slot::OnSkillPending>(UI_MSG_SKILL_PENDING),
+        On<&Slot::OnSkillActive>(UI_MSG_SKILL_ACTIVE), On<&Slot::OnSkillRecharge>(UI_MSG_SKILL_RECHARGE),
+        On<&Slot::OnFlagChanged>(UI_MSG_SKILLBAR_FLAG), On<&Slot::OnSkillbarChanged>(UI_MSG_SKILLBAR_CHANGED),
+        On<&Slot::OnPreferenceChanged>(PrMessageFlag), On<&Slot::OnDeckAgentChanged>(UI_MSG_DECK_AGENT_CHANGED),
+        On<&Slot::OnFlashControl>(UI_MSG_FLASH_CONTROL),
     };
 };
 
@@ -383,18 +371,16 @@ constexpr Side AT_TOP = {false, true, {16, 7, 16, 11}, BOTTOM_LEFT, TOP_LEFT, {0
 
 class Bar : public CUiPage {
 public:
-    void OnMessage(u32 message, FrameArg a, FrameArg b) {
-        switch (message) {
-        case SK_BAR_GET_SLOT_SIZE: b.Ref<FrameSize>() = FrameGetGeometry(Child(0)).size; return;
-        case SK_BAR_SET_AGENT:
-            if (m_agent != a.U32()) {
-                m_agent = a.U32();
-                CtlForEachChild(frame, [&](HFrame slot) { FrameSendMessage(slot, SLOT_SET_AGENT, a); });
-            }
+    void GetSlotSize(FrameArg, FrameSize& size) { size = FrameGetGeometry(Child(0)).size; }
+    void SetAgent(u32 agent) {
+        if (m_agent == agent)
             return;
-        }
+        m_agent = agent;
+        CtlForEachChild(frame, [=](HFrame slot) { FrameSendMessage(slot, SLOT_SET_AGENT, agent); });
     }
-    static constexpr UiMessage<Bar> MESSAGES[] = {SK_BAR_GET_SLOT_SIZE, {SK_BAR_SET_AGENT, &Bar::OnMessage}};
+    static constexpr UiMessages MESSAGES = {
+        On<&Bar::GetSlotSize>(SK_BAR_GET_SLOT_SIZE), On<&Bar::SetAgent>(SK_BAR_SET_AGENT),
+    };
 
     void OnCreate(FrameArg) override {
         const u32 style = FrameTestStyle(frame, SK_BAR_ALWAYS_TIPS | SK_BAR_OPENS_DECK | SK_BAR_USABLE);

@@ -80,14 +80,13 @@ public:
         AddMarkup(HELP, textHelp);
         Fill();
     }
-    void OnProfessionsChanged(FrameArg a) {
-        const auto& professions = a.Ref<ProfessionMsg>();
+    void OnProfessionsChanged(const ProfessionMsg& professions) {
         if (professions.agent == CharCliGetOwnAgentId() && professions.primary != m_tome.profession &&
             professions.secondary != m_tome.profession)
             FrameDestroy(frame);
     }
-    void OnItemLost(FrameArg a) {
-        if (a.Ref<ItemMsg>().item == m_tome.item)
+    void OnItemLost(const ItemMsg& event) {
+        if (event.item == m_tome.item)
             FrameDestroy(frame);
     }
 
@@ -121,10 +120,10 @@ private:
     SkTomeParams m_tome = {};
 
 public:
-    static constexpr UiMessage<Tome> MESSAGES[] = {
-        {UI_MSG_AGENT_PROFESSION_RECORD, &Tome::OnProfessionsChanged}, {UI_MSG_ITEM_LOST, &Tome::OnItemLost},
-        UI_MSG_SKILL_LEARNT, UI_MSG_SKILL_LOST, UI_MSG_SKILLS_REPLACED, UI_MSG_SKILL_UNLOCKED,
-        {UI_MSG_SKILLS_CHANGED, &Tome::Fill},
+    static constexpr UiMessages MESSAGES = {
+        On<&Tome::OnProfessionsChanged>(UI_MSG_AGENT_PROFESSION_RECORD), On<&Tome::OnItemLost>(UI_MSG_ITEM_LOST),
+        On<&Tome::Fill>(UI_MSG_SKILL_LEARNT, UI_MSG_SKILL_LOST, UI_MSG_SKILLS_REPLACED, UI_MSG_SKILL_UNLOCKED,
+                        UI_MSG_SKILLS_CHANGED),
     };
 };
 
@@ -143,10 +142,11 @@ public:
             AddSkill(skill);
     }
     void OnQueryClose(u32&) override { OnSkillChosen(0); }
-    void OnSkillLearnt(FrameArg a) { SkListSetFlags(Child(LIST), a.Ref<SkillCopyMsg>().skill, KNOWN); }
+    void OnSkillLearnt(const SkillCopyMsg& event) { SkListSetFlags(Child(LIST), event.skill, KNOWN); }
     void OnCaptureEnd() { FrameDestroy(frame); }
-    static constexpr UiMessage<Capture> MESSAGES[] = {{UI_MSG_SKILL_LEARNT, &Capture::OnSkillLearnt},
-                                                      {UI_MSG_SKILL_CAPTURE_END, &Capture::OnCaptureEnd}};
+    static constexpr UiMessages MESSAGES = {
+        On<&Capture::OnSkillLearnt>(UI_MSG_SKILL_LEARNT), On<&Capture::OnCaptureEnd>(UI_MSG_SKILL_CAPTURE_END),
+    };
 
 private:
     enum : u32 { AGENTS = FIRST_DERIVED, CAPTION, STATUS };
@@ -219,6 +219,7 @@ intptr_t HoverIconProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
 
 class Place : public CUiPage {
 public:
+    static constexpr UiBase BASE = UI_DIALOG;
     void OnCreate(FrameArg param) override {
         constexpr u32 textTitle = 870, textLater = 873;
         const auto& offer = param.Ref<NpcSkillMsg>();
@@ -299,11 +300,11 @@ private:
     u32 m_slot = NO_SLOT;
 
 public:
-    static constexpr UiMessage<Place> MESSAGES[] = {{UI_MSG_SKILLBAR_CHANGED, &Place::ShowBar}};
+    static constexpr UiMessages MESSAGES = {On<&Place::ShowBar>(UI_MSG_SKILLBAR_CHANGED)};
 };
 
 }  // namespace
 
 intptr_t GmSkTomeProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<Tome>(msg, a, b); }
-intptr_t GmSkPlaceProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiDialog<Place>(msg, a, b); }
+intptr_t GmSkPlaceProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<Place>(msg, a, b); }
 intptr_t GmSkCaptureProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<Capture>(msg, a, b); }

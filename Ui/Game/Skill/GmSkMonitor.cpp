@@ -39,12 +39,12 @@ protected:
         FrameSendMessage(AddBar(style, skill), SK_PROGRESS_START, &seconds);
         m_runningBar = m_newestBar;
     }
-    // Ends the running bar. Returns it, or 0 if it no longer exists.
-    HFrame EndBar(u32 event) {
+    // Ends the running bar with a message such as SK_PROGRESS_SUCCEED. Returns it, or 0 if it no longer exists.
+    HFrame EndBar(u32 message) {
         const HFrame bar = Child(m_runningBar);
         m_runningBar = 0;
         if (bar)
-            FrameSendMessage(bar, event == UI_MSG_SKILL_HIT ? SK_PROGRESS_SUCCEED : SK_PROGRESS_INTERRUPT);
+            FrameSendMessage(bar, message);
         return bar;
     }
 
@@ -54,21 +54,19 @@ protected:
 class Warmup : public BarStack {
 public:
     void OnCreate(FrameArg) override { UiIgnoreMouse(frame); }
-    void OnStarted(FrameArg a) {
+    void OnStarted(const SkillStartedMsg& use) {
         constexpr f32 minSeconds = 1.5f;
-        const auto& use = a.Ref<SkillStartedMsg>();
         if (use.agent != CharCliGetOwnAgentId() || !IsSkill(use.skill) || !(use.secondsToHit >= minSeconds))
             return;
         StartBar(u32(FRAME_STYLE_FILL) | SK_PROGRESS_NO_ICON, use.skill, use.secondsToHit);
         FadeIn(Child(m_runningBar), 1);
     }
-    void OnEnded(u32 event, FrameArg a, FrameArg) {
-        if (a.Ref<AgentValueMsg>().agent == CharCliGetOwnAgentId())
-            if (const HFrame bar = EndBar(event))
-                FadeAway(bar, event == UI_MSG_SKILL_HIT ? 1 : 2);
-    }
-    static constexpr UiMessage<Warmup> MESSAGES[] = {
-        {UI_MSG_SKILL_STARTED, &Warmup::OnStarted}, UI_MSG_SKILL_HIT, {UI_MSG_SKILL_CANCELLED, &Warmup::OnEnded}};
+    void OnHit(const AgentValueMsg& skill) { End(skill.agent, SK_PROGRESS_SUCCEED, 1); }
+    void OnCancelled(const AgentValueMsg& skill) { End(skill.agent, SK_PROGRESS_INTERRUPT, 2); }
+    static constexpr UiMessages MESSAGES = {
+        On<&Warmup::OnStarted>(UI_MSG_SKILL_STARTED), On<&Warmup::OnHit>(UI_MSG_SKILL_HIT),
+        On<&Warmup::OnCancelled>(UI_MSG_SKILL_CANCELLED),
+    };
 
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.code == SK_PROGRESS_NOTIFY_FULL)
@@ -77,23 +75,35 @@ public:
     void OnMeasure(const FrameMeasureMsg& measure) override {
         *measure.size = {measure.width, std::max(std::min(0.08f * measure.width, measure.height), 20.f)};
     }
+
+private:
+    void End(u32 agent, u32 message, f32 fadeSeconds) {
+        if (agent != CharCliGetOwnAgentId())
+            return;
+        if (const HFrame bar = EndBar(message))
+            FadeAway(bar, fadeSeconds);
+    }
 };
 
 // The bars for one agent, whose id is also the frame's child id. The monitor forwards the agent's events.
 class Display : public BarStack {
 public:
-    enum : u32 { FORWARD_EVENT = 64 };              // a: the event's record, b: the event
-
-    // Adds a bar when the agent uses a skill, and ends the running bar when the skill hits or is cancelled.
-    void OnForwardedEvent(FrameArg a, FrameArg event) {
-        switch (event.U32()) {
-        case UI_MSG_SKILL_STARTED: OnSkillStarted(a.Ref<const SkillStartedMsg>()); return;
-        case UI_MSG_AGENT_SKILL_USED: OnInstantSkill(a.Ref<AgentValueMsg>().value); return;
-        case UI_MSG_SKILL_HIT:
-        case UI_MSG_SKILL_CANCELLED: EndBar(event.U32()); return;
-        }
+    void OnSkillStarted(const SkillStartedMsg& use) {
+        if (use.secondsToHit > 0)
+            StartBar(FRAME_STYLE_RELAYOUT_PARENT, use.skill, use.secondsToHit);
+        else
+            FrameSendMessage(AddBar(FRAME_STYLE_RELAYOUT_PARENT, use.skill), SK_PROGRESS_INSTANT);
+        m_runningBar = m_newestBar;
+        ShowNewestBar(use.secondsToHit);
     }
-    static constexpr UiMessage<Display> MESSAGES[] = {{FORWARD_EVENT, &Display::OnForwardedEvent}};
+    // A skill without an activation time can be used during another one, whose bar stays visible.
+    void OnInstantSkill(u32 skill) {
+        constexpr bool isAside = true;
+        FrameSendMessage(AddBar(FRAME_STYLE_RELAYOUT_PARENT, skill, isAside), SK_PROGRESS_INSTANT);
+        ShowNewestBar(0);
+    }
+    void OnSkillHit() { EndBar(SK_PROGRESS_SUCCEED); }
+    void OnSkillCancelled() { EndBar(SK_PROGRESS_INTERRUPT); }
 
     void OnTimer(const FrameTimerMsg& timer) override { FadeAway(Child(timer.id), 1); }
     void OnChildNotify(const FrameNotify& notify) override {
@@ -110,21 +120,6 @@ public:
     }
 
 private:
-    void OnSkillStarted(const SkillStartedMsg& use) {
-        if (use.secondsToHit > 0)
-            StartBar(FRAME_STYLE_RELAYOUT_PARENT, use.skill, use.secondsToHit);
-        else
-            FrameSendMessage(AddBar(FRAME_STYLE_RELAYOUT_PARENT, use.skill), SK_PROGRESS_INSTANT);
-        m_runningBar = m_newestBar;
-        ShowNewestBar(use.secondsToHit);
-    }
-    // A skill without an activation time can be used during another one, whose bar stays visible.
-    void OnInstantSkill(u32 skill) {
-        constexpr bool isAside = true;
-        FrameSendMessage(AddBar(FRAME_STYLE_RELAYOUT_PARENT, skill, isAside), SK_PROGRESS_INSTANT);
-        ShowNewestBar(0);
-    }
-
     static bool IsAside(HFrame bar) { return bool(FrameGetUserData(bar)); }
     // Fades the newest bar in, and removes the bars that it covers. `seconds` is how long the skill takes.
     void ShowNewestBar(f32 seconds) {
@@ -147,23 +142,24 @@ private:
 
 class Monitor : public CUiPage {
 public:
-    void OnMessage(u32 message, FrameArg a, FrameArg) {
-        switch (message) {
-        case UI_MSG_AGENT_REMOVED: Close(a.U32()); return;
-        case UI_MSG_SELECTION_CHANGED: Select(a.Ref<SelectionMsg>().target); return;
-        case UI_MSG_SKILL_STARTED:
-            ForwardEvent(message, a, a.Ref<SkillStartedMsg>().agent, a.Ref<SkillStartedMsg>().skill);
-            return;
-        case UI_MSG_AGENT_SKILL_USED:
-        case UI_MSG_SKILL_HIT:
-        case UI_MSG_SKILL_CANCELLED:
-            ForwardEvent(message, a, a.Ref<AgentValueMsg>().agent, a.Ref<AgentValueMsg>().value);
-            return;
-        }
+    void OnAgentRemoved(u32 agent) { Close(agent); }
+    void OnSelectionChanged(const SelectionMsg& selection) { Select(selection.target); }
+    void OnSkillStarted(const SkillStartedMsg& use) {
+        UiCall(GetDisplay(use.agent, use.skill), &Display::OnSkillStarted, use);
     }
-    static constexpr UiMessage<Monitor> MESSAGES[] = {
-        UI_MSG_AGENT_REMOVED, UI_MSG_SELECTION_CHANGED, UI_MSG_SKILL_STARTED, UI_MSG_AGENT_SKILL_USED, UI_MSG_SKILL_HIT,
-        {UI_MSG_SKILL_CANCELLED, &Monitor::OnMessage},
+    void OnInstantSkill(const AgentValueMsg& skill) {
+        UiCall(GetDisplay(skill.agent, skill.value), &Display::OnInstantSkill, skill.value);
+    }
+    void OnSkillHit(const AgentValueMsg& skill) {
+        UiCall(GetDisplay(skill.agent, skill.value), &Display::OnSkillHit);
+    }
+    void OnSkillCancelled(const AgentValueMsg& skill) {
+        UiCall(GetDisplay(skill.agent, skill.value), &Display::OnSkillCancelled);
+    }
+    static constexpr UiMessages MESSAGES = {
+        On<&Monitor::OnAgentRemoved>(UI_MSG_AGENT_REMOVED), On<&Monitor::OnSelectionChanged>(UI_MSG_SELECTION_CHANGED),
+        On<&Monitor::OnSkillStarted>(UI_MSG_SKILL_STARTED), On<&Monitor::OnInstantSkill>(UI_MSG_AGENT_SKILL_USED),
+        On<&Monitor::OnSkillHit>(UI_MSG_SKILL_HIT), On<&Monitor::OnSkillCancelled>(UI_MSG_SKILL_CANCELLED),
     };
     void OnCreate(FrameArg) override {
         UiIgnoreMouse(frame);
@@ -181,15 +177,16 @@ private:
             FrameSetPriority(display, ++m_priority);
         }
     }
-    // Passes an event on to the agent's display, which is created if necessary. Only the selected agent's is visible.
-    void ForwardEvent(u32 event, FrameArg record, u32 agent, u32 skill) {
+    // Returns the display of an agent that uses a skill, and creates it if necessary. Only the selected agent's is
+    // visible. Returns 0 for skills that aren't displayed.
+    HFrame GetDisplay(u32 agent, u32 skill) {
         if (!agent || !IsSkill(skill))
-            return;
+            return 0;
         if (!Child(agent))
             AddDisplay(agent);
-        Send(agent, Display::FORWARD_EVENT, record, event);
         if (agent == AgentViewGetEffectiveTarget())
             GmHelpGuideNoteSkill(skill);
+        return Child(agent);
     }
 
     // The display of the agent that was selected last is in front.

@@ -23,12 +23,15 @@ enum : u32 { DESCRIPTION = 11, TITLE };
 
 class Tip : public CUiPage {
 public:
-    void OnChange(u32 message, FrameArg a, FrameArg) {
-        if (GmSkCanChangeDescription(message, a, m_tip.agent))
+    static constexpr UiBase BASE = {UiCtlTipProc};
+    void OnAttributeChanged(const AttributeMsg& attribute) {
+        if (attribute.agent == m_tip.agent)
             Describe();
     }
-    static constexpr UiMessage<Tip> MESSAGES[] = {
-        UI_MSG_ATTRIBUTE_CHANGED, UI_MSG_TITLE_CHANGED, {PrMessageFlag, &Tip::OnChange}};
+    void OnPreferenceChanged(const PrChange& change) {
+        if (change.index == PrFlagConciseSkillText)
+            Describe();
+    }
 
     void OnCreate(FrameArg tip) override {
         m_tip = tip.Ref<SkillTip>();
@@ -95,13 +98,17 @@ private:
     }
 
     SkillTip m_tip;
+
+public:
+    static constexpr UiMessages MESSAGES = {
+        On<&Tip::OnAttributeChanged>(UI_MSG_ATTRIBUTE_CHANGED), On<&Tip::Describe>(UI_MSG_TITLE_CHANGED),
+        On<&Tip::OnPreferenceChanged>(PrMessageFlag),
+    };
 };
 
 }  // namespace
 
-intptr_t GmTipSkillProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    return UiCtlInstanceOn<Tip>(UiCtlTipProc, msg, a, b);
-}
+intptr_t GmTipSkillProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<Tip>(msg, a, b); }
 
 void GmTipSkillSet(HFrame frame, const SkillTip& tip) {
     if (tip.skill && tip.skill < SKILL_COUNT)
@@ -114,8 +121,3 @@ void GmTipSkillSetFor(HFrame frame, u32 skill, u32 agent) {
     GmTipSkillSet(frame, {.skill = skill, .mode = SKILL_TIP_AGENT_RANK, .agent = agent});
 }
 
-bool GmSkCanChangeDescription(u32 message, FrameArg a, u32 agent) {
-    return (message == UI_MSG_ATTRIBUTE_CHANGED && a.Ref<AttributeMsg>().agent == agent) ||
-           message == UI_MSG_TITLE_CHANGED ||
-           (message == PrMessageFlag && a.Ref<PrChange>().index == PrFlagConciseSkillText);
-}

@@ -15,6 +15,3 @@ struct SkillTip {
 };
 void GmTipSkillSet(HFrame frame, const SkillTip& tip);      // skill 0 removes the tooltip
 void GmTipSkillSetFor(HFrame frame, u32 skill, u32 agent);  // agent 0: for all ranks
-
-// Returns true if an event may change the description of a skill at the agent's rank, so that it has to be updated.
-bool GmSkCanChangeDescription(u32 message, FrameArg a, u32 agent);

@@ -36,17 +36,16 @@ public:
         FrameSetPriority(frame, m_isSelected);
         RegisterMessages({FRAME_MSG_TICK});
     }
-    void HitTest(FrameArg a) {
-        const auto& hit = a.Ref<FrameHitTestMsg>();
+    void HitTest(const FrameHitTestMsg& hit) {
         const bool isHit = GetSquare({hit.width, hit.height}).Contains({hit.x, hit.y});
         *hit.result = isHit ? FRAME_HIT_CLIENT : FRAME_HIT_NOTHING;
     }
-    void DragOver(FrameArg a) {
-        if (GetDraggedWeapon(a.Ref<FrameDragMsg>()))
-            *a.Ref<FrameDragMsg>().accept = GM_DROP_EQUIP;
+    void DragOver(const FrameDragMsg& drag) {
+        if (GetDraggedWeapon(drag))
+            *drag.accept = GM_DROP_EQUIP;
     }
-    void Drop(FrameArg a) {
-        if (const u32 weapon = GetDraggedWeapon(a.Ref<FrameDragMsg>()))
+    void Drop(const FrameDragMsg& drag) {
+        if (const u32 weapon = GetDraggedWeapon(drag))
             FrameNotifyParent(frame, SLOT_NOTIFY_WEAPON, weapon);
     }
     void OnItemsChanged() {
@@ -54,14 +53,12 @@ public:
         Redraw();
     }
     void Redraw() { FrameInvalidate(frame); }
-    static constexpr UiMessage<Slot> MESSAGES[] = {
-        {SLOT_SET_SELECTED, &Slot::SetSelected},
-        {FRAME_MSG_HIT_CLIENT, &Slot::HitTest},
-        SLOT_DRAG_OVER, {FRAME_MSG_DRAG_OVER, &Slot::DragOver},
-        SLOT_DROP, {FRAME_MSG_DROP, &Slot::Drop},
-        UI_MSG_WEAPON_SET_CHANGED, UI_MSG_ITEM_ADDED, UI_MSG_ITEM_EQUIPPED, UI_MSG_ITEM_REMOVED,
-        {UI_MSG_ITEM_UNEQUIPPED, &Slot::OnItemsChanged},
-        UI_MSG_ITEM_ICON_CHANGED, {FRAME_MSG_KEY_MAP, &Slot::Redraw},
+    static constexpr UiMessages MESSAGES = {
+        On<&Slot::SetSelected>(SLOT_SET_SELECTED), On<&Slot::HitTest>(FRAME_MSG_HIT_CLIENT),
+        On<&Slot::DragOver>(SLOT_DRAG_OVER, FRAME_MSG_DRAG_OVER), On<&Slot::Drop>(SLOT_DROP, FRAME_MSG_DROP),
+        On<&Slot::OnItemsChanged>(UI_MSG_WEAPON_SET_CHANGED, UI_MSG_ITEM_ADDED, UI_MSG_ITEM_EQUIPPED,
+                                  UI_MSG_ITEM_REMOVED, UI_MSG_ITEM_UNEQUIPPED),
+        On<&Slot::Redraw>(UI_MSG_ITEM_ICON_CHANGED, FRAME_MSG_KEY_MAP),
     };
 
     void OnCreate(FrameArg isSelected) override {
@@ -183,9 +180,11 @@ public:
         UpdateSlots();
     }
     // The sets don't fill the whole bar. If an item is dragged to a gap, the nearest set handles that.
-    void ForwardDrag(u32 message, FrameArg a, FrameArg) {
-        if (const HFrame slot = FindNearestSlot({a.Ref<FrameDragMsg>().x, a.Ref<FrameDragMsg>().y}))
-            FrameSendMessage(slot, message == FRAME_MSG_DROP ? SLOT_DROP : SLOT_DRAG_OVER, a);
+    void ForwardDragOver(const FrameDragMsg& drag) { ForwardDrag(SLOT_DRAG_OVER, drag); }
+    void ForwardDrop(const FrameDragMsg& drag) { ForwardDrag(SLOT_DROP, drag); }
+    void ForwardDrag(u32 message, const FrameDragMsg& drag) {
+        if (const HFrame slot = FindNearestSlot({drag.x, drag.y}))
+            FrameSendMessage(slot, message, &drag);
     }
 
     void OnCreate(FrameArg) override {
@@ -204,7 +203,7 @@ public:
             Switch(notify.childId);
         const EquipRequest request = {notify.a.U32(), CharCliGetOwnAgentId()};
         if (!m_nextSet)                             // otherwise, the weapon would go to the previous set
-            FrameBroadcastMessage(UI_MSG_EQUIP_REQUESTED, &request);
+            NotifyWindows(UI_MSG_EQUIP_REQUESTED, request);
     }
     // With a large interface on a small screen, the bar may extend beyond the right edge of the screen.
     void OnLayout(const FramePlacedMsg& placed) override {
@@ -300,15 +299,15 @@ private:
         CharCliSendRequest56(set);
     }
 
-    TPendingChange<u32> m_requestedSet{UI_MSG_WEAPON_SET_REFUSED};
+    TPendingChange<u32> m_requestedSet{[] { NotifyWindows(UI_MSG_WEAPON_SET_REFUSED, {}); }};
     std::optional<u32> m_nextSet;                   // requested when the server has answered the current request
     f32 m_visibleWidth = std::numeric_limits<f32>::infinity();    // up to the right edge of the screen
 
 public:
-    static constexpr UiMessage<Bar> MESSAGES[] = {
-        {WEAPON_BAR_SWITCH, &Bar::Switch}, {WEAPON_BAR_CYCLE, &Bar::Cycle}, {PrMessageFlag, &Bar::UpdateSlots},
-        UI_MSG_WEAPON_SET_CHOSEN, {UI_MSG_WEAPON_SET_REFUSED, &Bar::OnAnswered},
-        FRAME_MSG_DRAG_OVER, {FRAME_MSG_DROP, &Bar::ForwardDrag},
+    static constexpr UiMessages MESSAGES = {
+        On<&Bar::Switch>(WEAPON_BAR_SWITCH), On<&Bar::Cycle>(WEAPON_BAR_CYCLE), On<&Bar::UpdateSlots>(PrMessageFlag),
+        On<&Bar::OnAnswered>(UI_MSG_WEAPON_SET_CHOSEN, UI_MSG_WEAPON_SET_REFUSED),
+        On<&Bar::ForwardDragOver>(FRAME_MSG_DRAG_OVER), On<&Bar::ForwardDrop>(FRAME_MSG_DROP),
     };
 };
 

@@ -1,5 +1,5 @@
 #pragma once
-#include "Engine/Frame/Frame.h"
+#include "Engine/Frame/FrEvent.h"
 #include "Game/Client/AcctTemplate.h"
 
 // The windows for templates of skills and equipment. The game view opens each of them when its event arrives, with the
@@ -10,14 +10,7 @@ enum TemplateWindow : u32 {
     TEMPLATE_WINDOW_LOAD_SKILLS, TEMPLATE_WINDOW_MANAGE, TEMPLATE_WINDOW_SAVE_EQUIPMENT, TEMPLATE_WINDOW_SAVE_SKILLS,
     TEMPLATE_WINDOW_COUNT,
 };
-enum : u32 {
-    UI_MSG_TEMPLATE_WINDOW_CLOSE = 0x100001B2,      // a: TemplateWindow
-    UI_MSG_TEMPLATE_WINDOW_QUERY = 0x100001B3,      // a: TemplateWindow; b: u32, set to 1 if it is open
-    UI_MSG_TEMPLATE_LOAD_OPEN = 0x100001B4,         // a: TemplateLoadMsg
-    UI_MSG_TEMPLATE_MANAGE_OPEN = 0x100001B5,       // a: TemplateManageMsg
-    UI_MSG_TEMPLATE_SAVE_OPEN = 0x100001B6,         // a: TemplateSaveMsg
-    UI_MSG_TEMPLATE_CODE_OPEN = 0x100001B7,         // a: TemplateCodeMsg
-};
+struct TemplateWindowQuery { TemplateWindow window; bool isOpen = false; };
 struct TemplateLoadMsg { u32 kind, agent; };        // kind: AcctTemplateKind, in all these records
 struct TemplateManageMsg { u32 kind = TEMPLATE_SKILLS; };
 struct TemplateSaveMsg {
@@ -32,6 +25,13 @@ struct TemplateCodeMsg {
     const char16_t* code = nullptr;
     const char16_t* name = nullptr;                 // not coded
 };
+
+constexpr FrameEvent<TemplateWindow> UI_MSG_TEMPLATE_WINDOW_CLOSE = 0x100001B2;
+constexpr FrameEvent<TemplateWindowQuery&> UI_MSG_TEMPLATE_WINDOW_QUERY = 0x100001B3;
+constexpr FrameEvent<TemplateLoadMsg> UI_MSG_TEMPLATE_LOAD_OPEN = 0x100001B4;
+constexpr FrameEvent<TemplateManageMsg> UI_MSG_TEMPLATE_MANAGE_OPEN = 0x100001B5;
+constexpr FrameEvent<TemplateSaveMsg> UI_MSG_TEMPLATE_SAVE_OPEN = 0x100001B6;
+constexpr FrameEvent<TemplateCodeMsg> UI_MSG_TEMPLATE_CODE_OPEN = 0x100001B7;
 
 intptr_t TemplatesLoadProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 intptr_t TemplatesManageProc(const FrameMsg& msg, FrameArg a, FrameArg b);

@@ -144,9 +144,9 @@ public:
         Send(SUMMARY, SUMMARY_SET_AGENT, m_agent);
         CreateListAndButtons(param.Ref<TemplateLoadMsg>().kind, m_agent, TEXT_LOAD, UI_TEXT_CANCEL);
     }
-    void OnHeroLeft(FrameArg a) {
+    void OnHeroLeft(const ActiveHero& event) {
         constexpr u32 textHeroLeft = 54099;
-        if (m_agent && a.Ref<ActiveHero>().agent == m_agent) {
+        if (m_agent && event.agent == m_agent) {
             m_agent = 0;
             ShowAgentLeft(textHeroLeft, m_agentName);
             Send(LIST, TEMPLATE_LIST_SET_AGENT, 0);
@@ -154,9 +154,10 @@ public:
         }
         Update();
     }
-    static constexpr UiMessage<LoadWindow> MESSAGES[] = {{UI_MSG_HERO_DEACTIVATED, &LoadWindow::OnHeroLeft},
-                                                         UI_MSG_PARTY_LOCK_CHANGED,
-                                                         {UI_MSG_PROFESSIONS_CHANGED, &LoadWindow::Update}};
+    static constexpr UiMessages MESSAGES = {
+        On<&LoadWindow::OnHeroLeft>(UI_MSG_HERO_DEACTIVATED),
+        On<&LoadWindow::Update>(UI_MSG_PARTY_LOCK_CHANGED, UI_MSG_PROFESSIONS_CHANGED),
+    };
 
 private:
     enum : u32 { SUMMARY = FIRST_DERIVED };
@@ -244,9 +245,9 @@ public:
             OnListNotify(notify.code);
         Browser::OnChildNotify(notify);
     }
-    void OnHeroLeft(FrameArg a) {
+    void OnHeroLeft(const ActiveHero& event) {
         constexpr u32 textHeroLeft = 55528;
-        if (!m_agent || a.Ref<ActiveHero>().agent != m_agent)
+        if (!m_agent || event.agent != m_agent)
             return;
         m_agent = 0;
         if (!IsCaptured())
@@ -267,12 +268,12 @@ public:
         if (m_kind == TEMPLATE_EQUIPMENT && m_agent)
             TemplatesCapture(m_agent, m_kind);      // only requests the equipment
     }
-    static constexpr UiMessage<SaveWindow> MESSAGES[] = {
-        {UI_MSG_HERO_DEACTIVATED, &SaveWindow::OnHeroLeft},
-        {UI_MSG_EQUIPMENT_TEMPLATE_READY, &SaveWindow::OnEquipmentReceived},
-        UI_MSG_ITEM_EQUIPPED, {UI_MSG_ITEM_UNEQUIPPED, &SaveWindow::OnEquipmentChanged},
-        UI_MSG_SKILLBAR_CHANGED, UI_MSG_ATTRIBUTE_CHANGED,
-        {UI_MSG_AGENT_PROFESSION_RECORD, &SaveWindow::OnSkillsChanged},
+    static constexpr UiMessages MESSAGES = {
+        On<&SaveWindow::OnHeroLeft>(UI_MSG_HERO_DEACTIVATED),
+        On<&SaveWindow::OnEquipmentReceived>(UI_MSG_EQUIPMENT_TEMPLATE_READY),
+        On<&SaveWindow::OnEquipmentChanged>(UI_MSG_ITEM_EQUIPPED, UI_MSG_ITEM_UNEQUIPPED),
+        On<&SaveWindow::OnSkillsChanged>(UI_MSG_SKILLBAR_CHANGED, UI_MSG_ATTRIBUTE_CHANGED,
+                                         UI_MSG_AGENT_PROFESSION_RECORD),
     };
 
 private:

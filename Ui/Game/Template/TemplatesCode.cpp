@@ -19,6 +19,7 @@ enum : u32 {
 
 class CodeWindow : public CUiPage {
 public:
+    static constexpr UiBase BASE = UI_DIALOG;
     // Shows the build of a character. Without one, shows a template that the player has opened, for example from the
     // chat.
     void OnCreate(FrameArg param) override {
@@ -65,9 +66,9 @@ public:
         Enable(CHAT, m_isValid && !CtlEditGetText(Child(NAME)).empty());
         Send(SUMMARY, SUMMARY_SHOW, &m_template);
     }
-    static constexpr UiMessage<CodeWindow> MESSAGES[] = {
-        {UI_MSG_EQUIPMENT_TEMPLATE_READY, &CodeWindow::OnEquipmentReceived},
-        UI_MSG_PARTY_LOCK_CHANGED, {UI_MSG_PROFESSIONS_CHANGED, &CodeWindow::Update},
+    static constexpr UiMessages MESSAGES = {
+        On<&CodeWindow::OnEquipmentReceived>(UI_MSG_EQUIPMENT_TEMPLATE_READY),
+        On<&CodeWindow::Update>(UI_MSG_PARTY_LOCK_CHANGED, UI_MSG_PROFESSIONS_CHANGED),
     };
 
 private:
@@ -93,7 +94,7 @@ private:
         case LOAD: TemplatesApply(CharCliGetOwnAgentId(), m_template); break;
         case SAVE: {
             const TemplateSaveMsg open = {m_kind, 0, m_template.skills, m_template.equipment};
-            FrameBroadcastMessage(UI_MSG_TEMPLATE_SAVE_OPEN, &open);
+            NotifyWindows(UI_MSG_TEMPLATE_SAVE_OPEN, open);
             break;
         }
         case CHAT: LinkInChat(); break;
@@ -150,7 +151,7 @@ private:
         std::u16string name = CtlEditGetText(Child(NAME));
         std::erase_if(name, [](char16_t c) { return c == u';' || c == u'[' || c == u']'; });     // would break the link
         const std::u16string link = u"[" + name + u";" + TemplatesEncode(linkedTemplate) + u"]";
-        FrameBroadcastMessage(UI_MSG_CHAT_APPEND_LINK, link.c_str());
+        NotifyWindows(UI_MSG_CHAT_APPEND_LINK, link.c_str());
     }
 
     u32 m_agent = 0, m_kind = TEMPLATE_SKILLS;
@@ -160,4 +161,4 @@ private:
 
 }  // namespace
 
-intptr_t TemplatesCodeProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiDialog<CodeWindow>(msg, a, b); }
+intptr_t TemplatesCodeProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CodeWindow>(msg, a, b); }

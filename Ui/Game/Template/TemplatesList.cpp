@@ -28,6 +28,7 @@ struct EntryRecord {
 
 class Entry : public CUiPage {
 public:
+    static constexpr UiBase BASE = {UiCtlRowProc};
     void OnCreate(FrameArg record) override {
         m_record = record.Ref<EntryRecord>();
         FrameSetUserData(frame, &m_record);
@@ -56,8 +57,9 @@ public:
             color = IsSelected ? 0xFFB4B4B4 : UI_COLOR_GREY;
         Send(NAME, CTL_TEXT_SET_COLOR, &color);
     }
-    static constexpr UiMessage<Entry> MESSAGES[] = {{CTL_ITEM_DESELECTED, &Entry::SetSelected<false>},
-                                                    {CTL_ITEM_SELECTED, &Entry::SetSelected<true>}};
+    static constexpr UiMessages MESSAGES = {
+        On<&Entry::SetSelected<false>>(CTL_ITEM_DESELECTED), On<&Entry::SetSelected<true>>(CTL_ITEM_SELECTED),
+    };
 
 private:
     enum : u32 { NAME = UI_ROW_TEXT + 1 };          // not UI_ROW_TEXT, because the entry sets its colours
@@ -70,9 +72,6 @@ private:
 
     EntryRecord m_record = {};
 };
-intptr_t EntryProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    return UiCtlInstanceOn<Entry>(UiCtlRowProc, msg, a, b);
-}
 
 bool TemplatesListCompare(HFrame a, HFrame b) {
     const auto &entry1 = FrameGetUserData(a).Ref<EntryRecord>(), &entry2 = FrameGetUserData(b).Ref<EntryRecord>();
@@ -109,7 +108,7 @@ public:
 
     void GetPath(FrameArg, FrameArg b) { b.Ref<std::u16string>() = m_path; }
     void GetSelected(FrameArg, FrameArg b) { b.Ref<TemplateListItem>() = GetSelection(); }
-    void OnSelect(FrameArg a) { Select(a.Ref<TemplateListItem>()); }
+    void OnSelect(const TemplateListItem& item) { Select(item); }
     void SetAgent(u32 agent) {
         m_agent = agent;
         Refill();
@@ -176,7 +175,7 @@ private:
         m_isRefilling = true;
         Send(ENTRIES, CTL_FRAME_LIST_CLEAR);
         for (const auto& [item, record] : GetEntries()) {
-            CtlFrameListAddItem(Child(ENTRIES), 0, ToChildId(item), EntryProc, &record);
+            CtlFrameListAddItem(Child(ENTRIES), 0, ToChildId(item), UiCtlInstance<Entry>, &record);
             const bool isSame = item.id == selected.id || record.name == selectedName;
             if (isSame && item.isTemplate == selected.isTemplate)
                 newSelection = item;
@@ -224,13 +223,13 @@ private:
     bool m_isRefilling = false;
 
 public:
-    static constexpr UiMessage<List> MESSAGES[] = {
-        {TEMPLATE_LIST_GET_PATH, &List::GetPath}, {TEMPLATE_LIST_GET_SELECTED, &List::GetSelected},
-        {TEMPLATE_LIST_OPEN_FOLDER, &List::OpenFolder}, {TEMPLATE_LIST_RELOAD, &List::Reload},
-        {TEMPLATE_LIST_SELECT, &List::OnSelect},        {TEMPLATE_LIST_SET_AGENT, &List::SetAgent},
-        {UI_MSG_TEMPLATE_REMOVED, &List::OnRemoved},
-        UI_MSG_TEMPLATE_ADDED, UI_MSG_TEMPLATE_CHANGED, UI_MSG_TEMPLATE_KIND_LOADED,
-        {UI_MSG_PROFESSIONS_CHANGED, &List::Refill},
+    static constexpr UiMessages MESSAGES = {
+        On<&List::GetPath>(TEMPLATE_LIST_GET_PATH), On<&List::GetSelected>(TEMPLATE_LIST_GET_SELECTED),
+        On<&List::OpenFolder>(TEMPLATE_LIST_OPEN_FOLDER), On<&List::Reload>(TEMPLATE_LIST_RELOAD),
+        On<&List::OnSelect>(TEMPLATE_LIST_SELECT), On<&List::SetAgent>(TEMPLATE_LIST_SET_AGENT),
+        On<&List::OnRemoved>(UI_MSG_TEMPLATE_REMOVED),
+        On<&List::Refill>(UI_MSG_TEMPLATE_ADDED, UI_MSG_TEMPLATE_CHANGED, UI_MSG_TEMPLATE_KIND_LOADED,
+                          UI_MSG_PROFESSIONS_CHANGED),
     };
 };
 

@@ -45,10 +45,10 @@ public:
         Refill();
     }
     void Refill() { Send(0, UI_MENU_REFILL); }
-    static constexpr UiMessage<StorageMenu> MESSAGES[] = {
-        {TEMPLATE_MENU_SET_AGENT, &StorageMenu::SetAgent}, {TEMPLATE_MENU_SET_KIND, &StorageMenu::SetKind},
-        UI_MSG_TEMPLATE_WINDOW_CLOSE, UI_MSG_TEMPLATE_LOAD_OPEN, UI_MSG_TEMPLATE_SAVE_OPEN, UI_MSG_TEMPLATE_MANAGE_OPEN,
-        {UI_MSG_TEMPLATE_CODE_OPEN, &StorageMenu::Refill},
+    static constexpr UiMessages MESSAGES = {
+        On<&StorageMenu::SetAgent>(TEMPLATE_MENU_SET_AGENT), On<&StorageMenu::SetKind>(TEMPLATE_MENU_SET_KIND),
+        On<&StorageMenu::Refill>(UI_MSG_TEMPLATE_WINDOW_CLOSE, UI_MSG_TEMPLATE_LOAD_OPEN, UI_MSG_TEMPLATE_SAVE_OPEN,
+                                 UI_MSG_TEMPLATE_MANAGE_OPEN, UI_MSG_TEMPLATE_CODE_OPEN),
     };
 
 private:
@@ -58,9 +58,8 @@ private:
         for (const MenuEntry& entry : ENTRIES) {
             if ((entry.needsKind && !hasKind) || (entry.needsAgent && !m_agent))
                 continue;
-            const TemplateWindow window = entry.windows[hasKind ? m_kind : 0];
-            u32 isOpen = 0;
-            FrameBroadcastMessage(UI_MSG_TEMPLATE_WINDOW_QUERY, window, &isOpen);
+            TemplateWindowQuery query = {entry.windows[hasKind ? m_kind : 0]};
+            NotifyWindows(UI_MSG_TEMPLATE_WINDOW_QUERY, query);
             const UiDropMenuItem item = {
                 .value = entry.command,
                 .text = TextEncodeId(entry.text),
@@ -68,16 +67,15 @@ private:
                 .iconParam = entry.command,
             };
             const bool isBlockedByCombat = entry.command == LOAD && MsCliGetInstanceType() == MS_COMBAT;
-            Send(0, isOpen || isBlockedByCombat ? UI_MENU_ADD_DISABLED : UI_MENU_ADD, &item);
+            Send(0, query.isOpen || isBlockedByCombat ? UI_MENU_ADD_DISABLED : UI_MENU_ADD, &item);
         }
     }
     void Open(Command command) const {
-        const auto broadcast = [](u32 event, const auto& record) { FrameBroadcastMessage(event, &record); };
         switch (command) {
-        case LOAD: return broadcast(UI_MSG_TEMPLATE_LOAD_OPEN, TemplateLoadMsg{m_kind, m_agent});
-        case SAVE: return broadcast(UI_MSG_TEMPLATE_SAVE_OPEN, TemplateSaveMsg{m_kind, m_agent});
-        case MANAGE: return broadcast(UI_MSG_TEMPLATE_MANAGE_OPEN, TemplateManageMsg{m_kind});
-        case CODE: return broadcast(UI_MSG_TEMPLATE_CODE_OPEN, TemplateCodeMsg{m_agent, m_kind});
+        case LOAD: return NotifyWindows(UI_MSG_TEMPLATE_LOAD_OPEN, {m_kind, m_agent});
+        case SAVE: return NotifyWindows(UI_MSG_TEMPLATE_SAVE_OPEN, {m_kind, m_agent});
+        case MANAGE: return NotifyWindows(UI_MSG_TEMPLATE_MANAGE_OPEN, {m_kind});
+        case CODE: return NotifyWindows(UI_MSG_TEMPLATE_CODE_OPEN, {m_agent, m_kind});
         }
     }
 

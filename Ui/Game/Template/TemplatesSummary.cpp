@@ -82,7 +82,7 @@ public:
         CtlTextGetLiteral(Child(TITLE), title);
         const std::u16string code = TemplatesEncode(m_shown);
         const TemplateCodeMsg open = {0, m_shown.kind, code.c_str(), title.Data()};
-        FrameBroadcastMessage(UI_MSG_TEMPLATE_CODE_OPEN, &open);
+        NotifyWindows(UI_MSG_TEMPLATE_CODE_OPEN, open);
     }
 
     void SetTitle(FrameArg coded) { SetLine(TITLE, coded.Ptr<char16_t>()); }
@@ -90,9 +90,9 @@ public:
         m_agent = agent;
         ShowProfessions();
     }
-    void ShowTemplate(FrameArg a) {
+    void ShowTemplate(const AnyTemplate& shownTemplate) {
         m_id = 0;
-        Show(a.Ref<AnyTemplate>());
+        Show(shownTemplate);
     }
     void OnTemplateChanged(u32 id) {
         if (id == m_id)
@@ -263,13 +263,11 @@ private:
     u32 m_id = 0, m_agent = 0;
 
 public:
-    static constexpr UiMessage<Summary> MESSAGES[] = {
-        {SUMMARY_SET_TITLE, &Summary::SetTitle},
-        {SUMMARY_SET_AGENT, &Summary::SetAgent},
-        {SUMMARY_SHOW, &Summary::ShowTemplate},
-        {SUMMARY_SHOW_STORED, &Summary::ShowStored},
-        {UI_MSG_TEMPLATE_CHANGED, &Summary::OnTemplateChanged},
-        {UI_MSG_PROFESSIONS_CHANGED, &Summary::ShowProfessions},
+    static constexpr UiMessages MESSAGES = {
+        On<&Summary::SetTitle>(SUMMARY_SET_TITLE), On<&Summary::SetAgent>(SUMMARY_SET_AGENT),
+        On<&Summary::ShowTemplate>(SUMMARY_SHOW), On<&Summary::ShowStored>(SUMMARY_SHOW_STORED),
+        On<&Summary::OnTemplateChanged>(UI_MSG_TEMPLATE_CHANGED),
+        On<&Summary::ShowProfessions>(UI_MSG_PROFESSIONS_CHANGED),
     };
 };
 

@@ -34,6 +34,7 @@ bool IsAccountName(const std::u16string& name) {
 // The name of a character in the list. Create parameter: the name.
 class CRow : public CUiPage {
 public:
+    static constexpr UiBase BASE = {UiCtlRowProc};
     void OnCreate(FrameArg param) override {
         const HFrame name = AddText(CHILD_NAME, nullptr, SIZES);
         UiStyleText(name, UI_FONT_BODY, {}, FONT_SHADOW_SOFT);
@@ -52,11 +53,11 @@ private:
         placer.Place(Child(CHILD_NAME), UiPlacer::ROW);
     }
 };
-intptr_t RowProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstanceOn<CRow>(UiCtlRowProc, msg, a, b); }
 
 // Asks the player to type the new name as a confirmation. Create parameter: the name.
 class CConfirm : public CUiPage {
 public:
+    static constexpr UiBase BASE = UI_DIALOG;
     enum : u32 { NOTIFY_CONFIRMED = 6, NOTIFY_CANCELLED };
 
     void OnCreate(FrameArg param) override {
@@ -101,7 +102,7 @@ public:
         const std::set<std::u16string> names = GetCharacterNames();
         m_names.assign(names.begin(), names.end());
         for (u32 i = 0; i < m_names.size(); ++i)
-            CtlFrameListAddItem(GetNameList(), 0, i, RowProc, m_names[i].c_str());
+            CtlFrameListAddItem(GetNameList(), 0, i, UiCtlInstance<CRow>, m_names[i].c_str());
         m_request.Listen(frame, VENDOR_ACCOUNT_NAME, CHILD_NOTICE, 0);
         UpdateButton();
     }
@@ -122,19 +123,20 @@ public:
         }
     }
 
-    void OnResult(FrameArg a) {
-        m_request.OnResult(a.Ref<const VendorMsg>());
+    void OnResult(const VendorMsg& event) {
+        m_request.OnResult(event);
         UpdateButton();
     }
-    intptr_t OnDone(FrameArg a, FrameArg) {
+    void OnDone(const VendorMsg& answer) {
         constexpr u32 noticeChannel = 10;         // of the chat
-        if (!m_request.OnDone(a.Ref<const VendorMsg>()))
-            return 0;
+        if (!m_request.OnDone(answer))
+            return;
         CommCliPostText(noticeChannel, TextEncodeIdArgs(TEXT_DONE, {{TextStr1, m_requestedName.c_str()}}));
-        return FrameNotifyParent(frame, VENDOR_PAGE_NOTIFY_EXIT);
+        FrameNotifyParent(frame, VENDOR_PAGE_NOTIFY_EXIT);
     }
-    static constexpr UiMessage<CAcctNameSet> MESSAGES[] = {{UI_MSG_VENDOR_RESULT, &CAcctNameSet::OnResult},
-                                                           {UI_MSG_VENDOR_DONE, &CAcctNameSet::OnDone}};
+    static constexpr UiMessages MESSAGES = {
+        On<&CAcctNameSet::OnResult>(UI_MSG_VENDOR_RESULT), On<&CAcctNameSet::OnDone>(UI_MSG_VENDOR_DONE),
+    };
 
 private:
     enum : u32 { CHILD_TEXT, CHILD_LIST, CHILD_EXIT, CHILD_SET, CHILD_CONFIRM, CHILD_NOTICE };
@@ -158,7 +160,7 @@ private:
 
     void AskForConfirmation() {
         m_requestedName = GetSelectedName();
-        const HFrame box = FrameCreate(frame, FRAME_STYLE_MODAL | FRAME_STYLE_WINDOW, CHILD_CONFIRM, UiDialog<CConfirm>,
+        const HFrame box = FrameCreate(frame, FRAME_STYLE_MODAL | FRAME_STYLE_WINDOW, CHILD_CONFIRM, UiCtlInstance<CConfirm>,
                                        m_requestedName.c_str());
         FrameAddProc(box, UiCtlDlgProc);
     }

@@ -37,10 +37,10 @@ public:
         SetDealPossible(GetSelectedItem() && !missingCount);
         FrameInvalidateLayout(frame);
     }
-    static constexpr UiMessage<CCollect> MESSAGES[] = {
-        {UI_MSG_VENDOR_RESULT, &CCollect::OnResult}, {UI_MSG_VENDOR_DONE, &CCollect::OnDone},
-        {UI_MSG_ITEM_ADDED, &CCollect::Update},      {UI_MSG_ITEM_REMOVED, &CCollect::Update},
-        {UI_MSG_ITEM_CHANGED, &CCollect::Update},    {UI_MSG_VENDOR_REMAINING_CHANGED, &CCollect::Update},
+    static constexpr UiMessages MESSAGES = {
+        On<&CCollect::OnResult>(UI_MSG_VENDOR_RESULT), On<&CCollect::OnDone>(UI_MSG_VENDOR_DONE),
+        On<&CCollect::Update>(UI_MSG_ITEM_ADDED, UI_MSG_ITEM_REMOVED, UI_MSG_ITEM_CHANGED,
+                              UI_MSG_VENDOR_REMAINING_CHANGED),
     };
 
 private:

@@ -66,8 +66,7 @@ public:
 
     // Shows the cost. It is in a warning colour if the player has too little, and the tooltip then says how much is
     // missing.
-    void SetCost(FrameArg a) {
-        const auto& cost = a.Ref<Cost>();
+    void SetCost(const Cost& cost) {
         const u32 needed = u32(std::min<u64>(cost.needed, UINT32_MAX));
         const u32 missing = cost.owned < needed ? needed - u32(cost.owned) : 0;
         m_material = cost.material;
@@ -78,7 +77,7 @@ public:
         ItemTipAbove(frame);
         FrameInvalidate(frame);
     }
-    static constexpr UiMessage<CCost> MESSAGES[] = {{COST_SET, &CCost::SetCost}};
+    static constexpr UiMessages MESSAGES = {On<&CCost::SetCost>(COST_SET)};
 
 private:
     static constexpr u32 CHILD_NUMBER = 0;
@@ -280,6 +279,4 @@ private:
 
 }  // namespace
 
-intptr_t VnCraftProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    return UiCtlInstance<CCraft>(msg, a, b);
-}
+intptr_t VnCraftProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CCraft>(msg, a, b); }

@@ -91,6 +91,4 @@ private:
 
 }  // namespace
 
-intptr_t VnCustomizeProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    return UiCtlInstance<CCustomize>(msg, a, b);
-}
+intptr_t VnCustomizeProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CCustomize>(msg, a, b); }

@@ -1,12 +1,12 @@
 #include "Ui/Game/Vendor/VnFrame.h"
-
 #include "Base/rtl/Log.h"
 #include "Engine/Controls/CtlPage.h"
-#include "Game/Client/NotifyWindows.h"
+#include "Engine/Frame/FrEvent.h"
 #include "Ui/Game/Guild/VnGuild.h"
 #include "Ui/Game/Item/ItemUi.h"
 #include "Ui/Game/Vendor/VnUnlock.h"
 #include "Ui/UiError.h"
+
 
 namespace {
 
@@ -48,7 +48,7 @@ public:
         ++m_pageCount;
         FrameUpdateSize(frame);
     }
-    static constexpr UiMessage<CVendor> MESSAGES[] = {{VENDOR_ADD_OFFER, &CVendor::AddOffer}};
+    static constexpr UiMessages MESSAGES = {On<&CVendor::AddOffer>(VENDOR_ADD_OFFER)};
 
 private:
     static constexpr u32 CHILD_PAGES = 0;

@@ -1,6 +1,7 @@
 #pragma once
-#include "Engine/Frame/Frame.h"
+#include "Engine/Frame/FrEvent.h"
 #include "Game/Client/ChCliEvent.h"
+#include "Item/ItCliEvent.h"
 
 #include <set>
 #include <span>
@@ -37,7 +38,7 @@ void VnShowNotice(HFrame page, u32 childId, u32 text, const char16_t* name = nul
 u32 VnGetRemaining(u32 item);
 constexpr u32 VN_GOLD = ~0u;                        // instead of an item: the gold that the player carries
 struct VnAmount { u32 item, quantity; };
-constexpr u32 UI_MSG_VENDOR_REMAINING_CHANGED = 0x100001D0;         // ItemMsg: that amount has changed
+constexpr FrameEvent<ItemMsg> UI_MSG_VENDOR_REMAINING_CHANGED = 0x100001D0;     // that amount has changed
 
 // The orders of a page that the server hasn't answered yet. They are discarded when the answer arrives, however late,
 // or when the page is destroyed. The page passes UI_MSG_VENDOR_RESULT and UI_MSG_VENDOR_DONE on to this class. Each of

@@ -21,16 +21,15 @@ public:
         FrameCreate(frame, centred, CHILD_NAME, UiCtlHeadingProc);
         FrameSetFont(AddText(CHILD_PROFESSION, nullptr, centred), UI_FONT_LABEL);
         FrameCreate(frame, CTL_VIEW_VERTICAL, CHILD_DESCRIPTION, UiViewProc, &text);
-        Clear({}, {});
+        Clear();
     }
     void OnMeasure(const FrameMeasureMsg& measure) override {
         *measure.size = {measure.width, std::min(measure.height, 150.f)};
     }
 
-    intptr_t Clear(FrameArg, FrameArg) { return ShowAll(false); }
+    intptr_t Clear() { return ShowAll(false); }
     // Shows the hero's model, name, profession and description.
-    intptr_t SetHero(FrameArg a, FrameArg) {
-        const auto& detail = a.Ref<VnHeroDetail>();
+    intptr_t SetHero(const VnHeroDetail& detail) {
         if (detail.hero >= HERO_COUNT || detail.profession >= PROFESSION_COUNT)
             return ShowAll(false);
         const bool hasModel = FileIsId(detail.skeletonFile) && (!detail.partFile || FileIsId(detail.partFile));
@@ -45,8 +44,9 @@ public:
         FrameShow(Child(CHILD_DOLL), hasModel);
         return 0;
     }
-    static constexpr UiMessage<CHeroDetail> MESSAGES[] = {{VN_HERO_DETAIL_CLEAR, &CHeroDetail::Clear},
-                                                          {VN_HERO_DETAIL_SET, &CHeroDetail::SetHero}};
+    static constexpr UiMessages MESSAGES = {
+        On<&CHeroDetail::Clear>(VN_HERO_DETAIL_CLEAR), On<&CHeroDetail::SetHero>(VN_HERO_DETAIL_SET),
+    };
 
 private:
     enum : u32 { CHILD_DOLL, CHILD_NAME, CHILD_PROFESSION, CHILD_DESCRIPTION };

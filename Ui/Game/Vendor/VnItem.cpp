@@ -53,7 +53,7 @@ void CVnItem::SetBatch(u32 batch) {
     Refresh(false);
 }
 
-intptr_t CVnItem::GetQuantity(FrameArg, FrameArg) { return Send(CHILD_QUANTITY, VN_QUANTITY_GET); }
+intptr_t CVnItem::GetQuantity() { return Send(CHILD_QUANTITY, VN_QUANTITY_GET); }
 
 void CVnItem::RefreshFor(u32 itemOrGold) {
     if (m_item && DependsOn(itemOrGold))

@@ -38,23 +38,23 @@ public:
     void OnLayout(const FramePlacedMsg& placed) override { VnItemPlaceTooltip(frame, placed); }
 
     void Clear() { m_item = 0; }
-    intptr_t GetItem(FrameArg, FrameArg) { return m_item; }
+    intptr_t GetItem() { return m_item; }
     void SetItem(u32 item);
     void SetBatch(u32 batch);
-    intptr_t GetQuantity(FrameArg, FrameArg);
+    intptr_t GetQuantity();
     virtual void SetPrice(u32 /*gold*/) {}
-    void OnChanged(FrameArg a) { RefreshFor(a.Ref<ItemMsg>().item); }
-    void OnMoved(FrameArg a) { RefreshFor(a.Ref<ItemSlotMsg>().item); }
+    void OnChanged(const ItemMsg& event) { RefreshFor(event.item); }
+    void OnMoved(const ItemSlotMsg& event) { RefreshFor(event.item); }
     void OnFundsChanged() { RefreshFor(VN_GOLD); }
     void UpdateImage();
-    static constexpr UiMessage<CVnItem> MESSAGES[] = {
-        {VN_ITEM_CLEAR, &CVnItem::Clear},              {VN_ITEM_GET, &CVnItem::GetItem},
-        {VN_ITEM_SET, &CVnItem::SetItem},              {VN_ITEM_SET_BATCH, &CVnItem::SetBatch},
-        {VN_ITEM_GET_QUANTITY, &CVnItem::GetQuantity}, {VN_ITEM_SET_PRICE, &CVnItem::SetPrice},
-        UI_MSG_ITEM_CHANGED,                           {UI_MSG_VENDOR_REMAINING_CHANGED, &CVnItem::OnChanged},
-        UI_MSG_ITEM_ADDED,                             {UI_MSG_ITEM_REMOVED, &CVnItem::OnMoved},
-        UI_MSG_GOLD_CHANGED,                           {UI_MSG_COUNTER_CHANGED, &CVnItem::OnFundsChanged},
-        UI_MSG_ITEM_EQUIPPED,                          {UI_MSG_ITEM_UNEQUIPPED, &CVnItem::UpdateImage},
+    static constexpr UiMessages MESSAGES = {
+        On<&CVnItem::Clear>(VN_ITEM_CLEAR), On<&CVnItem::GetItem>(VN_ITEM_GET), On<&CVnItem::SetItem>(VN_ITEM_SET),
+        On<&CVnItem::SetBatch>(VN_ITEM_SET_BATCH), On<&CVnItem::GetQuantity>(VN_ITEM_GET_QUANTITY),
+        On<&CVnItem::SetPrice>(VN_ITEM_SET_PRICE),
+        On<&CVnItem::OnChanged>(UI_MSG_ITEM_CHANGED, UI_MSG_VENDOR_REMAINING_CHANGED),
+        On<&CVnItem::OnMoved>(UI_MSG_ITEM_ADDED, UI_MSG_ITEM_REMOVED),
+        On<&CVnItem::OnFundsChanged>(UI_MSG_GOLD_CHANGED, UI_MSG_COUNTER_CHANGED),
+        On<&CVnItem::UpdateImage>(UI_MSG_ITEM_EQUIPPED, UI_MSG_ITEM_UNEQUIPPED),
     };
 
 protected:

@@ -25,13 +25,13 @@ void CVnItemPage::OnChildNotify(const FrameNotify& notify) {
         OnDoubleClick();
 }
 
-void CVnItemPage::OnResult(FrameArg a) {
-    m_request.OnResult(a.Ref<VendorMsg>());
+void CVnItemPage::OnResult(const VendorMsg& answer) {
+    m_request.OnResult(answer);
     UpdateDealButton();
 }
 
-void CVnItemPage::OnDone(FrameArg a) {
-    m_request.OnDone(a.Ref<VendorMsg>());
+void CVnItemPage::OnDone(const VendorMsg& answer) {
+    m_request.OnDone(answer);
     UpdateDealButton();
 }
 

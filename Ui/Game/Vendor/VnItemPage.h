@@ -13,10 +13,11 @@
 class CVnItemPage : public CUiPage {
 public:
     void OnChildNotify(const FrameNotify& notify) override;
-    void OnResult(FrameArg a);
-    void OnDone(FrameArg a);
-    static constexpr UiMessage<CVnItemPage> MESSAGES[] = {{UI_MSG_VENDOR_RESULT, &CVnItemPage::OnResult},
-                                                          {UI_MSG_VENDOR_DONE, &CVnItemPage::OnDone}};
+    void OnResult(const VendorMsg& answer);
+    void OnDone(const VendorMsg& answer);
+    static constexpr UiMessages MESSAGES = {
+        On<&CVnItemPage::OnResult>(UI_MSG_VENDOR_RESULT), On<&CVnItemPage::OnDone>(UI_MSG_VENDOR_DONE),
+    };
 
 protected:
     enum : u32 {

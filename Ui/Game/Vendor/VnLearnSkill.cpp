@@ -47,19 +47,18 @@ public:
         }
     }
 
-    void OnProfessionChanged(FrameArg a) {
-        if (a.Ref<ProfessionMsg>().agent == CharCliGetOwnAgentId())
+    void OnProfessionChanged(const ProfessionMsg& event) {
+        if (event.agent == CharCliGetOwnAgentId())
             FrameNotifyParent(frame, VENDOR_PAGE_NOTIFY_EXIT);
     }
-    void OnResult(FrameArg a) {
-        const auto& answer = a.Ref<VendorMsg>();
+    void OnResult(const VendorMsg& answer) {
         // Answers to orders from an earlier visit are reported, too.
         if (!m_request.OnResult(answer) && answer.kind == VENDOR_LEARN_SKILL)
             VnShowNotice(frame, NOTICE, VnResultTextId(answer.kind, answer.result));
         Update();
     }
-    void OnSkillLearnt(FrameArg a) {
-        if (m_request.IsPending(a.Ref<SkillCopyMsg>().skill))
+    void OnSkillLearnt(const SkillCopyMsg& event) {
+        if (m_request.IsPending(event.skill))
             m_request.OnDone({VENDOR_LEARN_SKILL});
         UpdateKnownSkills();
     }
@@ -122,10 +121,12 @@ private:
     std::vector<SkListEntryRecord> m_entries;       // as listed
 
 public:
-    static constexpr UiMessage<Trainer> MESSAGES[] = {
-        {UI_MSG_AGENT_PROFESSION_RECORD, &Trainer::OnProfessionChanged}, {UI_MSG_SKILL_LEARNT, &Trainer::OnSkillLearnt},
-        {UI_MSG_SKILL_LOST, &Trainer::UpdateKnownSkills}, {UI_MSG_SKILLS_REPLACED, &Trainer::UpdateKnownSkills},
-        {UI_MSG_VENDOR_RESULT, &Trainer::OnResult}, UI_MSG_COUNTER_CHANGED, {UI_MSG_GOLD_CHANGED, &Trainer::Update}};
+    static constexpr UiMessages MESSAGES = {
+        On<&Trainer::OnProfessionChanged>(UI_MSG_AGENT_PROFESSION_RECORD),
+        On<&Trainer::OnSkillLearnt>(UI_MSG_SKILL_LEARNT),
+        On<&Trainer::UpdateKnownSkills>(UI_MSG_SKILL_LOST, UI_MSG_SKILLS_REPLACED),
+        On<&Trainer::OnResult>(UI_MSG_VENDOR_RESULT), On<&Trainer::Update>(UI_MSG_COUNTER_CHANGED, UI_MSG_GOLD_CHANGED),
+    };
 };
 
 }  // namespace

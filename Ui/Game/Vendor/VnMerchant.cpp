@@ -137,6 +137,4 @@ private:
 }  // namespace
 
 intptr_t VnBuyProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CBuy>(msg, a, b); }
-intptr_t VnSellProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    return UiCtlInstance<CSell>(msg, a, b);
-}
+intptr_t VnSellProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CSell>(msg, a, b); }

@@ -91,7 +91,7 @@ public:
         const bool wasListed = hadBag ? CtlQuery(Child(bag), CTL_BTN_IS_CHECKED) : PrGetFlag(VnBagPrefFlagId(bag));
         UpdateButton(bag, isNew || wasListed);
     }
-    static constexpr UiMessage<CBagSelect> MESSAGES[] = {{BAG_CHANGED, &CBagSelect::OnBagChanged}};
+    static constexpr UiMessages MESSAGES = {On<&CBagSelect::OnBagChanged>(BAG_CHANGED)};
 
 private:
     void Arrange(UiPlacer& placer) override {
@@ -143,42 +143,44 @@ public:
 
     intptr_t GetRow(FrameArg a, FrameArg b) { return CtlAnswer(b, FindRow(a.U32())); }
     void Deselect() { Select(0); }
-    void OnItemAdded(FrameArg a) {
-        const auto& event = a.Ref<ItemSlotMsg>();
+    void OnItemAdded(const ItemSlotMsg& event) {
         if (IsOwn(event.inventory) && event.bag < BAG_CARRIED)
             AddItem(event.bag, event.item);
     }
-    void OnItemEquipped(FrameArg a) {
-        const auto& event = a.Ref<ItemEquipMsg>();
+    void OnItemEquipped(const ItemEquipMsg& event) {
         if (IsOwn(event.inventory))
             AddItem(EQUIPPED, event.item);
     }
-    void OnItemLost(FrameArg a) { RemoveItem(a.Ref<ItemMsg>().item); }
-    void OnItemChanged(FrameArg a) {
-        if (const u32 item = a.Ref<ItemMsg>().item; FindRow(item))
+    void OnItemLost(const ItemMsg& event) { RemoveItem(event.item); }
+    void OnItemChanged(const ItemMsg& event) {
+        if (const u32 item = event.item; FindRow(item))
             ApplyFilter(item);
     }
-    void OnBagChanged(u32 message, FrameArg a, FrameArg) {
-        const auto& event = a.Ref<BagMsg>();
+    void OnBagAdded(const BagMsg& event) {
         if (!IsOwn(event.inventory))
             return;
-        for (u32 bag : BAGS)                        // two bags may have been exchanged
-            Send(CHILD_BAG_SELECT, CBagSelect::BAG_CHANGED, bag, message == UI_MSG_BAG_ADDED && bag == event.bag);
-        Fill();
-        if (message != UI_MSG_BAG_REMOVED)          // otherwise, its items are removed, or added again with another bag
-            UpdateSelection();
+        UpdateBags(event.bag);
+        UpdateSelection();
     }
-    static constexpr UiMessage<CPlayerInventory> MESSAGES[] = {
-        {VN_INVENTORY_GET_ROW, &CPlayerInventory::GetRow},
-        {VN_INVENTORY_DESELECT, &CPlayerInventory::Deselect},
-        {UI_MSG_ITEM_ADDED, &CPlayerInventory::OnItemAdded},
-        {UI_MSG_ITEM_EQUIPPED, &CPlayerInventory::OnItemEquipped},
-        {UI_MSG_ITEM_LOST, &CPlayerInventory::OnItemLost},
-        {UI_MSG_ITEM_CHANGED, &CPlayerInventory::OnItemChanged},
-        {UI_MSG_VENDOR_REMAINING_CHANGED, &CPlayerInventory::OnItemChanged},
-        {UI_MSG_BAG_ADDED, &CPlayerInventory::OnBagChanged},
-        {UI_MSG_BAG_REMOVED, &CPlayerInventory::OnBagChanged},
-        {UI_MSG_BAGS_EXCHANGED, &CPlayerInventory::OnBagChanged},
+    void OnBagsExchanged(const BagMsg& event) {
+        if (!IsOwn(event.inventory))
+            return;
+        UpdateBags();
+        UpdateSelection();
+    }
+    // The selection stays: the bag's items are removed later, or added again with another bag.
+    void OnBagRemoved(const BagMsg& event) {
+        if (IsOwn(event.inventory))
+            UpdateBags();
+    }
+    static constexpr UiMessages MESSAGES = {
+        On<&CPlayerInventory::GetRow>(VN_INVENTORY_GET_ROW), On<&CPlayerInventory::Deselect>(VN_INVENTORY_DESELECT),
+        On<&CPlayerInventory::OnItemAdded>(UI_MSG_ITEM_ADDED),
+        On<&CPlayerInventory::OnItemEquipped>(UI_MSG_ITEM_EQUIPPED),
+        On<&CPlayerInventory::OnItemLost>(UI_MSG_ITEM_LOST),
+        On<&CPlayerInventory::OnItemChanged>(UI_MSG_ITEM_CHANGED, UI_MSG_VENDOR_REMAINING_CHANGED),
+        On<&CPlayerInventory::OnBagAdded>(UI_MSG_BAG_ADDED), On<&CPlayerInventory::OnBagRemoved>(UI_MSG_BAG_REMOVED),
+        On<&CPlayerInventory::OnBagsExchanged>(UI_MSG_BAGS_EXCHANGED),
     };
 
 private:
@@ -198,6 +200,11 @@ private:
     }
 
     static bool IsOwn(u32 inventory) { return inventory == ItCliGetInventoryAgent(); }
+    void UpdateBags(u32 newBag = BAG_INDEX_NONE) {
+        for (u32 bag : BAGS)
+            Send(CHILD_BAG_SELECT, CBagSelect::BAG_CHANGED, bag, bag == newBag);
+        Fill();
+    }
     static void ShowListItem(HFrame list, u32 id, bool shown) {
         const CtlFrameListShow show = {id, shown};
         FrameSendMessage(list, CTL_FRAME_LIST_SHOW, &show);

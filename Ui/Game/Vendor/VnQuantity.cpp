@@ -41,20 +41,20 @@ public:
     }
 
     intptr_t GetValue(FrameArg, FrameArg b) { return CtlAnswer(b, m_state.value); }
-    void SetStep(FrameArg a) { m_state.step = std::max(a.U32(), 1u); }
-    intptr_t SetMaximum(FrameArg a, FrameArg) {
-        m_state.maximum = a.U32();
+    void SetStep(u32 a) { m_state.step = std::max(a, 1u); }
+    intptr_t SetMaximum(u32 maximum) {
+        m_state.maximum = maximum;
         return GetAllowedValue(m_state.value) != m_state.value ? SetValue(m_state.value) : 0;
     }
-    intptr_t SetValue(FrameArg a, FrameArg = {}) {
-        m_state.value = GetAllowedValue(a.U32());
+    intptr_t SetValue(u32 value) {
+        m_state.value = GetAllowedValue(value);
         ItemEditSetNumber(Child(CHILD_EDIT), m_state.value);
         return 0;
     }
-    static constexpr UiMessage<CQuantity> MESSAGES[] = {{VN_QUANTITY_GET, &CQuantity::GetValue},
-                                                        {VN_QUANTITY_SET_STEP, &CQuantity::SetStep},
-                                                        {VN_QUANTITY_SET_MAXIMUM, &CQuantity::SetMaximum},
-                                                        {VN_QUANTITY_SET, &CQuantity::SetValue}};
+    static constexpr UiMessages MESSAGES = {
+        On<&CQuantity::GetValue>(VN_QUANTITY_GET), On<&CQuantity::SetStep>(VN_QUANTITY_SET_STEP),
+        On<&CQuantity::SetMaximum>(VN_QUANTITY_SET_MAXIMUM), On<&CQuantity::SetValue>(VN_QUANTITY_SET),
+    };
 
 private:
     enum : u32 { CHILD_EDIT, CHILD_SPINNER, CHILD_LABEL };

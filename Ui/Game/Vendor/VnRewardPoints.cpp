@@ -30,14 +30,13 @@ const char16_t* GetUsesText(u32 text, u32 uses, u32 feature) {
 class TextPane : public CUiPage {
 public:
     virtual void UpdateText() = 0;
-    void SetPrice(FrameArg a) {
-        m_price = a.Ref<VnUnlockPrice>();
+    void SetPrice(const VnUnlockPrice& price) {
+        m_price = price;
         UpdateText();
     }
-    static constexpr UiMessage<TextPane> MESSAGES[] = {
-        {VN_REWARD_SET_PRICE, &TextPane::SetPrice},
-        UI_MSG_COUNTER_CHANGED,
-        {UI_MSG_ACCOUNT_FEATURE_CHANGED, &TextPane::UpdateText},
+    static constexpr UiMessages MESSAGES = {
+        On<&TextPane::SetPrice>(VN_REWARD_SET_PRICE),
+        On<&TextPane::UpdateText>(UI_MSG_COUNTER_CHANGED, UI_MSG_ACCOUNT_FEATURE_CHANGED),
     };
 
 protected:

@@ -125,43 +125,42 @@ public:
             SetState(State::QuoteRequested, m_selected);
     }
 
-    intptr_t DropQuote(FrameArg = {}, FrameArg = {}) {
+    void DropQuote() {
         CancelQuote();
-        return SetState(State::None, 0);
+        SetState(State::None, 0);
     }
-    intptr_t OnQuote(FrameArg a, FrameArg) {
-        const auto& quote = a.Ref<QuoteMsg>();
+    void OnQuote(const QuoteMsg& quote) {
         if (m_state != State::QuoteRequested || quote.item != m_quotedItem)
-            return 0;
+            return;
         m_price = quote.price;
         Send(CHILD_DETAIL, VN_ITEM_SET, m_quotedItem);
         Send(CHILD_DETAIL, VN_ITEM_SET_BATCH, m_batch);
         Send(CHILD_DETAIL, VN_ITEM_SET_PRICE, m_price);
-        return SetState(State::HasQuote, m_quotedItem);
+        SetState(State::HasQuote, m_quotedItem);
     }
     // Called when the server refuses a quote or a deal.
-    intptr_t OnResult(FrameArg a, FrameArg) {
+    void OnResult(const VendorMsg& answer) {
         constexpr u32 soldOut = 10;
-        const auto& answer = a.Ref<VendorMsg>();
         const bool isWaiting = m_state == State::QuoteRequested || m_state == State::DealRequested;
         if (answer.kind != m_kind || !isWaiting)
-            return 0;
+            return;
         const u32 item = m_quotedItem;              // DropQuote resets it
         VnShowNotice(frame, CHILD_NOTICE, VnResultTextId(m_kind, answer.result));
         DropQuote();
         if (!IsSale() && answer.result == soldOut)
             Send(CHILD_GOODS, CTL_FRAME_LIST_REMOVE, item);
-        return 0;
     }
-    intptr_t OnDone(FrameArg a, FrameArg) { return a.Ref<VendorMsg>().kind == m_kind ? OnDealCompleted() : 0; }
-    intptr_t Update(FrameArg = {}, FrameArg = {}) {
+    void OnDone(const VendorMsg& answer) {
+        if (answer.kind == m_kind)
+            OnDealCompleted();
+    }
+    void Update() {
         const bool hasQuote = m_state == State::HasQuote || m_state == State::DealRequested;
         FrameShow(Child(CHILD_DETAIL), hasQuote);
         FrameShow(Child(CHILD_QUOTE), !hasQuote);
         FrameShow(Child(CHILD_QUOTE_HELP), !hasQuote);
         Enable(CHILD_QUOTE, CanRequestQuote());
         Enable(CHILD_DEAL, m_state == State::HasQuote && (IsSale() || m_price <= ItCliGetGoldCharacter()));
-        return 0;
     }
 
 protected:
@@ -188,13 +187,13 @@ protected:
         if (m_state != State::DealRequested)
             DropQuote();
     }
-    intptr_t OnDealCompleted() {
+    void OnDealCompleted() {
         if (m_state != State::DealRequested)
-            return 0;
+            return;
         if (HFrame row = FindRow(m_quotedItem))
             FrameSendMessage(row, VN_ITEM_SET_PRICE, m_price);
         ItemPlaySound(VENDOR_SOUND_BOUGHT);
-        return DropQuote();
+        DropQuote();
     }
 
     u32 m_kind = 0, m_batch = 1;
@@ -209,10 +208,10 @@ private:
         return m_state == State::None && ItCliItemExists(m_selected) &&
                (!IsSale() || ItCliGetItemQuantity(m_selected) >= m_batch);
     }
-    intptr_t SetState(State state, u32 item) {
+    void SetState(State state, u32 item) {
         m_state = state;
         m_quotedItem = item;
-        return Update();
+        Update();
     }
     void CancelQuote() {
         if (m_state == State::QuoteRequested || m_state == State::HasQuote)
@@ -257,8 +256,7 @@ public:
             RequestPrices();
     }
 
-    void OnPrices(FrameArg a) {
-        const auto& list = a.Ref<VendorListMsg>();
+    void OnPrices(const VendorListMsg& list) {
         if (list.kind != m_kind)
             return;
         for (size_t i = 0; i < list.first.size(); ++i) {
@@ -266,21 +264,29 @@ public:
                 FrameSendMessage(row, VN_ITEM_SET_PRICE, list.second[i]);
         }
     }
-    intptr_t OnItemLost(FrameArg a, FrameArg) { return a.Ref<ItemMsg>().item == m_quotedItem ? OnBatchLost() : 0; }
-    intptr_t OnItemChanged(FrameArg, FrameArg) {
-        return m_quotedItem && ItCliGetItemQuantity(m_quotedItem) < m_batch ? OnBatchLost() : Update();
+    void OnItemLost(const ItemMsg& event) {
+        if (event.item == m_quotedItem)
+            OnBatchLost();
     }
-    static constexpr UiMessage<CTraderSell> MESSAGES[] = {
-        {VENDOR_PAGE_TAB_CHOSEN, &CTraderSell::DropQuote},  {UI_MSG_VENDOR_QUOTE, &CTraderSell::OnQuote},
-        {UI_MSG_VENDOR_RESULT, &CTraderSell::OnResult},     {UI_MSG_VENDOR_DONE, &CTraderSell::OnDone},
-        {UI_MSG_VENDOR_PRICES, &CTraderSell::OnPrices},     {UI_MSG_ITEM_LOST, &CTraderSell::OnItemLost},
-        {UI_MSG_ITEM_CHANGED, &CTraderSell::OnItemChanged},
+    void OnItemChanged() {
+        if (!m_quotedItem)
+            return;
+        if (ItCliGetItemQuantity(m_quotedItem) < m_batch)
+            OnBatchLost();
+        else
+            Update();
+    }
+    static constexpr UiMessages MESSAGES = {
+        On<&CTraderSell::DropQuote>(VENDOR_PAGE_TAB_CHOSEN), On<&CTraderSell::OnQuote>(UI_MSG_VENDOR_QUOTE),
+        On<&CTraderSell::OnResult>(UI_MSG_VENDOR_RESULT), On<&CTraderSell::OnDone>(UI_MSG_VENDOR_DONE),
+        On<&CTraderSell::OnPrices>(UI_MSG_VENDOR_PRICES), On<&CTraderSell::OnItemLost>(UI_MSG_ITEM_LOST),
+        On<&CTraderSell::OnItemChanged>(UI_MSG_ITEM_CHANGED),
     };
 
 private:
     HFrame FindRow(u32 item) const override { return HFrame(Send(CHILD_OWN_ITEMS, VN_INVENTORY_GET_ROW, item)); }
     // If the batch disappears while a deal is pending, the trader has taken it.
-    intptr_t OnBatchLost() { return m_state == State::DealRequested ? OnDealCompleted() : DropQuote(); }
+    void OnBatchLost() { return m_state == State::DealRequested ? OnDealCompleted() : DropQuote(); }
 
     // Requests the prices of all new rows, with as many items in a request as fit.
     void RequestPrices() {
@@ -321,8 +327,8 @@ public:
     }
 
     // Replaces the goods. Runes are filtered by profession, beginning with that of the player's character.
-    void OnPrices(FrameArg a) {
-        const auto& [kind, items, prices] = a.Ref<VendorListMsg>();
+    void OnPrices(const VendorListMsg& list) {
+        const auto& [kind, items, prices] = list;
         if (kind != m_kind)
             return;
         DropQuote();
@@ -339,10 +345,10 @@ public:
         if (Child(CHILD_PROFESSIONS))
             SelectProfession(CharCliGetPrimaryProfession(CharCliGetOwnAgentId()));
     }
-    static constexpr UiMessage<CTraderBuy> MESSAGES[] = {
-        {VENDOR_PAGE_TAB_CHOSEN, &CTraderBuy::DropQuote}, {UI_MSG_VENDOR_QUOTE, &CTraderBuy::OnQuote},
-        {UI_MSG_VENDOR_RESULT, &CTraderBuy::OnResult},    {UI_MSG_VENDOR_DONE, &CTraderBuy::OnDone},
-        {UI_MSG_VENDOR_PRICES, &CTraderBuy::OnPrices},    {UI_MSG_GOLD_CHANGED, &CTraderBuy::Update},
+    static constexpr UiMessages MESSAGES = {
+        On<&CTraderBuy::DropQuote>(VENDOR_PAGE_TAB_CHOSEN), On<&CTraderBuy::OnQuote>(UI_MSG_VENDOR_QUOTE),
+        On<&CTraderBuy::OnResult>(UI_MSG_VENDOR_RESULT), On<&CTraderBuy::OnDone>(UI_MSG_VENDOR_DONE),
+        On<&CTraderBuy::OnPrices>(UI_MSG_VENDOR_PRICES), On<&CTraderBuy::Update>(UI_MSG_GOLD_CHANGED),
     };
 
 private:

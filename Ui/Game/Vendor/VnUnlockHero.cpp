@@ -31,6 +31,7 @@ void ShowCost(HFrame label, const VendorHero& offer, const char16_t* lockedText,
 // A hero in the list. Create parameter: the VendorHero, which belongs to the page.
 class Row : public CUiPage {
 public:
+    static constexpr UiBase BASE = {UiCtlRowProc};
     enum : u32 { UPDATE = 67 };
 
     void OnCreate(FrameArg offer) override {
@@ -50,7 +51,7 @@ public:
     void Update() {
         ShowCost(Child(COST), *m_offer, TextEncodeNumber(GetCost(*m_offer)), TextEncodeId(VN_TEXT_UNLOCKED));
     }
-    static constexpr UiMessage<Row> MESSAGES[] = {{UPDATE, &Row::Update}};
+    static constexpr UiMessages MESSAGES = {On<&Row::Update>(UPDATE)};
 
 private:
     enum : u32 { NAME = UI_ROW_TEXT, COST };
@@ -65,7 +66,6 @@ private:
 
     const VendorHero* m_offer = nullptr;
 };
-intptr_t RowProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstanceOn<Row>(UiCtlRowProc, msg, a, b); }
 
 class HeroPage : public CUiPage {
 public:
@@ -95,17 +95,17 @@ public:
         }
     }
 
-    void OnOffersReceived(FrameArg a) {
-        for (const VendorHero& offer : a.Ref<VendorHeroesMsg>().heroes)
+    void OnOffersReceived(const VendorHeroesMsg& event) {
+        for (const VendorHero& offer : event.heroes)
             AddOffer(offer);
         Update();
     }
-    void OnResult(FrameArg a) {
-        m_request.OnResult(a.Ref<VendorMsg>());
+    void OnResult(const VendorMsg& event) {
+        m_request.OnResult(event);
         Update();
     }
-    void OnDone(FrameArg a) {
-        if (m_request.OnDone(a.Ref<VendorMsg>()))
+    void OnDone(const VendorMsg& result) {
+        if (m_request.OnDone(result))
             m_offers[m_requestedHero].isUnlocked = true;
         Update();
     }
@@ -122,7 +122,7 @@ private:
             return;
         const auto [entry, isNew] = m_offers.insert_or_assign(offer.hero, offer);
         if (isNew)
-            CtlFrameListAddItem(Child(LIST), 0, offer.hero, RowProc, &entry->second);
+            CtlFrameListAddItem(Child(LIST), 0, offer.hero, UiCtlInstance<Row>, &entry->second);
     }
     void ShowDetail(const VendorHero& offer) {
         const VnHeroDetail detail = {offer.hero, offer.profession, offer.appearance[1], offer.appearance[0]};
@@ -175,9 +175,10 @@ private:
     u32 m_requestedHero = 0;
 
 public:
-    static constexpr UiMessage<HeroPage> MESSAGES[] = {
-        {UI_MSG_VENDOR_HEROES, &HeroPage::OnOffersReceived}, {UI_MSG_VENDOR_RESULT, &HeroPage::OnResult},
-        {UI_MSG_VENDOR_DONE, &HeroPage::OnDone},             {UI_MSG_COUNTER_CHANGED, &HeroPage::Update}};
+    static constexpr UiMessages MESSAGES = {
+        On<&HeroPage::OnOffersReceived>(UI_MSG_VENDOR_HEROES), On<&HeroPage::OnResult>(UI_MSG_VENDOR_RESULT),
+        On<&HeroPage::OnDone>(UI_MSG_VENDOR_DONE), On<&HeroPage::Update>(UI_MSG_COUNTER_CHANGED),
+    };
 };
 
 }  // namespace

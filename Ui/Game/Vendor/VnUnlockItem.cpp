@@ -112,8 +112,7 @@ public:
 
     void Deselect() { CtlFrameListClearSelection(Child(ITEMS)); }
     // Called when an upgrade's item is replaced, for example by its unlocked form. The new row is in the same position.
-    void OnItemReplaced(FrameArg a) {
-        const auto& change = a.Ref<VendorItemMsg>();
+    void OnItemReplaced(const VendorItemMsg& change) {
         const HFrame list = Child(ITEMS);
         if (!CtlFrameListGetItem(list, change.oldItem))
             return;
@@ -129,8 +128,9 @@ public:
             FrameNotifyParent(frame, NOTIFY_CHANGED);
         }
     }
-    static constexpr UiMessage<Group> MESSAGES[] = {{CTL_ITEM_DESELECTED, &Group::Deselect},
-                                                    {UI_MSG_VENDOR_ITEM_REPLACED, &Group::OnItemReplaced}};
+    static constexpr UiMessages MESSAGES = {
+        On<&Group::Deselect>(CTL_ITEM_DESELECTED), On<&Group::OnItemReplaced>(UI_MSG_VENDOR_ITEM_REPLACED),
+    };
 
 private:
     enum : u32 { HEADER, ITEMS };
@@ -180,18 +180,19 @@ public:
         Send(DETAIL, GetSelected() ? VN_ITEM_SET : VN_ITEM_CLEAR, GetSelected());
         UpdatePrice();
     }
-    void OnItemsReceived(FrameArg a) {
-        if (a.Ref<VendorListMsg>().kind != VENDOR_UNLOCK_ITEM)
+    void OnItemsReceived(const VendorListMsg& event) {
+        if (event.kind != VENDOR_UNLOCK_ITEM)
             return;
         Clear();
-        for (u32 item : a.Ref<VendorListMsg>().first)
+        for (u32 item : event.first)
             AddItem(item);
         OnListReceived();
     }
-    static constexpr UiMessage<ItemPage> MESSAGES[] = {
-        {UI_MSG_VENDOR_ITEMS, &ItemPage::OnItemsReceived}, {UI_MSG_VENDOR_RESULT, &ItemPage::OnResult},
-        {UI_MSG_VENDOR_DONE, &ItemPage::OnDone},           UI_MSG_ACCOUNT_FEATURE_CHANGED,
-        {UI_MSG_COUNTER_CHANGED, &ItemPage::UpdatePrice}};
+    static constexpr UiMessages MESSAGES = {
+        On<&ItemPage::OnItemsReceived>(UI_MSG_VENDOR_ITEMS), On<&ItemPage::OnResult>(UI_MSG_VENDOR_RESULT),
+        On<&ItemPage::OnDone>(UI_MSG_VENDOR_DONE),
+        On<&ItemPage::UpdatePrice>(UI_MSG_ACCOUNT_FEATURE_CHANGED, UI_MSG_COUNTER_CHANGED),
+    };
 
 private:
     u32 GetSelected() const override {

@@ -31,14 +31,14 @@ void CVnUnlockPage::OnListReceived() {
     UpdatePrice();
 }
 
-void CVnUnlockPage::OnResult(FrameArg a) {
-    if (m_request.OnResult(a.Ref<VendorMsg>()))
+void CVnUnlockPage::OnResult(const VendorMsg& answer) {
+    if (m_request.OnResult(answer))
         m_lastRequested = 0;
     UpdatePrice();
 }
 
-void CVnUnlockPage::OnDone(FrameArg a) {
-    m_request.OnDone(a.Ref<VendorMsg>());
+void CVnUnlockPage::OnDone(const VendorMsg& answer) {
+    m_request.OnDone(answer);
     UpdatePrice();
 }
 

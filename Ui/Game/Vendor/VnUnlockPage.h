@@ -18,8 +18,8 @@ class CVnUnlockPage : public CUiPage {
 public:
     void OnChildNotify(const FrameNotify& notify) override;
     void UpdatePrice();
-    void OnResult(FrameArg a);
-    void OnDone(FrameArg a);
+    void OnResult(const VendorMsg& answer);
+    void OnDone(const VendorMsg& answer);
 
 protected:
     enum : u32 { SUMMARY, ACCEPT, CANCEL, NOTICE, DETAIL, LIST, BALANCE, COST, HELP, FIRST_FILTER };

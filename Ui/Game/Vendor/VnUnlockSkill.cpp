@@ -37,12 +37,12 @@ public:
         CVnUnlockPage::OnChildNotify(notify);
     }
 
-    void OnSkillsReceived(FrameArg a) {
-        if (a.Ref<VendorListMsg>().kind != VENDOR_UNLOCK_SKILL)
+    void OnSkillsReceived(const VendorListMsg& event) {
+        if (event.kind != VENDOR_UNLOCK_SKILL)
             return;
         Send(LIST, SK_LIST_CLEAR);
-        AddSkills(a.Ref<VendorListMsg>().first, UNLOCKED);
-        AddSkills(a.Ref<VendorListMsg>().second, 0);
+        AddSkills(event.first, UNLOCKED);
+        AddSkills(event.second, 0);
         OnListReceived();
     }
     void OnUnlocked(u32 skill) {
@@ -50,10 +50,11 @@ public:
             SkListSetFlags(Child(LIST), GmSkGetVariant(skill), UNLOCKED);
         UpdatePrice();
     }
-    static constexpr UiMessage<SkillPage> MESSAGES[] = {
-        {UI_MSG_VENDOR_SKILLS, &SkillPage::OnSkillsReceived}, {UI_MSG_SKILL_UNLOCKED, &SkillPage::OnUnlocked},
-        {UI_MSG_VENDOR_RESULT, &SkillPage::OnResult}, {UI_MSG_VENDOR_DONE, &SkillPage::OnDone},
-        UI_MSG_ACCOUNT_FEATURE_CHANGED,               {UI_MSG_COUNTER_CHANGED, &SkillPage::UpdatePrice}};
+    static constexpr UiMessages MESSAGES = {
+        On<&SkillPage::OnSkillsReceived>(UI_MSG_VENDOR_SKILLS), On<&SkillPage::OnUnlocked>(UI_MSG_SKILL_UNLOCKED),
+        On<&SkillPage::OnResult>(UI_MSG_VENDOR_RESULT), On<&SkillPage::OnDone>(UI_MSG_VENDOR_DONE),
+        On<&SkillPage::UpdatePrice>(UI_MSG_ACCOUNT_FEATURE_CHANGED, UI_MSG_COUNTER_CHANGED),
+    };
 
 private:
     static constexpr u32 UNLOCKED = SK_ENTRY_DIM | SK_ENTRY_UNLOCKED;
