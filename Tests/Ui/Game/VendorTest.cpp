@@ -80,6 +80,7 @@ TEST_F(VendorTest, MovedItemStaysSelected) {
     constexpr u32 backpack = 0, pouch = 1;
     Receive(MSG_BAGS_SWAPPED, OWN, pouch, backpack);
     Settle();
+    EXPECT_FALSE(IsDrawn("\"Equipped")) << "only the swapped bags have changed";
     Click("\"Sell\"");
     EXPECT_EQ(TakeSent(REQUEST_VENDOR_DEAL_QUANTITIES), FormatSale("13", 32));
 }

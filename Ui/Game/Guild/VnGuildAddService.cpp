@@ -31,7 +31,6 @@ const char16_t* GetServiceName(u32 service) { return TextEncodeId(SERVICES[servi
 // A row of the list, or the panel that describes the selected service.
 class CEntry : public CUiPage {
 public:
-    static constexpr UiBase BASE = {UiCtlRowProc};
     enum : u32 { DETAIL = 0x400 };                  // style: the panel, with large icon and description
     enum : u32 { SET_SERVICE = 66 };                // a: the service, b: whether the guild has it
 
@@ -99,6 +98,12 @@ private:
     u32 m_service = NO_SERVICE;
 };
 
+// Unlike the panel, a row shows whether it is selected or under the pointer.
+class CRow : public CEntry {
+public:
+    static constexpr UiBase BASE = {UiCtlRowProc};
+};
+
 class CServices : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
@@ -115,7 +120,7 @@ public:
             AddList(LIST, CtlFrameListSelectProc, CTL_FRAME_LIST_SELECT_NEXT | CTL_FRAME_LIST_SELECT_FIRST);
         for (u32 service = NO_SERVICE + 1; service < std::size(SERVICES); ++service)
             if (offeredServices >> service & 1)
-                UpdateEntry(CtlFrameListAddItem(list, 0, service, UiCtlInstance<CEntry>), service);
+                UpdateEntry(CtlFrameListAddItem(list, 0, service, UiCtlInstance<CRow>), service);
         m_request.Listen(frame, VENDOR_GUILD_SERVICE, NOTICE, 0);
         Refresh();
     }

@@ -200,7 +200,8 @@ private:
     }
 
     static bool IsOwn(u32 inventory) { return inventory == ItCliGetInventoryAgent(); }
-    void UpdateBags(u32 newBag = BAG_INDEX_NONE) {
+    // `newBag` has just been added. Two others may have been exchanged.
+    void UpdateBags(std::optional<u32> newBag = {}) {
         for (u32 bag : BAGS)
             Send(CHILD_BAG_SELECT, CBagSelect::BAG_CHANGED, bag, bag == newBag);
         Fill();

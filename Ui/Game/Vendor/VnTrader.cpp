@@ -269,9 +269,7 @@ public:
             OnBatchLost();
     }
     void OnItemChanged() {
-        if (!m_quotedItem)
-            return;
-        if (ItCliGetItemQuantity(m_quotedItem) < m_batch)
+        if (m_quotedItem && ItCliGetItemQuantity(m_quotedItem) < m_batch)
             OnBatchLost();
         else
             Update();
