@@ -24,8 +24,6 @@
 
 namespace {
 
-enum : u32 { BORDER_SET_HOVER = 64, BORDER_SET_SELECTED = 65 };      // a: bool
-
 // A border just outside its parent: an outline while the doll is selected, and a glow while the mouse is over it.
 class CBorder : public CUiPage {
 public:
@@ -41,17 +39,14 @@ public:
             Draw(content, GM_FILE_DOLL_HOVER, glowBlend, 5);
     }
 
-    void SetHover(bool hover) {
-        m_isMouseOver = hover;
+    void SetHover(bool isMouseOver) {
+        m_isMouseOver = isMouseOver;
         FrameInvalidate(frame);
     }
-    void SetSelected(bool selected) {
-        m_isSelected = selected;
+    void SetSelected(bool isSelected) {
+        m_isSelected = isSelected;
         FrameInvalidate(frame);
     }
-    static constexpr UiMessages MESSAGES = {
-        On<&CBorder::SetHover>(BORDER_SET_HOVER), On<&CBorder::SetSelected>(BORDER_SET_SELECTED),
-    };
 
 private:
     void Draw(const FrameContentMsg& content, u32 file, u32 blend, u32 layer) const {
@@ -84,8 +79,8 @@ public:
         FrameSetMouseFlags(frame, FRAME_MOUSE_DROP, 0);
     }
 
-    void SetHover(bool isHovered) { SetBorder(BORDER_SET_HOVER, isHovered); }
-    void SetSelected(bool isSelected) { SetBorder(BORDER_SET_SELECTED, isSelected); }
+    void SetHover(bool isHovered) { UiCall(GetBorder(), &CBorder::SetHover, isHovered); }
+    void SetSelected(bool isSelected) { UiCall(GetBorder(), &CBorder::SetSelected, isSelected); }
     void SetMouse(FrameArg mouse) { Send(DOLL, DOLL_SET_MOUSE, mouse); }
     void SetCape(const GuildTabard* capeOrNull) {
         m_cape = capeOrNull ? std::optional(*capeOrNull) : std::nullopt;
@@ -112,11 +107,11 @@ public:
         else if (CanEquip(drag))
             *drag.accept = GM_DROP_EQUIP;
     }
-    void OnDrop(const FrameDragMsg& a) {
-        if (const auto& drag = a; CanEquip(drag)) {
-            const EquipRequest request = {GmItemGetDragged(drag), m_agent};
-            NotifyWindows(UI_MSG_EQUIP_REQUESTED, request);
-        }
+    void OnDrop(const FrameDragMsg& drag) {
+        if (!CanEquip(drag))
+            return;
+        const EquipRequest request = {GmItemGetDragged(drag), m_agent};
+        NotifyWindows(UI_MSG_EQUIP_REQUESTED, request);
     }
 
 private:
@@ -135,10 +130,8 @@ private:
         return !isHero || !GmItemHasArmorSlot(ItCliGetItemEquipSlotMask(item));
     }
 
-    void SetBorder(u32 message, FrameArg a) {
-        if (!Child(BORDER))
-            FrameCreate(frame, FRAME_STYLE_FILL, BORDER, UiCtlInstance<CBorder>);
-        Send(BORDER, message, a);
+    HFrame GetBorder() const {
+        return Child(BORDER) ? Child(BORDER) : FrameCreate(frame, FRAME_STYLE_FILL, BORDER, UiCtlInstance<CBorder>);
     }
 
     // Sets the glow behind the character. Without an agent, only the glow is visible: the doll shows a default

@@ -134,15 +134,15 @@ private:
 
 // The text, and below it the answers in this order: the first one from the server, the links in the text, and the other
 // ones from the server.
-constexpr u32 BODY_ADD_ANSWER = 64;                 // a: NpcAnswerMsg
 class CBody : public CUiPage {
 public:
     void OnCreate(FrameArg text) override {
         FrameSendMessage(AddMarkup(TEXT, nullptr, CTL_TEXT_ML_REPORT_LINKS), CTL_TEXT_ML_SET_COLOR, &UI_COLOR_TEXT);
         Send(TEXT, CTL_TEXT_ML_SET, text);
     }
-    void AddAnswer(FrameArg answer) { m_serverAnswers.push_back(Add(ANSWER, UiCtlInstance<CAnswer>, 0, answer)); }
-    static constexpr UiMessages MESSAGES = {On<&CBody::AddAnswer>(BODY_ADD_ANSWER)};
+    void AddAnswer(const NpcAnswerMsg& answer) {
+        m_serverAnswers.push_back(Add(ANSWER, UiCtlInstance<CAnswer>, 0, &answer));
+    }
 
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId == ANSWER && notify.code == NOTIFY_ANSWER)
@@ -238,7 +238,7 @@ private:
         if (++m_answerCount > MAX_ANSWERS)
             return;
         if (answer.icon != ICON_BOTTOM_ROW)
-            return void(Send(VIEW, BODY_ADD_ANSWER, &answer));
+            return UiCall(CtlViewGetContent(Child(VIEW)), &CBody::AddAnswer, answer);
         m_buttons.insert(m_buttons.begin(), Add(BUTTON, UiCtlBtnProc, CTL_BTN_BACKGROUND, answer.text));
         FrameSetUserData(m_buttons.front(), answer.answer);
     }

@@ -15,11 +15,9 @@ struct SheetSpan {
     f32 left = 0, right = WIDTH;
     bool isForwards = false;                      // the sheet is being turned forwards
 };
-constexpr u32 SHEET_SET_SPAN = 64;                // a: SheetSpan
 
 // The shadows on both sides of the fold, which is in the middle of the frame. While pages turn forwards, the whole
 // image is mirrored.
-constexpr u32 SHADOW_SET_FORWARDS = 64;           // a: bool
 class CFoldShadow : public CUiPage {
 public:
     void OnCreate(FrameArg) override { UiIgnoreMouse(frame); }
@@ -40,11 +38,10 @@ public:
             FrameAddImageQuad(frame, left, m_foldAtRight.get(), {1, 1}, {}, 0);
         }
     }
-    void SetForwards(bool forwards) {
-        if (std::exchange(m_isForwards, forwards) != forwards)
+    void SetForwards(bool isForwards) {
+        if (std::exchange(m_isForwards, isForwards) != isForwards)
             FrameInvalidate(frame);
     }
-    static constexpr UiMessages MESSAGES = {On<&CFoldShadow::SetForwards>(SHADOW_SET_FORWARDS)};
 
 private:
     const UiMaterial m_foldAtLeft = UiMaterialFromFile(BOOK_FILE_SHADOW_LEFT),
@@ -77,16 +74,14 @@ public:
 
         const f32 shadowWidth = std::min(pageWidth, maxShadowWidth);
         FrameSetRect(Child(CHILD_SHADOW), {fold - shadowWidth, 0}, {2 * shadowWidth, HEIGHT});
-        Send(CHILD_SHADOW, SHADOW_SET_FORWARDS, isForwards);
+        UiCall(Child(CHILD_SHADOW), &CFoldShadow::SetForwards, isForwards);
         FrameSetAlpha(Child(CHILD_SHADOW), GetShadowOpacity(pageWidth));
     }
     intptr_t Refresh() {
         Send(CHILD_LEFT, BOOK_PAGE_REFRESH);
         return Send(CHILD_RIGHT, BOOK_PAGE_REFRESH);
     }
-    static constexpr UiMessages MESSAGES = {
-        On<&CSheet::SetSpan>(SHEET_SET_SPAN), On<&CSheet::Refresh>(BOOK_PAGE_REFRESH),
-    };
+    static constexpr UiMessages MESSAGES = {On<&CSheet::Refresh>(BOOK_PAGE_REFRESH)};
 
 private:
     enum : u32 { CHILD_LEFT, CHILD_RIGHT, CHILD_SHADOW };
@@ -169,9 +164,8 @@ private:
             if (!Child(CHILD_SHEET + page))
                 FrameCreate(frame, FRAME_STYLE_FILL, CHILD_SHEET + page, UiCtlInstance<CSheet>, page);
             const bool isFlat = page == m_turn.Page();
-            const SheetSpan span = isFlat ? SheetSpan{} : GetUncoveredSpan();
             FrameSetPriority(Child(CHILD_SHEET + page), isFlat ? -1 : 0);
-            Send(CHILD_SHEET + page, SHEET_SET_SPAN, &span);
+            UiCall(Child(CHILD_SHEET + page), &CSheet::SetSpan, isFlat ? SheetSpan{} : GetUncoveredSpan());
         }
         // Remove the sheets that are no longer needed.
         const std::vector<u32> previousPages = std::exchange(m_sheetPages, pages);

@@ -21,16 +21,12 @@
 
 namespace {
 
-constexpr u32 ROW_REFRESH = 64, ROW_SET_FIRST = 65;     // a: whether it is the first visible row
-
 // The base class of all rows. The child id is the faction or title.
 class Row : public CUiPage {
 public:
     virtual void Refresh() = 0;
-    void SetFirst(u32 isFirst) { Show(SEPARATOR, !isFirst); }
-    static constexpr UiMessages MESSAGES = {
-        On<&Row::Refresh>(FRAME_MSG_CREATED, ROW_REFRESH), On<&Row::SetFirst>(ROW_SET_FIRST),
-    };
+    void ShowSeparator(bool isShown) { Show(SEPARATOR, isShown); }
+    static constexpr UiMessages MESSAGES = {On<&Row::Refresh>(FRAME_MSG_CREATED)};
 
 protected:
     enum : u32 { MARK, SEPARATOR, BAR, NAME };
@@ -81,8 +77,8 @@ protected:
         HFrame row = 0;
         bool isFirst = true;
         while (CtlFrameListGetAdjacentVisible(m_rows, isFirst ? CTL_FIRST : CTL_NEXT, id, &row, &id)) {
-            FrameSendMessage(row, ROW_SET_FIRST, isFirst);
-            FrameSendMessage(row, ROW_REFRESH);
+            UiCall(row, &Row::ShowSeparator, !isFirst);
+            UiCall(row, &Row::Refresh);
             isFirst = false;
         }
     }

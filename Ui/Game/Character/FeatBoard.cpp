@@ -26,7 +26,6 @@ namespace {
 struct CategoryTexts { u32 tab, title; };
 constexpr CategoryTexts CATEGORIES[FEAT_LIST_CATEGORIES] = {{31715, 32232}, {31843, 32233}, {58890, 58891}};
 constexpr u32 MEDALS = 3;
-constexpr u32 PAGE_FILL = 64;                       // a: the set of feats
 
 struct FeatKey { u32 set, category, index; };
 
@@ -197,7 +196,6 @@ public:
         for (u32 index = 0; const FeatRecord* feat = MsCliFeatGet(set, m_category, index); ++index)
             CtlFrameListAddItem(Child(ROWS), 0, index, UiCtlInstance<Entry>, feat);
     }
-    static constexpr UiMessages MESSAGES = {On<&EntryList::ShowFeats>(PAGE_FILL)};
 
 private:
     enum : u32 { TITLE, ROWS };
@@ -251,7 +249,7 @@ private:
 
     void UpdateCategory(u32 category) {
         if (const HFrame page = HFrame(Send(TABS, CTL_PAGE_GET, category)))
-            FrameSendMessage(page, PAGE_FILL, m_set);
+            UiCall(CtlViewGetContent(page), &EntryList::ShowFeats, m_set);
     }
     // Requests the results of the current page, and again every 30 seconds.
     void RequestFeats() {

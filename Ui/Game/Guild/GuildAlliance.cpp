@@ -14,8 +14,6 @@ const char16_t* GetGuildNameOrEmpty(u32 guild) {
     return name ? name : u"";
 }
 
-constexpr u32 ROW_SET = 66;                         // a: GuildAllianceEntry
-
 class CAlly : public CUiPage {
 public:
     static constexpr UiBase BASE = {UiCtlRowProc};
@@ -37,7 +35,6 @@ public:
         Show(DATE, entry.date);
         GuildShowTabard(Child(TABARD), entry.guild);
     }
-    static constexpr UiMessages MESSAGES = {On<&CAlly::ShowEntry>(ROW_SET)};
 
 private:
     enum : u32 { TITLE = UI_ROW_TEXT, TABARD, FACTION, DATE };
@@ -169,7 +166,7 @@ private:
         UiListSetRows(list, rows);
         for (const auto& [kind, entries] : entriesByKind)
             for (const GuildAllianceEntry& entry : entries)
-                FrameSendMessage(UiListFindRow(list, UiCtlInstance<CAlly>, entry.guild), ROW_SET, &entry);
+                UiCall(UiListFindRow(list, UiCtlInstance<CAlly>, entry.guild), &CAlly::ShowEntry, entry);
 
         ShowInvitations();
         GuildShowTabard(Child(TABARD), GuCliGetAllianceLeader());

@@ -201,8 +201,6 @@ std::vector<Command> GetCommands(const GuildMember& member) {
     return commands;
 }
 
-constexpr u32 ROW_REFRESH = FRAME_MSG_USER;
-
 // A member's row. Create parameter: the member's id.
 class CMember : public CUiPage {
 public:
@@ -240,7 +238,6 @@ public:
         Show(STATUS, member->rank != GUILD_RANK_INVITED);
         Enable(MENU, !GetCommands(*member).empty());
     }
-    static constexpr UiMessages MESSAGES = {On<&CMember::Refresh>(ROW_REFRESH)};
 
     void OnChildNotify(const FrameNotify& notify) override {
         const GuildMember* member = GuCliFindMember(m_memberId);
@@ -362,10 +359,7 @@ private:
 
     void Refresh() {
         constexpr f32 refreshSeconds = 60;          // updates the times since members were online
-        CtlForEachChild(GetList(LIST), [](HFrame row) {
-            if (FrameHasProc(row, UiCtlInstance<CMember>))
-                FrameSendMessage(row, ROW_REFRESH);
-        });
+        CtlForEachChild(GetList(LIST), [](HFrame row) { UiCall(row, &CMember::Refresh); });
         UpdateRows();
         GuildShowTabard(Child(TABARD), GuCliGetOwnGuildIndex());
         FrameSetTimer(frame, 0, refreshSeconds);
@@ -374,8 +368,7 @@ private:
     // Only refreshes the row of the member that has changed, because there may be a thousand rows. The content of the
     // others stays the same, but their order may change.
     void OnMemberChanged(const GuildMemberMsg& event) {
-        if (const HFrame row = UiListFindRow(GetList(LIST), UiCtlInstance<CMember>, event.member->id))
-            FrameSendMessage(row, ROW_REFRESH);
+        UiCall(UiListFindRow(GetList(LIST), UiCtlInstance<CMember>, event.member->id), &CMember::Refresh);
         UpdateRows();
     }
 

@@ -32,7 +32,6 @@ const char16_t* GetServiceName(u32 service) { return TextEncodeId(SERVICES[servi
 class CEntry : public CUiPage {
 public:
     enum : u32 { DETAIL = 0x400 };                  // style: the panel, with large icon and description
-    enum : u32 { SET_SERVICE = 66 };                // a: the service, b: whether the guild has it
 
     void OnCreate(FrameArg) override {
         enum : u32 { TEXT_OWNED = 981, OWNED_FONT = 4 };
@@ -57,8 +56,7 @@ public:
     }
 
     // Shows a service, with its price or with the note that the guild has it.
-    void SetService(FrameArg a, FrameArg isOwned) {
-        const u32 service = a.U32();
+    void SetService(u32 service, bool isOwned) {
         Send(ICON, UI_CELL_SET, SERVICES[service].icon);
         CtlTextSetText(Child(TITLE), GetServiceName(service));
         Send(PRICE, GOLD_SET, ConstGuildGetServiceCost(service));
@@ -68,10 +66,9 @@ public:
             CtlViewSetVertScrollPos(Child(DESCRIPTION), 0);
         }
         Show(ICON, true);
-        Show(OWNED, bool(isOwned));
+        Show(OWNED, isOwned);
         Show(PRICE, !isOwned);
     }
-    static constexpr UiMessages MESSAGES = {On<&CEntry::SetService>(SET_SERVICE)};
 
 private:
     enum : u32 { TITLE = UI_ROW_TEXT, ICON, OWNED, PRICE, DESCRIPTION };
@@ -165,7 +162,7 @@ private:
         Refresh();
     }
     void UpdateEntry(HFrame entry, u32 service) const {
-        FrameSendMessage(entry, CEntry::SET_SERVICE, service, IsOwned(service));
+        UiCall(entry, &CEntry::SetService, service, IsOwned(service));
     }
 
     // Returns why the guild can't buy the service, or null if it can.

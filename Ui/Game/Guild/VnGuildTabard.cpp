@@ -35,8 +35,9 @@ constexpr u32 COLOR_COUNT = 16, SHADE_COUNT = 16;
 // parent.
 class CPicker : public CUiPage {
 public:
-    enum : u32 { REFRESH = FRAME_MSG_USER };        // the parent has changed the design
     enum : u32 { NOTIFY_CHANGED = FRAME_NOTIFY_USER };
+
+    virtual void ShowDesign() {}                    // called when the parent has changed the design
 
 protected:
     ~CPicker() = default;
@@ -128,12 +129,11 @@ public:
         FrameApplyForm(frame, u"VnGuildTabardEmblem");
     }
 
-    void ShowDesign() {
+    void ShowDesign() override {
         if (m_design->symbol < ConstGuildGetEmblemCount())
             CtlFrameListSelectItem(GetList(VIEW), m_design->symbol);
         FrameSetTimer(frame, 0, LAYOUT_CHECK_SECONDS);
     }
-    static constexpr UiMessages MESSAGES = {On<&CEmblemPicker::ShowDesign>(REFRESH)};
 
     // Scrolls to the selected emblem. The view has no scroll range until it has been laid out, so wait for that.
     void OnTimer(const FrameTimerMsg&) override {
@@ -225,7 +225,7 @@ public:
         const bool isSliderMoved = notify.code == CTL_SLIDER_NOTIFY_MOVE || notify.code == CTL_SLIDER_NOTIFY_DONE;
         if (isPart && notify.code == CTL_BTN_NOTIFY_CLICK) {
             m_selectedPart = notify.childId;
-            Refresh();
+            ShowDesign();
         } else if (notify.childId == PALETTE && notify.code == COLOR_PICK_NOTIFY_CHOSEN) {
             SetCurrentColor({notify.a.U32(), GetCurrentColor().shade});
         } else if (notify.childId == SHADE && isSliderMoved) {
@@ -265,15 +265,12 @@ private:
         const ColorPickSetRecord palette = {colors.data(), GetCurrentColor().color};
         Send(PALETTE, COLOR_PICK_SET_COLORS, &palette);
     }
-    void Refresh() {
+    void ShowDesign() override {
         Send(SHADE, CTL_SLIDER_SET_POS, GetCurrentColor().shade);
         UpdatePalette();
     }
 
     u32 m_selectedPart = EMBLEM;
-
-public:
-    static constexpr UiMessages MESSAGES = {On<&CColorPicker::Refresh>(REFRESH)};
 };
 
 class CDesigner : public CUiPage {
@@ -390,7 +387,7 @@ private:
 
     void RefreshAll() const {
         for (u32 picker : {COLOR, EMBLEM})
-            Send(picker, CPicker::REFRESH);
+            UiCall(Child(picker), &CPicker::ShowDesign);
         UpdateDoll();
     }
     void UpdateDoll() const {

@@ -13,7 +13,6 @@ namespace {
 constexpr u32 CELL_SIDE = 32;
 constexpr UiSheet SWATCH_SHEET = {ITEM_FILE_SWATCH, {4 * CELL_SIDE, CELL_SIDE}, {CELL_SIDE, CELL_SIDE}};
 enum : u32 { CELL_FRAME = 0, CELL_FRAME_BRIGHT = 2, CELL_COLOR = 3 };
-constexpr u32 SWATCH_SET_COLOR = 75;                // a: ColorTransform, or null for no colour
 
 // A radio button that is larger while it is selected, focused or under the pointer.
 class CSwatch : public CUiPage {
@@ -55,19 +54,15 @@ public:
             SWATCH_SHEET.Draw(frame, square, IsHighlighted() ? CELL_FRAME_BRIGHT : CELL_FRAME, 1);
     }
 
-    intptr_t SetColor(FrameArg a) {
+    void SetColor(const ColorTransform* colorOrNull) {
         m_color.reset();
-        if (const auto* color = a.Ptr<const ColorTransform>())
-            m_color = CreateColor(*color);
+        if (colorOrNull)
+            m_color = CreateColor(*colorOrNull);
         FrameInvalidate(frame);
-        return 0;
     }
     // A swatch has none of the parts of a normal button, and no insets.
     intptr_t SuppressDefault() { return 0; }
-    static constexpr UiMessages MESSAGES = {
-        On<&CSwatch::SetColor>(SWATCH_SET_COLOR),
-        On<&CSwatch::SuppressDefault>(FRAME_MSG_DRAW_PART, FRAME_MSG_GET_INSETS),
-    };
+    static constexpr UiMessages MESSAGES = {On<&CSwatch::SuppressDefault>(FRAME_MSG_DRAW_PART, FRAME_MSG_GET_INSETS)};
 
 private:
     static constexpr u32 CHILD_MARK = 0;
@@ -132,7 +127,7 @@ public:
         for (u32 i = 0; i < m_settings.count; ++i) {
             const ColorTransform color = GetTransform(record.colors[i]);
             const bool isBlank = i == 0 && m_settings.isFirstBlank;
-            Send(i, SWATCH_SET_COLOR, isBlank ? nullptr : &color);
+            UiCall(Child(i), &CSwatch::SetColor, isBlank ? nullptr : &color);
             Send(i, CTL_BTN_SET_CHECKED, i == record.selected);
         }
     }

@@ -11,8 +11,6 @@
 
 namespace {
 
-enum : u32 { PORTRAIT_FADE_IN = 90, PORTRAIT_SET_SELECTED = 91 };
-
 // Adds a border to a doll, and can fade it in.
 class CPortrait : public CUiCtl {
 public:
@@ -28,18 +26,15 @@ public:
     }
     void OnTimer(const FrameTimerMsg& timer) override { SetAlpha(m_alpha + timer.seconds / FADE_SECONDS); }
 
-    intptr_t FadeIn() { return SetAlpha(0), 0; }
-    intptr_t SetSelected(bool selected) {
-        m_isSelected = selected;
+    void FadeIn() { SetAlpha(0); }
+    void SetSelected(bool isSelected) {
+        m_isSelected = isSelected;
         const DollGlow glow = {m_isSelected ? 0xFFF0D050 : 0xFF100060};
         FrameInvalidate(frame);
-        return FrameSendMessage(frame, DOLL_SET_GLOW, &glow);
+        FrameSendMessage(frame, DOLL_SET_GLOW, &glow);
     }
-    intptr_t Measure(FrameArg a) { return *a.Ref<FrameMeasureMsg>().size = {84, 84}, 0; }
-    static constexpr UiMessages MESSAGES = {
-        On<&CPortrait::FadeIn>(PORTRAIT_FADE_IN), On<&CPortrait::SetSelected>(PORTRAIT_SET_SELECTED),
-        On<&CPortrait::Measure>(FRAME_MSG_MEASURE),
-    };
+    intptr_t Measure(const FrameMeasureMsg& measure) { return *measure.size = {84, 84}, 0; }
+    static constexpr UiMessages MESSAGES = {On<&CPortrait::Measure>(FRAME_MSG_MEASURE)};
 
 private:
     static constexpr f32 FADE_SECONDS = 1;
@@ -83,7 +78,7 @@ public:
         for (; m_count < count; ++m_count) {
             HFrame tile = CtlFrameListAddItem(Child(CHILD_VIEW), 0, m_count, UiCtlInstance<CPortrait>);
             FrameSendMessage(tile, DOLL_SET_MOUSE, &noMouse);
-            FrameSendMessage(tile, PORTRAIT_SET_SELECTED, m_count == m_selected);
+            UiCall(tile, &CPortrait::SetSelected, m_count == m_selected);
         }
     }
     void Select(u32 option) {
@@ -91,7 +86,7 @@ public:
         m_selected = option;
         for (u32 index : {previous, m_selected}) {
             if (index < m_count)
-                FrameSendMessage(HFrame(GetTile(index, {})), PORTRAIT_SET_SELECTED, index == m_selected);
+                UiCall(CtlFrameListGetItem(Child(CHILD_VIEW), index), &CPortrait::SetSelected, index == m_selected);
         }
     }
     intptr_t GetTile(FrameArg a, FrameArg b) { return CtlAnswer(b, CtlFrameListGetItem(Child(CHILD_VIEW), a.U32())); }
@@ -126,7 +121,7 @@ HFrame StylistCreatePreview(HFrame parent, u32 childId, u32 preset) {
     return doll;
 }
 
-void StylistFadeIn(HFrame previewOrTile) { FrameSendMessage(previewOrTile, PORTRAIT_FADE_IN); }
+void StylistFadeIn(HFrame previewOrTile) { UiCall(previewOrTile, &CPortrait::FadeIn); }
 
 // Returns true if an item in this slot is visible. The player can hide a costume and its headpiece, with a separate
 // setting for each area.

@@ -83,7 +83,6 @@ u32 CountOwnedPanes() {
 }
 
 // Added to a tab: draws an icon in place of the label. An item that is dropped on the tab is moved to its page.
-constexpr u32 TAB_SET_ICON = 100;                   // a: index into TAB_ICONS
 class CStorageTab : public CUiCtl {
 public:
     void OnCreate(FrameArg) override { FrameSetMouseFlags(frame, FRAME_MOUSE_DROP, 0); }
@@ -100,7 +99,7 @@ public:
     // Opens the page when an item has been dragged over the tab for a while.
     void OnTimer(const FrameTimerMsg&) override { FrameSendMessage(frame, CTL_BTN_CLICK); }
 
-    void SetIcon(u32 icon) {
+    void SetIcon(u32 icon) {                        // index into TAB_ICONS
         m_icon = icon;
         UiTipSetText(frame, TextEncodeId(TAB_ICONS[m_icon].tip));
         ItemTipAtLeft(frame);
@@ -129,9 +128,9 @@ public:
         return FrameIsValid(page) ? FrameSendMessage(page, INV_BAG_MOVE_ITEM, &drop) : 0;
     }
     static constexpr UiMessages MESSAGES = {
-        On<&CStorageTab::SetIcon>(TAB_SET_ICON), On<&CStorageTab::Measure>(FRAME_MSG_MEASURE),
-        On<&CStorageTab::GetInsets>(FRAME_MSG_GET_INSETS), On<&CStorageTab::OnDragOver>(FRAME_MSG_DRAG_OVER),
-        On<&CStorageTab::OnDropTarget>(FRAME_MSG_DROP_TARGET), On<&CStorageTab::OnDrop>(FRAME_MSG_DROP),
+        On<&CStorageTab::Measure>(FRAME_MSG_MEASURE), On<&CStorageTab::GetInsets>(FRAME_MSG_GET_INSETS),
+        On<&CStorageTab::OnDragOver>(FRAME_MSG_DRAG_OVER), On<&CStorageTab::OnDropTarget>(FRAME_MSG_DROP_TARGET),
+        On<&CStorageTab::OnDrop>(FRAME_MSG_DROP),
     };
 
 private:
@@ -272,7 +271,7 @@ private:
             FrameSetTitle(page, TextEncodeId(textStorage));
         HFrame tab = FrameGetChild(Child(CHILD_TABS), key);
         FrameAddProc(tab, UiCtlInstance<CStorageTab>);
-        FrameSendMessage(tab, TAB_SET_ICON, icon);
+        UiCall(tab, &CStorageTab::SetIcon, icon);
         const bool wasSelectedLastTime = s32(key) == PrGetInt(PrIntStorageBagPage);
         if (!pageProc)
             FrameSetAlpha(tab, 0.5f);

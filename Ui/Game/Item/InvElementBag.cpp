@@ -16,7 +16,6 @@ bool IsStorable(u32 material) {
            !(ConstItemGetKind(material).flags & hidden);
 }
 
-enum : u32 { ELEMENT_SET_HIGHLIGHTED = 65, ELEMENT_SET_ITEM = 66 };
 constexpr u32 ELEMENT_NOTIFY_DRAG_ENDED = 9;
 
 // The icons of all materials and the background behind them, with adjusted colours.
@@ -43,7 +42,7 @@ public:
     void OnCreate(FrameArg images) override {
         m_images = images.Ptr<const MaterialImageSet>();
         AddText(CHILD_COUNT, nullptr, CTL_TEXT_RIGHT | CTL_TEXT_MIDDLE);
-        SetItem({});
+        SetItem(0);
     }
     void OnLayoutChildren(const FrameClientSizeMsg& size) override {
         constexpr f32 iconWidth = 23;
@@ -79,16 +78,16 @@ public:
         GmItemShowGrabCursor(frame, m_item);
         return FrameNotifyParent(frame, ELEMENT_NOTIFY_DRAG_ENDED);
     }
-    void SetHighlighted(bool highlighted) {
-        if (m_isHighlighted == highlighted)
+    void SetHighlighted(bool isHighlighted) {
+        if (m_isHighlighted == isHighlighted)
             return;
-        m_isHighlighted = highlighted;
+        m_isHighlighted = isHighlighted;
         Update();
     }
-    // Shows the material's item, or the empty slot if `a` is 0.
-    void SetItem(FrameArg a) {
+    // Shows the material's item, or the empty slot if `item` is 0.
+    void SetItem(u32 item) {
         const u32 previousItem = m_item;
-        m_item = a.U32();
+        m_item = item;
         const bool isFirstCall = !FrameHasTooltip(frame);       // an empty slot has a tooltip, too
         if (m_item != previousItem || isFirstCall) {
             const bool isLost = !ItCliGetItemOwner(previousItem);
@@ -101,7 +100,6 @@ public:
     }
     static constexpr UiMessages MESSAGES = {
         On<&CElementSlot::OnDragMove>(FRAME_MSG_DRAG_MOVE), On<&CElementSlot::OnDragEnd>(FRAME_MSG_DRAG_END),
-        On<&CElementSlot::SetHighlighted>(ELEMENT_SET_HIGHLIGHTED), On<&CElementSlot::SetItem>(ELEMENT_SET_ITEM),
     };
 
 private:
@@ -193,7 +191,7 @@ public:
     void Refresh() {
         const std::vector<u32> items = ItCliGetBagItems(m_bag);
         for (u32 material : m_materials)
-            Send(material, ELEMENT_SET_ITEM, material < items.size() ? items[material] : 0);
+            UiCall(Child(material), &CElementSlot::SetItem, material < items.size() ? items[material] : 0);
     }
     static constexpr UiMessages MESSAGES = {
         On<&CElementBag::OnDragOver>(FRAME_MSG_DRAG_OVER), On<&CElementBag::OnDropTarget>(FRAME_MSG_DROP_TARGET),
@@ -209,7 +207,7 @@ private:
 
     intptr_t Highlight(u32 highlighted) {
         for (u32 material : m_materials)
-            Send(material, ELEMENT_SET_HIGHLIGHTED, material == highlighted);
+            UiCall(Child(material), &CElementSlot::SetHighlighted, material == highlighted);
         return 0;
     }
 

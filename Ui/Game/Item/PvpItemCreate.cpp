@@ -40,13 +40,6 @@ struct Choice {
     std::vector<u32> upgrades;
     u32 dye = 0;
 };
-enum : u32 {
-    PAGE_SELECT_WORN = 64,                          // selects what the agent wears
-    PAGE_GET_CHOICE = 65,                           // a: Choice, which the page fills in
-    PAGE_SET_AGENT = 66,
-    PAGE_SET_DYE = 67,                              // a: index
-    PAGE_ITEM_REQUESTED = 68,                       // the server was asked for the page's choice
-};
 enum : u32 { PAGE_NOTIFY_DYE = 6, PAGE_NOTIFY_CHOICE = 7 };
 
 // The page for one kind of equipment. Its child id is the kind.
@@ -89,28 +82,29 @@ public:
         FrameShow(Child(CHILD_DYES), !isHeroArmor && !isUndyed);
         FrameInvalidateLayout(frame);
     }
-    intptr_t SetDye(FrameArg a) { return Send(CHILD_DYES, COLOR_PICK_SELECT, a); }
+    void SetDye(u32 index) { Send(CHILD_DYES, COLOR_PICK_SELECT, index); }
     // Selects what the agent wears, unless the player has selected something else since the last item was created.
-    intptr_t SelectWornItem() {
+    void SelectWornItem() {
         if (m_hasPlayerChoice || GetProfession(m_agent) >= PVP_ANY_PROFESSION)
-            return 0;
+            return;
         const PvpListFilter filter = MakeFilter(ITEM_TYPE_NONE);
         Send(CHILD_ITEMS, PVP_LIST_SET_FILTER, &filter);
 
         // PVP_LIST_WORN stands for the worn item. If the list doesn't show it, the first item is selected instead.
         const std::optional<EquipmentTemplate::Item> wornItem = FindWornItemInTemplate();
         if (!wornItem)
-            return Send(CHILD_ITEMS, PVP_LIST_SELECT, PVP_LIST_WORN);
+            return void(Send(CHILD_ITEMS, PVP_LIST_SELECT, PVP_LIST_WORN));
         const u32 type = wornItem->item ? ConstItemPvpGetItem(wornItem->item).itemType : KINDS[Kind()].itemType;
         const bool isForOtherPage = wornItem->item && !PvpItemKindAccepts(Kind(), type);
         if (isForOtherPage)
-            return Send(CHILD_ITEMS, PVP_LIST_SELECT, PVP_LIST_WORN);
+            return void(Send(CHILD_ITEMS, PVP_LIST_SELECT, PVP_LIST_WORN));
 
         ListUpgrades(type, {wornItem->upgrades, wornItem->upgradeCount});
         // An irreplaceable item has no entry of its own in the list. Only the entry for the worn item can show it.
         const bool isIrreplaceable = PvpItemIsIrreplaceable(GetWornItem(m_agent, Slot()));
-        return Send(CHILD_ITEMS, PVP_LIST_SELECT, isIrreplaceable ? PVP_LIST_WORN : wornItem->item);
+        Send(CHILD_ITEMS, PVP_LIST_SELECT, isIrreplaceable ? PVP_LIST_WORN : wornItem->item);
     }
+    // Called when the server has been asked for the page's choice.
     void OnItemRequested() { m_hasPlayerChoice = false; }
     void GetChoice(Choice& choice) {
         choice.item = GetSelectedId(CHILD_ITEMS);
@@ -120,11 +114,6 @@ public:
         }
         choice.dye = FrameIsShown(Child(CHILD_DYES)) ? DYES[Send(CHILD_DYES, COLOR_PICK_GET_SELECTED)] : 0;
     }
-    static constexpr UiMessages MESSAGES = {
-        On<&CPage::SelectWornItem>(PAGE_SELECT_WORN), On<&CPage::GetChoice>(PAGE_GET_CHOICE),
-        On<&CPage::SetAgent>(PAGE_SET_AGENT), On<&CPage::SetDye>(PAGE_SET_DYE),
-        On<&CPage::OnItemRequested>(PAGE_ITEM_REQUESTED),
-    };
 
 private:
     enum : u32 { CHILD_DYES, CHILD_TITLE, CHILD_ITEMS, CHILD_UPGRADES };
@@ -275,7 +264,7 @@ public:
             return;
         if (IsReady()) {
             for (u32 kind = 0; kind < PVP_KIND_COUNT; ++kind)
-                FrameSendMessage(Page(kind), PAGE_SELECT_WORN);
+                UiCall(Page(kind), &CPage::SelectWornItem);
         }
         UpdateButtons();
     }
@@ -297,7 +286,7 @@ private:
     u32 CurrentKind() const { return u32(Send(CHILD_TABS, CTL_PAGE_GET_CURRENT)); }
     Choice CurrentChoice() const {
         Choice choice;
-        FrameSendMessage(Page(CurrentKind()), PAGE_GET_CHOICE, &choice);
+        UiCall(Page(CurrentKind()), &CPage::GetChoice, choice);
         return choice;
     }
     bool IsReady() const {
@@ -324,7 +313,7 @@ private:
         m_agent = agent;
         ItCliRequestEquipmentTemplate(GmItemGetAgentItems(agent));
         for (u32 kind = 0; kind < PVP_KIND_COUNT; ++kind)
-            FrameSendMessage(Page(kind), PAGE_SET_AGENT, agent);
+            UiCall(Page(kind), &CPage::SetAgent, agent);
         const u32 mainHand = GetWornItem(agent, EQUIP_MAIN_HAND);
         const u32 heldItem = mainHand ? mainHand : GetWornItem(agent, EQUIP_OFF_HAND);
         Send(CHILD_TABS, CTL_PAGE_SELECT, FindPageFor(heldItem));
@@ -350,7 +339,7 @@ private:
             return;
         for (u32 kind = 0; kind < PVP_KIND_COUNT; ++kind) {
             if (kind != picked.key)
-                FrameSendMessage(Page(kind), PAGE_SET_DYE, picked.a);
+                UiCall(Page(kind), &CPage::SetDye, picked.a.U32());
         }
     }
     void UpdateButtons() {
@@ -389,7 +378,7 @@ private:
     void RequestItem(const Choice& choice, u32 slot) {
         const u32 flags = slot == EQUIP_NONE ? u32(PVP_ITEM_NOT_EQUIPPED) : 0;
         ItCliSetPvpEquipment(GmItemGetAgentItems(m_agent), choice.item, choice.upgrades, choice.dye, slot, flags);
-        FrameSendMessage(Page(CurrentKind()), PAGE_ITEM_REQUESTED);
+        UiCall(Page(CurrentKind()), &CPage::OnItemRequested);
         Enable(CHILD_CREATE, false);
     }
 

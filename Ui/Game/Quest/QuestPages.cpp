@@ -14,7 +14,6 @@
 namespace {
 
 constexpr u32 TEXT_EMPTY = 1;
-constexpr u32 TASK_SET = FRAME_MSG_USER;          // a: Objective
 
 // A line for an objective, with an optional bullet. It is grey and struck through once the objective is done. Create
 // parameter: Objective.
@@ -28,7 +27,7 @@ public:
     }
     void OnGetInsets(FrameRect& insets) override { insets = {0, 1, 0, 1}; }
 
-    intptr_t SetObjective(const Objective& objective) {
+    void SetObjective(const Objective& objective) {
         const auto [text, flags] = objective;
         const bool isDone = flags & OBJECTIVE_DONE;
         CtlTextMlSetText(Child(CHILD_TEXT), *text ? text : TextEncodeId(TEXT_EMPTY));
@@ -39,9 +38,8 @@ public:
             Send(CHILD_TEXT, CTL_TEXT_ML_SET_COLOR, &UI_COLOR_TEXT);
             Send(CHILD_TEXT, CTL_TEXT_ML_SET_EFFECTS, 0);
         }
-        return Send(CHILD_BULLET, UI_BULLET_SET_DONE, isDone);
+        Send(CHILD_BULLET, UI_BULLET_SET_DONE, isDone);
     }
-    static constexpr UiMessages MESSAGES = {On<&CTask::SetObjective>(TASK_SET)};
 
 private:
     enum : u32 { CHILD_BULLET, CHILD_TEXT };
@@ -149,7 +147,7 @@ public:
     void ShowObjective(u32 id) {
         const Objective objective = CharCliGetTitledEntry(id);
         if (HFrame line = CtlFrameListGetItem(Child(0), id))
-            FrameSendMessage(line, TASK_SET, &objective);
+            UiCall(line, &CTask::SetObjective, objective);
         else
             CtlFrameListAddItem(Child(0), 0, id, UiCtlInstance<CTask>, &objective);
     }

@@ -9,7 +9,6 @@
 
 namespace {
 
-constexpr u32 BOX_SET = FRAME_MSG_USER;           // a: ScoreBoxRecord
 enum : u32 { BOX_LARGE = 0x1, BOX_HAS_TIMER = 0x2, BOX_FRAMED = 0x4 };
 constexpr u32 FONT_SCORE = 10;
 constexpr f32 ICON_SIZE = 52;
@@ -44,7 +43,6 @@ public:
     }
 
     void SetRecord(const ScoreBoxRecord& record) { ApplyRecord(record, true); }
-    static constexpr UiMessages MESSAGES = {On<&CScoreBox::SetRecord>(BOX_SET)};
 
 private:
     enum : u32 { CHILD_FLASH, CHILD_TIMER = 2, CHILD_NAME, CHILD_CAPTION };
@@ -177,8 +175,10 @@ public:
         if (id >= MISSION_TIMERS)
             return;
         FrameInvalidateLayout(frame);
-        Child(id) ? Send(id, BOX_SET, box)
-                  : FrameCreate(frame, FRAME_STYLE_RELAYOUT_PARENT, id, UiCtlInstance<CScoreBox>, box);
+        if (Child(id))
+            UiCall(Child(id), &CScoreBox::SetRecord, *box);
+        else
+            FrameCreate(frame, FRAME_STYLE_RELAYOUT_PARENT, id, UiCtlInstance<CScoreBox>, box);
     }
     void OnBoxRemoved(const ScoreBoxMsg& event) { Close(event.id); }
     static constexpr UiMessages MESSAGES = {

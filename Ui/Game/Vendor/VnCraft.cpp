@@ -44,7 +44,6 @@ struct Cost {
     u32 material;                                   // ITEM_NO_MATERIAL: skill points
     u64 needed, owned;
 };
-constexpr u32 COST_SET = 64;                        // a: Cost
 class CCost : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
@@ -77,7 +76,6 @@ public:
         ItemTipAbove(frame);
         FrameInvalidate(frame);
     }
-    static constexpr UiMessages MESSAGES = {On<&CCost::SetCost>(COST_SET)};
 
 private:
     static constexpr u32 CHILD_NUMBER = 0;
@@ -170,7 +168,7 @@ private:
             const HFrame child = Child(CHILD_COSTS + i);
             FrameShow(child, i < costs.size());
             if (i < costs.size())
-                FrameSendMessage(child, COST_SET, &costs[i]);
+                UiCall(child, &CCost::SetCost, costs[i]);
         }
     }
 

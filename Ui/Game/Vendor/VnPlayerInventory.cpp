@@ -84,14 +84,11 @@ public:
 
     // Updates a bag's button. New bags are always listed, and other bags stay listed or hidden as they were. If the
     // button was disabled because there was no bag, the preference decides.
-    static constexpr u32 BAG_CHANGED = 65;          // a: bag, b: whether it is new
-    void OnBagChanged(FrameArg a, FrameArg isNew) {
-        const u32 bag = a.U32();
+    void OnBagChanged(u32 bag, bool isNew) {
         const bool hadBag = FrameIsEnabled(Child(bag));
         const bool wasListed = hadBag ? CtlQuery(Child(bag), CTL_BTN_IS_CHECKED) : PrGetFlag(VnBagPrefFlagId(bag));
         UpdateButton(bag, isNew || wasListed);
     }
-    static constexpr UiMessages MESSAGES = {On<&CBagSelect::OnBagChanged>(BAG_CHANGED)};
 
 private:
     void Arrange(UiPlacer& placer) override {
@@ -203,7 +200,7 @@ private:
     // `newBag` has just been added. Two others may have been exchanged.
     void UpdateBags(std::optional<u32> newBag = {}) {
         for (u32 bag : BAGS)
-            Send(CHILD_BAG_SELECT, CBagSelect::BAG_CHANGED, bag, bag == newBag);
+            UiCall(Child(CHILD_BAG_SELECT), &CBagSelect::OnBagChanged, bag, bag == newBag);
         Fill();
     }
     static void ShowListItem(HFrame list, u32 id, bool shown) {

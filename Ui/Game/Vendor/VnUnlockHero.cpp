@@ -32,8 +32,6 @@ void ShowCost(HFrame label, const VendorHero& offer, const char16_t* lockedText,
 class Row : public CUiPage {
 public:
     static constexpr UiBase BASE = {UiCtlRowProc};
-    enum : u32 { UPDATE = 67 };
-
     void OnCreate(FrameArg offer) override {
         constexpr u32 textNameAndProfession = 56262;          // on two lines
         m_offer = offer.Ptr<const VendorHero>();
@@ -51,7 +49,6 @@ public:
     void Update() {
         ShowCost(Child(COST), *m_offer, TextEncodeNumber(GetCost(*m_offer)), TextEncodeId(VN_TEXT_UNLOCKED));
     }
-    static constexpr UiMessages MESSAGES = {On<&Row::Update>(UPDATE)};
 
 private:
     enum : u32 { NAME = UI_ROW_TEXT, COST };
@@ -136,8 +133,7 @@ private:
     }
     void Update() {
         for (const auto& [hero, offer] : m_offers)
-            if (const HFrame row = CtlFrameListGetItem(Child(LIST), hero))
-                FrameSendMessage(row, Row::UPDATE);
+            UiCall(CtlFrameListGetItem(Child(LIST), hero), &Row::Update);
         const VendorHero* offer = GetSelectedOffer();
         const bool canUnlock = offer && !offer->isUnlocked && CanPay(*offer);
         Enable(ACCEPT, canUnlock && !m_request.IsPending());
