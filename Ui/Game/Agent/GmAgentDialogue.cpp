@@ -43,11 +43,10 @@ public:
     }
 
     // Called when another box is waiting in the queue. Shortens the time for which this one is shown.
-    intptr_t OnFollowed() {
+    void OnFollowed() {
         if (m_shownAtMs && m_seconds + FADE_SECONDS > BRIEF_SECONDS &&
             FrameNotifyParent(frame, UI_QUEUE_NOTIFY_IS_SHOWN))
             LimitShownTime();
-        return 0;
     }
     static constexpr UiMessages MESSAGES = {
         On<&CDialogue::OnTurn>(UI_QUEUE_CHILD_SHOWN), On<&CDialogue::OnQueryHide>(UI_QUEUE_CHILD_QUERY_HIDE),

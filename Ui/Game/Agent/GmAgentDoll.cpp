@@ -81,7 +81,7 @@ public:
 
     void SetHover(bool isHovered) { UiCall(GetBorder(), &CBorder::SetHover, isHovered); }
     void SetSelected(bool isSelected) { UiCall(GetBorder(), &CBorder::SetSelected, isSelected); }
-    void SetMouse(FrameArg mouse) { Send(DOLL, DOLL_SET_MOUSE, mouse); }
+    void SetMouse(const DollMouse& mouse) { Send(DOLL, DOLL_SET_MOUSE, &mouse); }
     void SetCape(const GuildTabard* capeOrNull) {
         m_cape = capeOrNull ? std::optional(*capeOrNull) : std::nullopt;
         UpdateCapeAndDisplay();
@@ -136,8 +136,8 @@ private:
 
     // Sets the glow behind the character. Without an agent, only the glow is visible: the doll shows a default
     // character whose parts are all hidden.
-    void SetBackdrop(FrameArg glow) const {
-        Send(DOLL, DOLL_SET_GLOW, glow);
+    void SetBackdrop(const DollGlow& glow) const {
+        Send(DOLL, DOLL_SET_GLOW, &glow);
         if (m_agent)
             return;
         Send(DOLL, DOLL_HIDE_PARTS, ~0u);

@@ -26,7 +26,7 @@ public:
         UiIgnoreMouse(frame);
     }
 
-    void SetLiveAgent(u32 agent) { SetAgent(agent, 0); }
+    void ShowAgent(u32 agent) { SetAgent(agent, 0); }
     void SetPlayer(u32 player) { SetAgent(CharCliGetPlayerAgentId(player), player); }
     void SetColor(const GrColor* colorOrNull) { SendToBoth(CTL_TEXT_ML_SET_COLOR, colorOrNull); }
     void SetEffects(u32 effects) { SendToBoth(CTL_TEXT_ML_SET_EFFECTS, effects); }
@@ -127,7 +127,7 @@ private:
 
 public:
     static constexpr UiMessages MESSAGES = {
-        On<&CNameLabel::SetLiveAgent>(GM_NAME_LABEL_SET_AGENT), On<&CNameLabel::SetPlayer>(GM_NAME_LABEL_SET_PLAYER),
+        On<&CNameLabel::ShowAgent>(GM_NAME_LABEL_SET_AGENT), On<&CNameLabel::SetPlayer>(GM_NAME_LABEL_SET_PLAYER),
         On<&CNameLabel::SetColor>(GM_NAME_LABEL_SET_COLOR), On<&CNameLabel::SetEffects>(GM_NAME_LABEL_SET_EFFECTS),
         On<&CNameLabel::SetName>(GM_NAME_LABEL_SET_NAME), On<&CNameLabel::SetLive>(GM_NAME_LABEL_SET_LIVE),
         On<&CNameLabel::SetProfessions>(GM_NAME_LABEL_SET_PROFESSIONS),

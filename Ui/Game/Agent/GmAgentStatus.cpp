@@ -113,7 +113,7 @@ public:
     void OnMouseOver(bool) override { UpdateAppearance(); }
     void OnEnable(bool) override { UpdateAppearance(); }
 
-    void SetLiveAgent(u32 agent) { SetAgent(agent, 0); }
+    void ShowAgent(u32 agent) { SetAgent(agent, 0); }
     void SetPlayer(u32 player) { SetAgent(CharCliGetPlayerAgentId(player), player); }
     void SetName(const char16_t* name) { Send(NAME, GM_NAME_LABEL_SET_NAME, name); }
     void SetProfessions(const GmProfessions& professions) { Send(NAME, GM_NAME_LABEL_SET_PROFESSIONS, &professions); }
@@ -440,7 +440,7 @@ private:
 
 public:
     static constexpr UiMessages MESSAGES = {
-        On<&CAgentStatus::SetLiveAgent>(GM_STATUS_SET_AGENT), On<&CAgentStatus::SetPlayer>(GM_STATUS_SET_PLAYER),
+        On<&CAgentStatus::ShowAgent>(GM_STATUS_SET_AGENT), On<&CAgentStatus::SetPlayer>(GM_STATUS_SET_PLAYER),
         On<&CAgentStatus::SetName>(GM_STATUS_SET_NAME), On<&CAgentStatus::SetProfessions>(GM_STATUS_SET_PROFESSIONS),
         On<&CAgentStatus::SetSelected>(GM_STATUS_SET_SELECTED),
         On<&CAgentStatus::SetAvailable>(GM_STATUS_SET_AVAILABLE),

@@ -352,8 +352,10 @@ private:
         constexpr u32 numbered = 63271;
         PetNumberQuery query = {m_agent};
         NotifyWindows(UI_MSG_PET_GET_NUMBER, query);
-        FrameSetTitle(frame, query.number ? TextEncodeIdArgs(numbered, {{TextNum1, query.number}, {TextCoded1, GetPetName()}})
-                                    : GetPetName());
+        const char16_t* title = GetPetName();
+        if (query.number)
+            title = TextEncodeIdArgs(numbered, {{TextNum1, query.number}, {TextCoded1, title}});
+        FrameSetTitle(frame, title);
     }
 
     void UpdateButtons() {

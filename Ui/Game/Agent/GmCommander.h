@@ -20,8 +20,8 @@ constexpr FrameEvent<u32> UI_MSG_COMMANDER_OPENED = 0x10000181;                 
 constexpr FrameEvent<> UI_MSG_COMMANDER_RENUMBERED = 0x10000182;
 constexpr FrameEvent<PetNumberQuery&> UI_MSG_PET_GET_NUMBER = 0x100001A2;           // answered by the party window
 constexpr FrameEvent<u32> UI_MSG_PET_COMMANDER_CLOSED = 0x100001A9;                 // the agent
-constexpr FrameEvent<u32> UI_MSG_PET_COMMANDER_OPENED = 0x100001AC;                 // the agent
 constexpr FrameEvent<CommanderQuery&> UI_MSG_PET_COMMANDER_IS_OPEN = 0x100001AA;    // answered by the agent's window
+constexpr FrameEvent<u32> UI_MSG_PET_COMMANDER_OPENED = 0x100001AC;                 // the agent
 
 enum : u32 {
     GM_FILE_HERO_MODES = 265'563,                   // 128 x 64: two of 32 x 32 for each HeroMode, off and on

@@ -40,31 +40,26 @@ public:
             UiCtlMeasureChild(frame, 0, measure);
     }
 
-    intptr_t Open(FrameArg a) {
-        const auto [item, sound] = a.Ref<const BookMsg>();
+    void Open(const BookMsg& book) {
+        const auto [item, sound] = book;
         // Using the open book again closes it, unless the player only clicked again because it was slow to open.
         if (item == s_book.item) {
             if (FrameWasShownLongEnough(Child(0)))
                 FrameDestroy(frame);
-            return 0;
-        }
-        if (CanOpen(item)) {
+        } else if (CanOpen(item)) {
             PlaySoundAtPlayer(sound);
-            return ShowBook(item, BOOK_LAYOUT_OPEN);
-        }
-        if (!Child(0))                            // the window was created for this book
+            ShowBook(item, BOOK_LAYOUT_OPEN);
+        } else if (!Child(0)) {                   // the window was created for this book
             FrameDestroy(frame);
-        return 0;
+        }
     }
-    void OnClosed(const BookMsg& event) {
-        PlaySoundAtPlayer(event.soundFile);
+    void OnClosed(const BookMsg& book) {
+        PlaySoundAtPlayer(book.soundFile);
         FrameDestroy(frame);
     }
     void OnItemChanged(const ItemMsg& event) {
-        if (event.item == s_book.item && CanOpen(s_book.item)
-                  )
-            ShowBook(s_book.item, BOOK_LAYOUT_REFRESH)
-                  ;
+        if (event.item == s_book.item && CanOpen(s_book.item))
+            ShowBook(s_book.item, BOOK_LAYOUT_REFRESH);
     }
     void OnInventoryChanged(const ItemSlotMsg& event) {
         if (Child(0) && s_book.FindPageOfItem(event.item))
@@ -96,7 +91,7 @@ private:
         return false;
     }
     // Shows the current state of a book. `layoutMessage` is BOOK_LAYOUT_OPEN or BOOK_LAYOUT_REFRESH.
-    intptr_t ShowBook(u32 item, u32 layoutMessage) {
+    void ShowBook(u32 item, u32 layoutMessage) {
         constexpr FrameProc layouts[BOOK_LAYOUTS] = {BookSpreadProc, BookModelProc, BookSlotGridProc, BookLetterProc};
         const u32 kind = ItCliGetBookKind(item);
         if (kind != s_book.record.kind) {
@@ -110,7 +105,7 @@ private:
         if (!Child(0))
             s_book.layout = FrameCreate(frame, SIZES, 0, layouts[s_book.record.layout]);
         Rearrange();
-        return Send(0, layoutMessage);
+        Send(0, layoutMessage);
     }
     void Arrange(UiPlacer& placer) override { placer.Place(Child(0), MARGINS_CENTRE); }
 };

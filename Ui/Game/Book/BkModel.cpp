@@ -38,9 +38,10 @@ public:
     }
 
     void OnDragMove(const FrameDragMsg& drag) { BookShowDragAnswer(frame, drag); }
-    intptr_t OnDragEnd(const FrameDragMsg& drag) {
+    void OnDragEnd(const FrameDragMsg& drag) {
         BookEndDrag(frame);
-        return drag.answer ? FrameSendMessage(BookStateGet().layout, MODEL_CLEAR_ITEM) : 0;
+        if (drag.answer)
+            FrameSendMessage(BookStateGet().layout, MODEL_CLEAR_ITEM);
     }
     static constexpr UiMessages MESSAGES = {
         On<&CSlot::OnDragMove>(FRAME_MSG_DRAG_MOVE), On<&CSlot::OnDragEnd>(FRAME_MSG_DRAG_END),
@@ -188,10 +189,9 @@ public:
                      BOOK_FILE_MODEL_BAND, {128, 512}, {128, BOOK_PAGE_SIZE.height});
     }
 
-    intptr_t Refresh() {
+    void Refresh() {
         if (m_unrolled.target == 1)
             ShowPage();
-        return 0;
     }
     void PutIn(u32 page) {
         RollUp();
@@ -201,9 +201,9 @@ public:
         RollUp();
         BookStateGet().TakeOut(page);
     }
-    intptr_t ClearItem() {
+    void ClearItem() {
         m_droppedItem = 0;
-        return Refresh();
+        Refresh();
     }
     void OnItemLost(const ItemMsg& event) {
         if (event.item == m_droppedItem)
@@ -214,9 +214,9 @@ public:
             BookStateGet().FindPageOfItem(GetDraggedItem(drag)))
             *drag.accept = GM_DROP_MOVE;
     }
-    intptr_t OnDrop(const FrameDragMsg& drag) {
+    void OnDrop(const FrameDragMsg& drag) {
         m_droppedItem = GetDraggedItem(drag);
-        return Refresh();
+        Refresh();
     }
     static constexpr UiMessages MESSAGES = {
         On<&CBookModel::ClearItem>(BOOK_LAYOUT_OPEN, MODEL_CLEAR_ITEM), On<&CBookModel::Refresh>(BOOK_LAYOUT_REFRESH),

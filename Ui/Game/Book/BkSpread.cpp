@@ -77,9 +77,9 @@ public:
         UiCall(Child(CHILD_SHADOW), &CFoldShadow::SetForwards, isForwards);
         FrameSetAlpha(Child(CHILD_SHADOW), GetShadowOpacity(pageWidth));
     }
-    intptr_t Refresh() {
+    void Refresh() {
         Send(CHILD_LEFT, BOOK_PAGE_REFRESH);
-        return Send(CHILD_RIGHT, BOOK_PAGE_REFRESH);
+        Send(CHILD_RIGHT, BOOK_PAGE_REFRESH);
     }
     static constexpr UiMessages MESSAGES = {On<&CSheet::Refresh>(BOOK_PAGE_REFRESH)};
 

@@ -224,8 +224,8 @@ public:
     }
     void OnTimer(const FrameTimerMsg&) override { RequestFeats(); }
 
-    void Show(const ServiceMsg& event) {
-        const auto [agent, set] = event;
+    void Show(const ServiceMsg& service) {
+        const auto [agent, set] = service;
         if (set >= FEAT_COUNT)
             return;
         m_set = set;

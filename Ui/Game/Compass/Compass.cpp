@@ -108,7 +108,7 @@ public:
     void HitTest(const FrameHitTestMsg& hit) {
         *hit.result = IsHit({hit.x, hit.y}) ? FRAME_HIT_CLIENT : FRAME_HIT_NOTHING;
     }
-    void OnDropTarget(u32 isTarget) { OnMouseOver(isTarget); }
+    void OnDropTarget(bool isTarget) { OnMouseOver(isTarget); }
     void OnDragOver(const FrameDragMsg& drag) {
         if (drag.kind == GM_DRAG_COMPASS_FLAG) {
             *drag.accept = GM_DROP_PLACE_FLAG;
@@ -116,8 +116,7 @@ public:
         }
     }
     // A flag was dropped on a marker, on the map or on a button.
-    void OnDrop(FrameArg a) {
-        const auto& drop = a.Ref<FrameDragMsg>();
+    void OnDrop(const FrameDragMsg& drop) {
         const u32 button = FindButton({drop.x, drop.y});
         if (button == COMPASS_NO_BUTTON) {
             DropOnMap({drop.x, drop.y});
@@ -159,10 +158,10 @@ public:
             m_flagToPlace = COMPASS_NO_FLAG;
     }
 
-    intptr_t PlaceAtScreenPoint(FrameArg a, FrameArg b) {
+    intptr_t PlaceAtScreenPoint(const Vec2& point, FrameArg b) {
         if (m_flagToPlace == COMPASS_NO_FLAG)
             return CtlAnswer(b, false);
-        if (const std::optional<MapPoint> hit = GmWalkPickGround(a.Ref<const Vec2>()))
+        if (const std::optional<MapPoint> hit = GmWalkPickGround(point))
             PlaceFlag(*hit);
         m_flagToPlace = COMPASS_NO_FLAG;
         return CtlAnswer(b, true);
@@ -204,17 +203,17 @@ public:
     }
     void ClearFlags() { RemoveAndEndPlacing(COMPASS_NO_FLAG); }
     intptr_t GetCommand(FrameArg, FrameArg b) { return CtlAnswer(b, m_flagToPlace); }
-    intptr_t IsFlagPlaced(FrameArg a, FrameArg b) { return CtlAnswer(b, CompassIsFlagPlaced(a.U32())); }
+    intptr_t IsFlagPlaced(u32 flag, FrameArg b) { return CtlAnswer(b, CompassIsFlagPlaced(flag)); }
 
-    void OnDrawing(const CompassDrawingMsg& event) { m_canvas.Receive(event); }
+    void OnDrawing(const CompassDrawingMsg& drawing) { m_canvas.Receive(drawing); }
     void OnPing(const CompassPingMsg& ping) {
         m_canvas.Ping(Vec2{f32(ping.dot.x), f32(ping.dot.y)} * MAP_UNITS_PER_PIXEL, ping.color);
     }
-    void OnTargetCalled(const PartyTargetCall& event) {
-        if (const u32 target = event.target)
-            m_canvas.Ping({}, CompassCanvas::PING_COLOR, target);
+    void OnTargetCalled(const PartyTargetCall& call) {
+        if (call.target)
+            m_canvas.Ping({}, CompassCanvas::PING_COLOR, call.target);
     }
-    void OnPartyFlag(const MapPoint& event) { PlayFlagSound(event); }
+    void OnPartyFlag(const MapPoint& point) { PlayFlagSound(point); }
     void OnHeroFlag(const AgentPointMsg& event) {
         for (u32 flag = 1; flag < COMPASS_FLAGS; ++flag)
             if (CompassHeroAgentId(flag) == event.agent)

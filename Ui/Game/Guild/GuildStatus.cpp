@@ -117,7 +117,7 @@ public:
         for (u32 index = 0; const GuildHistoryEntry* entry = GuCliGetHistoryEntry(index); ++index)
             AddToTop(*entry);
     }
-    void OnEntryAdded(const GuildHistoryEntry& event) { AddToTop(event); }
+    void OnEntryAdded(const GuildHistoryEntry& entry) { AddToTop(entry); }
     static constexpr UiMessages MESSAGES = {On<&CHistory::OnEntryAdded>(UI_MSG_GUILD_HISTORY_ADDED)};
 
 private:

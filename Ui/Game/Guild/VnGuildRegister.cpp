@@ -51,7 +51,7 @@ public:
     // The page shows the form to players without a guild, and a text to others. The player may join or leave a guild
     // while it is open.
     void OnResult(const VendorMsg& answer) {
-        if (HasForm())
+        if (IsFormShown())
             m_request.OnResult(answer, GetFieldText(NAME).c_str());
         UpdateAcceptButton();
     }
@@ -62,13 +62,13 @@ public:
             UpdateAcceptButton();
     }
     void OnGuildJoined() {
-        if (HasForm())
+        if (IsFormShown())
             FrameNotifyParent(frame, VENDOR_PAGE_NOTIFY_EXIT);
         else
             UpdateAcceptButton();
     }
     void OnGuildLeft() {
-        if (!HasForm())
+        if (!IsFormShown())
             Build();
         UpdateAcceptButton();
     }
@@ -90,7 +90,7 @@ private:
     HFrame GetField(Field field) const { return FrameGetChild(CtlViewGetContent(Child(FIELDS)), field); }
     std::u16string GetFieldText(Field field) const { return UiNameCreatorGetText(GetField(field)); }
 
-    bool HasForm() const { return Child(FIELDS); }
+    bool IsFormShown() const { return Child(FIELDS); }
     void Build() {
         enum : u32 { TEXT_ACCEPT = 35, TEXT_HAS_GUILD = 1032 };
         FrameDestroyChildren(frame);

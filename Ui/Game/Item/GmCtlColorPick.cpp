@@ -117,10 +117,10 @@ public:
     }
 
     intptr_t GetSelected(FrameArg, FrameArg b) { return CtlAnswer(b, m_settings.selected); }
-    intptr_t Select(FrameArg a) {
-        ASSERT(a.U32() < m_settings.count);
-        m_settings.selected = a.U32();
-        return Send(a.U32(), CTL_BTN_CLICK);
+    void Select(u32 index) {
+        ASSERT(index < m_settings.count);
+        m_settings.selected = index;
+        Send(index, CTL_BTN_CLICK);
     }
     void SetColors(const ColorPickSetRecord& record) {
         m_settings.selected = record.selected;

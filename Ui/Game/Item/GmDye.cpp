@@ -84,18 +84,18 @@ public:
         FrameNotifyParent(frame, NOTIFY_ITEM, 0);
     }
 
-    intptr_t OnDragEnd() { return m_dragSource.EndDrag(), 0; }
-    intptr_t OnDragOver(const FrameDragMsg& drag) {
+    void OnDragEnd() { m_dragSource.EndDrag(); }
+    void OnDragOver(const FrameDragMsg& drag) {
         const u32 item = drag.kind == GM_DRAG_ITEM || drag.kind == GM_DRAG_DYE ? GmItemGetDragged(drag) : 0;
         if (ItCliGetItemInfo(item).type != ITEM_TYPE_DYE || !ItCliGetItemDye(item))
-            return 0;
+            return;
         *drag.accept = GM_DROP_MOVE;
-        return SetHighlighted(true);
+        SetHighlighted(true);
     }
-    intptr_t OnDropTarget() { return SetHighlighted(false); }
-    intptr_t OnDrop(const FrameDragMsg& drag) {
+    void OnDropTarget() { SetHighlighted(false); }
+    void OnDrop(const FrameDragMsg& drag) {
         SetHighlighted(false);
-        return FrameNotifyParent(frame, NOTIFY_ITEM, GmItemGetDragged(drag));
+        FrameNotifyParent(frame, NOTIFY_ITEM, GmItemGetDragged(drag));
     }
     static constexpr UiMessages MESSAGES = {
         On<&CDyeSlot::OnDragEnd>(FRAME_MSG_DRAG_END), On<&CDyeSlot::OnDragOver>(FRAME_MSG_DRAG_OVER),
@@ -103,9 +103,9 @@ public:
     };
 
 private:
-    intptr_t SetHighlighted(bool isHighlighted) {
-        return FrameSendMessage(frame, ITEM_IMAGE_SET_FLAGS,
-                                ITEM_IMAGE_NO_TIP | (isHighlighted ? u32(ITEM_IMAGE_TARGET) : 0));
+    void SetHighlighted(bool isHighlighted) {
+        FrameSendMessage(frame, ITEM_IMAGE_SET_FLAGS,
+                         ITEM_IMAGE_NO_TIP | (isHighlighted ? u32(ITEM_IMAGE_TARGET) : 0));
     }
 
     ItemDragSource m_dragSource;

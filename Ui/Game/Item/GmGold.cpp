@@ -57,14 +57,12 @@ public:
         m_isDragged = true;
     }
 
-    void OnDragMove(const FrameDragMsg& drag) {
-        GmItemShowDropCursor(frame, drag.answer);
-    }
-    intptr_t OnDragEnd(FrameArg a) {
+    void OnDragMove(const FrameDragMsg& drag) { GmItemShowDropCursor(frame, drag.answer); }
+    void OnDragEnd(const FrameDragMsg& drag) {
         m_isDragged = false;
         FrameDetachFromCursor();
         UpdateCursor();
-        return FrameNotifyParent(frame, GOLD_NOTIFY_DRAGGED, a);
+        FrameNotifyParent(frame, GOLD_NOTIFY_DRAGGED, &drag);
     }
     void UpdateCursor() {
         if (FrameIsEnabled(frame))
@@ -126,7 +124,7 @@ public:
     }
 
     // Shows an amount. A price that the player can't pay is red.
-    intptr_t SetAmount(u32 amount) {
+    void SetAmount(u32 amount) {
         m_amount = amount;
         const bool usesPlatinum = !HasStyle(GOLD_ONE_NUMBER);
         const bool showsPlatinum = usesPlatinum && (m_amount >= GOLD_PER_PLATINUM || HasStyle(GOLD_ALWAYS_PLATINUM));
@@ -141,7 +139,6 @@ public:
                 Send(id, CTL_TEXT_SET_COLOR, isTooExpensive ? &UI_COLOR_WARNING : &UI_COLOR_LABEL);
         }
         Rearrange();
-        return 0;
     }
     void OnGoldChanged() {
         if (HasStyle(GOLD_CARRIED))
@@ -219,8 +216,11 @@ public:
         case CHILD_PLATINUM: return OnEditNotify(notify);
         }
     }
-    intptr_t OnFocus(FrameArg a) { return a && FrameSetFocus(Child(CHILD_GOLD)); }
-    void FollowGold(FrameArg isFollowing) {
+    void OnFocus(bool hasFocus) {
+        if (hasFocus)
+            FrameSetFocus(Child(CHILD_GOLD));
+    }
+    void FollowGold(bool isFollowing) {
         const bool hasLimit = FrameTestStyle(frame, GOLD_EDIT_DEPOSIT | GOLD_EDIT_WITHDRAW | GOLD_EDIT_CARRIED);
         m_followsGold = isFollowing && hasLimit;
         OnGoldChanged();

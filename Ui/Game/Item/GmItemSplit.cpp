@@ -46,11 +46,11 @@ public:
         if (event.item == m_item)
             FrameDestroy(frame);
     }
-    void GetWords(FrameArg, FrameArg b) { b.Ref<ItemSplitTarget>() = m_words; }
-    void SetWords(const ItemSplitTarget& target) { m_words = target; }
+    void GetTarget(FrameArg, ItemSplitTarget& target) { target = m_target; }
+    void SetTarget(const ItemSplitTarget& target) { m_target = target; }
     static constexpr UiMessages MESSAGES = {
         On<&CItemSplit::OnItemChanged>(UI_MSG_ITEM_CHANGED), On<&CItemSplit::OnItemLost>(UI_MSG_ITEM_LOST),
-        On<&CItemSplit::GetWords>(ITEM_SPLIT_GET_TARGET), On<&CItemSplit::SetWords>(ITEM_SPLIT_SET_TARGET),
+        On<&CItemSplit::GetTarget>(ITEM_SPLIT_GET_TARGET), On<&CItemSplit::SetTarget>(ITEM_SPLIT_SET_TARGET),
     };
 
 private:
@@ -93,7 +93,7 @@ private:
 
     u32 m_item = 0;
     u32 m_quantity = 1;
-    ItemSplitTarget m_words;
+    ItemSplitTarget m_target;
 };
 
 }  // namespace

@@ -89,7 +89,7 @@ public:
                 UiCall(CtlFrameListGetItem(Child(CHILD_VIEW), index), &CPortrait::SetSelected, index == m_selected);
         }
     }
-    intptr_t GetTile(FrameArg a, FrameArg b) { return CtlAnswer(b, CtlFrameListGetItem(Child(CHILD_VIEW), a.U32())); }
+    intptr_t GetTile(u32 index, FrameArg b) { return CtlAnswer(b, CtlFrameListGetItem(Child(CHILD_VIEW), index)); }
     // Scrolls when the next frame is drawn, because the tiles have no positions before that.
     void ScrollToSelected() { RegisterMessages({FRAME_MSG_DRAW}); }
     static constexpr UiMessages MESSAGES = {

@@ -95,7 +95,7 @@ public:
             OnClick(notify.childId);
     }
 
-    intptr_t Agree() { return Child(CHILD_VIEW) ? Send(CHILD_VIEW, CTL_BTN_CLICK) : 0; }
+    void Agree() { Send(CHILD_VIEW, CTL_BTN_CLICK); }
     intptr_t IsOpen(FrameArg, FrameArg b) { return CtlAnswer(b, !m_isRequest); }
     intptr_t GetPartner(FrameArg, FrameArg b) { return CtlAnswer(b, m_partner); }
 
@@ -317,13 +317,12 @@ private:
         FrameCreate(frame, SIZES | GOLD_EDIT_CARRIED, CHILD_GOLD, GmGoldEditProc, {}, u"GoldEditPlayer");
     }
 
-    intptr_t EndTrade(u32 sound) {
+    void EndTrade(u32 sound) {
         TrdCliSetPartnerName(nullptr);
         ItemPlaySound(sound);
         if (!m_isRequest)
             FrameNotifyParent(frame, TRADE_WINDOW_NOTIFY_OVER);
         FrameDestroy(frame);
-        return 0;
     }
 
     void Accept() {
@@ -333,10 +332,10 @@ private:
     }
 
     // Updates the player's offer, and then the partner's.
-    intptr_t Refresh() {
+    void Refresh() {
         constexpr u32 textSubmit = 1107, textChange = 1102;
         if (m_isRequest)
-            return 0;
+            return;
         const bool isEditing = !m_isSubmitted && !TrdCliIsLocked();
         CtlBtnSetText(Child(CHILD_MODIFY), TextEncodeId(isEditing ? textSubmit : textChange));
         FrameSetDoubleClicks(Child(CHILD_MODIFY), FRAME_DOUBLE_CLICKS_IGNORE, isEditing);
@@ -349,7 +348,6 @@ private:
         Send(CHILD_CART, TRADE_CART_LOCK, !isEditing);
         RefreshPartnerOffer();
         Rearrange();
-        return 0;
     }
     // Shows the partner's offer, or until there is one, what the partner is doing.
     void RefreshPartnerOffer() const {

@@ -39,27 +39,26 @@ public:
     }
     void OnMouseUp(const FrameMouseMsg& release) override { m_dragSource.OnMouseUp(release); }
 
-    intptr_t OnDragMove(const FrameDragMsg& drag) { return GmItemShowDropCursor(frame, drag.answer), 0; }
-    intptr_t OnDragEnd(const FrameDragMsg& drag) {
+    void OnDragMove(const FrameDragMsg& drag) { GmItemShowDropCursor(frame, drag.answer); }
+    void OnDragEnd(const FrameDragMsg& drag) {
         m_dragSource.EndDrag();
         FrameClearCursor(frame);
         m_isLifted = false;
         SetImageFlags(0);
-        return drag.answer == GM_DROP_REMOVE ? FrameNotifyParent(frame, SLOT_NOTIFY_TAKEN_OUT, GmItemGetDragged(drag))
-                                             : 0;
+        if (drag.answer == GM_DROP_REMOVE)
+            FrameNotifyParent(frame, SLOT_NOTIFY_TAKEN_OUT, GmItemGetDragged(drag));
     }
-    intptr_t OnDragOver(const FrameDragMsg& drag) {
+    void OnDragOver(const FrameDragMsg& drag) {
         if ((drag.kind == GM_DRAG_ITEM || drag.kind == GM_DRAG_BAG) &&
             FrameNotifyParent(frame, SLOT_QUERY_CAN_ADD, GmItemGetDragged(drag)))
             *drag.accept = GM_DROP_MOVE;
-        return 0;
     }
-    intptr_t OnDropTarget(FrameArg isOver) {
-        return SetImageFlags(isOver && !FrameNotifyParent(frame, SLOT_QUERY_LOCKED) ? u32(ITEM_IMAGE_TARGET) : 0);
+    void OnDropTarget(bool isOver) {
+        SetImageFlags(isOver && !FrameNotifyParent(frame, SLOT_QUERY_LOCKED) ? u32(ITEM_IMAGE_TARGET) : 0);
     }
-    intptr_t OnDrop(const FrameDragMsg& drag) {
+    void OnDrop(const FrameDragMsg& drag) {
         SetImageFlags(0);
-        return FrameNotifyParent(frame, SLOT_NOTIFY_DROPPED, GmItemGetDragged(drag));
+        FrameNotifyParent(frame, SLOT_NOTIFY_DROPPED, GmItemGetDragged(drag));
     }
     static constexpr UiMessages MESSAGES = {
         On<&CCartSlot::OnDragMove>(FRAME_MSG_DRAG_MOVE), On<&CCartSlot::OnDragEnd>(FRAME_MSG_DRAG_END),
@@ -69,8 +68,8 @@ public:
 
 private:
     u32 GetItem() const { return u32(CtlQuery(frame, ITEM_IMAGE_GET_ITEM)); }
-    intptr_t SetImageFlags(u32 flags) {
-        return FrameSendMessage(frame, ITEM_IMAGE_SET_FLAGS,
+    void SetImageFlags(u32 flags) {
+        FrameSendMessage(frame, ITEM_IMAGE_SET_FLAGS,
                                 flags | ITEM_IMAGE_COUNT | (m_isLifted ? u32(ITEM_IMAGE_LIFTED) : 0));
     }
 
@@ -95,8 +94,7 @@ public:
             CtlFillRect(frame, {0, 0, content.width, FrameGetGeometry(Child(CHILD_SUMMARY)).position.y}, cover, layer);
     }
 
-    intptr_t OnNotify(FrameArg a) {
-        const auto& notify = a.Ref<FrameNotify>();
+    intptr_t OnNotify(const FrameNotify& notify) {
         if (notify.childId == CHILD_PROMPT && notify.code == ITEM_SPLIT_NOTIFY_CHOSEN) {
             const auto& chosen = notify.a.Ref<ItemSplitResult>();
             return Add({chosen.item, chosen.quantity});
@@ -112,8 +110,8 @@ public:
         default: return 0;
         }
     }
-    void Set(FrameArg a) {
-        m_entries = a.Ref<std::vector<TradeEntry>>();
+    void Set(const std::vector<TradeEntry>& entries) {
+        m_entries = entries;
         for (u32 slot = 0; slot < TRADE_OFFER_SLOTS; ++slot) {
             const TradeEntry entry = slot < m_entries.size() ? m_entries[slot] : TradeEntry{};
             FrameSetDoubleClicks(Child(slot), FRAME_DOUBLE_CLICKS_ACCEPT, entry.item);
@@ -134,14 +132,13 @@ public:
         }
         CtlTextMlSetText(Child(CHILD_SUMMARY), summary);
     }
-    void Lock(FrameArg a) {
-        m_isLocked = a || FrameTestStyle(frame, TRADE_CART_READ_ONLY);
+    void Lock(bool isLocked) {
+        m_isLocked = isLocked || FrameTestStyle(frame, TRADE_CART_READ_ONLY);
         FrameInvalidate(frame);
     }
     void OnItemRemoved(const ItemSlotMsg& event) {
-        const u32 item = event.item;
-        if (!IsCarried(item))
-            Remove(item);
+        if (!IsCarried(event.item))
+            Remove(event.item);
     }
     static constexpr UiMessages MESSAGES = {
         On<&CCart::OnNotify>(FRAME_MSG_CHILD_NOTIFY), On<&CCart::Set>(TRADE_CART_SET),

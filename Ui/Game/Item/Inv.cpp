@@ -64,23 +64,25 @@ public:
         }
     }
 
-    void OnDragOver(const FrameDragMsg& a) {
-        if (const auto& drag = a;
-            drag.kind == GM_DRAG_STORED_GOLD || drag.kind == GM_DRAG_CART_ITEM)
+    void OnDragOver(const FrameDragMsg& drag) {
+        if (drag.kind == GM_DRAG_STORED_GOLD || drag.kind == GM_DRAG_CART_ITEM)
             *drag.accept = GM_DROP_REMOVE;
     }
-    intptr_t OnAllBagsOpened() {
-        return m_openBag != BAG_INDEX_NONE ? ShowBag(BAG_EQUIPMENT_PACK) : 0;
+    void OnAllBagsOpened() {
+        if (m_openBag != BAG_INDEX_NONE)
+            ShowBag(BAG_EQUIPMENT_PACK);
     }
-    intptr_t ShowPreferredBag() {
+    void ShowPreferredBag() {
         const s32 storedBag = PrGetInt(PrIntInventoryBag);          // the bag's index + 1, or 0 for none
         const bool hasStoredBag = storedBag >= 1 && storedBag <= s32(BAG_CARRIED);
-        return hasStoredBag ? ShowBag(u32(storedBag) - 1) : 0;
+        if (hasStoredBag)
+            ShowBag(u32(storedBag) - 1);
     }
-    intptr_t OnShowBag(FrameArg a) { return AreAllBagsOpen() ? 0 : ShowBag(a.U32()); }
-    intptr_t OnToggleBag(FrameArg a) {
-        return OnShowBag(a.U32() == m_openBag ? BAG_INDEX_NONE : a.U32());
+    void OnShowBag(u32 bag) {
+        if (!AreAllBagsOpen())
+            ShowBag(bag);
     }
+    void OnToggleBag(u32 bag) { OnShowBag(bag == m_openBag ? BAG_INDEX_NONE : bag); }
     void OnBagRemoved(const BagMsg& event) {
         if (event.inventory == ItCliGetInventoryAgent() && event.bag == m_openBag)
             ShowBag(BAG_INDEX_NONE);
@@ -181,9 +183,9 @@ private:
     }
 
     // Opens this bag, or none if the bag doesn't exist.
-    intptr_t ShowBag(u32 bag) {
+    void ShowBag(u32 bag) {
         if (bag == m_openBag)
-            return 0;
+            return;
         if (m_openBag != BAG_INDEX_NONE)
             Close(m_openBag);
         const bool exists = bag < BAG_CARRIED && ItCliGetBagItemId(bag);
@@ -192,7 +194,6 @@ private:
         if (exists)
             ShowContents(bag);
         Rearrange();
-        return 0;
     }
     void ShowContents(u32 bag) {
         if (!Child(bag))

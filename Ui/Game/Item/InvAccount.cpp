@@ -104,28 +104,27 @@ public:
         UiTipSetText(frame, TextEncodeId(TAB_ICONS[m_icon].tip));
         ItemTipAtLeft(frame);
     }
-    intptr_t Measure(FrameArg a) { return *a.Ref<FrameMeasureMsg>().size = TAB_SIZE, 0; }
-    intptr_t GetInsets(FrameArg, FrameArg b) { return b.Ref<FrameRect>() = {}, 0; }
-    intptr_t OnDragOver(const FrameDragMsg& drag) {
+    intptr_t Measure(const FrameMeasureMsg& measure) { return *measure.size = TAB_SIZE, 0; }
+    intptr_t GetInsets(FrameArg, FrameRect& insets) { return insets = {}, 0; }
+    void OnDragOver(const FrameDragMsg& drag) {
         if (drag.kind == GM_DRAG_ITEM && Accepts(GmItemGetDragged(drag)))
             *drag.accept = GM_DROP_REMOVE;
-        return 0;
     }
-    intptr_t OnDropTarget(FrameArg a) {
-        if (a)
+    void OnDropTarget(bool isOver) {
+        if (isOver)
             FrameSetTimer(frame, 0, INV_DRAG_HOVER_SECONDS);
         else
             FrameKillTimer(frame, 0);
-        return 0;
     }
-    intptr_t OnDrop(const FrameDragMsg& drag) {
+    void OnDrop(const FrameDragMsg& drag) {
         const InvDrop drop = {GmItemGetDragged(drag), GmItemIsSplitDrag(drag)};
         FrameKillTimer(frame, 0);
         // The page asks for the quantity, so it must be visible.
         if (drop.isSplit)
             FrameSendMessage(frame, CTL_BTN_CLICK);
         const HFrame page = HFrame(FrameSendMessage(FrameGetParent(frame), CTL_PAGE_GET, FrameGetChildId(frame)));
-        return FrameIsValid(page) ? FrameSendMessage(page, INV_BAG_MOVE_ITEM, &drop) : 0;
+        if (FrameIsValid(page))
+            FrameSendMessage(page, INV_BAG_MOVE_ITEM, &drop);
     }
     static constexpr UiMessages MESSAGES = {
         On<&CStorageTab::Measure>(FRAME_MSG_MEASURE), On<&CStorageTab::GetInsets>(FRAME_MSG_GET_INSETS),
@@ -179,11 +178,11 @@ public:
             Send(CHILD_WITHDRAW, CTL_BTN_CLICK);    // the player dropped the gold on a window that accepts it
     }
 
-    void OnDragOver(FrameArg a) {
-        if (const auto& drag = a.Ref<FrameDragMsg>(); drag.kind == GM_DRAG_GOLD && GmGoldMaxDeposit())
+    void OnDragOver(const FrameDragMsg& drag) {
+        if (drag.kind == GM_DRAG_GOLD && GmGoldMaxDeposit())
             *drag.accept = GM_DROP_REMOVE;
     }
-    intptr_t OnDrop() { return Send(CHILD_DEPOSIT, CTL_BTN_CLICK); }
+    void OnDrop() { Send(CHILD_DEPOSIT, CTL_BTN_CLICK); }
     void UpdateButtons() {
         Enable(CHILD_DEPOSIT, GmGoldMaxDeposit());
         Enable(CHILD_WITHDRAW, GmGoldMaxWithdraw());

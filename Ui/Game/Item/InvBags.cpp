@@ -119,11 +119,11 @@ public:
             DropOnSlot(notify.childId, notify.a.Ref<InvDrop>());
     }
 
-    void SetOpen(u32 isOpen) {
+    void SetOpen(u32 openBag) {
         constexpr u32 images[BAG_CARRIED] = {INV_IMAGE_BACKPACK, INV_IMAGE_POUCH, INV_IMAGE_BAG, INV_IMAGE_BAG,
                                              INV_IMAGE_POUCH};
         for (u32 bag = 0; bag < BAG_CARRIED; ++bag)
-            Send(bag, INV_SLOT_SET_IMAGE, bag == isOpen ? INV_IMAGE_OPEN : images[bag]);
+            Send(bag, INV_SLOT_SET_IMAGE, bag == openBag ? INV_IMAGE_OPEN : images[bag]);
     }
     void Refresh() {
         for (u32 bag = 0; bag < BAG_CARRIED; ++bag)

@@ -73,10 +73,10 @@ public:
     void OnMouseUp(const FrameMouseMsg& release) override { m_dragSource.OnMouseUp(release); }
 
     void OnDragMove(const FrameDragMsg& drag) { GmItemShowDropCursor(frame, drag.answer); }
-    intptr_t OnDragEnd() {
+    void OnDragEnd() {
         m_dragSource.EndDrag();
         GmItemShowGrabCursor(frame, m_item);
-        return FrameNotifyParent(frame, ELEMENT_NOTIFY_DRAG_ENDED);
+        FrameNotifyParent(frame, ELEMENT_NOTIFY_DRAG_ENDED);
     }
     void SetHighlighted(bool isHighlighted) {
         if (m_isHighlighted == isHighlighted)
@@ -173,13 +173,16 @@ public:
         *measure.size = {width, MARGIN + PITCH.height * f32(rowCount)};
     }
 
-    intptr_t OnDragOver(const FrameDragMsg& drag) {
+    void OnDragOver(const FrameDragMsg& drag) {
         const u32 material =
             drag.kind == GM_DRAG_ITEM ? ItCliGetMaterialKind(GmItemGetDragged(drag)) : ITEM_NO_MATERIAL;
         *drag.accept = IsStorable(material) ? GM_DROP_MOVE : GM_DROP_REFUSE;
-        return Highlight(material);
+        Highlight(material);
     }
-    intptr_t OnDropTarget(FrameArg a) { return a ? 0 : Highlight(ITEM_NO_MATERIAL); }
+    void OnDropTarget(bool isOver) {
+        if (!isOver)
+            Highlight(ITEM_NO_MATERIAL);
+    }
     void OnDrop(const FrameDragMsg& drag) {
         MoveItemHere({GmItemGetDragged(drag), GmItemIsSplitDrag(drag)});
     }
@@ -205,10 +208,9 @@ private:
     static constexpr f32 MARGIN = 4;
     static constexpr FrameSize PITCH = {70, 20};
 
-    intptr_t Highlight(u32 highlighted) {
+    void Highlight(u32 highlighted) {
         for (u32 material : m_materials)
             UiCall(Child(material), &CElementSlot::SetHighlighted, material == highlighted);
-        return 0;
     }
 
     const MaterialImageSet m_images;

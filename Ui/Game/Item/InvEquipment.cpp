@@ -60,9 +60,9 @@ public:
     }
 
     // Shows the equipment of another character.
-    intptr_t SetAgent(u32 agent) {
+    void SetAgent(u32 agent) {
         if (m_agent == agent)
-            return 0;
+            return;
         m_agent = agent;
         const UiMaterial background =
             UiMaterialFromFile(ShowsPlayer() ? ITEM_FILE_EQUIPMENT_OWN : ITEM_FILE_EQUIPMENT_HERO);
@@ -73,7 +73,7 @@ public:
         RefreshSlots();
         RefreshCape();
         Send(CHILD_DOLL, GM_AGENT_DOLL_SET_AGENT, m_agent);
-        return Send(CHILD_TEMPLATES, TEMPLATE_MENU_SET_AGENT, m_agent);
+        Send(CHILD_TEMPLATES, TEMPLATE_MENU_SET_AGENT, m_agent);
     }
     // Handles the query for the character whose equipment is open.
     void ReportAgent(u32& agent) {

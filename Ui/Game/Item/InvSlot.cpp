@@ -147,49 +147,47 @@ public:
     }
 
     // As the source of a drag
-    intptr_t BeginUse(const InvUseDrag& use) {
+    void BeginUse(const InvUseDrag& use) {
         m_useImage.reset(use.image ? HandleDuplicate(use.image) : nullptr);
         GmItemBeginDrag(frame, FRAME_DRAG_STICKY, use.kind, m_item);
-        return SetAndUpdate(m_draggedItem, m_item);
+        SetAndUpdate(m_draggedItem, m_item);
     }
     // Changes the pointer to show what dropping the object here would do.
-    intptr_t OnDragMove(const FrameDragMsg& drag) {
+    void OnDragMove(const FrameDragMsg& drag) {
         const bool isMoved = drag.kind == GM_DRAG_ITEM || drag.kind == GM_DRAG_BAG;
         if (isMoved)
             GmItemShowDropCursor(frame, drag.answer);
         else
             ShowUseCursor(drag);
-        return 0;
     }
-    intptr_t OnDragEnd() {
-        return EndDrag() ? FrameNotifyParent(frame, INV_SLOT_NOTIFY_DRAG_ENDED) : 0;
+    void OnDragEnd() {
+        if (EndDrag())
+            FrameNotifyParent(frame, INV_SLOT_NOTIFY_DRAG_ENDED);
     }
 
     // As the target of a drag
-    intptr_t OnDragOver(const FrameDragMsg& drag) {
+    void OnDragOver(const FrameDragMsg& drag) {
         const bool isMoved = drag.kind == GM_DRAG_ITEM || drag.kind == GM_DRAG_BAG;
         m_hoveringItem = isMoved ? GmItemGetDragged(drag) : 0;
         *drag.accept = GetDropAnswer(drag);
-        return SetAndUpdate(m_isTarget, *drag.accept != GM_DROP_REFUSE);
+        SetAndUpdate(m_isTarget, *drag.accept != GM_DROP_REFUSE);
     }
-    // `a` is true when the drag enters the slot, and false when it leaves.
-    intptr_t OnDropTarget(FrameArg a) {
-        if (a) {
-            FrameSetTimer(frame, 0, INV_DRAG_HOVER_SECONDS);
-            return 0;
-        }
+    // Called when the drag enters or leaves the slot.
+    void OnDropTarget(bool isOver) {
+        if (isOver)
+            return FrameSetTimer(frame, 0, INV_DRAG_HOVER_SECONDS);
         FrameKillTimer(frame, 0);
-        return SetAndUpdate(m_isTarget, false);
+        SetAndUpdate(m_isTarget, false);
     }
     // Carries out what GetDropAnswer returns for the dropped object.
-    intptr_t OnDrop(const FrameDragMsg& drag) {
+    void OnDrop(const FrameDragMsg& drag) {
         SetAndUpdate(m_isTarget, false);
         if (drag.kind == GM_DRAG_BOOK_PAGE)
-            return FrameNotifyParent(frame, INV_SLOT_NOTIFY_BOOK_PAGE, drag.payload);
+            return void(FrameNotifyParent(frame, INV_SLOT_NOTIFY_BOOK_PAGE, drag.payload));
         const InvDrop drop = {GmItemGetDragged(drag), GmItemIsSplitDrag(drag)};
         switch (GetDropAnswer(drag)) {
-        case GM_DROP_MOVE: return FrameNotifyParent(frame, INV_SLOT_NOTIFY_DROP, &drop);
-        case GM_DROP_EQUIP: return FrameNotifyParent(frame, INV_SLOT_NOTIFY_EQUIP, drop.item);
+        case GM_DROP_MOVE: FrameNotifyParent(frame, INV_SLOT_NOTIFY_DROP, &drop); break;
+        case GM_DROP_EQUIP: FrameNotifyParent(frame, INV_SLOT_NOTIFY_EQUIP, drop.item); break;
         case GM_DROP_UPGRADE: RequestUpgrade(drop.item, m_item); break;
         case GM_DROP_DYE: RequestDye(drop.item, m_item); break;
         case GM_DROP_SALVAGE:
@@ -199,14 +197,13 @@ public:
             ItemPlaySound(ITEM_SOUND_USE_KIT);
             break;
         }
-        return 0;
     }
 
     // Shows another item.
-    intptr_t SetItem(FrameArg a) {
-        if (m_item == a.U32())
-            return 0;
-        m_item = a.U32();
+    void SetItem(u32 item) {
+        if (m_item == item)
+            return;
+        m_item = item;
         if (!ItCliGetItemOwner(m_draggedItem) && EndDrag())    // the dragged item no longer exists
             FrameDragCancel();
         m_isOffered = false;
@@ -215,12 +212,11 @@ public:
         ItemImageSetItem(frame, m_item);
         GmItemShowGrabCursor(frame, m_item);
         UpdateImage();
-        return 0;
     }
-    intptr_t SetImage(u32 image) { return SetAndUpdate(m_image, image); }
-    intptr_t SetEquipMask(u32 equipMask) { return SetAndUpdate(m_equipMask, equipMask); }
-    intptr_t SetFlags(u32 flags) { return SetAndUpdate(m_flags, flags); }
-    intptr_t SetOffered(bool offered) { return SetAndUpdate(m_isOffered, offered); }
+    void SetImage(u32 image) { SetAndUpdate(m_image, image); }
+    void SetEquipMask(u32 mask) { SetAndUpdate(m_equipMask, mask); }
+    void SetFlags(u32 flags) { SetAndUpdate(m_flags, flags); }
+    void SetOffered(bool isOffered) { SetAndUpdate(m_isOffered, isOffered); }
 
     static constexpr UiMessages MESSAGES = {
         On<&CSlot::OnDragMove>(FRAME_MSG_DRAG_MOVE), On<&CSlot::OnDragEnd>(FRAME_MSG_DRAG_END),
@@ -253,12 +249,11 @@ private:
 
     // Sets a member, and updates the image if the value is new.
     template <typename T>
-    intptr_t SetAndUpdate(T& member, T value) {
+    void SetAndUpdate(T& member, T value) {
         if (member != value) {
             member = value;
             UpdateImage();
         }
-        return 0;
     }
 
     // Sets the flags of the item's image, which depend on the state of the slot.

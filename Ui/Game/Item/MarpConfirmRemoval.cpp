@@ -33,19 +33,19 @@ public:
 
     void OnCreated() { FrameAddProc(frame, UiCtlDlgProc, UI_DIALOG_CLOSABLE); }
     intptr_t GetItem(FrameArg, FrameArg b) { return CtlAnswer(b, m_item); }
-    intptr_t GetWord(FrameArg, FrameArg b) { return CtlAnswer(b, m_word); }
-    void GetPair(FrameArg, FrameArg b) { b.Ref<MarpItemTarget>() = m_pair; }
-    void SetWord(u32 agent) { m_word = agent; }
-    void SetPair(const MarpItemTarget& target) { m_pair = target; }
+    intptr_t GetAgent(FrameArg, FrameArg b) { return CtlAnswer(b, m_agent); }
+    void GetTarget(FrameArg, MarpItemTarget& target) { target = m_target; }
+    void SetAgent(u32 agent) { m_agent = agent; }
+    void SetTarget(const MarpItemTarget& target) { m_target = target; }
     void OnItemLost(const ItemMsg& event) {
         if (event.item == m_item)
             Finish(MARP_NOTIFY_DECLINED, m_item);
     }
     static constexpr UiMessages MESSAGES = {
         On<&CConfirmRemoval::OnItemLost>(UI_MSG_ITEM_LOST), On<&CConfirmRemoval::OnCreated>(FRAME_MSG_CREATED),
-        On<&CConfirmRemoval::GetItem>(MARP_GET_ITEM), On<&CConfirmRemoval::GetWord>(MARP_GET_AGENT),
-        On<&CConfirmRemoval::GetPair>(MARP_GET_TARGET), On<&CConfirmRemoval::SetWord>(MARP_SET_AGENT),
-        On<&CConfirmRemoval::SetPair>(MARP_SET_TARGET),
+        On<&CConfirmRemoval::GetItem>(MARP_GET_ITEM), On<&CConfirmRemoval::GetAgent>(MARP_GET_AGENT),
+        On<&CConfirmRemoval::GetTarget>(MARP_GET_TARGET), On<&CConfirmRemoval::SetAgent>(MARP_SET_AGENT),
+        On<&CConfirmRemoval::SetTarget>(MARP_SET_TARGET),
     };
 
 private:
@@ -70,8 +70,8 @@ private:
     }
 
     u32 m_item = 0;
-    u32 m_word = 0;
-    MarpItemTarget m_pair;
+    u32 m_agent = 0;
+    MarpItemTarget m_target;
 };
 
 }  // namespace

@@ -10,10 +10,10 @@ struct MarpRemovalRecord {
     u32 kind;                                       // selects the question: 0 before customising, or 2 to 6
 };
 struct MarpItemTarget { u32 first = 0, second = 0; };
-enum : u32 {                                        // the word and the pair are stored for the owner
-    MARP_GET_ITEM = 64, MARP_GET_AGENT = 65,        // return the item and the word
+enum : u32 {                                        // the agent and the target are stored for the owner
+    MARP_GET_ITEM = 64, MARP_GET_AGENT = 65,        // return the item and the agent
     MARP_GET_TARGET = 66,                           // b: MarpItemTarget
-    MARP_SET_AGENT = 67,                            // a: the word
+    MARP_SET_AGENT = 67,                            // a: the agent
     MARP_SET_TARGET = 68,                           // a: MarpItemTarget
 };
 enum : u32 { MARP_NOTIFY_CONFIRMED = 6, MARP_NOTIFY_DECLINED = 7 };     // a: the item

@@ -56,16 +56,15 @@ public:
 
     intptr_t GetSelected(FrameArg, FrameArg b) { return CtlAnswer(b, m_selected); }
     intptr_t HasEntries(FrameArg, FrameArg b) { return CtlAnswer(b, !CtlFrameListIsEmpty(List())); }
-    intptr_t OnSelect(FrameArg a) { return Select(a.U32(), false), 0; }
+    void OnSelect(u32 id) { Select(id, false); }
     // Lists what passes the new filter.
-    intptr_t SetFilter(const PvpListFilter& filter) {
+    void SetFilter(const PvpListFilter& filter) {
         if (m_filter == filter)
-            return 0;
+            return;
         m_filter = filter;
         ShowTitle();
         Fill();
         FrameInvalidateLayout(frame);
-        return 0;
     }
     // Updates what can be selected, after the player has equipped or unlocked something.
     void Refresh() {

@@ -148,8 +148,8 @@ public:
         if (GmApiMapCategory(m_map) == MAP_KIND_EXPLORABLE_AREA || (m_isOverview && !isGateway))
             *test.result = FRAME_HIT_NOTHING;
     }
-    void SetOverview(bool overview) {
-        m_isOverview = overview;
+    void SetOverview(bool isOverview) {
+        m_isOverview = isOverview;
         Rebuild();
     }
     void OnHolderChanged() {
@@ -232,11 +232,11 @@ public:
             *measure.size = label;
     }
 
-    intptr_t SetOverview(FrameArg a) {
-        m_isOverview = bool(a);
+    void SetOverview(bool isOverview) {
+        m_isOverview = isOverview;
         if (Child(CHILD_LABEL))
             FrameShow(Child(CHILD_LABEL), !m_isOverview);
-        return Child(CHILD_ICON) ? Send(CHILD_ICON, LOCATION_TAG_SET_OVERVIEW, a) : 0;
+        Send(CHILD_ICON, LOCATION_TAG_SET_OVERVIEW, isOverview);
     }
     // Adds or removes the icon. In hard mode, areas that can be cleared of enemies have an icon, even if they have none
     // in normal mode.

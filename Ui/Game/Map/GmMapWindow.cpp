@@ -104,9 +104,9 @@ public:
         m_dragPoint.reset();
         FrameClearCursor(frame);
     }
-    void OnMouseWheel(const FrameMouseMsg& mouse) {
+    void OnMouseWheel(const FrameMouseMsg& wheel) {
         constexpr f32 unitsPerZoom = 240;         // two notches of the wheel
-        Zoom(f32(s32(mouse.button)) / unitsPerZoom);    // for the wheel, `button` is its rotation
+        Zoom(f32(s32(wheel.button)) / unitsPerZoom);    // for the wheel, `button` is its rotation
     }
     void OnDragOver(const FrameDragMsg& drag) {
         if (drag.kind != GM_DRAG_COMPASS_FLAG)

@@ -174,11 +174,11 @@ public:
             OnButton(notify.childId);
     }
 
-    intptr_t SetShown(FrameArg a) {
-        if (a)
-            return FrameSetMouseFlags(frame, MOUSE_FLAGS, 0);
+    void SetShown(bool isShown) {
+        if (isShown)
+            return void(FrameSetMouseFlags(frame, MOUSE_FLAGS, 0));
         Close(CHILD_INFO);
-        return FrameSetMouseFlags(frame, 0, MOUSE_FLAGS);
+        FrameSetMouseFlags(frame, 0, MOUSE_FLAGS);
     }
     void OnExploredChanged() { m_view->RefreshExplored(); }
     void OnFrontierChanged() { m_view->RebuildFrontier(); }

@@ -123,8 +123,8 @@ public:
         }
     }
 
-    void OnResult(const VendorMsg& event) {
-        m_request.OnResult(event);
+    void OnResult(const VendorMsg& answer) {
+        m_request.OnResult(answer);
         UpdateButton();
     }
     void OnDone(const VendorMsg& answer) {
@@ -160,8 +160,8 @@ private:
 
     void AskForConfirmation() {
         m_requestedName = GetSelectedName();
-        const HFrame box = FrameCreate(frame, FRAME_STYLE_MODAL | FRAME_STYLE_WINDOW, CHILD_CONFIRM, UiCtlInstance<CConfirm>,
-                                       m_requestedName.c_str());
+        const HFrame box = FrameCreate(frame, FRAME_STYLE_MODAL | FRAME_STYLE_WINDOW, CHILD_CONFIRM,
+                                       UiCtlInstance<CConfirm>, m_requestedName.c_str());
         FrameAddProc(box, UiCtlDlgProc);
     }
     void RequestAccountName() {

@@ -1,12 +1,10 @@
 #include "Ui/Game/Vendor/VnFrame.h"
 #include "Base/rtl/Log.h"
 #include "Engine/Controls/CtlPage.h"
-#include "Engine/Frame/FrEvent.h"
 #include "Ui/Game/Guild/VnGuild.h"
 #include "Ui/Game/Item/ItemUi.h"
 #include "Ui/Game/Vendor/VnUnlock.h"
 #include "Ui/UiError.h"
-
 
 namespace {
 
@@ -37,14 +35,14 @@ public:
         }
     }
 
-    void AddOffer(FrameArg a) {
+    void AddOffer(const VendorOffer& offer) {
         constexpr u32 maxPageCount = 32;
-        const u32 kind = a.Ref<VendorOffer>().kind;
+        const u32 kind = offer.kind;
         if (kind >= std::size(PAGES) || !PAGES[kind].page || m_pageCount == maxPageCount) {
             LogPrintf(LOG_ERROR, "The vendor window can't add a page for an offer of type %u", kind);
             return;
         }
-        CtlPageAdd(Child(CHILD_PAGES), TextEncodeId(PAGES[kind].title), 0, m_pageCount, PAGES[kind].page, a);
+        CtlPageAdd(Child(CHILD_PAGES), TextEncodeId(PAGES[kind].title), 0, m_pageCount, PAGES[kind].page, &offer);
         ++m_pageCount;
         FrameUpdateSize(frame);
     }

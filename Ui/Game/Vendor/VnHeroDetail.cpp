@@ -27,9 +27,9 @@ public:
         *measure.size = {measure.width, std::min(measure.height, 150.f)};
     }
 
-    intptr_t Clear() { return ShowAll(false); }
+    void Clear() { ShowAll(false); }
     // Shows the hero's model, name, profession and description.
-    intptr_t SetHero(const VnHeroDetail& detail) {
+    void SetHero(const VnHeroDetail& detail) {
         if (detail.hero >= HERO_COUNT || detail.profession >= PROFESSION_COUNT)
             return ShowAll(false);
         const bool hasModel = FileIsId(detail.skeletonFile) && (!detail.partFile || FileIsId(detail.partFile));
@@ -42,7 +42,6 @@ public:
         CtlViewSetVertScrollPos(Child(CHILD_DESCRIPTION), 0);
         ShowAll(true);
         FrameShow(Child(CHILD_DOLL), hasModel);
-        return 0;
     }
     static constexpr UiMessages MESSAGES = {
         On<&CHeroDetail::Clear>(VN_HERO_DETAIL_CLEAR), On<&CHeroDetail::SetHero>(VN_HERO_DETAIL_SET),
@@ -59,10 +58,9 @@ private:
         const HandlePtr<HModel> modelOwner(model);
         Send(CHILD_DOLL, DOLL_SET_COMPOSITE, composite.get());
     }
-    intptr_t ShowAll(bool show) {
+    void ShowAll(bool show) {
         CtlForEachChild(frame, [=](HFrame child) { FrameShow(child, show); });
         FrameInvalidateLayout(frame);
-        return 0;
     }
     void Arrange(UiPlacer& placer) override {
         constexpr f32 dollWidth = 96, extraHeight = 64;         // the model extends above the pane

@@ -138,7 +138,7 @@ public:
             FrameNotifyParent(frame, VN_INVENTORY_NOTIFY_DOUBLE_CLICK, rowNotify->id);
     }
 
-    intptr_t GetRow(FrameArg a, FrameArg b) { return CtlAnswer(b, FindRow(a.U32())); }
+    intptr_t GetRow(u32 item, FrameArg b) { return CtlAnswer(b, FindRow(item)); }
     void Deselect() { Select(0); }
     void OnItemAdded(const ItemSlotMsg& event) {
         if (IsOwn(event.inventory) && event.bag < BAG_CARRIED)
@@ -150,8 +150,8 @@ public:
     }
     void OnItemLost(const ItemMsg& event) { RemoveItem(event.item); }
     void OnItemChanged(const ItemMsg& event) {
-        if (const u32 item = event.item; FindRow(item))
-            ApplyFilter(item);
+        if (FindRow(event.item))
+            ApplyFilter(event.item);
     }
     void OnBagAdded(const BagMsg& event) {
         if (!IsOwn(event.inventory))

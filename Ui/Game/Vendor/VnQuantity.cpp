@@ -41,15 +41,15 @@ public:
     }
 
     intptr_t GetValue(FrameArg, FrameArg b) { return CtlAnswer(b, m_state.value); }
-    void SetStep(u32 a) { m_state.step = std::max(a, 1u); }
-    intptr_t SetMaximum(u32 maximum) {
+    void SetStep(u32 step) { m_state.step = std::max(step, 1u); }
+    void SetMaximum(u32 maximum) {
         m_state.maximum = maximum;
-        return GetAllowedValue(m_state.value) != m_state.value ? SetValue(m_state.value) : 0;
+        if (GetAllowedValue(m_state.value) != m_state.value)
+            SetValue(m_state.value);
     }
-    intptr_t SetValue(u32 value) {
+    void SetValue(u32 value) {
         m_state.value = GetAllowedValue(value);
         ItemEditSetNumber(Child(CHILD_EDIT), m_state.value);
-        return 0;
     }
     static constexpr UiMessages MESSAGES = {
         On<&CQuantity::GetValue>(VN_QUANTITY_GET), On<&CQuantity::SetStep>(VN_QUANTITY_SET_STEP),

@@ -284,7 +284,12 @@ public:
 private:
     HFrame FindRow(u32 item) const override { return HFrame(Send(CHILD_OWN_ITEMS, VN_INVENTORY_GET_ROW, item)); }
     // If the batch disappears while a deal is pending, the trader has taken it.
-    void OnBatchLost() { return m_state == State::DealRequested ? OnDealCompleted() : DropQuote(); }
+    void OnBatchLost() {
+        if (m_state == State::DealRequested)
+            OnDealCompleted();
+        else
+            DropQuote();
+    }
 
     // Requests the prices of all new rows, with as many items in a request as fit.
     void RequestPrices() {

@@ -97,12 +97,12 @@ public:
             AddOffer(offer);
         Update();
     }
-    void OnResult(const VendorMsg& event) {
-        m_request.OnResult(event);
+    void OnResult(const VendorMsg& answer) {
+        m_request.OnResult(answer);
         Update();
     }
-    void OnDone(const VendorMsg& result) {
-        if (m_request.OnDone(result))
+    void OnDone(const VendorMsg& answer) {
+        if (m_request.OnDone(answer))
             m_offers[m_requestedHero].isUnlocked = true;
         Update();
     }
