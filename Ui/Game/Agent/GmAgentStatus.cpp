@@ -8,12 +8,12 @@
 #include "Game/Client/PyCli.h"
 #include "Game/Const/ConstSkill.h"
 #include "Ui/Controls/UiCtlProgress.h"
-#include "Ui/Controls/UiTip.h"
 #include "Ui/Game/Agent/GmAgentNameLabel.h"
 #include "Ui/Game/Chat/GmChat.h"
 #include "Ui/Game/GmCoreAction.h"
 #include "Ui/Game/GmViewEvent.h"
 #include "Ui/UiPage.h"
+#include "Ui/UiSkin.h"
 
 #include <cmath>
 
@@ -453,6 +453,7 @@ public:
 
 class CUpkeepInfo : public CUiPage {
 public:
+    static constexpr UiBase BASE = {UiCtlTipProc};
     void OnCreate(FrameArg param) override {
         constexpr u32 endingHint = 1114;
         const auto& [skill, agent] = param.Ref<const GmUpkeepInfo>();
@@ -475,8 +476,4 @@ intptr_t GmAgentStatusProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     return UiCtlInstance<CAgentStatus>(msg, a, b);
 }
 
-intptr_t GmUpkeepInfoProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    if (msg.message == FRAME_MSG_QUERY_BASE)
-        UiTipInstallProc(a);
-    return UiCtlInstance<CUpkeepInfo>(msg, a, b);
-}
+intptr_t GmUpkeepInfoProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CUpkeepInfo>(msg, a, b); }

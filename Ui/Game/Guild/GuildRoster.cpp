@@ -8,12 +8,12 @@
 #include "Ui/Controls/UiCtlLabels.h"
 #include "Ui/Controls/UiMenuFace.h"
 #include "Ui/Controls/UiTabard.h"
-#include "Ui/Controls/UiTip.h"
 #include "Ui/Game/GmViewEvent.h"
 #include "Ui/Game/Guild/Guild.h"
 #include "Ui/Game/Guild/GuildPages.h"
 #include "Ui/Game/Guild/GuildTransaction.h"
 #include "Ui/Game/Vendor/VnItem.h"
+#include "Ui/UiSkin.h"
 
 namespace {
 
@@ -48,6 +48,7 @@ auto GetSortKey(const GuildMember& member) {
 // The tooltip of a member's row. Create parameter: the address of the member's id.
 class CDetail : public CUiPage {
 public:
+    static constexpr UiBase BASE = {UiCtlTipProc};
     void OnCreate(FrameArg param) override {
         m_id = param.Ref<const u32>();
         Add(HEADING, UiCtlHeadingProc);
@@ -121,11 +122,6 @@ private:
 public:
     static constexpr UiMessages MESSAGES = {On<&CDetail::Refresh>(UI_MSG_GUILD_MEMBER_CHANGED)};
 };
-intptr_t DetailProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    if (msg.message == FRAME_MSG_QUERY_BASE)
-        UiTipInstallProc(a);
-    return UiCtlInstance<CDetail>(msg, a, b);
-}
 
 // Commands in the menu of a member's row. Their ids are GuildTransactionKinds, or WHISPER. The label and the question
 // are text ids.
@@ -210,7 +206,7 @@ public:
         Add(MENU, UiCtlDropMenuProc, 0, &button);
         for (u32 id : {NAME, STATUS})
             UiStyleText(AddLine(id, nullptr), UI_FONT_BODY, {}, FONT_SHADOW);
-        FrameSetTooltip(frame, 0, DetailProc, &m_memberId, sizeof m_memberId);
+        FrameSetTooltip(frame, 0, UiCtlInstance<CDetail>, &m_memberId, sizeof m_memberId);
         Refresh();
     }
     void OnGetInsets(FrameRect& insets) override { insets = {GUILD_INDENT, 2, 4, 2}; }

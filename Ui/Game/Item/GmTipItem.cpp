@@ -4,15 +4,16 @@
 #include "Engine/Controls/CtlTextMl.h"
 #include "Game/Client/AcctCli.h"
 #include "Game/Const/ConstItem.h"
-#include "Ui/Controls/UiTip.h"
 #include "Ui/Game/Item/GmItem.h"
 #include "Ui/Game/Item/ItemUi.h"
+#include "Ui/UiSkin.h"
 
 namespace {
 
 // A tooltip with one or two blocks. Each has a title above a text; the second title is optional.
 class CTip : public CUiPage {
 public:
+    static constexpr UiBase BASE = {UiCtlTipProc};
     void OnCreate(FrameArg param) override {
         ASSERT(param);
         m_record = param;
@@ -22,6 +23,7 @@ public:
         if (ShowsItem(event.item))
             Fill();
     }
+    static constexpr UiMessages MESSAGES = {On<&CTip::OnItemChanged>(UI_MSG_ITEM_CHANGED)};
 
 protected:
     enum : u32 { CHILD_BODY, CHILD_TITLE, CHILD_SECOND_BODY, CHILD_SECOND_TITLE };      // a title is its body's id + 1
@@ -139,27 +141,19 @@ class CMaterialTip : public CTip {
     }
 };
 
-template <typename Tip>
-struct TTipWithMessages final : Tip {
-    static constexpr UiMessages MESSAGES = {On<&CTip::OnItemChanged>(UI_MSG_ITEM_CHANGED)};
-};
-template <typename Tip>
-intptr_t TipProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    if (msg.message != FRAME_MSG_QUERY_BASE)
-        return UiCtlInstance<TTipWithMessages<Tip>>(msg, a, b);
-    UiTipInstallProc(a);
-    return 0;
-}
-
 }  // namespace
 
-intptr_t GmTipItemProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return TipProc<CItemTip>(msg, a, b); }
-intptr_t GmTipPvpItemProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return TipProc<CPvpItemTip>(msg, a, b); }
-intptr_t GmTipPvpModProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return TipProc<CPvpUpgradeTip>(msg, a, b); }
-intptr_t GmTipItemCountProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return TipProc<CCountTip>(msg, a, b); }
-intptr_t GmTipItemUnitProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return TipProc<CUnitTip>(msg, a, b); }
-intptr_t GmTipItemPairProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return TipProc<CPairTip>(msg, a, b); }
-intptr_t GmTipMaterialProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return TipProc<CMaterialTip>(msg, a, b); }
+intptr_t GmTipItemProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CItemTip>(msg, a, b); }
+intptr_t GmTipPvpItemProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CPvpItemTip>(msg, a, b); }
+intptr_t GmTipPvpModProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    return UiCtlInstance<CPvpUpgradeTip>(msg, a, b);
+}
+intptr_t GmTipItemCountProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CCountTip>(msg, a, b); }
+intptr_t GmTipItemUnitProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CUnitTip>(msg, a, b); }
+intptr_t GmTipItemPairProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CPairTip>(msg, a, b); }
+intptr_t GmTipMaterialProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    return UiCtlInstance<CMaterialTip>(msg, a, b);
+}
 
 void GmTipItemSet(HFrame frame, u32 item) {
     const TipItemRecord record = {item};
