@@ -38,9 +38,9 @@ public:
         FrameInvalidateLayout(frame);
     }
     static constexpr UiMessages MESSAGES = {
-        On<&CCollect::OnResult>(UI_MSG_VENDOR_RESULT), On<&CCollect::OnDone>(UI_MSG_VENDOR_DONE),
         On<&CCollect::Update>(UI_MSG_ITEM_ADDED, UI_MSG_ITEM_REMOVED, UI_MSG_ITEM_CHANGED,
                               UI_MSG_VENDOR_REMAINING_CHANGED),
+        CVnItemPage::MESSAGES,
     };
 
 private:

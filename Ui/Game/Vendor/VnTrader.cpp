@@ -162,6 +162,10 @@ public:
         Enable(CHILD_QUOTE, CanRequestQuote());
         Enable(CHILD_DEAL, m_state == State::HasQuote && (IsSale() || m_price <= ItCliGetGoldCharacter()));
     }
+    static constexpr UiMessages MESSAGES = {
+        On<&CTraderPage::DropQuote>(VENDOR_PAGE_TAB_CHOSEN), On<&CTraderPage::OnQuote>(UI_MSG_VENDOR_QUOTE),
+        On<&CTraderPage::OnResult>(UI_MSG_VENDOR_RESULT), On<&CTraderPage::OnDone>(UI_MSG_VENDOR_DONE),
+    };
 
 protected:
     enum : u32 { CHILD_PANEL = CHILD_FIRST_FREE, CHILD_QUOTE, CHILD_QUOTE_HELP, CHILD_PROFESSIONS };
@@ -275,10 +279,8 @@ public:
             Update();
     }
     static constexpr UiMessages MESSAGES = {
-        On<&CTraderSell::DropQuote>(VENDOR_PAGE_TAB_CHOSEN), On<&CTraderSell::OnQuote>(UI_MSG_VENDOR_QUOTE),
-        On<&CTraderSell::OnResult>(UI_MSG_VENDOR_RESULT), On<&CTraderSell::OnDone>(UI_MSG_VENDOR_DONE),
         On<&CTraderSell::OnPrices>(UI_MSG_VENDOR_PRICES), On<&CTraderSell::OnItemLost>(UI_MSG_ITEM_LOST),
-        On<&CTraderSell::OnItemChanged>(UI_MSG_ITEM_CHANGED),
+        On<&CTraderSell::OnItemChanged>(UI_MSG_ITEM_CHANGED), CTraderPage::MESSAGES,
     };
 
 private:
@@ -349,9 +351,8 @@ public:
             SelectProfession(CharCliGetPrimaryProfession(CharCliGetOwnAgentId()));
     }
     static constexpr UiMessages MESSAGES = {
-        On<&CTraderBuy::DropQuote>(VENDOR_PAGE_TAB_CHOSEN), On<&CTraderBuy::OnQuote>(UI_MSG_VENDOR_QUOTE),
-        On<&CTraderBuy::OnResult>(UI_MSG_VENDOR_RESULT), On<&CTraderBuy::OnDone>(UI_MSG_VENDOR_DONE),
         On<&CTraderBuy::OnPrices>(UI_MSG_VENDOR_PRICES), On<&CTraderBuy::Update>(UI_MSG_GOLD_CHANGED),
+        CTraderPage::MESSAGES,
     };
 
 private:

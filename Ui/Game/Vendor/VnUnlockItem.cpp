@@ -189,9 +189,7 @@ public:
         OnListReceived();
     }
     static constexpr UiMessages MESSAGES = {
-        On<&ItemPage::OnItemsReceived>(UI_MSG_VENDOR_ITEMS), On<&ItemPage::OnResult>(UI_MSG_VENDOR_RESULT),
-        On<&ItemPage::OnDone>(UI_MSG_VENDOR_DONE),
-        On<&ItemPage::UpdatePrice>(UI_MSG_ACCOUNT_FEATURE_CHANGED, UI_MSG_COUNTER_CHANGED),
+        On<&ItemPage::OnItemsReceived>(UI_MSG_VENDOR_ITEMS), CVnUnlockPage::MESSAGES,
     };
 
 private:

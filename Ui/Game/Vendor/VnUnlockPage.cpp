@@ -1,6 +1,5 @@
 #include "Ui/Game/Vendor/VnUnlockPage.h"
 #include "Engine/Controls/CtlTextMl.h"
-#include "Game/Client/AcctCli.h"
 #include "Ui/Game/Vendor/VnFilterButton.h"
 #include "Ui/Game/Vendor/VnItem.h"
 #include "Ui/UiCtlHelpers.h"

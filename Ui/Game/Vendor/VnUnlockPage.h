@@ -1,4 +1,5 @@
 #pragma once
+#include "Game/Client/AcctCli.h"
 #include "Ui/Game/Vendor/VnFrame.h"
 #include "Ui/Game/Vendor/VnRewardPoints.h"
 #include "Ui/UiPage.h"
@@ -11,15 +12,17 @@ enum VnAnswer : u32 {
 };
 constexpr u32 VN_TEXT_UNLOCKED = 1076;
 
-// A list of what can be unlocked, below a row of buttons that filter it. The messages of the derived class must include
-// OnResult and OnDone for the answers to its request, and UpdatePrice for everything that changes the price or what the
-// player can pay with.
+// A list of what can be unlocked, below a row of buttons that filter it.
 class CVnUnlockPage : public CUiPage {
 public:
     void OnChildNotify(const FrameNotify& notify) override;
     void UpdatePrice();
     void OnResult(const VendorMsg& answer);
     void OnDone(const VendorMsg& answer);
+    static constexpr UiMessages MESSAGES = {
+        On<&CVnUnlockPage::OnResult>(UI_MSG_VENDOR_RESULT), On<&CVnUnlockPage::OnDone>(UI_MSG_VENDOR_DONE),
+        On<&CVnUnlockPage::UpdatePrice>(UI_MSG_ACCOUNT_FEATURE_CHANGED, UI_MSG_COUNTER_CHANGED),
+    };
 
 protected:
     enum : u32 { SUMMARY, ACCEPT, CANCEL, NOTICE, DETAIL, LIST, BALANCE, COST, HELP, FIRST_FILTER };

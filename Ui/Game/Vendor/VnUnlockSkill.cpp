@@ -52,8 +52,7 @@ public:
     }
     static constexpr UiMessages MESSAGES = {
         On<&SkillPage::OnSkillsReceived>(UI_MSG_VENDOR_SKILLS), On<&SkillPage::OnUnlocked>(UI_MSG_SKILL_UNLOCKED),
-        On<&SkillPage::OnResult>(UI_MSG_VENDOR_RESULT), On<&SkillPage::OnDone>(UI_MSG_VENDOR_DONE),
-        On<&SkillPage::UpdatePrice>(UI_MSG_ACCOUNT_FEATURE_CHANGED, UI_MSG_COUNTER_CHANGED),
+        CVnUnlockPage::MESSAGES,
     };
 
 private:
