@@ -101,7 +101,7 @@ public:
     static constexpr UiBase BASE = {UiCtlRowProc};
 };
 
-class CServices : public CUiPage {
+class CServices : public CVnPage {
 public:
     void OnCreate(FrameArg param) override {
         enum : u32 { TEXT_BUY = 982, TEXT_HELP = 985 };
@@ -122,21 +122,6 @@ public:
         Refresh();
     }
     void OnMeasure(const FrameMeasureMsg&) override {}
-
-    void OnResult(const VendorMsg& answer) {
-        m_request.OnResult(answer);
-        Refresh();
-    }
-    void OnDone(const VendorMsg& answer) {
-        constexpr u32 textBought = 1834;
-        if (m_request.OnDone(answer)) {
-            m_ownedServices |= 1u << m_orderedService;
-            UpdateEntry(CtlFrameListGetItem(GetList(LIST), m_orderedService), m_orderedService);
-            CommCliPostText(CHAT_NOTICE,
-                            TextEncodeIdArgs(textBought, {{TextCoded1, GetServiceName(m_orderedService)}}));
-        }
-        Refresh();
-    }
 
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId == CANCEL && notify.code == CTL_BTN_NOTIFY_CLICK)
@@ -161,6 +146,13 @@ private:
         m_request.Sent(CharCliSendRequest58(price, m_orderedService, {}));      // buys the service
         Refresh();
     }
+    void OnOrderDone() override {
+        constexpr u32 textBought = 1834;
+        m_ownedServices |= 1u << m_orderedService;
+        UpdateEntry(CtlFrameListGetItem(GetList(LIST), m_orderedService), m_orderedService);
+        CommCliPostText(CHAT_NOTICE, TextEncodeIdArgs(textBought, {{TextCoded1, GetServiceName(m_orderedService)}}));
+    }
+    void OnAnswered() override { Refresh(); }
     void UpdateEntry(HFrame entry, u32 service) const {
         UiCall(entry, &CEntry::SetService, service, IsOwned(service));
     }
@@ -206,13 +198,9 @@ private:
 
     u32 m_ownedServices = 0;                        // one bit for each service
     u32 m_orderedService = NO_SERVICE;
-    VnRequest m_request;
 
 public:
-    static constexpr UiMessages MESSAGES = {
-        On<&CServices::OnResult>(UI_MSG_VENDOR_RESULT), On<&CServices::OnDone>(UI_MSG_VENDOR_DONE),
-        On<&CServices::Refresh>(UI_MSG_GOLD_CHANGED),
-    };
+    static constexpr UiMessages MESSAGES = {On<&CServices::Refresh>(UI_MSG_GOLD_CHANGED), CVnPage::MESSAGES};
 };
 
 }  // namespace

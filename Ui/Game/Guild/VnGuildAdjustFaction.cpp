@@ -62,7 +62,7 @@ private:
 };
 
 // Donates faction points of the player to the alliance.
-class CDonation : public CUiPage {
+class CDonation : public CVnPage {
 public:
     void OnCreate(FrameArg param) override {
         m_faction = param.Ref<const VendorOffer>().values[0];
@@ -82,22 +82,15 @@ public:
         ChatNormalizeName(m_name, decoded.text, std::size(m_name));
         Refresh();
     }
-    void OnResult(const VendorMsg& answer) {
-        m_request.OnResult(answer);
-        RefreshForm();
-    }
-    void OnDone(const VendorMsg& answer) {
-        m_request.OnDone(answer);
-        RefreshForm();
-    }
+    void OnAnswered() override { RefreshForm(); }
     void RefreshForm() {
         if (Child(GIVE))
             Refresh();
     }
     static constexpr UiMessages MESSAGES = {
-        On<&CDonation::OnResult>(UI_MSG_VENDOR_RESULT), On<&CDonation::OnDone>(UI_MSG_VENDOR_DONE),
         On<&CDonation::RefreshForm>(UI_MSG_COUNTER_CHANGED, UI_MSG_GUILD_JOINED, UI_MSG_GUILD_LEFT,
                                     UI_MSG_GUILD_FACTION_CHANGED),
+        CVnPage::MESSAGES,
     };
 
     void OnChildNotify(const FrameNotify& notify) override {
@@ -197,7 +190,6 @@ private:
 
     u32 m_faction = 0;
     char16_t m_name[20] = {};
-    VnRequest m_request;
 };
 
 }  // namespace

@@ -38,7 +38,7 @@ private:
     }
 };
 
-class CRegistrar : public CUiPage {
+class CRegistrar : public CVnPage {
 public:
     static constexpr UiBase BASE = UI_DIALOG;
     void OnCreate(FrameArg param) override {
@@ -55,12 +55,8 @@ public:
             m_request.OnResult(answer, GetFieldText(NAME).c_str());
         UpdateAcceptButton();
     }
-    void OnDone(const VendorMsg& answer) {
-        if (m_request.OnDone(answer))
-            FrameNotifyParent(frame, VENDOR_PAGE_NOTIFY_EXIT);
-        else
-            UpdateAcceptButton();
-    }
+    void OnOrderDone() override { FrameNotifyParent(frame, VENDOR_PAGE_NOTIFY_EXIT); }
+    void OnAnswered() override { UpdateAcceptButton(); }
     void OnGuildJoined() {
         if (IsFormShown())
             FrameNotifyParent(frame, VENDOR_PAGE_NOTIFY_EXIT);
@@ -122,13 +118,12 @@ private:
     }
 
     u32 m_price = 0;
-    VnRequest m_request;
 
 public:
     static constexpr UiMessages MESSAGES = {
-        On<&CRegistrar::OnResult>(UI_MSG_VENDOR_RESULT), On<&CRegistrar::OnDone>(UI_MSG_VENDOR_DONE),
-        On<&CRegistrar::OnGuildJoined>(UI_MSG_GUILD_JOINED), On<&CRegistrar::OnGuildLeft>(UI_MSG_GUILD_LEFT),
-        On<&CRegistrar::UpdateAcceptButton>(UI_MSG_GOLD_CHANGED),
+        On<&CRegistrar::OnResult>(UI_MSG_VENDOR_RESULT), On<&CRegistrar::OnGuildJoined>(UI_MSG_GUILD_JOINED),
+        On<&CRegistrar::OnGuildLeft>(UI_MSG_GUILD_LEFT), On<&CRegistrar::UpdateAcceptButton>(UI_MSG_GOLD_CHANGED),
+        CVnPage::MESSAGES,
     };
 };
 

@@ -273,7 +273,7 @@ private:
     u32 m_selectedPart = EMBLEM;
 };
 
-class CDesigner : public CUiPage {
+class CDesigner : public CVnPage {
 public:
     void OnCreate(FrameArg param) override {
         m_price = param.Ref<const VendorOffer>().price;
@@ -281,16 +281,8 @@ public:
         Build();
     }
 
-    void OnResult(const VendorMsg& answer) {
-        m_request.OnResult(answer);
-        UpdateAcceptButton();
-    }
-    void OnDone(const VendorMsg& answer) {
-        if (m_request.OnDone(answer))
-            FrameNotifyParent(frame, VENDOR_PAGE_NOTIFY_EXIT);
-        else
-            UpdateAcceptButton();
-    }
+    void OnOrderDone() override { FrameNotifyParent(frame, VENDOR_PAGE_NOTIFY_EXIT); }
+    void OnAnswered() override { UpdateAcceptButton(); }
     void OnGuildChanged() {
         Build();
         UpdateAcceptButton();
@@ -407,13 +399,12 @@ private:
     u32 m_price = 0;
     GuildTabard m_design = {};
     bool m_isZoomed = false;
-    VnRequest m_request;
 
 public:
     static constexpr UiMessages MESSAGES = {
-        On<&CDesigner::OnResult>(UI_MSG_VENDOR_RESULT), On<&CDesigner::OnDone>(UI_MSG_VENDOR_DONE),
         On<&CDesigner::OnGuildChanged>(UI_MSG_GUILD_JOINED, UI_MSG_GUILD_LEFT),
         On<&CDesigner::UpdateAcceptButton>(UI_MSG_GUILD_RANK_CHANGED, UI_MSG_GOLD_CHANGED),
+        CVnPage::MESSAGES,
     };
 };
 

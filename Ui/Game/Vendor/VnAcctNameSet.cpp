@@ -91,7 +91,7 @@ private:
     }
 };
 
-class CAcctNameSet : public CUiPage {
+class CAcctNameSet : public CVnPage {
 public:
     void OnCreate(FrameArg) override {
         AddText(CHILD_TEXT, TextEncodeId(TEXT_INTRODUCTION), FRAME_STYLE_RELAYOUT_PARENT);
@@ -123,26 +123,10 @@ public:
         }
     }
 
-    void OnResult(const VendorMsg& answer) {
-        m_request.OnResult(answer);
-        UpdateButton();
-    }
-    void OnDone(const VendorMsg& answer) {
-        constexpr u32 noticeChannel = 10;         // of the chat
-        if (!m_request.OnDone(answer))
-            return;
-        CommCliPostText(noticeChannel, TextEncodeIdArgs(TEXT_DONE, {{TextStr1, m_requestedName.c_str()}}));
-        FrameNotifyParent(frame, VENDOR_PAGE_NOTIFY_EXIT);
-    }
-    static constexpr UiMessages MESSAGES = {
-        On<&CAcctNameSet::OnResult>(UI_MSG_VENDOR_RESULT), On<&CAcctNameSet::OnDone>(UI_MSG_VENDOR_DONE),
-    };
-
 private:
     enum : u32 { CHILD_TEXT, CHILD_LIST, CHILD_EXIT, CHILD_SET, CHILD_CONFIRM, CHILD_NOTICE };
     std::vector<std::u16string> m_names;          // by row
     std::u16string m_requestedName;
-    VnRequest m_request;
 
     // Returns the names of all characters, including the one that is being played. The displayed name of that one is
     // normalised, so that it isn't listed twice.
@@ -168,6 +152,12 @@ private:
         m_request.Sent(CharCliSendRequest84(VENDOR_ACCOUNT_NAME, m_requestedName.c_str()));
         UpdateButton();
     }
+    void OnOrderDone() override {
+        constexpr u32 noticeChannel = 10;         // of the chat
+        CommCliPostText(noticeChannel, TextEncodeIdArgs(TEXT_DONE, {{TextStr1, m_requestedName.c_str()}}));
+        FrameNotifyParent(frame, VENDOR_PAGE_NOTIFY_EXIT);
+    }
+    void OnAnswered() override { UpdateButton(); }
 
     HFrame GetNameList() const { return CtlViewGetContent(Child(CHILD_LIST)); }
     std::u16string GetSelectedName() const {

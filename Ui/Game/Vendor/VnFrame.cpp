@@ -146,3 +146,15 @@ bool VnRequest::OnDone(const VendorMsg& answer) {
         ItemPlaySound(m_sound);
     return true;
 }
+
+void CVnPage::OnResult(const VendorMsg& answer) {
+    m_request.OnResult(answer);
+    OnAnswered();
+}
+
+void CVnPage::OnDone(const VendorMsg& answer) {
+    if (m_request.OnDone(answer))
+        OnOrderDone();
+    if (IsAlive())
+        OnAnswered();
+}

@@ -1,7 +1,7 @@
 #pragma once
-#include "Engine/Frame/FrEvent.h"
 #include "Game/Client/ChCliEvent.h"
 #include "Item/ItCliEvent.h"
+#include "Ui/UiPage.h"
 
 #include <set>
 #include <span>
@@ -41,8 +41,8 @@ struct VnAmount { u32 item, quantity; };
 constexpr FrameEvent<ItemMsg> UI_MSG_VENDOR_REMAINING_CHANGED = 0x100001D0;     // that amount has changed
 
 // The orders of a page that the server hasn't answered yet. They are discarded when the answer arrives, however late,
-// or when the page is destroyed. The page passes UI_MSG_VENDOR_RESULT and UI_MSG_VENDOR_DONE on to this class. Each of
-// them answers the oldest order.
+// or when the page is destroyed. Each UI_MSG_VENDOR_RESULT or UI_MSG_VENDOR_DONE that the page passes on answers the
+// oldest order.
 class VnRequest {
 public:
     VnRequest();
@@ -75,4 +75,21 @@ private:
     u32  m_kind = 0, m_notice = 0, m_sound = 0;
     std::vector<Order> m_orders;                    // the oldest first
     std::set<u32> m_granted;
+};
+
+// The base class of pages whose orders are answered by UI_MSG_VENDOR_RESULT and UI_MSG_VENDOR_DONE.
+class CVnPage : public CUiPage {
+public:
+    void OnResult(const VendorMsg& answer);
+    void OnDone(const VendorMsg& answer);
+    static constexpr UiMessages MESSAGES = {
+        On<&CVnPage::OnResult>(UI_MSG_VENDOR_RESULT), On<&CVnPage::OnDone>(UI_MSG_VENDOR_DONE),
+    };
+
+protected:
+    ~CVnPage() = default;
+    virtual void OnOrderDone() {}                   // an order has succeeded; the page may exit now
+    virtual void OnAnswered() = 0;                  // after each answer: updates what depends on pending orders
+
+    VnRequest m_request;
 };

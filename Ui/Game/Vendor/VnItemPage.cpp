@@ -25,16 +25,6 @@ void CVnItemPage::OnChildNotify(const FrameNotify& notify) {
         OnDoubleClick();
 }
 
-void CVnItemPage::OnResult(const VendorMsg& answer) {
-    m_request.OnResult(answer);
-    UpdateDealButton();
-}
-
-void CVnItemPage::OnDone(const VendorMsg& answer) {
-    m_request.OnDone(answer);
-    UpdateDealButton();
-}
-
 void CVnItemPage::SetDealPossible(bool isPossible) {
     m_isDealPossible = isPossible;
     UpdateDealButton();

@@ -10,14 +10,9 @@
 // makes the deal and one that closes the window. The list shows the vendor's items or, as a VnPlayerInventoryProc, the
 // player's.
 
-class CVnItemPage : public CUiPage {
+class CVnItemPage : public CVnPage {
 public:
     void OnChildNotify(const FrameNotify& notify) override;
-    void OnResult(const VendorMsg& answer);
-    void OnDone(const VendorMsg& answer);
-    static constexpr UiMessages MESSAGES = {
-        On<&CVnItemPage::OnResult>(UI_MSG_VENDOR_RESULT), On<&CVnItemPage::OnDone>(UI_MSG_VENDOR_DONE),
-    };
 
 protected:
     enum : u32 {
@@ -43,10 +38,9 @@ protected:
     void SetDealPossible(bool isPossible);          // apart from pending orders
     void AddOrder(bool wasSent, u32 subject = 0, std::span<const VnAmount> given = {});    // see VnRequest::Sent
 
-    VnRequest m_request;
-
 private:
     void OnDealClicked();
+    void OnAnswered() override { UpdateDealButton(); }
     void UpdateDealButton() const { Enable(CHILD_DEAL, m_isDealPossible && CanOrder(GetSelectedItem())); }
 
     bool m_isDealPossible = false;

@@ -64,7 +64,7 @@ private:
     const VendorHero* m_offer = nullptr;
 };
 
-class HeroPage : public CUiPage {
+class HeroPage : public CVnPage {
 public:
     void OnCreate(FrameArg) override {
         constexpr u32 textHelp = 54517, textUnlock = 35046, sizes = FRAME_STYLE_RELAYOUT_PARENT;
@@ -97,15 +97,8 @@ public:
             AddOffer(offer);
         Update();
     }
-    void OnResult(const VendorMsg& answer) {
-        m_request.OnResult(answer);
-        Update();
-    }
-    void OnDone(const VendorMsg& answer) {
-        if (m_request.OnDone(answer))
-            m_offers[m_requestedHero].isUnlocked = true;
-        Update();
-    }
+    void OnOrderDone() override { m_offers[m_requestedHero].isUnlocked = true; }
+    void OnAnswered() override { Update(); }
 
 private:
     enum : u32 { HELP, BALANCE, COST, LIST, ACCEPT, CANCEL, NOTICE, DETAIL };
@@ -167,13 +160,12 @@ private:
     }
 
     std::map<u32, VendorHero> m_offers;
-    VnRequest m_request;
     u32 m_requestedHero = 0;
 
 public:
     static constexpr UiMessages MESSAGES = {
-        On<&HeroPage::OnOffersReceived>(UI_MSG_VENDOR_HEROES), On<&HeroPage::OnResult>(UI_MSG_VENDOR_RESULT),
-        On<&HeroPage::OnDone>(UI_MSG_VENDOR_DONE), On<&HeroPage::Update>(UI_MSG_COUNTER_CHANGED),
+        On<&HeroPage::OnOffersReceived>(UI_MSG_VENDOR_HEROES), On<&HeroPage::Update>(UI_MSG_COUNTER_CHANGED),
+        CVnPage::MESSAGES,
     };
 };
 

@@ -36,11 +36,6 @@ void CVnUnlockPage::OnResult(const VendorMsg& answer) {
     UpdatePrice();
 }
 
-void CVnUnlockPage::OnDone(const VendorMsg& answer) {
-    m_request.OnDone(answer);
-    UpdatePrice();
-}
-
 void CVnUnlockPage::OnChildNotify(const FrameNotify& notify) {
     if (notify.childId >= FIRST_FILTER && notify.code == CTL_BTN_NOTIFY_CHECKED) {
         ApplyFilter(u32(Send(notify.childId, VN_FILTER_GET)));

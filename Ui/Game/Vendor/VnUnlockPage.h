@@ -13,15 +13,14 @@ enum VnAnswer : u32 {
 constexpr u32 VN_TEXT_UNLOCKED = 1076;
 
 // A list of what can be unlocked, below a row of buttons that filter it.
-class CVnUnlockPage : public CUiPage {
+class CVnUnlockPage : public CVnPage {
 public:
     void OnChildNotify(const FrameNotify& notify) override;
     void UpdatePrice();
     void OnResult(const VendorMsg& answer);
-    void OnDone(const VendorMsg& answer);
     static constexpr UiMessages MESSAGES = {
-        On<&CVnUnlockPage::OnResult>(UI_MSG_VENDOR_RESULT), On<&CVnUnlockPage::OnDone>(UI_MSG_VENDOR_DONE),
-        On<&CVnUnlockPage::UpdatePrice>(UI_MSG_ACCOUNT_FEATURE_CHANGED, UI_MSG_COUNTER_CHANGED),
+        On<&CVnUnlockPage::OnResult>(UI_MSG_VENDOR_RESULT),
+        On<&CVnUnlockPage::UpdatePrice>(UI_MSG_ACCOUNT_FEATURE_CHANGED, UI_MSG_COUNTER_CHANGED), CVnPage::MESSAGES,
     };
 
 protected:
@@ -44,11 +43,11 @@ protected:
     virtual bool Unlock() = 0;                      // returns whether the request was sent
 
 private:
+    void OnAnswered() override { UpdatePrice(); }
     void Arrange(UiPlacer& placer) override;
     f32  PlaceFilters(UiPlacer row) const;          // returns their height
     void PlacePanes(UiPlacer& placer) const;
 
     const Settings* m_settings = nullptr;
-    VnRequest m_request;
     u32 m_lastRequested = 0;                        // the list may take a while to show it as unlocked
 };
