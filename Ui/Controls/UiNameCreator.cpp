@@ -14,8 +14,6 @@ namespace {
 
 class CCondition : public CUiPage {
 public:
-    static constexpr u32 SET = 64;
-
     void OnCreate(FrameArg) override { AddText(CHILD_TEXT, nullptr, SIZES | CTL_TEXT_MIDDLE); }
     void OnContentBuilt(const FrameContentMsg& content) override {
         const f32 middle = content.height / 2;
@@ -24,12 +22,11 @@ public:
                                 FileIdToName(UI_FILE_CONDITION_ICONS), {64, 64}, {32, m_isMet ? 0.f : 32.f}, {32, 32},
                                 UI_ART_BLEND, UI_ART_TEXTURE, 0);
     }
-    intptr_t Set(FrameArg a, FrameArg b) {
-        m_isMet = bool(a);
+    void Set(bool isMet, const char16_t* text) {
+        m_isMet = isMet;
         FrameInvalidate(frame);
-        return Send(CHILD_TEXT, CTL_TEXT_SET, b);
+        CtlTextSetText(Child(CHILD_TEXT), text);
     }
-    static constexpr UiMessages MESSAGES = {On<&CCondition::Set>(SET)};
 
 private:
     static constexpr u32 CHILD_TEXT = 1;
@@ -91,10 +88,11 @@ public:
         FrameNotifyParent(frame, UI_NAME_NOTIFY_CHANGED);
     }
 
-    intptr_t OnFocus(FrameArg a) { return a && FrameSetFocus(Child(CHILD_EDIT)); }
-    void GetText(FrameArg a, FrameArg b) {
-        CtlEditGetText(Child(CHILD_EDIT), a.U32(), b.Ptr<char16_t>());
+    void OnFocus(bool hasFocus) {
+        if (hasFocus)
+            FrameSetFocus(Child(CHILD_EDIT));
     }
+    void GetText(u32 capacity, char16_t* text) { CtlEditGetText(Child(CHILD_EDIT), capacity, text); }
     intptr_t GetLength(FrameArg, FrameArg b) { return Send(CHILD_EDIT, CTL_EDIT_GET_LENGTH, {}, b); }
     intptr_t IsValid(FrameArg, FrameArg b) { return CtlAnswer(b, m_isValid); }
     static constexpr UiMessages MESSAGES = {
@@ -211,5 +209,5 @@ std::u16string UiNameCreatorGetText(HFrame entry) {
 intptr_t UiConditionProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CCondition>(msg, a, b); }
 
 void UiConditionSet(HFrame condition, bool isMet, const char16_t* coded) {
-    FrameSendMessage(condition, CCondition::SET, isMet, coded);
+    UiCall(condition, &CCondition::Set, isMet, coded);
 }

@@ -17,12 +17,11 @@
 
 namespace {
 
-enum : u32 { ACCOUNT_GET = 1080, ACCOUNT_SET_OPERATOR, ACCOUNT_TEXT_SET };     // messages to the account field
-
 // The edit box for the account's name. If the name has no at sign, the box shows the ending for the player's region
 // after it, such as "@ombrix".
 class CAccountField : public CUiCtl {
 public:
+    static constexpr UiBase BASE = {UiEditBoxClass};
     void OnCreate(FrameArg) override {
         FrameSendMessage(frame, CTL_EDIT_SET_MAX_LENGTH, std::size(LoginCredentials().account));
         UpdateRegionEnding();
@@ -42,33 +41,19 @@ public:
         }
     }
 
-    intptr_t Get(FrameArg a) {
-        char16_t(&fullName)[64] = a.Ref<char16_t[64]>();
+    // Gets the name with its ending.
+    void Get(char16_t (&fullName)[64]) {
         std::u16string typed = CtlEditGetText(frame);
         std::erase(typed, u' ');                      // pasted text may contain spaces, but no name does
         StrCopyW(fullName, typed.c_str(), std::size(fullName));
         if (m_regionEnding)
             StrAppendW(fullName, m_regionEnding, std::size(fullName));
-        return 0;
     }
-    intptr_t SetOperator(u32 newOperator) {
-        m_operator = ActOperator(newOperator);
-        ASSERT(m_operator <= ACT_OPERATOR_TWO);
+    void SetOperator(ActOperator newOperator) {
+        ASSERT(newOperator <= ACT_OPERATOR_TWO);
+        m_operator = newOperator;
         UpdateRegionEnding();
-        return 0;
     }
-    intptr_t OnTextSet() {
-        UpdateRegionEnding();
-        return 0;
-    }
-    static constexpr UiMessages MESSAGES = {
-        On<&CAccountField::Get>(ACCOUNT_GET), On<&CAccountField::SetOperator>(ACCOUNT_SET_OPERATOR),
-        On<&CAccountField::OnTextSet>(ACCOUNT_TEXT_SET),
-    };
-
-private:
-    static constexpr u32 CHILD_ENDING = 0;
-
     // Shows the ending after the typed name, unless the name is complete or the region has none.
     void UpdateRegionEnding() {
         m_regionEnding = CtlEditGetText(frame).find(u'@') == std::u16string::npos ? FindRegionEnding() : nullptr;
@@ -86,6 +71,9 @@ private:
         CtlTextSetLiteral(ending, m_regionEnding);
         FrameInvalidateLayout(frame);
     }
+
+private:
+    static constexpr u32 CHILD_ENDING = 0;
 
     // Returns the ending for names without an at sign, or null. The operator, the language or the territory decides.
     const char16_t* FindRegionEnding() const {
@@ -121,13 +109,9 @@ private:
 };
 
 intptr_t AccountFieldProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    if (msg.message == FRAME_MSG_QUERY_BASE) {
-        a.Ref<FrameProcQuery>().baseProc = UiEditBoxClass;
-        return 0;
-    }
     const intptr_t result = UiCtlInstance<CAccountField>(msg, a, b);
-    if (msg.message == CTL_EDIT_SET_TEXT)
-        FrameSendMessage(msg.frame, ACCOUNT_TEXT_SET);
+    if (msg.message == CTL_EDIT_SET_TEXT)         // the edit box only notifies about changes by the player
+        UiCall(msg.frame, &CAccountField::UpdateRegionEnding);
     return result;
 }
 
@@ -193,7 +177,7 @@ public:
     }
 
     void Get(LoginCredentials& credentials) {
-        Send(CHILD_ACCOUNT, ACCOUNT_GET, &credentials.account);
+        UiCall(Child(CHILD_ACCOUNT), &CAccountField::Get, credentials.account);
         char16_t password[PASSWORD_CAPACITY];
         CtlEditGetText(Child(CHILD_PASSWORD), PASSWORD_CAPACITY, password);
         GcSetPasswordLength(u32(StrLenW(password)));
@@ -213,13 +197,13 @@ public:
     intptr_t IsComplete(FrameArg, FrameArg b) {
         return CtlAnswer(b, HasText(CHILD_ACCOUNT) && HasText(CHILD_PASSWORD));
     }
-    intptr_t FocusAccount() { return FrameSetFocus(Child(CHILD_ACCOUNT)); }
-    intptr_t FocusFirstEmpty() {
+    void FocusAccount() { FrameSetFocus(Child(CHILD_ACCOUNT)); }
+    void FocusFirstEmpty() {
         const bool skipsAccount = HasText(CHILD_ACCOUNT) || !FrameIsEnabled(Child(CHILD_ACCOUNT));
-        return FrameSetFocus(Child(skipsAccount ? CHILD_PASSWORD : CHILD_ACCOUNT));
+        FrameSetFocus(Child(skipsAccount ? CHILD_PASSWORD : CHILD_ACCOUNT));
     }
-    intptr_t SetOperator(FrameArg a) {
-        return Send(CHILD_ACCOUNT, ACCOUNT_SET_OPERATOR, a);
+    void SetOperator(ActOperator newOperator) {
+        UiCall(Child(CHILD_ACCOUNT), &CAccountField::SetOperator, newOperator);
     }
 
     static constexpr UiMessages MESSAGES = {

@@ -139,11 +139,9 @@ public:
         }
     }
 
-    intptr_t SubmitPassword(FrameArg a) {
-        return FrameSendMessage(GetDialog(DIALOG_LOGIN), ACT_DLG_LOGIN_SUBMIT, a);
+    void SubmitPassword(const char16_t* password) {
+        FrameSendMessage(GetDialog(DIALOG_LOGIN), ACT_DLG_LOGIN_SUBMIT, password);
     }
-    static constexpr u32 SUBMIT_PASSWORD = 64;
-    static constexpr UiMessages MESSAGES = {On<&CFrLogin::SubmitPassword>(SUBMIT_PASSWORD)};
 
 private:
     enum : u32 {
@@ -427,5 +425,5 @@ private:
 intptr_t ActFrLoginProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CFrLogin>(msg, a, b); }
 
 void ActFrLoginSubmitPassword(HFrame screen, const char16_t* password) {
-    FrameSendMessage(screen, CFrLogin::SUBMIT_PASSWORD, password);
+    UiCall(screen, &CFrLogin::SubmitPassword, password);
 }

@@ -34,7 +34,6 @@ void PlaceCell(HFrame frame, u32 index, f32 size) {
 // parameter: its index.
 class CCell : public CUiPage {
 public:
-    enum : u32 { SET_SELECTED = 78, SET_VISIBLE };    // a: whether it is selected, or visible
     static constexpr u32 NOTIFY_CLICK = 8;
 
     void OnCreate(FrameArg param) override {
@@ -70,17 +69,13 @@ public:
         UpdatePriority();
     }
 
-    intptr_t SetSelected(bool selected) {
-        m_isSelected = selected;
+    void SetSelected(bool isSelected) {
+        m_isSelected = isSelected;
         UpdatePriority();
-        return 0;
     }
-    intptr_t SetVisible(bool visible) { return m_isVisible = visible; }
+    void SetVisible(bool isVisible) { m_isVisible = isVisible; }
     intptr_t IgnoreMouseWheel() { return 0; }
-    static constexpr UiMessages MESSAGES = {
-        On<&CCell::SetSelected>(SET_SELECTED), On<&CCell::SetVisible>(SET_VISIBLE),
-        On<&CCell::IgnoreMouseWheel>(FRAME_MSG_MOUSE_WHEEL),
-    };
+    static constexpr UiMessages MESSAGES = {On<&CCell::IgnoreMouseWheel>(FRAME_MSG_MOUSE_WHEEL)};
 
 private:
     u32  m_index = 0;
@@ -127,9 +122,6 @@ constexpr PickerType PICKERS[] = {
 // index in PICKERS.
 class CPicker : public CCrPage {
 public:
-    static constexpr u32 SET_ACTIVE = 64;         // a: 0 or 1
-    static constexpr u32 MOVE_SELECTION = 65;     // a: an arrow key
-
     void OnMeasure(const FrameMeasureMsg& measure) override {
         *measure.size = {PICKER_WIDTH, f32((CountOptions() + COLUMNS - 1) / COLUMNS) * PITCH + TITLE_HEIGHT};
     }
@@ -153,9 +145,8 @@ public:
         m_context->SetAppearanceField(m_type.field, CrStepInGrid(selected, count, arrowKey));
     }
     // Only the active picker shows its dolls and updates them.
-    void SetActive(bool active) {
+    void SetActive(bool isActive) {
         constexpr f32 maxPause = 2;
-        const bool isActive = active;
         if (isActive == m_isActive)
             return;
         m_isActive = isActive;
@@ -163,7 +154,7 @@ public:
             UpdateDolls();
         for (u32 i = 0; i < MAX_OPTIONS && Child(FIRST_CELL + i); ++i) {
             const f32 pause = RandomFloat() * maxPause;           // so that their idle animations aren't synchronised
-            Send(FIRST_CELL + i, CCell::SET_VISIBLE, m_isActive);
+            UiCall(Child(FIRST_CELL + i), &CCell::SetVisible, m_isActive);
             if (m_isActive)
                 Send(FIRST_CELL + i, DOLL_PAUSE, &pause);
         }
@@ -171,10 +162,10 @@ public:
         UiFadeTo(Child(CHILD_SELECTION), m_isActive, FADE_SECONDS);
     }
     // The other pickers have to show the new face, hair or colour, too.
-    void OnFieldChanged(u32 a) {
-        if (a == m_type.field) {
+    void OnFieldChanged(u32 field) {
+        if (field == m_type.field) {
             UpdateSelection();
-        } else if (a != CHAR_PROFESSION && a != CHAR_SIZE) {
+        } else if (field != CHAR_PROFESSION && field != CHAR_SIZE) {
             m_updatedDolls = 0;
             UpdateNextDoll();
         }
@@ -186,9 +177,8 @@ public:
             UpdateDolls();
     }
     static constexpr UiMessages MESSAGES = {
-        On<&CPicker::SetActive>(SET_ACTIVE), On<&CPicker::OnFieldChanged>(CR_NOTICE_APPEARANCE),
+        On<&CPicker::OnFieldChanged>(CR_NOTICE_APPEARANCE),
         On<&CPicker::OnCharacterChanged>(CR_NOTICE_SEX, CR_NOTICE_PROFESSION),
-        On<&CPicker::MoveSelection>(MOVE_SELECTION),
     };
 
 private:
@@ -221,7 +211,7 @@ private:
         FrameSendMessage(cell, DOLL_FOCUS, &focus);
         FrameSendMessage(cell, DOLL_HIDE_PARTS, bodyParts);
         FrameSendMessage(cell, DOLL_SET_MOUSE, &mouse);
-        FrameSendMessage(cell, CCell::SET_VISIBLE, true);
+        UiCall(cell, &CCell::SetVisible, true);
     }
     void UpdateDoll(u32 index) {
         const u32 appearance = CrLookWithOption(m_context->GetAppearance(), m_type.field, index);
@@ -253,7 +243,7 @@ private:
     }
     void UpdateSelection() {
         for (u32 i = 0; i < MAX_OPTIONS && Child(FIRST_CELL + i); ++i)
-            Send(FIRST_CELL + i, CCell::SET_SELECTED, i == GetSelected());
+            UiCall(Child(FIRST_CELL + i), &CCell::SetSelected, i == GetSelected());
         PlaceCell(Child(CHILD_SELECTION), GetSelected(), SELECTION_SIZE);
     }
 };
@@ -265,15 +255,15 @@ public:
         PlaceColumn(Side::Left, 0, 1, size.Size());
         PlaceColumn(Side::Right, 2, 3, size.Size());
     }
-    void OnKeyDown(const FrameKeyMsg& key) override { Send(m_active, CPicker::MOVE_SELECTION, key.code); }
+    void OnKeyDown(const FrameKeyMsg& key) override { UiCall(Child(m_active), &CPicker::MoveSelection, key.code); }
 
     void OnMouseOverChanged(const FrameMouseOverMsg& over) {
         const HFrame hovered = over.frame;
         for (u32 id = 0; hovered && id < std::size(PICKERS); ++id)
             if (id != m_active && (hovered == Child(id) || FrameContains(Child(id), hovered))) {
-                Send(m_active, CPicker::SET_ACTIVE, false);
+                UiCall(Child(m_active), &CPicker::SetActive, false);
                 m_active = id;
-                Send(m_active, CPicker::SET_ACTIVE, true);
+                UiCall(Child(m_active), &CPicker::SetActive, true);
             }
     }
     static constexpr UiMessages MESSAGES = {On<&CAppearancePage::OnMouseOverChanged>(FRAME_MSG_MOUSE_OVER_CHANGED)};
@@ -305,7 +295,7 @@ private:
             FrameCreate(frame, FRAME_STYLE_RELAYOUT_PARENT, id, UiCtlInstance<CPicker>, m_context);
         for (u32 key : {EvtKeyDown, EvtKeyLeft, EvtKeyRight, EvtKeyUp})
             FrameRegisterHotkey(frame, key, FRAME_HOTKEY_ANY);
-        Send(m_active, CPicker::SET_ACTIVE, true);
+        UiCall(Child(m_active), &CPicker::SetActive, true);
     }
 };
 

@@ -26,8 +26,6 @@ intptr_t SlotIconProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
 // Shows an icon for each piece of the outfit that is still being downloaded.
 class CDownloadList : public CUiPage {
 public:
-    enum : u32 { ADD_SLOT = 64, REMOVE_SLOT };    // a: equipment slot
-
     void OnCreate(FrameArg) override {
         constexpr u32 loadingText = 684;
         FrameSetAlpha(AddText(CHILD_TEXT, TextEncodeId(loadingText), u32(CTL_TEXT_MIDDLE) | FRAME_STYLE_FILL), 0);
@@ -51,16 +49,12 @@ public:
         m_icons.push_back({slot, f32(m_icons.size())});
         UiFadeTo(Child(CHILD_TEXT), 1, FADE_SECONDS);
     }
-    intptr_t RemoveSlot(FrameArg a) {
-        if (!std::erase_if(m_icons, [&](const Icon& icon) { return icon.slot == a.U32(); }))
-            return 0;
-        FrameAnimateAlpha(Child(a.U32() + 1), FRAME_FADE_DESTROY, 1, 0, FADE_SECONDS);
+    void RemoveSlot(u32 slot) {
+        if (!std::erase_if(m_icons, [=](const Icon& icon) { return icon.slot == slot; }))
+            return;
+        FrameAnimateAlpha(Child(slot + 1), FRAME_FADE_DESTROY, 1, 0, FADE_SECONDS);
         UiFadeTo(Child(CHILD_TEXT), !m_icons.empty(), FADE_SECONDS);
-        return 0;
     }
-    static constexpr UiMessages MESSAGES = {
-        On<&CDownloadList::AddSlot>(ADD_SLOT), On<&CDownloadList::RemoveSlot>(REMOVE_SLOT),
-    };
 
 private:
     static constexpr u32 CHILD_TEXT = 0;
@@ -94,15 +88,15 @@ public:
     }
     // Shows the current item of a slot. While files of the item are being downloaded, the slot is empty, and the
     // download list shows an icon for it.
-    void UpdateSlot(FrameArg a) {
-        const u32 slot = a.U32(), equipSlot = CrContext::GetEquipSlot(slot);
+    void UpdateSlot(u32 slot) {
+        const u32 equipSlot = CrContext::GetEquipSlot(slot);
         if (m_context->IsSlotBusy(slot))
             return;                               // the server hasn't confirmed the new dye yet
         const u32 item = CrContext::GetSlotItem(slot);
         const bool wasLoading = m_isLoading[slot];
         const bool isLoading = item && !RequestFiles(item);
         m_isLoading[slot] = isLoading;
-        Send(CHILD_DOWNLOAD, isLoading ? CDownloadList::ADD_SLOT : CDownloadList::REMOVE_SLOT, equipSlot);
+        UiCall(Child(CHILD_DOWNLOAD), isLoading ? &CDownloadList::AddSlot : &CDownloadList::RemoveSlot, equipSlot);
         if (isLoading && wasLoading)
             return;                               // the slot is already empty
         // Take the item off, even if it is the same one as before: it may have a new colour.

@@ -100,8 +100,6 @@ private:
 
 class CList : public CStorePage {
 public:
-    static constexpr u32 SHOW_CATEGORY = 64;      // a: category
-
     void OnCreate(FrameArg) override {
         AddLabel(CHILD_TITLE, TextIdNone, UI_FONT_HEADING);
         AddSeparator(CHILD_SEPARATOR);
@@ -134,7 +132,7 @@ public:
         CtlViewFollow(CtlFrameListGetItem(m_list, m_selected));
     }
     static constexpr UiMessages MESSAGES = {
-        On<&CList::ShowCategory>(SHOW_CATEGORY), On<&CList::OnSelected>(STORE_MSG_ENTRY_SELECTED),
+        On<&CList::OnSelected>(STORE_MSG_ENTRY_SELECTED),
         On<&CList::RebuildList>(STORE_MSG_ENTRIES_REFRESHED, UI_MSG_ACCOUNT_CAMPAIGNS, STORE_MSG_TERMS_CHANGED),
     };
 
@@ -182,7 +180,7 @@ public:
         if (m_category == category)
             return;
         m_category = category;
-        Send(CHILD_LIST, CList::SHOW_CATEGORY, m_category);
+        UiCall(Child(CHILD_LIST), &CList::ShowCategory, m_category);
         const u32 entry = FindPreferredEntry();
         const bool hasEntry = entry != STORE_NO_ENTRY;
         m_listSlide.current = 0;

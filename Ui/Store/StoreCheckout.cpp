@@ -22,8 +22,6 @@ enum PaymentType : u32 {
 
 class CPayment : public CStoreForm {
 public:
-    static constexpr u32 SET_QUOTE = 65;          // a: GcStoreQuoteResult
-
     void OnCreate(FrameArg) override {
         enum : u32 { TEXT_PAYMENT = 40462, TEXT_HOLDER = 34879 };
         AddLabel(CHILD_TITLE, TEXT_PAYMENT, UI_FONT_LABEL);
@@ -93,8 +91,7 @@ public:
         }
     }
     static constexpr UiMessages MESSAGES = {
-        On<&CPayment::SetQuote>(SET_QUOTE), On<&CPayment::ClearSecrets>(STORE_PAGE_CLEAR_SECRETS),
-        On<&CPayment::GetRecord>(STORE_PAGE_GET_RECORD),
+        On<&CPayment::ClearSecrets>(STORE_PAGE_CLEAR_SECRETS), On<&CPayment::GetRecord>(STORE_PAGE_GET_RECORD),
     };
 
 private:
@@ -337,7 +334,7 @@ public:
         if (quote.result != GcResultOk)
             return UiErrorSetText(frame, CHILD_ERROR, event.code, &quote);
         Send(CHILD_SUMMARY, STORE_SUMMARY_SET, static_cast<const GcStorePaymentResult*>(&quote));
-        Send(CHILD_PAYMENT, CPayment::SET_QUOTE, &quote);
+        UiCall(Child(CHILD_PAYMENT), &CPayment::SetQuote, quote);
         SetPartReady(QUOTE_READY, StoreGetCart().IsReady());
     }
     void OnChildNotify(const FrameNotify& notify) override {
@@ -360,12 +357,12 @@ public:
         FrameSetTimer(frame, TIMER_QUOTE, m_hasRequestedQuote ? typingDelay : 0);
         m_hasRequestedQuote = true;
     }
-    void GetRecord(FrameArg record) {
-        Send(CHILD_PAYMENT, STORE_PAGE_GET_RECORD, record);
-        Send(CHILD_BILLING, STORE_PAGE_GET_RECORD, record);
+    void GetRecord(GcCardPayment& payment) {
+        Send(CHILD_PAYMENT, STORE_PAGE_GET_RECORD, &payment);
+        Send(CHILD_BILLING, STORE_PAGE_GET_RECORD, &payment);
         FrameSetTimer(frame, TIMER_IDLE, IDLE_SECONDS);
     }
-    intptr_t ClearSecrets() { return Send(CHILD_PAYMENT, STORE_PAGE_CLEAR_SECRETS); }
+    void ClearSecrets() { Send(CHILD_PAYMENT, STORE_PAGE_CLEAR_SECRETS); }
     void OnPurchaseDone(bool hasSucceeded) {
         if (hasSucceeded)
             ClearSecrets();
@@ -428,11 +425,11 @@ public:
         const bool isContinue = notify.childId == CHILD_CONTINUE;
         FrameNotifyParent(frame, isContinue ? STORE_CONFIRM_NOTIFY_CONTINUE : STORE_CONFIRM_NOTIFY_LEAVE);
     }
-    intptr_t Show(FrameArg payment) {
+    void Show(const GcStorePaymentResult& payment) {
         constexpr u32 textThanks = 34894;
-        const std::u16string order = StrFormatW(u"%u", payment.Ref<const GcStorePaymentResult>().order);
+        const std::u16string order = StrFormatW(u"%u", payment.order);
         CtlTextSetText(Child(CHILD_TEXT), TextEncodeIdArgs(textThanks, {{TextStr1, order.c_str()}}));
-        return Send(CHILD_SUMMARY, STORE_SUMMARY_SET, payment);
+        Send(CHILD_SUMMARY, STORE_SUMMARY_SET, &payment);
     }
     static constexpr UiMessages MESSAGES = {On<&CConfirm::Show>(STORE_CONFIRM_SHOW)};
 

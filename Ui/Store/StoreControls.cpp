@@ -19,32 +19,27 @@ namespace {
 
 class CStoreImage : public CUiPage {
 public:
-    static constexpr u32 SET = 64;                // a: StoreImage
-
     void OnCreate(FrameArg param) override {
         FrameSetMouseFlags(frame, 0, ~0u);
-        Set(param);
+        Set(param.Ref<const StoreImage>());
     }
     void OnMeasure(const FrameMeasureMsg& measure) override { *measure.size = m_image.size; }
     void OnContentBuilt(const FrameContentMsg& content) override {
         if (m_isAvailable && UiIsBuilding(content, 1))
             StoreDrawImage(frame, content.client, m_image.file, 1, m_image.part);
     }
-    intptr_t Set(FrameArg a) {
-        m_image = a.Ref<const StoreImage>();
+    void Set(const StoreImage& image) {
+        m_image = image;
         FrameKillTimer(frame, 0);
         LoadFile();
         FrameInvalidate(frame);
         FrameUpdateSize(frame);
-        return 0;
     }
-    intptr_t OnPollTimer() {
+    void OnTimer(const FrameTimerMsg&) override {
         LoadFile();
         if (m_isAvailable)
             FrameInvalidate(frame);
-        return 0;
     }
-    static constexpr UiMessages MESSAGES = {On<&CStoreImage::Set>(SET), On<&CStoreImage::OnPollTimer>(FRAME_MSG_TIMER)};
 
 private:
     StoreImage m_image;
@@ -87,8 +82,7 @@ public:
     }
 
     // Starts or stops the pulsing glow behind the icon.
-    void SetPulse(bool pulse) {
-        const bool isPulsing = pulse;
+    void SetPulse(bool isPulsing) {
         if (m_isPulsing == isPulsing)
             return;
         m_isPulsing = isPulsing;
@@ -100,8 +94,8 @@ public:
         else
             FrameUnregisterMessage(frame, FRAME_MSG_TICK);
     }
-    void SetSelected(bool selected) {
-        m_isSelected = selected;
+    void SetSelected(bool isSelected) {
+        m_isSelected = isSelected;
         UpdateColors();
     }
     static constexpr UiMessages MESSAGES = {
@@ -201,10 +195,10 @@ FrameRect InterpolateRect(const FrameRect& from, const FrameRect& to, f32 fracti
             std::lerp(from.right, to.right, fraction), std::lerp(from.top, to.top, fraction)};
 }
 
-// Moves an image. The base procedure is that of CStoreImage.
+// An image that moves.
 class CFlight : public CUiCtl {
 public:
-    static constexpr u32 START = 65;              // a: Flight
+    static constexpr UiBase BASE = {UiCtlInstance<CStoreImage>};
 
     // Moves the image along its path, then lets it fade out.
     void OnTimeTick(const FrameTickMsg& tick) override {
@@ -222,22 +216,15 @@ public:
         FrameUnregisterMessage(frame, FRAME_MSG_TICK);
         FrameAnimateAlpha(frame, FRAME_FADE_DESTROY, 1, 0, STORE_FADE_SECONDS);
     }
-    intptr_t Start(FrameArg a) {
-        m_flight = a.Ref<const Flight>();
+    void Start(const Flight& flight) {
+        m_flight = flight;
         FrameRegisterMessage(frame, FRAME_MSG_TICK);
-        return 0;
     }
-    static constexpr UiMessages MESSAGES = {On<&CFlight::Start>(START)};
 
 private:
     Flight m_flight;
     SmoothedValue<f32> m_progress = {0.25f, 0, 1};
 };
-
-intptr_t FlightProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    UiCtlAnswerBase(msg, a, UiCtlInstance<CStoreImage>);
-    return UiCtlInstance<CFlight>(msg, a, b);
-}
 
 bool IsAccepted(u32 filter, u32 c) {
     const bool isDigit = c >= '0' && c <= '9', isLetter = (c | 0x20) >= 'a' && (c | 0x20) <= 'z';
@@ -351,7 +338,7 @@ void StoreDrawHighlight(HFrame frame, const FrameRect& rect, u32 layer) {
 }
 
 void StoreSetImage(HFrame image, const StoreImage& newImage) {
-    FrameSendMessage(image, CStoreImage::SET, &newImage);
+    UiCall(image, &CStoreImage::Set, newImage);
 }
 
 // Draws a border around the frame's content.
@@ -399,10 +386,9 @@ intptr_t StoreOrderSummaryProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
 void StoreFlyImage(HFrame parent, u32 id, const StoreImage& image, const FrameRect& from, const FrameRect& to) {
     if (HFrame previous = FrameGetChild(parent, id))
         FrameDestroy(previous);
-    const Flight flight = {from, to};
-    HFrame flyingImage = FrameCreate(parent, 0, id, FlightProc, &image);
+    HFrame flyingImage = FrameCreate(parent, 0, id, UiCtlInstance<CFlight>, &image);
     FrameSetPriority(flyingImage, 6);
-    FrameSendMessage(flyingImage, CFlight::START, &flight);
+    UiCall(flyingImage, &CFlight::Start, {from, to});
 }
 
 void CStorePage::FocusAfterLayout(u32 id) {

@@ -69,8 +69,6 @@ struct SkillCounts { u32 core = 0, campaign = 0; };    // of the entry's campaig
 
 class CSkillList : public CStorePage {
 public:
-    static constexpr u32 SET_ENTRY = 64;          // a: entry, b: SkillCounts
-
     void OnCreate(FrameArg) override {
         constexpr u32 textSkills = 353;
         m_list = AddList(CHILD_VIEW);
@@ -87,7 +85,7 @@ public:
     }
 
     // Finds the skills that the entry unlocks, and counts them. The list is built when their names have been decoded.
-    intptr_t SetEntry(FrameArg entry, FrameArg counts) {
+    void SetEntry(u32 entry, SkillCounts& counts) {
         static constexpr Pack packs[] = {
             // entry, campaign, last profession, with the core skills
             {STORE_ENTRY_SKILL_PACK, 1, 6, true},
@@ -101,16 +99,14 @@ public:
         };
         FrameSendMessage(m_list, CTL_FRAME_LIST_CLEAR);
         m_groups.clear();
-        const auto* pack = std::ranges::find(packs, entry.U32(), &Pack::entry);
+        const auto* pack = std::ranges::find(packs, entry, &Pack::entry);
         if (pack == std::end(packs))
-            return 0;
-        const std::vector<u32> skillIds = CollectSkills(*pack, counts.Ref<SkillCounts>());
+            return;
+        const std::vector<u32> skillIds = CollectSkills(*pack, counts);
         // Names that are already loaded arrive immediately, so all skills must be listed before the first request.
         for (u32 id : skillIds)
             FrameTextSetKeyed(frame, TextEncodeId(ConstSkillGet(id).name), id);
-        return 0;
     }
-    static constexpr UiMessages MESSAGES = {On<&CSkillList::SetEntry>(SET_ENTRY)};
 
 private:
     enum : u32 { CHILD_VIEW, CHILD_TITLE };
@@ -234,7 +230,7 @@ public:
         const StoreItem& item = ConstStoreGetItem(m_entry);
         CtlTextSetText(Child(CHILD_NAME), TextEncodeId(item.name));
         SkillCounts skills;
-        Send(CHILD_SKILLS, CSkillList::SET_ENTRY, m_entry, &skills);              // also counts the skills
+        UiCall(Child(CHILD_SKILLS), &CSkillList::SetEntry, m_entry, skills);      // also counts the skills
         StoreSetImage(Child(CHILD_COVER), GetCover(item));
         CtlTextMlSetText(CtlViewGetContent(Child(CHILD_DESCRIPTION)), GetDescription(item, skills));
         FrameShow(Child(CHILD_SHOW_SKILLS), HasSkills(item));

@@ -68,7 +68,6 @@ private:
 class COption : public CStorePage {
 public:
     static constexpr FrameSize SIZE = {180, 236};
-    static constexpr u32 UPDATE = 64;
 
     void OnCreate(FrameArg param) override {
         constexpr u32 textFirstOption = 71949;
@@ -84,7 +83,6 @@ public:
         FrameNotifyParent(frame, CTL_BTN_NOTIFY_CLICK);
     }
     void Update() { CtlTextMlSetText(Child(CHILD_PRICE), GetPriceText(m_option)); }
-    static constexpr UiMessages MESSAGES = {On<&COption::Update>(UPDATE)};
 
 private:
     static constexpr u32 CHILD_PRICE = 1;
@@ -102,7 +100,6 @@ private:
 class CInstructions : public CStorePage {
 public:
     static constexpr FrameSize SIZE = {575, 406};
-    static constexpr u32 SHOW = 65;               // a: GcStorePhoneResult
 
     void OnCreate(FrameArg param) override {
         enum : u32 { TEXT_SEND = 31, TEXT_PROVIDER = 63046, TEXT_HELP = 63256, TEXT_TYPE_HERE = 78153 };
@@ -161,9 +158,7 @@ public:
         CtlEditSetText(Child(CHILD_NUMBER), u"");
         Enable(CHILD_SEND, false);
     }
-    static constexpr UiMessages MESSAGES = {
-        On<&CInstructions::Show>(SHOW), On<&CInstructions::ClearNumber>(STORE_MSG_PURCHASE_DONE),
-    };
+    static constexpr UiMessages MESSAGES = {On<&CInstructions::ClearNumber>(STORE_MSG_PURCHASE_DONE)};
 
 private:
     enum : u32 {
@@ -287,12 +282,13 @@ public:
         if (m_pendingRequests || m_selectedOption == OPTION_COUNT)
             return;
         Close(CHILD_WAIT);
-        if (static_cast<const GcStorePhoneResult*>(event.data)->result != GcResultOk) {
-            FrameNotifyParent(frame, STORE_PHONE_NOTIFY_FAILED, event.data);
+        const auto& answer = *static_cast<const GcStorePhoneResult*>(event.data);
+        if (answer.result != GcResultOk) {
+            FrameNotifyParent(frame, STORE_PHONE_NOTIFY_FAILED, &answer);
             return;
         }
         ShowInstructions();
-        Send(GetInstructionsId(m_selectedOption), CInstructions::SHOW, event.data);
+        UiCall(Child(GetInstructionsId(m_selectedOption)), &CInstructions::Show, answer);
         m_instructionsSlide.target = 1;
     }
 
@@ -303,7 +299,7 @@ public:
         m_instructionsSlide.Set(0);
         ShowInstructions();
         for (u32 option : {BY_CALL, BY_MESSAGE}) {
-            Send(option, COption::UPDATE);
+            UiCall(Child(option), &COption::Update);
             FrameShow(Child(option), hasChoice);
         }
         if (!hasChoice)
