@@ -21,6 +21,7 @@ namespace {
 
 class CPregame : public CUiPage {
 public:
+    static constexpr UiBase BASE = {.style = FRAME_STYLE_VIEW};
     void OnCreate(FrameArg param) override {
         ASSERT(!s_exists);
         s_exists = true;
@@ -87,19 +88,17 @@ public:
     }
 
     // Dragging with the right mouse button rotates the camera, and dragging with the middle one zooms.
-    intptr_t OnMouseRelative(const FrameMouseMsg& mouse) {
+    void OnMouseRelative(const FrameMouseMsg& mouse) {
         constexpr f32 distancePerUnit = -0.75f;
         if (mouse.held & 1u << EvtButtonRight)
             m_scene->RotateCamera(mouse.x, mouse.y);
         else if (mouse.held & 1u << EvtButtonMiddle)
             m_scene->ZoomCamera(mouse.y * distancePerUnit);
-        return 0;
     }
-    intptr_t OnMouseWheel(const FrameMouseMsg& mouse) {
+    void OnMouseWheel(const FrameMouseMsg& mouse) {
         constexpr f32 distancePerStep = -0.114583336f;
         if (UiApiGetScreenKind() != UI_SCREEN_STORE)
             m_scene->ZoomCamera(f32(s32(mouse.button)) * distancePerStep);
-        return 0;
     }
     intptr_t GetPage(FrameArg, FrameArg b) {
         const HFrame login = Child(CHILD_LOGIN);
@@ -112,9 +111,9 @@ public:
             screen = UI_SCREEN_LOGIN;
         return CtlAnswer(b, screen);
     }
-    void Submit(FrameArg a) {
+    void Submit(const char16_t* password) {
         ASSERT(!Child(CHILD_SELECT));
-        ActFrLoginSubmitPassword(Child(CHILD_LOGIN), a.Ptr<const char16_t>());
+        ActFrLoginSubmitPassword(Child(CHILD_LOGIN), password);
     }
     void OnLoggedIn() {
         if (HFrame select = Child(CHILD_SELECT))
@@ -126,19 +125,17 @@ public:
         }
         OpenSelect();
     }
-    intptr_t Reload() {
-        return Child(CHILD_SELECT) ? Send(CHILD_SELECT, UI_SELECT_RELOAD) : 0;
-    }
-    void ShowCurrentPage(FrameArg a) {
+    void Reload() { Send(CHILD_SELECT, UI_SELECT_RELOAD); }
+    void ShowCurrentPage(bool isShown) {
         for (u32 page : {CHILD_CREATION, CHILD_SELECT, CHILD_LOGIN})
             if (Child(page)) {
-                FrameShow(Child(page), bool(a));
+                FrameShow(Child(page), isShown);
                 if (page == CHILD_SELECT)
-                    ShowSlot(a ? GetSelectedSlot() : NO_SLOT);
+                    ShowSlot(isShown ? GetSelectedSlot() : NO_SLOT);
                 break;
             }
     }
-    void SetCamera(u32 camera) { m_scene->SetMode(UiPregameScene::Mode(camera)); }
+    void SetCamera(UiPregameScene::Mode mode) { m_scene->SetMode(mode); }
 
     // The character that is being created
 
@@ -163,8 +160,8 @@ public:
         m_scene->SetMode(UiPregameScene::AROUND);
     }
     void GetHeight(f32& height) { height = m_scene->GetCharacterHeight(); }
-    void GetExtent(Vec2& point) {
-        point = m_creationSlot == NO_SLOT ? Vec2{} : m_scene->GetCharacterExtent();
+    void GetExtent(Vec2& extent) {
+        extent = m_creationSlot == NO_SLOT ? Vec2{} : m_scene->GetCharacterExtent();
     }
     void SetAppearance(u32 appearance) {
         GetNewCharacter().SetAppearance(appearance);
@@ -173,8 +170,8 @@ public:
         m_scene->LightCharacter(GetNewCharacter());
         m_scene->AimCamera();
     }
-    void SetItem(FrameArg a, FrameArg b) { GetNewCharacter().SetSlot(a.U32(), b.U32()); }
-    void ShowCreation(FrameArg a) { ShowSlot(a ? m_creationSlot : NO_SLOT); }
+    void SetItem(u32 item, u32 slot) { GetNewCharacter().SetSlot(item, slot); }
+    void ShowCreation(bool isShown) { ShowSlot(isShown ? m_creationSlot : NO_SLOT); }
     intptr_t GetCreationSlot(FrameArg, FrameArg b) { return CtlAnswer(b, m_creationSlot); }
 
     // The player has cancelled joining a map, and stays on this screen. This message makes sure that a disconnect is no
@@ -183,8 +180,8 @@ public:
         constexpr UiLeaveRequest stay = {.leave = false};
         NotifyWindows(UI_MSG_LEAVE_TO_LOGIN, stay);
     }
-    void OnLeave(const UiLeaveRequest& event) {
-        if (event.leave)
+    void OnLeave(const UiLeaveRequest& request) {
+        if (request.leave)
             LogOut();
     }
     static constexpr UiMessages MESSAGES = {
@@ -310,10 +307,4 @@ private:
 
 }  // namespace
 
-intptr_t UiPregameProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    if (msg.message == FRAME_MSG_QUERY_BASE) {
-        *a.Ref<FrameProcQuery>().style |= FRAME_STYLE_VIEW;
-        return 0;
-    }
-    return UiCtlInstance<CPregame>(msg, a, b);
-}
+intptr_t UiPregameProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CPregame>(msg, a, b); }

@@ -22,6 +22,8 @@ HandlePtr<HFrameImageList> s_icons;
 
 class CReconnect : public CUiPage {
 public:
+    static constexpr UiBase BASE = {CtlDefProc, FRAME_STYLE_MODAL};
+
     // With a countdown, the player can't answer Yes before it ends.
     void OnCreate(FrameArg param) override {
         ASSERT(param);
@@ -76,10 +78,6 @@ private:
 
 intptr_t UiReconnectProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     switch (msg.message) {
-    case FRAME_MSG_QUERY_BASE:
-        *a.Ref<FrameProcQuery>().style |= FRAME_STYLE_MODAL;
-        a.Ref<FrameProcQuery>().baseProc = CtlDefProc;
-        return 0;
     case FRAME_MSG_PROC_FIRST_USE:
         ASSERT(!s_icons);
         s_icons.reset(FrameImageListCreateFromTexture(IMG_ARGB_8888, UI_ART_BLEND, UI_ART_TEXTURE, {64, 64}, {256, 64},

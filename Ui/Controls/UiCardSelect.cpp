@@ -116,6 +116,7 @@ struct Card {
 
 class CCardSelect : public CUiPage {
 public:
+    static constexpr UiBase BASE = {.style = FRAME_STYLE_VIEW};
     void OnCreate(FrameArg param) override {
         m_layout = param.Ref<const UiCardLayout>();
         ASSERT(m_layout.slots >= 2);
@@ -196,14 +197,13 @@ public:
         else if (key.code == EvtKeyLeft || key.code == EvtKeyDown)
             PickNext(-1);
     }
-    intptr_t UpdateCaptions(const FrameMsg& msg, FrameArg a) {
+    void UpdateCaptions(const FrameMsg& msg, FrameArg a) {
         for (Card& card : m_cards)
             if (card.caption.OnMessage(msg, a))
                 BuildCaption(card);
-        return 0;
     }
-    intptr_t OnText(FrameArg a) { return UpdateCaptions({frame, FRAME_MSG_TEXT}, a); }
-    intptr_t OnLanguage(FrameArg a) { return UpdateCaptions({frame, FRAME_MSG_LANGUAGE}, a); }
+    void OnText(FrameArg a) { UpdateCaptions({frame, FRAME_MSG_TEXT}, a); }
+    void OnLanguage(FrameArg a) { UpdateCaptions({frame, FRAME_MSG_LANGUAGE}, a); }
 
     // Creates the models of a card: its face with the image, and the moulding around it.
     void Add(const UiCard& description) {
@@ -224,18 +224,18 @@ public:
         m_cards.clear();
         m_selected = m_clicked = -1;
     }
-    void Disable(FrameArg index) {
+    void Disable(u32 index) {
         GetCard(index).isEnabled = false;
         BuildCaption(GetCard(index));
-        if (index.S32() == m_selected)
+        if (s32(index) == m_selected)
             PickNext(1);
     }
-    void Enable(FrameArg index) {
+    void Enable(u32 index) {
         GetCard(index).isEnabled = true;
         BuildCaption(GetCard(index));
     }
     intptr_t GetSelected(FrameArg, FrameArg b) { return CtlAnswer(b, m_selected); }
-    intptr_t IsInView(FrameArg index, FrameArg b) { return CtlAnswer(b, IsOnPath(index.U32())); }
+    intptr_t IsInView(u32 index, FrameArg b) { return CtlAnswer(b, IsOnPath(index)); }
     void RevealAgain() {
         m_skippedFrames = 0;
         m_revealClock = 0;
@@ -245,18 +245,14 @@ public:
         }
     }
     // Selects a card, and scrolls it into view if necessary.
-    void Select(FrameArg index) {
-        m_selected = index.S32();
+    void Select(s32 index) {
+        m_selected = index;
         ASSERT(m_selected >= -1 && m_selected < s32(m_cards.size()));
         if (m_selected >= 0)
             ScrollIntoView(u32(m_selected));
     }
-    void SetMaterial(FrameArg index, FrameArg material) {
-        GrModelSetMaterial(GetCard(index).face.get(), material.Ptr<std::remove_pointer_t<HGrMaterial>>());
-    }
-    void SetCaption(FrameArg index, FrameArg coded) {
-        GetCard(index).caption.Set(frame, coded.Ptr<const char16_t>());
-    }
+    void SetMaterial(u32 index, HGrMaterial material) { GrModelSetMaterial(GetCard(index).face.get(), material); }
+    void SetCaption(u32 index, const char16_t* coded) { GetCard(index).caption.Set(frame, coded); }
     static constexpr UiMessages MESSAGES = {
         On<&CCardSelect::OnText>(FRAME_MSG_TEXT), On<&CCardSelect::OnLanguage>(FRAME_MSG_LANGUAGE),
         On<&CCardSelect::Add>(UI_CARDS_ADD), On<&CCardSelect::Clear>(UI_CARDS_CLEAR),
@@ -283,9 +279,9 @@ private:
     u32  m_skippedFrames = 0;
     f32  m_revealClock = 0;
 
-    Card& GetCard(FrameArg index) {
-        ASSERT(index.U32() < m_cards.size());
-        return m_cards[index.U32()];
+    Card& GetCard(u32 index) {
+        ASSERT(index < m_cards.size());
+        return m_cards[index];
     }
 
     void CreateBorders() {
@@ -601,8 +597,6 @@ private:
 }  // namespace
 
 intptr_t UiCardSelectProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    if (msg.message == FRAME_MSG_QUERY_BASE)
-        *a.Ref<FrameProcQuery>().style |= FRAME_STYLE_VIEW;
     return UiCtlInstance<CCardSelect>(msg, a, b);
 }
 

@@ -16,6 +16,7 @@ constexpr f32 COUNTDOWN_SECONDS = 10;
 
 class CHideUi : public CUiCtl {
 public:
+    static constexpr UiBase BASE = {UiCtlBtnProc, CTL_BTN_CHECK};
     static inline CHideUi* s_current = nullptr;
 
     void OnCreate(FrameArg) override {
@@ -42,6 +43,7 @@ public:
             EvtSetHandler(type, OnInput, PRIORITY_BEFORE_FRAMES);
         FrameSetTimer(frame, TIMER, IDLE_SECONDS);
     }
+    static constexpr UiMessages MESSAGES = {On<&CHideUi::SetActive>(CTL_BTN_SET_CHECKED)};
 
     void OnNotifyPreRoute(const FrameNotify& notify, intptr_t&) override {
         if (notify.code == CTL_BTN_NOTIFY_CHECKED || notify.code == CTL_BTN_NOTIFY_UNCHECKED)
@@ -105,13 +107,4 @@ private:
 
 }  // namespace
 
-intptr_t UiCtlHideUiProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    if (msg.message == FRAME_MSG_QUERY_BASE) {
-        a.Ref<FrameProcQuery>().baseProc = UiCtlBtnProc;
-        *a.Ref<FrameProcQuery>().style |= CTL_BTN_CHECK;
-        return 0;
-    }
-    if (msg.message == CTL_BTN_SET_CHECKED)
-        CHideUi::s_current->SetActive(bool(a));
-    return UiCtlInstance<CHideUi>(msg, a, b);
-}
+intptr_t UiCtlHideUiProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CHideUi>(msg, a, b); }

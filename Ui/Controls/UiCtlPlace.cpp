@@ -9,6 +9,7 @@ namespace {
 // called its target.
 class CPlace : public CUiPage {
 public:
+    static constexpr UiBase BASE = {.style = FRAME_STYLE_WINDOW};
     void OnCreate(FrameArg param) override {
         m_target = param.Ref<const UiPlaceTarget>();
         PrGetWindowPlacement(m_target.placement, &m_original);
@@ -70,19 +71,18 @@ public:
             DrawTitle(content, titleLayer);
     }
 
-    intptr_t HitTest(const FrameHitTestMsg& hit) {
+    void HitTest(const FrameHitTestMsg& hit) {
         for (s32 grip = FRAME_HIT_TOP_LEFT; grip < FRAME_HIT_CAPTION; ++grip) {
             if (GetGripRect(grip, {hit.width, hit.height}).Contains({hit.x, hit.y})) {
                 *hit.result = grip;
-                return 0;
+                return;
             }
         }
         if (FrameRect{0, 0, hit.width, hit.height}.Contains({hit.x, hit.y}))
             *hit.result = FRAME_HIT_CAPTION;
-        return 0;
     }
     // Called when the player begins or ends dragging a part of this frame.
-    intptr_t OnDraggedPartChanged(const FrameNonclientStateMsg& state) {
+    void OnDraggedPartChanged(const FrameNonclientStateMsg& state) {
         m_draggedPart = s32(state.mode);
         if (m_draggedPart != FRAME_HIT_NOTHING)
             FrameSetFocus(frame);
@@ -90,21 +90,13 @@ public:
         if (isAltClicked)
             RestoreOriginalPlacement();
         FrameInvalidate(frame);
-        return 0;
     }
-    intptr_t BeginDrag() {
+    void BeginDrag() {
         m_heightBeforeDrag = FrameGetGeometry(frame).size.height;
         m_isDragged = true;
-        return 0;
     }
-    intptr_t EndDrag() {
-        SavePlacement();
-        return 0;
-    }
-    intptr_t OnFocusChanged() {
-        FrameInvalidate(frame);
-        return 0;
-    }
+    void EndDrag() { SavePlacement(); }
+    void OnFocusChanged() { FrameInvalidate(frame); }
     void OnArrangingEnded() { FrameDestroy(frame); }
     void OnArrangingShown(bool isShown) { FrameShow(frame, isShown); }
     static constexpr UiMessages MESSAGES = {
@@ -230,8 +222,4 @@ private:
 
 }  // namespace
 
-intptr_t UiCtlPlaceProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    if (msg.message == FRAME_MSG_QUERY_BASE)
-        *a.Ref<FrameProcQuery>().style |= FRAME_STYLE_WINDOW;
-    return UiCtlInstance<CPlace>(msg, a, b);
-}
+intptr_t UiCtlPlaceProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CPlace>(msg, a, b); }

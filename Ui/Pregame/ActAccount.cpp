@@ -44,7 +44,7 @@ private:
 
 class CCreateAccount : public CActWindow {
 public:
-    static constexpr UiBase BASE = UI_DIALOG;
+    static constexpr UiBase BASE = {CtlDefProc, FRAME_STYLE_FILL};
     void OnCreate(FrameArg) override {
         constexpr u32 createText = 447;
         FrameCreate(frame, 0, PAGE_WELCOME, UiCtlInstance<CWelcomePage>, {}, u"Login");
@@ -137,7 +137,7 @@ private:
 // Accounts can only be changed on the website, so this window mostly leads there.
 class CEditAccount : public CActWindow {
 public:
-    static constexpr UiBase BASE = UI_DIALOG;
+    static constexpr UiBase BASE = {CtlDefProc, FRAME_STYLE_FILL};
     void OnCreate(FrameArg) override {
         enum : u32 {
             TEXT_CHANGE = 149,
@@ -228,6 +228,7 @@ private:
 // Offers concise or full skill descriptions, with a sample of each.
 class CSkillTextChoice : public CUiPage {
 public:
+    static constexpr UiBase BASE = {.style = FRAME_STYLE_MODAL | FRAME_STYLE_WINDOW};
     void OnCreate(FrameArg) override {
         enum : u32 { TEXT_TAKE_CONCISE = 81865, TEXT_TAKE_FULL, TEXT_INTRODUCTION, TEXT_CONCISE, TEXT_FULL };
         FrameCreate(frame, SIZES, CHILD_INTRODUCTION, CtlTextMlProc, TextEncodeId(TEXT_INTRODUCTION));
@@ -274,25 +275,10 @@ private:
     }
 };
 
-// Adds to the style of a frame that is being created.
-void AddStyleOnQuery(const FrameMsg& msg, FrameArg a, u32 style) {
-    if (msg.message == FRAME_MSG_QUERY_BASE)
-        *a.Ref<FrameProcQuery>().style |= style;
-}
-
 }  // namespace
 
-intptr_t ActCreateProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    AddStyleOnQuery(msg, a, FRAME_STYLE_FILL);
-    return UiCtlInstance<CCreateAccount>(msg, a, b);
-}
-
-intptr_t ActEditProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    AddStyleOnQuery(msg, a, FRAME_STYLE_FILL);
-    return UiCtlInstance<CEditAccount>(msg, a, b);
-}
-
+intptr_t ActCreateProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CCreateAccount>(msg, a, b); }
+intptr_t ActEditProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CEditAccount>(msg, a, b); }
 intptr_t ActDlgConciseSkillTextOfferProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    AddStyleOnQuery(msg, a, FRAME_STYLE_MODAL | FRAME_STYLE_WINDOW);
     return UiCtlInstance<CSkillTextChoice>(msg, a, b);
 }

@@ -26,6 +26,7 @@ constexpr f32 THUMB_HEIGHT = 32;
 // A slider for the height. Its thumb is a line from the character's head to the knob on the right.
 class CHeightSlider : public CUiCtl {
 public:
+    static constexpr UiBase BASE = {CtlSliderProc};
     void OnCreate(FrameArg) override { FrameRegisterMessage(frame, FRAME_MSG_DRAW); }
     void OnRender(f32 seconds) override {
         m_seconds += seconds;
@@ -43,8 +44,8 @@ public:
         MoveThumbTexture();
         return 0;
     }
-    intptr_t QueryMetrics(FrameArg a) {
-        a.Ref<CtlSliderMetrics>() = {0, FrameGetGeometry(frame).size.width, THUMB_HEIGHT};
+    intptr_t QueryMetrics(CtlSliderMetrics& metrics) {
+        metrics = {0, FrameGetGeometry(frame).size.width, THUMB_HEIGHT};
         return 0;
     }
     static constexpr UiMessages MESSAGES = {
@@ -65,12 +66,6 @@ private:
         GrModelSetTexTransform(m_thumb.get(), 0);
     }
 };
-
-intptr_t HeightSliderProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    if (msg.message == FRAME_MSG_QUERY_BASE)
-        a.Ref<FrameProcQuery>().baseProc = CtlSliderProc;
-    return UiCtlInstance<CHeightSlider>(msg, a, b);
-}
 
 // Where the character's head is on the screen at the minimum and the maximum height, from -1 (bottom) to 1 (top).
 struct HeadRange {
@@ -154,7 +149,7 @@ private:
         constexpr u32 labelText = 418;
         constexpr CtlRange range = {-CR_MAX_SIZE, -CR_MIN_SIZE};
         CrAddLabel(frame, CHILD_LABEL, labelText);
-        FrameSetAlpha(FrameCreate(frame, CTL_SLIDER_VERTICAL, CHILD_SLIDER, HeightSliderProc), 0);
+        FrameSetAlpha(FrameCreate(frame, CTL_SLIDER_VERTICAL, CHILD_SLIDER, UiCtlInstance<CHeightSlider>), 0);
         Send(CHILD_SLIDER, CTL_SLIDER_SET_RANGE, &range);
         ShowSize();
         RegisterMessages({FRAME_MSG_DRAW});
@@ -184,8 +179,8 @@ public:
         UiPlaySound(FileIdToName(UI_SOUND_PICK), false);
     }
 
-    void OnItemChanged(u32 CrSlot) {
-        if (CrSlot == GetSlot())
+    void OnItemChanged(u32 slot) {
+        if (slot == GetSlot())
             Update();
     }
     // Shows the item and its dye. Some headgear has no dyes to choose from.

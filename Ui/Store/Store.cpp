@@ -130,7 +130,7 @@ FrameRect GetRectIn(HFrame frame, HFrame target) {
 
 class CStore : public CStorePage {
 public:
-    static constexpr UiBase BASE = UI_DIALOG;
+    static constexpr UiBase BASE = {CtlDefProc, FRAME_STYLE_FILL};
     void OnCreate(FrameArg param) override {
         m_opening = param.Ref<const StoreOpening>();
         m_cart.promotions = m_opening.offers;
@@ -550,8 +550,4 @@ private:
 
 }  // namespace
 
-intptr_t StoreRootProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    if (msg.message == FRAME_MSG_QUERY_BASE)
-        *a.Ref<FrameProcQuery>().style |= FRAME_STYLE_FILL;
-    return UiCtlInstance<CStore>(msg, a, b);
-}
+intptr_t StoreRootProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CStore>(msg, a, b); }
