@@ -130,15 +130,15 @@ public:
     void Resume() { MsCliResume(); }
 
     void OnPartyRefused() { m_pendingTravel.Reset(); }
-    void ShowText(FrameArg a) {
+    void ShowText(const char16_t* text) {
         m_pendingTravel.Reset();                            // the text may say why the player can't travel
-        if (a)
-            UiAsk(frame, CHILD_TEXT, a.Ptr<const char16_t>(), UI_ASK_OK);
+        if (text)
+            UiAsk(frame, CHILD_TEXT, text, UI_ASK_OK);
     }
-    void AskRetry(FrameArg a) {
+    void AskRetry(const char16_t* question) {
         m_pendingTravel.Reset();
-        if (a)
-            UiAsk(frame, CHILD_RETRY, a.Ptr<const char16_t>(), DLG_MSG_HAS_YES | DLG_MSG_HAS_NO | DLG_MSG_ICON_2);
+        if (question)
+            UiAsk(frame, CHILD_RETRY, question, DLG_MSG_HAS_YES | DLG_MSG_HAS_NO | DLG_MSG_ICON_2);
     }
 
     // Entering a map: a game server accepts the player, then names the map, and finally sends its characters.
@@ -156,9 +156,9 @@ public:
         if (MsCliGetPendingMapId() != MAP_NONE)
             Travel(UiLocation{MsCliGetPendingMapId()}, true);
     }
-    void TravelToHall(const MsCliKey& event) { Travel(event, true); }
+    void TravelToHall(const MsCliKey& guild) { Travel(guild, true); }
     void TravelToLastOutpost() { Travel(UiLastOutpost(), true); }
-    void TravelToMap(const UiLocation& event) { Travel(event, true); }
+    void TravelToMap(const UiLocation& location) { Travel(location, true); }
 
     // Called when an attempt to join a map has succeeded, failed or was cancelled.
     void OnJoinEnded(const JoinResultMsg& join) {
@@ -186,12 +186,12 @@ public:
         UiErrorSetText(frame, CHILD_TRAVEL_ERROR, GcEventEnterMap, &error);
     }
 
-    void OnMapEntering(const MapEnteringMsg& event) {
+    void OnMapEntering(const MapEnteringMsg& entering) {
         m_pendingTravel.Reset();
         if (m_isCreatingCharacter)
             return;
         LeaveMap();
-        OpenLoadScreen(event.map);
+        OpenLoadScreen(entering.map);
     }
 
     // Loads a map while the load screen is visible.
@@ -233,17 +233,16 @@ public:
         UiTravelRememberDistrict();
     }
 
-    intptr_t CloseLoadScreen() {
-        return Has(CHILD_LOADING) ? Send(CHILD_LOADING, LD_FRAME_CLOSE) : 0;
+    void CloseLoadScreen() {
+        if (Has(CHILD_LOADING))
+            Send(CHILD_LOADING, LD_FRAME_CLOSE);
     }
     void OnCinematicBegan() {
         if (m_loadFlags & MAP_LOAD_ARRIVAL_CINEMATIC)
             CloseLoadScreen();
     }
-    void PreloadIcons(const IdListMsg& event) { SkImagePreloadIcons(event.ids); }
-    void StoreSummary(const SummaryRequestedMsg& event) {
-        UiTravelStoreSummary(event.map);
-    }
+    void PreloadIcons(const IdListMsg& skills) { SkImagePreloadIcons(skills.ids); }
+    void StoreSummary(const SummaryRequestedMsg& request) { UiTravelStoreSummary(request.map); }
 
     // Leaving a map
 

@@ -60,16 +60,21 @@ public:
         FrameKillTimer(frame, TIMER_RATING);
         UiContextGet().loginShownTime = TimeGetMs();
     }
-    void OnCharacterPlays(FrameArg isPlaying) {
+    void OnCharacterPlays(bool isPlaying) {
         FrameKillTimer(frame, TIMER_PLAY);
         if (isPlaying)
             FrameSetTimer(frame, TIMER_PLAY, PLAY_CHECK_SECONDS);
     }
-    void OnAskOffer(bool isAsking) { AskOffer(isAsking); }
+    void AskOffer(bool ask) {
+        constexpr u32 goToStoreText = 87737;
+        m_isOfferAsked = ask;
+        if (ask)
+            UiAsk(frame, UI_ROOT_DISTRICT_QUESTION, TextEncodeId(goToStoreText), UI_ASK_OK_CANCEL);
+    }
     void IsOfferAsked(bool& isAsked) { isAsked = m_isOfferAsked; }
     static constexpr UiMessages MESSAGES = {
         On<&CReminder::OnCharactersShown>(UI_MSG_CHARACTERS_SHOWN), On<&CReminder::OnLoginShown>(UI_MSG_LOGIN_SHOWN),
-        On<&CReminder::OnCharacterPlays>(UI_MSG_PLAYING_CHANGED), On<&CReminder::OnAskOffer>(UI_MSG_ASK_OFFER),
+        On<&CReminder::OnCharacterPlays>(UI_MSG_PLAYING_CHANGED), On<&CReminder::AskOffer>(UI_MSG_ASK_OFFER),
         On<&CReminder::IsOfferAsked>(UI_MSG_IS_OFFER_ASKED),
     };
 
@@ -99,13 +104,6 @@ private:
         context.lastNotice = currentTime;
         CommCliPostText(CHAT_SERVICE, TextEncodeIdArgs(minutes > breakMinutes ? takeBreakText : playTimeText,
                                                        {{TextCoded1, ConstTimeFormatDurationUnit(minutes * 60)}}));
-    }
-
-    void AskOffer(bool ask) {
-        constexpr u32 goToStoreText = 87737;
-        m_isOfferAsked = ask;
-        if (ask)
-            UiAsk(frame, UI_ROOT_DISTRICT_QUESTION, TextEncodeId(goToStoreText), UI_ASK_OK_CANCEL);
     }
 
     bool m_isOfferAsked = false;

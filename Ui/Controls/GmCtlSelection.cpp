@@ -13,17 +13,16 @@ public:
         if (content.layers & 1)
             UiArtDrawHighlight(frame, content.client, 0, m_isHovered, m_isSelected);
     }
-    intptr_t SetHover(bool isHovered) { return SetFlag(m_isHovered, isHovered); }
-    intptr_t SetSelected(bool isSelected) { return SetFlag(m_isSelected, isSelected); }
+    void SetHover(bool isHovered) { SetFlag(m_isHovered, isHovered); }
+    void SetSelected(bool isSelected) { SetFlag(m_isSelected, isSelected); }
     static constexpr UiMessages MESSAGES = {
         On<&Selection::SetHover>(SELECTION_SET_HOVER), On<&Selection::SetSelected>(SELECTION_SET_SELECTED),
     };
 
 private:
-    intptr_t SetFlag(bool& flag, bool value) {
+    void SetFlag(bool& flag, bool value) {
         if (std::exchange(flag, value) != value)
             FrameInvalidate(frame);
-        return 0;
     }
 
     bool m_isHovered = false, m_isSelected = false;

@@ -127,8 +127,8 @@ public:
             OnNumbersOpening();
         }
     }
-    void OnCounts(const DistrictCountsKey& event) {
-        if (event == GetCountsKey(m_location))
+    void OnCounts(const DistrictCountsKey& key) {
+        if (key == GetCountsKey(m_location))
             OpenNumbers();
     }
     void OnTimer(const FrameTimerMsg&) override { OpenNumbers(); }
@@ -263,8 +263,8 @@ public:
             SetState(State::Ready);
         FillList(location);
     }
-    void OnCounts(const DistrictCountsKey& event) {
-        if (event == GetCountsKey(m_current))
+    void OnCounts(const DistrictCountsKey& key) {
+        if (key == GetCountsKey(m_current))
             OpenList();
     }
     // Called when the server hasn't sent the counts in time, or hasn't reacted to the request to travel.
@@ -276,7 +276,7 @@ public:
         if (m_state == State::Travelling)
             ResetSelection();
     }
-    void OnEntryPending(FrameArg isPending) {
+    void OnEntryPending(bool isPending) {
         if (!isPending)
             OnTravelRefused();
     }

@@ -57,21 +57,20 @@ public:
             PlaceMenu();                            // an entry was added, or its text was loaded
     }
 
-    intptr_t Add(FrameArg a) { return AddItem(a.Ref<const UiDropMenuItem>(), true); }
-    intptr_t AddDisabled(FrameArg a) { return AddItem(a.Ref<const UiDropMenuItem>(), false); }
-    intptr_t AddSeparator(FrameArg, FrameArg b) {
+    void Add(const UiDropMenuItem& item) { AddItem(item, true); }
+    void AddDisabled(const UiDropMenuItem& item) { AddItem(item, false); }
+    void AddSeparator(FrameArg, FrameArg b) {
         const FrameProc procedure = FrameProc(b.Ptr<void>());
         CtlFrameListAddItem(List(), 0, SEPARATOR, procedure ? procedure : UiCtlGroupSeparatorProc);
-        return 0;
     }
     intptr_t GetButton(FrameArg, FrameArg b) { return CtlAnswer(b, Button()); }
-    intptr_t Refill() {
+    void Refill() {
         if (!FrameGetChild(frame, CHILD_LIST))
-            return 0;
+            return;
         FrameSendMessage(List(), CTL_FRAME_LIST_CLEAR);
-        return FrameNotifyParent(frame, UI_MENU_NOTIFY_FILL);
+        FrameNotifyParent(frame, UI_MENU_NOTIFY_FILL);
     }
-    intptr_t SetState(FrameArg a) { return FrameSendMessage(Button(), UI_MENU_BUTTON_SET_STATE, a); }
+    void SetState(s32 state) { FrameSendMessage(Button(), UI_MENU_BUTTON_SET_STATE, state); }
 
     static constexpr UiMessages MESSAGES = {
         On<&CDropMenu::Add>(UI_MENU_ADD), On<&CDropMenu::AddDisabled>(UI_MENU_ADD_DISABLED),
@@ -149,12 +148,11 @@ private:
         FrameNotifyParent(frame, UI_MENU_NOTIFY_CHOSEN, value);
     }
 
-    intptr_t AddItem(const UiDropMenuItem& item, bool enabled) {
+    void AddItem(const UiDropMenuItem& item, bool enabled) {
         const FrameProc procedure = item.procedure ? item.procedure : UiCtlDropMenuEntryProc;
         HFrame entry = CtlFrameListAddItem(List(), 0, ENTRY, procedure, &item);
         FrameSetUserData(entry, item.value);
         FrameEnable(entry, enabled);
-        return 0;
     }
 
     // Places the menu below the button, or above it if there isn't enough space below.
@@ -231,9 +229,9 @@ public:
             drawPart(2, UI_MENU_PART_HIGHLIGHT, 0);
     }
 
-    intptr_t Highlight(FrameArg a) { return SetField(m_isHighlighted, bool(a)); }
-    intptr_t SetState(FrameArg a) { return SetField(m_state, a.S32()); }
-    intptr_t SetOpen(bool open) { return SetField(m_isOpen, open); }
+    void Highlight(bool isHighlighted) { SetField(m_isHighlighted, isHighlighted); }
+    void SetState(s32 state) { SetField(m_state, state); }
+    void SetOpen(bool isOpen) { SetField(m_isOpen, isOpen); }
     static constexpr UiMessages MESSAGES = {
         On<&CDropMenuButton::Highlight>(UI_MENU_BUTTON_HIGHLIGHT),
         On<&CDropMenuButton::SetState>(UI_MENU_BUTTON_SET_STATE),
@@ -249,10 +247,9 @@ private:
         FrameNotifyParent(frame, m_isOpen ? UI_MENU_BUTTON_NOTIFY_OPEN : UI_MENU_BUTTON_NOTIFY_CLOSE);
     }
     template <typename T>
-    intptr_t SetField(T& field, T value) {
+    void SetField(T& field, T value) {
         if (std::exchange(field, value) != value)
             FrameInvalidate(frame);
-        return 0;
     }
 
     s32  m_state = 0;
@@ -282,8 +279,8 @@ public:
         if (IsClick(mouse) && FrameIsEnabled(frame))
             FrameNotifyParent(frame, UI_MENU_ENTRY_NOTIFY_CLICK);
     }
-    void SetHighlighted(bool highlighted) {
-        m_isHighlightSet = highlighted;
+    void SetHighlighted(bool isHighlighted) {
+        m_isHighlightSet = isHighlighted;
         UpdateColors();
     }
     static constexpr UiMessages MESSAGES = {On<&CDropMenuEntry::SetHighlighted>(UI_MENU_ENTRY_HIGHLIGHT)};

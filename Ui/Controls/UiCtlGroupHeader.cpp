@@ -53,8 +53,8 @@ public:
 
     intptr_t IsOpen(FrameArg, FrameArg b) { return FrameSendMessage(Arrow(), CTL_BTN_IS_CHECKED, {}, b); }
     intptr_t GetText(FrameArg a) { return FrameSendMessage(Name(), CTL_TEXT_BTN_GET_TEXT, a); }
-    intptr_t SetOpen(FrameArg a) { return FrameSendMessage(Arrow(), CTL_BTN_SET_CHECKED, a); }
-    intptr_t SetText(FrameArg a) { return FrameSendMessage(Name(), CTL_TEXT_BTN_SET_TEXT, a); }
+    void SetOpen(bool isOpen) { FrameSendMessage(Arrow(), CTL_BTN_SET_CHECKED, isOpen); }
+    void SetText(const char16_t* text) { CtlTextBtnSetText(Name(), text); }
     static constexpr UiMessages MESSAGES = {
         On<&CGroupHeader::IsOpen>(UI_GROUP_HEADER_IS_OPEN), On<&CGroupHeader::GetText>(UI_GROUP_HEADER_GET_TEXT),
         On<&CGroupHeader::SetOpen>(UI_GROUP_HEADER_SET_OPEN), On<&CGroupHeader::SetText>(UI_GROUP_HEADER_SET_TEXT),

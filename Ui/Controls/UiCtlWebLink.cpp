@@ -42,23 +42,23 @@ public:
             measure.size->height += 8;
     }
 
-    intptr_t SetAddress(u32 address) { return SetUrl(address, ""); }
-    intptr_t SetQuest(u32 quest) { return SetPage("Game_link:Quest_%u", quest); }
-    intptr_t SetSkill(u32 skill) { return SetPage("Game_link:Skill_%u", skill); }
-    intptr_t SetProfession(u32 profession) { return SetPage("Game_link:Skills_for_profession_%u", profession); }
-    intptr_t SetMap(const UiWebLinkMap& link) {
+    void SetAddress(u32 urlId) { SetUrl(urlId, ""); }
+    void SetQuest(u32 quest) { SetPage("Game_link:Quest_%u", quest); }
+    void SetSkill(u32 skill) { SetPage("Game_link:Skill_%u", skill); }
+    void SetProfession(u32 profession) { SetPage("Game_link:Skills_for_profession_%u", profession); }
+    void SetMap(const UiWebLinkMap& link) {
         const char* page = "Game_link:Outpost_%u";
         if (link.isInside)
             page = ConstMissionGet(link.map).kind == MAP_TYPE_EXPLORABLE ? "Game_link:Explorable_%u"
                                                                          : "Game_link:Mission_%u";
-        return SetPage(page, link.map);
+        SetPage(page, link.map);
     }
-    intptr_t SetGuild(FrameArg a) {
-        std::string name = StrToUtf8(a.Ptr<const char16_t>());
+    void SetGuild(const char16_t* guild) {
+        std::string name = StrToUtf8(guild);
         std::ranges::replace(name, ' ', '_');
         std::string escaped(3 * name.size() + 1, 0);
         OsUrlEscape(escaped.data(), name.c_str(), u32(escaped.size()));
-        return SetUrl(URL_WIKI, std::string("Guild:") + escaped.c_str());
+        SetUrl(URL_WIKI, std::string("Guild:") + escaped.c_str());
     }
     intptr_t GetText(FrameArg a) { return FrameSendMessage(Button(), CTL_TEXT_BTN_GET_TEXT, a); }
     intptr_t IsValid(FrameArg a) {
@@ -66,7 +66,7 @@ public:
             a.Ref<u32>() = true;
         return true;
     }
-    intptr_t SetText(FrameArg a) { return FrameSendMessage(Button(), CTL_TEXT_BTN_SET_TEXT, a); }
+    void SetText(const char16_t* text) { CtlTextBtnSetText(Button(), text); }
     static constexpr UiMessages MESSAGES = {
         On<&CWebLink::SetAddress>(UI_WEB_LINK_SET_ADDRESS), On<&CWebLink::SetQuest>(UI_WEB_LINK_SET_QUEST),
         On<&CWebLink::SetGuild>(UI_WEB_LINK_SET_GUILD), On<&CWebLink::SetMap>(UI_WEB_LINK_SET_MAP),
@@ -78,12 +78,11 @@ public:
 private:
     HFrame Button() const { return FrameGetChild(frame, 0); }
 
-    intptr_t SetPage(const char* format, u32 number) { return SetUrl(URL_WIKI, StrFormat(format, number)); }
-    intptr_t SetUrl(u32 urlIndex, std::string page) {
+    void SetPage(const char* format, u32 number) { SetUrl(URL_WIKI, StrFormat(format, number)); }
+    void SetUrl(u32 urlIndex, std::string page) {
         m_urlIndex = urlIndex;
         m_page = std::move(page);
         UpdateTip();
-        return 0;
     }
 
     std::string GetAddress() const {

@@ -106,7 +106,7 @@ public:
                             m_image->GetMaterial(), layer);
     }
 
-    intptr_t Set(const UiTabard& tabard) {
+    void Set(const UiTabard& tabard) {
         TabardKey key = {.teamColor = tabard.teamColor, .style = 0};
         for (u32 style : {UI_TABARD_LARGE, UI_TABARD_FOLDS})
             if (FrameTestStyle(frame, style))
@@ -115,13 +115,11 @@ public:
             key.design = std::bit_cast<TabardWords>(*tabard.design);
         m_image = TabardImage::GetShared(key);
         FrameInvalidate(frame);
-        return 0;
     }
     void ShowGuildTabard() {
         const UiTabard tabard = {0, GuCliGetGuildTabard(0)};
-        if (!tabard.design || !FrameTestStyle(frame, UI_TABARD_OWN_GUILD))
-            return;
-        Set(tabard);
+        if (tabard.design && FrameTestStyle(frame, UI_TABARD_OWN_GUILD))
+            Set(tabard);
     }
     static constexpr UiMessages MESSAGES = {
         On<&CTabardView::Set>(UI_TABARD_SET), On<&CTabardView::ShowGuildTabard>(UI_MSG_GUILD_REFRESH),

@@ -72,11 +72,11 @@ public:
         Enable(RESET, !areDefault);
         Enable(UNDO, !areUnchanged);
     }
-    void OnPlacement(const PrChange& event) {
+    void OnPlacement(const PrChange& changed) {
         UpdateControls();
         // The window that has moved is in front now. Bring this page back to the front, so that it gets the next
         // clicks.
-        if (std::ranges::count(m_previousPlacements, event.index, &Placement::first))
+        if (std::ranges::count(m_previousPlacements, changed.index, &Placement::first))
             FrameActivate(frame);
     }
     static constexpr UiMessages MESSAGES = {On<&CCustomize::OnPlacement>(PrMessageWindow)};

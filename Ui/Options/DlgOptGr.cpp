@@ -95,8 +95,8 @@ public:
         FillScales();
     }
     // The player can also change the mode with Alt+Enter, or with the buttons in the corner of the game's window.
-    void OnPreference(const PrChange& event) {
-        const u32 flag = event.index;
+    void OnPreference(const PrChange& changed) {
+        const u32 flag = changed.index;
         if (m_isApplying || (flag != PrFlagWindowed && flag != PrFlagWindowedFullscreen))
             return;
         const Choice current = GetCurrent();

@@ -91,19 +91,22 @@ public:
             FrameNotifyParent(frame, ACT_DLG_LOGIN_NOTIFY_CODE, *static_cast<const u32*>(event.data));
     }
 
-    void Submit(FrameArg a) {
+    void Submit(const char16_t* password) {
         LoginCredentials credentials;
         SendToFields(ACT_LOGIN_GET, &credentials);
-        StrCopyW(credentials.password, a.Ptr<const char16_t>(), std::size(credentials.password));
+        StrCopyW(credentials.password, password, std::size(credentials.password));
         LogIn(credentials);
     }
-    intptr_t Clear() { return SendToFields(ACT_LOGIN_CLEAR); }
+    void Clear() { SendToFields(ACT_LOGIN_CLEAR); }
     void OnTerritoryReceived() {
         if (!m_hasChosenOperator)
             UpdateOperator(TextGetLanguage());
     }
     void WaitForLogin() { WaitForServer(CHILD_WAIT, GcTypeLogin); }
-    intptr_t OnFocus(FrameArg a) { return a && !Child(CHILD_WAIT) ? SendToFields(ACT_LOGIN_FOCUS) : 0; }
+    void OnFocus(bool hasFocus) {
+        if (hasFocus && !Child(CHILD_WAIT))
+            SendToFields(ACT_LOGIN_FOCUS);
+    }
     static constexpr UiMessages MESSAGES = {
         On<&CDlgLogin::OnFocus>(FRAME_MSG_FOCUS), On<&CDlgLogin::Submit>(ACT_DLG_LOGIN_SUBMIT),
         On<&CDlgLogin::Clear>(ACT_DLG_LOGIN_CLEAR), On<&CDlgLogin::WaitForLogin>(ACT_DLG_LOGIN_WAIT),

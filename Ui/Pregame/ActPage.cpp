@@ -158,12 +158,12 @@ public:
         StrCopyW(details.country, UiPlaceListGetName(Child(COUNTRY)).c_str(), std::size(details.country));
     }
     // Fills in the fields and selects the country.
-    intptr_t Set(FrameArg a) {
-        GcDetails details = a.Ref<const GcDetails>();
+    void Set(const GcDetails& newDetails) {
+        GcDetails details = newDetails;
         for (const Field& field : GetFields(details))
             CtlEditSetText(Child(field.id), field.text.data());
         SelectCountry(details.country);
-        return FrameNotifyParent(frame, CheckRules() ? ACT_PAGE_NOTIFY_COMPLETE : ACT_PAGE_NOTIFY_INCOMPLETE);
+        FrameNotifyParent(frame, CheckRules() ? ACT_PAGE_NOTIFY_COMPLETE : ACT_PAGE_NOTIFY_INCOMPLETE);
     }
     static constexpr UiMessages MESSAGES = {On<&CAddressPage::Get>(ACT_PAGE_GET), On<&CAddressPage::Set>(ACT_PAGE_SET)};
 

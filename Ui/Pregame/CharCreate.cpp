@@ -38,7 +38,10 @@ public:
         UiPlaySound(FileIdToName(UI_SOUND_TYPE), false);
         m_context->SetNameEntered(Send(CHILD_ENTRY, UI_NAME_IS_VALID));
     }
-    intptr_t OnFocus(FrameArg a) { return a && FrameSetFocus(Child(CHILD_ENTRY)); }
+    void OnFocus(bool hasFocus) {
+        if (hasFocus)
+            FrameSetFocus(Child(CHILD_ENTRY));
+    }
     intptr_t GetText(FrameArg a, FrameArg b) { return Send(CHILD_ENTRY, UI_NAME_GET_TEXT, a, b); }
     static constexpr UiMessages MESSAGES = {
         On<&CNamePage::OnFocus>(FRAME_MSG_FOCUS), On<&CNamePage::GetText>(UI_NAME_GET_TEXT),
@@ -186,10 +189,10 @@ public:
 
     // The game server has created the character. It still has to be added to the account's data here, and to the order
     // of the slots. Then the auth server must select it.
-    void OnCreated(const CreationDoneMsg& event) {
+    void OnCreated(const CreationDoneMsg& created) {
         if (m_created)
             return void(LogPrintf(LOG_ERROR, "The game server has created a second character"));
-        m_created = MakeRecord(event);
+        m_created = MakeRecord(created);
         PutIntoDisplayedSlot(m_created->name);
         AddToAccount(*m_created);
         PrSetString(PrStringSecurityCharacterName, m_created->name);
@@ -198,11 +201,11 @@ public:
         m_context->StopSending();
         SelectCreatedCharacter();
     }
-    void OnRefused(const CreationRefusedMsg& event) {
+    void OnRefused(const CreationRefusedMsg& refusal) {
         if (m_created || !Child(CHILD_NAME))
             return;
         SetCreating(false);
-        UiPregameShowNameError(frame, CHILD_NAME_ERROR, event.result, GetName().c_str());
+        UiPregameShowNameError(frame, CHILD_NAME_ERROR, refusal.result, GetName().c_str());
     }
 
     void IsCancelled(bool& isCancelled) { isCancelled = m_isCancelled; }

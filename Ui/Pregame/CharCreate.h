@@ -23,7 +23,7 @@ enum : u32 {
     CHAR_CREATE_NOTIFY_CREATED = 8,               // a: CharCreateRecord; now the account's current character
 };
 
-// Broadcast queries. a: u32, which must be 0 before the call and receives 1 for yes.
+// Questions. The answer must be false before the call.
 constexpr FrameEvent<bool&> UI_MSG_IS_CREATION_CANCELLED = 0x10000165;
 // The character exists, and the auth server is selecting it.
 constexpr FrameEvent<bool&> UI_MSG_IS_CREATION_ENDING = 0x10000166;

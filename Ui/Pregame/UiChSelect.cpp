@@ -148,11 +148,11 @@ public:
     }
 
     intptr_t GetSlot(FrameArg = {}, FrameArg b = {}) { return Send(CHILD_SELECTOR, UI_SELECTOR_GET_SLOT, {}, b); }
-    intptr_t PlayByName(FrameArg a) {
-        Select(a.Ptr<const char16_t>(), false);
-        return Send(CHILD_PLAY, CTL_BTN_CLICK);
+    void PlayByName(const char16_t* name) {
+        Select(name, false);
+        Send(CHILD_PLAY, CTL_BTN_CLICK);
     }
-    void SelectByName(FrameArg a) { Select(a.Ptr<const char16_t>(), false); }
+    void SelectByName(const char16_t* name) { Select(name, false); }
     void Reload() {
         UpdateAccount(GcGetContentMask(0));
         if (Child(CHILD_OFFER))                   // the player may have bought it

@@ -77,24 +77,22 @@ public:
         FrameNotifyParent(frame, UI_SELECTOR_NOTIFY_PICKED, name.c_str(), notify.b);
     }
 
-    intptr_t Add(FrameArg a) {
-        const auto& [character, model] = a.Ref<const UiChSlot>();
+    void Add(const UiChSlot& slot) {
+        const auto& [character, model] = slot;
         m_entries.push_back({character.name, model, model ? UiPortrait::CreateBackdrop(GetRegionImage(character))
                                                           : nullptr});
         const UiCard card = {m_empty.get()};
-        return Send(CHILD_CARDS, UI_CARDS_ADD, &card);
+        Send(CHILD_CARDS, UI_CARDS_ADD, &card);
     }
-    intptr_t Clear() {
+    void Clear() {
         m_entries.clear();
-        return Send(CHILD_CARDS, UI_CARDS_CLEAR);
+        Send(CHILD_CARDS, UI_CARDS_CLEAR);
     }
-    intptr_t Select(FrameArg a) {
-        const std::u16string_view name = a.Ptr<const char16_t>();
+    void Select(const char16_t* name) {
         if (const intptr_t selected = GetSlot(); selected >= 0 && m_entries[selected].name == name)
-            return 0;
+            return;
         const auto found = std::ranges::find(m_entries, name, &Entry::name);
-        return Send(CHILD_CARDS, UI_CARDS_SELECT,
-                    name.empty() || found == m_entries.end() ? -1 : found - m_entries.begin());
+        Send(CHILD_CARDS, UI_CARDS_SELECT, !*name || found == m_entries.end() ? -1 : found - m_entries.begin());
     }
     intptr_t GetSlot(FrameArg = {}, FrameArg b = {}) { return Send(CHILD_CARDS, UI_CARDS_GET_SELECTED, {}, b); }
     static constexpr UiMessages MESSAGES = {

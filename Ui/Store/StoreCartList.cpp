@@ -65,10 +65,10 @@ public:
         UiStyleText(Child(CHILD_NAME), UI_FONT_EMPHASIS, quantity ? UI_COLOR_TEXT : zeroQuantityColor);
         CtlTextMlSetText(Child(CHILD_PRICE), StorePriceText(cart.LinePrice(m_entry)));
     }
-    void OnReplaced(const StoreReplacedMsg& event) {
-        if (event.previousEntry != m_entry)
+    void OnReplaced(const StoreReplacedMsg& replaced) {
+        if (replaced.previousEntry != m_entry)
             return;
-        m_entry = event.newEntry;
+        m_entry = replaced.newEntry;
         Update();
     }
     static constexpr UiMessages MESSAGES = {
