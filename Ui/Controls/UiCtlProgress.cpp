@@ -65,7 +65,8 @@ HGrMaterial GetTeamMaterial(u32 team) {
     return material.get();
 }
 
-// The base of the bars. When the fill's image changes, the previous one fades out on the layer above.
+// The base of the bars. When the fill's image changes, the previous one fades out on the layer above. Each bar has a
+// function Draw, whose result keeps CtlProgressProc from drawing a plain bar, too.
 class CBar : public CUiCtl {
 public:
     static constexpr UiBase BASE = {CtlProgressProc};
@@ -208,11 +209,11 @@ protected:
     }
 
     // Called after parts of the bar are drawn, and when the opacity of the frame or a window around it has changed.
-    intptr_t UpdateOpacity() {
+    void UpdateOpacity() {
         m_alpha = FrameApplyAlpha(frame);
         UpdateAnimatedModels();
-        return 0;
     }
+    static constexpr UiMessages MESSAGES = {On<&CBar::UpdateOpacity>(FRAME_MSG_ALPHA)};
     // Sets the opacity or colour of the models that are fading.
     virtual void UpdateAnimatedModels() {
         for (const HandlePtr<HGrModel>& model : m_fadingModels)
@@ -271,28 +272,28 @@ public:
             DrawCaptionAndArrows(draw);
         if (isBuilding(LAYER_GLOW) && m_glowMask)
             DrawGlow(draw.rect);
-        return UpdateOpacity();
-    }
-    intptr_t OnValuesChanged(FrameArg a) {
-        if (a.U32() & (CTL_PROGRESS_VALUE | CTL_PROGRESS_MAXIMUM))
-            RebuildFill();
-        if (a.U32() & CTL_PROGRESS_CAPTION)
-            Rebuild(LAYER_TEXT);
+        UpdateOpacity();
         return 0;
     }
-    intptr_t SetHovered(bool hovered) { return SetGlow(GLOW_HOVERED, hovered); }
-    intptr_t SetSelected(bool selected) { return SetGlow(GLOW_SELECTED, selected); }
-    intptr_t SetSecondValue(u32 secondValue) { return SetField(m_secondValue, secondValue, LAYER_SECOND); }
-    intptr_t SetArrows(FrameArg a) { return SetField(m_arrows, a.S32(), LAYER_TEXT); }
-    intptr_t SetStyle(u32 style) {
+    void OnValuesChanged(u32 changes) {
+        if (changes & (CTL_PROGRESS_VALUE | CTL_PROGRESS_MAXIMUM))
+            RebuildFill();
+        if (changes & CTL_PROGRESS_CAPTION)
+            Rebuild(LAYER_TEXT);
+    }
+    void SetHovered(bool isHovered) { SetGlow(GLOW_HOVERED, isHovered); }
+    void SetSelected(bool isSelected) { SetGlow(GLOW_SELECTED, isSelected); }
+    void SetSecondValue(u32 value) { SetField(m_secondValue, value, LAYER_SECOND); }
+    void SetArrows(s32 arrows) { SetField(m_arrows, arrows, LAYER_TEXT); }
+    void SetStyle(u32 style) {
         ASSERT(style <= UI_BAR_NO_STYLE);
         m_style = style;
-        return UpdateFillImage();
+        UpdateFillImage();
     }
-    intptr_t SetTeam(u32 team) {
+    void SetTeam(u32 team) {
         ASSERT(team <= NO_TEAM);
         m_team = team;
-        return UpdateFillImage();
+        UpdateFillImage();
     }
 
     static constexpr UiMessages MESSAGES = {
@@ -300,7 +301,7 @@ public:
         On<&CStyleBar::SetHovered>(UI_BAR_SET_HOVERED), On<&CStyleBar::SetSelected>(UI_BAR_SET_SELECTED),
         On<&CStyleBar::SetSecondValue>(UI_BAR_SET_SECOND), On<&CStyleBar::SetArrows>(UI_BAR_SET_ARROWS),
         On<&CStyleBar::SetStyle>(UI_BAR_SET_STYLE), On<&CStyleBar::SetTeam>(UI_BAR_SET_TEAM),
-        On<&CStyleBar::UpdateOpacity>(FRAME_MSG_ALPHA),
+        CBar::MESSAGES,
     };
 
 private:
@@ -324,24 +325,21 @@ private:
         DrawBox(bar, {.file = files[m_glowMask], .textureSize = 16, .border = EDGE.border}, LAYER_GLOW);
     }
 
-    intptr_t SetGlow(u32 glow, bool isOn) {
+    void SetGlow(u32 glow, bool isOn) {
         const u32 otherGlows = m_glowMask & ~glow;
-        return SetField(m_glowMask, isOn ? otherGlows | glow : otherGlows, LAYER_GLOW);
+        SetField(m_glowMask, isOn ? otherGlows | glow : otherGlows, LAYER_GLOW);
     }
 
     // Rebuilds the layer if the value is new.
     template <typename T>
-    intptr_t SetField(T& field, T value, u32 layer) {
-        if (field == value)
-            return 0;
-        field = value;
-        Rebuild(layer);
-        return 0;
+    void SetField(T& field, T value, u32 layer) {
+        if (std::exchange(field, value) != value)
+            Rebuild(layer);
     }
 
     // Selects the fill image for the bar's team or style. A bar that belongs to a team only has an image if its style
     // is UI_BAR_TEAM.
-    intptr_t UpdateFillImage() {
+    void UpdateFillImage() {
         // Image 7 of the series isn't in this list, because it is for the second value.
         static constexpr u32 styleImages[UI_BAR_NO_STYLE] = {
             UI_FILE_BAR,     UI_FILE_BAR + 1, UI_FILE_BAR + 2, UI_FILE_BAR + 3,  UI_FILE_BAR + 4,
@@ -355,7 +353,6 @@ private:
             image.file = styleImages[m_style];
         }
         SetFillImage(image, !FrameTestStyle(frame, UI_BAR_FAINT));
-        return 0;
     }
 
     u32 m_style = UI_BAR_NO_STYLE, m_team = NO_TEAM, m_secondValue = ~0u, m_glowMask = 0;
@@ -382,32 +379,31 @@ public:
             DrawBox(draw.rect, GetBoxImage(UI_FILE_WIDE_BAR_BORDER), edgeLayer);
         if (isBuilding(LAYER_GLOW))
             DrawPulse(draw.rect);
-        return UpdateOpacity();
-    }
-    intptr_t OnValuesChanged(FrameArg a) {
-        if (a.U32() & (CTL_PROGRESS_VALUE | CTL_PROGRESS_MAXIMUM))
-            RebuildFill();
-        if (a.U32() & CTL_PROGRESS_CAPTION)
-            Rebuild(LAYER_TEXT);
+        UpdateOpacity();
         return 0;
     }
-    intptr_t PulseFailure() { return StartPulse(UI_FILE_WIDE_BAR_PULSE_0); }
-    intptr_t PulseSuccess() { return StartPulse(UI_FILE_WIDE_BAR_PULSE_1); }
-    intptr_t SetStyle(u32 style) {
+    void OnValuesChanged(u32 changes) {
+        if (changes & (CTL_PROGRESS_VALUE | CTL_PROGRESS_MAXIMUM))
+            RebuildFill();
+        if (changes & CTL_PROGRESS_CAPTION)
+            Rebuild(LAYER_TEXT);
+    }
+    void PulseFailure() { StartPulse(UI_FILE_WIDE_BAR_PULSE_0); }
+    void PulseSuccess() { StartPulse(UI_FILE_WIDE_BAR_PULSE_1); }
+    void SetStyle(u32 style) {
         constexpr u32 noStyle = 4;
         ASSERT(style <= noStyle);
         FillImage image;                              // none
         if (style != noStyle)
             image = {.file = UI_FILE_WIDE_BAR + style, .width = 256, .tipStart = 180, .tipEnd = 186};
         SetFillImage(image, true);
-        return 0;
     }
 
     static constexpr UiMessages MESSAGES = {
         On<&CSpriteBar::Draw>(CTL_PROGRESS_DRAW), On<&CSpriteBar::OnValuesChanged>(CTL_PROGRESS_CHANGED),
         On<&CSpriteBar::PulseFailure>(UI_WIDE_BAR_PULSE_FAILURE),
         On<&CSpriteBar::PulseSuccess>(UI_WIDE_BAR_PULSE_SUCCESS), On<&CSpriteBar::SetStyle>(UI_WIDE_BAR_SET_STYLE),
-        On<&CSpriteBar::UpdateOpacity>(FRAME_MSG_ALPHA),
+        CBar::MESSAGES,
     };
 
 private:
@@ -436,12 +432,11 @@ private:
         return true;
     }
 
-    intptr_t StartPulse(u32 file) {
+    void StartPulse(u32 file) {
         m_pulseFile = file;
         m_pulseTime = 0;
         StartAnimation();
         Rebuild(LAYER_GLOW);
-        return 0;
     }
     void UpdateAnimatedModels() override {
         CBar::UpdateAnimatedModels();
@@ -492,20 +487,15 @@ public:
             CtlFillRect(frame, line, MixWithWhite(m_color, m_flash.current), lineLayer);
         return 0;
     }
-    intptr_t OnValuesChanged() {
-        FrameInvalidate(frame);
-        return 0;
-    }
-    intptr_t Flash() {
+    void OnValuesChanged() { FrameInvalidate(frame); }
+    void Flash() {
         m_flash.current = 1;
         m_flash.velocity = 0;
         FrameRegisterMessage(frame, FRAME_MSG_PRE_DRAW);
-        return 0;
     }
-    intptr_t SetColor(u32 color) {
+    void SetColor(u32 color) {
         if (std::exchange(m_color, color) != color)
             FrameInvalidate(frame);
-        return 0;
     }
 
     static constexpr UiMessages MESSAGES = {
@@ -547,23 +537,20 @@ public:
             DrawArrows(draw.rect, m_arrows, 0, LAYER_ARROWS);
         if (isBuilding(LAYER_BORDER))
             DrawBorder(draw.rect);
-        return UpdateOpacity();
-    }
-    intptr_t OnValuesChanged() {
-        RebuildFill();
+        UpdateOpacity();
         return 0;
     }
-    intptr_t SetBorder(const GrColor& border) { return StartColorChange(m_border, border); }
-    intptr_t SetFill(const GrColor& fill) { return StartColorChange(m_fill, fill); }
-    intptr_t SetArrows(FrameArg a) {
-        if (std::exchange(m_arrows, a.S32()) != a.S32())
+    void OnValuesChanged() { RebuildFill(); }
+    void SetBorder(const GrColor& color) { StartColorChange(m_border, color); }
+    void SetFill(const GrColor& color) { StartColorChange(m_fill, color); }
+    void SetArrows(s32 arrows) {
+        if (std::exchange(m_arrows, arrows) != arrows)
             Rebuild(LAYER_ARROWS);
-        return 0;
     }
     static constexpr UiMessages MESSAGES = {
         On<&CDualBar::Draw>(CTL_PROGRESS_DRAW), On<&CDualBar::OnValuesChanged>(CTL_PROGRESS_CHANGED),
         On<&CDualBar::SetBorder>(UI_DUAL_BAR_SET_BORDER), On<&CDualBar::SetFill>(UI_DUAL_BAR_SET_FILL),
-        On<&CDualBar::SetArrows>(UI_DUAL_BAR_SET_MARKS), On<&CDualBar::UpdateOpacity>(FRAME_MSG_ALPHA),
+        On<&CDualBar::SetArrows>(UI_DUAL_BAR_SET_MARKS), CBar::MESSAGES,
     };
 
 private:
@@ -601,14 +588,13 @@ private:
         if (model)
             m_border.models.emplace_back(model);
     }
-    intptr_t StartColorChange(ColoredPart& part, GrColor color) {
+    void StartColorChange(ColoredPart& part, GrColor color) {
         if (color == part.newColor)
-            return 0;
+            return;
         part.previousColor = part.GetCurrentColor();
         part.newColor = color;
         part.remaining = ColoredPart::SECONDS;
         StartAnimation();
-        return 0;
     }
     bool Animate(f32 seconds) override {
         for (ColoredPart* part : {&m_fill, &m_border})
