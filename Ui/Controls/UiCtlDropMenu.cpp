@@ -59,8 +59,7 @@ public:
 
     void Add(const UiDropMenuItem& item) { AddItem(item, true); }
     void AddDisabled(const UiDropMenuItem& item) { AddItem(item, false); }
-    void AddSeparator(FrameArg, FrameArg b) {
-        const FrameProc procedure = FrameProc(b.Ptr<void>());
+    void AddSeparator(FrameArg, FrameProc procedure) {
         CtlFrameListAddItem(List(), 0, SEPARATOR, procedure ? procedure : UiCtlGroupSeparatorProc);
     }
     intptr_t GetButton(FrameArg, FrameArg b) { return CtlAnswer(b, Button()); }

@@ -52,7 +52,7 @@ public:
     }
 
     intptr_t IsOpen(FrameArg, FrameArg b) { return FrameSendMessage(Arrow(), CTL_BTN_IS_CHECKED, {}, b); }
-    intptr_t GetText(FrameArg a) { return FrameSendMessage(Name(), CTL_TEXT_BTN_GET_TEXT, a); }
+    void GetText(TArray<char16_t>& text) { FrameSendMessage(Name(), CTL_TEXT_BTN_GET_TEXT, &text); }
     void SetOpen(bool isOpen) { FrameSendMessage(Arrow(), CTL_BTN_SET_CHECKED, isOpen); }
     void SetText(const char16_t* text) { CtlTextBtnSetText(Name(), text); }
     static constexpr UiMessages MESSAGES = {

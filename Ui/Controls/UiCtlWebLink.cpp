@@ -60,7 +60,7 @@ public:
         OsUrlEscape(escaped.data(), name.c_str(), u32(escaped.size()));
         SetUrl(URL_WIKI, std::string("Guild:") + escaped.c_str());
     }
-    intptr_t GetText(FrameArg a) { return FrameSendMessage(Button(), CTL_TEXT_BTN_GET_TEXT, a); }
+    void GetText(TArray<char16_t>& text) { FrameSendMessage(Button(), CTL_TEXT_BTN_GET_TEXT, &text); }
     intptr_t IsValid(FrameArg a) {
         if (a)
             a.Ref<u32>() = true;
