@@ -5,8 +5,8 @@
 // on the next map.
 intptr_t UiChatKeeperProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
-// Broadcast with `a` = true when the player starts to play a character, whose chat is still empty, and with `a` = false
-// when the player stops playing.
+// Sent with true when the player starts to play a character, whose chat is still empty, and with false when the player
+// stops playing.
 constexpr FrameEvent<bool> UI_MSG_PLAYING_CHANGED = 0x10000050;
 
 // Shows earlier notices of the auth server, and messages that other players have left for this player, in the chat

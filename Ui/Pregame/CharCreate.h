@@ -23,9 +23,9 @@ enum : u32 {
     CHAR_CREATE_NOTIFY_CREATED = 8,               // a: CharCreateRecord; now the account's current character
 };
 
-// Questions. The answer must be false before the call.
+// These ask whether the player has cancelled the creation, and whether the character exists and the auth server is
+// selecting it. Pass a variable that is false: without this window, nobody answers.
 constexpr FrameEvent<bool&> UI_MSG_IS_CREATION_CANCELLED = 0x10000165;
-// The character exists, and the auth server is selecting it.
 constexpr FrameEvent<bool&> UI_MSG_IS_CREATION_ENDING = 0x10000166;
 
 // The previous screen, on which the player chooses between a role-playing and a PvP character.

@@ -13,15 +13,15 @@ enum CrStep : u32 {
 };
 enum CrSlot : u32 { CR_HEAD, CR_TORSO, CR_LEGS, CR_HANDS, CR_FEET, CR_MAIN_HAND, CR_OFF_HAND, CR_SLOT_COUNT };
 
-// Broadcast when a choice has changed.
-constexpr FrameEvent<u32> CR_NOTICE_APPEARANCE = 0x20000000;    // the field
-constexpr FrameEvent<> CR_NOTICE_STEP = 0x20000008;
-constexpr FrameEvent<u32> CR_NOTICE_CAMPAIGN = 0x20000002;
-constexpr FrameEvent<u32> CR_NOTICE_ITEM = 0x20000004;          // the CrSlot
-constexpr FrameEvent<> CR_NOTICE_SEX = 0x20000001;
-constexpr FrameEvent<> CR_NOTICE_READY = 0x20000003;            // CrContext::IsReady has changed
-constexpr FrameEvent<> CR_NOTICE_HELM = 0x20000005;
-constexpr FrameEvent<> CR_NOTICE_PROFESSION = 0x20000006;
+// Sent to the pages when a choice has changed.
+constexpr FrameEvent<u32> CR_NOTICE_APPEARANCE = FRAME_MSG_UI_NOTICE;         // the CharAppearance
+constexpr FrameEvent<> CR_NOTICE_SEX = FRAME_MSG_UI_NOTICE + 1;
+constexpr FrameEvent<u32> CR_NOTICE_CAMPAIGN = FRAME_MSG_UI_NOTICE + 2;       // the campaign
+constexpr FrameEvent<> CR_NOTICE_READY = FRAME_MSG_UI_NOTICE + 3;             // CrContext::IsReady has changed
+constexpr FrameEvent<u32> CR_NOTICE_ITEM = FRAME_MSG_UI_NOTICE + 4;           // the CrSlot
+constexpr FrameEvent<> CR_NOTICE_HELM = FRAME_MSG_UI_NOTICE + 5;
+constexpr FrameEvent<> CR_NOTICE_PROFESSION = FRAME_MSG_UI_NOTICE + 6;
+constexpr FrameEvent<> CR_NOTICE_STEP = FRAME_MSG_UI_NOTICE + 8;
 
 class CrContext {
 public:

@@ -12,12 +12,14 @@
 // catalogue.
 
 class StoreCart;
-struct StoreReplacedMsg { u32 previousEntry, newEntry; };          // for the player's new language
+struct StoreReplacedMsg { u32 previousEntry, newEntry; };           // the new one is for the player's new language
+
+// Events for all frames of the store.
 constexpr FrameEvent<u32> STORE_MSG_CART_ADDED = 0x20000000;        // the entry
 constexpr FrameEvent<u32> STORE_MSG_CATEGORY_SHOWN = 0x20000001;    // the category
 constexpr FrameEvent<bool> STORE_MSG_PURCHASE_DONE = 0x20000002;    // whether it has succeeded
 constexpr FrameEvent<> STORE_MSG_SELECTION_CLEARED = 0x20000003;
-constexpr FrameEvent<StoreCart*&> STORE_MSG_GET_CART = 0x20000004;
+constexpr FrameEvent<StoreCart*&> STORE_MSG_GET_CART = 0x20000004;      // answered by the store's window
 constexpr FrameEvent<u32> STORE_MSG_ENTRY_SELECTED = 0x20000007;    // the entry
 constexpr FrameEvent<u32> STORE_MSG_PHONE_ENTRY = 0x20000008;       // the entry
 constexpr FrameEvent<> STORE_MSG_WAIT = 0x20000009;
