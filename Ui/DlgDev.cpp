@@ -100,6 +100,7 @@ constexpr const char16_t* SOUND_CATEGORIES[] = {u"default", u"fires",   u"watfal
 class CDevSound final : public CUiPage {
 public:
     static constexpr UiBase BASE = {UiCtlTipProc, FRAME_STYLE_WINDOW};
+
     // Creates a slider for each distance of the sound model, and for the volume of each category.
     void OnCreate(FrameArg) override {
         constexpr CtlRange volumes = {-4000, 0};

@@ -19,6 +19,7 @@ namespace {
 class CDlgRelogin : public CUiPage {
 public:
     static constexpr UiBase BASE = {CtlDefProc, FRAME_STYLE_MODAL | FRAME_STYLE_WINDOW};
+
     // The player only enters the password again. The character's name is needed, too, if it isn't known from the
     // account.
     void OnCreate(FrameArg) override {

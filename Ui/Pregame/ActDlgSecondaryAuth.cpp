@@ -21,6 +21,7 @@ constexpr u32 URL_ACCOUNT = 10;                   // where players choose how th
 class CDlgSecondaryAuth : public CUiPage {
 public:
     static constexpr UiBase BASE = UI_DIALOG;
+
     // The parameter says how the player receives the code.
     void OnCreate(FrameArg param) override {
         enum : u32 {

@@ -64,17 +64,6 @@ public:
             FrameNotifyParent(frame, CHAR_KIND_NOTIFY_NEXT, Send(CHILD_CARDS, UI_CARDS_GET_SELECTED));
     }
 
-private:
-    enum : u32 { CHILD_TITLE = 1, CHILD_BACK = 3, CHILD_NEXT, FIRST_NOTE };
-    static constexpr u32 CENTRED = CTL_TEXT_CENTRE | CTL_TEXT_MIDDLE;
-    static constexpr s32 NONE = -1;
-    struct Type {
-        bool isAllowed;                               // the account can create such characters
-        u32 image, caption;
-        u32 note;                                     // why it isn't allowed
-        const char16_t* noteName;
-    };
-
     // Creates a card for each type of character. A type that the account can't create is disabled. Keeps the selection
     // if possible.
     void CreateTypeCards() {
@@ -91,6 +80,19 @@ private:
         Send(CHILD_CARDS, UI_CARDS_SELECT, ChooseType(types, previous));
         FrameApplyForm(frame, u"CharCreate-PvpPvm");
     }
+    static constexpr UiMessages MESSAGES = {On<&CTypePage::CreateTypeCards>(UI_MSG_ACCOUNT_CAMPAIGNS)};
+
+private:
+    enum : u32 { CHILD_TITLE = 1, CHILD_BACK = 3, CHILD_NEXT, FIRST_NOTE };
+    static constexpr u32 CENTRED = CTL_TEXT_CENTRE | CTL_TEXT_MIDDLE;
+    static constexpr s32 NONE = -1;
+    struct Type {
+        bool isAllowed;                               // the account can create such characters
+        u32 image, caption;
+        u32 note;                                     // why it isn't allowed
+        const char16_t* noteName;
+    };
+
     // Adds the card and, if the type isn't allowed, a note that is visible while the pointer is over the card.
     void AddTypeCard(u32 index, const Type& type) {
         const auto material = UiCardLoadMaterial(type.image, !type.isAllowed);
@@ -111,9 +113,6 @@ private:
         const auto firstAllowed = std::ranges::find(types, true, &Type::isAllowed);
         return firstAllowed == types.end() ? NONE : s32(firstAllowed - types.begin());
     }
-
-public:
-    static constexpr UiMessages MESSAGES = {On<&CTypePage::CreateTypeCards>(UI_MSG_ACCOUNT_CAMPAIGNS)};
 };
 
 // A page with cards. ApplyCard is called when the player selects one.
