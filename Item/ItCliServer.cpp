@@ -1,4 +1,5 @@
 #include "Item/ItCliServer.h"
+
 #include "Engine/Agent/AgApi.h"
 #include "Engine/Agent/AgNotify.h"
 #include "Engine/AgentView/AvApi.h"
@@ -10,7 +11,6 @@
 #include "Item/ItCliContext.h"
 #include "Item/ItCliEvent.h"
 #include "Net/Conn/GameMsg.h"
-
 
 using namespace ItemClient;
 

@@ -1,4 +1,5 @@
 #include "Engine/AgentView/AtBase.h"
+
 #include "Engine/AgentView/AvApi.h"
 #include "Engine/AgentView/AvDraw.h"
 #include "Engine/AgentView/AvUtil.h"
@@ -7,7 +8,6 @@
 #include "Engine/Frame/FrInput.h"
 #include "Engine/Graphics/GrMat.h"
 #include "Engine/Graphics/GrTrans.h"
-
 
 #include <algorithm>
 

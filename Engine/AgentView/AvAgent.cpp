@@ -1,4 +1,5 @@
 #include "Engine/AgentView/AvAgent.h"
+
 #include "Engine/Agent/AgApi.h"
 #include "Engine/AgentView/AtApi.h"
 #include "Engine/AgentView/AvApi.h"
@@ -8,7 +9,6 @@
 #include "Engine/Frame/FrEvent.h"
 #include "Engine/Map/MapQuery.h"
 #include "Game/Const/ConstSkill.h"
-
 
 namespace IAgentView {
 

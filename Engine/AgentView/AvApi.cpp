@@ -1,4 +1,5 @@
 #include "Engine/AgentView/AvApi.h"
+
 #include "Base/rtl/Log.h"
 #include "Base/rtl/MusicCue.h"
 #include "Engine/Agent/AgApi.h"
@@ -23,7 +24,6 @@
 #include "Game/Const/ConstChar.h"
 #include "Game/Const/ConstEffect.h"
 #include "Game/Const/ConstSkill.h"
-
 
 using namespace IAgentView;
 

@@ -1,8 +1,8 @@
 #include "Engine/AgentView/AvCharData.h"
+
 #include "Engine/AgentView/AvEvent.h"
 #include "Engine/AgentView/AvUtil.h"
 #include "Engine/Frame/FrEvent.h"
-
 
 #include <algorithm>
 #include <unordered_map>

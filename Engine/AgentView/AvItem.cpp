@@ -1,4 +1,5 @@
 #include "Engine/AgentView/AvItem.h"
+
 #include "Engine/Agent/AgApi.h"
 #include "Engine/AgentView/AvEvent.h"
 #include "Engine/AgentView/AvFiles.h"
@@ -13,7 +14,6 @@
 #include "Game/Const/ConstColor.h"
 #include "Item/ItCli.h"
 #include "Item/ItCliName.h"
-
 
 namespace IAgentView {
 

@@ -1,4 +1,5 @@
 #include "Engine/AgentView/AvManager.h"
+
 #include "Base/rtl/Log.h"
 #include "Engine/AgentView/AvApi.h"
 #include "Engine/AgentView/AvEvent.h"
@@ -9,7 +10,6 @@
 #include "Game/Client/ChCliMap.h"
 #include "Game/Client/ChCliPlayer.h"
 #include "Game/Client/MsCli.h"
-
 
 namespace IAgentView {
 

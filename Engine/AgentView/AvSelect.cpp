@@ -1,4 +1,5 @@
 #include "Engine/AgentView/AvSelect.h"
+
 #include "Base/rtl/File.h"
 #include "Engine/AgentView/AvChar.h"
 #include "Engine/AgentView/AvEvent.h"
@@ -7,7 +8,6 @@
 #include "Engine/Frame/FrEvent.h"
 #include "Engine/Graphics/GrTex.h"
 #include "Engine/Graphics/GrTexInt.h"
-
 
 namespace IAgentView {
 

@@ -1,4 +1,5 @@
 #include "Game/Client/AcctCli.h"
+
 #include "Base/rtl/PriQ.h"
 #include "Base/rtl/Time.h"
 #include "Engine/Frame/FrEvent.h"
@@ -9,7 +10,6 @@
 #include "Game/Const/ConstItemPvp.h"
 #include "Item/ItCliName.h"
 #include "Net/Conn/GameMsg.h"
-
 
 #include <bit>
 #include <map>

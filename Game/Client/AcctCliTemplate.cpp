@@ -1,4 +1,5 @@
 #include "Game/Client/AcctCliTemplate.h"
+
 #include "Base/Platform/InInstall.h"
 #include "Base/Platform/OsPath.h"
 #include "Base/rtl/Str.h"
@@ -6,7 +7,6 @@
 #include "Game/Client/AcctCli.h"
 #include "Game/Client/AcctTemplateStore.h"
 #include "Host/HostFile.h"
-
 
 #include <algorithm>
 #include <set>

@@ -1,4 +1,5 @@
 #include "Game/Client/CiCli.h"
+
 #include "Base/Patcher/DnRequest.h"
 #include "Engine/Agent/AgApi.h"
 #include "Engine/Agent/AgNotify.h"
@@ -7,7 +8,6 @@
 #include "Engine/Map/Map.h"
 #include "Game/Client/ClientContext.h"
 #include "Net/Conn/CiMsg.h"
-
 
 namespace {
 

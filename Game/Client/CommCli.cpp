@@ -1,4 +1,5 @@
 #include "Game/Client/CommCli.h"
+
 #include "Base/Platform/ExeTime.h"
 #include "Base/Platform/InInstall.h"
 #include "Base/Platform/OsPath.h"
@@ -19,7 +20,6 @@
 #include "Game/Client/MsCli.h"
 #include "Game/Client/PyCli.h"
 #include "Net/Conn/CommMsg.h"
-
 
 #include <deque>
 #include <optional>

@@ -1,4 +1,5 @@
 #include "Game/Client/FriendCli.h"
+
 #include "Base/Platform/Pr.h"
 #include "Engine/Frame/Evt.h"
 #include "Engine/Frame/FrEvent.h"
@@ -10,7 +11,6 @@
 #include "Net/Conn/GcAccount.h"
 #include "Net/Conn/GcAuth.h"
 #include "Net/Conn/GcRequests.h"
-
 
 namespace {
 

@@ -1,4 +1,5 @@
 #include "Game/Client/GdCli.h"
+
 #include "Engine/Agent/AgApi.h"
 #include "Engine/Agent/AgNotify.h"
 #include "Engine/AgentView/AvApi.h"
@@ -11,7 +12,6 @@
 #include "Game/Client/MsCliMission.h"
 #include "Game/Const/ConstColor.h"
 #include "Net/Conn/GdMsg.h"
-
 
 #include <map>
 

@@ -1,4 +1,5 @@
 #include "Game/Client/GuCli.h"
+
 #include "Base/rtl/Time.h"
 #include "Engine/Frame/FrEvent.h"
 #include "Game/Client/ChCliPlayer.h"
@@ -9,7 +10,6 @@
 #include "Game/Client/PendingChange.h"
 #include "Game/Const/ConstMission.h"
 #include "Net/Conn/GuMsg.h"
-
 
 #include <deque>
 

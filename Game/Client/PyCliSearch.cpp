@@ -1,10 +1,10 @@
 #include "Game/Client/PyCliSearch.h"
+
 #include "Engine/Frame/FrEvent.h"
 #include "Game/Client/PyCliContext.h"
 #include "Game/Client/PyCliServer.h"
 #include "Game/Const/ConstChar.h"
 #include "Net/Conn/PyMsg.h"
-
 
 static auto& Search() { return PyCliContext::Get().search; }
 

@@ -1,4 +1,5 @@
 #include "Game/Client/TrdCli.h"
+
 #include "Engine/Frame/FrEvent.h"
 #include "Game/Client/ChCliObject.h"
 #include "Game/Client/ClientContext.h"
@@ -6,7 +7,6 @@
 #include "Item/ItCli.h"
 #include "Item/ItCliEvent.h"
 #include "Net/Conn/TrdMsg.h"
-
 
 #include <optional>
 #include <string>
