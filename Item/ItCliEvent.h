@@ -19,17 +19,17 @@ struct ItemSessionMsg {
 };
 struct UpgradeAppliedMsg { u32 grade, component; };
 
-constexpr FrameEvent<BagMsg> UI_MSG_BAG_ADDED = 0x100000E0;                     // the container item
+constexpr FrameEvent<BagMsg> UI_MSG_BAG_ADDED = 0x100000E0;                     // `value`: the container item
 constexpr FrameEvent<BagMsg> UI_MSG_BAG_REPLACED = 0x100000E1;                  // all its slots may have changed
-constexpr FrameEvent<BagMsg> UI_MSG_BAGS_EXCHANGED = 0x100000E2;                // the other bag
+constexpr FrameEvent<BagMsg> UI_MSG_BAGS_EXCHANGED = 0x100000E2;                // `value`: the other bag
 constexpr FrameEvent<BagMsg> UI_MSG_BAG_REMOVED = 0x100000E3;
-constexpr FrameEvent<BagMsg> UI_MSG_BAG_RESIZED = 0x100000E4;                   // its size
+constexpr FrameEvent<BagMsg> UI_MSG_BAG_RESIZED = 0x100000E4;                   // `value`: the new size
 constexpr FrameEvent<InventoryMsg> UI_MSG_INVENTORY_READY = 0x100000E5;
-constexpr FrameEvent<InventoryMsg> UI_MSG_WEAPON_SET_CHOSEN = 0x100000E6;       // the set
+constexpr FrameEvent<InventoryMsg> UI_MSG_WEAPON_SET_CHOSEN = 0x100000E6;       // `value`: the set
 constexpr FrameEvent<WeaponSetRefusedMsg> UI_MSG_WEAPON_SET_REFUSED = 0x100000E7;
-constexpr FrameEvent<InventoryMsg> UI_MSG_WEAPON_SET_CHANGED = 0x100000E8;      // the set
-constexpr FrameEvent<InventoryMsg> UI_MSG_GOLD_CHANGED = 0x100000E9;            // carried gold
-constexpr FrameEvent<InventoryMsg> UI_MSG_STORED_GOLD_CHANGED = 0x100000EA;     // stored gold
+constexpr FrameEvent<InventoryMsg> UI_MSG_WEAPON_SET_CHANGED = 0x100000E8;      // `value`: the set
+constexpr FrameEvent<InventoryMsg> UI_MSG_GOLD_CHANGED = 0x100000E9;            // `value`: carried gold
+constexpr FrameEvent<InventoryMsg> UI_MSG_STORED_GOLD_CHANGED = 0x100000EA;     // `value`: stored gold
 constexpr FrameEvent<ItemSlotMsg> UI_MSG_ITEM_ADDED = 0x100000EB;
 constexpr FrameEvent<ItemEquipMsg> UI_MSG_ITEM_EQUIPPED = 0x100000EC;           // also sent when it is shown or hidden
 constexpr FrameEvent<ItemSlotMsg> UI_MSG_ITEM_REMOVED = 0x100000EE;
@@ -37,8 +37,8 @@ constexpr FrameEvent<ItemEquipMsg> UI_MSG_ITEM_UNEQUIPPED = 0x100000EF;
 constexpr FrameEvent<BookMsg> UI_MSG_BOOK_CLOSE = 0x100000F0;                   // without a book
 constexpr FrameEvent<BookMsg> UI_MSG_BOOK_OPEN = 0x100000F1;
 constexpr FrameEvent<u32> UI_MSG_ITEM_COLOR = 0x100000F4;                       // the item
-constexpr FrameEvent<u32> UI_MSG_ITEM_APPEARED = 0x100000F5;
-constexpr FrameEvent<u32> UI_MSG_ITEM_DISAPPEARED = 0x100000F6;
+constexpr FrameEvent<u32> UI_MSG_ITEM_APPEARED = 0x100000F5;                    // the item
+constexpr FrameEvent<u32> UI_MSG_ITEM_DISAPPEARED = 0x100000F6;                 // the item
 constexpr FrameEvent<u32> UI_MSG_ITEM_REPLACED = 0x100000F8;                    // the new item
 constexpr FrameEvent<u32> UI_MSG_EQUIPMENT_TEMPLATE_READY = 0x100000F7;         // the inventory
 constexpr FrameEvent<ItemSessionMsg> UI_MSG_SALVAGE_OFFER = 0x100000FA;

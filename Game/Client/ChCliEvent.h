@@ -4,9 +4,9 @@
 
 #include <span>
 
-// The events that the character client broadcasts to windows, after its state has changed. The first message argument
-// is either the number that is described below, or the address of the named record, which is only valid while the
-// message is sent. Texts are coded strings (see Engine/Text/Text.h), but names of players are plain text.
+// The events that the character client broadcasts to windows, after its state has changed. The comments say what the
+// number or the record of an event means if that isn't obvious. Texts are coded strings (see Engine/Text/Text.h), but
+// names of players are plain text.
 
 struct ActiveHero;
 struct AttributeEntry;
@@ -143,17 +143,17 @@ constexpr FrameEvent<> UI_MSG_AGENT_INIT_REPORTING = 0x10000013;                
 constexpr FrameEvent<u32> UI_MSG_OWN_PLAYER = 0x10000021;                       // the player's number
 constexpr FrameEvent<AgentTextMsg> UI_MSG_AGENT_RENAMED = 0x1000001E;
 constexpr FrameEvent<AgentValueMsg> UI_MSG_AGENT_SKILL_USED = 0x10000025;       // a skill without an activation time
-// The agent: it has a model, or a new appearance.
+// An agent that has got a model or a new appearance.
 constexpr FrameEvent<u32> UI_MSG_AGENT_APPEARED = 0x10000007;
-// Of the player's character, because of another request.
+// Another request has stopped the player's character.
 constexpr FrameEvent<> UI_MSG_MOVEMENT_CANCELLED = 0x1000004F;
-constexpr FrameEvent<AgentValueMsg> UI_MSG_BUNDLE_TAKEN = 0x10000031;           // the item that it carries now
+constexpr FrameEvent<AgentValueMsg> UI_MSG_BUNDLE_TAKEN = 0x10000031;           // the item that the agent carries now
 constexpr FrameEvent<u32> UI_MSG_BUNDLE_DROPPED = 0x10000032;                   // the agent
-constexpr FrameEvent<u32> UI_MSG_AGENT_WATCHED = 0x10000036;                    // the agent: it can be hired here
+constexpr FrameEvent<u32> UI_MSG_AGENT_WATCHED = 0x10000036;                    // an agent that can be hired here
 constexpr FrameEvent<u32> UI_MSG_AGENT_UNWATCHED = 0x10000037;                  // the agent
 constexpr FrameEvent<AgentValueMsg> UI_MSG_AGENT_VALUE = 0x10000046;
-constexpr FrameEvent<AgentValueMsg> UI_MSG_MORALE = 0x10000047;                 // s32
-// The player: their leader or the size of their party has changed.
+constexpr FrameEvent<AgentValueMsg> UI_MSG_MORALE = 0x10000047;                 // the value is an s32
+// The leader or the size of this player's party has changed.
 constexpr FrameEvent<u32> UI_MSG_PLAYER_GROUP = 0x10000048;
 constexpr FrameEvent<PlayerValueMsg> UI_MSG_PLAYER_TITLE = 0x10000064;          // the title track to display
 constexpr FrameEvent<IdListMsg> UI_MSG_OBSERVED_TEAMS = 0x1000010B;             // the teams in view, nearest first
@@ -176,7 +176,7 @@ constexpr FrameEvent<u32> UI_MSG_HINT_REMOVED = 0x100000DF;                 // t
 constexpr FrameEvent<NpcAnswerMsg> UI_MSG_NPC_ANSWER = 0x100000A0;          // an answer that the player can choose
 constexpr FrameEvent<NpcSkillMsg> UI_MSG_NPC_SKILL = 0x100000A2;            // a skill that a trainer offers
 constexpr FrameEvent<NpcTalkMsg> UI_MSG_NPC_TALK = 0x100000A3;              // `text` is null when the conversation ends
-// Flags 0x1: with materials, 0x2: with an extra pane.
+// `flags` 0x1: with materials, 0x2: with an extra pane.
 constexpr FrameEvent<ServiceMsg> UI_MSG_SERVICE_STORAGE = 0x10000040;
 constexpr FrameEvent<ServiceMsg> UI_MSG_SERVICE_GUILD = 0x10000041;
 constexpr FrameEvent<ServiceMsg> UI_MSG_SERVICE_FEATS = 0x10000042;         // `flags` is the list of feats
@@ -184,7 +184,7 @@ constexpr FrameEvent<ServiceMsg> UI_MSG_SERVICE_3 = 0x10000043;
 constexpr FrameEvent<ServiceMsg> UI_MSG_SERVICE_4 = 0x10000044;
 constexpr FrameEvent<ServiceMsg> UI_MSG_SERVICE_5 = 0x10000045;
 constexpr FrameEvent<VendorOffer> UI_MSG_VENDOR_OPEN = 0x100000B2;
-// A request was refused; `result` is the reason.
+// A request was refused. `result` is the reason.
 constexpr FrameEvent<VendorMsg> UI_MSG_VENDOR_RESULT = 0x100000B3;
 constexpr FrameEvent<VendorHeroesMsg> UI_MSG_VENDOR_HEROES = 0x100000B4;
 constexpr FrameEvent<VendorListMsg> UI_MSG_VENDOR_ITEMS = 0x100000B5;
@@ -221,29 +221,30 @@ constexpr FrameEvent<AgentValueMsg> UI_MSG_ATTRIBUTE_REMOVED = 0x1000002D;
 constexpr FrameEvent<AgentValueMsg> UI_MSG_ATTRIBUTE_FREE_POINTS = 0x1000002E;
 constexpr FrameEvent<AgentValueMsg> UI_MSG_ATTRIBUTE_TOTAL_POINTS = 0x1000002F;
 constexpr FrameEvent<AttributeMsg> UI_MSG_ATTRIBUTE_CHANGED = 0x10000030;
-// The possible secondary professions, one bit each.
+// The secondary professions that the agent can choose, one bit each.
 constexpr FrameEvent<AgentValueMsg> UI_MSG_PROFESSIONS_CHANGED = 0x1000004D;
 constexpr FrameEvent<ProfessionMsg> UI_MSG_AGENT_PROFESSION_RECORD = 0x1000004E;
 
 // Buffs
-constexpr FrameEvent<TargetBuffMsg> UI_MSG_BUFF_ADDED = 0x10000055;         // it affects the agent
+constexpr FrameEvent<TargetBuffMsg> UI_MSG_BUFF_ADDED = 0x10000055;         // a buff that affects the agent
 constexpr FrameEvent<BuffRenewedMsg> UI_MSG_BUFF_RENEWED = 0x10000056;
 constexpr FrameEvent<u32> UI_MSG_BUFF_REMOVED = 0x10000057;                 // the buff's id
-constexpr FrameEvent<SourceBuffMsg> UI_MSG_UPKEEP_ADDED = 0x10000062;       // the agent maintains it
+constexpr FrameEvent<SourceBuffMsg> UI_MSG_UPKEEP_ADDED = 0x10000062;       // a buff that the agent maintains
 constexpr FrameEvent<AgentValueMsg> UI_MSG_UPKEEP_REMOVED = 0x10000063;     // the buff's id
 
 // Heroes and pets
 constexpr FrameEvent<ActiveHero> UI_MSG_HERO_ACTIVATED = 0x10000038;
 constexpr FrameEvent<HeroData> UI_MSG_HERO_ADDED = 0x10000039;
-constexpr FrameEvent<ActiveHero> UI_MSG_HERO_MODE = 0x1000003A;             // its mode has changed
-constexpr FrameEvent<ActiveHero> UI_MSG_HERO_DEACTIVATED = 0x1000003B;      // its last state
+constexpr FrameEvent<ActiveHero> UI_MSG_HERO_MODE = 0x1000003A;             // the hero's mode has changed
+constexpr FrameEvent<ActiveHero> UI_MSG_HERO_DEACTIVATED = 0x1000003B;      // the hero's last state
 constexpr FrameEvent<HeroData> UI_MSG_HERO_DISABLED = 0x1000003C;
 constexpr FrameEvent<HeroData> UI_MSG_HERO_ENABLED = 0x1000003D;
 constexpr FrameEvent<HeroData> UI_MSG_HERO_APPEARANCE = 0x1000003E;
-constexpr FrameEvent<ActiveHero> UI_MSG_HERO_TARGET = 0x1000003F;           // its target or requested mode has changed
+// The hero's target or requested mode has changed.
+constexpr FrameEvent<ActiveHero> UI_MSG_HERO_TARGET = 0x1000003F;
 constexpr FrameEvent<AgentPointMsg> UI_MSG_HERO_FLAG_SET = 0x1000009D;
 constexpr FrameEvent<MapPoint> UI_MSG_PARTY_FLAG_SET = 0x1000009E;
-constexpr FrameEvent<AgentValueMsg> UI_MSG_PET_ADDED = 0x10000049;          // its mode
+constexpr FrameEvent<AgentValueMsg> UI_MSG_PET_ADDED = 0x10000049;          // the pet's mode
 constexpr FrameEvent<u32> UI_MSG_PET_REMOVED = 0x1000004A;                  // the agent
 constexpr FrameEvent<AgentValueMsg> UI_MSG_PET_MODE = 0x1000004B;
 constexpr FrameEvent<AgentValueMsg> UI_MSG_PET_TARGET = 0x1000004C;
@@ -252,7 +253,8 @@ constexpr FrameEvent<u32> UI_MSG_PET_RENAMED = 0x100000AA;                  // t
 // Counters, titles and equipment
 constexpr FrameEvent<u32> UI_MSG_TITLE_CHANGED = 0x10000065;        // the title
 constexpr FrameEvent<u32> UI_MSG_COUNTER_CHANGED = 0x10000066;      // the counter
-constexpr FrameEvent<> UI_MSG_FACTION_MAXIMUM_1 = 0x10000067;       // of CharCliGetServerTotal(1) to (4)
+// The maximum of CharCliGetServerTotal(1) has changed. The next three are for (2) to (4).
+constexpr FrameEvent<> UI_MSG_FACTION_MAXIMUM_1 = 0x10000067;
 constexpr FrameEvent<> UI_MSG_FACTION_MAXIMUM_2 = 0x10000068;
 constexpr FrameEvent<> UI_MSG_FACTION_MAXIMUM_3 = 0x10000069;
 constexpr FrameEvent<> UI_MSG_FACTION_MAXIMUM_4 = 0x1000006A;
@@ -269,15 +271,15 @@ constexpr FrameEvent<QuestMsg> UI_MSG_QUEST_UPDATED = 0x1000014C;
 constexpr FrameEvent<QuestMsg> UI_MSG_QUEST_MARKER_MOVED = 0x1000014D;
 constexpr FrameEvent<CompletionMsg> UI_MSG_QUEST_COMPLETE = 0x1000014E;
 constexpr FrameEvent<CompletionMsg> UI_MSG_MISSION_COMPLETE = 0x1000014F;
-constexpr FrameEvent<CompletionMsg> UI_MSG_MAP_STATUS_LIST = 0x10000150;        // `rank`: 1 to 3
-constexpr FrameEvent<CompletionMsg> UI_MSG_MAP_STATUS_FLAGS = 0x10000151;       // `flagsA`, `flagsB`
+constexpr FrameEvent<CompletionMsg> UI_MSG_MAP_STATUS_LIST = 0x10000150;        // sets `rank`: 1 to 3
+constexpr FrameEvent<CompletionMsg> UI_MSG_MAP_STATUS_FLAGS = 0x10000151;       // sets `flagsA` and `flagsB`
 constexpr FrameEvent<CompletionMsg> UI_MSG_VANQUISH_COMPLETE = 0x10000152;
 constexpr FrameEvent<ObjectiveMsg> UI_MSG_OBJECTIVE_ADDED = 0x10000153;
 constexpr FrameEvent<u32> UI_MSG_OBJECTIVE_DONE = 0x10000154;                   // the objective
 constexpr FrameEvent<u32> UI_MSG_OBJECTIVE_TEXT = 0x10000155;                   // the objective
 constexpr FrameEvent<ScoreSummaryMsg> UI_MSG_SCORE_SUMMARY = 0x10000156;
 constexpr FrameEvent<> UI_MSG_SCORES_LOADED = 0x10000157;
-constexpr FrameEvent<u32> UI_MSG_SCORE_ADDED = 0x10000158;                      // number of samples
+constexpr FrameEvent<u32> UI_MSG_SCORE_ADDED = 0x10000158;                      // the number of samples
 
 // The map
 constexpr FrameEvent<> UI_MSG_EXPLORED_CHANGED = 0x1000008D;

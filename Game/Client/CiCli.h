@@ -33,7 +33,7 @@ constexpr FrameEvent<CinematicVotesMsg> UI_MSG_CINEMATIC_VOTES = 0x10000074;
 constexpr FrameEvent<> UI_MSG_CINEMATIC_NO_SKIP = 0x1000007A;
 constexpr FrameEvent<CinematicCaptionMsg> UI_MSG_CINEMATIC_CAPTION = 0x10000076;
 constexpr FrameEvent<CinematicTitleMsg> UI_MSG_CINEMATIC_TITLE = 0x10000077;
-constexpr FrameEvent<CinematicFadeMsg> UI_MSG_CINEMATIC_FADE_IN = 0x1000007B;       // of which only `seconds` is used
+constexpr FrameEvent<CinematicFadeMsg> UI_MSG_CINEMATIC_FADE_IN = 0x1000007B;       // only `seconds` is used
 constexpr FrameEvent<CinematicFadeMsg> UI_MSG_CINEMATIC_FADE = 0x1000007C;
 constexpr FrameEvent<CameraView&> UI_MSG_GET_CAMERA_VIEW = 0x1000006E;              // filled in by the game view
 

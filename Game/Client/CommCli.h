@@ -25,7 +25,7 @@ enum ChatChannel : u32 {
     CHAT_WHISPER = 14,
 };
 
-constexpr FrameEvent<> UI_MSG_CHAT_NAMES_CHANGED = 0x1000007D;      // the names of ChatEditGetWhisperNames
+constexpr FrameEvent<> UI_MSG_CHAT_NAMES_CHANGED = 0x1000007D;      // the names that ChatEditGetWhisperNames returns
 
 void CommCliPostText(u32 channel, const char16_t* coded);       // only displayed on this client
 void CommCliSendChat(const char16_t* line, u32 targetAgent);    // the first character selects the channel

@@ -22,7 +22,7 @@ struct FriendChangedMsg { const FriendRecord* record; u32 previousStatus; };
 
 constexpr FrameEvent<FriendRecord> UI_MSG_FRIEND_ADDED = 0x10000085;
 constexpr FrameEvent<> UI_MSG_FRIENDS_REPLACED = 0x10000086;
-constexpr FrameEvent<u32> UI_MSG_FRIEND_REMOVED = 0x10000087;                   // the id
+constexpr FrameEvent<u32> UI_MSG_FRIEND_REMOVED = 0x10000087;                   // the id of the FriendRecord
 constexpr FrameEvent<FriendChangedMsg> UI_MSG_FRIEND_CHANGED = 0x10000088;
 constexpr FrameEvent<const char16_t*> UI_MSG_FRIEND_REFUSED = 0x100001B8;       // the requested name
 

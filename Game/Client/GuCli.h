@@ -79,25 +79,25 @@ struct GuildMemberMsg { const GuildMember* member; u32 previousMs, previousStatu
 struct GuildResultMsg { u32 transaction, result; };                 // result 0: success
 
 // Broadcast after changes, like the events in ChCliEvent.h.
-constexpr FrameEvent<GuildAllianceEntry> UI_MSG_ALLIANCE_ADDED = 0x100000C5;    // new or changed
+constexpr FrameEvent<GuildAllianceEntry> UI_MSG_ALLIANCE_ADDED = 0x100000C5;    // a new or changed entry
 constexpr FrameEvent<u32> UI_MSG_ALLIANCE_REMOVED = 0x100000C6;                 // the guild
 constexpr FrameEvent<> UI_MSG_ALLIANCE_CLEARED = 0x100000C7;
-constexpr FrameEvent<GuildRecord> UI_MSG_GUILD_JOINED = 0x100000C8;             // of the player's guild
+constexpr FrameEvent<GuildRecord> UI_MSG_GUILD_JOINED = 0x100000C8;             // the player's guild
 constexpr FrameEvent<> UI_MSG_GUILD_LEFT = 0x100000C9;
-constexpr FrameEvent<> UI_MSG_FRONTIER_CHANGED = 0x100000CA;                    // the guilds that control towns
+constexpr FrameEvent<> UI_MSG_FRONTIER_CHANGED = 0x100000CA;                    // other guilds control towns now
 constexpr FrameEvent<> UI_MSG_GUILD_READY = 0x100000CB;
 constexpr FrameEvent<u32> UI_MSG_GUILD_RANK_CHANGED = 0x100000CC;               // the player's rank
 constexpr FrameEvent<GuildRecordMsg> UI_MSG_GUILD_RECORD_ADDED = 0x100000CD;
 constexpr FrameEvent<GuildRecordMsg> UI_MSG_GUILD_RECORD_CHANGED = 0x100000CE;
 constexpr FrameEvent<u32> UI_MSG_GUILD_TOURNAMENT_POINTS = 0x100000CF;          // of the player's guild
 constexpr FrameEvent<GuildHistoryEntry> UI_MSG_GUILD_HISTORY_ADDED = 0x100000D0;
-// Of the player's guild; also after an ally's change.
+// Of the player's guild. Also sent when an ally's has changed.
 constexpr FrameEvent<GuildFaction> UI_MSG_GUILD_FACTION_CHANGED = 0x100000D1;
 constexpr FrameEvent<GuildInvitation> UI_MSG_GUILD_INVITATION_ADDED = 0x100000D2;
-constexpr FrameEvent<u32> UI_MSG_GUILD_INVITATION_REMOVED = 0x100000D3;         // its index
+constexpr FrameEvent<u32> UI_MSG_GUILD_INVITATION_REMOVED = 0x100000D3;         // the invitation's index
 constexpr FrameEvent<GuildRecordMsg> UI_MSG_GUILD_LEVEL_CHANGED = 0x100000D4;
 constexpr FrameEvent<GuildMember> UI_MSG_GUILD_MEMBER_ADDED = 0x100000D5;
-constexpr FrameEvent<u32> UI_MSG_GUILD_MEMBER_REMOVED = 0x100000D6;             // the id
+constexpr FrameEvent<u32> UI_MSG_GUILD_MEMBER_REMOVED = 0x100000D6;             // the member's id
 constexpr FrameEvent<GuildMemberMsg> UI_MSG_GUILD_MEMBER_CHANGED = 0x100000D7;
 constexpr FrameEvent<u32> UI_MSG_GUILD_OF_MAP = 0x100000D8;                     // the guild that owns this hall
 constexpr FrameEvent<> UI_MSG_GUILD_MOTD = 0x100000D9;

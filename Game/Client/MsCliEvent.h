@@ -51,14 +51,14 @@ struct FeatListMsg { u32 set, category; };
 struct TournamentRoundMsg { u32 tournament, round; };
 
 // Entering and leaving maps
+constexpr FrameEvent<MapEnteringMsg> UI_MSG_MAP_ENTERING = 0x1000010E;
 // A game server has accepted the player, or none has.
 constexpr FrameEvent<JoinResultMsg> UI_MSG_JOIN_ENDED = 0x1000010F;
-// Follows UI_MSG_JOIN_ENDED: stops waiting for a match to observe.
+// Follows UI_MSG_JOIN_ENDED. The player no longer waits for a match to observe.
 constexpr FrameEvent<> UI_MSG_WATCH_ENDED = 0x1000010A;
-constexpr FrameEvent<MapEnteringMsg> UI_MSG_MAP_ENTERING = 0x1000010E;
 constexpr FrameEvent<MapLoadMsg> UI_MSG_MAP_LOAD = 0x10000095;
 constexpr FrameEvent<IdListMsg> UI_MSG_MAP_SKILL_ICONS = 0x10000110;    // the files of the icons
-constexpr FrameEvent<u32> UI_MSG_LEFT_GAME = 0x1000010D;                // why, a GcResult
+constexpr FrameEvent<u32> UI_MSG_LEFT_GAME = 0x1000010D;                // the reason, a GcResult
 constexpr FrameEvent<> UI_MSG_INSTANCE_FLAGS = 0x10000089;
 constexpr FrameEvent<u32> UI_MSG_DISTRICT_NUMBER = 0x100000C2;
 constexpr FrameEvent<SummaryRequestedMsg> UI_MSG_SUMMARY_REQUESTED = 0x10000098;
@@ -87,5 +87,5 @@ constexpr FrameEvent<FeatListMsg> UI_MSG_FEATS_ARRIVED = 0x10000084;
 constexpr FrameEvent<> UI_MSG_OBSERVABLES_ARRIVED = 0x1000010C;
 constexpr FrameEvent<> UI_MSG_TOURNAMENTS_CHANGED = 0x10000159;
 constexpr FrameEvent<> UI_MSG_TOURNAMENT_ENTRIES = 0x10000113;      // the player's tournament entries have changed
-// The round's parties have been received.
+// The parties of this round have been received.
 constexpr FrameEvent<TournamentRoundMsg> UI_MSG_TOURNAMENT_ROUND = 0x1000015A;

@@ -26,8 +26,8 @@ enum PartySearchChange : u32 { SEARCH_CHANGED_SIZE = 0x1, SEARCH_CHANGED_FLAGS =
 struct PartySearchChangedMsg { u32 id, changes; };
 
 // Broadcast after changes, like the events in ChCliEvent.h.
-constexpr FrameEvent<u32> UI_MSG_SEARCH_ADDED = 0x10000130;                 // or replaced
-// The player's listing, 0: none; clears all requests.
+constexpr FrameEvent<u32> UI_MSG_SEARCH_ADDED = 0x10000130;                 // a new listing, or one with new content
+// The listing of the player's party, 0: none. Its requests to join may have changed, too.
 constexpr FrameEvent<u32> UI_MSG_SEARCH_OWN = 0x10000131;
 constexpr FrameEvent<u32> UI_MSG_SEARCH_REMOVED = 0x10000132;               // the listing
 constexpr FrameEvent<PartySearchChangedMsg> UI_MSG_SEARCH_CHANGED = 0x10000133;

@@ -2,8 +2,8 @@
 #include "Engine/AgentView/AtApi.h"
 #include "Engine/Frame/FrEvent.h"
 
-// Events with which windows send requests to the game view. The events of the template windows are in Ui/Game/Template/Templates.h,
-// and those for travelling in Ui/UiGame.h.
+// Events with which windows send requests to the game view. Those of the template windows are in
+// Ui/Game/Template/Templates.h, and those for travelling in Ui/UiGame.h.
 
 struct GmHudTable;                                  // in GmView.h
 
@@ -15,14 +15,14 @@ struct ItemMoveRequest { u32 item, bag, slot; bool splits; };       // slot 255:
 struct UpgradeRequest { u32 grade, target, component; };
 
 // Agents
-// Like UI_MSG_SELECT_REQUEST, with the number of a player instead of an agent.
-constexpr FrameEvent<SelectRequestMsg> UI_MSG_SELECT_PLAYER_REQUEST = 0x100000B1;
 constexpr FrameEvent<bool&> UI_MSG_IS_SUPPRESS_KEY_HELD = 0x10000199;       // the key that suppresses actions
 constexpr FrameEvent<u32> UI_MSG_TRADE_REQUESTED = 0x1000019E;              // the agent
 constexpr FrameEvent<const char16_t*> UI_MSG_WHISPER_TO = 0x1000008F;       // the name
 constexpr FrameEvent<> UI_MSG_EXAMINE = 0x1000018F;                         // for developers: examines the target
 constexpr FrameEvent<> UI_MSG_EXAMINE_TOGGLE = 0x10000190;                  // examines each new target
 constexpr FrameEvent<SmoothShakeMsg> UI_MSG_CAMERA_SHAKE_SMOOTH = 0x10000071;
+// Like UI_MSG_SELECT_REQUEST, with the number of a player instead of an agent.
+constexpr FrameEvent<SelectRequestMsg> UI_MSG_SELECT_PLAYER_REQUEST = 0x100000B1;
 
 // Windows
 constexpr FrameEvent<> UI_MSG_TOGGLE_TOURNAMENTS = 0x10000168;
@@ -32,7 +32,7 @@ constexpr FrameEvent<u32> UI_MSG_TOGGLE_DECK_BUILDER = 0x1000018B;      // the a
 constexpr FrameEvent<DyeRequest> UI_MSG_OPEN_DYE = 0x1000018E;          // the window's create parameter
 constexpr FrameEvent<> UI_MSG_OPEN_HAIR_STYLE = 0x10000191;
 constexpr FrameEvent<> UI_MSG_OPEN_HELP = 0x10000194;
-constexpr FrameEvent<u32> UI_MSG_SHOW_PARTY_BATTLE = 0x100001A1;        // 1 opens the window, 0 closes it
+constexpr FrameEvent<bool> UI_MSG_SHOW_PARTY_BATTLE = 0x100001A1;       // true opens the window, false closes it
 constexpr FrameEvent<> UI_MSG_TOGGLE_PARTY_SEARCH = 0x100001A6;
 constexpr FrameEvent<GmHudTable&> UI_MSG_GET_HUD = 0x10000167;
 

@@ -6,7 +6,7 @@
 intptr_t AtnMainProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
 constexpr u32 ATN_MSG_OPEN = 64;                  // a: const u32*, a tournament's id; shows only that tournament
-constexpr FrameEvent<bool&> UI_MSG_TOURNAMENTS_IS_OPEN = 0x10000184;    // which the window sets
-constexpr FrameEvent<bool> UI_MSG_TOURNAMENTS_SHOWN = 0x10000186;       // 1 when the window has been opened, 0 closed
+constexpr FrameEvent<bool&> UI_MSG_TOURNAMENTS_IS_OPEN = 0x10000184;    // set to true by the window
+constexpr FrameEvent<bool> UI_MSG_TOURNAMENTS_SHOWN = 0x10000186;       // true: opened, false: closed
 
 void AtnContextReset();                           // resets which round was last shown for each tournament
