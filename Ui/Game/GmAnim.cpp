@@ -64,8 +64,8 @@ public:
         for (u32 i = 0; i < COLUMN_COUNT; ++i)
             CtlTextMlSetText(FrameGetChild(row, i), texts[i]);
     }
-    void Remove(FrameArg agent) {
-        if (CtlFrameListGetItem(Child(LIST), agent.U32())) {
+    void Remove(u32 agent) {
+        if (CtlFrameListGetItem(Child(LIST), agent)) {
             Send(LIST, CTL_FRAME_LIST_REMOVE, agent);
             FrameShow(frame, !CtlFrameListIsEmpty(Child(LIST)));
         }

@@ -67,7 +67,7 @@ public:
         placeInCentre(CHILD_CAPTION, 0.8f * width, 0);
     }
 
-    void Begin(FrameArg hasScript) {
+    void Begin(bool hasScript) {
         constexpr u32 skipText = 755, waitTitleText = 47340, waitSubtitleText = 47341;
         constexpr f32 maxSeconds = 5000;            // End closes the label earlier
         FrameSetPriority(AddButton(CHILD_SKIP, skipText, u32(FRAME_STYLE_RELAYOUT_PARENT) | CTL_BTN_CANCEL), 2);
@@ -92,9 +92,9 @@ public:
         if (Child(CHILD_SKIP))
             Enable(CHILD_SKIP, false);
     }
-    void ShowVotes(const CinematicVotesMsg& event) {
+    void ShowVotes(const CinematicVotesMsg& state) {
         constexpr u32 votesText = 756;
-        const auto [votes, players] = event;
+        const auto [votes, players] = state;
         if (const HFrame text = Child(CHILD_VOTES)) {
             CtlTextSetText(text, TextEncodeIdArgs(votesText, {{TextNum1, votes}, {TextNum2, players}}));
             FrameShow(text, votes);
@@ -116,11 +116,24 @@ public:
                                          .seconds = f32(title.ms) / 1000,
                                          .color = UI_WHITE});
     }
-    void FadeIn(const CinematicFadeMsg& event) {
+    void FadeIn(const CinematicFadeMsg& fade) {
         if (Child(CHILD_VEIL))
-            FrameAnimateAlpha(Child(CHILD_VEIL), FRAME_FADE_DESTROY, 1, 0, event.seconds);
+            FrameAnimateAlpha(Child(CHILD_VEIL), FRAME_FADE_DESTROY, 1, 0, fade.seconds);
     }
-    void OnFade(const CinematicFadeMsg& event) { FadeTo(event); }
+    // Covers the world with a colour, immediately or gradually.
+    void FadeTo(const CinematicFadeMsg& fade) {
+        HFrame veil = Child(CHILD_VEIL);
+        if (!veil) {
+            veil = FrameCreate(frame, FRAME_STYLE_FILL, CHILD_VEIL, CtlImgProc);
+            FrameSetAlpha(veil, 0);
+            FrameSetPriority(veil, -1);
+        }
+        SetSolidColor(veil, fade.color, fade.stageOperation);
+        if (fade.seconds > 0)                   // continues from the current opacity
+            FrameAnimateAlpha(veil, 0, 0, 1, fade.seconds);
+        else                                    // also ends a fade that is still running
+            FrameAnimateAlpha(veil, FRAME_FADE_FROM_START, 1, 1, 0);
+    }
     void RegisterKey() {
         FrameUnregisterHotkeys(frame);
         if (MsCliHasMapFlag4())
@@ -130,7 +143,7 @@ public:
         On<&CEffects::Begin>(UI_MSG_CINEMATIC_BEGAN), On<&CEffects::End>(UI_MSG_CINEMATIC_ENDED),
         On<&CEffects::ForbidSkip>(UI_MSG_CINEMATIC_NO_SKIP), On<&CEffects::ShowVotes>(UI_MSG_CINEMATIC_VOTES),
         On<&CEffects::ShowCaption>(UI_MSG_CINEMATIC_CAPTION), On<&CEffects::ShowTitle>(UI_MSG_CINEMATIC_TITLE),
-        On<&CEffects::FadeIn>(UI_MSG_CINEMATIC_FADE_IN), On<&CEffects::OnFade>(UI_MSG_CINEMATIC_FADE),
+        On<&CEffects::FadeIn>(UI_MSG_CINEMATIC_FADE_IN), On<&CEffects::FadeTo>(UI_MSG_CINEMATIC_FADE),
         On<&CEffects::RegisterKey>(UI_MSG_INSTANCE_FLAGS),
     };
 
@@ -155,21 +168,6 @@ private:
             FrameSetPriority(bar, 1);
             SetSolidColor(bar, UI_BLACK);
         }
-    }
-
-    // Covers the world with a colour, immediately or gradually.
-    void FadeTo(const CinematicFadeMsg& fade) {
-        HFrame veil = Child(CHILD_VEIL);
-        if (!veil) {
-            veil = FrameCreate(frame, FRAME_STYLE_FILL, CHILD_VEIL, CtlImgProc);
-            FrameSetAlpha(veil, 0);
-            FrameSetPriority(veil, -1);
-        }
-        SetSolidColor(veil, fade.color, fade.stageOperation);
-        if (fade.seconds > 0)                   // continues from the current opacity
-            FrameAnimateAlpha(veil, 0, 0, 1, fade.seconds);
-        else                                    // also ends a fade that is still running
-            FrameAnimateAlpha(veil, FRAME_FADE_FROM_START, 1, 1, 0);
     }
 };
 

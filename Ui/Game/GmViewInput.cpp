@@ -274,7 +274,6 @@ constexpr GmViewHandler HANDLERS[] = {
              GmViewCloseNpcWindows();
          GmWalkSuspend();
      }},
-    // The result is written to the address in `a` or, without one, in `b`.
     {UI_MSG_IS_SUPPRESS_KEY_HELD, [](bool& isHeld) { isHeld = g_view.suppressesActions; }},
 };
 

@@ -38,7 +38,6 @@ namespace {
 
 constexpr u32 TRADE_WINDOW = GM_CHILD_WINDOW + u32(GM_WINDOW_TRADE);
 
-
 // These questions are closed when the item is lost.
 constexpr u32 ITEM_QUESTIONS[] = {GM_CHILD_ASK_DROP, GM_CHILD_ASK_SALVAGE, GM_CHILD_ASK_SALVAGE_RARE};
 void AskAboutItem(u32 child, u32 textId, u32 item, u32 style = 0) {
@@ -247,9 +246,9 @@ constexpr GmViewHandler HANDLERS[] = {
          ItCliStartUpgrade(ItCliGetItemOwner(request.target), request.target);
      }},
     {UI_MSG_UPGRADE_OPENED,
-     [](const ItemSessionMsg& event) {
+     [](const ItemSessionMsg& session) {
          const auto [grade, target, component] = g_view.upgrade;
-         g_view.upgradeResult = event.item;
+         g_view.upgradeResult = session.item;
          g_view.pendingUpgrade.Request(true);       // restarts the time limit
          if (ItCliItemExists(component))
              ItCliApplyUpgrade(grade, component);
@@ -281,17 +280,17 @@ constexpr GmViewHandler HANDLERS[] = {
              FrameSetTitle(window, ItCliBuildItemName(tome, 0));
      }},
     {UI_MSG_BOOK_OPEN,
-     [](const BookMsg& event) {
+     [](const BookMsg& book) {
          GmViewCloseNpcWindows();
          if (!GmViewChildFrame(GM_CHILD_BOOK))
              GmViewCreateChild(GM_CHILD_BOOK, FRAME_STYLE_WINDOW, BookWindowProc, {}, u"Book");
          FrameApplyForm(g_view.frame, u"GmView");
-         GmViewSendToChild(GM_CHILD_BOOK, BOOK_MSG_OPEN, &event);
+         GmViewSendToChild(GM_CHILD_BOOK, BOOK_MSG_OPEN, &book);
      }},
     {UI_MSG_ITEM_PICKED_UP,
-     [](const ItemPickedUpMsg& event) {  // shows new players where their first item is
+     [](const ItemPickedUpMsg& pickedUp) {  // shows new players where their first item is
          constexpr u32 gold = 20;
-         const u32 type = ItCliGetItemInfo(event.item).type;
+         const u32 type = ItCliGetItemInfo(pickedUp.item).type;
          if (!PrGetFlag(PrFlagFirstItem) || MsCliGetInstanceType() != MS_COMBAT || type == ITEM_TYPE_BUNDLE ||
              type == gold)
              return;
@@ -300,14 +299,14 @@ constexpr GmViewHandler HANDLERS[] = {
          PrSetFlag(PrFlagFirstItem, false);
      }},
     {UI_MSG_BAG_ADDED,
-     [](const BagMsg& event) {
-         const u32 isListedFlag = VnBagPrefFlagId(event.bag);
+     [](const BagMsg& added) {
+         const u32 isListedFlag = VnBagPrefFlagId(added.bag);
          if (isListedFlag != PrFlagCount)
              PrSetFlag(isListedFlag, true);
      }},
     {UI_MSG_ITEM_LOST,
-     [](const ItemMsg& event) {
-         const u32 item = event.item;
+     [](const ItemMsg& lost) {
+         const u32 item = lost.item;
          UiIconReleaseItemIcon(item);
          for (u32 child : ITEM_QUESTIONS) {
              const HFrame question = GmViewChildFrame(child);
@@ -320,10 +319,9 @@ constexpr GmViewHandler HANDLERS[] = {
      }},
     {UI_MSG_ITEM_DISAPPEARED, [](u32 item) { UiIconReleaseItemIcon(item); }},
     {UI_MSG_ITEM_CHANGED,
-     [](const ItemMsg& event) {
-         const u32 item = event.item;
-         UiIconItemChanged(item);
-         CompositeItemChanged(item);
+     [](const ItemMsg& changed) {
+         UiIconItemChanged(changed.item);
+         CompositeItemChanged(changed.item);
      }},
 };
 

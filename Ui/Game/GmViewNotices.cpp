@@ -73,16 +73,16 @@ void PlacePromotion(HFrame hint, bool hasEnded) {
 }
 
 // Shows a promotion. `event` says whether it has started or ended, or whether this is a reminder.
-void ShowPromotion(u32 event, const PromotionMsg& data) {
+void ShowPromotion(u32 event, const PromotionMsg& promotion) {
     const bool hasEnded = event == UI_MSG_PROMOTION_ENDED;
     constexpr u32 childStyle = FRAME_STYLE_WINDOW | FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_RESIZE_PARENT;
     constexpr u32 hintType = 4;
     const u32 modalStyle = hasEnded ? u32(FRAME_STYLE_MODAL) : 0;
-    const GmPromotion promotion = {event, &data};
-    if (data.promotion >= PROMOTIONS)
+    const GmPromotion param = {event, &promotion};
+    if (promotion.promotion >= PROMOTIONS)
         return;                                     // this version has no such promotion
     const bool isFirst = !GmViewChildFrame(GM_CHILD_PROMOTION);
-    const HFrame hint = GmViewReplaceChild(GM_CHILD_PROMOTION, childStyle | modalStyle, GmPromotionProc, &promotion);
+    const HFrame hint = GmViewReplaceChild(GM_CHILD_PROMOTION, childStyle | modalStyle, GmPromotionProc, &param);
     if (!FrameIsValid(hint))
         return;
     FrameAddProc(hint, UiCtlHintProc, hintType | UI_TIP_CLOSABLE);
@@ -196,41 +196,39 @@ void OnInvitation(const GuildInvitation& invitation) {
 
 constexpr GmViewHandler HANDLERS[] = {
     {UI_MSG_CHAT_LINE,
-     [](const ChatMsg& event) {
-         if (event.channel == CHAT_ERROR)
-             ShowError(event.text);
+     [](const ChatMsg& line) {
+         if (line.channel == CHAT_ERROR)
+             ShowError(line.text);
      }},
     {UI_MSG_PARTY_REFUSED,
-     [](const PartyRefusedMsg& event) {
+     [](const PartyRefusedMsg& refusal) {
          constexpr u32 onlyLeaderText = 51806;
-         const auto [code, isFromServer] = event;
+         const auto [code, isFromServer] = refusal;
          if (isFromServer && code > GcResultCancelled)
              CommCliPostText(CHAT_ERROR, UiErrorGetText(0, &code).text);
          else if (code == PARTY_NOT_LEADER)         // repeated clicks while a request is pending aren't reported
              PostText(CHAT_ERROR, onlyLeaderText);
      }},
     {UI_MSG_PARTY_ENTRY_QUESTION,
-     [](const PartyQuestionMsg& event) {
+     [](const PartyQuestionMsg& question) {
          constexpr u32 battleReason = 8;
-         if (const auto& question = event;
-             question.reason == battleReason && PyCliIsLeader()) {
+         if (question.reason == battleReason && PyCliIsLeader()) {
              GmViewDestroyChildren(GM_CHILD_PARTY_QUESTION);
              UiMessageBoxCreate(g_view.frame, GM_CHILD_PARTY_QUESTION, question.text);
          }
      }},
-    {UI_MSG_AGENT_SPEECH, [](const AgentSpeechMsg& event) { ShowDialogue(event); }},
+    {UI_MSG_AGENT_SPEECH, [](const AgentSpeechMsg& speech) { ShowDialogue(speech); }},
     {UI_MSG_HINT,
-     [](const HintMsg& event) {
-         const u32 key = event.key;
-         if (IsTurnedOn(GM_CHILD_HINTS) && !GmViewSendToChild(GM_CHILD_HINTS, UI_QUEUE_GET, key))
-             AddToQueue(GM_CHILD_HINTS, {0, key, GmHintProc, &event});
+     [](const HintMsg& hint) {
+         if (IsTurnedOn(GM_CHILD_HINTS) && !GmViewSendToChild(GM_CHILD_HINTS, UI_QUEUE_GET, hint.key))
+             AddToQueue(GM_CHILD_HINTS, {0, hint.key, GmHintProc, &hint});
      }},
-    {UI_MSG_HINT_REMOVED, [](u32 hint) { GmViewSendToChild(GM_CHILD_HINTS, UI_QUEUE_REMOVE, hint); }},
-    {UI_MSG_NOTICE, [](const NoticeMsg& event) { ShowNotice(event.text); }},
+    {UI_MSG_HINT_REMOVED, [](u32 key) { GmViewSendToChild(GM_CHILD_HINTS, UI_QUEUE_REMOVE, key); }},
+    {UI_MSG_NOTICE, [](const NoticeMsg& notice) { ShowNotice(notice.text); }},
     {UI_MSG_QUEST_ADDED,
-     [](const QuestMsg& event) {
+     [](const QuestMsg& added) {
          constexpr u32 newQuestText = 1735;
-         if (const char16_t* name = CharCliGetQuestInfo(event.quest).name; *name)
+         if (const char16_t* name = CharCliGetQuestInfo(added.quest).name; *name)
              ShowNotice(TextEncodeIdArgs(newQuestText, {{TextCoded1, name}}));
      }},
 
@@ -259,11 +257,11 @@ constexpr GmViewHandler HANDLERS[] = {
     {UI_MSG_VANQUISH_COMPLETE,
      [](const CompletionMsg& completion) { ShowCompletion(UI_MSG_VANQUISH_COMPLETE, completion); }},
     {UI_MSG_SCORE_SUMMARY,
-     [](const ScoreSummaryMsg& event) {
+     [](const ScoreSummaryMsg& scores) {
          if (GmViewChildFrame(GM_CHILD_SCORE))
-             GmViewSendToChild(GM_CHILD_SCORE, SCORE_SUMMARY_SET, &event);
+             GmViewSendToChild(GM_CHILD_SCORE, SCORE_SUMMARY_SET, &scores);
          else
-             FrameSetPriority(GmViewCreateChild(GM_CHILD_SCORE, FRAME_STYLE_RELAYOUT_PARENT, ScoreSummaryProc, &event),
+             FrameSetPriority(GmViewCreateChild(GM_CHILD_SCORE, FRAME_STYLE_RELAYOUT_PARENT, ScoreSummaryProc, &scores),
                               3);
      }},
     {UI_MSG_CREDITS,
@@ -275,23 +273,23 @@ constexpr GmViewHandler HANDLERS[] = {
 
     // In the chat
     {UI_MSG_ACCOUNT_FEATURE_CHANGED,
-     [](const AcctFeature& event) {
+     [](const AcctFeature& changed) {
          constexpr u32 remainingUsesText = 1728;
-         const u32 kind = UiAccountFeatureKindOf(event.feature);
+         const u32 kind = UiAccountFeatureKindOf(changed.feature);
          if (const u32 count = kind != UI_FEATURE_KIND_NONE ? UiAccountFeatureGetCount(kind) : 0)
              PostText(CHAT_NOTICE, remainingUsesText,
                       {{TextNum1, count}, {TextCoded1, TextEncodeId(UiAccountFeatureGetNameId(kind))}});
      }},
-    {UI_MSG_HERO_ACTIVATED, [](const ActiveHero& event) { ReportHeroProblems(event); }},
+    {UI_MSG_HERO_ACTIVATED, [](const ActiveHero& hero) { ReportHeroProblems(hero); }},
     {UI_MSG_HERO_MODE,
-     [](const ActiveHero& event) {
+     [](const ActiveHero& hero) {
          constexpr u32 firstAnswerText = 56359;
-         if (const auto& hero = event; hero.mode < HERO_MODES)
+         if (hero.mode < HERO_MODES)
              PostHeroSpeech(hero, TextEncodeId(firstAnswerText + hero.mode));
      }},
-    {UI_MSG_FRIEND_CHANGED, [](const FriendChangedMsg& event) { OnFriendChanged(event); }},
-    {UI_MSG_GUILD_MEMBER_CHANGED, [](const GuildMemberMsg& event) { OnMemberChanged(event); }},
-    {UI_MSG_GUILD_INVITATION_ADDED, [](const GuildInvitation& event) { OnInvitation(event); }},
+    {UI_MSG_FRIEND_CHANGED, [](const FriendChangedMsg& change) { OnFriendChanged(change); }},
+    {UI_MSG_GUILD_MEMBER_CHANGED, [](const GuildMemberMsg& change) { OnMemberChanged(change); }},
+    {UI_MSG_GUILD_INVITATION_ADDED, [](const GuildInvitation& invitation) { OnInvitation(invitation); }},
     {UI_MSG_PARTY_PLAYER_ADDED,
      [](const PartyMemberMsg& added) {
          if (added.party == PARTY_OWN)

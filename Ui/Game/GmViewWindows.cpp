@@ -617,18 +617,21 @@ constexpr GmViewHandler HANDLERS[] = {
     // Talks and services of characters
     {UI_MSG_NPC_TALK,
      [](const NpcTalkMsg& talk) {
-         talk.text&&* talk.text ? OpenNpcWindow(GM_WINDOW_NPC, talk.agent, &talk) : GmViewCloseWindow(GM_WINDOW_NPC);
+         if (talk.text && *talk.text)
+             OpenNpcWindow(GM_WINDOW_NPC, talk.agent, &talk);
+         else
+             GmViewCloseWindow(GM_WINDOW_NPC);
      }},
     {UI_MSG_NPC_SKILL,
-     [](const NpcSkillMsg& event) { OpenNpcWindow(GM_WINDOW_SKILL_PLACE, event.agent, &event); }},
+     [](const NpcSkillMsg& offer) { OpenNpcWindow(GM_WINDOW_SKILL_PLACE, offer.agent, &offer); }},
     {UI_MSG_VENDOR_OPEN, [](const VendorOffer& offer) { OnVendorOffer(offer); }},
     {UI_MSG_SERVICE_STORAGE, [](const ServiceMsg& service) { GmViewOpenWindow(GM_WINDOW_STORAGE, &service); }},
     {UI_MSG_SERVICE_GUILD,
-     [](const ServiceMsg& event) { GmViewOpenWindow(GM_WINDOW_TOURNAMENTS, event.agent); }},
+     [](const ServiceMsg& service) { GmViewOpenWindow(GM_WINDOW_TOURNAMENTS, service.agent); }},
     {UI_MSG_SERVICE_FEATS,
-     [](const ServiceMsg& event) {
+     [](const ServiceMsg& service) {
          if (!GmViewGetWindow(GM_WINDOW_FEATS) && GmViewOpenWindow(GM_WINDOW_FEATS))
-             SendToWindow(GM_WINDOW_FEATS, UI_MSG_SERVICE_FEATS, &event);
+             SendToWindow(GM_WINDOW_FEATS, UI_MSG_SERVICE_FEATS, &service);
      }},
     {UI_MSG_SERVICE_3, [] { GmViewOpenWindow(GM_WINDOW_HAIR_STYLE); }},
     {UI_MSG_SERVICE_4, [] { GmViewOpenWindow(GM_WINDOW_MERCENARIES); }},
@@ -648,15 +651,15 @@ constexpr GmViewHandler HANDLERS[] = {
          GmViewOpenWindow(GM_WINDOW_MISSION_MAP);
      }},
     {UI_MSG_PARTY_HERO_ADDED,
-     [](const PartyHeroMsg& event) {
-         const PartyHero& hero = event.hero;
+     [](const PartyHeroMsg& added) {
+         const PartyHero& hero = added.hero;
          if (hero.owner == MsCliGetPlayerNumber())
              GmHeroSlotAdd(hero.hero);
          GmCtlSkListContextOnPartyHero(hero.agent, hero.owner);
      }},
     {UI_MSG_PARTY_HERO_REMOVED,
-     [](const PartyHeroMsg& event) {
-         const PartyHero& hero = event.hero;
+     [](const PartyHeroMsg& removed) {
+         const PartyHero& hero = removed.hero;
          if (hero.owner != MsCliGetPlayerNumber())
              return;
          ShowHeroCommander(hero.hero, false);
@@ -668,7 +671,7 @@ constexpr GmViewHandler HANDLERS[] = {
          if (!isEntered)
              ShowPartyBattle(false);
      }},
-    {UI_MSG_SHOW_PARTY_BATTLE, [](u32 isOpen) { ShowPartyBattle(isOpen); }},
+    {UI_MSG_SHOW_PARTY_BATTLE, [](bool isOpen) { ShowPartyBattle(isOpen); }},
     {UI_MSG_PARTY_ENTRY_PENDING,
      [](bool isPending) {
          if (MsCliGetInstanceType() == MS_OUTPOST && MsCliGetMapFlags() & MAP_NO_PARTIES)
@@ -689,7 +692,7 @@ constexpr GmViewHandler HANDLERS[] = {
          FrameSetPriority(popup, 2);
          FrameApplyForm(g_view.frame, u"GmView-Popup");
      }},
-    {UI_MSG_HERO_ACTIVATED, [](const ActiveHero& event) { OnHeroActivated(event.hero); }},
+    {UI_MSG_HERO_ACTIVATED, [](const ActiveHero& hero) { OnHeroActivated(hero.hero); }},
     {UI_MSG_HERO_COMMANDER_CLOSE, [](u32 hero) { ShowHeroCommander(hero, false); }},
     {UI_MSG_HERO_COMMANDER_OPEN, [](u32 hero) { ShowHeroCommander(hero, true); }},
     {UI_MSG_HERO_COMMANDER_TOGGLE,
@@ -704,9 +707,7 @@ constexpr GmViewHandler HANDLERS[] = {
 
     // Skills and templates
     {UI_MSG_ATTRIBUTE_REMOVED,
-     [](const AgentValueMsg& event) {
-         GmCtlSkListContextRefreshAttribute(event.agent, event.value);
-     }},
+     [](const AgentValueMsg& attribute) { GmCtlSkListContextRefreshAttribute(attribute.agent, attribute.value); }},
     {UI_MSG_ATTRIBUTE_CHANGED,
      [](const AttributeMsg& change) {
          GmCtlSkListContextRefreshAttribute(change.agent, change.entry->attribute);
@@ -720,17 +721,17 @@ constexpr GmViewHandler HANDLERS[] = {
     {UI_MSG_TEMPLATE_MANAGE_OPEN,
      [](const TemplateManageMsg& request) { GmViewOpenWindow(GM_WINDOW_TEMPLATE_MANAGE, &request); }},
     {UI_MSG_TEMPLATE_LOAD_OPEN,
-     [](const TemplateLoadMsg& event) {
+     [](const TemplateLoadMsg& request) {
          if (MsCliGetInstanceType() != MS_COMBAT)
-             OpenTemplateWindow(GM_WINDOW_TEMPLATE_LOAD_EQUIP, event.kind, &event);
+             OpenTemplateWindow(GM_WINDOW_TEMPLATE_LOAD_EQUIP, request.kind, &request);
      }},
     {UI_MSG_TEMPLATE_SAVE_OPEN,
-     [](const TemplateSaveMsg& event) {
-         OpenTemplateWindow(GM_WINDOW_TEMPLATE_SAVE_EQUIP, event.kind, &event);
+     [](const TemplateSaveMsg& request) {
+         OpenTemplateWindow(GM_WINDOW_TEMPLATE_SAVE_EQUIP, request.kind, &request);
      }},
     {UI_MSG_TEMPLATE_CODE_OPEN,
-     [](const TemplateCodeMsg& event) {
-         OpenTemplateWindow(GM_WINDOW_TEMPLATE_CODE_EQUIP, event.kind, &event);
+     [](const TemplateCodeMsg& request) {
+         OpenTemplateWindow(GM_WINDOW_TEMPLATE_CODE_EQUIP, request.kind, &request);
      }},
 };
 

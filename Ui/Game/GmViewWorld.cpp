@@ -191,30 +191,23 @@ constexpr GmViewHandler HANDLERS[] = {
     {UI_MSG_FLOAT_WORD,
      [](const AtModelTextRecord& word) { ShowFloatingText(word.agent, AtModelTextProc, &word); }},
     {UI_MSG_LABEL_SHOWN,
-     [](const AtNameRecord& event) {
-         AddText(GM_CHILD_AGENT_NAME, event.agent, FRAME_STYLE_RELAYOUT_PARENT, AtNameProc,
-                 &event);
+     [](const AtNameRecord& name) {
+         AddText(GM_CHILD_AGENT_NAME, name.agent, FRAME_STYLE_RELAYOUT_PARENT, AtNameProc, &name);
      }},
     {UI_MSG_LABEL_HIDDEN, [](u32 agent) { RemoveText(GM_CHILD_AGENT_NAME, agent); }},
     {UI_MSG_LABEL_CHANGED,
-     [](const AtNameRecord& event) {
-         GmViewSendToChild(GM_CHILD_AGENT_NAME + event.agent, UI_MSG_LABEL_UPDATE, &event);
+     [](const AtNameRecord& name) {
+         GmViewSendToChild(GM_CHILD_AGENT_NAME + name.agent, UI_MSG_LABEL_UPDATE, &name);
      }},
     {UI_MSG_AGENT_STATE,
      [](const AgentStateMsg& state) {
          if (state.changed & AV_STATE_MARKED)
              GmViewSendToChild(GM_CHILD_AGENT_NAME + state.agent, UI_MSG_AGENT_STATE, &state);
      }},
-    {UI_MSG_AGENT_BUBBLE,
-     [](const AgentTextMsg& event) {
-         ShowBubble({event.agent, event.text});
-     }},
-    {UI_MSG_CHAT_AGENT,
-     [](const ChatMsg& event) { ShowChatBubble(event.agent, event, false); }},
+    {UI_MSG_AGENT_BUBBLE, [](const AgentTextMsg& speech) { ShowBubble({speech.agent, speech.text}); }},
+    {UI_MSG_CHAT_AGENT, [](const ChatMsg& line) { ShowChatBubble(line.agent, line, false); }},
     {UI_MSG_CHAT_PLAYER,
-     [](const ChatMsg& event) {
-         ShowChatBubble(CharCliGetPlayerAgentId(event.player), event, true);
-     }},
+     [](const ChatMsg& line) { ShowChatBubble(CharCliGetPlayerAgentId(line.player), line, true); }},
     {UI_MSG_AGENT_REMOVED,
      [](u32 agent) {
          GmCamOnAgentRemoved(agent);
@@ -229,23 +222,18 @@ constexpr GmViewHandler HANDLERS[] = {
          OnFocusChanged();
      }},
     {UI_MSG_FOCUS_POINT_CHANGED,
-     [](const FocusPointMsg& event) {
-         GmCamSetFocusMarker(event.marker);
+     [](const FocusPointMsg& focus) {
+         GmCamSetFocusMarker(focus.marker);
          OnFocusChanged();
      }},
     {UI_MSG_GET_CAMERA_VIEW, [](CameraView& view) { view = g_view.camera; }},
     {UI_MSG_FOCUS_DIED, [] { OnDeathOrRevival(true); }},
     {UI_MSG_FOCUS_REVIVED, [] { OnDeathOrRevival(false); }},
-    {UI_MSG_CAMERA_SHAKE,
-     [](const ShakeMsg& event) { GmCamShake(event.strength, event.seconds); }},
+    {UI_MSG_CAMERA_SHAKE, [](const ShakeMsg& shake) { GmCamShake(shake.strength, shake.seconds); }},
     {UI_MSG_CAMERA_SHAKE_SMOOTH,
-     [](const SmoothShakeMsg& shake) {
-         GmCamShakeSmooth(shake.strength, shake.period, shake.seconds);
-     }},
+     [](const SmoothShakeMsg& shake) { GmCamShakeSmooth(shake.strength, shake.period, shake.seconds); }},
     {UI_MSG_CAMERA_SHAKE_AGENT,
-     [](const ShakeMsg& event) {
-         ShakeFrom(event, AgentViewGetPosition(event.agent));
-     }},
+     [](const ShakeMsg& shake) { ShakeFrom(shake, AgentViewGetPosition(shake.agent)); }},
     {UI_MSG_CAMERA_SHAKE_POINT,
      [](const ShakeMsg& shake) {
          ShakeFrom(shake, {shake.point.x, shake.point.y, AgentViewGetPosition(AgentViewGetFocusAgent()).z});
@@ -258,9 +246,8 @@ constexpr GmViewHandler HANDLERS[] = {
     {UI_MSG_GUILD_LEFT, [] { OnGuildDataChanged(); }},
     {UI_MSG_GUILD_OF_MAP, [] { OnGuildDataChanged(); }},
     {UI_MSG_FRONTIER_CHANGED, [] { OnGuildDataChanged(); }},
-    {UI_MSG_CAPTION,
-     [](const CaptionMsg& event) { GmLabelShow(g_view.frame, GM_CHILD_TITLE, event); }},
-    {UI_MSG_SCREEN_EFFECT, [](const ScreenEffectMsg& event) { OnScreenEffect(event); }},
+    {UI_MSG_CAPTION, [](const CaptionMsg& caption) { GmLabelShow(g_view.frame, GM_CHILD_TITLE, caption); }},
+    {UI_MSG_SCREEN_EFFECT, [](const ScreenEffectMsg& effect) { OnScreenEffect(effect); }},
     {UI_MSG_DAMAGED_WHILE_INVISIBLE,
      [](GrColor color) {
          const HFrame flash = GmViewCreateChild(GM_CHILD_FLASH, FRAME_STYLE_FILL, FlashProc, color);
