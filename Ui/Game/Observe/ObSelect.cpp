@@ -14,8 +14,7 @@
 namespace {
 
 // A check box for picking the next match automatically. While it is checked, it counts down to the next pick.
-enum : u32 { AUTO_RESTART = 64 };
-enum : u32 { AUTO_NOTIFY_DUE = 6 };               // the next match should be picked
+constexpr u32 AUTO_NOTIFY_DUE = 6;                // the next match should be picked
 
 class CAutoObserve : public CUiPage {
 public:
@@ -45,7 +44,6 @@ public:
         FrameInvalidateLayout(frame);
         SetCountdown(isOn ? seconds : 0);
     }
-    static constexpr UiMessages MESSAGES = {On<&CAutoObserve::Restart>(AUTO_RESTART)};
 
 private:
     enum : u32 { CHILD_SWITCH, CHILD_COUNTDOWN };
@@ -90,10 +88,8 @@ public:
         RegisterMessages({UI_MSG_OBSERVABLES_ARRIVED});    // OnTimer may receive the list immediately
         OnTimer({});                              // requests the list now, and then regularly
     }
-    void OnTimer(const FrameTimerMsg& timer) override {
-        if (timer.id == TIMEOUT)
-            return OnWatchEnded();
-        FrameSetTimer(frame, REFRESH_LIST, 15);
+    void OnTimer(const FrameTimerMsg&) override {
+        FrameSetTimer(frame, 0, 15);
         MsCliRequestObservableList();
     }
     void OnChildNotify(const FrameNotify& notify) override {
@@ -119,11 +115,8 @@ public:
         FrameInvalidateLayout(frame);
     }
     void OnWatchEnded() {
-        if (m_isWaiting) {                        // the server has refused
-            m_isWaiting = false;
-            Send(CHILD_AUTO, AUTO_RESTART);
-        }
-        SelectGame(m_selected);
+        if (m_pendingGame.IsPending())
+            OnWatchFailed();
     }
     static constexpr UiMessages MESSAGES = {
         On<&CGameSelect::OnMatchesReceived>(UI_MSG_OBSERVABLES_ARRIVED),
@@ -133,7 +126,6 @@ public:
 private:
     enum : u32 { CHILD_INTRODUCTION, CHILD_LIST, CHILD_NO_MATCHES, CHILD_CLOSE, CHILD_WATCH, CHILD_AUTO, CHILD_CARD };
 
-    enum : u32 { REFRESH_LIST, TIMEOUT };         // timers
     struct Game { u32 id; bool isInExpandedGroup; };
 
     std::set<u32> GetGames(bool areGroupsExpanded) const {
@@ -195,23 +187,28 @@ private:
     void SelectGame(u32 game) {
         UiListSelect(GetList(CHILD_LIST), m_selected, game);
         Send(CHILD_CARD, OB_CARD_SET, game == UI_NO_ROW ? 0 : game);
-        Enable(CHILD_WATCH, game != UI_NO_ROW && !m_isWaiting);
+        Enable(CHILD_WATCH, game != UI_NO_ROW && !m_pendingGame.IsPending());
     }
     // Starts to watch the match. Returns false if it can't be watched any more.
     bool Watch(u32 game) {
         if (!game || !MsCliFindObservable(game))
             return false;
-        m_isWaiting = true;
-        FrameSetTimer(frame, TIMEOUT, ANSWER_TIMEOUT_SECONDS);
+        m_pendingGame.Request(game);
         SelectGame(game);
         MsCliObserveGame(game);
         return true;
     }
+    // Called when the server has refused, or hasn't answered.
+    void OnWatchFailed() {
+        m_pendingGame.Reset();
+        UiCall(Child(CHILD_AUTO), &CAutoObserve::Restart);
+        SelectGame(m_selected);
+    }
     // Watches another match. Those in collapsed groups are excluded.
     void WatchNext() {
-        const bool isWatching = !m_isWaiting && Watch(s_picker.Pick(GetGames(false)));
+        const bool isWatching = !m_pendingGame.IsPending() && Watch(s_picker.Pick(GetGames(false)));
         if (!isWatching)
-            Send(CHILD_AUTO, AUTO_RESTART);
+            UiCall(Child(CHILD_AUTO), &CAutoObserve::Restart);
     }
 
     // The list is above the card of the selected match.
@@ -244,7 +241,7 @@ private:
 
     std::vector<Game> m_games;                    // those in the list, in its order
     u32  m_selected = UI_NO_ROW;
-    bool m_isWaiting = false;                     // for the server to take the player to a match
+    TPendingChange<u32> m_pendingGame{[this] { OnWatchFailed(); }};    // the match that the player has chosen to watch
 };
 
 }  // namespace
