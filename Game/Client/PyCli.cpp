@@ -1,4 +1,5 @@
 #include "Game/Client/PyCli.h"
+
 #include "Engine/AgentView/AvApi.h"
 #include "Engine/Frame/FrEvent.h"
 #include "Game/Client/ChCliPlayer.h"
@@ -8,7 +9,6 @@
 #include "Game/Const/ConstHero.h"
 #include "Game/Const/ConstMission.h"
 #include "Net/Conn/PyMsg.h"
-
 
 namespace {
 
@@ -92,28 +92,39 @@ void NotifyRefusal(u32 code, bool isFromServer = false) {
     NotifyWindows(UI_MSG_PARTY_REFUSED, PartyRefusedMsg{code, isFromServer});
 }
 
+// While a request is pending, windows disable the buttons for all requests of this type.
+void BeginRequest() {
+    Context().pendingRequest.Request(true);
+    NotifyWindows(UI_MSG_PARTY_REQUEST, true);
+}
+void EndRequest() {
+    if (!Context().pendingRequest.IsPending())
+        return;
+    Context().pendingRequest.Reset();
+    NotifyWindows(UI_MSG_PARTY_REQUEST, false);
+}
+
 // If the request can be sent, marks it as pending and returns true. Otherwise notifies the windows of the reason.
-bool BeginRequest(bool isPossible) {
-    PyCliContext& context = Context();
+bool BeginRequestIf(bool isPossible) {
     u32 refusal = 0;
-    if (context.pendingRequest.IsPending())
+    if (PyCliIsRequestPending())
         refusal = PARTY_BUSY;
     else if (!isPossible)
         refusal = PARTY_NOT_NOW;
-    else if (!context.isLeader)
+    else if (!PyCliIsLeader())
         refusal = PARTY_NOT_LEADER;
     if (refusal) {
         NotifyRefusal(refusal);
         return false;
     }
-    context.pendingRequest.Request(true);
+    BeginRequest();
     return true;
 }
 
 // The server has changed this state, which also answers the pending request.
 void SetAnsweredState(bool PyCliContext::*state, bool value, FrameEvent<bool> event) {
-    Context().pendingRequest.Reset();
     Context().*state = value;
+    EndRequest();
     NotifyWindows(event, value);
 }
 
@@ -188,6 +199,7 @@ bool PyCliGetPartyMode() { return Context().pendingHardMode.ValueOr(Context().is
 bool PyCliIsBattleEntered() { return Context().isBattleEntered; }
 bool PyCliStateHasFlag100() { return Context().hasObservedParties; }
 bool PyCliIsEntryPending() { return Context().isEntryPending; }
+bool PyCliIsRequestPending() { return Context().pendingRequest.IsPending(); }
 bool PyCliIsPartyLocked() { return Context().lockCount > 0; }
 
 const MapParty* PyCliFindParty(u32 id) { return ClientFind(Context().mapParties, id); }
@@ -226,46 +238,46 @@ void PyCliSetPartyMode(bool isOn) {
 }
 
 void PyCliRequestMapEntry(u32 map, u32 value, u32 mode) {
-    if (BeginRequest(!Context().isEntryPending))
+    if (BeginRequestIf(!Context().isEntryPending))
         PyMsgSendEnterMap(map, value, mode);
 }
 void PyCliRequestCurrentMapEntry(u32 mode) { PyCliRequestMapEntry(MAP_NONE, 0, mode); }
 
 void PyCliCancelEntry() {
-    if (Context().pendingRequest.IsPending())
+    if (PyCliIsRequestPending())
         return NotifyRefusal(PARTY_NOT_NOW);
-    Context().pendingRequest.Request(true);
+    BeginRequest();
     PyMsgSendCancelEnter();
 }
 
 void PyCliRequestEntryChoices() {
     if (Context().entryChoices)
-        NotifyEntryChoices();
-    else
-        PyMsgSendListMaps();
+        return NotifyEntryChoices();
+    BeginRequest();
+    PyMsgSendListMaps();
 }
 
 void PyCliRequestRedirect() {
-    PyCliContext& context = Context();
-    if (!context.isLeader || !context.canRedirect || context.entryChoices || context.pendingRequest.IsPending() ||
+    const PyCliContext& context = Context();
+    if (!context.isLeader || !context.canRedirect || context.entryChoices || PyCliIsRequestPending() ||
         context.isEntryPending)
         return;
-    context.pendingRequest.Request(true);
+    BeginRequest();
     PyMsgSendGoToDistrict();
 }
 
 void PyCliPartyBattleEnter() {
-    if (BeginRequest(!Context().isBattleEntered))
+    if (BeginRequestIf(!Context().isBattleEntered))
         PyMsgSendEnterBattle();
 }
 
 void PyCliPartyBattleCancel() {
-    if (BeginRequest(Context().isBattleEntered))
+    if (BeginRequestIf(Context().isBattleEntered))
         PyMsgSendLeaveQueue();
 }
 
 void PyCliPartyBattleJoin(u32 mapParty, const char16_t* text) {
-    if (BeginRequest(Context().isBattleEntered && PyCliFindParty(mapParty)))
+    if (BeginRequestIf(Context().isBattleEntered && PyCliFindParty(mapParty)))
         PyMsgSendChallenge(mapParty, text);
 }
 
@@ -529,7 +541,7 @@ void PyCliOnMsg446(u32) { SetAnsweredState(&PyCliContext::isEntryPending, true, 
 
 // Asks the player whether to enter a map.
 void PyCliOnMsg444(u32 word, u32 reason, const char16_t* text) {
-    Context().pendingRequest.Reset();
+    EndRequest();
     if (CheckText(__func__, text))
         NotifyWindows(UI_MSG_PARTY_ENTRY_QUESTION, PartyQuestionMsg{word, reason, text});
     else
@@ -538,7 +550,7 @@ void PyCliOnMsg444(u32 word, u32 reason, const char16_t* text) {
 
 // Receives why the party can't enter a map.
 void PyCliOnMsg445(u32 code) {
-    Context().pendingRequest.Reset();
+    EndRequest();
     PyCliSearchOnRefusal(code);
     NotifyRefusal(code, true);
 }
@@ -551,6 +563,7 @@ void PyCliOnMsg470() {
 
 // Receives the maps and options from which the party's leader can choose before the party enters a map.
 void PyCliOnMsg472(std::span<const u16> maps, const MsgRowList<u32, u32, u32>& options) {
+    EndRequest();
     PyCliContext::EntryChoices entryChoices;
     std::ranges::copy_if(maps, std::back_inserter(entryChoices.maps), [](u32 map) { return map < MAP_COUNT; });
     for (const auto [value, name, description] : options)

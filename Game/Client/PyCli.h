@@ -48,23 +48,22 @@ struct PartyStatusMsg { const char16_t* text; bool flag; u32 seconds; };        
 struct PartyEntryChoices { std::span<const u32> maps; std::span<const PartyEntryOption> options; };
 struct PartyQuestionMsg { u32 word, reason; const char16_t* text; };
 
-// Broadcast after changes, like the events in ChCliEvent.h. All records with a party begin with PartyMsg.
+// Broadcast after changes, like the events in ChCliEvent.h.
 constexpr FrameEvent<const char16_t*> UI_MSG_SHOW_TEXT = 0x100000A7;                // the text for a message box
 // The player has joined another party, or left it.
 constexpr FrameEvent<> UI_MSG_PARTY_SET = 0x10000111;
 constexpr FrameEvent<PartyTargetCall> UI_MSG_PARTY_MEMBER_TARGET = 0x10000112;      // target 0: the call was cancelled
 constexpr FrameEvent<> UI_MSG_MAP_PARTIES_CHANGED = 0x10000113;
-// Whether the party has entered for a battle.
-constexpr FrameEvent<bool> UI_MSG_PARTY_BATTLE = 0x10000115;
+constexpr FrameEvent<bool> UI_MSG_PARTY_BATTLE = 0x10000115;                        // entered for a battle, or not
 constexpr FrameEvent<PartyRefusedMsg> UI_MSG_PARTY_REFUSED = 0x10000116;
-constexpr FrameEvent<bool> UI_MSG_PARTY_MODE = 0x10000117;
+constexpr FrameEvent<bool> UI_MSG_PARTY_MODE = 0x10000117;                          // true: hard mode
 constexpr FrameEvent<PartyMemberMsg> UI_MSG_PARTY_HENCHMAN_ADDED = 0x10000118;
 constexpr FrameEvent<PartyMemberMsg> UI_MSG_PARTY_HENCHMAN_REMOVED = 0x10000119;
 constexpr FrameEvent<PartyMsg> UI_MSG_PARTY_HENCHMEN_CLEARED = 0x1000011A;
-constexpr FrameEvent<PartyHeroMsg> UI_MSG_PARTY_HERO_ADDED = 0x1000011B;            // new or changed
+constexpr FrameEvent<PartyHeroMsg> UI_MSG_PARTY_HERO_ADDED = 0x1000011B;            // a new or changed hero
 constexpr FrameEvent<PartyHeroMsg> UI_MSG_PARTY_HERO_REMOVED = 0x1000011C;          // the removed hero
-constexpr FrameEvent<PartyMsg> UI_MSG_PARTY_INVITED_BY = 0x1000011D;
-constexpr FrameEvent<PartyMsg> UI_MSG_PARTY_INVITED = 0x1000011E;
+constexpr FrameEvent<PartyMsg> UI_MSG_PARTY_INVITED_BY = 0x1000011D;                // the party that has invited
+constexpr FrameEvent<PartyMsg> UI_MSG_PARTY_INVITED = 0x1000011E;                   // the party that was invited
 // The player has become the leader, or isn't the leader any more.
 constexpr FrameEvent<> UI_MSG_PARTY_LEADER = 0x1000011F;
 constexpr FrameEvent<PartyMemberMsg> UI_MSG_PARTY_PLAYER_ADDED = 0x10000120;
@@ -79,6 +78,7 @@ constexpr FrameEvent<PartyStatusMsg> UI_MSG_PARTY_STATUS = 0x1000012A;
 constexpr FrameEvent<PartyEntryChoices> UI_MSG_PARTY_ENTRY_CHOICES = 0x1000012B;
 constexpr FrameEvent<> UI_MSG_PARTY_REDIRECT = 0x1000012C;                          // PyCliRequestRedirect is possible
 constexpr FrameEvent<bool> UI_MSG_PARTY_ENTRY_PENDING = 0x1000012D;
+constexpr FrameEvent<bool> UI_MSG_PARTY_REQUEST = 0x100001C2;                       // see PyCliIsRequestPending
 constexpr FrameEvent<PartyInvitationMsg> UI_MSG_PARTY_INVITATION_ENDED = 0x1000012E;
 constexpr FrameEvent<PartyMsg> UI_MSG_PARTY_EXTRA_MEMBERS = 0x1000012F;
 constexpr FrameEvent<PartyQuestionMsg> UI_MSG_PARTY_ENTRY_QUESTION = 0x10000137;
@@ -112,6 +112,7 @@ bool PyCliGetPartyMode();                           // true: hard mode
 bool PyCliIsBattleEntered();
 bool PyCliStateHasFlag100();                        // the parties of an observed match have been received
 bool PyCliIsEntryPending();
+bool PyCliIsRequestPending();                       // to enter a mission or battle, or to cancel that
 bool PyCliIsPartyLocked();
 
 const MapParty* PyCliFindParty(u32 id);             // or null

@@ -40,7 +40,8 @@ struct PyCliContext {
     bool isBattleEntered = false;
     bool canRedirect = false;
     bool hasObservedParties = false;
-    TPendingChange<bool> pendingRequest{[] {}};     // to enter a mission or battle, or to cancel that
+    // To enter a mission or battle, or to cancel that
+    TPendingChange<bool> pendingRequest{[] { NotifyWindows(UI_MSG_PARTY_REQUEST, false); }};
     TPendingChange<bool> pendingReady{PyCliNotifyReady};
     struct EntryChoices { std::vector<u32> maps; std::vector<PartyEntryOption> options; };
     std::optional<EntryChoices> entryChoices;

@@ -62,6 +62,33 @@ TEST_F(PartyWindowTest, DoubleClickStartsMissionOnce) {
     EXPECT_EQ(CountSent(PyMsgSendEnterMap.MsgCode), 1u);
 }
 
+// A mission can be cancelled in the party window and next to the countdown. The server answers one request at a time.
+TEST_F(SlowPartyWindowTest, BothCancelButtonsWaitForAnswer) {
+    player.EnterWorld(SERVER_CAMP);
+    const Vec2 button = player.FindText("\"Begin the mission\"");
+    const auto countEnabledButtons = [&] {
+        u32 count = 0;
+        player.net.Do([&] {
+            const HFrame formation = FrameGetChild(GmViewChildFrame(GM_CHILD_PARTY), 0);
+            const HFrame countdown = FrameGetChild(FrameGetChild(GmViewChildFrame(GM_CHILD_MISSION_STATUS), 0), 1);
+            for (HFrame cancelButton : {FrameGetChild(formation, 0), FrameGetChild(countdown, 1)})
+                count += cancelButton && FrameIsEnabled(cancelButton);
+        });
+        return count;
+    };
+    ClickAt(button);
+    EXPECT_TRUE(player.WaitForText("\"Cancel\""));
+    EXPECT_TRUE(player.WaitUntil([] { return PyCliIsEntryPending(); }));
+    Wait(600);
+    EXPECT_EQ(countEnabledButtons(), 2u);
+    ClickAt(button);
+    EXPECT_EQ(countEnabledButtons(), 0u);
+    player.net.Do([] { PyCliCancelEntry(); });
+    EXPECT_EQ(countEnabledButtons(), 0u) << "a refused click doesn't end the wait";
+    EXPECT_TRUE(player.WaitUntil([] { return !PyCliIsEntryPending(); }));
+    EXPECT_EQ(countEnabledButtons(), 1u);
+}
+
 TEST_F(PartyWindowTest, PromptDoesNotInterruptTyping) {
     constexpr u32 prompt = 444;
     EnterWorld(SERVER_CAMP);

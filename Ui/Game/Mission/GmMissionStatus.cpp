@@ -3,7 +3,6 @@
 #include "Game/Client/MsCli.h"
 #include "Game/Client/MsCliMission.h"
 #include "Game/Client/PyCli.h"
-#include "Game/Client/PendingChange.h"
 #include "Game/Const/ConstMission.h"
 #include "Game/Const/ConstTime.h"
 #include "Ui/Game/GmViewEvent.h"
@@ -52,36 +51,26 @@ public:
             insets = {7, 9, 7, 9};
     }
 
-    void OnTimer(const FrameTimerMsg& timer) override {
-        if (timer.id == TIMEOUT)
-            OnRefused();
-        else
-            UpdateTime(timer.seconds);
-    }
+    void OnTimer(const FrameTimerMsg& timer) override { UpdateTime(timer.seconds); }
 
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.code != CTL_BTN_NOTIFY_CLICK)
             return;
-        if (notify.childId == JOIN) {
+        if (notify.childId == JOIN)
             NotifyWindows(UI_MSG_PARTY_JOIN_BATTLE, m_params.battle);
-        } else if (notify.childId == STANDINGS) {
-            const u32 tournament = m_params.tournament;
-            NotifyWindows(UI_MSG_OPEN_TOURNAMENT, tournament);
-        } else if (notify.childId == CANCEL) {
-            FrameEnable(notify.frame, false);
-            FrameSetTimer(frame, TIMEOUT, ANSWER_TIMEOUT_SECONDS);
+        else if (notify.childId == STANDINGS)
+            NotifyWindows(UI_MSG_OPEN_TOURNAMENT, m_params.tournament);
+        else if (notify.childId == CANCEL)
             PyCliCancelEntry();
-        }
     }
-    void OnRefused() { Enable(CANCEL, true); }
-    void OnTournamentsShown(FrameArg a) { Enable(STANDINGS, !a); }
+    void OnRequest(bool isPending) { Enable(CANCEL, !isPending); }
+    void OnTournamentsShown(bool isOpen) { Enable(STANDINGS, !isOpen); }
     static constexpr UiMessages MESSAGES = {
-        On<&CPanel::OnTournamentsShown>(UI_MSG_TOURNAMENTS_SHOWN), On<&CPanel::OnRefused>(UI_MSG_PARTY_REFUSED),
+        On<&CPanel::OnTournamentsShown>(UI_MSG_TOURNAMENTS_SHOWN), On<&CPanel::OnRequest>(UI_MSG_PARTY_REQUEST),
     };
 
 private:
     enum : u32 { JOIN, CANCEL, STANDINGS, TIME, MESSAGE };
-    enum : u32 { COUNTDOWN, TIMEOUT };          // timers
 
     static bool IsTournamentWindowOpen() {
         bool isOpen = false;
@@ -97,7 +86,7 @@ private:
         if (m_params.canJoin)
             AddButton(JOIN, TEXT_JOIN);
         if (m_params.canCancel)
-            AddButton(CANCEL, UI_TEXT_CANCEL);
+            FrameEnable(AddButton(CANCEL, UI_TEXT_CANCEL), !PyCliIsRequestPending());
     }
 
     static f64 GetClockSeconds() {
@@ -114,7 +103,7 @@ private:
             m_seconds = GetClockSeconds();
         else
             m_seconds = std::max(m_seconds - secondsPassed, 0.0);
-        FrameSetTimer(frame, COUNTDOWN, updateInterval);
+        FrameSetTimer(frame, 0, updateInterval);
 
         const u32 seconds = u32(std::llround(m_seconds));
         if (m_shownSeconds == seconds)
@@ -176,9 +165,9 @@ public:
         const bool canCancel = MsCliGetInstanceType() == MS_OUTPOST && PyCliIsEntryPending() && PyCliIsLeader() &&
                                ConstMissionGet(MsCliGetMapId()).kind != MAP_KIND_GUILD_HALL;
         SetPanel(CLOCK, PanelParams{.text = clock.text,
-                                           .showsClock = !clock.flag2,
-                                           .hasBackground = clock.flag1,
-                                           .canCancel = canCancel});
+                                    .showsClock = !clock.flag2,
+                                    .hasBackground = clock.flag1,
+                                    .canCancel = canCancel});
     }
     void OnClockRemoved() { SetPanel(CLOCK, {}); }
     // While the party's leader is choosing a battle, the other members see a panel that says so.
@@ -193,7 +182,7 @@ public:
         if (!leader)
             leader = TextEncodeId(textSomebody);
         const char16_t* text = TextEncodeIdArgs(textIsChoosing, {{TextCoded1, leader}});
-        return SetPanel(PARTY, {{text}});
+        SetPanel(PARTY, {{text}});
     }
     void OnPartyStatus(const PartyStatusMsg& status) {
         SetPanelIfText(PARTY, {.text = status.text, .countdown = status.seconds, .canCancel = status.flag});
@@ -208,12 +197,12 @@ public:
     void OnMissionEvent(const MissionEventMsg& message) {
         const auto& [text, flags, event, seconds] = message;
         SetPanelIfText(EVENT, {.text = text,
-                                      .countdown = seconds,
-                                      .canJoin = bool(flags & 1),
-                                      .canCancel = bool(flags & 2),
-                                      .hasStandings = bool(flags & 4),
-                                      .battle = event,
-                                      .tournament = event});
+                               .countdown = seconds,
+                               .canJoin = bool(flags & 1),
+                               .canCancel = bool(flags & 2),
+                               .hasStandings = bool(flags & 4),
+                               .battle = event,
+                               .tournament = event});
     }
     static constexpr UiMessages MESSAGES = {
         On<&CStatus::OnClock>(UI_MSG_CLOCK_SHOWN), On<&CStatus::OnClockRemoved>(UI_MSG_CLOCK_REMOVED),

@@ -313,48 +313,37 @@ public:
         Update();
     }
 
-    // Handles the steps of entering a mission or a battle: the player's request is followed by choices, a question, a
-    // refusal or the entry itself.
+    // The player's request to enter a mission or a battle is followed by choices, a question, a refusal or the entry
+    // itself.
+    void OnEntryChoices(const PartyEntryChoices& choices) {
+        SetChoosing(true);
+        FrameNotifyParent(frame, PT_FRAME_NOTIFY_CHOOSE_MAP, &choices);
+    }
     void SetChoosing(bool isChoosing) {
         m_isChoosing = isChoosing;
         Update();
     }
-    void OnMapChosen(const PtMapChoice& choice) {
-        m_isChoosing = false;
-        EnterMap(choice);
-        Update();
+    // Enters the mission that the player has chosen in another window.
+    void EnterMap(const PtMapChoice& choice) {
+        SetChoosing(false);
+        PyCliRequestMapEntry(choice.map, choice.value, ENTRY_CONFIRMED);
     }
-    void OnEntryChoices(const PartyEntryChoices& choices) {
-        m_isWaiting = false;
-        m_isChoosing = true;
-        FrameNotifyParent(frame, PT_FRAME_NOTIFY_CHOOSE_MAP, &choices);
-        Update();
+    // Only asks the leader. The box isn't modal, because the player may be typing.
+    void AskServerQuestion(const PartyQuestionMsg& question) {
+        constexpr u32 battleQuestion = 8;           // the game view asks this one
+        if (PyCliIsLeader() && question.reason != battleQuestion)
+            UiAsk(frame, SERVER_QUESTION, question.text, UI_ASK_YES_NO);
+        Update();                                   // closes the box if the answer would come too late
     }
-    void OnEntryQuestion(const PartyQuestionMsg& question) {
-        m_isWaiting = false;
-        AskServerQuestion(question);
-        Update();
-    }
-    void OnRefused() {
-        m_battleKey = 0;
-        OnAnswered();
-    }
-    void OnAnswered() {
-        m_isWaiting = false;
-        Update();
-    }
-    void OnBattleChanged(bool isEntered) {
-        m_isWaiting = false;
-        OnBattle(isEntered);
-        Update();
-    }
-    void OnJoinBattle(u32 battleKey) {
-        JoinBattle(battleKey);
-        Update();
-    }
-
-    void OnTimer(const FrameTimerMsg&) override {
-        m_isWaiting = false;
+    void OnRefused() { m_battleKey = 0; }
+    // Called when the party has been entered for battles, or when that has been cancelled. If the party was entered in
+    // order to join a certain battle, requests to join it.
+    void OnBattle(bool isEntered) {
+        const u32 battleKey = std::exchange(m_battleKey, 0);
+        if (battleKey)
+            PyCliSendBattleRequest(battleKey);
+        else if (isEntered)
+            NotifyWindows(UI_MSG_SHOW_PARTY_BATTLE, true);
         Update();
     }
 
@@ -417,27 +406,6 @@ private:
         }
     }
 
-    // Enters the mission that the player has chosen in another window.
-    void EnterMap(const PtMapChoice& choice) {
-        WaitForAnswer();
-        PyCliRequestMapEntry(choice.map, choice.value, ENTRY_CONFIRMED);
-    }
-    // Only asks the leader. The box isn't modal, because the player may be typing.
-    void AskServerQuestion(const PartyQuestionMsg& question) const {
-        constexpr u32 battleQuestion = 8;           // the game view asks this one
-        if (PyCliIsLeader() && question.reason != battleQuestion)
-            UiAsk(frame, SERVER_QUESTION, question.text, UI_ASK_YES_NO);
-    }
-    // Called when the party has been entered for battles, or when that has been cancelled. If the party was entered in
-    // order to join a certain battle, requests to join it.
-    void OnBattle(bool isEntered) {
-        const u32 battleKey = std::exchange(m_battleKey, 0);
-        if (battleKey)
-            PyCliSendBattleRequest(battleKey);
-        else if (isEntered)
-            NotifyWindows(UI_MSG_SHOW_PARTY_BATTLE, true);
-    }
-
     HFrame GetRosterView() const { return Child(MEMBERS) ? FrameGetChild(Child(MEMBERS), CMembersPanel::VIEW) : 0; }
 
     // Returns the text of the start button. It says what the party enters from this outpost.
@@ -482,7 +450,7 @@ private:
     // While the party is entering a mission or is entered for battles, the button cancels that.
     void UpdateStartButton() const {
         Show(START, CanChangeParty());
-        Enable(START, !m_isChoosing && !m_isWaiting);
+        Enable(START, !m_isChoosing && !PyCliIsRequestPending());
         const HFrame button = Child(START);
         if (!button)
             return;
@@ -529,6 +497,7 @@ private:
         m_battleKey = key;                          // a refusal, which may arrive immediately, clears it
         if (Child(START) && FrameIsEnabled(Child(START)))
             AskOrStart();
+        Update();                                   // closes a question that only the leader may answer
     }
 
     // Returns true if the party is entering a mission or is entered for battles. The start button then cancels that.
@@ -550,14 +519,8 @@ private:
                              {{TextCoded1, TextEncodeId(map.name)}, {TextNum1, map.maxParty}, {TextNum2, size}}));
     }
 
-    void WaitForAnswer() {
-        m_isWaiting = true;
-        FrameSetTimer(frame, 0, ANSWER_TIMEOUT_SECONDS);
-    }
-
     // Enters the mission or battle, or cancels that.
-    void StartOrCancel(EntryMode mode) {
-        WaitForAnswer();
+    static void StartOrCancel(EntryMode mode) {
         const bool isForBattles = PtUtilIsTownOfType4Or15();
         if (isForBattles) {
             if (PyCliIsBattleEntered())
@@ -571,7 +534,6 @@ private:
         } else {
             PyCliRequestCurrentMapEntry(mode);
         }
-        Update();
     }
 
     // The mode is at the top, the invitations and the buttons are at the bottom, and the members are between them.
@@ -593,18 +555,18 @@ private:
     PtSelection m_removable;                        // selected in the roster; cleared when its removal is requested
     u32  m_battleKey = 0;                           // of the battle to join once the party is entered
     bool m_isChoosing = false;                      // the player is choosing a mission in another window
-    bool m_isWaiting = false;                       // for the server's answer
 
 public:
     static constexpr UiMessages MESSAGES = {
         On<&CFormation::GetState>(PT_FRAME_GET_STATE), On<&CFormation::GetView>(PT_BODY_GET_VIEW),
-        On<&CFormation::SetChoosing>(PT_FRAME_SET_CHOOSING), On<&CFormation::OnMapChosen>(PT_FRAME_ENTER_MAP),
+        On<&CFormation::SetChoosing>(PT_FRAME_SET_CHOOSING), On<&CFormation::EnterMap>(PT_FRAME_ENTER_MAP),
         On<&CFormation::OnEntryChoices>(UI_MSG_PARTY_ENTRY_CHOICES),
-        On<&CFormation::OnEntryQuestion>(UI_MSG_PARTY_ENTRY_QUESTION), On<&CFormation::OnRefused>(UI_MSG_PARTY_REFUSED),
-        On<&CFormation::OnAnswered>(UI_MSG_PARTY_LOCK_CHANGED, UI_MSG_PARTY_ENTRY_PENDING),
-        On<&CFormation::OnBattleChanged>(UI_MSG_PARTY_BATTLE), On<&CFormation::OnJoinBattle>(UI_MSG_PARTY_JOIN_BATTLE),
-        On<&CFormation::Update>(PT_MEMBERSHIP_EVENTS, UI_MSG_PARTY_LEADER, UI_MSG_PARTY_MODES, UI_MSG_PARTY_INVITED_BY,
-                                UI_MSG_PARTY_INVITATION_ENDED),
+        On<&CFormation::AskServerQuestion>(UI_MSG_PARTY_ENTRY_QUESTION),
+        On<&CFormation::OnRefused>(UI_MSG_PARTY_REFUSED), On<&CFormation::OnBattle>(UI_MSG_PARTY_BATTLE),
+        On<&CFormation::JoinBattle>(UI_MSG_PARTY_JOIN_BATTLE),
+        On<&CFormation::Update>(PT_MEMBERSHIP_EVENTS, UI_MSG_PARTY_REQUEST, UI_MSG_PARTY_ENTRY_PENDING,
+                                UI_MSG_PARTY_LOCK_CHANGED, UI_MSG_PARTY_LEADER, UI_MSG_PARTY_MODES,
+                                UI_MSG_PARTY_INVITED_BY, UI_MSG_PARTY_INVITATION_ENDED),
     };
 };
 

@@ -197,11 +197,10 @@ private:
 
 public:
     static constexpr UiMessages MESSAGES = {
-        On<&CPartyWindow::BeginResize>(FRAME_MSG_SIZE_BEGIN), On<&CPartyWindow::EndResize>(FRAME_MSG_SIZE_END),
         On<&CPartyWindow::GetState>(PT_FRAME_GET_STATE), On<&CPartyWindow::EnterMap>(PT_FRAME_ENTER_MAP),
         On<&CPartyWindow::Observe>(PT_FRAME_OBSERVE), On<&CPartyWindow::SetChoosing>(PT_FRAME_SET_CHOOSING),
         On<&CPartyWindow::TintRandomly>(UI_MSG_PARTY_RANDOM_TINT),
-        On<&CPartyWindow::UpdateTitle>(PT_MEMBERSHIP_EVENTS, FRAME_MSG_KEY_MAP),
+        On<&CPartyWindow::UpdateTitle>(PT_MEMBERSHIP_EVENTS, FRAME_MSG_KEY_MAP), CRosterWindow::MESSAGES,
     };
 };
 
@@ -218,8 +217,9 @@ public:
     void Update() {
         CtlTextSetText(Child(TEXT), TextEncodeId(PyCliIsLeader() ? TEXT_FOR_LEADER : TEXT_FOR_MEMBER));
         Show(BUTTON, PyCliIsLeader());
+        Enable(BUTTON, !PyCliIsRequestPending());
     }
-    static constexpr UiMessages MESSAGES = {On<&CRedirect::Update>(UI_MSG_PARTY_LEADER)};
+    static constexpr UiMessages MESSAGES = {On<&CRedirect::Update>(UI_MSG_PARTY_LEADER, UI_MSG_PARTY_REQUEST)};
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId == BUTTON && notify.code == CTL_BTN_NOTIFY_CLICK)
             PyCliRequestRedirect();
