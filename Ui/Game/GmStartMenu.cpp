@@ -64,7 +64,6 @@ Corner GetNearestCorner(HFrame button) {
 }
 
 constexpr f32 DRAG_DISTANCE = 4;
-constexpr u32 ROW_SET_HIGHLIGHTED = 64;         // a: bool
 
 // An entry of the list. Its child id is the command. The list passes its notifications on to the button, which passes
 // them on to the game view.
@@ -101,19 +100,19 @@ public:
             FrameNotifyParent(frame, GM_MENU_NOTIFY_CHOSEN, FrameGetChildId(frame));
     }
 
-    intptr_t SetHighlighted(FrameArg a) {
-        Send(CHILD_HIGHLIGHT, SELECTION_SET_HOVER, a);
-        return Send(CHILD_ICON, GM_ICON_SET_HIGHLIGHTED, a);
+    void SetHighlighted(bool isHighlighted) {
+        Send(CHILD_HIGHLIGHT, SELECTION_SET_HOVER, isHighlighted);
+        Send(CHILD_ICON, GM_ICON_SET_HIGHLIGHTED, isHighlighted);
     }
     void OnDragMove(const FrameDragMsg& drag) { GmMenuDrag::ShowCursor(frame, drag); }
-    intptr_t OnDragEnd(const FrameDragMsg& drag) {
+    void OnDragEnd(const FrameDragMsg& drag) {
         const HFrame view = FrameGetParent(FrameGetParent(FrameGetParent(frame)));    // above the list and the button
         const GmMenuDrop drop = {FrameGetChildId(frame), GmMenuDrag::EndDrag(frame, drag, view)};
-        return drag.answer ? FrameNotifyParent(frame, GM_MENU_NOTIFY_DROPPED, &drop) : 0;
+        if (drag.answer)
+            FrameNotifyParent(frame, GM_MENU_NOTIFY_DROPPED, &drop);
     }
     static constexpr UiMessages MESSAGES = {
-        On<&CRow::SetHighlighted>(ROW_SET_HIGHLIGHTED), On<&CRow::OnDragMove>(FRAME_MSG_DRAG_MOVE),
-        On<&CRow::OnDragEnd>(FRAME_MSG_DRAG_END),
+        On<&CRow::OnDragMove>(FRAME_MSG_DRAG_MOVE), On<&CRow::OnDragEnd>(FRAME_MSG_DRAG_END),
     };
 
 private:
@@ -258,9 +257,9 @@ public:
             return;
         const HFrame row = FindRow(mouse.Point());
         if (FrameIsValid(m_highlightedRow) && m_highlightedRow != row)
-            FrameSendMessage(m_highlightedRow, ROW_SET_HIGHLIGHTED, false);
-        if ((m_highlightedRow = row))
-            FrameSendMessage(row, ROW_SET_HIGHLIGHTED, true);
+            UiCall(m_highlightedRow, &CRow::SetHighlighted, false);
+        m_highlightedRow = row;
+        UiCall(row, &CRow::SetHighlighted, true);
     }
     void OnMouseUp(const FrameMouseMsg& mouse) override {
         const HFrame row = Child(CHILD_LIST) ? FindRow(mouse.Point()) : 0;
@@ -282,8 +281,8 @@ public:
             Close(CHILD_LIST);
         }
     }
-    void OnDragOver(const FrameDragMsg& a) {
-        if (const auto& drag = a; drag.kind == GM_DRAG_MENU_ICON)
+    void OnDragOver(const FrameDragMsg& drag) {
+        if (drag.kind == GM_DRAG_MENU_ICON)
             *drag.accept = GM_DROP_MENU;
     }
     static constexpr UiMessages MESSAGES = {On<&CButton::OnDragOver>(FRAME_MSG_DRAG_OVER)};

@@ -44,6 +44,7 @@ public:
                                  side | (isLow ? FRAME_TIP_BOTTOM : FRAME_TIP_TOP), {});
     }
 
+    // This one and the next return a value, so that the button's procedure neither draws nor measures a label.
     intptr_t Draw(const FrameContentMsg& content) {
         constexpr u32 layer = 5, columns = 10;
         constexpr f32 cellSize = 24, imageSize = 21;
@@ -59,30 +60,24 @@ public:
         mesh.Draw(frame, UiMaterialFromFile(GM_FILE_MENU_ICONS).get(), layer);
         return 0;
     }
-    intptr_t Measure(FrameArg a) {
-        *a.Ref<const FrameMeasureMsg>().size = {GM_ICON_SIZE, GM_ICON_SIZE};
+    intptr_t Measure(const FrameMeasureMsg& measure) {
+        *measure.size = {GM_ICON_SIZE, GM_ICON_SIZE};
         return 0;
     }
-    intptr_t SetHighlighted(bool highlighted) {
-        m_isHighlighted = highlighted;
+    void SetHighlighted(bool isHighlighted) {
+        m_isHighlighted = isHighlighted;
         FrameInvalidate(frame);
-        return 0;
     }
-    intptr_t OnDragOver(FrameArg a) {
-        if (const auto& drag = a.Ref<const FrameDragMsg>(); drag.kind == GM_DRAG_MENU_ICON)
+    void OnDragOver(const FrameDragMsg& drag) {
+        if (drag.kind == GM_DRAG_MENU_ICON)
             *drag.accept = GM_DROP_ICON;
-        return 0;
     }
-    intptr_t OnDragMove(const FrameDragMsg& drag) {
-        GmMenuDrag::ShowCursor(frame, drag);
-        return 0;
-    }
-    intptr_t OnDragEnd(const FrameDragMsg& drag) {
+    void OnDragMove(const FrameDragMsg& drag) { GmMenuDrag::ShowCursor(frame, drag); }
+    void OnDragEnd(const FrameDragMsg& drag) {
         const FramePoint corner = GmMenuDrag::EndDrag(frame, drag, FrameGetParent(frame));
         if (drag.answer == GM_DROP_ICON || drag.answer == GM_DROP_MENU)
             FrameNotifyParent(frame, drag.answer == GM_DROP_ICON ? GM_ICON_NOTIFY_MOVED : GM_ICON_NOTIFY_REMOVED,
                               &corner);
-        return 0;
     }
     static constexpr UiMessages MESSAGES = {
         On<&CIcon::Draw>(FRAME_MSG_CONTENT_BUILT), On<&CIcon::Measure>(FRAME_MSG_MEASURE),

@@ -251,8 +251,7 @@ public:
     }
 
     intptr_t IsCollapsed(FrameArg, FrameArg b) { return CtlAnswer(b, m_state == COLLAPSED); }
-    intptr_t OnNotify(FrameArg a) {
-        const auto& notify = a.Ref<const FrameNotify>();
+    intptr_t OnNotify(const FrameNotify& notify) {
         switch (notify.code) {
         case LINE_NOTIFY_KEY: return OnLineKey(notify.childId, notify.a.Ref<const FrameKeyMsg>());
         case FRAME_NOTIFY_DESTROYING: SaveDraft(notify); break;

@@ -52,10 +52,6 @@ struct LineParam {
     const TypeNames* typeNames;
     bool wasRead;
 };
-enum : u32 {
-    LINE_SET_EXPANDED = 64,                         // a: bool; also sent after a channel was hidden or shown
-    LINE_COMPOSE = 65,                              // updates the text after something that it contains has changed
-};
 
 // Returns the space below each line.
 f32 LineGap() {
@@ -106,13 +102,22 @@ public:
         FrameSetTimer(frame, 0, FADE_SECONDS);
     }
 
-    void SetExpanded(bool expanded) {
-        if (std::exchange(m_isExpanded, expanded) != expanded && m_hasStartedFading) {
+    // Also called after a channel was hidden or shown.
+    void SetExpanded(bool isExpanded) {
+        if (std::exchange(m_isExpanded, isExpanded) != isExpanded && m_hasStartedFading) {
             // A line that was fading out is shown or hidden immediately.
             m_hasFaded = true;
             FrameAnimateAlpha(frame, FRAME_FADE_FROM_START, 1, 1, 0);
         }
         UpdateShown();
+    }
+    // Builds the text, with the time in front if the player wants that. Called again when something in it has changed.
+    void Compose() {
+        constexpr u32 quoteTag = 57736;
+        const char16_t* text = PrGetFlag(PrFlagChatTimeStamps) ? FormatTimeStamp() : TextEncodeId(UI_TEXT_EMPTY);
+        if (m_line.channel == CHAT_ADVICE)          // these lines come without the tag, which Rewrite needs
+            text = TextAppendIdArgs(text, quoteTag, {{TextStr1, u"<quote>"}});
+        CtlTextMlSetText(Child(TEXT), TextConcat(text, m_line.text.c_str()));
     }
     void OnChildNotify(const FrameNotify& notify) override {
         switch (notify.code) {
@@ -140,15 +145,6 @@ private:
             return;
         FrameShow(frame, isShown);
         FrameUpdateSize(frame);
-    }
-
-    // Builds the text, with the time in front if the player wants that.
-    void Compose() {
-        constexpr u32 quoteTag = 57736;
-        const char16_t* text = PrGetFlag(PrFlagChatTimeStamps) ? FormatTimeStamp() : TextEncodeId(UI_TEXT_EMPTY);
-        if (m_line.channel == CHAT_ADVICE)          // these lines come without the tag, which Rewrite needs
-            text = TextAppendIdArgs(text, quoteTag, {{TextStr1, u"<quote>"}});
-        CtlTextMlSetText(Child(TEXT), TextConcat(text, m_line.text.c_str()));
     }
 
     const char16_t* FormatTimeStamp() const {
@@ -290,11 +286,6 @@ private:
     FrameSize m_measured;
     bool m_hasText = false, m_isExpanded = false;
     bool m_hasStartedFading = false, m_hasFaded = false;
-
-public:
-    static constexpr UiMessages MESSAGES = {
-        On<&CLine::SetExpanded>(LINE_SET_EXPANDED), On<&CLine::Compose>(LINE_COMPOSE),
-    };
 };
 
 // The time at which the previous chat log was destroyed, for example when the map changed. The player hasn't seen any
@@ -315,26 +306,30 @@ public:
     void OnLanguageChanged(const FrameLanguageMsg&) override { RequestTypeNames(); }
     void OnTextReady(const FrameTextMsg& ready) override {
         m_typeNames[ready.key] = ready.text;
-        SendToLines(LINE_COMPOSE);
+        ComposeLines();
     }
 
     void SetExpanded(bool isExpanded) {
         m_isExpanded = isExpanded;
-        SendToLines(LINE_SET_EXPANDED, m_isExpanded);
+        for (HFrame line : m_lines)
+            UiCall(line, &CLine::SetExpanded, isExpanded);
     }
-    void OnFilterChanged() { SendToLines(LINE_COMPOSE); }
+    void ComposeLines() {
+        for (HFrame line : m_lines)
+            UiCall(line, &CLine::Compose);
+    }
     void OnPreferenceChanged(const PrChange& change) {
         if (change.index == PrFlagChatTimeStamps)
-            return SendToLines(LINE_COMPOSE);
-        // Another preference may have hidden or shown a channel, so the lines have to check that again.
-        SendToLines(LINE_SET_EXPANDED, m_isExpanded);
+            ComposeLines();
+        else
+            SetExpanded(m_isExpanded);              // the preference may have hidden or shown a channel
     }
     void OnLine(const ChatMsg& line) { AddChat(UI_MSG_CHAT_LINE, line); }
     void OnAgentLine(const ChatMsg& line) { AddChat(UI_MSG_CHAT_AGENT, line); }
     void OnNamedLine(const ChatMsg& line) { AddChat(UI_MSG_CHAT_NAMED, line); }
     void OnPlayerLine(const ChatMsg& line) { AddChat(UI_MSG_CHAT_PLAYER, line); }
     static constexpr UiMessages MESSAGES = {
-        On<&CLines::SetExpanded>(GM_CHAT_LOG_SET_EXPANDED), On<&CLines::OnFilterChanged>(UI_MSG_CHAT_FILTER_CHANGED),
+        On<&CLines::SetExpanded>(GM_CHAT_LOG_SET_EXPANDED), On<&CLines::ComposeLines>(UI_MSG_CHAT_FILTER_CHANGED),
         On<&CLines::OnPreferenceChanged>(PrMessageFlag), On<&CLines::OnLine>(UI_MSG_CHAT_LINE),
         On<&CLines::OnAgentLine>(UI_MSG_CHAT_AGENT), On<&CLines::OnNamedLine>(UI_MSG_CHAT_NAMED),
         On<&CLines::OnPlayerLine>(UI_MSG_CHAT_PLAYER),
@@ -374,16 +369,12 @@ private:
         FrameTextSetKeyed(frame, TextEncodeId(SKILLS), TEMPLATE_SKILLS);
     }
 
-    void SendToLines(u32 message, FrameArg a = {}) const {
-        for (HFrame line : m_lines)
-            FrameSendMessage(line, message, a);
-    }
-
-    // Adds a line at the bottom, and removes the oldest one if there are too many.
+    // The event says which of the line's fields are set.
     void AddChat(FrameEvent<ChatMsg> event, const ChatMsg& line) {
         if (line.channel != CHAT_ERROR)
             AddLine({line.channel, ChatFormatLine(event, line), ChatLogGetTime()}, false);
     }
+    // Adds a line at the bottom, and removes the oldest one if there are too many.
     void AddLine(const ChatLogLine& line, bool wasRead) {
         if (m_lines.size() == CHAT_LOG_LINES) {
             const HFrame oldest = m_lines.front();
@@ -395,7 +386,7 @@ private:
         }
         const LineParam param = {&line, &m_typeNames, wasRead};
         m_lines.push_back(FrameCreate(frame, FRAME_STYLE_HIDDEN, 0, UiCtlInstance<CLine>, &param));
-        FrameSendMessage(m_lines.back(), LINE_SET_EXPANDED, m_isExpanded);
+        UiCall(m_lines.back(), &CLine::SetExpanded, m_isExpanded);
         Rearrange();
     }
 
@@ -418,10 +409,10 @@ public:
                      {client.width, std::max(std::floor(client.height / lineHeight), 1.0f) * lineHeight});
     }
 
-    void SetExpanded(FrameArg a) {
-        FrameSetMouseFlags(Child(VIEW), a ? u32(FRAME_MOUSE_DEFAULT) : 0, ~0u);
-        Send(VIEW, CTL_VIEW_SET_ACTIVE, a);
-        Send(VIEW, GM_CHAT_LOG_SET_EXPANDED, a);
+    void SetExpanded(bool isExpanded) {
+        FrameSetMouseFlags(Child(VIEW), isExpanded ? u32(FRAME_MOUSE_DEFAULT) : 0, ~0u);
+        Send(VIEW, CTL_VIEW_SET_ACTIVE, isExpanded);
+        Send(VIEW, GM_CHAT_LOG_SET_EXPANDED, isExpanded);
         CtlViewSetVertScrollPos(Child(VIEW), m_newestPosition);
     }
     static constexpr UiMessages MESSAGES = {On<&CChatLog::SetExpanded>(GM_CHAT_LOG_SET_EXPANDED)};

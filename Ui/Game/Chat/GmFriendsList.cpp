@@ -64,8 +64,8 @@ public:
         UiStyleText(AddLine(STATUS, nullptr), UI_FONT_BODY, UI_COLOR_TEXT);
         Refresh();
     }
-    void OnChanged(const FriendChangedMsg& event) {
-        if (event.record->id == m_id)
+    void OnChanged(const FriendChangedMsg& change) {
+        if (change.record->id == m_id)
             Refresh();
     }
     static constexpr UiMessages MESSAGES = {On<&CPerson::OnChanged>(UI_MSG_FRIEND_CHANGED)};
@@ -182,8 +182,7 @@ public:
     void OnGetInsets(FrameRect& insets) override { insets = {INDENT, 3, 4, 3}; }
 
     // Called when the server has refused a name. Puts it back to be corrected, unless the player is typing another one.
-    void OnRefused(FrameArg a) {
-        const auto* name = a.Ptr<const char16_t>();
+    void OnRefused(const char16_t* name) {
         if (m_requestedName == name && CtlEditGetText(Child(EDIT)).empty() && !FrameHasFocus(Child(EDIT)))
             CtlEditSetText(Child(EDIT), name);
     }

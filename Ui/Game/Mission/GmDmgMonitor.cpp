@@ -21,8 +21,7 @@ struct Hits { u32 skill, count; };
 // A skill with its icon, its name and how often it has hit the player.
 class CEntry : public CUiPage {
 public:
-    static constexpr u32 SHOW_HITS = 64;            // a: Hits
-    static constexpr u32 IS_HOVERED = 65;           // returns whether the pointer is over the icon
+    enum : u32 { ICON, NAME, COUNT };
 
     void OnCreate(FrameArg) override {
         constexpr GrColor red = 0xFFFF8080;
@@ -62,12 +61,8 @@ public:
         ShowIcon(skill);
         FrameInvalidateLayout(frame);
     }
-    intptr_t IsHovered() { return FrameIsMouseOver(Child(ICON)); }
-    static constexpr UiMessages MESSAGES = {On<&CEntry::ShowHits>(SHOW_HITS), On<&CEntry::IsHovered>(IS_HOVERED)};
 
 private:
-    enum : u32 { ICON, NAME, COUNT };
-
     // Returns true if the right end of this row is in the last quarter of the screen.
     bool IsAtRightEdge(const FrameClientSizeMsg& client) const {
         const f32 rightEnd = FrameMapPoint(frame, {client.width, 0}, 0).x;
@@ -140,15 +135,15 @@ public:
             const bool isOld = !row.IsFree() && row.age > shownSeconds;
             if (!isOld)
                 continue;
-            const bool isBeingRead = Send(i, CEntry::IS_HOVERED) || IsPlayerDead();
+            const bool isBeingRead = FrameIsMouseOver(FrameGetChild(Child(i), CEntry::ICON)) || IsPlayerDead();
             if (!isBeingRead)
                 FadeOut(i, tick.smoothed);
         }
     }
 
     // Adds a hit to the row of its skill.
-    void OnDamage(const DamageTakenMsg& event) {
-        const u32 skill = event.skill;
+    void OnDamage(const DamageTakenMsg& damage) {
+        const u32 skill = damage.skill;
         if (!skill || skill >= SKILL_COUNT)
             return;
         GmHelpGuideNoteSkill(skill);
@@ -164,7 +159,7 @@ public:
         if (!Child(index))
             FrameCreate(frame, 0, index, UiCtlInstance<CEntry>);
         FrameSetAlpha(Child(index), 1);
-        Send(index, CEntry::SHOW_HITS, &row.hits);
+        UiCall(Child(index), &CEntry::ShowHits, row.hits);
         FrameInvalidateLayout(frame);
     }
     static constexpr UiMessages MESSAGES = {On<&CMonitor::OnDamage>(UI_MSG_DAMAGE_TAKEN)};

@@ -39,8 +39,6 @@ protected:
     bool m_isLeft = true, m_isBottom = true;
 };
 
-constexpr u32 COUNTER_SET_VERTICAL = 64;        // a: bool
-
 class CCounter : public CCornerPage {
 public:
     void OnCreate(FrameArg) override {
@@ -79,17 +77,16 @@ public:
         FrameSetRect(Child(LABEL), {margin, barHeight + gap}, {client.width - 2 * margin, FontHeight()});
     }
 
-    void SetVertical(bool vertical) {
-        m_isVertical = vertical;
+    void SetVertical(bool isVertical) {
+        m_isVertical = isVertical;
         FrameShow(Child(LABEL), !m_isVertical);
         FrameUpdateSize(frame);
     }
-    void OnProgressChanged(const ProgressMsg& event) {
-        if (event.index == FrameGetChildId(frame))
+    void OnProgressChanged(const ProgressMsg& counter) {
+        if (counter.index == FrameGetChildId(frame))
             Update();
     }
     static constexpr UiMessages MESSAGES = {
-        On<&CCounter::SetVertical>(COUNTER_SET_VERTICAL),
         On<&CCounter::OnProgressChanged>(UI_MSG_PROGRESS_CHANGED, UI_MSG_PROGRESS_ADDED),
     };
 
@@ -152,7 +149,7 @@ public:
             const HFrame counter = Child(index);
             if (!counter)
                 continue;
-            FrameSendMessage(counter, COUNTER_SET_VERTICAL, isVertical);
+            UiCall(counter, &CCounter::SetVertical, isVertical);
             const FrameSize size = FrameGetDesiredSize(counter, available);
             const f32 x = m_isLeft ? offset.x : client.width - offset.x - size.width;
             const f32 y = m_isBottom ? offset.y : client.height - offset.y - size.height;
@@ -168,10 +165,10 @@ public:
             FrameInvalidateLayout(frame);
     }
 
-    void OnAdded(const ProgressMsg& event) { ShowCounter(event.index); }
-    void OnRemoved(const ProgressMsg& event) {
-        if (const HFrame counter = Child(event.index))
-            FrameAnimateAlpha(counter, FRAME_FADE_DESTROY, 1, 0, 0.3f);
+    void OnAdded(const ProgressMsg& counter) { ShowCounter(counter.index); }
+    void OnRemoved(const ProgressMsg& counter) {
+        if (const HFrame child = Child(counter.index))
+            FrameAnimateAlpha(child, FRAME_FADE_DESTROY, 1, 0, 0.3f);
     }
     static constexpr UiMessages MESSAGES = {
         On<&CCounters::OnAdded>(UI_MSG_PROGRESS_ADDED), On<&CCounters::OnRemoved>(UI_MSG_PROGRESS_REMOVED),

@@ -121,9 +121,7 @@ public:
     }
 
     // Shows the animation, the title and the rewards, and posts the texts in the chat.
-    void Celebrate(FrameArg a, FrameArg b) {
-        const auto& completion = a.Ref<const CompletionMsg>();
-        const u32 event = b.U32();
+    void Celebrate(const CompletionMsg& completion, u32 event) {
         Play(ChooseAnimation(event, completion));
         ShowText(TITLE, completion.title, CTL_TEXT_SINGLE_LINE);
         if (Child(TITLE))

@@ -32,10 +32,7 @@ public:
         measure.size->width = std::max(measure.size->width, measure.width);
     }
 
-    void OnBundleTaken(const AgentValueMsg& event) {
-        const auto [agent, item] = event;
-        UpdateButton(agent, item != 0);
-    }
+    void OnBundleTaken(const AgentValueMsg& bundle) { UpdateButton(bundle.agent, bundle.value != 0); }
     void OnBundleDropped(u32 agent) { UpdateButton(agent, false); }
     static constexpr UiMessages MESSAGES = {
         On<&CBundle::OnBundleTaken>(UI_MSG_BUNDLE_TAKEN), On<&CBundle::OnBundleDropped>(UI_MSG_BUNDLE_DROPPED),
@@ -44,13 +41,12 @@ public:
 private:
     enum : u32 { BUTTON };
 
-    intptr_t UpdateButton(u32 agent, bool isCarrying) {
+    void UpdateButton(u32 agent, bool isCarrying) {
         HFrame button = Child(BUTTON);
         if (agent == CharCliGetOwnAgentId() && isCarrying != FrameIsEnabled(button)) {
             FrameEnable(button, isCarrying);
             FrameAnimateAlpha(button, 0, f32(!isCarrying), f32(isCarrying), 0.15f);
         }
-        return 0;
     }
 };
 

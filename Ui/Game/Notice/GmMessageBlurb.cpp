@@ -14,8 +14,6 @@
 
 namespace {
 
-constexpr u32 LINE_SHOW_BULLET = FRAME_MSG_USER;
-
 class CLine final : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
@@ -40,7 +38,6 @@ public:
             Rearrange();
         }
     }
-    static constexpr UiMessages MESSAGES = {On<&CLine::ShowBullet>(LINE_SHOW_BULLET)};
 
 private:
     enum : u32 { TEXT, BULLET };
@@ -99,8 +96,8 @@ public:
         FrameActivate(frame);
     }
 
-    void OnQueryHide(FrameArg, FrameArg hide) {
-        hide.Ref<u32>() = 0;
+    void OnQueryHide(FrameArg, u32& shouldHide) {
+        shouldHide = 0;
         FadeOut();
     }
 
@@ -137,7 +134,7 @@ private:
         const bool isFirstLine = CtlFrameListIsEmpty(list);
         m_hasNewLines |= isFirstLine;
         CtlFrameListAddItem(list, SIZES, 0, UiCtlInstance<CLine>, &line);
-        FrameSendMessage(CtlFrameListGetItem(list, 0), LINE_SHOW_BULLET, !isFirstLine);
+        UiCall(CtlFrameListGetItem(list, 0), &CLine::ShowBullet, !isFirstLine);
     }
 
     void FadeOut() {

@@ -10,19 +10,17 @@ void CGmNotice::OnTimer(const FrameTimerMsg&) {
     FrameNotifyParent(frame, UI_QUEUE_NOTIFY_LEAVE);
 }
 
-intptr_t CGmNotice::OnTurn(FrameArg, FrameArg) {
+void CGmNotice::OnTurn() {
     constexpr f32 maxWaitSeconds = 5;
     if (m_seconds > 0)
         Show();
     else
         FrameSetTimer(frame, TIMER, maxWaitSeconds);        // in case the text is empty and never arrives
-    return 0;
 }
 
-intptr_t CGmNotice::OnQueryHide(FrameArg, FrameArg hide) {
-    hide.Ref<u32>() = 0;
+void CGmNotice::OnQueryHide(FrameArg, u32& shouldHide) {
+    shouldHide = 0;
     FadeOut();
-    return 0;
 }
 
 void CGmNotice::SetReadingTime(HFrame text, f32 minSeconds) {

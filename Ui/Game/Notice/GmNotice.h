@@ -5,8 +5,8 @@
 class CGmNotice : public CUiPage {
 public:
     void OnTimer(const FrameTimerMsg&) override;
-    intptr_t OnTurn(FrameArg, FrameArg);                    // UI_QUEUE_CHILD_SHOWN
-    intptr_t OnQueryHide(FrameArg, FrameArg hide);          // UI_QUEUE_CHILD_QUERY_HIDE
+    void OnTurn();                                          // UI_QUEUE_CHILD_SHOWN
+    void OnQueryHide(FrameArg, u32& shouldHide);            // UI_QUEUE_CHILD_QUERY_HIDE
 
 protected:
     ~CGmNotice() = default;

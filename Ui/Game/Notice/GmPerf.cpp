@@ -30,13 +30,12 @@ public:
 
     void OnMeasure(const FrameMeasureMsg& measure) override { UiCtlMeasureChild(frame, TEXT, measure); }
 
-    intptr_t AddSample() {
+    void AddSample() {
         constexpr f32 megabyte = 1 << 20;
         const f32 values[] = {f32(SndGetStat(SND_STAT_SOUNDS)), f32(SndGetStat(SND_STAT_STREAMS)),
                               f32(SndGetStat(SND_STAT_SCRIPTS)), f32(SndGetStat(SND_STAT_UNUSED)) / megabyte,
                               f32(SndGetStat(SND_STAT_DECODES))};
         GrPerfGraphAddSample(m_graph.get(), values);
-        return 0;
     }
     static constexpr UiMessages MESSAGES = {On<&CPerf::AddSample>(FRAME_MSG_DRAW)};
 

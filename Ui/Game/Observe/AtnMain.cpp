@@ -27,10 +27,10 @@ public:
         const bool hasAgent = agent && AgExists(agent.U32());
         FrameSetTitle(frame, hasAgent ? CharCliGetAgentName(agent.U32()) : TextEncodeId(title));
         RegisterMessages({UI_MSG_TOURNAMENTS_CHANGED, UI_MSG_TOURNAMENTS_IS_OPEN});
-        NotifyWindows(UI_MSG_TOURNAMENTS_SHOWN, 1);
+        NotifyWindows(UI_MSG_TOURNAMENTS_SHOWN, true);
         ShowTournament(0, 0);
     }
-    void OnDestroy() override { NotifyWindows(UI_MSG_TOURNAMENTS_SHOWN, 0); }
+    void OnDestroy() override { NotifyWindows(UI_MSG_TOURNAMENTS_SHOWN, false); }
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.code == ATN_NOTIFY_CLOSE)
             FrameClose(frame);

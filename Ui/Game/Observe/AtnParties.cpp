@@ -245,12 +245,10 @@ public:
         }
     }
 
-    void ShowBackButton(bool show) {
-        FrameShow(Child(CHILD_BACK), show);
-    }
-    void SetTournament(FrameArg id, FrameArg round) {
-        m_id = id.U32();
-        m_round = round.U32();
+    void ShowBackButton(bool isShown) { FrameShow(Child(CHILD_BACK), isShown); }
+    void SetTournament(u32 id, u32 round) {
+        m_id = id;
+        m_round = round;
         m_listedRounds.reset();
         Send(CHILD_DETAIL, ATN_SET_TOURNAMENT, id);
         Refresh();
@@ -300,7 +298,7 @@ private:
         if (MsCliGetTournamentRoundParties(m_id, m_round))
             UpdateRows();
         else
-            Refresh();                      // the results that are still shown are no longer available
+            Refresh();                            // the results that are still shown are no longer available
     }
 
     void ShowTitle(const MsCliTournamentRecord& tournament) {

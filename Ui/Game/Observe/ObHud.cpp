@@ -87,11 +87,11 @@ public:
     }
 
     // Shows the rosters of the teams that the observer can see now.
-    void OnTeamsChanged(const IdListMsg& event) {
+    void OnTeamsChanged(const IdListMsg& teams) {
         if (IsPointerInside())
             return;                             // don't move anything under the pointer
         std::vector<u32> parties;
-        for (u32 key : event.ids)
+        for (u32 key : teams.ids)
             if (const u32 party = MsCliFindTeam(key, 0))
                 parties.push_back(party);
         if (parties == m_parties)

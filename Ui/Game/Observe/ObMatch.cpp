@@ -134,14 +134,12 @@ public:
     void OnTimer(const FrameTimerMsg&) override { UpdateTime(); }
 
     // Shows a match, or nothing if it has ended.
-    intptr_t SetMatch(FrameArg game) {
-        const ObservableMatch* match = game ? MsCliFindObservable(game.U32()) : nullptr;
+    void SetMatch(u32 game) {
+        const ObservableMatch* match = game ? MsCliFindObservable(game) : nullptr;
         CtlForEachChild(frame, [=](HFrame child) { FrameShow(child, match != nullptr); });
         FrameInvalidateLayout(frame);
-        if (!match) {
-            FrameKillTimer(frame, 0);
-            return 0;
-        }
+        if (!match)
+            return FrameKillTimer(frame, 0);
         for (u32 side : {0, 1})
             ShowTeam(*match, side);
         const u32 name = ConstMissionGet(match->map).name;
@@ -150,7 +148,6 @@ public:
         m_minutes = match->minutes;
         m_receivedMs = TimeGetMs();
         UpdateTime();
-        return 0;
     }
     static constexpr UiMessages MESSAGES = {On<&CGameCard::SetMatch>(OB_CARD_SET)};
 

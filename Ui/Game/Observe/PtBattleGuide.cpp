@@ -254,11 +254,8 @@ private:
             Join(party);
     }
     void OpenSelectedTournament() const {
-        const MapParty* party = GetSelectedParty();
-        if (!party)
-            return;
-        const u32 tournament = party->tournament;
-        NotifyWindows(UI_MSG_OPEN_TOURNAMENT, tournament);
+        if (const MapParty* party = GetSelectedParty())
+            NotifyWindows(UI_MSG_OPEN_TOURNAMENT, party->tournament);
     }
     void Join(const MapParty* party) {
         if (!party)

@@ -210,13 +210,13 @@ public:
         Update();
     }
 
-    void OnPlayerLive(const PartyMemberMsg& event) {
-        if (event.member == m_member.id)
+    void OnPlayerLive(const PartyMemberMsg& player) {
+        if (player.member == m_member.id)
             Send(STATUS, GM_STATUS_SET_PLAYER, m_member.id);
         Update();
     }
-    void OnLevelChanged(const AgentValueMsg& event) { OnAgentChanged(event.agent); }
-    void OnProfessionsChanged(const ProfessionMsg& event) { OnAgentChanged(event.agent); }
+    void OnLevelChanged(const AgentValueMsg& level) { OnAgentChanged(level.agent); }
+    void OnProfessionsChanged(const ProfessionMsg& professions) { OnAgentChanged(professions.agent); }
     // While this row's player is still travelling here, the status bar doesn't follow these changes by itself.
     void OnAgentChanged(u32 agent) {
         const PartyPlayer* player = PyCliFindPlayer(Party(), m_member.id);
@@ -527,7 +527,6 @@ public:
         SelectIfMember(AgentViewGetEffectiveTarget());
     }
 
-    // Handles a new selection in the roster, a new target of the player, or a change to a party.
     void SetSelection(const PtSelection& selection) {
         const bool isSelected = selection == m_party;
         const GrColor* color = isSelected ? &UI_COLOR_SELECTED : &UI_COLOR_TEXT;

@@ -46,6 +46,13 @@ public:
     void OnMeasure(const FrameMeasureMsg&) override {}
 
     void OnIsOpenQuery(bool& isOpen) { isOpen = true; }
+    // Every event may change the pages and the buttons. Some also concern the listing of the player's party.
+    void UpdateAll(bool hasOwnListingChanged) {
+        if (hasOwnListingChanged)
+            ShowAdvert();
+        UpdatePages();
+        Update();
+    }
     void OnListingAdded(u32 listing) { UpdateAll(listing == PyCliSearchGetOwnId()); }
     void OnListingChanged(const PartySearchChangedMsg& change) { UpdateAll(change.id == PyCliSearchGetOwnId()); }
     void OnOwnListingChanged() { UpdateAll(true); }
@@ -76,14 +83,6 @@ public:
     }
 
 private:
-    // Every event may change the pages and the buttons. Some also concern the listing of the player's party.
-    void UpdateAll(bool hasOwnListingChanged) {
-        if (hasOwnListingChanged)
-            ShowAdvert();
-        UpdatePages();
-        Update();
-    }
-
     enum : u32 { PARTIES, HEROES, HENCHMEN, PAGE_COUNT };
     enum : u32 {
         ACCEPT, ADD_HERO, ADD_HENCHMAN, DECLINE, CLOSE, JOIN, KICK, WITHDRAW, WHISPER, REPORT,

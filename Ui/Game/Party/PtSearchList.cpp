@@ -13,11 +13,11 @@
 #include "Game/Client/PyCliSearch.h"
 #include "Ui/Controls/UiCtlGroupHeader.h"
 #include "Ui/Controls/UiRowList.h"
-#include "Ui/Controls/UiTip.h"
 #include "Ui/Game/Agent/GmAgentNameLabel.h"
 #include "Ui/Game/Party/PtUtil.h"
 #include "Ui/Game/Vendor/VnItem.h"
 #include "Ui/UiCtlHelpers.h"
+#include "Ui/UiSkin.h"
 
 namespace {
 
@@ -47,10 +47,8 @@ public:
         m_isSelected = IsSelected;
         Update();
     }
-    static constexpr u32 REFRESH = 68;              // sent to all rows by their list
     static constexpr UiMessages MESSAGES = {
         On<&CRow::Select<true>>(CTL_ITEM_SELECTED), On<&CRow::Select<false>>(CTL_ITEM_DESELECTED),
-        On<&CRow::Refresh>(REFRESH),
     };
 
     void OnMeasure(const FrameMeasureMsg& measure) override { *measure.size = {measure.width, ROW_HEIGHT}; }
@@ -158,6 +156,7 @@ u32 GetRequestText(Request request) {
 // The tooltip of a listing. Its data is the listing's id.
 class CListingTip : public CUiPage {
 public:
+    static constexpr UiBase BASE = {UiCtlTipProc};
     void OnCreate(FrameArg listingId) override {
         const PartySearchRecord* listing = PyCliSearchGetRecord(listingId.Ref<const u32>());
         if (!listing)
@@ -182,11 +181,6 @@ private:
         });
     }
 };
-intptr_t ListingTipProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    if (msg.message == FRAME_MSG_QUERY_BASE)
-        UiTipInstallProc(a);
-    return UiCtlInstance<CListingTip>(msg, a, b);
-}
 
 class CListingRow : public CRow {
 public:
@@ -226,7 +220,8 @@ private:
     }
     void Refresh() override {
         Update();
-        FrameSetTooltip(frame, 0, ListingTipProc, &m_id, sizeof m_id);      // also updates an open tooltip
+        // This also updates an open tooltip.
+        FrameSetTooltip(frame, 0, UiCtlInstance<CListingTip>, &m_id, sizeof m_id);
     }
 
     void Arrange(UiPlacer& placer) override {
@@ -289,10 +284,7 @@ protected:
 
     ~CList() = default;
     void RefreshRows() const {
-        CtlForEachChild(GetList(LIST), [](HFrame row) {
-            if (!UiListIsGroupTitle(row))
-                FrameSendMessage(row, CRow::REFRESH);
-        });
+        CtlForEachChild(GetList(LIST), [](HFrame row) { UiCall(row, &CRow::Refresh); });
     }
     void Arrange(UiPlacer& placer) override { placer.Place(Child(LIST), FILL); }
 };
@@ -345,8 +337,7 @@ public:
 
     void OnListingChanged(const PartySearchChangedMsg& change) { UpdateListing(change.id); }
     void UpdateListing(u32 listing) {
-        if (const HFrame row = UiListFindRow(GetList(LIST), UiCtlInstance<CListingRow>, listing))
-            FrameSendMessage(row, CRow::REFRESH);
+        UiCall(UiListFindRow(GetList(LIST), UiCtlInstance<CListingRow>, listing), &CRow::Refresh);
         Fill();
     }
     void RefreshAll() {

@@ -92,10 +92,7 @@ std::vector<const HeroData*> PtUtilGetHeroesByProfession() {
 }
 
 bool PtUtilIsMembershipEvent(u32 message) {
-    for (u32 event : PT_MEMBERSHIP_EVENTS)
-        if (event == message)
-            return true;
-    return false;
+    return std::ranges::any_of(PT_MEMBERSHIP_EVENTS, [=](u32 event) { return event == message; });
 }
 
 u32 PtUtilSearchCategoryText(u32 category) {

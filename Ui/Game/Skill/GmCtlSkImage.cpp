@@ -207,15 +207,15 @@ public:
         if (ToggleOverlay(KEY, key < EvtKeyCount, SkKeyProc))
             Send(KEY, SK_OVERLAY_SET_VALUE, key);
     }
-    // These messages are about whether the skill can be used. Some of their overlays hide others.
-    // These messages change whether the skill can be used.
+
+    // The next five are about whether the skill can be used. Some of their overlays hide others.
     void SetAdrenalineOrNone(const SkAdrenaline* adrenaline) {
         SetAdrenaline(adrenaline ? *adrenaline : SkAdrenaline{});
         UpdateOverlays();
     }
-    void SetRecharge(FrameArg time) {
-        if (ToggleOverlay(RECHARGE, IsRunning(time), SkRechargeProc))
-            Send(RECHARGE, SK_OVERLAY_SET_VALUE, time);
+    void SetRecharge(const SkTime* timeOrNone) {
+        if (ToggleOverlay(RECHARGE, IsRunning(timeOrNone), SkRechargeProc))
+            Send(RECHARGE, SK_OVERLAY_SET_VALUE, timeOrNone);
         UpdateOverlays();
     }
     void SetPending(bool isPending) {
@@ -230,7 +230,8 @@ public:
         m_isUsable = isUsable;
         UpdateOverlays();
     }
-    // Each of these messages shows or hides an overlay that is independent of the others.
+
+    // Each of these shows or hides an overlay that is independent of the others.
     void SetSuppressed(bool isOn) { ToggleStaticOverlay(SUPPRESSED, isOn, SK_OVERLAY_SUPPRESSED); }
     void SetReplaced(bool isOn) { ToggleStaticOverlay(REPLACED, isOn, SK_OVERLAY_REPLACED); }
     void SetHover(bool isOn) { ToggleStaticOverlay(HOVER, isOn, SK_OVERLAY_HOVER); }
@@ -274,7 +275,7 @@ public:
     }
 
 private:
-    static bool IsRunning(FrameArg time) { return time && time.Ref<SkTime>().remaining > 0; }
+    static bool IsRunning(const SkTime* timeOrNone) { return timeOrNone && timeOrNone->remaining > 0; }
 
     void AddOverlay(Overlay id, FrameProc procedure, FrameArg param = {}) {
         FrameSetPriority(UiIgnoreMouse(FrameCreate(frame, FRAME_STYLE_FILL, id, procedure, param)), s32(id));
@@ -358,11 +359,11 @@ private:
         m_isDim = isDim;
         FrameInvalidate(frame);
     }
-    void SetDuration(FrameArg time) {
-        if (!ToggleOverlay(DURATION, IsRunning(time), SkDurationProc))
+    void SetDuration(const SkTime* timeOrNone) {
+        if (!ToggleOverlay(DURATION, IsRunning(timeOrNone), SkDurationProc))
             return;
         UpdateDurationColor();
-        Send(DURATION, SK_OVERLAY_SET_VALUE, time);
+        Send(DURATION, SK_OVERLAY_SET_VALUE, timeOrNone);
     }
     void UpdateDurationColor() {
         const GrColor color = GetBorder(m_skill, HasStyle(SK_IMAGE_TYPE_BORDER)).color;

@@ -177,11 +177,11 @@ public:
         FrameSendMessage(m_bar, CTL_PROGRESS_SET_MAXIMUM, FULL);
     }
     void OnLayoutChildren(const FrameClientSizeMsg& size) override { SkPlaceThinBar(m_bar, size.Size()); }
-    intptr_t SetColor(FrameArg color) { return FrameSendMessage(m_bar, UI_THIN_BAR_SET_COLOR, color); }
+    void SetColor(GrColor color) { FrameSendMessage(m_bar, UI_THIN_BAR_SET_COLOR, color); }
     // Shows how much time is left, and flashes if that is more than before. Endless effects have a full bar. Otherwise,
     // the bar moves by itself.
-    intptr_t SetValue(FrameArg a) {
-        const auto [remaining, total] = a.Ref<SkTime>();
+    void SetValue(const SkTime& time) {
+        const auto [remaining, total] = time;
         u32 value = 0;
         f32 speed = 0;                              // per second
         if (std::isinf(remaining)) {
@@ -194,7 +194,7 @@ public:
         if (previousValue < value)
             FrameSendMessage(m_bar, UI_THIN_BAR_FLASH);
         FrameSendMessage(m_bar, CTL_PROGRESS_SET_VALUE, value);
-        return FrameSendMessage(m_bar, CTL_PROGRESS_SET_SPEED, &speed);
+        FrameSendMessage(m_bar, CTL_PROGRESS_SET_SPEED, &speed);
     }
     static constexpr UiMessages MESSAGES = {
         On<&Duration::SetValue>(SK_OVERLAY_SET_VALUE), On<&Duration::SetColor>(SK_DURATION_SET_COLOR),
@@ -220,8 +220,8 @@ public:
         FrameUnregisterMessage(frame, FRAME_MSG_TICK);
         FrameNotifyParent(frame, SK_RECHARGE_NOTIFY_DONE);
     }
-    void SetValue(const SkTime& value) {
-        const auto [remaining, total] = value;
+    void SetValue(const SkTime& time) {
+        const auto [remaining, total] = time;
         m_clock.Set(total > remaining ? total - remaining : 0, std::max(total, remaining));
         FrameRegisterMessage(frame, FRAME_MSG_TICK);
     }
@@ -252,9 +252,9 @@ public:
         else if (m_indicators.targetIcon != SkIndicators::NONE)
             TARGET_ICONS.Draw(frame, targetRect, m_indicators.targetIcon, 0);
     }
-    void SetValue(const SkIndicators& value) {
-        if (m_indicators != value) {
-            m_indicators = value;
+    void SetValue(const SkIndicators& indicators) {
+        if (m_indicators != indicators) {
+            m_indicators = indicators;
             FrameInvalidate(frame);
         }
     }

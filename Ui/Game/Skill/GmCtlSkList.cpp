@@ -65,13 +65,13 @@ public:
         UpdateAll();
     }
     void SetTitle(const char16_t* title) { Send(TITLE, CTL_TEXT_SET, title); }
-    void OnProfessionsChanged(const ProfessionMsg& event) {
-        if (event.agent == m_shared.agent && m_grouping == SKLIST_GROUP_PROFESSION)
+    void OnProfessionsChanged(const ProfessionMsg& professions) {
+        if (professions.agent == m_shared.agent && m_grouping == SKLIST_GROUP_PROFESSION)
             Regroup();
     }
     intptr_t IsEmpty(FrameArg, FrameArg b) { return CtlAnswer(b, m_entries.empty()); }
     intptr_t GetScroll(FrameArg, FrameArg b) { return CtlAnswer(b, CtlViewGetVertScroll(Child(GROUPS)).position); }
-    void SetScroll(FrameArg position) { m_pendingScroll = position.S32(); }
+    void SetScroll(s32 position) { m_pendingScroll = position; }
     intptr_t Count(FrameArg skill, FrameArg b) {
         return CtlAnswer(b, std::ranges::count(m_entries, skill.U32(), GetSkill));
     }

@@ -70,16 +70,17 @@ public:
     }
 
 private:
+    enum : u32 { HIGHLIGHT, IMAGE, FIRST_STAT, NAME = FIRST_STAT + SK_STAT_COLUMNS, TAG };
+    static constexpr u32 ALL_SIDES = MARGINS_LEFT | MARGINS_RIGHT | MARGINS_TOP | MARGINS_BOTTOM;
+
+    bool IsRow() const { return m_viewMode == SK_VIEW_ROWS; }
+
     void UpdateName(const FrameMsg& msg, FrameArg a) {
         if (!m_name.OnMessage(msg, a))
             return;
         m_state->name = m_name.Text();
         ResortItem(*m_state);
     }
-    enum : u32 { HIGHLIGHT, IMAGE, FIRST_STAT, NAME = FIRST_STAT + SK_STAT_COLUMNS, TAG };
-    static constexpr u32 ALL_SIDES = MARGINS_LEFT | MARGINS_RIGHT | MARGINS_TOP | MARGINS_BOTTOM;
-
-    bool IsRow() const { return m_viewMode == SK_VIEW_ROWS; }
 
     void Update() {
         if (m_viewMode != m_state->shared.viewMode) {

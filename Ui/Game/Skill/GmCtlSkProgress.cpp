@@ -44,7 +44,6 @@ private:
 
 class SkProgress : public CUiPage {
 public:
-    void StartBar(const f32& seconds) { Start(seconds); }
     void ShowInstant() {
         SetBar({.maximum = 1, .value = 1, .speed = 0});
         Succeed();
@@ -125,7 +124,7 @@ private:
     }
 
     // The bar's value is in milliseconds.
-    void Start(f32 seconds) {
+    void Start(const f32& seconds) {
         constexpr f32 msPerSecond = 1000, maxSeconds = 3600;
         const f32 duration = seconds > 0 ? std::min(seconds, maxSeconds) : 0;
         SetBar({.maximum = u32(std::ceil(duration * msPerSecond)), .value = 0, .speed = msPerSecond});
@@ -168,7 +167,7 @@ private:
 
 public:
     static constexpr UiMessages MESSAGES = {
-        On<&SkProgress::StartBar>(SK_PROGRESS_START), On<&SkProgress::ShowInstant>(SK_PROGRESS_INSTANT),
+        On<&SkProgress::Start>(SK_PROGRESS_START), On<&SkProgress::ShowInstant>(SK_PROGRESS_INSTANT),
         On<&SkProgress::Succeed>(SK_PROGRESS_SUCCEED), On<&SkProgress::Interrupt>(SK_PROGRESS_INTERRUPT),
         On<&SkProgress::GetSkill>(SK_PROGRESS_GET_SKILL), On<&SkProgress::SetSkill>(SK_PROGRESS_SET_SKILL),
         On<&SkProgress::HideName>(SK_PROGRESS_HIDE_NAME),

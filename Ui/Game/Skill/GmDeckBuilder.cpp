@@ -29,12 +29,12 @@ enum : u32 {
 
 class DeckBuilder : public CUiPage {
 public:
-    void OnPossibleProfessions(const AgentValueMsg& event) {
-        if (event.agent == m_agent)
+    void OnPossibleProfessions(const AgentValueMsg& professions) {
+        if (professions.agent == m_agent)
             UpdateProfessions();
     }
-    void OnProfessionsChanged(const ProfessionMsg& event) {
-        if (event.agent == m_agent)
+    void OnProfessionsChanged(const ProfessionMsg& professions) {
+        if (professions.agent == m_agent)
             UpdateProfessions();
     }
     void GetAgent(u32& agent) { agent = m_agent; }

@@ -65,7 +65,10 @@ public:
         if (agent == m_agent)
             Refresh();
     }
-    void OnAttributeChanged(const AttributeMsg& attribute) { OnSkillBarChanged(attribute.agent); }
+    void OnAttributeChanged(const AttributeMsg& attribute) {
+        if (attribute.agent == m_agent)
+            Refresh();
+    }
     void OnPreferenceChanged(const PrChange& change) {
         if (change.index == PrFlagConciseSkillText)
             Refresh();

@@ -49,13 +49,13 @@ public:
         if (!ShowsUpkeep())
             AddCounters();
     }
-    void OnBuffAdded(const TargetBuffMsg& event) {
-        if (!ShowsUpkeep() && event.agent == m_agent)
-            AddEffect(*event.buff);
+    void OnBuffAdded(const TargetBuffMsg& added) {
+        if (!ShowsUpkeep() && added.agent == m_agent)
+            AddEffect(*added.buff);
     }
-    void OnUpkeepAdded(const SourceBuffMsg& event) {
-        if (ShowsUpkeep() && event.agent == m_agent)
-            AddUpkeep(*event.buff);
+    void OnUpkeepAdded(const SourceBuffMsg& added) {
+        if (ShowsUpkeep() && added.agent == m_agent)
+            AddUpkeep(*added.buff);
     }
 
     void OnCreate(FrameArg) override { UiIgnoreMouse(frame); }

@@ -275,8 +275,8 @@ class UpkeepIcon : public Icon {
                 m_buff = *buff;
         AddSkillImage(0, m_buff.skill);
     }
-    void OnRemoved(const AgentValueMsg& event) {
-        if (event.agent == m_params.agent && event.value == m_buff.id)
+    void OnRemoved(const AgentValueMsg& buff) {
+        if (buff.agent == m_params.agent && buff.value == m_buff.id)
             NotifyEmpty();
     }
     void OnClick(bool isDoubleClick) override {
@@ -351,8 +351,8 @@ protected:
         else
             NotifyEmpty();
     }
-    void OnAgentCounted(const AgentValueMsg& event) {
-        if (event.agent == m_params.agent)
+    void OnAgentCounted(const AgentValueMsg& count) {
+        if (count.agent == m_params.agent)
             OnCounted();
     }
 

@@ -29,7 +29,6 @@ namespace {
 
 // The number of the first slot in UI_MSG_FLASH_CONTROL.
 constexpr u32 FIRST_SLOT_CONTROL = 6;
-constexpr u32 SLOT_SET_AGENT = 64;
 
 bool IsInOutpost() { return MsCliGetInstanceType() == MS_OUTPOST; }
 bool IsInCombat() { return MsCliGetInstanceType() == MS_COMBAT; }
@@ -113,6 +112,16 @@ intptr_t ShadeProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
 
 class Slot : public CUiPage {
 public:
+    void SetAgent(u32 agent) {
+        m_agent = agent;
+        Send(IMAGE, SK_IMAGE_SET_OWNER, agent);
+        UpdateDoubleClicks();
+        Refresh();
+        OnKeyMapChanged();
+        u32 editedAgent = 0;                        // in the skills window
+        NotifyWindows(UI_MSG_DECK_AGENT_QUERY, editedAgent);
+        ShadeWhileEditing(editedAgent);
+    }
     void OnMouseOverChanged(const FrameMouseOverMsg& over) { HighlightWithBar(over.frame); }
     void OnDragMove(const FrameDragMsg& drag) { GmItemShowDropCursor(frame, drag.answer); }
     void OnDrop(const FrameDragMsg& drag) {
@@ -192,25 +201,25 @@ private:
     }
 
     // These update the image if the event is about the slot's skill.
-    void OnAdrenalineGained(const AgentFloatMsg& event) {
-        if (event.agent == m_agent)
-            Send(IMAGE, SK_IMAGE_SET_ADRENALINE_TIME, &event.value);
+    void OnAdrenalineGained(const AgentFloatMsg& secondsLeft) {
+        if (secondsLeft.agent == m_agent)
+            Send(IMAGE, SK_IMAGE_SET_ADRENALINE_TIME, &secondsLeft.value);
     }
     void OnAdrenalineChanged(u32 agent) {
         if (agent == m_agent)
             ShowAdrenaline();
     }
-    void OnSkillPending(const SkillbarSkillMsg& event) {
-        if (ConcernsSkill(event))
-            Send(IMAGE, SK_IMAGE_SET_PENDING, event.on);
+    void OnSkillPending(const SkillbarSkillMsg& skill) {
+        if (ConcernsSkill(skill))
+            Send(IMAGE, SK_IMAGE_SET_PENDING, skill.on);
     }
-    void OnSkillActive(const SkillbarSkillMsg& event) {
-        if (ConcernsSkill(event))
-            Send(IMAGE, SK_IMAGE_SET_ACTIVE, event.on);
+    void OnSkillActive(const SkillbarSkillMsg& skill) {
+        if (ConcernsSkill(skill))
+            Send(IMAGE, SK_IMAGE_SET_ACTIVE, skill.on);
     }
-    void OnSkillRecharge(const SkillRechargeMsg& event) {
-        if (ConcernsSkill(event))
-            ShowRecharge({event.remaining, event.total});
+    void OnSkillRecharge(const SkillRechargeMsg& skill) {
+        if (ConcernsSkill(skill))
+            ShowRecharge({skill.remaining, skill.total});
     }
     void OnFlagChanged(const SkillbarFlagMsg& flag) {
         if (flag.agent != m_agent || flag.slot != m_slot)
@@ -232,22 +241,11 @@ private:
         if (change.index == PrFlagNoSkillBarTips)
             SetTooltip();
     }
-    void OnDeckAgentChanged(bool agent) { ShadeWhileEditing(agent); }
     void OnFlashControl(u32 control) {
         if (control == FIRST_SLOT_CONTROL + m_slot && IsPlayer())
             Send(IMAGE, SK_IMAGE_CELEBRATE);
     }
 
-    void SetAgent(u32 agent) {
-        m_agent = agent;
-        Send(IMAGE, SK_IMAGE_SET_OWNER, agent);
-        UpdateDoubleClicks();
-        Refresh();
-        OnKeyMapChanged();
-        u32 editedAgent = 0;                        // in the skills window
-        NotifyWindows(UI_MSG_DECK_AGENT_QUERY, editedAgent);
-        ShadeWhileEditing(editedAgent);
-    }
     // The second press of a double click would cancel the order that a hero has just received, or close the skills
     // window again. For the player's own skills it is accepted, because a skill may have become ready since the first
     // press.
@@ -342,14 +340,14 @@ private:
 
 public:
     static constexpr UiMessages MESSAGES = {
-        On<&Slot::SetAgent>(SLOT_SET_AGENT), On<&Slot::OnMouseOverChanged>(FRAME_MSG_MOUSE_OVER_CHANGED),
+        On<&Slot::OnMouseOverChanged>(FRAME_MSG_MOUSE_OVER_CHANGED),
         On<&Slot::OnDragMove>(FRAME_MSG_DRAG_MOVE), On<&Slot::OnDragEnd>(FRAME_MSG_DRAG_END),
         On<&Slot::OnDragOver>(FRAME_MSG_DRAG_OVER), On<&Slot::OnDrop>(FRAME_MSG_DROP),
         On<&Slot::OnDropTarget>(FRAME_MSG_DROP_TARGET), On<&Slot::OnAdrenalineGained>(UI_MSG_ADRENALINE_GAINED),
         On<&Slot::OnAdrenalineChanged>(UI_MSG_ADRENALINE_CHANGED), On<&Slot::OnSkillPending>(UI_MSG_SKILL_PENDING),
         On<&Slot::OnSkillActive>(UI_MSG_SKILL_ACTIVE), On<&Slot::OnSkillRecharge>(UI_MSG_SKILL_RECHARGE),
         On<&Slot::OnFlagChanged>(UI_MSG_SKILLBAR_FLAG), On<&Slot::OnSkillbarChanged>(UI_MSG_SKILLBAR_CHANGED),
-        On<&Slot::OnPreferenceChanged>(PrMessageFlag), On<&Slot::OnDeckAgentChanged>(UI_MSG_DECK_AGENT_CHANGED),
+        On<&Slot::OnPreferenceChanged>(PrMessageFlag), On<&Slot::ShadeWhileEditing>(UI_MSG_DECK_AGENT_CHANGED),
         On<&Slot::OnFlashControl>(UI_MSG_FLASH_CONTROL),
     };
 };
@@ -376,7 +374,7 @@ public:
         if (m_agent == agent)
             return;
         m_agent = agent;
-        CtlForEachChild(frame, [=](HFrame slot) { FrameSendMessage(slot, SLOT_SET_AGENT, agent); });
+        CtlForEachChild(frame, [=](HFrame slot) { UiCall(slot, &Slot::SetAgent, agent); });
     }
     static constexpr UiMessages MESSAGES = {
         On<&Bar::GetSlotSize>(SK_BAR_GET_SLOT_SIZE), On<&Bar::SetAgent>(SK_BAR_SET_AGENT),

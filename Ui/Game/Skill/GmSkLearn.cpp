@@ -85,8 +85,8 @@ public:
             professions.secondary != m_tome.profession)
             FrameDestroy(frame);
     }
-    void OnItemLost(const ItemMsg& event) {
-        if (event.item == m_tome.item)
+    void OnItemLost(const ItemMsg& lost) {
+        if (lost.item == m_tome.item)
             FrameDestroy(frame);
     }
 
@@ -142,7 +142,7 @@ public:
             AddSkill(skill);
     }
     void OnQueryClose(u32&) override { OnSkillChosen(0); }
-    void OnSkillLearnt(const SkillCopyMsg& event) { SkListSetFlags(Child(LIST), event.skill, KNOWN); }
+    void OnSkillLearnt(const SkillCopyMsg& learnt) { SkListSetFlags(Child(LIST), learnt.skill, KNOWN); }
     void OnCaptureEnd() { FrameDestroy(frame); }
     static constexpr UiMessages MESSAGES = {
         On<&Capture::OnSkillLearnt>(UI_MSG_SKILL_LEARNT), On<&Capture::OnCaptureEnd>(UI_MSG_SKILL_CAPTURE_END),

@@ -178,7 +178,7 @@ private:
         }
     }
     // Returns the display of an agent that uses a skill, and creates it if necessary. Only the selected agent's is
-    // visible. Returns 0 for skills that aren't displayed.
+    // visible. Returns 0 for skills that aren't displayed. Skills of the player's target are also listed in the help.
     HFrame GetDisplay(u32 agent, u32 skill) {
         if (!agent || !IsSkill(skill))
             return 0;

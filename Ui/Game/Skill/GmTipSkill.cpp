@@ -120,4 +120,3 @@ void GmTipSkillSet(HFrame frame, const SkillTip& tip) {
 void GmTipSkillSetFor(HFrame frame, u32 skill, u32 agent) {
     GmTipSkillSet(frame, {.skill = skill, .mode = SKILL_TIP_AGENT_RANK, .agent = agent});
 }
-

@@ -20,8 +20,10 @@
 
 namespace {
 
-constexpr u32 SLOT_SET_SELECTED = 64, SLOT_DRAG_OVER = 65, SLOT_DROP = 66, SLOT_NOTIFY_CHOSEN = 6;
-constexpr u32 SLOT_NOTIFY_WEAPON = 64;              // a: the item that was dropped on it
+enum : u32 {
+    SLOT_NOTIFY_CHOSEN = 6,
+    SLOT_NOTIFY_WEAPON = 64,                        // a: the item that was dropped on it
+};
 // The size of a set that isn't selected, as a fraction of the selected set's size. The distance from one set to the
 // next is the same fraction, so the selected set overlaps its neighbours.
 constexpr f32 INACTIVE_SCALE = 0.75f;
@@ -31,7 +33,7 @@ bool IsSetShown(u32 set) { return PrGetFlag(PrFlagWeaponSet1Shown + set); }
 // A weapon set. Its number is the child id.
 class Slot : public CUiPage {
 public:
-    void SetSelected(u32 isSelected) {
+    void SetSelected(bool isSelected) {
         m_isSelected = isSelected;
         FrameSetPriority(frame, m_isSelected);
         RegisterMessages({FRAME_MSG_TICK});
@@ -54,8 +56,8 @@ public:
     }
     void Redraw() { FrameInvalidate(frame); }
     static constexpr UiMessages MESSAGES = {
-        On<&Slot::SetSelected>(SLOT_SET_SELECTED), On<&Slot::HitTest>(FRAME_MSG_HIT_CLIENT),
-        On<&Slot::DragOver>(SLOT_DRAG_OVER, FRAME_MSG_DRAG_OVER), On<&Slot::Drop>(SLOT_DROP, FRAME_MSG_DROP),
+        On<&Slot::HitTest>(FRAME_MSG_HIT_CLIENT), On<&Slot::DragOver>(FRAME_MSG_DRAG_OVER),
+        On<&Slot::Drop>(FRAME_MSG_DROP),
         On<&Slot::OnItemsChanged>(UI_MSG_WEAPON_SET_CHANGED, UI_MSG_ITEM_ADDED, UI_MSG_ITEM_EQUIPPED,
                                   UI_MSG_ITEM_REMOVED, UI_MSG_ITEM_UNEQUIPPED),
         On<&Slot::Redraw>(UI_MSG_ITEM_ICON_CHANGED, FRAME_MSG_KEY_MAP),
@@ -180,12 +182,8 @@ public:
         UpdateSlots();
     }
     // The sets don't fill the whole bar. If an item is dragged to a gap, the nearest set handles that.
-    void ForwardDragOver(const FrameDragMsg& drag) { ForwardDrag(SLOT_DRAG_OVER, drag); }
-    void ForwardDrop(const FrameDragMsg& drag) { ForwardDrag(SLOT_DROP, drag); }
-    void ForwardDrag(u32 message, const FrameDragMsg& drag) {
-        if (const HFrame slot = FindNearestSlot({drag.x, drag.y}))
-            FrameSendMessage(slot, message, &drag);
-    }
+    void OnDragOver(const FrameDragMsg& drag) { UiCall(FindNearestSlot({drag.x, drag.y}), &Slot::DragOver, drag); }
+    void OnDrop(const FrameDragMsg& drag) { UiCall(FindNearestSlot({drag.x, drag.y}), &Slot::Drop, drag); }
 
     void OnCreate(FrameArg) override {
         UiIgnoreMouse(frame);
@@ -265,7 +263,7 @@ private:
             if (!IsSetShown(set))
                 Close(set);
             else if (Child(set))
-                Send(set, SLOT_SET_SELECTED, set == GetSelectedSet());
+                UiCall(Child(set), &Slot::SetSelected, set == GetSelectedSet());
             else
                 FrameCreate(frame, 0, set, UiCtlInstance<Slot>, set == GetSelectedSet(), names[set]);
         }
@@ -307,7 +305,7 @@ public:
     static constexpr UiMessages MESSAGES = {
         On<&Bar::Switch>(WEAPON_BAR_SWITCH), On<&Bar::Cycle>(WEAPON_BAR_CYCLE), On<&Bar::UpdateSlots>(PrMessageFlag),
         On<&Bar::OnAnswered>(UI_MSG_WEAPON_SET_CHOSEN, UI_MSG_WEAPON_SET_REFUSED),
-        On<&Bar::ForwardDragOver>(FRAME_MSG_DRAG_OVER), On<&Bar::ForwardDrop>(FRAME_MSG_DROP),
+        On<&Bar::OnDragOver>(FRAME_MSG_DRAG_OVER), On<&Bar::OnDrop>(FRAME_MSG_DROP),
     };
 };
 

@@ -144,9 +144,9 @@ public:
         Send(SUMMARY, SUMMARY_SET_AGENT, m_agent);
         CreateListAndButtons(param.Ref<TemplateLoadMsg>().kind, m_agent, TEXT_LOAD, UI_TEXT_CANCEL);
     }
-    void OnHeroLeft(const ActiveHero& event) {
+    void OnHeroLeft(const ActiveHero& hero) {
         constexpr u32 textHeroLeft = 54099;
-        if (m_agent && event.agent == m_agent) {
+        if (m_agent && hero.agent == m_agent) {
             m_agent = 0;
             ShowAgentLeft(textHeroLeft, m_agentName);
             Send(LIST, TEMPLATE_LIST_SET_AGENT, 0);
@@ -245,9 +245,9 @@ public:
             OnListNotify(notify.code);
         Browser::OnChildNotify(notify);
     }
-    void OnHeroLeft(const ActiveHero& event) {
+    void OnHeroLeft(const ActiveHero& hero) {
         constexpr u32 textHeroLeft = 55528;
-        if (!m_agent || event.agent != m_agent)
+        if (!m_agent || hero.agent != m_agent)
             return;
         m_agent = 0;
         if (!IsCaptured())

@@ -106,9 +106,8 @@ public:
         }
     }
 
-    void GetPath(FrameArg, FrameArg b) { b.Ref<std::u16string>() = m_path; }
-    void GetSelected(FrameArg, FrameArg b) { b.Ref<TemplateListItem>() = GetSelection(); }
-    void OnSelect(const TemplateListItem& item) { Select(item); }
+    void GetPath(FrameArg, std::u16string& path) { path = m_path; }
+    void GetSelected(FrameArg, TemplateListItem& item) { item = GetSelection(); }
     void SetAgent(u32 agent) {
         m_agent = agent;
         Refill();
@@ -226,7 +225,7 @@ public:
     static constexpr UiMessages MESSAGES = {
         On<&List::GetPath>(TEMPLATE_LIST_GET_PATH), On<&List::GetSelected>(TEMPLATE_LIST_GET_SELECTED),
         On<&List::OpenFolder>(TEMPLATE_LIST_OPEN_FOLDER), On<&List::Reload>(TEMPLATE_LIST_RELOAD),
-        On<&List::OnSelect>(TEMPLATE_LIST_SELECT), On<&List::SetAgent>(TEMPLATE_LIST_SET_AGENT),
+        On<&List::Select>(TEMPLATE_LIST_SELECT), On<&List::SetAgent>(TEMPLATE_LIST_SET_AGENT),
         On<&List::OnRemoved>(UI_MSG_TEMPLATE_REMOVED),
         On<&List::Refill>(UI_MSG_TEMPLATE_ADDED, UI_MSG_TEMPLATE_CHANGED, UI_MSG_TEMPLATE_KIND_LOADED,
                           UI_MSG_PROFESSIONS_CHANGED),

@@ -85,14 +85,14 @@ public:
         NotifyWindows(UI_MSG_TEMPLATE_CODE_OPEN, open);
     }
 
-    void SetTitle(FrameArg coded) { SetLine(TITLE, coded.Ptr<char16_t>()); }
+    void SetTitle(const char16_t* coded) { SetLine(TITLE, coded); }
     void SetAgent(u32 agent) {
         m_agent = agent;
         ShowProfessions();
     }
-    void ShowTemplate(const AnyTemplate& shownTemplate) {
+    void ShowTemplate(const AnyTemplate& newTemplate) {
         m_id = 0;
-        Show(shownTemplate);
+        Show(newTemplate);
     }
     void OnTemplateChanged(u32 id) {
         if (id == m_id)
