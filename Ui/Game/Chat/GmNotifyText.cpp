@@ -1,7 +1,6 @@
 #include "Ui/Game/Chat/GmNotifyText.h"
 #include "Engine/Controls/CtlTextMl.h"
 #include "Engine/Graphics/FntColor.h"
-#include "Ui/Controls/UiFrameQueue.h"
 #include "Ui/Game/Notice/GmNotice.h"
 #include "Ui/UiCtlHelpers.h"
 
@@ -26,9 +25,6 @@ public:
         if (notify.code == CTL_TEXT_ML_NOTIFY_SHOWN)
             SetReadingTime(notify.frame, minSeconds);
     }
-    static constexpr UiMessages MESSAGES = {
-        On<&CNotifyText::OnTurn>(UI_QUEUE_CHILD_SHOWN), On<&CNotifyText::OnQueryHide>(UI_QUEUE_CHILD_QUERY_HIDE),
-    };
 
 private:
     enum : u32 { TEXT };

@@ -4,7 +4,6 @@
 #include "Game/Client/ChCliEvent.h"
 #include "Game/Client/ChCliPlayer.h"
 #include "Game/Client/ChCliSkill.h"
-#include "Ui/Controls/UiFrameQueue.h"
 #include "Ui/Game/Notice/GmNotice.h"
 #include "Ui/Game/Skill/GmCtlSkImage.h"
 #include "Ui/Game/Skill/GmSkBar.h"
@@ -17,9 +16,6 @@ namespace {
 class CHint final : public CGmNotice {
 public:
     static constexpr UiBase BASE = {UiCtlHintProc, FRAME_STYLE_WINDOW};
-    static constexpr UiMessages MESSAGES = {
-        On<&CHint::OnTurn>(UI_QUEUE_CHILD_SHOWN), On<&CHint::OnQueryHide>(UI_QUEUE_CHILD_QUERY_HIDE),
-    };
 
     // Some hints are about a slot of the skill bar. They show the skill in it instead of an image.
     void OnCreate(FrameArg param) override {

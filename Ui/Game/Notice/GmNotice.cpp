@@ -1,6 +1,5 @@
 #include "Ui/Game/Notice/GmNotice.h"
 #include "Engine/Controls/CtlTextMl.h"
-#include "Ui/Controls/UiFrameQueue.h"
 #include "Ui/Game/GmApi.h"
 
 static constexpr u32 TIMER = 0;

@@ -1,12 +1,16 @@
 #pragma once
+#include "Ui/Controls/UiFrameQueue.h"
 #include "Ui/UiPage.h"
 
 // A child of a UiFrameQueue. It fades in when it is its turn, stays for as long as it takes to read, and fades out.
 class CGmNotice : public CUiPage {
 public:
     void OnTimer(const FrameTimerMsg&) override;
-    void OnTurn();                                          // UI_QUEUE_CHILD_SHOWN
-    void OnQueryHide(FrameArg, u32& shouldHide);            // UI_QUEUE_CHILD_QUERY_HIDE
+    void OnTurn();
+    void OnQueryHide(FrameArg, u32& shouldHide);
+    static constexpr UiMessages MESSAGES = {
+        On<&CGmNotice::OnTurn>(UI_QUEUE_CHILD_SHOWN), On<&CGmNotice::OnQueryHide>(UI_QUEUE_CHILD_QUERY_HIDE),
+    };
 
 protected:
     ~CGmNotice() = default;

@@ -11,7 +11,6 @@
 #include "Game/Const/ConstHero.h"
 #include "Game/Const/ConstMission.h"
 #include "Game/Const/ConstSkill.h"
-#include "Ui/Controls/UiFrameQueue.h"
 #include "Ui/Controls/UiMapImage.h"
 #include "Ui/Game/Item/GmDoll.h"
 #include "Ui/Game/Notice/GmNotice.h"
@@ -26,9 +25,6 @@ namespace {
 class CUnlockBlurb final : public CGmNotice {
 public:
     static constexpr UiBase BASE = {UiCtlTipProc, FRAME_STYLE_WINDOW};
-    static constexpr UiMessages MESSAGES = {
-        On<&CUnlockBlurb::OnTurn>(UI_QUEUE_CHILD_SHOWN), On<&CUnlockBlurb::OnQueryHide>(UI_QUEUE_CHILD_QUERY_HIDE),
-    };
 
     void OnCreate(FrameArg param) override {
         const HFrame title = AddMouselessText(TITLE, SIZES | CTL_TEXT_SINGLE_LINE);

@@ -321,7 +321,7 @@ private:
 
 public:
     static constexpr UiMessages MESSAGES = {
-        On<&CPlayer::SetSelection>(PT_ENTRY_SET_SELECTION), On<&CPlayer::OnPlayerLive>(UI_MSG_PARTY_PLAYER_LIVE),
+        CMember::MESSAGES, On<&CPlayer::OnPlayerLive>(UI_MSG_PARTY_PLAYER_LIVE),
         On<&CPlayer::Update>(UI_MSG_PARTY_MEMBER_TARGET, UI_MSG_PARTY_PLAYER_REMOVED, UI_MSG_PARTY_PLAYER_NOT_LIVE,
                              UI_MSG_PARTY_PLAYER_READY),
         On<&CPlayer::OnLevelChanged>(UI_MSG_AGENT_LEVEL), On<&CPlayer::OnProfessionsChanged>(UI_MSG_AGENT_PROFESSIONS),
@@ -350,7 +350,7 @@ public:
             Send(BUTTON, CTL_BTN_SET_CHECKED, IsOpen);
     }
     static constexpr UiMessages MESSAGES = {
-        On<&CHero::SetSelection>(PT_ENTRY_SET_SELECTION), On<&CHero::OnHeroRemoved>(UI_MSG_PARTY_HERO_REMOVED),
+        CMember::MESSAGES, On<&CHero::OnHeroRemoved>(UI_MSG_PARTY_HERO_REMOVED),
         On<&CHero::OnCommanderToggled<true>>(UI_MSG_COMMANDER_OPENED),
         On<&CHero::OnCommanderToggled<false>>(UI_MSG_COMMANDER_CLOSED),
     };

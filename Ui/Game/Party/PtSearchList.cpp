@@ -278,6 +278,7 @@ public:
             CtlFrameListGetSelection(GetList(LIST), &id);
         return id;
     }
+    static constexpr UiMessages MESSAGES = {On<&CList::GetSelected>(PT_SEARCH_GET_SELECTED)};
 
 protected:
     enum : u32 { LIST };
@@ -308,7 +309,7 @@ public:
         RefreshRows();
     }
     static constexpr UiMessages MESSAGES = {
-        On<&CCompanionList::GetSelected>(PT_SEARCH_GET_SELECTED),
+        CList::MESSAGES,
         On<&CCompanionList::Fill>(PT_MEMBERSHIP_EVENTS, UI_MSG_PARTY_SET, UI_MSG_HERO_ACTIVATED, UI_MSG_HERO_ADDED,
                                   UI_MSG_HERO_DEACTIVATED, UI_MSG_HERO_APPEARANCE, UI_MSG_AGENT_LEVEL,
                                   UI_MSG_AGENT_PROFESSIONS, UI_MSG_AGENT_RENAMED, UI_MSG_AGENT_WATCHED,
@@ -355,7 +356,7 @@ public:
             CList::OnChildNotify(notify);
     }
     static constexpr UiMessages MESSAGES = {
-        On<&CPartyList::GetSelected>(PT_SEARCH_GET_SELECTED), On<&CPartyList::OnListingChanged>(UI_MSG_SEARCH_CHANGED),
+        CList::MESSAGES, On<&CPartyList::OnListingChanged>(UI_MSG_SEARCH_CHANGED),
         On<&CPartyList::UpdateListing>(UI_MSG_SEARCH_ADDED, UI_MSG_SEARCH_REMOVED, UI_MSG_SEARCH_REQUEST_RECEIVED,
                                        UI_MSG_SEARCH_REQUEST_ENDED, UI_MSG_SEARCH_REQUEST_SENT),
         On<&CPartyList::RefreshAll>(PT_MEMBERSHIP_EVENTS, UI_MSG_PARTY_MODE, UI_MSG_CHAT_FILTER_CHANGED,
