@@ -9,32 +9,34 @@
 
 // A window or page is an object that exists as long as its frame.
 //
+//     enum : u32 { DOOR_MSG_OPEN = FRAME_MSG_USER };               // a: the angle
+//
 //     class CDoor : public CUiPage {
 //     public:
+//         static constexpr UiBase BASE = {UiCtlRowProc};           // only if the window extends another one
+//         static constexpr auto Messages() {
+//             return UiMessages{
+//                 On<&CDoor::Open>(DOOR_MSG_OPEN),
+//                 On<&CDoor::OnWeather>(UI_MSG_WEATHER),
+//                 On<&CDoor::Paint>(UI_MSG_DAWN, UI_MSG_DUSK),
+//             };
+//         }
+//
 //         void OnCreate(FrameArg) override;                        // creates the children
 //         void Open(u32 angle);
 //         void OnWeather(const WeatherMsg& weather);
 //         void Paint();
-//         static constexpr UiMessages MESSAGES = {                 // the messages that it handles
-//             On<&CDoor::Open>(DOOR_MSG_OPEN),
-//             On<&CDoor::OnWeather>(UI_MSG_WEATHER),
-//             On<&CDoor::Paint>(UI_MSG_DAWN, UI_MSG_DUSK),
-//         };
 //     };
 //     intptr_t DoorProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CDoor>(msg, a, b); }
 //
-// MESSAGES can contain messages that are sent to the window, and events. The frame is automatically registered for the
-// events after OnCreate. A derived class that has a list of its own adds that of its base class: CDoor::MESSAGES. If a
-// message is in the list twice, the first handler gets it.
+// Messages() lists what the window reacts to: events (Engine/Frame/FrEvent.h), for which the frame is registered after
+// OnCreate, and messages that are sent to the window. A derived class that has a list of its own adds that of its base
+// class: CDoor::Messages(). If a message is in the list, the virtual function for it isn't called.
 //
-// A handler takes what the message passes: a number, a record, both arguments, or nothing. The compiler checks this for
-// events. If a handler returns a value, the message is consumed. Otherwise, the base procedures get it, too.
-//
-// A window that extends another one, such as a row of a list, names the procedure of that one:
-//
-//         static constexpr UiBase BASE = {UiCtlRowProc};
-//
-// All handlers run before the base procedure.
+// The handler of an event takes the event's data, or nothing, and the compiler checks this. The handler of another
+// message takes up to two arguments of the types that the sender passes: a number, a pointer, or a reference to a record.
+// If it returns a value, the message is consumed. Otherwise, the procedure in BASE gets it, too. All handlers run before
+// that procedure.
 
 class CUiCtl;
 
@@ -50,12 +52,8 @@ template <size_t Count>
 struct UiMessages {
     template <size_t... Counts>
     constexpr UiMessages(const UiMessages<Counts>&... lists) {
-        UiMessage* next = entries;
-        const auto append = [&](const auto& list) {
-            for (const UiMessage& entry : list.entries)
-                *next++ = entry;
-        };
-        (append(lists), ...);
+        [[maybe_unused]] UiMessage* next = entries;
+        ((next = std::copy(std::begin(lists.entries), std::end(lists.entries), next)), ...);
     }
     constexpr operator std::span<const UiMessage>() const { return entries; }
 
@@ -72,8 +70,8 @@ struct UiBase {
 
 class CUiCtl {
 public:
-    static constexpr std::span<const UiMessage> MESSAGES = {};
     static constexpr UiBase BASE = {};
+    static constexpr std::span<const UiMessage> Messages() { return {}; }
 
     HFrame frame = 0;
 
@@ -122,37 +120,40 @@ protected:
     ~CUiCtl() = default;
 };
 
-// Calls a handler with the arguments of a message.
+// Calls a handler with the arguments of a message, which have these types.
+template <auto Handler, typename T, typename... Arguments>
+intptr_t UiCallHandler(CUiCtl& object, FrameArg a, FrameArg b) {
+    const auto call = [&]<size_t... Index>(std::index_sequence<Index...>) {
+        const FrameArg arguments[] = {a, b};
+        return (static_cast<T&>(object).*Handler)(arguments[Index].As<Arguments>()...);
+    };
+    constexpr std::index_sequence_for<Arguments...> indices;
+    if constexpr (std::is_void_v<decltype(call(indices))>) {
+        call(indices);
+        return 0;
+    } else {
+        return intptr_t(call(indices));
+    }
+}
+
+// Makes the entry for a message. The specialised parameters describe the handler.
 template <auto Handler, typename T, typename Result, typename... Parameters>
 struct UiHandler {
-    static constexpr bool HAS_RESULT = !std::is_void_v<Result>;
-
-    static intptr_t OnMessage(CUiCtl& object, FrameArg a, FrameArg b) {
+    static constexpr UiMessage Make(u32 message) {
         static_assert(sizeof...(Parameters) <= 2, "A message has only two arguments.");
-        const FrameArg arguments[] = {a, b};
-        return [&]<size_t... Index>(std::index_sequence<Index...>) {
-            return Call(object, arguments[Index].As<Parameters>()...);
-        }(std::index_sequence_for<Parameters...>());
+        return {message, !std::is_void_v<Result>, UiCallHandler<Handler, T, Parameters...>};
     }
     template <typename Data>
-    static intptr_t OnEvent(CUiCtl& object, FrameArg a, FrameArg) {
-        static_assert(!HAS_RESULT, "A result would keep the event from the base procedures.");
-        if constexpr (sizeof...(Parameters) == 0)
-            return Call(object);
+    static constexpr UiMessage Make(FrameEvent<Data> event) {
+        using Argument = typename FrameEvent<Data>::Argument;
+        constexpr bool takesNothing = sizeof...(Parameters) == 0;
+        constexpr bool takesData = std::is_invocable_v<decltype(Handler), T&, Argument>;
+        static_assert(std::is_void_v<Result>, "The handler of an event must return void.");
+        static_assert(takesNothing || takesData, "The handler of an event must take the event's data, or nothing.");
+        if constexpr (takesData)
+            return {event, false, UiCallHandler<Handler, T, Argument>};
         else
-            return Call(object, FrameEvent<Data>::Read(a));
-    }
-
-private:
-    template <typename... Arguments>
-    static intptr_t Call(CUiCtl& object, Arguments&&... arguments) {
-        T& target = static_cast<T&>(object);
-        if constexpr (HAS_RESULT) {
-            return intptr_t((target.*Handler)(arguments...));
-        } else {
-            (target.*Handler)(arguments...);
-            return 0;
-        }
+            return {event, false, UiCallHandler<Handler, T>};
     }
 };
 template <auto Handler, typename T, typename Result, typename... Parameters>
@@ -160,18 +161,10 @@ UiHandler<Handler, T, Result, Parameters...> UiGetHandler(Result (T::*)(Paramete
 template <auto Handler, typename T, typename Result, typename... Parameters>
 UiHandler<Handler, T, Result, Parameters...> UiGetHandler(Result (T::*)(Parameters...) const);
 
-template <auto Handler>
-constexpr UiMessages<1> UiMakeMessages(u32 message) {
-    using Type = decltype(UiGetHandler<Handler>(Handler));
+template <auto Handler, typename Message>
+constexpr UiMessages<1> UiMakeMessages(const Message& message) {
     UiMessages<1> list;
-    list.entries[0] = {message, Type::HAS_RESULT, Type::OnMessage};
-    return list;
-}
-template <auto Handler, typename Data>
-constexpr UiMessages<1> UiMakeMessages(FrameEvent<Data> event) {
-    using Type = decltype(UiGetHandler<Handler>(Handler));
-    UiMessages<1> list;
-    list.entries[0] = {event, Type::HAS_RESULT, Type::template OnEvent<Data>};
+    list.entries[0] = decltype(UiGetHandler<Handler>(Handler))::Make(message);
     return list;
 }
 template <auto Handler, typename Message, size_t Count>
@@ -186,7 +179,14 @@ constexpr UiMessages<Count> UiMakeMessages(const Message (&messages)[Count]) {
 template <auto Handler, typename... Messages>
 constexpr auto On(const Messages&... messages) { return UiMessages{UiMakeMessages<Handler>(messages)...}; }
 
-// Returns the first entry for the message, or null.
+constexpr bool UiHasDuplicate(std::span<const UiMessage> messages) {
+    for (const UiMessage& message : messages)
+        for (const UiMessage& other : messages)
+            if (&message != &other && message.number == other.number)
+                return true;
+    return false;
+}
+// Returns the entry for the message, or null.
 const UiMessage* UiFindMessage(std::span<const UiMessage> messages, u32 number);
 // Registers the frame for the events in the list, and for the other messages that the engine broadcasts.
 void UiRegisterMessages(HFrame frame, std::span<const UiMessage> messages);
@@ -206,11 +206,13 @@ void UiCall(HFrame frame, void (T::*function)(Parameters...), std::type_identity
         FrameSendMessage(frame, UI_MSG_CALL, &call);
 }
 
-// Passes a message of the frame to the handler of its object. A handler in MESSAGES that returns a result replaces the
+// Passes a message of the frame to the handler of its object. A handler in Messages() that returns a result replaces the
 // default procedure. All other handlers, including the virtual functions, run before the default procedure.
 template <typename T>
 intptr_t UiHandleFrameMessage(CtlObject<T>& state, const FrameMsg& msg, FrameArg a, FrameArg b) {
-    const UiMessage* message = UiFindMessage(T::MESSAGES, msg.message);
+    static constexpr auto messages = T::Messages();
+    static_assert(!UiHasDuplicate(messages), "Messages() has two handlers for the same message.");
+    const UiMessage* message = UiFindMessage(messages, msg.message);
     if (message && message->hasResult)
         return message->handle(state.object, a, b);
     if (message)
@@ -224,7 +226,7 @@ intptr_t UiHandleFrameMessage(CtlObject<T>& state, const FrameMsg& msg, FrameArg
             FrameRegisterMessage(msg.frame, FRAME_MSG_KEY_MAP);
         if constexpr (!std::is_same_v<decltype(&T::OnLanguageChanged), decltype(&CUiCtl::OnLanguageChanged)>)
             FrameRegisterMessage(msg.frame, FRAME_MSG_LANGUAGE);
-        UiRegisterMessages(msg.frame, T::MESSAGES);
+        UiRegisterMessages(msg.frame, messages);
     }
     return FrameDefaultProc(msg, a, b);
 }
@@ -233,7 +235,7 @@ intptr_t UiHandleFrameMessage(CtlObject<T>& state, const FrameMsg& msg, FrameArg
 template <typename T>
 intptr_t UiCtlInstance(const FrameMsg& msg, FrameArg a, FrameArg b) {
     if (msg.message == FRAME_MSG_QUERY_BASE) {
-        if (T::BASE.procedure)
+        if (T::BASE.procedure)                    // otherwise, the caller may have chosen one
             a.Ref<FrameProcQuery>().baseProc = T::BASE.procedure;
         *a.Ref<FrameProcQuery>().style |= T::BASE.style;
     }

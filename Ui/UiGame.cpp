@@ -48,6 +48,23 @@ bool AskScreens(FrameEvent<bool&> question) {
 
 class CGame : public CUiPage {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CGame::GetScreenKind>(UI_MSG_GET_SCREEN_KIND), On<&CGame::Resume>(UI_MSG_RESUME),
+            On<&CGame::ShowText>(UI_MSG_SHOW_TEXT), On<&CGame::AskRetry>(UI_MSG_ASK_RETRY),
+            On<&CGame::OnPartyRefused>(UI_MSG_PARTY_REFUSED), On<&CGame::PlayCurrent>(UI_MSG_PLAY_CURRENT),
+            On<&CGame::TravelToLobby>(UI_MSG_TRAVEL_LOBBY), On<&CGame::TravelToHall>(UI_MSG_TRAVEL_GUILD_HALL),
+            On<&CGame::TravelToReturnMap>(UI_MSG_TRAVEL_RETURN), On<&CGame::TravelToLastOutpost>(UI_MSG_TRAVEL_OTHER),
+            On<&CGame::TravelToMap>(UI_MSG_TRAVEL_MAP), On<&CGame::OnJoinEnded>(UI_MSG_JOIN_ENDED),
+            On<&CGame::OnMapEntering>(UI_MSG_MAP_ENTERING), On<&CGame::OnMapLoad>(UI_MSG_MAP_LOAD),
+            On<&CGame::PreloadIcons>(UI_MSG_MAP_SKILL_ICONS),
+            On<&CGame::OnWorldReady>(UI_MSG_AGENT_INIT_REPORTING, UI_MSG_FOCUS_POINT_CHANGED),
+            On<&CGame::OnCinematicBegan>(UI_MSG_CINEMATIC_BEGAN), On<&CGame::StoreSummary>(UI_MSG_SUMMARY_REQUESTED),
+            On<&CGame::OnLeaveRequest>(UI_MSG_LEAVE_TO_LOGIN), On<&CGame::OnLeftGame>(UI_MSG_LEFT_GAME),
+            On<&CGame::OnCreationReady>(UI_MSG_CREATION_READY),
+        };
+    }
+
     void OnCreate(FrameArg) override {
         ASSERT(!s_exists);
         s_exists = true;
@@ -55,7 +72,7 @@ public:
         MsCliStart();
         DistrictCountsCreate();
         SkImageIconCacheAddRef();
-        UiRegisterMessages(frame, MESSAGES);
+        UiRegisterMessages(frame, Messages());
         RegisterMessages({FRAME_MSG_APP_EVENT});
         ShowPregame(true);
         LogInFromCommandLine();
@@ -321,21 +338,6 @@ public:
         const CharCreateOptions options = {m_isCreatingPvp, Child(CHILD_PREGAME)};
         FrameSetPriority(FrameCreate(frame, FRAME_STYLE_FILL, CHILD_CHARACTER_CREATION, CharCreateProc, &options), 1);
     }
-
-    static constexpr UiMessages MESSAGES = {
-        On<&CGame::GetScreenKind>(UI_MSG_GET_SCREEN_KIND), On<&CGame::Resume>(UI_MSG_RESUME),
-        On<&CGame::ShowText>(UI_MSG_SHOW_TEXT), On<&CGame::AskRetry>(UI_MSG_ASK_RETRY),
-        On<&CGame::OnPartyRefused>(UI_MSG_PARTY_REFUSED), On<&CGame::PlayCurrent>(UI_MSG_PLAY_CURRENT),
-        On<&CGame::TravelToLobby>(UI_MSG_TRAVEL_LOBBY), On<&CGame::TravelToHall>(UI_MSG_TRAVEL_GUILD_HALL),
-        On<&CGame::TravelToReturnMap>(UI_MSG_TRAVEL_RETURN), On<&CGame::TravelToLastOutpost>(UI_MSG_TRAVEL_OTHER),
-        On<&CGame::TravelToMap>(UI_MSG_TRAVEL_MAP), On<&CGame::OnJoinEnded>(UI_MSG_JOIN_ENDED),
-        On<&CGame::OnMapEntering>(UI_MSG_MAP_ENTERING), On<&CGame::OnMapLoad>(UI_MSG_MAP_LOAD),
-        On<&CGame::PreloadIcons>(UI_MSG_MAP_SKILL_ICONS),
-        On<&CGame::OnWorldReady>(UI_MSG_AGENT_INIT_REPORTING, UI_MSG_FOCUS_POINT_CHANGED),
-        On<&CGame::OnCinematicBegan>(UI_MSG_CINEMATIC_BEGAN), On<&CGame::StoreSummary>(UI_MSG_SUMMARY_REQUESTED),
-        On<&CGame::OnLeaveRequest>(UI_MSG_LEAVE_TO_LOGIN), On<&CGame::OnLeftGame>(UI_MSG_LEFT_GAME),
-        On<&CGame::OnCreationReady>(UI_MSG_CREATION_READY),
-    };
 
 private:
     enum : u32 {

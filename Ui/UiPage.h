@@ -68,7 +68,7 @@ protected:
     void Enable(u32 id, bool enabled) const;
     bool IsShown(u32 id) const { return Child(id) && FrameIsShown(Child(id)); }
 
-    // Registers the frame for messages whose handlers require it. Those in MESSAGES are registered automatically.
+    // Registers the frame for messages whose handlers require it. Those in Messages() are registered automatically.
     void RegisterMessages(std::initializer_list<u32> messages) const;
     void HandleDialogKeys() const;                // Enter and Escape work in a UI_DIALOG even without the focus
     void EnableMouse(bool enable) const { FrameSetMouseFlags(frame, enable ? u32(FRAME_MOUSE_DEFAULT) : 0, ~0u); }

@@ -22,6 +22,22 @@ namespace {
 class CPregame : public CUiPage {
 public:
     static constexpr UiBase BASE = {.style = FRAME_STYLE_VIEW};
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CPregame::OnMouseRelative>(FRAME_MSG_MOUSE_RELATIVE),
+            On<&CPregame::OnMouseWheel>(FRAME_MSG_MOUSE_WHEEL), On<&CPregame::GetPage>(UI_PREGAME_GET_PAGE),
+            On<&CPregame::Submit>(UI_PREGAME_SUBMIT), On<&CPregame::OnLoggedIn>(UI_PREGAME_LOGGED_IN),
+            On<&CPregame::Reload>(UI_PREGAME_RELOAD), On<&CPregame::ShowCurrentPage>(UI_PREGAME_SHOW_PAGE),
+            On<&CPregame::SetCamera>(UI_PREGAME_SET_CAMERA), On<&CPregame::BeginCreation>(UI_PREGAME_BEGIN_CREATION),
+            On<&CPregame::CancelCreation>(UI_PREGAME_CANCEL_CREATION), On<&CPregame::GetHeight>(UI_PREGAME_GET_HEIGHT),
+            On<&CPregame::GetExtent>(UI_PREGAME_GET_EXTENT), On<&CPregame::SetItem>(UI_PREGAME_SET_ITEM),
+            On<&CPregame::SetAppearance>(UI_PREGAME_SET_APPEARANCE),
+            On<&CPregame::ShowCreation>(UI_PREGAME_SHOW_CREATION),
+            On<&CPregame::GetCreationSlot>(UI_PREGAME_GET_CREATION_SLOT), On<&CPregame::OnCancelled>(UI_MSG_CANCELLED),
+            On<&CPregame::OnLeave>(UI_MSG_LEAVE_TO_LOGIN),
+        };
+    }
+
     void OnCreate(FrameArg param) override {
         ASSERT(!s_exists);
         s_exists = true;
@@ -184,18 +200,6 @@ public:
         if (request.leave)
             LogOut();
     }
-    static constexpr UiMessages MESSAGES = {
-        On<&CPregame::OnMouseRelative>(FRAME_MSG_MOUSE_RELATIVE), On<&CPregame::OnMouseWheel>(FRAME_MSG_MOUSE_WHEEL),
-        On<&CPregame::GetPage>(UI_PREGAME_GET_PAGE), On<&CPregame::Submit>(UI_PREGAME_SUBMIT),
-        On<&CPregame::OnLoggedIn>(UI_PREGAME_LOGGED_IN), On<&CPregame::Reload>(UI_PREGAME_RELOAD),
-        On<&CPregame::ShowCurrentPage>(UI_PREGAME_SHOW_PAGE), On<&CPregame::SetCamera>(UI_PREGAME_SET_CAMERA),
-        On<&CPregame::BeginCreation>(UI_PREGAME_BEGIN_CREATION),
-        On<&CPregame::CancelCreation>(UI_PREGAME_CANCEL_CREATION), On<&CPregame::GetHeight>(UI_PREGAME_GET_HEIGHT),
-        On<&CPregame::GetExtent>(UI_PREGAME_GET_EXTENT), On<&CPregame::SetItem>(UI_PREGAME_SET_ITEM),
-        On<&CPregame::SetAppearance>(UI_PREGAME_SET_APPEARANCE), On<&CPregame::ShowCreation>(UI_PREGAME_SHOW_CREATION),
-        On<&CPregame::GetCreationSlot>(UI_PREGAME_GET_CREATION_SLOT), On<&CPregame::OnCancelled>(UI_MSG_CANCELLED),
-        On<&CPregame::OnLeave>(UI_MSG_LEAVE_TO_LOGIN),
-    };
 
 private:
     enum : u32 { CHILD_LOGIN, CHILD_SELECT, CHILD_CREATION, CHILD_STATUS };

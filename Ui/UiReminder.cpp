@@ -39,6 +39,14 @@ private:
 
 class CReminder final : public CUiPage {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CReminder::OnCharactersShown>(UI_MSG_CHARACTERS_SHOWN),
+            On<&CReminder::OnLoginShown>(UI_MSG_LOGIN_SHOWN), On<&CReminder::OnCharacterPlays>(UI_MSG_PLAYING_CHANGED),
+            On<&CReminder::AskOffer>(UI_MSG_ASK_OFFER), On<&CReminder::IsOfferAsked>(UI_MSG_IS_OFFER_ASKED),
+        };
+    }
+
     void OnTimer(const FrameTimerMsg& timer) override {
         if (timer.id == TIMER_RATING)
             ShowRating();
@@ -72,11 +80,6 @@ public:
             UiAsk(frame, UI_ROOT_DISTRICT_QUESTION, TextEncodeId(goToStoreText), UI_ASK_OK_CANCEL);
     }
     void IsOfferAsked(bool& isAsked) { isAsked = m_isOfferAsked; }
-    static constexpr UiMessages MESSAGES = {
-        On<&CReminder::OnCharactersShown>(UI_MSG_CHARACTERS_SHOWN), On<&CReminder::OnLoginShown>(UI_MSG_LOGIN_SHOWN),
-        On<&CReminder::OnCharacterPlays>(UI_MSG_PLAYING_CHANGED), On<&CReminder::AskOffer>(UI_MSG_ASK_OFFER),
-        On<&CReminder::IsOfferAsked>(UI_MSG_IS_OFFER_ASKED),
-    };
 
 private:
     enum : u32 { TIMER_RATING, TIMER_PLAY };

@@ -27,6 +27,8 @@ namespace {
 
 class CCell : public CUiPage {
 public:
+    static constexpr auto Messages() { return UiMessages{On<&CCell::Set>(UI_CELL_SET)}; }
+
     void OnCreate(FrameArg cell) override {
         m_cell = cell.Ref<const UiSheetCell>();
         if (HasStyle(UI_CELL_BUTTON))
@@ -54,7 +56,6 @@ public:
         if (std::exchange(m_cell.cell, cell) != cell)
             FrameInvalidate(frame);
     }
-    static constexpr UiMessages MESSAGES = {On<&CCell::Set>(UI_CELL_SET)};
 
 private:
     UiSheetCell m_cell = {};

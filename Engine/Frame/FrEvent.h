@@ -2,7 +2,7 @@
 #include "Engine/Frame/Frame.h"
 
 // An event is a message that is broadcast to all frames that have registered for it. `Data` is the type of what the
-// event tells them: a number, a string, or a record. FrameEvent<> has no data.
+// event tells them: an integer, a pointer to a string, or a record. FrameEvent<> has no data.
 //
 //     struct WeatherMsg { f32 wind, rain; };
 //     constexpr FrameEvent<WeatherMsg> UI_MSG_WEATHER = 0x10000xxx;
@@ -11,7 +11,12 @@
 //     NotifyWindows(UI_MSG_WEATHER, {.wind = 3});
 //     NotifyWindows(UI_MSG_DAWN);
 //
-// If `Data` is a reference, such as u32&, the event is a question: the frame that knows the answer writes it there.
+// If `Data` is a reference, the event is a question, and the frame that knows the answer writes it there:
+//
+//     constexpr FrameEvent<bool&> UI_MSG_IS_IT_RAINING = 0x10000xxx;
+//     bool isRaining = false;
+//     NotifyWindows(UI_MSG_IS_IT_RAINING, isRaining);
+//
 // Each event needs a unique number of the form 0x1000xxxx. If it is taken, Tests/EventNumberTest.cpp suggests a free one.
 template <typename Data = void>
 class FrameEvent {
@@ -41,6 +46,5 @@ void NotifyWindows(FrameEvent<Data> event, typename FrameEvent<Data>::Argument d
 }
 inline void NotifyWindows(FrameEvent<> event) { FrameBroadcastMessage(u32(event)); }
 
-// Use NotifyWindows, which checks the type of the data.
 template <typename Data, typename... Arguments>
-void FrameBroadcastMessage(FrameEvent<Data> event, Arguments...) = delete;
+void FrameBroadcastMessage(FrameEvent<Data> event, Arguments...) = delete;     // use NotifyWindows

@@ -40,6 +40,12 @@ const char16_t* AppendParagraph(const char16_t* text, u32 id, TextArgs args) {
 class AttributeTip : public CUiPage {
 public:
     static constexpr UiBase BASE = {UiCtlTipProc};
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&AttributeTip::Refresh>(UI_MSG_ATTRIBUTE_FREE_POINTS, UI_MSG_ATTRIBUTE_CHANGED),
+        };
+    }
+
     void OnCreate(FrameArg key) override {
         m_key = key.Ref<AttribKey>();
         UiIgnoreMouse(FrameCreate(frame, FRAME_STYLE_FILL | FRAME_STYLE_RESIZE_PARENT, 0, CtlTextMlProc));
@@ -70,9 +76,6 @@ public:
         }
         CtlTextMlSetText(Child(0), text);
     }
-    static constexpr UiMessages MESSAGES = {
-        On<&AttributeTip::Refresh>(UI_MSG_ATTRIBUTE_FREE_POINTS, UI_MSG_ATTRIBUTE_CHANGED),
-    };
 
 private:
     static const char16_t* AppendRank(const char16_t* text, const AttributeEntry& entry, const TextArg& name) {
@@ -134,6 +137,8 @@ private:
 // A line with the name and the value of one of the character's counters. Create parameter: the counter.
 class CounterStat : public CUiPage {
 public:
+    static constexpr auto Messages() { return UiMessages{On<&CounterStat::OnCounterChanged>(UI_MSG_COUNTER_CHANGED)}; }
+
     void OnCreate(FrameArg counter) override {
         m_counter = counter.U32();
         u32 name = TEXT_UNKNOWN;
@@ -154,7 +159,6 @@ public:
             return;
         FrameSendMessage(m_line, UI_STAT_SET_NUMBER, CharCliGetCounter(m_counter));
     }
-    static constexpr UiMessages MESSAGES = {On<&CounterStat::OnCounterChanged>(UI_MSG_COUNTER_CHANGED)};
 
 private:
     HFrame m_line = 0;

@@ -8,6 +8,12 @@ namespace {
 
 class Selection : public CUiCtl {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&Selection::SetHover>(SELECTION_SET_HOVER), On<&Selection::SetSelected>(SELECTION_SET_SELECTED),
+        };
+    }
+
     void OnCreate(FrameArg) override { FrameSetMouseFlags(frame, 0, ~0u); }
     void OnContentBuilt(const FrameContentMsg& content) override {
         if (content.layers & 1)
@@ -15,9 +21,6 @@ public:
     }
     void SetHover(bool isHovered) { SetFlag(m_isHovered, isHovered); }
     void SetSelected(bool isSelected) { SetFlag(m_isSelected, isSelected); }
-    static constexpr UiMessages MESSAGES = {
-        On<&Selection::SetHover>(SELECTION_SET_HOVER), On<&Selection::SetSelected>(SELECTION_SET_SELECTED),
-    };
 
 private:
     void SetFlag(bool& flag, bool value) {

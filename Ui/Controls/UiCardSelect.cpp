@@ -117,6 +117,17 @@ struct Card {
 class CCardSelect : public CUiPage {
 public:
     static constexpr UiBase BASE = {.style = FRAME_STYLE_VIEW};
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CCardSelect::OnText>(FRAME_MSG_TEXT), On<&CCardSelect::OnLanguage>(FRAME_MSG_LANGUAGE),
+            On<&CCardSelect::Add>(UI_CARDS_ADD), On<&CCardSelect::Clear>(UI_CARDS_CLEAR),
+            On<&CCardSelect::Disable>(UI_CARDS_DISABLE), On<&CCardSelect::Enable>(UI_CARDS_ENABLE),
+            On<&CCardSelect::GetSelected>(UI_CARDS_GET_SELECTED), On<&CCardSelect::IsInView>(UI_CARDS_IS_IN_VIEW),
+            On<&CCardSelect::RevealAgain>(UI_CARDS_REVEAL), On<&CCardSelect::Select>(UI_CARDS_SELECT),
+            On<&CCardSelect::SetMaterial>(UI_CARDS_SET_MATERIAL), On<&CCardSelect::SetCaption>(UI_CARDS_SET_CAPTION),
+        };
+    }
+
     void OnCreate(FrameArg param) override {
         m_layout = param.Ref<const UiCardLayout>();
         ASSERT(m_layout.slots >= 2);
@@ -253,14 +264,6 @@ public:
     }
     void SetMaterial(u32 index, HGrMaterial material) { GrModelSetMaterial(GetCard(index).face.get(), material); }
     void SetCaption(u32 index, const char16_t* coded) { GetCard(index).caption.Set(frame, coded); }
-    static constexpr UiMessages MESSAGES = {
-        On<&CCardSelect::OnText>(FRAME_MSG_TEXT), On<&CCardSelect::OnLanguage>(FRAME_MSG_LANGUAGE),
-        On<&CCardSelect::Add>(UI_CARDS_ADD), On<&CCardSelect::Clear>(UI_CARDS_CLEAR),
-        On<&CCardSelect::Disable>(UI_CARDS_DISABLE), On<&CCardSelect::Enable>(UI_CARDS_ENABLE),
-        On<&CCardSelect::GetSelected>(UI_CARDS_GET_SELECTED), On<&CCardSelect::IsInView>(UI_CARDS_IS_IN_VIEW),
-        On<&CCardSelect::RevealAgain>(UI_CARDS_REVEAL), On<&CCardSelect::Select>(UI_CARDS_SELECT),
-        On<&CCardSelect::SetMaterial>(UI_CARDS_SET_MATERIAL), On<&CCardSelect::SetCaption>(UI_CARDS_SET_CAPTION),
-    };
 
 private:
     static constexpr u32 FRAMES_TO_SKIP = 2;

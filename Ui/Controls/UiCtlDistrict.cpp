@@ -104,6 +104,8 @@ enum : u32 { PICKER_NOTIFY_CHOSEN = 64, PICKER_NOTIFY_CANCELLED, PICKER_NOTIFY_C
 class CDistrictPicker : public CUiPage {
 public:
     static constexpr UiBase BASE = UI_DIALOG;
+    static constexpr auto Messages() { return UiMessages{On<&CDistrictPicker::OnCounts>(UI_MSG_DISTRICT_COUNTS)}; }
+
     void OnCreate(FrameArg param) override {
         m_location = param.Ref<const UiLocation>();
         FrameAddProc(frame, UiCtlDlgProc);
@@ -132,7 +134,6 @@ public:
             OpenNumbers();
     }
     void OnTimer(const FrameTimerMsg&) override { OpenNumbers(); }
-    static constexpr UiMessages MESSAGES = {On<&CDistrictPicker::OnCounts>(UI_MSG_DISTRICT_COUNTS)};
 
 private:
     enum : u32 { AREAS, LANGUAGES, NUMBERS, OK, CANCEL };
@@ -233,6 +234,14 @@ private:
 // A drop list for choosing a district. Its last entry opens a dialog with all districts.
 class CDistrict : public CUiPage {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CDistrict::SetLocation>(UI_DISTRICT_SET_LOCATION), On<&CDistrict::OnCounts>(UI_MSG_DISTRICT_COUNTS),
+            On<&CDistrict::OnTravelRefused>(UI_MSG_PARTY_REFUSED, UI_MSG_CANCELLED),
+            On<&CDistrict::OnEntryPending>(UI_MSG_PARTY_ENTRY_PENDING),
+        };
+    }
+
     void OnCreate(FrameArg) override {
         UiIgnoreMouse(frame);
         m_list.frame = FrameCreate(frame, SIZES, LIST, UiDropListProc);
@@ -280,11 +289,6 @@ public:
         if (!isPending)
             OnTravelRefused();
     }
-    static constexpr UiMessages MESSAGES = {
-        On<&CDistrict::SetLocation>(UI_DISTRICT_SET_LOCATION), On<&CDistrict::OnCounts>(UI_MSG_DISTRICT_COUNTS),
-        On<&CDistrict::OnTravelRefused>(UI_MSG_PARTY_REFUSED, UI_MSG_CANCELLED),
-        On<&CDistrict::OnEntryPending>(UI_MSG_PARTY_ENTRY_PENDING),
-    };
 
 private:
     enum : u32 { LIST, DIALOG_PICKER, DIALOG_QUESTION };

@@ -19,6 +19,14 @@ bool IsClick(const FrameMouseMsg& mouse) { return mouse.button == EvtButtonLeft 
 
 class CDropMenu : public CUiCtl {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CDropMenu::Add>(UI_MENU_ADD), On<&CDropMenu::AddDisabled>(UI_MENU_ADD_DISABLED),
+            On<&CDropMenu::AddSeparator>(UI_MENU_ADD_SEPARATOR), On<&CDropMenu::GetButton>(UI_MENU_GET_BUTTON),
+            On<&CDropMenu::Refill>(UI_MENU_REFILL), On<&CDropMenu::SetState>(UI_MENU_SET_STATE),
+        };
+    }
+
     void OnCreate(FrameArg param) override {
         const auto& button = *param.Ptr<const UiDropMenuButton>();
         ASSERT(button.procedure);
@@ -70,12 +78,6 @@ public:
         FrameNotifyParent(frame, UI_MENU_NOTIFY_FILL);
     }
     void SetState(s32 state) { FrameSendMessage(Button(), UI_MENU_BUTTON_SET_STATE, state); }
-
-    static constexpr UiMessages MESSAGES = {
-        On<&CDropMenu::Add>(UI_MENU_ADD), On<&CDropMenu::AddDisabled>(UI_MENU_ADD_DISABLED),
-        On<&CDropMenu::AddSeparator>(UI_MENU_ADD_SEPARATOR), On<&CDropMenu::GetButton>(UI_MENU_GET_BUTTON),
-        On<&CDropMenu::Refill>(UI_MENU_REFILL), On<&CDropMenu::SetState>(UI_MENU_SET_STATE),
-    };
 
 private:
     enum : u32 { CHILD_BUTTON, CHILD_LIST };
@@ -174,6 +176,14 @@ private:
 
 class CDropMenuButton : public CUiCtl {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CDropMenuButton::Highlight>(UI_MENU_BUTTON_HIGHLIGHT),
+            On<&CDropMenuButton::SetState>(UI_MENU_BUTTON_SET_STATE),
+            On<&CDropMenuButton::SetOpen>(UI_MENU_BUTTON_SET_OPEN),
+        };
+    }
+
     void OnCreate(FrameArg param) override {
         m_state = param.S32();
         FrameSetDoubleClicks(frame, FRAME_DOUBLE_CLICKS_IGNORE);
@@ -231,11 +241,6 @@ public:
     void Highlight(bool isHighlighted) { SetField(m_isHighlighted, isHighlighted); }
     void SetState(s32 state) { SetField(m_state, state); }
     void SetOpen(bool isOpen) { SetField(m_isOpen, isOpen); }
-    static constexpr UiMessages MESSAGES = {
-        On<&CDropMenuButton::Highlight>(UI_MENU_BUTTON_HIGHLIGHT),
-        On<&CDropMenuButton::SetState>(UI_MENU_BUTTON_SET_STATE),
-        On<&CDropMenuButton::SetOpen>(UI_MENU_BUTTON_SET_OPEN),
-    };
 
 private:
     bool IsPlain() const { return FrameTestStyle(frame, UI_MENU_BUTTON_PLAIN); }
@@ -259,6 +264,12 @@ private:
 
 class CDropMenuEntry : public CUiCtl {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CDropMenuEntry::SetHighlighted>(UI_MENU_ENTRY_HIGHLIGHT),
+        };
+    }
+
     void OnCreate(FrameArg param) override {
         const auto& item = *param.Ptr<const UiDropMenuItem>();
         // Ignore the second click of a double click. The first one may have moved the menu, so the second one could hit
@@ -282,7 +293,6 @@ public:
         m_isHighlightSet = isHighlighted;
         UpdateColors();
     }
-    static constexpr UiMessages MESSAGES = {On<&CDropMenuEntry::SetHighlighted>(UI_MENU_ENTRY_HIGHLIGHT)};
     void OnGetInsets(FrameRect& insets) override { insets = {0, 2, 0, 2}; }
     void OnContentBuilt(const FrameContentMsg& content) override {
         if (content.layers & 1)

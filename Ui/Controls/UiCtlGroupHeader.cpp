@@ -14,6 +14,13 @@ namespace {
 
 class CGroupHeader : public CUiCtl {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CGroupHeader::IsOpen>(UI_GROUP_HEADER_IS_OPEN), On<&CGroupHeader::GetText>(UI_GROUP_HEADER_GET_TEXT),
+            On<&CGroupHeader::SetOpen>(UI_GROUP_HEADER_SET_OPEN), On<&CGroupHeader::SetText>(UI_GROUP_HEADER_SET_TEXT),
+        };
+    }
+
     void OnCreate(FrameArg title) override {
         HFrame arrow = FrameCreate(frame, 0, CHILD_ARROW, UiCtlBtnExpandProc, {}, u"CheckOpen");
         FrameSetDoubleClicks(arrow, FRAME_DOUBLE_CLICKS_IGNORE);
@@ -55,10 +62,6 @@ public:
     void GetText(TArray<char16_t>& text) { FrameSendMessage(Name(), CTL_TEXT_BTN_GET_TEXT, &text); }
     void SetOpen(bool isOpen) { FrameSendMessage(Arrow(), CTL_BTN_SET_CHECKED, isOpen); }
     void SetText(const char16_t* text) { CtlTextBtnSetText(Name(), text); }
-    static constexpr UiMessages MESSAGES = {
-        On<&CGroupHeader::IsOpen>(UI_GROUP_HEADER_IS_OPEN), On<&CGroupHeader::GetText>(UI_GROUP_HEADER_GET_TEXT),
-        On<&CGroupHeader::SetOpen>(UI_GROUP_HEADER_SET_OPEN), On<&CGroupHeader::SetText>(UI_GROUP_HEADER_SET_TEXT),
-    };
 
 private:
     enum : u32 { CHILD_ARROW, CHILD_NAME };

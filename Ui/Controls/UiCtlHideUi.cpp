@@ -17,6 +17,8 @@ constexpr f32 COUNTDOWN_SECONDS = 10;
 class CHideUi : public CUiCtl {
 public:
     static constexpr UiBase BASE = {UiCtlBtnProc, CTL_BTN_CHECK};
+    static constexpr auto Messages() { return UiMessages{On<&CHideUi::SetActive>(CTL_BTN_SET_CHECKED)}; }
+
     static inline CHideUi* s_current = nullptr;
 
     void OnCreate(FrameArg) override {
@@ -43,7 +45,6 @@ public:
             EvtSetHandler(type, OnInput, PRIORITY_BEFORE_FRAMES);
         FrameSetTimer(frame, TIMER, IDLE_SECONDS);
     }
-    static constexpr UiMessages MESSAGES = {On<&CHideUi::SetActive>(CTL_BTN_SET_CHECKED)};
 
     void OnNotifyPreRoute(const FrameNotify& notify, intptr_t&) override {
         if (notify.code == CTL_BTN_NOTIFY_CHECKED || notify.code == CTL_BTN_NOTIFY_UNCHECKED)

@@ -10,6 +10,16 @@ namespace {
 class CPlace : public CUiPage {
 public:
     static constexpr UiBase BASE = {.style = FRAME_STYLE_WINDOW};
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CPlace::HitTest>(FRAME_MSG_HIT_FRAME), On<&CPlace::OnDraggedPartChanged>(FRAME_MSG_NONCLIENT_STATE),
+            On<&CPlace::BeginDrag>(FRAME_MSG_MOVE_BEGIN, FRAME_MSG_SIZE_BEGIN),
+            On<&CPlace::EndDrag>(FRAME_MSG_MOVE_END, FRAME_MSG_SIZE_END), On<&CPlace::OnFocusChanged>(FRAME_MSG_FOCUS),
+            On<&CPlace::OnArrangingEnded>(UI_MSG_ARRANGING_ENDED),
+            On<&CPlace::OnArrangingShown>(UI_MSG_ARRANGING_SHOWN),
+        };
+    }
+
     void OnCreate(FrameArg param) override {
         m_target = param.Ref<const UiPlaceTarget>();
         PrGetWindowPlacement(m_target.placement, &m_original);
@@ -99,12 +109,6 @@ public:
     void OnFocusChanged() { FrameInvalidate(frame); }
     void OnArrangingEnded() { FrameDestroy(frame); }
     void OnArrangingShown(bool isShown) { FrameShow(frame, isShown); }
-    static constexpr UiMessages MESSAGES = {
-        On<&CPlace::HitTest>(FRAME_MSG_HIT_FRAME), On<&CPlace::OnDraggedPartChanged>(FRAME_MSG_NONCLIENT_STATE),
-        On<&CPlace::BeginDrag>(FRAME_MSG_MOVE_BEGIN, FRAME_MSG_SIZE_BEGIN),
-        On<&CPlace::EndDrag>(FRAME_MSG_MOVE_END, FRAME_MSG_SIZE_END), On<&CPlace::OnFocusChanged>(FRAME_MSG_FOCUS),
-        On<&CPlace::OnArrangingEnded>(UI_MSG_ARRANGING_ENDED), On<&CPlace::OnArrangingShown>(UI_MSG_ARRANGING_SHOWN),
-    };
 
 private:
     static constexpr GrColor YELLOW = 0xFFFFFF00, LIGHT_GREY = 0xFFC8C8C8;

@@ -70,6 +70,8 @@ HGrMaterial GetTeamMaterial(u32 team) {
 class CBar : public CUiCtl {
 public:
     static constexpr UiBase BASE = {CtlProgressProc};
+    static constexpr auto Messages() { return UiMessages{On<&CBar::UpdateOpacity>(FRAME_MSG_ALPHA)}; }
+
     void OnCreate(FrameArg) override { FrameSetCustomAlpha(frame, true); }
     void OnMeasure(const FrameMeasureMsg& measure) override {
         *measure.size = {measure.width, FrameGetFontHeight(frame) + 2};
@@ -213,7 +215,6 @@ protected:
         m_alpha = FrameApplyAlpha(frame);
         UpdateAnimatedModels();
     }
-    static constexpr UiMessages MESSAGES = {On<&CBar::UpdateOpacity>(FRAME_MSG_ALPHA)};
     // Sets the opacity or colour of the models that are fading.
     virtual void UpdateAnimatedModels() {
         for (const HandlePtr<HGrModel>& model : m_fadingModels)
@@ -245,6 +246,15 @@ private:
 // The bar for health, energy, experience and ranks.
 class CStyleBar : public CBar {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CStyleBar::Draw>(CTL_PROGRESS_DRAW), On<&CStyleBar::OnValuesChanged>(CTL_PROGRESS_CHANGED),
+            On<&CStyleBar::SetHovered>(UI_BAR_SET_HOVERED), On<&CStyleBar::SetSelected>(UI_BAR_SET_SELECTED),
+            On<&CStyleBar::SetSecondValue>(UI_BAR_SET_SECOND), On<&CStyleBar::SetArrows>(UI_BAR_SET_ARROWS),
+            On<&CStyleBar::SetStyle>(UI_BAR_SET_STYLE), On<&CStyleBar::SetTeam>(UI_BAR_SET_TEAM), CBar::Messages(),
+        };
+    }
+
     CStyleBar() : CBar(0.2f) {}
 
     void OnCreate(FrameArg param) override {
@@ -295,14 +305,6 @@ public:
         m_team = team;
         UpdateFillImage();
     }
-
-    static constexpr UiMessages MESSAGES = {
-        On<&CStyleBar::Draw>(CTL_PROGRESS_DRAW), On<&CStyleBar::OnValuesChanged>(CTL_PROGRESS_CHANGED),
-        On<&CStyleBar::SetHovered>(UI_BAR_SET_HOVERED), On<&CStyleBar::SetSelected>(UI_BAR_SET_SELECTED),
-        On<&CStyleBar::SetSecondValue>(UI_BAR_SET_SECOND), On<&CStyleBar::SetArrows>(UI_BAR_SET_ARROWS),
-        On<&CStyleBar::SetStyle>(UI_BAR_SET_STYLE), On<&CStyleBar::SetTeam>(UI_BAR_SET_TEAM),
-        CBar::MESSAGES,
-    };
 
 private:
     static constexpr u32 LAYER_TEXT = 8;
@@ -363,6 +365,15 @@ private:
 // The bar for skills in use and for loading.
 class CSpriteBar : public CBar {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CSpriteBar::Draw>(CTL_PROGRESS_DRAW), On<&CSpriteBar::OnValuesChanged>(CTL_PROGRESS_CHANGED),
+            On<&CSpriteBar::PulseFailure>(UI_WIDE_BAR_PULSE_FAILURE),
+            On<&CSpriteBar::PulseSuccess>(UI_WIDE_BAR_PULSE_SUCCESS), On<&CSpriteBar::SetStyle>(UI_WIDE_BAR_SET_STYLE),
+            CBar::Messages(),
+        };
+    }
+
     CSpriteBar() : CBar(0.3f) {}
 
     void OnGetInsets(FrameRect& insets) override { insets = {4, 2, 4, 2}; }
@@ -398,13 +409,6 @@ public:
             image = {.file = UI_FILE_WIDE_BAR + style, .width = 256, .tipStart = 180, .tipEnd = 186};
         SetFillImage(image, true);
     }
-
-    static constexpr UiMessages MESSAGES = {
-        On<&CSpriteBar::Draw>(CTL_PROGRESS_DRAW), On<&CSpriteBar::OnValuesChanged>(CTL_PROGRESS_CHANGED),
-        On<&CSpriteBar::PulseFailure>(UI_WIDE_BAR_PULSE_FAILURE),
-        On<&CSpriteBar::PulseSuccess>(UI_WIDE_BAR_PULSE_SUCCESS), On<&CSpriteBar::SetStyle>(UI_WIDE_BAR_SET_STYLE),
-        CBar::MESSAGES,
-    };
 
 private:
     static constexpr u32 LAYER_TEXT = 6;
@@ -458,6 +462,13 @@ private:
 class CThinBar : public CUiCtl {
 public:
     static constexpr UiBase BASE = {CtlProgressProc};
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CThinBar::Draw>(CTL_PROGRESS_DRAW), On<&CThinBar::OnValuesChanged>(CTL_PROGRESS_CHANGED),
+            On<&CThinBar::Flash>(UI_THIN_BAR_FLASH), On<&CThinBar::SetColor>(UI_THIN_BAR_SET_COLOR),
+        };
+    }
+
     void OnCreate(FrameArg) override { m_flash.smoothTime = 0.5f; }
     void OnMeasure(const FrameMeasureMsg& measure) override {
         *measure.size = {measure.width, 3 * FrameGetPixelSize()};
@@ -498,11 +509,6 @@ public:
             FrameInvalidate(frame);
     }
 
-    static constexpr UiMessages MESSAGES = {
-        On<&CThinBar::Draw>(CTL_PROGRESS_DRAW), On<&CThinBar::OnValuesChanged>(CTL_PROGRESS_CHANGED),
-        On<&CThinBar::Flash>(UI_THIN_BAR_FLASH), On<&CThinBar::SetColor>(UI_THIN_BAR_SET_COLOR),
-    };
-
 private:
     // Returns an opaque colour. If `whiteFraction` is 0, it is `color`.
     static GrColor MixWithWhite(GrColor color, f32 whiteFraction) {
@@ -520,6 +526,14 @@ private:
 // The bar for counters of a mission, in any colour.
 class CDualBar : public CBar {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CDualBar::Draw>(CTL_PROGRESS_DRAW), On<&CDualBar::OnValuesChanged>(CTL_PROGRESS_CHANGED),
+            On<&CDualBar::SetBorder>(UI_DUAL_BAR_SET_BORDER), On<&CDualBar::SetFill>(UI_DUAL_BAR_SET_FILL),
+            On<&CDualBar::SetArrows>(UI_DUAL_BAR_SET_MARKS), CBar::Messages(),
+        };
+    }
+
     CDualBar() : CBar(0) {}
 
     void OnGetInsets(FrameRect& insets) override { insets = {2, 2, 2, 2}; }
@@ -547,11 +561,6 @@ public:
         if (std::exchange(m_arrows, arrows) != arrows)
             Rebuild(LAYER_ARROWS);
     }
-    static constexpr UiMessages MESSAGES = {
-        On<&CDualBar::Draw>(CTL_PROGRESS_DRAW), On<&CDualBar::OnValuesChanged>(CTL_PROGRESS_CHANGED),
-        On<&CDualBar::SetBorder>(UI_DUAL_BAR_SET_BORDER), On<&CDualBar::SetFill>(UI_DUAL_BAR_SET_FILL),
-        On<&CDualBar::SetArrows>(UI_DUAL_BAR_SET_MARKS), CBar::MESSAGES,
-    };
 
 private:
     enum : u32 { LAYER_ARROWS = 6, LAYER_BORDER = 8 };

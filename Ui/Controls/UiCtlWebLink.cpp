@@ -18,6 +18,16 @@ constexpr u32 MAP_TYPE_EXPLORABLE = 2;
 
 class CWebLink : public CUiCtl {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CWebLink::SetAddress>(UI_WEB_LINK_SET_ADDRESS), On<&CWebLink::SetQuest>(UI_WEB_LINK_SET_QUEST),
+            On<&CWebLink::SetGuild>(UI_WEB_LINK_SET_GUILD), On<&CWebLink::SetMap>(UI_WEB_LINK_SET_MAP),
+            On<&CWebLink::SetSkill>(UI_WEB_LINK_SET_SKILL), On<&CWebLink::SetProfession>(UI_WEB_LINK_SET_PROFESSION),
+            On<&CWebLink::GetText>(UI_WEB_LINK_GET_TEXT), On<&CWebLink::IsValid>(UI_WEB_LINK_IS_VALID),
+            On<&CWebLink::SetText>(UI_WEB_LINK_SET_TEXT),
+        };
+    }
+
     void OnCreate(FrameArg) override {
         constexpr u32 unknown = 3;
         FrameCreate(frame, u32(FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_RESIZE_PARENT) | CTL_TEXT_MIDDLE, 0,
@@ -67,13 +77,6 @@ public:
         return true;
     }
     void SetText(const char16_t* text) { CtlTextBtnSetText(Button(), text); }
-    static constexpr UiMessages MESSAGES = {
-        On<&CWebLink::SetAddress>(UI_WEB_LINK_SET_ADDRESS), On<&CWebLink::SetQuest>(UI_WEB_LINK_SET_QUEST),
-        On<&CWebLink::SetGuild>(UI_WEB_LINK_SET_GUILD), On<&CWebLink::SetMap>(UI_WEB_LINK_SET_MAP),
-        On<&CWebLink::SetSkill>(UI_WEB_LINK_SET_SKILL), On<&CWebLink::SetProfession>(UI_WEB_LINK_SET_PROFESSION),
-        On<&CWebLink::GetText>(UI_WEB_LINK_GET_TEXT), On<&CWebLink::IsValid>(UI_WEB_LINK_IS_VALID),
-        On<&CWebLink::SetText>(UI_WEB_LINK_SET_TEXT),
-    };
 
 private:
     HFrame Button() const { return FrameGetChild(frame, 0); }

@@ -56,6 +56,13 @@ constexpr Rule RULES[] = {
 
 class CNameCreator : public CUiPage {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CNameCreator::OnFocus>(FRAME_MSG_FOCUS), On<&CNameCreator::GetText>(UI_NAME_GET_TEXT),
+            On<&CNameCreator::GetLength>(UI_NAME_GET_LENGTH), On<&CNameCreator::IsValid>(UI_NAME_IS_VALID),
+        };
+    }
+
     // The list of scripts is only visible if the player's region has more than one.
     void OnCreate(FrameArg param) override {
         constexpr u32 textScript = 1165, textFirstScript = 1166;
@@ -95,10 +102,6 @@ public:
     void GetText(u32 capacity, char16_t* text) { CtlEditGetText(Child(CHILD_EDIT), capacity, text); }
     intptr_t GetLength(FrameArg, FrameArg b) { return Send(CHILD_EDIT, CTL_EDIT_GET_LENGTH, {}, b); }
     intptr_t IsValid(FrameArg, FrameArg b) { return CtlAnswer(b, m_isValid); }
-    static constexpr UiMessages MESSAGES = {
-        On<&CNameCreator::OnFocus>(FRAME_MSG_FOCUS), On<&CNameCreator::GetText>(UI_NAME_GET_TEXT),
-        On<&CNameCreator::GetLength>(UI_NAME_GET_LENGTH), On<&CNameCreator::IsValid>(UI_NAME_IS_VALID),
-    };
 
 private:
     enum : u32 { CHILD_SCRIPT, CHILD_EDIT, CHILD_NOTE, CHILD_LABEL, CHILD_SUMMARY, FIRST_RULE };

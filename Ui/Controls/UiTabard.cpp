@@ -84,6 +84,12 @@ private:
 
 class CTabardView : public CUiCtl {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CTabardView::Set>(UI_TABARD_SET), On<&CTabardView::ShowGuildTabard>(UI_MSG_GUILD_REFRESH),
+        };
+    }
+
     void OnCreate(FrameArg param) override {
         UiIgnoreMouse(frame);
         if (param && !FrameTestStyle(frame, UI_TABARD_OWN_GUILD))
@@ -121,9 +127,6 @@ public:
         if (tabard.design && FrameTestStyle(frame, UI_TABARD_OWN_GUILD))
             Set(tabard);
     }
-    static constexpr UiMessages MESSAGES = {
-        On<&CTabardView::Set>(UI_TABARD_SET), On<&CTabardView::ShowGuildTabard>(UI_MSG_GUILD_REFRESH),
-    };
 
 private:
     std::shared_ptr<TabardImage> m_image;

@@ -55,6 +55,8 @@ intptr_t ClearButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
 
 class CTargetPanel : public CUiPage {
 public:
+    static constexpr auto Messages() { return UiMessages{On<&CTargetPanel::Refresh>(UI_MSG_SELECTION_CHANGED)}; }
+
     void OnCreate(FrameArg) override {
         UiIgnoreMouse(frame);
         FrameCreate(frame, GM_STATUS_HEALTH, CHILD_STATUS, GmAgentStatusProc);
@@ -83,7 +85,6 @@ public:
         CtlForEachChild(frame, [](HFrame child) { FrameShow(child, AgentViewGetSelection()); });
         FrameInvalidateLayout(frame);
     }
-    static constexpr UiMessages MESSAGES = {On<&CTargetPanel::Refresh>(UI_MSG_SELECTION_CHANGED)};
 
 private:
     enum : u32 { CHILD_STATUS, CHILD_PANEL, CHILD_CLEAR };

@@ -36,6 +36,12 @@ private:
 
 class CMonitor : public CUiPage {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CMonitor::Report>(GM_ANIM_REPORT), On<&CMonitor::Remove>(GM_ANIM_END),
+        };
+    }
+
     void OnCreate(FrameArg) override {
         constexpr GrColor cyan = 0xFF80FFFF;
         FrameAddProc(frame, UiCtlDlgProc, UI_DIALOG_CLOSABLE | UI_DIALOG_SIZE_X | UI_DIALOG_SIZE_Y);
@@ -70,7 +76,6 @@ public:
             FrameShow(frame, !CtlFrameListIsEmpty(Child(LIST)));
         }
     }
-    static constexpr UiMessages MESSAGES = {On<&CMonitor::Report>(GM_ANIM_REPORT), On<&CMonitor::Remove>(GM_ANIM_END)};
 
 private:
     enum : u32 { HEADINGS, LIST };

@@ -28,6 +28,16 @@ void SetSolidColor(HFrame image, GrColor color, u32 blend = UI_BLEND_OVER) {
 
 class CEffects : public CUiPage {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CEffects::Begin>(UI_MSG_CINEMATIC_BEGAN), On<&CEffects::End>(UI_MSG_CINEMATIC_ENDED),
+            On<&CEffects::ForbidSkip>(UI_MSG_CINEMATIC_NO_SKIP), On<&CEffects::ShowVotes>(UI_MSG_CINEMATIC_VOTES),
+            On<&CEffects::ShowCaption>(UI_MSG_CINEMATIC_CAPTION), On<&CEffects::ShowTitle>(UI_MSG_CINEMATIC_TITLE),
+            On<&CEffects::FadeIn>(UI_MSG_CINEMATIC_FADE_IN), On<&CEffects::FadeTo>(UI_MSG_CINEMATIC_FADE),
+            On<&CEffects::RegisterKey>(UI_MSG_INSTANCE_FLAGS),
+        };
+    }
+
     void OnCreate(FrameArg) override {
         UiIgnoreMouse(frame);
         RegisterKey();
@@ -139,13 +149,6 @@ public:
         if (MsCliHasMapFlag4())
             FrameRegisterHotkey(frame, KEY_BARS, FRAME_HOTKEY_FIRST | FRAME_HOTKEY_CONTROL | FRAME_HOTKEY_SHIFT);
     }
-    static constexpr UiMessages MESSAGES = {
-        On<&CEffects::Begin>(UI_MSG_CINEMATIC_BEGAN), On<&CEffects::End>(UI_MSG_CINEMATIC_ENDED),
-        On<&CEffects::ForbidSkip>(UI_MSG_CINEMATIC_NO_SKIP), On<&CEffects::ShowVotes>(UI_MSG_CINEMATIC_VOTES),
-        On<&CEffects::ShowCaption>(UI_MSG_CINEMATIC_CAPTION), On<&CEffects::ShowTitle>(UI_MSG_CINEMATIC_TITLE),
-        On<&CEffects::FadeIn>(UI_MSG_CINEMATIC_FADE_IN), On<&CEffects::FadeTo>(UI_MSG_CINEMATIC_FADE),
-        On<&CEffects::RegisterKey>(UI_MSG_INSTANCE_FLAGS),
-    };
 
 private:
     enum : u32 {

@@ -45,6 +45,8 @@ intptr_t ButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
 
 class CActionMenu : public CUiCtl {
 public:
+    static constexpr auto Messages() { return UiMessages{On<&CActionMenu::SetAgent>(GM_CORE_ACTION_SET_AGENT)}; }
+
     void OnCreate(FrameArg) override {
         const UiDropMenuButton button = {ButtonProc, {}};
         m_menu = FrameCreate(frame, FRAME_STYLE_FILL, 0, UiCtlDropMenuProc, &button);
@@ -65,7 +67,6 @@ public:
         if (previousAgent != m_agent && m_agent)
             FrameSendMessage(m_menu, UI_MENU_REFILL);
     }
-    static constexpr UiMessages MESSAGES = {On<&CActionMenu::SetAgent>(GM_CORE_ACTION_SET_AGENT)};
 
 private:
     static constexpr u32 ENTRY_CALL = GM_ACTION_NONE + 1;

@@ -69,6 +69,12 @@ constexpr f32 DRAG_DISTANCE = 4;
 // them on to the game view.
 class CRow : public CUiPage {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CRow::OnDragMove>(FRAME_MSG_DRAG_MOVE), On<&CRow::OnDragEnd>(FRAME_MSG_DRAG_END),
+        };
+    }
+
     void OnCreate(FrameArg) override {
         const u32 command = FrameGetChildId(frame);
         const bool isEnabled = GmStartMenuIsEnabled(command);
@@ -111,9 +117,6 @@ public:
         if (drag.answer)
             FrameNotifyParent(frame, GM_MENU_NOTIFY_DROPPED, &drop);
     }
-    static constexpr UiMessages MESSAGES = {
-        On<&CRow::OnDragMove>(FRAME_MSG_DRAG_MOVE), On<&CRow::OnDragEnd>(FRAME_MSG_DRAG_END),
-    };
 
 private:
     enum : u32 { CHILD_ICON, CHILD_HIGHLIGHT, CHILD_NAME, CHILD_KEY };
@@ -203,6 +206,8 @@ public:
 // there.
 class CButton : public CUiPage {
 public:
+    static constexpr auto Messages() { return UiMessages{On<&CButton::OnDragOver>(FRAME_MSG_DRAG_OVER)}; }
+
     void OnCreate(FrameArg) override {
         constexpr u32 menuText = 842;
         FrameSetDoubleClicks(frame, FRAME_DOUBLE_CLICKS_IGNORE);
@@ -285,7 +290,6 @@ public:
         if (drag.kind == GM_DRAG_MENU_ICON)
             *drag.accept = GM_DROP_MENU;
     }
-    static constexpr UiMessages MESSAGES = {On<&CButton::OnDragOver>(FRAME_MSG_DRAG_OVER)};
 
 private:
     enum : u32 { CHILD_LIST, CHILD_LABEL };

@@ -23,6 +23,14 @@ constexpr struct { u8 icon, placement; } ICONS[GM_MENU_COUNT] = {
 
 class CIcon : public CUiPage {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CIcon::Draw>(FRAME_MSG_CONTENT_BUILT), On<&CIcon::Measure>(FRAME_MSG_MEASURE),
+            On<&CIcon::SetHighlighted>(GM_ICON_SET_HIGHLIGHTED), On<&CIcon::OnDragOver>(FRAME_MSG_DRAG_OVER),
+            On<&CIcon::OnDragMove>(FRAME_MSG_DRAG_MOVE), On<&CIcon::OnDragEnd>(FRAME_MSG_DRAG_END),
+        };
+    }
+
     void OnCreate(FrameArg command) override {
         m_command = command.U32();
         ASSERT(m_command < GM_MENU_COUNT);
@@ -79,11 +87,6 @@ public:
             FrameNotifyParent(frame, drag.answer == GM_DROP_ICON ? GM_ICON_NOTIFY_MOVED : GM_ICON_NOTIFY_REMOVED,
                               &corner);
     }
-    static constexpr UiMessages MESSAGES = {
-        On<&CIcon::Draw>(FRAME_MSG_CONTENT_BUILT), On<&CIcon::Measure>(FRAME_MSG_MEASURE),
-        On<&CIcon::SetHighlighted>(GM_ICON_SET_HIGHLIGHTED), On<&CIcon::OnDragOver>(FRAME_MSG_DRAG_OVER),
-        On<&CIcon::OnDragMove>(FRAME_MSG_DRAG_MOVE), On<&CIcon::OnDragEnd>(FRAME_MSG_DRAG_END),
-    };
 
 private:
     u32  m_command = 0;

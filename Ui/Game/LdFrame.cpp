@@ -34,6 +34,8 @@ const char16_t* DescribeProgress(const DnLoad& load) {
 
 class CLoadScreen : public CUiPage {
 public:
+    static constexpr auto Messages() { return UiMessages{On<&CLoadScreen::FadeOut>(LD_FRAME_CLOSE)}; }
+
     void OnCreate(FrameArg map) override {
         constexpr u32 outlined = 8, lineStyle = u32(FRAME_STYLE_RELAYOUT_PARENT) | CTL_TEXT_SINGLE_LINE;
         constexpr u32 lastImage = GM_LOADING_IMAGES, barStyle = 1;
@@ -137,7 +139,6 @@ public:
         CtlTextSetText(Child(CHILD_REMAINING), nullptr);    // the remaining files are downloaded during the game
         FrameAnimateAlpha(frame, FRAME_FADE_DESTROY, 1, 0, 1.5f);
     }
-    static constexpr UiMessages MESSAGES = {On<&CLoadScreen::FadeOut>(LD_FRAME_CLOSE)};
 
 private:
     enum : u32 { CHILD_ADDRESS, CHILD_BAR, CHILD_NAME, CHILD_STATUS, CHILD_REMAINING };

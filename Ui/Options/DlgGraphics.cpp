@@ -119,6 +119,8 @@ u32 SliderToGamma(s32 slider) { return u32((f32(slider) * GAMMA_RANGE * 0.001f +
 
 class CDlgGraphics : public CUiPage {
 public:
+    static constexpr auto Messages() { return UiMessages{On<&CDlgGraphics::Refresh>(DLG_GRAPHICS_REFRESH)}; }
+
     void OnCreate(FrameArg) override {
         enum : u32 { TEXT_DETECT = 1367, TEXT_INTERFACE = 1370, TEXT_DIRECT3D_8, TEXT_DIRECT3D_9 };
         FrameSetFont(AddText(0, TextEncodeId(TEXT_DETAIL), 0, u"TxtHeader"), UI_FONT_HEADING);
@@ -151,7 +153,6 @@ public:
         Send(CHILD_GAMMA, CTL_SLIDER_SET_POS,
              GammaToSlider(GrDevGetProfileSetting(nullptr, GR_PROFILE_FULL_SCREEN, GR_SETTING_GAMMA)));
     }
-    static constexpr UiMessages MESSAGES = {On<&CDlgGraphics::Refresh>(DLG_GRAPHICS_REFRESH)};
 
 private:
     enum : u32 { CHILD_GAMMA = 12, CHILD_INTERFACE = 18, CHILD_DETECT };

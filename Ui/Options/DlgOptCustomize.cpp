@@ -16,6 +16,8 @@ bool ArePlacementsEqual(const PrWindowPlacement& left, const PrWindowPlacement& 
 
 class CCustomize : public CUiPage {
 public:
+    static constexpr auto Messages() { return UiMessages{On<&CCustomize::OnPlacement>(PrMessageWindow)}; }
+
     void OnCreate(FrameArg) override {
         enum : u32 {
             TEXT_HOW_TO_MOVE = 758, TEXT_HOW_TO_HIDE = 760, TEXT_HEADING = 38704, TEXT_RESET = 41930, TEXT_UNDO = 41982,
@@ -79,7 +81,6 @@ public:
         if (std::ranges::count(m_previousPlacements, changed.index, &Placement::first))
             FrameActivate(frame);
     }
-    static constexpr UiMessages MESSAGES = {On<&CCustomize::OnPlacement>(PrMessageWindow)};
 
 private:
     enum : u32 { RESET, UNDO, HOW_TO_MOVE, HOW_TO_HIDE, HEADING, LIST };

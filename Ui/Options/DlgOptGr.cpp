@@ -35,6 +35,12 @@ struct Choice { s32 mode = 0, rate = 0, samples = 0; };           // indices in 
 
 class COptGr : public CUiPage {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&COptGr::OnScreenSize>(FRAME_MSG_SCREEN_SIZE), On<&COptGr::OnPreference>(PrMessageFlag),
+        };
+    }
+
     void OnCreate(FrameArg) override {
         enum : u32 {
             TEXT_HEADER = 1349, TEXT_RESOLUTION, TEXT_REFRESH = 1353, TEXT_SAMPLES = 1364, TEXT_SCALE = 1395,
@@ -104,9 +110,6 @@ public:
         if (!Child(CHILD_CONFIRM))
             m_confirmed = current;
     }
-    static constexpr UiMessages MESSAGES = {
-        On<&COptGr::OnScreenSize>(FRAME_MSG_SCREEN_SIZE), On<&COptGr::OnPreference>(PrMessageFlag),
-    };
 
 private:
     enum : u32 {

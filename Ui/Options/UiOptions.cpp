@@ -33,6 +33,12 @@ u32 s_page = PAGE_GENERAL;                        // the page that the player ha
 // The window with all options. Each page is a procedure of its own.
 class COptions : public CUiPage {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&COptions::OnMoved>(FRAME_MSG_MOVE_END, FRAME_MSG_SIZE_END),
+        };
+    }
+
     void OnCreate(FrameArg) override {
         constexpr u32 titleText = 1345;
         AddVersionText();
@@ -86,7 +92,6 @@ public:
             flags |= PrPlacementShown;
         PrSetWindowPlacement(GetPlacementIndex(), {flags, left, top, right, bottom});
     }
-    static constexpr UiMessages MESSAGES = {On<&COptions::OnMoved>(FRAME_MSG_MOVE_END, FRAME_MSG_SIZE_END)};
 
 private:
     enum : u32 { CHILD_VERSION, CHILD_PAGES };

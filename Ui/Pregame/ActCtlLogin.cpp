@@ -117,6 +117,16 @@ intptr_t AccountFieldProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
 
 class CLoginFields : public CUiPage {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CLoginFields::Get>(ACT_LOGIN_GET), On<&CLoginFields::Clear>(ACT_LOGIN_CLEAR),
+            On<&CLoginFields::ClearPassword>(ACT_LOGIN_CLEAR_PASSWORD),
+            On<&CLoginFields::IsComplete>(ACT_LOGIN_IS_COMPLETE),
+            On<&CLoginFields::FocusAccount>(ACT_LOGIN_FOCUS_ACCOUNT),
+            On<&CLoginFields::FocusFirstEmpty>(ACT_LOGIN_FOCUS), On<&CLoginFields::SetOperator>(ACT_LOGIN_SET_OPERATOR),
+        };
+    }
+
     void OnCreate(FrameArg param) override {
         ASSERT(param);
         const auto& prefill = param.Ref<const ActLoginPrefill>();
@@ -205,13 +215,6 @@ public:
     void SetOperator(ActOperator newOperator) {
         UiCall(Child(CHILD_ACCOUNT), &CAccountField::SetOperator, newOperator);
     }
-
-    static constexpr UiMessages MESSAGES = {
-        On<&CLoginFields::Get>(ACT_LOGIN_GET), On<&CLoginFields::Clear>(ACT_LOGIN_CLEAR),
-        On<&CLoginFields::ClearPassword>(ACT_LOGIN_CLEAR_PASSWORD),
-        On<&CLoginFields::IsComplete>(ACT_LOGIN_IS_COMPLETE), On<&CLoginFields::FocusAccount>(ACT_LOGIN_FOCUS_ACCOUNT),
-        On<&CLoginFields::FocusFirstEmpty>(ACT_LOGIN_FOCUS), On<&CLoginFields::SetOperator>(ACT_LOGIN_SET_OPERATOR),
-    };
 
 private:
     enum : u32 {

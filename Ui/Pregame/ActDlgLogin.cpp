@@ -34,6 +34,14 @@ namespace {
 class CDlgLogin : public CUiPage {
 public:
     static constexpr UiBase BASE = UI_DIALOG;
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CDlgLogin::OnFocus>(FRAME_MSG_FOCUS), On<&CDlgLogin::Submit>(ACT_DLG_LOGIN_SUBMIT),
+            On<&CDlgLogin::Clear>(ACT_DLG_LOGIN_CLEAR), On<&CDlgLogin::WaitForLogin>(ACT_DLG_LOGIN_WAIT),
+            On<&CDlgLogin::OnTerritoryReceived>(ACT_DLG_LOGIN_TERRITORY_RECEIVED),
+        };
+    }
+
     void OnCreate(FrameArg) override {
         enum : u32 { TEXT_LOG_IN = 173, TEXT_CREATE = 174, TEXT_FORGOT = 177, TEXT_NETWORK_CHECK = 82770 };
         CreateFields();
@@ -107,11 +115,6 @@ public:
         if (hasFocus && !Child(CHILD_WAIT))
             SendToFields(ACT_LOGIN_FOCUS);
     }
-    static constexpr UiMessages MESSAGES = {
-        On<&CDlgLogin::OnFocus>(FRAME_MSG_FOCUS), On<&CDlgLogin::Submit>(ACT_DLG_LOGIN_SUBMIT),
-        On<&CDlgLogin::Clear>(ACT_DLG_LOGIN_CLEAR), On<&CDlgLogin::WaitForLogin>(ACT_DLG_LOGIN_WAIT),
-        On<&CDlgLogin::OnTerritoryReceived>(ACT_DLG_LOGIN_TERRITORY_RECEIVED),
-    };
 
 private:
     enum : u32 {

@@ -154,6 +154,8 @@ private:
 
 class CNews : public CUiPage {
 public:
+    static constexpr auto Messages() { return UiMessages{On<&CNews::Reload>(ACT_MOTD_RELOAD)}; }
+
     void OnCreate(FrameArg) override {
         constexpr u32 titleText = 33250, titleFont = 8;
         FrameSetFont(AddText(CHILD_TITLE, TextEncodeId(titleText), 0, u"Announce"), titleFont);
@@ -174,7 +176,6 @@ public:
     }
 
     void Reload() { BuildList(); }
-    static constexpr UiMessages MESSAGES = {On<&CNews::Reload>(ACT_MOTD_RELOAD)};
 
 private:
     enum : u32 { CHILD_TITLE, CHILD_LIST };

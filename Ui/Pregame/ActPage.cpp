@@ -84,6 +84,8 @@ protected:
 class CEmailPage : public CInputPage {
 public:
     static constexpr UiBase BASE = UI_DIALOG;
+    static constexpr auto Messages() { return UiMessages{On<&CEmailPage::Get>(ACT_PAGE_GET)}; }
+
     void OnCreate(FrameArg) override {
         enum : u32 {
             TEXT_POLICY = 54, TEXT_EMAIL, TEXT_EMAIL_AGAIN, TEXT_PASSWORD_AGAIN, TEXT_PASSWORD = 172,
@@ -103,7 +105,6 @@ public:
         CheckRules();
     }
     void Get(LoginCredentials& credentials) { ReadFields(EMAIL, PASSWORD, credentials); }
-    static constexpr UiMessages MESSAGES = {On<&CEmailPage::Get>(ACT_PAGE_GET)};
 
 private:
     enum : u32 { EMAIL = 0, EMAIL_AGAIN = 2, PASSWORD = 4, PASSWORD_AGAIN = 6 };
@@ -137,6 +138,12 @@ private:
 class CAddressPage : public CInputPage {
 public:
     static constexpr UiBase BASE = UI_DIALOG;
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CAddressPage::Get>(ACT_PAGE_GET), On<&CAddressPage::Set>(ACT_PAGE_SET),
+        };
+    }
+
     void OnCreate(FrameArg) override {
         constexpr u32 explanationText = 44, countryText = 51;
         ActAddBanner(frame, ACT_BANNER_COOL | ACT_BANNER_SECOND);
@@ -165,7 +172,6 @@ public:
         SelectCountry(details.country);
         FrameNotifyParent(frame, CheckRules() ? ACT_PAGE_NOTIFY_COMPLETE : ACT_PAGE_NOTIFY_INCOMPLETE);
     }
-    static constexpr UiMessages MESSAGES = {On<&CAddressPage::Get>(ACT_PAGE_GET), On<&CAddressPage::Set>(ACT_PAGE_SET)};
 
 private:
     enum : u32 {

@@ -32,6 +32,12 @@ namespace {
 class CNamePage : public CCrPage {
 public:
     static constexpr UiBase BASE = UI_DIALOG;
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CNamePage::OnFocus>(FRAME_MSG_FOCUS), On<&CNamePage::GetText>(UI_NAME_GET_TEXT),
+        };
+    }
+
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId != CHILD_ENTRY || notify.code != UI_NAME_NOTIFY_CHANGED)
             return;
@@ -43,9 +49,6 @@ public:
             FrameSetFocus(Child(CHILD_ENTRY));
     }
     intptr_t GetText(FrameArg a, FrameArg b) { return Send(CHILD_ENTRY, UI_NAME_GET_TEXT, a, b); }
-    static constexpr UiMessages MESSAGES = {
-        On<&CNamePage::OnFocus>(FRAME_MSG_FOCUS), On<&CNamePage::GetText>(UI_NAME_GET_TEXT),
-    };
 
 private:
     enum : u32 { CHILD_LABEL, CHILD_ENTRY };
@@ -112,6 +115,19 @@ constexpr struct { const char16_t* form; u32 title; } STEPS[CR_STEP_COUNT] = {
 class CCreateCharacter : public CUiPage {
 public:
     static constexpr UiBase BASE = UI_DIALOG;
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CCreateCharacter::ShowStep>(CR_NOTICE_STEP), On<&CCreateCharacter::OnReady>(CR_NOTICE_READY),
+            On<&CCreateCharacter::OnProfession>(UI_MSG_AGENT_PROFESSION_RECORD),
+            On<&CCreateCharacter::OnItemRemoved>(UI_MSG_ITEM_DISAPPEARED),
+            On<&CCreateCharacter::OnItemAdded>(UI_MSG_ITEM_APPEARED, UI_MSG_ITEM_COLOR, UI_MSG_ITEM_REPLACED),
+            On<&CCreateCharacter::OnCreated>(UI_MSG_CREATION_DONE),
+            On<&CCreateCharacter::OnRefused>(UI_MSG_CREATION_REFUSED),
+            On<&CCreateCharacter::IsEnding>(UI_MSG_IS_CREATION_ENDING),
+            On<&CCreateCharacter::IsCancelled>(UI_MSG_IS_CREATION_CANCELLED),
+        };
+    }
+
     void OnCreate(FrameArg param) override {
         enum : u32 { TEXT_CREATE = 447 };
         const auto& options = param.Ref<const CharCreateOptions>();
@@ -210,17 +226,6 @@ public:
 
     void IsCancelled(bool& isCancelled) { isCancelled = m_isCancelled; }
     void IsEnding(bool& isEnding) { isEnding = Child(CHILD_WAIT) != 0; }
-
-    static constexpr UiMessages MESSAGES = {
-        On<&CCreateCharacter::ShowStep>(CR_NOTICE_STEP), On<&CCreateCharacter::OnReady>(CR_NOTICE_READY),
-        On<&CCreateCharacter::OnProfession>(UI_MSG_AGENT_PROFESSION_RECORD),
-        On<&CCreateCharacter::OnItemRemoved>(UI_MSG_ITEM_DISAPPEARED),
-        On<&CCreateCharacter::OnItemAdded>(UI_MSG_ITEM_APPEARED, UI_MSG_ITEM_COLOR, UI_MSG_ITEM_REPLACED),
-        On<&CCreateCharacter::OnCreated>(UI_MSG_CREATION_DONE),
-        On<&CCreateCharacter::OnRefused>(UI_MSG_CREATION_REFUSED),
-        On<&CCreateCharacter::IsEnding>(UI_MSG_IS_CREATION_ENDING),
-        On<&CCreateCharacter::IsCancelled>(UI_MSG_IS_CREATION_CANCELLED),
-    };
 
 private:
     std::optional<CrContext> m_context;

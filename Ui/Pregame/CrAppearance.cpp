@@ -34,6 +34,8 @@ void PlaceCell(HFrame frame, u32 index, f32 size) {
 // parameter: its index.
 class CCell : public CUiPage {
 public:
+    static constexpr auto Messages() { return UiMessages{On<&CCell::IgnoreMouseWheel>(FRAME_MSG_MOUSE_WHEEL)}; }
+
     static constexpr u32 NOTIFY_CLICK = 8;
 
     void OnCreate(FrameArg param) override {
@@ -75,7 +77,6 @@ public:
     }
     void SetVisible(bool isVisible) { m_isVisible = isVisible; }
     intptr_t IgnoreMouseWheel() { return 0; }
-    static constexpr UiMessages MESSAGES = {On<&CCell::IgnoreMouseWheel>(FRAME_MSG_MOUSE_WHEEL)};
 
 private:
     u32  m_index = 0;
@@ -122,6 +123,13 @@ constexpr PickerType PICKERS[] = {
 // index in PICKERS.
 class CPicker : public CCrPage {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CPicker::OnFieldChanged>(CR_NOTICE_APPEARANCE),
+            On<&CPicker::OnCharacterChanged>(CR_NOTICE_SEX, CR_NOTICE_PROFESSION),
+        };
+    }
+
     void OnMeasure(const FrameMeasureMsg& measure) override {
         *measure.size = {PICKER_WIDTH, f32((CountOptions() + COLUMNS - 1) / COLUMNS) * PITCH + TITLE_HEIGHT};
     }
@@ -176,10 +184,6 @@ public:
         if (m_isActive)
             UpdateDolls();
     }
-    static constexpr UiMessages MESSAGES = {
-        On<&CPicker::OnFieldChanged>(CR_NOTICE_APPEARANCE),
-        On<&CPicker::OnCharacterChanged>(CR_NOTICE_SEX, CR_NOTICE_PROFESSION),
-    };
 
 private:
     enum : u32 { CHILD_BACKGROUND, CHILD_TITLE, CHILD_SELECTION, FIRST_CELL };
@@ -250,6 +254,12 @@ private:
 
 class CAppearancePage : public CCrPage {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CAppearancePage::OnMouseOverChanged>(FRAME_MSG_MOUSE_OVER_CHANGED),
+        };
+    }
+
     // Each side of the screen has a column of two pickers.
     void OnLayoutChildren(const FrameClientSizeMsg& size) override {
         PlaceColumn(Side::Left, 0, 1, size.Size());
@@ -266,7 +276,6 @@ public:
                 UiCall(Child(m_active), &CPicker::SetActive, true);
             }
     }
-    static constexpr UiMessages MESSAGES = {On<&CAppearancePage::OnMouseOverChanged>(FRAME_MSG_MOUSE_OVER_CHANGED)};
 
 private:
     u32 m_active = 0;

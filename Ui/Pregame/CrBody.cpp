@@ -27,6 +27,13 @@ constexpr f32 THUMB_HEIGHT = 32;
 class CHeightSlider : public CUiCtl {
 public:
     static constexpr UiBase BASE = {CtlSliderProc};
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CHeightSlider::DrawPart>(FRAME_MSG_DRAW_PART),
+            On<&CHeightSlider::QueryMetrics>(CTL_SLIDER_QUERY_METRICS),
+        };
+    }
+
     void OnCreate(FrameArg) override { FrameRegisterMessage(frame, FRAME_MSG_DRAW); }
     void OnRender(f32 seconds) override {
         m_seconds += seconds;
@@ -48,9 +55,6 @@ public:
         metrics = {0, FrameGetGeometry(frame).size.width, THUMB_HEIGHT};
         return 0;
     }
-    static constexpr UiMessages MESSAGES = {
-        On<&CHeightSlider::DrawPart>(FRAME_MSG_DRAW_PART), On<&CHeightSlider::QueryMetrics>(CTL_SLIDER_QUERY_METRICS),
-    };
 
 private:
     HandlePtr<HGrModel> m_thumb;
@@ -77,6 +81,12 @@ struct HeadRange {
 // slider's value is the negated size.
 class CBodyScale : public CCrPage {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CBodyScale::ShowSize>(CR_NOTICE_APPEARANCE, CR_NOTICE_SEX),
+        };
+    }
+
     void OnShow(bool shown) override {
         if (shown)
             FrameAnimateAlpha(frame, FRAME_FADE_FROM_START, 0, 1, 1);
@@ -118,7 +128,6 @@ public:
     void ShowSize() {
         Send(CHILD_SLIDER, CTL_SLIDER_SET_POS, -CrLookGetSize(m_context->GetAppearance()));
     }
-    static constexpr UiMessages MESSAGES = {On<&CBodyScale::ShowSize>(CR_NOTICE_APPEARANCE, CR_NOTICE_SEX)};
 
 private:
     enum : u32 { CHILD_LABEL, CHILD_SLIDER };
@@ -162,6 +171,13 @@ bool HasUndyeableHead(u32 profession) { return profession == 6 || profession == 
 // Selects the dye for one piece of the outfit. Its child id is the CrSlot.
 class CDyePicker : public CCrPage {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CDyePicker::OnItemChanged>(CR_NOTICE_ITEM),
+            On<&CDyePicker::Update>(CR_NOTICE_SEX, CR_NOTICE_PROFESSION),
+        };
+    }
+
     // Applies a dye, or shows or hides the helm. A new dye for the helm also shows it.
     void OnChildNotify(const FrameNotify& notify) override {
         const bool isToggle = notify.code == CTL_BTN_NOTIFY_CHECKED || notify.code == CTL_BTN_NOTIFY_UNCHECKED;
@@ -193,9 +209,6 @@ public:
         FrameShow(Child(CHILD_COLORS), IsDyeable());
         FrameApplyForm(frame, GetForm());
     }
-    static constexpr UiMessages MESSAGES = {
-        On<&CDyePicker::OnItemChanged>(CR_NOTICE_ITEM), On<&CDyePicker::Update>(CR_NOTICE_SEX, CR_NOTICE_PROFESSION),
-    };
 
 private:
     enum : u32 { CHILD_SHOW_HELM, CHILD_ICON, CHILD_COLORS };
@@ -227,6 +240,13 @@ private:
 // Shows a dye picker for each piece of the outfit. The one that was last under the pointer is highlighted.
 class CItemColor : public CCrPage {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CItemColor::OnMouseOverChanged>(FRAME_MSG_MOUSE_OVER_CHANGED),
+            On<&CItemColor::OnProfession>(CR_NOTICE_PROFESSION),
+        };
+    }
+
     void OnMouseOverChanged(const FrameMouseOverMsg& over) {
         const HFrame hovered = over.frame;
         for (u32 slot = 0; hovered && slot < PICKER_COUNT; ++slot)
@@ -239,10 +259,6 @@ public:
         Highlight(m_context->GetProfession() == lightlyDressedProfession ? CR_TORSO : CR_HEAD);
         FrameApplyForm(frame, isHeadUndyeable ? u"CharCreate-ItemColorGroupNoHelmColor" : u"CharCreate-ItemColorGroup");
     }
-    static constexpr UiMessages MESSAGES = {
-        On<&CItemColor::OnMouseOverChanged>(FRAME_MSG_MOUSE_OVER_CHANGED),
-        On<&CItemColor::OnProfession>(CR_NOTICE_PROFESSION),
-    };
 
 private:
     static constexpr u32 PICKER_COUNT = CR_FEET + 1;

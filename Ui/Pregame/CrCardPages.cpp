@@ -33,6 +33,8 @@ void CreateCards(HFrame page, const UiCardLayout& layout) {
 class CTypePage : public CUiPage {
 public:
     static constexpr UiBase BASE = UI_DIALOG;
+    static constexpr auto Messages() { return UiMessages{On<&CTypePage::CreateTypeCards>(UI_MSG_ACCOUNT_CAMPAIGNS)}; }
+
     void OnCreate(FrameArg) override {
         constexpr u32 titleText = 379;
         AddButton(CHILD_BACK, UI_TEXT_BACK, CTL_BTN_CANCEL, u"Back");
@@ -80,7 +82,6 @@ public:
         Send(CHILD_CARDS, UI_CARDS_SELECT, ChooseType(types, previous));
         FrameApplyForm(frame, u"CharCreate-PvpPvm");
     }
-    static constexpr UiMessages MESSAGES = {On<&CTypePage::CreateTypeCards>(UI_MSG_ACCOUNT_CAMPAIGNS)};
 
 private:
     enum : u32 { CHILD_TITLE = 1, CHILD_BACK = 3, CHILD_NEXT, FIRST_NOTE };
@@ -167,6 +168,12 @@ private:
 
 class CCampaignPage : public CCardPage {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CCampaignPage::OnCampaignsChanged>(UI_MSG_ACCOUNT_CAMPAIGNS),
+        };
+    }
+
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId != CHILD_CARDS || notify.code != UI_CARDS_NOTIFY_DISABLED)
             return CCardPage::OnChildNotify(notify);
@@ -176,7 +183,6 @@ public:
     }
 
     void OnCampaignsChanged() { CreateCampaignCards(m_context->GetCampaign() - 1); }
-    static constexpr UiMessages MESSAGES = {On<&CCampaignPage::OnCampaignsChanged>(UI_MSG_ACCOUNT_CAMPAIGNS)};
 
 private:
     static constexpr u32 CHILD_ADVERTISEMENT = 1, NONE = ~0u;
@@ -220,6 +226,13 @@ private:
 
 class CProfessionPage : public CCardPage {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CProfessionPage::CreateProfessionCards>(CR_NOTICE_CAMPAIGN),
+            On<&CProfessionPage::UpdateDescription>(CR_NOTICE_SEX, CR_NOTICE_PROFESSION),
+        };
+    }
+
     // Shows the profession's name separately in languages whose captions are hard to read on the cards.
     void OnLanguageChanged(const FrameLanguageMsg& changed) override {
         const u32 language = changed.language;
@@ -255,10 +268,6 @@ public:
         CtlTextSetText(Child(CHILD_NAME), name);
         CtlTextSetText(Child(CHILD_DESCRIPTION), TextEncodeIdArgs(descriptions[profession], {{TextCoded1, name}}));
     }
-    static constexpr UiMessages MESSAGES = {
-        On<&CProfessionPage::CreateProfessionCards>(CR_NOTICE_CAMPAIGN),
-        On<&CProfessionPage::UpdateDescription>(CR_NOTICE_SEX, CR_NOTICE_PROFESSION),
-    };
 
 private:
     enum : u32 { CHILD_DESCRIPTION = 1, CHILD_NAME };
@@ -290,6 +299,12 @@ private:
 // being created.
 class CSexPage : public CCardPage {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CSexPage::UpdateModels>(CR_NOTICE_CAMPAIGN, CR_NOTICE_PROFESSION),
+        };
+    }
+
     CSexPage() { UiCharModelAcquireLights(); }
     ~CSexPage() { UiCharModelReleaseLights(); }
 
@@ -314,7 +329,6 @@ public:
             m_cards[sex].model.SetDefaultItems(m_context->GetCampaign(), m_context->GetSlotColor(CR_HEAD));
         }
     }
-    static constexpr UiMessages MESSAGES = {On<&CSexPage::UpdateModels>(CR_NOTICE_CAMPAIGN, CR_NOTICE_PROFESSION)};
 
 private:
     struct AnimatedCard {

@@ -66,6 +66,14 @@ private:
 
 class CDisplayedCharacter : public CCrPage {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CDisplayedCharacter::UpdateAppearance>(CR_NOTICE_APPEARANCE, CR_NOTICE_SEX),
+            On<&CDisplayedCharacter::UpdateSlot>(CR_NOTICE_ITEM),
+            On<&CDisplayedCharacter::UpdateAllSlots>(CR_NOTICE_HELM, CR_NOTICE_STEP),
+        };
+    }
+
     void OnDestroy() override { GrTextureSetOpLimit(true); }
     void OnShow(bool shown) override { SendToPregame(UI_PREGAME_SHOW_CREATION, shown); }
     void OnRender(f32) override {
@@ -108,11 +116,6 @@ public:
         for (u32 slot = 0; slot < CR_SLOT_COUNT; ++slot)
             UpdateSlot(slot);
     }
-    static constexpr UiMessages MESSAGES = {
-        On<&CDisplayedCharacter::UpdateAppearance>(CR_NOTICE_APPEARANCE, CR_NOTICE_SEX),
-        On<&CDisplayedCharacter::UpdateSlot>(CR_NOTICE_ITEM),
-        On<&CDisplayedCharacter::UpdateAllSlots>(CR_NOTICE_HELM, CR_NOTICE_STEP),
-    };
 
 private:
     static constexpr u32 CHILD_DOWNLOAD = 0;

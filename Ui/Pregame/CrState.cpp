@@ -13,6 +13,8 @@ constexpr f32 DOT_SIZE = 32;
 // The tab of a step. The current step's tab shows its name, and the others a dot. The child id is the step.
 class CStepTab : public CCrPage {
 public:
+    static constexpr auto Messages() { return UiMessages{On<&CStepTab::OnStep>(CR_NOTICE_STEP)}; }
+
     void OnContentBuilt(const FrameContentMsg& content) override {
         if (!UiIsBuilding(content, LAYER))
             return;
@@ -38,7 +40,6 @@ public:
         FrameUpdateSize(frame);
         FrameInvalidate(frame);
     }
-    static constexpr UiMessages MESSAGES = {On<&CStepTab::OnStep>(CR_NOTICE_STEP)};
 
 private:
     static constexpr u32 CHILD_LABEL = 1, LAYER = 0;
@@ -80,6 +81,8 @@ private:
 
 class CStepTabs : public CCrPage {
 public:
+    static constexpr auto Messages() { return UiMessages{On<&CStepTabs::MoveCamera>(CR_NOTICE_STEP)}; }
+
     void OnLayoutChildren(const FrameClientSizeMsg& size) override {
         UiPlacer measured(size.Size(), true), row(size.Size(), false);
         for (u32 step = 0; step < CR_STEP_COUNT; ++step)
@@ -102,7 +105,6 @@ public:
             mode = UiPregameScene::STAGE;
         FrameSendMessage(m_context->pregame, UI_PREGAME_SET_CAMERA, mode);
     }
-    static constexpr UiMessages MESSAGES = {On<&CStepTabs::MoveCamera>(CR_NOTICE_STEP)};
 
 private:
     bool m_isCameraAtCharacter = false;

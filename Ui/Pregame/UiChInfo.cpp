@@ -21,6 +21,8 @@ const char16_t* DescribeProfessions(u32 primary, u32 secondary) {
 
 class CCharacterInfo : public CUiPage {
 public:
+    static constexpr auto Messages() { return UiMessages{On<&CCharacterInfo::ShowCharacter>(UI_CH_INFO_SHOW)}; }
+
     void OnCreate(FrameArg) override {
         for (u32 line = 0; line < LINE_COUNT; ++line)
             AddText(line, nullptr, SIZES);
@@ -48,7 +50,6 @@ public:
         else
             SetLine(NO_INFORMATION, TextEncodeId(textNoInformation), false);
     }
-    static constexpr UiMessages MESSAGES = {On<&CCharacterInfo::ShowCharacter>(UI_CH_INFO_SHOW)};
 
 private:
     enum : u32 { NAME, PROFESSION, TYPE, CAMPAIGN, LEVEL, LOCATION, NO_INFORMATION, LINE_COUNT };

@@ -79,6 +79,15 @@ private:
 class CSelectPage : public CUiPage {
 public:
     static constexpr UiBase BASE = UI_DIALOG;
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CSelectPage::GetSlot>(UI_SELECT_GET_SLOT), On<&CSelectPage::PlayByName>(UI_SELECT_PLAY),
+            On<&CSelectPage::SelectByName>(UI_SELECT_SELECT),
+            On<&CSelectPage::Reload>(UI_SELECT_RELOAD, UI_MSG_ACCOUNT_CAMPAIGNS),
+            On<&CSelectPage::GetStoreOpening>(UI_MSG_GET_STORE_OPENING),
+        };
+    }
+
     void OnCreate(FrameArg) override {
         UiIgnoreMouse(frame);
         AddTexts();
@@ -159,12 +168,6 @@ public:
             ShowOffer();
     }
     void GetStoreOpening(StoreOpening& opening) { opening = {.offers = m_offers}; }
-    static constexpr UiMessages MESSAGES = {
-        On<&CSelectPage::GetSlot>(UI_SELECT_GET_SLOT), On<&CSelectPage::PlayByName>(UI_SELECT_PLAY),
-        On<&CSelectPage::SelectByName>(UI_SELECT_SELECT),
-        On<&CSelectPage::Reload>(UI_SELECT_RELOAD, UI_MSG_ACCOUNT_CAMPAIGNS),
-        On<&CSelectPage::GetStoreOpening>(UI_MSG_GET_STORE_OPENING),
-    };
 
 private:
     enum : u32 {

@@ -21,6 +21,13 @@ u32 GetRegionImage(const GcCharacterRecord& character) {
 
 class CSelector : public CUiPage {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CSelector::Add>(UI_SELECTOR_ADD), On<&CSelector::Clear>(UI_SELECTOR_CLEAR),
+            On<&CSelector::Select>(UI_SELECTOR_SELECT), On<&CSelector::GetSlot>(UI_SELECTOR_GET_SLOT),
+        };
+    }
+
     void OnCreate(FrameArg) override {
         constexpr UiCardLayout layout = {.cardWidth = 0.4f, .cardHeight = 0.4f, .endDepth = 0, .middleDepth = 1,
                                          .captionDivisor = 1, .slots = CARDS_IN_VIEW};
@@ -95,10 +102,6 @@ public:
         Send(CHILD_CARDS, UI_CARDS_SELECT, !*name || found == m_entries.end() ? -1 : found - m_entries.begin());
     }
     intptr_t GetSlot(FrameArg = {}, FrameArg b = {}) { return Send(CHILD_CARDS, UI_CARDS_GET_SELECTED, {}, b); }
-    static constexpr UiMessages MESSAGES = {
-        On<&CSelector::Add>(UI_SELECTOR_ADD), On<&CSelector::Clear>(UI_SELECTOR_CLEAR),
-        On<&CSelector::Select>(UI_SELECTOR_SELECT), On<&CSelector::GetSlot>(UI_SELECTOR_GET_SLOT),
-    };
 
 private:
     static constexpr u32 CHILD_CARDS = 0, CARDS_IN_VIEW = 8;

@@ -131,13 +131,22 @@ FrameRect GetRectIn(HFrame frame, HFrame target) {
 class CStore : public CStorePage {
 public:
     static constexpr UiBase BASE = {CtlDefProc, FRAME_STYLE_FILL};
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CStore::GetCart>(STORE_MSG_GET_CART), On<&CStore::OnLeaving>(UI_MSG_LEAVE_TO_LOGIN),
+            On<&CStore::OnCartChanged>(STORE_MSG_CART_ADDED, STORE_MSG_CART_QUANTITY, STORE_MSG_CART_REMOVED),
+            On<&CStore::OnSelected>(STORE_MSG_ENTRY_SELECTED), On<&CStore::OnPhoneEntry>(STORE_MSG_PHONE_ENTRY),
+            On<&CStore::OpenCategory>(STORE_MSG_OPEN_CATEGORY), On<&CStore::ShowWaitBox>(STORE_MSG_WAIT),
+        };
+    }
+
     void OnCreate(FrameArg param) override {
         m_opening = param.Ref<const StoreOpening>();
         m_cart.promotions = m_opening.offers;
         m_cart.offersPriced = m_opening.offersPriced;
         // Messages are normally registered after OnCreate, but CheckLanguage may already cause some of them.
         RegisterMessages({FRAME_MSG_LANGUAGE, FRAME_MSG_APP_EVENT});
-        UiRegisterMessages(frame, MESSAGES);
+        UiRegisterMessages(frame, Messages());
         OpenStore();
         CheckLanguage();
     }
@@ -213,12 +222,6 @@ public:
         NotifyWindows(STORE_MSG_CATEGORY_SHOWN, category);
     }
     void ShowWaitBox() { WaitForAnswer(0); }      // an order can't be cancelled
-    static constexpr UiMessages MESSAGES = {
-        On<&CStore::GetCart>(STORE_MSG_GET_CART), On<&CStore::OnLeaving>(UI_MSG_LEAVE_TO_LOGIN),
-        On<&CStore::OnCartChanged>(STORE_MSG_CART_ADDED, STORE_MSG_CART_QUANTITY, STORE_MSG_CART_REMOVED),
-        On<&CStore::OnSelected>(STORE_MSG_ENTRY_SELECTED), On<&CStore::OnPhoneEntry>(STORE_MSG_PHONE_ENTRY),
-        On<&CStore::OpenCategory>(STORE_MSG_OPEN_CATEGORY), On<&CStore::ShowWaitBox>(STORE_MSG_WAIT),
-    };
 
 private:
     enum class Account {

@@ -19,6 +19,12 @@ bool IsLetter(char16_t c) { return (c >= u'A' && c <= u'Z') || (c >= u'a' && c <
 class CLink : public CStoreForm {
 public:
     static constexpr UiBase BASE = UI_DIALOG;
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CLink::GetRecord>(STORE_PAGE_GET_RECORD), On<&CLink::ClearSecrets>(STORE_PAGE_CLEAR_SECRETS),
+        };
+    }
+
     void OnCreate(FrameArg) override {
         enum : u32 { TEXT_PASSWORD = 172, TEXT_EXPLANATION = 34850, TEXT_NEW = 34851, TEXT_EXISTING = 34852 };
         AddImage(CHILD_IMAGE, {STORE_FILE_LINK, {256, 128}});
@@ -51,9 +57,6 @@ public:
         UpdateCompleteness();
         return Send(CHILD_EXISTING, CTL_BTN_IS_CHECKED);
     }
-    static constexpr UiMessages MESSAGES = {
-        On<&CLink::GetRecord>(STORE_PAGE_GET_RECORD), On<&CLink::ClearSecrets>(STORE_PAGE_CLEAR_SECRETS),
-    };
 
 private:
     enum : u32 { NAME, PASSWORD, CHILD_NEW, CHILD_EXISTING, CHILD_EXPLANATION, CHILD_IMAGE };
@@ -135,6 +138,12 @@ private:
 class CNewLogin : public CFormWithRules {
 public:
     static constexpr UiBase BASE = UI_DIALOG;
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CNewLogin::GetRecord>(STORE_PAGE_GET_RECORD), On<&CNewLogin::ClearSecrets>(STORE_PAGE_CLEAR_SECRETS),
+        };
+    }
+
     void OnCreate(FrameArg) override {
         enum : u32 {
             NO_LABEL = 1, TEXT_QUESTION = 34869, TEXT_ANSWER = 34870, TEXT_PASSWORD = 34878,
@@ -162,9 +171,6 @@ public:
         ClearFields({PASSWORD, PASSWORD_AGAIN, ANSWER});
         UpdateCompleteness();
     }
-    static constexpr UiMessages MESSAGES = {
-        On<&CNewLogin::GetRecord>(STORE_PAGE_GET_RECORD), On<&CNewLogin::ClearSecrets>(STORE_PAGE_CLEAR_SECRETS),
-    };
 
 private:
     enum : u32 { NAME, PASSWORD, PASSWORD_AGAIN, QUESTION, ANSWER, WANTS_NEWS };
@@ -188,6 +194,8 @@ private:
 class CNewDetails : public CFormWithRules {
 public:
     static constexpr UiBase BASE = UI_DIALOG;
+    static constexpr auto Messages() { return UiMessages{On<&CNewDetails::GetRecord>(STORE_PAGE_GET_RECORD)}; }
+
     void OnCreate(FrameArg) override {
         enum : u32 {
             NO_LABEL = 1, TEXT_FIRST_NAME = 34867, TEXT_LAST_NAME = 34868, TEXT_BIRTHDAY = 34871, TEXT_STREET = 34872,
@@ -224,7 +232,6 @@ public:
         ReadField(EMAIL, form.email);
         ReadCountryAndState(form.countryCode, form.stateCode, form.otherState);
     }
-    static constexpr UiMessages MESSAGES = {On<&CNewDetails::GetRecord>(STORE_PAGE_GET_RECORD)};
 
 private:
     enum : u32 {

@@ -17,6 +17,14 @@ constexpr u32 TEXT_CHECKOUT = 38536;
 // A line of the cart. Create parameter: its entry. The row fades out when the line is removed.
 class CRow : public CStorePage {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CRow::Update>(STORE_MSG_CART_ADDED, STORE_MSG_CART_REMOVED, STORE_MSG_CART_QUANTITY,
+                              STORE_MSG_TERMS_CHANGED, UI_MSG_ACCOUNT_CAMPAIGNS),
+            On<&CRow::OnReplaced>(STORE_MSG_ENTRY_REPLACED),
+        };
+    }
+
     void OnCreate(FrameArg param) override {
         enum : u32 { TEXT_QUANTITY = 34888, TEXT_REMOVE = 40824 };
         m_entry = param.U32();
@@ -71,11 +79,6 @@ public:
         m_entry = replaced.newEntry;
         Update();
     }
-    static constexpr UiMessages MESSAGES = {
-        On<&CRow::Update>(STORE_MSG_CART_ADDED, STORE_MSG_CART_REMOVED, STORE_MSG_CART_QUANTITY,
-                          STORE_MSG_TERMS_CHANGED, UI_MSG_ACCOUNT_CAMPAIGNS),
-        On<&CRow::OnReplaced>(STORE_MSG_ENTRY_REPLACED),
-    };
 
 private:
     enum : u32 {
@@ -105,6 +108,13 @@ private:
 
 class CList : public CStorePage {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CList::OnEntryAdded>(STORE_MSG_CART_ADDED),
+            On<&CList::OnCartChanged>(STORE_MSG_CART_REMOVED, STORE_MSG_CART_QUANTITY),
+        };
+    }
+
     enum : u32 { NOTIFY_CHECKOUT = 65, NOTIFY_CLOSE = 66 };
 
     void OnCreate(FrameArg) override {
@@ -133,10 +143,6 @@ public:
         if (Child(CHILD_CHECKOUT))
             Enable(CHILD_CHECKOUT, StoreGetCart().IsReady());
     }
-    static constexpr UiMessages MESSAGES = {
-        On<&CList::OnEntryAdded>(STORE_MSG_CART_ADDED),
-        On<&CList::OnCartChanged>(STORE_MSG_CART_REMOVED, STORE_MSG_CART_QUANTITY),
-    };
 
 private:
     enum : u32 { CHILD_VIEW, CHILD_CHECKOUT, CHILD_CLOSE };
@@ -155,6 +161,14 @@ private:
 // The frame is large enough for the open cart. It ignores the mouse, so that the page behind it gets the clicks.
 class CNavBar : public CStorePage {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CNavBar::GetCartButton>(STORE_BAR_GET_CART_BUTTON),
+            On<&CNavBar::OnLinesChanged>(STORE_MSG_CART_ADDED, STORE_MSG_CART_REMOVED),
+            On<&CNavBar::OnQuantityChanged>(STORE_MSG_CART_QUANTITY),
+        };
+    }
+
     void OnCreate(FrameArg) override {
         enum : u32 { TEXT_CART = 32947, TEXT_LEAVE = 38551 };
         UiIgnoreMouse(frame);
@@ -210,11 +224,6 @@ public:
         Enable(CHILD_CHECKOUT, StoreGetCart().IsReady());
         Send(CHILD_CART, STORE_TAB_SET_PULSE, StoreGetCart().IsReady());
     }
-    static constexpr UiMessages MESSAGES = {
-        On<&CNavBar::GetCartButton>(STORE_BAR_GET_CART_BUTTON),
-        On<&CNavBar::OnLinesChanged>(STORE_MSG_CART_ADDED, STORE_MSG_CART_REMOVED),
-        On<&CNavBar::OnQuantityChanged>(STORE_MSG_CART_QUANTITY),
-    };
 
 private:
     enum : u32 { CHILD_CART, CHILD_CHECKOUT, CHILD_LEAVE, CHILD_LIST };

@@ -27,6 +27,8 @@ constexpr u32 NO_CATEGORY = STORE_CATEGORY_COUNT;
 
 class CTile : public CStorePage {
 public:
+    static constexpr auto Messages() { return UiMessages{On<&CTile::OnSelected>(STORE_MSG_ENTRY_SELECTED)}; }
+
     void OnCreate(FrameArg param) override {
         m_entry = param.U32();
         HFrame cover = AddImage(CHILD_COVER, StoreGetCover(m_entry, GetCoverHeight()));
@@ -55,7 +57,6 @@ public:
         UiStyleText(Child(CHILD_NAME), UI_FONT_EMPHASIS, m_isSelected ? UI_COLOR_SELECTED : UI_COLOR_TEXT);
         FrameInvalidate(frame);
     }
-    static constexpr UiMessages MESSAGES = {On<&CTile::OnSelected>(STORE_MSG_ENTRY_SELECTED)};
 
 private:
     enum : u32 { CHILD_COVER, CHILD_NAME, CHILD_SEPARATOR };
@@ -100,6 +101,13 @@ private:
 
 class CList : public CStorePage {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CList::OnSelected>(STORE_MSG_ENTRY_SELECTED),
+            On<&CList::RebuildList>(STORE_MSG_ENTRIES_REFRESHED, UI_MSG_ACCOUNT_CAMPAIGNS, STORE_MSG_TERMS_CHANGED),
+        };
+    }
+
     void OnCreate(FrameArg) override {
         AddLabel(CHILD_TITLE, TextIdNone, UI_FONT_HEADING);
         AddSeparator(CHILD_SEPARATOR);
@@ -131,10 +139,6 @@ public:
         m_selected = entry;
         CtlViewFollow(CtlFrameListGetItem(m_list, m_selected));
     }
-    static constexpr UiMessages MESSAGES = {
-        On<&CList::OnSelected>(STORE_MSG_ENTRY_SELECTED),
-        On<&CList::RebuildList>(STORE_MSG_ENTRIES_REFRESHED, UI_MSG_ACCOUNT_CAMPAIGNS, STORE_MSG_TERMS_CHANGED),
-    };
 
 private:
     enum : u32 { CHILD_VIEW, CHILD_TITLE, CHILD_SEPARATOR };
@@ -155,6 +159,14 @@ private:
 
 class CCatalog : public CStorePage {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CCatalog::OnCategoryShown>(STORE_MSG_CATEGORY_SHOWN),
+            On<&CCatalog::OnEntrySelected>(STORE_MSG_ENTRY_SELECTED),
+            On<&CCatalog::OnSelectionCleared>(STORE_MSG_SELECTION_CLEARED),
+        };
+    }
+
     void OnCreate(FrameArg) override {
         FrameAddProc(FrameCreate(frame, 0, CHILD_LIST, UiCtlInstance<CList>), StoreBorderProc);
         for (u32 panel : {0, 1})
@@ -199,11 +211,6 @@ public:
         Send(m_shownPanel, STORE_DETAILS_SHOW, m_selected);
     }
     void OnSelectionCleared() { m_category = NO_CATEGORY; }
-    static constexpr UiMessages MESSAGES = {
-        On<&CCatalog::OnCategoryShown>(STORE_MSG_CATEGORY_SHOWN),
-        On<&CCatalog::OnEntrySelected>(STORE_MSG_ENTRY_SELECTED),
-        On<&CCatalog::OnSelectionCleared>(STORE_MSG_SELECTION_CLEARED),
-    };
 
 private:
     static constexpr u32 CHILD_LIST = 2;          // the panels are 0 and 1

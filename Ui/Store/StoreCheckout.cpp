@@ -22,6 +22,12 @@ enum PaymentType : u32 {
 
 class CPayment : public CStoreForm {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CPayment::ClearSecrets>(STORE_PAGE_CLEAR_SECRETS), On<&CPayment::GetRecord>(STORE_PAGE_GET_RECORD),
+        };
+    }
+
     void OnCreate(FrameArg) override {
         enum : u32 { TEXT_PAYMENT = 40462, TEXT_HOLDER = 34879 };
         AddLabel(CHILD_TITLE, TEXT_PAYMENT, UI_FONT_LABEL);
@@ -90,9 +96,6 @@ public:
             payment.startYear = GetNumber(START_YEAR) % 100;
         }
     }
-    static constexpr UiMessages MESSAGES = {
-        On<&CPayment::ClearSecrets>(STORE_PAGE_CLEAR_SECRETS), On<&CPayment::GetRecord>(STORE_PAGE_GET_RECORD),
-    };
 
 private:
     enum : u32 {
@@ -240,6 +243,8 @@ private:
 
 class CBilling : public CStoreForm {
 public:
+    static constexpr auto Messages() { return UiMessages{On<&CBilling::GetRecord>(STORE_PAGE_GET_RECORD)}; }
+
     void OnCreate(FrameArg) override {
         enum : u32 {
             NO_LABEL = 1, TEXT_STREET = 34872, TEXT_POSTAL_CODE = 34887, TEXT_CITY = 36095,
@@ -273,7 +278,6 @@ public:
         ReadField(OTHER_COUNTRY, payment.otherCountry);
         ReadCountryAndState(payment.countryCode, payment.stateCode, payment.otherState);
     }
-    static constexpr UiMessages MESSAGES = {On<&CBilling::GetRecord>(STORE_PAGE_GET_RECORD)};
 
 private:
     enum : u32 { STREET, STREET_SECOND_LINE, CITY, POSTAL_CODE, CHILD_TITLE = OTHER_STATE + 1 };
@@ -289,6 +293,14 @@ private:
 class CCheckout : public CStorePage {
 public:
     static constexpr UiBase BASE = UI_DIALOG;
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CCheckout::RequestQuote>(STORE_CHECKOUT_REQUEST_QUOTE),
+            On<&CCheckout::GetRecord>(STORE_PAGE_GET_RECORD), On<&CCheckout::ClearSecrets>(STORE_PAGE_CLEAR_SECRETS),
+            On<&CCheckout::OnPurchaseDone>(STORE_MSG_PURCHASE_DONE),
+        };
+    }
+
     void OnCreate(FrameArg) override {
         constexpr u32 textYourCart = 37711;
         AddLabel(CHILD_TITLE, textYourCart, UI_FONT_LABEL);
@@ -367,10 +379,6 @@ public:
         if (hasSucceeded)
             ClearSecrets();
     }
-    static constexpr UiMessages MESSAGES = {
-        On<&CCheckout::RequestQuote>(STORE_CHECKOUT_REQUEST_QUOTE), On<&CCheckout::GetRecord>(STORE_PAGE_GET_RECORD),
-        On<&CCheckout::ClearSecrets>(STORE_PAGE_CLEAR_SECRETS), On<&CCheckout::OnPurchaseDone>(STORE_MSG_PURCHASE_DONE),
-    };
 
 private:
     enum : u32 { CHILD_PAYMENT, CHILD_BILLING, CHILD_CART, CHILD_SUMMARY, CHILD_TITLE, CHILD_ERROR };
@@ -411,6 +419,8 @@ private:
 class CConfirm : public CStorePage {
 public:
     static constexpr UiBase BASE = UI_DIALOG;
+    static constexpr auto Messages() { return UiMessages{On<&CConfirm::Show>(STORE_CONFIRM_SHOW)}; }
+
     void OnCreate(FrameArg) override {
         enum : u32 { TEXT_LEAVE = 38393, TEXT_CONTINUE = 38394 };
         AddLabel(CHILD_TEXT, TextIdNone, UI_FONT_HEADING, CTL_TEXT_CENTRE);
@@ -431,7 +441,6 @@ public:
         CtlTextSetText(Child(CHILD_TEXT), TextEncodeIdArgs(textThanks, {{TextStr1, order.c_str()}}));
         Send(CHILD_SUMMARY, STORE_SUMMARY_SET, &payment);
     }
-    static constexpr UiMessages MESSAGES = {On<&CConfirm::Show>(STORE_CONFIRM_SHOW)};
 
 private:
     enum : u32 { CHILD_CONTINUE, CHILD_LEAVE, CHILD_TEXT, CHILD_SUMMARY };

@@ -57,6 +57,12 @@ struct TabContent { u32 icon, text; };
 
 class CTab : public CStorePage {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CTab::SetPulse>(STORE_TAB_SET_PULSE), On<&CTab::SetSelected>(STORE_TAB_SET_SELECTED),
+        };
+    }
+
     void OnCreate(FrameArg param) override {
         const auto& content = param.Ref<const TabContent>();
         m_icon = content.icon;
@@ -98,9 +104,6 @@ public:
         m_isSelected = isSelected;
         UpdateColors();
     }
-    static constexpr UiMessages MESSAGES = {
-        On<&CTab::SetPulse>(STORE_TAB_SET_PULSE), On<&CTab::SetSelected>(STORE_TAB_SET_SELECTED),
-    };
 
 private:
     enum : u32 { CHILD_TEXT, CHILD_ICON, CHILD_GLOW };
@@ -142,6 +145,8 @@ private:
 
 class CSummary : public CStorePage {
 public:
+    static constexpr auto Messages() { return UiMessages{On<&CSummary::Set>(STORE_SUMMARY_SET)}; }
+
     void OnCreate(FrameArg) override {
         constexpr u32 labels[ROW_COUNT] = {34880, 34885, 34893, 34883, 34881};
         for (u32 row = 0; row < ROW_COUNT; ++row) {
@@ -157,7 +162,6 @@ public:
             CtlTextSetText(Child(GetAmountId(row)), StoreAmountText(order.currency, order.amounts[row]));
         FrameUpdateSize(frame);
     }
-    static constexpr UiMessages MESSAGES = {On<&CSummary::Set>(STORE_SUMMARY_SET)};
 
 private:
     static constexpr u32 ROW_COUNT = 5, TOTAL_ROW = 4;

@@ -205,6 +205,14 @@ u32 FindLinkPage(u32 entry, u32 link) {
 
 class CDetails : public CStorePage {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CDetails::Show>(STORE_DETAILS_SHOW), On<&CDetails::UpdateLanguage>(STORE_MSG_ENTRIES_REFRESHED),
+            On<&CDetails::Update>(STORE_MSG_CART_ADDED, STORE_MSG_CART_REMOVED, STORE_MSG_CART_QUANTITY,
+                                  UI_MSG_ACCOUNT_CAMPAIGNS, STORE_MSG_TERMS_CHANGED),
+        };
+    }
+
     void OnCreate(FrameArg) override {
         enum : u32 { TEXT_ADD = 32948, TEXT_SKILLS = 54218, TEXT_BY_PHONE = 71948 };
         AddLabel(CHILD_NAME, TextIdNone, UI_FONT_BANNER);
@@ -261,11 +269,6 @@ public:
         if (variant != STORE_NO_ENTRY)
             Show(variant);
     }
-    static constexpr UiMessages MESSAGES = {
-        On<&CDetails::Show>(STORE_DETAILS_SHOW), On<&CDetails::UpdateLanguage>(STORE_MSG_ENTRIES_REFRESHED),
-        On<&CDetails::Update>(STORE_MSG_CART_ADDED, STORE_MSG_CART_REMOVED, STORE_MSG_CART_QUANTITY,
-                              UI_MSG_ACCOUNT_CAMPAIGNS, STORE_MSG_TERMS_CHANGED),
-    };
 
 private:
     enum : u32 {

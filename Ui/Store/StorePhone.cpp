@@ -99,6 +99,8 @@ private:
 // Explains what the player has to do, and has a field for the provider's answer. Create parameter: the PaymentOption.
 class CInstructions : public CStorePage {
 public:
+    static constexpr auto Messages() { return UiMessages{On<&CInstructions::ClearNumber>(STORE_MSG_PURCHASE_DONE)}; }
+
     static constexpr FrameSize SIZE = {575, 406};
 
     void OnCreate(FrameArg param) override {
@@ -158,7 +160,6 @@ public:
         CtlEditSetText(Child(CHILD_NUMBER), u"");
         Enable(CHILD_SEND, false);
     }
-    static constexpr UiMessages MESSAGES = {On<&CInstructions::ClearNumber>(STORE_MSG_PURCHASE_DONE)};
 
 private:
     enum : u32 {
@@ -239,6 +240,8 @@ private:
 class CPhone : public CStorePage {
 public:
     static constexpr UiBase BASE = UI_DIALOG;
+    static constexpr auto Messages() { return UiMessages{On<&CPhone::Begin>(STORE_PHONE_BEGIN)}; }
+
     void OnCreate(FrameArg) override {
         for (u32 option : {BY_CALL, BY_MESSAGE}) {
             FrameCreate(frame, 0, option, UiCtlInstance<COption>, option);
@@ -305,7 +308,6 @@ public:
         if (!hasChoice)
             SelectOption(BY_MESSAGE);
     }
-    static constexpr UiMessages MESSAGES = {On<&CPhone::Begin>(STORE_PHONE_BEGIN)};
 
 private:
     static constexpr u32 CHILD_WAIT = 2 * OPTION_COUNT;           // after the options and their instructions

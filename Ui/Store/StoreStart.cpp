@@ -336,6 +336,12 @@ private:
 
 class CCategoryTabs : public CStorePage {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CCategoryTabs::OnCategoryShown>(STORE_MSG_CATEGORY_SHOWN),
+        };
+    }
+
     void OnCreate(FrameArg) override {
         enum : u32 { TEXT_GAMES = 32943, TEXT_EXTRAS };
         StoreTabCreate(frame, 0, STORE_FILE_TAB_GAMES, TEXT_GAMES);
@@ -353,7 +359,6 @@ public:
         for (u32 id = 0; id < STORE_CATEGORY_COUNT; ++id)
             Send(id, STORE_TAB_SET_SELECTED, id == category);
     }
-    static constexpr UiMessages MESSAGES = {On<&CCategoryTabs::OnCategoryShown>(STORE_MSG_CATEGORY_SHOWN)};
 
 private:
     void Arrange(UiPlacer& placer) override {

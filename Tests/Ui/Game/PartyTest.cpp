@@ -64,11 +64,11 @@ TEST_F(PartyWindowTest, DoubleClickStartsMissionOnce) {
 
 // A mission can be cancelled in the party window and next to the countdown. The server answers one request at a time.
 TEST_F(SlowPartyWindowTest, BothCancelButtonsWaitForAnswer) {
-    player.EnterWorld(SERVER_CAMP);
-    const Vec2 button = player.FindText("\"Begin the mission\"");
+    EnterWorld(SERVER_CAMP);
+    const Vec2 button = FindText("\"Begin the mission\"");
     const auto countEnabledButtons = [&] {
         u32 count = 0;
-        player.net.Do([&] {
+        net.Do([&] {
             const HFrame formation = FrameGetChild(GmViewChildFrame(GM_CHILD_PARTY), 0);
             const HFrame countdown = FrameGetChild(FrameGetChild(GmViewChildFrame(GM_CHILD_MISSION_STATUS), 0), 1);
             for (HFrame cancelButton : {FrameGetChild(formation, 0), FrameGetChild(countdown, 1)})
@@ -77,15 +77,15 @@ TEST_F(SlowPartyWindowTest, BothCancelButtonsWaitForAnswer) {
         return count;
     };
     ClickAt(button);
-    EXPECT_TRUE(player.WaitForText("\"Cancel\""));
-    EXPECT_TRUE(player.WaitUntil([] { return PyCliIsEntryPending(); }));
-    Wait(600);
+    EXPECT_TRUE(WaitForText("\"Cancel\""));
+    EXPECT_TRUE(WaitUntil([] { return PyCliIsEntryPending(); }));
+    AdvanceTime(600);
     EXPECT_EQ(countEnabledButtons(), 2u);
     ClickAt(button);
     EXPECT_EQ(countEnabledButtons(), 0u);
-    player.net.Do([] { PyCliCancelEntry(); });
+    net.Do([] { PyCliCancelEntry(); });
     EXPECT_EQ(countEnabledButtons(), 0u) << "a refused click doesn't end the wait";
-    EXPECT_TRUE(player.WaitUntil([] { return !PyCliIsEntryPending(); }));
+    EXPECT_TRUE(WaitUntil([] { return !PyCliIsEntryPending(); }));
     EXPECT_EQ(countEnabledButtons(), 1u);
 }
 

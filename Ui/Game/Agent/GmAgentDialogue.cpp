@@ -16,6 +16,13 @@ namespace {
 
 class CDialogue : public CGmNotice {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CDialogue::OnTurn>(UI_QUEUE_CHILD_SHOWN), On<&CDialogue::OnQueryHide>(UI_QUEUE_CHILD_QUERY_HIDE),
+            On<&CDialogue::OnFollowed>(UI_QUEUE_CHILD_FOLLOWED),
+        };
+    }
+
     void OnCreate(FrameArg param) override {
         const auto& speech = param.Ref<const AgentSpeechMsg>();
         m_agent = speech.agent;
@@ -48,10 +55,6 @@ public:
             FrameNotifyParent(frame, UI_QUEUE_NOTIFY_IS_SHOWN))
             LimitShownTime();
     }
-    static constexpr UiMessages MESSAGES = {
-        On<&CDialogue::OnTurn>(UI_QUEUE_CHILD_SHOWN), On<&CDialogue::OnQueryHide>(UI_QUEUE_CHILD_QUERY_HIDE),
-        On<&CDialogue::OnFollowed>(UI_QUEUE_CHILD_FOLLOWED),
-    };
 
 private:
     enum : u32 { NAME, TEXT, PORTRAIT };

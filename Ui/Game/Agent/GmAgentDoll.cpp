@@ -63,6 +63,25 @@ private:
 
 class CAgentDoll : public CUiPage {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CAgentDoll::OnDragOver>(FRAME_MSG_DRAG_OVER), On<&CAgentDoll::OnDrop>(FRAME_MSG_DROP),
+            On<&CAgentDoll::SetAgent>(GM_AGENT_DOLL_SET_AGENT), On<&CAgentDoll::SetHover>(GM_AGENT_DOLL_SET_HOVER),
+            On<&CAgentDoll::SetSelected>(GM_AGENT_DOLL_SET_SELECTED),
+            On<&CAgentDoll::SetMouse>(GM_AGENT_DOLL_SET_MOUSE),
+            On<&CAgentDoll::SetBackdrop>(GM_AGENT_DOLL_SET_BACKDROP), On<&CAgentDoll::SetPose>(GM_AGENT_DOLL_SET_POSE),
+            On<&CAgentDoll::SetCape>(GM_AGENT_DOLL_SET_CAPE),
+            On<&CAgentDoll::UpdateCapeAndDisplay>(UI_MSG_EQUIP_VISIBILITY, UI_MSG_GUILD_JOINED, UI_MSG_GUILD_LEFT,
+                                                  UI_MSG_GUILD_REFRESH),
+            On<&CAgentDoll::OnGuildChanged>(UI_MSG_GUILD_RECORD_ADDED, UI_MSG_GUILD_RECORD_CHANGED,
+                                            UI_MSG_GUILD_LEVEL_CHANGED),
+            On<&CAgentDoll::UpdateModelOf>(UI_MSG_AGENT_APPEARED),
+            On<&CAgentDoll::OnHeroAppearance>(UI_MSG_HERO_APPEARANCE),
+            On<&CAgentDoll::OnItemEquipped>(UI_MSG_ITEM_EQUIPPED),
+            On<&CAgentDoll::OnItemUnequipped>(UI_MSG_ITEM_UNEQUIPPED),
+        };
+    }
+
     void OnCreate(FrameArg) override {
         if (HasStyle(GM_AGENT_DOLL_FRAMED)) {
             const HFrame edge = FrameCreate(frame, FRAME_STYLE_FILL, EDGE, UiWindowFrameProc);
@@ -283,23 +302,6 @@ private:
 
     u32 m_agent = 0;
     std::optional<GuildTabard> m_cape;              // replaces the agent's cape
-
-public:
-    static constexpr UiMessages MESSAGES = {
-        On<&CAgentDoll::OnDragOver>(FRAME_MSG_DRAG_OVER), On<&CAgentDoll::OnDrop>(FRAME_MSG_DROP),
-        On<&CAgentDoll::SetAgent>(GM_AGENT_DOLL_SET_AGENT), On<&CAgentDoll::SetHover>(GM_AGENT_DOLL_SET_HOVER),
-        On<&CAgentDoll::SetSelected>(GM_AGENT_DOLL_SET_SELECTED), On<&CAgentDoll::SetMouse>(GM_AGENT_DOLL_SET_MOUSE),
-        On<&CAgentDoll::SetBackdrop>(GM_AGENT_DOLL_SET_BACKDROP), On<&CAgentDoll::SetPose>(GM_AGENT_DOLL_SET_POSE),
-        On<&CAgentDoll::SetCape>(GM_AGENT_DOLL_SET_CAPE),
-        On<&CAgentDoll::UpdateCapeAndDisplay>(UI_MSG_EQUIP_VISIBILITY, UI_MSG_GUILD_JOINED, UI_MSG_GUILD_LEFT,
-                                              UI_MSG_GUILD_REFRESH),
-        On<&CAgentDoll::OnGuildChanged>(UI_MSG_GUILD_RECORD_ADDED, UI_MSG_GUILD_RECORD_CHANGED,
-                                        UI_MSG_GUILD_LEVEL_CHANGED),
-        On<&CAgentDoll::UpdateModelOf>(UI_MSG_AGENT_APPEARED),
-        On<&CAgentDoll::OnHeroAppearance>(UI_MSG_HERO_APPEARANCE),
-        On<&CAgentDoll::OnItemEquipped>(UI_MSG_ITEM_EQUIPPED),
-        On<&CAgentDoll::OnItemUnequipped>(UI_MSG_ITEM_UNEQUIPPED),
-    };
 };
 
 }  // namespace

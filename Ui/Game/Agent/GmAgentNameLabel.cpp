@@ -16,6 +16,18 @@ namespace {
 
 class CNameLabel : public CUiPage {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CNameLabel::ShowAgent>(GM_NAME_LABEL_SET_AGENT), On<&CNameLabel::SetPlayer>(GM_NAME_LABEL_SET_PLAYER),
+            On<&CNameLabel::SetColor>(GM_NAME_LABEL_SET_COLOR), On<&CNameLabel::SetEffects>(GM_NAME_LABEL_SET_EFFECTS),
+            On<&CNameLabel::SetName>(GM_NAME_LABEL_SET_NAME), On<&CNameLabel::SetLive>(GM_NAME_LABEL_SET_LIVE),
+            On<&CNameLabel::SetProfessions>(GM_NAME_LABEL_SET_PROFESSIONS),
+            On<&CNameLabel::UpdateIfShown>(UI_MSG_AGENT_APPEARED), On<&CNameLabel::OnLevelChanged>(UI_MSG_AGENT_LEVEL),
+            On<&CNameLabel::OnProfessionsChanged>(UI_MSG_AGENT_PROFESSIONS),
+            On<&CNameLabel::OnRenamed>(UI_MSG_AGENT_RENAMED), On<&CNameLabel::OnHeroActivated>(UI_MSG_HERO_ACTIVATED),
+        };
+    }
+
     void OnCreate(FrameArg) override {
         AddMarkup(PROFESSIONS, nullptr, CTL_TEXT_ML_SINGLE_LINE);
         if (!HasStyle(GM_NAME_LABEL_NO_NAME))
@@ -124,17 +136,6 @@ private:
 
     u32  m_agent = 0, m_player = 0;
     bool m_isLive = true;
-
-public:
-    static constexpr UiMessages MESSAGES = {
-        On<&CNameLabel::ShowAgent>(GM_NAME_LABEL_SET_AGENT), On<&CNameLabel::SetPlayer>(GM_NAME_LABEL_SET_PLAYER),
-        On<&CNameLabel::SetColor>(GM_NAME_LABEL_SET_COLOR), On<&CNameLabel::SetEffects>(GM_NAME_LABEL_SET_EFFECTS),
-        On<&CNameLabel::SetName>(GM_NAME_LABEL_SET_NAME), On<&CNameLabel::SetLive>(GM_NAME_LABEL_SET_LIVE),
-        On<&CNameLabel::SetProfessions>(GM_NAME_LABEL_SET_PROFESSIONS),
-        On<&CNameLabel::UpdateIfShown>(UI_MSG_AGENT_APPEARED), On<&CNameLabel::OnLevelChanged>(UI_MSG_AGENT_LEVEL),
-        On<&CNameLabel::OnProfessionsChanged>(UI_MSG_AGENT_PROFESSIONS),
-        On<&CNameLabel::OnRenamed>(UI_MSG_AGENT_RENAMED), On<&CNameLabel::OnHeroActivated>(UI_MSG_HERO_ACTIVATED),
-    };
 };
 
 }  // namespace

@@ -22,6 +22,13 @@ namespace {
 // Icons for the conditions and the marker of the agent set with GM_STATUS_SET_AGENT, from right to left.
 class CStatusIcons : public CUiPage {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CStatusIcons::SetAgent>(GM_STATUS_SET_AGENT), On<&CStatusIcons::OnMarkerChanged>(UI_MSG_AGENT_MARKER),
+            On<&CStatusIcons::OnStateChanged>(UI_MSG_AGENT_STATE),
+        };
+    }
+
     void OnCreate(FrameArg) override {
         UiIgnoreMouse(frame);
         AddIcon(MARKER, {{GM_FILE_MARKERS, {64, 16}, {16, 16}}}, FRAME_STYLE_HIDDEN);
@@ -40,10 +47,6 @@ public:
         if (state.agent == m_agent)
             ShowStates(state.flags);
     }
-    static constexpr UiMessages MESSAGES = {
-        On<&CStatusIcons::SetAgent>(GM_STATUS_SET_AGENT), On<&CStatusIcons::OnMarkerChanged>(UI_MSG_AGENT_MARKER),
-        On<&CStatusIcons::OnStateChanged>(UI_MSG_AGENT_STATE),
-    };
 
 private:
     enum : u32 { MARKER, FIRST_STATE };
@@ -91,6 +94,21 @@ struct BarContent {
 
 class CAgentStatus : public CUiPage {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CAgentStatus::ShowAgent>(GM_STATUS_SET_AGENT), On<&CAgentStatus::SetPlayer>(GM_STATUS_SET_PLAYER),
+            On<&CAgentStatus::SetName>(GM_STATUS_SET_NAME),
+            On<&CAgentStatus::SetProfessions>(GM_STATUS_SET_PROFESSIONS),
+            On<&CAgentStatus::SetSelected>(GM_STATUS_SET_SELECTED),
+            On<&CAgentStatus::SetAvailable>(GM_STATUS_SET_AVAILABLE),
+            On<&CAgentStatus::OnSelectionChanged>(UI_MSG_SELECTION_CHANGED),
+            On<&CAgentStatus::UpdateReadyMark>(UI_MSG_PARTY_PLAYER_READY),
+            On<&CAgentStatus::OnAgentAppeared>(UI_MSG_AGENT_APPEARED),
+            On<&CAgentStatus::OnAgentRemoved>(UI_MSG_AGENT_REMOVED),
+            On<&CAgentStatus::OnStateChanged>(UI_MSG_AGENT_STATE),
+        };
+    }
+
     void OnCreate(FrameArg param) override {
         if (HasStyle(GM_STATUS_ACTION))
             Add(ACTION, GmCoreActionProc);
@@ -437,18 +455,6 @@ private:
     u32  m_agent = 0, m_player = 0;
     bool m_isAvailable = true, m_isDead = false, m_isInSight = false, m_isSelected = false;
     BarContent m_bars[2];                             // health and energy, as last sent to the bars
-
-public:
-    static constexpr UiMessages MESSAGES = {
-        On<&CAgentStatus::ShowAgent>(GM_STATUS_SET_AGENT), On<&CAgentStatus::SetPlayer>(GM_STATUS_SET_PLAYER),
-        On<&CAgentStatus::SetName>(GM_STATUS_SET_NAME), On<&CAgentStatus::SetProfessions>(GM_STATUS_SET_PROFESSIONS),
-        On<&CAgentStatus::SetSelected>(GM_STATUS_SET_SELECTED),
-        On<&CAgentStatus::SetAvailable>(GM_STATUS_SET_AVAILABLE),
-        On<&CAgentStatus::OnSelectionChanged>(UI_MSG_SELECTION_CHANGED),
-        On<&CAgentStatus::UpdateReadyMark>(UI_MSG_PARTY_PLAYER_READY),
-        On<&CAgentStatus::OnAgentAppeared>(UI_MSG_AGENT_APPEARED),
-        On<&CAgentStatus::OnAgentRemoved>(UI_MSG_AGENT_REMOVED), On<&CAgentStatus::OnStateChanged>(UI_MSG_AGENT_STATE),
-    };
 };
 
 class CUpkeepInfo : public CUiPage {

@@ -113,6 +113,16 @@ protected:
 
 class CHeroCommander : public CCommander {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CHeroCommander::SetAgent>(GM_COMMANDER_SET_AGENT),
+            On<&CHeroCommander::IsOpenFor>(UI_MSG_COMMANDER_IS_OPEN), On<&CHeroCommander::Update>(UI_MSG_AGENT_RENAMED),
+            On<&CHeroCommander::UpdateTitle>(UI_MSG_AGENT_LEVEL, UI_MSG_AGENT_PROFESSIONS, UI_MSG_COMMANDER_RENUMBERED),
+            On<&CHeroCommander::UpdateButtons>(UI_MSG_HERO_MODE, UI_MSG_HERO_TARGET, UI_MSG_SELECTION_CHANGED,
+                                               UI_MSG_BUNDLE_TAKEN, UI_MSG_BUNDLE_DROPPED, UI_MSG_AGENT_APPEARED),
+        };
+    }
+
     void OnCreate(FrameArg) override {
         constexpr u32 firstModeTip = 44156;
         CreateChildren(GM_FILE_HERO_MODES);
@@ -248,21 +258,23 @@ private:
             return TextEncodeIdArgs(NOT_IN_OUTPOSTS, {{TextCoded1, name}});
         return GetTargetTip(name, target);
     }
-
-public:
-    static constexpr UiMessages MESSAGES = {
-        On<&CHeroCommander::SetAgent>(GM_COMMANDER_SET_AGENT), On<&CHeroCommander::IsOpenFor>(UI_MSG_COMMANDER_IS_OPEN),
-        On<&CHeroCommander::Update>(UI_MSG_AGENT_RENAMED),
-        On<&CHeroCommander::UpdateTitle>(UI_MSG_AGENT_LEVEL, UI_MSG_AGENT_PROFESSIONS, UI_MSG_COMMANDER_RENUMBERED),
-        On<&CHeroCommander::UpdateButtons>(UI_MSG_HERO_MODE, UI_MSG_HERO_TARGET, UI_MSG_SELECTION_CHANGED,
-                                           UI_MSG_BUNDLE_TAKEN, UI_MSG_BUNDLE_DROPPED, UI_MSG_AGENT_APPEARED),
-    };
 };
 
 // A pet only fights while the player has locked a target for it. When that target is unlocked, the pet returns to its
 // previous mode.
 class CPetCommander : public CCommander {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CPetCommander::GetAgent>(GM_PET_COMMANDER_GET_AGENT),
+            On<&CPetCommander::IsOpenFor>(UI_MSG_PET_COMMANDER_IS_OPEN), On<&CPetCommander::Update>(UI_MSG_PET_RENAMED),
+            On<&CPetCommander::UpdateTitle>(UI_MSG_PET_ADDED, UI_MSG_HERO_ACTIVATED, UI_MSG_HERO_DEACTIVATED),
+            On<&CPetCommander::UpdateButtons>(UI_MSG_SELECTION_CHANGED),
+            On<&CPetCommander::OnRemoved>(UI_MSG_PET_REMOVED), On<&CPetCommander::OnModeChanged>(UI_MSG_PET_MODE),
+            On<&CPetCommander::OnTargetChanged>(UI_MSG_PET_TARGET),
+        };
+    }
+
     void OnCreate(FrameArg param) override {
         enum : u32 { GUARD_TIP = 58775, AVOID_TIP = 58776 };
         CreateChildren(GM_FILE_PET_MODES);
@@ -366,15 +378,6 @@ private:
 
     u32 m_modeWithoutTarget = HERO_GUARD;           // returns after a fight with a locked target
     u32 m_target = 0;
-
-public:
-    static constexpr UiMessages MESSAGES = {
-        On<&CPetCommander::GetAgent>(GM_PET_COMMANDER_GET_AGENT),
-        On<&CPetCommander::IsOpenFor>(UI_MSG_PET_COMMANDER_IS_OPEN), On<&CPetCommander::Update>(UI_MSG_PET_RENAMED),
-        On<&CPetCommander::UpdateTitle>(UI_MSG_PET_ADDED, UI_MSG_HERO_ACTIVATED, UI_MSG_HERO_DEACTIVATED),
-        On<&CPetCommander::UpdateButtons>(UI_MSG_SELECTION_CHANGED), On<&CPetCommander::OnRemoved>(UI_MSG_PET_REMOVED),
-        On<&CPetCommander::OnModeChanged>(UI_MSG_PET_MODE), On<&CPetCommander::OnTargetChanged>(UI_MSG_PET_TARGET),
-    };
 };
 
 }  // namespace

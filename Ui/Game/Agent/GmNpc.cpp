@@ -184,6 +184,12 @@ private:
 
 class CNpc : public CUiPage {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CNpc::AddAnswer>(UI_MSG_NPC_ANSWER), On<&CNpc::OnUrlAnswered>(UI_MSG_URL_DECLINED, UI_MSG_URL_OPENED),
+        };
+    }
+
     void OnCreate(FrameArg param) override {
         const auto& talk = param.Ref<const NpcTalkMsg>();
         m_isCharacter = talk.isCharacter;
@@ -271,11 +277,6 @@ private:
     std::optional<u32> m_answerAfterPage;           // sent after the player has decided whether to open a web page
     u32  m_answerCount = 0;
     bool m_isCharacter = true, m_isAnswered = false;
-
-public:
-    static constexpr UiMessages MESSAGES = {
-        On<&CNpc::AddAnswer>(UI_MSG_NPC_ANSWER), On<&CNpc::OnUrlAnswered>(UI_MSG_URL_DECLINED, UI_MSG_URL_OPENED),
-    };
 };
 
 }  // namespace

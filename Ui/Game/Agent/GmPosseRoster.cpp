@@ -15,6 +15,14 @@ struct {
 
 class CPosseRoster : public CUiPage {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CPosseRoster::GetSelected>(GM_POSSE_GET_SELECTED), On<&CPosseRoster::Select>(GM_POSSE_SELECT),
+            On<&CPosseRoster::FollowSelection>(UI_MSG_POSSE_SELECTED),
+            On<&CPosseRoster::UpdateDolls>(UI_MSG_PARTY_SET, UI_MSG_PARTY_HERO_ADDED, UI_MSG_PARTY_HERO_REMOVED),
+        };
+    }
+
     void OnCreate(FrameArg) override {
         if (s_shared.rosterCount++ == 0)
             s_shared.selected = CharCliGetOwnAgentId();
@@ -116,13 +124,6 @@ private:
 
     std::vector<HFrame> m_dolls;
     u32 m_selected = 0;
-
-public:
-    static constexpr UiMessages MESSAGES = {
-        On<&CPosseRoster::GetSelected>(GM_POSSE_GET_SELECTED), On<&CPosseRoster::Select>(GM_POSSE_SELECT),
-        On<&CPosseRoster::FollowSelection>(UI_MSG_POSSE_SELECTED),
-        On<&CPosseRoster::UpdateDolls>(UI_MSG_PARTY_SET, UI_MSG_PARTY_HERO_ADDED, UI_MSG_PARTY_HERO_REMOVED),
-    };
 };
 
 }  // namespace

@@ -8,6 +8,8 @@ constexpr FrameSize SIZE = {400, 500};
 // The paper, with the text of the first page.
 class CLetterPage : public CUiPage {
 public:
+    static constexpr auto Messages() { return UiMessages{On<&CLetterPage::Refresh>(BOOK_PAGE_REFRESH)}; }
+
     void OnCreate(FrameArg) override {
         constexpr Vec2 margin = {30, 80};
         FrameSetRect(BookCreateView(frame, CHILD_TEXT, BookMarkupProc), margin,
@@ -24,7 +26,6 @@ public:
         if (body)
             CtlTextMlSetText(Child(CHILD_TEXT), body);
     }
-    static constexpr UiMessages MESSAGES = {On<&CLetterPage::Refresh>(BOOK_PAGE_REFRESH)};
 
 private:
     static constexpr u32 CHILD_TEXT = 0;
@@ -33,6 +34,12 @@ private:
 // A letter: a single sheet, with a tab behind it that closes the letter.
 class CLetter : public CUiPage {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CLetter::Refresh>(BOOK_LAYOUT_OPEN, BOOK_LAYOUT_REFRESH),
+        };
+    }
+
     void OnCreate(FrameArg) override {
         constexpr FramePoint tab = {391, 450};
         FrameSetRect(FrameCreate(frame, 0, CHILD_CLOSE, BookTabButtonProc, BOOK_FILE_CLOSE_TAB), tab, BOOK_TAB_SIZE);
@@ -46,7 +53,6 @@ public:
             FrameNotifyParent(frame, BOOK_LAYOUT_NOTIFY_CLOSE);
     }
     void Refresh() { Send(CHILD_PAGE, BOOK_PAGE_REFRESH); }
-    static constexpr UiMessages MESSAGES = {On<&CLetter::Refresh>(BOOK_LAYOUT_OPEN, BOOK_LAYOUT_REFRESH)};
 
 private:
     enum : u32 { CHILD_CLOSE, CHILD_PAGE };

@@ -22,6 +22,15 @@ void PlaySoundAtPlayer(u32 file) {
 
 class CBookWindow : public CUiPage {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CBookWindow::Open>(BOOK_MSG_OPEN), On<&CBookWindow::OnClosed>(UI_MSG_BOOK_CLOSE),
+            On<&CBookWindow::OnItemChanged>(UI_MSG_ITEM_CHANGED),
+            On<&CBookWindow::OnInventoryChanged>(UI_MSG_ITEM_ADDED, UI_MSG_ITEM_REMOVED),
+            On<&CBookWindow::OnItemLost>(UI_MSG_ITEM_LOST), On<&CBookWindow::UpdateEscapeKey>(PrMessageFlag),
+        };
+    }
+
     void OnCreate(FrameArg) override {
         s_book = {};
         UiIgnoreMouse(frame);
@@ -75,12 +84,6 @@ public:
         else
             FrameRegisterHotkey(frame, EvtKeyEscape, FRAME_HOTKEY_ANY);
     }
-    static constexpr UiMessages MESSAGES = {
-        On<&CBookWindow::Open>(BOOK_MSG_OPEN), On<&CBookWindow::OnClosed>(UI_MSG_BOOK_CLOSE),
-        On<&CBookWindow::OnItemChanged>(UI_MSG_ITEM_CHANGED),
-        On<&CBookWindow::OnInventoryChanged>(UI_MSG_ITEM_ADDED, UI_MSG_ITEM_REMOVED),
-        On<&CBookWindow::OnItemLost>(UI_MSG_ITEM_LOST), On<&CBookWindow::UpdateEscapeKey>(PrMessageFlag),
-    };
 
 private:
     static bool CanOpen(u32 item) {

@@ -20,6 +20,12 @@ constexpr u32 MODEL_CLEAR_ITEM = 70;              // sent to the layout after th
 // The slot for an item, which can be dragged out again. Create parameter: the dropped item, or 0.
 class CSlot : public CUiPage {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CSlot::OnDragMove>(FRAME_MSG_DRAG_MOVE), On<&CSlot::OnDragEnd>(FRAME_MSG_DRAG_END),
+        };
+    }
+
     void OnCreate(FrameArg item) override { m_item = item.U32(); }
     void OnMeasure(const FrameMeasureMsg& measure) override { *measure.size = {64, 64}; }
     void OnContentBuilt(const FrameContentMsg& content) override {
@@ -43,9 +49,6 @@ public:
         if (drag.answer)
             FrameSendMessage(BookStateGet().layout, MODEL_CLEAR_ITEM);
     }
-    static constexpr UiMessages MESSAGES = {
-        On<&CSlot::OnDragMove>(FRAME_MSG_DRAG_MOVE), On<&CSlot::OnDragEnd>(FRAME_MSG_DRAG_END),
-    };
 
 private:
     u32 m_item = 0;
@@ -146,6 +149,16 @@ private:
 // The page rolls up into the device when an item is put in or taken out, and unrolls again after the server's answer.
 class CBookModel : public CUiPage {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CBookModel::ClearItem>(BOOK_LAYOUT_OPEN, MODEL_CLEAR_ITEM),
+            On<&CBookModel::Refresh>(BOOK_LAYOUT_REFRESH),
+            On<&CBookModel::PutIn>(BOOK_LAYOUT_GO_TO, BOOK_LAYOUT_PUT_IN),
+            On<&CBookModel::TakeOut>(BOOK_LAYOUT_TAKE_OUT), On<&CBookModel::OnItemLost>(UI_MSG_ITEM_LOST),
+            On<&CBookModel::OnDragOver>(FRAME_MSG_DRAG_OVER), On<&CBookModel::OnDrop>(FRAME_MSG_DROP),
+        };
+    }
+
     void OnCreate(FrameArg) override {
         constexpr Vec3 camera = {0, 39.5f, 0};
         constexpr Ctl3dModelLight light = {{1, -1, -1}, UI_WHITE, 0.75f, UI_WHITE, 0.1f};
@@ -218,12 +231,6 @@ public:
         m_droppedItem = GetDraggedItem(drag);
         Refresh();
     }
-    static constexpr UiMessages MESSAGES = {
-        On<&CBookModel::ClearItem>(BOOK_LAYOUT_OPEN, MODEL_CLEAR_ITEM), On<&CBookModel::Refresh>(BOOK_LAYOUT_REFRESH),
-        On<&CBookModel::PutIn>(BOOK_LAYOUT_GO_TO, BOOK_LAYOUT_PUT_IN), On<&CBookModel::TakeOut>(BOOK_LAYOUT_TAKE_OUT),
-        On<&CBookModel::OnItemLost>(UI_MSG_ITEM_LOST), On<&CBookModel::OnDragOver>(FRAME_MSG_DRAG_OVER),
-        On<&CBookModel::OnDrop>(FRAME_MSG_DROP),
-    };
 
 private:
     enum : u32 { CHILD_CLOSE, CHILD_MODEL, CHILD_PAGE };

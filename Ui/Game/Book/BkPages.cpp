@@ -89,6 +89,8 @@ private:
 template <bool IsRight>
 class CTocPage : public CBookPage {
 public:
+    static constexpr auto Messages() { return UiMessages{On<&CTocPage::Refresh>(BOOK_PAGE_REFRESH)}; }
+
     void OnCreate(FrameArg) override {
         const BookState& book = BookStateGet();
         SetUp(IsRight ? BOOK_FILE_RIGHT_PAGE : BOOK_FILE_LEFT_PAGE, IsRight ? RIGHT_INSETS : LEFT_INSETS,
@@ -118,7 +120,6 @@ public:
         for (u32 page = FIRST_PAGE; page < FIRST_PAGE + ROW_COUNT && BookStateGet().HasPage(page); ++page)
             CtlFrameListAddItem(Child(CHILD_ROWS), 0, page, BookTocRowProc, page);
     }
-    static constexpr UiMessages MESSAGES = {On<&CTocPage::Refresh>(BOOK_PAGE_REFRESH)};
 
 private:
     enum : u32 { CHILD_ROWS = CHILD_DERIVED, CHILD_COVER, CHILD_DESCRIPTION };
@@ -135,6 +136,8 @@ private:
 
 class CLeftPage : public CBookPage {
 public:
+    static constexpr auto Messages() { return UiMessages{On<&CLeftPage::Refresh>(BOOK_PAGE_REFRESH)}; }
+
     void OnCreate(FrameArg page) override {
         enum : u32 { BEGIN_MISSION = 31437, TAKE_OUT = 69950 };
         m_page = page.U32();
@@ -165,7 +168,6 @@ public:
         SetPaper(image.file ? BOOK_FILE_LEFT_IMAGE_PAGE : BOOK_FILE_LEFT_PAGE);
         ShowChild(CHILD_TAKE_OUT, isFilled && entry.flags & BOOK_ITEM_REMOVABLE);
     }
-    static constexpr UiMessages MESSAGES = {On<&CLeftPage::Refresh>(BOOK_PAGE_REFRESH)};
 
 private:
     enum : u32 { CHILD_TAKE_OUT = CHILD_DERIVED, CHILD_MISSION, CHILD_IMAGE };
@@ -182,6 +184,8 @@ private:
 
 class CRightPage : public CBookPage {
 public:
+    static constexpr auto Messages() { return UiMessages{On<&CRightPage::Refresh>(BOOK_PAGE_REFRESH)}; }
+
     void OnCreate(FrameArg page) override {
         enum : u32 { YOU_CARRY_IT = 69948, MISSING = 69949 };
         m_page = page.U32();
@@ -221,7 +225,6 @@ public:
             ShowChild(id, !isFilled && book.FindItemOfPage(m_page));
         FrameInvalidate(frame);
     }
-    static constexpr UiMessages MESSAGES = {On<&CRightPage::Refresh>(BOOK_PAGE_REFRESH)};
 
 private:
     enum : u32 { CHILD_BODY = CHILD_DERIVED, CHILD_PUT_IN, CHILD_CARRIED, CHILD_MISSING, CHILD_NUMBER };

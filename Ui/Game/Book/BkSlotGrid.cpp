@@ -15,6 +15,13 @@ constexpr f32 SLOT_SIDE = 64, CASE_SIDE = 256;
 // A slot, whose child id is its page.
 class CSlot : public CUiPage {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CSlot::Refresh>(BOOK_PAGE_REFRESH), On<&CSlot::OnDragMove>(FRAME_MSG_DRAG_MOVE),
+            On<&CSlot::OnDragEnd>(FRAME_MSG_DRAG_END),
+        };
+    }
+
     void OnContentBuilt(const FrameContentMsg& content) override {
         if (UiIsBuilding(content, 0))
             UiDrawImage(frame, content.client, BOOK_FILE_GRID_SLOT, {64, 64}, 0);
@@ -51,10 +58,6 @@ public:
     }
     void OnDragMove(const FrameDragMsg& drag) { BookShowDragAnswer(frame, drag); }
     void OnDragEnd() { BookEndDrag(frame); }
-    static constexpr UiMessages MESSAGES = {
-        On<&CSlot::Refresh>(BOOK_PAGE_REFRESH), On<&CSlot::OnDragMove>(FRAME_MSG_DRAG_MOVE),
-        On<&CSlot::OnDragEnd>(FRAME_MSG_DRAG_END),
-    };
 
 private:
     u32 Page() const { return FrameGetChildId(frame); }
@@ -63,6 +66,13 @@ private:
 
 class CSlotGrid : public CUiPage {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CSlotGrid::Refresh>(BOOK_LAYOUT_OPEN, BOOK_LAYOUT_REFRESH),
+            On<&CSlotGrid::OnDragOver>(FRAME_MSG_DRAG_OVER), On<&CSlotGrid::OnDrop>(FRAME_MSG_DROP),
+        };
+    }
+
     // The grid is centred in the case. Its rows go down from the first slot, at the upper left.
     void OnCreate(FrameArg) override {
         constexpr u32 columnCount = 3;
@@ -100,10 +110,6 @@ public:
         *drag.accept = page && !BookStateGet().IsFilled(page) ? GM_DROP_MOVE : GM_DROP_REFUSE;
     }
     void OnDrop(const FrameDragMsg& drag) { BookStateGet().PutIn(FindPageOfDrag(drag)); }
-    static constexpr UiMessages MESSAGES = {
-        On<&CSlotGrid::Refresh>(BOOK_LAYOUT_OPEN, BOOK_LAYOUT_REFRESH), On<&CSlotGrid::OnDragOver>(FRAME_MSG_DRAG_OVER),
-        On<&CSlotGrid::OnDrop>(FRAME_MSG_DROP),
-    };
 
 private:
     static u32 FindPageOfDrag(const FrameDragMsg& drag) {

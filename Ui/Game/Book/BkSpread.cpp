@@ -52,6 +52,8 @@ private:
 // Two facing pages. Create parameter: their page number.
 class CSheet : public CUiPage {
 public:
+    static constexpr auto Messages() { return UiMessages{On<&CSheet::Refresh>(BOOK_PAGE_REFRESH)}; }
+
     void OnCreate(FrameArg page) override {
         UiIgnoreMouse(frame);
         BookCreateHolder(frame, CHILD_LEFT, BookLeftPageProc, page);
@@ -81,7 +83,6 @@ public:
         Send(CHILD_LEFT, BOOK_PAGE_REFRESH);
         Send(CHILD_RIGHT, BOOK_PAGE_REFRESH);
     }
-    static constexpr UiMessages MESSAGES = {On<&CSheet::Refresh>(BOOK_PAGE_REFRESH)};
 
 private:
     enum : u32 { CHILD_LEFT, CHILD_RIGHT, CHILD_SHADOW };
@@ -97,6 +98,14 @@ private:
 
 class CSpread : public CUiPage {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CSpread::Open>(BOOK_LAYOUT_OPEN), On<&CSpread::Refresh>(BOOK_LAYOUT_REFRESH),
+            On<&CSpread::GoTo>(BOOK_LAYOUT_GO_TO), On<&CSpread::PutIn>(BOOK_LAYOUT_PUT_IN),
+            On<&CSpread::TakeOut>(BOOK_LAYOUT_TAKE_OUT),
+        };
+    }
+
     void OnCreate(FrameArg) override {
         constexpr u32 handCursor = 134684;
         constexpr f32 overlap = 6;
@@ -136,11 +145,6 @@ public:
     void GoTo(u32 page) { m_turn.TurnTo(page); }
     void PutIn(u32 page) { BookStateGet().PutIn(page); }
     void TakeOut(u32 page) { BookStateGet().TakeOut(page); }
-    static constexpr UiMessages MESSAGES = {
-        On<&CSpread::Open>(BOOK_LAYOUT_OPEN), On<&CSpread::Refresh>(BOOK_LAYOUT_REFRESH),
-        On<&CSpread::GoTo>(BOOK_LAYOUT_GO_TO), On<&CSpread::PutIn>(BOOK_LAYOUT_PUT_IN),
-        On<&CSpread::TakeOut>(BOOK_LAYOUT_TAKE_OUT),
-    };
 
 private:
     enum : u32 { CHILD_CLOSE, CHILD_CONTENTS, CHILD_SHEET };      // the last one + page

@@ -99,6 +99,8 @@ private:
 
 class CCredits : public CUiPage {
 public:
+    static constexpr auto Messages() { return UiMessages{On<&CCredits::Show>(CREDITS_SHOW)}; }
+
     void OnCreate(FrameArg) override {
         if (FrameTestStyle(frame, CREDITS_CHOOSER)) {
             AddList(CHILD_LIST, CtlFrameListProc);
@@ -133,7 +135,6 @@ public:
         while (const ConstCreditCategory* category = ConstCreditCategoryNext(chapter, cursor))
             CtlFrameListAddItem(Child(CHILD_LIST), 0, cursor, UiCtlInstance<CCategory>, category);
     }
-    static constexpr UiMessages MESSAGES = {On<&CCredits::Show>(CREDITS_SHOW)};
 
 private:
     enum : u32 { CHILD_LIST, CHILD_CHOICE };

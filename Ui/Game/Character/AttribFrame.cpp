@@ -19,6 +19,8 @@ u32 s_lastPage = PAGE_FACTIONS;                     // restored when the sheet i
 
 class Sheet : public CUiPage {
 public:
+    static constexpr auto Messages() { return UiMessages{On<&Sheet::ShowProfessions>(UI_MSG_AGENT_PROFESSIONS)}; }
+
     void OnCreate(FrameArg) override {
         constexpr u32 textFactions = 27539, textTitles = 27540, textRecord = 61659;
         constexpr u32 lineStyle = u32(FRAME_STYLE_RELAYOUT_PARENT) | CTL_TEXT_SINGLE_LINE;
@@ -56,7 +58,6 @@ public:
             text = TextEncodeIdArgs(textBoth, {{TextCoded1, text}, {TextCoded2, GmSkProfessionText(secondary)}});
         Send(PROFESSIONS, CTL_TEXT_SET, text);
     }
-    static constexpr UiMessages MESSAGES = {On<&Sheet::ShowProfessions>(UI_MSG_AGENT_PROFESSIONS)};
 
 private:
     enum : u32 { STATS, DOLL, TABS, NAME, PROFESSIONS };

@@ -72,6 +72,14 @@ intptr_t ArrowProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
 
 class Row : public CUiPage {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&Row::OnInstanceFlags>(UI_MSG_INSTANCE_FLAGS),
+            On<&Row::OnAgentEvent<AgentValueMsg>>(UI_MSG_ATTRIBUTE_FREE_POINTS),
+            On<&Row::OnAgentEvent<AttributeMsg>>(UI_MSG_ATTRIBUTE_CHANGED),
+        };
+    }
+
     void OnCreate(FrameArg key) override {
         m_key = key.Ref<AttribKey>();
         FrameCreate(frame, 0, LOWER, ArrowProc, {}, u"BtnDec");
@@ -113,11 +121,6 @@ public:
             RegisterMessages({FRAME_MSG_PRE_DRAW});
     }
     void OnInstanceFlags() { RegisterMessages({FRAME_MSG_PRE_DRAW}); }
-    static constexpr UiMessages MESSAGES = {
-        On<&Row::OnInstanceFlags>(UI_MSG_INSTANCE_FLAGS),
-        On<&Row::OnAgentEvent<AgentValueMsg>>(UI_MSG_ATTRIBUTE_FREE_POINTS),
-        On<&Row::OnAgentEvent<AttributeMsg>>(UI_MSG_ATTRIBUTE_CHANGED),
-    };
 
 private:
     // Adds a tooltip. Its lower left or lower right corner, depending on `side`, is at the child's upper left corner,
@@ -157,6 +160,13 @@ private:
 
 class List : public CUiPage {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&List::SetAgent>(ATTRIB_LIST_SET_AGENT), On<&List::OnRemoved>(UI_MSG_ATTRIBUTE_REMOVED),
+            On<&List::OnChanged>(UI_MSG_ATTRIBUTE_CHANGED), On<&List::OnProfession>(UI_MSG_AGENT_PROFESSION_RECORD),
+        };
+    }
+
     void OnCreate(FrameArg) override {
         const CtlContent rows = {0, CtlFrameListProc};
         FrameCreate(frame, SIZES | u32(FRAME_STYLE_FILL) | CTL_VIEW_VERTICAL, VIEW, UiViewProc, &rows);
@@ -182,10 +192,6 @@ public:
         if (event.agent == m_agent)
             UpdateRows();
     }
-    static constexpr UiMessages MESSAGES = {
-        On<&List::SetAgent>(ATTRIB_LIST_SET_AGENT), On<&List::OnRemoved>(UI_MSG_ATTRIBUTE_REMOVED),
-        On<&List::OnChanged>(UI_MSG_ATTRIBUTE_CHANGED), On<&List::OnProfession>(UI_MSG_AGENT_PROFESSION_RECORD),
-    };
 
 private:
     enum : u32 { VIEW };

@@ -24,9 +24,10 @@ namespace {
 // The base class of all rows. The child id is the faction or title.
 class Row : public CUiPage {
 public:
+    static constexpr auto Messages() { return UiMessages{On<&Row::Refresh>(FRAME_MSG_CREATED)}; }
+
     virtual void Refresh() = 0;
     void ShowSeparator(bool isShown) { Show(SEPARATOR, isShown); }
-    static constexpr UiMessages MESSAGES = {On<&Row::Refresh>(FRAME_MSG_CREATED)};
 
 protected:
     enum : u32 { MARK, SEPARATOR, BAR, NAME };
@@ -142,6 +143,13 @@ private:
 
 class FactionPage : public Page {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&FactionPage::Refresh>(UI_MSG_COUNTER_CHANGED, UI_MSG_FACTION_MAXIMUM_1, UI_MSG_FACTION_MAXIMUM_2,
+                                      UI_MSG_FACTION_MAXIMUM_3, UI_MSG_FACTION_MAXIMUM_4),
+        };
+    }
+
     void OnCreate(FrameArg) override {
         CreateList();
         for (u32 faction = 0; faction < std::size(FACTIONS); ++faction)
@@ -162,10 +170,6 @@ public:
         }
         RefreshRows();
     }
-    static constexpr UiMessages MESSAGES = {
-        On<&FactionPage::Refresh>(UI_MSG_COUNTER_CHANGED, UI_MSG_FACTION_MAXIMUM_1, UI_MSG_FACTION_MAXIMUM_2,
-                                  UI_MSG_FACTION_MAXIMUM_3, UI_MSG_FACTION_MAXIMUM_4),
-    };
 };
 
 // Titles
@@ -299,6 +303,12 @@ private:
 
 class TitlesPage : public Page {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&TitlesPage::Refresh>(UI_MSG_TITLE_CHANGED), On<&TitlesPage::OnWorn>(UI_MSG_PLAYER_TITLE),
+        };
+    }
+
     void OnCreate(FrameArg) override {
         CreateList();
         CtlFrameListSetSortFunc(m_rows, AttribTitleCompare);
@@ -319,9 +329,6 @@ public:
         if (event.player == MsCliGetPlayerNumber())
             Refresh();
     }
-    static constexpr UiMessages MESSAGES = {
-        On<&TitlesPage::Refresh>(UI_MSG_TITLE_CHANGED), On<&TitlesPage::OnWorn>(UI_MSG_PLAYER_TITLE),
-    };
 
 private:
     // Rows for titles that the server hasn't sent can't be sorted, so remove them before adding others. The value of

@@ -29,6 +29,8 @@ public:
 
 class Stats : public CUiPage {
 public:
+    static constexpr auto Messages() { return UiMessages{On<&Stats::Refresh>(UI_MSG_COUNTER_CHANGED)}; }
+
     void OnCreate(FrameArg) override {
         FrameCreate(frame, SIZES, LEVEL, GmCharStatProc, COUNTER_LEVEL);
         FrameCreate(frame, SIZES, SKILL_POINTS, GmCharStatProc, COUNTER_SKILL_POINTS);
@@ -48,7 +50,6 @@ public:
         Send(BAR, CTL_PROGRESS_SET_VALUE, isHighestLevel ? 1 : experience - start);
         Send(BAR, CTL_PROGRESS_SET_CAPTION, TextEncodeIdArgs(textExperience, {{TextNum1, experience}}));
     }
-    static constexpr UiMessages MESSAGES = {On<&Stats::Refresh>(UI_MSG_COUNTER_CHANGED)};
 
 private:
     enum : u32 { BAR, LEVEL, SKILL_POINTS };
@@ -65,6 +66,13 @@ private:
 // The account's name in tournaments, and the points that it has won in them.
 class RecordPage : public CUiPage {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&RecordPage::Refresh>(UI_MSG_ACCOUNT_RECORD_OPENED, UI_MSG_ACCOUNT_RECORD_NAME,
+                                     UI_MSG_ACCOUNT_RECORD_VALUES),
+        };
+    }
+
     void OnCreate(FrameArg) override {
         constexpr u32 textAbout = 59946, textPoints = 68598, textPointsTip = 68599, textHeading = 68600;
         FrameCreate(frame, SIZES, NAME, CtlTextMlProc);
@@ -88,10 +96,6 @@ public:
             Send(POINTS, UI_STAT_SET_NUMBER, record->values[pointsValue]);
         FrameInvalidateLayout(frame);
     }
-    static constexpr UiMessages MESSAGES = {
-        On<&RecordPage::Refresh>(UI_MSG_ACCOUNT_RECORD_OPENED, UI_MSG_ACCOUNT_RECORD_NAME,
-                                 UI_MSG_ACCOUNT_RECORD_VALUES),
-    };
 
 private:
     enum : u32 { NAME, ABOUT, HEADING, POINTS };

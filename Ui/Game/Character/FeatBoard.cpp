@@ -210,6 +210,12 @@ private:
 
 class Board : public CUiPage {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&Board::Show>(UI_MSG_SERVICE_FEATS), On<&Board::OnFeatsReceived>(UI_MSG_FEATS_ARRIVED),
+        };
+    }
+
     void OnCreate(FrameArg) override {
         FrameCreate(frame, SIZES, DESCRIPTION, CtlTextMlProc);
         const HFrame tabs = FrameCreate(frame, SIZES, TABS, UiPageTabProc);
@@ -240,9 +246,6 @@ public:
         if (const auto [set, category] = event; set == m_set)
             UpdateCategory(category);
     }
-    static constexpr UiMessages MESSAGES = {
-        On<&Board::Show>(UI_MSG_SERVICE_FEATS), On<&Board::OnFeatsReceived>(UI_MSG_FEATS_ARRIVED),
-    };
 
 private:
     enum : u32 { DESCRIPTION, TABS };

@@ -195,6 +195,17 @@ intptr_t BackgroundProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
 
 class CChat : public CUiPage {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CChat::IsCollapsed>(GM_CHAT_IS_COLLAPSED), On<&CChat::OnNotify>(FRAME_MSG_CHILD_NOTIFY),
+            On<&CChat::Collapse>(GM_CHAT_COLLAPSE), On<&CChat::Focus>(GM_CHAT_FOCUS),
+            On<&CChat::OpenFull>(GM_CHAT_OPEN_FULL), On<&CChat::Open>(GM_CHAT_OPEN),
+            On<&CChat::StartWhisper>(GM_CHAT_WHISPER), On<&CChat::AppendLink>(UI_MSG_CHAT_APPEND_LINK),
+            On<&CChat::UpdateNames>(UI_MSG_CHAT_NAMES_CHANGED), On<&CChat::UpdateFilters>(PrMessageFlag),
+            On<&CChat::OnGuildChanged>(UI_MSG_GUILD_JOINED, UI_MSG_GUILD_LEFT, UI_MSG_GUILD_READY),
+        };
+    }
+
     // Restores the state that the window had before the map changed, including the text that the player was typing.
     void OnCreate(FrameArg) override {
         CreateChildren();
@@ -675,16 +686,6 @@ private:
     bool m_isTyping = false;                        // the message line has the focus, or had it when destroyed
     u32  m_capacity = 0;
     u32  m_faults = 0;                              // flags of ChatTextCheck
-
-public:
-    static constexpr UiMessages MESSAGES = {
-        On<&CChat::IsCollapsed>(GM_CHAT_IS_COLLAPSED), On<&CChat::OnNotify>(FRAME_MSG_CHILD_NOTIFY),
-        On<&CChat::Collapse>(GM_CHAT_COLLAPSE), On<&CChat::Focus>(GM_CHAT_FOCUS),
-        On<&CChat::OpenFull>(GM_CHAT_OPEN_FULL), On<&CChat::Open>(GM_CHAT_OPEN),
-        On<&CChat::StartWhisper>(GM_CHAT_WHISPER), On<&CChat::AppendLink>(UI_MSG_CHAT_APPEND_LINK),
-        On<&CChat::UpdateNames>(UI_MSG_CHAT_NAMES_CHANGED), On<&CChat::UpdateFilters>(PrMessageFlag),
-        On<&CChat::OnGuildChanged>(UI_MSG_GUILD_JOINED, UI_MSG_GUILD_LEFT, UI_MSG_GUILD_READY),
-    };
 };
 
 }  // namespace

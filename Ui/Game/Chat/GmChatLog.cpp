@@ -295,6 +295,15 @@ u64 s_closedTime = 0;
 // The content of the view: the lines, from the bottom to the top.
 class CLines : public CUiPage {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CLines::SetExpanded>(GM_CHAT_LOG_SET_EXPANDED), On<&CLines::ComposeLines>(UI_MSG_CHAT_FILTER_CHANGED),
+            On<&CLines::OnPreferenceChanged>(PrMessageFlag), On<&CLines::OnLine>(UI_MSG_CHAT_LINE),
+            On<&CLines::OnAgentLine>(UI_MSG_CHAT_AGENT), On<&CLines::OnNamedLine>(UI_MSG_CHAT_NAMED),
+            On<&CLines::OnPlayerLine>(UI_MSG_CHAT_PLAYER),
+        };
+    }
+
     void OnCreate(FrameArg) override {
         constexpr u64 shownDuration = u64(SHOWN_SECONDS * 10'000'000);
         UiIgnoreMouse(frame);
@@ -328,12 +337,6 @@ public:
     void OnAgentLine(const ChatMsg& line) { AddChat(UI_MSG_CHAT_AGENT, line); }
     void OnNamedLine(const ChatMsg& line) { AddChat(UI_MSG_CHAT_NAMED, line); }
     void OnPlayerLine(const ChatMsg& line) { AddChat(UI_MSG_CHAT_PLAYER, line); }
-    static constexpr UiMessages MESSAGES = {
-        On<&CLines::SetExpanded>(GM_CHAT_LOG_SET_EXPANDED), On<&CLines::ComposeLines>(UI_MSG_CHAT_FILTER_CHANGED),
-        On<&CLines::OnPreferenceChanged>(PrMessageFlag), On<&CLines::OnLine>(UI_MSG_CHAT_LINE),
-        On<&CLines::OnAgentLine>(UI_MSG_CHAT_AGENT), On<&CLines::OnNamedLine>(UI_MSG_CHAT_NAMED),
-        On<&CLines::OnPlayerLine>(UI_MSG_CHAT_PLAYER),
-    };
 
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.code == FRAME_NOTIFY_SIZE)
@@ -397,6 +400,8 @@ private:
 
 class CChatLog : public CUiPage {
 public:
+    static constexpr auto Messages() { return UiMessages{On<&CChatLog::SetExpanded>(GM_CHAT_LOG_SET_EXPANDED)}; }
+
     void OnCreate(FrameArg) override {
         UiIgnoreMouse(frame);
         const CtlContent lines = {0, UiCtlInstance<CLines>};
@@ -415,7 +420,6 @@ public:
         Send(VIEW, GM_CHAT_LOG_SET_EXPANDED, isExpanded);
         CtlViewSetVertScrollPos(Child(VIEW), m_newestPosition);
     }
-    static constexpr UiMessages MESSAGES = {On<&CChatLog::SetExpanded>(GM_CHAT_LOG_SET_EXPANDED)};
 
     void OnChildNotify(const FrameNotify& notify) override {
         switch (notify.code) {

@@ -56,6 +56,8 @@ constexpr f32 INDENT = 16;
 // A row for one player. Create parameter: the id of the FriendRecord.
 class CPerson : public CUiPage {
 public:
+    static constexpr auto Messages() { return UiMessages{On<&CPerson::OnChanged>(UI_MSG_FRIEND_CHANGED)}; }
+
     void OnCreate(FrameArg param) override {
         m_id = param.U32();
         const UiDropMenuButton button = {UiRowMenuButtonProc};
@@ -68,7 +70,6 @@ public:
         if (change.record->id == m_id)
             Refresh();
     }
-    static constexpr UiMessages MESSAGES = {On<&CPerson::OnChanged>(UI_MSG_FRIEND_CHANGED)};
     void OnGetInsets(FrameRect& insets) override { insets = {INDENT, 2, 4, 2}; }
     void OnMouseOver(bool) override { UpdateColor(); }
     void OnMouseDown(const FrameMouseMsg& press) override {
@@ -172,6 +173,13 @@ private:
 // the server has answered.
 class CNameEntry : public CUiPage {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CNameEntry::OnRefused>(UI_MSG_FRIEND_REFUSED),
+            On<&CNameEntry::StopWaitingIfListed>(UI_MSG_FRIEND_ADDED, UI_MSG_FRIEND_CHANGED),
+        };
+    }
+
     void OnCreate(FrameArg param) override {
         m_type = SECTION_INFO[param.U32()].type;
         Add(EDIT, UiCtlEditReleaseFocusProc, CTL_EDIT_INPUT_METHODS | CTL_EDIT_SELECT_ON_FOCUS);
@@ -194,10 +202,6 @@ public:
         if (listed && listed->type == m_type)
             FrameKillTimer(frame, 0);
     }
-    static constexpr UiMessages MESSAGES = {
-        On<&CNameEntry::OnRefused>(UI_MSG_FRIEND_REFUSED),
-        On<&CNameEntry::StopWaitingIfListed>(UI_MSG_FRIEND_ADDED, UI_MSG_FRIEND_CHANGED),
-    };
 
     // Adds the name that the player has entered to the section, or moves it there from another one.
     void OnChildNotify(const FrameNotify& notify) override {
@@ -253,6 +257,13 @@ private:
 
 class CFriendsList : public CUiPage {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CFriendsList::Update>(UI_MSG_FRIEND_ADDED, UI_MSG_FRIEND_CHANGED, UI_MSG_FRIEND_REMOVED,
+                                      UI_MSG_FRIENDS_REPLACED),
+        };
+    }
+
     void OnCreate(FrameArg) override {
         CreateChildren(GcIsLoggedIn());
         RegisterMessages({FRAME_MSG_APP_EVENT});
@@ -265,10 +276,6 @@ public:
         if (Child(LIST))
             UpdateRows();
     }
-    static constexpr UiMessages MESSAGES = {
-        On<&CFriendsList::Update>(UI_MSG_FRIEND_ADDED, UI_MSG_FRIEND_CHANGED, UI_MSG_FRIEND_REMOVED,
-                                  UI_MSG_FRIENDS_REPLACED),
-    };
     void OnChildNotify(const FrameNotify& notify) override {
         u32 section;
         bool isOpen;

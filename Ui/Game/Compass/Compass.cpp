@@ -37,6 +37,24 @@ f32 GetMarkerOpacity(f32 distance) {
 
 class Compass : public CUiPage {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&Compass::HitTest>(FRAME_MSG_HIT_CLIENT), On<&Compass::OnDropTarget>(FRAME_MSG_DROP_TARGET),
+            On<&Compass::OnDragOver>(FRAME_MSG_DRAG_OVER), On<&Compass::OnDrop>(FRAME_MSG_DROP),
+            On<&Compass::OnDragMove>(FRAME_MSG_DRAG_MOVE), On<&Compass::OnDragEnd>(FRAME_MSG_DRAG_END),
+            On<&Compass::PlaceAtScreenPoint>(COMPASS_MSG_PLACE_AT_SCREEN_POINT),
+            On<&Compass::PlaceAtWorldPoint>(COMPASS_MSG_PLACE_AT_WORLD_POINT),
+            On<&Compass::IsPlacing>(COMPASS_MSG_IS_PLACING), On<&Compass::ShowPath>(COMPASS_MSG_SHOW_PATH),
+            On<&Compass::OnCommandKey>(COMPASS_MSG_COMMAND_KEY), On<&Compass::ClearFlags>(COMPASS_MSG_CLEAR_FLAGS),
+            On<&Compass::GetCommand>(COMPASS_MSG_GET_COMMAND), On<&Compass::IsFlagPlaced>(COMPASS_MSG_IS_FLAG_PLACED),
+            On<&Compass::OnDrawing>(UI_MSG_COMPASS_DRAWING), On<&Compass::OnPing>(UI_MSG_COMPASS_PING),
+            On<&Compass::OnTargetCalled>(UI_MSG_PARTY_MEMBER_TARGET), On<&Compass::OnPartyFlag>(UI_MSG_PARTY_FLAG_SET),
+            On<&Compass::OnHeroFlag>(UI_MSG_HERO_FLAG_SET),
+            On<&Compass::OnQuest>(UI_MSG_QUEST_ADDED, UI_MSG_QUEST_ACTIVE, UI_MSG_QUEST_UPDATED,
+                                  UI_MSG_QUEST_MARKER_MOVED, UI_MSG_QUEST_CLEARED, UI_MSG_QUEST_REMOVED),
+        };
+    }
+
     void OnCreate(FrameArg) override {
         FrameSetMouseFlags(frame, FRAME_MOUSE_DROP, 0);
         RegisterMessages({FRAME_MSG_DRAW, FRAME_MSG_TICK});
@@ -228,21 +246,6 @@ public:
         FrameSetPriority(FrameCreate(frame, 0, CHILD_BURST, CompassQuestEffectProc, &BURST_SIZE), 1);
         UiPlaySound(FileIdToName(COMPASS_SOUND_QUEST), false);
     }
-    static constexpr UiMessages MESSAGES = {
-        On<&Compass::HitTest>(FRAME_MSG_HIT_CLIENT), On<&Compass::OnDropTarget>(FRAME_MSG_DROP_TARGET),
-        On<&Compass::OnDragOver>(FRAME_MSG_DRAG_OVER), On<&Compass::OnDrop>(FRAME_MSG_DROP),
-        On<&Compass::OnDragMove>(FRAME_MSG_DRAG_MOVE), On<&Compass::OnDragEnd>(FRAME_MSG_DRAG_END),
-        On<&Compass::PlaceAtScreenPoint>(COMPASS_MSG_PLACE_AT_SCREEN_POINT),
-        On<&Compass::PlaceAtWorldPoint>(COMPASS_MSG_PLACE_AT_WORLD_POINT),
-        On<&Compass::IsPlacing>(COMPASS_MSG_IS_PLACING), On<&Compass::ShowPath>(COMPASS_MSG_SHOW_PATH),
-        On<&Compass::OnCommandKey>(COMPASS_MSG_COMMAND_KEY), On<&Compass::ClearFlags>(COMPASS_MSG_CLEAR_FLAGS),
-        On<&Compass::GetCommand>(COMPASS_MSG_GET_COMMAND), On<&Compass::IsFlagPlaced>(COMPASS_MSG_IS_FLAG_PLACED),
-        On<&Compass::OnDrawing>(UI_MSG_COMPASS_DRAWING), On<&Compass::OnPing>(UI_MSG_COMPASS_PING),
-        On<&Compass::OnTargetCalled>(UI_MSG_PARTY_MEMBER_TARGET), On<&Compass::OnPartyFlag>(UI_MSG_PARTY_FLAG_SET),
-        On<&Compass::OnHeroFlag>(UI_MSG_HERO_FLAG_SET),
-        On<&Compass::OnQuest>(UI_MSG_QUEST_ADDED, UI_MSG_QUEST_ACTIVE, UI_MSG_QUEST_UPDATED, UI_MSG_QUEST_MARKER_MOVED,
-                              UI_MSG_QUEST_CLEARED, UI_MSG_QUEST_REMOVED),
-    };
 
 private:
     void BeginFlagDrag() {

@@ -21,6 +21,15 @@ GuildContext s_context;
 
 class CNavigation : public CUiPage {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CNavigation::Refresh>(UI_MSG_GUILD_RECORD_ADDED, UI_MSG_GUILD_RECORD_CHANGED, UI_MSG_ALLIANCE_ADDED,
+                                      UI_MSG_ALLIANCE_REMOVED, UI_MSG_GUILD_TOURNAMENT_POINTS,
+                                      UI_MSG_GUILD_FACTION_CHANGED, UI_MSG_GUILD_LEVEL_CHANGED,
+                                      UI_MSG_GUILD_LADDER_RANK, UI_MSG_GUILD_RATING, UI_MSG_GUILD_REFRESH),
+        };
+    }
+
     void OnCreate(FrameArg) override {
         const u32 selectedPage = s_context.selectedPage;    // adding pages changes s_context
         Add(TITLE, UiCtlHeadingProc, CTL_TEXT_SINGLE_LINE | CTL_TEXT_MIDDLE, {}, u"TxtGuild");
@@ -94,19 +103,18 @@ private:
                                                   {TextCoded3, TextEncodeId(factionName)},
                                               });
     }
-
-public:
-    static constexpr UiMessages MESSAGES = {
-        On<&CNavigation::Refresh>(UI_MSG_GUILD_RECORD_ADDED, UI_MSG_GUILD_RECORD_CHANGED, UI_MSG_ALLIANCE_ADDED,
-                                  UI_MSG_ALLIANCE_REMOVED, UI_MSG_GUILD_TOURNAMENT_POINTS, UI_MSG_GUILD_FACTION_CHANGED,
-                                  UI_MSG_GUILD_LEVEL_CHANGED, UI_MSG_GUILD_LADDER_RANK, UI_MSG_GUILD_RATING,
-                                  UI_MSG_GUILD_REFRESH),
-    };
 };
 
 class CGuild : public CUiPage {
 public:
     static constexpr UiBase BASE = UI_DIALOG;
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CGuild::Build>(UI_MSG_GUILD_JOINED, UI_MSG_GUILD_LEFT, UI_MSG_GUILD_READY),
+            On<&CGuild::OnResult>(UI_MSG_GUILD_RESULT),
+        };
+    }
+
     void OnCreate(FrameArg) override {
         Build();
     }
@@ -123,12 +131,6 @@ private:
             Add(CONTENT, GuCliGetOwnGuildIndex() ? UiCtlInstance<CNavigation> : GuildInvitationsProc);
     }
     void Arrange(UiPlacer& placer) override { placer.Place(Child(CONTENT), FILL); }
-
-public:
-    static constexpr UiMessages MESSAGES = {
-        On<&CGuild::Build>(UI_MSG_GUILD_JOINED, UI_MSG_GUILD_LEFT, UI_MSG_GUILD_READY),
-        On<&CGuild::OnResult>(UI_MSG_GUILD_RESULT),
-    };
 };
 
 }  // namespace

@@ -42,6 +42,17 @@ private:
 
 class CAlliance : public CUiPage {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CAlliance::OnResult>(UI_MSG_GUILD_RESULT),
+            On<&CAlliance::OnAllianceChanged>(UI_MSG_ALLIANCE_ADDED, UI_MSG_ALLIANCE_REMOVED, UI_MSG_ALLIANCE_CLEARED,
+                                              UI_MSG_GUILD_RANK_CHANGED, UI_MSG_GUILD_RECORD_ADDED,
+                                              UI_MSG_GUILD_RECORD_CHANGED, UI_MSG_GUILD_FACTION_CHANGED,
+                                              UI_MSG_GUILD_LEVEL_CHANGED, UI_MSG_GUILD_INVITATION_ADDED,
+                                              UI_MSG_GUILD_INVITATION_REMOVED),
+        };
+    }
+
     void OnCreate(FrameArg) override {
         AddList(LIST, CtlFrameListSelectProc);
         Add(TABARD, UiTabardViewProc, UI_TABARD_LARGE | UI_TABARD_FOLDS);
@@ -64,14 +75,6 @@ public:
         UpdateList();
     }
     void OnAllianceChanged() { UpdateList(); }
-    static constexpr UiMessages MESSAGES = {
-        On<&CAlliance::OnResult>(UI_MSG_GUILD_RESULT),
-        On<&CAlliance::OnAllianceChanged>(UI_MSG_ALLIANCE_ADDED, UI_MSG_ALLIANCE_REMOVED, UI_MSG_ALLIANCE_CLEARED,
-                                          UI_MSG_GUILD_RANK_CHANGED, UI_MSG_GUILD_RECORD_ADDED,
-                                          UI_MSG_GUILD_RECORD_CHANGED, UI_MSG_GUILD_FACTION_CHANGED,
-                                          UI_MSG_GUILD_LEVEL_CHANGED, UI_MSG_GUILD_INVITATION_ADDED,
-                                          UI_MSG_GUILD_INVITATION_REMOVED),
-    };
 
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId == LIST)

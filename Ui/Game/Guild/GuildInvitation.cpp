@@ -61,6 +61,15 @@ private:
 
 class CInvitationList : public CUiPage {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CInvitationList::OnGuildResult>(UI_MSG_GUILD_RESULT),
+            On<&CInvitationList::OnInvitationRemoved>(UI_MSG_GUILD_INVITATION_REMOVED),
+            On<&CInvitationList::OnAllianceAdded>(UI_MSG_ALLIANCE_ADDED),
+            On<&CInvitationList::UpdateList>(UI_MSG_GUILD_RANK_CHANGED, UI_MSG_GUILD_INVITATION_ADDED),
+        };
+    }
+
     void OnCreate(FrameArg param) override {
         enum : u32 { TEXT_VISIT = 518, TEXT_ACCEPT = 528, TEXT_DECLINE = 529 };
         constexpr u32 headers[GUILD_INVITE_KINDS] = {517, 530, 27727};
@@ -180,14 +189,6 @@ private:
     // in this list can be accepted.
     u32 m_acceptTransaction = 0;
     std::map<u32, u32> m_pendingTransactions;       // by the invitation's index
-
-public:
-    static constexpr UiMessages MESSAGES = {
-        On<&CInvitationList::OnGuildResult>(UI_MSG_GUILD_RESULT),
-        On<&CInvitationList::OnInvitationRemoved>(UI_MSG_GUILD_INVITATION_REMOVED),
-        On<&CInvitationList::OnAllianceAdded>(UI_MSG_ALLIANCE_ADDED),
-        On<&CInvitationList::UpdateList>(UI_MSG_GUILD_RANK_CHANGED, UI_MSG_GUILD_INVITATION_ADDED),
-    };
 };
 
 class CInvitations : public CUiPage {
@@ -306,6 +307,15 @@ Hint GetInviteHint(u32 kind) {
 
 class CInviteRow : public CUiPage {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CInviteRow::Refresh>(UI_MSG_GUILD_RANK_CHANGED, UI_MSG_GUILD_LEVEL_CHANGED,
+                                     UI_MSG_GUILD_FACTION_CHANGED, UI_MSG_GUILD_RECORD_ADDED,
+                                     UI_MSG_GUILD_RECORD_CHANGED, UI_MSG_ALLIANCE_REMOVED, UI_MSG_ALLIANCE_CLEARED,
+                                     UI_MSG_ALLIANCE_ADDED),
+        };
+    }
+
     void OnCreate(FrameArg param) override {
         m_kind = param.U32();
         AddMarkup(HINT, nullptr);
@@ -332,13 +342,6 @@ private:
     }
 
     u32 m_kind = 0;
-
-public:
-    static constexpr UiMessages MESSAGES = {
-        On<&CInviteRow::Refresh>(UI_MSG_GUILD_RANK_CHANGED, UI_MSG_GUILD_LEVEL_CHANGED, UI_MSG_GUILD_FACTION_CHANGED,
-                                 UI_MSG_GUILD_RECORD_ADDED, UI_MSG_GUILD_RECORD_CHANGED, UI_MSG_ALLIANCE_REMOVED,
-                                 UI_MSG_ALLIANCE_CLEARED, UI_MSG_ALLIANCE_ADDED),
-    };
 };
 
 }  // namespace

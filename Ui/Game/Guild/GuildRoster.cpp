@@ -49,6 +49,8 @@ auto GetSortKey(const GuildMember& member) {
 class CDetail : public CUiPage {
 public:
     static constexpr UiBase BASE = {UiCtlTipProc};
+    static constexpr auto Messages() { return UiMessages{On<&CDetail::Refresh>(UI_MSG_GUILD_MEMBER_CHANGED)}; }
+
     void OnCreate(FrameArg param) override {
         m_id = param.Ref<const u32>();
         Add(HEADING, UiCtlHeadingProc);
@@ -118,9 +120,6 @@ private:
     }
 
     u32 m_id = 0;
-
-public:
-    static constexpr UiMessages MESSAGES = {On<&CDetail::Refresh>(UI_MSG_GUILD_MEMBER_CHANGED)};
 };
 
 // Commands in the menu of a member's row. Their ids are GuildTransactionKinds, or WHISPER. The label and the question
@@ -334,6 +333,15 @@ const char16_t* FormatGroupTitle(const Group& group, const Members& members) {
 
 class CRoster : public CUiPage {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CRoster::OnMemberChanged>(UI_MSG_GUILD_MEMBER_CHANGED),
+            On<&CRoster::UpdateRows>(UI_MSG_GUILD_MEMBER_ADDED, UI_MSG_GUILD_MEMBER_REMOVED),
+            On<&CRoster::Refresh>(UI_MSG_GUILD_RANK_CHANGED, UI_MSG_GUILD_RECORD_ADDED, UI_MSG_GUILD_LEVEL_CHANGED,
+                                  UI_MSG_GUILD_RECORD_CHANGED),
+        };
+    }
+
     void OnCreate(FrameArg) override {
         AddList(LIST, CtlFrameListProc, 0, u"Members");
         FrameCreate(frame, UI_TABARD_LARGE | UI_TABARD_FOLDS, TABARD, UiTabardViewProc, {}, u"Tabard");
@@ -392,14 +400,6 @@ private:
         for (const GuildMember* member : members)
             rows.push_back({UiCtlInstance<CMember>, member->id, IsExpanded(group)});
     }
-
-public:
-    static constexpr UiMessages MESSAGES = {
-        On<&CRoster::OnMemberChanged>(UI_MSG_GUILD_MEMBER_CHANGED),
-        On<&CRoster::UpdateRows>(UI_MSG_GUILD_MEMBER_ADDED, UI_MSG_GUILD_MEMBER_REMOVED),
-        On<&CRoster::Refresh>(UI_MSG_GUILD_RANK_CHANGED, UI_MSG_GUILD_RECORD_ADDED, UI_MSG_GUILD_LEVEL_CHANGED,
-                              UI_MSG_GUILD_RECORD_CHANGED),
-    };
 };
 
 }  // namespace

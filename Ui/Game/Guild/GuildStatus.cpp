@@ -17,6 +17,12 @@ intptr_t MotdBoxProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
 // The message of the day.
 class CMotd : public CUiPage {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CMotd::Refresh>(UI_MSG_GUILD_MOTD, UI_MSG_GUILD_RANK_CHANGED),
+        };
+    }
+
     void OnCreate(FrameArg) override {
         enum : u32 { TEXT_TITLE = 580, TEXT_EDIT = 18, TEXT_SUBMIT = 23, TEXT_CANCEL = 24 };
         constexpr u32 maxMessageLength = 256;
@@ -37,7 +43,6 @@ public:
         if (!m_isEditing || !CanEdit())
             SetEditing(false);
     }
-    static constexpr UiMessages MESSAGES = {On<&CMotd::Refresh>(UI_MSG_GUILD_MOTD, UI_MSG_GUILD_RANK_CHANGED)};
 
     void OnChildNotify(const FrameNotify& notify) override {
         // While the message is being edited, Enter and Escape do the same as the buttons SUBMIT and CANCEL.
@@ -109,6 +114,8 @@ intptr_t HistoryRowProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
 
 class CHistory : public CUiPage {
 public:
+    static constexpr auto Messages() { return UiMessages{On<&CHistory::OnEntryAdded>(UI_MSG_GUILD_HISTORY_ADDED)}; }
+
     void OnCreate(FrameArg) override {
         constexpr u32 title = 577;
         UiStyleText(AddLine(TITLE, TextEncodeId(title), 0, u"TxtTitle"), UI_FONT_HEADING);
@@ -118,7 +125,6 @@ public:
             AddToTop(*entry);
     }
     void OnEntryAdded(const GuildHistoryEntry& entry) { AddToTop(entry); }
-    static constexpr UiMessages MESSAGES = {On<&CHistory::OnEntryAdded>(UI_MSG_GUILD_HISTORY_ADDED)};
 
 private:
     enum : u32 { TITLE, LIST };

@@ -103,6 +103,12 @@ public:
 
 class CServices : public CVnPage {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CServices::Refresh>(UI_MSG_GOLD_CHANGED), CVnPage::Messages(),
+        };
+    }
+
     void OnCreate(FrameArg param) override {
         enum : u32 { TEXT_BUY = 982, TEXT_HELP = 985 };
         const auto& offer = param.Ref<const VendorOffer>();
@@ -198,9 +204,6 @@ private:
 
     u32 m_ownedServices = 0;                        // one bit for each service
     u32 m_orderedService = NO_SERVICE;
-
-public:
-    static constexpr UiMessages MESSAGES = {On<&CServices::Refresh>(UI_MSG_GOLD_CHANGED), CVnPage::MESSAGES};
 };
 
 }  // namespace

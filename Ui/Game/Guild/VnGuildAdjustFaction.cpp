@@ -64,6 +64,14 @@ private:
 // Donates faction points of the player to the alliance.
 class CDonation : public CVnPage {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CDonation::RefreshForm>(UI_MSG_COUNTER_CHANGED, UI_MSG_GUILD_JOINED, UI_MSG_GUILD_LEFT,
+                                        UI_MSG_GUILD_FACTION_CHANGED),
+            CVnPage::Messages(),
+        };
+    }
+
     void OnCreate(FrameArg param) override {
         m_faction = param.Ref<const VendorOffer>().values[0];
         AddButton(CANCEL, VENDOR_TEXT_EXIT, SIZES);
@@ -87,11 +95,6 @@ public:
         if (Child(GIVE))
             Refresh();
     }
-    static constexpr UiMessages MESSAGES = {
-        On<&CDonation::RefreshForm>(UI_MSG_COUNTER_CHANGED, UI_MSG_GUILD_JOINED, UI_MSG_GUILD_LEFT,
-                                    UI_MSG_GUILD_FACTION_CHANGED),
-        CVnPage::MESSAGES,
-    };
 
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId == CANCEL && notify.code == CTL_BTN_NOTIFY_CLICK)

@@ -41,6 +41,13 @@ private:
 class CRegistrar : public CVnPage {
 public:
     static constexpr UiBase BASE = UI_DIALOG;
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CRegistrar::OnGuildJoined>(UI_MSG_GUILD_JOINED), On<&CRegistrar::OnGuildLeft>(UI_MSG_GUILD_LEFT),
+            On<&CRegistrar::UpdateAcceptButton>(UI_MSG_GOLD_CHANGED), CVnPage::Messages(),
+        };
+    }
+
     void OnCreate(FrameArg param) override {
         m_price = param.Ref<const VendorOffer>().price;
         m_request.Listen(frame, VENDOR_GUILD_REGISTER, NOTICE, 0);
@@ -50,7 +57,7 @@ public:
 
     // The page shows the form to players without a guild, and a text to others. The player may join or leave a guild
     // while it is open.
-    void OnResult(const VendorMsg& answer) {
+    void OnResult(const VendorMsg& answer) override {
         if (IsFormShown())
             m_request.OnResult(answer, GetFieldText(NAME).c_str());
         UpdateAcceptButton();
@@ -118,13 +125,6 @@ private:
     }
 
     u32 m_price = 0;
-
-public:
-    static constexpr UiMessages MESSAGES = {
-        On<&CRegistrar::OnResult>(UI_MSG_VENDOR_RESULT), On<&CRegistrar::OnGuildJoined>(UI_MSG_GUILD_JOINED),
-        On<&CRegistrar::OnGuildLeft>(UI_MSG_GUILD_LEFT), On<&CRegistrar::UpdateAcceptButton>(UI_MSG_GOLD_CHANGED),
-        CVnPage::MESSAGES,
-    };
 };
 
 }  // namespace

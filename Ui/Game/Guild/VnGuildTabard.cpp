@@ -58,6 +58,12 @@ constexpr f32 TILE_SIZE = 64;
 // A tile that shows one emblem. Create parameter: the emblem's index.
 class CTile : public CUiPage {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CTile::SetSelected<true>>(CTL_ITEM_SELECTED), On<&CTile::SetSelected<false>>(CTL_ITEM_DESELECTED),
+        };
+    }
+
     void OnCreate(FrameArg param) override { m_file = ConstGuildGetEmblem(param.U32()); }
     void OnMeasure(const FrameMeasureMsg& measure) override { *measure.size = {TILE_SIZE, TILE_SIZE}; }
     void OnMouseDown(const FrameMouseMsg& press) override { FrameClickNotify(frame, press); }
@@ -66,9 +72,6 @@ public:
         m_isSelected = IsSelected;
         FrameInvalidate(frame);
     }
-    static constexpr UiMessages MESSAGES = {
-        On<&CTile::SetSelected<true>>(CTL_ITEM_SELECTED), On<&CTile::SetSelected<false>>(CTL_ITEM_DESELECTED),
-    };
 
     void OnContentBuilt(const FrameContentMsg& content) override {
         constexpr UiSheet sheet = {VN_FILE_EMBLEM_TILE, {256, 64}, {64, 64}};
@@ -275,6 +278,13 @@ private:
 
 class CDesigner : public CVnPage {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CDesigner::OnGuildChanged>(UI_MSG_GUILD_JOINED, UI_MSG_GUILD_LEFT),
+            On<&CDesigner::UpdateAcceptButton>(UI_MSG_GUILD_RANK_CHANGED, UI_MSG_GOLD_CHANGED), CVnPage::Messages(),
+        };
+    }
+
     void OnCreate(FrameArg param) override {
         m_price = param.Ref<const VendorOffer>().price;
         m_request.Listen(frame, VENDOR_GUILD_CAPE, NOTICE, 0);
@@ -399,13 +409,6 @@ private:
     u32 m_price = 0;
     GuildTabard m_design = {};
     bool m_isZoomed = false;
-
-public:
-    static constexpr UiMessages MESSAGES = {
-        On<&CDesigner::OnGuildChanged>(UI_MSG_GUILD_JOINED, UI_MSG_GUILD_LEFT),
-        On<&CDesigner::UpdateAcceptButton>(UI_MSG_GUILD_RANK_CHANGED, UI_MSG_GOLD_CHANGED),
-        CVnPage::MESSAGES,
-    };
 };
 
 }  // namespace

@@ -96,6 +96,23 @@ constexpr u32 GROUP_TITLES[] = {69095, 70159, 70160, 70161, 70162, 69096};
 // A group of links. It is hidden while it is empty.
 class CHelpEntryGroupFrame final : public CUiPage {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CHelpEntryGroupFrame::UpdateLinksOf<QUESTS>>(UI_MSG_QUEST_ADDED, UI_MSG_QUEST_REMOVED,
+                                                             UI_MSG_OBJECTIVE_ADDED),
+            On<&CHelpEntryGroupFrame::UpdateLinksOf<GUILDS>>(UI_MSG_ALLIANCE_ADDED, UI_MSG_ALLIANCE_REMOVED,
+                                                             UI_MSG_ALLIANCE_CLEARED, UI_MSG_GUILD_JOINED,
+                                                             UI_MSG_GUILD_LEFT, UI_MSG_GUILD_READY,
+                                                             UI_MSG_GUILD_RECORD_ADDED, UI_MSG_GUILD_RECORD_CHANGED,
+                                                             UI_MSG_GUILD_INVITATION_ADDED,
+                                                             UI_MSG_GUILD_INVITATION_REMOVED),
+            On<&CHelpEntryGroupFrame::UpdateLinksOf<VISITED_MAPS>>(UI_MSG_RECENT_MAPS_CHANGED),
+            On<&CHelpEntryGroupFrame::UpdateLinksOf<RECENT_SKILLS>>(UI_MSG_RECENT_SKILLS_CHANGED),
+            On<&CHelpEntryGroupFrame::UpdateLinksOf<RECENT_SKILLS, OWN_SKILLS>>(UI_MSG_SKILLBAR_CHANGED),
+            On<&CHelpEntryGroupFrame::UpdateLinksOf<OWN_SKILLS>>(UI_MSG_AGENT_PROFESSION_RECORD),
+        };
+    }
+
     void OnCreate(FrameArg param) override {
         m_kind = GroupKind(param.U32());
         if (m_kind != GENERAL) {
@@ -143,21 +160,6 @@ public:
         if (((m_kind == Kinds) || ...))
             UpdateLinks();
     }
-
-    static constexpr UiMessages MESSAGES = {
-        On<&CHelpEntryGroupFrame::UpdateLinksOf<QUESTS>>(UI_MSG_QUEST_ADDED, UI_MSG_QUEST_REMOVED,
-                                                         UI_MSG_OBJECTIVE_ADDED),
-        On<&CHelpEntryGroupFrame::UpdateLinksOf<GUILDS>>(UI_MSG_ALLIANCE_ADDED, UI_MSG_ALLIANCE_REMOVED,
-                                                         UI_MSG_ALLIANCE_CLEARED, UI_MSG_GUILD_JOINED,
-                                                         UI_MSG_GUILD_LEFT, UI_MSG_GUILD_READY,
-                                                         UI_MSG_GUILD_RECORD_ADDED, UI_MSG_GUILD_RECORD_CHANGED,
-                                                         UI_MSG_GUILD_INVITATION_ADDED,
-                                                         UI_MSG_GUILD_INVITATION_REMOVED),
-        On<&CHelpEntryGroupFrame::UpdateLinksOf<VISITED_MAPS>>(UI_MSG_RECENT_MAPS_CHANGED),
-        On<&CHelpEntryGroupFrame::UpdateLinksOf<RECENT_SKILLS>>(UI_MSG_RECENT_SKILLS_CHANGED),
-        On<&CHelpEntryGroupFrame::UpdateLinksOf<RECENT_SKILLS, OWN_SKILLS>>(UI_MSG_SKILLBAR_CHANGED),
-        On<&CHelpEntryGroupFrame::UpdateLinksOf<OWN_SKILLS>>(UI_MSG_AGENT_PROFESSION_RECORD),
-    };
 
 private:
     enum : u32 { HEADER, LIST };

@@ -18,6 +18,12 @@ enum : u32 { CELL_FRAME = 0, CELL_FRAME_BRIGHT = 2, CELL_COLOR = 3 };
 class CSwatch : public CUiPage {
 public:
     static constexpr UiBase BASE = {CtlBtnProc, CTL_BTN_RADIO | CTL_BTN_BACKGROUND | CTL_BTN_NO_LABEL};
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CSwatch::SuppressDefault>(FRAME_MSG_DRAW_PART, FRAME_MSG_GET_INSETS),
+        };
+    }
+
     void OnCreate(FrameArg) override {
         const HFrame mark =
             FrameCreate(frame, FRAME_STYLE_HIDDEN | FRAME_STYLE_FILL, CHILD_MARK, UiCtlAnimSelectionProc);
@@ -62,7 +68,6 @@ public:
     }
     // A swatch has none of the parts of a normal button, and no insets.
     intptr_t SuppressDefault() { return 0; }
-    static constexpr UiMessages MESSAGES = {On<&CSwatch::SuppressDefault>(FRAME_MSG_DRAW_PART, FRAME_MSG_GET_INSETS)};
 
 private:
     static constexpr u32 CHILD_MARK = 0;
@@ -86,6 +91,13 @@ private:
 
 class CColorPick : public CUiPage {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CColorPick::GetSelected>(COLOR_PICK_GET_SELECTED), On<&CColorPick::Select>(COLOR_PICK_SELECT),
+            On<&CColorPick::SetColors>(COLOR_PICK_SET_COLORS),
+        };
+    }
+
     void OnCreate(FrameArg param) override {
         m_settings = param.Ref<ColorPickCreateRecord>();
         for (u32 i = 0; i < m_settings.count; ++i)
@@ -131,10 +143,6 @@ public:
             Send(i, CTL_BTN_SET_CHECKED, i == record.selected);
         }
     }
-    static constexpr UiMessages MESSAGES = {
-        On<&CColorPick::GetSelected>(COLOR_PICK_GET_SELECTED), On<&CColorPick::Select>(COLOR_PICK_SELECT),
-        On<&CColorPick::SetColors>(COLOR_PICK_SET_COLORS),
-    };
 
 private:
     ColorTransform GetTransform(u32 color) const {

@@ -71,6 +71,13 @@ u32 GetCoveringSlots(u32 slot) {
 class CDyeSlot : public CUiCtl {
 public:
     static constexpr UiBase BASE = {GmCtlItemImageProc};
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CDyeSlot::OnDragEnd>(FRAME_MSG_DRAG_END), On<&CDyeSlot::OnDragOver>(FRAME_MSG_DRAG_OVER),
+            On<&CDyeSlot::OnDropTarget>(FRAME_MSG_DROP_TARGET), On<&CDyeSlot::OnDrop>(FRAME_MSG_DROP),
+        };
+    }
+
     void OnCreate(FrameArg) override {
         FrameSetMouseFlags(frame, FRAME_MOUSE_DROP, 0);
         SetHighlighted(false);
@@ -97,10 +104,6 @@ public:
         SetHighlighted(false);
         FrameNotifyParent(frame, NOTIFY_ITEM, GmItemGetDragged(drag));
     }
-    static constexpr UiMessages MESSAGES = {
-        On<&CDyeSlot::OnDragEnd>(FRAME_MSG_DRAG_END), On<&CDyeSlot::OnDragOver>(FRAME_MSG_DRAG_OVER),
-        On<&CDyeSlot::OnDropTarget>(FRAME_MSG_DROP_TARGET), On<&CDyeSlot::OnDrop>(FRAME_MSG_DROP),
-    };
 
 private:
     void SetHighlighted(bool isHighlighted) {
@@ -131,6 +134,8 @@ intptr_t TargetProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
 
 class CDye : public CUiPage {
 public:
+    static constexpr auto Messages() { return UiMessages{On<&CDye::OnItemLost>(UI_MSG_ITEM_LOST)}; }
+
     void OnCreate(FrameArg param) override {
         constexpr u32 textApply = 56283;
         constexpr const char16_t* names[DYE_SLOTS] = {u"Dye1", u"Dye2", u"Dye3", u"Dye4"};
@@ -173,7 +178,6 @@ public:
             m_target = 0;
         Refresh();
     }
-    static constexpr UiMessages MESSAGES = {On<&CDye::OnItemLost>(UI_MSG_ITEM_LOST)};
 
 private:
     enum : u32 { CHILD_APPLY, CHILD_CANCEL, CHILD_DYES, CHILD_PREVIEW = 6, CHILD_WARNING };

@@ -35,6 +35,13 @@ protected:
 // A coin. With the style GOLD_CARRIED or GOLD_STORED, the player can drag that gold out of it.
 class CCoin : public CCoinImage {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CCoin::OnDragMove>(FRAME_MSG_DRAG_MOVE), On<&CCoin::OnDragEnd>(FRAME_MSG_DRAG_END),
+            On<&CCoin::UpdateCursor>(UI_MSG_GOLD_CHANGED, UI_MSG_STORED_GOLD_CHANGED),
+        };
+    }
+
     void OnCreate(FrameArg param) override {
         constexpr u32 textPlatinum = 766, textGold = 765;
         CCoinImage::OnCreate(param);
@@ -68,10 +75,6 @@ public:
         if (FrameIsEnabled(frame))
             GmItemShowGrabCursor(frame, HasGold());
     }
-    static constexpr UiMessages MESSAGES = {
-        On<&CCoin::OnDragMove>(FRAME_MSG_DRAG_MOVE), On<&CCoin::OnDragEnd>(FRAME_MSG_DRAG_END),
-        On<&CCoin::UpdateCursor>(UI_MSG_GOLD_CHANGED, UI_MSG_STORED_GOLD_CHANGED),
-    };
 
 private:
     bool HasGold() const {
@@ -83,6 +86,13 @@ private:
 
 class CGold : public CUiPage {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CGold::SetAmount>(GOLD_SET),
+            On<&CGold::OnGoldChanged>(UI_MSG_GOLD_CHANGED, UI_MSG_STORED_GOLD_CHANGED, UI_MSG_INVENTORY_READY),
+        };
+    }
+
     void OnCreate(FrameArg) override {
         constexpr u32 textGold = 31685;
         ASSERT(!HasStyle(GOLD_PRICE) || !HasStyle(GOLD_PRICE_WITH_STORED));
@@ -148,10 +158,6 @@ public:
         else
             SetAmount(m_amount);                    // the player may be able to pay it now
     }
-    static constexpr UiMessages MESSAGES = {
-        On<&CGold::SetAmount>(GOLD_SET),
-        On<&CGold::OnGoldChanged>(UI_MSG_GOLD_CHANGED, UI_MSG_STORED_GOLD_CHANGED, UI_MSG_INVENTORY_READY),
-    };
 
 private:
     enum : u32 { CHILD_GOLD_COIN, CHILD_PLATINUM_COIN, CHILD_GOLD, CHILD_PLATINUM, CHILD_LABEL };
@@ -190,6 +196,17 @@ private:
 
 class CGoldEdit : public CUiPage {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CGoldEdit::OnNotify>(FRAME_MSG_CHILD_NOTIFY), On<&CGoldEdit::OnFocus>(FRAME_MSG_FOCUS),
+            On<&CGoldEdit::FollowGold>(GOLD_EDIT_FOLLOW), On<&CGoldEdit::Get>(GOLD_EDIT_GET),
+            On<&CGoldEdit::GetLimit>(GOLD_EDIT_GET_LIMIT), On<&CGoldEdit::SetAmount>(GOLD_EDIT_SET),
+            On<&CGoldEdit::SetToLimit>(GOLD_EDIT_SET_TO_LIMIT), On<&CGoldEdit::SetLimit>(GOLD_EDIT_SET_LIMIT),
+            On<&CGoldEdit::SetMinimum>(GOLD_EDIT_SET_MINIMUM),
+            On<&CGoldEdit::OnGoldChanged>(UI_MSG_GOLD_CHANGED, UI_MSG_STORED_GOLD_CHANGED),
+        };
+    }
+
     void OnCreate(FrameArg) override {
         constexpr u32 platinumDigits = 4, goldDigits = 3, terminator = 1;
         UiEditAcceptOnlyDigits(AddEdit(CHILD_PLATINUM, platinumDigits + terminator, 0, u"EditPlat"));
@@ -249,14 +266,6 @@ public:
     void SetToLimit() { SetAmount(m_limit); }
     void SetLimit(u32 limit) { m_limit = limit; SetAmount(m_amount); }
     void SetMinimum(u32 minimum) { m_minimum = minimum; SetAmount(m_amount); }
-    static constexpr UiMessages MESSAGES = {
-        On<&CGoldEdit::OnNotify>(FRAME_MSG_CHILD_NOTIFY), On<&CGoldEdit::OnFocus>(FRAME_MSG_FOCUS),
-        On<&CGoldEdit::FollowGold>(GOLD_EDIT_FOLLOW), On<&CGoldEdit::Get>(GOLD_EDIT_GET),
-        On<&CGoldEdit::GetLimit>(GOLD_EDIT_GET_LIMIT), On<&CGoldEdit::SetAmount>(GOLD_EDIT_SET),
-        On<&CGoldEdit::SetToLimit>(GOLD_EDIT_SET_TO_LIMIT), On<&CGoldEdit::SetLimit>(GOLD_EDIT_SET_LIMIT),
-        On<&CGoldEdit::SetMinimum>(GOLD_EDIT_SET_MINIMUM),
-        On<&CGoldEdit::OnGoldChanged>(UI_MSG_GOLD_CHANGED, UI_MSG_STORED_GOLD_CHANGED),
-    };
 
 private:
     enum : u32 {

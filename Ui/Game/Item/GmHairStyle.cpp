@@ -109,6 +109,13 @@ u32 WithVisibleHair(u32 appearance) {
 
 class CHairStyle : public CUiPage {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CHairStyle::ShowAvailableUses>(UI_MSG_ACCOUNT_FEATURE_CHANGED),
+            On<&CHairStyle::OnEquipmentChanged>(UI_MSG_ITEM_EQUIPPED, UI_MSG_ITEM_UNEQUIPPED),
+        };
+    }
+
     void OnCreate(FrameArg) override {
         constexpr u32 textApply = 87740, textRandom = 34, textOtherSex = 84439, textShowHelm = 84440;
         m_original = StylistGetOwnAppearance();
@@ -176,10 +183,6 @@ public:
                          TextEncodeIdArgs(text, {{TextNum1, appearanceUses}, {TextNum2, bodyUses}}));
         ShowCost();
     }
-    static constexpr UiMessages MESSAGES = {
-        On<&CHairStyle::ShowAvailableUses>(UI_MSG_ACCOUNT_FEATURE_CHANGED),
-        On<&CHairStyle::OnEquipmentChanged>(UI_MSG_ITEM_EQUIPPED, UI_MSG_ITEM_UNEQUIPPED),
-    };
 
 private:
     enum : u32 {

@@ -9,6 +9,13 @@ namespace {
 class CItemSplit : public CUiPage {
 public:
     static constexpr UiBase BASE = {CtlDefProc, ITEM_STYLE_PROMPT};
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CItemSplit::OnItemChanged>(UI_MSG_ITEM_CHANGED), On<&CItemSplit::OnItemLost>(UI_MSG_ITEM_LOST),
+            On<&CItemSplit::GetTarget>(ITEM_SPLIT_GET_TARGET), On<&CItemSplit::SetTarget>(ITEM_SPLIT_SET_TARGET),
+        };
+    }
+
     void OnCreate(FrameArg param) override {
         constexpr u32 maxDigits = 6, terminator = 1;
         const auto& record = param.Ref<ItemSplitRecord>();
@@ -48,10 +55,6 @@ public:
     }
     void GetTarget(FrameArg, ItemSplitTarget& target) { target = m_target; }
     void SetTarget(const ItemSplitTarget& target) { m_target = target; }
-    static constexpr UiMessages MESSAGES = {
-        On<&CItemSplit::OnItemChanged>(UI_MSG_ITEM_CHANGED), On<&CItemSplit::OnItemLost>(UI_MSG_ITEM_LOST),
-        On<&CItemSplit::GetTarget>(ITEM_SPLIT_GET_TARGET), On<&CItemSplit::SetTarget>(ITEM_SPLIT_SET_TARGET),
-    };
 
 private:
     enum : u32 { CHILD_PROMPT, CHILD_EDIT, CHILD_SPINNER, CHILD_OK, CHILD_MAXIMUM, CHILD_CANCEL };

@@ -96,6 +96,13 @@ private:
 
 class CMercenaryRoster : public CUiPage {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CMercenaryRoster::Refresh>(UI_MSG_ACCOUNT_FEATURE_CHANGED, UI_MSG_HERO_ADDED, UI_MSG_HERO_APPEARANCE),
+            On<&CMercenaryRoster::ShowSelected>(UI_MSG_ITEM_EQUIPPED, UI_MSG_ITEM_UNEQUIPPED),
+        };
+    }
+
     void OnCreate(FrameArg) override {
         constexpr u32 textEnlist = 93650, textDismiss = 93651;
         // This window uses the form of the hairstyle window, so its controls have the same names as those of that
@@ -173,10 +180,6 @@ public:
         }
         ShowSelected();
     }
-    static constexpr UiMessages MESSAGES = {
-        On<&CMercenaryRoster::Refresh>(UI_MSG_ACCOUNT_FEATURE_CHANGED, UI_MSG_HERO_ADDED, UI_MSG_HERO_APPEARANCE),
-        On<&CMercenaryRoster::ShowSelected>(UI_MSG_ITEM_EQUIPPED, UI_MSG_ITEM_UNEQUIPPED),
-    };
 
 private:
     enum : u32 {

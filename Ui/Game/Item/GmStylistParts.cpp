@@ -15,6 +15,8 @@ namespace {
 class CPortrait : public CUiCtl {
 public:
     static constexpr UiBase BASE = {GmDollProc, DOLL_GLOW};
+    static constexpr auto Messages() { return UiMessages{On<&CPortrait::Measure>(FRAME_MSG_MEASURE)}; }
+
     void OnContentBuilt(const FrameContentMsg& content) override {
         constexpr u32 layer = 9;
         if (!UiIsBuilding(content, layer))
@@ -34,7 +36,6 @@ public:
         FrameSendMessage(frame, DOLL_SET_GLOW, &glow);
     }
     intptr_t Measure(const FrameMeasureMsg& measure) { return *measure.size = {84, 84}, 0; }
-    static constexpr UiMessages MESSAGES = {On<&CPortrait::Measure>(FRAME_MSG_MEASURE)};
 
 private:
     static constexpr f32 FADE_SECONDS = 1;
@@ -53,6 +54,14 @@ private:
 
 class COptions : public CUiPage {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&COptions::SetCount>(STYLIST_OPTIONS_SET_COUNT), On<&COptions::Select>(STYLIST_OPTIONS_SELECT),
+            On<&COptions::GetTile>(STYLIST_OPTIONS_GET_TILE),
+            On<&COptions::ScrollToSelected>(STYLIST_OPTIONS_SCROLL_TO_SELECTED),
+        };
+    }
+
     void OnCreate(FrameArg param) override {
         m_zoomPreset = param.U32();
         const CtlContent list = {0, CtlFrameListProc};
@@ -92,11 +101,6 @@ public:
     intptr_t GetTile(u32 index, FrameArg b) { return CtlAnswer(b, CtlFrameListGetItem(Child(CHILD_VIEW), index)); }
     // Scrolls when the next frame is drawn, because the tiles have no positions before that.
     void ScrollToSelected() { RegisterMessages({FRAME_MSG_DRAW}); }
-    static constexpr UiMessages MESSAGES = {
-        On<&COptions::SetCount>(STYLIST_OPTIONS_SET_COUNT), On<&COptions::Select>(STYLIST_OPTIONS_SELECT),
-        On<&COptions::GetTile>(STYLIST_OPTIONS_GET_TILE),
-        On<&COptions::ScrollToSelected>(STYLIST_OPTIONS_SCROLL_TO_SELECTED),
-    };
 
 private:
     static constexpr u32 CHILD_VIEW = 0;

@@ -14,6 +14,8 @@ namespace {
 class CTip : public CUiPage {
 public:
     static constexpr UiBase BASE = {UiCtlTipProc};
+    static constexpr auto Messages() { return UiMessages{On<&CTip::OnItemChanged>(UI_MSG_ITEM_CHANGED)}; }
+
     void OnCreate(FrameArg param) override {
         ASSERT(param);
         m_record = param;
@@ -23,7 +25,6 @@ public:
         if (ShowsItem(event.item))
             Fill();
     }
-    static constexpr UiMessages MESSAGES = {On<&CTip::OnItemChanged>(UI_MSG_ITEM_CHANGED)};
 
 protected:
     enum : u32 { CHILD_BODY, CHILD_TITLE, CHILD_SECOND_BODY, CHILD_SECOND_TITLE };      // a title is its body's id + 1

@@ -61,6 +61,18 @@ const char16_t* GetWarning(const TradeOffer& offer) {
 class CTrade : public CUiPage {
 public:
     static constexpr UiBase BASE = UI_DIALOG;
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CTrade::Agree>(TRADE_WINDOW_AGREE), On<&CTrade::IsOpen>(TRADE_WINDOW_IS_OPEN),
+            On<&CTrade::GetPartner>(TRADE_WINDOW_GET_PARTNER), On<&CTrade::OnEnded>(UI_MSG_TRADE_ENDED),
+            On<&CTrade::OnCompleted>(UI_MSG_TRADE_COMPLETED), On<&CTrade::OnPartnerOffer>(UI_MSG_TRADE_PARTNER_OFFER),
+            On<&CTrade::OnPartnerChanges>(UI_MSG_TRADE_PARTNER_CHANGES),
+            On<&CTrade::OnPartnerStatus>(UI_MSG_TRADE_PARTNER_STATUS), On<&CTrade::OnNotice>(UI_MSG_TRADE_NOTICE),
+            On<&CTrade::OnLocked>(UI_MSG_TRADE_LOCKED), On<&CTrade::OnDone>(UI_MSG_TRADE_DONE),
+            On<&CTrade::OnRefused>(UI_MSG_TRADE_REFUSED),
+        };
+    }
+
     // If the partner asks to trade, the window begins with that question. Otherwise it shows the offers immediately.
     void OnCreate(FrameArg param) override {
         constexpr u32 textTitle = 1099, textWantsToTrade = 1108, textView = 1109, textDecline = 19;
@@ -159,15 +171,6 @@ public:
         m_isSubmitted = TrdCliHasSubmitted();
         OnDone();
     }
-    static constexpr UiMessages MESSAGES = {
-        On<&CTrade::Agree>(TRADE_WINDOW_AGREE), On<&CTrade::IsOpen>(TRADE_WINDOW_IS_OPEN),
-        On<&CTrade::GetPartner>(TRADE_WINDOW_GET_PARTNER), On<&CTrade::OnEnded>(UI_MSG_TRADE_ENDED),
-        On<&CTrade::OnCompleted>(UI_MSG_TRADE_COMPLETED), On<&CTrade::OnPartnerOffer>(UI_MSG_TRADE_PARTNER_OFFER),
-        On<&CTrade::OnPartnerChanges>(UI_MSG_TRADE_PARTNER_CHANGES),
-        On<&CTrade::OnPartnerStatus>(UI_MSG_TRADE_PARTNER_STATUS), On<&CTrade::OnNotice>(UI_MSG_TRADE_NOTICE),
-        On<&CTrade::OnLocked>(UI_MSG_TRADE_LOCKED), On<&CTrade::OnDone>(UI_MSG_TRADE_DONE),
-        On<&CTrade::OnRefused>(UI_MSG_TRADE_REFUSED),
-    };
 
 private:
     enum : u32 {

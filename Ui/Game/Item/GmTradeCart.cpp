@@ -17,6 +17,14 @@ enum : u32 {                                        // from a slot to its cart; 
 class CCartSlot : public CUiCtl {
 public:
     static constexpr UiBase BASE = {GmCtlItemImageProc};
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CCartSlot::OnDragMove>(FRAME_MSG_DRAG_MOVE), On<&CCartSlot::OnDragEnd>(FRAME_MSG_DRAG_END),
+            On<&CCartSlot::OnDragOver>(FRAME_MSG_DRAG_OVER), On<&CCartSlot::OnDropTarget>(FRAME_MSG_DROP_TARGET),
+            On<&CCartSlot::OnDrop>(FRAME_MSG_DROP),
+        };
+    }
+
     void OnCreate(FrameArg) override {
         FrameSetMouseFlags(frame, FRAME_MOUSE_DROP, 0);
         SetImageFlags(0);
@@ -60,11 +68,6 @@ public:
         SetImageFlags(0);
         FrameNotifyParent(frame, SLOT_NOTIFY_DROPPED, GmItemGetDragged(drag));
     }
-    static constexpr UiMessages MESSAGES = {
-        On<&CCartSlot::OnDragMove>(FRAME_MSG_DRAG_MOVE), On<&CCartSlot::OnDragEnd>(FRAME_MSG_DRAG_END),
-        On<&CCartSlot::OnDragOver>(FRAME_MSG_DRAG_OVER), On<&CCartSlot::OnDropTarget>(FRAME_MSG_DROP_TARGET),
-        On<&CCartSlot::OnDrop>(FRAME_MSG_DROP),
-    };
 
 private:
     u32 GetItem() const { return u32(CtlQuery(frame, ITEM_IMAGE_GET_ITEM)); }
@@ -80,6 +83,14 @@ private:
 // The child id of a slot is the slot's number.
 class CCart : public CUiPage {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CCart::OnNotify>(FRAME_MSG_CHILD_NOTIFY), On<&CCart::Set>(TRADE_CART_SET),
+            On<&CCart::Lock>(TRADE_CART_LOCK), On<&CCart::OnItemRemoved>(UI_MSG_ITEM_REMOVED),
+            On<&CCart::Summarize>(UI_MSG_ITEM_CHANGED),
+        };
+    }
+
     void OnCreate(FrameArg) override {
         FrameCreate(frame, SIZES, CHILD_SUMMARY, CtlTextMlProc);
         for (u32 slot = 0; slot < TRADE_OFFER_SLOTS; ++slot)
@@ -140,11 +151,6 @@ public:
         if (!IsCarried(event.item))
             Remove(event.item);
     }
-    static constexpr UiMessages MESSAGES = {
-        On<&CCart::OnNotify>(FRAME_MSG_CHILD_NOTIFY), On<&CCart::Set>(TRADE_CART_SET),
-        On<&CCart::Lock>(TRADE_CART_LOCK), On<&CCart::OnItemRemoved>(UI_MSG_ITEM_REMOVED),
-        On<&CCart::Summarize>(UI_MSG_ITEM_CHANGED),
-    };
 
 private:
     enum : u32 { CHILD_SUMMARY = TRADE_OFFER_SLOTS, CHILD_PROMPT };

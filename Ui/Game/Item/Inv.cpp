@@ -15,6 +15,15 @@ namespace {
 // The child id of a bag's view is the bag's index.
 class CInventory : public CUiPage {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CInventory::OnDragOver>(FRAME_MSG_DRAG_OVER), On<&CInventory::OnAllBagsOpened>(INV_ALL_BAGS_OPENED),
+            On<&CInventory::ShowPreferredBag>(INV_ALL_BAGS_CLOSED), On<&CInventory::OnShowBag>(INV_SHOW_BAG),
+            On<&CInventory::OnToggleBag>(INV_TOGGLE_BAG), On<&CInventory::OnBagRemoved>(UI_MSG_BAG_REMOVED),
+            On<&CInventory::OnBagsExchanged>(UI_MSG_BAGS_EXCHANGED),
+        };
+    }
+
     void OnCreate(FrameArg) override {
         FrameSetMouseFlags(frame, FRAME_MOUSE_DROP, 0);
         FrameCreate(frame, SIZES, CHILD_BAGS, InvBagsProc);
@@ -91,12 +100,6 @@ public:
         OnBagRemoved(event);
         OnBagRemoved({event.inventory, event.value});
     }
-    static constexpr UiMessages MESSAGES = {
-        On<&CInventory::OnDragOver>(FRAME_MSG_DRAG_OVER), On<&CInventory::OnAllBagsOpened>(INV_ALL_BAGS_OPENED),
-        On<&CInventory::ShowPreferredBag>(INV_ALL_BAGS_CLOSED), On<&CInventory::OnShowBag>(INV_SHOW_BAG),
-        On<&CInventory::OnToggleBag>(INV_TOGGLE_BAG), On<&CInventory::OnBagRemoved>(UI_MSG_BAG_REMOVED),
-        On<&CInventory::OnBagsExchanged>(UI_MSG_BAGS_EXCHANGED),
-    };
 
 private:
     enum : u32 { CHILD_BAGS = 6, CHILD_EQUIPMENT, CHILD_DIVIDER, CHILD_ROSTER };

@@ -21,6 +21,13 @@ namespace {
 // Items that the player hasn't accepted yet. The child id of a slot is the slot's number plus 1.
 class CAuxiliary : public CUiPage {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CAuxiliary::Refresh>(UI_MSG_ITEM_ADDED, UI_MSG_ITEMS_ARRANGED),
+            On<&CAuxiliary::OnItemRemoved>(UI_MSG_ITEM_REMOVED),
+        };
+    }
+
     void OnCreate(FrameArg) override {
         constexpr u32 textAcceptAll = 803;
         m_slotCount = ItCliGetBagSize(BAG_AUXILIARY);
@@ -55,10 +62,6 @@ public:
         if (event.bag == BAG_AUXILIARY && !ItCliGetBagItemCount(BAG_AUXILIARY))
             FrameDestroy(frame);
     }
-    static constexpr UiMessages MESSAGES = {
-        On<&CAuxiliary::Refresh>(UI_MSG_ITEM_ADDED, UI_MSG_ITEMS_ARRANGED),
-        On<&CAuxiliary::OnItemRemoved>(UI_MSG_ITEM_REMOVED),
-    };
 
 private:
     static constexpr u32 CHILD_ACCEPT = 0;
@@ -85,6 +88,14 @@ u32 CountOwnedPanes() {
 // Added to a tab: draws an icon in place of the label. An item that is dropped on the tab is moved to its page.
 class CStorageTab : public CUiCtl {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CStorageTab::Measure>(FRAME_MSG_MEASURE), On<&CStorageTab::GetInsets>(FRAME_MSG_GET_INSETS),
+            On<&CStorageTab::OnDragOver>(FRAME_MSG_DRAG_OVER), On<&CStorageTab::OnDropTarget>(FRAME_MSG_DROP_TARGET),
+            On<&CStorageTab::OnDrop>(FRAME_MSG_DROP),
+        };
+    }
+
     void OnCreate(FrameArg) override { FrameSetMouseFlags(frame, FRAME_MOUSE_DROP, 0); }
     void OnContentBuilt(const FrameContentMsg& content) override {
         constexpr u32 layer = 5;
@@ -126,11 +137,6 @@ public:
         if (FrameIsValid(page))
             FrameSendMessage(page, INV_BAG_MOVE_ITEM, &drop);
     }
-    static constexpr UiMessages MESSAGES = {
-        On<&CStorageTab::Measure>(FRAME_MSG_MEASURE), On<&CStorageTab::GetInsets>(FRAME_MSG_GET_INSETS),
-        On<&CStorageTab::OnDragOver>(FRAME_MSG_DRAG_OVER), On<&CStorageTab::OnDropTarget>(FRAME_MSG_DROP_TARGET),
-        On<&CStorageTab::OnDrop>(FRAME_MSG_DROP),
-    };
 
 private:
     // The page for materials takes nothing else.
@@ -143,6 +149,16 @@ private:
 
 class CStorage : public CUiPage {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CStorage::OnBagChanged>(UI_MSG_BAG_ADDED, UI_MSG_BAG_REMOVED),
+            On<&CStorage::OnBagsExchanged>(UI_MSG_BAGS_EXCHANGED), On<&CStorage::OnBagResized>(UI_MSG_BAG_RESIZED),
+            On<&CStorage::RecreateTabs>(UI_MSG_ACCOUNT_FEATURE_CHANGED, UI_MSG_ACCOUNT_CAMPAIGNS),
+            On<&CStorage::OnDragOver>(FRAME_MSG_DRAG_OVER), On<&CStorage::OnDrop>(FRAME_MSG_DROP),
+            On<&CStorage::UpdateButtons>(UI_MSG_GOLD_CHANGED, UI_MSG_STORED_GOLD_CHANGED),
+        };
+    }
+
     void OnCreate(FrameArg param) override {
         constexpr u32 hasMaterials = 0x1, hasExtraPane = 0x2, textDeposit = 796, textWithdraw = 799;
         const u32 flags = param.Ref<ServiceMsg>().flags;
@@ -208,13 +224,6 @@ public:
         AddTabs();
         Rearrange();
     }
-    static constexpr UiMessages MESSAGES = {
-        On<&CStorage::OnBagChanged>(UI_MSG_BAG_ADDED, UI_MSG_BAG_REMOVED),
-        On<&CStorage::OnBagsExchanged>(UI_MSG_BAGS_EXCHANGED), On<&CStorage::OnBagResized>(UI_MSG_BAG_RESIZED),
-        On<&CStorage::RecreateTabs>(UI_MSG_ACCOUNT_FEATURE_CHANGED, UI_MSG_ACCOUNT_CAMPAIGNS),
-        On<&CStorage::OnDragOver>(FRAME_MSG_DRAG_OVER), On<&CStorage::OnDrop>(FRAME_MSG_DROP),
-        On<&CStorage::UpdateButtons>(UI_MSG_GOLD_CHANGED, UI_MSG_STORED_GOLD_CHANGED),
-    };
 
 private:
     enum : u32 { CHILD_TABS, CHILD_GOLD, CHILD_DEPOSIT, CHILD_WITHDRAW, CHILD_DEPOSIT_AMOUNT, CHILD_WITHDRAW_AMOUNT };

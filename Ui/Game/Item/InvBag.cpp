@@ -105,6 +105,15 @@ constexpr f32 NO_ROWS_HEIGHT = 1;
 // The child id of a slot is the slot's number.
 class CBag : public CUiPage {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CBag::MoveItemHere>(INV_BAG_MOVE_ITEM), On<&CBag::OnResized>(UI_MSG_BAG_RESIZED),
+            On<&CBag::OnRemoved>(UI_MSG_BAG_REMOVED), On<&CBag::OnExchanged>(UI_MSG_BAGS_EXCHANGED),
+            On<&CBag::Refresh>(UI_MSG_BAG_REPLACED, UI_MSG_ITEM_ADDED, UI_MSG_ITEM_REMOVED, UI_MSG_ITEM_CHANGED,
+                               UI_MSG_ITEMS_ARRANGED, UI_MSG_ITEM_OFFERED, UI_MSG_ITEM_WITHDRAWN),
+        };
+    }
+
     void OnCreate(FrameArg param) override {
         m_bag = param.U32();
         UiIgnoreMouse(frame);
@@ -203,12 +212,6 @@ public:
     void MoveItemHere(const InvDrop& drop) {
         GmItemRequestMove(drop.item, m_bag, BAG_ANY_SLOT, drop.isSplit);
     }
-    static constexpr UiMessages MESSAGES = {
-        On<&CBag::MoveItemHere>(INV_BAG_MOVE_ITEM), On<&CBag::OnResized>(UI_MSG_BAG_RESIZED),
-        On<&CBag::OnRemoved>(UI_MSG_BAG_REMOVED), On<&CBag::OnExchanged>(UI_MSG_BAGS_EXCHANGED),
-        On<&CBag::Refresh>(UI_MSG_BAG_REPLACED, UI_MSG_ITEM_ADDED, UI_MSG_ITEM_REMOVED, UI_MSG_ITEM_CHANGED,
-                           UI_MSG_ITEMS_ARRANGED, UI_MSG_ITEM_OFFERED, UI_MSG_ITEM_WITHDRAWN),
-    };
 
 private:
     static constexpr f32 MARGIN = 4;
@@ -293,6 +296,14 @@ FrameSize MeasureBags(HFrame list, FrameSize available) { return ArrangeBags(lis
 
 class CAllBags : public CUiPage {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CAllBags::Rebuild>(UI_MSG_BAG_ADDED, UI_MSG_BAGS_EXCHANGED, UI_MSG_BAG_REMOVED, UI_MSG_BAG_RESIZED,
+                                   UI_MSG_INVENTORY_READY),
+            On<&CAllBags::OnPreference>(PrMessageFlag),
+        };
+    }
+
     void OnCreate(FrameArg) override {
         constexpr u32 linesPerStep = 2;             // of the scroll bar
         constexpr FrameSize16 minSize = {240, 200}, maxSize = {665, 765};
@@ -322,11 +333,6 @@ public:
         if (event.index == PrFlagJoinBags)
             Rebuild();
     }
-    static constexpr UiMessages MESSAGES = {
-        On<&CAllBags::Rebuild>(UI_MSG_BAG_ADDED, UI_MSG_BAGS_EXCHANGED, UI_MSG_BAG_REMOVED, UI_MSG_BAG_RESIZED,
-                               UI_MSG_INVENTORY_READY),
-        On<&CAllBags::OnPreference>(PrMessageFlag),
-    };
 
 private:
     static constexpr u32 CHILD_VIEW = 0;

@@ -12,6 +12,14 @@ namespace {
 
 class CTrash : public CUiPage {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CTrash::OnDragOver>(FRAME_MSG_DRAG_OVER), On<&CTrash::OnDrop>(FRAME_MSG_DROP),
+            On<&CTrash::OnItemAdded>(UI_MSG_ITEM_ADDED),
+            On<&CTrash::OnItemChanged>(UI_MSG_ITEM_LOST, UI_MSG_ITEM_CHANGED),
+        };
+    }
+
     void OnCreate(FrameArg) override {
         FrameSetMouseFlags(frame, FRAME_MOUSE_DROP, 0);
     }
@@ -47,10 +55,6 @@ public:
         if (ItCliGetItemAsBag(m_item).itemCount)
             Close(CHILD_QUESTION);
     }
-    static constexpr UiMessages MESSAGES = {
-        On<&CTrash::OnDragOver>(FRAME_MSG_DRAG_OVER), On<&CTrash::OnDrop>(FRAME_MSG_DROP),
-        On<&CTrash::OnItemAdded>(UI_MSG_ITEM_ADDED), On<&CTrash::OnItemChanged>(UI_MSG_ITEM_LOST, UI_MSG_ITEM_CHANGED),
-    };
 
 private:
     static constexpr u32 CHILD_QUESTION = 0;
@@ -92,6 +96,13 @@ void DropOnSlot(u32 slot, const InvDrop& drop) {
 // The child id of a slot is the index of its bag.
 class CBags : public CUiPage {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CBags::SetOpen>(INV_BAGS_SET_OPEN),
+            On<&CBags::Refresh>(UI_MSG_BAG_ADDED, UI_MSG_BAGS_EXCHANGED, UI_MSG_BAG_REMOVED),
+        };
+    }
+
     void OnCreate(FrameArg) override {
         constexpr const char16_t* names[BAG_CARRIED] = {u"Slot1", u"Slot2", u"Slot3", u"Slot4", u"Slot5"};
         for (u32 bag = 0; bag < BAG_CARRIED; ++bag) {
@@ -129,10 +140,6 @@ public:
         for (u32 bag = 0; bag < BAG_CARRIED; ++bag)
             Send(bag, INV_SLOT_SET_ITEM, ItCliGetBagItemId(bag));
     }
-    static constexpr UiMessages MESSAGES = {
-        On<&CBags::SetOpen>(INV_BAGS_SET_OPEN),
-        On<&CBags::Refresh>(UI_MSG_BAG_ADDED, UI_MSG_BAGS_EXCHANGED, UI_MSG_BAG_REMOVED),
-    };
 
 private:
     static constexpr u32 CHILD_TRASH = BAG_CARRIED;

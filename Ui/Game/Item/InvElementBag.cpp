@@ -39,6 +39,12 @@ struct MaterialImageSet {
 // Shows how much the player has of one material. Its child id is the material. Create parameter: the MaterialImageSet.
 class CElementSlot : public CUiPage {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CElementSlot::OnDragMove>(FRAME_MSG_DRAG_MOVE), On<&CElementSlot::OnDragEnd>(FRAME_MSG_DRAG_END),
+        };
+    }
+
     void OnCreate(FrameArg images) override {
         m_images = images.Ptr<const MaterialImageSet>();
         AddText(CHILD_COUNT, nullptr, CTL_TEXT_RIGHT | CTL_TEXT_MIDDLE);
@@ -98,9 +104,6 @@ public:
         }
         Update();
     }
-    static constexpr UiMessages MESSAGES = {
-        On<&CElementSlot::OnDragMove>(FRAME_MSG_DRAG_MOVE), On<&CElementSlot::OnDragEnd>(FRAME_MSG_DRAG_END),
-    };
 
 private:
     static constexpr u32 CHILD_COUNT = 1;
@@ -141,6 +144,15 @@ private:
 // Each material is stored in the slot with its own number, and is shown by the child with that id.
 class CElementBag : public CUiPage {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CElementBag::OnDragOver>(FRAME_MSG_DRAG_OVER), On<&CElementBag::OnDropTarget>(FRAME_MSG_DROP_TARGET),
+            On<&CElementBag::OnDrop>(FRAME_MSG_DROP), On<&CElementBag::MoveItemHere>(INV_BAG_MOVE_ITEM),
+            On<&CElementBag::Refresh>(UI_MSG_BAG_REPLACED, UI_MSG_BAG_RESIZED, UI_MSG_ITEM_ADDED, UI_MSG_ITEM_REMOVED,
+                                      UI_MSG_ITEMS_ARRANGED, UI_MSG_ITEM_CHANGED),
+        };
+    }
+
     void OnCreate(FrameArg param) override {
         m_bag = param.U32();
         FrameSetMouseFlags(frame, FRAME_MOUSE_DROP, 0);
@@ -196,12 +208,6 @@ public:
         for (u32 material : m_materials)
             UiCall(Child(material), &CElementSlot::SetItem, material < items.size() ? items[material] : 0);
     }
-    static constexpr UiMessages MESSAGES = {
-        On<&CElementBag::OnDragOver>(FRAME_MSG_DRAG_OVER), On<&CElementBag::OnDropTarget>(FRAME_MSG_DROP_TARGET),
-        On<&CElementBag::OnDrop>(FRAME_MSG_DROP), On<&CElementBag::MoveItemHere>(INV_BAG_MOVE_ITEM),
-        On<&CElementBag::Refresh>(UI_MSG_BAG_REPLACED, UI_MSG_BAG_RESIZED, UI_MSG_ITEM_ADDED, UI_MSG_ITEM_REMOVED,
-                                  UI_MSG_ITEMS_ARRANGED, UI_MSG_ITEM_CHANGED),
-    };
 
 private:
     static constexpr u32 COLUMNS = 3;

@@ -30,6 +30,16 @@ constexpr struct { const char16_t* name; u32 image; } SLOTS[EQUIP_NONE] = {
 
 class CEquipment : public CUiPage {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CEquipment::SetAgent>(INV_EQUIPMENT_SET_AGENT),
+            On<&CEquipment::ReportAgent>(UI_MSG_QUERY_EQUIPMENT_AGENT),
+            On<&CEquipment::RefreshSlots>(UI_MSG_ITEM_EQUIPPED, UI_MSG_ITEM_UNEQUIPPED),
+            On<&CEquipment::RefreshCape>(UI_MSG_GUILD_JOINED, UI_MSG_GUILD_LEFT, UI_MSG_GUILD_RECORD_ADDED,
+                                         UI_MSG_GUILD_RECORD_CHANGED, UI_MSG_GUILD_REFRESH, UI_MSG_GUILD_LEVEL_CHANGED),
+        };
+    }
+
     void OnCreate(FrameArg) override {
         constexpr u32 textWeaponSets = 1160, textPvpItems = 50515;
         const bool isPvpCharacter = CharCliIsOwnFlag800();
@@ -110,12 +120,6 @@ public:
         ItemTipAtLeft(Child(CHILD_CAPE));
         FrameShow(Child(CHILD_VISIBILITY), hasCape && ShowsPlayer());
     }
-    static constexpr UiMessages MESSAGES = {
-        On<&CEquipment::SetAgent>(INV_EQUIPMENT_SET_AGENT), On<&CEquipment::ReportAgent>(UI_MSG_QUERY_EQUIPMENT_AGENT),
-        On<&CEquipment::RefreshSlots>(UI_MSG_ITEM_EQUIPPED, UI_MSG_ITEM_UNEQUIPPED),
-        On<&CEquipment::RefreshCape>(UI_MSG_GUILD_JOINED, UI_MSG_GUILD_LEFT, UI_MSG_GUILD_RECORD_ADDED,
-                                     UI_MSG_GUILD_RECORD_CHANGED, UI_MSG_GUILD_REFRESH, UI_MSG_GUILD_LEVEL_CHANGED),
-    };
 
 private:
     enum : u32 {

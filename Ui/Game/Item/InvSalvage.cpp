@@ -47,6 +47,12 @@ intptr_t SelectedBackgroundProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
 class CSalvageRow : public CUiPage {
 public:
     static constexpr UiBase BASE = {UiCtlRowProc};
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CSalvageRow::Select<false>>(CTL_ITEM_DESELECTED), On<&CSalvageRow::Select<true>>(CTL_ITEM_SELECTED),
+        };
+    }
+
     void OnCreate(FrameArg param) override {
         const u32 item = param.U32();
         m_hasItem = item;
@@ -67,9 +73,6 @@ public:
         if (m_hasItem)                          // the image for materials has no flags
             Send(CHILD_IMAGE, ITEM_IMAGE_SET_FLAGS, ITEM_IMAGE_NO_TIP | (Selected ? u32(ITEM_IMAGE_ON_BACKDROP) : 0));
     }
-    static constexpr UiMessages MESSAGES = {
-        On<&CSalvageRow::Select<false>>(CTL_ITEM_DESELECTED), On<&CSalvageRow::Select<true>>(CTL_ITEM_SELECTED),
-    };
 
 private:
     enum : u32 {                                    // not UI_ROW_TEXT, whose colour changes with the selection
@@ -120,6 +123,8 @@ u32 GetDestroyChance(u32 kit) {
 
 class CSalvage : public CUiPage {
 public:
+    static constexpr auto Messages() { return UiMessages{On<&CSalvage::OnItemLost>(UI_MSG_ITEM_LOST)}; }
+
     void OnCreate(FrameArg param) override {
         constexpr u32 textSalvage = 38526;
         constexpr SheetCell warning = {{UI_FILE_QUESTION_ICONS, {256, 64}, {64, 64}}, 0};
@@ -153,7 +158,6 @@ public:
         if (const u32 item = event.item; item == m_offer.kit || item == m_offer.target)
             FrameClose(frame);
     }
-    static constexpr UiMessages MESSAGES = {On<&CSalvage::OnItemLost>(UI_MSG_ITEM_LOST)};
 
 private:
     enum : u32 {
@@ -268,6 +272,8 @@ private:
 
 class CUpgrade : public CUiPage {
 public:
+    static constexpr auto Messages() { return UiMessages{On<&CUpgrade::OnItemLost>(UI_MSG_ITEM_LOST)}; }
+
     void OnCreate(FrameArg param) override {
         constexpr u32 textQuestion = 52391, textUpgrade = 39909;
         m_upgrade = param.Ref<InvUpgradeRecord>();
@@ -292,7 +298,6 @@ public:
         if (const u32 item = event.item; item == m_upgrade.target || item == m_upgrade.component)
             FrameClose(frame);
     }
-    static constexpr UiMessages MESSAGES = {On<&CUpgrade::OnItemLost>(UI_MSG_ITEM_LOST)};
 
 private:
     enum : u32 { CHILD_CANCEL, CHILD_UPGRADE, CHILD_QUESTION, CHILD_DESCRIPTION, CHILD_IMAGE, CHILD_NAME };

@@ -113,6 +113,17 @@ void RequestSalvage(u32 kit, u32 target) {
 class CSlot : public CUiCtl {
 public:
     static constexpr UiBase BASE = {GmCtlItemImageProc};
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CSlot::OnDragMove>(FRAME_MSG_DRAG_MOVE), On<&CSlot::OnDragEnd>(FRAME_MSG_DRAG_END),
+            On<&CSlot::OnDragOver>(FRAME_MSG_DRAG_OVER), On<&CSlot::OnDropTarget>(FRAME_MSG_DROP_TARGET),
+            On<&CSlot::OnDrop>(FRAME_MSG_DROP), On<&CSlot::BeginUse>(INV_SLOT_BEGIN_USE),
+            On<&CSlot::SetImage>(INV_SLOT_SET_IMAGE), On<&CSlot::SetEquipMask>(INV_SLOT_SET_EQUIP_MASK),
+            On<&CSlot::SetFlags>(INV_SLOT_SET_FLAGS), On<&CSlot::SetItem>(INV_SLOT_SET_ITEM),
+            On<&CSlot::SetOffered>(INV_SLOT_SET_OFFERED),
+        };
+    }
+
     void OnCreate(FrameArg) override { FrameSetMouseFlags(frame, FRAME_MOUSE_DROP, 0); }
 
     void OnContentBuilt(const FrameContentMsg& content) override {
@@ -217,15 +228,6 @@ public:
     void SetEquipMask(u32 mask) { SetAndUpdate(m_equipMask, mask); }
     void SetFlags(u32 flags) { SetAndUpdate(m_flags, flags); }
     void SetOffered(bool isOffered) { SetAndUpdate(m_isOffered, isOffered); }
-
-    static constexpr UiMessages MESSAGES = {
-        On<&CSlot::OnDragMove>(FRAME_MSG_DRAG_MOVE), On<&CSlot::OnDragEnd>(FRAME_MSG_DRAG_END),
-        On<&CSlot::OnDragOver>(FRAME_MSG_DRAG_OVER), On<&CSlot::OnDropTarget>(FRAME_MSG_DROP_TARGET),
-        On<&CSlot::OnDrop>(FRAME_MSG_DROP), On<&CSlot::BeginUse>(INV_SLOT_BEGIN_USE),
-        On<&CSlot::SetImage>(INV_SLOT_SET_IMAGE), On<&CSlot::SetEquipMask>(INV_SLOT_SET_EQUIP_MASK),
-        On<&CSlot::SetFlags>(INV_SLOT_SET_FLAGS), On<&CSlot::SetItem>(INV_SLOT_SET_ITEM),
-        On<&CSlot::SetOffered>(INV_SLOT_SET_OFFERED),
-    };
 
 private:
     void ShowUseCursor(const FrameDragMsg& drag) {

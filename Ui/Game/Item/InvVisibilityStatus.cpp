@@ -77,6 +77,8 @@ intptr_t IconProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
 
 class CVisibility : public CUiPage {
 public:
+    static constexpr auto Messages() { return UiMessages{On<&CVisibility::OnChanged>(UI_MSG_EQUIP_VISIBILITY)}; }
+
     void OnCreate(FrameArg param) override {
         m_piece = param.U32();
         const UiDropMenuButton button = {IconProc, GetChoice(m_piece)};
@@ -90,7 +92,6 @@ public:
             FillMenu();
     }
     void OnChanged() { Send(CHILD_MENU, UI_MENU_SET_STATE, GetChoice(m_piece)); }
-    static constexpr UiMessages MESSAGES = {On<&CVisibility::OnChanged>(UI_MSG_EQUIP_VISIBILITY)};
 
 private:
     static constexpr u32 CHILD_MENU = 0;

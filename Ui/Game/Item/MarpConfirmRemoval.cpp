@@ -10,6 +10,15 @@ namespace {
 class CConfirmRemoval : public CUiPage {
 public:
     static constexpr UiBase BASE = {CtlDefProc, ITEM_STYLE_PROMPT};
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CConfirmRemoval::OnItemLost>(UI_MSG_ITEM_LOST), On<&CConfirmRemoval::OnCreated>(FRAME_MSG_CREATED),
+            On<&CConfirmRemoval::GetItem>(MARP_GET_ITEM), On<&CConfirmRemoval::GetAgent>(MARP_GET_AGENT),
+            On<&CConfirmRemoval::GetTarget>(MARP_GET_TARGET), On<&CConfirmRemoval::SetAgent>(MARP_SET_AGENT),
+            On<&CConfirmRemoval::SetTarget>(MARP_SET_TARGET),
+        };
+    }
+
     void OnCreate(FrameArg param) override {
         constexpr u32 textConfirm = 32;
         const auto& record = param.Ref<MarpRemovalRecord>();
@@ -41,12 +50,6 @@ public:
         if (event.item == m_item)
             Finish(MARP_NOTIFY_DECLINED, m_item);
     }
-    static constexpr UiMessages MESSAGES = {
-        On<&CConfirmRemoval::OnItemLost>(UI_MSG_ITEM_LOST), On<&CConfirmRemoval::OnCreated>(FRAME_MSG_CREATED),
-        On<&CConfirmRemoval::GetItem>(MARP_GET_ITEM), On<&CConfirmRemoval::GetAgent>(MARP_GET_AGENT),
-        On<&CConfirmRemoval::GetTarget>(MARP_GET_TARGET), On<&CConfirmRemoval::SetAgent>(MARP_SET_AGENT),
-        On<&CConfirmRemoval::SetTarget>(MARP_SET_TARGET),
-    };
 
 private:
     enum : u32 { CHILD_CONFIRM, CHILD_DECLINE, CHILD_QUESTION };

@@ -226,6 +226,13 @@ private:
 
 class CPvpItemCreate : public CUiPage {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CPvpItemCreate::OnEquipped>(UI_MSG_ITEM_EQUIPPED, UI_MSG_ITEM_UNEQUIPPED),
+            On<&CPvpItemCreate::ReloadPages>(UI_MSG_UPGRADES_CHANGED, UI_MSG_EQUIPMENT_TEMPLATE_READY),
+        };
+    }
+
     // Only PvP characters can create items. For all others, the window stays empty.
     void OnCreate(FrameArg) override {
         constexpr u32 textEquip = 50504, textAlwaysEquipped = 70165;
@@ -273,10 +280,6 @@ public:
         if (Child(CHILD_QUESTION) && GetWornItem(m_agent, KINDS[CurrentKind()].slot) != m_itemToReplace)
             Close(CHILD_QUESTION);
     }
-    static constexpr UiMessages MESSAGES = {
-        On<&CPvpItemCreate::OnEquipped>(UI_MSG_ITEM_EQUIPPED, UI_MSG_ITEM_UNEQUIPPED),
-        On<&CPvpItemCreate::ReloadPages>(UI_MSG_UPGRADES_CHANGED, UI_MSG_EQUIPMENT_TEMPLATE_READY),
-    };
 
 private:
     enum : u32 { CHILD_ROSTER, CHILD_CREATE, CHILD_EQUIP, CHILD_TABS, CHILD_NOTE, CHILD_NOTICE = 6, CHILD_QUESTION };

@@ -40,6 +40,15 @@ bool BelongsAfter(HFrame a, HFrame b) {
 class CList : public CUiPage {
 public:
     static constexpr UiBase BASE = {UiArtPanelProc};
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CList::GetSelected>(PVP_LIST_GET_SELECTED), On<&CList::HasEntries>(PVP_LIST_HAS_ENTRIES),
+            On<&CList::OnSelect>(PVP_LIST_SELECT), On<&CList::SetFilter>(PVP_LIST_SET_FILTER),
+            On<&CList::Refresh>(UI_MSG_ATTRIBUTE_CHANGED, UI_MSG_ITEM_EQUIPPED, UI_MSG_ITEM_UNEQUIPPED,
+                                UI_MSG_UPGRADE_UNLOCKED, UI_MSG_UPGRADE_LOCKED),
+        };
+    }
+
     void OnCreate(FrameArg param) override {
         m_class = param.U32();
         FrameSetFont(AddText(CHILD_TITLE, nullptr, SIZES), UI_FONT_HEADING);
@@ -81,12 +90,6 @@ public:
         if (m_selected != PVP_LIST_NOTHING && !CanSelect(m_selected))
             Select(m_selected, false);
     }
-    static constexpr UiMessages MESSAGES = {
-        On<&CList::GetSelected>(PVP_LIST_GET_SELECTED), On<&CList::HasEntries>(PVP_LIST_HAS_ENTRIES),
-        On<&CList::OnSelect>(PVP_LIST_SELECT), On<&CList::SetFilter>(PVP_LIST_SET_FILTER),
-        On<&CList::Refresh>(UI_MSG_ATTRIBUTE_CHANGED, UI_MSG_ITEM_EQUIPPED, UI_MSG_ITEM_UNEQUIPPED,
-                            UI_MSG_UPGRADE_UNLOCKED, UI_MSG_UPGRADE_LOCKED),
-    };
 
 private:
     enum : u32 { CHILD_TITLE, CHILD_VIEW };

@@ -22,6 +22,12 @@ namespace {
 class CEntry : public CUiPage {
 public:
     static constexpr UiBase BASE = {UiCtlRowProc};
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CEntry::GetOrder>(PVP_ENTRY_GET_ORDER), On<&CEntry::Refresh>(PVP_ENTRY_REFRESH),
+        };
+    }
+
     void OnCreate(FrameArg param) override {
         m_record = param.Ref<PvpEntryRecord>();
         const ItemImageCreateRecord image = {ITEM_IMAGE_BARE | ITEM_IMAGE_NO_TIP};
@@ -56,9 +62,6 @@ public:
         UiStyleText(Child(CHILD_DESCRIPTION), UI_FONT_BODY, GetDescriptionColor());
         FrameEnable(frame, !IsLocked());
     }
-    static constexpr UiMessages MESSAGES = {
-        On<&CEntry::GetOrder>(PVP_ENTRY_GET_ORDER), On<&CEntry::Refresh>(PVP_ENTRY_REFRESH),
-    };
 
 private:
     enum : u32 { CHILD_IMAGE = UI_ROW_TEXT + 1, CHILD_NAME, CHILD_DESCRIPTION };

@@ -101,6 +101,15 @@ LayerSprite MakeSprite(const TagLayer& layer, u32 map) {
 
 class CTagIcon : public CUiPage {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CTagIcon::OnHitTest>(FRAME_MSG_HIT_CLIENT), On<&CTagIcon::SetOverview>(LOCATION_TAG_SET_OVERVIEW),
+            On<&CTagIcon::OnHolderChanged>(UI_MSG_FRONTIER_CHANGED),
+            On<&CTagIcon::Rebuild>(UI_MSG_PARTY_MODE, UI_MSG_QUEST_REMOVED, UI_MSG_MAP_STATUS_LIST,
+                                   UI_MSG_MAP_STATUS_FLAGS),
+        };
+    }
+
     void OnCreate(FrameArg map) override {
         m_map = map.U32();
         if (MapGetLocationState(m_map).canTravel)
@@ -172,12 +181,6 @@ public:
         FrameInvalidate(frame);
         FrameUpdateSize(frame);
     }
-    static constexpr UiMessages MESSAGES = {
-        On<&CTagIcon::OnHitTest>(FRAME_MSG_HIT_CLIENT), On<&CTagIcon::SetOverview>(LOCATION_TAG_SET_OVERVIEW),
-        On<&CTagIcon::OnHolderChanged>(UI_MSG_FRONTIER_CHANGED),
-        On<&CTagIcon::Rebuild>(UI_MSG_PARTY_MODE, UI_MSG_QUEST_REMOVED, UI_MSG_MAP_STATUS_LIST,
-                               UI_MSG_MAP_STATUS_FLAGS),
-    };
 
 private:
     static constexpr f32 RISE_SECONDS = 0.2f, FALL_SECONDS = 1.1f;    // of a pulse
@@ -200,6 +203,14 @@ private:
 
 class CLocationTag : public CUiPage {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CLocationTag::SetOverview>(LOCATION_TAG_SET_OVERVIEW), On<&CLocationTag::UpdateIcon>(UI_MSG_PARTY_MODE),
+            On<&CLocationTag::UpdateLabelColor>(UI_MSG_QUEST_ADDED, UI_MSG_QUEST_ACTIVE, UI_MSG_QUEST_MARKER_MOVED,
+                                                UI_MSG_QUEST_UPDATED, UI_MSG_QUEST_REMOVED, UI_MSG_QUEST_CLEARED),
+        };
+    }
+
     void OnCreate(FrameArg map) override {
         m_map = map.U32();
         UiIgnoreMouse(frame);
@@ -266,11 +277,6 @@ public:
         if (Child(CHILD_LABEL))
             Send(CHILD_LABEL, CTL_TEXT_SET_COLOR, hasQuest ? &questColor : nullptr);
     }
-    static constexpr UiMessages MESSAGES = {
-        On<&CLocationTag::SetOverview>(LOCATION_TAG_SET_OVERVIEW), On<&CLocationTag::UpdateIcon>(UI_MSG_PARTY_MODE),
-        On<&CLocationTag::UpdateLabelColor>(UI_MSG_QUEST_ADDED, UI_MSG_QUEST_ACTIVE, UI_MSG_QUEST_MARKER_MOVED,
-                                            UI_MSG_QUEST_UPDATED, UI_MSG_QUEST_REMOVED, UI_MSG_QUEST_CLEARED),
-    };
 
 private:
     enum : u32 { CHILD_ICON, CHILD_LABEL };

@@ -66,6 +66,8 @@ const char16_t* FormatDescription(const MapRecord& map, const GuildHallRecord* h
 class CMapInfo : public CUiPage {
 public:
     static constexpr UiBase BASE = {UiCtlDlgProc, FRAME_STYLE_WINDOW | FRAME_STYLE_POPUP};
+    static constexpr auto Messages() { return UiMessages{On<&CMapInfo::Refresh>(UI_MSG_FRONTIER_CHANGED)}; }
+
     void OnCreate(FrameArg param) override {
         enum : u32 { TEXT_TRAVEL = 687 };
         const auto& location = param.Ref<const MapInfoLocation>();
@@ -132,7 +134,6 @@ public:
         const UiTabard tabard = {0, holder ? &holder->tabard : nullptr};
         Send(CHILD_TABARD, UI_TABARD_SET, &tabard);
     }
-    static constexpr UiMessages MESSAGES = {On<&CMapInfo::Refresh>(UI_MSG_FRONTIER_CHANGED)};
 
 private:
     enum : u32 {

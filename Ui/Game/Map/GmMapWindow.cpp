@@ -29,6 +29,18 @@ constexpr f32 DOT_RADIUS = 7, MARKER_CLICK_RADIUS = 13, ICON_RADIUS = 16;    // 
 
 class MapWindow : public CUiPage {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&MapWindow::OnMouseWheel>(FRAME_MSG_MOUSE_WHEEL), On<&MapWindow::OnDragOver>(FRAME_MSG_DRAG_OVER),
+            On<&MapWindow::OnDrop>(FRAME_MSG_DROP), On<&MapWindow::SetAnchor>(MAP_WINDOW_SET_ANCHOR),
+            On<&MapWindow::OnExploredChanged>(UI_MSG_EXPLORED_CHANGED),
+            On<&MapWindow::OnFrontierChanged>(UI_MSG_FRONTIER_CHANGED),
+            On<&MapWindow::OnFocusAgentChanged>(UI_MSG_FOCUS_AGENT_CHANGED),
+            On<&MapWindow::OnQuestChanged>(UI_MSG_QUEST_ADDED, UI_MSG_QUEST_ACTIVE, UI_MSG_QUEST_UPDATED,
+                                           UI_MSG_QUEST_MARKER_MOVED, UI_MSG_QUEST_CLEARED, UI_MSG_QUEST_REMOVED),
+        };
+    }
+
     void OnCreate(FrameArg) override {
         FrameSetTitle(frame, GetTitle());
         if (MapIsLocalMapMode()) {
@@ -142,15 +154,6 @@ public:
         if (m_quest.Update())
             SetQuestMarker();
     }
-    static constexpr UiMessages MESSAGES = {
-        On<&MapWindow::OnMouseWheel>(FRAME_MSG_MOUSE_WHEEL), On<&MapWindow::OnDragOver>(FRAME_MSG_DRAG_OVER),
-        On<&MapWindow::OnDrop>(FRAME_MSG_DROP), On<&MapWindow::SetAnchor>(MAP_WINDOW_SET_ANCHOR),
-        On<&MapWindow::OnExploredChanged>(UI_MSG_EXPLORED_CHANGED),
-        On<&MapWindow::OnFrontierChanged>(UI_MSG_FRONTIER_CHANGED),
-        On<&MapWindow::OnFocusAgentChanged>(UI_MSG_FOCUS_AGENT_CHANGED),
-        On<&MapWindow::OnQuestChanged>(UI_MSG_QUEST_ADDED, UI_MSG_QUEST_ACTIVE, UI_MSG_QUEST_UPDATED,
-                                       UI_MSG_QUEST_MARKER_MOVED, UI_MSG_QUEST_CLEARED, UI_MSG_QUEST_REMOVED),
-    };
 
 private:
     static const char16_t* GetTitle() {

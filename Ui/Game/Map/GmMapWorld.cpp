@@ -54,6 +54,17 @@ private:
 class CMapWorld : public CUiPage {
 public:
     static constexpr UiBase BASE = UI_DIALOG;
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CMapWorld::SetShown>(MAP_WORLD_SET_SHOWN), On<&CMapWorld::OnExploredChanged>(UI_MSG_EXPLORED_CHANGED),
+            On<&CMapWorld::OnFrontierChanged>(UI_MSG_FRONTIER_CHANGED),
+            On<&CMapWorld::InvalidateTags>(UI_MSG_GUILD_JOINED, UI_MSG_GUILD_LEFT, UI_MSG_GUILD_LEVEL_CHANGED,
+                                           UI_MSG_ACCOUNT_CAMPAIGNS, UI_MSG_MAP_SETS_CHANGED, UI_MSG_MAP_UNLOCKED),
+            On<&CMapWorld::OnQuestChanged>(UI_MSG_QUEST_ADDED, UI_MSG_QUEST_ACTIVE, UI_MSG_QUEST_UPDATED,
+                                           UI_MSG_QUEST_MARKER_MOVED, UI_MSG_QUEST_CLEARED, UI_MSG_QUEST_REMOVED),
+        };
+    }
+
     void OnCreate(FrameArg world) override {
         FrameSetHideWithUi(frame, false);
         m_world = std::min(world.U32(), WORLD_COUNT - 1);
@@ -187,14 +198,6 @@ public:
         if (m_quest.Update())
             SetQuestMarker();
     }
-    static constexpr UiMessages MESSAGES = {
-        On<&CMapWorld::SetShown>(MAP_WORLD_SET_SHOWN), On<&CMapWorld::OnExploredChanged>(UI_MSG_EXPLORED_CHANGED),
-        On<&CMapWorld::OnFrontierChanged>(UI_MSG_FRONTIER_CHANGED),
-        On<&CMapWorld::InvalidateTags>(UI_MSG_GUILD_JOINED, UI_MSG_GUILD_LEFT, UI_MSG_GUILD_LEVEL_CHANGED,
-                                       UI_MSG_ACCOUNT_CAMPAIGNS, UI_MSG_MAP_SETS_CHANGED, UI_MSG_MAP_UNLOCKED),
-        On<&CMapWorld::OnQuestChanged>(UI_MSG_QUEST_ADDED, UI_MSG_QUEST_ACTIVE, UI_MSG_QUEST_UPDATED,
-                                       UI_MSG_QUEST_MARKER_MOVED, UI_MSG_QUEST_CLEARED, UI_MSG_QUEST_REMOVED),
-    };
 
 private:
     enum class State { Dragging, Detail, Overview, ZoomingIn, ZoomingOut };

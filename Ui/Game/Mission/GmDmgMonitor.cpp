@@ -109,6 +109,8 @@ private:
 
 class CMonitor : public CUiPage {
 public:
+    static constexpr auto Messages() { return UiMessages{On<&CMonitor::OnDamage>(UI_MSG_DAMAGE_TAKEN)}; }
+
     void OnCreate(FrameArg) override {
         UiIgnoreMouse(frame);
         RegisterMessages({FRAME_MSG_TICK});
@@ -162,7 +164,6 @@ public:
         UiCall(Child(index), &CEntry::ShowHits, row.hits);
         FrameInvalidateLayout(frame);
     }
-    static constexpr UiMessages MESSAGES = {On<&CMonitor::OnDamage>(UI_MSG_DAMAGE_TAKEN)};
 
 private:
     static bool IsPlayerDead() {

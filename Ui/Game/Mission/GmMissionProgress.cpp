@@ -41,6 +41,12 @@ protected:
 
 class CCounter : public CCornerPage {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CCounter::OnProgressChanged>(UI_MSG_PROGRESS_CHANGED, UI_MSG_PROGRESS_ADDED),
+        };
+    }
+
     void OnCreate(FrameArg) override {
         constexpr u32 mapWithLargeSteps = 467;
         UiIgnoreMouse(FrameCreate(frame, 0, BAR, UiCtlProgressDualProc));
@@ -86,9 +92,6 @@ public:
         if (counter.index == FrameGetChildId(frame))
             Update();
     }
-    static constexpr UiMessages MESSAGES = {
-        On<&CCounter::OnProgressChanged>(UI_MSG_PROGRESS_CHANGED, UI_MSG_PROGRESS_ADDED),
-    };
 
 private:
     enum : u32 { BAR, LABEL };
@@ -129,6 +132,12 @@ private:
 
 class CCounters : public CCornerPage {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CCounters::OnAdded>(UI_MSG_PROGRESS_ADDED), On<&CCounters::OnRemoved>(UI_MSG_PROGRESS_REMOVED),
+        };
+    }
+
     void OnCreate(FrameArg) override {
         UiIgnoreMouse(frame);
         MissionProgress counter;
@@ -170,9 +179,6 @@ public:
         if (const HFrame child = Child(counter.index))
             FrameAnimateAlpha(child, FRAME_FADE_DESTROY, 1, 0, 0.3f);
     }
-    static constexpr UiMessages MESSAGES = {
-        On<&CCounters::OnAdded>(UI_MSG_PROGRESS_ADDED), On<&CCounters::OnRemoved>(UI_MSG_PROGRESS_REMOVED),
-    };
 
 private:
     void ShowCounter(u32 index) {
@@ -185,6 +191,13 @@ private:
 
 class CLevel : public CCornerPage {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CLevel::OnCounterChanged>(UI_MSG_COUNTER_CHANGED),
+            On<&CLevel::OnFreePointsChanged>(UI_MSG_ATTRIBUTE_FREE_POINTS), On<&CLevel::UpdateNotice>(PrMessageFlag),
+        };
+    }
+
     void OnCreate(FrameArg) override {
         UiIgnoreMouse(frame);
         const HFrame bar = FrameCreate(frame, u32(FRAME_STYLE_FILL) | UI_BAR_OPEN, BAR, UiCtlProgressStyleProc);
@@ -247,10 +260,6 @@ public:
             FrameCreate(frame, style, NOTICE, UiCtlTipButtonProc, TextEncodeId(textLevelGained));
         FrameInvalidateLayout(frame);
     }
-    static constexpr UiMessages MESSAGES = {
-        On<&CLevel::OnCounterChanged>(UI_MSG_COUNTER_CHANGED),
-        On<&CLevel::OnFreePointsChanged>(UI_MSG_ATTRIBUTE_FREE_POINTS), On<&CLevel::UpdateNotice>(PrMessageFlag),
-    };
 
 private:
     enum : u32 { NOTICE, BAR };

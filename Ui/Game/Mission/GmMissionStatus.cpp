@@ -30,6 +30,12 @@ struct PanelParams {
 // A text, a clock and buttons.
 class CPanel : public CUiPage {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CPanel::OnTournamentsShown>(UI_MSG_TOURNAMENTS_SHOWN), On<&CPanel::OnRequest>(UI_MSG_PARTY_REQUEST),
+        };
+    }
+
     void OnCreate(FrameArg param) override {
         constexpr GrColor red = 0x40FF0000;
         m_params = param.Ref<const PanelParams>();
@@ -65,9 +71,6 @@ public:
     }
     void OnRequest(bool isPending) { Enable(CANCEL, !isPending); }
     void OnTournamentsShown(bool isOpen) { Enable(STANDINGS, !isOpen); }
-    static constexpr UiMessages MESSAGES = {
-        On<&CPanel::OnTournamentsShown>(UI_MSG_TOURNAMENTS_SHOWN), On<&CPanel::OnRequest>(UI_MSG_PARTY_REQUEST),
-    };
 
 private:
     enum : u32 { JOIN, CANCEL, STANDINGS, TIME, MESSAGE };
@@ -136,6 +139,15 @@ private:
 
 class CStatus : public CUiPage {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CStatus::OnClock>(UI_MSG_CLOCK_SHOWN), On<&CStatus::OnClockRemoved>(UI_MSG_CLOCK_REMOVED),
+            On<&CStatus::OnBattle>(MISSION_STATUS_SHOW_BATTLE, UI_MSG_PARTY_BATTLE),
+            On<&CStatus::OnPartyStatus>(UI_MSG_PARTY_STATUS), On<&CStatus::OnMissionEvent>(UI_MSG_MISSION_EVENT),
+            On<&CStatus::OnEntryPending>(UI_MSG_PARTY_ENTRY_PENDING),
+        };
+    }
+
     void OnCreate(FrameArg) override {
         UiIgnoreMouse(frame);
         FrameCreate(frame, SIZES, SCORES, ScoreBoxHostProc);
@@ -204,12 +216,6 @@ public:
                                .battle = event,
                                .tournament = event});
     }
-    static constexpr UiMessages MESSAGES = {
-        On<&CStatus::OnClock>(UI_MSG_CLOCK_SHOWN), On<&CStatus::OnClockRemoved>(UI_MSG_CLOCK_REMOVED),
-        On<&CStatus::OnBattle>(MISSION_STATUS_SHOW_BATTLE, UI_MSG_PARTY_BATTLE),
-        On<&CStatus::OnPartyStatus>(UI_MSG_PARTY_STATUS), On<&CStatus::OnMissionEvent>(UI_MSG_MISSION_EVENT),
-        On<&CStatus::OnEntryPending>(UI_MSG_PARTY_ENTRY_PENDING),
-    };
 
 private:
     enum : u32 { SCORES, PARTY, EVENT, CLOCK };

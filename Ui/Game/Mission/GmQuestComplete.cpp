@@ -87,6 +87,8 @@ Animation ChooseAnimation(u32 event, const CompletionMsg& completion) {
 class CCompletion : public CUiPage {
 public:
     static constexpr UiBase BASE = {nullptr, FRAME_STYLE_VIEW};
+    static constexpr auto Messages() { return UiMessages{On<&CCompletion::Celebrate>(GM_COMPLETION_SHOW)}; }
+
     void OnCreate(FrameArg) override {
         UiIgnoreMouse(frame);
         FrameSetTimer(frame, TIMER_CHECK, 1);
@@ -131,7 +133,6 @@ public:
         const bool isForChat = event != UI_MSG_QUEST_COMPLETE;
         ShowRewards(completion.rewards, isForChat);
     }
-    static constexpr UiMessages MESSAGES = {On<&CCompletion::Celebrate>(GM_COMPLETION_SHOW)};
 
 private:
     enum : u32 { TITLE, REWARDS, TIMER_MODEL, TIMER_CHECK };        // a child's timer has the same id as the child

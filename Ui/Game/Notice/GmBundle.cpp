@@ -13,6 +13,12 @@ namespace {
 
 class CBundle final : public CUiPage {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CBundle::OnBundleTaken>(UI_MSG_BUNDLE_TAKEN), On<&CBundle::OnBundleDropped>(UI_MSG_BUNDLE_DROPPED),
+        };
+    }
+
     void OnCreate(FrameArg) override {
         constexpr u32 textDropItem = 762;
         UiIgnoreMouse(frame);
@@ -34,9 +40,6 @@ public:
 
     void OnBundleTaken(const AgentValueMsg& bundle) { UpdateButton(bundle.agent, bundle.value != 0); }
     void OnBundleDropped(u32 agent) { UpdateButton(agent, false); }
-    static constexpr UiMessages MESSAGES = {
-        On<&CBundle::OnBundleTaken>(UI_MSG_BUNDLE_TAKEN), On<&CBundle::OnBundleDropped>(UI_MSG_BUNDLE_DROPPED),
-    };
 
 private:
     enum : u32 { BUTTON };

@@ -50,6 +50,14 @@ private:
 
 class CMessageBlurb final : public CUiPage {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CMessageBlurb::Show>(UI_QUEUE_CHILD_SHOWN), On<&CMessageBlurb::OnQueryHide>(UI_QUEUE_CHILD_QUERY_HIDE),
+            On<&CMessageBlurb::OnLineAdded>(UI_MSG_BLURB_LINE),
+            On<&CMessageBlurb::OnLinesCleared>(UI_MSG_BLURB_CLEARED),
+        };
+    }
+
     void OnCreate(FrameArg) override {
         UiIgnoreMouse(FrameCreate(frame, FRAME_STYLE_FILL | SIZES, LIST, CtlFrameListProc));
         FrameAddProc(frame, UiCtlTipProc, UI_TIP_CLOSABLE);
@@ -114,11 +122,6 @@ public:
         m_areLinesOutdated = true;
         FadeOutAndLeave();
     }
-
-    static constexpr UiMessages MESSAGES = {
-        On<&CMessageBlurb::Show>(UI_QUEUE_CHILD_SHOWN), On<&CMessageBlurb::OnQueryHide>(UI_QUEUE_CHILD_QUERY_HIDE),
-        On<&CMessageBlurb::OnLineAdded>(UI_MSG_BLURB_LINE), On<&CMessageBlurb::OnLinesCleared>(UI_MSG_BLURB_CLEARED),
-    };
 
 private:
     enum : u32 { LIST };

@@ -5,12 +5,15 @@
 // A child of a UiFrameQueue. It fades in when it is its turn, stays for as long as it takes to read, and fades out.
 class CGmNotice : public CUiPage {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CGmNotice::OnTurn>(UI_QUEUE_CHILD_SHOWN), On<&CGmNotice::OnQueryHide>(UI_QUEUE_CHILD_QUERY_HIDE),
+        };
+    }
+
     void OnTimer(const FrameTimerMsg&) override;
     void OnTurn();
     void OnQueryHide(FrameArg, u32& shouldHide);
-    static constexpr UiMessages MESSAGES = {
-        On<&CGmNotice::OnTurn>(UI_QUEUE_CHILD_SHOWN), On<&CGmNotice::OnQueryHide>(UI_QUEUE_CHILD_QUERY_HIDE),
-    };
 
 protected:
     ~CGmNotice() = default;

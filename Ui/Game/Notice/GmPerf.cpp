@@ -10,6 +10,8 @@ namespace {
 
 class CPerf final : public CUiPage {
 public:
+    static constexpr auto Messages() { return UiMessages{On<&CPerf::AddSample>(FRAME_MSG_DRAW)}; }
+
     void OnCreate(FrameArg) override {
         static const char16_t* const series[] = {u"Sounds", u"Streams", u"Scripts", u"Memory", u"Cache Misses"};
         static constexpr GrColor colors[] = {0xFF00FF00, 0xFFFFFF40, 0xFF8080FF, 0xFFFF0000, 0xFFFF00FF};
@@ -37,7 +39,6 @@ public:
                               f32(SndGetStat(SND_STAT_DECODES))};
         GrPerfGraphAddSample(m_graph.get(), values);
     }
-    static constexpr UiMessages MESSAGES = {On<&CPerf::AddSample>(FRAME_MSG_DRAW)};
 
 private:
     enum : u32 { TEXT };

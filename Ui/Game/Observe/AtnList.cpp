@@ -82,6 +82,12 @@ const char16_t* FormatState(const MsCliTournamentRecord& tournament) {
 
 class CDetail : public CUiPage {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CDetail::SetTournament>(ATN_SET_TOURNAMENT), On<&CDetail::Refresh>(UI_MSG_TOURNAMENTS_CHANGED),
+        };
+    }
+
     void OnCreate(FrameArg) override {
         UiStyleText(AddText(TITLE, nullptr, SIZES), UI_FONT_HEADING, UI_COLOR_LABEL);
         for (u32 id = SCHEDULE; id < CHILD_COUNT; ++id)
@@ -104,9 +110,6 @@ public:
         }
         Rearrange();
     }
-    static constexpr UiMessages MESSAGES = {
-        On<&CDetail::SetTournament>(ATN_SET_TOURNAMENT), On<&CDetail::Refresh>(UI_MSG_TOURNAMENTS_CHANGED),
-    };
 
 private:
     enum : u32 { TITLE, SCHEDULE, STATE, ALLOWED_RATINGS, REQUIRED_POINTS, FEE, CHILD_COUNT };
@@ -146,6 +149,12 @@ private:
 class CTournamentRow : public CUiPage {
 public:
     static constexpr UiBase BASE = {UiCtlRowProc};
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CTournamentRow::Refresh>(UI_MSG_TOURNAMENTS_CHANGED, UI_MSG_TOURNAMENT_ENTRIES),
+        };
+    }
+
     void OnCreate(FrameArg id) override {
         constexpr u32 textEntered = 65453, lineStyle = CTL_TEXT_SINGLE_LINE | CTL_TEXT_MIDDLE;
         m_id = id.U32();
@@ -163,9 +172,6 @@ public:
             FrameInvalidateLayout(frame);
         }
     }
-    static constexpr UiMessages MESSAGES = {
-        On<&CTournamentRow::Refresh>(UI_MSG_TOURNAMENTS_CHANGED, UI_MSG_TOURNAMENT_ENTRIES),
-    };
 
 private:
     static constexpr u32 CHILD_ENTERED = 2;
@@ -180,6 +186,8 @@ private:
 
 class CListPage : public CUiPage {
 public:
+    static constexpr auto Messages() { return UiMessages{On<&CListPage::Refresh>(UI_MSG_TOURNAMENTS_CHANGED)}; }
+
     void OnCreate(FrameArg) override {
         enum : u32 { TEXT_CLOSE = 40, TEXT_INTRODUCTION = 59773, TEXT_OPEN = 59774 };
         AddButton(CHILD_CLOSE, TEXT_CLOSE);
@@ -211,7 +219,6 @@ public:
         UiListSetRows(GetList(CHILD_LIST), rows);
         ShowSelected();
     }
-    static constexpr UiMessages MESSAGES = {On<&CListPage::Refresh>(UI_MSG_TOURNAMENTS_CHANGED)};
 
 private:
     enum : u32 { CHILD_CLOSE, CHILD_OPEN, CHILD_INTRODUCTION, CHILD_LIST, CHILD_DETAIL };

@@ -20,6 +20,14 @@ u32 GetDefaultRound(const MsCliTournamentRecord& tournament) {
 
 class CTournaments : public CUiPage {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CTournaments::ShowSingleTournament>(ATN_MSG_OPEN),
+            On<&CTournaments::OnTournamentsChanged>(UI_MSG_TOURNAMENTS_CHANGED),
+            On<&CTournaments::OnQueryIsOpen>(UI_MSG_TOURNAMENTS_IS_OPEN),
+        };
+    }
+
     void OnCreate(FrameArg agent) override {
         constexpr u32 title = 63120;
         FrameCreate(frame, 0, CHILD_LIST, AtnListPageProc);
@@ -59,11 +67,6 @@ public:
             ShowTournament(0, 0);
     }
     void OnQueryIsOpen(bool& isOpen) { isOpen = true; }
-    static constexpr UiMessages MESSAGES = {
-        On<&CTournaments::ShowSingleTournament>(ATN_MSG_OPEN),
-        On<&CTournaments::OnTournamentsChanged>(UI_MSG_TOURNAMENTS_CHANGED),
-        On<&CTournaments::OnQueryIsOpen>(UI_MSG_TOURNAMENTS_IS_OPEN),
-    };
 
 private:
     enum : u32 { CHILD_PARTIES, CHILD_LIST };

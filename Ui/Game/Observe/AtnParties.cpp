@@ -209,6 +209,16 @@ constexpr struct { u32 icon, name, tip; } ORDERS[] = {{1, 64051, 64052}, {0, 640
 
 class CViewParties : public CUiPage {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CViewParties::ShowBackButton>(ATN_SHOW_BACK_BUTTON),
+            On<&CViewParties::SetTournament>(ATN_SET_TOURNAMENT),
+            On<&CViewParties::OnRoundReceived>(UI_MSG_TOURNAMENT_ROUND),
+            On<&CViewParties::Refresh>(UI_MSG_TOURNAMENTS_CHANGED),
+            On<&CViewParties::OnEntriesChanged>(UI_MSG_TOURNAMENT_ENTRIES),
+        };
+    }
+
     void OnCreate(FrameArg) override {
         enum : u32 { TEXT_CLOSE = 40 };
         static constexpr UiDropMenuButton orderButton = {UiMenuFaceProc<ORDER_FACE>, {}};
@@ -274,12 +284,6 @@ public:
         ShowParties(*tournament);
         FrameInvalidateLayout(frame);
     }
-    static constexpr UiMessages MESSAGES = {
-        On<&CViewParties::ShowBackButton>(ATN_SHOW_BACK_BUTTON), On<&CViewParties::SetTournament>(ATN_SET_TOURNAMENT),
-        On<&CViewParties::OnRoundReceived>(UI_MSG_TOURNAMENT_ROUND),
-        On<&CViewParties::Refresh>(UI_MSG_TOURNAMENTS_CHANGED),
-        On<&CViewParties::OnEntriesChanged>(UI_MSG_TOURNAMENT_ENTRIES),
-    };
 
 private:
     enum : u32 {

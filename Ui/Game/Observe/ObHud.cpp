@@ -57,6 +57,8 @@ private:
 // visible are hidden, not destroyed.
 class CPartiesPanel : public CUiPage {
 public:
+    static constexpr auto Messages() { return UiMessages{On<&CPartiesPanel::OnTeamsChanged>(UI_MSG_OBSERVED_TEAMS)}; }
+
     void OnCreate(FrameArg) override {
         FrameShow(frame, false);
         RegisterMessages({UI_MSG_OBSERVED_TEAMS});
@@ -104,7 +106,6 @@ public:
         FrameShow(frame, !m_parties.empty());
         Rearrange();
     }
-    static constexpr UiMessages MESSAGES = {On<&CPartiesPanel::OnTeamsChanged>(UI_MSG_OBSERVED_TEAMS)};
 
 private:
     static constexpr f32 USUAL_WIDTH = 220, MAX_WIDTH = 280;      // of a roster
@@ -123,6 +124,8 @@ private:
 // the frame sticks out on the opposite side.
 class CPartiesHud : public CUiPage {
 public:
+    static constexpr auto Messages() { return UiMessages{On<&CPartiesHud::ShowPanel>(UI_MSG_PARTY_OBSERVED)}; }
+
     void OnCreate(FrameArg) override {
         UiIgnoreMouse(frame);
         if (PyCliStateHasFlag100())
@@ -149,7 +152,6 @@ public:
         if (!Child(0))
             FrameAddProc(FrameCreate(frame, SIZES, 0, UiCtlInstance<CPartiesPanel>), UiWindowFrameProc, UI_FRAME_PANEL);
     }
-    static constexpr UiMessages MESSAGES = {On<&CPartiesHud::ShowPanel>(UI_MSG_PARTY_OBSERVED)};
 
 private:
     bool m_isLeft = false, m_isBottom = false;

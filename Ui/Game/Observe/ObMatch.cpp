@@ -110,6 +110,8 @@ private:
 // The details of a match.
 class CGameCard : public CUiPage {
 public:
+    static constexpr auto Messages() { return UiMessages{On<&CGameCard::SetMatch>(OB_CARD_SET)}; }
+
     void OnCreate(FrameArg) override {
         constexpr u32 lineStyle = CTL_TEXT_SINGLE_LINE | CTL_TEXT_CENTRE;
         constexpr const char16_t* teamNames[] = {u"TxtTeam1", u"TxtTeam2"};
@@ -149,7 +151,6 @@ public:
         m_receivedMs = TimeGetMs();
         UpdateTime();
     }
-    static constexpr UiMessages MESSAGES = {On<&CGameCard::SetMatch>(OB_CARD_SET)};
 
 private:
     enum : u32 { CHILD_TEAM = 0, CHILD_VERSUS = 2, CHILD_MISSION, CHILD_TIME, CHILD_TABARD, CHILD_IMAGE = 7 };

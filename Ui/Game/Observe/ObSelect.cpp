@@ -73,6 +73,13 @@ ObPicker s_picker;                                // outlives the window, which 
 
 class CGameSelect : public CUiPage {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CGameSelect::OnMatchesReceived>(UI_MSG_OBSERVABLES_ARRIVED),
+            On<&CGameSelect::OnWatchEnded>(UI_MSG_WATCH_ENDED),
+        };
+    }
+
     void OnCreate(FrameArg) override {
         enum : u32 { TEXT_CLOSE = 40, TEXT_WATCH = 827, TEXT_INTRODUCTION = 831, TEXT_NO_MATCHES = 832 };
         AddText(CHILD_INTRODUCTION, TextEncodeId(TEXT_INTRODUCTION));
@@ -118,10 +125,6 @@ public:
         if (m_pendingGame.IsPending())
             OnWatchFailed();
     }
-    static constexpr UiMessages MESSAGES = {
-        On<&CGameSelect::OnMatchesReceived>(UI_MSG_OBSERVABLES_ARRIVED),
-        On<&CGameSelect::OnWatchEnded>(UI_MSG_WATCH_ENDED),
-    };
 
 private:
     enum : u32 { CHILD_INTRODUCTION, CHILD_LIST, CHILD_NO_MATCHES, CHILD_CLOSE, CHILD_WATCH, CHILD_AUTO, CHILD_CARD };

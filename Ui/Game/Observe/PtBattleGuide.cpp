@@ -128,6 +128,12 @@ private:
 
 class CBattleGuide : public CUiPage {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CBattleGuide::OnPartiesChanged>(UI_MSG_MAP_PARTIES_CHANGED, UI_MSG_TOURNAMENTS_CHANGED),
+        };
+    }
+
     void OnCreate(FrameArg) override {
         constexpr u32 textInformation = 63141;
         // These depend on the outpost: the first ones are for guild halls.
@@ -174,9 +180,6 @@ public:
         if (!FindTournamentMatch(m_questionTournament))
             Close(CHILD_QUESTION);
     }
-    static constexpr UiMessages MESSAGES = {
-        On<&CBattleGuide::OnPartiesChanged>(UI_MSG_MAP_PARTIES_CHANGED, UI_MSG_TOURNAMENTS_CHANGED),
-    };
 
 private:
     enum : u32 {

@@ -135,11 +135,12 @@ intptr_t ReadyButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
 // A row with a member's health bar, and in some rows a small button in front of it.
 class CMember : public CUiPage {
 public:
+    static constexpr auto Messages() { return UiMessages{On<&CMember::SetSelection>(PT_ENTRY_SET_SELECTION)}; }
+
     void SetSelection(const PtSelection& selection) {
         if (m_member.kind != PtSelection::NONE)
             Send(STATUS, GM_STATUS_SET_SELECTED, selection == m_member);
     }
-    static constexpr UiMessages MESSAGES = {On<&CMember::SetSelection>(PT_ENTRY_SET_SELECTION)};
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId == STATUS && notify.code == GM_STATUS_NOTIFY_SELECTED && m_member.kind != PtSelection::NONE)
             FrameNotifyParent(frame, PT_ENTRY_NOTIFY_SELECT, &m_member);
@@ -200,6 +201,16 @@ public:
 
 class CPlayer : public CMember {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            CMember::Messages(), On<&CPlayer::OnPlayerLive>(UI_MSG_PARTY_PLAYER_LIVE),
+            On<&CPlayer::Update>(UI_MSG_PARTY_MEMBER_TARGET, UI_MSG_PARTY_PLAYER_REMOVED, UI_MSG_PARTY_PLAYER_NOT_LIVE,
+                                 UI_MSG_PARTY_PLAYER_READY),
+            On<&CPlayer::OnLevelChanged>(UI_MSG_AGENT_LEVEL),
+            On<&CPlayer::OnProfessionsChanged>(UI_MSG_AGENT_PROFESSIONS),
+        };
+    }
+
     void OnCreate(FrameArg player) override {
         CreateStatus({PtSelection::PLAYER, player.U32()}, 0);
         Send(STATUS, GM_STATUS_SET_PLAYER, player);
@@ -318,18 +329,18 @@ private:
         FrameSetRect(arrow, {x, (rowSize.height - arrowSize.height) / 2}, arrowSize);
         FrameInvalidate(arrow);
     }
-
-public:
-    static constexpr UiMessages MESSAGES = {
-        CMember::MESSAGES, On<&CPlayer::OnPlayerLive>(UI_MSG_PARTY_PLAYER_LIVE),
-        On<&CPlayer::Update>(UI_MSG_PARTY_MEMBER_TARGET, UI_MSG_PARTY_PLAYER_REMOVED, UI_MSG_PARTY_PLAYER_NOT_LIVE,
-                             UI_MSG_PARTY_PLAYER_READY),
-        On<&CPlayer::OnLevelChanged>(UI_MSG_AGENT_LEVEL), On<&CPlayer::OnProfessionsChanged>(UI_MSG_AGENT_PROFESSIONS),
-    };
 };
 
 class CHero : public CMember {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            CMember::Messages(), On<&CHero::OnHeroRemoved>(UI_MSG_PARTY_HERO_REMOVED),
+            On<&CHero::OnCommanderToggled<true>>(UI_MSG_COMMANDER_OPENED),
+            On<&CHero::OnCommanderToggled<false>>(UI_MSG_COMMANDER_CLOSED),
+        };
+    }
+
     void OnCreate(FrameArg agent) override {
         const PartyHero& hero = *PyCliFindHero(Party(), agent.U32());
         m_hero = hero.hero;
@@ -349,11 +360,6 @@ public:
         if (agent == m_member.id)
             Send(BUTTON, CTL_BTN_SET_CHECKED, IsOpen);
     }
-    static constexpr UiMessages MESSAGES = {
-        CMember::MESSAGES, On<&CHero::OnHeroRemoved>(UI_MSG_PARTY_HERO_REMOVED),
-        On<&CHero::OnCommanderToggled<true>>(UI_MSG_COMMANDER_OPENED),
-        On<&CHero::OnCommanderToggled<false>>(UI_MSG_COMMANDER_CLOSED),
-    };
 
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId == BUTTON && notify.code == CTL_BTN_NOTIFY_CHECKED)
@@ -371,6 +377,16 @@ private:
 
 class CTeamAgent : public CMember {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CTeamAgent::Update>(UI_MSG_PET_ADDED, UI_MSG_PET_REMOVED, UI_MSG_HERO_ACTIVATED,
+                                    UI_MSG_HERO_DEACTIVATED),
+            On<&CTeamAgent::GetNumber>(UI_MSG_PET_GET_NUMBER),
+            On<&CTeamAgent::OnCommanderToggled<true>>(UI_MSG_PET_COMMANDER_OPENED),
+            On<&CTeamAgent::OnCommanderToggled<false>>(UI_MSG_PET_COMMANDER_CLOSED),
+        };
+    }
+
     void OnCreate(FrameArg agent) override {
         CreateStatus({PtSelection::NONE, agent.U32()}, agent.U32());
         Update();
@@ -409,14 +425,6 @@ private:
         else
             Close(BUTTON);
     }
-
-public:
-    static constexpr UiMessages MESSAGES = {
-        On<&CTeamAgent::Update>(UI_MSG_PET_ADDED, UI_MSG_PET_REMOVED, UI_MSG_HERO_ACTIVATED, UI_MSG_HERO_DEACTIVATED),
-        On<&CTeamAgent::GetNumber>(UI_MSG_PET_GET_NUMBER),
-        On<&CTeamAgent::OnCommanderToggled<true>>(UI_MSG_PET_COMMANDER_OPENED),
-        On<&CTeamAgent::OnCommanderToggled<false>>(UI_MSG_PET_COMMANDER_CLOSED),
-    };
 };
 
 // A drop list for adding one of the player's heroes to the party.
@@ -518,6 +526,14 @@ private:
 // A party that has sent or received an invitation.
 class CPartyEntry : public CUiPage {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CPartyEntry::SetSelection>(PT_ENTRY_SET_SELECTION),
+            On<&CPartyEntry::OnTargetChanged>(UI_MSG_SELECTION_CHANGED),
+            On<&CPartyEntry::OnMembersChanged>(PT_MEMBERSHIP_EVENTS),
+        };
+    }
+
     void OnCreate(FrameArg party) override {
         m_party = {HasStyle(PT_ROSTER_INVITATIONS) ? PtSelection::INVITED_BY : PtSelection::INVITED, party.U32()};
         FrameSetPriority(Add(HIGHLIGHT, GmCtlSelectionProc, 0, {}, u"Selection"), -1);
@@ -539,11 +555,6 @@ public:
         if (change.party == m_party.id)
             Update();
     }
-    static constexpr UiMessages MESSAGES = {
-        On<&CPartyEntry::SetSelection>(PT_ENTRY_SET_SELECTION),
-        On<&CPartyEntry::OnTargetChanged>(UI_MSG_SELECTION_CHANGED),
-        On<&CPartyEntry::OnMembersChanged>(PT_MEMBERSHIP_EVENTS),
-    };
 
     void OnMouseOver(bool over) override { Send(HIGHLIGHT, SELECTION_SET_HOVER, over); }
     void OnLayout(const FramePlacedMsg& placed) override { VnItemPlaceTooltip(frame, placed); }

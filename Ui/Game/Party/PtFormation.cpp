@@ -81,6 +81,13 @@ intptr_t InviteButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
 // the target.
 class CMembersPanel : public CUiPage {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CMembersPanel::Update>(PT_MEMBERSHIP_EVENTS, UI_MSG_SELECTION_CHANGED, UI_MSG_PARTY_LEADER,
+                                       UI_MSG_PARTY_LOCK_CHANGED, UI_MSG_PARTY_INVITED, UI_MSG_PARTY_INVITATION_ENDED),
+        };
+    }
+
     enum : u32 { VIEW, INVITE, NAME };
 
     void OnCreate(FrameArg) override {
@@ -193,17 +200,17 @@ private:
         return invitee;
     }
     std::vector<Invitee> m_invitees;                // the first one was invited less than a second ago
-
-public:
-    static constexpr UiMessages MESSAGES = {
-        On<&CMembersPanel::Update>(PT_MEMBERSHIP_EVENTS, UI_MSG_SELECTION_CHANGED, UI_MSG_PARTY_LEADER,
-                                   UI_MSG_PARTY_LOCK_CHANGED, UI_MSG_PARTY_INVITED, UI_MSG_PARTY_INVITATION_ENDED),
-    };
 };
 
 // The parties that have invited the player's party, with buttons to accept or decline.
 class CJoinPanel : public CUiPage {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CJoinPanel::Update>(UI_MSG_PARTY_LEADER, UI_MSG_PARTY_REFUSED),
+        };
+    }
+
     void OnCreate(FrameArg) override {
         constexpr u32 titleText = 534, acceptText = 1219, declineText = 1220;
         UiStyleText(AddLine(TITLE, TextEncodeId(titleText)), UI_FONT_BODY, UI_COLOR_LABEL);
@@ -250,14 +257,17 @@ private:
         placer.AddGap(MARGINS_TOP, 2);
         placer.Place(Child(VIEW), UiPlacer::STACK_WIDE, {MARGINS_HEIGHT_MAX, 0, maxViewHeight});
     }
-
-public:
-    static constexpr UiMessages MESSAGES = {On<&CJoinPanel::Update>(UI_MSG_PARTY_LEADER, UI_MSG_PARTY_REFUSED)};
 };
 
 // Switches the party between normal and hard mode.
 class CModeSwitch : public CUiPage {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CModeSwitch::Update>(UI_MSG_PARTY_MODE, UI_MSG_PARTY_LEADER, UI_MSG_PARTY_LOCK_CHANGED),
+        };
+    }
+
     void OnCreate(FrameArg) override {
         for (u32 mode : {NORMAL, HARD})
             UiTipSetText(AddIcon(mode, {PT_MODES}, UI_CELL_BUTTON), TextEncodeId(NAME_TEXTS[mode]));
@@ -274,9 +284,6 @@ public:
         }
         CtlTextSetText(Child(CAPTION), TextEncodeId(NAME_TEXTS[current]));
     }
-    static constexpr UiMessages MESSAGES = {
-        On<&CModeSwitch::Update>(UI_MSG_PARTY_MODE, UI_MSG_PARTY_LEADER, UI_MSG_PARTY_LOCK_CHANGED),
-    };
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId != CAPTION && notify.code == CTL_BTN_NOTIFY_CLICK)
             PyCliSetPartyMode(notify.childId == HARD);
@@ -297,6 +304,20 @@ private:
 // The party window's content in an outpost.
 class CFormation : public CUiPage {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CFormation::GetState>(PT_FRAME_GET_STATE), On<&CFormation::GetView>(PT_BODY_GET_VIEW),
+            On<&CFormation::SetChoosing>(PT_FRAME_SET_CHOOSING), On<&CFormation::EnterMap>(PT_FRAME_ENTER_MAP),
+            On<&CFormation::OnEntryChoices>(UI_MSG_PARTY_ENTRY_CHOICES),
+            On<&CFormation::AskServerQuestion>(UI_MSG_PARTY_ENTRY_QUESTION),
+            On<&CFormation::OnRefused>(UI_MSG_PARTY_REFUSED), On<&CFormation::OnBattle>(UI_MSG_PARTY_BATTLE),
+            On<&CFormation::JoinBattle>(UI_MSG_PARTY_JOIN_BATTLE),
+            On<&CFormation::Update>(PT_MEMBERSHIP_EVENTS, UI_MSG_PARTY_REQUEST, UI_MSG_PARTY_ENTRY_PENDING,
+                                    UI_MSG_PARTY_LOCK_CHANGED, UI_MSG_PARTY_LEADER, UI_MSG_PARTY_MODES,
+                                    UI_MSG_PARTY_INVITED_BY, UI_MSG_PARTY_INVITATION_ENDED),
+        };
+    }
+
     void OnCreate(FrameArg) override {
         if (PtUtilMapHasStartButton())
             AddSlimButton(START, GetStartText());
@@ -555,19 +576,6 @@ private:
     PtSelection m_removable;                        // selected in the roster; cleared when its removal is requested
     u32  m_battleKey = 0;                           // of the battle to join once the party is entered
     bool m_isChoosing = false;                      // the player is choosing a mission in another window
-
-public:
-    static constexpr UiMessages MESSAGES = {
-        On<&CFormation::GetState>(PT_FRAME_GET_STATE), On<&CFormation::GetView>(PT_BODY_GET_VIEW),
-        On<&CFormation::SetChoosing>(PT_FRAME_SET_CHOOSING), On<&CFormation::EnterMap>(PT_FRAME_ENTER_MAP),
-        On<&CFormation::OnEntryChoices>(UI_MSG_PARTY_ENTRY_CHOICES),
-        On<&CFormation::AskServerQuestion>(UI_MSG_PARTY_ENTRY_QUESTION),
-        On<&CFormation::OnRefused>(UI_MSG_PARTY_REFUSED), On<&CFormation::OnBattle>(UI_MSG_PARTY_BATTLE),
-        On<&CFormation::JoinBattle>(UI_MSG_PARTY_JOIN_BATTLE),
-        On<&CFormation::Update>(PT_MEMBERSHIP_EVENTS, UI_MSG_PARTY_REQUEST, UI_MSG_PARTY_ENTRY_PENDING,
-                                UI_MSG_PARTY_LOCK_CHANGED, UI_MSG_PARTY_LEADER, UI_MSG_PARTY_MODES,
-                                UI_MSG_PARTY_INVITED_BY, UI_MSG_PARTY_INVITATION_ENDED),
-    };
 };
 
 }  // namespace

@@ -17,6 +17,12 @@ namespace {
 // A window that grows and shrinks with its rows. The player can reduce its height, down to a few rows.
 class CRosterWindow : public CUiPage {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CRosterWindow::BeginResize>(FRAME_MSG_SIZE_BEGIN), On<&CRosterWindow::EndResize>(FRAME_MSG_SIZE_END),
+        };
+    }
+
     void OnQueryClose(u32& refuse) override { FrameNotifyParent(frame, PT_FRAME_NOTIFY_QUERY_CLOSE, {}, &refuse); }
     void OnMeasure(const FrameMeasureMsg& measure) override { UiCtlMeasureChild(frame, BODY, measure); }
     void OnLayoutChildren(const FrameClientSizeMsg&) override { FitLater(); }
@@ -44,9 +50,6 @@ public:
         }
         Fit();
     }
-    static constexpr UiMessages MESSAGES = {
-        On<&CRosterWindow::BeginResize>(FRAME_MSG_SIZE_BEGIN), On<&CRosterWindow::EndResize>(FRAME_MSG_SIZE_END),
-    };
 
 protected:
     enum : u32 { BODY };
@@ -110,6 +113,15 @@ public:
 
 class CPartyWindow : public CRosterWindow {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CPartyWindow::GetState>(PT_FRAME_GET_STATE), On<&CPartyWindow::EnterMap>(PT_FRAME_ENTER_MAP),
+            On<&CPartyWindow::Observe>(PT_FRAME_OBSERVE), On<&CPartyWindow::SetChoosing>(PT_FRAME_SET_CHOOSING),
+            On<&CPartyWindow::TintRandomly>(UI_MSG_PARTY_RANDOM_TINT),
+            On<&CPartyWindow::UpdateTitle>(PT_MEMBERSHIP_EVENTS, FRAME_MSG_KEY_MAP), CRosterWindow::Messages(),
+        };
+    }
+
     // The content of the window depends on the situation, and so does whether it can be resized or closed.
     void OnCreate(FrameArg) override {
         constexpr f32 smallWidth = 150;
@@ -194,20 +206,18 @@ private:
 
     PtFrameState m_state = PT_STATE_MEMBERS;
     u32 m_observedTeam = 0;
-
-public:
-    static constexpr UiMessages MESSAGES = {
-        On<&CPartyWindow::GetState>(PT_FRAME_GET_STATE), On<&CPartyWindow::EnterMap>(PT_FRAME_ENTER_MAP),
-        On<&CPartyWindow::Observe>(PT_FRAME_OBSERVE), On<&CPartyWindow::SetChoosing>(PT_FRAME_SET_CHOOSING),
-        On<&CPartyWindow::TintRandomly>(UI_MSG_PARTY_RANDOM_TINT),
-        On<&CPartyWindow::UpdateTitle>(PT_MEMBERSHIP_EVENTS, FRAME_MSG_KEY_MAP), CRosterWindow::MESSAGES,
-    };
 };
 
 // A page that tells the party that it can travel to a district chosen by the server. Only the leader gets a button for
 // this.
 class CRedirect : public CUiPage {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CRedirect::Update>(UI_MSG_PARTY_LEADER, UI_MSG_PARTY_REQUEST),
+        };
+    }
+
     void OnCreate(FrameArg) override {
         AddButton(BUTTON, TEXT_GO, 0, u"BtnRedirect");
         AddText(TEXT, nullptr, CTL_TEXT_CENTRE | CTL_TEXT_MIDDLE, u"TxtRedirect");
@@ -219,7 +229,6 @@ public:
         Show(BUTTON, PyCliIsLeader());
         Enable(BUTTON, !PyCliIsRequestPending());
     }
-    static constexpr UiMessages MESSAGES = {On<&CRedirect::Update>(UI_MSG_PARTY_LEADER, UI_MSG_PARTY_REQUEST)};
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId == BUTTON && notify.code == CTL_BTN_NOTIFY_CLICK)
             PyCliRequestRedirect();

@@ -29,6 +29,8 @@ enum : u32 {                                        // cells of TEAM_FRAMES
 class CTeamButton : public CUiPage {
 public:
     static constexpr UiBase BASE = {CtlBtnProc, CTL_BTN_BACKGROUND | CTL_BTN_NO_LABEL};
+    static constexpr auto Messages() { return UiMessages{On<&CTeamButton::Draw>(FRAME_MSG_DRAW_PART)}; }
+
     // Creates the emblem and its background. Both get the colour of the team, but the emblem is brighter.
     void OnCreate(FrameArg) override {
         constexpr u32 neutralColor = 7, red = 0xFFFF0000, createOwnCopy = 0x50, unpackCoverage = 1;
@@ -64,7 +66,6 @@ public:
         UiDrawButtonHover(frame, rect, part.layer);
         return 0;
     }
-    static constexpr UiMessages MESSAGES = {On<&CTeamButton::Draw>(FRAME_MSG_DRAW_PART)};
 
 private:
     static UiMaterial MakeTintedMaterial(HGrTexture texture, const ColorTransform& tint, f32 brightness) {
@@ -94,6 +95,12 @@ private:
 // The party window's content for an observer: a button for each team, above the members of the selected team.
 class CObserve : public CUiPage {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CObserve::GetView>(PT_BODY_GET_VIEW), On<&CObserve::Observe>(PT_FRAME_OBSERVE),
+        };
+    }
+
     void OnCreate(FrameArg) override {
         constexpr u32 newWindowTip = 1234;
         for (u32 key : MsCliGetTeams())
@@ -106,9 +113,6 @@ public:
 
     void Observe(const PtObserveRequest& request) { ShowTeam(request.team); }
     intptr_t GetView() { return Child(VIEW); }
-    static constexpr UiMessages MESSAGES = {
-        On<&CObserve::GetView>(PT_BODY_GET_VIEW), On<&CObserve::Observe>(PT_FRAME_OBSERVE),
-    };
 
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.code != CTL_BTN_NOTIFY_CLICK || notify.childId == VIEW)

@@ -19,6 +19,17 @@ constexpr u32 GROUP_TITLES[GROUP_COUNT] = {51862, 56559, 88052, 94075};
 
 class CRoster : public CUiPage {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CRoster::GetSelection>(PT_ROSTER_GET_SELECTION),
+            On<&CRoster::Fill>(PT_MEMBERSHIP_EVENTS, UI_MSG_PARTY_SET, UI_MSG_PARTY_AGENT_ADDED,
+                               UI_MSG_PARTY_AGENT_REMOVED, UI_MSG_PET_ADDED, UI_MSG_PET_REMOVED, UI_MSG_PARTY_INVITED,
+                               UI_MSG_PARTY_INVITED_BY, UI_MSG_PARTY_INVITATION_ENDED, UI_MSG_PARTY_LOCK_CHANGED,
+                               UI_MSG_HERO_ADDED, UI_MSG_HERO_APPEARANCE, UI_MSG_HERO_ACTIVATED,
+                               UI_MSG_HERO_DEACTIVATED),
+        };
+    }
+
     void OnCreate(FrameArg party) override {
         m_party = party.U32();
         if (HasStyle(PT_ROSTER_TEAM_NAME)) {
@@ -201,15 +212,6 @@ private:
     std::vector<PtSelection> m_selectables;         // the rows that can be selected, from the top
     PtSelection m_selection;
     bool m_isCollapsed[GROUP_COUNT] = {};
-
-public:
-    static constexpr UiMessages MESSAGES = {
-        On<&CRoster::GetSelection>(PT_ROSTER_GET_SELECTION),
-        On<&CRoster::Fill>(PT_MEMBERSHIP_EVENTS, UI_MSG_PARTY_SET, UI_MSG_PARTY_AGENT_ADDED, UI_MSG_PARTY_AGENT_REMOVED,
-                           UI_MSG_PET_ADDED, UI_MSG_PET_REMOVED, UI_MSG_PARTY_INVITED, UI_MSG_PARTY_INVITED_BY,
-                           UI_MSG_PARTY_INVITATION_ENDED, UI_MSG_PARTY_LOCK_CHANGED, UI_MSG_HERO_ADDED,
-                           UI_MSG_HERO_APPEARANCE, UI_MSG_HERO_ACTIVATED, UI_MSG_HERO_DEACTIVATED),
-    };
 };
 
 }  // namespace

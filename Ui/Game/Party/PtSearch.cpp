@@ -28,6 +28,19 @@ bool MapAllowsListings() {
 // The party search window. The leader can advertise the party in it, which adds a listing that other parties see.
 class CSearch : public CUiPage {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CSearch::OnIsOpenQuery>(UI_MSG_PARTY_SEARCH_IS_OPEN), On<&CSearch::OnListingAdded>(UI_MSG_SEARCH_ADDED),
+            On<&CSearch::OnListingChanged>(UI_MSG_SEARCH_CHANGED),
+            On<&CSearch::OnOwnListingChanged>(UI_MSG_SEARCH_OWN, UI_MSG_PARTY_LEADER),
+            On<&CSearch::OnOthersChanged>(PT_MEMBERSHIP_EVENTS, UI_MSG_AGENT_WATCHED, UI_MSG_AGENT_UNWATCHED,
+                                          UI_MSG_HERO_ADDED, UI_MSG_HERO_APPEARANCE, UI_MSG_HERO_ACTIVATED,
+                                          UI_MSG_HERO_DEACTIVATED, UI_MSG_PARTY_SET, UI_MSG_SEARCH_REQUEST_RECEIVED,
+                                          UI_MSG_SEARCH_REQUEST_ENDED, UI_MSG_SEARCH_REQUEST_SENT,
+                                          UI_MSG_DISTRICT_NUMBER, PrMessageFlag),
+        };
+    }
+
     void OnCreate(FrameArg) override {
         enum : u32 { TEXT_PARTIES = 52140, TEXT_HEROES = 52139, TEXT_HENCHMEN = 52138 };
         CreateChildren();
@@ -57,16 +70,6 @@ public:
     void OnListingChanged(const PartySearchChangedMsg& change) { UpdateAll(change.id == PyCliSearchGetOwnId()); }
     void OnOwnListingChanged() { UpdateAll(true); }
     void OnOthersChanged() { UpdateAll(false); }
-    static constexpr UiMessages MESSAGES = {
-        On<&CSearch::OnIsOpenQuery>(UI_MSG_PARTY_SEARCH_IS_OPEN), On<&CSearch::OnListingAdded>(UI_MSG_SEARCH_ADDED),
-        On<&CSearch::OnListingChanged>(UI_MSG_SEARCH_CHANGED),
-        On<&CSearch::OnOwnListingChanged>(UI_MSG_SEARCH_OWN, UI_MSG_PARTY_LEADER),
-        On<&CSearch::OnOthersChanged>(PT_MEMBERSHIP_EVENTS, UI_MSG_AGENT_WATCHED, UI_MSG_AGENT_UNWATCHED,
-                                      UI_MSG_HERO_ADDED, UI_MSG_HERO_APPEARANCE, UI_MSG_HERO_ACTIVATED,
-                                      UI_MSG_HERO_DEACTIVATED, UI_MSG_PARTY_SET, UI_MSG_SEARCH_REQUEST_RECEIVED,
-                                      UI_MSG_SEARCH_REQUEST_ENDED, UI_MSG_SEARCH_REQUEST_SENT, UI_MSG_DISTRICT_NUMBER,
-                                      PrMessageFlag),
-    };
 
     void OnChildNotify(const FrameNotify& notify) override {
         const auto isFrom = [&](u32 child, u32 code) { return notify.childId == child && notify.code == code; };

@@ -35,6 +35,12 @@ void PlaceColumns(UiPlacer& placer, HFrame name, HFrame size, HFrame district, H
 class CRow : public CUiPage {
 public:
     static constexpr UiBase BASE = {UiCtlRowProc};
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CRow::Select<true>>(CTL_ITEM_SELECTED), On<&CRow::Select<false>>(CTL_ITEM_DESELECTED),
+        };
+    }
+
     void OnCreate(FrameArg id) override {
         m_id = id.U32();
         CreateTexts();
@@ -47,9 +53,6 @@ public:
         m_isSelected = IsSelected;
         Update();
     }
-    static constexpr UiMessages MESSAGES = {
-        On<&CRow::Select<true>>(CTL_ITEM_SELECTED), On<&CRow::Select<false>>(CTL_ITEM_DESELECTED),
-    };
 
     void OnMeasure(const FrameMeasureMsg& measure) override { *measure.size = {measure.width, ROW_HEIGHT}; }
 
@@ -264,6 +267,8 @@ class CCompanionRow : public CRow {
 
 class CList : public CUiPage {
 public:
+    static constexpr auto Messages() { return UiMessages{On<&CList::GetSelected>(PT_SEARCH_GET_SELECTED)}; }
+
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId != LIST)
             return;
@@ -278,7 +283,6 @@ public:
             CtlFrameListGetSelection(GetList(LIST), &id);
         return id;
     }
-    static constexpr UiMessages MESSAGES = {On<&CList::GetSelected>(PT_SEARCH_GET_SELECTED)};
 
 protected:
     enum : u32 { LIST };
@@ -293,6 +297,16 @@ protected:
 template <bool IsHero>
 class CCompanionList : public CList {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            CList::Messages(),
+            On<&CCompanionList::Fill>(PT_MEMBERSHIP_EVENTS, UI_MSG_PARTY_SET, UI_MSG_HERO_ACTIVATED, UI_MSG_HERO_ADDED,
+                                      UI_MSG_HERO_DEACTIVATED, UI_MSG_HERO_APPEARANCE, UI_MSG_AGENT_LEVEL,
+                                      UI_MSG_AGENT_PROFESSIONS, UI_MSG_AGENT_RENAMED, UI_MSG_AGENT_WATCHED,
+                                      UI_MSG_AGENT_UNWATCHED),
+        };
+    }
+
     void OnCreate(FrameArg) override {
         AddList(LIST, CtlFrameListSelectProc, CTL_FRAME_LIST_SELECT_FIRST | CTL_FRAME_LIST_SELECT_NEXT);
         Fill();
@@ -308,17 +322,21 @@ public:
         UiListSetRows(GetList(LIST), rows);
         RefreshRows();
     }
-    static constexpr UiMessages MESSAGES = {
-        CList::MESSAGES,
-        On<&CCompanionList::Fill>(PT_MEMBERSHIP_EVENTS, UI_MSG_PARTY_SET, UI_MSG_HERO_ACTIVATED, UI_MSG_HERO_ADDED,
-                                  UI_MSG_HERO_DEACTIVATED, UI_MSG_HERO_APPEARANCE, UI_MSG_AGENT_LEVEL,
-                                  UI_MSG_AGENT_PROFESSIONS, UI_MSG_AGENT_RENAMED, UI_MSG_AGENT_WATCHED,
-                                  UI_MSG_AGENT_UNWATCHED),
-    };
 };
 
 class CPartyList : public CList {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            CList::Messages(), On<&CPartyList::OnListingChanged>(UI_MSG_SEARCH_CHANGED),
+            On<&CPartyList::UpdateListing>(UI_MSG_SEARCH_ADDED, UI_MSG_SEARCH_REMOVED, UI_MSG_SEARCH_REQUEST_RECEIVED,
+                                           UI_MSG_SEARCH_REQUEST_ENDED, UI_MSG_SEARCH_REQUEST_SENT),
+            On<&CPartyList::RefreshAll>(PT_MEMBERSHIP_EVENTS, UI_MSG_PARTY_MODE, UI_MSG_CHAT_FILTER_CHANGED,
+                                        UI_MSG_DISTRICT_NUMBER, UI_MSG_SEARCH_OWN),
+            On<&CPartyList::OnPreferenceChanged>(PrMessageFlag),
+        };
+    }
+
     void OnCreate(FrameArg) override {
         constexpr u32 titleFont = 3;
         constexpr struct { u32 id, text, style; } titles[] = {
@@ -355,14 +373,6 @@ public:
         else
             CList::OnChildNotify(notify);
     }
-    static constexpr UiMessages MESSAGES = {
-        CList::MESSAGES, On<&CPartyList::OnListingChanged>(UI_MSG_SEARCH_CHANGED),
-        On<&CPartyList::UpdateListing>(UI_MSG_SEARCH_ADDED, UI_MSG_SEARCH_REMOVED, UI_MSG_SEARCH_REQUEST_RECEIVED,
-                                       UI_MSG_SEARCH_REQUEST_ENDED, UI_MSG_SEARCH_REQUEST_SENT),
-        On<&CPartyList::RefreshAll>(PT_MEMBERSHIP_EVENTS, UI_MSG_PARTY_MODE, UI_MSG_CHAT_FILTER_CHANGED,
-                                    UI_MSG_DISTRICT_NUMBER, UI_MSG_SEARCH_OWN),
-        On<&CPartyList::OnPreferenceChanged>(PrMessageFlag),
-    };
 
 private:
     enum : u32 { NAME = LIST + 1, SIZE, DISTRICT, DESCRIPTION, TITLE_BACKGROUND };

@@ -74,6 +74,12 @@ const char16_t* GetName(u32 row) {
 class CQuestEntry : public CUiPage {
 public:
     static constexpr UiBase BASE = {UiCtlRowProc};
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CQuestEntry::OnQuestChanged>(UI_MSG_QUEST_MARKER_MOVED, UI_MSG_QUEST_UPDATED, UI_MSG_QUEST_ADDED),
+        };
+    }
+
     void OnCreate(FrameArg row) override {
         m_row = row.U32();
         FrameSetMouseFlags(AddMarkup(UI_ROW_TEXT, nullptr, CTL_TEXT_ML_SINGLE_LINE, u"TxtName"), 0, ~0u);
@@ -89,9 +95,6 @@ public:
         if (event.quest == m_row)
             Refresh();
     }
-    static constexpr UiMessages MESSAGES = {
-        On<&CQuestEntry::OnQuestChanged>(UI_MSG_QUEST_MARKER_MOVED, UI_MSG_QUEST_UPDATED, UI_MSG_QUEST_ADDED),
-    };
 
 private:
     void Refresh() {
@@ -111,6 +114,14 @@ private:
 
 class CQuestLog : public CUiPage {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CQuestLog::OnQuestChanged>(UI_MSG_QUEST_ADDED, UI_MSG_QUEST_UPDATED),
+            On<&CQuestLog::OnQuestRemoved>(UI_MSG_QUEST_REMOVED),
+            On<&CQuestLog::OnObjectiveAdded>(UI_MSG_OBJECTIVE_ADDED),
+        };
+    }
+
     void OnCreate(FrameArg) override {
         enum : u32 { TEXT_ABANDON = 1117, TEXT_QUESTS = 1120, TEXT_SUMMARY = 1128 };
         FrameSetProcFlags(AddButton(CHILD_ABANDON, TEXT_ABANDON, SIZES), UiCtlBtnProc, UI_BUTTON_SLIM, 0);
@@ -188,10 +199,6 @@ public:
         if (m_detailsRow == UI_NO_ROW)
             Select(ROW_MISSION);
     }
-    static constexpr UiMessages MESSAGES = {
-        On<&CQuestLog::OnQuestChanged>(UI_MSG_QUEST_ADDED, UI_MSG_QUEST_UPDATED),
-        On<&CQuestLog::OnQuestRemoved>(UI_MSG_QUEST_REMOVED), On<&CQuestLog::OnObjectiveAdded>(UI_MSG_OBJECTIVE_ADDED),
-    };
 
 private:
     enum : u32 { CHILD_ABANDON, CHILD_QUESTION, CHILD_LIST = 3, CHILD_LIST_TITLE, CHILD_DETAILS_TITLE, CHILD_DETAILS };

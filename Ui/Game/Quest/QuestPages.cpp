@@ -69,6 +69,12 @@ const char16_t* GetLocationText(const QuestDetails& details) {
 
 class CQuestPage : public CUiPage {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CQuestPage::OnDetails>(UI_MSG_QUEST_DETAILS), On<&CQuestPage::OnQuestAdded>(UI_MSG_QUEST_ADDED),
+        };
+    }
+
     void OnCreate(FrameArg quest) override {
         m_quest = quest.U32();
         FrameCreate(frame, SIZES, CHILD_TASKS, CtlFrameListProc);
@@ -95,9 +101,6 @@ public:
         if (event.quest == m_quest)
             FillOrRequestDetails();
     }
-    static constexpr UiMessages MESSAGES = {
-        On<&CQuestPage::OnDetails>(UI_MSG_QUEST_DETAILS), On<&CQuestPage::OnQuestAdded>(UI_MSG_QUEST_ADDED),
-    };
 
 private:
     enum : u32 { CHILD_TASKS, CHILD_DESCRIPTION, CHILD_LOCATION };
@@ -135,6 +138,13 @@ private:
 
 class CMissionPage : public CUiPage {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CMissionPage::OnObjectiveAdded>(UI_MSG_OBJECTIVE_ADDED),
+            On<&CMissionPage::ShowObjective>(UI_MSG_OBJECTIVE_DONE, UI_MSG_OBJECTIVE_TEXT),
+        };
+    }
+
     void OnCreate(FrameArg) override {
         // Sort the objectives by their ids, because the server can send them in any order.
         CtlFrameListSetSortFunc(FrameCreate(frame, SIZES, 0, CtlFrameListProc),
@@ -151,10 +161,6 @@ public:
         else
             CtlFrameListAddItem(Child(0), 0, id, UiCtlInstance<CTask>, &objective);
     }
-    static constexpr UiMessages MESSAGES = {
-        On<&CMissionPage::OnObjectiveAdded>(UI_MSG_OBJECTIVE_ADDED),
-        On<&CMissionPage::ShowObjective>(UI_MSG_OBJECTIVE_DONE, UI_MSG_OBJECTIVE_TEXT),
-    };
 
 private:
     void Arrange(UiPlacer& placer) override { placer.Place(Child(0), UiPlacer::STACK_WIDE); }

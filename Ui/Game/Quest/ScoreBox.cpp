@@ -143,6 +143,13 @@ private:
 // boxes 4 and 5 in a row of two. Box 3 is farther from the edge.
 class CScoreBoxHost : public CUiPage {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CScoreBoxHost::OnBoxAdded>(UI_MSG_SCORE_BOX_ADDED),
+            On<&CScoreBoxHost::OnBoxRemoved>(UI_MSG_SCORE_BOX_REMOVED),
+        };
+    }
+
     void OnCreate(FrameArg) override {
         UiIgnoreMouse(frame);
     }
@@ -181,10 +188,6 @@ public:
             FrameCreate(frame, FRAME_STYLE_RELAYOUT_PARENT, id, UiCtlInstance<CScoreBox>, box);
     }
     void OnBoxRemoved(const ScoreBoxMsg& event) { Close(event.id); }
-    static constexpr UiMessages MESSAGES = {
-        On<&CScoreBoxHost::OnBoxAdded>(UI_MSG_SCORE_BOX_ADDED),
-        On<&CScoreBoxHost::OnBoxRemoved>(UI_MSG_SCORE_BOX_REMOVED),
-    };
 
 private:
     static constexpr FrameSize SLOT_SIZE = {150, 100};

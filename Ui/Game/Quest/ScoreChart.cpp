@@ -43,6 +43,13 @@ intptr_t HistoryProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
 
 class CScoreChart : public CUiPage {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CScoreChart::ShowLine>(SCORE_CHART_SHOW_LINE), On<&CScoreChart::OnLoaded>(UI_MSG_SCORES_LOADED),
+            On<&CScoreChart::UpdateRange>(UI_MSG_SCORE_ADDED),
+        };
+    }
+
     void OnCreate(FrameArg) override {
         constexpr struct { u32 column, text; } columns[] = {{2, 53736}, {0, 53227}, {1, 53228}};
         HFrame columnList = FrameCreate(frame, SIZES, CHILD_COLUMN, UiDropListProc, {}, u"ScoreDroplist");
@@ -99,10 +106,6 @@ public:
         Send(CHILD_BAR, CTL_SCROLL_SET_RANGE, &m_range);
         ScrollTo(isAtEnd ? m_range.maximum : m_offset);
     }
-    static constexpr UiMessages MESSAGES = {
-        On<&CScoreChart::ShowLine>(SCORE_CHART_SHOW_LINE), On<&CScoreChart::OnLoaded>(UI_MSG_SCORES_LOADED),
-        On<&CScoreChart::UpdateRange>(UI_MSG_SCORE_ADDED),
-    };
 
 private:
     enum : u32 { CHILD_HISTORY, CHILD_COLUMN, CHILD_BAR };

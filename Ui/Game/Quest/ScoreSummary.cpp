@@ -13,6 +13,8 @@ constexpr u32 FONTS[] = {10, UI_FONT_HEADING, UI_FONT_BODY};
 // The current scores of a match.
 class CScoreSummary : public CUiPage {
 public:
+    static constexpr auto Messages() { return UiMessages{On<&CScoreSummary::SetSummary>(SCORE_SUMMARY_SET)}; }
+
     void OnCreate(FrameArg summary) override {
         UiIgnoreMouse(frame);
         SetSummary(summary.Ref<const ScoreSummaryMsg>());
@@ -32,7 +34,6 @@ public:
         m_texts[0] = summary.textA ? summary.textA : u"";     // SetSide compares the next texts with these
         m_texts[1] = summary.textB ? summary.textB : u"";
     }
-    static constexpr UiMessages MESSAGES = {On<&CScoreSummary::SetSummary>(SCORE_SUMMARY_SET)};
 
 private:
     enum : u32 { CHILD_SIDE_A, CHILD_SIDE_B, CHILD_FLASH, CHILD_LINE = 4 };      // CHILD_FLASH: plus the side, 0 or 1

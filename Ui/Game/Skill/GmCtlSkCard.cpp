@@ -17,6 +17,15 @@ namespace {
 
 class Card : public CUiPage {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&Card::SetAgent>(SK_CARD_SET_AGENT), On<&Card::SetFlags>(SK_CARD_SET_FLAGS),
+            On<&Card::SetSkill>(SK_CARD_SET_SKILL), On<&Card::OnDragEnd>(FRAME_MSG_DRAG_END),
+            On<&Card::OnAttributeChanged>(UI_MSG_ATTRIBUTE_CHANGED), On<&Card::Refresh>(UI_MSG_TITLE_CHANGED),
+            On<&Card::OnPreferenceChanged>(PrMessageFlag),
+        };
+    }
+
     void SetAgent(u32 agent) {
         m_agent = agent;
         Refresh();
@@ -86,14 +95,6 @@ private:
 
     SkListEntryRecord m_entry;
     u32 m_agent = 0;
-
-public:
-    static constexpr UiMessages MESSAGES = {
-        On<&Card::SetAgent>(SK_CARD_SET_AGENT), On<&Card::SetFlags>(SK_CARD_SET_FLAGS),
-        On<&Card::SetSkill>(SK_CARD_SET_SKILL), On<&Card::OnDragEnd>(FRAME_MSG_DRAG_END),
-        On<&Card::OnAttributeChanged>(UI_MSG_ATTRIBUTE_CHANGED), On<&Card::Refresh>(UI_MSG_TITLE_CHANGED),
-        On<&Card::OnPreferenceChanged>(PrMessageFlag),
-    };
 };
 
 }  // namespace

@@ -193,6 +193,24 @@ u32 GetHeldWeapon(u32 agent) {
 
 class SkImage : public CUiPage {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&SkImage::IgnoreEventsUnlessLive>(FRAME_MSG_CREATED), On<&SkImage::GetModel>(SK_IMAGE_GET_MODEL),
+            On<&SkImage::SetSkill>(SK_IMAGE_SET_SKILL), On<&SkImage::SetDim>(SK_IMAGE_SET_DIM),
+            On<&SkImage::SetOwner>(SK_IMAGE_SET_OWNER), On<&SkImage::Celebrate>(SK_IMAGE_CELEBRATE),
+            On<&SkImage::SetAdrenalineTime>(SK_IMAGE_SET_ADRENALINE_TIME),
+            On<&SkImage::SetDuration>(SK_IMAGE_SET_DURATION), On<&SkImage::SetKey>(SK_IMAGE_SET_KEY),
+            On<&SkImage::SetAdrenalineOrNone>(SK_IMAGE_SET_ADRENALINE),
+            On<&SkImage::SetRecharge>(SK_IMAGE_SET_RECHARGE), On<&SkImage::SetPending>(SK_IMAGE_SET_PENDING),
+            On<&SkImage::SetUnavailable>(SK_IMAGE_SET_UNAVAILABLE), On<&SkImage::SetUsable>(SK_IMAGE_SET_USABLE),
+            On<&SkImage::SetSuppressed>(SK_IMAGE_SET_SUPPRESSED), On<&SkImage::SetReplaced>(SK_IMAGE_SET_REPLACED),
+            On<&SkImage::SetHover>(SK_IMAGE_SET_HOVER), On<&SkImage::SetActive>(SK_IMAGE_SET_ACTIVE),
+            On<&SkImage::SetSelected>(SK_IMAGE_SET_SELECTED),
+            On<&SkImage::UpdateIndicators>(UI_MSG_AGENT_STATE, UI_MSG_AGENT_MARKER, UI_MSG_SELECTION_CHANGED,
+                                           UI_MSG_ITEM_EQUIPPED, UI_MSG_ITEM_UNEQUIPPED),
+        };
+    }
+
     void GetModel(FrameArg, SkImageModel& model) {
         constexpr FrameRect unitRect = {0, 0, 1, 1};
         model = {MakeIconModel(unitRect), unitRect};
@@ -435,22 +453,6 @@ private:
     u32  m_file = DEFAULT_ICON_FILE;
     HandlePtr<HGrTexture> m_dimIcon;                // created on first use
     bool m_isDim = false, m_isUsable = false, m_hasUnmetRequirement = false;
-
-public:
-    static constexpr UiMessages MESSAGES = {
-        On<&SkImage::IgnoreEventsUnlessLive>(FRAME_MSG_CREATED), On<&SkImage::GetModel>(SK_IMAGE_GET_MODEL),
-        On<&SkImage::SetSkill>(SK_IMAGE_SET_SKILL), On<&SkImage::SetDim>(SK_IMAGE_SET_DIM),
-        On<&SkImage::SetOwner>(SK_IMAGE_SET_OWNER), On<&SkImage::Celebrate>(SK_IMAGE_CELEBRATE),
-        On<&SkImage::SetAdrenalineTime>(SK_IMAGE_SET_ADRENALINE_TIME), On<&SkImage::SetDuration>(SK_IMAGE_SET_DURATION),
-        On<&SkImage::SetKey>(SK_IMAGE_SET_KEY), On<&SkImage::SetAdrenalineOrNone>(SK_IMAGE_SET_ADRENALINE),
-        On<&SkImage::SetRecharge>(SK_IMAGE_SET_RECHARGE), On<&SkImage::SetPending>(SK_IMAGE_SET_PENDING),
-        On<&SkImage::SetUnavailable>(SK_IMAGE_SET_UNAVAILABLE), On<&SkImage::SetUsable>(SK_IMAGE_SET_USABLE),
-        On<&SkImage::SetSuppressed>(SK_IMAGE_SET_SUPPRESSED), On<&SkImage::SetReplaced>(SK_IMAGE_SET_REPLACED),
-        On<&SkImage::SetHover>(SK_IMAGE_SET_HOVER), On<&SkImage::SetActive>(SK_IMAGE_SET_ACTIVE),
-        On<&SkImage::SetSelected>(SK_IMAGE_SET_SELECTED),
-        On<&SkImage::UpdateIndicators>(UI_MSG_AGENT_STATE, UI_MSG_AGENT_MARKER, UI_MSG_SELECTION_CHANGED,
-                                       UI_MSG_ITEM_EQUIPPED, UI_MSG_ITEM_UNEQUIPPED),
-    };
 };
 
 }  // namespace

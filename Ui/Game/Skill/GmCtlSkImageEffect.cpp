@@ -96,6 +96,12 @@ public:
 
 class Adrenaline : public Animation {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&Adrenaline::SetValue>(SK_OVERLAY_SET_VALUE), On<&Adrenaline::SetRemainingTime>(SK_ADRENALINE_SET_TIME),
+        };
+    }
+
     // Sets how much of the needed adrenaline the character has, from 0 to 1.
     void SetValue(const f32& value) {
         const f32 fraction = std::clamp(value, 0.f, 1.f);
@@ -113,9 +119,6 @@ public:
         m_nextBlink = std::min(m_secondsLeft, BLINK_SECONDS);
         m_isBlinkedOff = false;
     }
-    static constexpr UiMessages MESSAGES = {
-        On<&Adrenaline::SetValue>(SK_OVERLAY_SET_VALUE), On<&Adrenaline::SetRemainingTime>(SK_ADRENALINE_SET_TIME),
-    };
 
     // The flames blink during the last seconds before the adrenaline is lost, faster and faster. Then they stay off.
     void OnTimeTick(const FrameTickMsg& tick) override {
@@ -153,6 +156,8 @@ private:
 
 class Key : public CUiCtl {
 public:
+    static constexpr auto Messages() { return UiMessages{On<&Key::SetValue>(SK_OVERLAY_SET_VALUE)}; }
+
     void OnContentBuilt(const FrameContentMsg& content) override {
         const f32 side = std::min({content.width, content.height, f32(KEY_ICONS.cell.width)});
         if (UiIsBuilding(content, 0))
@@ -164,7 +169,6 @@ public:
             FrameInvalidate(frame);
         }
     }
-    static constexpr UiMessages MESSAGES = {On<&Key::SetValue>(SK_OVERLAY_SET_VALUE)};
 
 private:
     u32 m_key = EvtKeyCount;
@@ -172,6 +176,12 @@ private:
 
 class Duration : public CUiCtl {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&Duration::SetValue>(SK_OVERLAY_SET_VALUE), On<&Duration::SetColor>(SK_DURATION_SET_COLOR),
+        };
+    }
+
     void OnCreate(FrameArg) override {
         m_bar = UiIgnoreMouse(FrameCreate(frame, FRAME_STYLE_RELAYOUT_PARENT, 0, UiCtlProgressThinProc));
         FrameSendMessage(m_bar, CTL_PROGRESS_SET_MAXIMUM, FULL);
@@ -196,9 +206,6 @@ public:
         FrameSendMessage(m_bar, CTL_PROGRESS_SET_VALUE, value);
         FrameSendMessage(m_bar, CTL_PROGRESS_SET_SPEED, &speed);
     }
-    static constexpr UiMessages MESSAGES = {
-        On<&Duration::SetValue>(SK_OVERLAY_SET_VALUE), On<&Duration::SetColor>(SK_DURATION_SET_COLOR),
-    };
 
 private:
     static constexpr u32 FULL = 10'000;
@@ -207,6 +214,8 @@ private:
 
 class Recharge : public CUiCtl {
 public:
+    static constexpr auto Messages() { return UiMessages{On<&Recharge::SetValue>(SK_OVERLAY_SET_VALUE)}; }
+
     void OnContentBuilt(const FrameContentMsg& content) override {
         if (!UiIsBuilding(content, 0))
             return;
@@ -225,7 +234,6 @@ public:
         m_clock.Set(total > remaining ? total - remaining : 0, std::max(total, remaining));
         FrameRegisterMessage(frame, FRAME_MSG_TICK);
     }
-    static constexpr UiMessages MESSAGES = {On<&Recharge::SetValue>(SK_OVERLAY_SET_VALUE)};
 
 private:
     GmClock m_clock;
@@ -233,6 +241,8 @@ private:
 
 class Indicator : public CUiCtl {
 public:
+    static constexpr auto Messages() { return UiMessages{On<&Indicator::SetValue>(SK_OVERLAY_SET_VALUE)}; }
+
     // The type is in the upper right corner, and a required weapon or target is on the left.
     void OnContentBuilt(const FrameContentMsg& content) override {
         if (!UiIsBuilding(content, 0))
@@ -258,7 +268,6 @@ public:
             FrameInvalidate(frame);
         }
     }
-    static constexpr UiMessages MESSAGES = {On<&Indicator::SetValue>(SK_OVERLAY_SET_VALUE)};
 
 private:
     SkIndicators m_indicators;

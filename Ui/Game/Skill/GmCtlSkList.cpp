@@ -59,6 +59,19 @@ HFrame FindNeighbour(HFrame item) {
 
 class List : public CUiPage {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&List::GetScroll>(SK_LIST_GET_SCROLL), On<&List::SetScroll>(SK_LIST_SET_SCROLL),
+            On<&List::IsEmpty>(SK_LIST_IS_EMPTY), On<&List::Count>(SK_LIST_COUNT), On<&List::Clear>(SK_LIST_CLEAR),
+            On<&List::Add>(SK_LIST_ADD), On<&List::Remove>(SK_LIST_REMOVE),
+            On<&List::GetSelectedEntry>(SK_LIST_GET_SELECTED), On<&List::SelectSkill>(SK_LIST_SELECT),
+            On<&List::SetAgent>(SK_LIST_SET_AGENT), On<&List::SetKind>(SK_LIST_SET_KIND),
+            On<&List::SetTitle>(SK_LIST_SET_TITLE), On<&List::Select>(SK_LIST_ENTRY_CLICKED),
+            On<&List::ToggleGroup>(SK_LIST_GROUP_TOGGLED), On<&List::OnGroupToggled>(UI_MSG_SKILL_GROUP_TOGGLED),
+            On<&List::OnProfessionsChanged>(UI_MSG_AGENT_PROFESSION_RECORD), On<&List::ApplyPreferences>(PrMessageInt),
+        };
+    }
+
     void GetSelectedEntry(FrameArg, SkListEntryRecord& entry) { entry = GetSelected(); }
     void SetKind(u32 kind) {
         m_kind = kind;
@@ -387,18 +400,6 @@ private:
     SkListEntryState* m_selected = nullptr;
     std::optional<s32> m_pendingScroll;             // scroll position to restore
     u32 m_lastId = 0;
-
-public:
-    static constexpr UiMessages MESSAGES = {
-        On<&List::GetScroll>(SK_LIST_GET_SCROLL), On<&List::SetScroll>(SK_LIST_SET_SCROLL),
-        On<&List::IsEmpty>(SK_LIST_IS_EMPTY), On<&List::Count>(SK_LIST_COUNT), On<&List::Clear>(SK_LIST_CLEAR),
-        On<&List::Add>(SK_LIST_ADD), On<&List::Remove>(SK_LIST_REMOVE),
-        On<&List::GetSelectedEntry>(SK_LIST_GET_SELECTED), On<&List::SelectSkill>(SK_LIST_SELECT),
-        On<&List::SetAgent>(SK_LIST_SET_AGENT), On<&List::SetKind>(SK_LIST_SET_KIND),
-        On<&List::SetTitle>(SK_LIST_SET_TITLE), On<&List::Select>(SK_LIST_ENTRY_CLICKED),
-        On<&List::ToggleGroup>(SK_LIST_GROUP_TOGGLED), On<&List::OnGroupToggled>(UI_MSG_SKILL_GROUP_TOGGLED),
-        On<&List::OnProfessionsChanged>(UI_MSG_AGENT_PROFESSION_RECORD), On<&List::ApplyPreferences>(PrMessageInt),
-    };
 };
 
 }  // namespace

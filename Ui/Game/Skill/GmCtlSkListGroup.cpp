@@ -23,6 +23,12 @@ void ResortItem(const State& state) {
 
 class Entry : public CUiPage {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&Entry::Update>(SK_ITEM_UPDATE), On<&Entry::OnDragEnd>(FRAME_MSG_DRAG_END),
+        };
+    }
+
     void OnTextReady(const FrameTextMsg& text) override { UpdateName({frame, FRAME_MSG_TEXT}, &text); }
     void OnLanguageChanged(const FrameLanguageMsg& change) override {
         UpdateName({frame, FRAME_MSG_LANGUAGE}, &change);
@@ -187,11 +193,6 @@ private:
     SkListEntryState* m_state = nullptr;
     CtlCaption m_name;
     u32 m_viewMode = SK_VIEW_MODE_COUNT;
-
-public:
-    static constexpr UiMessages MESSAGES = {
-        On<&Entry::Update>(SK_ITEM_UPDATE), On<&Entry::OnDragEnd>(FRAME_MSG_DRAG_END),
-    };
 };
 
 bool EntryIsAfter(HFrame a, HFrame b) {
@@ -232,6 +233,8 @@ enum : u32 { GROUP_HEADER, GROUP_ENTRIES };
 
 class Group : public CUiPage {
 public:
+    static constexpr auto Messages() { return UiMessages{On<&Group::Update>(SK_ITEM_UPDATE)}; }
+
     void OnCreate(FrameArg state) override {
         m_state = state.Ptr<SkListGroupState>();
         FrameSetUserData(frame, state);
@@ -262,7 +265,6 @@ public:
         FrameShow(Child(GROUP_ENTRIES), m_state->isExpanded);
         Rearrange();
     }
-    static constexpr UiMessages MESSAGES = {On<&Group::Update>(SK_ITEM_UPDATE)};
 
 private:
     void Arrange(UiPlacer& placer) override {

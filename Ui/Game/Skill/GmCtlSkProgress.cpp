@@ -44,6 +44,15 @@ private:
 
 class SkProgress : public CUiPage {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&SkProgress::Start>(SK_PROGRESS_START), On<&SkProgress::ShowInstant>(SK_PROGRESS_INSTANT),
+            On<&SkProgress::Succeed>(SK_PROGRESS_SUCCEED), On<&SkProgress::Interrupt>(SK_PROGRESS_INTERRUPT),
+            On<&SkProgress::GetSkill>(SK_PROGRESS_GET_SKILL), On<&SkProgress::SetSkill>(SK_PROGRESS_SET_SKILL),
+            On<&SkProgress::HideName>(SK_PROGRESS_HIDE_NAME),
+        };
+    }
+
     void ShowInstant() {
         SetBar({.maximum = 1, .value = 1, .speed = 0});
         Succeed();
@@ -164,14 +173,6 @@ private:
 
     u32  m_skill = 0;
     bool m_isInLowerHalf = false;                   // of the screen
-
-public:
-    static constexpr UiMessages MESSAGES = {
-        On<&SkProgress::Start>(SK_PROGRESS_START), On<&SkProgress::ShowInstant>(SK_PROGRESS_INSTANT),
-        On<&SkProgress::Succeed>(SK_PROGRESS_SUCCEED), On<&SkProgress::Interrupt>(SK_PROGRESS_INTERRUPT),
-        On<&SkProgress::GetSkill>(SK_PROGRESS_GET_SKILL), On<&SkProgress::SetSkill>(SK_PROGRESS_SET_SKILL),
-        On<&SkProgress::HideName>(SK_PROGRESS_HIDE_NAME),
-    };
 };
 
 }  // namespace

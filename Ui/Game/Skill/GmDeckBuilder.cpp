@@ -29,6 +29,16 @@ enum : u32 {
 
 class DeckBuilder : public CUiPage {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&DeckBuilder::OnDragOver>(FRAME_MSG_DRAG_OVER),
+            On<&DeckBuilder::OnPossibleProfessions>(UI_MSG_PROFESSIONS_CHANGED),
+            On<&DeckBuilder::OnProfessionsChanged>(UI_MSG_AGENT_PROFESSION_RECORD),
+            On<&DeckBuilder::UpdatePoints>(UI_MSG_ATTRIBUTE_FREE_POINTS, UI_MSG_ATTRIBUTE_TOTAL_POINTS),
+            On<&DeckBuilder::GetAgent>(UI_MSG_DECK_AGENT_QUERY), On<&DeckBuilder::OnPreferenceChanged>(PrMessageFlag),
+        };
+    }
+
     void OnPossibleProfessions(const AgentValueMsg& professions) {
         if (professions.agent == m_agent)
             UpdateProfessions();
@@ -199,15 +209,6 @@ private:
     }
 
     u32 m_agent = 0;
-
-public:
-    static constexpr UiMessages MESSAGES = {
-        On<&DeckBuilder::OnDragOver>(FRAME_MSG_DRAG_OVER),
-        On<&DeckBuilder::OnPossibleProfessions>(UI_MSG_PROFESSIONS_CHANGED),
-        On<&DeckBuilder::OnProfessionsChanged>(UI_MSG_AGENT_PROFESSION_RECORD),
-        On<&DeckBuilder::UpdatePoints>(UI_MSG_ATTRIBUTE_FREE_POINTS, UI_MSG_ATTRIBUTE_TOTAL_POINTS),
-        On<&DeckBuilder::GetAgent>(UI_MSG_DECK_AGENT_QUERY), On<&DeckBuilder::OnPreferenceChanged>(PrMessageFlag),
-    };
 };
 
 }  // namespace

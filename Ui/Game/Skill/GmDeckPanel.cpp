@@ -57,6 +57,15 @@ intptr_t ToggleProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
 
 class Descriptions : public CUiPage {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&Descriptions::SetAgent>(DECK_PANEL_SET_AGENT),
+            On<&Descriptions::OnSkillBarChanged>(UI_MSG_SKILLBAR_CHANGED),
+            On<&Descriptions::OnAttributeChanged>(UI_MSG_ATTRIBUTE_CHANGED),
+            On<&Descriptions::Refresh>(UI_MSG_TITLE_CHANGED), On<&Descriptions::OnPreferenceChanged>(PrMessageFlag),
+        };
+    }
+
     void SetAgent(u32 agent) {
         m_agent = agent;
         Refresh();
@@ -116,18 +125,22 @@ private:
     }
 
     u32 m_agent = 0;
-
-public:
-    static constexpr UiMessages MESSAGES = {
-        On<&Descriptions::SetAgent>(DECK_PANEL_SET_AGENT),
-        On<&Descriptions::OnSkillBarChanged>(UI_MSG_SKILLBAR_CHANGED),
-        On<&Descriptions::OnAttributeChanged>(UI_MSG_ATTRIBUTE_CHANGED),
-        On<&Descriptions::Refresh>(UI_MSG_TITLE_CHANGED), On<&Descriptions::OnPreferenceChanged>(PrMessageFlag),
-    };
 };
 
 class Panel : public CUiPage {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&Panel::SetAgent>(DECK_PANEL_SET_AGENT),
+            On<&Panel::UpdateList>(UI_MSG_SKILL_LEARNT, UI_MSG_SKILL_LOST, UI_MSG_SKILLS_REPLACED,
+                                   UI_MSG_SKILL_UNLOCKED, UI_MSG_SKILLS_CHANGED),
+            On<&Panel::OnProfessionsChanged>(UI_MSG_AGENT_PROFESSION_RECORD),
+            On<&Panel::OnSkillBarChanged>(UI_MSG_SKILLBAR_CHANGED), On<&Panel::OnSealedSeed>(UI_MSG_SEALED_SEED),
+            On<&Panel::OnDeckFilterChanged>(UI_MSG_SEALED_DECK_FILTER_CHANGED),
+            On<&Panel::OnPreferenceChanged>(PrMessageFlag),
+        };
+    }
+
     void OnProfessionsChanged(const ProfessionMsg& professions) {
         if (professions.agent == m_agent)
             UpdateList();
@@ -356,17 +369,6 @@ private:
     u32 m_agent = 0;
     SealedDeck m_deck;
     std::vector<u32> m_listed;                      // sorted
-
-public:
-    static constexpr UiMessages MESSAGES = {
-        On<&Panel::SetAgent>(DECK_PANEL_SET_AGENT),
-        On<&Panel::UpdateList>(UI_MSG_SKILL_LEARNT, UI_MSG_SKILL_LOST, UI_MSG_SKILLS_REPLACED, UI_MSG_SKILL_UNLOCKED,
-                               UI_MSG_SKILLS_CHANGED),
-        On<&Panel::OnProfessionsChanged>(UI_MSG_AGENT_PROFESSION_RECORD),
-        On<&Panel::OnSkillBarChanged>(UI_MSG_SKILLBAR_CHANGED), On<&Panel::OnSealedSeed>(UI_MSG_SEALED_SEED),
-        On<&Panel::OnDeckFilterChanged>(UI_MSG_SEALED_DECK_FILTER_CHANGED),
-        On<&Panel::OnPreferenceChanged>(PrMessageFlag),
-    };
 };
 
 }  // namespace

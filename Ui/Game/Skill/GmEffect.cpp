@@ -39,6 +39,14 @@ u32 GetSkillGroup(u32 skill) {
 
 class Monitor : public CUiPage {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&Monitor::SetAgent>(EFFECTS_SET_AGENT), On<&Monitor::SetIconSize>(EFFECTS_SET_ICON_SIZE),
+            On<&Monitor::OnCounterChanged>(UI_MSG_AGENT_VALUE, UI_MSG_MORALE),
+            On<&Monitor::OnBuffAdded>(UI_MSG_BUFF_ADDED), On<&Monitor::OnUpkeepAdded>(UI_MSG_UPKEEP_ADDED),
+        };
+    }
+
     void SetIconSize(const f32& size) {
         if (m_maxIconSize == size)
             return;
@@ -231,13 +239,6 @@ private:
     f32 m_maxIconSize = 52;
     s32 m_priority = 0;
     Corner m_corner;
-
-public:
-    static constexpr UiMessages MESSAGES = {
-        On<&Monitor::SetAgent>(EFFECTS_SET_AGENT), On<&Monitor::SetIconSize>(EFFECTS_SET_ICON_SIZE),
-        On<&Monitor::OnCounterChanged>(UI_MSG_AGENT_VALUE, UI_MSG_MORALE), On<&Monitor::OnBuffAdded>(UI_MSG_BUFF_ADDED),
-        On<&Monitor::OnUpkeepAdded>(UI_MSG_UPKEEP_ADDED),
-    };
 };
 
 }  // namespace

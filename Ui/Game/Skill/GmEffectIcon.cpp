@@ -36,6 +36,13 @@ enum Announcement : u32 { ANNOUNCE_PROGRESS = 4, ANNOUNCE_VALUE = 6, ANNOUNCE_MO
 
 class Icon : public CUiPage {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&Icon::Pop>(EFFECT_ICON_POP), On<&Icon::UpdateTooltip>(FRAME_MSG_CREATED),
+            On<&Icon::OnPreferenceChanged>(PrMessageFlag),
+        };
+    }
+
     virtual ~Icon() = default;
 
     void OnCreate(FrameArg params) override {
@@ -113,16 +120,17 @@ private:
         FrameCreate(frame, u32(FRAME_STYLE_FILL) | FLOATER_RELATIVE, POP, GmEffectFloaterProc, &params);
         ShowContent(false);
     }
-
-public:
-    static constexpr UiMessages MESSAGES = {
-        On<&Icon::Pop>(EFFECT_ICON_POP), On<&Icon::UpdateTooltip>(FRAME_MSG_CREATED),
-        On<&Icon::OnPreferenceChanged>(PrMessageFlag),
-    };
 };
 
 class SkillIcon : public Icon {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            Icon::Messages(), On<&SkillIcon::OnAdded>(EFFECT_ICON_ADD_BUFF),
+            On<&SkillIcon::OnRenewed>(UI_MSG_BUFF_RENEWED), On<&SkillIcon::OnRemoved>(UI_MSG_BUFF_REMOVED),
+        };
+    }
+
     // The icon blinks faster and faster during its last seconds. Then it stays transparent until the server removes the
     // effect.
     void OnTimeTick(const FrameTickMsg& tick) override {
@@ -260,15 +268,17 @@ private:
     size_t m_effectCount = 0;
     f32 m_secondsLeft = 0, m_totalSeconds = 0;
     f32 m_nextBlink = 0;                            // value of m_secondsLeft at which the icon blinks next
-
-public:
-    static constexpr UiMessages MESSAGES = {
-        Icon::MESSAGES, On<&SkillIcon::OnAdded>(EFFECT_ICON_ADD_BUFF), On<&SkillIcon::OnRenewed>(UI_MSG_BUFF_RENEWED),
-        On<&SkillIcon::OnRemoved>(UI_MSG_BUFF_REMOVED),
-    };
 };
 
 class UpkeepIcon : public Icon {
+public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            Icon::Messages(), On<&UpkeepIcon::OnRemoved>(UI_MSG_UPKEEP_REMOVED),
+        };
+    }
+
+private:
     void CreateChildren() override {
         for (u32 cursor = 0; const SourceBuff* buff = CharCliBuffNextSource(m_params.agent, cursor);)
             if (buff->id == m_params.id)
@@ -294,9 +304,6 @@ class UpkeepIcon : public Icon {
     }
 
     SourceBuff m_buff = {};
-
-public:
-    static constexpr UiMessages MESSAGES = {Icon::MESSAGES, On<&UpkeepIcon::OnRemoved>(UI_MSG_UPKEEP_REMOVED)};
 };
 
 // An icon with a number. `Kind` defines what it counts.
@@ -388,15 +395,20 @@ const char16_t* DescribeValue(u32 agent) {
 constexpr Counter VALUE = {{UI_MSG_AGENT_VALUE, UI_MSG_AGENT_VALUE}, ANNOUNCE_VALUE, DescribeValue};
 
 class ValueIcon : public CounterIcon<VALUE> {
+public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            Icon::Messages(), On<&ValueIcon::OnAgentCounted>(UI_MSG_AGENT_VALUE),
+        };
+    }
+
+private:
     void CreateChildren() override { CreateWithFiles({193167}); }
     bool Refresh() override {
         const u32 value = CharCliGetKeyedValue(m_params.agent);
         CtlTextSetText(Child(TEXT), TextEncodeNumber(value));
         return value;
     }
-
-public:
-    static constexpr UiMessages MESSAGES = {Icon::MESSAGES, On<&ValueIcon::OnAgentCounted>(UI_MSG_AGENT_VALUE)};
 };
 
 s64 GetMoraleChange(u32 agent) { return s64(CharCliGetMorale(agent)) - NORMAL_MORALE; }
@@ -409,6 +421,14 @@ const char16_t* DescribeMorale(u32 agent) {
 constexpr Counter MORALE = {{UI_MSG_MORALE, UI_MSG_MORALE}, ANNOUNCE_MORALE, DescribeMorale};
 
 class MoraleIcon : public CounterIcon<MORALE> {
+public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            Icon::Messages(), On<&MoraleIcon::OnAgentCounted>(UI_MSG_MORALE),
+        };
+    }
+
+private:
     void CreateChildren() override { CreateWithFiles({32745, 32746}); }    // positive, negative
     bool Refresh() override {
         constexpr s64 maxShown = 9999;
@@ -418,9 +438,6 @@ class MoraleIcon : public CounterIcon<MORALE> {
         ShowCell(change < 0);
         return GmEffectHasMoraleChange(m_params.agent);
     }
-
-public:
-    static constexpr UiMessages MESSAGES = {Icon::MESSAGES, On<&MoraleIcon::OnAgentCounted>(UI_MSG_MORALE)};
 };
 
 // A map is complete when all its enemies have been defeated. A mission is complete when it has been finished with its
@@ -454,6 +471,12 @@ constexpr Counter PROGRESS = {{UI_MSG_PROGRESS, UI_MSG_VANQUISH_COMPLETE}, ANNOU
 
 class ProgressIcon : public CounterIcon<PROGRESS> {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            Icon::Messages(), On<&ProgressIcon::OnCounted>(UI_MSG_PROGRESS, UI_MSG_VANQUISH_COMPLETE),
+        };
+    }
+
     void CreateChildren() override {
         constexpr u32 file = 293028;
         m_images.reset(FrameImageListCreateFromTexture(IMG_ARGB_8888, UI_ART_BLEND, UI_ART_TEXTURE, {56, 56}, {128, 64},
@@ -486,11 +509,6 @@ private:
         Send(BAR, UI_THIN_BAR_SET_COLOR, color);
         return true;
     }
-
-public:
-    static constexpr UiMessages MESSAGES = {
-        Icon::MESSAGES, On<&ProgressIcon::OnCounted>(UI_MSG_PROGRESS, UI_MSG_VANQUISH_COMPLETE),
-    };
 };
 
 }  // namespace

@@ -112,6 +112,20 @@ intptr_t ShadeProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
 
 class Slot : public CUiPage {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&Slot::OnMouseOverChanged>(FRAME_MSG_MOUSE_OVER_CHANGED), On<&Slot::OnDragMove>(FRAME_MSG_DRAG_MOVE),
+            On<&Slot::OnDragEnd>(FRAME_MSG_DRAG_END), On<&Slot::OnDragOver>(FRAME_MSG_DRAG_OVER),
+            On<&Slot::OnDrop>(FRAME_MSG_DROP), On<&Slot::OnDropTarget>(FRAME_MSG_DROP_TARGET),
+            On<&Slot::OnAdrenalineGained>(UI_MSG_ADRENALINE_GAINED),
+            On<&Slot::OnAdrenalineChanged>(UI_MSG_ADRENALINE_CHANGED), On<&Slot::OnSkillPending>(UI_MSG_SKILL_PENDING),
+            On<&Slot::OnSkillActive>(UI_MSG_SKILL_ACTIVE), On<&Slot::OnSkillRecharge>(UI_MSG_SKILL_RECHARGE),
+            On<&Slot::OnFlagChanged>(UI_MSG_SKILLBAR_FLAG), On<&Slot::OnSkillbarChanged>(UI_MSG_SKILLBAR_CHANGED),
+            On<&Slot::OnPreferenceChanged>(PrMessageFlag), On<&Slot::ShadeWhileEditing>(UI_MSG_DECK_AGENT_CHANGED),
+            On<&Slot::OnFlashControl>(UI_MSG_FLASH_CONTROL),
+        };
+    }
+
     void SetAgent(u32 agent) {
         m_agent = agent;
         Send(IMAGE, SK_IMAGE_SET_OWNER, agent);
@@ -337,19 +351,6 @@ private:
 
     u32 m_agent = 0, m_slot = 0;
     SkillCopy m_held;
-
-public:
-    static constexpr UiMessages MESSAGES = {
-        On<&Slot::OnMouseOverChanged>(FRAME_MSG_MOUSE_OVER_CHANGED),
-        On<&Slot::OnDragMove>(FRAME_MSG_DRAG_MOVE), On<&Slot::OnDragEnd>(FRAME_MSG_DRAG_END),
-        On<&Slot::OnDragOver>(FRAME_MSG_DRAG_OVER), On<&Slot::OnDrop>(FRAME_MSG_DROP),
-        On<&Slot::OnDropTarget>(FRAME_MSG_DROP_TARGET), On<&Slot::OnAdrenalineGained>(UI_MSG_ADRENALINE_GAINED),
-        On<&Slot::OnAdrenalineChanged>(UI_MSG_ADRENALINE_CHANGED), On<&Slot::OnSkillPending>(UI_MSG_SKILL_PENDING),
-        On<&Slot::OnSkillActive>(UI_MSG_SKILL_ACTIVE), On<&Slot::OnSkillRecharge>(UI_MSG_SKILL_RECHARGE),
-        On<&Slot::OnFlagChanged>(UI_MSG_SKILLBAR_FLAG), On<&Slot::OnSkillbarChanged>(UI_MSG_SKILLBAR_CHANGED),
-        On<&Slot::OnPreferenceChanged>(PrMessageFlag), On<&Slot::ShadeWhileEditing>(UI_MSG_DECK_AGENT_CHANGED),
-        On<&Slot::OnFlashControl>(UI_MSG_FLASH_CONTROL),
-    };
 };
 
 // The layout of a bar depends on the edge of its parent that it is nearest to. The background images are made for the
@@ -369,6 +370,12 @@ constexpr Side AT_TOP = {false, true, {16, 7, 16, 11}, BOTTOM_LEFT, TOP_LEFT, {0
 
 class Bar : public CUiPage {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&Bar::GetSlotSize>(SK_BAR_GET_SLOT_SIZE), On<&Bar::SetAgent>(SK_BAR_SET_AGENT),
+        };
+    }
+
     void GetSlotSize(FrameArg, FrameSize& size) { size = FrameGetGeometry(Child(0)).size; }
     void SetAgent(u32 agent) {
         if (m_agent == agent)
@@ -376,9 +383,6 @@ public:
         m_agent = agent;
         CtlForEachChild(frame, [=](HFrame slot) { UiCall(slot, &Slot::SetAgent, agent); });
     }
-    static constexpr UiMessages MESSAGES = {
-        On<&Bar::GetSlotSize>(SK_BAR_GET_SLOT_SIZE), On<&Bar::SetAgent>(SK_BAR_SET_AGENT),
-    };
 
     void OnCreate(FrameArg) override {
         const u32 style = FrameTestStyle(frame, SK_BAR_ALWAYS_TIPS | SK_BAR_OPENS_DECK | SK_BAR_USABLE);

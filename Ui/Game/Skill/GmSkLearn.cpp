@@ -71,6 +71,14 @@ protected:
 
 class Tome : public Chooser {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&Tome::OnProfessionsChanged>(UI_MSG_AGENT_PROFESSION_RECORD), On<&Tome::OnItemLost>(UI_MSG_ITEM_LOST),
+            On<&Tome::Fill>(UI_MSG_SKILL_LEARNT, UI_MSG_SKILL_LOST, UI_MSG_SKILLS_REPLACED, UI_MSG_SKILL_UNLOCKED,
+                            UI_MSG_SKILLS_CHANGED),
+        };
+    }
+
     void OnCreate(FrameArg tome) override {
         constexpr u32 textLearn = 58763, textHelp = 58764, textEliteSkills = 58898, textSkills = 58899;
         m_tome = tome.Ref<SkTomeParams>();
@@ -118,17 +126,16 @@ private:
     }
 
     SkTomeParams m_tome = {};
-
-public:
-    static constexpr UiMessages MESSAGES = {
-        On<&Tome::OnProfessionsChanged>(UI_MSG_AGENT_PROFESSION_RECORD), On<&Tome::OnItemLost>(UI_MSG_ITEM_LOST),
-        On<&Tome::Fill>(UI_MSG_SKILL_LEARNT, UI_MSG_SKILL_LOST, UI_MSG_SKILLS_REPLACED, UI_MSG_SKILL_UNLOCKED,
-                        UI_MSG_SKILLS_CHANGED),
-    };
 };
 
 class Capture : public Chooser {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&Capture::OnSkillLearnt>(UI_MSG_SKILL_LEARNT), On<&Capture::OnCaptureEnd>(UI_MSG_SKILL_CAPTURE_END),
+        };
+    }
+
     void OnCreate(FrameArg param) override {
         enum : u32 { TEXT_FROM = 861, TEXT_CAPTURE = 863, TEXT_DECLINE = 864 };
         const auto& offer = param.Ref<SkillCaptureMsg>();
@@ -144,9 +151,6 @@ public:
     void OnQueryClose(u32&) override { OnSkillChosen(0); }
     void OnSkillLearnt(const SkillCopyMsg& learnt) { SkListSetFlags(Child(LIST), learnt.skill, KNOWN); }
     void OnCaptureEnd() { FrameDestroy(frame); }
-    static constexpr UiMessages MESSAGES = {
-        On<&Capture::OnSkillLearnt>(UI_MSG_SKILL_LEARNT), On<&Capture::OnCaptureEnd>(UI_MSG_SKILL_CAPTURE_END),
-    };
 
 private:
     enum : u32 { AGENTS = FIRST_DERIVED, CAPTION, STATUS };
@@ -220,6 +224,8 @@ intptr_t HoverIconProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
 class Place : public CUiPage {
 public:
     static constexpr UiBase BASE = UI_DIALOG;
+    static constexpr auto Messages() { return UiMessages{On<&Place::ShowBar>(UI_MSG_SKILLBAR_CHANGED)}; }
+
     void OnCreate(FrameArg param) override {
         constexpr u32 textTitle = 870, textLater = 873;
         const auto& offer = param.Ref<NpcSkillMsg>();
@@ -298,9 +304,6 @@ private:
     }
 
     u32 m_slot = NO_SLOT;
-
-public:
-    static constexpr UiMessages MESSAGES = {On<&Place::ShowBar>(UI_MSG_SKILLBAR_CHANGED)};
 };
 
 }  // namespace

@@ -53,6 +53,13 @@ protected:
 
 class Warmup : public BarStack {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&Warmup::OnStarted>(UI_MSG_SKILL_STARTED), On<&Warmup::OnHit>(UI_MSG_SKILL_HIT),
+            On<&Warmup::OnCancelled>(UI_MSG_SKILL_CANCELLED),
+        };
+    }
+
     void OnCreate(FrameArg) override { UiIgnoreMouse(frame); }
     void OnStarted(const SkillStartedMsg& use) {
         constexpr f32 minSeconds = 1.5f;
@@ -63,10 +70,6 @@ public:
     }
     void OnHit(const AgentValueMsg& skill) { End(skill.agent, SK_PROGRESS_SUCCEED, 1); }
     void OnCancelled(const AgentValueMsg& skill) { End(skill.agent, SK_PROGRESS_INTERRUPT, 2); }
-    static constexpr UiMessages MESSAGES = {
-        On<&Warmup::OnStarted>(UI_MSG_SKILL_STARTED), On<&Warmup::OnHit>(UI_MSG_SKILL_HIT),
-        On<&Warmup::OnCancelled>(UI_MSG_SKILL_CANCELLED),
-    };
 
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.code == SK_PROGRESS_NOTIFY_FULL)
@@ -142,6 +145,15 @@ private:
 
 class Monitor : public CUiPage {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&Monitor::OnAgentRemoved>(UI_MSG_AGENT_REMOVED),
+            On<&Monitor::OnSelectionChanged>(UI_MSG_SELECTION_CHANGED),
+            On<&Monitor::OnSkillStarted>(UI_MSG_SKILL_STARTED), On<&Monitor::OnInstantSkill>(UI_MSG_AGENT_SKILL_USED),
+            On<&Monitor::OnSkillHit>(UI_MSG_SKILL_HIT), On<&Monitor::OnSkillCancelled>(UI_MSG_SKILL_CANCELLED),
+        };
+    }
+
     void OnAgentRemoved(u32 agent) { Close(agent); }
     void OnSelectionChanged(const SelectionMsg& selection) { Select(selection.target); }
     void OnSkillStarted(const SkillStartedMsg& use) {
@@ -156,11 +168,6 @@ public:
     void OnSkillCancelled(const AgentValueMsg& skill) {
         UiCall(GetDisplay(skill.agent, skill.value), &Display::OnSkillCancelled);
     }
-    static constexpr UiMessages MESSAGES = {
-        On<&Monitor::OnAgentRemoved>(UI_MSG_AGENT_REMOVED), On<&Monitor::OnSelectionChanged>(UI_MSG_SELECTION_CHANGED),
-        On<&Monitor::OnSkillStarted>(UI_MSG_SKILL_STARTED), On<&Monitor::OnInstantSkill>(UI_MSG_AGENT_SKILL_USED),
-        On<&Monitor::OnSkillHit>(UI_MSG_SKILL_HIT), On<&Monitor::OnSkillCancelled>(UI_MSG_SKILL_CANCELLED),
-    };
     void OnCreate(FrameArg) override {
         UiIgnoreMouse(frame);
         m_selected = AgentViewGetSelection();

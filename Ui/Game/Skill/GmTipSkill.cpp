@@ -24,6 +24,13 @@ enum : u32 { DESCRIPTION = 11, TITLE };
 class Tip : public CUiPage {
 public:
     static constexpr UiBase BASE = {UiCtlTipProc};
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&Tip::OnAttributeChanged>(UI_MSG_ATTRIBUTE_CHANGED), On<&Tip::Describe>(UI_MSG_TITLE_CHANGED),
+            On<&Tip::OnPreferenceChanged>(PrMessageFlag),
+        };
+    }
+
     void OnAttributeChanged(const AttributeMsg& attribute) {
         if (attribute.agent == m_tip.agent)
             Describe();
@@ -98,12 +105,6 @@ private:
     }
 
     SkillTip m_tip;
-
-public:
-    static constexpr UiMessages MESSAGES = {
-        On<&Tip::OnAttributeChanged>(UI_MSG_ATTRIBUTE_CHANGED), On<&Tip::Describe>(UI_MSG_TITLE_CHANGED),
-        On<&Tip::OnPreferenceChanged>(PrMessageFlag),
-    };
 };
 
 }  // namespace

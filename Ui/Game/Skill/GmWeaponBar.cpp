@@ -33,6 +33,16 @@ bool IsSetShown(u32 set) { return PrGetFlag(PrFlagWeaponSet1Shown + set); }
 // A weapon set. Its number is the child id.
 class Slot : public CUiPage {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&Slot::HitTest>(FRAME_MSG_HIT_CLIENT), On<&Slot::DragOver>(FRAME_MSG_DRAG_OVER),
+            On<&Slot::Drop>(FRAME_MSG_DROP),
+            On<&Slot::OnItemsChanged>(UI_MSG_WEAPON_SET_CHANGED, UI_MSG_ITEM_ADDED, UI_MSG_ITEM_EQUIPPED,
+                                      UI_MSG_ITEM_REMOVED, UI_MSG_ITEM_UNEQUIPPED),
+            On<&Slot::Redraw>(UI_MSG_ITEM_ICON_CHANGED, FRAME_MSG_KEY_MAP),
+        };
+    }
+
     void SetSelected(bool isSelected) {
         m_isSelected = isSelected;
         FrameSetPriority(frame, m_isSelected);
@@ -55,13 +65,6 @@ public:
         Redraw();
     }
     void Redraw() { FrameInvalidate(frame); }
-    static constexpr UiMessages MESSAGES = {
-        On<&Slot::HitTest>(FRAME_MSG_HIT_CLIENT), On<&Slot::DragOver>(FRAME_MSG_DRAG_OVER),
-        On<&Slot::Drop>(FRAME_MSG_DROP),
-        On<&Slot::OnItemsChanged>(UI_MSG_WEAPON_SET_CHANGED, UI_MSG_ITEM_ADDED, UI_MSG_ITEM_EQUIPPED,
-                                  UI_MSG_ITEM_REMOVED, UI_MSG_ITEM_UNEQUIPPED),
-        On<&Slot::Redraw>(UI_MSG_ITEM_ICON_CHANGED, FRAME_MSG_KEY_MAP),
-    };
 
     void OnCreate(FrameArg isSelected) override {
         m_isSelected = bool(isSelected);
@@ -164,6 +167,15 @@ private:
 
 class Bar : public CUiPage {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&Bar::Switch>(WEAPON_BAR_SWITCH), On<&Bar::Cycle>(WEAPON_BAR_CYCLE),
+            On<&Bar::UpdateSlots>(PrMessageFlag),
+            On<&Bar::OnAnswered>(UI_MSG_WEAPON_SET_CHOSEN, UI_MSG_WEAPON_SET_REFUSED),
+            On<&Bar::OnDragOver>(FRAME_MSG_DRAG_OVER), On<&Bar::OnDrop>(FRAME_MSG_DROP),
+        };
+    }
+
     // Switches to the next or the previous visible set.
     void Cycle(u32 isForward) {
         u32 set = GetSelectedSet();
@@ -300,13 +312,6 @@ private:
     TPendingChange<u32> m_requestedSet{[] { NotifyWindows(UI_MSG_WEAPON_SET_REFUSED, {}); }};
     std::optional<u32> m_nextSet;                   // requested when the server has answered the current request
     f32 m_visibleWidth = std::numeric_limits<f32>::infinity();    // up to the right edge of the screen
-
-public:
-    static constexpr UiMessages MESSAGES = {
-        On<&Bar::Switch>(WEAPON_BAR_SWITCH), On<&Bar::Cycle>(WEAPON_BAR_CYCLE), On<&Bar::UpdateSlots>(PrMessageFlag),
-        On<&Bar::OnAnswered>(UI_MSG_WEAPON_SET_CHOSEN, UI_MSG_WEAPON_SET_REFUSED),
-        On<&Bar::OnDragOver>(FRAME_MSG_DRAG_OVER), On<&Bar::OnDrop>(FRAME_MSG_DROP),
-    };
 };
 
 }  // namespace

@@ -137,6 +137,13 @@ private:
 
 class LoadWindow : public Browser {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&LoadWindow::OnHeroLeft>(UI_MSG_HERO_DEACTIVATED),
+            On<&LoadWindow::Update>(UI_MSG_PARTY_LOCK_CHANGED, UI_MSG_PROFESSIONS_CHANGED),
+        };
+    }
+
     void OnCreate(FrameArg param) override {
         m_agent = param.Ref<TemplateLoadMsg>().agent;
         m_agentName = CharCliGetAgentName(m_agent);
@@ -154,10 +161,6 @@ public:
         }
         Update();
     }
-    static constexpr UiMessages MESSAGES = {
-        On<&LoadWindow::OnHeroLeft>(UI_MSG_HERO_DEACTIVATED),
-        On<&LoadWindow::Update>(UI_MSG_PARTY_LOCK_CHANGED, UI_MSG_PROFESSIONS_CHANGED),
-    };
 
 private:
     enum : u32 { SUMMARY = FIRST_DERIVED };
@@ -226,6 +229,16 @@ void PlaceNameRow(UiPlacer& placer, HFrame label, HFrame edit) {
 
 class SaveWindow : public Browser {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&SaveWindow::OnHeroLeft>(UI_MSG_HERO_DEACTIVATED),
+            On<&SaveWindow::OnEquipmentReceived>(UI_MSG_EQUIPMENT_TEMPLATE_READY),
+            On<&SaveWindow::OnEquipmentChanged>(UI_MSG_ITEM_EQUIPPED, UI_MSG_ITEM_UNEQUIPPED),
+            On<&SaveWindow::OnSkillsChanged>(UI_MSG_SKILLBAR_CHANGED, UI_MSG_ATTRIBUTE_CHANGED,
+                                             UI_MSG_AGENT_PROFESSION_RECORD),
+        };
+    }
+
     void OnCreate(FrameArg param) override {
         const auto& params = param.Ref<TemplateSaveMsg>();
         m_agent = params.agent;
@@ -268,13 +281,6 @@ public:
         if (m_kind == TEMPLATE_EQUIPMENT && m_agent)
             TemplatesCapture(m_agent, m_kind);      // only requests the equipment
     }
-    static constexpr UiMessages MESSAGES = {
-        On<&SaveWindow::OnHeroLeft>(UI_MSG_HERO_DEACTIVATED),
-        On<&SaveWindow::OnEquipmentReceived>(UI_MSG_EQUIPMENT_TEMPLATE_READY),
-        On<&SaveWindow::OnEquipmentChanged>(UI_MSG_ITEM_EQUIPPED, UI_MSG_ITEM_UNEQUIPPED),
-        On<&SaveWindow::OnSkillsChanged>(UI_MSG_SKILLBAR_CHANGED, UI_MSG_ATTRIBUTE_CHANGED,
-                                         UI_MSG_AGENT_PROFESSION_RECORD),
-    };
 
 private:
     enum : u32 { SUMMARY = FIRST_DERIVED, LABEL, NAME };

@@ -20,6 +20,13 @@ enum : u32 {
 class CodeWindow : public CUiPage {
 public:
     static constexpr UiBase BASE = UI_DIALOG;
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CodeWindow::OnEquipmentReceived>(UI_MSG_EQUIPMENT_TEMPLATE_READY),
+            On<&CodeWindow::Update>(UI_MSG_PARTY_LOCK_CHANGED, UI_MSG_PROFESSIONS_CHANGED),
+        };
+    }
+
     // Shows the build of a character. Without one, shows a template that the player has opened, for example from the
     // chat.
     void OnCreate(FrameArg param) override {
@@ -66,10 +73,6 @@ public:
         Enable(CHAT, m_isValid && !CtlEditGetText(Child(NAME)).empty());
         Send(SUMMARY, SUMMARY_SHOW, &m_template);
     }
-    static constexpr UiMessages MESSAGES = {
-        On<&CodeWindow::OnEquipmentReceived>(UI_MSG_EQUIPMENT_TEMPLATE_READY),
-        On<&CodeWindow::Update>(UI_MSG_PARTY_LOCK_CHANGED, UI_MSG_PROFESSIONS_CHANGED),
-    };
 
 private:
     enum : u32 { CANCEL, LOAD, SAVE, CHAT, CODE, NAME, SUMMARY, CODE_LABEL, NAME_LABEL };

@@ -29,6 +29,12 @@ struct EntryRecord {
 class Entry : public CUiPage {
 public:
     static constexpr UiBase BASE = {UiCtlRowProc};
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&Entry::SetSelected<false>>(CTL_ITEM_DESELECTED), On<&Entry::SetSelected<true>>(CTL_ITEM_SELECTED),
+        };
+    }
+
     void OnCreate(FrameArg record) override {
         m_record = record.Ref<EntryRecord>();
         FrameSetUserData(frame, &m_record);
@@ -57,9 +63,6 @@ public:
             color = IsSelected ? 0xFFB4B4B4 : UI_COLOR_GREY;
         Send(NAME, CTL_TEXT_SET_COLOR, &color);
     }
-    static constexpr UiMessages MESSAGES = {
-        On<&Entry::SetSelected<false>>(CTL_ITEM_DESELECTED), On<&Entry::SetSelected<true>>(CTL_ITEM_SELECTED),
-    };
 
 private:
     enum : u32 { NAME = UI_ROW_TEXT + 1 };          // not UI_ROW_TEXT, because the entry sets its colours
@@ -81,6 +84,17 @@ bool TemplatesListCompare(HFrame a, HFrame b) {
 
 class List : public CUiPage {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&List::GetPath>(TEMPLATE_LIST_GET_PATH), On<&List::GetSelected>(TEMPLATE_LIST_GET_SELECTED),
+            On<&List::OpenFolder>(TEMPLATE_LIST_OPEN_FOLDER), On<&List::Reload>(TEMPLATE_LIST_RELOAD),
+            On<&List::Select>(TEMPLATE_LIST_SELECT), On<&List::SetAgent>(TEMPLATE_LIST_SET_AGENT),
+            On<&List::OnRemoved>(UI_MSG_TEMPLATE_REMOVED),
+            On<&List::Refill>(UI_MSG_TEMPLATE_ADDED, UI_MSG_TEMPLATE_CHANGED, UI_MSG_TEMPLATE_KIND_LOADED,
+                              UI_MSG_PROFESSIONS_CHANGED),
+        };
+    }
+
     void OnCreate(FrameArg kind) override {
         constexpr u32 pathFont = 3;
         m_kind = kind.U32();
@@ -220,16 +234,6 @@ private:
     u32 m_kind = TEMPLATE_SKILLS, m_agent = 0;
     std::u16string m_path = u"\\";
     bool m_isRefilling = false;
-
-public:
-    static constexpr UiMessages MESSAGES = {
-        On<&List::GetPath>(TEMPLATE_LIST_GET_PATH), On<&List::GetSelected>(TEMPLATE_LIST_GET_SELECTED),
-        On<&List::OpenFolder>(TEMPLATE_LIST_OPEN_FOLDER), On<&List::Reload>(TEMPLATE_LIST_RELOAD),
-        On<&List::Select>(TEMPLATE_LIST_SELECT), On<&List::SetAgent>(TEMPLATE_LIST_SET_AGENT),
-        On<&List::OnRemoved>(UI_MSG_TEMPLATE_REMOVED),
-        On<&List::Refill>(UI_MSG_TEMPLATE_ADDED, UI_MSG_TEMPLATE_CHANGED, UI_MSG_TEMPLATE_KIND_LOADED,
-                          UI_MSG_PROFESSIONS_CHANGED),
-    };
 };
 
 }  // namespace

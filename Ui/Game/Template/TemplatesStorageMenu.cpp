@@ -24,6 +24,14 @@ constexpr MenuEntry ENTRIES[] = {
 
 class StorageMenu : public CUiPage {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&StorageMenu::SetAgent>(TEMPLATE_MENU_SET_AGENT), On<&StorageMenu::SetKind>(TEMPLATE_MENU_SET_KIND),
+            On<&StorageMenu::Refill>(UI_MSG_TEMPLATE_WINDOW_CLOSE, UI_MSG_TEMPLATE_LOAD_OPEN,
+                                     UI_MSG_TEMPLATE_SAVE_OPEN, UI_MSG_TEMPLATE_MANAGE_OPEN, UI_MSG_TEMPLATE_CODE_OPEN),
+        };
+    }
+
     void OnCreate(FrameArg) override {
         const UiDropMenuButton face = {UiMenuFaceProc<FACE>, {}};
         FrameCreate(frame, FRAME_STYLE_FILL | FRAME_STYLE_RESIZE_PARENT, 0, UiCtlDropMenuProc, &face);
@@ -45,11 +53,6 @@ public:
         Refill();
     }
     void Refill() { Send(0, UI_MENU_REFILL); }
-    static constexpr UiMessages MESSAGES = {
-        On<&StorageMenu::SetAgent>(TEMPLATE_MENU_SET_AGENT), On<&StorageMenu::SetKind>(TEMPLATE_MENU_SET_KIND),
-        On<&StorageMenu::Refill>(UI_MSG_TEMPLATE_WINDOW_CLOSE, UI_MSG_TEMPLATE_LOAD_OPEN, UI_MSG_TEMPLATE_SAVE_OPEN,
-                                 UI_MSG_TEMPLATE_MANAGE_OPEN, UI_MSG_TEMPLATE_CODE_OPEN),
-    };
 
 private:
     // Entries are disabled if their window is already open. Loading is also disabled in combat instances.

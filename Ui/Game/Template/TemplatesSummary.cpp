@@ -68,6 +68,15 @@ const char16_t* GetProfessionText(bool isWarning, u32 profession) {
 
 class Summary : public CUiPage {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&Summary::SetTitle>(SUMMARY_SET_TITLE), On<&Summary::SetAgent>(SUMMARY_SET_AGENT),
+            On<&Summary::ShowTemplate>(SUMMARY_SHOW), On<&Summary::ShowStored>(SUMMARY_SHOW_STORED),
+            On<&Summary::OnTemplateChanged>(UI_MSG_TEMPLATE_CHANGED),
+            On<&Summary::ShowProfessions>(UI_MSG_PROFESSIONS_CHANGED),
+        };
+    }
+
     void OnCreate(FrameArg) override {
         UiStyleText(AddText(TITLE, nullptr, SIZES | FRAME_STYLE_HIDDEN), UI_FONT_LABEL, UI_COLOR_LABEL);
         for (u32 line : {PROFESSIONS, ATTRIBUTES, NOTICE})
@@ -261,14 +270,6 @@ private:
 
     AnyTemplate m_shown;
     u32 m_id = 0, m_agent = 0;
-
-public:
-    static constexpr UiMessages MESSAGES = {
-        On<&Summary::SetTitle>(SUMMARY_SET_TITLE), On<&Summary::SetAgent>(SUMMARY_SET_AGENT),
-        On<&Summary::ShowTemplate>(SUMMARY_SHOW), On<&Summary::ShowStored>(SUMMARY_SHOW_STORED),
-        On<&Summary::OnTemplateChanged>(UI_MSG_TEMPLATE_CHANGED),
-        On<&Summary::ShowProfessions>(UI_MSG_PROFESSIONS_CHANGED),
-    };
 };
 
 }  // namespace

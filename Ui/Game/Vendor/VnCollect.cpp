@@ -8,6 +8,14 @@ namespace {
 // The page of a collector, who exchanges a certain number of some item for a reward, or gives rewards for free.
 class CCollect : public CVnItemPage {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CCollect::Update>(UI_MSG_ITEM_ADDED, UI_MSG_ITEM_REMOVED, UI_MSG_ITEM_CHANGED,
+                                  UI_MSG_VENDOR_REMAINING_CHANGED),
+            CVnItemPage::Messages(),
+        };
+    }
+
     // Without a sample, the collector wants nothing, and the player just accepts a reward.
     void OnCreate(FrameArg param) override {
         constexpr u32 exchangeText = 970, acceptText = 971;
@@ -37,11 +45,6 @@ public:
         SetDealPossible(GetSelectedItem() && !missingCount);
         FrameInvalidateLayout(frame);
     }
-    static constexpr UiMessages MESSAGES = {
-        On<&CCollect::Update>(UI_MSG_ITEM_ADDED, UI_MSG_ITEM_REMOVED, UI_MSG_ITEM_CHANGED,
-                              UI_MSG_VENDOR_REMAINING_CHANGED),
-        CVnItemPage::MESSAGES,
-    };
 
 private:
     enum : u32 { CHILD_SAMPLE = CHILD_FIRST_FREE, CHILD_WANTED, CHILD_SHORTFALL };

@@ -19,6 +19,8 @@ constexpr struct { FrameProc page; u32 title; } PAGES[] = {
 
 class CVendor : public CUiPage {
 public:
+    static constexpr auto Messages() { return UiMessages{On<&CVendor::AddOffer>(VENDOR_ADD_OFFER)}; }
+
     void OnCreate(FrameArg) override {
         FrameCreate(frame, FRAME_STYLE_FILL | FRAME_STYLE_RESIZE_PARENT | CTL_PAGE_HIDE_SINGLE_TAB, CHILD_PAGES,
                     UiPageTabProc);
@@ -46,7 +48,6 @@ public:
         ++m_pageCount;
         FrameUpdateSize(frame);
     }
-    static constexpr UiMessages MESSAGES = {On<&CVendor::AddOffer>(VENDOR_ADD_OFFER)};
 
 private:
     static constexpr u32 CHILD_PAGES = 0;

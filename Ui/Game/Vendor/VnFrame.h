@@ -80,11 +80,14 @@ private:
 // The base class of pages whose orders are answered by UI_MSG_VENDOR_RESULT and UI_MSG_VENDOR_DONE.
 class CVnPage : public CUiPage {
 public:
-    void OnResult(const VendorMsg& answer);
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CVnPage::OnResult>(UI_MSG_VENDOR_RESULT), On<&CVnPage::OnDone>(UI_MSG_VENDOR_DONE),
+        };
+    }
+
+    virtual void OnResult(const VendorMsg& answer);
     void OnDone(const VendorMsg& answer);
-    static constexpr UiMessages MESSAGES = {
-        On<&CVnPage::OnResult>(UI_MSG_VENDOR_RESULT), On<&CVnPage::OnDone>(UI_MSG_VENDOR_DONE),
-    };
 
 protected:
     ~CVnPage() = default;

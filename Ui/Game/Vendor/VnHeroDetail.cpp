@@ -13,6 +13,12 @@ namespace {
 
 class CHeroDetail : public CUiPage {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CHeroDetail::Clear>(VN_HERO_DETAIL_CLEAR), On<&CHeroDetail::SetHero>(VN_HERO_DETAIL_SET),
+        };
+    }
+
     void OnCreate(FrameArg) override {
         constexpr DollMouse mouse = {true, true, DOLL_VIEW_FACE};
         constexpr u32 centred = SIZES | CTL_TEXT_CENTRE | CTL_TEXT_MIDDLE;
@@ -43,9 +49,6 @@ public:
         ShowAll(true);
         FrameShow(Child(CHILD_DOLL), hasModel);
     }
-    static constexpr UiMessages MESSAGES = {
-        On<&CHeroDetail::Clear>(VN_HERO_DETAIL_CLEAR), On<&CHeroDetail::SetHero>(VN_HERO_DETAIL_SET),
-    };
 
 private:
     enum : u32 { CHILD_DOLL, CHILD_NAME, CHILD_PROFESSION, CHILD_DESCRIPTION };

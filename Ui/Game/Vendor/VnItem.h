@@ -33,6 +33,18 @@ enum : u32 {
 // creates its own children, calls CVnItem::OnCreate, and then applies the form with the layout of the children.
 class CVnItem : public CUiPage {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CVnItem::Clear>(VN_ITEM_CLEAR), On<&CVnItem::GetItem>(VN_ITEM_GET), On<&CVnItem::SetItem>(VN_ITEM_SET),
+            On<&CVnItem::SetBatch>(VN_ITEM_SET_BATCH), On<&CVnItem::GetQuantity>(VN_ITEM_GET_QUANTITY),
+            On<&CVnItem::SetPrice>(VN_ITEM_SET_PRICE),
+            On<&CVnItem::OnChanged>(UI_MSG_ITEM_CHANGED, UI_MSG_VENDOR_REMAINING_CHANGED),
+            On<&CVnItem::OnMoved>(UI_MSG_ITEM_ADDED, UI_MSG_ITEM_REMOVED),
+            On<&CVnItem::OnFundsChanged>(UI_MSG_GOLD_CHANGED, UI_MSG_COUNTER_CHANGED),
+            On<&CVnItem::UpdateImage>(UI_MSG_ITEM_EQUIPPED, UI_MSG_ITEM_UNEQUIPPED),
+        };
+    }
+
     void OnCreate(FrameArg item) override;
     void OnChildNotify(const FrameNotify& notify) override;
     void OnLayout(const FramePlacedMsg& placed) override { VnItemPlaceTooltip(frame, placed); }
@@ -47,15 +59,6 @@ public:
     void OnMoved(const ItemSlotMsg& event) { RefreshFor(event.item); }
     void OnFundsChanged() { RefreshFor(VN_GOLD); }
     void UpdateImage();
-    static constexpr UiMessages MESSAGES = {
-        On<&CVnItem::Clear>(VN_ITEM_CLEAR), On<&CVnItem::GetItem>(VN_ITEM_GET), On<&CVnItem::SetItem>(VN_ITEM_SET),
-        On<&CVnItem::SetBatch>(VN_ITEM_SET_BATCH), On<&CVnItem::GetQuantity>(VN_ITEM_GET_QUANTITY),
-        On<&CVnItem::SetPrice>(VN_ITEM_SET_PRICE),
-        On<&CVnItem::OnChanged>(UI_MSG_ITEM_CHANGED, UI_MSG_VENDOR_REMAINING_CHANGED),
-        On<&CVnItem::OnMoved>(UI_MSG_ITEM_ADDED, UI_MSG_ITEM_REMOVED),
-        On<&CVnItem::OnFundsChanged>(UI_MSG_GOLD_CHANGED, UI_MSG_COUNTER_CHANGED),
-        On<&CVnItem::UpdateImage>(UI_MSG_ITEM_EQUIPPED, UI_MSG_ITEM_UNEQUIPPED),
-    };
 
 protected:
     // Layout forms refer to the children as "ImgItem", "TxtName" and, only in the pane, "TxtDesc". AddPrice adds "Gold"

@@ -17,6 +17,16 @@ namespace {
 // The page of a trainer, from whom the character learns skills for gold and a skill point.
 class Trainer : public CUiPage {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&Trainer::OnProfessionChanged>(UI_MSG_AGENT_PROFESSION_RECORD),
+            On<&Trainer::OnSkillLearnt>(UI_MSG_SKILL_LEARNT),
+            On<&Trainer::UpdateKnownSkills>(UI_MSG_SKILL_LOST, UI_MSG_SKILLS_REPLACED),
+            On<&Trainer::OnResult>(UI_MSG_VENDOR_RESULT),
+            On<&Trainer::Update>(UI_MSG_COUNTER_CHANGED, UI_MSG_GOLD_CHANGED),
+        };
+    }
+
     void OnCreate(FrameArg offer) override {
         constexpr u32 textLearn = 1039, textTwoProfessions = 58900, textOneProfession = 58901;
         const u32 agent = CharCliGetOwnAgentId(), secondary = CharCliGetSecondaryProfession(agent);
@@ -119,14 +129,6 @@ private:
 
     VnRequest m_request;
     std::vector<SkListEntryRecord> m_entries;       // as listed
-
-public:
-    static constexpr UiMessages MESSAGES = {
-        On<&Trainer::OnProfessionChanged>(UI_MSG_AGENT_PROFESSION_RECORD),
-        On<&Trainer::OnSkillLearnt>(UI_MSG_SKILL_LEARNT),
-        On<&Trainer::UpdateKnownSkills>(UI_MSG_SKILL_LOST, UI_MSG_SKILLS_REPLACED),
-        On<&Trainer::OnResult>(UI_MSG_VENDOR_RESULT), On<&Trainer::Update>(UI_MSG_COUNTER_CHANGED, UI_MSG_GOLD_CHANGED),
-    };
 };
 
 }  // namespace

@@ -108,6 +108,19 @@ private:
 // For each bag, the list contains a heading and another list with the bag's items.
 class CPlayerInventory : public CUiPage {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CPlayerInventory::GetRow>(VN_INVENTORY_GET_ROW), On<&CPlayerInventory::Deselect>(VN_INVENTORY_DESELECT),
+            On<&CPlayerInventory::OnItemAdded>(UI_MSG_ITEM_ADDED),
+            On<&CPlayerInventory::OnItemEquipped>(UI_MSG_ITEM_EQUIPPED),
+            On<&CPlayerInventory::OnItemLost>(UI_MSG_ITEM_LOST),
+            On<&CPlayerInventory::OnItemChanged>(UI_MSG_ITEM_CHANGED, UI_MSG_VENDOR_REMAINING_CHANGED),
+            On<&CPlayerInventory::OnBagAdded>(UI_MSG_BAG_ADDED),
+            On<&CPlayerInventory::OnBagRemoved>(UI_MSG_BAG_REMOVED),
+            On<&CPlayerInventory::OnBagsExchanged>(UI_MSG_BAGS_EXCHANGED),
+        };
+    }
+
     void OnCreate(FrameArg param) override {
         m_setUp = param.Ref<VnInventorySetUp>();
         UiStyleText(AddText(CHILD_GOLD_LABEL, TextEncodeId(VENDOR_TEXT_YOUR_GOLD), CTL_TEXT_RIGHT | CTL_TEXT_MIDDLE,
@@ -170,15 +183,6 @@ public:
         if (IsOwn(event.inventory))
             UpdateBags();
     }
-    static constexpr UiMessages MESSAGES = {
-        On<&CPlayerInventory::GetRow>(VN_INVENTORY_GET_ROW), On<&CPlayerInventory::Deselect>(VN_INVENTORY_DESELECT),
-        On<&CPlayerInventory::OnItemAdded>(UI_MSG_ITEM_ADDED),
-        On<&CPlayerInventory::OnItemEquipped>(UI_MSG_ITEM_EQUIPPED),
-        On<&CPlayerInventory::OnItemLost>(UI_MSG_ITEM_LOST),
-        On<&CPlayerInventory::OnItemChanged>(UI_MSG_ITEM_CHANGED, UI_MSG_VENDOR_REMAINING_CHANGED),
-        On<&CPlayerInventory::OnBagAdded>(UI_MSG_BAG_ADDED), On<&CPlayerInventory::OnBagRemoved>(UI_MSG_BAG_REMOVED),
-        On<&CPlayerInventory::OnBagsExchanged>(UI_MSG_BAGS_EXCHANGED),
-    };
 
 private:
     enum : u32 { CHILD_BAG_SELECT, CHILD_GOLD, CHILD_LIST, CHILD_GOLD_LABEL };

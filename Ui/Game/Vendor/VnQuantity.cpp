@@ -9,6 +9,13 @@ constexpr u32 TEXT_COUNT = 1044;
 
 class CQuantity : public CUiPage {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CQuantity::GetValue>(VN_QUANTITY_GET), On<&CQuantity::SetStep>(VN_QUANTITY_SET_STEP),
+            On<&CQuantity::SetMaximum>(VN_QUANTITY_SET_MAXIMUM), On<&CQuantity::SetValue>(VN_QUANTITY_SET),
+        };
+    }
+
     void OnCreate(FrameArg param) override {
         constexpr u32 maxDigits = 9;
         AddText(CHILD_LABEL, TextEncodeId(TEXT_COUNT), CTL_TEXT_RIGHT | CTL_TEXT_MIDDLE, u"TxtLabel");
@@ -51,10 +58,6 @@ public:
         m_state.value = GetAllowedValue(value);
         ItemEditSetNumber(Child(CHILD_EDIT), m_state.value);
     }
-    static constexpr UiMessages MESSAGES = {
-        On<&CQuantity::GetValue>(VN_QUANTITY_GET), On<&CQuantity::SetStep>(VN_QUANTITY_SET_STEP),
-        On<&CQuantity::SetMaximum>(VN_QUANTITY_SET_MAXIMUM), On<&CQuantity::SetValue>(VN_QUANTITY_SET),
-    };
 
 private:
     enum : u32 { CHILD_EDIT, CHILD_SPINNER, CHILD_LABEL };

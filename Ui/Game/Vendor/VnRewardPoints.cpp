@@ -29,15 +29,18 @@ const char16_t* GetUsesText(u32 text, u32 uses, u32 feature) {
 // A text that depends on the price and on what the player can pay with.
 class TextPane : public CUiPage {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&TextPane::SetPrice>(VN_REWARD_SET_PRICE),
+            On<&TextPane::UpdateText>(UI_MSG_COUNTER_CHANGED, UI_MSG_ACCOUNT_FEATURE_CHANGED),
+        };
+    }
+
     virtual void UpdateText() = 0;
     void SetPrice(const VnUnlockPrice& price) {
         m_price = price;
         UpdateText();
     }
-    static constexpr UiMessages MESSAGES = {
-        On<&TextPane::SetPrice>(VN_REWARD_SET_PRICE),
-        On<&TextPane::UpdateText>(UI_MSG_COUNTER_CHANGED, UI_MSG_ACCOUNT_FEATURE_CHANGED),
-    };
 
 protected:
     enum : u32 { TEXT };

@@ -114,6 +114,13 @@ private:
 
 class CTraderPage : public CVnItemPage {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CTraderPage::DropQuote>(VENDOR_PAGE_TAB_CHOSEN), On<&CTraderPage::OnQuote>(UI_MSG_VENDOR_QUOTE),
+            On<&CTraderPage::OnResult>(UI_MSG_VENDOR_RESULT), On<&CTraderPage::OnDone>(UI_MSG_VENDOR_DONE),
+        };
+    }
+
     void OnDestroy() override { CancelQuote(); }
     // Requests a quote for the selected item. `given` and `asked` are from the player's point of view.
     void OnChildNotify(const FrameNotify& notify) override {
@@ -139,7 +146,7 @@ public:
         SetState(State::HasQuote, m_quotedItem);
     }
     // Called when the server refuses a quote or a deal.
-    void OnResult(const VendorMsg& answer) {
+    void OnResult(const VendorMsg& answer) override {
         constexpr u32 soldOut = 10;
         const bool isWaiting = m_state == State::QuoteRequested || m_state == State::DealRequested;
         if (answer.kind != m_kind || !isWaiting)
@@ -162,10 +169,6 @@ public:
         Enable(CHILD_QUOTE, CanRequestQuote());
         Enable(CHILD_DEAL, m_state == State::HasQuote && (IsSale() || m_price <= ItCliGetGoldCharacter()));
     }
-    static constexpr UiMessages MESSAGES = {
-        On<&CTraderPage::DropQuote>(VENDOR_PAGE_TAB_CHOSEN), On<&CTraderPage::OnQuote>(UI_MSG_VENDOR_QUOTE),
-        On<&CTraderPage::OnResult>(UI_MSG_VENDOR_RESULT), On<&CTraderPage::OnDone>(UI_MSG_VENDOR_DONE),
-    };
 
 protected:
     enum : u32 { CHILD_PANEL = CHILD_FIRST_FREE, CHILD_QUOTE, CHILD_QUOTE_HELP, CHILD_PROFESSIONS };
@@ -234,6 +237,13 @@ private:
 
 class CTraderSell : public CTraderPage {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CTraderSell::OnPrices>(UI_MSG_VENDOR_PRICES), On<&CTraderSell::OnItemLost>(UI_MSG_ITEM_LOST),
+            On<&CTraderSell::OnItemChanged>(UI_MSG_ITEM_CHANGED), CTraderPage::Messages(),
+        };
+    }
+
     void OnCreate(FrameArg param) override {
         constexpr u32 sellText = 1045, quoteText = 1057, helpText = 1058, quoteHelpText = 1059;
         const auto& offer = param.Ref<VendorOffer>();
@@ -278,10 +288,6 @@ public:
         else
             Update();
     }
-    static constexpr UiMessages MESSAGES = {
-        On<&CTraderSell::OnPrices>(UI_MSG_VENDOR_PRICES), On<&CTraderSell::OnItemLost>(UI_MSG_ITEM_LOST),
-        On<&CTraderSell::OnItemChanged>(UI_MSG_ITEM_CHANGED), CTraderPage::MESSAGES,
-    };
 
 private:
     HFrame FindRow(u32 item) const override { return HFrame(Send(CHILD_OWN_ITEMS, VN_INVENTORY_GET_ROW, item)); }
@@ -309,6 +315,13 @@ private:
 
 class CTraderBuy : public CTraderPage {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CTraderBuy::OnPrices>(UI_MSG_VENDOR_PRICES), On<&CTraderBuy::Update>(UI_MSG_GOLD_CHANGED),
+            CTraderPage::Messages(),
+        };
+    }
+
     void OnCreate(FrameArg param) override {
         constexpr u32 buyText = 964, quoteText = 1050, helpText = 1051, quoteHelpText = 1052, sigilHelpText = 99907;
         const auto& offer = param.Ref<VendorOffer>();
@@ -350,10 +363,6 @@ public:
         if (Child(CHILD_PROFESSIONS))
             SelectProfession(CharCliGetPrimaryProfession(CharCliGetOwnAgentId()));
     }
-    static constexpr UiMessages MESSAGES = {
-        On<&CTraderBuy::OnPrices>(UI_MSG_VENDOR_PRICES), On<&CTraderBuy::Update>(UI_MSG_GOLD_CHANGED),
-        CTraderPage::MESSAGES,
-    };
 
 private:
     static constexpr FrameProc ENTRY = VnEntry<TTraderItem<false>>;

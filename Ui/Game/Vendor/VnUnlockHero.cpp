@@ -66,6 +66,13 @@ private:
 
 class HeroPage : public CVnPage {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&HeroPage::OnOffersReceived>(UI_MSG_VENDOR_HEROES), On<&HeroPage::Update>(UI_MSG_COUNTER_CHANGED),
+            CVnPage::Messages(),
+        };
+    }
+
     void OnCreate(FrameArg) override {
         constexpr u32 textHelp = 54517, textUnlock = 35046, sizes = FRAME_STYLE_RELAYOUT_PARENT;
         FrameCreate(frame, sizes, HELP, CtlTextMlProc, TextEncodeId(textHelp));
@@ -161,12 +168,6 @@ private:
 
     std::map<u32, VendorHero> m_offers;
     u32 m_requestedHero = 0;
-
-public:
-    static constexpr UiMessages MESSAGES = {
-        On<&HeroPage::OnOffersReceived>(UI_MSG_VENDOR_HEROES), On<&HeroPage::Update>(UI_MSG_COUNTER_CHANGED),
-        CVnPage::MESSAGES,
-    };
 };
 
 }  // namespace

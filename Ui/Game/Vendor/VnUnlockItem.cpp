@@ -64,6 +64,12 @@ u32 GetSelection(HFrame list) {
 // or NO_HEADER.
 class Group : public CUiPage {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&Group::Deselect>(CTL_ITEM_DESELECTED), On<&Group::OnItemReplaced>(UI_MSG_VENDOR_ITEM_REPLACED),
+        };
+    }
+
     enum : u32 { NOTIFY_CHANGED = UI_ITEM_NOTIFY_DOUBLE_CLICK + 1 };        // the group's selection has changed
 
     static HFrame GetItemList(HFrame group) { return FrameGetChild(group, ITEMS); }
@@ -128,9 +134,6 @@ public:
             FrameNotifyParent(frame, NOTIFY_CHANGED);
         }
     }
-    static constexpr UiMessages MESSAGES = {
-        On<&Group::Deselect>(CTL_ITEM_DESELECTED), On<&Group::OnItemReplaced>(UI_MSG_VENDOR_ITEM_REPLACED),
-    };
 
 private:
     enum : u32 { HEADER, ITEMS };
@@ -151,6 +154,12 @@ private:
 
 class ItemPage : public CVnUnlockPage {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&ItemPage::OnItemsReceived>(UI_MSG_VENDOR_ITEMS), CVnUnlockPage::Messages(),
+        };
+    }
+
     void OnCreate(FrameArg) override {
         constexpr u32 textUnlock = 1072, textHelp = 1073;
         constexpr u32 tagInscriptions = 40;
@@ -188,9 +197,6 @@ public:
             AddItem(item);
         OnListReceived();
     }
-    static constexpr UiMessages MESSAGES = {
-        On<&ItemPage::OnItemsReceived>(UI_MSG_VENDOR_ITEMS), CVnUnlockPage::MESSAGES,
-    };
 
 private:
     u32 GetSelected() const override {

@@ -15,13 +15,16 @@ constexpr u32 VN_TEXT_UNLOCKED = 1076;
 // A list of what can be unlocked, below a row of buttons that filter it.
 class CVnUnlockPage : public CVnPage {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&CVnUnlockPage::UpdatePrice>(UI_MSG_ACCOUNT_FEATURE_CHANGED, UI_MSG_COUNTER_CHANGED),
+            CVnPage::Messages(),
+        };
+    }
+
     void OnChildNotify(const FrameNotify& notify) override;
     void UpdatePrice();
-    void OnResult(const VendorMsg& answer);
-    static constexpr UiMessages MESSAGES = {
-        On<&CVnUnlockPage::OnResult>(UI_MSG_VENDOR_RESULT),
-        On<&CVnUnlockPage::UpdatePrice>(UI_MSG_ACCOUNT_FEATURE_CHANGED, UI_MSG_COUNTER_CHANGED), CVnPage::MESSAGES,
-    };
+    void OnResult(const VendorMsg& answer) override;
 
 protected:
     enum : u32 { SUMMARY, ACCEPT, CANCEL, NOTICE, DETAIL, LIST, BALANCE, COST, HELP, FIRST_FILTER };

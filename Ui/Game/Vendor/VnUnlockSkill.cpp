@@ -14,6 +14,13 @@ namespace {
 
 class SkillPage : public CVnUnlockPage {
 public:
+    static constexpr auto Messages() {
+        return UiMessages{
+            On<&SkillPage::OnSkillsReceived>(UI_MSG_VENDOR_SKILLS), On<&SkillPage::OnUnlocked>(UI_MSG_SKILL_UNLOCKED),
+            CVnUnlockPage::Messages(),
+        };
+    }
+
     void OnCreate(FrameArg) override {
         constexpr u32 textUnlock = 1078, textHelp = 1079;
         static constexpr u32 professions[] = {1, 2, 3, 4, 5, 6, 7, 8, 10, 9};          // in the order of the buttons
@@ -50,10 +57,6 @@ public:
             SkListSetFlags(Child(LIST), GmSkGetVariant(skill), UNLOCKED);
         UpdatePrice();
     }
-    static constexpr UiMessages MESSAGES = {
-        On<&SkillPage::OnSkillsReceived>(UI_MSG_VENDOR_SKILLS), On<&SkillPage::OnUnlocked>(UI_MSG_SKILL_UNLOCKED),
-        CVnUnlockPage::MESSAGES,
-    };
 
 private:
     static constexpr u32 UNLOCKED = SK_ENTRY_DIM | SK_ENTRY_UNLOCKED;
