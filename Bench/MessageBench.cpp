@@ -24,7 +24,7 @@ static std::vector<u8> MakeStream(const MsgProtocol& protocol, u32 messageCount)
         addMessage(MSG_PROPERTY, {PROPERTY_HEALTH_MAXIMUM, i, 480});
         addMessage(MSG_RANK_CHANGED, {i, 7});
         addMessage(MSG_SKILL_BAR, {i, 8, MsgArg(skills), 8, MsgArg(skills), 1});
-        addMessage(MSG_TEXT, {MsgArg(u"\x108\x107Well met, traveller!\x1")});    // the coded form of a literal text
+        addMessage(MSG_TEXT, {MsgArg(u"\x108\x107Well met, traveller!\x1")});    // the encoded form of a literal text
         addMessage(MSG_TEXT_IS_CHAT_LINE, {i & 0xFFFF, 3});
         addMessage(MSG_TICK, {250});
     }

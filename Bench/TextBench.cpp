@@ -7,7 +7,7 @@
 #include <thread>
 #include <unicode/msgfmt.h>
 
-// Decoding coded strings is compared with ICU's message formats, whose patterns are parsed before the measurement.
+// Decoding encoded strings is compared with ICU's message formats, whose patterns are parsed before the measurement.
 
 namespace {
 
@@ -39,7 +39,7 @@ void CompareWithIcu(benchmark::State& state, const char16_t* text, const char16_
     LoadTexts(folder, {text, u"%str1%"});
     const std::u16string codedString = TextEncodeIdArgs(
         0, {{TextNum1, 1234}, {TextCoded1, TextEncodeIdArgs(1, {{TextStr1, u"Lisbon"}})}, {TextStr2, u"Ann"}});
-    // Texts are loaded asynchronously, so wait until the result is complete.
+    // Strings are loaded asynchronously, so wait until the result is complete.
     while (s_decodedText != expected) {
         TextDecodeAsync(codedString.c_str(), OnTextDecoded, nullptr);
         std::this_thread::sleep_for(std::chrono::milliseconds(1));

@@ -77,7 +77,7 @@ void HostCanvas::TextAt(s32 x, s32 y, HostFont* font, u32 rgb, std::u16string_vi
     HostFontDraw(surface, font, x, y, &m_clip, rgb, text.data(), u32(text.size()));
 }
 
-// Finds where to break a text that is too long for a single line. Returns the length of the first line, given the
+// Finds where to break a string that is too long for a single line. Returns the length of the first line, given the
 // number of characters that fit. The line ends after a space, which may extend beyond the edge. If there is no space,
 // the line has at least one character.
 static size_t GetLineLength(std::u16string_view text, size_t fittingLength) {

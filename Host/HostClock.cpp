@@ -157,7 +157,7 @@ size_t ConvertToAnsi(Converter& converter, const char16_t* character, size_t uni
     return 1;
 }
 
-// Converts the first character of a text in the local code page. `length` receives its length in bytes. Returns the
+// Converts the first character of a string in the local code page. `length` receives its length in bytes. Returns the
 // number of UTF-16 units. An invalid byte becomes a question mark.
 size_t ConvertToWide(Converter& converter, const char* text, size_t& length, char16_t (&units)[4]) {
     // East Asian code pages have characters of two bytes, whose first byte can't be converted alone.

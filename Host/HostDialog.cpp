@@ -948,7 +948,7 @@ BoxLayout LayOutBox(const TextSize& text, bool withCancel) {
     constexpr s32 margin = 16, iconSize = 32, buttonGap = 8, minWidth = 300;
     BoxLayout layout = {};
     layout.textX = margin + iconSize + margin;
-    layout.textY = margin + std::max((iconSize - text.height) / 2, 0);       // a short text is centred next to the icon
+    layout.textY = margin + std::max((iconSize - text.height) / 2, 0);       // short text is centred next to the icon
     layout.width = std::max(layout.textX + text.width + margin, minWidth);
     layout.buttonY = margin + std::max(text.height, iconSize) + margin;
     layout.height = layout.buttonY + BUTTON_HEIGHT + margin;

@@ -144,7 +144,7 @@ void HostGameListRemove() {
 }
 
 // Each process with a window listens on a socket in the run folder. A request is a single packet with two
-// zero-terminated texts: the first part of the window's class name, and the window's whole title. The answer is one
+// zero-terminated strings: the first part of the window's class name, and the window's whole title. The answer is one
 // byte: 1 for a match.
 namespace {
 

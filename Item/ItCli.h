@@ -97,7 +97,7 @@ u32  ItCliFindItemByModel(u32 key, u32 previousItem);
 
 u32  ItCliGetBookKind(u32 item);                    // or ITEM_NO_BOOK
 u32  ItCliGetBookPageMask(u32 item);
-struct BookPageTexts {                              // coded; null if there is none
+struct BookPageTexts {                              // encoded strings; null if there is none
     const char16_t *title = nullptr, *emptyTitle = nullptr, *body = nullptr, *extra = nullptr;
 };
 bool ItCliGetBookPageTexts(u32 item, u32 page, BookPageTexts* texts);

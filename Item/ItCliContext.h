@@ -44,7 +44,7 @@ struct CItem {
     u32 weaponSets = 0;
     bool hasDetails = false;                        // whether the quantity and the next three fields are received
     u32 collectKey = 0;
-    std::u16string name;                            // coded
+    std::u16string name;                            // encoded string
     std::vector<u32> modifiers;
     std::u16string customizedFor;                   // the owner's name, plain
     ItemSlot slot;

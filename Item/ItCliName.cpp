@@ -50,7 +50,7 @@ const char16_t* DescribeModifier(ItemClient::ModifierWord modifier) {
     return TextEncodeIdArgs(record->text, {first, second, {TextCoded1, TextEncodeId(name)}});
 }
 
-// Returns a line for each modifier that has a text, or null if there is none.
+// Returns a line for each modifier that has a string, or null if there is none.
 const char16_t* DescribeModifiers(std::span<const u32> modifiers) {
     const char16_t* lines = nullptr;
     for (u32 modifier : modifiers) {

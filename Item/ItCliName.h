@@ -1,7 +1,7 @@
 #pragma once
 #include "Base/rtl/Types.h"
 
-// Names and descriptions of items. All texts are coded and temporary, like those of Text.h.
+// Names and descriptions of items. All are temporary encoded strings, like those of Text.h.
 
 enum ItemNameFlag : u32 {
     ITEM_NAME_COLOR = 0x1,                          // markup for the colour of its rarity

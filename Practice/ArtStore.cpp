@@ -51,7 +51,7 @@ void ShadeBanner(ArtCanvas& canvas, bool isTextOnLeft) {
         }
 }
 
-// Adds the banners of the catalogue. Their texts are in the half without the emblem.
+// Adds the banners of the catalogue. Their text is in the half without the emblem.
 void AddBanners(std::vector<ContentFile>& files) {
     constexpr u32 firstSeed = 12, emblemCount = u32(ArtEmblem::Swords) + 1;
     for (u32 banner = 0; banner < STORE_BANNER_COUNT; ++banner) {

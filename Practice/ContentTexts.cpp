@@ -26,8 +26,8 @@ u32 FindLanguage(std::string_view name) {
     throw std::runtime_error("texts: no such language: " + std::string(name));
 }
 
-// Replaces "\n" with a line feed and "\s" with a space. A text that ends with a space has to use "\s" for it. Any other
-// backslash is part of the text.
+// Replaces "\n" with a line feed and "\s" with a space. A string that ends with a space has to use "\s" for it. Any
+// other backslash is part of the text.
 std::u16string ReadText(std::string_view line) {
     std::string text;
     for (size_t i = 0; i < line.size(); ++i) {
@@ -72,12 +72,12 @@ TextLine ParseLine(const std::string& path, const std::string& line) {
     if (parsed.last >= end)
         throw std::runtime_error(path + ": the numbers end at " + std::to_string(end - 1) + ": " + line);
     parsed.text.remove_prefix(2);
-    if (!parsed.text.empty())                     // an empty text may have no space behind the equals sign
+    if (!parsed.text.empty())                     // an empty string may have no space behind the equals sign
         parsed.text.remove_prefix(1);
     return parsed;
 }
 
-// Reads a file with texts. Each language begins with its name in brackets. Comments begin with a semicolon.
+// Reads a file of strings. Each language begins with its name in brackets. Comments begin with a semicolon.
 void ReadTexts(const std::string& path, std::array<Texts, TextLanguages>& languages) {
     std::ifstream file(path);
     if (!file)
@@ -109,8 +109,8 @@ void AddEntry(std::vector<u8>& file, const std::u16string& text) {
         file.insert(file.end(), {u8(c), u8(c >> 8)});
 }
 
-// Missing texts are taken from English. If a text is missing there too, its number is shown instead, so that players
-// notice and report it.
+// Missing strings are taken from English. If a string is missing there too, its number is shown instead, so that
+// players notice and report it.
 std::vector<u8> MakeFile(const Texts& texts, const Texts& english, u32 firstId) {
     std::vector<u8> file;
     for (u32 id = firstId; id < firstId + ConstTextStringsPerFile; ++id) {
@@ -124,7 +124,7 @@ std::vector<u8> MakeFile(const Texts& texts, const Texts& english, u32 firstId) 
     return file;
 }
 
-// Returns true if the file that begins with `firstId` has any of the texts.
+// Returns true if the file that begins with `firstId` has any of the strings.
 bool HasTexts(const Texts& texts, u32 firstId) {
     const auto text = texts.lower_bound(firstId);
     return text != texts.end() && text->first < firstId + ConstTextStringsPerFile;
@@ -132,7 +132,7 @@ bool HasTexts(const Texts& texts, u32 firstId) {
 
 }  // namespace
 
-// Each language has the same number of files, with the same number of texts in each.
+// Each language has the same number of files, with the same number of strings in each.
 void ContentAddTexts(std::vector<ContentFile>& files, const std::string& dataFolder) {
     std::array<Texts, TextLanguages> languages;
     for (const std::string& path : ContentListFolder(dataFolder + "/Texts"))

@@ -75,9 +75,9 @@ struct ServerParty {
     bool isHardMode = false;
 };
 
-// Returns a coded string, which the client replaces with the text that has this number.
+// Returns an encoded string, which the client replaces with the string that has this number.
 std::u16string ServerCoded(u32 text);
-// Returns a coded string that shows `text` itself, inserted into the text with the number `format`.
+// Returns an encoded string that shows `text` itself, inserted into the string with the number `format`.
 std::u16string ServerLiteral(const char16_t* text, u32 format = TextIdPlain);
 // Adds a line without a sender to the chat.
 void ServerSendChatLine(ServerLink& link, u32 channel, const std::u16string& text);
@@ -86,7 +86,7 @@ void ServerSendNotice(ServerLink& link, u32 text);
 
 struct ServerCharacter {
     u32  agent;                                             // also the number of its definition
-    u32  name;                                              // number of a text
+    u32  name;                                              // number of a string
     u32  modelFile;
     Vec2 position;
     u32  flags;                                             // CharDefinitionFlag

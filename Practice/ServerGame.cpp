@@ -132,7 +132,7 @@ void OnChat(ServerLink& link, const u32* record) {
         {'#', CHAT_TEAM}, {'$', CHAT_TRADE},    {'"', CHAT_WHISPER},
     };
     constexpr u32 unknownCommand = 100'928;
-    constexpr size_t maxPieceLength = 121;              // longer texts are sent in several pieces
+    constexpr size_t maxPieceLength = 121;              // longer strings are sent in several pieces
     const auto [text, target] = CommMsgSendChat.Take(record);
     if (*text == '/') {
         if (!PlayEmote(link, text + 1))

@@ -13,7 +13,7 @@ constexpr u32 SERVER_INVENTORY = 1;
 constexpr u32 SERVER_MERCHANT = 60, SERVER_KEEPER = 61;         // agents
 
 struct ServerItem {
-    u32 name = 0;                                   // number of a text
+    u32 name = 0;                                   // number of a string
     ItemInfo info = {};
     u32 quantity = 1;
     u32 modifier = 0;                               // in addition to the modifiers of all items with this name; or 0

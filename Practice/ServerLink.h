@@ -30,7 +30,7 @@ public:
     void OnReadable();
     void OnWritable();
 
-    // Sends a message with this code. Each field is a number, a text or an address.
+    // Sends a message with this code. Each field is a number, a string or an address.
     template <typename... T>
     void Send(u32 code, const T&... values) {
         const MsgArg args[] = {code, MsgToArg(values)...};

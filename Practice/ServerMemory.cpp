@@ -81,7 +81,7 @@ private:
     template <typename K, typename V>
     struct Element<std::map<K, V>> { using Type = std::pair<K, V>; };
 
-    // Writes or reads a text, a vector, a set or a map.
+    // Writes or reads a string, a vector, a set or a map.
     template <typename T>
     void TransferList(T& items) {
         u32 count = u32(items.size());

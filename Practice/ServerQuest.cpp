@@ -26,14 +26,14 @@ enum Text : u32 { CATEGORY = 100'810, ROAD_NAME, WELL_NAME = 100'816, WISP_NAME 
 struct Quest {
     u32  id;
     Vec2 markerPosition;
-    u32  name;                                          // number of a text; adding these gives the other texts
+    u32  name;                                          // number of a string; adding these gives the other strings
     enum : u32 { PLACE = 1, DESCRIPTION, OBJECTIVES, OBJECTIVES_DONE };
     u32  experience, gold;
 };
 constexpr Quest QUESTS[] = {{1, {-200, -2100}, ROAD_NAME, 250, 100}, {2, {150, 520}, WISP_NAME, 500, 200}};
 constexpr const Quest &ROAD = QUESTS[0], &WISP = QUESTS[1];
 
-// The texts of the talk with the warden. The code of an answer is the number of its text.
+// The strings of the talk with the warden. The code of an answer is the number of its string.
 enum Talk : u32 {
     GREETING = 100'902, OFFER = 100'822, REMINDER, THANKS, ASK_ABOUT_WISP, ACCEPT, REFUSE, TAKE_REWARD, LEAVE,
 };
@@ -312,8 +312,8 @@ ServerItem ServerGetAlbum() {
             .modifier = ItemClient::MODIFIER_BOOK_KIND << 20 | ALBUM_TYPE << 8};
 }
 
-// Sends the pages of the book and opens it. The texts of a book alternate between the title and the body of a page. The
-// empty pages of the notebook share one title, which follows the texts of the written pages.
+// Sends the pages of the book and opens it. The strings of a book alternate between the title and the body of a page.
+// The empty pages of the notebook share one title, which follows the strings of the written pages.
 void ServerOpenBook(ServerLink& link, u32 id, const ServerItem& book) {
     const u32 type = ItemClient::ModifierWord(book.modifier).firstValue;
     const bool isAlbum = type == ALBUM_TYPE;

@@ -89,7 +89,7 @@ private:
         return MsgFieldType(field) == MsgType::Word ? MsgFieldElementSize(field) == 1 : field == MsgFloatBits::Codes[0];
     }
 
-    // Describes a text that is transmitted as its number in two characters, or else in full.
+    // Describes a string that is transmitted as its number in two characters, or else in full.
     static std::string DescribeText(const char16_t* text) {
         const bool isNumber = text[0] & WORD_BIT_MORE && text[1] && !text[2];
         if (!isNumber)

@@ -36,7 +36,7 @@ Table s_table;
 
 }  // namespace
 
-// The client stores its own files under these ids: its port, its id, the preferences and the auth server's texts.
+// The client stores its own files under these ids: its port, its id, the preferences and the auth server's strings.
 static bool IsClientFile(u32 id) { return id <= 3 || id == 10; }
 
 // A version id is never smaller than the id of its file, and the archive needs the highest bit for itself.

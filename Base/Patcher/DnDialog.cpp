@@ -16,7 +16,7 @@
 namespace {
 
 constexpr u32 HOVER_MS = 500;                     // until the control under the pointer gets the focus
-constexpr u32 TEXT_TITLE = 27, TEXT_OK = 13;      // built-in texts
+constexpr u32 TEXT_TITLE = 27, TEXT_OK = 13;      // built-in strings
 
 // Each size of DnDialog::m_fonts has these variants.
 enum FontVariant : u32 { FONT_NORMAL, FONT_BOLD, FONT_UNDERLINED, FONT_VARIANT_COUNT };
@@ -45,7 +45,7 @@ public:
 class ChoiceDialog final : public DnDialog {
 public:
     ChoiceDialog(const char16_t* installedPath, bool uninstall) : DnDialog(DnGetText(TEXT_TITLE).c_str()) {
-        enum : u32 { INSTALLED_AT = 0, WHAT_NOW = 1, RUN = 3, REINSTALL = 4, UNINSTALL = 5 };    // built-in texts
+        enum : u32 { INSTALLED_AT = 0, WHAT_NOW = 1, RUN = 3, REINSTALL = 4, UNINSTALL = 5 };    // built-in strings
         constexpr DnColor linkColor = {255, 255, 255}, focusColor = {128, 220, 255};
         std::vector<DnControl> controls;
         DnAddBackground(controls);

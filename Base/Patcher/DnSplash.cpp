@@ -127,7 +127,7 @@ public:
         BeginDraw();
     }
 
-    // Updates the texts at most every 200 ms, except at the end.
+    // Updates the text at most every 200 ms, except at the end.
     void UpdateProgress(const DnLoad& load) {
         constexpr u32 intervalMs = 200;
         const u32 nowMs = ExeTimeGetMs();

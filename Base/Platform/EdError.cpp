@@ -41,7 +41,7 @@ std::span<const HostSecret> WipeSecrets() {
 
 // Registers a secret, so that all copies of it in the dump are overwritten.
 void AddSecret(const void* secret, size_t size) {
-    constexpr size_t minSize = 6;                     // shorter texts occur everywhere
+    constexpr size_t minSize = 6;                     // shorter strings occur everywhere
     if (!t_secrets || size < minSize || t_secrets->count == std::size(t_secrets->secret))
         return;
     HostSecret& entry = t_secrets->secret[t_secrets->count++];

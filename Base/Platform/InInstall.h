@@ -5,8 +5,8 @@
 // settings store of the machine if that can be written, else in the user's.
 
 constexpr u32 InStringCount = 15;
-// Call this before any other function in this header. The texts are in the 8-bit code page; the first is the program's
-// title.
+// Call this before any other function in this header. The strings are in the 8-bit code page; the first is the
+// program's title.
 void InInstallInit(const char* const (&texts)[InStringCount]);
 
 bool InGetInstallPath(char16_t* out, u32 n);            // the installed program file; empty if there is none

@@ -38,7 +38,7 @@
 
 const HostTask HostProgramTasks[] = {{"CrashDialog", EdCrashDialogTask}, {}};
 
-// Where the texts of the installer and of the crash dialog begin in the list of built-in texts.
+// Where the strings of the installer and of the crash dialog begin in the list of built-in strings.
 static constexpr u32 FIRST_INSTALLER_TEXT = 27, FIRST_CRASH_TEXT = 42;
 
 static constexpr u32 IDLE_FRAME_RATE = 60, MAX_FRAME_RATE = 400;

@@ -134,7 +134,7 @@ static s32 GetOffsetY(u32 flags, s32 freeHeight) {
     return flags & OsTextMiddle ? std::max(freeHeight, 0) / 2 : 0;
 }
 
-// Draws the first line of a text, and returns the start of the next one.
+// Draws the first line of a string, and returns the start of the next one.
 const char16_t* COsWindow::DrawText(const OsText& text) {
     if (!m_isPainting || text.font >= m_fonts.size())
         return text.text;

@@ -20,8 +20,8 @@ s32 Within(s32 value) {
 }
 
 constexpr s32 LANGUAGE_LAST = 10;
-constexpr s32 LANGUAGE_CHINESE_SIMPLIFIED = 7;    // the game has no texts in this language
-constexpr s32 LANGUAGE_TEXT_IDS = 17;             // shows the numbers of the texts
+constexpr s32 LANGUAGE_CHINESE_SIMPLIFIED = 7;    // the game has no strings in this language
+constexpr s32 LANGUAGE_TEXT_IDS = 17;             // shows the numbers of the strings
 
 s32 TextLanguage(s32 value) {
     if (value != LANGUAGE_TEXT_IDS && (value < 0 || value > LANGUAGE_LAST))

@@ -47,7 +47,7 @@ extern const PrEnumDef PR_ENUMS[PrEnumCount];             // all stored as Machi
 struct PrStringDef {
     PrStore         store;
     const char16_t* name;
-    bool            matchCase;                            // whether texts that only differ in case are different
+    bool            matchCase;                            // whether strings that only differ in case are different
 };
 extern const PrStringDef PR_STRINGS[PrStringCount];
 

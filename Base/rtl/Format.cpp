@@ -255,7 +255,7 @@ private:
             PutRepeated(' ', fillCount);
     }
 
-    // Returns the length of a text after its conversion, without writing it.
+    // Returns the length of a string after its conversion, without writing it.
     template <typename TextChar>
     size_t MeasureText(const TextChar* text, size_t length) {
         const size_t start = m_length, maxLength = m_maxLength;
@@ -267,7 +267,7 @@ private:
         return convertedLength;
     }
 
-    // Returns the length of a text that ends with a 0, or `maxLength` if that is less.
+    // Returns the length of a string that ends with a 0, or `maxLength` if that is less.
     template <typename TextChar>
     static size_t GetLength(const TextChar* text, size_t maxLength) {
         size_t length = 0;
@@ -299,7 +299,7 @@ private:
             PutRepeated(' ', spec.width - (m_length - start));
     }
 
-    // Writes a text, and converts it if it isn't in the encoding of the output: UTF-8 or UTF-16.
+    // Writes a string, and converts it if it isn't in the encoding of the output: UTF-8 or UTF-16.
     template <typename TextChar>
     void PutText(const TextChar* text, size_t length) {
         const TextChar* end = text + length;

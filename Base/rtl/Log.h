@@ -40,7 +40,7 @@ void LogRemoveHandler(LogSink sink);
 struct LogReader;
 LogReader* LogReaderCreate(bool atHead);    // true: starts with the messages in memory; false: only new ones
 void LogReaderDestroy(LogReader* reader);
-// Returns the next text, which is valid until the next call, or null and LOG_END at the end.
+// Returns the next message, which is valid until the next call, or null and LOG_END at the end.
 const char16_t* LogReaderNext(LogReader* reader, LogLevel* level);
 
 // For crash reports: passes all messages in memory to the callback, oldest first, without allocating. Returns false if

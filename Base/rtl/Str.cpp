@@ -175,7 +175,7 @@ void ArrayAppend(TArray<Char>& text, const Char* format, FormatArgs arguments) {
         ASSERT(text.Last() == 0);
         text.Truncate(text.Count() - 1);
     }
-    // Most texts fit into this space, so they are formatted only once.
+    // Most strings fit into this space, so they are formatted only once.
     constexpr size_t usualLength = 128;
     size_t start = text.Count();
     text.Reserve(start + usualLength);

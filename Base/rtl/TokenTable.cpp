@@ -6,7 +6,8 @@
 
 void TokenTable::Init(std::span<const Token> tokens) {
     ASSERT(!tokens.empty());
-    // Only hash as many characters as the shortest name has, so that names are also found at the start of longer texts.
+    // Only hash as many characters as the shortest name has, so that names are also found at the start of longer
+    // strings.
     m_keyLength = ~0u;
     for (const Token& token : tokens)
         m_keyLength = std::min(m_keyLength, u32(StrLenW(token.name)));

@@ -268,7 +268,7 @@ private:
             if (length >= maximum)
                 return Invalid;
             char16_t* text = reinterpret_cast<char16_t*>(m_record);
-            // In the record, a text always takes up the space of its maximum length.
+            // In the record, a string always takes up the space of its maximum length.
             const Result result = CopyToRecord(length * 2, maximum * 2);
             if (result == Complete)
                 text[length] = 0;

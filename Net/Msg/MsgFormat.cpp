@@ -6,7 +6,7 @@ static bool IsData(MsgType type) {
     return type == MsgType::Data || type == MsgType::Data10;
 }
 
-// Returns the maximum size of a text or list in bytes.
+// Returns the maximum size of a string or list in bytes.
 static u32 GetMaxListSize(u32 field) {
     return u32(std::min<u64>(u64(MsgFieldMaximum(field)) * MsgFieldElementSize(field), ~0u));
 }

@@ -20,9 +20,9 @@
 //         MsgIn<56, MsgWord, u8, u8>(),                        // is ignored
 //     };
 //
-// Handlers get numbers as u32 and f32. Texts, lists and rows are part of the record, so they are only valid during the
-// call. If a handler has a pointer as an additional first parameter, it gets the `user` argument of MsgConnReceive. A
-// handler can return false to close the connection.
+// Handlers get numbers as u32 and f32. Strings, lists and rows are part of the record, so they are only valid during
+// the call. If a handler has a pointer as an additional first parameter, it gets the `user` argument of MsgConnReceive.
+// A handler can return false to close the connection.
 
 using MsgPair = Vec2;
 using MsgTriple = Vec3;
