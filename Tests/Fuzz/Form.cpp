@@ -4,7 +4,7 @@
 #include "Tests/Fuzz/Fuzz.h"
 #include "Tests/Host/TestFolder.h"
 
-// Parsers for the contents of windows: forms, texts with markup, and glyphs.
+// Parsers for the contents of windows: forms, text with markup, and glyphs.
 
 static void LoadForms(Bytes body) {
     static const TestFolder folder;

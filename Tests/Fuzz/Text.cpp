@@ -6,7 +6,7 @@
 #include <cstring>
 #include <thread>
 
-// Reads a string file with the rules of any language, or a coded string from a server. The first byte selects which.
+// Reads a string file with the rules of any language, or an encoded string from a server. The first byte selects which.
 
 constexpr u32 TEXTS_PER_FILE = 8;
 
@@ -20,7 +20,7 @@ static void ReadStringFile(std::span<const u8> data, u32 language) {
     }
 }
 
-// Loads the texts that the coded strings can use. They insert values, have grammatical marks and can grow.
+// Loads the strings that the encoded strings can use. They insert values, have grammatical marks and can grow.
 static void LoadTexts() {
     static const TestFolder folder;
     const std::u16string_view texts[] = {

@@ -117,7 +117,7 @@ private:
                 break;
             case MsgType::Data: case MsgType::Data10: addNumbers(count, MsgFieldElementSize(fields[i - 1])); break;
             case MsgType::Text: {
-                if (!ChooseWild(random, wildPercent / 2)) {         // a valid coded text, which reaches the windows
+                if (!ChooseWild(random, wildPercent / 2)) {         // a valid encoded string, which reaches the windows
                     const u32 textId = 0x100 + random.NextU32() % 1400;
                     bytes.insert(bytes.end(), {1, 0, u8(textId), u8(textId >> 8)});
                     break;

@@ -15,7 +15,7 @@
 
 namespace {
 
-// Makes these the only installed fonts, so that the widths and pixels of texts are known.
+// Makes these the only installed fonts, so that the width and pixels of text are known.
 void InstallOnlyFonts(const TestFolder& folder, std::initializer_list<const char*> fileNames) {
     std::filesystem::create_directory(folder.native + "/fonts");
     for (const char* name : fileNames)

@@ -259,7 +259,7 @@ TEST(CharacterSelect, RenamedCharacterKeepsSlotAndBelongings) {
     player.PressKey(EvtKeyEnter);
     ASSERT_TRUE(player.WaitForText("renames now?"));
     EXPECT_EQ(player.net.Log().find("Aaron"), std::string::npos);
-    player.Click("Several spaces");                // a text outside the question, which stays open
+    player.Click("Several spaces");                // text outside the question, which stays open
     player.Click("\"Yes\"");
     ASSERT_TRUE(player.net.WaitUntil([&] { return GetSlotInitials(player) == u"ABAY---" && !IsDrawn("\"Rename\""); }))
         << player.net.Log() << GetDrawing();

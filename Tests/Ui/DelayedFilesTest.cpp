@@ -141,7 +141,7 @@ TEST_F(DelayedMap, ConnectionLostMessageReplacesDownloadPrompt) {
     EXPECT_FALSE(IsDrawn("still to be downloaded")) << GetDrawing();
 }
 
-// Texts are blank until the glyphs of their font are loaded.
+// Text is blank until the glyphs of its font are loaded.
 TEST(DelayedFonts, TextAppearsOnceFontsAreLoaded) {
     Player player;
     ASSERT_TRUE(player.WaitForText("\"Account\""));
@@ -165,7 +165,7 @@ TEST(DelayedFonts, TextAppearsOnceFontsAreLoaded) {
     EXPECT_NEAR(countTextPixels("Loaded"), expectedCount, expectedCount / 50);
 }
 
-// When a text is loaded, the controls next to it make room for it.
+// When a string is loaded, the controls next to it make room for it.
 TEST(DelayedStrings, LayoutAdjustsWhenTheyArrive) {
     for (const char16_t* account : {u"", u"mail@practice"}) {       // the news, and a prompt
         std::vector<std::string> drawnTexts[2];

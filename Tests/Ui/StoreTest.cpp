@@ -89,8 +89,8 @@ constexpr Interruption LOGIN = {"Login", "\"Next\"", "$5.49"}, QUOTE = {"Quote",
 struct UnansweredRequest {
     const char* name;
     u32 request;                                  // the client's message
-    std::vector<const char*> clicksBefore;        // texts that lead to the request
-    std::vector<const char*> clicksAfter;         // texts that lead out of the store after the player has cancelled it
+    std::vector<const char*> clicksBefore;        // labels that lead to the request
+    std::vector<const char*> clicksAfter;         // labels that lead out of the store after the player has cancelled it
 };
 class UnresponsiveStoreServer : public testing::TestWithParam<UnansweredRequest> {};
 

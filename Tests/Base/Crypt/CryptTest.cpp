@@ -74,7 +74,7 @@ TEST(Crypt, KeyDerivationAcceptsDataOfAnyLength) {
     CptKeyDerive(CptKeyRc4, 21, "12345678123456781234\x01", c);
     CptKeyDerive(CptKeyRc4, 20, "02345678123456781234", a);
     EXPECT_EQ(ToHex(a.Data(), 20), ToHex(c.Data(), 20));
-    // Encrypted texts in archives depend on this key.
+    // Encrypted strings in archives depend on this key.
     EXPECT_EQ(ToHex(b.Data(), 20), "5472ba46717c737ba99dae519cd8d5fd6cf045ef");
 }
 

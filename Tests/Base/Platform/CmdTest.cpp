@@ -20,7 +20,7 @@ const CmdDefinition s_definitions[] = {
     {CmdString | CmdRequired, nullptr, Input},
 };
 
-// Parses a command line. Returns the options that it has set and the error messages, as one text.
+// Parses a command line. Returns the options that it has set and the error messages, as one string.
 std::string Parse(const std::u16string& line, bool withPositional = false) {
     const u32 count = u32(std::size(s_definitions)) - (withPositional ? 0 : 2);
     const HandlePtr<HCmdParser> parser(CmdParserCreate(s_definitions, count));

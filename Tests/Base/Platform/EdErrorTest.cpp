@@ -27,8 +27,8 @@ u32 FailAssertion(const void* path, u32) {
     return 0;
 }
 
-// Two texts that are on the stack and in memory that the stack points to. One of them is a secret. The program file
-// only has them reversed, so that it doesn't contain the texts that the test looks for.
+// Two strings that are on the stack and in memory that the stack points to. One of them is a secret. The program file
+// only has them reversed, so that it doesn't contain the strings that the test looks for.
 std::string Reversed(std::string text) {
     std::ranges::reverse(text);
     return text;
@@ -49,7 +49,7 @@ __attribute__((no_sanitize("address"))) u32 ReceiveLateSecret(ExeThreadRecord&) 
     HostSleep(60'000);
     return u32(copy[0]);
 }
-// The address sanitizer would move these texts away from the stack.
+// The address sanitizer would move these strings away from the stack.
 __attribute__((no_sanitize("address"))) u32 FailWithASecret(const void* path, u32) {
     UseFolder(path);
     std::string secret = Reversed(SECRET), other = Reversed(OTHER), copy = Reversed(SECRET);

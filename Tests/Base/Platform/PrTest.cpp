@@ -116,7 +116,7 @@ TEST_F(Preferences, AccountRecordsRoundTrip) {
     PrSetWindowVisible(61, false);
     EXPECT_TRUE(PrIsWindowPlacementDefault(61));
 
-    // A text of the maximum length loses its last character. The remaining record stays intact.
+    // A string of the maximum length loses its last character. The remaining record stays intact.
     PrSetString(PrStringSlotOrder, std::u16string(255, u'x').c_str());
     record = WriteRecord(PrStore::Account);
     PrResetAccountState();

@@ -62,7 +62,7 @@ protected:
     HFrame     dialog = 0;
 
 private:
-    // Loads a string file in which all texts but TextIdPlain are empty. TextEncodePlain needs that one.
+    // Loads a string file in which all strings but TextIdPlain are empty. TextEncodePlain needs that one.
     void LoadTexts() {
         std::string bytes;
         for (u32 id = 0; id <= TextIdPlain; ++id)

@@ -153,7 +153,7 @@ TEST_F(CtlEditTest, EditsMultipleLines) {
     EXPECT_EQ(GetText(edit), u"one!\ntwo three! four");
 }
 
-// A text that has been drawn, or a rectangle.
+// A string that has been drawn, or a rectangle.
 struct DrawnPart {
     f32         left, bottom, right, top;
     bool        isText;

@@ -174,7 +174,7 @@ TEST_F(CtlScrollTest, SliderFollowsPointer) {
     EXPECT_EQ(TakeNotifications(), "1:7(15) 1:7(20) 1:8(20) ");
 }
 
-// Like a text that wraps: 60 wide if there is enough space, otherwise narrower and higher.
+// Like text that wraps: 60 wide if there is enough space, otherwise narrower and higher.
 static intptr_t WrappedTextProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     if (msg.message == FRAME_MSG_MEASURE) {
         const auto& measure = a.Ref<FrameMeasureMsg>();

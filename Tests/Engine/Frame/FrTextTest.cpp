@@ -74,7 +74,7 @@ TEST_F(FrText, IsAlignedAccordingToFlags) {
     EXPECT_EQ(LayOutLines(u"a\nb\nc\nd", {0, 0, 50, 40}, 0), "a@0,26|b@0,10|c@0,-6|") << "half of the last line fits";
     EXPECT_EQ(LayOutLines(u"abcd", {100, 0, 90, 100}, 0), "a@100,86|") << "only one line if there is no width";
 
-    // With a pen, a text continues where the previous one ended. A word that doesn't fit there begins a new line.
+    // With a pen, a string continues where the previous one ended. A word that doesn't fit there begins a new line.
     Vec2 pen;
     EXPECT_EQ(LayOutLines(u"abc", rect, 0, &pen), "abc@100,146|");
     EXPECT_EQ(LayOutLines(u"defghijklmnop", rect, 0, &pen), "@121,146|defghijklmnop@100,130|");

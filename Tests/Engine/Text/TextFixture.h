@@ -4,7 +4,7 @@
 #include "Tests/Host/TestFolder.h"
 #include "Tests/WaitForThreads.h"
 
-// An event context with string files on disk, which contain eight texts each.
+// An event context with string files on disk, which contain eight strings each.
 class TextFixture {
 public:
     static constexpr u32 TEXTS_PER_FILE = 8;

@@ -1,7 +1,7 @@
 #include "Engine/Text/Text.h"
 #include "Engine/Text/TextFixup.h"
 
-// Returns the display form of a text, which is passed as one literal item.
+// Returns the display form of a string, which is passed as one literal item.
 static std::u16string Render(const std::u16string& text, u32 language, u32 gender = 0) {
     TArray<char16_t> display;
     TextFixupRender((u"\x3" + text + u"\x1").c_str(), display, language, gender);

@@ -32,7 +32,7 @@ protected:
     // Records this event from now on, with the given name. The letters of `format` are the types of the fields in the
     // event's record:
     //     u s f number    b bool    t text    p point    l list of numbers    - ignored number
-    // For an event without a record, the format is = if its argument is a number, and T if it is a text.
+    // For an event without a record, the format is = if its argument is a number, and T if it is a string.
     void RecordEvent(u32 event, const char* name, const char* format = "") {
         if (!m_window)
             m_window = FrameCreate(0, 0, 0, OnWindowMessage);
@@ -56,7 +56,7 @@ protected:
     }
     TestGameServer& GetServer() { return *m_server; }
 
-    // Returns the readable characters of a coded text, or "none" for null.
+    // Returns the readable characters of an encoded string, or "none" for null.
     static std::string GetReadableText(const char16_t* coded) {
         if (!coded)
             return "none";

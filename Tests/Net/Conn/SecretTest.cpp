@@ -77,7 +77,7 @@ private:
     const std::string m_inverted;
 };
 
-// Creates a secret from ASCII letters with inverted bits. It is UTF-16, like the client's texts.
+// Creates a secret from ASCII letters with inverted bits. It is UTF-16, like the client's strings.
 Secret SecretText(std::string_view inverted) {
     std::string bytes;
     for (char c : inverted)

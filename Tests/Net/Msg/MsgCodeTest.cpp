@@ -102,7 +102,7 @@ TEST_F(MsgCodeTest, RejectsInvalidStreams) {
         {"0700", ""},                                                   // unknown code
         {"0180", ""},                                                   // the client's flag
         {"0500 0700", "owner Ann\n"},
-        {"0300 0600", ""},                                              // a text that is too long
+        {"0300 0600", ""},                                              // a string that is too long
         {"0300 0000 0500", ""},                                         // five elements, but four are the maximum
         {"0400 09000000 04", ""},
     };

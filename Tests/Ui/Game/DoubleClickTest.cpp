@@ -50,7 +50,7 @@ protected:
         }
         return controls;
     }
-    // Tooltips appear whenever their texts have loaded, so ignore them.
+    // Tooltips appear whenever their strings have loaded, so ignore them.
     static bool IsTooltip(const Ids& path) { return std::ranges::count(path, ~0u); }
     std::set<Ids> GetWindowsAfterClicks(HFrame control, u32 clicks) {
         std::set<Ids> open;

@@ -11,7 +11,7 @@
 
 namespace {
 
-// Texts that are displayed as their number, "30001" and "30002".
+// Strings that are displayed as their number, "30001" and "30002".
 constexpr char16_t FIRST[] = {0x100 + 30'001, 0}, SECOND[] = {0x100 + 30'002, 0};
 
 struct NoticesTest : testing::Test, Player {

@@ -267,7 +267,7 @@ private:
         return Random(4) ? EvtButtonRight : EvtButtonMiddle;
     }
 
-    // Moves the pointer to a random element that is drawn, and more often to a text than to a part of a border.
+    // Moves the pointer to a random element that is drawn, and more often to text than to a part of a border.
     void PointAtRandomElement() {
         std::vector<std::string> lines = GetDrawnLines();
         if (Random(2))

@@ -22,7 +22,7 @@ struct SkillPlayer : Player {
     bool WaitForWindow(u32 window, bool isOpen = true) {
         return WaitUntil([=] { return (GmViewGetWindow(window) != 0) == isOpen; });
     }
-    // Waits until texts are loaded and the next click can't count as the second of a double click.
+    // Waits until strings are loaded and the next click can't count as the second of a double click.
     void Settle() {
         for (u32 i = 0; i < 4; ++i) {
             RunOnServer([](ServerLink&) {});
