@@ -2,11 +2,11 @@
 #include "Engine/Frame/FrEvent.h"
 #include "Engine/Frame/FrImgList.h"
 
-// Attached texts are small frames that follow an agent on the screen. The game view creates them as its children. Each
-// procedure below takes the record declared above it as its create parameter. All strings are coded strings
+// Attached labels are small frames that follow an agent on the screen. The game view creates them as its children. Each
+// procedure below takes the record declared above it as its create parameter. All their strings are encoded strings
 // (Engine/Text/Text.h).
 
-// The functions of the user interface that attached texts need.
+// The functions of the user interface that attached labels need.
 struct AtParts {
     f32 (*readingSeconds)(const char16_t* shownText);
     HFrameImageList (*createSkillIcons)();

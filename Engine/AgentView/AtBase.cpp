@@ -18,7 +18,7 @@ namespace {
 AtParts s_parts;
 HandlePtr<HGrMaterial> s_backgrounds[2];
 TList<AtAvoid, &AtAvoid::link> s_labels;
-// The world's matrices at the last AtAvoidUpdate. They are stored because texts are also created and moved while the
+// The world's matrices at the last AtAvoidUpdate. They are stored because labels are also created and moved while the
 // stacks hold the matrices of the windows.
 GrMatrix34 s_view, s_projection;
 

@@ -7,7 +7,7 @@
 #include <span>
 #include <string>
 
-// The base of all attached texts: a box that follows a point of its agent on the screen.
+// The base of all attached labels: a box that follows a point of its agent on the screen.
 
 class AtBase {
 public:

@@ -20,7 +20,7 @@ namespace {
 constexpr u32 OUTLINED = 0x10;                          // a font effect
 constexpr FrameSize ANY_SIZE = {1e6f, 1e6f};
 
-// ---- Rising texts ----
+// ---- Rising text ----
 
 // Text that rises and then destroys itself. If it would overlap others, it is moved aside, alternately to the left and
 // to the right.
@@ -74,7 +74,7 @@ f32 AtRising::AvoidOthers() {
 void AtRising::Start(f32 margin) {
     for (AtRising& other : s_rising)
         other.Update();                                 // its agent and the camera may have moved
-    s_movesLeft = !s_movesLeft;                         // the texts move aside alternately to the left and to the right
+    s_movesLeft = !s_movesLeft;                         // successive ones move alternately to the left and right
     const bool isOnScreen = Update();
     const f32 shift = isOnScreen ? AvoidOthers() : 0;
     if (shift != 0)
@@ -201,7 +201,7 @@ public:
 protected:
     // Shows the model, whose origin is its lower left corner.
     void Show(HandlePtr<HGrModel> model, FrameSize size) {
-        constexpr f32 margin = 10;                      // to other texts
+        constexpr f32 margin = 10;                      // to other text
         m_model = std::move(model);
         m_size = size;
         m_baseScale = GetScale();

@@ -287,7 +287,7 @@ void CAgent::RefreshRing() {
     MapOverlaySetColor(m_ring.get(), ring.color);
 }
 
-// ---- Texts and numbers above it ----
+// ---- Text and numbers above it ----
 
 bool CAgent::ShowsFloats() const {
     return IsShown() && CameraDistance(m_position) <= VIEW_DISTANCE && m_targetAlpha >= 2;

@@ -318,7 +318,7 @@ CAgent::Ring CChar::GetRing(bool isStrong) const {
             MapHasTeamColors() && m_allegiance == CHAR_RELATION_ENEMY};
 }
 
-// Returns the name as a coded string. A player's name is followed by the tag of the guild, and a dead creature is
+// Returns the name as an encoded string. A player's name is followed by the tag of the guild, and a dead creature is
 // called a corpse.
 const char16_t* CChar::Name() const {
     constexpr u32 textCorpse = 2027, textTag = 2067, textOwnTag = 2068, textAlliedTag = 32577;

@@ -1,8 +1,8 @@
 #pragma once
 #include "Engine/Controls/CtlMsg.h"
 
-// Push buttons, check boxes and radio buttons. Create parameter: the label as a coded string (Text.h), or none. A
-// double click counts as one click on a push button (FrameSetDoubleClicks), but as two on the others.
+// Push buttons, check boxes and radio buttons. Takes the label as an encoded string (Text.h), or null. A double click
+// counts as one click on a push button (FrameSetDoubleClicks), but as two on the others.
 intptr_t CtlBtnProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
 enum : u32 {                                    // style
@@ -20,7 +20,7 @@ enum : u32 {
     CTL_BTN_SET_CHECKED = 65,                   // a: 0 or 1; sends no notification
     CTL_BTN_IS_CHECKED = 66,                    // returns whether it is checked
     CTL_BTN_IS_HIGHLIGHTED = 67,                // returns whether it is pressed, or in the bright phase of flashing
-    CTL_BTN_SET_TEXT = 70,                      // a: coded label
+    CTL_BTN_SET_TEXT = 70,                      // a: encoded label
     CTL_BTN_FLASH = 71,                         // a: f32, seconds of each phase; null or 0 stops it
     CTL_BTN_LABEL = 73,                         // draws the label
     CTL_BTN_QUERY_MARK = 74,                    // a: CtlBtnMark
@@ -34,7 +34,7 @@ enum : u32 {
 
 inline void CtlBtnSetText(HFrame button, const char16_t* coded) { FrameSendMessage(button, CTL_BTN_SET_TEXT, coded); }
 
-// Text that can be clicked. Create parameter: the coded text. It has the same alignment styles as CtlTextProc.
+// Text that can be clicked. Takes an encoded string. It has the same alignment styles as CtlTextProc.
 intptr_t CtlTextBtnProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
 enum : u32 {
@@ -42,7 +42,7 @@ enum : u32 {
     CTL_TEXT_BTN_SET_COLOR = 69,                // a: GrColor
     CTL_TEXT_BTN_SET_EFFECTS = 70,              // a: font effects
     CTL_TEXT_BTN_SET_HOVER_COLOR = 71,          // a: GrColor, under the mouse
-    CTL_TEXT_BTN_SET_TEXT = 73,                 // a: coded text
+    CTL_TEXT_BTN_SET_TEXT = 73,                 // a: encoded string
 };
 enum : u32 { CTL_TEXT_BTN_NOTIFY_CLICK = 6, CTL_TEXT_BTN_NOTIFY_DECODED = 8 };
 

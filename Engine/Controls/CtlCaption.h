@@ -3,12 +3,12 @@
 
 #include <string>
 
-// Text that a control displays: the coded string (Text.h) and the decoded text. The string is decoded in the
+// Text that a control displays: the encoded string (Text.h) and the decoded text. The string is decoded in the
 // background, and again when the language changes.
 class CtlCaption {
 public:
-    // `number` distinguishes the control's texts from each other. It is part of the key in FRAME_MSG_TEXT, which also
-    // distinguishes them from the texts of the frame's other procedures.
+    // `number` distinguishes the control's strings from each other. It is part of the key in FRAME_MSG_TEXT, which also
+    // distinguishes them from the strings of the frame's other procedures.
     explicit CtlCaption(u32 number = 0) : m_key(0x43746C00 + number) {}
 
     void Set(HFrame frame, const char16_t* codedOrNull);
@@ -18,7 +18,7 @@ public:
     // Call this for every message that the control gets. Returns true if the displayed text has changed.
     bool OnMessage(const FrameMsg& msg, FrameArg a);
 
-    const std::u16string& Text() const { return m_text; }       // empty until the coded text is decoded
+    const std::u16string& Text() const { return m_text; }       // empty until the encoded string is decoded
     const std::u16string& Coded() const { return m_coded; }
 
 private:

@@ -99,8 +99,9 @@ private:
         return m_items[size_t(index)];
     }
 
-    // Requests the items' texts in the current language. A text may arrive immediately, which sorts the items, so this
-    // loops over a copy of them. FRAME_MSG_TEXT contains the key of the item, so each text still reaches the original.
+    // Requests the items' strings in the current language. A string may arrive immediately, which sorts the items, so
+    // this loops over a copy of them. FRAME_MSG_TEXT contains the key of the item, so each string still reaches the
+    // original.
     void RequestTexts() {
         for (Item& item : std::vector(m_items))
             item.text.Refresh(m_frame);

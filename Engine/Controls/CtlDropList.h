@@ -6,7 +6,7 @@
 intptr_t CtlDropListProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
 struct CtlDropListItem {
-    const char16_t* text;                       // coded
+    const char16_t* text;                       // encoded string
     intptr_t        value;
 };
 struct CtlDropListText {

@@ -103,7 +103,7 @@ private:
 
     // Editing
     void SetText(u16string_view text);
-    void Wipe(u16string& text) const;           // clears a text, and overwrites it in boxes for secrets
+    void Wipe(u16string& text) const;           // clears the text, and overwrites it in boxes for secrets
     bool Replace(Range range, u16string_view replacement);
     void Insert(u16string_view text);
     void Erase(Range range);
@@ -837,8 +837,8 @@ void CtlEdit::DrawText(const FrameMsg& msg, const FrameContentMsg& content, cons
         if (y > content.height || y + height < 0)
             continue;
         const auto drawPart = [&](size_t start, size_t end, u32 partState) {
-            // The renderer caches texts and their images. Draw each character of a secret separately, so that the cache
-            // never contains the whole text.
+            // The renderer caches strings and their images. Draw each character of a secret separately, so that the
+            // cache never contains the whole text.
             const size_t step = HasStyle(CTL_EDIT_SECRET) ? 1 : end - start;
             for (; start < end; start += step)
                 CtlSendLabel(msg, CTL_EDIT_LABEL, SecretString(u16string_view(shown).substr(start, step)),

@@ -1,7 +1,8 @@
 #pragma once
 #include "Engine/Controls/CtlMsg.h"
 
-// An edit box, with auto-completion if it has a list of completions. Create parameter: the initial coded text, or none.
+// An edit box, with auto-completion if it has a list of completions. Takes the initial text as an encoded string, or
+// null.
 intptr_t CtlEditProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
 enum : u32 {                                    // style
@@ -32,7 +33,7 @@ enum : u32 {
     CTL_EDIT_SET_MARKS = 67,                    // a: CtlEditMarks
     CTL_EDIT_SET_MAX_LENGTH = 68,               // a: including the terminator; 0: no limit
     CTL_EDIT_SET_READ_ONLY = 69,                // a: whether the player can't change the text
-    CTL_EDIT_SET_HINT = 70,                     // a: coded text or null, shown in grey while the box is empty
+    CTL_EDIT_SET_HINT = 70,                     // a: encoded string or null, shown in grey while the box is empty
     CTL_EDIT_SET_COMPLETIONS = 71,              // a: CtlEditCompletions
     CTL_EDIT_SET_TEXT = 72,                     // a: text; sends no notification
     CTL_EDIT_LABEL = 73,                        // draws the label

@@ -84,7 +84,7 @@ public:
     explicit CtlList(const FrameMsg& msg) : m_frame(msg.frame) {}
 
     intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
-        // Check the number of entries each time: a new text can change the size of the list, and the owner may add
+        // Check the number of entries each time: a new string can change the size of the list, and the owner may add
         // entries when it is notified of that.
         for (size_t i = 0; i < m_entries.size(); ++i) {
             if (m_entries[i].text.OnMessage(msg, a))
@@ -350,7 +350,7 @@ u64 TakeLowerCaseLetter(const char16_t*& text) {
 
 } // namespace
 
-// Numbers within the texts are compared by their value, so "a2" comes before "a10".
+// Numbers within the strings are compared by their value, so "a2" comes before "a10".
 s32 CtlTextSelectableCompareNumeric(const char16_t* a, const char16_t* b) {
     while (*a && *b) {
         const bool areNumbers = IsDigit(*a) && IsDigit(*b);

@@ -1,7 +1,7 @@
 #pragma once
 #include "Engine/Controls/CtlMsg.h"
 
-// A line of text that can be selected in a list. Create parameter: coded text.
+// A line of text that can be selected in a list. Takes an encoded string.
 intptr_t CtlTextSelectableProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
 enum : u32 { CTL_SELECTABLE_CENTRE = 0x1000 };
@@ -12,12 +12,12 @@ enum : u32 {
 };
 enum : u32 { CTL_SELECTABLE_NOTIFY_DOUBLE_CLICK = 8 };      // sent after CTL_ITEM_NOTIFY_CLICK
 
-// Compares two texts without regard to case. Numbers are compared by their values, so "Item 9" comes before "Item 10".
-// Returns 1 if `a` comes after `b`, -1 if it comes before it, and 0 if they are equal.
+// Compares two strings without regard to case. Numbers are compared by their values, so "Item 9" comes before "Item
+// 10". Returns 1 if `a` comes after `b`, -1 if it comes before it, and 0 if they are equal.
 s32 CtlTextSelectableCompareNumeric(const char16_t* a, const char16_t* b);
 
-// A list of texts with values, one of which is selected. If the entries don't fit, the list scrolls. As the content of
-// a CtlView, it is as high as all its entries, and the view scrolls instead.
+// A list of strings with values, one of which is selected. If the entries don't fit, the list scrolls. As the content
+// of a CtlView, it is as high as all its entries, and the view scrolls instead.
 intptr_t CtlListProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
 enum : u32 { CTL_LIST_ENTRY_DISABLED = 0x1 };   // can't be selected
@@ -25,7 +25,7 @@ struct CtlListEntry {
     u32             flags;
     intptr_t        value;
     s32             position;                   // -1: the end
-    const char16_t* text;                       // coded
+    const char16_t* text;                       // encoded string
 };
 struct CtlListMetrics { f32 entryHeight, leftMargin, rightMargin; };
 enum : u32 {

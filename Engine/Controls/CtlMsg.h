@@ -12,8 +12,8 @@
 //     and the state (CTL_LABEL_...);
 //   - queries: the message passes a record with the control's default metrics or procedures, which can be overwritten.
 //
-// Lengths are in UI units and y points up, as in all frames (Frame.h). Integers, frames and texts are passed directly;
-// colours, fractions and records by address. A message that returns a value also writes it to the address in
+// Lengths are in UI units and y points up, as in all frames (Frame.h). Integers, frames and strings are passed
+// directly; colours, fractions and records by address. A message that returns a value also writes it to the address in
 // argument b, if there is one. Style bits from 0x400 up belong to the control; unknown bits have no effect.
 
 constexpr u32 CTL_LABEL_GREY = 0x1, CTL_LABEL_SELECTED = 0x2;

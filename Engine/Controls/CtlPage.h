@@ -6,7 +6,7 @@ intptr_t CtlPageProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
 enum : u32 { CTL_PAGE_HIDE_SINGLE_TAB = 0x800 };
 struct CtlPageEntry {
-    const char16_t* label;                      // coded
+    const char16_t* label;                      // encoded string
     u32             style;
     u32             key;
     FrameProc       procedure;                  // null: only a tab, initially disabled

@@ -19,7 +19,7 @@ enum : u32 {
     CTL_PROGRESS_SET_SPEED = 67,                // a: f32, change per second; 0 stops it
     CTL_PROGRESS_SET_MAXIMUM = 68,              // a: u32
     CTL_PROGRESS_SET_PERCENT = 69,              // a: u32
-    CTL_PROGRESS_SET_CAPTION = 70,              // a: coded text or null
+    CTL_PROGRESS_SET_CAPTION = 70,              // a: encoded string or null
     CTL_PROGRESS_SET_FONT = 71,                 // a: text style of the caption
     CTL_PROGRESS_DRAW = 72,                     // a: CtlProgressDraw; draws the bar
     CTL_PROGRESS_CHANGED = 73,                  // sent after changes; a: the bits below

@@ -2,7 +2,7 @@
 #include "Base/rtl/Array.h"
 #include "Engine/Controls/CtlMsg.h"
 
-// Static text. Create parameter: the coded text, or none. Ignores the mouse.
+// Static text. Takes an encoded string, or null. Ignores the mouse.
 intptr_t CtlTextProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
 enum : u32 {                                    // style; the default alignment is left and top
@@ -17,10 +17,10 @@ enum : u32 {
     CTL_TEXT_SET_MODEL_COLOR = 67,              // a: GrColor, multiplies the colour of the text
     CTL_TEXT_SET_COLOR = 68,                    // a: GrColor, or null for the style's colour
     CTL_TEXT_SET_EFFECTS = 69,                  // a: font effects
-    CTL_TEXT_SET = 70,                          // a: coded text, or null
+    CTL_TEXT_SET = 70,                          // a: encoded string, or null
     CTL_TEXT_SET_LITERAL = 71,                  // a: plain text
 };
-enum : u32 { CTL_TEXT_NOTIFY_DECODED = 6 };     // the coded text is now displayed
+enum : u32 { CTL_TEXT_NOTIFY_DECODED = 6 };     // the encoded string is now displayed
 
 inline void CtlTextSetText(HFrame text, const char16_t* coded) { FrameSendMessage(text, CTL_TEXT_SET, coded); }
 inline void CtlTextSetLiteral(HFrame text, const char16_t* string) {

@@ -195,7 +195,7 @@ private:
         return text;
     }
 
-    // Notifies the owner of all links with their texts.
+    // Notifies the owner of all links with their text.
     void ReportLinks() {
         std::vector<u16string> texts;
         std::vector<u32> ids;

@@ -5,7 +5,7 @@
 #include <string>
 #include <string_view>
 
-// Text with several styles and colours, and with links. Create parameter: coded text, or none. Its markup:
+// Text with several styles and colours, and with links. Takes an encoded string, or null. Its markup:
 //
 //     <c=#rrggbb>...</c>    a colour; also a name such as "@Label", or the value 0xAARRGGBB in decimal. May be nested
 //     <a=12>...</a>         a link with that number
@@ -17,7 +17,7 @@
 // CTL_TEXT_RIGHT of CtlText.h, and the bits below.
 intptr_t CtlTextMlProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
-// Returns markup that displays a text exactly as it is. Use it for texts that other players have written.
+// Returns markup that displays text exactly as it is. Use it for text that other players have written.
 std::u16string CtlTextMlQuote(std::u16string_view text);
 
 enum : u32 {
@@ -41,14 +41,14 @@ enum : u32 {
     CTL_TEXT_ML_REFRESH = 64,                   // decodes the text again
     CTL_TEXT_ML_GET_LINK_TEXT = 65,             // a: CtlTextMlLinkText
     CTL_TEXT_ML_GET = 66,                       // a: TArray<char16_t>, receives the text without markup
-    CTL_TEXT_ML_GET_CODED = 67,                 // returns the coded text
+    CTL_TEXT_ML_GET_CODED = 67,                 // returns the encoded string
     CTL_TEXT_ML_SET_LINK_COLOR = 68,            // a: GrColor
     CTL_TEXT_ML_SET_LINK_EFFECTS = 69,          // a: font effects
     CTL_TEXT_ML_SET_HOVER_COLOR = 70,           // a: GrColor, of the link under the mouse
     CTL_TEXT_ML_SET_COLOR = 71,                 // a: GrColor
     CTL_TEXT_ML_SET_REWRITE = 72,               // a: whether the owner can modify the text
     CTL_TEXT_ML_SET_EFFECTS = 73,               // a: font effects
-    CTL_TEXT_ML_SET = 75,                       // a: coded text
+    CTL_TEXT_ML_SET = 75,                       // a: encoded string
 };
 enum : u32 {
     CTL_TEXT_ML_NOTIFY_LINKS = 6,               // a: CtlTextMlLinks

@@ -2,10 +2,10 @@
 #include "Engine/Controls/CtlMsg.h"
 #include "Engine/Frame/FrImgList.h"
 
-// A message box with up to four buttons, a check box and an icon. Create parameter: the coded text, or none. The owner
-// sets the labels of all visible buttons. A click on a button closes the box, unless it has DLG_MSG_STAYS. Enter and
-// Escape only work after the player has had time to read the text. While the game is visible and the box isn't modal,
-// the game keeps the keyboard, except for Escape.
+// A message box with up to four buttons, a check box and an icon. Takes the text as an encoded string, or null. The
+// owner sets the labels of all visible buttons. A click on a button closes the box, unless it has DLG_MSG_STAYS. Enter
+// and Escape only work after the player has had time to read the text. While the game is visible and the box isn't
+// modal, the game keeps the keyboard, except for Escape.
 intptr_t DlgMsgProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
 enum : u32 {                                    // children; each has a style bit
@@ -23,8 +23,8 @@ struct DlgMsgProcs { FrameProc button, view; bool isGameVisible; };
 enum : u32 {
     DLG_MSG_QUERY_PROCS = 64,                   // a: DlgMsgProcs
     DLG_MSG_IS_CHECKED = 65,                    // returns whether the check box is checked
-    DLG_MSG_SET_TEXT = 66,                      // a: coded text
-    DLG_MSG_LABEL_CANCEL = 67,                  // a: coded text; creates the button if the style didn't
+    DLG_MSG_SET_TEXT = 66,                      // a: encoded string
+    DLG_MSG_LABEL_CANCEL = 67,                  // a: encoded string; creates the button if the style didn't
     DLG_MSG_SHOW_CHECK = 68,                    // a: whether the check box is checked
     DLG_MSG_LABEL_CHECK = 69, DLG_MSG_LABEL_NO = 70, DLG_MSG_LABEL_OK = 71, DLG_MSG_LABEL_YES = 72,
 };

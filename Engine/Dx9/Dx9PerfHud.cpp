@@ -118,7 +118,7 @@ struct DdiPerfGraph {
         nextSample = (nextSample + 1) % u32(samples[0].size());
     }
 
-    // Calculates all lines and texts for a render target of this size.
+    // Calculates all lines and text for a render target of this size.
     void Layout(const ImgSize& target) {
         if (layoutSize != target)
             LayoutPlot(target);

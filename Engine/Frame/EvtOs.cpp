@@ -189,7 +189,7 @@ void EvtOsTranslate(const OsInputRecord& record, EvtQueue& input) {
         Append(input, EvtTypeImeNotice, EvtImeNotice{{u32(record.x), record.value, record.flags}});
         break;
     case OsInputComposition: {
-        // `record.extra` contains a header and up to two texts, but not the total size of the texts.
+        // `record.extra` contains a header and up to two strings, but not the total size of the strings.
         EvtImeComposition head = {};
         constexpr u32 headerSize = offsetof(EvtImeComposition, size);
         std::memcpy(&head, record.extra, headerSize);

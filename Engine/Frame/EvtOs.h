@@ -61,7 +61,7 @@ struct EvtImeComposition {
     u32 secondCount;                        // 0: no second text follows the first
     u32 textSize;
     u32 secondSize;
-    u32 size;                               // of both texts
+    u32 size;                               // of both strings
     const char16_t* Text() const { return reinterpret_cast<const char16_t*>(this + 1); }
 };
 

@@ -55,7 +55,7 @@ const FontLevel* FindDefinitions(u32 language, s32 level) {
     return &levels[size_t(std::clamp(level, 0, s32(levels.size()) - 1))];
 }
 
-// When missing glyph files have arrived, all texts are laid out again. A short delay lets one update cover many files.
+// When missing glyph files have arrived, all text is laid out again. A short delay lets one update cover many files.
 bool s_isUpdatePending = false;
 void UpdateTexts(const EvtDispatchInfo&, const void*) {
     s_isUpdatePending = false;

@@ -120,7 +120,7 @@ struct FrameTipBlock {
     Vec2 offset;
 };
 
-// A title or hotkey label: the coded text and, once it is decoded, the displayed one.
+// A title or hotkey label: the encoded string and, once it is decoded, the displayed one.
 struct FrameCodedText {
     HFrame frame = 0;
     std::u16string coded;

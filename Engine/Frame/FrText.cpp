@@ -166,7 +166,7 @@ f32 GetLineX(u32 flags, const FrameRect& rect, f32 lineWidth) {
     return rect.left;
 }
 
-// Divides a text into lines, and stops after `maxLines`. The result is valid until the next call.
+// Divides a string into lines, and stops after `maxLines`. The result is valid until the next call.
 const std::vector<Line>& DivideText(const Font& font, const FrameTextParams& params, f32 width, u32 maxLines,
                                     f32 firstIndent) {
     static std::vector<Line> lines;         // static to reuse its memory
@@ -227,7 +227,7 @@ static void SetResultsForEmptyText(const FrameRect& rect, FrameTextOut& out) {
         *out.bounds = {rect.left, rect.top, rect.left, rect.top};
 }
 
-// Divides a text into lines and places them in the rectangle. Adds a model for each line if the caller needs models.
+// Divides a string into lines and places them in the rectangle. Adds a model for each line if the caller needs models.
 void Layout(CFrame& frame, const FrameTextParams& params) {
     ASSERT(params.text && (params.out || params.models));
     FrameTextOut unusedResults;
@@ -252,7 +252,7 @@ void Layout(CFrame& frame, const FrameTextParams& params) {
     PlaceLines(font, lines, params, rect, out);
 }
 
-// A text that is being decoded for a frame.
+// A string that is being decoded for a frame.
 struct PendingText {
     HFrame frame;
     uintptr_t key;

@@ -382,7 +382,7 @@ void FrameSetPerspective(HFrame frame, u32 mode, f32 fieldOfView, f32 farDistanc
 void FrameUpdateSize(HFrame frame);                         // after a change that affects its size
 void FrameInvalidateLayout(HFrame frame);
 
-// Titles, as coded text
+// Titles, as encoded strings
 void FrameSetTitle(HFrame frame, const char16_t* coded);
 void FrameSetHotkeyText(HFrame frame, const char16_t* coded);
 const char16_t* FrameGetTitle(HFrame frame);                // decoded; empty until then

@@ -11,7 +11,7 @@ u32 RoundToPowerOfTwo(u32 value) {
     return std::max(std::bit_ceil(value), MIN_SIDE);
 }
 
-// Returns the columns and rows of a text that are inside the clip rectangle, or an empty area if nothing is visible.
+// Returns the columns and rows of a string that are inside the clip rectangle, or an empty area if nothing is visible.
 GrRectU GetVisibleArea(f32 textHeight, const Vec2& origin, const GrRect& clip, const ImgSize& textSize) {
     constexpr GrRectU empty = {0, 0, 0, 0};
     const u32 columnCount = textSize.width, rowCount = textSize.height;
@@ -117,7 +117,7 @@ FntBand::PageLayout FntBand::GetPageLayout() const {
     return pages;
 }
 
-// The first call allocates the image, because most texts are cached and never need it.
+// The first call allocates the image, because most strings are cached and never need it.
 u8* FntBand::Clear(const ImgSize& size) {
     if (m_levels.empty())
         m_levels = AllocateLevels({m_width, m_height}, LevelCount(), m_pixels);

@@ -240,7 +240,7 @@ void GrFontMeasure(HGrFont handle, const char16_t* text, u32 count, f32 width, f
 
 HGrModel GrFontBuildModel(HGrFont handle, const char16_t* text, u32 count, f32 size, const Vec3& position,
                           const GrRect& clip, GrColor color, u32 effects) {
-    // These keep their capacity from one text to the next.
+    // These keep their capacity from one string to the next.
     static std::string key;
     static std::vector<Line::Character> characters;
     static std::vector<FntBand::Vertex> vertices;

@@ -41,7 +41,7 @@ std::vector<u8> ReadChunk(HRiff riff, u32 id) {
     return bytes;
 }
 
-// Splits a text in which each name is terminated by a 0 character.
+// Splits a string in which each name is terminated by a 0 character.
 std::vector<std::u16string> SplitNames(const std::vector<u8>& bytes) {
     std::u16string text(bytes.size() / 2, 0);
     if (!bytes.empty())

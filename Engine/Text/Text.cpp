@@ -99,7 +99,7 @@ static void AddNumber(TArray<char16_t>& result, u32 value, char16_t moreFlag = 0
 }
 
 // Adds plain text, such as the name of a player or a file. Escapes the characters that mark tags, and skips characters
-// that aren't allowed in texts.
+// that aren't allowed in strings.
 static void AddCharacters(TArray<char16_t>& result, const char16_t* text) {
     for (; *text; ++text) {
         if (*text == u'[' || *text == u'\\' || *text == u']')
@@ -213,7 +213,7 @@ const char16_t* TextMapArgs(const char16_t* coded, TextNumber first, TextNumber 
         }
         const u32 index = reader.kind - first;
         const char16_t* mapped = map(reader.number);
-        const u32 newKind = mapped ? TextCoded1 + index : TextStr1 + index;     // without a text, insert an empty one
+        const u32 newKind = mapped ? TextCoded1 + index : TextStr1 + index;     // if it is null, insert empty text
         result.Add(char16_t(WORD_VALUE_BASE + newKind));
         if (mapped)
             AddWords(result, mapped);

@@ -5,13 +5,13 @@
 
 namespace {
 
-// Converts a coded string to a string of literal items, by inserting its values into the texts of the string files.
-// Nested strings are converted first.
+// Converts an encoded string to one that consists of literal items, by inserting its values into the strings of the
+// string files. Nested strings are converted first.
 class Resolver {
 public:
     Resolver(TextContext& context, u32 language) : m_context(context), m_text(context.resolved), m_language(language) {}
 
-    // Returns false if the result is too long. The length can grow exponentially if texts are nested and each of them
+    // Returns false if the result is too long. The length can grow exponentially if strings are nested and each of them
     // inserts its value several times.
     bool Run(const char16_t* coded) {
         m_text.Clear();
@@ -30,11 +30,11 @@ public:
 
 private:
     static constexpr u32 MAX_WRITTEN = 1 << 20;
-    // The values of a text have these indices: 1 to 6 for %num1% to %num6%, and 7 to 9 for %str1% to %str3%. Index 0
+    // The values of a string have these indices: 1 to 6 for %num1% to %num6%, and 7 to 9 for %str1% to %str3%. Index 0
     // stands for unknown names, and its value is always empty.
     static constexpr u32 VALUE_COUNT = 10;
 
-    // Where a value of a text is in m_text. The values stay there until the text is complete.
+    // Where a value of a string is in m_text. The values stay there until the string is complete.
     struct Value { u32 begin = 0, end = 0; };
 
     void Add(std::u16string_view text) {
@@ -50,13 +50,13 @@ private:
             AddText(reader);
     }
 
-    // Plain and coded texts share the placeholders %str1% to %str3%, and therefore also the indices.
+    // Plain text and encoded strings share the placeholders %str1% to %str3%, and therefore also the indices.
     static u32 GetValueIndex(u32 kind) {
         const bool isCodedText = kind >= TextCoded1;
         return isCodedText ? kind - TextCoded1 + TextStr1 : kind;
     }
 
-    // Reads the values of a text, and adds them to m_text. If several have the same name, the first one counts.
+    // Reads the values of a string, and adds them to m_text. If several have the same name, the first one counts.
     void AddValues(TextReader& reader, Value (&values)[VALUE_COUNT]) {
         for (TextReader::Part part = reader.Next(); part != TextReader::EndText; part = reader.Next()) {
             const u32 index = GetValueIndex(reader.kind);
@@ -68,8 +68,8 @@ private:
         }
     }
 
-    // Adds a text from the string files. Its values are added first, so m_text then ends with "[values][text with the
-    // values inserted]". Finally, the part with the values is removed.
+    // Adds a string from the string files. Its values are added first, so m_text then ends with "[values][string with
+    // the values inserted]". Finally, the part with the values is removed.
     void AddText(TextReader& reader) {
         const u32 id = reader.id;
         const u64 key = reader.key;
@@ -118,7 +118,7 @@ private:
         return {text.Data(), text.Count()};
     }
 
-    // Adds a text. Replaces "%name%" with the value of that name, and "%%" with a percent sign.
+    // Adds a string. Replaces "%name%" with the value of that name, and "%%" with a percent sign.
     void AddFilledText(std::u16string_view text, const Value (&values)[VALUE_COUNT]) {
         while (!text.empty()) {
             const size_t plainLength = std::min(text.find(u'%'), text.size());
@@ -164,7 +164,7 @@ private:
 
 } // namespace
 
-// Checks all texts even if a file is missing, so that all missing files begin to load.
+// Checks all strings even if a file is missing, so that all missing files begin to load.
 static bool HasFiles(TextContext& context, const char16_t* coded, u32 language) {
     bool hasAll = true;
     TextReader reader(coded);
@@ -187,7 +187,7 @@ static bool IsDisplayable(char16_t c) {
 }
 
 // Decodes a string whose files are loaded, and calls the callback. `text` borrows the memory of `context.display` and
-// returns it at the end. The callback may decode another text, which then gets memory of its own.
+// returns it at the end. The callback may decode another string, which then gets memory of its own.
 static void Decode(TextContext& context, const TextRequest& request, const char16_t* coded) {
     TArray<char16_t> text = std::move(context.display);
     text.Clear();
@@ -229,8 +229,8 @@ void TextCancelDecode(TextDecodeProc callback, void* parameter) {
     context.ready.remove_if(isCancelled);
 }
 
-// Callbacks may request texts, cancel requests and call this function. So each request is removed from its list before
-// its callback is called.
+// Callbacks may request strings, cancel requests and call this function. So each request is removed from its list
+// before its callback is called.
 void TextTick(u32 elapsedMs) {
     TextContext& context = TextContext::Get();
     if (context.files.Tick(elapsedMs))

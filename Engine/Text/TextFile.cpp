@@ -105,7 +105,7 @@ void TextFiles::SetLanguage(u32 language, std::span<const char16_t* const> names
 const std::span<const u8>* TextFiles::Find(u32 language, u32 id) {
     static constexpr std::span<const u8> missingEntry;
     ASSERT(language < TextLanguages);
-    // Languages without files use the English texts.
+    // Languages without files use the English strings.
     const u32 availableLanguage = m_filesByLanguage[language].empty() ? u32(TextEnglish) : language;
     std::vector<File>& files = m_filesByLanguage[availableLanguage];
     if (files.empty() || id / m_stringsPerFile >= files.size()) {

@@ -6,13 +6,13 @@
 #include <string>
 #include <vector>
 
-// String files. A file contains the texts of consecutive ids, without a header:
+// String files. A file contains the strings of consecutive ids, without a header:
 //
 //     u16 size, including these 6 bytes; u16 base character; u8 bits per code; u8 unused; the codes
 //
-// Codes are packed starting with the lowest bit. Code 0 ends the text, 1 to 31 are the characters of TextFixedChars,
-// and higher ones are relative to the base character. If the base is 0 and codes have 16 bits, the text is plain
-// UTF-16. If a text's bit is set in the security bitmap, its codes are encrypted with a key that the coded string
+// Codes are packed starting with the lowest bit. Code 0 ends the string, 1 to 31 are the characters of TextFixedChars,
+// and higher ones are relative to the base character. If the base is 0 and codes have 16 bits, the string is plain
+// UTF-16. If a string's bit is set in the security bitmap, its codes are encrypted with a key that the encoded string
 // contains.
 //
 // "%num1%" is a placeholder for a value. Tags such as "[the]" are replaced according to the grammar of the language;
@@ -20,13 +20,13 @@
 constexpr u32 TextEntryHeader = 6;
 constexpr char16_t TextFixedChars[] = u"0123456strnum()[]<>%#/:-'\" ,.!\n";
 
-// Returns the entries of a file's texts, starting with firstId. Entries are empty if the file doesn't have them, and
+// Returns the entries of a file's strings, starting with firstId. Entries are empty if the file doesn't have them, and
 // after the first corrupt one.
 std::vector<std::span<const u8>> TextSplitFile(std::span<const u8> data, u32 language, u32 firstId, u32 count);
-// Returns false if the entry contains characters that aren't allowed in texts.
+// Returns false if the entry contains characters that aren't allowed in strings.
 bool TextUnpack(std::span<const u8> entry, u64 key, TArray<char16_t>& text);
 
-// Loads string files when they are needed, and caches those whose texts were used within the last minute.
+// Loads string files when they are needed, and caches those whose strings were used within the last minute.
 class TextFiles {
 public:
     ~TextFiles();

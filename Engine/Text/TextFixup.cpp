@@ -13,7 +13,7 @@ using std::u16string_view;
 
 namespace {
 
-// The grammatical properties of nouns. In the texts, a tag beside the noun states them, such as "[f]".
+// The grammatical properties of nouns. In the strings, a tag beside the noun states them, such as "[f]".
 enum NounProperty : u8 {
     Masculine, Feminine, Neuter, MasculinePlural, FemininePlural, NeuterPlural,
     Plural, Singular,
@@ -286,8 +286,8 @@ static u16string_view GetTagForm(u16string_view tag) {
     return tag.substr(first, std::max(first, last) - first);
 }
 
-// Finds the meaning of the tag at the start of the text. Texts that aren't translated have English tags. An unknown tag
-// is logged and displayed.
+// Finds the meaning of the tag at the start of the text. Strings that aren't translated have English tags. An unknown
+// tag is logged and displayed.
 void Renderer::AddTag(u16string_view& text, size_t length) {
     const u16string_view tagText = text.substr(0, length);
     const Position position = m_isInWord ? Position::FollowsWord : Position::StartsWord;

@@ -1,7 +1,7 @@
 #pragma once
 #include "Base/rtl/Array.h"
 
-// The grammar rules of the languages. Texts contain tags in square brackets where a word depends on its neighbours:
+// The grammar rules of the languages. Strings contain tags in square brackets where a word depends on its neighbours:
 // "[the]" and "[der]" agree with the following noun, "[s]" with the number before it, and nouns have tags such as "[f]"
 // and "[pm]". TextFixup.cpp lists them all.
 

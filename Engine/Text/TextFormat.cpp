@@ -13,7 +13,7 @@ TextReader::Part TextReader::Next() {
     return EndText;
 }
 
-// Reads the start of an item or the end of the string. An item is literal text, or a text from the string files.
+// Reads the start of an item or the end of the string. An item is literal text, or a string from the string files.
 TextReader::Part TextReader::NextItem() {
     switch (*m_position) {
     case TERM_FINAL:
@@ -28,14 +28,14 @@ TextReader::Part TextReader::NextItem() {
     case CONCAT_LITERAL:
         ++m_position;
         return ReadCharacters() ? Literal : Malformed;
-    case CONCAT_CODED:                  // separates a text from the previous item
+    case CONCAT_CODED:                  // separates a string from the previous item
         ++m_position;
         return ReadText();
     }
     return ReadText();
 }
 
-// Reads the id of a text, and its key if it is encrypted. The parameters follow.
+// Reads the id of a string, and its key if it is encrypted. The parameters follow.
 TextReader::Part TextReader::ReadText() {
     u64 value;
     if (!ReadNumber(value))

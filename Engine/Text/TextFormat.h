@@ -4,11 +4,11 @@
 #include <string>
 #include <string_view>
 
-// The format of coded strings, as sent by servers and stored in records. A string is a list of items that ends with 0;
-// a nested string ends with 1.
+// The format of encoded strings, as sent by servers and stored in records. A string is a list of items that ends with
+// 0; a nested string ends with 1.
 //
 //     item       3, characters, 1              literal characters
-//                number [key] parameters       a text from the string files; preceded by 2 unless it is the first item
+//                number [key] parameters       a string from the string files; preceded by 2 unless it comes first
 //     parameter  0x100 + kind, followed by
 //                1 to 6, 13 to 15   a number
 //                7 to 9             characters, 1
@@ -27,7 +27,7 @@ constexpr char16_t WORD_VALUE_BASE = 0x100;
 constexpr char16_t WORD_VALUE_RANGE = 0x7F00;
 constexpr char16_t WORD_BIT_MORE = 0x8000;
 
-// Reads a coded string part by part and validates it. After a Nested part, Next() returns the parts of the nested
+// Reads an encoded string part by part and validates it. After a Nested part, Next() returns the parts of the nested
 // string, up to EndNested.
 class TextReader {
 public:
