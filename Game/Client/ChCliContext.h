@@ -40,7 +40,7 @@ struct NpcDefinition {
 struct PlayerRecord {
     u32 agent = 0;
     CharDefinition definition = {};
-    std::u16string name, plainName;                 // the first is coded
+    std::u16string name, plainName;                 // the first is encoded
     u32 leader = 0;
     u32 title = 0;
     u32 linkedPlayer = 0, partySize = 0;

@@ -35,7 +35,7 @@ struct TitleEntry {
 struct TitleTrack {
     u32 flags;                                              // 0x1: the rank is in tenths
     u32 rank;
-    const char16_t* name;                                   // coded
+    const char16_t* name;                                   // encoded string
 };
 enum class TitleText { Label, Tooltip };
 

@@ -120,7 +120,7 @@ void CharCliFillPlayer(u32 player, u32 agent, u32 appearance, u32 secondary, u32
         AgentViewCharSetProfessions(agent, profession, secondary);
 }
 
-// Keeps the name, because texts may still mention the player.
+// Keeps the name, because strings may still mention the player.
 void CharCliClearPlayer(u32 player) {
     PlayerRecord* record = CharCliFindPlayer(player);
     if (!record)

@@ -46,14 +46,14 @@ u32  CharCliGetAgentModelWord(u32 agent, u32 definition);           // the shape
 // Enumerates the composites that the character is assembled from. Returns false after the last.
 bool CharCliCharacterEnumCompositeData(u32 agent, u32 definition, u32& cursor, u32& composite);
 
-const char16_t* CharCliGetAgentName(u32 agent);                     // coded
+const char16_t* CharCliGetAgentName(u32 agent);                     // encoded string
 const char16_t* CharCliGetOwnName();                                // null until it is received
 u32  CharCliGetOwnAgentId();                                        // 0 until it is received
 
 // If the player number doesn't exist, these return 0, null or an empty definition.
 u32  CharCliGetPlayerAgentId(u32 player);
 const CharDefinition& CharCliGetPlayerDefinition(u32 player);
-const char16_t* CharCliGetPlayerName(u32 player);                   // coded
+const char16_t* CharCliGetPlayerName(u32 player);                   // encoded string
 const char16_t* CharCliGetPlayerPlainName(u32 player);
 u32  CharCliFindPlayerByName(const char16_t* name);                 // 0: none
 bool CharCliIsOwnName(const char16_t* name);                        // true for the player's character on this map

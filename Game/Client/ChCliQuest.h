@@ -9,7 +9,7 @@ constexpr u32 QUEST_NO_MAP = 877;
 
 enum QuestFlag : u32 { QUEST_HAS_DETAILS = 0x1, QUEST_HAS_MARKER = 0x2 };
 
-// The server first sends the names, and later the details when they are displayed. The texts are never null.
+// The server first sends the names, and later the details when they are displayed. The strings are never null.
 struct QuestInfo {
     const char16_t* category;
     const char16_t* name;

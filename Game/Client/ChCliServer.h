@@ -19,7 +19,7 @@ void CharCliSetShownDefinition(u32 agent, u32 number);
 void CharCliOnMsg176(const char16_t* name);                     // the player's name
 void CharCliOnMsg243(u32 group);                                // the player's group
 
-// Texts are sent in parts, followed by a message that says how to display them.
+// Strings are sent in parts, followed by a message that says how to display them.
 void CharCliAppendServerText(const char16_t* part);
 void CharCliAppendNoticeText(const char16_t* part);
 void CharCliPostChatLine(u32 player, u32 channel);

@@ -5,8 +5,8 @@
 #include "Game/Client/CommCli.h"
 #include "Game/Client/FriendCli.h"
 
-// Texts that the server wants to display, mostly in the chat. A text can be longer than a message, so the server sends
-// it in parts, followed by a message that says how to display it.
+// Strings that the server wants to display, mostly in the chat. A string can be longer than a message, so the server
+// sends it in parts, followed by a message that says how to display it.
 
 static void AppendPart(std::u16string& text, const char16_t* part) {
     constexpr size_t maxLength = 65'536;
@@ -34,7 +34,7 @@ static bool IsSenderBlocked(u32 channel, const char16_t* sender) {
     return isReceivedWhisper ? !FriendMayWhisper(sender) : FriendIsIgnored(sender);
 }
 
-// Adds the player's gender to a text that depends on who speaks.
+// Adds the player's gender to a string that depends on who speaks.
 static const char16_t* AppendGender(const char16_t* text, const PlayerRecord& speaker) {
     constexpr u32 textFemale = 10, textMale = 11;           // these select the gender
     const bool isFemale = CharCliUnpackAppearance(CHAR_SEX, speaker.definition.appearance);
@@ -79,7 +79,7 @@ void CharCliPostAgentNotice(u32 agent) {
     if (CharacterObject* ownCharacter = context.ownCharacter)
         ownCharacter->TurnTowards(agent);
     std::u16string text;
-    const bool hasEnded = context.noticeText.empty();       // a message without a text ends the conversation
+    const bool hasEnded = context.noticeText.empty();       // a message without text ends the conversation
     if (hasEnded || TakeValidText(context.noticeText, text))
         NotifyWindows(UI_MSG_NPC_TALK, NpcTalkMsg{true, agent, hasEnded ? nullptr : text.c_str()});
 }

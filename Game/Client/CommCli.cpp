@@ -145,8 +145,8 @@ void CommCliSendChat(const char16_t* line, u32 targetAgent) {
     CommMsgSendChat(line, targetAgent);
 }
 
-// Returns the coded text of a chat line with its sender. `line.name` is a coded text for UI_MSG_CHAT_AGENT, but plain
-// text for UI_MSG_CHAT_NAMED.
+// Returns a chat line with its sender as an encoded string. `line.name` is an encoded string for UI_MSG_CHAT_AGENT, but
+// plain text for UI_MSG_CHAT_NAMED.
 const char16_t* ChatFormatLine(u32 event, const ChatMsg& line) {
     enum : u32 { SAYS = 1643, OBSERVER_SAYS = 1644, NAME_WITH_TAG = 2067, ALLY_SAYS = 36304 };
     const auto formatLine = [&](u32 format, const char16_t* sender) {
@@ -157,7 +157,7 @@ const char16_t* ChatFormatLine(u32 event, const ChatMsg& line) {
     case UI_MSG_CHAT_NAMED:
         if (line.tag && *line.tag)
             return formatLine(SAYS, TextEncodeIdArgs(NAME_WITH_TAG, {{TextStr1, line.name}, {TextStr2, line.tag}}));
-        // formatLine would need a coded name.
+        // formatLine would need an encoded name.
         return TextEncodeIdArgs(SAYS, {{TextStr1, line.name}, {TextCoded2, line.text}});
     case UI_MSG_CHAT_PLAYER: {
         u32 format = SAYS;

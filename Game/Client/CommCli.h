@@ -33,7 +33,7 @@ void CommCliSendChat(const char16_t* line, u32 targetAgent);    // the first cha
 // The chat log: the last 512 displayed lines. It stays empty until ChatLogStart is called.
 struct ChatLogLine {
     u32 channel;
-    std::u16string text;                // coded
+    std::u16string text;                // encoded string
     u64 fileTime;
 };
 constexpr u32 CHAT_LOG_LINES = 512;
@@ -46,7 +46,7 @@ const ChatLogLine* ChatLogNext(u32& cursor);                    // oldest first;
 bool ChatLogIsHidden(u32 channel);                              // according to the player's preferences
 void ChatLogSetHidden(u32 channel, bool hidden);
 void ChatLogDump();                                             // writes the log to a new file in the folder ChatDumps
-// Returns the coded text of a line for one of the four chat events. It begins with the sender, if there is one.
+// Returns the line for one of the four chat events as an encoded string. It begins with the sender, if there is one.
 const char16_t* ChatFormatLine(u32 event, const ChatMsg& line);
 
 // The line that the player is typing, stored while the chat window is recreated.

@@ -4,7 +4,7 @@
 
 // Gadgets: objects in the world that can be used, such as chests, doors and levers.
 
-const char16_t* GdCliGetGadgetName(u32 agent);              // coded; null if the agent isn't a gadget
+const char16_t* GdCliGetGadgetName(u32 agent);              // encoded string; null if the agent isn't a gadget
 void GdCliReset();
 
 struct GadgetNoticeMsg { u32 value; const char16_t* text; };

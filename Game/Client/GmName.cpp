@@ -205,7 +205,7 @@ void ChatNormalizeName(char16_t* name, const char16_t* displayName, u32 capacity
     name[words.size()] = 0;
 }
 
-// Returns why a text with this character can't be sent to the chat in this region.
+// Returns why text with this character can't be sent to the chat in this region.
 static u32 GetChatProblem(char16_t c) {
     if (IsControl(c))
         return CHAT_TEXT_CONTROL;

@@ -35,7 +35,7 @@ struct GuildMember {
     char16_t name[20];                              // used in requests
     char16_t displayName[20];                       // of the character being played
     char16_t inviter[20];
-    char16_t title[64];                             // coded; may be empty
+    char16_t title[64];                             // encoded string; may be empty
     u32 minutesOffline;                             // at `receivedMs`; 0: unknown
     u32 receivedMs;                                 // a time of TimeGetMs
     u32 joined;                                     // date
@@ -62,7 +62,7 @@ struct GuildInvitation {
 };
 struct GuildHistoryEntry {
     u32 date;
-    char16_t text[64];                              // coded
+    char16_t text[64];                              // encoded string
 };
 struct GuildHallRecord {                            // the guild that controls a town
     u32 map;
@@ -115,7 +115,7 @@ u32  GuCliGetOwnRank();
 const char16_t* GuCliGetPlayerName();               // null until it has been received
 u32  GuCliGetAmount(u32 kind);                      // invitations of a GuildInviteKind when the map was entered
 
-// If a guild doesn't exist, texts are null and other values are those of an empty GuildRecord.
+// If a guild doesn't exist, strings are null and other values are those of an empty GuildRecord.
 const GuildRecord* GuCliFindGuild(u32 guild);       // or null
 const GuildRecord* GuCliNextNamedRecord(u32& cursor);               // null after the last
 const char16_t* GuCliGetGuildName(u32 guild);

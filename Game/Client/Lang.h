@@ -12,7 +12,7 @@ constexpr bool RegionIsChina(s32 region) { return region == REGION_CHINA_ONE || 
 
 bool LangIsValid(s32 language);                   // whether the game has voices in this language
 s32 LangGetValid(s32 language);                   // `language` if valid, otherwise the user's or English
-const char16_t* LangGetName(u32 language);        // coded, in Latin letters; no text for unknown languages
+const char16_t* LangGetName(u32 language);        // encoded string, in Latin letters; no text for unknown languages
 const char16_t* LangGetNameToChoose(u32 language);        // also in its own script, for players who read no other
 const char16_t* LangGetAbbrev(u32 language);
 

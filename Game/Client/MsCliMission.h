@@ -13,7 +13,7 @@ constexpr u32 TEAM_NO_REGION = 7;
 u32  MsCliGetTeamCount();
 std::vector<u32> MsCliGetTeams();                           // the keys, each once
 u32  MsCliFindTeam(u32 key, u32 index);                     // the id; 0 after the last
-const char16_t* MsCliGetTeamName(u32 team);                 // coded
+const char16_t* MsCliGetTeamName(u32 team);                 // encoded string
 u32  MsCliGetTeamColorIndex(u32 team);                      // 1 to 7, 0: none
 const CapeDesign* MsCliGetTeamEmblem(u32 team);             // null: not a guild's team
 u32  MsCliGetTeamRecordNumber(u32 team);

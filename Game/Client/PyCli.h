@@ -44,7 +44,7 @@ struct PartyMemberMsg : PartyMsg { u32 member; };                   // a player'
 struct PartyHeroMsg : PartyMsg { PartyHero hero; };
 struct PartyInvitationMsg : PartyMsg { bool isIncoming; };
 struct PartyRefusedMsg { u32 code; bool isFromServer; };            // a server result, or a PartyRefusal
-struct PartyStatusMsg { const char16_t* text; bool flag; u32 seconds; };        // an empty text removes the status
+struct PartyStatusMsg { const char16_t* text; bool flag; u32 seconds; };        // empty text removes the status
 struct PartyEntryChoices { std::span<const u32> maps; std::span<const PartyEntryOption> options; };
 struct PartyQuestionMsg { u32 word, reason; const char16_t* text; };
 

@@ -6,7 +6,7 @@
 
 namespace {
 
-// Features that a promotion can offer individually. Such promotions have texts of their own.
+// Features that a promotion can offer individually. Such promotions have strings of their own.
 enum : u32 { FIRST_OFFERED_FEATURE = 78, LAST_OFFERED_FEATURE = 97 };
 
 struct Promotion { u32 title, imageFile, body; };

@@ -1,7 +1,7 @@
 #pragma once
 #include "Base/rtl/Types.h"
 
-// The credits, as text ids. Each text contains several names, separated by semicolons.
+// The credits, as text ids. Each string contains several names, separated by semicolons.
 struct ConstCreditCategory {
     u32 chapter;
     u32 title;

@@ -13,7 +13,7 @@ struct FeatSetRecord {
 };
 const FeatSetRecord& ConstFeatGet(u32 feat);
 
-// Texts that explain what a skill is useful for.
+// Strings that explain what a skill is useful for.
 struct SkillHint {
     u32 group;                                      // 2 to 4
     u32 texts[4];

@@ -8,7 +8,7 @@
 
 namespace {
 
-// The names of a range of keys: one text for all of them, a text for each, or one text with a number in it.
+// The names of a range of keys: one string for all of them, a string for each, or one string with a number in it.
 struct KeyTexts {
     u32  first, last;
     u32  text;
@@ -35,7 +35,7 @@ constexpr CommandTexts COMMAND_TEXTS[] = {
 };
 static_assert(std::size(COMMAND_TEXTS) == ConstKeyLastCommand - ConstKeyFirstCommand + 1);
 
-// Commands that share a text with a number in it. The texts of commands for heroes also contain the hero's number.
+// Commands that share a string with a number in it. The strings of commands for heroes also contain the hero's number.
 constexpr struct { u32 first, last, firstNumber, hero; } NUMBERED_COMMANDS[] = {
     {129, 132, 1, 0}, {150, 157, 1, 0}, {164, 171, 1, 0}, {180, 181, 1, 0}, {198, 201, 9, 0},
     {229, 236, 1, 1}, {237, 244, 1, 2}, {245, 252, 1, 3}, {262, 269, 1, 4}, {270, 277, 1, 5}, {278, 285, 1, 6},

@@ -8,6 +8,6 @@ constexpr u32 ConstKeyCount = 117;
 constexpr u32 ConstKeyFirstCommand = 128;
 constexpr u32 ConstKeyLastCommand = 297;
 
-const char16_t* ConstKeyGetName(u32 code);              // coded; the character in the user's keyboard layout, if any
-const char16_t* ConstKeyGetCommandName(u32 code);       // coded; the full name, for the list of bindings
+const char16_t* ConstKeyGetName(u32 code);              // encoded string; the character in the user's layout, if any
+const char16_t* ConstKeyGetCommandName(u32 code);       // encoded string; the full name, for the list of bindings
 const u32* ConstKeyGetDefaultBindings();                // the code that is bound to each key

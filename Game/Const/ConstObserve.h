@@ -1,6 +1,6 @@
 #pragma once
 #include "Base/rtl/Types.h"
 
-// Texts about matches that can be observed, as text ids.
+// Strings about matches that can be observed, as text ids.
 u32 ConstObserveGetCategory(u32 category);          // 0 to 9
 u32 ConstObserveGetGameValue(u32 value);

@@ -27,4 +27,4 @@ private:
     T m_records[Rows] = {};
 };
 
-struct ConstTextId { u32 text = TextIdNone; };      // for tables of texts
+struct ConstTextId { u32 text = TextIdNone; };      // for tables of strings

@@ -1,7 +1,7 @@
 #pragma once
 #include "Base/rtl/Time.h"
 
-// Times and durations as coded texts. Times are file times, shown in the user's time zone.
+// Times and durations as encoded strings. Times are file times, shown in the user's time zone.
 
 // Names as text ids. `set` is 0 for long names and 1 for short ones.
 u32 ConstTimeGetWeekdayName(u32 weekday, u32 set);      // 0 is Sunday
