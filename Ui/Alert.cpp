@@ -7,7 +7,7 @@
 #include "Engine/Graphics/GrDev.h"
 #include "Host/HostDialog.h"
 
-// A dialog about failures of the graphics device. It works without the renderer, and without the texts in the content
+// A dialog about failures of the graphics device. It works without the renderer, and without the strings in the content
 // archive.
 
 namespace {

@@ -72,7 +72,7 @@ void AddTextColor(HFrame list, const char16_t* color) {
     FrameSetFont(CtlFrameListAddItem(list, UI_STYLE_RESIZE_PARENT, 0, CtlTextMlProc, text), UI_FONT_BANNER);
 }
 
-// Shows a sample and a description of each text style, and the colours that texts can use.
+// Shows a sample and a description of each text style, and the colours that text can have.
 void ListTextStyles(HFrame dialog) {
     static constexpr const char16_t* colors[] = {
         u"@CinName",    u"@ItemCommon", u"@ItemEnhance",  u"@ItemUncommon", u"@ItemRare",
@@ -95,8 +95,8 @@ constexpr const char16_t* SOUND_CATEGORIES[] = {u"default", u"fires",   u"watfal
                                                 u"woosh",   u"plyvoc",  u"monvoc",  u"ambloop", u"ambone", u"feet",
                                                 u"chamhit", u"caxehit", u"cmaghit", u"carrhit", u"speech"};
 
-// Each row has a label, a slider and a text with its value, with consecutive ids. The rows for the distances of the
-// sound model come first, then two lines of text, and then the rows for the volumes.
+// Each row has a label, a slider and a text control with its value, with consecutive ids. The rows for the distances of
+// the sound model come first, then two lines of text, and then the rows for the volumes.
 class CDevSound final : public CUiPage {
 public:
     static constexpr UiBase BASE = {UiCtlTipProc, FRAME_STYLE_WINDOW};

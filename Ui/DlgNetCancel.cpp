@@ -21,7 +21,7 @@ intptr_t DlgNetCancelProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
         constexpr u32 cancelText = 24, connectingText = 342;
         constexpr f32 delaySeconds = 3;
         *msg.instance = a.Ref<FrameArg>().Ptr();    // the request type
-        FrameAddProc(msg.frame, UiCtlDlgProc);    // before the texts, because the border needs space
+        FrameAddProc(msg.frame, UiCtlDlgProc);    // before the text, because the border needs space
         FrameSendMessage(msg.frame, DLG_MSG_LABEL_CANCEL, TextEncodeId(cancelText));
         FrameSendMessage(msg.frame, DLG_MSG_SET_TEXT, TextEncodeId(connectingText));
         FrameSetTimer(msg.frame, showTimer, delaySeconds);

@@ -37,7 +37,7 @@ void SaveLine(u32 event, const ChatMsg& line) {
 }
 
 // Messages from the auth server that wait until there is a chat window.
-struct Notice { std::u16string sender, text; };     // `text` is coded; notices of the server itself have no sender
+struct Notice { std::u16string sender, text; };     // `text` is encoded; notices of the server itself have no sender
 std::vector<Notice> s_notices;
 std::set<MsCliKey> s_readMessages;                  // keys of the messages that were already added
 

@@ -574,7 +574,7 @@ intptr_t UiPageTabProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     return FrameDefaultProc(msg, a, b);
 }
 
-// Texts and message boxes
+// Text and message boxes
 
 intptr_t UiTitleTextProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     switch (msg.message) {

@@ -29,7 +29,7 @@ enum : u32 { PAGE_PLAIN = 0x400, PAGE_ALIGN_LEFT = 0x800 };       // styles
 constexpr char16_t NO_ACCOUNT[] = u"This login has no account for this game yet.",
                    NO_CREATION[] = u"Accounts can only be created on the website.";
 
-// Texts for results that mean something special after a certain request. If `hasName` is set, the text contains the
+// Strings for results that mean something special after a certain request. If `hasName` is set, the text contains the
 // name that the request was about. `literalText` replaces the text id where the game has no suitable text.
 struct SpecialText { u32 event, result, textId; bool hasName; const char16_t* literalText; };
 constexpr SpecialText SPECIAL_TEXTS[] = {
@@ -50,7 +50,7 @@ constexpr SpecialText SPECIAL_TEXTS[] = {
     {GcEventStorePaid, GcResultNoAddress, 0, false, UI_ERROR_ORDER_IS_OPEN},
 };
 
-struct TextRange { u32 firstCode, lastCode, firstText; };    // error codes with consecutive texts
+struct TextRange { u32 firstCode, lastCode, firstText; };    // error codes with consecutive strings
 template <size_t N>
 u32 FindText(const TextRange (&ranges)[N], u32 code) {
     for (const TextRange& range : ranges)
@@ -241,7 +241,7 @@ void OpenLink(u32 linkNumber) {
         UiApiOpenUrl(urlIds[linkNumber - 1]);
 }
 
-// A page with a text and an OK button.
+// A page with text and an OK button.
 intptr_t PageProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     switch (msg.message) {
     case FRAME_MSG_CREATE: {

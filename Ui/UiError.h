@@ -21,7 +21,7 @@ HFrame UiMessageBoxCreate(HFrame parent, u32 childId, const char16_t* text, bool
 
 // The text of an error page, for code that shows it elsewhere.
 struct UiErrorText {
-    const char16_t* text;                         // coded
+    const char16_t* text;                         // encoded string
     u32 code;                                     // the code that players quote to support
 };
 UiErrorText UiErrorGetText(u32 event, const void* record);

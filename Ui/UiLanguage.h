@@ -1,7 +1,7 @@
 #pragma once
 #include "Base/rtl/Types.h"
 
-// The languages of texts and voices. The player's region, and the territory in which the program was sold, determine
+// The languages of text and voices. The player's region, and the territory in which the program was sold, determine
 // which ones are available. An override temporarily replaces the language that the player has chosen.
 
 enum UiLanguageKind : u32 { UI_LANGUAGE_TEXT, UI_LANGUAGE_AUDIO, UI_LANGUAGE_KINDS };

@@ -113,7 +113,7 @@ inline HFrame UiIgnoreMouse(HFrame frame) {
     return frame;
 }
 
-enum UiText : u32 {                               // common labels and texts
+enum UiText : u32 {                               // common labels and strings
     UI_TEXT_EMPTY = 1, UI_TEXT_OK = 23, UI_TEXT_CANCEL, UI_TEXT_YES, UI_TEXT_NO, UI_TEXT_BACK, UI_TEXT_NEXT,
     UI_TEXT_SOMEBODY = 704,
 };

@@ -7,6 +7,6 @@ intptr_t UiReconnectProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
 struct UiReconnectQuestion {
     bool hasCountdown;                            // "Yes" is disabled for three seconds
-    const char16_t* text;                         // coded
+    const char16_t* text;                         // encoded string
 };
 enum : u32 { UI_RECONNECT_NOTIFY_YES = 6, UI_RECONNECT_NOTIFY_NO = 7 };

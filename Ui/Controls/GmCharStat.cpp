@@ -28,7 +28,7 @@ enum : u32 {
     TEXT_SKILL_POINTS_TIP = 773,
 };
 
-// Adds a paragraph to a coded text, which is null before the first one. There is an empty line between paragraphs.
+// Adds a paragraph to an encoded string, which is null before the first one. There is an empty line between paragraphs.
 const char16_t* AppendParagraph(const char16_t* text, u32 id, TextArgs args) {
     if (!text)
         return TextEncodeIdArgs(id, args);

@@ -16,7 +16,7 @@ struct UiCard {
     HGrMaterial material;                         // the control keeps its own reference
     bool   isEnabled = true;
     GrRect texture = {0, 0, 1, 1};                // left, top, right, bottom
-    const char16_t* caption = nullptr;            // coded
+    const char16_t* caption = nullptr;            // encoded string
     bool   isCaptionVertical = false;
 };
 enum : u32 {
@@ -28,7 +28,7 @@ enum : u32 {
     UI_CARDS_REVEAL = 70,                         // rotates the cards into view again
     UI_CARDS_SELECT = 71,                         // a: index or -1; without a notification
     UI_CARDS_SET_MATERIAL = 72,                   // a: index, b: HGrMaterial
-    UI_CARDS_SET_CAPTION = 73,                    // a: index, b: coded text
+    UI_CARDS_SET_CAPTION = 73,                    // a: index, b: encoded string
 };
 enum : u32 {                                      // a: index
     UI_CARDS_NOTIFY_HOVER = 6,                    // b: whether the pointer is over it

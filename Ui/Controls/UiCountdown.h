@@ -13,7 +13,7 @@ public:
         return std::floor(m_clock) != before;
     }
     bool IsOver() const { return m_clock >= 0; }
-    const char16_t* GetText() const;              // coded
+    const char16_t* GetText() const;              // encoded string
 
 private:
     f32 m_clock = 0;                              // ends at 0

@@ -78,7 +78,7 @@ const char16_t* GetLocationText(const UiLocation& location) {
     return TextEncodeIdArgs(TEXT_AREA_AND_NUMBER, {{TextCoded1, area}, {TextCoded2, GetNumberText(location.district)}});
 }
 
-// A drop list whose entries are locations.
+// A drop-down list whose entries are locations.
 struct LocationList {
     HFrame frame = 0;
     std::vector<UiLocation> locations;
@@ -231,7 +231,7 @@ private:
     bool m_isLoadingCounts = false;
 };
 
-// A drop list for choosing a district. Its last entry opens a dialog with all districts.
+// A drop-down list for choosing a district. Its last entry opens a dialog with all districts.
 class CDistrict : public CUiPage {
 public:
     static constexpr auto Messages() {

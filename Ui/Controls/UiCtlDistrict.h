@@ -1,7 +1,7 @@
 #pragma once
 #include "Ui/UiGame.h"
 
-// A drop list of the districts of a map.
+// A drop-down list of the districts of a map.
 intptr_t UiCtlDistrictProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
 UiLocation UiDistrictGetCurrent();                // where the player is

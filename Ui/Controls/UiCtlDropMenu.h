@@ -13,7 +13,7 @@ struct UiDropMenuButton {
 };
 struct UiDropMenuItem {
     u32             value;
-    const char16_t* text = nullptr;               // coded
+    const char16_t* text = nullptr;               // encoded string
     FrameProc       icon = nullptr;               // is sent UI_MENU_ICON_HIGHLIGHT
     FrameArg        iconParam = {};
     FrameProc       procedure = nullptr;          // for entries that look different; gets this record on creation

@@ -1,7 +1,7 @@
 #pragma once
 #include "Engine/Frame/Frame.h"
 
-// The title of a group in a list, with an arrow that expands and collapses it. Create parameter: a coded string.
+// The title of a group in a list, with an arrow that expands and collapses it. Takes an encoded string.
 intptr_t UiCtlGroupHeaderProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
 enum : u32 {                                      // style
@@ -12,7 +12,7 @@ enum : u32 {
     UI_GROUP_HEADER_IS_OPEN = 64,                 // returns whether it is expanded
     UI_GROUP_HEADER_GET_TEXT = 65,                // a: TArray<char16_t>
     UI_GROUP_HEADER_SET_OPEN = 66,                // a: 0 or 1; without a notification
-    UI_GROUP_HEADER_SET_TEXT = 67,                // a: coded text
+    UI_GROUP_HEADER_SET_TEXT = 67,                // a: encoded string
 };
 enum : u32 {
     UI_GROUP_HEADER_NOTIFY_OPEN = 6,              // a: 1 expanded, 0 collapsed

@@ -48,7 +48,8 @@ private:
     bool m_isFaded = false;
 };
 
-// Coded texts can't contain negative numbers. For those, inserts the absolute value into a text with a minus sign.
+// Encoded strings can't contain negative numbers. For those, inserts the absolute value into a string with a minus
+// sign.
 void ShowNumber(HFrame text, s32 number) {
     constexpr u32 textNegativeNumber = 5;
     const u32 magnitude = u32(std::abs(s64(number)));
@@ -116,8 +117,7 @@ intptr_t UiCtlSmallTextProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     return FrameDefaultProc(msg, a, b);
 }
 
-// A heading that is centred vertically has a margin of half a line above and below, which separates it from other
-// texts.
+// A heading that is centred vertically has a margin of half a line above and below, which separates it from other text.
 intptr_t UiCtlHeadingProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     if (UiCtlAnswerBase(msg, a, CtlTextProc))
         return 0;

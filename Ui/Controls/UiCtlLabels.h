@@ -16,7 +16,7 @@ constexpr u32 UI_TEXT_SHY_WATCH = 72;             // a: the sibling's child id
 intptr_t UiCtlStatProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 intptr_t UiCtlStatValueProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 enum : u32 {
-    UI_STAT_SET_NAME = 64, UI_STAT_SET_VALUE = 65,        // a: coded text
+    UI_STAT_SET_NAME = 64, UI_STAT_SET_VALUE = 65,        // a: encoded string
     UI_STAT_SET_NUMBER = 66,                              // a: s32
 };
 
@@ -25,7 +25,7 @@ enum : u32 {
 intptr_t UiCtlLabeledProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 struct UiLabeled {
     u32 editStyle;
-    const char16_t* label;                        // coded
+    const char16_t* label;                        // encoded string
 };
 enum : u32 {
     UI_LABELED_GET_LABEL_SIZE = 76,               // a: FrameSize

@@ -359,7 +359,7 @@ private:
 
     u32 m_style = UI_BAR_NO_STYLE, m_team = NO_TEAM, m_secondValue = ~0u, m_glowMask = 0;
     s32 m_arrows = 0;
-    f32 m_maxCaptionWidth = 0;                    // so far, so that the arrows don't move with each text
+    f32 m_maxCaptionWidth = 0;                    // so far, so that the arrows don't move with each caption
 };
 
 // The bar for skills in use and for loading.

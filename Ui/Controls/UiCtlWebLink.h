@@ -1,7 +1,7 @@
 #pragma once
 #include "Engine/Frame/Frame.h"
 
-// A text that opens a page of the game's wiki, or one of the built-in addresses. Its tooltip shows the address.
+// Text that opens a page of the game's wiki, or one of the built-in addresses. Its tooltip shows the address.
 intptr_t UiCtlWebLinkProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
 enum : u32 { UI_WEB_LINK_TALL = 0x400 };          // style: 8 units taller than its text
@@ -18,6 +18,6 @@ enum : u32 {
     UI_WEB_LINK_SET_PROFESSION = 69,              // a: profession
     UI_WEB_LINK_GET_TEXT = 70,                    // a: TArray<char16_t>
     UI_WEB_LINK_IS_VALID = 71,                    // returns whether it is; a: u32, receives it, too
-    UI_WEB_LINK_SET_TEXT = 72,                    // a: coded text
+    UI_WEB_LINK_SET_TEXT = 72,                    // a: encoded string
 };
 enum : u32 { UI_WEB_LINK_NOTIFY_DECODED = 7 };    // its text is displayed now

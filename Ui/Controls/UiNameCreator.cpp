@@ -164,7 +164,7 @@ private:
         u32 text = rule.texts[script];
         if (rule.mask == GM_RULE_CHARACTERS && isAsianGuildTag)
             text = textTagCharacters;
-        return isMet ? text + 1 : text;               // the next text is for names that follow the rule
+        return isMet ? text + 1 : text;               // the next string is for names that follow the rule
     }
     void ShowRule(u32 index, bool isMet) {
         const Rule& rule = RULES[index];

@@ -3,7 +3,7 @@
 
 #include <string>
 
-// Drop lists of countries and states, for addresses. Countries and states are identified by two-letter codes.
+// Drop-down lists of countries and states, for addresses. Countries and states are identified by two-letter codes.
 
 constexpr char16_t UI_PLACE_NONE[] = u"__", UI_PLACE_OTHER[] = u"Ot";
 

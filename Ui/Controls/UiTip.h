@@ -4,11 +4,11 @@
 #include <memory>
 #include <vector>
 
-// Tooltips that display a text: a constant one, or one that is updated while the tooltip is open.
+// Tooltips that display text: constant text, or text that is updated while the tooltip is open.
 
 enum : u32 { UI_TIP_NARROW = 0x400, UI_TIP_WIDE = 0x800 };        // style: at most 200 or 600 wide instead of 400
 
-// The tooltip's data: a coded text.
+// The tooltip's data: an encoded string.
 intptr_t UiTipTextProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 void UiTipSetText(HFrame frame, const char16_t* coded, u32 style = 0);
 
@@ -16,7 +16,7 @@ void UiTipSetText(HFrame frame, const char16_t* coded, u32 style = 0);
 class UiTipObject {
 public:
     virtual ~UiTipObject() = default;
-    virtual const char16_t* GetText() = 0;                        // coded
+    virtual const char16_t* GetText() = 0;                        // encoded string
     virtual void CollectEvents(std::vector<u32>& events) {}       // the game events that can change it
     virtual bool IsInvalidatedBy(const FrameMsg& msg, FrameArg a, FrameArg b) { return false; }
 };

@@ -6,7 +6,7 @@ intptr_t GmAnimProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
 struct AnimationReport {
     u32 agent;
-    const char16_t *name, *sequence, *animation;            // coded
+    const char16_t *name, *sequence, *animation;            // encoded strings
 };
 // The parent forwards these events as the messages below.
 constexpr FrameEvent<AnimationReport> UI_MSG_ANIMATION_REPORT = 0x10000015;

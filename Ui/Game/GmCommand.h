@@ -35,4 +35,4 @@ enum GmCommand : u32 {
 };
 
 bool GmCommandIsHeld(u32 command);              // whether one of its keys is pressed
-const char16_t* GmCommandGetKeyName(u32 command);       // coded; null if it has no key
+const char16_t* GmCommandGetKeyName(u32 command);       // encoded string; null if it has no key

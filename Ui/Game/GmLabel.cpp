@@ -8,7 +8,7 @@
 
 namespace {
 
-// The ids of the two texts and of the timers that show them. The last timer ends the label.
+// The ids of the two lines and of the timers that show them. The last timer ends the label.
 enum : u32 { TITLE, SUBTITLE, END };
 HFrame s_activeLabel = 0;                       // the label that isn't fading out
 

@@ -63,7 +63,7 @@ const HandlerTable& GetHandlers() {
     return table;
 }
 
-// Sets the view and the projection. Picking agents and placing texts over them depend on these.
+// Sets the view and the projection. Picking agents and placing labels over them depend on these.
 void SetViewTransform() {
     constexpr f32 farDistance = 48'000;
     constexpr u32 exactAngle = 0, angleFor4To3 = 2;
@@ -187,7 +187,7 @@ void ResetCamera() {
     g_view.camera.fieldOfView = GmCamGetView().fieldOfView;
 }
 
-// Callbacks for the texts over agents
+// Callbacks for the labels over agents
 HFrameImageList CreateSkillIcons() { return UiIconCreateSkillImage(1, UI_ICON_PLAIN); }
 void DrawSkillIcon(HFrameImageList icons, u32 cell, u32 skill) { UiIconDrawSkill(icons, cell, skill, 0); }
 HFrame CreatePlayerLabel(HFrame parent, u32 style, u32 id, u32 player, GrColor color, u32 fontEffects) {
@@ -237,8 +237,8 @@ void OnCreate(HFrame frame, u32 loadFlags) {
     FrameSetHideWithUi(frame, false);
     FrameSetMouseFlags(frame, FRAME_MOUSE_DEFAULT | FRAME_MOUSE_MIDDLE | FRAME_MOUSE_RIGHT | FRAME_MOUSE_DROP |
                                   FRAME_MOUSE_WHEEL | FRAME_MOUSE_WORLD, 0);
-    // Start the module that shows names and texts over agents. It uses these functions for the parts that belong to the
-    // game's windows.
+    // Start the module that shows names and other labels over agents. It uses these functions for the parts that belong
+    // to the game's windows.
     UiIconCreateSkillFrameSheet();
     AtStartup({GmApiReadingTime, CreateSkillIcons, DrawSkillIcon, CreatePlayerLabel});
     ResetCamera();

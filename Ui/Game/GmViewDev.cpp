@@ -71,7 +71,7 @@ void OpenDialog(u32 child, FrameProc procedure, const char16_t* name) {
         FrameApplyForm(g_view.frame, u"GmView-Dialog", dialog);
 }
 
-// Logs the model file of the prop under the pointer. MapGetPropEntry returns a coded file number or a path.
+// Logs the model file of the prop under the pointer. MapGetPropEntry returns a file number in encoded form or a path.
 void LogPropAtPointer() {
     Vec3 eye, direction;
     GrTransUnproject(eye, false, g_view.pointer);

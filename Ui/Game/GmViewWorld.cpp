@@ -14,7 +14,7 @@
 #include "Ui/Game/Mission/GmMission.h"
 #include "Ui/UiCtlHelpers.h"
 
-// Events in the world: texts over agents, the camera, and effects on the whole screen.
+// Events in the world: labels over agents, the camera, and effects on the whole screen.
 
 namespace {
 
@@ -27,7 +27,7 @@ void RemoveText(u32 firstChild, u32 agent) {
         g_view.labelUnderPointer = 0;
 }
 
-// Adds a text over an agent. By default, it replaces the last one of the same type.
+// Adds a label over an agent. By default, it replaces the last one of the same type.
 void AddText(u32 firstChild, u32 agent, u32 style, FrameProc procedure, const void* param, bool replaces = true) {
     if (agent >= GM_CHILD_AGENT_NUMBERS || !AgentViewGetKind(agent))
         return;
@@ -176,7 +176,7 @@ constexpr GmViewHandler HANDLERS[] = {
     {PrMessageFlag, [] { GmViewApplyPrefs(); }},
     {UI_MSG_OWN_PLAYER, [](u32 player) { GmWalkSetSubject(MsCliIsObserving() ? 0 : player); }},
 
-    // Texts over agents
+    // Labels over agents
     {UI_MSG_AGENT_APPEARED,
      [](u32 agent) {
          ShowPlate(AgentViewGetPlayerNumber(agent));

@@ -64,7 +64,7 @@ public:
             DnTrackStop();
     }
 
-    // The map's image, with a band along the lower edge for the texts.
+    // The map's image, with a band along the lower edge for the text.
     void OnContentBuilt(const FrameContentMsg& content) override {
         constexpr f32 bandHeight = 100.0f / 768, imageAspect = 4.0f / 3;
         if (!UiIsBuilding(content, 0))
@@ -83,7 +83,7 @@ public:
         band.Draw(frame, UiMaterialFromFile(GM_FILE_LOADING_BAND).get(), 2);
     }
 
-    // The two texts are above the ends of the bar. If there isn't enough space for both, only the status is shown.
+    // The two labels are above the ends of the bar. If there isn't enough space for both, only the status is shown.
     void OnLayoutChildren(const FrameClientSizeMsg& screen) override {
         constexpr f32 gap = 4, minBarHeight = 16;
         const f32 barWidth = 0.8f * screen.width, left = (screen.width - barWidth) / 2, bottom = screen.height / 48;

@@ -260,7 +260,7 @@ private:
 
     void Arrange(UiPlacer& placer) override {
         constexpr f32 preferredWidth = 400;
-        // The dialog has this width, and the height that its texts then need.
+        // The dialog has this width, and the height that its text then needs.
         if (placer.isMeasuring)
             placer.remaining.right = preferredWidth;
         placer.Place(Child(CHILD_INTRODUCTION), UiPlacer::STACK_WIDE);

@@ -19,7 +19,7 @@
 
 namespace {
 
-// A row in the list of accounts. Create parameter: the account's name as a coded string.
+// A row in the list of accounts. Takes the account's name as an encoded string.
 class CAccountRow : public CUiPage {
 public:
     static constexpr UiBase BASE = {UiCtlRowProc};

@@ -27,7 +27,7 @@ constexpr Extra FIRST_EXTRAS[] = {{6, 112}, {0, 119}, {1, 114}, {2, 96}, {3, 94}
 constexpr Extra LAST_EXTRAS[] = {{21, 21704}, {21, 21802}, {26, 28151}, {25, 33272}, {14, 51666},
                                   {24, 54106}, {16, 71965}, {16, 71966}, {16, 71967}, {33, 72576}};
 constexpr u32 FIRST_REGIONAL_FEATURE = 7;
-// Extras whose texts depend on the region. The texts are for FIRST_REGIONAL_FEATURE and the features after it.
+// Extras whose strings depend on the region. The strings are for FIRST_REGIONAL_FEATURE and the features after it.
 constexpr struct { u32 regionMask, texts[7]; } REGIONAL_EXTRAS[] = {
     {0x02, {118, 117, 93, 95, 113, 116, 99}},
     {0x10, {8812, 9607, 9526, 9014, 8445, 8866, 9371}},
@@ -43,7 +43,7 @@ constexpr struct { u32 feature, completed, campaign, text; } EDITIONS[] = {
     {22, 57, 3, 43667}, {29, 61, 1, 81097}, {34, 56, 4, 79469}, {35, 36, 0, 82400}, {37, 38, 0, 82402},
 };
 
-// Ranges of products. The first product has this text, and the others have the texts after it.
+// Ranges of products. The first product has this string, and the others have the strings after it.
 constexpr struct { u16 first, last; u32 text; bool showsCount = false; } PRODUCTS[] = {
     {1, 2, 121, true},  {3, 5, 40826},      {6, 6, 40830},           {7, 7, 40829},           {8, 8, 40831},
     {9, 15, 44147},     {16, 16, 50974},    {17, 18, 54243},         {19, 19, 57315},         {20, 20, 59045},
@@ -164,7 +164,7 @@ static bool IsInRegions(s32 region, u32 regionMask) {
     return u32(region) < bitCount && regionMask >> region & 1;
 }
 
-// Each line has a text and the name of its campaign.
+// Each line has a string and the name of its campaign.
 static std::vector<ActContentLine> ListCampaigns(const ActHoldings& account) {
     const struct { bool isOwned; u32 text; } campaigns[] = {
         {bool(account.contentMask & GcCampaign1), 91}, {bool(account.contentMask & GcCampaign2), 92},
@@ -176,9 +176,9 @@ static std::vector<ActContentLine> ListCampaigns(const ActHoldings& account) {
     return lines;
 }
 
-// Adds the extras that the account has. Some are only listed in certain regions, or have other texts there.
+// Adds the extras that the account has. Some are only listed in certain regions, or have other strings there.
 static void AddExtras(std::vector<ActContentLine>& lines, const ActHoldings& account) {
-    const u32 campaignName = ConstChapterGetText1(NO_CAMPAIGN);       // inserted if a text mentions a campaign
+    const u32 campaignName = ConstChapterGetText1(NO_CAMPAIGN);       // inserted if a string mentions a campaign
     const auto addIfOwned = [&](Extra extra) {
         if (HasFeature(account, extra.feature))
             lines.push_back({extra.text, campaignName});
@@ -200,7 +200,7 @@ static bool AddEditions(std::vector<ActContentLine>& lines, const ActHoldings& a
         if (!HasFeature(account, edition.feature))
             continue;
         const bool isComplete = HasFeature(account, edition.completed);
-        const u32 text = isComplete ? edition.text + 1 : edition.text;    // the next text is for the complete edition
+        const u32 text = isComplete ? edition.text + 1 : edition.text;    // the next string is for the complete edition
         lines.push_back({text, ConstChapterGetText1(edition.campaign)});
         if (!isComplete)
             hasIncompleteEdition = true;
@@ -221,7 +221,7 @@ static void AddProducts(std::vector<ActContentLine>& lines, const ActHoldings& a
         }
 }
 
-// Lists the campaigns and extras that the account has. An empty list gets a text that says so or explains why.
+// Lists the campaigns and extras that the account has. An empty list gets a line that says so or explains why.
 ActContentLists ActListContent(const ActHoldings& account) {
     enum : u32 { TEXT_NO_EXTRAS = 124, TEXT_ONLY_AN_EDITION };
     ActContentLists lists;

@@ -55,7 +55,7 @@ constexpr struct { YearlyTime from, until; MotdEvent texts; } EVENTS[] = {
     {{11, 14, 20}, {11, 28, 20}, {99857, 99858}},
 };
 
-// Bonuses that change every week. `entry` identifies a bonus, `header` is its title, and the next text describes it.
+// Bonuses that change every week. `entry` identifies a bonus, `header` is its title, and the next string describes it.
 constexpr struct { u32 entry, header; } WEEKLY[] = {
     {24, 100075},  {12, 100069}, {25, 100073}, {23, 100081}, {128, 100085}, {129, 100079}, {130, 100071}, {131, 100077},
     {132, 100083}, {28, 100057}, {9, 100065},  {14, 100063}, {92, 100067},  {6, 100059},   {30, 100061},
@@ -66,7 +66,7 @@ u32 GetSeconds(u32 year, const YearlyTime& time) {
 }
 
 struct NewsEntry {
-    const char16_t *header, *text;                // coded
+    const char16_t *header, *text;                // encoded string
     bool isOpen;
 };
 

@@ -14,6 +14,6 @@ constexpr u32 ACT_MOTD_RELOAD = 64;               // the server has sent other m
 bool MotdParseFlags(const char16_t* text, u32* flags);            // returns false for an unknown word
 bool MotdFlagMatches(u32 mask, u32 exact, u32 partial);
 struct MotdEvent { u32 header, text; };
-// Returns the texts of a yearly event, or null if the event isn't running at that time. `row` is the event's index in
+// Returns the strings of a yearly event, or null if the event isn't running at that time. `row` is the event's index in
 // the table of ActMotd.cpp. `seconds` counts from 2001.
 const MotdEvent* MotdFindEvent(u32 row, u32 seconds);

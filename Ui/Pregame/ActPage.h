@@ -49,10 +49,10 @@ struct ActHoldings {
     std::function<u32(u16 product)> getProductCount;
 
     static ActHoldings GetCurrent();
-    u32 GetNoCampaignText() const;                // the number of a text: why there is no campaign to play
+    u32 GetNoCampaignText() const;                // the number of a string: why there is no campaign to play
 };
 struct ActContentLine {
-    u32 text, argument = 0, count = 0;            // the argument is the number of a text, too
+    u32 text, argument = 0, count = 0;            // the argument is the number of a string, too
     bool operator==(const ActContentLine&) const = default;
 };
 struct ActContentLists { std::vector<ActContentLine> campaigns, extras; };

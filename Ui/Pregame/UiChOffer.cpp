@@ -150,7 +150,7 @@ private:
         return m_offer.isTall ? FrameSize{263, 392} : FrameSize{f32(256 - 2 * m_offer.inset), 256};
     }
 
-    // Only tall images and those of the items up to ITEM_MISSIONS have space for texts at the top.
+    // Only tall images and those of the items up to ITEM_MISSIONS have space for text at the top.
     bool HasTextsAtTop() const {
         const bool isEarlyItem = !m_offer.isPromotion && m_offer.item <= ITEM_MISSIONS;
         return m_offer.isTall || isEarlyItem;
@@ -161,7 +161,7 @@ private:
         return !m_offer.isPromotion && isSuitableItem;
     }
 
-    // The texts are either at the top or above the button.
+    // The text is either at the top or above the button.
     void Arrange(UiPlacer& placer) override {
         constexpr u32 fromBottom = MARGINS_BOTTOM | MARGINS_CENTRE | MARGINS_TAKE_HEIGHT;
         constexpr f32 margin = 15, tallImageTop = 110, buttonWidth = 100;

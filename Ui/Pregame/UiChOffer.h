@@ -6,7 +6,7 @@
 // An advertisement on the character selection screen.
 struct UiOffer {
     u32 item;                                     // the store's item; STORE_ITEMS: none in particular
-    u32 title, subtitle;                          // texts; 0: none
+    u32 title, subtitle;                          // numbers of strings; 0: none
     u32 picture;                                  // 256 x 256, or 512 x 512 if it is tall
     u32 inset;                                    // columns to hide on both sides
     bool isPromotion = false, isTall = false;

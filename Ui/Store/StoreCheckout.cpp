@@ -102,7 +102,7 @@ private:
         METHOD, STORED, HOLDER, NUMBER, CODE, EXPIRY_MONTH, EXPIRY_YEAR, BANK_NAME, BANK_TOWN, BANK_CODE, START_MONTH,
         START_YEAR, NO_START_DATE, ISSUE, CODE_HINT, CHILD_TITLE, METHOD_ICON,
     };
-    static constexpr u32 NO_LABEL = 1;            // an empty text
+    static constexpr u32 NO_LABEL = 1;            // an empty string
     static constexpr s32 NO_CARD = -1;
     struct Method {
         u32 type;

@@ -13,7 +13,7 @@ protected:
     void AddRow(u32 label, std::initializer_list<u32> ids, f32 width = 0);
     void AddRowIcon(u32 id, const StoreImage& image);             // at the end of the last row, beside its fields
     void AddField(u32 id, u32 label, u32 capacity, StoreFilter filter = STORE_FILTER_NONE, u32 style = 0);
-    HFrame AddNumbers(u32 id, u32 first, u32 last);               // drop lists of numbers, which are also their values
+    HFrame AddNumbers(u32 id, u32 first, u32 last);    // drop-down list of numbers, which are also its values
     HFrame AddMonths(u32 id);
     void ShowRows(std::initializer_list<u32> ids, bool show);
     void EnableRow(u32 id, bool enable);
@@ -25,7 +25,7 @@ protected:
     void ReadField(u32 id, std::span<char16_t> text) const;       // empty if the field is hidden
     void ClearFields(std::initializer_list<u32> ids);
 
-    // The drop lists for country and state, and the fields for typing a country or state that isn't in the list.
+    // The drop-down lists for country and state, and the fields for typing a country or state that isn't in the list.
     enum : u32 { COUNTRY = 40, OTHER_COUNTRY, STATE, OTHER_STATE };
     void AddCountryAndState(u32 capacity, bool asksOtherCountry);
     void ShowPlaceRows();                         // those that the selected country and state need

@@ -12,8 +12,8 @@ constexpr FrameSize BANNER_SIZE = {1024, 256};
 constexpr Rect STRIP_PART = {0, 0, 1, 0.75f};     // the used part of STORE_FILE_RULE
 constexpr u32 NONE = TextIdNone;
 
-// The texts of a banner form a column. Its top edge (from the bottom), its width and its right margin are fractions of
-// the image's size.
+// The lines of text on a banner form a column. Its top edge (from the bottom), its width and its right margin are
+// fractions of the image's size.
 struct BannerColumn { f32 top, width, margin; };
 constexpr BannerColumn USUAL = {0.5f, 0.35f, 0.025f}, NARROW = {0.6f, 0.28333f, 0.05f}, WIDE = {0.47f, 0.4f, 0.025f};
 enum : u32 { LARGE = 0x1, ACCENT = 0x2, BUTTON = 0x4 };
@@ -43,7 +43,7 @@ public:
         m_banner = StoreChooseBanner(cart.promotions, cart.account().features);
         const auto& design = BANNERS[m_banner.kind];
         HFrame image = AddImage(CHILD_IMAGE, {STORE_FILE_FIRST_BANNER + m_banner.kind, BANNER_SIZE});
-        FrameSetPriority(image, -1);              // behind the texts
+        FrameSetPriority(image, -1);              // behind the text
         const u32 font = design.style & LARGE ? largestFont : UI_FONT_BANNER;
         const GrColor color = design.style & ACCENT ? accentColor : UI_WHITE;
         HFrame headline = AddLabel(CHILD_HEADLINE, design.headline, font, CTL_TEXT_CENTRE);
@@ -58,7 +58,7 @@ public:
             StoreDrawImage(frame, content.client, STORE_FILE_BANNER_FILLER, 0);
     }
     void OnMeasure(const FrameMeasureMsg& measure) override { *measure.size = {measure.width, BANNER_SIZE.height}; }
-    // The image is centred. Its texts are in a column whose position depends on the image.
+    // The image is centred. Its text is in a column whose position depends on the image.
     void OnLayoutChildren(const FrameClientSizeMsg& size) override {
         constexpr f32 headlineDescent = 10;       // empty space below its letters
         const f32 imageLeft = std::floor((size.width - BANNER_SIZE.width) / 2);
@@ -249,7 +249,7 @@ public:
             TEXT_INTRODUCTION = 63438, TEXT_CALL = 63730, TEXT_FIRST_TERMS = 63731, TEXT_TITLE = 63735,
             TEXT_SMALL_PRINT = 63736, TEXT_OFFER = 63737, TEXT_SLOGAN = 75236, TEXT_FIRST_PRICE = 75240,
         };
-        // Two of the texts contain prices. Each has a version for every currency.
+        // Two of the strings contain prices. Each has a version for every currency.
         const u32 currencyOffset = std::max(StoreGetCart().Currency(), 1u) - 1;
         FrameSetPriority(AddImage(CHILD_BANNER, {STORE_FILE_PROMOTION_BANNER, BANNER_SIZE}), -1);
         AddImage(CHILD_IMAGE, {STORE_FILE_PROMOTION, {256, 256}});
@@ -291,7 +291,7 @@ private:
         }
     }
 
-    // The banner is as wide as the page. Below it are the image on the right, and the texts on the left.
+    // The banner is as wide as the page. Below it are the image on the right, and the text on the left.
     void Arrange(UiPlacer& placer) override {
         const f32 scale = placer.remaining.right / BANNER_SIZE.width;
         PlaceBannerTexts(placer, scale);
@@ -307,7 +307,7 @@ private:
         PlaceWithGap(placer, CHILD_CALL, UiPlacer::STACK_WIDE);
     }
 
-    // The texts on the banner have fixed positions on its image, and are scaled with it.
+    // The lines of text on the banner have fixed positions on its image, and are scaled with it.
     void PlaceBannerTexts(const UiPlacer& placer, f32 scale) {
         // In pixels of the image, from its upper left corner.
         static constexpr struct { u32 id; f32 x, y, width; } texts[] = {

@@ -101,7 +101,7 @@ private:
     void Arrange(UiPlacer& placer) override {
         constexpr f32 side = 70, gap = 4;
         const u32 edge = FrameTestStyle(frame, GM_DIALOGUE_PORTRAIT_RIGHT) ? MARGINS_RIGHT : MARGINS_LEFT;
-        // Place the portrait with a copy of the placer, so that it takes no height away from the texts next to it.
+        // Place the portrait with a copy of the placer, so that it takes no height away from the text next to it.
         const FrameSize portrait = UiPlacer(placer).Place(Child(PORTRAIT), edge | MARGINS_TOP,
                                                           {MARGINS_WIDTH_EXACT | MARGINS_HEIGHT_EXACT, side, side});
         const f32 fullWidth = placer.remaining.Width();
@@ -109,12 +109,12 @@ private:
         placer.Place(Child(NAME), UiPlacer::STACK_WIDE);
         placer.AddGap(MARGINS_TOP, FontHeight());
         placer.Place(Child(TEXT), UiPlacer::STACK_WIDE);
-        // The texts fill the width. The portrait may be taller than they are.
+        // The name and the text fill the width. The portrait may be taller than they are.
         placer.totalSize = {fullWidth, std::max(placer.totalSize.height, portrait.height)};
     }
 
     u32 m_agent = 0;
-    std::u16string m_name, m_text;                  // coded
+    std::u16string m_name, m_text;                  // encoded string
     std::optional<u32> m_shownAtMs;
 };
 

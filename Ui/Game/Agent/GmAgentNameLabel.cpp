@@ -58,7 +58,7 @@ public:
 
 private:
     enum : u32 { NAME, PROFESSIONS };
-    static constexpr f32 GAP = 6;                   // between the two texts
+    static constexpr f32 GAP = 6;                   // between the name and the professions
 
     void SendToBoth(u32 message, FrameArg a) const {
         Send(NAME, message, a);
@@ -87,7 +87,7 @@ private:
         UpdateIfShown(agent);
     }
 
-    // Updates the texts if the label shows this agent.
+    // Updates the text if the label shows this agent.
     void UpdateIfShown(u32 agent) {
         if (m_player)                               // the player may have had no agent before
             m_agent = CharCliGetPlayerAgentId(m_player);
@@ -107,7 +107,7 @@ private:
         return width >= std::min(fullWidth, 2 * FontHeight());
     }
 
-    // The professions are to the left of the name. If there isn't enough space for both texts, the name takes priority,
+    // The professions are to the left of the name. If there isn't enough space for both, the name takes priority,
     // because it identifies the character.
     void Arrange(UiPlacer& placer) override {
         constexpr f32 letterOffset = 1;             // the letters are too high in their line
@@ -117,7 +117,7 @@ private:
         const f32 gapAndNameWidth = Child(NAME) ? GAP + FrameGetDesiredSize(Child(NAME), available).width : 0;
         const f32 professionsWidth = available.width - gapAndNameWidth;
 
-        if (placer.isMeasuring) {                   // both texts get the width that they want
+        if (placer.isMeasuring) {                   // both get the width that they want
             PlaceProfessions(placer, {});
         } else {
             const bool areProfessionsShown = CanShowProfessions(available, professionsWidth);

@@ -15,13 +15,13 @@ struct GmProfessions { u32 primary, secondary, level; };
 enum : u32 {
     GM_NAME_LABEL_SET_AGENT = 64,                   // a: agent
     GM_NAME_LABEL_SET_COLOR = 65,                   // a: const GrColor*
-    GM_NAME_LABEL_SET_LIVE = 66,                    // a: bool; false stops updating the texts
+    GM_NAME_LABEL_SET_LIVE = 66,                    // a: bool; false stops updating the text
     GM_NAME_LABEL_SET_EFFECTS = 67,                 // a: font effects
     GM_NAME_LABEL_SET_PLAYER = 68,                  // a: player
-    GM_NAME_LABEL_SET_NAME = 69,                    // a: coded string
+    GM_NAME_LABEL_SET_NAME = 69,                    // a: encoded string
     GM_NAME_LABEL_SET_PROFESSIONS = 70,             // a: GmProfessions
 };
 
-// These return coded strings (see Engine/Text/Text.h). Without a level (GM_NO_LEVEL), they only name the professions.
+// These return encoded strings (see Engine/Text/Text.h). Without a level (GM_NO_LEVEL), they only name the professions.
 const char16_t* GmFormatProfessionLevel(u32 primary, u32 secondary, u32 level);
 const char16_t* GmFormatAgentProfessionLevel(u32 agent, bool showLevel);

@@ -407,8 +407,8 @@ private:
         return s32(std::lround(ClampOrZero(pointsPerSecond / pointsPerArrow, -maxArrows, maxArrows)));
     }
 
-    // Sends a bar its content, if that has changed. The caption is a text that has to be decoded, so it is only sent if
-    // it is new.
+    // Sends a bar its content, if that has changed. The caption is a string that has to be decoded, so it is only sent
+    // if it is new.
     void ShowBar(u32 id, const BarContent& content) {
         const BarContent previous = std::exchange(m_bars[id - HEALTH], content);
         if (content == previous)

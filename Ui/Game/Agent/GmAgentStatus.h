@@ -22,7 +22,7 @@ enum : u32 {
     GM_STATUS_SET_AVAILABLE = 65,                   // a: bool
     GM_STATUS_SET_PLAYER = 66,                      // a: player
     GM_STATUS_SET_SELECTED = 67,                    // a: bool
-    GM_STATUS_SET_NAME = 68,                        // a: coded text
+    GM_STATUS_SET_NAME = 68,                        // a: encoded string
     GM_STATUS_SET_PROFESSIONS = 69,                 // a: GmProfessions
 };
 enum : u32 { GM_STATUS_NOTIFY_SELECTED = 6 };       // a: true; only sent in outposts

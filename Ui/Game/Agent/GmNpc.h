@@ -2,7 +2,7 @@
 #include "Engine/Frame/Frame.h"
 
 // A conversation: the text of a character or gadget, and answers for the player to choose from. Create parameter:
-// NpcTalkMsg, which must have a text.
+// NpcTalkMsg, which must have text.
 intptr_t GmNpcProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
 // In these files, each icon is followed by its highlighted version.

@@ -19,7 +19,7 @@ struct BookState {
     bool IsFilled(u32 page) const { return HasPage(page) && filledPages >> (page - 1) & 1; }
     BookPage Entry(u32 page) const { return HasPage(page) ? record.pages[page - 1] : BookPage{~0u, 0, 0, 0}; }
     BookPageTexts Texts(u32 page) const;
-    const char16_t* Title(u32 page) const;        // coded; null if there is none
+    const char16_t* Title(u32 page) const;        // encoded string; null if there is none
     const char16_t* Name() const;
 
     u32  FindItemOfPage(u32 page, u32 after = 0) const;           // in the player's bags, or 0

@@ -8,7 +8,7 @@
 namespace {
 
 constexpr FrameRect LEFT_INSETS = {20, 12, 8, 24}, RIGHT_INSETS = {8, 20, 20, 24};
-constexpr f32 CORNER_HEIGHT = 32;                 // kept free below texts for the bent corner
+constexpr f32 CORNER_HEIGHT = 32;                 // kept free below the text for the bent corner
 constexpr u32 AT_BOTTOM = MARGINS_BOTTOM | MARGINS_CENTRE | MARGINS_TAKE_HEIGHT;
 
 void SendToLayout(u32 message, u32 page) { FrameSendMessage(BookStateGet().layout, message, page); }

@@ -214,7 +214,7 @@ private:
         return typed;
     }
 
-    // A template in a text, which is written as [name;code].
+    // A template in a line, which is written as [name;code].
     struct TemplateText {
         size_t start;                               // the position of the opening bracket
         size_t nameStart, nameLength;

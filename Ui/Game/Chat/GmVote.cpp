@@ -85,7 +85,7 @@ private:
         constexpr f32 buttonWidth = 100, descriptionHeight = 80;
         const f32 lineHeight = FontHeight();
         placer.PlaceButtons({Child(CANCEL), Child(REPORT)}, buttonWidth);
-        // The texts are next to the icon, so it mustn't take any height away from them.
+        // The text is next to the icon, so the icon mustn't take any height away from it.
         UiPlacer iconPlacer = placer;
         const f32 iconWidth = iconPlacer.Place(Child(ICON), MARGINS_LEFT | MARGINS_TOP).width;
         placer.AddGap(MARGINS_LEFT, iconWidth + lineHeight);

@@ -16,4 +16,4 @@ constexpr u32 COMPASS_BUTTON_CLEAR = 4, COMPASS_NO_BUTTON = COMPASS_NO_FLAG;
 bool CompassIsOnRing(FramePoint point, f32 size);
 u32  CompassButtonAt(FramePoint point, f32 size);
 void CompassDrawButtons(HFrame frame, UiMaterialSet& materials, f32 size, u32 hoveredButton, u32 flagToPlace);
-const char16_t* CompassGetButtonTip(u32 button);  // coded; null for no button
+const char16_t* CompassGetButtonTip(u32 button);  // encoded string; null for no button

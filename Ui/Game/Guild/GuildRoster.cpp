@@ -249,7 +249,7 @@ public:
 private:
     enum : u32 { MENU, NAME, STATUS, QUESTION };
 
-    // Inserts the member's name into a text, or the guild's name if the member is the player.
+    // Inserts the member's name into a string, or the guild's name if the member is the player.
     static const char16_t* InsertName(const GuildMember& member, u32 text) {
         const char16_t* name = IsPlayer(member) ? GuCliGetGuildName(GUILD_OWN) : member.displayName;
         return TextEncodeIdArgs(text, {{TextStr1, name ? name : u""}});

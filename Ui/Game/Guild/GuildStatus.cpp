@@ -102,7 +102,7 @@ private:
     bool m_isEditing = false;
 };
 
-// A text with a margin.
+// Text with a margin.
 intptr_t HistoryRowProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     if (UiCtlAnswerBase(msg, a, CtlTextProc, UI_STYLE_RESIZE_PARENT))
         return 0;

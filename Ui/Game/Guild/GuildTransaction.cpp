@@ -10,7 +10,7 @@
 
 namespace {
 
-// Texts for results that have a special meaning for certain types of requests.
+// Strings for results that have a special meaning for certain types of requests.
 struct Failure { u32 result, text; };
 constexpr u32 ANY_RESULT = ~0u;
 constexpr Failure DEMOTE[] = {{25, 619}, {26, 620}, {29, 621}}, MAKE_LEADER[] = {{25, 622}, {26, 623}};

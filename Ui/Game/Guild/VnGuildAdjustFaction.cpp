@@ -33,7 +33,7 @@ constexpr struct Faction {
 };
 
 // A document that the player signs by typing the character's name into an edit box. Passes the edit box's notifications
-// on to its parent. Create parameter: the coded title.
+// on to its parent. Takes the title as an encoded string.
 class CDeed : public CUiPage {
 public:
     enum : u32 { TITLE, QUESTION, SIGNATURE };
@@ -81,7 +81,7 @@ public:
         AddDonationControls();
         m_request.Listen(frame, VENDOR_GUILD_FACTION, NOTICE, 0);
         Refresh();
-        // The texts contain the player's name, which has to be decoded. OnTextReady gets the result.
+        // The strings contain the player's name, which has to be decoded. OnTextReady gets the result.
         if (const char16_t* name = CharCliGetPlayerName(MsCliGetPlayerNumber()))
             FrameTextSetKeyed(frame, name, 0);
     }

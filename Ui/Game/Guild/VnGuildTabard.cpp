@@ -315,7 +315,7 @@ private:
     // Pickers report changes with the code of a click, and OnChildNotify relies on that.
     static_assert(u32(CPicker::NOTIFY_CHANGED) == CTL_BTN_NOTIFY_CLICK);
 
-    // Creates the controls for the design or, for a player without a guild, only a text.
+    // Creates the controls for the design or, for a player without a guild, only text.
     void Build() {
         constexpr u32 textNoGuild = 1037;
         FrameDestroyChildren(frame);

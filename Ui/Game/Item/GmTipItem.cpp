@@ -10,7 +10,7 @@
 
 namespace {
 
-// A tooltip with one or two blocks. Each has a title above a text; the second title is optional.
+// A tooltip with one or two blocks. Each has a title above its text; the second title is optional.
 class CTip : public CUiPage {
 public:
     static constexpr UiBase BASE = {UiCtlTipProc};

@@ -16,7 +16,7 @@ namespace {
 
 enum : u32 { TEXT_NEW_LINE = 2, TEXT_UNKNOWN = 3, TEXT_COMMA = 9 };
 
-// Appends a text to a list, with a separator before it unless the list is null.
+// Appends a string to a list, with a separator before it unless the list is null.
 const char16_t* AppendText(const char16_t* listOrNull, u32 separator, const char16_t* text) {
     return listOrNull ? TextConcat(TextAppendId(listOrNull, separator), text) : text;
 }
@@ -362,7 +362,7 @@ private:
         Send(CHILD_PARTNER_GOLD, GOLD_SET, TrdCliGetPartnerOffer().gold);
         Send(CHILD_PARTNER_CART, TRADE_CART_SET, &TrdCliGetPartnerOffer().entries);
     }
-    // Returns a text that says whether the partner is choosing the first offer or changing one that the player has
+    // Returns a string that says whether the partner is choosing the first offer or changing one that the player has
     // already seen.
     const char16_t* GetPartnerBusyText() const {
         constexpr u32 textPartnerChanges = 1105, textPartnerChooses = 73528;

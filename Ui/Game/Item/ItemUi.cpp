@@ -44,14 +44,14 @@ void ItemEditSetNumber(HFrame edit, u32 number) {
 
 u32 ItemEditGetNumber(HFrame edit) { return StrParseUintW(CtlEditGetText(edit).c_str(), nullptr, 10); }
 
-// Places the image at the left and the two texts to the right of it, and then moves `placer` below them. The texts are
-// placed with a copy of `placer`, so `placer.totalSize` has to be updated separately.
+// Places the image at the left and the two labels to the right of it, and then moves `placer` below them. The labels
+// are placed with a copy of `placer`, so `placer.totalSize` has to be updated separately.
 void ItemArrangeImageRow(UiPlacer& placer, HFrame image, FrameSize size, HFrame name, HFrame description, f32 gap) {
     UiPlacer textPlacer = placer;
     textPlacer.Place(image, MARGINS_LEFT | MARGINS_TOP | MARGINS_TAKE_WIDTH,
                      {MARGINS_WIDTH_EXACT | MARGINS_HEIGHT_EXACT, size.width, size.height});
     textPlacer.AddGap(MARGINS_LEFT, gap);
-    textPlacer.totalSize = {};                      // from here on, only measures the texts
+    textPlacer.totalSize = {};                      // from here on, only measures the labels
     textPlacer.Place(name, UiPlacer::STACK);
     textPlacer.AddGap(MARGINS_TOP, gap);
     textPlacer.Place(description, UiPlacer::STACK);

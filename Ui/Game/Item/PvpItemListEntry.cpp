@@ -92,7 +92,7 @@ private:
         return m_record.isUpgrade ? 0 : ItCliGetEquippedItem(GmItemGetAgentItems(m_record.agent), m_record.slot);
     }
 
-    // The image and texts of the entry.
+    // The image and labels of the entry.
     struct Content { ItemImageSetRecord image; ItemTexts texts; };
     Content GetContent() const {
         constexpr u32 textNone = 410;

@@ -23,7 +23,7 @@ struct PanelParams {
 // The panel that introduces a team.
 class CPanel : public CUiPage {
 public:
-    // Creates the texts and the doll, which are invisible until the panel fades in.
+    // Creates the labels and the doll, which are invisible until the panel fades in.
     void OnCreate(FrameArg param) override {
         constexpr u32 style = FRAME_STYLE_RELAYOUT_PARENT;
         const auto [team, delay] = param.Ref<const PanelParams>();

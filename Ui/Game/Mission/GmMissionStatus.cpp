@@ -27,7 +27,7 @@ struct PanelParams {
     u32  tournament = 0;                        // whose standings are shown
 };
 
-// A text, a clock and buttons.
+// Text, a clock and buttons.
 class CPanel : public CUiPage {
 public:
     static constexpr auto Messages() {

@@ -146,7 +146,7 @@ private:
             CommCliPostText(CHAT_NOTICE, TextEncodeId(TEXT_BONUS_REACHED));
     }
 
-    // Plays the animation if its file has been downloaded. Otherwise, the texts have to do.
+    // Plays the animation if its file has been downloaded. Otherwise, only the text is shown.
     void Play(const Animation& animation) {
         FrameKillTimer(frame, TIMER_MODEL);
         m_model.reset();
@@ -214,7 +214,7 @@ private:
     // Shows the experience in one sentence, together with gold and skill points if there are any.
     void ShowRewardSum(const Reward& reward, bool isForChat) {
         const auto [kind, experience, gold, skillPoints] = reward;
-        // A text with skill points but no gold has the skill points as its second number.
+        // A string with skill points but no gold has the skill points as its second number.
         const u32 secondNumber = gold ? gold : skillPoints;
         const char16_t* sum =
             TextEncodeIdArgs(GetRewardSumText(reward),

@@ -101,17 +101,17 @@ private:
         return retailer ? TextAppendIdArgs(text, retailer->text, {{TextNum1, retailer->imageFile}}) : text;
     }
 
-    // The texts for OFFER_FIRST only announce the promotion, without anything to buy.
+    // The strings for OFFER_FIRST only announce the promotion, without anything to buy.
     bool HasNothingToBuy() const { return m_offer == OFFER_FIRST; }
 
-    // Arguments of the texts.
+    // Arguments of the strings.
     TextArg GetImage() const { return {TextNum1, ConstAccountGetPromotionPicture(m_data.promotion)}; }
     TextArg GetName() const {
         return {TextCoded1, TextEncodeId(ConstAccountGetPromotionTitle(m_data.promotion, m_offer))};
     }
     const char16_t* GetBody() const { return TextEncodeId(ConstAccountGetPromotionBody(m_data.promotion, m_offer)); }
 
-    // Returns the window's text: that the promotion has ended or started, or how much time is left. Most texts also
+    // Returns the window's text: that the promotion has ended or started, or how much time is left. Most strings also
     // describe the edition and say where to buy it.
     const char16_t* FormatText() const {
         constexpr u32 textLastReminder = 83571, textBody = 82406, textVisitStore = 82765;
@@ -157,7 +157,7 @@ private:
     u32 m_event = 0;
     PromotionMsg m_data;
     f32 m_seconds = 0;
-    std::u16string m_text;                        // coded
+    std::u16string m_text;                        // encoded string
 };
 
 }  // namespace

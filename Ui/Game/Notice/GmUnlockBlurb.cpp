@@ -125,13 +125,14 @@ private:
             m_seconds = MIN_SECONDS;
     }
 
-    // The texts form a column next to the image. The description is as wide as the wider one of the lines above it.
+    // The lines of text form a column next to the image. The description is as wide as the wider one of the lines above
+    // it.
     void Arrange(UiPlacer& placer) override {
         constexpr f32 imageGap = 8, titleGap = 2;
         placer.Place(Child(IMAGE), MARGINS_LEFT | MARGINS_TOP | MARGINS_TAKE_WIDTH,
                      {MARGINS_WIDTH_EXACT | MARGINS_HEIGHT_EXACT, m_imageWidth, IMAGE_HEIGHT});
         placer.AddGap(MARGINS_LEFT, imageGap);
-        // Measure the texts separately. Their size is added to that of `placer` at the end.
+        // Measure the text separately. Its size is added to that of `placer` at the end.
         UiPlacer texts = placer;
         texts.totalSize = {};
         const f32 titleWidth = texts.Place(Child(TITLE), UiPlacer::STACK).width;

@@ -2,9 +2,9 @@
 #include "Engine/Frame/Frame.h"
 #include "Game/Client/MsCliMatch.h"
 
-// The two pages of the tournament window, and functions that they share.
+// The two pages of the tournament window, and functions that they share. These return encoded strings.
 
-const char16_t* AtnGetTitle(const MsCliTournamentRecord& tournament);     // its name and day; all three are coded
+const char16_t* AtnGetTitle(const MsCliTournamentRecord& tournament);     // its name and day
 const char16_t* AtnGetRoundText(const MsCliTournamentRecord& tournament);
 const char16_t* AtnGetFeeName(const MsCliTournamentRecord& tournament);   // what the entry fee is paid with
 

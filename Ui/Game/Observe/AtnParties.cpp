@@ -41,7 +41,7 @@ enum Order : u32 { ORDER_PAIRS, ORDER_PLAIN };
 enum : u32 { COLUMN_RANK, COLUMN_NAME, COLUMN_SCORE, COLUMN_RESULTS, COLUMN_STATUS, COLUMN_COUNT };
 constexpr f32 BRACKET_INDENT = 11;
 
-// Places a row's texts or the header's titles in the same columns. The name gets the space that the others leave.
+// Places a row's labels or the header's titles in the same columns. The name gets the space that the others leave.
 void PlaceColumns(HFrame frame, UiPlacer& placer) {
     constexpr f32 margin = 4, columnGap = 2;
     constexpr struct { u32 column, side; f32 width; } columns[] = {
@@ -108,7 +108,7 @@ struct PartyRow {
 
 class CPartyRow : public CUiPage {
 public:
-    // Adds a text for each column. Before the first round, parties only have a name.
+    // Adds a label for each column. Before the first round, parties only have a name.
     void OnCreate(FrameArg param) override {
         const auto& row = param.Ref<const PartyRow>();
         m_entry = row.entry;
@@ -353,7 +353,7 @@ private:
         FrameShow(Child(CHILD_WAITING), !parties);
         CtlTextSetText(Child(CHILD_WAITING),
                        TextEncodeId(stage == STAGE_ENTRIES ? TEXT_LOADING_ENTRIES : TEXT_LOADING_RESULTS));
-        UiListSetRows(GetList(CHILD_LIST), {});    // recreates the rows, because their texts may have changed
+        UiListSetRows(GetList(CHILD_LIST), {});    // recreates the rows, because their text may have changed
         if (!parties)
             return;
         const HFrame header = CtlViewCreateExtra(list, 0, UiCtlInstance<CHeader>, tournament.kind);

@@ -193,7 +193,7 @@ private:
         FrameSetTimer(frame, 0, 30);
     }
 
-    // The map and one tabard are on the left, and the other tabard is on the right. The texts are between them.
+    // The map and one tabard are on the left, and the other tabard is on the right. The labels are between them.
     void Arrange(UiPlacer& placer) override {
         const f32 height = placer.remaining.Height();
         const auto placeBeside = [&](u32 id, u32 side, f32 width) {

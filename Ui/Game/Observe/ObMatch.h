@@ -7,7 +7,7 @@ struct ObservableMatch;
 
 struct ObGroup {
     u32  id;                                      // also the order of the groups
-    const char16_t* title;                        // coded
+    const char16_t* title;                        // encoded string
     bool isOpen = true;
 };
 ObGroup ObMatchGetGroup(const ObservableMatch& match);

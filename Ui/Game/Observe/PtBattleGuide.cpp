@@ -40,7 +40,7 @@ constexpr BattleInfo BATTLE_INFOS[] = {
     {BATTLE_TOURNAMENT_CLOSED, 0, 2, 59783, {{63135, 63136}, {63137, 63138}}},
 };
 
-// Returns the index in BattleInfo::texts for the current outpost: the first texts are for guild halls, and the second
+// Returns the index in BattleInfo::texts for the current outpost: the first strings are for guild halls, and the second
 // ones for all others.
 u32 GetOutpostIndex() { return PtUtilGetMap().kind == MAP_KIND_GUILD_HALL ? 0 : 1; }
 bool NeedsTournament(const MapParty& party) {
@@ -102,7 +102,7 @@ private:
                                                                         {TextCoded1, AtnGetFeeName(tournament)},
                                                                         {TextNum2, requiredPoints}}));
     }
-    // Both texts contain what the party itself has written.
+    // Both strings contain what the party itself has written.
     void AddPartyTexts(const MapParty& party) {
         const auto [title, description] = m_info->texts[GetOutpostIndex()];
         const std::u16string text = CtlTextMlQuote(party.text);
@@ -223,7 +223,7 @@ private:
         for (const MapParty* battle : battles)
             rows.push_back({.procedure = UiCtlInstance<CBattleEntry>, .id = battle->id, .param = battle});
         const HFrame list = GetList(CHILD_LIST);
-        UiListSetRows(list, {});                  // recreates the entries, because their texts may have changed
+        UiListSetRows(list, {});                  // recreates the entries, because their text may have changed
         UiListSetRows(list, rows);
         UiListSelect(list, m_selected, m_selected);
     }

@@ -427,7 +427,7 @@ private:
     }
 };
 
-// A drop list for adding one of the player's heroes to the party.
+// A drop-down list for adding one of the player's heroes to the party.
 class CHeroAdd : public CUiPage {
 public:
     void OnCreate(FrameArg) override {

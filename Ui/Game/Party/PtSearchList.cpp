@@ -72,7 +72,7 @@ protected:
     bool m_isSelected = false;
 };
 
-// The texts that describe a listing: short ones for its row, full ones with labels for its tooltip.
+// The strings that describe a listing: short ones for its row, full ones with labels for its tooltip.
 struct ListingTexts {
     const PartySearchRecord& listing;
     bool isDetailed;

@@ -4,7 +4,7 @@
 
 #include <vector>
 
-// Functions and constants that the party windows share. Texts are coded.
+// Functions and constants that the party windows share. Their strings are encoded strings (Engine/Text/Text.h).
 
 struct MapRecord;
 const MapRecord& PtUtilGetMap();                    // the current map

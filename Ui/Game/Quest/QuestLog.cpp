@@ -35,7 +35,7 @@ u32 GetFlags(u32 row) { return IsQuest(row) ? CharCliGetQuestInfo(row).flags : u
 struct Group {
     u32 id;
     u32 rank;                                     // lower ranks are listed first
-    std::u16string title;                         // coded
+    std::u16string title;                         // encoded string
     std::u16string displayedTitle;                // empty until the text is loaded
     u32 GetListId() const { return StrHashW(title.c_str()); }
 };
@@ -203,8 +203,8 @@ public:
 private:
     enum : u32 { CHILD_ABANDON, CHILD_QUESTION, CHILD_LIST = 3, CHILD_LIST_TITLE, CHILD_DETAILS_TITLE, CHILD_DETAILS };
 
-    // Each text is loaded under a key. For a quest's name, that is its row; for a group's title, it is TITLE_KEYS plus
-    // the group's id.
+    // Each string is loaded under a key. For a quest's name, that is its row; for a group's title, it is TITLE_KEYS
+    // plus the group's id.
     static constexpr uintptr_t TITLE_KEYS = uintptr_t(1) << 32;
 
     void AddTitle(u32 id, u32 text) {
@@ -257,7 +257,7 @@ private:
         FillLater();
     }
 
-    // Fills the list before the next frame is drawn, because many quests and their texts can arrive at the same time.
+    // Fills the list before the next frame is drawn, because many quests and their strings can arrive at the same time.
     void FillLater() { RegisterMessages({FRAME_MSG_PRE_DRAW}); }
     void RemoveEmptyGroups() {
         std::erase_if(m_groups, [this](const auto& group) {

@@ -109,7 +109,7 @@ private:
         if (!Fill())
             CharCliSendQuestChallengeAction(m_quest);
     }
-    // Returns false if the quest's texts haven't been received yet.
+    // Returns false if the quest's strings haven't been received yet.
     bool Fill() {
         QuestDetails details;
         if (!CharCliGetQuestDetails(m_quest, details))

@@ -133,7 +133,7 @@ private:
 
     std::optional<u32> m_border;                  // its index in the frame's procedures
     u32 m_seconds = 0;
-    std::u16string m_name;                        // coded
+    std::u16string m_name;                        // encoded string
     u32 m_icon = 0, m_team = 0;
     FrameRect m_iconRect;
     UiMaterialSet m_materials;

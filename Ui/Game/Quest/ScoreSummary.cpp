@@ -7,7 +7,7 @@
 
 namespace {
 
-// Both sides use the first of these fonts in which both texts fit.
+// Both sides use the first of these fonts in which both scores fit.
 constexpr u32 FONTS[] = {10, UI_FONT_HEADING, UI_FONT_BODY};
 
 // The current scores of a match.
@@ -31,7 +31,7 @@ public:
             Close(CHILD_SIDE_B);
             UiStyleText(SetText(CHILD_LINE, CTL_TEXT_CENTRE, summary.textA), UI_FONT_HEADING, UI_WHITE, FONT_OUTLINE);
         }
-        m_texts[0] = summary.textA ? summary.textA : u"";     // SetSide compares the next texts with these
+        m_texts[0] = summary.textA ? summary.textA : u"";     // SetSide compares the next strings with these
         m_texts[1] = summary.textB ? summary.textB : u"";
     }
 
@@ -82,14 +82,14 @@ private:
                 return true;
         return false;
     }
-    // Both sides get the next smaller font, and keep it until a new text arrives.
+    // Both sides get the next smaller font, and keep it until a new score arrives.
     void SetNextFont() {
         ++m_font;
         FrameSetFont(Child(CHILD_SIDE_A), FONTS[m_font]);
         FrameSetFont(Child(CHILD_SIDE_B), FONTS[m_font]);
     }
 
-    std::u16string m_texts[2];                    // coded, as last received
+    std::u16string m_texts[2];                    // encoded strings, as last received
     u32 m_font = 0;
 };
 

@@ -25,7 +25,7 @@ enum : u32 {
     SK_LIST_SELECT = 70,                            // a: skill
     SK_LIST_SET_AGENT = 71,                         // a: agent whose ranks and professions are used
     SK_LIST_SET_KIND = 73,                          // a: SkListKind
-    SK_LIST_SET_TITLE = 74,                         // a: coded text
+    SK_LIST_SET_TITLE = 74,                         // a: encoded string
     SK_LIST_GET_SCROLL = 75,                        // returns the scroll position
     SK_LIST_SET_SCROLL = 76,                        // a: scroll position, set once the list is long enough
 };

@@ -23,7 +23,7 @@ struct SkListEntryState {
 struct SkListGroupState {
     const SkListShared& shared;
     u32 order;                                      // groups are sorted by this, then by title
-    std::u16string label;                           // coded
+    std::u16string label;                           // encoded string
     bool isExpanded = true;
     u32 count = 0;
     HFrame frame = 0;

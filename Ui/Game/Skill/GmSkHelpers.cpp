@@ -27,7 +27,7 @@ enum : u32 {
 };
 constexpr u32 MAX_RANK = 15, MAX_BOUGHT_RANK = 12;
 
-// Skill flags that change the name of a type. The first two only do so in concise texts.
+// Skill flags that change the name of a type. The first two only do so in concise descriptions.
 constexpr u32 FLAG_TOUCH = 0x2, FLAG_SHORT_RANGE = 0x8, FLAG_INSTANT = SKILL_KEEPS_WALKING;
 
 // The name of a type of skills. The first row that matches a skill is used.
@@ -174,8 +174,8 @@ u32 GetRankFromTitle(u32 titleId) {
     return u32(std::min<u64>(MAX_RANK, rank * 2 * MAX_RANK / highestRank));
 }
 
-// Returns only those of the skill's flags that are mentioned in the text for its type. Concise texts also mention the
-// range.
+// Returns only those of the skill's flags that are mentioned in the text for its type. Concise descriptions also
+// mention the range.
 u32 GetMentionedFlags(const SkillRecord& record, bool isGeneric) {
     u32 flags = record.flags;
     const bool mentionsRange = !isGeneric && PrGetFlag(PrFlagConciseSkillText);

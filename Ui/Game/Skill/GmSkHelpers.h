@@ -1,7 +1,7 @@
 #pragma once
 #include "Base/rtl/Types.h"
 
-// Functions for windows that show skills. The texts that they return are coded.
+// Functions for windows that show skills. They return encoded strings (Engine/Text/Text.h).
 
 u32  GmSkGetSkillRank(u32 skill, u32 agent);        // the agent's rank in the skill's attribute or title
 bool GmSkIsSkillAvailable(u32 skill);               // on this map, for this account
@@ -29,6 +29,6 @@ u32  GmSkGetShown(u32 skill);                       // the version that is used 
 constexpr u32 SKILL_WITH_MAP_VARIANT = 411, SKILL_MAP_VARIANT = 3068;
 u32  GmSkGetStoredSkill(u32 skill);                 // the base skill for both types of variants
 
-// Parts of the texts about skills and builds.
+// Parts of the strings about skills and builds.
 const char16_t* GmSkProfessionText(u32 profession);                 // also for an invalid profession
 const char16_t* GmSkColorText(const char16_t* color, const char16_t* coded);        // as in markup, such as "@Warning"

@@ -262,7 +262,7 @@ private:
     enum : u32 { TITLE, GAINED, CARD, NO_ROOM, LATER, EQUIP, CANCEL, BORDER, NEW_ICON, FIRST_ICON };
     static constexpr u32 NO_SLOT = ~0u;
 
-    // The dialog has different texts for skills that are unlocked and for those that are only available for a while.
+    // The dialog has different strings for skills that are unlocked and for those that are only available for a while.
     struct Texts { u32 gained, noFreeSlot, equip, cancel; };
     static constexpr Texts UNLOCKED_TEXTS = {.gained = 871, .noFreeSlot = 872, .equip = 874, .cancel = 875};
     static constexpr Texts TEMPORARY_TEXTS = {

@@ -10,7 +10,7 @@ enum SkListGrouping : u32 {
 struct SkListGroup {
     u32 key;                                        // for an attribute, its number
     u32 order;                                      // groups with the same order are sorted by label
-    const char16_t* label;                          // coded
+    const char16_t* label;                          // encoded string
 };
 // With an agent, the label of a profession says whether it is the agent's primary or secondary one.
 SkListGroup SkListGetGroup(u32 grouping, u32 skill, u32 agent);

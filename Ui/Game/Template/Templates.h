@@ -23,7 +23,7 @@ struct TemplateCodeMsg {
     u32 agent;                                      // agent whose current build is shown; 0: `code` is
     u32 kind;
     const char16_t* code = nullptr;
-    const char16_t* name = nullptr;                 // not coded
+    const char16_t* name = nullptr;                 // plain text
 };
 
 constexpr FrameEvent<TemplateWindow> UI_MSG_TEMPLATE_WINDOW_CLOSE = 0x100001B2;

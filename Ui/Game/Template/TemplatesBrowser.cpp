@@ -214,7 +214,7 @@ private:
     }
 
     u32 m_agent = 0;
-    std::u16string m_agentName;                     // coded
+    std::u16string m_agentName;                     // encoded string
 };
 
 // Places a label and an edit box in a row at the bottom of the remaining space.
@@ -396,7 +396,7 @@ private:
     }
 
     u32 m_agent = 0;
-    std::u16string m_agentName;                     // coded
+    std::u16string m_agentName;                     // encoded string
     AnyTemplate m_template;
     bool m_ignoresSelection = false;                // while SelectTypedEntry selects an entry
     bool m_opensFolderOnInput = false;              // the next typed character opens the selected folder

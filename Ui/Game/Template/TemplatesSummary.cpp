@@ -149,7 +149,7 @@ private:
         placer.remaining.right = width;
     }
 
-    // The texts are above the icons.
+    // The text is above the icons.
     void Arrange(UiPlacer& placer) override {
         constexpr f32 gap = 2;
         const FrameSize icon = GetIconSize(placer);

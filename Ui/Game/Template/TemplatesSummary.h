@@ -7,7 +7,7 @@ intptr_t TemplatesSummaryProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
 enum : u32 { SUMMARY_CODE_BUTTON = 0x400, SUMMARY_IN_TOOLTIP = 0x800 };     // style
 enum : u32 {
-    SUMMARY_SET_TITLE = 64,                         // a: coded text or null
+    SUMMARY_SET_TITLE = 64,                         // a: encoded string or null
     SUMMARY_SET_AGENT = 66,                         // a: agent, or 0
     SUMMARY_SHOW = 67,                              // a: AnyTemplate
     SUMMARY_SHOW_STORED = 68,                       // a: id of a stored template, whose name becomes the title; 0: none

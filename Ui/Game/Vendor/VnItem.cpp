@@ -77,7 +77,7 @@ void CVnItem::UpdateImage() {
     Send(CHILD_IMAGE, ITEM_IMAGE_SET_FLAGS, flags);
 }
 
-// Updates the image and the texts.
+// Updates the image and the text.
 void CVnItem::Refresh(bool) {
     UpdateImage();
     u32 descriptionFlags = ITEM_NAME_COLOR | ITEM_NAME_CUSTOMIZED;

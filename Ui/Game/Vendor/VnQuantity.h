@@ -12,5 +12,6 @@ enum : u32 {
 };
 enum : u32 { VN_QUANTITY_NOTIFY_CHANGED = 6 };      // a: the value
 
-// Returns the coded text for a number of pieces, such as "x5". The control's label is the same text without the number.
+// Returns a number of pieces as an encoded string, such as "x5". The control's label is the same text without the
+// number.
 const char16_t* VnCountText(u32 count);

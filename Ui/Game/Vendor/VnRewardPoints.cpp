@@ -26,7 +26,7 @@ const char16_t* GetUsesText(u32 text, u32 uses, u32 feature) {
     return TextEncodeIdArgs(text, {{TextNum1, uses}, {TextCoded1, TextEncodeId(UiAccountFeatureGetNameId(feature))}});
 }
 
-// A text that depends on the price and on what the player can pay with.
+// Text that depends on the price and on what the player can pay with.
 class TextPane : public CUiPage {
 public:
     static constexpr auto Messages() {
@@ -89,7 +89,7 @@ public:
     void OnCreate(FrameArg) override { CreateText(CtlTextMlProc); }
 
 private:
-    enum : u32 { USES = 1065, SENTENCE, ONLY_TWO, ONE_MORE, LAST_TWO };        // texts
+    enum : u32 { USES = 1065, SENTENCE, ONLY_TWO, ONE_MORE, LAST_TWO };        // strings
 
     // Lists the features that the account has, and how often each can be used.
     void UpdateText() override {
@@ -102,8 +102,8 @@ private:
         }
         CtlTextMlSetText(Child(TEXT), ItemFormatText(SENTENCE, JoinTexts(texts)));
     }
-    // Joins the texts into a list such as "a, b and c", starting from its end: the last two are joined first, and then
-    // the others are added one by one. `texts` begins with the last one.
+    // Joins the strings into a list such as "a, b and c", starting from its end: the last two are joined first, and
+    // then the others are added one by one. `texts` begins with the last one.
     static const char16_t* JoinTexts(std::span<const char16_t* const> texts) {
         const char16_t* list = texts.empty() ? TextEncodeId(UI_TEXT_EMPTY) : texts[0];
         for (size_t i = 1; i < texts.size(); ++i) {

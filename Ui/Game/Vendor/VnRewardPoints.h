@@ -10,7 +10,7 @@ struct VnUnlockPrice {
 };
 bool VnUnlockCanPay(const VnUnlockPrice& price);
 
-intptr_t VnRewardPointsProc(const FrameMsg& msg, FrameArg a, FrameArg b);       // a text: the price or the balance
+intptr_t VnRewardPointsProc(const FrameMsg& msg, FrameArg a, FrameArg b);       // text: the price or the balance
 enum : u32 {                                        // style
     VN_REWARD_WARNS = 0x400,                        // uses another colour if the player can't pay
     VN_REWARD_BALANCE = 0x800,                      // shows the balance instead of the price

@@ -82,7 +82,7 @@ private:
         FrameCreate(frame, goldStyle, CHILD_GOLD, GmGoldProc, {}, u"Gold");
     }
 
-    // A row has a label and the price. While the price isn't known, the row shows a text in its place.
+    // A row has a label and the price. While the price isn't known, the row shows text in its place.
     void AddRowChildren() {
         constexpr u32 priceText = IsSale ? 1062 : 1053, unknownPriceText = IsSale ? 1063 : 1054;
         constexpr u32 right = CTL_TEXT_MIDDLE | CTL_TEXT_RIGHT;
