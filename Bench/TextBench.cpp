@@ -37,11 +37,11 @@ void CompareWithIcu(benchmark::State& state, const char16_t* text, const char16_
     PropTable* properties = PropTableCreate(PropEmpty);
     PropSetThreadTable(properties);
     LoadTexts(folder, {text, u"%str1%"});
-    const std::u16string codedString = TextEncodeIdArgs(
-        0, {{TextNum1, 1234}, {TextCoded1, TextEncodeIdArgs(1, {{TextStr1, u"Lisbon"}})}, {TextStr2, u"Ann"}});
+    const std::u16string encodedString = TextEncodeIdArgs(
+        0, {{TextNum1, 1234}, {TextEncoded1, TextEncodeIdArgs(1, {{TextStr1, u"Lisbon"}})}, {TextStr2, u"Ann"}});
     // Strings are loaded asynchronously, so wait until the result is complete.
     while (s_decodedText != expected) {
-        TextDecodeAsync(codedString.c_str(), OnTextDecoded, nullptr);
+        TextDecodeAsync(encodedString.c_str(), OnTextDecoded, nullptr);
         std::this_thread::sleep_for(std::chrono::milliseconds(1));
         TextTick(1);
     }
@@ -52,7 +52,7 @@ void CompareWithIcu(benchmark::State& state, const char16_t* text, const char16_
     icu::UnicodeString theirs;
     BenchCompare(state, [&] {
         for (u32 i = 0; i < ROUNDS; ++i)
-            TextDecodeAsync(codedString.c_str(), OnTextDecoded, nullptr);
+            TextDecodeAsync(encodedString.c_str(), OnTextDecoded, nullptr);
     }, [&] {
         for (u32 i = 0; i < ROUNDS; ++i) {
             icu::FieldPosition position;

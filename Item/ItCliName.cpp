@@ -47,7 +47,7 @@ const char16_t* DescribeModifier(ItemClient::ModifierWord modifier) {
     const u32 name = GetReferenceName(record->reference, modifier.firstValue);
     if (name == TextIdNone)
         return nullptr;
-    return TextEncodeIdArgs(record->text, {first, second, {TextCoded1, TextEncodeId(name)}});
+    return TextEncodeIdArgs(record->text, {first, second, {TextEncoded1, TextEncodeId(name)}});
 }
 
 // Returns a line for each modifier that has a string, or null if there is none.
@@ -70,7 +70,7 @@ const char16_t* ItCliBuildItemName(u32 id, u32 flags, u32 quantity) {
     const char16_t* name = TextConcat(item->name.c_str(), u"");
     quantity = quantity ? quantity : item->quantity;
     if (flags & (ITEM_NAME_QUANTITY | ITEM_NAME_QUANTITY_2) && quantity > 1)
-        name = TextEncodeIdArgs(TEXT_QUANTITY, {{TextNum1, quantity}, {TextCoded1, name}});
+        name = TextEncodeIdArgs(TEXT_QUANTITY, {{TextNum1, quantity}, {TextEncoded1, name}});
     name = AddRarityColor(name, item->info.flags, flags);
     if (flags & ITEM_NAME_CUSTOMIZED && !item->customizedFor.empty())
         name = TextConcat(name, TextEncodePlain((u" (" + item->customizedFor + u")").c_str()));

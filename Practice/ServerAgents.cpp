@@ -167,7 +167,7 @@ void ServerSendElapsedTime(ServerLink& link) {
 
 void ServerSendRunSpeed(ServerLink& link) { link.Send(MSG_RUN_SPEED, PLAYER_AGENT, GetRunSpeed(link)); }
 
-std::u16string ServerCoded(u32 text) {
+std::u16string ServerEncoded(u32 text) {
     const char16_t lastUnit = char16_t(WORD_VALUE_BASE + text % WORD_VALUE_RANGE);
     if (text < WORD_VALUE_RANGE)
         return {lastUnit};
@@ -180,18 +180,18 @@ void ServerSendChatLine(ServerLink& link, u32 channel, const std::u16string& tex
 }
 
 void ServerSendNotice(ServerLink& link, u32 text) {
-    link.Send(MSG_TEXT_NOTICE, ServerCoded(text).c_str());
+    link.Send(MSG_TEXT_NOTICE, ServerEncoded(text).c_str());
     link.Send(MSG_NOTICE);
 }
 
 std::u16string ServerLiteral(const char16_t* text, u32 format) {
-    std::u16string coded = ServerCoded(format) + ServerCoded(TextStr1);
+    std::u16string encoded = ServerEncoded(format) + ServerEncoded(TextStr1);
     for (; *text; ++text) {
         if (*text == '[' || *text == ']' || *text == '\\')
-            coded += '\\';
-        coded += *text;
+            encoded += '\\';
+        encoded += *text;
     }
-    return coded + u'\x1';
+    return encoded + u'\x1';
 }
 
 void ServerContinueOrder(ServerLink& link, u32 ms, std::function<void()> step) {
@@ -274,7 +274,7 @@ Vec2 ServerFindPositionNear(ServerLink& link, Vec2 position, Vec2 offset) {
 void ServerAddCharacter(ServerLink& link, const ServerCharacter& character) {
     constexpr u32 fullSize = 100 << 24;
     link.Send(MSG_CHARACTER, character.agent, character.modelFile, 0, fullSize, 0, character.flags, 0, character.level,
-              ServerCoded(character.name).c_str());
+              ServerEncoded(character.name).c_str());
     ServerAddAgent(link, character.agent, AG_CHARACTER, CHAR_DEFINITION_NPC + character.agent, character.position,
                    character.group);
     link.Send(MSG_PROPERTY, PROPERTY_LEVEL, character.agent, character.level);
@@ -340,7 +340,7 @@ bool ServerAgentsHandleMessage(ServerLink& link, const u32* record) {
         return true;
     case REQUEST_FOLLOW:                         // also sent for a click on a foe, if the player has no weapon
         if (isFoe && !ServerClerk(link).FindItemAt(SERVER_WORN, EQUIP_MAIN_HAND))
-            ServerSendChatLine(link, CHAT_ERROR, ServerCoded(NEEDS_WEAPON));
+            ServerSendChatLine(link, CHAT_ERROR, ServerEncoded(NEEDS_WEAPON));
         ServerApproach(link, agent, [] {});
         return true;
     case REQUEST_ATTACK:

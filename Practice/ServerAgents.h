@@ -76,7 +76,7 @@ struct ServerParty {
 };
 
 // Returns an encoded string, which the client replaces with the string that has this number.
-std::u16string ServerCoded(u32 text);
+std::u16string ServerEncoded(u32 text);
 // Returns an encoded string that shows `text` itself, inserted into the string with the number `format`.
 std::u16string ServerLiteral(const char16_t* text, u32 format = TextIdPlain);
 // Adds a line without a sender to the chat.

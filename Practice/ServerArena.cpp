@@ -64,7 +64,7 @@ void OrderItem(ServerLink& link, const u32* record) {
         return;
 
     if (!clerk.Carry(MakePvpItem(pvpItem, slot, upgrades, color)))
-        return ServerSendChatLine(link, CHAT_ERROR, ServerCoded(bagsAreFull));
+        return ServerSendChatLine(link, CHAT_ERROR, ServerEncoded(bagsAreFull));
     const u32 newId = clerk.Own().lastItem;
     if (slot != EQUIP_NONE && inventory == SERVER_HERO_INVENTORY)
         clerk.EquipHero(newId);

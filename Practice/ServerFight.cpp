@@ -174,7 +174,7 @@ void ServerFightOnMapEntered(ServerLink& link) {
             AddFoe(link, foe, home);
     // The other appearance of the foes, which ServerDamageFoe uses later
     link.Send(MSG_CHARACTER, DAMAGED_DEFINITION, CHARACTER_SPIRIT_FILE, 0, DAMAGED_SIZE, 0, 0, 0, FOE_LEVEL,
-              ServerCoded(FOE_NAME).c_str());
+              ServerEncoded(FOE_NAME).c_str());
 }
 
 bool ServerIsLivingFoe(const ServerVisit& visit, u32 agent) {

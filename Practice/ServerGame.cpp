@@ -136,7 +136,7 @@ void OnChat(ServerLink& link, const u32* record) {
     const auto [text, target] = CommMsgSendChat.Take(record);
     if (*text == '/') {
         if (!PlayEmote(link, text + 1))
-            ServerSendChatLine(link, CHAT_NOTICE, ServerCoded(unknownCommand));
+            ServerSendChatLine(link, CHAT_NOTICE, ServerEncoded(unknownCommand));
         return;
     }
     const auto found = std::ranges::find(channels, *text, [](const auto& entry) { return entry.prefix; });
@@ -147,9 +147,9 @@ void OnChat(ServerLink& link, const u32* record) {
         const std::u16string recipient = TakeRecipient(message);
         ServerSocialOnWhisper(link, recipient);
     }
-    const std::u16string coded = ServerLiteral(message.data());
-    for (size_t i = 0; i < coded.size(); i += maxPieceLength)
-        link.Send(MSG_TEXT, coded.substr(i, maxPieceLength).c_str());
+    const std::u16string encoded = ServerLiteral(message.data());
+    for (size_t i = 0; i < encoded.size(); i += maxPieceLength)
+        link.Send(MSG_TEXT, encoded.substr(i, maxPieceLength).c_str());
     link.Send(MSG_TEXT_FROM_PLAYER, PLAYER, found->channel);
 }
 
@@ -190,9 +190,9 @@ void ServerGameHandleMessage(ServerLink& link, const u32* record) {
         const u32 map = record[1];
         if (ConstMissionGet(map).file)
             return ServerEnterMap(link, map);
-        return ServerSendChatLine(link, CHAT_ERROR, ServerCoded(NO_ROAD));   // the map exists only on the world map
+        return ServerSendChatLine(link, CHAT_ERROR, ServerEncoded(NO_ROAD));   // the map exists only on the world map
     }
-    case REQUEST_ENTER_BATTLE: return ServerSendChatLine(link, CHAT_ERROR, ServerCoded(NO_OPPONENT));
+    case REQUEST_ENTER_BATTLE: return ServerSendChatLine(link, CHAT_ERROR, ServerEncoded(NO_OPPONENT));
     case REQUEST_TRAVEL_BACK: return ServerEnterMap(link, SERVER_TOWN);
     }
 }

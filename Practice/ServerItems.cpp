@@ -208,7 +208,7 @@ void ServerSendItem(ServerLink& link, u32 id, const ServerItem& item) {
     const ItemInfo& info = item.info;
     const u32 flags = ServerIsDyeable(item) ? info.flags : info.flags | ITEM_NO_DYE;
     const u32 albumKey = item.key ? item.key : info.model;      // identifies the item in albums
-    const std::u16string name = ServerCoded(item.name);
+    const std::u16string name = ServerEncoded(item.name);
     const std::vector<u32> modifiers = ServerGetModifiers(item);
     std::vector<MsgArg> args = {MSG_ITEM, id, info.model, info.type, info.dyeMaterial, info.color, item.recipe,
                                 anyProfession, flags, info.value, albumKey, item.quantity, MsgToArg(name.c_str()),

@@ -46,7 +46,7 @@ void Identify(ServerLink& link, u32 kit, u32 target) {
     if (!clerk.Find(kit) || !item)
         return;
     if (!(item->info.flags & ITEM_UNIDENTIFIED))
-        return ServerSendChatLine(link, CHAT_ERROR, ServerCoded(nothingToIdentify));
+        return ServerSendChatLine(link, CHAT_ERROR, ServerEncoded(nothingToIdentify));
     item->info.flags &= ~ITEM_UNIDENTIFIED;
     if (item->name == SERVER_TARNISHED_BLADE)
         item->name = SERVER_MOONLIT_BLADE;
@@ -148,7 +148,7 @@ void ChooseUpgrade(ServerLink& link, u32 grade, u32 component) {
     work.tool = component;
     const auto upgraded = ApplyUpgrade(clerk, work);
     if (!upgraded) {
-        ServerSendChatLine(link, CHAT_ERROR, ServerCoded(hasNoEffect));
+        ServerSendChatLine(link, CHAT_ERROR, ServerEncoded(hasNoEffect));
         return EndUpgrade(link, false);
     }
     ServerSendItem(link, work.previewItem, *upgraded);

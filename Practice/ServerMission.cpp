@@ -45,8 +45,8 @@ void CheckRoadEnd(ServerLink& link) {
 void ServerMissionOnMapEntered(ServerLink& link) {
     if (!link.visit.isMission)
         return;
-    link.Send(MSG_OBJECTIVE, u32(MAIN), u32(OBJECTIVE_BULLET), ServerCoded(MAIN_OBJECTIVE).c_str());
-    link.Send(MSG_OBJECTIVE, u32(BONUS), u32(OBJECTIVE_BULLET), ServerCoded(BONUS_OBJECTIVE).c_str());
+    link.Send(MSG_OBJECTIVE, u32(MAIN), u32(OBJECTIVE_BULLET), ServerEncoded(MAIN_OBJECTIVE).c_str());
+    link.Send(MSG_OBJECTIVE, u32(BONUS), u32(OBJECTIVE_BULLET), ServerEncoded(BONUS_OBJECTIVE).c_str());
     CheckRoadEnd(link);
 }
 
@@ -61,7 +61,7 @@ bool ServerMissionHandleMessage(ServerLink& link, const u32* record) {
     switch (record[0]) {
     case REQUEST_ENTER_MISSION:
         link.Send(MSG_ENTRY_PENDING, 0);
-        link.Send(MSG_PARTY_STATUS, canCancel, countdownSeconds, ServerCoded(MISSION_STARTS).c_str());
+        link.Send(MSG_PARTY_STATUS, canCancel, countdownSeconds, ServerEncoded(MISSION_STARTS).c_str());
         link.visit.isEnteringMission = true;
         link.Schedule(countdownSeconds * 1000, [&link] {
             if (link.visit.isEnteringMission)

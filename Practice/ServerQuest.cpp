@@ -166,17 +166,17 @@ void SetState(ServerLink& link, const Quest& quest, ServerQuestState state) {
 
 void SendQuest(ServerLink& link, const Quest& quest) {
     const Vec2 marker = quest.markerPosition;
-    link.Send(MSG_QUEST, quest.id, marker.x, marker.y, 0, MAP, 0, ServerCoded(CATEGORY).c_str(),
-              ServerCoded(quest.name).c_str(), ServerCoded(quest.name + Quest::PLACE).c_str(), MAP);
+    link.Send(MSG_QUEST, quest.id, marker.x, marker.y, 0, MAP, 0, ServerEncoded(CATEGORY).c_str(),
+              ServerEncoded(quest.name).c_str(), ServerEncoded(quest.name + Quest::PLACE).c_str(), MAP);
 }
 void SendDetails(ServerLink& link, const Quest& quest) {
     const u32 objectives = HasState(link, quest, ServerQuestState::Done) ? Quest::OBJECTIVES_DONE : Quest::OBJECTIVES;
-    link.Send(MSG_QUEST_TEXTS, quest.id, ServerCoded(quest.name + Quest::DESCRIPTION).c_str(),
-              ServerCoded(quest.name + objectives).c_str());
+    link.Send(MSG_QUEST_TEXTS, quest.id, ServerEncoded(quest.name + Quest::DESCRIPTION).c_str(),
+              ServerEncoded(quest.name + objectives).c_str());
 }
 void CompleteObjectives(ServerLink& link, const Quest& quest) {
     SetState(link, quest, ServerQuestState::Done);
-    link.Send(MSG_QUEST_OBJECTIVE, quest.id, ServerCoded(quest.name + Quest::OBJECTIVES_DONE).c_str());
+    link.Send(MSG_QUEST_OBJECTIVE, quest.id, ServerEncoded(quest.name + Quest::OBJECTIVES_DONE).c_str());
 }
 void SetCurrentQuest(ServerLink& link, const Quest& quest) {
     link.Send(MSG_CURRENT_QUEST, quest.id, quest.markerPosition.x, quest.markerPosition.y, 0, MAP);
@@ -216,26 +216,26 @@ void Say(ServerLink& link, const std::u16string& text, std::initializer_list<Ans
     link.Send(MSG_SPEECH, text.c_str());
     link.Send(MSG_SPEAKER, SERVER_WARDEN);
     for (const Answer& answer : answers)
-        link.Send(MSG_DIALOG_ANSWER, answer.icon, ServerCoded(answer.text).c_str(), answer.code, ~0u);
+        link.Send(MSG_DIALOG_ANSWER, answer.icon, ServerEncoded(answer.text).c_str(), answer.code, ~0u);
 }
 // The client ends the talk when it receives a speaker without a speech.
 void EndTalk(ServerLink& link) { link.Send(MSG_SPEAKER, SERVER_WARDEN); }
 // Starts the talk with the warden. What she says depends on the state of her quest.
 void Greet(ServerLink& link) {
     if (HasState(link, WISP, ServerQuestState::Done))
-        Say(link, ServerCoded(THANKS), {{REWARD, TAKE_REWARD, TAKE_REWARD}});
+        Say(link, ServerEncoded(THANKS), {{REWARD, TAKE_REWARD, TAKE_REWARD}});
     else if (HasState(link, WISP, ServerQuestState::Taken))
-        Say(link, ServerCoded(REMINDER), {{NO, LEAVE, ENDS_TALK}});
+        Say(link, ServerEncoded(REMINDER), {{NO, LEAVE, ENDS_TALK}});
     else if (HasState(link, WISP, ServerQuestState::Rewarded))
-        Say(link, ServerCoded(GREETING), {{NO, LEAVE, ENDS_TALK}});
+        Say(link, ServerEncoded(GREETING), {{NO, LEAVE, ENDS_TALK}});
     else
-        Say(link, ServerCoded(GREETING), {{QUEST, ASK_ABOUT_WISP, ASK_ABOUT_WISP}, {NO, LEAVE, ENDS_TALK}});
+        Say(link, ServerEncoded(GREETING), {{QUEST, ASK_ABOUT_WISP, ASK_ABOUT_WISP}, {NO, LEAVE, ENDS_TALK}});
 }
 // Returns false if the answer isn't for the warden.
 bool OnAnswer(ServerLink& link, u32 answer) {
     const bool canAccept = !GetQuestStates(link).contains(WISP.id);
     if (answer == ASK_ABOUT_WISP && canAccept) {
-        Say(link, ServerCoded(OFFER),
+        Say(link, ServerEncoded(OFFER),
             {{.icon = YES, .text = ACCEPT, .code = ACCEPT}, {.icon = NO, .text = REFUSE, .code = ENDS_TALK}});
     } else if (answer == ACCEPT && canAccept) {
         SetState(link, WISP, ServerQuestState::Taken);
@@ -258,7 +258,7 @@ void ServerQuestOnMapEntered(ServerLink& link) {
     SendExplored(link);
     SendMaps(link);
     link.Send(MSG_MARKER, markerId, WELL.x, WELL.y, plane, tint, MARKER_ALWAYS | MARKER_ON_COMPASS, ART_MARKER_WELL,
-              ServerCoded(WELL_NAME).c_str());
+              ServerEncoded(WELL_NAME).c_str());
     GetQuestStates(link).try_emplace(ROAD.id, ServerQuestState::Taken);
     for (const Quest& quest : QUESTS) {
         if (GetQuestStates(link).contains(quest.id) && !HasState(link, quest, ServerQuestState::Rewarded))
@@ -324,8 +324,8 @@ void ServerOpenBook(ServerLink& link, u32 id, const ServerItem& book) {
         const u32 title = firstText + 2 * std::min(page, writtenPages);
         std::u16string body;
         if (page < writtenPages)
-            body = ServerCoded(title + 1);
-        link.Send(MSG_BOOK_PAGE, type, page, ServerCoded(title).c_str(), u"", body.c_str(), u"");
+            body = ServerEncoded(title + 1);
+        link.Send(MSG_BOOK_PAGE, type, page, ServerEncoded(title).c_str(), u"", body.c_str(), u"");
     }
     link.Send(MSG_BOOK_OPENED, id, 0);
 }

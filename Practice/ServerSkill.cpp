@@ -309,7 +309,7 @@ void ActivateSkill(ServerLink& link, const SkillUse& use, u32 activationMs) {
 void UseSkill(ServerLink& link, const SkillUse& use) {
     const auto refuse = [&](u32 reason = 0) {
         if (reason)
-            ServerSendChatLine(link, CHAT_ERROR, ServerCoded(reason));
+            ServerSendChatLine(link, CHAT_ERROR, ServerEncoded(reason));
         link.Send(MSG_SKILL_NOT_PENDING, PLAYER_AGENT, use.skill, use.copy);
     };
     if (!IsSkillReady(link, use.skill))
@@ -434,11 +434,11 @@ void SendCounters(ServerLink& link) {
 // Sends the only title. It has two ranks, which the messages call tracks. The player has reached the first one.
 void SendTitle(ServerLink& link) {
     constexpr u32 flags = 0, points = 40, trackStart = 25, nextTrack = TITLE_TRACK + 1, nextStart = 100, value = 2;
-    link.Send(MSG_TITLE_RANK, TITLE_TRACK, flags, 1, ServerCoded(TRACK_NAME).c_str());
-    link.Send(MSG_TITLE_RANK, nextTrack, flags, 2, ServerCoded(NEXT_TRACK_NAME).c_str());
+    link.Send(MSG_TITLE_RANK, TITLE_TRACK, flags, 1, ServerEncoded(TRACK_NAME).c_str());
+    link.Send(MSG_TITLE_RANK, nextTrack, flags, 2, ServerEncoded(NEXT_TRACK_NAME).c_str());
     constexpr u32 firstWearableTrack = TITLE_TRACK;
     link.Send(MSG_TITLE, TITLE, flags, points, TITLE_TRACK, trackStart, nextTrack, nextStart, value, firstWearableTrack,
-              ServerCoded(TITLE_LABEL).c_str(), ServerCoded(TITLE_TIP).c_str());
+              ServerEncoded(TITLE_LABEL).c_str(), ServerEncoded(TITLE_TIP).c_str());
     link.Send(MSG_WORN_TITLE, SERVER_PLAYER, GetBuild(link).titleTrack);
 }
 

@@ -44,7 +44,7 @@ void AddHireling(ServerLink& link) {
 }
 void AddHirelingToParty(ServerLink& link) {
     link.company.hasHireling = true;
-    link.Send(MSG_HIRELING_JOINED, SERVER_PARTY, SERVER_HIRELING, ServerCoded(HIRELING_NAME).c_str(),
+    link.Send(MSG_HIRELING_JOINED, SERVER_PARTY, SERVER_HIRELING, ServerEncoded(HIRELING_NAME).c_str(),
               HIRELING_PROFESSION, HIRELING_LEVEL);
 }
 void RemoveHireling(ServerLink& link) {
@@ -63,11 +63,11 @@ void StartHirelingTalk(ServerLink& link) {
         speech = HIRELING_IS_HIRED;
     else if (canHire)
         speech = HIRELING_OFFER;
-    link.Send(MSG_SPEECH, ServerCoded(speech).c_str());
+    link.Send(MSG_SPEECH, ServerEncoded(speech).c_str());
     link.Send(MSG_SPEAKER, SERVER_HIRELING);
     if (canHire)
-        link.Send(MSG_DIALOG_ANSWER, yes, ServerCoded(HIRELING_HIRE).c_str(), u32(HIRELING_HIRE), noSkill);
-    link.Send(MSG_DIALOG_ANSWER, no, ServerCoded(FAREWELL).c_str(), endsTalk, noSkill);
+        link.Send(MSG_DIALOG_ANSWER, yes, ServerEncoded(HIRELING_HIRE).c_str(), u32(HIRELING_HIRE), noSkill);
+    link.Send(MSG_DIALOG_ANSWER, no, ServerEncoded(FAREWELL).c_str(), endsTalk, noSkill);
 }
 
 // The party search. Two other players are looking for a party, and accept every request after a moment.
@@ -255,8 +255,8 @@ void SendGuild(ServerLink& link, const char16_t* player) {
     link.Send(MSG_OWN_GUILD, SERVER_GUILD, GUILD_KEY, GUILD_RANK_OFFICER);
     SendGuildMembers(link, player);
     link.Send(MSG_ALLIED_GUILD, SERVER_GUILD, GUILD_KEY, GUILD_ALLY_LEADING, FOUNDING_DAY);
-    link.Send(MSG_GUILD_HISTORY, FOUNDING_DAY, ServerCoded(FOUNDED).c_str());
-    link.Send(MSG_GUILD_HISTORY, FOUNDING_DAY + 12, ServerCoded(JOINED).c_str());
+    link.Send(MSG_GUILD_HISTORY, FOUNDING_DAY, ServerEncoded(FOUNDED).c_str());
+    link.Send(MSG_GUILD_HISTORY, FOUNDING_DAY + 12, ServerEncoded(JOINED).c_str());
     link.Send(MSG_GUILD_MESSAGE, u"We meet at the well when the lamps are lit.", GUILD_LEADER);
     link.Send(MSG_GUILD_DATA_END);
 }

@@ -21,7 +21,7 @@ public:
         const u32 elapsed = u32(std::lround(timer.seconds));
         const u32 remaining = timer.id > elapsed ? timer.id - elapsed : 0;
         const char16_t* text =
-            TextEncodeIdArgs(textWithSeconds, {{TextCoded1, m_text.c_str()}, {TextNum1, remaining}});
+            TextEncodeIdArgs(textWithSeconds, {{TextEncoded1, m_text.c_str()}, {TextNum1, remaining}});
         FrameSendMessage(frame, DLG_MSG_SET_TEXT, text);
         if (remaining)
             return FrameSetTimer(frame, remaining, 1);

@@ -83,7 +83,7 @@ constexpr TextRange RESULT_TEXTS[] = {
 constexpr u32 SERVICE_FAULTS[] = {3, 4, 10, 13, 15, 16, 19, 20, 24, 40, 42, 46, 48, 50, 56, 57, 72, 109, 127, 241};
 
 const char16_t* InsertText(u32 outerText, u32 innerText) {
-    return TextEncodeIdArgs(outerText, {{TextCoded1, TextEncodeId(innerText)}});
+    return TextEncodeIdArgs(outerText, {{TextEncoded1, TextEncodeId(innerText)}});
 }
 
 const char16_t* GetGenericText(u32 result) {
@@ -125,9 +125,9 @@ const char16_t* GetRegionText(u32 region, const HostAddress& address) {
     constexpr u32 blockedText = 1295, blockedAddressText = 1296, supportText = 17;
     const char16_t* name = TextEncodeId(UiApiGetRegionTextId(s32(region)));
     if (IsEmpty(address))
-        return TextEncodeIdArgs(blockedText, {{TextCoded1, name}, {TextCoded2, TextEncodeId(supportText)}});
-    return TextEncodeIdArgs(blockedAddressText, {{TextCoded1, name}, {TextCoded2, EncodeAddress(address)},
-                                                 {TextCoded3, TextEncodeId(supportText)}});
+        return TextEncodeIdArgs(blockedText, {{TextEncoded1, name}, {TextEncoded2, TextEncodeId(supportText)}});
+    return TextEncodeIdArgs(blockedAddressText, {{TextEncoded1, name}, {TextEncoded2, EncodeAddress(address)},
+                                                 {TextEncoded3, TextEncodeId(supportText)}});
 }
 
 // The reasons why an account can be suspended.
@@ -151,7 +151,7 @@ const char16_t* GetTemporarySuspensionText(u32 reason, u32 hours) {
     const u32 text = FindText(TEMPORARY_SUSPENSION_TEXTS, reason);
     const TextArg hoursArg = {TextNum1, hours};
     if (reason == reasonWithDetails)
-        return TextEncodeIdArgs(text, {{TextCoded1, TextEncodeId(detailsText)}, hoursArg});
+        return TextEncodeIdArgs(text, {{TextEncoded1, TextEncodeId(detailsText)}, hoursArg});
     return TextEncodeIdArgs(text ? text : defaultText, {hoursArg});
 }
 
@@ -193,12 +193,12 @@ const char16_t* AddServerAddresses(const char16_t* text, u32 result, const HostA
     const bool isSameServer = hasServer && std::memcmp(server, &gameServer, sizeof gameServer) == 0;
     const bool hasGameServer = !IsEmpty(gameServer) && !isSameServer;
     if (hasServer && hasGameServer)
-        return TextEncodeIdArgs(TEXT_WITH_TWO_ADDRESSES, {{TextCoded1, text}, {TextCoded2, EncodeAddress(*server)},
-                                                          {TextCoded3, EncodeAddress(gameServer)}});
+        return TextEncodeIdArgs(TEXT_WITH_TWO_ADDRESSES, {{TextEncoded1, text}, {TextEncoded2, EncodeAddress(*server)},
+                                                          {TextEncoded3, EncodeAddress(gameServer)}});
     if (hasServer)
-        return TextEncodeIdArgs(TEXT_WITH_ADDRESS, {{TextCoded1, text}, {TextCoded2, EncodeAddress(*server)}});
+        return TextEncodeIdArgs(TEXT_WITH_ADDRESS, {{TextEncoded1, text}, {TextEncoded2, EncodeAddress(*server)}});
     if (hasGameServer)
-        return TextEncodeIdArgs(TEXT_WITH_ADDRESS, {{TextCoded1, text}, {TextCoded2, EncodeAddress(gameServer)}});
+        return TextEncodeIdArgs(TEXT_WITH_ADDRESS, {{TextEncoded1, text}, {TextEncoded2, EncodeAddress(gameServer)}});
     return text;
 }
 
@@ -298,7 +298,7 @@ void ShowPage(HFrame parent, u32 childId, const char16_t* text, u32 code) {
     }
     const std::u16string codeText = StrFormatW(u"%03u", code);
     const char16_t* textWithCode =
-        TextEncodeIdArgs(TEXT_WITH_CODE, {{TextCoded1, text}, {TextStr2, codeText.c_str()}});
+        TextEncodeIdArgs(TEXT_WITH_CODE, {{TextEncoded1, text}, {TextStr2, codeText.c_str()}});
     const u32 alignment = code == RESULT_LONG_TEXT ? u32(PAGE_ALIGN_LEFT) : 0;
     FrameCreate(parent, PAGE_STYLE | alignment, childId, PageProc, textWithCode);
 }

@@ -619,7 +619,7 @@ private:
         const std::u16string name = LangGetName(language);
         UiLanguageResetDefaults();
         if (reason == UiLanguageReason::NotHere)
-            UiMessageBoxCreate(frame, CHILD_ERROR, TextEncodeIdArgs(notHereText, {{TextCoded1, name.c_str()}}));
+            UiMessageBoxCreate(frame, CHILD_ERROR, TextEncodeIdArgs(notHereText, {{TextEncoded1, name.c_str()}}));
     }
 
     // Travelling

@@ -120,16 +120,16 @@ HFrame CUiPage::AddButton(u32 id, u32 text, u32 style, const char16_t* name) {
     return FrameCreate(frame, SIZES | CTL_BTN_BACKGROUND | style, id, UiCtlBtnProc, TextEncodeId(text), name);
 }
 
-HFrame CUiPage::AddText(u32 id, const char16_t* codedOrNull, u32 style, const char16_t* name) {
-    return FrameCreate(frame, SIZES | style, id, CtlTextProc, codedOrNull, name);
+HFrame CUiPage::AddText(u32 id, const char16_t* encodedOrNull, u32 style, const char16_t* name) {
+    return FrameCreate(frame, SIZES | style, id, CtlTextProc, encodedOrNull, name);
 }
 
-HFrame CUiPage::AddLine(u32 id, const char16_t* codedOrNull, u32 style, const char16_t* name) {
-    return Add(id, CtlTextProc, CTL_TEXT_SINGLE_LINE | CTL_TEXT_MIDDLE | style, codedOrNull, name);
+HFrame CUiPage::AddLine(u32 id, const char16_t* encodedOrNull, u32 style, const char16_t* name) {
+    return Add(id, CtlTextProc, CTL_TEXT_SINGLE_LINE | CTL_TEXT_MIDDLE | style, encodedOrNull, name);
 }
 
-HFrame CUiPage::AddMarkup(u32 id, const char16_t* codedOrNull, u32 style, const char16_t* name) {
-    return Add(id, CtlTextMlProc, style, codedOrNull, name);
+HFrame CUiPage::AddMarkup(u32 id, const char16_t* encodedOrNull, u32 style, const char16_t* name) {
+    return Add(id, CtlTextMlProc, style, encodedOrNull, name);
 }
 
 HFrame CUiPage::AddEdit(u32 id, u32 capacity, u32 style, const char16_t* name) {

@@ -78,9 +78,9 @@ protected:
 
     HFrame Add(u32 id, FrameProc procedure, u32 style = 0, FrameArg param = {}, const char16_t* name = nullptr);
     HFrame AddButton(u32 id, u32 text, u32 style = 0, const char16_t* name = nullptr);
-    HFrame AddText(u32 id, const char16_t* codedOrNull, u32 style = 0, const char16_t* name = nullptr);
-    HFrame AddLine(u32 id, const char16_t* codedOrNull, u32 style = 0, const char16_t* name = nullptr);
-    HFrame AddMarkup(u32 id, const char16_t* codedOrNull, u32 style = 0, const char16_t* name = nullptr);
+    HFrame AddText(u32 id, const char16_t* encodedOrNull, u32 style = 0, const char16_t* name = nullptr);
+    HFrame AddLine(u32 id, const char16_t* encodedOrNull, u32 style = 0, const char16_t* name = nullptr);
+    HFrame AddMarkup(u32 id, const char16_t* encodedOrNull, u32 style = 0, const char16_t* name = nullptr);
     HFrame AddEdit(u32 id, u32 capacity, u32 style = 0, const char16_t* name = nullptr);
     HFrame AddIcon(u32 id, const UiSheetCell& cell, u32 style = 0);
     HFrame AddList(u32 id, FrameProc list, u32 listStyle = 0, const char16_t* name = nullptr);    // in a bordered view

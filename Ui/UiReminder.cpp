@@ -106,7 +106,7 @@ private:
             return;
         context.lastNotice = currentTime;
         CommCliPostText(CHAT_SERVICE, TextEncodeIdArgs(minutes > breakMinutes ? takeBreakText : playTimeText,
-                                                       {{TextCoded1, ConstTimeFormatDurationUnit(minutes * 60)}}));
+                                                       {{TextEncoded1, ConstTimeFormatDurationUnit(minutes * 60)}}));
     }
 
     bool m_isOfferAsked = false;

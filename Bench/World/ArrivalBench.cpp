@@ -216,8 +216,8 @@ void OpenQuestLog(benchmark::State& state) {
     player.EnterWorld(SERVER_TOWN);
     player.RunOnServer([&](ServerLink& link) {
         for (u32 i = 0; i < questCount; ++i)
-            link.Send(MSG_QUEST, firstQuest + i, 0.0f, 0.0f, 0, SERVER_MEADOW, 0, ServerCoded(name + i % 20).c_str(),
-                      ServerCoded(name + i).c_str(), ServerCoded(name).c_str(), SERVER_MEADOW);
+            link.Send(MSG_QUEST, firstQuest + i, 0.0f, 0.0f, 0, SERVER_MEADOW, 0, ServerEncoded(name + i % 20).c_str(),
+                      ServerEncoded(name + i).c_str(), ServerEncoded(name).c_str(), SERVER_MEADOW);
     });
     WaitForLoading(player);
     FrameTimer timer(player);

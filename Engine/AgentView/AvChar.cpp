@@ -324,7 +324,7 @@ const char16_t* CChar::Name() const {
     constexpr u32 textCorpse = 2027, textTag = 2067, textOwnTag = 2068, textAlliedTag = 32577;
     const char16_t* name = CharCliGetAgentName(agent);
     if (!player)
-        return m_isDead ? TextEncodeIdArgs(textCorpse, {{TextCoded1, name}}) : name;
+        return m_isDead ? TextEncodeIdArgs(textCorpse, {{TextEncoded1, name}}) : name;
     // The server can send another name for the player's character, which is then shown without a tag.
     const bool hasSeparateName = m_isOwn && CharCliGetOwnName();
     const char16_t* tag = shown.guild && !hasSeparateName ? GuCliGetGuildTag(shown.guild) : nullptr;
@@ -335,7 +335,7 @@ const char16_t* CChar::Name() const {
         text = textOwnTag;
     else if (MapIsOutpost() && GuCliGetAllianceKind(shown.guild) > GUILD_ALLY_INVITED)
         text = textAlliedTag;
-    return TextEncodeIdArgs(text, {{TextCoded1, name}, {TextStr2, tag}});
+    return TextEncodeIdArgs(text, {{TextEncoded1, name}, {TextStr2, tag}});
 }
 
 CAgent::Label CChar::GetLabel(bool withDescription) {

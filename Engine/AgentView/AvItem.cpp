@@ -216,7 +216,7 @@ CAgent::Label CItem::GetLabel(bool withDescription) {
         return label;
     label.description = ItCliGetItemName(item, ITEM_NAME_ALL);    // not the name, but the text below it
     if (AgentViewGetKind(m_owner) == AV_KIND_CHARACTER) {
-        const char16_t* owner = TextEncodeIdArgs(textReserved, {{TextCoded1, CharCliGetAgentName(m_owner)}});
+        const char16_t* owner = TextEncodeIdArgs(textReserved, {{TextEncoded1, CharCliGetAgentName(m_owner)}});
         label.description = label.description ? TextConcat(TextAppendId(label.description, lineFeed), owner) : owner;
     }
     return label;

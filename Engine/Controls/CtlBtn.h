@@ -32,7 +32,9 @@ enum : u32 {
     CTL_BTN_NOTIFY_CHECKED = 7, CTL_BTN_NOTIFY_UNCHECKED = 8,
 };
 
-inline void CtlBtnSetText(HFrame button, const char16_t* coded) { FrameSendMessage(button, CTL_BTN_SET_TEXT, coded); }
+inline void CtlBtnSetText(HFrame button, const char16_t* encoded) {
+    FrameSendMessage(button, CTL_BTN_SET_TEXT, encoded);
+}
 
 // Text that can be clicked. Takes an encoded string. It has the same alignment styles as CtlTextProc.
 intptr_t CtlTextBtnProc(const FrameMsg& msg, FrameArg a, FrameArg b);
@@ -46,6 +48,6 @@ enum : u32 {
 };
 enum : u32 { CTL_TEXT_BTN_NOTIFY_CLICK = 6, CTL_TEXT_BTN_NOTIFY_DECODED = 8 };
 
-inline void CtlTextBtnSetText(HFrame button, const char16_t* coded) {
-    FrameSendMessage(button, CTL_TEXT_BTN_SET_TEXT, coded);
+inline void CtlTextBtnSetText(HFrame button, const char16_t* encoded) {
+    FrameSendMessage(button, CTL_TEXT_BTN_SET_TEXT, encoded);
 }

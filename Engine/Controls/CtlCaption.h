@@ -11,7 +11,7 @@ public:
     // distinguishes them from the strings of the frame's other procedures.
     explicit CtlCaption(u32 number = 0) : m_key(0x43746C00 + number) {}
 
-    void Set(HFrame frame, const char16_t* codedOrNull);
+    void Set(HFrame frame, const char16_t* encodedOrNull);
     void SetLiteral(const char16_t* text);
     void Refresh(HFrame frame);                         // decodes the text again
 
@@ -19,10 +19,10 @@ public:
     bool OnMessage(const FrameMsg& msg, FrameArg a);
 
     const std::u16string& Text() const { return m_text; }       // empty until the encoded string is decoded
-    const std::u16string& Coded() const { return m_coded; }
+    const std::u16string& Encoded() const { return m_encoded; }
 
 private:
     uintptr_t      m_key;
-    std::u16string m_coded;
+    std::u16string m_encoded;
     std::u16string m_text;
 };

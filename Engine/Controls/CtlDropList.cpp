@@ -196,7 +196,7 @@ private:
             const CtlListEntry entry{.flags = item.isDisabled ? u32(CTL_LIST_ENTRY_DISABLED) : 0,
                                      .value = item.id,
                                      .position = -1,
-                                     .text = item.text.Coded().c_str()};
+                                     .text = item.text.Encoded().c_str()};
             FrameSendMessage(m_popup, CTL_LIST_ADD, &entry);
         }
         if (m_selected >= 0)

@@ -22,7 +22,7 @@ enum : u32 {
 };
 enum : u32 { CTL_TEXT_NOTIFY_DECODED = 6 };     // the encoded string is now displayed
 
-inline void CtlTextSetText(HFrame text, const char16_t* coded) { FrameSendMessage(text, CTL_TEXT_SET, coded); }
+inline void CtlTextSetText(HFrame text, const char16_t* encoded) { FrameSendMessage(text, CTL_TEXT_SET, encoded); }
 inline void CtlTextSetLiteral(HFrame text, const char16_t* string) {
     FrameSendMessage(text, CTL_TEXT_SET_LITERAL, string);
 }

@@ -130,7 +130,7 @@ public:
             CtlAnswerText(a.Ref<CtlTextMlLinkText>().text, GetLinkText(a.Ref<CtlTextMlLinkText>().id));
             return 0;
         case CTL_TEXT_ML_GET: CtlAnswerText(a, GetPlainText()); return 0;
-        case CTL_TEXT_ML_GET_CODED: return CtlAnswer(b, reinterpret_cast<intptr_t>(m_caption.Coded().c_str()));
+        case CTL_TEXT_ML_GET_ENCODED: return CtlAnswer(b, reinterpret_cast<intptr_t>(m_caption.Encoded().c_str()));
         case CTL_TEXT_ML_SET_LINK_COLOR: m_linkColor = a.Ref<GrColor>(); UpdateLayout(); return 0;
         case CTL_TEXT_ML_SET_LINK_EFFECTS: m_linkEffects = a.U32(); UpdateLayout(); return 0;
         case CTL_TEXT_ML_SET_HOVER_COLOR: m_hoverColor = a.Ref<GrColor>(); UpdateLayout(); return 0;

@@ -41,7 +41,7 @@ enum : u32 {
     CTL_TEXT_ML_REFRESH = 64,                   // decodes the text again
     CTL_TEXT_ML_GET_LINK_TEXT = 65,             // a: CtlTextMlLinkText
     CTL_TEXT_ML_GET = 66,                       // a: TArray<char16_t>, receives the text without markup
-    CTL_TEXT_ML_GET_CODED = 67,                 // returns the encoded string
+    CTL_TEXT_ML_GET_ENCODED = 67,               // returns the encoded string
     CTL_TEXT_ML_SET_LINK_COLOR = 68,            // a: GrColor
     CTL_TEXT_ML_SET_LINK_EFFECTS = 69,          // a: font effects
     CTL_TEXT_ML_SET_HOVER_COLOR = 70,           // a: GrColor, of the link under the mouse
@@ -56,6 +56,6 @@ enum : u32 {
     CTL_TEXT_ML_NOTIFY_REWRITE = 8,             // a: TArray<char16_t>, the text with markup, which can be modified
     CTL_TEXT_ML_NOTIFY_SHOWN = 9,               // the decoded text is displayed now
 };
-inline void CtlTextMlSetText(HFrame text, const char16_t* coded) { FrameSendMessage(text, CTL_TEXT_ML_SET, coded); }
+inline void CtlTextMlSetText(HFrame text, const char16_t* encoded) { FrameSendMessage(text, CTL_TEXT_ML_SET, encoded); }
 inline void CtlTextMlGetLiteral(HFrame text, TArray<char16_t>& out) { FrameSendMessage(text, CTL_TEXT_ML_GET, &out); }
 void CtlTextMlGetLinkText(HFrame text, u32 id, TArray<char16_t>& linkText);

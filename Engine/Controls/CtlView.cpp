@@ -117,12 +117,12 @@ private:
 
     void UpdateLayout() { CtlUpdateLayout(m_frame); }
 
-    // Returns true if the content is a text control and `coded` differs from its current text.
-    bool IsNewText(const char16_t* coded) const {
+    // Returns true if the content is a text control and `encoded` differs from its current text.
+    bool IsNewText(const char16_t* encoded) const {
         if (!FrameHasProc(m_content, CtlTextMlProc))
             return false;
-        const auto* shown = reinterpret_cast<const char16_t*>(FrameSendMessage(m_content, CTL_TEXT_ML_GET_CODED));
-        return std::u16string_view(shown ? shown : u"") != (coded ? coded : u"");
+        const auto* shown = reinterpret_cast<const char16_t*>(FrameSendMessage(m_content, CTL_TEXT_ML_GET_ENCODED));
+        return std::u16string_view(shown ? shown : u"") != (encoded ? encoded : u"");
     }
 
     HFrame CreateContent(const CtlContent& content) {

@@ -36,8 +36,8 @@ public:
     intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
         switch (msg.message) {
         case FRAME_MSG_CREATE: {
-            const auto* coded = a.Ref<FrameArg>().Ptr<char16_t>();
-            m_text = coded ? coded : u"";
+            const auto* encoded = a.Ref<FrameArg>().Ptr<char16_t>();
+            m_text = encoded ? encoded : u"";
             break;
         }
         case FRAME_MSG_CREATED:
@@ -138,8 +138,8 @@ private:
                            GetProcs().button);
     }
 
-    void SetLabel(u32 child, FrameArg coded) {
-        FrameSendMessage(GetOrCreateButton(child), CTL_BTN_SET_TEXT, coded);
+    void SetLabel(u32 child, FrameArg encoded) {
+        FrameSendMessage(GetOrCreateButton(child), CTL_BTN_SET_TEXT, encoded);
     }
 
     void UpdateLayout() {

@@ -121,14 +121,14 @@ struct FrameTipBlock {
 };
 
 // A title or hotkey label: the encoded string and, once it is decoded, the displayed one.
-struct FrameCodedText {
+struct FrameLabelText {
     HFrame frame = 0;
-    std::u16string coded;
+    std::u16string encoded;
     std::u16string decoded;
 };
 struct FrameTitles {
-    FrameCodedText title;
-    FrameCodedText hotkey;
+    FrameLabelText title;
+    FrameLabelText hotkey;
 };
 
 // The models of a frame's ten layers in one array, so that drawing accesses little memory.

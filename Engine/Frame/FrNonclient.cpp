@@ -140,32 +140,32 @@ void NotifyEnd(u32 flag, u32 message) {
 // Called when a frame's text has been decoded, which can take a while. The request is cancelled if the text changes or
 // the frame is destroyed.
 void OnTextDecoded(void* parameter, const char16_t* text) {
-    auto* coded = static_cast<FrameCodedText*>(parameter);
-    coded->decoded = text;
-    if (CFrame* frame = FrFind(coded->frame))
+    auto* label = static_cast<FrameLabelText*>(parameter);
+    label->decoded = text;
+    if (CFrame* frame = FrFind(label->frame))
         FrContentInvalidate(*frame, ~0u);
 }
 
-void SetCodedText(HFrame id, FrameCodedText FrameTitles::*textMember, const char16_t* text) {
+void SetLabelText(HFrame id, FrameLabelText FrameTitles::*textMember, const char16_t* text) {
     ASSERT(text);
     CFrame& frame = FrGet(id);
     if (!frame.titles)
         frame.titles = std::make_unique<FrameTitles>();
-    FrameCodedText& coded = (*frame.titles).*textMember;
-    TextCancelDecode(OnTextDecoded, &coded);
-    coded.frame = id;
-    coded.coded = text;
-    coded.decoded.clear();
-    TextDecodeAsync(coded.coded.c_str(), OnTextDecoded, &coded);
+    FrameLabelText& label = (*frame.titles).*textMember;
+    TextCancelDecode(OnTextDecoded, &label);
+    label.frame = id;
+    label.encoded = text;
+    label.decoded.clear();
+    TextDecodeAsync(label.encoded.c_str(), OnTextDecoded, &label);
 }
 
 // Decodes the titles of a frame and its descendants again, in the current language.
 void DecodeTitles(CFrame& frame) {
     for (const auto textMember : {&FrameTitles::title, &FrameTitles::hotkey}) {
-        // A copy, because SetCodedText replaces the original.
-        const std::u16string coded = frame.titles ? ((*frame.titles).*textMember).coded : u"";
-        if (!coded.empty())
-            SetCodedText(frame.id, textMember, coded.c_str());
+        // A copy, because SetLabelText replaces the original.
+        const std::u16string encoded = frame.titles ? ((*frame.titles).*textMember).encoded : u"";
+        if (!encoded.empty())
+            SetLabelText(frame.id, textMember, encoded.c_str());
     }
     for (CFrame& child : frame.children)
         DecodeTitles(child);
@@ -265,8 +265,8 @@ void FrNonclientOnMouseUp(const EvtMouse& event, s32 hit) {
 
 void FrDecodeAllTitles() { DecodeTitles(FrRoot()); }
 
-void FrameSetTitle(HFrame frame, const char16_t* coded) { SetCodedText(frame, &FrameTitles::title, coded); }
-void FrameSetHotkeyText(HFrame frame, const char16_t* coded) { SetCodedText(frame, &FrameTitles::hotkey, coded); }
+void FrameSetTitle(HFrame frame, const char16_t* encoded) { SetLabelText(frame, &FrameTitles::title, encoded); }
+void FrameSetHotkeyText(HFrame frame, const char16_t* encoded) { SetLabelText(frame, &FrameTitles::hotkey, encoded); }
 
 const char16_t* FrameGetTitle(HFrame id) {
     const CFrame& frame = FrGet(id);

@@ -316,12 +316,12 @@ void FrameAddTextRecord(HFrame frame, const char16_t* text, u32 count, const Fra
     FrameAddText(frame, {text, count, rect, flags, FrameOwnStyle, effects, 0, out, models}, FrameTextLayer);
 }
 
-void FrameTextSetKeyed(HFrame frame, const char16_t* coded, uintptr_t key) {
-    ASSERT(coded);
+void FrameTextSetKeyed(HFrame frame, const char16_t* encoded, uintptr_t key) {
+    ASSERT(encoded);
     FrGet(frame);
     auto& pending = GetPendingTexts()[{frame, key}];
     if (pending)
         TextCancelDecode(OnTextDecoded, pending.get());
     pending = std::make_unique<PendingText>(PendingText{frame, key});
-    TextDecodeAsync(coded, OnTextDecoded, pending.get());
+    TextDecodeAsync(encoded, OnTextDecoded, pending.get());
 }

@@ -68,4 +68,4 @@ void FrameAddText(HFrame frame, const FrameTextParams& params, u32 layer);
 void FrameAddTextRecord(HFrame frame, const char16_t* text, u32 count, const FrameRect& rect, u32 flags, u32 effects,
                         FrameTextOut* out = nullptr, std::vector<HGrModel>* models = nullptr);
 // The frame gets the decoded text in FRAME_MSG_TEXT with the key, possibly before this returns.
-void FrameTextSetKeyed(HFrame frame, const char16_t* coded, uintptr_t key);
+void FrameTextSetKeyed(HFrame frame, const char16_t* encoded, uintptr_t key);

@@ -383,8 +383,8 @@ void FrameUpdateSize(HFrame frame);                         // after a change th
 void FrameInvalidateLayout(HFrame frame);
 
 // Titles, as encoded strings
-void FrameSetTitle(HFrame frame, const char16_t* coded);
-void FrameSetHotkeyText(HFrame frame, const char16_t* coded);
+void FrameSetTitle(HFrame frame, const char16_t* encoded);
+void FrameSetHotkeyText(HFrame frame, const char16_t* encoded);
 const char16_t* FrameGetTitle(HFrame frame);                // decoded; empty until then
 const char16_t* FrameGetHotkeyText(HFrame frame);
 

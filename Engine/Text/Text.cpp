@@ -59,8 +59,8 @@ void TextTrimTempBuffers() {
 }
 
 // The nesting depth is limited because the string may come from a server.
-static bool IsWellFormed(const char16_t* coded, u32 maxDepth) {
-    TextReader reader(coded);
+static bool IsWellFormed(const char16_t* encoded, u32 maxDepth) {
+    TextReader reader(encoded);
     for (;;) {
         const TextReader::Part part = reader.Next();
         if (part == TextReader::End)
@@ -70,19 +70,19 @@ static bool IsWellFormed(const char16_t* coded, u32 maxDepth) {
     }
 }
 
-bool TextIsValidCoded(const char16_t* coded) {
+bool TextIsValidCoded(const char16_t* encoded) {
     constexpr u32 maxDepth = 64;
-    return (*coded & ~WORD_BIT_MORE) >= WORD_VALUE_BASE && IsWellFormed(coded, maxDepth);
+    return (*encoded & ~WORD_BIT_MORE) >= WORD_VALUE_BASE && IsWellFormed(encoded, maxDepth);
 }
 
-const char16_t* TextCheckCoded(const char16_t* coded) {
+const char16_t* TextCheckEncoded(const char16_t* encoded) {
     static constexpr char16_t unknown[] = {WORD_VALUE_BASE + TextIdUnknown, TERM_FINAL};
-    ASSERT(coded);
-    if (*coded == TERM_FINAL || TextIsValidCoded(coded))
-        return coded;
+    ASSERT(encoded);
+    if (*encoded == TERM_FINAL || TextIsValidCoded(encoded))
+        return encoded;
     constexpr size_t maxLoggedWords = 32;
-    const std::u16string_view words = coded;
-    LogPrintfOnce(LOG_ERROR, __FILE_NAME__, __LINE__, "Text: Malformed coded string of %u words: %s", words.size(),
+    const std::u16string_view words = encoded;
+    LogPrintfOnce(LOG_ERROR, __FILE_NAME__, __LINE__, "Text: Malformed encoded string of %u words: %s", words.size(),
                   TextFormatWords(words.substr(0, maxLoggedWords)).c_str());
     return unknown;
 }
@@ -110,7 +110,7 @@ static void AddCharacters(TArray<char16_t>& result, const char16_t* text) {
 }
 
 static bool IsPlainText(u32 kind) { return kind >= TextStr1 && kind <= TextStr3; }
-static bool IsText(u32 kind) { return IsPlainText(kind) || (kind >= TextCoded1 && kind <= TextCoded3); }
+static bool IsText(u32 kind) { return IsPlainText(kind) || (kind >= TextEncoded1 && kind <= TextEncoded3); }
 
 static void AddArgs(TArray<char16_t>& result, TextArgs args) {
     for (const TextArg& arg : args) {
@@ -123,7 +123,7 @@ static void AddArgs(TArray<char16_t>& result, TextArgs args) {
         if (IsPlainText(arg.kind))
             AddCharacters(result, arg.text);
         else
-            AddWords(result, TextCheckCoded(arg.text));
+            AddWords(result, TextCheckEncoded(arg.text));
         result.Add(TERM_NESTED);
     }
 }
@@ -132,7 +132,7 @@ static void AddArgs(TArray<char16_t>& result, TextArgs args) {
 static void BeginItem(TArray<char16_t>& result) {
     ASSERT(result.IsEmpty() || result.Last() == TERM_FINAL);
     if (result.Count() > 1)
-        result.Last() = CONCAT_CODED;
+        result.Last() = CONCAT_ENCODED;
     else
         result.Clear();
 }
@@ -159,8 +159,8 @@ const char16_t* TextAppendIdToArgs(TArray<char16_t>& result, u32 id, TextArgs ar
     return Terminate(result);
 }
 
-const char16_t* TextAppendCodedTo(TArray<char16_t>& result, const char16_t* coded) {
-    const std::u16string_view words = TextCheckCoded(coded);
+const char16_t* TextAppendCodedTo(TArray<char16_t>& result, const char16_t* encoded) {
+    const std::u16string_view words = TextCheckEncoded(encoded);
     if (words.empty() && !result.IsEmpty())
         return result.Data();
     BeginItem(result);
@@ -178,9 +178,9 @@ const char16_t* TextEncodeIdToArgs(TArray<char16_t>& result, u32 id, TextArgs ar
 const char16_t* TextEncodeId(u32 id) { return TextAppendIdToArgs(GetTempBuffer(), id, {}); }
 const char16_t* TextEncodeIdArgs(u32 id, TextArgs args) { return TextAppendIdToArgs(GetTempBuffer(), id, args); }
 
-const char16_t* TextEncodeCodedArgs(const char16_t* coded, TextArgs args) {
+const char16_t* TextEncodeCodedArgs(const char16_t* encoded, TextArgs args) {
     TArray<char16_t>& result = GetTempBuffer();
-    TextReader reader(TextCheckCoded(coded));
+    TextReader reader(TextCheckEncoded(encoded));
     if (reader.Next() != TextReader::Text)
         return TextAppendIdToArgs(result, TextIdUnknown, args);
     AddWords(result, reader.Words());
@@ -188,10 +188,10 @@ const char16_t* TextEncodeCodedArgs(const char16_t* coded, TextArgs args) {
     return Terminate(result);
 }
 
-const char16_t* TextAppendId(const char16_t* coded, u32 id) { return TextAppendIdArgs(coded, id, {}); }
-const char16_t* TextAppendIdArgs(const char16_t* coded, u32 id, TextArgs args) {
+const char16_t* TextAppendId(const char16_t* encoded, u32 id) { return TextAppendIdArgs(encoded, id, {}); }
+const char16_t* TextAppendIdArgs(const char16_t* encoded, u32 id, TextArgs args) {
     TArray<char16_t>& result = GetTempBuffer();
-    TextAppendCodedTo(result, coded);
+    TextAppendCodedTo(result, encoded);
     return TextAppendIdToArgs(result, id, args);
 }
 
@@ -201,10 +201,10 @@ const char16_t* TextConcat(const char16_t* first, const char16_t* second) {
     return TextAppendCodedTo(result, second);
 }
 
-const char16_t* TextMapArgs(const char16_t* coded, TextNumber first, TextNumber last, TextMapProc map) {
-    ASSERT(first <= last && last - first <= TextCoded3 - TextCoded1);
+const char16_t* TextMapArgs(const char16_t* encoded, TextNumber first, TextNumber last, TextMapProc map) {
+    ASSERT(first <= last && last - first <= TextEncoded3 - TextEncoded1);
     TArray<char16_t>& result = GetTempBuffer();
-    TextReader reader(TextCheckCoded(coded));
+    TextReader reader(TextCheckEncoded(encoded));
     for (TextReader::Part part = reader.Next(); part != TextReader::End; part = reader.Next()) {
         const bool isReplaced = part == TextReader::Number && reader.kind >= first && reader.kind <= last;
         if (!isReplaced) {
@@ -213,12 +213,12 @@ const char16_t* TextMapArgs(const char16_t* coded, TextNumber first, TextNumber 
         }
         const u32 index = reader.kind - first;
         const char16_t* mapped = map(reader.number);
-        const u32 newKind = mapped ? TextCoded1 + index : TextStr1 + index;     // if it is null, insert empty text
+        const u32 newKind = mapped ? TextEncoded1 + index : TextStr1 + index;   // if it is null, insert empty text
         result.Add(char16_t(WORD_VALUE_BASE + newKind));
         if (mapped)
             AddWords(result, mapped);
         result.Add(TERM_NESTED);
     }
     result.Add(TERM_FINAL);
-    return TextCheckCoded(result.Data());
+    return TextCheckEncoded(result.Data());
 }

@@ -18,12 +18,12 @@
 enum TextNumber : u32 { TextNum1 = 1, TextNum2, TextNum3, TextNum4, TextNum5, TextNum6,
                         TextPlayer1 = 13, TextPlayer2, TextPlayer3 };     // player numbers, for TextMapArgs
 enum TextLiteral : u32 { TextStr1 = 7, TextStr2, TextStr3 };
-enum TextNested : u32 { TextCoded1 = 10, TextCoded2, TextCoded3 };
+enum TextNested : u32 { TextEncoded1 = 10, TextEncoded2, TextEncoded3 };
 
 struct TextArg {
     TextArg(TextNumber kind, u32 number) : kind(kind), number(number) {}
     TextArg(TextLiteral kind, const char16_t* text) : kind(kind), text(text) {}
-    TextArg(TextNested kind, const char16_t* coded) : kind(kind), text(coded) {}
+    TextArg(TextNested kind, const char16_t* encoded) : kind(kind), text(encoded) {}
 
     u32             kind;
     u32             number = 0;
@@ -40,16 +40,16 @@ enum : u32 {
 
 // Create encoded strings, for example:
 //
-//     TextEncodeIdArgs(1643, {{TextStr1, name}, {TextCoded2, message}})
+//     TextEncodeIdArgs(1643, {{TextStr1, name}, {TextEncoded2, message}})
 const char16_t* TextEncodeId(u32 id);
 const char16_t* TextEncodeIdArgs(u32 id, TextArgs args);
 inline const char16_t* TextEncodePlain(const char16_t* text) {
     return TextEncodeIdArgs(TextIdPlain, {{TextStr1, text}});
 }
 inline const char16_t* TextEncodeNumber(u32 number) { return TextEncodeIdArgs(TextIdNumber, {{TextNum1, number}}); }
-const char16_t* TextEncodeCodedArgs(const char16_t* coded, TextArgs args);      // replaces the values of the first one
-const char16_t* TextAppendId(const char16_t* coded, u32 id);
-const char16_t* TextAppendIdArgs(const char16_t* coded, u32 id, TextArgs args);
+const char16_t* TextEncodeCodedArgs(const char16_t* encoded, TextArgs args);    // replaces the values of the first one
+const char16_t* TextAppendId(const char16_t* encoded, u32 id);
+const char16_t* TextAppendIdArgs(const char16_t* encoded, u32 id, TextArgs args);
 const char16_t* TextConcat(const char16_t* first, const char16_t* second);
 
 // Write the result to the caller's array. The TextEncode functions replace its contents, the TextAppend functions
@@ -58,19 +58,19 @@ const char16_t* TextEncodeIdTo(TArray<char16_t>& result, u32 id);
 const char16_t* TextEncodeIdToArgs(TArray<char16_t>& result, u32 id, TextArgs args);
 const char16_t* TextAppendIdTo(TArray<char16_t>& result, u32 id);
 const char16_t* TextAppendIdToArgs(TArray<char16_t>& result, u32 id, TextArgs args);
-const char16_t* TextAppendCodedTo(TArray<char16_t>& result, const char16_t* coded);
+const char16_t* TextAppendCodedTo(TArray<char16_t>& result, const char16_t* encoded);
 
 // Replaces the numbers of the kinds `first` to `last` with encoded strings: `map` returns the string for a number, or
-// null for an empty string. `first` becomes TextCoded1, the next kind TextCoded2, and so on.
+// null for an empty string. `first` becomes TextEncoded1, the next kind TextEncoded2, and so on.
 using TextMapProc = const char16_t* (*)(u32 number);
-const char16_t* TextMapArgs(const char16_t* coded, TextNumber first, TextNumber last, TextMapProc map);
+const char16_t* TextMapArgs(const char16_t* encoded, TextNumber first, TextNumber last, TextMapProc map);
 
-bool TextIsValidCoded(const char16_t* coded);
+bool TextIsValidCoded(const char16_t* encoded);
 
 // Decodes an encoded string. The callback gets the text once, possibly before TextDecodeAsync returns, unless the
 // request is cancelled. The text may contain markup in angle brackets.
 using TextDecodeProc = void (*)(void* parameter, const char16_t* text);
-void TextDecodeAsync(const char16_t* coded, TextDecodeProc callback, void* parameter);
+void TextDecodeAsync(const char16_t* encoded, TextDecodeProc callback, void* parameter);
 void TextCancelDecode(TextDecodeProc callback, void* parameter);        // all requests with this callback and parameter
 
 enum : u32 {

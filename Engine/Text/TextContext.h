@@ -11,7 +11,7 @@ struct TextRequest {
     void*          parameter;
     u32            language;
     u32            gender;
-    std::u16string coded;
+    std::u16string encoded;
 };
 
 struct TextContext {
@@ -36,4 +36,4 @@ struct TextContext {
 };
 
 // Returns the string itself if it is valid. Otherwise, logs it and returns text 0.
-const char16_t* TextCheckCoded(const char16_t* coded);
+const char16_t* TextCheckEncoded(const char16_t* encoded);

@@ -13,9 +13,9 @@ public:
 
     // Returns false if the result is too long. The length can grow exponentially if strings are nested and each of them
     // inserts its value several times.
-    bool Run(const char16_t* coded) {
+    bool Run(const char16_t* encoded) {
         m_text.Clear();
-        TextReader reader(coded);
+        TextReader reader(encoded);
         for (;;) {
             const TextReader::Part part = reader.Next();
             if (part == TextReader::End)
@@ -52,8 +52,8 @@ private:
 
     // Plain text and encoded strings share the placeholders %str1% to %str3%, and therefore also the indices.
     static u32 GetValueIndex(u32 kind) {
-        const bool isCodedText = kind >= TextCoded1;
-        return isCodedText ? kind - TextCoded1 + TextStr1 : kind;
+        const bool isEncodedString = kind >= TextEncoded1;
+        return isEncodedString ? kind - TextEncoded1 + TextStr1 : kind;
     }
 
     // Reads the values of a string, and adds them to m_text. If several have the same name, the first one counts.
@@ -165,9 +165,9 @@ private:
 } // namespace
 
 // Checks all strings even if a file is missing, so that all missing files begin to load.
-static bool HasFiles(TextContext& context, const char16_t* coded, u32 language) {
+static bool HasFiles(TextContext& context, const char16_t* encoded, u32 language) {
     bool hasAll = true;
-    TextReader reader(coded);
+    TextReader reader(encoded);
     for (TextReader::Part part = reader.Next(); part != TextReader::End; part = reader.Next()) {
         if (part == TextReader::Text && !context.files.Find(language, reader.id))
             hasAll = false;
@@ -188,13 +188,13 @@ static bool IsDisplayable(char16_t c) {
 
 // Decodes a string whose files are loaded, and calls the callback. `text` borrows the memory of `context.display` and
 // returns it at the end. The callback may decode another string, which then gets memory of its own.
-static void Decode(TextContext& context, const TextRequest& request, const char16_t* coded) {
+static void Decode(TextContext& context, const TextRequest& request, const char16_t* encoded) {
     TArray<char16_t> text = std::move(context.display);
     text.Clear();
-    if (Resolver(context, request.language).Run(coded)) {
+    if (Resolver(context, request.language).Run(encoded)) {
         TextFixupRender(context.resolved.Data(), text, request.language, request.gender);
     } else {
-        LogPrintf(LOG_ERROR, "Text: A coded string becomes too long when its values are inserted");
+        LogPrintf(LOG_ERROR, "Text: An encoded string becomes too long when its values are inserted");
         text.Add(0);
     }
     // The last character is the terminator.
@@ -206,16 +206,16 @@ static void Decode(TextContext& context, const TextRequest& request, const char1
     context.display = std::move(text);
 }
 
-void TextDecodeAsync(const char16_t* coded, TextDecodeProc callback, void* parameter) {
+void TextDecodeAsync(const char16_t* encoded, TextDecodeProc callback, void* parameter) {
     ASSERT(callback);
     TextContext& context = TextContext::Get();
-    coded = TextCheckCoded(coded);
+    encoded = TextCheckEncoded(encoded);
     TextRequest request{callback, parameter, context.language, context.gender};
-    if (HasFiles(context, coded, request.language)) {
-        Decode(context, request, coded);
+    if (HasFiles(context, encoded, request.language)) {
+        Decode(context, request, encoded);
         return;
     }
-    request.coded = coded;
+    request.encoded = encoded;
     context.waiting.push_back(std::move(request));
     TextTick(0);                        // begins to load the files
 }
@@ -238,9 +238,9 @@ void TextTick(u32 elapsedMs) {
     while (!context.ready.empty()) {
         std::list<TextRequest> request;     // a list, so that the request is moved without being copied
         request.splice(request.end(), context.ready, context.ready.begin());
-        const char16_t* coded = request.front().coded.c_str();
-        if (HasFiles(context, coded, request.front().language))
-            Decode(context, request.front(), coded);
+        const char16_t* encoded = request.front().encoded.c_str();
+        if (HasFiles(context, encoded, request.front().language))
+            Decode(context, request.front(), encoded);
         else
             context.waiting.splice(context.waiting.end(), request);
     }

@@ -28,7 +28,7 @@ TextReader::Part TextReader::NextItem() {
     case CONCAT_LITERAL:
         ++m_position;
         return ReadCharacters() ? Literal : Malformed;
-    case CONCAT_CODED:                  // separates a string from the previous item
+    case CONCAT_ENCODED:                // separates a string from the previous item
         ++m_position;
         return ReadText();
     }
@@ -54,7 +54,7 @@ TextReader::Part TextReader::NextParameter() {
     kind = u32(*m_position++ - WORD_VALUE_BASE);
     if (kind >= TextStr1 && kind <= TextStr3)
         return ReadCharacters() ? String : Malformed;
-    if (kind >= TextCoded1 && kind <= TextCoded3) {
+    if (kind >= TextEncoded1 && kind <= TextEncoded3) {
         ++depth;
         m_isInText = false;
         return Nested;

@@ -20,7 +20,7 @@
 // otherwise be tags of the grammar rules.
 constexpr char16_t TERM_FINAL = 0;
 constexpr char16_t TERM_NESTED = 1;
-constexpr char16_t CONCAT_CODED = 2;
+constexpr char16_t CONCAT_ENCODED = 2;
 constexpr char16_t CONCAT_LITERAL = 3;
 constexpr char16_t STRING_CHAR_FIRST = 10;
 constexpr char16_t WORD_VALUE_BASE = 0x100;
@@ -33,7 +33,7 @@ class TextReader {
 public:
     enum Part { Malformed, End, EndNested, Literal, Text, EndText, Number, String, Nested };
 
-    explicit TextReader(const char16_t* coded) : m_position(coded) {}
+    explicit TextReader(const char16_t* encoded) : m_position(encoded) {}
     Part Next();
 
     std::u16string_view Words() const { return {m_partStart, m_position}; }    // all words of the last part

@@ -220,5 +220,5 @@ const char16_t* CharCliGetTitleTrackText(u32 track, bool isFemale, bool withRank
         return titleTrack.name;
     const char16_t* rank = CharCliFormatTitleValue(titleTrack.flags, titleTrack.rank);
     return TextAppendIdArgs(TextEncodeId(isFemale ? textFemale : textMale), textNameAndRank,
-                            {{TextCoded1, titleTrack.name}, {TextCoded2, rank}});
+                            {{TextEncoded1, titleTrack.name}, {TextEncoded2, rank}});
 }

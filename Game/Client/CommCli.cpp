@@ -129,11 +129,11 @@ void AddRecentName(std::deque<std::u16string>& names, const char16_t* name) {
 
 }  // namespace
 
-void CommCliPostText(u32 channel, const char16_t* coded) {
-    if (!coded || !*coded || !TextIsValidCoded(coded))
-        return LogPrintf(LOG_ERROR, "Invalid coded string posted to chat channel %u", channel);
+void CommCliPostText(u32 channel, const char16_t* encoded) {
+    if (!encoded || !*encoded || !TextIsValidCoded(encoded))
+        return LogPrintf(LOG_ERROR, "Invalid encoded string posted to chat channel %u", channel);
     NotifyWindows(UI_MSG_CHAT_LINE,
-                  ChatMsg{channel, TextMapArgs(coded, TextPlayer1, TextPlayer3, CharCliGetPlayerName)});
+                  ChatMsg{channel, TextMapArgs(encoded, TextPlayer1, TextPlayer3, CharCliGetPlayerName)});
 }
 
 void CommCliSendChat(const char16_t* line, u32 targetAgent) {
@@ -150,7 +150,7 @@ void CommCliSendChat(const char16_t* line, u32 targetAgent) {
 const char16_t* ChatFormatLine(u32 event, const ChatMsg& line) {
     enum : u32 { SAYS = 1643, OBSERVER_SAYS = 1644, NAME_WITH_TAG = 2067, ALLY_SAYS = 36304 };
     const auto formatLine = [&](u32 format, const char16_t* sender) {
-        return TextEncodeIdArgs(format, {{TextCoded1, sender ? sender : u""}, {TextCoded2, line.text}});
+        return TextEncodeIdArgs(format, {{TextEncoded1, sender ? sender : u""}, {TextEncoded2, line.text}});
     };
     switch (event) {
     case UI_MSG_CHAT_AGENT: return formatLine(SAYS, line.name);
@@ -158,7 +158,7 @@ const char16_t* ChatFormatLine(u32 event, const ChatMsg& line) {
         if (line.tag && *line.tag)
             return formatLine(SAYS, TextEncodeIdArgs(NAME_WITH_TAG, {{TextStr1, line.name}, {TextStr2, line.tag}}));
         // formatLine would need an encoded name.
-        return TextEncodeIdArgs(SAYS, {{TextStr1, line.name}, {TextCoded2, line.text}});
+        return TextEncodeIdArgs(SAYS, {{TextStr1, line.name}, {TextEncoded2, line.text}});
     case UI_MSG_CHAT_PLAYER: {
         u32 format = SAYS;
         if (line.channel == CHAT_TEAM && MsCliIsObserving())
@@ -184,12 +184,12 @@ void ChatLogClose() {
     ChatLogKeep(false);
 }
 
-void ChatLogAddLine(u32 channel, const char16_t* coded) {
+void ChatLogAddLine(u32 channel, const char16_t* encoded) {
     if (!s_log.isEnabled || channel == CHAT_ERROR)
         return;
     if (s_log.lines.size() == CHAT_LOG_LINES)
         s_log.lines.pop_front();
-    s_log.lines.push_back({channel, coded, ChatLogGetTime()});
+    s_log.lines.push_back({channel, encoded, ChatLogGetTime()});
 }
 
 u64 ChatLogGetTime() { return EvtIsPlayback() ? TimeGetFileTime() : ExeTimeGetFileTime(); }

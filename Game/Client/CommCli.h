@@ -27,7 +27,7 @@ enum ChatChannel : u32 {
 
 constexpr FrameEvent<> UI_MSG_CHAT_NAMES_CHANGED = 0x1000007D;      // the names that ChatEditGetWhisperNames returns
 
-void CommCliPostText(u32 channel, const char16_t* coded);       // only displayed on this client
+void CommCliPostText(u32 channel, const char16_t* encoded);     // only displayed on this client
 void CommCliSendChat(const char16_t* line, u32 targetAgent);    // the first character selects the channel
 
 // The chat log: the last 512 displayed lines. It stays empty until ChatLogStart is called.
@@ -40,7 +40,7 @@ constexpr u32 CHAT_LOG_LINES = 512;
 void ChatLogStart();                                            // starts with an empty log
 void ChatLogKeep(bool isEnabled);                               // false: deletes all lines
 void ChatLogClose();
-void ChatLogAddLine(u32 channel, const char16_t* coded);
+void ChatLogAddLine(u32 channel, const char16_t* encoded);
 u64  ChatLogGetTime();                                          // UTC; also advances while the machine is suspended
 const ChatLogLine* ChatLogNext(u32& cursor);                    // oldest first; null after the last
 bool ChatLogIsHidden(u32 channel);                              // according to the player's preferences

@@ -55,7 +55,7 @@ u32 ResolveIndex(u32 guild) { return guild ? guild : GetOwnGuild().index; }
 bool IsOwnGuild(u32 guild) { return guild == GetOwnGuild().index; }
 u32 ClampFaction(u32 faction) { return std::min(faction, GUILD_NO_FACTION); }
 bool IsMemberRank(u32 rank) { return rank >= GUILD_RANK_INVITED && rank <= GUILD_RANK_LEADER; }
-const char16_t* ValidOrEmpty(const char16_t* coded) { return *coded && TextIsValidCoded(coded) ? coded : u""; }
+const char16_t* ValidOrEmpty(const char16_t* encoded) { return *encoded && TextIsValidCoded(encoded) ? encoded : u""; }
 
 const GuildRecord& GetRecordOrEmpty(u32 guild) {
     static const GuildRecord empty;
@@ -426,7 +426,7 @@ void GuCliOnMsg286(u32 count, u32 kind) {
 // Receives a line of the guild's history.
 void GuCliOnMsg290(u32 date, const char16_t* text) {
     if (!*ValidOrEmpty(text))
-        return GameMsgRefuse(__func__, date, "Invalid coded string");
+        return GameMsgRefuse(__func__, date, "Invalid encoded string");
     auto& history = GetOwnGuild().history;
     if (history.size() == MAX_HISTORY)
         history.pop_front();

@@ -38,9 +38,9 @@ const char16_t* LangGetNameToChoose(u32 language) {
     enum : u32 { SIMPLIFIED = 2573, BOTH_NAMES = 71289 };
     const char16_t* name = LangGetName(language);
     if (language == TextChineseSimplified)
-        name = TextEncodeIdArgs(SIMPLIFIED, {{TextCoded1, name}});
+        name = TextEncodeIdArgs(SIMPLIFIED, {{TextEncoded1, name}});
     const char16_t* ownScriptName = NAMES[language].ownScriptName;
-    return *ownScriptName ? TextEncodeIdArgs(BOTH_NAMES, {{TextCoded1, name}, {TextStr2, ownScriptName}}) : name;
+    return *ownScriptName ? TextEncodeIdArgs(BOTH_NAMES, {{TextEncoded1, name}, {TextStr2, ownScriptName}}) : name;
 }
 const char16_t* LangGetAbbrev(u32 language) {
     return language < LANG_COUNT ? TextEncodePlain(NAMES[language].abbreviation) : TextEncodeId(TextIdNone);

@@ -81,10 +81,10 @@ void SetPlayerFlag(const char* operation, u32 party, u32 player, u32 flag, bool 
 }
 
 // Logs an error and returns false if the text is empty or invalid.
-bool CheckText(const char* operation, const char16_t* coded) {
-    if (*coded && TextIsValidCoded(coded))
+bool CheckText(const char* operation, const char16_t* encoded) {
+    if (*encoded && TextIsValidCoded(encoded))
         return true;
-    GameMsgRefuse(operation, 0, "Invalid coded string");
+    GameMsgRefuse(operation, 0, "Invalid encoded string");
     return false;
 }
 

@@ -47,7 +47,7 @@ u32 ConstItemGetNamePartB(u32 index);
 constexpr u32 DYE_COLORS = 14, DYE_MATERIALS = 50;
 u32 ConstItemGetDyeColorName(u32 color);            // text id
 
-// The text for a modifier of an item. TextNum1 and TextNum2 are the modifier's two values. TextCoded1 is the name of
+// The text for a modifier of an item. TextNum1 and TextNum2 are the modifier's two values. TextEncoded1 is the name of
 // the attribute or material that the first value refers to, if any.
 enum class ItemModifierReference : u8 { NOTHING, ATTRIBUTE, MATERIAL };
 constexpr u32 ITEM_MODIFIER_ANY = ~0u;

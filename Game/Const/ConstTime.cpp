@@ -34,7 +34,10 @@ const char16_t* ConstTimeFormatLongDate(u64 fileTime) {
     const char16_t* weekday = TextEncodeId(ConstTimeGetWeekdayName(time.dayOfWeek, 0));
     const char16_t* month = ConstTimeGetMonthText(time.month, 0);
     return TextEncodeIdArgs(1631,
-                            {{TextCoded1, weekday}, {TextNum2, time.day}, {TextCoded3, month}, {TextNum4, time.year}});
+                            {{TextEncoded1, weekday},
+                             {TextNum2, time.day},
+                             {TextEncoded3, month},
+                             {TextNum4, time.year}});
 }
 
 // Clock times are inserted as text: a number would be formatted in the user's language, without leading zeros.
@@ -50,7 +53,7 @@ const char16_t* ConstTimeFormatTimeOfDay(u32 clockFormat, u64 fileTime) {
     return TextEncodeIdArgs(clockFormat & OsClockHasMarker ? 1634 : 100275,
                             {{TextStr1, hours.c_str()},
                              {TextStr2, TwoDigits(time.minute).c_str()},
-                             {TextCoded3, TextEncodeId(time.hour < 12 ? 1632 : 1633)}});
+                             {TextEncoded3, TextEncodeId(time.hour < 12 ? 1632 : 1633)}});
 }
 
 const char16_t* ConstTimeFormatDuration(u32 seconds) {
@@ -67,12 +70,12 @@ static const char16_t* EncodeUnit(TimeUnit unit) {
 }
 
 const char16_t* ConstTimeFormatHoursMinutes(u32 seconds) {
-    return TextEncodeIdArgs(59835, {{TextNum1, seconds / 3600}, {TextCoded1, EncodeUnit(TimeUnit::Hours)},
-                                    {TextNum2, seconds / 60 % 60}, {TextCoded2, EncodeUnit(TimeUnit::Minutes)}});
+    return TextEncodeIdArgs(59835, {{TextNum1, seconds / 3600}, {TextEncoded1, EncodeUnit(TimeUnit::Hours)},
+                                    {TextNum2, seconds / 60 % 60}, {TextEncoded2, EncodeUnit(TimeUnit::Minutes)}});
 }
 
 const char16_t* ConstTimeFormatSplitDuration(TimeUnit unit, u32 count) {
-    return TextEncodeIdArgs(1635, {{TextNum1, count}, {TextCoded1, EncodeUnit(unit)}});
+    return TextEncodeIdArgs(1635, {{TextNum1, count}, {TextEncoded1, EncodeUnit(unit)}});
 }
 
 const char16_t* ConstTimeFormatDurationUnit(u32 seconds) {

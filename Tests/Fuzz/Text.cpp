@@ -52,7 +52,7 @@ static void LoadTexts() {
     }
 }
 
-static void ReadCodedString(const std::u16string& coded, u32 language) {
+static void ReadEncodedString(const std::u16string& encoded, u32 language) {
     static const bool areTextsLoaded = (LoadTexts(), true);
     static u32 decodedCount;
     const u32 previousCount = decodedCount;
@@ -61,11 +61,11 @@ static void ReadCodedString(const std::u16string& coded, u32 language) {
     TextSetGender(language % 2);
 
     const char16_t* mapped =
-        TextMapArgs(coded.c_str(), TextPlayer1, TextPlayer3, [](u32 arg) { return arg ? u"\x101" : nullptr; });
-    TextDecodeAsync(coded.c_str(), onDecoded, nullptr);
+        TextMapArgs(encoded.c_str(), TextPlayer1, TextPlayer3, [](u32 arg) { return arg ? u"\x101" : nullptr; });
+    TextDecodeAsync(encoded.c_str(), onDecoded, nullptr);
     TextDecodeAsync(mapped, onDecoded, nullptr);
-    TextDecodeAsync(TextConcat(mapped, coded.c_str()), onDecoded, nullptr);
-    TextDecodeAsync(TextEncodeCodedArgs(coded.c_str(), {{TextNum1, 1}, {TextCoded1, mapped}}), onDecoded, nullptr);
+    TextDecodeAsync(TextConcat(mapped, encoded.c_str()), onDecoded, nullptr);
+    TextDecodeAsync(TextEncodeCodedArgs(encoded.c_str(), {{TextNum1, 1}, {TextEncoded1, mapped}}), onDecoded, nullptr);
     ASSERT(decodedCount == previousCount + 4);
     TextTrimTempBuffers();
 }
@@ -83,6 +83,6 @@ extern "C" int LLVMFuzzerTestOneInput(const u8* data, size_t size) {
     if (data[0] >= 128)
         ReadStringFile({data + 1, size - 1}, language);
     else
-        ReadCodedString(ToWords(data + 1, size - 1), language);
+        ReadEncodedString(ToWords(data + 1, size - 1), language);
     return 0;
 }

@@ -16,10 +16,10 @@ TEST(ItCliName, DescribesKnownModifiers) {
     for (const auto& [modifiers, expected] : cases) {
         std::string description = "none";
         player.net.Do([&] {
-            const char16_t *name, *codedDescription;
-            ItCliDescribePvpUpgrade(2, 0, u32(modifiers.size()), modifiers.data(), &name, &codedDescription);
-            if (codedDescription)
-                description = player.DecodeText(codedDescription);
+            const char16_t *name, *encodedDescription;
+            ItCliDescribePvpUpgrade(2, 0, u32(modifiers.size()), modifiers.data(), &name, &encodedDescription);
+            if (encodedDescription)
+                description = player.DecodeText(encodedDescription);
         });
         EXPECT_EQ(description, expected);
     }

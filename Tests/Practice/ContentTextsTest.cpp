@@ -18,10 +18,10 @@
 #include <map>
 #include <thread>
 
-static std::u16string Decode(const char16_t* coded) {
+static std::u16string Decode(const char16_t* encoded) {
     std::u16string decoded = u"not decoded";
     TextDecodeAsync(
-        coded, [](void* user, const char16_t* text) { *static_cast<std::u16string*>(user) = text; }, &decoded);
+        encoded, [](void* user, const char16_t* text) { *static_cast<std::u16string*>(user) = text; }, &decoded);
     for (u32 i = 0; i < 5000 && decoded == u"not decoded"; ++i) {
         std::this_thread::sleep_for(std::chrono::milliseconds(1));
         TextTick(1);

@@ -150,10 +150,11 @@ void Player::SaveScreenshot(const std::string& name) { StageSaveScreenshot(net.W
 
 u32 Player::GetScreen() { return Query(UiApiGetScreenKind); }
 
-std::string Player::DecodeText(const char16_t* coded) {
+std::string Player::DecodeText(const char16_t* encoded) {
     std::string text = "?";
     TextDecodeAsync(
-        coded, [](void* out, const char16_t* decoded) { *static_cast<std::string*>(out) = StrToUtf8(decoded); }, &text);
+        encoded, [](void* out, const char16_t* decoded) { *static_cast<std::string*>(out) = StrToUtf8(decoded); },
+        &text);
     for (u32 i = 0; i < 5000 && text == "?"; ++i) {
         WaitForThreads();
         TextTick(1);

@@ -49,7 +49,7 @@ public:
     void PlayCharacter(const std::string& character);       // from the character selection to the world
     void SaveScreenshot(const std::string& name);           // to "build/pictures/NAME.png", after two seconds
     u32  GetScreen();                                       // returns a UiScreenKind
-    std::string DecodeText(const char16_t* coded);          // call it inside the context
+    std::string DecodeText(const char16_t* encoded);        // call it inside the context
 
     void OpenWindow(u32 window, FrameArg param = {});       // GM_WINDOW_...
     // Returns a window, or the frame in it to which these child ids lead. Returns 0 if it doesn't exist.

@@ -62,7 +62,7 @@ public:
             return;
         const AttributeEntry& entry = CharCliAttribGetEntry(m_key.agent, m_key.attribute);
         const char16_t* attributeName = TextEncodeId(ConstAttribGetName(m_key.attribute));
-        const TextArg name = {TextCoded1, attributeName};
+        const TextArg name = {TextEncoded1, attributeName};
         const char16_t* text = nullptr;
         if (HasStyle(ATTRIB_TIP_RANK))
             text = AppendRank(text, entry, name);

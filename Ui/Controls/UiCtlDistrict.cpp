@@ -74,8 +74,10 @@ const char16_t* GetLanguageText(const UiLocation& location) {
 const char16_t* GetLocationText(const UiLocation& location) {
     const char16_t* area = TextEncodeId(FindRegion(location.region).areaText);
     if (location.region != REGION_INTERNATIONAL)
-        area = TextEncodeIdArgs(TEXT_AREA_AND_LANGUAGE, {{TextCoded1, area}, {TextCoded2, GetLanguageText(location)}});
-    return TextEncodeIdArgs(TEXT_AREA_AND_NUMBER, {{TextCoded1, area}, {TextCoded2, GetNumberText(location.district)}});
+        area =
+            TextEncodeIdArgs(TEXT_AREA_AND_LANGUAGE, {{TextEncoded1, area}, {TextEncoded2, GetLanguageText(location)}});
+    return TextEncodeIdArgs(TEXT_AREA_AND_NUMBER,
+                            {{TextEncoded1, area}, {TextEncoded2, GetNumberText(location.district)}});
 }
 
 // A drop-down list whose entries are locations.

@@ -18,5 +18,5 @@ constexpr u32 UI_NAME_CAPACITY = 256;             // capacity of an edit box for
 
 // A line of text with an icon that shows whether a condition is met.
 intptr_t UiConditionProc(const FrameMsg& msg, FrameArg a, FrameArg b);
-void UiConditionSet(HFrame condition, bool isMet, const char16_t* coded);
+void UiConditionSet(HFrame condition, bool isMet, const char16_t* encoded);
 constexpr u32 UI_FILE_CONDITION_ICONS = 157942;   // 64 x 64: four of 32 x 32

@@ -74,8 +74,8 @@ intptr_t UiTipObjectProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     return TCtlInstance<ObjectTip>::Proc(msg, a, b);
 }
 
-void UiTipSetText(HFrame frame, const char16_t* coded, u32 style) {
-    FrameSetTooltip(frame, style, UiTipTextProc, coded, StrBytesW(coded));
+void UiTipSetText(HFrame frame, const char16_t* encoded, u32 style) {
+    FrameSetTooltip(frame, style, UiTipTextProc, encoded, StrBytesW(encoded));
 }
 
 void UiTipSetObject(HFrame frame, const UiTipSource& source) {

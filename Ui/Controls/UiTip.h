@@ -10,7 +10,7 @@ enum : u32 { UI_TIP_NARROW = 0x400, UI_TIP_WIDE = 0x800 };        // style: at m
 
 // The tooltip's data: an encoded string.
 intptr_t UiTipTextProc(const FrameMsg& msg, FrameArg a, FrameArg b);
-void UiTipSetText(HFrame frame, const char16_t* coded, u32 style = 0);
+void UiTipSetText(HFrame frame, const char16_t* encoded, u32 style = 0);
 
 // Provides the text of a tooltip. It exists while the tooltip is open.
 class UiTipObject {

@@ -86,7 +86,7 @@ void AddOwner(CaptionMsg& caption, u32 map) {
     if (!owner)
         return;
     const char16_t* guild = FormatGuildName(owner->name, owner->tag);
-    caption.subtitle = TextEncodeIdArgs(controlledByText, {{TextCoded1, caption.subtitle}, {TextCoded2, guild}});
+    caption.subtitle = TextEncodeIdArgs(controlledByText, {{TextEncoded1, caption.subtitle}, {TextEncoded2, guild}});
     caption.isSubtitleBig = true;
 }
 

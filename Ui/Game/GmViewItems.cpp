@@ -42,7 +42,7 @@ constexpr u32 TRADE_WINDOW = GM_CHILD_WINDOW + u32(GM_WINDOW_TRADE);
 constexpr u32 ITEM_QUESTIONS[] = {GM_CHILD_ASK_DROP, GM_CHILD_ASK_SALVAGE, GM_CHILD_ASK_SALVAGE_RARE};
 void AskAboutItem(u32 child, u32 textId, u32 item, u32 style = 0) {
     const char16_t* itemName = ItCliBuildItemName(item, ITEM_NAME_COLOR);
-    GmViewAsk(child, TextEncodeIdArgs(textId, {{TextCoded1, itemName}}), style);
+    GmViewAsk(child, TextEncodeIdArgs(textId, {{TextEncoded1, itemName}}), style);
     FrameSetUserData(GmViewChildFrame(child), item);
 }
 

@@ -132,8 +132,8 @@ void PostHeroSpeech(const ActiveHero& hero, const char16_t* speech) {
     const HeroData* data = CharCliFindHeroData(hero.hero);
     const char16_t* name = CharCliGetAgentName(hero.agent);
     const TextArg speaker = data && *data->name ? TextArg(TextStr1, data->name)
-                                                : TextArg(TextCoded1, name ? name : TextEncodeId(unknownName));
-    PostText(CHAT_TEAM, lineText, {speaker, {TextCoded2, speech}});
+                                                : TextArg(TextEncoded1, name ? name : TextEncodeId(unknownName));
+    PostText(CHAT_TEAM, lineText, {speaker, {TextEncoded2, speech}});
 }
 
 void ReportMissingEquipment(const ActiveHero& hero) {
@@ -142,9 +142,9 @@ void ReportMissingEquipment(const ActiveHero& hero) {
     for (u32 slot = 0; slot < SKILLBAR_SLOTS; ++slot)
         hasSkill |= CharCliGetSkillbarSlot(hero.agent, slot).skill != 0;
     if (!hasSkill)
-        PostHeroSpeech(hero, TextEncodeIdArgs(noSkillsText, {{TextCoded1, GetKeyName(GM_KEY_SKILLS)}}));
+        PostHeroSpeech(hero, TextEncodeIdArgs(noSkillsText, {{TextEncoded1, GetKeyName(GM_KEY_SKILLS)}}));
     if (!ItCliGetEquippedItem(hero.inventory, EQUIP_MAIN_HAND))
-        PostHeroSpeech(hero, TextEncodeIdArgs(noWeaponText, {{TextCoded1, GetKeyName(GM_KEY_INVENTORY)}}));
+        PostHeroSpeech(hero, TextEncodeIdArgs(noWeaponText, {{TextEncoded1, GetKeyName(GM_KEY_INVENTORY)}}));
 }
 
 // Reports if the hero has many unspent attribute points, or is the one who can't take part in matches between players.
@@ -154,11 +154,11 @@ void ReportHeroProblems(const ActiveHero& hero) {
     const u32 unspent = CharCliAttribHasAgent(hero.agent) ? CharCliAttribGetFreePoints(hero.agent) : 0;
     if (unspent > toleratedPoints && unspent > CharCliAttribGetTotalPoints(hero.agent) / 2) {
         const char16_t* key = GetKeyName(GM_KEY_SKILLS);
-        PostHeroSpeech(hero, TextEncodeIdArgs(unspentPointsText, {{TextNum1, unspent}, {TextCoded1, key}}));
+        PostHeroSpeech(hero, TextEncodeIdArgs(unspentPointsText, {{TextNum1, unspent}, {TextEncoded1, key}}));
     }
     const bool isExcluded = hero.hero == excludedHero && MsCliGetMapFlags() & MAP_PVP;
     if (isExcluded)
-        PostText(CHAT_NOTICE, excludedText, {{TextCoded1, TextEncodeId(excludedNameText)}});
+        PostText(CHAT_NOTICE, excludedText, {{TextEncoded1, TextEncodeId(excludedNameText)}});
 }
 
 // Friends and the guild
@@ -278,7 +278,7 @@ constexpr GmViewHandler HANDLERS[] = {
          const u32 kind = UiAccountFeatureKindOf(changed.feature);
          if (const u32 count = kind != UI_FEATURE_KIND_NONE ? UiAccountFeatureGetCount(kind) : 0)
              PostText(CHAT_NOTICE, remainingUsesText,
-                      {{TextNum1, count}, {TextCoded1, TextEncodeId(UiAccountFeatureGetNameId(kind))}});
+                      {{TextNum1, count}, {TextEncoded1, TextEncodeId(UiAccountFeatureGetNameId(kind))}});
      }},
     {UI_MSG_HERO_ACTIVATED, [](const ActiveHero& hero) { ReportHeroProblems(hero); }},
     {UI_MSG_HERO_MODE,

@@ -132,7 +132,7 @@ public:
         Enable(POST_PROCESS, isDirect3D9);
         AddButton(CHILD_DETECT, TEXT_DETECT, 0, u"BtnAutoDetect");
         const char16_t* interfaceName = TextEncodeId(isDirect3D9 ? TEXT_DIRECT3D_9 : TEXT_DIRECT3D_8);
-        AddText(CHILD_INTERFACE, TextEncodeIdArgs(TEXT_INTERFACE, {{TextCoded1, interfaceName}}), CTL_TEXT_MIDDLE,
+        AddText(CHILD_INTERFACE, TextEncodeIdArgs(TEXT_INTERFACE, {{TextEncoded1, interfaceName}}), CTL_TEXT_MIDDLE,
                 u"TxtInterface");
         Refresh();
         FrameApplyForm(frame, u"DlgGraphics");

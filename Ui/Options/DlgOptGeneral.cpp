@@ -205,7 +205,7 @@ private:
             text = TEXT_NOT_IN_STORE;
         if (text)
             UiMessageBoxCreate(frame, CHILD_REFUSED,
-                               TextEncodeIdArgs(text, {{TextCoded1, LangGetName(language)}}));
+                               TextEncodeIdArgs(text, {{TextEncoded1, LangGetName(language)}}));
     }
 };
 

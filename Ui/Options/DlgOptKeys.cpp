@@ -287,7 +287,7 @@ private:
         Enable(CHILD_ASSIGN, currentCommand != m_command);
         const bool hasCommand = currentCommand >= ConstKeyFirstCommand && currentCommand <= ConstKeyLastCommand;
         const char16_t* name = hasCommand ? ConstKeyGetCommandName(currentCommand) : TextEncodeId(TEXT_NO_COMMAND);
-        CtlTextSetText(Child(CHILD_MEANING), TextEncodeIdArgs(TEXT_CURRENT_COMMAND, {{TextCoded1, name}}));
+        CtlTextSetText(Child(CHILD_MEANING), TextEncodeIdArgs(TEXT_CURRENT_COMMAND, {{TextEncoded1, name}}));
     }
 
     void UpdateButtons() {

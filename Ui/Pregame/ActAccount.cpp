@@ -255,7 +255,7 @@ private:
         const char16_t* name = TextEncodeId(ConstSkillGet(skill).name);
         const char16_t* description = GmSkGetDescriptionRange(skill, isConcise);
         FrameCreate(frame, SIZES, id, CtlTextMlProc,
-                    TextEncodeIdArgs(text, {{TextCoded1, name}, {TextCoded2, description}}));
+                    TextEncodeIdArgs(text, {{TextEncoded1, name}, {TextEncoded2, description}}));
     }
 
     void Arrange(UiPlacer& placer) override {

@@ -103,7 +103,7 @@ public:
             return;
         if (playingTime.minutes) {
             const char16_t* time = ConstTimeFormatHoursMinutes(ToSeconds(playingTime.minutes, 60));
-            AddLine(CHILD_CAMPAIGNS, TextEncodeIdArgs(textTimeLeft, {{TextCoded1, time}}));
+            AddLine(CHILD_CAMPAIGNS, TextEncodeIdArgs(textTimeLeft, {{TextEncoded1, time}}));
         }
         AddUnusedCards(playingTime);
         // ActListContent leaves this list empty if an account with prepaid time has no campaign, because the remaining
@@ -121,7 +121,7 @@ private:
         for (const auto& [hours, cardCount] : std::span(playingTime.entries).first(entryCount)) {
             const u32 text = cardCount == 1 ? TEXT_CARD : TEXT_CARDS;
             const char16_t* duration = ConstTimeFormatDurationUnit(ToSeconds(hours, 3600));
-            AddLine(CHILD_CAMPAIGNS, TextEncodeIdArgs(text, {{TextNum1, cardCount}, {TextCoded1, duration}}));
+            AddLine(CHILD_CAMPAIGNS, TextEncodeIdArgs(text, {{TextNum1, cardCount}, {TextEncoded1, duration}}));
         }
     }
     void AddList(u32 id, u32 title, const char16_t* titleName, const char16_t* name,
@@ -132,11 +132,11 @@ private:
         FrameAddProc(view, UiWindowFrameProc, UI_FRAME_PANEL);
         for (const ActContentLine& line : lines) {
             const char16_t* argument = TextEncodeId(line.argument);
-            AddLine(id, TextEncodeIdArgs(line.text, {{TextNum1, line.count}, {TextCoded1, argument}}));
+            AddLine(id, TextEncodeIdArgs(line.text, {{TextNum1, line.count}, {TextEncoded1, argument}}));
         }
     }
-    void AddLine(u32 list, const char16_t* coded) {
-        CtlFrameListAddItem(CtlViewGetContent(Child(list)), SIZES, 0, LineProc, coded);
+    void AddLine(u32 list, const char16_t* encoded) {
+        CtlFrameListAddItem(CtlViewGetContent(Child(list)), SIZES, 0, LineProc, encoded);
     }
 };
 

@@ -15,8 +15,8 @@ const char16_t* DescribeProfessions(u32 primary, u32 secondary) {
         primary = 0;
     if (!secondary || secondary >= PROFESSION_COUNT)
         return TextEncodeId(primary ? ConstCharGetProfessionName(primary) : unknownText);
-    return TextEncodeIdArgs(bothText, {{TextCoded1, TextEncodeId(ConstCharGetProfessionName(primary))},
-                                       {TextCoded2, TextEncodeId(ConstCharGetProfessionName(secondary))}});
+    return TextEncodeIdArgs(bothText, {{TextEncoded1, TextEncodeId(ConstCharGetProfessionName(primary))},
+                                       {TextEncoded2, TextEncodeId(ConstCharGetProfessionName(secondary))}});
 }
 
 class CCharacterInfo : public CUiPage {
@@ -82,7 +82,7 @@ private:
         const bool hasName = nameText && nameText != TextIdNone;
         FrameShow(Child(LOCATION), hasName);
         if (hasName)
-            CtlTextSetText(Child(LOCATION), TextEncodeIdArgs(textLastSeen, {{TextCoded1, TextEncodeId(nameText)}}));
+            CtlTextSetText(Child(LOCATION), TextEncodeIdArgs(textLastSeen, {{TextEncoded1, TextEncodeId(nameText)}}));
     }
 
     // Returns the name of the place where the character was last seen, or TextIdNone.

@@ -138,12 +138,12 @@ private:
     void AddOfferText(u32 id, u32 text, u32 font) {
         if (!text)
             return;
-        const char16_t* coded = nullptr;
+        const char16_t* encoded = nullptr;
         if (text == TEXT_CAMPAIGN_TITLE)
-            coded = TextEncodeIdArgs(text, {{TextCoded1, TextEncodeId(ConstStoreGetItem(m_offer.item).name)}});
+            encoded = TextEncodeIdArgs(text, {{TextEncoded1, TextEncodeId(ConstStoreGetItem(m_offer.item).name)}});
         else
-            coded = TextEncodeId(text);
-        FrameSetFont(AddText(id, coded, SIZES | CTL_TEXT_CENTRE), font);
+            encoded = TextEncodeId(text);
+        FrameSetFont(AddText(id, encoded, SIZES | CTL_TEXT_CENTRE), font);
     }
 
     FrameSize GetSize() const {

@@ -47,7 +47,7 @@ const char16_t* FindRestriction(const GcCharacterRecord& character) {
     if (campaign >= CHAPTER_COUNT)
         return TextEncodeId(TEXT_UNKNOWN_CAMPAIGN);
     const u32 campaignName = ConstChapterGetText3(campaign);
-    return TextEncodeIdArgs(TEXT_NEEDS_CAMPAIGN, {{TextCoded1, TextEncodeId(campaignName)}});
+    return TextEncodeIdArgs(TEXT_NEEDS_CAMPAIGN, {{TextEncoded1, TextEncodeId(campaignName)}});
 }
 
 class CSortList : public CUiPage {

@@ -378,7 +378,7 @@ private:
         UiLanguageOverride(UiLanguageDefault(), TextEnglish, UI_LANGUAGE_TEXT);
         if (reason == UiLanguageReason::NotInStore)
             UiMessageBoxCreate(frame, CHILD_NOTICE,
-                               TextEncodeIdArgs(textNotInStore, {{TextCoded1, LangGetName(language)}}));
+                               TextEncodeIdArgs(textNotInStore, {{TextEncoded1, LangGetName(language)}}));
     }
     void AskToLeave() {
         constexpr u32 textReallyLeave = 38537;

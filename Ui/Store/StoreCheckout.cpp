@@ -148,7 +148,7 @@ private:
         const u32 nameId = method.type ? textBeforeFirstName + method.type : u32(TextIdNone);
         const char16_t* name = TextEncodeId(nameId);
         if (method.cardEnding != NO_CARD)
-            name = TextEncodeIdArgs(textSameAsLast, {{TextCoded1, name}});
+            name = TextEncodeIdArgs(textSameAsLast, {{TextEncoded1, name}});
         CtlDropListAddItem(Child(METHOD), name, intptr_t(m_methods.size()));
         m_methods.push_back(method);
     }

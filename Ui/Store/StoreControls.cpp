@@ -304,8 +304,8 @@ const char16_t* StorePriceText(const StorePrice& price) {
         return TextConcat(TextConcat(formatAmount(2), TextEncodePlain(u" / ")), formatAmount(3));
     if (price.regular <= 0)
         return formatAmount(price.currency);
-    return TextEncodeIdArgs(textReduced, {{TextCoded1, StoreAmountText(price.currency, price.regular)},
-                                          {TextCoded2, formatAmount(price.currency)}});
+    return TextEncodeIdArgs(textReduced, {{TextEncoded1, StoreAmountText(price.currency, price.regular)},
+                                          {TextEncoded2, formatAmount(price.currency)}});
 }
 
 // Returns true if the image of the entry shows a box. The layouts with odd numbers are those of campaigns and skills,
@@ -415,8 +415,8 @@ HFrame CStorePage::AddLabel(u32 id, u32 text, u32 font, u32 style) {
     return label;
 }
 
-HFrame CStorePage::AddMarkup(u32 id, const char16_t* coded, u32 font, u32 style) {
-    HFrame text = FrameCreate(frame, SIZES | style, id, CtlTextMlProc, coded);
+HFrame CStorePage::AddMarkup(u32 id, const char16_t* encoded, u32 font, u32 style) {
+    HFrame text = FrameCreate(frame, SIZES | style, id, CtlTextMlProc, encoded);
     FrameSetFont(text, font);
     return text;
 }

@@ -60,7 +60,7 @@ protected:
 
     void FocusAfterLayout(u32 id);                // frames can't get the focus before they are laid out
     HFrame AddLabel(u32 id, u32 text, u32 font = UI_FONT_BODY, u32 style = 0);
-    HFrame AddMarkup(u32 id, const char16_t* coded, u32 font = UI_FONT_BODY, u32 style = 0);
+    HFrame AddMarkup(u32 id, const char16_t* encoded, u32 font = UI_FONT_BODY, u32 style = 0);
     HFrame AddImage(u32 id, const StoreImage& image);
     HFrame AddSeparator(u32 id);                  // place it over the full width
     HFrame AddFilteredEdit(u32 id, u32 capacity, StoreFilter filter, u32 style = 0);

@@ -258,7 +258,7 @@ public:
         FrameShow(Child(CHILD_PRICE), canAdd);
         FrameShow(Child(CHILD_STATUS), !canAdd && !cart.Has(m_entry));
         CtlTextMlSetText(Child(CHILD_PRICE), StorePriceText(cart.CataloguePrice(m_entry)));
-        const TextArg neededCampaign = {TextCoded1, TextEncodeId(GetNeededCampaignText(m_entry))};
+        const TextArg neededCampaign = {TextEncoded1, TextEncodeId(GetNeededCampaignText(m_entry))};
         CtlTextSetText(Child(CHILD_STATUS), TextEncodeIdArgs(GetStatusText(status), {neededCampaign}));
         FrameInvalidateLayout(frame);
     }
@@ -315,7 +315,7 @@ private:
                                                    {TextNum4, skills.core},
                                                    {TextNum5, skills.campaign},
                                                    {TextNum6, images[2]},
-                                                   {TextCoded1, TextEncodeId(item.shortName)}});
+                                                   {TextEncoded1, TextEncodeId(item.shortName)}});
     }
 
     void ShowSkills(bool show) {

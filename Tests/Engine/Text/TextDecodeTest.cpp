@@ -10,25 +10,25 @@ TEST(TextDecode, InsertsValuesIntoStrings) {
     fixture.WriteTexts(
         0, {u"?", u"%NUM1% of %num2%", u"%str1%", u"100%% %num3%%numx%|%str2%", u"a%num1", u"", u"<b>%str1%</b>[s]"});
     fixture.WriteTexts(1, {u"%str1%: %str2%!", u"[the] %str1%"});
-    struct { const char16_t* coded; u16string text; } cases[] = {
+    struct { const char16_t* encoded; u16string text; } cases[] = {
         {TextEncodeIdArgs(1, {{TextNum1, 1}, {TextNum2, 4'294'967'295}}), u"1 of 4,294,967,295"},
         {TextEncodeIdArgs(2, {{TextStr1, u"[sep]\\ %num1%"}}), u"[sep]\\ %num1%"},
         {TextEncodeIdArgs(3, {{TextNum1, 5}}), u"100% |"},
         {TextEncodeId(4), u"a"},
         {TextEncodeId(5), u""},
         {TextEncodeId(7), u""},
-        {TextEncodeIdArgs(2, {{TextCoded1, TextEncodeId(0)}, {TextStr1, u"second"}}), u"?"},
-        {TextEncodeIdArgs(8, {{TextStr1, u"Ann"}, {TextCoded2, TextEncodeIdArgs(9, {{TextStr1, u"end"}})}}),
+        {TextEncodeIdArgs(2, {{TextEncoded1, TextEncodeId(0)}, {TextStr1, u"second"}}), u"?"},
+        {TextEncodeIdArgs(8, {{TextStr1, u"Ann"}, {TextEncoded2, TextEncodeIdArgs(9, {{TextStr1, u"end"}})}}),
          u"Ann: the end!"},
         {TextAppendId(TextEncodeId(0), 0), u"??"},
         {u"\x100\x3 and \x1\x2\x100", u"? and ?"},
         {u"", u""},
-        {u"not coded", u"?"},
+        {u"not encoded", u"?"},
         {TextEncodeId(16), u""},
-        {TextEncodeIdArgs(2, {{TextCoded1, u"\x104\x4"}}), u"?"},
+        {TextEncodeIdArgs(2, {{TextEncoded1, u"\x104\x4"}}), u"?"},
     };
     for (const auto& c : cases)
-        EXPECT_EQ(fixture.Decode(c.coded), c.text) << testing::PrintToString(u16string(c.coded));
+        EXPECT_EQ(fixture.Decode(c.encoded), c.text) << testing::PrintToString(u16string(c.encoded));
     TextSetLanguage(12);
     EXPECT_EQ(fixture.Decode(TextEncodeId(0)), u"?");
 }
@@ -66,8 +66,8 @@ TEST(TextDecode, WaitsForStringFiles) {
     TextFixture fixture;
     fixture.WriteTexts(0, {u"first %str1%"});
     TextFixture::Result both, cancelled, plain;
-    const u16string coded = TextEncodeIdArgs(0, {{TextCoded1, TextEncodeId(8)}});
-    TextDecodeAsync(coded.c_str(), fixture.StoreResult, &both);
+    const u16string encoded = TextEncodeIdArgs(0, {{TextEncoded1, TextEncodeId(8)}});
+    TextDecodeAsync(encoded.c_str(), fixture.StoreResult, &both);
     TextDecodeAsync(TextEncodeId(8), fixture.StoreResult, &cancelled);
     TextDecodeAsync(TextEncodeId(0), fixture.StoreResult, &plain);
     fixture.WaitFor(plain);
@@ -125,13 +125,13 @@ TEST(TextDecode, ReadsValidStringsFromCorruptFiles) {
 TEST(TextDecode, RejectsStringsThatExpandExponentially) {
     TextFixture fixture;
     fixture.WriteTexts(0, {u"%str1%%str1%%str1%%str1%"});
-    u16string coded = u"\x100\x107" u"a\x1";
+    u16string encoded = u"\x100\x107" u"a\x1";
     for (u32 i = 0; i < 5; ++i)
-        coded = u"\x100\x10A" + coded + u"\x1";
-    EXPECT_EQ(fixture.Decode(coded.c_str()), u16string(4096, u'a'));
+        encoded = u"\x100\x10A" + encoded + u"\x1";
+    EXPECT_EQ(fixture.Decode(encoded.c_str()), u16string(4096, u'a'));
     for (u32 i = 0; i < 50; ++i)
-        coded = u"\x100\x10A" + coded + u"\x1";
-    EXPECT_EQ(fixture.Decode(coded.c_str()), u"");
+        encoded = u"\x100\x10A" + encoded + u"\x1";
+    EXPECT_EQ(fixture.Decode(encoded.c_str()), u"");
 }
 
 TEST(TextDecode, EvictsFilesUnusedForAMinute) {

@@ -52,9 +52,9 @@ public:
             TextTick(1);
         }
     }
-    static std::u16string Decode(const char16_t* coded) {
+    static std::u16string Decode(const char16_t* encoded) {
         Result result;
-        TextDecodeAsync(coded, StoreResult, &result);
+        TextDecodeAsync(encoded, StoreResult, &result);
         WaitFor(result);
         EXPECT_EQ(result.callCount, 1u);
         TextCancelDecode(StoreResult, &result);

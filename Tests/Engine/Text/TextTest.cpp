@@ -6,12 +6,12 @@ using std::u16string;
 
 TEST(Text, EncodesIdsInServerFormat) {
     TextFixture fixture;
-    struct { u32 id; u16string coded; } cases[] = {
+    struct { u32 id; u16string encoded; } cases[] = {
         {0, u"\x100"}, {32'511, u"\x7FFF"}, {32'512, u"\x8101\x0100"}, {40'000, u"\x8101\x1E40"},
         {4'294'967'295, u"\x8104\x8908\x08FF"},
     };
     for (const auto& c : cases)
-        EXPECT_EQ(TextEncodeId(c.id), c.coded) << c.id;
+        EXPECT_EQ(TextEncodeId(c.id), c.encoded) << c.id;
 }
 
 TEST(Text, EncodesValuesAndConcatenatesStrings) {
@@ -22,7 +22,7 @@ TEST(Text, EncodesValuesAndConcatenatesStrings) {
     EXPECT_EQ(TextAppendId(number, 2), u16string(u"\x104\x101\x101\x2\x102"));
     EXPECT_EQ(TextAppendId(u"", 2), u16string(u"\x102"));
     EXPECT_EQ(TextConcat(number, u"\x102"), u16string(u"\x104\x101\x101\x2\x102"));
-    EXPECT_EQ(TextEncodeIdArgs(9, {{TextCoded2, number}, {TextNum6, 0}}),
+    EXPECT_EQ(TextEncodeIdArgs(9, {{TextEncoded2, number}, {TextNum6, 0}}),
               u16string(u"\x109\x10B\x104\x101\x101\x1\x106\x100"));
 
     TArray<char16_t> array;
@@ -43,7 +43,7 @@ TEST(Text, RejectsMalformedStrings) {
     for (u32 i = 0; i < 64; ++i)
         deep = u"\x105\x10A" + deep + u"\x1";
     tooDeep = u"\x105\x10A" + deep + u"\x1";
-    struct { bool isValid; u16string coded; } cases[] = {
+    struct { bool isValid; u16string encoded; } cases[] = {
         {true, u"\x105"}, {true, u"\x105\x10A\x3" u"ab\x1\x1"}, {true, u"\x105\x3\x1\x2\x106"},
         {true, u"\x105\x8100\x104\x101\x105"},
         {true, u"\x105\x10A\x1"}, {true, deep},
@@ -53,7 +53,7 @@ TEST(Text, RejectsMalformedStrings) {
         {false, u"\x105\x10A\x105"}, {false, u"\x105\x101\x10"}, {false, tooDeep}, {false, u"plain"},
     };
     for (const auto& c : cases)
-        EXPECT_EQ(TextIsValidCoded(c.coded.c_str()), c.isValid) << testing::PrintToString(c.coded);
+        EXPECT_EQ(TextIsValidCoded(c.encoded.c_str()), c.isValid) << testing::PrintToString(c.encoded);
 }
 
 TEST(Text, ReplacesPlayerNumbersWithNames) {
@@ -61,10 +61,10 @@ TEST(Text, ReplacesPlayerNumbersWithNames) {
     const auto getName = [](u32 player) {
         return player == 5 ? nullptr : TextEncodeIdArgs(TextIdPlain, {{TextStr1, player == 6 ? u"Ann" : u"Bo"}});
     };
-    const char16_t* coded = TextEncodeIdArgs(9, {{TextPlayer1, 5}, {TextPlayer2, 6}, {TextNum1, 6}});
-    EXPECT_EQ(TextMapArgs(coded, TextPlayer1, TextPlayer3, getName),
+    const char16_t* encoded = TextEncodeIdArgs(9, {{TextPlayer1, 5}, {TextPlayer2, 6}, {TextNum1, 6}});
+    EXPECT_EQ(TextMapArgs(encoded, TextPlayer1, TextPlayer3, getName),
               u16string(u"\x109\x107\x1\x10B\x108\x107" u"Ann\x1\x1\x101\x106"));
-    EXPECT_EQ(TextMapArgs(coded, TextPlayer1, TextPlayer3, [](u32) { return u"bad"; }), u16string(u"\x100"));
+    EXPECT_EQ(TextMapArgs(encoded, TextPlayer1, TextPlayer3, [](u32) { return u"bad"; }), u16string(u"\x100"));
 }
 
 TEST(Text, RefusesToEncodeEncryptedStrings) {

@@ -57,13 +57,13 @@ protected:
     TestGameServer& GetServer() { return *m_server; }
 
     // Returns the readable characters of an encoded string, or "none" for null.
-    static std::string GetReadableText(const char16_t* coded) {
-        if (!coded)
+    static std::string GetReadableText(const char16_t* encoded) {
+        if (!encoded)
             return "none";
         std::string readable;
-        for (; *coded; ++coded)
-            if (*coded >= ' ' && *coded < 0x7F)
-                readable += char(*coded);
+        for (; *encoded; ++encoded)
+            if (*encoded >= ' ' && *encoded < 0x7F)
+                readable += char(*encoded);
         return readable;
     }
 

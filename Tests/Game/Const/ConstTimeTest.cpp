@@ -24,7 +24,7 @@ TEST(ConstTime, FormatsTimeAsTheUserPrefers) {
     };
     for (const auto& c : cases) {
         const u16string expected = TextEncodeIdArgs(
-            c.text, {{TextStr1, c.hours}, {TextStr2, c.minutes}, {TextCoded3, TextEncodeId(c.marker)}});
+            c.text, {{TextStr1, c.hours}, {TextStr2, c.minutes}, {TextEncoded3, TextEncodeId(c.marker)}});
         EXPECT_EQ(ConstTimeFormatTimeOfDay(c.flags, TimeAt(c.hour, c.minute)), expected) << c.hour << ":" << c.minute;
     }
 }
@@ -33,8 +33,8 @@ TEST(ConstTime, FormatsDates) {
     EXPECT_EQ(ConstTimeFormatDate(1, TimeAt(0, 0)),
               u16string(TextEncodeIdArgs(1630, {{TextNum2, 29}, {TextNum3, 2}, {TextNum4, 2024}})));
     EXPECT_EQ(ConstTimeFormatLongDate(TimeAt(0, 0)),
-              u16string(TextEncodeIdArgs(1631, {{TextCoded1, TextEncodeId(1596)}, {TextNum2, 29},
-                                                {TextCoded3, TextEncodeId(1607)}, {TextNum4, 2024}})));
+              u16string(TextEncodeIdArgs(1631, {{TextEncoded1, TextEncodeId(1596)}, {TextNum2, 29},
+                                                {TextEncoded3, TextEncodeId(1607)}, {TextNum4, 2024}})));
 }
 
 TEST(ConstTime, FormatsDurations) {
@@ -49,5 +49,5 @@ TEST(ConstTime, FormatsDurations) {
         {59, 59, 1636}, {90, 1, 1637}, {86'400, 1, 1639}, {31'556'926, 1, 1642}};
     for (const auto& c : cases)
         EXPECT_EQ(ConstTimeFormatDurationUnit(c.seconds),
-                  u16string(TextEncodeIdArgs(1635, {{TextNum1, c.count}, {TextCoded1, TextEncodeId(c.unit)}})));
+                  u16string(TextEncodeIdArgs(1635, {{TextNum1, c.count}, {TextEncoded1, TextEncodeId(c.unit)}})));
 }

@@ -85,7 +85,7 @@ protected:
             constexpr u32 otherSex = 0x100001, halfSize = 50 << 24, name = 100'901;
             for (const auto& [agent, file] : {std::pair{CREATURE, CREATURE_FILE}, {FORM, FORM_FILE}})
                 link.Send(MSG_CHARACTER, agent, file, 0, halfSize, 0, CHAR_LEAVES_CORPSE, 0, 5,
-                          ServerCoded(name).c_str());
+                          ServerEncoded(name).c_str());
             link.Send(MSG_PLAYER_NAME, 7, u"Bea");
             link.Send(MSG_PLAYER, 7, PERSON, otherSex, 0, 0, 0, u"Bea");
             ServerAddAgent(link, CREATURE, AG_CHARACTER, CHAR_DEFINITION_NPC + CREATURE, {75, 60}, SERVER_FOE_GROUP);
@@ -202,7 +202,7 @@ TEST_F(AsyncModelLoadingTest, PlaysRequestedSequenceOnceItsFileArrives) {
     };
     RunOnServer([&](ServerLink& link) {
         link.Send(MSG_CHARACTER, CREATURE, BORROWER_FILE, 0, fullSize, 0, CHAR_LEAVES_CORPSE, 0, 5,
-                  ServerCoded(name).c_str());
+                  ServerEncoded(name).c_str());
     });
     RunFrames(5, SYNC);
     net.Do([&] {
@@ -321,7 +321,7 @@ TEST_F(AsyncModelLoadingTest, FileOrderDoesNotAffectTransformations) {
     RunOnServer([&](ServerLink& link) {
         constexpr u32 fullSize = 100 << 24, halfSize = 50 << 24, name = 100'901;
         for (const auto& [agent, size] : {std::pair{CREATURE, halfSize}, {FORM, fullSize}})
-            link.Send(MSG_CHARACTER, agent, SKELETON_FILE, 0, size, 0, isComposite, 0, 5, ServerCoded(name).c_str());
+            link.Send(MSG_CHARACTER, agent, SKELETON_FILE, 0, size, 0, isComposite, 0, 5, ServerEncoded(name).c_str());
     });
     RunFrames(5, SYNC);
     net.Do([&] {

@@ -200,18 +200,18 @@ TEST_F(GameView, SpaceKeyWalksToCharacterThatHasNoDialog) {
 TEST_F(GameView, GadgetHasItsDefinitionsNameUntilItIsRenamed) {
     constexpr u32 chest = 7, chestFile = 912'100, market = 100'903, wisp = 100'901;
     EnterWorld(SERVER_TOWN);
-    Receive(MSG_GADGET_DEFINITION, 1, chestFile, 0, 100, ServerCoded(wisp).c_str());
+    Receive(MSG_GADGET_DEFINITION, 1, chestFile, 0, 100, ServerEncoded(wisp).c_str());
     RunOnServer([](ServerLink& link) { ServerAddAgent(link, chest, AG_GADGET, 1, {120, 60}, 0); });
     net.Do([] { AgentViewSelect(chest); });
     EXPECT_TRUE(WaitForText("Meadow Wisp"));
-    Receive(MSG_GADGET_NAME, chest, ServerCoded(market).c_str());
+    Receive(MSG_GADGET_NAME, chest, ServerEncoded(market).c_str());
     EXPECT_EQ(Query([&] { return DecodeText(GdCliGetGadgetName(chest)); }), "Larkfield Market");
 }
 
 TEST_F(GameView, DoubleClickUsesAGadgetOnce) {
     constexpr u32 lever = 7, name = 100'901;
     EnterWorld(SERVER_TOWN);
-    Receive(MSG_GADGET_DEFINITION, 1, THING_CHEST, 2, 100, ServerCoded(name).c_str());
+    Receive(MSG_GADGET_DEFINITION, 1, THING_CHEST, 2, 100, ServerEncoded(name).c_str());
     RunOnServer([](ServerLink& link) { ServerAddAgent(link, lever, AG_GADGET, 1, {0, 120}, 0); });
     net.Do([] { AgentViewSetLabelMask(AV_KIND_GADGET); });
     AdvanceTime(3000);                                  // until the camera is at rest

@@ -223,7 +223,7 @@ TEST(Compass, FlagCanBeRemovedBeforeTheServerConfirmsIt) {
                       return link.Kind() == ServerKind::Game && record[0] == REQUEST_PARTY_FLAG;
                   }});
     player.EnterWorld();
-    player.Receive(MSG_HIRELING_JOINED, SERVER_PARTY, SERVER_WARDEN, ServerCoded(3).c_str(), 1, 20);
+    player.Receive(MSG_HIRELING_JOINED, SERVER_PARTY, SERVER_WARDEN, ServerEncoded(3).c_str(), 1, 20);
     player.net.Do([] {
         constexpr Vec2 point = {500, 0};
         const HFrame compass = GmViewChildFrame(GM_CHILD_COMPASS);

@@ -34,13 +34,13 @@ enum : u32 { WATCH = 147, JOIN_BATTLE = 170 };
 enum : u32 { SPRING_CUP = 2697, AUTUMN_CUP = 2698 };
 
 void ReceiveMatch(Player& player, u32 game, u32 type, u32 minutes, const char16_t* first, const char16_t* second) {
-    std::u16string codedFirst, codedSecond;
+    std::u16string encodedFirst, encodedSecond;
     player.net.Do([&] {
-        codedFirst = TextEncodePlain(first);
-        codedSecond = TextEncodePlain(second);
+        encodedFirst = TextEncodePlain(first);
+        encodedSecond = TextEncodePlain(second);
     });
     player.Receive(MATCH, game, SERVER_MEADOW, minutes, type, type == 3 ? 4 : 0, 0, 2, 1, 0, 0, 0, 0, 0, 0, 0, 0,
-                   codedFirst.c_str(), 2, 0, 0, 0, 0, 0, 0, 0, 0, codedSecond.c_str());
+                   encodedFirst.c_str(), 2, 0, 0, 0, 0, 0, 0, 0, 0, encodedSecond.c_str());
 }
 
 // Receives a tournament on three maps, in the second of its four rounds.
@@ -295,9 +295,9 @@ TEST(Observe, ShowsVisibleTeamsSideBySide) {
     for (u32 team : {5, 6}) {
         player.Receive(TEAM, team, 0, team - 4, 0, 0, team == 5 ? u"Otters" : u"Herons");
         player.Receive(PARTY, team);
-        player.Receive(HENCHMAN, team, team == 5 ? SERVER_WARDEN : SERVER_FOE, ServerCoded(834).c_str(), 1, 20);
+        player.Receive(HENCHMAN, team, team == 5 ? SERVER_WARDEN : SERVER_FOE, ServerEncoded(834).c_str(), 1, 20);
         for (u32 missingAgent = 500; missingAgent < 507; ++missingAgent)
-            player.Receive(HENCHMAN, team, missingAgent, ServerCoded(834).c_str(), 1, 20);
+            player.Receive(HENCHMAN, team, missingAgent, ServerEncoded(834).c_str(), 1, 20);
     }
     player.Receive(OBSERVED);
     const auto receiveVisibleTeams = [&](std::vector<u32> keys) {

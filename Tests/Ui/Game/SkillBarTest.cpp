@@ -343,17 +343,17 @@ TEST(SkillBar, RechargeClockRunsUntilRechargeEnds) {
 TEST(SkillBar, DescriptionsDependOnRank) {
     SkillPlayer player(SERVER_MEADOW);
     player.net.Do([&] {
-        const struct { const char16_t* coded; std::string part; } cases[] = {
+        const struct { const char16_t* encoded; std::string part; } cases[] = {
             {GmSkGetDescriptionAt(REST, 0), "60"},          {GmSkGetDescriptionAt(REST, 12), "132"},
             {GmSkGetDescriptionAt(REST, 20), "180"},        {GmSkGetDescriptionRange(CHILL, true), "15...27"},
             {GmSkGetDescriptionRange(CHILL, false), "Your foe takes"},
             {GmSkGetDescriptionAt(VIGIL, 0), "Elite Blessing"},
         };
-        std::vector<std::u16string> codedTexts;     // the returned pointers are temporary
+        std::vector<std::u16string> encodedStrings;     // the returned pointers are temporary
         for (const auto& testCase : cases)
-            codedTexts.push_back(testCase.coded);
-        for (size_t i = 0; i < codedTexts.size(); ++i)
-            EXPECT_PRED_FORMAT2(testing::IsSubstring, cases[i].part, player.DecodeText(codedTexts[i].c_str()));
+            encodedStrings.push_back(testCase.encoded);
+        for (size_t i = 0; i < encodedStrings.size(); ++i)
+            EXPECT_PRED_FORMAT2(testing::IsSubstring, cases[i].part, player.DecodeText(encodedStrings[i].c_str()));
     });
 }
 

@@ -149,7 +149,7 @@ TEST(VisualEffects, ChestIsBrighterUnderPointer) {
         PostProcManagerShutdown();                  // on a graphics card, it would add a glow
     });
     player.EnterWorld();
-    player.Receive(MSG_GADGET_DEFINITION, 1, THING_CHEST, 2, 100, ServerCoded(name).c_str());
+    player.Receive(MSG_GADGET_DEFINITION, 1, THING_CHEST, 2, 100, ServerEncoded(name).c_str());
     player.RunOnServer([](ServerLink& link) { ServerAddAgent(link, chest, AG_GADGET, 1, {90, 60}, 0); });
     const auto getGreen = [&](const std::string& suffix) {
         return StageSaveScreenshot(player.net.Window(), "Chest-" + suffix)[440 * WIDTH + 660] >> 8 & 0xFF;

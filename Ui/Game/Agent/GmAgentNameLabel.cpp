@@ -153,8 +153,8 @@ const char16_t* GmFormatProfessionLevel(u32 primary, u32 secondary, u32 level) {
     if (!primary && !secondary)
         return hasLevel ? TextEncodeIdArgs(LEVEL_ONLY, {{TextNum1, level}}) : TextEncodeId(UI_TEXT_EMPTY);
     const u32 text = secondary ? TWO_PROFESSIONS : ONE_PROFESSION;
-    const TextArg first = {TextCoded1, getName(primary)};
-    const TextArg second = {TextCoded2, getName(secondary)};        // ONE_PROFESSION ignores it
+    const TextArg first = {TextEncoded1, getName(primary)};
+    const TextArg second = {TextEncoded2, getName(secondary)};      // ONE_PROFESSION ignores it
     if (!hasLevel)
         return TextEncodeIdArgs(text, {first, second});
     return TextEncodeIdArgs(text, {first, second, {TextNum1, level}});

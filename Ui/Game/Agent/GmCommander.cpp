@@ -36,8 +36,8 @@ const char16_t* GetTargetTip(const char16_t* name, u32 locked) {
     enum : u32 { LOCK = 56285, UNLOCK = 56286, NO_TARGET = 56287 };
     const u32 target = locked ? locked : AgentViewGetEffectiveTarget();
     if (!locked && !IsAttackable(target))
-        return TextEncodeIdArgs(NO_TARGET, {{TextCoded1, name}});
-    return TextEncodeIdArgs(locked ? UNLOCK : LOCK, {{TextCoded1, name}, {TextCoded2, GetCharacterName(target)}});
+        return TextEncodeIdArgs(NO_TARGET, {{TextEncoded1, name}});
+    return TextEncodeIdArgs(locked ? UNLOCK : LOCK, {{TextEncoded1, name}, {TextEncoded2, GetCharacterName(target)}});
 }
 
 // With OrderProc, buttons give their orders when the mouse button is pressed, not when it is released.
@@ -220,8 +220,8 @@ private:
         const u32 number = hero ? u32(HeroSlotIndex(hero->hero) + 1) : 0;
         FrameSetTitle(frame, TextEncodeIdArgs(number ? NUMBERED : PLAIN,
                                               {{TextNum1, number},
-                                               {TextCoded1, GmFormatAgentProfessionLevel(m_agent, true)},
-                                               {TextCoded2, CharCliGetAgentName(m_agent)}}));
+                                               {TextEncoded1, GmFormatAgentProfessionLevel(m_agent, true)},
+                                               {TextEncoded2, CharCliGetAgentName(m_agent)}}));
     }
 
     // Shows the hero's mode, and what a click on the target button would do.
@@ -253,9 +253,9 @@ private:
         enum : u32 { NOT_IN_OUTPOSTS = 56288, DROP = 57912 };
         const char16_t* name = CharCliGetAgentName(m_agent);
         if (item)
-            return TextEncodeIdArgs(DROP, {{TextCoded1, name}, {TextCoded2, ItCliBuildItemName(item, 0)}});
+            return TextEncodeIdArgs(DROP, {{TextEncoded1, name}, {TextEncoded2, ItCliBuildItemName(item, 0)}});
         if (MsCliGetInstanceType() == MS_OUTPOST)
-            return TextEncodeIdArgs(NOT_IN_OUTPOSTS, {{TextCoded1, name}});
+            return TextEncodeIdArgs(NOT_IN_OUTPOSTS, {{TextEncoded1, name}});
         return GetTargetTip(name, target);
     }
 };

@@ -301,10 +301,10 @@ void CBookPage::OnContentBuilt(const FrameContentMsg& content) {
         FrameAddImageQuad(frame, content.frame, m_paper.get(), {1, BOOK_PAGE_SIZE.height / 512}, {}, 0);
 }
 
-void CBookPage::SetTitle(const char16_t* coded) {
-    CtlTextSetText(Child(CHILD_TITLE), coded);
-    ShowChild(CHILD_TITLE, coded);
-    ShowChild(CHILD_DIVIDER, coded);
+void CBookPage::SetTitle(const char16_t* encoded) {
+    CtlTextSetText(Child(CHILD_TITLE), encoded);
+    ShowChild(CHILD_TITLE, encoded);
+    ShowChild(CHILD_DIVIDER, encoded);
 }
 
 void CBookPage::ArrangeTitle(UiPlacer& placer) {

@@ -33,7 +33,7 @@ protected:
     ~CBookPage() = default;
     void SetUp(u32 paper, const FrameRect& insets, u32 titleFont);
     void SetPaper(u32 paper);
-    void SetTitle(const char16_t* codedOrNull);
+    void SetTitle(const char16_t* encodedOrNull);
     void ArrangeTitle(UiPlacer& placer);
     void ShowChild(u32 id, bool isShown);
     void SetImage(u32 id, const BookImage& image);                // removes the image if there is no file

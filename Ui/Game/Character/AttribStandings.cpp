@@ -225,17 +225,17 @@ public:
         const TitleEntry& title = CharCliGetTitleEntry(m_title);
         if (title.nextStart == NO_NEXT_RANK)
             return TextEncodeIdArgs(textHighest,
-                                    {{TextCoded1, GetTrackName(title.track)}, {TextCoded2, GetTitleName(m_title)}});
+                                    {{TextEncoded1, GetTrackName(title.track)}, {TextEncoded2, GetTitleName(m_title)}});
         const char16_t* requirements =
             TextEncodeCodedArgs(CharCliGetTitleEntryText(m_title, TitleText::Tooltip),
-                                {{TextCoded1, GetTrackName(title.nextTrack)},
-                                 {TextCoded2, CharCliFormatTitleValue(title.flags, title.nextStart)}});
+                                {{TextEncoded1, GetTrackName(title.nextTrack)},
+                                 {TextEncoded2, CharCliFormatTitleValue(title.flags, title.nextStart)}});
         const bool hasRank = title.trackStart > 0, canBeWorn = title.track >= title.firstWearableTrack;
         if (!hasRank || canBeWorn)
             return requirements;
         // The current rank can't be worn yet, so also name the first one that can.
         return TextAppendIdArgs(TextAppendId(requirements, textParagraph), textWornFrom,
-                                {{TextCoded1, GetTrackName(title.firstWearableTrack)}});
+                                {{TextEncoded1, GetTrackName(title.firstWearableTrack)}});
     }
     void CollectEvents(std::vector<u32>& events) override { events.push_back(UI_MSG_TITLE_CHANGED); }
     bool IsInvalidatedBy(const FrameMsg& msg, FrameArg a, FrameArg) override {
@@ -279,7 +279,7 @@ private:
 
         const auto [value, maximum] = AttribTitleProgress(title);
         const char16_t* label = CharCliGetTitleEntryText(Id(), TitleText::Label);
-        ShowBar(value, maximum, TextEncodeCodedArgs(label, {{TextCoded1, FormatPoints(title)}}));
+        ShowBar(value, maximum, TextEncodeCodedArgs(label, {{TextEncoded1, FormatPoints(title)}}));
         CtlTextSetText(Child(NAME), FormatName(title));
     }
 
@@ -288,7 +288,7 @@ private:
         constexpr u32 textNoRank = 30909;
         if (CharCliGetTitleTrack(title.track).rank)
             return GetTrackName(title.track);
-        return TextEncodeIdArgs(textNoRank, {{TextCoded1, GetTitleName(Id())}});
+        return TextEncodeIdArgs(textNoRank, {{TextEncoded1, GetTitleName(Id())}});
     }
 
     // Returns the points. For some titles, they are followed by the number that the next rank needs.

@@ -49,7 +49,7 @@ public:
         const char16_t* mapName = map < MAP_COUNT ? TextEncodeId(ConstMissionGet(map).name) : nullptr;
         const char16_t* category = TextEncodeId(CATEGORIES[key.category].tab);
         const char16_t* result = TextEncodeIdArgs(
-            textResult, {{TextCoded1, category}, {TextCoded2, GetPlaceText(key.index)}, {TextNum1, feat->score}});
+            textResult, {{TextEncoded1, category}, {TextEncoded2, GetPlaceText(key.index)}, {TextNum1, feat->score}});
         FrameSetFont(AddText(MAP, mapName, LINE_STYLE), UI_FONT_HEADING);
         FrameSetFont(AddText(RESULT, result, LINE_STYLE), UI_FONT_LABEL);
         AddPlayers(feat->extras);

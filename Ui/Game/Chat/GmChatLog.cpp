@@ -152,7 +152,7 @@ private:
         constexpr GrColor color = 0xC8FFFFFF;
         const u16string colorNumber = StrFormatW(u"%u", color);     // for the markup in the text
         const char16_t* time = ConstTimeFormatTimeOfDay(OsTimeGetClockFormat(), m_line.fileTime);
-        const char16_t* stamp = TextEncodeIdArgs(timeStamp, {{TextStr1, colorNumber.c_str()}, {TextCoded2, time}});
+        const char16_t* stamp = TextEncodeIdArgs(timeStamp, {{TextStr1, colorNumber.c_str()}, {TextEncoded2, time}});
         return TextConcat(stamp, TextEncodePlain(u" "));
     }
 

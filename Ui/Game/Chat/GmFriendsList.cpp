@@ -124,7 +124,7 @@ private:
         // The text's first argument is what comes before the brackets. It is empty, because the description is already
         // there.
         const char16_t* map = TextEncodeId(ConstMissionGet(person.map).name);
-        return TextAppendIdArgs(description, IN_BRACKETS, {{TextStr1, u""}, {TextCoded2, map}});
+        return TextAppendIdArgs(description, IN_BRACKETS, {{TextStr1, u""}, {TextEncoded2, map}});
     }
 
     static u32 GetStatusText(u32 status) {

@@ -53,7 +53,7 @@ const char16_t* FormatPlayer(const Notice& notice) {
 void Post(const Notice& notice) {
     enum : u32 { LOGGED_OUT = 70171, LOGGED_IN = 70172 };
     CommCliPostText(CHAT_NOTICE,
-                    TextEncodeIdArgs(notice.isOnline ? LOGGED_IN : LOGGED_OUT, {{TextCoded1, FormatPlayer(notice)}}));
+                    TextEncodeIdArgs(notice.isOnline ? LOGGED_IN : LOGGED_OUT, {{TextEncoded1, FormatPlayer(notice)}}));
 }
 
 }  // namespace

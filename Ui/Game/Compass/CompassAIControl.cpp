@@ -123,5 +123,5 @@ const char16_t* CompassGetButtonTip(u32 button) {
         return TextEncodeId(PLACED_ALREADY);
     if (button == 0)
         return TextEncodeId(PyCliIsLeader() ? SEND_PARTY : SEND_HEROES);
-    return TextEncodeIdArgs(SEND_HERO, {{TextCoded1, CharCliGetAgentName(CompassHeroAgentId(button))}});
+    return TextEncodeIdArgs(SEND_HERO, {{TextEncoded1, CharCliGetAgentName(CompassHeroAgentId(button))}});
 }

@@ -98,9 +98,9 @@ private:
                                                   {TextNum1, guild.rating},
                                                   {TextNum2, factionPoints},
                                                   {TextNum3, guild.tournamentPoints},
-                                                  {TextCoded1, TextEncodeId(region)},
-                                                  {TextCoded2, rank},
-                                                  {TextCoded3, TextEncodeId(factionName)},
+                                                  {TextEncoded1, TextEncodeId(region)},
+                                                  {TextEncoded2, rank},
+                                                  {TextEncoded3, TextEncodeId(factionName)},
                                               });
     }
 };

@@ -31,7 +31,7 @@ public:
         const u32 dateText = entry.kind == GUILD_ALLY_INVITED ? TEXT_INVITED : TEXT_JOINED;
         CtlTextSetText(Child(TITLE), GuildFormatTitle(GuCliGetGuildName(entry.guild), GuCliGetGuildTag(entry.guild)));
         CtlTextSetText(Child(FACTION), TextEncodeIdArgs(TEXT_POINTS, {{TextNum1, factionPoints}}));
-        CtlTextSetText(Child(DATE), TextEncodeIdArgs(dateText, {{TextCoded1, GuildFormatDate(entry.date)}}));
+        CtlTextSetText(Child(DATE), TextEncodeIdArgs(dateText, {{TextEncoded1, GuildFormatDate(entry.date)}}));
         Show(DATE, entry.date);
         GuildShowTabard(Child(TABARD), entry.guild);
     }
@@ -137,7 +137,7 @@ private:
     static const char16_t* FormatGroupTitle(u32 title, u32 guildCount) {
         if (guildCount <= 1)
             return TextEncodeId(title);
-        return TextEncodeIdArgs(GUILD_TEXT_WITH_COUNT, {{TextCoded1, TextEncodeId(title)}, {TextNum1, guildCount}});
+        return TextEncodeIdArgs(GUILD_TEXT_WITH_COUNT, {{TextEncoded1, TextEncodeId(title)}, {TextNum1, guildCount}});
     }
 
     // Adds the title and the rows of a group. An empty group is only visible if the player can invite guilds into it.

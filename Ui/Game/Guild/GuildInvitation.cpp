@@ -26,7 +26,7 @@ public:
         UiStyleText(AddLine(TITLE, GuildFormatTitle(invitation.guildName, invitation.tag), 0, u"TxtGuild"),
                     UI_FONT_BODY, {}, FONT_SHADOW);
         const char16_t* inviterText = TextEncodeIdArgs(
-            textInvitedBy, {{TextStr1, invitation.inviter}, {TextCoded2, GuildFormatDate(invitation.date)}});
+            textInvitedBy, {{TextStr1, invitation.inviter}, {TextEncoded2, GuildFormatDate(invitation.date)}});
         UiStyleText(AddLine(INVITER, inviterText, 0, u"TxtInviter"), UI_FONT_FAINT);
         if (invitation.kind == GUILD_INVITE_GUEST) {
             UiStyleText(AddLine(TIME, nullptr, CTL_TEXT_RIGHT, u"TxtTime"), UI_FONT_FAINT);
@@ -255,7 +255,7 @@ private:
     // Inserts an amount of gold and the name that the player has typed.
     const char16_t* FormatTerms(u32 text, u32 gold) const {
         const std::u16string name = CtlEditGetText(Child(EDIT));
-        return TextEncodeIdArgs(text, {{TextCoded1, ItCliFormatGold(gold, false)}, {TextStr2, name.c_str()}});
+        return TextEncodeIdArgs(text, {{TextEncoded1, ItCliFormatGold(gold, false)}, {TextStr2, name.c_str()}});
     }
 
     const Terms* m_terms = nullptr;

@@ -95,7 +95,7 @@ private:
     static const char16_t* FormatDate(const GuildMember& member) {
         enum : u32 { TEXT_INVITED_ON = 553, TEXT_JOINED_ON = 554 };
         const u32 text = member.rank >= GUILD_RANK_MEMBER ? TEXT_JOINED_ON : TEXT_INVITED_ON;
-        return TextEncodeIdArgs(text, {{TextCoded1, GuildFormatDate(member.joined)}});
+        return TextEncodeIdArgs(text, {{TextEncoded1, GuildFormatDate(member.joined)}});
     }
     static const char16_t* FormatInviter(const GuildMember& member) {
         constexpr u32 textInvitedBy = 555;
@@ -105,7 +105,7 @@ private:
         enum : u32 { TEXT_STATUS = 557, TEXT_STATUS_SINCE = 38395 };
         const char16_t* duration = ConstTimeFormatDurationUnit(GetSecondsOffline(member));
         return TextEncodeIdArgs(member.minutesOffline ? TEXT_STATUS_SINCE : TEXT_STATUS,
-                                {{TextCoded1, GetStatusText(member)}, {TextCoded2, duration}});
+                                {{TextEncoded1, GetStatusText(member)}, {TextEncoded2, duration}});
     }
 
     void Arrange(UiPlacer& placer) override {
@@ -323,7 +323,7 @@ const char16_t* FormatGroupTitle(const Group& group, const Members& members) {
     const u32 count = u32(members.size());
     if (group.rank == GUILD_RANK_LEADER || !count)
         return TextEncodeId(group.title);
-    const TextArg title = {TextCoded1, TextEncodeId(group.title)};
+    const TextArg title = {TextEncoded1, TextEncodeId(group.title)};
     if (group.rank == GUILD_RANK_INVITED)
         return TextEncodeIdArgs(GUILD_TEXT_WITH_COUNT, {title, {TextNum1, count}});
     const auto isOnline = [](const GuildMember* member) { return IsOnline(*member); };

@@ -133,7 +133,7 @@ private:
         constexpr u32 textWithDate = 31279;
         CtlFrameListAddItem(
             GetList(LIST), 0, ++m_rowCount, HistoryRowProc,
-            TextEncodeIdArgs(textWithDate, {{TextCoded1, GuildFormatDate(entry.date)}, {TextCoded2, entry.text}}));
+            TextEncodeIdArgs(textWithDate, {{TextEncoded1, GuildFormatDate(entry.date)}, {TextEncoded2, entry.text}}));
         CtlFrameListMoveItem(GetList(LIST), m_rowCount, 0);
     }
 

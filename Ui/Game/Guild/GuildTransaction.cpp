@@ -73,7 +73,7 @@ const char16_t* FormatFailure(const Transaction& transaction, u32 result) {
         return TextEncodeIdArgs(TEXT_NOT_AVAILABLE, {{TextStr1, transaction.name.c_str()}});
     return TextEncodeIdArgs(
         TEXT_FAILED,
-        {{TextCoded1, TextEncodeId(kind.requestNameText)}, {TextStr2, transaction.name.c_str()}, {TextNum1, result}});
+        {{TextEncoded1, TextEncodeId(kind.requestNameText)}, {TextStr2, transaction.name.c_str()}, {TextNum1, result}});
 }
 
 }  // namespace

@@ -168,11 +168,12 @@ private:
         enum : u32 { TEXT_TOO_POOR = 983, TEXT_OWNED = 984 };
         const u32 price = ConstGuildGetServiceCost(service), gold = ItCliGetGoldCharacter();
         if (IsOwned(service))
-            return TextEncodeIdArgs(TEXT_OWNED, {{TextCoded1, GetServiceName(service)}});
+            return TextEncodeIdArgs(TEXT_OWNED, {{TextEncoded1, GetServiceName(service)}});
         if (gold >= price)
             return nullptr;
         return TextEncodeIdArgs(
-            TEXT_TOO_POOR, {{TextCoded1, GetServiceName(service)}, {TextCoded2, ItCliFormatGold(price - gold, false)}});
+            TEXT_TOO_POOR,
+            {{TextEncoded1, GetServiceName(service)}, {TextEncoded2, ItCliFormatGold(price - gold, false)}});
     }
 
     // Describes the selected service, and enables the button if the guild can buy it.

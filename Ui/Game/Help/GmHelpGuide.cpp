@@ -179,8 +179,8 @@ private:
 
     void AddMap(const VisitedMap& visitedMap) {
         const UiWebLinkMap target = {visitedMap.map, visitedMap.instanceType == MS_COMBAT};
-        AddLink(TextEncodeIdArgs(70139, {{TextCoded1, TextEncodeId(ConstMissionGet(visitedMap.map).name)},
-                                         {TextCoded2, TextEncodeId(GetMapTypeText(visitedMap))}}),
+        AddLink(TextEncodeIdArgs(70139, {{TextEncoded1, TextEncodeId(ConstMissionGet(visitedMap.map).name)},
+                                         {TextEncoded2, TextEncodeId(GetMapTypeText(visitedMap))}}),
             UI_WEB_LINK_SET_MAP, &target);
     }
 
@@ -230,7 +230,7 @@ private:
             if (!profession || profession >= PROFESSION_COUNT)
                 continue;
             const char16_t* name = TextEncodeId(ConstCharGetProfessionName(profession));
-            const char16_t* label = TextEncodeIdArgs(skillsOfProfessionText, {{TextCoded1, name}});
+            const char16_t* label = TextEncodeIdArgs(skillsOfProfessionText, {{TextEncoded1, name}});
             AddLink(label, UI_WEB_LINK_SET_PROFESSION, profession);
         }
         for (u32 skill : GetOwnSkills())

@@ -114,7 +114,7 @@ class CUnitTip : public CCountTip {
         const u32 nameFlags = Record().nameFlags;
         ASSERT(batchSize);
         SetBlock(GetTexts(item, nameFlags));
-        const TextArg name = {TextCoded1, ItCliBuildItemName(item, nameFlags)};
+        const TextArg name = {TextEncoded1, ItCliBuildItemName(item, nameFlags)};
         const u32 batchCount = ItCliGetItemQuantity(item) / batchSize;
         if (batchCount)
             SetText(CHILD_SECOND_BODY,

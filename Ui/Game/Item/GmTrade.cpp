@@ -183,7 +183,8 @@ private:
     // Posts what was exchanged. `offer` is null if it was nothing.
     void PostOffer(u32 text, const char16_t* offer) const {
         if (offer)
-            CommCliPostText(CHAT_NOTICE, TextEncodeIdArgs(text, {{TextCoded1, m_name.c_str()}, {TextCoded2, offer}}));
+            CommCliPostText(CHAT_NOTICE,
+                            TextEncodeIdArgs(text, {{TextEncoded1, m_name.c_str()}, {TextEncoded2, offer}}));
     }
 
     const char16_t* WithName(u32 text) const { return ItemFormatText(text, m_name.c_str()); }
@@ -367,7 +368,7 @@ private:
     const char16_t* GetPartnerBusyText() const {
         constexpr u32 textPartnerChanges = 1105, textPartnerChooses = 73528;
         return TextEncodeIdArgs(m_partnerHasChanged ? textPartnerChanges : textPartnerChooses,
-                                {{TextCoded1, m_name.c_str()}, {TextNum1, m_partnerStatus}});
+                                {{TextEncoded1, m_name.c_str()}, {TextNum1, m_partnerStatus}});
     }
 
     static constexpr f32 HEADING_HEIGHT = 24;

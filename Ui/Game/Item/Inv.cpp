@@ -154,7 +154,7 @@ private:
         const char16_t* title = TextEncodeId(textInventory);
         if (agent)
             title = TextEncodeIdArgs(textInventoryOf,
-                                     {{TextCoded1, title}, {TextCoded2, CharCliGetAgentName(agent)}});
+                                     {{TextEncoded1, title}, {TextEncoded2, CharCliGetAgentName(agent)}});
         FrameSetTitle(frame, title);
     }
 

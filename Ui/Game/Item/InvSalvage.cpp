@@ -244,7 +244,7 @@ private:
         if (row == ROW_MATERIALS)
             return TextEncodeId(textDestroysIt);
         const TextArg chance = {TextNum1, GetDestroyChance(m_offer.kit)};
-        const TextArg name = {TextCoded1, ItCliBuildItemName(m_offer.target, ITEM_NAME_COLOR)};
+        const TextArg name = {TextEncoded1, ItCliBuildItemName(m_offer.target, ITEM_NAME_COLOR)};
         return TextEncodeIdArgs(textMayDestroy, {chance, name});
     }
 
@@ -277,8 +277,8 @@ public:
     void OnCreate(FrameArg param) override {
         constexpr u32 textQuestion = 52391, textUpgrade = 39909;
         m_upgrade = param.Ref<InvUpgradeRecord>();
-        const TextArg component = {TextCoded1, ItCliBuildItemName(m_upgrade.component, ITEM_NAME_COLOR)};
-        const TextArg target = {TextCoded2, ItCliBuildItemName(m_upgrade.target, ITEM_NAME_COLOR)};
+        const TextArg component = {TextEncoded1, ItCliBuildItemName(m_upgrade.component, ITEM_NAME_COLOR)};
+        const TextArg target = {TextEncoded2, ItCliBuildItemName(m_upgrade.target, ITEM_NAME_COLOR)};
         UiIgnoreMouse(AddMarkup(CHILD_QUESTION, TextEncodeIdArgs(textQuestion, {component, target})));
         AddResult(m_upgrade.result);
         AddButton(CHILD_CANCEL, UI_TEXT_CANCEL, SIZES);

@@ -13,8 +13,8 @@
 constexpr u32 ITEM_TEXT_SHADOW = 0x10;              // font effect
 constexpr u32 ITEM_STYLE_PROMPT = FRAME_STYLE_MODAL | FRAME_STYLE_WINDOW;
 
-inline const char16_t* ItemFormatText(u32 text, const char16_t* coded) {
-    return TextEncodeIdArgs(text, {{TextCoded1, coded}});
+inline const char16_t* ItemFormatText(u32 text, const char16_t* encoded) {
+    return TextEncodeIdArgs(text, {{TextEncoded1, encoded}});
 }
 void ItemPlaySound(u32 file);
 

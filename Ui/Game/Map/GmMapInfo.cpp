@@ -48,9 +48,9 @@ const char16_t* FormatHolder(const GuildHallRecord* holder) {
     const char16_t* guild = TextEncodeIdArgs(TEXT_GUILD, {{TextStr1, holder->name}, {TextStr2, holder->tag}});
     const u32 factionName = holder->faction < factionCount ? ConstCharGetFactionName(holder->faction) : TEXT_UNKNOWN;
     const u32 factionStanding = holder->number;
-    const char16_t* text = TextAppendId(TextEncodeIdArgs(TEXT_HELD_BY, {{TextCoded1, guild}}), TEXT_NEW_LINE);
+    const char16_t* text = TextAppendId(TextEncodeIdArgs(TEXT_HELD_BY, {{TextEncoded1, guild}}), TEXT_NEW_LINE);
     return TextAppendIdArgs(text, TEXT_FACTION_STANDING,
-                            {{TextCoded2, TextEncodeId(factionName)}, {TextNum1, factionStanding}});
+                            {{TextEncoded2, TextEncodeId(factionName)}, {TextNum1, factionStanding}});
 }
 
 // Returns the description of a location. For one that guilds can hold, it begins with the current holder.

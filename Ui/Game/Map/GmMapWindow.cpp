@@ -162,7 +162,7 @@ private:
         const u32 mapName = MapGetCurrentRecord().name;
         if (mapName == TextIdNone)
             return title;
-        return TextEncodeIdArgs(TEXT_TITLE_WITH_NAME, {{TextCoded1, title}, {TextCoded2, TextEncodeId(mapName)}});
+        return TextEncodeIdArgs(TEXT_TITLE_WITH_NAME, {{TextEncoded1, title}, {TextEncoded2, TextEncodeId(mapName)}});
     }
 
     void CreateContinent() {

@@ -250,7 +250,7 @@ private:
         const bool isKnown = !MsCliIsObserving() && map.name != TextIdNone;
         const char16_t* text = TextEncodeId(TEXT_OBSERVING);
         if (isKnown)
-            text = TextEncodeIdArgs(TEXT_YOU_ARE_IN, {{TextCoded1, TextEncodeId(map.name)}});
+            text = TextEncodeIdArgs(TEXT_YOU_ARE_IN, {{TextEncoded1, TextEncodeId(map.name)}});
         text = TextAppendId(text, TEXT_NEW_LINE);
         return TextAppendId(text, TEXT_HOW_TO);
     }

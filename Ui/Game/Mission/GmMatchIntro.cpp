@@ -65,7 +65,7 @@ private:
         const u32 rating = MsCliGetTeamRating(team);
         const char16_t* rankText = rank ? TextEncodeNumber(rank) : TextEncodeId(textNoRank);
         const u32 text = GetMapKind() == MAP_KIND_TOURNAMENT ? textTournamentStanding : textStanding;
-        return TextEncodeIdArgs(text, {{TextCoded1, rankText}, {TextNum1, rating ? rating : defaultRating}});
+        return TextEncodeIdArgs(text, {{TextEncoded1, rankText}, {TextNum1, rating ? rating : defaultRating}});
     }
 
     // Adds a doll that only shows the team's cape, in front of a disc in the team's colour.

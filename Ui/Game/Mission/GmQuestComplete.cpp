@@ -228,7 +228,7 @@ private:
         const char16_t* rewardName = TextEncodeId(ConstCharGetRewardName(reward.kind));
         const char16_t* mapName = TextEncodeId(ConstMissionGet(MsCliGetMapId()).name);
         return TextEncodeIdArgs(text, {{TextNum1, reward.a}, {TextNum2, reward.b}, {TextNum3, reward.c},
-                                       {TextCoded1, rewardName}, {TextCoded2, mapName}});
+                                       {TextEncoded1, rewardName}, {TextEncoded2, mapName}});
     }
     // Shows a heading, and a line for each reward. If `isForChat` is true, also posts each reward as a chat message.
     void ShowRewardList(std::span<const Reward> rewards, bool isForChat) {

@@ -107,7 +107,7 @@ private:
     // Arguments of the strings.
     TextArg GetImage() const { return {TextNum1, ConstAccountGetPromotionPicture(m_data.promotion)}; }
     TextArg GetName() const {
-        return {TextCoded1, TextEncodeId(ConstAccountGetPromotionTitle(m_data.promotion, m_offer))};
+        return {TextEncoded1, TextEncodeId(ConstAccountGetPromotionTitle(m_data.promotion, m_offer))};
     }
     const char16_t* GetBody() const { return TextEncodeId(ConstAccountGetPromotionBody(m_data.promotion, m_offer)); }
 
@@ -118,11 +118,11 @@ private:
         if (m_event == UI_MSG_PROMOTION_ENDED)
             return AppendRetailer(FormatEnded());
         if (m_event == UI_MSG_PROMOTION_REMINDER && m_data.isLast)
-            return TextEncodeIdArgs(textLastReminder, {GetImage(), GetName(), {TextCoded2, GetBody()}});
+            return TextEncodeIdArgs(textLastReminder, {GetImage(), GetName(), {TextEncoded2, GetBody()}});
         const char16_t* text = m_event == UI_MSG_PROMOTION_STARTED ? FormatStarted() : FormatReminder();
         if (HasNothingToBuy())
             return text;
-        text = TextAppendIdArgs(text, textBody, {{TextCoded1, GetBody()}});
+        text = TextAppendIdArgs(text, textBody, {{TextEncoded1, GetBody()}});
         if (FindRetailer())
             return AppendRetailer(text);
         return TextAppendId(text, textVisitStore);
@@ -134,14 +134,16 @@ private:
             textId = textPlain;
         else if (m_offer == OFFER_NONE)
             textId = textWithoutOffer;
-        return TextEncodeIdArgs(textId, {GetImage(), GetName(), {TextCoded2, GetBody()}});
+        return TextEncodeIdArgs(textId, {GetImage(), GetName(), {TextEncoded2, GetBody()}});
     }
     const char16_t* FormatStarted() const {
         constexpr u32 textStarted = 81953, textPlain = 82799;
         const char16_t* end = ConstTimeFormatLongDate(TimeSecondsToFileTime(m_data.finalEnd));
-        return TextEncodeIdArgs(
-            HasNothingToBuy() ? textPlain : textStarted,
-            {GetImage(), GetName(), {TextCoded2, end}, {TextCoded3, ConstTimeFormatHoursMinutes(GetSecondsLeft())}});
+        return TextEncodeIdArgs(HasNothingToBuy() ? textPlain : textStarted,
+                                {GetImage(),
+                                 GetName(),
+                                 {TextEncoded2, end},
+                                 {TextEncoded3, ConstTimeFormatHoursMinutes(GetSecondsLeft())}});
     }
     const char16_t* FormatReminder() const {
         constexpr u32 textReminder = 81954, textPlain = 82800;
@@ -149,7 +151,7 @@ private:
         const char16_t* remainingTime = seconds >= 60 ? ConstTimeFormatHoursMinutes(seconds)
                                                       : ConstTimeFormatSplitDuration(TimeUnit::Seconds, seconds);
         return TextEncodeIdArgs(HasNothingToBuy() ? textPlain : textReminder,
-                                {GetImage(), GetName(), {TextCoded2, remainingTime}});
+                                {GetImage(), GetName(), {TextEncoded2, remainingTime}});
     }
     u32 GetSecondsLeft() const { return u32(std::lround(m_seconds)); }
 

@@ -116,7 +116,7 @@ private:
     }
 
     void SetTexts(Wording wording, const char16_t* name, const char16_t* description) {
-        m_chatLine = TextEncodeIdArgs(wording.chatLine, {{TextCoded1, name}});
+        m_chatLine = TextEncodeIdArgs(wording.chatLine, {{TextEncoded1, name}});
         CtlTextMlSetText(Child(TITLE), TextEncodeId(wording.title));
         CtlTextMlSetText(Child(NAME), name);
         if (description && *description)

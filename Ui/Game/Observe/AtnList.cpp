@@ -21,7 +21,7 @@ const char16_t* FormatDate(u32 form, u32 seconds) {
 const char16_t* FormatTime(u32 seconds) { return ConstTimeFormatTimeOfDay(2, TimeSecondsToFileTime(seconds)); }
 
 const char16_t* FormatWithThreeTexts(u32 text, const char16_t* a, const char16_t* b, const char16_t* c) {
-    return TextEncodeIdArgs(text, {{TextCoded1, a}, {TextCoded2, b}, {TextCoded3, c}});
+    return TextEncodeIdArgs(text, {{TextEncoded1, a}, {TextEncoded2, b}, {TextEncoded3, c}});
 }
 
 // Returns the month of a time in seconds since 2001, starting from 0.
@@ -72,11 +72,11 @@ const char16_t* FormatState(const MsCliTournamentRecord& tournament) {
         return FormatWithThreeTexts(TEXT_ANNOUNCED, FormatTime(start), FormatDate(DATE_FOR_STATE, start),
                                     FormatTime(tournament.end));
     case ACCEPTS_ENTRIES:
-        return TextEncodeIdArgs(TEXT_ACCEPTS_ENTRIES, {{TextCoded1, FormatTime(entryTime)},
-                                                       {TextCoded2, FormatDate(DATE_FOR_STATE, entryTime)}});
-    case BETWEEN_ROUNDS: return TextEncodeIdArgs(TEXT_BETWEEN_ROUNDS, {{TextCoded1, AtnGetRoundText(tournament)}});
+        return TextEncodeIdArgs(TEXT_ACCEPTS_ENTRIES, {{TextEncoded1, FormatTime(entryTime)},
+                                                       {TextEncoded2, FormatDate(DATE_FOR_STATE, entryTime)}});
+    case BETWEEN_ROUNDS: return TextEncodeIdArgs(TEXT_BETWEEN_ROUNDS, {{TextEncoded1, AtnGetRoundText(tournament)}});
     case OVER: return TextEncodeId(TEXT_HAS_ENDED);
-    default: return TextEncodeIdArgs(TEXT_PLAYING, {{TextCoded1, AtnGetRoundText(tournament)}});
+    default: return TextEncodeIdArgs(TEXT_PLAYING, {{TextEncoded1, AtnGetRoundText(tournament)}});
     }
 }
 
@@ -128,11 +128,11 @@ private:
         texts[TITLE] = AtnGetTitle(tournament);
         if (tournament.scheduleText != TextIdNone)
             texts[SCHEDULE] = FormatArenas(tournament);
-        texts[STATE] = TextEncodeIdArgs(TEXT_STATE, {{TextCoded1, FormatState(tournament)}});
+        texts[STATE] = TextEncodeIdArgs(TEXT_STATE, {{TextEncoded1, FormatState(tournament)}});
         texts[ALLOWED_RATINGS] = TextEncodeIdArgs(ratingsText, {{TextNum1, minRating}, {TextNum2, maxRating}});
         if (requiredPoints)
             texts[REQUIRED_POINTS] = TextEncodeIdArgs(TEXT_REQUIRED_POINTS, {{TextNum1, requiredPoints}});
-        texts[FEE] = TextEncodeIdArgs(TEXT_FEE, {{TextNum1, fee}, {TextCoded1, AtnGetFeeName(tournament)}});
+        texts[FEE] = TextEncodeIdArgs(TEXT_FEE, {{TextNum1, fee}, {TextEncoded1, AtnGetFeeName(tournament)}});
         return texts;
     }
 
@@ -261,8 +261,8 @@ private:
 
 const char16_t* AtnGetTitle(const MsCliTournamentRecord& tournament) {
     constexpr u32 textNameAndDay = 61756;
-    return TextEncodeIdArgs(textNameAndDay, {{TextCoded1, TextEncodeId(tournament.nameText)},
-                                             {TextCoded2, FormatDate(DATE_FOR_TITLE, tournament.start)}});
+    return TextEncodeIdArgs(textNameAndDay, {{TextEncoded1, TextEncodeId(tournament.nameText)},
+                                             {TextEncoded2, FormatDate(DATE_FOR_TITLE, tournament.start)}});
 }
 
 const char16_t* AtnGetRoundText(const MsCliTournamentRecord& tournament) {

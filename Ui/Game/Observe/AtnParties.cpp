@@ -191,8 +191,8 @@ private:
             ? TextEncodePlain(party.name.c_str())
             : TextEncodeIdArgs(TEXT_WITH_TAG, {{TextStr1, party.name.c_str()}, {TextStr2, party.tag.c_str()}});
         if (party.seed)
-            return TextEncodeIdArgs(TEXT_SEEDED, {{TextCoded1, name}, {TextNum1, party.seed}});
-        return stage == STAGE_ENTRIES ? name : TextEncodeIdArgs(TEXT_UNSEEDED, {{TextCoded1, name}});
+            return TextEncodeIdArgs(TEXT_SEEDED, {{TextEncoded1, name}, {TextNum1, party.seed}});
+        return stage == STAGE_ENTRIES ? name : TextEncodeIdArgs(TEXT_UNSEEDED, {{TextEncoded1, name}});
     }
     void Arrange(UiPlacer& placer) override {
         if (m_entry.kind != AtnListEntry::ALONE)
@@ -312,7 +312,7 @@ private:
             title = TEXT_ENTRIES;
         else if (tournament.state % 5 == 0)       // not started or over
             title = TEXT_STANDINGS;
-        CtlTextSetText(Child(CHILD_TITLE), TextEncodeIdArgs(title, {{TextCoded1, AtnGetRoundText(tournament)}}));
+        CtlTextSetText(Child(CHILD_TITLE), TextEncodeIdArgs(title, {{TextEncoded1, AtnGetRoundText(tournament)}}));
     }
 
     // Lists the rounds that the player can choose. Only updates the list if it has changed, because the player may have

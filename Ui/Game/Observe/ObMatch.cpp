@@ -93,7 +93,7 @@ private:
         if (match.teams.empty())
             return TextEncodeId(TEXT_NOTHING);
         return TextEncodeIdArgs(TEXT_TEAMS,
-                                {{TextCoded1, GetTeamName(match, 0)}, {TextCoded2, GetTeamName(match, 1)}});
+                                {{TextEncoded1, GetTeamName(match, 0)}, {TextEncoded2, GetTeamName(match, 1)}});
     }
 
     void Arrange(UiPlacer& placer) override {
@@ -189,7 +189,7 @@ private:
         constexpr u32 msPerMinute = 60'000;
         const u32 minutes = m_minutes + (TimeGetMs() - m_receivedMs) / msPerMinute;
         CtlTextSetText(Child(CHILD_TIME),
-                       TextEncodeIdArgs(TEXT_RUNNING, {{TextCoded1, ConstTimeFormatDurationUnit(minutes * 60)}}));
+                       TextEncodeIdArgs(TEXT_RUNNING, {{TextEncoded1, ConstTimeFormatDurationUnit(minutes * 60)}}));
         FrameSetTimer(frame, 0, 30);
     }
 

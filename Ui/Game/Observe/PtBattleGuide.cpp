@@ -97,9 +97,9 @@ private:
         const auto [title, description] = m_info->texts[GetOutpostIndex()];
         const char16_t* name = TextEncodeId(tournament.nameText);
         const u32 fee = tournament.namedNumber, requiredPoints = tournament.extraNumber;
-        AddMarkupText(UI_ROW_TEXT, TextEncodeIdArgs(title, {{TextCoded1, name}}));
+        AddMarkupText(UI_ROW_TEXT, TextEncodeIdArgs(title, {{TextEncoded1, name}}));
         AddMarkupText(CHILD_DESCRIPTION, TextEncodeIdArgs(description, {{TextNum1, fee},
-                                                                        {TextCoded1, AtnGetFeeName(tournament)},
+                                                                        {TextEncoded1, AtnGetFeeName(tournament)},
                                                                         {TextNum2, requiredPoints}}));
     }
     // Both strings contain what the party itself has written.
@@ -271,7 +271,7 @@ private:
         constexpr u32 question = 63142;
         m_questionTournament = tournament;
         const char16_t* name = TextEncodeId(MsCliGetTournament(tournament)->nameText);
-        UiAsk(frame, CHILD_QUESTION, TextEncodeIdArgs(question + m_outpostIndex, {{TextCoded1, name}}),
+        UiAsk(frame, CHILD_QUESTION, TextEncodeIdArgs(question + m_outpostIndex, {{TextEncoded1, name}}),
               DLG_MSG_HAS_YES | DLG_MSG_HAS_NO | DLG_MSG_ICON_2 | FRAME_STYLE_MODAL);
     }
 

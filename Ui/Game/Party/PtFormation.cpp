@@ -537,7 +537,7 @@ private:
         // The text recommends a full party, although a smaller one is enough to avoid the question.
         Ask(SIZE_QUESTION,
             TextEncodeIdArgs(tooFewText,
-                             {{TextCoded1, TextEncodeId(map.name)}, {TextNum1, map.maxParty}, {TextNum2, size}}));
+                             {{TextEncoded1, TextEncodeId(map.name)}, {TextNum1, map.maxParty}, {TextNum2, size}}));
     }
 
     // Enters the mission or battle, or cancels that.

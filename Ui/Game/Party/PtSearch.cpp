@@ -174,7 +174,7 @@ private:
             PARTIES_LEADER_TEXT = 52135, NOT_ADVERTISED_TEXT = 57318, ADVERTISED_TEXT = 57317,
             ADVERTISED_WITHOUT_DESCRIPTION_TEXT = 57764,
         };
-        const TextArg leader = {TextCoded1, PtUtilGetLeaderName(PARTY_OWN)};
+        const TextArg leader = {TextEncoded1, PtUtilGetLeaderName(PARTY_OWN)};
         if (GetCurrentPage() == HEROES)
             return TextEncodeId(HEROES_TEXT);
         if (GetCurrentPage() == HENCHMEN)

@@ -79,12 +79,12 @@ struct ListingTexts {
 
     bool IsOwn() const { return listing.id == PyCliSearchGetOwnId(); }
     const char16_t* AddLabel(u32 label, const char16_t* text) const {
-        return isDetailed ? TextEncodeIdArgs(label, {{TextCoded1, text}}) : text;
+        return isDetailed ? TextEncodeIdArgs(label, {{TextEncoded1, text}}) : text;
     }
 
     const char16_t* GetName() const {
         return TextEncodeIdArgs(
-            PT_TEXT_MEMBER, {{TextCoded1, GmFormatProfessionLevel(listing.primary, listing.secondary, listing.level)},
+            PT_TEXT_MEMBER, {{TextEncoded1, GmFormatProfessionLevel(listing.primary, listing.secondary, listing.level)},
                              {TextStr2, listing.leaderName}});
     }
 
@@ -120,7 +120,7 @@ struct ListingTexts {
             text = isHere ? HERE_WITH_LANGUAGE : OTHER_WITH_LANGUAGE;
         const auto getLanguageName = isDetailed ? LangGetName : LangGetAbbrev;
         const char16_t* language = getLanguageName(listing.language);
-        return AddLabel(label, TextEncodeIdArgs(text, {{TextCoded1, language}, {TextNum1, listing.district}}));
+        return AddLabel(label, TextEncodeIdArgs(text, {{TextEncoded1, language}, {TextNum1, listing.district}}));
     }
 
     const char16_t* GetDescription() const {
@@ -138,7 +138,7 @@ struct ListingTexts {
         u32 hardModeText = isPlayerInHardMode ? ALSO_HARD : HARD;
         if (IsOwn())
             hardModeText = OWN_HARD;
-        return TextEncodeIdArgs(hardModeText, {{TextCoded1, text}});
+        return TextEncodeIdArgs(hardModeText, {{TextEncoded1, text}});
     }
 };
 
@@ -416,7 +416,7 @@ private:
         enum : u32 { ALL_SHOWN = 57884, SOME_SHOWN = 57885 };
         const u32 shownCount = u32(category.listings.size());
         return TextEncodeIdArgs(shownCount < category.totalCount ? SOME_SHOWN : ALL_SHOWN,
-                                {{TextCoded1, TextEncodeId(PtUtilSearchCategoryText(id))},
+                                {{TextEncoded1, TextEncodeId(PtUtilSearchCategoryText(id))},
                                  {TextNum1, shownCount},
                                  {TextNum2, category.totalCount}});
     }

@@ -45,7 +45,7 @@ const char16_t* PtUtilGetTeamName(u32 team) {
     constexpr u32 numberedNameText = 2655;
     const u32 number = MsCliGetTeamRecordNumber(team);
     const char16_t* name = MsCliGetTeamName(team);
-    return number ? TextEncodeIdArgs(numberedNameText, {{TextNum1, number}, {TextCoded1, name}}) : name;
+    return number ? TextEncodeIdArgs(numberedNameText, {{TextNum1, number}, {TextEncoded1, name}}) : name;
 }
 
 GrColor PtUtilGetTeamColor(u32 colorIndex, u32 alpha) {
@@ -68,7 +68,7 @@ u32 PtUtilGetPartySizeNoHenchmen(u32 party) {
 const char16_t* PtUtilFormatMember(u32 text, u32 agent, const char16_t* name) {
     if (!AgentViewGetProfessions(agent).primary && AgentViewGetLevel(agent) == AV_LEVEL_UNKNOWN)
         return name;
-    return TextEncodeIdArgs(text, {{TextCoded1, GmFormatAgentProfessionLevel(agent, true)}, {TextCoded2, name}});
+    return TextEncodeIdArgs(text, {{TextEncoded1, GmFormatAgentProfessionLevel(agent, true)}, {TextEncoded2, name}});
 }
 
 const char16_t* PtUtilGetAgentText(u32 agent) {
@@ -76,9 +76,9 @@ const char16_t* PtUtilGetAgentText(u32 agent) {
 }
 
 const char16_t* PtUtilGetHeroText(const HeroData& hero) {
-    const TextArg professions = {TextCoded1, GmFormatProfessionLevel(hero.primary, hero.secondary, hero.level)};
+    const TextArg professions = {TextEncoded1, GmFormatProfessionLevel(hero.primary, hero.secondary, hero.level)};
     const TextArg name =
-        hero.custom ? TextArg(TextStr2, hero.name) : TextArg(TextCoded2, TextEncodeId(ConstHeroGet(hero.hero).name));
+        hero.custom ? TextArg(TextStr2, hero.name) : TextArg(TextEncoded2, TextEncodeId(ConstHeroGet(hero.hero).name));
     return TextEncodeIdArgs(PT_TEXT_MEMBER, {professions, name});
 }
 

@@ -45,7 +45,7 @@ const char16_t* GetThisMapTitle() {
     constexpr u32 textThisMap = 1123;
     const u32 name = MapGetCurrentRecord().name;
     const char16_t* mapName = TextEncodeId(name == TextIdNone ? u32(TextIdUnknown) : name);
-    return TextEncodeIdArgs(textThisMap, {{TextCoded1, mapName}});
+    return TextEncodeIdArgs(textThisMap, {{TextEncoded1, mapName}});
 }
 
 // Returns the group of a quest or of the mission. Quests of the current map are first, then the primary ones, then
@@ -62,8 +62,8 @@ Group MakeGroup(u32 row) {
     const char16_t* category = CharCliGetQuestInfo(row).category;
     const u32 id = StrHashW(category);
     if (flags & QUEST_OF_CHAPTER)
-        return {.id = id, .rank = RANK_CHAPTER, .title = TextEncodeIdArgs(TEXT_CHAPTER, {{TextCoded1, category}})};
-    return {.id = id, .rank = RANK_CATEGORY, .title = TextEncodeIdArgs(TEXT_CATEGORY, {{TextCoded1, category}})};
+        return {.id = id, .rank = RANK_CHAPTER, .title = TextEncodeIdArgs(TEXT_CHAPTER, {{TextEncoded1, category}})};
+    return {.id = id, .rank = RANK_CATEGORY, .title = TextEncodeIdArgs(TEXT_CATEGORY, {{TextEncoded1, category}})};
 }
 
 const char16_t* GetName(u32 row) {
@@ -101,7 +101,7 @@ private:
         constexpr u32 markedNameText = 1121;
         const char16_t* name = GetName(m_row);
         if (GetFlags(m_row) & QUEST_NAME_MARKED)
-            name = TextEncodeIdArgs(markedNameText, {{TextCoded1, name}});
+            name = TextEncodeIdArgs(markedNameText, {{TextEncoded1, name}});
         CtlTextMlSetText(Child(UI_ROW_TEXT), name);
     }
     void Arrange(UiPlacer& placer) override {

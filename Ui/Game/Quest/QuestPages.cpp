@@ -61,9 +61,9 @@ const char16_t* GetLocationText(const QuestDetails& details) {
     const char16_t* map = details.map < MAP_COUNT ? TextEncodeId(ConstMissionGet(details.map).name) : nullptr;
     const bool hasPlace = *details.place;
     if (map && hasPlace)
-        return TextEncodeIdArgs(GIVEN_BY_IN, {{TextCoded1, details.place}, {TextCoded2, map}});
+        return TextEncodeIdArgs(GIVEN_BY_IN, {{TextEncoded1, details.place}, {TextEncoded2, map}});
     if (map || hasPlace)
-        return TextEncodeIdArgs(GIVEN_IN, {{TextCoded1, map ? map : details.place}});
+        return TextEncodeIdArgs(GIVEN_IN, {{TextEncoded1, map ? map : details.place}});
     return nullptr;
 }
 

@@ -138,7 +138,7 @@ private:
         constexpr GrColor eliteColor = 0xFFE6B932;
         const char16_t* name = TextEncodeId(ConstSkillGet(skill).name);
         if (tag != TextIdNone)
-            name = TextEncodeIdArgs(textNameAndTag, {{TextCoded1, name}, {TextCoded2, TextEncodeId(tag)}});
+            name = TextEncodeIdArgs(textNameAndTag, {{TextEncoded1, name}, {TextEncoded2, TextEncodeId(tag)}});
         AddText(NAME, name, u32(FRAME_STYLE_RELAYOUT_PARENT) | CTL_TEXT_SINGLE_LINE);
         if (ConstSkillGet(skill).flags & SKILL_ELITE)
             Send(NAME, CTL_TEXT_SET_COLOR, &eliteColor);
@@ -258,7 +258,7 @@ public:
         constexpr u32 textLabelAndCount = 59833;
         const bool isGrid = m_state->shared.viewMode != SK_VIEW_ROWS;
         Send(GROUP_HEADER, UI_GROUP_HEADER_SET_TEXT,
-             TextEncodeIdArgs(textLabelAndCount, {{TextCoded1, m_state->label.c_str()}, {TextNum1, m_state->count}}));
+             TextEncodeIdArgs(textLabelAndCount, {{TextEncoded1, m_state->label.c_str()}, {TextNum1, m_state->count}}));
         Send(GROUP_HEADER, UI_GROUP_HEADER_SET_OPEN, m_state->isExpanded);
         Send(GROUP_ENTRIES, CTL_FRAME_LIST_SET_LAYOUT, isGrid ? CtlFromFunction(LayoutGrid) : FrameArg());
         Send(GROUP_ENTRIES, CTL_FRAME_LIST_SET_MEASURE, isGrid ? CtlFromFunction(MeasureGrid) : FrameArg());

@@ -46,7 +46,7 @@ const char16_t* FormatValue(const SkStat& stat) {
     case SK_STAT_ADRENALINE: return TextEncodeNumber(SkStatGetAdrenalineStrikes(stat.skill));
     case SK_STAT_ENERGY: return TextEncodeNumber(u32(ConstSkillGetEnergy(record.energyCode)));
     case SK_STAT_SACRIFICE:
-        return TextEncodeIdArgs(TEXT_PERCENT, {{TextCoded1, TextEncodeNumber(record.sacrificePercent)}});
+        return TextEncodeIdArgs(TEXT_PERCENT, {{TextEncoded1, TextEncodeNumber(record.sacrificePercent)}});
     case SK_STAT_ACTIVATION: return GmSkFormatTime(record.activationSeconds);
     case SK_STAT_RECHARGE: return TextEncodeNumber(record.rechargeSeconds);
     case SK_STAT_UPKEEP: return TextEncodeIdArgs(TEXT_NEGATIVE, {{TextNum1, 1}});       // the same for all skills
@@ -63,7 +63,7 @@ public:
         m_cell = iconAndTip.cell;
         FrameSetFont(AddText(0, FormatValue(stat), SIZES | CTL_TEXT_SINGLE_LINE | CTL_TEXT_RIGHT), UI_FONT_EMPHASIS);
         if (iconAndTip.tip != TEXT_UNKNOWN)
-            UiTipSetText(frame, TextEncodeIdArgs(iconAndTip.tip, {{TextCoded1, FormatValue(stat)}}));
+            UiTipSetText(frame, TextEncodeIdArgs(iconAndTip.tip, {{TextEncoded1, FormatValue(stat)}}));
     }
     void OnContentBuilt(const FrameContentMsg& content) override {
         const f32 bottom = (content.height - ICON_SIZE) / 2;

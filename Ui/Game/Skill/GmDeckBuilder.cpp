@@ -152,7 +152,7 @@ private:
         if (!agent)
             return title;
         return TextEncodeIdArgs(TEXT_TITLE_WITH_NAME,
-                                {{TextCoded1, title}, {TextCoded2, CharCliGetAgentName(agent)}});
+                                {{TextEncoded1, title}, {TextEncoded2, CharCliGetAgentName(agent)}});
     }
     // Shows the build of another character.
     void SetAgent(u32 agent) {
@@ -185,7 +185,7 @@ private:
         const char16_t* text = GmSkProfessionText(primary);
         if (secondary)
             text = TextEncodeIdArgs(TEXT_TWO_PROFESSIONS,
-                                    {{TextCoded1, text}, {TextCoded2, GmSkProfessionText(secondary)}});
+                                    {{TextEncoded1, text}, {TextEncoded2, GmSkProfessionText(secondary)}});
         return hero ? TextAppendId(text, hero->option ? TEXT_FEMALE : TEXT_MALE) : text;
     }
     // Lists the primary profession in combination with each available secondary one. The current combination is always

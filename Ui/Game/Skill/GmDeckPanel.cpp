@@ -101,7 +101,7 @@ private:
             return TextEncodeId(GmSkMapHasFixedBar() ? TEXT_EMPTY_FIXED_SLOT : TEXT_EMPTY_SLOT);
         const char16_t* name = GmSkColorText(u"@Label", TextEncodeId(ConstSkillGet(skill).name));
         const char16_t* description = GmSkGetDescriptionFor(skill, m_agent);
-        return TextEncodeIdArgs(TEXT_NAMED, {{TextCoded1, name}, {TextCoded2, description}});
+        return TextEncodeIdArgs(TEXT_NAMED, {{TextEncoded1, name}, {TextEncoded2, description}});
     }
     void Refresh() {
         constexpr const char16_t* grey = u"#B0B0B0";
@@ -270,7 +270,7 @@ private:
         Send(LIST, SK_LIST_CLEAR);
         Send(LIST, SK_LIST_SET_AGENT, agent);
         const char16_t* name = agent ? CharCliGetAgentName(agent) : nullptr;
-        Send(LIST, SK_LIST_SET_TITLE, name ? TextEncodeIdArgs(TEXT_SKILLS_OF, {{TextCoded1, name}}) : nullptr);
+        Send(LIST, SK_LIST_SET_TITLE, name ? TextEncodeIdArgs(TEXT_SKILLS_OF, {{TextEncoded1, name}}) : nullptr);
         m_listed.clear();
         UpdateList();
         if (const u32* position = FindStoredScroll(agent))

@@ -385,7 +385,7 @@ private:
 const char16_t* DescribeAgent(u32 agent, u32 textForPlayer, u32 textForOthers, u32 number) {
     if (agent == CharCliGetOwnAgentId())
         return TextEncodeIdArgs(textForPlayer, {{TextNum1, number}});
-    return TextEncodeIdArgs(textForOthers, {{TextNum1, number}, {TextCoded1, CharCliGetAgentName(agent)}});
+    return TextEncodeIdArgs(textForOthers, {{TextNum1, number}, {TextEncoded1, CharCliGetAgentName(agent)}});
 }
 
 const char16_t* DescribeValue(u32 agent) {

@@ -61,7 +61,7 @@ void RemoveConflictingSkills(u32 agent, u32 newSkill, u32 newSlot) {
         if (removed.flags & SKILL_LIMITED)
             CommCliPostText(CHAT_NOTICE,
                             TextEncodeIdArgs(textTooManyLimited,
-                                             {{TextNum1, maxLimited}, {TextCoded1, TextEncodeId(removed.name)}}));
+                                             {{TextNum1, maxLimited}, {TextEncoded1, TextEncodeId(removed.name)}}));
     }
 }
 

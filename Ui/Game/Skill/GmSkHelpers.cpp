@@ -100,9 +100,9 @@ const char16_t* FormatValue(const SkillScale& scale, u32 lowRank, u32 highRank) 
 const char16_t* GetAttributeOrTitle(u32 skill) {
     const SkillRecord& record = ConstSkillGet(skill);
     if (record.title != TITLE_NONE)
-        return TextEncodeIdArgs(TEXT_OF_TITLE, {{TextCoded1, TextEncodeId(ConstTitleGetName(record.title))}});
+        return TextEncodeIdArgs(TEXT_OF_TITLE, {{TextEncoded1, TextEncodeId(ConstTitleGetName(record.title))}});
     if (record.attribute != ATTRIBUTE_NONE && record.type != SKILL_TYPE_AILMENT)
-        return TextEncodeIdArgs(TEXT_OF_ATTRIBUTE, {{TextCoded1, GmSkGetAttributeText(skill)}});
+        return TextEncodeIdArgs(TEXT_OF_ATTRIBUTE, {{TextEncoded1, GmSkGetAttributeText(skill)}});
     return TextEncodeId(TEXT_NOTHING);
 }
 
@@ -112,14 +112,14 @@ const char16_t* Describe(u32 skill, u32 lowRank, u32 highRank, bool isConcise) {
     const char16_t* attributeOrTitle = GetAttributeOrTitle(skill);
     const auto& [duration, firstValue, secondValue] = record.scales;
     const char16_t* body = TextEncodeIdArgs(isConcise ? record.conciseDescription : record.description,
-                                            {{TextCoded1, FormatValue(firstValue, lowRank, highRank)},
-                                             {TextCoded2, FormatValue(secondValue, lowRank, highRank)},
-                                             {TextCoded3, FormatValue(duration, lowRank, highRank)}});
+                                            {{TextEncoded1, FormatValue(firstValue, lowRank, highRank)},
+                                             {TextEncoded2, FormatValue(secondValue, lowRank, highRank)},
+                                             {TextEncoded3, FormatValue(duration, lowRank, highRank)}});
     const u32 type = GmSkGetTypeTextId(skill, false);
     if (type == TEXT_NOTHING)
-        return TextEncodeIdArgs(TEXT_WITHOUT_TYPE, {{TextCoded1, body}, {TextCoded2, attributeOrTitle}});
-    return TextEncodeIdArgs(TEXT_WITH_TYPE,
-                            {{TextCoded1, TextEncodeId(type)}, {TextCoded2, body}, {TextCoded3, attributeOrTitle}});
+        return TextEncodeIdArgs(TEXT_WITHOUT_TYPE, {{TextEncoded1, body}, {TextEncoded2, attributeOrTitle}});
+    return TextEncodeIdArgs(
+        TEXT_WITH_TYPE, {{TextEncoded1, TextEncodeId(type)}, {TextEncoded2, body}, {TextEncoded3, attributeOrTitle}});
 }
 
 // Returns the target for a skill: the first suitable one of the selected agent, the player and the suggested target. If
@@ -327,7 +327,7 @@ const char16_t* GmSkProfessionText(u32 profession) {
     return TextEncodeId(profession < PROFESSION_COUNT ? ConstCharGetProfessionName(profession) : TEXT_UNKNOWN);
 }
 
-const char16_t* GmSkColorText(const char16_t* color, const char16_t* coded) {
+const char16_t* GmSkColorText(const char16_t* color, const char16_t* encoded) {
     const std::u16string tag = u"<c=" + std::u16string(color) + u">";
-    return TextConcat(TextConcat(TextEncodePlain(tag.c_str()), coded), TextEncodePlain(u"</c>"));
+    return TextConcat(TextConcat(TextEncodePlain(tag.c_str()), encoded), TextEncodePlain(u"</c>"));
 }

@@ -31,4 +31,4 @@ u32  GmSkGetStoredSkill(u32 skill);                 // the base skill for both t
 
 // Parts of the strings about skills and builds.
 const char16_t* GmSkProfessionText(u32 profession);                 // also for an invalid profession
-const char16_t* GmSkColorText(const char16_t* color, const char16_t* coded);        // as in markup, such as "@Warning"
+const char16_t* GmSkColorText(const char16_t* color, const char16_t* encoded);    // as in markup, such as "@Warning"

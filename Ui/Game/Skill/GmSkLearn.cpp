@@ -84,7 +84,7 @@ public:
         m_tome = tome.Ref<SkTomeParams>();
         CreateContent(textLearn, UI_TEXT_CANCEL, SK_LIST_TOME,
                       TextEncodeIdArgs(m_tome.isElite ? textEliteSkills : textSkills,
-                                       {{TextCoded1, GmSkProfessionText(m_tome.profession)}}));
+                                       {{TextEncoded1, GmSkProfessionText(m_tome.profession)}}));
         AddMarkup(HELP, textHelp);
         Fill();
     }
@@ -162,7 +162,7 @@ private:
         const char16_t* primary = GmSkProfessionText(player.profession);
         const char16_t* secondary = GmSkProfessionText(player.secondary);
         return TextEncodeIdArgs(player.secondary ? TEXT_OF_BOTH : TEXT_OF_ONE,
-                                {{TextCoded1, primary}, {TextCoded2, secondary}});
+                                {{TextEncoded1, primary}, {TextEncoded2, secondary}});
     }
     static u32 GetStatusText(const SkillCaptureMsg& offer) {
         enum : u32 { TEXT_CHOOSE = 865, TEXT_ALL_KNOWN = 866, TEXT_NONE = 867 };
@@ -190,7 +190,7 @@ private:
         const SkillRecord& record = ConstSkillGet(selected.skill);
         const char16_t* campaign = TextEncodeId(ConstChapterGetText3(record.chapter));
         UiTipSetText(button, TextEncodeIdArgs(textNeedsCampaign,
-                                              {{TextCoded1, TextEncodeId(record.name)}, {TextCoded2, campaign}}));
+                                              {{TextEncoded1, TextEncodeId(record.name)}, {TextEncoded2, campaign}}));
     }
     void Arrange(UiPlacer& placer) override {
         constexpr f32 indent = 20;

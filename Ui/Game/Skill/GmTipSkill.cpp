@@ -92,7 +92,7 @@ private:
         // If no key is bound, the text has the name of the command instead.
         const u32 key = SkFindKey(GM_KEY_SUPPRESS);
         const char16_t* keyName = ConstKeyGetName(key < EvtKeyCount ? key : GM_KEY_SUPPRESS);
-        return TextAppendIdArgs(TextAppendId(text, textParagraph), hint, {{TextCoded1, keyName}});
+        return TextAppendIdArgs(TextAppendId(text, textParagraph), hint, {{TextEncoded1, keyName}});
     }
     // Shows the skill's description. For a hero's skill, it also says how to suppress or allow it.
     void Describe() {

@@ -55,7 +55,7 @@ SkListGroup GroupByProfession(u32 profession, u32 agent) {
         order = PRIMARY;
     else if (profession == CharCliGetSecondaryProfession(agent))
         order = SECONDARY;
-    const char16_t* label = TextEncodeIdArgs(texts[order], {{TextCoded1, GmSkProfessionText(profession)}});
+    const char16_t* label = TextEncodeIdArgs(texts[order], {{TextEncoded1, GmSkProfessionText(profession)}});
     return {.key = profession, .order = order, .label = label};
 }
 
@@ -80,7 +80,7 @@ SkListGroup GroupByActivation(f32 seconds) {
     const u32 ms = u32(std::lround(seconds * 1000));
     const char16_t* label = TextEncodeId(TEXT_INSTANT);
     if (ms)
-        label = TextEncodeIdArgs(TEXT_ACTIVATION, {{TextCoded1, GmSkFormatTime(seconds)}});
+        label = TextEncodeIdArgs(TEXT_ACTIVATION, {{TextEncoded1, GmSkFormatTime(seconds)}});
     return {.key = ms, .order = ms, .label = label};
 }
 

@@ -100,12 +100,12 @@ protected:
         return (cleanName.empty() ? name : cleanName).substr(1);
     }
     void PostNotice(u32 text, const std::u16string& name, const std::u16string& newName = {}) const {
-        CommCliPostText(CHAT_NOTICE, TextEncodeIdArgs(text, {{TextCoded1, TemplatesGetKindName(m_kind)},
+        CommCliPostText(CHAT_NOTICE, TextEncodeIdArgs(text, {{TextEncoded1, TemplatesGetKindName(m_kind)},
                                                              {TextStr2, name.c_str()},
                                                              {TextStr3, newName.c_str()}}));
     }
-    void ShowAgentLeft(u32 text, const std::u16string& codedName) {
-        const HFrame notice = AddText(AGENT_LEFT, TextEncodeIdArgs(text, {{TextCoded1, codedName.c_str()}}),
+    void ShowAgentLeft(u32 text, const std::u16string& encodedName) {
+        const HFrame notice = AddText(AGENT_LEFT, TextEncodeIdArgs(text, {{TextEncoded1, encodedName.c_str()}}),
                                       CTL_TEXT_CENTRE | CTL_TEXT_MIDDLE);
         FrameAddProc(notice, UiCtlTipProc);
         FrameSetMouseFlags(notice, FRAME_MOUSE_DEFAULT, 0);
@@ -199,8 +199,8 @@ private:
     const char16_t* FormatResult(u32 text, u32 templateId) const {
         const char16_t* templateName = templateId ? AcctCliTemplateGetName(templateId) : u"";
         const char16_t* kindName = TemplatesGetKindName(m_kind);
-        return TextEncodeIdArgs(text,
-                                {{TextCoded1, m_agentName.c_str()}, {TextCoded2, kindName}, {TextStr3, templateName}});
+        return TextEncodeIdArgs(
+            text, {{TextEncoded1, m_agentName.c_str()}, {TextEncoded2, kindName}, {TextStr3, templateName}});
     }
     void Arrange(UiPlacer& placer) override {
         // The summary has this height from the start. Otherwise, the first click of a double click would make the list

@@ -144,7 +144,7 @@ private:
         if (m_agent == CharCliGetOwnAgentId())
             FrameTextSetKeyed(frame,
                               TextEncodeIdArgs(m_kind == TEMPLATE_SKILLS ? TEXT_SKILLS_OF : TEXT_EQUIPMENT_OF,
-                                               {{TextCoded1, CharCliGetAgentName(m_agent)}}),
+                                               {{TextEncoded1, CharCliGetAgentName(m_agent)}}),
                               NAME);
     }
     void Decode() { m_isValid = TemplatesDecode(m_kind, CtlEditGetText(Child(CODE)).c_str(), m_template); }

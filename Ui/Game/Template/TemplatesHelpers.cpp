@@ -217,13 +217,14 @@ TemplateVerdict TemplatesCheck(u32 agent, const AnyTemplate& source) {
 const char16_t* TemplatesGetProblemText(u32 agent, const TemplateVerdict& verdict) {
     enum : u32 { TEXT_SECONDARY = 47352, TEXT_PROFESSION = 47356 };
     if (verdict.problems & TEMPLATE_PROBLEM_PROFESSION)
-        return TextEncodeIdArgs(TEXT_PROFESSION, {{TextCoded1, GmSkProfessionText(verdict.primary)},
-                                                  {TextCoded2, GmSkProfessionText(CharCliGetPrimaryProfession(agent))},
-                                                  {TextCoded3, CharCliGetAgentName(agent)}});
-    const TextArg secondary = {TextCoded1, GmSkProfessionText(verdict.secondary)};
+        return TextEncodeIdArgs(TEXT_PROFESSION,
+                                {{TextEncoded1, GmSkProfessionText(verdict.primary)},
+                                 {TextEncoded2, GmSkProfessionText(CharCliGetPrimaryProfession(agent))},
+                                 {TextEncoded3, CharCliGetAgentName(agent)}});
+    const TextArg secondary = {TextEncoded1, GmSkProfessionText(verdict.secondary)};
     if (verdict.problems & (TEMPLATE_PROBLEM_CAMPAIGN | TEMPLATE_PROBLEM_CAMPAIGN_PVP)) {
         const u32 chapter = ConstCharGetProfessionChapter(verdict.secondary);
-        const TextArg campaign = {TextCoded2, TextEncodeId(ConstChapterGetText2(chapter))};
+        const TextArg campaign = {TextEncoded2, TextEncodeId(ConstChapterGetText2(chapter))};
         return TextEncodeIdArgs(GetCampaignProblemText(verdict.problems), {secondary, campaign});
     }
     if (verdict.problems & TEMPLATE_PROBLEM_SECONDARY)
@@ -273,9 +274,10 @@ const char16_t* TemplatesGetKindName(u32 kind) {
     return TextEncodeId(kind == TEMPLATE_SKILLS ? TEXT_SKILLS : TEXT_EQUIPMENT);
 }
 
-const char16_t* TemplatesGetOwnerTitle(u32 kind, const char16_t* codedName) {
+const char16_t* TemplatesGetOwnerTitle(u32 kind, const char16_t* encodedName) {
     enum : u32 { TEXT_EQUIPMENT_OF = 58903, TEXT_SKILLS_OF = 58904 };
-    return TextEncodeIdArgs(kind == TEMPLATE_SKILLS ? TEXT_SKILLS_OF : TEXT_EQUIPMENT_OF, {{TextCoded1, codedName}});
+    return TextEncodeIdArgs(kind == TEMPLATE_SKILLS ? TEXT_SKILLS_OF : TEXT_EQUIPMENT_OF,
+                            {{TextEncoded1, encodedName}});
 }
 
-const char16_t* TemplatesWrapWarning(const char16_t* coded) { return GmSkColorText(u"@Warning", coded); }
+const char16_t* TemplatesWrapWarning(const char16_t* encoded) { return GmSkColorText(u"@Warning", encoded); }

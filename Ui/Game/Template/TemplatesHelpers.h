@@ -40,5 +40,5 @@ AnyTemplate TemplatesCapture(u32 agent, u32 kind);
 bool TemplatesCaptureEquipment(u32 agent, u32 inventory, AnyTemplate& captured);
 
 const char16_t* TemplatesGetKindName(u32 kind);
-const char16_t* TemplatesGetOwnerTitle(u32 kind, const char16_t* codedName);
-const char16_t* TemplatesWrapWarning(const char16_t* coded);
+const char16_t* TemplatesGetOwnerTitle(u32 kind, const char16_t* encodedName);
+const char16_t* TemplatesWrapWarning(const char16_t* encoded);

@@ -48,7 +48,7 @@ const char16_t* ListAttributes(const SkillTemplate& source) {
     const char16_t* text = nullptr;
     for (u32 index : order) {
         const char16_t* name = TextEncodeId(ConstAttribGetName(source.attributes[index]));
-        const char16_t* attribute = TextEncodeIdArgs(TEXT_RANK_OF, {{TextNum1, getRank(index)}, {TextCoded1, name}});
+        const char16_t* attribute = TextEncodeIdArgs(TEXT_RANK_OF, {{TextNum1, getRank(index)}, {TextEncoded1, name}});
         text = text ? TextConcat(TextAppendId(text, TEXT_COMMA), attribute) : attribute;
     }
     return text;
@@ -167,10 +167,10 @@ private:
         }
     }
 
-    void SetLine(u32 line, const char16_t* coded) {
-        FrameShow(Child(line), coded);
-        if (coded)
-            Send(line, line == TITLE ? u32(CTL_TEXT_SET) : CTL_TEXT_ML_SET, coded);
+    void SetLine(u32 line, const char16_t* encoded) {
+        FrameShow(Child(line), encoded);
+        if (encoded)
+            Send(line, line == TITLE ? u32(CTL_TEXT_SET) : CTL_TEXT_ML_SET, encoded);
         Rearrange();
     }
     void ShowStored(u32 id) {
@@ -257,7 +257,7 @@ private:
         if (!AcctTemplateUsesSecondary(shown))
             return primary;
         const char16_t* secondary = GetProfessionText(problems & secondaryProblems, u32(shown.secondary));
-        return TextEncodeIdArgs(TEXT_PROFESSIONS, {{TextCoded1, primary}, {TextCoded2, secondary}});
+        return TextEncodeIdArgs(TEXT_PROFESSIONS, {{TextEncoded1, primary}, {TextEncoded2, secondary}});
     }
     // Returns the profession that the armour in an equipment template is for, or null if it is for any. Without an
     // agent, the template is checked for the player's character.

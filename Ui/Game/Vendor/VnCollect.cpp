@@ -39,7 +39,7 @@ public:
         constexpr u32 stillNeededText = 969;
         const u32 missingCount = GetMissingCount();
         FrameShow(Child(CHILD_SHORTFALL), missingCount);
-        const TextArg itemName = {TextCoded1, ItCliBuildItemName(m_sample, 0, 1)};
+        const TextArg itemName = {TextEncoded1, ItCliBuildItemName(m_sample, 0, 1)};
         CtlTextSetText(Child(CHILD_SHORTFALL),
                        TextEncodeIdArgs(stillNeededText, {{TextNum1, missingCount}, itemName}));
         SetDealPossible(GetSelectedItem() && !missingCount);

@@ -96,10 +96,10 @@ private:
         constexpr u32 skillPointsText = 69952, countText = 2506, neededText = 973, missingText = 974;
         const char16_t* name =
             m_material == ITEM_NO_MATERIAL ? TextEncodeId(skillPointsText) : ItCliGetMaterialName(m_material);
-        const char16_t* neededAmount = TextEncodeIdArgs(countText, {{TextNum1, needed}, {TextCoded1, name}});
+        const char16_t* neededAmount = TextEncodeIdArgs(countText, {{TextNum1, needed}, {TextEncoded1, name}});
         if (missing)
-            return TextEncodeIdArgs(missingText, {{TextCoded1, neededAmount}, {TextNum1, missing}});
-        return TextEncodeIdArgs(neededText, {{TextCoded1, neededAmount}});
+            return TextEncodeIdArgs(missingText, {{TextEncoded1, neededAmount}, {TextNum1, missing}});
+        return TextEncodeIdArgs(neededText, {{TextEncoded1, neededAmount}});
     }
 
     void Arrange(UiPlacer& placer) override {

@@ -47,7 +47,7 @@ struct Tags {
             return encodeLine(secondName);
         // If the first class has a name, so does the second one.
         return TextEncodeIdArgs(TEXT_TWO_LINES,
-                                {{TextCoded1, encodeLine(firstName)}, {TextCoded2, encodeLine(secondName)}});
+                                {{TextEncoded1, encodeLine(firstName)}, {TextEncoded2, encodeLine(secondName)}});
     }
 };
 

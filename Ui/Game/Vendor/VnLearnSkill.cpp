@@ -40,7 +40,7 @@ public:
         const char16_t* primaryName = GmSkProfessionText(CharCliGetPrimaryProfession(agent));
         Send(LIST, SK_LIST_SET_TITLE,
              TextEncodeIdArgs(secondary ? textTwoProfessions : textOneProfession,
-                              {{TextCoded1, primaryName}, {TextCoded2, GmSkProfessionText(secondary)}}));
+                              {{TextEncoded1, primaryName}, {TextEncoded2, GmSkProfessionText(secondary)}}));
         AddSkills(offer.Ref<VendorOffer>().skills);
         m_request.Listen(frame, VENDOR_LEARN_SKILL, NOTICE, VENDOR_SOUND_BOUGHT);
         Update();

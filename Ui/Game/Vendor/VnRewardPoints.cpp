@@ -23,7 +23,7 @@ u32 FindPayingFeature(VnUnlockType type) {
     return type <= VN_UNLOCK_UPGRADE && UiAccountFeatureGetCount(anyItem) ? anyItem : UI_FEATURE_KIND_NONE;
 }
 const char16_t* GetUsesText(u32 text, u32 uses, u32 feature) {
-    return TextEncodeIdArgs(text, {{TextNum1, uses}, {TextCoded1, TextEncodeId(UiAccountFeatureGetNameId(feature))}});
+    return TextEncodeIdArgs(text, {{TextNum1, uses}, {TextEncoded1, TextEncodeId(UiAccountFeatureGetNameId(feature))}});
 }
 
 // Text that depends on the price and on what the player can pay with.
@@ -110,7 +110,7 @@ private:
             u32 joint = i == 1 ? LAST_TWO : ONE_MORE;
             if (texts.size() == 2)
                 joint = ONLY_TWO;
-            list = TextEncodeIdArgs(joint, {{TextCoded1, texts[i]}, {TextCoded2, list}});
+            list = TextEncodeIdArgs(joint, {{TextEncoded1, texts[i]}, {TextEncoded2, list}});
         }
         return list;
     }

@@ -37,7 +37,7 @@ public:
         m_offer = offer.Ptr<const VendorHero>();
         const char16_t* name = TextEncodeIdArgs(
             textNameAndProfession,
-            {{TextCoded1, GetName(*m_offer)}, {TextCoded2, GmSkProfessionText(m_offer->profession)}});
+            {{TextEncoded1, GetName(*m_offer)}, {TextEncoded2, GmSkProfessionText(m_offer->profession)}});
         UiStyleText(UiIgnoreMouse(AddText(NAME, name, SIZES | CTL_TEXT_MIDDLE)), UI_FONT_BODY, {}, FONT_SHADOW_SOFT);
         UiStyleText(UiIgnoreMouse(AddLine(COST, nullptr, SIZES)), UI_FONT_BODY, {}, FONT_SHADOW_SOFT);
     }
