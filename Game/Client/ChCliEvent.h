@@ -5,7 +5,7 @@
 #include <span>
 
 // The events that the character client broadcasts to windows, after its state has changed. The comments say what the
-// number or the record of an event means if that isn't obvious. Texts are coded strings (see Engine/Text/Text.h), but
+// number or the record of an event means if that isn't obvious. Texts are encoded strings (see Engine/Text/Text.h), but
 // names of players are plain text.
 
 struct ActiveHero;
@@ -164,7 +164,7 @@ constexpr FrameEvent<AgentTextMsg> UI_MSG_AGENT_BUBBLE = 0x10000017;
 constexpr FrameEvent<const char16_t*> UI_MSG_ANNOUNCEMENT = 0x10000028;     // the text
 constexpr FrameEvent<CaptionMsg> UI_MSG_CAPTION = 0x10000029;
 constexpr FrameEvent<ChatMsg> UI_MSG_CHAT_LINE = 0x1000007E;
-constexpr FrameEvent<ChatMsg> UI_MSG_CHAT_AGENT = 0x1000007F;               // `name` is coded
+constexpr FrameEvent<ChatMsg> UI_MSG_CHAT_AGENT = 0x1000007F;               // `name` is encoded
 constexpr FrameEvent<ChatMsg> UI_MSG_CHAT_NAMED = 0x10000080;               // `name` and `tag` are plain
 constexpr FrameEvent<ChatMsg> UI_MSG_CHAT_PLAYER = 0x10000081;
 constexpr FrameEvent<BlurbMsg> UI_MSG_BLURB_LINE = 0x10000145;

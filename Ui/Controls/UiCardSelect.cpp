@@ -263,7 +263,7 @@ public:
             ScrollIntoView(u32(m_selected));
     }
     void SetMaterial(u32 index, HGrMaterial material) { GrModelSetMaterial(GetCard(index).face.get(), material); }
-    void SetCaption(u32 index, const char16_t* coded) { GetCard(index).caption.Set(frame, coded); }
+    void SetCaption(u32 index, const char16_t* encoded) { GetCard(index).caption.Set(frame, encoded); }
 
 private:
     static constexpr u32 FRAMES_TO_SKIP = 2;

@@ -211,6 +211,6 @@ std::u16string UiNameCreatorGetText(HFrame entry) {
 
 intptr_t UiConditionProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CCondition>(msg, a, b); }
 
-void UiConditionSet(HFrame condition, bool isMet, const char16_t* coded) {
-    UiCall(condition, &CCondition::Set, isMet, coded);
+void UiConditionSet(HFrame condition, bool isMet, const char16_t* encoded) {
+    UiCall(condition, &CCondition::Set, isMet, encoded);
 }

@@ -229,7 +229,7 @@ constexpr GmViewHandler HANDLERS[] = {
      [](const QuestMsg& added) {
          constexpr u32 newQuestText = 1735;
          if (const char16_t* name = CharCliGetQuestInfo(added.quest).name; *name)
-             ShowNotice(TextEncodeIdArgs(newQuestText, {{TextCoded1, name}}));
+             ShowNotice(TextEncodeIdArgs(newQuestText, {{TextEncoded1, name}}));
      }},
 
     {UI_MSG_PROMOTION_ENDED, [](const PromotionMsg& promotion) { ShowPromotion(UI_MSG_PROMOTION_ENDED, promotion); }},

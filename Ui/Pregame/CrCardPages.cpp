@@ -266,7 +266,7 @@ public:
         const u32 profession = m_context->GetProfession();
         const char16_t* name = TextEncodeId(profession ? ConstCharGetProfessionName(profession) : u32(UI_TEXT_EMPTY));
         CtlTextSetText(Child(CHILD_NAME), name);
-        CtlTextSetText(Child(CHILD_DESCRIPTION), TextEncodeIdArgs(descriptions[profession], {{TextCoded1, name}}));
+        CtlTextSetText(Child(CHILD_DESCRIPTION), TextEncodeIdArgs(descriptions[profession], {{TextEncoded1, name}}));
     }
 
 private:

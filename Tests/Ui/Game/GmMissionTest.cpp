@@ -20,7 +20,7 @@ protected:
     }
 };
 // Texts that are only on the screen if a test shows them.
-const std::u16string CHOOSE = ServerCoded(836), ANY = ServerCoded(841), MARKET = ServerCoded(100'903);
+const std::u16string CHOOSE = ServerEncoded(836), ANY = ServerEncoded(841), MARKET = ServerEncoded(100'903);
 
 TEST_F(MissionWindowsTest, PanelsCountDownWithoutOverlapping) {
     constexpr u32 canJoinAndCancel = 3;

@@ -188,7 +188,7 @@ TEST(Compass, PartyFlagCanBePlacedMovedAndRemoved) {
     };
     EXPECT_FALSE(isPlacing()) << "the party has no hirelings who could go there";
 
-    player.Receive(MSG_HIRELING_JOINED, SERVER_PARTY, SERVER_WARDEN, ServerCoded(3).c_str(), 1, 20);
+    player.Receive(MSG_HIRELING_JOINED, SERVER_PARTY, SERVER_WARDEN, ServerEncoded(3).c_str(), 1, 20);
     player.AdvanceTime(100);
     player.net.Window().Click(compass.ToScreen(-0.17f, -0.49f).x, compass.ToScreen(-0.17f, -0.49f).y);
     player.AdvanceTime(100);

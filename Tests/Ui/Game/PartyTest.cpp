@@ -94,7 +94,7 @@ TEST_F(PartyWindowTest, PromptDoesNotInterruptTyping) {
     EnterWorld(SERVER_CAMP);
     PressKey(EvtKeyEnter);
     Type(u"Wait for ");
-    Receive(prompt, 1, 1, ServerCoded(100'920).c_str());
+    Receive(prompt, 1, 1, ServerEncoded(100'920).c_str());
     Type(u"me");
     net.Window().Key(EvtKeyEnter);
     EXPECT_TRUE(WaitForLog("Wait for me"));
@@ -107,7 +107,7 @@ TEST_F(PartyWindowTest, PromptDoesNotInterruptTyping) {
 TEST_F(PartyWindowTest, PromptFromServerClosesWhenMissionStarts) {
     constexpr u32 prompt = 444, msToWait = 10'000;
     EnterWorld(SERVER_CAMP);
-    Receive(prompt, 1, 1, ServerCoded(100'920).c_str());
+    Receive(prompt, 1, 1, ServerEncoded(100'920).c_str());
     ASSERT_TRUE(WaitForText("\"Yes\""));
     Receive(MSG_ENTRY_PENDING, msToWait);
     AdvanceTime(100);
@@ -118,7 +118,7 @@ TEST_F(PartyWindowTest, OneClickClosesRepeatedBattleMessage) {
     constexpr u32 question = 444, aboutBattle = 8;
     EnterWorld(SERVER_CAMP);
     for (int i = 0; i < 2; ++i)
-        Receive(question, 1, aboutBattle, ServerCoded(100'920).c_str());
+        Receive(question, 1, aboutBattle, ServerEncoded(100'920).c_str());
     Click("\"OK\"");
     AdvanceTime(500);
     EXPECT_FALSE(IsDrawn("\"OK\""));
@@ -127,7 +127,7 @@ TEST_F(PartyWindowTest, OneClickClosesRepeatedBattleMessage) {
 TEST_F(PartyWindowTest, LeavingMemberDoesNotMoveButtonsUnderPointer) {
     EnterWorld(SERVER_TOWN);
     for (u32 agent = 50; agent < 53; ++agent)
-        Receive(MSG_HIRELING_JOINED, SERVER_PARTY, agent, ServerCoded(100'910).c_str(), 1, 20);
+        Receive(MSG_HIRELING_JOINED, SERVER_PARTY, agent, ServerEncoded(100'910).c_str(), 1, 20);
     AdvanceTime(500);
     const Vec2 search = FindText("\"Search\"");
     net.Window().Move(search.x, search.y);
@@ -309,7 +309,7 @@ TEST_F(PartyWindowTest, KeepsHeightChosenByPlayer) {
     EnterWorld();
     const auto addHenchmen = [&](u32 first) {
         for (u32 agent = first; agent < first + henchmen; ++agent)
-            Receive(MSG_HIRELING_JOINED, SERVER_PARTY, agent, ServerCoded(100'910).c_str(), 1, 20);
+            Receive(MSG_HIRELING_JOINED, SERVER_PARTY, agent, ServerEncoded(100'910).c_str(), 1, 20);
     };
     const auto resize = [&](f32 height) {           // by the lower right corner
         const FrameGeometry geometry = GetGeometry(GetChild(GM_CHILD_PARTY));
@@ -388,7 +388,7 @@ TEST_F(PartyWindowTest, KeysSelectMembersFromTopToBottom) {
 TEST_F(PartyWindowTest, UnansweredRequestsCanBeRepeated) {
     constexpr u32 canCancel = 2;
     EnterWorld();
-    Receive(MSG_MISSION_EVENT, ServerCoded(100'920).c_str(), canCancel, 0, 0);
+    Receive(MSG_MISSION_EVENT, ServerEncoded(100'920).c_str(), canCancel, 0, 0);
     Click("\"Cancel\"");
     EXPECT_EQ(CountSent(PyMsgSendCancelEnter.MsgCode), 1u);
     AdvanceTime(6000);

@@ -307,11 +307,11 @@ TEST_F(SocialWindows, InvitesByNameAndListsInvitingPlayers) {
 TEST_F(SocialWindows, ShowsTheTargetsLevelAndAnswersDialogs) {
     EnterWorld();
     net.Do([] { AgentViewSelect(SERVER_FOE); });
-    Receive(MSG_SPEECH, ServerCoded(100'902).c_str());
+    Receive(MSG_SPEECH, ServerEncoded(100'902).c_str());
     Receive(MSG_SPEAKER, SERVER_WARDEN);
     Receive(MSG_DIALOG_ANSWER, 3, u"\x119", 0x81, ~0u);
     Receive(MSG_DIALOG_ANSWER, 11, u"\x11A", 0x82, ~0u);
-    Receive(MSG_AGENT_SPEAKS, SERVER_WARDEN, ServerCoded(100'900).c_str(), 0, ServerCoded(100'911).c_str());
+    Receive(MSG_AGENT_SPEAKS, SERVER_WARDEN, ServerEncoded(100'900).c_str(), 0, ServerEncoded(100'911).c_str());
     EXPECT_TRUE(WaitForText("Level 12"));
     SaveScreenshot("Talk");
     Click("\"No\"");
@@ -321,7 +321,7 @@ TEST_F(SocialWindows, ShowsTheTargetsLevelAndAnswersDialogs) {
 TEST_F(SocialWindows, DialogsIgnoreEarlyAndRepeatedAnswers) {
     EnterWorld();
     const auto openDialog = [&] {
-        Receive(MSG_SPEECH, ServerCoded(100'902).c_str());
+        Receive(MSG_SPEECH, ServerEncoded(100'902).c_str());
         Receive(MSG_SPEAKER, SERVER_WARDEN);
         Receive(MSG_DIALOG_ANSWER, 3, u"\x119", 0x81, ~0u);
     };
@@ -601,7 +601,7 @@ TEST_F(SocialWindows, CommandWindowsControlHeroesAndPets) {
     net.Window().Move(fightButton.x, fightButton.y);
     EXPECT_TRUE(WaitForText("Make Rex concentrate on"));
     Receive(MSG_PARTY_CAN_REDIRECT);
-    Receive(MSG_TEXT_NOTICE, ServerCoded(100'911).c_str());
+    Receive(MSG_TEXT_NOTICE, ServerEncoded(100'911).c_str());
     Receive(MSG_NOTICE);
     SaveScreenshot("Commanders");
 
@@ -647,7 +647,7 @@ TEST_F(SocialWindows, ReleasingAPetsTargetDoesNotTargetAnAlly) {
 
 TEST_F(SocialWindows, SpeechIsLoggedInTheChatImmediately) {
     EnterWorld();
-    const std::u16string name = ServerCoded(100'900), text = ServerCoded(100'911);
+    const std::u16string name = ServerEncoded(100'900), text = ServerEncoded(100'911);
     for (u32 i = 0; i < 2; ++i)                     // the second one is only drawn after the first one
         Receive(MSG_AGENT_SPEAKS, SERVER_WARDEN, name.c_str(), 0, text.c_str());
     net.Do([&] {

@@ -366,7 +366,7 @@ private:
         NotifyWindows(UI_MSG_PET_GET_NUMBER, query);
         const char16_t* title = GetPetName();
         if (query.number)
-            title = TextEncodeIdArgs(numbered, {{TextNum1, query.number}, {TextCoded1, title}});
+            title = TextEncodeIdArgs(numbered, {{TextNum1, query.number}, {TextEncoded1, title}});
         FrameSetTitle(frame, title);
     }
 

@@ -55,7 +55,7 @@ public:
         const auto [primary, secondary] = AgentViewGetProfessions(CharCliGetOwnAgentId());
         const char16_t* text = primary ? GmSkProfessionText(primary) : nullptr;
         if (primary && secondary)
-            text = TextEncodeIdArgs(textBoth, {{TextCoded1, text}, {TextCoded2, GmSkProfessionText(secondary)}});
+            text = TextEncodeIdArgs(textBoth, {{TextEncoded1, text}, {TextEncoded2, GmSkProfessionText(secondary)}});
         Send(PROFESSIONS, CTL_TEXT_SET, text);
     }
 

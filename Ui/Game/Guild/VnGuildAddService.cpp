@@ -156,7 +156,7 @@ private:
         constexpr u32 textBought = 1834;
         m_ownedServices |= 1u << m_orderedService;
         UpdateEntry(CtlFrameListGetItem(GetList(LIST), m_orderedService), m_orderedService);
-        CommCliPostText(CHAT_NOTICE, TextEncodeIdArgs(textBought, {{TextCoded1, GetServiceName(m_orderedService)}}));
+        CommCliPostText(CHAT_NOTICE, TextEncodeIdArgs(textBought, {{TextEncoded1, GetServiceName(m_orderedService)}}));
     }
     void OnAnswered() override { Refresh(); }
     void UpdateEntry(HFrame entry, u32 service) const {

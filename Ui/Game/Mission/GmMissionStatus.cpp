@@ -193,7 +193,7 @@ public:
         const char16_t* leader = players.empty() ? nullptr : CharCliGetPlayerName(players[0].player);
         if (!leader)
             leader = TextEncodeId(textSomebody);
-        const char16_t* text = TextEncodeIdArgs(textIsChoosing, {{TextCoded1, leader}});
+        const char16_t* text = TextEncodeIdArgs(textIsChoosing, {{TextEncoded1, leader}});
         SetPanel(PARTY, {{text}});
     }
     void OnPartyStatus(const PartyStatusMsg& status) {

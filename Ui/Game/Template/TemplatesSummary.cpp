@@ -94,7 +94,7 @@ public:
         NotifyWindows(UI_MSG_TEMPLATE_CODE_OPEN, open);
     }
 
-    void SetTitle(const char16_t* coded) { SetLine(TITLE, coded); }
+    void SetTitle(const char16_t* encoded) { SetLine(TITLE, encoded); }
     void SetAgent(u32 agent) {
         m_agent = agent;
         ShowProfessions();
