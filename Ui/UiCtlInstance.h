@@ -4,6 +4,7 @@
 #include "Engine/Frame/FrEvent.h"
 #include "Engine/Frame/FrInput.h"
 
+#include <algorithm>
 #include <functional>
 #include <span>
 
@@ -34,9 +35,9 @@
 // class: CDoor::Messages(). If a message is in the list, the virtual function for it isn't called.
 //
 // The handler of an event takes the event's data, or nothing, and the compiler checks this. The handler of another
-// message takes up to two arguments of the types that the sender passes: a number, a pointer, or a reference to a record.
-// If it returns a value, the message is consumed. Otherwise, the procedure in BASE gets it, too. All handlers run before
-// that procedure.
+// message takes up to two arguments of the types that the sender passes: a number, a pointer, or a reference to a
+// record. If it returns a value, the message is consumed. Otherwise, the procedure in BASE gets it, too. All handlers
+// run before that procedure.
 
 class CUiCtl;
 
@@ -136,7 +137,7 @@ intptr_t UiCallHandler(CUiCtl& object, FrameArg a, FrameArg b) {
     }
 }
 
-// Makes the entry for a message. The specialised parameters describe the handler.
+// Makes the entry for a message. `T`, `Result` and `Parameters` are those of the handler.
 template <auto Handler, typename T, typename Result, typename... Parameters>
 struct UiHandler {
     static constexpr UiMessage Make(u32 message) {
@@ -206,8 +207,8 @@ void UiCall(HFrame frame, void (T::*function)(Parameters...), std::type_identity
         FrameSendMessage(frame, UI_MSG_CALL, &call);
 }
 
-// Passes a message of the frame to the handler of its object. A handler in Messages() that returns a result replaces the
-// default procedure. All other handlers, including the virtual functions, run before the default procedure.
+// Passes a message of the frame to the handler of its object. A handler in Messages() that returns a result replaces
+// the default procedure. All other handlers, including the virtual functions, run before the default procedure.
 template <typename T>
 intptr_t UiHandleFrameMessage(CtlObject<T>& state, const FrameMsg& msg, FrameArg a, FrameArg b) {
     static constexpr auto messages = T::Messages();

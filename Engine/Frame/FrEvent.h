@@ -17,11 +17,12 @@
 //     bool isRaining = false;
 //     NotifyWindows(UI_MSG_IS_IT_RAINING, isRaining);
 //
-// Each event needs a unique number of the form 0x1000xxxx. If it is taken, Tests/EventNumberTest.cpp suggests a free one.
+// Each event needs a unique number of the form 0x1000xxxx. If it is taken, Tests/EventNumberTest.cpp suggests a free
+// one. Events that only one screen uses, such as the store, have the form 0x2000xxxx.
 template <typename Data = void>
 class FrameEvent {
 public:
-    // What handlers get. A record is only valid while the event is sent.
+    // The type that handlers get. A record is only valid while the event is sent.
     using Argument = std::conditional_t<std::is_class_v<Data>, std::add_lvalue_reference_t<const Data>, Data>;
 
     constexpr FrameEvent(u32 number) : m_number(number) {}
