@@ -21,6 +21,7 @@ constexpr u32 SERVER_MEADOW = 796, SERVER_TOWN = 799, SERVER_CAMP = 798, SERVER_
 constexpr u32 SERVER_PLAYER = 1;                            // the player number of the client's player
 constexpr u32 SERVER_PLAYER_AGENT = 1, SERVER_WARDEN = 2, SERVER_FOE = 3;    // outposts have no foe
 constexpr u32 SERVER_PLAYER_GROUP = 1, SERVER_FOE_GROUP = 2;
+constexpr u32 SERVER_RESIDENT_GROUP = 0x6E6F6E63;           // 'nonc': neutral inhabitants of a map
 constexpr s32 SERVER_HEALTH = 480, SERVER_NPC_HEALTH = 100;         // maximum health of the player and of all others
 constexpr u32 SERVER_ENERGY = 25;                           // the player's maximum energy without equipment
 constexpr u32 SERVER_ATTACK_MS = 1300;                      // duration of an attack, which hits halfway through

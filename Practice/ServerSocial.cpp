@@ -34,8 +34,10 @@ void AddHireling(ServerLink& link) {
     constexpr Vec2 townPosition = {260, 300}, partyOffset = {80, 0};
     const bool isInTown = link.visit.IsOutpost();
     const Vec2 position = isInTown ? townPosition : partyOffset;    // players arrive at the origin
+    // A click on a hireling of the player's group would only select him. Residents talk at once.
+    const u32 group = isInTown ? SERVER_RESIDENT_GROUP : SERVER_PLAYER_GROUP;
     ServerAddCharacter(link, {SERVER_HIRELING, HIRELING_NAME, CHARACTER_GUARD_FILE, position,
-                              CHAR_RESIDENT | CHAR_HIREABLE, SERVER_PLAYER_GROUP, HIRELING_LEVEL});
+                              CHAR_RESIDENT | CHAR_HIREABLE, group, HIRELING_LEVEL});
     ServerGiveSword(link, SERVER_HIRELING);
     if (isInTown)
         link.Send(MSG_HIRELING_AVAILABLE, SERVER_HIRELING);

@@ -200,6 +200,15 @@ TEST_F(SocialWindows, ChatDuringTravelIsShownAfterwards) {
     EXPECT_TRUE(WaitForText("Wait for me!"));
 }
 
+TEST_F(SocialWindows, HirelingInTownTalksAfterOneClick) {
+    EnterWorld(SERVER_TOWN);
+    ASSERT_TRUE(WaitUntil([] { return AgExists(SERVER_HIRELING); }));
+    const SelectRequestMsg click = {SELECT_REQUEST_CLICK, SERVER_HIRELING};
+    net.Do([&] { NotifyWindows(UI_MSG_SELECT_REQUEST, click); });
+    EXPECT_TRUE(WaitForText("I carry a sword"));
+    SaveScreenshot("Hireling");
+}
+
 TEST_F(SocialWindows, PartyAndGuildChangesSurviveTravel) {
     EnterWorld(SERVER_TOWN);
     Click("\"Search\"");
