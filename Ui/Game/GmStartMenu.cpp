@@ -27,7 +27,7 @@ enum Requirement : u32 {
     NEEDS_OWN_ITEMS = 0x200,
 };
 // By GmMenuCommand. The text is the command's name; the action is the GmCommand that its key triggers.
-constexpr struct { u32 text, action, requirements; } COMMANDS[GM_MENU_COUNT] = {
+constexpr struct { u32 text, action, requirements; } COMMANDS[] = {
     {843, GM_KEY_ALL_BAGS, NEEDS_CHARACTER | NEEDS_OWN_ITEMS},
     {844, GM_KEY_HERO, NEEDS_CHARACTER | NEEDS_OWN_ITEMS},
     {35893, GM_KEY_SKILLS, NEEDS_CHARACTER},
@@ -46,6 +46,7 @@ constexpr struct { u32 text, action, requirements; } COMMANDS[GM_MENU_COUNT] = {
     {856, GM_KEY_QUESTS, NEEDS_CHARACTER},
     {1151, GM_KEY_SCORES, NEEDS_SCORES},
 };
+static_assert(std::size(COMMANDS) == GM_MENU_COUNT);
 
 // Returns true if the requirement is met, or if the command doesn't have it.
 bool Passes(u32 command, u32 requirement, bool isMet) {

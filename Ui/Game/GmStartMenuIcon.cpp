@@ -16,10 +16,11 @@ namespace {
 
 // The index of each icon in GM_FILE_MENU_ICONS, and of its placement in the preferences. Commands that are never
 // available at the same time share a placement.
-constexpr struct { u8 icon, placement; } ICONS[GM_MENU_COUNT] = {
+constexpr struct { u8 icon, placement; } ICONS[] = {
     {2, 34},  {0, 35},  {3, 36},  {9, 37},  {8, 38},  {7, 39},  {17, 40}, {1, 41}, {6, 42},
     {12, 43}, {14, 44}, {15, 44}, {11, 45}, {13, 46}, {13, 46}, {5, 48},  {10, 49},
 };
+static_assert(std::size(ICONS) == GM_MENU_COUNT);
 
 class CIcon : public CUiPage {
 public:
