@@ -7,6 +7,7 @@
 #include "Practice/CharacterFiles.h"
 #include "Practice/ServerCodes.h"
 #include "Practice/ServerLink.h"
+#include "Practice/ServerSocial.h"
 #include "Practice/ServerWorld.h"
 
 #include <arpa/inet.h>
@@ -130,9 +131,13 @@ void SelectCharacter(ServerLink& link, const char16_t* name) {
         link.world.player = characters.front();
 }
 
-void SendFriends(ServerLink& link) {
-    for (u32 id = 0; const auto& [name, list] : GetAccount(link).friends)
-        link.Send(AUTH_MSG_FRIEND, ++id, 0, list, u32(FRIEND_OFFLINE), name.c_str());
+// Sends an entry of the player's friend or ignore list. The id is always new, so the client replaces its previous entry
+// for this name.
+void SendFriend(ServerLink& link, const std::u16string& name, u32 list) {
+    constexpr u32 noMap = 0;
+    const u32 id = ++GetAccount(link).lastFriendId;
+    const u32 status = ServerIsPlayerOnline(name) ? FRIEND_ONLINE : FRIEND_OFFLINE;
+    link.Send(AUTH_MSG_FRIEND, id, noMap, list, status, name.c_str());
 }
 
 // Copies what is stored under the name of a character or an account to another name.
@@ -212,7 +217,8 @@ void OnLogin(ServerLink& link, const u32* record) {
     SelectCharacter(link, characterName);
     SendCharacters(link, requestId);
     SendResult(link, requestId);
-    SendFriends(link);
+    for (const auto& [name, list] : account.friends)
+        SendFriend(link, name, list);
 }
 
 void OnFriend(ServerLink& link, u32 requestId, const char16_t* name, u32 list) {
@@ -222,6 +228,8 @@ void OnFriend(ServerLink& link, u32 requestId, const char16_t* name, u32 list) {
     else
         friends[name] = list;
     SendResult(link, requestId);
+    if (list != FRIEND_ANY)
+        SendFriend(link, name, list);
 }
 
 // Stores the data of a character. The client sends it when the character has been created. If the data has changed, the

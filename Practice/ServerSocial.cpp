@@ -95,6 +95,11 @@ const Seeker* FindSeeker(u32 listing) {
     const auto found = std::ranges::find(SEEKERS, listing, &Seeker::player);
     return found != std::end(SEEKERS) ? found : nullptr;
 }
+const Seeker* FindSeeker(const std::u16string& name) {      // regardless of case
+    const auto found =
+        std::ranges::find_if(SEEKERS, [&](const Seeker& seeker) { return !StrCompareNIW(name.c_str(), seeker.name); });
+    return found != std::end(SEEKERS) ? found : nullptr;
+}
 
 // Adds a player from the party search to the party. The members stand behind the player, side by side.
 void JoinParty(ServerLink& link, const Seeker& seeker) {
@@ -400,6 +405,8 @@ bool HandleGuildMessage(ServerLink& link, const u32* record) {
 
 bool ServerIsPartyFull(ServerLink& link) { return CountPartyMembers(link) >= ConstMissionGet(link.visit.map).maxParty; }
 
+bool ServerIsPlayerOnline(const std::u16string& name) { return FindSeeker(name); }
+
 void ServerSocialOnMapEntered(ServerLink& link, const char16_t* playerName) {
     SendParty(link);
     SendGuild(link, playerName);
@@ -410,12 +417,11 @@ void ServerSocialOnMapEntered(ServerLink& link, const char16_t* playerName) {
 // a moment. If no player has this name, the sender is notified.
 void ServerSocialOnWhisper(ServerLink& link, const std::u16string& name) {
     constexpr u32 answerDelayMs = 1500;
-    const auto matchesName = [&](const char16_t* other) { return !StrCompareNIW(name.c_str(), other); };
-    if (matchesName(link.world.player.name))
+    if (!StrCompareNIW(name.c_str(), link.world.player.name))
         return;
-    const auto seeker = std::ranges::find_if(SEEKERS, matchesName, &Seeker::name);
+    const Seeker* seeker = FindSeeker(name);
     link.Schedule(answerDelayMs, [=, &link] {
-        if (seeker == std::end(SEEKERS))
+        if (!seeker)
             return ServerSendChatLine(link, CHAT_NOTICE, ServerLiteral(name.c_str(), NOT_HERE));
         const bool isInParty = link.company.players.contains(seeker->player);
         const char16_t* answer = isInParty ? u"Right beside you." : u"Gladly! Ask me through the party search.";

@@ -30,6 +30,7 @@ struct ServerAccount {
     u8  lastKey = 0;                                // the key of the newest character
     std::vector<u8> preferences = {8, 0};           // version 8, no sections
     std::map<std::u16string, u32> friends;          // friends and ignored players, with the list that each is on
+    u32 lastFriendId = 0;                           // the id of the friend that the client received last
     u32 pendingPreferencesSize = 0;                 // total size of the preferences that the client is uploading
 };
 

@@ -361,8 +361,9 @@ TEST_F(SocialWindows, FriendsCanBeAddedRemovedAndWhisperedTo) {
     EnterWorld();
     OpenWindow(GM_WINDOW_FRIENDS);
     const auto sendStatus = [&](u32 id, u32 type, u32 status, const char16_t* name) {
+        constexpr u32 firstId = 100;                // the practice server uses lower ids
         RunOnAuthServer(*this, [&](ServerLink& link) {
-            link.Send(AUTH_FRIEND_STATUS, id, status ? SERVER_TOWN : 0, type, status, name);
+            link.Send(AUTH_FRIEND_STATUS, firstId + id, status ? SERVER_TOWN : 0, type, status, name);
         });
     };
     sendStatus(1, FRIEND_FRIEND, FRIEND_OFFLINE, u"Ida Corrin");
@@ -942,13 +943,21 @@ TEST_F(SocialWindows, FriendsAndLettersBelongToTheAccount) {
         });
     };
     logIn();
-    net.Do([] { FriendAdd(u"Hob Tanner", u"", FRIEND_FRIEND); });
-    ASSERT_TRUE(WaitUntil([] { return FriendCount(FRIEND_FRIEND) == 1; }));
+    net.Do([] {
+        FriendAdd(u"Hob Tanner", u"", FRIEND_FRIEND);
+        FriendAdd(u"Sorrel Finch", u"", FRIEND_FRIEND);
+    });
+    const auto areFriendsListed = [] {              // only Sorrel Finch is in the practice world
+        const FriendRecord *hob = FriendFindByName(u"Hob Tanner"), *sorrel = FriendFindByName(u"Sorrel Finch");
+        return hob && sorrel && hob->status == FRIEND_OFFLINE && sorrel->status == FRIEND_ONLINE;
+    };
+    ASSERT_TRUE(WaitUntil(areFriendsListed));
     Click("\"Log out\"");
+    ASSERT_TRUE(WaitUntil([] { return !FriendCount(FRIEND_FRIEND); }));
     logIn();
     PlayCharacter("Bram Willow");
     EXPECT_TRUE(WaitForText("Come by")) << GetDrawing();
-    net.Do([] { EXPECT_EQ(FriendCount(FRIEND_FRIEND), 1u); });
+    net.Do([&] { EXPECT_TRUE(areFriendsListed()); });
 }
 
 TEST_F(SocialWindows, WhispersAfterLogoutAreDiscarded) {
