@@ -91,7 +91,7 @@ void ShowNext() {
     FrameShow(child, true);
     FrameUpdateSize(queue);
     FrameInvalidateLayout(queue);
-    NotifyWindows(UI_MSG_QUEUED_FRAME_SHOWN, 1);
+    NotifyWindows(UI_MSG_QUEUED_FRAME_SHOWN, true);
     // The handlers of the event may already have closed it.
     if (s_queues.shownChild == child)
         FrameSendMessage(child, UI_QUEUE_CHILD_SHOWN);
@@ -99,7 +99,7 @@ void ShowNext() {
 
 void HideChild(HFrame child) {
     FrameShow(child, false);
-    NotifyWindows(UI_MSG_QUEUED_FRAME_SHOWN, 0);
+    NotifyWindows(UI_MSG_QUEUED_FRAME_SHOWN, false);
 }
 
 // Adds a child at the end of its queue, and shows it if no other one is visible.
