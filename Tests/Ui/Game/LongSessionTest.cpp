@@ -27,7 +27,7 @@
 //
 // TV_MINUTES=n continues for that many minutes and prints the counts after each round. `./test` ends each test after
 // five minutes, so run a long session directly:
-//     HOST_BATCH=1 SDL_VIDEODRIVER=offscreen TV_MINUTES=60 build/StageTests --gtest_filter='LongSession*'
+//     TV_MINUTES=60 build/StageTests --gtest_filter='LongSession*'
 
 namespace {
 
