@@ -302,6 +302,6 @@ void FrReportMissingControl(const CFrame& frame) {
     static std::set<std::u16string> reported;       // log it only once: frames are placed again and again
     const FormEntry* form = FindForm(frame.parent->formHash);
     if (form && reported.insert(form->name + u'/' + frame.name).second)
-        LogPrintf(LOG_ERROR, "Frame: Form '%s' has no line for '%s', which therefore stays hidden", form->name,
-                  frame.name);
+        LogPrintf(LOG_ERROR, "Frame: Form '%s' has no line for '%s', which is therefore in the lower-left corner",
+                  form->name, frame.name);
 }
