@@ -21,6 +21,7 @@ constexpr struct { u8 icon, placement; } ICONS[] = {
     {12, 43}, {14, 44}, {15, 44}, {11, 45}, {13, 46}, {13, 46}, {5, 48},  {10, 49},
 };
 static_assert(std::size(ICONS) == GM_MENU_COUNT);
+static_assert(GM_CHILD_MENU_ICON + u32(GM_MENU_COUNT) <= GM_CHILD_WORLD_MAP, "GmViewChild has an id for each icon");
 
 class CIcon : public CUiPage {
 public:
