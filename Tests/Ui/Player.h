@@ -10,6 +10,7 @@
 // Controls the client like a player, with the practice servers: reads what is drawn, clicks on texts and types. Create
 // one in the test, or derive the fixture from it:
 //     class PartyWindowTest : public testing::Test, protected Player { ...
+// Positions on the screen are measured from its lower-left corner.
 class Player {
 public:
     // `otherPort`: port of a server that the test provides
