@@ -30,7 +30,7 @@ public:
 
     Setting settings[GR_PROFILE_NONE][GR_SETTINGS];
     u32     profile = GR_PROFILE_NONE;
-    u32     pendingChanges = DDI_CHANGE_ALL;       // DdiChange
+    u32     pendingChanges = DDI_CHANGE_ALL;      // DdiChange
     bool    isCreated = false;                    // the back end has the device
     bool    isInitialised = false;                // settings have been applied once
     bool    skipPresent = false;

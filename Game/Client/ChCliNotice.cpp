@@ -147,9 +147,8 @@ void CharCliOnMsg130(u32 agent, u32 skill) {
 }
 // Opens the storage or another service.
 void CharCliOnMsg131(u32 agent, u32 kind, u32 value) {
-    constexpr FrameEvent<ServiceMsg> services[] = {UI_MSG_SERVICE_STORAGE,    UI_MSG_SERVICE_GUILD,
-                                                   UI_MSG_SERVICE_FEATS,      UI_MSG_SERVICE_3,
-                                                   UI_MSG_SERVICE_4, UI_MSG_SERVICE_5};
+    constexpr FrameEvent<ServiceMsg> services[] = {UI_MSG_SERVICE_STORAGE, UI_MSG_SERVICE_GUILD, UI_MSG_SERVICE_FEATS,
+                                                   UI_MSG_SERVICE_3,       UI_MSG_SERVICE_4,     UI_MSG_SERVICE_5};
     if (kind < std::size(services))
         NotifyWindows(services[kind], {agent, value});
 }

@@ -96,8 +96,7 @@ void UpdatePlayerName() {
         Context().playerName = name;
 }
 
-void SetGuildValue(const char* operation, u32 guild, u32 GuildRecord::*field, u32 value,
-                   FrameEvent<u32> event) {
+void SetGuildValue(const char* operation, u32 guild, u32 GuildRecord::*field, u32 value, FrameEvent<u32> event) {
     GuildRecord* record = FindGuildOrRefuse(operation, guild);
     if (!record)
         return;
