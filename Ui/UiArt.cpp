@@ -12,7 +12,8 @@ void UiArtDrawHighlight(HFrame frame, const FrameRect& rect, u32 layer, bool hov
     u32 file = UI_FILE_HIGHLIGHT_SELECTED;
     if (hover)
         file = selected ? UI_FILE_HIGHLIGHT_BOTH : UI_FILE_HIGHLIGHT_HOVER;
-    // Round the right and the upper edge down. A part of a pixel beyond the frame would be cut off with the border.
+    // Round the right and the upper edge down to whole pixels. Otherwise, they can end a fraction of a pixel outside
+    // the frame, and the border there is cut off.
     const auto roundDown = [](f32 edge) {
         const f32 pixel = FrameGetPixelSize();
         return std::floor(edge / pixel + 0.01f) * pixel;

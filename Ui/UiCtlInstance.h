@@ -121,7 +121,7 @@ protected:
     ~CUiCtl() = default;
 };
 
-// Calls a handler with the arguments of a message, which have these types.
+// Calls a handler with the arguments of a message. `Arguments` are the types that it takes.
 template <auto Handler, typename T, typename... Arguments>
 intptr_t UiCallHandler(CUiCtl& object, FrameArg a, FrameArg b) {
     const auto call = [&]<size_t... Index>(std::index_sequence<Index...>) {
@@ -157,6 +157,7 @@ struct UiHandler {
             return {event, false, UiCallHandler<Handler, T>};
     }
 };
+// These are never called: their return type is the UiHandler for a handler.
 template <auto Handler, typename T, typename Result, typename... Parameters>
 UiHandler<Handler, T, Result, Parameters...> UiGetHandler(Result (T::*)(Parameters...));
 template <auto Handler, typename T, typename Result, typename... Parameters>

@@ -17,5 +17,6 @@ enum UiRootChild : u32 {
 
 void UiRootShowUi();                              // shows a hidden interface, because a question needs an answer
 
+// These open or close the exit dialog and the options.
 constexpr FrameEvent<> UI_MSG_EXIT_DIALOG = 0x1000016A;
-constexpr FrameEvent<> UI_MSG_OPTIONS = 0x1000016B;     // open or close them
+constexpr FrameEvent<> UI_MSG_OPTIONS = 0x1000016B;

@@ -7,5 +7,5 @@ struct UiPlaceTarget {                          // the create parameter
     u32 child;
     u32 placement;                              // index in the preferences
 };
-constexpr FrameEvent<> UI_MSG_ARRANGING_ENDED = 0x10000172;         // destroys all of them
-constexpr FrameEvent<bool> UI_MSG_ARRANGING_SHOWN = 0x10000173;     // whether they are visible
+constexpr FrameEvent<> UI_MSG_ARRANGING_ENDED = 0x10000172;         // destroys all these covers
+constexpr FrameEvent<bool> UI_MSG_ARRANGING_SHOWN = 0x10000173;     // whether the covers are visible

@@ -66,7 +66,7 @@ u32 GetSeconds(u32 year, const YearlyTime& time) {
 }
 
 struct NewsEntry {
-    const char16_t *header, *text;                // encoded string
+    const char16_t *header, *text;                // encoded strings
     bool isOpen;
 };
 
