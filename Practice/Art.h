@@ -42,6 +42,7 @@ ArtFile ArtDrawSheet(u32 width, u32 height, u32 cellSize, const std::vector<ArtC
 // Draws a bar with the colour 0xRRGGBB in the first `filledColumns` columns. The others are dark, or transparent if
 // `isTranslucent`.
 ArtFile ArtDrawBar(u32 width, u32 height, u32 color, u32 filledColumns, bool isTranslucent = false);
-ArtFile ArtDrawPointer(u32 color);      // 32 x 32
+// Draws a mouse pointer with the colour 0xRRGGBB. The image has 32 x 32 pixels.
+ArtFile ArtDrawPointer(u32 color);
 // Draws a word in gold capitals. `glyphs` is a font file whose first character is "!".
 ArtFile ArtDrawLogo(u32 width, u32 height, std::string_view word, std::span<const u8> glyphs);

@@ -59,8 +59,8 @@ class ArtCanvas {
 public:
     ArtCanvas(u32 w, u32 h) : width(w), height(h), pixels(size_t(w) * h, ArtColor{}) {}
 
-    // Paints a shape. `distance(x, y)` is the distance from the shape's outline, negative inside the shape. Both are
-    // always in pixels.
+    // Paints a shape. `distance(x, y)` is the distance from the shape's outline, negative inside the shape. `x`, `y`
+    // and the distance are always in pixels, whatever `origin` and `scale` are.
     template <typename Distance>
     void Fill(const ArtColor& color, Distance distance) {
         const ArtColor paint = ink ? ArtRgb(*ink, color.a) : color;
@@ -155,7 +155,7 @@ public:
     std::vector<ArtColor> pixels;
     ArtPoint origin = {};                         // the position of (0, 0), in pixels from the upper left corner
     f32 scale = 1;                                // the size of a unit, in pixels
-    f32 border = 0;                               // widens all lines, in pixels
+    f32 border = 0;                               // added to the width of lines and discs, in pixels
     std::optional<u32> ink;                       // if set, replaces the colour of all shapes, but not their opacity
 
 private:

@@ -117,7 +117,7 @@ ArtColor GetExploredColor(Vec2 position, f32 height, f32 slope) {
         return ArtMix(0x5C9CA8, 0x24506C, (SEA_LEVEL - height) * 12);
     const ArtColor beach = 0xD0C490, grass = 0x789C4C, rock = 0x948C7C;
     const ArtColor forest = ArtMix(0x2E5226, 0x4C7434, ArtNoise(position.x / 2.3f, position.y / 2.3f, 1));
-    // Forests grow in patches, but not at the coast. Mix limits the opacity to the range from 0 to 1.
+    // Forests grow in patches, but not at the coast. ArtMix limits the opacity to the range from 0 to 1.
     const f32 patchOpacity = (ArtNoise(position.x / 110, position.y / 110, 4) - 0.53f) * 30;
     const f32 inlandOpacity = (height - SEA_LEVEL - 0.015f) * 80;
     const f32 forestOpacity = std::min(patchOpacity, inlandOpacity);
