@@ -187,7 +187,7 @@ ArtFile DrawDigits(u32 color) {
 // Directions are relative to the camera.
 ArtFile DrawReflection() {
     return ArtComputeCube(16, [](const Vec3& direction) {
-        return ArtMix(0x465A3C, 0xE6C8A0, std::clamp(0.4f + 0.8f * direction.y, 0.f, 1.f));
+        return ArtMix(0x465A3C, 0xE6C8A0, 0.4f + 0.8f * direction.y);
     });
 }
 

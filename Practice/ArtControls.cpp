@@ -86,10 +86,10 @@ void ContentAddControlArt(std::vector<ContentFile>& files) {
     files.push_back({{UI_FILE_BAR_BORDER_OPEN}, DrawBarBorder()});
     files.push_back({{UI_FILE_BAR_MARKS}, DrawBarArrows()});
     files.push_back({{UI_FILE_DROP_EDIT}, ArtDrawBox(32, 32, ArtBox::Panel)});
-    constexpr u32 gold = LIGHT, brass = BRONZE, grey = 0x5A5248, dark = 0x3A332C;
-    files.push_back({{UI_FILE_SLIDER_TRACK}, DrawSliderTrack(brass)});
-    files.push_back({{UI_FILE_SLIDER_THUMB}, DrawSliderThumb(gold, brass)});
-    files.push_back({{UI_FILE_SLIDER_TRACK_DISABLED}, DrawSliderTrack(dark)});
-    files.push_back({{UI_FILE_SLIDER_THUMB_DISABLED}, DrawSliderThumb(grey, dark)});
+    constexpr u32 grey = 0x5A5248, darkGrey = 0x3A332C;
+    files.push_back({{UI_FILE_SLIDER_TRACK}, DrawSliderTrack(BRONZE)});
+    files.push_back({{UI_FILE_SLIDER_THUMB}, DrawSliderThumb(LIGHT, BRONZE)});
+    files.push_back({{UI_FILE_SLIDER_TRACK_DISABLED}, DrawSliderTrack(darkGrey)});
+    files.push_back({{UI_FILE_SLIDER_THUMB_DISABLED}, DrawSliderThumb(grey, darkGrey)});
     files.push_back({{UI_FILE_ANIM_SELECTION}, DrawRunningLight()});
 }

@@ -548,7 +548,7 @@ void AddControls(std::vector<ContentFile>& files) {
 ArtFile PaintAlcove(u32 lightColor) {
     return ArtCompute(64, 64, [=](f32 x, f32 y) {
         const f32 distance = std::hypot(x - 0.5f, (y - 0.55f) * 0.8f);
-        return ArtMix(lightColor, 0x14110E, std::min(1.f, 1.9f * distance));
+        return ArtMix(lightColor, Palette::NIGHT, 1.9f * distance);
     }).ToTga();
 }
 

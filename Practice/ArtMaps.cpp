@@ -401,8 +401,8 @@ void DrawLargeAnchor(ArtCanvas& canvas, const ArtColor& color, f32 border) {
 
 // Draws two pillars and a beam, widened by `border` pixels on each side.
 void DrawGate(ArtCanvas& canvas, const ArtColor& color, f32 border) {
-    canvas.Line(color, {-9, -10}, {-9 * 1.2f, 14}, 7 + 2 * border);
-    canvas.Line(color, {9, -10}, {9 * 1.2f, 14}, 7 + 2 * border);
+    canvas.Line(color, {-9, -10}, {-10.8f, 14}, 7 + 2 * border);
+    canvas.Line(color, {9, -10}, {10.8f, 14}, 7 + 2 * border);
     canvas.Line(color, {-13, -12}, {13, -14}, 6 + 2 * border);
 }
 

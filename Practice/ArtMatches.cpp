@@ -32,7 +32,7 @@ void DrawCupLayer(ArtCanvas& canvas, u32 color, f32 radius, f32 border) {
     canvas.Line(color, {0, 0}, {0, .7f * radius}, radius / 5 + border);                            // the stem
     canvas.Line(color, {-.35f * radius, .75f * radius}, {.35f * radius, .75f * radius}, radius / 5 + border);
     // The bowl is the lower half of an ellipse.
-    const ArtPoint rim = {canvas.origin.x, canvas.origin.y - .75f * radius};
+    const ArtPoint rim = canvas.ToPixels({0, -.75f * radius});
     canvas.Fill(color, [&](f32 x, f32 y) {
         const f32 fromEllipse = std::hypot(x - rim.x, (y - rim.y) * .6f) - .58f * radius;
         const f32 aboveRim = rim.y - y;
@@ -80,9 +80,8 @@ void DrawMatchIcon(ArtCanvas& canvas, u32 cell) {
 void DrawBattleImage(ArtCanvas& canvas, u32 cell) {
     enum : u32 { CHALLENGE, RATED_BATTLE, TOURNAMENT_ENTRY, TOURNAMENT_MATCH };
     constexpr u32 backgrounds[] = {0x30402C, 0x283850, 0x483048, 0x582820};
-    const f32 side = f32(canvas.width) / 2;
-    canvas.Box(BRONZE, {-side, -side}, {side, side});
-    canvas.Box(backgrounds[cell], {1.5f - side, 1.5f - side}, {side - 1.5f, side - 1.5f});
+    canvas.InnerBox(BRONZE, 0);
+    canvas.InnerBox(backgrounds[cell], 1.5f);
     switch (cell) {
     case CHALLENGE:
         DrawSwords(canvas, STEEL, 26);

@@ -27,7 +27,7 @@ public:
     Pen(ArtCanvas& canvas, u32 color) : m_canvas(canvas), m_color(color) {}
 
     void Stroke(const std::vector<ArtPoint>& points, f32 width = 0.1f) { m_canvas.Path(m_color, points, width); }
-    void Dot(ArtPoint centre, f32 radius) { Stroke({centre, centre}, 2 * radius); }
+    void Dot(ArtPoint centre, f32 radius) { m_canvas.Disc(m_color, centre, radius); }
     // Draws a part of a circle. The ends are in degrees, clockwise from the right.
     void Arc(ArtPoint centre, f32 radius, f32 from, f32 to, f32 width = 0.1f) {
         constexpr u32 steps = 20;

@@ -59,9 +59,7 @@ void PaintPixels(ArtCanvas& cell, const std::function<ArtColor(f32 u, f32 v)>& c
 
 // Paints a texture that lightens what is below it. Where the strength is 0, it is middle grey and changes nothing.
 void PaintGlow(ArtCanvas& cell, const std::function<f32(f32 u, f32 v)>& strength) {
-    PaintPixels(cell, [&](f32 u, f32 v) {
-        return ArtMix(GREY, 0xFFF4D8, std::clamp(strength(u, v), 0.f, 1.f));
-    });
+    PaintPixels(cell, [&](f32 u, f32 v) { return ArtMix(GREY, 0xFFF4D8, strength(u, v)); });
 }
 // Returns 0 in the middle of the cell and 1 at its edges.
 f32 NearnessToEdge(f32 u, f32 v) { return 2 * std::max(std::abs(u - 0.5f), std::abs(v - 0.5f)); }
@@ -70,7 +68,7 @@ f32 NearnessToEdge(f32 u, f32 v) { return 2 * std::max(std::abs(u - 0.5f), std::
 void PaintIcon(ArtCanvas& cell, ArtEmblem emblem, u32 color) {
     PaintPixels(cell, [&](f32 u, f32 v) {
         const f32 fromLight = std::hypot(u - 0.4f, v - 0.3f);
-        return ArtMix(color, NIGHT, std::min(fromLight * 1.1f, 1.f));
+        return ArtMix(color, NIGHT, fromLight * 1.1f);
     });
     const ArtPoint middle = cell.Middle();
     ArtPaintEmblem(cell, emblem, {middle.x + 1, middle.y + 1.5f}, 20, NIGHT);      // the shadow

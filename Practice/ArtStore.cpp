@@ -102,7 +102,7 @@ void AddTabs(std::vector<ContentFile>& files) {
             return ArtRgb(GOLD, std::clamp(0.6f - fromRing * 13, 0.f, 1.f));
         });
         PaintTab(sheet, file, {32, 32}, BRASS);
-        PaintTab(sheet, file, {96, 32}, 0xFFFFFF);
+        PaintTab(sheet, file, {96, 32}, WHITE);
         PaintTab(sheet, file, {32, 96}, GOLD);
         files.push_back({{file}, sheet.ToTga()});
     }
@@ -161,7 +161,7 @@ void PaintDatedCards(ArtCanvas& canvas) {
 void PaintCodeHint(ArtCanvas& canvas) {
     canvas.Box(BRASS, {2, 2}, {50, 30}, 3);
     canvas.Box(INK, {2, 6}, {50, 12});                    // the magnetic stripe
-    canvas.Box(0xFFFFFF, {7, 17}, {45, 23});
+    canvas.Box(WHITE, {7, 17}, {45, 23});
     canvas.Box(0xC03020, {35, 17}, {45, 23});
 }
 
