@@ -54,7 +54,7 @@ public:
                                  side | (isLow ? FRAME_TIP_BOTTOM : FRAME_TIP_TOP), {});
     }
 
-    // This one and the next return a value, so that the button's procedure neither draws nor measures a label.
+    // Draw and Measure return a value, so that the button's procedure neither draws nor measures a label.
     intptr_t Draw(const FrameContentMsg& content) {
         constexpr u32 layer = 5, columns = 10;
         constexpr f32 cellSize = 24, imageSize = 21;

@@ -19,7 +19,7 @@ constexpr FrameEvent<bool&> UI_MSG_IS_SUPPRESS_KEY_HELD = 0x10000199;       // t
 constexpr FrameEvent<u32> UI_MSG_TRADE_REQUESTED = 0x1000019E;              // the agent
 constexpr FrameEvent<const char16_t*> UI_MSG_WHISPER_TO = 0x1000008F;       // the name
 constexpr FrameEvent<> UI_MSG_EXAMINE = 0x1000018F;                         // for developers: examines the target
-constexpr FrameEvent<> UI_MSG_EXAMINE_TOGGLE = 0x10000190;                  // examines each new target
+constexpr FrameEvent<> UI_MSG_EXAMINE_TOGGLE = 0x10000190;                  // turns examining each new target on or off
 constexpr FrameEvent<SmoothShakeMsg> UI_MSG_CAMERA_SHAKE_SMOOTH = 0x10000071;
 // Like UI_MSG_SELECT_REQUEST, with the number of a player instead of an agent.
 constexpr FrameEvent<SelectRequestMsg> UI_MSG_SELECT_PLAYER_REQUEST = 0x100000B1;

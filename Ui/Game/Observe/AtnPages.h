@@ -2,8 +2,9 @@
 #include "Engine/Frame/Frame.h"
 #include "Game/Client/MsCliMatch.h"
 
-// The two pages of the tournament window, and functions that they share. These return encoded strings.
+// The two pages of the tournament window, and functions that they share.
 
+// Functions that return encoded strings
 const char16_t* AtnGetTitle(const MsCliTournamentRecord& tournament);     // its name and day
 const char16_t* AtnGetRoundText(const MsCliTournamentRecord& tournament);
 const char16_t* AtnGetFeeName(const MsCliTournamentRecord& tournament);   // what the entry fee is paid with

@@ -61,7 +61,7 @@ public:
 
     void OnCreate(FrameArg) override {
         FrameShow(frame, false);
-        RegisterMessages({UI_MSG_OBSERVED_TEAMS});
+        RegisterMessages({UI_MSG_OBSERVED_TEAMS});    // CharCliObserverRefresh sends it immediately
         CharCliObserverRefresh();
     }
     void OnMeasure(const FrameMeasureMsg& measure) override {
