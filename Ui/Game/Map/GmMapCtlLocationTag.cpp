@@ -274,8 +274,7 @@ public:
         constexpr u32 mapWithoutTag = 837, entranceMap = 17;      // quests on the first one are marked on the second
         const u32 questMap = MapGetActiveQuestMap();
         const bool hasQuest = questMap == m_map || (m_map == entranceMap && questMap == mapWithoutTag);
-        if (Child(CHILD_LABEL))
-            Send(CHILD_LABEL, CTL_TEXT_SET_COLOR, hasQuest ? &questColor : nullptr);
+        Send(CHILD_LABEL, CTL_TEXT_SET_COLOR, hasQuest ? &questColor : nullptr);
     }
 
 private:

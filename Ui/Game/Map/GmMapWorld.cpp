@@ -186,10 +186,12 @@ public:
     }
 
     void SetShown(bool isShown) {
-        if (isShown)
-            return void(FrameSetMouseFlags(frame, MOUSE_FLAGS, 0));
-        Close(CHILD_INFO);
-        FrameSetMouseFlags(frame, 0, MOUSE_FLAGS);
+        if (isShown) {
+            FrameSetMouseFlags(frame, MOUSE_FLAGS, 0);
+        } else {
+            Close(CHILD_INFO);
+            FrameSetMouseFlags(frame, 0, MOUSE_FLAGS);
+        }
     }
     void OnExploredChanged() { m_view->RefreshExplored(); }
     void OnFrontierChanged() { m_view->RebuildFrontier(); }

@@ -34,7 +34,6 @@ public:
         FrameCreate(frame, 0, CHILD_PARTIES, AtnViewPartiesProc);
         const bool hasAgent = agent && AgExists(agent.U32());
         FrameSetTitle(frame, hasAgent ? CharCliGetAgentName(agent.U32()) : TextEncodeId(title));
-        RegisterMessages({UI_MSG_TOURNAMENTS_CHANGED, UI_MSG_TOURNAMENTS_IS_OPEN});
         NotifyWindows(UI_MSG_TOURNAMENTS_SHOWN, true);
         ShowTournament(0, 0);
     }
