@@ -114,7 +114,7 @@ private:
     }
 
     u32 m_agent = 0;
-    std::u16string m_name, m_text;                  // encoded string
+    std::u16string m_name, m_text;                  // encoded strings
     std::optional<u32> m_shownAtMs;
 };
 

@@ -201,7 +201,8 @@ private:
     }
 
     static bool IsOwn(u32 inventory) { return inventory == ItCliGetInventoryAgent(); }
-    // `newBag` has just been added. Two others may have been exchanged.
+    // Updates the buttons of all bags, because two of them may have been exchanged, and then the list. `newBag` is the
+    // bag that has just been added, if any.
     void UpdateBags(std::optional<u32> newBag = {}) {
         for (u32 bag : BAGS)
             UiCall(Child(CHILD_BAG_SELECT), &CBagSelect::OnBagChanged, bag, bag == newBag);

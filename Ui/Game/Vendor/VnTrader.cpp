@@ -114,6 +114,7 @@ private:
 
 class CTraderPage : public CVnItemPage {
 public:
+    // Without CVnItemPage::Messages(): the answers change the state of the quote, and `m_request` is unused.
     static constexpr auto Messages() {
         return UiMessages{
             On<&CTraderPage::DropQuote>(VENDOR_PAGE_TAB_CHOSEN), On<&CTraderPage::OnQuote>(UI_MSG_VENDOR_QUOTE),
