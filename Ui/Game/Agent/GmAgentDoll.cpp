@@ -98,8 +98,8 @@ public:
         FrameSetMouseFlags(frame, FRAME_MOUSE_DROP, 0);
     }
 
-    void SetHover(bool isHovered) { UiCall(GetBorder(), &CBorder::SetHover, isHovered); }
-    void SetSelected(bool isSelected) { UiCall(GetBorder(), &CBorder::SetSelected, isSelected); }
+    void SetHover(bool isHovered) { UiCall(FindOrAddBorder(), &CBorder::SetHover, isHovered); }
+    void SetSelected(bool isSelected) { UiCall(FindOrAddBorder(), &CBorder::SetSelected, isSelected); }
     void SetMouse(const DollMouse& mouse) { Send(DOLL, DOLL_SET_MOUSE, &mouse); }
     void SetCape(const GuildTabard* capeOrNull) {
         m_cape = capeOrNull ? std::optional(*capeOrNull) : std::nullopt;
@@ -149,7 +149,7 @@ private:
         return !isHero || !GmItemHasArmorSlot(ItCliGetItemEquipSlotMask(item));
     }
 
-    HFrame GetBorder() const {
+    HFrame FindOrAddBorder() const {
         return Child(BORDER) ? Child(BORDER) : FrameCreate(frame, FRAME_STYLE_FILL, BORDER, UiCtlInstance<CBorder>);
     }
 

@@ -51,6 +51,9 @@ intptr_t OrderProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
 
 // The base class of the commander windows for heroes and pets.
 class CCommander : public CUiPage {
+public:
+    void IsOpenFor(CommanderQuery& query) { query.isOpen |= query.agent == m_agent; }
+
 protected:
     // The ids below HERO_MODES are the buttons for the modes.
     enum : u32 { DOLL = HERO_MODES, EFFECTS, SKILLS, ENERGY, HEALTH, TARGET, UPKEEP };
@@ -138,8 +141,6 @@ public:
     }
     void OnQueryClose(u32&) override { FrameNotifyParent(frame, GM_COMMANDER_NOTIFY_CLOSING); }
     void OnDestroy() override { NotifyWindows(UI_MSG_COMMANDER_CLOSED, m_agent); }
-
-    void IsOpenFor(CommanderQuery& query) { query.isOpen |= query.agent == m_agent; }
 
     void OnChildNotify(const FrameNotify& notify) override {
         const ActiveHero* hero = CharCliFindHeroByAgent(m_agent);
@@ -290,7 +291,6 @@ public:
     }
     void OnDestroy() override { NotifyWindows(UI_MSG_PET_COMMANDER_CLOSED, m_agent); }
 
-    void IsOpenFor(CommanderQuery& query) { query.isOpen |= query.agent == m_agent; }
     void OnRemoved(u32 agent) {
         if (agent == m_agent)
             FrameDestroy(frame);

@@ -73,7 +73,7 @@ private:
     u32 GetItem() const { return u32(CtlQuery(frame, ITEM_IMAGE_GET_ITEM)); }
     void SetImageFlags(u32 flags) {
         FrameSendMessage(frame, ITEM_IMAGE_SET_FLAGS,
-                                flags | ITEM_IMAGE_COUNT | (m_isLifted ? u32(ITEM_IMAGE_LIFTED) : 0));
+                         flags | ITEM_IMAGE_COUNT | (m_isLifted ? u32(ITEM_IMAGE_LIFTED) : 0));
     }
 
     ItemDragSource m_dragSource;
