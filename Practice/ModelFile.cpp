@@ -15,7 +15,7 @@ constexpr u32 CONTAINER_VERSION = 2, CONTAINER_VERSION_WITH_IMAGES = 5;
 // The maximum cost of removing an edge in each of the two coarser levels of detail (see MeshReduceToError).
 constexpr f32 SECOND_LEVEL_ERROR = 0.2f, THIRD_LEVEL_ERROR = 0.6f;
 
-// Writes a chunk. Engine/Model/MdlChunks.h has the headers of the two large ones.
+// Writes a chunk of a model file. Engine/Model/MdlChunks.h has the headers of the geometry and of the definition.
 class ChunkWriter {
 public:
     ChunkWriter(HRiff riff, u32 chunk) : m_riff(riff), m_chunk(chunk), m_bytes(RiffBeginChunkWrite(riff, chunk)) {}
@@ -186,6 +186,7 @@ void PutCloth(ChunkWriter& out, const ModelCloth& cloth) {
     for (const ModelCloth::Collider& collider : cloth.colliders)
         out.Put(MdlClothCollider{collider.bone, collider.type, collider.point, collider.direction, collider.radius});
 }
+// Returns how many bytes PutCloth writes. 39 of them are for the fields that exist once for each cloth.
 u32 GetClothSize(const ModelCloth& cloth) {
     return u32(39 + 4 * cloth.heldVertexCount + 20 * cloth.mesh.vertices.size() + 2 * cloth.mesh.indices.size() +
                sizeof(MdlClothCollider) * cloth.colliders.size());
@@ -481,8 +482,8 @@ void PutLocations(ChunkWriter& out, const ModelFile& model) {
 }
 
 // Returns the MdlBoneFlags of each bone, and one more element: the depth of the transform stack after the last bone.
-// The lower 8 bits of a bone's flags say how many levels to remove from the transform stack before this bone. In
-// skeletons that are used by the parts in other files, they are the parent's index plus 1 instead, or 0 for none. The
+// The lower 8 bits of a bone's flags say how many levels to remove from the transform stack before this bone. If models
+// in other files use this skeleton (`isForParts`), these bits are the parent's index plus 1 instead, or 0 for none. The
 // higher bits say how many locations the bone has.
 std::vector<u32> GetBoneFlags(const ModelFile& model) {
     std::vector<u32> flags;

@@ -53,7 +53,7 @@ struct ServerVisit {
     struct { u32 mode = 0, target = 0; std::optional<Vec2> flag = {}; } hero;    // the player's orders to the hero
     std::optional<Vec2> flag;                               // where the player has sent the other party members
     std::set<u32> busySkills, maintained;                   // skills in use or recharging; skills that cost upkeep
-    struct SkillUse { u32 skill, copy, target; };           // `copy`: which one, if the skill bar has several
+    struct SkillUse { u32 skill, copy, target; };           // `copy`: which one, if several slots have this skill
     std::map<u32, SkillUse> skillsInUse;                    // those that haven't taken effect yet, by `skillUseCount`
     u32  skillUseCount = 0;
     ServerTime attackEndTime;                               // of the player's last attack

@@ -6,7 +6,7 @@
 // The codes of the messages between the client and the practice servers. The log takes the names of the messages from
 // here, too: REQUEST_WALK_DIRECTION is logged as "walk direction".
 
-// Defines an enumeration, and a string with its text.
+// Defines an enumeration, and a string with the source text of its values, such as ServerMsgText for ServerMsg.
 #define SERVER_CODES(type, ...) \
     enum type : u32 { __VA_ARGS__ }; \
     inline constexpr std::string_view type##Text = #__VA_ARGS__ ","

@@ -165,7 +165,7 @@ void Advertise(ServerLink& link, const u32* record) {
     SendListing(link, OWN_LISTING, category, text, link.world.player.name, profession, player.level,
                 CountPartyMembers(link));
     if (std::exchange(link.visit.isAdvertising, true))
-        link.Send(MSG_LISTING_CATEGORY, OWN_LISTING, category, 0);      // the next message would end requests to join
+        link.Send(MSG_LISTING_CATEGORY, OWN_LISTING, category, 0);      // MSG_OWN_LISTING would end requests to join
     else
         link.Send(MSG_OWN_LISTING, OWN_LISTING);
     if (answeredListing)

@@ -37,8 +37,9 @@ std::string FindAuthRequest(u32 code) {
     return "";
 }
 
-// Returns the name of any other message without the prefix, such as "walk" for REQUEST_WALK, or "" if the code is
-// unknown. `codes` is the text of an enumeration in ServerCodes.h, such as "REQUEST_TALK = 63, REQUEST_WALK = 68,".
+// Finds the name of a message in `codes`, the source text of an enumeration in ServerCodes.h, such as
+// "REQUEST_TALK = 63, REQUEST_WALK = 68,". Returns the name without the prefix and in lower case, such as "walk", or ""
+// if the code is unknown.
 std::string FindName(std::string_view codes, std::string_view prefix, u32 code) {
     const size_t end = codes.find(StrFormat(" = %u,", code));
     if (end == codes.npos)

@@ -42,9 +42,9 @@ ModelFile MakeProp(ModelMesh mesh, f32 radius, f32 height) {
 }
 
 // Returns the planes around a house, which keep the camera out, with a margin. The margin is as wide as the distance
-// from the camera to the corners of the near plane, so that the view never cuts into a house. Characters can't enter the
-// margin either, because a house can't block a camera whose target is inside the margin. Trees don't block the camera:
-// they fade when they are in front of it.
+// from the camera to the corners of the near plane, so that the view never cuts into a house. Characters can't enter
+// the margin either, because a house can't block a camera whose target is inside the margin. Trees don't block the
+// camera: they fade when they are in front of it.
 std::vector<Plane> MakeBlocker(const WorldHouse& form) {
     constexpr f32 margin = 45;
     const f32 halfWidth = form.roof * std::cos(TURN / 2 / f32(form.sides));    // from the middle to the eaves of a side
