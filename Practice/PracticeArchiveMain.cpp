@@ -45,8 +45,9 @@ int main(int argc, char** argv) {
         const std::u16string oldArchive = std::filesystem::exists(path) ? GetFullPath(path) : u"";
         std::vector<ContentFile> files = ContentListFiles(argv[1]);
         files.push_back(ContentLoginLibrary(argv[2]));
+        constexpr bool isConverted = true;          // so that the client doesn't have to convert models and maps
         if (!ContentWriteArchive(GetFullPath(newPath).c_str(), ContentAsFetched(files),
-                                 oldArchive.empty() ? nullptr : oldArchive.c_str(), true)) {
+                                 oldArchive.empty() ? nullptr : oldArchive.c_str(), isConverted)) {
             std::fprintf(stderr, "cannot write %s\n", newPath.c_str());
             return 1;
         }

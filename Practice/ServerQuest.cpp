@@ -148,6 +148,10 @@ bool HasState(ServerLink& link, const Quest& quest, ServerQuestState state) {
     const auto found = GetQuestStates(link).find(quest.id);
     return found != GetQuestStates(link).end() && found->second == state;
 }
+// Returns true if the player has accepted the quest, but not received its reward yet.
+bool HasQuest(ServerLink& link, const Quest& quest) {
+    return GetQuestStates(link).contains(quest.id) && !HasState(link, quest, ServerQuestState::Rewarded);
+}
 const Quest* FindQuest(u32 id) {
     const auto found = std::ranges::find(QUESTS, id, &Quest::id);
     return found != std::end(QUESTS) ? found : nullptr;
@@ -191,7 +195,7 @@ void GiveReward(ServerLink& link, const Quest& quest) {
     ServerGainExperience(link, quest.experience);
     ServerGainGold(link, quest.gold);
     for (const Quest& other : QUESTS) {
-        if (GetQuestStates(link).contains(other.id) && !HasState(link, other, ServerQuestState::Rewarded))
+        if (HasQuest(link, other))
             SetCurrentQuest(link, other);
     }
 }
@@ -261,7 +265,7 @@ void ServerQuestOnMapEntered(ServerLink& link) {
               ServerEncoded(WELL_NAME).c_str());
     GetQuestStates(link).try_emplace(ROAD.id, ServerQuestState::Taken);
     for (const Quest& quest : QUESTS) {
-        if (GetQuestStates(link).contains(quest.id) && !HasState(link, quest, ServerQuestState::Rewarded))
+        if (HasQuest(link, quest))
             SendQuest(link, quest);
     }
     UpdateWardenMarker(link);
