@@ -63,7 +63,7 @@ class CInvitationList : public CUiPage {
 public:
     static constexpr auto Messages() {
         return UiMessages{
-            On<&CInvitationList::OnGuildResult>(UI_MSG_GUILD_RESULT),
+            On<&CInvitationList::OnResult>(UI_MSG_GUILD_RESULT),
             On<&CInvitationList::OnInvitationRemoved>(UI_MSG_GUILD_INVITATION_REMOVED),
             On<&CInvitationList::OnAllianceAdded>(UI_MSG_ALLIANCE_ADDED),
             On<&CInvitationList::UpdateList>(UI_MSG_GUILD_RANK_CHANGED, UI_MSG_GUILD_INVITATION_ADDED),
@@ -81,8 +81,13 @@ public:
         UpdateList();
     }
 
-    void OnGuildResult(const GuildResultMsg& result) {
-        OnResult(result);
+    // After a failure, the player can answer the invitation again.
+    void OnResult(const GuildResultMsg& answer) {
+        if (answer.result != GUILD_DONE) {
+            std::erase_if(m_pendingTransactions, [&](const auto& entry) { return entry.second == answer.transaction; });
+            if (m_acceptTransaction == answer.transaction)
+                m_acceptTransaction = 0;
+        }
         UpdateList();
     }
     void OnInvitationRemoved(u32 index) {
@@ -109,15 +114,6 @@ public:
 
 private:
     enum : u32 { HEADER, LIST, ACCEPT, DECLINE };
-
-    // After a failure, the player can answer the invitation again.
-    void OnResult(const GuildResultMsg& answer) {
-        if (answer.result == GUILD_DONE)
-            return;
-        std::erase_if(m_pendingTransactions, [&](const auto& entry) { return entry.second == answer.transaction; });
-        if (m_acceptTransaction == answer.transaction)
-            m_acceptTransaction = 0;
-    }
 
     const GuildInvitation* GetSelectedInvitation() const {
         u32 index;

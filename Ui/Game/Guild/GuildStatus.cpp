@@ -114,7 +114,7 @@ intptr_t HistoryRowProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
 
 class CHistory : public CUiPage {
 public:
-    static constexpr auto Messages() { return UiMessages{On<&CHistory::OnEntryAdded>(UI_MSG_GUILD_HISTORY_ADDED)}; }
+    static constexpr auto Messages() { return UiMessages{On<&CHistory::AddToTop>(UI_MSG_GUILD_HISTORY_ADDED)}; }
 
     void OnCreate(FrameArg) override {
         constexpr u32 title = 577;
@@ -124,7 +124,6 @@ public:
         for (u32 index = 0; const GuildHistoryEntry* entry = GuCliGetHistoryEntry(index); ++index)
             AddToTop(*entry);
     }
-    void OnEntryAdded(const GuildHistoryEntry& entry) { AddToTop(entry); }
 
 private:
     enum : u32 { TITLE, LIST };

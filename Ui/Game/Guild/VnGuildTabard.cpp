@@ -280,7 +280,7 @@ class CDesigner : public CVnPage {
 public:
     static constexpr auto Messages() {
         return UiMessages{
-            On<&CDesigner::OnGuildChanged>(UI_MSG_GUILD_JOINED, UI_MSG_GUILD_LEFT),
+            On<&CDesigner::Build>(UI_MSG_GUILD_JOINED, UI_MSG_GUILD_LEFT),
             On<&CDesigner::UpdateAcceptButton>(UI_MSG_GUILD_RANK_CHANGED, UI_MSG_GOLD_CHANGED), CVnPage::Messages(),
         };
     }
@@ -293,10 +293,6 @@ public:
 
     void OnOrderDone() override { FrameNotifyParent(frame, VENDOR_PAGE_NOTIFY_EXIT); }
     void OnAnswered() override { UpdateAcceptButton(); }
-    void OnGuildChanged() {
-        Build();
-        UpdateAcceptButton();
-    }
 
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.code != CTL_BTN_NOTIFY_CLICK)

@@ -33,11 +33,11 @@ public:
             On<&CSearch::OnIsOpenQuery>(UI_MSG_PARTY_SEARCH_IS_OPEN), On<&CSearch::OnListingAdded>(UI_MSG_SEARCH_ADDED),
             On<&CSearch::OnListingChanged>(UI_MSG_SEARCH_CHANGED),
             On<&CSearch::OnOwnListingChanged>(UI_MSG_SEARCH_OWN, UI_MSG_PARTY_LEADER),
-            On<&CSearch::OnOthersChanged>(PT_MEMBERSHIP_EVENTS, UI_MSG_AGENT_WATCHED, UI_MSG_AGENT_UNWATCHED,
-                                          UI_MSG_HERO_ADDED, UI_MSG_HERO_APPEARANCE, UI_MSG_HERO_ACTIVATED,
-                                          UI_MSG_HERO_DEACTIVATED, UI_MSG_PARTY_SET, UI_MSG_SEARCH_REQUEST_RECEIVED,
-                                          UI_MSG_SEARCH_REQUEST_ENDED, UI_MSG_SEARCH_REQUEST_SENT,
-                                          UI_MSG_DISTRICT_NUMBER, PrMessageFlag),
+            On<&CSearch::OnOtherEvent>(PT_MEMBERSHIP_EVENTS, UI_MSG_AGENT_WATCHED, UI_MSG_AGENT_UNWATCHED,
+                                       UI_MSG_HERO_ADDED, UI_MSG_HERO_APPEARANCE, UI_MSG_HERO_ACTIVATED,
+                                       UI_MSG_HERO_DEACTIVATED, UI_MSG_PARTY_SET, UI_MSG_SEARCH_REQUEST_RECEIVED,
+                                       UI_MSG_SEARCH_REQUEST_ENDED, UI_MSG_SEARCH_REQUEST_SENT, UI_MSG_DISTRICT_NUMBER,
+                                       PrMessageFlag),
         };
     }
 
@@ -69,7 +69,7 @@ public:
     void OnListingAdded(u32 listing) { UpdateAll(listing == PyCliSearchGetOwnId()); }
     void OnListingChanged(const PartySearchChangedMsg& change) { UpdateAll(change.id == PyCliSearchGetOwnId()); }
     void OnOwnListingChanged() { UpdateAll(true); }
-    void OnOthersChanged() { UpdateAll(false); }
+    void OnOtherEvent() { UpdateAll(false); }
 
     void OnChildNotify(const FrameNotify& notify) override {
         const auto isFrom = [&](u32 child, u32 code) { return notify.childId == child && notify.code == code; };

@@ -9,7 +9,6 @@
 #include "Ui/Game/Skill/GmCtlSkList.h"
 #include "Ui/Game/Skill/GmCtlSkStat.h"
 #include "Ui/Game/Skill/GmSkHelpers.h"
-#include "Ui/Game/Skill/GmTipSkill.h"
 #include "Ui/UiCtl.h"
 #include "Ui/UiPage.h"
 

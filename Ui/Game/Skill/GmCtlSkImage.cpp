@@ -191,6 +191,10 @@ u32 GetHeldWeapon(u32 agent) {
     return 0;
 }
 
+// Events that may change the indicators of an image.
+constexpr u32 INDICATOR_EVENTS[] = {UI_MSG_AGENT_STATE, UI_MSG_AGENT_MARKER, UI_MSG_SELECTION_CHANGED,
+                                    UI_MSG_ITEM_EQUIPPED, UI_MSG_ITEM_UNEQUIPPED};
+
 class SkImage : public CUiPage {
 public:
     static constexpr auto Messages() {
@@ -205,9 +209,7 @@ public:
             On<&SkImage::SetUnavailable>(SK_IMAGE_SET_UNAVAILABLE), On<&SkImage::SetUsable>(SK_IMAGE_SET_USABLE),
             On<&SkImage::SetSuppressed>(SK_IMAGE_SET_SUPPRESSED), On<&SkImage::SetReplaced>(SK_IMAGE_SET_REPLACED),
             On<&SkImage::SetHover>(SK_IMAGE_SET_HOVER), On<&SkImage::SetActive>(SK_IMAGE_SET_ACTIVE),
-            On<&SkImage::SetSelected>(SK_IMAGE_SET_SELECTED),
-            On<&SkImage::UpdateIndicators>(UI_MSG_AGENT_STATE, UI_MSG_AGENT_MARKER, UI_MSG_SELECTION_CHANGED,
-                                           UI_MSG_ITEM_EQUIPPED, UI_MSG_ITEM_UNEQUIPPED),
+            On<&SkImage::SetSelected>(SK_IMAGE_SET_SELECTED), On<&SkImage::UpdateIndicators>(INDICATOR_EVENTS),
         };
     }
 
@@ -258,10 +260,8 @@ public:
 
     // Lists contain hundreds of images that only show a skill. To save time, these don't receive game events.
     void IgnoreEventsUnlessLive() {
-        constexpr u32 events[] = {UI_MSG_AGENT_STATE, UI_MSG_AGENT_MARKER, UI_MSG_SELECTION_CHANGED,
-                                  UI_MSG_ITEM_EQUIPPED, UI_MSG_ITEM_UNEQUIPPED};
         if (!HasStyle(SK_IMAGE_LIVE))
-            for (u32 event : events)
+            for (u32 event : INDICATOR_EVENTS)
                 FrameUnregisterMessage(frame, event);
     }
 

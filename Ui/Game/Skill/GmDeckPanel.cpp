@@ -18,7 +18,6 @@
 #include "Ui/Game/Skill/GmCtlSkList.h"
 #include "Ui/Game/Skill/GmSkBar.h"
 #include "Ui/Game/Skill/GmSkHelpers.h"
-#include "Ui/Game/Skill/GmTipSkill.h"
 #include "Ui/UiCtl.h"
 #include "Ui/UiCtlHelpers.h"
 #include "Ui/UiPage.h"

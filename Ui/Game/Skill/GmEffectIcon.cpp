@@ -352,15 +352,15 @@ protected:
         Send(IMAGE, CTL_IMAGE_LIST_SET_CELL, cell);
     }
 
-    void OnCounted() {
+    void OnCountChanged() {
         if (Refresh())
             NotifyChanged();
         else
             NotifyEmpty();
     }
-    void OnAgentCounted(const AgentValueMsg& count) {
+    void OnAgentCountChanged(const AgentValueMsg& count) {
         if (count.agent == m_params.agent)
-            OnCounted();
+            OnCountChanged();
     }
 
     HandlePtr<HFrameImageList> m_images;
@@ -398,7 +398,7 @@ class ValueIcon : public CounterIcon<VALUE> {
 public:
     static constexpr auto Messages() {
         return UiMessages{
-            Icon::Messages(), On<&ValueIcon::OnAgentCounted>(UI_MSG_AGENT_VALUE),
+            Icon::Messages(), On<&ValueIcon::OnAgentCountChanged>(UI_MSG_AGENT_VALUE),
         };
     }
 
@@ -424,7 +424,7 @@ class MoraleIcon : public CounterIcon<MORALE> {
 public:
     static constexpr auto Messages() {
         return UiMessages{
-            Icon::Messages(), On<&MoraleIcon::OnAgentCounted>(UI_MSG_MORALE),
+            Icon::Messages(), On<&MoraleIcon::OnAgentCountChanged>(UI_MSG_MORALE),
         };
     }
 
@@ -473,7 +473,7 @@ class ProgressIcon : public CounterIcon<PROGRESS> {
 public:
     static constexpr auto Messages() {
         return UiMessages{
-            Icon::Messages(), On<&ProgressIcon::OnCounted>(UI_MSG_PROGRESS, UI_MSG_VANQUISH_COMPLETE),
+            Icon::Messages(), On<&ProgressIcon::OnCountChanged>(UI_MSG_PROGRESS, UI_MSG_VANQUISH_COMPLETE),
         };
     }
 
