@@ -55,8 +55,6 @@ public:
     }
     void OnMeasure(const FrameMeasureMsg&) override {}
 
-    // The page shows the form to players without a guild, and a text to others. The player may join or leave a guild
-    // while it is open.
     void OnResult(const VendorMsg& answer) override {
         if (IsFormShown())
             m_request.OnResult(answer, GetFieldText(NAME).c_str());
@@ -64,6 +62,8 @@ public:
     }
     void OnOrderDone() override { FrameNotifyParent(frame, VENDOR_PAGE_NOTIFY_EXIT); }
     void OnAnswered() override { UpdateAcceptButton(); }
+    // The page shows the form to players without a guild, and only text to others. The player may join or leave a guild
+    // while the page is open.
     void OnGuildJoined() {
         if (IsFormShown())
             FrameNotifyParent(frame, VENDOR_PAGE_NOTIFY_EXIT);

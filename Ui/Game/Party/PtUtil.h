@@ -27,8 +27,8 @@ const char16_t* PtUtilGetAgentText(u32 agent);
 const char16_t* PtUtilGetHeroText(const HeroData& hero);
 std::vector<const HeroData*> PtUtilGetHeroesByProfession();         // all of the player's heroes
 constexpr u32 PT_TEXT_MEMBER = 1222;                // a member's professions and level, then the name
-// Inserts a member's professions and level, and the name, into a string such as PT_TEXT_MEMBER. Returns only the name
-// if the member is out of sight, because the others are unknown then.
+// Inserts a member's professions, level and name into a string such as PT_TEXT_MEMBER. Returns only the name if the
+// member is out of sight, because the professions and the level are unknown then.
 const char16_t* PtUtilFormatMember(u32 text, u32 agent, const char16_t* name);
 
 // Events that add or remove members of a party.

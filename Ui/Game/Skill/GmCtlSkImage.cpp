@@ -228,7 +228,7 @@ public:
             Send(KEY, SK_OVERLAY_SET_VALUE, key);
     }
 
-    // The next five are about whether the skill can be used. Some of their overlays hide others.
+    // The next five functions are about whether the skill can be used. Some of their overlays hide others.
     void SetAdrenalineOrNone(const SkAdrenaline* adrenaline) {
         SetAdrenaline(adrenaline ? *adrenaline : SkAdrenaline{});
         UpdateOverlays();
