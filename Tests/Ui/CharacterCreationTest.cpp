@@ -27,12 +27,8 @@ void ClickNext(Player& player, const std::string& nextTitle) {
 
 void SetAccountCampaigns(Player& player, u64 campaigns) {
     constexpr u64 features = 0;
-    player.net.server.Do([&] {
-        player.net.server.ForEachLink([&](ServerLink& link) {
-            if (link.Kind() == ServerKind::Auth)
-                link.Send(AUTH_MSG_CONTENT, 0, &campaigns, &features, 0, nullptr);
-        });
-    });
+    player.RunOnAuthServer(
+        [&](ServerLink& link) { link.Send(AUTH_MSG_CONTENT, 0, &campaigns, &features, 0, nullptr); });
     ASSERT_TRUE(player.WaitUntil([=] { return GcGetContentMask(0) == campaigns; }));
 }
 

@@ -13,7 +13,6 @@
 #include "Ui/Pregame/UiChOffer.h"
 #include "Ui/Pregame/UiChOrder.h"
 #include "Ui/Pregame/UiChSummary.h"
-#include "Ui/UiApi.h"
 #include "Ui/UiTravel.h"
 
 namespace {
@@ -296,12 +295,7 @@ TEST(CharacterSelect, CancelledDeletionIsShownIfServerCompletesIt) {
             player.Click("\"Create\"");
             clickThroughPages("\"Next\"", {"where to begin", "a profession", "a sex", "your looks"});
         }
-        player.net.server.Do([&] {
-            player.net.server.ForEachLink([&](ServerLink& link) {
-                if (link.Kind() == ServerKind::Auth)
-                    link.Send(AUTH_MSG_RESULT, requestId, u32(GcResultOk));
-            });
-        });
+        player.RunOnAuthServer([&](ServerLink& link) { link.Send(AUTH_MSG_RESULT, requestId, u32(GcResultOk)); });
         EXPECT_TRUE(player.net.WaitUntil([&] { return GetSlotInitials(player) == u"A-NY---"; })) << player.net.Log();
         if (isCreatingAnother) {
             clickThroughPages("\"Next\"", {"height and colours"});
@@ -363,12 +357,8 @@ TEST(CharacterSelect, UpdatesAfterCampaignIsBoughtElsewhere) {
     player.LogIn();
     const auto sendCampaigns = [&](u64 campaigns) {
         constexpr u64 features = 0;
-        player.net.server.Do([&] {
-            player.net.server.ForEachLink([&](ServerLink& link) {
-                if (link.Kind() == ServerKind::Auth)
-                    link.Send(AUTH_MSG_CONTENT, 0, &campaigns, &features, 0, nullptr);
-            });
-        });
+        player.RunOnAuthServer(
+            [&](ServerLink& link) { link.Send(AUTH_MSG_CONTENT, 0, &campaigns, &features, 0, nullptr); });
     };
     constexpr char refusal[] = "needs the campaign Hearthvale";
     sendCampaigns(0x24);

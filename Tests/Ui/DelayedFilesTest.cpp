@@ -3,7 +3,6 @@
 #include "Base/Archive/FcRequest.h"
 #include "Base/Patcher/DnPatcher.h"
 #include "Base/Patcher/DnRequest.h"
-#include "Engine/Agent/AgApi.h"
 #include "Engine/Frame/FrContent.h"
 #include "Engine/Map/MapInt.h"
 #include "Game/Const/ConstEula.h"

@@ -64,15 +64,24 @@ void Player::WaitForMap(u32 map) {
     net.Window().Run();
 }
 
-// Only a millisecond passes, so that effects of the messages are still in progress when the test continues.
-void Player::RunOnServer(const std::function<void(ServerLink& link)>& action) {
-    net.server.Do([&] {
-        net.server.ForEachLink([&](ServerLink& link) {
-            if (link.Kind() == ServerKind::Game)
+// Calls the function for each connection to a server of this kind.
+static void RunOnServers(Server& server, ServerKind kind, const std::function<void(ServerLink& link)>& action) {
+    server.Do([&] {
+        server.ForEachLink([&](ServerLink& link) {
+            if (link.Kind() == kind)
                 action(link);
         });
     });
+}
+
+// Only a millisecond passes, so that effects of the messages are still in progress when the test continues.
+void Player::RunOnServer(const std::function<void(ServerLink& link)>& action) {
+    RunOnServers(net.server, ServerKind::Game, action);
     net.Window().Run(1);
+}
+
+void Player::RunOnAuthServer(const std::function<void(ServerLink& link)>& action) {
+    RunOnServers(net.server, ServerKind::Auth, action);
 }
 
 void Player::AdvanceTime(u32 ms, u32 frameMs) {

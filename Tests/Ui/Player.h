@@ -25,7 +25,8 @@ public:
     void Receive(u32 code, const T&... values) {
         RunOnServer([&](ServerLink& link) { link.Send(code, values...); });
     }
-    void RunOnServer(const std::function<void(ServerLink& link)>& action);
+    void RunOnServer(const std::function<void(ServerLink& link)>& action);  // the game server
+    void RunOnAuthServer(const std::function<void(ServerLink& link)>& action);
     template <typename F>                           // returns the result of a function that runs inside the context
     auto Query(F&& function) {
         decltype(function()) result = {};

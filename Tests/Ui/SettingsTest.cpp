@@ -1,5 +1,4 @@
 #include "Base/Platform/Pr.h"
-#include "Engine/Agent/AgApi.h"
 #include "Engine/Frame/FrContent.h"
 #include "Tests/Ui/Player.h"
 #include "Ui/UiApi.h"

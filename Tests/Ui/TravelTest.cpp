@@ -1,7 +1,5 @@
 #include "Base/Platform/Pr.h"
 #include "Base/rtl/File.h"
-#include "Base/rtl/Time.h"
-#include "Engine/Agent/AgApi.h"
 #include "Engine/Frame/FrEvent.h"
 #include "Game/Client/FriendCli.h"
 #include "Game/Client/MsCli.h"

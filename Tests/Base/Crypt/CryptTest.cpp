@@ -1,5 +1,4 @@
 #include "Base/Crypt/Crypt.h"
-#include "Base/Crypt/Rc4.h"
 #include "Base/Crypt/Signature.h"
 
 #include <gtest/gtest.h>

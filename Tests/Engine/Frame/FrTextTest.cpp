@@ -1,5 +1,4 @@
 #include "Base/rtl/Str.h"
-#include "Engine/Frame/FrContent.h"
 #include "Engine/Frame/FrText.h"
 #include "Tests/Engine/Text/TextFixture.h"
 #include "Tests/WaitForThreads.h"

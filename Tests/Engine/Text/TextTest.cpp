@@ -1,7 +1,5 @@
 #include "Tests/Engine/Text/TextFixture.h"
 
-#include <limits>
-
 using std::u16string;
 
 TEST(Text, EncodesIdsInServerFormat) {

@@ -6,7 +6,6 @@
 #include "Base/Platform/Pr.h"
 #include "Engine/Agent/AgApi.h"
 #include "Engine/Model/CpsApi.h"
-#include "Engine/Model/MdlDraw.h"
 #include "Net/Conn/GcAccountState.h"
 #include "Net/Conn/GcConn.h"
 #include "Net/Conn/GcGame.h"

@@ -62,10 +62,11 @@ class AgentViewTest : public testing::Test, protected Player {
 protected:
     AgentViewTest() {
         EnterWorld();
-        Do([] {
+        net.Do([] {
             const HFrame listener = FrameCreate(0, FRAME_STYLE_HIDDEN, 0x7777, RecordEvents);
-            for (u32 event : std::initializer_list<u32>{UI_MSG_FLOAT_NUMBER, UI_MSG_DAMAGE_TAKEN, UI_MSG_SKILL_STARTED, UI_MSG_SKILL_HIT,
-                              UI_MSG_SKILL_CANCELLED, UI_MSG_FOCUS_DIED, UI_MSG_FOCUS_REVIVED, UI_MSG_ITEM_PICKED_UP})
+            for (u32 event : std::initializer_list<u32>{UI_MSG_FLOAT_NUMBER, UI_MSG_DAMAGE_TAKEN, UI_MSG_SKILL_STARTED,
+                                                        UI_MSG_SKILL_HIT, UI_MSG_SKILL_CANCELLED, UI_MSG_FOCUS_DIED,
+                                                        UI_MSG_FOCUS_REVIVED, UI_MSG_ITEM_PICKED_UP})
                 FrameRegisterMessage(listener, event);
             AgentViewSetAutoTarget(false);
             AgentViewSetAutoTargetNear(false);
@@ -81,7 +82,6 @@ protected:
         TakeEvents();
     }
 
-    void Do(const std::function<void()>& action) { net.Do(action); }
     // Runs frames of 20 ms until the clock of the agent views has advanced this far.
     void AdvanceView(f32 seconds) {
         for (const f64 end = ClockNow() + seconds; ClockNow() < end - 0.005;)
@@ -96,7 +96,7 @@ protected:
     }
     void AddChest(Vec2 position) {
         constexpr u32 definition = 77;
-        Do([] { GdCliOnDefinition(definition, THING_CHEST, 0x2, 100, TextEncodePlain(u"Chest")); });
+        net.Do([] { GdCliOnDefinition(definition, THING_CHEST, 0x2, 100, TextEncodePlain(u"Chest")); });
         RunOnServer([&](ServerLink& link) { ServerAddAgent(link, CHEST, AG_GADGET, definition, position, 0); });
     }
     void AddLoot(Vec2 position) {
@@ -104,13 +104,13 @@ protected:
     }
     std::vector<u32> CollectAgents(u32 mask) {
         std::vector<u32> agents;
-        Do([&] { AgentViewCollectAgents(mask, agents); });
+        net.Do([&] { AgentViewCollectAgents(mask, agents); });
         std::erase_if(agents, [](u32 agent) { return agent > FOE && (agent < NEAR_FOE || agent > LOOT); });
         return agents;
     }
     size_t CountModels(u32 agent) {
         std::vector<HGrModel> models;
-        Do([&] { FindAgent(agent)->Render(false, 0, models); });
+        net.Do([&] { FindAgent(agent)->Render(false, 0, models); });
         return models.size();
     }
     static AnimSlot GetAnimSlot(u32 agent) { return Find<CChar>(agent)->Slot(); }
@@ -123,7 +123,7 @@ using Agents = std::vector<u32>;
 
 TEST_F(AgentViewTest, AttackDamageIsShownWhenTheBlowLands) {
     static bool hasRun;
-    Do([] {
+    net.Do([] {
         AgentViewCharAttack(OWN, FOE, 0);
         AgentViewCharHitTimed(OWN);
         AgentViewCharDamage(FOE, OWN, -0.3f, 0, 0);
@@ -147,13 +147,13 @@ TEST_F(AgentViewTest, AttackDamageIsShownWhenTheBlowLands) {
     AdvanceView(4);
     EXPECT_TRUE(GetAnimSlot(OWN) == SLOT_IDLE || GetAnimSlot(OWN) == SLOT_IDLE_VARIED);
 
-    Do([] { AgentViewCharDamage(OWN, FOE, -0.3f, 0, 0); });     // damage without an action is shown immediately
+    net.Do([] { AgentViewCharDamage(OWN, FOE, -0.3f, 0, 0); });     // damage without an action is shown immediately
     AdvanceView(0.04f);
     EXPECT_EQ(TakeEvents(), "taken 150; number -150");
 }
 
 TEST_F(AgentViewTest, ProjectileDamageIsShownOnImpact) {
-    Do([] {
+    net.Do([] {
         AgentViewCharEquip(OWN, MAIN_HAND, BOW);
         AgentViewCharAttack(OWN, FOE, 0);
         AgentViewCharProjectile(OWN, AgGetPosition(FOE), 0.5f, EFFECT_ARROW, 7);
@@ -172,8 +172,8 @@ TEST_F(AgentViewTest, SkillsReportHitOrCancellation) {
         AgentViewCharActivationOverride(OWN, 1);
         AgentViewCharSkillUse(OWN, 0, skill);
     };
-    Do(cast);
-    Do([] { AgentViewCharSkillHit22(OWN); });
+    net.Do(cast);
+    net.Do([] { AgentViewCharSkillHit22(OWN); });
     AdvanceView(0.5f);
     EXPECT_EQ(GetAnimSlot(OWN), SLOT_CAST_WAIT_SELF);
     EXPECT_EQ(TakeEvents(), "started 1");
@@ -181,16 +181,16 @@ TEST_F(AgentViewTest, SkillsReportHitOrCancellation) {
     EXPECT_EQ(GetAnimSlot(OWN), SLOT_CAST_SELF);
     EXPECT_EQ(TakeEvents(), "hit 100");
 
-    Do(cast);
+    net.Do(cast);
     AdvanceView(0.2f);
-    Do([] { AgentViewCharSkillInterrupted(OWN); });
+    net.Do([] { AgentViewCharSkillInterrupted(OWN); });
     AdvanceView(0.6f);
     EXPECT_EQ(TakeEvents(), "started 1; cancelled 100");
     EXPECT_LE(GetAnimSlot(OWN), SLOT_GUARD_VARIED);
 }
 
 TEST_F(AgentViewTest, PlaysKnockdownDeathAndRevival) {
-    Do([] { AgentViewCharKnockDown(OWN, 3); });
+    net.Do([] { AgentViewCharKnockDown(OWN, 3); });
     AdvanceView(1.9f);
     EXPECT_EQ(GetAnimSlot(OWN), SLOT_FALL);
     AdvanceView(0.3f);                                  // getting up takes the last second of a knockdown
@@ -198,7 +198,7 @@ TEST_F(AgentViewTest, PlaysKnockdownDeathAndRevival) {
     AdvanceView(1);
 
     // An attack that began before the character's death still hits.
-    Do([] {
+    net.Do([] {
         AgentViewCharAttack(OWN, FOE, 0);
         AgentViewCharHitTimed(OWN);
         AgentViewCharDamage(FOE, OWN, -0.5f, 0, 0);
@@ -215,7 +215,7 @@ TEST_F(AgentViewTest, PlaysKnockdownDeathAndRevival) {
     EXPECT_EQ(TakeEvents(), "died");
     EXPECT_EQ(CollectAgents(AV_ALLIES | AV_NO_DEAD), Agents{});
 
-    Do([] { AgentViewCharStateFlagsQueued(OWN, 0); });
+    net.Do([] { AgentViewCharStateFlagsQueued(OWN, 0); });
     AdvanceView(0.1f);
     EXPECT_EQ(GetAnimSlot(OWN), SLOT_RISE);
     EXPECT_EQ(TakeEvents(), "revived");
@@ -226,10 +226,10 @@ TEST_F(AgentViewTest, NextEmoteRemovesPropsOfThePreviousOne) {
     constexpr u32 juggling = 0x3730E023, cheering = 0x3730E013, withProps = 0x1;
     const size_t countWithoutProps = CountModels(OWN);
     for (const auto playEmote : {AgentViewCharGesture, AgentViewCharGradedSequence7, AgentViewCharGradedSequence8}) {
-        Do([] { AgentViewCharNamedSequence(OWN, juggling, withProps, 0); });
+        net.Do([] { AgentViewCharNamedSequence(OWN, juggling, withProps, 0); });
         AdvanceView(0.1f);
         EXPECT_GT(CountModels(OWN), countWithoutProps);
-        Do([=] { playEmote(OWN, cheering, 1); });
+        net.Do([=] { playEmote(OWN, cheering, 1); });
         AdvanceView(0.1f);
         EXPECT_EQ(CountModels(OWN), countWithoutProps);
     }
@@ -240,12 +240,12 @@ TEST_F(AgentViewTest, DistantCorpsesAreNotDrawnAsImpostors) {
     AddFoe(FAR_FOE, {0, 2900});
     const auto isImpostor = [&] {
         std::vector<HGrModel> models;
-        Do([&] { FindAgent(FAR_FOE)->Render(false, 0.1f, models); });
+        net.Do([&] { FindAgent(FAR_FOE)->Render(false, 0.1f, models); });
         constexpr u32 impostorId = 0xC;
         return !models.empty() && GrModelGet(models[0])->debugId >> 28 == impostorId;
     };
     for (const u32 state : {0u, u32(AV_STATE_DEAD), 0u}) {
-        Do([&] { AgentViewCharStateFlagsQueued(FAR_FOE, state); });
+        net.Do([&] { AgentViewCharStateFlagsQueued(FAR_FOE, state); });
         AdvanceView(1);
         EXPECT_EQ(isImpostor(), !state);
     }
@@ -257,22 +257,22 @@ TEST_F(AgentViewTest, AttacksStillHitAfterTheAttackerFalls) {
                                         [] { AgentViewCharStateFlagsQueued(OWN, AV_STATE_DEAD); }};
     for (const bool isShot : {false, true})
         for (const auto makeFall : waysToFall) {
-            Do([=] {
+            net.Do([=] {
                 AgentViewCharStateFlagsQueued(OWN, 0);
                 AgentViewCharPoolValue(FOE, AG_POOL_HEALTH, 1);
                 AgentViewCharEquip(OWN, MAIN_HAND, isShot ? BOW : SWORD);
             });
             AdvanceView(3);
             TakeEvents();
-            Do([=] {
+            net.Do([=] {
                 AgentViewCharAttack(OWN, FOE, 0);
                 if (isShot)
                     AgentViewCharProjectile(OWN, AgGetPosition(FOE), 0.5f, EFFECT_ARROW, 7);
             });
             AdvanceView(isShot ? 1.2f : 0.9f);
-            Do(makeFall);
+            net.Do(makeFall);
             AdvanceView(isShot ? 0.3f : 0.1f);
-            Do([=] {
+            net.Do([=] {
                 AgentViewCharCancelAttack(OWN);
                 isShot ? AgentViewCharProjectileHit(OWN, 7, 0) : AgentViewCharHitTimed(OWN);
                 AgentViewCharDamage(FOE, OWN, -0.1f, 0, 0);
@@ -287,13 +287,13 @@ TEST_F(AgentViewTest, AttacksStillHitAfterTheAttackerFalls) {
 
 TEST_F(AgentViewTest, AppearanceChangesDoNotInterruptAFall) {
     for (const bool isDisguised : {false, true}) {
-        Do([=] {
+        net.Do([=] {
             AgentViewCharSetComposite(OWN, isDisguised ? CHAR_DEFINITION_NPC + FOE : 0);
             AgentViewCharEquip(OWN, MAIN_HAND, SWORD);
             AgentViewCharStateFlagsQueued(OWN, AV_STATE_DEAD);
         });
         AdvanceView(0.3f);
-        Do([] {
+        net.Do([] {
             AgentViewCharClearComposite(OWN);
             AgentViewCharEquip(OWN, MAIN_HAND, BOW);
         });
@@ -302,12 +302,12 @@ TEST_F(AgentViewTest, AppearanceChangesDoNotInterruptAFall) {
         u32 weapon = BOW;
         while (GetAnimSlot(OWN) == SLOT_DIE) {           // up to the last frame
             weapon = weapon == BOW ? SWORD : BOW;
-            Do([=] { AgentViewCharEquip(OWN, MAIN_HAND, weapon); });
+            net.Do([=] { AgentViewCharEquip(OWN, MAIN_HAND, weapon); });
             net.AdvanceTime(20);
         }
         AdvanceView(0.1f);
         EXPECT_EQ(TakeEvents(), "died");
-        Do([=] {
+        net.Do([=] {
             HModel model;
             HComposite composite;
             AgentViewCharGetModels(OWN, &model, &composite);
@@ -319,10 +319,10 @@ TEST_F(AgentViewTest, AppearanceChangesDoNotInterruptAFall) {
         AdvanceView(2);
         TakeEvents();
     }
-    Do([] { AgentViewCharKnockDown(OWN, 3); });
+    net.Do([] { AgentViewCharKnockDown(OWN, 3); });
     for (const u32 definition : {CHAR_DEFINITION_NPC + FOE, 0u}) {      // during the fall, and on the ground
         AdvanceView(0.7f);
-        Do([=] { AgentViewCharSetComposite(OWN, definition); });
+        net.Do([=] { AgentViewCharSetComposite(OWN, definition); });
     }
     AdvanceView(0.4f);
     EXPECT_EQ(GetAnimSlot(OWN), SLOT_FALL);
@@ -333,7 +333,7 @@ TEST_F(AgentViewTest, DeathAnimationContinuesAfterAFormChange) {
         return Query([] { return AgentViewGetPosition(OWN).z - Find<CChar>(OWN)->GetAttachPoint(MODEL_AT_HEAD).z; });
     };
     const auto setForms = [&](std::initializer_list<u32> forms) {       // all within one frame
-        Do([&] {
+        net.Do([&] {
             for (u32 form : forms)
                 AgentViewCharSetComposite(OWN, form);
         });
@@ -341,7 +341,7 @@ TEST_F(AgentViewTest, DeathAnimationContinuesAfterAFormChange) {
     constexpr u32 disguise = CHAR_DEFINITION_NPC + FOE;
     for (const auto& forms : {std::initializer_list<u32>{0}, {0, disguise, 0}}) {
         setForms({disguise});
-        Do([] { AgentViewCharStateFlagsQueued(OWN, AV_STATE_DEAD); });
+        net.Do([] { AgentViewCharStateFlagsQueued(OWN, AV_STATE_DEAD); });
         AdvanceView(0.8f);
         const f32 previousHeight = getHeadHeight();
         setForms(forms);
@@ -349,7 +349,7 @@ TEST_F(AgentViewTest, DeathAnimationContinuesAfterAFormChange) {
         EXPECT_NEAR(getHeadHeight(), previousHeight, 3) << forms.size();
         AdvanceView(0.6f);
         EXPECT_EQ(GetAnimSlot(OWN), SLOT_DEAD) << forms.size();
-        Do([] { AgentViewCharStateFlagsQueued(OWN, 0); });
+        net.Do([] { AgentViewCharStateFlagsQueued(OWN, 0); });
         AdvanceView(3);
     }
 }
@@ -359,7 +359,7 @@ TEST_F(AgentViewTest, CombatTimingDoesNotDependOnFrameRate) {
     for (const std::vector<u32>& frameTimes : patterns) {
         constexpr f32 hitSeconds = 1, healthPerSecond = 0.02f;
         const f32 maxFrameSeconds = f32(std::ranges::max(frameTimes)) / 1000, tolerance = 0.05f + 3 * maxFrameSeconds;
-        Do([] {
+        net.Do([] {
             AgentViewCharPoolValue(FOE, AG_POOL_HEALTH, 1);
             AgentViewCharPoolValue(OWN, AG_POOL_HEALTH, 0.3f);
             AgentViewCharPoolRate(OWN, AG_POOL_HEALTH, healthPerSecond);
@@ -397,14 +397,14 @@ TEST_F(AgentViewTest, ActionsAndEffectsFinishOffScreen) {
         const size_t previousCount = countAttachedModels(fighter);
         if (isMinimised)
             net.Window().Resize(0, 0);
-        Do([=] {
+        net.Do([=] {
             AgentViewCharPoolValue(WARDEN, AG_POOL_HEALTH, 1);
             AgentViewCharSetAttackTiming(fighter, 1, 1);
             AgentViewCharKnockDown(fighter, 1);
             AgentViewCharAttachGhost(fighter, 0, EFFECT_GATHERING);
         });
         ASSERT_TRUE(WaitUntil([&] { return countAttachedModels(fighter) > previousCount; }));
-        Do([=] {
+        net.Do([=] {
             AgentViewCharAttack(fighter, WARDEN, 0);
             AgentViewCharHitTimed(fighter);
             AgentViewCharDamage(WARDEN, fighter, -0.1f, 0, 0);
@@ -421,7 +421,7 @@ TEST_F(AgentViewTest, PetOutOfSightKeepsItsHealth) {
     Receive(MSG_TEAMS, 1, SERVER_PARTY, SERVER_PLAYER_GROUP);
     for (const u32 agent : {OWN, NEAR_FOE})         // the player charms the foe, which becomes a pet
         Receive(MSG_KNOWN_CHARACTER, agent, SERVER_PLAYER_GROUP, CHAR_DEFINITION_NPC + NEAR_FOE);
-    Do([] { AgentViewCharPoolValue(NEAR_FOE, AG_POOL_HEALTH, 0.5f); });
+    net.Do([] { AgentViewCharPoolValue(NEAR_FOE, AG_POOL_HEALTH, 0.5f); });
     AdvanceView(0.1f);
     ASSERT_FLOAT_EQ(Query([] { return GetHealth(NEAR_FOE); }), 0.5f);
     Receive(MSG_AGENT_REMOVED, NEAR_FOE);
@@ -442,14 +442,14 @@ TEST_F(AgentViewTest, CharacterRunsAndLeavesFootprints) {
     EXPECT_NEAR(AgentViewGetPosition(OWN).x, 300, 1);
     EXPECT_NEAR(AgentViewGetDirection(OWN).x, 1, 0.01f);
     std::vector<HGrModel> footprints;
-    Do([&] { AvFootprintCollect({}, footprints); });
+    net.Do([&] { AvFootprintCollect({}, footprints); });
     EXPECT_FALSE(footprints.empty());
     EXPECT_EQ(std::ranges::count_if(AgentViewGetFootprintGrid().cells, [](u16 cell) { return cell != 0; }), 1);
 }
 
 TEST_F(AgentViewTest, IgnoresInvalidValuesFromTheServer) {
     constexpr f32 notANumber = std::numeric_limits<f32>::quiet_NaN();
-    Do([] {
+    net.Do([] {
         for (f32 invalid : {notANumber, NEVER, -NEVER, 1e30f}) {
             AgentViewCharSetAttackTiming(OWN, invalid, 1);
             AgentViewCharDamage(OWN, FOE, invalid, 0, 0);
@@ -546,7 +546,7 @@ TEST_F(AgentViewTest, SurvivesRandomMessages) {
     AddLoot({-70, 0});
     const u32 shadowQuality = AgentViewGetShadowPref();
     for (u32 round = 0; round < 150; ++round) {
-        Do([&] {
+        net.Do([&] {
             for (u32 count = pick(12); count--;)
                 callRandomFunction(pickAgent());
         });
@@ -555,7 +555,7 @@ TEST_F(AgentViewTest, SurvivesRandomMessages) {
 
     // All queued actions still finish.
     static bool hasRun;
-    Do([&] {
+    net.Do([&] {
         AgentViewSetShadowPref(shadowQuality);
         hasRun = false;
         AgentViewRunAfterActions([] { hasRun = true; });
@@ -566,7 +566,7 @@ TEST_F(AgentViewTest, SurvivesRandomMessages) {
 }
 
 TEST_F(AgentViewTest, AppliesStateThatArrivesBeforeTheCharacter) {
-    Do([] {
+    net.Do([] {
         AgentViewCharSetProfessions(NEAR_FOE, 3, 4);
         AgentViewCharStateFlags(NEAR_FOE, AV_STATE_DEAD);
     });
@@ -591,14 +591,14 @@ TEST_F(AgentViewTest, OverheadMarkerSurvivesDisguiseAndRevival) {
         {"disguised without a marker", [] { AgentViewCharSetComposite(WARDEN, CHAR_DEFINITION_NPC + FOE); }, 0},
     };
     for (const auto& [step, action, markerCount] : steps) {
-        Do(action);
+        net.Do(action);
         AdvanceView(2);
         EXPECT_EQ(MdlGet(FindAgent(WARDEN)->Model())->childCount, markerCount) << step;
     }
 }
 
 TEST_F(AgentViewTest, HealthBarFollowsChangesWithoutAFloatingNumber) {
-    Do([] { AgentViewCharPoolChange(OWN, OWN, AG_POOL_HEALTH, -0.5f, 0, POOL_CHANGE_ONLY_EFFECT); });
+    net.Do([] { AgentViewCharPoolChange(OWN, OWN, AG_POOL_HEALTH, -0.5f, 0, POOL_CHANGE_ONLY_EFFECT); });
     AdvanceView(0.2f);
     EXPECT_EQ(GetHealth(OWN), 0.5f);
 }
@@ -606,7 +606,7 @@ TEST_F(AgentViewTest, HealthBarFollowsChangesWithoutAFloatingNumber) {
 TEST_F(AgentViewTest, CyclesTargetsAndRestoresTheSelection) {
     AddFoe(NEAR_FOE, {0, 200});
     AddFoe(FAR_FOE, {0, -800});
-    Do([] {
+    net.Do([] {
         EXPECT_EQ(AgentViewTargetNearest(AV_ENEMIES), NEAR_FOE);
         for (u32 next : {FOE, FAR_FOE, NEAR_FOE, FOE})
             EXPECT_EQ(AgentViewTargetNext(AV_ENEMIES), next);
@@ -637,7 +637,7 @@ TEST_F(AgentViewTest, CyclesTargetsAndRestoresTheSelection) {
 TEST_F(AgentViewTest, TargetCyclingContinuesFromTheSelectedFoe) {
     AddFoe(NEAR_FOE, {0, 200});
     AddFoe(FAR_FOE, {0, -800});
-    Do([] {
+    net.Do([] {
         AgentViewSelect(NEAR_FOE);
         EXPECT_EQ(AgentViewTargetNext(AV_ENEMIES), FOE);
         AgentViewSelect(NEAR_FOE);
@@ -648,7 +648,7 @@ TEST_F(AgentViewTest, TargetCyclingContinuesFromTheSelectedFoe) {
 }
 
 TEST_F(AgentViewTest, PicksTheCharacterUnderThePointer) {
-    Do([] {
+    net.Do([] {
         for (u32 stack : {GR_TRANS_VIEW, GR_TRANS_PROJECTION})
             GrTransIdentity(stack);
         GrTransPerspective(GR_TRANS_PROJECTION, 1, 1, 10000);
@@ -663,12 +663,12 @@ TEST_F(AgentViewTest, PicksTheCharacterUnderThePointer) {
 
 TEST_F(AgentViewTest, EachProjectileDealsItsDamageOnImpact) {
     AddChest({60, 80});
-    Do([] {
+    net.Do([] {
         AgentViewGadgetFire(CHEST, AgGetPosition(FOE), 2, EFFECT_ARROW, 1);
         AgentViewGadgetFire(CHEST, AgGetPosition(FOE), 0.5f, EFFECT_ARROW, 2);
     });
     AdvanceView(0.7f);
-    Do([] {
+    net.Do([] {
         AgentViewGadgetProjectileHit(CHEST, 2, 0);
         AgentViewCharDamage(FOE, OWN, -0.1f, 0, 0);
     });
@@ -678,26 +678,26 @@ TEST_F(AgentViewTest, EachProjectileDealsItsDamageOnImpact) {
 
 TEST_F(AgentViewTest, ChestLootAppearsAndCanBePickedUp) {
     AddChest({60, 80});
-    Do([] {
+    net.Do([] {
         AgentViewGadgetActivate(CHEST, AV_GADGET_SHOW_OPENING);
         AgentViewGadgetDeactivate(CHEST, 0);            // while the chest is still opening
     });
     AdvanceView(0.6f);
-    Do([] { AgentViewLinkItem(LOOT, CHEST); });
+    net.Do([] { AgentViewLinkItem(LOOT, CHEST); });
     AddLoot({30, 40});
-    Do([] {
+    net.Do([] {
         AgentViewItemRefresh(LOOT);
         AgentViewGadgetActivate(CHEST, AV_GADGET_SHOW_OPENING);
     });
     AdvanceView(0.4f);
     EXPECT_EQ(CountModels(LOOT), 0u);
     AdvanceView(0.2f);
-    Do([] { AgentViewItemRefresh(LOOT); });             // as when its textures arrive now
+    net.Do([] { AgentViewItemRefresh(LOOT); });             // as when its textures arrive now
     EXPECT_EQ(CountModels(LOOT), 2u) << "the item and the effect that throws it up";
-    Do([] { AgentViewGadgetSetDisabled(CHEST, true); });
+    net.Do([] { AgentViewGadgetSetDisabled(CHEST, true); });
     EXPECT_EQ(CollectAgents(AV_KIND_ITEM | AV_KIND_GADGET), Agents{LOOT});
 
-    Do([] {
+    net.Do([] {
         AgentViewCharReaction(OWN, LOOT);
         AgentViewDestroyItem(LOOT);
     });
@@ -711,7 +711,7 @@ TEST_F(AgentViewTest, ChestLootAppearsAndCanBePickedUp) {
 
 TEST_F(AgentViewTest, LootAppearsWhenTheFoeHasFallen) {
     AddFoe(NEAR_FOE, {75, 30});
-    Do([] {
+    net.Do([] {
         AgentViewCharAttack(OWN, NEAR_FOE, 0);
         AgentViewCharHitTimed(OWN);
         AgentViewCharDamage(NEAR_FOE, OWN, -1, 0, 0);
@@ -727,7 +727,7 @@ TEST_F(AgentViewTest, LootAppearsWhenTheFoeHasFallen) {
 
 TEST_F(AgentViewTest, LabelsLootRegardlessOfMessageOrder) {
     constexpr u32 tonic = 100'947, first = 9101, second = 9102, third = 9103;
-    Do([] { AgentViewSetLabelMask(AV_KIND_ITEM); });
+    net.Do([] { AgentViewSetLabelMask(AV_KIND_ITEM); });
     RunOnServer([&](ServerLink& link) {
         ServerSendItem(link, first, {.name = tonic, .info = {.model = THING_BAG, .type = 9}, .quantity = 5});
         ServerAddAgent(link, first, AG_ITEM, first, {40, 90}, 0);
@@ -740,7 +740,7 @@ TEST_F(AgentViewTest, LabelsLootRegardlessOfMessageOrder) {
     EXPECT_TRUE(WaitForText("3 Nettle Tonics")) << "the agent arrived before the item";
     Receive(MSG_ITEM_QUANTITY, first, 9);
     EXPECT_TRUE(WaitForText("9 Nettle Tonics"));
-    Do([] {
+    net.Do([] {
         std::vector<u32> agents;
         AgentViewCollectAgents(AV_KIND_ITEM, agents);
         EXPECT_EQ(agents, (Agents{first, second, third}));
@@ -752,7 +752,7 @@ TEST_F(AgentViewTest, DroppedArmourIsDyed) {
     constexpr u32 item = 9101, dyes[] = {2 | 2 << 4, 5 | 5 << 4};               // blue, red
     const u32 armor = CharacterGetArmor(4, CharacterPart::Torso);           // worn by no character
     std::vector<DelayedFile> textures;
-    Do([&] {
+    net.Do([&] {
         const auto& fields = CompositeDataFind(armor)->fields;
         for (u32 sex : {0, 1})
             for (u32 size : {0, 1})
@@ -775,7 +775,7 @@ TEST_F(AgentViewTest, DroppedArmourIsDyed) {
             ServerAddAgent(link, item + i, AG_ITEM, item + i, {60, 0}, 0);
         });
         AdvanceView(1);
-        Do([&] {
+        net.Do([&] {
             for (const DelayedFile& file : std::exchange(textures, {}))
                 file.Arrive();
         });
@@ -787,9 +787,9 @@ TEST_F(AgentViewTest, DroppedArmourIsDyed) {
 
 TEST_F(AgentViewTest, NameLabelsFollowRenames) {
     AddChest({60, 180});
-    Do([] { AgentViewSetLabelMask(AV_KIND_CHARACTER | AV_KIND_GADGET); });
+    net.Do([] { AgentViewSetLabelMask(AV_KIND_CHARACTER | AV_KIND_GADGET); });
     ASSERT_TRUE(WaitForText("\"Chest\""));
-    Do([] {
+    net.Do([] {
         GdCliOnName(CHEST, TextEncodePlain(u"Coffer"));
         CharCliSetAgentName(WARDEN, TextEncodePlain(u"Master Orrin"));
     });
@@ -798,15 +798,15 @@ TEST_F(AgentViewTest, NameLabelsFollowRenames) {
 }
 
 TEST_F(AgentViewTest, SpeechBubblesAndExperienceGainsDisappear) {
-    Do([] { AgentViewSetLabelMask(0), AgentViewSetNearLabelMask(0); });
+    net.Do([] { AgentViewSetLabelMask(0), AgentViewSetNearLabelMask(0); });
     AddChest({60, 180});
     AdvanceView(3);                                     // until the camera is at rest
     EXPECT_FALSE(IsDrawn("\"Chest\""));
-    Do([] { AgentViewSetLabelMask(AV_KIND_GADGET); });
+    net.Do([] { AgentViewSetLabelMask(AV_KIND_GADGET); });
     Click("\"Chest\"");
     EXPECT_EQ(AgentViewGetSelection(), CHEST);
 
-    Do([] {
+    net.Do([] {
         const AtMonologRecord speech = {WARDEN, TextEncodePlain(u"Mind the step")};
         NotifyWindows(UI_MSG_AGENT_BUBBLE, AgentTextMsg{speech.agent, speech.text});
         AgentViewCharNumberText4(OWN, 25);
@@ -832,7 +832,7 @@ TEST_F(AgentViewTest, ExperienceGainsDoNotOverlap) {
         net.Window().KeyDown(key);
     AdvanceView(1);
     for (s32 gain : {25, 30}) {
-        Do([=] { AgentViewCharNumberText4(OWN, gain); });
+        net.Do([=] { AgentViewCharNumberText4(OWN, gain); });
         for (u32 frame = 0; frame < 3; ++frame)
             net.AdvanceTime(slowFrameMs);
     }
@@ -848,7 +848,7 @@ TEST_F(AgentViewTest, EveryWeaponSwapShowsTheNewWeapons) {
     constexpr u32 ROD = 9011, FOCUS = 9012, DAGGERS = 9013;
     constexpr struct { u32 hands[2], modelCount; } sets[] = {
         {{SWORD, SHIELD}, 2}, {{ROD, FOCUS}, 2}, {{BOW, 0}, 1}, {{DAGGERS, 0}, 2}, {{0, FOCUS}, 1}};
-    Do([&] {
+    net.Do([&] {
         constexpr struct { u32 item, type; } items[] = {{ROD, WEAPON_ROD}, {FOCUS, 12}, {DAGGERS, WEAPON_DAGGERS}};
         for (const auto& row : items)
             ItCliOnItem(row.item, THING_STAFF, row.type, 0, 57400, ITEM_NO_RECIPE, 0, 0, 1);
@@ -872,7 +872,7 @@ TEST_F(AgentViewTest, EveryWeaponSwapShowsTheNewWeapons) {
 
 // A model with parts that can be dyed has a texture for them, and a mask.
 TEST_F(AgentViewTest, WeaponsHaveDyeMasks) {
-    Do([] {
+    net.Do([] {
         for (u32 file : {THING_SWORD, THING_SHIELD, THING_BOW, THING_STAFF}) {
             HGrTexture mask = nullptr;
             const HandlePtr<HModel> model = ModelFromFile(file, {});
@@ -888,7 +888,7 @@ TEST_F(AgentViewTest, CreaturesHaveTheirOwnSkinAndColour) {
     constexpr struct { u32 agent, skin, colors, appearance; } cases[] = {       // equal appearances share a texture
         {plain, COMPOSITE_ARMOR, 0, 0},    {colored, COMPOSITE_ARMOR, 0, 1},     {plain, COMPOSITE_ARMOR, 0, 0},
         {plain, COMPOSITE_DYE_MASK, 0, 3}, {plain, COMPOSITE_DYE_MASK, blue, 4}, {plain, COMPOSITE_ARMOR, blue, 1}};
-    Do([&] {
+    net.Do([&] {
         CharCliSetAgentModelWord(colored, fullSize | blue);
         std::vector<HandlePtr<HGrTexture>> skins;
         std::vector<HandlePtr<HComposite>> creatures;
@@ -909,14 +909,14 @@ TEST_F(AgentViewTest, CreaturesHaveTheirOwnSkinAndColour) {
 // A character that arrives before its model file is drawn as a block until the file has been loaded.
 TEST_F(AgentViewTest, PlaceholdersAreReplacedWhenFilesArrive) {
     constexpr u32 marker = 0, modelFile = 940'999;      // used by no other character
-    Do([] { ExeFileLinkId(FileGetBacking(nullptr), modelFile, CHARACTER_VILLAGER_FILE); });
+    net.Do([] { ExeFileLinkId(FileGetBacking(nullptr), modelFile, CHARACTER_VILLAGER_FILE); });
     std::vector<DelayedFile> files;
     const auto addAgents = [&] {
-        Do([] { ModelFlushCaches(); });
+        net.Do([] { ModelFlushCaches(); });
         AddFoe(NEAR_FOE, {75, 30}, modelFile);
         AddChest({-110, 60});
         AddLoot({-70, 0});
-        Do([] {
+        net.Do([] {
             AgentViewGadgetActivate(CHEST, AV_GADGET_SHOW_OPENING);
             AgentViewCharShowMarker(NEAR_FOE, marker);
             AgentViewPlaceFlag(1, {75, 90, 0});
@@ -950,14 +950,14 @@ TEST_F(AgentViewTest, PlaceholdersAreReplacedWhenFilesArrive) {
     for (u32 agent : {NEAR_FOE, CHEST, LOOT})
         Receive(MSG_AGENT_REMOVED, agent);
     AdvanceView(0.1f);
-    Do([&] {
+    net.Do([&] {
         for (u32 file :
              {modelFile, u32(THING_CHEST), u32(THING_BAG), ConstNpcBangGet(marker).files[0], u32(AV_FILE_FLAG_1)})
             files.emplace_back(file);
     });
     addAgents();
     EXPECT_NE(describe(), complete);
-    Do([&] {
+    net.Do([&] {
         for (const DelayedFile& file : files)
             file.Arrive();
     });
@@ -965,14 +965,14 @@ TEST_F(AgentViewTest, PlaceholdersAreReplacedWhenFilesArrive) {
 }
 
 TEST_F(AgentViewTest, GlowsInTheRequestedColour) {
-    Do([] {
+    net.Do([] {
         AgentViewCharSetGlow(FOE, 3);
         AgentViewCharSetGlow(OWN, 2);
     });
     AdvanceView(0.1f);
     for (const auto& [agent, glow] : {std::pair{FOE, 3u}, {OWN, 2u}}) {
         std::vector<HGrModel> models;
-        Do([&] { FindAgent(agent)->Render(false, 0, models); });
+        net.Do([&] { FindAgent(agent)->Render(false, 0, models); });
         ASSERT_FALSE(models.empty());
         EXPECT_EQ(GrModelGet(models[0])->At(0).color, ConstGlowGet(glow).Argb());
     }
@@ -985,14 +985,14 @@ TEST_F(AgentViewTest, EffectAppearsWhenItsFileArrives) {
         return !models.empty();
     };
     std::optional<DelayedFile> file;
-    Do([&] {
+    net.Do([&] {
         ModelFlushCaches();
         file.emplace(THING_FLAMES);
         AgentViewPlayFloatingEffect({50, 50, 0}, EFFECT_FLAMES, 100, 0, 0);
     });
     AdvanceView(5);
     EXPECT_FALSE(Query(isEffectDrawn));
-    Do([&] { file->Arrive(); });
+    net.Do([&] { file->Arrive(); });
     EXPECT_TRUE(WaitUntil(isEffectDrawn));
 }
 
@@ -1000,7 +1000,7 @@ TEST_F(AgentViewTest, DrawsCharactersAndCombatText) {
     AddFoe(NEAR_FOE, {75, 30});
     AddChest({-110, 60});
     AddLoot({-70, 0});
-    Do([] {
+    net.Do([] {
         AgentViewCharEquip(OWN, MAIN_HAND, SWORD);
         AgentViewCharEquip(OWN, OFF_HAND, SHIELD);
         AgentViewCharEquip(WARDEN, MAIN_HAND, BOW);
@@ -1020,7 +1020,7 @@ TEST_F(AgentViewTest, DrawsCharactersAndCombatText) {
         GmCamZoom(2);
     });
     SaveScreenshot("AgentView");
-    Do([] {
+    net.Do([] {
         const auto speech = TextEncodePlain(u"You will regret that, stranger!");
         NotifyWindows(UI_MSG_AGENT_BUBBLE, AgentTextMsg{NEAR_FOE, speech});
         AgentViewCharAttack(WARDEN, FOE, 0);
@@ -1040,12 +1040,11 @@ TEST_F(AgentViewTest, DrawsCharactersAndCombatText) {
     const std::vector<u32> fight = StageSaveNextFrame(net.Window(), "AgentViewFight");
     for (const char* text : {"+120 experience", "Blocked", "You will regret that, stranger!"})
         EXPECT_TRUE(IsDrawn(text)) << text;
-    Do([] {
+    net.Do([] {
         for (u32 agent : {OWN, NEAR_FOE})
             AgentViewDestroyChar(agent);
     });
     const std::vector<u32> empty = StageSaveNextFrame(net.Window(), "AgentViewEmpty");
-    Do([] { GmCamZoom(-2); });                          // or the next test would begin with this zoom
     size_t changed = 0;    // pixels whose green value differs; the fight itself causes a quarter of them
     for (size_t i = 0; i < fight.size(); ++i)
         changed += std::abs(s32(fight[i] >> 8 & 0xFF) - s32(empty[i] >> 8 & 0xFF)) > 24;

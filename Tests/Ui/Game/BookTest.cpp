@@ -1,7 +1,5 @@
-#include "Engine/Frame/FrContent.h"
 #include "Engine/Frame/FrEvent.h"
 #include "Engine/Text/Text.h"
-#include "Game/Client/MsCliEvent.h"
 #include "Game/Const/ConstItem.h"
 #include "Item/ItCli.h"
 #include "Item/ItCliEvent.h"

@@ -54,7 +54,7 @@ protected:
     static bool IsTooltip(const Ids& path) { return std::ranges::count(path, ~0u); }
     std::set<Ids> GetWindowsAfterClicks(HFrame control, u32 clicks) {
         std::set<Ids> open;
-        const Vec2 at = Query([=] { return GetFrameCentre(control); });
+        const Vec2 at = GetCentre(control);
         net.Window().Move(at.x, at.y);
         net.Window().Run();
         for (u32 click = 0; click < clicks; ++click) {
@@ -132,7 +132,7 @@ TEST_F(DoubleClickTest, HasSameEffectOnControlsAsSingleClick) {
                        GM_WINDOW_INVENTORY, GM_WINDOW_QUESTS}) {
         GetFramesAfterClicks(window, {}, 0);
         std::vector<Ids> paths;
-        for (HFrame control : FindControls(Query([=] { return GmViewGetWindow(window); })))
+        for (HFrame control : FindControls(FindFrame(window)))
             paths.push_back(Query([=] { return GetPath(control); }));
         EXPECT_GT(paths.size(), 3u) << window;
         for (const Ids& control : paths) {

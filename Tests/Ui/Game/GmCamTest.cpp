@@ -117,7 +117,6 @@ TEST_F(CameraTest, KeepsMountedViewAfterTravelAndRestoresDistanceAfterRide) {
     Receive(MSG_BUFF_REMOVED, SERVER_PLAYER_AGENT, effectId);
     AdvanceTime(3000);
     EXPECT_NEAR(GetDistance(), distanceOnFoot, 25);
-    net.Do([] { GmCamZoom(-2); });
 }
 
 TEST_F(CameraTest, FollowsCharacterThatIsRemovedAndAddedAgain) {

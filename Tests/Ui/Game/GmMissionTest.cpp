@@ -1,6 +1,5 @@
 #include "Engine/AgentView/AvEvent.h"
 #include "Engine/Frame/FrEvent.h"
-#include "Engine/Text/Text.h"
 #include "Game/Client/ChCliCounter.h"
 #include "Game/Client/ChCliEvent.h"
 #include "Game/Client/PyCli.h"

@@ -10,7 +10,6 @@
 #include "Game/Client/GdCli.h"
 #include "Game/Client/MsCli.h"
 #include "Game/Const/ConstKey.h"
-#include "Host/HostThread.h"
 #include "Item/ItCli.h"
 #include "Item/ItCliServer.h"
 #include "Practice/ServerCodes.h"
@@ -570,12 +569,7 @@ TEST_F(GameView, PlayerCanLeaveTheWorldAndReturn) {
 
 TEST_F(GameView, CanReconnectAfterALostConnection) {
     EnterWorld();
-    net.server.Do([&] {
-        net.server.ForEachLink([](ServerLink& link) {
-            if (link.Kind() == ServerKind::Game)
-                link.Close();
-        });
-    });
+    RunOnServer([](ServerLink& link) { link.Close(); });
     EXPECT_TRUE(WaitUntil([] { return !GmViewGetFrame(); }));
     EXPECT_TRUE(WaitForText("was lost"));
     AdvanceTime(6000);

@@ -1,5 +1,4 @@
 #include "Base/Platform/Pr.h"
-#include "Engine/Controls/CtlEdit.h"
 #include "Engine/Controls/CtlPage.h"
 #include "Game/Client/MsCli.h"
 #include "Game/Const/ConstColor.h"
@@ -144,7 +143,7 @@ TEST_F(InventoryOutsideTowns, MovesBagsAndDropsItemsAndGold) {
 
     OpenWindow(GM_WINDOW_QUESTS);
     for (u32 child : {GM_CHILD_WINDOW + u32(GM_WINDOW_QUESTS), u32(GM_CHILD_CHAT), u32(GM_CHILD_HEALTH)})
-        Drag(FindSlot(0), Query([=] { return FrameGetChild(GmViewGetFrame(), child); }));
+        Drag(FindSlot(0), GetChild(child));
     EXPECT_EQ(TakeSent(REQUEST_DROP_ITEM), "");
     net.Do([] { GmViewCloseWindow(GM_WINDOW_QUESTS); });
     Drop(FindSlot(0));
@@ -155,8 +154,7 @@ TEST_F(InventoryOutsideTowns, MovesBagsAndDropsItemsAndGold) {
     EXPECT_EQ(TakeSent(REQUEST_DROP_GOLD), "1250");
 
     // Drop the shield next to the icon of an inactive weapon set. The icon is smaller than the area that accepts items.
-    const FrameGeometry bar =
-        Query([] { return FrameGetGeometry(FrameGetChild(GmViewGetFrame(), GM_CHILD_WEAPON_BAR)); });
+    const FrameGeometry bar = GetGeometry(GetChild(GM_CHILD_WEAPON_BAR));
     PickUp(FindSlot(1));
     net.Window().Move(bar.position.x + bar.size.width - 2, bar.position.y + bar.size.height - 2);
     Settle(1);

@@ -285,10 +285,8 @@ TEST_F(Trade, PartnersOfferDoesNotMoveThePlayersOffer) {
 
 TEST_F(Trade, OpensNextToTheBagsUnlessThePlayerHasMovedIt) {
     const auto getEdges = [this](u32 window) {
-        return Query([=] {
-            const FrameGeometry geometry = FrameGetGeometry(GmViewGetWindow(window));
-            return std::pair{geometry.position.x, geometry.position.x + geometry.size.width};
-        });
+        const FrameGeometry geometry = GetGeometry(FindFrame(window));
+        return std::pair{geometry.position.x, geometry.position.x + geometry.size.width};
     };
     const auto startTrade = [&] {
         Receive(MSG_TRADE_STARTED, 0, BOB);

@@ -6,7 +6,6 @@
 #include "Engine/Sound/SndDev.h"
 #include "Engine/Sound/SndSound.h"
 #include "Game/Client/ChCliRequest.h"
-#include "Game/Client/MsCli.h"
 #include "Host/HostThread.h"
 #include "Practice/ServerItems.h"
 #include "Tests/Stage/Watcher.h"
@@ -14,8 +13,6 @@
 #include "Ui/Game/GmStartMenu.h"
 #include "Ui/Game/GmViewInt.h"
 #include "Ui/Game/Template/Templates.h"
-#include "Ui/UiApi.h"
-#include "Ui/UiGame.h"
 
 #include <malloc.h>
 

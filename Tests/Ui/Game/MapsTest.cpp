@@ -1,5 +1,4 @@
 #include "Base/rtl/Str.h"
-#include "Engine/Agent/AgApi.h"
 #include "Engine/Controls/CtlMsg.h"
 #include "Engine/Controls/CtlTextMl.h"
 #include "Engine/Controls/CtlView.h"

@@ -11,7 +11,6 @@
 #include "Game/Client/PyCli.h"
 #include "Game/Client/PendingChange.h"
 #include "Practice/World.h"
-#include "Practice/ServerText.h"
 #include "Tests/Ui/Player.h"
 #include "Ui/Game/GmContext.h"
 #include "Ui/Game/GmView.h"

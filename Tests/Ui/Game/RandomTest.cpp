@@ -166,12 +166,7 @@ protected:
         if (bytes[0] == address || bytes[0] == gameServer)
             return;
         PrintStep("auth message " + std::to_string(bytes[0]) + " " + ToHex(std::span(bytes).subspan(2)));
-        m_player->net.server.Do([&] {
-            m_player->net.server.ForEachLink([&](ServerLink& link) {
-                if (link.Kind() == ServerKind::Auth)
-                    link.SendEncoded(bytes);
-            });
-        });
+        m_player->RunOnAuthServer([&](ServerLink& link) { link.SendEncoded(bytes); });
     }
 
     // Returns false if the client has exited.

@@ -77,7 +77,7 @@ TEST_F(ScreenSizeTest, WindowsFitEveryScreenAndReturnToTheirPositions) {
     });
     AdvanceTime(300);
     const HFrame view = Query(GmViewGetFrame);
-    const HFrame bag = Query([] { return FrameGetChild(GmViewGetWindow(GM_WINDOW_INVENTORY), 0); });
+    const HFrame bag = FindFrame(GM_WINDOW_INVENTORY, {0});
     const Rects before = GetChildRects(view);
     EXPECT_GT(before.size(), 30u);
     const std::pair<EvtScreenSize, s32> screens[] = {
@@ -250,7 +250,7 @@ TEST_F(ScreenSizeTest, MenuAndHeroEffectsOpenWhereThereIsSpace) {
     const Vec2 caption = geometry.position + Vec2{40, geometry.size.height - 10};
     Drag(caption, {caption.x, geometry.size.height - 10});
     AdvanceTime(300);
-    const Rects rects = GetChildRects(Query([] { return GmViewGetWindow(window); }));
+    const Rects rects = GetChildRects(FindFrame(window));
     EXPECT_GT(rects.at(effects).bottom, GetGeometry(FindFrame(window)).size.height - 1)
         << "the effects are above the window if it is at the lower edge";
 }

@@ -53,16 +53,6 @@ enum : u32 {
 constexpr u32 MSG_SERVER_NOTICE = 14;               // of the game server
 constexpr u8 OTHER_KEY[16] = {2};
 
-// Calls the function for the connection to the auth server.
-void RunOnAuthServer(Player& player, const std::function<void(ServerLink& link)>& action) {
-    player.net.server.Do([&] {
-        player.net.server.ForEachLink([&](ServerLink& link) {
-            if (link.Kind() == ServerKind::Auth)
-                action(link);
-        });
-    });
-}
-
 class SocialWindows : public testing::Test, protected Player {
 protected:
     void OpenChat() {
@@ -362,7 +352,7 @@ TEST_F(SocialWindows, FriendsCanBeAddedRemovedAndWhisperedTo) {
     OpenWindow(GM_WINDOW_FRIENDS);
     const auto sendStatus = [&](u32 id, u32 type, u32 status, const char16_t* name) {
         constexpr u32 firstId = 100;                // the practice server uses lower ids
-        RunOnAuthServer(*this, [&](ServerLink& link) {
+        RunOnAuthServer([&](ServerLink& link) {
             link.Send(AUTH_FRIEND_STATUS, firstId + id, status ? SERVER_TOWN : 0, type, status, name);
         });
     };
@@ -426,7 +416,7 @@ TEST_F(SocialWindows, IgnoringStrangersHidesTheirWhispers) {
     net.Do([] { EXPECT_EQ(ChatEditGetLastWhisper(), std::u16string(u"IDA corrin")) << "gets the reply"; });
     EXPECT_FALSE(IsDrawn("elsewhere") || IsDrawn("nearby")) << GetDrawing();
 
-    RunOnAuthServer(*this, [](ServerLink& link) { link.Reset(); });
+    RunOnAuthServer([](ServerLink& link) { link.Reset(); });
     ASSERT_TRUE(WaitUntil([] { return !FriendCount(FRIEND_FRIEND); }));
     receiveLine(u"still ignored", MSG_TEXT_FROM_NAME, u32(CHAT_WHISPER), u"Pell Harrow", u"");
     receiveLine(u"still a friend", MSG_TEXT_FROM_NAME, u32(CHAT_WHISPER), u"Ida Corrin", u"");
@@ -465,7 +455,7 @@ TEST(Friends, NamesCanBeAddedWhileRequestIsPending) {
         player.PressKey(EvtKeyEnter);
         EXPECT_TRUE(player.WaitForLog(StrToUtf8(name))) << GetDrawing();
     }
-    RunOnAuthServer(player, [&](ServerLink& link) {
+    player.RunOnAuthServer([&](ServerLink& link) {
         link.Send(AUTH_RESULT, requestIds.at(1), GcResultPortalNoAccount);
     });
     EXPECT_TRUE(player.WaitForText("\"Ida Corrin\"")) << "a refused name can be corrected";
@@ -912,7 +902,7 @@ TEST_F(SocialWindows, PlayersCannotFakeSystemMessages) {
 TEST_F(SocialWindows, ChatShowsMessagesFromAuthServer) {
     constexpr u8 letters[][16] = {{1}, {2}, {3}};
     LogIn();
-    RunOnAuthServer(*this, [&](ServerLink& link) {
+    RunOnAuthServer([&](ServerLink& link) {
         link.Send(AUTH_NOTICE, 0, 0, u"Down at <b>nine</b>", u"Back at ten");
         link.Send(AUTH_LETTER, 0, 0, letters[0], u"Ida Corrin", u"", u"Come <b>by");
         link.Send(AUTH_LETTERS_END, 0);
@@ -920,7 +910,7 @@ TEST_F(SocialWindows, ChatShowsMessagesFromAuthServer) {
     Click("\"Play\"");
     for (const char* text : {"Down at <b>nine</b>", "Back at ten", "\"Ida Corrin\"", "Come <b>by"})
         EXPECT_TRUE(WaitForText(text)) << text << "\n" << GetDrawing();
-    RunOnAuthServer(*this, [&](ServerLink& link) {
+    RunOnAuthServer([&](ServerLink& link) {
         link.Send(AUTH_WHISPER, 0, u"Hob Tanner", u"Here too");
         link.Send(AUTH_NEW_LETTER, 0, 0, letters[1], u"Tam Birchley", u"", u"A letter");
         link.Send(AUTH_NEW_LETTER, 0, 0, letters[2], u"", u"", u"<c=#ff0000>From nobody");
@@ -937,7 +927,7 @@ TEST_F(SocialWindows, FriendsAndLettersBelongToTheAccount) {
     constexpr u8 letter[16] = {1};
     const auto logIn = [&] {
         LogIn(u"crowd@practice");
-        RunOnAuthServer(*this, [&](ServerLink& link) {
+        RunOnAuthServer([&](ServerLink& link) {
             link.Send(AUTH_LETTER, 0, 0, letter, u"Ida Corrin", u"", u"Come by");
             link.Send(AUTH_LETTERS_END, 0);
         });
@@ -964,7 +954,7 @@ TEST_F(SocialWindows, WhispersAfterLogoutAreDiscarded) {
     LogIn(u"bea@practice");
     net.Do([] { PrSetString(PrStringEmail, u""); });
     Click("\"Log out\"");
-    RunOnAuthServer(*this, [](ServerLink& link) { link.Send(AUTH_WHISPER, 0, u"Hob Tanner", u"Only for Bea"); });
+    RunOnAuthServer([](ServerLink& link) { link.Send(AUTH_WHISPER, 0, u"Hob Tanner", u"Only for Bea"); });
     EnterWorld();
     Receive(MSG_SERVER_NOTICE, 0, 0, u"Down now", u"");
     EXPECT_TRUE(WaitForText("Down now"));
