@@ -6,8 +6,7 @@
 // The models of the practice maps: props, and plants that the client distributes by itself.
 
 // Props, in the order in which the chunks of the maps refer to them.
-enum WorldModel : u32 { FIR = 940'041, OAK, ROCK, HUT, WELL, GREAT_HALL, SOLIDS_END, BRIDGE = SOLIDS_END, LAMP,
-                        MODELS_END };
+enum WorldModel : u32 { FIR = 940'041, OAK, ROCK, HUT, WELL, GREAT_HALL, BRIDGE, LAMP, MODELS_END };
 enum WorldPlant : u32 { GRASS = 940'051, FLOWERS, BUSH, SAPLING, LILY, PLANTS_END };
 
 // `walls` and `roof` are the distances of their corners from the middle. `eaves` and `top` are heights.
