@@ -117,10 +117,9 @@ bool PlayEmote(ServerLink& link, std::u16string_view command) {
 }
 
 // Removes the recipient's name and the comma after it from the beginning of a whisper, and returns the name.
-std::u16string TakeRecipient(std::u16string_view& whisper) {
-    const size_t nameSize = std::min(whisper.find(u','), whisper.size());
-    const std::u16string name(whisper.substr(0, nameSize));
-    whisper.remove_prefix(std::min(nameSize + 1, whisper.size()));
+std::u16string TakeRecipient(std::u16string& whisper) {
+    const std::u16string name = whisper.substr(0, whisper.find(u','));
+    whisper.erase(0, name.size() + 1);
     return name;
 }
 
@@ -142,12 +141,13 @@ void OnChat(ServerLink& link, const u32* record) {
     const auto found = std::ranges::find(channels, *text, [](const auto& entry) { return entry.prefix; });
     if (found == std::end(channels))
         return;
-    std::u16string_view message = text + 1;
+    std::u16string message = text + 1;
     if (found->channel == CHAT_WHISPER) {
         const std::u16string recipient = TakeRecipient(message);
         ServerSocialOnWhisper(link, recipient);
+        message = u"(to " + recipient + u") " + message;
     }
-    const std::u16string encoded = ServerLiteral(message.data());
+    const std::u16string encoded = ServerLiteral(message.c_str());
     for (size_t i = 0; i < encoded.size(); i += maxPieceLength)
         link.Send(MSG_TEXT, encoded.substr(i, maxPieceLength).c_str());
     link.Send(MSG_TEXT_FROM_PLAYER, PLAYER, found->channel);

@@ -390,6 +390,7 @@ TEST_F(SocialWindows, FriendsCanBeAddedRemovedAndWhisperedTo) {
     SaveScreenshot("Friends");
     PressKey(EvtKeyEnter);
     EXPECT_TRUE(WaitForLog("Ida Corrin,Are you there?"));
+    EXPECT_TRUE(WaitForText("(to Ida Corrin) Are you there?"));
 }
 
 TEST_F(SocialWindows, IgnoringStrangersHidesTheirWhispers) {
