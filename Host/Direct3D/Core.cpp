@@ -859,9 +859,12 @@ HRESULT Core::Draw(DWORD type, u32 firstVertex, u32 primitiveCount) {
     return D3D_OK;
 }
 
-HRESULT Core::DrawIndexed(DWORD type, s32 baseVertex, u32 firstIndex, u32 primitiveCount) {
+// All indices must be from minIndex up to minIndex + vertexCount - 1. With this range, drivers can process each vertex
+// once, without first looking at the indices.
+HRESULT Core::DrawIndexed(DWORD type, s32 baseVertex, u32 minIndex, u32 vertexCount, u32 firstIndex,
+                          u32 primitiveCount) {
     const auto [mode, indexCount] = GetPrimitive(type, primitiveCount);
-    if (!indexCount || !CanDrawFromStream() || !m_indices || m_indices->buffer.IsLocked())
+    if (!indexCount || !vertexCount || !CanDrawFromStream() || !m_indices || m_indices->buffer.IsLocked())
         return D3DERR_INVALIDCALL;
     const u64 endIndex = u64(firstIndex) + indexCount;
     if (endIndex * sizeof(u16) > m_indices->buffer.Size())
@@ -870,8 +873,8 @@ HRESULT Core::DrawIndexed(DWORD type, s32 baseVertex, u32 firstIndex, u32 primit
         return D3D_OK;
     BindVertices(m_stream->buffer, m_stride, &m_indices->buffer);
     const uintptr_t firstByte = uintptr_t(firstIndex) * sizeof(u16);
-    gl.DrawElementsBaseVertex(mode, GLsizei(indexCount), GL_UNSIGNED_SHORT, reinterpret_cast<const void*>(firstByte),
-                              baseVertex);
+    gl.DrawRangeElementsBaseVertex(mode, minIndex, minIndex + vertexCount - 1, GLsizei(indexCount), GL_UNSIGNED_SHORT,
+                                   reinterpret_cast<const void*>(firstByte), baseVertex);
     return D3D_OK;
 }
 

@@ -394,7 +394,7 @@ public:
     void    SetStream(VertexBuffer* buffer, u32 stride);
     void    SetIndices(IndexBuffer* buffer);
     HRESULT Draw(DWORD type, u32 firstVertex, u32 primitiveCount);
-    HRESULT DrawIndexed(DWORD type, s32 baseVertex, u32 firstIndex, u32 primitiveCount);
+    HRESULT DrawIndexed(DWORD type, s32 baseVertex, u32 minIndex, u32 vertexCount, u32 firstIndex, u32 primitiveCount);
     HRESULT DrawFromMemory(DWORD type, u32 primitiveCount, const void* data, u32 stride);
     void    Prepare();                               // builds the programs for the current states, without drawing
 

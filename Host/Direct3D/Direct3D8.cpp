@@ -252,9 +252,10 @@ public:
         m_baseVertex = baseVertex;
         return D3D_OK;
     }
-    HRESULT DrawIndexedPrimitive(D3DPRIMITIVETYPE type, UINT, UINT, UINT firstIndex, UINT primitiveCount) override {
+    HRESULT DrawIndexedPrimitive(D3DPRIMITIVETYPE type, UINT minIndex, UINT vertices, UINT firstIndex,
+                                 UINT primitiveCount) override {
         RETURN_TEST_FAILURE();
-        return m_core.DrawIndexed(type, s32(m_baseVertex), firstIndex, primitiveCount);
+        return m_core.DrawIndexed(type, s32(m_baseVertex), minIndex, vertices, firstIndex, primitiveCount);
     }
 
     static constexpr u32 VertexConstantCount = 96, PixelConstantCount = 8;

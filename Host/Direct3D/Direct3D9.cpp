@@ -189,10 +189,10 @@ public:
         m_core.SetIndices(static_cast<IndexBuffer*>(buffer));
         return D3D_OK;
     }
-    HRESULT DrawIndexedPrimitive(D3DPRIMITIVETYPE type, s32 baseVertex, UINT, UINT, UINT firstIndex,
+    HRESULT DrawIndexedPrimitive(D3DPRIMITIVETYPE type, s32 baseVertex, UINT minIndex, UINT vertices, UINT firstIndex,
                                  UINT primitiveCount) override {
         RETURN_TEST_FAILURE();
-        return m_core.DrawIndexed(type, baseVertex, firstIndex, primitiveCount);
+        return m_core.DrawIndexed(type, baseVertex, minIndex, vertices, firstIndex, primitiveCount);
     }
 
 private:

@@ -13,7 +13,7 @@
     X(CompressedTexImage2D) X(CompressedTexSubImage2D) X(CreateProgram) X(CreateShader) X(CullFace) \
     X(DeleteBuffers) X(DeleteFramebuffers) X(DeleteProgram) X(DeleteProgramPipelines) X(DeleteRenderbuffers) \
     X(DeleteShader) X(DeleteTextures) X(DeleteVertexArrays) X(DepthFunc) X(DepthMask) \
-    X(DepthRange) X(DetachShader) X(Disable) X(DrawArrays) X(DrawElementsBaseVertex) \
+    X(DepthRange) X(DetachShader) X(Disable) X(DrawArrays) X(DrawElementsBaseVertex) X(DrawRangeElementsBaseVertex) \
     X(Enable) X(EnableVertexAttribArray) X(Finish) X(FramebufferRenderbuffer) X(FramebufferTexture2D) X(FrontFace) \
     X(GenBuffers) X(GenFramebuffers) X(GenProgramPipelines) X(GenRenderbuffers) X(GenSamplers) X(GenTextures) \
     X(GenVertexArrays) X(GetCompressedTexImage) X(GetError) X(GetFloatv) X(GetIntegerv) X(GetProgramBinary) \
