@@ -308,10 +308,13 @@ private:
     }
 
     bool IsLoaded() const { return m_model && ModelIsLoaded(m_model.get()); }
-    // Updates the model's pose without showing it.
+    // Updates the model's pose without showing it. The game's camera may be so far from the doll that an impostor would
+    // replace the model, but impostors have no pose.
     void Pose() {
         std::vector<HGrModel> ignoredModels;
+        ModelSuppressImpostors(true);
         ModelRender(m_model.get(), &ignoredModels, 0, MODEL_DRAW_NO_EFFECTS);
+        ModelSuppressImpostors(false);
     }
 
     // The camera
