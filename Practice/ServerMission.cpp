@@ -47,6 +47,7 @@ void ServerMissionOnMapEntered(ServerLink& link) {
         return;
     link.Send(MSG_OBJECTIVE, u32(MAIN), u32(OBJECTIVE_BULLET), ServerEncoded(MAIN_OBJECTIVE).c_str());
     link.Send(MSG_OBJECTIVE, u32(BONUS), u32(OBJECTIVE_BULLET), ServerEncoded(BONUS_OBJECTIVE).c_str());
+    ServerSendNotice(link, MAIN_OBJECTIVE);
     CheckRoadEnd(link);
 }
 

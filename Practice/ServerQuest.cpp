@@ -168,8 +168,15 @@ void SetState(ServerLink& link, const Quest& quest, ServerQuestState state) {
     UpdateWardenMarker(link);
 }
 
+// The quests can only be completed on MAP, not in a mission or a town.
+bool IsOnQuestMap(const ServerLink& link) { return link.visit.map == MAP; }
+// Returns where the compass shows the quest. It has no position on other maps: none of their exits leads to MAP.
+MapPoint GetMarkerPosition(const ServerLink& link, const Quest& quest) {
+    return IsOnQuestMap(link) ? MapPoint{quest.markerPosition.x, quest.markerPosition.y} : MapPoint();
+}
+
 void SendQuest(ServerLink& link, const Quest& quest) {
-    const Vec2 marker = quest.markerPosition;
+    const MapPoint marker = GetMarkerPosition(link, quest);
     link.Send(MSG_QUEST, quest.id, marker.x, marker.y, 0, MAP, 0, ServerEncoded(CATEGORY).c_str(),
               ServerEncoded(quest.name).c_str(), ServerEncoded(quest.name + Quest::PLACE).c_str(), MAP);
 }
@@ -183,7 +190,8 @@ void CompleteObjectives(ServerLink& link, const Quest& quest) {
     link.Send(MSG_QUEST_OBJECTIVE, quest.id, ServerEncoded(quest.name + Quest::OBJECTIVES_DONE).c_str());
 }
 void SetCurrentQuest(ServerLink& link, const Quest& quest) {
-    link.Send(MSG_CURRENT_QUEST, quest.id, quest.markerPosition.x, quest.markerPosition.y, 0, MAP);
+    const MapPoint marker = GetMarkerPosition(link, quest);
+    link.Send(MSG_CURRENT_QUEST, quest.id, marker.x, marker.y, 0, MAP);
 }
 
 // Gives the reward. Then the compass shows the way to the other quest's goal, if the player has that quest.
@@ -269,12 +277,12 @@ void ServerQuestOnMapEntered(ServerLink& link) {
             SendQuest(link, quest);
     }
     UpdateWardenMarker(link);
-    if (!link.visit.IsOutpost())
+    if (IsOnQuestMap(link))
         CheckRoadEnd(link);
 }
 
 void ServerQuestOnFoeKilled(ServerLink& link) {
-    if (HasState(link, WISP, ServerQuestState::Taken))
+    if (IsOnQuestMap(link) && HasState(link, WISP, ServerQuestState::Taken))
         CompleteObjectives(link, WISP);
 }
 

@@ -5,6 +5,7 @@
 #include "Game/Client/ChCliCounter.h"
 #include "Game/Client/ChCliMove.h"
 #include "Game/Client/ChCliObject.h"
+#include "Game/Client/ChCliQuest.h"
 #include "Game/Client/ChCliRequest.h"
 #include "Game/Client/ChCliSkill.h"
 #include "Game/Client/MsCli.h"
@@ -198,6 +199,8 @@ TEST(Play, MissionCanBeWonWithHero) {
     EXPECT_TRUE(player.WaitForText("skill point."));
     player.SaveScreenshot("PlayWon");
     EXPECT_TRUE(player.WaitUntil([] { return MsCliGetInstanceType() == MS_OUTPOST; }));
+    constexpr u32 roadQuest = 1;
+    player.net.Do([] { EXPECT_FALSE(CharCliGetQuestFlags().Get(roadQuest)) << "it leads to the end of another road"; });
 }
 
 namespace {
