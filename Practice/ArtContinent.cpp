@@ -7,6 +7,7 @@
 #include "Practice/ServerAgents.h"
 #include "Practice/World.h"
 #include "Ui/Controls/UiMapImage.h"
+#include "Ui/Game/Map/GmMapArt.h"
 #include "Ui/Game/Map/GmMapHelpers.h"
 
 // Draws the tiles of the continents for which Game/Const/ConstWorld.h has file names. All positions are in pixels of
@@ -56,12 +57,15 @@ f32 GetHeight(Vec2 position, u32 octaves) {
     return natural + (practiceHeight - natural) * practiceWeight;
 }
 
+// Returns the colour of a forest from above. `treetops` is the height of its trees, from 0 to 1.
+ArtColor GetForestColor(f32 treetops) { return ArtMix(0x2E5226, 0x4C7434, treetops); }
+
 // Returns the colour of a village green or of the ring of trees around it, whose outer edge blends into the colour
 // `surroundings`. `distance` is measured from the middle of the green, in units of the practice map.
 ArtColor GetGreenColor(Vec2 position, f32 distance, const ArtColor& surroundings) {
-    constexpr f32 forestStart = 1700, forestEnd = 4500;
+    constexpr f32 forestStart = 1700, forestEnd = 5000;
     const f32 treetops = ArtNoise(position.x / 2.2f, position.y / 2.2f, 1);
-    const ArtColor forest = ArtMix(0x2E5226, 0x4C7434, treetops);
+    const ArtColor forest = GetForestColor(treetops);
     const ArtColor meadow = ArtMix(0x6C9444, 0x84A850, ArtNoise(position.x / 4, position.y / 4, 2));
     // High treetops extend the forest inwards and shorten it on the outside, which makes its edges uneven.
     const ArtColor ground = ArtMix(meadow, forest, (distance - forestStart + 700 * treetops) / 250);
@@ -116,7 +120,7 @@ ArtColor GetExploredColor(Vec2 position, f32 height, f32 slope) {
     if (height < SEA_LEVEL)
         return ArtMix(0x5C9CA8, 0x24506C, (SEA_LEVEL - height) * 12);
     const ArtColor beach = 0xD0C490, grass = 0x789C4C, rock = 0x948C7C;
-    const ArtColor forest = ArtMix(0x2E5226, 0x4C7434, ArtNoise(position.x / 2.3f, position.y / 2.3f, 1));
+    const ArtColor forest = GetForestColor(ArtNoise(position.x / 2.3f, position.y / 2.3f, 1));
     // Forests grow in patches, but not at the coast. ArtMix limits the opacity to the range from 0 to 1.
     const f32 patchOpacity = (ArtNoise(position.x / 110, position.y / 110, 4) - 0.53f) * 30;
     const f32 inlandOpacity = (height - SEA_LEVEL - 0.015f) * 80;
@@ -192,6 +196,15 @@ ArtFile DrawMap(u32 map, f32 halfSize, u32 pixelCount) {
     return DrawTile(corner, 2 * halfSize, {pixelCount, 7, GetExploredColor});
 }
 
+// Draws the forest that the compass shows beyond a map's edges. Its trees are as large as those on the map.
+ArtFile DrawForestBeyondMap() {
+    constexpr u32 pixelCount = 64, treeCount = 29;
+    const auto getColor = [](f32 u, f32 v) {
+        return GetForestColor(ArtNoise(u * treeCount, v * treeCount, 1, treeCount));
+    };
+    return ArtCompute(pixelCount, pixelCount, getColor).ToTga();
+}
+
 }  // namespace
 
 void ContentAddContinent(std::vector<ContentFile>& files) {
@@ -207,6 +220,7 @@ void ContentAddContinent(std::vector<ContentFile>& files) {
     const MapRecord& landing = ConstMissionGet(SERVER_LANDING);
     files.push_back({{UI_FILE_ANY_MAP, meadow.imageFile}, DrawMap(SERVER_MEADOW, previewHalfSize, previewPixels)});
     files.push_back({{landing.imageFile}, DrawMap(SERVER_LANDING, previewHalfSize, previewPixels)});
+    files.push_back({{MAP_FILE_BEYOND}, DrawForestBeyondMap()});
     // The image that the compass and the map show in place of the continent
     files.push_back({{meadow.localImage}, DrawMap(SERVER_MEADOW, wholeMapHalfSize, localPixels)});
 }

@@ -519,7 +519,7 @@ f32 GetCloudOpacity(f32 u, f32 v) {
     return std::clamp((ArtNoise(u * size, v * size, 4, size) - lowestCloud) * 4, 0.f, 1.f);
 }
 
-// Adds the clouds of the world map, and the images for unexplored areas and for the area beyond a map's edges.
+// Adds the clouds of the world map, and the images for unexplored areas.
 void AddWeather(std::vector<ContentFile>& files) {
     files.push_back({{MAP_FILE_CLOUDS, MAP_FILE_HIGH_CLOUDS}, ArtCompute(128, 128, [](f32 u, f32 v) {
         return ArtRgb(WHITE, .35f * GetCloudOpacity(u, v));
@@ -533,10 +533,6 @@ void AddWeather(std::vector<ContentFile>& files) {
     files.push_back({{MAP_FILE_EXPLORED_RAMP}, ArtCompute(64, 64, [](f32 u, f32 v) {
         const f32 progress = std::clamp((u + v) * .75f - .25f, 0.f, 1.f);      // along the diagonal
         return ArtRgb(WHITE, Ease(progress));
-    }).ToTga()});
-    files.push_back({{MAP_FILE_BEYOND}, ArtCompute(64, 64, [](f32 u, f32 v) {
-        const f32 light = .7f + .6f * ArtNoise(u * 16, v * 16, 2, 16);
-        return ArtColor{.24f * light, .38f * light, .175f * light, 1};
     }).ToTga()});
 }
 
