@@ -11,6 +11,7 @@
 #include "Engine/Graphics/GrTrans.h"
 #include "Engine/Model/CpsData.h"
 #include "Engine/Model/CpsTex.h"
+#include "Engine/Model/MdlDraw.h"
 #include "Engine/Model/MdlInstance.h"
 #include "Engine/Text/Text.h"
 #include "Game/Client/ChCliServer.h"
@@ -28,6 +29,7 @@
 #include "Tests/Stage/Watcher.h"
 #include "Tests/Ui/Player.h"
 #include "Ui/Game/GmCam.h"
+#include "Ui/Game/Item/GmDoll.h"
 
 #include <random>
 
@@ -249,6 +251,28 @@ TEST_F(AgentViewTest, DistantCorpsesAreNotDrawnAsImpostors) {
         AdvanceView(1);
         EXPECT_EQ(isImpostor(), !state);
     }
+}
+
+// The camera of a portrait needs the position of the head. The portrait is at the map's origin, far from the player.
+TEST_F(AgentViewTest, PortraitsArePosedWhileTheirModelIsAlsoDrawnAsImpostor) {
+    AddFoe(FAR_FOE, {0, 2900});
+    AdvanceView(1);                                 // draws the impostor's image
+    net.Do([] {
+        HModel model = nullptr;
+        HComposite composite = nullptr;
+        ASSERT_TRUE(AgentViewCharGetModels(FAR_FOE, &model, &composite));
+        const HandlePtr<HModel> modelToClose(model);
+        const HandlePtr<HComposite> compositeToClose(composite);
+        const HFrame doll = FrameCreate(0, 0, 0x7778, GmDollProc);
+        FrameSendMessage(doll, DOLL_SET_COMPOSITE, composite);
+        ModelPushView();
+        ModelViewChanged({0, -3000, 0}, {0, 1, 0});
+        constexpr DollFocus portrait = {DOLL_VIEW_PORTRAIT, true};
+        FrameSendMessage(doll, DOLL_FOCUS, &portrait);
+        ModelPopView();
+        EXPECT_TRUE(ModelIsPosed(model));
+        FrameDestroy(doll);
+    });
 }
 
 // The attacker is knocked down or killed before the server reports the hit.
