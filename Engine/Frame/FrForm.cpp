@@ -146,15 +146,22 @@ void LoadForm(HProfile profile, const char16_t* section) {
     state.forms.insert(FindInsertionPoint(hash), form);
 }
 
+// Returns the child that the control places: the first one with its name or id or, if `onlyChild` isn't null, only that
+// one. Several children can have the same name.
+CFrame* FindChild(const CFrame& frame, const FormControl& control, CFrame* onlyChild) {
+    const bool byId = control.flags & BY_CHILD_ID;
+    if (onlyChild)
+        return (byId ? onlyChild->idKey : onlyChild->nameKey).id == control.key ? onlyChild : nullptr;
+    return byId ? FrFindChildById(frame, control.key) : FrFindChildByName(frame, control.key);
+}
+
 // Connects the frame's children with the controls of the form.
-void AssignControls(CFrame& frame, const FormEntry& form, HFrame onlyChild = 0) {
+void AssignControls(CFrame& frame, const FormEntry& form, CFrame* onlyChild = nullptr) {
     const Forms& state = State();
     frame.formHash = form.hash;
     for (u32 i = form.firstControl; i < form.firstControl + form.controlCount; ++i) {
-        const FormControl& control = state.controls[i];
-        bool byId = control.flags & BY_CHILD_ID;
-        CFrame* child = byId ? FrFindChildById(frame, control.key) : FrFindChildByName(frame, control.key);
-        if (!child || (onlyChild && child->id != onlyChild))
+        CFrame* child = FindChild(frame, state.controls[i], onlyChild);
+        if (!child)
             continue;
         child->controlIndex = s32(i);
         FrQueueLayout(*child);
@@ -216,7 +223,7 @@ void FrameApplyForm(HFrame frame, const char16_t* formName, HFrame onlyChild) {
     static std::vector<u32> missing;
     const u32 hash = StrHashIW(formName);
     if (const FormEntry* form = FindForm(hash)) {
-        AssignControls(FrGetOrRoot(frame), *form, onlyChild);
+        AssignControls(FrGetOrRoot(frame), *form, onlyChild ? &FrGet(onlyChild) : nullptr);
     } else if (std::ranges::find(missing, hash) == missing.end()) {
         missing.push_back(hash);                    // log it only once: windows apply their forms again and again
         LogPrintf(LOG_ERROR, "Frame: There is no form '%s'", formName);

@@ -122,21 +122,24 @@ intptr_t WindowProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     return FrameDrawPartProc(msg, a, b);
 }
 
+void LoadForms(const std::string& text) {
+    std::string utf16 = "\xFF\xFE";
+    for (char c : text)
+        utf16 += {c, '\0'};
+    const TestFolder folder;
+    folder.Write("forms", utf16);
+    FrameLoadForms(folder.Path(u"forms").c_str());
+}
+
 }  // namespace
 
 TEST(FrWindow, WindowReactsToHoverClickDragAndTyping) {
-    std::string forms = "\xFF\xFE";
-    for (char c : std::string("[Story-Form]\r\n"
-                              "DefSize = 300, 180\r\n"
-                              "EditName = 20, 40, 260, 24, LRT\r\n"
-                              "BtnPlay = 100, 130, 100, 30, B\r\n"))
-        forms += {c, '\0'};
-    const TestFolder folder;
-    folder.Write("forms", forms);
-
     Stage stage;
     stage.Do([&] {
-        FrameLoadForms(folder.Path(u"forms").c_str());
+        LoadForms("[Story-Form]\r\n"
+                  "DefSize = 300, 180\r\n"
+                  "EditName = 20, 40, 260, 24, LRT\r\n"
+                  "BtnPlay = 100, 130, 100, 30, B\r\n");
         HFrame window = FrameCreate(0, FRAME_STYLE_WINDOW, 0, WindowProc);
         FrameCreate(window, 0, EDIT_NAME, EditProc, {}, u"EditName");
         FrameCreate(window, 0, BUTTON_PLAY, ButtonProc, {}, u"BtnPlay");
@@ -206,4 +209,18 @@ TEST(FrWindow, WindowReactsToHoverClickDragAndTyping) {
     EXPECT_EQ(TakeLog(), "window closed");
     stage.Run();
     EXPECT_EQ(GetScene(), Lines{});
+}
+
+TEST(FrWindow, FormPlacesSecondWindowWithTheSameName) {
+    Stage stage;
+    stage.Do([] {
+        LoadForms("[Twin-Form]\r\n"
+                  "DefSize = 1280, 1024\r\n"
+                  "Twin = 300, 100, 200, 50, LT\r\n");
+        FrameCreate(0, FRAME_STYLE_WINDOW, 1, FrameDrawPartProc, {}, u"Twin");
+        const HFrame second = FrameCreate(0, FRAME_STYLE_WINDOW, 2, FrameDrawPartProc, {}, u"Twin");
+        FrameApplyForm(0, u"Twin-Form", second);
+    });
+    stage.Run();
+    EXPECT_EQ(GetScene(), Lines{"300 874 500 924 #FF000000"});
 }
