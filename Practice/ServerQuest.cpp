@@ -168,7 +168,7 @@ void SetState(ServerLink& link, const Quest& quest, ServerQuestState state) {
     UpdateWardenMarker(link);
 }
 
-// The quests can only be completed on MAP, not in a mission or a town.
+// Returns true on the map to which the quests lead. Missions and towns have a road that looks the same.
 bool IsOnQuestMap(const ServerLink& link) { return link.visit.map == MAP; }
 // Returns where the compass shows the quest. It has no position on other maps: none of their exits leads to MAP.
 MapPoint GetMarkerPosition(const ServerLink& link, const Quest& quest) {
@@ -281,8 +281,9 @@ void ServerQuestOnMapEntered(ServerLink& link) {
         CheckRoadEnd(link);
 }
 
+// All foes are wisps. Those in missions count, too, because the warden also offers her quest there.
 void ServerQuestOnFoeKilled(ServerLink& link) {
-    if (IsOnQuestMap(link) && HasState(link, WISP, ServerQuestState::Taken))
+    if (HasState(link, WISP, ServerQuestState::Taken))
         CompleteObjectives(link, WISP);
 }
 

@@ -191,16 +191,24 @@ TEST(Play, MissionCanBeWonWithHero) {
     player.net.Do([] { GmViewCloseWindow(GM_WINDOW_QUESTS); });
     player.SaveScreenshot("PlayWisps");
     player.RunOnServer([](ServerLink& link) {
+        constexpr u32 wispQuest = 2;
+        ServerQuestState& state = link.world.questStates[link.world.player.name][wispQuest];
+        state = ServerQuestState::Taken;
         ServerDamageFoe(link, 80, SERVER_NPC_HEALTH);
         EXPECT_TRUE(link.visit.hasBonus) << "any wisp counts for the bonus objective";
+        EXPECT_EQ(state, ServerQuestState::Done) << "and for the warden, who is here, too";
         link.visit.from = link.visit.to = {-200, -2000};
     });
     ASSERT_TRUE(player.WaitForText("You receive 800 experience"));
     EXPECT_TRUE(player.WaitForText("skill point."));
     player.SaveScreenshot("PlayWon");
-    EXPECT_TRUE(player.WaitUntil([] { return MsCliGetInstanceType() == MS_OUTPOST; }));
+    EXPECT_TRUE(
+        player.WaitUntil([] { return MsCliGetInstanceType() == MS_OUTPOST && CharCliGetCurrentQuest().quest; }));
     constexpr u32 roadQuest = 1;
-    player.net.Do([] { EXPECT_FALSE(CharCliGetQuestFlags().Get(roadQuest)) << "it leads to the end of another road"; });
+    player.net.Do([] {
+        EXPECT_FALSE(CharCliGetQuestFlags().Get(roadQuest)) << "it leads to the end of another road";
+        EXPECT_FALSE(CharCliGetCurrentQuest().point.IsSet()) << "the compass has nothing to show here";
+    });
 }
 
 namespace {
