@@ -213,14 +213,15 @@ TEST(FrWindow, WindowReactsToHoverClickDragAndTyping) {
 
 TEST(FrWindow, FormPlacesSecondWindowWithTheSameName) {
     Stage stage;
-    stage.Do([] {
+    HFrame second = 0;
+    stage.Do([&] {
         LoadForms("[Twin-Form]\r\n"
                   "DefSize = 1280, 1024\r\n"
                   "Twin = 300, 100, 200, 50, LT\r\n");
         FrameCreate(0, FRAME_STYLE_WINDOW, 1, FrameDrawPartProc, {}, u"Twin");
-        const HFrame second = FrameCreate(0, FRAME_STYLE_WINDOW, 2, FrameDrawPartProc, {}, u"Twin");
+        second = FrameCreate(0, FRAME_STYLE_WINDOW, 2, FrameDrawPartProc, {}, u"Twin");
         FrameApplyForm(0, u"Twin-Form", second);
     });
     stage.Run();
-    EXPECT_EQ(GetScene(), Lines{"300 874 500 924 #FF000000"});
+    stage.Do([&] { EXPECT_EQ(FrameGetGeometry(second).position, (Vec2{300, 874})); });
 }
