@@ -39,7 +39,7 @@ public:
     template <typename T>
     T As() const {
         if constexpr (std::is_reference_v<T>)
-            return *reinterpret_cast<std::remove_reference_t<T>*>(m_word);
+            return Ref<std::remove_reference_t<T>>();
         else if constexpr (std::is_pointer_v<T>)
             return reinterpret_cast<T>(m_word);
         else
