@@ -13,7 +13,7 @@ struct AtParts {
     void (*drawSkillIcon)(HFrameImageList icons, u32 cell, u32 skill);
     HFrame (*createPlayerLabel)(HFrame parent, u32 style, u32 id, u32 player, GrColor color, u32 fontEffects);
 };
-void AtStartup(const AtParts& parts);               // call this before the first one is created
+void AtStartup(const AtParts& parts);               // call this before the first label is created
 void AtShutdown();
 // Positions labels and balloons. Call this after the camera has moved, while its view and projection matrices are on
 // the GrTrans stacks.
@@ -34,11 +34,11 @@ struct AtNameRecord {
     GrColor descriptionColor = 0;
     u32  descriptionFont = 0;
 };
+intptr_t AtNameProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
-constexpr FrameEvent<AtNameRecord> UI_MSG_LABEL_UPDATE = 0x1000001C;    // to a name plate: its new AtNameRecord
+constexpr FrameEvent<AtNameRecord> UI_MSG_LABEL_UPDATE = 0x1000001C;    // only sent to the name plate that it changes
 constexpr FrameEvent<SelectRequestMsg> UI_MSG_SELECT_REQUEST = 0x100000B0;
 constexpr FrameEvent<u32> UI_MSG_LABEL_HOVERED = 0x10000183;            // the agent, 0 when the pointer has left
-intptr_t AtNameProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
 // Shows the player's name or, if `count` is at least 2, the number of members in the player's party.
 struct AtPartyRecord { u32 player, count; GrColor color; };

@@ -74,7 +74,7 @@ f32 AtRising::AvoidOthers() {
 void AtRising::Start(f32 margin) {
     for (AtRising& other : s_rising)
         other.Update();                                 // its agent and the camera may have moved
-    s_movesLeft = !s_movesLeft;                         // successive ones move alternately to the left and right
+    s_movesLeft = !s_movesLeft;                         // alternate the side to which overlapping text is moved
     const bool isOnScreen = Update();
     const f32 shift = isOnScreen ? AvoidOthers() : 0;
     if (shift != 0)

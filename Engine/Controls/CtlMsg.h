@@ -4,9 +4,10 @@
 
 // The conventions of all controls.
 //
-// A control is a frame procedure named Ctl...Proc, to be passed to FrameCreate. Its own messages are numbered from 64,
-// the notifications to its parent from 6. It has no look of its own. A skin is a procedure whose base is the control's.
-// The skin therefore gets every message first, and can draw the control or override its properties:
+// A control is a frame procedure named Ctl...Proc, to be passed to FrameCreate. What the control "takes" is the `param`
+// of FrameCreate. Its own messages are numbered from 64, the notifications to its parent from 6. It has no look of its
+// own. A skin is a procedure whose base is the control's. The skin therefore gets every message first, and can draw the
+// control or override its properties:
 //   - parts: message 1 draws the background (part 0) and the other parts of the control;
 //   - labels: a message with a FrameDrawMsg draws text; its `words` are the alignment (FRAME_TEXT_...), the effects
 //     and the state (CTL_LABEL_...);

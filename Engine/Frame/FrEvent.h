@@ -1,8 +1,8 @@
 #pragma once
 #include "Engine/Frame/Frame.h"
 
-// An event is a message that is broadcast to all frames that have registered for it. `Data` is the type of what the
-// event tells them: an integer, a pointer to a string, or a record. FrameEvent<> has no data.
+// An event is a message that is broadcast to all frames that have registered for it. `Data` is the type of the data
+// that they get: an integer, a pointer to a string, or a record. FrameEvent<> has no data.
 //
 //     struct WeatherMsg { f32 wind, rain; };
 //     constexpr FrameEvent<WeatherMsg> UI_MSG_WEATHER = 0x10000xxx;
@@ -11,7 +11,7 @@
 //     NotifyWindows(UI_MSG_WEATHER, {.wind = 3});
 //     NotifyWindows(UI_MSG_DAWN);
 //
-// If `Data` is a reference, the event is a question, and the frame that knows the answer writes it there:
+// If `Data` is a reference, the event is a query, and a frame that knows the answer writes it to the variable:
 //
 //     constexpr FrameEvent<bool&> UI_MSG_IS_IT_RAINING = 0x10000xxx;
 //     bool isRaining = false;

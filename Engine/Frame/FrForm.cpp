@@ -146,8 +146,8 @@ void LoadForm(HProfile profile, const char16_t* section) {
     state.forms.insert(FindInsertionPoint(hash), form);
 }
 
-// Returns the child that the control places: the first one with its name or id or, if `onlyChild` isn't null, only that
-// one. Several children can have the same name.
+// Returns the child that the control places, or null. If `onlyChild` isn't null, no other child is considered. This
+// matters if several children have the same name.
 CFrame* FindChild(const CFrame& frame, const FormControl& control, CFrame* onlyChild) {
     const bool byId = control.flags & BY_CHILD_ID;
     if (onlyChild)

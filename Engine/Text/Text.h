@@ -47,7 +47,7 @@ inline const char16_t* TextEncodePlain(const char16_t* text) {
     return TextEncodeIdArgs(TextIdPlain, {{TextStr1, text}});
 }
 inline const char16_t* TextEncodeNumber(u32 number) { return TextEncodeIdArgs(TextIdNumber, {{TextNum1, number}}); }
-const char16_t* TextEncodeCodedArgs(const char16_t* encoded, TextArgs args);    // replaces the values of the first one
+const char16_t* TextEncodeCodedArgs(const char16_t* encoded, TextArgs args);    // replaces the first string's values
 const char16_t* TextAppendId(const char16_t* encoded, u32 id);
 const char16_t* TextAppendIdArgs(const char16_t* encoded, u32 id, TextArgs args);
 const char16_t* TextConcat(const char16_t* first, const char16_t* second);

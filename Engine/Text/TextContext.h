@@ -35,5 +35,5 @@ struct TextContext {
     static TextContext& Get();
 };
 
-// Returns the string itself if it is valid. Otherwise, logs it and returns text 0.
+// Returns the string itself if it is valid. Otherwise, logs it and returns string 0.
 const char16_t* TextCheckEncoded(const char16_t* encoded);

@@ -179,7 +179,7 @@ struct CharCliMapState {
     std::map<u32, AgentVitals> vitals;
     std::map<u32, s32> morale;
     u32 modeFlags = 0;                                           // 0x2: bars can be changed in combat, models can't
-    // The item to carry; 0 after dropping it
+    // The requested value is 0: the player has asked to drop the carried item.
     TPendingChange<u32> pendingBundle{[] { NotifyWindows(UI_MSG_BUNDLE_DROPPED, 0); }};
     std::array<u32, 5> animationParameters = {};                 // for the next animation; index 0 is property 23
     u32 causingSkill = 0;                                        // the skill that causes the next damage or healing

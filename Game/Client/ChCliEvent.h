@@ -5,7 +5,7 @@
 #include <span>
 
 // The events that the character client broadcasts to windows, after its state has changed. The comments say what the
-// number or the record of an event means if that isn't obvious. Texts are encoded strings (see Engine/Text/Text.h), but
+// number or the record of an event means if that isn't obvious. Strings are encoded (see Engine/Text/Text.h), but the
 // names of players are plain text.
 
 struct ActiveHero;

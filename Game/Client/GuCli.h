@@ -91,7 +91,7 @@ constexpr FrameEvent<GuildRecordMsg> UI_MSG_GUILD_RECORD_ADDED = 0x100000CD;
 constexpr FrameEvent<GuildRecordMsg> UI_MSG_GUILD_RECORD_CHANGED = 0x100000CE;
 constexpr FrameEvent<u32> UI_MSG_GUILD_TOURNAMENT_POINTS = 0x100000CF;          // of the player's guild
 constexpr FrameEvent<GuildHistoryEntry> UI_MSG_GUILD_HISTORY_ADDED = 0x100000D0;
-// Of the player's guild. Also sent when an ally's has changed.
+// The faction of the player's guild. Also sent when the faction of an allied guild has changed.
 constexpr FrameEvent<GuildFaction> UI_MSG_GUILD_FACTION_CHANGED = 0x100000D1;
 constexpr FrameEvent<GuildInvitation> UI_MSG_GUILD_INVITATION_ADDED = 0x100000D2;
 constexpr FrameEvent<u32> UI_MSG_GUILD_INVITATION_REMOVED = 0x100000D3;         // the invitation's index
