@@ -222,7 +222,7 @@ void CheckRoadEnd(ServerLink& link) {
 
 // The warden
 
-struct Answer { u32 icon, text, code; };                // most answers have the number of their text as code
+struct Answer { u32 icon, text, code; };                // most answers have the number of their string as code
 enum Icon : u32 { QUEST = 1, REWARD = 2, YES = 16, NO = 15 };
 void Say(ServerLink& link, const std::u16string& text, std::initializer_list<Answer> answers) {
     link.Send(MSG_SPEECH, text.c_str());

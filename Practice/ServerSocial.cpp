@@ -56,7 +56,7 @@ void RemoveHireling(ServerLink& link) {
 }
 bool CanHire(ServerLink& link) { return !link.company.hasHireling && !ServerIsPartyFull(link); }
 
-// Starts the talk with the hireling in town. The code of an answer is the number of its text.
+// Starts the talk with the hireling in town. The code of an answer is the number of its string.
 void StartHirelingTalk(ServerLink& link) {
     constexpr u32 yes = 16, no = 15, endsTalk = 128, noSkill = ~0u;
     const bool canHire = CanHire(link);

@@ -112,7 +112,7 @@ bool PyCliGetPartyMode();                           // true: hard mode
 bool PyCliIsBattleEntered();
 bool PyCliStateHasFlag100();                        // the parties of an observed match have been received
 bool PyCliIsEntryPending();
-bool PyCliIsRequestPending();                       // to enter a mission or battle, or to cancel that
+bool PyCliIsRequestPending();                       // to enter a mission or battle, cancel that, or change districts
 bool PyCliIsPartyLocked();
 
 const MapParty* PyCliFindParty(u32 id);             // or null

@@ -40,7 +40,7 @@ struct PyCliContext {
     bool isBattleEntered = false;
     bool canRedirect = false;
     bool hasObservedParties = false;
-    // To enter a mission or battle, or to cancel that
+    // The request to enter a mission or battle, to cancel that, or to travel to another district.
     TPendingChange<bool> pendingRequest{[] { NotifyWindows(UI_MSG_PARTY_REQUEST, false); }};
     TPendingChange<bool> pendingReady{PyCliNotifyReady};
     struct EntryChoices { std::vector<u32> maps; std::vector<PartyEntryOption> options; };

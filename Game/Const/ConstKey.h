@@ -8,6 +8,7 @@ constexpr u32 ConstKeyCount = 117;
 constexpr u32 ConstKeyFirstCommand = 128;
 constexpr u32 ConstKeyLastCommand = 297;
 
-const char16_t* ConstKeyGetName(u32 code);              // encoded string; the character in the user's layout, if any
-const char16_t* ConstKeyGetCommandName(u32 code);       // encoded string; the full name, for the list of bindings
+// Names are encoded strings. Keys are usually named after their character in the user's keyboard layout.
+const char16_t* ConstKeyGetName(u32 code);
+const char16_t* ConstKeyGetCommandName(u32 code);       // the full name, for the list of bindings
 const u32* ConstKeyGetDefaultBindings();                // the code that is bound to each key
