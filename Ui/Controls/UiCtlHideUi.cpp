@@ -19,8 +19,6 @@ public:
     static constexpr UiBase BASE = {UiCtlBtnProc, CTL_BTN_CHECK};
     static constexpr auto Messages() { return UiMessages{On<&CHideUi::SetActive>(CTL_BTN_SET_CHECKED)}; }
 
-    static inline CHideUi* s_current = nullptr;
-
     void OnCreate(FrameArg) override {
         if (s_current)
             FrameDestroy(s_current->frame);
@@ -101,6 +99,8 @@ private:
             for (u32 type : INPUT_EVENTS)
                 EvtRemoveHandler(type, OnInput);
     }
+
+    static inline CHideUi* s_current = nullptr;
 
     UiCountdown m_countdown;
     bool m_hasHandlers = false, m_isHidden = false;

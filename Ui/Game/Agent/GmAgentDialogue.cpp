@@ -17,10 +17,7 @@ namespace {
 class CDialogue : public CGmNotice {
 public:
     static constexpr auto Messages() {
-        return UiMessages{
-            On<&CDialogue::OnTurn>(UI_QUEUE_CHILD_SHOWN), On<&CDialogue::OnQueryHide>(UI_QUEUE_CHILD_QUERY_HIDE),
-            On<&CDialogue::OnFollowed>(UI_QUEUE_CHILD_FOLLOWED),
-        };
+        return UiMessages{On<&CDialogue::OnFollowed>(UI_QUEUE_CHILD_FOLLOWED), CGmNotice::Messages()};
     }
 
     void OnCreate(FrameArg param) override {

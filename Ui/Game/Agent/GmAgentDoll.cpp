@@ -87,7 +87,7 @@ public:
             const HFrame edge = FrameCreate(frame, FRAME_STYLE_FILL, EDGE, UiWindowFrameProc);
             FrameSetProcFlags(edge, UiWindowFrameProc, UI_FRAME_OVERLAY, UI_FRAME_OVERLAY);
             FrameSetPriority(edge, 1);
-            FrameSetMouseFlags(edge, 0, ~0u);
+            UiIgnoreMouse(edge);
         }
         u32 dollStyle = u32(FRAME_STYLE_FILL) | DOLL_SAME_HEIGHT;
         if (HasStyle(GM_AGENT_DOLL_BACKDROP))

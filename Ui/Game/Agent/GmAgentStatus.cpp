@@ -212,7 +212,7 @@ private:
                                                   StyleIf(GM_STATUS_FAINT, UI_BAR_FAINT), id, UiCtlProgressStyleProc);
         FrameSendMessage(bar, CTL_PROGRESS_SET_MAXIMUM, BAR_RANGE);
         FrameSetPriority(bar, -1);
-        FrameSetMouseFlags(bar, 0, ~0u);
+        UiIgnoreMouse(bar);
     }
 
     // `kind` is a SelectRequestKind, which can be combined with SELECT_REQUEST_ONLY.

@@ -110,7 +110,7 @@ private:
     }
 
     void AddSkill(u32 skill) {
-        FrameSetMouseFlags(Add(SKILL, GmCtlSkImageProc), 0, ~0u);
+        UiIgnoreMouse(Add(SKILL, GmCtlSkImageProc));
         Send(SKILL, SK_IMAGE_SET_SKILL, skill);
         GmTipSkillSet(frame, {skill});
         FrameSetTooltipPlacement(frame, FRAME_TIP_LEFT | FRAME_TIP_TOP, FRAME_TIP_LEFT | FRAME_TIP_BOTTOM, {0, 0});
