@@ -7,8 +7,8 @@
 
 #include <string>
 
-// Controls the client like a player, with the practice servers: reads what is drawn, clicks on texts and types. Create
-// one in the test, or derive the fixture from it:
+// Controls the client like a player, with the practice servers: reads what is drawn, clicks on labels, and types.
+// Create one in the test, or derive the fixture from it:
 //     class PartyWindowTest : public testing::Test, protected Player { ...
 // Positions on the screen are measured from its lower-left corner.
 class Player {

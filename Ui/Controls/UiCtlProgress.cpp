@@ -65,8 +65,8 @@ HGrMaterial GetTeamMaterial(u32 team) {
     return material.get();
 }
 
-// The base of the bars. When the fill's image changes, the previous one fades out on the layer above. Each bar has a
-// function Draw, whose result keeps CtlProgressProc from drawing a plain bar, too.
+// The base of the bars. When the fill's image changes, the previous one fades out on the layer above. Each bar handles
+// CTL_PROGRESS_DRAW with a function that returns a value. Otherwise, CtlProgressProc would draw a plain bar, too.
 class CBar : public CUiCtl {
 public:
     static constexpr UiBase BASE = {CtlProgressProc};

@@ -39,8 +39,8 @@ private:
     }
 };
 
-// The rules, in the order in which they are displayed. For each script, `texts` has the text for names that break the
-// rule. The text with the next number is for names that follow it.
+// The rules, in the order in which they are displayed. For each script, `texts` has the id of the string for names that
+// break the rule. The string with the next id is for names that follow it.
 struct Rule {
     u32 mask;
     u32 texts[GM_SCRIPT_COUNT];

@@ -18,7 +18,7 @@ protected:
         net.Do([&] { NotifyWindows(event, record); });
     }
 };
-// Texts that are only on the screen if a test shows them.
+// Strings that are only on the screen if a test shows them.
 const std::u16string CHOOSE = ServerEncoded(836), ANY = ServerEncoded(841), MARKET = ServerEncoded(100'903);
 
 TEST_F(MissionWindowsTest, PanelsCountDownWithoutOverlapping) {

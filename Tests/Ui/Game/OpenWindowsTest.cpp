@@ -14,9 +14,9 @@ namespace {
 class OpenWindowsTest : public testing::Test, protected Player {
 protected:
     static u32 GetWindowId(u32 window) { return GM_CHILD_WINDOW + window; }
-    // Returns the texts within a child of the game view, with their positions.
+    // Returns the text that is drawn within a child of the game view, with the positions of the lines.
     std::string GetTexts(u32 child) {
-        AdvanceTime(1000);                          // texts load on another thread, new elements glow
+        AdvanceTime(1000);                          // strings load on another thread, new elements glow
         const FrameGeometry geometry = GetChild(child) ? GetGeometry(GetChild(child)) : FrameGeometry();
         std::vector<std::string> lines = GetDrawnLines();
         std::erase_if(lines, [](const std::string& line) { return line.find('"') == line.npos; });

@@ -196,7 +196,7 @@ TEST(Play, MissionCanBeWonWithHero) {
         state = ServerQuestState::Taken;
         ServerDamageFoe(link, 80, SERVER_NPC_HEALTH);
         EXPECT_TRUE(link.visit.hasBonus) << "any wisp counts for the bonus objective";
-        EXPECT_EQ(state, ServerQuestState::Done) << "and for the warden, who is here, too";
+        EXPECT_EQ(state, ServerQuestState::Done) << "any wisp counts for the warden's quest, too";
         link.visit.from = link.visit.to = {-200, -2000};
     });
     ASSERT_TRUE(player.WaitForText("You receive 800 experience"));
@@ -206,7 +206,7 @@ TEST(Play, MissionCanBeWonWithHero) {
         player.WaitUntil([] { return MsCliGetInstanceType() == MS_OUTPOST && CharCliGetCurrentQuest().quest; }));
     constexpr u32 roadQuest = 1;
     player.net.Do([] {
-        EXPECT_FALSE(CharCliGetQuestFlags().Get(roadQuest)) << "it leads to the end of another road";
+        EXPECT_FALSE(CharCliGetQuestFlags().Get(roadQuest)) << "the quest is about a road on another map";
         EXPECT_FALSE(CharCliGetCurrentQuest().point.IsSet()) << "the compass has nothing to show here";
     });
 }
