@@ -15,7 +15,7 @@ void GmItemShowGrabCursor(HFrame frame, bool canGrab);
 // Requests that the game view moves an item (UI_MSG_MOVE_REQUESTED). `isSplit` only has an effect for stacks.
 void GmItemRequestMove(u32 item, u32 bag, u32 slot, bool isSplit);
 
-// Asks whose equipment is open. The equipment window answers with the agent. If it is closed, the value stays.
+// Asks whose equipment is open. The equipment window sets the value to that agent, unless the window is closed.
 constexpr FrameEvent<u32&> UI_MSG_QUERY_EQUIPMENT_AGENT = 0x1000019A;
 
 // `mask` has a bit for each equipment slot.

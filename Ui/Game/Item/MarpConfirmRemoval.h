@@ -9,9 +9,10 @@ struct MarpRemovalRecord {
     u32 item;
     u32 kind;                                       // selects the question: 0 before customising, or 2 to 6
 };
-struct MarpItemTarget { u32 first = 0, second = 0; };
-enum : u32 {                                        // the agent and the target are stored for the owner
-    MARP_GET_ITEM = 64, MARP_GET_AGENT = 65,        // return the item and the agent
+struct MarpItemTarget { u32 first = 0, second = 0; };       // the bag and the slot to which the item should be moved
+// The window only stores the agent and the target. Its owner reads them when the player has confirmed.
+enum : u32 {
+    MARP_GET_ITEM = 64, MARP_GET_AGENT = 65,        // return the item and the agent who should equip it
     MARP_GET_TARGET = 66,                           // b: MarpItemTarget
     MARP_SET_AGENT = 67,                            // a: the agent
     MARP_SET_TARGET = 68,                           // a: MarpItemTarget

@@ -17,7 +17,7 @@ constexpr u32 LEVEL_PROGRESS_NOTIFY_CLICK = 6;
 // The skills that have recently damaged the player.
 intptr_t GmDmgMonitorProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
-// Shows an animation and text for UI_MSG_QUEST_COMPLETE or one of the four events that follow it in the enum, then
+// Shows an animation and text for one of the events from UI_MSG_QUEST_COMPLETE to UI_MSG_VANQUISH_COMPLETE, then
 // destroys itself. The parent passes these events on.
 intptr_t GmQuestCompleteProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 constexpr u32 GM_COMPLETION_SHOW = 64;                      // a: CompletionMsg, b: the event
