@@ -111,7 +111,7 @@ private:
         AddText(controlId - 1, TextEncodeId(text), CTL_TEXT_MIDDLE, name);
     }
     void CreateChatFilter() {
-        enum : u32 { TEXT_FILTER = 1378, TEXT_FILTER_OFF = 1379 };        // followed by those for the other levels
+        enum : u32 { TEXT_FILTER = 1378, TEXT_FILTER_OFF = 1379 };        // followed by strings for the other levels
         constexpr u32 levelCount = 3;
         CreateLabel(CHILD_FILTER, TEXT_FILTER, u"FilterText");
         HFrame filter = FrameCreate(frame, 0, CHILD_FILTER, UiDropListProc, {}, u"FilterDropList");

@@ -37,7 +37,7 @@ class COptGr : public CUiPage {
 public:
     static constexpr auto Messages() {
         return UiMessages{
-            On<&COptGr::OnScreenSize>(FRAME_MSG_SCREEN_SIZE), On<&COptGr::OnPreference>(PrMessageFlag),
+            On<&COptGr::FillScales>(FRAME_MSG_SCREEN_SIZE), On<&COptGr::OnPreference>(PrMessageFlag),
         };
     }
 
@@ -97,9 +97,6 @@ public:
         }
     }
 
-    void OnScreenSize() {
-        FillScales();
-    }
     // The player can also change the mode with Alt+Enter, or with the buttons in the corner of the game's window.
     void OnPreference(const PrChange& changed) {
         const u32 flag = changed.index;

@@ -154,7 +154,7 @@ private:
 
 class CNews : public CUiPage {
 public:
-    static constexpr auto Messages() { return UiMessages{On<&CNews::Reload>(ACT_MOTD_RELOAD)}; }
+    static constexpr auto Messages() { return UiMessages{On<&CNews::BuildList>(ACT_MOTD_RELOAD)}; }
 
     void OnCreate(FrameArg) override {
         constexpr u32 titleText = 33250, titleFont = 8;
@@ -174,8 +174,6 @@ public:
             FrameAddNineSlice(frame, content.frame, FileIdToName(UI_FILE_NEWS_PANEL), {128, 128}, UI_ART_BLEND,
                               UI_ART_TEXTURE, 0);
     }
-
-    void Reload() { BuildList(); }
 
 private:
     enum : u32 { CHILD_TITLE, CHILD_LIST };

@@ -23,9 +23,9 @@ enum : u32 {
     CHAR_CREATE_NOTIFY_CREATED = 8,               // a: CharCreateRecord; now the account's current character
 };
 
-// These ask whether the player has cancelled the creation, and whether the character exists and the auth server is
-// selecting it. Pass a variable that is false: without this window, nobody answers.
+// Questions to this window. Pass a variable that is false: if the window doesn't exist, nobody answers.
 constexpr FrameEvent<bool&> UI_MSG_IS_CREATION_CANCELLED = 0x10000165;
+// Has the character been created, and is the auth server selecting it now?
 constexpr FrameEvent<bool&> UI_MSG_IS_CREATION_ENDING = 0x10000166;
 
 // The previous screen, on which the player chooses between a role-playing and a PvP character.

@@ -215,9 +215,10 @@ private:
     }
 
     // These update the image if the event is about the slot's skill.
-    void OnAdrenalineGained(const AgentFloatMsg& secondsLeft) {
-        if (secondsLeft.agent == m_agent)
-            Send(IMAGE, SK_IMAGE_SET_ADRENALINE_TIME, &secondsLeft.value);
+    void OnAdrenalineGained(const AgentFloatMsg& gain) {
+        const f32 secondsUntilLoss = gain.value;
+        if (gain.agent == m_agent)
+            Send(IMAGE, SK_IMAGE_SET_ADRENALINE_TIME, &secondsUntilLoss);
     }
     void OnAdrenalineChanged(u32 agent) {
         if (agent == m_agent)

@@ -25,7 +25,7 @@ bool GmSkMapShowsVariants();
 u32  GmSkGetVariant(u32 skill);                     // like GmSkGetBase, returns the skill itself if it has no variant
 u32  GmSkGetBase(u32 skill);
 u32  GmSkGetShown(u32 skill);                       // the version that is used on this map
-// This skill's variant is used on a few maps only, and its record doesn't refer to it.
+// A skill whose record doesn't refer to its variant, which is only used on a few maps.
 constexpr u32 SKILL_WITH_MAP_VARIANT = 411, SKILL_MAP_VARIANT = 3068;
 u32  GmSkGetStoredSkill(u32 skill);                 // the base skill for both types of variants
 

@@ -23,10 +23,11 @@ void FadeAway(HFrame frame, f32 seconds) {
 // Progress bars that are stacked, with the newest in front. Their child ids are consecutive numbers.
 class BarStack : public CUiPage {
 protected:
+    static bool IsAside(HFrame bar) { return bool(FrameGetUserData(bar)); }
     // Adds a bar and returns it. Bars with `isAside` are shifted, so they only cover each other.
     HFrame AddBar(u32 style, u32 skill, bool isAside = false) {
         CtlForEachChild(frame, [=](HFrame covered) {
-            if (bool(FrameGetUserData(covered)) == isAside)
+            if (IsAside(covered) == isAside)
                 FrameSendMessage(covered, SK_PROGRESS_HIDE_NAME);           // would be visible through the new bar
         });
         const HFrame bar = FrameCreate(frame, style, ++m_newestBar, GmCtlSkProgressProc);
@@ -118,12 +119,11 @@ public:
     void OnLayoutChildren(const FrameClientSizeMsg& size) override {
         const f32 offset = std::min(size.width, size.height) / 2;
         CtlForEachChild(frame, [&](HFrame bar) {
-            FrameSetRect(bar, FrameGetUserData(bar) ? FramePoint{offset, -offset} : FramePoint{}, size.Size());
+            FrameSetRect(bar, IsAside(bar) ? FramePoint{offset, -offset} : FramePoint{}, size.Size());
         });
     }
 
 private:
-    static bool IsAside(HFrame bar) { return bool(FrameGetUserData(bar)); }
     // Fades the newest bar in, and removes the bars that it covers. `seconds` is how long the skill takes.
     void ShowNewestBar(f32 seconds) {
         constexpr f32 secondsAfterEnd = 5, maxSeconds = 3600;

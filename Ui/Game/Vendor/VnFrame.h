@@ -38,11 +38,12 @@ void VnShowNotice(HFrame page, u32 childId, u32 text, const char16_t* name = nul
 u32 VnGetRemaining(u32 item);
 constexpr u32 VN_GOLD = ~0u;                        // instead of an item: the gold that the player carries
 struct VnAmount { u32 item, quantity; };
-constexpr FrameEvent<ItemMsg> UI_MSG_VENDOR_REMAINING_CHANGED = 0x100001D0;     // that amount has changed
+// Sent when VnGetRemaining returns another amount for an item than before.
+constexpr FrameEvent<ItemMsg> UI_MSG_VENDOR_REMAINING_CHANGED = 0x100001D0;
 
 // The orders of a page that the server hasn't answered yet. They are discarded when the answer arrives, however late,
-// or when the page is destroyed. Each UI_MSG_VENDOR_RESULT or UI_MSG_VENDOR_DONE that the page passes on answers the
-// oldest order.
+// or when the page is destroyed. The page passes each UI_MSG_VENDOR_RESULT to OnResult and each UI_MSG_VENDOR_DONE to
+// OnDone. Both answer the oldest order.
 class VnRequest {
 public:
     VnRequest();
