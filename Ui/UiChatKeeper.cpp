@@ -124,8 +124,8 @@ intptr_t UiChatKeeperProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
             FrameRegisterMessage(msg.frame, event);
         for (u32 event : NAME_EVENTS)
             FrameRegisterMessage(msg.frame, event);
-        for (u32 message : std::initializer_list<u32>{FRAME_MSG_APP_EVENT, UI_MSG_PLAYING_CHANGED})
-            FrameRegisterMessage(msg.frame, message);
+        FrameRegisterMessage(msg.frame, FRAME_MSG_APP_EVENT);
+        FrameRegisterMessage(msg.frame, UI_MSG_PLAYING_CHANGED);
         break;
     case FRAME_MSG_APP_EVENT: OnServerEvent(a.Ref<const FrameAppEventMsg>()); break;
     case UI_MSG_PLAYING_CHANGED:

@@ -362,7 +362,7 @@ private:
         m_paymentPage = paymentPage;
         if (m_account == Account::Linked)
             return ShowPage(paymentPage, m_page);
-        const bool hasAccount = Child(CHILD_LINK) && Send(CHILD_LINK, STORE_PAGE_CLEAR_SECRETS);
+        const bool hasAccount = Send(CHILD_LINK, STORE_PAGE_CLEAR_SECRETS) != 0;
         ShowPage(hasAccount ? LINK_LOGIN : LINK_CHOICE, m_page);
     }
 
@@ -491,8 +491,7 @@ private:
         if (answer.result != GcResultOk && answer.result != notLinked)
             return UiErrorSetText(frame, CHILD_ACCOUNT_ERROR, GcEventStore, &answer);
         for (u32 id : {CHILD_LINK, CHILD_NEW_LOGIN})
-            if (Child(id))
-                Send(id, STORE_PAGE_CLEAR_SECRETS);
+            Send(id, STORE_PAGE_CLEAR_SECRETS);
         RequestPrices();
     }
 
