@@ -18,9 +18,10 @@ constexpr FrameEvent<UiScreenKind&> UI_MSG_GET_SCREEN_KIND = 0x1000016E;    // a
 constexpr FrameEvent<const char*> UI_MSG_OPEN_URL = 0x10000179;             // the address
 constexpr FrameEvent<const char*> UI_MSG_URL_DECLINED = 0x1000017A;         // the address
 constexpr FrameEvent<const char*> UI_MSG_URL_OPENED = 0x1000017B;           // the address
-// Asks the player whether to leave the game for the store, or cancels that question.
+// True asks the player whether to leave the game for the store. False only resets the answer to UI_MSG_IS_OFFER_ASKED.
 constexpr FrameEvent<bool> UI_MSG_ASK_OFFER = 0x1000017C;
 constexpr FrameEvent<bool&> UI_MSG_IS_OFFER_ASKED = 0x1000017E;             // whether the player was asked
+
 UiScreenKind UiApiGetScreenKind();
 void UiApiLogOut();                               // saves the player's latest settings to the account first
 

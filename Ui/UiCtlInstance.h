@@ -41,14 +41,14 @@
 
 class CUiCtl;
 
-// An entry in a list of messages. `On` makes them.
+// An entry in a list of messages. The function `On` makes these entries.
 struct UiMessage {
     u32  number;
     bool hasResult;
     intptr_t (*handle)(CUiCtl& object, FrameArg a, FrameArg b);
 };
 
-// A list of messages, which is put together from others.
+// A list of messages. The constructor joins several lists into one.
 template <size_t Count>
 struct UiMessages {
     template <size_t... Counts>
@@ -190,7 +190,7 @@ constexpr bool UiHasDuplicate(std::span<const UiMessage> messages) {
 }
 // Returns the entry for the message, or null.
 const UiMessage* UiFindMessage(std::span<const UiMessage> messages, u32 number);
-// Registers the frame for the events in the list, and for the other messages that the engine broadcasts.
+// Registers the frame for those messages in the list that are broadcast: events, and some messages of the engine.
 void UiRegisterMessages(HFrame frame, std::span<const UiMessage> messages);
 
 constexpr u32 UI_MSG_CALL = 0x2FFFFFFF;           // a: a function that gets the frame's object

@@ -39,8 +39,8 @@ struct UiPlayRecord {
     u32 status;                                   // shown to friends, 0 to 3
 };
 
-// Broadcast. If `leave` is 0, the player stays, and the only effect is that of MsCliResume: a disconnect is no longer
-// expected, so it ends the game.
+// Returns to the login, or from the game to the character selection if `toCharacters` is set. If `leave` is 0, the
+// player stays, and the only effect is that of MsCliResume: a disconnect is no longer expected, so it ends the game.
 struct UiLeaveRequest { u32 leave, toCharacters; };
 constexpr FrameEvent<UiLeaveRequest> UI_MSG_LEAVE_TO_LOGIN = 0x1000009A;
 constexpr FrameEvent<> UI_MSG_CHARACTERS_SHOWN = 0x10000140;

@@ -31,7 +31,7 @@ enum : u32 {
     UI_SELECT_NOTIFY_SELECTED = 15,               // a: name, empty for none
 };
 struct StoreOpening;
-constexpr FrameEvent<StoreOpening&> UI_MSG_GET_STORE_OPENING = 0x1000017D;      // answered by the screen
+constexpr FrameEvent<StoreOpening&> UI_MSG_GET_STORE_OPENING = 0x1000017D;      // answered by this screen
 
 // ---- Parts of the screen ----
 
