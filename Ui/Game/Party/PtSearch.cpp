@@ -30,7 +30,7 @@ class CSearch : public CUiPage {
 public:
     static constexpr auto Messages() {
         return UiMessages{
-            On<&CSearch::OnIsOpenQuery>(UI_MSG_PARTY_SEARCH_IS_OPEN), On<&CSearch::OnListingAdded>(UI_MSG_SEARCH_ADDED),
+            On<&CSearch::OnQueryIsOpen>(UI_MSG_PARTY_SEARCH_IS_OPEN), On<&CSearch::OnListingAdded>(UI_MSG_SEARCH_ADDED),
             On<&CSearch::OnListingChanged>(UI_MSG_SEARCH_CHANGED),
             On<&CSearch::OnOwnListingChanged>(UI_MSG_SEARCH_OWN, UI_MSG_PARTY_LEADER),
             On<&CSearch::OnOtherEvent>(PT_MEMBERSHIP_EVENTS, UI_MSG_AGENT_WATCHED, UI_MSG_AGENT_UNWATCHED,
@@ -58,7 +58,7 @@ public:
     void OnDestroy() override { NotifyWindows(UI_MSG_PARTY_SEARCH_CLOSED); }
     void OnMeasure(const FrameMeasureMsg&) override {}
 
-    void OnIsOpenQuery(bool& isOpen) { isOpen = true; }
+    void OnQueryIsOpen(bool& isOpen) { isOpen = true; }
     // Every event may change the pages and the buttons. Some also concern the listing of the player's party.
     void UpdateAll(bool hasOwnListingChanged) {
         if (hasOwnListingChanged)

@@ -204,8 +204,8 @@ public:
             On<&SkImage::SetOwner>(SK_IMAGE_SET_OWNER), On<&SkImage::Celebrate>(SK_IMAGE_CELEBRATE),
             On<&SkImage::SetAdrenalineTime>(SK_IMAGE_SET_ADRENALINE_TIME),
             On<&SkImage::SetDuration>(SK_IMAGE_SET_DURATION), On<&SkImage::SetKey>(SK_IMAGE_SET_KEY),
-            On<&SkImage::SetAdrenalineOrNone>(SK_IMAGE_SET_ADRENALINE),
-            On<&SkImage::SetRecharge>(SK_IMAGE_SET_RECHARGE), On<&SkImage::SetPending>(SK_IMAGE_SET_PENDING),
+            On<&SkImage::SetAdrenaline>(SK_IMAGE_SET_ADRENALINE), On<&SkImage::SetRecharge>(SK_IMAGE_SET_RECHARGE),
+            On<&SkImage::SetPending>(SK_IMAGE_SET_PENDING),
             On<&SkImage::SetUnavailable>(SK_IMAGE_SET_UNAVAILABLE), On<&SkImage::SetUsable>(SK_IMAGE_SET_USABLE),
             On<&SkImage::SetSuppressed>(SK_IMAGE_SET_SUPPRESSED), On<&SkImage::SetReplaced>(SK_IMAGE_SET_REPLACED),
             On<&SkImage::SetHover>(SK_IMAGE_SET_HOVER), On<&SkImage::SetActive>(SK_IMAGE_SET_ACTIVE),
@@ -228,9 +228,13 @@ public:
             Send(KEY, SK_OVERLAY_SET_VALUE, key);
     }
 
-    // The next five functions are about whether the skill can be used. Some of their overlays hide others.
-    void SetAdrenalineOrNone(const SkAdrenaline* adrenaline) {
-        SetAdrenaline(adrenaline ? *adrenaline : SkAdrenaline{});
+    // Each of these affects whether the skill can be used. Some of their overlays hide others.
+    void SetAdrenaline(const SkAdrenaline* adrenalineOrNone) {
+        const auto [current, required] = adrenalineOrNone ? *adrenalineOrNone : SkAdrenaline{};
+        if (ToggleOverlay(ADRENALINE, current < required, SkAdrenalineProc)) {
+            const f32 fraction = f32(current) / f32(required);
+            Send(ADRENALINE, SK_OVERLAY_SET_VALUE, &fraction);
+        }
         UpdateOverlays();
     }
     void SetRecharge(const SkTime* timeOrNone) {
@@ -386,13 +390,6 @@ private:
     void UpdateDurationColor() {
         const GrColor color = GetBorder(m_skill, HasStyle(SK_IMAGE_TYPE_BORDER)).color;
         Send(DURATION, SK_DURATION_SET_COLOR, color);
-    }
-
-    void SetAdrenaline(const SkAdrenaline& adrenaline) {
-        if (ToggleOverlay(ADRENALINE, adrenaline.current < adrenaline.required, SkAdrenalineProc)) {
-            const f32 fraction = f32(adrenaline.current) / f32(adrenaline.required);
-            Send(ADRENALINE, SK_OVERLAY_SET_VALUE, &fraction);
-        }
     }
 
     // Shows the icons of the skill's type and requirements. With SK_IMAGE_LIVE, leaves out the requirements that are

@@ -85,9 +85,7 @@ public:
     intptr_t IsEmpty(FrameArg, FrameArg b) { return CtlAnswer(b, m_entries.empty()); }
     intptr_t GetScroll(FrameArg, FrameArg b) { return CtlAnswer(b, CtlViewGetVertScroll(Child(GROUPS)).position); }
     void SetScroll(s32 position) { m_pendingScroll = position; }
-    intptr_t Count(FrameArg skill, FrameArg b) {
-        return CtlAnswer(b, std::ranges::count(m_entries, skill.U32(), GetSkill));
-    }
+    intptr_t Count(u32 skill, FrameArg b) { return CtlAnswer(b, std::ranges::count(m_entries, skill, GetSkill)); }
 
     void OnCreate(FrameArg) override {
         constexpr u32 scrollStep = 64;
