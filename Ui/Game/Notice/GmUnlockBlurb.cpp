@@ -125,8 +125,7 @@ private:
             m_seconds = MIN_SECONDS;
     }
 
-    // The lines of text form a column next to the image. The description is as wide as the wider one of the lines above
-    // it.
+    // The text is a column next to the image. The description is as wide as the wider one of the lines above it.
     void Arrange(UiPlacer& placer) override {
         constexpr f32 imageGap = 8, titleGap = 2;
         placer.Place(Child(IMAGE), MARGINS_LEFT | MARGINS_TOP | MARGINS_TAKE_WIDTH,

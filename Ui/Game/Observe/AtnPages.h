@@ -4,7 +4,7 @@
 
 // The two pages of the tournament window, and functions that they share.
 
-// Functions that return encoded strings
+// These return encoded strings.
 const char16_t* AtnGetTitle(const MsCliTournamentRecord& tournament);     // its name and day
 const char16_t* AtnGetRoundText(const MsCliTournamentRecord& tournament);
 const char16_t* AtnGetFeeName(const MsCliTournamentRecord& tournament);   // what the entry fee is paid with

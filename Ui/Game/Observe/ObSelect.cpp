@@ -13,9 +13,9 @@
 
 namespace {
 
-// A check box for picking the next match automatically. While it is checked, it counts down to the next pick.
-constexpr u32 AUTO_NOTIFY_DUE = 6;                // the next match should be picked
+constexpr u32 AUTO_NOTIFY_DUE = 6;                // from CAutoObserve: the next match should be picked
 
+// A check box for picking the next match automatically. While it is checked, it counts down to the next pick.
 class CAutoObserve : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
@@ -201,7 +201,7 @@ private:
         MsCliObserveGame(game);
         return true;
     }
-    // Called when the server has refused, or hasn't answered.
+    // Called when the server has refused to show the chosen match, or hasn't answered.
     void OnWatchFailed() {
         m_pendingGame.Reset();
         UiCall(Child(CHILD_AUTO), &CAutoObserve::Restart);

@@ -228,7 +228,8 @@ public:
     }
     void OnLevelChanged(const AgentValueMsg& level) { OnAgentChanged(level.agent); }
     void OnProfessionsChanged(const ProfessionMsg& professions) { OnAgentChanged(professions.agent); }
-    // While this row's player is still travelling here, the status bar doesn't follow these changes by itself.
+    // Called when the level or the professions of any agent change. While this row's player is still travelling here,
+    // the status bar doesn't follow such changes by itself.
     void OnAgentChanged(u32 agent) {
         const PartyPlayer* player = PyCliFindPlayer(Party(), m_member.id);
         if (player && !(player->flags & PARTY_PLAYER_LIVE) && agent == CharCliGetPlayerAgentId(m_member.id)) {

@@ -334,8 +334,7 @@ public:
         Update();
     }
 
-    // The player's request to enter a mission or a battle is followed by choices, a question, a refusal or the entry
-    // itself.
+    // Called when the player has to choose one of several missions. The parent opens the window for that.
     void OnEntryChoices(const PartyEntryChoices& choices) {
         SetChoosing(true);
         FrameNotifyParent(frame, PT_FRAME_NOTIFY_CHOOSE_MAP, &choices);

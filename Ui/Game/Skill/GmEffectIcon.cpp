@@ -159,7 +159,8 @@ private:
         return effects;
     }
 
-    // Updates the rank in the tooltip and the remaining time. Returns the effects.
+    // Updates the rank in the tooltip and, if an effect has ended, the remaining time. Notifies the parent if no effect
+    // is left. Returns the effects.
     std::vector<TargetBuff> UpdateEffects() {
         const std::vector<TargetBuff> effects = GetEffects();
         if (effects.empty()) {
