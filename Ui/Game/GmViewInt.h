@@ -57,7 +57,8 @@ struct GmViewState {
 };
 extern GmViewState g_view;
 
-// An event that a module of the view handles, and a lambda without captures, which takes the event's data or nothing.
+// An event that a module of the view handles, and its handler: a lambda without captures that takes the event's data,
+// or nothing. Such a lambda can be created again from its type, so only the type is needed.
 struct GmViewHandler {
     template <typename Data, typename Handler>
     constexpr GmViewHandler(FrameEvent<Data> event, Handler) : event(event), handle(Handle<Data, Handler>) {}

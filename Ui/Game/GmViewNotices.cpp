@@ -91,7 +91,7 @@ void ShowPromotion(u32 event, const PromotionMsg& promotion) {
         FrameAnimateAlpha(hint, FRAME_FADE_FROM_START, 0, 1, 0.5f);
 }
 
-// Queues a notice about something that the player has unlocked. `data` is that of the event.
+// Queues a notice about something that the player has unlocked. `data` is the event's data.
 void ShowUnlock(u32 event, FrameArg data) {
     constexpr u32 priority = 1;
     if (!GmViewChildFrame(GM_CHILD_UNLOCKS))

@@ -13,8 +13,6 @@
 #include "Game/Const/ConstMission.h"
 #include "Ui/Controls/UiCtlLabels.h"
 #include "Ui/Controls/UiCtlMarks.h"
-#include "Ui/Controls/UiTip.h"
-#include "Ui/Game/Skill/GmSkHelpers.h"
 #include "Ui/UiCtl.h"
 #include "Ui/UiCtlHelpers.h"
 #include "Ui/UiPage.h"

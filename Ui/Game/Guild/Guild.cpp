@@ -10,7 +10,6 @@
 #include "Ui/Controls/UiTabard.h"
 #include "Ui/Game/Guild/GuildPages.h"
 #include "Ui/Game/Guild/GuildTransaction.h"
-#include "Ui/Game/Party/PtUtil.h"
 #include "Ui/UiApi.h"
 #include "Ui/UiCtl.h"
 #include "Ui/UiGame.h"
@@ -115,12 +114,10 @@ public:
         };
     }
 
-    void OnCreate(FrameArg) override {
-        Build();
-    }
+    void OnCreate(FrameArg) override { Build(); }
     void OnDestroy() override { GuildTransactionDiscardAll(); }
-    void OnResult(const GuildResultMsg& result) { GuildTransactionComplete(result); }
     void OnMeasure(const FrameMeasureMsg&) override {}
+    void OnResult(const GuildResultMsg& result) { GuildTransactionComplete(result); }
 
 private:
     enum : u32 { CONTENT };

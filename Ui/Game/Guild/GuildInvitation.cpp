@@ -96,7 +96,7 @@ public:
     }
     void OnAllianceAdded(const GuildAllianceEntry& entry) {
         if (entry.guild == GuCliGetOwnGuildIndex())
-            m_acceptTransaction = 0;                // this event is also sent when the guild's entry changes
+            m_acceptTransaction = 0;                // it has taken effect: the guild's entry is new or has changed
         UpdateList();
     }
 
