@@ -168,7 +168,8 @@ void SetState(ServerLink& link, const Quest& quest, ServerQuestState state) {
     UpdateWardenMarker(link);
 }
 
-// Returns true on the map to which the quests lead. Missions and towns have a road that looks the same.
+// Returns true if the player is on the map to which the quests lead. Other maps have a road that ends at the same
+// position.
 bool IsOnQuestMap(const ServerLink& link) { return link.visit.map == MAP; }
 // Returns where the compass shows the quest. It has no position on other maps: none of their exits leads to MAP.
 MapPoint GetMarkerPosition(const ServerLink& link, const Quest& quest) {

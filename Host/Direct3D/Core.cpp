@@ -859,8 +859,8 @@ HRESULT Core::Draw(DWORD type, u32 firstVertex, u32 primitiveCount) {
     return D3D_OK;
 }
 
-// All indices must be from minIndex up to minIndex + vertexCount - 1. With this range, drivers can process each vertex
-// once, without first looking at the indices.
+// All indices must be from minIndex up to minIndex + vertexCount - 1. Otherwise, software drivers read memory outside
+// the vertices. With this range, they can process the vertices in order instead of looking up each one.
 HRESULT Core::DrawIndexed(DWORD type, s32 baseVertex, u32 minIndex, u32 vertexCount, u32 firstIndex,
                           u32 primitiveCount) {
     const auto [mode, indexCount] = GetPrimitive(type, primitiveCount);
