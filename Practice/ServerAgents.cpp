@@ -70,8 +70,7 @@ f32 GetRunSpeed(const ServerLink& link) {
     return RUN_SPEED * (1 + f32(ServerGetEffect(link, SERVER_EFFECT_RUN_SPEED)) / 100);
 }
 
-// Makes the player walk to the destination in a straight line, which cancels the player's attack and skills. Returns
-// how many milliseconds the walk takes.
+// Makes the player walk to the destination in a straight line. Returns how many milliseconds the walk takes.
 u32 Walk(ServerLink& link, MapPoint destination, const Gait& gait) {
     destination.x = std::clamp(destination.x, -WORLD_EDGE, WORLD_EDGE);
     destination.y = std::clamp(destination.y, -WORLD_EDGE, WORLD_EDGE);
@@ -79,13 +78,11 @@ u32 Walk(ServerLink& link, MapPoint destination, const Gait& gait) {
     visit.from = GetPlayerPosition(visit);
     visit.to = destination;
     const Vec2 walk = destination.Flat() - visit.from.Flat();
-    if (Vec2Length(walk) > MIN_WALK)
-        ServerCancelActions(link);
+    ServerEndAttack(link);                        // otherwise, the character would glide in its pose
     const f32 factor = gait.GetSpeedFactor(walk);
     visit.walkSpeed = GetRunSpeed(link) * factor;
     visit.walkStartTime = ServerNow();
     visit.isStopping = gait.facing == AG_FACING_UNCHANGED;
-    ++visit.orderCount;
     ServerSendElapsedTime(link);
     link.Send(MSG_AGENT_SPEED, PLAYER_AGENT, factor, gait.facing);
     link.Send(MSG_AGENT_WALK, PLAYER_AGENT, destination.x, destination.y, destination.plane, visit.from.plane);
@@ -194,22 +191,41 @@ std::u16string ServerLiteral(const char16_t* text, u32 format) {
     return encoded + u'\x1';
 }
 
-void ServerContinueOrder(ServerLink& link, u32 ms, std::function<void()> step) {
-    link.Schedule(ms, [&link, order = link.visit.orderCount, step] {
-        if (link.visit.orderCount == order)
-            step();
+// The player stops at some distance from the agent.
+void ServerWalkUpTo(ServerLink& link, u32 agent, std::function<void()> onArrival) {
+    const auto found = link.visit.places.find(agent);
+    if (found == link.visit.places.end())
+        return ServerEndOrder(link);
+    const Vec2 position = ServerGetPlayerPosition(link.visit), toAgent = found->second - position;
+    const f32 walkLength = Vec2Length(toAgent) - APPROACH_DISTANCE;
+    if (walkLength <= MIN_WALK) {
+        ServerHaltPlayer(link);
+        return onArrival();
+    }
+    const Vec2 destination = position + Vec2Normalize(toAgent) * walkLength;
+    WalkAlong(link, FindRoute(link, {destination.x, destination.y}), {}, std::move(onArrival));
+}
+
+void ServerApproach(ServerLink& link, u32 agent, std::function<void()> onArrival) {
+    ServerGiveOrder(link, [=, &link] {
+        ServerWalkUpTo(link, agent, [=, &link] {
+            ServerEndOrder(link);
+            onArrival();
+        });
     });
 }
 
-// The player stops at some distance from the agent.
-void ServerApproach(ServerLink& link, u32 agent, std::function<void()> onArrival) {
-    const auto found = link.visit.places.find(agent);
-    if (found == link.visit.places.end())
+// The client receives this a moment later, when its character has already walked on. So that the character doesn't
+// slide back, the walk only ends a few steps ahead.
+void ServerHaltPlayer(ServerLink& link) {
+    constexpr f32 maxDistance = 15;
+    const ServerVisit& visit = link.visit;
+    const MapPoint position = GetPlayerPosition(visit);
+    const Vec2 walk = visit.to.Flat() - position.Flat();
+    if (visit.isStopping || Vec2Length(walk) <= maxDistance)
         return;
-    const Vec2 position = ServerGetPlayerPosition(link.visit), toAgent = found->second - position;
-    const f32 walkLength = std::max(Vec2Length(toAgent) - APPROACH_DISTANCE, 0.0f);
-    const Vec2 destination = position + Vec2Normalize(toAgent) * walkLength;
-    WalkAlong(link, FindRoute(link, {destination.x, destination.y}), {}, std::move(onArrival));
+    const Vec2 end = position.Flat() + Vec2Normalize(walk) * maxDistance;
+    Walk(link, {end.x, end.y, position.plane}, {AG_FACING_UNCHANGED});
 }
 
 // Adds an agent that stands still. Its definition must have been sent before.
@@ -247,7 +263,7 @@ void ServerStopAgent(ServerLink& link, u32 agent) {
     ServerVisit& visit = link.visit;
     if (agent == PLAYER_AGENT) {
         visit.from = visit.to = GetPlayerPosition(visit);
-        ++visit.orderCount;
+        ServerCancelActions(link);
     } else {
         visit.places[agent] = GetAgentPosition(visit, agent);
         visit.walkStarts.erase(agent);
@@ -299,15 +315,22 @@ static bool HandleMovement(ServerLink& link, const u32* record) {
     switch (record[0]) {
     case REQUEST_WALK: {
         const auto [destination] = CharMsgSend68.Take(record);
-        WalkAlong(link, FindRoute(link, destination), {AG_FACING_FORWARD}, {});
+        ServerCancelActions(link);
+        ServerGiveOrder(link, [=, &link] {
+            WalkAlong(link, FindRoute(link, destination), {AG_FACING_FORWARD}, [&link] { ServerEndOrder(link); });
+        });
+        link.visit.isLedByClient = true;
         return true;
     }
     case REQUEST_STOP: {                         // the client has stopped here, so the player may have to step back
+        // This is also sent when the player has turned, which doesn't end an order.
+        if (!link.visit.isLedByClient)
+            return true;
         const auto [destination] = CharMsgSend68.Take(record);
-        // This is also sent when the player has turned, which doesn't end an attack.
         const f32 distance = Vec2Length(destination.Flat() - ServerGetPlayerPosition(link.visit));
         if (!ServerIsWalking(link.visit, PLAYER_AGENT) && distance <= MIN_WALK)
             return true;
+        ServerCancelActions(link);
         WalkAlong(link, FindRoute(link, destination), {AG_FACING_UNCHANGED}, {});
         return true;
     }
@@ -315,6 +338,8 @@ static bool HandleMovement(ServerLink& link, const u32* record) {
         const auto [from, walk] = CharMsgSend67.Take(record);
         const Vec2 direction = walk.Flat();
         const u32 facing = std::clamp<u32>(walk.plane, 1, AG_FACING_LEFT);      // sent in place of the plane
+        ServerCancelActions(link);
+        link.visit.isLedByClient = true;
         WalkAlong(link, FindRouteAlongWalls(link, from, direction), {facing, Vec2Normalize(direction)}, {});
         return true;
     }
@@ -337,15 +362,17 @@ bool ServerAgentsHandleMessage(ServerLink& link, const u32* record) {
     switch (record[0]) {
     case REQUEST_CANCEL:
         ServerCancelActions(link);
+        link.visit.isLedByClient = true;
         return true;
     case REQUEST_FOLLOW:                         // also sent for a click on a foe, if the player has no weapon
         if (isFoe && !ServerClerk(link).FindItemAt(SERVER_WORN, EQUIP_MAIN_HAND))
             ServerSendChatLine(link, CHAT_ERROR, ServerEncoded(NEEDS_WEAPON));
+        ServerCancelActions(link);
         ServerApproach(link, agent, [] {});
         return true;
     case REQUEST_ATTACK:
         if (isFoe)
-            ServerApproach(link, agent, [&link, agent] { ServerAttackFoe(link, agent); });
+            ServerAttackFoe(link, agent);
         return true;
     default: return false;
     }

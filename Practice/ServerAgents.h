@@ -3,6 +3,7 @@
 #include "Engine/Text/Text.h"
 #include "Practice/ServerClock.h"
 #include "Practice/ServerItems.h"
+#include "Practice/ServerOrder.h"
 
 #include <functional>
 #include <map>
@@ -39,9 +40,9 @@ struct ServerVisit {
     MapPoint from = {0, 0}, to = {0, 0};                    // where the player's last walk starts and ends
     f32  walkSpeed = 1;                                     // of that walk, in units per second
     bool isStopping = false;                                // that walk ends where the client has already stopped
+    bool isLedByClient = false;                             // the client moves the character, and the server follows
     ServerTime walkStartTime;
     ServerTime clientTime = ServerNow();                    // the time up to which the client's clock has been advanced
-    u32  orderCount = 0;                                    // of the player; each order cancels the previous one
     s32  health = SERVER_HEALTH;
     struct Foe { Vec2 home; s32 health = SERVER_NPC_HEALTH; bool isFighting = false; };
     std::map<u32, Foe> foes;                                // by agent
@@ -53,10 +54,13 @@ struct ServerVisit {
     struct { u32 mode = 0, target = 0; std::optional<Vec2> flag = {}; } hero;    // the player's orders to the hero
     std::optional<Vec2> flag;                               // where the player has sent the other party members
     std::set<u32> busySkills, maintained;                   // skills in use or recharging; skills that cost upkeep
+    // What the player's character does (ServerOrder.h)
+    std::function<void()> order;                            // begins or continues the player's order, if there is one
+    u32  stepCount = 0;                                     // numbers the steps, so that a new one cancels the last one
     struct SkillUse { u32 skill, copy, target; };           // `copy`: which one, if several slots have this skill
-    std::map<u32, SkillUse> skillsInUse;                    // those that haven't taken effect yet, by `skillUseCount`
-    u32  skillUseCount = 0;
-    ServerTime attackEndTime;                               // of the player's last attack
+    std::optional<SkillUse> skillInUse, waitingSkill;       // `skillInUse`: until it takes effect
+    bool isAttacking = false;                               // until the attack hits
+    ServerTime attackEndTime;                               // of the last attack; the next one begins after that
     struct Effect { u32 amount; ServerTime until; };
     std::map<u32, Effect> effects;                          // on the player, by skill
     u32  timedEffectCount = 0;                              // gives timed effects their ids
@@ -112,10 +116,12 @@ Vec2 ServerFindPositionNear(ServerLink& link, Vec2 position, Vec2 offset);
 // do so, too, but other agents ignore them. Agents with SERVER_NO_OBSTACLE ignore obstacles and other agents, and other
 // agents ignore them. All of these agents can turn while they walk.
 constexpr u32 SERVER_COLLIDES = 0x1 | 0x4, SERVER_GIVES_WAY = SERVER_COLLIDES | 0x2, SERVER_NO_OBSTACLE = 0x4;
-// Makes the player walk up to the agent, and calls `onArrival` unless the player gives another order on the way.
+// Orders the player's character to walk up to the agent, and calls `onArrival` unless another order replaces this one.
 void ServerApproach(ServerLink& link, u32 agent, std::function<void()> onArrival);
-// Runs the next step of the player's order after a delay, unless the player gives another order in the meantime.
-void ServerContinueOrder(ServerLink& link, u32 ms, std::function<void()> step);
+// Makes the player's character walk up to the agent now, as a step of an order. Calls `onArrival` there.
+void ServerWalkUpTo(ServerLink& link, u32 agent, std::function<void()> onArrival);
+// Makes the player's character stand still for an attack or a skill.
+void ServerHaltPlayer(ServerLink& link);
 Vec2 ServerGetPlayerPosition(const ServerVisit& visit);
 void ServerSendRunSpeed(ServerLink& link);                  // of the player
 

@@ -55,7 +55,6 @@ void DamagePlayer(ServerLink& link, u32 foe, s32 points) {
     if (link.visit.health > 0)
         return;
     ServerStopAgent(link, PLAYER_AGENT);
-    ServerCancelActions(link);
     link.Send(MSG_COMBAT_STATE, PLAYER_AGENT, COMBAT_DEAD);
     ServerSendNotice(link, PLAYER_FELL);
     link.Schedule(REVIVE_MS, [&link] {
@@ -195,24 +194,37 @@ bool ServerCanFight(const ServerVisit& visit) {
     return visit.health > 0 && Vec2Length(ServerGetPlayerPosition(visit) - FOE_HOME) <= MAX_DISTANCE_FROM_HOME;
 }
 
-void ServerAttackFoe(ServerLink& link, u32 foe) {
-    if (!ServerIsLivingFoe(link.visit, foe) || link.visit.health <= 0)
-        return;
-    if (!link.visit.skillsInUse.empty()) {              // attack when they have taken effect
-        constexpr u32 retryMs = 100;
-        return ServerContinueOrder(link, retryMs, [&link, foe] { ServerAttackFoe(link, foe); });
-    }
+// Takes the next step of the order to attack: the character walks to the foe, waits or strikes.
+static void FightFoe(ServerLink& link, u32 foe) {
+    constexpr u32 waitMs = 50;
+    ServerVisit& visit = link.visit;
+    if (!ServerIsLivingFoe(visit, foe))
+        return ServerEndOrder(link);
+    const auto fightOn = [&link, foe] { FightFoe(link, foe); };
+    if (Vec2Length(visit.places[foe] - ServerGetPlayerPosition(visit)) > ATTACK_DISTANCE)
+        return ServerWalkUpTo(link, foe, fightOn);
+    if (ServerIsWalking(visit, foe) || ServerNow() < visit.attackEndTime)
+        return ServerContinueOrder(link, waitMs, fightOn);
+
+    ServerHaltPlayer(link);
+    visit.isAttacking = true;
+    visit.attackEndTime = ServerNow() + std::chrono::milliseconds(ATTACK_MS);
     link.Send(MSG_PROPERTY_WITH_TARGET, PROPERTY_ATTACK, PLAYER_AGENT, foe, 0);
-    link.visit.attackEndTime = ServerNow() + std::chrono::milliseconds(ATTACK_MS);
-    ServerContinueOrder(link, ATTACK_MS / 2, [&link, foe] { HitFoe(link, PLAYER_AGENT, foe); });
-    ServerContinueOrder(link, ATTACK_MS, [&link, foe] { ServerAttackFoe(link, foe); });
+    ServerContinueOrder(link, ATTACK_MS / 2, [&link, foe] {
+        link.visit.isAttacking = false;
+        HitFoe(link, PLAYER_AGENT, foe);
+        ServerOnActionDone(link);
+    });
 }
 
-void ServerCancelActions(ServerLink& link) {
-    ++link.visit.orderCount;                            // cancels the next hit
+void ServerAttackFoe(ServerLink& link, u32 foe) {
+    ServerGiveOrder(link, [&link, foe] { FightFoe(link, foe); });
+}
+
+void ServerEndAttack(ServerLink& link) {
+    link.visit.isAttacking = false;
     if (ServerNow() < std::exchange(link.visit.attackEndTime, {}))
         link.Send(MSG_PROPERTY, PROPERTY_CANCEL_ATTACK, PLAYER_AGENT, 0);
-    ServerCancelSkills(link);
 }
 
 void ServerGiveSword(ServerLink& link, u32 agent) {

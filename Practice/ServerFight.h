@@ -13,10 +13,10 @@ bool ServerIsLivingFoe(const ServerVisit& visit, u32 agent);
 u32  ServerFindFoe(const ServerVisit& visit, u32 preferred);
 // Returns false if the player is dead or too far from the foes.
 bool ServerCanFight(const ServerVisit& visit);
-// Makes the player, who stands next to the foe, attack until it is dead.
+// Orders the player's character to attack the foe until it is dead.
 void ServerAttackFoe(ServerLink& link, u32 foe);
-// Ends the player's attack, and the skills that haven't taken effect yet.
-void ServerCancelActions(ServerLink& link);
+// Ends the player's current attack, also if it has already hit.
+void ServerEndAttack(ServerLink& link);
 // Puts a sword into the hand of a companion. The hero has weapons of their own.
 void ServerGiveSword(ServerLink& link, u32 agent);
 // Makes a companion attack the foe once.

@@ -290,41 +290,30 @@ void FinishSkill(ServerLink& link, const SkillUse& use) {
     ApplySkill(link, use.skill, use.target);
 }
 
-// Begins a skill that takes time. The player has to stand still until it takes effect, so this ends a walk, unless the
-// player only walks to where the client has stopped.
+// Begins a skill that takes time. The player's character has to stand still until it takes effect.
 void ActivateSkill(ServerLink& link, const SkillUse& use, u32 activationMs) {
-    if (ServerIsWalking(link.visit, PLAYER_AGENT) && !link.visit.isStopping)
-        ServerStopAgent(link, PLAYER_AGENT);
+    ServerHaltPlayer(link);
     SendSkillStart(link, use);
-    const u32 number = ++link.visit.skillUseCount;
-    link.visit.skillsInUse[number] = use;
-    link.Schedule(activationMs, [=, &link] {
-        const bool wasCancelled = !link.visit.skillsInUse.erase(number);
-        if (!wasCancelled)
-            FinishSkill(link, use);
+    link.visit.isLedByClient = false;
+    link.visit.skillInUse = use;
+    ServerContinueOrder(link, activationMs, [=, &link] {
+        link.visit.skillInUse.reset();
+        FinishSkill(link, use);
+        ServerOnActionDone(link);
     });
 }
 
-// Handles a request to use a skill. If the character can't use it, the client receives the reason.
-void UseSkill(ServerLink& link, const SkillUse& use) {
-    const auto refuse = [&](u32 reason = 0) {
-        if (reason)
-            ServerSendChatLine(link, CHAT_ERROR, ServerEncoded(reason));
-        link.Send(MSG_SKILL_NOT_PENDING, PLAYER_AGENT, use.skill, use.copy);
-    };
-    if (!IsSkillReady(link, use.skill))
-        return refuse();
-    const SkillRecord& rules = ConstSkillGet(use.skill);
-    if (rules.targetKind == SKILL_ON_FOE && !ServerIsLivingFoe(link.visit, use.target))
-        return refuse(NEEDS_FOE);
-    if (!SpendEnergy(link, u32(std::max(0, ConstSkillGetEnergy(rules.energyCode)))))
-        return refuse(TOO_LITTLE_ENERGY);
+// Notifies the client that the character won't use a skill that the player has chosen.
+void RefuseSkill(ServerLink& link, const SkillUse& use, u32 reason = 0) {
+    if (reason)
+        ServerSendChatLine(link, CHAT_ERROR, ServerEncoded(reason));
+    link.Send(MSG_SKILL_NOT_PENDING, PLAYER_AGENT, use.skill, use.copy);
+}
 
-    link.visit.busySkills.insert(use.skill);
-    if (const u32 activationMs = GetActivationMs(rules))
-        return ActivateSkill(link, use, activationMs);
-    SendSkillStart(link, use);
-    FinishSkill(link, use);
+// Makes a skill wait until the character has completed its attack or skill. It replaces the one that is waiting.
+void LetSkillWait(ServerLink& link, const SkillUse& use) {
+    if (const auto replaced = std::exchange(link.visit.waitingSkill, use))
+        RefuseSkill(link, *replaced);
 }
 
 // The tutor
@@ -522,12 +511,33 @@ u32 ServerGetEffect(const ServerLink& link, ServerEffect skill) {
     return found != link.visit.effects.end() && ServerNow() < found->second.until ? found->second.amount : 0;
 }
 
+void ServerUseSkill(ServerLink& link, const SkillUse& use) {
+    if (!IsSkillReady(link, use.skill))
+        return RefuseSkill(link, use);
+    const SkillRecord& rules = ConstSkillGet(use.skill);
+    if (rules.targetKind == SKILL_ON_FOE && !ServerIsLivingFoe(link.visit, use.target))
+        return RefuseSkill(link, use, NEEDS_FOE);
+    const u32 activationMs = GetActivationMs(rules);
+    if (activationMs && ServerIsActing(link.visit))
+        return LetSkillWait(link, use);
+    if (!SpendEnergy(link, u32(std::max(0, ConstSkillGetEnergy(rules.energyCode)))))
+        return RefuseSkill(link, use, TOO_LITTLE_ENERGY);
+
+    link.visit.busySkills.insert(use.skill);
+    if (activationMs)
+        return ActivateSkill(link, use, activationMs);
+    SendSkillStart(link, use);
+    FinishSkill(link, use);
+}
+
 void ServerCancelSkills(ServerLink& link) {
-    for (const auto& [_, use] : std::exchange(link.visit.skillsInUse, {})) {
-        const bool isAttack = ConstSkillGet(use.skill).type == SKILL_TYPE_ATTACK;
+    if (const auto waiting = std::exchange(link.visit.waitingSkill, {}))
+        RefuseSkill(link, *waiting);
+    if (const auto use = std::exchange(link.visit.skillInUse, {})) {
+        const bool isAttack = ConstSkillGet(use->skill).type == SKILL_TYPE_ATTACK;
         link.Send(MSG_PROPERTY, isAttack ? PROPERTY_SKILL_INTERRUPTED : PROPERTY_SKILL_FINISHED, PLAYER_AGENT, 0);
-        SendSkillEnd(link, use);
-        link.visit.busySkills.erase(use.skill);
+        SendSkillEnd(link, *use);
+        link.visit.busySkills.erase(use->skill);
     }
 }
 
@@ -655,12 +665,12 @@ bool ServerSkillHandleMessage(ServerLink& link, const u32* record) {
     case REQUEST_MOVE_SKILL: MoveSkill(link, record); return true;
     case REQUEST_ATTACK_WITH_SKILL: {
         const u32 target = record[1], skill = record[2], copy = record[3];
-        UseSkill(link, {skill, copy, target});
+        ServerUseSkill(link, {skill, copy, target});
         return true;
     }
     case REQUEST_USE_SKILL: {
         const u32 skill = record[1], copy = record[2], target = record[3];
-        UseSkill(link, {skill, copy, target});
+        ServerUseSkill(link, {skill, copy, target});
         return true;
     }
     case REQUEST_END_EFFECT: EndUpkeep(link, record[1]); return true;

@@ -1,5 +1,5 @@
 #pragma once
-#include "Base/rtl/Types.h"
+#include "Practice/ServerAgents.h"
 
 #include <array>
 #include <map>
@@ -37,7 +37,10 @@ enum ServerEffect : u32 {
 };
 // Returns the amount of an effect, or 0 if it isn't active.
 u32  ServerGetEffect(const ServerLink& link, ServerEffect skill);
-// Cancels the player's skills that haven't taken effect yet. They cost their energy, but needn't recharge.
+// Makes the player's character use a skill, now or after what it is doing. If it can't, the client receives the reason.
+void ServerUseSkill(ServerLink& link, const ServerVisit::SkillUse& use);
+// Cancels the skill that the player is using, and the waiting one. A skill that has begun costs its energy, but needn't
+// recharge.
 void ServerCancelSkills(ServerLink& link);
 void ServerGainEnergy(ServerLink& link, u32 points);
 u32  ServerGetRank(ServerLink& link, u32 agent, u32 attribute);         // 0 for all but the player and the hero
