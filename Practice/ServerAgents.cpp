@@ -152,6 +152,23 @@ Route FindRoute(ServerLink& link, const MapPoint& to) {
     return corners.empty() ? Route{to} : corners;
 }
 
+// Removes the end of a route from `start`, so that it ends this distance earlier.
+void ShortenRoute(Route& route, Vec2 start, f32 distance) {
+    while (!route.empty()) {
+        const Vec2 corner = route.size() > 1 ? route[route.size() - 2].Flat() : start;
+        MapPoint& end = route.back();
+        const Vec2 leg = end.Flat() - corner;
+        const f32 length = Vec2Length(leg);
+        if (length > distance + MIN_WALK) {
+            const Vec2 newEnd = corner + leg * (1 - distance / length);
+            end = {newEnd.x, newEnd.y, end.plane};
+            return;
+        }
+        distance = std::max(distance - length, 0.0f);
+        route.pop_back();
+    }
+}
+
 }  // namespace
 
 void ServerSendElapsedTime(ServerLink& link) {
@@ -196,14 +213,12 @@ void ServerWalkUpTo(ServerLink& link, u32 agent, std::function<void()> onArrival
     const auto found = link.visit.places.find(agent);
     if (found == link.visit.places.end())
         return ServerEndOrder(link);
-    const Vec2 position = ServerGetPlayerPosition(link.visit), toAgent = found->second - position;
-    const f32 walkLength = Vec2Length(toAgent) - APPROACH_DISTANCE;
-    if (walkLength <= MIN_WALK) {
-        ServerHaltPlayer(link);
-        return onArrival();
-    }
-    const Vec2 destination = position + Vec2Normalize(toAgent) * walkLength;
-    WalkAlong(link, FindRoute(link, {destination.x, destination.y}), {}, std::move(onArrival));
+    Route route = FindRoute(link, {found->second.x, found->second.y});
+    ShortenRoute(route, ServerGetPlayerPosition(link.visit), APPROACH_DISTANCE);
+    if (!route.empty())
+        return WalkAlong(link, route, {}, std::move(onArrival));
+    ServerHaltPlayer(link);
+    onArrival();
 }
 
 void ServerApproach(ServerLink& link, u32 agent, std::function<void()> onArrival) {

@@ -202,7 +202,7 @@ static void FightFoe(ServerLink& link, u32 foe) {
         return ServerEndOrder(link);
     const auto fightOn = [&link, foe] { FightFoe(link, foe); };
     if (Vec2Length(visit.places[foe] - ServerGetPlayerPosition(visit)) > ATTACK_DISTANCE)
-        return ServerWalkUpTo(link, foe, fightOn);
+        return ServerWalkUpTo(link, foe, [=, &link] { ServerContinueOrder(link, waitMs, fightOn); });
     if (ServerIsWalking(visit, foe) || ServerNow() < visit.attackEndTime)
         return ServerContinueOrder(link, waitMs, fightOn);
 

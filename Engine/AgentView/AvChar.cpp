@@ -117,6 +117,14 @@ void CChar::UpdateWater() {
                 .seconds = NEVER});
 }
 
+// Returns true for the rest of an attack or a skill that has already hit.
+bool CChar::IsFollowingThrough() {
+    using enum TriggerKind;
+    const bool isActing = SlotHas(SLOT_IS_ATTACK) || SlotHas(SLOT_IS_CASTING) || m_slot == SLOT_SKILL_ATTACK;
+    return isActing && std::ranges::none_of(std::array{StartAttack, StartCast, BeforeHit, Hit, Release},
+                                            [this](TriggerKind kind) { return m_triggers.Find(kind); });
+}
+
 void CChar::UpdateMovement() {
     const AnimSlot slot = ChooseMoveSlot();
     if (slot == SLOT_NONE) {
@@ -127,7 +135,9 @@ void CChar::UpdateMovement() {
         PlaySlot(ChooseIdleSlot());
         return;
     }
-    if (slot != m_slot && CanPlay(slot))
+    // A character that walks doesn't complete its last attack or skill, so that it doesn't glide.
+    const bool endsAction = Velocity() != Vec2() && IsFollowingThrough();
+    if (slot != m_slot && (CanPlay(slot) || endsAction))
         PlaySlot(slot);
     if (m_isOwn && !MsCliIsObserving() && !IsObserving())
         AvFootprintRecordTrail(Flat(Position()));
