@@ -22,6 +22,8 @@
 #include "Tests/Ui/Player.h"
 #include "Ui/Game/GmView.h"
 
+#include <regex>
+
 using namespace IAgentView;
 
 // Plays the first minutes of a new player. The screenshots are for visual inspection.
@@ -360,6 +362,96 @@ TEST_F(WalkableAreaTest, WalkingEndsAttacksAndSpells) {
                 ServerStopAgent(link, SERVER_PLAYER_AGENT);
             });
         }
+    }
+
+    PlacePlayer({150, 430});
+    PressKey(EvtKey0 + 1);
+    EXPECT_TRUE(WaitUntil([] { return CharCliSkillbarGetRecharge(SERVER_PLAYER_AGENT, 0) > 0; }));
+    Wait(0.1f);
+    net.Do([&] { EXPECT_TRUE(isActing()) << "the pose lasts longer than the spell"; });
+    net.Window().KeyDown('W');
+    Wait(0.1f);
+    net.Do([&] { EXPECT_FALSE(isActing()); });
+}
+
+// Players press the next key before the character has done what the last one was for.
+TEST_F(WalkableAreaTest, CharacterCarriesOutBothOrders) {
+    enum Order { ATTACK, TALK, WALK, SPELL, OTHER_SPELL };
+    constexpr Vec2 destination = {320, 100};
+    const auto give = [&](Order order) {
+        switch (order) {
+        case ATTACK: return net.Do([] { CharCliSendAgentAction(SERVER_FOE, false); });
+        case TALK: return net.Do([] { CharCliSendAgentAction2(SERVER_WARDEN, false); });
+        case WALK: return net.Do([=] { CharCliWalkTo({destination.x, destination.y, 0}); });
+        case SPELL: return net.Do([] { CharCliUseSkill(SERVER_PLAYER_AGENT, 0, 0, false); });
+        case OTHER_SPELL: return net.Do([] { CharCliUseSkill(SERVER_PLAYER_AGENT, 3, 0, false); });
+        }
+    };
+    const auto isDone = [&](Order order) {
+        const auto isRecharging = [&](u32 slot) {
+            return Query([=] { return CharCliSkillbarGetRecharge(SERVER_PLAYER_AGENT, slot) > 0; });
+        };
+        switch (order) {
+        case ATTACK: return Query([] { return AgentViewGetHealthBar(SERVER_FOE).fraction < 1; });
+        case TALK: return net.Log().find("speaker") != std::string::npos;
+        case WALK: return Vec2Length(GetServerPosition() - destination) < 3;
+        case SPELL: return isRecharging(0);
+        case OTHER_SPELL: return isRecharging(3);
+        }
+        return false;
+    };
+    const struct { Order first; u32 ms; Order second; const char* name; } cases[] = {
+        {SPELL, 700, ATTACK, "the attack doesn't end the spell"},
+        {SPELL, 700, TALK, "the walk to the warden doesn't end the spell"},
+        {ATTACK, 700, SPELL, "the character walks on to the foe after the spell"},
+        {TALK, 300, SPELL, "the character walks on to the warden after the spell"},
+        {WALK, 300, SPELL, "the character walks on after the spell"},
+        {SPELL, 0, OTHER_SPELL, "the other spell waits"},
+    };
+    EnterWorld();
+    for (const auto& [first, ms, second, name] : cases) {
+        SCOPED_TRACE(name);
+        TravelTo(SERVER_MEADOW);                    // restores the foe and the skills
+        PlacePlayer({150, 100});
+        net.ClearLog();
+        give(first);
+        Wait(f32(ms) / 1000);
+        EXPECT_FALSE(isDone(first));
+        give(second);
+        std::vector<Order> done;                    // in the order in which they have happened
+        Wait(7, [&] {
+            for (Order order : {first, second})
+                if (!std::ranges::count(done, order) && isDone(order))
+                    done.push_back(order);
+        });
+        EXPECT_EQ(done, first == SPELL ? std::vector({first, second}) : std::vector({second, first}));
+    }
+}
+
+TEST_F(WalkableAreaTest, RepeatedOrdersDoNotDelayAttacks) {
+    constexpr u32 otherFoe = 80;
+    constexpr f32 seconds = 4;                      // for three attacks, which hit after 0.65, 1.95 and 3.25 seconds
+    const auto countHits = [&](f32 interval, const std::array<u32, 2>& foes) {
+        RunOnServer([](ServerLink& link) {
+            ServerCancelActions(link);
+            link.visit.health = SERVER_HEALTH;
+            for (auto& [foe, state] : link.visit.foes)
+                state.health = SERVER_NPC_HEALTH;
+        });
+        PlacePlayer({150, 520});                    // next to both foes
+        net.ClearLog();
+        for (u32 i = 0; f32(i) * interval < seconds; ++i) {
+            net.Do([&] { CharCliSendAgentAction(foes[i % foes.size()], false); });
+            Wait(interval);
+        }
+        const std::regex hit("property +1, 1, ");
+        const std::string log = net.Log();
+        return std::distance(std::sregex_iterator(log.begin(), log.end(), hit), {});
+    };
+    StartMission();
+    for (f32 interval : {0.3f, 0.6f, seconds}) {
+        EXPECT_EQ(countHits(interval, {SERVER_FOE, SERVER_FOE}), 3) << interval;
+        EXPECT_EQ(countHits(interval, {SERVER_FOE, otherFoe}), 3) << interval;
     }
 }
 
