@@ -24,6 +24,9 @@ namespace {
 constexpr char16_t PUBLISHER_KEY[] = u"Software\\Quillmark";
 constexpr char16_t UNINSTALL_KEY[] = u"Software\\Microsoft\\Windows\\CurrentVersion\\Uninstall";
 
+// The name of the value that stores the program's folder if the installation created it.
+constexpr char16_t CREATED_FOLDER[] = u"Created folder";
+
 enum Text : u32 { titleText = 0, supportNameText = 9, pageNameText = 10, supportAddressText = 11, pageAddressText = 12,
                   removedText = 14 };
 
@@ -38,12 +41,17 @@ u16string RecordKey() {
     return ProductKey(PUBLISHER_KEY, ProductGetName());
 }
 
-u16string ReadInstallPath(HostHive hive) {
+// Reads a path from an install record. Returns an empty string if it is missing.
+u16string ReadPath(HostHive hive, const char16_t* name) {
     char16_t path[OsPathMax];
     HostKey* key = OsRegOpenKey(hive, RecordKey().c_str());
-    OsRegGetString(key, u"Path", OsPathMax, path);
+    OsRegGetString(key, name, OsPathMax, path);
     OsRegCloseKey(key);
     return path;
+}
+
+u16string ReadInstallPath(HostHive hive) {
+    return ReadPath(hive, u"Path");
 }
 
 // Returns the part of the settings store that has the install record. The user's record takes priority over the
@@ -54,6 +62,13 @@ std::optional<HostHive> FindRecordHive() {
             return hive;
     }
     return {};
+}
+
+// Returns true if the installation created this folder. Uninstalling must not remove any other folder: the program may
+// be on the desktop, or in a folder that the player has moved it to.
+bool WasCreatedByInstallation(const u16string& folder) {
+    const std::optional<HostHive> hive = FindRecordHive();
+    return hive && ReadPath(*hive, CREATED_FOLDER) == folder;
 }
 
 std::optional<u32> ReadNumber(HostHive hive, const char16_t* name) {
@@ -117,13 +132,18 @@ public:
 
 class FolderStep final : public Step {
 public:
-    explicit FolderStep(u16string folder) : m_folder(std::move(folder)) {}
+    // `mayRemove`: uninstalling removes the folder if it is empty.
+    FolderStep(u16string folder, bool mayRemove) : m_folder(std::move(folder)), m_mayRemove(mayRemove) {}
     bool Do() override { return OsCreateDirectoryPath(m_folder.c_str(), OsPathWithParents, &m_created) == OsPathOk; }
     void Undo() override { OsRemoveDirectoryPath(m_folder.c_str(), OsPathWithParents, m_created); }
-    void Remove() override { OsRemoveDirectoryPath(m_folder.c_str(), 0, 1); }
+    void Remove() override {
+        if (m_mayRemove)
+            OsRemoveDirectoryPath(m_folder.c_str(), 0, 1);
+    }
 
 private:
     u16string m_folder;
+    bool m_mayRemove;
     u32 m_created = 0;
 };
 
@@ -231,7 +251,7 @@ void AddLinks(Plan& plan, const u16string& program) {
     };
     for (const auto& link : links) {
         const u16string path = folder + u16string(link.folder);
-        plan.push_back(std::make_unique<FolderStep>(path));
+        plan.push_back(std::make_unique<FolderStep>(path, true));
         plan.back()->isOptional = true;         // as the link is
         plan.push_back(std::make_unique<LinkStep>(path + u"\\" + link.name + u".desktop", link.target));
     }
@@ -244,8 +264,10 @@ Plan CreatePlan(const char16_t* program, const void* image, u32 size) {
     OsGetExePath(runningProgram, OsPathMax);
     const u16string uninstallKey = ProductKey(UNINSTALL_KEY, ProductGetName());
     Plan plan;
-    plan.push_back(std::make_unique<FolderStep>(folder));
+    plan.push_back(std::make_unique<FolderStep>(folder, WasCreatedByInstallation(folder)));
     AddSetting(plan, RecordKey(), u"Path", program);
+    if (HostFileInfo info; !HostPathGetInfo(folder, info))
+        AddSetting(plan, RecordKey(), CREATED_FOLDER, folder);
     AddSetting(plan, RecordKey(), u"Src", runningProgram);
     AddSetting(plan, uninstallKey, u"DisplayName", s_title);
     AddSetting(plan, uninstallKey, u"UninstallString", u"\"" + u16string(program) + u"\" -uninstall");

@@ -71,16 +71,22 @@ std::vector<std::string> ListFiles(const TestFolder& folder) {
     return files;
 }
 
+// Waits until the installed program has started, and returns its command line.
+std::string WaitForStart(const TestFolder& folder, const std::string& program) {
+    for (int i = 0; i < 1000 && folder.Read(program + ".started").empty(); ++i)
+        HostSleep(10);
+    return folder.Read(program + ".started");
+}
+
 } // namespace
 
 TEST(InInstall, InstallsStartsAndUninstalls) {
     const TestFolder folder;
     folder.Write("games/other/keep", "");
     std::thread installation([&] { EXPECT_EQ(RunTask("Install", folder.Path(u"games\\Tv\\Tv")), 1u); });
-    for (int i = 0; i < 1000 && folder.Read("games/Tv/Tv.started").empty(); ++i)
-        HostSleep(10);
-    EXPECT_EQ(folder.Read("games/Tv/Tv.started").substr(0, folder.native.size() + 13), folder.native + "/games/Tv/Tv ");
-    EXPECT_TRUE(folder.Read("games/Tv/Tv.started").ends_with(" -image\n"));
+    const std::string commandLine = WaitForStart(folder, "games/Tv/Tv");
+    EXPECT_TRUE(commandLine.starts_with(folder.native + "/games/Tv/Tv ")) << commandLine;
+    EXPECT_TRUE(commandLine.ends_with(" -image\n")) << commandLine;
     OsPatchOnStart();                   // waits for the end of the process that started the new program
     EXPECT_TRUE(folder.Has("ended"));
     installation.join();
@@ -103,8 +109,24 @@ TEST(InInstall, InstallsStartsAndUninstalls) {
     const std::string lock = ListFiles(folder).back();        // the lock between processes
     EXPECT_TRUE(lock.starts_with("tolvane/"));
     EXPECT_EQ(ListFiles(folder), (std::vector<std::string>{"Tolvane/settings", "ended", "games/other/keep", lock}));
-    EXPECT_FALSE(folder.Has("games/Moved"));
+    EXPECT_TRUE(folder.Has("games/Moved")) << "the player may have created it";
     EXPECT_EQ(folder.Read("Tolvane/settings"), "[Software\\Quillmark\\Tolvane]\nServerDomain=\"ours\"\n");
+}
+
+TEST(InInstall, UninstallingKeepsFolderThatAlreadyExisted) {
+    struct { bool existed; int installations; } cases[] = {{true, 1}, {false, 1}, {false, 2}};
+    for (const auto& c : cases) {
+        const TestFolder folder;
+        if (c.existed)
+            std::filesystem::create_directory(folder.native + "/Desktop");
+        for (int i = 0; i < c.installations; ++i) {
+            EXPECT_EQ(RunTask("Install", folder.Path(u"Desktop\\Tv")), 1u);
+            EXPECT_NE(WaitForStart(folder, "Desktop/Tv"), "");
+            std::filesystem::remove(folder.native + "/Desktop/Tv.started");
+        }
+        EXPECT_EQ(RunTask("Uninstall", folder.Path(u"Desktop\\Tv")), 1u);
+        EXPECT_EQ(folder.Has("Desktop"), c.existed) << c.installations;
+    }
 }
 
 TEST(InInstall, FallsBackToUserSettingsIfMachineSettingsAreReadOnly) {
