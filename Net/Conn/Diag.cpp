@@ -404,10 +404,14 @@ DiagTargets DiagGetTargets() {
         DnsNameFormat(0, prefix, 1, 1, name, std::size(name), 0);
         return std::u16string(name);
     };
+    std::vector<u16> ports = {FcDefaultPort, WEB_PORT};
+    const u16 lastPort = u16(FcGetClientPort());        // the practice servers use any free port
+    if (std::ranges::find(ports, lastPort) == ports.end())
+        ports.push_back(lastPort);
     return {
         .addressService = getName(u"address"),
         .servers = {getName(u"diag"), getName(u"File"), getName(u"auth"), getName(u"portal")},
-        .serverPorts = {FcDefaultPort, WEB_PORT},
+        .serverPorts = std::move(ports),
         .traced = getName(u"diag"),
     };
 }

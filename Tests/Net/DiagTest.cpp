@@ -1,5 +1,7 @@
 #include "Net/Conn/Diag.h"
+#include "Base/Archive/FcPort.h"
 #include "Base/Platform/ExeAddr.h"
+#include "Base/rtl/File.h"
 #include "Base/rtl/Str.h"
 #include "Tests/Host/HostTestSystem.h"
 #include "Tests/Host/HostTestWindow.h"
@@ -66,6 +68,16 @@ TEST_F(DiagTest, ReportsSuccessesAndFailures) {
               std::string("way to 127.0.0.1Completed")})
             EXPECT_THAT(report, HasSubstr(part));
         EXPECT_THAT(report, EndsWith("Test complete\n<EOF>\n"));
+    }
+}
+
+TEST_F(DiagTest, ChecksPortOfLastConnection) {
+    const HandlePtr<HArchive> archive(FileOpenArchive(folder.Path(u"a.dat").c_str(), ExeFileLoad | ExeFileWrite));
+    FileSetDefaultArchive(archive.get());
+    const struct { u32 lastPort; std::vector<u16> checked; } cases[] = {{80, {6112, 80}}, {40'000, {6112, 80, 40'000}}};
+    for (const auto& c : cases) {
+        FcStoreClientPort(c.lastPort);
+        EXPECT_EQ(DiagGetTargets().serverPorts, c.checked);
     }
 }
 
