@@ -146,6 +146,30 @@ TEST_F(ScreenSizeTest, InventoryDoesNotCoverHealthSkillsOrParty) {
     }
 }
 
+TEST_F(ScreenSizeTest, MapOpensWhereThereIsSpace) {
+    constexpr u32 map = GM_CHILD_WINDOW + u32(GM_WINDOW_MISSION_MAP);
+    const std::pair<u32, std::vector<u32>> cases[] = {
+        {map, {GM_CHILD_EFFECTS, GM_CHILD_HINTS, GM_CHILD_DISTRICT, GM_CHILD_PARTY, GM_CHILD_WEAPON_BAR}},
+    };
+    EnterWorld(SERVER_TOWN);
+    OpenWindow(GM_WINDOW_MISSION_MAP);
+    const std::pair<EvtScreenSize, s32> screens[] = {
+        {{1024, 768}, 0}, {{1280, 720}, 0}, {{1366, 768}, 0}, {{1920, 1080}, 1}};
+    for (const auto& [screen, textSize] : screens) {
+        SetScreen(screen, textSize);
+        const Rects rects = GetChildRects(g_view.frame);
+        for (const auto& [child, others] : cases)
+            for (u32 other : others) {
+                constexpr f32 border = 12;          // of each element, which may be covered
+                const FrameRect rect = rects.at(child), otherRect = rects.at(other);
+                const bool isBeside = rect.left >= otherRect.right || rect.right <= otherRect.left;
+                const f32 coveredHeight = std::min(rect.top, otherRect.top) - std::max(rect.bottom, otherRect.bottom);
+                EXPECT_TRUE(isBeside || coveredHeight < border)
+                    << child << " covers " << other << " at " << screen.width;
+            }
+    }
+}
+
 TEST_F(ScreenSizeTest, InventoryLeavesRoomForOtherWindowsOnShortScreen) {
     EnterWorld(SERVER_MEADOW);
     SetScreen({1280, 720}, 0);
