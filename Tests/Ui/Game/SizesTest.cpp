@@ -2,6 +2,7 @@
 #include "Engine/Controls/CtlMsg.h"
 #include "Game/Client/ChCliHero.h"
 #include "Practice/ServerCodes.h"
+#include "Practice/ServerSkill.h"
 #include "Practice/ServerWorld.h"
 #include "Tests/Ui/Game/Followers.h"
 #include "Tests/Ui/Player.h"
@@ -146,13 +147,17 @@ TEST_F(ScreenSizeTest, InventoryDoesNotCoverHealthSkillsOrParty) {
     }
 }
 
-TEST_F(ScreenSizeTest, MapOpensWhereThereIsSpace) {
-    constexpr u32 map = GM_CHILD_WINDOW + u32(GM_WINDOW_MISSION_MAP);
+TEST_F(ScreenSizeTest, MapAndUnlockNoticeOpenWhereThereIsSpace) {
+    constexpr u32 map = GM_CHILD_WINDOW + u32(GM_WINDOW_MISSION_MAP), vendor = GM_CHILD_WINDOW + u32(GM_WINDOW_VENDOR),
+                  skill = 100;
     const std::pair<u32, std::vector<u32>> cases[] = {
         {map, {GM_CHILD_EFFECTS, GM_CHILD_HINTS, GM_CHILD_DISTRICT, GM_CHILD_PARTY, GM_CHILD_WEAPON_BAR}},
+        {GM_CHILD_UNLOCKS, {vendor, GM_CHILD_PARTY, GM_CHILD_WEAPON_BAR}},
     };
     EnterWorld(SERVER_TOWN);
+    RunOnServer(ServerOpenTutor);
     OpenWindow(GM_WINDOW_MISSION_MAP);
+    Receive(MSG_UNLOCKED_SKILL, skill, 0);
     const std::pair<EvtScreenSize, s32> screens[] = {
         {{1024, 768}, 0}, {{1280, 720}, 0}, {{1366, 768}, 0}, {{1920, 1080}, 1}};
     for (const auto& [screen, textSize] : screens) {
