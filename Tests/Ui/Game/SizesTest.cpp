@@ -175,6 +175,16 @@ TEST_F(ScreenSizeTest, MapAndUnlockNoticeOpenWhereThereIsSpace) {
     }
 }
 
+TEST_F(ScreenSizeTest, SkillsWindowShowsSeveralSkillsOnShortScreen) {
+    constexpr u32 deck = 7, list = 3;
+    EnterWorld(SERVER_TOWN);
+    SetScreen({1280, 720}, 0);
+    OpenWindow(GM_WINDOW_DECK_BUILDER);
+    const f32 secondSkill = FindText("\"Hearth Glow\"").y;
+    const FrameRect listRect = GetChildRects(FindFrame(GM_WINDOW_DECK_BUILDER, {deck})).at(list);
+    EXPECT_GT(secondSkill, listRect.bottom + 10);
+}
+
 TEST_F(ScreenSizeTest, InventoryLeavesRoomForOtherWindowsOnShortScreen) {
     EnterWorld(SERVER_MEADOW);
     SetScreen({1280, 720}, 0);

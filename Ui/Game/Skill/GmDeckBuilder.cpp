@@ -127,7 +127,10 @@ private:
         const f32 professionRowHeight = PlaceProfessionRow(placer);
         placer.AddGap(MARGINS_TOP, professionRowHeight + gap);
         placer.Place(Child(POINTS), UiPlacer::STACK_WIDE);
-        const f32 maxAttributesHeight = placer.remaining.Height() * 0.4f;   // leaves space for the skills
+        // Leave enough space for several skills, but at least a third for the attributes.
+        constexpr f32 minSkillsHeight = 230;
+        const f32 height = placer.remaining.Height();
+        const f32 maxAttributesHeight = std::max(height - minSkillsHeight, height / 3);
         placer.Place(Child(ATTRIBUTES), UiPlacer::STACK_WIDE, {MARGINS_HEIGHT_MAX, 0, maxAttributesHeight});
         placer.AddGap(MARGINS_TOP, 2 * gap);
     }
