@@ -73,22 +73,16 @@ void OnLoginChanged() {
         std::erase_if(s_notices, [](const Notice& notice) { return !notice.sender.empty(); });
 }
 
-// The record of GcEventWhisper.
-struct Whisper {
-    u32 number;
-    char16_t sender[GcNameSize], text[1];         // the text continues behind the record
-};
-
 // Collects messages from the auth server. They are posted immediately if there is a chat window.
 void OnServerEvent(const FrameAppEventMsg& event) {
     switch (event.code) {
     case GcEventLoginChanged: return OnLoginChanged();
     case GcEventWhisper: {
-        const Whisper* whisper = static_cast<const Whisper*>(event.data);
-        AddSenderNotice(whisper->sender, whisper->text);
+        const GcWhisper& whisper = GcEventWhisper.Read(event.data);
+        AddSenderNotice(whisper.name, whisper.text);
         break;
     }
-    case GcEventServerNotice: OnServerNotice(*static_cast<const GcServerNotice*>(event.data)); break;
+    case GcEventServerNotice: OnServerNotice(GcEventServerNotice.Read(event.data)); break;
     case GcEventMessage:
     case GcEventMessages: break;                  // UiChatPostNotices adds these
     default: return;

@@ -64,7 +64,7 @@ void OnServerEvent(const EvtDispatchInfo&, const void* data) {
     if (event.code == GcEventLogin)
         OnLoginEnded();
     else if (event.code == GcEventDistrictCounts)
-        OnCounts(*static_cast<const GcDistrictCountsResult*>(event.Data()));
+        OnCounts(GcEventDistrictCounts.Read(event.Data()));
 }
 
 }  // namespace

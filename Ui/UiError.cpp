@@ -334,14 +334,14 @@ ErrorDetails GetPlayDetails(const GcPlayResult& play) {
 
 ErrorDetails GetErrorDetails(u32 event, const void* record) {
     switch (event) {
-    case GcEventLogin: return GetLoginDetails(*static_cast<const GcLoginResult*>(record));
-    case GcEventAccountName: return {.name = static_cast<const GcAccountNameResult*>(record)->newName};
-    case GcEventAccountText: return {.name = static_cast<const GcTextResult*>(record)->text};
-    case GcEventEnterMap: return GetEnterMapDetails(*static_cast<const GcEnterMapResult*>(record));
-    case GcEventGameServer: return {.server = &static_cast<const GcGameServerResult*>(record)->address};
-    case GcEventCharacterPlayed: return GetPlayDetails(*static_cast<const GcPlayResult*>(record));
-    case GcEventCharacterRenamed:
-    case GcEventPaidRename: return {.name = static_cast<const GcRenameResult*>(record)->newName};
+    case GcEventLogin: return GetLoginDetails(GcEventLogin.Read(record));
+    case GcEventAccountName: return {.name = GcEventAccountName.Read(record).newName};
+    case GcEventAccountText: return {.name = GcEventAccountText.Read(record).text};
+    case GcEventEnterMap: return GetEnterMapDetails(GcEventEnterMap.Read(record));
+    case GcEventGameServer: return {.server = &GcEventGameServer.Read(record).address};
+    case GcEventCharacterPlayed: return GetPlayDetails(GcEventCharacterPlayed.Read(record));
+    case GcEventCharacterRenamed: return {.name = GcEventCharacterRenamed.Read(record).newName};
+    case GcEventPaidRename: return {.name = GcEventPaidRename.Read(record).newName};
     default: return {};
     }
 }
@@ -358,8 +358,8 @@ UiErrorText UiErrorGetText(u32 event, const void* record) {
     return {AddServerAddresses(text, result, details.server), result};
 }
 
-void UiErrorSetText(HFrame parent, u32 childId, u32 event, const void* record) {
-    const UiErrorText error = UiErrorGetText(event, record);
+void UiErrorSetText(HFrame parent, u32 childId, const FrameAppEventMsg& answer) {
+    const UiErrorText error = UiErrorGetText(answer.code, answer.data);
     ShowPage(parent, childId, error.text, error.code);
 }
 

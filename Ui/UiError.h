@@ -9,8 +9,12 @@ enum : u32 {                                      // notifications to the parent
     UI_ERROR_NOTIFY_AGREED = 7,                   // for pages that ask whether to continue
 };
 
-// Shows the error in the answer to a request. `event` and `record` are those of the answer.
-void UiErrorSetText(HFrame parent, u32 childId, u32 event, const void* record);
+// Shows the error in the answer to a request. `answer` is the message that a window received, or its data.
+void UiErrorSetText(HFrame parent, u32 childId, const FrameAppEventMsg& answer);
+template <typename Answer>
+void UiErrorSetText(HFrame parent, u32 childId, GcEvent<Answer> event, const std::type_identity_t<Answer>& answer) {
+    UiErrorSetText(parent, childId, {event, 0, sizeof answer, &answer});
+}
 void UiErrorShowResult(HFrame parent, u32 childId, u32 result);
 // Shows why the server has refused the name of a character.
 void UiPregameShowNameError(HFrame parent, u32 childId, u32 result, const char16_t* name);

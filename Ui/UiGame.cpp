@@ -138,7 +138,7 @@ public:
 
     // After a login that restores a lost connection, saves the options that the player has changed in between.
     void OnEvent(const FrameAppEventMsg& event) override {
-        if (event.code == GcEventLogin && static_cast<const GcLoginResult*>(event.data)->result == GcResultOk &&
+        if (event.code == GcEventLogin && GcEventLogin.Read(event.data).result == GcResultOk &&
             UiApiGetScreenKind() != UI_SCREEN_LOGIN)
             PrSaveAccountRecord();
     }
@@ -200,7 +200,7 @@ public:
         GcEnterMapResult error = {};
         error.result = join.result;
         error.address = *join.address;
-        UiErrorSetText(frame, CHILD_TRAVEL_ERROR, GcEventEnterMap, &error);
+        UiErrorSetText(frame, CHILD_TRAVEL_ERROR, GcEventEnterMap, error);
     }
 
     void OnMapEntering(const MapEnteringMsg& entering) {
@@ -323,7 +323,7 @@ public:
                 frame, CHILD_ERROR,
                 TextEncodePlain(u"The map could not be loaded. Its file is missing or damaged."));
         else if (reason != GcResultOk && reason != GcResultCancelled)
-            UiErrorSetText(frame, CHILD_ERROR, GcEventGameServerClosed, &reason);
+            UiErrorSetText(frame, CHILD_ERROR, GcEventGameServerClosed, reason);
     }
 
     // Called when a game server is ready for the creation of a character.

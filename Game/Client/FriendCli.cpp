@@ -151,11 +151,11 @@ void OnLoginChanged() {
 void OnPosted(const EvtDispatchInfo&, const void* data) {
     const auto& event = *static_cast<const EvtPosted*>(data);
     switch (event.code) {
-    case GcEventFriend: return OnAnswer(*static_cast<const GcFriendResult*>(event.Data()));
-    case GcEventFriendStatus:
-    case GcEventFriendStatus2:    // can also remove a friend
-        return OnStatus(*static_cast<const GcFriendNotice*>(event.Data()), event.code == GcEventFriendStatus2);
-    case GcEventFriendRenamed: return OnRenamed(*static_cast<const GcNameNotice*>(event.Data()));
+    case GcEventFriend: return OnAnswer(GcEventFriend.Read(event.Data()));
+    case GcEventFriendStatus: return OnStatus(GcEventFriendStatus.Read(event.Data()), false);
+    case GcEventFriendStatus2:
+        return OnStatus(GcEventFriendStatus2.Read(event.Data()), true);    // can also remove a friend
+    case GcEventFriendRenamed: return OnRenamed(GcEventFriendRenamed.Read(event.Data()));
     case GcEventChatFilter: return CtFilterReset();
     case GcEventLoginChanged: return OnLoginChanged();
     }

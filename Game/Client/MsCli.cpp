@@ -174,9 +174,9 @@ void OnPosted(const EvtDispatchInfo&, const void* data) {
     const auto& event = *static_cast<const EvtPosted*>(data);
     switch (event.code) {
     case GcEventAccess: return OnAccountAccess();
-    case GcEventEnterMap: return OnServerAssigned(*static_cast<const GcEnterMapResult*>(event.Data()));
-    case GcEventGameServer: return OnServerJoined(*static_cast<const GcGameServerResult*>(event.Data()));
-    case GcEventGameServerClosed: return OnServerClosed(*static_cast<const u32*>(event.Data()));
+    case GcEventEnterMap: return OnServerAssigned(GcEventEnterMap.Read(event.Data()));
+    case GcEventGameServer: return OnServerJoined(GcEventGameServer.Read(event.Data()));
+    case GcEventGameServerClosed: return OnServerClosed(GcEventGameServerClosed.Read(event.Data()));
     }
 }
 

@@ -120,7 +120,7 @@ void GcAddLatency(u32 ms) {
     constexpr u32 maxLatency = 5000;
     std::shift_right(std::begin(s_latencies), std::end(s_latencies), 1);
     s_latencies[0] = std::clamp(ms, 1u, maxLatency);
-    GcPost(GcEventLatency, nullptr, 0);
+    GcPost(GcEventLatency);
 }
 
 void GcClearLatency() { std::ranges::fill(s_latencies, 0); }
@@ -152,7 +152,7 @@ const std::vector<GcMessage>& GcGetMessages() { return g_account.messages; }
 
 static void OnAccess(u32, u64 contentMask, u64 featureMask, std::span<const u8> products) {
     g_account.SetAccess({contentMask, featureMask}, products);
-    GcPost(GcEventAccess, nullptr, 0);
+    GcPost(GcEventAccess);
 }
 
 static void OnMessage(u32 value, u32 date, const u8 (&key)[16], const char16_t* name, const char16_t* secondName,
@@ -193,17 +193,13 @@ static void OnFriendRenamed(u32 value, const char16_t* name, const char16_t* sec
 static void OnWhisper(u32 value, const char16_t* name, const char16_t* text) {
     if (!GcIsAuthLoggedIn())
         return;                                     // it was sent to the previous player, who has logged out
-    struct {
-        u32 value;
-        char16_t name[GcNameSize], text[257];
-    } notice = {value, {}, {}};
+    GcWhisper notice = {value, {}, {}};
     StrCopyW(notice.name, name, GcNameSize);
     StrCopyW(notice.text, text, std::size(notice.text));
-    // The event only contains the used part of the text. After the text's terminator comes an empty string, which ends
-    // the event.
+    // Leave out the unused end of the text.
     constexpr u32 terminatorCount = 2;
     const u32 textBytes = u32(StrLenW(notice.text) + terminatorCount) * 2;
-    GcPost(GcEventWhisper, &notice, u32(offsetof(decltype(notice), text)) + textBytes);
+    GcPost(GcEventWhisper, notice, u32(offsetof(GcWhisper, text)) + textBytes);
 }
 
 void GcOnServerNotice(u32 result, u32 value, const char16_t* text, const char16_t* secondText) {
@@ -213,11 +209,11 @@ void GcOnServerNotice(u32 result, u32 value, const char16_t* text, const char16_
     GcPost(GcEventServerNotice, notice);
 }
 
-template <GcEvent Code>
+template <GcEvent<GcFriendNotice> Event>
 static void OnFriendStatus(u32 id, u32 map, u32 type, u32 status, const char16_t* name) {
     GcFriendNotice notice = {{}, id, type, status, map};
     StrCopyW(notice.name, name, GcNameSize);
-    GcPost(Code, notice);
+    GcPost(Event, notice);
 }
 
 static constexpr MsgRecvEntry Receive[] = {

@@ -5,8 +5,8 @@
 namespace {
 
 // Creates a request. Its constructor adds it to the queue, which owns it.
-template <typename Request>
-Request* AddRequest(u32 type, GcEvent event, const auto& record, auto send) {
+template <typename Request, typename Record>
+Request* AddRequest(u32 type, GcEvent<Record> event, const Record& record, auto send) {
     return new Request(type, event, record, std::move(send));
 }
 
@@ -101,7 +101,7 @@ private:
     }
 };
 
-void Rename(GcEvent event, const char16_t* oldName, const char16_t* newName, auto sendMessage) {
+void Rename(GcEvent<GcRenameResult> event, const char16_t* oldName, const char16_t* newName, auto sendMessage) {
     GcRenameResult record = {};
     StrCopyW(record.newName, newName, GcNameSize);
     StrCopyW(record.oldName, oldName, GcNameSize);

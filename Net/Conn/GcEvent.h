@@ -3,55 +3,23 @@
 
 #include <cstddef>
 
-// Events that the network posts to the user interface (EvtTypePosted), and their data. The answer to a request begins
-// with its result: 0 for success, 1 if it was cancelled, otherwise the error.
+// An event that the network posts, such as the answer to a request. Windows receive it in OnEvent, and other modules in
+// their handler for EvtTypePosted. `Data` is the type of its data. GcEvent<> has no data. All events are listed at the
+// end of this file.
+//
+//     GcPost(GcEventMessages, count);
+//
+//     case GcEventMessages: return ShowMessageCount(GcEventMessages.Read(event.data));
+template <typename Data = void>
+struct GcEvent {
+    constexpr GcEvent(u32 code) : code(code) {}
+    constexpr operator u32() const { return code; }
+    static const auto& Read(const void* data) { return *static_cast<const Data*>(data); }
 
-enum GcEvent : u32 {
-    GcEventHello = 10,              // u32 territory of the auth server
-    GcEventAccountCreated = 13,     // u32 result
-    GcEventLogin = 14,              // GcLoginResult
-    GcEventAccountNameState = 15,   // u32; 2 and 3: the address isn't confirmed yet
-    GcEventAccountName = 16,        // GcAccountNameResult
-    GcEventValidation = 17,         // u32 result
-    GcEventAccountText = 18,        // GcTextResult
-    GcEventPassword = 19,           // GcTextResult, the account
-    GcEventPreferences = 21,        // u32 result
-    GcEventDetailsSet = 23,         // u32 result
-    GcEventDetails = 24,            // GcDetailsResult
-    GcEventContent = 25,            // GcContentResult
-    GcEventAccess = 26,             // what the account may use has changed
-    GcEventDistrictCounts = 27,     // GcDistrictCountsResult
-    GcEventEnterMap = 29,           // GcEnterMapResult
-    GcEventGameServer = 30,         // GcGameServerResult
-    GcEventGameServerClosed = 31,   // u32 reason
-    GcEventCharacterDeleted = 33,   // GcCharacterResult
-    GcEventCharacterPlayed = 35,    // GcPlayResult
-    GcEventCharacterCreated = 36,   // GcCreateResult
-    GcEventCharacterRenamed = 37,   // GcRenameResult
-    GcEventFriend = 38,             // GcFriendResult
-    GcEventFriendStatus = 40,       // GcFriendNotice
-    GcEventFriendStatus2 = 41,      // GcFriendNotice
-    GcEventLoginChanged = 43,       // u32; 1 if a character is logged in
-    GcEventFriendRenamed = 44,      // GcNameNotice
-    GcEventWhisper = 45,            // u32, the name in 20 characters, the text and its terminator twice
-    GcEventServerNotice = 46,       // GcServerNotice
-    GcEventMessage = 48,            // 16-byte key of the new message
-    GcEventMessages = 50,           // u32 number of messages that are waiting
-    GcEventChatFilter = 51,         // the word list and the announcements are up to date
-    GcEventStore = 55,              // GcNumberResult
-    GcEventStorePrices = 56,        // GcStorePricesResult
-    GcEventStorePaid = 59,          // GcStorePaymentResult
-    GcEventStoreQuote = 60,         // GcStoreQuoteResult
-    GcEventStoreClosed = 62,        // u32 result
-    GcEventLatency = 162,           // no data
-    GcEventStorePhoneOption = 190,  // GcStorePhoneResult
-    GcEventMatrixAnswer = 191,      // u32 result
-    GcEventOffer = 193,             // GcNumberResult
-    GcEventStorePhonePaid = 201,    // GcStorePaymentResult
-    GcEventPaidRename = 203,        // GcRenameResult
-    GcEventSecondaryAuth = 205,     // u32; what the player has to enter
+    u32 code;
 };
 
+// The answer to a request begins with its result: GcResultOk, GcResultCancelled or an error. Most errors have no name.
 enum GcResult : u32 {
     GcResultOk = 0,
     GcResultCancelled = 1,
@@ -70,6 +38,7 @@ enum GcResult : u32 {
 
 constexpr u32 GcNameSize = 20, GcAccountNameSize = 64;
 
+struct GcPlainResult { u32 result; };
 struct GcLoginResult {
     u32 result;
     char16_t accountName[GcAccountNameSize], characterName[GcNameSize], extraText[GcNameSize];
@@ -129,6 +98,8 @@ struct GcRenameResult { u32 result; char16_t newName[GcNameSize], oldName[GcName
 struct GcFriendResult { u32 result, value; char16_t name[GcNameSize], secondName[GcNameSize]; };
 struct GcFriendNotice { char16_t name[GcNameSize]; u32 w, y, z, x; };
 struct GcNameNotice { char16_t name[GcNameSize], secondName[GcNameSize]; u32 value; };
+// `text` ends with two terminators. The event doesn't contain the unused part after them.
+struct GcWhisper { u32 value; char16_t name[GcNameSize], text[257]; };
 struct GcServerNotice { u32 a, b; char16_t text[512], secondText[512]; };
 static_assert(sizeof(GcDetailsResult) == 380 && sizeof(GcContentResult) == 76 && sizeof(GcDistrictCountsResult) == 64 &&
               sizeof(GcEnterMapResult) == 84 && sizeof(GcGameServerResult) == 48 && sizeof(GcPlayResult) == 88 &&
@@ -151,3 +122,47 @@ struct GcStoreQuoteResult : GcStorePaymentResult {
 struct GcStorePhoneResult { u32 result, currency, value; char16_t country[4], text[20], secondText[16]; };
 static_assert(sizeof(GcStorePricesResult) == 10768 && sizeof(GcStorePaymentResult) == 36 &&
               sizeof(GcStoreQuoteResult) == 168 && sizeof(GcStorePhoneResult) == 92);
+
+constexpr GcEvent<u32>                    GcEventHello = 10;              // territory of the auth server
+constexpr GcEvent<GcPlainResult>          GcEventAccountCreated = 13;
+constexpr GcEvent<GcLoginResult>          GcEventLogin = 14;
+constexpr GcEvent<u32>                    GcEventAccountNameState = 15;   // 2 and 3: the address isn't confirmed yet
+constexpr GcEvent<GcAccountNameResult>    GcEventAccountName = 16;
+constexpr GcEvent<GcPlainResult>          GcEventValidation = 17;
+constexpr GcEvent<GcTextResult>           GcEventAccountText = 18;
+constexpr GcEvent<GcTextResult>           GcEventPassword = 19;           // `text` is the account
+constexpr GcEvent<GcPlainResult>          GcEventPreferences = 21;
+constexpr GcEvent<GcPlainResult>          GcEventDetailsSet = 23;
+constexpr GcEvent<GcDetailsResult>        GcEventDetails = 24;
+constexpr GcEvent<GcContentResult>        GcEventContent = 25;
+constexpr GcEvent<>                       GcEventAccess = 26;             // what the account may use has changed
+constexpr GcEvent<GcDistrictCountsResult> GcEventDistrictCounts = 27;
+constexpr GcEvent<GcEnterMapResult>       GcEventEnterMap = 29;
+constexpr GcEvent<GcGameServerResult>     GcEventGameServer = 30;
+constexpr GcEvent<u32>                    GcEventGameServerClosed = 31;   // the reason
+constexpr GcEvent<GcCharacterResult>      GcEventCharacterDeleted = 33;
+constexpr GcEvent<GcPlayResult>           GcEventCharacterPlayed = 35;
+constexpr GcEvent<GcCreateResult>         GcEventCharacterCreated = 36;
+constexpr GcEvent<GcRenameResult>         GcEventCharacterRenamed = 37;
+constexpr GcEvent<GcFriendResult>         GcEventFriend = 38;
+constexpr GcEvent<GcFriendNotice>         GcEventFriendStatus = 40;
+constexpr GcEvent<GcFriendNotice>         GcEventFriendStatus2 = 41;
+constexpr GcEvent<u32>                    GcEventLoginChanged = 43;       // 1 if a character is logged in
+constexpr GcEvent<GcNameNotice>           GcEventFriendRenamed = 44;
+constexpr GcEvent<GcWhisper>              GcEventWhisper = 45;
+constexpr GcEvent<GcServerNotice>         GcEventServerNotice = 46;
+constexpr GcEvent<u8[16]>                 GcEventMessage = 48;            // key of the new message
+constexpr GcEvent<u32>                    GcEventMessages = 50;           // number of messages that are waiting
+constexpr GcEvent<>                       GcEventChatFilter = 51;         // word list and announcements are up to date
+constexpr GcEvent<GcNumberResult>         GcEventStore = 55;
+constexpr GcEvent<GcStorePricesResult>    GcEventStorePrices = 56;
+constexpr GcEvent<GcStorePaymentResult>   GcEventStorePaid = 59;
+constexpr GcEvent<GcStoreQuoteResult>     GcEventStoreQuote = 60;
+constexpr GcEvent<GcPlainResult>          GcEventStoreClosed = 62;
+constexpr GcEvent<>                       GcEventLatency = 162;
+constexpr GcEvent<GcStorePhoneResult>     GcEventStorePhoneOption = 190;
+constexpr GcEvent<GcPlainResult>          GcEventMatrixAnswer = 191;
+constexpr GcEvent<GcNumberResult>         GcEventOffer = 193;
+constexpr GcEvent<GcStorePaymentResult>   GcEventStorePhonePaid = 201;
+constexpr GcEvent<GcRenameResult>         GcEventPaidRename = 203;
+constexpr GcEvent<u32>                    GcEventSecondaryAuth = 205;     // what the player has to enter

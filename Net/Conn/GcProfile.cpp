@@ -33,7 +33,7 @@ private:
     }
     void Complete() override {
         g_account.preferencesState = s32(result);
-        GcPost(GcEventPreferences, result);
+        GcPost(GcEventPreferences, {result});
     }
 };
 
@@ -107,7 +107,7 @@ constexpr MsgRecvEntry Receive[] = {
 const MsgTables GcProfileTables = {{}, Receive};
 
 // Not supported: players create accounts on the website.
-void GcCreateAccount(const char16_t*, const char16_t*) { GcPost(GcEventAccountCreated, u32(GcResultNotPossible)); }
+void GcCreateAccount(const char16_t*, const char16_t*) { GcPost(GcEventAccountCreated, {GcResultNotPossible}); }
 
 void GcChangeAccountName(const char16_t* newName, const char16_t* password) {
     GcAccountNameResult record = {};
@@ -144,7 +144,7 @@ void GcChangePassword(const char16_t* oldPassword, const char16_t* newPassword) 
 }
 
 void GcValidationRequest() {
-    GcQueueQuestion(GcTypeValidation, GcEventValidation, GcPlainResult{}, [](u32 serial, const auto&) {
+    GcQueueQuestion(GcTypeValidation, GcEventValidation, {}, [](u32 serial, const auto&) {
         AuthValidation(serial);
     });
 }
@@ -158,33 +158,33 @@ void GcAccountTextRequest(const char16_t* text) {
 }
 
 void GcSetAccountDetails(const GcDetails& details) {
-    GcQueueQuestion(GcTypeSetDetails, GcEventDetailsSet, GcPlainResult{}, [details](u32 serial, const auto&) {
+    GcQueueQuestion(GcTypeSetDetails, GcEventDetailsSet, {}, [details](u32 serial, const auto&) {
         AuthSetDetails(serial, details.firstName, details.lastName, details.address1, details.address2,
                        details.postalCode, details.city, details.country);
     });
 }
 
 void GcGetAccountDetails() {
-    GcQueueQuestion(GcTypeGetDetails, GcEventDetails, GcDetailsResult{}, [](u32 serial, const auto&) {
+    GcQueueQuestion(GcTypeGetDetails, GcEventDetails, {}, [](u32 serial, const auto&) {
         AuthGetDetails(serial);
     });
 }
 
 void GcGetAccountContent() {
-    GcQueueQuestion(GcTypeContent, GcEventContent, GcContentResult{}, [](u32 serial, const auto&) {
+    GcQueueQuestion(GcTypeContent, GcEventContent, {}, [](u32 serial, const auto&) {
         AuthGetContent(serial);
     });
 }
 
 void GcRequest50(const char16_t* matrixAnswer) {
     const std::u16string answer = matrixAnswer;
-    GcQueueQuestion(GcTypeMatrix, GcEventMatrixAnswer, GcPlainResult{}, [answer](u32 serial, const auto&) {
+    GcQueueQuestion(GcTypeMatrix, GcEventMatrixAnswer, {}, [answer](u32 serial, const auto&) {
         AuthMatrixAnswer(serial, answer.c_str());
     });
 }
 
 void GcRequest53() {
-    GcQueueQuestion(GcTypeOffer, GcEventOffer, GcNumberResult{}, [](u32 serial, const auto&) {
+    GcQueueQuestion(GcTypeOffer, GcEventOffer, {}, [](u32 serial, const auto&) {
         AuthGetOffer(serial);
     });
 }

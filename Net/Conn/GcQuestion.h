@@ -13,7 +13,7 @@ template <typename Record>
 class GcQuestion : public GcRequest {
 public:
     using Sender = std::function<void(u32 serial, const Record& record)>;
-    GcQuestion(u32 type, GcEvent event, const Record& record, Sender send)
+    GcQuestion(u32 type, GcEvent<Record> event, const Record& record, Sender send)
         : GcRequest(type), record(record), m_event(event), m_send(std::move(send)) {}
 
     Record record;
@@ -26,15 +26,14 @@ protected:
     }
 
 private:
-    const GcEvent m_event;
+    const GcEvent<Record> m_event;
     const Sender m_send;
 };
 
-struct GcPlainResult { u32 result; };
-
 // Adds a question to the queue.
 template <typename Record>
-void GcQueueQuestion(u32 type, GcEvent event, const Record& record, typename GcQuestion<Record>::Sender send) {
+void GcQueueQuestion(u32 type, GcEvent<Record> event, const std::type_identity_t<Record>& record,
+                     typename GcQuestion<Record>::Sender send) {
     new GcQuestion<Record>(type, event, record, std::move(send));
     GcPumpRequests();
 }

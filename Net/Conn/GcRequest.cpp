@@ -240,7 +240,7 @@ const MsgTables GcRequestTables = {{}, Receive};
 
 void GcPostLoggedIn() { GcPost(GcEventLoginChanged, GcIsLoggedIn()); }
 
-void GcPost(GcEvent code, const void* data, u32 size) {
+void GcPostBytes(u32 event, const void* data, u32 size) {
     if (s_context)
-        EvtPost(s_context, 0, code, data, size);
+        EvtPost(s_context, 0, event, data, size);
 }

@@ -98,8 +98,11 @@ T* GcFindAwaitingAnswer(u32 serial) {
 
 s32  GcGetServerStatus(GcServer server, u32* linkId);   // 0: ready, -1: connecting, otherwise the error
 void GcPostLoggedIn();
+void GcPostBytes(u32 event, const void* data, u32 size);    // use GcPost instead
 
-// Posts an event to the user interface.
-void GcPost(GcEvent code, const void* data, u32 size);
-template <typename T>
-void GcPost(GcEvent code, const T& data) { GcPost(code, &data, sizeof data); }
+// Posts an event to the user interface. A smaller `size` leaves out the end of the data.
+template <typename Data>
+void GcPost(GcEvent<Data> event, const std::type_identity_t<Data>& data, u32 size = sizeof(Data)) {
+    GcPostBytes(event, &data, size);
+}
+inline void GcPost(GcEvent<> event) { GcPostBytes(event, nullptr, 0); }

@@ -104,32 +104,32 @@ struct Login { char16_t name[64], password[16]; };
 const MsgTables GcStoreTables = {{}, Receive};
 
 void GcStoreRequest29(u32 value) {
-    GcQueueQuestion(GcTypeStoreOpen, GcEventStore, GcNumberResult{}, [value](u32 serial, const auto&) {
+    GcQueueQuestion(GcTypeStoreOpen, GcEventStore, {}, [value](u32 serial, const auto&) {
         AuthStoreOpen(serial, value);
     });
 }
 
 void GcStoreRequest45() {
-    GcQueueQuestion(GcTypeStoreClose, GcEventStoreClosed, GcPlainResult{}, [](u32 serial, const auto&) {
+    GcQueueQuestion(GcTypeStoreClose, GcEventStoreClosed, {}, [](u32 serial, const auto&) {
         AuthStoreClose(serial);
     });
 }
 
 void GcStoreListItems() {
-    GcQueueQuestion(GcTypeStorePrices, GcEventStorePrices, GcStorePricesResult{}, [](u32 serial, const auto&) {
+    GcQueueQuestion(GcTypeStorePrices, GcEventStorePrices, {}, [](u32 serial, const auto&) {
         AuthStorePrices(serial);
     });
 }
 
 void GcStoreListItemsAlt() {
-    GcQueueQuestion(GcTypeStorePrices, GcEventStorePrices, GcStorePricesResult{}, [](u32 serial, const auto&) {
+    GcQueueQuestion(GcTypeStorePrices, GcEventStorePrices, {}, [](u32 serial, const auto&) {
         AuthStoreGuestPrices(serial);
     });
 }
 
 void GcStoreSendBillingForm(const GcBillingForm& form) {
     const GcSecret<GcBillingForm> secretForm(form);
-    GcQueueQuestion(GcTypeStoreBilling, GcEventStore, GcNumberResult{}, [secretForm](u32 serial, const auto&) {
+    GcQueueQuestion(GcTypeStoreBilling, GcEventStore, {}, [secretForm](u32 serial, const auto&) {
         const GcBillingForm& f = secretForm;
         AuthStoreBillingForm(serial, f.birthYear, f.birthMonth, f.birthDay, f.isFemale, f.agreement, f.loginName,
                              f.password, f.secretQuestion, f.secretAnswer, f.firstName, f.lastName, f.address1,
@@ -142,14 +142,14 @@ void GcStoreRequest36(const char16_t* accountName, const char16_t* password) {
     GcSecret<Login> login;
     StrCopyW(login.name, accountName, std::size(login.name));
     StrCopyW(login.password, password, std::size(login.password));
-    GcQueueQuestion(GcTypeStoreLink, GcEventStore, GcNumberResult{}, [login](u32 serial, const auto&) {
+    GcQueueQuestion(GcTypeStoreLink, GcEventStore, {}, [login](u32 serial, const auto&) {
         AuthStoreLink(serial, login.name, login.password);
     });
 }
 
 void GcStoreCheckout(std::span<const u32> codes, std::span<const u32> quantities) {
     const Cart cart(codes, quantities);
-    GcQueueQuestion(GcTypeStoreQuote, GcEventStoreQuote, GcStoreQuoteResult{}, [cart](u32 serial, const auto&) {
+    GcQueueQuestion(GcTypeStoreQuote, GcEventStoreQuote, {}, [cart](u32 serial, const auto&) {
         AuthStoreQuote(serial, cart.codes, cart.quantities);
     });
 }
@@ -176,7 +176,7 @@ void GcStorePayByCard(std::span<const u32> codes, std::span<const u32> quantitie
     GcSecret<GcCardPayment> secretPayment(payment);
     u8 encryptedCard[QrmSize];
     if (!QrmEncrypt(encryptedCard, secretPayment.cardNumber, secretPayment.securityCode))
-        return GcPost(GcEventStorePaid, GcStorePaymentResult{GcResultNotPossible, 0, 0, 0, {}});
+        return GcPost(GcEventStorePaid, {.result = GcResultNotPossible});
 
     const std::u16string lastDigits = GetLastDigits(secretPayment.cardNumber);
     explicit_bzero(secretPayment.cardNumber, sizeof secretPayment.cardNumber);
@@ -189,17 +189,17 @@ void GcStorePayByCard(std::span<const u32> codes, std::span<const u32> quantitie
                      p.expiryDate, p.otherState, p.otherCountry, p.bankName, p.bankTown, p.bankCode,
                      cart.codes, cart.quantities);
     };
-    GcQueueQuestion(GcTypeStorePay, GcEventStorePaid, GcStorePaymentResult{}, send);
+    GcQueueQuestion(GcTypeStorePay, GcEventStorePaid, {}, send);
 }
 
 void GcStoreRequest51(u32 code, u32 option, u32 value, const char16_t* phone) {
     const std::u16string number = phone;
-    GcQueueQuestion(GcTypeStorePhonePay, GcEventStorePhonePaid, GcStorePaymentResult{}, [=](u32 serial, const auto&) {
+    GcQueueQuestion(GcTypeStorePhonePay, GcEventStorePhonePaid, {}, [=](u32 serial, const auto&) {
         AuthStorePhonePay(serial, code, option, value, number.c_str());
     });
 }
 
 void GcStoreRequest52(u32 code, u32 option) {
     auto send = [=](u32 serial, const auto&) { AuthStorePhoneOption(serial, code, option); };
-    GcQueueQuestion(GcTypeStorePhoneOption, GcEventStorePhoneOption, GcStorePhoneResult{}, send);
+    GcQueueQuestion(GcTypeStorePhoneOption, GcEventStorePhoneOption, {}, send);
 }

@@ -166,5 +166,5 @@ void GcChatFilterReceive(std::vector<u8>& received, std::span<const u8> piece) {
     StoreChatFilter(received);
     received = {};
     s_chatFilterState = 0;
-    GcPost(GcEventChatFilter, nullptr, 0);
+    GcPost(GcEventChatFilter);
 }

@@ -134,7 +134,7 @@ TEST_F(DelayedMap, ConnectionLostMessageReplacesDownloadPrompt) {
     ASSERT_TRUE(WaitUntil([] { return UiApiGetScreenKind() == UI_SCREEN_LOADING; }));
     waitForPrompt();
     ASSERT_TRUE(WaitForText("still to be downloaded"));
-    net.Do([] { GcPost(GcEventGameServerClosed, u32(GcResultLinkLost)); });
+    net.Do([] { GcPost(GcEventGameServerClosed, GcResultLinkLost); });
     ASSERT_TRUE(WaitForText("was lost"));
     waitForPrompt();
     EXPECT_FALSE(IsDrawn("still to be downloaded")) << GetDrawing();

@@ -305,7 +305,7 @@ TEST(Store, PricesAndLimitsDependOnAccount) {
     for (const u16 slots : {200, 5}) {
         player.net.Do([=] {
             g_account.products = {{1, slots}};
-            GcPost(GcEventAccess, nullptr, 0);
+            GcPost(GcEventAccess);
         });
         player.SaveScreenshot("StoreLimit");
         EXPECT_EQ(IsDrawn("You have this already"), slots == 200);

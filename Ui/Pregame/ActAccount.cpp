@@ -89,11 +89,11 @@ public:
         if (event.code != GcEventAccountCreated)
             return;
         Close(CHILD_WAIT);
-        const u32 result = *static_cast<const u32*>(event.data);
+        const u32 result = GcEventAccountCreated.Read(event.data).result;
         if (result == GcResultCancelled)
             return FrameEnable(frame, true);
         if (result != GcResultOk)
-            return UiErrorSetText(frame, CHILD_ERROR, event.code, event.data);
+            return UiErrorSetText(frame, CHILD_ERROR, event);
         UiMessageBoxCreate(frame, CHILD_SUCCESS, TextEncodeId(successText), true);
         GcDetails details = {};
         Send(PAGE_ADDRESS, ACT_PAGE_GET, &details);

@@ -65,10 +65,10 @@ public:
             return;
         Close(CHILD_WAIT);
         FrameUnregisterMessage(frame, FRAME_MSG_APP_EVENT);
-        switch (static_cast<const GcAccountNameResult*>(event.data)->result) {
+        switch (GcEventAccountName.Read(event.data).result) {
         case GcResultOk: FrameNotifyParent(frame, ACT_EMAIL_NOTIFY_CHANGED, event.data); break;
         case GcResultCancelled: FrameEnable(frame, true); break;
-        default: UiErrorSetText(frame, CHILD_MESSAGE, GcEventAccountName, event.data);
+        default: UiErrorSetText(frame, CHILD_MESSAGE, event);
         }
     }
 

@@ -254,5 +254,5 @@ void ActLoginShowError(HFrame dialog, u32 childId, GcLoginResult login, bool nee
         GcResetAccount();
     if (needsWebsite || login.result == cannotLogInHere)
         login.result = logInOnWebsite;
-    UiErrorSetText(dialog, childId, GcEventLogin, &login);
+    UiErrorSetText(dialog, childId, GcEventLogin, login);
 }

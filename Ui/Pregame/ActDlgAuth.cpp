@@ -54,7 +54,7 @@ public:
 
     void OnEvent(const FrameAppEventMsg& event) override {
         if (event.code == GcEventLogin) {
-            OnResult(*static_cast<const GcLoginResult*>(event.data));
+            OnResult(GcEventLogin.Read(event.data));
         } else if (event.code == GcEventSecondaryAuth) {
             // The login portal requires a code. This dialog can't ask for one, so it refers the player to the website.
             GcCancelRequest(GcTypeLogin);

@@ -94,9 +94,9 @@ public:
 
     void OnEvent(const FrameAppEventMsg& event) override {
         if (event.code == GcEventLogin)
-            OnLoginResult(*static_cast<const GcLoginResult*>(event.data));
+            OnLoginResult(GcEventLogin.Read(event.data));
         else if (event.code == GcEventSecondaryAuth)
-            FrameNotifyParent(frame, ACT_DLG_LOGIN_NOTIFY_CODE, *static_cast<const u32*>(event.data));
+            FrameNotifyParent(frame, ACT_DLG_LOGIN_NOTIFY_CODE, GcEventSecondaryAuth.Read(event.data));
     }
 
     void Submit(const char16_t* password) {

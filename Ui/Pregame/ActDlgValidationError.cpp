@@ -67,10 +67,10 @@ public:
             return;
         FrameUnregisterMessage(frame, FRAME_MSG_APP_EVENT);
         Close(CHILD_WAIT);
-        switch (*static_cast<const u32*>(event.data)) {
+        switch (GcEventValidation.Read(event.data).result) {
         case GcResultOk: FrameNotifyParent(frame, ACT_VALIDATION_NOTIFY_SENT); break;
         case GcResultCancelled: FrameEnable(frame, true); break;
-        default: UiErrorSetText(frame, CHILD_ERROR, GcEventValidation, event.data);
+        default: UiErrorSetText(frame, CHILD_ERROR, event);
         }
     }
 

@@ -98,7 +98,7 @@ public:
         if (event.code != GcEventContent)
             return;
         FrameUnregisterMessage(frame, FRAME_MSG_APP_EVENT);
-        const auto& playingTime = *static_cast<const GcContentResult*>(event.data);
+        const auto& playingTime = GcEventContent.Read(event.data);
         if (playingTime.result != GcResultOk)
             return;
         if (playingTime.minutes) {

@@ -107,12 +107,12 @@ public:
     void OnEvent(const FrameAppEventMsg& event) override {
         switch (event.code) {
         case GcEventHello:
-            m_territory = *static_cast<const s32*>(event.data);
+            m_territory = s32(GcEventHello.Read(event.data));
             UpdateRating();
             FrameSendMessage(GetDialog(DIALOG_LOGIN), ACT_DLG_LOGIN_TERRITORY_RECEIVED);
             break;
         case GcEventChatFilter: Send(CHILD_NEWS, ACT_MOTD_RELOAD); break;
-        case GcEventMatrixAnswer: OnMatrixAnswer(*static_cast<const u32*>(event.data)); break;
+        case GcEventMatrixAnswer: OnMatrixAnswer(GcEventMatrixAnswer.Read(event.data)); break;
         }
     }
 
@@ -337,13 +337,13 @@ private:
             LogOut();
         }
     }
-    void OnMatrixAnswer(u32 result) {
+    void OnMatrixAnswer(const GcPlainResult& answer) {
         HFrame card = GetDialog(DIALOG_MATRIX_CARD);
         if (!card)
             return;
         FrameEnable(card, true);
-        if (result)
-            return UiErrorSetText(frame, BOX_WRONG_ANSWER, GcEventMatrixAnswer, &result);
+        if (answer.result)
+            return UiErrorSetText(frame, BOX_WRONG_ANSWER, GcEventMatrixAnswer, answer);
         Close(DIALOG_MATRIX_CARD);
         FinishLogin();
     }

@@ -169,10 +169,10 @@ public:
         if (event.code != GcEventCharacterPlayed || !Child(CHILD_WAIT))
             return;
         Close(CHILD_WAIT);
-        switch (static_cast<const GcPlayResult*>(event.data)->result) {
+        switch (GcEventCharacterPlayed.Read(event.data).result) {
         case GcResultOk: FrameNotifyParent(frame, CHAR_CREATE_NOTIFY_CREATED, &*m_created); break;
         case GcResultCancelled: FrameNotifyParent(frame, CHAR_CREATE_NOTIFY_FAILED); break;
-        default: UiErrorSetText(frame, CHILD_ERROR, event.code, event.data);
+        default: UiErrorSetText(frame, CHILD_ERROR, event);
         }
     }
 

@@ -76,10 +76,10 @@ public:
 
     // Handles the server's answer to the request.
     void OnEvent(const FrameAppEventMsg& event) override {
-        constexpr u32 expectedEvent = isPaid ? GcEventPaidRename : GcEventCharacterRenamed;
+        constexpr GcEvent<GcRenameResult> expectedEvent = isPaid ? GcEventPaidRename : GcEventCharacterRenamed;
         if (event.code != expectedEvent)
             return;
-        const auto& answer = *static_cast<const GcRenameResult*>(event.data);
+        const auto& answer = expectedEvent.Read(event.data);
         if (m_name != answer.oldName)
             return;                               // answers an earlier request for another character
         Close(CHILD_WAIT);
@@ -89,7 +89,7 @@ public:
                 GcCountLoginValueE();             // one more paid rename is used up
             Finish(UI_CH_DIALOG_NOTIFY_DONE, &answer);
         } else if (answer.result != GcResultCancelled) {
-            UiErrorSetText(frame, CHILD_ERROR, event.code, &answer);
+            UiErrorSetText(frame, CHILD_ERROR, event);
         }
     }
 

@@ -144,14 +144,14 @@ public:
         switch (event.code) {
         case GcEventCharacterCreated: return RebuildList();
         case GcEventCharacterDeleted: return OnDeleteAnswer(event);
-        case GcEventPaidRename:
-        case GcEventCharacterRenamed: return OnRenameAnswer(event);
+        case GcEventPaidRename: return OnRenameAnswer(GcEventPaidRename.Read(event.data), true);
+        case GcEventCharacterRenamed: return OnRenameAnswer(GcEventCharacterRenamed.Read(event.data), false);
         case GcEventCharacterPlayed:
             if (FinishRequest(GcTypePlay, event) && !m_selected.empty())
                 StartPlaying();
             return;
         case GcEventOffer:
-            m_offers = static_cast<const GcNumberResult*>(event.data)->number;
+            m_offers = GcEventOffer.Read(event.data).number;
             ShowOffer();
         }
     }
@@ -445,19 +445,18 @@ private:
 
     // The server may delete the character even though the player has cancelled the request.
     void OnDeleteAnswer(const FrameAppEventMsg& event) {
-        const auto& deleted = *static_cast<const GcCharacterResult*>(event.data);
+        const auto& deleted = GcEventCharacterDeleted.Read(event.data);
         const bool hasSucceeded = FinishRequest(GcTypeDelete, event);
         if (hasSucceeded || deleted.result == GcResultOk)
             OnDeleted(deleted.name);
     }
     // Only handles renames whose dialog the player has already closed. An open dialog reports the rename itself.
-    void OnRenameAnswer(const FrameAppEventMsg& event) {
-        const auto& names = *static_cast<const GcRenameResult*>(event.data);
+    void OnRenameAnswer(const GcRenameResult& names, bool isPaid) {
         const bool isDialogOpen = Child(CHILD_RENAME_DIALOG) && m_selected == names.oldName;
         const bool hasDialogReported = m_selected == names.newName;
         if (names.result != GcResultOk || isDialogOpen || hasDialogReported)
             return;
-        if (event.code == GcEventPaidRename)
+        if (isPaid)
             GcCountLoginValueE();                 // one more paid rename is used up
         OnRenamed(names);
     }
@@ -475,7 +474,7 @@ private:
         FrameEnable(frame, true);
         const u32 result = *static_cast<const u32*>(answer.data);
         if (result != GcResultOk && result != GcResultCancelled)
-            UiErrorSetText(frame, CHILD_ERROR, answer.code, answer.data);
+            UiErrorSetText(frame, CHILD_ERROR, answer);
         return result == GcResultOk;
     }
 };

@@ -196,10 +196,10 @@ public:
         switch (event.code) {
         case GcEventLogin:                        // after a lost connection
             return NotifyWindows(STORE_MSG_TERMS_CHANGED);
-        case GcEventStore: return OnAccount(*static_cast<const GcNumberResult*>(event.data));
-        case GcEventStorePrices: return OnPrices(*static_cast<const GcStorePricesResult*>(event.data));
-        case GcEventStorePaid:
-        case GcEventStorePhonePaid: return OnPaid(*static_cast<const GcStorePaymentResult*>(event.data));
+        case GcEventStore: return OnAccount(GcEventStore.Read(event.data));
+        case GcEventStorePrices: return OnPrices(GcEventStorePrices.Read(event.data));
+        case GcEventStorePaid: return OnPaid(GcEventStorePaid.Read(event.data));
+        case GcEventStorePhonePaid: return OnPaid(GcEventStorePhonePaid.Read(event.data));
         }
     }
 
@@ -335,7 +335,7 @@ private:
     void OnPhoneFailed(const GcStorePhoneResult* answer) {
         GoBack();
         if (answer)
-            UiErrorSetText(frame, CHILD_NOTICE, GcEventStorePhoneOption, answer);
+            UiErrorSetText(frame, CHILD_NOTICE, GcEventStorePhoneOption, *answer);
     }
     // When the player adds an entry to the cart, shows its cover flying from the catalogue to the cart.
     void ShowFlyingCover(u32 entry, HFrame image) {
@@ -489,7 +489,7 @@ private:
         else if (m_account != Account::Linking)   // OnPrices completes the linking
             m_account = Account::Linked;
         if (answer.result != GcResultOk && answer.result != notLinked)
-            return UiErrorSetText(frame, CHILD_ACCOUNT_ERROR, GcEventStore, &answer);
+            return UiErrorSetText(frame, CHILD_ACCOUNT_ERROR, GcEventStore, answer);
         for (u32 id : {CHILD_LINK, CHILD_NEW_LOGIN})
             Send(id, STORE_PAGE_CLEAR_SECRETS);
         RequestPrices();
@@ -536,7 +536,7 @@ private:
     void OnPaid(GcStorePaymentResult paid) {
         Close(CHILD_WAIT);
         if (paid.result != GcResultOk) {
-            UiErrorSetText(frame, CHILD_PURCHASE_ERROR, GcEventStorePaid, &paid);
+            UiErrorSetText(frame, CHILD_PURCHASE_ERROR, GcEventStorePaid, paid);
             return NotifyWindows(STORE_MSG_PURCHASE_DONE, false);
         }
         if (paid.currency >= STORE_CURRENCY_COUNT)

@@ -338,13 +338,13 @@ public:
         --m_pendingQuotes;
         if (m_pendingQuotes || m_isQuoteDue)
             return;
-        GcStoreQuoteResult quote = *static_cast<const GcStoreQuoteResult*>(event.data);
+        GcStoreQuoteResult quote = GcEventStoreQuote.Read(event.data);
         if (quote.result == GcResultOk && !IsValid(quote))
             quote.result = GcResultTooMuch;
         if (quote.result == busy)
             return RequestQuote();
         if (quote.result != GcResultOk)
-            return UiErrorSetText(frame, CHILD_ERROR, event.code, &quote);
+            return UiErrorSetText(frame, CHILD_ERROR, GcEventStoreQuote, quote);
         Send(CHILD_SUMMARY, STORE_SUMMARY_SET, static_cast<const GcStorePaymentResult*>(&quote));
         UiCall(Child(CHILD_PAYMENT), &CPayment::SetQuote, quote);
         SetPartReady(QUOTE_READY, StoreGetCart().IsReady());

@@ -285,7 +285,7 @@ public:
         if (m_pendingRequests || m_selectedOption == OPTION_COUNT)
             return;
         Close(CHILD_WAIT);
-        const auto& answer = *static_cast<const GcStorePhoneResult*>(event.data);
+        const auto& answer = GcEventStorePhoneOption.Read(event.data);
         if (answer.result != GcResultOk) {
             FrameNotifyParent(frame, STORE_PHONE_NOTIFY_FAILED, &answer);
             return;

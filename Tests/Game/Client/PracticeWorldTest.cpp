@@ -13,7 +13,7 @@ TEST(PracticeWorld, CharacterCanEnterUseSkillsAndWalk) {
     const HostAddress localhost = {AF_INET, 0, htonl(INADDR_LOOPBACK), {}};
     NetStage net;
     net.LogIn();
-    EXPECT_EQ(net.WaitForResult<GcLoginResult>(GcEventLogin).result, 0u);
+    EXPECT_EQ(net.WaitForResult(GcEventLogin).result, 0u);
     const auto waitUntil = [&net](auto condition) {
         return net.WaitUntil([&] {
             bool isTrue = false;
@@ -25,7 +25,7 @@ TEST(PracticeWorld, CharacterCanEnterUseSkillsAndWalk) {
         AgSetMapBounds({-3072, -3072, 3072, 3072});
         GcConnectGameServer(1, 2, localhost, 3, 4, 5);
     });
-    EXPECT_EQ(net.WaitForResult<GcGameServerResult>(GcEventGameServer).result, 0u);
+    EXPECT_EQ(net.WaitForResult(GcEventGameServer).result, 0u);
     net.Do([] { MsMsgSendMapLoaded(); });
     ASSERT_TRUE(waitUntil([] { return CharacterObject::Own() != nullptr; }));
     net.Do([] {

@@ -39,8 +39,8 @@ TEST_F(SocialClient, EventsUseZeroForThePlayersParty) {
 }
 
 TEST_F(SocialClient, NewFriendsKeepTheirCharacterName) {
-    const auto postEvent = [](GcEvent code, const auto& record) {
-        EvtPost(EvtGetContext(), 0, code, &record, sizeof record);
+    const auto postEvent = []<typename Data>(GcEvent<Data> event, const Data& record) {
+        EvtPost(EvtGetContext(), 0, event, &record, sizeof record);
     };
     FriendListStart();
     FriendAdd(u"Hob", u"", FRIEND_PARTY_MET);

@@ -11,7 +11,7 @@ const HostAddress LOCAL_ADDRESS = {AF_INET, 0, htonl(INADDR_LOOPBACK), {}};
 // Returns the result of connecting to the game server.
 u32 Join(NetStage& net) {
     net.Do([] { GcConnectGameServer(1, 2, LOCAL_ADDRESS, 3, 4, 5); });
-    return net.WaitForResult<GcGameServerResult>(GcEventGameServer).result;
+    return net.WaitForResult(GcEventGameServer).result;
 }
 
 void RunOnGameServer(NetStage& net, std::function<void(ServerLink& link)> action) {
@@ -36,7 +36,7 @@ TEST(GameServer, ReportsFirstReasonForClosing) {
     for (const auto& c : cases) {
         ASSERT_EQ(Join(net), 0u);
         RunOnGameServer(net, c.closeConnection);
-        EXPECT_EQ(net.WaitForResult<u32>(GcEventGameServerClosed), c.status);
+        EXPECT_EQ(net.WaitForResult(GcEventGameServerClosed), c.status);
     }
 }
 
@@ -49,8 +49,8 @@ TEST(GameServer, JoinsNextServerAfterPreviousIsClosed) {
     EXPECT_TRUE(net.WaitUntil([&] { return net.Log().find("leave") != std::string::npos; }));
     net.Do([] { EXPECT_TRUE(GcGamePending()); });
     net.AdvanceTime(4000);
-    EXPECT_EQ(net.WaitForResult<GcGameServerResult>(GcEventGameServer).a, 6u);
-    EXPECT_EQ(net.WaitForResult<u32>(GcEventGameServerClosed), GcResultCancelled);
+    EXPECT_EQ(net.WaitForResult(GcEventGameServer).a, 6u);
+    EXPECT_EQ(net.WaitForResult(GcEventGameServerClosed), GcResultCancelled);
     RunOnGameServer(net, [](ServerLink& link) { EXPECT_EQ(link.game.a * 100 + link.game.d * 10 + link.game.e, 700u); });
 }
 
@@ -63,7 +63,7 @@ TEST(GameServer, ReportsUnreachableServer) {
     NetStage net({.otherPort = closedPort});
     EXPECT_EQ(Join(net), GcResultNoGameServer);
     net.Do([] { GcConnectGameServer(1, 2, LOCAL_ADDRESS, 3, 4, 5), GcCancelRequest(GcTypeGameServer); });
-    EXPECT_EQ(net.WaitForResult<GcGameServerResult>(GcEventGameServer).result, GcResultCancelled);
+    EXPECT_EQ(net.WaitForResult(GcEventGameServer).result, GcResultCancelled);
 }
 
 TEST(GameServer, CancelledConnectionDoesNotDelayNext) {
@@ -74,7 +74,7 @@ TEST(GameServer, CancelledConnectionDoesNotDelayNext) {
             GcConnectGameServer(1, 2, LOCAL_ADDRESS, 3, 4, 5);
             GcConnectGameServer(6, 7, LOCAL_ADDRESS, 8, 9, 10);
         });
-        EXPECT_EQ(net.WaitForResult<GcGameServerResult>(GcEventGameServer).result, GcResultCancelled);
-        ASSERT_EQ(net.WaitForResult<GcGameServerResult>(GcEventGameServer).a, 6u) << i;
+        EXPECT_EQ(net.WaitForResult(GcEventGameServer).result, GcResultCancelled);
+        ASSERT_EQ(net.WaitForResult(GcEventGameServer).a, 6u) << i;
     }
 }

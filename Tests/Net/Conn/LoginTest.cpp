@@ -15,11 +15,11 @@
 TEST(Login, LeadsToGameServer) {
     NetStage net;
     net.LogIn(u"ann@practice");
-    const auto login = net.WaitForResult<GcLoginResult>(GcEventLogin);
+    const auto login = net.WaitForResult(GcEventLogin);
     EXPECT_EQ(login.result, 0u);
     EXPECT_EQ(std::u16string(login.accountName), u"ann@practice");
     EXPECT_EQ(login.licence, 17u);
-    EXPECT_EQ(net.WaitForResult<u32>(GcEventLoginChanged), 1u);
+    EXPECT_EQ(net.WaitForResult(GcEventLoginChanged), 1u);
     GcCharacterRecord character;
     net.Do([&] {
         EXPECT_TRUE(GcGetCharacter(0, &character));
@@ -31,13 +31,13 @@ TEST(Login, LeadsToGameServer) {
     EXPECT_EQ(std::u16string(character.name), u"Ada Practice");
     EXPECT_EQ(character.size, 62u);
 
-    const auto played = net.WaitForResult<GcPlayResult>(GcEventCharacterPlayed);
+    const auto played = net.WaitForResult(GcEventCharacterPlayed);
     EXPECT_EQ(played.result, 0u);
     net.Do([&] { GcEnterMapWith(1, 796, 0, GcRegionCurrent, played.name, played.gameToken, {}, 0); });
-    const auto map = net.WaitForResult<GcEnterMapResult>(GcEventEnterMap);
+    const auto map = net.WaitForResult(GcEventEnterMap);
     EXPECT_EQ(map.result, 0u);
     net.Do([&] { GcConnectGameServer(map.a, map.b, map.address, map.c, map.d, map.e); });
-    EXPECT_EQ(net.WaitForResult<GcGameServerResult>(GcEventGameServer).result, 0u);
+    EXPECT_EQ(net.WaitForResult(GcEventGameServer).result, 0u);
 
     // The game server sends messages, and the client handles them.
     net.server.Do([&] {
@@ -60,7 +60,7 @@ TEST(Login, LeadsToGameServer) {
         EXPECT_EQ(GdMsgTakeText(), u"");
         GcLeaveGameServer();
     });
-    EXPECT_EQ(net.WaitForResult<u32>(GcEventGameServerClosed), 1u);
+    EXPECT_EQ(net.WaitForResult(GcEventGameServerClosed), 1u);
     net.Do([] {
         u32 newest, mean;
         EXPECT_EQ(GcGetLatency(&newest, &mean), 0u) << "the connection is closed";
@@ -78,7 +78,7 @@ TEST(Login, ReportsPortalErrors) {
     NetStage net;
     for (const auto& c : cases) {
         net.LogIn(c.account);
-        EXPECT_EQ(net.WaitForResult<GcLoginResult>(GcEventLogin).result, c.result) << c.result;
+        EXPECT_EQ(net.WaitForResult(GcEventLogin).result, c.result) << c.result;
     }
     net.LogIn(u"many@practice");
     net.WaitForEvent(GcEventLogin);
@@ -86,11 +86,11 @@ TEST(Login, ReportsPortalErrors) {
         GcPortalRequestToken(u"Practice 1");
         GcCancelRequest(GcTypeLogin);
     });
-    EXPECT_EQ(net.WaitForResult<GcLoginResult>(GcEventLogin).result, u32(GcResultCancelled));
+    EXPECT_EQ(net.WaitForResult(GcEventLogin).result, u32(GcResultCancelled));
     net.LogIn(u"code@practice");
-    EXPECT_EQ(net.WaitForResult<u32>(GcEventSecondaryAuth), 4u);
+    EXPECT_EQ(net.WaitForResult(GcEventSecondaryAuth), 4u);
     net.Do([] { GcPortalSecondaryAuth(u"123456", 0); });
-    EXPECT_EQ(net.WaitForResult<GcLoginResult>(GcEventLogin).result, 0u);
+    EXPECT_EQ(net.WaitForResult(GcEventLogin).result, 0u);
 }
 
 // The practice servers use the name as the key for a character's data.
@@ -157,7 +157,7 @@ TEST(Login, RenamesCharacterIfNameIsTaken) {
 TEST(Login, DuplicatePortalResponseIsIgnored) {
     NetStage net;
     net.LogIn(u"twice@practice");
-    EXPECT_EQ(net.WaitForResult<GcLoginResult>(GcEventLogin).result, 0u);
+    EXPECT_EQ(net.WaitForResult(GcEventLogin).result, 0u);
     net.Do([] { GcValidationRequest(); });          // its response arrives after those of all earlier requests
     net.WaitForEvent(GcEventValidation);
     const std::string log = net.Log(), login = "auth <  56";
@@ -229,11 +229,11 @@ TEST(Login, FailedLoginLeavesNoCharacters) {
         return count;
     };
     net.LogIn(u"eve@practice");
-    EXPECT_NE(net.WaitForResult<GcLoginResult>(GcEventLogin).result, u32(GcResultOk));
+    EXPECT_NE(net.WaitForResult(GcEventLogin).result, u32(GcResultOk));
     behaviour = SENDS_CHARACTERS;
     net.ClearLog();
     net.LogIn();
-    EXPECT_EQ(net.WaitForResult<GcLoginResult>(GcEventLogin).result, u32(GcResultOk));
+    EXPECT_EQ(net.WaitForResult(GcEventLogin).result, u32(GcResultOk));
     EXPECT_EQ(countCharacters(), 1u);
 
     // Players who have to log in again during the game keep their characters, even if the server sends none.
@@ -241,7 +241,7 @@ TEST(Login, FailedLoginLeavesNoCharacters) {
         behaviour = nextBehaviour;
         net.ClearLog();
         net.Do([] { GcLoginPortal(nullptr, nullptr, nullptr, nullptr); });
-        EXPECT_EQ(net.WaitForResult<GcLoginResult>(GcEventLogin).result == GcResultOk,
+        EXPECT_EQ(net.WaitForResult(GcEventLogin).result == GcResultOk,
                   nextBehaviour == SENDS_NO_CHARACTERS);
         EXPECT_EQ(countCharacters(), 1u);
     }

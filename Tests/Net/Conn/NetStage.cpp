@@ -183,7 +183,7 @@ bool NetStage::WaitUntil(const std::function<bool()>& condition) {
     return true;
 }
 
-std::string NetStage::WaitForEvent(GcEvent event) {
+std::string NetStage::WaitForEvent(u32 event) {
     std::string data;
     WaitUntil([&] {
         const auto found = s_events.extract(event);

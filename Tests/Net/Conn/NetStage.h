@@ -36,10 +36,10 @@ public:
 
     // Runs frames until this event is posted to the windows. Returns its data, or nothing if it takes longer than 30
     // seconds of the client's time.
-    std::string WaitForEvent(GcEvent event);
-    template <typename T>
-    T WaitForResult(GcEvent event) {
-        T result = {};
+    std::string WaitForEvent(u32 event);
+    template <typename Data>
+    Data WaitForResult(GcEvent<Data> event) {
+        Data result = {};
         const std::string data = WaitForEvent(event);
         EXPECT_EQ(data.size(), sizeof result) << "event " << event;
         std::memcpy(static_cast<void*>(&result), data.data(), std::min(data.size(), sizeof result));

@@ -19,7 +19,7 @@ namespace {
 // Returns the result of a login.
 u32 LogIn(NetStage& net) {
     net.LogIn();
-    return net.WaitForResult<GcLoginResult>(GcEventLogin).result;
+    return net.WaitForResult(GcEventLogin).result;
 }
 
 // A server that handles every connection with the same function.
@@ -115,7 +115,7 @@ TEST(NetworkFailure, LooksUpServerAgainIfItNeverSentHello) {
     ASSERT_TRUE(net.WaitUntil([&] { return hotel.WasContacted(); }));
     net.AdvanceTime(1000);
     net.Do([] { GcCancelRequest(GcTypeLogin); });
-    EXPECT_EQ(net.WaitForResult<GcLoginResult>(GcEventLogin).result, GcResultCancelled);
+    EXPECT_EQ(net.WaitForResult(GcEventLogin).result, GcResultCancelled);
     net.AdvanceTime(1000);
     HostTestHost(nullptr, 0);
     RegisterServerName();
@@ -258,7 +258,7 @@ TEST(NetworkFailure, LoginCanBeCancelledWhileServerIsSilent) {
         for (u32 i = 0; i < frames; ++i)
             net.AdvanceTime(6000);
         net.Do([] { GcCancelRequest(GcTypeLogin); });
-        EXPECT_EQ(net.WaitForResult<GcLoginResult>(GcEventLogin).result, GcResultCancelled);
+        EXPECT_EQ(net.WaitForResult(GcEventLogin).result, GcResultCancelled);
     }
 }
 
@@ -278,7 +278,7 @@ TEST(NetworkFailure, ToleratesSlowResponsesAndSendsHeartbeats) {
     for (u32 second = 0; second < 30; ++second)
         net.AdvanceTime(1000);
     net.server.Do([&] { loginLink->Send(3, serial, 0); });
-    EXPECT_EQ(net.WaitForResult<GcLoginResult>(GcEventLogin).result, 0u);
+    EXPECT_EQ(net.WaitForResult(GcEventLogin).result, 0u);
     for (u32 second = 0; second < 120; ++second)
         net.AdvanceTime(1000);
     const auto countHeartbeats = [&] {
@@ -321,7 +321,7 @@ TEST(NetworkFailure, ManyConnectionsLeakNothing) {
         usedMemory = SIZE_MAX;
         for (u32 i = 0; i < times; ++i) {
             net.Do([] { GcValidationRequest(); });
-            ASSERT_EQ(net.WaitForResult<u32>(GcEventValidation), 0u);
+            ASSERT_EQ(net.WaitForResult(GcEventValidation).result, 0u);
             ASSERT_TRUE(net.WaitUntil([] { return GcAuthIsReady() > 0; }));
             net.ClearLog();
             usedMemory = std::min(usedMemory, mallinfo2().uordblks);

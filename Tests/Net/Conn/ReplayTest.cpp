@@ -11,11 +11,11 @@ TEST(Replay, ReproducesLoginWithoutServer) {
     };
     {
         NetStage net({.record = path.c_str(), .screen = logInAfterHello});
-        EXPECT_EQ(net.WaitForResult<GcLoginResult>(GcEventLogin).result, 0u);
+        EXPECT_EQ(net.WaitForResult(GcEventLogin).result, 0u);
     }
     ASSERT_EQ(g_account.characters.size(), 1u);
     NetStage net({.replay = path.c_str(), .screen = logInAfterHello});
-    EXPECT_EQ(net.WaitForResult<GcLoginResult>(GcEventLogin).result, 0u);
+    EXPECT_EQ(net.WaitForResult(GcEventLogin).result, 0u);
     EXPECT_EQ(net.Log(), "");
     EXPECT_EQ(g_account.characters.size(), 1u);
     EXPECT_EQ(std::u16string(g_account.characterName), u"Ada Practice");

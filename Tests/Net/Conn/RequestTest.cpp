@@ -58,7 +58,7 @@ TEST_F(RequestTest, SendsOneMessageAndPostsOneEvent) {
     static constexpr u32 codes[] = {7, 8}, quantities[] = {1, 2};
     static constexpr GcDetails details = {u"Ann", u"Lee", u"Main St 1", u"", u"12345", u"Town", u"Land"};
     static constexpr GcCardPayment payment = {};
-    const struct { void (*request)(); const char* sent; GcEvent event; size_t size; } cases[] = {
+    const struct { void (*request)(); const char* sent; u32 event; size_t size; } cases[] = {
         {[] { GcChangeAccountName(u"Bob@Practice", u"secret 1"); },
          "auth <   5 another address     #, N, <20 bytes>, <20 bytes>, \"bob@practice\"", GcEventAccountName, 260},
         {[] { GcValidationRequest(); }, "auth <  23 another mail        #", GcEventValidation, 4},
@@ -129,12 +129,12 @@ TEST_F(RequestTest, PassesResponsesInEventData) {
         link.Send(5, serial, u"late", u"", u"", u"", u"", u"", u"");
     });
     net.Do([] { GcGetAccountDetails(); });
-    const auto details = net.WaitForResult<GcDetailsResult>(GcEventDetails).details;
+    const auto details = net.WaitForResult(GcEventDetails).details;
     EXPECT_EQ(std::u16string(details.firstName) + details.country, u"AnnLand");
 
     AnswerWith([](ServerLink& link, u32 serial) { link.Send(14, serial, 90, 8, "\x0A\0\x02\0\xFF\xFF\x01\0"); });
     net.Do([] { GcGetAccountContent(); });
-    const auto content = net.WaitForResult<GcContentResult>(GcEventContent);
+    const auto content = net.WaitForResult(GcEventContent);
     EXPECT_EQ(content.minutes, 90u);
     EXPECT_EQ(content.count, 2u);
     EXPECT_EQ(content.entries[0].hours, 10u);
@@ -142,17 +142,17 @@ TEST_F(RequestTest, PassesResponsesInEventData) {
 
     AnswerWith([](ServerLink& link, u32 serial) { link.Send(26, serial, 3, 0, 5, 10, 6, 200, 7); });
     net.Do([] { GcGetDistrictCounts(1, 2, 3); });
-    const auto counts = net.WaitForResult<GcDistrictCountsResult>(GcEventDistrictCounts);
+    const auto counts = net.WaitForResult(GcEventDistrictCounts);
     EXPECT_EQ(counts.total, 18u);
     EXPECT_EQ(counts.counts[0] + counts.counts[10], 11u);
 
     AnswerWith([](ServerLink& link, u32 serial) { link.Send(4, serial, u"Dan the Man"); });
     net.Do([] { GcFriendRequest(u"dan the man", 1); });
-    EXPECT_EQ(std::u16string(net.WaitForResult<GcFriendResult>(GcEventFriend).secondName), u"Dan the Man");
+    EXPECT_EQ(std::u16string(net.WaitForResult(GcEventFriend).secondName), u"Dan the Man");
 
     AnswerWith([](ServerLink& link, u32 serial) { link.Send(38, serial, 12); });
     net.Do([] { GcRequest53(); });
-    EXPECT_EQ(net.WaitForResult<GcNumberResult>(GcEventOffer).number, 12u);
+    EXPECT_EQ(net.WaitForResult(GcEventOffer).number, 12u);
 }
 
 TEST_F(RequestTest, ReadsStorePricesAndTotals) {
@@ -165,7 +165,7 @@ TEST_F(RequestTest, ReadsStorePricesAndTotals) {
     });
     priceCount = 2;
     net.Do([] { GcStoreListItems(); });
-    const auto prices = net.WaitForResult<GcStorePricesResult>(GcEventStorePrices);
+    const auto prices = net.WaitForResult(GcEventStorePrices);
     EXPECT_EQ(prices.result, 0u);
     EXPECT_EQ(prices.currency, 3u);
     EXPECT_EQ(prices.count, 2u);
@@ -173,7 +173,7 @@ TEST_F(RequestTest, ReadsStorePricesAndTotals) {
     EXPECT_EQ(prices.prices[2][3][1], 12u);
     priceCount = 129;
     net.Do([] { GcStoreListItems(); });
-    EXPECT_EQ(net.WaitForResult<GcStorePricesResult>(GcEventStorePrices).result, GcResultTooMuch);
+    EXPECT_EQ(net.WaitForResult(GcEventStorePrices).result, GcResultTooMuch);
 
     AnswerWith([](ServerLink& link, u32 serial) {
         constexpr u32 values[] = {~0u, 5}, methods[] = {1, 9};
@@ -182,7 +182,7 @@ TEST_F(RequestTest, ReadsStorePricesAndTotals) {
         link.Send(28, serial, 11);
     });
     net.Do([] { GcStoreCheckout(codes, codes); });
-    const auto quote = net.WaitForResult<GcStoreQuoteResult>(GcEventStoreQuote);
+    const auto quote = net.WaitForResult(GcEventStoreQuote);
     EXPECT_EQ(quote.number, 10u);
     EXPECT_EQ(quote.currency, 30u);
     EXPECT_EQ(quote.order, 0u);
@@ -191,7 +191,7 @@ TEST_F(RequestTest, ReadsStorePricesAndTotals) {
     EXPECT_EQ(quote.methods[1], 9u);
     EXPECT_EQ(quote.methodValues[0], -1);
     net.Do([] { GcStoreRequest51(7, 1, 1, u"0123"); });
-    const auto payment = net.WaitForResult<GcStorePaymentResult>(GcEventStorePhonePaid);
+    const auto payment = net.WaitForResult(GcEventStorePhonePaid);
     EXPECT_EQ(payment.order, 20u);
     EXPECT_EQ(payment.number, 11u);
 }
@@ -216,7 +216,7 @@ TEST_F(RequestTest, DoesNotSendCardNumberUnencrypted) {
     StrCopyW(payment.securityCode, u"987", 6);
     StrCopyW(payment.expiryDate, u"3/2031", 8);
     net.Do([&] { GcStorePayByCard({}, {}, payment); });
-    EXPECT_EQ(net.WaitForResult<GcStorePaymentResult>(GcEventStorePaid).result, 0u);
+    EXPECT_EQ(net.WaitForResult(GcEventStorePaid).result, 0u);
     ASSERT_EQ(texts.size(), 13u);
     EXPECT_EQ(texts[0], u"4444");
     EXPECT_EQ(texts[7], u"03/2031");
@@ -231,7 +231,7 @@ TEST_F(RequestTest, UploadsPreferencesOnlyIfChanged) {
         return isAccepted;
     };
     EXPECT_TRUE(upload());
-    EXPECT_EQ(net.WaitForResult<u32>(GcEventPreferences), 0u);
+    EXPECT_EQ(net.WaitForResult(GcEventPreferences).result, 0u);
     EXPECT_EQ(GetLog(), "auth <  33 preferences size    #, 1300\n"
                         "auth <  32 preferences         #, <512 bytes>\n"
                         "auth <  32 preferences         #, <512 bytes>\n"
@@ -294,7 +294,7 @@ TEST_F(RequestTest, QueuedRequestCanBeCancelledImmediately) {
     constexpr u32 details = 34;
     net.server.Do([&] { answer = [](ServerLink&, const u32* record) { return record[0] == details; }; });
     net.Do([] { GcGetAccountDetails(), GcStoreListItems(), GcCancelRequest(GcTypeStorePrices); });
-    EXPECT_EQ(net.WaitForResult<GcStorePricesResult>(GcEventStorePrices).result, u32(GcResultCancelled));
+    EXPECT_EQ(net.WaitForResult(GcEventStorePrices).result, u32(GcResultCancelled));
 }
 
 TEST_F(RequestTest, UnansweredRequestDelaysOthersForTenSeconds) {
@@ -338,13 +338,13 @@ TEST_F(RequestTest, HandlesUnsolicitedMessages) {
     });
     const std::string whisper = net.WaitForEvent(GcEventWhisper);
     EXPECT_EQ(whisper.size(), 4u + 40 + 12 + 2);
-    const auto notice = net.WaitForResult<GcServerNotice>(GcEventServerNotice);
+    const auto notice = net.WaitForResult(GcEventServerNotice);
     EXPECT_EQ(std::u16string(notice.text) + notice.secondText, u"onetwo");
-    const auto status = net.WaitForResult<GcFriendNotice>(GcEventFriendStatus2);
+    const auto status = net.WaitForResult(GcEventFriendStatus2);
     EXPECT_EQ(status.w * 1000 + status.x * 100 + status.y * 10 + status.z, 9876u);
-    EXPECT_EQ(std::u16string(net.WaitForResult<GcNameNotice>(GcEventFriendRenamed).secondName), u"Dana");
+    EXPECT_EQ(std::u16string(net.WaitForResult(GcEventFriendRenamed).secondName), u"Dana");
     EXPECT_EQ(net.WaitForEvent(GcEventMessage), std::string(reinterpret_cast<const char*>(key), 16));
-    EXPECT_EQ(net.WaitForResult<u32>(GcEventMessages), 1u);
+    EXPECT_EQ(net.WaitForResult(GcEventMessages), 1u);
     net.Do([] {
         GcMessage message;
         EXPECT_TRUE(GcFindMessage(key, &message));

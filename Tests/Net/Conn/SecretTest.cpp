@@ -105,7 +105,7 @@ TEST(Secrets, AreWipedFromMemoryAfterUse) {
         EXPECT_GE(password.CountInMemory(), 1u);
         net.Do([&] { GcLoginPortal(u"ann", text, nullptr, u""); });
     });
-    EXPECT_EQ(net.WaitForResult<GcLoginResult>(GcEventLogin).result, 0u);
+    EXPECT_EQ(net.WaitForResult(GcEventLogin).result, 0u);
     EXPECT_EQ(password.CountInMemory(), 0u);
     EXPECT_LE(token.CountInMemory(), previousTokens);
 
@@ -115,10 +115,10 @@ TEST(Secrets, AreWipedFromMemoryAfterUse) {
         net.Do([&] { GcStorePayByCard({}, {}, payment); });
         explicit_bzero(&payment, sizeof payment);
     });
-    EXPECT_EQ(net.WaitForResult<GcStorePaymentResult>(GcEventStorePaid).result, 0u);
+    EXPECT_EQ(net.WaitForResult(GcEventStorePaid).result, 0u);
     EXPECT_EQ(card.CountInMemory(), 0u);
     password.Use([&](const char16_t* text) { net.Do([&] { GcChangePassword(text, text); }); });
-    EXPECT_EQ(net.WaitForResult<GcTextResult>(GcEventPassword).result, 0u);
+    EXPECT_EQ(net.WaitForResult(GcEventPassword).result, 0u);
     EXPECT_EQ(password.CountInMemory(), 0u);
 }
 

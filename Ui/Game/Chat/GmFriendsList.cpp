@@ -270,7 +270,7 @@ public:
     }
     void OnEvent(const FrameAppEventMsg& event) override {
         if (event.code == GcEventLoginChanged)
-            CreateChildren(*static_cast<const u32*>(event.data));
+            CreateChildren(GcEventLoginChanged.Read(event.data));
     }
     void Update() {
         if (Child(LIST))
