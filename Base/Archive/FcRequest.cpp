@@ -378,9 +378,9 @@ Request& AddInternalRequest(const FcVersion& id) {
 void SetOwner(Request& request) {
     request.owner = PropGetThreadTable();
     request.context = request.owner ? EvtGetContext() : nullptr;
-    do
-        request.id = u32(reinterpret_cast<uintptr_t>(PropGet(PropFileCache))) + 1;
-    while (!request.id);
+    request.id = u32(reinterpret_cast<uintptr_t>(PropGet(PropFileCache))) + 1;
+    if (!request.id)
+        request.id = 1;
     PropSet(PropFileCache, reinterpret_cast<void*>(uintptr_t(request.id)));
 }
 

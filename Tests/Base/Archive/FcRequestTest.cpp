@@ -2,6 +2,7 @@
 #include "Base/Archive/FcPort.h"
 #include "Base/Archive/FcProtocol.h"
 #include "Base/Archive/FcRequest.h"
+#include "Base/Platform/Prop.h"
 #include "Engine/Graphics/GrImage.h"
 #include "Engine/Image/ImgAtex.h"
 #include "Engine/Map/Map.h"
@@ -432,6 +433,12 @@ TEST(FcRequest, UrgentFilesOvertakeOthers) {
     EXPECT_THAT(cache.TakeRequests(), testing::StartsWith("30020, 0, 30040, 0, 30001, 0, 30002, 0, "));
     for (const ServerFile& file : options.files)
         EXPECT_EQ(cache.Read(file.fileId), file.bytes);
+}
+
+TEST(FcRequest, IdsWrapAroundToOne) {
+    TestCache cache({.listVersion = NEW_LIST});
+    PropSet(PropFileCache, reinterpret_cast<void*>(uintptr_t(0xFFFF'FFFF)));       // the last id
+    EXPECT_EQ(FcRequestFiles({}, 2), 1u);
 }
 
 // The server accepts connections, but never sends anything.
