@@ -117,6 +117,7 @@ TrnPtr CreateFromHeader(const Rect& rect, u32 flags, MsReader& reader) {
     constexpr f32 minViewChunks = 3, maxViewChunks = 1000;
     MsReader header = ReadPart(reader, HEADER);
     const auto cells = header.Get<TrnCells>();
+    // The angle is only checked. The light at the vertices, which the file contains, was computed with it.
     const f32 viewDistance = header.Get<f32>(), sunAngle = header.Get<f32>();
     header.Skip(sizeof(u16) + 2 * sizeof(f32));   // the environment sets the light instead
     // The heights follow. Check their size now, so that a corrupt header can't create a huge terrain.
@@ -126,7 +127,6 @@ TrnPtr CreateFromHeader(const Rect& rect, u32 flags, MsReader& reader) {
         return nullptr;
     TrnPtr terrain(new TrnTerrain(rect, cells, flags));
     terrain->update.viewRadius = MathRoundU(std::clamp(viewDistance / TRN_CHUNK, minViewChunks, maxViewChunks));
-    terrain->texturing.sunAngle = sunAngle;
     return terrain;
 }
 
@@ -198,7 +198,7 @@ public:
                 return false;
         }
         const MsProgress::Step step(progress, 0.62f);
-        map.ComputeIntensities(map.Vertices(), m_sunAngle);
+        map.ComputeIntensities(m_sunAngle);
         WritePart(INTENSITIES, [&] {
             ForEachChunkRow(map, map.intensities, TRN_CHUNK_CELLS,
                             [&](u8* values) { m_out.AddMany(values, TRN_CHUNK_CELLS); });

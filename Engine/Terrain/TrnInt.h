@@ -55,7 +55,6 @@ struct TrnShine {                                 // wet ground reflects its sur
 struct TrnTexturing {
     MapNames names;                               // of the layers, which are loaded when the atlas is first needed
     std::optional<TrnAtlas> atlas;
-    f32 sunAngle = 0.6981317f;                    // 40 degrees
     TrnShine shine;
     std::u16string rippleName;
     HandlePtr<HGrTexture> rippleTexture, pathTexture;

@@ -47,9 +47,9 @@ void TrnMap::ComputeHeightRanges() {
 }
 
 // Computes the light at each vertex from the angle between the sun and the ground around it.
-void TrnMap::ComputeIntensities(const TrnRange& vertices, f32 sunAngle) {
+void TrnMap::ComputeIntensities(f32 sunAngle) {
     const Vec3 lightDirection = {std::cos(sunAngle), 0, std::sin(sunAngle)};
-    vertices.ForEach([&](u32 column, u32 row) {
+    Vertices().ForEach([&](u32 column, u32 row) {
         const Drops drops = GetDrops(*this, column, row);
         Vec3 downNormal;                          // sum of the downward normals of the four faces around the vertex
         for (f32 x : {drops.left, -drops.right})

@@ -52,7 +52,7 @@ struct TrnMap {
     }
 
     void ComputeHeightRanges();
-    void ComputeIntensities(const TrnRange& vertices, f32 sunAngle);
+    void ComputeIntensities(f32 sunAngle);
 
     TrnCells cells;
     Rect     rect;

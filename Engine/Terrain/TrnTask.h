@@ -11,7 +11,6 @@ enum TrnTaskKind : u32 {
     TRN_TASK_BUILD,                               // creates the vertices
     TRN_TASK_PREDECIMATE,                         // chooses how fine the mesh has to be
     TRN_TASK_DECIMATE,                            // rebuilds the meshes of all chunks that need it; has no chunk itself
-    TRN_TASK_LIGHT,
     TRN_TASK_TEXTURE,
     TRN_TASK_KIND_COUNT,
 };

@@ -196,14 +196,6 @@ bool DecimateStep(TrnTerrain& terrain, TrnBudget& budget) {
     return true;
 }
 
-bool LightStep(TrnTerrain& terrain, TrnChunk& chunk, TrnBudget& budget) {
-    constexpr u32 cost = 1000;
-    if (!budget.Spend(cost))
-        return false;
-    terrain.map.ComputeIntensities(TrnChunkToVertices(chunk.position), terrain.texturing.sunAngle);
-    return true;
-}
-
 // Returns false if the budget is spent before the task is finished.
 bool RunTask(TrnTerrain& terrain, const TrnTask& task, TrnBudget& budget) {
     if (task.kind == TRN_TASK_DECIMATE)           // has no chunk
@@ -216,9 +208,6 @@ bool RunTask(TrnTerrain& terrain, const TrnTask& task, TrnBudget& budget) {
         break;
     case TRN_TASK_PREDECIMATE:
         isFinished = PredecimateStep(terrain, chunk, budget);
-        break;
-    case TRN_TASK_LIGHT:
-        isFinished = LightStep(terrain, chunk, budget);
         break;
     case TRN_TASK_TEXTURE:                        // clears its queued flag itself, as soon as it begins
         return TrnTextureStep(terrain, chunk, budget);
