@@ -18,7 +18,7 @@ struct MeshView {
 struct MeshAdjacency {
     static constexpr s32 NONE = -1;
     std::vector<s32> neighbours;                  // for each index: the triangle that shares both vertices
-    std::vector<s32> weldedNeighbours;            // the triangle that shares both positions, if not both vertices
+    std::vector<s32> weldedNeighbours;            // the triangle that shares both positions, even with other vertices
     std::vector<std::vector<u16>> groups;         // vertices with the same position, if there are several
 };
 MeshAdjacency MeshReduceAdjBuild(const MeshView& mesh, f32 tolerance);
