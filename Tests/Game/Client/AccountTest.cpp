@@ -148,8 +148,8 @@ TEST_F(AccountClient, SavesTemplatesAsFilesInFolders) {
     EXPECT_EQ(AcctCliTemplateRename(healer, u"MY.BUILD."), u32(TEMPLATE_FILE_FAILED));
     EXPECT_EQ(AcctCliTemplateRename(other, u"Old\\PvP\\OTHER"), u32(TEMPLATE_OK));
     EXPECT_STREQ(StrToUtf8(AcctCliTemplateGetName(other)).c_str(), "OTHER");
-    EXPECT_EQ(AcctCliTemplateRename(healer, u"Monk"), u32(TEMPLATE_OK));
-    const u32 renamed = AcctCliTemplateFind(TEMPLATE_SKILLS, u"Monk");
+    EXPECT_EQ(AcctCliTemplateRename(healer, u"Archer"), u32(TEMPLATE_OK));
+    const u32 renamed = AcctCliTemplateFind(TEMPLATE_SKILLS, u"Archer");
     ASSERT_NE(renamed, 0u);
     SkillTemplate loaded;
     EXPECT_EQ(AcctCliTemplateLoadSkill(renamed, loaded), u32(TEMPLATE_OK));
