@@ -4,10 +4,15 @@
 #include "Ui/Game/Template/Templates.h"
 #include "Ui/Game/Template/TemplatesHelpers.h"
 
+#include <cstdlib>
+#include <filesystem>
+
 namespace {
 
 struct TemplatesTest : testing::Test, SkillPlayer {
     TemplatesTest() : SkillPlayer(SERVER_TOWN) {}
+    // Deletes the saved templates. Otherwise, they would fill the lists of the next tests in this process.
+    ~TemplatesTest() override { std::filesystem::remove_all(std::getenv("XDG_DATA_HOME") + std::string("/Templates")); }
     template <typename Record>
     void Open(u32 event, const Record& record) {
         net.Do([&] { FrameBroadcastMessage(event, &record); });
