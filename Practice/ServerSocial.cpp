@@ -86,6 +86,11 @@ void SendListing(ServerLink& link, u32 id, u32 category, const char16_t* text, c
     link.Send(MSG_LISTING, id, district, category, 0, english, size, 0, text, name, profession, 0, level, id);
 }
 
+void SendListing(ServerLink& link, const Seeker& seeker) {
+    constexpr u32 category = 0;
+    SendListing(link, seeker.player, category, seeker.text, seeker.name, seeker.profession, seeker.level);
+}
+
 u32 CountPartyMembers(ServerLink& link) {
     return 1 + link.company.hasHireling + u32(link.company.players.size()) + link.world.Build().hasHero;
 }
@@ -120,12 +125,15 @@ void JoinParty(ServerLink& link, const Seeker& seeker) {
         ServerFollow(link, agent, partyOffset);
 }
 
+// Removes a player from the party, who then looks for another one.
 void RemoveFromParty(ServerLink& link, const Seeker& seeker) {
     if (!link.company.players.erase(seeker.player))
         return;
     link.visit.places.erase(GetAgent(seeker));
     link.Send(MSG_PLAYER_LEFT, SERVER_PARTY, seeker.player);
     link.Send(MSG_AGENT_REMOVED, GetAgent(seeker));
+    if (link.visit.IsOutpost())
+        SendListing(link, seeker);
 }
 
 // Answers the player's request to someone in the party search, who joins if there is space. Does nothing if the player
@@ -181,7 +189,7 @@ void Advertise(ServerLink& link, const u32* record) {
 
 // Sends the player's party, and everybody who can join it.
 void SendParty(ServerLink& link) {
-    constexpr u32 isPresent = 1, isLeader = 1, hasModes = 1, category = 0;
+    constexpr u32 isPresent = 1, isLeader = 1, hasModes = 1;
     const bool isInTown = link.visit.IsOutpost(), hasHireling = link.company.hasHireling;
     link.Send(MSG_PARTY, SERVER_PARTY);
     link.Send(MSG_PLAYER_JOINED, SERVER_PARTY, SERVER_PLAYER, isPresent);
@@ -197,7 +205,7 @@ void SendParty(ServerLink& link) {
         if (link.company.players.contains(seeker.player))
             JoinParty(link, seeker);
         else if (isInTown)
-            SendListing(link, seeker.player, category, seeker.text, seeker.name, seeker.profession, seeker.level);
+            SendListing(link, seeker);
     }
 }
 

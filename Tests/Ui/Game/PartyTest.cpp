@@ -160,6 +160,18 @@ TEST_F(PartyWindowTest, PartySearchSelectsTopmostParty) {
     EXPECT_TRUE(WaitForLog("\"\", 57"));
 }
 
+TEST_F(PartyWindowTest, PlayerWhoLeavesPartyIsListedAgain) {
+    const char* listing = "Anybody for the south road?";
+    EnterWorld(SERVER_TOWN);
+    OpenWindow(GM_WINDOW_PARTY_SEARCH);
+    Click(listing);
+    Click("\"Join\"");
+    ASSERT_TRUE(WaitForText("Party (2/"));
+    EXPECT_FALSE(IsDrawn(listing));
+    Click("\"Leave\"");
+    EXPECT_TRUE(WaitForText(listing));
+}
+
 TEST_F(PartyWindowTest, WithdrawAndDeclineButtonsDoNotReplaceJoinButton) {
     constexpr u32 ownId = 6, id = 7;
     EnterWorld(SERVER_TOWN);
