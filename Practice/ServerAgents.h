@@ -67,7 +67,7 @@ struct ServerVisit {
     std::set<u32> joinRequests;                             // pending requests to other parties, by listing
     bool isAdvertising = false;                             // the player's party is in the party search
     bool isAdvertAnswered = false;                          // another party has asked to join it
-    bool isEnteringMission = false;                         // the countdown is running
+    u32  countdownChanges = 0;                              // starts and cancellations of the mission's countdown
     bool hasBonus = false;                                  // the mission's bonus objective is done
 };
 

@@ -63,14 +63,13 @@ bool ServerMissionHandleMessage(ServerLink& link, const u32* record) {
     case REQUEST_ENTER_MISSION:
         link.Send(MSG_ENTRY_PENDING, 0);
         link.Send(MSG_PARTY_STATUS, canCancel, countdownSeconds, ServerEncoded(MISSION_STARTS).c_str());
-        link.visit.isEnteringMission = true;
-        link.Schedule(countdownSeconds * 1000, [&link] {
-            if (link.visit.isEnteringMission)
+        link.Schedule(countdownSeconds * 1000, [&link, changes = ++link.visit.countdownChanges] {
+            if (link.visit.countdownChanges == changes)
                 ServerEnterMap(link, SERVER_CAMP, true);
         });
         return true;
     case REQUEST_CANCEL_ENTRY:
-        link.visit.isEnteringMission = false;
+        ++link.visit.countdownChanges;
         link.Send(MSG_ENTRY_CANCELLED);
         return true;
     default: return false;

@@ -3,6 +3,7 @@
 #include "Engine/Frame/FrInput.h"
 #include "Game/Client/ChCliRequest.h"
 #include "Game/Client/CharProperty.h"
+#include "Game/Client/MsCli.h"
 #include "Game/Client/PyCli.h"
 #include "Game/Const/ConstChar.h"
 #include "Game/Const/ConstKey.h"
@@ -58,6 +59,18 @@ TEST_F(PartyWindowTest, DoubleClickStartsMissionOnce) {
     clickAgain();
     EXPECT_TRUE(WaitForText("\"Begin the mission\""));
     EXPECT_EQ(CountSent(PyMsgSendEnterMap.MsgCode), 1u);
+}
+
+TEST_F(PartyWindowTest, CancelledCountdownDoesNotShortenNextOne) {
+    EnterWorld(SERVER_CAMP);
+    Click("\"Begin the mission\"");
+    AdvanceTime(2000);
+    Click("\"Cancel\"");
+    Click("\"Begin the mission\"");
+    AdvanceTime(4000);
+    net.Do([] { EXPECT_EQ(MsCliGetInstanceType(), MS_OUTPOST); });
+    AdvanceTime(2000);
+    net.Do([] { EXPECT_EQ(MsCliGetInstanceType(), MS_COMBAT); });
 }
 
 // A mission can be cancelled in the party window and next to the countdown. The server answers one request at a time.
