@@ -97,16 +97,16 @@ constexpr Emote EMOTES[] = {
     {u"boast", 0x3730E023, EMOTE_GRADE_B, 1, 100'927},
 };
 
-// Plays an emote such as "/dance", and describes it in the chat. Players can add a digit, as in "/salute 5", which
-// selects another version of some emotes. Returns false if the emote doesn't exist.
+// Plays an emote such as "/dance", and describes it in the chat. Players can add a digit from 1 to 9, which selects
+// another version of some emotes, as in "/salute 5". Returns false if the emote doesn't exist.
 bool PlayEmote(ServerLink& link, std::u16string_view command) {
     const size_t wordEnd = std::min(command.find(u' '), command.size());
     const auto emote = std::ranges::find(EMOTES, command.substr(0, wordEnd), &Emote::word);
     if (emote == std::end(EMOTES))
         return false;
     u32 value = emote->value;
-    const size_t digit = wordEnd + 1;
-    const bool hasDigit = digit < command.size() && command[digit] > '0';
+    const size_t digit = command.find_first_not_of(u' ', wordEnd);
+    const bool hasDigit = digit < command.size() && command[digit] >= u'1' && command[digit] <= u'9';
     if (hasDigit && emote->parameter != EMOTE_FLAGS)
         value *= command[digit] - u32('0');
     link.Send(MSG_PROPERTY, emote->parameter, PLAYER_AGENT, value);

@@ -190,6 +190,19 @@ TEST_F(SocialWindows, ChatDuringTravelIsShownAfterwards) {
     EXPECT_TRUE(WaitForText("Wait for me!"));
 }
 
+TEST_F(SocialWindows, EmotesAcceptOnlyDigits) {
+    constexpr u32 emoteProperty = 26, usualValue = 3;
+    const std::pair<const char16_t*, u32> cases[] = {
+        {u"/salute", 1}, {u"/salute 5", 5}, {u"/salute   9 ", 9}, {u"/salute hello", 1}, {u"/salute 0", 1},
+    };
+    EnterWorld(SERVER_TOWN);
+    for (const auto& [command, number] : cases) {
+        net.ClearLog();
+        net.Do([&] { CommCliSendChat(command, 0); });
+        EXPECT_TRUE(WaitForLog(StrFormat("%u, 1, %u\n", emoteProperty, number * usualValue))) << StrToUtf8(command);
+    }
+}
+
 TEST_F(SocialWindows, HirelingInTownTalksAfterOneClick) {
     EnterWorld(SERVER_TOWN);
     ASSERT_TRUE(WaitUntil([] { return AgExists(SERVER_HIRELING); }));
