@@ -31,6 +31,7 @@ constexpr u32 SERVER_ATTACK_MS = 1300;                      // duration of an at
 struct ServerVisit {
     u32  map = SERVER_MEADOW;
     bool isMission = false;
+    bool isLoading = true;                                  // the client hasn't loaded the map yet
     bool IsOutpost() const { return map != SERVER_MEADOW && !isMission; }
 
     std::map<u32, Vec2> places;                             // positions or destinations of all agents but the player's

@@ -58,6 +58,7 @@ void EnterWorld(ServerLink& link) {
     const u32 profession = std::max(1u, CharCliUnpackAppearance(CHAR_PROFESSION, player.appearance));
     const u32 level = std::max(1u, player.level);
 
+    link.visit.isLoading = false;
     link.Send(MSG_LATENCY, std::max(1u, link.Options().lagMs));
     link.Send(MSG_TIME, startTime);
     link.visit.clientTime = ServerNow();
@@ -176,6 +177,11 @@ void ServerGameHandleMessage(ServerLink& link, const u32* record) {
         ServerItemsHandleMessage, ServerHeroHandleMessage,    ServerAgentsHandleMessage, ServerSkillHandleMessage,
         ServerQuestHandleMessage, ServerMissionHandleMessage, ServerSocialHandleMessage,
     };
+    // Ignore requests to go to another map until the client has loaded the current one. Otherwise, it would load both,
+    // and enter the second one twice.
+    constexpr u32 journeys[] = {REQUEST_TRAVEL, REQUEST_TRAVEL_TO_HALL, REQUEST_TRAVEL_BACK, REQUEST_ENTER_MISSION};
+    if (link.visit.isLoading && std::ranges::count(journeys, record[0]))
+        return;
     for (const auto handleMessage : parts) {
         if (handleMessage(link, record))
             return;

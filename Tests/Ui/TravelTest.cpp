@@ -5,6 +5,7 @@
 #include "Game/Client/MsCli.h"
 #include "Game/Client/MsCliEvent.h"
 #include "Game/Client/PyCli.h"
+#include "Item/ItCli.h"
 #include "Net/Conn/GcAuthMsg.h"
 #include "Net/Conn/GcGame.h"
 #include "Net/Msg/MsgCipher.h"
@@ -279,6 +280,20 @@ TEST_F(Travel, MissingCinematicEndsLoadingAfterTimeout) {
     EXPECT_TRUE(Query(hasCompass));
     EXPECT_FALSE(IsDrawn("0 0 1024 768 #FF000000")) << GetDrawing();
     SaveScreenshot("ArrivalWithoutCinematic");
+}
+
+TEST(SlowTravel, FirstOfSeveralDestinationsWins) {
+    Player player(0, {.lagMs = 600});
+    player.EnterWorld(SERVER_CAMP);
+    const u32 gold = player.Query(ItCliGetGoldCharacter);
+    for (u32 map : {SERVER_TOWN, SERVER_LANDING})
+        player.net.Do([=] { NotifyWindows(UI_MSG_TRAVEL_MAP, UiLocation{map}); });
+    player.net.Do([] { PyCliRequestCurrentMapEntry(0); });      // begins the camp's mission after five seconds
+    player.AdvanceTime(8000);
+    player.net.Do([&] {
+        EXPECT_EQ(MsCliGetMapId(), SERVER_TOWN);
+        EXPECT_EQ(ItCliGetGoldCharacter(), gold) << "the character has entered the map twice";
+    });
 }
 
 TEST(DistrictTravel, OffersDistrictsWithoutPlayerCounts) {
