@@ -53,6 +53,13 @@ void SendSkillSet(ServerLink& link, u32 code, const std::set<u32>& skills) {
     link.Send(code, std::size(bits), bits);
 }
 
+// Called when the character has learnt a skill, which also unlocks it. `isQuiet` prevents the client's announcement.
+void OnSkillLearnt(ServerLink& link, u32 skill, bool isQuiet = false) {
+    link.Send(MSG_LEARNT_SKILL, skill, 1);
+    if (GetBuild(link).unlocked.insert(skill).second)
+        link.Send(MSG_UNLOCKED_SKILL, skill, isQuiet);
+}
+
 // Attributes
 
 void SendProfessions(ServerLink& link, u32 agent) {
@@ -397,7 +404,6 @@ void InitBuild(ServerBuild& build, u32 profession, u32 level) {
     const u32 secondarySkill = LearnFirstSkill(build, build.secondary);
     build.bar = {primarySkill,    secondarySkill,  firstCommon,    firstCommon + 1,
                  firstCommon + 2, firstCommon + 3, firstCommon + 4};
-    build.unlocked = build.learnt;
     for (u32 skill : FindSkills([&](u32 skill) { return ConstSkillGet(skill).profession == build.secondary; }))
         build.unlocked.insert(skill);
 }
@@ -444,12 +450,13 @@ void SetAllRanks(ServerLink& link, const u32* record) {
 
 // The character learns the first skill of the new profession.
 void SetSecondaryProfession(ServerLink& link, const u32* record) {
+    constexpr bool isQuiet = true;
     const auto [agent, profession] = CharMsgSend71.Take(record);
     ServerBuild& build = GetBuild(link, agent);
     build.secondary = profession;
     const u32 newSkill = LearnFirstSkill(build, profession);
     if (newSkill && agent == PLAYER_AGENT)
-        link.Send(MSG_LEARNT_SKILL, newSkill, 1);
+        OnSkillLearnt(link, newSkill, isQuiet);
     SendProfessions(link, agent);
     SendRanks(link, agent);
     SendBar(link, agent, false);
@@ -585,7 +592,7 @@ void ServerOpenTutor(ServerLink& link) {
 bool ServerLearnSkill(ServerLink& link, u32 skill) {
     if (skill >= SKILL_COUNT || !GetBuild(link).learnt.insert(skill).second)
         return false;
-    link.Send(MSG_LEARNT_SKILL, skill, 1);
+    OnSkillLearnt(link, skill);
     return true;
 }
 
@@ -619,6 +626,7 @@ void ServerSkillOnMapEntered(ServerLink& link, u32 profession, u32 level) {
         build = {};
         InitBuild(build, profession, level);
     }
+    build.unlocked.insert(build.learnt.begin(), build.learnt.end());    // learnt skills are always unlocked
     SendSkillSet(link, MSG_UNLOCKED_SKILLS, build.unlocked);
     SendSkillSet(link, MSG_LEARNT_SKILLS, build.learnt);
     SendBuild(link, PLAYER_AGENT);

@@ -1,4 +1,5 @@
 #include "Base/Platform/Pr.h"
+#include "Game/Client/AcctCli.h"
 #include "Game/Client/ChCliAttrib.h"
 #include "Game/Client/ChCliServer.h"
 #include "Game/Const/ConstSkill.h"
@@ -78,6 +79,16 @@ TEST(DeckBuilder, ChangingSecondaryProfessionUnequipsItsSkills) {
     EXPECT_TRUE(player.WaitUntil([] { return CharCliGetSkillbarSlot(PLAYER_AGENT, 1).skill == 0; }));
     EXPECT_TRUE(player.WaitForText("\"Mending\""));
     EXPECT_FALSE(IsDrawn("\"Grave Lore\""));
+}
+
+TEST(DeckBuilder, NewSecondaryProfessionUnlocksItsFirstSkill) {
+    SkillPlayer player(SERVER_TOWN);
+    player.OpenWindow(GM_WINDOW_DECK_BUILDER);
+    player.ClickText("\"Fighter / Bone mage");
+    player.ClickText("\"Fighter / Healer");
+    EXPECT_TRUE(player.WaitForText("\"Mending (1)"));
+    for (u32 skill : player.GetBuild().learnt)
+        EXPECT_TRUE(player.Query([=] { return AcctCliGetUnlockedSkills().Get(skill); })) << skill;
 }
 
 TEST(DeckBuilder, HeroCanUseAccountSkillsAndWindowSurvivesHeroRemoval) {

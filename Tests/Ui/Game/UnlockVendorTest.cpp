@@ -43,6 +43,10 @@ TEST_F(UnlockVendorTest, TutorTeachesForSkillPointsAndUnlocksForArenaPoints) {
     EXPECT_TRUE(WaitUntilSent(REQUEST_ANSWER)) << "the character no longer has the skill";
 
     ClickText("\"Unlock skills");
+    EXPECT_FALSE(IsDrawn("\"Cost:")) << "the selected skill, which new characters have, is still locked";
+    EXPECT_TRUE(net.WaitUntil([] { return !IsDrawn("\"Skill unlocked"); })) << "it has the same text as the row";
+    ClickText("\"Sweeping Cut");
+    EXPECT_FALSE(IsDrawn("\"Cost:")) << "the skill that the character has just learnt is still locked";
     ClickText("\"Stand Firm");
     EXPECT_TRUE(WaitForText("\"Cost: 3,000 arena points"));
     SaveScreenshot("UnlockSkill");
@@ -54,12 +58,10 @@ TEST_F(UnlockVendorTest, TutorTeachesForSkillPointsAndUnlocksForArenaPoints) {
     Receive(MSG_UNLOCKED_SKILL, noSkill, 0);
     constexpr u32 accountFeature = 16, skillUnlocks = 2;
     Receive(accountFeature, skillUnlocks, 3, 0);
-    ClickText("\"Sweeping Cut");
-    EXPECT_TRUE(WaitForText("\"Cost: 1 free unlock"));
-
     const Vec2 title = FindText("\"Fighter skills");
     ClickAt({title.x + 8, title.y + 40});
-    EXPECT_TRUE(WaitForText("\"Long Shot"));
+    ClickText("\"Long Shot");
+    EXPECT_TRUE(WaitForText("\"Cost: 1 free unlock"));
 }
 
 TEST_F(UnlockVendorTest, UnlockedUpgradeTakesPositionOfLockedOne) {
