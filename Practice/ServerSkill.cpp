@@ -117,8 +117,12 @@ void ChangeRank(ServerLink& link, const u32* record, s32 step) {
 
 // Skills
 
-bool CanUse(const ServerBuild& build, u32 skill) {
-    if (!build.learnt.contains(skill))
+// Returns true if the skill can be on the character's bar. Heroes also have the skills that the player has unlocked.
+bool CanUse(ServerLink& link, u32 agent, u32 skill) {
+    const ServerBuild& build = GetBuild(link, agent);
+    const bool isHero = agent != PLAYER_AGENT;
+    const bool hasSkill = build.learnt.contains(skill) || (isHero && GetBuild(link).unlocked.contains(skill));
+    if (!hasSkill)
         return false;
     const u32 profession = ConstSkillGet(skill).profession;
     return !profession || profession == build.primary || profession == build.secondary;
@@ -127,7 +131,7 @@ bool CanUse(const ServerBuild& build, u32 skill) {
 void SendBar(ServerLink& link, u32 agent, bool isNew) {
     ServerBuild& build = GetBuild(link, agent);
     for (u32& skill : build.bar)
-        skill = CanUse(build, skill) ? skill : 0;
+        skill = CanUse(link, agent, skill) ? skill : 0;
     constexpr u32 copies[8] = {};
     link.Send(MSG_SKILL_BAR, agent, build.bar.size(), build.bar.data(), std::size(copies), copies, isNew);
 }
@@ -467,7 +471,7 @@ void SetSlot(ServerLink& link, const u32* record) {
     ServerBuild& build = GetBuild(link, agent);
     if (slot < build.bar.size())
         build.bar[slot] = skill;
-    if (skill && !CanUse(build, skill))
+    if (skill && !CanUse(link, agent, skill))
         SendBar(link, agent, false);                    // without this skill
 }
 

@@ -1,10 +1,13 @@
 #include "Base/Platform/Pr.h"
 #include "Game/Client/AcctCli.h"
 #include "Game/Client/ChCliAttrib.h"
+#include "Game/Client/ChCliHero.h"
+#include "Game/Client/ChCliRequest.h"
 #include "Game/Client/ChCliServer.h"
 #include "Game/Const/ConstSkill.h"
 #include "Practice/CharacterFiles.h"
 #include "Practice/ServerCodes.h"
+#include "Practice/ServerHero.h"
 #include "Practice/ServerSocial.h"
 #include "Tests/Ui/Game/SkillPlayer.h"
 #include "Ui/Game/Skill/GmCtlSkList.h"
@@ -117,6 +120,18 @@ TEST(DeckBuilder, HeroCanUseAccountSkillsAndWindowSurvivesHeroRemoval) {
     player.Receive(MSG_HERO_DEACTIVATED, agent);
     player.Receive(MSG_AGENT_LEFT_GAME, agent);
     EXPECT_TRUE(player.WaitForText("Practice's skills\""));
+}
+
+TEST(DeckBuilder, HeroKeepsSkillThatPlayerHasUnlocked) {
+    SkillPlayer player(SERVER_TOWN);
+    player.net.Do([] { CharCliRequestHeroAdd(2); });
+    ASSERT_TRUE(player.WaitUntil([] { return CharCliFindHeroByAgent(SERVER_HERO) != nullptr; }));
+    player.OpenWindow(GM_WINDOW_DECK_BUILDER, SERVER_HERO);
+    player.ClickText("\"Attributes (");              // makes room for the skills
+    player.ClickText("\"Marrow Craft (1)");
+    player.Drag(player.FindText("\"Marrow Craft (1)") - Vec2{0, 24}, player.GetDeckSlot(7));
+    player.Settle();
+    player.net.Do([] { EXPECT_NE(CharCliGetSkillbarSlot(SERVER_HERO, 7).skill, 0u); });
 }
 
 TEST(DeckBuilder, RemembersScrollPositionOfSkillList) {
