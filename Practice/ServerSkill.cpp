@@ -26,7 +26,7 @@ constexpr u32 MAX_LEVEL = 20, ATTRIBUTE_POINTS = 60, SECONDARY_BITS = 0x7E;
 constexpr u32 TITLE = 0, TITLE_TRACK = 1;
 enum Text : u32 {
     TRACK_NAME = 100'990, NEXT_TRACK_NAME, TITLE_LABEL, TITLE_TIP, TUTOR_NAME, TOO_LITTLE_ENERGY = 101'320,
-    NEEDS_FOE,
+    NEEDS_FOE, OTHER_PROFESSION = 1090,
 };
 constexpr f32 ENERGY_ARROWS = 4;                        // in the energy bar without maintained effects
 constexpr f32 ENERGY_PER_ARROW = 1 / 3.f;               // points per second
@@ -468,11 +468,13 @@ void SetSecondaryProfession(ServerLink& link, const u32* record) {
 
 void SetSlot(ServerLink& link, const u32* record) {
     const auto [agent, slot, skill, copy] = CharMsgSend97.Take(record);
+    if (skill && !CanUse(link, agent, skill)) {
+        ServerSendChatLine(link, CHAT_ERROR, ServerEncoded(OTHER_PROFESSION));
+        return SendBar(link, agent, false);             // undoes the change in the client
+    }
     ServerBuild& build = GetBuild(link, agent);
     if (slot < build.bar.size())
         build.bar[slot] = skill;
-    if (skill && !CanUse(link, agent, skill))
-        SendBar(link, agent, false);                    // without this skill
 }
 
 void SetBar(ServerLink& link, const u32* record) {

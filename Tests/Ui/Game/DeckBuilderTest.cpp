@@ -82,6 +82,11 @@ TEST(DeckBuilder, ChangingSecondaryProfessionUnequipsItsSkills) {
     EXPECT_TRUE(player.WaitUntil([] { return CharCliGetSkillbarSlot(PLAYER_AGENT, 1).skill == 0; }));
     EXPECT_TRUE(player.WaitForText("\"Mending\""));
     EXPECT_FALSE(IsDrawn("\"Grave Lore\""));
+
+    player.ClickText("\"Ill Wishing (1)");            // an attribute of the previous profession
+    player.Drag(player.FindText("\"Ill Wishing (1)") - Vec2{0, 24}, player.GetDeckSlot(2));
+    EXPECT_TRUE(player.WaitForText("That is not for your profession."));
+    EXPECT_EQ(player.GetSkills()[2], u32(FLEET)) << "the previous skill has to stay";
 }
 
 TEST(DeckBuilder, NewSecondaryProfessionUnlocksItsFirstSkill) {
