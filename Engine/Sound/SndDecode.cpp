@@ -52,7 +52,6 @@ public:
     u32 FrameBytes() const { return (m_format.rate < 32000 ? 576 : 1152) * m_format.BlockBytes(); }
     const SndFormat& Format() const { return m_format; }
     const AmpHeader& SilenceToRemove() const { return m_amp; }
-    size_t Size() const { return m_data->size(); }
 
 private:
     void Close() {
