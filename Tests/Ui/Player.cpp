@@ -35,7 +35,8 @@ Player::Player(u16 otherPort, ServerOptions server, EvtScreenSize window, bool i
 Player::~Player() {
     LogLevel level;
     while (const char16_t* text = LogReaderNext(m_log, &level))
-        EXPECT_EQ(std::u16string_view(text).find(u"has no line for"), std::u16string::npos) << StrToUtf8(text);
+        for (const char16_t* error : {u"There is no form", u"has no line for"})
+            EXPECT_EQ(std::u16string_view(text).find(error), std::u16string::npos) << StrToUtf8(text);
     LogReaderDestroy(m_log);
 }
 

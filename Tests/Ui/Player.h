@@ -16,7 +16,7 @@ public:
     // `otherPort`: port of a server that the test provides
     explicit Player(u16 otherPort = 0, ServerOptions server = {}, EvtScreenSize window = {1024, 768},
                     bool isFresh = false);
-    ~Player();                                      // checks that no control was missing from its form
+    ~Player();                                      // checks that no form was missing, and no control from its form
 
     // From the login screen to the game view. The meadow is a combat instance, the town an outpost.
     void EnterWorld(u32 map = SERVER_MEADOW);
