@@ -153,8 +153,10 @@ struct UiHandler {
         static_assert(takesNothing || takesData, "The handler of an event must take the event's data, or nothing.");
         if constexpr (takesData)
             return {event, false, UiCallHandler<Handler, T, Argument>};
-        else
+        else if constexpr (takesNothing)
             return {event, false, UiCallHandler<Handler, T>};
+        else
+            return {};                            // the assertion above has failed
     }
 };
 // These are never called: their return type is the UiHandler for a handler.
