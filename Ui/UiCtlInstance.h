@@ -10,11 +10,11 @@
 
 // A window or page is an object that exists as long as its frame.
 //
-//     enum : u32 { DOOR_MSG_OPEN = FRAME_MSG_USER };               // a: the angle
+//     enum : u32 { DOOR_MSG_OPEN = FRAME_MSG_USER + 2 };           // a: the angle
 //
 //     class CDoor : public CUiPage {
 //     public:
-//         static constexpr UiBase BASE = {UiCtlRowProc};           // only if the window extends another one
+//         static constexpr UiBase BASE = UI_DIALOG;                // only if the window extends a procedure
 //         static constexpr auto Messages() {
 //             return UiMessages{
 //                 On<&CDoor::Open>(DOOR_MSG_OPEN),
@@ -23,16 +23,28 @@
 //             };
 //         }
 //
-//         void OnCreate(FrameArg) override;                        // creates the children
+//         void OnCreate(FrameArg) override { AddButton(ACCEPT, UI_TEXT_OK); }
+//         void OnChildNotify(const FrameNotify& notify) override {
+//             if (notify.childId == ACCEPT && notify.code == CTL_BTN_NOTIFY_CLICK)
+//                 FrameClose(frame);
+//         }
 //         void Open(u32 angle);
 //         void OnWeather(const WeatherMsg& weather);
 //         void Paint();
+//
+//     private:
+//         enum : u32 { ACCEPT };
+//         void Arrange(UiPlacer& placer) override { placer.Place(Child(ACCEPT), UiPlacer::STACK); }
 //     };
 //     intptr_t DoorProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CDoor>(msg, a, b); }
 //
 // Messages() lists what the window reacts to: events (Engine/Frame/FrEvent.h), for which the frame is registered after
 // OnCreate, and messages that are sent to the window. A derived class that has a list of its own adds that of its base
-// class: CDoor::Messages(). If a message is in the list, the virtual function for it isn't called.
+// class: CDoor::Messages(). If a message is in the list, the virtual function for it isn't called. Put the class in an
+// unnamed namespace: clang then warns about handlers that are missing from the list.
+//
+// Give each message a number that the procedure in BASE doesn't handle and the window's parent doesn't send. For
+// example, a list sends FRAME_MSG_USER to a row that is deselected, and FRAME_MSG_USER + 1 to one that is selected.
 //
 // The handler of an event takes the event's data, or nothing, and the compiler checks this. The handler of another
 // message takes up to two arguments of the types that the sender passes: a number, a pointer, or a reference to a
