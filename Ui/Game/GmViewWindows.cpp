@@ -792,7 +792,8 @@ void GmViewReopenWindows() {
     OnPartyChanged();                               // first, so that the party window is behind the others
     for (u32 window = 0; window < GM_WINDOW_COUNT; ++window) {
         const Kind& kind = KINDS[window];
-        const bool canReopen = kind.menu != NONE ? GmStartMenuCanActivate(kind.menu) : kind.openState == REOPENED;
+        const bool isStoredInMenu = kind.openState == STORED && kind.menu != NONE;
+        const bool canReopen = kind.openState == REOPENED || (isStoredInMenu && GmStartMenuCanActivate(kind.menu));
         if (canReopen && PrIsWindowVisible(kind.placement))
             GmViewOpenWindow(window);
     }
