@@ -177,10 +177,14 @@ void ServerGameHandleMessage(ServerLink& link, const u32* record) {
         ServerItemsHandleMessage, ServerHeroHandleMessage,    ServerAgentsHandleMessage, ServerSkillHandleMessage,
         ServerQuestHandleMessage, ServerMissionHandleMessage, ServerSocialHandleMessage,
     };
-    // Ignore requests to go to another map until the client has loaded the current one. Otherwise, it would load both,
-    // and enter the second one twice.
-    constexpr u32 journeys[] = {REQUEST_TRAVEL, REQUEST_TRAVEL_TO_HALL, REQUEST_TRAVEL_BACK, REQUEST_ENTER_MISSION};
-    if (link.visit.isLoading && std::ranges::count(journeys, record[0]))
+    // Until the client has loaded the map, its requests come from the previous one. Ignore orders to the character. After
+    // a second journey, the client would also load both maps, and enter the second one twice.
+    constexpr u32 orders[] = {
+        REQUEST_TRAVEL, REQUEST_TRAVEL_TO_HALL, REQUEST_TRAVEL_BACK, REQUEST_ENTER_MISSION,
+        REQUEST_WALK, REQUEST_WALK_DIRECTION, REQUEST_STOP, REQUEST_FOLLOW, REQUEST_TALK, REQUEST_ATTACK,
+        REQUEST_PICK_UP, REQUEST_USE_SKILL, REQUEST_ATTACK_WITH_SKILL,
+    };
+    if (link.visit.isLoading && std::ranges::count(orders, record[0]))
         return;
     for (const auto handleMessage : parts) {
         if (handleMessage(link, record))

@@ -1,6 +1,7 @@
 #include "Base/Platform/Pr.h"
 #include "Base/rtl/File.h"
 #include "Engine/Frame/FrEvent.h"
+#include "Game/Client/ChCliMove.h"
 #include "Game/Client/FriendCli.h"
 #include "Game/Client/MsCli.h"
 #include "Game/Client/MsCliEvent.h"
@@ -282,17 +283,23 @@ TEST_F(Travel, MissingCinematicEndsLoadingAfterTimeout) {
     SaveScreenshot("ArrivalWithoutCinematic");
 }
 
-TEST(SlowTravel, FirstOfSeveralDestinationsWins) {
+TEST(SlowTravel, OrdersAfterDepartureAreIgnored) {
     Player player(0, {.lagMs = 600});
     player.EnterWorld(SERVER_CAMP);
     const u32 gold = player.Query(ItCliGetGoldCharacter);
     for (u32 map : {SERVER_TOWN, SERVER_LANDING})
         player.net.Do([=] { NotifyWindows(UI_MSG_TRAVEL_MAP, UiLocation{map}); });
-    player.net.Do([] { PyCliRequestCurrentMapEntry(0); });      // begins the camp's mission after five seconds
+    player.net.Do([] {
+        PyCliRequestCurrentMapEntry(0);             // begins the camp's mission after five seconds
+        CharCliWalkTo({300, -300, 0});
+    });
     player.AdvanceTime(8000);
     player.net.Do([&] {
         EXPECT_EQ(MsCliGetMapId(), SERVER_TOWN);
         EXPECT_EQ(ItCliGetGoldCharacter(), gold) << "the character has entered the map twice";
+    });
+    player.RunOnServer([](ServerLink& link) {
+        EXPECT_EQ(ServerGetPlayerPosition(link.visit), Vec2()) << "the character has walked on the new map";
     });
 }
 
