@@ -6,7 +6,6 @@
 // Styles for a child that determines its parent's size, and for a single centred line of text.
 constexpr u32 UI_STYLE_RESIZE_PARENT = FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_RESIZE_PARENT;
 constexpr u32 UI_STYLE_CENTRED_LINE = CTL_TEXT_SINGLE_LINE | CTL_TEXT_CENTRE | CTL_TEXT_MIDDLE;
-constexpr u32 UI_LAYOUT_FILL = MARGINS_FULL_WIDTH | MARGINS_FULL_HEIGHT;          // all the remaining space
 
 // Handles FRAME_MSG_QUERY_BASE: names the base procedure and adds to the frame's style. Returns false for any other
 // message.

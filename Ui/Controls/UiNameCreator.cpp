@@ -14,7 +14,7 @@ namespace {
 
 class CCondition : public CUiPage {
 public:
-    void OnCreate(FrameArg) override { AddText(CHILD_TEXT, nullptr, SIZES | CTL_TEXT_MIDDLE); }
+    void OnCreate(FrameArg) override { AddText(CHILD_TEXT, nullptr, CTL_TEXT_MIDDLE); }
     void OnContentBuilt(const FrameContentMsg& content) override {
         const f32 middle = content.height / 2;
         if (UiIsBuilding(content, 0))
@@ -70,8 +70,8 @@ public:
         ASSERT(m_type <= GM_NAME_GUILD_TAG);
         HFrame list = FrameCreate(frame, SIZES, CHILD_SCRIPT, UiDropListProc);
         AddEdit(CHILD_EDIT, UI_NAME_CAPACITY, SIZES | CTL_EDIT_INPUT_METHODS);
-        AddText(CHILD_NOTE, nullptr, SIZES);
-        AddText(CHILD_LABEL, TextEncodeId(textScript), SIZES);
+        AddText(CHILD_NOTE, nullptr);
+        AddText(CHILD_LABEL, TextEncodeId(textScript));
         FrameCreate(frame, SIZES, CHILD_SUMMARY, CtlTextMlProc);
         for (u32 i = 0; i < std::size(RULES); ++i)
             FrameCreate(frame, SIZES, FIRST_RULE + i, UiConditionProc);

@@ -11,7 +11,7 @@ class CReauth : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
         constexpr u32 textExplanation = 484, textLogIn = 485;
-        AddButton(CHILD_BUTTON, textLogIn, CTL_BTN_DEFAULT | FRAME_STYLE_RELAYOUT_PARENT);
+        AddButton(CHILD_BUTTON, textLogIn, CTL_BTN_DEFAULT);
         AddText(CHILD_LABEL, TextEncodeId(textExplanation), CTL_TEXT_CENTRE | CTL_TEXT_MIDDLE);
     }
     void OnChildNotify(const FrameNotify& notify) override {

@@ -2,7 +2,7 @@
 #include "Engine/Controls/CtlFrameList.h"
 #include "Engine/Controls/CtlTextMl.h"
 #include "Engine/Graphics/FntColor.h"
-#include "Ui/UiCtlHelpers.h"
+#include "Ui/UiPage.h"
 #include "Ui/UiSkin.h"
 
 namespace {
@@ -81,7 +81,7 @@ private:
     enum : u32 { HEADINGS, LIST };
     void Arrange(UiPlacer& placer) override {
         placer.Place(Child(HEADINGS), UiPlacer::STACK_WIDE);
-        placer.Place(Child(LIST), UI_LAYOUT_FILL);
+        placer.Place(Child(LIST), FILL);
     }
 };
 

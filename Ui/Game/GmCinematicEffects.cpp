@@ -80,8 +80,8 @@ public:
     void Begin(bool hasScript) {
         constexpr u32 skipText = 755, waitTitleText = 47340, waitSubtitleText = 47341;
         constexpr f32 maxSeconds = 5000;            // End closes the label earlier
-        FrameSetPriority(AddButton(CHILD_SKIP, skipText, u32(FRAME_STYLE_RELAYOUT_PARENT) | CTL_BTN_CANCEL), 2);
-        FrameSetPriority(AddText(CHILD_VOTES, nullptr, FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_HIDDEN), 2);
+        FrameSetPriority(AddButton(CHILD_SKIP, skipText, CTL_BTN_CANCEL), 2);
+        FrameSetPriority(AddText(CHILD_VOTES, nullptr, FRAME_STYLE_HIDDEN), 2);
         SetBars(true);
         if (!hasScript) {                       // the cinematic started before this player arrived
             FadeTo({.seconds = 0});

@@ -21,7 +21,7 @@ class CLabel : public CUiPage {
 public:
     // The title fades in after the delay, and the subtitle a second later.
     void OnCreate(FrameArg param) override {
-        constexpr u32 titleFont = 10, style = u32(FRAME_STYLE_RELAYOUT_PARENT) | CTL_TEXT_CENTRE | CTL_TEXT_MIDDLE;
+        constexpr u32 titleFont = 10, style = CTL_TEXT_CENTRE | CTL_TEXT_MIDDLE;
         constexpr f32 subtitleDelay = 1, defaultSeconds = 4;
         const auto& [caption, delaySeconds] = param.Ref<const LabelParams>();
         const std::optional<GrColor> color = caption.color ? std::optional(caption.color) : std::nullopt;

@@ -82,9 +82,9 @@ public:
         FrameCreate(frame, GM_ICON_IN_LIST, CHILD_ICON, GmStartMenuIconProc, command);
         FrameSetPriority(FrameCreate(frame, FRAME_STYLE_FILL, CHILD_HIGHLIGHT, GmCtlSelectionProc), -1);
         const char16_t* keyName = GmCommandGetKeyName(GmStartMenuGetAction(command));
-        const HFrame name = AddText(CHILD_NAME, GmStartMenuGetText(command), SIZES | CTL_TEXT_SINGLE_LINE);
+        const HFrame name = AddText(CHILD_NAME, GmStartMenuGetText(command), CTL_TEXT_SINGLE_LINE);
         UiStyleText(name, UI_FONT_LABEL, isEnabled ? UI_COLOR_SELECTED : UI_COLOR_GREY, FONT_SHADOW);
-        const HFrame key = AddText(CHILD_KEY, keyName, SIZES | UI_STYLE_CENTRED_LINE);
+        const HFrame key = AddText(CHILD_KEY, keyName, UI_STYLE_CENTRED_LINE);
         UiStyleText(key, UI_FONT_LABEL, isEnabled ? UI_COLOR_TEXT : UI_COLOR_GREY, FONT_SHADOW);
     }
     void OnMeasure(const FrameMeasureMsg& measure) override {

@@ -37,8 +37,7 @@ public:
     static constexpr auto Messages() { return UiMessages{On<&CLoadScreen::FadeOut>(LD_FRAME_CLOSE)}; }
 
     void OnCreate(FrameArg map) override {
-        constexpr u32 outlined = 8, lineStyle = u32(FRAME_STYLE_RELAYOUT_PARENT) | CTL_TEXT_SINGLE_LINE;
-        constexpr u32 lastImage = GM_LOADING_IMAGES, barStyle = 1;
+        constexpr u32 outlined = 8, lastImage = GM_LOADING_IMAGES, barStyle = 1;
         const MapRecord& record = ConstMissionGet(map.U32());
         m_image = UiMaterialFromFile(GM_FILE_LOADING + std::min(record.loadingImage, lastImage));
         FrameSetHideWithUi(frame, false);
@@ -51,8 +50,8 @@ public:
         FrameCreate(frame, FRAME_STYLE_RELAYOUT_PARENT, CHILD_BAR, UiCtlProgressSpriteProc);
         Send(CHILD_BAR, UI_WIDE_BAR_SET_STYLE, barStyle);
         Send(CHILD_BAR, CTL_PROGRESS_SET_MAXIMUM, 100);
-        UiStyleText(AddText(CHILD_STATUS, TextEncodeId(CONNECTING), lineStyle), UI_FONT_BODY, {}, outlined);
-        UiStyleText(AddText(CHILD_REMAINING, nullptr, lineStyle), UI_FONT_BODY, {}, outlined);
+        UiStyleText(AddText(CHILD_STATUS, TextEncodeId(CONNECTING), CTL_TEXT_SINGLE_LINE), UI_FONT_BODY, {}, outlined);
+        UiStyleText(AddText(CHILD_REMAINING, nullptr, CTL_TEXT_SINGLE_LINE), UI_FONT_BODY, {}, outlined);
         FrameApplyForm(frame, u"Loading");
         RegisterMessages({FRAME_MSG_TICK});
     }

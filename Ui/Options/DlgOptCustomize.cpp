@@ -5,7 +5,7 @@
 #include "Ui/Game/GmViewEvent.h"
 #include "Ui/Options/UiOptions.h"
 #include "Ui/UiCtl.h"
-#include "Ui/UiCtlHelpers.h"
+#include "Ui/UiPage.h"
 
 namespace {
 
@@ -24,9 +24,9 @@ public:
         };
         AddButton(RESET, TEXT_RESET);
         AddButton(UNDO, TEXT_UNDO);
-        AddText(HOW_TO_MOVE, TextEncodeId(TEXT_HOW_TO_MOVE), FRAME_STYLE_RELAYOUT_PARENT);
-        AddText(HOW_TO_HIDE, TextEncodeId(TEXT_HOW_TO_HIDE), FRAME_STYLE_RELAYOUT_PARENT);
-        UiStyleText(AddText(HEADING, TextEncodeId(TEXT_HEADING), FRAME_STYLE_RELAYOUT_PARENT), UI_FONT_HEADING);
+        AddText(HOW_TO_MOVE, TextEncodeId(TEXT_HOW_TO_MOVE));
+        AddText(HOW_TO_HIDE, TextEncodeId(TEXT_HOW_TO_HIDE));
+        UiStyleText(AddText(HEADING, TextEncodeId(TEXT_HEADING)), UI_FONT_HEADING);
         const HFrame list = AddList(LIST, CtlFrameListProc);
 
         GmHudTable hud;
@@ -140,7 +140,7 @@ private:
 
         placer.remaining = listArea;
         placer.AddGap(MARGINS_RIGHT, lineHeight / 2);
-        placer.Place(Child(LIST), UI_LAYOUT_FILL);
+        placer.Place(Child(LIST), FILL);
     }
 
     using Placement = std::pair<u32, PrWindowPlacement>;

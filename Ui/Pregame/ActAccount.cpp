@@ -232,9 +232,9 @@ public:
     void OnCreate(FrameArg) override {
         enum : u32 { TEXT_TAKE_CONCISE = 81865, TEXT_TAKE_FULL, TEXT_INTRODUCTION, TEXT_CONCISE, TEXT_FULL };
         FrameCreate(frame, SIZES, CHILD_INTRODUCTION, CtlTextMlProc, TextEncodeId(TEXT_INTRODUCTION));
-        AddButton(CHILD_CONCISE, TEXT_TAKE_CONCISE, SIZES);
+        AddButton(CHILD_CONCISE, TEXT_TAKE_CONCISE);
         AddSample(CHILD_CONCISE_SAMPLE, TEXT_CONCISE, true);
-        AddButton(CHILD_FULL, TEXT_TAKE_FULL, SIZES);
+        AddButton(CHILD_FULL, TEXT_TAKE_FULL);
         AddSample(CHILD_FULL_SAMPLE, TEXT_FULL, false);
         FrameAddProc(frame, UiCtlDlgProc);
     }

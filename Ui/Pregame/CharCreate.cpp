@@ -56,7 +56,7 @@ private:
     void Build() override {
         constexpr u32 questionText = 359;
         FrameAddProc(frame, UiArtPanelProc);
-        UiStyleText(AddText(CHILD_LABEL, TextEncodeId(questionText), SIZES), UI_FONT_LABEL, UI_COLOR_LABEL);
+        UiStyleText(AddText(CHILD_LABEL, TextEncodeId(questionText)), UI_FONT_LABEL, UI_COLOR_LABEL);
         FrameCreate(frame, SIZES, CHILD_ENTRY, UiNameCreatorProc, GM_NAME_CHARACTER);
     }
     void Arrange(UiPlacer& placer) override {

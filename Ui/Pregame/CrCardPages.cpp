@@ -284,7 +284,7 @@ private:
     }
     void Build() override {
         constexpr u32 centred = CTL_TEXT_CENTRE | CTL_TEXT_MIDDLE;
-        FrameAddProc(AddText(CHILD_DESCRIPTION, nullptr, centred | FRAME_STYLE_RELAYOUT_PARENT), UiCtlTipProc);
+        FrameAddProc(AddText(CHILD_DESCRIPTION, nullptr, centred), UiCtlTipProc);
         FrameSetFont(Child(CHILD_DESCRIPTION), UI_FONT_LABEL);
         FrameAddProc(AddText(CHILD_NAME, nullptr, centred, u"Name"), UiCtlTipProc);
         FrameSetFont(Child(CHILD_NAME), UI_FONT_HEADING);

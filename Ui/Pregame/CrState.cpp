@@ -73,7 +73,7 @@ private:
 
     void Build() override {
         constexpr u32 labels[CR_STEP_COUNT] = {348, 349, 351, 346, 347, 350};
-        constexpr u32 style = SIZES | FRAME_STYLE_FILL | CTL_TEXT_CENTRE | CTL_TEXT_MIDDLE;
+        constexpr u32 style = FRAME_STYLE_FILL | CTL_TEXT_CENTRE | CTL_TEXT_MIDDLE;
         FrameSetFont(AddText(CHILD_LABEL, TextEncodeId(labels[GetStep()]), style), UI_FONT_LABEL);
         OnStep();
     }

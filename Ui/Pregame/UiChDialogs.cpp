@@ -29,8 +29,8 @@ public:
         enum : u32 { TEXT_CANCEL = 444, TEXT_RENAME, TEXT_FREE_RENAME, TEXT_PAID_RENAME = 87530 };
         ASSERT(param);
         m_name = param.Ptr<const char16_t>();
-        AddButton(CHILD_CANCEL, TEXT_CANCEL, SIZES | CTL_BTN_CANCEL);
-        AddButton(CHILD_RENAME, TEXT_RENAME, SIZES | CTL_BTN_DEFAULT);
+        AddButton(CHILD_CANCEL, TEXT_CANCEL, CTL_BTN_CANCEL);
+        AddButton(CHILD_RENAME, TEXT_RENAME, CTL_BTN_DEFAULT);
         const char16_t* explanation = TextEncodeIdArgs(isPaid ? TEXT_PAID_RENAME : TEXT_FREE_RENAME,
                                                        {{TextNum1, UiChCountRenames()}, {TextStr1, m_name.c_str()}});
         FrameCreate(frame, SIZES, CHILD_EXPLANATION, CtlTextMlProc, explanation);
@@ -106,10 +106,10 @@ private:
         const bool hasRenames = UiChCountRenames() > 0;
         HFrame remaining = FrameCreate(frame, SIZES, CHILD_REMAINING, UiConditionProc);
         UiConditionSet(remaining, hasRenames, TextEncodeId(hasRenames ? TEXT_HAS_RENAMES : TEXT_NO_RENAMES));
-        AddText(CHILD_OLD_LABEL, TextEncodeId(TEXT_TYPE_OLD_NAME), SIZES);
+        AddText(CHILD_OLD_LABEL, TextEncodeId(TEXT_TYPE_OLD_NAME));
         AddEdit(CHILD_OLD, UI_NAME_CAPACITY, SIZES | CTL_EDIT_INPUT_METHODS);
         FrameCreate(frame, SIZES, CHILD_OLD_CONDITION, UiConditionProc);
-        AddText(CHILD_NEW_LABEL, TextEncodeId(TEXT_TYPE_NEW_NAME), SIZES);
+        AddText(CHILD_NEW_LABEL, TextEncodeId(TEXT_TYPE_NEW_NAME));
     }
 
     std::u16string GetNewName() const {
@@ -174,11 +174,10 @@ public:
         enum : u32 { TEXT_DELETE = 448, TEXT_QUESTION = 469 };
         ASSERT(param);
         m_name = param.Ptr<const char16_t>();
-        FrameSetFont(AddText(CHILD_TEXT, TextEncodeIdArgs(TEXT_QUESTION, {{TextStr1, m_name.c_str()}}), SIZES),
-                     UI_FONT_LABEL);
+        FrameSetFont(AddText(CHILD_TEXT, TextEncodeIdArgs(TEXT_QUESTION, {{TextStr1, m_name.c_str()}})), UI_FONT_LABEL);
         FrameSetFocus(AddEdit(CHILD_NAME, UI_NAME_CAPACITY, SIZES | CTL_EDIT_INPUT_METHODS));
-        AddButton(CHILD_DELETE, TEXT_DELETE, SIZES | CTL_BTN_DEFAULT | FRAME_STYLE_DISABLED);
-        AddButton(CHILD_CANCEL, UI_TEXT_CANCEL, SIZES | CTL_BTN_CANCEL);
+        AddButton(CHILD_DELETE, TEXT_DELETE, CTL_BTN_DEFAULT | FRAME_STYLE_DISABLED);
+        AddButton(CHILD_CANCEL, UI_TEXT_CANCEL, CTL_BTN_CANCEL);
     }
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.code != FRAME_NOTIFY_USER)     // the code of a click and of a changed text

@@ -25,7 +25,7 @@ public:
 
     void OnCreate(FrameArg) override {
         for (u32 line = 0; line < LINE_COUNT; ++line)
-            AddText(line, nullptr, SIZES);
+            AddText(line, nullptr);
         FrameSetFont(Child(NAME), UI_FONT_HEADING);
         FrameSetFont(Child(PROFESSION), UI_FONT_LABEL);
         UiIgnoreMouse(frame);

@@ -114,7 +114,7 @@ public:
     void OnCreate(FrameArg param) override {
         constexpr u32 moreText = 60;
         m_offer = UiChooseOffer({GcGetContentMask(0), GcGetFeatureMask(0), GcGetAccountCount}, param.U32());
-        AddButton(CHILD_BUTTON, moreText, FRAME_STYLE_RELAYOUT_PARENT);
+        AddButton(CHILD_BUTTON, moreText);
         AddOfferText(CHILD_TITLE, m_offer.title, UI_FONT_BANNER);
         AddOfferText(CHILD_SUBTITLE, m_offer.subtitle, UI_FONT_LABEL);
     }
@@ -143,7 +143,7 @@ private:
             encoded = TextEncodeIdArgs(text, {{TextEncoded1, TextEncodeId(ConstStoreGetItem(m_offer.item).name)}});
         else
             encoded = TextEncodeId(text);
-        FrameSetFont(AddText(id, encoded, SIZES | CTL_TEXT_CENTRE), font);
+        FrameSetFont(AddText(id, encoded, CTL_TEXT_CENTRE), font);
     }
 
     FrameSize GetSize() const {

@@ -58,7 +58,7 @@ public:
         for (u32 text : {33901, 33903, 34767})    // in the order of UiChSort
             CtlDropListAddItem(list, TextEncodeId(text), 0);
         Send(CHILD_LIST, CTL_DROP_LIST_SELECT, PrGetEnum(PrEnumCharSortOrder));
-        FrameSetFont(AddText(CHILD_LABEL, TextEncodeId(labelText), SIZES), UI_FONT_LABEL);
+        FrameSetFont(AddText(CHILD_LABEL, TextEncodeId(labelText)), UI_FONT_LABEL);
     }
     void OnEnable(bool enabled) override { EnableChildren(enabled); }
     void OnChildNotify(const FrameNotify& notify) override {

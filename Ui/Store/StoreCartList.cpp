@@ -30,7 +30,7 @@ public:
         m_entry = param.U32();
         AddImage(CHILD_COVER, {});
         AddSeparator(CHILD_SEPARATOR);
-        AddText(CHILD_NAME, nullptr, SIZES);
+        AddText(CHILD_NAME, nullptr);
         AddLabel(CHILD_QUANTITY_LABEL, TEXT_QUANTITY, UI_FONT_FAINT);
         UiEditAcceptOnlyDigits(AddFilteredEdit(CHILD_QUANTITY, 3, STORE_FILTER_DIGITS));
         AddMarkup(CHILD_PRICE, nullptr);
@@ -154,7 +154,7 @@ private:
             placer.PlaceButtons({Child(CHILD_CHECKOUT), Child(CHILD_CLOSE)}, 100);
             placer.AddGap(MARGINS_BOTTOM, STORE_GAP);
         }
-        placer.Place(Child(CHILD_VIEW), UI_LAYOUT_FILL);
+        placer.Place(Child(CHILD_VIEW), FILL);
     }
 };
 

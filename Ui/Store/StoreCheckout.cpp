@@ -7,7 +7,6 @@
 #include "Ui/Store/StoreForm.h"
 #include "Ui/Store/StorePages.h"
 #include "Ui/UiCtl.h"
-#include "Ui/UiCtlHelpers.h"
 #include "Ui/UiError.h"
 
 // Paying by card: the page with the cart, the quote, the card and the address, and the page that confirms the order.
@@ -31,7 +30,7 @@ public:
     void OnCreate(FrameArg) override {
         enum : u32 { TEXT_PAYMENT = 40462, TEXT_HOLDER = 34879 };
         AddLabel(CHILD_TITLE, TEXT_PAYMENT, UI_FONT_LABEL);
-        AddText(STORED, nullptr, SIZES);
+        AddText(STORED, nullptr);
         AddRow(NO_LABEL, {STORED});
         AddField(HOLDER, TEXT_HOLDER, std::size(GcCardPayment().holderName));
         FrameCreate(frame, FRAME_STYLE_DISABLED, METHOD, UiDropListProc);
@@ -412,7 +411,7 @@ private:
         placer.AddGap(MARGINS_TOP, STORE_GAP);
         placer.Place(Child(CHILD_SUMMARY), MARGINS_RIGHT | MARGINS_BOTTOM | MARGINS_TAKE_WIDTH);
         placer.AddGap(MARGINS_RIGHT, gap);
-        placer.Place(Child(CHILD_CART), UI_LAYOUT_FILL);
+        placer.Place(Child(CHILD_CART), FILL);
     }
 };
 
@@ -425,8 +424,8 @@ public:
         enum : u32 { TEXT_LEAVE = 38393, TEXT_CONTINUE = 38394 };
         AddLabel(CHILD_TEXT, TextIdNone, UI_FONT_HEADING, CTL_TEXT_CENTRE);
         FrameCreate(frame, SIZES, CHILD_SUMMARY, StoreOrderSummaryProc);
-        AddButton(CHILD_CONTINUE, TEXT_CONTINUE, SIZES);
-        AddButton(CHILD_LEAVE, TEXT_LEAVE, SIZES);
+        AddButton(CHILD_CONTINUE, TEXT_CONTINUE);
+        AddButton(CHILD_LEAVE, TEXT_LEAVE);
     }
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId > CHILD_LEAVE || notify.code != CTL_BTN_NOTIFY_CLICK)

@@ -152,7 +152,7 @@ public:
         for (u32 row = 0; row < ROW_COUNT; ++row) {
             const u32 font = row == TOTAL_ROW ? UI_FONT_HEADING : UI_FONT_BODY;
             AddLabel(row, labels[row], font);
-            FrameSetFont(AddText(GetAmountId(row), nullptr, SIZES), font);
+            FrameSetFont(AddText(GetAmountId(row), nullptr), font);
         }
         ShowRows({});
     }
@@ -410,7 +410,7 @@ void CStorePage::OnTimer(const FrameTimerMsg& timer) {
 }
 
 HFrame CStorePage::AddLabel(u32 id, u32 text, u32 font, u32 style) {
-    HFrame label = AddText(id, TextEncodeId(text), SIZES | style);
+    HFrame label = AddText(id, TextEncodeId(text), style);
     FrameSetFont(label, font);
     return label;
 }

@@ -10,7 +10,6 @@
 #include "Ui/Store/StorePages.h"
 #include "Ui/UiApi.h"
 #include "Ui/UiCtl.h"
-#include "Ui/UiCtlHelpers.h"
 
 // The page about one entry of the catalogue, with the skills that it unlocks.
 
@@ -72,7 +71,7 @@ public:
     void OnCreate(FrameArg) override {
         constexpr u32 textSkills = 353;
         m_list = AddList(CHILD_VIEW);
-        UiStyleText(AddText(CHILD_TITLE, TextEncodeId(textSkills), SIZES), UI_FONT_HEADING, UI_COLOR_LABEL);
+        UiStyleText(AddText(CHILD_TITLE, TextEncodeId(textSkills)), UI_FONT_HEADING, UI_COLOR_LABEL);
     }
     void OnTextReady(const FrameTextMsg& text) override {
         for (auto& group : m_groups) {
@@ -140,7 +139,7 @@ private:
     void Arrange(UiPlacer& placer) override {
         placer.Place(Child(CHILD_TITLE), UiPlacer::STACK);
         placer.AddGap(MARGINS_TOP, FontHeight() / 2);
-        placer.Place(Child(CHILD_VIEW), UI_LAYOUT_FILL);
+        placer.Place(Child(CHILD_VIEW), FILL);
     }
 
     // Builds the list when all names are available. Each profession has a caption, followed by its skills in
@@ -221,9 +220,9 @@ public:
         FrameCreate(frame, CTL_VIEW_VERTICAL, CHILD_DESCRIPTION, UiViewProc, &description);
         FrameCreate(frame, FRAME_STYLE_HIDDEN, CHILD_SKILLS, UiCtlInstance<CSkillList>);
         FrameCreate(frame, SIZES | CTL_BTN_CHECK, CHILD_SHOW_SKILLS, UiCtlBtnProc, TextEncodeId(TEXT_SKILLS));
-        AddButton(CHILD_ADD, TEXT_ADD, SIZES);
-        AddButton(CHILD_PHONE, TEXT_BY_PHONE, SIZES);
-        UiStyleText(AddText(CHILD_STATUS, nullptr, SIZES), UI_FONT_LABEL, UI_COLOR_WARNING);
+        AddButton(CHILD_ADD, TEXT_ADD);
+        AddButton(CHILD_PHONE, TEXT_BY_PHONE);
+        UiStyleText(AddText(CHILD_STATUS, nullptr), UI_FONT_LABEL, UI_COLOR_WARNING);
         AddMarkup(CHILD_PRICE, nullptr, UI_FONT_LABEL);
     }
     void OnChildNotify(const FrameNotify& notify) override {
@@ -333,7 +332,7 @@ private:
         placer.Place(Child(CHILD_COVER), MARGINS_LEFT | MARGINS_TOP | MARGINS_TAKE_WIDTH);
         placer.AddGap(MARGINS_LEFT, 3 * STORE_GAP);
         for (u32 id : {CHILD_DESCRIPTION, CHILD_SKILLS})
-            placer.Place(Child(id), UI_LAYOUT_FILL);
+            placer.Place(Child(id), FILL);
     }
     void ArrangeBottomRow(const UiPlacer& page) {
         constexpr f32 buttonWidth = 140;

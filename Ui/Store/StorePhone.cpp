@@ -34,7 +34,7 @@ public:
             AddMarkup(STEPS + i, TextEncodeIdArgs(captions[i], {{TextStr1, param.Ptr<const char16_t>()}}), UI_FONT_BODY,
                       CTL_TEXT_ML_CENTRE);
         }
-        AddButton(CHILD_CLOSE, textClose, SIZES | CTL_BTN_CANCEL | CTL_BTN_DEFAULT);
+        AddButton(CHILD_CLOSE, textClose, CTL_BTN_CANCEL | CTL_BTN_DEFAULT);
         FrameAddProc(frame, UiCtlDlgProc);
     }
     void OnMeasure(const FrameMeasureMsg& measure) override {
@@ -106,7 +106,7 @@ public:
     void OnCreate(FrameArg param) override {
         enum : u32 { TEXT_SEND = 31, TEXT_PROVIDER = 63046, TEXT_HELP = 63256, TEXT_TYPE_HERE = 78153 };
         m_option = param.U32();
-        AddButton(CHILD_SEND, TEXT_SEND, SIZES | CTL_BTN_DEFAULT);
+        AddButton(CHILD_SEND, TEXT_SEND, CTL_BTN_DEFAULT);
         AddFilteredEdit(CHILD_NUMBER, NUMBER_CAPACITY, STORE_FILTER_DIGITS);
         AddLabel(CHILD_NAME, TextIdNone, UI_FONT_LABEL);
         AddMarkup(CHILD_PRICE, nullptr, UI_FONT_LABEL);

@@ -2,7 +2,6 @@
 #include "Engine/Controls/CtlTextMl.h"
 #include "Ui/Store/StoreControls.h"
 #include "Ui/Store/StorePages.h"
-#include "Ui/UiCtlHelpers.h"
 
 // The start page, the page of a promotion, and the tabs of the categories.
 
@@ -51,7 +50,7 @@ public:
         if (design.subline != NONE)
             MakeWhite(AddLabel(CHILD_SUBLINE, design.subline, UI_FONT_BANNER, CTL_TEXT_CENTRE));
         if (design.style & BUTTON)
-            AddButton(CHILD_BUTTON, textMore, SIZES);
+            AddButton(CHILD_BUTTON, textMore);
     }
     void OnContentBuilt(const FrameContentMsg& content) override {
         if (UiIsBuilding(content, 0))
@@ -226,7 +225,7 @@ private:
         placer.AddGap(MARGINS_TOP, titleHeight);
         placer.Place(Child(CHILD_STRIP), UiPlacer::STACK_WIDE, {MARGINS_HEIGHT_EXACT, 0, FontHeight()});
         placer.Place(Child(CHILD_BANNER), UiPlacer::STACK_WIDE);
-        placer.Place(Child(CHILD_VIEW), UI_LAYOUT_FILL);
+        placer.Place(Child(CHILD_VIEW), FILL);
     }
 };
 
@@ -253,7 +252,7 @@ public:
         const u32 currencyOffset = std::max(StoreGetCart().Currency(), 1u) - 1;
         FrameSetPriority(AddImage(CHILD_BANNER, {STORE_FILE_PROMOTION_BANNER, BANNER_SIZE}), -1);
         AddImage(CHILD_IMAGE, {STORE_FILE_PROMOTION, {256, 256}});
-        AddButton(CHILD_OFFER, TEXT_OFFER, SIZES);
+        AddButton(CHILD_OFFER, TEXT_OFFER);
         MakeWhite(AddLabel(CHILD_SLOGAN, TEXT_SLOGAN, UI_FONT_BANNER, CTL_TEXT_CENTRE));
         MakeWhite(AddLabel(CHILD_PRICE, TEXT_FIRST_PRICE + currencyOffset, UI_FONT_LABEL, CTL_TEXT_CENTRE));
         MakeWhite(AddLabel(CHILD_INTRODUCTION, TEXT_INTRODUCTION, UI_FONT_LABEL));

@@ -464,9 +464,9 @@ public:
         constexpr u32 endingHint = 1114;
         const auto& [skill, agent] = param.Ref<const GmUpkeepInfo>();
         const char16_t* name = TextEncodeId(skill < SKILL_COUNT ? ConstSkillGet(skill).name : UI_TEXT_SOMEBODY);
-        UiStyleText(AddText(0, name, SIZES), UI_FONT_BODY, 0xFFFFFF80);
-        AddText(1, AgentViewIsChar(agent) ? CharCliGetAgentName(agent) : TextEncodeId(UI_TEXT_SOMEBODY), SIZES);
-        AddText(2, TextEncodeId(endingHint), SIZES);
+        UiStyleText(AddText(0, name), UI_FONT_BODY, 0xFFFFFF80);
+        AddText(1, AgentViewIsChar(agent) ? CharCliGetAgentName(agent) : TextEncodeId(UI_TEXT_SOMEBODY));
+        AddText(2, TextEncodeId(endingHint));
         UiIgnoreMouse(frame);
     }
 

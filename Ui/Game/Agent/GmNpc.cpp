@@ -194,9 +194,8 @@ public:
         const auto& talk = param.Ref<const NpcTalkMsg>();
         m_isCharacter = talk.isCharacter;
         if (AgentViewIsLive(talk.agent))
-            UiStyleText(
-                AddText(NAME, m_isCharacter ? CharCliGetAgentName(talk.agent) : GdCliGetGadgetName(talk.agent), SIZES),
-                UI_FONT_HEADING);
+            UiStyleText(AddText(NAME, m_isCharacter ? CharCliGetAgentName(talk.agent) : GdCliGetGadgetName(talk.agent)),
+                        UI_FONT_HEADING);
         const CtlContent body = {0, UiCtlInstance<CBody>, talk.text};
         Add(VIEW, UiViewProc, CTL_VIEW_VERTICAL, &body);
     }

@@ -112,7 +112,7 @@ private:
         placer.AddGap(MARGINS_RIGHT, 10);
         for (u32 id : {CHILD_TEXT, CHILD_NOTE, CHILD_ROWS}) {
             placer.AddGap(MARGINS_TOP, HalfLine());
-            placer.Place(Child(id), id == CHILD_ROWS ? UI_LAYOUT_FILL : UiPlacer::STACK_WIDE);
+            placer.Place(Child(id), id == CHILD_ROWS ? FILL : UiPlacer::STACK_WIDE);
         }
     }
 };
@@ -125,7 +125,7 @@ public:
         m_page = page.U32();
         SetUp(BOOK_FILE_MODEL_PAGE, INSETS, BOOK_FONT_HEADING);
         SetTitle(BookStateGet().Title(m_page));
-        AddButton(CHILD_TAKE_OUT, takeOut, SIZES);
+        AddButton(CHILD_TAKE_OUT, takeOut);
         if (const char16_t* body = BookStateGet().Texts(m_page).body)
             CtlTextMlSetText(BookCreateView(frame, CHILD_BODY, BookMarkupProc), body);
     }
@@ -140,7 +140,7 @@ private:
     void Arrange(UiPlacer& placer) override {
         ArrangeTitle(placer);
         placer.Place(Child(CHILD_TAKE_OUT), MARGINS_BOTTOM | MARGINS_CENTRE | MARGINS_TAKE_HEIGHT);
-        placer.Place(Child(CHILD_BODY), UI_LAYOUT_FILL);
+        placer.Place(Child(CHILD_BODY), FILL);
     }
 
     u32 m_page = 0;

@@ -63,7 +63,7 @@ private:
             dots += u" .";
         FrameSetFont(AddText(CHILD_DOTS, nullptr, CTL_TEXT_SINGLE_LINE), BOOK_FONT_BODY);
         CtlTextSetLiteral(Child(CHILD_DOTS), dots.c_str());
-        FrameSetFont(AddText(CHILD_NUMBER, TextEncodeNumber(m_page), SIZES), BOOK_FONT_BODY);
+        FrameSetFont(AddText(CHILD_NUMBER, TextEncodeNumber(m_page)), BOOK_FONT_BODY);
     }
 
     // The icon and the title are at the left, the number is at the right, and the dots are between them.
@@ -128,9 +128,9 @@ private:
     void Arrange(UiPlacer& placer) override {
         ArrangeTitle(placer);
         placer.Place(Child(CHILD_COVER), UiPlacer::STACK_CENTRED);
-        placer.Place(Child(CHILD_DESCRIPTION), UI_LAYOUT_FILL);
+        placer.Place(Child(CHILD_DESCRIPTION), FILL);
         placer.AddGap(MARGINS_BOTTOM, CORNER_HEIGHT);
-        placer.Place(Child(CHILD_ROWS), UI_LAYOUT_FILL);
+        placer.Place(Child(CHILD_ROWS), FILL);
     }
 };
 
@@ -143,9 +143,9 @@ public:
         m_page = page.U32();
         SetUp(BOOK_FILE_LEFT_PAGE, LEFT_INSETS, BOOK_FONT_HEADING);
         SetTitle(BookStateGet().Name());
-        AddButton(CHILD_TAKE_OUT, TAKE_OUT, SIZES);
+        AddButton(CHILD_TAKE_OUT, TAKE_OUT);
         if (BookStateGet().record.flags & BOOK_HAS_MISSION)
-            FrameEnable(AddButton(CHILD_MISSION, BEGIN_MISSION, SIZES), MsCliGetInstanceType() == MS_OUTPOST);
+            FrameEnable(AddButton(CHILD_MISSION, BEGIN_MISSION), MsCliGetInstanceType() == MS_OUTPOST);
         Refresh();
     }
     void OnContentBuilt(const FrameContentMsg& content) override {
@@ -192,9 +192,9 @@ public:
         SetUp(BOOK_FILE_RIGHT_PAGE, RIGHT_INSETS, BOOK_FONT_HEADING);
         BookCreateView(frame, CHILD_BODY, BookMarkupProc);
         FrameCreate(frame, 0, CHILD_PUT_IN, BookIconButtonProc, BOOK_ICON_PUT_IN);
-        FrameSetFont(AddText(CHILD_CARRIED, TextEncodeId(YOU_CARRY_IT), SIZES), BOOK_FONT_HEADING);
-        FrameSetFont(AddText(CHILD_MISSING, TextEncodeId(MISSING), CTL_TEXT_CENTRE | SIZES), BOOK_FONT_HEADING);
-        FrameSetFont(AddText(CHILD_NUMBER, TextEncodeNumber(m_page), SIZES), BOOK_FONT_TITLE);
+        FrameSetFont(AddText(CHILD_CARRIED, TextEncodeId(YOU_CARRY_IT)), BOOK_FONT_HEADING);
+        FrameSetFont(AddText(CHILD_MISSING, TextEncodeId(MISSING), CTL_TEXT_CENTRE), BOOK_FONT_HEADING);
+        FrameSetFont(AddText(CHILD_NUMBER, TextEncodeNumber(m_page)), BOOK_FONT_TITLE);
         Refresh();
     }
     void OnContentBuilt(const FrameContentMsg& content) override {
@@ -239,7 +239,7 @@ private:
         }
         ArrangeTitle(placer);
         placer.AddGap(MARGINS_BOTTOM, CORNER_HEIGHT);
-        placer.Place(Child(CHILD_BODY), UI_LAYOUT_FILL);
+        placer.Place(Child(CHILD_BODY), FILL);
     }
 
     // The text is below the icon that OnContentBuilt draws. If the player has the item for the page, a row with a
@@ -287,7 +287,7 @@ void CBookPage::SetUp(u32 paper, const FrameRect& insets, u32 titleFont) {
     m_insets = insets;
     SetPaper(paper);
     FrameSetMouseFlags(frame, 0, ~0u);
-    FrameSetFont(AddText(CHILD_TITLE, nullptr, SIZES), titleFont);
+    FrameSetFont(AddText(CHILD_TITLE, nullptr), titleFont);
     FrameCreate(frame, UI_SEPARATOR_FAINT, CHILD_DIVIDER, UiCtlGroupSeparatorProc);
 }
 

@@ -6,7 +6,7 @@
 #include "Game/Const/ConstChapter.h"
 #include "Game/Const/ConstCredit.h"
 #include "Ui/UiCtl.h"
-#include "Ui/UiCtlHelpers.h"
+#include "Ui/UiPage.h"
 
 namespace {
 
@@ -52,7 +52,7 @@ private:
             FrameTextSetKeyed(frame, TextEncodeId(text), area);
     }
     HFrame AddLine(u32 id, u32 font, const char16_t* text) {
-        HFrame line = AddText(id, text, CTL_TEXT_SINGLE_LINE | SIZES);
+        HFrame line = AddText(id, text, CTL_TEXT_SINGLE_LINE);
         UiStyleText(line, font, {}, FONT_SHADOW_SOFT);
         return line;
     }
@@ -142,7 +142,7 @@ private:
     void Arrange(UiPlacer& placer) override {
         if (Child(CHILD_CHOICE)) {
             placer.Place(Child(CHILD_CHOICE), UiPlacer::STACK_WIDE);
-            placer.Place(Child(CHILD_LIST), UI_LAYOUT_FILL);
+            placer.Place(Child(CHILD_LIST), FILL);
         } else if (!placer.isMeasuring) {         // the names start below the frame
             constexpr f32 unlimitedHeight = 1'000'000;
             const f32 height =

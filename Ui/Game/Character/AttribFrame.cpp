@@ -23,7 +23,6 @@ public:
 
     void OnCreate(FrameArg) override {
         constexpr u32 textFactions = 27539, textTitles = 27540, textRecord = 61659;
-        constexpr u32 lineStyle = u32(FRAME_STYLE_RELAYOUT_PARENT) | CTL_TEXT_SINGLE_LINE;
         const DollFocus focus = {DOLL_VIEW_BUST, true};
         const DollMouse mouse = {false, false, DOLL_VIEW_NONE};
         FrameCreate(frame, FRAME_STYLE_RELAYOUT_PARENT, STATS, AttribStatsProc);
@@ -42,8 +41,9 @@ public:
         s_lastPage = initialPage;
         Send(TABS, CTL_PAGE_SELECT, initialPage);
 
-        FrameSetFont(AddText(NAME, CharCliGetPlayerName(MsCliGetPlayerNumber()), lineStyle), UI_FONT_HEADING);
-        FrameSetFont(AddText(PROFESSIONS, nullptr, lineStyle), UI_FONT_LABEL);
+        FrameSetFont(AddText(NAME, CharCliGetPlayerName(MsCliGetPlayerNumber()), CTL_TEXT_SINGLE_LINE),
+                     UI_FONT_HEADING);
+        FrameSetFont(AddText(PROFESSIONS, nullptr, CTL_TEXT_SINGLE_LINE), UI_FONT_LABEL);
         ShowProfessions();
     }
     void OnChildNotify(const FrameNotify& notify) override {

@@ -39,7 +39,7 @@ protected:
         FrameSetAlpha(UiIgnoreMouse(FrameCreate(frame, SIZES, SEPARATOR, UiCtlGroupSeparatorProc)), 0.5f);
         UiIgnoreMouse(FrameCreate(frame, SIZES, BAR, UiCtlProgressStyleProc));
         Send(BAR, UI_BAR_SET_STYLE, UI_BAR_RANK);
-        AddText(NAME, nullptr, SIZES | CTL_TEXT_SINGLE_LINE);
+        AddText(NAME, nullptr, CTL_TEXT_SINGLE_LINE);
         UiTipSetObject(frame, {tipFactory, Id()});
         FrameSetTooltipPlacement(frame, FRAME_TIP_TOP | FRAME_TIP_LEFT, FRAME_TIP_BOTTOM | FRAME_TIP_LEFT,
                                  {MARK_SIZE, 0});

@@ -77,7 +77,7 @@ public:
         constexpr u32 textAbout = 59946, textPoints = 68598, textPointsTip = 68599, textHeading = 68600;
         FrameCreate(frame, SIZES, NAME, CtlTextMlProc);
         FrameCreate(frame, SIZES, ABOUT, CtlTextMlProc, TextEncodeId(textAbout));
-        FrameSetFont(AddText(HEADING, TextEncodeId(textHeading), SIZES), UI_FONT_HEADING);
+        FrameSetFont(AddText(HEADING, TextEncodeId(textHeading)), UI_FONT_HEADING);
         const HFrame points = FrameCreate(frame, SIZES, POINTS, UiCtlStatProc);
         Send(POINTS, UI_STAT_SET_NAME, TextEncodeId(textPoints));
         UiTipSetText(points, TextEncodeId(textPointsTip), UI_TIP_NARROW);

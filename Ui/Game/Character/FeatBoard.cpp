@@ -48,8 +48,8 @@ public:
         const char16_t* category = TextEncodeId(CATEGORIES[key.category].tab);
         const char16_t* result = TextEncodeIdArgs(
             textResult, {{TextEncoded1, category}, {TextEncoded2, GetPlaceText(key.index)}, {TextNum1, feat->score}});
-        FrameSetFont(AddText(MAP, mapName, LINE_STYLE), UI_FONT_HEADING);
-        FrameSetFont(AddText(RESULT, result, LINE_STYLE), UI_FONT_LABEL);
+        FrameSetFont(AddText(MAP, mapName, CTL_TEXT_SINGLE_LINE), UI_FONT_HEADING);
+        FrameSetFont(AddText(RESULT, result, CTL_TEXT_SINGLE_LINE), UI_FONT_LABEL);
         AddPlayers(feat->extras);
     }
     void OnContentBuilt(const FrameContentMsg& content) override {
@@ -63,14 +63,13 @@ private:
     enum : u32 { MAP, RESULT, FIRST_NAME };         // followed by a bullet and a name for each player
     static constexpr FrameSize TROPHY = {64, 96};
     static constexpr f32 BULLET_SIDE = 7, BULLET_GAP = 4;           // the gap is on both sides of the bullet
-    static constexpr u32 LINE_STYLE = SIZES | CTL_TEXT_SINGLE_LINE;
 
     void AddPlayers(const std::vector<std::u16string>& names) {
         u32 bulletId = FIRST_NAME;
         for (const std::u16string& name : names) {
             const u32 nameId = bulletId + 1;
             FrameCreate(frame, 0, bulletId, UiCtlBulletProc);
-            AddText(nameId, TextEncodePlain(name.c_str()), LINE_STYLE);
+            AddText(nameId, TextEncodePlain(name.c_str()), CTL_TEXT_SINGLE_LINE);
             bulletId += 2;
         }
     }
@@ -137,7 +136,7 @@ public:
         else if (Index() < MEDALS)
             font = UI_FONT_LABEL;
         const auto addText = [&](u32 id, const char16_t* text, u32 style) {
-            UiStyleText(AddText(id, text, SIZES | CTL_TEXT_SINGLE_LINE | style), font, UI_COLOR_TEXT);
+            UiStyleText(AddText(id, text, CTL_TEXT_SINGLE_LINE | style), font, UI_COLOR_TEXT);
         };
         // The first places have a medal instead of a number.
         const bool hasMedal = Index() < MEDALS;

@@ -466,7 +466,7 @@ private:
             text = ASIAN;
         else if (faults & CHAT_TEXT_OTHER)
             text = OTHER;
-        const HFrame warning = AddMarkup(WARNING, TextEncodeId(text), SIZES | FRAME_STYLE_WINDOW);
+        const HFrame warning = AddMarkup(WARNING, TextEncodeId(text), FRAME_STYLE_WINDOW);
         FrameAddProc(warning, UiCtlTipProc);
         FrameSetPriority(warning, 1);
     }

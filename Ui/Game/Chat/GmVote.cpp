@@ -32,8 +32,8 @@ public:
         if (!hasLastReason)
             DisableLastReason();
         AddMarkup(DESCRIPTION, nullptr);
-        AddButton(CANCEL, UI_TEXT_CANCEL, SIZES | CTL_BTN_CANCEL);
-        AddButton(REPORT, TEXT_REPORT, SIZES);
+        AddButton(CANCEL, UI_TEXT_CANCEL, CTL_BTN_CANCEL);
+        AddButton(REPORT, TEXT_REPORT);
         HandleDialogKeys();
         SelectSavedReason();
     }

@@ -57,13 +57,13 @@ public:
         AddList(LIST, CtlFrameListSelectProc);
         Add(TABARD, UiTabardViewProc, UI_TABARD_LARGE | UI_TABARD_FOLDS);
         enum : u32 { TEXT_CANCEL = 509, TEXT_REMOVE = 507, TEXT_LEAVE = 565, TEXT_TRAVEL = 508 };
-        AddButton(CANCEL, TEXT_CANCEL, SIZES);
-        AddButton(REMOVE, TEXT_REMOVE, SIZES);
-        AddButton(LEAVE, TEXT_LEAVE, SIZES);
+        AddButton(CANCEL, TEXT_CANCEL);
+        AddButton(REMOVE, TEXT_REMOVE);
+        AddButton(LEAVE, TEXT_LEAVE);
         if (GuildIsInOwnHall())
-            AddButton(LEAVE_HALL, GUILD_TEXT_LEAVE_HALL, SIZES);
+            AddButton(LEAVE_HALL, GUILD_TEXT_LEAVE_HALL);
         if (GuildCanTravel())
-            AddButton(TRAVEL, TEXT_TRAVEL, SIZES);
+            AddButton(TRAVEL, TEXT_TRAVEL);
         SelectFirstVisibleGuild(UpdateList());
     }
     void OnMeasure(const FrameMeasureMsg&) override {}

@@ -55,7 +55,7 @@ public:
         m_id = param.Ref<const u32>();
         Add(HEADING, UiCtlHeadingProc);
         for (u32 id = ACCOUNT; id < LINES; ++id)
-            AddText(id, nullptr, SIZES);
+            AddText(id, nullptr);
         UiIgnoreMouse(frame);
         Refresh();
     }

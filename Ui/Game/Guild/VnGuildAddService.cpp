@@ -114,10 +114,10 @@ public:
         const auto& offer = param.Ref<const VendorOffer>();
         const u32 offeredServices = offer.values[0];        // one bit for each service, like m_ownedServices
         m_ownedServices = offer.values[1];
-        AddText(HELP, TextEncodeId(TEXT_HELP), SIZES);
-        const HFrame buyButton = AddButton(BUY, TEXT_BUY, SIZES);
+        AddText(HELP, TextEncodeId(TEXT_HELP));
+        const HFrame buyButton = AddButton(BUY, TEXT_BUY);
         FrameSetTooltipPlacement(buyButton, FRAME_TIP_TOP, FRAME_TIP_BOTTOM, {});
-        AddButton(CANCEL, VENDOR_TEXT_EXIT, SIZES);
+        AddButton(CANCEL, VENDOR_TEXT_EXIT);
         Add(DETAIL, UiCtlInstance<CEntry>, CEntry::DETAIL);
         const HFrame list =
             AddList(LIST, CtlFrameListSelectProc, CTL_FRAME_LIST_SELECT_NEXT | CTL_FRAME_LIST_SELECT_FIRST);

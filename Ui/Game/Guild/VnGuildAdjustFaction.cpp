@@ -74,7 +74,7 @@ public:
 
     void OnCreate(FrameArg param) override {
         m_faction = param.Ref<const VendorOffer>().values[0];
-        AddButton(CANCEL, VENDOR_TEXT_EXIT, SIZES);
+        AddButton(CANCEL, VENDOR_TEXT_EXIT);
         const bool isFactionKnown = m_faction < std::size(FACTIONS);
         if (!isFactionKnown)
             return;
@@ -117,11 +117,11 @@ private:
         // This text mentions the amount twice.
         const char16_t* requirement =
             TextEncodeIdArgs(GetFaction().requirementText, {{TextNum1, DONATION}, {TextNum2, DONATION}});
-        UiStyleText(AddText(REQUIREMENT, requirement, SIZES | CTL_TEXT_RIGHT), REQUIREMENT_FONT);
+        UiStyleText(AddText(REQUIREMENT, requirement, CTL_TEXT_RIGHT), REQUIREMENT_FONT);
         AddMarkup(STATUS, nullptr);
         const HFrame deed = Add(DEED, UiCtlInstance<CDeed>, 0, TextEncodeId(GetFaction().titleText));
         FrameAddProc(deed, UiWindowFrameProc, UI_FRAME_PANEL);
-        AddButton(GIVE, TEXT_GIVE, SIZES);
+        AddButton(GIVE, TEXT_GIVE);
     }
 
     void Donate() {

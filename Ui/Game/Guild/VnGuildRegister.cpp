@@ -99,14 +99,14 @@ private:
         FrameDestroyChildren(frame);
         if (GuCliGetOwnGuildIndex()) {
             const char16_t* name = GuCliGetGuildName(0);
-            AddText(HAS_GUILD, TextEncodeIdArgs(TEXT_HAS_GUILD, {{TextStr1, name ? name : u""}}), SIZES);
+            AddText(HAS_GUILD, TextEncodeIdArgs(TEXT_HAS_GUILD, {{TextStr1, name ? name : u""}}));
         } else {
             const CtlContent fields = {0, UiCtlInstance<CNameFields>};
             Add(FIELDS, UiViewProc, CTL_VIEW_VERTICAL, &fields);
             FrameSendMessage(Add(PRICE, GmGoldProc, GOLD_PRICE), GOLD_SET, m_price);
-            AddButton(ACCEPT, TEXT_ACCEPT, SIZES);
+            AddButton(ACCEPT, TEXT_ACCEPT);
         }
-        AddButton(CANCEL, VENDOR_TEXT_EXIT, SIZES);
+        AddButton(CANCEL, VENDOR_TEXT_EXIT);
         UpdateAcceptButton();
     }
 

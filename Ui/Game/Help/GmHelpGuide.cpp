@@ -253,7 +253,7 @@ class CHelpContent final : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
         for (const auto& [id, text] : {std::pair{FIRST_HEADING, 69096u}, {SECOND_HEADING, 70163}})
-            FrameSetFont(AddText(id, TextEncodeId(text), SIZES | CTL_TEXT_SINGLE_LINE), UI_FONT_HEADING);
+            FrameSetFont(AddText(id, TextEncodeId(text), CTL_TEXT_SINGLE_LINE), UI_FONT_HEADING);
         for (u32 kind = 0; kind <= GENERAL; ++kind)
             FrameCreate(frame, SIZES, kind, UiCtlInstance<CHelpEntryGroupFrame>, kind);
     }
@@ -275,8 +275,7 @@ class CHelpGuide final : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
         constexpr u32 search = 70138, maxLength = 64;
-        FrameSetProcFlags(AddButton(BUTTON, search, FRAME_STYLE_RELAYOUT_PARENT), UiCtlBtnProc, UI_BUTTON_SLIM,
-                          UI_BUTTON_SLIM);
+        FrameSetProcFlags(AddButton(BUTTON, search), UiCtlBtnProc, UI_BUTTON_SLIM, UI_BUTTON_SLIM);
         AddEdit(SEARCH_TEXT, maxLength, FRAME_STYLE_RELAYOUT_PARENT);
         FrameCreate(frame, UI_SEPARATOR_BAR | SIZES, SEPARATOR, UiCtlGroupSeparatorProc);
         const CtlContent content = {0, UiCtlInstance<CHelpContent>};

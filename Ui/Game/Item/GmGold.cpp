@@ -175,7 +175,7 @@ private:
         return HasStyle(GOLD_PRICE | GOLD_PRICE_WITH_STORED) && availableGold < m_amount;
     }
     HFrame AddNumber(u32 id) {
-        HFrame text = AddText(id, nullptr, SIZES | CTL_TEXT_SINGLE_LINE | CTL_TEXT_MIDDLE | CTL_TEXT_RIGHT);
+        HFrame text = AddText(id, nullptr, CTL_TEXT_SINGLE_LINE | CTL_TEXT_MIDDLE | CTL_TEXT_RIGHT);
         FrameSendMessage(text, CTL_TEXT_SET_EFFECTS, ITEM_TEXT_SHADOW);
         return text;
     }

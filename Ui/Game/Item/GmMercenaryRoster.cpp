@@ -63,10 +63,10 @@ public:
     void OnCreate(FrameArg param) override {
         constexpr u32 textTypeTheName = 93646, textDismiss = 448, capacity = 64;
         m_name = param.Ptr<const char16_t>();
-        AddText(CHILD_TEXT, TextEncodeIdArgs(textTypeTheName, {{TextStr1, m_name.c_str()}}), SIZES);
+        AddText(CHILD_TEXT, TextEncodeIdArgs(textTypeTheName, {{TextStr1, m_name.c_str()}}));
         FrameSetFocus(AddEdit(CHILD_EDIT, capacity, SIZES | CTL_EDIT_INPUT_METHODS));
-        AddButton(CHILD_CONFIRM, textDismiss, SIZES | CTL_BTN_DEFAULT | FRAME_STYLE_DISABLED);
-        AddButton(CHILD_CANCEL, UI_TEXT_CANCEL, SIZES | CTL_BTN_CANCEL);
+        AddButton(CHILD_CONFIRM, textDismiss, CTL_BTN_DEFAULT | FRAME_STYLE_DISABLED);
+        AddButton(CHILD_CANCEL, UI_TEXT_CANCEL, CTL_BTN_CANCEL);
     }
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId == CHILD_EDIT && notify.code == CTL_EDIT_NOTIFY_CHANGED) {

@@ -85,9 +85,9 @@ public:
         FrameSetTitle(frame, WithName(textTitle));
         if (!trade.isRequest)
             return ShowOffers();
-        AddText(CHILD_PROMPT, WithName(textWantsToTrade), SIZES, u"TxtPrompt");
-        AddButton(CHILD_DECLINE, textDecline, SIZES, u"BtnDecline");
-        AddButton(CHILD_VIEW, textView, SIZES, u"BtnView");
+        AddText(CHILD_PROMPT, WithName(textWantsToTrade), 0, u"TxtPrompt");
+        AddButton(CHILD_DECLINE, textDecline, 0, u"BtnDecline");
+        AddButton(CHILD_VIEW, textView, 0, u"BtnView");
     }
 
     // The window closes when the server confirms that the trade is cancelled.
@@ -304,20 +304,20 @@ private:
     }
     void AddOfferButtons() {
         constexpr u32 textAccept = 35;
-        AddButton(CHILD_MODIFY, UI_TEXT_EMPTY, SIZES, u"BtnModify");        // Refresh sets its text
-        AddButton(CHILD_CANCEL, UI_TEXT_CANCEL, SIZES, u"BtnCancel");
-        AddButton(CHILD_ACCEPT, textAccept, SIZES, u"BtnAccept");
+        AddButton(CHILD_MODIFY, UI_TEXT_EMPTY, 0, u"BtnModify");        // Refresh sets its text
+        AddButton(CHILD_CANCEL, UI_TEXT_CANCEL, 0, u"BtnCancel");
+        AddButton(CHILD_ACCEPT, textAccept, 0, u"BtnAccept");
     }
     void AddPartnerTexts() {
         constexpr u32 textPartnerOffers = 1104;
-        AddText(CHILD_PARTNER_LABEL, WithName(textPartnerOffers), SIZES | CTL_TEXT_MIDDLE, u"TxtPartnerOffer");
+        AddText(CHILD_PARTNER_LABEL, WithName(textPartnerOffers), CTL_TEXT_MIDDLE, u"TxtPartnerOffer");
         FrameCreate(frame, SIZES | GOLD_ONE_NUMBER, CHILD_PARTNER_GOLD, GmGoldProc, {}, u"GoldPartner");
         FrameAddProc(AddText(CHILD_PARTNER_BUSY, nullptr, CENTRED, u"TxtPartnerModifying"), UiCtlTipProc);
         AddChangeWarning();
     }
     void AddOwnTexts() {
         constexpr u32 textYouOffer = 1106;
-        AddText(CHILD_LABEL, TextEncodeId(textYouOffer), SIZES | CTL_TEXT_MIDDLE, u"TxtPlayerOffer");
+        AddText(CHILD_LABEL, TextEncodeId(textYouOffer), CTL_TEXT_MIDDLE, u"TxtPlayerOffer");
         FrameCreate(frame, SIZES | GOLD_EDIT_CARRIED, CHILD_GOLD, GmGoldEditProc, {}, u"GoldEditPlayer");
     }
 

@@ -230,9 +230,7 @@ private:
 
     static bool IsPane(u32 bag) { return bag >= BAG_STORAGE && bag < BAG_STORAGE + MAX_PANES; }
 
-    void AddSlimButton(u32 id, u32 text) {
-        FrameSetProcFlags(AddButton(id, text, SIZES), UiCtlBtnProc, UI_BUTTON_SLIM, 0);
-    }
+    void AddSlimButton(u32 id, u32 text) { FrameSetProcFlags(AddButton(id, text), UiCtlBtnProc, UI_BUTTON_SLIM, 0); }
 
     void Arrange(UiPlacer& placer) override {
         constexpr f32 tabsInARow = 5.5f;

@@ -281,8 +281,8 @@ public:
         const TextArg target = {TextEncoded2, ItCliBuildItemName(m_upgrade.target, ITEM_NAME_COLOR)};
         UiIgnoreMouse(AddMarkup(CHILD_QUESTION, TextEncodeIdArgs(textQuestion, {component, target})));
         AddResult(m_upgrade.result);
-        AddButton(CHILD_CANCEL, UI_TEXT_CANCEL, SIZES);
-        AddButton(CHILD_UPGRADE, textUpgrade, SIZES);
+        AddButton(CHILD_CANCEL, UI_TEXT_CANCEL);
+        AddButton(CHILD_UPGRADE, textUpgrade);
     }
     void OnQueryClose(u32&) override { ItCliCancelUpgrade(); }
     void OnChildNotify(const FrameNotify& notify) override {

@@ -61,7 +61,7 @@ private:
         return questions[kind];
     }
     void AddWideButton(u32 id, u32 text, u32 style) {
-        FrameSetProcFlags(AddButton(id, text, SIZES | style), UiCtlBtnProc, UI_BUTTON_WIDE_100, 0);
+        FrameSetProcFlags(AddButton(id, text, style), UiCtlBtnProc, UI_BUTTON_WIDE_100, 0);
     }
 
     // The question is as wide as the buttons.

@@ -51,7 +51,7 @@ public:
             .colors = DYES, .mode = COLOR_PICK_DYES, .isFirstBlank = false, .count = std::size(DYES), .rows = 1,
             .selected = 0,
         };
-        AddText(CHILD_TITLE, TextEncodeId(textTitle), FRAME_STYLE_RELAYOUT_PARENT);
+        AddText(CHILD_TITLE, TextEncodeId(textTitle));
         FrameCreate(frame, 0, CHILD_ITEMS, PvpItemListProc, PVP_LIST_ITEMS);
         for (u32 i = 0; i < std::size(UPGRADE_CLASSES); ++i)
             FrameCreate(frame, FRAME_STYLE_HIDDEN, CHILD_UPGRADES + i, PvpItemListProc, UPGRADE_CLASSES[i]);
@@ -244,9 +244,9 @@ public:
         HFrame tabs = FrameCreate(frame, FRAME_STYLE_RELAYOUT_PARENT, CHILD_TABS, UiPageTabProc);
         for (u32 kind = 0; kind < PVP_KIND_COUNT; ++kind)
             CtlPageAdd(tabs, TextEncodeId(KINDS[kind].title), 0, kind, UiCtlInstance<CPage>);
-        AddButton(CHILD_CREATE, TEXT_CREATE, SIZES);
+        AddButton(CHILD_CREATE, TEXT_CREATE);
         FrameCreate(frame, SIZES | CTL_BTN_CHECK | CTL_BTN_CHECKED, CHILD_EQUIP, UiCtlBtnProc, TextEncodeId(textEquip));
-        AddText(CHILD_NOTE, TextEncodeId(textAlwaysEquipped), SIZES);
+        AddText(CHILD_NOTE, TextEncodeId(textAlwaysEquipped));
         SetAgent(u32(Send(CHILD_ROSTER, GM_POSSE_GET_SELECTED)));
     }
 

@@ -51,7 +51,7 @@ public:
 
     void OnCreate(FrameArg param) override {
         m_class = param.U32();
-        FrameSetFont(AddText(CHILD_TITLE, nullptr, SIZES), UI_FONT_HEADING);
+        FrameSetFont(AddText(CHILD_TITLE, nullptr), UI_FONT_HEADING);
         const CtlContent list = {0, CtlFrameListProc};
         CtlFrameListSetSortFunc(FrameCreate(frame, CTL_VIEW_VERTICAL, CHILD_VIEW, UiViewProc, &list), BelongsAfter);
     }

@@ -32,8 +32,8 @@ public:
         m_record = param.Ref<PvpEntryRecord>();
         const ItemImageCreateRecord image = {ITEM_IMAGE_BARE | ITEM_IMAGE_NO_TIP};
         UiIgnoreMouse(FrameCreate(frame, 0, CHILD_IMAGE, GmCtlItemImageProc, &image));
-        AddText(CHILD_NAME, nullptr, SIZES);
-        AddText(CHILD_DESCRIPTION, nullptr, SIZES);
+        AddText(CHILD_NAME, nullptr);
+        AddText(CHILD_DESCRIPTION, nullptr);
         Refresh();
     }
     void OnMouseDown(const FrameMouseMsg& press) override {

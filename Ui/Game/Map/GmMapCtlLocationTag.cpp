@@ -215,7 +215,7 @@ public:
         m_map = map.U32();
         UiIgnoreMouse(frame);
         if (const MapLocationState state = MapGetLocationState(m_map); state.hasLabel) {
-            HFrame label = AddText(CHILD_LABEL, GetName(), SIZES | CTL_TEXT_SINGLE_LINE);
+            HFrame label = AddText(CHILD_LABEL, GetName(), CTL_TEXT_SINGLE_LINE);
             UiStyleText(label, state.hasIcon ? UI_FONT_HEADING : UI_FONT_LABEL, {}, FONT_OUTLINE);
             FrameSetPriority(label, 1);
         }

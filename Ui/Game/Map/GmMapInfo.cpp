@@ -73,8 +73,8 @@ public:
         const auto& location = param.Ref<const MapInfoLocation>();
         const MapRecord& record = ConstMissionGet(location.map);
         m_icon = location.icon;
-        AddButton(CHILD_CANCEL, UI_TEXT_CANCEL, CTL_BTN_CANCEL | SIZES, u"BtnCancel");
-        AddButton(CHILD_TRAVEL, TEXT_TRAVEL, CTL_BTN_DEFAULT | SIZES, u"BtnTravel");
+        AddButton(CHILD_CANCEL, UI_TEXT_CANCEL, CTL_BTN_CANCEL, u"BtnCancel");
+        AddButton(CHILD_TRAVEL, TEXT_TRAVEL, CTL_BTN_DEFAULT, u"BtnTravel");
         if (record.kind != MAP_KIND_GUILD_HALL)
             FrameCreate(frame, UI_DISTRICT_FULL_WIDTH, CHILD_DISTRICT, UiCtlDistrictProc, {}, u"District");
         FrameCreate(frame, 0, CHILD_IMAGE, UiMapImageProc, MAP_NONE, u"ImgThumb");
@@ -82,7 +82,7 @@ public:
         FrameSetPriority(tabard, 2);              // it covers a corner of the image
         const CtlContent description = {0, CtlTextMlProc, {}};
         FrameCreate(frame, CTL_VIEW_VERTICAL, CHILD_DESCRIPTION, UiViewProc, &description, u"TxtDesc");
-        const HFrame title = AddText(CHILD_TITLE, nullptr, UI_STYLE_CENTRED_LINE | SIZES, u"TxtTitle");
+        const HFrame title = AddText(CHILD_TITLE, nullptr, UI_STYLE_CENTRED_LINE, u"TxtTitle");
         FrameSetFont(title, UI_FONT_HEADING);
         SetDestination(location.map);
         if (record.flags & MAP_PORT)
@@ -157,7 +157,7 @@ private:
     void AddPorts(u32 world) {
         constexpr u32 textDestinations = 697;
         const HFrame title =
-            AddText(CHILD_PORTS_TITLE, TextEncodeId(textDestinations), CTL_TEXT_SINGLE_LINE | SIZES, u"TxtPorts");
+            AddText(CHILD_PORTS_TITLE, TextEncodeId(textDestinations), CTL_TEXT_SINGLE_LINE, u"TxtPorts");
         FrameSetFont(title, UI_FONT_HEADING);
         const HFrame list = AddList(CHILD_PORTS, CtlFrameListSelectProc, CTL_FRAME_LIST_SELECT_FIRST, u"ListPorts");
         for (u32 map : MapGetOutpostList(world))
@@ -191,14 +191,14 @@ private:
         FrameSetRect(Child(CHILD_TABARD), placer.remaining.Corner(), tabardSize);
         placer.Place(Child(CHILD_IMAGE), MARGINS_LEFT | MARGINS_TOP | MARGINS_TAKE_WIDTH);
         placer.AddGap(MARGINS_LEFT, GAP);
-        placer.Place(Child(CHILD_DESCRIPTION), UI_LAYOUT_FILL);
+        placer.Place(Child(CHILD_DESCRIPTION), FILL);
     }
     // The list has a column of its own at the left.
     void PlacePorts(UiPlacer& placer) const {
         UiPlacer column({PORTS_WIDTH, placer.remaining.Height()}, false);
         column.Place(Child(CHILD_PORTS_TITLE), UiPlacer::STACK_WIDE);
         column.AddGap(MARGINS_TOP, GAP);
-        column.Place(Child(CHILD_PORTS), UI_LAYOUT_FILL);
+        column.Place(Child(CHILD_PORTS), FILL);
         placer.AddGap(MARGINS_LEFT, PORTS_WIDTH + GAP);
     }
 

@@ -234,14 +234,14 @@ private:
         const MapRecord& map = MapGetCurrentRecord();
         const HFrame playerMarker = FrameCreate(frame, FRAME_STYLE_HIDDEN, CHILD_PLAYER, UiCtlInstance<CPlayerMarker>);
         FrameSetPriority(playerMarker, ABOVE_TAGS);
-        HFrame title = AddText(CHILD_TITLE, GetTitleText(map), CTL_TEXT_CENTRE | SIZES);
+        HFrame title = AddText(CHILD_TITLE, GetTitleText(map), CTL_TEXT_CENTRE);
         FrameAddProc(title, UiCtlTipProc);
         FrameSetFont(title, UI_FONT_HEADING);
-        AddButton(CHILD_CLOSE, TEXT_CLOSE, CTL_BTN_CANCEL | SIZES);
+        AddButton(CHILD_CLOSE, TEXT_CLOSE, CTL_BTN_CANCEL);
         if (map.kind == MAP_KIND_GUILD_HALL)
-            AddButton(CHILD_LEAVE_HALL, TEXT_LEAVE_HALL, SIZES);
+            AddButton(CHILD_LEAVE_HALL, TEXT_LEAVE_HALL);
         if (IsBelowContinent() && MapHasIcon(map))
-            AddButton(CHILD_MISSION_BUTTON, TEXT_MISSION_MAP, SIZES);
+            AddButton(CHILD_MISSION_BUTTON, TEXT_MISSION_MAP);
         for (u32 id : {CHILD_TITLE, CHILD_CLOSE, CHILD_LEAVE_HALL, CHILD_MISSION_BUTTON})
             if (Child(id))
                 FrameSetPriority(Child(id), ABOVE_MAP);

@@ -26,9 +26,8 @@ public:
     void OnCreate(FrameArg) override {
         constexpr GrColor red = 0xFFFF8080;
         UiIgnoreMouse(frame);
-        UiStyleText(AddText(NAME, nullptr, FRAME_STYLE_RELAYOUT_PARENT), UI_FONT_LABEL, red, FONT_SHADOW);
-        UiStyleText(AddText(COUNT, nullptr, u32(FRAME_STYLE_RELAYOUT_PARENT) | CTL_TEXT_RIGHT), UI_FONT_LABEL, red,
-                    FONT_SHADOW);
+        UiStyleText(AddText(NAME, nullptr), UI_FONT_LABEL, red, FONT_SHADOW);
+        UiStyleText(AddText(COUNT, nullptr, CTL_TEXT_RIGHT), UI_FONT_LABEL, red, FONT_SHADOW);
         m_images.reset(UiIconCreateSkillImage(1, UI_ICON_PLAIN));
     }
 

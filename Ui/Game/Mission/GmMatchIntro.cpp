@@ -25,14 +25,13 @@ class CPanel : public CUiPage {
 public:
     // Creates the labels and the doll, which are invisible until the panel fades in.
     void OnCreate(FrameArg param) override {
-        constexpr u32 style = FRAME_STYLE_RELAYOUT_PARENT;
         const auto [team, delay] = param.Ref<const PanelParams>();
         FrameAddProc(frame, UiCtlTipProc);
         UiIgnoreMouse(frame);
-        AddText(STANDING, FormatStanding(team), style);
-        UiStyleText(AddText(NAME, MsCliGetTeamName(team), style), UI_FONT_HEADING);
+        AddText(STANDING, FormatStanding(team));
+        UiStyleText(AddText(NAME, MsCliGetTeamName(team)), UI_FONT_HEADING);
         const u32 regionText = UiApiGetRegionTextId(s32(MsCliGetTeamRegion(team)));
-        UiStyleText(AddText(REGION, TextEncodeId(regionText), style), UI_FONT_LABEL);
+        UiStyleText(AddText(REGION, TextEncodeId(regionText)), UI_FONT_LABEL);
         AddDoll(team);
         FrameSetAlpha(frame, 0);
         OnTimeTick({});                             // hides the doll as well

@@ -51,7 +51,7 @@ public:
         constexpr u32 mapWithLargeSteps = 467;
         UiIgnoreMouse(FrameCreate(frame, 0, BAR, UiCtlProgressDualProc));
         Send(BAR, CTL_PROGRESS_SET_MAXIMUM, STEPS);
-        AddText(LABEL, nullptr, SIZES | CTL_TEXT_SINGLE_LINE);
+        AddText(LABEL, nullptr, CTL_TEXT_SINGLE_LINE);
         m_isSmoothed = MsCliGetMapId() == mapWithLargeSteps;
         m_fraction.smoothTime = 0.5f;
         if (m_isSmoothed)

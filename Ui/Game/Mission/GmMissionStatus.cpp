@@ -120,7 +120,7 @@ private:
     }
 
     void AddLine(u32 id, const char16_t* text, u32 style) {
-        UiStyleText(AddText(id, text, SIZES | style), UI_FONT_HEADING, {}, FONT_OUTLINE);
+        UiStyleText(AddText(id, text, style), UI_FONT_HEADING, {}, FONT_OUTLINE);
     }
     void Arrange(UiPlacer& placer) override {
         for (u32 line : {MESSAGE, TIME})

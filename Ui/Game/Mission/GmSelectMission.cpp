@@ -32,8 +32,7 @@ public:
     static constexpr UiBase BASE = {UiCtlRowProc};
     void OnCreate(FrameArg param) override {
         const u32 map = param.U32();
-        UiStyleText(AddText(NAME, GetMapName(map), u32(FRAME_STYLE_RELAYOUT_PARENT) | CTL_TEXT_SINGLE_LINE),
-                    UI_FONT_HEADING);
+        UiStyleText(AddText(NAME, GetMapName(map), CTL_TEXT_SINGLE_LINE), UI_FONT_HEADING);
         AddDescription(frame, DESCRIPTION,
                        map == ANY_MAP ? TEXT_ANY_MAP_DESCRIPTION : ConstMissionGet(map).description);
         FrameCreate(frame, 0, IMAGE, UiMapImageProc, map);
@@ -54,7 +53,7 @@ private:
         placer.AddGap(MARGINS_BOTTOM, lineHeight);
         placer.Place(Child(NAME), UiPlacer::STACK);
         placer.AddGap(MARGINS_TOP, lineHeight);
-        placer.Place(Child(DESCRIPTION), UI_LAYOUT_FILL);
+        placer.Place(Child(DESCRIPTION), FILL);
     }
 };
 
@@ -66,8 +65,8 @@ public:
             StoreChoices(*choices);
         FrameEnable(AddButton(ACCEPT, TEXT_ACCEPT), !m_maps.empty() && !m_options.empty());
         AddButton(CANCEL, UI_TEXT_CANCEL);
-        UiStyleText(AddText(NAME, nullptr, SIZES | CTL_TEXT_SINGLE_LINE), UI_FONT_HEADING);
-        AddText(LABEL, TextEncodeId(TEXT_OPTION), SIZES | CTL_TEXT_SINGLE_LINE | CTL_TEXT_MIDDLE);
+        UiStyleText(AddText(NAME, nullptr, CTL_TEXT_SINGLE_LINE), UI_FONT_HEADING);
+        AddText(LABEL, TextEncodeId(TEXT_OPTION), CTL_TEXT_SINGLE_LINE | CTL_TEXT_MIDDLE);
         AddDescription(frame, DESCRIPTION, ANY_OPTION.description);
         AddOptions();
         AddMaps();
@@ -138,7 +137,7 @@ private:
         const FrameRect area = placer.remaining;
         const f32 mapsBottom = std::min(area.bottom + optionsHeight, area.top);
         placer.remaining = {area.left, mapsBottom, area.right, area.top};
-        placer.Place(Child(MAPS), UI_LAYOUT_FILL);
+        placer.Place(Child(MAPS), FILL);
         // There is an empty line between the list and the details.
         placer.remaining = {area.left + gap, area.bottom + gap, area.right, mapsBottom - lineHeight};
         PlaceMapDetails(placer, gap);
@@ -153,7 +152,7 @@ private:
         placer.AddGap(MARGINS_LEFT, gap);
         placer.Place(Child(OPTIONS), UiPlacer::STACK_WIDE);
         placer.AddGap(MARGINS_LEFT | MARGINS_RIGHT | MARGINS_TOP, gap);
-        placer.Place(Child(DESCRIPTION), UI_LAYOUT_FILL);
+        placer.Place(Child(DESCRIPTION), FILL);
     }
 
     std::vector<u32> m_maps;

@@ -17,7 +17,7 @@ public:
         static constexpr GrColor colors[] = {0xFF00FF00, 0xFFFFFF40, 0xFF8080FF, 0xFFFF0000, 0xFFFF00FF};
         m_graph.reset(GrPerfGraphCreate(u"Sounds", std::size(series), series, colors, {0, 100}));
         UiIgnoreMouse(frame);
-        UiStyleText(AddText(TEXT, nullptr, FRAME_STYLE_FILL | SIZES | CTL_TEXT_SINGLE_LINE), UI_FONT_BODY, UI_WHITE);
+        UiStyleText(AddText(TEXT, nullptr, FRAME_STYLE_FILL | CTL_TEXT_SINGLE_LINE), UI_FONT_BODY, UI_WHITE);
         OnTimer({});
     }
 

@@ -89,7 +89,7 @@ public:
     }
 
     void OnCreate(FrameArg) override {
-        UiStyleText(AddText(TITLE, nullptr, SIZES), UI_FONT_HEADING, UI_COLOR_LABEL);
+        UiStyleText(AddText(TITLE, nullptr), UI_FONT_HEADING, UI_COLOR_LABEL);
         for (u32 id = SCHEDULE; id < CHILD_COUNT; ++id)
             FrameCreate(frame, SIZES, id, CtlTextMlProc);
         Refresh();
@@ -159,8 +159,7 @@ public:
         constexpr u32 textEntered = 65453, lineStyle = CTL_TEXT_SINGLE_LINE | CTL_TEXT_MIDDLE;
         m_id = id.U32();
         UiStyleText(AddText(UI_ROW_TEXT, nullptr, lineStyle), UI_FONT_BODY, {}, FONT_SHADOW_SOFT);
-        FrameSetFont(AddText(CHILD_ENTERED, TextEncodeId(textEntered), lineStyle | FRAME_STYLE_RELAYOUT_PARENT),
-                     UI_FONT_FAINT);
+        FrameSetFont(AddText(CHILD_ENTERED, TextEncodeId(textEntered), lineStyle), UI_FONT_FAINT);
         Refresh();
     }
     void OnMeasure(const FrameMeasureMsg& measure) override { UiCtlMeasureRow(frame, measure); }
@@ -178,7 +177,7 @@ private:
     void Arrange(UiPlacer& placer) override {
         placer.AddGap(MARGINS_LEFT | MARGINS_RIGHT, 6);
         placer.Place(Child(CHILD_ENTERED), MARGINS_RIGHT | MARGINS_FULL_HEIGHT | MARGINS_TAKE_WIDTH);
-        placer.Place(Child(UI_ROW_TEXT), UI_LAYOUT_FILL);
+        placer.Place(Child(UI_ROW_TEXT), FILL);
     }
 
     u32 m_id = 0;
@@ -192,7 +191,7 @@ public:
         enum : u32 { TEXT_CLOSE = 40, TEXT_INTRODUCTION = 59773, TEXT_OPEN = 59774 };
         AddButton(CHILD_CLOSE, TEXT_CLOSE);
         AddButton(CHILD_OPEN, TEXT_OPEN);
-        AddText(CHILD_INTRODUCTION, TextEncodeId(TEXT_INTRODUCTION), FRAME_STYLE_RELAYOUT_PARENT);
+        AddText(CHILD_INTRODUCTION, TextEncodeId(TEXT_INTRODUCTION));
         AddList(CHILD_LIST, CtlFrameListSelectProc, CTL_FRAME_LIST_SELECT_FIRST | CTL_FRAME_LIST_SELECT_NEXT);
         FrameCreate(frame, FRAME_STYLE_RELAYOUT_PARENT, CHILD_DETAIL, AtnTournamentDetailProc);
         Refresh();
@@ -241,7 +240,7 @@ private:
         placer.PlaceButtons({Child(CHILD_CLOSE), Child(CHILD_OPEN)}, buttonWidth);
         placer.AddGap(MARGINS_TOP | MARGINS_BOTTOM, gap);
         PlaceDetail(placer, gap);
-        placer.Place(Child(CHILD_LIST), UI_LAYOUT_FILL);
+        placer.Place(Child(CHILD_LIST), FILL);
     }
     // Places the details at the bottom. They are hidden if they would need more than half of the space.
     void PlaceDetail(UiPlacer& placer, f32 gap) const {

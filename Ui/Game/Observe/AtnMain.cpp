@@ -2,7 +2,7 @@
 #include "Game/Client/ChCliPlayer.h"
 #include "Ui/Game/Observe/Atn.h"
 #include "Ui/Game/Observe/AtnPages.h"
-#include "Ui/UiCtlHelpers.h"
+#include "Ui/UiPage.h"
 
 #include <map>
 
@@ -87,8 +87,8 @@ private:
         FrameInvalidateLayout(frame);
     }
     void Arrange(UiPlacer& placer) override {
-        placer.Place(Child(CHILD_LIST), UI_LAYOUT_FILL);
-        placer.Place(Child(CHILD_PARTIES), UI_LAYOUT_FILL);
+        placer.Place(Child(CHILD_LIST), FILL);
+        placer.Place(Child(CHILD_PARTIES), FILL);
     }
 
     u32 m_tournament = 0, m_round = 0;            // whose parties are shown; tournament 0: the list is shown

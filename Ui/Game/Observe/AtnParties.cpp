@@ -59,7 +59,7 @@ void PlaceColumns(HFrame frame, UiPlacer& placer) {
         if (placedSize.width)
             placer.AddGap(side, columnGap);
     }
-    placer.Place(FrameGetChild(frame, COLUMN_NAME), UI_LAYOUT_FILL);
+    placer.Place(FrameGetChild(frame, COLUMN_NAME), MARGINS_FULL_WIDTH | MARGINS_FULL_HEIGHT);
 }
 constexpr u32 ColumnStyle(u32 column) {
     return column == COLUMN_NAME ? CTL_TEXT_SINGLE_LINE | CTL_TEXT_MIDDLE : UI_STYLE_CENTRED_LINE;
@@ -409,8 +409,8 @@ private:
         placer.PlaceButtons({Child(CHILD_CLOSE), Child(CHILD_BACK)}, buttonWidth);
         placer.AddGap(MARGINS_TOP | MARGINS_BOTTOM, gap);
         PlaceTitleRow(placer);
-        placer.Place(Child(CHILD_LIST), UI_LAYOUT_FILL);
-        placer.Place(Child(CHILD_WAITING), UI_LAYOUT_FILL);
+        placer.Place(Child(CHILD_LIST), FILL);
+        placer.Place(Child(CHILD_WAITING), FILL);
     }
     // The title and the controls next to it share a row, which is as high as the list of rounds.
     void PlaceTitleRow(UiPlacer& placer) const {
@@ -422,7 +422,7 @@ private:
         row.Place(Child(CHILD_ORDER), ROW_RIGHT);
         row.AddGap(MARGINS_RIGHT, columnGap);
         row.Place(Child(CHILD_ROUNDS), ROW_RIGHT, {MARGINS_WIDTH_EXACT, roundsWidth});
-        row.Place(Child(CHILD_TITLE), UI_LAYOUT_FILL);
+        row.Place(Child(CHILD_TITLE), FILL);
     }
 
     u32 m_id = 0, m_round = 0;

@@ -11,7 +11,7 @@
 #include "Ui/Controls/UiRowList.h"
 #include "Ui/Controls/UiTabard.h"
 #include "Ui/Game/Observe/ObArt.h"
-#include "Ui/UiCtlHelpers.h"
+#include "Ui/UiPage.h"
 
 #include <bit>
 
@@ -103,7 +103,7 @@ private:
                          {ICON_SIZE, ICON_SIZE});
         placer.AddGap(MARGINS_LEFT, INDENT + ICON_SIZE + 6);
         placer.Place(Child(CHILD_EVENT), UiPlacer::STACK_WIDE);
-        placer.Place(Child(UI_ROW_TEXT), UI_LAYOUT_FILL);
+        placer.Place(Child(UI_ROW_TEXT), FILL);
     }
 };
 

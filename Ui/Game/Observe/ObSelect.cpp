@@ -7,7 +7,7 @@
 #include "Ui/Game/Observe/ObPicker.h"
 #include "Ui/Game/Observe/Observe.h"
 #include "Ui/UiCtl.h"
-#include "Ui/UiCtlHelpers.h"
+#include "Ui/UiPage.h"
 
 #include <cmath>
 
@@ -21,7 +21,7 @@ public:
     void OnCreate(FrameArg) override {
         constexpr u32 textLabel = 50512;
         FrameCreate(frame, CTL_BTN_CHECK | SIZES, CHILD_SWITCH, UiCtlBtnProc, TextEncodeId(textLabel));
-        FrameSetFont(AddText(CHILD_COUNTDOWN, nullptr, CTL_TEXT_SINGLE_LINE | SIZES), UI_FONT_LABEL);
+        FrameSetFont(AddText(CHILD_COUNTDOWN, nullptr, CTL_TEXT_SINGLE_LINE), UI_FONT_LABEL);
         Send(CHILD_SWITCH, CTL_BTN_SET_CHECKED, PrGetFlag(PrFlagObserverNextMatch));
         Restart();
     }
@@ -225,8 +225,8 @@ private:
         placer.PlaceButtons({Child(CHILD_CLOSE), Child(CHILD_WATCH)}, buttonWidth);
         placer.AddGap(MARGINS_BOTTOM, gap);
         PlaceCard(placer, gap);
-        placer.Place(Child(CHILD_LIST), UI_LAYOUT_FILL);
-        placer.Place(Child(CHILD_NO_MATCHES), UI_LAYOUT_FILL);
+        placer.Place(Child(CHILD_LIST), FILL);
+        placer.Place(Child(CHILD_NO_MATCHES), FILL);
     }
     // Places the card at the bottom. It is hidden if there is no list, or if it would take up more than half of the
     // space.

@@ -12,7 +12,6 @@
 #include "Ui/Game/Observe/ObArt.h"
 #include "Ui/Game/Party/PtUtil.h"
 #include "Ui/UiCtl.h"
-#include "Ui/UiCtlHelpers.h"
 #include "Ui/UiPage.h"
 #include "Ui/UiSkin.h"
 
@@ -140,10 +139,10 @@ public:
         constexpr u32 titles[] = {61770, 61771}, passwordLabels[] = {59813, 59814}, passwordCapacities[] = {32, 20};
         m_outpostIndex = GetOutpostIndex();
         FrameSetTitle(frame, TextEncodeId(titles[m_outpostIndex]));
-        AddButton(CHILD_JOIN, TEXT_CHOOSE, FRAME_STYLE_RELAYOUT_PARENT);
+        AddButton(CHILD_JOIN, TEXT_CHOOSE);
         AddButton(CHILD_CANCEL, UI_TEXT_CANCEL);
         AddButton(CHILD_INFORMATION, textInformation);
-        AddText(CHILD_PASSWORD_LABEL, TextEncodeId(passwordLabels[m_outpostIndex]), FRAME_STYLE_RELAYOUT_PARENT);
+        AddText(CHILD_PASSWORD_LABEL, TextEncodeId(passwordLabels[m_outpostIndex]));
         const HFrame password = AddEdit(CHILD_PASSWORD, passwordCapacities[m_outpostIndex], CTL_EDIT_INPUT_METHODS);
         CtlEditSetText(password, StoredPassword().c_str());
         AddList(CHILD_LIST, CtlFrameListProc);
@@ -282,7 +281,7 @@ private:
         placer.AddGap(MARGINS_BOTTOM, gap);
         if (FrameIsShown(Child(CHILD_PASSWORD)))
             PlacePassword(placer, gap);
-        placer.Place(Child(CHILD_LIST), UI_LAYOUT_FILL);
+        placer.Place(Child(CHILD_LIST), FILL);
     }
     // Places the password and its label in a row at the bottom.
     void PlacePassword(UiPlacer& placer, f32 gap) const {
@@ -293,7 +292,7 @@ private:
         placer.AddGap(MARGINS_BOTTOM, row.remaining.Height() + gap);
         row.Place(Child(CHILD_PASSWORD_LABEL), UiPlacer::ROW);
         row.AddGap(MARGINS_LEFT, gap);
-        row.Place(Child(CHILD_PASSWORD), UI_LAYOUT_FILL);
+        row.Place(Child(CHILD_PASSWORD), FILL);
     }
 
     u32 m_outpostIndex = 0, m_selected = UI_NO_ROW;

@@ -214,8 +214,8 @@ public:
     void OnCreate(FrameArg) override {
         constexpr u32 titleText = 534, acceptText = 1219, declineText = 1220;
         UiStyleText(AddLine(TITLE, TextEncodeId(titleText)), UI_FONT_BODY, UI_COLOR_LABEL);
-        MakeSlim(AddButton(ACCEPT, acceptText, SIZES));
-        MakeSlim(AddButton(DECLINE, declineText, SIZES));
+        MakeSlim(AddButton(ACCEPT, acceptText));
+        MakeSlim(AddButton(DECLINE, declineText));
         const CtlContent roster = {PT_ROSTER_INVITATIONS, PtRosterProc, PARTY_OWN};
         Add(VIEW, UiViewProc, CTL_VIEW_VERTICAL, &roster);
         Update();
@@ -401,7 +401,7 @@ private:
     enum EntryMode : u32 { ENTRY_CONFIRMED, ENTRY_MAY_ASK };
 
     void AddSlimButton(u32 id, u32 text, u32 tip = 0) {
-        const HFrame button = MakeSlim(AddButton(id, text, SIZES));
+        const HFrame button = MakeSlim(AddButton(id, text));
         if (tip)
             UiTipSetText(button, TextEncodeId(tip));
     }

@@ -115,9 +115,9 @@ private:
             {ACCEPT, 1219}, {ADD_HERO, 57768}, {ADD_HENCHMAN, 57765}, {DECLINE, 1220}, {CLOSE, 40},
             {JOIN, 1210}, {KICK, 1209}, {WITHDRAW, 1211}, {WHISPER, 39926}, {REPORT, 77606},
         };
-        AddText(STATUS, nullptr, SIZES);
+        AddText(STATUS, nullptr);
         for (const auto& [id, text] : buttons)
-            AddButton(id, text, SIZES);
+            AddButton(id, text);
         Add(ALL_LANGUAGES, UiCtlBtnProc, CTL_BTN_CHECK, TextEncodeId(textAllLanguages));
         CreateAdvertControls();
         Add(PAGES, UiPageTabProc);

@@ -169,7 +169,7 @@ public:
         UiStyleText(AddLine(0, texts.GetName()), UI_FONT_HEADING);
         const Request request = GetRequest(listing->id);
         if (request != NO_REQUEST)
-            AddText(0, TextEncodeIdArgs(GetRequestText(request), {{TextStr1, listing->leaderName}}), SIZES);
+            AddText(0, TextEncodeIdArgs(GetRequestText(request), {{TextStr1, listing->leaderName}}));
         AddMarkup(0, texts.GetSize());
         AddMarkup(0, texts.GetDistrict());
         AddMarkup(0, texts.GetDescription());

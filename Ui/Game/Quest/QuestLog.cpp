@@ -124,7 +124,7 @@ public:
 
     void OnCreate(FrameArg) override {
         enum : u32 { TEXT_ABANDON = 1117, TEXT_QUESTS = 1120, TEXT_SUMMARY = 1128 };
-        FrameSetProcFlags(AddButton(CHILD_ABANDON, TEXT_ABANDON, SIZES), UiCtlBtnProc, UI_BUTTON_SLIM, 0);
+        FrameSetProcFlags(AddButton(CHILD_ABANDON, TEXT_ABANDON), UiCtlBtnProc, UI_BUTTON_SLIM, 0);
         AddList(CHILD_LIST, CtlFrameListProc);
         AddTitle(CHILD_LIST_TITLE, TEXT_QUESTS);
         AddTitle(CHILD_DETAILS_TITLE, TEXT_SUMMARY);
@@ -208,7 +208,7 @@ private:
     static constexpr uintptr_t TITLE_KEYS = uintptr_t(1) << 32;
 
     void AddTitle(u32 id, u32 text) {
-        const HFrame title = AddText(id, TextEncodeId(text), CTL_TEXT_SINGLE_LINE | SIZES);
+        const HFrame title = AddText(id, TextEncodeId(text), CTL_TEXT_SINGLE_LINE);
         UiStyleText(title, UI_FONT_HEADING, UI_COLOR_LABEL);
     }
     // The mission is listed if it has an objective.
@@ -366,7 +366,7 @@ private:
         row.Place(Child(CHILD_ABANDON), ROW_RIGHT, {MARGINS_WIDTH_MIN, minButtonWidth});
         row.Place(Child(CHILD_DETAILS_TITLE), UiPlacer::ROW);
         placer.AddGap(MARGINS_TOP, rowHeight + gap);
-        placer.Place(Child(CHILD_DETAILS), UI_LAYOUT_FILL);
+        placer.Place(Child(CHILD_DETAILS), FILL);
     }
 
     struct Entry {

@@ -78,7 +78,7 @@ public:
     void OnCreate(FrameArg quest) override {
         m_quest = quest.U32();
         FrameCreate(frame, SIZES, CHILD_TASKS, CtlFrameListProc);
-        UiStyleText(AddText(CHILD_LOCATION, nullptr, SIZES), UI_FONT_BODY, UI_COLOR_LABEL);
+        UiStyleText(AddText(CHILD_LOCATION, nullptr), UI_FONT_BODY, UI_COLOR_LABEL);
         FrameCreate(frame, SIZES, CHILD_DESCRIPTION, CtlTextMlProc);
         FillOrRequestDetails();
     }

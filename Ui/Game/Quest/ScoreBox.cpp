@@ -50,7 +50,7 @@ private:
     void SetLine(u32 id, const char16_t* text, u32 font, GrColor color) {
         if (!HasText(text))
             return Close(id);
-        HFrame line = Child(id) ? Child(id) : AddText(id, nullptr, CTL_TEXT_CENTRE | CTL_TEXT_MIDDLE | SIZES);
+        HFrame line = Child(id) ? Child(id) : AddText(id, nullptr, CTL_TEXT_CENTRE | CTL_TEXT_MIDDLE);
         UiStyleText(line, font, color, FONT_OUTLINE);
         CtlTextSetText(line, text);
     }

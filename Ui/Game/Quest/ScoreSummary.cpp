@@ -39,8 +39,7 @@ private:
     enum : u32 { CHILD_SIDE_A, CHILD_SIDE_B, CHILD_FLASH, CHILD_LINE = 4 };      // CHILD_FLASH: plus the side, 0 or 1
 
     HFrame SetText(u32 id, u32 alignment, const char16_t* text) {
-        HFrame label = Child(id) ? Child(id)
-                                 : AddText(id, nullptr, alignment | CTL_TEXT_SINGLE_LINE | CTL_TEXT_MIDDLE | SIZES);
+        HFrame label = Child(id) ? Child(id) : AddText(id, nullptr, alignment | CTL_TEXT_SINGLE_LINE | CTL_TEXT_MIDDLE);
         if (text)
             CtlTextSetText(label, text);
         return label;

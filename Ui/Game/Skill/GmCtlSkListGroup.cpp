@@ -139,12 +139,12 @@ private:
         const char16_t* name = TextEncodeId(ConstSkillGet(skill).name);
         if (tag != TextIdNone)
             name = TextEncodeIdArgs(textNameAndTag, {{TextEncoded1, name}, {TextEncoded2, TextEncodeId(tag)}});
-        AddText(NAME, name, u32(FRAME_STYLE_RELAYOUT_PARENT) | CTL_TEXT_SINGLE_LINE);
+        AddText(NAME, name, CTL_TEXT_SINGLE_LINE);
         if (ConstSkillGet(skill).flags & SKILL_ELITE)
             Send(NAME, CTL_TEXT_SET_COLOR, &eliteColor);
     }
     void AddTag(u32 tag) {
-        const HFrame text = AddText(TAG, TextEncodeId(tag), u32(FRAME_STYLE_RELAYOUT_PARENT) | CTL_TEXT_SINGLE_LINE);
+        const HFrame text = AddText(TAG, TextEncodeId(tag), CTL_TEXT_SINGLE_LINE);
         FrameSetFont(text, UI_FONT_FAINT);
     }
     void AddStats(u32 skill) const {

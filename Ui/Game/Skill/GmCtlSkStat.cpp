@@ -61,7 +61,7 @@ public:
         const auto& stat = param.Ref<SkStat>();
         const IconAndTip iconAndTip = GetIconAndTip(stat.kind);
         m_cell = iconAndTip.cell;
-        FrameSetFont(AddText(0, FormatValue(stat), SIZES | CTL_TEXT_SINGLE_LINE | CTL_TEXT_RIGHT), UI_FONT_EMPHASIS);
+        FrameSetFont(AddText(0, FormatValue(stat), CTL_TEXT_SINGLE_LINE | CTL_TEXT_RIGHT), UI_FONT_EMPHASIS);
         if (iconAndTip.tip != TEXT_UNKNOWN)
             UiTipSetText(frame, TextEncodeIdArgs(iconAndTip.tip, {{TextEncoded1, FormatValue(stat)}}));
     }

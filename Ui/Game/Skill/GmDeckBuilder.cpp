@@ -95,7 +95,7 @@ private:
         FrameCreate(frame, 0, LINE, UiCtlGroupSeparatorProc);
         FrameCreate(frame, FRAME_STYLE_RELAYOUT_PARENT, TEMPLATES, TemplatesStorageMenuProc);
         Send(TEMPLATES, TEMPLATE_MENU_SET_KIND, TEMPLATE_SKILLS);
-        const HFrame label = AddText(LABEL, TextEncodeId(TEXT_PROFESSION), FRAME_STYLE_RELAYOUT_PARENT);
+        const HFrame label = AddText(LABEL, TextEncodeId(TEXT_PROFESSION));
         UiStyleText(label, UI_FONT_HEADING, UI_COLOR_LABEL);
         FrameCreate(frame, FRAME_STYLE_RELAYOUT_PARENT, PROFESSIONS, UiDropListProc);
         FrameCreate(frame, FRAME_STYLE_RELAYOUT_PARENT, POINTS, UiCtlGroupHeaderProc);

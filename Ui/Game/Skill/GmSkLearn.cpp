@@ -51,8 +51,8 @@ protected:
     }
 
     void CreateContent(u32 acceptText, u32 cancelText, SkListKind kind, const char16_t* title) {
-        AddButton(ACCEPT, acceptText, FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_DISABLED);
-        AddButton(CANCEL, cancelText, FRAME_STYLE_RELAYOUT_PARENT);
+        AddButton(ACCEPT, acceptText, FRAME_STYLE_DISABLED);
+        AddButton(CANCEL, cancelText);
         FrameCreate(frame, 0, LIST, GmCtlSkListProc);
         Send(LIST, SK_LIST_SET_AGENT, CharCliGetOwnAgentId());
         Send(LIST, SK_LIST_SET_KIND, kind);

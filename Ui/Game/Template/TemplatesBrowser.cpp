@@ -62,10 +62,10 @@ protected:
     // Derived classes call this when they have created their own children.
     void CreateListAndButtons(u32 kind, u32 agent, u32 actionText, u32 cancelText) {
         m_kind = kind;
-        AddButton(CANCEL, cancelText, FRAME_STYLE_RELAYOUT_PARENT);
-        AddButton(ACTION, actionText, FRAME_STYLE_RELAYOUT_PARENT);
-        AddButton(OPEN, TEXT_OPEN, FRAME_STYLE_RELAYOUT_PARENT);
-        AddButton(REFRESH, TEXT_REFRESH, FRAME_STYLE_RELAYOUT_PARENT);
+        AddButton(CANCEL, cancelText);
+        AddButton(ACTION, actionText);
+        AddButton(OPEN, TEXT_OPEN);
+        AddButton(REFRESH, TEXT_REFRESH);
         FrameCreate(frame, 0, LIST, TemplatesListProc, kind);
         Send(LIST, TEMPLATE_LIST_SET_AGENT, agent);
         m_isStarted = true;
@@ -246,7 +246,7 @@ public:
         m_template = m_agent ? TemplatesCapture(m_agent, params.kind)
                              : AnyTemplate{params.kind, params.skills, params.equipment};
         FrameCreate(frame, u32(FRAME_STYLE_RELAYOUT_PARENT) | SUMMARY_CODE_BUTTON, SUMMARY, TemplatesSummaryProc);
-        UiStyleText(AddText(LABEL, TextEncodeId(TEXT_NAME), FRAME_STYLE_RELAYOUT_PARENT), UI_FONT_BODY, UI_COLOR_LABEL);
+        UiStyleText(AddText(LABEL, TextEncodeId(TEXT_NAME)), UI_FONT_BODY, UI_COLOR_LABEL);
         FrameSetFocus(AddEdit(NAME, TEMPLATE_PATH_SIZE, CTL_EDIT_INPUT_METHODS));
         CreateListAndButtons(params.kind, 0, TEXT_SAVE, UI_TEXT_CANCEL);
     }
@@ -409,9 +409,9 @@ public:
     void OnCreate(FrameArg name) override {
         constexpr u32 textNewName = 63267, textTitle = 63268;
         FrameSetTitle(frame, TextEncodeIdArgs(textTitle, {{TextStr1, name.Ptr<char16_t>()}}));
-        AddButton(CANCEL, UI_TEXT_CANCEL, SIZES);
-        AddButton(RENAME, TEXT_RENAME, SIZES | FRAME_STYLE_DISABLED);
-        AddText(LABEL, TextEncodeId(textNewName), SIZES);
+        AddButton(CANCEL, UI_TEXT_CANCEL);
+        AddButton(RENAME, TEXT_RENAME, FRAME_STYLE_DISABLED);
+        AddText(LABEL, TextEncodeId(textNewName));
         FrameSetFocus(AddEdit(NAME, TEMPLATE_PATH_SIZE, SIZES | CTL_EDIT_INPUT_METHODS));
     }
     void OnChildNotify(const FrameNotify& notify) override {
@@ -440,7 +440,7 @@ constexpr u32 MANAGE_PAGE_NOTIFY_CLOSE = 6;
 class ManagePage : public Browser {
 public:
     void OnCreate(FrameArg kind) override {
-        AddButton(RENAME, TEXT_RENAME, FRAME_STYLE_RELAYOUT_PARENT);
+        AddButton(RENAME, TEXT_RENAME);
         CreateListAndButtons(kind.U32(), 0, TEXT_DELETE, TEXT_CLOSE);
     }
     void OnChildNotify(const FrameNotify& notify) override {

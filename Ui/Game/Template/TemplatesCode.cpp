@@ -80,12 +80,12 @@ private:
 
     void AddChildren() {
         constexpr u32 maxCodeLength = 1024;
-        AddButton(CANCEL, UI_TEXT_CANCEL, SIZES);
-        AddButton(LOAD, TEXT_LOAD, SIZES);
-        AddButton(SAVE, TEXT_SAVE, SIZES);
-        AddButton(CHAT, TEXT_CHAT, SIZES);
-        AddText(NAME_LABEL, TextEncodeId(TEXT_NAME), SIZES);
-        AddText(CODE_LABEL, TextEncodeId(TEXT_CODE), SIZES);
+        AddButton(CANCEL, UI_TEXT_CANCEL);
+        AddButton(LOAD, TEXT_LOAD);
+        AddButton(SAVE, TEXT_SAVE);
+        AddButton(CHAT, TEXT_CHAT);
+        AddText(NAME_LABEL, TextEncodeId(TEXT_NAME));
+        AddText(CODE_LABEL, TextEncodeId(TEXT_CODE));
         AddEdit(NAME, TEMPLATE_PATH_SIZE, SIZES | CTL_EDIT_INPUT_METHODS);
         AddEdit(CODE, maxCodeLength, SIZES);
         FrameCreate(frame, SIZES, SUMMARY, TemplatesSummaryProc);

@@ -100,7 +100,7 @@ public:
         m_kind = kind.U32();
         AddList(ENTRIES, CtlFrameListSelectProc);
         CtlFrameListSetSortFunc(Child(ENTRIES), TemplatesListCompare);
-        FrameSetFont(AddText(PATH, nullptr, FRAME_STYLE_RELAYOUT_PARENT), pathFont);
+        FrameSetFont(AddText(PATH, nullptr), pathFont);
         RegisterMessages({UI_MSG_TEMPLATE_KIND_LOADED}); // sent while Reload is running
         Reload();
     }

@@ -78,11 +78,11 @@ public:
     }
 
     void OnCreate(FrameArg) override {
-        UiStyleText(AddText(TITLE, nullptr, SIZES | FRAME_STYLE_HIDDEN), UI_FONT_LABEL, UI_COLOR_LABEL);
+        UiStyleText(AddText(TITLE, nullptr, FRAME_STYLE_HIDDEN), UI_FONT_LABEL, UI_COLOR_LABEL);
         for (u32 line : {PROFESSIONS, ATTRIBUTES, NOTICE})
             UiIgnoreMouse(FrameCreate(frame, SIZES | FRAME_STYLE_HIDDEN, line, CtlTextMlProc));
         if (HasStyle(SUMMARY_CODE_BUTTON))
-            AddButton(CODE, TEXT_CODE, SIZES | FRAME_STYLE_HIDDEN);
+            AddButton(CODE, TEXT_CODE, FRAME_STYLE_HIDDEN);
     }
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId != CODE || notify.code != CTL_BTN_NOTIFY_CLICK)

@@ -36,11 +36,11 @@ class CRow : public CUiPage {
 public:
     static constexpr UiBase BASE = {UiCtlRowProc};
     void OnCreate(FrameArg param) override {
-        const HFrame name = AddText(CHILD_NAME, nullptr, SIZES);
+        const HFrame name = AddText(CHILD_NAME, nullptr);
         UiStyleText(name, UI_FONT_BODY, {}, FONT_SHADOW_SOFT);
         CtlTextSetLiteral(name, param.Ptr<const char16_t>());
         if (IsAccountName(param.Ptr<const char16_t>()))
-            UiStyleText(AddText(CHILD_IN_USE, TextEncodeId(TEXT_IN_USE), SIZES), UI_FONT_FAINT, {}, FONT_SHADOW_SOFT);
+            UiStyleText(AddText(CHILD_IN_USE, TextEncodeId(TEXT_IN_USE)), UI_FONT_FAINT, {}, FONT_SHADOW_SOFT);
     }
     void OnMeasure(const FrameMeasureMsg& measure) override { *measure.size = {measure.width, 32}; }
 
@@ -65,8 +65,8 @@ public:
         FrameCreate(frame, SIZES, CHILD_QUESTION, CtlTextMlProc,
                     TextEncodeIdArgs(TEXT_QUESTION, {{TextStr1, m_name.c_str()}}));
         FrameSetFocus(AddEdit(CHILD_NAME, GcNameSize, SIZES | CTL_EDIT_INPUT_METHODS));
-        AddButton(CHILD_CONFIRM, TEXT_SET, SIZES | CTL_BTN_DEFAULT | FRAME_STYLE_DISABLED);
-        AddButton(CHILD_CANCEL, UI_TEXT_CANCEL, SIZES | CTL_BTN_CANCEL);
+        AddButton(CHILD_CONFIRM, TEXT_SET, CTL_BTN_DEFAULT | FRAME_STYLE_DISABLED);
+        AddButton(CHILD_CANCEL, UI_TEXT_CANCEL, CTL_BTN_CANCEL);
     }
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.code != FRAME_NOTIFY_USER || notify.childId == CHILD_QUESTION)
@@ -94,9 +94,9 @@ private:
 class CAcctNameSet : public CVnPage {
 public:
     void OnCreate(FrameArg) override {
-        AddText(CHILD_TEXT, TextEncodeId(TEXT_INTRODUCTION), FRAME_STYLE_RELAYOUT_PARENT);
-        AddButton(CHILD_SET, TEXT_SET, FRAME_STYLE_RELAYOUT_PARENT);
-        AddButton(CHILD_EXIT, VENDOR_TEXT_EXIT, FRAME_STYLE_RELAYOUT_PARENT);
+        AddText(CHILD_TEXT, TextEncodeId(TEXT_INTRODUCTION));
+        AddButton(CHILD_SET, TEXT_SET);
+        AddButton(CHILD_EXIT, VENDOR_TEXT_EXIT);
         AddList(CHILD_LIST, CtlFrameListSelectProc, CTL_FRAME_LIST_SELECT_NEXT | CTL_FRAME_LIST_SELECT_FIRST);
 
         const std::set<std::u16string> names = GetCharacterNames();

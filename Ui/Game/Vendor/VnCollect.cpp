@@ -24,7 +24,7 @@ public:
         m_request.Listen(frame, VENDOR_COLLECT, CHILD_NOTICE, VENDOR_SOUND_MADE);
         if (m_sample)
             AddSample();
-        FrameSetFont(AddText(CHILD_SHORTFALL, nullptr, FRAME_STYLE_RELAYOUT_PARENT), UI_FONT_FAINT);
+        FrameSetFont(AddText(CHILD_SHORTFALL, nullptr), UI_FONT_FAINT);
         FrameCreate(frame, FRAME_STYLE_RELAYOUT_PARENT, CHILD_HELP, CtlTextMlProc, offer.text);
         AddButtons(m_sample ? exchangeText : acceptText, nullptr);
         AddDetail(VnItemProc, nullptr, VN_ITEM_PLAIN_FORM);
@@ -53,7 +53,7 @@ private:
     void AddSample() {
         const ItemImageCreateRecord image = {.flags = ITEM_IMAGE_BARE, .item = m_sample};
         FrameCreate(frame, 0, CHILD_SAMPLE, GmCtlItemImageProc, &image);
-        const HFrame count = AddText(CHILD_WANTED, TextEncodeNumber(GetWantedCount()), SIZES | CTL_TEXT_MIDDLE);
+        const HFrame count = AddText(CHILD_WANTED, TextEncodeNumber(GetWantedCount()), CTL_TEXT_MIDDLE);
         FrameSetFont(count, UI_FONT_BANNER);
     }
     u32 GetWantedCount() const { return m_sample ? std::max(ItCliGetItemQuantity(m_sample), 1u) : 0; }

@@ -47,7 +47,7 @@ struct Cost {
 class CCost : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
-        AddText(CHILD_NUMBER, nullptr, SIZES | CTL_TEXT_MIDDLE | CTL_TEXT_SINGLE_LINE);
+        AddText(CHILD_NUMBER, nullptr, CTL_TEXT_MIDDLE | CTL_TEXT_SINGLE_LINE);
         FrameSetMouseFlags(frame, FRAME_MOUSE_HOVER, FRAME_MOUSE_LEFT);
     }
     // Draws the icon for the material or for skill points, to the right of the number.

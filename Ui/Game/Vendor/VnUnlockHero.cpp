@@ -38,8 +38,8 @@ public:
         const char16_t* name = TextEncodeIdArgs(
             textNameAndProfession,
             {{TextEncoded1, GetName(*m_offer)}, {TextEncoded2, GmSkProfessionText(m_offer->profession)}});
-        UiStyleText(UiIgnoreMouse(AddText(NAME, name, SIZES | CTL_TEXT_MIDDLE)), UI_FONT_BODY, {}, FONT_SHADOW_SOFT);
-        UiStyleText(UiIgnoreMouse(AddLine(COST, nullptr, SIZES)), UI_FONT_BODY, {}, FONT_SHADOW_SOFT);
+        UiStyleText(UiIgnoreMouse(AddText(NAME, name, CTL_TEXT_MIDDLE)), UI_FONT_BODY, {}, FONT_SHADOW_SOFT);
+        UiStyleText(UiIgnoreMouse(AddLine(COST, nullptr)), UI_FONT_BODY, {}, FONT_SHADOW_SOFT);
     }
     void OnGetInsets(FrameRect& insets) override { insets = {0, 1, 0, 1}; }
     void OnMeasure(const FrameMeasureMsg& measure) override {
@@ -77,11 +77,11 @@ public:
         constexpr u32 textHelp = 54517, textUnlock = 35046, sizes = FRAME_STYLE_RELAYOUT_PARENT;
         FrameCreate(frame, sizes, HELP, CtlTextMlProc, TextEncodeId(textHelp));
         FrameCreate(frame, sizes | VN_REWARD_BALANCE, BALANCE, VnRewardPointsProc);
-        AddText(COST, nullptr, sizes);
+        AddText(COST, nullptr);
         AddList(LIST, CtlFrameListSelectProc, CTL_FRAME_LIST_SELECT_FIRST | CTL_FRAME_LIST_SELECT_NEXT);
         FrameCreate(frame, sizes, DETAIL, VnHeroDetailProc);
-        AddButton(ACCEPT, textUnlock, sizes);
-        AddButton(CANCEL, VENDOR_TEXT_EXIT, sizes);
+        AddButton(ACCEPT, textUnlock);
+        AddButton(CANCEL, VENDOR_TEXT_EXIT);
         m_request.Listen(frame, VENDOR_UNLOCK_HERO, NOTICE, 0);
         Update();
     }
@@ -163,7 +163,7 @@ private:
         const f32 detailHeight = FrameGetDesiredSize(Child(DETAIL), available).height;
         FrameShow(Child(DETAIL), detailHeight <= available.height / 2);
         placer.Place(Child(DETAIL), fromBottom | MARGINS_FULL_WIDTH);
-        placer.Place(Child(LIST), UI_LAYOUT_FILL);
+        placer.Place(Child(LIST), FILL);
     }
 
     std::map<u32, VendorHero> m_offers;

@@ -2,15 +2,14 @@
 #include "Engine/Controls/CtlTextMl.h"
 #include "Ui/Game/Vendor/VnFilterButton.h"
 #include "Ui/Game/Vendor/VnItem.h"
-#include "Ui/UiCtlHelpers.h"
 #include "Ui/UiSkin.h"
 
 void CVnUnlockPage::CreateChildren(const Settings& settings, u32 filter) {
     constexpr u32 sizes = FRAME_STYLE_RELAYOUT_PARENT;
     m_settings = &settings;
     FrameAddProc(FrameCreate(frame, sizes, SUMMARY, VnAccountFeaturesSummaryProc), UiWindowFrameProc, UI_FRAME_PLAIN);
-    AddButton(ACCEPT, settings.acceptText, sizes);
-    AddButton(CANCEL, VENDOR_TEXT_EXIT, sizes);
+    AddButton(ACCEPT, settings.acceptText);
+    AddButton(CANCEL, VENDOR_TEXT_EXIT);
     FrameCreate(frame, sizes | VN_REWARD_BALANCE, BALANCE, VnRewardPointsProc);
     FrameCreate(frame, sizes | VN_REWARD_WARNS, COST, VnRewardPointsProc);
     FrameCreate(frame, sizes, HELP, CtlTextMlProc, TextEncodeId(settings.helpText));
@@ -79,7 +78,7 @@ void CVnUnlockPage::Arrange(UiPlacer& placer) {
     if (placer.isMeasuring)
         return;
     PlacePanes(placer);
-    placer.Place(Child(LIST), UI_LAYOUT_FILL);
+    placer.Place(Child(LIST), FILL);
 }
 
 f32 CVnUnlockPage::PlaceFilters(UiPlacer row) const {
