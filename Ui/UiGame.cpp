@@ -532,7 +532,7 @@ private:
         constexpr u32 storePage = 48;
         if (notify.code == ACT_NOTIFY_DONE && Has(CHILD_PREGAME))
             Send(CHILD_PREGAME, UI_PREGAME_SHOW_PAGE, true);
-        else if (notify.code == ACT_NOTIFY_STORE && notify.childId == CHILD_ACCOUNT)
+        else if (notify.Is(CHILD_ACCOUNT, ACT_NOTIFY_STORE))
             UiApiOpenUrl(storePage);
     }
     void OnStoreNotify(const FrameNotify& notify) {

@@ -97,9 +97,9 @@ public:
             OnLogin(notify);
         else if (notify.childId == CHILD_SELECT)
             OnSelect(notify);
-        else if (notify.childId == CHILD_CREATION && notify.code == CHAR_KIND_NOTIFY_BACK)
+        else if (notify.Is(CHILD_CREATION, CHAR_KIND_NOTIFY_BACK))
             BackToSelect();
-        else if (notify.childId == CHILD_CREATION && notify.code == CHAR_KIND_NOTIFY_NEXT && notify.a.S32() >= 0)
+        else if (notify.Is(CHILD_CREATION, CHAR_KIND_NOTIFY_NEXT) && notify.a.S32() >= 0)
             FrameNotifyParent(frame, UI_PREGAME_NOTIFY_CREATE_CHARACTER, notify.a);
     }
 

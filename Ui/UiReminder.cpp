@@ -55,7 +55,7 @@ public:
     }
 
     void OnChildNotify(const FrameNotify& notify) override {
-        if (notify.childId != UI_ROOT_DISTRICT_QUESTION || notify.code != DLG_MSG_NOTIFY_OK)
+        if (!notify.Is(UI_ROOT_DISTRICT_QUESTION, DLG_MSG_NOTIFY_OK))
             return;
         m_isOfferAsked = true;
         MsCliClearDistrict();

@@ -160,7 +160,7 @@ private:
     void OnNotify(const FrameNotify& notify) {
         if (notify.code == FRAME_NOTIFY_SIZE && !FrameIsDestroying(m_frame))
             UpdateLayout();
-        if (notify.childId == DLG_MSG_TEXT && notify.code == CTL_TEXT_ML_NOTIFY_CLICK)
+        if (notify.Is(DLG_MSG_TEXT, CTL_TEXT_ML_NOTIFY_CLICK))
             FrameNotifyParent(m_frame, DLG_MSG_NOTIFY_LINK, notify.a);
         if (notify.code != CTL_BTN_NOTIFY_CLICK)
             return;

@@ -173,6 +173,9 @@ struct FrameNotify {
     u32 childId;
     u32 code;
     FrameArg a, b;
+
+    // Returns true if the child with this id has sent this notification.
+    bool Is(u32 child, u32 notification) const { return childId == child && code == notification; }
 };
 struct FrameDrawPartMsg {
     s32 part;

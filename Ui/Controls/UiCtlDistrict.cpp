@@ -127,7 +127,7 @@ public:
                 Finish(notify.childId == OK ? PICKER_NOTIFY_CHOSEN : PICKER_NOTIFY_CANCELLED, &location);
         } else if (notify.code == CTL_DROP_LIST_NOTIFY_CHOSEN) {
             OnChosen(notify.childId, notify.a.U32());
-        } else if (notify.childId == NUMBERS && notify.code == CTL_DROP_LIST_NOTIFY_OPENING) {
+        } else if (notify.Is(NUMBERS, CTL_DROP_LIST_NOTIFY_OPENING)) {
             OnNumbersOpening();
         }
     }
@@ -251,15 +251,14 @@ public:
     void OnEnable(bool) override { SetState(m_state); }
 
     void OnChildNotify(const FrameNotify& notify) override {
-        const auto isFrom = [&](u32 child, u32 code) { return notify.childId == child && notify.code == code; };
         const bool isDialogClosed = notify.childId != LIST && notify.code == FRAME_NOTIFY_DESTROYING;
-        if (isFrom(LIST, CTL_DROP_LIST_NOTIFY_OPENING) && m_current.map < MAP_COUNT) {
+        if (notify.Is(LIST, CTL_DROP_LIST_NOTIFY_OPENING) && m_current.map < MAP_COUNT) {
             OnOpening();
-        } else if (isFrom(LIST, CTL_DROP_LIST_NOTIFY_CHOSEN)) {
+        } else if (notify.Is(LIST, CTL_DROP_LIST_NOTIFY_CHOSEN)) {
             OnChosen(m_list.locations.at(notify.a.U32()));
-        } else if (isFrom(DIALOG_PICKER, PICKER_NOTIFY_CHANGED)) {
+        } else if (notify.Is(DIALOG_PICKER, PICKER_NOTIFY_CHANGED)) {
             FillList(notify.a.Ref<const UiLocation>());
-        } else if (isFrom(DIALOG_PICKER, PICKER_NOTIFY_CHOSEN) || isFrom(DIALOG_QUESTION, DLG_MSG_NOTIFY_YES)) {
+        } else if (notify.Is(DIALOG_PICKER, PICKER_NOTIFY_CHOSEN) || notify.Is(DIALOG_QUESTION, DLG_MSG_NOTIFY_YES)) {
             ApplySelection();
         } else if (isDialogClosed && m_state == State::InDialog && IsAlive()) {
             ResetSelection();                         // the player has cancelled the dialog

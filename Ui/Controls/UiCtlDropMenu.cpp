@@ -49,19 +49,19 @@ public:
     }
 
     void OnChildNotify(const FrameNotify& notify) override {
-        if (notify.childId == CHILD_BUTTON && notify.code == UI_MENU_BUTTON_NOTIFY_OPEN)
+        if (notify.Is(CHILD_BUTTON, UI_MENU_BUTTON_NOTIFY_OPEN))
             Open();
-        else if (notify.childId == CHILD_BUTTON && notify.code == UI_MENU_BUTTON_NOTIFY_CLOSE)
+        else if (notify.Is(CHILD_BUTTON, UI_MENU_BUTTON_NOTIFY_CLOSE))
             Close();
-        else if (notify.childId == CHILD_BUTTON && notify.code == UI_MENU_BUTTON_NOTIFY_DRAG)
+        else if (notify.Is(CHILD_BUTTON, UI_MENU_BUTTON_NOTIFY_DRAG))
             HighlightEntry(FindEntryAt(notify.a.Ref<const FramePoint>()));
-        else if (notify.childId == CHILD_BUTTON && notify.code == UI_MENU_BUTTON_NOTIFY_RELEASE)
+        else if (notify.Is(CHILD_BUTTON, UI_MENU_BUTTON_NOTIFY_RELEASE))
             ChooseEntry(FindEntryAt(notify.a.Ref<const FramePoint>()));
-        else if (notify.childId == CHILD_LIST && notify.code == FRAME_NOTIFY_DESTROYING)
+        else if (notify.Is(CHILD_LIST, FRAME_NOTIFY_DESTROYING))
             OnClosed();
-        else if (notify.childId == CHILD_LIST && notify.code == CTL_FRAME_LIST_NOTIFY_ITEM)
+        else if (notify.Is(CHILD_LIST, CTL_FRAME_LIST_NOTIFY_ITEM))
             OnItem(notify.a.Ref<CtlItemNotify>());
-        else if (notify.childId == CHILD_LIST && notify.code == FRAME_NOTIFY_SIZE)
+        else if (notify.Is(CHILD_LIST, FRAME_NOTIFY_SIZE))
             PlaceMenu();                            // an entry was added, or its text was loaded
     }
 

@@ -87,9 +87,9 @@ public:
     }
     void OnEnable(bool enabled) override { EnableChildren(enabled); }
     void OnChildNotify(const FrameNotify& notify) override {
-        if (notify.childId == CHILD_SCRIPT && notify.code == CTL_DROP_LIST_NOTIFY_CHOSEN)
+        if (notify.Is(CHILD_SCRIPT, CTL_DROP_LIST_NOTIFY_CHOSEN))
             UpdateRules();
-        else if (notify.childId != CHILD_EDIT || notify.code != CTL_EDIT_NOTIFY_CHANGED)
+        else if (!notify.Is(CHILD_EDIT, CTL_EDIT_NOTIFY_CHANGED))
             return;
         ValidateName();
         FrameNotifyParent(frame, UI_NAME_NOTIFY_CHANGED);

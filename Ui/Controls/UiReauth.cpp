@@ -15,10 +15,10 @@ public:
         AddText(CHILD_LABEL, TextEncodeId(textExplanation), CTL_TEXT_CENTRE | CTL_TEXT_MIDDLE);
     }
     void OnChildNotify(const FrameNotify& notify) override {
-        if (notify.childId == CHILD_BUTTON && notify.code == CTL_BTN_NOTIFY_CLICK) {
+        if (notify.Is(CHILD_BUTTON, CTL_BTN_NOTIFY_CLICK)) {
             Enable(CHILD_BUTTON, false);
             FrameCreate(frame, FRAME_STYLE_FILL, CHILD_PAGE, UiReauthPageProc);
-        } else if (notify.childId == CHILD_PAGE && notify.code == UI_ERROR_NOTIFY_CLOSED) {
+        } else if (notify.Is(CHILD_PAGE, UI_ERROR_NOTIFY_CLOSED)) {
             Enable(CHILD_BUTTON, true);
         }
     }

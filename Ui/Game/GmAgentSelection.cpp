@@ -71,7 +71,7 @@ public:
         *measure.size = {measure.width, std::min(measure.height, 0.2f * measure.width)};
     }
     void OnChildNotify(const FrameNotify& notify) override {
-        if (notify.childId == CHILD_CLEAR && notify.code == CTL_BTN_NOTIFY_CLICK)
+        if (notify.Is(CHILD_CLEAR, CTL_BTN_NOTIFY_CLICK))
             AgentViewSelect(0);
     }
 

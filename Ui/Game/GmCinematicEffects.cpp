@@ -50,7 +50,7 @@ public:
     }
     void OnTimer(const FrameTimerMsg&) override { Close(CHILD_CAPTION); }
     void OnChildNotify(const FrameNotify& notify) override {
-        if (notify.childId != CHILD_SKIP || notify.code != CTL_BTN_NOTIFY_CLICK)
+        if (!notify.Is(CHILD_SKIP, CTL_BTN_NOTIFY_CLICK))
             return;
         FrameEnable(notify.frame, false);
         CiCliRequestSkip();

@@ -274,7 +274,7 @@ public:
     }
 
     void OnChildNotify(const FrameNotify& notify) override {
-        if (notify.childId == CHILD_LABEL && notify.code == CTL_TEXT_NOTIFY_DECODED)
+        if (notify.Is(CHILD_LABEL, CTL_TEXT_NOTIFY_DECODED))
             Rearrange();
         if (notify.childId != CHILD_LIST)
             return;

@@ -181,7 +181,7 @@ private:
     // Applies the setting that the player has changed. Returns true if it may affect the quality level.
     bool ApplyChange(const FrameNotify& notify) {
         for (const DropList& list : DROP_LISTS) {
-            if (list.id == notify.childId && notify.code == CTL_DROP_LIST_NOTIFY_CHOSEN) {
+            if (notify.Is(list.id, CTL_DROP_LIST_NOTIFY_CHOSEN)) {
                 list.set(s32(CtlDropListGetValue(Child(list.id))));
                 return true;
             }
@@ -195,11 +195,11 @@ private:
                 }
             }
         }
-        if (notify.childId == CHILD_GAMMA && notify.code == CTL_SLIDER_NOTIFY_MOVE) {
+        if (notify.Is(CHILD_GAMMA, CTL_SLIDER_NOTIFY_MOVE)) {
             SetGamma(notify.a.S32());
             return false;
         }
-        if (notify.childId == CHILD_DETECT && notify.code == CTL_BTN_NOTIFY_CLICK) {
+        if (notify.Is(CHILD_DETECT, CTL_BTN_NOTIFY_CLICK)) {
             ApplyDetectedSettings();
             return true;
         }

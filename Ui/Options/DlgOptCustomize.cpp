@@ -44,15 +44,14 @@ public:
     void OnDestroy() override { NotifyWindows(UI_MSG_ARRANGING_ENDED); }
 
     void OnChildNotify(const FrameNotify& notify) override {
-        const bool isClick = notify.code == CTL_BTN_NOTIFY_CLICK;
-        if (notify.childId == LIST && notify.code == CTL_FRAME_LIST_NOTIFY_ITEM) {
+        if (notify.Is(LIST, CTL_FRAME_LIST_NOTIFY_ITEM)) {
             const auto& item = notify.a.Ref<const CtlItemNotify>();
             if (item.code == CTL_BTN_NOTIFY_CHECKED || item.code == CTL_BTN_NOTIFY_UNCHECKED)
                 PrSetWindowVisible(item.id, item.code == CTL_BTN_NOTIFY_CHECKED);
-        } else if (notify.childId == RESET && isClick) {
+        } else if (notify.Is(RESET, CTL_BTN_NOTIFY_CLICK)) {
             for (const auto& [index, placement] : m_previousPlacements)
                 PrResetWindowPlacement(index);
-        } else if (notify.childId == UNDO && isClick) {
+        } else if (notify.Is(UNDO, CTL_BTN_NOTIFY_CLICK)) {
             for (const auto& [index, placement] : m_previousPlacements)
                 PrSetWindowPlacement(index, placement);
         }

@@ -96,7 +96,7 @@ public:
             if (check.id == notify.childId && isCheckBoxChanged)
                 check.SetChecked(isChecked);
         for (const Slider& slider : SLIDERS) {
-            if (slider.id == notify.childId && notify.code == CTL_SLIDER_NOTIFY_DONE) {
+            if (notify.Is(slider.id, CTL_SLIDER_NOTIFY_DONE)) {
                 PrSetInt(slider.preference, notify.a.S32());
                 GmApiApplyCameraPrefs();
             }

@@ -63,37 +63,23 @@ public:
     }
 
     void OnChildNotify(const FrameNotify& notify) override {
-        const bool isChosen = notify.code == CTL_DROP_LIST_NOTIFY_CHOSEN;
-        switch (notify.childId) {
-        case CHILD_MODE:
-            if (isChosen) {
-                FillRates(notify.a.S32(), 0);
-                ApplyShown();
-            }
-            break;
-        case CHILD_RATE:
-        case CHILD_SAMPLES:
-            if (isChosen)
-                ApplyShown();
-            break;
-        case CHILD_SCALE:
-            if (isChosen) {
-                const s32 scale = s32(CtlDropListGetValue(Child(CHILD_SCALE)));
-                PrSetEnum(PrEnumUiScale, scale);
-                FrameSetTextSize(scale);
-            }
-            break;
-        case CHILD_QUALITY:
-            if (notify.code == CTL_SLIDER_NOTIFY_MOVE) {
-                DlgGraphicsSetLevel(notify.a.U32());
-                Send(CHILD_ADVANCED, DLG_GRAPHICS_REFRESH);
-            }
-            break;
-        case CHILD_ADVANCED:
-            if (notify.code == DLG_GRAPHICS_NOTIFY_CHANGED)
-                ShowQuality();
-            break;
-        case CHILD_CONFIRM: OnConfirmNotify(notify.code); break;
+        if (notify.Is(CHILD_MODE, CTL_DROP_LIST_NOTIFY_CHOSEN)) {
+            FillRates(notify.a.S32(), 0);
+            ApplyShown();
+        } else if (notify.Is(CHILD_RATE, CTL_DROP_LIST_NOTIFY_CHOSEN) ||
+                   notify.Is(CHILD_SAMPLES, CTL_DROP_LIST_NOTIFY_CHOSEN)) {
+            ApplyShown();
+        } else if (notify.Is(CHILD_SCALE, CTL_DROP_LIST_NOTIFY_CHOSEN)) {
+            const s32 scale = s32(CtlDropListGetValue(Child(CHILD_SCALE)));
+            PrSetEnum(PrEnumUiScale, scale);
+            FrameSetTextSize(scale);
+        } else if (notify.Is(CHILD_QUALITY, CTL_SLIDER_NOTIFY_MOVE)) {
+            DlgGraphicsSetLevel(notify.a.U32());
+            Send(CHILD_ADVANCED, DLG_GRAPHICS_REFRESH);
+        } else if (notify.Is(CHILD_ADVANCED, DLG_GRAPHICS_NOTIFY_CHANGED)) {
+            ShowQuality();
+        } else if (notify.childId == CHILD_CONFIRM) {
+            OnConfirmNotify(notify.code);
         }
     }
 

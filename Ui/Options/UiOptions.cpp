@@ -55,7 +55,7 @@ public:
     void OnKeyMapChanged() override { UpdateHotkeyText(); }
 
     void OnChildNotify(const FrameNotify& notify) override {
-        if (notify.childId != CHILD_PAGES || notify.code != CTL_PAGE_NOTIFY_CHANGED)
+        if (!notify.Is(CHILD_PAGES, CTL_PAGE_NOTIFY_CHANGED))
             return;
         const u32 page = notify.a.U32();
         if (!HasStyle(OPTIONS_CUSTOMISE))

@@ -34,7 +34,7 @@ public:
             UiDrawImage(frame, {left, top - 64, left + 512, top}, ACT_FILE_WELCOME, {512, 64}, 2);
     }
     void OnChildNotify(const FrameNotify& notify) override {
-        if (notify.childId == CHILD_CREATE && notify.code == CTL_BTN_NOTIFY_CLICK)
+        if (notify.Is(CHILD_CREATE, CTL_BTN_NOTIFY_CLICK))
             FrameNotifyParent(frame, ACT_PAGE_NOTIFY_COMPLETE);
     }
 
@@ -71,7 +71,7 @@ public:
         }
         if (notify.childId == CHILD_ERROR && notify.code >= FRAME_NOTIFY_USER)
             return FrameEnable(frame, true);
-        if (notify.childId == CHILD_SUCCESS && notify.code == UI_ERROR_NOTIFY_CLOSED)
+        if (notify.Is(CHILD_SUCCESS, UI_ERROR_NOTIFY_CLOSED))
             return Finish();
         if (notify.code != CTL_BTN_NOTIFY_CLICK)
             return;
@@ -165,10 +165,9 @@ public:
     void OnChildNotify(const FrameNotify& notify) override {
         enum : u32 { URL_SUPPORT = 17, URL_VENTARO = 34 };
         constexpr u32 ventaroLink = 1;                // in the explanation
-        if (notify.childId == CHILD_EXPLANATION && notify.code == CTL_TEXT_ML_NOTIFY_CLICK &&
-            notify.a.U32() == ventaroLink)
+        if (notify.Is(CHILD_EXPLANATION, CTL_TEXT_ML_NOTIFY_CLICK) && notify.a.U32() == ventaroLink)
             return UiApiOpenUrl(URL_VENTARO);
-        if (notify.childId == CHILD_CONTENT && notify.code == ACT_CONTENT_NOTIFY_STORE) {
+        if (notify.Is(CHILD_CONTENT, ACT_CONTENT_NOTIFY_STORE)) {
             FrameNotifyParent(frame, ACT_NOTIFY_STORE);
             return;
         }

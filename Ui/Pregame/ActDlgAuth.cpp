@@ -32,24 +32,14 @@ public:
     }
 
     void OnChildNotify(const FrameNotify& notify) override {
-        switch (notify.childId) {
-        case CHILD_FIELDS:
-            if (notify.code == ACT_LOGIN_NOTIFY_CHANGED)
-                Enable(CHILD_LOG_IN, bool(notify.a));
-            break;
-        case CHILD_LOG_IN:
-            if (notify.code == CTL_BTN_NOTIFY_CLICK)
-                LogIn();
-            break;
-        case CHILD_CANCEL:
-            if (notify.code == CTL_BTN_NOTIFY_CLICK)
-                FrameNotifyParent(frame, ACT_RELOGIN_NOTIFY_CANCELLED);
-            break;
-        case CHILD_ERROR:
-            if (notify.code == UI_ERROR_NOTIFY_CLOSED || notify.code == UI_ERROR_NOTIFY_AGREED)
-                TryAgain();
-            break;
-        }
+        if (notify.Is(CHILD_FIELDS, ACT_LOGIN_NOTIFY_CHANGED))
+            Enable(CHILD_LOG_IN, bool(notify.a));
+        else if (notify.Is(CHILD_LOG_IN, CTL_BTN_NOTIFY_CLICK))
+            LogIn();
+        else if (notify.Is(CHILD_CANCEL, CTL_BTN_NOTIFY_CLICK))
+            FrameNotifyParent(frame, ACT_RELOGIN_NOTIFY_CANCELLED);
+        else if (notify.Is(CHILD_ERROR, UI_ERROR_NOTIFY_CLOSED) || notify.Is(CHILD_ERROR, UI_ERROR_NOTIFY_AGREED))
+            TryAgain();
     }
 
     void OnEvent(const FrameAppEventMsg& event) override {

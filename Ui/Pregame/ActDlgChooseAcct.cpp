@@ -58,7 +58,7 @@ public:
 
     void OnChildNotify(const FrameNotify& notify) override {
         constexpr u32 accountUrl = 10;
-        if (notify.childId == CHILD_HINT && notify.code == CTL_TEXT_ML_NOTIFY_CLICK)
+        if (notify.Is(CHILD_HINT, CTL_TEXT_ML_NOTIFY_CLICK))
             return UiApiOpenUrl(accountUrl);
         if (notify.childId == CHILD_LIST && UiListIsDoubleClick(notify))
             Send(CHILD_CHOOSE, CTL_BTN_CLICK);

@@ -58,7 +58,7 @@ public:
     void OnLanguageChanged(const FrameLanguageMsg&) override { Load(); }
 
     void OnChildNotify(const FrameNotify& notify) override {
-        if (notify.childId == CHILD_TEXT && notify.code == CTL_VIEW_NOTIFY_CONTENT)
+        if (notify.Is(CHILD_TEXT, CTL_VIEW_NOTIFY_CONTENT))
             BreakLines();
         const bool isButton = notify.childId == CHILD_ACCEPT || notify.childId == CHILD_DECLINE;
         if (!isButton || notify.code != CTL_BTN_NOTIFY_CLICK)

@@ -43,7 +43,7 @@ public:
     }
 
     void OnChildNotify(const FrameNotify& notify) override {
-        if (notify.childId == CHILD_SETTINGS && notify.code == CTL_TEXT_ML_NOTIFY_CLICK)
+        if (notify.Is(CHILD_SETTINGS, CTL_TEXT_ML_NOTIFY_CLICK))
             return UiApiOpenUrl(URL_ACCOUNT);
         const bool isButton = notify.childId == CHILD_SEND || notify.childId == CHILD_CANCEL;
         if (!isButton || notify.code != CTL_BTN_NOTIFY_CLICK)

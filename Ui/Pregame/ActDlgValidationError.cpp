@@ -31,35 +31,17 @@ public:
     }
 
     void OnChildNotify(const FrameNotify& notify) override {
-        const bool isLink = notify.code == CTL_TEXT_ML_NOTIFY_CLICK;
-        switch (notify.childId) {
-        case CHILD_CHANGE:
-            if (isLink)
-                FrameNotifyParent(frame, ACT_VALIDATION_NOTIFY_CHANGE);
-            break;
-        case CHILD_SEND_AGAIN:
-            if (isLink)
-                SendAgain();
-            break;
-        case CHILD_CONTINUE:
-            if (isLink)
-                FrameNotifyParent(frame, ACT_VALIDATION_NOTIFY_CONTINUE);
-            break;
-        case CHILD_NEXT:
-            if (notify.code == CTL_BTN_NOTIFY_CLICK)
-                FrameNotifyParent(frame, ACT_VALIDATION_NOTIFY_CONTINUE);
-            break;
-        case CHILD_CANCEL:
-            if (notify.code == CTL_BTN_NOTIFY_CLICK)
-                FrameNotifyParent(frame, ACT_VALIDATION_NOTIFY_CANCELLED);
-            break;
-        case CHILD_ERROR:
-            if (notify.code == UI_ERROR_NOTIFY_CLOSED)
-                FrameEnable(frame, true);
-            else if (notify.code == UI_ERROR_NOTIFY_AGREED)
-                SendAgain();
-            break;
-        }
+        if (notify.Is(CHILD_CHANGE, CTL_TEXT_ML_NOTIFY_CLICK))
+            FrameNotifyParent(frame, ACT_VALIDATION_NOTIFY_CHANGE);
+        else if (notify.Is(CHILD_CONTINUE, CTL_TEXT_ML_NOTIFY_CLICK) || notify.Is(CHILD_NEXT, CTL_BTN_NOTIFY_CLICK))
+            FrameNotifyParent(frame, ACT_VALIDATION_NOTIFY_CONTINUE);
+        else if (notify.Is(CHILD_CANCEL, CTL_BTN_NOTIFY_CLICK))
+            FrameNotifyParent(frame, ACT_VALIDATION_NOTIFY_CANCELLED);
+        else if (notify.Is(CHILD_SEND_AGAIN, CTL_TEXT_ML_NOTIFY_CLICK) ||
+                 notify.Is(CHILD_ERROR, UI_ERROR_NOTIFY_AGREED))
+            SendAgain();
+        else if (notify.Is(CHILD_ERROR, UI_ERROR_NOTIFY_CLOSED))
+            FrameEnable(frame, true);
     }
 
     void OnEvent(const FrameAppEventMsg& event) override {

@@ -87,9 +87,9 @@ public:
     }
     void OnChildNotify(const FrameNotify& notify) override {
         constexpr u32 billingUrl = 31;
-        if (notify.childId == CHILD_STORE && notify.code == CTL_TEXT_ML_NOTIFY_CLICK)
+        if (notify.Is(CHILD_STORE, CTL_TEXT_ML_NOTIFY_CLICK))
             FrameNotifyParent(frame, ACT_CONTENT_NOTIFY_STORE);
-        else if (notify.childId == CHILD_BILLING && notify.code == CTL_TEXT_ML_NOTIFY_CLICK)
+        else if (notify.Is(CHILD_BILLING, CTL_TEXT_ML_NOTIFY_CLICK))
             UiApiOpenUrl(billingUrl);
     }
     // Adds the remaining playing time, and the prepaid cards that haven't been used yet.

@@ -137,17 +137,12 @@ public:
     }
 
     void OnChildNotify(const FrameNotify& notify) override {
-        switch (notify.childId) {
-        case CHILD_CANCEL:
-            if (notify.code == CTL_BTN_NOTIFY_CLICK)
-                FrameNotifyParent(frame, ACT_MATRIX_NOTIFY_CANCELLED);
-            break;
-        case CHILD_SEND:
-            if (notify.code == CTL_BTN_NOTIFY_CLICK)
-                SendCode();
-            break;
-        case CHILD_KEYPAD: ChangeCode(notify); break;
-        }
+        if (notify.Is(CHILD_CANCEL, CTL_BTN_NOTIFY_CLICK))
+            FrameNotifyParent(frame, ACT_MATRIX_NOTIFY_CANCELLED);
+        else if (notify.Is(CHILD_SEND, CTL_BTN_NOTIFY_CLICK))
+            SendCode();
+        else if (notify.childId == CHILD_KEYPAD)
+            ChangeCode(notify);
     }
 
 private:

@@ -89,16 +89,14 @@ public:
 
     // The header and the arrow show or hide the text. Links in the text open their page.
     void OnChildNotify(const FrameNotify& notify) override {
-        const bool isLink = notify.code == CTL_TEXT_ML_NOTIFY_CLICK;
-        const bool isMouseDown = notify.code == FRAME_NOTIFY_MOUSE_DOWN;
         // If the header contains a link, a click there is reported as a link click, not as a pressed mouse button.
-        const bool isHeaderClicked = notify.childId == CHILD_HEADER && (isMouseDown || isLink);
-        const bool isArrowClicked = notify.childId == CHILD_BUTTON && isMouseDown;
-        if (isHeaderClicked || isArrowClicked) {
+        const bool isHeaderClicked =
+            notify.Is(CHILD_HEADER, FRAME_NOTIFY_MOUSE_DOWN) || notify.Is(CHILD_HEADER, CTL_TEXT_ML_NOTIFY_CLICK);
+        if (isHeaderClicked || notify.Is(CHILD_BUTTON, FRAME_NOTIFY_MOUSE_DOWN)) {
             constexpr u32 pageSound = 175330;
             UiPlaySound(FileIdToName(pageSound), false);
             SetOpen(!m_isOpen);
-        } else if (notify.childId == CHILD_TEXT && isLink) {
+        } else if (notify.Is(CHILD_TEXT, CTL_TEXT_ML_NOTIFY_CLICK)) {
             TArray<char16_t> address;
             CtlTextMlGetLinkText(Child(CHILD_TEXT), notify.a.U32(), address);
             if (address.Count() > 1)

@@ -39,7 +39,7 @@ public:
     }
 
     void OnChildNotify(const FrameNotify& notify) override {
-        if (notify.childId != CHILD_ENTRY || notify.code != UI_NAME_NOTIFY_CHANGED)
+        if (!notify.Is(CHILD_ENTRY, UI_NAME_NOTIFY_CHANGED))
             return;
         UiPlaySound(FileIdToName(UI_SOUND_TYPE), false);
         m_context->SetNameEntered(Send(CHILD_ENTRY, UI_NAME_IS_VALID));

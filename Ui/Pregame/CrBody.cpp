@@ -181,7 +181,7 @@ public:
     // Applies a dye, or shows or hides the helm. A new dye for the helm also shows it.
     void OnChildNotify(const FrameNotify& notify) override {
         const bool isToggle = notify.code == CTL_BTN_NOTIFY_CHECKED || notify.code == CTL_BTN_NOTIFY_UNCHECKED;
-        if (notify.childId == CHILD_COLORS && notify.code == COLOR_PICK_NOTIFY_CHOSEN) {
+        if (notify.Is(CHILD_COLORS, COLOR_PICK_NOTIFY_CHOSEN)) {
             m_context->SetSlotColor(GetSlot(), m_dyes[notify.a.U32()]);
             if (GetSlot() == CR_HEAD) {
                 Send(CHILD_SHOW_HELM, CTL_BTN_SET_CHECKED, true);

@@ -50,14 +50,13 @@ public:
             Send(CHILD_CARDS, UI_CARDS_REVEAL);
     }
     void OnChildNotify(const FrameNotify& notify) override {
-        if (notify.childId == CHILD_CARDS && notify.code == UI_CARDS_NOTIFY_HOVER) {
+        if (notify.Is(CHILD_CARDS, UI_CARDS_NOTIFY_HOVER)) {
             const bool isUnderPointer = bool(notify.b);
             return UiFadeTo(Child(FIRST_NOTE + notify.a.U32()), isUnderPointer, 0.5f);
         }
-        const bool isClick = notify.code == CTL_BTN_NOTIFY_CLICK;
-        const bool isBack = notify.childId == CHILD_BACK && isClick, isNext = notify.childId == CHILD_NEXT && isClick;
-        const bool isCardPicked = notify.childId == CHILD_CARDS && notify.code == UI_CARDS_NOTIFY_PICKED;
-        const bool isDoubleClick = isCardPicked && notify.b;
+        const bool isBack = notify.Is(CHILD_BACK, CTL_BTN_NOTIFY_CLICK);
+        const bool isNext = notify.Is(CHILD_NEXT, CTL_BTN_NOTIFY_CLICK);
+        const bool isDoubleClick = notify.Is(CHILD_CARDS, UI_CARDS_NOTIFY_PICKED) && notify.b;
         if (isBack || isNext)
             UiPlaySound(FileIdToName(UI_SOUND_BUTTON), false);
         if (isBack)
@@ -124,7 +123,7 @@ public:
             Send(CHILD_CARDS, UI_CARDS_REVEAL);
     }
     void OnChildNotify(const FrameNotify& notify) override {
-        if (notify.childId != CHILD_CARDS || notify.code != UI_CARDS_NOTIFY_PICKED)
+        if (!notify.Is(CHILD_CARDS, UI_CARDS_NOTIFY_PICKED))
             return;
         ApplyCard(notify.a.U32());
         const bool isDoubleClick = bool(notify.b);
@@ -157,7 +156,7 @@ public:
                                 UI_ART_BLEND, UI_ART_TEXTURE, 0);
     }
     void OnChildNotify(const FrameNotify& notify) override {
-        if (notify.childId == CHILD_OK && notify.code == CTL_BTN_NOTIFY_CLICK)
+        if (notify.Is(CHILD_OK, CTL_BTN_NOTIFY_CLICK))
             FrameDestroy(frame);
     }
 
@@ -175,7 +174,7 @@ public:
     }
 
     void OnChildNotify(const FrameNotify& notify) override {
-        if (notify.childId != CHILD_CARDS || notify.code != UI_CARDS_NOTIFY_DISABLED)
+        if (!notify.Is(CHILD_CARDS, UI_CARDS_NOTIFY_DISABLED))
             return CCardPage::OnChildNotify(notify);
         FrameCreate(frame, FRAME_STYLE_MODAL | FRAME_STYLE_WINDOW, CHILD_ADVERTISEMENT, UiCtlInstance<CAdvertisement>,
                     notify.a, u"Advertisement");

@@ -46,32 +46,16 @@ public:
     }
 
     void OnChildNotify(const FrameNotify& notify) override {
-        const u32 code = notify.code;
-        switch (notify.childId) {
-        case CHILD_CANCEL:
-            if (code == CTL_BTN_NOTIFY_CLICK)
-                Finish(UI_CH_DIALOG_NOTIFY_CANCELLED);
-            return;
-        case CHILD_RENAME:
-            if (code == CTL_BTN_NOTIFY_CLICK)
-                OnRenameClicked();
-            return;
-        case CHILD_QUESTION:
-            if (code == DLG_MSG_NOTIFY_YES)
-                SendRequest();
-            return;
-        case CHILD_ERROR:
-            if (code == UI_ERROR_NOTIFY_CLOSED)
-                FrameSetFocus(Child(CHILD_NEW));
-            return;
-        case CHILD_OLD:
-            if (code == CTL_EDIT_NOTIFY_CHANGED)
-                Validate();
-            return;
-        case CHILD_NEW:
-            if (code == UI_NAME_NOTIFY_CHANGED)
-                Validate();
-        }
+        if (notify.Is(CHILD_CANCEL, CTL_BTN_NOTIFY_CLICK))
+            Finish(UI_CH_DIALOG_NOTIFY_CANCELLED);
+        else if (notify.Is(CHILD_RENAME, CTL_BTN_NOTIFY_CLICK))
+            OnRenameClicked();
+        else if (notify.Is(CHILD_QUESTION, DLG_MSG_NOTIFY_YES))
+            SendRequest();
+        else if (notify.Is(CHILD_ERROR, UI_ERROR_NOTIFY_CLOSED))
+            FrameSetFocus(Child(CHILD_NEW));
+        else if (notify.Is(CHILD_OLD, CTL_EDIT_NOTIFY_CHANGED) || notify.Is(CHILD_NEW, UI_NAME_NOTIFY_CHANGED))
+            Validate();
     }
 
     // Handles the server's answer to the request.

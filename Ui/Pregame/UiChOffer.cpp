@@ -126,7 +126,7 @@ public:
                                 {left, 0}, GetSize(), UI_ART_BLEND, UI_ART_TEXTURE, 0);
     }
     void OnChildNotify(const FrameNotify& notify) override {
-        if (notify.childId == CHILD_BUTTON && notify.code == CTL_BTN_NOTIFY_CLICK)
+        if (notify.Is(CHILD_BUTTON, CTL_BTN_NOTIFY_CLICK))
             FrameNotifyParent(frame, UI_CH_OFFER_NOTIFY_CLICK);
     }
     void OnMeasure(const FrameMeasureMsg& measure) override { *measure.size = GetSize(); }

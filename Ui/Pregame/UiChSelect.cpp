@@ -62,7 +62,7 @@ public:
     }
     void OnEnable(bool enabled) override { EnableChildren(enabled); }
     void OnChildNotify(const FrameNotify& notify) override {
-        if (notify.childId == CHILD_LIST && notify.code == CTL_DROP_LIST_NOTIFY_CHOSEN)
+        if (notify.Is(CHILD_LIST, CTL_DROP_LIST_NOTIFY_CHOSEN))
             FrameNotifyParent(frame, notify.code, notify.a);
     }
 

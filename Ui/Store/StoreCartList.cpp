@@ -43,9 +43,9 @@ public:
     void OnChildNotify(const FrameNotify& notify) override {
         if (m_entry == STORE_NO_ENTRY)
             return;
-        if (notify.childId == CHILD_QUANTITY && notify.code == CTL_EDIT_NOTIFY_CHANGED) {
+        if (notify.Is(CHILD_QUANTITY, CTL_EDIT_NOTIFY_CHANGED)) {
             StoreGetCart().SetQuantity(m_entry, GetTypedQuantity());
-        } else if (notify.childId == CHILD_REMOVE && notify.code == CTL_TEXT_BTN_NOTIFY_CLICK) {
+        } else if (notify.Is(CHILD_REMOVE, CTL_TEXT_BTN_NOTIFY_CLICK)) {
             StoreClickSound();
             StoreGetCart().Remove(m_entry);
         }

@@ -349,9 +349,9 @@ public:
         SetPartReady(QUOTE_READY, StoreGetCart().IsReady());
     }
     void OnChildNotify(const FrameNotify& notify) override {
-        if (notify.childId == CHILD_ERROR && notify.code == UI_ERROR_NOTIFY_AGREED)
+        if (notify.Is(CHILD_ERROR, UI_ERROR_NOTIFY_AGREED))
             RequestQuote();
-        else if (notify.childId == CHILD_ERROR && notify.code == UI_ERROR_NOTIFY_CLOSED)
+        else if (notify.Is(CHILD_ERROR, UI_ERROR_NOTIFY_CLOSED))
             FrameNotifyParent(frame, STORE_CHECKOUT_NOTIFY_NO_QUOTE);
         if (notify.childId > CHILD_BILLING || notify.code != CStoreForm::NOTIFY_COMPLETE)
             return;

@@ -226,7 +226,7 @@ public:
         AddMarkup(CHILD_PRICE, nullptr, UI_FONT_LABEL);
     }
     void OnChildNotify(const FrameNotify& notify) override {
-        if (notify.childId == CHILD_DESCRIPTION && notify.code == CTL_TEXT_ML_NOTIFY_CLICK)
+        if (notify.Is(CHILD_DESCRIPTION, CTL_TEXT_ML_NOTIFY_CLICK))
             OpenLink(notify.a.U32());
         else if (notify.childId <= CHILD_SHOW_SKILLS && notify.code == CTL_BTN_NOTIFY_CLICK)
             OnButtonClicked(notify.childId);

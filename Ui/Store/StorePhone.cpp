@@ -41,7 +41,7 @@ public:
         *measure.size = {COLUMNS * CELL_SIZE.width, STEPS / COLUMNS * CELL_SIZE.height + 32};
     }
     void OnChildNotify(const FrameNotify& notify) override {
-        if (notify.childId != CHILD_CLOSE || notify.code != CTL_BTN_NOTIFY_CLICK)
+        if (!notify.Is(CHILD_CLOSE, CTL_BTN_NOTIFY_CLICK))
             return;
         StoreClickSound();
         FrameAnimateAlpha(frame, FRAME_FADE_DESTROY, 1, 0, STORE_FADE_SECONDS);
@@ -124,16 +124,15 @@ public:
         FrameAddProc(frame, StoreBorderProc);
     }
     void OnChildNotify(const FrameNotify& notify) override {
-        const u32 child = notify.childId;
-        if (child == CHILD_NUMBER && notify.code == CTL_EDIT_NOTIFY_CHANGED)
+        if (notify.Is(CHILD_NUMBER, CTL_EDIT_NOTIFY_CHANGED))
             Enable(CHILD_SEND, Send(CHILD_NUMBER, CTL_EDIT_GET_LENGTH));
-        else if (child == CHILD_SEND && notify.code == CTL_BTN_NOTIFY_CLICK)
+        else if (notify.Is(CHILD_SEND, CTL_BTN_NOTIFY_CLICK))
             Pay();
-        else if (child == CHILD_HELP && notify.code == CTL_TEXT_ML_NOTIFY_CLICK && !Child(CHILD_HELP_WINDOW))
+        else if (notify.Is(CHILD_HELP, CTL_TEXT_ML_NOTIFY_CLICK) && !Child(CHILD_HELP_WINDOW))
             FrameCreate(frame, FRAME_STYLE_MODAL | FRAME_STYLE_WINDOW, CHILD_HELP_WINDOW, UiCtlInstance<CHelp>,
                         m_numberOrWord.c_str());
-        else if (child >= FIRST_LINK && notify.code == CTL_TEXT_ML_NOTIFY_CLICK)
-            UiApiOpenUrlTextW(GetLink(child - FIRST_LINK).c_str());
+        else if (notify.childId >= FIRST_LINK && notify.code == CTL_TEXT_ML_NOTIFY_CLICK)
+            UiApiOpenUrlTextW(GetLink(notify.childId - FIRST_LINK).c_str());
     }
 
     // Shows what the provider expects: a call to a number, or a text message with a word.
@@ -271,7 +270,7 @@ public:
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId < OPTION_COUNT && notify.code == CTL_BTN_NOTIFY_CLICK) {
             SelectOption(notify.childId);
-        } else if (notify.childId == CHILD_WAIT && notify.code == DLG_MSG_NOTIFY_CANCEL) {
+        } else if (notify.Is(CHILD_WAIT, DLG_MSG_NOTIFY_CANCEL)) {
             Close(CHILD_WAIT);
             m_selectedOption = OPTION_COUNT;
             FrameNotifyParent(frame, STORE_PHONE_NOTIFY_FAILED);

@@ -71,7 +71,7 @@ public:
         placer.Place(Child(CHILD_BUTTON), UiPlacer::STACK_CENTRED);
     }
     void OnChildNotify(const FrameNotify& notify) override {
-        if (notify.childId == CHILD_BUTTON && notify.code == CTL_BTN_NOTIFY_CLICK)
+        if (notify.Is(CHILD_BUTTON, CTL_BTN_NOTIFY_CLICK))
             OnMouseDown({});
     }
     void OnMouseDown(const FrameMouseMsg&) override {
@@ -110,7 +110,7 @@ public:
     }
     void OnMeasure(const FrameMeasureMsg& measure) override { *measure.size = {measure.width, 34}; }
     void OnChildNotify(const FrameNotify& notify) override {
-        if (notify.childId == 1 && notify.code == CTL_TEXT_ML_NOTIFY_CLICK)
+        if (notify.Is(1, CTL_TEXT_ML_NOTIFY_CLICK))
             OnMouseDown({});
     }
     void OnMouseDown(const FrameMouseMsg&) override {
@@ -268,7 +268,7 @@ public:
             StoreDrawImage(frame, content.client, STORE_FILE_PROMOTION_BACKGROUND, 1);
     }
     void OnChildNotify(const FrameNotify& notify) override {
-        if (notify.childId == CHILD_OFFER && notify.code == CTL_BTN_NOTIFY_CLICK)
+        if (notify.Is(CHILD_OFFER, CTL_BTN_NOTIFY_CLICK))
             FrameNotifyParent(frame, CTL_BTN_NOTIFY_CLICK);
     }
 

@@ -37,7 +37,7 @@ public:
     }
 
     void OnChildNotify(const FrameNotify& notify) override {
-        if (notify.childId == TEXT && notify.code == CTL_TEXT_ML_NOTIFY_SHOWN)
+        if (notify.Is(TEXT, CTL_TEXT_ML_NOTIFY_SHOWN))
             SetReadingTime(notify.frame);
     }
     void OnTimeTick(const FrameTickMsg&) override { UpdatePortraitOpacity(); }

@@ -145,9 +145,9 @@ public:
     }
 
     void OnChildNotify(const FrameNotify& notify) override {
-        if (notify.childId == ANSWER && notify.code == NOTIFY_ANSWER)
+        if (notify.Is(ANSWER, NOTIFY_ANSWER))
             FrameNotifyParent(frame, NOTIFY_ANSWER, notify.a);
-        else if (notify.childId == TEXT && notify.code == CTL_TEXT_ML_NOTIFY_LINKS)
+        else if (notify.Is(TEXT, CTL_TEXT_ML_NOTIFY_LINKS))
             CreateLinkAnswers(notify.a.Ref<const CtlTextMlLinks>());
     }
 
@@ -208,9 +208,9 @@ public:
     // If an answer opens a web page, it is sent after the player has decided whether to open the page.
     void OnChildNotify(const FrameNotify& notify) override {
         constexpr u32 lastPage = 51;
-        if (notify.childId == BUTTON && notify.code == CTL_BTN_NOTIFY_CLICK)
+        if (notify.Is(BUTTON, CTL_BTN_NOTIFY_CLICK))
             return SendAnswer(FrameGetUserData(notify.frame).U32());
-        if (notify.childId != VIEW || notify.code != NOTIFY_ANSWER)
+        if (!notify.Is(VIEW, NOTIFY_ANSWER))
             return;
         const NpcAnswerMsg chosen = notify.a.Ref<const NpcAnswerMsg>();
         const u32 page = chosen.skillOrPage;

@@ -49,7 +49,7 @@ public:
     }
     void OnMeasure(const FrameMeasureMsg& measure) override { *measure.size = SIZE; }
     void OnChildNotify(const FrameNotify& notify) override {
-        if (notify.childId == CHILD_CLOSE && notify.code == CTL_BTN_NOTIFY_CLICK)
+        if (notify.Is(CHILD_CLOSE, CTL_BTN_NOTIFY_CLICK))
             FrameNotifyParent(frame, BOOK_LAYOUT_NOTIFY_CLOSE);
     }
     void Refresh() { Send(CHILD_PAGE, BOOK_PAGE_REFRESH); }

@@ -130,7 +130,7 @@ public:
             CtlTextMlSetText(BookCreateView(frame, CHILD_BODY, BookMarkupProc), body);
     }
     void OnChildNotify(const FrameNotify& notify) override {
-        if (notify.childId == CHILD_TAKE_OUT && notify.code == CTL_BTN_NOTIFY_CLICK)
+        if (notify.Is(CHILD_TAKE_OUT, CTL_BTN_NOTIFY_CLICK))
             FrameSendMessage(BookStateGet().layout, BOOK_LAYOUT_TAKE_OUT, m_page);
     }
 
@@ -177,7 +177,7 @@ public:
     }
     void OnMeasure(const FrameMeasureMsg& measure) override { *measure.size = SIZE; }
     void OnChildNotify(const FrameNotify& notify) override {
-        if (notify.childId == CHILD_CLOSE && notify.code == CTL_BTN_NOTIFY_CLICK)
+        if (notify.Is(CHILD_CLOSE, CTL_BTN_NOTIFY_CLICK))
             FrameNotifyParent(frame, BOOK_LAYOUT_NOTIFY_CLOSE);
     }
     // Rolls the page up or unrolls it. To change the page, the old one is rolled up until it is nearly hidden. Then the

@@ -153,9 +153,9 @@ public:
         BookDrawCorner(frame, content, true);
     }
     void OnChildNotify(const FrameNotify& notify) override {
-        if (notify.childId == CHILD_TAKE_OUT && notify.code == CTL_BTN_NOTIFY_CLICK)
+        if (notify.Is(CHILD_TAKE_OUT, CTL_BTN_NOTIFY_CLICK))
             SendToLayout(BOOK_LAYOUT_TAKE_OUT, m_page);
-        else if (notify.childId == CHILD_MISSION && notify.code == CTL_BTN_NOTIFY_CLICK)
+        else if (notify.Is(CHILD_MISSION, CTL_BTN_NOTIFY_CLICK))
             ItCliBookAction(BookStateGet().item);
     }
 
@@ -207,7 +207,7 @@ public:
                      BOOK_FILE_MISSING_PAGE, {128, 128}, MISSING_ICON_SIZE, 1);
     }
     void OnChildNotify(const FrameNotify& notify) override {
-        if (notify.childId == CHILD_PUT_IN && notify.code == CTL_BTN_NOTIFY_CLICK)
+        if (notify.Is(CHILD_PUT_IN, CTL_BTN_NOTIFY_CLICK))
             SendToLayout(BOOK_LAYOUT_PUT_IN, m_page);
     }
 

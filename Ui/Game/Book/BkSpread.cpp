@@ -126,9 +126,9 @@ public:
         UpdateSheets();
     }
     void OnChildNotify(const FrameNotify& notify) override {
-        if (notify.childId == CHILD_CLOSE && notify.code == CTL_BTN_NOTIFY_CLICK)
+        if (notify.Is(CHILD_CLOSE, CTL_BTN_NOTIFY_CLICK))
             FrameNotifyParent(frame, BOOK_LAYOUT_NOTIFY_CLOSE);
-        else if (notify.childId == CHILD_CONTENTS && notify.code == CTL_BTN_NOTIFY_CLICK)
+        else if (notify.Is(CHILD_CONTENTS, CTL_BTN_NOTIFY_CLICK))
             m_turn.TurnTo(0);
     }
 

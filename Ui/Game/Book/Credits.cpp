@@ -115,7 +115,7 @@ public:
         RegisterMessages({FRAME_MSG_TICK});
     }
     void OnChildNotify(const FrameNotify& notify) override {
-        if (notify.childId == CHILD_CHOICE && notify.code == CTL_DROP_LIST_NOTIFY_CHOSEN)
+        if (notify.Is(CHILD_CHOICE, CTL_DROP_LIST_NOTIFY_CHOSEN))
             Show(CtlDropListGetValue(notify.frame));
     }
     void OnTimeTick(const FrameTickMsg& tick) override {

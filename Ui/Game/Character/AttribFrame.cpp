@@ -47,7 +47,7 @@ public:
         ShowProfessions();
     }
     void OnChildNotify(const FrameNotify& notify) override {
-        if (notify.childId == TABS && notify.code == CTL_PAGE_NOTIFY_CHANGED)
+        if (notify.Is(TABS, CTL_PAGE_NOTIFY_CHANGED))
             s_lastPage = notify.a.U32();
     }
     void ShowProfessions() {

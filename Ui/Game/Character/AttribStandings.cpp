@@ -260,9 +260,9 @@ public:
             Send(MARK, CTL_BTN_CLICK);
     }
     void OnChildNotify(const FrameNotify& notify) override {
-        if (notify.childId == MARK && notify.code == CTL_BTN_NOTIFY_CHECKED)
+        if (notify.Is(MARK, CTL_BTN_NOTIFY_CHECKED))
             CharCliSendRequest93(Id());
-        else if (notify.childId == MARK && notify.code == CTL_BTN_NOTIFY_UNCHECKED)
+        else if (notify.Is(MARK, CTL_BTN_NOTIFY_UNCHECKED))
             CharCliSendRequest94();
     }
 

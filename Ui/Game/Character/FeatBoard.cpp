@@ -222,7 +222,7 @@ public:
         }
     }
     void OnChildNotify(const FrameNotify& notify) override {
-        if (notify.childId == TABS && notify.code == CTL_PAGE_NOTIFY_CHANGED)
+        if (notify.Is(TABS, CTL_PAGE_NOTIFY_CHANGED))
             RequestFeats();
     }
     void OnTimer(const FrameTimerMsg&) override { RequestFeats(); }

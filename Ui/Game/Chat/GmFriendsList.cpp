@@ -247,7 +247,7 @@ public:
         FrameApplyForm(frame, u"FriendsListStatus");
     }
     void OnChildNotify(const FrameNotify& notify) override {
-        if (notify.childId == CHOICE && notify.code == CTL_DROP_LIST_NOTIFY_CHOSEN)
+        if (notify.Is(CHOICE, CTL_DROP_LIST_NOTIFY_CHOSEN))
             FriendSetStatus(u32(CtlDropListGetValue(notify.frame)));
     }
 

@@ -44,9 +44,9 @@ public:
 
     void OnTimer(const FrameTimerMsg&) override { Refresh(); }
     void OnChildNotify(const FrameNotify& notify) override {
-        if (notify.childId == PAGES && notify.code == CTL_PAGE_NOTIFY_CHANGED)
+        if (notify.Is(PAGES, CTL_PAGE_NOTIFY_CHANGED))
             s_context.selectedPage = notify.a.U32();
-        else if (notify.childId == TRAVEL && notify.code == CTL_BTN_NOTIFY_CLICK)
+        else if (notify.Is(TRAVEL, CTL_BTN_NOTIFY_CLICK))
             Travel();
     }
 

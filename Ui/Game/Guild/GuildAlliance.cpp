@@ -79,7 +79,7 @@ public:
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId == LIST)
             OnListNotify(notify);
-        else if (notify.childId == QUESTION && notify.code == DLG_MSG_NOTIFY_YES)
+        else if (notify.Is(QUESTION, DLG_MSG_NOTIFY_YES))
             SendConfirmedRequest();
         else if (notify.code == CTL_BTN_NOTIFY_CLICK)
             OnButton(notify.childId);

@@ -219,13 +219,13 @@ public:
 
     // After entering a name, the player has to confirm the price. Only then is the invitation sent.
     void OnChildNotify(const FrameNotify& notify) override {
-        if (notify.childId == EDIT && notify.code == CTL_EDIT_NOTIFY_CHANGED) {
+        if (notify.Is(EDIT, CTL_EDIT_NOTIFY_CHANGED)) {
             Enable(INVITE, Send(EDIT, CTL_EDIT_GET_LENGTH));
-        } else if (notify.childId == EDIT && notify.code == CTL_EDIT_NOTIFY_ENTER) {
+        } else if (notify.Is(EDIT, CTL_EDIT_NOTIFY_ENTER)) {
             Send(INVITE, CTL_BTN_CLICK);
-        } else if (notify.childId == INVITE && notify.code == CTL_BTN_NOTIFY_CLICK) {
+        } else if (notify.Is(INVITE, CTL_BTN_NOTIFY_CLICK)) {
             Confirm();
-        } else if (notify.childId == QUESTION && notify.code == DLG_MSG_NOTIFY_YES) {
+        } else if (notify.Is(QUESTION, DLG_MSG_NOTIFY_YES)) {
             GuildTransactionStart(m_terms->transaction, CtlEditGetText(Child(EDIT)).c_str());
             CtlEditSetText(Child(EDIT), u"");
             Enable(INVITE, false);

@@ -238,11 +238,11 @@ public:
         const GuildMember* member = GuCliFindMember(m_memberId);
         if (!member)
             return;
-        if (notify.childId == QUESTION && notify.code == DLG_MSG_NOTIFY_YES)
+        if (notify.Is(QUESTION, DLG_MSG_NOTIFY_YES))
             SendConfirmedRequest(*member);
-        else if (notify.childId == MENU && notify.code == UI_MENU_NOTIFY_FILL)
+        else if (notify.Is(MENU, UI_MENU_NOTIFY_FILL))
             FillMenu(*member);
-        else if (notify.childId == MENU && notify.code == UI_MENU_NOTIFY_CHOSEN)
+        else if (notify.Is(MENU, UI_MENU_NOTIFY_CHOSEN))
             RunCommand(*member, notify.a.U32());
     }
 

@@ -47,10 +47,9 @@ public:
     void OnChildNotify(const FrameNotify& notify) override {
         // While the message is being edited, Enter and Escape do the same as the buttons SUBMIT and CANCEL.
         auto isTriggered = [&](u32 button, u32 key) {
-            return (notify.childId == button && notify.code == CTL_BTN_NOTIFY_CLICK) ||
-                   (notify.childId == MESSAGE && notify.code == key && m_isEditing);
+            return notify.Is(button, CTL_BTN_NOTIFY_CLICK) || (notify.Is(MESSAGE, key) && m_isEditing);
         };
-        if (notify.childId == EDIT && notify.code == CTL_BTN_NOTIFY_CLICK) {
+        if (notify.Is(EDIT, CTL_BTN_NOTIFY_CLICK)) {
             SetEditing(true);
         } else if (isTriggered(CANCEL, CTL_EDIT_NOTIFY_ESCAPE)) {
             SetEditing(false);

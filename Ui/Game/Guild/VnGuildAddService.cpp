@@ -130,13 +130,13 @@ public:
     void OnMeasure(const FrameMeasureMsg&) override {}
 
     void OnChildNotify(const FrameNotify& notify) override {
-        if (notify.childId == CANCEL && notify.code == CTL_BTN_NOTIFY_CLICK)
+        if (notify.Is(CANCEL, CTL_BTN_NOTIFY_CLICK))
             FrameNotifyParent(frame, VENDOR_PAGE_NOTIFY_EXIT);
-        else if (notify.childId == BUY && notify.code == CTL_BTN_NOTIFY_CLICK)
+        else if (notify.Is(BUY, CTL_BTN_NOTIFY_CLICK))
             BuySelectedService();
         else if (notify.childId == LIST && UiListIsDoubleClick(notify))
             Send(BUY, CTL_BTN_CLICK);
-        else if (notify.childId == LIST && notify.code == CTL_FRAME_LIST_NOTIFY_SELECTED)
+        else if (notify.Is(LIST, CTL_FRAME_LIST_NOTIFY_SELECTED))
             Refresh();
     }
 

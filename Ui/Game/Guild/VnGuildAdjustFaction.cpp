@@ -97,13 +97,13 @@ public:
     }
 
     void OnChildNotify(const FrameNotify& notify) override {
-        if (notify.childId == CANCEL && notify.code == CTL_BTN_NOTIFY_CLICK)
+        if (notify.Is(CANCEL, CTL_BTN_NOTIFY_CLICK))
             FrameNotifyParent(frame, VENDOR_PAGE_NOTIFY_EXIT);
-        else if (notify.childId == GIVE && notify.code == CTL_BTN_NOTIFY_CLICK)
+        else if (notify.Is(GIVE, CTL_BTN_NOTIFY_CLICK))
             Donate();
-        else if (notify.childId == DEED && notify.code == CTL_EDIT_NOTIFY_CHANGED)
+        else if (notify.Is(DEED, CTL_EDIT_NOTIFY_CHANGED))
             UpdateGiveButton();
-        else if (notify.childId == DEED && notify.code == CTL_EDIT_NOTIFY_ENTER)
+        else if (notify.Is(DEED, CTL_EDIT_NOTIFY_ENTER))
             Send(GIVE, CTL_BTN_CLICK);
     }
 

@@ -77,12 +77,12 @@ public:
     }
 
     void OnChildNotify(const FrameNotify& notify) override {
-        if (notify.childId == CANCEL && notify.code == CTL_BTN_NOTIFY_CLICK)
+        if (notify.Is(CANCEL, CTL_BTN_NOTIFY_CLICK))
             return void(FrameNotifyParent(frame, VENDOR_PAGE_NOTIFY_EXIT));
-        if (notify.childId == ACCEPT && notify.code == CTL_BTN_NOTIFY_CLICK) {
+        if (notify.Is(ACCEPT, CTL_BTN_NOTIFY_CLICK)) {
             m_request.Sent(CharCliSendGuildRegister(m_price, GetFieldText(NAME).c_str(), GetFieldText(TAG).c_str()));
             UpdateAcceptButton();
-        } else if (notify.childId == FIELDS && notify.code == UI_NAME_NOTIFY_CHANGED) {
+        } else if (notify.Is(FIELDS, UI_NAME_NOTIFY_CHANGED)) {
             UpdateAcceptButton();
         }
     }

@@ -229,7 +229,7 @@ public:
         if (isPart && notify.code == CTL_BTN_NOTIFY_CLICK) {
             m_selectedPart = notify.childId;
             ShowDesign();
-        } else if (notify.childId == PALETTE && notify.code == COLOR_PICK_NOTIFY_CHOSEN) {
+        } else if (notify.Is(PALETTE, COLOR_PICK_NOTIFY_CHOSEN)) {
             SetCurrentColor({notify.a.U32(), GetCurrentColor().shade});
         } else if (notify.childId == SHADE && isSliderMoved) {
             SetCurrentColor({GetCurrentColor().color, notify.a.U32()});

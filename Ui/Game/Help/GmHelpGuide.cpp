@@ -126,10 +126,10 @@ public:
     }
 
     void OnChildNotify(const FrameNotify& notify) override {
-        if (notify.childId == HEADER && notify.code == UI_GROUP_HEADER_NOTIFY_OPEN) {
+        if (notify.Is(HEADER, UI_GROUP_HEADER_NOTIFY_OPEN)) {
             FrameShow(Child(LIST), bool(notify.a));
             Rearrange();
-        } else if (notify.childId == LIST && notify.code == CTL_FRAME_LIST_NOTIFY_ITEM) {
+        } else if (notify.Is(LIST, CTL_FRAME_LIST_NOTIFY_ITEM)) {
             const auto& item = notify.a.Ref<const CtlItemNotify>();
             if (item.code == UI_WEB_LINK_NOTIFY_DECODED && CtlFrameListGetItem(notify.frame, item.id))
                 CtlFrameListResortItem(notify.frame, item.id);
@@ -283,9 +283,9 @@ public:
     }
 
     void OnChildNotify(const FrameNotify& notify) override {
-        if (notify.childId == SEARCH_TEXT && notify.code == CTL_EDIT_NOTIFY_ENTER)
+        if (notify.Is(SEARCH_TEXT, CTL_EDIT_NOTIFY_ENTER))
             Send(BUTTON, CTL_BTN_CLICK);
-        else if (notify.childId == BUTTON && notify.code == CTL_BTN_NOTIFY_CLICK)
+        else if (notify.Is(BUTTON, CTL_BTN_NOTIFY_CLICK))
             Search();
     }
 

@@ -158,15 +158,15 @@ public:
 
     void OnChildNotify(const FrameNotify& notify) override {
         const bool isDyeSlot = notify.childId >= CHILD_DYES && notify.childId < CHILD_DYES + DYE_SLOTS;
-        if (notify.childId == CHILD_PREVIEW && notify.code == NOTIFY_ITEM) {
+        if (notify.Is(CHILD_PREVIEW, NOTIFY_ITEM)) {
             m_target = notify.a.U32();
             Refresh();
         } else if (isDyeSlot && notify.code == NOTIFY_ITEM) {
             SetDye(notify.childId - CHILD_DYES, notify.a.U32());
-        } else if (notify.childId == CHILD_APPLY && notify.code == CTL_BTN_NOTIFY_CLICK) {
+        } else if (notify.Is(CHILD_APPLY, CTL_BTN_NOTIFY_CLICK)) {
             Apply();
             FrameDestroy(frame);
-        } else if (notify.childId == CHILD_CANCEL && notify.code == CTL_BTN_NOTIFY_CLICK) {
+        } else if (notify.Is(CHILD_CANCEL, CTL_BTN_NOTIFY_CLICK)) {
             FrameDestroy(frame);
         }
     }

@@ -146,7 +146,7 @@ public:
                 SelectOption(PICKERS[notify.childId - CHILD_PICKERS].field, notify.a.U32());
         } else if (notify.childId == CHILD_SIZE && isSliderMoved) {
             SelectOption(CHAR_SIZE, ToggleSizeOrigin(notify.a.U32()), SHOW_AT_ONCE);
-        } else if (notify.childId == CHILD_QUESTION && notify.code == DLG_MSG_NOTIFY_YES) {
+        } else if (notify.Is(CHILD_QUESTION, DLG_MSG_NOTIFY_YES)) {
             CharCliSendRequest90(m_appearance);     // changes the appearance
             ItemPlaySound(VENDOR_SOUND_BOUGHT);
             FrameDestroy(frame);

@@ -39,7 +39,7 @@ public:
             return;
         if (notify.childId == CHILD_SPINNER)
             AddStep(ItemSpinnerStep(notify));
-        else if (notify.childId == CHILD_EDIT && notify.code == CTL_EDIT_NOTIFY_CHANGED)
+        else if (notify.Is(CHILD_EDIT, CTL_EDIT_NOTIFY_CHANGED))
             OnTyped(ItemEditGetNumber(notify.frame));
         else if (notify.code == CTL_BTN_NOTIFY_CLICK)
             OnClick(notify.childId);

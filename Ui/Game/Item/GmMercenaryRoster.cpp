@@ -69,7 +69,7 @@ public:
         AddButton(CHILD_CANCEL, UI_TEXT_CANCEL, CTL_BTN_CANCEL);
     }
     void OnChildNotify(const FrameNotify& notify) override {
-        if (notify.childId == CHILD_EDIT && notify.code == CTL_EDIT_NOTIFY_CHANGED) {
+        if (notify.Is(CHILD_EDIT, CTL_EDIT_NOTIFY_CHANGED)) {
             std::u16string typedName = CtlEditGetText(notify.frame);
             typedName.resize(GmNameNormalize(typedName.data()));
             Enable(CHILD_CONFIRM, typedName == m_name);
@@ -120,12 +120,12 @@ public:
     }
 
     void OnChildNotify(const FrameNotify& notify) override {
-        if (notify.childId == CHILD_PICKER && notify.code == STYLIST_OPTIONS_NOTIFY_CLICK) {
+        if (notify.Is(CHILD_PICKER, STYLIST_OPTIONS_NOTIFY_CLICK)) {
             m_selectedSlot = notify.a.U32();
             ShowSelected();
         } else if (notify.childId == CHILD_SPINNER) {
             StepVoice(ItemSpinnerStep(notify));
-        } else if (notify.childId == CHILD_QUESTION && notify.code == NAME_CONFIRM_NOTIFY_CONFIRMED) {
+        } else if (notify.Is(CHILD_QUESTION, NAME_CONFIRM_NOTIFY_CONFIRMED)) {
             CharCliMercenaryClear(ConstCharGetMercenaryHero(m_selectedSlot));
         } else if (notify.code == CTL_BTN_NOTIFY_CLICK) {
             OnClick(notify.childId);

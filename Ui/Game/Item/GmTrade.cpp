@@ -99,9 +99,9 @@ public:
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId == CHILD_CART)
             OnCartNotify(notify);
-        else if (notify.childId == CHILD_GOLD && notify.code == GOLD_EDIT_NOTIFY_CHANGED)
+        else if (notify.Is(CHILD_GOLD, GOLD_EDIT_NOTIFY_CHANGED))
             OnGoldChanged(notify.a.U32());
-        else if (notify.childId == CHILD_WARNING && notify.code == DLG_MSG_NOTIFY_YES)
+        else if (notify.Is(CHILD_WARNING, DLG_MSG_NOTIFY_YES))
             Accept();
         else if (notify.code == CTL_BTN_NOTIFY_CLICK)
             OnClick(notify.childId);

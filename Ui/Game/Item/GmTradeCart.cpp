@@ -106,7 +106,7 @@ public:
     }
 
     intptr_t OnNotify(const FrameNotify& notify) {
-        if (notify.childId == CHILD_PROMPT && notify.code == ITEM_SPLIT_NOTIFY_CHOSEN) {
+        if (notify.Is(CHILD_PROMPT, ITEM_SPLIT_NOTIFY_CHOSEN)) {
             const auto& chosen = notify.a.Ref<ItemSplitResult>();
             return Add({chosen.item, chosen.quantity});
         }

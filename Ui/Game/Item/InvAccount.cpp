@@ -39,8 +39,7 @@ public:
         Refresh();
     }
     void OnChildNotify(const FrameNotify& notify) override {
-        if (notify.childId == CHILD_ACCEPT && notify.code == CTL_BTN_NOTIFY_CLICK &&
-            ItCliGetBagItemCount(BAG_AUXILIARY))
+        if (notify.Is(CHILD_ACCEPT, CTL_BTN_NOTIFY_CLICK) && ItCliGetBagItemCount(BAG_AUXILIARY))
             ItCliAcceptAuxBag(BAG_AUXILIARY);
     }
     void OnLayoutChildren(const FrameClientSizeMsg& size) override {
@@ -179,18 +178,17 @@ public:
     void OnTimer(const FrameTimerMsg&) override { FrameDestroy(frame); }
 
     void OnChildNotify(const FrameNotify& notify) override {
-        const auto isFrom = [&](u32 child, u32 code) { return notify.childId == child && notify.code == code; };
-        if (isFrom(CHILD_TABS, CTL_PAGE_NOTIFY_CHANGED))
+        if (notify.Is(CHILD_TABS, CTL_PAGE_NOTIFY_CHANGED))
             PrSetInt(PrIntStorageBagPage, notify.a.S32());
-        else if (isFrom(CHILD_DEPOSIT, CTL_BTN_NOTIFY_CLICK))
+        else if (notify.Is(CHILD_DEPOSIT, CTL_BTN_NOTIFY_CLICK))
             AskForAmount(DEPOSIT);
-        else if (isFrom(CHILD_WITHDRAW, CTL_BTN_NOTIFY_CLICK))
+        else if (notify.Is(CHILD_WITHDRAW, CTL_BTN_NOTIFY_CLICK))
             AskForAmount(WITHDRAW);
-        else if (isFrom(CHILD_DEPOSIT_AMOUNT, GOLD_SPLIT_NOTIFY_CHOSEN))
+        else if (notify.Is(CHILD_DEPOSIT_AMOUNT, GOLD_SPLIT_NOTIFY_CHOSEN))
             MoveGold(DEPOSIT, notify.a.U32());
-        else if (isFrom(CHILD_WITHDRAW_AMOUNT, GOLD_SPLIT_NOTIFY_CHOSEN))
+        else if (notify.Is(CHILD_WITHDRAW_AMOUNT, GOLD_SPLIT_NOTIFY_CHOSEN))
             MoveGold(WITHDRAW, notify.a.U32());
-        else if (isFrom(CHILD_GOLD, GOLD_NOTIFY_DRAGGED) && notify.a.Ref<FrameDragMsg>().answer)
+        else if (notify.Is(CHILD_GOLD, GOLD_NOTIFY_DRAGGED) && notify.a.Ref<FrameDragMsg>().answer)
             Send(CHILD_WITHDRAW, CTL_BTN_CLICK);    // the player dropped the gold on a window that accepts it
     }
 

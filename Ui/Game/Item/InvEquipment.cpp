@@ -63,9 +63,9 @@ public:
         const bool isSlot = notify.childId >= CHILD_SLOTS && notify.childId < CHILD_SLOTS + u32(EQUIP_NONE);
         if (isSlot && notify.code == INV_SLOT_NOTIFY_EQUIP)
             RequestEquip(notify.childId - CHILD_SLOTS, notify.a.U32());
-        else if (notify.childId == CHILD_WEAPON_SETS && notify.code == CTL_BTN_NOTIFY_CLICK)
+        else if (notify.Is(CHILD_WEAPON_SETS, CTL_BTN_NOTIFY_CLICK))
             FrameNotifyParent(frame, INV_EQUIPMENT_NOTIFY_WEAPON_SETS);
-        else if (notify.childId == CHILD_PVP_ITEMS && notify.code == CTL_BTN_NOTIFY_CLICK)
+        else if (notify.Is(CHILD_PVP_ITEMS, CTL_BTN_NOTIFY_CLICK))
             FrameNotifyParent(frame, INV_EQUIPMENT_NOTIFY_PVP_ITEMS);
     }
 

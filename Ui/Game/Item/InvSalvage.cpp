@@ -142,14 +142,14 @@ public:
     void OnQueryClose(u32&) override { ItCliCancelSalvage(); }
 
     void OnChildNotify(const FrameNotify& notify) override {
-        if (notify.childId == CHILD_ROWS && notify.code == CTL_FRAME_LIST_NOTIFY_SELECTED) {
+        if (notify.Is(CHILD_ROWS, CTL_FRAME_LIST_NOTIFY_SELECTED)) {
             OnRowSelected(notify.a.U32());
-        } else if (notify.childId == CHILD_QUESTION && notify.code == DLG_MSG_NOTIFY_YES) {
+        } else if (notify.Is(CHILD_QUESTION, DLG_MSG_NOTIFY_YES)) {
             ItCliSalvageMaterials();
             FrameDestroy(frame);
-        } else if (notify.childId == CHILD_CANCEL && notify.code == CTL_BTN_NOTIFY_CLICK) {
+        } else if (notify.Is(CHILD_CANCEL, CTL_BTN_NOTIFY_CLICK)) {
             FrameClose(frame);
-        } else if (notify.childId == CHILD_SALVAGE && notify.code == CTL_BTN_NOTIFY_CLICK) {
+        } else if (notify.Is(CHILD_SALVAGE, CTL_BTN_NOTIFY_CLICK)) {
             Salvage();
         }
     }
@@ -286,9 +286,9 @@ public:
     }
     void OnQueryClose(u32&) override { ItCliCancelUpgrade(); }
     void OnChildNotify(const FrameNotify& notify) override {
-        if (notify.childId == CHILD_CANCEL && notify.code == CTL_BTN_NOTIFY_CLICK) {
+        if (notify.Is(CHILD_CANCEL, CTL_BTN_NOTIFY_CLICK)) {
             FrameClose(frame);
-        } else if (notify.childId == CHILD_UPGRADE && notify.code == CTL_BTN_NOTIFY_CLICK) {
+        } else if (notify.Is(CHILD_UPGRADE, CTL_BTN_NOTIFY_CLICK)) {
             ItCliAcceptUpgrade();
             FrameDestroy(frame);
         }

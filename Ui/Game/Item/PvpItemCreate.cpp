@@ -251,18 +251,17 @@ public:
     }
 
     void OnChildNotify(const FrameNotify& notify) override {
-        const auto isFrom = [&](u32 child, u32 code) { return notify.childId == child && notify.code == code; };
         if (!m_agent)
             return;
-        if (isFrom(CHILD_ROSTER, GM_POSSE_NOTIFY_SELECTED))
+        if (notify.Is(CHILD_ROSTER, GM_POSSE_NOTIFY_SELECTED))
             SetAgent(notify.a.U32());
-        else if (isFrom(CHILD_CREATE, CTL_BTN_NOTIFY_CLICK))
+        else if (notify.Is(CHILD_CREATE, CTL_BTN_NOTIFY_CLICK))
             CreateItem(false);
-        else if (isFrom(CHILD_QUESTION, DLG_MSG_NOTIFY_YES))
+        else if (notify.Is(CHILD_QUESTION, DLG_MSG_NOTIFY_YES))
             CreateItem(true);
-        else if (isFrom(CHILD_TABS, CTL_PAGE_NOTIFY_PAGE))
+        else if (notify.Is(CHILD_TABS, CTL_PAGE_NOTIFY_PAGE))
             OnPageNotify(notify.a.Ref<CtlPageNotify>());
-        else if (isFrom(CHILD_TABS, CTL_PAGE_NOTIFY_CHANGED) || isFrom(CHILD_EQUIP, CTL_BTN_NOTIFY_CLICK))
+        else if (notify.Is(CHILD_TABS, CTL_PAGE_NOTIFY_CHANGED) || notify.Is(CHILD_EQUIP, CTL_BTN_NOTIFY_CLICK))
             UpdateButtons();
     }
 

@@ -56,7 +56,7 @@ public:
         CtlFrameListSetSortFunc(FrameCreate(frame, CTL_VIEW_VERTICAL, CHILD_VIEW, UiViewProc, &list), BelongsAfter);
     }
     void OnChildNotify(const FrameNotify& notify) override {
-        if (notify.childId != CHILD_VIEW || notify.code != CTL_FRAME_LIST_NOTIFY_ITEM)
+        if (!notify.Is(CHILD_VIEW, CTL_FRAME_LIST_NOTIFY_ITEM))
             return;
         const auto& entry = notify.a.Ref<CtlItemNotify>();
         if (entry.code == CTL_ITEM_NOTIFY_CLICK)

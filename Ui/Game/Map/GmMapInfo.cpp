@@ -97,11 +97,11 @@ public:
     void OnContentBuilt(const FrameContentMsg& content) override { MapDrawWedge(frame, content, m_icon); }
 
     void OnChildNotify(const FrameNotify& notify) override {
-        if (notify.childId == CHILD_CANCEL && notify.code == CTL_BTN_NOTIFY_CLICK) {
+        if (notify.Is(CHILD_CANCEL, CTL_BTN_NOTIFY_CLICK)) {
             FrameDestroy(frame);
-        } else if (notify.childId == CHILD_TRAVEL && notify.code == CTL_BTN_NOTIFY_CLICK) {
+        } else if (notify.Is(CHILD_TRAVEL, CTL_BTN_NOTIFY_CLICK)) {
             FrameNotifyParent(frame, MAP_INFO_NOTIFY_TRAVEL, &m_destination);
-        } else if (notify.childId == CHILD_DISTRICT && notify.code == UI_DISTRICT_NOTIFY_CHOSEN) {
+        } else if (notify.Is(CHILD_DISTRICT, UI_DISTRICT_NOTIFY_CHOSEN)) {
             const auto& location = notify.a.Ref<const UiLocation>();
             m_destination = {m_destination.map, location.region, location.language, location.district};
         } else if (notify.childId == CHILD_PORTS) {

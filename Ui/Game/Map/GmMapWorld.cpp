@@ -177,9 +177,9 @@ public:
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId >= CHILD_TAG)
             OnTagNotify(notify.childId - CHILD_TAG, notify.code);
-        else if (notify.childId == CHILD_MISSION_MAP && notify.code == FRAME_NOTIFY_CLOSE)
+        else if (notify.Is(CHILD_MISSION_MAP, FRAME_NOTIFY_CLOSE))
             PrSetFlag(PrFlagShowsMissionMap, 0);
-        else if (notify.childId == CHILD_INFO && notify.code == MAP_INFO_NOTIFY_TRAVEL)
+        else if (notify.Is(CHILD_INFO, MAP_INFO_NOTIFY_TRAVEL))
             Travel(notify.a.Ref<const UiLocation>());
         else if (notify.code == CTL_BTN_NOTIFY_CLICK)
             OnButton(notify.childId);

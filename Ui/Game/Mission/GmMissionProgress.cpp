@@ -233,10 +233,10 @@ public:
     }
 
     void OnChildNotify(const FrameNotify& notify) override {
-        if (notify.childId == NOTICE && notify.code == CTL_BTN_NOTIFY_CLICK) {
+        if (notify.Is(NOTICE, CTL_BTN_NOTIFY_CLICK)) {
             FrameNotifyParent(frame, LEVEL_PROGRESS_NOTIFY_CLICK);
             PrSetFlag(PrFlagLevelGained, 0);
-        } else if (notify.childId == BAR && notify.code == FRAME_NOTIFY_MOUSE_DOWN) {
+        } else if (notify.Is(BAR, FRAME_NOTIFY_MOUSE_DOWN)) {
             OnBarPressed();
         }
     }

@@ -73,18 +73,17 @@ public:
     }
 
     void OnChildNotify(const FrameNotify& notify) override {
-        const auto isFrom = [&](u32 child, u32 code) { return notify.childId == child && notify.code == code; };
-        if (isFrom(ACCEPT, CTL_BTN_NOTIFY_CLICK)) {
+        if (notify.Is(ACCEPT, CTL_BTN_NOTIFY_CLICK)) {
             Accept();
-        } else if (isFrom(CANCEL, CTL_BTN_NOTIFY_CLICK)) {
+        } else if (notify.Is(CANCEL, CTL_BTN_NOTIFY_CLICK)) {
             FrameDestroy(frame);
-        } else if (isFrom(MAPS, CTL_FRAME_LIST_NOTIFY_SELECTED)) {
+        } else if (notify.Is(MAPS, CTL_FRAME_LIST_NOTIFY_SELECTED)) {
             m_map = notify.a.U32();
             CtlTextSetText(Child(NAME), GetMapName(m_map));
-        } else if (isFrom(MAPS, CTL_FRAME_LIST_NOTIFY_ITEM)) {
+        } else if (notify.Is(MAPS, CTL_FRAME_LIST_NOTIFY_ITEM)) {
             if (notify.a.Ref<const CtlItemNotify>().code == UI_ITEM_NOTIFY_DOUBLE_CLICK)
                 Send(ACCEPT, CTL_BTN_CLICK);
-        } else if (isFrom(OPTIONS, CTL_DROP_LIST_NOTIFY_CHOSEN)) {
+        } else if (notify.Is(OPTIONS, CTL_DROP_LIST_NOTIFY_CHOSEN)) {
             m_option = notify.a.U32();
             CtlViewSetVertScrollPos(Child(DESCRIPTION), 0);
             CtlTextMlSetText(Child(DESCRIPTION), TextEncodeId(GetOption().description));

@@ -35,7 +35,7 @@ public:
     }
 
     void OnChildNotify(const FrameNotify& notify) override {
-        if (notify.childId == TEXT && notify.code == CTL_TEXT_ML_NOTIFY_SHOWN)
+        if (notify.Is(TEXT, CTL_TEXT_ML_NOTIFY_SHOWN))
             SetReadingTime(notify.frame);
     }
 

@@ -46,7 +46,7 @@ public:
     }
 
     void OnChildNotify(const FrameNotify& notify) override {
-        if (notify.childId == DESCRIPTION && notify.code == CTL_TEXT_ML_NOTIFY_SHOWN)
+        if (notify.Is(DESCRIPTION, CTL_TEXT_ML_NOTIFY_SHOWN))
             SetReadingTime(notify.frame, MIN_SECONDS);
     }
 

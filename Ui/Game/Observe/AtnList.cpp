@@ -197,12 +197,12 @@ public:
         Refresh();
     }
     void OnChildNotify(const FrameNotify& notify) override {
-        const auto isFrom = [&](u32 child, u32 code) { return notify.childId == child && notify.code == code; };
-        if (isFrom(CHILD_LIST, CTL_FRAME_LIST_NOTIFY_SELECTED) || isFrom(CHILD_LIST, CTL_FRAME_LIST_NOTIFY_DESELECTED))
+        if (notify.Is(CHILD_LIST, CTL_FRAME_LIST_NOTIFY_SELECTED) ||
+            notify.Is(CHILD_LIST, CTL_FRAME_LIST_NOTIFY_DESELECTED))
             ShowSelected();
-        if (isFrom(CHILD_CLOSE, CTL_BTN_NOTIFY_CLICK))
+        if (notify.Is(CHILD_CLOSE, CTL_BTN_NOTIFY_CLICK))
             FrameNotifyParent(frame, ATN_NOTIFY_CLOSE);
-        else if (isFrom(CHILD_OPEN, CTL_BTN_NOTIFY_CLICK) ||
+        else if (notify.Is(CHILD_OPEN, CTL_BTN_NOTIFY_CLICK) ||
                  (notify.childId == CHILD_LIST && UiListIsDoubleClick(notify)))
             FrameNotifyParent(frame, ATN_NOTIFY_OPEN, GetSelectedTournament());
     }

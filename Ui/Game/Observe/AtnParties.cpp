@@ -234,17 +234,16 @@ public:
         AddList(CHILD_WAITING, CtlTextProc, CTL_TEXT_CENTRE);
     }
     void OnChildNotify(const FrameNotify& notify) override {
-        const auto isFrom = [&](u32 child, u32 code) { return notify.childId == child && notify.code == code; };
-        if (isFrom(CHILD_BACK, CTL_BTN_NOTIFY_CLICK)) {
+        if (notify.Is(CHILD_BACK, CTL_BTN_NOTIFY_CLICK)) {
             FrameNotifyParent(frame, ATN_NOTIFY_OPEN, 0);
-        } else if (isFrom(CHILD_CLOSE, CTL_BTN_NOTIFY_CLICK)) {
+        } else if (notify.Is(CHILD_CLOSE, CTL_BTN_NOTIFY_CLICK)) {
             FrameNotifyParent(frame, ATN_NOTIFY_CLOSE);
-        } else if (isFrom(CHILD_ROUNDS, CTL_DROP_LIST_NOTIFY_CHOSEN)) {
+        } else if (notify.Is(CHILD_ROUNDS, CTL_DROP_LIST_NOTIFY_CHOSEN)) {
             const u32 round = notify.a.U32() + 1;   // the list begins with round 1
             FrameNotifyParent(frame, ATN_NOTIFY_OPEN, m_id, round);
-        } else if (isFrom(CHILD_ORDER, UI_MENU_NOTIFY_FILL)) {
+        } else if (notify.Is(CHILD_ORDER, UI_MENU_NOTIFY_FILL)) {
             FillOrderMenu();
-        } else if (isFrom(CHILD_ORDER, UI_MENU_NOTIFY_CHOSEN)) {
+        } else if (notify.Is(CHILD_ORDER, UI_MENU_NOTIFY_CHOSEN)) {
             PrSetInt(PrIntAutoTournPartySort, notify.a.U32());
             Refresh();
         } else if (notify.childId == CHILD_LIST) {

@@ -26,7 +26,7 @@ public:
         Restart();
     }
     void OnChildNotify(const FrameNotify& notify) override {
-        if (notify.childId != CHILD_SWITCH || notify.code != CTL_BTN_NOTIFY_CLICK)
+        if (!notify.Is(CHILD_SWITCH, CTL_BTN_NOTIFY_CLICK))
             return;
         PrSetFlag(PrFlagObserverNextMatch, Send(CHILD_SWITCH, CTL_BTN_IS_CHECKED) != 0);
         Restart();
@@ -100,14 +100,13 @@ public:
         MsCliRequestObservableList();
     }
     void OnChildNotify(const FrameNotify& notify) override {
-        const auto isFrom = [&](u32 child, u32 code) { return notify.childId == child && notify.code == code; };
         if (notify.childId == CHILD_LIST)
             OnListNotify(notify);
-        else if (isFrom(CHILD_CLOSE, CTL_BTN_NOTIFY_CLICK))
+        else if (notify.Is(CHILD_CLOSE, CTL_BTN_NOTIFY_CLICK))
             FrameClose(frame);
-        else if (isFrom(CHILD_WATCH, CTL_BTN_NOTIFY_CLICK))
+        else if (notify.Is(CHILD_WATCH, CTL_BTN_NOTIFY_CLICK))
             Watch(m_selected);
-        else if (isFrom(CHILD_AUTO, AUTO_NOTIFY_DUE))
+        else if (notify.Is(CHILD_AUTO, AUTO_NOTIFY_DUE))
             WatchNext();
     }
 

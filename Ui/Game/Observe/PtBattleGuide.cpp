@@ -154,21 +154,20 @@ public:
     }
     void OnQueryClose(u32&) override { PyCliPartyBattleCancel(); }
     void OnChildNotify(const FrameNotify& notify) override {
-        const auto isFrom = [&](u32 child, u32 code) { return notify.childId == child && notify.code == code; };
         if (notify.childId == CHILD_LIST) {
             OnListNotify(notify);
-        } else if (isFrom(CHILD_JOIN, CTL_BTN_NOTIFY_CLICK)) {
+        } else if (notify.Is(CHILD_JOIN, CTL_BTN_NOTIFY_CLICK)) {
             JoinSelected();
-        } else if (isFrom(CHILD_QUESTION, DLG_MSG_NOTIFY_YES)) {
+        } else if (notify.Is(CHILD_QUESTION, DLG_MSG_NOTIFY_YES)) {
             Join(FindTournamentMatch(m_questionTournament));
-        } else if (isFrom(CHILD_CANCEL, CTL_BTN_NOTIFY_CLICK)) {
+        } else if (notify.Is(CHILD_CANCEL, CTL_BTN_NOTIFY_CLICK)) {
             FrameClose(frame);
-        } else if (isFrom(CHILD_INFORMATION, CTL_BTN_NOTIFY_CLICK)) {
+        } else if (notify.Is(CHILD_INFORMATION, CTL_BTN_NOTIFY_CLICK)) {
             OpenSelectedTournament();
-        } else if (isFrom(CHILD_PASSWORD, CTL_EDIT_NOTIFY_CHANGED)) {
+        } else if (notify.Is(CHILD_PASSWORD, CTL_EDIT_NOTIFY_CHANGED)) {
             StoredPassword() = CtlEditGetText(Child(CHILD_PASSWORD));
             UpdateControls();
-        } else if (isFrom(CHILD_PASSWORD, CTL_EDIT_NOTIFY_ENTER)) {
+        } else if (notify.Is(CHILD_PASSWORD, CTL_EDIT_NOTIFY_ENTER)) {
             Send(CHILD_JOIN, CTL_BTN_CLICK);
         }
     }

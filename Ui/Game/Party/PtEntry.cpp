@@ -142,7 +142,7 @@ public:
             Send(STATUS, GM_STATUS_SET_SELECTED, selection == m_member);
     }
     void OnChildNotify(const FrameNotify& notify) override {
-        if (notify.childId == STATUS && notify.code == GM_STATUS_NOTIFY_SELECTED && m_member.kind != PtSelection::NONE)
+        if (notify.Is(STATUS, GM_STATUS_NOTIFY_SELECTED) && m_member.kind != PtSelection::NONE)
             FrameNotifyParent(frame, PT_ENTRY_NOTIFY_SELECT, &m_member);
     }
     void OnEnable(bool enabled) override { EnableChildren(enabled); }
@@ -239,14 +239,13 @@ public:
     }
 
     void OnChildNotify(const FrameNotify& notify) override {
-        const auto isFrom = [&](u32 child, u32 code) { return notify.childId == child && notify.code == code; };
         const PartyPlayer* player = PyCliFindPlayer(Party(), m_member.id);
-        if (isFrom(ASSIST_ARROW, CTL_BTN_NOTIFY_CLICK) && player) {
+        if (notify.Is(ASSIST_ARROW, CTL_BTN_NOTIFY_CLICK) && player) {
             if (SelectIsSelectable(player->calledTarget))
                 AgentViewSelect(player->calledTarget);
-        } else if (isFrom(BUTTON, UI_MENU_NOTIFY_FILL)) {
+        } else if (notify.Is(BUTTON, UI_MENU_NOTIFY_FILL)) {
             FillReadyMenu();
-        } else if (isFrom(BUTTON, UI_MENU_NOTIFY_CHOSEN)) {
+        } else if (notify.Is(BUTTON, UI_MENU_NOTIFY_CHOSEN)) {
             const bool reportsReady = bool(notify.a);
             if (reportsReady != IsReady())
                 PyCliRequestPlayerFlag2(reportsReady);
@@ -363,9 +362,9 @@ public:
     }
 
     void OnChildNotify(const FrameNotify& notify) override {
-        if (notify.childId == BUTTON && notify.code == CTL_BTN_NOTIFY_CHECKED)
+        if (notify.Is(BUTTON, CTL_BTN_NOTIFY_CHECKED))
             NotifyWindows(UI_MSG_HERO_COMMANDER_OPEN, m_hero);
-        else if (notify.childId == BUTTON && notify.code == CTL_BTN_NOTIFY_UNCHECKED)
+        else if (notify.Is(BUTTON, CTL_BTN_NOTIFY_UNCHECKED))
             NotifyWindows(UI_MSG_HERO_COMMANDER_CLOSE, m_hero);
         else
             CMember::OnChildNotify(notify);
@@ -405,9 +404,9 @@ public:
     }
 
     void OnChildNotify(const FrameNotify& notify) override {
-        if (notify.childId == BUTTON && notify.code == CTL_BTN_NOTIFY_CHECKED)
+        if (notify.Is(BUTTON, CTL_BTN_NOTIFY_CHECKED))
             NotifyWindows(UI_MSG_PET_COMMANDER_OPEN, m_member.id);
-        else if (notify.childId == BUTTON && notify.code == CTL_BTN_NOTIFY_UNCHECKED)
+        else if (notify.Is(BUTTON, CTL_BTN_NOTIFY_UNCHECKED))
             NotifyWindows(UI_MSG_PET_COMMANDER_CLOSE, m_member.id);
     }
 

@@ -103,14 +103,13 @@ public:
     }
 
     void OnChildNotify(const FrameNotify& notify) override {
-        const auto isFrom = [&](u32 child, u32 code) { return notify.childId == child && notify.code == code; };
-        if (isFrom(VIEW, PT_ROSTER_NOTIFY_SELECTION)) {
+        if (notify.Is(VIEW, PT_ROSTER_NOTIFY_SELECTION)) {
             FrameNotifyParent(frame, notify.code, notify.a);
-        } else if (isFrom(INVITE, CTL_BTN_NOTIFY_CLICK) || isFrom(NAME, CTL_EDIT_NOTIFY_ENTER)) {
+        } else if (notify.Is(INVITE, CTL_BTN_NOTIFY_CLICK) || notify.Is(NAME, CTL_EDIT_NOTIFY_ENTER)) {
             Invite();
-        } else if (isFrom(NAME, CTL_EDIT_NOTIFY_CHANGED)) {
+        } else if (notify.Is(NAME, CTL_EDIT_NOTIFY_CHANGED)) {
             Update();
-        } else if (isFrom(NAME, CTL_EDIT_NOTIFY_FOCUS_LOST) && IsAlive()) {
+        } else if (notify.Is(NAME, CTL_EDIT_NOTIFY_FOCUS_LOST) && IsAlive()) {
             // The player has turned to something else, so clear the name. A click on the button still needs it.
             const bool isClickingInvite = FrameIsMouseOver(Child(INVITE));
             if (isClickingInvite)
@@ -222,7 +221,7 @@ public:
     }
 
     void OnChildNotify(const FrameNotify& notify) override {
-        if (notify.childId == VIEW && notify.code == PT_ROSTER_NOTIFY_SELECTION)
+        if (notify.Is(VIEW, PT_ROSTER_NOTIFY_SELECTION))
             Update();
         const bool isButton = notify.childId == ACCEPT || notify.childId == DECLINE;
         if (!isButton || notify.code != CTL_BTN_NOTIFY_CLICK)
@@ -375,13 +374,13 @@ public:
     intptr_t GetView() { return GetRosterView(); }
 
     void OnChildNotify(const FrameNotify& notify) override {
-        if (notify.childId == MEMBERS && notify.code == PT_ROSTER_NOTIFY_SELECTION) {
+        if (notify.Is(MEMBERS, PT_ROSTER_NOTIFY_SELECTION)) {
             m_removable = notify.a.Ref<const PtSelection>();
             return UpdateRemoveButton();
         }
-        if (notify.childId == SERVER_QUESTION && notify.code == DLG_MSG_NOTIFY_YES)
+        if (notify.Is(SERVER_QUESTION, DLG_MSG_NOTIFY_YES))
             return StartOrCancel(ENTRY_CONFIRMED);
-        if (notify.childId == SIZE_QUESTION && notify.code == DLG_MSG_NOTIFY_YES)
+        if (notify.Is(SIZE_QUESTION, DLG_MSG_NOTIFY_YES))
             return StartOrCancel(ENTRY_MAY_ASK);
         if (notify.code == CTL_BTN_NOTIFY_CLICK)
             OnButtonClicked(notify.childId);

@@ -230,7 +230,7 @@ public:
         Enable(BUTTON, !PyCliIsRequestPending());
     }
     void OnChildNotify(const FrameNotify& notify) override {
-        if (notify.childId == BUTTON && notify.code == CTL_BTN_NOTIFY_CLICK)
+        if (notify.Is(BUTTON, CTL_BTN_NOTIFY_CLICK))
             PyCliRequestRedirect();
     }
 

@@ -51,7 +51,7 @@ public:
     void OnChildNotify(const FrameNotify& notify) override {
         u32 group;
         bool isOpen;
-        if (notify.childId != LIST || notify.code != CTL_FRAME_LIST_NOTIFY_ITEM)
+        if (!notify.Is(LIST, CTL_FRAME_LIST_NOTIFY_ITEM))
             return;
         if (UiListIsGroupToggled(notify, group, isOpen)) {
             m_isCollapsed[group] = !isOpen;

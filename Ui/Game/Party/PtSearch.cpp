@@ -72,10 +72,9 @@ public:
     void OnOtherEvent() { UpdateAll(false); }
 
     void OnChildNotify(const FrameNotify& notify) override {
-        const auto isFrom = [&](u32 child, u32 code) { return notify.childId == child && notify.code == code; };
         if (notify.childId == PAGES) {
             OnPagesNotify(notify);
-        } else if (isFrom(DESCRIPTION, CTL_EDIT_NOTIFY_ENTER)) {
+        } else if (notify.Is(DESCRIPTION, CTL_EDIT_NOTIFY_ENTER)) {
             Advertise();
         } else if (notify.childId == CATEGORY) {
             if (notify.code == CTL_DROP_LIST_NOTIFY_CHOSEN && PyCliSearchGetAdvert())

@@ -140,9 +140,9 @@ public:
     }
 
     void OnChildNotify(const FrameNotify& notify) override {
-        if (notify.childId == CHILD_ABANDON && notify.code == CTL_BTN_NOTIFY_CLICK)
+        if (notify.Is(CHILD_ABANDON, CTL_BTN_NOTIFY_CLICK))
             AskWhetherToAbandon();
-        else if (notify.childId == CHILD_QUESTION && notify.code == DLG_MSG_NOTIFY_OK)
+        else if (notify.Is(CHILD_QUESTION, DLG_MSG_NOTIFY_OK))
             CharCliSendQuestLogAction(FrameGetUserData(notify.frame).U32());    // abandons it
         else if (notify.childId == CHILD_LIST)
             OnListNotify(notify);

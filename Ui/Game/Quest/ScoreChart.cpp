@@ -61,10 +61,10 @@ public:
         ApplyForm(u"ScoreChart");
     }
     void OnChildNotify(const FrameNotify& notify) override {
-        if (notify.childId == CHILD_COLUMN && notify.code == CTL_DROP_LIST_NOTIFY_CHOSEN) {
+        if (notify.Is(CHILD_COLUMN, CTL_DROP_LIST_NOTIFY_CHOSEN)) {
             s_column = u32(CtlDropListGetValue(notify.frame));
             FrameInvalidate(frame);
-        } else if (notify.childId == CHILD_HISTORY && notify.code == HISTORY_NOTIFY_PLACED) {
+        } else if (notify.Is(CHILD_HISTORY, HISTORY_NOTIFY_PLACED)) {
             const FrameGeometry area = FrameGetGeometry(notify.frame);
             const FramePoint corner = area.position;
             m_chart = {corner.x, corner.y, corner.x + area.size.width, corner.y + area.size.height};

@@ -290,7 +290,7 @@ public:
         FrameAddModels(frame, 1, models, ICON_LAYER);
     }
     void OnChildNotify(const FrameNotify& notify) override {
-        if (notify.childId == RECHARGE && notify.code == SK_RECHARGE_NOTIFY_DONE) {
+        if (notify.Is(RECHARGE, SK_RECHARGE_NOTIFY_DONE)) {
             Close(RECHARGE);
             UpdateOverlays();
         }

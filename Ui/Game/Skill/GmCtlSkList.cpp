@@ -109,7 +109,7 @@ public:
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.code < FRAME_NOTIFY_USER)
             return;
-        if (notify.childId == GROUPS && notify.code == CTL_VIEW_NOTIFY_CONTENT)
+        if (notify.Is(GROUPS, CTL_VIEW_NOTIFY_CONTENT))
             RestoreScroll();
         else if (notify.childId == CARD)
             FrameNotifyParent(frame, notify.code, notify.a, notify.b);

@@ -70,7 +70,7 @@ public:
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.code == FRAME_NOTIFY_MOUSE_DOWN)
             FrameNotifyParent(frame, SK_PROGRESS_NOTIFY_CLICKED, notify.a, notify.b);
-        else if (notify.childId == BAR && notify.code == CTL_PROGRESS_NOTIFY_END)
+        else if (notify.Is(BAR, CTL_PROGRESS_NOTIFY_END))
             FrameNotifyParent(frame, SK_PROGRESS_NOTIFY_FULL);
     }
     void OnLayout(const FramePlacedMsg& placed) override {

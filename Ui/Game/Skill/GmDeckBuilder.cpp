@@ -68,11 +68,11 @@ public:
         NotifyWindows(UI_MSG_DECK_AGENT_CHANGED, m_agent);
     }
     void OnChildNotify(const FrameNotify& notify) override {
-        if (notify.childId == PROFESSIONS && notify.code == CTL_DROP_LIST_NOTIFY_CHOSEN)
+        if (notify.Is(PROFESSIONS, CTL_DROP_LIST_NOTIFY_CHOSEN))
             CharCliSendRequest71(m_agent, u32(CtlDropListGetValue(notify.frame)));
-        else if (notify.childId == ROSTER && notify.code == GM_POSSE_NOTIFY_SELECTED && Child(DECK))
+        else if (notify.Is(ROSTER, GM_POSSE_NOTIFY_SELECTED) && Child(DECK))
             SetAgent(notify.a.U32());
-        else if (notify.childId == POINTS && notify.code == UI_GROUP_HEADER_NOTIFY_OPEN)
+        else if (notify.Is(POINTS, UI_GROUP_HEADER_NOTIFY_OPEN))
             PrSetFlag(PrFlagAttributesShown, bool(notify.a));
     }
 

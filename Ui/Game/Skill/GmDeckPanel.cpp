@@ -172,13 +172,13 @@ public:
         UpdateView();
     }
     void OnChildNotify(const FrameNotify& notify) override {
-        if (notify.childId == TOGGLE && notify.code == CTL_BTN_NOTIFY_CLICK)
+        if (notify.Is(TOGGLE, CTL_BTN_NOTIFY_CLICK))
             PrSetFlag(PrFlagDeckEditView, !PrGetFlag(PrFlagDeckEditView));
-        else if (notify.childId == LIST && notify.code == FRAME_NOTIFY_DESTROYING)
+        else if (notify.Is(LIST, FRAME_NOTIFY_DESTROYING))
             StoreScroll();
-        else if (notify.childId == LIST && notify.code == SK_LIST_NOTIFY_DRAG_SIZE)
+        else if (notify.Is(LIST, SK_LIST_NOTIFY_DRAG_SIZE))
             Send(BAR, SK_BAR_GET_SLOT_SIZE, {}, notify.b);
-        else if (notify.childId == LIST && notify.code == SK_LIST_NOTIFY_MAY_DRAG)
+        else if (notify.Is(LIST, SK_LIST_NOTIFY_MAY_DRAG))
             notify.b.Ref<u32>() = MsCliGetInstanceType() == MS_OUTPOST;
     }
 

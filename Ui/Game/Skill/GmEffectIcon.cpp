@@ -58,7 +58,7 @@ public:
             OnClick(mouse.doubleClick);
     }
     void OnChildNotify(const FrameNotify& notify) override {
-        if (notify.childId == POP && notify.code == FLOATER_NOTIFY_DONE) {
+        if (notify.Is(POP, FLOATER_NOTIFY_DONE)) {
             Close(POP);
             ShowContent(true);
         }

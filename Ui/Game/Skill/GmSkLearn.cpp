@@ -34,7 +34,7 @@ bool HasSkillCampaign(u32 skill) { return MsCliGetChapterMask() >> ConstSkillGet
 class Chooser : public CUiPage {
 public:
     void OnChildNotify(const FrameNotify& notify) override {
-        if (notify.childId == LIST && notify.code == SK_LIST_NOTIFY_SELECTED) {
+        if (notify.Is(LIST, SK_LIST_NOTIFY_SELECTED)) {
             UpdateAcceptButton(notify.a.Ref<SkListEntryRecord>());
         } else if (notify.childId <= CANCEL && notify.code == CTL_BTN_NOTIFY_CLICK) {
             OnSkillChosen(notify.childId == ACCEPT ? SkListGetSelected(Child(LIST)).skill : 0);
@@ -250,10 +250,10 @@ public:
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId >= FIRST_ICON && notify.code == FRAME_NOTIFY_MOUSE_DOWN) {
             SelectSlot(notify.childId - FIRST_ICON);
-        } else if (notify.childId == EQUIP && notify.code == CTL_BTN_NOTIFY_CLICK) {
+        } else if (notify.Is(EQUIP, CTL_BTN_NOTIFY_CLICK)) {
             CharCliSendRequest66(m_slot);
             FrameDestroy(frame);
-        } else if (notify.childId == CANCEL && notify.code == CTL_BTN_NOTIFY_CLICK) {
+        } else if (notify.Is(CANCEL, CTL_BTN_NOTIFY_CLICK)) {
             FrameClose(frame);
         }
     }

@@ -415,13 +415,13 @@ public:
         FrameSetFocus(AddEdit(NAME, TEMPLATE_PATH_SIZE, SIZES | CTL_EDIT_INPUT_METHODS));
     }
     void OnChildNotify(const FrameNotify& notify) override {
-        if (notify.childId == NAME && notify.code == CTL_EDIT_NOTIFY_CHANGED)
+        if (notify.Is(NAME, CTL_EDIT_NOTIFY_CHANGED))
             Enable(RENAME, !CtlEditGetText(Child(NAME)).empty());
-        else if (notify.childId == NAME && notify.code == CTL_EDIT_NOTIFY_ENTER)
+        else if (notify.Is(NAME, CTL_EDIT_NOTIFY_ENTER))
             Send(RENAME, CTL_BTN_CLICK);
-        else if (notify.childId == RENAME && notify.code == CTL_BTN_NOTIFY_CLICK)
+        else if (notify.Is(RENAME, CTL_BTN_NOTIFY_CLICK))
             Finish(RENAME_NOTIFY_CHOSEN, CtlEditGetText(Child(NAME)).c_str());
-        else if (notify.childId == CANCEL && notify.code == CTL_BTN_NOTIFY_CLICK)
+        else if (notify.Is(CANCEL, CTL_BTN_NOTIFY_CLICK))
             FrameDestroy(frame);
     }
 
@@ -444,11 +444,11 @@ public:
         CreateListAndButtons(kind.U32(), 0, TEXT_DELETE, TEXT_CLOSE);
     }
     void OnChildNotify(const FrameNotify& notify) override {
-        if (notify.childId == RENAME && notify.code == CTL_BTN_NOTIFY_CLICK)
+        if (notify.Is(RENAME, CTL_BTN_NOTIFY_CLICK))
             FrameAddProc(FrameCreate(frame, FRAME_STYLE_WINDOW | FRAME_STYLE_MODAL, DIALOG, UiCtlInstance<RenameDialog>,
                                      AcctCliTemplateGetName(GetSelectedTemplate())),
                          UiCtlDlgProc, UI_DIALOG_CLOSABLE | UI_DIALOG_TITLE);
-        else if (notify.childId == DIALOG && notify.code == RENAME_NOTIFY_CHOSEN && GetSelectedTemplate())
+        else if (notify.Is(DIALOG, RENAME_NOTIFY_CHOSEN) && GetSelectedTemplate())
             Rename(GetPath() + notify.a.Ptr<char16_t>());
         else
             Browser::OnChildNotify(notify);

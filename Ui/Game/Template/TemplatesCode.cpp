@@ -51,11 +51,10 @@ public:
         Update();
     }
     void OnChildNotify(const FrameNotify& notify) override {
-        const bool isChanged = notify.code == CTL_EDIT_NOTIFY_CHANGED;
-        if (notify.childId == CODE && isChanged) {
+        if (notify.Is(CODE, CTL_EDIT_NOTIFY_CHANGED)) {
             Decode();
             Update();
-        } else if (notify.childId == NAME && isChanged) {
+        } else if (notify.Is(NAME, CTL_EDIT_NOTIFY_CHANGED)) {
             Update();
         } else if (notify.code == CTL_BTN_NOTIFY_CLICK) {
             OnButtonClicked(notify.childId);

@@ -85,7 +85,7 @@ public:
             AddButton(CODE, TEXT_CODE, FRAME_STYLE_HIDDEN);
     }
     void OnChildNotify(const FrameNotify& notify) override {
-        if (notify.childId != CODE || notify.code != CTL_BTN_NOTIFY_CLICK)
+        if (!notify.Is(CODE, CTL_BTN_NOTIFY_CLICK))
             return;
         TArray<char16_t> title;
         CtlTextGetLiteral(Child(TITLE), title);

@@ -108,17 +108,16 @@ public:
     }
 
     void OnChildNotify(const FrameNotify& notify) override {
-        const auto isFrom = [&](u32 child, u32 code) { return notify.childId == child && notify.code == code; };
-        if (isFrom(CHILD_LIST, CTL_FRAME_LIST_NOTIFY_SELECTED)) {
+        if (notify.Is(CHILD_LIST, CTL_FRAME_LIST_NOTIFY_SELECTED)) {
             UpdateButton();
-        } else if (isFrom(CHILD_LIST, CTL_FRAME_LIST_NOTIFY_ITEM)) {
+        } else if (notify.Is(CHILD_LIST, CTL_FRAME_LIST_NOTIFY_ITEM)) {
             if (notify.a.Ref<CtlItemNotify>().code == UI_ITEM_NOTIFY_DOUBLE_CLICK)
                 Send(CHILD_SET, CTL_BTN_CLICK);
-        } else if (isFrom(CHILD_EXIT, CTL_BTN_NOTIFY_CLICK)) {
+        } else if (notify.Is(CHILD_EXIT, CTL_BTN_NOTIFY_CLICK)) {
             FrameNotifyParent(frame, VENDOR_PAGE_NOTIFY_EXIT);
-        } else if (isFrom(CHILD_SET, CTL_BTN_NOTIFY_CLICK)) {
+        } else if (notify.Is(CHILD_SET, CTL_BTN_NOTIFY_CLICK)) {
             AskForConfirmation();
-        } else if (isFrom(CHILD_CONFIRM, CConfirm::NOTIFY_CONFIRMED)) {
+        } else if (notify.Is(CHILD_CONFIRM, CConfirm::NOTIFY_CONFIRMED)) {
             RequestAccountName();
         }
     }

@@ -58,7 +58,7 @@ public:
         FrameApplyForm(frame, u"VnCustomize");
     }
     void OnChildNotify(const FrameNotify& notify) override {
-        if (notify.childId == CHILD_QUESTION && notify.code == MARP_NOTIFY_CONFIRMED)
+        if (notify.Is(CHILD_QUESTION, MARP_NOTIFY_CONFIRMED))
             Customize();
         else
             CVnItemPage::OnChildNotify(notify);

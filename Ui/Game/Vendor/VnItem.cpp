@@ -28,7 +28,7 @@ void CVnItem::OnCreate(FrameArg item) {
 }
 
 void CVnItem::OnChildNotify(const FrameNotify& notify) {
-    if (notify.childId == CHILD_QUANTITY && notify.code == VN_QUANTITY_NOTIFY_CHANGED)
+    if (notify.Is(CHILD_QUANTITY, VN_QUANTITY_NOTIFY_CHANGED))
         RefreshFor(m_item);
 }
 

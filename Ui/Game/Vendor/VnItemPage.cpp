@@ -6,22 +6,21 @@
 #include "Ui/UiSkin.h"
 
 void CVnItemPage::OnChildNotify(const FrameNotify& notify) {
-    const auto isFrom = [&](u32 child, u32 code) { return notify.childId == child && notify.code == code; };
-    const bool isGoodsRowDoubleClicked = isFrom(CHILD_GOODS, CTL_FRAME_LIST_NOTIFY_ITEM) &&
+    const bool isGoodsRowDoubleClicked = notify.Is(CHILD_GOODS, CTL_FRAME_LIST_NOTIFY_ITEM) &&
                                          notify.a.Ref<CtlItemNotify>().code == VN_ITEM_NOTIFY_DOUBLE_CLICK;
-    if (isFrom(CHILD_EXIT, CTL_BTN_NOTIFY_CLICK))
+    if (notify.Is(CHILD_EXIT, CTL_BTN_NOTIFY_CLICK))
         FrameNotifyParent(frame, VENDOR_PAGE_NOTIFY_EXIT);
-    else if (isFrom(CHILD_DEAL, CTL_BTN_NOTIFY_CLICK))
+    else if (notify.Is(CHILD_DEAL, CTL_BTN_NOTIFY_CLICK))
         OnDealClicked();
-    else if (isFrom(CHILD_DETAIL, VN_ITEM_NOTIFY_DEAL_POSSIBLE))
+    else if (notify.Is(CHILD_DETAIL, VN_ITEM_NOTIFY_DEAL_POSSIBLE))
         SetDealPossible(bool(notify.a));
-    else if (isFrom(CHILD_GOODS, CTL_FRAME_LIST_NOTIFY_SELECTED))
+    else if (notify.Is(CHILD_GOODS, CTL_FRAME_LIST_NOTIFY_SELECTED))
         OnItemSelected(notify.a.U32());
-    else if (isFrom(CHILD_OWN_ITEMS, VN_INVENTORY_NOTIFY_SELECTED))
+    else if (notify.Is(CHILD_OWN_ITEMS, VN_INVENTORY_NOTIFY_SELECTED))
         OnItemSelected(notify.a.U32());
-    else if (isFrom(CHILD_GOODS, CTL_FRAME_LIST_NOTIFY_DESELECTED))
+    else if (notify.Is(CHILD_GOODS, CTL_FRAME_LIST_NOTIFY_DESELECTED))
         OnItemSelected(0);
-    else if (isGoodsRowDoubleClicked || isFrom(CHILD_OWN_ITEMS, VN_INVENTORY_NOTIFY_DOUBLE_CLICK))
+    else if (isGoodsRowDoubleClicked || notify.Is(CHILD_OWN_ITEMS, VN_INVENTORY_NOTIFY_DOUBLE_CLICK))
         OnDoubleClick();
 }
 

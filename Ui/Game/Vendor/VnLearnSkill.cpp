@@ -46,13 +46,13 @@ public:
         Update();
     }
     void OnChildNotify(const FrameNotify& notify) override {
-        if (notify.childId == LIST && notify.code == SK_LIST_NOTIFY_SELECTED) {
+        if (notify.Is(LIST, SK_LIST_NOTIFY_SELECTED)) {
             Update();
-        } else if (notify.childId == ACCEPT && notify.code == CTL_BTN_NOTIFY_CLICK) {
+        } else if (notify.Is(ACCEPT, CTL_BTN_NOTIFY_CLICK)) {
             const u32 skill = GmSkGetBase(SkListGetSelected(Child(LIST)).skill);
             m_request.Sent(CharCliSendDialogAnswer(VN_ANSWER_LEARN | skill), skill);
             Update();
-        } else if (notify.childId == CANCEL && notify.code == CTL_BTN_NOTIFY_CLICK) {
+        } else if (notify.Is(CANCEL, CTL_BTN_NOTIFY_CLICK)) {
             FrameNotifyParent(frame, VENDOR_PAGE_NOTIFY_EXIT);
         }
     }

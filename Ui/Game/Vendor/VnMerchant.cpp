@@ -102,7 +102,7 @@ public:
         FrameApplyForm(frame, u"VnSell");
     }
     void OnChildNotify(const FrameNotify& notify) override {
-        if (notify.childId == CHILD_QUESTION && notify.code == DLG_MSG_NOTIFY_YES)
+        if (notify.Is(CHILD_QUESTION, DLG_MSG_NOTIFY_YES))
             Sell();
         else
             CVnItemPage::OnChildNotify(notify);

@@ -138,7 +138,7 @@ public:
     }
 
     void OnChildNotify(const FrameNotify& notify) override {
-        if (notify.childId == CHILD_BAG_SELECT && notify.code == BAG_SELECT_NOTIFY_CHANGED) {
+        if (notify.Is(CHILD_BAG_SELECT, BAG_SELECT_NOTIFY_CHANGED)) {
             ShowBag(notify.a.U32());
             return UpdateSelection();
         }
@@ -191,7 +191,7 @@ private:
     // The notifications of a row arrive through two lists: the bag's list is in the list of bags. Returns null for any
     // other notification.
     static const CtlItemNotify* GetRowNotify(const FrameNotify& notify) {
-        if (notify.childId != CHILD_LIST || notify.code != CTL_FRAME_LIST_NOTIFY_ITEM)
+        if (!notify.Is(CHILD_LIST, CTL_FRAME_LIST_NOTIFY_ITEM))
             return nullptr;
         const auto& bagNotify = notify.a.Ref<CtlItemNotify>();
         const bool isHeading = bagNotify.id >= HEADINGS;

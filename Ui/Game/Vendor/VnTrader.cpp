@@ -125,7 +125,7 @@ public:
     void OnDestroy() override { CancelQuote(); }
     // Requests a quote for the selected item. `given` and `asked` are from the player's point of view.
     void OnChildNotify(const FrameNotify& notify) override {
-        if (notify.childId != CHILD_QUOTE || notify.code != CTL_BTN_NOTIFY_CLICK)
+        if (!notify.Is(CHILD_QUOTE, CTL_BTN_NOTIFY_CLICK))
             return CVnItemPage::OnChildNotify(notify);
         const TradeSide item = {.items = {&m_selected, 1}};
         const TradeSide given = IsSale() ? item : TradeSide(), asked = IsSale() ? TradeSide() : item;
@@ -262,7 +262,7 @@ public:
         Update();
     }
     void OnChildNotify(const FrameNotify& notify) override {
-        if (notify.childId != CHILD_OWN_ITEMS || notify.code != VN_INVENTORY_NOTIFY_ROW_ADDED)
+        if (!notify.Is(CHILD_OWN_ITEMS, VN_INVENTORY_NOTIFY_ROW_ADDED))
             return CTraderPage::OnChildNotify(notify);
         FrameSendMessage(notify.b.U32(), VN_ITEM_SET_BATCH, m_batch);
         if (FrameIsShown(notify.b.U32()))

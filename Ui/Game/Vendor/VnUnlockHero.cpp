@@ -86,15 +86,15 @@ public:
         Update();
     }
     void OnChildNotify(const FrameNotify& notify) override {
-        if (notify.childId == LIST && notify.code == CTL_FRAME_LIST_NOTIFY_SELECTED) {
+        if (notify.Is(LIST, CTL_FRAME_LIST_NOTIFY_SELECTED)) {
             ShowDetail(m_offers.at(notify.a.U32()));
             Update();
-        } else if (notify.childId == LIST && notify.code == CTL_FRAME_LIST_NOTIFY_ITEM) {
+        } else if (notify.Is(LIST, CTL_FRAME_LIST_NOTIFY_ITEM)) {
             if (notify.a.Ref<CtlItemNotify>().code == UI_ITEM_NOTIFY_DOUBLE_CLICK)
                 Send(ACCEPT, CTL_BTN_CLICK);
-        } else if (notify.childId == ACCEPT && notify.code == CTL_BTN_NOTIFY_CLICK) {
+        } else if (notify.Is(ACCEPT, CTL_BTN_NOTIFY_CLICK)) {
             RequestUnlock();
-        } else if (notify.childId == CANCEL && notify.code == CTL_BTN_NOTIFY_CLICK) {
+        } else if (notify.Is(CANCEL, CTL_BTN_NOTIFY_CLICK)) {
             FrameNotifyParent(frame, VENDOR_PAGE_NOTIFY_EXIT);
         }
     }

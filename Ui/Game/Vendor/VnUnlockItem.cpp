@@ -95,7 +95,7 @@ public:
     }
     // The items are in a list of their own, so its notifications are passed on to the page's list.
     void OnChildNotify(const FrameNotify& notify) override {
-        if (notify.childId == HEADER && notify.code == UI_GROUP_HEADER_NOTIFY_OPEN) {
+        if (notify.Is(HEADER, UI_GROUP_HEADER_NOTIFY_OPEN)) {
             FrameShow(Child(ITEMS), bool(notify.a));
             FrameUpdateSize(frame);
         }
@@ -179,7 +179,7 @@ public:
         CreateChildren(settings, TAG_ARMOR);
     }
     void OnChildNotify(const FrameNotify& notify) override {
-        if (notify.childId != LIST || notify.code != CTL_FRAME_LIST_NOTIFY_ITEM)
+        if (!notify.Is(LIST, CTL_FRAME_LIST_NOTIFY_ITEM))
             return CVnUnlockPage::OnChildNotify(notify);
         const u32 code = notify.a.Ref<CtlItemNotify>().code;
         if (code == UI_ITEM_NOTIFY_DOUBLE_CLICK)

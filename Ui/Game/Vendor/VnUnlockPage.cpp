@@ -39,12 +39,12 @@ void CVnUnlockPage::OnChildNotify(const FrameNotify& notify) {
     if (notify.childId >= FIRST_FILTER && notify.code == CTL_BTN_NOTIFY_CHECKED) {
         ApplyFilter(u32(Send(notify.childId, VN_FILTER_GET)));
         UpdatePrice();
-    } else if (notify.childId == ACCEPT && notify.code == CTL_BTN_NOTIFY_CLICK) {
+    } else if (notify.Is(ACCEPT, CTL_BTN_NOTIFY_CLICK)) {
         const bool wasSent = Unlock();
         m_lastRequested = wasSent ? GetSelected() : 0;
         m_request.Sent(wasSent);
         UpdatePrice();
-    } else if (notify.childId == CANCEL && notify.code == CTL_BTN_NOTIFY_CLICK) {
+    } else if (notify.Is(CANCEL, CTL_BTN_NOTIFY_CLICK)) {
         FrameNotifyParent(frame, VENDOR_PAGE_NOTIFY_EXIT);
     }
 }

@@ -39,7 +39,7 @@ public:
         CreateChildren(settings, ownProfession);
     }
     void OnChildNotify(const FrameNotify& notify) override {
-        if (notify.childId == LIST && notify.code == SK_LIST_NOTIFY_SELECTED)
+        if (notify.Is(LIST, SK_LIST_NOTIFY_SELECTED))
             UpdatePrice();
         CVnUnlockPage::OnChildNotify(notify);
     }
