@@ -583,7 +583,7 @@ intptr_t UiTitleTextProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
         const intptr_t result = FrameDefaultProc(msg, a, b);
         constexpr u32 headingFont = 8;
         FrameSetFont(msg.frame, headingFont);
-        FrameSendMessage(msg.frame, CTL_TEXT_SET_COLOR, &UI_WHITE);
+        CtlTextSetColor(msg.frame, UI_WHITE);
         return result;
     }
     case FRAME_MSG_CONTENT_BUILT: {

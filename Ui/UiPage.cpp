@@ -178,7 +178,7 @@ HFrame UiAsk(HFrame parent, u32 id, const char16_t* question, u32 style) {
 void UiStyleText(HFrame text, u32 font, std::optional<GrColor> color, u32 effects) {
     FrameSetFont(text, font);
     if (color)
-        FrameSendMessage(text, CTL_TEXT_SET_COLOR, &*color);
+        CtlTextSetColor(text, *color);
     if (effects)
         FrameSendMessage(text, CTL_TEXT_SET_EFFECTS, effects);
 }

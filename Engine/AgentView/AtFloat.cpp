@@ -101,7 +101,7 @@ intptr_t AtRising::OnMessage(const FrameMsg& msg, FrameArg a, FrameArg) {
 HFrame CreateLine(HFrame parent, u32 style, const char16_t* text, GrColor color, u32 font) {
     const HFrame line = FrameCreate(parent, style | CTL_TEXT_SINGLE_LINE | CTL_TEXT_CENTRE, 2, CtlTextProc);
     FrameSetFont(line, font);
-    FrameSendMessage(line, CTL_TEXT_SET_COLOR, &color);
+    CtlTextSetColor(line, color);
     FrameSendMessage(line, CTL_TEXT_SET_EFFECTS, OUTLINED);
     CtlTextSetText(line, text);
     return line;

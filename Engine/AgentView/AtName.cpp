@@ -64,7 +64,7 @@ void AtName::Apply(const AtNameRecord& record) {
         FrameSetFont(line, font);
         const bool hasColor = color >> 24;              // otherwise, the style's colour applies
         if (hasColor)
-            FrameSendMessage(line, CTL_TEXT_ML_SET_COLOR, &color);
+            CtlTextMlSetColor(line, color);
         CtlTextMlSetText(line, text);
     };
     ASSERT(record.name);
@@ -189,7 +189,7 @@ AtParty::AtParty(const FrameMsg& msg, const AtPartyRecord& record)
     m_icon = FrameCreate(m_frame, FOLLOWS_SIZE, 6, CtlImageListProc, &icon);
     m_text = FrameCreate(m_frame, FOLLOWS_SIZE | CTL_TEXT_SINGLE_LINE | CTL_TEXT_MIDDLE | CTL_TEXT_CENTRE, 4,
                          CtlTextProc, TextEncodeNumber(record.count));
-    FrameSendMessage(m_text, CTL_TEXT_SET_COLOR, &record.color);
+    CtlTextSetColor(m_text, record.color);
     FrameSendMessage(m_text, CTL_TEXT_SET_EFFECTS, FONT_OUTLINE);
 }
 

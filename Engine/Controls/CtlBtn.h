@@ -41,9 +41,9 @@ intptr_t CtlTextBtnProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
 enum : u32 {
     CTL_TEXT_BTN_GET_TEXT = 66,                 // a: TArray<char16_t>, receives the displayed text
-    CTL_TEXT_BTN_SET_COLOR = 69,                // a: GrColor
+    CTL_TEXT_BTN_SET_COLOR = 69,                // a: address of a GrColor
     CTL_TEXT_BTN_SET_EFFECTS = 70,              // a: font effects
-    CTL_TEXT_BTN_SET_HOVER_COLOR = 71,          // a: GrColor, under the mouse
+    CTL_TEXT_BTN_SET_HOVER_COLOR = 71,          // a: address of a GrColor, for the text under the mouse
     CTL_TEXT_BTN_SET_TEXT = 73,                 // a: encoded string
 };
 enum : u32 { CTL_TEXT_BTN_NOTIFY_CLICK = 6, CTL_TEXT_BTN_NOTIFY_DECODED = 8 };

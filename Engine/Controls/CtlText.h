@@ -14,8 +14,8 @@ enum : u32 {                                    // style; the default alignment 
 enum : u32 {
     CTL_TEXT_GET_ALIAS = 64,                    // the same as CTL_TEXT_GET
     CTL_TEXT_GET = 66,                          // a: TArray<char16_t>, receives the displayed text
-    CTL_TEXT_SET_MODEL_COLOR = 67,              // a: GrColor, multiplies the colour of the text
-    CTL_TEXT_SET_COLOR = 68,                    // a: GrColor, or null for the style's colour
+    CTL_TEXT_SET_MODEL_COLOR = 67,              // a: address of a GrColor, which multiplies the colour of the text
+    CTL_TEXT_SET_COLOR = 68,                    // a: address of a GrColor, or null for the style's colour
     CTL_TEXT_SET_EFFECTS = 69,                  // a: font effects
     CTL_TEXT_SET = 70,                          // a: encoded string, or null
     CTL_TEXT_SET_LITERAL = 71,                  // a: plain text
@@ -23,6 +23,7 @@ enum : u32 {
 enum : u32 { CTL_TEXT_NOTIFY_DECODED = 6 };     // the encoded string is now displayed
 
 inline void CtlTextSetText(HFrame text, const char16_t* encoded) { FrameSendMessage(text, CTL_TEXT_SET, encoded); }
+inline void CtlTextSetColor(HFrame text, GrColor color) { FrameSendMessage(text, CTL_TEXT_SET_COLOR, &color); }
 inline void CtlTextSetLiteral(HFrame text, const char16_t* string) {
     FrameSendMessage(text, CTL_TEXT_SET_LITERAL, string);
 }

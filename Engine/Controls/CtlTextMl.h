@@ -42,10 +42,10 @@ enum : u32 {
     CTL_TEXT_ML_GET_LINK_TEXT = 65,             // a: CtlTextMlLinkText
     CTL_TEXT_ML_GET = 66,                       // a: TArray<char16_t>, receives the text without markup
     CTL_TEXT_ML_GET_ENCODED = 67,               // returns the encoded string
-    CTL_TEXT_ML_SET_LINK_COLOR = 68,            // a: GrColor
+    CTL_TEXT_ML_SET_LINK_COLOR = 68,            // a: address of a GrColor
     CTL_TEXT_ML_SET_LINK_EFFECTS = 69,          // a: font effects
-    CTL_TEXT_ML_SET_HOVER_COLOR = 70,           // a: GrColor, of the link under the mouse
-    CTL_TEXT_ML_SET_COLOR = 71,                 // a: GrColor
+    CTL_TEXT_ML_SET_HOVER_COLOR = 70,           // a: address of a GrColor, for the link under the mouse
+    CTL_TEXT_ML_SET_COLOR = 71,                 // a: address of a GrColor
     CTL_TEXT_ML_SET_REWRITE = 72,               // a: whether the owner can modify the text
     CTL_TEXT_ML_SET_EFFECTS = 73,               // a: font effects
     CTL_TEXT_ML_SET = 75,                       // a: encoded string
@@ -57,5 +57,6 @@ enum : u32 {
     CTL_TEXT_ML_NOTIFY_SHOWN = 9,               // the decoded text is displayed now
 };
 inline void CtlTextMlSetText(HFrame text, const char16_t* encoded) { FrameSendMessage(text, CTL_TEXT_ML_SET, encoded); }
+inline void CtlTextMlSetColor(HFrame text, GrColor color) { FrameSendMessage(text, CTL_TEXT_ML_SET_COLOR, &color); }
 inline void CtlTextMlGetLiteral(HFrame text, TArray<char16_t>& out) { FrameSendMessage(text, CTL_TEXT_ML_GET, &out); }
 void CtlTextMlGetLinkText(HFrame text, u32 id, TArray<char16_t>& linkText);

@@ -331,7 +331,7 @@ private:
             color = UI_COLOR_GREY;
         else if (IsHighlighted())
             color = UI_COLOR_SELECTED;
-        FrameSendMessage(FrameGetChild(frame, CHILD_TEXT), CTL_TEXT_SET_COLOR, &color);
+        CtlTextSetColor(FrameGetChild(frame, CHILD_TEXT), color);
         if (HFrame icon = FrameGetChild(frame, CHILD_ICON))
             FrameSendMessage(icon, UI_MENU_ICON_HIGHLIGHT, IsHighlighted());
         FrameInvalidate(frame);

@@ -64,7 +64,7 @@ constexpr u32 STAT_VALUE_LAYOUT = MARGINS_RIGHT | MARGINS_CENTRE | MARGINS_TAKE_
 
 void CreateStat(HFrame stat) {
     HFrame name = FrameCreate(stat, CTL_TEXT_SINGLE_LINE | UI_STYLE_RESIZE_PARENT, STAT_NAME, CtlTextProc);
-    FrameSendMessage(name, CTL_TEXT_SET_COLOR, &UI_COLOR_LABEL);
+    CtlTextSetColor(name, UI_COLOR_LABEL);
     FrameCreate(stat, UI_STYLE_RESIZE_PARENT, STAT_VALUE, UiCtlStatValueProc);
 }
 void PlaceStat(HFrame stat, const FrameClientSizeMsg& size) {
@@ -143,7 +143,7 @@ intptr_t UiCtlStatValueProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     const intptr_t result = FrameDefaultProc(msg, a, b);
     switch (msg.message) {
     case FRAME_MSG_CREATED:
-        FrameSendMessage(msg.frame, CTL_TEXT_SET_COLOR, &UI_COLOR_TEXT);
+        CtlTextSetColor(msg.frame, UI_COLOR_TEXT);
         FrameSendMessage(msg.frame, CTL_TEXT_SET_EFFECTS, FONT_SHADOW_SOFT);
         break;
     case FRAME_MSG_GET_INSETS: b.Ref<FrameRect>().top -= 2; break;        // moves the text up

@@ -29,6 +29,6 @@ struct UiLabeled {
 };
 enum : u32 {
     UI_LABELED_GET_LABEL_SIZE = 76,               // a: FrameSize
-    UI_LABELED_SET_LABEL_COLOR = 77,              // a: GrColor
+    UI_LABELED_SET_LABEL_COLOR = 77,              // a: address of a GrColor
 };
 FrameSize UiCtlLabeledGetLabelSize(HFrame labeled);

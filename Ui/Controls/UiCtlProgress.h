@@ -29,7 +29,7 @@ enum : u32 {
 // Counters of a mission, in any colour
 intptr_t UiCtlProgressDualProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 enum : u32 {
-    UI_DUAL_BAR_SET_BORDER = 74, UI_DUAL_BAR_SET_FILL = 75,       // a: GrColor
+    UI_DUAL_BAR_SET_BORDER = 74, UI_DUAL_BAR_SET_FILL = 75,       // a: address of a GrColor
     UI_DUAL_BAR_SET_MARKS = 76,                   // a: s32, number of arrows
 };
 enum : u32 { UI_FILE_DUAL_BAR_TINTED = 198581, UI_FILE_DUAL_BAR_OVERLAY, UI_FILE_DUAL_BAR_BORDER };      // 16 x 16
@@ -38,5 +38,5 @@ enum : u32 { UI_FILE_DUAL_BAR_TINTED = 198581, UI_FILE_DUAL_BAR_OVERLAY, UI_FILE
 intptr_t UiCtlProgressThinProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 enum : u32 {
     UI_THIN_BAR_FLASH = 74,
-    UI_THIN_BAR_SET_COLOR = 75,                   // a: GrColor
+    UI_THIN_BAR_SET_COLOR = 75,                   // a: the colour itself
 };

@@ -37,7 +37,7 @@ void Create(const FrameMsg& msg, u32 map) {
         HFrame caption = FrameCreate(msg.frame, FRAME_STYLE_FILL | UI_STYLE_CENTRED_LINE, CHILD_CAPTION, CtlTextProc,
                                      TextEncodeId(textLoading));
         FrameSetFont(caption, UI_FONT_HEADING);
-        FrameSendMessage(caption, CTL_TEXT_SET_COLOR, &color);
+        CtlTextSetColor(caption, color);
     }
     SetMap(msg.frame, map);
 }

@@ -32,9 +32,11 @@ void ColorRow(HFrame row, bool isSelected) {
     const HFrame text = FrameGetChild(row, UI_ROW_TEXT);
     if (!text)
         return;
-    const GrColor& color = isSelected ? UI_COLOR_SELECTED : UI_COLOR_TEXT;
-    const bool isMultiLine = FrameHasProc(text, CtlTextMlProc);
-    FrameSendMessage(text, isMultiLine ? u32(CTL_TEXT_ML_SET_COLOR) : u32(CTL_TEXT_SET_COLOR), &color);
+    const GrColor color = isSelected ? UI_COLOR_SELECTED : UI_COLOR_TEXT;
+    if (FrameHasProc(text, CtlTextMlProc))
+        CtlTextMlSetColor(text, color);
+    else
+        CtlTextSetColor(text, color);
 }
 
 // Finds the frame of a row, removes it from `frames` and returns it. Returns 0 if there is none.

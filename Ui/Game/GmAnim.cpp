@@ -48,7 +48,7 @@ public:
         FrameSetTitle(frame, TextEncodePlain(u"Animation Monitor"));
         const HFrame headings = FrameCreate(frame, SIZES, HEADINGS, UiCtlInstance<CRow>);
         for (u32 i = 0; i < COLUMN_COUNT; ++i) {
-            FrameSendMessage(FrameGetChild(headings, i), CTL_TEXT_ML_SET_COLOR, &cyan);
+            CtlTextMlSetColor(FrameGetChild(headings, i), cyan);
             CtlTextMlSetText(FrameGetChild(headings, i), TextEncodePlain(COLUMNS[i].heading));
         }
         AddList(LIST, CtlFrameListProc);

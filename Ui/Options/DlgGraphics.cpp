@@ -160,7 +160,7 @@ private:
     // The id of a control's label is one less than that of the control.
     void CreateLabel(u32 controlId, u32 text, const char16_t* name) {
         HFrame label = AddText(controlId - 1, TextEncodeId(text), CTL_TEXT_MIDDLE, name);
-        FrameSendMessage(label, CTL_TEXT_SET_COLOR, &UI_COLOR_LABEL);
+        CtlTextSetColor(label, UI_COLOR_LABEL);
     }
     void CreateDropLists() {
         for (const DropList& list : DROP_LISTS) {

@@ -82,7 +82,7 @@ private:
     void CreateField(u32 id, const char16_t* name, u32 labelId, u32 labelText, const char16_t* labelName, u32 capacity,
                      u32 style = 0) {
         HFrame label = AddText(labelId, TextEncodeId(labelText), 0, labelName);
-        FrameSendMessage(label, CTL_TEXT_SET_COLOR, &UI_COLOR_LABEL);
+        CtlTextSetColor(label, UI_COLOR_LABEL);
         FrameSendMessage(FrameCreate(frame, style, id, UiEditBoxClass, {}, name), CTL_EDIT_SET_MAX_LENGTH, capacity);
     }
     void UpdateSubmitButton() {

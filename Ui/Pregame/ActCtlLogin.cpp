@@ -66,7 +66,7 @@ public:
         if (!ending) {
             constexpr GrColor translucentWhite = 0x60FFFFFF;
             ending = FrameCreate(frame, CTL_TEXT_MIDDLE, CHILD_ENDING, CtlTextProc);
-            FrameSendMessage(ending, CTL_TEXT_SET_COLOR, &translucentWhite);
+            CtlTextSetColor(ending, translucentWhite);
         }
         CtlTextSetLiteral(ending, m_regionEnding);
         FrameInvalidateLayout(frame);

@@ -24,7 +24,7 @@ public:
         for (const auto& [child, text] : {std::pair{CHILD_CHANGE, TEXT_CHANGE}, {CHILD_SEND_AGAIN, TEXT_SEND_AGAIN},
                                           {CHILD_CONTINUE, TEXT_CONTINUE}}) {
             HFrame line = AddMarkup(child, TextEncodeId(text));
-            FrameSendMessage(line, CTL_TEXT_ML_SET_COLOR, &UI_COLOR_TEXT);
+            CtlTextMlSetColor(line, UI_COLOR_TEXT);
         }
         AddButton(CHILD_CANCEL, UI_TEXT_CANCEL, CTL_BTN_CANCEL);
         AddButton(CHILD_NEXT, UI_TEXT_NEXT, CTL_BTN_DEFAULT);       // the keyboard can't reach the links

@@ -135,7 +135,7 @@ private:
         const bool isChinese = TextGetLanguage() == TextChineseTraditional;
         HFrame header = FrameCreate(frame, SIZES, CHILD_HEADER, CtlTextMlProc, text);
         FrameSetFont(header, isChinese ? UI_FONT_EMPHASIS : UI_FONT_LABEL);
-        FrameSendMessage(header, CTL_TEXT_ML_SET_COLOR, isChinese ? &UI_WHITE : &UI_COLOR_TEXT);
+        CtlTextMlSetColor(header, isChinese ? UI_WHITE : UI_COLOR_TEXT);
         FrameSendMessage(header, CTL_TEXT_ML_SET_EFFECTS, FONT_SHADOW | FONT_UNDERLINE);
         FrameSetMouseFlags(header, FRAME_MOUSE_LEFT | FRAME_MOUSE_HOVER, 0);
     }

@@ -130,7 +130,7 @@ private:
         GrColor color = isHovered ? UI_WHITE : normalColor;
         if (!isEnabled)
             color = disabledColor;
-        Send(CHILD_TEXT, CTL_TEXT_SET_COLOR, &color);
+        CtlTextSetColor(Child(CHILD_TEXT), color);
     }
     // Categories have their icon on the left, other tabs on the right. The glow is drawn over the icon.
     void Arrange(UiPlacer& placer) override {

@@ -29,7 +29,7 @@ constexpr struct { u32 subline, headline; BannerColumn column; u32 style; } BANN
 };
 
 HFrame MakeWhite(HFrame text) {
-    FrameSendMessage(text, CTL_TEXT_SET_COLOR, &UI_WHITE);
+    CtlTextSetColor(text, UI_WHITE);
     return text;
 }
 

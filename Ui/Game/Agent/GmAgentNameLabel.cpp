@@ -40,7 +40,7 @@ public:
 
     void ShowAgent(u32 agent) { SetAgent(agent, 0); }
     void SetPlayer(u32 player) { SetAgent(CharCliGetPlayerAgentId(player), player); }
-    void SetColor(const GrColor* colorOrNull) { SendToBoth(CTL_TEXT_ML_SET_COLOR, colorOrNull); }
+    void SetColor(const GrColor& color) { SendToBoth(CTL_TEXT_ML_SET_COLOR, &color); }
     void SetEffects(u32 effects) { SendToBoth(CTL_TEXT_ML_SET_EFFECTS, effects); }
     void SetName(const char16_t* name) { Send(NAME, CTL_TEXT_ML_SET, name); }
     void SetLive(bool isLive) {

@@ -14,7 +14,7 @@ constexpr u32 GM_NO_LEVEL = ~0u;
 struct GmProfessions { u32 primary, secondary, level; };
 enum : u32 {
     GM_NAME_LABEL_SET_AGENT = 64,                   // a: agent
-    GM_NAME_LABEL_SET_COLOR = 65,                   // a: const GrColor*
+    GM_NAME_LABEL_SET_COLOR = 65,                   // a: address of a GrColor
     GM_NAME_LABEL_SET_LIVE = 66,                    // a: bool; false stops updating the text
     GM_NAME_LABEL_SET_EFFECTS = 67,                 // a: font effects
     GM_NAME_LABEL_SET_PLAYER = 68,                  // a: player

@@ -137,7 +137,7 @@ private:
 class CBody : public CUiPage {
 public:
     void OnCreate(FrameArg text) override {
-        FrameSendMessage(AddMarkup(TEXT, nullptr, CTL_TEXT_ML_REPORT_LINKS), CTL_TEXT_ML_SET_COLOR, &UI_COLOR_TEXT);
+        CtlTextMlSetColor(AddMarkup(TEXT, nullptr, CTL_TEXT_ML_REPORT_LINKS), UI_COLOR_TEXT);
         Send(TEXT, CTL_TEXT_ML_SET, text);
     }
     void AddAnswer(const NpcAnswerMsg& answer) {

@@ -143,7 +143,7 @@ private:
         else if (rank > entry.rank)
             color = strengthened;
         CtlTextSetText(Child(RANK), TextEncodeNumber(u32(rank)));
-        Send(RANK, CTL_TEXT_SET_COLOR, &color);
+        CtlTextSetColor(Child(RANK), color);
 
         // Attributes can't be raised during a PvP match.
         const bool isInMatch = MsCliGetInstanceType() != MS_OUTPOST && MsCliGetMapFlags() & MAP_PVP;

@@ -130,7 +130,7 @@ public:
         CreateChildren(UiTipMake<FactionTip>);
         UiIgnoreMouse(FrameCreate(frame, 0, MARK, UiCtlInstance<FactionIcon>, FACTIONS[Id()].iconFile));
         CtlTextSetText(Child(NAME), TextEncodeId(ConstCharGetFactionName(Id())));
-        Send(NAME, CTL_TEXT_SET_COLOR, &UI_COLOR_LABEL);
+        CtlTextSetColor(Child(NAME), UI_COLOR_LABEL);
     }
 
 private:

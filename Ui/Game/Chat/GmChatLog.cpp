@@ -77,7 +77,7 @@ public:
         Send(TEXT, CTL_TEXT_ML_SET_EFFECTS, effects);
         Send(TEXT, CTL_TEXT_ML_SET_LINK_EFFECTS, effects);
         Send(TEXT, CTL_TEXT_ML_SET_HOVER_COLOR, &hoverColor);
-        Send(TEXT, CTL_TEXT_ML_SET_COLOR, &colors.text);
+        CtlTextMlSetColor(Child(TEXT), colors.text);
         Send(TEXT, CTL_TEXT_ML_SET_LINK_COLOR, &colors.sender);
         Compose();
         if (!m_hasStartedFading)

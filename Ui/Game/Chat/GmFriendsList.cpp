@@ -143,8 +143,8 @@ private:
         if (!person)
             return;
         const bool isHighlighted = FrameIsMouseOver(frame) && IsAvailable(WHISPER);
-        Send(NAME, CTL_TEXT_SET_COLOR,
-             isHighlighted ? &UI_COLOR_LABEL_HIGHLIGHTED : &SECTION_INFO[GetSection(*person)].color);
+        CtlTextSetColor(Child(NAME),
+                        isHighlighted ? UI_COLOR_LABEL_HIGHLIGHTED : SECTION_INFO[GetSection(*person)].color);
     }
 
     void Perform(u32 action) const {

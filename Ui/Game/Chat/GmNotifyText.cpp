@@ -13,7 +13,7 @@ public:
         FrameSetAlpha(frame, 0);
         const HFrame text = FrameCreate(frame, SIZES | FRAME_STYLE_FILL | CTL_TEXT_ML_CENTRE, TEXT, CtlTextMlProc);
         FrameSetFont(text, UI_FONT_HEADING);
-        FrameSendMessage(text, CTL_TEXT_ML_SET_COLOR, &UI_COLOR_TEXT);
+        CtlTextMlSetColor(text, UI_COLOR_TEXT);
         FrameSendMessage(text, CTL_TEXT_ML_SET_EFFECTS, FONT_OUTLINE);
         CtlTextMlSetText(text, param.Ptr<const char16_t>());
     }

@@ -229,7 +229,7 @@ public:
         CtlTextSetText(Child(NAME), TextEncodePlain(member->displayName));
         CtlTextSetText(Child(STATUS), status);
         for (u32 id : {NAME, STATUS})
-            Send(id, CTL_TEXT_SET_COLOR, IsOnline(*member) ? &UI_COLOR_SELECTED : &UI_COLOR_GREY);
+            CtlTextSetColor(Child(id), IsOnline(*member) ? UI_COLOR_SELECTED : UI_COLOR_GREY);
         Show(STATUS, member->rank != GUILD_RANK_INVITED);
         Enable(MENU, !GetCommands(*member).empty());
     }

@@ -146,7 +146,7 @@ public:
         const bool isTooExpensive = IsTooExpensive();
         for (u32 id : {CHILD_GOLD, CHILD_PLATINUM, CHILD_LABEL}) {
             if (Child(id))
-                Send(id, CTL_TEXT_SET_COLOR, isTooExpensive ? &UI_COLOR_WARNING : &UI_COLOR_LABEL);
+                CtlTextSetColor(Child(id), isTooExpensive ? UI_COLOR_WARNING : UI_COLOR_LABEL);
         }
         Rearrange();
     }

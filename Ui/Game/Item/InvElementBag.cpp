@@ -131,7 +131,7 @@ private:
     void Update() {
         const GrColor color = GetCountColor();
         CtlTextSetText(Child(CHILD_COUNT), TextEncodeNumber(ItCliGetItemQuantity(m_item)));
-        Send(CHILD_COUNT, CTL_TEXT_SET_COLOR, &color);
+        CtlTextSetColor(Child(CHILD_COUNT), color);
         FrameInvalidate(frame);
     }
 

@@ -23,7 +23,7 @@ public:
         const HFrame text = UiIgnoreMouse(FrameCreate(frame, SIZES, TEXT, CtlTextMlProc, line.text));
         if (isTitle) {
             FrameSetFont(text, UI_FONT_HEADING);
-            Send(TEXT, CTL_TEXT_ML_SET_COLOR, &UI_COLOR_LABEL);
+            CtlTextMlSetColor(text, UI_COLOR_LABEL);
         } else {
             FrameSetFont(text, UI_FONT_LABEL);
             FrameCreate(frame, SIZES, BULLET, UiCtlBulletProc);

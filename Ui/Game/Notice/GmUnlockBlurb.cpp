@@ -32,7 +32,7 @@ public:
         AddMouselessText(DESCRIPTION, SIZES);
         FrameSetFont(title, UI_FONT_BANNER);
         FrameSetFont(name, UI_FONT_HEADING);
-        Send(NAME, CTL_TEXT_ML_SET_COLOR, &UI_COLOR_LABEL);
+        CtlTextMlSetColor(name, UI_COLOR_LABEL);
         FrameSetAlpha(frame, 0);
 
         const auto& [event, data] = param.Ref<const GmUnlock>();

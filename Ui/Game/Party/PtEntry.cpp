@@ -545,10 +545,10 @@ public:
 
     void SetSelection(const PtSelection& selection) {
         const bool isSelected = selection == m_party;
-        const GrColor* color = isSelected ? &UI_COLOR_SELECTED : &UI_COLOR_TEXT;
+        const GrColor color = isSelected ? UI_COLOR_SELECTED : UI_COLOR_TEXT;
         Send(HIGHLIGHT, SELECTION_SET_SELECTED, isSelected);
-        Send(NAME, GM_NAME_LABEL_SET_COLOR, color);
-        Send(COUNT, CTL_TEXT_SET_COLOR, color);
+        Send(NAME, GM_NAME_LABEL_SET_COLOR, &color);
+        CtlTextSetColor(Child(COUNT), color);
     }
     void OnTargetChanged(const SelectionMsg& selection) { SelectIfMember(selection.effective); }
     void OnMembersChanged(const PartyMsg& change) {

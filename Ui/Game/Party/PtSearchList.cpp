@@ -207,7 +207,7 @@ private:
         const ListingTexts texts = {*listing, false};
         const GrColor color = GetColor(texts.IsOwn());
         CtlTextSetText(Child(NAME), texts.GetName());
-        Send(NAME, CTL_TEXT_SET_COLOR, &color);
+        CtlTextSetColor(Child(NAME), color);
         SetMarkup(SIZE, texts.GetSize(), color);
         SetMarkup(DISTRICT, texts.GetDistrict(), color);
         SetMarkup(DESCRIPTION, texts.GetDescription(), color);
@@ -219,7 +219,7 @@ private:
     }
     void SetMarkup(u32 id, const char16_t* text, GrColor color) const {
         CtlTextMlSetText(Child(id), text);
-        Send(id, CTL_TEXT_ML_SET_COLOR, &color);
+        CtlTextMlSetColor(Child(id), color);
     }
     void Refresh() override {
         Update();

@@ -32,10 +32,10 @@ public:
         const bool isDone = flags & OBJECTIVE_DONE;
         CtlTextMlSetText(Child(CHILD_TEXT), *text ? text : TextEncodeId(TEXT_EMPTY));
         if (isDone) {
-            Send(CHILD_TEXT, CTL_TEXT_ML_SET_COLOR, &UI_COLOR_GREY);
+            CtlTextMlSetColor(Child(CHILD_TEXT), UI_COLOR_GREY);
             Send(CHILD_TEXT, CTL_TEXT_ML_SET_EFFECTS, FONT_STRIKEOUT);
         } else {
-            Send(CHILD_TEXT, CTL_TEXT_ML_SET_COLOR, &UI_COLOR_TEXT);
+            CtlTextMlSetColor(Child(CHILD_TEXT), UI_COLOR_TEXT);
             Send(CHILD_TEXT, CTL_TEXT_ML_SET_EFFECTS, 0);
         }
         Send(CHILD_BULLET, UI_BULLET_SET_DONE, isDone);

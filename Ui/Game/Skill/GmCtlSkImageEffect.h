@@ -24,7 +24,7 @@ intptr_t SkRechargeProc(const FrameMsg& msg, FrameArg a, FrameArg b);       // S
 intptr_t SkIndicatorProc(const FrameMsg& msg, FrameArg a, FrameArg b);      // SkIndicators
 enum : u32 {
     SK_ADRENALINE_SET_TIME = 65,                    // a: f32, remaining seconds; blinks during the last ones
-    SK_DURATION_SET_COLOR = 65,                     // a: GrColor
+    SK_DURATION_SET_COLOR = 65,                     // a: the colour itself
     SK_RECHARGE_NOTIFY_DONE = 6,
 };
 

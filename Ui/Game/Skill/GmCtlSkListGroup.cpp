@@ -141,7 +141,7 @@ private:
             name = TextEncodeIdArgs(textNameAndTag, {{TextEncoded1, name}, {TextEncoded2, TextEncodeId(tag)}});
         AddText(NAME, name, CTL_TEXT_SINGLE_LINE);
         if (ConstSkillGet(skill).flags & SKILL_ELITE)
-            Send(NAME, CTL_TEXT_SET_COLOR, &eliteColor);
+            CtlTextSetColor(Child(NAME), eliteColor);
     }
     void AddTag(u32 tag) {
         const HFrame text = AddText(TAG, TextEncodeId(tag), CTL_TEXT_SINGLE_LINE);

@@ -61,7 +61,7 @@ public:
 
 private:
     void AddMarkup(u32 id, GrColor color) {
-        FrameSendMessage(UiIgnoreMouse(FrameCreate(frame, SIZES, id, CtlTextMlProc)), CTL_TEXT_ML_SET_COLOR, &color);
+        CtlTextMlSetColor(UiIgnoreMouse(FrameCreate(frame, SIZES, id, CtlTextMlProc)), color);
     }
 
     // Measures the title and the costs next to it, with the gap below them.

@@ -110,7 +110,7 @@ protected:
         FrameAddProc(notice, UiCtlTipProc);
         FrameSetMouseFlags(notice, FRAME_MOUSE_DEFAULT, 0);
         FrameSetPriority(notice, 1);
-        Send(AGENT_LEFT, CTL_TEXT_SET_COLOR, &UI_COLOR_WARNING);
+        CtlTextSetColor(notice, UI_COLOR_WARNING);
     }
 
     void PlaceButtons(UiPlacer& placer, HFrame third = 0) {

@@ -61,7 +61,7 @@ public:
         GrColor color = IsSelected ? UI_COLOR_SELECTED : UI_COLOR_TEXT;
         if (m_record.rank == EntryRecord::UNUSABLE)
             color = IsSelected ? 0xFFB4B4B4 : UI_COLOR_GREY;
-        Send(NAME, CTL_TEXT_SET_COLOR, &color);
+        CtlTextSetColor(Child(NAME), color);
     }
 
 private:

@@ -71,7 +71,7 @@ public:
         m_material = cost.material;
         const GrColor color = GetNumberColor(missing > 0);
         CtlTextSetText(Child(CHILD_NUMBER), TextEncodeNumber(needed));
-        Send(CHILD_NUMBER, CTL_TEXT_SET_COLOR, &color);
+        CtlTextSetColor(Child(CHILD_NUMBER), color);
         UiTipSetText(frame, FormatTooltip(needed, missing));
         ItemTipAbove(frame);
         FrameInvalidate(frame);

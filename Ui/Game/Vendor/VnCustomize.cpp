@@ -33,7 +33,7 @@ private:
     void Refresh(bool isNewItem) override {
         CVnItem::Refresh(isNewItem);
         const bool isCustomized = ItCliIsItemCustomized(m_item);
-        Send(CHILD_NAME, CTL_TEXT_ML_SET_COLOR, isCustomized ? &UI_COLOR_GREY : &UI_COLOR_TEXT);
+        CtlTextMlSetColor(Child(CHILD_NAME), isCustomized ? UI_COLOR_GREY : UI_COLOR_TEXT);
         Show(CHILD_CUSTOMIZED, isCustomized);
         NotifyDealPossible(VnGetRemaining(VN_GOLD) >= m_price && ItCliCanCustomizeItem(m_item));
     }

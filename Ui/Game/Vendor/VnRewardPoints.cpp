@@ -59,7 +59,7 @@ public:
     void OnCreate(FrameArg) override {
         CreateText(CtlTextProc);
         if (HasStyle(VN_REWARD_BALANCE) && !HasStyle(VN_REWARD_WARNS))
-            Send(TEXT, CTL_TEXT_SET_COLOR, &UI_COLOR_LABEL);
+            CtlTextSetColor(Child(TEXT), UI_COLOR_LABEL);
     }
 
 private:
@@ -80,7 +80,7 @@ private:
         if (!HasStyle(VN_REWARD_WARNS))
             return;
         const bool isEnough = HasStyle(VN_REWARD_BALANCE) ? GetBalance() > 0 : VnUnlockCanPay(m_price);
-        Send(TEXT, CTL_TEXT_SET_COLOR, isEnough ? &UI_COLOR_LABEL : &UI_COLOR_WARNING);
+        CtlTextSetColor(Child(TEXT), isEnough ? UI_COLOR_LABEL : UI_COLOR_WARNING);
     }
 };
 

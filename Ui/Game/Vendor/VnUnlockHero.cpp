@@ -25,7 +25,7 @@ void ShowCost(HFrame label, const VendorHero& offer, const char16_t* lockedText,
     if (offer.isUnlocked)
         color = UI_COLOR_GREY;
     CtlTextSetText(label, offer.isUnlocked ? unlockedText : lockedText);
-    FrameSendMessage(label, CTL_TEXT_SET_COLOR, &color);
+    CtlTextSetColor(label, color);
 }
 
 // A hero in the list. Create parameter: the VendorHero, which belongs to the page.
