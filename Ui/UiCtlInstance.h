@@ -25,7 +25,7 @@
 //
 //         void OnCreate(FrameArg) override { AddButton(ACCEPT, UI_TEXT_OK); }
 //         void OnChildNotify(const FrameNotify& notify) override {
-//             if (notify.childId == ACCEPT && notify.code == CTL_BTN_NOTIFY_CLICK)
+//             if (notify.Is(ACCEPT, CTL_BTN_NOTIFY_CLICK))
 //                 FrameClose(frame);
 //         }
 //         void Open(u32 angle);
