@@ -78,7 +78,6 @@ u32 Walk(ServerLink& link, MapPoint destination, const Gait& gait) {
     visit.from = GetPlayerPosition(visit);
     visit.to = destination;
     const Vec2 walk = destination.Flat() - visit.from.Flat();
-    ServerEndAttack(link);                        // otherwise, the character would glide in its pose
     const f32 factor = gait.GetSpeedFactor(walk);
     visit.walkSpeed = GetRunSpeed(link) * factor;
     visit.walkStartTime = ServerNow();

@@ -221,10 +221,11 @@ void ServerAttackFoe(ServerLink& link, u32 foe) {
     ServerGiveOrder(link, [&link, foe] { FightFoe(link, foe); });
 }
 
-void ServerEndAttack(ServerLink& link) {
-    link.visit.isAttacking = false;
-    if (ServerNow() < std::exchange(link.visit.attackEndTime, {}))
-        link.Send(MSG_PROPERTY, PROPERTY_CANCEL_ATTACK, PLAYER_AGENT, 0);
+void ServerCancelAttack(ServerLink& link) {
+    if (!std::exchange(link.visit.isAttacking, false))
+        return;
+    link.visit.attackEndTime = {};
+    link.Send(MSG_PROPERTY, PROPERTY_CANCEL_ATTACK, PLAYER_AGENT, 0);
 }
 
 void ServerGiveSword(ServerLink& link, u32 agent) {

@@ -15,8 +15,8 @@ u32  ServerFindFoe(const ServerVisit& visit, u32 preferred);
 bool ServerCanFight(const ServerVisit& visit);
 // Orders the player's character to attack the foe until it is dead.
 void ServerAttackFoe(ServerLink& link, u32 foe);
-// Ends the player's current attack, also if it has already hit.
-void ServerEndAttack(ServerLink& link);
+// Cancels the player's current attack, unless it has already hit.
+void ServerCancelAttack(ServerLink& link);
 // Puts a sword into the hand of a companion. The hero has weapons of their own.
 void ServerGiveSword(ServerLink& link, u32 agent);
 // Makes a companion attack the foe once.

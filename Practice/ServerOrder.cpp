@@ -40,6 +40,6 @@ void ServerOnActionDone(ServerLink& link) {
 void ServerCancelActions(ServerLink& link) {
     ++link.visit.stepCount;
     ServerEndOrder(link);
-    ServerEndAttack(link);
+    ServerCancelAttack(link);
     ServerCancelSkills(link);
 }

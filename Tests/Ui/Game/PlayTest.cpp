@@ -428,10 +428,10 @@ TEST_F(WalkableAreaTest, CharacterCarriesOutBothOrders) {
     }
 }
 
-TEST_F(WalkableAreaTest, RepeatedOrdersDoNotDelayAttacks) {
+TEST_F(WalkableAreaTest, RepeatedOrdersDoNotChangeAttackSpeed) {
     constexpr u32 otherFoe = 80;
     constexpr f32 seconds = 4;                      // for three attacks, which hit after 0.65, 1.95 and 3.25 seconds
-    const auto countHits = [&](f32 interval, const std::array<u32, 2>& foes) {
+    const auto countHits = [&](f32 interval, const std::array<u32, 2>& foes, bool cancels = false) {
         RunOnServer([](ServerLink& link) {
             ServerCancelActions(link);
             link.visit.health = SERVER_HEALTH;
@@ -441,6 +441,8 @@ TEST_F(WalkableAreaTest, RepeatedOrdersDoNotDelayAttacks) {
         PlacePlayer({150, 520});                    // next to both foes
         net.ClearLog();
         for (u32 i = 0; f32(i) * interval < seconds; ++i) {
+            if (cancels)
+                net.Do(CharCliSendRequest46);
             net.Do([&] { CharCliSendAgentAction(foes[i % foes.size()], false); });
             Wait(interval);
         }
@@ -453,6 +455,7 @@ TEST_F(WalkableAreaTest, RepeatedOrdersDoNotDelayAttacks) {
         EXPECT_EQ(countHits(interval, {SERVER_FOE, SERVER_FOE}), 3) << interval;
         EXPECT_EQ(countHits(interval, {SERVER_FOE, otherFoe}), 3) << interval;
     }
+    EXPECT_EQ(countHits(0.7f, {SERVER_FOE, SERVER_FOE}, true), 3) << "cancelled after each hit";
 }
 
 TEST_F(WalkableAreaTest, CharacterStandsStillToCast) {
