@@ -203,10 +203,10 @@ static void FightFoe(ServerLink& link, u32 foe) {
     const auto fightOn = [&link, foe] { FightFoe(link, foe); };
     if (Vec2Length(visit.places[foe] - ServerGetPlayerPosition(visit)) > ATTACK_DISTANCE)
         return ServerWalkUpTo(link, foe, [=, &link] { ServerContinueOrder(link, waitMs, fightOn); });
+    ServerHaltPlayer(link);
     if (ServerIsWalking(visit, foe) || ServerNow() < visit.attackEndTime)
         return ServerContinueOrder(link, waitMs, fightOn);
 
-    ServerHaltPlayer(link);
     visit.isAttacking = true;
     visit.attackEndTime = ServerNow() + std::chrono::milliseconds(ATTACK_MS);
     link.Send(MSG_PROPERTY_WITH_TARGET, PROPERTY_ATTACK, PLAYER_AGENT, foe, 0);

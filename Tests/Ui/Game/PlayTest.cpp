@@ -458,6 +458,20 @@ TEST_F(WalkableAreaTest, RepeatedOrdersDoNotChangeAttackSpeed) {
     EXPECT_EQ(countHits(0.7f, {SERVER_FOE, SERVER_FOE}, true), 3) << "cancelled after each hit";
 }
 
+TEST_F(WalkableAreaTest, CharacterStopsToAwaitApproachingFoe) {
+    EnterWorld();
+    PlacePlayer({150, 300});
+    RunOnServer([](ServerLink& link) {
+        link.visit.places[SERVER_FOE] = {150, 900};
+        ServerWalkAgent(link, SERVER_FOE, {150, 400});
+    });
+    net.Do([] { CharCliWalkTo({150, 900, 0}); });
+    Wait(0.1f);
+    net.Do([] { CharCliSendAgentAction(SERVER_FOE, false); });
+    Wait(1);
+    EXPECT_LT(GetServerPosition().y, 400) << "the character runs past the foe";
+}
+
 TEST_F(WalkableAreaTest, CharacterStandsStillToCast) {
     EnterWorld();
     net.Do([] { CharCliWalkTo({300, -400, 0}); });
