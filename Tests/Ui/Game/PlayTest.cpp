@@ -21,6 +21,7 @@
 #include "Practice/World.h"
 #include "Tests/Ui/Player.h"
 #include "Ui/Game/GmView.h"
+#include "Ui/Game/GmWalk.h"
 
 #include <regex>
 
@@ -470,6 +471,20 @@ TEST_F(WalkableAreaTest, CharacterStopsToAwaitApproachingFoe) {
     net.Do([] { CharCliSendAgentAction(SERVER_FOE, false); });
     Wait(1);
     EXPECT_LT(GetServerPosition().y, 400) << "the character runs past the foe";
+}
+
+// A player who runs by key clicks on the ground behind a house.
+TEST_F(WalkableAreaTest, ClickWhileRunningLeadsAroundCorners) {
+    const Vec2 hut = WORLD_HUTS[0], destination = hut + Vec2{30, 200};
+    EnterWorld();
+    PlacePlayer(hut + Vec2{-40, -250});
+    net.Window().KeyDown('W');
+    Wait(0.2f);
+    net.Do([=] { GmWalkTo({destination.x, destination.y, 0}); });
+    net.Window().KeyUp('W');
+    Wait(3);
+    EXPECT_LT(Vec2Length(GetServerPosition() - destination), 3);
+    EXPECT_LT(GetPositionError(), 3);
 }
 
 TEST_F(WalkableAreaTest, CharacterStandsStillToCast) {
