@@ -45,6 +45,7 @@ void ReviveFoe(ServerLink& link, u32 foe) {
     link.Schedule(STAND_UP_MS, [&link, foe] {
         link.visit.foes[foe].health = SERVER_NPC_HEALTH;
         link.Send(MSG_PROPERTY, PROPERTY_REVIVED, foe, 0);
+        ServerWalkAgent(link, foe, link.visit.foes[foe].home);      // it may have died inside a house
     });
 }
 

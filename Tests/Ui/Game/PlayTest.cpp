@@ -586,6 +586,18 @@ TEST_F(WalkableAreaTest, WispsStayApartWhenPlayerBacksAway) {
     });
 }
 
+// Wisps fly through houses, where the player's character can't follow them.
+TEST_F(WalkableAreaTest, WispThatDiesInHouseReturnsHomeWhenRevived) {
+    EnterWorld();
+    RunOnServer([](ServerLink& link) {
+        link.visit.places[SERVER_FOE] = WORLD_HUTS[0];
+        ServerDamageFoe(link, SERVER_FOE, SERVER_NPC_HEALTH);
+    });
+    Wait(12);
+    net.Do([] { CharCliSendAgentAction(SERVER_FOE, false); });
+    EXPECT_TRUE(WaitUntil([] { return AgentViewGetHealthBar(SERVER_FOE).fraction < 1; }));
+}
+
 TEST_F(WalkableAreaTest, WispsStayOutOfHouseNextToPlayer) {
     StartMission();
     for (const Vec2& hut : WORLD_HUTS) {
