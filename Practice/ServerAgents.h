@@ -40,7 +40,7 @@ struct ServerVisit {
     std::map<u32, ServerItem> ground;                       // items on the ground, by agent
     MapPoint from = {0, 0}, to = {0, 0};                    // where the player's last walk starts and ends
     f32  walkSpeed = 1;                                     // of that walk, in units per second
-    bool isStopping = false;                                // that walk ends where the client has already stopped
+    bool isStopping = false;                                // that walk only brings the character to a stop
     bool isLedByClient = false;                             // the client moves the character, and the server follows
     ServerTime walkStartTime;
     ServerTime clientTime = ServerNow();                    // the time up to which the client's clock has been advanced
