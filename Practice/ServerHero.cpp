@@ -165,6 +165,7 @@ bool ServerHeroHandleMessage(ServerLink& link, const u32* record) {
         if (heroNumber == HERO_NUMBER && !isInParty && !ServerIsPartyFull(link)) {
             isInParty = true;
             JoinParty(link);
+            ServerUpdateListing(link);
         }
         return true;
     }
@@ -172,6 +173,7 @@ bool ServerHeroHandleMessage(ServerLink& link, const u32* record) {
         if (isInParty) {
             isInParty = false;
             LeaveParty(link);
+            ServerUpdateListing(link);
         }
         return true;
     case REQUEST_EQUIP_HERO: {

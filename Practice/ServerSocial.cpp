@@ -48,11 +48,13 @@ void AddHirelingToParty(ServerLink& link) {
     link.company.hasHireling = true;
     link.Send(MSG_HIRELING_JOINED, SERVER_PARTY, SERVER_HIRELING, ServerEncoded(HIRELING_NAME).c_str(),
               HIRELING_PROFESSION, HIRELING_LEVEL);
+    ServerUpdateListing(link);
 }
 void RemoveHireling(ServerLink& link) {
     if (link.company.hasHireling)
         link.Send(MSG_HIRELING_LEFT, SERVER_PARTY, SERVER_HIRELING);
     link.company.hasHireling = false;
+    ServerUpdateListing(link);
 }
 bool CanHire(ServerLink& link) { return !link.company.hasHireling && !ServerIsPartyFull(link); }
 
@@ -132,6 +134,7 @@ void RemoveFromParty(ServerLink& link, const Seeker& seeker) {
     link.visit.places.erase(GetAgent(seeker));
     link.Send(MSG_PLAYER_LEFT, SERVER_PARTY, seeker.player);
     link.Send(MSG_AGENT_REMOVED, GetAgent(seeker));
+    ServerUpdateListing(link);
     if (link.visit.IsOutpost())
         SendListing(link, seeker);
 }
@@ -147,7 +150,7 @@ void AnswerRequest(ServerLink& link, const Seeker& seeker) {
         return link.Send(MSG_SEARCH_REQUEST_ENDED, OWN_LISTING, listing);
     link.Send(MSG_LISTING_REMOVED, listing);
     JoinParty(link, seeker);
-    link.Send(MSG_LISTING_SIZE, OWN_LISTING, CountPartyMembers(link), 0);
+    ServerUpdateListing(link);
 }
 
 // Asks a player in the party search to join. The answer follows after a moment.
@@ -412,6 +415,11 @@ bool HandleGuildMessage(ServerLink& link, const u32* record) {
 }  // namespace
 
 bool ServerIsPartyFull(ServerLink& link) { return CountPartyMembers(link) >= ConstMissionGet(link.visit.map).maxParty; }
+
+void ServerUpdateListing(ServerLink& link) {
+    if (link.visit.isAdvertising)
+        link.Send(MSG_LISTING_SIZE, OWN_LISTING, CountPartyMembers(link), 0);
+}
 
 bool ServerIsPlayerOnline(const std::u16string& name) { return FindSeeker(name); }
 

@@ -11,6 +11,7 @@ class ServerLink;
 constexpr u32 SERVER_PARTY = 1, SERVER_GUILD = 1, SERVER_HIRELING = 40;
 
 bool ServerIsPartyFull(ServerLink& link);
+void ServerUpdateListing(ServerLink& link);     // call this when somebody has joined or left the party
 bool ServerIsPlayerOnline(const std::u16string& name);      // true for those in the party search
 void ServerSocialOnMapEntered(ServerLink& link, const char16_t* playerName);
 void ServerSocialOnWhisper(ServerLink& link, const std::u16string& name);       // players in the party search reply

@@ -5,6 +5,7 @@
 #include "Game/Client/CharProperty.h"
 #include "Game/Client/MsCli.h"
 #include "Game/Client/PyCli.h"
+#include "Game/Client/PyCliSearch.h"
 #include "Game/Const/ConstChar.h"
 #include "Game/Const/ConstKey.h"
 #include "Net/Conn/PyMsg.h"
@@ -173,16 +174,19 @@ TEST_F(PartyWindowTest, PartySearchSelectsTopmostParty) {
     EXPECT_TRUE(WaitForLog("\"\", 57"));
 }
 
-TEST_F(PartyWindowTest, PlayerWhoLeavesPartyIsListedAgain) {
+TEST_F(PartyWindowTest, PartySearchIsUpdatedWhenPlayerLeavesParty) {
     const char* listing = "Anybody for the south road?";
+    const auto getAdvertisedSize = [] { return PyCliSearchGetRecord(PyCliSearchGetOwnId())->size; };
     EnterWorld(SERVER_TOWN);
     OpenWindow(GM_WINDOW_PARTY_SEARCH);
     Click(listing);
     Click("\"Join\"");
     ASSERT_TRUE(WaitForText("Party (2/"));
     EXPECT_FALSE(IsDrawn(listing));
+    EXPECT_EQ(Query(getAdvertisedSize), 2u);
     Click("\"Leave\"");
     EXPECT_TRUE(WaitForText(listing));
+    EXPECT_EQ(Query(getAdvertisedSize), 1u);
 }
 
 TEST_F(PartyWindowTest, WithdrawAndDeclineButtonsDoNotReplaceJoinButton) {
