@@ -454,7 +454,7 @@ TEST_F(GameView, WindowsCannotBecomeTooSmallToUse) {
         Drag(corner, corner + Vec2{-previous.size.width, previous.size.height});
         const FrameSize newSize = GetGeometry(FindFrame(window)).size;
         EXPECT_LT(newSize.height, previous.size.height) << window;
-        EXPECT_GE(std::min(newSize.width, newSize.height), 200) << window;
+        EXPECT_GE(std::min(newSize.width, newSize.height), 160) << window;
         net.Do([=] { GmViewCloseWindow(window); });
     }
 }

@@ -154,7 +154,7 @@ TEST_F(ScreenSizeTest, MapAndUnlockNoticeOpenWhereThereIsSpace) {
         {map, {GM_CHILD_EFFECTS, GM_CHILD_HINTS, GM_CHILD_DISTRICT, GM_CHILD_PARTY, GM_CHILD_WEAPON_BAR}},
         {GM_CHILD_UNLOCKS, {vendor, GM_CHILD_PARTY, GM_CHILD_WEAPON_BAR}},
     };
-    EnterWorld(SERVER_TOWN);
+    EnterWorld(SERVER_CAMP);                       // where the party window has the most buttons
     RunOnServer(ServerOpenTutor);
     OpenWindow(GM_WINDOW_MISSION_MAP);
     Receive(MSG_UNLOCKED_SKILL, skill, 0);
