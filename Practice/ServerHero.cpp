@@ -164,7 +164,8 @@ bool ServerHeroHandleMessage(ServerLink& link, const u32* record) {
         const u32 heroNumber = record[1];
         if (heroNumber == HERO_NUMBER && !isInParty && !ServerIsPartyFull(link)) {
             isInParty = true;
-            JoinParty(link);
+            if (!link.visit.isLoading)              // otherwise, the hero joins when the client has loaded the map
+                JoinParty(link);
             ServerUpdateListing(link);
         }
         return true;

@@ -2,6 +2,7 @@
 #include "Base/rtl/File.h"
 #include "Engine/Frame/FrEvent.h"
 #include "Game/Client/ChCliMove.h"
+#include "Game/Client/ChCliRequest.h"
 #include "Game/Client/FriendCli.h"
 #include "Game/Client/MsCli.h"
 #include "Game/Client/MsCliEvent.h"
@@ -301,6 +302,19 @@ TEST(SlowTravel, OrdersAfterDepartureAreIgnored) {
     player.RunOnServer([](ServerLink& link) {
         EXPECT_EQ(ServerGetPlayerPosition(link.visit), Vec2()) << "the character has walked on the new map";
     });
+}
+
+TEST(SlowTravel, HeroAddedAfterDepartureJoinsOnce) {
+    Player player(0, {.lagMs = 600});
+    player.EnterWorld(SERVER_TOWN);
+    player.net.Do([] {
+        NotifyWindows(UI_MSG_TRAVEL_MAP, UiLocation{SERVER_MEADOW});
+        CharCliRequestHeroAdd(2);
+    });
+    EXPECT_TRUE(player.WaitForLog("hero joined"));
+    player.AdvanceTime(8000);
+    const std::string log = player.net.Log();
+    EXPECT_EQ(log.find("hero joined"), log.rfind("hero joined")) << "the hero attacks twice as often";
 }
 
 TEST(DistrictTravel, OffersDistrictsWithoutPlayerCounts) {
