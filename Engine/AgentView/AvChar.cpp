@@ -117,12 +117,14 @@ void CChar::UpdateWater() {
                 .seconds = NEVER});
 }
 
-// Returns true for the rest of an attack or a skill that has already hit.
-bool CChar::IsFollowingThrough() {
+// Returns true if the character glides over the ground in the pose of an attack or a skill that has already hit.
+bool CChar::IsGliding() {
     using enum TriggerKind;
-    const bool isActing = SlotHas(SLOT_IS_ATTACK) || SlotHas(SLOT_IS_CASTING) || m_slot == SLOT_SKILL_ATTACK;
-    return isActing && std::ranges::none_of(std::array{StartAttack, StartCast, BeforeHit, Hit, Release},
-                                            [this](TriggerKind kind) { return m_triggers.Find(kind); });
+    const bool isActing = SlotHas(SLOT_IS_ATTACK | SLOT_IS_CASTING) || m_slot == SLOT_SKILL_ATTACK;
+    if (!isActing || Velocity() == Vec2())
+        return false;
+    return std::ranges::none_of(std::array{StartAttack, StartCast, BeforeHit, Hit, Release},
+                                [this](TriggerKind kind) { return m_triggers.Find(kind); });
 }
 
 void CChar::UpdateMovement() {
@@ -135,9 +137,7 @@ void CChar::UpdateMovement() {
         PlaySlot(ChooseIdleSlot());
         return;
     }
-    // A character that walks doesn't complete its last attack or skill, so that it doesn't glide.
-    const bool endsAction = Velocity() != Vec2() && IsFollowingThrough();
-    if (slot != m_slot && (CanPlay(slot) || endsAction))
+    if (slot != m_slot && (CanPlay(slot) || IsGliding()))
         PlaySlot(slot);
     if (m_isOwn && !MsCliIsObserving() && !IsObserving())
         AvFootprintRecordTrail(Flat(Position()));

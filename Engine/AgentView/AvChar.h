@@ -167,7 +167,7 @@ private:
     void UpdateShadow(bool isCulled, f32 distance);
     void DrawBar(std::vector<HGrModel>& models);
 
-    bool IsFollowingThrough();
+    bool IsGliding();
     bool CanPlay(AnimSlot slot) const { return SlotGet(m_slot).priority <= SlotGet(slot).priority; }
     bool SlotHas(u32 flags) const { return SlotGet(m_slot).flags & flags; }
     Sequence ChooseSequence(AnimSlot slot);
