@@ -151,7 +151,7 @@ Route FindRoute(ServerLink& link, const MapPoint& to) {
     return corners.empty() ? Route{to} : corners;
 }
 
-// Removes the end of a route from `start`, so that it ends this distance earlier.
+// Shortens a route that begins at `start` by this distance. The route is empty if it was shorter.
 void ShortenRoute(Route& route, Vec2 start, f32 distance) {
     while (!route.empty()) {
         const Vec2 corner = route.size() > 1 ? route[route.size() - 2].Flat() : start;

@@ -55,9 +55,9 @@ struct ServerVisit {
     struct { u32 mode = 0, target = 0; std::optional<Vec2> flag = {}; } hero;    // the player's orders to the hero
     std::optional<Vec2> flag;                               // where the player has sent the other party members
     std::set<u32> busySkills, maintained;                   // skills in use or recharging; skills that cost upkeep
-    // What the player's character does (ServerOrder.h)
+    // The player's order, and the current action of the player's character (ServerOrder.h)
     std::function<void()> order;                            // begins or continues the player's order, if there is one
-    u32  stepCount = 0;                                     // numbers the steps, so that a new one cancels the last one
+    u32  stepCount = 0;                                     // counts the steps; a new one cancels the scheduled one
     struct SkillUse { u32 skill, copy, target; };           // `copy`: which one, if several slots have this skill
     std::optional<SkillUse> skillInUse, waitingSkill;       // `skillInUse`: until it takes effect
     bool isAttacking = false;                               // until the attack hits

@@ -45,7 +45,7 @@ void ReviveFoe(ServerLink& link, u32 foe) {
     link.Schedule(STAND_UP_MS, [&link, foe] {
         link.visit.foes[foe].health = SERVER_NPC_HEALTH;
         link.Send(MSG_PROPERTY, PROPERTY_REVIVED, foe, 0);
-        ServerWalkAgent(link, foe, link.visit.foes[foe].home);      // it may have died inside a house
+        ServerWalkAgent(link, foe, link.visit.foes[foe].home);      // the foe may have died inside a house
     });
 }
 
@@ -202,6 +202,7 @@ static void FightFoe(ServerLink& link, u32 foe) {
     if (!ServerIsLivingFoe(visit, foe))
         return ServerEndOrder(link);
     const auto fightOn = [&link, foe] { FightFoe(link, foe); };
+    // If the foe can't be reached, the walk ends at a wall. Wait before the next one, which can end immediately.
     if (Vec2Length(visit.places[foe] - ServerGetPlayerPosition(visit)) > ATTACK_DISTANCE)
         return ServerWalkUpTo(link, foe, [=, &link] { ServerContinueOrder(link, waitMs, fightOn); });
     ServerHaltPlayer(link);

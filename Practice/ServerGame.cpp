@@ -177,8 +177,9 @@ void ServerGameHandleMessage(ServerLink& link, const u32* record) {
         ServerItemsHandleMessage, ServerHeroHandleMessage,    ServerAgentsHandleMessage, ServerSkillHandleMessage,
         ServerQuestHandleMessage, ServerMissionHandleMessage, ServerSocialHandleMessage,
     };
-    // Until the client has loaded the map, its requests come from the previous one. Ignore orders to the character. After
-    // a second journey, the client would also load both maps, and enter the second one twice.
+    // Until the client has loaded the new map, the player may still give orders in the previous one. Ignore them: they
+    // would move the character on the new map, or begin a second journey. The client would then load both maps, and
+    // enter the second one twice.
     constexpr u32 orders[] = {
         REQUEST_TRAVEL, REQUEST_TRAVEL_TO_HALL, REQUEST_TRAVEL_BACK, REQUEST_ENTER_MISSION,
         REQUEST_WALK, REQUEST_WALK_DIRECTION, REQUEST_STOP, REQUEST_FOLLOW, REQUEST_TALK, REQUEST_ATTACK,

@@ -3,7 +3,7 @@
 #include "Practice/ServerLink.h"
 #include "Practice/ServerSkill.h"
 
-static void ContinueWithOrder(ServerLink& link) {
+static void CarryOutOrder(ServerLink& link) {
     ++link.visit.stepCount;                             // ends a walk for the previous order
     if (const std::function<void()> order = link.visit.order)       // a copy, because the order can end itself
         order();
@@ -15,7 +15,7 @@ void ServerGiveOrder(ServerLink& link, std::function<void()> order) {
     link.visit.isLedByClient = false;
     link.visit.order = std::move(order);
     if (!ServerIsActing(link.visit))
-        ContinueWithOrder(link);
+        CarryOutOrder(link);
 }
 
 void ServerEndOrder(ServerLink& link) { link.visit.order = {}; }
@@ -34,7 +34,7 @@ void ServerOnActionDone(ServerLink& link) {
     if (const auto skill = std::exchange(link.visit.waitingSkill, {}))
         ServerUseSkill(link, *skill);
     if (!ServerIsActing(link.visit))
-        ContinueWithOrder(link);
+        CarryOutOrder(link);
 }
 
 void ServerCancelActions(ServerLink& link) {

@@ -321,7 +321,8 @@ void RefuseSkill(ServerLink& link, const SkillUse& use, u32 reason = 0) {
     link.Send(MSG_SKILL_NOT_PENDING, PLAYER_AGENT, use.skill, use.copy);
 }
 
-// Makes a skill wait until the character has completed its attack or skill. It replaces the one that is waiting.
+// Makes a skill wait until the character has completed its attack or skill. Only one skill can wait, so this replaces
+// the previous one.
 void LetSkillWait(ServerLink& link, const SkillUse& use) {
     if (const auto replaced = std::exchange(link.visit.waitingSkill, use))
         RefuseSkill(link, *replaced);

@@ -37,7 +37,8 @@ enum ServerEffect : u32 {
 };
 // Returns the amount of an effect, or 0 if it isn't active.
 u32  ServerGetEffect(const ServerLink& link, ServerEffect skill);
-// Makes the player's character use a skill, now or after what it is doing. If it can't, the client receives the reason.
+// Makes the player's character use a skill. Unless the skill is instant, it waits until the current attack or skill is
+// completed. If the character can't use the skill, the client receives the reason.
 void ServerUseSkill(ServerLink& link, const ServerVisit::SkillUse& use);
 // Cancels the skill that the player is using, and the waiting one. A skill that has begun costs its energy, but needn't
 // recharge.

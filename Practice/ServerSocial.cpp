@@ -127,7 +127,7 @@ void JoinParty(ServerLink& link, const Seeker& seeker) {
         ServerFollow(link, agent, partyOffset);
 }
 
-// Removes a player from the party, who then looks for another one.
+// Removes a player from the party. In an outpost, this player is then listed in the party search again.
 void RemoveFromParty(ServerLink& link, const Seeker& seeker) {
     if (!link.company.players.erase(seeker.player))
         return;

@@ -24,7 +24,7 @@ namespace {
 constexpr char16_t PUBLISHER_KEY[] = u"Software\\Quillmark";
 constexpr char16_t UNINSTALL_KEY[] = u"Software\\Microsoft\\Windows\\CurrentVersion\\Uninstall";
 
-// The name of the value that stores the program's folder if the installation created it.
+// A value of the install record: the program's folder, if the installation created this folder.
 constexpr char16_t CREATED_FOLDER[] = u"Created folder";
 
 enum Text : u32 { titleText = 0, supportNameText = 9, pageNameText = 10, supportAddressText = 11, pageAddressText = 12,
@@ -132,7 +132,7 @@ public:
 
 class FolderStep final : public Step {
 public:
-    // `mayRemove`: uninstalling removes the folder if it is empty.
+    // `mayRemove`: whether uninstalling removes the folder, as long as it is empty then.
     FolderStep(u16string folder, bool mayRemove) : m_folder(std::move(folder)), m_mayRemove(mayRemove) {}
     bool Do() override { return OsCreateDirectoryPath(m_folder.c_str(), OsPathWithParents, &m_created) == OsPathOk; }
     void Undo() override { OsRemoveDirectoryPath(m_folder.c_str(), OsPathWithParents, m_created); }

@@ -126,7 +126,7 @@ void AgStop(u32 agent, u32 notificationValue) {
     CAgent& client = GetClientCopy(agent);
     client.SetStopValue(notificationValue);
     client.Stop();
-    AgContext::Get().Deliver();                     // at once, because it would end the path of the next order
+    DeliverNotifications();                         // a later notification would end the path of the next order
 }
 
 void AgSetFacing(u32 agent, Vec2 direction, u32 facing) {

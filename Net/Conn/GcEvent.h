@@ -98,7 +98,7 @@ struct GcRenameResult { u32 result; char16_t newName[GcNameSize], oldName[GcName
 struct GcFriendResult { u32 result, value; char16_t name[GcNameSize], secondName[GcNameSize]; };
 struct GcFriendNotice { char16_t name[GcNameSize]; u32 w, y, z, x; };
 struct GcNameNotice { char16_t name[GcNameSize], secondName[GcNameSize]; u32 value; };
-// `text` ends with two terminators. The event doesn't contain the unused part after them.
+// `text` ends with two terminators. The event ends there, too, so it can be shorter than this record.
 struct GcWhisper { u32 value; char16_t name[GcNameSize], text[257]; };
 struct GcServerNotice { u32 a, b; char16_t text[512], secondText[512]; };
 static_assert(sizeof(GcDetailsResult) == 380 && sizeof(GcContentResult) == 76 && sizeof(GcDistrictCountsResult) == 64 &&

@@ -113,7 +113,7 @@ TEST(InInstall, InstallsStartsAndUninstalls) {
     EXPECT_EQ(folder.Read("Tolvane/settings"), "[Software\\Quillmark\\Tolvane]\nServerDomain=\"ours\"\n");
 }
 
-TEST(InInstall, UninstallingKeepsFolderThatAlreadyExisted) {
+TEST(InInstall, UninstallingRemovesFolderOnlyIfInstallationCreatedIt) {
     struct { bool existed; int installations; } cases[] = {{true, 1}, {false, 1}, {false, 2}};
     for (const auto& c : cases) {
         const TestFolder folder;

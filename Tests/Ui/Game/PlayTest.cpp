@@ -375,7 +375,7 @@ TEST_F(WalkableAreaTest, WalkingEndsAttacksAndSpells) {
     net.Do([&] { EXPECT_FALSE(isActing()); });
 }
 
-// Players press the next key before the character has done what the last one was for.
+// The player gives the second order before the character has carried out the first one.
 TEST_F(WalkableAreaTest, CharacterCarriesOutBothOrders) {
     enum Order { ATTACK, TALK, WALK, SPELL, OTHER_SPELL };
     constexpr Vec2 destination = {320, 100};
