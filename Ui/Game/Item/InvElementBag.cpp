@@ -129,9 +129,8 @@ private:
     }
 
     void Update() {
-        const GrColor color = GetCountColor();
         CtlTextSetText(Child(CHILD_COUNT), TextEncodeNumber(ItCliGetItemQuantity(m_item)));
-        CtlTextSetColor(Child(CHILD_COUNT), color);
+        CtlTextSetColor(Child(CHILD_COUNT), GetCountColor());
         FrameInvalidate(frame);
     }
 

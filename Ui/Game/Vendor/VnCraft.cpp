@@ -69,9 +69,8 @@ public:
         const u32 needed = u32(std::min<u64>(cost.needed, UINT32_MAX));
         const u32 missing = cost.owned < needed ? needed - u32(cost.owned) : 0;
         m_material = cost.material;
-        const GrColor color = GetNumberColor(missing > 0);
         CtlTextSetText(Child(CHILD_NUMBER), TextEncodeNumber(needed));
-        CtlTextSetColor(Child(CHILD_NUMBER), color);
+        CtlTextSetColor(Child(CHILD_NUMBER), GetNumberColor(missing > 0));
         UiTipSetText(frame, FormatTooltip(needed, missing));
         ItemTipAbove(frame);
         FrameInvalidate(frame);
