@@ -76,7 +76,7 @@ protected:
     // Notifies the parent, then closes the page unless the parent has already done that.
     void Finish(u32 code, FrameArg a = {});
 
-    // All of these except AddEdit and AddList add SIZES to the style.
+    // These functions create a child. All except AddEdit and AddList add SIZES to its style.
     HFrame Add(u32 id, FrameProc procedure, u32 style = 0, FrameArg param = {}, const char16_t* name = nullptr);
     HFrame AddButton(u32 id, u32 text, u32 style = 0, const char16_t* name = nullptr);
     HFrame AddText(u32 id, const char16_t* encodedOrNull, u32 style = 0, const char16_t* name = nullptr);

@@ -25,7 +25,8 @@ public:
     // The type that handlers get. A record is only valid while the event is sent.
     using Argument = std::conditional_t<std::is_class_v<Data>, std::add_lvalue_reference_t<const Data>, Data>;
 
-    // A lower number doesn't compile: windows aren't registered for it, so the event would never arrive.
+    // Windows aren't registered for messages with lower numbers, so such an event would never arrive. If the event is a
+    // constant, the compiler reports this.
     constexpr FrameEvent(u32 number) : m_number(number) { ASSERT(number >= FRAME_MSG_GAME_EVENT); }
     // Lists can contain events whose records are derived from the list's record.
     template <std::derived_from<Data> Derived>
