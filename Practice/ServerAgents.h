@@ -60,6 +60,7 @@ struct ServerVisit {
     u32  stepCount = 0;                                     // counts the steps; a new one cancels the scheduled one
     struct SkillUse { u32 skill, copy, target; };           // `copy`: which one, if several slots have this skill
     std::optional<SkillUse> skillInUse, waitingSkill;       // `skillInUse`: until it takes effect
+    std::optional<SkillUse> attackSkill;                    // replaces the next strike of the order to attack
     bool isAttacking = false;                               // until the attack hits
     ServerTime attackEndTime;                               // of the last attack; the next one begins after that
     struct Effect { u32 amount; ServerTime until; };

@@ -209,8 +209,13 @@ static void FightFoe(ServerLink& link, u32 foe) {
     if (ServerIsWalking(visit, foe) || ServerNow() < visit.attackEndTime)
         return ServerContinueOrder(link, waitMs, fightOn);
 
-    visit.isAttacking = true;
     visit.attackEndTime = ServerNow() + std::chrono::milliseconds(ATTACK_MS);
+    if (const auto skill = std::exchange(visit.attackSkill, {})) {
+        ServerUseSkill(link, {skill->skill, skill->copy, foe});
+        if (ServerIsActing(visit))                      // otherwise, the character has too little energy for it
+            return;
+    }
+    visit.isAttacking = true;
     link.Send(MSG_PROPERTY_WITH_TARGET, PROPERTY_ATTACK, PLAYER_AGENT, foe, 0);
     ServerContinueOrder(link, ATTACK_MS / 2, [&link, foe] {
         link.visit.isAttacking = false;

@@ -18,7 +18,10 @@ void ServerGiveOrder(ServerLink& link, std::function<void()> order) {
         CarryOutOrder(link);
 }
 
-void ServerEndOrder(ServerLink& link) { link.visit.order = {}; }
+void ServerEndOrder(ServerLink& link) {
+    link.visit.order = {};
+    ServerCancelAttackSkill(link);
+}
 
 void ServerContinueOrder(ServerLink& link, u32 ms, std::function<void()> step) {
     const u32 number = ++link.visit.stepCount;

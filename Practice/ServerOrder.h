@@ -13,6 +13,7 @@ struct ServerVisit;
 // - A skill interrupts a walk. After that, the character continues with the order.
 // - During an attack or a skill, the next skill waits, unless it is instant. If the player chooses several, only the
 //   last one is used.
+// - An attack skill is part of an order to attack its target, and replaces the next strike.
 // - Walking with the keys, clicking on the ground, following an agent and cancelling end everything immediately.
 
 // Replaces the player's order. `order` is called to begin it, and again after each attack and skill, until

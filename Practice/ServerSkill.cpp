@@ -328,6 +328,17 @@ void LetSkillWait(ServerLink& link, const SkillUse& use) {
         RefuseSkill(link, *replaced);
 }
 
+// Orders the player's character to attack the target of an attack skill, which replaces the next strike.
+void AttackWithSkill(ServerLink& link, const SkillUse& use) {
+    if (!IsSkillReady(link, use.skill))
+        return RefuseSkill(link, use);
+    if (!ServerIsLivingFoe(link.visit, use.target))
+        return RefuseSkill(link, use, NEEDS_FOE);
+    ServerCancelAttackSkill(link);
+    link.visit.attackSkill = use;
+    ServerAttackFoe(link, use.target);
+}
+
 // The tutor
 
 // Sends two lists of the profession's skills: those that are unlocked, and those that can be unlocked.
@@ -555,6 +566,11 @@ void ServerCancelSkills(ServerLink& link) {
     }
 }
 
+void ServerCancelAttackSkill(ServerLink& link) {
+    if (const auto skill = std::exchange(link.visit.attackSkill, {}))
+        RefuseSkill(link, *skill);
+}
+
 void ServerGainEnergy(ServerLink& link, u32 points) {
     ServerVisit& visit = link.visit;
     UpdateEnergy(visit);
@@ -680,7 +696,7 @@ bool ServerSkillHandleMessage(ServerLink& link, const u32* record) {
     case REQUEST_MOVE_SKILL: MoveSkill(link, record); return true;
     case REQUEST_ATTACK_WITH_SKILL: {
         const u32 target = record[1], skill = record[2], copy = record[3];
-        ServerUseSkill(link, {skill, copy, target});
+        AttackWithSkill(link, {skill, copy, target});
         return true;
     }
     case REQUEST_USE_SKILL: {

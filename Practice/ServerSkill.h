@@ -43,6 +43,7 @@ void ServerUseSkill(ServerLink& link, const ServerVisit::SkillUse& use);
 // Cancels the skill that the player is using, and the waiting one. A skill that has begun costs its energy, but needn't
 // recharge.
 void ServerCancelSkills(ServerLink& link);
+void ServerCancelAttackSkill(ServerLink& link);             // cancels the one that should replace the next strike
 void ServerGainEnergy(ServerLink& link, u32 points);
 u32  ServerGetRank(ServerLink& link, u32 agent, u32 attribute);         // 0 for all but the player and the hero
 void ServerRestoreEnergy(ServerLink& link);

@@ -12,11 +12,13 @@
 #include "Game/Client/PyCli.h"
 #include "Item/ItCli.h"
 #include "Host/HostThread.h"
+#include "Net/Conn/CharMsg.h"
 #include "Practice/ServerClerk.h"
 #include "Practice/ServerCodes.h"
 #include "Practice/ServerFight.h"
 #include "Practice/ServerHero.h"
 #include "Practice/ServerMission.h"
+#include "Practice/ServerSkill.h"
 #include "Practice/ServerSocial.h"
 #include "Practice/World.h"
 #include "Tests/Ui/Player.h"
@@ -518,6 +520,19 @@ TEST_F(WalkableAreaTest, AttacksContinueAfterTurnAndSpell) {
         net.Do([=] { EXPECT_FALSE(getSlot() >= SLOT_ATTACK && getSlot() <= SLOT_SKILL_ATTACK); });
     });
     EXPECT_TRUE(waitForDamage());
+}
+
+TEST_F(WalkableAreaTest, AttackSkillsBeginNextToFoe) {
+    constexpr u32 skill = 3211, copy = 0;
+    const auto getFoeHealth = [] { return AgentViewGetHealthBar(SERVER_FOE).fraction; };
+    EnterWorld();
+    RunOnServer([](ServerLink& link) { ServerLearnSkill(link, skill); });
+    PlacePlayer({150, 100});
+    net.Do([] { CharMsgSend45(SERVER_FOE, skill, copy, false); });
+    EXPECT_TRUE(WaitUntil([=] { return getFoeHealth() < 1; }));
+    EXPECT_GT(GetServerPosition().y, 390);
+    const f32 health = Query(getFoeHealth);
+    EXPECT_TRUE(WaitUntil([=] { return getFoeHealth() < health; })) << "the attacks end after the skill";
 }
 
 TEST_F(WalkableAreaTest, CompanionsAndFoesStandStillToAttack) {
