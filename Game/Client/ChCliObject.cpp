@@ -105,9 +105,7 @@ void CharacterObject::OnNotification(const AgNotification& notification) {
     case AG_NOTICE_GROUP:
         object.m_group = notification.value;
         return AgentViewCharSetAllegiance(object.agent, CharCliGetAgentRelation(object.agent));
-    case AG_NOTICE_STOPPED:
-        object.ClearPath();
-        return object.ScheduleFacing();
+    case AG_NOTICE_STOPPED: return object.OnStopped();
     case AG_NOTICE_ARRIVED: return object.OnArrived(notification.value);
     }
 }
@@ -180,14 +178,19 @@ void CharacterObject::ClearPath() {
     m_facingDirection = {};                     // the server may turn the character before its next walk
 }
 
+void CharacterObject::OnStopped() {
+    ClearPath();
+    if (const u32 other = std::exchange(m_turnTarget, 0))
+        TurnTowards(other);
+    ScheduleFacing();
+}
+
 // Continues to the next point of the path, if there is one. `walkNumber` is that of the AgMoveTo order that has ended.
 void CharacterObject::OnArrived(u32 walkNumber) {
     // If another order has moved the character, it isn't on its path any more.
     const bool isOnPath = walkNumber == m_walkNumber;
-    if (!isOnPath || !m_path[0].IsSet()) {
-        ClearPath();
-        return ScheduleFacing();
-    }
+    if (!isOnPath || !m_path[0].IsSet())
+        return OnStopped();
     f32 speedFactor = m_speedFactor;
     if (m_facingDirection != Vec2()) {
         const Vec2 walkDirection = GetDirectionTo(AgGetPosition(agent), m_path[0]);
@@ -199,6 +202,7 @@ void CharacterObject::OnArrived(u32 walkNumber) {
 
 // Walks to the first point, and stores the remaining ones for OnArrived.
 void CharacterObject::StartPath(std::span<const MapPoint> path, f32 speedFactor) {
+    m_turnTarget = 0;
     AgMoveTo(agent, path[0], speedFactor, m_walkFacingMode, ++m_walkNumber);
     for (u32 i = 0; i < WAYPOINT_COUNT; ++i)
         m_path[i] = i + 1 < path.size() ? path[i + 1] : MapPoint();
@@ -322,6 +326,10 @@ void CharacterObject::SendTurn(f32 angle, f32 rate) {
 void CharacterObject::TurnTowards(u32 other) {
     if (!AgExists(other) || (!IsPlayer() && CharCliGetDefinition(definition).flags & CHAR_CANNOT_TURN))
         return;
+    if (AgGetVelocity(agent) != Vec2()) {
+        m_turnTarget = other;                   // the walk would end the turn
+        return;
+    }
     const Vec2 offset = AgGetPosition2d(other) - AgGetPosition2d(agent);
     if (offset != Vec2())
         AgRotateTo(agent, 0, GetAngle(offset), AG_TURN_SPEED);

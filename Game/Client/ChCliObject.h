@@ -39,7 +39,7 @@ public:
     void OnProperty(u32 kind, u32 other, u32 value);
     void SetEquipment(u32 slot, u32 item);
     void SetCombatFlags(u32 flags);
-    void TurnTowards(u32 other);                        // turns to the agent that it talks to
+    void TurnTowards(u32 other);                        // turns to its target, or to the agent that it talks to
 
     // For the player's character. The first two return false if there is no path.
     bool WalkDirection(Vec2 direction, f32 distance, u32 facingMode);
@@ -64,6 +64,7 @@ private:
     void OnRemoved();
     void OnEvent(u32 value);
     void OnArrived(u32 walkNumber);
+    void OnStopped();
     bool IsOwn() const;
     bool SetAsOwnCharacter();
     void StartPath(std::span<const MapPoint> path, f32 speedFactor);
@@ -87,6 +88,7 @@ private:
     u32 m_walkNumber = 0;                               // of its latest walk
     f32 m_speedFactor = 1;                              // for m_facingMode; where the path turns, it is even slower
     MapPoint m_path[WAYPOINT_COUNT];                    // the remaining points of its path
+    u32 m_turnTarget = 0;                               // the agent to turn to when the walk ends, or 0
     f32 m_requestedTurnRate = 0;
     struct SentTurn { f32 angle = 0, rate = 0; bool operator==(const SentTurn&) const = default; } m_sentTurn;
     u32 m_combatFlags = 0;

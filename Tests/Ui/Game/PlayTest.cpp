@@ -221,6 +221,8 @@ namespace {
 // Tests in which the server has to know where characters can walk.
 class WalkableAreaTest : public testing::Test, protected Player {
 protected:
+    explicit WalkableAreaTest(ServerOptions server = {}) : Player(0, std::move(server)) {}
+
     void Wait(f32 seconds, const std::function<void()>& inspect = [] {}) {
         constexpr u32 frameMs = 40;
         for (f32 ms = 0; ms < seconds * 1000; ms += frameMs) {
@@ -520,6 +522,23 @@ TEST_F(WalkableAreaTest, AttacksContinueAfterTurnAndSpell) {
         net.Do([=] { EXPECT_FALSE(getSlot() >= SLOT_ATTACK && getSlot() <= SLOT_SKILL_ATTACK); });
     });
     EXPECT_TRUE(waitForDamage());
+}
+
+class SlowServerTest : public WalkableAreaTest {
+protected:
+    SlowServerTest() : WalkableAreaTest({.lagMs = 300}) {}
+};
+
+// When the attack begins, the character is still on the last steps of its walk away from the foe.
+TEST_F(SlowServerTest, CharacterTurnsToFoeAfterWalk) {
+    EnterWorld();
+    PlacePlayer({150, 540});                        // to the north of the foe
+    net.Window().KeyDown('W');
+    Wait(0.16f);
+    net.Window().KeyUp('W');
+    net.Do([] { CharCliSendAgentAction(SERVER_FOE, false); });
+    Wait(1.5f);
+    EXPECT_LT(Query([] { return AgGetDirection(SERVER_PLAYER_AGENT).y; }), 0);
 }
 
 TEST_F(WalkableAreaTest, AttackSkillsBeginNextToFoe) {
