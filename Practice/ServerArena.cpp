@@ -50,7 +50,6 @@ ServerItem MakePvpItem(u32 pvpItem, u32 slot, std::span<const u16> upgrades, u32
 // Creates the PvP item that the player has ordered. If it can be worn, equips it, and removes the PvP item that was
 // worn in its slot before.
 void OrderItem(ServerLink& link, const u32* record) {
-    constexpr u32 bagsAreFull = 1085;
     const auto [inventory, requestedItem, upgrades, color, slot, flags] = ItMsgSendArenaItem.Take(record);
     ServerClerk clerk(link);
     const u32 wornId = clerk.FindItemAt(GetWornBag(inventory), slot);
@@ -64,7 +63,7 @@ void OrderItem(ServerLink& link, const u32* record) {
         return;
 
     if (!clerk.Carry(MakePvpItem(pvpItem, slot, upgrades, color)))
-        return ServerSendChatLine(link, CHAT_ERROR, ServerEncoded(bagsAreFull));
+        return ServerSendChatLine(link, CHAT_ERROR, ServerEncoded(SERVER_BAGS_ARE_FULL));
     const u32 newId = clerk.Own().lastItem;
     if (slot != EQUIP_NONE && inventory == SERVER_HERO_INVENTORY)
         clerk.EquipHero(newId);

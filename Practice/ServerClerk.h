@@ -11,6 +11,7 @@
 constexpr u32 SERVER_WORN = BAG_INDEX_NONE + 1, SERVER_FIRST_BAG = 1, SERVER_MATERIALS = BAG_MATERIALS + 1;
 struct ServerBag { u32 id, type, size, container; };
 std::span<const ServerBag> ServerGetBags();
+constexpr u32 SERVER_BAGS_ARE_FULL = 1085;                  // number of a string
 
 // Changes the player's inventory and notifies the client of each change. Created for each request.
 //

@@ -3,6 +3,7 @@
 #include "Game/Client/ChCliEvent.h"
 #include "Game/Client/ChCliPlayer.h"
 #include "Game/Client/CharProperty.h"
+#include "Game/Client/CommCli.h"
 #include "Game/Const/ConstColor.h"
 #include "Item/ItCliContext.h"
 #include "Net/Conn/CharMsg.h"
@@ -112,7 +113,7 @@ void PickUp(ServerLink& link, u32 agent) {
         ServerClerk clerk(link);
         joinsStack = clerk.AddToStack(item);
         if (!joinsStack && !clerk.AddSentItem(itemId, item))
-            return;
+            return ServerSendChatLine(link, CHAT_ERROR, ServerEncoded(SERVER_BAGS_ARE_FULL));
     }
     link.visit.ground.erase(found);
     link.Send(MSG_PROPERTY, PROPERTY_REACTION, SERVER_PLAYER_AGENT, agent);

@@ -16,6 +16,7 @@
 #include "Practice/ServerClerk.h"
 #include "Practice/ServerCodes.h"
 #include "Practice/ServerFight.h"
+#include "Practice/ServerGoods.h"
 #include "Practice/ServerHero.h"
 #include "Practice/ServerMission.h"
 #include "Practice/ServerSkill.h"
@@ -214,6 +215,18 @@ TEST(Play, MissionCanBeWonWithHero) {
         EXPECT_FALSE(CharCliGetQuestFlags().Get(roadQuest)) << "the quest is about a road on another map";
         EXPECT_FALSE(CharCliGetCurrentQuest().point.IsSet()) << "the compass has nothing to show here";
     });
+}
+
+TEST(Play, PlayerLearnsThatBagsAreFull) {
+    Player player;
+    player.EnterWorld();
+    player.RunOnServer([](ServerLink& link) {
+        while (ServerClerk(link).Carry(ServerGetSword())) {}
+        ServerDropAtPlayer(link, ServerGetSword());
+    });
+    ASSERT_TRUE(player.WaitUntil([] { return AgentViewTargetNearest(AV_KIND_ITEM) != 0; }));
+    player.PressKey(EvtKeySpace);
+    EXPECT_TRUE(player.WaitForText("There is no room in your bags."));
 }
 
 namespace {
