@@ -180,7 +180,8 @@ void CharacterObject::ClearPath() {
 
 void CharacterObject::OnStopped() {
     ClearPath();
-    if (const u32 other = std::exchange(m_turnTarget, 0))
+    const u32 other = std::exchange(m_turnTarget, 0);
+    if (other && AgExists(agent))               // a character that is removed stops, too
         TurnTowards(other);
     ScheduleFacing();
 }

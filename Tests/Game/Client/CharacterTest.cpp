@@ -142,6 +142,18 @@ TEST_F(CharacterClient, PlayerFacesTheWalkingDirectionAfterAServerCorrection) {
     }
 }
 
+// The removal ends the player's walk, after which the character would turn to its target.
+TEST_F(CharacterClient, WalkingAttackerCanBeRemoved) {
+    EnterWorld();
+    PlaceCreature(OTHER_AGENT, ENEMY_GROUP);
+    CharCliMoveDirection({0, 1}, 1, 3000, 0, true);
+    Send(MSG_AGENT_WALK, OWN_AGENT, 4000.0f, 1000.0f, 0u, 0u);      // the server moves the character elsewhere
+    Send(MSG_PROPERTY_WITH_TARGET, PROPERTY_ATTACK, OWN_AGENT, OTHER_AGENT, 0u);
+    AdvanceWorld(3000);
+    Send(MSG_AGENT_REMOVED, OWN_AGENT);
+    EXPECT_FALSE(AgExists(OWN_AGENT));
+}
+
 // The server finds the path to another agent. The player cancels while walking there, and before the path arrives.
 TEST_F(CharacterClient, PlayerStopsImmediatelyWhenCancelling) {
     EnterWorld();
