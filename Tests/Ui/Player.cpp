@@ -5,6 +5,8 @@
 #include "Engine/Frame/FrEvent.h"
 #include "Engine/Text/Text.h"
 #include "Game/Client/MsCli.h"
+#include "Net/Conn/GcAuthMsg.h"
+#include "Net/Conn/GcGame.h"
 #include "Net/Conn/ItMsg.h"
 #include "Practice/ContentArchive.h"
 #include "Practice/ServerText.h"
@@ -232,6 +234,40 @@ std::string Player::TakeSent(u32 code) {
         allFields += (allFields.empty() ? "" : "; ") + (fields.empty() ? "-" : fields);
     }
     return allFields;
+}
+
+std::string Player::TakeAllSent() {
+    constexpr u32 automaticGame[] = {REQUEST_REPORT_FRAME_TIME, REQUEST_QUEST_TEXTS, REQUEST_PREFERENCES};
+    constexpr u32 automaticAuth[] = {AuthHeartbeat.MsgCode, AuthOnlineStatus.MsgCode, AuthPreferencesChunk.MsgCode,
+                                     AuthPreferencesSize.MsgCode};
+    static constexpr u32 withoutSerialNumber[] = {AuthLogout.MsgCode, AuthLicence.MsgCode};
+    if (Query(GcGetGameConnection))
+        WaitForRequests();
+    if (Query(GcGetAuthConnection)) {
+        net.Do([] { AuthHeartbeat(0); });           // arrives after all requests so far
+        const std::string heartbeat = ServerDescribe("auth", '<', AuthHeartbeat.MsgCode, "heartbeat", "0");
+        EXPECT_TRUE(net.WaitUntil([&] { return !net.TakeLog(heartbeat).empty(); })) << net.Log();
+    }
+
+    const auto describe = [](const std::string& line, std::span<const u32> ignoredCodes, bool hasSerialNumber) {
+        constexpr size_t codeStart = 6, nameStart = 11, fieldsStart = 31;       // see ServerDescribe
+        const u32 code = u32(std::stoul(line.substr(codeStart)));
+        if (std::ranges::count(ignoredCodes, code))
+            return std::string();
+        std::string name = line.substr(nameStart, fieldsStart - nameStart), fields = line.substr(fieldsStart);
+        name.erase(name.find_last_not_of(' ') + 1);
+        if (hasSerialNumber && !std::ranges::count(withoutSerialNumber, code)) {
+            const size_t comma = fields.find(", ");
+            fields = comma == fields.npos ? "" : fields.substr(comma + 2);
+        }
+        return "; " + name + (fields.empty() ? "" : " ") + fields;
+    };
+    std::string all;
+    for (const std::string& line : net.TakeLog("game <"))
+        all += describe(line, automaticGame, false);
+    for (const std::string& line : net.TakeLog("auth <"))
+        all += describe(line, automaticAuth, true);
+    return all.empty() ? all : all.substr(2);
 }
 
 void Player::TypeLogin(std::u16string_view account) {
