@@ -687,5 +687,6 @@ TEST_F(GameView, AttacksPromptlyAfterQuickSteps) {
     net.Window().KeyDown(EvtKeySpace);
     AdvanceTime(800);
     net.Window().KeyUp(EvtKeySpace);
-    EXPECT_GT(CountSent(REQUEST_ATTACK), 0u) << net.Log();
+    // CountSent would wait until the request has arrived.
+    EXPECT_NE(net.Log().find("game <  44 attack"), std::string::npos) << net.Log();
 }
