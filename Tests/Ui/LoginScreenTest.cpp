@@ -139,6 +139,35 @@ TEST(LoginScreen, SecurityCodeCanBeRequestedTwice) {
     EXPECT_TRUE(player.WaitUntil([] { return UiApiGetScreenKind() == UI_SCREEN_CHARACTERS; })) << GetDrawing();
 }
 
+TEST(LoginScreen, EnterClosesMessageAboutWrongCode) {
+    u32 loginCount = 0;
+    Player player(0, {.answer = [&](ServerLink& link, const u32* record) {
+                      constexpr u32 wrongCode = 42;
+                      if (link.Kind() != ServerKind::Auth || record[0] != AuthLogin.MsgCode)
+                          return false;
+                      ++loginCount;
+                      link.Send(AUTH_MSG_RESULT, record[1], wrongCode);
+                      return true;
+                  }});
+    player.TypeLogin(u"code@practice");
+    ASSERT_TRUE(player.WaitForText("\"Code\""));
+    player.AdvanceTime(1200);                       // a dialog that has just appeared ignores Enter
+    player.Type(u"1234");
+    player.PressKey(EvtKeyEnter);
+    ASSERT_TRUE(player.WaitForText("\"OK\"")) << GetDrawing();
+    EXPECT_FALSE(IsDrawn("\"Code\""));
+    for (u32 i = 0; i < 2; ++i) {                   // the second time, there is no password to log in with
+        player.AdvanceTime(1200);
+        player.PressKey(EvtKeyEnter);
+        player.AdvanceTime(1200);
+        EXPECT_FALSE(IsDrawn("\"OK\"")) << i;
+    }
+    EXPECT_EQ(loginCount, 1u);
+    player.Type(u"secret77");                       // the login has the focus again
+    player.PressKey(EvtKeyEnter);
+    EXPECT_TRUE(player.WaitForText("\"Code\"")) << GetDrawing();
+}
+
 TEST(LoginScreen, StopsRetryingIfServerNeverAcceptsAccount) {
     u32 loginCount = 0;
     Player player(0, {.answer = [&](ServerLink& link, const u32* record) {

@@ -6,7 +6,6 @@
 #include "Engine/Controls/CtlText.h"
 #include "Engine/Controls/CtlTextMl.h"
 #include "Engine/Text/Text.h"
-#include "Net/Conn/GcEvent.h"
 #include "Net/Conn/GcPortal.h"
 #include "Ui/UiApi.h"
 #include "Ui/UiCtl.h"
@@ -36,7 +35,6 @@ public:
         Add(CHILD_REMEMBER, UiCtlBtnProc, CTL_BTN_CHECK | CTL_BTN_CHECKED, TextEncodeId(TEXT_REMEMBER));
         AddButton(CHILD_SEND, TEXT_SEND, CTL_BTN_DEFAULT);
         AddButton(CHILD_CANCEL, UI_TEXT_CANCEL, CTL_BTN_CANCEL);
-        FrameRegisterMessage(frame, FRAME_MSG_APP_EVENT);
         FrameSetFocus(code);
         constexpr f32 halfWidth = 200, halfHeight = 120;
         FrameSetAnchors(frame, {0, halfWidth, halfHeight, halfWidth, halfHeight});      // centred; it has no form
@@ -50,18 +48,12 @@ public:
             return;
         Enable(notify.childId, false);
         if (notify.childId == CHILD_CANCEL) {
-            FrameNotifyParent(frame, ACT_CODE_NOTIFY_DONE);
+            FrameNotifyParent(frame, ACT_CODE_NOTIFY_CANCELLED);
             return;
         }
         std::u16string code = CtlEditGetText(Child(CHILD_CODE));
         std::erase(code, u' ');                       // copied codes may contain spaces
         GcPortalSecondaryAuth(code.c_str(), Send(CHILD_REMEMBER, CTL_BTN_IS_CHECKED) != 0);
-    }
-
-    // Closes the dialog when the login has ended. The login dialog shows the result.
-    void OnEvent(const FrameAppEventMsg& event) override {
-        if (event.code == GcEventLogin)
-            FrameNotifyParent(frame, ACT_CODE_NOTIFY_DONE);
     }
 
 private:

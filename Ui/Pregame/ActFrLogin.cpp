@@ -112,6 +112,14 @@ public:
             FrameSendMessage(GetDialog(DIALOG_LOGIN), ACT_DLG_LOGIN_TERRITORY_RECEIVED);
             break;
         case GcEventChatFilter: Send(CHILD_NEWS, ACT_MOTD_RELOAD); break;
+        case GcEventLogin:
+            // The login dialog gets this event next. If it then shows an error, the message is visible and keeps the
+            // focus.
+            if (GetDialog(DIALOG_CODE)) {
+                Close(DIALOG_CODE);
+                SetLoginShown(true);
+            }
+            break;
         case GcEventMatrixAnswer: OnMatrixAnswer(GcEventMatrixAnswer.Read(event.data)); break;
         }
     }
@@ -177,10 +185,8 @@ private:
     // Opens a dialog. While it is open, the login dialog and the news are hidden.
     HFrame ShowDialog(u32 dialogId, FrameArg param = {}) {
         ASSERT(dialogId < DIALOG_COUNT && !GetDialog(dialogId));
-        if (dialogId != DIALOG_LOGIN) {
-            FrameShow(GetDialog(DIALOG_LOGIN), false);
-            FrameShow(Child(CHILD_NEWS), false);
-        }
+        if (dialogId != DIALOG_LOGIN)
+            SetLoginShown(false);
         const DialogType& type = DIALOG_TYPES[dialogId];
         HFrame dialog = FrameCreate(frame, 0, CHILD_DIALOGS + dialogId, type.procedure, param, type.name);
         FrameAddProc(dialog, UiCtlDlgProc);
@@ -195,15 +201,18 @@ private:
         if (HFrame dialog = GetDialog(dialogId))
             FrameDestroy(dialog);
     }
+    void SetLoginShown(bool isShown) {
+        FrameShow(GetDialog(DIALOG_LOGIN), isShown);
+        if (Child(CHILD_NEWS))
+            FrameShow(Child(CHILD_NEWS), isShown && m_hasSpaceForNews);
+    }
     void ShowLogin() {
         HFrame login = GetDialog(DIALOG_LOGIN);
         if (!login)
             return;                               // the screen is still being created
-        FrameShow(login, true);
+        SetLoginShown(true);
         FrameEnable(login, true);
         FrameSetFocus(login);
-        if (Child(CHILD_NEWS))
-            FrameShow(Child(CHILD_NEWS), m_hasSpaceForNews);
     }
     void ApplyLayout() {
         FrameApplyForm(frame, u"ActFrLogin");
@@ -262,7 +271,6 @@ private:
         switch (code) {
         case ACT_DLG_LOGIN_NOTIFY_DONE:
             m_login = value.Ref<const GcLoginResult>();
-            Close(DIALOG_CODE);
             if (m_login.accountNameState == ACCOUNT_NOT_CONFIRMED ||
                 m_login.accountNameState == ACCOUNT_NOT_CONFIRMED_2)
                 ShowDialog(DIALOG_VALIDATION, &m_login);
@@ -274,10 +282,7 @@ private:
             FrameNotifyParent(frame, ACT_FR_LOGIN_NOTIFY_CREATE, territory);
             break;
         }
-        case ACT_DLG_LOGIN_NOTIFY_CHOOSE:
-            Close(DIALOG_CODE);
-            ShowDialog(DIALOG_CHOOSE_ACCOUNT);
-            break;
+        case ACT_DLG_LOGIN_NOTIFY_CHOOSE: ShowDialog(DIALOG_CHOOSE_ACCOUNT); break;
         case ACT_DLG_LOGIN_NOTIFY_CODE:
             Close(DIALOG_CODE);                   // the login portal may ask more than once
             ShowDialog(DIALOG_CODE, value);
