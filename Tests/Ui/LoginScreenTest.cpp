@@ -185,6 +185,9 @@ TEST(LoginScreen, StopsRetryingIfServerNeverAcceptsAccount) {
     player.PressKey(EvtKeyEnter);
     EXPECT_TRUE(player.WaitForText("\"OK\"")) << GetDrawing();
     EXPECT_EQ(loginCount, 3u);
+    player.Click("\"OK\"");
+    player.Type(u"new");
+    EXPECT_TRUE(player.WaitForText("\"***\"")) << "the new password is added to the old one";
 }
 
 TEST(LoginScreen, EntersWorldAfterRepeatedLogin) {

@@ -105,6 +105,7 @@ private:
 
     void TryAgain() {
         FrameEnable(frame, true);
+        Send(CHILD_FIELDS, ACT_LOGIN_CLEAR_PASSWORD);
         Send(CHILD_FIELDS, ACT_LOGIN_FOCUS);
     }
 
