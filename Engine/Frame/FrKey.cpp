@@ -123,6 +123,13 @@ void ReleaseKeys(CFrame& frame) {
     }
 }
 
+void RemoveTemporaryHotkeys() {
+    for (auto& [code, hotkeys] : State().hotkeys)
+        for (FrameHotkey& hotkey : hotkeys)
+            if (hotkey.flags & FRAME_HOTKEY_UNTIL_TYPING)
+                delete &hotkey;
+}
+
 // Returns false if the frame can't have the focus.
 bool SetFocus(CFrame* frame) {
     Keyboard& keyboard = State();
@@ -130,6 +137,7 @@ bool SetFocus(CFrame* frame) {
         return true;
     if (frame && (!FrIsAlive(*frame) || !FrIsVisible(*frame)))
         return false;
+    RemoveTemporaryHotkeys();
     if (CFrame* previous = std::exchange(keyboard.focus, nullptr)) {
         FrChangeFlags(*previous, 0, FR_FOCUS);
         FrSend(*previous, FRAME_MSG_FOCUS, 0);

@@ -64,6 +64,31 @@ TEST(Options, CloseWhenPlayerLogsInOrOut) {
     EXPECT_FALSE(IsDrawn("Open this page"));
 }
 
+// The question doesn't take the focus, so that the player can go on walking.
+TEST(Options, EnterLogsOutUnlessPlayerIsTyping) {
+    constexpr u32 logOut = EvtKeyF1 + 11;
+    const char* question = "\"Do you want to log out?\"";
+    Player player;
+    player.EnterWorld();
+    player.PressKey(EvtKeyEnter);
+    player.Type(u"Good ");
+    player.PressKey(logOut);                        // by mistake, next to Backspace
+    ASSERT_TRUE(player.WaitForText(question));
+    player.Type(u"morning");
+    player.PressKey(EvtKeyEnter);                   // sends the message
+    player.PressKey(EvtKeyEnter);
+    player.Type(u"How are you?");
+    EXPECT_TRUE(player.WaitForText("\"How are you?\"")) << GetDrawing();
+    EXPECT_TRUE(IsDrawn(question));
+
+    player.PressKey(EvtKeyEscape);                  // leaves the chat
+    player.PressKey(EvtKeyEscape);
+    EXPECT_FALSE(IsDrawn(question));
+    player.PressKey(logOut);
+    player.PressKey(EvtKeyEnter);
+    EXPECT_TRUE(player.WaitUntil([] { return UiApiGetScreenKind() == UI_SCREEN_LOGIN; })) << GetDrawing();
+}
+
 TEST(Options, WindowRemembersSizeAndHasMinimumSize) {
     Player player;
     const auto getWindowRect = [&] {
@@ -139,18 +164,24 @@ TEST(Options, ChangingVolumeKeepsEchoes) {
 }
 
 TEST(Options, ScreenModeRevertsUnlessConfirmed) {
-    static constexpr char closeOptions[] = "the options are closed";
+    static constexpr char closeOptions[] = "the options are closed", enterInGame[] = "Enter, during the game";
     const struct { bool isSupported; const char* answer; u32 waitSeconds, expectedProfile; } cases[] = {
         {true, "\"Keep\"", 0, GR_PROFILE_FULL_SCREEN},
         {true, "\"Revert\"", 0, GR_PROFILE_WINDOWED},
         {true, nullptr, 15, GR_PROFILE_WINDOWED},
         {false, "\"OK\"", 0, GR_PROFILE_WINDOWED},
         {true, closeOptions, 0, GR_PROFILE_WINDOWED},
+        {true, enterInGame, 15, GR_PROFILE_FULL_SCREEN},
     };
     for (const auto& c : cases) {
         g_stageHasFullScreen = true;
         Player player;
-        player.Click("\"Options\"");
+        if (c.answer == enterInGame) {
+            player.EnterWorld();
+            player.PressKey(EvtKeyF1 + 10);
+        } else {
+            player.Click("\"Options\"");
+        }
         player.Click("\"Graphics\"");
         player.Click("\"Window\"");
         EXPECT_FALSE(IsDrawn("640x480"));
@@ -158,6 +189,8 @@ TEST(Options, ScreenModeRevertsUnlessConfirmed) {
         player.Click("\"1024x768\"");
         if (c.answer == closeOptions)
             player.PressKey(EvtKeyF1 + 10);
+        else if (c.answer == enterInGame)
+            player.PressKey(EvtKeyEnter);
         else if (c.answer)
             player.Click(c.answer);
         for (u32 second = 0; second < c.waitSeconds; ++second) {
