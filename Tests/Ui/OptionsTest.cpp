@@ -325,6 +325,12 @@ TEST(Options, KeysCanBeAssignedAndRemoved) {
     EXPECT_EQ(getCommand(f5), oldCommand);
 
     focusCaptureField();
+    player.PressKey(f5);
+    player.PressKey(EvtKeyEnter);
+    EXPECT_EQ(getCommand(f5), followCommand);
+    player.Click("\"Undo\"");
+
+    focusCaptureField();
     player.PressKey(EvtKeyEscape);
     EXPECT_TRUE(player.WaitForText("\"Now: Cancel\""));
     player.PressKey(EvtKeyBackspace);
