@@ -168,8 +168,9 @@ public:
             controls.push_back({DnControl::Frame, {28, 226, 484, 250}, DN_BRONZE});
             controls.push_back(
                 {DnControl::Text, {36, 226, 476, 250}, DN_BLACK, OsPathForDisplay(folder), DN_TEXT_MIDDLE});
-            controls.push_back(MakeButton({272, 266, 374, 290}, TEXT_CHANGE, CHANGE));
+            // The first button gets the focus, so Enter confirms the folder.
             controls.push_back(MakeButton({394, 266, 484, 290}, TEXT_OK, OK, DN_DEFAULT));
+            controls.push_back(MakeButton({272, 266, 374, 290}, TEXT_CHANGE, CHANGE));
             AddControls(std::move(controls));
             const u32 answer = WaitForAnswer();
             if (answer == CHANGE)

@@ -57,7 +57,7 @@ static void ChooseOtherFolder() {
         {"Player", u"", {0, 0, 64, 64}, 0, [](const HostMessage& message, void*) {
             constexpr u32 tab = 9, enter = 13;
             if (message.kind == HostMsgTimer && OsWindowGetCurrent()) {
-                if (hasChosen)
+                if (!hasChosen)                 // "OK" has the focus first
                     HostMessagePost({.window = OsWindowGetCurrent(), .kind = HostMsgKeyDown, .value = tab});
                 for (const u32 kind : {u32(HostMsgKeyDown), u32(HostMsgKeyUp)})
                     HostMessagePost({.window = OsWindowGetCurrent(), .kind = kind, .value = enter});
