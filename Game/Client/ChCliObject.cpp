@@ -179,9 +179,12 @@ void CharacterObject::ClearPath() {
 }
 
 void CharacterObject::OnStopped() {
+    constexpr u32 maxWalkMs = 1000;             // if the walk takes longer, the character has left its target
     ClearPath();
     const u32 other = std::exchange(m_turnTarget, 0);
-    if (other && AgExists(agent))               // a character that is removed stops, too
+    const bool isRecent = AgGetTime() - m_turnTargetTime < maxWalkMs;
+    // A character that is removed stops, too. One that has reached a corner of the server's path is already walking on.
+    if (other && isRecent && AgExists(agent) && AgGetVelocity(agent) == Vec2())
         TurnTowards(other);
     ScheduleFacing();
 }
@@ -327,8 +330,10 @@ void CharacterObject::SendTurn(f32 angle, f32 rate) {
 void CharacterObject::TurnTowards(u32 other) {
     if (!AgExists(other) || (!IsPlayer() && CharCliGetDefinition(definition).flags & CHAR_CANNOT_TURN))
         return;
-    if (AgGetVelocity(agent) != Vec2()) {
-        m_turnTarget = other;                   // the walk would end the turn
+    // The walk would end the turn, so the player's character turns after it. The server turns all others.
+    if (IsOwn() && AgGetVelocity(agent) != Vec2()) {
+        m_turnTarget = other;
+        m_turnTargetTime = AgGetTime();
         return;
     }
     const Vec2 offset = AgGetPosition2d(other) - AgGetPosition2d(agent);
@@ -435,6 +440,7 @@ void CharacterObject::Rebase(u32 difference) {
             **time += difference;
     }
     m_walkTime += difference;
+    m_turnTargetTime += difference;
 }
 
 // Turns the character to the wanted direction, or tries again later if it is still moving.

@@ -88,7 +88,8 @@ private:
     u32 m_walkNumber = 0;                               // of its latest walk
     f32 m_speedFactor = 1;                              // for m_facingMode; where the path turns, it is even slower
     MapPoint m_path[WAYPOINT_COUNT];                    // the remaining points of its path
-    u32 m_turnTarget = 0;                               // the agent to turn to when the walk ends, or 0
+    u32 m_turnTarget = 0;                               // the agent to turn to if the walk ends soon, or 0
+    u32 m_turnTargetTime = 0;                           // when m_turnTarget was set
     f32 m_requestedTurnRate = 0;
     struct SentTurn { f32 angle = 0, rate = 0; bool operator==(const SentTurn&) const = default; } m_sentTurn;
     u32 m_combatFlags = 0;

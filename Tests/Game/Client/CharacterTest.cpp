@@ -125,6 +125,53 @@ TEST_F(CharacterClient, CharactersTurnToTheirTargetIfTheyCan) {
     }
 }
 
+// Each character walks north and uses a skill on an enemy in the south. Only the player's own character turns to its
+// target after the walk, and only if the walk ends soon. The server turns all others.
+TEST_F(CharacterClient, OnlyOwnCharacterTurnsToTargetAfterShortWalk) {
+    constexpr u32 otherPlayer = 6;
+    constexpr f32 speed = 288;
+    struct { const char* name; u32 agent; f32 seconds; bool turns; } cases[] = {
+        {"own, short", OWN_AGENT, 0.5f, true},
+        {"own, long", OWN_AGENT, 1.5f, false},
+        {"other, short", otherPlayer, 0.5f, false},
+        {"other, long", otherPlayer, 1.5f, false},
+    };
+    for (const auto& c : cases) {
+        EnterWorld();
+        PlaceCreature(OTHER_AGENT, ENEMY_GROUP);
+        GetServer().Send(MSG_PLAYER, 2u, otherPlayer, 0u, 0u, 0u, 0u, u"Bob");
+        PlaceAgent(otherPlayer, CHAR_DEFINITION_PLAYER + 2, OWN_GROUP);
+        const f32 end = 1000 + speed * c.seconds;
+        if (c.agent == OWN_AGENT)
+            CharCliMoveDirection({0, 1}, 1, end - 1000, 0, true);
+        else
+            Send(MSG_AGENT_WALK, c.agent, 1000.0f, end, 0u, 0u);
+        AdvanceWorld(100);
+        ASSERT_NE(AgGetVelocity(c.agent), Vec2()) << c.name;
+        Send(MSG_PROPERTY_WITH_TARGET, PROPERTY_SKILL, c.agent, OTHER_AGENT, 0u);
+        AdvanceWorld(6000);
+        EXPECT_EQ(AgGetVelocity(c.agent), Vec2()) << c.name;
+        EXPECT_EQ(AgGetDirection(c.agent).y < 0, c.turns) << c.name;
+        AgRemoveAll(true);
+        CharCliReset();
+    }
+}
+
+// The server leads the character along a path, and sends its second part just before the character reaches the first
+// corner. The whole walk takes too long for the character to turn to its target.
+TEST_F(CharacterClient, TurnIsNotPostponedAtEachCorner) {
+    EnterWorld();
+    PlaceCreature(OTHER_AGENT, ENEMY_GROUP);
+    Send(MSG_AGENT_WALK, OWN_AGENT, 1000.0f, 1200.0f, 0u, 0u);
+    AdvanceWorld(250);
+    Send(MSG_PROPERTY_WITH_TARGET, PROPERTY_SKILL, OWN_AGENT, OTHER_AGENT, 0u);
+    AdvanceWorld(400);
+    Send(MSG_AGENT_WALK, OWN_AGENT, 1000.0f, 1400.0f, 0u, 0u);
+    AdvanceWorld(3000);
+    EXPECT_EQ(AgGetPosition(OWN_AGENT).y, 1400);
+    EXPECT_GT(AgGetDirection(OWN_AGENT).y, 0);
+}
+
 // The server moves the player's character back if its position arrives too late. The character then walks on.
 TEST_F(CharacterClient, PlayerFacesTheWalkingDirectionAfterAServerCorrection) {
     constexpr Vec2 north{0, 1};
