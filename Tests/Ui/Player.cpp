@@ -250,12 +250,13 @@ std::string Player::TakeAllSent() {
     }
 
     const auto describe = [](const std::string& line, std::span<const u32> ignoredCodes, bool hasSerialNumber) {
-        constexpr size_t codeStart = 6, nameStart = 11, fieldsStart = 31;       // see ServerDescribe
+        constexpr size_t serverLength = 4, codeStart = 6;                       // see ServerDescribe
+        const std::string server = line.substr(0, serverLength);
         const u32 code = u32(std::stoul(line.substr(codeStart)));
         if (std::ranges::count(ignoredCodes, code))
             return std::string();
-        std::string name = line.substr(nameStart, fieldsStart - nameStart), fields = line.substr(fieldsStart);
-        name.erase(name.find_last_not_of(' ') + 1);
+        const std::string name = ServerNameMessage(server.c_str(), '<', code);
+        std::string fields = line.substr(ServerDescribe(server.c_str(), '<', code, name, "").size());
         if (hasSerialNumber && !std::ranges::count(withoutSerialNumber, code)) {
             const size_t comma = fields.find(", ");
             fields = comma == fields.npos ? "" : fields.substr(comma + 2);
