@@ -81,10 +81,10 @@ TEST(AccountWindows, DeadCharacterCannotSetAccountName) {
     player.Receive(MSG_AGENT_STATE, SERVER_PLAYER_AGENT, dead);
     player.PressKey(EvtKeyEnter);
     player.Receive(MSG_AGENT_STATE, SERVER_PLAYER_AGENT, 0);
-    EXPECT_EQ(player.net.Log().find("<  84"), std::string::npos);
+    EXPECT_EQ(player.CountSent(REQUEST_NAME_ACCOUNT), 0u);
     player.Click("Use this name");
     ASSERT_TRUE(player.WaitForText("to make it"));
     player.Type(u"Ada Practice");
     player.PressKey(EvtKeyEnter);
-    EXPECT_TRUE(player.WaitForLog("<  84                     0"));
+    EXPECT_TRUE(player.WaitUntilSent(REQUEST_NAME_ACCOUNT));
 }

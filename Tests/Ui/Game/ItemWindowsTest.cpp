@@ -356,8 +356,7 @@ TEST_F(Trade, RemovedItemsAreRetractedFromASubmittedOffer) {
     EXPECT_FALSE(FindFrame(GM_WINDOW_TRADE));
 }
 
-// Messages that have no name in Practice/ServerCodes.h.
-enum : u32 { MSG_ACCOUNT_FEATURE = 16, MSG_MERCENARY_AVAILABLE = 116, MSG_INVENTORY_REMOVED = 328 };
+constexpr u32 MSG_INVENTORY_REMOVED = 328;          // has no name in Practice/ServerCodes.h
 
 // Features of the account.
 enum : u32 { FEATURE_MAKEOVERS = 101, FEATURE_SEX_CHANGES = 102, FEATURE_MERCENARIES = 119 };

@@ -38,12 +38,6 @@
 
 namespace {
 
-// Requests of the client to the game server.
-enum : u32 {
-    REQUEST_DONATE_TO_FACTION = 59, REQUEST_FOUND_GUILD = 60, REQUEST_CHANGE_CAPE = 62,
-    REQUEST_ACCEPT_PARTY_INVITATION = 162, REQUEST_DECLINE_GUILD_INVITATION = 189,
-};
-
 // Messages of the auth server.
 enum : u32 {
     AUTH_RESULT = 3, AUTH_WHISPER = 12, AUTH_NOTICE = 13, AUTH_LETTER = 16, AUTH_NEW_LETTER = 18,
