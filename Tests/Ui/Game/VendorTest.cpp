@@ -379,20 +379,6 @@ TEST_F(VendorTest, TwoItemsAreCustomisedOnceEach) {
     EXPECT_EQ(customizeBoth(), "") << "the items are paid for, although they haven't changed yet";
 }
 
-TEST_F(VendorTest, CustomisingProtectedItemNeedsConfirmation) {
-    constexpr u32 protection = 316;
-    Receive(protection, SWORD, 1);
-    Receive(MSG_OFFER_VENDOR, SERVER_MERCHANT);
-    Receive(MSG_OFFER_PRICE, VENDOR_CUSTOMIZE, 10);
-    Click("\"Customise\"");
-    EXPECT_TRUE(WaitForText("Wayfarer's Blade is protected"));
-    Click("\"Cancel\"");
-    EXPECT_EQ(TakeSent(REQUEST_VENDOR_DEAL), "");
-    Click("\"Customise\"");
-    Click("\"Continue\"");
-    EXPECT_EQ(TakeSent(REQUEST_VENDOR_DEAL), "4, 10, [3], 0, []");
-}
-
 TEST_F(VendorTest, CollapsedBagSlotStaysCollapsedWhenBagsAreSwapped) {
     constexpr u32 backpack = 0, pouch = 1, freeSlot = 2;
     net.Do([] { PrSetFlag(VnBagPrefFlagId(pouch), false); });

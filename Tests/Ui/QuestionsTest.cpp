@@ -1,0 +1,593 @@
+#include "Game/Client/ChCliPlayer.h"
+#include "Game/Client/ChCliServer.h"
+#include "Game/Client/CharData.h"
+#include "Game/Client/FriendCli.h"
+#include "Game/Client/GuCli.h"
+#include "Game/Client/MsCli.h"
+#include "Game/Const/ConstChar.h"
+#include "Practice/ArtItems.h"
+#include "Practice/ServerClerk.h"
+#include "Practice/ServerGoods.h"
+#include "Practice/ServerSocial.h"
+#include "Tests/Ui/Game/ItemStage.h"
+#include "Ui/Game/Item/GmStylistParts.h"
+#include "Ui/Game/Item/InvSlot.h"
+#include "Ui/Game/Vendor/VnFrame.h"
+
+// Before something is lost, given away, paid, deleted or left, the game asks. "No" means no, and "Yes" applies once, to
+// what the question is about.
+
+namespace {
+
+struct Question {
+    const char* name;
+    std::function<void()> ask;                      // does what makes the game ask, as often as it is called
+    std::string text;                               // a part of the question
+    std::string sentByYes;                          // everything that is requested after "Yes"; #: any number
+    std::function<void()> change = {};              // changes or removes what the question is about
+    std::string yes = "\"Yes\"", no = "\"No\"";     // the labels of the buttons
+    std::string sentByNo = {};                      // only if the server waits for an answer
+    std::function<void()> afterYes = {};            // answers the next question, if there is one
+    std::function<void()> afterNo = {};             // the server's answer, if the question waits for it
+    bool takesEnter = true;                         // as "Yes"; otherwise, only the mouse answers with "Yes"
+    std::function<HFrame()> closable = {};          // the window with the question, if it has a close button
+};
+
+// Answers the question in every way that a player might, and checks everything that is sent.
+void Check(Player& player, const Question& question) {
+    SCOPED_TRACE(question.name);
+    const auto ask = [&] {
+        question.ask();
+        ASSERT_TRUE(player.WaitForText(question.text)) << GetDrawing();
+        EXPECT_EQ(player.TakeAllSent(), "") << "before the player has answered";
+    };
+    const auto expectAnswer = [&](const char* answer, const std::string& expected) {
+        player.net.AdvanceTime(500);
+        EXPECT_FALSE(IsDrawn(question.text)) << answer;
+        std::string sent = player.TakeAllSent();
+        if (const size_t start = expected.find('#'); start < sent.size())
+            sent.replace(start, sent.find_first_not_of("0123456789", start) - start, "#");
+        EXPECT_EQ(sent, expected) << answer;
+    };
+    const auto expectNo = [&](const char* answer) {
+        if (question.afterNo)
+            question.afterNo();
+        expectAnswer(answer, question.sentByNo);
+    };
+    const auto expectYes = [&](const char* answer) {
+        if (question.afterYes)
+            question.afterYes();
+        expectAnswer(answer, question.sentByYes);
+    };
+    player.TakeAllSent();
+    ask();
+    player.Click(question.no);
+    expectNo("No");
+    ask();
+    player.PressKey(EvtKeyEscape);
+    expectNo("Escape");
+    if (question.closable) {
+        ask();
+        const auto [position, size, screen, edges] = player.GetGeometry(question.closable());
+        const Vec2 button = {position.x + size.width - 17, position.y + size.height - 8};
+        player.net.AdvanceTime(500);
+        player.net.Window().Click(button.x, button.y);
+        expectNo("Close");
+    }
+    if (question.change) {
+        ask();
+        question.change();
+        player.net.AdvanceTime(500);
+        if (IsDrawn(question.text))
+            player.Click(question.yes);
+        expectAnswer("Yes, but too late", question.sentByNo);
+    }
+    ask();
+    player.Click(question.yes, 2);
+    expectYes("Yes, with a double click");
+    if (question.takesEnter) {
+        ask();
+        player.PressKey(EvtKeyEnter);
+        player.net.Window().Key(EvtKeyEnter);
+        expectYes("Enter, pressed twice");
+    }
+}
+
+class ItemQuestions : public ItemStage {
+protected:
+    enum : u32 { BAGS = 6, EQUIPMENT = 7, TRASH = 5, EQUIPMENT_SLOTS = 3, GOLD = 13 };
+    // The practice server doesn't know these items, so it doesn't take them away after "Yes".
+    enum : u32 { BLADE = 100, SCRAP, KIT, PART, BLADE_SLOT = 10, SCRAP_SLOT, KIT_SLOT, PART_SLOT, FREE_SLOT };
+    static constexpr bool PROTECTED = true;
+
+    explicit ItemQuestions(u32 map = SERVER_TOWN) : ItemStage(map) {
+        OpenWindow(GM_WINDOW_INVENTORY);
+        Click(FindBag(0));
+    }
+    HFrame FindBag(u32 bag) { return FindFrame(GM_WINDOW_INVENTORY, {BAGS, bag}); }
+    HFrame FindSlot(u32 slot) { return FindFrame(GM_WINDOW_INVENTORY, {0, slot}); }
+    void GiveBlade(u32 flags = 0, bool isProtected = false) {
+        Give(BLADE, {100'942, {ITEM_MODEL_SWORD, 27, 0, 0, 60, flags}, 1, 0, 1, FIRST_BAG_ID, BLADE_SLOT});
+        Receive(MSG_ITEM_PROTECTED, BLADE, isProtected);
+    }
+    void GiveScrap(bool isProtected = false) {
+        Give(SCRAP, {2527, {ITEM_MODEL_TIMBER, ITEM_TYPE_MATERIAL, 0, 0, 4, ITEM_STACKS}, 20, 0, ITEM_NO_RECIPE,
+                     FIRST_BAG_ID, SCRAP_SLOT});
+        Receive(MSG_ITEM_PROTECTED, SCRAP, isProtected);
+    }
+    void GiveKit(u32 kind) {
+        Give(KIT, {100'958, {ITEM_MODEL_KIT, ITEM_TYPE_KIT, 0, 0, 5, ITEM_USABLE}, 1, 606u << 20 | kind << 8,
+                   ITEM_NO_RECIPE, FIRST_BAG_ID, KIT_SLOT});
+    }
+    void DropOnGround(HFrame frame) {
+        PickUp(frame);
+        net.Window().Move(400, 200);
+        Settle(1);
+        net.Window().Release();
+        Settle();
+    }
+    void DragPart(HFrame from, HFrame to) {
+        net.Window().KeyDown(EvtKeyShift);
+        Drag(from, to);
+        net.Window().KeyUp(EvtKeyShift);
+    }
+    void Remove(u32 item) {
+        Receive(MSG_ITEM_REMOVED, item);
+        Settle();
+    }
+    void UseKit(u32 kind, u32 itemFlags) {
+        Receive(MSG_SALVAGE_ENDED);                 // answers "Yes" in the previous round
+        GiveKit(kind);
+        GiveBlade(itemFlags);
+        Give(PART, {100'958, {ITEM_MODEL_GEM, ITEM_TYPE_UPGRADE}});
+        Click(FindSlot(KIT_SLOT), true);
+        Click(FindSlot(BLADE_SLOT));
+        EXPECT_EQ(TakeAllSent(), "salvage 1, 102, 100");
+        Receive(MSG_SALVAGE_OFFER, OWN, BLADE, 1, &(const u32&)part);
+        Settle();
+    }
+    const u32 part = PART;
+    std::function<HFrame()> GetWindow(u32 window) {
+        return [=, this] { return FindFrame(window); };
+    }
+    std::function<HFrame()> GetViewChild(u32 child) {
+        return [=, this] { return GetChild(child); };
+    }
+};
+
+struct ItemQuestionsOutsideTowns : ItemQuestions {
+    ItemQuestionsOutsideTowns() : ItemQuestions(SERVER_MEADOW) {}
+};
+
+TEST_F(ItemQuestionsOutsideTowns, Drop) {
+    const Question questions[] = {
+        {.name = "protected item",
+         .ask = [&] { GiveBlade(0, PROTECTED); DropOnGround(FindSlot(BLADE_SLOT)); },
+         .text = "is protected",
+         .sentByYes = "drop item 100, 1",
+         .change = [&] { Remove(BLADE); },
+         .yes = "\"Continue\"", .no = "\"Cancel\"",
+         .closable = GetViewChild(GM_CHILD_CONFIRM_DROP)},
+        {.name = "part of a stack",
+         .ask = [&] { GiveScrap(); DropOnGround(FindSlot(SCRAP_SLOT)); },
+         .text = "How many",
+         .sentByYes = "drop item 101, 1",
+         .change = [&] { Remove(SCRAP); },
+         .yes = "\"Drop\"", .no = "\"Cancel\""},
+        {.name = "gold",
+         .ask = [&] {
+             Receive(MSG_GOLD_LOST, OWN, ~0u);
+             Receive(MSG_GOLD_GAINED, OWN, 1250);
+             DropOnGround(FindFrame(GM_WINDOW_INVENTORY, {EQUIPMENT, GOLD}));
+             Click("All (1p 250g)");
+         },
+         .text = "How much",
+         .sentByYes = "drop gold 1250",
+         .yes = "\"Drop\"", .no = "\"Cancel\""},
+        {.name = "item during a trade",
+         .ask = [&] {
+             Receive(MSG_TRADE_ENDED, 0);
+             Receive(MSG_TRADE_STARTED, 0, Query(MsCliGetPlayerNumber));
+             Settle();
+             GiveBlade();
+             DropOnGround(FindSlot(BLADE_SLOT));
+         },
+         .text = "really want to drop",
+         .sentByYes = "drop item 100, 1",
+         .change = [&] { Remove(BLADE); },
+         .takesEnter = false},
+    };
+    for (const Question& question : questions)
+        Check(*this, question);
+}
+
+TEST_F(ItemQuestions, MoveAndDestroy) {
+    enum : u32 { TABS = 0 };
+    Receive(MSG_SERVICE_OPENED, SERVER_KEEPER, 0, 1);
+    const auto findStorage = [&] { return FindFrame(GM_WINDOW_STORAGE, {TABS, 0}); };
+    const Question questions[] = {
+        {.name = "destroy a stack",
+         .ask = [&] { GiveScrap(); Drag(FindSlot(SCRAP_SLOT), FindFrame(GM_WINDOW_INVENTORY, {BAGS, TRASH})); },
+         .text = "Destroy 20",
+         .sentByYes = "destroy item 101",
+         .change = [&] { Remove(SCRAP); },
+         .yes = "\"OK\"", .no = "\"Cancel\""},
+        {.name = "destroy an item",
+         .ask = [&] { GiveBlade(); Drag(FindSlot(BLADE_SLOT), FindFrame(GM_WINDOW_INVENTORY, {BAGS, TRASH})); },
+         .text = "Destroy ",
+         .sentByYes = "destroy item 100",
+         .change = [&] { Remove(BLADE); },
+         .yes = "\"OK\"", .no = "\"Cancel\""},
+        {.name = "equip a protected item",
+         .ask = [&] { GiveBlade(0, PROTECTED); Click(FindSlot(BLADE_SLOT), true); },
+         .text = "is protected",
+         .sentByYes = "equip 100",
+         .change = [&] { Remove(BLADE); },
+         .yes = "\"Continue\"", .no = "\"Cancel\"",
+         .closable = GetViewChild(GM_CHILD_CONFIRM_EQUIP)},
+        {.name = "store a protected item",
+         .ask = [&] { GiveBlade(0, PROTECTED); Drag(FindSlot(BLADE_SLOT), findStorage()); },
+         .text = "is protected",
+         .sentByYes = "move item 100, 8, 255",
+         .change = [&] { Remove(BLADE); },
+         .yes = "\"Continue\"", .no = "\"Cancel\"",
+         .closable = GetViewChild(GM_CHILD_CONFIRM_MOVE)},
+        {.name = "move a part of a protected stack",
+         .ask = [&] { GiveScrap(PROTECTED); DragPart(FindSlot(SCRAP_SLOT), FindSlot(FREE_SLOT)); },
+         .text = "is protected",
+         .sentByYes = "split stack 101, 1, 1, 14",
+         .change = [&] { Remove(SCRAP); },
+         .yes = "\"Continue\"", .no = "\"Cancel\"",
+         .afterYes = [&] { Click("\"Move\""); },
+         .closable = GetViewChild(GM_CHILD_CONFIRM_SPLIT)},
+        {.name = "move a part of a stack",
+         .ask = [&] { GiveScrap(); DragPart(FindSlot(SCRAP_SLOT), FindSlot(FREE_SLOT)); },
+         .text = "How many",
+         .sentByYes = "split stack 101, 1, 1, 14",
+         .change = [&] { Remove(SCRAP); },
+         .yes = "\"Move\"", .no = "\"Cancel\""},
+    };
+    for (const Question& question : questions)
+        Check(*this, question);
+}
+
+TEST_F(ItemQuestions, SalvageAndUpgrade) {
+    enum : u32 { SALVAGE = 2 };
+    const Question questions[] = {
+        {.name = "plain kit on an item with upgrades",
+         .ask = [&] { UseKit(KIT_PLAIN_SALVAGE, ITEM_PREFIX | ITEM_RARE); },
+         .text = "upgrades",
+         .sentByYes = "salvage materials; confirm salvage",
+         .change = [&] { Remove(BLADE); },
+         .sentByNo = "cancel salvage"},
+        {.name = "unidentified item",
+         .ask = [&] { UseKit(KIT_SALVAGE, ITEM_PREFIX | ITEM_UNIDENTIFIED); },
+         .text = "identified",
+         .sentByYes = "salvage materials; confirm salvage",
+         .change = [&] { Remove(BLADE); },
+         .sentByNo = "cancel salvage"},
+        {.name = "component",
+         .ask = [&] { UseKit(KIT_SALVAGE, ITEM_PREFIX); },
+         .text = "will break is 50%",
+         .sentByYes = "salvage component 0; confirm salvage",
+         .change = [&] { Remove(KIT); },
+         .yes = "\"Salvage\"", .no = "\"Cancel\"",
+         .sentByNo = "cancel salvage",
+         .takesEnter = false,
+         .closable = GetWindow(GM_WINDOW_SALVAGE)},
+    };
+    for (const Question& question : questions)
+        Check(*this, question);
+}
+
+TEST_F(ItemQuestions, ChangeItemsAndAppearance) {
+    enum : u32 { CREATE = 1, APPLY = 0, SEX = 12, DISMISS = 0 };
+    enum : u32 { FEATURE_MAKEOVERS = 101, FEATURE_SEX_CHANGES = 102, FEATURE_MERCENARIES = 119 };
+    constexpr u32 forAnyWeapon = 603 << 20 | 37 << 8;
+    Receive(MSG_ACCOUNT_FEATURE, FEATURE_SEX_CHANGES, 1, 0);
+    Receive(MSG_ACCOUNT_FEATURE, FEATURE_MERCENARIES, 3, 0);
+    const u32 appearance = Query(StylistGetOwnAppearance);
+    const Question questions[] = {
+        {.name = "upgrade",
+         .ask = [&] {
+             const ServerItem part = {100'958, {ITEM_MODEL_GEM, ITEM_TYPE_UPGRADE, 0, 0, 5, ITEM_USABLE | ITEM_SUFFIX},
+                                      1, forAnyWeapon, ITEM_NO_RECIPE, FIRST_BAG_ID, PART_SLOT};
+             RunOnServer([&](ServerLink& link) { ServerClerk(link).Own().items[PART] = part; });
+             Give(PART, part);
+             Click(FindSlot(PART_SLOT), true);
+             Click(FindSlot(0));
+             EXPECT_TRUE(WaitForText("This is what"));
+             EXPECT_EQ(TakeAllSent(), "start upgrade 1, 8; choose upgrade 1, 103");
+         },
+         .text = "This is what",
+         .sentByYes = "confirm upgrade",
+         .change = [&] { Remove(PART); },
+         .yes = "\"Upgrade\"", .no = "\"Cancel\"",
+         .sentByNo = "cancel upgrade",
+         .takesEnter = false,
+         .closable = GetWindow(GM_WINDOW_UPGRADE)},
+        {.name = "dye",
+         .ask = [&] {
+             const DyeRequest request = {DYE, COAT};
+             OpenWindow(GM_WINDOW_DYE, &request);
+         },
+         .text = "\"Dye\"",
+         .sentByYes = "dye item 4, [11]",
+         .yes = "\"Dye\"", .no = "\"Cancel\"",
+         .takesEnter = false,
+         .closable = GetWindow(GM_WINDOW_DYE)},
+        {.name = "new appearance",
+         .ask = [&] {
+             OpenWindow(GM_WINDOW_HAIR_STYLE);
+             if (!IsEnabled(FindFrame(GM_WINDOW_HAIR_STYLE, {APPLY})))
+                 Click(FindFrame(GM_WINDOW_HAIR_STYLE, {SEX}));
+             Click(FindFrame(GM_WINDOW_HAIR_STYLE, {APPLY}));
+         },
+         .text = "full makeover for this",
+         .sentByYes = "change hair style " + std::to_string(appearance ^ CharCliPackAppearance(CHAR_SEX, 1))},
+        {.name = "dismiss a mercenary",
+         .ask = [&] {
+             Receive(MSG_MERCENARY_AVAILABLE, ConstCharGetMercenaryHero(0), 20, 1, 0, 0, 0, 0, 0, appearance, 0, 0, 0,
+                     0, 0, 0, 0, 0, 0, 0, u"Ada Practice");
+             net.Do([=] { CharCliHeroCopyOwnAppearance(ConstCharGetMercenaryHero(0), appearance); });    // undoes "Yes"
+             OpenWindow(GM_WINDOW_MERCENARIES);
+             Click(FindFrame(GM_WINDOW_MERCENARIES, {DISMISS}));
+             Type(u"Ada Practice");
+         },
+         .text = "to dismiss",
+         .sentByYes = "remove hero 28; set mercenary 28, 0",
+         .yes = "\"Delete\"", .no = "\"Cancel\""},
+        {.name = "replace a found weapon with PvP equipment",
+         .ask = [&] {
+             Receive(MSG_PLAYER, Query(MsCliGetPlayerNumber), Query(CharCliGetOwnAgentId), appearance, 0, CHAR_PVP, 0,
+                     u"Ada Practice");
+             Remove(Query([] { return ItCliGetEquippedItem(OWN, EQUIP_MAIN_HAND); }));
+             Give(BLADE, {100'942, {ITEM_MODEL_SWORD, 27}, 1, 0, 1, SERVER_WORN, EQUIP_MAIN_HAND});
+             OpenWindow(GM_WINDOW_PVP_EQUIPMENT);
+             Receive(MSG_ARENA_EQUIPMENT, OWN, 1, EQUIP_MAIN_HAND, 2, 1, 2, 0, 0, 0);
+             TakeAllSent();
+             Click(FindFrame(GM_WINDOW_PVP_EQUIPMENT, {CREATE}));
+         },
+         .text = "will go into your bags",
+         .sentByYes = "set pvp equipment 1, 2, [2], 9, 0, 0",
+         .change = [&] { Remove(BLADE); },
+         .yes = "\"Create\""},
+    };
+    for (const Question& question : questions)
+        Check(*this, question);
+}
+
+TEST_F(ItemQuestions, SellAndCustomise) {
+    const Question questions[] = {
+        {.name = "sell a rare item",
+         .ask = [&] {
+             GiveBlade(ITEM_RARE);
+             Receive(MSG_OFFER_VENDOR, SERVER_MERCHANT);
+             Receive(MSG_OFFER_PRICE, VENDOR_SELL, 0);
+             Click("Wayfarer's Blade");
+             Click("\"Sell\"");
+         },
+         .text = "really want to sell",
+         .sentByYes = "vendor deal 11, 0, [100], 60, []",
+         .change = [&] { Remove(BLADE); }},
+        {.name = "customise a protected item",
+         .ask = [&] {
+             GiveBlade(ITEM_CUSTOMIZABLE, PROTECTED);
+             Receive(MSG_OFFER_VENDOR, SERVER_MERCHANT);
+             Receive(MSG_OFFER_PRICE, VENDOR_CUSTOMIZE, 10);
+             Click("Wayfarer's Blade");
+             Click("\"Customise\"");
+         },
+         .text = "is protected",
+         .sentByYes = "vendor deal 4, 10, [100], 0, []",
+         .change = [&] { Remove(BLADE); },
+         .yes = "\"Continue\"", .no = "\"Cancel\""},
+    };
+    for (const Question& question : questions)
+        Check(*this, question);
+}
+
+TEST_F(ItemQuestions, Trade) {
+    constexpr u32 bob = 7, bobsAgent = 70, bobsShield = 120;
+    Receive(MSG_PLAYER_NAME, bob, u"Bob Barter");
+    Receive(MSG_PLAYER, bob, bobsAgent, Query(StylistGetOwnAppearance), 0, 0, 0, u"Bob Barter");
+    const auto startTrade = [&](bool isRequest) {
+        Receive(MSG_TRADE_ENDED, 0);
+        Receive(MSG_TRADE_ANSWER, 0);               // to the end of the previous trade
+        Receive(MSG_TRADE_STARTED, u32(isRequest), bob);
+        Settle();
+    };
+    const Question questions[] = {
+        {.name = "request",
+         .ask = [&] { startTrade(true); },
+         .text = "wants to trade",
+         .sentByYes = "start trade 7",
+         .yes = "\"View\"", .no = "\"Decline\"",
+         .sentByNo = "end trade",
+         .afterNo = [&] { Receive(MSG_TRADE_ANSWER, 0); },
+         .takesEnter = false},
+        {.name = "items that somebody else has customised",
+         .ask = [&] {
+             startTrade(false);
+             Click("Submit offer");
+             Receive(MSG_TRADE_ANSWER, 0);
+             Give(bobsShield, {100'944, {ITEM_MODEL_SHIELD, 24}});
+             Receive(MSG_ITEM_CUSTOMIZED, bobsShield, u"Bob Barter");
+             Receive(MSG_PARTNER_GOLD, 0);
+             Receive(MSG_PARTNER_ITEM, bobsShield, 1);
+             Settle();
+             TakeAllSent();
+             Click("\"Accept\"");
+         },
+         .text = "customised for somebody",
+         .sentByYes = "accept trade",
+         .change = [&] { Receive(MSG_NEW_PARTNER_OFFER); }},
+    };
+    for (const Question& question : questions)
+        Check(*this, question);
+}
+
+class GuildQuestions : public testing::Test, protected Player {
+protected:
+    static constexpr u32 MILL_WARDENS = 2;
+    static constexpr u8 MILL_KEY[16] = {2};
+
+    GuildQuestions() {
+        EnterWorld(SERVER_TOWN);
+        OpenWindow(GM_WINDOW_GUILD);
+        net.Do([] { FrameSetRect(GmViewGetWindow(GM_WINDOW_GUILD), {60, 150}, {440, 500}); });
+    }
+    void SendMember(const char16_t* name, GuildRank rank) {
+        Receive(MSG_GUILD_MEMBER, name, u"", u"Maud Ferrow", u"", 0, 45'100, u32(FRIEND_OFFLINE), 0, u32(rank));
+    }
+    void ChooseFromMenu(const std::string& member, const std::string& command) {
+        const f32 menu = FindText("@151338").x;
+        net.AdvanceTime(500);
+        net.Window().Click(menu, FindText('"' + member + '"').y);
+        Click(command);
+    }
+    // Refused by the practice server.
+    std::function<void()> CloseRefusal() {
+        return [this] { Click("\"OK\""); };
+    }
+};
+
+TEST_F(GuildQuestions, Members) {
+    const auto askAbout = [this](GuildRank rank, const char* command) {
+        return [=, this] {
+            Receive(MSG_OWN_RANK, GUILD_RANK_LEADER);
+            SendMember(u"Hob Tanner", rank);
+            ChooseFromMenu("Hob Tanner", command);
+        };
+    };
+    const auto leave = [this] { Receive(MSG_GUILD_MEMBER_LEFT, u"Hob Tanner"); };
+    const Question questions[] = {
+        {.name = "expel",
+         .ask = askAbout(GUILD_RANK_OFFICER, "Expel Hob Tanner"),
+         .text = "Expel Hob Tanner from the guild?",
+         .sentByYes = "remove guild member #, \"Hob Tanner\"",
+         .change = leave},
+        {.name = "promote",
+         .ask = askAbout(GUILD_RANK_MEMBER, "Make Hob Tanner an officer"),
+         .text = "Make Hob Tanner an officer?",
+         .sentByYes = "promote guild member #, \"Hob Tanner\"",
+         .change = leave,
+         .afterYes = CloseRefusal()},
+        {.name = "demote",
+         .ask = askAbout(GUILD_RANK_OFFICER, "Demote Hob Tanner"),
+         .text = "Demote Hob Tanner to member?",
+         .sentByYes = "demote guild member #, \"Hob Tanner\"",
+         .change = leave,
+         .afterYes = CloseRefusal()},
+        {.name = "hand over",
+         .ask = askAbout(GUILD_RANK_OFFICER, "Hand the guild over"),
+         .text = "You will no longer lead it",
+         .sentByYes = "hand over guild #, \"Hob Tanner\"",
+         .change = leave,
+         .afterYes = CloseRefusal()},
+        {.name = "withdraw an invitation",
+         .ask = askAbout(GUILD_RANK_INVITED, "Withdraw the invitation"),
+         .text = "Withdraw the invitation to Hob Tanner?",
+         .sentByYes = "cancel guild invitation #, 2, \"Hob Tanner\"",
+         .change = leave,
+         .afterYes = CloseRefusal()},
+        {.name = "end a visit",
+         .ask = askAbout(GUILD_RANK_GUEST, "End Hob Tanner's visit"),
+         .text = "End Hob Tanner's visit?",
+         .sentByYes = "remove guest #, \"Hob Tanner\"",
+         .change = leave,
+         .afterYes = CloseRefusal()},
+        {.name = "leave",
+         .ask = [&] {
+             Receive(MSG_OWN_RANK, GUILD_RANK_OFFICER);
+             ChooseFromMenu("Ada Practice", "Leave the guild");
+         },
+         .text = "Leave the guild?",
+         .sentByYes = "leave guild #",
+         .change = [&] { Receive(MSG_OWN_RANK, GUILD_RANK_LEADER); },
+         .afterYes = CloseRefusal()},
+        {.name = "disband",
+         .ask = [&] {
+             for (const char16_t* member : {u"Maud Ferrow", u"Pell Harrow", u"Hob Tanner"})
+                 Receive(MSG_GUILD_MEMBER_LEFT, member);
+             Receive(MSG_OWN_RANK, GUILD_RANK_LEADER);
+             ChooseFromMenu("Ada Practice", "Disband the guild");
+         },
+         .text = "Disband",
+         .sentByYes = "leave guild #",
+         .change = [&] { SendMember(u"Hob Tanner", GUILD_RANK_MEMBER); },
+         .afterYes = CloseRefusal()},
+    };
+    for (const Question& question : questions)
+        Check(*this, question);
+}
+
+TEST_F(GuildQuestions, InvitationsAndAllies) {
+    const auto invite = [this](u32 row, const char* page) {
+        return [=, this] {
+            Receive(MSG_OWN_RANK, GUILD_RANK_LEADER);
+            Receive(MSG_GUILD_FACTION, SERVER_GUILD, 0, 700);
+            Receive(MSG_GOLD_GAINED, SERVER_INVENTORY, 1000);
+            Receive(MSG_GUILD_MEMBER_LEFT, u"Ida");
+            Click(page);
+            std::vector<Vec2> buttons;
+            for (const std::string& line : GetDrawnLines()) {
+                Vec2 corner;
+                if (line.ends_with("\"+\"") && std::sscanf(line.c_str(), "%f %f", &corner.x, &corner.y) == 2)
+                    buttons.push_back(corner);
+            }
+            ASSERT_GT(buttons.size(), row);
+            net.Window().Click(buttons[row].x - 60, buttons[row].y + 5);
+            if (!IsDrawn("\"Ida\""))                // it stays there after "No"
+                Type(u"Ida");
+            PressKey(EvtKeyEnter);
+        };
+    };
+    const Question questions[] = {
+        {.name = "invite a member",
+         .ask = invite(0, "\"Members\""),
+         .text = "Invite Ida into your guild for 100",
+         .sentByYes = "invite to guild #, \"Ida\", 2"},
+        {.name = "invite a guest",
+         .ask = invite(1, "\"Members\""),
+         .text = "Invite Ida as a guest for 100",
+         .sentByYes = "invite to guild #, \"Ida\", 1"},
+        {.name = "invite a guild",
+         .ask = invite(0, "\"Alliance\""),
+         .text = "Invite Ida into your alliance for ",
+         .sentByYes = "invite to guild #, \"Ida\", 0",
+         .afterYes = CloseRefusal()},
+    };
+    for (const Question& question : questions)
+        Check(*this, question);
+    const auto askAboutAlly = [this](GuildAllianceKind kind, const char* command) {
+        return [=, this] {
+            Receive(MSG_OWN_RANK, GUILD_RANK_LEADER);
+            Receive(MSG_GUILD, MILL_WARDENS, MILL_KEY, u"Mill Wardens", u"Mill", 40, 0, 0x58, 0x18, 0xFF, 4, 3, 2, 2, 4,
+                    900, 0, 0, 0, 0);
+            Receive(MSG_ALLIED_GUILD, MILL_WARDENS, MILL_KEY, kind, 45'100);
+            Click("\"Alliance\"");
+            Click("Mill Wardens");
+            Click(command);
+        };
+    };
+    const auto leave = [this] { Receive(MSG_ALLIED_GUILD_LEFT, MILL_KEY); };
+    const Question allyQuestions[] = {
+        {.name = "expel an ally",
+         .ask = askAboutAlly(GUILD_ALLY_MEMBER, "\"Expel\""),
+         .text = "Expel Mill Wardens from the alliance?",
+         .sentByYes = "remove ally #, 2",
+         .change = leave,
+         .afterYes = CloseRefusal()},
+        {.name = "withdraw the invitation of an ally",
+         .ask = askAboutAlly(GUILD_ALLY_INVITED, "\"Withdraw\""),
+         .text = "Withdraw the invitation to Mill Wardens?",
+         .sentByYes = "cancel guild invitation #, 0, \"Mill Wardens\"",
+         .change = leave,
+         .afterYes = CloseRefusal()},
+    };
+    for (const Question& question : allyQuestions)
+        Check(*this, question);
+}
+
+}  // namespace
