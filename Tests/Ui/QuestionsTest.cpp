@@ -5,14 +5,22 @@
 #include "Game/Client/GuCli.h"
 #include "Game/Client/MsCli.h"
 #include "Game/Const/ConstChar.h"
+#include "Net/Conn/GcAuthMsg.h"
 #include "Practice/ArtItems.h"
 #include "Practice/ServerClerk.h"
 #include "Practice/ServerGoods.h"
 #include "Practice/ServerSocial.h"
+#include "Practice/ServerText.h"
+#include "Practice/ServerWorld.h"
 #include "Tests/Ui/Game/ItemStage.h"
 #include "Ui/Game/Item/GmStylistParts.h"
 #include "Ui/Game/Item/InvSlot.h"
 #include "Ui/Game/Vendor/VnFrame.h"
+#include "Ui/Store/Store.h"
+#include "Ui/UiApi.h"
+#include "Ui/UiPregame.h"
+
+#include <atomic>
 
 // Before something is lost, given away, paid, deleted or left, the game asks. "No" means no, and "Yes" applies once, to
 // what the question is about.
@@ -89,6 +97,7 @@ void Check(Player& player, const Question& question) {
         ask();
         player.PressKey(EvtKeyEnter);
         player.net.Window().Key(EvtKeyEnter);
+        player.net.Window().Run();
         expectYes("Enter, pressed twice");
     }
 }
@@ -587,6 +596,237 @@ TEST_F(GuildQuestions, InvitationsAndAllies) {
          .afterYes = CloseRefusal()},
     };
     for (const Question& question : allyQuestions)
+        Check(*this, question);
+}
+
+class TownQuestions : public testing::Test, protected Player {
+protected:
+    TownQuestions()
+        : Player(0, {.answer = [this](ServerLink& link, const u32* record) {
+                     return m_ignoresTravel && link.Kind() == ServerKind::Game && record[0] == REQUEST_TRAVEL;
+                 }}) {
+        EnterWorld(SERVER_TOWN);
+        m_ignoresTravel = true;
+    }
+
+private:
+    std::atomic<bool> m_ignoresTravel = false;
+};
+
+TEST_F(TownQuestions, QuestsAndTravel) {
+    constexpr u32 quest = 7;
+    const Question questions[] = {
+        {.name = "abandon a quest",
+         .ask = [&] {
+             OpenWindow(GM_WINDOW_QUESTS);
+             Receive(MSG_UNPLACED_QUEST, quest, 0, u"", ServerEncoded(100'942).c_str(), u"", 0);
+             Click("Wayfarer's Blade");
+             TakeAllSent();
+             Click("\"Abandon\"");
+         },
+         .text = "Abandon this quest?",
+         .sentByYes = "abandon quest 7",
+         .change = [&] { Receive(MSG_QUEST_REMOVED, quest); },
+         .yes = "\"OK\"", .no = "\"Cancel\""},
+        {.name = "change the district",
+         .ask = [&] {
+             AdvanceTime(6000, 1000);               // until the previous request has failed
+             Click("district 1");
+             Click("any district");
+             TakeAllSent();
+         },
+         .text = "change to that district",
+         .sentByYes = "travel 799, 254, 0, 0, 1"},
+    };
+    for (const Question& question : questions)
+        Check(*this, question);
+}
+
+TEST_F(TownQuestions, SkillsAndNames) {
+    constexpr u32 tome = 100, skillOffered = 130, skill = 3214;
+    const Question questions[] = {
+        {.name = "learn from a tome",
+         .ask = [&] {
+             RunOnServer([&](ServerLink& link) {
+                 ServerSendItem(link, tome, {100'958, {ITEM_MODEL_GEM, ITEM_TYPE_UPGRADE}});
+                 link.Send(MSG_ITEM_SLOT, SERVER_INVENTORY, tome, 1, 10);
+                 link.Send(MSG_TOME_OPENED, tome, link.world.Build().secondary, 0);
+             });
+             net.Window().Move(0, 0);               // away from the skill, which has a tooltip with the same name
+             Click("Bone Bargain");
+         },
+         .text = "It teaches one skill",
+         .sentByYes = "learn from tome 100, 3215",
+         .change = [&] { Receive(MSG_ITEM_REMOVED, tome); },
+         .yes = "\"Learn\"", .no = "\"Cancel\"",
+         .takesEnter = false,
+         .closable = [&] { return FindFrame(GM_WINDOW_SKILL_TOME); }},
+        {.name = "place a new skill",
+         .ask = [&] {
+             Receive(skillOffered, SERVER_WARDEN, skill);
+             const Vec2 take = FindText("\"Take\"");
+             net.Window().Click(take.x + 120, take.y + 76);
+         },
+         .text = "\"Take\"",
+         .sentByYes = "place skill 7",
+         .yes = "\"Take\"", .no = "\"Cancel\"",
+         .sentByNo = "place skill 4294967295",
+         .takesEnter = false},
+        {.name = "name the account after a character",
+         .ask = [&] {
+             const u32 nothing = 0;
+             Receive(MSG_OFFER_VENDOR, SERVER_MERCHANT);
+             Receive(MSG_FIRST_LIST, 1, &nothing);
+             Receive(MSG_OFFER_ITEMS, VENDOR_ACCOUNT_NAME, u"");
+             Click("Use this name");
+             Type(u"Ada Practice");
+         },
+         .text = "to make it the name",
+         .sentByYes = "name account 0, \"Ada Practice\"",
+         .yes = "\"Use this name\"", .no = "\"Cancel\""},
+    };
+    for (const Question& question : questions)
+        Check(*this, question);
+}
+
+class PartyQuestions : public testing::Test, protected Player {
+protected:
+    PartyQuestions()
+        : Player(0, {.answer = [](ServerLink& link, const u32* record) {
+                     return link.Kind() == ServerKind::Game && record[0] == REQUEST_ENTER_MISSION;
+                 }}) {}
+};
+
+TEST_F(PartyQuestions, Missions) {
+    constexpr u32 prompt = 444;
+    EnterWorld(SERVER_CAMP);
+    Check(*this, {.name = "question from the server",
+                  .ask =
+                      [&] {
+                          Receive(MSG_ENTRY_CANCELLED);
+                          Receive(prompt, 1, 1, ServerEncoded(100'920).c_str());
+                      },
+                  .text = "\"Yes\"",
+                  .sentByYes = "enter mission 877, 0, 0",
+                  .change = [&] { Receive(MSG_ENTRY_PENDING, 10'000); },
+                  .takesEnter = false});
+}
+
+TEST_F(PartyQuestions, TournamentMatches) {
+    enum : u32 { TOURNAMENT = 377, BATTLE = 436, BATTLE_REMOVED = 440, BATTLE_ENTERED = 441, SPRING_CUP = 2697 };
+    constexpr u32 tournament = 7, battle = 3, match = 7;
+    EnterWorld(SERVER_TOWN);
+    Receive(TOURNAMENT, tournament, 0, SPRING_CUP, 88057, 800'000'000, 800'003'600, 800'000'000, 0, 4, 0, 2, 2, 0, 900,
+            1400, 0, 0, 0, 5, 0, 0, 0, 2);
+    Receive(MSG_PARTY_LEADERSHIP, 1);
+    Check(*this, {.name = "join a match",
+                  .ask =
+                      [&] {
+                          Receive(BATTLE, battle, match, u"", 0, 0, tournament);
+                          Receive(BATTLE_ENTERED, 0);
+                          OpenWindow(GM_WINDOW_PARTY_BATTLE);
+                          Click("The Spring Cup");
+                          Click("\"Play\"");
+                      },
+                  .text = "Is your team ready",
+                  .sentByYes = "join battle 3, \"\"",
+                  .change = [&] { Receive(BATTLE_REMOVED, battle); }});
+}
+
+class LeavingQuestions : public testing::Test, protected Player {
+protected:
+    LeavingQuestions()
+        : Player(0, {.answer = [](ServerLink& link, const u32* record) {
+                     constexpr u32 codes[] = {AuthDeleteCharacter.MsgCode, AuthPaidRename.MsgCode};
+                     if (link.Kind() != ServerKind::Auth || !std::ranges::count(codes, record[0]))
+                         return false;
+                     link.Send(AUTH_MSG_RESULT, record[1], 5);
+                     return true;
+                 }}) {}
+};
+
+TEST_F(LeavingQuestions, Characters) {
+    LogIn(u"crowd@practice");
+    const auto closeError = [&] { Click("\"OK\""); };
+    const Question questions[] = {
+        {.name = "delete",
+         .ask = [&] {
+             Click("\"Delete\"");
+             Type(u"Ada Practice");
+         },
+         .text = "Do you really want to delete",
+         .sentByYes = "delete character \"Ada Practice\"",
+         .yes = "\"Delete\"", .no = "\"Cancel\"",
+         .afterYes = closeError},
+        {.name = "rename",
+         .ask = [&] {
+             if (!IsDrawn("Renames left")) {
+                 Click("\"Rename\"");
+                 Type(u"Ada Practice");
+                 PressKey(EvtKeyTab);
+                 Type(u"Aaron Oak");
+             }
+             Click("\"Rename\"");
+         },
+         .text = "renames now?",
+         .sentByYes = "paid rename \"Ada Practice\", \"Aaron Oak\"",
+         .afterYes = closeError},
+    };
+    for (const Question& question : questions)
+        Check(*this, question);
+}
+
+TEST_F(LeavingQuestions, Store) {
+    const auto clickWhenStill = [&](const char* label) {        // the store's pages slide in
+        EXPECT_TRUE(WaitForText(label));
+        AdvanceTime(2000);
+        Click(label);
+    };
+    LogIn();
+    Check(*this, {.name = "items in the cart",
+                  .ask =
+                      [&] {
+                          constexpr u32 game = 2, pregame = 5;
+                          const StoreOpening opening = {.offersPriced = true};
+                          AdvanceTime(2000);
+                          if (!IsDrawn("\"Leave\"")) {
+                              net.Do([&] {
+                                  FrameNotifyParent(FrameGetChild(FrameGetChild(FrameGetChild(0, 0), game), pregame),
+                                                    UI_PREGAME_NOTIFY_STORE, &opening);
+                              });
+                              clickWhenStill("\"Extras\"");
+                              clickWhenStill("Add to cart");
+                              TakeAllSent();
+                          }
+                          clickWhenStill("\"Leave\"");
+                      },
+                  .text = "There is something in your cart",
+                  .sentByYes = "close store"});
+}
+
+TEST_F(LeavingQuestions, LogOut) {
+    const Question questions[] = {
+        {.name = "from the character selection",
+         .ask = [&] {
+             if (GetScreen() != UI_SCREEN_CHARACTERS)
+                 LogIn();
+             TakeAllSent();
+             PressKey(EvtKeyF1 + 11);
+         },
+         .text = "Do you want to log out?",
+         .sentByYes = "log out 0"},
+        {.name = "from the game",
+         .ask = [&] {
+             if (GetScreen() != UI_SCREEN_GAME)
+                 EnterWorld();
+             TakeAllSent();
+             PressKey(EvtKeyF1 + 11);
+         },
+         .text = "Do you want to log out?",
+         .sentByYes = "leave game; create character \"Ada Practice\", <62 bytes>; log out 0",
+         .takesEnter = false},
+    };
+    for (const Question& question : questions)
         Check(*this, question);
 }
 
