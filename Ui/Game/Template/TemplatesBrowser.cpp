@@ -421,7 +421,7 @@ public:
             Send(RENAME, CTL_BTN_CLICK);
         else if (notify.Is(RENAME, CTL_BTN_NOTIFY_CLICK))
             Finish(RENAME_NOTIFY_CHOSEN, CtlEditGetText(Child(NAME)).c_str());
-        else if (notify.Is(CANCEL, CTL_BTN_NOTIFY_CLICK))
+        else if (notify.Is(CANCEL, CTL_BTN_NOTIFY_CLICK) || notify.Is(NAME, CTL_EDIT_NOTIFY_ESCAPE))
             FrameDestroy(frame);
     }
 
