@@ -1,3 +1,5 @@
+#include "Engine/Text/Text.h"
+#include "Game/Client/AcctCliTemplate.h"
 #include "Game/Client/ChCliPlayer.h"
 #include "Game/Client/ChCliServer.h"
 #include "Game/Client/CharData.h"
@@ -12,15 +14,24 @@
 #include "Practice/ServerSocial.h"
 #include "Practice/ServerText.h"
 #include "Practice/ServerWorld.h"
+#include "Practice/World.h"
 #include "Tests/Ui/Game/ItemStage.h"
+#include "Tests/Ui/Game/SkillPlayer.h"
+#include "Ui/Game/GmStartMenu.h"
+#include "Ui/Game/GmViewInt.h"
 #include "Ui/Game/Item/GmStylistParts.h"
 #include "Ui/Game/Item/InvSlot.h"
+#include "Ui/Game/Template/Templates.h"
+#include "Ui/Game/Template/TemplatesHelpers.h"
 #include "Ui/Game/Vendor/VnFrame.h"
 #include "Ui/Store/Store.h"
 #include "Ui/UiApi.h"
+#include "Ui/UiGame.h"
 #include "Ui/UiPregame.h"
 
 #include <atomic>
+#include <cstdlib>
+#include <filesystem>
 
 // Before something is lost, given away, paid, deleted or left, the game asks. "No" means no, and "Yes" applies once, to
 // what the question is about.
@@ -35,6 +46,7 @@ struct Question {
     std::function<void()> change = {};              // changes or removes what the question is about
     std::string yes = "\"Yes\"", no = "\"No\"";     // the labels of the buttons
     std::string sentByNo = {};                      // only if the server waits for an answer
+    std::function<std::string()> takeChanges = {};  // returns what the answer has changed, if nothing is requested
     std::function<void()> afterYes = {};            // answers the next question, if there is one
     std::function<void()> afterNo = {};             // the server's answer, if the question waits for it
     bool takesEnter = true;                         // as "Yes"; otherwise, only the mouse answers with "Yes"
@@ -52,7 +64,7 @@ void Check(Player& player, const Question& question) {
     const auto expectAnswer = [&](const char* answer, const std::string& expected) {
         player.net.AdvanceTime(500);
         EXPECT_FALSE(IsDrawn(question.text)) << answer;
-        std::string sent = player.TakeAllSent();
+        std::string sent = question.takeChanges ? question.takeChanges() : player.TakeAllSent();
         if (const size_t start = expected.find('#'); start < sent.size())
             sent.replace(start, sent.find_first_not_of("0123456789", start) - start, "#");
         EXPECT_EQ(sent, expected) << answer;
@@ -128,6 +140,11 @@ protected:
         Give(KIT, {100'958, {ITEM_MODEL_KIT, ITEM_TYPE_KIT, 0, 0, 5, ITEM_USABLE}, 1, 606u << 20 | kind << 8,
                    ITEM_NO_RECIPE, FIRST_BAG_ID, KIT_SLOT});
     }
+    void ResetGold() {
+        for (const auto& [message, amount] : {std::pair{MSG_GOLD_LOST, ~0u}, {MSG_STORED_GOLD_LOST, ~0u},
+                                              {MSG_GOLD_GAINED, 1250u}, {MSG_STORED_GOLD_GAINED, 4000u}})
+            Receive(message, OWN, amount);
+    }
     void DropOnGround(HFrame frame) {
         PickUp(frame);
         net.Window().Move(400, 200);
@@ -185,8 +202,7 @@ TEST_F(ItemQuestionsOutsideTowns, Drop) {
          .yes = "\"Drop\"", .no = "\"Cancel\""},
         {.name = "gold",
          .ask = [&] {
-             Receive(MSG_GOLD_LOST, OWN, ~0u);
-             Receive(MSG_GOLD_GAINED, OWN, 1250);
+             ResetGold();
              DropOnGround(FindFrame(GM_WINDOW_INVENTORY, {EQUIPMENT, GOLD}));
              Click("All (1p 250g)");
          },
@@ -249,6 +265,15 @@ TEST_F(ItemQuestions, MoveAndDestroy) {
          .yes = "\"Continue\"", .no = "\"Cancel\"",
          .afterYes = [&] { Click("\"Move\""); },
          .closable = GetViewChild(GM_CHILD_CONFIRM_SPLIT)},
+        {.name = "deposit gold",
+         .ask = [&] {
+             ResetGold();
+             Click("Deposit gold");
+             Click("All (1p 250g)");
+         },
+         .text = "How much",
+         .sentByYes = "store gold 0, 5250",
+         .yes = "\"Deposit\"", .no = "\"Cancel\""},
         {.name = "move a part of a stack",
          .ask = [&] { GiveScrap(); DragPart(FindSlot(SCRAP_SLOT), FindSlot(FREE_SLOT)); },
          .text = "How many",
@@ -275,6 +300,15 @@ TEST_F(ItemQuestions, SalvageAndUpgrade) {
          .sentByYes = "salvage materials; confirm salvage",
          .change = [&] { Remove(BLADE); },
          .sentByNo = "cancel salvage"},
+        {.name = "materials of an item with upgrades",
+         .ask = [&] {
+             if (!FindFrame(GM_WINDOW_SALVAGE))     // stays open after "No"
+                 UseKit(KIT_SALVAGE, ITEM_PREFIX);
+             Click("Crafting materials");
+             Click("\"Salvage\"");
+         },
+         .text = "upgrades will be lost",
+         .sentByYes = "salvage materials; confirm salvage"},
         {.name = "component",
          .ask = [&] { UseKit(KIT_SALVAGE, ITEM_PREFIX); },
          .text = "will break is 50%",
@@ -614,7 +648,7 @@ private:
 };
 
 TEST_F(TownQuestions, QuestsAndTravel) {
-    constexpr u32 quest = 7;
+    constexpr u32 quest = 7, askRetry = 485;
     const Question questions[] = {
         {.name = "abandon a quest",
          .ask = [&] {
@@ -628,6 +662,15 @@ TEST_F(TownQuestions, QuestsAndTravel) {
          .sentByYes = "abandon quest 7",
          .change = [&] { Receive(MSG_QUEST_REMOVED, quest); },
          .yes = "\"OK\"", .no = "\"Cancel\""},
+        {.name = "leave the party behind",
+         .ask = [&] {
+             net.Do([] { NotifyWindows(UI_MSG_TRAVEL_MAP, UiLocation{SERVER_MEADOW}); });
+             TakeAllSent();
+             Receive(askRetry, Query([] { return std::u16string(TextEncodePlain(u"Leave them behind?")); }).c_str());
+         },
+         .text = "Leave them behind?",
+         .sentByYes = "travel 796, 253, 0, 255, 0",
+         .takesEnter = false},
         {.name = "change the district",
          .ask = [&] {
              AdvanceTime(6000, 1000);               // until the previous request has failed
@@ -687,6 +730,24 @@ TEST_F(TownQuestions, SkillsAndNames) {
     };
     for (const Question& question : questions)
         Check(*this, question);
+}
+
+TEST_F(TownQuestions, Match) {
+    RunOnServer([](ServerLink& link) {
+        link.CancelScheduled();
+        link.Send(MSG_INSTANCE, SERVER_PLAYER, SERVER_MEADOW, MS_COMBAT, 1, 0, true);
+        link.Send(MSG_LOAD_MAP, WORLD_MAP, 0.f, 0.f, 0, 64, 0);
+    });
+    ASSERT_TRUE(WaitForText("Guided camera"));
+    Check(*this, {.name = "stop observing",
+                  .ask =
+                      [&] {
+                          AdvanceTime(6000, 1000);    // until the previous request has failed
+                          net.Do([] { GmViewRunMenuCommand(GM_MENU_STOP_OBSERVING); });
+                      },
+                  .text = "stop observing",
+                  .sentByYes = "travel 799, 253, 0, 255, 1",
+                  .takesEnter = false});
 }
 
 class PartyQuestions : public testing::Test, protected Player {
@@ -804,6 +865,24 @@ TEST_F(LeavingQuestions, Store) {
                   .sentByYes = "close store"});
 }
 
+TEST_F(LeavingQuestions, Licence) {
+    Check(*this, {
+        .name = "accept the licence",
+        .ask = [&] {
+            if (GetScreen() != UI_SCREEN_LOGIN) {
+                PressKey(EvtKeyF1 + 11);
+                Click("\"Yes\"");
+            }
+            TypeLogin(u"licence@practice");
+            EXPECT_TRUE(WaitForText("\"Accept\""));
+            TakeAllSent();
+        },
+        .text = "\"Accept\"",
+        .sentByYes = "licence 17; offer?",
+        .yes = "\"Accept\"", .no = "\"Decline\"",
+        .sentByNo = "log out 0"});
+}
+
 TEST_F(LeavingQuestions, LogOut) {
     const Question questions[] = {
         {.name = "from the character selection",
@@ -828,6 +907,38 @@ TEST_F(LeavingQuestions, LogOut) {
     };
     for (const Question& question : questions)
         Check(*this, question);
+}
+
+class TemplateQuestions : public testing::Test, protected SkillPlayer {
+protected:
+    TemplateQuestions() : SkillPlayer(SERVER_TOWN) {}
+    ~TemplateQuestions() override {
+        std::filesystem::remove_all(std::getenv("XDG_DATA_HOME") + std::string("/Templates"));
+    }
+};
+
+TEST_F(TemplateQuestions, Rename) {
+    const auto find = [&](const char16_t* name) {
+        return Query([=] { return AcctCliTemplateFind(TEMPLATE_SKILLS, name); });
+    };
+    Check(*this, {
+        .name = "rename a template",
+        .ask = [&] {
+            net.Do([&] {
+                if (const u32 renamed = AcctCliTemplateFind(TEMPLATE_SKILLS, u"\\Second"))
+                    AcctCliTemplateDelete(renamed);
+                TemplatesSave(u"\\First", TemplatesCapture(PLAYER_AGENT, TEMPLATE_SKILLS));
+                const TemplateManageMsg request = {};
+                NotifyWindows(UI_MSG_TEMPLATE_MANAGE_OPEN, request);
+            });
+            Click("\"First\"");
+            Click("\"Rename\"");
+            Type(u"Second");
+        },
+        .text = "New name",
+        .sentByYes = "Second",
+        .yes = "\"Rename\"", .no = "\"Cancel\"",
+        .takeChanges = [&] { return find(u"\\First") ? "" : find(u"\\Second") ? "Second" : "lost"; }});
 }
 
 }  // namespace
