@@ -909,6 +909,29 @@ TEST_F(LeavingQuestions, LogOut) {
         Check(*this, question);
 }
 
+struct ConnectionQuestions : testing::Test, protected Relay, protected Player {
+    ConnectionQuestions() : Player(Relay::Port()) { ConnectTo(net.server.Port()); }
+};
+
+TEST_F(ConnectionQuestions, ReturnToGame) {
+    Check(*this, {.name = "connection lost",
+                  .ask =
+                      [&] {
+                          constexpr u32 countdownMs = 4000;    // before the question can be answered
+                          if (GetScreen() != UI_SCREEN_GAME)
+                              EnterWorld();
+                          Cut(GAME);
+                          EXPECT_TRUE(WaitForText("\"Yes\""));
+                          AdvanceTime(countdownMs);
+                          Restore();
+                          TakeAllSent();
+                      },
+                  .text = "\"Yes\"",
+                  .sentByYes = "map loaded; enter map 1, 796, 0, 0, 0",
+                  .sentByNo = "log out 0",
+                  .afterYes = [&] { EXPECT_TRUE(WaitForWorld()); }});
+}
+
 class TemplateQuestions : public testing::Test, protected SkillPlayer {
 protected:
     TemplateQuestions() : SkillPlayer(SERVER_TOWN) {}
