@@ -44,6 +44,7 @@ struct Question {
     std::string text;                               // a part of the question
     std::string sentByYes;                          // everything that is requested after "Yes"; #: any number
     std::function<void()> change = {};              // changes or removes what the question is about
+    bool staysAfterChange = false;                  // "Yes" has no effect then
     std::string yes = "\"Yes\"", no = "\"No\"";     // the labels of the buttons
     std::string sentByNo = {};                      // only if the server waits for an answer
     std::function<std::string()> takeChanges = {};  // returns what the answer has changed, if nothing is requested
@@ -54,7 +55,7 @@ struct Question {
 };
 
 // Answers the question in every way that a player might, and checks everything that is sent.
-void Check(Player& player, const Question& question) {
+void CheckAnswers(Player& player, const Question& question) {
     SCOPED_TRACE(question.name);
     const auto ask = [&] {
         question.ask();
@@ -98,7 +99,7 @@ void Check(Player& player, const Question& question) {
         ask();
         question.change();
         player.net.AdvanceTime(500);
-        if (IsDrawn(question.text))
+        if (question.staysAfterChange)
             player.Click(question.yes);
         expectAnswer("Yes, but too late", question.sentByNo);
     }
@@ -114,9 +115,14 @@ void Check(Player& player, const Question& question) {
     }
 }
 
+void CheckAnswers(Player& player, std::span<const Question> questions) {
+    for (const Question& question : questions)
+        CheckAnswers(player, question);
+}
+
 class ItemQuestions : public ItemStage {
 protected:
-    enum : u32 { BAGS = 6, EQUIPMENT = 7, TRASH = 5, EQUIPMENT_SLOTS = 3, GOLD = 13 };
+    enum : u32 { BAGS = 6, EQUIPMENT = 7, TRASH = 5, GOLD = 13 };       // frames in the inventory
     // The practice server doesn't know these items, so it doesn't take them away after "Yes".
     enum : u32 { BLADE = 100, SCRAP, KIT, PART, BLADE_SLOT = 10, SCRAP_SLOT, KIT_SLOT, PART_SLOT, FREE_SLOT };
     static constexpr bool PROTECTED = true;
@@ -161,7 +167,9 @@ protected:
         Receive(MSG_ITEM_REMOVED, item);
         Settle();
     }
+    // Uses a kit on the blade. The server then offers to salvage a part.
     void UseKit(u32 kind, u32 itemFlags) {
+        const u32 part = PART;
         Receive(MSG_SALVAGE_ENDED);                 // answers "Yes" in the previous round
         GiveKit(kind);
         GiveBlade(itemFlags);
@@ -169,10 +177,9 @@ protected:
         Click(FindSlot(KIT_SLOT), true);
         Click(FindSlot(BLADE_SLOT));
         EXPECT_EQ(TakeAllSent(), "salvage 1, 102, 100");
-        Receive(MSG_SALVAGE_OFFER, OWN, BLADE, 1, &(const u32&)part);
+        Receive(MSG_SALVAGE_OFFER, OWN, BLADE, 1, &part);
         Settle();
     }
-    const u32 part = PART;
     std::function<HFrame()> GetWindow(u32 window) {
         return [=, this] { return FindFrame(window); };
     }
@@ -222,8 +229,7 @@ TEST_F(ItemQuestionsOutsideTowns, Drop) {
          .change = [&] { Remove(BLADE); },
          .takesEnter = false},
     };
-    for (const Question& question : questions)
-        Check(*this, question);
+    CheckAnswers(*this, questions);
 }
 
 TEST_F(ItemQuestions, MoveAndDestroy) {
@@ -235,7 +241,7 @@ TEST_F(ItemQuestions, MoveAndDestroy) {
          .ask = [&] { GiveScrap(); Drag(FindSlot(SCRAP_SLOT), FindFrame(GM_WINDOW_INVENTORY, {BAGS, TRASH})); },
          .text = "Destroy 20",
          .sentByYes = "destroy item 101",
-         .change = [&] { Remove(SCRAP); },
+         .change = [&] { Receive(MSG_ITEM_QUANTITY, SCRAP, 200); },
          .yes = "\"OK\"", .no = "\"Cancel\""},
         {.name = "destroy an item",
          .ask = [&] { GiveBlade(); Drag(FindSlot(BLADE_SLOT), FindFrame(GM_WINDOW_INVENTORY, {BAGS, TRASH})); },
@@ -281,12 +287,10 @@ TEST_F(ItemQuestions, MoveAndDestroy) {
          .change = [&] { Remove(SCRAP); },
          .yes = "\"Move\"", .no = "\"Cancel\""},
     };
-    for (const Question& question : questions)
-        Check(*this, question);
+    CheckAnswers(*this, questions);
 }
 
 TEST_F(ItemQuestions, SalvageAndUpgrade) {
-    enum : u32 { SALVAGE = 2 };
     const Question questions[] = {
         {.name = "plain kit on an item with upgrades",
          .ask = [&] { UseKit(KIT_PLAIN_SALVAGE, ITEM_PREFIX | ITEM_RARE); },
@@ -319,8 +323,7 @@ TEST_F(ItemQuestions, SalvageAndUpgrade) {
          .takesEnter = false,
          .closable = GetWindow(GM_WINDOW_SALVAGE)},
     };
-    for (const Question& question : questions)
-        Check(*this, question);
+    CheckAnswers(*this, questions);
 }
 
 TEST_F(ItemQuestions, ChangeItemsAndAppearance) {
@@ -396,8 +399,7 @@ TEST_F(ItemQuestions, ChangeItemsAndAppearance) {
          .change = [&] { Remove(BLADE); },
          .yes = "\"Create\""},
     };
-    for (const Question& question : questions)
-        Check(*this, question);
+    CheckAnswers(*this, questions);
 }
 
 TEST_F(ItemQuestions, SellAndCustomise) {
@@ -426,8 +428,7 @@ TEST_F(ItemQuestions, SellAndCustomise) {
          .change = [&] { Remove(BLADE); },
          .yes = "\"Continue\"", .no = "\"Cancel\""},
     };
-    for (const Question& question : questions)
-        Check(*this, question);
+    CheckAnswers(*this, questions);
 }
 
 TEST_F(ItemQuestions, Trade) {
@@ -466,8 +467,7 @@ TEST_F(ItemQuestions, Trade) {
          .sentByYes = "accept trade",
          .change = [&] { Receive(MSG_NEW_PARTNER_OFFER); }},
     };
-    for (const Question& question : questions)
-        Check(*this, question);
+    CheckAnswers(*this, questions);
 }
 
 class GuildQuestions : public testing::Test, protected Player {
@@ -548,6 +548,7 @@ TEST_F(GuildQuestions, Members) {
          .text = "Leave the guild?",
          .sentByYes = "leave guild #",
          .change = [&] { Receive(MSG_OWN_RANK, GUILD_RANK_LEADER); },
+         .staysAfterChange = true,
          .afterYes = CloseRefusal()},
         {.name = "disband",
          .ask = [&] {
@@ -559,10 +560,10 @@ TEST_F(GuildQuestions, Members) {
          .text = "Disband",
          .sentByYes = "leave guild #",
          .change = [&] { SendMember(u"Hob Tanner", GUILD_RANK_MEMBER); },
+         .staysAfterChange = true,
          .afterYes = CloseRefusal()},
     };
-    for (const Question& question : questions)
-        Check(*this, question);
+    CheckAnswers(*this, questions);
 }
 
 TEST_F(GuildQuestions, InvitationsAndAllies) {
@@ -601,8 +602,7 @@ TEST_F(GuildQuestions, InvitationsAndAllies) {
          .sentByYes = "invite to guild #, \"Ida\", 0",
          .afterYes = CloseRefusal()},
     };
-    for (const Question& question : questions)
-        Check(*this, question);
+    CheckAnswers(*this, questions);
     const auto askAboutAlly = [this](GuildAllianceKind kind, const char* command) {
         return [=, this] {
             Receive(MSG_OWN_RANK, GUILD_RANK_LEADER);
@@ -621,16 +621,17 @@ TEST_F(GuildQuestions, InvitationsAndAllies) {
          .text = "Expel Mill Wardens from the alliance?",
          .sentByYes = "remove ally #, 2",
          .change = leave,
+         .staysAfterChange = true,
          .afterYes = CloseRefusal()},
         {.name = "withdraw the invitation of an ally",
          .ask = askAboutAlly(GUILD_ALLY_INVITED, "\"Withdraw\""),
          .text = "Withdraw the invitation to Mill Wardens?",
          .sentByYes = "cancel guild invitation #, 0, \"Mill Wardens\"",
          .change = leave,
+         .staysAfterChange = true,
          .afterYes = CloseRefusal()},
     };
-    for (const Question& question : allyQuestions)
-        Check(*this, question);
+    CheckAnswers(*this, allyQuestions);
 }
 
 class TownQuestions : public testing::Test, protected Player {
@@ -648,7 +649,8 @@ private:
 };
 
 TEST_F(TownQuestions, QuestsAndTravel) {
-    constexpr u32 quest = 7, askRetry = 485;
+    constexpr u32 quest = 7;
+    const std::u16string question = Query([] { return std::u16string(TextEncodePlain(u"Leave them behind?")); });
     const Question questions[] = {
         {.name = "abandon a quest",
          .ask = [&] {
@@ -666,7 +668,7 @@ TEST_F(TownQuestions, QuestsAndTravel) {
          .ask = [&] {
              net.Do([] { NotifyWindows(UI_MSG_TRAVEL_MAP, UiLocation{SERVER_MEADOW}); });
              TakeAllSent();
-             Receive(askRetry, Query([] { return std::u16string(TextEncodePlain(u"Leave them behind?")); }).c_str());
+             Receive(MSG_ASK_TO_TRAVEL, question.c_str());
          },
          .text = "Leave them behind?",
          .sentByYes = "travel 796, 253, 0, 255, 0",
@@ -681,12 +683,11 @@ TEST_F(TownQuestions, QuestsAndTravel) {
          .text = "change to that district",
          .sentByYes = "travel 799, 254, 0, 0, 1"},
     };
-    for (const Question& question : questions)
-        Check(*this, question);
+    CheckAnswers(*this, questions);
 }
 
 TEST_F(TownQuestions, SkillsAndNames) {
-    constexpr u32 tome = 100, skillOffered = 130, skill = 3214;
+    constexpr u32 tome = 100, skill = 3214;
     const Question questions[] = {
         {.name = "learn from a tome",
          .ask = [&] {
@@ -706,7 +707,7 @@ TEST_F(TownQuestions, SkillsAndNames) {
          .closable = [&] { return FindFrame(GM_WINDOW_SKILL_TOME); }},
         {.name = "place a new skill",
          .ask = [&] {
-             Receive(skillOffered, SERVER_WARDEN, skill);
+             Receive(MSG_SKILL_OFFERED, SERVER_WARDEN, skill);
              const Vec2 take = FindText("\"Take\"");
              net.Window().Click(take.x + 120, take.y + 76);
          },
@@ -714,6 +715,25 @@ TEST_F(TownQuestions, SkillsAndNames) {
          .sentByYes = "place skill 7",
          .yes = "\"Take\"", .no = "\"Cancel\"",
          .sentByNo = "place skill 4294967295",
+         .takesEnter = false},
+        {.name = "capture a foe's skill",
+         .ask = [&] {
+             Receive(MSG_CAPTURABLE_SKILLS, 1, &skill);
+             Receive(MSG_SECOND_LIST, 1, &SERVER_WARDEN);
+             Receive(MSG_SKILLS_TO_CAPTURE);
+         },
+         .text = "\"Capture\"",
+         .sentByYes = "capture skill 3214",
+         .yes = "\"Capture\"", .no = "\"Not now\"",
+         .sentByNo = "capture no skill",
+         .takesEnter = false},
+        {.name = "report a player",
+         .ask = [&] { net.Do([] {
+                          NotifyWindows(UI_MSG_REPORT_PLAYER, ReportPlayerMsg{0, u"Bob Barter"});
+                      }); },
+         .text = "\"Report\"",
+         .sentByYes = "report player \"Bob Barter\", 0",
+         .yes = "\"Report\"", .no = "\"Cancel\"",
          .takesEnter = false},
         {.name = "name the account after a character",
          .ask = [&] {
@@ -728,8 +748,7 @@ TEST_F(TownQuestions, SkillsAndNames) {
          .sentByYes = "name account 0, \"Ada Practice\"",
          .yes = "\"Use this name\"", .no = "\"Cancel\""},
     };
-    for (const Question& question : questions)
-        Check(*this, question);
+    CheckAnswers(*this, questions);
 }
 
 TEST_F(TownQuestions, Match) {
@@ -739,15 +758,17 @@ TEST_F(TownQuestions, Match) {
         link.Send(MSG_LOAD_MAP, WORLD_MAP, 0.f, 0.f, 0, 64, 0);
     });
     ASSERT_TRUE(WaitForText("Guided camera"));
-    Check(*this, {.name = "stop observing",
-                  .ask =
-                      [&] {
-                          AdvanceTime(6000, 1000);    // until the previous request has failed
-                          net.Do([] { GmViewRunMenuCommand(GM_MENU_STOP_OBSERVING); });
-                      },
-                  .text = "stop observing",
-                  .sentByYes = "travel 799, 253, 0, 255, 1",
-                  .takesEnter = false});
+    const Question questions[] = {
+        {.name = "stop observing",
+         .ask = [&] {
+             AdvanceTime(6000, 1000);               // until the previous request has failed
+             net.Do([] { GmViewRunMenuCommand(GM_MENU_STOP_OBSERVING); });
+         },
+         .text = "stop observing",
+         .sentByYes = "travel 799, 253, 0, 255, 1",
+         .takesEnter = false},
+    };
+    CheckAnswers(*this, questions);
 }
 
 class PartyQuestions : public testing::Test, protected Player {
@@ -759,49 +780,51 @@ protected:
 };
 
 TEST_F(PartyQuestions, Missions) {
-    constexpr u32 prompt = 444;
     EnterWorld(SERVER_CAMP);
-    Check(*this, {.name = "question from the server",
-                  .ask =
-                      [&] {
-                          Receive(MSG_ENTRY_CANCELLED);
-                          Receive(prompt, 1, 1, ServerEncoded(100'920).c_str());
-                      },
-                  .text = "\"Yes\"",
-                  .sentByYes = "enter mission 877, 0, 0",
-                  .change = [&] { Receive(MSG_ENTRY_PENDING, 10'000); },
-                  .takesEnter = false});
+    const Question questions[] = {
+        {.name = "question from the server",
+         .ask = [&] {
+             Receive(MSG_ENTRY_CANCELLED);
+             Receive(MSG_ENTRY_QUESTION, 1, 1, ServerEncoded(100'920).c_str());
+         },
+         .text = "\"Yes\"",
+         .sentByYes = "enter mission 877, 0, 0",
+         .change = [&] { Receive(MSG_ENTRY_PENDING, 10'000); },
+         .takesEnter = false},
+    };
+    CheckAnswers(*this, questions);
 }
 
 TEST_F(PartyQuestions, TournamentMatches) {
-    enum : u32 { TOURNAMENT = 377, BATTLE = 436, BATTLE_REMOVED = 440, BATTLE_ENTERED = 441, SPRING_CUP = 2697 };
-    constexpr u32 tournament = 7, battle = 3, match = 7;
+    constexpr u32 name = 2697, tournament = 7, battle = 3, match = 7;
     EnterWorld(SERVER_TOWN);
-    Receive(TOURNAMENT, tournament, 0, SPRING_CUP, 88057, 800'000'000, 800'003'600, 800'000'000, 0, 4, 0, 2, 2, 0, 900,
+    Receive(MSG_TOURNAMENT, tournament, 0, name, 88057, 800'000'000, 800'003'600, 800'000'000, 0, 4, 0, 2, 2, 0, 900,
             1400, 0, 0, 0, 5, 0, 0, 0, 2);
     Receive(MSG_PARTY_LEADERSHIP, 1);
-    Check(*this, {.name = "join a match",
-                  .ask =
-                      [&] {
-                          Receive(BATTLE, battle, match, u"", 0, 0, tournament);
-                          Receive(BATTLE_ENTERED, 0);
-                          OpenWindow(GM_WINDOW_PARTY_BATTLE);
-                          Click("The Spring Cup");
-                          Click("\"Play\"");
-                      },
-                  .text = "Is your team ready",
-                  .sentByYes = "join battle 3, \"\"",
-                  .change = [&] { Receive(BATTLE_REMOVED, battle); }});
+    const Question questions[] = {
+        {.name = "join a match",
+         .ask = [&] {
+             Receive(MSG_BATTLE, battle, match, u"", 0, 0, tournament);
+             Receive(MSG_BATTLE_ENTERED, 0);
+             OpenWindow(GM_WINDOW_PARTY_BATTLE);
+             Click("The Spring Cup");
+             Click("\"Play\"");
+         },
+         .text = "Is your team ready",
+         .sentByYes = "join battle 3, \"\"",
+         .change = [&] { Receive(MSG_BATTLE_REMOVED, battle); }},
+    };
+    CheckAnswers(*this, questions);
 }
 
 class LeavingQuestions : public testing::Test, protected Player {
 protected:
     LeavingQuestions()
         : Player(0, {.answer = [](ServerLink& link, const u32* record) {
-                     constexpr u32 codes[] = {AuthDeleteCharacter.MsgCode, AuthPaidRename.MsgCode};
+                     constexpr u32 refused = 5, codes[] = {AuthDeleteCharacter.MsgCode, AuthPaidRename.MsgCode};
                      if (link.Kind() != ServerKind::Auth || !std::ranges::count(codes, record[0]))
                          return false;
-                     link.Send(AUTH_MSG_RESULT, record[1], 5);
+                     link.Send(AUTH_MSG_RESULT, record[1], refused);
                      return true;
                  }}) {}
 };
@@ -833,8 +856,7 @@ TEST_F(LeavingQuestions, Characters) {
          .sentByYes = "paid rename \"Ada Practice\", \"Aaron Oak\"",
          .afterYes = closeError},
     };
-    for (const Question& question : questions)
-        Check(*this, question);
+    CheckAnswers(*this, questions);
 }
 
 TEST_F(LeavingQuestions, Store) {
@@ -844,43 +866,47 @@ TEST_F(LeavingQuestions, Store) {
         Click(label);
     };
     LogIn();
-    Check(*this, {.name = "items in the cart",
-                  .ask =
-                      [&] {
-                          constexpr u32 game = 2, pregame = 5;
-                          const StoreOpening opening = {.offersPriced = true};
-                          AdvanceTime(2000);
-                          if (!IsDrawn("\"Leave\"")) {
-                              net.Do([&] {
-                                  FrameNotifyParent(FrameGetChild(FrameGetChild(FrameGetChild(0, 0), game), pregame),
-                                                    UI_PREGAME_NOTIFY_STORE, &opening);
-                              });
-                              clickWhenStill("\"Extras\"");
-                              clickWhenStill("Add to cart");
-                              TakeAllSent();
-                          }
-                          clickWhenStill("\"Leave\"");
-                      },
-                  .text = "There is something in your cart",
-                  .sentByYes = "close store"});
+    const Question questions[] = {
+        {.name = "items in the cart",
+         .ask = [&] {
+             constexpr u32 game = 2, pregame = 5;
+             const StoreOpening opening = {.offersPriced = true};
+             AdvanceTime(2000);
+             if (!IsDrawn("\"Leave\"")) {
+                 net.Do([&] {
+                     FrameNotifyParent(FrameGetChild(FrameGetChild(FrameGetChild(0, 0), game), pregame),
+                                       UI_PREGAME_NOTIFY_STORE, &opening);
+                 });
+                 clickWhenStill("\"Extras\"");
+                 clickWhenStill("Add to cart");
+                 TakeAllSent();
+             }
+             clickWhenStill("\"Leave\"");
+         },
+         .text = "There is something in your cart",
+         .sentByYes = "close store"},
+    };
+    CheckAnswers(*this, questions);
 }
 
 TEST_F(LeavingQuestions, Licence) {
-    Check(*this, {
-        .name = "accept the licence",
-        .ask = [&] {
-            if (GetScreen() != UI_SCREEN_LOGIN) {
-                PressKey(EvtKeyF1 + 11);
-                Click("\"Yes\"");
-            }
-            TypeLogin(u"licence@practice");
-            EXPECT_TRUE(WaitForText("\"Accept\""));
-            TakeAllSent();
-        },
-        .text = "\"Accept\"",
-        .sentByYes = "licence 17; offer?",
-        .yes = "\"Accept\"", .no = "\"Decline\"",
-        .sentByNo = "log out 0"});
+    const Question questions[] = {
+        {.name = "accept the licence",
+         .ask = [&] {
+             if (GetScreen() != UI_SCREEN_LOGIN) {
+                 PressKey(EvtKeyF1 + 11);
+                 Click("\"Yes\"");
+             }
+             TypeLogin(u"licence@practice");
+             EXPECT_TRUE(WaitForText("\"Accept\""));
+             TakeAllSent();
+         },
+         .text = "\"Accept\"",
+         .sentByYes = "licence 17; offer?",
+         .yes = "\"Accept\"", .no = "\"Decline\"",
+         .sentByNo = "log out 0"},
+    };
+    CheckAnswers(*this, questions);
 }
 
 TEST_F(LeavingQuestions, LogOut) {
@@ -905,8 +931,7 @@ TEST_F(LeavingQuestions, LogOut) {
          .sentByYes = "leave game; create character \"Ada Practice\", <62 bytes>; log out 0",
          .takesEnter = false},
     };
-    for (const Question& question : questions)
-        Check(*this, question);
+    CheckAnswers(*this, questions);
 }
 
 struct ConnectionQuestions : testing::Test, protected Relay, protected Player {
@@ -914,22 +939,49 @@ struct ConnectionQuestions : testing::Test, protected Relay, protected Player {
 };
 
 TEST_F(ConnectionQuestions, ReturnToGame) {
-    Check(*this, {.name = "connection lost",
-                  .ask =
-                      [&] {
-                          constexpr u32 countdownMs = 4000;    // before the question can be answered
-                          if (GetScreen() != UI_SCREEN_GAME)
-                              EnterWorld();
-                          Cut(GAME);
-                          EXPECT_TRUE(WaitForText("\"Yes\""));
-                          AdvanceTime(countdownMs);
-                          Restore();
-                          TakeAllSent();
-                      },
-                  .text = "\"Yes\"",
-                  .sentByYes = "map loaded; enter map 1, 796, 0, 0, 0",
-                  .sentByNo = "log out 0",
-                  .afterYes = [&] { EXPECT_TRUE(WaitForWorld()); }});
+    const Question questions[] = {
+        {.name = "connection lost",
+         .ask = [&] {
+             constexpr u32 countdownMs = 4000;      // before the question can be answered
+             if (GetScreen() != UI_SCREEN_GAME)
+                 EnterWorld();
+             Cut(GAME);
+             EXPECT_TRUE(WaitForText("\"Yes\""));
+             AdvanceTime(countdownMs);
+             Restore();
+             TakeAllSent();
+         },
+         .text = "\"Yes\"",
+         .sentByYes = "map loaded; enter map 1, 796, 0, 0, 0",
+         .sentByNo = "log out 0",
+         .afterYes = [&] { EXPECT_TRUE(WaitForWorld()); }},
+    };
+    CheckAnswers(*this, questions);
+}
+
+std::string s_openedPage;
+intptr_t RecordOpenedPage(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    if (msg.message == UI_MSG_URL_OPENED)
+        s_openedPage = a.Ptr<const char>();
+    return FrameDefaultProc(msg, a, b);
+}
+
+TEST(WebPageQuestions, Open) {
+    const std::string path = std::getenv("PATH");
+    setenv("PATH", "", true);                       // so that no browser is found
+    Player player;
+    player.LogIn();
+    player.net.Do([] { FrameRegisterMessage(FrameCreate(0, 0, 99, RecordOpenedPage), UI_MSG_URL_OPENED); });
+    const Question questions[] = {
+        {.name = "open a web page",
+         .ask = [&] { player.net.Do([] { UiApiOpenUrlText("https://example.org/"); }); },
+         .text = "example.org",
+         .sentByYes = "https://example.org/",
+         .yes = "\"OK\"", .no = "\"Cancel\"",
+         .takeChanges = [] { return std::exchange(s_openedPage, ""); }},
+    };
+    CheckAnswers(player, questions);
+    setenv("PATH", path.c_str(), true);
 }
 
 class TemplateQuestions : public testing::Test, protected SkillPlayer {
@@ -944,24 +996,26 @@ TEST_F(TemplateQuestions, Rename) {
     const auto find = [&](const char16_t* name) {
         return Query([=] { return AcctCliTemplateFind(TEMPLATE_SKILLS, name); });
     };
-    Check(*this, {
-        .name = "rename a template",
-        .ask = [&] {
-            net.Do([&] {
-                if (const u32 renamed = AcctCliTemplateFind(TEMPLATE_SKILLS, u"\\Second"))
-                    AcctCliTemplateDelete(renamed);
-                TemplatesSave(u"\\First", TemplatesCapture(PLAYER_AGENT, TEMPLATE_SKILLS));
-                const TemplateManageMsg request = {};
-                NotifyWindows(UI_MSG_TEMPLATE_MANAGE_OPEN, request);
-            });
-            Click("\"First\"");
-            Click("\"Rename\"");
-            Type(u"Second");
-        },
-        .text = "New name",
-        .sentByYes = "Second",
-        .yes = "\"Rename\"", .no = "\"Cancel\"",
-        .takeChanges = [&] { return find(u"\\First") ? "" : find(u"\\Second") ? "Second" : "lost"; }});
+    const Question questions[] = {
+        {.name = "rename a template",
+         .ask = [&] {
+             net.Do([&] {
+                 if (const u32 renamed = AcctCliTemplateFind(TEMPLATE_SKILLS, u"\\Second"))
+                     AcctCliTemplateDelete(renamed);
+                 TemplatesSave(u"\\First", TemplatesCapture(PLAYER_AGENT, TEMPLATE_SKILLS));
+                 const TemplateManageMsg request = {};
+                 NotifyWindows(UI_MSG_TEMPLATE_MANAGE_OPEN, request);
+             });
+             Click("\"First\"");
+             Click("\"Rename\"");
+             Type(u"Second");
+         },
+         .text = "New name",
+         .sentByYes = "Second",
+         .yes = "\"Rename\"", .no = "\"Cancel\"",
+         .takeChanges = [&] { return find(u"\\First") ? "" : find(u"\\Second") ? "Second" : "lost"; }},
+    };
+    CheckAnswers(*this, questions);
 }
 
 }  // namespace
