@@ -33,8 +33,10 @@
 #include <cstdlib>
 #include <filesystem>
 
-// Before something is lost, given away, paid, deleted or left, the game asks. "No" means no, and "Yes" applies once, to
-// what the question is about.
+// The game asks before something is lost, given away, paid, deleted or left. "No" means no, and "Yes" applies once, to
+// what the question is about. If that has changed in the meantime, the answer comes too late.
+//
+// To test another question, add a row to one of the tables.
 
 namespace {
 
@@ -966,9 +968,17 @@ intptr_t RecordOpenedPage(const FrameMsg& msg, FrameArg a, FrameArg b) {
     return FrameDefaultProc(msg, a, b);
 }
 
-TEST(WebPageQuestions, Open) {
-    const std::string path = std::getenv("PATH");
-    setenv("PATH", "", true);                       // so that no browser is found
+// Without this variable, no browser is found.
+class WebPageQuestions : public testing::Test {
+protected:
+    WebPageQuestions() { setenv("PATH", "", true); }
+    ~WebPageQuestions() override { setenv("PATH", m_path.c_str(), true); }
+
+private:
+    const std::string m_path = std::getenv("PATH");
+};
+
+TEST_F(WebPageQuestions, Open) {
     Player player;
     player.LogIn();
     player.net.Do([] { FrameRegisterMessage(FrameCreate(0, 0, 99, RecordOpenedPage), UI_MSG_URL_OPENED); });
@@ -981,7 +991,6 @@ TEST(WebPageQuestions, Open) {
          .takeChanges = [] { return std::exchange(s_openedPage, ""); }},
     };
     CheckAnswers(player, questions);
-    setenv("PATH", path.c_str(), true);
 }
 
 class TemplateQuestions : public testing::Test, protected SkillPlayer {
