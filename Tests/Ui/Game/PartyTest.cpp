@@ -377,25 +377,29 @@ TEST_F(PartyWindowTest, KeepsHeightChosenByPlayer) {
 
 TEST_F(PartyWindowTest, InvitationCannotBeDeclinedBeforeItIsRead) {
     EnterWorld(SERVER_TOWN);
-    RunOnServer([](ServerLink& link) {
-        for (u32 party : {8, 9}) {
+    const auto invite = [&](u32 party) {
+        RunOnServer([=](ServerLink& link) {
             link.Send(MSG_PARTY, party);
             link.Send(MSG_PLAYER_NAME, party, party == 8 ? u"Ida Corrin" : u"Hob Tanner");
             link.Send(MSG_PLAYER_JOINED, party, party, 1);
             link.Send(MSG_INVITED_BY_PARTY, party);
-        }
-    });
+        });
+    };
+    invite(8);
     const Vec2 decline = FindText("\"Decline\"");
+    invite(9);
+    SaveScreenshot("Invitations");
     ClickAt(decline);
-    EXPECT_EQ(CountSent(PyMsgSendDecline.MsgCode), 1u);
+    EXPECT_EQ(TakeSent(PyMsgSendDecline.MsgCode), "8");
     AdvanceTime(600);
     Receive(MSG_INVITATION_ENDED, 8);
+    AdvanceTime(100);
     net.Window().Press();                           // on an invitation that has only just appeared
     net.Window().Release();
     AdvanceTime(100);
-    EXPECT_EQ(CountSent(PyMsgSendDecline.MsgCode), 1u);
-    Click("\"Decline\"");
-    EXPECT_EQ(CountSent(PyMsgSendDecline.MsgCode), 2u);
+    EXPECT_EQ(TakeSent(PyMsgSendDecline.MsgCode), "");
+    ClickAt(decline);                               // the button hasn't moved
+    EXPECT_EQ(TakeSent(PyMsgSendDecline.MsgCode), "9");
 }
 
 TEST_F(PartyWindowTest, KeysSelectMembersFromTopToBottom) {
