@@ -37,7 +37,7 @@ enum FrameDoubleClicks : u32 {
     FRAME_DOUBLE_CLICKS_IGNORE,             // for buttons: ignores second presses, and presses just after it appeared
 };
 // `subject` identifies what the frame currently stands for, such as the item in a slot. If it changes, the frame is
-// treated as a new one.
+// treated as a new one: a button that is held on it is released without a click.
 void   FrameSetDoubleClicks(HFrame frame, FrameDoubleClicks rule, u64 subject = 0);
 HFrame FrameGetMouseOver();
 bool   FrameIsMouseOver(HFrame frame);

@@ -225,11 +225,16 @@ void Release(FrameMousePress& press, const EvtMouse& event, bool inside) {
         SendMouseMessage(frame, FRAME_MSG_MOUSE_UP, releaseEvent, inside);
 }
 
+// Releases all buttons that are held on the frame, as if the pointer had left it first. This isn't a click.
+void CancelPresses(CFrame& frame) {
+    while (FrameMousePress* press = frame.presses.Head())
+        Release(*press, State().lastEvent, false);
+}
+
 // Ends everything that the mouse does with a frame that was disabled or destroyed.
 void ReleaseFrame(CFrame& frame) {
     Mouse& mouse = State();
-    while (FrameMousePress* press = frame.presses.Head())
-        Release(*press, mouse.lastEvent, false);
+    CancelPresses(frame);
     if (mouse.drag.source == &frame)
         CancelDrag();
     if (mouse.dropTarget == &frame)
@@ -593,8 +598,10 @@ u32 FrameSetMouseFlags(HFrame id, u32 set, u32 clear) {
 void FrameSetDoubleClicks(HFrame id, FrameDoubleClicks rule, u64 subject) {
     CFrame& frame = FrGet(id);
     frame.doubleClicks = rule;
-    if (std::exchange(frame.clickSubject, subject) != subject)
-        frame.shownSinceMs = TimeGetMs();
+    if (std::exchange(frame.clickSubject, subject) == subject)
+        return;
+    frame.shownSinceMs = TimeGetMs();
+    CancelPresses(frame);                   // they were meant for the previous subject
 }
 
 HFrame FrameGetUnderPointer() {

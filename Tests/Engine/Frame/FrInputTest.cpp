@@ -121,6 +121,10 @@ TEST_F(FrInput, PressedFrameKeepsMouseUntilRelease) {
     EXPECT_EQ(After([&] { stage.Do([&] { FrameEnable(c, false); }); }), "cup2out cup0out c-");
     EXPECT_EQ(After([&] { stage.Release(EvtButtonRight); stage.Release(EvtButtonLeft); stage.Click(170, 50); }), "");
     stage.Do([&] { FrameEnable(c, true); });
+    EXPECT_EQ(After([&] { stage.Press(); }), "c+ cdown0");
+    EXPECT_EQ(After([&] { stage.Do([&] { FrameSetDoubleClicks(c, FRAME_DOUBLE_CLICKS_ACCEPT, 1); }); }), "cup0out")
+        << "releasing the button must not choose the new subject";
+    EXPECT_EQ(After([&] { stage.Release(); }), "");
     stage.Do([&] { FrameSetMouseFlags(c, FRAME_MOUSE_WHEEL, 0); });
     EXPECT_EQ(After([&] { stage.Wheel(120); }), "cwheel");
 }
