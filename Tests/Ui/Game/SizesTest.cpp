@@ -175,6 +175,17 @@ TEST_F(ScreenSizeTest, MapAndUnlockNoticeOpenWhereThereIsSpace) {
     }
 }
 
+TEST_F(ScreenSizeTest, PvpEquipmentDoesNotCoverMenuOrSkills) {
+    constexpr f32 border = 12;                      // of the window, which may cover them
+    EnterWorld(SERVER_TOWN);
+    SetScreen({1280, 720}, 1);
+    OpenWindow(GM_WINDOW_PVP_EQUIPMENT);
+    const Rects rects = GetChildRects(g_view.frame);
+    const FrameRect window = rects.at(GM_CHILD_WINDOW + u32(GM_WINDOW_PVP_EQUIPMENT));
+    for (u32 child : {GM_CHILD_START_MENU, GM_CHILD_SKILL_BAR})
+        EXPECT_GT(window.bottom, rects.at(child).top - border) << child;
+}
+
 TEST_F(ScreenSizeTest, SkillsWindowShowsSeveralSkillsOnShortScreen) {
     constexpr u32 deck = 7, list = 3;
     EnterWorld(SERVER_TOWN);
