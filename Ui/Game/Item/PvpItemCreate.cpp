@@ -16,12 +16,10 @@
 
 namespace {
 
-// The pages of the window. ITEM_TYPE_NONE: the page has items of several types.
-constexpr struct { u32 title, slot, itemType; } KINDS[PVP_KIND_COUNT] = {
-    {54107, EQUIP_MAIN_HAND, ITEM_TYPE_NONE}, {54108, EQUIP_MAIN_HAND, ITEM_TYPE_NONE},
-    {50509, EQUIP_OFF_HAND, ITEM_TYPE_NONE},  {54109, EQUIP_HEAD, ITEM_TYPE_HEAD},
-    {54110, EQUIP_CHEST, ITEM_TYPE_CHEST},    {54111, EQUIP_GLOVES, ITEM_TYPE_GLOVES},
-    {54112, EQUIP_LEGS, ITEM_TYPE_LEGS},      {54113, EQUIP_BOOTS, ITEM_TYPE_BOOTS},
+// The pages of the window.
+constexpr struct { u32 title, slot; } KINDS[PVP_KIND_COUNT] = {
+    {54107, EQUIP_MAIN_HAND}, {54108, EQUIP_MAIN_HAND}, {50509, EQUIP_OFF_HAND}, {54109, EQUIP_HEAD},
+    {54110, EQUIP_CHEST},     {54111, EQUIP_GLOVES},    {54112, EQUIP_LEGS},     {54113, EQUIP_BOOTS},
 };
 constexpr u32 DYES[] = {9, 2, 3, 4, 5, 6, 7, 8};
 constexpr u32 UPGRADE_CLASSES[] = {ITEM_PREFIX, ITEM_SUFFIX, ITEM_INSCRIPTION};
@@ -94,7 +92,7 @@ public:
         const std::optional<EquipmentTemplate::Item> wornItem = FindWornItemInTemplate();
         if (!wornItem)
             return void(Send(CHILD_ITEMS, PVP_LIST_SELECT, PVP_LIST_WORN));
-        const u32 type = wornItem->item ? ConstItemPvpGetItem(wornItem->item).itemType : KINDS[Kind()].itemType;
+        const u32 type = wornItem->item ? ConstItemPvpGetItem(wornItem->item).itemType : GetWornType();
         const bool isForOtherPage = wornItem->item && !PvpItemKindAccepts(Kind(), type);
         if (isForOtherPage)
             return void(Send(CHILD_ITEMS, PVP_LIST_SELECT, PVP_LIST_WORN));
@@ -126,6 +124,8 @@ private:
         return id == PVP_LIST_NOTHING ? 0 : id;
     }
 
+    u32 GetWornType() const { return ItCliGetItemInfo(GetWornItem(m_agent, Slot())).type; }
+
     // Shows the upgrades that fit the selected item.
     void OnItemSelected(u32 item) {
         if (item == PVP_LIST_WORN)
@@ -148,11 +148,10 @@ private:
     // Lists the upgrades that fit the worn item, and selects those that it has.
     void ListWornUpgrades() {
         const std::optional<EquipmentTemplate::Item> wornItem = FindWornItemInTemplate();
-        const u32 type = ItCliGetItemInfo(GetWornItem(m_agent, Slot())).type;
         if (wornItem)
-            ListUpgrades(type, {wornItem->upgrades, wornItem->upgradeCount});
+            ListUpgrades(GetWornType(), {wornItem->upgrades, wornItem->upgradeCount});
         else
-            ListUpgrades(type, {});
+            ListUpgrades(GetWornType(), {});
     }
     // Fills each list with the upgrades that fit the item type, and selects the one from `currentUpgrades`. A list
     // without a current upgrade keeps the player's selection.
