@@ -347,7 +347,8 @@ static void DrawEditPart(const FrameMsg& msg, const FrameDrawPartMsg& part) {
     };
     switch (part.part) {
     case PART_BACKGROUND: {
-        const bool isTyping = FrameHasFocus(msg.frame) && FrameIsEnabledInTree(msg.frame);
+        const bool isTyping =
+            FrameHasFocus(msg.frame) && FrameIsEnabledInTree(msg.frame) && !CtlQuery(msg.frame, CTL_EDIT_IS_READ_ONLY);
         DrawBox(msg.frame, part.rect, isTyping ? UI_FILE_EDIT_FOCUS : UI_FILE_EDIT, part.layer, {32, 16});
         break;
     }

@@ -276,6 +276,7 @@ intptr_t CtlEdit::OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
         SetText(m_text);
         return 0;
     case CTL_EDIT_SET_READ_ONLY: m_isReadOnly = bool(a); FrameInvalidate(m_frame); return 0;
+    case CTL_EDIT_IS_READ_ONLY: return CtlAnswer(b, m_isReadOnly);
     case CTL_EDIT_SET_HINT: m_hint.Set(m_frame, a.Ptr<char16_t>()); RedrawText(); return 0;
     case CTL_EDIT_SET_COMPLETIONS: {
         const auto& completions = a.Ref<CtlEditCompletions>();

@@ -39,6 +39,7 @@ enum : u32 {
     CTL_EDIT_LABEL = 73,                        // draws the label
     CTL_EDIT_QUERY_CAPS_TIP = 74,               // a: CtlEditCapsTip
     CTL_EDIT_QUERY_IME = 75,                    // a: CtlEditImeProcs
+    CTL_EDIT_IS_READ_ONLY = 76,
     CTL_EDIT_QUERY_POPUP = 77,
 };
 struct CtlEditCapsTip {                         // the tooltip of a masked box while Caps Lock is on

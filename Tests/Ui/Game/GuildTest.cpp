@@ -1,6 +1,7 @@
 #include "Game/Client/GuCli.h"
 #include "Net/Conn/GuMsg.h"
 #include "Tests/Ui/Game/ItemStage.h"
+#include "Ui/UiContentFiles.h"
 
 namespace {
 
@@ -21,8 +22,13 @@ TEST_F(GuildWindowTest, TabMovesFocusToNextName) {
 }
 
 TEST_F(GuildWindowTest, MessageCanBeEditedAgainBeforeServerAnswers) {
+    const std::string highlight = StrFormat("@%u", UI_FILE_EDIT_FOCUS);
     Click("\"News\"");
+    Click("are lit.");
+    net.AdvanceTime(100);
+    EXPECT_FALSE(IsDrawn(highlight)) << "the message can't be edited yet";
     Click("\"Edit\"");
+    EXPECT_TRUE(WaitForText(highlight));
     Hold(GAME);
     Type(u" Hush!");
     PressKey(EvtKeyEnter);
