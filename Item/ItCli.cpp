@@ -296,6 +296,28 @@ std::vector<u32> ItCliGetBagItems(u32 index) {
     return bags.at(requestedBag->id).slots;
 }
 
+bool ItCliCanStack(u32 item, u32 otherItem) {
+    const ItemInfo &a = ItCliGetItemInfo(item), &b = ItCliGetItemInfo(otherItem);
+    return a.flags & b.flags & ITEM_STACKS && a.model == b.model && a.type == b.type && a.color == b.color;
+}
+
+bool ItCliHasSpaceFor(u32 item) {
+    const u32 type = ItCliGetItemInfo(item).type;
+    const bool needsSlot = type != ITEM_TYPE_GOLD && type != ITEM_TYPE_BUNDLE;
+    if (!needsSlot)
+        return true;
+    const auto hasSpace = [=](u32 carriedItem) {    // 0 for an empty slot
+        const u32 total = ItCliGetItemQuantity(carriedItem) + ItCliGetItemQuantity(item);
+        return !carriedItem || (ItCliCanStack(carriedItem, item) && total <= ITEM_MAX_STACK);
+    };
+    for (u32 index = 0; index < BAG_EQUIPMENT_PACK; ++index) {
+        const Bag* bag = FindOwnBag(index);
+        if (bag && std::ranges::any_of(bag->slots, hasSpace))
+            return true;
+    }
+    return false;
+}
+
 u32 ItCliGetStoragePaneCount() {
     const Inventory* inventory = FindOwnInventory();
     const auto isPane = [](const auto& entry) { return entry.second.type == BAG_TYPE_STORAGE; };

@@ -17,6 +17,7 @@ enum ItemType : u32 {
     ITEM_TYPE_PRESENT = 33, ITEM_TYPE_COMPANION = 34, ITEM_TYPE_SCYTHE = 35, ITEM_TYPE_SPEAR = 36,
     ITEM_TYPE_OFF_HAND = 39, ITEM_TYPE_BOOK = 43, ITEM_TYPE_COSTUME = 44, ITEM_TYPE_COSTUME_HEAD = 45,
     ITEM_TYPE_NONE = 46,
+    ITEM_TYPE_GOLD = 20,                            // exists only on the ground; its quantity is the amount
 };
 enum ItemFlag : u32 {
     ITEM_ALWAYS_ORDERED = 0x2,                      // can be ordered from a crafter even if something is missing
@@ -132,6 +133,8 @@ u32  ItCliGetBagItemCount(u32 bag);
 std::vector<u32> ItCliGetBagItems(u32 bag);         // one for each slot, 0 if empty; includes pending moves
 u32  ItCliGetStoragePaneCount();
 std::vector<u32> ItCliGetAgentItems(u32 inventory, u32 maximum);    // the contents of the carried bags
+bool ItCliCanStack(u32 item, u32 otherItem);
+bool ItCliHasSpaceFor(u32 item);                    // the player can pick it up; false if the bags are full
 u32  ItCliGetGoldCharacter();
 u32  ItCliGetGoldStorage();
 

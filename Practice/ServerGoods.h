@@ -6,7 +6,6 @@
 
 // The items of the practice world.
 
-constexpr u32 ITEM_TYPE_GOLD = 20;                      // exists only on the ground; its quantity is the amount
 
 // Item modifiers that only the practice servers use. Item descriptions show them, and most of them affect fights.
 enum ServerModifier : u32 {

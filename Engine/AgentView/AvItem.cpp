@@ -31,7 +31,7 @@ ItemInfo GetItemInfo(u32 item) {
 
 struct ItemSounds { u32 landing, pickUp; };
 ItemSounds GetItemSounds(u32 type) {
-    constexpr u32 unnamed = 0, gold = 20;               // types that ItemType doesn't have
+    constexpr u32 unnamed = 0;
     switch (type) {
     case unnamed: case ITEM_TYPE_LEGS: return {91602, 91603};
     case ITEM_TYPE_AXE: case ITEM_TYPE_HAMMER: case ITEM_TYPE_HEAD: case ITEM_TYPE_SHIELD: return {91612, 91613};
@@ -39,7 +39,7 @@ ItemSounds GetItemSounds(u32 type) {
     case ITEM_TYPE_BOW: case ITEM_TYPE_STAFF: return {91626, 91627};
     case ITEM_TYPE_CHEST: return {91604, 91605};
     case ITEM_TYPE_DYE: return {91619, 91620};
-    case gold: return {91606, 91611};
+    case ITEM_TYPE_GOLD: return {91606, 91611};
     default: return {91607, 91614};
     }
 }

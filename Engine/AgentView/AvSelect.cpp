@@ -8,6 +8,7 @@
 #include "Engine/Frame/FrEvent.h"
 #include "Engine/Graphics/GrTex.h"
 #include "Engine/Graphics/GrTexInt.h"
+#include "Item/ItCli.h"
 
 namespace IAgentView {
 
@@ -112,21 +113,29 @@ u32 FindEnemyAhead() {
     return best;
 }
 
-// Returns the nearest agent that the player can use.
+// Returns the nearest agent that the player can use. If it is an item for which the bags have no space, returns the
+// nearest item that the player can pick up instead, unless there is none.
 u32 FindUsable() {
     constexpr u32 usable =
         AV_RESIDENTS | AV_KIND_GADGET | AV_KIND_ITEM | AV_NO_DEAD | AV_NO_RESERVED_ITEMS | AV_NO_FOCUS;
     constexpr f32 maxDistance = 200;
-    u32 nearest = 0;
-    f32 nearestDistance = maxDistance;
+    struct Candidate {
+        u32 agent = 0;
+        f32 distance = maxDistance;
+    } nearest, nearestLoot;
     for (auto& [agent, view] : GetViews()) {
         const f32 distance = Vec3Length(view->Position() - GetReferencePoint());
-        if (distance < nearestDistance && view->CategoryTest(usable)) {
-            nearest = agent;
-            nearestDistance = distance;
-        }
+        if (distance >= maxDistance || !view->CategoryTest(usable))
+            continue;
+        if (distance < nearest.distance)
+            nearest = {agent, distance};
+        const u32 item = AgentViewItemGetList(agent);
+        if (distance < nearestLoot.distance && item && ItCliHasSpaceFor(item))
+            nearestLoot = {agent, distance};
     }
-    return nearest;
+    const u32 nearestItem = AgentViewItemGetList(nearest.agent);
+    const bool prefersLoot = nearestItem && !ItCliHasSpaceFor(nearestItem) && nearestLoot.agent;
+    return prefersLoot ? nearestLoot.agent : nearest.agent;
 }
 
 // Chooses the secondary target: an enemy ahead, or else something usable nearby. Either search can be off.

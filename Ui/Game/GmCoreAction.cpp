@@ -167,7 +167,12 @@ void GmCoreActionPerform(GmCoreAction action, u32 agent, bool neverCalls) {
             CharCliSendRequest40(ANNOUNCE_FOLLOWING, agent);
         return;
     case GM_ACTION_TALK: return CharCliSendAgentAction2(agent, callsTarget);
-    case GM_ACTION_PICK_UP: return CharCliSendAgentAction3(agent, callsTarget);
+    case GM_ACTION_PICK_UP:
+        CharCliSendAgentAction3(agent, callsTarget);
+        // If the bags are full, the item stays there. Let the next key press go on to another one.
+        if (agent == AgentViewGetSelection() && !ItCliHasSpaceFor(AgentViewItemGetList(agent)))
+            AgentViewSelect(0);
+        return;
     case GM_ACTION_TRADE: return NotifyWindows(UI_MSG_TRADE_REQUESTED, agent);
     case GM_ACTION_USE: return CharCliSendAgentAction5(agent, callsTarget);
     case GM_ACTION_NONE: return;

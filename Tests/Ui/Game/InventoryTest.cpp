@@ -585,6 +585,29 @@ TEST_F(Inventory, SalvagedPartsAreDroppedIfTheBagsAreFull) {
     RunOnServer([](ServerLink& link) { EXPECT_EQ(link.visit.ground.size(), 1u); });
 }
 
+TEST_F(Inventory, FullBagsHaveSpaceForGoldAndStacks) {
+    constexpr u32 found = 200;
+    RunOnServer([](ServerLink& link) {
+        while (ServerClerk(link).Carry(ServerGetSword())) {}
+    });
+    Receive(MSG_ITEM_QUANTITY, FEATHERS, ITEM_MAX_STACK - 2);
+    const ItemInfo feather = Query([] { return ItCliGetItemInfo(FEATHERS); });
+    ItemInfo redFeather = feather;
+    redFeather.color = 5;
+    const struct { const char* name; ItemInfo info; u32 quantity; bool fits; } cases[] = {
+        {"gold", {.type = ITEM_TYPE_GOLD}, 20, true},
+        {"a bundle, which is carried in the hands", {.type = ITEM_TYPE_BUNDLE}, 1, true},
+        {"a sword", {.type = ITEM_TYPE_SWORD}, 1, false},
+        {"2 feathers", feather, 2, true},
+        {"3 feathers", feather, 3, false},
+        {"feathers of another colour", redFeather, 2, false},
+    };
+    for (const auto& [name, info, quantity, fits] : cases) {
+        Give(found, {.name = 100'949, .info = info, .quantity = quantity});
+        EXPECT_EQ(Query([] { return ItCliHasSpaceFor(found); }), fits) << name;
+    }
+}
+
 TEST_F(Inventory, DyesArmour) {
     enum : u32 { APPLY = 0, DYES = 2, PREVIEW = 6 };
     constexpr u32 blue = 100;

@@ -217,16 +217,25 @@ TEST(Play, MissionCanBeWonWithHero) {
     });
 }
 
-TEST(Play, PlayerLearnsThatBagsAreFull) {
+TEST(Play, PlayerWithFullBagsCanPickUpWhatStillFits) {
+    constexpr u32 feathers = 14, featherLoot = 1;
     Player player;
-    player.EnterWorld();
+    player.EnterWorld(SERVER_TOWN);
+    const u32 gold = player.Query(ItCliGetGoldCharacter);
     player.RunOnServer([](ServerLink& link) {
         while (ServerClerk(link).Carry(ServerGetSword())) {}
-        ServerDropAtPlayer(link, ServerGetSword());
+        for (const ServerItem& item : {ServerGetSword(), ServerGetLoot(featherLoot), ServerGetGold(20)})
+            ServerDropAtPlayer(link, item);
     });
     ASSERT_TRUE(player.WaitUntil([] { return AgentViewTargetNearest(AV_KIND_ITEM) != 0; }));
     player.PressKey(EvtKeySpace);
     EXPECT_TRUE(player.WaitForText("There is no room in your bags."));
+    for (int i = 0; i < 2; ++i) {
+        player.PressKey(EvtKeySpace);
+        player.AdvanceTime(1500);
+    }
+    EXPECT_EQ(player.Query(ItCliGetGoldCharacter), gold + 20);
+    EXPECT_EQ(player.Query([] { return ItCliGetItemQuantity(feathers); }), 5u);
 }
 
 namespace {

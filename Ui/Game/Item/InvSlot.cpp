@@ -341,13 +341,7 @@ private:
     }
     // Whole stacks can swap their slots. A part of a stack needs an empty slot, or a stack of the same item.
     bool AcceptsPartOfStack(u32 item) const {
-        if (!m_item || ItCliGetItemQuantity(item) == 1)
-            return true;
-        const ItemInfo& dropped = ItCliGetItemInfo(item);
-        const ItemInfo& current = ItCliGetItemInfo(m_item);
-        const bool isSameItem =
-            current.model == dropped.model && current.type == dropped.type && current.color == dropped.color;
-        return current.flags & ITEM_STACKS && isSameItem;
+        return !m_item || ItCliGetItemQuantity(item) == 1 || ItCliCanStack(item, m_item);
     }
     // Returns true if the slot takes this type of item. `kind` is GM_DRAG_ITEM or GM_DRAG_BAG.
     bool AcceptsMove(u32 kind, u32 item) const {
