@@ -10,6 +10,7 @@
 #include "Game/Client/MsCli.h"
 #include "Game/Client/PyCli.h"
 #include "Game/Client/PendingChange.h"
+#include "Net/Conn/MsMsg.h"
 #include "Practice/World.h"
 #include "Tests/Ui/Player.h"
 #include "Ui/Game/GmContext.h"
@@ -72,6 +73,15 @@ TEST(ObPicker, PrefersNewMatchesAndNeverRepeatsImmediately) {
     }
     picker.SetOffered({previous});
     EXPECT_EQ(picker.Pick({}), 0u);
+}
+
+TEST(Observe, RequestsMatchesEvery15Seconds) {
+    constexpr u32 frameMs = 16;
+    Player player;
+    player.EnterWorld(SERVER_TOWN);
+    player.OpenWindow(GM_WINDOW_OBSERVE);
+    player.AdvanceTime(50'000, frameMs);
+    EXPECT_EQ(player.CountSent(MsMsgSendListObservable.MsgCode), 4u);
 }
 
 TEST(Observe, ListsMatchesAndRequestsSelectedOne) {

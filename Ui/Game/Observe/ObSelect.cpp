@@ -96,7 +96,8 @@ public:
         OnTimer({});                              // requests the list now, and then regularly
     }
     void OnTimer(const FrameTimerMsg&) override {
-        FrameSetTimer(frame, 0, 15);
+        constexpr f32 seconds = 15.5f;            // a list that is up to 15 seconds old isn't requested again
+        FrameSetTimer(frame, 0, seconds);
         MsCliRequestObservableList();
     }
     void OnChildNotify(const FrameNotify& notify) override {
