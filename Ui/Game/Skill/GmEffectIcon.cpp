@@ -465,7 +465,8 @@ const char16_t* DescribeProgress(u32) {
         return TextEncodeId(textNothingToDo);
     if (IsMapComplete())
         return TextEncodeId(textComplete);
-    const bool hasMastery = MsCliGetMapWorld() != 0;        // instead of a bonus
+    const u32 world = MsCliGetMapWorld();
+    const bool hasMastery = world == 2 || (world >= 4 && world <= 6);       // instead of a bonus
     return TextEncodeId(hasMastery ? textNeedsMastery : textNeedsBonus);
 }
 constexpr Counter PROGRESS = {{UI_MSG_PROGRESS, UI_MSG_VANQUISH_COMPLETE}, ANNOUNCE_PROGRESS, DescribeProgress};
