@@ -73,12 +73,16 @@ bool OpenArchive() {
 
 }  // namespace
 
-bool DnStartup() {
-    OsPatchOnStart();
+bool DnCheckSingleInstance() {
     const OsInstance instance = OsSingleInstanceCheck(ProductGetName());
     if (instance == OsInstance::OtherWithoutWindow)
         DnErrorDialog(DnGetText(TEXT_ALREADY_RUNNING).c_str());
-    return instance == OsInstance::Only && OpenArchive();
+    return instance == OsInstance::Only;
+}
+
+bool DnStartup() {
+    OsPatchOnStart();
+    return DnCheckSingleInstance() && OpenArchive();
 }
 
 void DnShutdown() {

@@ -8,6 +8,10 @@
 // progress in a window of DnDialog. While the game runs, DnRequest downloads further files, and DnTrack calculates
 // their progress.
 
+// Returns false if the program is running already. Its window then comes to the front, or an error is shown if it has
+// none. No other copy can start until this one exits.
+bool DnCheckSingleInstance();
+
 // Call these on the main thread, before the first event context is created and after the last one has been destroyed.
 // DnStartup returns false if the program has to exit.
 bool DnStartup();

@@ -41,7 +41,8 @@ bool MainInstCheckLocation(bool imageOption) {
         s_isInstalledCopy = false;                      // the patcher installs this program
         return true;
     case DnChoice::Uninstall:
-        InUninstall();
+        if (DnCheckSingleInstance())                    // a running game keeps its archive
+            InUninstall();
         return false;
     case DnChoice::Closed:
         return false;

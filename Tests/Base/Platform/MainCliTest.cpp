@@ -60,6 +60,19 @@ TEST(MainCli, ExitsCleanlyOnSignalEvenDuringStartup) {
     }
 }
 
+TEST(MainCli, RunningGameIsNotUninstalled) {
+    ClientProcess client({"-noui", "-nosound"});
+    EXPECT_TRUE(client.WaitForServerLog("file <"));
+    const auto isInstalledAfterUninstalling = [&] {
+        EXPECT_EQ(std::system(("'" + client.folder.native + "/Tv' -uninstall").c_str()), 0);
+        return client.folder.Has("Tv") && client.folder.Has("Tv.dat");
+    };
+    EXPECT_TRUE(isInstalledAfterUninstalling());
+    client.Signal(SIGTERM);
+    EXPECT_EQ(client.Wait(), 0);
+    EXPECT_FALSE(isInstalledAfterUninstalling());
+}
+
 TEST(MainCli, SignalClosesDialogDuringStartup) {
     unsetenv("HOST_BATCH");
     ClientProcess client({"-diag"}, {ClientProcess::Nothing});
