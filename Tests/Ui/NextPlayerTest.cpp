@@ -1,0 +1,271 @@
+#include "Base/Platform/Pr.h"
+#include "Engine/Agent/AgApi.h"
+#include "Game/Client/AcctCli.h"
+#include "Game/Client/ChCliAttrib.h"
+#include "Game/Client/ChCliBuff.h"
+#include "Game/Client/ChCliCounter.h"
+#include "Game/Client/ChCliHero.h"
+#include "Game/Client/ChCliMap.h"
+#include "Game/Client/ChCliPlayer.h"
+#include "Game/Client/ChCliQuest.h"
+#include "Game/Client/ChCliRequest.h"
+#include "Game/Client/ChCliSkill.h"
+#include "Game/Client/CommCli.h"
+#include "Game/Client/FriendCli.h"
+#include "Game/Client/GuCli.h"
+#include "Game/Client/MsCli.h"
+#include "Game/Client/MsCliMatch.h"
+#include "Game/Client/MsCliMission.h"
+#include "Game/Client/PyCli.h"
+#include "Game/Client/PyCliSearch.h"
+#include "Game/Client/TrdCli.h"
+#include "Item/ItCli.h"
+#include "Practice/ServerAgents.h"
+#include "Practice/ServerSocial.h"
+#include "Practice/ServerWorld.h"
+#include "Tests/Game/TestGameServer.h"
+#include "Tests/Net/Conn/Relay.h"
+#include "Tests/Ui/Player.h"
+#include "Ui/UiApi.h"
+
+// The next player finds nothing of the previous one: another account on the same machine, or another character.
+
+namespace {
+
+constexpr u32 AGENT = SERVER_PLAYER_AGENT, OTHER = 77, SKILL = 100;
+constexpr u8 KEY[16] = {1, 2, 3};
+enum : u32 { MSG_FEATURE = 16, MSG_PROMOTION = 21, MSG_FOES_DEFEATED = 252 };
+
+// Sends nothing but the player's character. So whatever else the client has was there before.
+void SendEmptyWorld(ServerLink& link) {
+    constexpr u32 startTime = 1000, isOwnAgent = 1, isReady = 2;
+    const char16_t* name = link.world.player.name;
+    link.visit.isLoading = false;
+    link.Send(MSG_TIME, startTime);
+    link.Send(MSG_OWN_GROUP, SERVER_PLAYER_GROUP);
+    link.Send(MSG_PLAYER_NAME, SERVER_PLAYER, name);
+    link.Send(MSG_PLAYER, SERVER_PLAYER, AGENT, link.world.GetPlayerSummary().appearance, 0, 0, 0, name);
+    ServerAddAgent(link, AGENT, AG_CHARACTER, CHAR_DEFINITION_PLAYER + SERVER_PLAYER, {}, SERVER_PLAYER_GROUP);
+    link.Send(MSG_AGENT_EVENT, AGENT, isOwnAgent | isReady);
+}
+
+// How long the client keeps something: until the player travels, until another character plays, until another account
+// logs in, or for ever.
+enum Owner : u32 { MAP, CHARACTER, ACCOUNT, MACHINE };
+
+struct State {
+    const char* name;
+    Owner owner;
+    void (*change)(TestGameServer& server);
+    u32 (*read)();
+};
+
+// Returns the number of records that a function such as CharCliNextMarker enumerates.
+template <typename F>
+u32 CountAll(F next) {
+    u32 count = 0;
+    for (u32 cursor = 0; next(cursor);)
+        ++count;
+    return count;
+}
+
+using Server = TestGameServer;
+using List = std::vector<u32>;
+
+const State STATES[] = {
+    // The character
+    {"effect", MAP, [](Server& s) { s.Send(MSG_TIMED_BUFF_ADDED, AGENT, SKILL, 1, 5, 60.f); },
+     [] { return CountAll([](u32& cursor) { return CharCliBuffNextTarget(AGENT, cursor); }); }},
+    {"upkeep", MAP, [](Server& s) { s.Send(MSG_UPKEEP_ADDED, OTHER, AGENT, SKILL, 1, 5); },
+     [] { return CountAll([](u32& cursor) { return CharCliBuffNextSource(AGENT, cursor); }); }},
+    {"skill bar", MAP, [](Server& s) { s.Send(MSG_SKILL_BAR, AGENT, List{SKILL}, List{0}, 1); },
+     [] { return CharCliGetSkillbarSlot(AGENT, 0).skill; }},
+    {"learnt skill", MAP, [](Server& s) { s.Send(MSG_LEARNT_SKILL, SKILL, 1); },
+     [] { return CharCliIsSkillUnlocked(SKILL); }},
+    {"attributes", MAP, [](Server& s) { s.Send(MSG_ATTRIBUTES_BEGIN, AGENT, 30, 200); },
+     [] { return u32(CharCliAttribHasAgent(AGENT)); }},
+    {"second profession", MAP, [](Server& s) { s.Send(MSG_PROFESSIONS, AGENT, 1, 5, 0); },
+     [] { return CharCliGetSecondaryProfession(AGENT); }},
+    {"experience", MAP, [](Server& s) { s.Send(MSG_COUNTER_CHANGED, COUNTER_EXPERIENCE, 500); },
+     [] { return CharCliGetCounter(COUNTER_EXPERIENCE); }},
+    {"title", MAP, [](Server& s) { s.Send(MSG_TITLE, 3, 0, 70, 1, 0, 2, 100, 0, 1, u"", u""); },
+     [] { return CharCliGetTitleEntryValue(3); }},
+    {"title to display", MAP, [](Server&) { CharCliSendRequest93(3); },
+     [] { return CharCliGetPlayerGroupValue(SERVER_PLAYER); }},
+    {"name of a title", CHARACTER, [](Server& s) { s.Send(MSG_TITLE_RANK, 4, 0, 8, u"\x101"); },
+     [] { return CharCliGetTitleTrack(4).rank; }},
+    {"faction maximum", CHARACTER, [](Server& s) { s.Send(MSG_FACTION_MAXIMUM_1, 5000); },
+     [] { return CharCliGetServerTotal(1); }},
+    {"hidden equipment", CHARACTER, [](Server& s) { s.Send(MSG_SHOWN_EQUIPMENT, 0x4, 0xFF); },
+     CharCliGetEquipVisibility},
+
+    // Companions
+    {"hero", MAP, [](Server& s) { s.Send(MSG_HERO_AVAILABLE, 3, 20, 1, 2, 0, 0, 0, 0); }, CharCliGetHeroDataCount},
+    {"hero in the party", MAP, [](Server& s) { s.Send(MSG_HERO_ACTIVATED, 3, OTHER, 0, 0); }, CharCliGetHeroCount},
+    {"pet", MAP, [](Server& s) { s.Send(MSG_PET, OTHER, AGENT, u"\x101", 0, 0, 0); },
+     [] {
+         PetData pet;
+         return CountAll([&](u32& cursor) { return CharCliNextPet(cursor, pet); });
+     }},
+
+    // Quests and maps
+    {"quest", MAP, [](Server& s) { s.Send(MSG_UNPLACED_QUEST, 7, 0, u"\x101", u"\x102", u"\x103", 0); },
+     [] { return CountAll([](u32& cursor) { return CharCliNextQuestId(cursor) != QUEST_NONE; }); }},
+    {"current quest", MAP,
+     [](Server& s) { s.Send(MSG_QUEST, 8, 10.f, 20.f, 0, SERVER_MEADOW, 0, u"\x101", u"\x102", u"\x103", 0); },
+     [] { return CharCliGetCurrentQuest().quest; }},
+    {"completed quest", CHARACTER, [](Server& s) { s.Send(MSG_QUEST_COMPLETE, 9); },
+     [] { return u32(CharCliGetQuestFlags().Get(9)); }},
+    {"completed mission", CHARACTER, [](Server& s) { s.Send(MSG_MAP_SETS, List{2}, List(), List(), List(), List()); },
+     [] { return CharCliGetIdStateA(1); }},
+    {"explored area", CHARACTER, [](Server& s) { s.Send(MSG_FOES_DEFEATED, 5, 0, 0); },
+     [] { return u32(CharCliGetFlagSet().Get(5)); }},
+    {"marker on the map", MAP, [](Server& s) { s.Send(MSG_MARKER, 4, 1.f, 2.f, 0, 0, 0, 0, u"\x101"); },
+     [] {
+         MapMarker marker;
+         return u32(CharCliGetMarker(4, marker));
+     }},
+    {"objective", MAP, [](Server& s) { s.Send(MSG_OBJECTIVE, 1, 0, u"\x101"); },
+     [] { return CountAll([](u32& cursor) { return CharCliNextTitledEntry(cursor) != OBJECTIVE_NONE; }); }},
+    {"party's flag", MAP, [](Server& s) { s.Send(MSG_PARTY_FLAG, 10.f, 20.f, 0); },
+     [] { return u32(CharCliGetMapPosition().IsSet()); }},
+    {"teams", MAP, [](Server& s) { s.Send(MSG_TEAMS, 1, 5, 50); }, MsCliGetTeamCount},
+    {"timer", MAP, [](Server& s) { s.Send(MSG_TIMER_UP, 0, 5000); }, [] { return u32(MsCliGetTimer(0) > 0); }},
+    {"entry in a tournament", CHARACTER, [](Server& s) { s.Send(MSG_TOURNAMENT_ENTRY, 5, 2, 0, u""); },
+     [] { return MsCliGetTournamentEntryRound(5); }},
+
+    // Items
+    {"gold", MAP,
+     [](Server& s) {
+         s.Send(MSG_OWN_INVENTORY, SERVER_INVENTORY);
+         s.Send(MSG_GOLD_GAINED, SERVER_INVENTORY, 70);
+     },
+     ItCliGetGoldCharacter},
+    {"stored gold", MAP, [](Server& s) { s.Send(MSG_STORED_GOLD_GAINED, SERVER_INVENTORY, 80); }, ItCliGetGoldStorage},
+    {"item", MAP, [](Server& s) { s.Send(MSG_ITEM_WITHOUT_DETAILS, 5, 0, ITEM_TYPE_AXE, 0, 0, 0, 0, 0, 0); },
+     [] { return u32(ItCliItemExists(5)); }},
+    {"bag", MAP, [](Server& s) { s.Send(MSG_BAG, SERVER_INVENTORY, 1, 0, 1, 20, 0); }, [] { return ItCliGetBagSize(0); }},
+    {"weapon set", MAP, [](Server& s) { s.Send(MSG_WEAPON_SET, SERVER_INVENTORY, 1, 5, 0); },
+     [] { return ItCliGetWeaponSet(1).mainHand; }},
+    {"trade", MAP, [](Server& s) { s.Send(MSG_TRADE_STARTED, 0, OTHER); }, [] { return u32(TrdCliIsOpen()); }},
+    {"partner's offer", MAP, [](Server& s) { s.Send(MSG_PARTNER_GOLD, 60); },
+     [] { return TrdCliGetPartnerOffer().gold; }},
+
+    // The party
+    {"party", MAP,
+     [](Server& s) {
+         s.Send(MSG_PARTY, SERVER_PARTY);
+         s.Send(MSG_OWN_PARTY, SERVER_PARTY, 1);
+         s.Send(MSG_PLAYER_JOINED, SERVER_PARTY, SERVER_PLAYER, 1);
+     },
+     [] { return u32(PyCliGetPlayers(PARTY_OWN).size()); }},
+    {"leadership", MAP, [](Server&) {}, [] { return u32(PyCliIsLeader()); }},
+    {"invitation to a party", MAP, [](Server& s) { s.Send(MSG_INVITED_BY_PARTY, 2); },
+     [] { return u32(PyCliGetInvitingParties().size()); }},
+    {"advertised party", MAP,
+     [](Server& s) { s.Send(MSG_LISTING, 8, 2, 0, 0, 0, 1, 0, u"", u"Hob Tanner", 2, 5, 20, 2); },
+     [] { return u32(PyCliSearchGetRecord(8) != nullptr); }},
+    {"own advertisement", MAP, [](Server&) { PyCliSearchPost(1, u"Wolves", 0); },
+     [] { return u32(PyCliSearchGetAdvert().has_value()); }},
+    {"hard mode", MAP, [](Server&) { PyCliSetPartyMode(true); }, [] { return u32(PyCliGetPartyMode()); }},
+    {"entry", MAP, [](Server& s) { s.Send(MSG_ENTRY_PENDING, 0); }, [] { return u32(PyCliIsEntryPending()); }},
+
+    // The guild
+    {"guild", CHARACTER, [](Server& s) { s.Send(MSG_OWN_GUILD, 4, KEY, GUILD_RANK_OFFICER); }, GuCliGetOwnGuildIndex},
+    {"guild rank", CHARACTER, [](Server&) {}, GuCliGetOwnRank},
+    {"guild member", CHARACTER,
+     [](Server& s) { s.Send(MSG_GUILD_MEMBER, u"Pell Harrow", u"", u"", u"", 0, 0, 0, 0, GUILD_RANK_MEMBER); },
+     GuCliCountFullMembers},
+    {"guild's message", CHARACTER, [](Server& s) { s.Send(MSG_GUILD_MESSAGE, u"At nine", u"Pell Harrow"); },
+     [] { return u32(GuCliGetMotd().size()); }},
+    {"invitation to a guild", CHARACTER,
+     [](Server& s) {
+         s.Send(MSG_GUILD_INVITATION, KEY, u"Mill Wardens", u"Mill", u"Ida Corrin", 0, 0, GUILD_INVITE_MEMBER);
+     },
+     [] { return GuCliGetInvitationCount(GUILD_INVITE_MEMBER); }},
+
+    // The account
+    {"account's feature", MAP, [](Server& s) { s.Send(MSG_FEATURE, 5, 3, 1); },
+     [] { return AcctCliGetFeatureTotal(5); }},
+    {"promotion", MAP, [](Server& s) { s.Send(MSG_PROMOTION, 3, 5000, 5000); }, AcctCliGetPromotion},
+    {"unlocked skill", ACCOUNT, [](Server& s) { s.Send(MSG_UNLOCKED_SKILL, SKILL, 1); },
+     [] { return u32(AcctCliGetUnlockedSkills().Get(SKILL)); }},
+    {"unlocked upgrades", ACCOUNT, [](Server& s) { s.Send(MSG_ARENA_UPGRADES_END); },
+     [] { return u32(AcctCliIsUpgradeListReceived()); }},
+    {"campaigns", ACCOUNT, [](Server& s) { s.Send(MSG_CAMPAIGNS, 0xFF, 0xFF, 1, 1); }, MsCliGetChapterMask},
+};
+
+class NextPlayer : public testing::Test, protected Relay, protected Player {
+protected:
+    NextPlayer()
+        : Player(Relay::Port(), {.answer = [](ServerLink& link, const u32* record) {
+                     if (link.Kind() != ServerKind::Game || record[0] == REQUEST_LEAVE_GAME ||
+                         record[0] == REQUEST_TRAVEL)
+                         return false;
+                     if (record[0] == REQUEST_MAP_LOADED)
+                         SendEmptyWorld(link);
+                     return true;
+                 }}) {
+        ConnectTo(net.server.Port());
+    }
+
+    void Play(const char16_t* account, const char* character = nullptr) {
+        net.Do([] { PrSetString(PrStringEmail, u""); });    // clears the account field
+        LogIn(account);
+        if (character)
+            return PlayCharacter(character);
+        Click("\"Play\"");
+        ASSERT_TRUE(WaitForWorld()) << GetDrawing();
+    }
+    void Leave(const char* button) {
+        net.Do([] { PrSetString(PrStringEmail, u""); });
+        PressKey(EvtKeyF1 + 11);
+        Click(button);
+        ASSERT_TRUE(WaitUntil([] { return UiApiGetScreenKind() != UI_SCREEN_GAME; }));
+        AdvanceTime(1000);
+    }
+
+    std::vector<u32> ReadStates() {
+        return Query([] {
+            std::vector<u32> values;
+            for (const State& state : STATES)
+                values.push_back(state.read());
+            return values;
+        });
+    }
+    void ExpectKept(Owner changed, const std::function<void()>& change) {
+        Play(u"crowd@practice", "Ada Practice");
+        const std::vector<u32> initial = ReadStates();
+        net.Do([] {
+            TestGameServer server(TestGameServer::Beside{});
+            for (const State& state : STATES)
+                state.change(server);
+        });
+        const std::vector<u32> changedValues = ReadStates();
+        change();
+        const std::vector<u32> values = ReadStates();
+        for (size_t i = 0; i < std::size(STATES); ++i) {
+            const State& state = STATES[i];
+            EXPECT_NE(changedValues[i], initial[i]) << state.name << " wasn't changed";
+            EXPECT_EQ(values[i], state.owner > changed ? changedValues[i] : initial[i]) << state.name;
+        }
+    }
+};
+
+TEST_F(NextPlayer, Travel) {
+    ExpectKept(MAP, [&] { TravelTo(SERVER_TOWN); });
+}
+TEST_F(NextPlayer, Character) {
+    ExpectKept(CHARACTER, [&] {
+        Leave("\"Change character\"");
+        PlayCharacter("Bram Willow");
+    });
+}
+TEST_F(NextPlayer, Account) {
+    ExpectKept(ACCOUNT, [&] {
+        Leave("\"Yes\"");
+        Play(u"bea@practice");
+    });
+}
+
+}  // namespace
