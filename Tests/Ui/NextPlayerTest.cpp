@@ -1,6 +1,9 @@
 #include "Base/Platform/Pr.h"
+#include "Base/rtl/Time.h"
 #include "Engine/Agent/AgApi.h"
+#include "Engine/Text/Text.h"
 #include "Game/Client/AcctCli.h"
+#include "Game/Client/AcctCliTemplate.h"
 #include "Game/Client/ChCliAttrib.h"
 #include "Game/Client/ChCliBuff.h"
 #include "Game/Client/ChCliCounter.h"
@@ -20,19 +23,30 @@
 #include "Game/Client/PyCliSearch.h"
 #include "Game/Client/TrdCli.h"
 #include "Item/ItCli.h"
+#include "Net/Conn/GcAccount.h"
 #include "Practice/ServerAgents.h"
 #include "Practice/ServerSocial.h"
 #include "Practice/ServerWorld.h"
 #include "Tests/Game/TestGameServer.h"
 #include "Tests/Net/Conn/Relay.h"
 #include "Tests/Ui/Player.h"
+#include "Ui/Game/GmContext.h"
+#include "Ui/Game/Guild/Guild.h"
+#include "Ui/Game/Skill/GmCtlSkList.h"
+#include "Ui/Game/Skill/GmCtlSkListContext.h"
+#include "Ui/Game/Skill/SkListGrouping.h"
 #include "Ui/UiApi.h"
+#include "Ui/UiStart.h"
+
+#include <filesystem>
 
 // The next player finds nothing of the previous one: another account on the same machine, or another character.
 
 namespace {
 
 constexpr u32 AGENT = SERVER_PLAYER_AGENT, OTHER = 77, SKILL = 100;
+constexpr u32 HOUR_MS = 3'600'000;
+constexpr SkListGroupKey SKILL_GROUP = {SK_LIST_DECK, SKLIST_GROUP_ATTRIBUTE, 1};
 constexpr u8 KEY[16] = {1, 2, 3};
 enum : u32 { MSG_FEATURE = 16, MSG_PROMOTION = 21, MSG_FOES_DEFEATED = 252 };
 
@@ -46,16 +60,24 @@ void SendEmptyWorld(ServerLink& link) {
     link.Send(MSG_PLAYER_NAME, SERVER_PLAYER, name);
     link.Send(MSG_PLAYER, SERVER_PLAYER, AGENT, link.world.GetPlayerSummary().appearance, 0, 0, 0, name);
     ServerAddAgent(link, AGENT, AG_CHARACTER, CHAR_DEFINITION_PLAYER + SERVER_PLAYER, {}, SERVER_PLAYER_GROUP);
+    if (const auto& settings = link.world.Build().preferences; !settings.empty())
+        link.Send(MSG_PREFERENCES, settings.size(), settings.data());
     link.Send(MSG_AGENT_EVENT, AGENT, isOwnAgent | isReady);
 }
 
-// How long the client keeps something: until the player travels, until another character plays, until another account
-// logs in, or for ever.
-enum Owner : u32 { MAP, CHARACTER, ACCOUNT, MACHINE };
+// The ways to the next map or player. A state belongs to those after which the client may still have it.
+enum Way : u32 { TRAVEL = 0x1, OTHER_CHARACTER = 0x2, SAME_CHARACTER = 0x4, OTHER_ACCOUNT = 0x8 };
+enum : u32 {
+    MAP = 0,
+    CHARACTER = TRAVEL | SAME_CHARACTER,
+    LOGIN = TRAVEL | OTHER_CHARACTER,               // the auth server sends it at each login
+    ACCOUNT = TRAVEL | OTHER_CHARACTER | SAME_CHARACTER,
+    MACHINE = ACCOUNT | OTHER_ACCOUNT,
+};
 
 struct State {
     const char* name;
-    Owner owner;
+    u32 owner;
     void (*change)(TestGameServer& server);
     u32 (*read)();
 };
@@ -192,80 +214,173 @@ const State STATES[] = {
      [] { return u32(AcctCliGetUnlockedSkills().Get(SKILL)); }},
     {"unlocked upgrades", ACCOUNT, [](Server& s) { s.Send(MSG_ARENA_UPGRADES_END); },
      [] { return u32(AcctCliIsUpgradeListReceived()); }},
-    {"campaigns", ACCOUNT, [](Server& s) { s.Send(MSG_CAMPAIGNS, 0xFF, 0xFF, 1, 1); }, MsCliGetChapterMask},
+    {"campaigns", LOGIN, [](Server& s) { s.Send(MSG_CAMPAIGNS, 0xFF, 0xFF, 1, 1); }, MsCliGetChapterMask},
+    {"character", LOGIN, [](Server&) { GcNoteCharacter({.name = u"Wren Ashby"}); },
+     [] {
+         GcCharacterRecord character;
+         GcGetCharacterByName(u"Wren Ashby", &character);
+         return u32(*character.name);
+     }},
+    {"playing time", ACCOUNT, [](Server&) { UiContextGet().playStart -= HOUR_MS; },
+     [] { return (TimeGetMs() - UiContextGet().playStart) / HOUR_MS; }},
+
+    // Other players
+    {"friend", ACCOUNT, [](Server&) { FriendAdd(u"Hob Tanner", u"", FRIEND_FRIEND); },
+     [] { return FriendCount(FRIEND_FRIEND); }},
+    {"ignored player", ACCOUNT, [](Server&) { FriendAdd(u"Ida Corrin", u"", FRIEND_IGNORED); },
+     [] { return u32(FriendIsIgnored(u"Ida Corrin")); }},
+    {"recent contact", LOGIN, [](Server&) { FriendAdd(u"Tam Birchley", u"", FRIEND_TRADE_MET); },
+     [] { return FriendCount(FRIEND_TRADE_MET); }},
+    {"online status", TRAVEL, [](Server&) { FriendSetStatus(FRIEND_BUSY); }, FriendGetOwnStatus},
+
+    // The chat
+    {"line of the chat", TRAVEL, [](Server&) { ChatLogAddLine(CHAT_GUILD, TextEncodePlain(u"Only for us")); },
+     [] {
+         u32 count = 0;
+         for (u32 cursor = 0; const ChatLogLine* line = ChatLogNext(cursor);)
+             count += line->channel == CHAT_GUILD;
+         return count;
+     }},
+    {"whisper", CHARACTER, [](Server&) { ChatEditNoteWhisper(u"Sorrel Finch"); },
+     [] { return u32(*ChatEditGetLastWhisper()); }},
+    {"typed line", CHARACTER, [](Server&) { ChatEditAddHistory(u"It is me"); },
+     [] {
+         const u32 first = *ChatEditStepHistory(ChatHistoryStep::Older, u"");
+         ChatEditResetHistory();
+         return first;
+     }},
+
+    // The windows
+    {"page of the guild's window", CHARACTER, [](Server&) { GuildContextGet().selectedPage = 2; },
+     [] { return GuildContextGet().selectedPage; }},
+    {"text for a battle", CHARACTER, [](Server&) { GmContextGet().guideTexts[0] = u"Wolves"; },
+     [] { return u32(GmContextGet().guideTexts[0].size()); }},
+    {"group of skills", CHARACTER, [](Server&) { GmCtlSkListContextToggle(AGENT, SKILL_GROUP); },
+     [] { return u32(GmCtlSkListContextIsExpanded(AGENT, SKILL_GROUP)); }},
+
+    // Settings
+    {"key binding", ACCOUNT,
+     [](Server&) {
+         std::vector<u32> keys(PrGetKeyMap(), PrGetKeyMap() + PrKeyCount);
+         keys[0] = EvtKeyEnd;
+         PrSetKeyMap(PrKeyCount, keys.data());
+     },
+     [] { return PrGetKeyMap()[0]; }},
+    {"chat filter", ACCOUNT, [](Server&) { PrSetChatFilterLevel(2); }, PrGetChatFilterLevel},
+    {"position of a window", ACCOUNT, [](Server&) { PrSetWindowPlacement(0, {PrPlacementTop, 1, 2, 3, 4}); },
+     [] { return u32(PrIsWindowPlacementDefault(0)); }},
+    {"hidden weapon set", CHARACTER, [](Server&) { PrSetFlag(PrFlagWeaponSet3Shown, false); },
+     [] { return PrGetFlag(PrFlagWeaponSet3Shown); }},
+    {"volume", MACHINE, [](Server&) { PrSetInt(PrIntVolMusic, PrGetInt(PrIntVolMusic) ^ 1); },
+     [] { return u32(PrGetInt(PrIntVolMusic)); }},
+    {"template", MACHINE, [](Server&) { AcctCliTemplateSaveSkill(u"Wolves", {}); },
+     [] { return AcctCliTemplateFind(TEMPLATE_SKILLS, u"Wolves"); }},
 };
 
-class NextPlayer : public testing::Test, protected Relay, protected Player {
+struct Case {
+    const char* name;
+    Way way;
+    bool isConnectionLost = false;
+};
+
+class NextPlayer : public testing::TestWithParam<Case>, protected Relay, protected Player {
 protected:
     NextPlayer()
         : Player(Relay::Port(), {.answer = [](ServerLink& link, const u32* record) {
-                     if (link.Kind() != ServerKind::Game || record[0] == REQUEST_LEAVE_GAME ||
-                         record[0] == REQUEST_TRAVEL)
+                     constexpr u32 answered[] = {REQUEST_LEAVE_GAME, REQUEST_TRAVEL, REQUEST_PREFERENCES};
+                     if (link.Kind() != ServerKind::Game || std::ranges::count(answered, record[0]))
                          return false;
                      if (record[0] == REQUEST_MAP_LOADED)
                          SendEmptyWorld(link);
                      return true;
                  }}) {
         ConnectTo(net.server.Port());
+        Play(u"crowd@practice", "Ada Practice");
+    }
+    ~NextPlayer() override {
+        std::filesystem::remove_all(std::getenv("XDG_DATA_HOME") + std::string("/Templates"));
     }
 
-    void Play(const char16_t* account, const char* character = nullptr) {
-        net.Do([] { PrSetString(PrStringEmail, u""); });    // clears the account field
+    void Play(const char16_t* account, const char* character) {
         LogIn(account);
-        if (character)
-            return PlayCharacter(character);
-        Click("\"Play\"");
-        ASSERT_TRUE(WaitForWorld()) << GetDrawing();
+        PlayCharacter(character);
     }
     void Leave(const char* button) {
-        net.Do([] { PrSetString(PrStringEmail, u""); });
         PressKey(EvtKeyF1 + 11);
         Click(button);
+    }
+    void LoseConnection(const char* answer) {
+        constexpr u32 countdownMs = 4000;                   // before the question can be answered
+        Cut(GAME);
+        ASSERT_TRUE(WaitForText("was lost"));
+        Restore();
+        AdvanceTime(countdownMs);
+        Click(answer);
+    }
+    // Returns when the next map or player is in the world.
+    void Continue() {
+        const auto [name, way, isConnectionLost] = GetParam();
+        if (way == TRAVEL && !isConnectionLost)
+            return TravelTo(SERVER_TOWN);
+        net.Do([] { PrSetString(PrStringEmail, u""); });    // clears the account field for the next login
+        if (isConnectionLost)
+            LoseConnection(way == TRAVEL ? "\"Yes\"" : "\"No\"");
+        else
+            Leave(way == OTHER_CHARACTER ? "\"Change character\"" : "\"Yes\"");
+        if (way == TRAVEL)
+            return void(WaitForWorld());
         ASSERT_TRUE(WaitUntil([] { return UiApiGetScreenKind() != UI_SCREEN_GAME; }));
-        AdvanceTime(1000);
+        AdvanceTime(1000);                                  // until the screens have faded
+        if (way == OTHER_CHARACTER)
+            PlayCharacter("Bram Willow");
+        else if (way == SAME_CHARACTER)
+            Play(u"crowd@practice", "Ada Practice");
+        else
+            Play(u"bea@practice", "Ada Practice B");
     }
 
-    std::vector<u32> ReadStates() {
-        return Query([] {
-            std::vector<u32> values;
-            for (const State& state : STATES)
-                values.push_back(state.read());
-            return values;
-        });
-    }
-    void ExpectKept(Owner changed, const std::function<void()>& change) {
-        Play(u"crowd@practice", "Ada Practice");
-        const std::vector<u32> initial = ReadStates();
-        net.Do([] {
-            TestGameServer server(TestGameServer::Beside{});
-            for (const State& state : STATES)
-                state.change(server);
-        });
-        const std::vector<u32> changedValues = ReadStates();
-        change();
-        const std::vector<u32> values = ReadStates();
-        for (size_t i = 0; i < std::size(STATES); ++i) {
-            const State& state = STATES[i];
-            EXPECT_NE(changedValues[i], initial[i]) << state.name << " wasn't changed";
-            EXPECT_EQ(values[i], state.owner > changed ? changedValues[i] : initial[i]) << state.name;
-        }
+    using Values = std::vector<u32>;                        // of STATES
+    static Values ReadStates() {
+        Values values;
+        for (const State& state : STATES)
+            values.push_back(state.read());
+        return values;
     }
 };
 
-TEST_F(NextPlayer, Travel) {
-    ExpectKept(MAP, [&] { TravelTo(SERVER_TOWN); });
-}
-TEST_F(NextPlayer, Character) {
-    ExpectKept(CHARACTER, [&] {
-        Leave("\"Change character\"");
-        PlayCharacter("Bram Willow");
+TEST_P(NextPlayer, FindsOnlyWhatIsShared) {
+    constexpr size_t count = std::size(STATES);
+    const u32 way = GetParam().way;
+    const Values initial = Query(ReadStates);
+    net.Do([] {
+        TestGameServer server(TestGameServer::Beside{});
+        for (const State& state : STATES)
+            state.change(server);
     });
-}
-TEST_F(NextPlayer, Account) {
-    ExpectKept(ACCOUNT, [&] {
-        Leave("\"Yes\"");
-        Play(u"bea@practice");
+    Values changed, values;
+    WaitUntil([&] {                                         // the auth server has to confirm new friends
+        changed = ReadStates();
+        return std::ranges::mismatch(initial, changed, std::not_equal_to()).in1 == initial.end();
     });
+    Continue();
+    WaitUntil([&] {                                         // the auth server sends the friends again
+        values = ReadStates();
+        for (size_t i = 0; i < count; ++i)
+            if (STATES[i].owner & way && values[i] != changed[i])
+                return false;
+        return true;
+    });
+    for (size_t i = 0; i < count; ++i) {
+        EXPECT_NE(changed[i], initial[i]) << STATES[i].name << " wasn't changed";
+        EXPECT_EQ(values[i], STATES[i].owner & way ? changed[i] : initial[i]) << STATES[i].name;
+    }
 }
+
+INSTANTIATE_TEST_SUITE_P(, NextPlayer,
+                         testing::Values(Case{"Travel", TRAVEL}, Case{"OtherCharacter", OTHER_CHARACTER},
+                                         Case{"SameCharacter", SAME_CHARACTER}, Case{"OtherAccount", OTHER_ACCOUNT},
+                                         Case{"ReturnAfterLostConnection", TRAVEL, true},
+                                         Case{"OtherAccountAfterLostConnection", OTHER_ACCOUNT, true}),
+                         [](const auto& info) { return info.param.name; });
 
 }  // namespace
