@@ -266,11 +266,13 @@ void OnPreDraw(HFrame root, f32 seconds) {
 
 // Closes all windows, such as the options and message boxes. They were opened for the previous account or character.
 void CloseWindows(HFrame root) {
+    constexpr HFrame screen = 0;                  // the guild's message boxes are next to the root frame
     std::vector<HFrame> windows;
-    CtlForEachChild(root, [&](HFrame child) {
-        if (FrameTestStyle(child, FRAME_STYLE_WINDOW))
-            windows.push_back(child);
-    });
+    for (HFrame parent : {root, screen})
+        CtlForEachChild(parent, [&](HFrame child) {
+            if (FrameTestStyle(child, FRAME_STYLE_WINDOW))
+                windows.push_back(child);
+        });
     std::ranges::for_each(windows, FrameDestroy);
 }
 

@@ -32,10 +32,13 @@
 #include "Tests/Ui/Player.h"
 #include "Ui/Game/GmContext.h"
 #include "Ui/Game/Guild/Guild.h"
+#include "Ui/Game/Guild/GuildTransaction.h"
 #include "Ui/Game/Skill/GmCtlSkList.h"
 #include "Ui/Game/Skill/GmCtlSkListContext.h"
 #include "Ui/Game/Skill/SkListGrouping.h"
 #include "Ui/UiApi.h"
+#include "Ui/UiPregame.h"
+#include "Ui/UiRoot.h"
 #include "Ui/UiStart.h"
 
 #include <filesystem>
@@ -68,11 +71,9 @@ void SendEmptyWorld(ServerLink& link) {
 // The ways to the next map or player. A state belongs to those after which the client may still have it.
 enum Way : u32 { TRAVEL = 0x1, OTHER_CHARACTER = 0x2, SAME_CHARACTER = 0x4, OTHER_ACCOUNT = 0x8 };
 enum : u32 {
-    MAP = 0,
-    CHARACTER = TRAVEL | SAME_CHARACTER,
+    MAP = 0, CHARACTER = TRAVEL | SAME_CHARACTER,
     LOGIN = TRAVEL | OTHER_CHARACTER,               // the auth server sends it at each login
-    ACCOUNT = TRAVEL | OTHER_CHARACTER | SAME_CHARACTER,
-    MACHINE = ACCOUNT | OTHER_ACCOUNT,
+    ACCOUNT = TRAVEL | OTHER_CHARACTER | SAME_CHARACTER, MACHINE = ACCOUNT | OTHER_ACCOUNT,
 };
 
 struct State {
@@ -277,13 +278,8 @@ const State STATES[] = {
      [] { return AcctCliTemplateFind(TEMPLATE_SKILLS, u"Wolves"); }},
 };
 
-struct Case {
-    const char* name;
-    Way way;
-    bool isConnectionLost = false;
-};
-
-class NextPlayer : public testing::TestWithParam<Case>, protected Relay, protected Player {
+// Begins with Ada Practice in the world.
+class NextPlayer : public testing::Test, protected Relay, protected Player {
 protected:
     NextPlayer()
         : Player(Relay::Port(), {.answer = [](ServerLink& link, const u32* record) {
@@ -305,38 +301,60 @@ protected:
         LogIn(account);
         PlayCharacter(character);
     }
-    void Leave(const char* button) {
-        PressKey(EvtKeyF1 + 11);
-        Click(button);
+    // Returns when the login or the character selection is shown.
+    void Leave(bool toCharacters) {
+        net.Do([=] {
+            PrSetString(PrStringEmail, u"");                // clears the account field for the next login
+            NotifyWindows(UI_MSG_LEAVE_TO_LOGIN, {1, toCharacters});
+        });
+        WaitForPregame();
+    }
+    void WaitForPregame() {
+        ASSERT_TRUE(WaitUntil([] { return UiApiGetScreenKind() != UI_SCREEN_GAME; }));
+        AdvanceTime(1000);                                  // until the screens have faded
     }
     void LoseConnection(const char* answer) {
         constexpr u32 countdownMs = 4000;                   // before the question can be answered
+        net.Do([] { PrSetString(PrStringEmail, u""); });
         Cut(GAME);
         ASSERT_TRUE(WaitForText("was lost"));
         Restore();
         AdvanceTime(countdownMs);
         Click(answer);
     }
-    // Returns when the next map or player is in the world.
+};
+
+struct Case {
+    const char* name;
+    Way way;
+    bool isConnectionLost = false;
+};
+
+class NextPlayerOrMap : public NextPlayer, public testing::WithParamInterface<Case> {
+protected:
+    // Returns when the next player or map is in the world.
     void Continue() {
         const auto [name, way, isConnectionLost] = GetParam();
-        if (way == TRAVEL && !isConnectionLost)
-            return TravelTo(SERVER_TOWN);
-        net.Do([] { PrSetString(PrStringEmail, u""); });    // clears the account field for the next login
-        if (isConnectionLost)
-            LoseConnection(way == TRAVEL ? "\"Yes\"" : "\"No\"");
-        else
-            Leave(way == OTHER_CHARACTER ? "\"Change character\"" : "\"Yes\"");
-        if (way == TRAVEL)
-            return void(WaitForWorld());
-        ASSERT_TRUE(WaitUntil([] { return UiApiGetScreenKind() != UI_SCREEN_GAME; }));
-        AdvanceTime(1000);                                  // until the screens have faded
-        if (way == OTHER_CHARACTER)
+        if (way == TRAVEL) {
+            if (!isConnectionLost)
+                return TravelTo(SERVER_TOWN);
+            LoseConnection("\"Yes\"");
+            ASSERT_TRUE(WaitForWorld());
+        } else if (way == OTHER_CHARACTER) {
+            Leave(true);
             PlayCharacter("Bram Willow");
-        else if (way == SAME_CHARACTER)
-            Play(u"crowd@practice", "Ada Practice");
-        else
-            Play(u"bea@practice", "Ada Practice B");
+        } else {
+            if (isConnectionLost) {
+                LoseConnection("\"No\"");
+                WaitForPregame();
+            } else {
+                Leave(false);
+            }
+            if (way == SAME_CHARACTER)
+                Play(u"crowd@practice", "Ada Practice");
+            else
+                Play(u"bea@practice", "Ada Practice B");
+        }
     }
 
     using Values = std::vector<u32>;                        // of STATES
@@ -348,7 +366,7 @@ protected:
     }
 };
 
-TEST_P(NextPlayer, FindsOnlyWhatIsShared) {
+TEST_P(NextPlayerOrMap, FindsOnlyWhatIsShared) {
     constexpr size_t count = std::size(STATES);
     const u32 way = GetParam().way;
     const Values initial = Query(ReadStates);
@@ -376,11 +394,39 @@ TEST_P(NextPlayer, FindsOnlyWhatIsShared) {
     }
 }
 
-INSTANTIATE_TEST_SUITE_P(, NextPlayer,
+INSTANTIATE_TEST_SUITE_P(, NextPlayerOrMap,
                          testing::Values(Case{"Travel", TRAVEL}, Case{"OtherCharacter", OTHER_CHARACTER},
                                          Case{"SameCharacter", SAME_CHARACTER}, Case{"OtherAccount", OTHER_ACCOUNT},
                                          Case{"ReturnAfterLostConnection", TRAVEL, true},
                                          Case{"OtherAccountAfterLostConnection", OTHER_ACCOUNT, true}),
                          [](const auto& info) { return info.param.name; });
+
+// Questions and messages can be open when the player leaves.
+TEST_F(NextPlayer, SeesNoOpenQuestions) {
+    const struct { const char* text; void (*open)(); } boxes[] = {
+        {"promote Pell Harrow",
+         [] {
+             GmViewOpenWindow(GM_WINDOW_GUILD);
+             GuildTransactionStart(GUILD_TX_PROMOTE, u"Pell Harrow");
+         }},
+        {"example.com", [] { UiApiOpenUrlText("http://example.com"); }},
+        {"Leave the world for now?", [] { NotifyWindows(UI_MSG_ASK_OFFER, true); }},
+        {"want to log out?", [] { NotifyWindows(UI_MSG_EXIT_DIALOG); }},
+        {"Voice language", [] { NotifyWindows(UI_MSG_OPTIONS); }},
+        {"The hall is closed", [] { NotifyWindows(UI_MSG_SHOW_TEXT, TextEncodePlain(u"The hall is closed")); }},
+        {"Leave them behind?", [] { NotifyWindows(UI_MSG_ASK_RETRY, TextEncodePlain(u"Leave them behind?")); }},
+    };
+    for (const bool toCharacters : {true, false}) {
+        for (const auto& box : boxes) {
+            net.Do(box.open);
+            EXPECT_TRUE(WaitForText(box.text));
+        }
+        Leave(toCharacters);
+        for (const auto& box : boxes)
+            EXPECT_FALSE(IsDrawn(box.text)) << box.text;
+        if (toCharacters)
+            PlayCharacter("Bram Willow");
+    }
+}
 
 }  // namespace
