@@ -1,4 +1,4 @@
-#include "Base/Platform/Pr.h"
+#include "Base/Platform/PrDef.h"
 #include "Base/rtl/Time.h"
 #include "Engine/Agent/AgApi.h"
 #include "Engine/Text/Text.h"
@@ -23,16 +23,21 @@
 #include "Game/Client/PyCliSearch.h"
 #include "Game/Client/TrdCli.h"
 #include "Item/ItCli.h"
+#include "Item/ItCliSalvage.h"
 #include "Net/Conn/GcAccount.h"
+#include "Net/Conn/GcAuthMsg.h"
+#include "Net/Conn/GcRequests.h"
 #include "Practice/ServerAgents.h"
 #include "Practice/ServerSocial.h"
 #include "Practice/ServerWorld.h"
 #include "Tests/Game/TestGameServer.h"
 #include "Tests/Net/Conn/Relay.h"
 #include "Tests/Ui/Player.h"
+#include "Ui/Game/Chat/GmPerson.h"
 #include "Ui/Game/GmContext.h"
 #include "Ui/Game/Guild/Guild.h"
 #include "Ui/Game/Guild/GuildTransaction.h"
+#include "Ui/Game/Help/GmHelpGuide.h"
 #include "Ui/Game/Skill/GmCtlSkList.h"
 #include "Ui/Game/Skill/GmCtlSkListContext.h"
 #include "Ui/Game/Skill/SkListGrouping.h"
@@ -173,6 +178,15 @@ const State STATES[] = {
     {"trade", MAP, [](Server& s) { s.Send(MSG_TRADE_STARTED, 0, OTHER); }, [] { return u32(TrdCliIsOpen()); }},
     {"partner's offer", MAP, [](Server& s) { s.Send(MSG_PARTNER_GOLD, 60); },
      [] { return TrdCliGetPartnerOffer().gold; }},
+    {"offer without an answer", MAP, [](Server&) { TrdCliSubmitOffer(10); }, [] { return u32(TrdCliIsBusy()); }},
+    {"items to salvage", MAP,
+     [](Server& s) {
+         for (u32 item : {6, 7})
+             s.Send(MSG_ITEM_WITHOUT_DETAILS, item, 0, ITEM_TYPE_KIT, 0, 0, 0, 0, 0, 0);
+         ItCliStartSalvage(7, 5);
+         ItCliStartSalvage(7, 6);
+     },
+     [] { return ItCliGetSalvage().item; }},
 
     // The party
     {"party", MAP,
@@ -350,10 +364,12 @@ protected:
             } else {
                 Leave(false);
             }
-            if (way == SAME_CHARACTER)
-                Play(u"crowd@practice", "Ada Practice");
-            else
-                Play(u"bea@practice", "Ada Practice B");
+            if (way == OTHER_ACCOUNT)
+                RunOnAuthServer([](ServerLink& link) {      // a character with the same name and key
+                    link.world.accounts[u"bea@practice"].Add(u"Ada Practice", {});
+                    link.world.builds.clear();
+                });
+            Play(way == OTHER_ACCOUNT ? u"bea@practice" : u"crowd@practice", "Ada Practice");
         }
     }
 
@@ -392,6 +408,9 @@ TEST_P(NextPlayerOrMap, FindsOnlyWhatIsShared) {
         EXPECT_NE(changed[i], initial[i]) << STATES[i].name << " wasn't changed";
         EXPECT_EQ(values[i], STATES[i].owner & way ? changed[i] : initial[i]) << STATES[i].name;
     }
+    TakeAllSent();
+    AdvanceTime(35'000, 500);                               // longer than all timers of requests and settings
+    EXPECT_EQ(TakeAllSent(), "") << "sent for the previous player or map";
 }
 
 INSTANTIATE_TEST_SUITE_P(, NextPlayerOrMap,
@@ -427,6 +446,205 @@ TEST_F(NextPlayer, SeesNoOpenQuestions) {
         if (toCharacters)
             PlayCharacter("Bram Willow");
     }
+}
+
+TEST_F(NextPlayer, HasToLogIn) {
+    TakeAllSent();
+    net.Do([] { NotifyWindows(UI_MSG_LEAVE_TO_LOGIN, {1, 0}); });
+    WaitForPregame();
+    EXPECT_EQ(TakeAllSent(), "leave game; log out 0");
+    ASSERT_TRUE(WaitForText("crowd@practice"));             // remembered, unlike the password
+    PressKey(EvtKeyEnter);
+    AdvanceTime(2000);
+    EXPECT_EQ(GetScreen(), UI_SCREEN_LOGIN);
+    EXPECT_EQ(TakeAllSent(), "");
+    Type(u"secret77");
+    PressKey(EvtKeyEnter);
+    ASSERT_TRUE(WaitUntil([] { return UiApiGetScreenKind() == UI_SCREEN_CHARACTERS; }));
+    EXPECT_EQ(TakeAllSent(), "log in <16 bytes>, <16 bytes>, \"\", \"\"; offer?") << "names the last character";
+}
+
+// Reports and lists that the windows keep for a while.
+TEST_F(NextPlayer, SeesNothingRecent) {
+    constexpr const char* texts[] = {"Creeping Chill", "Larkfield Market", "Hob Tanner has come online"};
+    for (const bool toCharacters : {true, false}) {
+        net.Do([] {
+            GmHelpGuideNoteSkill(SKILL);
+            GmHelpGuideNoteMission(SERVER_TOWN, MS_OUTPOST);
+            GmViewOpenWindow(GM_WINDOW_HELP);
+            GmPersonFriendOnline(u"Hob Tanner", u"");
+        });
+        for (const char* text : texts)
+            EXPECT_TRUE(WaitForText(text));
+        net.Do([] { GmPersonFriendOnline(u"Hob Tanner", u""); });
+        Leave(toCharacters);
+        if (toCharacters)
+            PlayCharacter("Bram Willow");
+        else
+            Play(u"bea@practice", "Ada Practice B");
+        net.Do([] { GmViewOpenWindow(GM_WINDOW_HELP); });
+        AdvanceTime(3000);
+        for (const char* text : texts)
+            EXPECT_FALSE(IsDrawn(text)) << text;
+    }
+}
+
+// Every setting belongs to the account, apart from these.
+constexpr u32 CHARACTER_FLAGS[] = {
+    PrFlagAttributesShown, PrFlagDeckEditView, PrFlagWeaponSet1Shown, PrFlagWeaponSet2Shown,
+    PrFlagWeaponSet3Shown, PrFlagWeaponSet4Shown, PrFlagFirstItem, PrFlagLevelGained,
+};
+constexpr u32 MACHINE_FLAGS[] = {
+    PrFlagLanguageAudioMatchText, PrFlagAutoHideUi, PrFlagPostProcess, PrFlagEmailAddress, PrFlagWindowed,
+    PrFlagSoundEax, PrFlagSoundGlobalFocus, PrFlagSoundHardware3d, PrFlagVerticalSync, PrFlagWarnOnUrlLaunchGeneric,
+    PrFlagWarnOnUrlLaunchWiki, PrFlagMarketplaceDelistWarning, PrFlagMarketplaceOverdraftWarning, PrFlagSealedC0,
+    PrFlagSealedC1, PrFlagSealedC2, PrFlagSealedC3, PrFlagSealedC4, PrFlagSoundOptimizeStereo, PrFlagPortalAuth,
+    PrFlagDisablePortal, PrFlagPlayerResolution, PrFlagWindowedFullscreen, PrFlagNoLod,
+};
+constexpr u32 ACCOUNT_INTS[] = {
+    PrIntAutoTournPartySort, PrIntDistrictLanguage, PrIntDistrictRegion, PrIntHomeDistrictLanguage,
+    PrIntHomeDistrictRegion, PrIntSkillListFilterRarity, PrIntSkillListSortMethod, PrIntSkillListViewMode, PrIntVote,
+};
+
+TEST_F(NextPlayer, HasOwnSettings) {
+    enum Owner { CHARACTER, ACCOUNT, MACHINE };
+    struct Setting { std::string name; Owner owner; u32 value; };
+    const auto read = [] {
+        std::vector<Setting> settings;
+        for (u32 flag = 0; flag < PrFlagCount; ++flag) {
+            const Owner owner = std::ranges::count(CHARACTER_FLAGS, flag) ? CHARACTER
+                                : std::ranges::count(MACHINE_FLAGS, flag) ? MACHINE
+                                                                          : ACCOUNT;
+            if (flag != PrFlagOffersConciseSkillText)       // asks a question after the login
+                settings.push_back({StrFormat("PrFlag %u", flag), owner, PrGetFlag(flag) != 0});
+        }
+        for (u32 number : ACCOUNT_INTS)
+            settings.push_back({StrFormat("PrInt %u", number), ACCOUNT, u32(PrGetInt(number))});
+        for (u32 window = 0; window < PrWindowCount; ++window) {
+            const Owner owner = window == PrWindowOfCharacter ? CHARACTER : ACCOUNT;
+            if (window != PrWindowOfMachine)        // not used
+                settings.push_back({StrFormat("window %u", window), owner, PrIsWindowPlacementDefault(window)});
+        }
+        settings.push_back({"keys", ACCOUNT, PrGetKeyMap()[0]});
+        return settings;
+    };
+    const std::vector<Setting> initial = Query(read);
+    net.Do([] {
+        for (u32 flag = 0; flag < PrFlagCount; ++flag)
+            PrSetFlag(flag, !PrGetFlag(flag) && flag != PrFlagOffersConciseSkillText);
+        for (u32 number : ACCOUNT_INTS)
+            PrSetInt(number, PrGetInt(number) == 1 ? 0 : 1);
+        for (u32 window = 0; window < PrWindowCount; ++window)
+            PrSetWindowPlacement(window, {PrPlacementTop, 10, 20, 30, 40});
+        std::vector<u32> keys(PrGetKeyMap(), PrGetKeyMap() + PrKeyCount);
+        keys[0] = EvtKeyEnd;
+        PrSetKeyMap(PrKeyCount, keys.data());
+    });
+    const std::vector<Setting> changed = Query(read);
+    const auto expectChanged = [&](const std::string& player, auto isChanged) {
+        const std::vector<Setting> settings = Query(read);
+        for (size_t i = 0; i < settings.size(); ++i) {
+            EXPECT_NE(changed[i].value, initial[i].value) << settings[i].name << " wasn't changed";
+            EXPECT_EQ(settings[i].value, (isChanged(settings[i].owner) ? changed : initial)[i].value)
+                << settings[i].name << " of " << player;
+        }
+    };
+    Leave(true);
+    PlayCharacter("Bram Willow");
+    expectChanged("another character", [](Owner owner) { return owner != CHARACTER; });
+    Leave(false);
+    Play(u"bea@practice", "Ada Practice B");
+    expectChanged("another account", [](Owner owner) { return owner == MACHINE; });
+    Leave(false);
+    Play(u"crowd@practice", "Ada Practice");
+    expectChanged("the same character", [](Owner) { return true; });
+}
+
+// Requests of the previous account that are still waiting. With `isSent`, the answer arrives when the next account has
+// logged in. Otherwise the request is waiting for the answer to an earlier one, and must never be sent.
+TEST(NextAccount, IsNotAffectedByWaitingRequests) {
+    static constexpr u32 codes[] = {7}, quantities[] = {1};
+    static constexpr u8 data[16] = {};
+    const struct { const char* name; void (*send)(); u32 event; } requests[] = {
+        {"account's name", [] { GcChangeAccountName(u"ann.lee@practice", u"secret77"); }, GcEventAccountName},
+        {"password", [] { GcChangePassword(u"secret77", u"secret78"); }, GcEventPassword},
+        {"details", [] { GcSetAccountDetails({}); }, GcEventDetailsSet},
+        {"character to delete", [] { GcDeleteCharacter(u"Ada Practice"); }, GcEventCharacterDeleted},
+        {"character to rename", [] { GcRenameCharacter(u"Ada Practice", u"Wren"); }, GcEventCharacterRenamed},
+        {"paid rename", [] { GcPaidRenameCharacter(u"Ada Practice", u"Wren"); }, GcEventPaidRename},
+        {"new character", [] { GcCreateCharacter(u"Wren", data, data); }, GcEventCharacterCreated},
+        {"character to play", [] { GcPlayCharacter(u"Ada Practice"); }, GcEventCharacterPlayed},
+        {"friend", [] { GcFriendRequest(u"Hob Tanner", FRIEND_FRIEND); }, GcEventFriend},
+        {"map", [] { GcEnterMap(); }, GcEventEnterMap},
+        {"store account", [] { GcStoreRequest36(u"ann", u"secret77"); }, GcEventStore},
+        {"total", [] { GcStoreCheckout(codes, quantities); }, GcEventStoreQuote},
+        {"payment by card", [] { GcStorePayByCard(codes, quantities, {}); }, GcEventStorePaid},
+        {"payment by phone", [] { GcStoreRequest51(7, 1, 1, u"0123"); }, GcEventStorePhonePaid},
+    };
+    constexpr u32 atLogin[] = {AuthHeartbeat.MsgCode, AuthIntroduction.MsgCode,    AuthClient.MsgCode,
+                               AuthLogout.MsgCode,    AuthOnlineStatus.MsgCode,    AuthSystemInfo.MsgCode,
+                               AuthVersion.MsgCode,   AuthChatFilterCheck.MsgCode, AuthLogin.MsgCode};
+    bool isAnswering = true;
+    u32 serial = 0;
+    std::vector<std::u16string> senders;
+    std::vector<u32> events;
+    NetStage net({.server = {.answer = [&](ServerLink& link, const u32* record) {
+                      if (std::ranges::count(atLogin, record[0]))
+                          return false;
+                      senders.push_back(link.account);
+                      serial = record[1];
+                      return !isAnswering;
+                  }}, .screen = [&](u32 event) { events.push_back(event); }});
+    const auto countRequests = [&](const char16_t* account) {
+        s64 count = 0;
+        net.server.Do([&] { count = std::ranges::count(senders, account); });
+        return count;
+    };
+    const auto logIn = [&](const char16_t* account) {
+        net.LogIn(account);
+        EXPECT_EQ(net.WaitForResult(GcEventLogin).result, GcResultOk);
+        net.ClearLog();
+    };
+    const auto readCharacters = [] {
+        std::u16string characters;
+        GcCharacterRecord character;
+        for (u32 i = 0; GcGetCharacter(i, &character); ++i)
+            characters += std::u16string(character.name) + (character.state ? u" (deleted);" : u";");
+        return StrToUtf8(characters.c_str());
+    };
+    for (const auto& request : requests)
+        for (const bool isSent : {true, false}) {
+            SCOPED_TRACE(request.name + std::string(isSent ? "" : ", not sent yet"));
+            logIn(u"ann@practice");
+            net.server.Do([&] { isAnswering = false, senders.clear(); });
+            net.Do([&] {
+                if (!isSent)
+                    GcGetAccountDetails();
+                request.send();
+            });
+            ASSERT_TRUE(net.WaitUntil([&] { return countRequests(u"ann@practice") > 0; }));
+            net.Do(GcResetAccount);
+            logIn(u"bea@practice");
+            std::string characters;
+            net.Do([&] { characters = readCharacters(); });
+            events.clear();
+            net.server.Do([&] {
+                isAnswering = true;
+                net.server.ForEachLink([&](ServerLink& link) {
+                    constexpr HostAddress address = {};
+                    link.Send(10, serial, FRIEND_FRIEND, u"Hob Tanner");
+                    link.Send(AUTH_MSG_TOTAL, serial, 1, 1, 1, 1.f, 1.f, 1.f, 1.f, 1.f);
+                    link.Send(AUTH_MSG_GAME_SERVER, serial, 1, 1, &address, 0);
+                    link.Send(AUTH_MSG_RESULT, serial, GcResultOk);
+                });
+            });
+            net.Do(GcValidationRequest);
+            net.WaitForEvent(GcEventValidation);
+            EXPECT_EQ(std::ranges::count(events, request.event), 0);
+            net.Do([&] { EXPECT_EQ(readCharacters(), characters); });
+            EXPECT_EQ(countRequests(u"bea@practice"), 1) << "only the last request is Bea's";
+            net.Do(GcResetAccount);
+        }
 }
 
 }  // namespace
