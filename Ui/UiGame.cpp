@@ -125,7 +125,10 @@ public:
         case CHILD_ACCOUNT_CREATION:
         case CHILD_ACCOUNT: return OnAccountNotify(notify);
         case CHILD_CHARACTER_CREATION: return OnCreationNotify(notify);
-        case CHILD_STORE: return OnStoreNotify(notify);
+        case CHILD_STORE:
+            if (notify.code == STORE_NOTIFY_CLOSED)
+                CloseStore();
+            return;
         case CHILD_PREGAME: return OnPregameNotify(notify);
         case CHILD_CONNECTING:
         case CHILD_TRAVELLING: return OnWaitingNotify(notify);
@@ -269,6 +272,8 @@ public:
             return;                       // the request was only for MsCliResume
         if (!Has(CHILD_PREGAME))
             return Leave(request.toCharacters ? Leaving::ToCharacters : Leaving::ToLogin);
+        if (Has(CHILD_STORE))
+            CloseStore();
         m_isCreatingCharacter = false;    // UiPregame.cpp handles the same event, and logs out
         for (u32 child : {CHILD_CHARACTER_CREATION, CHILD_CONNECTING, CHILD_TRAVELLING})
             Close(child);
@@ -535,9 +540,7 @@ private:
         else if (notify.Is(CHILD_ACCOUNT, ACT_NOTIFY_STORE))
             UiApiOpenUrl(storePage);
     }
-    void OnStoreNotify(const FrameNotify& notify) {
-        if (notify.code != STORE_NOTIFY_CLOSED)
-            return;
+    void CloseStore() {
         Close(CHILD_STORE);
         SetDownloadMode(DnMode::Pregame);
         FrameShow(Child(CHILD_PREGAME), true);

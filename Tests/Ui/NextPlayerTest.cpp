@@ -1,6 +1,7 @@
 #include "Base/Platform/PrDef.h"
 #include "Base/rtl/Time.h"
 #include "Engine/Agent/AgApi.h"
+#include "Engine/AgentView/AvApi.h"
 #include "Engine/Text/Text.h"
 #include "Game/Client/AcctCli.h"
 #include "Game/Client/AcctCliTemplate.h"
@@ -8,11 +9,14 @@
 #include "Game/Client/ChCliBuff.h"
 #include "Game/Client/ChCliCounter.h"
 #include "Game/Client/ChCliHero.h"
+#include "Game/Client/ChCliLook.h"
 #include "Game/Client/ChCliMap.h"
+#include "Game/Client/ChCliObserve.h"
 #include "Game/Client/ChCliPlayer.h"
 #include "Game/Client/ChCliQuest.h"
 #include "Game/Client/ChCliRequest.h"
 #include "Game/Client/ChCliSkill.h"
+#include "Game/Client/CharProperty.h"
 #include "Game/Client/CommCli.h"
 #include "Game/Client/FriendCli.h"
 #include "Game/Client/GuCli.h"
@@ -41,6 +45,7 @@
 #include "Ui/Game/Skill/GmCtlSkList.h"
 #include "Ui/Game/Skill/GmCtlSkListContext.h"
 #include "Ui/Game/Skill/SkListGrouping.h"
+#include "Ui/Store/Store.h"
 #include "Ui/UiApi.h"
 #include "Ui/UiPregame.h"
 #include "Ui/UiRoot.h"
@@ -124,6 +129,12 @@ const State STATES[] = {
      [] { return CharCliGetTitleTrack(4).rank; }},
     {"faction maximum", CHARACTER, [](Server& s) { s.Send(MSG_FACTION_MAXIMUM_1, 5000); },
      [] { return CharCliGetServerTotal(1); }},
+    {"level", MAP, [](Server& s) { s.Send(MSG_PROPERTY, PROPERTY_LEVEL, AGENT, 15); },
+     [] { return CharCliGetAgentLevel(AGENT); }},
+    {"health", MAP, [](Server& s) { s.Send(MSG_PROPERTY, PROPERTY_HEALTH_MAXIMUM, AGENT, 480); },
+     [] { return AgentViewGetHealthBar(AGENT).maximum; }},
+    {"morale", MAP, [](Server& s) { s.Send(MSG_MORALE, AGENT, 90); }, [] { return u32(CharCliGetMorale(AGENT)); }},
+    {"target", MAP, [](Server&) { AgentViewSelect(AGENT); }, AgentViewGetSelection},
     {"hidden equipment", CHARACTER, [](Server& s) { s.Send(MSG_SHOWN_EQUIPMENT, 0x4, 0xFF); },
      CharCliGetEquipVisibility},
 
@@ -148,6 +159,12 @@ const State STATES[] = {
      [] { return CharCliGetIdStateA(1); }},
     {"explored area", CHARACTER, [](Server& s) { s.Send(MSG_FOES_DEFEATED, 5, 0, 0); },
      [] { return u32(CharCliGetFlagSet().Get(5)); }},
+    {"map of explored areas", CHARACTER,
+     [](Server& s) {
+         s.Send(MSG_EXPLORED_SIZE, 32, 32, 4);
+         s.Send(MSG_EXPLORED_CELLS, List{0xFFFF'0004});
+     },
+     [] { return CharCliGetCellMapSize().width; }},
     {"marker on the map", MAP, [](Server& s) { s.Send(MSG_MARKER, 4, 1.f, 2.f, 0, 0, 0, 0, u"\x101"); },
      [] {
          MapMarker marker;
@@ -158,6 +175,21 @@ const State STATES[] = {
     {"party's flag", MAP, [](Server& s) { s.Send(MSG_PARTY_FLAG, 10.f, 20.f, 0); },
      [] { return u32(CharCliGetMapPosition().IsSet()); }},
     {"teams", MAP, [](Server& s) { s.Send(MSG_TEAMS, 1, 5, 50); }, MsCliGetTeamCount},
+    {"clock", MAP, [](Server& s) { s.Send(MSG_CLOCK_STARTED, 5000); },
+     [] {
+         u32 ms;
+         return u32(MsCliGetClockMs(&ms));
+     }},
+    {"score", CHARACTER,
+     [](Server& s) {
+         s.Send(MSG_SCORE_VALUES, List{1, 2, 3});
+         s.Send(MSG_SCORES, 1, 0x1);
+     },
+     [] {
+         TArray<u32> values;
+         CharCliGetScoreColumn(0, 0, values);
+         return u32(values.Count());
+     }},
     {"timer", MAP, [](Server& s) { s.Send(MSG_TIMER_UP, 0, 5000); }, [] { return u32(MsCliGetTimer(0) > 0); }},
     {"entry in a tournament", CHARACTER, [](Server& s) { s.Send(MSG_TOURNAMENT_ENTRY, 5, 2, 0, u""); },
      [] { return MsCliGetTournamentEntryRound(5); }},
@@ -215,6 +247,8 @@ const State STATES[] = {
      GuCliCountFullMembers},
     {"guild's message", CHARACTER, [](Server& s) { s.Send(MSG_GUILD_MESSAGE, u"At nine", u"Pell Harrow"); },
      [] { return u32(GuCliGetMotd().size()); }},
+    {"allied guild", CHARACTER, [](Server& s) { s.Send(MSG_ALLIED_GUILD, 5, KEY, GUILD_ALLY_LEADING, 0); },
+     GuCliGetAllianceLeader},
     {"invitation to a guild", CHARACTER,
      [](Server& s) {
          s.Send(MSG_GUILD_INVITATION, KEY, u"Mill Wardens", u"Mill", u"Ida Corrin", 0, 0, GUILD_INVITE_MEMBER);
@@ -645,6 +679,71 @@ TEST(NextAccount, IsNotAffectedByWaitingRequests) {
             EXPECT_EQ(countRequests(u"bea@practice"), 1) << "only the last request is Bea's";
             net.Do(GcResetAccount);
         }
+}
+
+// What the player has typed or chosen before the game doesn't appear there for the next account.
+class NextAccountForms : public testing::Test, protected Player {
+protected:
+    void ClickEach(std::initializer_list<const char*> labels) {
+        for (const char* label : labels) {
+            ASSERT_TRUE(WaitForText(label)) << GetDrawing();
+            AdvanceTime(1000);                              // until the screen has moved
+            Click(label);
+        }
+    }
+    void TypeEach(std::initializer_list<const char16_t*> fields) {
+        for (const char16_t* text : fields) {
+            Type(text);
+            PressKey(EvtKeyTab);
+        }
+    }
+    void LogOut() {
+        net.Do([] { PrSetString(PrStringEmail, u""); });    // clears the account field for the next login
+        PressKey(EvtKeyF1 + 11);
+        Click("\"Yes\"");
+        ASSERT_TRUE(WaitForText("\"Account\""));
+    }
+};
+
+TEST_F(NextAccountForms, CharacterCreationStartsAnew) {
+    constexpr const char* titles[] = {"where to begin", "a profession",       "a sex",
+                                      "your looks",     "height and colours", "a name"};
+    for (const char16_t* account : {u"new@practice", u"newer@practice"}) {
+        LogIn(account);
+        ASSERT_TRUE(WaitForText("What kind"));
+        for (const char* title : titles) {
+            ClickEach({"\"Next\""});
+            ASSERT_TRUE(WaitForText(title));
+        }
+        EXPECT_FALSE(IsDrawn("Wren Ashby"));
+        Type(u"Wren Ashby");
+        ASSERT_TRUE(WaitForText("\"Wren Ashby\""));
+        LogOut();
+    }
+}
+
+TEST_F(NextAccountForms, StoreHasNoCartOrCard) {
+    const auto openStore = [] {
+        constexpr u32 game = 2, pregame = 5;
+        const StoreOpening opening = {.offersPriced = true};
+        FrameNotifyParent(FrameGetChild(FrameGetChild(FrameGetChild(0, 0), game), pregame), UI_PREGAME_NOTIFY_STORE,
+                          &opening);
+    };
+    for (const char16_t* account : {u"ann@practice", u"bea@practice"}) {
+        LogIn(account);
+        net.Do(openStore);
+        ClickEach({"\"Character slot\"", "Add to cart", "\"Checkout\"", "I have one"});
+        TypeEach({u"ann", u"hunter22"});
+        Click("\"Next\"");
+        ASSERT_TRUE(WaitForText("$5.49")) << "the price of one";
+        AdvanceTime(1000);
+        EXPECT_FALSE(IsDrawn("Ann Smith"));
+        TypeEach({u"Ann Smith", u"41111111"});
+        ASSERT_TRUE(WaitForText("Ann Smith"));
+        TakeAllSent();
+        LogOut();
+        EXPECT_EQ(TakeAllSent(), "close store; log out 0");
+    }
 }
 
 }  // namespace

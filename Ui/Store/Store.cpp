@@ -12,7 +12,6 @@
 #include "Ui/UiCtlHelpers.h"
 #include "Ui/UiError.h"
 #include "Ui/UiLanguage.h"
-#include "Ui/UiPregame.h"
 #include "Ui/UiSkin.h"
 
 // The frame of the store: shows the pages, and handles the communication with the auth server.
@@ -133,10 +132,10 @@ public:
     static constexpr UiBase BASE = {CtlDefProc, FRAME_STYLE_FILL};
     static constexpr auto Messages() {
         return UiMessages{
-            On<&CStore::GetCart>(STORE_MSG_GET_CART), On<&CStore::OnLeaving>(UI_MSG_LEAVE_TO_LOGIN),
+            On<&CStore::GetCart>(STORE_MSG_GET_CART), On<&CStore::ShowWaitBox>(STORE_MSG_WAIT),
             On<&CStore::OnCartChanged>(STORE_MSG_CART_ADDED, STORE_MSG_CART_QUANTITY, STORE_MSG_CART_REMOVED),
             On<&CStore::OnSelected>(STORE_MSG_ENTRY_SELECTED), On<&CStore::OnPhoneEntry>(STORE_MSG_PHONE_ENTRY),
-            On<&CStore::OpenCategory>(STORE_MSG_OPEN_CATEGORY), On<&CStore::ShowWaitBox>(STORE_MSG_WAIT),
+            On<&CStore::OpenCategory>(STORE_MSG_OPEN_CATEGORY),
         };
     }
 
@@ -204,7 +203,6 @@ public:
     }
 
     void GetCart(StoreCart*& cart) { cart = &m_cart; }
-    void OnLeaving() { Leave(); }
     void OnCartChanged() {
         if (m_page != CHECKOUT)
             return;
