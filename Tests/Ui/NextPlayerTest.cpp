@@ -17,6 +17,7 @@
 #include "Game/Client/ChCliRequest.h"
 #include "Game/Client/ChCliSkill.h"
 #include "Game/Client/CharProperty.h"
+#include "Game/Client/CiCli.h"
 #include "Game/Client/CommCli.h"
 #include "Game/Client/FriendCli.h"
 #include "Game/Client/GuCli.h"
@@ -47,6 +48,7 @@
 #include "Ui/Game/Skill/SkListGrouping.h"
 #include "Ui/Store/Store.h"
 #include "Ui/UiApi.h"
+#include "Ui/UiDistrictCounts.h"
 #include "Ui/UiPregame.h"
 #include "Ui/UiRoot.h"
 #include "Ui/UiStart.h"
@@ -59,6 +61,7 @@ namespace {
 
 constexpr u32 AGENT = SERVER_PLAYER_AGENT, OTHER = 77, SKILL = 100;
 constexpr u32 HOUR_MS = 3'600'000;
+constexpr DistrictCountsKey DISTRICT = {SERVER_TOWN, 0};
 constexpr SkListGroupKey SKILL_GROUP = {SK_LIST_DECK, SKLIST_GROUP_ATTRIBUTE, 1};
 constexpr u8 KEY[16] = {1, 2, 3};
 enum : u32 { MSG_FEATURE = 16, MSG_PROMOTION = 21, MSG_FOES_DEFEATED = 252 };
@@ -270,6 +273,8 @@ const State STATES[] = {
          GcGetCharacterByName(u"Wren Ashby", &character);
          return u32(*character.name);
      }},
+    {"players in a district", ACCOUNT, [](Server&) { DistrictCountsRequest(DISTRICT); },
+     [] { return u32(DistrictCountsAreFresh(DISTRICT)); }},
     {"playing time", ACCOUNT, [](Server&) { UiContextGet().playStart -= HOUR_MS; },
      [] { return (TimeGetMs() - UiContextGet().playStart) / HOUR_MS; }},
 
@@ -474,11 +479,14 @@ TEST_F(NextPlayer, SeesNoOpenQuestions) {
             net.Do(box.open);
             EXPECT_TRUE(WaitForText(box.text));
         }
+        Receive(MSG_CINEMATIC_STARTED, 0);
         Leave(toCharacters);
         for (const auto& box : boxes)
             EXPECT_FALSE(IsDrawn(box.text)) << box.text;
-        if (toCharacters)
+        if (toCharacters) {
             PlayCharacter("Bram Willow");
+            EXPECT_FALSE(Query(CiCliIsCinematicRunning));
+        }
     }
 }
 
@@ -496,6 +504,31 @@ TEST_F(NextPlayer, HasToLogIn) {
     PressKey(EvtKeyEnter);
     ASSERT_TRUE(WaitUntil([] { return UiApiGetScreenKind() == UI_SCREEN_CHARACTERS; }));
     EXPECT_EQ(TakeAllSent(), "log in <16 bytes>, <16 bytes>, \"\", \"\"; offer?") << "names the last character";
+
+    // After a declined licence, the login appears again with the same fields.
+    Leave(false);
+    TypeLogin(u"licence@practice");
+    Click("\"Decline\"");
+    ASSERT_TRUE(WaitForText("\"licence@practice\""));
+    PressKey(EvtKeyEnter);
+    AdvanceTime(2000);
+    EXPECT_FALSE(IsDrawn("\"Decline\""));
+}
+
+TEST_F(NextPlayer, EntersOwnMap) {
+    TravelTo(SERVER_TOWN);
+    const struct { const char *character, *requests; } cases[] = {
+        // The first of these requests stores where Ada is.
+        {"Bram Willow", "create character \"Ada Practice\", <62 bytes>; offer?; play character \"Bram Willow\"; "
+                        "enter map 1, 796, 0, 0, 0"},
+        {"Ada Practice", "offer?; play character \"Ada Practice\"; enter map 10, 799, 0, 0, 0"},
+    };
+    for (const auto& [character, requests] : cases) {
+        TakeAllSent();
+        Leave(true);
+        PlayCharacter(character);
+        EXPECT_EQ(TakeAllSent(), std::string("leave game; map loaded; ") + requests);
+    }
 }
 
 // Reports and lists that the windows keep for a while.
@@ -510,17 +543,45 @@ TEST_F(NextPlayer, SeesNothingRecent) {
         });
         for (const char* text : texts)
             EXPECT_TRUE(WaitForText(text));
-        net.Do([] { GmPersonFriendOnline(u"Hob Tanner", u""); });
+        u32 request = 0;
+        net.Do([&] {
+            GmPersonFriendOnline(u"Hob Tanner", u"");
+            GmViewOpenWindow(GM_WINDOW_GUILD);
+            request = GuildTransactionStart(GUILD_TX_LEAVE, u"Lantern Keepers");
+        });
+        ASSERT_NE(request, 0u);
         Leave(toCharacters);
         if (toCharacters)
             PlayCharacter("Bram Willow");
         else
             Play(u"bea@practice", "Ada Practice B");
-        net.Do([] { GmViewOpenWindow(GM_WINDOW_HELP); });
+        net.Do([=] {
+            GmViewOpenWindow(GM_WINDOW_GUILD);
+            NotifyWindows(UI_MSG_GUILD_RESULT, GuildResultMsg{request, GUILD_RANK_TOO_LOW});
+            GmViewOpenWindow(GM_WINDOW_HELP);
+        });
         AdvanceTime(3000);
         for (const char* text : texts)
             EXPECT_FALSE(IsDrawn(text)) << text;
+        EXPECT_FALSE(IsDrawn("Lantern Keepers")) << "answer to a request of the previous player";
     }
+}
+
+// Messages wait until their reader plays.
+TEST_F(NextPlayer, GetsNoMessagesOfPreviousAccount) {
+    enum : u32 { AUTH_WHISPER = 12, AUTH_LETTER = 16, AUTH_LETTERS_END = 19 };
+    Leave(true);
+    RunOnAuthServer([](ServerLink& link) {
+        link.Send(AUTH_LETTER, 0, 0, KEY, u"Ida Corrin", u"", u"A letter for Ada");
+        link.Send(AUTH_LETTERS_END, 0);
+        link.Send(AUTH_WHISPER, 0, u"Hob Tanner", u"A whisper for Ada");
+    });
+    AdvanceTime(1000);
+    Leave(false);
+    Play(u"bea@practice", "Ada Practice B");
+    RunOnAuthServer([](ServerLink& link) { link.Send(AUTH_WHISPER, 0, u"Hob Tanner", u"And one for Bea"); });
+    EXPECT_TRUE(WaitForText("And one for Bea"));
+    EXPECT_FALSE(IsDrawn("for Ada"));
 }
 
 // Every setting belongs to the account, apart from these.
@@ -560,6 +621,7 @@ TEST_F(NextPlayer, HasOwnSettings) {
                 settings.push_back({StrFormat("window %u", window), owner, PrIsWindowPlacementDefault(window)});
         }
         settings.push_back({"keys", ACCOUNT, PrGetKeyMap()[0]});
+        settings.push_back({"order of characters", ACCOUNT, *PrGetString(PrStringSlotOrder)});
         return settings;
     };
     const std::vector<Setting> initial = Query(read);
@@ -573,6 +635,7 @@ TEST_F(NextPlayer, HasOwnSettings) {
         std::vector<u32> keys(PrGetKeyMap(), PrGetKeyMap() + PrKeyCount);
         keys[0] = EvtKeyEnd;
         PrSetKeyMap(PrKeyCount, keys.data());
+        PrSetString(PrStringSlotOrder, u"\4\3\2\1");
     });
     const std::vector<Setting> changed = Query(read);
     const auto expectChanged = [&](const std::string& player, auto isChanged) {
@@ -584,10 +647,14 @@ TEST_F(NextPlayer, HasOwnSettings) {
         }
     };
     Leave(true);
+    net.Do([] {                                             // can't be saved until Ada plays again
+        for (const bool isShown : {true, false})
+            PrSetFlag(PrFlagWeaponSet1Shown, isShown);
+    });
     PlayCharacter("Bram Willow");
     expectChanged("another character", [](Owner owner) { return owner != CHARACTER; });
     Leave(false);
-    Play(u"bea@practice", "Ada Practice B");
+    Play(u"crowded@practice", "Ada Practice B");            // also has four characters
     expectChanged("another account", [](Owner owner) { return owner == MACHINE; });
     Leave(false);
     Play(u"crowd@practice", "Ada Practice");
