@@ -38,8 +38,12 @@
 #include "Tests/Game/TestGameServer.h"
 #include "Tests/Net/Conn/Relay.h"
 #include "Tests/Ui/Player.h"
+#include "Ui/Game/Chat/GmChat.h"
 #include "Ui/Game/Chat/GmPerson.h"
+#include "Ui/Game/GmCommand.h"
 #include "Ui/Game/GmContext.h"
+#include "Ui/Game/GmViewInt.h"
+#include "Ui/Game/GmWalk.h"
 #include "Ui/Game/Guild/Guild.h"
 #include "Ui/Game/Guild/GuildTransaction.h"
 #include "Ui/Game/Help/GmHelpGuide.h"
@@ -66,7 +70,7 @@ constexpr SkListGroupKey SKILL_GROUP = {SK_LIST_DECK, SKLIST_GROUP_ATTRIBUTE, 1}
 constexpr u8 KEY[16] = {1, 2, 3};
 enum : u32 { MSG_FEATURE = 16, MSG_PROMOTION = 21, MSG_FOES_DEFEATED = 252 };
 
-// Sends nothing but the player's character. So whatever else the client has was there before.
+// Enters a map that contains only the player's character. Anything else that the client has then is left from before.
 void SendEmptyWorld(ServerLink& link) {
     constexpr u32 startTime = 1000, isOwnAgent = 1, isReady = 2;
     const char16_t* name = link.world.player.name;
@@ -81,14 +85,14 @@ void SendEmptyWorld(ServerLink& link) {
     link.Send(MSG_AGENT_EVENT, AGENT, isOwnAgent | isReady);
 }
 
-// The ways to the next map or player. A state belongs to those after which the client may still have it.
+// The ways to the next map or player, and what belongs to whom: what the client may still have after which of them.
 enum Way : u32 { TRAVEL = 0x1, OTHER_CHARACTER = 0x2, SAME_CHARACTER = 0x4, OTHER_ACCOUNT = 0x8 };
-enum : u32 {
-    MAP = 0, CHARACTER = TRAVEL | SAME_CHARACTER,
-    LOGIN = TRAVEL | OTHER_CHARACTER,               // the auth server sends it at each login
-    ACCOUNT = TRAVEL | OTHER_CHARACTER | SAME_CHARACTER, MACHINE = ACCOUNT | OTHER_ACCOUNT,
-};
+constexpr u32 MAP = 0, CHARACTER = TRAVEL | SAME_CHARACTER, ACCOUNT = CHARACTER | OTHER_CHARACTER,
+              MACHINE = ACCOUNT | OTHER_ACCOUNT;
+constexpr u32 LOGIN = TRAVEL | OTHER_CHARACTER;     // what the auth server sends again at each login
 
+// A part of the client's state, how to change it for the first player, and how to read it. The test reads it before and
+// after the change, and on the next map or as the next player.
 struct State {
     const char* name;
     u32 owner;
@@ -275,6 +279,7 @@ const State STATES[] = {
      }},
     {"players in a district", ACCOUNT, [](Server&) { DistrictCountsRequest(DISTRICT); },
      [] { return u32(DistrictCountsAreFresh(DISTRICT)); }},
+    {"used renames", LOGIN, [](Server&) { GcCountLoginValueE(); }, GcGetLoginValueE},
     {"playing time", ACCOUNT, [](Server&) { UiContextGet().playStart -= HOUR_MS; },
      [] { return (TimeGetMs() - UiContextGet().playStart) / HOUR_MS; }},
 
@@ -429,6 +434,7 @@ TEST_P(NextPlayerOrMap, FindsOnlyWhatIsShared) {
         TestGameServer server(TestGameServer::Beside{});
         for (const State& state : STATES)
             state.change(server);
+        GmWalkKeyDown(GM_KEY_AUTORUN);                      // until another key is pressed
     });
     Values changed, values;
     WaitUntil([&] {                                         // the auth server has to confirm new friends
@@ -492,7 +498,7 @@ TEST_F(NextPlayer, SeesNoOpenQuestions) {
 
 TEST_F(NextPlayer, HasToLogIn) {
     TakeAllSent();
-    net.Do([] { NotifyWindows(UI_MSG_LEAVE_TO_LOGIN, {1, 0}); });
+    net.Do([] { NotifyWindows(UI_MSG_LEAVE_TO_LOGIN, {1, false}); });
     WaitForPregame();
     EXPECT_EQ(TakeAllSent(), "leave game; log out 0");
     ASSERT_TRUE(WaitForText("crowd@practice"));             // remembered, unlike the password
@@ -531,15 +537,17 @@ TEST_F(NextPlayer, EntersOwnMap) {
     }
 }
 
-// Reports and lists that the windows keep for a while.
+// Windows keep lists of what the player has seen, and some reports and answers arrive late.
 TEST_F(NextPlayer, SeesNothingRecent) {
-    constexpr const char* texts[] = {"Creeping Chill", "Larkfield Market", "Hob Tanner has come online"};
+    constexpr const char* texts[] = {"Creeping Chill", "Larkfield Market", "Hob Tanner has come online",
+                                     "\"Sorrel Finch\""};
     for (const bool toCharacters : {true, false}) {
         net.Do([] {
             GmHelpGuideNoteSkill(SKILL);
             GmHelpGuideNoteMission(SERVER_TOWN, MS_OUTPOST);
             GmViewOpenWindow(GM_WINDOW_HELP);
             GmPersonFriendOnline(u"Hob Tanner", u"");
+            GmViewSendToChild(GM_CHILD_CHAT, GM_CHAT_WHISPER, u"Sorrel Finch");
         });
         for (const char* text : texts)
             EXPECT_TRUE(WaitForText(text));
@@ -602,21 +610,20 @@ constexpr u32 ACCOUNT_INTS[] = {
 };
 
 TEST_F(NextPlayer, HasOwnSettings) {
-    enum Owner { CHARACTER, ACCOUNT, MACHINE };
-    struct Setting { std::string name; Owner owner; u32 value; };
+    struct Setting { std::string name; u32 owner, value; };
     const auto read = [] {
         std::vector<Setting> settings;
         for (u32 flag = 0; flag < PrFlagCount; ++flag) {
-            const Owner owner = std::ranges::count(CHARACTER_FLAGS, flag) ? CHARACTER
-                                : std::ranges::count(MACHINE_FLAGS, flag) ? MACHINE
-                                                                          : ACCOUNT;
+            const u32 owner = std::ranges::count(CHARACTER_FLAGS, flag) ? CHARACTER
+                              : std::ranges::count(MACHINE_FLAGS, flag) ? MACHINE
+                                                                        : ACCOUNT;
             if (flag != PrFlagOffersConciseSkillText)       // asks a question after the login
                 settings.push_back({StrFormat("PrFlag %u", flag), owner, PrGetFlag(flag) != 0});
         }
         for (u32 number : ACCOUNT_INTS)
             settings.push_back({StrFormat("PrInt %u", number), ACCOUNT, u32(PrGetInt(number))});
         for (u32 window = 0; window < PrWindowCount; ++window) {
-            const Owner owner = window == PrWindowOfCharacter ? CHARACTER : ACCOUNT;
+            const u32 owner = window == PrWindowOfCharacter ? CHARACTER : ACCOUNT;
             if (window != PrWindowOfMachine)        // not used
                 settings.push_back({StrFormat("window %u", window), owner, PrIsWindowPlacementDefault(window)});
         }
@@ -638,12 +645,12 @@ TEST_F(NextPlayer, HasOwnSettings) {
         PrSetString(PrStringSlotOrder, u"\4\3\2\1");
     });
     const std::vector<Setting> changed = Query(read);
-    const auto expectChanged = [&](const std::string& player, auto isChanged) {
+    const auto expectOnlyKept = [&](Way way) {
         const std::vector<Setting> settings = Query(read);
         for (size_t i = 0; i < settings.size(); ++i) {
-            EXPECT_NE(changed[i].value, initial[i].value) << settings[i].name << " wasn't changed";
-            EXPECT_EQ(settings[i].value, (isChanged(settings[i].owner) ? changed : initial)[i].value)
-                << settings[i].name << " of " << player;
+            const auto& [name, owner, value] = settings[i];
+            EXPECT_NE(changed[i].value, initial[i].value) << name << " wasn't changed";
+            EXPECT_EQ(value, (owner & way ? changed : initial)[i].value) << name << ", way " << way;
         }
     };
     Leave(true);
@@ -652,13 +659,13 @@ TEST_F(NextPlayer, HasOwnSettings) {
             PrSetFlag(PrFlagWeaponSet1Shown, isShown);
     });
     PlayCharacter("Bram Willow");
-    expectChanged("another character", [](Owner owner) { return owner != CHARACTER; });
+    expectOnlyKept(OTHER_CHARACTER);
     Leave(false);
     Play(u"crowded@practice", "Ada Practice B");            // also has four characters
-    expectChanged("another account", [](Owner owner) { return owner == MACHINE; });
+    expectOnlyKept(OTHER_ACCOUNT);
     Leave(false);
     Play(u"crowd@practice", "Ada Practice");
-    expectChanged("the same character", [](Owner) { return true; });
+    expectOnlyKept(SAME_CHARACTER);
 }
 
 // Requests of the previous account that are still waiting. With `isSent`, the answer arrives when the next account has
