@@ -10,6 +10,7 @@ constexpr u32 MAP_NONE = MAP_COUNT;
 
 enum MapFlag : u32 {
     MAP_HIDDEN = 0x20,
+    MAP_WARNS_SMALL_PARTY = 0x100,                  // asks before a party with less than MapRecord::minParty enters
     MAP_NEVER_RETURN = 0x400,                       // isn't stored as the place where a character continues
     MAP_ALWAYS_KNOWN = 0x10000,                     // shown even if the player hasn't unlocked it
     MAP_PVP = 0x40000,                              // has its own image and team colours, and no limited skills

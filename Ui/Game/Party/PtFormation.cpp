@@ -396,7 +396,7 @@ private:
         TEXT_KICK = 1209, TEXT_WITHDRAW = 1211, TEXT_LEAVE = 1212, TEXT_LEAVE_TIP = 39942, TEXT_SEARCH = 57810,
         TEXT_SEARCH_TIP = 52266, TEXT_NOT_YOUR_HERO = 51805, TEXT_NOT_LEADER = 51806,
     };
-    enum : u32 { MAP_WARNS_SMALL_PARTY = 0x100, MAP_HAS_CHOICES = 0x100000 };
+    static constexpr u32 MAP_HAS_CHOICES = 0x100000;
     // Whether the server may ask a question before the party enters.
     enum EntryMode : u32 { ENTRY_CONFIRMED, ENTRY_MAY_ASK };
 
