@@ -122,19 +122,14 @@ void CheckAnswers(Player& player, std::span<const Question> questions) {
         CheckAnswers(player, question);
 }
 
-class ItemQuestions : public ItemStage {
+class ItemQuestions : public InventoryStage {
 protected:
-    enum : u32 { BAGS = 6, EQUIPMENT = 7, TRASH = 5, GOLD = 13 };       // frames in the inventory
     // The practice server doesn't know these items, so it doesn't take them away after "Yes".
     enum : u32 { BLADE = 100, SCRAP, KIT, PART, BLADE_SLOT = 10, SCRAP_SLOT, KIT_SLOT, PART_SLOT, FREE_SLOT };
     static constexpr bool PROTECTED = true;
 
-    explicit ItemQuestions(u32 map = SERVER_TOWN) : ItemStage(map) {
-        OpenWindow(GM_WINDOW_INVENTORY);
-        Click(FindBag(0));
-    }
-    HFrame FindBag(u32 bag) { return FindFrame(GM_WINDOW_INVENTORY, {BAGS, bag}); }
-    HFrame FindSlot(u32 slot) { return FindFrame(GM_WINDOW_INVENTORY, {0, slot}); }
+    using InventoryStage::InventoryStage;
+
     void GiveBlade(u32 flags = 0, bool isProtected = false) {
         Give(BLADE, {100'942, {ITEM_MODEL_SWORD, 27, 0, 0, 60, flags}, 1, 0, 1, FIRST_BAG_ID, BLADE_SLOT});
         Receive(MSG_ITEM_PROTECTED, BLADE, isProtected);
@@ -152,13 +147,6 @@ protected:
         for (const auto& [message, amount] : {std::pair{MSG_GOLD_LOST, ~0u}, {MSG_STORED_GOLD_LOST, ~0u},
                                               {MSG_GOLD_GAINED, 1250u}, {MSG_STORED_GOLD_GAINED, 4000u}})
             Receive(message, OWN, amount);
-    }
-    void DropOnGround(HFrame frame) {
-        PickUp(frame);
-        net.Window().Move(400, 200);
-        Settle(1);
-        net.Window().Release();
-        Settle();
     }
     void DragPart(HFrame from, HFrame to) {
         net.Window().KeyDown(EvtKeyShift);

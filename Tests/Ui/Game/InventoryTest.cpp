@@ -16,17 +16,9 @@
 
 namespace {
 
-class Inventory : public ItemStage {
+class Inventory : public InventoryStage {
 protected:
-    enum : u32 { BAGS = 6, EQUIPMENT = 7, TRASH = 5, EQUIPMENT_SLOTS = 3 };
-
-    explicit Inventory(u32 map = SERVER_TOWN) : ItemStage(map) {
-        OpenWindow(GM_WINDOW_INVENTORY);
-        Click(FindBag(0));
-    }
-    HFrame FindBag(u32 bag) { return FindFrame(GM_WINDOW_INVENTORY, {BAGS, bag}); }
-    HFrame FindSlot(u32 slot, u32 bag = 0) { return FindFrame(GM_WINDOW_INVENTORY, {bag, slot}); }
-    HFrame FindEquipment(u32 slot) { return FindFrame(GM_WINDOW_INVENTORY, {EQUIPMENT, EQUIPMENT_SLOTS + slot}); }
+    using InventoryStage::InventoryStage;
     bool WaitForBagItem(u32 bag, u32 slot, u32 item) {
         return WaitUntil([=] { return ItCliGetBagItems(bag)[slot] == item; });
     }
@@ -124,17 +116,9 @@ TEST_F(Inventory, ItemChangesCancelDragsAndPrompts) {
 
 struct InventoryOutsideTowns : Inventory {
     InventoryOutsideTowns() : Inventory(SERVER_MEADOW) {}
-    void Drop(HFrame frame) {
-        PickUp(frame);
-        net.Window().Move(400, 200);
-        Settle(1);
-        net.Window().Release();
-        Settle();
-    }
 };
 
 TEST_F(InventoryOutsideTowns, MovesBagsAndDropsItemsAndGold) {
-    enum : u32 { GOLD = 13 };
     Drag(FindBag(1), FindBag(2));
     EXPECT_EQ(TakeSent(REQUEST_SWAP_BAGS), "1, 2");
     Receive(MSG_ITEM_REMOVED, GEM);
@@ -146,9 +130,9 @@ TEST_F(InventoryOutsideTowns, MovesBagsAndDropsItemsAndGold) {
         Drag(FindSlot(0), GetChild(child));
     EXPECT_EQ(TakeSent(REQUEST_DROP_ITEM), "");
     net.Do([] { GmViewCloseWindow(GM_WINDOW_QUESTS); });
-    Drop(FindSlot(0));
+    DropOnGround(FindSlot(0));
     EXPECT_EQ(TakeSent(REQUEST_DROP_ITEM), "8, 1");
-    Drop(FindFrame(GM_WINDOW_INVENTORY, {EQUIPMENT, GOLD}));
+    DropOnGround(FindFrame(GM_WINDOW_INVENTORY, {EQUIPMENT, GOLD}));
     Click("All (1p 250g)");
     Click("\"Drop\"");
     EXPECT_EQ(TakeSent(REQUEST_DROP_GOLD), "1250");
@@ -167,10 +151,10 @@ TEST_F(InventoryOutsideTowns, MovesBagsAndDropsItemsAndGold) {
 TEST_F(InventoryOutsideTowns, WarnsBeforeDroppingItemsDuringATrade) {
     Receive(MSG_TRADE_STARTED, 0, Query(MsCliGetPlayerNumber));
     Settle();
-    Drop(FindSlot(4));
+    DropOnGround(FindSlot(4));
     Click("Inventory: ");
     EXPECT_FALSE(IsDrawn("really want to drop")) << "the bags would cover half of the question";
-    Drop(FindSlot(4));
+    DropOnGround(FindSlot(4));
     EXPECT_FALSE(IsDrawn("All (125)")) << "the player could think that this offers the item";
     Click("\"Yes\"");
     Click("All (125)");

@@ -79,3 +79,24 @@ protected:
         Restore();
     }
 };
+
+// With the inventory and the first bag open.
+class InventoryStage : public ItemStage {
+protected:
+    enum : u32 { BAGS = 6, EQUIPMENT = 7, TRASH = 5, EQUIPMENT_SLOTS = 3, GOLD = 13 };      // frames in the inventory
+
+    explicit InventoryStage(u32 map = SERVER_TOWN) : ItemStage(map) {
+        OpenWindow(GM_WINDOW_INVENTORY);
+        Click(FindBag(0));
+    }
+    HFrame FindBag(u32 bag) { return FindFrame(GM_WINDOW_INVENTORY, {BAGS, bag}); }
+    HFrame FindSlot(u32 slot, u32 bag = 0) { return FindFrame(GM_WINDOW_INVENTORY, {bag, slot}); }
+    HFrame FindEquipment(u32 slot) { return FindFrame(GM_WINDOW_INVENTORY, {EQUIPMENT, EQUIPMENT_SLOTS + slot}); }
+    void DropOnGround(HFrame frame) {
+        PickUp(frame);
+        net.Window().Move(400, 200);
+        Settle(1);
+        net.Window().Release();
+        Settle();
+    }
+};
