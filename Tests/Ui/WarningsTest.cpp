@@ -1,0 +1,696 @@
+#include "Base/Platform/Pr.h"
+#include "Engine/Controls/CtlPage.h"
+#include "Game/Client/ChCliPlayer.h"
+#include "Game/Client/CharData.h"
+#include "Game/Client/GuCli.h"
+#include "Game/Client/MsCli.h"
+#include "Game/Const/ConstColor.h"
+#include "Practice/ArtItems.h"
+#include "Practice/ServerClerk.h"
+#include "Practice/ServerGoods.h"
+#include "Practice/ServerSocial.h"
+#include "Practice/ServerText.h"
+#include "Tests/Ui/Game/ItemStage.h"
+#include "Ui/Game/GmViewInt.h"
+#include "Ui/Game/Item/GmStylistParts.h"
+#include "Ui/Game/Item/InvSlot.h"
+#include "Ui/Store/Store.h"
+#include "Ui/UiApi.h"
+#include "Ui/UiPregame.h"
+
+// When the game asks before the player loses something, and when it refuses. Each condition is a row of a table, and so
+// is the same action without any of them, which is carried out at once. QuestionsTest.cpp tests the answers.
+
+namespace {
+
+// How the game reacts to an action of the player: it asks a question, says why it refuses, or sends requests. `text` is
+// a part of what it says, and `requests` has the format of Player::TakeAllSent.
+struct Reaction {
+    bool isQuestion = false;
+    std::string text, requests;
+};
+Reaction Asks(const char* question) { return {.isQuestion = true, .text = question}; }
+Reaction Says(const char* reason) { return {.text = reason}; }
+Reaction Sends(const char* requests) { return {.requests = requests}; }
+const Reaction REFUSES = {};
+
+// Returns the texts that are drawn now, but weren't before. Long texts are drawn in several lines or parts.
+std::string GetNewTexts(const std::vector<std::string>& previousLines) {
+    std::string texts;
+    for (const std::string& line : GetDrawnLines()) {
+        const size_t start = line.find('"'), end = line.rfind('"');
+        if (start == end || std::ranges::count(previousLines, line))
+            continue;
+        for (const char c : line.substr(start + 1, end - start - 1) + ' ')
+            if (c != ' ' || !texts.ends_with(' '))
+                texts += c;
+    }
+    return texts;
+}
+
+// Checks how the game reacts. Closes the box, if there is one, without agreeing.
+void Check(Player& player, const std::string& name, const Reaction& expected, const std::function<void()>& action) {
+    player.AdvanceTime(100);
+    player.TakeAllSent();
+    const std::vector<std::string> previousLines = GetDrawnLines();
+    action();
+    player.AdvanceTime(100);
+    const std::string texts = GetNewTexts(previousLines);
+    EXPECT_EQ(player.TakeAllSent(), expected.requests) << name;
+    EXPECT_NE(texts.find(expected.text), texts.npos) << name << " shows: " << texts;
+    const bool isQuestion = texts.find('?') != texts.npos;
+    EXPECT_EQ(isQuestion, expected.isQuestion) << name << " shows: " << texts;
+    if (isQuestion)
+        player.PressKey(EvtKeyEscape);
+    else if (IsDrawn("\"OK\""))
+        player.Click("\"OK\"");
+}
+
+// Questions about items. Each row gets an item of its own, in the first bag.
+class ItemWarnings : public InventoryStage {
+protected:
+    static constexpr u32 ITEM = 100, OTHER_ITEM = 101, KIT = 102, PART = 103;
+    static constexpr u32 ITEM_SLOT = 10, FREE_SLOT = 12;
+
+    using InventoryStage::InventoryStage;
+
+    // Adds the item, which is called "Skill Primer", to the first bag unless it has another place.
+    void GiveItem(ServerItem item) {
+        item.name = SERVER_PRIMER;
+        if (!item.bag) {
+            item.bag = FIRST_BAG_ID;
+            item.slot = ITEM_SLOT;
+        }
+        Give(ITEM, item);
+    }
+    // Uses a salvage kit on a new item.
+    void UseKit(u32 kit, u32 itemFlags) {
+        constexpr u32 kitKind = 606 << 20;
+        Give(KIT, {.name = SERVER_HAMMER, .info = {ITEM_MODEL_KIT, ITEM_TYPE_KIT, 0, 0, 5, ITEM_USABLE},
+                   .modifier = kitKind | kit << 8, .bag = FIRST_BAG_ID, .slot = FREE_SLOT});
+        Give(PART, ServerGetEdge());
+        GiveItem({.info = {ITEM_MODEL_SWORD, ITEM_TYPE_SWORD, 0, 0, 5, itemFlags}, .recipe = 1});
+        Click(FindSlot(FREE_SLOT), true);
+        Click(FindSlot(ITEM_SLOT));
+    }
+    void Check(const std::string& name, const Reaction& expected, const std::function<void()>& action) {
+        ::Check(*this, name, expected, action);
+        Receive(MSG_ITEM_REMOVED, ITEM);
+    }
+};
+
+struct DropWarnings : ItemWarnings {
+    DropWarnings() : ItemWarnings(SERVER_MEADOW) {}
+};
+
+TEST_F(DropWarnings, DependOnTheItem) {
+    struct { const char* name; ServerItem item; bool isProtected; Reaction expected; } cases[] = {
+        {"plain", {}, false, Sends("drop item 100, 1")},
+        {"protected", {}, true, Asks("Skill Primer is protected. Drop it anyway?")},
+        {"bound", {.info = {.flags = ITEM_BOUND}}, false, REFUSES},
+        {"stack", {.quantity = 2}, false, Asks("How many")},
+    };
+    for (const auto& c : cases) {
+        GiveItem(c.item);
+        Receive(MSG_ITEM_PROTECTED, ITEM, c.isProtected);
+        Check(c.name, c.expected, [&] { DropOnGround(FindSlot(ITEM_SLOT)); });
+    }
+}
+
+TEST_F(DropWarnings, DependOnTheAmountAndTheBag) {
+    constexpr u32 coin = 0, pouch = 1;
+    const auto dropGold = [&] { DropOnGround(FindFrame(GM_WINDOW_INVENTORY, {EQUIPMENT, GOLD, coin})); };
+    const auto dropPouch = [&] { DropOnGround(FindBag(pouch)); };
+    Check("1250 gold", Asks("How much gold"), dropGold);
+    Receive(MSG_GOLD_LOST, OWN, 1248);
+    Check("2 gold", Asks("How much gold"), dropGold);
+    Receive(MSG_GOLD_LOST, OWN, 1);
+    Check("1 gold", Sends("drop gold 1"), dropGold);
+
+    Check("full bag", REFUSES, dropPouch);
+    Receive(MSG_BAG_EMPTIED, OWN, FIRST_BAG_ID + pouch);
+    Check("empty bag", Sends("drop item 2, 1"), dropPouch);
+    Receive(MSG_ITEM_PROTECTED, POUCH, 1);
+    Check("protected bag", Asks("Belt Pouch is protected. Drop it anyway?"), dropPouch);
+}
+
+// The player may have been tricked into dropping an item instead of trading it.
+TEST_F(DropWarnings, ComeDuringATradeAndForAMinuteAfterIt) {
+    enum Trade { REQUESTED, DECLINED, OPEN, CANCELLED, COMPLETED };
+    constexpr const char* request = "drop item 100, 1";
+    const struct { const char* name; Trade trade; u32 msSinceThen; Reaction expected; } cases[] = {
+        {"requested", REQUESTED, 0, Sends(request)},
+        {"declined", DECLINED, 0, Sends(request)},
+        {"open", OPEN, 0, Asks("You are trading. Do you really want to drop Skill Primer")},
+        {"open for long", OPEN, 70'000, Asks("You are trading. Do you really want to drop Skill Primer")},
+        {"cancelled", CANCELLED, 0, Asks("You have just traded. Do you really want to drop Skill Primer")},
+        {"completed", COMPLETED, 59'000, Asks("You have just traded. Do you really want to drop Skill Primer")},
+        {"a minute after", COMPLETED, 60'000, Sends(request)},
+    };
+    for (const auto& c : cases) {
+        constexpr u32 frameMs = 1000;
+        AdvanceTime(60'000, frameMs);               // the previous row's trade no longer counts
+        Receive(MSG_TRADE_STARTED, c.trade == REQUESTED || c.trade == DECLINED, Query(MsCliGetPlayerNumber));
+        if (c.trade == DECLINED || c.trade == CANCELLED)
+            Receive(MSG_TRADE_ENDED, 0);
+        if (c.trade == COMPLETED)
+            Receive(MSG_TRADE_DONE);
+        AdvanceTime(c.msSinceThen, frameMs);
+        GiveItem({});
+        Check(c.name, c.expected, [&] { DropOnGround(FindSlot(ITEM_SLOT)); });
+        Receive(MSG_TRADE_ENDED, 0);
+    }
+    Receive(MSG_TRADE_STARTED, 0, Query(MsCliGetPlayerNumber));
+    GiveItem({});
+    Receive(MSG_ITEM_PROTECTED, ITEM, 1);
+    DropOnGround(FindSlot(ITEM_SLOT));
+    Check("after the question about protection", Asks("You are trading."), [&] { Click("\"Continue\""); });
+}
+
+// Protected items are only moved into the storage, or split, after a question. The same goes for a protected item that
+// changes places with the moved one.
+TEST_F(ItemWarnings, ComeBeforeProtectedItemsAreStoredOrSplit) {
+    enum : u32 { TABS = 0, MATERIALS_TAB = 14 };    // frames in the storage
+    struct Slot { u32 bag, slot; };
+    constexpr u32 timber = 0;
+    constexpr Slot inBag = {0, ITEM_SLOT}, nextToIt = {0, FREE_SLOT}, inStorage = {BAG_STORAGE, 3};
+    enum Occupant { NONE, PLAIN, PROTECTED };       // the item that is already in the target slot
+    const struct {
+        const char* name;
+        Slot from, to;
+        u32 quantity;                               // more than 1: splits the stack
+        bool isProtected;
+        Reaction expected;
+        Occupant occupant = NONE;
+    } cases[] = {
+        {"within a bag", inBag, nextToIt, 1, true, Sends("move item 100, 1, 12")},
+        {"to another bag", inBag, {1, BAG_ANY_SLOT}, 1, true, Sends("move item 100, 2, 255")},
+        {"to a slot of the storage", inBag, inStorage, 1, true, Asks("is protected. Store it anyway?")},
+        {"to a tab of the storage", inBag, {BAG_STORAGE, BAG_ANY_SLOT}, 1, true, Asks("Store it anyway?")},
+        {"to the second pane", inBag, {BAG_STORAGE + 1, BAG_ANY_SLOT}, 1, true, Asks("Store it anyway?")},
+        {"to the materials", inBag, {BAG_MATERIALS, BAG_ANY_SLOT}, 1, true, Asks("Store it anyway?")},
+        {"from the storage", inStorage, nextToIt, 1, true, Sends("move item 100, 1, 12")},
+        {"unprotected to the storage", inBag, inStorage, 1, false, Sends("move item 100, 8, 3")},
+        {"unprotected to the materials", inBag, {BAG_MATERIALS, timber}, 1, false, Sends("move item 100, 6, 0")},
+        {"split", inBag, nextToIt, 2, true, Asks("is protected. Store some of it anyway?")},
+        {"split unprotected", inBag, nextToIt, 2, false, Asks("How many")},
+        {"exchange with the storage", inStorage, nextToIt, 1, false, Sends("move item 100, 1, 12"), PLAIN},
+        {"exchange that stores the other", inStorage, nextToIt, 1, false, Asks("Store it anyway?"), PROTECTED},
+        {"exchange within a bag", inBag, nextToIt, 1, false, Sends("move item 100, 1, 12"), PROTECTED},
+    };
+    constexpr u32 hasMaterials = 1, materialKind = 592 << 20;
+    Receive(MSG_SERVICE_OPENED, SERVER_KEEPER, 0, hasMaterials);
+    const auto find = [&](const Slot& place) {
+        if (place.bag < BAG_CARRIED)
+            return place.slot == BAG_ANY_SLOT ? FindBag(place.bag) : FindSlot(place.slot, place.bag);
+        const u32 page = place.bag == BAG_MATERIALS ? u32(MATERIALS_TAB) : place.bag - BAG_STORAGE;
+        const HFrame tabs = FindFrame(GM_WINDOW_STORAGE, {TABS});
+        return Query([=] {
+            if (place.slot == BAG_ANY_SLOT)
+                return FrameGetChild(tabs, page);
+            FrameSendMessage(tabs, CTL_PAGE_SELECT, page);
+            return FrameGetChild(HFrame(FrameSendMessage(tabs, CTL_PAGE_GET, page)), place.slot);
+        });
+    };
+    for (const auto& c : cases) {
+        GiveItem({.info = {.flags = ITEM_STACKS}, .quantity = c.quantity, .modifier = materialKind,
+                  .bag = c.from.bag + 1, .slot = c.from.slot});
+        Receive(MSG_ITEM_PROTECTED, ITEM, c.isProtected);
+        if (c.occupant != NONE)
+            Give(OTHER_ITEM, {.bag = c.to.bag + 1, .slot = c.to.slot});
+        Receive(MSG_ITEM_PROTECTED, OTHER_ITEM, c.occupant == PROTECTED);
+        const HFrame from = find(c.from), to = find(c.to);
+        Check(c.name, c.expected, [&] {
+            if (c.quantity > 1)
+                net.Window().KeyDown(EvtKeyShift);
+            Drag(from, to);
+            net.Window().KeyUp(EvtKeyShift);
+        });
+        Receive(MSG_ITEM_REMOVED, OTHER_ITEM);
+    }
+}
+
+TEST_F(ItemWarnings, ComeBeforeProtectedItemsAreEquipped) {
+    const struct { const char* name; std::function<void()> equip; } ways[] = {
+        {"double click", [&] { Click(FindSlot(ITEM_SLOT), true); }},
+        {"equipment", [&] { Drag(FindSlot(ITEM_SLOT), FindEquipment(EQUIP_MAIN_HAND)); }},
+        {"weapon sets",
+         [&] {
+             Drag(FindSlot(ITEM_SLOT), Query([] { return FrameGetChild(GmViewChildFrame(GM_CHILD_WEAPON_BAR), 0); }));
+         }},
+    };
+    for (const auto& way : ways) {
+        for (const bool isProtected : {true, false}) {
+            GiveItem({.info = {ITEM_MODEL_SWORD, ITEM_TYPE_SWORD}});
+            Receive(MSG_ITEM_PROTECTED, ITEM, isProtected);
+            Check(way.name, isProtected ? Asks("is protected. Equip it anyway?") : Sends("equip 100"), way.equip);
+        }
+    }
+}
+
+TEST_F(ItemWarnings, ComeBeforeDestruction) {
+    const struct { const char* name; u32 bag; Reaction expected; } bags[] = {
+        {"full bag", 1, REFUSES},
+        {"empty bag", 1, Asks("Destroy Belt Pouch?")},
+        {"empty backpack", 0, REFUSES},
+    };
+    GiveItem({.quantity = 3});
+    Check("item", Asks("Destroy 3 Skill Primers? This cannot be undone."),
+          [&] { Drag(FindSlot(ITEM_SLOT), FindBag(TRASH)); });
+    for (const auto& c : bags) {
+        if (std::string_view(c.name).starts_with("empty"))
+            Receive(MSG_BAG_EMPTIED, OWN, FIRST_BAG_ID + c.bag);
+        Check(c.name, c.expected, [&] { Drag(FindBag(c.bag), FindBag(TRASH)); });
+    }
+}
+
+TEST_F(ItemWarnings, ComeBeforeUpgradesAreLostInSalvage) {
+    const struct { const char* name; u32 kit, flags; bool hasParts; Reaction expected; } cases[] = {
+        {"plain kit, common", KIT_PLAIN_SALVAGE, 0, true, Sends("salvage materials; confirm salvage")},
+        {"plain kit, uncommon", KIT_PLAIN_SALVAGE, ITEM_UNCOMMON, false,
+         Asks("This kit only salvages materials from Skill Primer")},
+        {"plain kit, rare", KIT_PLAIN_SALVAGE, ITEM_RARE, false,
+         Asks("This kit only salvages materials from Skill Primer")},
+        {"plain kit, unidentified", KIT_PLAIN_SALVAGE, ITEM_UNIDENTIFIED, false,
+         Sends("salvage materials; confirm salvage")},
+        {"no parts", KIT_SALVAGE, 0, false, Sends("salvage materials; confirm salvage")},
+        {"rare without parts", KIT_SALVAGE, ITEM_RARE | ITEM_UNCOMMON, false,
+         Sends("salvage materials; confirm salvage")},
+        {"unidentified", KIT_SALVAGE, ITEM_UNIDENTIFIED, true,
+         Asks("has not been identified; only materials can be salvaged")},
+        {"parts", KIT_SALVAGE, ITEM_PREFIX, true, Asks("What do you want to salvage from Skill Primer?")},
+    };
+    for (const auto& c : cases) {
+        UseKit(c.kit, c.flags);
+        Check(c.name, c.expected, [&] { Receive(MSG_SALVAGE_OFFER, OWN, ITEM, c.hasParts, &PART); });
+        Receive(MSG_SALVAGE_CANCELLED);
+    }
+}
+
+TEST_F(ItemWarnings, ComeBeforeCraftingMaterialsReplaceParts) {
+    enum : u32 { SALVAGE = 2 };
+    const struct { const char* name; const char* row; Reaction expected; } cases[] = {
+        {"part", "Keen Edge", Sends("salvage component 0; confirm salvage")},
+        {"materials", "Crafting materials", Asks("The item's upgrades will be lost.")},
+    };
+    for (const auto& c : cases) {
+        UseKit(KIT_SALVAGE, ITEM_PREFIX);
+        Receive(MSG_SALVAGE_OFFER, OWN, ITEM, 1, &PART);
+        Click(c.row);
+        Check(c.name, c.expected, [&] { Click(FindFrame(GM_WINDOW_SALVAGE, {SALVAGE})); });
+    }
+}
+
+TEST_F(ItemWarnings, ComeBeforeValuableItemsAreSold) {
+    enum Condition { NONE, CUSTOMISED, IN_WEAPON_SET, WORN, DOUBLE_CLICKED };
+    const struct { const char* name; Condition condition; u32 flags; bool asks; } cases[] = {
+        {"plain", NONE, 0, false},
+        {"uncommon", NONE, ITEM_UNCOMMON, false},
+        {"rare", NONE, ITEM_RARE, true},
+        {"unique", NONE, ITEM_UNIQUE, true},
+        {"customised", CUSTOMISED, 0, true},
+        {"in a weapon set", IN_WEAPON_SET, 0, true},
+        {"worn", WORN, 0, true},
+        {"double-clicked", DOUBLE_CLICKED, ITEM_RARE, true},
+    };
+    const auto findButtonForWornItems = [] {        // lists them
+        enum : u32 { PAGES = 0, OWN_ITEMS = 3, BAG_SELECT = 0, WORN_ITEMS = BAG_INDEX_NONE };
+        const HFrame pages = FrameGetChild(GmViewGetWindow(GM_WINDOW_VENDOR), PAGES);
+        HFrame frame = HFrame(FrameSendMessage(pages, CTL_PAGE_GET, 0u));
+        for (u32 id : {OWN_ITEMS, BAG_SELECT, WORN_ITEMS})
+            frame = FrameGetChild(frame, id);
+        return frame;
+    };
+    Receive(MSG_BAG_EMPTIED, OWN, FIRST_BAG_ID);    // so that the new item is visible without scrolling
+    for (const auto& c : cases) {
+        const u32 bag = c.condition == WORN ? SERVER_WORN : 0, slot = EQUIP_OFF_HAND;
+        GiveItem({.info = {ITEM_MODEL_SHIELD, ITEM_TYPE_SHIELD, 0, 0, 5, c.flags}, .bag = bag, .slot = slot});
+        if (c.condition == CUSTOMISED)
+            Receive(MSG_ITEM_CUSTOMIZED, ITEM, u"Ada");
+        Receive(MSG_WEAPON_SET, OWN, 3, 0, c.condition == IN_WEAPON_SET ? u32(ITEM) : 0);
+        Receive(MSG_OFFER_VENDOR, SERVER_MERCHANT);
+        Receive(MSG_OFFER_PRICE, VENDOR_SELL, 0);
+        if (c.condition == WORN)
+            Click(Query(findButtonForWornItems));
+        if (c.condition != DOUBLE_CLICKED)
+            Click("Skill Primer");
+        const Reaction sale = Sends("vendor deal 11, 0, [100], 5, []");
+        Check(c.name, c.asks ? Asks("Do you really want to sell Skill Primer") : sale,
+              [&] { c.condition == DOUBLE_CLICKED ? Click("Skill Primer", 2) : Click("\"Sell\""); });
+    }
+}
+
+// A PvP item is created in place of the worn one, which can't always be made again.
+TEST_F(ItemWarnings, ComeBeforePvpItemsReplaceOthers) {
+    enum : u32 { CREATE = 1, EQUIP = 2 };
+    constexpr const char* request = "set pvp equipment 1, 2, [2], 9, 0, 0";
+    const struct { const char* name; u32 wornFlags; bool isWorn, isEquipped; Reaction expected; } cases[] = {
+        {"found item", 0, true, true, Asks("What you are wearing there will go into your bags.")},
+        {"created item", ITEM_PVP, true, true, Sends(request)},
+        {"unique item", ITEM_PVP | ITEM_UNIQUE, true, true, Says("What you are wearing there cannot be made again.")},
+        {"nothing", 0, false, true, Sends(request)},
+        {"not equipped", 0, true, false, Sends("set pvp equipment 1, 2, [2], 9, 9, 255")},
+    };
+    Receive(MSG_PLAYER, Query(MsCliGetPlayerNumber), Query(CharCliGetOwnAgentId), Query(StylistGetOwnAppearance), 0,
+            CHAR_PVP, 0, u"Ada Practice");
+    Receive(MSG_ITEM_REMOVED, SWORD);
+    for (const auto& c : cases) {
+        if (c.isWorn)
+            GiveItem({.info = {ITEM_MODEL_SWORD, ITEM_TYPE_SWORD, 0, 0, 5, c.wornFlags}, .bag = SERVER_WORN});
+        OpenWindow(GM_WINDOW_PVP_EQUIPMENT);
+        Receive(MSG_ARENA_EQUIPMENT, OWN, 2, EQUIP_COSTUME, 0, 0, 0, 0, 0, 0, EQUIP_MAIN_HAND, 2, 1, 2, 0, 0, 0);
+        Click("\"One hand\"");
+        Click("Wayfarer's Blade");
+        if (!c.isEquipped)
+            Click(FindFrame(GM_WINDOW_PVP_EQUIPMENT, {EQUIP}));
+        Check(c.name, c.expected, [&] { Click(FindFrame(GM_WINDOW_PVP_EQUIPMENT, {CREATE})); });
+        net.Do([] { GmViewCloseWindow(GM_WINDOW_PVP_EQUIPMENT); });
+        Receive(MSG_ITEM_REMOVED, Query([] { return ItCliGetEquippedItem(OWN, EQUIP_MAIN_HAND); }));
+    }
+}
+
+// The player may not be able to use what the partner offers.
+TEST_F(ItemWarnings, ComeBeforeUselessItemsAreAccepted) {
+    constexpr u32 bob = 7, bobsAgent = 70;
+    const struct { const char* name; u32 flags; bool isCustomised; Reaction expected; } cases[] = {
+        {"plain", 0, false, Sends("accept trade")},
+        {"customised", 0, true, Asks("only that character can use them: Skill Primer Accept the trade anyway?")},
+        {"marked", ITEM_MARKED, false, Asks("cannot be dedicated again: Skill Primer Accept the trade anyway?")},
+        {"both", ITEM_MARKED, true, Asks("cannot be dedicated again: Skill Primer Accept the trade anyway?")},
+    };
+    Receive(MSG_PLAYER_NAME, bob, u"Bob Barter");
+    Receive(MSG_PLAYER, bob, bobsAgent, Query(StylistGetOwnAppearance), 0, 0, 0, u"Bob Barter");
+    for (const auto& c : cases) {
+        Give(ITEM, {.name = SERVER_PRIMER, .info = {ITEM_MODEL_SWORD, ITEM_TYPE_SWORD, 0, 0, 5, c.flags}});
+        if (c.isCustomised)
+            Receive(MSG_ITEM_CUSTOMIZED, ITEM, u"Bob Barter");
+        Receive(MSG_TRADE_STARTED, 0, bob);
+        Click("Submit offer");
+        Receive(MSG_TRADE_ANSWER, 0);
+        Receive(MSG_PARTNER_GOLD, 0);
+        Receive(MSG_PARTNER_ITEM, u32(ITEM), 1);
+        Check(c.name, c.expected, [&] { Click("\"Accept\""); });
+        Receive(MSG_TRADE_ENDED, 0);
+    }
+}
+
+TEST_F(ItemWarnings, ProtectItemsThatCannotBeReplaced) {
+    enum : u32 { CART = 8 };
+    const struct { const char* name; u32 flags; Reaction salvage, trade; } cases[] = {
+        {"plain", 0, Sends("salvage 1, 102, 100"), Sends("add trade item 100, 1")},
+        {"bound", ITEM_BOUND, REFUSES, REFUSES},
+        {"PvP", ITEM_PVP, REFUSES, Sends("add trade item 100, 1")},
+    };
+    for (const auto& c : cases) {
+        Check(c.name, c.salvage, [&] { UseKit(KIT_SALVAGE, c.flags); });
+        Receive(MSG_SALVAGE_CANCELLED);
+        Receive(MSG_TRADE_STARTED, 0, Query(MsCliGetPlayerNumber));
+        GiveItem({.info = {.flags = c.flags}});
+        Check(c.name, c.trade, [&] { Drag(FindSlot(ITEM_SLOT), FindFrame(GM_WINDOW_TRADE, {CART, 0})); });
+        Receive(MSG_TRADE_ENDED, 0);
+    }
+    GiveItem({});
+    Check("dropped in a town", REFUSES, [&] { DropOnGround(FindSlot(ITEM_SLOT)); });
+}
+
+TEST_F(ItemWarnings, ComeBeforeAMakeoverIsUsed) {
+    enum : u32 { MAKEOVERS = 101, FULL_MAKEOVERS = 102, APPLY = 0, SEX = 12, SIZE = 18 };
+    const Reaction refuses = Says("You have no makeover left that covers this.");
+    const struct { const char* name; u32 makeovers, fullMakeovers; bool changesSex; Reaction expected; } cases[] = {
+        {"makeover", 1, 1, false, Asks("Use one makeover for this?")},
+        {"only a full one", 0, 1, false, Asks("Use one full makeover for this?")},
+        {"none", 0, 0, false, refuses},
+        {"other sex", 1, 1, true, Asks("Use one full makeover for this?")},
+        {"other sex with a plain one", 1, 0, true, refuses},
+    };
+    for (const auto& c : cases) {
+        Receive(MSG_ACCOUNT_FEATURE, MAKEOVERS, c.makeovers, 0);
+        Receive(MSG_ACCOUNT_FEATURE, FULL_MAKEOVERS, c.fullMakeovers, 0);
+        OpenWindow(GM_WINDOW_HAIR_STYLE);
+        if (c.changesSex) {
+            Click(FindFrame(GM_WINDOW_HAIR_STYLE, {SEX}));
+        } else {
+            const HFrame slider = FindFrame(GM_WINDOW_HAIR_STYLE, {SIZE});
+            const f32 width = GetGeometry(slider).size.width;
+            const Vec2 centre = GetCentre(slider);
+            net.Window().Click(centre.x - 0.4f * width, centre.y);
+        }
+        Check(c.name, c.expected, [&] { Click(FindFrame(GM_WINDOW_HAIR_STYLE, {APPLY})); });
+        net.Do([] { GmViewCloseWindow(GM_WINDOW_HAIR_STYLE); });
+    }
+}
+
+// These mixes would waste a dye.
+TEST_F(ItemWarnings, ComeBeforeDyesAreWasted) {
+    enum : u32 { APPLY = 0, SECOND_SLOT = 3, RED = 5, BLUE = 2, MIXED = RED << 4 | BLUE };
+    const struct { const char* name; u32 color, first, second; Reaction expected; } cases[] = {
+        {"other colour", BLUE, RED, 0, Sends("dye item 100, [110]")},
+        {"two colours", BLUE, RED, BLUE, Sends("dye item 100, [110, 111]")},
+        {"same colour", RED, RED, 0, Says("The item has that colour already.")},
+        {"mixed dye", BLUE, MIXED, RED, Says("A mixed dye cannot be mixed again.")},
+        {"same dye twice", BLUE, RED, RED, Says("More of the same dye changes nothing.")},
+    };
+    for (const auto& c : cases) {
+        constexpr u32 firstDye = 110, secondDye = 111;
+        const auto giveDye = [&](u32 id, u32 color, u32 slot) {
+            const ItemInfo info = {ITEM_MODEL_DYE, ITEM_TYPE_DYE, 0, u16(color), 0, ITEM_IS_DYED};
+            Give(id, {.name = 100'948, .info = info, .bag = FIRST_BAG_ID, .slot = slot});
+        };
+        GiveItem({.info = {ITEM_MODEL_SWORD, ITEM_TYPE_SWORD, 0, u16(c.color), 0, ITEM_IS_DYED}});
+        giveDye(firstDye, c.first, FREE_SLOT);
+        giveDye(secondDye, c.second, FREE_SLOT + 1);
+        const DyeRequest request = {firstDye, ITEM};
+        Check(c.name, c.expected, [&] {
+            OpenWindow(GM_WINDOW_DYE, &request);
+            if (c.second)
+                Drag(FindSlot(FREE_SLOT + 1), FindFrame(GM_WINDOW_DYE, {SECOND_SLOT}));
+            Click(FindFrame(GM_WINDOW_DYE, {APPLY}));
+        });
+        net.Do([] { GmViewCloseWindow(GM_WINDOW_DYE); });
+    }
+}
+
+class WindowWarnings : public testing::Test, protected Player {
+protected:
+    void Check(const std::string& name, const Reaction& expected, const std::function<void()>& action) {
+        net.Window().Move(1, 1);                    // closes the tooltip of the previous row
+        ::Check(*this, name, expected, action);
+    }
+    // Adds the Mill Wardens to the alliance of the player's guild, the Lantern Keepers.
+    void ReceiveAllies(u32 allyKind, u32 ownKind) {
+        constexpr u32 ally = 2;
+        constexpr u8 allyKey[16] = {ally}, ownKey[16] = {SERVER_GUILD};
+        Receive(MSG_GUILD, ally, allyKey, u"Mill Wardens", u"Mill", 40, 0, 0x58, 0x18, 0xFF, 4, 3, 2, 2, 4, 900, 0, 0,
+                0, 0);
+        Receive(MSG_ALLIED_GUILD, ally, allyKey, allyKind, 45'100);
+        Receive(MSG_ALLIED_GUILD, SERVER_GUILD, ownKey, ownKind, 45'100);
+    }
+    void ClickAt(HFrame frame) {
+        const Vec2 centre = GetCentre(frame);
+        net.AdvanceTime(500);
+        net.Window().Click(centre.x, centre.y);
+        net.Window().Move(centre.x + 10, centre.y);
+        AdvanceTime(1000);                          // until the tooltip of a disabled button appears
+    }
+};
+
+TEST_F(WindowWarnings, ComeBeforeQuestsAreAbandoned) {
+    enum : u32 { MUST_STAY = 0x8, OF_THIS_MAP = 0x10, ABANDON = 0, QUEST = 9 };
+    const struct { const char* name; u32 map, flags; Reaction expected; } cases[] = {
+        {"in an outpost", SERVER_TOWN, 0, Asks("Abandon this quest? All your progress on it will be lost.")},
+        {"must stay", SERVER_TOWN, MUST_STAY, Says("This quest cannot be abandoned.")},
+        {"of this map", SERVER_TOWN, OF_THIS_MAP, REFUSES},
+        {"in combat", SERVER_MEADOW, 0, Says("Quests can only be abandoned in an outpost.")},
+    };
+    EnterWorld(SERVER_TOWN);
+    for (const auto& c : cases) {
+        if (Query(MsCliGetMapId) != c.map)
+            TravelTo(c.map);
+        OpenWindow(GM_WINDOW_QUESTS);
+        Receive(MSG_UNPLACED_QUEST, QUEST, c.flags, u"", ServerEncoded(100'816).c_str(), u"", 0);
+        Check(c.name, c.expected, [&] { ClickAt(FindFrame(GM_WINDOW_QUESTS, {ABANDON})); });
+        Receive(MSG_QUEST_REMOVED, QUEST);
+    }
+}
+
+TEST_F(WindowWarnings, GuildCannotBeDisbandedWhileOthersNeedIt) {
+    const struct { u32 rankOfOther; bool hasAlly; const char* command; Reaction expected; } cases[] = {
+        {GUILD_RANK_GUEST, false, "Disband the guild", Asks("Disband the guild for good?")},
+        {GUILD_RANK_MEMBER, false, "needs another leader before you can leave", REFUSES},
+        {GUILD_RANK_GUEST, true, "cannot be disbanded while it leads an alliance", REFUSES},
+    };
+    EnterWorld(SERVER_TOWN);
+    Receive(MSG_GUILD_MEMBER_LEFT, u"Pell Harrow");
+    Receive(MSG_GUILD_MEMBER_LEFT, u"Maud Ferrow");
+    Receive(MSG_OWN_RANK, GUILD_RANK_LEADER);
+    OpenWindow(GM_WINDOW_GUILD);
+    for (const auto& c : cases) {
+        constexpr u32 online = 1;
+        Receive(MSG_GUILD_MEMBER, u"Ida", u"", u"", u"", 0, 45'100, online, 0, c.rankOfOther);
+        if (c.hasAlly)
+            ReceiveAllies(GUILD_ALLY_MEMBER, GUILD_ALLY_LEADING);
+        const Vec2 menuButton = {FindText("@151338").x, FindText("\"Ada Practice").y};
+        AdvanceTime(500);
+        net.Window().Click(menuButton.x, menuButton.y);
+        AdvanceTime(500);
+        Check(c.command, c.expected, [&] { Click(c.command); });
+        Click("Rating:");                           // closes the menu, if the command was disabled
+    }
+}
+
+TEST_F(WindowWarnings, LeadingGuildCannotLeaveItsAlliance) {
+    EnterWorld(SERVER_TOWN);
+    OpenWindow(GM_WINDOW_GUILD);
+    Receive(MSG_OWN_RANK, GUILD_RANK_LEADER);
+    Click("\"Alliance\"");
+    for (const bool isLeading : {true, false}) {
+        ReceiveAllies(isLeading ? GUILD_ALLY_MEMBER : GUILD_ALLY_LEADING,
+                      isLeading ? GUILD_ALLY_LEADING : GUILD_ALLY_MEMBER);
+        Click("\"Lantern Keepers");
+        Check(isLeading ? "leading guild" : "other guild",
+              isLeading ? REFUSES : Asks("Take your guild out of the alliance?"), [&] { Click("\"Leave\""); });
+    }
+}
+
+TEST_F(WindowWarnings, ComeBeforeGuildInvitationsArePaid) {
+    constexpr f32 boxOffset = -23;                  // from the label
+    const struct { const char* page; const char* label; u32 gold; Reaction expected; } cases[] = {
+        {"\"Members\"", "Invite a player", 100, Asks("Invite Ida into your guild for 100 gold?")},
+        {"\"Members\"", "Invite a player", 99, Says("You need another 1 gold to invite Ida.")},
+        {"\"Members\"", "Invite a guest", 100, Asks("Invite Ida as a guest for 100 gold?")},
+        {"\"Members\"", "Invite a guest", 99, Says("You need another 1 gold to invite Ida.")},
+        {"\"Alliance\"", "Invite a guild", 1000, Asks("Invite Ida into your alliance for 1 platinum?")},
+        {"\"Alliance\"", "Invite a guild", 999, Says("You need another 1 gold to invite Ida.")},
+    };
+    EnterWorld(SERVER_TOWN);
+    Receive(MSG_GUILD_MEMBER_LEFT, u"Pell Harrow"); // so that everything fits into the window
+    Receive(MSG_OWN_RANK, GUILD_RANK_LEADER);
+    Receive(MSG_GUILD_FACTION, SERVER_GUILD, 0, 70);
+    OpenWindow(GM_WINDOW_GUILD);
+    for (const auto& c : cases) {
+        Receive(MSG_GOLD_LOST, SERVER_INVENTORY, ~0u);
+        Receive(MSG_GOLD_GAINED, SERVER_INVENTORY, c.gold);
+        Click(c.page);
+        const Vec2 label = FindText(c.label);
+        net.Window().Click(label.x, label.y + boxOffset);
+        Type(u"Ida");
+        Check(c.label + std::to_string(c.gold), c.expected, [&] { PressKey(EvtKeyEnter); });
+        for (u32 i = 0; i < 3; ++i)
+            PressKey(EvtKeyBackspace);
+    }
+}
+
+TEST_F(WindowWarnings, ComeBeforeASmallPartyEnters) {
+    constexpr u32 mission = 807, mapFile = 940'902;
+    EnterWorld(SERVER_CAMP);
+    Receive(MSG_INSTANCE, SERVER_PLAYER, mission, MS_OUTPOST, 0, 0, 0);
+    Receive(MSG_LOAD_MAP, mapFile, 0.0f, 0.0f, 0, 0, 0);
+    ASSERT_TRUE(WaitForWorld());
+    net.Do(FrameEndAnimations);
+    const auto start = [&] { Click("\"Begin the mission\""); };
+    Check("party of 1", Asks("is made for a party of 4, and yours has only 1. Go anyway?"), start);
+    Receive(MSG_HIRELING_JOINED, SERVER_PARTY, SERVER_WARDEN, u"\x101", 1, 20);
+    Check("party of 2", Sends("enter mission 877, 0, 1"), start);
+}
+
+TEST_F(WindowWarnings, ComeOnlyToTheLeaderWhenTheServerAsks) {
+    constexpr u32 aboutMission = 1, aboutBattle = 8;
+    const struct { const char* name; bool isLeader; u32 reason; const char16_t* text; Reaction expected; } cases[] = {
+        {"mission", true, aboutMission, u"Enter alone?", Asks("Yes No Enter alone?")},
+        {"mission of the leader", false, aboutMission, u"Enter alone?", REFUSES},
+        {"battle", true, aboutBattle, u"You are waiting.", Says("OK You are waiting.")},
+        {"battle of the leader", false, aboutBattle, u"You are waiting?", REFUSES},
+    };
+    EnterWorld(SERVER_CAMP);
+    for (const auto& c : cases) {
+        Receive(MSG_PARTY_LEADERSHIP, c.isLeader);
+        Check(c.name, c.expected, [&] { Receive(MSG_ENTRY_QUESTION, 1, c.reason, ServerLiteral(c.text).c_str()); });
+    }
+}
+
+TEST_F(WindowWarnings, ComeBeforeTheDistrictChanges) {
+    EnterWorld(SERVER_TOWN);
+    for (const auto& [district, expected] :
+         {std::pair{"any district", Asks("Do you want to change to that district?")}, {"district 1", REFUSES}}) {
+        Click("district 1");
+        Check(district, expected, [&] { Click(district); });
+    }
+}
+
+TEST_F(WindowWarnings, ComeBeforeLoggingOut) {
+    const auto pressKey = [&] { PressKey(EvtKeyF1 + 11); };
+    Check("login", REFUSES, pressKey);
+    LogIn();
+    Check("characters", Asks("Do you want to log out?"), pressKey);
+    Click("\"Play\"");
+    ASSERT_TRUE(WaitForWorld());
+    Check("game", Asks("Change character No Do you want to log out?"), pressKey);
+    const auto offerStore = [&] { net.Do([] { NotifyWindows(UI_MSG_ASK_OFFER, true); }); };
+    Check("store", Asks("The store is on the character screen. Leave the world for now?"), offerStore);
+}
+
+TEST_F(WindowWarnings, ComeBeforeWebPagesUnlessTurnedOff) {
+    const struct { const char* address; bool asks, asksForWiki; Reaction expected; } cases[] = {
+        {"practice.localhost", true, false, Asks("Open this page in your browser? practice.localhost")},
+        {"practice.localhost", false, true, REFUSES},
+        {"ftp://wiki.practice.localhost", false, true,
+         Asks("ftp://wiki.practice.localhost The wiki is written by players")},
+        {"ftp://wiki.practice.localhost", true, false, REFUSES},
+    };
+    for (const auto& c : cases) {
+        Check(c.address, c.expected, [&] {
+            net.Do([&] {
+                PrSetFlag(PrFlagWarnOnUrlLaunchGeneric, c.asks);
+                PrSetFlag(PrFlagWarnOnUrlLaunchWiki, c.asksForWiki);
+                NotifyWindows(UI_MSG_OPEN_URL, c.address);
+            });
+        });
+    }
+}
+
+TEST_F(WindowWarnings, ComeBeforeTheCartIsLost) {
+    constexpr u32 game = 2, pregame = 5, animationMs = 3000;
+    const StoreOpening opening = {.offersPriced = true};
+    LogIn();
+    net.Do([&] {
+        FrameNotifyParent(FrameGetChild(FrameGetChild(FrameGetChild(0, 0), game), pregame), UI_PREGAME_NOTIFY_STORE,
+                          &opening);
+    });
+    const auto leave = [&] { Click("\"Leave\""); };
+    AdvanceTime(animationMs);
+    Click("\"Character slot\"");
+    AdvanceTime(animationMs);
+    Click("Add to cart");
+    Check("full cart", Asks("There is something in your cart. Leave without it?"), leave);
+    AdvanceTime(animationMs);
+    Click("\"Remove\"");
+    Check("empty cart", Sends("close store"), leave);
+}
+
+// What can't be undone has to be confirmed by typing a name.
+TEST_F(WindowWarnings, RequireTheExactName) {
+    LogIn(u"crowd@practice");
+    const auto pressEnter = [&] { PressKey(EvtKeyEnter); };
+    for (const auto& [oldName, expected] :
+         {std::pair{u"Ada Practic", REFUSES}, {u"Ada Practice", Asks("Use one of the account's renames now?")}}) {
+        Click("\"Rename\"");
+        Type(oldName);
+        PressKey(EvtKeyTab);
+        Type(u"Aaron Oak");
+        Check("rename " + StrToUtf8(oldName), expected, pressEnter);
+        Click("\"Cancel\"");
+    }
+    Click("\"Play\"");
+    ASSERT_TRUE(WaitForWorld());
+    const u32 noItem = 0;
+    Receive(MSG_OFFER_VENDOR, SERVER_MERCHANT);
+    Receive(MSG_FIRST_LIST, 1, &noItem);
+    Receive(MSG_OFFER_ITEMS, VENDOR_ACCOUNT_NAME, u"");
+    Click("Use this name");
+    Type(u"Ada Practic");
+    Check("incomplete account name", REFUSES, pressEnter);
+    Type(u"e");
+    Check("account name", Sends("name account 0, \"Ada Practice\""), pressEnter);
+}
+
+}  // namespace
