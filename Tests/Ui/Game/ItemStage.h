@@ -1,4 +1,5 @@
 #pragma once
+#include "Engine/Controls/CtlPage.h"
 #include "Engine/Frame/FrInput.h"
 #include "Practice/ServerCodes.h"
 #include "Practice/ServerItems.h"
@@ -69,6 +70,23 @@ protected:
                 link.Send(MSG_ITEM_SLOT, OWN, id, item.bag, item.slot);
         });
         Settle();
+    }
+
+    // Returns a frame on a page of the vendor's window. `childIds` lead to it from the page.
+    HFrame FindOnVendorPage(u32 page, std::initializer_list<u32> childIds) {
+        constexpr u32 pages = 0;
+        const HFrame tabs = FindFrame(GM_WINDOW_VENDOR, {pages});
+        return Query([=] {
+            HFrame frame = HFrame(FrameSendMessage(tabs, CTL_PAGE_GET, page));
+            for (u32 id : childIds)
+                frame = FrameGetChild(frame, id);
+            return frame;
+        });
+    }
+    // Returns the edit box for the number of pieces.
+    HFrame FindQuantityEdit(u32 page) {
+        enum : u32 { DETAIL = 4, QUANTITY = 6, EDIT = 0 };
+        return FindOnVendorPage(page, {DETAIL, QUANTITY, EDIT});
     }
 
     // Runs an action while no data passes between the client and the game server.

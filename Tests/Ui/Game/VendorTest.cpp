@@ -1,5 +1,4 @@
 #include "Base/Platform/Pr.h"
-#include "Engine/Controls/CtlPage.h"
 #include "Game/Client/ChCliRequest.h"
 #include "Practice/ArtItems.h"
 #include "Practice/ServerClerk.h"
@@ -23,16 +22,6 @@ protected:
     // Returns the request to sell one item of a stack, in the format of `TakeSent`.
     static std::string FormatSale(const char* item, u32 price) {
         return StrFormat("11, 0, [%s], <1 bytes>, %u, [], <0 bytes>", item, price);
-    }
-    HFrame FindQuantityEdit(u32 page) {
-        enum : u32 { PAGES = 0, DETAIL = 4, QUANTITY = 6, EDIT = 0 };
-        const HFrame pages = FindFrame(GM_WINDOW_VENDOR, {PAGES});
-        return Query([=] {
-            HFrame frame = HFrame(FrameSendMessage(pages, CTL_PAGE_GET, page));
-            for (u32 id : {DETAIL, QUANTITY, EDIT})
-                frame = FrameGetChild(frame, id);
-            return frame;
-        });
     }
     bool WaitForGold(u32 gold) { return WaitUntil([=] { return ItCliGetGoldCharacter() == gold; }); }
 
