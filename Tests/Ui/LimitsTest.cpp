@@ -69,7 +69,8 @@ protected:
 
     const ServerItem blade = {100'942, {ITEM_MODEL_SWORD, ITEM_TYPE_SWORD, 0, 0, 500}, 1, 0, 1};
     const ServerItem staff = {100'943, {ITEM_MODEL_STAFF, ITEM_TYPE_STAFF}, 1, 0, 2};
-    const ServerItem timber = {2527, {ITEM_MODEL_TIMBER, ITEM_TYPE_MATERIAL, 0, 0, 4, ITEM_STACKS}};
+    static constexpr u32 materialKind = 592 << 20;  // an item modifier; material 0
+    const ServerItem timber = {2527, {ITEM_MODEL_TIMBER, ITEM_TYPE_MATERIAL, 0, 0, 4, ITEM_STACKS}, 1, materialKind};
 };
 
 // Each vendor accepts exactly the price, and nothing less. The player receives the last piece while the page is open.
@@ -162,6 +163,97 @@ TEST_F(VendorLimits, ServicesCostExactlyTheirPrice) {
         SetFund(row.fund, row.price);
         Click(row.button);
         EXPECT_EQ(TakeAllSent(), row.request);
+    }
+}
+
+// A typed number is replaced by what the player can pay for, and by what fits in a stack or a request.
+TEST_F(VendorLimits, NumberOfPiecesIsLimited) {
+    const auto offerSale = [this] {
+        Receive(MSG_OFFER_PRICE, VENDOR_SELL, 0);
+        Click("Timber");
+    };
+    const struct {
+        const char* name;
+        std::function<void()> open;
+        Fund fund;
+        u32 amount;
+        const char16_t* typed;
+        const char* button;
+        const char* request;
+    } rows[] = {
+        {"nothing", [&] { Offer(VENDOR_BUY, timber); }, GOLD, 2008, u"0", "\"Buy\"", "vendor deal quantities 1, 8, [], <0 bytes>, 0, [200], <1 bytes>"},
+        {"a full stack", [&] { Offer(VENDOR_BUY, timber); }, GOLD, 2008, u"250", "\"Buy\"", "vendor deal quantities 1, 2000, [], <0 bytes>, 0, [200], <1 bytes>"},
+        {"more than a stack", [&] { Offer(VENDOR_BUY, timber); }, GOLD, 2008, u"251", "\"Buy\"", "vendor deal quantities 1, 2000, [], <0 bytes>, 0, [200], <1 bytes>"},
+        {"all gold", [&] { Offer(VENDOR_BUY, timber); }, GOLD, 80, u"10", "\"Buy\"", "vendor deal quantities 1, 80, [], <0 bytes>, 0, [200], <1 bytes>"},
+        {"one gold too few", [&] { Offer(VENDOR_BUY, timber); }, GOLD, 79, u"10", "\"Buy\"", "vendor deal quantities 1, 72, [], <0 bytes>, 0, [200], <1 bytes>"},
+        {"ten swords", [&] { Offer(VENDOR_BUY, blade); }, GOLD, 11'000, u"10", "\"Buy\"", "vendor deal quantities 1, 10000, [], <0 bytes>, 0, [200], <1 bytes>"},
+        {"eleven swords", [&] { Offer(VENDOR_BUY, blade); }, GOLD, 11'000, u"11", "\"Buy\"", "vendor deal quantities 1, 10000, [], <0 bytes>, 0, [200], <1 bytes>"},
+        {"all timber", [&] { Offer(VENDOR_CRAFT, blade); }, TIMBER_PIECES, 30, u"3", "\"Craft\"", "vendor deal quantities 3, 150, [12, 13], <2 bytes>, 0, [200], <1 bytes>"},
+        {"one piece of timber too few", [&] { Offer(VENDOR_CRAFT, blade); }, TIMBER_PIECES, 29, u"3", "\"Craft\"", "vendor deal quantities 3, 100, [12, 13], <2 bytes>, 0, [200], <1 bytes>"},
+        {"sale of the whole stack", offerSale, TIMBER_PIECES, 249, u"249", "\"Sell\"", "vendor deal quantities 11, 0, [12], <1 bytes>, 996, [], <0 bytes>"},
+        {"sale of more than the stack", offerSale, TIMBER_PIECES, 249, u"250", "\"Sell\"", "vendor deal quantities 11, 0, [12], <1 bytes>, 996, [], <0 bytes>"},
+        {"sale of more than fits in a byte", offerSale, TIMBER_PIECES, 257, u"256", "\"Sell\"", "vendor deal quantities 11, 0, [12], <1 bytes>, 1000, [], <0 bytes>"},
+    };
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.name);
+        SetFund(GOLD, 100'000);
+        SetFund(row.fund, row.amount);
+        Receive(MSG_OFFER_VENDOR, SERVER_MERCHANT);
+        row.open();
+        Settle();
+        TakeAllSent();
+        Click(FindQuantityEdit(0));
+        Type(row.typed);
+        Click(row.button);
+        EXPECT_EQ(TakeAllSent(), row.request);
+    }
+}
+
+// A request has room for 16 stacks, and for a byte with the quantity of each.
+TEST_F(VendorLimits, RequestsContainUpTo16Stacks) {
+    enum : u32 { TIMBER_LEFTOVER = 99, FIRST_STACK, WANTED = 201 };
+    constexpr u32 bag = 50, bagIndex = 2, bagSize = 20, feathersKey = 26;
+    const ServerItem feather = {
+        .name = 100'949, .info = {ITEM_MODEL_FEATHER, 30, 0, 0, 0, ITEM_STACKS}, .key = feathersKey};
+    const ServerItem ironBar = ServerGetIron(1);
+    Receive(MSG_BAG, OWN, 1, bagIndex, bag, bagSize, 0);
+    Receive(MSG_ITEM_REMOVED, FEATHERS);
+    const struct {
+        const char* name;
+        u32 stackCount, stackSize;                  // of feathers for the collector, or iron for the crafter
+        u32 timber;                                 // pieces in one stack; another stack has one piece
+        bool isPossible;
+    } rows[] = {
+        {"16 stacks for a collector", 16, 1, 0, true},
+        {"17 stacks for a collector", 17, 1, 0, false},
+        {"255 pieces for a collector", 1, 255, 0, true},
+        {"256 pieces for a collector", 1, 256, 0, false},
+        {"15 stacks of iron and one of timber for a crafter", 15, 1, 4, true},
+        {"15 stacks of iron and two of timber for a crafter", 15, 1, 3, false},
+    };
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.name);
+        const bool isCrafter = row.timber;
+        const auto give = [&](u32 id, ServerItem item, u32 quantity, u32 slot) {
+            item.quantity = quantity;
+            item.bag = bag;
+            item.slot = slot;
+            Give(id, item);
+        };
+        Receive(MSG_BAG_EMPTIED, OWN, bag);
+        for (u32 i = 0; i < row.stackCount; ++i)
+            give(FIRST_STACK + i, isCrafter ? ironBar : feather, row.stackSize, i);
+        give(TIMBER_LEFTOVER, timber, 1, bagSize - 1);
+        SetFund(TIMBER_PIECES, row.timber);
+        Give(WANTED, feather);
+        Receive(MSG_ITEM_QUANTITY, WANTED, row.stackCount * row.stackSize);
+        Receive(MSG_OFFER_VENDOR, SERVER_MERCHANT);
+        Offer(isCrafter ? VENDOR_CRAFT : VENDOR_COLLECT, staff, WANTED);
+        Settle();
+        TakeAllSent();
+        Click(isCrafter ? "\"Craft\"" : "\"Exchange\"");
+        EXPECT_EQ(CountSent(REQUEST_VENDOR_DEAL_QUANTITIES), row.isPossible ? 1u : 0u);
+        EXPECT_EQ(IsDrawn("too many stacks"), !row.isPossible);
     }
 }
 
