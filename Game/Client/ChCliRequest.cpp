@@ -340,8 +340,9 @@ void CharCliSendRequest47(u32 buff) {
         CharMsgSend47(buff);
 }
 void CharCliSendRequest50(u32 item, u32 quantity) {
+    constexpr u32 maxQuantity = UINT8_MAX;          // the server gets it as a byte
     if (IsInCombat())
-        CharMsgSend50(item, quantity);
+        CharMsgSend50(item, std::min(quantity, maxQuantity));
 }
 void CharCliSendRequest53(u32 gold) { CharMsgSend53(gold); }
 void CharCliEquipItem(u32 item) { CharMsgSend54(item); }
