@@ -257,4 +257,150 @@ TEST_F(VendorLimits, RequestsContainUpTo16Stacks) {
     }
 }
 
+// Limits of the windows for items, in a combat instance, where items can also be dropped.
+class ItemLimits : public LimitsTest {
+protected:
+    static constexpr u32 BOB = 7;
+    enum : u32 { BAGS = 6, EQUIPMENT = 7, GOLD_TEXT = 13, COIN = 0 };   // child ids in the inventory
+
+    ItemLimits() : LimitsTest(SERVER_MEADOW) {
+        Receive(MSG_PLAYER_NAME, BOB, u"Bob Barter");
+        Receive(MSG_PLAYER, BOB, 70, 0, 0, 0, 0, u"Bob Barter");
+        OpenWindow(GM_WINDOW_INVENTORY);
+        Click(FindFrame(GM_WINDOW_INVENTORY, {BAGS, 0}));
+    }
+    void DropOnGround(HFrame frame) {
+        PickUp(frame);
+        net.Window().Move(400, 200);
+        Settle(1);
+        net.Window().Release();
+        Settle();
+    }
+    void StartTrade() {
+        Receive(MSG_TRADE_ENDED, 0);
+        Receive(MSG_TRADE_STARTED, 0, BOB);
+        Settle();
+    }
+};
+
+TEST_F(ItemLimits, GoldIsLimitedToWhatThePlayerHasAndCanKeep) {
+    enum : u32 { GOLD_EDIT = 10 };
+    const auto clickInStorage = [this](const char* button) {
+        Receive(MSG_SERVICE_OPENED, SERVER_KEEPER, 0, 1);
+        Click(button);
+    };
+    const auto deposit = [&] { clickInStorage("Deposit gold"); };
+    const auto withdraw = [&] { clickInStorage("Withdraw gold"); };
+    const auto drop = [this] { DropOnGround(FindFrame(GM_WINDOW_INVENTORY, {EQUIPMENT, GOLD_TEXT, COIN})); };
+    const auto trade = [this] {
+        StartTrade();
+        Click(FindFrame(GM_WINDOW_TRADE, {GOLD_EDIT, 0}));
+    };
+    const struct {
+        const char* name;
+        std::function<void()> open;
+        const char* button;
+        u32 carried, stored;
+        const char16_t *gold, *platinum;            // typed, if the game asks how much
+        const char* request;
+    } rows[] = {
+        {"no gold to deposit", deposit, "\"Deposit\"", 0, 500, u"", u"", ""},
+        {"1 gold is deposited without a question", deposit, "\"Deposit\"", 1, 0, u"", u"", "store gold 0, 1"},
+        {"deposit of all 999 gold", deposit, "\"Deposit\"", 999, 0, u"999", u"", "store gold 0, 999"},
+        {"deposit of 999 from 998 gold", deposit, "\"Deposit\"", 998, 0, u"999", u"", "store gold 899, 99"},
+        {"deposit of 1 platinum from 999 gold", deposit, "\"Deposit\"", 999, 0, u"1", u"1", "store gold 998, 1"},
+        {"deposit of 1 platinum from 1000 gold", deposit, "\"Deposit\"", 1000, 0, u"", u"1", "store gold 0, 1000"},
+        {"deposit of 1001 from 1000 gold", deposit, "\"Deposit\"", 1000, 0, u"1", u"1", "store gold 999, 1"},
+        {"deposit of 1001 from 1001 gold", deposit, "\"Deposit\"", 1001, 0, u"1", u"1", "store gold 0, 1001"},
+        {"the storage has room for 1 gold", deposit, "\"Deposit\"", 500, 999'999, u"", u"", "store gold 499, 1000000"},
+        {"the storage is full", deposit, "\"Deposit\"", 500, 1'000'000, u"", u"", ""},
+        {"the storage has more than its limit", deposit, "\"Deposit\"", 500, 2'000'000, u"", u"", ""},
+        {"no stored gold", withdraw, "\"Withdraw\"", 500, 0, u"", u"", ""},
+        {"withdrawal of all 100,000 gold", withdraw, "\"Withdraw\"", 0, 100'000, u"", u"100", "store gold 100000, 0"},
+        {"withdrawal of 101 platinum", withdraw, "\"Withdraw\"", 0, 200'000, u"", u"101", "store gold 10000, 190000"},
+        {"the player can carry 1 more gold", withdraw, "\"Withdraw\"", 99'999, 500, u"", u"", "store gold 100000, 499"},
+        {"the player can't carry more gold", withdraw, "\"Withdraw\"", 100'000, 500, u"", u"", ""},
+        {"the player carries more than the limit", withdraw, "\"Withdraw\"", 200'000, 500, u"", u"", ""},
+        {"withdrawal of 501 gold with room for 500", withdraw, "\"Withdraw\"", 99'500, 2000, u"501", u"",
+         "store gold 99550, 1950"},
+        {"no gold to drop", drop, "\"Drop\"", 0, 500, u"", u"", ""},
+        {"1 gold is dropped without a question", drop, "\"Drop\"", 1, 500, u"", u"", "drop gold 1"},
+        {"all 2 gold are dropped", drop, "\"Drop\"", 2, 500, u"2", u"", "drop gold 2"},
+        {"3 of 2 gold are dropped", drop, "\"Drop\"", 2, 500, u"3", u"", ""},
+        {"offer of nothing", trade, "Submit offer", 1000, 500, u"", u"", "submit trade offer 0"},
+        {"offer of 1 platinum from 1000 gold", trade, "Submit offer", 1000, 500, u"", u"1", "submit trade offer 1000"},
+        {"offer of 1 platinum from 999 gold", trade, "Submit offer", 999, 500, u"", u"1", "submit trade offer 0"},
+    };
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.name);
+        SetFund(GOLD, row.carried);
+        SetFund(STORED_GOLD, row.stored);
+        Settle();
+        TakeAllSent();
+        row.open();
+        if (IsDrawn(row.button)) {
+            Type(row.gold);
+            PressKey(EvtKeyTab);
+            Type(row.platinum);
+            Click(row.button);
+        }
+        EXPECT_EQ(TakeAllSent(), row.request);
+        net.Do([] { GmViewCloseWindow(GM_WINDOW_STORAGE); });
+    }
+}
+
+// A number that is larger than the stack can't be typed.
+TEST_F(ItemLimits, PiecesAreLimitedToTheStack) {
+    enum : u32 { CART = 8, STACK = 100, SLOT = 10, FREE_SLOT = 18 };
+    const auto findSlot = [this](u32 slot) { return FindFrame(GM_WINDOW_INVENTORY, {0, slot}); };
+    const auto drop = [&] { DropOnGround(findSlot(SLOT)); };
+    const auto offer = [&] {
+        StartTrade();
+        Drag(findSlot(SLOT), FindFrame(GM_WINDOW_TRADE, {CART, 0}));
+    };
+    const auto split = [&] {
+        net.Window().KeyDown(EvtKeyShift);
+        Drag(findSlot(SLOT), findSlot(FREE_SLOT));
+        net.Window().KeyUp(EvtKeyShift);
+    };
+    const struct {
+        const char* name;
+        std::function<void()> open;
+        const char* button;
+        u32 stack;
+        const char16_t* typed;                      // if the game asks how many
+        const char* request;
+    } rows[] = {
+        {"split of no pieces", split, "\"Move\"", 250, u"0", ""},
+        {"split of a full stack", split, "\"Move\"", 250, u"250", "move item 100, 1, 18"},
+        {"split of more than the stack", split, "\"Move\"", 250, u"251", "split stack 100, 25, 1, 18"},
+        {"a single piece is dropped", drop, "\"Drop\"", 1, u"", "drop item 100, 1"},
+        {"drop of no pieces", drop, "\"Drop\"", 250, u"0", ""},
+        {"drop of a full stack", drop, "\"Drop\"", 250, u"250", "drop item 100, 250"},
+        {"drop of more than the stack", drop, "\"Drop\"", 250, u"251", "drop item 100, 25"},
+        {"drop of 255 pieces", drop, "\"Drop\"", 300, u"255", "drop item 100, 255"},
+        {"drop of 256 pieces", drop, "\"Drop\"", 300, u"256", "drop item 100, 255"},
+        {"a single piece is offered", offer, "\"Offer\"", 1, u"", "add trade item 100, 1"},
+        {"offer of no pieces", offer, "\"Offer\"", 250, u"0", ""},
+        {"offer of a full stack", offer, "\"Offer\"", 250, u"250", "add trade item 100, 250"},
+        {"offer of more than the stack", offer, "\"Offer\"", 250, u"251", "add trade item 100, 25"},
+        {"offer of 255 pieces", offer, "\"Offer\"", 300, u"255", "add trade item 100, 255"},
+        {"offer of 256 pieces", offer, "\"Offer\"", 300, u"256", "add trade item 100, 255"},
+        {"a single piece is moved", split, "\"Move\"", 1, u"", "move item 100, 1, 18"},
+    };
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.name);
+        Receive(MSG_ITEM_REMOVED, STACK);
+        Give(STACK, {2527, {ITEM_MODEL_TIMBER, ITEM_TYPE_MATERIAL, 0, 0, 4, ITEM_STACKS}, row.stack, 0, ITEM_NO_RECIPE,
+                     FIRST_BAG_ID, SLOT});
+        TakeAllSent();
+        row.open();
+        if (IsDrawn(row.button)) {
+            Type(row.typed);
+            Click(row.button);
+        }
+        EXPECT_EQ(TakeAllSent(), row.request);
+    }
+}
+
 }  // namespace

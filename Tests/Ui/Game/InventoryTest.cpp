@@ -10,7 +10,6 @@
 #include "Practice/ServerGoods.h"
 #include "Practice/ServerSocial.h"
 #include "Tests/Ui/Game/ItemStage.h"
-#include "Ui/Game/Item/GmGold.h"
 #include "Ui/Game/Item/GmItemSplit.h"
 #include "Ui/Game/Item/InvSlot.h"
 
@@ -314,16 +313,6 @@ TEST_F(Inventory, StoresItemsAndGold) {
     Click(FindFrame(GM_WINDOW_STORAGE, {TABS, MATERIALS}));
     Click(FindFrame(GM_WINDOW_STORAGE, {TABS, 1}));
     EXPECT_TRUE(WaitForText("Deposit gold"));
-
-    const struct { u32 carried, stored, deposit, withdraw; } limits[] = {
-        {100'000, 5, 100'000, 0}, {99'500, 2000, 99'500, 500}, {7, 999'999, 1, 99'993}, {200'000, 2'000'000, 0, 0}};
-    for (const auto& c : limits) {
-        for (auto [message, amount] : {std::pair{MSG_GOLD_LOST, ~0u}, {MSG_STORED_GOLD_LOST, ~0u},
-                                       {MSG_GOLD_GAINED, c.carried}, {MSG_STORED_GOLD_GAINED, c.stored}})
-            Receive(message, OWN, amount);
-        EXPECT_EQ(Query(GmGoldMaxDeposit), c.deposit);
-        EXPECT_EQ(Query(GmGoldMaxWithdraw), c.withdraw);
-    }
 }
 
 TEST_F(Inventory, SalvagesWithAKit) {
