@@ -403,4 +403,69 @@ TEST_F(ItemLimits, PiecesAreLimitedToTheStack) {
     }
 }
 
+TEST_F(ItemLimits, FirstAndLastSlotsWork) {
+    const auto findSlot = [this](u32 slot) { return FindFrame(GM_WINDOW_INVENTORY, {0, slot}); };
+    const auto findBag = [this](u32 bag) { return FindFrame(GM_WINDOW_INVENTORY, {BAGS, bag}); };
+    const struct {
+        const char* name;
+        std::function<void()> act;
+        const char* request;
+    } rows[] = {
+        {"last slot of the backpack", [&] { Drag(findSlot(2), findSlot(19)); }, "move item 10, 1, 19"},
+        {"first slot of the backpack", [&] { Drag(findSlot(3), findSlot(0)); }, "move item 11, 1, 0"},
+        {"last bag", [&] { Drag(findBag(1), findBag(4)); }, "swap bags 1, 4"},
+        {"last weapon set", [&] { PressKey(EvtKeyF1 + 3); }, "weapon set 3"},
+        {"first weapon set", [&] { PressKey(EvtKeyF1); }, "weapon set 0"},
+    };
+    TakeAllSent();
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.name);
+        row.act();
+        EXPECT_EQ(TakeAllSent(), row.request);
+        Settle();
+    }
+}
+
+// The account owns up to 4 panes through its campaigns, and can buy up to 9. The keeper may offer another one.
+TEST_F(ItemLimits, ItemsCanBeStoredUpToTheLastOwnedPane) {
+    constexpr u32 storageType = 4, firstPane = 8, boughtPanes = 100, withMaterials = 1, withExtraPane = 3, tabs = 0;
+    for (u32 pane = 2; pane < 14; ++pane)           // the practice server has two
+        Receive(MSG_BAG, OWN, storageType, BAG_STORAGE + pane, firstPane + pane, 25, 0);
+    const struct {
+        u32 campaigns, bought, service, paneCount;
+    } rows[] = {
+        {0, 0, withMaterials, 1},      {0x2, 0, withMaterials, 2},   {0x1E, 0, withMaterials, 4},
+        {0x1E, 0, withExtraPane, 5},   {0x1E, 1, withMaterials, 5},  {0x1E, 9, withMaterials, 13},
+        {0x1E, 10, withMaterials, 13}, {0x1E, 9, withExtraPane, 14},
+    };
+    for (const auto& [campaigns, bought, service, paneCount] : rows) {
+        Receive(MSG_CAMPAIGNS, campaigns, campaigns, 0, 0);
+        Receive(MSG_ACCOUNT_FEATURE, boughtPanes, bought, 0);
+        Receive(MSG_SERVICE_OPENED, SERVER_KEEPER, 0, service);
+        Settle();
+        TakeAllSent();
+        const HFrame slot = FindFrame(GM_WINDOW_INVENTORY, {0, 0});
+        Drag(slot, FindFrame(GM_WINDOW_STORAGE, {tabs, paneCount}));
+        EXPECT_EQ(TakeAllSent(), "") << paneCount;
+        Drag(slot, FindFrame(GM_WINDOW_STORAGE, {tabs, paneCount - 1}));
+        EXPECT_EQ(TakeAllSent(), StrFormat("move item 8, %u, 255", firstPane + paneCount - 1));
+        Receive(MSG_NEW_ITEM_SLOT, OWN, STAFF, FIRST_BAG_ID, 0);
+        net.Do([] { GmViewCloseWindow(GM_WINDOW_STORAGE); });
+    }
+}
+
+// An offer has seven slots.
+TEST_F(ItemLimits, EighthItemCannotBeOffered) {
+    enum : u32 { CART = 8, FIRST_BLADE = 100, FIRST_SLOT = 7 };
+    StartTrade();
+    TakeAllSent();
+    for (u32 i = 0; i < 8; ++i) {
+        Give(FIRST_BLADE + i, {100'942, {ITEM_MODEL_SWORD, ITEM_TYPE_SWORD}, 1, 0, 1, FIRST_BAG_ID, FIRST_SLOT + i});
+        Drag(FindFrame(GM_WINDOW_INVENTORY, {0, FIRST_SLOT + i}), FindFrame(GM_WINDOW_TRADE, {CART, 0}));
+        EXPECT_EQ(TakeAllSent(), i < 7 ? StrFormat("add trade item %u, 1", FIRST_BLADE + i) : "");
+        Receive(MSG_TRADE_ANSWER, 0);
+        Settle();
+    }
+}
+
 }  // namespace
