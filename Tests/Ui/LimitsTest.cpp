@@ -1,12 +1,17 @@
+#include "Engine/AgentView/AvApi.h"
 #include "Game/Client/ChCliCounter.h"
 #include "Game/Client/ChCliEvent.h"
 #include "Game/Client/CharData.h"
 #include "Game/Client/GuCli.h"
 #include "Practice/ArtItems.h"
+#include "Practice/CharacterFiles.h"
 #include "Practice/ServerGoods.h"
 #include "Practice/ServerSkill.h"
 #include "Practice/ServerSocial.h"
 #include "Tests/Ui/Game/ItemStage.h"
+#include "Tests/Ui/Game/SkillPlayer.h"
+#include "Ui/Game/GmCommand.h"
+#include "Ui/Game/GmViewInt.h"
 
 // What players can do when they have nothing, exactly enough, one too few or one too many. Each limit is a row of a
 // table, with the client's requests on both sides of the limit.
@@ -464,6 +469,63 @@ TEST_F(ItemLimits, EighthItemCannotBeOffered) {
         Drag(FindFrame(GM_WINDOW_INVENTORY, {0, FIRST_SLOT + i}), FindFrame(GM_WINDOW_TRADE, {CART, 0}));
         EXPECT_EQ(TakeAllSent(), i < 7 ? StrFormat("add trade item %u, 1", FIRST_BLADE + i) : "");
         Receive(MSG_TRADE_ANSWER, 0);
+        Settle();
+    }
+}
+
+struct SkillLimits : testing::Test, SkillPlayer {
+    explicit SkillLimits(u32 map = SERVER_TOWN) : SkillPlayer(map) {}
+};
+
+TEST_F(SkillLimits, RanksCostExactlyTheirPoints) {
+    constexpr u32 attribute = 7;
+    OpenWindow(GM_WINDOW_DECK_BUILDER);
+    const Vec2 raise = FindText("\"Ill Wishing\"") - Vec2{82, 0}, lower = raise - Vec2{28, 0};
+    const struct { Vec2 button; u32 rank, freePoints; const char* request; } rows[] = {
+        {raise, 0, 0, ""},   {raise, 0, 1, "raise rank"},
+        {raise, 11, 19, ""}, {raise, 11, 20, "raise rank"}, {raise, 12, 60, ""},
+        {lower, 0, 60, ""},  {lower, 1, 0, "lower rank"},   {lower, 12, 0, "lower rank"},
+    };
+    for (const auto& [button, rank, freePoints, request] : rows) {
+        Receive(MSG_RANK, PLAYER_AGENT, attribute, rank, rank);
+        Receive(MSG_FREE_POINTS, PLAYER_AGENT, freePoints);
+        Settle();
+        TakeAllSent();
+        ClickAt(button);
+        const std::string sent = TakeAllSent();
+        EXPECT_EQ(sent.substr(0, std::strlen("raise rank")), request) << "rank " << rank << ": " << sent;
+        AdvanceTime(6000);                          // until an unanswered change is undone
+    }
+}
+
+struct KeyLimits : SkillLimits {
+    KeyLimits() : SkillLimits(SERVER_MEADOW) {}
+};
+
+TEST_F(KeyLimits, KeysReachLastPartyMember) {
+    constexpr u32 memberCount = 12, firstHireling = 500;
+    RunOnServer([](ServerLink& link) {
+        for (u32 agent = firstHireling; agent < firstHireling + memberCount - 1; ++agent) {
+            ServerAddCharacter(link, {agent, 100'910, CHARACTER_GUARD_FILE, {-90, f32(agent - firstHireling) * 20}});
+            link.Send(MSG_HIRELING_JOINED, SERVER_PARTY, agent, ServerEncoded(100'910).c_str(), 1, 20);
+        }
+    });
+    for (u32 index = 0; index < memberCount; ++index) {
+        constexpr u32 keysInFirstGroup = 8;
+        const u32 key = index < keysInFirstGroup ? GM_KEY_MEMBER + index : GM_KEY_MEMBER_9 + index - keysInFirstGroup;
+        net.Do([=] { GmViewOnKeyDown({key}); });
+        EXPECT_EQ(Query(AgentViewGetSelection), index ? firstHireling + index - 1 : PLAYER_AGENT);
+    }
+}
+
+TEST_F(KeyLimits, KeysUseFirstAndLastSkill) {
+    constexpr u32 skills[SKILLBAR_SLOTS] = {GLOW, 0, 0, 0, 0, 0, 0, FLEET}, copies[SKILLBAR_SLOTS] = {};
+    Receive(MSG_SKILL_BAR, PLAYER_AGENT, std::size(skills), skills, std::size(copies), copies, 1);
+    Settle();
+    for (const auto& [slot, request] : {std::pair{0u, "use skill 3202, 0, 0, 0"}, {7u, "use skill 3201, 0, 0, 0"}}) {
+        TakeAllSent();
+        net.Do([=] { GmViewOnKeyDown({GM_KEY_SKILL + slot}); });
+        EXPECT_EQ(TakeAllSent(), request);
         Settle();
     }
 }
