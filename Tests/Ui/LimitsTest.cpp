@@ -2,6 +2,7 @@
 #include "Game/Client/ChCliCounter.h"
 #include "Game/Client/ChCliEvent.h"
 #include "Game/Client/CharData.h"
+#include "Game/Client/FriendCli.h"
 #include "Game/Client/GuCli.h"
 #include "Practice/ArtItems.h"
 #include "Practice/CharacterFiles.h"
@@ -527,6 +528,166 @@ TEST_F(KeyLimits, KeysUseFirstAndLastSkill) {
         net.Do([=] { GmViewOnKeyDown({GM_KEY_SKILL + slot}); });
         EXPECT_EQ(TakeAllSent(), request);
         Settle();
+    }
+}
+
+// Limits of the chat, the party, the guild and the friends
+struct SocialLimits : LimitsTest {};
+
+// Players can type as much as fits into the request. The rest is ignored.
+TEST_F(SocialLimits, LongTextsAreCutToTheRequest) {
+    Receive(MSG_GUILD_MESSAGE, u"", u"Maud Ferrow");
+    const auto typeAndEnter = [&] {
+        Type(std::u16string(300, u'x'));
+        PressKey(EvtKeyEnter);
+    };
+    const auto typeAt = [&](u32 window, const char* hint) {
+        OpenWindow(window);
+        Click(hint);
+        typeAndEnter();
+    };
+    const auto x = [](size_t count) { return std::string(count, 'x'); };
+    const struct {
+        const char* name;
+        std::function<void()> act;
+        std::string request;
+    } rows[] = {
+        {"chat", [&] { PressKey(EvtKeyEnter); typeAndEnter(); }, "chat \"!" + x(121) + "\", 0"},
+        {"whisper",
+         [&] {
+             PressKey(EvtKeyEnter);
+             Click("\"Whisper\"");
+             Type(std::u16string(300, u'x'));
+             PressKey(EvtKeyTab);
+             typeAndEnter();
+         },
+         "chat \"\"" + x(19) + "," + x(101) + "\", 0"},
+        {"friend", [&] { typeAt(GM_WINDOW_FRIENDS, "Type a name to add a friend"); },
+         "friend 1, \"" + x(19) + "\", \"" + x(19) + "\""},
+        {"invitation to the party", [&] { Click("Type a name to invite"); typeAndEnter(); },
+         "invite by name \"" + x(19) + "\""},
+        {"party search", [&] { typeAt(GM_WINDOW_PARTY_SEARCH, "What are you looking for?"); },
+         "advertise party 1, \"" + x(31) + "\", 0"},
+        {"invitation to the guild",
+         [&] {
+             OpenWindow(GM_WINDOW_GUILD);
+             const Vec2 plus = FindText("\"+\"");
+             net.Window().Click(plus.x - 60, plus.y);
+             typeAndEnter();
+             Click("\"Yes\"");
+         },
+         "invite to guild 1, \"" + x(19) + "\", 2"},
+        {"message of the day",
+         [&] {
+             Click("\"News\"");
+             Click("\"Edit\"");
+             typeAndEnter();
+         },
+         "set guild message 0, \"" + x(255) + "\""},
+    };
+    for (const auto& row : rows) {
+        TakeAllSent();
+        row.act();
+        EXPECT_EQ(TakeAllSent(), row.request) << row.name;
+    }
+}
+
+TEST_F(SocialLimits, GuildInvitationsCostExactlyTheirPrice) {
+    OpenWindow(GM_WINDOW_GUILD);
+    net.Do([] { FrameSetRect(GmViewGetWindow(GM_WINDOW_GUILD), {60, 150}, {440, 500}); });
+    Receive(MSG_OWN_RANK, GUILD_RANK_LEADER);
+    Receive(MSG_GUILD_FACTION, SERVER_GUILD, 0, 70);
+    const struct { const char* page; u32 price; const char* request; } rows[] = {
+        {"\"Members", 100, "invite to guild 1, \"Ida Corrin\", 1"},
+        {"\"Alliance\"", 1000, "invite to guild 2, \"Ida Corrin\", 0"}};
+    for (const auto& [page, price, request] : rows) {
+        Click(page);
+        const Vec2 name = FindText("\"+\"") - Vec2{60, 0};
+        SetFund(GOLD, price - 1);
+        net.Window().Click(name.x, name.y);
+        Type(u"Ida Corrin");
+        TakeAllSent();
+        PressKey(EvtKeyEnter);
+        Click("\"OK\"");
+        EXPECT_EQ(TakeAllSent(), "");
+        SetFund(GOLD, price);
+        net.Window().Click(name.x, name.y);
+        PressKey(EvtKeyEnter);
+        Click("\"Yes\"");
+        EXPECT_EQ(TakeAllSent(), request);
+    }
+}
+
+// The registrar only accepts valid names, of 3 to 31 characters, with tags of 2 to 4.
+TEST_F(SocialLimits, NewGuildsNeedNamesOfTheRightLength) {
+    const std::u16string longestName(31, u'x');
+    const struct { std::u16string name, tag; bool isAccepted; } rows[] = {
+        {u"xx", u"Mill", false},         {u"xxx", u"Mill", true}, {longestName, u"Mill", true},
+        {longestName + u"x", u"Mill", false}, {u"Mill", u"x", false},  {u"Mill", u"xx", true},
+        {u"Mill", u"xxxx", true},        {u"Mill", u"xxxxx", false},
+    };
+    Receive(MSG_NO_GUILD);
+    for (const auto& [name, tag, isAccepted] : rows) {
+        Receive(MSG_OFFER_VENDOR, SERVER_MERCHANT);
+        Receive(MSG_OFFER_PRICE, VENDOR_GUILD_REGISTER, 0);
+        Type(name);
+        PressKey(EvtKeyTab);
+        Type(tag);
+        TakeAllSent();
+        Click("\"Accept\"");
+        const std::string request =
+            StrFormat("found guild 0, \"%s\", \"%s\"", StrToUtf8(name.c_str()).c_str(), StrToUtf8(tag.c_str()).c_str());
+        EXPECT_EQ(TakeAllSent(), isAccepted ? request : "");
+    }
+}
+
+// The town allows parties of four. Other parties can only join if everybody fits.
+TEST_F(SocialLimits, PartiesCannotGrowBeyondTheMapsLimit) {
+    constexpr u32 limit = 4, ownListing = 6, listing = 50, firstHireling = 500;
+    OpenWindow(GM_WINDOW_PARTY_SEARCH);
+    Receive(MSG_LISTING, ownListing, 1, 2, 0, 0, 1, 0, u"", u"Ada Practice", 1, 0, 20, 2);
+    Receive(MSG_OWN_LISTING, ownListing);
+    for (u32 size = 1; size <= limit; ++size) {
+        if (size > 1)
+            Receive(MSG_HIRELING_JOINED, SERVER_PARTY, firstHireling + size, ServerEncoded(100'910).c_str(), 1, 20);
+        Settle(10);
+        EXPECT_EQ(IsDrawn("Type a name to invite"), size < limit) << size;
+        EXPECT_EQ(IsDrawn("Add a hero"), size < limit) << size;
+        for (const u32 otherSize : {limit - size, limit - size + 1}) {
+            if (!otherSize)
+                continue;
+            const bool fits = size + otherSize <= limit;
+            for (const char* button : {"\"Join\"", "\"Accept\""}) {
+                Receive(MSG_LISTING, listing, 1, 2, 0, 0, otherSize, 0, u"A wolf", u"Ida Corrin", 3, 0, 12, 1);
+                if (button == std::string("\"Accept\""))
+                    Receive(MSG_SEARCH_REQUEST, listing, ownListing);
+                Click("A wolf");
+                TakeAllSent();
+                Click(button);
+                EXPECT_EQ(TakeAllSent(), fits ? "accept or ask 50" : "") << size << " + " << otherSize << button;
+                Receive(MSG_LISTING_REMOVED, listing);
+            }
+        }
+    }
+}
+
+TEST_F(SocialLimits, NamesCanBeAddedUntilTheListIsFull) {
+    OpenWindow(GM_WINDOW_FRIENDS);
+    const struct { u32 type, maximum; const char* hint; } rows[] = {
+        {FRIEND_IGNORED, 20, "Type a name to ignore"}, {FRIEND_FRIEND, 100, "Type a name to add a friend"}};
+    for (const auto& [type, maximum, hint] : rows) {
+        const auto add = [&](u32 number) {
+            constexpr u32 ids = 1000;               // the first id of each type
+            const char16_t name[] = {u'N', u'o', u' ', char16_t(u'A' + number / 26), char16_t(u'a' + number % 26), 0};
+            RunOnAuthServer([&](ServerLink& link) {
+                link.Send(AUTH_MSG_FRIEND, ids * type + number, 0, type, FRIEND_OFFLINE, name);
+            });
+        };
+        for (u32 number = 1; number < maximum; ++number)
+            add(number);
+        EXPECT_TRUE(WaitForText(hint));
+        add(maximum);
+        EXPECT_TRUE(net.WaitUntil([&] { return !IsDrawn(hint); })) << hint;
     }
 }
 
