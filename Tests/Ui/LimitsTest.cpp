@@ -691,4 +691,43 @@ TEST_F(SocialLimits, NamesCanBeAddedUntilTheListIsFull) {
     }
 }
 
+// The account has four characters. It begins with two slots, and can buy more.
+TEST(CharacterLimits, NewCharactersNeedAFreeSlot) {
+    Player player;
+    player.LogIn(u"crowd@practice");
+    for (const u16 bought : {1, 2, 3}) {
+        constexpr u16 slotProduct = 1;
+        constexpr u64 campaigns = ~0u, features = 0;
+        const u16 products[] = {slotProduct, bought};
+        player.RunOnAuthServer(
+            [&](ServerLink& link) { link.Send(AUTH_MSG_CONTENT, 0, &campaigns, &features, sizeof products, products); });
+        const std::string slots = StrFormat("\"4 of %u slots used\"", bought + 2);
+        EXPECT_TRUE(player.WaitForText(slots)) << GetDrawing();
+        player.Click("\"Create\"");
+        player.AdvanceTime(1000);
+        EXPECT_EQ(IsDrawn("What kind"), bought == 3) << slots;
+    }
+}
+
+// Character names have 3 to 19 letters.
+TEST(CharacterLimits, NewNamesNeedTheRightLength) {
+    Player player;
+    player.LogIn(u"new@practice");
+    for (const char* title : {"where to begin", "a profession", "a sex", "your looks", "height and colours", "a name"}) {
+        player.Click("\"Next\"");
+        ASSERT_TRUE(player.WaitForText(title));
+    }
+    for (const u32 length : {2, 20}) {
+        player.Type(std::u16string(length, u'x'));
+        player.TakeAllSent();
+        player.PressKey(EvtKeyEnter);
+        EXPECT_EQ(player.TakeAllSent(), "") << length;
+        for (u32 i = 0; i < length; ++i)
+            player.PressKey(EvtKeyBackspace);
+    }
+    player.Type(std::u16string(19, u'x'));
+    player.PressKey(EvtKeyEnter);
+    EXPECT_TRUE(player.WaitForLog("create character    \"" + std::string(19, 'x') + "\""));
+}
+
 }  // namespace
