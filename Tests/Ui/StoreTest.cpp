@@ -134,8 +134,14 @@ TEST(StoreRules, LimitsIncludeOwnedProducts) {
         cart.SetQuantity(87, quantity);
         EXPECT_EQ(cart.Quantity(87), quantity) << "an entry shouldn't count against itself";
     }
-    for (u32 i = 0; i < 125; ++i)
+}
+
+TEST(StoreRules, CartHolds128Items) {
+    StoreCart cart = CreateCart(1);
+    for (u32 i = 0; i < 127; ++i)
         cart.Add(19);
+    EXPECT_EQ(cart.Status(61), MayAdd);
+    cart.Add(19);
     EXPECT_EQ(cart.Status(61), CartFull);
 }
 
@@ -274,6 +280,34 @@ TEST(Store, DeclinedPaymentKeepsCartAndAllowsRetry) {
     player.Click("\"OK\"");
     EXPECT_TRUE(player.WaitForText("$5.49"));
     player.SaveScreenshot("StoreAfterRefusal");
+}
+
+// Players can type as much as fits into the order. The two lines of the street share a field of 63 characters.
+TEST(Store, LongFieldsAreCutToTheOrder) {
+    std::vector<size_t> lengths;
+    Player player(0, {.answer = [&](ServerLink&, const u32* record) {
+                      if (record[0] == AuthStorePay.MsgCode) {
+                          const auto order = AuthStorePay.Take(record);
+                          for (const auto& text : {std::get<7>(order), std::get<8>(order), std::get<9>(order),
+                                                   std::get<10>(order), std::get<13>(order)})
+                              lengths.push_back(std::u16string(text).size());
+                      }
+                      return false;
+                  }});
+    OpenStore(player);
+    CheckOutCharacterSlot(player);
+    LogInToStore(player);
+    ASSERT_TRUE(player.WaitForText("$5.49"));
+    player.AdvanceTime(1000);                     // until the first field has the focus
+    for (u32 field = 0; field < 7; ++field) {
+        player.Type(std::u16string(100, u'4'));
+        player.PressKey(EvtKeyTab);
+    }
+    player.Click("Choose a country");
+    player.Click("Canada");
+    player.Click("\"Buy\"");
+    ASSERT_TRUE(player.WaitForText("48201")) << player.net.Log();
+    EXPECT_EQ(lengths, (std::vector<size_t>{4, 63, 63, 27, 11}));
 }
 
 TEST(Store, LeavingCheckoutResetsIdleTimeout) {
