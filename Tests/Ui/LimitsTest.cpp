@@ -87,6 +87,12 @@ TEST_F(VendorLimits, ServicesCostExactlyTheirPrice) {
     ironBars.slot = 10;
     Give(iron, ironBars);
     const auto offerPrice = [this](u32 kind) { Receive(MSG_OFFER_PRICE, kind, 1000); };
+    const auto offerReward = [this] {
+        constexpr u32 wanted = 201;
+        Give(wanted, timber);
+        Receive(MSG_ITEM_QUANTITY, wanted, 5);
+        Offer(VENDOR_COLLECT, blade, wanted);
+    };
     const auto offerSkill = [this](const char* tab, const char* skill) {
         RunOnServer(ServerOpenTutor);
         Click(tab);
@@ -141,6 +147,10 @@ TEST_F(VendorLimits, ServicesCostExactlyTheirPrice) {
         {"crafter's skill point", [&] { Offer(VENDOR_CRAFT, staff); }, SKILL_POINTS, 1, "\"Craft\"",
          "vendor deal quantities 3, 200, [12, 100], <2 bytes>, 0, [200], <1 bytes>"},
         {"trader", [&] { OfferQuote(VENDOR_TRADER_BUY); }, GOLD, 1000, "\"Buy\"", "vendor deal 12, 1000, [], 0, [200]"},
+        {"trader who buys timber", [&] { Receive(MSG_OFFER_MATERIALS, VENDOR_TRADER_SELL, ITEM_TYPE_MATERIAL, 10, 0); },
+         TIMBER_PIECES, 10, "Ask the price", "quote 13, 0, 0, [12], 0, []"},
+        {"collector", offerReward, TIMBER_PIECES, 5, "\"Exchange\"",
+         "vendor deal quantities 2, 0, [12], <1 bytes>, 0, [200], <1 bytes>"},
         {"skill for the account", [&] { offerSkill("\"Unlock skills", "\"Sweeping Cut"); }, REWARD_POINTS, 1000,
          "\"Unlock\"", "answer 268438667"},
         {"elite skill for the account", [&] { offerSkill("\"Unlock skills", "\"Stand Firm"); }, REWARD_POINTS, 3000,
@@ -307,30 +317,33 @@ TEST_F(ItemLimits, GoldIsLimitedToWhatThePlayerHasAndCanKeep) {
         std::function<void()> open;
         const char* button;
         u32 carried, stored;
-        const char16_t *gold, *platinum;            // typed, if the game asks how much
+        const char16_t *gold, *platinum;            // typed; null if the game doesn't ask how much
         const char* request;
     } rows[] = {
-        {"no gold to deposit", deposit, "\"Deposit\"", 0, 500, u"", u"", ""},
-        {"1 gold is deposited without a question", deposit, "\"Deposit\"", 1, 0, u"", u"", "store gold 0, 1"},
+        {"no gold to deposit", deposit, "\"Deposit\"", 0, 500, nullptr, nullptr, ""},
+        {"1 gold is deposited without a question", deposit, "\"Deposit\"", 1, 0, nullptr, nullptr, "store gold 0, 1"},
+        {"deposit of all 2 gold", deposit, "\"Deposit\"", 2, 0, u"2", u"", "store gold 0, 2"},
         {"deposit of all 999 gold", deposit, "\"Deposit\"", 999, 0, u"999", u"", "store gold 0, 999"},
         {"deposit of 999 from 998 gold", deposit, "\"Deposit\"", 998, 0, u"999", u"", "store gold 899, 99"},
         {"deposit of 1 platinum from 999 gold", deposit, "\"Deposit\"", 999, 0, u"1", u"1", "store gold 998, 1"},
         {"deposit of 1 platinum from 1000 gold", deposit, "\"Deposit\"", 1000, 0, u"", u"1", "store gold 0, 1000"},
         {"deposit of 1001 from 1000 gold", deposit, "\"Deposit\"", 1000, 0, u"1", u"1", "store gold 999, 1"},
         {"deposit of 1001 from 1001 gold", deposit, "\"Deposit\"", 1001, 0, u"1", u"1", "store gold 0, 1001"},
-        {"the storage has room for 1 gold", deposit, "\"Deposit\"", 500, 999'999, u"", u"", "store gold 499, 1000000"},
-        {"the storage is full", deposit, "\"Deposit\"", 500, 1'000'000, u"", u"", ""},
-        {"the storage has more than its limit", deposit, "\"Deposit\"", 500, 2'000'000, u"", u"", ""},
-        {"no stored gold", withdraw, "\"Withdraw\"", 500, 0, u"", u"", ""},
+        {"the storage has room for 1 gold", deposit, "\"Deposit\"", 500, 999'999, nullptr, nullptr,
+         "store gold 499, 1000000"},
+        {"the storage is full", deposit, "\"Deposit\"", 500, 1'000'000, nullptr, nullptr, ""},
+        {"the storage has more than its limit", deposit, "\"Deposit\"", 500, 2'000'000, nullptr, nullptr, ""},
+        {"no stored gold", withdraw, "\"Withdraw\"", 500, 0, nullptr, nullptr, ""},
         {"withdrawal of all 100,000 gold", withdraw, "\"Withdraw\"", 0, 100'000, u"", u"100", "store gold 100000, 0"},
         {"withdrawal of 101 platinum", withdraw, "\"Withdraw\"", 0, 200'000, u"", u"101", "store gold 10000, 190000"},
-        {"the player can carry 1 more gold", withdraw, "\"Withdraw\"", 99'999, 500, u"", u"", "store gold 100000, 499"},
-        {"the player can't carry more gold", withdraw, "\"Withdraw\"", 100'000, 500, u"", u"", ""},
-        {"the player carries more than the limit", withdraw, "\"Withdraw\"", 200'000, 500, u"", u"", ""},
+        {"the player can carry 1 more gold", withdraw, "\"Withdraw\"", 99'999, 500, nullptr, nullptr,
+         "store gold 100000, 499"},
+        {"the player can't carry more gold", withdraw, "\"Withdraw\"", 100'000, 500, nullptr, nullptr, ""},
+        {"the player carries more than the limit", withdraw, "\"Withdraw\"", 200'000, 500, nullptr, nullptr, ""},
         {"withdrawal of 501 gold with room for 500", withdraw, "\"Withdraw\"", 99'500, 2000, u"501", u"",
          "store gold 99550, 1950"},
-        {"no gold to drop", drop, "\"Drop\"", 0, 500, u"", u"", ""},
-        {"1 gold is dropped without a question", drop, "\"Drop\"", 1, 500, u"", u"", "drop gold 1"},
+        {"no gold to drop", drop, "\"Drop\"", 0, 500, nullptr, nullptr, ""},
+        {"1 gold is dropped without a question", drop, "\"Drop\"", 1, 500, nullptr, nullptr, "drop gold 1"},
         {"all 2 gold are dropped", drop, "\"Drop\"", 2, 500, u"2", u"", "drop gold 2"},
         {"3 of 2 gold are dropped", drop, "\"Drop\"", 2, 500, u"3", u"", ""},
         {"offer of nothing", trade, "Submit offer", 1000, 500, u"", u"", "submit trade offer 0"},
@@ -344,7 +357,8 @@ TEST_F(ItemLimits, GoldIsLimitedToWhatThePlayerHasAndCanKeep) {
         Settle();
         TakeAllSent();
         row.open();
-        if (IsDrawn(row.button)) {
+        EXPECT_EQ(IsDrawn(row.button), row.gold != nullptr);
+        if (row.gold) {
             Type(row.gold);
             PressKey(EvtKeyTab);
             Type(row.platinum);
@@ -374,25 +388,26 @@ TEST_F(ItemLimits, PiecesAreLimitedToTheStack) {
         std::function<void()> open;
         const char* button;
         u32 stack;
-        const char16_t* typed;                      // if the game asks how many
+        const char16_t* typed;                      // null if the game doesn't ask how many
         const char* request;
     } rows[] = {
         {"split of no pieces", split, "\"Move\"", 250, u"0", ""},
+        {"split of all pieces but one", split, "\"Move\"", 250, u"249", "split stack 100, 249, 1, 18"},
         {"split of a full stack", split, "\"Move\"", 250, u"250", "move item 100, 1, 18"},
         {"split of more than the stack", split, "\"Move\"", 250, u"251", "split stack 100, 25, 1, 18"},
-        {"a single piece is dropped", drop, "\"Drop\"", 1, u"", "drop item 100, 1"},
+        {"a single piece is dropped", drop, "\"Drop\"", 1, nullptr, "drop item 100, 1"},
         {"drop of no pieces", drop, "\"Drop\"", 250, u"0", ""},
         {"drop of a full stack", drop, "\"Drop\"", 250, u"250", "drop item 100, 250"},
         {"drop of more than the stack", drop, "\"Drop\"", 250, u"251", "drop item 100, 25"},
         {"drop of 255 pieces", drop, "\"Drop\"", 300, u"255", "drop item 100, 255"},
         {"drop of 256 pieces", drop, "\"Drop\"", 300, u"256", "drop item 100, 255"},
-        {"a single piece is offered", offer, "\"Offer\"", 1, u"", "add trade item 100, 1"},
+        {"a single piece is offered", offer, "\"Offer\"", 1, nullptr, "add trade item 100, 1"},
         {"offer of no pieces", offer, "\"Offer\"", 250, u"0", ""},
         {"offer of a full stack", offer, "\"Offer\"", 250, u"250", "add trade item 100, 250"},
         {"offer of more than the stack", offer, "\"Offer\"", 250, u"251", "add trade item 100, 25"},
         {"offer of 255 pieces", offer, "\"Offer\"", 300, u"255", "add trade item 100, 255"},
         {"offer of 256 pieces", offer, "\"Offer\"", 300, u"256", "add trade item 100, 255"},
-        {"a single piece is moved", split, "\"Move\"", 1, u"", "move item 100, 1, 18"},
+        {"a single piece is moved", split, "\"Move\"", 1, nullptr, "move item 100, 1, 18"},
     };
     for (const auto& row : rows) {
         SCOPED_TRACE(row.name);
@@ -401,7 +416,8 @@ TEST_F(ItemLimits, PiecesAreLimitedToTheStack) {
                      FIRST_BAG_ID, SLOT});
         TakeAllSent();
         row.open();
-        if (IsDrawn(row.button)) {
+        EXPECT_EQ(IsDrawn(row.button), row.typed != nullptr);
+        if (row.typed) {
             Type(row.typed);
             Click(row.button);
         }

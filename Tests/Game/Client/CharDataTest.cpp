@@ -11,6 +11,12 @@ TEST(CharData, ConvertsExperienceToLevelsAndBack) {
         EXPECT_EQ(CharDataGetLevel(CharDataGetLevelStart(level)), level);
 }
 
+TEST(CharData, SkillsBecomeMoreExpensiveUntilThe21st) {
+    constexpr struct { u32 boughtCount, price; } cases[] = {{0, 50}, {1, 60}, {19, 900}, {20, 1000}, {21, 1000}};
+    for (const auto& [boughtCount, price] : cases)
+        EXPECT_EQ(CharCliGetSkillPrice(boughtCount), price) << boughtCount;
+}
+
 TEST(CharPool, ChangesAtAConstantRateWithinItsLimits) {
     struct { u32 maximum; f32 value, rate; u32 time; f32 expected; } cases[] = {
         {100, 50, 10, 1'000, 60}, {100, 50, 10, 10'000, 100}, {100, 50, -10, 10'000, 0}, {100, -5, -1, 1'000, -5},
