@@ -14,6 +14,8 @@
 #include "Ui/Game/GmCommand.h"
 #include "Ui/Game/GmViewInt.h"
 
+#include <regex>
+
 // What players can do when they have nothing, exactly enough, one too few or one too many. Each limit is a row of a
 // table, with the client's requests on both sides of the limit.
 
@@ -548,7 +550,13 @@ TEST_F(KeyLimits, KeysUseFirstAndLastSkill) {
 }
 
 // Limits of the chat, the party, the guild and the friends
-struct SocialLimits : LimitsTest {};
+struct SocialLimits : LimitsTest {
+    // Like TakeAllSent, but without the number of an invitation to the guild, which counts all tests of this process.
+    std::string TakeRequests() {
+        static const std::regex number("invite to guild \\d+, ");
+        return std::regex_replace(TakeAllSent(), number, "invite to guild ");
+    }
+};
 
 // Players can type as much as fits into the request. The rest is ignored.
 TEST_F(SocialLimits, LongTextsAreCutToTheRequest) {
@@ -592,7 +600,7 @@ TEST_F(SocialLimits, LongTextsAreCutToTheRequest) {
              typeAndEnter();
              Click("\"Yes\"");
          },
-         "invite to guild 1, \"" + x(19) + "\", 2"},
+         "invite to guild \"" + x(19) + "\", 2"},
         {"message of the day",
          [&] {
              Click("\"News\"");
@@ -604,7 +612,7 @@ TEST_F(SocialLimits, LongTextsAreCutToTheRequest) {
     for (const auto& row : rows) {
         TakeAllSent();
         row.act();
-        EXPECT_EQ(TakeAllSent(), row.request) << row.name;
+        EXPECT_EQ(TakeRequests(), row.request) << row.name;
     }
 }
 
@@ -614,8 +622,8 @@ TEST_F(SocialLimits, GuildInvitationsCostExactlyTheirPrice) {
     Receive(MSG_OWN_RANK, GUILD_RANK_LEADER);
     Receive(MSG_GUILD_FACTION, SERVER_GUILD, 0, 70);
     const struct { const char* page; u32 price; const char* request; } rows[] = {
-        {"\"Members", 100, "invite to guild 1, \"Ida Corrin\", 1"},
-        {"\"Alliance\"", 1000, "invite to guild 2, \"Ida Corrin\", 0"}};
+        {"\"Members", 100, "invite to guild \"Ida Corrin\", 1"},
+        {"\"Alliance\"", 1000, "invite to guild \"Ida Corrin\", 0"}};
     for (const auto& [page, price, request] : rows) {
         Click(page);
         const Vec2 name = FindText("\"+\"") - Vec2{60, 0};
@@ -630,7 +638,7 @@ TEST_F(SocialLimits, GuildInvitationsCostExactlyTheirPrice) {
         net.Window().Click(name.x, name.y);
         PressKey(EvtKeyEnter);
         Click("\"Yes\"");
-        EXPECT_EQ(TakeAllSent(), request);
+        EXPECT_EQ(TakeRequests(), request);
     }
 }
 
