@@ -1,7 +1,9 @@
 #include "Base/Platform/OsPath.h"
+#include "Base/rtl/BitStream.h"
 #include "Game/Client/AcctCli.h"
 #include "Game/Client/AcctCliTemplate.h"
 #include "Game/Client/AcctTemplate.h"
+#include "Game/Const/ConstSkill.h"
 #include "Tests/Game/Client/ClientTest.h"
 #include "Tests/Seed.h"
 
@@ -106,6 +108,48 @@ TEST(AccountTemplate, CodesRoundTripAndInvalidOnesAreRejected) {
     skills.skills[0] = 0;
     EXPECT_FALSE(AcctTemplateDropSecondaryIfIdle(skills));
     EXPECT_EQ(skills.secondary, 0);
+}
+
+// Writes a code without checking the values, as somebody could share it. All skills are the same, and all attributes.
+static std::u16string WriteSkillCode(u32 profession, u32 attributeCount, u32 attribute, u32 rank, u32 skill) {
+    constexpr u32 type = 14, version = 0, extraAttributeBits = 2, extraSkillBits = 4;
+    TArray<u8> bytes;
+    BitWriter writer(bytes);
+    for (const auto& [bitCount, value] : {std::pair{4u, type}, {4, version}, {2, 0}, {4, profession}, {4, 0},
+                                          {4, attributeCount}, {4, extraAttributeBits}})
+        writer.Write(bitCount, value);
+    for (u32 i = 0; i < attributeCount; ++i) {
+        writer.Write(4 + extraAttributeBits, attribute);
+        writer.Write(4, rank);
+    }
+    writer.Write(4, extraSkillBits);
+    for (u32 i = 0; i < 8; ++i)
+        writer.Write(8 + extraSkillBits, skill);
+    writer.Flush();
+    std::u16string code;
+    for (BitReader reader(bytes); !reader.AtEnd();)
+        code += u"ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/"[reader.Read(6)];
+    return code;
+}
+
+TEST(AccountTemplate, CodesWithValuesBeyondLimitsAreRejected) {
+    constexpr u32 fighter = 1, lastProfession = 10, strength = 17, lastSkill = 3212;
+    const struct { u32 profession, attributeCount, rank, skill; bool isValid; } cases[] = {
+        {fighter, 11, 12, 3201, true},
+        {fighter, 12, 12, 3201, false},
+        {fighter, 1, 13, 3201, false},
+        {fighter, 1, 0, lastSkill, true},
+        {fighter, 1, 0, SKILL_COUNT, false},
+        {0, 0, 0, 0, false},
+        {lastProfession, 0, 0, 0, true},
+        {lastProfession + 1, 0, 0, 0, false},
+    };
+    for (const auto& c : cases) {
+        SkillTemplate decoded;
+        const std::u16string code = WriteSkillCode(c.profession, c.attributeCount, strength, c.rank, c.skill);
+        EXPECT_EQ(AcctTemplateDecodeSkill(code.c_str(), decoded), c.isValid)
+            << c.profession << ", " << c.attributeCount << ", " << c.rank << ", " << c.skill;
+    }
 }
 
 static void DeleteTemplatesInRootFolder() {
