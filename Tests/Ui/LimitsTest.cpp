@@ -4,6 +4,8 @@
 #include "Game/Client/CharData.h"
 #include "Game/Client/FriendCli.h"
 #include "Game/Client/GuCli.h"
+#include "Game/Const/ConstColor.h"
+#include "Item/ItCliSalvage.h"
 #include "Practice/ArtItems.h"
 #include "Practice/CharacterFiles.h"
 #include "Practice/ServerGoods.h"
@@ -11,8 +13,11 @@
 #include "Practice/ServerSocial.h"
 #include "Tests/Ui/Game/ItemStage.h"
 #include "Tests/Ui/Game/SkillPlayer.h"
+#include "Ui/Game/Chat/GmChat.h"
 #include "Ui/Game/GmCommand.h"
+#include "Ui/Game/GmContext.h"
 #include "Ui/Game/GmViewInt.h"
+#include "Ui/Game/Item/InvSlot.h"
 
 #include <regex>
 
@@ -429,6 +434,9 @@ TEST_F(ItemLimits, PiecesAreLimitedToTheStack) {
 
 TEST_F(ItemLimits, FirstAndLastSlotsWork) {
     const auto findSlot = [this](u32 slot) { return FindFrame(GM_WINDOW_INVENTORY, {0, slot}); };
+    const auto cycle = [this](u32 modifiers) {
+        net.Do([=] { GmViewOnKeyDown({.code = GM_KEY_NEXT_WEAPON_SET, .modifiers = modifiers}); });
+    };
     const auto findBag = [this](u32 bag) { return FindFrame(GM_WINDOW_INVENTORY, {BAGS, bag}); };
     const struct {
         const char* name;
@@ -439,6 +447,8 @@ TEST_F(ItemLimits, FirstAndLastSlotsWork) {
         {"first slot of the backpack", [&] { Drag(findSlot(3), findSlot(0)); }, "move item 11, 1, 0"},
         {"last bag", [&] { Drag(findBag(1), findBag(4)); }, "swap bags 1, 4"},
         {"last weapon set", [&] { PressKey(EvtKeyF1 + 3); }, "weapon set 3"},
+        {"weapon set after the last one", [&] { cycle(0); }, "weapon set 0"},
+        {"weapon set before the first one", [&] { cycle(EvtModShift); }, "weapon set 3"},
         {"first weapon set", [&] { PressKey(EvtKeyF1); }, "weapon set 0"},
     };
     TakeAllSent();
@@ -475,6 +485,44 @@ TEST_F(ItemLimits, ItemsCanBeStoredUpToTheLastOwnedPane) {
         EXPECT_EQ(TakeAllSent(), StrFormat("move item 8, %u, 255", firstPane + paneCount - 1));
         Receive(MSG_NEW_ITEM_SLOT, OWN, STAFF, FIRST_BAG_ID, 0);
         net.Do([] { GmViewCloseWindow(GM_WINDOW_STORAGE); });
+    }
+}
+
+TEST_F(ItemLimits, EveryPartOfAnItemCanBeSalvaged) {
+    enum : u32 { KIT = 100, AXE, FIRST_PART, SALVAGE_BUTTON = 2 };
+    constexpr u32 kitKind = 606 << 20 | KIT_SALVAGE << 8, parts[] = {FIRST_PART, FIRST_PART + 1, FIRST_PART + 2};
+    constexpr struct { u32 name; const char* text; } names[] = {
+        {100'943, "Staff of Still Water"}, {100'944, "Red Buckler"}, {100'958, "Keen Edge"}};
+    Give(KIT, {100'945, {ITEM_MODEL_KIT, ITEM_TYPE_KIT}, 1, kitKind, ITEM_NO_RECIPE, FIRST_BAG_ID, 10});
+    Give(AXE, {100'942, {ITEM_MODEL_SWORD, ITEM_TYPE_AXE, 0, 0, 5, ITEM_PREFIX}, 1, 0, 1, FIRST_BAG_ID, 11});
+    for (u32 i = 0; i < std::size(parts); ++i)
+        Give(parts[i], {names[i].name, {ITEM_MODEL_GEM, ITEM_TYPE_UPGRADE}});
+    for (u32 i = 0; i < std::size(parts); ++i) {
+        net.Do([] { ItCliStartSalvage(KIT, AXE); });
+        TakeAllSent();
+        Receive(MSG_SALVAGE_OFFER, OWN, AXE, std::size(parts), parts);
+        Click(names[i].text);
+        Click(FindFrame(GM_WINDOW_SALVAGE, {SALVAGE_BUTTON}));
+        EXPECT_TRUE(TakeAllSent().starts_with(StrFormat("salvage component %u", i))) << i;
+    }
+}
+
+// A mix has four slots. Each dye of a stack can only be in one of them.
+TEST_F(ItemLimits, EachDyeIsUsedOnce) {
+    enum : u32 { APPLY = 0, DYES = 2, BLUE = 100, BLUE_SLOT = 10, RED_SLOT = 3 };
+    const std::string requests[] = {"dye item 4, [100, 11]", "dye item 4, [100, 100, 11]",
+                                    "dye item 4, [100, 100, 100, 11]"};
+    for (u32 quantity = 1; quantity <= 3; ++quantity) {
+        Give(BLUE, {100'948, {ITEM_MODEL_DYE, ITEM_TYPE_DYE, 0, 2, 0, ITEM_STACKS | ITEM_IS_DYED}, quantity, 0,
+                    ITEM_NO_RECIPE, FIRST_BAG_ID, BLUE_SLOT});
+        const DyeRequest request = {DYE, COAT};
+        OpenWindow(GM_WINDOW_DYE, &request);
+        for (u32 slot = 0; slot < 3; ++slot)
+            Drag(FindFrame(GM_WINDOW_INVENTORY, {0, BLUE_SLOT}), FindFrame(GM_WINDOW_DYE, {DYES + slot}));
+        Drag(FindFrame(GM_WINDOW_INVENTORY, {0, RED_SLOT}), FindFrame(GM_WINDOW_DYE, {DYES + 3}));
+        TakeAllSent();
+        Click(FindFrame(GM_WINDOW_DYE, {APPLY}));
+        EXPECT_EQ(TakeAllSent(), requests[quantity - 1]);
     }
 }
 
@@ -534,6 +582,34 @@ TEST_F(KeyLimits, KeysReachLastPartyMember) {
         const u32 key = index < keysInFirstGroup ? GM_KEY_MEMBER + index : GM_KEY_MEMBER_9 + index - keysInFirstGroup;
         net.Do([=] { GmViewOnKeyDown({key}); });
         EXPECT_EQ(Query(AgentViewGetSelection), index ? firstHireling + index - 1 : PLAYER_AGENT);
+    }
+}
+
+// The seventh hero has the last keys. Servers may name more heroes.
+TEST_F(KeyLimits, KeysReachLastHero) {
+    constexpr u32 heroCount = 8, firstAgent = 500, skills[SKILLBAR_SLOTS] = {0, 0, 0, 0, 0, 0, 0, FLEET},
+                  copies[SKILLBAR_SLOTS] = {};
+    RunOnServer([&](ServerLink& link) {
+        for (u32 hero = 1; hero <= heroCount; ++hero) {
+            const u32 agent = firstAgent + hero;
+            ServerAddCharacter(link, {agent, 100'910, CHARACTER_GUARD_FILE, {-90, f32(hero) * 20}});
+            link.Send(MSG_HERO_AVAILABLE, hero, 12, 3, 0, CHARACTER_GUARD_FILE, 0, 0, 0);
+            link.Send(MSG_HERO_ACTIVATED, hero, agent, 0, 0);
+            link.Send(MSG_HERO_JOINED, SERVER_PARTY, SERVER_PLAYER, agent, hero, 12);
+            link.Send(MSG_SKILL_BAR, agent, std::size(skills), skills, std::size(copies), copies, 1);
+        }
+    });
+    Settle();
+    for (u32 index = 0; index < GM_HERO_SLOTS; ++index) {
+        const bool isInFirstGroup = index < 3;
+        const u32 commandKey = isInFirstGroup ? GM_KEY_COMMAND_HERO + index : GM_KEY_COMMAND_HERO_4 + index - 3;
+        const u32 firstSkillKey =
+            isInFirstGroup ? GM_KEY_HERO_SKILL + 8 * index : GM_KEY_HERO_SKILL_4 + 8 * (index - 3);
+        net.Do([=] { GmViewOnKeyDown({commandKey}); });
+        EXPECT_TRUE(FindFrame(GM_WINDOW_HERO_COMMANDER + index)) << index;
+        TakeAllSent();
+        net.Do([=] { GmViewOnKeyDown({firstSkillKey + 7}); });
+        EXPECT_EQ(TakeAllSent(), StrFormat("use hero skill %u, 3201, 0, %u", firstAgent + index + 1, SERVER_FOE));
     }
 }
 
@@ -613,6 +689,19 @@ TEST_F(SocialLimits, LongTextsAreCutToTheRequest) {
         TakeAllSent();
         row.act();
         EXPECT_EQ(TakeRequests(), row.request) << row.name;
+    }
+}
+
+TEST_F(SocialLimits, LinksAreOnlyAddedIfTheyFit) {
+    const char16_t* link = u"[Mine;OQA]";
+    for (const u32 typedLength : {110, 111}) {
+        PressKey(EvtKeyEnter);
+        Type(std::u16string(typedLength, u'x'));
+        net.Do([=] { NotifyWindows(UI_MSG_CHAT_APPEND_LINK, link); });
+        TakeAllSent();
+        PressKey(EvtKeyEnter);
+        const char* added = typedLength == 110 ? "[Mine;OQA]" : "";
+        EXPECT_EQ(TakeAllSent(), "chat \"!" + std::string(typedLength, 'x') + added + "\", 0");
     }
 }
 
