@@ -4,6 +4,7 @@
 #include "Game/Client/CharData.h"
 #include "Game/Client/FriendCli.h"
 #include "Game/Client/GuCli.h"
+#include "Game/Client/TrdCli.h"
 #include "Game/Const/ConstColor.h"
 #include "Item/ItCliSalvage.h"
 #include "Practice/ArtItems.h"
@@ -526,7 +527,7 @@ TEST_F(ItemLimits, EachDyeIsUsedOnce) {
     }
 }
 
-// An offer has seven slots.
+// An offer has seven slots. If the partner's had more, the player wouldn't see what the others contain.
 TEST_F(ItemLimits, EighthItemCannotBeOffered) {
     enum : u32 { CART = 8, FIRST_BLADE = 100, FIRST_SLOT = 7 };
     StartTrade();
@@ -536,8 +537,10 @@ TEST_F(ItemLimits, EighthItemCannotBeOffered) {
         Drag(FindFrame(GM_WINDOW_INVENTORY, {0, FIRST_SLOT + i}), FindFrame(GM_WINDOW_TRADE, {CART, 0}));
         EXPECT_EQ(TakeAllSent(), i < 7 ? StrFormat("add trade item %u, 1", FIRST_BLADE + i) : "");
         Receive(MSG_TRADE_ANSWER, 0);
+        Receive(MSG_PARTNER_ITEM, FIRST_BLADE + i, 1);
         Settle();
     }
+    EXPECT_EQ(Query([] { return TrdCliGetPartnerOffer().entries.size(); }), 7u);
 }
 
 struct SkillLimits : testing::Test, SkillPlayer {

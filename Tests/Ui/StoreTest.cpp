@@ -136,6 +136,26 @@ TEST(StoreRules, LimitsIncludeOwnedProducts) {
     }
 }
 
+// The limit includes the slots that the player has bought before.
+TEST(StoreRules, QuantityIsReducedToTheLimit) {
+    const u32 limit = ConstStoreGetItem(19).maximum, boughtCount = 2;
+    StoreCart cart = CreateCart(1, {{1, boughtCount}});
+    cart.Add(19);
+    const struct { u32 typed, quantity; bool isReady; StoreStatus status; } cases[] = {
+        {0, 0, false, MayAdd},
+        {1, 1, true, MayAdd},
+        {limit - boughtCount - 1, limit - boughtCount - 1, true, MayAdd},
+        {limit - boughtCount, limit - boughtCount, true, Refused},
+        {limit - boughtCount + 1, limit - boughtCount, true, Refused},
+    };
+    for (const auto& c : cases) {
+        cart.SetQuantity(19, c.typed);
+        EXPECT_EQ(cart.Quantity(19), c.quantity) << c.typed;
+        EXPECT_EQ(cart.IsReady(), c.isReady) << c.typed;
+        EXPECT_EQ(cart.Status(19), c.status) << c.typed;
+    }
+}
+
 TEST(StoreRules, CartHolds128Items) {
     StoreCart cart = CreateCart(1);
     for (u32 i = 0; i < 127; ++i)
@@ -301,6 +321,8 @@ TEST(Store, LongFieldsAreCutToTheOrder) {
     player.AdvanceTime(1000);                     // until the first field has the focus
     for (u32 field = 0; field < 7; ++field) {
         player.Type(std::u16string(100, u'4'));
+        if (field == 1)
+            EXPECT_EQ(player.Query([] { return CtlEditGetText(FrameGetFocus()).size(); }), 19u) << "card number";
         player.PressKey(EvtKeyTab);
     }
     player.Click("Choose a country");
