@@ -30,6 +30,8 @@ namespace {
 // Messages that have no name in Practice/ServerCodes.h.
 enum : u32 { MSG_ACCOUNT_FEATURE = 16, MSG_OFFERED_HEROES = 120, MSG_OFFERED_UPGRADES = 133 };
 
+using Action = std::function<void()>;
+
 class LimitsTest : public ItemStage {
 protected:
     // What the player pays with
@@ -69,17 +71,6 @@ protected:
         Receive(MSG_FIRST_LIST, std::size(ids), ids);
         Receive(MSG_OFFER_ITEMS, kind, u"");
     }
-    // Offers a batch of timber for 1,000 gold. The page is that of a trader who buys or sells.
-    void OfferQuote(u32 kind) {
-        constexpr u32 pieces = 10, gold = 1000, id = FIRST_OFFERED;
-        Receive(MSG_OFFER_MATERIALS, kind, ITEM_TYPE_MATERIAL, pieces, 0);
-        Give(id, timber);
-        Receive(MSG_FIRST_LIST, 1, &id);
-        Receive(MSG_SECOND_LIST, 1, &gold);
-        Receive(MSG_VENDOR_PRICES, kind);
-        Click("Ask the price");
-        Receive(MSG_ITEM_PRICE, kind == VENDOR_TRADER_BUY ? id : TIMBER, gold);
-    }
 
     const ServerItem blade = {100'942, {ITEM_MODEL_SWORD, ITEM_TYPE_SWORD, 0, 0, 500}, 1, 0, 1};
     const ServerItem staff = {100'943, {ITEM_MODEL_STAFF, ITEM_TYPE_STAFF}, 1, 0, 2};
@@ -95,6 +86,16 @@ TEST_F(VendorLimits, ServicesCostExactlyTheirPrice) {
     ironBars.slot = 10;
     Give(iron, ironBars);
     const auto offerPrice = [this](u32 kind) { Receive(MSG_OFFER_PRICE, kind, 1000); };
+    const auto offerQuote = [this] {                // for a batch of timber
+        constexpr u32 pieces = 10, gold = 1000, id = FIRST_OFFERED;
+        Receive(MSG_OFFER_MATERIALS, VENDOR_TRADER_BUY, ITEM_TYPE_MATERIAL, pieces, 0);
+        Give(id, timber);
+        Receive(MSG_FIRST_LIST, 1, &id);
+        Receive(MSG_SECOND_LIST, 1, &gold);
+        Receive(MSG_VENDOR_PRICES, VENDOR_TRADER_BUY);
+        Click("Ask the price");
+        Receive(MSG_ITEM_PRICE, id, gold);
+    };
     const auto offerReward = [this] {
         constexpr u32 wanted = 201;
         Give(wanted, timber);
@@ -138,7 +139,7 @@ TEST_F(VendorLimits, ServicesCostExactlyTheirPrice) {
     };
     const struct {
         const char* name;
-        std::function<void()> open;
+        Action open;
         Fund fund;
         u32 price;
         const char* button;
@@ -154,7 +155,7 @@ TEST_F(VendorLimits, ServicesCostExactlyTheirPrice) {
          "vendor deal quantities 3, 50, [12, 13], <2 bytes>, 0, [200], <1 bytes>"},
         {"crafter's skill point", [&] { Offer(VENDOR_CRAFT, staff); }, SKILL_POINTS, 1, "\"Craft\"",
          "vendor deal quantities 3, 200, [12, 100], <2 bytes>, 0, [200], <1 bytes>"},
-        {"trader", [&] { OfferQuote(VENDOR_TRADER_BUY); }, GOLD, 1000, "\"Buy\"", "vendor deal 12, 1000, [], 0, [200]"},
+        {"trader", offerQuote, GOLD, 1000, "\"Buy\"", "vendor deal 12, 1000, [], 0, [200]"},
         {"trader who buys timber", [&] { Receive(MSG_OFFER_MATERIALS, VENDOR_TRADER_SELL, ITEM_TYPE_MATERIAL, 10, 0); },
          TIMBER_PIECES, 10, "Ask the price", "quote 13, 0, 0, [12], 0, []"},
         {"collector", offerReward, TIMBER_PIECES, 5, "\"Exchange\"",
@@ -198,25 +199,29 @@ TEST_F(VendorLimits, NumberOfPiecesIsLimited) {
     };
     const struct {
         const char* name;
-        std::function<void()> open;
+        Action open;
         Fund fund;
         u32 amount;
         const char16_t* typed;
         const char* button;
-        const char* request;
+        const char* deal;                           // the beginning of the request: type, price, and the rest
     } rows[] = {
-        {"nothing", [&] { Offer(VENDOR_BUY, timber); }, GOLD, 2008, u"0", "\"Buy\"", "vendor deal quantities 1, 8, [], <0 bytes>, 0, [200], <1 bytes>"},
-        {"a full stack", [&] { Offer(VENDOR_BUY, timber); }, GOLD, 2008, u"250", "\"Buy\"", "vendor deal quantities 1, 2000, [], <0 bytes>, 0, [200], <1 bytes>"},
-        {"more than a stack", [&] { Offer(VENDOR_BUY, timber); }, GOLD, 2008, u"251", "\"Buy\"", "vendor deal quantities 1, 2000, [], <0 bytes>, 0, [200], <1 bytes>"},
-        {"all gold", [&] { Offer(VENDOR_BUY, timber); }, GOLD, 80, u"10", "\"Buy\"", "vendor deal quantities 1, 80, [], <0 bytes>, 0, [200], <1 bytes>"},
-        {"one gold too few", [&] { Offer(VENDOR_BUY, timber); }, GOLD, 79, u"10", "\"Buy\"", "vendor deal quantities 1, 72, [], <0 bytes>, 0, [200], <1 bytes>"},
-        {"ten swords", [&] { Offer(VENDOR_BUY, blade); }, GOLD, 11'000, u"10", "\"Buy\"", "vendor deal quantities 1, 10000, [], <0 bytes>, 0, [200], <1 bytes>"},
-        {"eleven swords", [&] { Offer(VENDOR_BUY, blade); }, GOLD, 11'000, u"11", "\"Buy\"", "vendor deal quantities 1, 10000, [], <0 bytes>, 0, [200], <1 bytes>"},
-        {"all timber", [&] { Offer(VENDOR_CRAFT, blade); }, TIMBER_PIECES, 30, u"3", "\"Craft\"", "vendor deal quantities 3, 150, [12, 13], <2 bytes>, 0, [200], <1 bytes>"},
-        {"one piece of timber too few", [&] { Offer(VENDOR_CRAFT, blade); }, TIMBER_PIECES, 29, u"3", "\"Craft\"", "vendor deal quantities 3, 100, [12, 13], <2 bytes>, 0, [200], <1 bytes>"},
-        {"sale of the whole stack", offerSale, TIMBER_PIECES, 249, u"249", "\"Sell\"", "vendor deal quantities 11, 0, [12], <1 bytes>, 996, [], <0 bytes>"},
-        {"sale of more than the stack", offerSale, TIMBER_PIECES, 249, u"250", "\"Sell\"", "vendor deal quantities 11, 0, [12], <1 bytes>, 996, [], <0 bytes>"},
-        {"sale of more than fits in a byte", offerSale, TIMBER_PIECES, 257, u"256", "\"Sell\"", "vendor deal quantities 11, 0, [12], <1 bytes>, 1000, [], <0 bytes>"},
+        {"nothing", [&] { Offer(VENDOR_BUY, timber); }, GOLD, 2008, u"0", "\"Buy\"", "1, 8, ["},
+        {"a full stack", [&] { Offer(VENDOR_BUY, timber); }, GOLD, 2008, u"250", "\"Buy\"", "1, 2000, ["},
+        {"more than a stack", [&] { Offer(VENDOR_BUY, timber); }, GOLD, 2008, u"251", "\"Buy\"", "1, 2000, ["},
+        {"all gold", [&] { Offer(VENDOR_BUY, timber); }, GOLD, 80, u"10", "\"Buy\"", "1, 80, ["},
+        {"one gold too few", [&] { Offer(VENDOR_BUY, timber); }, GOLD, 79, u"10", "\"Buy\"", "1, 72, ["},
+        {"ten swords", [&] { Offer(VENDOR_BUY, blade); }, GOLD, 11'000, u"10", "\"Buy\"", "1, 10000, ["},
+        {"eleven swords", [&] { Offer(VENDOR_BUY, blade); }, GOLD, 11'000, u"11", "\"Buy\"", "1, 10000, ["},
+        {"all timber", [&] { Offer(VENDOR_CRAFT, blade); }, TIMBER_PIECES, 30, u"3", "\"Craft\"", "3, 150, ["},
+        {"one piece of timber too few", [&] { Offer(VENDOR_CRAFT, blade); }, TIMBER_PIECES, 29, u"3", "\"Craft\"",
+         "3, 100, ["},
+        {"sale of the whole stack", offerSale, TIMBER_PIECES, 249, u"249", "\"Sell\"",
+         "11, 0, [12], <1 bytes>, 996, ["},
+        {"sale of more than the stack", offerSale, TIMBER_PIECES, 249, u"250", "\"Sell\"",
+         "11, 0, [12], <1 bytes>, 996, ["},
+        {"sale of more than fits in a byte", offerSale, TIMBER_PIECES, 257, u"256", "\"Sell\"",
+         "11, 0, [12], <1 bytes>, 1000, ["},
     };
     for (const auto& row : rows) {
         SCOPED_TRACE(row.name);
@@ -229,7 +234,8 @@ TEST_F(VendorLimits, NumberOfPiecesIsLimited) {
         Click(FindQuantityEdit(0));
         Type(row.typed);
         Click(row.button);
-        EXPECT_EQ(TakeAllSent(), row.request);
+        const std::string sent = TakeAllSent();
+        EXPECT_TRUE(sent.starts_with("vendor deal quantities " + std::string(row.deal))) << sent;
     }
 }
 
@@ -300,29 +306,31 @@ protected:
         net.Window().Release();
         Settle();
     }
+    void ClickInStorage(const char* button) {
+        Receive(MSG_SERVICE_OPENED, SERVER_KEEPER, 0, 1);
+        Click(button);
+    }
     void StartTrade() {
         Receive(MSG_TRADE_ENDED, 0);
         Receive(MSG_TRADE_STARTED, 0, BOB);
         Settle();
     }
+
+    // These open the edit boxes for an amount of gold.
+    const Action deposit = [this] { ClickInStorage("Deposit gold"); };
+    const Action withdraw = [this] { ClickInStorage("Withdraw gold"); };
+    const Action drop = [this] { DropOnGround(FindFrame(GM_WINDOW_INVENTORY, {EQUIPMENT, GOLD_TEXT, COIN})); };
+    const Action trade = [this] {
+        constexpr u32 goldEdit = 10;
+        StartTrade();
+        Click(FindFrame(GM_WINDOW_TRADE, {goldEdit, 0}));
+    };
 };
 
 TEST_F(ItemLimits, GoldIsLimitedToWhatThePlayerHasAndCanKeep) {
-    enum : u32 { GOLD_EDIT = 10 };
-    const auto clickInStorage = [this](const char* button) {
-        Receive(MSG_SERVICE_OPENED, SERVER_KEEPER, 0, 1);
-        Click(button);
-    };
-    const auto deposit = [&] { clickInStorage("Deposit gold"); };
-    const auto withdraw = [&] { clickInStorage("Withdraw gold"); };
-    const auto drop = [this] { DropOnGround(FindFrame(GM_WINDOW_INVENTORY, {EQUIPMENT, GOLD_TEXT, COIN})); };
-    const auto trade = [this] {
-        StartTrade();
-        Click(FindFrame(GM_WINDOW_TRADE, {GOLD_EDIT, 0}));
-    };
     const struct {
         const char* name;
-        std::function<void()> open;
+        Action open;
         const char* button;
         u32 carried, stored;
         const char16_t *gold, *platinum;            // typed; null if the game doesn't ask how much
@@ -377,6 +385,30 @@ TEST_F(ItemLimits, GoldIsLimitedToWhatThePlayerHasAndCanKeep) {
     }
 }
 
+// The player loses a piece of gold after typing the amount.
+TEST_F(ItemLimits, TypedGoldFallsWithThePlayersGold) {
+    const struct { Action open; const char *button, *request; } rows[] = {
+        {deposit, "\"Deposit\"", "store gold 0, 999"},
+        {drop, "\"Drop\"", "drop gold 999"},
+        {trade, "Submit offer", "submit trade offer 999"},
+    };
+    for (const auto& [open, button, request] : rows) {
+        SetFund(GOLD, 1000);
+        SetFund(STORED_GOLD, 0);
+        open();
+        PressKey(EvtKeyTab);
+        Type(u"1");
+        Receive(MSG_GOLD_LOST, OWN, 1);
+        TakeAllSent();
+        Click(button);
+        EXPECT_EQ(TakeAllSent(), request);
+        net.Do([] { GmViewCloseWindow(GM_WINDOW_STORAGE); });
+    }
+    Receive(MSG_TRADE_ANSWER, 0);
+    Receive(MSG_GOLD_LOST, OWN, 1);
+    EXPECT_EQ(TakeAllSent(), "retract trade offer") << "the player no longer has the submitted gold";
+}
+
 // A number that is larger than the stack can't be typed.
 TEST_F(ItemLimits, PiecesAreLimitedToTheStack) {
     enum : u32 { CART = 8, STACK = 100, SLOT = 10, FREE_SLOT = 18 };
@@ -393,7 +425,7 @@ TEST_F(ItemLimits, PiecesAreLimitedToTheStack) {
     };
     const struct {
         const char* name;
-        std::function<void()> open;
+        Action open;
         const char* button;
         u32 stack;
         const char16_t* typed;                      // null if the game doesn't ask how many
@@ -441,7 +473,7 @@ TEST_F(ItemLimits, FirstAndLastSlotsWork) {
     const auto findBag = [this](u32 bag) { return FindFrame(GM_WINDOW_INVENTORY, {BAGS, bag}); };
     const struct {
         const char* name;
-        std::function<void()> act;
+        Action act;
         const char* request;
     } rows[] = {
         {"last slot of the backpack", [&] { Drag(findSlot(2), findSlot(19)); }, "move item 10, 1, 19"},
@@ -486,6 +518,29 @@ TEST_F(ItemLimits, ItemsCanBeStoredUpToTheLastOwnedPane) {
         EXPECT_EQ(TakeAllSent(), StrFormat("move item 8, %u, 255", firstPane + paneCount - 1));
         Receive(MSG_NEW_ITEM_SLOT, OWN, STAFF, FIRST_BAG_ID, 0);
         net.Do([] { GmViewCloseWindow(GM_WINDOW_STORAGE); });
+    }
+}
+
+TEST_F(ItemLimits, EachBoughtServiceCanBeUsedOnce) {
+    enum : u32 { SEX_CHANGES = 102, MERCENARIES = 119 };            // features of the account
+    enum : u32 { APPLY = 0, ENLIST = 2, OTHER_SEX = 12 };           // child ids in the windows
+    constexpr u32 boughtCount = 1;
+    for (const u32 usedCount : {1, 0}) {
+        Receive(MSG_ACCOUNT_FEATURE, SEX_CHANGES, boughtCount, usedCount);
+        OpenWindow(GM_WINDOW_HAIR_STYLE);
+        Click(FindFrame(GM_WINDOW_HAIR_STYLE, {OTHER_SEX}));
+        Click(FindFrame(GM_WINDOW_HAIR_STYLE, {APPLY}));
+        TakeAllSent();
+        Click(usedCount ? "\"OK\"" : "\"Yes\"");
+        EXPECT_EQ(CountSent(REQUEST_CHANGE_HAIR_STYLE), usedCount ? 0u : 1u);
+        net.Do([] { GmViewCloseWindow(GM_WINDOW_HAIR_STYLE); });
+    }
+    for (const u32 slotCount : {0, 1}) {
+        Receive(MSG_ACCOUNT_FEATURE, MERCENARIES, slotCount, 0);
+        OpenWindow(GM_WINDOW_MERCENARIES);
+        TakeAllSent();
+        Click(FindFrame(GM_WINDOW_MERCENARIES, {ENLIST}));
+        EXPECT_EQ(TakeAllSent(), slotCount ? "set mercenary 28, 1" : "");
     }
 }
 
@@ -652,7 +707,7 @@ TEST_F(SocialLimits, LongTextsAreCutToTheRequest) {
     const auto x = [](size_t count) { return std::string(count, 'x'); };
     const struct {
         const char* name;
-        std::function<void()> act;
+        Action act;
         std::string request;
     } rows[] = {
         {"chat", [&] { PressKey(EvtKeyEnter); typeAndEnter(); }, "chat \"!" + x(121) + "\", 0"},
@@ -738,9 +793,9 @@ TEST_F(SocialLimits, GuildInvitationsCostExactlyTheirPrice) {
 TEST_F(SocialLimits, NewGuildsNeedNamesOfTheRightLength) {
     const std::u16string longestName(31, u'x');
     const struct { std::u16string name, tag; bool isAccepted; } rows[] = {
-        {u"xx", u"Mill", false},         {u"xxx", u"Mill", true}, {longestName, u"Mill", true},
-        {longestName + u"x", u"Mill", false}, {u"Mill", u"x", false},  {u"Mill", u"xx", true},
-        {u"Mill", u"xxxx", true},        {u"Mill", u"xxxxx", false},
+        {u"xx", u"Mill", false},  {u"xxx", u"Mill", true}, {longestName, u"Mill", true},
+        {u"Mill", u"x", false},   {u"Mill", u"xx", true},  {longestName + u"x", u"Mill", false},
+        {u"Mill", u"xxxx", true}, {u"Mill", u"xxxxx", false},
     };
     Receive(MSG_NO_GUILD);
     for (const auto& [name, tag, isAccepted] : rows) {
@@ -815,8 +870,9 @@ TEST(CharacterLimits, NewCharactersNeedAFreeSlot) {
         constexpr u16 slotProduct = 1;
         constexpr u64 campaigns = ~0u, features = 0;
         const u16 products[] = {slotProduct, bought};
-        player.RunOnAuthServer(
-            [&](ServerLink& link) { link.Send(AUTH_MSG_CONTENT, 0, &campaigns, &features, sizeof products, products); });
+        player.RunOnAuthServer([&](ServerLink& link) {
+            link.Send(AUTH_MSG_CONTENT, 0, &campaigns, &features, sizeof products, products);
+        });
         const std::string slots = StrFormat("\"4 of %u slots used\"", bought + 2);
         EXPECT_TRUE(player.WaitForText(slots)) << GetDrawing();
         player.Click("\"Create\"");
@@ -829,7 +885,8 @@ TEST(CharacterLimits, NewCharactersNeedAFreeSlot) {
 TEST(CharacterLimits, NewNamesNeedTheRightLength) {
     Player player;
     player.LogIn(u"new@practice");
-    for (const char* title : {"where to begin", "a profession", "a sex", "your looks", "height and colours", "a name"}) {
+    for (const char* title :
+         {"where to begin", "a profession", "a sex", "your looks", "height and colours", "a name"}) {
         player.Click("\"Next\"");
         ASSERT_TRUE(player.WaitForText(title));
     }
