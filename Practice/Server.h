@@ -40,6 +40,7 @@ struct ServerOptions {
 
     // Receives a line for each message that is sent or received. Called on the servers' thread.
     std::function<void(const std::string& line)> log;
+    bool logsBytesAndSecrets = false;                   // for tests: the log leaves nothing out; see ServerText.h
 
     // For tests: called for each message of a client. Return true to prevent the servers from handling it.
     std::function<bool(ServerLink& link, const u32* record)> answer;

@@ -246,7 +246,8 @@ bool ServerLink::OnSent(const u32* record, void* user) {
 
 void ServerLink::Log(char direction, const u32* record, const MsgFormat& format) {
     if (m_options.log)
-        m_options.log(ServerDescribeMessage(m_kind == ServerKind::Auth ? "auth" : "game", direction, format, record));
+        m_options.log(ServerDescribeMessage(m_kind == ServerKind::Auth ? "auth" : "game", direction, format, record,
+                                            m_options.logsBytesAndSecrets));
 }
 
 void ServerLink::SendArgs(std::span<const MsgArg> args) {

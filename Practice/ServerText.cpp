@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <bit>
 #include <cctype>
+#include <cstring>
 #include <span>
 #include <string_view>
 
@@ -55,7 +56,7 @@ std::string FindName(std::string_view codes, std::string_view prefix, u32 code) 
 // past them.
 class FieldReader {
 public:
-    explicit FieldReader(const u32* record) : m_position(record) {}
+    FieldReader(const u32* record, bool showsBytes) : m_position(record), m_showsBytes(showsBytes) {}
 
     // `fields` is the format of the message. A list takes up two entries: its maximum length, and the type of its
     // elements. The fields after MsgType::Rows repeat until the end of the message.
@@ -110,9 +111,11 @@ private:
         case MsgType::ThreeWords:
             return DescribeFloats(3);
         case MsgType::Blob:
-        case MsgType::Blob9:
+        case MsgType::Blob9: {
+            const std::span bytes(reinterpret_cast<const u8*>(m_position), maximum);
             m_position += maximum / 4;              // the maximum is in bytes
-            return StrFormat("<%u bytes>", maximum);
+            return m_showsBytes ? DescribeBlob(bytes) : StrFormat("<%u bytes>", maximum);
+        }
         case MsgType::Text: {
             const auto text = reinterpret_cast<const char16_t*>(m_position);
             m_position += maximum / 2;              // the maximum is in letters of 2 bytes
@@ -123,16 +126,26 @@ private:
         }
     }
 
+    static std::string DescribeBlob(std::span<const u8> bytes) {
+        std::string text = "<";
+        while (!bytes.empty() && !bytes.back())
+            bytes = bytes.first(bytes.size() - 1);
+        for (u8 byte : bytes)
+            text += StrFormat("%02x", byte);
+        return text + ">";
+    }
+
     // A list always takes up the space of its maximum number of elements.
     std::string DescribeList(u32 field) {
         const u32 count = *m_position++, elementSize = MsgFieldElementSize(field);
         const u32* const elements = m_position;
         m_position += MsgFieldMaximum(field) * elementSize / 4;
-        if (elementSize == 1)
+        if (elementSize == 1 && !m_showsBytes)
             return StrFormat("<%u bytes>", count);
         std::string text = "[";
         for (u32 i = 0; i < count; ++i) {
-            const u32 value = elementSize == 4 ? elements[i] : reinterpret_cast<const u16*>(elements)[i];
+            u32 value = 0;
+            std::memcpy(&value, reinterpret_cast<const u8*>(elements) + i * elementSize, elementSize);
             text += StrFormat(i ? ", %u" : "%u", value);
         }
         return text + "]";
@@ -146,6 +159,7 @@ private:
     }
 
     const u32* m_position;                          // counts in words of 4 bytes
+    const bool m_showsBytes;
 };
 
 }  // namespace
@@ -157,11 +171,13 @@ std::string ServerNameMessage(const char* server, char direction, u32 code) {
     return FindName(isAuth ? ServerAuthMsgText : ServerMsgText, "MSG_", code);
 }
 
-std::string ServerDescribeMessage(const char* server, char direction, const MsgFormat& format, const u32* record) {
+std::string ServerDescribeMessage(const char* server, char direction, const MsgFormat& format, const u32* record,
+                                  bool isComplete) {
     const u32 code = record[0];
     const bool isSecret =
         direction == '<' && std::string_view(server) == "auth" && std::ranges::count(SECRET_CODES, code);
-    const std::string fields = isSecret ? "..." : FieldReader(record + 1).DescribeFields(format.Fields());
+    const std::string fields =
+        isSecret && !isComplete ? "..." : FieldReader(record + 1, isComplete).DescribeFields(format.Fields());
     return ServerDescribe(server, direction, code, ServerNameMessage(server, direction, code), fields);
 }
 

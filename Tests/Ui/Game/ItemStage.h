@@ -13,7 +13,7 @@ protected:
     enum : u32 { BACKPACK = 1, POUCH, SWORD, COAT, STAFF = 8, SHIELD, TONICS, DYE, TIMBER, LINEN, FEATHERS, GEM };
     static constexpr u32 OWN = SERVER_INVENTORY, FIRST_BAG_ID = 1;
 
-    explicit ItemStage(u32 map = SERVER_TOWN) : Player(Relay::Port()) {
+    explicit ItemStage(u32 map = SERVER_TOWN, ServerOptions server = {}) : Player(Relay::Port(), std::move(server)) {
         ConnectTo(net.server.Port());
         EnterWorld(map);
     }
