@@ -1,0 +1,278 @@
+#include "Engine/Controls/CtlPage.h"
+#include "Practice/ArtItems.h"
+#include "Practice/ServerClerk.h"
+#include "Tests/Ui/Game/ItemStage.h"
+#include "Ui/Game/Vendor/VnFrame.h"
+
+#include <atomic>
+#include <variant>
+
+// What players see is what they get: the item, the number and the price on the screen are those in the request.
+
+namespace {
+
+// What a player does: click on a text, type, or anything else.
+using Step = std::variant<const char*, const char16_t*, std::function<void()>>;
+
+struct Row {
+    const char* name;
+    std::vector<Step> steps;                        // how the player chooses something
+    const char* shown;                              // the texts that describe the choice on the screen
+    const char* requested;                          // all requests that follow when the player confirms it
+};
+
+// The server only answers if a test sends its answer, so that all rows begin with the same items.
+std::atomic<bool> s_isServerSilent = false;
+
+class SentAsShown : public ItemStage {
+protected:
+    explicit SentAsShown(u32 map = SERVER_TOWN)
+        : ItemStage(map, {.logsBytesAndSecrets = true, .answer = [](ServerLink& link, const u32*) {
+                              return s_isServerSilent && link.Kind() == ServerKind::Game;
+                          }}) {
+        s_isServerSilent = true;
+    }
+    ~SentAsShown() override { s_isServerSilent = false; }
+
+    void Do(const Step& step) {
+        if (const auto* label = std::get_if<const char*>(&step))
+            Click(*label);
+        else if (const auto* text = std::get_if<const char16_t*>(&step))
+            Type(*text);
+        else
+            std::get<std::function<void()>>(step)();
+        Settle();
+    }
+
+    // Each row begins with `start`. `pane` finds the frame that describes the choice.
+    void Check(const Step& start, const std::function<HFrame()>& pane, const Step& confirm, std::span<const Row> rows) {
+        for (const Row& row : rows) {
+            SCOPED_TRACE(row.name);
+            Do(start);
+            for (const Step& step : row.steps)
+                Do(step);
+            EXPECT_EQ(ReadTexts(pane()), row.shown);
+            TakeAllSent();
+            Do(confirm);
+            EXPECT_EQ(TakeAllSent(), row.requested);
+        }
+    }
+
+    // Returns the visible texts within the frame, from top to bottom and from left to right.
+    std::string ReadTexts(HFrame frame) {
+        struct Text { f32 top, left; std::string text; };
+        const FrameRect area = Query([=] {
+            const FramePoint corner = FrameMapPoint(frame, {}, 0);
+            const FrameSize size = FrameGetGeometry(frame).size;
+            return FrameRect{corner.x - 1, corner.y - 1, corner.x + size.width + 1, corner.y + size.height + 1};
+        });
+        std::vector<Text> texts;
+        for (const std::string& line : GetDrawnLines()) {
+            f32 left, bottom, right, top;
+            if (std::sscanf(line.c_str(), "%f %f %f %f", &left, &bottom, &right, &top) != 4)
+                continue;
+            const size_t quote = line.find('"');
+            const bool isInside = left >= area.left && right <= area.right && bottom >= area.bottom && top <= area.top;
+            const bool coversAll = left <= area.left && right >= area.right && bottom <= area.bottom && top >= area.top;
+            if (quote != line.npos && isInside)
+                texts.push_back({top, left, line.substr(quote + 1, line.rfind('"') - quote - 1)});
+            else if (quote == line.npos && coversAll)
+                texts.clear();                      // the background of a window hides what was drawn before
+        }
+        std::ranges::stable_sort(texts, {}, [](const Text& text) { return std::pair(-text.top, text.left); });
+        std::string all;
+        for (const Text& text : texts)
+            all += (all.empty() ? "" : " ") + text.text;
+        return all;
+    }
+
+    const Step pressEnter = [this] { PressKey(EvtKeyEnter); };
+    const Step pressBackspace = [this] { PressKey(EvtKeyBackspace); };
+};
+
+class VendorRequests : public SentAsShown {
+protected:
+    static constexpr u32 FIRST_OFFERED = 200;
+
+    // Opens the vendor's window with one page. `wanted` is what a collector wants.
+    void Offer(VendorKind kind, std::initializer_list<ServerItem> goods = {}, u32 price = 0, u32 wanted = 0) {
+        std::vector<u32> ids = {wanted};
+        for (u32 id = FIRST_OFFERED; const ServerItem& item : goods)
+            Give(ids.emplace_back(id++), item);
+        Receive(MSG_OFFER_VENDOR, SERVER_MERCHANT);
+        Receive(MSG_FIRST_LIST, ids.size(), ids.data());
+        if (goods.size())
+            Receive(MSG_OFFER_ITEMS, kind, u"");
+        else
+            Receive(MSG_OFFER_PRICE, kind, price);
+    }
+    HFrame FindInPage(std::initializer_list<u32> ids) {
+        const HFrame pages = FindFrame(GM_WINDOW_VENDOR, {0});
+        return Query([=] {
+            HFrame frame = HFrame(FrameSendMessage(pages, CTL_PAGE_GET, 0));
+            for (u32 id : ids)
+                frame = FrameGetChild(frame, id);
+            return frame;
+        });
+    }
+
+    const std::function<HFrame()> page = [this] { return FindInPage({}); };
+    const std::function<HFrame()> selectedItem = [this] { return FindInPage({4}); };
+    const Step clickQuantity = [this] { Click(FindInPage({4, 6, 0})); };
+    const ServerItem sword = {100'942, {ITEM_MODEL_SWORD, 27, 0, 0, 60}, 1, 0, 1};
+    const ServerItem timber = {2527, {ITEM_MODEL_TIMBER, ITEM_TYPE_MATERIAL, 0, 0, 4, ITEM_STACKS}};
+};
+
+TEST_F(VendorRequests, BuyWhatIsShownAtMerchant) {
+    const Step openShop = [&] { Offer(VENDOR_BUY, {sword, timber}); };
+    const Step loseGold = [&] { Receive(MSG_GOLD_LOST, OWN, 1000); };
+    const Row rows[] = {
+        {"one", {},
+         "Wayfarer's Blade 120 Damage: 12 to 16 x 1", "vendor deal quantities 1, 120, [], [], 0, [200], [1]"},
+        {"several", {"Timber", clickQuantity, u"15"},
+         "Timber 120 x 15", "vendor deal quantities 1, 120, [], [], 0, [201], [15]"},
+        {"changed number", {"Timber", clickQuantity, u"15", pressBackspace, u"2"},
+         "Timber 96 x 12", "vendor deal quantities 1, 96, [], [], 0, [201], [12]"},
+        {"more than the player can pay", {clickQuantity, u"9999", pressEnter},
+         "Wayfarer's Blade 1 200 Damage: 12 to 16 x 10", "vendor deal quantities 1, 1200, [], [], 0, [200], [10]"},
+        {"another item after choosing a number", {clickQuantity, u"5", "Timber"},
+         "Timber 8 x 1", "vendor deal quantities 1, 8, [], [], 0, [201], [1]"},
+        {"less gold than before", {"Timber", clickQuantity, u"100", loseGold},
+         "Timber 248 x 31", "vendor deal quantities 1, 248, [], [], 0, [201], [31]"},
+    };
+    Check(openShop, selectedItem, "\"Buy\"", rows);
+}
+
+TEST_F(VendorRequests, SellWhatIsShownAtMerchant) {
+    const Step openShop = [&] { Offer(VENDOR_SELL); };
+    const auto setQuantity = [&](u32 item, u32 quantity) {
+        return [=, this] { Receive(MSG_ITEM_QUANTITY, item, quantity); };
+    };
+    const Step sortItems = [&] { Receive(MSG_ITEMS_SWAPPED, OWN, TONICS, LINEN); };
+    const Step loseLinen = [&] { Receive(MSG_ITEM_REMOVED, LINEN); };
+    const Row rows[] = {
+        {"stack", {"Timber"},
+         "Timber 500 Crafting material: Timber x 125", "vendor deal quantities 11, 0, [12], [125], 500, [], []"},
+        {"part of a stack", {"Timber", clickQuantity, u"15"},
+         "Timber 60 Crafting material: Timber x 15", "vendor deal quantities 11, 0, [12], [15], 60, [], []"},
+        {"another item after choosing a number", {"Timber", clickQuantity, u"15", "Linen"},
+         "Linen 32 Crafting material: Linen x 8", "vendor deal quantities 11, 0, [13], [8], 32, [], []"},
+        {"after the items were sorted", {"Nettle Tonic", sortItems},
+         "Nettle Tonic 120 Double-click it to regain 120 health. x 12",
+         "vendor deal quantities 11, 0, [10], [12], 120, [], []"},
+        {"smaller stack than before", {"Timber", setQuantity(TIMBER, 60)},
+         "Timber 240 Crafting material: Timber x 60", "vendor deal quantities 11, 0, [12], [60], 240, [], []"},
+        {"larger stack than before", {"Nettle Tonic", setQuantity(TONICS, 20)},
+         "Nettle Tonic 120 Double-click it to regain 120 health. x 12",
+         "vendor deal quantities 11, 0, [10], [12], 120, [], []"},
+        {"next item after the selected one was lost", {"Linen", loseLinen},
+         "Vial of Red Dye 30 Double-click it, then choose what to dye.",
+         "vendor deal quantities 11, 0, [11], [1], 30, [], []"},
+    };
+    Check(openShop, selectedItem, "\"Sell\"", rows);
+
+    const auto question = [&] { return FindInPage({9}); };
+    const Row valuableItems[] = {{"valuable item",
+                                  {"Staff of Still Water", "\"Sell\""},
+                                  "Do you really want to sell  Staff of Still Water ? Yes No",
+                                  "vendor deal 11, 0, [8], 140, []"}};
+    Check(openShop, question, "\"Yes\"", valuableItems);
+}
+
+TEST_F(VendorRequests, OrderWhatIsShownAtCrafter) {
+    const ServerItem buckler = {100'944, {}, 1, 0, 1};
+    const Step openShop = [&] { Offer(VENDOR_CRAFT, {sword, buckler}); };
+    const Step loseTimber = [&] { Receive(MSG_ITEM_QUANTITY, TIMBER, 25); };
+    const Row rows[] = {
+        {"one", {},
+         "50 Wayfarer's Blade x 1 2 10 Damage: 12 to 16",
+         "vendor deal quantities 3, 50, [12, 13], [1, 1], 0, [200], [1]"},
+        {"several", {clickQuantity, u"4"},
+         "200 Wayfarer's Blade x 4 8 40 Damage: 12 to 16",
+         "vendor deal quantities 3, 200, [12, 13], [1, 1], 0, [200], [4]"},
+        {"another item after choosing a number", {clickQuantity, u"4", "Red Buckler"},
+         "50 Red Buckler x 1 2 10 Armour: 12 less damage from each blow",
+         "vendor deal quantities 3, 50, [12, 13], [1, 1], 0, [201], [1]"},
+        {"fewer materials than before", {clickQuantity, u"4", loseTimber},
+         "100 Wayfarer's Blade x 2 4 20 Damage: 12 to 16",
+         "vendor deal quantities 3, 100, [12, 13], [1, 1], 0, [200], [2]"},
+    };
+    Check(openShop, selectedItem, "\"Craft\"", rows);
+}
+
+TEST_F(VendorRequests, ExchangeWhatIsShownAtCollector) {
+    constexpr u32 wanted = 100;
+    Give(wanted, {.name = 100'949, .info = {ITEM_MODEL_FEATHER, 30, 0, 0, 0, ITEM_STACKS}, .quantity = 2, .key = 26});
+    const Step openShop = [&] { Offer(VENDOR_COLLECT, {sword, timber}, 0, wanted); };
+    const Row rows[] = {
+        {"first reward", {},
+         "2 Wayfarer's Blade Timber Wayfarer's Blade Damage: 12 to 16 Exchange Goodbye",
+         "vendor deal quantities 2, 0, [14], [2], 0, [200], [1]"},
+        {"another reward", {"Timber"},
+         "2 Wayfarer's Blade Timber Timber Exchange Goodbye", "vendor deal quantities 2, 0, [14], [2], 0, [201], [1]"},
+    };
+    Check(openShop, page, "\"Exchange\"", rows);
+}
+
+TEST_F(VendorRequests, CustomiseWhatIsShown) {
+    Give(100, {100'944, {ITEM_MODEL_SHIELD, 24, 0, 0, 0, ITEM_CUSTOMIZABLE}, 1, 0, 1, FIRST_BAG_ID, 10});
+    const Step openShop = [&] { Offer(VENDOR_CUSTOMIZE, {}, 1100); };
+    const Row rows[] = {
+        {"first item", {}, "Wayfarer's Blade 1 100 Damage: 12 to 16", "vendor deal 4, 1100, [3], 0, []"},
+        {"another item", {"Red Buckler"},
+         "Red Buckler 1 100 Armour: 12 less damage from each blow", "vendor deal 4, 1100, [100], 0, []"},
+    };
+    Check(openShop, selectedItem, "\"Customise\"", rows);
+}
+
+class TraderRequests : public VendorRequests {
+protected:
+    void OfferMaterials(VendorKind kind, std::initializer_list<ServerItem> items = {}) {
+        constexpr u32 batch = 10, prices[] = {100, 200};
+        std::vector<u32> ids;
+        for (const ServerItem& item : items)
+            Give(ids.emplace_back(FIRST_OFFERED + ids.size()), item);
+        Receive(MSG_OFFER_VENDOR, SERVER_MERCHANT);
+        Receive(MSG_OFFER_MATERIALS, kind, ITEM_TYPE_MATERIAL, batch, 0);
+        Receive(MSG_FIRST_LIST, ids.size(), ids.data());
+        Receive(MSG_SECOND_LIST, ids.size(), prices);
+        Receive(MSG_VENDOR_PRICES, kind);
+    }
+    Step GetQuote(u32 item, u32 price) {
+        return [=, this] {
+            Click("Ask the price");
+            Receive(MSG_ITEM_PRICE, item, price);
+        };
+    }
+};
+
+TEST_F(TraderRequests, BuyAtShownPrice) {
+    constexpr u32 firstItem = FIRST_OFFERED, secondItem = FIRST_OFFERED + 1;
+    const ServerItem linen = {2554, {ITEM_MODEL_TIMBER, ITEM_TYPE_MATERIAL, 0, 0, 4, ITEM_STACKS}};
+    const Step openShop = [&] { OfferMaterials(VENDOR_TRADER_BUY, {timber, linen}); };
+    const Step quote = GetQuote(firstItem, 120);
+    const Row rows[] = {
+        {"quote", {quote}, "10 Timber 120", "vendor deal 12, 120, [], 0, [200]"},
+        {"quote for another item", {quote, "Linen", GetQuote(secondItem, 1130)},
+         "10 Linen 1 130", "vendor deal 12, 1130, [], 0, [201]"},
+        {"new quote for the same item", {quote, "Linen", "Timber", GetQuote(firstItem, 140)},
+         "10 Timber 140", "vendor deal 12, 140, [], 0, [200]"},
+    };
+    Check(openShop, selectedItem, "\"Buy\"", rows);
+}
+
+TEST_F(TraderRequests, SellAtShownPrice) {
+    Receive(MSG_ITEM_QUANTITY, LINEN, 30);
+    const Step openShop = [&] { OfferMaterials(VENDOR_TRADER_SELL); };
+    const Step quote = GetQuote(TIMBER, 90);
+    const Row rows[] = {
+        {"quote", {"Timber", quote}, "10 Timber 90 Crafting material: Timber", "vendor deal 13, 0, [12], 90, []"},
+        {"quote for another item", {"Timber", quote, "Linen", GetQuote(LINEN, 1070)},
+         "10 Linen 1 70 Crafting material: Linen", "vendor deal 13, 0, [13], 1070, []"},
+        {"new quote for the same item", {"Timber", quote, "Linen", "Timber", GetQuote(TIMBER, 80)},
+         "10 Timber 80 Crafting material: Timber", "vendor deal 13, 0, [12], 80, []"},
+    };
+    Check(openShop, selectedItem, "\"Sell\"", rows);
+}
+
+}  // namespace
