@@ -1,6 +1,7 @@
 #include "Engine/Controls/CtlPage.h"
 #include "Practice/ArtItems.h"
 #include "Practice/ServerClerk.h"
+#include "Practice/ServerSocial.h"
 #include "Tests/Ui/Game/ItemStage.h"
 #include "Ui/Game/Vendor/VnFrame.h"
 
@@ -16,9 +17,9 @@ using Step = std::variant<const char*, const char16_t*, std::function<void()>>;
 
 struct Row {
     const char* name;
-    std::vector<Step> steps;                        // how the player chooses something
-    const char* shown;                              // the texts that describe the choice on the screen
-    const char* requested;                          // all requests that follow when the player confirms it
+    std::vector<Step> steps;                        // the last one confirms what the player has chosen
+    const char* shown;                              // the texts that describe the choice before the last step
+    const char* requested;                          // all requests that the last step causes
 };
 
 // The server only answers if a test sends its answer, so that all rows begin with the same items.
@@ -45,15 +46,15 @@ protected:
     }
 
     // Each row begins with `start`. `pane` finds the frame that describes the choice.
-    void Check(const Step& start, const std::function<HFrame()>& pane, const Step& confirm, std::span<const Row> rows) {
+    void Check(const Step& start, const std::function<HFrame()>& pane, std::span<const Row> rows) {
         for (const Row& row : rows) {
             SCOPED_TRACE(row.name);
             Do(start);
-            for (const Step& step : row.steps)
+            for (const Step& step : std::span(row.steps).first(row.steps.size() - 1))
                 Do(step);
             EXPECT_EQ(ReadTexts(pane()), row.shown);
             TakeAllSent();
-            Do(confirm);
+            Do(row.steps.back());
             EXPECT_EQ(TakeAllSent(), row.requested);
         }
     }
@@ -61,23 +62,25 @@ protected:
     // Returns the visible texts within the frame, from top to bottom and from left to right.
     std::string ReadTexts(HFrame frame) {
         struct Text { f32 top, left; std::string text; };
-        const FrameRect area = Query([=] {
-            const FramePoint corner = FrameMapPoint(frame, {}, 0);
-            const FrameSize size = FrameGetGeometry(frame).size;
-            return FrameRect{corner.x - 1, corner.y - 1, corner.x + size.width + 1, corner.y + size.height + 1};
-        });
+        const Vec2 corner = Query([=] { return FrameMapPoint(frame, {}, 0); });
+        const FrameSize size = GetGeometry(frame).size;
+        // Returns true if the first rectangle contains the second one, apart from rounding.
+        const auto contains = [](const FrameRect& a, const FrameRect& b) {
+            constexpr f32 margin = 2;
+            return a.left < b.left + margin && a.bottom < b.bottom + margin && a.right > b.right - margin &&
+                   a.top > b.top - margin;
+        };
+        const FrameRect area = {corner.x, corner.y, corner.x + size.width, corner.y + size.height};
         std::vector<Text> texts;
         for (const std::string& line : GetDrawnLines()) {
-            f32 left, bottom, right, top;
-            if (std::sscanf(line.c_str(), "%f %f %f %f", &left, &bottom, &right, &top) != 4)
+            FrameRect drawn;
+            if (std::sscanf(line.c_str(), "%f %f %f %f", &drawn.left, &drawn.bottom, &drawn.right, &drawn.top) != 4)
                 continue;
             const size_t quote = line.find('"');
-            const bool isInside = left >= area.left && right <= area.right && bottom >= area.bottom && top <= area.top;
-            const bool coversAll = left <= area.left && right >= area.right && bottom <= area.bottom && top >= area.top;
-            if (quote != line.npos && isInside)
-                texts.push_back({top, left, line.substr(quote + 1, line.rfind('"') - quote - 1)});
-            else if (quote == line.npos && coversAll)
+            if (quote == line.npos && contains(drawn, area))
                 texts.clear();                      // the background of a window hides what was drawn before
+            else if (quote != line.npos && contains(area, drawn))
+                texts.push_back({drawn.top, drawn.left, line.substr(quote + 1, line.rfind('"') - quote - 1)});
         }
         std::ranges::stable_sort(texts, {}, [](const Text& text) { return std::pair(-text.top, text.left); });
         std::string all;
@@ -127,20 +130,20 @@ TEST_F(VendorRequests, BuyWhatIsShownAtMerchant) {
     const Step openShop = [&] { Offer(VENDOR_BUY, {sword, timber}); };
     const Step loseGold = [&] { Receive(MSG_GOLD_LOST, OWN, 1000); };
     const Row rows[] = {
-        {"one", {},
+        {"one", {"\"Buy\""},
          "Wayfarer's Blade 120 Damage: 12 to 16 x 1", "vendor deal quantities 1, 120, [], [], 0, [200], [1]"},
-        {"several", {"Timber", clickQuantity, u"15"},
+        {"several", {"Timber", clickQuantity, u"15", "\"Buy\""},
          "Timber 120 x 15", "vendor deal quantities 1, 120, [], [], 0, [201], [15]"},
-        {"changed number", {"Timber", clickQuantity, u"15", pressBackspace, u"2"},
+        {"changed number", {"Timber", clickQuantity, u"15", pressBackspace, u"2", "\"Buy\""},
          "Timber 96 x 12", "vendor deal quantities 1, 96, [], [], 0, [201], [12]"},
-        {"more than the player can pay", {clickQuantity, u"9999", pressEnter},
+        {"more than the player can pay", {clickQuantity, u"9999", pressEnter, "\"Buy\""},
          "Wayfarer's Blade 1 200 Damage: 12 to 16 x 10", "vendor deal quantities 1, 1200, [], [], 0, [200], [10]"},
-        {"another item after choosing a number", {clickQuantity, u"5", "Timber"},
+        {"another item after choosing a number", {clickQuantity, u"5", "Timber", "\"Buy\""},
          "Timber 8 x 1", "vendor deal quantities 1, 8, [], [], 0, [201], [1]"},
-        {"less gold than before", {"Timber", clickQuantity, u"100", loseGold},
+        {"less gold than before", {"Timber", clickQuantity, u"100", loseGold, "\"Buy\""},
          "Timber 248 x 31", "vendor deal quantities 1, 248, [], [], 0, [201], [31]"},
     };
-    Check(openShop, selectedItem, "\"Buy\"", rows);
+    Check(openShop, selectedItem, rows);
 }
 
 TEST_F(VendorRequests, SellWhatIsShownAtMerchant) {
@@ -151,32 +154,32 @@ TEST_F(VendorRequests, SellWhatIsShownAtMerchant) {
     const Step sortItems = [&] { Receive(MSG_ITEMS_SWAPPED, OWN, TONICS, LINEN); };
     const Step loseLinen = [&] { Receive(MSG_ITEM_REMOVED, LINEN); };
     const Row rows[] = {
-        {"stack", {"Timber"},
+        {"stack", {"Timber", "\"Sell\""},
          "Timber 500 Crafting material: Timber x 125", "vendor deal quantities 11, 0, [12], [125], 500, [], []"},
-        {"part of a stack", {"Timber", clickQuantity, u"15"},
+        {"part of a stack", {"Timber", clickQuantity, u"15", "\"Sell\""},
          "Timber 60 Crafting material: Timber x 15", "vendor deal quantities 11, 0, [12], [15], 60, [], []"},
-        {"another item after choosing a number", {"Timber", clickQuantity, u"15", "Linen"},
+        {"another item after choosing a number", {"Timber", clickQuantity, u"15", "Linen", "\"Sell\""},
          "Linen 32 Crafting material: Linen x 8", "vendor deal quantities 11, 0, [13], [8], 32, [], []"},
-        {"after the items were sorted", {"Nettle Tonic", sortItems},
+        {"after the items were sorted", {"Nettle Tonic", sortItems, "\"Sell\""},
          "Nettle Tonic 120 Double-click it to regain 120 health. x 12",
          "vendor deal quantities 11, 0, [10], [12], 120, [], []"},
-        {"smaller stack than before", {"Timber", setQuantity(TIMBER, 60)},
+        {"smaller stack than before", {"Timber", setQuantity(TIMBER, 60), "\"Sell\""},
          "Timber 240 Crafting material: Timber x 60", "vendor deal quantities 11, 0, [12], [60], 240, [], []"},
-        {"larger stack than before", {"Nettle Tonic", setQuantity(TONICS, 20)},
+        {"larger stack than before", {"Nettle Tonic", setQuantity(TONICS, 20), "\"Sell\""},
          "Nettle Tonic 120 Double-click it to regain 120 health. x 12",
          "vendor deal quantities 11, 0, [10], [12], 120, [], []"},
-        {"next item after the selected one was lost", {"Linen", loseLinen},
+        {"next item after the selected one was lost", {"Linen", loseLinen, "\"Sell\""},
          "Vial of Red Dye 30 Double-click it, then choose what to dye.",
          "vendor deal quantities 11, 0, [11], [1], 30, [], []"},
     };
-    Check(openShop, selectedItem, "\"Sell\"", rows);
+    Check(openShop, selectedItem, rows);
 
     const auto question = [&] { return FindInPage({9}); };
-    const Row valuableItems[] = {{"valuable item",
-                                  {"Staff of Still Water", "\"Sell\""},
-                                  "Do you really want to sell  Staff of Still Water ? Yes No",
-                                  "vendor deal 11, 0, [8], 140, []"}};
-    Check(openShop, question, "\"Yes\"", valuableItems);
+    const Row valuableItems[] = {
+        {"valuable item", {"Staff of Still Water", "\"Sell\"", "\"Yes\""},
+         "Do you really want to sell  Staff of Still Water ? Yes No", "vendor deal 11, 0, [8], 140, []"},
+    };
+    Check(openShop, question, valuableItems);
 }
 
 TEST_F(VendorRequests, OrderWhatIsShownAtCrafter) {
@@ -184,20 +187,20 @@ TEST_F(VendorRequests, OrderWhatIsShownAtCrafter) {
     const Step openShop = [&] { Offer(VENDOR_CRAFT, {sword, buckler}); };
     const Step loseTimber = [&] { Receive(MSG_ITEM_QUANTITY, TIMBER, 25); };
     const Row rows[] = {
-        {"one", {},
+        {"one", {"\"Craft\""},
          "50 Wayfarer's Blade x 1 2 10 Damage: 12 to 16",
          "vendor deal quantities 3, 50, [12, 13], [1, 1], 0, [200], [1]"},
-        {"several", {clickQuantity, u"4"},
+        {"several", {clickQuantity, u"4", "\"Craft\""},
          "200 Wayfarer's Blade x 4 8 40 Damage: 12 to 16",
          "vendor deal quantities 3, 200, [12, 13], [1, 1], 0, [200], [4]"},
-        {"another item after choosing a number", {clickQuantity, u"4", "Red Buckler"},
+        {"another item after choosing a number", {clickQuantity, u"4", "Red Buckler", "\"Craft\""},
          "50 Red Buckler x 1 2 10 Armour: 12 less damage from each blow",
          "vendor deal quantities 3, 50, [12, 13], [1, 1], 0, [201], [1]"},
-        {"fewer materials than before", {clickQuantity, u"4", loseTimber},
+        {"fewer materials than before", {clickQuantity, u"4", loseTimber, "\"Craft\""},
          "100 Wayfarer's Blade x 2 4 20 Damage: 12 to 16",
          "vendor deal quantities 3, 100, [12, 13], [1, 1], 0, [200], [2]"},
     };
-    Check(openShop, selectedItem, "\"Craft\"", rows);
+    Check(openShop, selectedItem, rows);
 }
 
 TEST_F(VendorRequests, ExchangeWhatIsShownAtCollector) {
@@ -205,24 +208,24 @@ TEST_F(VendorRequests, ExchangeWhatIsShownAtCollector) {
     Give(wanted, {.name = 100'949, .info = {ITEM_MODEL_FEATHER, 30, 0, 0, 0, ITEM_STACKS}, .quantity = 2, .key = 26});
     const Step openShop = [&] { Offer(VENDOR_COLLECT, {sword, timber}, 0, wanted); };
     const Row rows[] = {
-        {"first reward", {},
+        {"first reward", {"\"Exchange\""},
          "2 Wayfarer's Blade Timber Wayfarer's Blade Damage: 12 to 16 Exchange Goodbye",
          "vendor deal quantities 2, 0, [14], [2], 0, [200], [1]"},
-        {"another reward", {"Timber"},
+        {"another reward", {"Timber", "\"Exchange\""},
          "2 Wayfarer's Blade Timber Timber Exchange Goodbye", "vendor deal quantities 2, 0, [14], [2], 0, [201], [1]"},
     };
-    Check(openShop, page, "\"Exchange\"", rows);
+    Check(openShop, page, rows);
 }
 
 TEST_F(VendorRequests, CustomiseWhatIsShown) {
     Give(100, {100'944, {ITEM_MODEL_SHIELD, 24, 0, 0, 0, ITEM_CUSTOMIZABLE}, 1, 0, 1, FIRST_BAG_ID, 10});
     const Step openShop = [&] { Offer(VENDOR_CUSTOMIZE, {}, 1100); };
     const Row rows[] = {
-        {"first item", {}, "Wayfarer's Blade 1 100 Damage: 12 to 16", "vendor deal 4, 1100, [3], 0, []"},
-        {"another item", {"Red Buckler"},
+        {"first item", {"\"Customise\""}, "Wayfarer's Blade 1 100 Damage: 12 to 16", "vendor deal 4, 1100, [3], 0, []"},
+        {"another item", {"Red Buckler", "\"Customise\""},
          "Red Buckler 1 100 Armour: 12 less damage from each blow", "vendor deal 4, 1100, [100], 0, []"},
     };
-    Check(openShop, selectedItem, "\"Customise\"", rows);
+    Check(openShop, selectedItem, rows);
 }
 
 class TraderRequests : public VendorRequests {
@@ -252,13 +255,13 @@ TEST_F(TraderRequests, BuyAtShownPrice) {
     const Step openShop = [&] { OfferMaterials(VENDOR_TRADER_BUY, {timber, linen}); };
     const Step quote = GetQuote(firstItem, 120);
     const Row rows[] = {
-        {"quote", {quote}, "10 Timber 120", "vendor deal 12, 120, [], 0, [200]"},
-        {"quote for another item", {quote, "Linen", GetQuote(secondItem, 1130)},
+        {"quote", {quote, "\"Buy\""}, "10 Timber 120", "vendor deal 12, 120, [], 0, [200]"},
+        {"quote for another item", {quote, "Linen", GetQuote(secondItem, 1130), "\"Buy\""},
          "10 Linen 1 130", "vendor deal 12, 1130, [], 0, [201]"},
-        {"new quote for the same item", {quote, "Linen", "Timber", GetQuote(firstItem, 140)},
+        {"new quote for the same item", {quote, "Linen", "Timber", GetQuote(firstItem, 140), "\"Buy\""},
          "10 Timber 140", "vendor deal 12, 140, [], 0, [200]"},
     };
-    Check(openShop, selectedItem, "\"Buy\"", rows);
+    Check(openShop, selectedItem, rows);
 }
 
 TEST_F(TraderRequests, SellAtShownPrice) {
@@ -266,13 +269,110 @@ TEST_F(TraderRequests, SellAtShownPrice) {
     const Step openShop = [&] { OfferMaterials(VENDOR_TRADER_SELL); };
     const Step quote = GetQuote(TIMBER, 90);
     const Row rows[] = {
-        {"quote", {"Timber", quote}, "10 Timber 90 Crafting material: Timber", "vendor deal 13, 0, [12], 90, []"},
-        {"quote for another item", {"Timber", quote, "Linen", GetQuote(LINEN, 1070)},
+        {"quote", {"Timber", quote, "\"Sell\""},
+         "10 Timber 90 Crafting material: Timber", "vendor deal 13, 0, [12], 90, []"},
+        {"quote for another item", {"Timber", quote, "Linen", GetQuote(LINEN, 1070), "\"Sell\""},
          "10 Linen 1 70 Crafting material: Linen", "vendor deal 13, 0, [13], 1070, []"},
-        {"new quote for the same item", {"Timber", quote, "Linen", "Timber", GetQuote(TIMBER, 80)},
+        {"new quote for the same item", {"Timber", quote, "Linen", "Timber", GetQuote(TIMBER, 80), "\"Sell\""},
          "10 Timber 80 Crafting material: Timber", "vendor deal 13, 0, [12], 80, []"},
     };
-    Check(openShop, selectedItem, "\"Sell\"", rows);
+    Check(openShop, selectedItem, rows);
+}
+
+class ItemRequests : public SentAsShown {
+protected:
+    enum : u32 { BAGS = 6, EQUIPMENT = 7, TRASH = 5, EQUIPMENT_SLOTS = 3, GOLD = 13 };
+
+    explicit ItemRequests(u32 map = SERVER_TOWN) : SentAsShown(map) {
+        OpenWindow(GM_WINDOW_INVENTORY);
+        Click(FindFrame(GM_WINDOW_INVENTORY, {BAGS, 0}));
+        Receive(MSG_AGENT_REMOVED, SERVER_HIRELING);            // whose name can be behind a tooltip
+    }
+    HFrame FindSlot(u32 slot) { return FindFrame(GM_WINDOW_INVENTORY, {0, slot}); }
+    Step DragSlot(u32 slot, const std::function<HFrame()>& target) {
+        return [=, this] { Drag(FindSlot(slot), target()); };
+    }
+    Step SplitSlot(u32 slot, u32 target) {
+        return [=, this] {
+            net.Window().KeyDown(EvtKeyShift);
+            Drag(FindSlot(slot), FindSlot(target));
+            net.Window().KeyUp(EvtKeyShift);
+        };
+    }
+    std::function<HFrame()> InView(u32 child) {
+        return [=, this] { return GetChild(child); };
+    }
+
+    const std::function<HFrame()> tooltip = [this] { return Query([] { return FrameGetChild(0, ~0u); }); };
+    const Step forgetRequests = [this] { AdvanceTime(5100); };      // the client stops waiting for the silent server
+};
+
+TEST_F(ItemRequests, MovePartOfStackAsShown) {
+    const auto setQuantity = [&](u32 item, u32 quantity) {
+        return [=, this] { Receive(MSG_ITEM_QUANTITY, item, quantity); };
+    };
+    const Step sortItems = [&] { Receive(MSG_ITEMS_SWAPPED, OWN, TONICS, TIMBER); };
+    const Row rows[] = {
+        {"one", {SplitSlot(2, 10), "\"Move\""},
+         "How many do you want to move? 1 All (12) Move Cancel", "split stack 10, 1, 1, 10"},
+        {"several", {SplitSlot(2, 10), u"4", "\"Move\""},
+         "How many do you want to move? 4 All (12) Move Cancel", "split stack 10, 4, 1, 10"},
+        {"changed number", {SplitSlot(4, 11), u"12", pressBackspace, u"5", pressEnter},
+         "How many do you want to move? 15 All (125) Move Cancel", "split stack 12, 15, 1, 11"},
+        {"all", {SplitSlot(4, 10), "All", "\"Move\""},
+         "How many do you want to move? 125 All (125) Move Cancel", "move item 12, 1, 10"},
+        {"smaller stack than before", {SplitSlot(4, 10), u"100", setQuantity(TIMBER, 60), "\"Move\""},
+         "How many do you want to move? 60 All (60) Move Cancel", "move item 12, 1, 10"},
+        {"after the items were sorted", {SplitSlot(2, 10), u"4", sortItems, "\"Move\""},
+         "How many do you want to move? 4 All (12) Move Cancel", "split stack 10, 4, 1, 10"},
+    };
+    Check(forgetRequests, InView(GM_CHILD_MOVE_SOME), rows);
+}
+
+// The tooltip names the item in a slot.
+TEST_F(ItemRequests, UseItemUnderPointer) {
+    const Step swapItems = [&] { Receive(MSG_ITEMS_SWAPPED, OWN, TONICS, STAFF); };
+    const Step pointAtSlot = [&] {
+        PointAt(FindSlot(0));
+        AdvanceTime(1000);
+    };
+    const auto slot = [&](u32 slot) { return [=, this] { return FindSlot(slot); }; };
+    const auto frame = [&](u32 parent, u32 child) {
+        return [=, this] { return FindFrame(GM_WINDOW_INVENTORY, {parent, child}); };
+    };
+    const Step doubleClick = [&] { Click(FindSlot(0), true); };
+    const Row rows[] = {
+        {"move to a free slot", {pointAtSlot, DragSlot(0, slot(12))},
+         "Staff of Still Water Damage: 14 to 22 Needs Rain Making 3 for its full effect Energy: 10 more",
+         "move item 8, 1, 12"},
+        {"move to another bag", {pointAtSlot, DragSlot(0, frame(BAGS, 1))},
+         "Staff of Still Water Damage: 14 to 22 Needs Rain Making 3 for its full effect Energy: 10 more",
+         "move item 8, 2, 255"},
+        {"equip", {pointAtSlot, DragSlot(0, frame(EQUIPMENT, EQUIPMENT_SLOTS + EQUIP_MAIN_HAND))},
+         "Staff of Still Water Damage: 14 to 22 Needs Rain Making 3 for its full effect Energy: 10 more", "equip 8"},
+        {"equip with a double click", {pointAtSlot, doubleClick},
+         "Staff of Still Water Damage: 14 to 22 Needs Rain Making 3 for its full effect Energy: 10 more", "equip 8"},
+        {"another item in the slot", {swapItems, pointAtSlot, DragSlot(0, slot(12))},
+         "12 Nettle Tonics Double-click it to regain 120 health.", "move item 10, 1, 12"},
+        {"use with a double click", {pointAtSlot, doubleClick},
+         "12 Nettle Tonics Double-click it to regain 120 health.", "use item 10"},
+    };
+    Check(forgetRequests, tooltip, rows);
+}
+
+TEST_F(ItemRequests, DestroyWhatIsShown) {
+    const std::function<HFrame()> trash = [&] { return FindFrame(GM_WINDOW_INVENTORY, {BAGS, TRASH}); };
+    const auto question = [&] { return FindFrame(GM_WINDOW_INVENTORY, {BAGS, TRASH, 0}); };
+    const Step sortItems = [&] { Receive(MSG_ITEMS_SWAPPED, OWN, TONICS, TIMBER); };
+    const Row rows[] = {
+        {"stack", {DragSlot(4, trash), "\"OK\""},
+         "Destroy 125 Timber? This cannot be undone. OK Cancel", "destroy item 12"},
+        {"after the items were sorted", {DragSlot(2, trash), sortItems, "\"OK\""},
+         "Destroy 12 Nettle Tonics? This cannot be undone. OK Cancel", "destroy item 10"},
+        {"another item after cancelling", {DragSlot(0, trash), "Cancel", DragSlot(5, trash), "\"OK\""},
+         "Destroy 8 Linen? This cannot be undone. OK Cancel", "destroy item 13"},
+    };
+    Check(forgetRequests, question, rows);
 }
 
 }  // namespace
