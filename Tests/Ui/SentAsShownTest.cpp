@@ -62,6 +62,8 @@ protected:
     // Returns the visible texts within the frame, from top to bottom and from left to right.
     std::string ReadTexts(HFrame frame) {
         struct Text { f32 top, left; std::string text; };
+        if (!frame)
+            return "";
         const Vec2 corner = Query([=] { return FrameMapPoint(frame, {}, 0); });
         const FrameSize size = GetGeometry(frame).size;
         // Returns true if the first rectangle contains the second one, apart from rounding.
@@ -288,16 +290,28 @@ protected:
         Click(FindFrame(GM_WINDOW_INVENTORY, {BAGS, 0}));
         Receive(MSG_AGENT_REMOVED, SERVER_HIRELING);            // whose name can be behind a tooltip
     }
-    HFrame FindSlot(u32 slot) { return FindFrame(GM_WINDOW_INVENTORY, {0, slot}); }
-    Step DragSlot(u32 slot, const std::function<HFrame()>& target) {
-        return [=, this] { Drag(FindSlot(slot), target()); };
+    using Finder = std::function<HFrame()>;
+    Finder Slot(u32 slot) {
+        return [=, this] { return FindFrame(GM_WINDOW_INVENTORY, {0, slot}); };
     }
-    Step SplitSlot(u32 slot, u32 target) {
+    Step PointAtSlot(u32 slot) {
+        return [=, this] {
+            PointAt(Slot(slot)());
+            AdvanceTime(1000);                      // until the tooltip has appeared
+        };
+    }
+    Step DragSlot(u32 slot, const Finder& target) {
+        return [=, this] { Drag(Slot(slot)(), target()); };
+    }
+    Step SplitSlot(u32 slot, const Finder& target) {
         return [=, this] {
             net.Window().KeyDown(EvtKeyShift);
-            Drag(FindSlot(slot), FindSlot(target));
+            Drag(Slot(slot)(), target());
             net.Window().KeyUp(EvtKeyShift);
         };
+    }
+    Step SetQuantity(u32 item, u32 quantity) {
+        return [=, this] { Receive(MSG_ITEM_QUANTITY, item, quantity); };
     }
     std::function<HFrame()> InView(u32 child) {
         return [=, this] { return GetChild(child); };
@@ -308,22 +322,19 @@ protected:
 };
 
 TEST_F(ItemRequests, MovePartOfStackAsShown) {
-    const auto setQuantity = [&](u32 item, u32 quantity) {
-        return [=, this] { Receive(MSG_ITEM_QUANTITY, item, quantity); };
-    };
     const Step sortItems = [&] { Receive(MSG_ITEMS_SWAPPED, OWN, TONICS, TIMBER); };
     const Row rows[] = {
-        {"one", {SplitSlot(2, 10), "\"Move\""},
+        {"one", {SplitSlot(2, Slot(10)), "\"Move\""},
          "How many do you want to move? 1 All (12) Move Cancel", "split stack 10, 1, 1, 10"},
-        {"several", {SplitSlot(2, 10), u"4", "\"Move\""},
+        {"several", {SplitSlot(2, Slot(10)), u"4", "\"Move\""},
          "How many do you want to move? 4 All (12) Move Cancel", "split stack 10, 4, 1, 10"},
-        {"changed number", {SplitSlot(4, 11), u"12", pressBackspace, u"5", pressEnter},
+        {"changed number", {SplitSlot(4, Slot(11)), u"12", pressBackspace, u"5", pressEnter},
          "How many do you want to move? 15 All (125) Move Cancel", "split stack 12, 15, 1, 11"},
-        {"all", {SplitSlot(4, 10), "All", "\"Move\""},
+        {"all", {SplitSlot(4, Slot(10)), "All", "\"Move\""},
          "How many do you want to move? 125 All (125) Move Cancel", "move item 12, 1, 10"},
-        {"smaller stack than before", {SplitSlot(4, 10), u"100", setQuantity(TIMBER, 60), "\"Move\""},
+        {"smaller stack than before", {SplitSlot(4, Slot(10)), u"100", SetQuantity(TIMBER, 60), "\"Move\""},
          "How many do you want to move? 60 All (60) Move Cancel", "move item 12, 1, 10"},
-        {"after the items were sorted", {SplitSlot(2, 10), u"4", sortItems, "\"Move\""},
+        {"after the items were sorted", {SplitSlot(2, Slot(10)), u"4", sortItems, "\"Move\""},
          "How many do you want to move? 4 All (12) Move Cancel", "split stack 10, 4, 1, 10"},
     };
     Check(forgetRequests, InView(GM_CHILD_MOVE_SOME), rows);
@@ -332,29 +343,24 @@ TEST_F(ItemRequests, MovePartOfStackAsShown) {
 // The tooltip names the item in a slot.
 TEST_F(ItemRequests, UseItemUnderPointer) {
     const Step swapItems = [&] { Receive(MSG_ITEMS_SWAPPED, OWN, TONICS, STAFF); };
-    const Step pointAtSlot = [&] {
-        PointAt(FindSlot(0));
-        AdvanceTime(1000);
-    };
-    const auto slot = [&](u32 slot) { return [=, this] { return FindSlot(slot); }; };
     const auto frame = [&](u32 parent, u32 child) {
         return [=, this] { return FindFrame(GM_WINDOW_INVENTORY, {parent, child}); };
     };
-    const Step doubleClick = [&] { Click(FindSlot(0), true); };
+    const Step doubleClick = [&] { Click(Slot(0)(), true); };
     const Row rows[] = {
-        {"move to a free slot", {pointAtSlot, DragSlot(0, slot(12))},
+        {"move to a free slot", {PointAtSlot(0), DragSlot(0, Slot(12))},
          "Staff of Still Water Damage: 14 to 22 Needs Rain Making 3 for its full effect Energy: 10 more",
          "move item 8, 1, 12"},
-        {"move to another bag", {pointAtSlot, DragSlot(0, frame(BAGS, 1))},
+        {"move to another bag", {PointAtSlot(0), DragSlot(0, frame(BAGS, 1))},
          "Staff of Still Water Damage: 14 to 22 Needs Rain Making 3 for its full effect Energy: 10 more",
          "move item 8, 2, 255"},
-        {"equip", {pointAtSlot, DragSlot(0, frame(EQUIPMENT, EQUIPMENT_SLOTS + EQUIP_MAIN_HAND))},
+        {"equip", {PointAtSlot(0), DragSlot(0, frame(EQUIPMENT, EQUIPMENT_SLOTS + EQUIP_MAIN_HAND))},
          "Staff of Still Water Damage: 14 to 22 Needs Rain Making 3 for its full effect Energy: 10 more", "equip 8"},
-        {"equip with a double click", {pointAtSlot, doubleClick},
+        {"equip with a double click", {PointAtSlot(0), doubleClick},
          "Staff of Still Water Damage: 14 to 22 Needs Rain Making 3 for its full effect Energy: 10 more", "equip 8"},
-        {"another item in the slot", {swapItems, pointAtSlot, DragSlot(0, slot(12))},
+        {"another item in the slot", {swapItems, PointAtSlot(0), DragSlot(0, Slot(12))},
          "12 Nettle Tonics Double-click it to regain 120 health.", "move item 10, 1, 12"},
-        {"use with a double click", {pointAtSlot, doubleClick},
+        {"use with a double click", {PointAtSlot(0), doubleClick},
          "12 Nettle Tonics Double-click it to regain 120 health.", "use item 10"},
     };
     Check(forgetRequests, tooltip, rows);
@@ -373,6 +379,176 @@ TEST_F(ItemRequests, DestroyWhatIsShown) {
          "Destroy 8 Linen? This cannot be undone. OK Cancel", "destroy item 13"},
     };
     Check(forgetRequests, question, rows);
+}
+
+class StorageRequests : public ItemRequests {
+protected:
+    enum : u32 { TABS, STORED_GOLD, DEPOSIT_QUESTION = 4, WITHDRAW_QUESTION, MATERIALS = 14 };
+
+    StorageRequests() { Receive(MSG_SERVICE_OPENED, SERVER_KEEPER, 0, 1); }
+    std::function<HFrame()> InStorage(std::initializer_list<u32> ids) {
+        return [=, this, ids = std::vector(ids)] {
+            HFrame frame = FindFrame(GM_WINDOW_STORAGE);
+            for (u32 id : ids)
+                frame = Query([=] { return FrameGetChild(frame, id); });
+            return frame;
+        };
+    }
+};
+
+TEST_F(StorageRequests, MoveGoldAsShown) {
+    enum : u32 { EDIT = 1, PLATINUM = 1, GOLD_COIN = 0 };
+    const auto coin = [&] { return FindFrame(GM_WINDOW_INVENTORY, {EQUIPMENT, GOLD, GOLD_COIN}); };
+    const auto storedCoin = InStorage({STORED_GOLD, GOLD_COIN});
+    const Step clickPlatinum = [&] { Click(InStorage({DEPOSIT_QUESTION, EDIT, PLATINUM})()); };
+    const Step dragToStorage = [&] { Drag(coin(), FindFrame(GM_WINDOW_STORAGE, {TABS})); };
+    const Step dragToBags = [&] { Drag(storedCoin(), FindFrame(GM_WINDOW_INVENTORY, {EQUIPMENT})); };
+    const Step loseGold = [&] { Receive(MSG_GOLD_LOST, OWN, 50); };
+    const Row deposits[] = {
+        {"gold", {"Deposit gold", u"250", "\"Deposit\""},
+         "How much gold do you want to deposit? All (1p 250g) 0 250 Deposit Cancel", "store gold 1000, 4250"},
+        {"platinum and gold", {"Deposit gold", u"15", clickPlatinum, u"1", "\"Deposit\""},
+         "How much gold do you want to deposit? All (1p 250g) 1 15 Deposit Cancel", "store gold 235, 5015"},
+        {"changed amount", {"Deposit gold", u"25", pressBackspace, u"1", pressEnter},
+         "How much gold do you want to deposit? All (1p 250g) 0 21 Deposit Cancel", "store gold 1229, 4021"},
+        {"all", {"Deposit gold", "All", "\"Deposit\""},
+         "How much gold do you want to deposit? All (1p 250g) 1 250 Deposit Cancel", "store gold 0, 5250"},
+        {"dragged coin", {dragToStorage, u"30", "\"Deposit\""},
+         "How much gold do you want to deposit? All (1p 250g) 0 30 Deposit Cancel", "store gold 1220, 4030"},
+        {"less gold than before", {"Deposit gold", "All", loseGold, "\"Deposit\""},
+         "How much gold do you want to deposit? All (1p 200g) 1 200 Deposit Cancel", "store gold 0, 5200"},
+    };
+    Check(forgetRequests, InStorage({DEPOSIT_QUESTION}), deposits);
+    const Row withdrawals[] = {
+        {"gold", {"Withdraw gold", u"250", "\"Withdraw\""},
+         "How much gold do you want to withdraw? All (4 platinum) 0 250 Withdraw Cancel", "store gold 1450, 3750"},
+        {"all", {"Withdraw gold", "All", "\"Withdraw\""},
+         "How much gold do you want to withdraw? All (4 platinum) 4 0 Withdraw Cancel", "store gold 5200, 0"},
+        {"dragged coin", {dragToBags, u"30", "\"Withdraw\""},
+         "How much gold do you want to withdraw? All (4 platinum) 0 30 Withdraw Cancel", "store gold 1230, 3970"},
+    };
+    Check(forgetRequests, InStorage({WITHDRAW_QUESTION}), withdrawals);
+}
+
+TEST_F(StorageRequests, StoreItemsUnderPointer) {
+    const Step openMaterials = [&] { Click(InStorage({TABS, MATERIALS})()); };
+    const auto materialsPage = [&] {
+        const HFrame tabs = FindFrame(GM_WINDOW_STORAGE, {TABS});
+        return Query([=] { return HFrame(FrameSendMessage(tabs, CTL_PAGE_GET, MATERIALS)); });
+    };
+    const Row rows[] = {
+        {"item dragged to a tab", {PointAtSlot(0), DragSlot(0, InStorage({TABS, 1}))},
+         "Staff of Still Water Damage: 14 to 22 Needs Rain Making 3 for its full effect Energy: 10 more",
+         "move item 8, 9, 255"},
+        {"materials dragged to their tab", {PointAtSlot(4), DragSlot(4, InStorage({TABS, MATERIALS}))},
+         "125 Timber Crafting material: Timber", "move item 12, 6, 0"},
+        {"materials dragged to their page", {openMaterials, PointAtSlot(5), DragSlot(5, materialsPage)},
+         "8 Linen Crafting material: Linen", "move item 13, 6, 1"},
+    };
+    Check(forgetRequests, tooltip, rows);
+    const Row stacks[] = {
+        {"part of a stack", {SplitSlot(2, InStorage({TABS, 1})), u"5", "\"Move\""},
+         "How many do you want to move? 5 All (12) Move Cancel", "split stack 10, 5, 9, 255"},
+        {"part of the materials", {SplitSlot(4, InStorage({TABS, MATERIALS})), u"30", "\"Move\""},
+         "How many do you want to move? 30 All (125) Move Cancel", "split stack 12, 30, 6, 0"},
+    };
+    Check(forgetRequests, InView(GM_CHILD_MOVE_SOME), stacks);
+}
+
+class DropRequests : public ItemRequests {
+protected:
+    DropRequests() : ItemRequests(SERVER_MEADOW) {}
+    Step DropSlot(u32 slot) {
+        return [=, this] { DropOnGround(Slot(slot)()); };
+    }
+    void DropOnGround(HFrame frame) {
+        PickUp(frame);
+        net.Window().Move(400, 200);
+        Settle(1);
+        net.Window().Release();
+    }
+};
+
+TEST_F(DropRequests, DropWhatIsShown) {
+    const Step dropGold = [&] { DropOnGround(FindFrame(GM_WINDOW_INVENTORY, {EQUIPMENT, GOLD, 0})); };
+    const Step clickPlatinum = [&] {
+        const HFrame question = GetChild(GM_CHILD_DROP_GOLD);
+        Click(Query([=] { return FrameGetChild(FrameGetChild(question, 1), 1); }));
+    };
+    const Step sortItems = [&] { Receive(MSG_ITEMS_SWAPPED, OWN, TONICS, TIMBER); };
+    const Row items[] = {
+        {"one", {DropSlot(2), "\"Drop\""}, "How many do you want to drop? 1 All (12) Drop Cancel", "drop item 10, 1"},
+        {"several", {DropSlot(2), u"4", "\"Drop\""},
+         "How many do you want to drop? 4 All (12) Drop Cancel", "drop item 10, 4"},
+        {"all", {DropSlot(4), "All", "\"Drop\""},
+         "How many do you want to drop? 125 All (125) Drop Cancel", "drop item 12, 125"},
+        {"after the items were sorted", {DropSlot(4), u"7", sortItems, "\"Drop\""},
+         "How many do you want to drop? 7 All (125) Drop Cancel", "drop item 12, 7"},
+        {"smaller stack than before", {DropSlot(2), "All", SetQuantity(TIMBER, 60), "\"Drop\""},
+         "How many do you want to drop? 60 All (60) Drop Cancel", "drop item 12, 60"},
+    };
+    Check(forgetRequests, InView(GM_CHILD_DROP_SOME), items);
+    const Row gold[] = {
+        {"gold", {dropGold, u"25", "\"Drop\""},
+         "How much gold do you want to drop? All (1p 250g) 0 25 Drop Cancel", "drop gold 25"},
+        {"platinum and gold", {dropGold, u"30", clickPlatinum, u"1", "\"Drop\""},
+         "How much gold do you want to drop? All (1p 250g) 1 30 Drop Cancel", "drop gold 1030"},
+        {"all gold", {dropGold, "All", "\"Drop\""},
+         "How much gold do you want to drop? All (1p 250g) 1 250 Drop Cancel", "drop gold 1250"},
+    };
+    Check(forgetRequests, InView(GM_CHILD_DROP_GOLD), gold);
+}
+
+class TradeRequests : public ItemRequests {
+protected:
+    enum : u32 { CART = 8, OWN_GOLD = 10, QUESTION = 8 };
+
+    TradeRequests() {
+        constexpr u32 bob = 7, agent = 70;
+        Receive(MSG_PLAYER_NAME, bob, u"Bob Barter");
+        Receive(MSG_PLAYER, bob, agent, 0, 0, 0, 0, u"Bob Barter");
+    }
+    Finder InTrade(std::initializer_list<u32> ids) {
+        return [=, this, ids = std::vector(ids)] {
+            HFrame frame = FindFrame(GM_WINDOW_TRADE);
+            for (u32 id : ids)
+                frame = Query([=] { return FrameGetChild(frame, id); });
+            return frame;
+        };
+    }
+
+    const Step startTrade = [this] {
+        Receive(MSG_TRADE_ENDED, 0);
+        Receive(MSG_TRADE_STARTED, 0, 7);
+    };
+};
+
+TEST_F(TradeRequests, OfferWhatIsShown) {
+    enum : u32 { PLATINUM = 1 };
+    const Step clickGold = [&] { Click(InTrade({OWN_GOLD, 0})()); };
+    const Step clickPlatinum = [&] { Click(InTrade({OWN_GOLD, PLATINUM})()); };
+    const Step loseGold = [&] { Receive(MSG_GOLD_LOST, OWN, 1000); };
+    const Finder cart = InTrade({CART, 0});
+    const Row stacks[] = {
+        {"one", {DragSlot(2, cart), "\"Offer\""},
+         "How many do you want to offer? 1 All (12) Offer Cancel", "add trade item 10, 1"},
+        {"several", {DragSlot(2, cart), u"4", "\"Offer\""},
+         "How many do you want to offer? 4 All (12) Offer Cancel", "add trade item 10, 4"},
+        {"all", {DragSlot(4, cart), "All", "\"Offer\""},
+         "How many do you want to offer? 125 All (125) Offer Cancel", "add trade item 12, 125"},
+        {"smaller stack than before", {DragSlot(4, cart), "All", SetQuantity(TIMBER, 60), "\"Offer\""},
+         "How many do you want to offer? 60 All (60) Offer Cancel", "add trade item 12, 60"},
+    };
+    Check(startTrade, InTrade({CART, QUESTION}), stacks);
+    const Row gold[] = {
+        {"gold", {clickGold, u"250", "Submit offer"}, "0 250", "submit trade offer 250"},
+        {"platinum and gold", {clickGold, u"30", clickPlatinum, u"1", "Submit offer"},
+         "1 30", "submit trade offer 1030"},
+        {"changed amount", {clickGold, u"250", pressBackspace, u"1", "Submit offer"},
+         "0 251", "submit trade offer 251"},
+        {"less gold than before", {clickPlatinum, u"1", loseGold, "Submit offer"}, "0 250", "submit trade offer 250"},
+    };
+    Check(startTrade, InTrade({OWN_GOLD}), gold);
 }
 
 }  // namespace
