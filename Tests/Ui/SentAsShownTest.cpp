@@ -1,6 +1,7 @@
 #include "Engine/Controls/CtlPage.h"
 #include "Practice/ArtItems.h"
 #include "Practice/ServerClerk.h"
+#include "Practice/ServerSkill.h"
 #include "Practice/ServerSocial.h"
 #include "Tests/Ui/Game/ItemStage.h"
 #include "Ui/Game/Vendor/VnFrame.h"
@@ -111,10 +112,10 @@ protected:
         else
             Receive(MSG_OFFER_PRICE, kind, price);
     }
-    HFrame FindInPage(std::initializer_list<u32> ids) {
+    HFrame FindInPage(std::initializer_list<u32> ids) {         // in the page whose tab is open
         const HFrame pages = FindFrame(GM_WINDOW_VENDOR, {0});
         return Query([=] {
-            HFrame frame = HFrame(FrameSendMessage(pages, CTL_PAGE_GET, 0));
+            HFrame frame = HFrame(FrameSendMessage(pages, CTL_PAGE_GET, FrameSendMessage(pages, CTL_PAGE_GET_CURRENT)));
             for (u32 id : ids)
                 frame = FrameGetChild(frame, id);
             return frame;
@@ -549,6 +550,53 @@ TEST_F(TradeRequests, OfferWhatIsShown) {
         {"less gold than before", {clickPlatinum, u"1", loseGold, "Submit offer"}, "0 250", "submit trade offer 250"},
     };
     Check(startTrade, InTrade({OWN_GOLD}), gold);
+}
+
+class SkillVendorRequests : public VendorRequests {
+protected:
+    // Sends an upgrade whose name is displayed as its id.
+    void SendUpgrade(u32 item, u32 cost) {
+        const char16_t name[] = {char16_t(0x100 + item), 0};
+        constexpr u32 forArmor = 603 << 20, costs = 614 << 20, profession = 1;
+        Receive(MSG_ITEM, item, 0, ITEM_TYPE_UPGRADE, 0, 0, ITEM_NO_RECIPE, profession, 0, 0, 0, 1, name, 2, forArmor,
+                costs | cost);
+    }
+
+    const std::function<HFrame()> unlockCost = [this] { return FindInPage({7}); };
+};
+
+TEST_F(SkillVendorRequests, LearnSelectedSkill) {
+    const Step openTutor = [&] { RunOnServer(ServerOpenTutor); };
+    const Row lessons[] = {
+        {"skill", {"\"Sweeping Cut", "\"Learn\""}, "Cost: 1 skill point, 50 gold", "answer 167775371"},
+        {"another skill", {"\"Sweeping Cut", "\"Stand Firm", "\"Learn\""},
+         "Cost: 1 skill point, 50 gold", "answer 167775372"},
+    };
+    Check(openTutor, [&] { return FindInPage({4}); }, lessons);
+    const Row unlocks[] = {
+        {"skill", {"\"Unlock skills", "\"Sweeping Cut", "\"Unlock\""}, "Cost: 1,000 arena points", "answer 268438667"},
+        {"another skill", {"\"Unlock skills", "\"Sweeping Cut", "\"Stand Firm", "\"Unlock\""},
+         "Cost: 3,000 arena points", "answer 268438668"},
+    };
+    Check(openTutor, unlockCost, unlocks);
+}
+
+TEST_F(SkillVendorRequests, UnlockSelectedUpgrade) {
+    constexpr u32 items[] = {30'001, 30'002, 30'003}, upgradesOffered = 133;
+    const Step offerUpgrades = [&] {
+        for (u32 item : items)
+            SendUpgrade(item, 100 + item % 10);
+        Offer(VENDOR_UNLOCK_ITEM);
+        Receive(MSG_FIRST_LIST, std::size(items), items);
+        Receive(upgradesOffered, VENDOR_UNLOCK_ITEM);
+    };
+    const Row rows[] = {
+        {"upgrade", {"\"30002", "\"Unlock\""},
+         "Cost: 102 arena points", "vendor deal quantities 15, 0, [], [], 0, [30002], [1]"},
+        {"another upgrade", {"\"30002", "\"30003", "\"Unlock\""},
+         "Cost: 103 arena points", "vendor deal quantities 15, 0, [], [], 0, [30003], [1]"},
+    };
+    Check(offerUpgrades, unlockCost, rows);
 }
 
 }  // namespace
