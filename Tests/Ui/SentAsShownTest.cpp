@@ -1,8 +1,12 @@
 #include "Engine/Controls/CtlPage.h"
+#include "Game/Client/ChCliCounter.h"
+#include "Game/Client/GuCli.h"
+#include "Net/Conn/GcAccountState.h"
 #include "Practice/ArtItems.h"
 #include "Practice/ServerClerk.h"
 #include "Practice/ServerSkill.h"
 #include "Practice/ServerSocial.h"
+#include "Practice/ServerWorld.h"
 #include "Tests/Ui/Game/ItemStage.h"
 #include "Ui/Game/Vendor/VnFrame.h"
 
@@ -51,6 +55,7 @@ protected:
         for (const Row& row : rows) {
             SCOPED_TRACE(row.name);
             Do(start);
+            AdvanceTime(500);                       // until a new window has stopped moving
             for (const Step& step : std::span(row.steps).first(row.steps.size() - 1))
                 Do(step);
             EXPECT_EQ(ReadTexts(pane()), row.shown);
@@ -112,7 +117,7 @@ protected:
         else
             Receive(MSG_OFFER_PRICE, kind, price);
     }
-    HFrame FindInPage(std::initializer_list<u32> ids) {         // in the page whose tab is open
+    HFrame FindInPage(const std::vector<u32>& ids) {            // in the page whose tab is open
         const HFrame pages = FindFrame(GM_WINDOW_VENDOR, {0});
         return Query([=] {
             HFrame frame = HFrame(FrameSendMessage(pages, CTL_PAGE_GET, FrameSendMessage(pages, CTL_PAGE_GET_CURRENT)));
@@ -122,9 +127,13 @@ protected:
         });
     }
 
+    Step ClickInPage(std::initializer_list<u32> ids) {
+        return [=, this, ids = std::vector(ids)] { Click(FindInPage(ids)); };
+    }
+
     const std::function<HFrame()> page = [this] { return FindInPage({}); };
     const std::function<HFrame()> selectedItem = [this] { return FindInPage({4}); };
-    const Step clickQuantity = [this] { Click(FindInPage({4, 6, 0})); };
+    const Step clickQuantity = ClickInPage({4, 6, 0});
     const ServerItem sword = {100'942, {ITEM_MODEL_SWORD, 27, 0, 0, 60}, 1, 0, 1};
     const ServerItem timber = {2527, {ITEM_MODEL_TIMBER, ITEM_TYPE_MATERIAL, 0, 0, 4, ITEM_STACKS}};
 };
@@ -597,6 +606,102 @@ TEST_F(SkillVendorRequests, UnlockSelectedUpgrade) {
          "Cost: 103 arena points", "vendor deal quantities 15, 0, [], [], 0, [30003], [1]"},
     };
     Check(offerUpgrades, unlockCost, rows);
+}
+
+TEST_F(VendorRequests, HireSelectedGuildService) {
+    enum : u32 { DETAIL = 4 };
+    Receive(MSG_OWN_RANK, GUILD_RANK_LEADER);
+    Receive(MSG_GOLD_GAINED, OWN, 98'000);
+    const Step offerServices = [&] {
+        Receive(MSG_OFFER_VENDOR, SERVER_WARDEN);
+        Receive(MSG_OFFER_TWO, VENDOR_GUILD_SERVICE, ~0u, 0x4);
+    };
+    const Row rows[] = {
+        {"first service", {"\"Hire\""},
+         "Storekeeper 10 0 Opens your storage in the hall.", "buy hall service 10000, 1, []"},
+        {"another service", {"\"Merchant\"", "\"Hire\""},
+         "Merchant 25 0 Sells supplies, and buys what you have found.", "buy hall service 25000, 6, []"},
+    };
+    Check(offerServices, [&] { return FindInPage({DETAIL}); }, rows);
+}
+
+// The designer begins with the guild's cape, whose fields are 135, 132, 63, 1, 6, 12, 0.
+TEST_F(VendorRequests, BuyDesignedCape) {
+    enum : u32 { COLOR = 2, PATTERN = 4, PRICE = 9 };           // children of the page
+    enum : u32 { BACKGROUND_BUTTON, PATTERN_BUTTON = 2, PALETTE = 4, NEXT_PATTERN = 2, NEXT_CUT };
+    Receive(MSG_OWN_RANK, GUILD_RANK_LEADER);
+    const Step openDesigner = [&] { Offer(VENDOR_GUILD_CAPE, {}, 1100); };
+    const Step blue = ClickInPage({COLOR, PALETTE, 5});
+    const Row rows[] = {
+        {"pattern", {ClickInPage({PATTERN, NEXT_PATTERN}), "\"Accept\""},
+         "1 100", "change cape 1100, 135, 132, 63, 1, 7, 12, 0"},
+        {"cut", {ClickInPage({PATTERN, NEXT_CUT}), "\"Accept\""},
+         "1 100", "change cape 1100, 135, 132, 63, 2, 6, 12, 0"},
+        {"colour of the emblem", {blue, "\"Accept\""}, "1 100", "change cape 1100, 135, 132, 95, 1, 6, 12, 0"},
+        {"colour of the background", {ClickInPage({COLOR, BACKGROUND_BUTTON}), blue, "\"Accept\""},
+         "1 100", "change cape 1100, 87, 132, 63, 1, 6, 12, 0"},
+        {"colour of the pattern", {ClickInPage({COLOR, PATTERN_BUTTON}), blue, "\"Accept\""},
+         "1 100", "change cape 1100, 135, 84, 63, 1, 6, 12, 0"},
+    };
+    Check(openDesigner, [&] { return FindInPage({PRICE}); }, rows);
+}
+
+TEST_F(VendorRequests, FoundGuildWithTypedNames) {
+    enum : u32 { PRICE = 4 };
+    Receive(MSG_NO_GUILD);
+    const Step pressTab = [&] { PressKey(EvtKeyTab); };
+    const Row rows[] = {
+        {"names", {u"Mill Wardens", pressTab, u"Mill", "\"Accept\""},
+         "1 100", "found guild 1100, \"Mill Wardens\", \"Mill\""},
+        {"corrected name", {u"Mill Wardenx", pressBackspace, u"s", pressTab, u"Mill", "\"Accept\""},
+         "1 100", "found guild 1100, \"Mill Wardens\", \"Mill\""},
+    };
+    Check([&] { Offer(VENDOR_GUILD_REGISTER, {}, 1100); }, [&] { return FindInPage({PRICE}); }, rows);
+}
+
+TEST_F(VendorRequests, UnlockSelectedHero) {
+    enum : u32 { DETAIL = 7 };
+    constexpr u32 heroes = 120;
+    Receive(MSG_COUNTER_CHANGED, COUNTER_REWARD, 5000);
+    const Step offerHeroes = [&] {
+        Offer(VENDOR_UNLOCK_HERO);
+        Receive(heroes, VENDOR_UNLOCK_HERO, 2, 1, 1, 0, 0, 0, 2, 3, 0, 0, 0);
+    };
+    const Row rows[] = {
+        {"first hero", {"\"Unlock\""}, "Brenna Holt Fighter", "answer 234881025"},
+        {"another hero", {"6,000", "\"Unlock\""}, "Corvin Ashby Healer", "answer 234881026"},
+    };
+    Check(offerHeroes, [&] { return FindInPage({DETAIL}); }, rows);
+}
+
+TEST_F(VendorRequests, NameAccountAfterSelectedCharacter) {
+    enum : u32 { CONFIRMATION = 4 };
+    net.Do([] { g_account.characters.push_back({.name = u"Bram Willow"}); });
+    const Step offerNames = [&] { Offer(VENDOR_ACCOUNT_NAME); };
+    const Row rows[] = {
+        {"first character", {"Use this name", u"Ada Practice", pressEnter},
+         "Type \"Ada Practice\" to make it the name of your account. Ada Practice Use this name Cancel",
+         "name account 0, \"Ada Practice\""},
+        {"another character", {"Bram Willow", "Use this name", u"Bram Willow", pressEnter},
+         "Type \"Bram Willow\" to make it the name of your account. Bram Willow Use this name Cancel",
+         "name account 0, \"Bram Willow\""},
+    };
+    Check(offerNames, [&] { return FindInPage({CONFIRMATION}); }, rows);
+}
+
+TEST_F(VendorRequests, DonateShownPoints) {
+    Receive(MSG_GUILD_FACTION, SERVER_GUILD, 0, 700);
+    Receive(MSG_COUNTER_CHANGED, COUNTER_FACTION_1, 5000);
+    const Step openEnvoy = [&] {
+        Receive(MSG_OFFER_VENDOR, SERVER_WARDEN);
+        Receive(MSG_OFFER_ONE, VENDOR_GUILD_FACTION, 0);
+    };
+    const Row rows[] = {
+        {"points", {"Your name", u"Ada Practice", "\"Give\""},
+         "Warden Ilse Welcome, Ada Practice. You have 5,000 points with us, and can give 5,000 of them to the alliance of Lantern Keepers, which has 700. A gift takes 5,000 points, and brings the alliance 5,000. Deed of gift Sign as Ada Practice to give the points to the alliance of Lantern Keepers. Ada Practice Give Goodbye",
+         "donate to faction 0, 0, 5000"},
+    };
+    Check(openEnvoy, [&] { return FindFrame(GM_WINDOW_VENDOR_TALK); }, rows);
 }
 
 }  // namespace
