@@ -11,6 +11,7 @@
 #include "Ui/Game/Vendor/VnFrame.h"
 
 #include <atomic>
+#include <regex>
 #include <variant>
 
 // What players see is what they get: the item, the number and the price on the screen are those in the request.
@@ -40,6 +41,8 @@ protected:
     }
     ~SentAsShown() override { s_isServerSilent = false; }
 
+    virtual std::string TakeRequests() { return TakeAllSent(); }
+
     void Do(const Step& step) {
         if (const auto* label = std::get_if<const char*>(&step))
             Click(*label);
@@ -59,9 +62,9 @@ protected:
             for (const Step& step : std::span(row.steps).first(row.steps.size() - 1))
                 Do(step);
             EXPECT_EQ(ReadTexts(pane()), row.shown);
-            TakeAllSent();
+            TakeRequests();
             Do(row.steps.back());
-            EXPECT_EQ(TakeAllSent(), row.requested);
+            EXPECT_EQ(TakeRequests(), row.requested);
         }
     }
 
@@ -97,6 +100,20 @@ protected:
         return all;
     }
 
+    // Finds a visible modal frame among the descendants.
+    static HFrame FindModal(HFrame parent) {
+        for (HFrame frame = FrameGetRelative(parent, FRAME_FIRST); frame;
+             frame = FrameGetRelative(parent, FRAME_NEXT, frame)) {
+            if (!FrameIsVisible(frame))
+                continue;
+            if (const HFrame found = FrameTestStyle(frame, FRAME_STYLE_MODAL) ? frame : FindModal(frame))
+                return found;
+        }
+        return 0;
+    }
+
+    const std::function<HFrame()> question = [this] { return Query([] { return FindModal(0); }); };
+    const Step forgetRequests = [this] { AdvanceTime(5100); };      // the client stops waiting for the silent server
     const Step pressEnter = [this] { PressKey(EvtKeyEnter); };
     const Step pressBackspace = [this] { PressKey(EvtKeyBackspace); };
 };
@@ -186,7 +203,6 @@ TEST_F(VendorRequests, SellWhatIsShownAtMerchant) {
     };
     Check(openShop, selectedItem, rows);
 
-    const auto question = [&] { return FindInPage({9}); };
     const Row valuableItems[] = {
         {"valuable item", {"Staff of Still Water", "\"Sell\"", "\"Yes\""},
          "Do you really want to sell  Staff of Still Water ? Yes No", "vendor deal 11, 0, [8], 140, []"},
@@ -328,7 +344,7 @@ protected:
     }
 
     const std::function<HFrame()> tooltip = [this] { return Query([] { return FrameGetChild(0, ~0u); }); };
-    const Step forgetRequests = [this] { AdvanceTime(5100); };      // the client stops waiting for the silent server
+
 };
 
 TEST_F(ItemRequests, MovePartOfStackAsShown) {
@@ -347,7 +363,7 @@ TEST_F(ItemRequests, MovePartOfStackAsShown) {
         {"after the items were sorted", {SplitSlot(2, Slot(10)), u"4", sortItems, "\"Move\""},
          "How many do you want to move? 4 All (12) Move Cancel", "split stack 10, 4, 1, 10"},
     };
-    Check(forgetRequests, InView(GM_CHILD_MOVE_SOME), rows);
+    Check(forgetRequests, question, rows);
 }
 
 // The tooltip names the item in a slot.
@@ -378,7 +394,6 @@ TEST_F(ItemRequests, UseItemUnderPointer) {
 
 TEST_F(ItemRequests, DestroyWhatIsShown) {
     const std::function<HFrame()> trash = [&] { return FindFrame(GM_WINDOW_INVENTORY, {BAGS, TRASH}); };
-    const auto question = [&] { return FindFrame(GM_WINDOW_INVENTORY, {BAGS, TRASH, 0}); };
     const Step sortItems = [&] { Receive(MSG_ITEMS_SWAPPED, OWN, TONICS, TIMBER); };
     const Row rows[] = {
         {"stack", {DragSlot(4, trash), "\"OK\""},
@@ -428,7 +443,7 @@ TEST_F(StorageRequests, MoveGoldAsShown) {
         {"less gold than before", {"Deposit gold", "All", loseGold, "\"Deposit\""},
          "How much gold do you want to deposit? All (1p 200g) 1 200 Deposit Cancel", "store gold 0, 5200"},
     };
-    Check(forgetRequests, InStorage({DEPOSIT_QUESTION}), deposits);
+    Check(forgetRequests, question, deposits);
     const Row withdrawals[] = {
         {"gold", {"Withdraw gold", u"250", "\"Withdraw\""},
          "How much gold do you want to withdraw? All (4 platinum) 0 250 Withdraw Cancel", "store gold 1450, 3750"},
@@ -437,7 +452,7 @@ TEST_F(StorageRequests, MoveGoldAsShown) {
         {"dragged coin", {dragToBags, u"30", "\"Withdraw\""},
          "How much gold do you want to withdraw? All (4 platinum) 0 30 Withdraw Cancel", "store gold 1230, 3970"},
     };
-    Check(forgetRequests, InStorage({WITHDRAW_QUESTION}), withdrawals);
+    Check(forgetRequests, question, withdrawals);
 }
 
 TEST_F(StorageRequests, StoreItemsUnderPointer) {
@@ -462,7 +477,7 @@ TEST_F(StorageRequests, StoreItemsUnderPointer) {
         {"part of the materials", {SplitSlot(4, InStorage({TABS, MATERIALS})), u"30", "\"Move\""},
          "How many do you want to move? 30 All (125) Move Cancel", "split stack 12, 30, 6, 0"},
     };
-    Check(forgetRequests, InView(GM_CHILD_MOVE_SOME), stacks);
+    Check(forgetRequests, question, stacks);
 }
 
 class DropRequests : public ItemRequests {
@@ -497,7 +512,7 @@ TEST_F(DropRequests, DropWhatIsShown) {
         {"smaller stack than before", {DropSlot(2), "All", SetQuantity(TIMBER, 60), "\"Drop\""},
          "How many do you want to drop? 60 All (60) Drop Cancel", "drop item 12, 60"},
     };
-    Check(forgetRequests, InView(GM_CHILD_DROP_SOME), items);
+    Check(forgetRequests, question, items);
     const Row gold[] = {
         {"gold", {dropGold, u"25", "\"Drop\""},
          "How much gold do you want to drop? All (1p 250g) 0 25 Drop Cancel", "drop gold 25"},
@@ -506,7 +521,7 @@ TEST_F(DropRequests, DropWhatIsShown) {
         {"all gold", {dropGold, "All", "\"Drop\""},
          "How much gold do you want to drop? All (1p 250g) 1 250 Drop Cancel", "drop gold 1250"},
     };
-    Check(forgetRequests, InView(GM_CHILD_DROP_GOLD), gold);
+    Check(forgetRequests, question, gold);
 }
 
 class TradeRequests : public ItemRequests {
@@ -549,7 +564,7 @@ TEST_F(TradeRequests, OfferWhatIsShown) {
         {"smaller stack than before", {DragSlot(4, cart), "All", SetQuantity(TIMBER, 60), "\"Offer\""},
          "How many do you want to offer? 60 All (60) Offer Cancel", "add trade item 12, 60"},
     };
-    Check(startTrade, InTrade({CART, QUESTION}), stacks);
+    Check(startTrade, question, stacks);
     const Row gold[] = {
         {"gold", {clickGold, u"250", "Submit offer"}, "0 250", "submit trade offer 250"},
         {"platinum and gold", {clickGold, u"30", clickPlatinum, u"1", "Submit offer"},
@@ -675,7 +690,6 @@ TEST_F(VendorRequests, UnlockSelectedHero) {
 }
 
 TEST_F(VendorRequests, NameAccountAfterSelectedCharacter) {
-    enum : u32 { CONFIRMATION = 4 };
     net.Do([] { g_account.characters.push_back({.name = u"Bram Willow"}); });
     const Step offerNames = [&] { Offer(VENDOR_ACCOUNT_NAME); };
     const Row rows[] = {
@@ -686,7 +700,7 @@ TEST_F(VendorRequests, NameAccountAfterSelectedCharacter) {
          "Type \"Bram Willow\" to make it the name of your account. Bram Willow Use this name Cancel",
          "name account 0, \"Bram Willow\""},
     };
-    Check(offerNames, [&] { return FindInPage({CONFIRMATION}); }, rows);
+    Check(offerNames, question, rows);
 }
 
 TEST_F(VendorRequests, DonateShownPoints) {
@@ -702,6 +716,120 @@ TEST_F(VendorRequests, DonateShownPoints) {
          "donate to faction 0, 0, 5000"},
     };
     Check(openEnvoy, [&] { return FindFrame(GM_WINDOW_VENDOR_TALK); }, rows);
+}
+
+class GuildRequests : public SentAsShown {
+protected:
+    GuildRequests() {
+        constexpr u32 date = 45'100, online = 1;
+        const std::pair<const char16_t*, u32> members[] = {
+            {u"Corin Ash", GUILD_RANK_OFFICER}, {u"Ida Corrin", GUILD_RANK_MEMBER}, {u"Hob Tanner", GUILD_RANK_MEMBER},
+            {u"Tam Birchley", GUILD_RANK_INVITED}, {u"Sorrel Finch", GUILD_RANK_GUEST}};
+        Receive(MSG_OWN_RANK, GUILD_RANK_LEADER);
+        for (const auto& [name, rank] : members)
+            Receive(MSG_GUILD_MEMBER, name, u"", u"Maud Ferrow", u"", 0, date, online, 0, rank);
+    }
+    // Requests about the guild begin with a number that counts up. Leaves it out.
+    std::string TakeRequests() override {
+        return std::regex_replace(TakeAllSent(), std::regex(" \\d+, "), " ", std::regex_constants::format_first_only);
+    }
+    // Opens the window again, which forgets the requests that the silent server hasn't answered.
+    Step OpenPage(const char* tab) {
+        return [=, this] {
+            net.Do([] { GmViewCloseWindow(GM_WINDOW_GUILD); });
+            OpenWindow(GM_WINDOW_GUILD);
+            // Make the window large enough for all members.
+            net.Do([] { FrameSetRect(GmViewGetWindow(GM_WINDOW_GUILD), {60, 100}, {440, 600}); });
+            AdvanceTime(500);
+            if (tab)
+                Click(tab);
+        };
+    }
+    Step OpenMenu(const char* member) {
+        return [=, this] {
+            const f32 menuButton = FindText("@151338").x;
+            net.Window().Click(menuButton, FindText(member).y);
+            AdvanceTime(500);
+        };
+    }
+    Step ClickBelow(const char* label) {
+        return [=, this] {
+            const Vec2 position = FindText(label);
+            net.Window().Click(position.x, position.y - 25);
+        };
+    }
+};
+
+TEST_F(GuildRequests, ApplyToNamedMember) {
+    const Step hobLeaves = [&] { Receive(MSG_GUILD_MEMBER_LEFT, u"Hob Tanner"); };
+    const Row rows[] = {
+        {"promote", {OpenMenu("\"Hob Tanner"), "Make Hob Tanner", "\"Yes\""},
+         "Make Hob Tanner an officer? Yes No", "promote guild member \"Hob Tanner\""},
+        {"demote", {OpenMenu("\"Corin Ash"), "Demote Corin Ash", "\"Yes\""},
+         "Demote Corin Ash to member? Yes No", "demote guild member \"Corin Ash\""},
+        {"hand over", {OpenMenu("\"Corin Ash"), "to Corin Ash", "\"Yes\""},
+         "Hand the guild over to Corin Ash? You will no longer lead it. Yes No", "hand over guild \"Corin Ash\""},
+        {"cancel an invitation", {OpenMenu("\"Tam Birchley"), "Withdraw", "\"Yes\""},
+         "Withdraw the invitation to Tam Birchley? Yes No", "cancel guild invitation 2, \"Tam Birchley\""},
+        {"remove a guest", {OpenMenu("\"Sorrel Finch"), "Sorrel Finch's visit", "\"Yes\""},
+         "End Sorrel Finch's visit? Yes No", "remove guest \"Sorrel Finch\""},
+        {"expel while another member leaves", {OpenMenu("\"Ida Corrin"), "Expel Ida", hobLeaves, "\"Yes\""},
+         "Expel Ida Corrin from the guild? Yes No", "remove guild member \"Ida Corrin\""},
+        {"invite a member", {ClickBelow("Invite a player"), u"Pim Alder", pressEnter, "\"Yes\""},
+         "Invite Pim Alder into your guild for 100 gold? Yes No", "invite to guild \"Pim Alder\", 2"},
+        {"invite a guest", {ClickBelow("Invite a guest"), u"Pim Alder", pressEnter, "\"Yes\""},
+         "Invite Pim Alder as a guest for 100 gold? Yes No", "invite to guild \"Pim Alder\", 1"},
+    };
+    Check(OpenPage("\"Members\""), question, rows);
+}
+
+TEST_F(GuildRequests, ApplyToSelectedGuild) {
+    constexpr u32 date = 45'100;
+    constexpr u8 keys[][16] = {{2}, {3}, {4}};
+    const char16_t* names[] = {u"Mill Wardens", u"Hill Guard", u"Reed Singers"};
+    Receive(MSG_GUILD_FACTION, SERVER_GUILD, 0, 700);
+    for (u32 i = 0; i < std::size(keys); ++i) {
+        const u32 guild = 2 + i, kind = i == 2 ? GUILD_ALLY_INVITED : GUILD_ALLY_MEMBER;
+        Receive(MSG_GUILD, guild, keys[i], names[i], u"Tag", 40, 0, 0x58, 0x18, 0xFF, 4, 3, 2, 2, 4, 900, 0, 0, 0, 0);
+        Receive(MSG_ALLIED_GUILD, guild, keys[i], kind, date);
+    }
+    const Row rows[] = {
+        {"expel", {"Hill Guard", "\"Expel\"", "\"Yes\""},
+         "Expel Hill Guard from the alliance? Yes No", "remove ally 3"},
+        {"expel another guild", {"Hill Guard", "Mill Wardens", "\"Expel\"", "\"Yes\""},
+         "Expel Mill Wardens from the alliance? Yes No", "remove ally 2"},
+        {"withdraw an invitation", {"Reed Singers", "\"Withdraw\"", "\"Yes\""},
+         "Withdraw the invitation to Reed Singers? Yes No", "cancel guild invitation 0, \"Reed Singers\""},
+        {"invite a guild", {ClickBelow("Invite a guild"), u"Stone Choir", pressEnter, "\"Yes\""},
+         "Invite Stone Choir into your alliance for 1 platinum? Yes No", "invite to guild \"Stone Choir\", 0"},
+    };
+    Check(OpenPage("\"Alliance\""), question, rows);
+}
+
+TEST_F(GuildRequests, AnswerSelectedInvitation) {
+    constexpr u32 minutes = 0, date = 45'100;
+    constexpr u8 keys[][16] = {{2}, {3}};
+    const Step receiveInvitations = [&] {
+        Receive(MSG_NO_GUILD);
+        for (u32 i : {0, 1}) {
+            Receive(MSG_GUILD_INVITATION_ENDED, keys[i], GUILD_INVITE_MEMBER);
+            Receive(MSG_GUILD_INVITATION, keys[i], i ? u"Hill Guard" : u"Mill Wardens", u"Tag", u"Ida Corrin", minutes,
+                    date, GUILD_INVITE_MEMBER);
+        }
+        Do(OpenPage(nullptr));
+    };
+    const Row rows[] = {
+        {"accept", {"Mill Wardens", "\"Accept\""},
+         "Guild invitations Mill Wardens (Tag) From Ida Corrin, on 25/6/2023 Hill Guard (Tag) From Ida Corrin, on 25/6/2023 Accept Decline",
+         "accept guild invitation <02>, 2"},
+        {"accept another one", {"Mill Wardens", "Hill Guard", "\"Accept\""},
+         "Guild invitations Mill Wardens (Tag) From Ida Corrin, on 25/6/2023 Hill Guard (Tag) From Ida Corrin, on 25/6/2023 Accept Decline",
+         "accept guild invitation <03>, 2"},
+        {"decline", {"Hill Guard", "\"Decline\""},
+         "Guild invitations Mill Wardens (Tag) From Ida Corrin, on 25/6/2023 Hill Guard (Tag) From Ida Corrin, on 25/6/2023 Accept Decline",
+         "decline guild invitation <03>, 2"},
+    };
+    Check(receiveInvitations, [&] { return FindFrame(GM_WINDOW_GUILD, {0, 2}); }, rows);
 }
 
 }  // namespace
