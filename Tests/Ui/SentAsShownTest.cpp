@@ -3,6 +3,7 @@
 #include "Game/Client/GuCli.h"
 #include "Net/Conn/GcAccountState.h"
 #include "Practice/ArtItems.h"
+#include "Practice/CharacterFiles.h"
 #include "Practice/ServerClerk.h"
 #include "Practice/ServerSkill.h"
 #include "Practice/ServerSocial.h"
@@ -112,6 +113,8 @@ protected:
         return 0;
     }
 
+    // For choices that are named by what the player clicks.
+    const std::function<HFrame()> noDescription = [] { return HFrame(0); };
     const std::function<HFrame()> question = [this] { return Query([] { return FindModal(0); }); };
     const Step forgetRequests = [this] { AdvanceTime(5100); };      // the client stops waiting for the silent server
     const Step pressEnter = [this] { PressKey(EvtKeyEnter); };
@@ -830,6 +833,60 @@ TEST_F(GuildRequests, AnswerSelectedInvitation) {
          "decline guild invitation <03>, 2"},
     };
     Check(receiveInvitations, [&] { return FindFrame(GM_WINDOW_GUILD, {0, 2}); }, rows);
+}
+
+class PartyRequests : public SentAsShown {
+protected:
+    PartyRequests() {
+        constexpr u32 isPresent = 1, level = 20;
+        for (const auto& [number, name] : {std::pair{8u, u"Ida Corrin"}, {9u, u"Hob Tanner"}, {10u, u"Tam Birchley"}})
+            Receive(MSG_PLAYER_NAME, number, name);
+        Receive(MSG_PLAYER_JOINED, SERVER_PARTY, 10, isPresent);
+        Receive(MSG_HIRELING_JOINED, SERVER_PARTY, SERVER_HIRELING, ServerEncoded(100'910).c_str(), 1, level);
+        for (u32 party : {8, 9}) {
+            Receive(MSG_PARTY, party);
+            Receive(MSG_PLAYER_JOINED, party, party, isPresent);
+            Receive(MSG_INVITED_BY_PARTY, party);
+        }
+    }
+};
+
+TEST_F(PartyRequests, ApplyToSelectedPlayer) {
+    constexpr u32 hero = 1, level = 13, profession = 3;         // the player has another hero, too
+    Receive(MSG_HERO_AVAILABLE, hero, level, profession, 0, CHARACTER_GUARD_FILE, 0, 0, 0);
+    const Step idaWithdraws = [&] { Receive(MSG_INVITATION_ENDED, 8); };
+    const Row rows[] = {
+        {"accept", {"Ida Corrin", "\"Accept\""}, "", "accept party invitation 8"},
+        {"accept another invitation", {"Ida Corrin", "Hob Tanner", "\"Accept\""}, "", "accept party invitation 9"},
+        {"decline", {"Hob Tanner", "\"Decline\""}, "", "decline party invitation 9"},
+        {"dismiss a hireling", {"Odo Brackle", "\"Dismiss\""}, "", "remove hireling 40"},
+        {"dismiss a player", {"Odo Brackle", "Tam Birchley", "\"Dismiss\""}, "", "remove player 10"},
+        {"invite by name", {"Type a name", u"Pim Alder", pressEnter}, "", "invite by name \"Pim Alder\""},
+        {"add a hero", {"Add a hero", "Brenna Holt"}, "", "add hero 1"},
+        {"next invitation", {idaWithdraws, "Hob Tanner", "\"Accept\""}, "", "accept party invitation 9"},
+    };
+    Check(forgetRequests, noDescription, rows);
+}
+
+TEST_F(PartyRequests, AnswerSelectedListing) {
+    const Step openSearch = [&] {
+        Do(forgetRequests);
+        net.Do([] { GmViewCloseWindow(GM_WINDOW_PARTY_SEARCH); });
+        for (const auto& [id, text] : {std::pair{57u, u"A wolf"}, {50u, u"A bear"}, {55u, u"A stag"}})
+            Receive(MSG_LISTING, id, 1, 0, 0, 0, 1, 0, text, u"Ida Corrin", 3, 0, 12, 1);
+        OpenWindow(GM_WINDOW_PARTY_SEARCH);
+    };
+    const Step bearLeaves = [&] { Receive(MSG_LISTING_REMOVED, 50); };
+    const Row rows[] = {
+        {"advertise", {"What are you looking for?", u"A healer", pressEnter}, "", "advertise party 1, \"A healer\", 0"},
+        {"advertise in another category", {"\"Missions\"", "\"Hunting\"", "\"Advertise\""},
+         "", "advertise party 0, \"\", 0"},
+        {"join", {"A stag", "\"Join\""}, "", "advertise party 1, \"\", 55"},
+        {"join another party", {"A stag", "A bear", "\"Join\""}, "", "advertise party 1, \"\", 50"},
+        {"join after another party has left the list", {"A wolf", bearLeaves, "\"Join\""},
+         "", "advertise party 1, \"\", 57"},
+    };
+    Check(openSearch, noDescription, rows);
 }
 
 }  // namespace
