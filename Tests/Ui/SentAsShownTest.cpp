@@ -115,6 +115,7 @@ protected:
 
     // For choices that are named by what the player clicks.
     const std::function<HFrame()> noDescription = [] { return HFrame(0); };
+    const std::function<HFrame()> tooltip = [this] { return Query([] { return FrameGetChild(0, ~0u); }); };
     const std::function<HFrame()> question = [this] { return Query([] { return FindModal(0); }); };
     const Step forgetRequests = [this] { AdvanceTime(5100); };      // the client stops waiting for the silent server
     const Step pressEnter = [this] { PressKey(EvtKeyEnter); };
@@ -346,7 +347,6 @@ protected:
         return [=, this] { return GetChild(child); };
     }
 
-    const std::function<HFrame()> tooltip = [this] { return Query([] { return FrameGetChild(0, ~0u); }); };
 
 };
 
@@ -887,6 +887,56 @@ TEST_F(PartyRequests, AnswerSelectedListing) {
          "", "advertise party 1, \"\", 57"},
     };
     Check(openSearch, noDescription, rows);
+}
+
+class BuildRequests : public SentAsShown {
+protected:
+    enum : u32 { DECK = 7, BAR = 2 };
+
+    BuildRequests() { OpenWindow(GM_WINDOW_DECK_BUILDER); }
+    Vec2 GetSlot(u32 slot) { return GetCentre(FindFrame(GM_WINDOW_DECK_BUILDER, {DECK, BAR, slot})); }
+    Step PointAtSlot(u32 slot) {
+        return [=, this] {
+            const Vec2 position = GetSlot(slot);
+            net.Window().Move(position.x, position.y);
+            AdvanceTime(1000);
+        };
+    }
+    Step DragSlot(u32 from, u32 to) {
+        return [=, this] { Drag(GetSlot(from), GetSlot(to)); };
+    }
+};
+
+TEST_F(BuildRequests, MoveSkillUnderPointer) {
+    const Row rows[] = {
+        {"swap", {PointAtSlot(0), DragSlot(0, 2)},
+         "Catch Your Breath 2 4 Knack. Regain  60  health. (Field Craft)", "swap skills 1, 1, 0, 3201, 0"},
+        {"the skill that is there now", {PointAtSlot(0), DragSlot(0, 4)},
+         "Fleet of Foot 5 15 Posture. (10 seconds.) Run 25% faster.", "swap skills 1, 3201, 0, 3203, 0"},
+        {"to an empty slot", {PointAtSlot(1), DragSlot(1, 7)},
+         "Creeping Chill 10 2 20 Spell. Deals  15  damage. Chills for 30 seconds. (Ill Wishing)",
+         "move skill 1, 100, 0, 7"},
+    };
+    Click("\"No attribute (");                        // the tooltips would cover this group
+    Check(forgetRequests, tooltip, rows);
+}
+
+TEST_F(BuildRequests, ChangeNamedSkillAndAttribute) {
+    const auto clickLeftOf = [&](const char* attribute, f32 distance) {
+        return [=, this] {
+            const Vec2 name = FindText(attribute);
+            net.Window().Click(name.x - distance, name.y);
+        };
+    };
+    constexpr f32 raise = 82, lower = 110;
+    const Step equipGlow = [&] { Drag(FindText("\"Hearth Glow"), GetSlot(7)); };
+    const Row rows[] = {
+        {"equip a skill", {equipGlow}, "", "put skill in slot 1, 3, 0, 0; put skill in slot 1, 7, 3202, 0"},
+        {"raise", {clickLeftOf("\"Ill Wishing\"", raise)}, "", "raise rank 1, 0, 7"},
+        {"raise another attribute", {clickLeftOf("\"Brawn\"", raise)}, "", "raise rank 1, 1, 17"},
+        {"lower", {clickLeftOf("\"Brawn\"", lower)}, "", "lower rank 1, 2, 17"},
+    };
+    Check(forgetRequests, noDescription, rows);
 }
 
 }  // namespace
