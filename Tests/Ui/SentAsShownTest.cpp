@@ -1,6 +1,9 @@
 #include "Engine/Controls/CtlPage.h"
+#include "Game/Client/AcctCliTemplate.h"
 #include "Game/Client/ChCliCounter.h"
+#include "Game/Client/ChCliPlayer.h"
 #include "Game/Client/GuCli.h"
+#include "Game/Client/MsCli.h"
 #include "Net/Conn/GcAccountState.h"
 #include "Practice/ArtItems.h"
 #include "Practice/CharacterFiles.h"
@@ -9,9 +12,12 @@
 #include "Practice/ServerSocial.h"
 #include "Practice/ServerWorld.h"
 #include "Tests/Ui/Game/ItemStage.h"
+#include "Ui/Game/Item/GmStylistParts.h"
+#include "Ui/Game/Template/Templates.h"
 #include "Ui/Game/Vendor/VnFrame.h"
 
 #include <atomic>
+#include <filesystem>
 #include <regex>
 #include <variant>
 
@@ -937,6 +943,89 @@ TEST_F(BuildRequests, ChangeNamedSkillAndAttribute) {
         {"lower", {clickLeftOf("\"Brawn\"", lower)}, "", "lower rank 1, 2, 17"},
     };
     Check(forgetRequests, noDescription, rows);
+}
+
+class PvpRequests : public SentAsShown {
+protected:
+    PvpRequests() {
+        Receive(MSG_PLAYER, Query(MsCliGetPlayerNumber), SERVER_PLAYER_AGENT, Query(StylistGetOwnAppearance), 0,
+                CHAR_PVP, 0, u"Ada Practice");
+    }
+};
+
+TEST_F(PvpRequests, CreateSelectedItem) {
+    const Step openWindow = [&] {
+        net.Do([] { GmViewCloseWindow(GM_WINDOW_PVP_EQUIPMENT); });
+        OpenWindow(GM_WINDOW_PVP_EQUIPMENT);
+        Receive(MSG_ARENA_EQUIPMENT, OWN, 0);
+    };
+    const Step clickBlue = [&] {
+        enum : u32 { TABS = 3, OFF_HAND = 2, DYES = 0, BLUE = 1 };
+        const HFrame tabs = FindFrame(GM_WINDOW_PVP_EQUIPMENT, {TABS});
+        Click(Query([=] {
+            const HFrame page = HFrame(FrameSendMessage(tabs, CTL_PAGE_GET, OFF_HAND));
+            return FrameGetChild(FrameGetChild(page, DYES), BLUE);
+        }));
+    };
+    const char *offHand = "\"Off hand\"", *intoBags = "Equip it at once", *create = "\"Create\"";
+    const Row rows[] = {
+        {"sword", {intoBags, create}, "", "set pvp equipment 1, 2, [], 9, 9, 255"},
+        {"upgrade", {"Grip of Patience", intoBags, create}, "", "set pvp equipment 1, 2, [3], 9, 9, 255"},
+        {"two upgrades", {"Keen Edge", "Grip of Patience", intoBags, create},
+         "", "set pvp equipment 1, 2, [2, 3], 9, 9, 255"},
+        {"another item after choosing an upgrade", {"Keen Edge", "\"Chest\"", intoBags, create},
+         "", "set pvp equipment 1, 5, [], 9, 9, 255"},
+        {"shield in the hand", {offHand, create}, "", "set pvp equipment 1, 4, [], 9, 1, 0"},
+        {"dyed shield", {offHand, clickBlue, create}, "", "set pvp equipment 1, 4, [], 2, 1, 0"},
+    };
+    Check(openWindow, noDescription, rows);
+}
+
+class TemplateRequests : public PvpRequests {
+protected:
+    TemplateRequests() {
+        SkillTemplate skills = {.primary = 1,
+                                .secondary = 4,
+                                .attributeCount = 1,
+                                .attributes = {17},
+                                .ranks = {2},
+                                .skills = {1, 3201}};
+        EquipmentTemplate equipment = {1, {{.slot = EQUIP_OFF_HAND, .item = 4, .color = 9}}};
+        net.Do([&] {
+            AcctCliTemplateSaveSkill(u"First", skills);
+            AcctCliTemplateSaveEquipment(u"First", equipment);
+            std::swap(skills.skills[0], skills.skills[1]);
+            skills.ranks[0] = 3;
+            equipment.items[0].color = 2;
+            AcctCliTemplateSaveSkill(u"Second", skills);
+            AcctCliTemplateSaveEquipment(u"Second", equipment);
+        });
+    }
+    // Deletes the templates. Otherwise, they would appear in the next tests in this process.
+    ~TemplateRequests() override {
+        std::filesystem::remove_all(std::getenv("XDG_DATA_HOME") + std::string("/Templates"));
+    }
+    Step OpenList(u32 kind) {
+        return [=, this] {
+            const TemplateLoadMsg request = {kind, SERVER_PLAYER_AGENT};
+            net.Do([&] { NotifyWindows(UI_MSG_TEMPLATE_LOAD_OPEN, request); });
+        };
+    }
+};
+
+TEST_F(TemplateRequests, LoadSelectedTemplate) {
+    const Row rows[] = {
+        {"template", {"\"First\"", "\"Load\""},
+         "", "set all ranks 1, [17], [2]; skill bar 1, [1, 3201, 0, 0, 0, 0, 0, 0]"},
+        {"another template", {"\"First\"", "\"Second\"", "\"Load\""},
+         "", "set all ranks 1, [17], [3]; skill bar 1, [3201, 1, 0, 0, 0, 0, 0, 0]"},
+    };
+    Check(OpenList(TEMPLATE_SKILLS), noDescription, rows);
+    const Row equipment[] = {
+        {"template", {"\"First\"", "\"Load\""}, "", "set pvp equipment 1, 4, [], 9, 1, 255"},
+        {"another template", {"\"First\"", "\"Second\"", "\"Load\""}, "", "set pvp equipment 1, 4, [], 2, 1, 255"},
+    };
+    Check(OpenList(TEMPLATE_EQUIPMENT), noDescription, equipment);
 }
 
 }  // namespace
