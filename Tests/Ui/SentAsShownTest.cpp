@@ -4,6 +4,7 @@
 #include "Game/Client/ChCliPlayer.h"
 #include "Game/Client/GuCli.h"
 #include "Game/Client/MsCli.h"
+#include "Game/Const/ConstColor.h"
 #include "Net/Conn/GcAccountState.h"
 #include "Practice/ArtItems.h"
 #include "Practice/CharacterFiles.h"
@@ -13,6 +14,7 @@
 #include "Practice/ServerWorld.h"
 #include "Tests/Ui/Game/ItemStage.h"
 #include "Ui/Game/Item/GmStylistParts.h"
+#include "Ui/Game/Item/InvSlot.h"
 #include "Ui/Game/Template/Templates.h"
 #include "Ui/Game/Vendor/VnFrame.h"
 
@@ -1026,6 +1028,88 @@ TEST_F(TemplateRequests, LoadSelectedTemplate) {
         {"another template", {"\"First\"", "\"Second\"", "\"Load\""}, "", "set pvp equipment 1, 4, [], 2, 1, 255"},
     };
     Check(OpenList(TEMPLATE_EQUIPMENT), noDescription, equipment);
+}
+
+TEST_F(SentAsShown, QuestsAreAbandonedAsSelected) {
+    constexpr u32 road = 100'811, wisp = 100'817, camp = 100'949;           // numbers of strings
+    const auto addQuest = [&](u32 quest, u32 name) {
+        return [=, this] {
+            const std::u16string text = ServerEncoded(name);
+            Receive(MSG_QUEST, quest, 0.f, 0.f, 0, SERVER_TOWN, 0, text.c_str(), text.c_str(), text.c_str(), 0);
+            AdvanceTime(300);
+        };
+    };
+    Do(addQuest(21, road));
+    Do(addQuest(22, wisp));
+    OpenWindow(GM_WINDOW_QUESTS);
+    const Row rows[] = {
+        {"quest", {"Restless Wisp", "\"Abandon\"", "\"OK\""}, "salvage component 0", "salvage component 1"},
+        {"another quest", {"Restless Wisp", "Road Ends", "\"Abandon\"", "\"OK\""}, "Red", "dye item 4, [11]"},
+        {"new quest while the question is open", {"Restless Wisp", "\"Abandon\"", addQuest(23, camp), "\"OK\""},
+         "Blue", "dye item 4, [100]"},
+    };
+    Check(forgetRequests, question, rows);
+}
+
+TEST_F(ItemRequests, SalvageSelectedComponent) {
+    constexpr u32 kit = 100, sword = 101, edge = 102, pommel = 103, kitKind = 606 << 20 | KIT_SALVAGE << 8;
+    const u32 components[] = {edge, pommel};
+    Give(kit, {100'958, {ITEM_MODEL_KIT, ITEM_TYPE_KIT, 0, 0, 5, ITEM_USABLE}, 1, kitKind, ITEM_NO_RECIPE, 1, 10});
+    Give(sword, {100'942, {ITEM_MODEL_SWORD, 2, 0, 0, 5, ITEM_PREFIX | ITEM_SUFFIX}, 1, 0, 1, FIRST_BAG_ID, 11});
+    Give(edge, {100'958, {ITEM_MODEL_GEM, ITEM_TYPE_UPGRADE}});
+    Give(pommel, {101'031, {ITEM_MODEL_GEM, ITEM_TYPE_UPGRADE}});
+    const Step useKit = [&] {
+        Click(Slot(10)(), true);
+        Click(Slot(11)());
+        Receive(MSG_SALVAGE_OFFER, OWN, sword, std::size(components), components);
+    };
+    const Step confirm = [&] { Click(FindFrame(GM_WINDOW_SALVAGE, {2})); };
+    const Row rows[] = {
+        {"first component", {"Keen Edge", confirm}, "", "Blue"},
+        {"second component", {"Keen Edge", "Duskstone Pommel", confirm}, "", "dye item 4, [11, 100]"},
+    };
+    Check(useKit, noDescription, rows);
+}
+
+TEST_F(ItemRequests, DyeShownItem) {
+    enum : u32 { APPLY = 0, DYES = 2, PREVIEW = 6 };
+    constexpr u32 blue = 100, blade = 101;
+    Give(blue, {100'962,
+                {ITEM_MODEL_DYE, ITEM_TYPE_DYE, 0, 2, 0, ITEM_STACKS | ITEM_IS_DYED},
+                2, 0, ITEM_NO_RECIPE, FIRST_BAG_ID,
+                10});
+    const auto inWindow = [&](u32 child) { return [=, this] { return FindFrame(GM_WINDOW_DYE, {child}); }; };
+    const auto pointAtDye = [&](u32 slot) {
+        return [=, this] {
+            PointAt(inWindow(DYES + slot)());
+            AdvanceTime(1000);
+        };
+    };
+    const Step dyeCoat = [&] {
+        const DyeRequest request = {DYE, COAT};
+        OpenWindow(GM_WINDOW_DYE, &request);
+    };
+    const Step apply = [&] { Click(inWindow(APPLY)()); };
+    const Row rows[] = {
+        {"dye", {pointAtDye(0), apply}, "Red", "dye item 8, [11]"},
+        {"replaced dye", {DragSlot(10, inWindow(DYES)), pointAtDye(0), apply},
+         "learn from tome 10, 3211", "Abandon this quest? All your progress on it will be lost. OK Cancel"},
+        {"two dyes", {DragSlot(10, inWindow(DYES + 1)), pointAtDye(1), apply},
+         "abandon quest 22", "Abandon this quest? All your progress on it will be lost. OK Cancel"},
+        {"another item", {DragSlot(0, inWindow(PREVIEW)), pointAtDye(0), apply},
+         "abandon quest 21", "Abandon this quest? All your progress on it will be lost. OK Cancel"},
+    };
+    Check(dyeCoat, tooltip, rows);
+}
+
+TEST_F(ItemRequests, LearnSelectedSkillFromTome) {
+    const Step openTome = [&] { Receive(MSG_TOME_OPENED, TONICS, 1, 0); };
+    const Row rows[] = {
+        {"another skill than the first", {"\"Sweeping Cut", "\"Learn\""}, "", "abandon quest 22"},
+    };
+    constexpr u32 sweepingCut = 3211;
+    Receive(MSG_UNLOCKED_SKILL, sweepingCut, 0);
+    Check(openTome, noDescription, rows);
 }
 
 }  // namespace
