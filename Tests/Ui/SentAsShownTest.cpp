@@ -13,6 +13,7 @@
 #include "Practice/ServerSocial.h"
 #include "Practice/ServerWorld.h"
 #include "Tests/Ui/Game/ItemStage.h"
+#include "Ui/Game/GmViewInt.h"
 #include "Ui/Game/Item/GmStylistParts.h"
 #include "Ui/Game/Item/InvSlot.h"
 #include "Ui/Game/Template/Templates.h"
@@ -1110,6 +1111,37 @@ TEST_F(ItemRequests, LearnSelectedSkillFromTome) {
     constexpr u32 sweepingCut = 3211;
     Receive(MSG_UNLOCKED_SKILL, sweepingCut, 0);
     Check(openTome, noDescription, rows);
+}
+
+TEST_F(SentAsShown, TravelGoesToNamedPlace) {
+    const char* districts = "\"America (English), district 1";
+    const Row rows[] = {
+        {"district", {districts, "\"America (English), any", "\"Yes\""},
+         "Do you want to change to that district? Yes No", "travel 799, 0, 0, 0, 1"},
+        {"another region", {districts, "International, any", "\"Yes\""},
+         "Do you want to change to that district? Yes No", "travel 799, 254, 0, 0, 1"},
+    };
+    Check(forgetRequests, question, rows);
+
+    const auto clickAbove = [&](const char* name) {
+        return [=, this] {
+            const Vec2 label = FindText(name);
+            net.Window().Click(label.x, label.y + 40);
+            AdvanceTime(500);
+        };
+    };
+    const Step openMap = [&] {
+        Do(forgetRequests);
+        if (!GetChild(GM_CHILD_WORLD_MAP))
+            net.Do(GmViewToggleWorldMap);
+        AdvanceTime(1500);
+    };
+    const Row places[] = {
+        {"place", {clickAbove("The Grey Reach"), pressEnter}, "", "travel 798, 0, 0, 0, 1"},
+        {"another place", {clickAbove("The Grey Reach"), clickAbove("Alder Quay"), pressEnter},
+         "", "travel 194, 0, 0, 0, 1"},
+    };
+    Check(openMap, noDescription, places);
 }
 
 }  // namespace
