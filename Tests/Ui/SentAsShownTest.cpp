@@ -2,6 +2,7 @@
 #include "Game/Client/AcctCliTemplate.h"
 #include "Game/Client/ChCliCounter.h"
 #include "Game/Client/ChCliPlayer.h"
+#include "Game/Client/FriendCli.h"
 #include "Game/Client/GuCli.h"
 #include "Game/Client/MsCli.h"
 #include "Game/Const/ConstColor.h"
@@ -1142,6 +1143,37 @@ TEST_F(SentAsShown, TravelGoesToNamedPlace) {
          "", "travel 194, 0, 0, 0, 1"},
     };
     Check(openMap, noDescription, places);
+}
+
+TEST_F(SentAsShown, FriendsAreChangedAsNamed) {
+    OpenWindow(GM_WINDOW_FRIENDS);
+    RunOnAuthServer([](ServerLink& link) {
+        constexpr u32 online = 1;
+        link.Send(AUTH_MSG_FRIEND, 101, SERVER_TOWN, FRIEND_FRIEND, online, u"Ida Corrin");
+        link.Send(AUTH_MSG_FRIEND, 102, SERVER_TOWN, FRIEND_FRIEND, online, u"Hob Tanner");
+        link.Send(AUTH_MSG_FRIEND, 103, SERVER_TOWN, FRIEND_IGNORED, online, u"Tam Birchley");
+    });
+    // Press the mouse button on the row's menu button, move to the entry, and release the button there.
+    const auto choose = [&](const char* name, const char* entry) {
+        return [=, this] {
+            net.Window().Move(FindText("@151338").x, FindText(name).y);
+            Settle();
+            net.Window().Press();
+            Settle();
+            const Vec2 position = FindText(entry);
+            net.Window().Move(position.x, position.y);
+            Settle();
+            net.Window().Release();
+        };
+    };
+    const auto doubleClick = [&](const char* name) { return [=, this] { Click(name, 2); }; };
+    const Row rows[] = {
+        {"add", {"Type a name to add", u"Pell Harrow", pressEnter}, "", "friend 1, \"Pell Harrow\", \"Pell Harrow\""},
+        {"remove", {choose("Hob Tanner", "Remove Hob Tanner")}, "", "friend 0, \"Hob Tanner\""},
+        {"stop ignoring", {choose("Tam Birchley", "Stop ignoring")}, "", "friend 0, \"Tam Birchley\""},
+        {"whisper", {doubleClick("Ida Corrin"), u"Hello", pressEnter}, "", "chat \"\"Ida Corrin,Hello\", 0"},
+    };
+    Check(forgetRequests, noDescription, rows);
 }
 
 }  // namespace
