@@ -42,15 +42,19 @@ struct Row {
 // The server only answers if a test sends its answer, so that all rows begin with the same items.
 std::atomic<bool> s_isServerSilent = false;
 
-class SentAsShown : public ItemStage {
+// Servers that write everything into their log.
+ServerOptions CreateOptions() {
+    return {.logsBytesAndSecrets = true, .answer = [](ServerLink& link, const u32*) {
+                return s_isServerSilent && link.Kind() == ServerKind::Game;
+            }};
+}
+
+// Runs the rows of a table. `Stage` is a test fixture that is derived from Player.
+template <typename Stage>
+class RowTest : public Stage {
 protected:
-    explicit SentAsShown(u32 map = SERVER_TOWN)
-        : ItemStage(map, {.logsBytesAndSecrets = true, .answer = [](ServerLink& link, const u32*) {
-                              return s_isServerSilent && link.Kind() == ServerKind::Game;
-                          }}) {
-        s_isServerSilent = true;
-    }
-    ~SentAsShown() override { s_isServerSilent = false; }
+    using Stage::AdvanceTime, Stage::Click, Stage::GetGeometry, Stage::net, Stage::PressKey, Stage::Query;
+    using Stage::Stage, Stage::TakeAllSent, Stage::Type;
 
     virtual std::string TakeRequests() { return TakeAllSent(); }
 
@@ -61,7 +65,7 @@ protected:
             Type(*text);
         else
             std::get<std::function<void()>>(step)();
-        Settle();
+        net.AdvanceTime(60);
     }
 
     // Each row begins with `start`. `pane` finds the frame that describes the choice.
@@ -130,6 +134,12 @@ protected:
     const Step forgetRequests = [this] { AdvanceTime(5100); };      // the client stops waiting for the silent server
     const Step pressEnter = [this] { PressKey(EvtKeyEnter); };
     const Step pressBackspace = [this] { PressKey(EvtKeyBackspace); };
+};
+
+class SentAsShown : public RowTest<ItemStage> {
+protected:
+    explicit SentAsShown(u32 map = SERVER_TOWN) : RowTest(map, CreateOptions()) { s_isServerSilent = true; }
+    ~SentAsShown() override { s_isServerSilent = false; }
 };
 
 class VendorRequests : public SentAsShown {
@@ -1045,10 +1055,12 @@ TEST_F(SentAsShown, QuestsAreAbandonedAsSelected) {
     Do(addQuest(22, wisp));
     OpenWindow(GM_WINDOW_QUESTS);
     const Row rows[] = {
-        {"quest", {"Restless Wisp", "\"Abandon\"", "\"OK\""}, "salvage component 0", "salvage component 1"},
-        {"another quest", {"Restless Wisp", "Road Ends", "\"Abandon\"", "\"OK\""}, "Red", "dye item 4, [11]"},
+        {"quest", {"Restless Wisp", "\"Abandon\"", "\"OK\""},
+         "Abandon this quest? All your progress on it will be lost. OK Cancel", "abandon quest 22"},
+        {"another quest", {"Restless Wisp", "Road Ends", "\"Abandon\"", "\"OK\""},
+         "Abandon this quest? All your progress on it will be lost. OK Cancel", "abandon quest 21"},
         {"new quest while the question is open", {"Restless Wisp", "\"Abandon\"", addQuest(23, camp), "\"OK\""},
-         "Blue", "dye item 4, [100]"},
+         "Abandon this quest? All your progress on it will be lost. OK Cancel", "abandon quest 22"},
     };
     Check(forgetRequests, question, rows);
 }
@@ -1067,8 +1079,8 @@ TEST_F(ItemRequests, SalvageSelectedComponent) {
     };
     const Step confirm = [&] { Click(FindFrame(GM_WINDOW_SALVAGE, {2})); };
     const Row rows[] = {
-        {"first component", {"Keen Edge", confirm}, "", "Blue"},
-        {"second component", {"Keen Edge", "Duskstone Pommel", confirm}, "", "dye item 4, [11, 100]"},
+        {"first component", {"Keen Edge", confirm}, "", "salvage component 0"},
+        {"second component", {"Keen Edge", "Duskstone Pommel", confirm}, "", "salvage component 1"},
     };
     Check(useKit, noDescription, rows);
 }
@@ -1093,13 +1105,10 @@ TEST_F(ItemRequests, DyeShownItem) {
     };
     const Step apply = [&] { Click(inWindow(APPLY)()); };
     const Row rows[] = {
-        {"dye", {pointAtDye(0), apply}, "Red", "dye item 8, [11]"},
-        {"replaced dye", {DragSlot(10, inWindow(DYES)), pointAtDye(0), apply},
-         "learn from tome 10, 3211", "Abandon this quest? All your progress on it will be lost. OK Cancel"},
-        {"two dyes", {DragSlot(10, inWindow(DYES + 1)), pointAtDye(1), apply},
-         "abandon quest 22", "Abandon this quest? All your progress on it will be lost. OK Cancel"},
-        {"another item", {DragSlot(0, inWindow(PREVIEW)), pointAtDye(0), apply},
-         "abandon quest 21", "Abandon this quest? All your progress on it will be lost. OK Cancel"},
+        {"dye", {pointAtDye(0), apply}, "Red", "dye item 4, [11]"},
+        {"replaced dye", {DragSlot(10, inWindow(DYES)), pointAtDye(0), apply}, "Blue", "dye item 4, [100]"},
+        {"two dyes", {DragSlot(10, inWindow(DYES + 1)), pointAtDye(1), apply}, "Blue", "dye item 4, [11, 100]"},
+        {"another item", {DragSlot(0, inWindow(PREVIEW)), pointAtDye(0), apply}, "Red", "dye item 8, [11]"},
     };
     Check(dyeCoat, tooltip, rows);
 }
@@ -1107,7 +1116,7 @@ TEST_F(ItemRequests, DyeShownItem) {
 TEST_F(ItemRequests, LearnSelectedSkillFromTome) {
     const Step openTome = [&] { Receive(MSG_TOME_OPENED, TONICS, 1, 0); };
     const Row rows[] = {
-        {"another skill than the first", {"\"Sweeping Cut", "\"Learn\""}, "", "abandon quest 22"},
+        {"another skill than the first", {"\"Sweeping Cut", "\"Learn\""}, "", "learn from tome 10, 3211"},
     };
     constexpr u32 sweepingCut = 3211;
     Receive(MSG_UNLOCKED_SKILL, sweepingCut, 0);
