@@ -1087,7 +1087,7 @@ TEST_F(ItemRequests, SalvageSelectedComponent) {
 
 TEST_F(ItemRequests, DyeShownItem) {
     enum : u32 { APPLY = 0, DYES = 2, PREVIEW = 6 };
-    constexpr u32 blue = 100, blade = 101;
+    constexpr u32 blue = 100;
     Give(blue, {100'962,
                 {ITEM_MODEL_DYE, ITEM_TYPE_DYE, 0, 2, 0, ITEM_STACKS | ITEM_IS_DYED},
                 2, 0, ITEM_NO_RECIPE, FIRST_BAG_ID,
@@ -1183,6 +1183,64 @@ TEST_F(SentAsShown, FriendsAreChangedAsNamed) {
         {"whisper", {doubleClick("Ida Corrin"), u"Hello", pressEnter}, "", "chat \"\"Ida Corrin,Hello\", 0"},
     };
     Check(forgetRequests, noDescription, rows);
+}
+
+struct Pregame : testing::Test, protected Player {
+    using Player::Player;
+};
+
+class CharacterRequests : public RowTest<Pregame> {
+protected:
+    CharacterRequests() : RowTest(0, CreateOptions()) { LogIn(u"crowd@practice"); }
+    Step Select(const std::string& name) {          // the arrow keys select another card
+        return [=, this] {
+            for (u32 i = 0; i < 8 && !IsDrawn('"' + name + '"'); ++i) {
+                PressKey(EvtKeyRight);
+                AdvanceTime(300);
+            }
+        };
+    }
+};
+
+TEST_F(CharacterRequests, ApplyToShownCharacter) {
+    const Step pressTab = [&] { PressKey(EvtKeyTab); };
+    const Row rows[] = {
+        {"delete", {Select("Bram Willow"), "\"Delete\"", u"Bram Willow", pressEnter},
+         "Do you really want to delete Bram Willow? This cannot be undone. Type the name to confirm. Bram Willow Delete Cancel",
+         "delete character \"Bram Willow\""},
+        {"rename",
+         {Select("Ysolde Marsh"), "\"Rename\"", u"Ysolde Marsh", pressTab, u"Aaron Oak", pressEnter, "\"Yes\""},
+         "Give Ysolde Marsh another name. Renames left: 1 The account has a rename left. Type the current name: Ysolde Marsh This is the current name. Type the new name: Use one of the account's renames now? Aaron Oak This name will do. Others will know you by this name. Yes No At most 19 characters At least 3 characters Several spaces in a row count as one Only letters and spaces Rename Cancel",
+         "paid rename \"Ysolde Marsh\", \"Aaron Oak\""},
+        {"rename as the server demands", {Select("Nameless"), "\"Play\"", u"Zed Willow", pressEnter},
+         "The name \"Nameless\" can no longer be used. Please choose another one. Zed Willow This name will do. Others will know you by this name. At most 19 characters At least 3 characters Several spaces in a row count as one Only letters and spaces Rename Cancel",
+         "rename character \"Nameless\", \"Zed Willow\""},
+        {"play", {Select("Zed Willow"), "\"Play\""}, "", "play character \"Zed Willow\"; enter map 1, 796, 0, 0, 0"},
+    };
+    Check([&] { AdvanceTime(1000); }, question, rows);
+}
+
+// Chooses the second profession, hairstyle, hair colour, face and skin. The bytes in the request contain their numbers.
+TEST_F(CharacterRequests, CreateCharacterAsShown) {
+    const auto clickAt = [&](f32 x, f32 y) {
+        return [=, this] {
+            net.Window().Move(x, y);
+            AdvanceTime(500);
+            net.Window().Click(x, y);
+            AdvanceTime(1000);
+        };
+    };
+    const Step next = [&] {
+        Click("\"Next\"");
+        AdvanceTime(1500);
+    };
+    const Step pressRight = [&] { PressKey(EvtKeyRight); };
+    const Row rows[] = {
+        {"new character",
+         {"\"Create\"", next, next, pressRight, next, clickAt(300, 400), next, clickAt(136, 570), clickAt(136, 430), clickAt(812, 570), clickAt(812, 430), next, clickAt(878, 590), next, u"Wren Ashby", pressEnter},
+         "", "?"},
+    };
+    Check([&] { AdvanceTime(1000); }, noDescription, rows);
 }
 
 }  // namespace
