@@ -1235,12 +1235,14 @@ TEST_F(CharacterRequests, CreateCharacterAsShown) {
         AdvanceTime(1500);
     };
     const Step pressRight = [&] { PressKey(EvtKeyRight); };
-    const Row rows[] = {
-        {"new character",
-         {"\"Create\"", next, next, pressRight, next, clickAt(300, 400), next, clickAt(136, 570), clickAt(136, 430), clickAt(812, 570), clickAt(812, 430), next, clickAt(878, 590), next, u"Wren Ashby", pressEnter},
-         "", "?"},
+    const std::vector<Step> steps = {
+        "\"Create\"", next, next, pressRight, next, clickAt(300, 400), next,
+        clickAt(136, 570), clickAt(136, 430), clickAt(812, 570), clickAt(812, 430), next,
+        clickAt(878, 590), next, u"Wren Ashby", pressEnter,
     };
-    Check([&] { AdvanceTime(1000); }, noDescription, rows);
+    for (const Step& step : steps)
+        Do(step);
+    EXPECT_TRUE(WaitForLog("\"Wren Ashby\", <2cc52489>")) << net.Log();
 }
 
 }  // namespace
