@@ -94,8 +94,11 @@ private:
     // Describes a string that is transmitted as its number in two characters, or else in full.
     static std::string DescribeText(const char16_t* text) {
         const bool isNumber = text[0] & WORD_BIT_MORE && text[1] && !text[2];
-        if (!isNumber)
-            return "\"" + StrToUtf8(text) + "\"";
+        if (!isNumber) {
+            std::string shown = StrToUtf8(text);
+            std::ranges::replace(shown, '\n', '|');      // each message is a single line
+            return "\"" + shown + "\"";
+        }
         const u32 high = (text[0] & ~WORD_BIT_MORE) - WORD_VALUE_BASE, low = text[1] - WORD_VALUE_BASE;
         return StrFormat("text %u", high * WORD_VALUE_RANGE + low);
     }

@@ -1,7 +1,9 @@
+#include "Engine/Controls/CtlDropList.h"
 #include "Engine/Controls/CtlPage.h"
 #include "Game/Client/AcctCliTemplate.h"
 #include "Game/Client/ChCliCounter.h"
 #include "Game/Client/ChCliPlayer.h"
+#include "Game/Client/CharData.h"
 #include "Game/Client/FriendCli.h"
 #include "Game/Client/GuCli.h"
 #include "Game/Client/MsCli.h"
@@ -15,10 +17,13 @@
 #include "Practice/ServerWorld.h"
 #include "Tests/Ui/Game/ItemStage.h"
 #include "Ui/Game/GmViewInt.h"
+#include "Ui/Game/Item/GmDoll.h"
 #include "Ui/Game/Item/GmStylistParts.h"
 #include "Ui/Game/Item/InvSlot.h"
 #include "Ui/Game/Template/Templates.h"
 #include "Ui/Game/Vendor/VnFrame.h"
+#include "Ui/Store/Store.h"
+#include "Ui/UiPregame.h"
 
 #include <atomic>
 #include <filesystem>
@@ -56,7 +61,8 @@ protected:
     using Stage::AdvanceTime, Stage::Click, Stage::GetGeometry, Stage::net, Stage::PressKey, Stage::Query;
     using Stage::Stage, Stage::TakeAllSent, Stage::Type;
 
-    virtual std::string TakeRequests() { return TakeAllSent(); }
+    // Leaves out what differs in each run.
+    virtual std::string HideChanges(const std::string& text) { return text; }
 
     void Do(const Step& step) {
         if (const auto* label = std::get_if<const char*>(&step))
@@ -76,10 +82,10 @@ protected:
             AdvanceTime(500);                       // until a new window has stopped moving
             for (const Step& step : std::span(row.steps).first(row.steps.size() - 1))
                 Do(step);
-            EXPECT_EQ(ReadTexts(pane()), row.shown);
-            TakeRequests();
+            EXPECT_EQ(HideChanges(ReadTexts(pane())), row.shown);
+            TakeAllSent();
             Do(row.steps.back());
-            EXPECT_EQ(TakeRequests(), row.requested);
+            EXPECT_EQ(HideChanges(TakeAllSent()), row.requested);
         }
     }
 
@@ -362,9 +368,6 @@ protected:
     }
     Step SetQuantity(u32 item, u32 quantity) {
         return [=, this] { Receive(MSG_ITEM_QUANTITY, item, quantity); };
-    }
-    std::function<HFrame()> InView(u32 child) {
-        return [=, this] { return GetChild(child); };
     }
 
 
@@ -735,7 +738,9 @@ TEST_F(VendorRequests, DonateShownPoints) {
     };
     const Row rows[] = {
         {"points", {"Your name", u"Ada Practice", "\"Give\""},
-         "Warden Ilse Welcome, Ada Practice. You have 5,000 points with us, and can give 5,000 of them to the alliance of Lantern Keepers, which has 700. A gift takes 5,000 points, and brings the alliance 5,000. Deed of gift Sign as Ada Practice to give the points to the alliance of Lantern Keepers. Ada Practice Give Goodbye",
+         "Warden Ilse Welcome, Ada Practice. You have 5,000 points with us, and can give 5,000 of them to the alliance "
+         "of Lantern Keepers, which has 700. A gift takes 5,000 points, and brings the alliance 5,000. Deed of gift "
+         "Sign as Ada Practice to give the points to the alliance of Lantern Keepers. Ada Practice Give Goodbye",
          "donate to faction 0, 0, 5000"},
     };
     Check(openEnvoy, [&] { return FindFrame(GM_WINDOW_VENDOR_TALK); }, rows);
@@ -752,9 +757,9 @@ protected:
         for (const auto& [name, rank] : members)
             Receive(MSG_GUILD_MEMBER, name, u"", u"Maud Ferrow", u"", 0, date, online, 0, rank);
     }
-    // Requests about the guild begin with a number that counts up. Leaves it out.
-    std::string TakeRequests() override {
-        return std::regex_replace(TakeAllSent(), std::regex(" \\d+, "), " ", std::regex_constants::format_first_only);
+    // Requests about the guild begin with a number that counts up.
+    std::string HideChanges(const std::string& text) override {
+        return std::regex_replace(text, std::regex(" \\d+, "), " ", std::regex_constants::format_first_only);
     }
     // Opens the window again, which forgets the requests that the silent server hasn't answered.
     Step OpenPage(const char* tab) {
@@ -843,13 +848,16 @@ TEST_F(GuildRequests, AnswerSelectedInvitation) {
     };
     const Row rows[] = {
         {"accept", {"Mill Wardens", "\"Accept\""},
-         "Guild invitations Mill Wardens (Tag) From Ida Corrin, on 25/6/2023 Hill Guard (Tag) From Ida Corrin, on 25/6/2023 Accept Decline",
+         "Guild invitations Mill Wardens (Tag) From Ida Corrin, on 25/6/2023 Hill Guard (Tag) From Ida Corrin, on "
+         "25/6/2023 Accept Decline",
          "accept guild invitation <02>, 2"},
         {"accept another one", {"Mill Wardens", "Hill Guard", "\"Accept\""},
-         "Guild invitations Mill Wardens (Tag) From Ida Corrin, on 25/6/2023 Hill Guard (Tag) From Ida Corrin, on 25/6/2023 Accept Decline",
+         "Guild invitations Mill Wardens (Tag) From Ida Corrin, on 25/6/2023 Hill Guard (Tag) From Ida Corrin, on "
+         "25/6/2023 Accept Decline",
          "accept guild invitation <03>, 2"},
         {"decline", {"Hill Guard", "\"Decline\""},
-         "Guild invitations Mill Wardens (Tag) From Ida Corrin, on 25/6/2023 Hill Guard (Tag) From Ida Corrin, on 25/6/2023 Accept Decline",
+         "Guild invitations Mill Wardens (Tag) From Ida Corrin, on 25/6/2023 Hill Guard (Tag) From Ida Corrin, on "
+         "25/6/2023 Accept Decline",
          "decline guild invitation <03>, 2"},
     };
     Check(receiveInvitations, [&] { return FindFrame(GM_WINDOW_GUILD, {0, 2}); }, rows);
@@ -1206,14 +1214,20 @@ TEST_F(CharacterRequests, ApplyToShownCharacter) {
     const Step pressTab = [&] { PressKey(EvtKeyTab); };
     const Row rows[] = {
         {"delete", {Select("Bram Willow"), "\"Delete\"", u"Bram Willow", pressEnter},
-         "Do you really want to delete Bram Willow? This cannot be undone. Type the name to confirm. Bram Willow Delete Cancel",
+         "Do you really want to delete Bram Willow? This cannot be undone. Type the name to confirm. Bram Willow "
+         "Delete Cancel",
          "delete character \"Bram Willow\""},
         {"rename",
          {Select("Ysolde Marsh"), "\"Rename\"", u"Ysolde Marsh", pressTab, u"Aaron Oak", pressEnter, "\"Yes\""},
-         "Give Ysolde Marsh another name. Renames left: 1 The account has a rename left. Type the current name: Ysolde Marsh This is the current name. Type the new name: Use one of the account's renames now? Aaron Oak This name will do. Others will know you by this name. Yes No At most 19 characters At least 3 characters Several spaces in a row count as one Only letters and spaces Rename Cancel",
+         "Give Ysolde Marsh another name. Renames left: 1 The account has a rename left. Type the current name: Ysolde "
+         "Marsh This is the current name. Type the new name: Use one of the account's renames now? Aaron Oak This name "
+         "will do. Others will know you by this name. Yes No At most 19 characters At least 3 characters Several "
+         "spaces in a row count as one Only letters and spaces Rename Cancel",
          "paid rename \"Ysolde Marsh\", \"Aaron Oak\""},
         {"rename as the server demands", {Select("Nameless"), "\"Play\"", u"Zed Willow", pressEnter},
-         "The name \"Nameless\" can no longer be used. Please choose another one. Zed Willow This name will do. Others will know you by this name. At most 19 characters At least 3 characters Several spaces in a row count as one Only letters and spaces Rename Cancel",
+         "The name \"Nameless\" can no longer be used. Please choose another one. Zed Willow This name will do. Others "
+         "will know you by this name. At most 19 characters At least 3 characters Several spaces in a row count as one "
+         "Only letters and spaces Rename Cancel",
          "rename character \"Nameless\", \"Zed Willow\""},
         {"play", {Select("Zed Willow"), "\"Play\""}, "", "play character \"Zed Willow\"; enter map 1, 796, 0, 0, 0"},
     };
@@ -1243,6 +1257,146 @@ TEST_F(CharacterRequests, CreateCharacterAsShown) {
     for (const Step& step : steps)
         Do(step);
     EXPECT_TRUE(WaitForLog("\"Wren Ashby\", <2cc52489>")) << net.Log();
+}
+
+class StoreRequests : public RowTest<Pregame> {
+protected:
+    StoreRequests() : RowTest(0, CreateOptions()) {
+        constexpr u32 game = 2, pregame = 5;
+        const StoreOpening opening = {.offersPriced = true};
+        LogIn();
+        net.Do([&] {
+            const HFrame screen = FrameGetChild(FrameGetChild(FrameGetChild(0, 0), game), pregame);
+            FrameNotifyParent(screen, UI_PREGAME_NOTIFY_STORE, &opening);
+        });
+    }
+    // The encrypted card, and the year until which it is valid. Of the screen, only the cart matters.
+    std::string HideChanges(const std::string& text) override {
+        const std::string cart = std::regex_replace(text, std::regex("^Store .*Your cart | Back .*"), "");
+        return std::regex_replace(cart, std::regex("<[0-9a-f]+>|20\\d\\d"), "...");
+    }
+    Step FillFields(std::initializer_list<const char16_t*> fields) {
+        return [=, this, fields = std::vector(fields)] {
+            AdvanceTime(2000);
+            for (const char16_t* text : fields) {
+                Type(text);
+                PressKey(EvtKeyTab);
+            }
+        };
+    }
+    Step ClickWhenStill(const char* text) {
+        return [=, this] {
+            EXPECT_TRUE(WaitForText(text));
+            AdvanceTime(2000);
+            Click(text);
+            AdvanceTime(1000);
+        };
+    }
+
+    const Step slot = ClickWhenStill("\"Character slot\""), addToCart = ClickWhenStill("Add to cart"),
+               checkOut = ClickWhenStill("\"Checkout\""), next = ClickWhenStill("\"Next\""),
+               chooseCountry = ClickWhenStill("Choose a country"), canada = ClickWhenStill("\"Canada\"");
+    const std::function<HFrame()> screen = [this] { return Query([] { return FrameGetChild(0, 0); }); };
+};
+
+TEST_F(StoreRequests, PayForWhatIsInCart) {
+    const Step newName = ClickWhenStill("\"A new name\""), haveAccount = ClickWhenStill("I have one"),
+               lastQuantity = ClickWhenStill("\"1\""), lastRemove = ClickWhenStill("\"Remove\""),
+               buy = ClickWhenStill("\"Buy\""), keepShopping = ClickWhenStill("Keep shopping");
+    const Step logIn = FillFields({u"ann", u"hunter22"}), newCard = FillFields({u"Bea Smith", u"42226789", u"456"}),
+               firstForm = FillFields({u"Ann Smith", u"41112345", u"123", u"High Street", u"Flat 2", u"Leeds", u"LS1"});
+    const Step waitForTotal = [&] { AdvanceTime(2000); };
+    const Step chooseMonth = [&] {
+        const Vec2 label = FindText("Valid until");
+        net.Window().Click(label.x + 130, label.y);
+        Do(ClickWhenStill("\"December\""));
+    };
+    const Row rows[] = {
+        {"first order",
+         {slot, addToCart, checkOut, haveAccount, logIn, next, firstForm, chooseCountry, canada, chooseMonth, buy},
+         "Character slot $4.99 Quantity 1 Remove Subtotal $4.99 Tax $0.50 Total $5.49",
+         "pay 0, 1, 0, 0, 0, ..., \"2345\", \"Ann Smith\", \"High Street|Flat 2\", \"Leeds\", \"Ot\", \"CA\", \"LS1\", "
+         "\"12/...\", \"\", \"\", \"\", \"\", \"\", [3], [1]"},
+        {"two products and a changed quantity",
+         {keepShopping, newName, addToCart, slot, addToCart, checkOut, newCard, chooseMonth, lastQuantity, u"3",
+          pressEnter, waitForTotal, buy},
+         "A new name $9.99 Quantity 1 Remove Character slot $4.99 Quantity 3 Remove Subtotal $24.96 Tax $2.50 Total "
+         "$27.46",
+         "pay 0, 1, 0, 0, 0, ..., \"6789\", \"Bea Smith\", \"High Street|Flat 2\", \"Leeds\", \"Ot\", \"CA\", \"LS1\", "
+         "\"12/...\", \"\", \"\", \"\", \"\", \"\", [38, 3], [1, 3]"},
+        {"removed product",
+         {keepShopping, newName, addToCart, slot, addToCart, checkOut, newCard, chooseMonth, lastRemove, waitForTotal,
+          buy},
+         "A new name $9.99 Quantity 1 Remove Subtotal $9.99 Tax $1.00 Total $10.99",
+         "pay 0, 1, 0, 0, 0, ..., \"6789\", \"Bea Smith\", \"High Street|Flat 2\", \"Leeds\", \"Ot\", \"CA\", \"LS1\", "
+         "\"12/...\", \"\", \"\", \"\", \"\", \"\", [38], [1]"},
+    };
+    Check([&] { AdvanceTime(1000); }, screen, rows);
+}
+
+TEST_F(StoreRequests, RegisterWithTypedDetails) {
+    const Step newAccount = ClickWhenStill("a new one"),
+               person = FillFields(
+                   {u"Ann", u"Smith", u"High Street", u"Flat 2", u"Leeds", u"LS1", u"01134960000", u"ann@example.org"}),
+               login = FillFields({u"annsmith", u"hunter22", u"hunter22", u"Who?", u"Me"});
+    const Step chooseBirthday = [&] {
+        net.Do([] {
+            const HFrame form = FrameGetParent(FrameGetFocus());
+            for (u32 dayMonthOrYear : {8, 9, 10})
+                FrameSendMessage(FrameGetChild(form, dayMonthOrYear), CTL_DROP_LIST_SELECT, dayMonthOrYear);
+        });
+    };
+    const Row rows[] = {
+        {"details",
+         {slot, addToCart, checkOut, newAccount, next, person, chooseBirthday, chooseCountry, canada, next, login,
+          next}, "",
+         "billing form 1910, 10, 9, 0, 0, \"annsmith\", \"hunter22\", \"Who?\", \"Me\", \"Ann\", \"Smith\", \"High "
+         "Street\", \"Flat 2\", \"Leeds\", \"Ot\", \"\", \"CA\", \"\", \"LS1\", \"01134960000\", \"ann@example.org\"; "
+         "prices?; total? [3], [1]"},
+    };
+    Check([&] { AdvanceTime(1000); }, noDescription, rows);
+}
+
+TEST_F(StoreRequests, PayByPhoneForShownProduct) {
+    const Step typeCode = [&] {
+        AdvanceTime(2000);
+        Type(u"9876");
+    };
+    const Row rows[] = {
+        {"slot",
+         {slot, ClickWhenStill("Pay by phone"), ClickWhenStill("I have one"), FillFields({u"ann", u"hunter22"}), next,
+          ClickWhenStill("Make a call"), typeCode, ClickWhenStill("\"Send\"")},
+         "", "pay by phone 3, 1, 1, \"9876\""},
+    };
+    Check([&] { AdvanceTime(1000); }, noDescription, rows);
+}
+
+// The appearance of the character in the preview
+u32 s_previewedAppearance = 0;
+intptr_t RecordAppearance(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    if (msg.message == DOLL_SET_APPEARANCE)
+        s_previewedAppearance = a.U32();
+    return FrameDefaultProc(msg, a, b);
+}
+
+TEST_F(SentAsShown, AppearanceChangesAsPreviewed) {
+    enum : u32 { APPLY = 0, PREVIEW = 4, FIRST_PICKER = 14 };
+    constexpr u32 accountFeature = 16, makeovers = 101;
+    Receive(accountFeature, makeovers, 9, 0);
+    TakeAllSent();
+    for (u32 picker = FIRST_PICKER; const u32 field : {CHAR_HAIR_STYLE, CHAR_HAIR_COLOR, CHAR_FACE, CHAR_SKIN_COLOR}) {
+        OpenWindow(GM_WINDOW_HAIR_STYLE);
+        AdvanceTime(1000);
+        const u32 appearance = Query(StylistGetOwnAppearance);
+        const u32 option = CharCliUnpackAppearance(field, appearance) + 1;
+        const HFrame options = FindFrame(GM_WINDOW_HAIR_STYLE, {picker++});
+        net.Do([&] { FrameAddProc(FrameGetChild(GmViewGetWindow(GM_WINDOW_HAIR_STYLE), PREVIEW), RecordAppearance); });
+        Click(Query([=] { return HFrame(FrameSendMessage(options, STYLIST_OPTIONS_GET_TILE, option)); }));
+        EXPECT_EQ(s_previewedAppearance, appearance + CharCliPackAppearance(field, 1));
+        Click(FindFrame(GM_WINDOW_HAIR_STYLE, {APPLY}));
+        Click("\"Yes\"");
+        EXPECT_EQ(TakeAllSent(), StrFormat("change hair style %u", s_previewedAppearance));
+    }
 }
 
 }  // namespace
