@@ -7,6 +7,7 @@
 #include "Game/Client/FriendCli.h"
 #include "Game/Client/GuCli.h"
 #include "Game/Client/MsCli.h"
+#include "Game/Const/ConstChar.h"
 #include "Game/Const/ConstColor.h"
 #include "Net/Conn/GcAccountState.h"
 #include "Practice/ArtItems.h"
@@ -233,7 +234,11 @@ TEST_F(VendorRequests, SellWhatIsShownAtMerchant) {
     };
     Check(openShop, selectedItem, rows);
 
+    Give(SHIELD, {100'944, {ITEM_MODEL_SHIELD, 24, 0, 0, 45, ITEM_UNIQUE}, 1, 0, 1, FIRST_BAG_ID, 1});
     const Row valuableItems[] = {
+        {"another item after answering no",
+         {"Staff of Still Water", "\"Sell\"", "\"No\"", "Red Buckler", "\"Sell\"", "\"Yes\""},
+         "Do you really want to sell  Red Buckler ? Yes No", "vendor deal 11, 0, [9], 45, []"},
         {"valuable item", {"Staff of Still Water", "\"Sell\"", "\"Yes\""},
          "Do you really want to sell  Staff of Still Water ? Yes No", "vendor deal 11, 0, [8], 140, []"},
     };
@@ -452,6 +457,7 @@ TEST_F(StorageRequests, MoveGoldAsShown) {
     const auto coin = [&] { return FindFrame(GM_WINDOW_INVENTORY, {EQUIPMENT, GOLD, GOLD_COIN}); };
     const auto storedCoin = InStorage({STORED_GOLD, GOLD_COIN});
     const Step clickPlatinum = [&] { Click(InStorage({DEPOSIT_QUESTION, EDIT, PLATINUM})()); };
+    const Step clickGold = [&] { Click(InStorage({DEPOSIT_QUESTION, EDIT, 0})()); };
     const Step dragToStorage = [&] { Drag(coin(), FindFrame(GM_WINDOW_STORAGE, {TABS})); };
     const Step dragToBags = [&] { Drag(storedCoin(), FindFrame(GM_WINDOW_INVENTORY, {EQUIPMENT})); };
     const Step loseGold = [&] { Receive(MSG_GOLD_LOST, OWN, 50); };
@@ -459,6 +465,8 @@ TEST_F(StorageRequests, MoveGoldAsShown) {
         {"gold", {"Deposit gold", u"250", "\"Deposit\""},
          "How much gold do you want to deposit? All (1p 250g) 0 250 Deposit Cancel", "store gold 1000, 4250"},
         {"platinum and gold", {"Deposit gold", u"15", clickPlatinum, u"1", "\"Deposit\""},
+         "How much gold do you want to deposit? All (1p 250g) 1 15 Deposit Cancel", "store gold 235, 5015"},
+        {"platinum before gold", {"Deposit gold", clickPlatinum, u"1", clickGold, u"15", "\"Deposit\""},
          "How much gold do you want to deposit? All (1p 250g) 1 15 Deposit Cancel", "store gold 235, 5015"},
         {"changed amount", {"Deposit gold", u"25", pressBackspace, u"1", pressEnter},
          "How much gold do you want to deposit? All (1p 250g) 0 21 Deposit Cancel", "store gold 1229, 4021"},
@@ -722,6 +730,10 @@ TEST_F(VendorRequests, NameAccountAfterSelectedCharacter) {
         {"first character", {"Use this name", u"Ada Practice", pressEnter},
          "Type \"Ada Practice\" to make it the name of your account. Ada Practice Use this name Cancel",
          "name account 0, \"Ada Practice\""},
+        {"another character after cancelling",
+         {"Bram Willow", "Use this name", "\"Cancel\"", "\"Ada Practice", "Use this name", u"Ada Practice", pressEnter},
+         "Type \"Ada Practice\" to make it the name of your account. Ada Practice Use this name Cancel",
+         "name account 0, \"Ada Practice\""},
         {"another character", {"Bram Willow", "Use this name", u"Bram Willow", pressEnter},
          "Type \"Bram Willow\" to make it the name of your account. Bram Willow Use this name Cancel",
          "name account 0, \"Bram Willow\""},
@@ -803,6 +815,9 @@ TEST_F(GuildRequests, ApplyToNamedMember) {
          "End Sorrel Finch's visit? Yes No", "remove guest \"Sorrel Finch\""},
         {"expel while another member leaves", {OpenMenu("\"Ida Corrin"), "Expel Ida", hobLeaves, "\"Yes\""},
          "Expel Ida Corrin from the guild? Yes No", "remove guild member \"Ida Corrin\""},
+        {"another command after answering no",
+         {OpenMenu("\"Corin Ash"), "to Corin Ash", "\"No\"", OpenMenu("\"Corin Ash"), "Expel Corin", "\"Yes\""},
+         "Expel Corin Ash from the guild? Yes No", "remove guild member \"Corin Ash\""},
         {"invite a member", {ClickBelow("Invite a player"), u"Pim Alder", pressEnter, "\"Yes\""},
          "Invite Pim Alder into your guild for 100 gold? Yes No", "invite to guild \"Pim Alder\", 2"},
         {"invite a guest", {ClickBelow("Invite a guest"), u"Pim Alder", pressEnter, "\"Yes\""},
@@ -825,6 +840,9 @@ TEST_F(GuildRequests, ApplyToSelectedGuild) {
         {"expel", {"Hill Guard", "\"Expel\"", "\"Yes\""},
          "Expel Hill Guard from the alliance? Yes No", "remove ally 3"},
         {"expel another guild", {"Hill Guard", "Mill Wardens", "\"Expel\"", "\"Yes\""},
+         "Expel Mill Wardens from the alliance? Yes No", "remove ally 2"},
+        {"another guild after answering no",
+         {"Hill Guard", "\"Expel\"", "\"No\"", "Mill Wardens", "\"Expel\"", "\"Yes\""},
          "Expel Mill Wardens from the alliance? Yes No", "remove ally 2"},
         {"withdraw an invitation", {"Reed Singers", "\"Withdraw\"", "\"Yes\""},
          "Withdraw the invitation to Reed Singers? Yes No", "cancel guild invitation 0, \"Reed Singers\""},
@@ -1397,6 +1415,66 @@ TEST_F(SentAsShown, AppearanceChangesAsPreviewed) {
         Click("\"Yes\"");
         EXPECT_EQ(TakeAllSent(), StrFormat("change hair style %u", s_previewedAppearance));
     }
+}
+
+TEST_F(ItemRequests, QuestionAboutProtectedItemLeadsToItsRequest) {
+    constexpr u32 protection = 316;
+    for (u32 item : {STAFF, SHIELD, TIMBER})
+        Receive(protection, item, 1);
+    const Step swapItems = [&] { Receive(MSG_ITEMS_SWAPPED, OWN, STAFF, TONICS); };
+    const Finder hand = [&] { return FindFrame(GM_WINDOW_INVENTORY, {EQUIPMENT, EQUIPMENT_SLOTS + EQUIP_MAIN_HAND}); };
+    const Finder offHand = [&] {
+        return FindFrame(GM_WINDOW_INVENTORY, {EQUIPMENT, EQUIPMENT_SLOTS + EQUIP_OFF_HAND});
+    };
+    const Row rows[] = {
+        {"equip", {DragSlot(0, hand), "\"Continue\""},
+         "Staff of Still Water  is protected. Equip it anyway? Continue Cancel", "equip 8"},
+        {"equip after the items were sorted", {DragSlot(0, hand), swapItems, "\"Continue\""},
+         "Staff of Still Water  is protected. Equip it anyway? Continue Cancel", "equip 8"},
+        {"another item after cancelling", {DragSlot(1, offHand), "\"Cancel\"", DragSlot(2, hand), "\"Continue\""},
+         "Staff of Still Water  is protected. Equip it anyway? Continue Cancel", "equip 8"},
+    };
+    Check(forgetRequests, question, rows);
+}
+
+TEST_F(StorageRequests, QuestionAboutProtectedItemKeepsItsTarget) {
+    constexpr u32 protection = 316;
+    for (u32 item : {STAFF, SHIELD, TIMBER})
+        Receive(protection, item, 1);
+    const Row rows[] = {
+        {"store", {DragSlot(0, InStorage({TABS, 1})), "\"Continue\""},
+         "Staff of Still Water  is protected. Store it anyway? Continue Cancel", "move item 8, 9, 255"},
+        {"materials", {DragSlot(4, InStorage({TABS, MATERIALS})), "\"Continue\""},
+         "125 Timber is protected. Store it anyway? Continue Cancel", "move item 12, 6, 0"},
+        {"part of the materials", {SplitSlot(4, InStorage({TABS, MATERIALS})), "\"Continue\"", u"30", "\"Move\""},
+         "How many do you want to move? 30 All (125) Move Cancel", "split stack 12, 30, 6, 0"},
+    };
+    Check(forgetRequests, question, rows);
+}
+
+TEST_F(SentAsShown, MercenaryInSelectedSlotIsDismissed) {
+    enum : u32 { DISMISS = 0, ENLIST = 2, PICKER = 7 };
+    constexpr u32 accountFeature = 16, mercenaries = 119, available = 116;
+    Receive(accountFeature, mercenaries, 3, 0);
+    const char16_t* names[] = {u"Old Friend", u"New Friend"};
+    for (u32 slot : {0, 1})
+        Receive(available, Query([=] { return ConstCharGetMercenaryHero(slot); }), 20, 1, 0, 0, 0, 0, 0,
+                Query(StylistGetOwnAppearance), 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, names[slot]);
+    const auto select = [&](u32 slot) {
+        return [=, this] {
+            const HFrame picker = FindFrame(GM_WINDOW_MERCENARIES, {PICKER});
+            Click(Query([=] { return HFrame(FrameSendMessage(picker, STYLIST_OPTIONS_GET_TILE, slot)); }));
+        };
+    };
+    const Step openWindow = [&] {
+        net.Do([] { GmViewCloseWindow(GM_WINDOW_MERCENARIES); });
+        OpenWindow(GM_WINDOW_MERCENARIES);
+    };
+    const Row rows[] = {
+        {"enlist in the free slot", {select(2), "\"Enlist\""}, "", "remove hero 30; set mercenary 30, 1"},
+        {"dismiss", {select(1), "\"Dismiss\"", u"New Friend", pressEnter}, "", "remove hero 29; set mercenary 29, 0"},
+    };
+    Check(openWindow, noDescription, rows);
 }
 
 }  // namespace
