@@ -371,6 +371,10 @@ protected:
             net.Window().KeyUp(EvtKeyShift);
         };
     }
+    Step Protect(u32 item) {                        // the game then asks before it is moved away
+        constexpr u32 protectionChanged = 316;
+        return [=, this] { Receive(protectionChanged, item, 1); };
+    }
     Step SetQuantity(u32 item, u32 quantity) {
         return [=, this] { Receive(MSG_ITEM_QUANTITY, item, quantity); };
     }
@@ -543,6 +547,8 @@ TEST_F(DropRequests, DropWhatIsShown) {
          "How many do you want to drop? 125 All (125) Drop Cancel", "drop item 12, 125"},
         {"after the items were sorted", {DropSlot(4), u"7", sortItems, "\"Drop\""},
          "How many do you want to drop? 7 All (125) Drop Cancel", "drop item 12, 7"},
+        {"protected stack", {Protect(LINEN), DropSlot(5), "\"Continue\"", u"3", "\"Drop\""},
+         "How many do you want to drop? 3 All (8) Drop Cancel", "drop item 13, 3"},
         {"smaller stack than before", {DropSlot(2), "All", SetQuantity(TIMBER, 60), "\"Drop\""},
          "How many do you want to drop? 60 All (60) Drop Cancel", "drop item 12, 60"},
     };
@@ -844,6 +850,7 @@ TEST_F(GuildRequests, ApplyToSelectedGuild) {
         {"another guild after answering no",
          {"Hill Guard", "\"Expel\"", "\"No\"", "Mill Wardens", "\"Expel\"", "\"Yes\""},
          "Expel Mill Wardens from the alliance? Yes No", "remove ally 2"},
+        {"visit", {"Hill Guard", "Visit the hall"}, "", "travel to hall <03>, 1"},
         {"withdraw an invitation", {"Reed Singers", "\"Withdraw\"", "\"Yes\""},
          "Withdraw the invitation to Reed Singers? Yes No", "cancel guild invitation 0, \"Reed Singers\""},
         {"invite a guild", {ClickBelow("Invite a guild"), u"Stone Choir", pressEnter, "\"Yes\""},
@@ -923,6 +930,13 @@ TEST_F(PartyRequests, AnswerSelectedListing) {
         OpenWindow(GM_WINDOW_PARTY_SEARCH);
     };
     const Step bearLeaves = [&] { Receive(MSG_LISTING_REMOVED, 50); };
+    const Step receiveRequests = [&] {
+        constexpr u32 ownListing = 6;
+        Receive(MSG_LISTING, ownListing, 1, 0, 0, 0, 1, 0, u"", u"Ada Practice", 1, 0, 20, 2);
+        Receive(MSG_OWN_LISTING, ownListing);
+        for (u32 listing : {57, 55})
+            Receive(MSG_SEARCH_REQUEST, listing, ownListing);
+    };
     const Row rows[] = {
         {"advertise", {"What are you looking for?", u"A healer", pressEnter}, "", "advertise party 1, \"A healer\", 0"},
         {"advertise in another category", {"\"Missions\"", "\"Hunting\"", "\"Advertise\""},
@@ -931,6 +945,8 @@ TEST_F(PartyRequests, AnswerSelectedListing) {
         {"join another party", {"A stag", "A bear", "\"Join\""}, "", "advertise party 1, \"\", 50"},
         {"join after another party has left the list", {"A wolf", bearLeaves, "\"Join\""},
          "", "advertise party 1, \"\", 57"},
+        {"accept a request", {receiveRequests, "A wolf", "A stag", "\"Accept\""}, "", "accept or ask 55"},
+        {"decline a request", {receiveRequests, "A stag", "A wolf", "\"Decline\""}, "", "decline to join 57"},
     };
     Check(openSearch, noDescription, rows);
 }
@@ -1418,9 +1434,8 @@ TEST_F(SentAsShown, AppearanceChangesAsPreviewed) {
 }
 
 TEST_F(ItemRequests, QuestionAboutProtectedItemLeadsToItsRequest) {
-    constexpr u32 protection = 316;
     for (u32 item : {STAFF, SHIELD, TIMBER})
-        Receive(protection, item, 1);
+        Do(Protect(item));
     const Step swapItems = [&] { Receive(MSG_ITEMS_SWAPPED, OWN, STAFF, TONICS); };
     const Finder hand = [&] { return FindFrame(GM_WINDOW_INVENTORY, {EQUIPMENT, EQUIPMENT_SLOTS + EQUIP_MAIN_HAND}); };
     const Finder offHand = [&] {
@@ -1438,9 +1453,8 @@ TEST_F(ItemRequests, QuestionAboutProtectedItemLeadsToItsRequest) {
 }
 
 TEST_F(StorageRequests, QuestionAboutProtectedItemKeepsItsTarget) {
-    constexpr u32 protection = 316;
     for (u32 item : {STAFF, SHIELD, TIMBER})
-        Receive(protection, item, 1);
+        Do(Protect(item));
     const Row rows[] = {
         {"store", {DragSlot(0, InStorage({TABS, 1})), "\"Continue\""},
          "Staff of Still Water  is protected. Store it anyway? Continue Cancel", "move item 8, 9, 255"},
