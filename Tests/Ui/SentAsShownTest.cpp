@@ -189,6 +189,10 @@ protected:
 TEST_F(VendorRequests, BuyWhatIsShownAtMerchant) {
     const Step openShop = [&] { Offer(VENDOR_BUY, {sword, timber}); };
     const Step loseGold = [&] { Receive(MSG_GOLD_LOST, OWN, 1000); };
+    const Step clickUpArrow = [&] {
+        const HFrame arrows = FindInPage({4, 6, 1});
+        net.Window().Click(GetCentre(arrows).x, GetCentre(arrows).y + GetGeometry(arrows).size.height / 4);
+    };
     const Row rows[] = {
         {"one", {"\"Buy\""},
          "Wayfarer's Blade 120 Damage: 12 to 16 x 1", "vendor deal quantities 1, 120, [], [], 0, [200], [1]"},
@@ -196,6 +200,8 @@ TEST_F(VendorRequests, BuyWhatIsShownAtMerchant) {
          "Timber 120 x 15", "vendor deal quantities 1, 120, [], [], 0, [201], [15]"},
         {"changed number", {"Timber", clickQuantity, u"15", pressBackspace, u"2", "\"Buy\""},
          "Timber 96 x 12", "vendor deal quantities 1, 96, [], [], 0, [201], [12]"},
+        {"arrow for one more", {"Timber", clickQuantity, u"15", clickUpArrow, "\"Buy\""},
+         "Timber 128 x 16", "vendor deal quantities 1, 128, [], [], 0, [201], [16]"},
         {"more than the player can pay", {clickQuantity, u"9999", pressEnter, "\"Buy\""},
          "Wayfarer's Blade 1 200 Damage: 12 to 16 x 10", "vendor deal quantities 1, 1200, [], [], 0, [200], [10]"},
         {"another item after choosing a number", {clickQuantity, u"5", "Timber", "\"Buy\""},
@@ -247,21 +253,23 @@ TEST_F(VendorRequests, SellWhatIsShownAtMerchant) {
 
 TEST_F(VendorRequests, OrderWhatIsShownAtCrafter) {
     const ServerItem buckler = {100'944, {}, 1, 0, 1};
+    Give(100,
+         {2527, {ITEM_MODEL_TIMBER, ITEM_TYPE_MATERIAL, 0, 0, 4, ITEM_STACKS}, 30, 592 << 20, ITEM_NO_RECIPE, 1, 10});
     const Step openShop = [&] { Offer(VENDOR_CRAFT, {sword, buckler}); };
-    const Step loseTimber = [&] { Receive(MSG_ITEM_QUANTITY, TIMBER, 25); };
+    const Step loseTimber = [&] { Receive(MSG_ITEM_QUANTITY, TIMBER, 5); };
     const Row rows[] = {
         {"one", {"\"Craft\""},
          "50 Wayfarer's Blade x 1 2 10 Damage: 12 to 16",
-         "vendor deal quantities 3, 50, [12, 13], [1, 1], 0, [200], [1]"},
+         "vendor deal quantities 3, 50, [100, 13], [1, 1], 0, [200], [1]"},
         {"several", {clickQuantity, u"4", "\"Craft\""},
          "200 Wayfarer's Blade x 4 8 40 Damage: 12 to 16",
-         "vendor deal quantities 3, 200, [12, 13], [1, 1], 0, [200], [4]"},
+         "vendor deal quantities 3, 200, [100, 12, 13], [1, 1, 1], 0, [200], [4]"},
         {"another item after choosing a number", {clickQuantity, u"4", "Red Buckler", "\"Craft\""},
          "50 Red Buckler x 1 2 10 Armour: 12 less damage from each blow",
-         "vendor deal quantities 3, 50, [12, 13], [1, 1], 0, [201], [1]"},
+         "vendor deal quantities 3, 50, [100, 13], [1, 1], 0, [201], [1]"},
         {"fewer materials than before", {clickQuantity, u"4", loseTimber, "\"Craft\""},
-         "100 Wayfarer's Blade x 2 4 20 Damage: 12 to 16",
-         "vendor deal quantities 3, 100, [12, 13], [1, 1], 0, [200], [2]"},
+         "150 Wayfarer's Blade x 3 6 30 Damage: 12 to 16",
+         "vendor deal quantities 3, 150, [12, 100, 13], [1, 1, 1], 0, [200], [3]"},
     };
     Check(openShop, selectedItem, rows);
 }
