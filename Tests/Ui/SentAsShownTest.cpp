@@ -38,6 +38,8 @@ namespace {
 // What a player does: click on a text, type, or anything else.
 using Step = std::variant<const char*, const char16_t*, std::function<void()>>;
 
+using Finder = std::function<HFrame()>;             // returns 0 if there is no such frame
+
 struct Row {
     const char* name;
     std::vector<Step> steps;                        // the last one confirms what the player has chosen
@@ -76,7 +78,7 @@ protected:
     }
 
     // Each row begins with `start`. `pane` finds the frame that describes the choice.
-    void Check(const Step& start, const std::function<HFrame()>& pane, std::span<const Row> rows) {
+    void Check(const Step& start, const Finder& pane, std::span<const Row> rows) {
         for (const Row& row : rows) {
             SCOPED_TRACE(row.name);
             Do(start);
@@ -135,9 +137,9 @@ protected:
     }
 
     // For choices that are named by what the player clicks.
-    const std::function<HFrame()> noDescription = [] { return HFrame(0); };
-    const std::function<HFrame()> tooltip = [this] { return Query([] { return FrameGetChild(0, ~0u); }); };
-    const std::function<HFrame()> question = [this] { return Query([] { return FindModal(0); }); };
+    const Finder noDescription = [] { return HFrame(0); };
+    const Finder tooltip = [this] { return Query([] { return FrameGetChild(0, ~0u); }); };
+    const Finder question = [this] { return Query([] { return FindModal(0); }); };
     const Step forgetRequests = [this] { AdvanceTime(5100); };      // the client stops waiting for the silent server
     const Step pressEnter = [this] { PressKey(EvtKeyEnter); };
     const Step pressBackspace = [this] { PressKey(EvtKeyBackspace); };
@@ -148,6 +150,144 @@ protected:
     explicit SentAsShown(u32 map = SERVER_TOWN) : RowTest(map, CreateOptions()) { s_isServerSilent = true; }
     ~SentAsShown() override { s_isServerSilent = false; }
 };
+
+TEST_F(SentAsShown, QuestsAreAbandonedAsSelected) {
+    constexpr u32 road = 100'811, wisp = 100'817, camp = 100'949;           // numbers of strings
+    const auto addQuest = [&](u32 quest, u32 name) {
+        return [=, this] {
+            const std::u16string text = ServerEncoded(name);
+            Receive(MSG_QUEST, quest, 0.f, 0.f, 0, SERVER_TOWN, 0, text.c_str(), text.c_str(), text.c_str(), 0);
+            AdvanceTime(300);
+        };
+    };
+    Do(addQuest(21, road));
+    Do(addQuest(22, wisp));
+    OpenWindow(GM_WINDOW_QUESTS);
+    const Row rows[] = {
+        {"quest", {"Restless Wisp", "\"Abandon\"", "\"OK\""},
+         "Abandon this quest? All your progress on it will be lost. OK Cancel", "abandon quest 22"},
+        {"another quest", {"Restless Wisp", "Road Ends", "\"Abandon\"", "\"OK\""},
+         "Abandon this quest? All your progress on it will be lost. OK Cancel", "abandon quest 21"},
+        {"new quest while the question is open", {"Restless Wisp", "\"Abandon\"", addQuest(23, camp), "\"OK\""},
+         "Abandon this quest? All your progress on it will be lost. OK Cancel", "abandon quest 22"},
+    };
+    Check(forgetRequests, question, rows);
+}
+
+TEST_F(SentAsShown, TravelGoesToNamedPlace) {
+    const char* districts = "\"America (English), district 1";
+    const Row rows[] = {
+        {"district", {districts, "\"America (English), any", "\"Yes\""},
+         "Do you want to change to that district? Yes No", "travel 799, 0, 0, 0, 1"},
+        {"another region", {districts, "International, any", "\"Yes\""},
+         "Do you want to change to that district? Yes No", "travel 799, 254, 0, 0, 1"},
+    };
+    Check(forgetRequests, question, rows);
+
+    const auto clickAbove = [&](const char* name) {
+        return [=, this] {
+            const Vec2 label = FindText(name);
+            net.Window().Click(label.x, label.y + 40);
+            AdvanceTime(500);
+        };
+    };
+    const Step openMap = [&] {
+        Do(forgetRequests);
+        if (!GetChild(GM_CHILD_WORLD_MAP))
+            net.Do(GmViewToggleWorldMap);
+        AdvanceTime(1500);
+    };
+    const Row places[] = {
+        {"place", {clickAbove("The Grey Reach"), pressEnter}, "", "travel 798, 0, 0, 0, 1"},
+        {"another place", {clickAbove("The Grey Reach"), clickAbove("Alder Quay"), pressEnter},
+         "", "travel 194, 0, 0, 0, 1"},
+    };
+    Check(openMap, noDescription, places);
+}
+
+TEST_F(SentAsShown, FriendsAreChangedAsNamed) {
+    OpenWindow(GM_WINDOW_FRIENDS);
+    RunOnAuthServer([](ServerLink& link) {
+        constexpr u32 online = 1;
+        link.Send(AUTH_MSG_FRIEND, 101, SERVER_TOWN, FRIEND_FRIEND, online, u"Ida Corrin");
+        link.Send(AUTH_MSG_FRIEND, 102, SERVER_TOWN, FRIEND_FRIEND, online, u"Hob Tanner");
+        link.Send(AUTH_MSG_FRIEND, 103, SERVER_TOWN, FRIEND_IGNORED, online, u"Tam Birchley");
+    });
+    // Press the mouse button on the row's menu button, move to the entry, and release the button there.
+    const auto choose = [&](const char* name, const char* entry) {
+        return [=, this] {
+            net.Window().Move(FindText("@151338").x, FindText(name).y);
+            Settle();
+            net.Window().Press();
+            Settle();
+            const Vec2 position = FindText(entry);
+            net.Window().Move(position.x, position.y);
+            Settle();
+            net.Window().Release();
+        };
+    };
+    const auto doubleClick = [&](const char* name) { return [=, this] { Click(name, 2); }; };
+    const Row rows[] = {
+        {"add", {"Type a name to add", u"Pell Harrow", pressEnter}, "", "friend 1, \"Pell Harrow\", \"Pell Harrow\""},
+        {"remove", {choose("Hob Tanner", "Remove Hob Tanner")}, "", "friend 0, \"Hob Tanner\""},
+        {"stop ignoring", {choose("Tam Birchley", "Stop ignoring")}, "", "friend 0, \"Tam Birchley\""},
+        {"whisper", {doubleClick("Ida Corrin"), u"Hello", pressEnter}, "", "chat \"\"Ida Corrin,Hello\", 0"},
+    };
+    Check(forgetRequests, noDescription, rows);
+}
+
+// The appearance of the character in the preview
+u32 s_previewedAppearance = 0;
+intptr_t RecordAppearance(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    if (msg.message == DOLL_SET_APPEARANCE)
+        s_previewedAppearance = a.U32();
+    return FrameDefaultProc(msg, a, b);
+}
+
+TEST_F(SentAsShown, AppearanceChangesAsPreviewed) {
+    enum : u32 { APPLY = 0, PREVIEW = 4, FIRST_PICKER = 14 };
+    constexpr u32 accountFeature = 16, makeovers = 101;
+    Receive(accountFeature, makeovers, 9, 0);
+    TakeAllSent();
+    for (u32 picker = FIRST_PICKER; const u32 field : {CHAR_HAIR_STYLE, CHAR_HAIR_COLOR, CHAR_FACE, CHAR_SKIN_COLOR}) {
+        OpenWindow(GM_WINDOW_HAIR_STYLE);
+        AdvanceTime(1000);
+        const u32 appearance = Query(StylistGetOwnAppearance);
+        const u32 option = CharCliUnpackAppearance(field, appearance) + 1;
+        const HFrame options = FindFrame(GM_WINDOW_HAIR_STYLE, {picker++});
+        net.Do([&] { FrameAddProc(FrameGetChild(GmViewGetWindow(GM_WINDOW_HAIR_STYLE), PREVIEW), RecordAppearance); });
+        Click(Query([=] { return HFrame(FrameSendMessage(options, STYLIST_OPTIONS_GET_TILE, option)); }));
+        EXPECT_EQ(s_previewedAppearance, appearance + CharCliPackAppearance(field, 1));
+        Click(FindFrame(GM_WINDOW_HAIR_STYLE, {APPLY}));
+        Click("\"Yes\"");
+        EXPECT_EQ(TakeAllSent(), StrFormat("change hair style %u", s_previewedAppearance));
+    }
+}
+
+TEST_F(SentAsShown, MercenaryInSelectedSlotIsDismissed) {
+    enum : u32 { DISMISS = 0, ENLIST = 2, PICKER = 7 };
+    constexpr u32 accountFeature = 16, mercenaries = 119, available = 116;
+    Receive(accountFeature, mercenaries, 3, 0);
+    const char16_t* names[] = {u"Old Friend", u"New Friend"};
+    for (u32 slot : {0, 1})
+        Receive(available, Query([=] { return ConstCharGetMercenaryHero(slot); }), 20, 1, 0, 0, 0, 0, 0,
+                Query(StylistGetOwnAppearance), 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, names[slot]);
+    const auto select = [&](u32 slot) {
+        return [=, this] {
+            const HFrame picker = FindFrame(GM_WINDOW_MERCENARIES, {PICKER});
+            Click(Query([=] { return HFrame(FrameSendMessage(picker, STYLIST_OPTIONS_GET_TILE, slot)); }));
+        };
+    };
+    const Step openWindow = [&] {
+        net.Do([] { GmViewCloseWindow(GM_WINDOW_MERCENARIES); });
+        OpenWindow(GM_WINDOW_MERCENARIES);
+    };
+    const Row rows[] = {
+        {"enlist in the free slot", {select(2), "\"Enlist\""}, "", "remove hero 30; set mercenary 30, 1"},
+        {"dismiss", {select(1), "\"Dismiss\"", u"New Friend", pressEnter}, "", "remove hero 29; set mercenary 29, 0"},
+    };
+    Check(openWindow, noDescription, rows);
+}
 
 class VendorRequests : public SentAsShown {
 protected:
@@ -179,9 +319,10 @@ protected:
         return [=, this, ids = std::vector(ids)] { Click(FindInPage(ids)); };
     }
 
-    const std::function<HFrame()> page = [this] { return FindInPage({}); };
-    const std::function<HFrame()> selectedItem = [this] { return FindInPage({4}); };
-    const Step clickQuantity = ClickInPage({4, 6, 0});
+    const Finder page = [this] { return FindInPage({}); };
+    enum : u32 { DETAIL = 4, QUANTITY = 6, EDIT = 0, ARROWS };      // child ids
+    const Finder selectedItem = [this] { return FindInPage({DETAIL}); };
+    const Step clickQuantity = ClickInPage({DETAIL, QUANTITY, EDIT});
     const ServerItem sword = {100'942, {ITEM_MODEL_SWORD, 27, 0, 0, 60}, 1, 0, 1};
     const ServerItem timber = {2527, {ITEM_MODEL_TIMBER, ITEM_TYPE_MATERIAL, 0, 0, 4, ITEM_STACKS}};
 };
@@ -190,7 +331,7 @@ TEST_F(VendorRequests, BuyWhatIsShownAtMerchant) {
     const Step openShop = [&] { Offer(VENDOR_BUY, {sword, timber}); };
     const Step loseGold = [&] { Receive(MSG_GOLD_LOST, OWN, 1000); };
     const Step clickUpArrow = [&] {
-        const HFrame arrows = FindInPage({4, 6, 1});
+        const HFrame arrows = FindInPage({DETAIL, QUANTITY, ARROWS});
         net.Window().Click(GetCentre(arrows).x, GetCentre(arrows).y + GetGeometry(arrows).size.height / 4);
     };
     const Row rows[] = {
@@ -299,6 +440,107 @@ TEST_F(VendorRequests, CustomiseWhatIsShown) {
     Check(openShop, selectedItem, rows);
 }
 
+TEST_F(VendorRequests, HireSelectedGuildService) {
+    enum : u32 { DETAIL = 4 };
+    Receive(MSG_OWN_RANK, GUILD_RANK_LEADER);
+    Receive(MSG_GOLD_GAINED, OWN, 98'000);
+    const Step offerServices = [&] {
+        Receive(MSG_OFFER_VENDOR, SERVER_WARDEN);
+        Receive(MSG_OFFER_TWO, VENDOR_GUILD_SERVICE, ~0u, 0x4);
+    };
+    const Row rows[] = {
+        {"first service", {"\"Hire\""},
+         "Storekeeper 10 0 Opens your storage in the hall.", "buy hall service 10000, 1, []"},
+        {"another service", {"\"Merchant\"", "\"Hire\""},
+         "Merchant 25 0 Sells supplies, and buys what you have found.", "buy hall service 25000, 6, []"},
+    };
+    Check(offerServices, [&] { return FindInPage({DETAIL}); }, rows);
+}
+
+// The designer begins with the guild's cape, whose fields are 135, 132, 63, 1, 6, 12, 0.
+TEST_F(VendorRequests, BuyDesignedCape) {
+    enum : u32 { COLOR = 2, PATTERN = 4, PRICE = 9 };           // children of the page
+    enum : u32 { BACKGROUND_BUTTON, PATTERN_BUTTON = 2, PALETTE = 4, NEXT_PATTERN = 2, NEXT_CUT };
+    Receive(MSG_OWN_RANK, GUILD_RANK_LEADER);
+    const Step openDesigner = [&] { Offer(VENDOR_GUILD_CAPE, {}, 1100); };
+    const Step blue = ClickInPage({COLOR, PALETTE, 5});
+    const Row rows[] = {
+        {"pattern", {ClickInPage({PATTERN, NEXT_PATTERN}), "\"Accept\""},
+         "1 100", "change cape 1100, 135, 132, 63, 1, 7, 12, 0"},
+        {"cut", {ClickInPage({PATTERN, NEXT_CUT}), "\"Accept\""},
+         "1 100", "change cape 1100, 135, 132, 63, 2, 6, 12, 0"},
+        {"colour of the emblem", {blue, "\"Accept\""}, "1 100", "change cape 1100, 135, 132, 95, 1, 6, 12, 0"},
+        {"colour of the background", {ClickInPage({COLOR, BACKGROUND_BUTTON}), blue, "\"Accept\""},
+         "1 100", "change cape 1100, 87, 132, 63, 1, 6, 12, 0"},
+        {"colour of the pattern", {ClickInPage({COLOR, PATTERN_BUTTON}), blue, "\"Accept\""},
+         "1 100", "change cape 1100, 135, 84, 63, 1, 6, 12, 0"},
+    };
+    Check(openDesigner, [&] { return FindInPage({PRICE}); }, rows);
+}
+
+TEST_F(VendorRequests, FoundGuildWithTypedNames) {
+    enum : u32 { PRICE = 4 };
+    Receive(MSG_NO_GUILD);
+    const Step pressTab = [&] { PressKey(EvtKeyTab); };
+    const Row rows[] = {
+        {"names", {u"Mill Wardens", pressTab, u"Mill", "\"Accept\""},
+         "1 100", "found guild 1100, \"Mill Wardens\", \"Mill\""},
+        {"corrected name", {u"Mill Wardenx", pressBackspace, u"s", pressTab, u"Mill", "\"Accept\""},
+         "1 100", "found guild 1100, \"Mill Wardens\", \"Mill\""},
+    };
+    Check([&] { Offer(VENDOR_GUILD_REGISTER, {}, 1100); }, [&] { return FindInPage({PRICE}); }, rows);
+}
+
+TEST_F(VendorRequests, UnlockSelectedHero) {
+    enum : u32 { DETAIL = 7 };
+    constexpr u32 heroes = 120;
+    Receive(MSG_COUNTER_CHANGED, COUNTER_REWARD, 5000);
+    const Step offerHeroes = [&] {
+        Offer(VENDOR_UNLOCK_HERO);
+        Receive(heroes, VENDOR_UNLOCK_HERO, 2, 1, 1, 0, 0, 0, 2, 3, 0, 0, 0);
+    };
+    const Row rows[] = {
+        {"first hero", {"\"Unlock\""}, "Brenna Holt Fighter", "answer 234881025"},
+        {"another hero", {"6,000", "\"Unlock\""}, "Corvin Ashby Healer", "answer 234881026"},
+    };
+    Check(offerHeroes, [&] { return FindInPage({DETAIL}); }, rows);
+}
+
+TEST_F(VendorRequests, NameAccountAfterSelectedCharacter) {
+    net.Do([] { g_account.characters.push_back({.name = u"Bram Willow"}); });
+    const Step offerNames = [&] { Offer(VENDOR_ACCOUNT_NAME); };
+    const Row rows[] = {
+        {"first character", {"Use this name", u"Ada Practice", pressEnter},
+         "Type \"Ada Practice\" to make it the name of your account. Ada Practice Use this name Cancel",
+         "name account 0, \"Ada Practice\""},
+        {"another character after cancelling",
+         {"Bram Willow", "Use this name", "\"Cancel\"", "\"Ada Practice", "Use this name", u"Ada Practice", pressEnter},
+         "Type \"Ada Practice\" to make it the name of your account. Ada Practice Use this name Cancel",
+         "name account 0, \"Ada Practice\""},
+        {"another character", {"Bram Willow", "Use this name", u"Bram Willow", pressEnter},
+         "Type \"Bram Willow\" to make it the name of your account. Bram Willow Use this name Cancel",
+         "name account 0, \"Bram Willow\""},
+    };
+    Check(offerNames, question, rows);
+}
+
+TEST_F(VendorRequests, DonateShownPoints) {
+    Receive(MSG_GUILD_FACTION, SERVER_GUILD, 0, 700);
+    Receive(MSG_COUNTER_CHANGED, COUNTER_FACTION_1, 5000);
+    const Step openEnvoy = [&] {
+        Receive(MSG_OFFER_VENDOR, SERVER_WARDEN);
+        Receive(MSG_OFFER_ONE, VENDOR_GUILD_FACTION, 0);
+    };
+    const Row rows[] = {
+        {"points", {"Your name", u"Ada Practice", "\"Give\""},
+         "Warden Ilse Welcome, Ada Practice. You have 5,000 points with us, and can give 5,000 of them to the alliance "
+         "of Lantern Keepers, which has 700. A gift takes 5,000 points, and brings the alliance 5,000. Deed of gift "
+         "Sign as Ada Practice to give the points to the alliance of Lantern Keepers. Ada Practice Give Goodbye",
+         "donate to faction 0, 0, 5000"},
+    };
+    Check(openEnvoy, [&] { return FindFrame(GM_WINDOW_VENDOR_TALK); }, rows);
+}
+
 class TraderRequests : public VendorRequests {
 protected:
     void OfferMaterials(VendorKind kind, std::initializer_list<ServerItem> items = {}) {
@@ -359,7 +601,6 @@ protected:
         Click(FindFrame(GM_WINDOW_INVENTORY, {BAGS, 0}));
         Receive(MSG_AGENT_REMOVED, SERVER_HIRELING);            // whose name can be behind a tooltip
     }
-    using Finder = std::function<HFrame()>;
     Finder Slot(u32 slot) {
         return [=, this] { return FindFrame(GM_WINDOW_INVENTORY, {0, slot}); };
     }
@@ -436,7 +677,7 @@ TEST_F(ItemRequests, UseItemUnderPointer) {
 }
 
 TEST_F(ItemRequests, DestroyWhatIsShown) {
-    const std::function<HFrame()> trash = [&] { return FindFrame(GM_WINDOW_INVENTORY, {BAGS, TRASH}); };
+    const Finder trash = [&] { return FindFrame(GM_WINDOW_INVENTORY, {BAGS, TRASH}); };
     const Step sortItems = [&] { Receive(MSG_ITEMS_SWAPPED, OWN, TONICS, TIMBER); };
     const Row rows[] = {
         {"stack", {DragSlot(4, trash), "\"OK\""},
@@ -449,12 +690,89 @@ TEST_F(ItemRequests, DestroyWhatIsShown) {
     Check(forgetRequests, question, rows);
 }
 
+TEST_F(ItemRequests, SalvageSelectedComponent) {
+    constexpr u32 kit = 100, sword = 101, edge = 102, pommel = 103, kitKind = 606 << 20 | KIT_SALVAGE << 8;
+    const u32 components[] = {edge, pommel};
+    Give(kit, {100'958, {ITEM_MODEL_KIT, ITEM_TYPE_KIT, 0, 0, 5, ITEM_USABLE}, 1, kitKind, ITEM_NO_RECIPE, 1, 10});
+    Give(sword, {100'942, {ITEM_MODEL_SWORD, 2, 0, 0, 5, ITEM_PREFIX | ITEM_SUFFIX}, 1, 0, 1, FIRST_BAG_ID, 11});
+    Give(edge, {100'958, {ITEM_MODEL_GEM, ITEM_TYPE_UPGRADE}});
+    Give(pommel, {101'031, {ITEM_MODEL_GEM, ITEM_TYPE_UPGRADE}});
+    const Step useKit = [&] {
+        Click(Slot(10)(), true);
+        Click(Slot(11)());
+        Receive(MSG_SALVAGE_OFFER, OWN, sword, std::size(components), components);
+    };
+    const Step confirm = [&] { Click(FindFrame(GM_WINDOW_SALVAGE, {2})); };
+    const Row rows[] = {
+        {"first component", {"Keen Edge", confirm}, "", "salvage component 0"},
+        {"second component", {"Keen Edge", "Duskstone Pommel", confirm}, "", "salvage component 1"},
+    };
+    Check(useKit, noDescription, rows);
+}
+
+TEST_F(ItemRequests, DyeShownItem) {
+    enum : u32 { APPLY = 0, DYES = 2, PREVIEW = 6 };
+    constexpr u32 blue = 100;
+    Give(blue, {100'962,
+                {ITEM_MODEL_DYE, ITEM_TYPE_DYE, 0, 2, 0, ITEM_STACKS | ITEM_IS_DYED},
+                2, 0, ITEM_NO_RECIPE, FIRST_BAG_ID,
+                10});
+    const auto inWindow = [&](u32 child) { return [=, this] { return FindFrame(GM_WINDOW_DYE, {child}); }; };
+    const auto pointAtDye = [&](u32 slot) {
+        return [=, this] {
+            PointAt(inWindow(DYES + slot)());
+            AdvanceTime(1000);
+        };
+    };
+    const Step dyeCoat = [&] {
+        const DyeRequest request = {DYE, COAT};
+        OpenWindow(GM_WINDOW_DYE, &request);
+    };
+    const Step apply = [&] { Click(inWindow(APPLY)()); };
+    const Row rows[] = {
+        {"dye", {pointAtDye(0), apply}, "Red", "dye item 4, [11]"},
+        {"replaced dye", {DragSlot(10, inWindow(DYES)), pointAtDye(0), apply}, "Blue", "dye item 4, [100]"},
+        {"two dyes", {DragSlot(10, inWindow(DYES + 1)), pointAtDye(1), apply}, "Blue", "dye item 4, [11, 100]"},
+        {"another item", {DragSlot(0, inWindow(PREVIEW)), pointAtDye(0), apply}, "Red", "dye item 8, [11]"},
+    };
+    Check(dyeCoat, tooltip, rows);
+}
+
+TEST_F(ItemRequests, LearnSelectedSkillFromTome) {
+    const Step openTome = [&] { Receive(MSG_TOME_OPENED, TONICS, 1, 0); };
+    const Row rows[] = {
+        {"another skill than the first", {"\"Sweeping Cut", "\"Learn\""}, "", "learn from tome 10, 3211"},
+    };
+    constexpr u32 sweepingCut = 3211;
+    Receive(MSG_UNLOCKED_SKILL, sweepingCut, 0);
+    Check(openTome, noDescription, rows);
+}
+
+TEST_F(ItemRequests, QuestionAboutProtectedItemLeadsToItsRequest) {
+    for (u32 item : {STAFF, SHIELD, TIMBER})
+        Do(Protect(item));
+    const Step swapItems = [&] { Receive(MSG_ITEMS_SWAPPED, OWN, STAFF, TONICS); };
+    const Finder hand = [&] { return FindFrame(GM_WINDOW_INVENTORY, {EQUIPMENT, EQUIPMENT_SLOTS + EQUIP_MAIN_HAND}); };
+    const Finder offHand = [&] {
+        return FindFrame(GM_WINDOW_INVENTORY, {EQUIPMENT, EQUIPMENT_SLOTS + EQUIP_OFF_HAND});
+    };
+    const Row rows[] = {
+        {"equip", {DragSlot(0, hand), "\"Continue\""},
+         "Staff of Still Water  is protected. Equip it anyway? Continue Cancel", "equip 8"},
+        {"equip after the items were sorted", {DragSlot(0, hand), swapItems, "\"Continue\""},
+         "Staff of Still Water  is protected. Equip it anyway? Continue Cancel", "equip 8"},
+        {"another item after cancelling", {DragSlot(1, offHand), "\"Cancel\"", DragSlot(2, hand), "\"Continue\""},
+         "Staff of Still Water  is protected. Equip it anyway? Continue Cancel", "equip 8"},
+    };
+    Check(forgetRequests, question, rows);
+}
+
 class StorageRequests : public ItemRequests {
 protected:
     enum : u32 { TABS, STORED_GOLD, DEPOSIT_QUESTION = 4, WITHDRAW_QUESTION, MATERIALS = 14 };
 
     StorageRequests() { Receive(MSG_SERVICE_OPENED, SERVER_KEEPER, 0, 1); }
-    std::function<HFrame()> InStorage(std::initializer_list<u32> ids) {
+    Finder InStorage(std::initializer_list<u32> ids) {
         return [=, this, ids = std::vector(ids)] {
             HFrame frame = FindFrame(GM_WINDOW_STORAGE);
             for (u32 id : ids)
@@ -524,6 +842,20 @@ TEST_F(StorageRequests, StoreItemsUnderPointer) {
          "How many do you want to move? 30 All (125) Move Cancel", "split stack 12, 30, 6, 0"},
     };
     Check(forgetRequests, question, stacks);
+}
+
+TEST_F(StorageRequests, QuestionAboutProtectedItemKeepsItsTarget) {
+    for (u32 item : {STAFF, SHIELD, TIMBER})
+        Do(Protect(item));
+    const Row rows[] = {
+        {"store", {DragSlot(0, InStorage({TABS, 1})), "\"Continue\""},
+         "Staff of Still Water  is protected. Store it anyway? Continue Cancel", "move item 8, 9, 255"},
+        {"materials", {DragSlot(4, InStorage({TABS, MATERIALS})), "\"Continue\""},
+         "125 Timber is protected. Store it anyway? Continue Cancel", "move item 12, 6, 0"},
+        {"part of the materials", {SplitSlot(4, InStorage({TABS, MATERIALS})), "\"Continue\"", u"30", "\"Move\""},
+         "How many do you want to move? 30 All (125) Move Cancel", "split stack 12, 30, 6, 0"},
+    };
+    Check(forgetRequests, question, rows);
 }
 
 class DropRequests : public ItemRequests {
@@ -634,7 +966,7 @@ protected:
                 costs | cost);
     }
 
-    const std::function<HFrame()> unlockCost = [this] { return FindInPage({7}); };
+    const Finder unlockCost = [this] { return FindInPage({7}); };
 };
 
 TEST_F(SkillVendorRequests, LearnSelectedSkill) {
@@ -669,107 +1001,6 @@ TEST_F(SkillVendorRequests, UnlockSelectedUpgrade) {
          "Cost: 103 arena points", "vendor deal quantities 15, 0, [], [], 0, [30003], [1]"},
     };
     Check(offerUpgrades, unlockCost, rows);
-}
-
-TEST_F(VendorRequests, HireSelectedGuildService) {
-    enum : u32 { DETAIL = 4 };
-    Receive(MSG_OWN_RANK, GUILD_RANK_LEADER);
-    Receive(MSG_GOLD_GAINED, OWN, 98'000);
-    const Step offerServices = [&] {
-        Receive(MSG_OFFER_VENDOR, SERVER_WARDEN);
-        Receive(MSG_OFFER_TWO, VENDOR_GUILD_SERVICE, ~0u, 0x4);
-    };
-    const Row rows[] = {
-        {"first service", {"\"Hire\""},
-         "Storekeeper 10 0 Opens your storage in the hall.", "buy hall service 10000, 1, []"},
-        {"another service", {"\"Merchant\"", "\"Hire\""},
-         "Merchant 25 0 Sells supplies, and buys what you have found.", "buy hall service 25000, 6, []"},
-    };
-    Check(offerServices, [&] { return FindInPage({DETAIL}); }, rows);
-}
-
-// The designer begins with the guild's cape, whose fields are 135, 132, 63, 1, 6, 12, 0.
-TEST_F(VendorRequests, BuyDesignedCape) {
-    enum : u32 { COLOR = 2, PATTERN = 4, PRICE = 9 };           // children of the page
-    enum : u32 { BACKGROUND_BUTTON, PATTERN_BUTTON = 2, PALETTE = 4, NEXT_PATTERN = 2, NEXT_CUT };
-    Receive(MSG_OWN_RANK, GUILD_RANK_LEADER);
-    const Step openDesigner = [&] { Offer(VENDOR_GUILD_CAPE, {}, 1100); };
-    const Step blue = ClickInPage({COLOR, PALETTE, 5});
-    const Row rows[] = {
-        {"pattern", {ClickInPage({PATTERN, NEXT_PATTERN}), "\"Accept\""},
-         "1 100", "change cape 1100, 135, 132, 63, 1, 7, 12, 0"},
-        {"cut", {ClickInPage({PATTERN, NEXT_CUT}), "\"Accept\""},
-         "1 100", "change cape 1100, 135, 132, 63, 2, 6, 12, 0"},
-        {"colour of the emblem", {blue, "\"Accept\""}, "1 100", "change cape 1100, 135, 132, 95, 1, 6, 12, 0"},
-        {"colour of the background", {ClickInPage({COLOR, BACKGROUND_BUTTON}), blue, "\"Accept\""},
-         "1 100", "change cape 1100, 87, 132, 63, 1, 6, 12, 0"},
-        {"colour of the pattern", {ClickInPage({COLOR, PATTERN_BUTTON}), blue, "\"Accept\""},
-         "1 100", "change cape 1100, 135, 84, 63, 1, 6, 12, 0"},
-    };
-    Check(openDesigner, [&] { return FindInPage({PRICE}); }, rows);
-}
-
-TEST_F(VendorRequests, FoundGuildWithTypedNames) {
-    enum : u32 { PRICE = 4 };
-    Receive(MSG_NO_GUILD);
-    const Step pressTab = [&] { PressKey(EvtKeyTab); };
-    const Row rows[] = {
-        {"names", {u"Mill Wardens", pressTab, u"Mill", "\"Accept\""},
-         "1 100", "found guild 1100, \"Mill Wardens\", \"Mill\""},
-        {"corrected name", {u"Mill Wardenx", pressBackspace, u"s", pressTab, u"Mill", "\"Accept\""},
-         "1 100", "found guild 1100, \"Mill Wardens\", \"Mill\""},
-    };
-    Check([&] { Offer(VENDOR_GUILD_REGISTER, {}, 1100); }, [&] { return FindInPage({PRICE}); }, rows);
-}
-
-TEST_F(VendorRequests, UnlockSelectedHero) {
-    enum : u32 { DETAIL = 7 };
-    constexpr u32 heroes = 120;
-    Receive(MSG_COUNTER_CHANGED, COUNTER_REWARD, 5000);
-    const Step offerHeroes = [&] {
-        Offer(VENDOR_UNLOCK_HERO);
-        Receive(heroes, VENDOR_UNLOCK_HERO, 2, 1, 1, 0, 0, 0, 2, 3, 0, 0, 0);
-    };
-    const Row rows[] = {
-        {"first hero", {"\"Unlock\""}, "Brenna Holt Fighter", "answer 234881025"},
-        {"another hero", {"6,000", "\"Unlock\""}, "Corvin Ashby Healer", "answer 234881026"},
-    };
-    Check(offerHeroes, [&] { return FindInPage({DETAIL}); }, rows);
-}
-
-TEST_F(VendorRequests, NameAccountAfterSelectedCharacter) {
-    net.Do([] { g_account.characters.push_back({.name = u"Bram Willow"}); });
-    const Step offerNames = [&] { Offer(VENDOR_ACCOUNT_NAME); };
-    const Row rows[] = {
-        {"first character", {"Use this name", u"Ada Practice", pressEnter},
-         "Type \"Ada Practice\" to make it the name of your account. Ada Practice Use this name Cancel",
-         "name account 0, \"Ada Practice\""},
-        {"another character after cancelling",
-         {"Bram Willow", "Use this name", "\"Cancel\"", "\"Ada Practice", "Use this name", u"Ada Practice", pressEnter},
-         "Type \"Ada Practice\" to make it the name of your account. Ada Practice Use this name Cancel",
-         "name account 0, \"Ada Practice\""},
-        {"another character", {"Bram Willow", "Use this name", u"Bram Willow", pressEnter},
-         "Type \"Bram Willow\" to make it the name of your account. Bram Willow Use this name Cancel",
-         "name account 0, \"Bram Willow\""},
-    };
-    Check(offerNames, question, rows);
-}
-
-TEST_F(VendorRequests, DonateShownPoints) {
-    Receive(MSG_GUILD_FACTION, SERVER_GUILD, 0, 700);
-    Receive(MSG_COUNTER_CHANGED, COUNTER_FACTION_1, 5000);
-    const Step openEnvoy = [&] {
-        Receive(MSG_OFFER_VENDOR, SERVER_WARDEN);
-        Receive(MSG_OFFER_ONE, VENDOR_GUILD_FACTION, 0);
-    };
-    const Row rows[] = {
-        {"points", {"Your name", u"Ada Practice", "\"Give\""},
-         "Warden Ilse Welcome, Ada Practice. You have 5,000 points with us, and can give 5,000 of them to the alliance "
-         "of Lantern Keepers, which has 700. A gift takes 5,000 points, and brings the alliance 5,000. Deed of gift "
-         "Sign as Ada Practice to give the points to the alliance of Lantern Keepers. Ada Practice Give Goodbye",
-         "donate to faction 0, 0, 5000"},
-    };
-    Check(openEnvoy, [&] { return FindFrame(GM_WINDOW_VENDOR_TALK); }, rows);
 }
 
 class GuildRequests : public SentAsShown {
@@ -1092,149 +1323,6 @@ TEST_F(TemplateRequests, LoadSelectedTemplate) {
     Check(OpenList(TEMPLATE_EQUIPMENT), noDescription, equipment);
 }
 
-TEST_F(SentAsShown, QuestsAreAbandonedAsSelected) {
-    constexpr u32 road = 100'811, wisp = 100'817, camp = 100'949;           // numbers of strings
-    const auto addQuest = [&](u32 quest, u32 name) {
-        return [=, this] {
-            const std::u16string text = ServerEncoded(name);
-            Receive(MSG_QUEST, quest, 0.f, 0.f, 0, SERVER_TOWN, 0, text.c_str(), text.c_str(), text.c_str(), 0);
-            AdvanceTime(300);
-        };
-    };
-    Do(addQuest(21, road));
-    Do(addQuest(22, wisp));
-    OpenWindow(GM_WINDOW_QUESTS);
-    const Row rows[] = {
-        {"quest", {"Restless Wisp", "\"Abandon\"", "\"OK\""},
-         "Abandon this quest? All your progress on it will be lost. OK Cancel", "abandon quest 22"},
-        {"another quest", {"Restless Wisp", "Road Ends", "\"Abandon\"", "\"OK\""},
-         "Abandon this quest? All your progress on it will be lost. OK Cancel", "abandon quest 21"},
-        {"new quest while the question is open", {"Restless Wisp", "\"Abandon\"", addQuest(23, camp), "\"OK\""},
-         "Abandon this quest? All your progress on it will be lost. OK Cancel", "abandon quest 22"},
-    };
-    Check(forgetRequests, question, rows);
-}
-
-TEST_F(ItemRequests, SalvageSelectedComponent) {
-    constexpr u32 kit = 100, sword = 101, edge = 102, pommel = 103, kitKind = 606 << 20 | KIT_SALVAGE << 8;
-    const u32 components[] = {edge, pommel};
-    Give(kit, {100'958, {ITEM_MODEL_KIT, ITEM_TYPE_KIT, 0, 0, 5, ITEM_USABLE}, 1, kitKind, ITEM_NO_RECIPE, 1, 10});
-    Give(sword, {100'942, {ITEM_MODEL_SWORD, 2, 0, 0, 5, ITEM_PREFIX | ITEM_SUFFIX}, 1, 0, 1, FIRST_BAG_ID, 11});
-    Give(edge, {100'958, {ITEM_MODEL_GEM, ITEM_TYPE_UPGRADE}});
-    Give(pommel, {101'031, {ITEM_MODEL_GEM, ITEM_TYPE_UPGRADE}});
-    const Step useKit = [&] {
-        Click(Slot(10)(), true);
-        Click(Slot(11)());
-        Receive(MSG_SALVAGE_OFFER, OWN, sword, std::size(components), components);
-    };
-    const Step confirm = [&] { Click(FindFrame(GM_WINDOW_SALVAGE, {2})); };
-    const Row rows[] = {
-        {"first component", {"Keen Edge", confirm}, "", "salvage component 0"},
-        {"second component", {"Keen Edge", "Duskstone Pommel", confirm}, "", "salvage component 1"},
-    };
-    Check(useKit, noDescription, rows);
-}
-
-TEST_F(ItemRequests, DyeShownItem) {
-    enum : u32 { APPLY = 0, DYES = 2, PREVIEW = 6 };
-    constexpr u32 blue = 100;
-    Give(blue, {100'962,
-                {ITEM_MODEL_DYE, ITEM_TYPE_DYE, 0, 2, 0, ITEM_STACKS | ITEM_IS_DYED},
-                2, 0, ITEM_NO_RECIPE, FIRST_BAG_ID,
-                10});
-    const auto inWindow = [&](u32 child) { return [=, this] { return FindFrame(GM_WINDOW_DYE, {child}); }; };
-    const auto pointAtDye = [&](u32 slot) {
-        return [=, this] {
-            PointAt(inWindow(DYES + slot)());
-            AdvanceTime(1000);
-        };
-    };
-    const Step dyeCoat = [&] {
-        const DyeRequest request = {DYE, COAT};
-        OpenWindow(GM_WINDOW_DYE, &request);
-    };
-    const Step apply = [&] { Click(inWindow(APPLY)()); };
-    const Row rows[] = {
-        {"dye", {pointAtDye(0), apply}, "Red", "dye item 4, [11]"},
-        {"replaced dye", {DragSlot(10, inWindow(DYES)), pointAtDye(0), apply}, "Blue", "dye item 4, [100]"},
-        {"two dyes", {DragSlot(10, inWindow(DYES + 1)), pointAtDye(1), apply}, "Blue", "dye item 4, [11, 100]"},
-        {"another item", {DragSlot(0, inWindow(PREVIEW)), pointAtDye(0), apply}, "Red", "dye item 8, [11]"},
-    };
-    Check(dyeCoat, tooltip, rows);
-}
-
-TEST_F(ItemRequests, LearnSelectedSkillFromTome) {
-    const Step openTome = [&] { Receive(MSG_TOME_OPENED, TONICS, 1, 0); };
-    const Row rows[] = {
-        {"another skill than the first", {"\"Sweeping Cut", "\"Learn\""}, "", "learn from tome 10, 3211"},
-    };
-    constexpr u32 sweepingCut = 3211;
-    Receive(MSG_UNLOCKED_SKILL, sweepingCut, 0);
-    Check(openTome, noDescription, rows);
-}
-
-TEST_F(SentAsShown, TravelGoesToNamedPlace) {
-    const char* districts = "\"America (English), district 1";
-    const Row rows[] = {
-        {"district", {districts, "\"America (English), any", "\"Yes\""},
-         "Do you want to change to that district? Yes No", "travel 799, 0, 0, 0, 1"},
-        {"another region", {districts, "International, any", "\"Yes\""},
-         "Do you want to change to that district? Yes No", "travel 799, 254, 0, 0, 1"},
-    };
-    Check(forgetRequests, question, rows);
-
-    const auto clickAbove = [&](const char* name) {
-        return [=, this] {
-            const Vec2 label = FindText(name);
-            net.Window().Click(label.x, label.y + 40);
-            AdvanceTime(500);
-        };
-    };
-    const Step openMap = [&] {
-        Do(forgetRequests);
-        if (!GetChild(GM_CHILD_WORLD_MAP))
-            net.Do(GmViewToggleWorldMap);
-        AdvanceTime(1500);
-    };
-    const Row places[] = {
-        {"place", {clickAbove("The Grey Reach"), pressEnter}, "", "travel 798, 0, 0, 0, 1"},
-        {"another place", {clickAbove("The Grey Reach"), clickAbove("Alder Quay"), pressEnter},
-         "", "travel 194, 0, 0, 0, 1"},
-    };
-    Check(openMap, noDescription, places);
-}
-
-TEST_F(SentAsShown, FriendsAreChangedAsNamed) {
-    OpenWindow(GM_WINDOW_FRIENDS);
-    RunOnAuthServer([](ServerLink& link) {
-        constexpr u32 online = 1;
-        link.Send(AUTH_MSG_FRIEND, 101, SERVER_TOWN, FRIEND_FRIEND, online, u"Ida Corrin");
-        link.Send(AUTH_MSG_FRIEND, 102, SERVER_TOWN, FRIEND_FRIEND, online, u"Hob Tanner");
-        link.Send(AUTH_MSG_FRIEND, 103, SERVER_TOWN, FRIEND_IGNORED, online, u"Tam Birchley");
-    });
-    // Press the mouse button on the row's menu button, move to the entry, and release the button there.
-    const auto choose = [&](const char* name, const char* entry) {
-        return [=, this] {
-            net.Window().Move(FindText("@151338").x, FindText(name).y);
-            Settle();
-            net.Window().Press();
-            Settle();
-            const Vec2 position = FindText(entry);
-            net.Window().Move(position.x, position.y);
-            Settle();
-            net.Window().Release();
-        };
-    };
-    const auto doubleClick = [&](const char* name) { return [=, this] { Click(name, 2); }; };
-    const Row rows[] = {
-        {"add", {"Type a name to add", u"Pell Harrow", pressEnter}, "", "friend 1, \"Pell Harrow\", \"Pell Harrow\""},
-        {"remove", {choose("Hob Tanner", "Remove Hob Tanner")}, "", "friend 0, \"Hob Tanner\""},
-        {"stop ignoring", {choose("Tam Birchley", "Stop ignoring")}, "", "friend 0, \"Tam Birchley\""},
-        {"whisper", {doubleClick("Ida Corrin"), u"Hello", pressEnter}, "", "chat \"\"Ida Corrin,Hello\", 0"},
-    };
-    Check(forgetRequests, noDescription, rows);
-}
-
 struct Pregame : testing::Test, protected Player {
     using Player::Player;
 };
@@ -1338,7 +1426,7 @@ protected:
     const Step slot = ClickWhenStill("\"Character slot\""), addToCart = ClickWhenStill("Add to cart"),
                checkOut = ClickWhenStill("\"Checkout\""), next = ClickWhenStill("\"Next\""),
                chooseCountry = ClickWhenStill("Choose a country"), canada = ClickWhenStill("\"Canada\"");
-    const std::function<HFrame()> screen = [this] { return Query([] { return FrameGetChild(0, 0); }); };
+    const Finder screen = [this] { return Query([] { return FrameGetChild(0, 0); }); };
 };
 
 TEST_F(StoreRequests, PayForWhatIsInCart) {
@@ -1411,92 +1499,6 @@ TEST_F(StoreRequests, PayByPhoneForShownProduct) {
          "", "pay by phone 3, 1, 1, \"9876\""},
     };
     Check([&] { AdvanceTime(1000); }, noDescription, rows);
-}
-
-// The appearance of the character in the preview
-u32 s_previewedAppearance = 0;
-intptr_t RecordAppearance(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    if (msg.message == DOLL_SET_APPEARANCE)
-        s_previewedAppearance = a.U32();
-    return FrameDefaultProc(msg, a, b);
-}
-
-TEST_F(SentAsShown, AppearanceChangesAsPreviewed) {
-    enum : u32 { APPLY = 0, PREVIEW = 4, FIRST_PICKER = 14 };
-    constexpr u32 accountFeature = 16, makeovers = 101;
-    Receive(accountFeature, makeovers, 9, 0);
-    TakeAllSent();
-    for (u32 picker = FIRST_PICKER; const u32 field : {CHAR_HAIR_STYLE, CHAR_HAIR_COLOR, CHAR_FACE, CHAR_SKIN_COLOR}) {
-        OpenWindow(GM_WINDOW_HAIR_STYLE);
-        AdvanceTime(1000);
-        const u32 appearance = Query(StylistGetOwnAppearance);
-        const u32 option = CharCliUnpackAppearance(field, appearance) + 1;
-        const HFrame options = FindFrame(GM_WINDOW_HAIR_STYLE, {picker++});
-        net.Do([&] { FrameAddProc(FrameGetChild(GmViewGetWindow(GM_WINDOW_HAIR_STYLE), PREVIEW), RecordAppearance); });
-        Click(Query([=] { return HFrame(FrameSendMessage(options, STYLIST_OPTIONS_GET_TILE, option)); }));
-        EXPECT_EQ(s_previewedAppearance, appearance + CharCliPackAppearance(field, 1));
-        Click(FindFrame(GM_WINDOW_HAIR_STYLE, {APPLY}));
-        Click("\"Yes\"");
-        EXPECT_EQ(TakeAllSent(), StrFormat("change hair style %u", s_previewedAppearance));
-    }
-}
-
-TEST_F(ItemRequests, QuestionAboutProtectedItemLeadsToItsRequest) {
-    for (u32 item : {STAFF, SHIELD, TIMBER})
-        Do(Protect(item));
-    const Step swapItems = [&] { Receive(MSG_ITEMS_SWAPPED, OWN, STAFF, TONICS); };
-    const Finder hand = [&] { return FindFrame(GM_WINDOW_INVENTORY, {EQUIPMENT, EQUIPMENT_SLOTS + EQUIP_MAIN_HAND}); };
-    const Finder offHand = [&] {
-        return FindFrame(GM_WINDOW_INVENTORY, {EQUIPMENT, EQUIPMENT_SLOTS + EQUIP_OFF_HAND});
-    };
-    const Row rows[] = {
-        {"equip", {DragSlot(0, hand), "\"Continue\""},
-         "Staff of Still Water  is protected. Equip it anyway? Continue Cancel", "equip 8"},
-        {"equip after the items were sorted", {DragSlot(0, hand), swapItems, "\"Continue\""},
-         "Staff of Still Water  is protected. Equip it anyway? Continue Cancel", "equip 8"},
-        {"another item after cancelling", {DragSlot(1, offHand), "\"Cancel\"", DragSlot(2, hand), "\"Continue\""},
-         "Staff of Still Water  is protected. Equip it anyway? Continue Cancel", "equip 8"},
-    };
-    Check(forgetRequests, question, rows);
-}
-
-TEST_F(StorageRequests, QuestionAboutProtectedItemKeepsItsTarget) {
-    for (u32 item : {STAFF, SHIELD, TIMBER})
-        Do(Protect(item));
-    const Row rows[] = {
-        {"store", {DragSlot(0, InStorage({TABS, 1})), "\"Continue\""},
-         "Staff of Still Water  is protected. Store it anyway? Continue Cancel", "move item 8, 9, 255"},
-        {"materials", {DragSlot(4, InStorage({TABS, MATERIALS})), "\"Continue\""},
-         "125 Timber is protected. Store it anyway? Continue Cancel", "move item 12, 6, 0"},
-        {"part of the materials", {SplitSlot(4, InStorage({TABS, MATERIALS})), "\"Continue\"", u"30", "\"Move\""},
-         "How many do you want to move? 30 All (125) Move Cancel", "split stack 12, 30, 6, 0"},
-    };
-    Check(forgetRequests, question, rows);
-}
-
-TEST_F(SentAsShown, MercenaryInSelectedSlotIsDismissed) {
-    enum : u32 { DISMISS = 0, ENLIST = 2, PICKER = 7 };
-    constexpr u32 accountFeature = 16, mercenaries = 119, available = 116;
-    Receive(accountFeature, mercenaries, 3, 0);
-    const char16_t* names[] = {u"Old Friend", u"New Friend"};
-    for (u32 slot : {0, 1})
-        Receive(available, Query([=] { return ConstCharGetMercenaryHero(slot); }), 20, 1, 0, 0, 0, 0, 0,
-                Query(StylistGetOwnAppearance), 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, names[slot]);
-    const auto select = [&](u32 slot) {
-        return [=, this] {
-            const HFrame picker = FindFrame(GM_WINDOW_MERCENARIES, {PICKER});
-            Click(Query([=] { return HFrame(FrameSendMessage(picker, STYLIST_OPTIONS_GET_TILE, slot)); }));
-        };
-    };
-    const Step openWindow = [&] {
-        net.Do([] { GmViewCloseWindow(GM_WINDOW_MERCENARIES); });
-        OpenWindow(GM_WINDOW_MERCENARIES);
-    };
-    const Row rows[] = {
-        {"enlist in the free slot", {select(2), "\"Enlist\""}, "", "remove hero 30; set mercenary 30, 1"},
-        {"dismiss", {select(1), "\"Dismiss\"", u"New Friend", pressEnter}, "", "remove hero 29; set mercenary 29, 0"},
-    };
-    Check(openWindow, noDescription, rows);
 }
 
 }  // namespace
