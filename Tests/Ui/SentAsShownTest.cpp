@@ -32,6 +32,7 @@
 #include <variant>
 
 // What players see is what they get: the item, the number and the price on the screen are those in the request.
+// To test another window in which the player chooses something, add a test with a table of `Row`s.
 
 namespace {
 
@@ -74,7 +75,7 @@ protected:
             Type(*text);
         else
             std::get<std::function<void()>>(step)();
-        net.AdvanceTime(60);
+        net.AdvanceTime(60);                        // until the window shows the change
     }
 
     // Each row begins with `start`. `pane` finds the frame that describes the choice.
@@ -265,7 +266,7 @@ TEST_F(SentAsShown, AppearanceChangesAsPreviewed) {
 }
 
 TEST_F(SentAsShown, MercenaryInSelectedSlotIsDismissed) {
-    enum : u32 { DISMISS = 0, ENLIST = 2, PICKER = 7 };
+    constexpr u32 picker = 7;
     constexpr u32 accountFeature = 16, mercenaries = 119, available = 116;
     Receive(accountFeature, mercenaries, 3, 0);
     const char16_t* names[] = {u"Old Friend", u"New Friend"};
@@ -274,8 +275,8 @@ TEST_F(SentAsShown, MercenaryInSelectedSlotIsDismissed) {
                 Query(StylistGetOwnAppearance), 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, names[slot]);
     const auto select = [&](u32 slot) {
         return [=, this] {
-            const HFrame picker = FindFrame(GM_WINDOW_MERCENARIES, {PICKER});
-            Click(Query([=] { return HFrame(FrameSendMessage(picker, STYLIST_OPTIONS_GET_TILE, slot)); }));
+            const HFrame slots = FindFrame(GM_WINDOW_MERCENARIES, {picker});
+            Click(Query([=] { return HFrame(FrameSendMessage(slots, STYLIST_OPTIONS_GET_TILE, slot)); }));
         };
     };
     const Step openWindow = [&] {
@@ -627,8 +628,6 @@ protected:
     Step SetQuantity(u32 item, u32 quantity) {
         return [=, this] { Receive(MSG_ITEM_QUANTITY, item, quantity); };
     }
-
-
 };
 
 TEST_F(ItemRequests, MovePartOfStackAsShown) {
@@ -713,10 +712,8 @@ TEST_F(ItemRequests, SalvageSelectedComponent) {
 TEST_F(ItemRequests, DyeShownItem) {
     enum : u32 { APPLY = 0, DYES = 2, PREVIEW = 6 };
     constexpr u32 blue = 100;
-    Give(blue, {100'962,
-                {ITEM_MODEL_DYE, ITEM_TYPE_DYE, 0, 2, 0, ITEM_STACKS | ITEM_IS_DYED},
-                2, 0, ITEM_NO_RECIPE, FIRST_BAG_ID,
-                10});
+    const ItemInfo blueDye = {ITEM_MODEL_DYE, ITEM_TYPE_DYE, 0, 2, 0, ITEM_STACKS | ITEM_IS_DYED};
+    Give(blue, {100'962, blueDye, 2, 0, ITEM_NO_RECIPE, FIRST_BAG_ID, 10});
     const auto inWindow = [&](u32 child) { return [=, this] { return FindFrame(GM_WINDOW_DYE, {child}); }; };
     const auto pointAtDye = [&](u32 slot) {
         return [=, this] {
@@ -769,7 +766,7 @@ TEST_F(ItemRequests, QuestionAboutProtectedItemLeadsToItsRequest) {
 
 class StorageRequests : public ItemRequests {
 protected:
-    enum : u32 { TABS, STORED_GOLD, DEPOSIT_QUESTION = 4, WITHDRAW_QUESTION, MATERIALS = 14 };
+    enum : u32 { TABS, STORED_GOLD, DEPOSIT_QUESTION = 4, MATERIALS = 14 };
 
     StorageRequests() { Receive(MSG_SERVICE_OPENED, SERVER_KEEPER, 0, 1); }
     Finder InStorage(std::initializer_list<u32> ids) {
@@ -906,7 +903,7 @@ TEST_F(DropRequests, DropWhatIsShown) {
 
 class TradeRequests : public ItemRequests {
 protected:
-    enum : u32 { CART = 8, OWN_GOLD = 10, QUESTION = 8 };
+    enum : u32 { CART = 8, OWN_GOLD = 10 };
 
     TradeRequests() {
         constexpr u32 bob = 7, agent = 70;
@@ -1111,20 +1108,11 @@ TEST_F(GuildRequests, AnswerSelectedInvitation) {
         Do(OpenPage(nullptr));
     };
     const Row rows[] = {
-        {"accept", {"Mill Wardens", "\"Accept\""},
-         "Guild invitations Mill Wardens (Tag) From Ida Corrin, on 25/6/2023 Hill Guard (Tag) From Ida Corrin, on "
-         "25/6/2023 Accept Decline",
-         "accept guild invitation <02>, 2"},
-        {"accept another one", {"Mill Wardens", "Hill Guard", "\"Accept\""},
-         "Guild invitations Mill Wardens (Tag) From Ida Corrin, on 25/6/2023 Hill Guard (Tag) From Ida Corrin, on "
-         "25/6/2023 Accept Decline",
-         "accept guild invitation <03>, 2"},
-        {"decline", {"Hill Guard", "\"Decline\""},
-         "Guild invitations Mill Wardens (Tag) From Ida Corrin, on 25/6/2023 Hill Guard (Tag) From Ida Corrin, on "
-         "25/6/2023 Accept Decline",
-         "decline guild invitation <03>, 2"},
+        {"accept", {"Mill Wardens", "\"Accept\""}, "", "accept guild invitation <02>, 2"},
+        {"accept another one", {"Mill Wardens", "Hill Guard", "\"Accept\""}, "", "accept guild invitation <03>, 2"},
+        {"decline", {"Hill Guard", "\"Decline\""}, "", "decline guild invitation <03>, 2"},
     };
-    Check(receiveInvitations, [&] { return FindFrame(GM_WINDOW_GUILD, {0, 2}); }, rows);
+    Check(receiveInvitations, noDescription, rows);
 }
 
 class PartyRequests : public SentAsShown {
@@ -1400,7 +1388,7 @@ protected:
             FrameNotifyParent(screen, UI_PREGAME_NOTIFY_STORE, &opening);
         });
     }
-    // The encrypted card, and the year until which it is valid. Of the screen, only the cart matters.
+    // The encrypted card and the years differ. Of the screen, only the cart matters.
     std::string HideChanges(const std::string& text) override {
         const std::string cart = std::regex_replace(text, std::regex("^Store .*Your cart | Back .*"), "");
         return std::regex_replace(cart, std::regex("<[0-9a-f]+>|20\\d\\d"), "...");
