@@ -1,0 +1,222 @@
+#include "Engine/Controls/CtlPage.h"
+#include "Game/Client/ChCliCounter.h"
+#include "Game/Client/GuCli.h"
+#include "Practice/ArtItems.h"
+#include "Practice/ServerSkill.h"
+#include "Practice/ServerSocial.h"
+#include "Practice/ServerText.h"
+#include "Tests/Ui/Game/ItemStage.h"
+#include "Ui/Game/GmView.h"
+#include "Ui/Game/Vendor/VnFrame.h"
+
+#include <atomic>
+
+// What players see and can do after each request that expects an answer: if it is granted or refused, if no answer
+// comes, and if an answer belongs to another request. Nothing may be sent or paid twice.
+
+namespace {
+
+struct GameServerSwitch { std::atomic<bool> isSilent = false; };
+
+// A player whose requests aren't answered by the game server, but by the test.
+class AnswersTest : GameServerSwitch, public ItemStage {
+protected:
+    explicit AnswersTest(u32 map = SERVER_TOWN)
+        : ItemStage(map, {.answer = [this](ServerLink& link, const u32*) {
+                        return isSilent && link.Kind() == ServerKind::Game;
+                    }}) {
+        isSilent = true;
+        TakeAllSent();
+    }
+};
+
+class VendorAnswers : public AnswersTest {
+protected:
+    static constexpr u32 OFFERED = 200, UPGRADE = 30'001, MATERIAL_BATCH = 10;
+
+    void Offer(const std::function<void(ServerLink& link)>& send) {
+        RunOnServer([&](ServerLink& link) {
+            link.Send(MSG_OFFER_VENDOR, SERVER_MERCHANT);
+            send(link);
+        });
+        Settle();
+    }
+    void OfferService(u32 kind, u32 price = 0) {
+        Offer([=](ServerLink& link) { link.Send(MSG_OFFER_PRICE, kind, price); });
+    }
+    void OfferSword(u32 kind, u32 wantedItem = 0) {
+        Give(OFFERED, {100'942, {ITEM_MODEL_SWORD, 27, 0, 0, 60}, 1, 0, 1});
+        Offer([=](ServerLink& link) {
+            const u32 items[] = {wantedItem, OFFERED};
+            link.Send(MSG_FIRST_LIST, std::size(items), items);
+            link.Send(MSG_OFFER_ITEMS, kind, u"");
+        });
+    }
+    void OfferUpgrade() {
+        constexpr u32 fighter = 1, upgradeKind = 603 << 20, unlockCost = 614 << 20;
+        Receive(MSG_ITEM, UPGRADE, 0, ITEM_TYPE_UPGRADE, 0, 0, ITEM_NO_RECIPE, fighter, 0, 0, 0, 1,
+                ServerLiteral(u"Rune of Brawn").c_str(), 2, upgradeKind, unlockCost | 200);
+        OfferService(VENDOR_UNLOCK_ITEM);
+        Receive(MSG_FIRST_LIST, 1, &UPGRADE);
+        Receive(MSG_OFFERED_UPGRADES, VENDOR_UNLOCK_ITEM);
+    }
+    void OfferMaterials(u32 kind) {
+        constexpr u32 usualPrice = 110;
+        Give(OFFERED, {2527, {ITEM_MODEL_TIMBER, ITEM_TYPE_MATERIAL, 0, 0, 4, ITEM_STACKS}});
+        Offer([=](ServerLink& link) {
+            link.Send(MSG_OFFER_MATERIALS, kind, ITEM_TYPE_MATERIAL, MATERIAL_BATCH, 0);
+            link.Send(MSG_FIRST_LIST, 1, &OFFERED);
+            link.Send(MSG_SECOND_LIST, 1, &usualPrice);
+            link.Send(MSG_VENDOR_PRICES, kind);
+        });
+    }
+    HFrame FindInPage(std::initializer_list<u32> childIds) {
+        constexpr u32 pages = 0;
+        return Query([=, tabs = FindFrame(GM_WINDOW_VENDOR, {pages})] {
+            HFrame frame = HFrame(CtlQuery(tabs, CTL_PAGE_GET));
+            for (u32 id : childIds)
+                frame = FrameGetChild(frame, id);
+            return frame;
+        });
+    }
+    void Quote(u32 item, u32 price) {
+        Click("Ask the price");
+        Receive(MSG_ITEM_PRICE, item, price);
+        TakeAllSent();
+    }
+};
+
+enum AfterSuccess { CAN_REPEAT, CANNOT_REPEAT, WINDOW_CLOSES };
+
+TEST_F(VendorAnswers, DealsArePaidOnceAndCanBeRepeatedIfRefused) {
+    constexpr u32 noGold = 3, ownFaction = 0;
+    const struct {
+        u32 kind;                                   // VENDOR_...
+        std::function<void()> open;
+        const char* button;
+        const char* request;
+        AfterSuccess afterSuccess;
+        const char* result = "";                    // shown after a success
+        std::function<void()> choose = [] {};       // what the player does before each click on the button
+    } deals[] = {
+        {VENDOR_ACCOUNT_NAME, [&] { OfferService(VENDOR_ACCOUNT_NAME); }, "\"Use this name\"",
+         "name account 0, \"Ada Practice\"", WINDOW_CLOSES, "now known as Ada Practice",
+         [&] {
+             Click("\"Use this name\"");
+             Type(u"Ada Practice");
+         }},
+        {VENDOR_BUY, [&] { OfferSword(VENDOR_BUY); }, "\"Buy\"",
+         "vendor deal quantities 1, 120, [], <0 bytes>, 0, [200], <1 bytes>", CAN_REPEAT},
+        {VENDOR_COLLECT, [&] { OfferSword(VENDOR_COLLECT, FEATHERS); }, "\"Exchange\"",
+         "vendor deal quantities 2, 0, [14], <1 bytes>, 0, [200], <1 bytes>", CAN_REPEAT},
+        {VENDOR_CRAFT, [&] { OfferSword(VENDOR_CRAFT); }, "\"Craft\"",
+         "vendor deal quantities 3, 50, [12, 13], <2 bytes>, 0, [200], <1 bytes>", CAN_REPEAT},
+        {VENDOR_CUSTOMIZE, [&] { OfferService(VENDOR_CUSTOMIZE, 10); }, "\"Customise\"",
+         "vendor deal 4, 10, [3], 0, []", CANNOT_REPEAT},
+        {VENDOR_GUILD_SERVICE,
+         [&] {
+             Receive(MSG_GOLD_GAINED, OWN, 90'000);
+             Offer([](ServerLink& link) { link.Send(MSG_OFFER_TWO, VENDOR_GUILD_SERVICE, ~0u, 0x4); });
+         },
+         "\"Hire\"", "buy hall service 10000, 1, []", CANNOT_REPEAT, "New in your hall"},
+        {VENDOR_GUILD_FACTION,
+         [&] {
+             Receive(MSG_GUILD_FACTION, SERVER_GUILD, ownFaction, 700);
+             Receive(MSG_COUNTER_CHANGED, u32(COUNTER_FACTION_1), 5000);
+             Offer([=](ServerLink& link) { link.Send(MSG_OFFER_ONE, VENDOR_GUILD_FACTION, ownFaction); });
+             Click("Your name");
+             Type(u"Ada Practice");
+         },
+         "\"Give\"", "donate to faction 0, 0, 5000", CAN_REPEAT},
+        {VENDOR_GUILD_CAPE,
+         [&] {
+             Receive(MSG_OWN_RANK, GUILD_RANK_LEADER);
+             OfferService(VENDOR_GUILD_CAPE, 10);
+             enum : u32 { PATTERN_PICKER = 4, NEXT_PATTERN = 2 };
+             Click(FindInPage({PATTERN_PICKER, NEXT_PATTERN}));
+         },
+         "\"Accept\"", "change cape 10, 135, 132, 63, 1, 7, 12, 0", WINDOW_CLOSES},
+        {VENDOR_GUILD_REGISTER,
+         [&] {
+             Receive(MSG_NO_GUILD);
+             OfferService(VENDOR_GUILD_REGISTER, 100);
+             Type(u"Mill Wardens");
+             PressKey(EvtKeyTab);
+             Type(u"Mill");
+         },
+         "\"Accept\"", "found guild 100, \"Mill Wardens\", \"Mill\"", WINDOW_CLOSES},
+        {VENDOR_LEARN_SKILL,
+         [&] {
+             RunOnServer(ServerOpenTutor);
+             Click("\"Sweeping Cut");
+         },
+         "\"Learn\"", "answer 167775371", CANNOT_REPEAT},
+        {VENDOR_TRADER_BUY, [&] { OfferMaterials(VENDOR_TRADER_BUY); }, "\"Buy\"", "vendor deal 12, 120, [], 0, [200]",
+         CAN_REPEAT, "", [&] { Quote(OFFERED, 120); }},
+        {VENDOR_TRADER_SELL, [&] { OfferMaterials(VENDOR_TRADER_SELL); }, "\"Sell\"", "vendor deal 13, 0, [12], 90, []",
+         CAN_REPEAT, "", [&] { Quote(TIMBER, 90); }},
+        {VENDOR_UNLOCK_HERO,
+         [&] {
+             constexpr u32 hero = 1;
+             OfferService(VENDOR_UNLOCK_HERO);
+             Receive(MSG_OFFERED_HEROES, VENDOR_UNLOCK_HERO, 1, hero, 77, 0, 0, 0);
+         },
+         "\"Unlock\"", "answer 234881025", CANNOT_REPEAT, "Brenna Holt is unlocked already."},
+        {VENDOR_UNLOCK_ITEM,
+         [&] {
+             OfferUpgrade();
+             Click("Rune of Brawn");
+         },
+         "\"Unlock\"", "vendor deal quantities 15, 0, [], <0 bytes>, 0, [30001], <1 bytes>", CANNOT_REPEAT},
+        {VENDOR_UNLOCK_SKILL,
+         [&] {
+             RunOnServer(ServerOpenTutor);
+             Click("\"Unlock skills");
+             Click("\"Stand Firm");
+         },
+         "\"Unlock\"", "answer 268438668", CANNOT_REPEAT},
+    };
+    for (const auto& deal : deals) {
+        SCOPED_TRACE(StrFormat("vendor kind %u", deal.kind));
+        const bool canOrderMore = deal.kind == VENDOR_BUY;      // without waiting for the answer
+        const u32 otherKind = deal.kind == VENDOR_SELL ? VENDOR_BUY : VENDOR_SELL;
+        const auto refuse = [&] {
+            Receive(MSG_DEAL_FAILED, deal.kind, noGold);
+            EXPECT_TRUE(WaitForText("You do not have enough gold."));
+            Click("\"OK\"");
+        };
+        deal.open();
+        TakeAllSent();
+        deal.choose();
+        Click(deal.button, 2);
+        EXPECT_EQ(TakeAllSent(), deal.request) << "after a double click";
+
+        AdvanceTime(10'000, 1000);
+        Receive(MSG_DEAL_DONE, otherKind);
+        Receive(MSG_DEAL_FAILED, otherKind, noGold);
+        Click(deal.button);
+        EXPECT_EQ(TakeAllSent(), canOrderMore ? deal.request : "") << "the server hasn't answered this deal yet";
+        for (u32 order = 0; order < 1u + canOrderMore; ++order)
+            refuse();
+        Receive(MSG_DEAL_DONE, deal.kind);
+        EXPECT_TRUE(IsDrawn(deal.button)) << "this answer belongs to no order";
+
+        deal.choose();
+        Click(deal.button);
+        EXPECT_EQ(TakeAllSent(), deal.request) << "after a refusal";
+        if (deal.kind == VENDOR_LEARN_SKILL)
+            Receive(MSG_LEARNT_SKILL, 3211, 1);
+        else
+            Receive(MSG_DEAL_DONE, deal.kind);
+        EXPECT_TRUE(WaitForText(deal.result));
+        EXPECT_EQ(FindFrame(GM_WINDOW_VENDOR) == 0, deal.afterSuccess == WINDOW_CLOSES);
+        if (deal.afterSuccess == WINDOW_CLOSES)
+            continue;
+        if (deal.afterSuccess == CAN_REPEAT)
+            deal.choose();
+        Click(deal.button);
+        EXPECT_EQ(TakeAllSent(), deal.afterSuccess == CAN_REPEAT ? deal.request : "") << "after a success";
+    }
+}
+
+}  // namespace
