@@ -67,7 +67,7 @@ public:
         FrameUnregisterMessage(frame, FRAME_MSG_APP_EVENT);
         switch (GcEventAccountName.Read(event.data).result) {
         case GcResultOk: FrameNotifyParent(frame, ACT_EMAIL_NOTIFY_CHANGED, event.data); break;
-        case GcResultCancelled: FrameEnable(frame, true); break;
+        case GcResultCancelled: TryAgain(); break;
         default: UiErrorSetText(frame, CHILD_MESSAGE, event);
         }
     }

@@ -72,7 +72,9 @@ public:
             if (isPaid)
                 GcCountLoginValueE();             // one more paid rename is used up
             Finish(UI_CH_DIALOG_NOTIFY_DONE, &answer);
-        } else if (answer.result != GcResultCancelled) {
+        } else if (answer.result == GcResultCancelled) {
+            FrameSetFocus(Child(CHILD_NEW));      // so that Enter tries again
+        } else {
             UiErrorSetText(frame, CHILD_ERROR, event);
         }
     }
