@@ -9,7 +9,9 @@
 #include "Ui/Game/GmView.h"
 #include "Ui/Game/Vendor/VnFrame.h"
 
+#include "Net/Conn/GcAuthMsg.h"
 #include <atomic>
+#include <set>
 
 // What players see and can do after each request that expects an answer: if it is granted or refused, if no answer
 // comes, and if an answer belongs to another request. Nothing may be sent or paid twice.
@@ -218,5 +220,145 @@ TEST_F(VendorAnswers, DealsArePaidOnceAndCanBeRepeatedIfRefused) {
         EXPECT_EQ(TakeAllSent(), deal.afterSuccess == CAN_REPEAT ? deal.request : "") << "after a success";
     }
 }
+
+// A request to the auth server, made on a screen before the game.
+struct AccountRequest {
+    const char* name;
+    u32 code;
+    void (*open)(Player& player);
+    void (*send)(Player& player);    // called again after a refusal, and after the player has cancelled it
+    const char* request;    // how it ends in the log
+    const char* result;    // shown after a success, if that is a new text
+    bool isLoggedOutIfRefused = false;
+};
+class AccountAnswers : public testing::TestWithParam<AccountRequest> {};
+
+TEST_P(AccountAnswers, RequestIsSentOnceAndCanBeRepeatedUnlessGranted) {
+    const AccountRequest& c = GetParam();
+    std::atomic<bool> isSilent = true;
+    std::atomic<u32> serial = 0;
+    Player player(0, {.answer = [&](ServerLink& link, const u32* record) {
+                      if (!isSilent || link.Kind() != ServerKind::Auth || record[0] != c.code)
+                          return false;
+                      serial = record[1];
+                      return true;
+                  }});
+    const auto send = [&] {
+        c.send(player);
+        player.net.Window().Key(EvtKeyEnter);
+        player.AdvanceTime(3500);                   // by then, a box offers to cancel the request
+        const std::string sent = player.TakeAllSent();
+        EXPECT_TRUE(sent.ends_with(c.request) && sent.find("; ") == sent.npos) << sent;
+    };
+    const auto answer = [&](u32 request, u32 result) {
+        player.RunOnAuthServer([&](ServerLink& link) { link.Send(AUTH_MSG_RESULT, request, result); });
+        player.AdvanceTime(300);
+    };
+    c.open(player);
+    player.TakeAllSent();
+    send();
+    const std::string waiting = GetDrawing();
+    answer(serial - 1, GcResultOk);
+    EXPECT_EQ(GetDrawing(), waiting) << "this answer belongs to an earlier request";
+    constexpr u32 refused = 179;
+    answer(serial, refused);
+    EXPECT_TRUE(player.WaitForText("Something went wrong. (179)"));
+    player.Click("\"OK\"");
+    if (c.isLoggedOutIfRefused) {
+        EXPECT_TRUE(player.WaitForText("\"Forgotten password\""));
+        return;
+    }
+    send();
+    player.Click("\"Cancel\"");
+    player.AdvanceTime(300);
+    EXPECT_FALSE(IsDrawn("\"Connecting\""));
+
+    isSilent = false;
+    c.send(player);
+    EXPECT_TRUE(player.WaitForText(c.result));
+    const std::string sent = player.TakeAllSent();
+    EXPECT_NE(sent.find(c.request), sent.npos) << sent;
+}
+
+void SelectCharacter(Player& player, const std::string& name) {
+    player.LogIn(u"crowd@practice");
+    for (u32 i = 0; i < 8 && !IsDrawn('"' + name + '"'); ++i) {
+        player.PressKey(EvtKeyRight);
+        player.net.AdvanceTime(300);
+    }
+}
+void PressEnter(Player& player) { player.PressKey(EvtKeyEnter); }
+
+const AccountRequest ACCOUNT_REQUESTS[] = {
+    {"LogIn", AuthLogin.MsgCode,
+     [](Player& player) {
+         player.Type(u"ann@practice");
+         player.PressKey(EvtKeyTab);
+     },
+     [](Player& player) {
+         player.Type(u"secret77");
+         player.PressKey(EvtKeyEnter);
+     },
+     "log in <16 bytes>, <16 bytes>, \"\", \"\"", "\"Ada Practice\""},
+    {"Mail", AuthValidation.MsgCode,
+     [](Player& player) {
+         player.TypeLogin(u"mail@practice");
+         player.WaitForText("Send the e-mail");
+     },
+     [](Player& player) { player.Click("Send the e-mail"); }, "another mail", "Another e-mail is on its way"},
+    {"Address", AuthChangeAccountName.MsgCode,
+     [](Player& player) {
+         player.TypeLogin(u"mail@practice");
+         player.Click("Change the address");
+         for (u32 i = 0; i < 2; ++i) {
+             player.Type(u"bea@practice.test");
+             player.PressKey(EvtKeyTab);
+         }
+     },
+     [](Player& player) {
+         player.Type(u"secret77");
+         player.PressKey(EvtKeyEnter);
+     },
+     "<20 bytes>, <20 bytes>, \"bea@practice.test\"", "is now called bea@practice.test"},
+    {"Card", AuthMatrixAnswer.MsgCode,
+     [](Player& player) {
+         player.TypeLogin(u"card@practice");
+         player.Click("\"4\"");
+     },
+     [](Player& player) { player.Click("\"Send\""); }, "card answer", "", true},
+    {"Play", AuthPlayCharacter.MsgCode, [](Player& player) { SelectCharacter(player, "Bram Willow"); }, PressEnter,
+     "play character \"Bram Willow\"", "\"7 Archer\""},
+    {"EnterMap", AuthEnterMap.MsgCode, [](Player& player) { player.LogIn(); }, PressEnter, "enter map 1, 796, 0, 0, 0",
+     "", true},
+    {"Delete", AuthDeleteCharacter.MsgCode, [](Player& player) { SelectCharacter(player, "Bram Willow"); },
+     [](Player& player) {
+         player.Click("\"Delete\"");
+         player.Type(u"Bram Willow");
+         player.PressKey(EvtKeyEnter);
+     },
+     "delete character \"Bram Willow\"", "3 of 7 slots used"},
+    {"Rename", AuthRenameCharacter.MsgCode,
+     [](Player& player) {
+         SelectCharacter(player, "Nameless");
+         player.Click("\"Play\"");
+         player.Type(u"Zed Willow");
+     },
+     PressEnter, "rename character \"Nameless\", \"Zed Willow\"", ""},
+    {"PaidRename", AuthPaidRename.MsgCode,
+     [](Player& player) {
+         SelectCharacter(player, "Bram Willow");
+         player.Click("\"Rename\"");
+         player.Type(u"Bram Willow");
+         player.PressKey(EvtKeyTab);
+         player.Type(u"Aaron Oak");
+     },
+     [](Player& player) {
+         player.PressKey(EvtKeyEnter);
+         player.Click("\"Yes\"");
+     },
+     "paid rename \"Bram Willow\", \"Aaron Oak\"", ""},
+};
+INSTANTIATE_TEST_SUITE_P(, AccountAnswers, testing::ValuesIn(ACCOUNT_REQUESTS),
+                         [](const auto& info) { return info.param.name; });
 
 }  // namespace
