@@ -219,9 +219,22 @@ public:
         ShowPage(PageId(GAMES + category));
         NotifyWindows(STORE_MSG_CATEGORY_SHOWN, category);
     }
-    void ShowWaitBox() { WaitForAnswer(0); }      // an order can't be cancelled
+    // An order can't be cancelled. If there is no answer for a long time, the player can leave the store.
+    void ShowWaitBox() {
+        constexpr f32 maxSeconds = 600;
+        WaitForAnswer(0);
+        FrameSetTimer(frame, TIMER_ORDER, maxSeconds);
+    }
+    void OnTimer(const FrameTimerMsg& timer) override {
+        if (timer.id == TIMER_ORDER)
+            ShowIdleMessage();
+        else
+            CStorePage::OnTimer(timer);
+    }
 
 private:
+    static constexpr u32 TIMER_ORDER = 0;
+
     enum class Account {
         None,                                     // the player hasn't linked an account of the store yet
         Linking,                                  // until the prices for the new account have arrived
@@ -386,7 +399,9 @@ private:
     }
     void ShowIdleMessage() {
         constexpr u32 textTooLong = 41252;
-        FrameShow(Child(CHILD_CHECKOUT), false);
+        if (Child(CHILD_IDLE))
+            return;
+        Show(CHILD_CHECKOUT, false);
         Send(CHILD_CHECKOUT, STORE_PAGE_CLEAR_SECRETS);
         UiMessageBoxCreate(frame, CHILD_IDLE,
                            Child(CHILD_WAIT) ? TextEncodePlain(UI_ERROR_ORDER_IS_OPEN) : TextEncodeId(textTooLong));
@@ -533,6 +548,7 @@ private:
     // the player might buy everything again.
     void OnPaid(GcStorePaymentResult paid) {
         Close(CHILD_WAIT);
+        FrameKillTimer(frame, TIMER_ORDER);
         if (paid.result != GcResultOk) {
             UiErrorSetText(frame, CHILD_PURCHASE_ERROR, GcEventStorePaid, paid);
             return NotifyWindows(STORE_MSG_PURCHASE_DONE, false);
