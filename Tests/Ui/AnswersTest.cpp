@@ -6,6 +6,7 @@
 #include "Practice/ServerSocial.h"
 #include "Practice/ServerText.h"
 #include "Tests/Ui/Game/ItemStage.h"
+#include "Tests/Ui/StoreSteps.h"
 #include "Ui/Game/GmView.h"
 #include "Ui/Game/Vendor/VnFrame.h"
 
@@ -360,5 +361,125 @@ const AccountRequest ACCOUNT_REQUESTS[] = {
 };
 INSTANTIATE_TEST_SUITE_P(, AccountAnswers, testing::ValuesIn(ACCOUNT_REQUESTS),
                          [](const auto& info) { return info.param.name; });
+
+// A way to pay in the store.
+struct Payment {
+    const char* name;
+    u32 code;
+    void (*prepare)(Player& player);
+    void (*fillIn)(Player& player);                 // what the player types before each order
+    const char* button;
+    const char* request;
+};
+class StoreAnswers : public testing::TestWithParam<Payment> {
+protected:
+    std::atomic<bool> isSilent = true;
+    std::atomic<u32> serial = 0;
+    Player player{0, {.answer = [&](ServerLink& link, const u32* record) {
+                      if (!isSilent || link.Kind() != ServerKind::Auth || record[0] != GetParam().code)
+                          return false;
+                      serial = record[1];
+                      return true;
+                  }}};
+
+    StoreAnswers() {
+        OpenStore(player);
+        GetParam().prepare(player);
+        player.TakeAllSent();
+    }
+    // Does everything that could send the order twice.
+    void Order() {
+        GetParam().fillIn(player);
+        player.Click(GetParam().button, 2);
+        player.PressKey(EvtKeyEnter);
+        player.AdvanceTime(20'000, 1000);
+        player.PressKey(EvtKeyEscape);
+        player.Click(GetParam().button);
+        EXPECT_EQ(player.TakeAllSent(), GetParam().request);
+    }
+    void Answer(u32 request, u32 result) {
+        player.RunOnAuthServer([&](ServerLink& link) { link.Send(AUTH_MSG_RESULT, request, result); });
+        player.AdvanceTime(300);
+    }
+};
+
+TEST_P(StoreAnswers, OrderIsPaidOnceAndCanBeRepeatedIfRefused) {
+    Order();
+    Answer(serial - 1, GcResultOk);
+    EXPECT_TRUE(IsDrawn("Please wait...")) << "this answer belongs to an earlier request";
+    constexpr u32 refused = 179;
+    Answer(serial, refused);
+    EXPECT_FALSE(IsDrawn("Please wait..."));
+    EXPECT_TRUE(IsDrawn("Something went wrong. (179")) << GetDrawing();
+    player.Click("\"OK\"");
+    isSilent = false;
+    GetParam().fillIn(player);
+    player.Click(GetParam().button, 2);
+    EXPECT_TRUE(player.WaitForText("48201"));
+    player.PressKey(EvtKeyEnter);
+    EXPECT_EQ(player.TakeAllSent(), GetParam().request);
+}
+
+TEST_P(StoreAnswers, UnansweredOrderIsReportedAfterTenMinutes) {
+    Order();
+    player.AdvanceTime(601'000, 1000);
+    EXPECT_TRUE(player.WaitForText("may have been carried out"));
+    player.SaveScreenshot("StoreUnanswered");
+    player.Click("\"OK\"");
+    ClickWhenStill(player, "\"Play\"");
+    EXPECT_TRUE(player.WaitUntil(GmViewGetFrame));
+}
+
+const Payment PAYMENTS[] = {
+    {"Card", AuthStorePay.MsgCode,
+     [](Player& player) {
+         CheckOutCharacterSlot(player);
+         LogInToStore(player);
+         FillInCheckout(player);
+     },
+     [](Player&) {}, "\"Buy\"", "pay"},
+    {"Phone", AuthStorePhonePay.MsgCode,
+     [](Player& player) {
+         ClickWhenStill(player, "\"Character slot\"");
+         ClickWhenStill(player, "Pay by phone");
+         LogInToStore(player);
+         ClickWhenStill(player, "Make a call");
+         player.WaitForText("555 0142");
+         player.SaveScreenshot("StorePhone");
+     },
+     [](Player& player) { player.Type(u"9876"); }, "\"Send\"", "pay by phone"},
+};
+INSTANTIATE_TEST_SUITE_P(, StoreAnswers, testing::ValuesIn(PAYMENTS),
+                         [](const auto& info) { return info.param.name; });
+
+// The player changes the cart while the server is still calculating the total.
+TEST(StoreQuotes, NothingCanBeBoughtAtTotalOfEarlierCart) {
+    Relay relay;
+    Player player(relay.Port());
+    relay.ConnectTo(player.net.server.Port());
+    OpenStore(player);
+    CheckOutCharacterSlot(player);
+    LogInToStore(player);
+    FillInCheckout(player);
+    player.TakeAllSent();
+    const Vec2 quantity = player.FindText("\"1\"");
+    const auto setQuantity = [&](const char16_t* number) {
+        player.net.Window().Click(quantity.x, quantity.y, 2);
+        player.Type(number);
+        player.PressKey(EvtKeyEnter);
+    };
+    setQuantity(u"2");
+    relay.Hold(Relay::AUTH);
+    player.AdvanceTime(1500);                       // the request is sent after a second
+    setQuantity(u"3");
+    relay.Restore();
+    player.AdvanceTime(200);
+    player.Click("\"Buy\"");
+    EXPECT_FALSE(IsDrawn("$10.98")) << "the total of two pieces";
+    EXPECT_TRUE(player.WaitForText("$16.47"));
+    EXPECT_EQ(player.TakeAllSent(), "total? [3], [2]; total? [3], [3]");
+    player.Click("\"Buy\"");
+    EXPECT_EQ(player.TakeAllSent(), "pay");
+}
 
 }  // namespace

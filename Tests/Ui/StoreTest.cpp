@@ -10,13 +10,12 @@
 #include "Tests/Base/rtl/DelayedFile.h"
 #include "Tests/Net/Conn/Relay.h"
 #include "Tests/Stage/Watcher.h"
-#include "Tests/Ui/Player.h"
+#include "Tests/Ui/StoreSteps.h"
 #include "Ui/Game/GmView.h"
 #include "Ui/Store/Store.h"
 #include "Ui/Store/StoreFiles.h"
 #include "Ui/Store/StorePages.h"
 #include "Ui/UiApi.h"
-#include "Ui/UiPregame.h"
 
 #include <atomic>
 #include <map>
@@ -32,53 +31,6 @@ StoreCart CreateCart(u64 content, std::map<u16, u32> products = {}) {
                             [=](u16 product) { return products.contains(product) ? products.at(product) : 0; }};
     };
     return cart;
-}
-
-void OpenStore(Player& player, StoreOpening opening = {.offersPriced = true},
-               const char16_t* account = u"ann@practice") {
-    constexpr u32 game = 2, pregame = 5;
-    player.LogIn(account);
-    player.net.Do([&] {
-        FrameNotifyParent(FrameGetChild(FrameGetChild(FrameGetChild(0, 0), game), pregame), UI_PREGAME_NOTIFY_STORE,
-                          &opening);
-    });
-}
-
-// Waits until animations have ended, and clicks on the text.
-void ClickWhenStill(Player& player, const std::string& text) {
-    ASSERT_TRUE(player.WaitForText(text)) << text;
-    player.SaveScreenshot("Store");
-    player.Click(text);
-}
-
-void FillFields(Player& player, std::initializer_list<const char16_t*> fields) {
-    for (const char16_t* text : fields) {
-        player.Type(text);
-        player.PressKey(EvtKeyTab);
-    }
-}
-
-void CheckOutCharacterSlot(Player& player) {
-    ClickWhenStill(player, "\"Character slot\"");
-    ClickWhenStill(player, "Add to cart");
-    player.Click("\"Checkout\"");
-}
-
-void LogInToStore(Player& player) {
-    ClickWhenStill(player, "I have one");
-    player.Type(u"ann");
-    player.PressKey(EvtKeyTab);
-    player.Type(u"hunter22");
-    player.SaveScreenshot("StoreLink");
-    player.Click("\"Next\"");
-}
-
-void FillInCheckout(Player& player) {
-    ASSERT_TRUE(player.WaitForText("$5.49")) << player.net.Log();
-    player.SaveScreenshot("Store");
-    FillFields(player, {u"Ann Smith", u"41111111", u"123", u"High Street", u"", u"Leeds", u"LS1"});
-    player.Click("Choose a country");
-    player.Click("Canada");
 }
 
 struct Interruption { const char *name, *button, *answer, *expectedError = "no connection"; };
@@ -480,21 +432,6 @@ INSTANTIATE_TEST_SUITE_P(, UnresponsiveStoreServer, testing::Values(
     UnansweredRequest{"Phone", AuthStorePhoneOption.MsgCode, {"\"Character slot\"", "Pay by phone", "I have one"},
                       {"\"Leave\""}}),
                          [](const auto& info) { return info.param.name; });
-
-TEST(Store, UnansweredOrderIsReportedAfterTenMinutes) {
-    Player player(0, {.answer = [](ServerLink&, const u32* record) { return record[0] == AuthStorePay.MsgCode; }});
-    OpenStore(player);
-    CheckOutCharacterSlot(player);
-    LogInToStore(player);
-    FillInCheckout(player);
-    player.Click("\"Buy\"");
-    player.AdvanceTime(601'000, 1000);
-    EXPECT_TRUE(player.WaitForText("may have been carried out"));
-    player.SaveScreenshot("StoreUnanswered");
-    player.Click("\"OK\"");
-    ClickWhenStill(player, "\"Play\"");
-    EXPECT_TRUE(player.WaitUntil(GmViewGetFrame));
-}
 
 TEST(Store, PhonePaymentCompletesPurchase) {
     Player player;

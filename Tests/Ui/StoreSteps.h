@@ -1,0 +1,53 @@
+#pragma once
+#include "Tests/Ui/Player.h"
+#include "Ui/Store/Store.h"
+#include "Ui/UiPregame.h"
+
+// The steps of a player who buys something in the store.
+
+inline void OpenStore(Player& player, StoreOpening opening = {.offersPriced = true},
+                      const char16_t* account = u"ann@practice") {
+    constexpr u32 game = 2, pregame = 5;
+    player.LogIn(account);
+    player.net.Do([&] {
+        FrameNotifyParent(FrameGetChild(FrameGetChild(FrameGetChild(0, 0), game), pregame), UI_PREGAME_NOTIFY_STORE,
+                          &opening);
+    });
+}
+
+// Waits until animations have ended, and clicks on the text.
+inline void ClickWhenStill(Player& player, const std::string& text) {
+    ASSERT_TRUE(player.WaitForText(text)) << text;
+    player.SaveScreenshot("Store");
+    player.Click(text);
+}
+
+inline void FillFields(Player& player, std::initializer_list<const char16_t*> fields) {
+    for (const char16_t* text : fields) {
+        player.Type(text);
+        player.PressKey(EvtKeyTab);
+    }
+}
+
+inline void CheckOutCharacterSlot(Player& player) {
+    ClickWhenStill(player, "\"Character slot\"");
+    ClickWhenStill(player, "Add to cart");
+    player.Click("\"Checkout\"");
+}
+
+inline void LogInToStore(Player& player) {
+    ClickWhenStill(player, "I have one");
+    player.Type(u"ann");
+    player.PressKey(EvtKeyTab);
+    player.Type(u"hunter22");
+    player.SaveScreenshot("StoreLink");
+    player.Click("\"Next\"");
+}
+
+inline void FillInCheckout(Player& player) {
+    ASSERT_TRUE(player.WaitForText("$5.49")) << player.net.Log();
+    player.SaveScreenshot("Store");
+    FillFields(player, {u"Ann Smith", u"41111111", u"123", u"High Street", u"", u"Leeds", u"LS1"});
+    player.Click("Choose a country");
+    player.Click("Canada");
+}
