@@ -8,6 +8,7 @@
 #include "Tests/Ui/Game/ItemStage.h"
 #include "Tests/Ui/StoreSteps.h"
 #include "Ui/Game/GmView.h"
+#include "Ui/Game/Guild/GuildTransaction.h"
 #include "Ui/Game/Vendor/VnFrame.h"
 
 #include "Net/Conn/GcAuthMsg.h"
@@ -480,6 +481,116 @@ TEST(StoreQuotes, NothingCanBeBoughtAtTotalOfEarlierCart) {
     EXPECT_EQ(player.TakeAllSent(), "total? [3], [2]; total? [3], [3]");
     player.Click("\"Buy\"");
     EXPECT_EQ(player.TakeAllSent(), "pay");
+}
+
+// The answers of the server contain the transaction number of the request.
+class GuildAnswers : public AnswersTest {
+protected:
+    static constexpr u32 OTHER_GUILD = 2, REFUSED = 25;
+    static constexpr u8 OTHER_KEY[16] = {2};
+
+    GuildAnswers() {
+        Receive(MSG_OWN_RANK, GUILD_RANK_LEADER);
+        Receive(MSG_GUILD, OTHER_GUILD, OTHER_KEY, u"Mill Wardens", u"Mill", 40, 0, 0x58, 0x18, 0xFF, 4, 3, 2, 2, 4,
+                900, 0, 0, 0, 0);
+        Receive(MSG_ALLIED_GUILD, OTHER_GUILD, OTHER_KEY, GUILD_ALLY_MEMBER, 45'100);
+        OpenWindow(GM_WINDOW_GUILD);
+        TakeAllSent();
+    }
+};
+
+TEST_F(GuildAnswers, EachRequestReportsItsOwnResultOnce) {
+    const struct {
+        GuildTransactionKind kind;
+        const char16_t* name;
+        const char *request, *successText, *refusalText;
+    } requests[] = {
+        {GUILD_TX_DEMOTE, u"Pell Harrow", "demote guild member %u, \"Pell Harrow\"",
+         "Pell Harrow is an ordinary member now.", "Only the leader can demote Pell Harrow."},
+        {GUILD_TX_MAKE_LEADER, u"Pell Harrow", "hand over guild %u, \"Pell Harrow\"",
+         "Pell Harrow leads the guild now.", "Only the leader can hand over the guild."},
+        {GUILD_TX_LEAVE_AS_LEADER, u"Lantern Keepers", "leave guild %u", "Lantern Keepers has been disbanded.",
+         "Lantern Keepers needs another leader"},
+        {GUILD_TX_ACCEPT_ALLIANCE_INVITE, u"Mill Wardens", "accept guild invitation %u, <16 bytes>, 0",
+         "Your guild has joined the alliance of Mill Wardens.", "Joining the alliance (Mill Wardens) has failed."},
+        {GUILD_TX_ACCEPT_MEMBER_INVITE, u"Mill Wardens", "accept guild invitation %u, <16 bytes>, 2",
+         "Welcome to Mill Wardens.", "Joining the guild (Mill Wardens) has failed."},
+        {GUILD_TX_INVITE_GUILD, u"Mill Wardens", "invite to guild %u, \"Mill Wardens\", 0",
+         "You have invited Mill Wardens into the alliance.", "Your rank does not let you invite Mill Wardens."},
+        {GUILD_TX_DECLINE_INVITE, u"Mill Wardens", "decline guild invitation %u, <16 bytes>, 0",
+         "You have declined the invitation from Mill Wardens.", "Declining the invitation (Mill Wardens) has failed."},
+        {GUILD_TX_DECLINE_MEMBER_INVITE, u"Mill Wardens", "decline guild invitation %u, <16 bytes>, 2",
+         "You have declined to join Mill Wardens.", "Declining the invitation (Mill Wardens) has failed."},
+        {GUILD_TX_INVITE_GUEST, u"Ida Corrin", "invite to guild %u, \"Ida Corrin\", 1",
+         "You have invited Ida Corrin as a guest.", "Your rank does not let you invite Ida Corrin."},
+        {GUILD_TX_INVITE_MEMBER, u"Ida Corrin", "invite to guild %u, \"Ida Corrin\", 2",
+         "You have invited Ida Corrin into the guild.", "Your rank does not let you invite Ida Corrin."},
+        {GUILD_TX_REMOVE_GUEST, u"Ida Corrin", "remove guest %u, \"Ida Corrin\"", "Ida Corrin is no longer a guest.",
+         "Your rank does not let you remove Ida Corrin."},
+        {GUILD_TX_REMOVE_GUILD, u"Mill Wardens", "remove ally %u, 2",
+         "Mill Wardens has been expelled from the alliance.", "Only the alliance's leader can expel Mill Wardens."},
+        {GUILD_TX_KICK, u"Pell Harrow", "remove guild member %u, \"Pell Harrow\"",
+         "Pell Harrow has been expelled from the guild.", "Your rank does not let you remove Pell Harrow."},
+        {GUILD_TX_LEAVE_ALLIANCE, u"Mill Wardens", "leave alliance %u",
+         "Your guild has left the alliance of Mill Wardens.", "Leaving the alliance (Mill Wardens) has failed."},
+        {GUILD_TX_LEAVE, u"Lantern Keepers", "leave guild %u", "You have left Lantern Keepers.",
+         "Leaving the guild (Lantern Keepers) has failed."},
+        {GUILD_TX_PROMOTE, u"Pell Harrow", "promote guild member %u, \"Pell Harrow\"", "Pell Harrow is an officer now.",
+         "Your rank does not let you promote Pell Harrow."},
+        {GUILD_TX_CANCEL_GUILD_INVITE, u"Mill Wardens", "cancel guild invitation %u, 0, \"Mill Wardens\"",
+         "The invitation to Mill Wardens has been withdrawn.",
+         "Your rank does not let you withdraw the invitation to Mill Wardens."},
+        {GUILD_TX_CANCEL_MEMBER_INVITE, u"Ida Corrin", "cancel guild invitation %u, 2, \"Ida Corrin\"",
+         "The invitation to Ida Corrin has been withdrawn.",
+         "Your rank does not let you withdraw the invitation to Ida Corrin."},
+    };
+    static_assert(std::size(requests) == GUILD_TX_END - 1);
+    for (u32 kind : {GUILD_INVITE_ALLIANCE, GUILD_INVITE_MEMBER})
+        Receive(MSG_GUILD_INVITATION, OTHER_KEY, u"Mill Wardens", u"Mill", u"Ida Corrin", 0, 45'100, kind);
+    // Only a guild that doesn't lead the alliance can leave it.
+    const GuildKey ownKey = Query([] { return GuildKey(GuCliGetOwnHallLocation()); });
+    Receive(MSG_ALLIED_GUILD, SERVER_GUILD, ownKey.data(), GUILD_ALLY_MEMBER, 45'100);
+    Receive(MSG_ALLIED_GUILD, OTHER_GUILD, OTHER_KEY, GUILD_ALLY_LEADING, 45'100);
+    for (const auto& c : requests) {
+        SCOPED_TRACE(c.successText);
+        const bool isAboutMembership =
+            c.kind == GUILD_TX_ACCEPT_MEMBER_INVITE || c.kind == GUILD_TX_DECLINE_MEMBER_INVITE;
+        const u32 invitation = isAboutMembership, index = c.kind == GUILD_TX_REMOVE_GUILD ? OTHER_GUILD : invitation;
+        const auto request = [&] {
+            const u32 transaction = Query([&] { return GuildTransactionStart(c.kind, c.name, index); });
+            EXPECT_EQ(TakeAllSent(), StrFormat(c.request, transaction));
+            return transaction;
+        };
+        const u32 first = request(), second = request();
+        Receive(MSG_GUILD_RESULT, second, REFUSED);
+        EXPECT_TRUE(WaitForText(c.refusalText));
+        EXPECT_FALSE(IsDrawn(c.successText));
+        Click("\"OK\"");
+        Receive(MSG_GUILD_RESULT, second, GUILD_DONE);
+        Settle();
+        EXPECT_FALSE(IsDrawn(c.successText)) << "this request has already been answered";
+        Receive(MSG_GUILD_RESULT, first, GUILD_DONE);
+        EXPECT_TRUE(WaitForText(c.successText));
+    }
+}
+
+TEST_F(GuildAnswers, AllianceCannotBeChangedAgainBeforeAnswer) {
+    const auto expel = [&] {
+        Click("\"Expel\"", 2);
+        if (IsDrawn("\"Yes\""))
+            Click("\"Yes\"", 2);
+        return TakeSent(REQUEST_REMOVE_ALLY);
+    };
+    Click("\"Alliance\"");
+    Click("Mill Wardens (");
+    const std::string request = expel();
+    EXPECT_TRUE(request.ends_with(", 2")) << request;
+    const u32 transaction = u32(std::stoul(request));
+    Receive(MSG_GUILD_RESULT, transaction - 1, GUILD_DONE);
+    EXPECT_EQ(expel(), "");
+    Receive(MSG_GUILD_RESULT, transaction, REFUSED);
+    Click("\"OK\"");
+    EXPECT_EQ(expel(), StrFormat("%u, 2", transaction + 1));
 }
 
 }  // namespace
