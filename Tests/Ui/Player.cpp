@@ -261,7 +261,7 @@ std::string Player::TakeAllSent() {
             const size_t comma = fields.find(", ");
             fields = comma == fields.npos ? "" : fields.substr(comma + 2);
         }
-        return "; " + name + (fields.empty() ? "" : " ") + fields;
+        return "; " + (name.empty() ? std::to_string(code) : name) + (fields.empty() ? "" : " ") + fields;
     };
     std::string all;
     for (const std::string& line : net.TakeLog("game <"))
