@@ -1,6 +1,7 @@
 #include "Engine/Controls/CtlPage.h"
 #include "Game/Client/ChCliCounter.h"
 #include "Game/Client/GuCli.h"
+#include "Game/Client/PyCli.h"
 #include "Practice/ArtItems.h"
 #include "Practice/ServerSkill.h"
 #include "Practice/ServerSocial.h"
@@ -8,6 +9,9 @@
 #include "Tests/Ui/Game/ItemStage.h"
 #include "Tests/Ui/StoreSteps.h"
 #include "Ui/Game/GmView.h"
+#include "Ui/Game/GmViewEvent.h"
+#include "Ui/Game/Item/InvSlot.h"
+#include "Item/ItCliSalvage.h"
 #include "Ui/Game/Guild/GuildTransaction.h"
 #include "Ui/Game/Vendor/VnFrame.h"
 
@@ -591,6 +595,130 @@ TEST_F(GuildAnswers, AllianceCannotBeChangedAgainBeforeAnswer) {
     Receive(MSG_GUILD_RESULT, transaction, REFUSED);
     Click("\"OK\"");
     EXPECT_EQ(expel(), StrFormat("%u, 2", transaction + 1));
+}
+
+class ItemAnswers : public AnswersTest {
+protected:
+    static constexpr u32 KIT = 100, AXE = 101, EDGE = 102, CUT = 3211;
+
+    void StartSalvage() {
+        constexpr u32 kitKind = 606 << 20 | KIT_SALVAGE << 8;
+        Give(KIT, {100'958, {ITEM_MODEL_KIT, ITEM_TYPE_KIT, 0, 0, 5, ITEM_USABLE}, 1, kitKind, ITEM_NO_RECIPE,
+                   FIRST_BAG_ID, 10});
+        Give(AXE, {100'942, {ITEM_MODEL_SWORD, 2, 0, 0, 5, ITEM_PREFIX}, 1, 0, 1, FIRST_BAG_ID, 11});
+        Give(EDGE, {100'958, {ITEM_MODEL_GEM, ITEM_TYPE_UPGRADE}});
+        net.Do([] { ItCliStartSalvage(KIT, AXE); });
+        Receive(MSG_SALVAGE_OFFER, OWN, AXE, 1, &EDGE);
+    }
+    void StartUpgrade() {
+        constexpr u32 edge = 1;
+        Give(EDGE, {100'958, {ITEM_MODEL_GEM, ITEM_TYPE_UPGRADE}});
+        const UpgradeRequest upgrade = {edge, STAFF, EDGE};
+        net.Do([=] { NotifyWindows(UI_MSG_UPGRADE_REQUESTED, upgrade); });
+        Receive(MSG_UPGRADE_OPENED, OWN, STAFF, 0, nullptr);
+        Receive(MSG_UPGRADE_APPLIED, edge, EDGE);
+    }
+    void OfferSkills() {
+        const u32 foe = SERVER_WARDEN;
+        Receive(MSG_CAPTURABLE_SKILLS, 1, &CUT);
+        Receive(MSG_SECOND_LIST, 1, &foe);
+        Receive(MSG_SKILLS_TO_CAPTURE);
+    }
+};
+
+// Each of these windows closes at the first click.
+TEST_F(ItemAnswers, ActionsAreSentOnceAndCanBeRepeatedWithoutAnswer) {
+    constexpr u32 accountFeature = 16, makeovers = 102, fighter = 1;
+    const struct {
+        std::function<void()> open;
+        std::vector<const char*> buttons;
+        const char* request;
+    } actions[] = {
+        {[&] {
+             const DyeRequest dye = {DYE, COAT};
+             OpenWindow(GM_WINDOW_DYE, &dye);
+         },
+         {"\"Dye\""}, "dye item 4, [11]"},
+        {[&] {
+             Receive(MSG_UNLOCKED_SKILL, CUT, 1);
+             Receive(MSG_TOME_OPENED, GEM, fighter, 0);
+             Click("\"Sweeping Cut");
+         },
+         {"\"Learn\""}, "learn from tome 15, 3211"},
+        {[&] {
+             OfferSkills();
+             Click("\"Sweeping Cut");
+         },
+         {"\"Capture\""}, "capture skill 3211"},
+        {[&] {
+             constexpr u32 otherSex = 12;
+             Receive(accountFeature, makeovers, 2, 0);
+             OpenWindow(GM_WINDOW_HAIR_STYLE);
+             Click(FindFrame(GM_WINDOW_HAIR_STYLE, {otherSex}));
+         },
+         {"\"Apply\"", "\"Yes\""}, "change hair style 17825792"},
+        {[&] {
+             StartSalvage();
+             Click("Keen Edge");
+         },
+         {"\"Salvage\""}, "salvage component 0"},
+        {[&] {
+             StartSalvage();
+             Click("Crafting materials");
+         },
+         {"\"Salvage\"", "\"Yes\""}, "salvage materials"},
+        {[&] { StartUpgrade(); }, {"\"Upgrade\""}, "confirm upgrade"},
+        {[&] { OpenWindow(GM_WINDOW_QUESTS); }, {"\"Abandon\"", "\"OK\""}, "abandon quest 1"},
+    };
+    for (const auto& c : actions) {
+        SCOPED_TRACE(c.request);
+        for (u32 i = 0; i < 2; ++i) {
+            c.open();
+            TakeAllSent();
+            for (const char* button : c.buttons)
+                Click(button, 2);
+            EXPECT_EQ(TakeAllSent(), c.request);
+            AdvanceTime(6000, 500);
+        }
+        EXPECT_EQ(TakeAllSent(), "") << "only the player can repeat it";
+    }
+}
+
+using PartyAnswers = AnswersTest;
+
+// The server answers one of these requests at a time.
+TEST_F(PartyAnswers, RequestsOfTheLeaderWaitForTheAnswerOrFiveSeconds) {
+    const struct {
+        void (*send)();
+        const char* request;
+        std::function<void()> grant;
+    } requests[] = {
+        {[] { PyCliRequestCurrentMapEntry(0); }, "enter mission 877, 0, 0", [&] { Receive(MSG_ENTRY_PENDING, 5000); }},
+        {PyCliCancelEntry, "cancel entry", [&] { Receive(MSG_ENTRY_CANCELLED); }},
+        {PyCliRequestRedirect, "go to district", [&] { Receive(MSG_ENTRY_CANCELLED); }},
+        {PyCliPartyBattleEnter, "enter battle", [&] { Receive(MSG_BATTLE_ENTERED, 0); }},
+        {PyCliPartyBattleCancel, "leave battle", [&] { Receive(MSG_BATTLE_LEFT); }},
+    };
+    Receive(MSG_PARTY_CAN_REDIRECT);
+    for (const auto& c : requests) {
+        SCOPED_TRACE(c.request);
+        const auto sendAll = [&] {
+            net.Do(c.send);
+            for (const auto& other : requests)
+                net.Do(other.send);
+            return TakeAllSent();
+        };
+        EXPECT_EQ(sendAll(), c.request);
+        AdvanceTime(4500, 100);
+        EXPECT_EQ(sendAll(), "");
+        AdvanceTime(1000, 100);
+        EXPECT_EQ(sendAll(), c.request) << "there was no answer";
+        Receive(MSG_PARTY_CANNOT_ENTER, u32(PARTY_NOT_NOW));
+        EXPECT_TRUE(WaitForText("Please try again later."));
+        EXPECT_EQ(sendAll(), c.request) << "the request was refused";
+        c.grant();
+        EXPECT_FALSE(Query(PyCliIsRequestPending));
+    }
 }
 
 }  // namespace
