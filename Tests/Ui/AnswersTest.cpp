@@ -11,6 +11,8 @@
 #include "Ui/Game/GmView.h"
 #include "Ui/Game/GmViewEvent.h"
 #include "Ui/Game/Item/InvSlot.h"
+#include "Item/ItCli.h"
+#include "Item/ItCliRequest.h"
 #include "Item/ItCliSalvage.h"
 #include "Ui/Game/Guild/GuildTransaction.h"
 #include "Ui/Game/Vendor/VnFrame.h"
@@ -719,6 +721,57 @@ TEST_F(PartyAnswers, RequestsOfTheLeaderWaitForTheAnswerOrFiveSeconds) {
         c.grant();
         EXPECT_FALSE(Query(PyCliIsRequestPending));
     }
+}
+
+TEST(FriendAnswers, RefusedOrUnansweredNameCanBeCorrected) {
+    constexpr u32 noAnswer = ~0u, refused = 179;
+    for (const u32 result : {noAnswer, refused, u32(GcResultOk)}) {
+        SCOPED_TRACE(result);
+        std::atomic<u32> serial = 0;
+        Player player(0, {.answer = [&](ServerLink& link, const u32* record) {
+                          if (link.Kind() != ServerKind::Auth || record[0] != AuthFriendWithName.MsgCode)
+                              return false;
+                          serial = record[1];
+                          return true;
+                      }});
+        const auto answer = [&](u32 request, u32 answerResult) {
+            player.RunOnAuthServer([&](ServerLink& link) { link.Send(AUTH_MSG_RESULT, request, answerResult); });
+            player.AdvanceTime(300);
+        };
+        const auto isEditEmpty = [] { return IsDrawn("Type a name to add a friend"); };
+        player.EnterWorld();
+        player.OpenWindow(GM_WINDOW_FRIENDS);
+        player.TakeAllSent();
+        player.Click("Type a name to add");
+        player.Type(u"Hob Tanner");
+        player.PressKey(EvtKeyEnter);
+        player.PressKey(EvtKeyEnter);
+        EXPECT_EQ(player.TakeAllSent(), "friend 1, \"Hob Tanner\", \"Hob Tanner\"");
+        answer(serial - 1, refused);
+        EXPECT_TRUE(isEditEmpty()) << "this answer belongs to an earlier request";
+        if (result != noAnswer)
+            answer(serial, result);
+        EXPECT_EQ(isEditEmpty(), result != refused);
+        player.AdvanceTime(5500, 100);
+        EXPECT_EQ(isEditEmpty(), result == GcResultOk);
+        EXPECT_TRUE(IsDrawn("\"Hob Tanner\"")) << "in the list, or back in the edit box";
+    }
+}
+
+// The next amount is based on what the player has already requested, unless the server doesn't answer.
+TEST_F(AnswersTest, GoldIsStoredInSeveralQuickSteps) {
+    const auto storeHundred = [&] {
+        net.Do([] { ItCliSetGold(ItCliGetGoldCharacter() - 100, ItCliGetGoldStorage() + 100); });
+        return TakeAllSent();
+    };
+    EXPECT_EQ(storeHundred(), "store gold 1150, 4100");
+    EXPECT_EQ(storeHundred(), "store gold 1050, 4200");
+    Receive(MSG_GOLD_LOST, OWN, 100);
+    Receive(MSG_STORED_GOLD_GAINED, OWN, 100);
+    Settle();
+    EXPECT_EQ(storeHundred(), "store gold 950, 4300") << "only the first request has been answered";
+    AdvanceTime(5500, 100);
+    EXPECT_EQ(storeHundred(), "store gold 1050, 4200") << "the others were never answered";
 }
 
 }  // namespace
