@@ -723,6 +723,47 @@ TEST_F(PartyAnswers, RequestsOfTheLeaderWaitForTheAnswerOrFiveSeconds) {
     }
 }
 
+TEST(CreationAnswers, CharacterIsCreatedOnceAndNotLost) {
+    std::atomic<bool> isGameSilent = true, isAuthSilent = true;
+    Player player(0, {.answer = [&](ServerLink& link, const u32* record) {
+                      return link.Kind() == ServerKind::Game ? isGameSilent && record[0] == REQUEST_CREATE_CHARACTER
+                                                             : isAuthSilent && record[0] == AuthPlayCharacter.MsgCode;
+                  }});
+    player.LogIn(u"new@practice");
+    for (const char* title :
+         {"where to begin", "a profession", "a sex", "your looks", "height and colours", "a name"}) {
+        player.Click("\"Next\"", 2);
+        ASSERT_TRUE(player.WaitForText(title));
+    }
+    player.Type(u"Wren Ashby");
+    player.TakeAllSent();
+    const auto create = [&] {
+        player.PressKey(EvtKeyEnter);
+        player.PressKey(EvtKeyEnter);
+        player.Click("\"Create\"", 2);
+        player.AdvanceTime(10'000, 100);
+        EXPECT_EQ(player.TakeAllSent(), "create character \"Wren Ashby\", <8 bytes>");
+    };
+    create();
+    constexpr u32 nameTaken = 29;
+    player.Receive(MSG_NAME_REFUSED, nameTaken);
+    EXPECT_TRUE(player.WaitForText("The name Wren Ashby is taken."));
+    player.Click("\"OK\"");
+    create();
+    player.Receive(MSG_NAME_REFUSED, nameTaken);
+    player.Click("\"OK\"");
+
+    isGameSilent = false;                           // the character is created, but can't be selected
+    player.PressKey(EvtKeyEnter);
+    player.AdvanceTime(3500);
+    player.Click("\"Cancel\"");
+    isAuthSilent = false;
+    ASSERT_TRUE(player.WaitForText("\"Forgotten password\""));
+    player.Type(u"secret77");
+    player.PressKey(EvtKeyEnter);
+    EXPECT_TRUE(player.WaitForText("\"1 of 4 slots used\""));
+}
+
 TEST(FriendAnswers, RefusedOrUnansweredNameCanBeCorrected) {
     constexpr u32 noAnswer = ~0u, refused = 179;
     for (const u32 result : {noAnswer, refused, u32(GcResultOk)}) {
