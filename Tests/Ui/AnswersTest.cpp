@@ -16,6 +16,7 @@
 #include "Item/ItCliSalvage.h"
 #include "Ui/Game/Guild/GuildTransaction.h"
 #include "Ui/Game/Vendor/VnFrame.h"
+#include "Ui/UiGame.h"
 
 #include "Net/Conn/GcAuthMsg.h"
 #include <atomic>
@@ -720,6 +721,31 @@ TEST_F(PartyAnswers, RequestsOfTheLeaderWaitForTheAnswerOrFiveSeconds) {
         EXPECT_EQ(sendAll(), c.request) << "the request was refused";
         c.grant();
         EXPECT_FALSE(Query(PyCliIsRequestPending));
+    }
+}
+
+TEST_F(PartyAnswers, TravelIsRequestedOnceUntilItFails) {
+    const struct {
+        void (*travel)();
+        const char* request;
+    } cases[] = {
+        {[] { NotifyWindows(UI_MSG_TRAVEL_MAP, UiLocation{SERVER_LANDING}); }, "travel 194, 253, 0, 255, 1"},
+        {[] { NotifyWindows(UI_MSG_TRAVEL_GUILD_HALL, GuCliGetOwnHallLocation()); }, "travel to hall <16 bytes>, 1"},
+        {[] { NotifyWindows(UI_MSG_TRAVEL_OTHER); }, "travel back 1"},
+    };
+    for (const auto& c : cases) {
+        const auto travelTwice = [&] {
+            net.Do(c.travel);
+            Settle();
+            net.Do(c.travel);
+            return TakeAllSent();
+        };
+        EXPECT_EQ(travelTwice(), c.request);
+        AdvanceTime(5100, 100);
+        EXPECT_EQ(travelTwice(), c.request) << "there was no answer";
+        Receive(MSG_PARTY_CANNOT_ENTER, u32(PARTY_NOT_NOW));
+        EXPECT_TRUE(WaitForText("Please try again later."));
+        EXPECT_EQ(travelTwice(), c.request) << "the request was refused";
     }
 }
 
