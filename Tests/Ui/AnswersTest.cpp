@@ -196,37 +196,39 @@ TEST_F(VendorAnswers, DealsArePaidOnceAndCanBeRepeatedIfRefused) {
             EXPECT_TRUE(WaitForText("You do not have enough gold."));
             Click("\"OK\"");
         };
+        const auto order = [&](const char* occasion) {
+            deal.choose();
+            Click(deal.button, 2);
+            EXPECT_EQ(TakeAllSent(), deal.request) << occasion;
+        };
         deal.open();
         TakeAllSent();
-        deal.choose();
-        Click(deal.button, 2);
-        EXPECT_EQ(TakeAllSent(), deal.request) << "after a double click";
-
+        order("the first time");
         AdvanceTime(10'000, 1000);
         Receive(MSG_DEAL_DONE, otherKind);
         Receive(MSG_DEAL_FAILED, otherKind, noGold);
         Click(deal.button);
         EXPECT_EQ(TakeAllSent(), canOrderMore ? deal.request : "") << "the server hasn't answered this deal yet";
-        for (u32 order = 0; order < 1u + canOrderMore; ++order)
+        EXPECT_FALSE(IsDrawn("\"OK\"") || IsDrawn("\"Cancel\"")) << "there is nothing to report or to ask";
+        for (u32 i = 0; i < 1u + canOrderMore; ++i)
             refuse();
+        order("after a refusal");
+        refuse();
         Receive(MSG_DEAL_DONE, deal.kind);
         EXPECT_TRUE(IsDrawn(deal.button)) << "this answer belongs to no order";
+        order("after another refusal");
 
-        deal.choose();
-        Click(deal.button);
-        EXPECT_EQ(TakeAllSent(), deal.request) << "after a refusal";
         if (deal.kind == VENDOR_LEARN_SKILL)
             Receive(MSG_LEARNT_SKILL, 3211, 1);
         else
             Receive(MSG_DEAL_DONE, deal.kind);
         EXPECT_TRUE(WaitForText(deal.result));
         EXPECT_EQ(FindFrame(GM_WINDOW_VENDOR) == 0, deal.afterSuccess == WINDOW_CLOSES);
-        if (deal.afterSuccess == WINDOW_CLOSES)
-            continue;
         if (deal.afterSuccess == CAN_REPEAT)
-            deal.choose();
-        Click(deal.button);
-        EXPECT_EQ(TakeAllSent(), deal.afterSuccess == CAN_REPEAT ? deal.request : "") << "after a success";
+            order("after a success");
+        if (deal.afterSuccess == CANNOT_REPEAT)
+            Click(deal.button);
+        EXPECT_EQ(TakeAllSent(), "");
     }
 }
 
@@ -341,6 +343,8 @@ const AccountRequest ACCOUNT_REQUESTS[] = {
      "", true},
     {"Delete", AuthDeleteCharacter.MsgCode, [](Player& player) { SelectCharacter(player, "Bram Willow"); },
      [](Player& player) {
+         player.Click("\"Delete\"");
+         player.Click("\"Cancel\"");
          player.Click("\"Delete\"");
          player.Type(u"Bram Willow");
          player.PressKey(EvtKeyEnter);
@@ -664,23 +668,23 @@ TEST_F(ItemAnswers, ActionsAreSentOnceAndCanBeRepeatedWithoutAnswer) {
              StartSalvage();
              Click("Keen Edge");
          },
-         {"\"Salvage\""}, "salvage component 0"},
+         {"\"Salvage\""}, "salvage 1, 100, 101; salvage component 0"},
         {[&] {
              StartSalvage();
              Click("Crafting materials");
          },
-         {"\"Salvage\"", "\"Yes\""}, "salvage materials"},
-        {[&] { StartUpgrade(); }, {"\"Upgrade\""}, "confirm upgrade"},
+         {"\"Salvage\"", "\"Yes\""}, "salvage 1, 100, 101; salvage materials"},
+        {[&] { StartUpgrade(); }, {"\"Upgrade\""}, "start upgrade 1, 8; choose upgrade 1, 102; confirm upgrade"},
         {[&] { OpenWindow(GM_WINDOW_QUESTS); }, {"\"Abandon\"", "\"OK\""}, "abandon quest 1"},
     };
     for (const auto& c : actions) {
         SCOPED_TRACE(c.request);
         for (u32 i = 0; i < 2; ++i) {
             c.open();
-            TakeAllSent();
             for (const char* button : c.buttons)
                 Click(button, 2);
             EXPECT_EQ(TakeAllSent(), c.request);
+            EXPECT_FALSE(IsDrawn(c.buttons.back()));
             AdvanceTime(6000, 500);
         }
         EXPECT_EQ(TakeAllSent(), "") << "only the player can repeat it";
