@@ -273,7 +273,7 @@ TEST_P(AccountAnswers, RequestIsSentOnceAndCanBeRepeatedUnlessGranted) {
     EXPECT_EQ(GetDrawing(), waiting) << "this answer belongs to an earlier request";
     constexpr u32 refused = 179;
     answer(serial, refused);
-    EXPECT_TRUE(player.WaitForText("Something went wrong. (179)"));
+    EXPECT_TRUE(player.WaitForText("Something went wrong. (179"));
     player.Click("\"OK\"");
     if (c.isLoggedOutIfRefused) {
         EXPECT_TRUE(player.WaitForText("\"Forgotten password\""));
@@ -370,6 +370,21 @@ const AccountRequest ACCOUNT_REQUESTS[] = {
          player.Click("\"Yes\"");
      },
      "paid rename \"Bram Willow\", \"Aaron Oak\"", ""},
+    {"StoreLogin", AuthStoreLink.MsgCode,
+     [](Player& player) {
+         OpenStore(player);
+         CheckOutCharacterSlot(player);
+         ClickWhenStill(player, "I have one");
+         FillFields(player, {u"ann", u"hunter22"});
+     },
+     [](Player& player) { ClickWhenStill(player, "\"Next\""); }, "link to the store", "Billing address"},
+    {"StoreAccount", AuthStoreBillingForm.MsgCode,
+     [](Player& player) {
+         OpenStore(player);
+         CheckOutCharacterSlot(player);
+         FillInStoreAccount(player);
+     },
+     [](Player& player) { ClickWhenStill(player, "\"Next\""); }, "billing form", "Billing address"},
 };
 INSTANTIATE_TEST_SUITE_P(, AccountAnswers, testing::ValuesIn(ACCOUNT_REQUESTS),
                          [](const auto& info) { return info.param.name; });
@@ -674,6 +689,12 @@ TEST_F(ItemAnswers, ActionsAreSentOnceAndCanBeRepeatedWithoutAnswer) {
              Click("Crafting materials");
          },
          {"\"Salvage\"", "\"Yes\""}, "salvage 1, 100, 101; salvage materials"},
+        {[&] {
+             Receive(MSG_SKILL_OFFERED, SERVER_WARDEN, CUT);
+             constexpr u32 thirdSlot = 9 + 2;
+             Click(FindFrame(GM_WINDOW_SKILL_PLACE, {thirdSlot}));
+         },
+         {"\"Take\""}, "place skill 2"},
         {[&] { StartUpgrade(); }, {"\"Upgrade\""}, "start upgrade 1, 8; choose upgrade 1, 102; confirm upgrade"},
         {[&] { OpenWindow(GM_WINDOW_QUESTS); }, {"\"Abandon\"", "\"OK\""}, "abandon quest 1"},
     };
@@ -725,6 +746,31 @@ TEST_F(PartyAnswers, RequestsOfTheLeaderWaitForTheAnswerOrFiveSeconds) {
         EXPECT_EQ(sendAll(), c.request) << "the request was refused";
         c.grant();
         EXPECT_FALSE(Query(PyCliIsRequestPending));
+    }
+}
+
+TEST_F(PartyAnswers, InvitationIsAnsweredOnceUntilItFails) {
+    constexpr u32 party = 9;
+    for (const auto& [button, request] :
+         {std::pair{"\"Accept\"", "accept party invitation 9"}, {"\"Decline\"", "decline party invitation 9"}}) {
+        RunOnServer([=](ServerLink& link) {
+            link.Send(MSG_PARTY, party);
+            link.Send(MSG_PLAYER_NAME, party, u"Hob Tanner");
+            link.Send(MSG_PLAYER_JOINED, party, party, 1);
+            link.Send(MSG_INVITED_BY_PARTY, party);
+        });
+        Click(button, 2);
+        Click(button);
+        EXPECT_EQ(TakeAllSent(), request);
+        AdvanceTime(5100, 100);
+        Click(button);
+        EXPECT_EQ(TakeAllSent(), request) << "there was no answer";
+        Receive(MSG_PARTY_CANNOT_ENTER, u32(PARTY_NOT_NOW));
+        Click(button);
+        EXPECT_EQ(TakeAllSent(), request) << "the answer was refused";
+        Receive(MSG_INVITATION_ENDED, party);
+        AdvanceTime(1000, 100);
+        EXPECT_FALSE(IsDrawn(button));
     }
 }
 

@@ -1,4 +1,5 @@
 #pragma once
+#include "Engine/Controls/CtlDropList.h"
 #include "Tests/Ui/Player.h"
 #include "Ui/Store/Store.h"
 #include "Ui/UiPregame.h"
@@ -50,4 +51,26 @@ inline void FillInCheckout(Player& player) {
     FillFields(player, {u"Ann Smith", u"41111111", u"123", u"High Street", u"", u"Leeds", u"LS1"});
     player.Click("Choose a country");
     player.Click("Canada");
+}
+
+// Until only the last button is missing.
+inline void FillInStoreAccount(Player& player) {
+    ClickWhenStill(player, "a new one");
+    player.Click("\"Next\"");
+    ASSERT_TRUE(player.WaitForText("Who is buying"));
+    player.SaveScreenshot("Store");
+    FillFields(player,
+               {u"Ann", u"Smith", u"High Street", u"", u"Leeds", u"LS1", u"0113 ab4960000", u"ann@example.org"});
+    player.net.Do([] {
+        for (u32 dayMonthAndYear : {8, 9, 10})
+            FrameSendMessage(FrameGetChild(FrameGetParent(FrameGetFocus()), dayMonthAndYear), CTL_DROP_LIST_SELECT, 5);
+    });
+    player.Click("Choose a country");
+    player.Click("Canada");
+    player.SaveScreenshot("StoreDetails");
+    player.Click("\"Next\"");
+    ASSERT_TRUE(player.WaitForText("Security question"));
+    player.SaveScreenshot("Store");
+    FillFields(player, {u"annsmith", u"hunter22", u"hunter22", u"Who?", u"Me"});
+    player.SaveScreenshot("StoreLogin");
 }

@@ -458,24 +458,7 @@ TEST(Store, CreatesAccountAndAsksBeforeDiscardingCart) {
     ClickWhenStill(player, "\"Extras\"");
     ClickWhenStill(player, "Add to cart");
     ClickWhenStill(player, "\"Checkout\"");
-    ClickWhenStill(player, "a new one");
-    player.Click("\"Next\"");
-    ASSERT_TRUE(player.WaitForText("Who is buying"));
-    player.SaveScreenshot("Store");
-    FillFields(player,
-               {u"Ann", u"Smith", u"High Street", u"", u"Leeds", u"LS1", u"0113 ab4960000", u"ann@example.org"});
-    player.net.Do([] {
-        for (u32 dayMonthAndYear : {8, 9, 10})
-            FrameSendMessage(FrameGetChild(FrameGetParent(FrameGetFocus()), dayMonthAndYear), CTL_DROP_LIST_SELECT, 5);
-    });
-    player.Click("Choose a country");
-    player.Click("Canada");
-    player.SaveScreenshot("StoreDetails");
-    player.Click("\"Next\"");
-    ASSERT_TRUE(player.WaitForText("Security question"));
-    player.SaveScreenshot("Store");
-    FillFields(player, {u"annsmith", u"hunter22", u"hunter22", u"Who?", u"Me"});
-    player.SaveScreenshot("StoreLogin");
+    FillInStoreAccount(player);
     player.Click("\"Next\"");
     ASSERT_TRUE(player.WaitForText("Billing address")) << player.net.Log();
     player.Click("\"Back\"");
