@@ -93,6 +93,7 @@ protected:
     void Quote(u32 item, u32 price) {
         Click("Ask the price");
         Receive(MSG_ITEM_PRICE, item, price);
+        Receive(MSG_ITEM_PRICE, item, 2 * price);   // answers no request
         TakeAllSent();
     }
 };
@@ -230,6 +231,17 @@ TEST_F(VendorAnswers, DealsArePaidOnceAndCanBeRepeatedIfRefused) {
             Click(deal.button);
         EXPECT_EQ(TakeAllSent(), "");
     }
+}
+
+TEST_F(VendorAnswers, TraderCompletesOneDealBeforeTheNext) {
+    OfferMaterials(VENDOR_TRADER_SELL);
+    Quote(TIMBER, 90);
+    Click("\"Sell\"", 2);
+    Click("10 Linen");
+    EXPECT_FALSE(IsDrawn("Ask the price"));
+    EXPECT_EQ(TakeAllSent(), "vendor deal 13, 0, [12], 90, []");
+    Receive(MSG_DEAL_DONE, VENDOR_TRADER_SELL);
+    EXPECT_TRUE(WaitForText("Ask the price"));
 }
 
 // A request to the auth server, made on a screen before the game.
@@ -444,7 +456,9 @@ TEST_P(StoreAnswers, OrderIsPaidOnceAndCanBeRepeatedIfRefused) {
     player.Click(GetParam().button, 2);
     EXPECT_TRUE(player.WaitForText("48201"));
     player.PressKey(EvtKeyEnter);
-    EXPECT_EQ(player.TakeAllSent(), GetParam().request);
+    ClickWhenStill(player, "Keep shopping");
+    ClickWhenStill(player, "\"Checkout\"");
+    EXPECT_EQ(player.TakeAllSent(), GetParam().request) << "the cart is empty";
 }
 
 TEST_P(StoreAnswers, UnansweredOrderIsReportedAfterTenMinutes) {
@@ -489,24 +503,25 @@ TEST(StoreQuotes, NothingCanBeBoughtAtTotalOfEarlierCart) {
     LogInToStore(player);
     FillInCheckout(player);
     player.TakeAllSent();
-    const Vec2 quantity = player.FindText("\"1\"");
+    Stage& window = player.net.Window();
+    const Vec2 quantity = player.FindText("\"1\""), buy = player.FindText("\"Buy\"");
     const auto setQuantity = [&](const char16_t* number) {
-        player.net.Window().Click(quantity.x, quantity.y, 2);
+        window.Click(quantity.x, quantity.y, 2);
         player.Type(number);
-        player.PressKey(EvtKeyEnter);
+        window.Key(EvtKeyEnter);
     };
     setQuantity(u"2");
     relay.Hold(Relay::AUTH);
     player.AdvanceTime(1500);                       // the request is sent after a second
     setQuantity(u"3");
+    player.net.ClearLog();
     relay.Restore();
-    player.AdvanceTime(200);
-    player.Click("\"Buy\"");
-    EXPECT_FALSE(IsDrawn("$10.98")) << "the total of two pieces";
+    player.net.WaitForEvent(GcEventStoreQuote);
+    window.Click(buy.x, buy.y);
+    EXPECT_EQ(player.TakeAllSent(), "total? [3], [2]");
     EXPECT_TRUE(player.WaitForText("$16.47"));
-    EXPECT_EQ(player.TakeAllSent(), "total? [3], [2]; total? [3], [3]");
-    player.Click("\"Buy\"");
-    EXPECT_EQ(player.TakeAllSent(), "pay");
+    window.Click(buy.x, buy.y);
+    EXPECT_EQ(player.TakeAllSent(), "total? [3], [3]; pay");
 }
 
 // The answers of the server contain the transaction number of the request.
@@ -710,6 +725,25 @@ TEST_F(ItemAnswers, ActionsAreSentOnceAndCanBeRepeatedWithoutAnswer) {
         }
         EXPECT_EQ(TakeAllSent(), "") << "only the player can repeat it";
     }
+}
+
+TEST_F(ItemAnswers, SalvagingContinuesOnlyAfterAnswer) {
+    const auto salvage = [&](std::initializer_list<u32> items) {
+        net.Do([&] {
+            for (u32 item : items)
+                ItCliStartSalvage(KIT, item);
+        });
+        return TakeAllSent();
+    };
+    StartSalvage();
+    Receive(MSG_SALVAGE_CANCELLED);
+    TakeAllSent();
+    EXPECT_EQ(salvage({AXE, AXE, STAFF, SHIELD}), "salvage 1, 100, 101") << "one at a time, and each item once";
+    Receive(MSG_SALVAGE_ENDED);
+    EXPECT_EQ(TakeAllSent(), "salvage 1, 100, 8");
+    AdvanceTime(5100, 100);
+    EXPECT_EQ(TakeAllSent(), "") << "the server may still be salvaging the staff";
+    EXPECT_EQ(salvage({SHIELD}), "salvage 1, 100, 9");
 }
 
 using PartyAnswers = AnswersTest;

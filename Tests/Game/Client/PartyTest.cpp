@@ -56,4 +56,9 @@ TEST_F(PartyClient, RefusedOrUnansweredChangesAreUndone) {
         AdvanceTime(5100);
         EXPECT_EQ(change.getValue(), change.requestedValue);
     }
+
+    PyCliSetPartyMode(true);
+    EXPECT_TRUE(PyCliGetPartyMode());
+    GetServer().Send(MSG_PARTY_MODE, 0);
+    EXPECT_FALSE(PyCliGetPartyMode()) << "hard mode was refused";
 }

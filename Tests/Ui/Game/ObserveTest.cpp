@@ -27,7 +27,7 @@ namespace {
 enum : u32 {
     TOURNAMENT_REMOVED = 375, TOURNAMENT_ROUNDS_DROPPED, TOURNAMENT, TOURNAMENT_ENTRY, TOURNAMENT_PARTY = 381,
     TOURNAMENT_ROUND,
-    MATCH = 414, MATCHES_END = 415, BATTLE = 436, BATTLES_BEGIN = 437, BATTLES_END = 439,
+    WATCH_REFUSED = 403, MATCH = 414, MATCHES_END = 415, BATTLE = 436, BATTLES_BEGIN = 437, BATTLES_END = 439,
     BATTLE_REMOVED = 440, BATTLE_ENTERED = 441, BATTLE_LEFT, LEADER = 447,
 };
 enum : u32 { WATCH = 147, JOIN_BATTLE = 170 };
@@ -107,12 +107,17 @@ TEST(Observe, ListsMatchesAndRequestsSelectedOne) {
     EXPECT_FALSE(IsDrawn("Otters"));
 
     player.Click("Foxes against Hares");
-    player.Click("\"Observe\"");
-    EXPECT_TRUE(player.WaitUntilSent(WATCH, "13")) << player.net.Log();
+    const auto observe = [&] {
+        for (u32 i = 0; i < 2; ++i)
+            player.Click("\"Observe\"");
+        return player.TakeSent(WATCH);
+    };
+    EXPECT_EQ(observe(), "13");
+    player.Receive(WATCH_REFUSED, 0);
+    EXPECT_EQ(observe(), "13");
     player.AdvanceTime(10'000);                     // until the request times out
     player.Click("Wrens against Voles");
-    player.Click("\"Observe\"");
-    EXPECT_TRUE(player.WaitUntilSent(WATCH, "14")) << player.net.Log();
+    EXPECT_EQ(observe(), "14");
 }
 
 TEST(Observe, AutomaticChoiceSkipsCollapsedGroups) {
