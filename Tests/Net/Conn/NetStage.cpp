@@ -96,7 +96,8 @@ std::u16string NetPath(const char16_t* name) { return s_settings->folder->Path(n
 static void StartScreens(u32 width, u32 height) {
     constexpr u32 compositeFile = 13290;
     PrLoad();
-    PrSetString(PrStringEmail, u"");            // may be left from an earlier test
+    for (u32 field : {PrStringEmail, PrStringSecurityCharacterName})
+        PrSetString(field, u"");                // may be left from an earlier test
     PrSetFlag(PrFlagWindowed, true);
     PrSetInt(PrIntWindowSizeX, s32(width));
     PrSetInt(PrIntWindowSizeY, s32(height));
