@@ -35,6 +35,7 @@ struct ServerOptions {
     std::map<u32, std::vector<u8>> maps = {};
     u32 kilobytesPerSecond = 0;                         // limits the speed of the file server; 0: no limit
     u32 lagMs = 0;                                      // delays everything that the client sends
+    u32 seed = 0;                                       // of the random numbers, such as damage; 0: a new one each time
 
     std::string accounts = {};                          // the file that stores the accounts; empty: they aren't stored
 

@@ -8,7 +8,6 @@
 #include <functional>
 #include <map>
 #include <optional>
-#include <random>
 #include <set>
 #include <string>
 
@@ -51,7 +50,6 @@ struct ServerVisit {
     f32  energyRate = 0;                                    // points regained per second
     f32  energy = 0;                                        // the value at `energyTime`
     ServerTime energyTime;
-    std::minstd_rand dice{std::random_device()()};
     struct { u32 mode = 0, target = 0; std::optional<Vec2> flag = {}; } hero;    // the player's orders to the hero
     std::optional<Vec2> flag;                               // where the player has sent the other party members
     std::set<u32> busySkills, maintained;                   // skills in use or recharging; skills that cost upkeep

@@ -103,7 +103,7 @@ void HitPlayer(ServerLink& link, u32 foe) {
     if (!ServerIsLivingFoe(link.visit, foe) || link.visit.health <= 0)
         return;
     link.Send(MSG_PROPERTY, PROPERTY_HIT, foe, 0);
-    const u32 percent = std::uniform_int_distribution(1u, 100u)(link.visit.dice);
+    const u32 percent = std::uniform_int_distribution(1u, 100u)(link.dice);
     if (percent <= ServerGetEffect(link, SERVER_EFFECT_BLOCK_CHANCE))
         return link.Send(MSG_PROPERTY_WITH_TARGET, PROPERTY_HIT_KIND, PLAYER_AGENT, foe, blocked);
     const u32 armor = ServerClerk(link).SumWornModifier(SERVER_ARMOR) + ServerGetEffect(link, SERVER_EFFECT_ARMOR);
@@ -299,7 +299,7 @@ static WeaponDamage GetWeaponDamage(ServerLink& link, u32 agent) {
 // An agent whose rank is below the weapon's requirement does half the damage.
 s32 ServerRollDamage(ServerLink& link, u32 agent) {
     const WeaponDamage weapon = GetWeaponDamage(link, agent);
-    const u32 usualDamage = std::uniform_int_distribution(weapon.min, weapon.max)(link.visit.dice) + weapon.bonus;
+    const u32 usualDamage = std::uniform_int_distribution(weapon.min, weapon.max)(link.dice) + weapon.bonus;
     const u32 extraPercent = ServerGetEffect(link, SERVER_EFFECT_DAMAGE);
     const u32 damage = usualDamage + usualDamage * extraPercent / 100;
     return s32(weapon.meetsRequirement ? damage : damage / 2);

@@ -74,7 +74,7 @@ void SalvageComponent(ServerLink& link, const ServerItemWork& work) {
     clerk.SendItem(work.target);
     if (!clerk.AddSentItem(work.previewItem, component))
         ServerDropAtPlayer(link, component);
-    const bool isBroken = link.visit.dice() % 2;
+    const bool isBroken = link.dice() % 2;
     if (isBroken)
         clerk.Consume(work.target, 1);
 }

@@ -54,7 +54,7 @@ void ServerRegisterMessages() {
 }
 
 ServerLink::ServerLink(int socket, const ServerOptions& options, ServerWorld& world)
-    : world(world), m_socket(socket), m_options(options) {}
+    : world(world), dice(options.seed ? options.seed : std::random_device()()), m_socket(socket), m_options(options) {}
 
 ServerLink::~ServerLink() {
     close(m_socket);

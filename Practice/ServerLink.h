@@ -6,6 +6,7 @@
 
 #include <deque>
 #include <map>
+#include <random>
 
 // A connection to the practice servers. Its first bytes determine which of the servers the client wants.
 
@@ -56,6 +57,7 @@ public:
     struct GameHeader { u32 a, map, c, d, e; } game = {};
     ServerVisit visit;
     ServerParty company;
+    std::minstd_rand dice;                              // decides damage and other chances
     std::deque<ServerRequestedFile> requestedFiles;     // files that the file server still has to send
     u8 fileSequence = 0;                                // of the latest message to the file server
 

@@ -8,7 +8,7 @@
 // Returns a random seed for tests, and prints it. To repeat a run, set TV_SEED to the printed value.
 inline u32 TestSeed() {
     const char* fixedSeed = std::getenv("TV_SEED");
-    const u32 seed = fixedSeed ? u32(std::strtoul(fixedSeed, nullptr, 0)) : std::random_device()();
+    static const u32 seed = fixedSeed ? u32(std::strtoul(fixedSeed, nullptr, 0)) : std::random_device()();
     printf("TV_SEED=%u\n", seed);
     return seed;
 }

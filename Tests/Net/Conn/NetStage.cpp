@@ -13,6 +13,7 @@
 #include "Practice/Key.h"
 #include "Tests/Host/HostTestSystem.h"
 #include "Tests/Host/TestFolder.h"
+#include "Tests/Seed.h"
 #include "Tests/WaitForThreads.h"
 #include "Ui/Game/GmCam.h"
 
@@ -76,7 +77,8 @@ static void OnPosted(const EvtDispatchInfo&, const void* data) {
         s_screen(event.code);
 }
 
-static ServerOptions AddLog(ServerOptions options, std::mutex& lock, std::string& log) {
+static ServerOptions AddSeedAndLog(ServerOptions options, std::mutex& lock, std::string& log) {
+    options.seed = TestSeed();
     options.log = [&lock, &log](const std::string& line) {
         const std::lock_guard guard(lock);
         log += line + "\n";
@@ -161,7 +163,7 @@ static Stage::Options GetStageOptions(const NetStage::Options& options, u16 port
 }
 
 NetStage::NetStage(const Options& options)
-    : m_archive(CreateArchive(options)), server(AddLog(options.server, m_lock, m_log)),
+    : m_archive(CreateArchive(options)), server(AddSeedAndLog(options.server, m_lock, m_log)),
       m_stage(GetStageOptions(options, options.otherPort ? options.otherPort : server.Port(), server)) {}
 
 NetStage::~NetStage() {
