@@ -71,10 +71,10 @@ protected:
         return u32(models.size());
     }
     // Draws frames until all textures are loaded, then saves a screenshot.
-    void DrawUntilLoaded(const Vec3& eye, const Vec3& target, const std::string& name) {
+    void DrawUntilLoaded(const Vec3& eye, const Vec3& target, const std::string& name, f32 seconds = 0.02f) {
         u32 modelCount = 0, unchangedFrames = 0;
         for (u32 i = 0; i < 5000 && unchangedFrames < 50; ++i) {    // until the number of models is stable
-            const u32 newCount = DrawFrame(eye, target, 0.02f);
+            const u32 newCount = DrawFrame(eye, target, seconds);
             unchangedFrames = newCount == modelCount ? unchangedFrames + 1 : 0;
             modelCount = newCount;
             WaitForThreads();
@@ -585,7 +585,7 @@ TEST_P(MapSceneOnBothDrivers, WaterWithoutRipplesShowsWaveTextures) {
     const Vec3 eye = {0, -620, -290}, target = {0, 180, -140};
     ReplaceMap(WorldWriteFlooded(125, true));
     MapLoad(FileIdToName(WORLD_MAP));
-    DrawUntilLoaded(eye, target, "Waves");
+    DrawUntilLoaded(eye, target, "Waves", 0);   // the waves wait until everything has loaded
     std::vector<u32> previousPixels = pixels;
     u32 changes = 0;
     for (u32 i = 0; i < frames; ++i) {
