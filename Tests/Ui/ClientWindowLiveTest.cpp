@@ -28,8 +28,8 @@ public:
     }
 
     // Waits up to three minutes until a part of the screen matches the image Tests/Ui/NAME.png. Pixels may differ by
-    // 8 %, because dialogs are slightly transparent. The last screenshot is kept in "pictures", next to the test
-    // program. After an intended change, replace the image with that part of the screenshot.
+    // 8 %, because dialogs are slightly transparent. If it never matches, the last screenshot is kept in "pictures",
+    // next to the test program. After an intended change, replace the image with that part of the screenshot.
     testing::AssertionResult WaitForImage(const std::string& name, const char* part) const {
         const std::filesystem::path buildFolder = std::filesystem::read_symlink("/proc/self/exe").parent_path();
         const std::string screenshotFolder = buildFolder.string() + "/pictures/";
@@ -49,6 +49,7 @@ public:
                 desktop->RunCommand("import -window root \"" + screenshot + "\"; compare -metric AE -fuzz 8% \"" +
                                     screenshot + "[" + part + "]\" \"" + expected + "\" null:");
         }
+        std::filesystem::remove(screenshot);
         return testing::AssertionSuccess();
     }
 
