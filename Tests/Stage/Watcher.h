@@ -6,8 +6,8 @@
 // For the game's screens, the stage uses the real renderer, and a watcher records what is drawn. Pixels are only drawn
 // for screenshots, because they take a hundred times as long as everything else.
 
-// Runs frames until everything has loaded, and writes "pictures/NAME.png" next to the test program. Returns the pixels,
-// 0xAARRGGBB, top row first.
+// Runs frames until everything has loaded, and saves them with SaveImage. Returns the pixels, 0xAARRGGBB, top row
+// first.
 std::vector<u32> StageSaveScreenshot(Stage& stage, const std::string& name);
 std::vector<u32> StageSaveNextFrame(Stage& stage, const std::string& name);    // of the next frame, without waiting
 
