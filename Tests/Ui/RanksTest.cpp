@@ -1,0 +1,1095 @@
+#include "Engine/Agent/AgApi.h"
+#include "Engine/AgentView/AvApi.h"
+#include "Engine/Controls/CtlBtn.h"
+#include "Engine/Controls/CtlMsg.h"
+#include "Engine/Controls/CtlPage.h"
+#include "Engine/Frame/FrInput.h"
+#include "Game/Client/ChCliHero.h"
+#include "Game/Client/ChCliCounter.h"
+#include "Game/Client/FriendCli.h"
+#include "Game/Client/GuCli.h"
+#include "Game/Client/MsCli.h"
+#include "Game/Client/PyCli.h"
+#include "Game/Const/ConstKey.h"
+#include "Practice/ServerCodes.h"
+#include "Practice/ServerSocial.h"
+#include "Practice/ServerWorld.h"
+#include "Practice/World.h"
+#include "Tests/Ui/Game/Followers.h"
+#include "Tests/Ui/Player.h"
+#include "Ui/Controls/UiCtlDropMenu.h"
+#include "Ui/Game/Agent/GmCommander.h"
+#include "Ui/Game/Compass/Compass.h"
+#include "Ui/Game/GmCommand.h"
+#include "Ui/Game/GmContext.h"
+#include "Ui/Game/GmStartMenu.h"
+#include "Ui/Game/GmView.h"
+#include "Ui/Game/GmViewEvent.h"
+#include "Ui/Game/GmViewInt.h"
+#include "Ui/Game/Guild/Guild.h"
+#include "Ui/Game/Template/TemplatesHelpers.h"
+#include "Ui/Game/Vendor/VnFrame.h"
+
+#include <atomic>
+#include <cstring>
+#include <regex>
+
+// Which commands the client offers to whom, and what each of them requests: for each rank in a guild, for the leader
+// and the members of a party, and for observers.
+
+namespace {
+
+// The results of commands that can't be used
+const std::string HIDDEN = "hidden", DISABLED = "disabled";
+
+// A player whose requests the server doesn't answer, so that all commands can be tried in the same situation.
+class Ranks : public testing::Test, protected Player {
+protected:
+    explicit Ranks(u32 map = SERVER_TOWN)
+        : Player(0, {.answer = [this](ServerLink& link, const u32*) {
+                     return link.Kind() == ServerKind::Game && m_isServerSilent;
+                 }}) {
+        EnterWorld(map);
+        m_isServerSilent = true;
+        TakeAllSent();
+    }
+
+    // Calls the function for the frame and everything in it.
+    static void ForEachFrame(HFrame frame, const std::function<void(HFrame)>& function) {
+        function(frame);
+        CtlForEachChild(frame, [&](HFrame child) { ForEachFrame(child, function); });
+    }
+
+    // Returns the visible frames in a window or a part of it that have this procedure.
+    std::vector<HFrame> FindFrames(HFrame parent, FrameProc procedure) {
+        std::vector<HFrame> found;
+        net.Do([&] {
+            ForEachFrame(parent, [&](HFrame frame) {
+                if (FrameHasProc(frame, procedure) && FrameIsVisible(frame))
+                    found.push_back(frame);
+            });
+        });
+        return found;
+    }
+
+    // Returns the text that is drawn in a frame.
+    std::string GetLabel(HFrame frame) {
+        const Vec2 centre = GetCentre(frame);
+        const FrameSize size = GetGeometry(frame).size;
+        std::string label;
+        for (const std::string& line : GetDrawnLines()) {
+            f32 left = 0, bottom = 0, right = 0, top = 0;
+            const size_t quote = line.find('"');
+            if (quote == line.npos || std::sscanf(line.c_str(), "%f %f %f %f", &left, &bottom, &right, &top) != 4)
+                continue;
+            const bool isInside = std::abs((left + right) / 2 - centre.x) < size.width / 2 &&
+                                  std::abs((bottom + top) / 2 - centre.y) < size.height / 2;
+            if (isInside)
+                label = line.substr(quote + 1, line.rfind('"') - quote - 1);
+        }
+        return label;
+    }
+
+    // Returns what the client has requested, without the keys of guilds.
+    virtual std::string TakeRequests() { return std::regex_replace(TakeAllSent(), std::regex("<[^>]*>"), "<key>"); }
+
+    using Player::Click;
+    void Click(Vec2 position) {
+        net.AdvanceTime(500);
+        net.Window().Click(position.x, position.y);
+        net.Window().Run();
+    }
+
+    // Clicks the button, and confirms that if necessary. Returns what the client has requested.
+    std::string Use(HFrame button) {
+        if (!button || !Query([=] { return FrameIsVisible(button); }))
+            return HIDDEN;
+        const bool isEnabled = Query([=] { return FrameIsEnabledInTree(button); });
+        Click(GetCentre(button));
+        if (IsDrawn("\"Yes\""))
+            Click("\"Yes\"");
+        const std::string requests = TakeRequests();
+        RefuseRequests();
+        return (isEnabled ? "" : DISABLED) + requests;
+    }
+    // Uses each button that is a direct child of the frame, and returns a line for each with what the client requests.
+    // Leaves out those that request nothing, such as "Close". `open` is called before each button: it opens the window
+    // again, so that the previous button has no influence.
+    std::string UseButtons(const std::function<HFrame()>& open) {
+        const auto findButtons = [&] {
+            const HFrame parent = open();
+            std::vector<HFrame> buttons;
+            net.Do([&] {
+                CtlForEachChild(parent, [&](HFrame child) {
+                    if (FrameHasProc(child, CtlBtnProc) && FrameIsVisible(child))
+                        buttons.push_back(child);
+                });
+            });
+            return buttons;
+        };
+        std::string lines;
+        const size_t count = findButtons().size();
+        for (size_t i = 0; i < count; ++i) {
+            const HFrame button = findButtons().at(i);
+            const std::string label = GetLabel(button), result = Use(button);
+            if (!result.empty())
+                lines += label + ": " + result + "\n";
+        }
+        return lines;
+    }
+
+    // Lets the client send the same request again.
+    void RefuseRequests() {
+        constexpr u32 withoutMessage = 0;
+        Receive(MSG_PARTY_CANNOT_ENTER, withoutMessage);
+    }
+
+    void SetServerSilent(bool isSilent) { m_isServerSilent = isSilent; }
+
+    void Observe() {
+        Receive(MSG_INSTANCE, SERVER_PLAYER, SERVER_MEADOW, MS_COMBAT, 0, 0, true);
+        Receive(MSG_LOAD_MAP, WORLD_MAP, 0.0f, 0.0f, 0, 0, 0);
+        ASSERT_TRUE(WaitForWorld());
+    }
+
+private:
+    std::atomic<bool> m_isServerSilent = false;
+};
+
+std::string Replace(std::string text, const std::string& part, const std::string& replacement) {
+    for (size_t position = 0; (position = text.find(part, position)) != text.npos; position += replacement.size())
+        text.replace(position, part.size(), replacement);
+    return text;
+}
+
+class GuildRanks : public Ranks {
+protected:
+    enum Page : u32 { MEMBERS, NEWS, INVITATIONS, ALLIANCE };
+
+    explicit GuildRanks(u32 map = SERVER_TOWN) : Ranks(map) {}
+
+    // Returns what the client has requested, without the number that identifies a request about the guild.
+    std::string TakeRequests() override {
+        return std::regex_replace(Ranks::TakeRequests(), std::regex("^([a-z ]+) [0-9]+,?"), "$1");
+    }
+
+    // Opens the window again, which also discards what it is waiting for.
+    void OpenGuild(Page page) {
+        net.Do([=] {
+            GuildContextGet().selectedPage = page;
+            GmViewCloseWindow(GM_WINDOW_GUILD);
+        });
+        OpenWindow(GM_WINDOW_GUILD);
+        net.Do([] { FrameSetRect(GmViewGetWindow(GM_WINDOW_GUILD), {60, 10}, {440, 740}); });
+        net.AdvanceTime(100);
+    }
+
+    struct Entry {
+        std::string label;
+        bool isEnabled;
+        Vec2 centre;
+    };
+    // Opens the menu in a member's row, and returns its entries.
+    std::vector<Entry> OpenMenu(const std::string& member) {
+        const std::string menuButton = "@151338";
+        OpenGuild(MEMBERS);
+        const f32 x = FindText(menuButton).x, y = FindText('"' + member + '"').y;
+        net.AdvanceTime(500);
+        net.Window().Click(x, y);
+        net.AdvanceTime(100);
+        std::vector<Entry> entries;
+        for (HFrame frame : FindFrames(FindFrame(GM_WINDOW_GUILD), UiCtlDropMenuEntryProc))
+            entries.push_back({GetLabel(frame), Query([=] { return FrameIsEnabled(frame); }), GetCentre(frame)});
+        return entries;
+    }
+    // Uses each command in the menu of a member's row, and returns a line for each with what the client requests.
+    std::string UseMenu(const std::string& member) {
+        std::string lines;
+        const size_t count = OpenMenu(member).size();
+        for (size_t i = 0; i < count; ++i) {
+            const Entry entry = OpenMenu(member).at(i);
+            net.Window().Click(entry.centre.x, entry.centre.y);
+            net.Window().Run();
+            if (IsDrawn("\"Yes\"")) {
+                Click("\"Yes\"");
+            } else if (entry.isEnabled) {           // the player can whisper now
+                Type(u"Hello");
+                PressKey(EvtKeyEnter);
+            }
+            lines += entry.label + ": " + (entry.isEnabled ? "" : DISABLED) + TakeRequests() + "\n";
+        }
+        return lines;
+    }
+
+    // Opens the page about the alliance, and selects a guild.
+    HFrame OpenAlliance(const std::string& guild) {
+        OpenGuild(ALLIANCE);
+        Click(guild);
+        net.Window().Run();
+        const HFrame pages = FindFrame(GM_WINDOW_GUILD, {0, 3});
+        return Query([=] { return HFrame(FrameSendMessage(pages, CTL_PAGE_GET, ALLIANCE)); });
+    }
+};
+struct GuildHallRanks : GuildRanks {
+    GuildHallRanks() : GuildRanks(SERVER_HALL) {}
+};
+
+}  // namespace
+
+// Each command is only offered for members of certain ranks.
+TEST_F(GuildRanks, RosterOffersCommandsByRank) {
+    enum : u32 { INVITED = GUILD_RANK_INVITED, GUEST, MEMBER, OFFICER, LEADER };
+    using RankList = std::vector<u32>;
+    const struct {
+        std::string label, request;
+        RankList forMember, forOfficer, forLeader;  // on whom the player can use it, depending on their own rank
+    } commands[] = {
+        {"Whisper to *", "chat \"\"*,Hello\", 0",
+         {INVITED, GUEST, MEMBER, OFFICER, LEADER}, {INVITED, GUEST, MEMBER, OFFICER, LEADER},
+         {INVITED, GUEST, MEMBER, OFFICER, LEADER}},
+        {"Withdraw the invitation to *", "cancel guild invitation 2, \"NAME\"", {}, {INVITED}, {INVITED}},
+        {"Make * an officer", "promote guild member \"NAME\"", {}, {MEMBER}, {MEMBER}},
+        {"End *'s visit", "remove guest \"NAME\"", {}, {GUEST}, {GUEST}},
+        {"Expel *", "remove guild member \"NAME\"", {}, {MEMBER}, {MEMBER, OFFICER}},
+        {"Hand the guild over to *", "hand over guild \"NAME\"", {}, {}, {MEMBER, OFFICER, LEADER}},
+        {"Demote * to member", "demote guild member \"NAME\"", {}, {}, {OFFICER}},
+    };
+    // Members are identified by a name that can differ from that of the character being played.
+    const struct { u32 rank; const char16_t *name, *character; } members[] = {
+        {INVITED, u"Ida Corrin", u"Ida"}, {GUEST, u"Hob Tanner", u"Hob"}, {MEMBER, u"Pell Harrow", u"Pell"},
+        {OFFICER, u"Corin Ash", u"Corin"}, {LEADER, u"Maud Ferrow", u"Maud"},
+    };
+    for (const auto& [rank, name, character] : members)
+        Receive(MSG_GUILD_MEMBER, name, character, u"", u"", 0, 45'000, u32(FRIEND_ONLINE), 0, rank);
+    for (u32 ownRank : {MEMBER, OFFICER, LEADER}) {
+        Receive(MSG_OWN_RANK, ownRank);
+        for (const auto& [rank, name, character] : members) {
+            std::string expected;
+            for (const auto& command : commands) {
+                const RankList& ranks = ownRank == MEMBER    ? command.forMember
+                                        : ownRank == OFFICER ? command.forOfficer
+                                                             : command.forLeader;
+                if (std::ranges::count(ranks, rank))
+                    expected += command.label + ": " + command.request + "\n";
+            }
+            expected = Replace(Replace(expected, "*", StrToUtf8(character)), "NAME", StrToUtf8(name));
+            EXPECT_EQ(UseMenu(StrToUtf8(character)), expected) << "own rank " << ownRank;
+        }
+    }
+}
+
+TEST_F(GuildRanks, OnlyLastLeaderCanDisbandGuild) {
+    constexpr u8 otherKey[16] = {2};
+    const auto setStatus = [&](const char16_t* name, u32 rank) {
+        Receive(MSG_GUILD_MEMBER, name, u"", u"", u"", 0, 45'000, u32(FRIEND_OFFLINE), 0, rank);
+    };
+    const struct { const char* name; u32 rank; std::function<void()> change; const char* command; } cases[] = {
+        {"guest", GUILD_RANK_GUEST, [] {}, ""},
+        {"member", GUILD_RANK_MEMBER, [] {}, "Leave the guild: leave guild\n"},
+        {"officer", GUILD_RANK_OFFICER, [] {}, "Leave the guild: leave guild\n"},
+        {"leader of others", GUILD_RANK_LEADER, [] {},
+         "Lantern Keepers needs another leader before you can leave: disabled\n"},
+        {"leader of one member", GUILD_RANK_LEADER, [&] { setStatus(u"Maud Ferrow", GUILD_RANK_GUEST); },
+         "Lantern Keepers needs another leader before you can leave: disabled\n"},
+        {"leader of a guest and an invited player", GUILD_RANK_LEADER,
+         [&] { setStatus(u"Pell Harrow", GUILD_RANK_INVITED); },
+         "Disband the guild: leave guild\n"},
+        {"leader of an alliance", GUILD_RANK_LEADER,
+         [&] { Receive(MSG_ALLIED_GUILD, 2, otherKey, GUILD_ALLY_MEMBER, 45'100); },
+         "Lantern Keepers cannot be disbanded while it leads an alliance: disabled\n"},
+        {"leader of an allied guild", GUILD_RANK_LEADER,
+         [&] {
+             constexpr u8 ownKey[16] = {1};
+             Receive(MSG_ALLIED_GUILD, SERVER_GUILD, ownKey, GUILD_ALLY_MEMBER, 45'100);
+             Receive(MSG_ALLIED_GUILD, 2, otherKey, GUILD_ALLY_LEADING, 45'100);
+         },
+         "Disband the guild: leave guild\n"},
+    };
+    for (const auto& [name, rank, change, command] : cases) {
+        Receive(MSG_OWN_RANK, rank);
+        change();
+        EXPECT_EQ(UseMenu("Ada Practice"), command) << name;
+    }
+}
+
+// Each command requires a rank. For lower ranks, it is hidden.
+TEST_F(GuildRanks, PagesOfferCommandsByRank) {
+    constexpr u8 otherKey[16] = {2};
+    const auto invite = [&](const std::string& hint) {
+        if (!IsDrawn(hint))
+            return HIDDEN;
+        const Vec2 box = FindText(hint) - Vec2{0, 25};
+        net.Window().Click(box.x, box.y);
+        Type(u"Hill Guard");
+        PressKey(EvtKeyEnter);
+        Click("\"Yes\"");
+        return TakeRequests();
+    };
+    const auto click = [&](const std::string& button) {
+        if (!IsDrawn(button))
+            return HIDDEN;
+        Click(button);
+        return TakeRequests();
+    };
+    const struct { const char* name; Page page; std::function<std::string()> use; u32 rank; const char* request; }
+    commands[] = {
+        {"invite a member", MEMBERS, [&] { return invite("Invite a player into your guild"); }, GUILD_RANK_OFFICER,
+         "invite to guild \"Hill Guard\", 2"},
+        {"invite a guest", MEMBERS, [&] { return invite("Invite a guest to your hall"); }, GUILD_RANK_OFFICER,
+         "invite to guild \"Hill Guard\", 1"},
+        {"invite a guild", ALLIANCE, [&] { return invite("Invite a guild into your alliance"); }, GUILD_RANK_LEADER,
+         "invite to guild \"Hill Guard\", 0"},
+        {"edit the message", NEWS,
+         [&] {
+             if (!IsDrawn("\"Edit\""))
+                 return HIDDEN;
+             Click("\"Edit\"");
+             Type(u" Hush!");
+             Click("\"OK\"");
+             return TakeRequests();
+         },
+         GUILD_RANK_OFFICER, "set guild message \"We meet at the well when the lamps are lit. Hush!\""},
+        {"join an alliance", ALLIANCE, [&] { return click("\"Accept\""); }, GUILD_RANK_LEADER,
+         "accept guild invitation <key>, 0"},
+        {"decline an alliance", ALLIANCE, [&] { return click("\"Decline\""); }, GUILD_RANK_LEADER,
+         "decline guild invitation <key>, 0"},
+        {"visit another guild", INVITATIONS, [&] { return click("\"Visit\""); }, GUILD_RANK_MEMBER,
+         "travel to hall <key>, 1"},
+        {"go to the hall", MEMBERS, [&] { return click("\"Guild hall\""); }, GUILD_RANK_MEMBER,
+         "travel to hall <key>, 1"},
+    };
+    Receive(MSG_GUILD_FACTION, SERVER_GUILD, 0, 0);
+    for (u32 kind : {GUILD_INVITE_ALLIANCE, GUILD_INVITE_GUEST})
+        Receive(MSG_GUILD_INVITATION, otherKey, u"Mill Wardens", u"Mill", u"Ida Corrin", 0, 45'100, kind);
+    // The groups for invitations are always visible if they aren't empty.
+    for (u32 rank : {GUILD_RANK_INVITED, GUILD_RANK_GUEST})
+        Receive(MSG_GUILD_MEMBER, rank == GUILD_RANK_GUEST ? u"Hob Tanner" : u"Ida Corrin", u"", u"", u"", 0, 45'000,
+                u32(FRIEND_OFFLINE), 0, rank);
+    Receive(MSG_ALLIED_GUILD, 2, otherKey, GUILD_ALLY_INVITED, 45'100);
+    for (u32 ownRank : {GUILD_RANK_MEMBER, GUILD_RANK_OFFICER, GUILD_RANK_LEADER}) {
+        for (const auto& [name, page, use, rank, request] : commands) {
+            Receive(MSG_OWN_RANK, ownRank == GUILD_RANK_LEADER ? GUILD_RANK_MEMBER : GUILD_RANK_LEADER);
+            OpenGuild(page);
+            Receive(MSG_OWN_RANK, ownRank);         // the open page is updated
+            net.AdvanceTime(100);
+            EXPECT_EQ(use(), ownRank >= rank ? request : HIDDEN) << name << ", own rank " << ownRank;
+        }
+    }
+
+    OpenGuild(NEWS);
+    Click("\"Edit\"");
+    Receive(MSG_OWN_RANK, GUILD_RANK_MEMBER);
+    net.AdvanceTime(100);
+    EXPECT_FALSE(IsDrawn("\"OK\"")) << "a member can't go on editing the message";
+}
+
+// The buttons depend on the player's rank, on the selected guild, and on the role of the player's guild.
+TEST_F(GuildRanks, AllianceOffersCommandsByRole) {
+    enum : u32 { INVITED = GUILD_ALLY_INVITED, ALLY, LEADING };
+    constexpr u32 mill = 2, hill = 3;
+    constexpr u8 keys[][16] = {{}, {1}, {2}, {3}};
+    const auto addGuild = [&](u32 guild, const char16_t* name, u32 level) {
+        Receive(MSG_GUILD, guild, keys[guild], name, u"Tag", level, 0, 0x58, 0x18, 0xFF, 4, 3, 2, 2, 4, 900, 0, 0, 0,
+                0);
+    };
+    addGuild(mill, u"Mill Wardens", GUILD_LEVEL_HALL - 1);
+    addGuild(hill, u"Hill Guard", GUILD_LEVEL_HALL);
+    const std::string visit = "Visit the hall: travel to hall <key>, 1\n", noVisit = "Visit the hall: disabled\n";
+    const struct {
+        u32 ownRole, millRole, hillRole;
+        const char* selected;
+        std::string forOthers, forLeader;           // what the guild's members and officers can do, and its leader
+    } cases[] = {
+        {LEADING, ALLY, INVITED, "\"Lantern Keepers (", visit, "Leave: disabled\n" + visit},
+        {LEADING, ALLY, INVITED, "\"Mill Wardens (", noVisit, "Expel: remove ally 2\n" + noVisit},
+        {LEADING, ALLY, INVITED, "\"Hill Guard (", noVisit,
+         "Withdraw: cancel guild invitation 0, \"Hill Guard\"\n" + noVisit},
+        {ALLY, LEADING, ALLY, "\"Lantern Keepers (", visit, "Leave: leave alliance\n" + visit},
+        {ALLY, LEADING, ALLY, "\"Mill Wardens (", noVisit, noVisit},
+        {ALLY, LEADING, ALLY, "\"Hill Guard (", visit, visit},
+    };
+    for (const auto& [ownRole, millRole, hillRole, selected, forOthers, forLeader] : cases) {
+        for (const auto& [guild, role] : {std::pair{SERVER_GUILD, ownRole}, {mill, millRole}, {hill, hillRole}})
+            Receive(MSG_ALLIED_GUILD, guild, keys[guild], role, 45'100);
+        for (u32 rank : {GUILD_RANK_MEMBER, GUILD_RANK_OFFICER, GUILD_RANK_LEADER}) {
+            Receive(MSG_OWN_RANK, rank);
+            EXPECT_EQ(UseButtons([&] { return OpenAlliance(selected); }),
+                      rank == GUILD_RANK_LEADER ? forLeader : forOthers)
+                << selected << ", role " << ownRole << ", rank " << rank;
+        }
+    }
+}
+
+// The registrar founds guilds for players without one. All members can give points to a faction, but only the leader
+// can change the guild's cape.
+TEST_F(GuildRanks, VendorsServeByRank) {
+    const auto offer = [&](u32 kind) {
+        Receive(MSG_OFFER_VENDOR, SERVER_WARDEN);
+        Receive(MSG_OFFER_PRICE, kind, 50);
+        net.AdvanceTime(100);
+    };
+    const auto setRank = [&](u32 rank) {
+        if (rank == GUILD_RANK_NONE)
+            Receive(MSG_NO_GUILD);
+        else
+            Receive(MSG_OWN_RANK, rank);
+        net.AdvanceTime(100);
+    };
+    const auto buyCape = [&](u32 rank) {
+        setRank(rank == GUILD_RANK_LEADER ? GUILD_RANK_MEMBER : GUILD_RANK_LEADER);
+        offer(VENDOR_GUILD_CAPE);
+        setRank(rank);                              // the open window is updated
+        if (!IsDrawn("\"Random\""))
+            return HIDDEN;
+        Click("\"Random\"");
+        Click("\"Accept\"");
+        return TakeAllSent().substr(0, std::strlen("change cape 50"));      // the rest is random
+    };
+    const auto found = [&] {
+        offer(VENDOR_GUILD_REGISTER);
+        if (!IsDrawn("\"Accept\""))
+            return HIDDEN;
+        Type(u"Mill Wardens");
+        PressKey(EvtKeyTab);
+        Type(u"Mill");
+        Click("\"Accept\"");
+        return TakeAllSent();
+    };
+    const auto donate = [&] {
+        Receive(MSG_OFFER_VENDOR, SERVER_WARDEN);
+        Receive(MSG_OFFER_ONE, VENDOR_GUILD_FACTION, 0);
+        net.AdvanceTime(100);
+        if (!IsDrawn("Your name"))
+            return HIDDEN;
+        Click("Your name");
+        Type(u"Ada Practice");
+        Click("\"Give\"");
+        return TakeAllSent();
+    };
+    const std::string donation = "donate to faction 0, 0, 5000";
+    const struct { u32 rank; std::string cape, guild, donation; } cases[] = {
+        {GUILD_RANK_MEMBER, "", HIDDEN, donation},
+        {GUILD_RANK_OFFICER, "", HIDDEN, donation},
+        {GUILD_RANK_LEADER, "change cape 50", HIDDEN, donation},
+        {GUILD_RANK_NONE, HIDDEN, "found guild 50, \"Mill Wardens\", \"Mill\"", HIDDEN},
+    };
+    Receive(MSG_GUILD_FACTION, SERVER_GUILD, 0, 0);
+    Receive(MSG_COUNTER_CHANGED, COUNTER_FACTION_1, 5000);
+    for (const auto& [rank, cape, guild, points] : cases) {
+        EXPECT_EQ(buyCape(rank), cape) << "rank " << rank;
+        EXPECT_EQ(found(), guild) << "rank " << rank;
+        EXPECT_EQ(donate(), points) << "rank " << rank;
+    }
+}
+
+// Only guilds with a hall can have guests, and only those with a cape and a faction can have allies.
+TEST_F(GuildRanks, CommandsDependOnWhatGuildHas) {
+    constexpr u8 key[16] = {1};
+    constexpr u32 travelButton = 2;
+    const struct { u32 level, faction; std::string travel; bool hasGuests, hasAllies; } cases[] = {
+        {GUILD_LEVEL_HALL, 0, "travel to hall <key>, 1", true, true},
+        {GUILD_LEVEL_HALL, GUILD_NO_FACTION, "travel to hall <key>, 1", true, false},
+        {GUILD_LEVEL_HALL - 1, 0, DISABLED, false, true},
+        {GUILD_LEVEL_TABARD, 0, DISABLED, false, true},
+        {GUILD_LEVEL_TABARD - 1, 0, DISABLED, false, false},
+    };
+    Receive(MSG_OWN_RANK, GUILD_RANK_LEADER);
+    for (const auto& [level, faction, travel, hasGuests, hasAllies] : cases) {
+        Receive(MSG_GUILD, SERVER_GUILD, key, u"Lantern Keepers", u"Lamp", level, 0, 0x58, 0x18, 0xFF, 4, 3, 2, 2,
+                faction, 0, 0, 0, 0, 0);
+        OpenGuild(MEMBERS);
+        EXPECT_EQ(Use(FindFrame(GM_WINDOW_GUILD, {0, travelButton})), travel) << "level " << level;
+        EXPECT_EQ(IsDrawn("Invite a guest"), hasGuests) << "level " << level;
+        OpenGuild(ALLIANCE);
+        EXPECT_EQ(IsDrawn("Invite a guild"), hasAllies) << "level " << level << ", faction " << faction;
+    }
+}
+
+TEST_F(GuildHallRanks, PlayersLeaveOnlyTheirOwnHall) {
+    constexpr u8 key[16] = {1};
+    constexpr u32 travelButton = 2, inOthersHall = 0x4;
+    for (const auto& [flags, request] :
+         {std::pair{0u, "travel back"}, {inOthersHall, "travel to hall <key>, 1"}}) {
+        Receive(MSG_GUILD, SERVER_GUILD, key, u"Lantern Keepers", u"Lamp", GUILD_LEVEL_HALL, 0, 0x58, 0x18, 0xFF, 4, 3,
+                2, 2, 4, 0, 0, 0, 0, flags);
+        OpenGuild(MEMBERS);
+        EXPECT_EQ(Use(FindFrame(GM_WINDOW_GUILD, {0, travelButton})), request);
+    }
+}
+
+TEST_F(GuildRanks, ChatReachesGuildOnlyAsMember) {
+    const auto say = [&](const std::string& channel) {
+        PressKey(EvtKeyEnter);
+        Click("\"Nearby\"");
+        Click(channel);
+        Type(u"Hello");
+        PressKey(EvtKeyEnter);
+        return TakeAllSent();
+    };
+    EXPECT_EQ(say("\"Guild\""), "chat \"@Hello\", 0");
+    EXPECT_EQ(say("\"Allies\""), "chat \"%Hello\", 0");
+    Receive(MSG_NO_GUILD);
+    for (const char* channel : {"\"Guild\"", "\"Allies\""})
+        EXPECT_EQ(say(channel), "chat \"!Hello\", 0") << "the tab is disabled";
+}
+
+// The menu follows when the member is promoted, and when the player joins the guild with another rank.
+TEST_F(GuildRanks, RosterFollowsNewRanks) {
+    constexpr u8 key[16] = {1};
+    const std::string promote = "Make Pell Harrow an officer: promote guild member \"Pell Harrow\"\n",
+                      expel = "Expel Pell Harrow: remove guild member \"Pell Harrow\"\n";
+    EXPECT_EQ(UseMenu("Pell Harrow"), promote + expel);
+    RunOnServer([](ServerLink& link) {
+        link.Send(MSG_GUILD_MEMBER_CHANGE_BEGIN, u"Pell Harrow");
+        link.Send(MSG_GUILD_MEMBER_RANK, GUILD_RANK_OFFICER);
+        link.Send(MSG_GUILD_MEMBER_CHANGE_END, u"Pell Harrow");
+    });
+    EXPECT_EQ(UseMenu("Pell Harrow"), "");
+    Receive(MSG_OWN_GUILD, SERVER_GUILD, key, GUILD_RANK_LEADER);
+    EXPECT_EQ(UseMenu("Pell Harrow"), expel +
+                                          "Hand the guild over to Pell Harrow: hand over guild \"Pell Harrow\"\n"
+                                          "Demote Pell Harrow to member: demote guild member \"Pell Harrow\"\n");
+}
+
+namespace {
+
+// A player in an outpost, alone or in a party with others.
+class PartyRanks : public Ranks {
+protected:
+    enum Role : u32 { ALONE, LEADER, MEMBER, LOCKED_LEADER, ROLES };    // nobody can change a locked party
+    enum : u32 { TAM = 2, TAMS_AGENT = 102, TAMS_HERO = 92, INVITED_PARTY = 8, INVITING_PARTY = 9 };
+
+    explicit PartyRanks(u32 map = SERVER_CAMP) : Ranks(map) {
+        RunOnServer([](ServerLink& link) {
+            link.Send(MSG_PLAYER_NAME, TAM, u"Tam Birchley");
+            link.Send(MSG_PLAYER, TAM, TAMS_AGENT, 0, 0, 0, 0, u"Tam Birchley");
+            ServerAddAgent(link, TAMS_AGENT, AG_CHARACTER, CHAR_DEFINITION_PLAYER + TAM, {-200, 0},
+                           SERVER_PLAYER_GROUP);
+        });
+    }
+
+    // Forms the party again, and creates a new party window.
+    void SetRole(Role role) {
+        constexpr u32 isPresent = 1, unlocked = 255, locked = 1;        // 255: -1
+        if (m_role == LOCKED_LEADER)
+            Receive(MSG_PARTY_LOCKED, unlocked);
+        if (role == LOCKED_LEADER)
+            Receive(MSG_PARTY_LOCKED, locked);
+        m_role = role;
+        net.Do([] { AgentViewSelect(0); });         // the window would select the same character
+        RunOnServer([=](ServerLink& link) {
+            link.Send(MSG_PARTY, SERVER_PARTY);
+            if (role == MEMBER)
+                link.Send(MSG_PLAYER_JOINED, SERVER_PARTY, TAM, isPresent);
+            link.Send(MSG_PLAYER_JOINED, SERVER_PARTY, SERVER_PLAYER, isPresent);
+            if (role == LEADER || role == LOCKED_LEADER)
+                link.Send(MSG_PLAYER_JOINED, SERVER_PARTY, TAM, isPresent);
+            link.Send(MSG_OWN_PARTY, SERVER_PARTY, u32(role != MEMBER));
+        });
+        net.AdvanceTime(300);
+    }
+
+    // Returns the frame in the party window to which these child ids lead, or 0.
+    HFrame FindInParty(std::initializer_list<u32> childIds) {
+        HFrame frame = FindInParty();
+        for (u32 id : childIds)
+            frame = frame ? Query([=] { return FrameGetChild(frame, id); }) : 0;
+        return frame;
+    }
+    HFrame FindInParty() { return Query([=] { return FrameGetChild(GmViewChildFrame(GM_CHILD_PARTY), 0); }); }
+
+private:
+    Role m_role = ALONE;
+};
+struct HallRanks : PartyRanks {
+    HallRanks() : PartyRanks(SERVER_HALL) {}
+};
+struct CombatRanks : PartyRanks {
+    CombatRanks() : PartyRanks(SERVER_MEADOW) {}
+};
+
+}  // namespace
+
+TEST_F(PartyRanks, WindowOffersCommandsByRole) {
+    enum : u32 { START, LEAVE = 2, SEARCH = 4, MODE = 7, MEMBERS, INVITATIONS };
+    enum : u32 { HARD_MODE = 1, INVITE = 1, ACCEPT = 1, DECLINE };
+    const auto invite = [&](u32 agent) {
+        net.Do([=] { AgentViewSelect(agent); });
+        return Use(FindInParty({MEMBERS, INVITE}));
+    };
+    const struct {
+        const char* name;
+        std::function<std::string()> use;
+        std::string expected[ROLES];
+    } commands[] = {
+        {"start", [&] { return Use(FindInParty({START})); },
+         {"enter mission 877, 0, 1", "enter mission 877, 0, 1", HIDDEN, HIDDEN}},
+        {"cancel",
+         [&] {
+             Receive(MSG_ENTRY_PENDING, 10'000);
+             const std::string request = Use(FindInParty({START}));
+             Receive(MSG_ENTRY_CANCELLED);
+             return request;
+         },
+         {"cancel entry", "cancel entry", HIDDEN, HIDDEN}},
+        {"leave", [&] { return Use(FindInParty({LEAVE})); },
+         {HIDDEN, "leave party; remove hero 38", "leave party; remove hero 38", HIDDEN}},
+        {"open the party search",
+         [&] {
+             const std::string result = Use(FindInParty({SEARCH}));
+             net.Do([] { GmViewCloseWindow(GM_WINDOW_PARTY_SEARCH); });
+             return result;
+         },
+         {"", "", "", HIDDEN}},
+        {"load skills",
+         [&] {
+             return Query([] {
+                 const AnyTemplate skills = TemplatesCapture(SERVER_PLAYER_AGENT, TEMPLATE_SKILLS);
+                 return TemplatesCanApply(SERVER_PLAYER_AGENT, skills) ? std::string() : DISABLED;
+             });
+         },
+         {"", "", "", DISABLED}},
+        {"hard mode", [&] { return Use(FindInParty({MODE, HARD_MODE})); },
+         {"set party mode 1", "set party mode 1", DISABLED, DISABLED}},
+        {"invite Tam, who may be a member already", [&] { return invite(TAMS_AGENT); },
+         {"invite player 2", DISABLED, HIDDEN, HIDDEN}},
+        {"invite a hireling", [&] { return invite(SERVER_HIRELING); },
+         {"add hireling 40", "add hireling 40", HIDDEN, HIDDEN}},
+        {"invite a hireling who has joined",
+         [&] {
+             Receive(MSG_HIRELING_JOINED, SERVER_PARTY, SERVER_HIRELING, u"", 1, 8);
+             return invite(SERVER_HIRELING);
+         },
+         {DISABLED, DISABLED, HIDDEN, HIDDEN}},
+        {"invite by name",
+         [&] {
+             const std::string hint = "\"Type a name to invite\"";
+             if (!IsDrawn(hint))
+                 return HIDDEN;
+             Click(hint);
+             Type(u"Ida Corrin");
+             PressKey(EvtKeyEnter);
+             return TakeRequests();
+         },
+         {"invite by name \"Ida Corrin\"", "invite by name \"Ida Corrin\"", HIDDEN, HIDDEN}},
+        {"accept an invitation", [&] { return Use(FindInParty({INVITATIONS, ACCEPT})); },
+         {"accept party invitation 9", "accept party invitation 9", HIDDEN, "accept party invitation 9"}},
+        {"decline an invitation", [&] { return Use(FindInParty({INVITATIONS, DECLINE})); },
+         {"decline party invitation 9", "decline party invitation 9", HIDDEN, "decline party invitation 9"}},
+        {"report being ready",
+         [&] {
+             const std::vector<HFrame> menus = FindFrames(FindInParty({MEMBERS}), UiCtlDropMenuProc);
+             if (menus.empty())
+                 return HIDDEN;
+             Click(GetCentre(menus[0]));
+             Click("\"Ready\"");
+             return TakeRequests();
+         },
+         {"set ready 1", "set ready 1", "set ready 1", "set ready 1"}},
+        {"add a hero",
+         [&] {
+             if (!IsDrawn("\"Add a hero\""))
+                 return HIDDEN;
+             Click("\"Add a hero\"");
+             Click("12 Healer");
+             return TakeRequests();
+         },
+         {"add hero 1", "add hero 1", "add hero 1", HIDDEN}},
+    };
+    RunOnServer([](ServerLink& link) {
+        link.Send(MSG_HERO_AVAILABLE, 1, 12, 3, 0, CHARACTER_GUARD_FILE, 0, 0, 0);
+        link.Send(MSG_PARTY, INVITING_PARTY);
+        link.Send(MSG_INVITED_BY_PARTY, INVITING_PARTY);
+    });
+    for (Role role : {ALONE, LEADER, MEMBER, LOCKED_LEADER}) {
+        for (const auto& [name, use, expected] : commands) {
+            SetRole(role);
+            EXPECT_EQ(use(), expected[role]) << name << ", role " << role;
+        }
+    }
+}
+
+// The leader can dismiss everybody but the heroes of others, and members only their own heroes.
+TEST_F(PartyRanks, MembersAreDismissedByRole) {
+    constexpr u32 dismissButton = 1, level = 12;
+    const struct { const char* selected; std::string byLeader, byMember; } cases[] = {
+        {"Ada Practice\"", DISABLED, DISABLED},
+        {"Brenna Holt\"", "remove hero 1", "remove hero 1"},
+        {"Tam Birchley\"", "remove player 2", DISABLED},
+        {"Sefa Lund\"", DISABLED, DISABLED},
+        {"Odo Brackle\"", "remove hireling 40", DISABLED},
+        {"Ida Corrin\"", "cancel party invitation 8", DISABLED},
+    };
+    RunOnServer([](ServerLink& link) {
+        SendFollowers(link);
+        ServerAddCharacter(link, {TAMS_HERO, 100'915, CHARACTER_GUARD_FILE, {0, 90}, 0, SERVER_PLAYER_GROUP, level});
+        link.Send(MSG_PARTY, INVITED_PARTY);
+        link.Send(MSG_PLAYER_NAME, 3, u"Ida Corrin");
+        link.Send(MSG_PLAYER_JOINED, INVITED_PARTY, 3, 1);
+        link.Send(MSG_PARTY_INVITED, INVITED_PARTY);
+    });
+    for (Role role : {LEADER, MEMBER}) {
+        for (const auto& [selected, byLeader, byMember] : cases) {
+            SetRole(role);
+            RunOnServer([=](ServerLink& link) {
+                link.Send(MSG_HERO_JOINED, SERVER_PARTY, SERVER_PLAYER, HERO, 1, level);
+                link.Send(MSG_HERO_JOINED, SERVER_PARTY, TAM, TAMS_HERO, 2, level);
+                link.Send(MSG_HIRELING_JOINED, SERVER_PARTY, SERVER_HIRELING, u"", 1, level);
+            });
+            net.AdvanceTime(300);
+            EXPECT_EQ(Use(FindInParty({dismissButton})), DISABLED) << "nobody is selected";
+            Click(selected);
+            TakeRequests();
+            EXPECT_EQ(Use(FindInParty({dismissButton})), role == LEADER ? byLeader : byMember) << selected;
+        }
+    }
+    SetRole(LOCKED_LEADER);
+    EXPECT_EQ(Use(FindInParty({dismissButton})), HIDDEN);
+}
+
+// Leaders can do something with each listing, while members can only contact its author.
+TEST_F(PartyRanks, SearchOffersCommandsByRole) {
+    enum Tab { PARTIES, HEROES, HIRELINGS };
+    enum State { NO_ADVERT, ADVERTISED, ASKED, ASKED_BY_THEM, ONLY_OWN, JOINED };
+    constexpr u32 own = 6, other = 7;
+    const std::string report = "Report: disabled\n", removeAdvert = "Advertise: remove advert\n";
+    const struct { const char* name; Tab tab; State state; std::string forLeader, forMember; } cases[] = {
+        {"join", PARTIES, NO_ADVERT,
+         "Join: advertise party 1, \"\", 7\n" + report + "Advertise: advertise party 1, \"\", 0\n", report},
+        {"join while advertised", PARTIES, ADVERTISED, "Join: accept or ask 7\n" + report + removeAdvert, report},
+        {"answer", PARTIES, ASKED_BY_THEM,
+         "Accept: accept or ask 7\nDecline: decline to join 7\n" + report + removeAdvert, report},
+        {"withdraw", PARTIES, ASKED, "Join: disabled\nWithdraw: decline to join 7\n" + report + removeAdvert, report},
+        {"own listing", PARTIES, ONLY_OWN, "Whisper: disabled\n" + removeAdvert, ""},
+        {"heroes", HEROES, ADVERTISED, "Add to party: add hero 2\nDismiss: disabled\n" + removeAdvert,
+         "Add to party: add hero 2\nDismiss: disabled\n"},
+        {"hero in the party", HEROES, JOINED, "Add to party: disabled\nDismiss: remove hero 2\n" + removeAdvert,
+         "Add to party: disabled\nDismiss: remove hero 2\n"},
+        {"hirelings", HIRELINGS, ADVERTISED, "Hire: add hireling 40\nDismiss: disabled\n" + removeAdvert, ""},
+        {"hireling in the party", HIRELINGS, JOINED, "Hire: disabled\nDismiss: remove hireling 40\n" + removeAdvert,
+         ""},
+    };
+    Receive(MSG_HERO_AVAILABLE, 1, 12, 3, 0, CHARACTER_GUARD_FILE, 0, 0, 0);
+    for (Role role : {LEADER, MEMBER}) {
+        SetRole(role);
+        for (const auto& [name, tab, state, forLeader, forMember] : cases) {
+            const auto open = [&] {
+                RunOnServer([=](ServerLink& link) {
+                    link.Send(MSG_HERO_DEACTIVATED, HERO);
+                    link.Send(MSG_HIRELINGS_CLEARED, SERVER_PARTY);
+                    if (state == JOINED) {
+                        link.Send(MSG_HERO_ACTIVATED, 2, HERO, 0, 0);
+                        link.Send(MSG_HIRELING_JOINED, SERVER_PARTY, SERVER_HIRELING, u"", 1, 8);
+                    }
+                    for (u32 listing : {own, other})
+                        link.Send(MSG_LISTING_REMOVED, listing);
+                    if (state != ONLY_OWN)
+                        link.Send(MSG_LISTING, other, 2, 0, 0, 0, 1, 0, u"A wolf", u"Ida Corrin", 3, 0, 12, 1);
+                    if (state != NO_ADVERT)
+                        link.Send(MSG_LISTING, own, 1, 0, 0, 0, 1, 0, u"", u"Ada Practice", 1, 0, 20, 2);
+                    link.Send(MSG_OWN_LISTING, state != NO_ADVERT ? own : 0);
+                    if (state == ASKED)
+                        link.Send(MSG_SEARCH_REQUEST, own, other);
+                    if (state == ASKED_BY_THEM)
+                        link.Send(MSG_SEARCH_REQUEST, other, own);
+                });
+                net.Do([=] {
+                    GmViewCloseWindow(GM_WINDOW_PARTY_SEARCH);
+                    GmContextGet().partySearchTab = tab;
+                });
+                OpenWindow(GM_WINDOW_PARTY_SEARCH);         // selects the first row
+                return FindFrame(GM_WINDOW_PARTY_SEARCH);
+            };
+            EXPECT_EQ(UseButtons(open), role == LEADER ? forLeader : forMember) << name;
+        }
+    }
+}
+
+// The server sends these to the whole party, but only the leader can answer.
+TEST_F(PartyRanks, OnlyLeadersAnswerForParty) {
+    const auto click = [&](const std::string& button) {
+        net.AdvanceTime(100);
+        if (!IsDrawn(button))
+            return HIDDEN;
+        Click(button);
+        return TakeRequests();
+    };
+    const struct { const char* name; std::function<std::string()> use; const char* request; } cases[] = {
+        {"question",
+         [&] {
+             constexpr u32 unused = 1, reason = 1;
+             Receive(MSG_ENTRY_QUESTION, unused, reason, ServerEncoded(100'920).c_str());
+             return click("\"Yes\"");
+         },
+         "enter mission 877, 0, 0"},
+        {"message about a battle",
+         [&] {
+             constexpr u32 unused = 1, battleReason = 8;
+             Receive(MSG_ENTRY_QUESTION, unused, battleReason, ServerEncoded(100'920).c_str());
+             return click("\"OK\"");
+         },
+         ""},
+        {"way back to town",
+         [&] {
+             Receive(MSG_PARTY_CAN_REDIRECT);
+             return click("\"Back to town\"");
+         },
+         "go to district"},
+        {"countdown",
+         [&] {
+             enum : u32 { CLOCK = 3, CANCEL = 1 };
+             Receive(MSG_ENTRY_PENDING, 10'000);
+             Receive(MSG_CLOCK_SHOWN, ServerEncoded(100'920).c_str(), 0);
+             const std::string request = Use(Query([] {
+                 HFrame frame = GmViewChildFrame(GM_CHILD_MISSION_STATUS);
+                 for (u32 id : {0u, u32(CLOCK), u32(CANCEL)})
+                     frame = frame ? FrameGetChild(frame, id) : 0;
+                 return frame;
+             }));
+             Receive(MSG_ENTRY_CANCELLED);
+             return request;
+         },
+         "cancel entry"},
+    };
+    for (Role role : {LEADER, MEMBER}) {
+        for (const auto& [name, use, request] : cases) {
+            SetRole(role);
+            EXPECT_EQ(use(), role == LEADER ? request : HIDDEN) << name << ", role " << role;
+            RefuseRequests();
+        }
+    }
+}
+
+TEST_F(PartyRanks, OpenWindowsFollowLeadership) {
+    SetRole(LEADER);
+    OpenWindow(GM_WINDOW_PARTY_SEARCH);
+    const auto expectCommands = [&](bool isLeader) {
+        net.AdvanceTime(200);
+        EXPECT_EQ(IsDrawn("\"Begin the mission\""), isLeader);
+        EXPECT_EQ(IsDrawn("\"Advertise\""), isLeader);
+    };
+    expectCommands(true);
+    for (bool isLeader : {false, true}) {           // somebody else becomes the leader, and gives it back
+        Receive(MSG_PARTY_LEADERSHIP, u32(isLeader));
+        expectCommands(isLeader);
+    }
+    for (bool isLeader : {false, true}) {           // the player joins another party, and leaves it
+        Receive(MSG_OWN_PARTY, SERVER_PARTY, u32(isLeader));
+        expectCommands(isLeader);
+    }
+    SetRole(LOCKED_LEADER);
+    EXPECT_FALSE(FindFrame(GM_WINDOW_PARTY_SEARCH));
+}
+
+// Everybody sees which of the others are ready.
+TEST_F(PartyRanks, ReadyMembersAreMarked) {
+    const std::string mark = "@301080";
+    for (Role role : {LEADER, MEMBER}) {
+        SetRole(role);
+        for (bool isReady : {true, false}) {
+            Receive(MSG_PLAYER_READY, SERVER_PARTY, TAM, u32(isReady));
+            net.AdvanceTime(100);
+            EXPECT_EQ(IsDrawn(mark), isReady) << "role " << role;
+        }
+        net.Do([] { PyCliRequestPlayerFlag2(true); });
+        net.AdvanceTime(100);
+        EXPECT_FALSE(IsDrawn(mark)) << "only the player has reported to be ready";
+    }
+}
+
+// The menu in the corner of the screen has other commands for observers. They have no character whose items, skills or
+// quests they could open.
+TEST_F(PartyRanks, MenuDependsOnSituation) {
+    const struct { u32 command; std::string inTown, inCombat, asObserver; } rows[] = {
+        {GM_MENU_BAGS, "enabled", "enabled", DISABLED},
+        {GM_MENU_HERO, "enabled", "enabled", DISABLED},
+        {GM_MENU_SKILLS, "enabled", "enabled", DISABLED},
+        {GM_MENU_INVENTORY, "enabled", "enabled", DISABLED},
+        {GM_MENU_QUESTS, "enabled", "enabled", DISABLED},
+        {GM_MENU_LOG_OUT, "enabled", "enabled", "enabled"},
+        {GM_MENU_GUILD, "enabled", "enabled", "enabled"},
+        {GM_MENU_OBSERVE, "enabled", DISABLED, HIDDEN},
+        {GM_MENU_STOP_OBSERVING, HIDDEN, HIDDEN, "enabled"},
+        {GM_MENU_PARTY, HIDDEN, "enabled", "enabled"},
+        {GM_MENU_PARTY_SEARCH, "enabled", HIDDEN, HIDDEN},
+    };
+    const auto getState = [&](u32 command) {
+        if (!Query([=] { return GmStartMenuIsAvailable(command); }))
+            return HIDDEN;
+        return Query([=] { return GmStartMenuIsEnabled(command); }) ? "enabled" : DISABLED;
+    };
+    for (const auto& row : rows)
+        EXPECT_EQ(getState(row.command), row.inTown) << "command " << row.command;
+    SetServerSilent(false);
+    TravelTo(SERVER_MEADOW);
+    for (const auto& row : rows)
+        EXPECT_EQ(getState(row.command), row.inCombat) << "command " << row.command;
+    Observe();
+    for (const auto& row : rows)
+        EXPECT_EQ(getState(row.command), row.asObserver) << "command " << row.command;
+}
+
+TEST_F(HallRanks, OnlyLeadersEnterBattles) {
+    constexpr u32 startButton = 0;
+    for (Role role : {LEADER, MEMBER}) {
+        const bool isLeader = role == LEADER;
+        SetRole(role);
+        EXPECT_EQ(Use(FindInParty({startButton})), isLeader ? "enter battle" : HIDDEN);
+        Receive(MSG_BATTLE_ENTERED, 0);
+        net.AdvanceTime(100);
+        EXPECT_EQ(FindFrame(GM_WINDOW_PARTY_BATTLE) != 0, isLeader) << "the window for choosing a battle";
+        EXPECT_EQ(IsDrawn("Tam Birchley is choosing"), !isLeader) << GetDrawing();
+        EXPECT_EQ(Use(FindInParty({startButton})), isLeader ? "leave battle" : HIDDEN);
+        Receive(MSG_BATTLE_LEFT);
+    }
+}
+
+// Everybody sees that there is a battle to join. For that, the leader has to enter the party first.
+TEST_F(HallRanks, OnlyLeadersJoinBattles) {
+    constexpr u32 battle = 4, type = 0, number = 0, battleKey = 30, tournament = 0, canJoin = 1, seconds = 60;
+    Receive(MSG_BATTLE, battle, type, u"Mill Wardens", number, battleKey, tournament);
+    for (Role role : {MEMBER, LEADER}) {
+        SetRole(role);
+        Receive(MSG_MISSION_EVENT, ServerEncoded(100'920).c_str(), canJoin, battleKey, seconds);
+        Click("\"Join\"");
+        EXPECT_EQ(TakeRequests(), role == LEADER ? "enter battle" : "");
+        EXPECT_TRUE(role == LEADER || WaitForText("Only the party's leader can do that")) << GetDrawing();
+    }
+    Receive(MSG_BATTLE_ENTERED, 0);
+    EXPECT_EQ(TakeRequests(), "join battle 4, \"\"");
+}
+
+TEST_F(CombatRanks, CompanionsObeyOnlyTheirPlayer) {
+    enum Company {
+        OWN_HERO, SAME_HERO_OF_BOTH, TAMS_HERO_AS_LEADER, TAMS_HERO_AS_MEMBER, HIRELING_AS_LEADER, HIRELING_AS_MEMBER,
+        COUNT,
+    };
+    const auto placeFlag = [&](u32 flag) {
+        net.Do([=] {
+            constexpr Vec2 point = {100, 100};
+            FrameSendMessage(GmViewChildFrame(GM_CHILD_COMPASS), COMPASS_MSG_COMMAND_KEY, flag);
+            FrameSendMessage(GmViewChildFrame(GM_CHILD_COMPASS), COMPASS_MSG_PLACE_AT_WORLD_POINT, &point);
+        });
+        return TakeRequests();
+    };
+    const struct { const char* name; std::function<std::string()> use; std::string expected[COUNT]; } commands[] = {
+        {"party's flag", [&] { return placeFlag(0); },
+         {"party flag 100, 100, 0", "party flag 100, 100, 0", "party flag 100, 100, 0", "", "party flag 100, 100, 0",
+          ""}},
+        {"hero's flag", [&] { return placeFlag(1); },
+         {"hero flag 90, 100, 100, 0", "hero flag 90, 100, 100, 0", "", "", "", ""}},
+        {"hero's mode",
+         [&] {
+             net.Do([] { GmViewOnKeyDown({GM_KEY_COMMAND_HERO}); });
+             net.AdvanceTime(100);
+             return Use(FindFrame(GM_WINDOW_HERO_COMMANDER, {HERO_AVOID}));
+         },
+         {"hero mode 90, 2", "hero mode 90, 2", HIDDEN, HIDDEN, HIDDEN, HIDDEN}},
+    };
+    RunOnServer(SendFollowers);
+    for (u32 company = 0; company < COUNT; ++company) {
+        SetRole(company == TAMS_HERO_AS_MEMBER || company == HIRELING_AS_MEMBER ? MEMBER : LEADER);
+        RunOnServer([=](ServerLink& link) {
+            if (company > OWN_HERO && company < HIRELING_AS_LEADER)
+                link.Send(MSG_HERO_JOINED, SERVER_PARTY, TAM, TAMS_HERO, 1, 12);
+            if (company <= SAME_HERO_OF_BOTH)
+                link.Send(MSG_HERO_JOINED, SERVER_PARTY, SERVER_PLAYER, HERO, 1, 12);
+            if (company >= HIRELING_AS_LEADER)
+                link.Send(MSG_HIRELING_JOINED, SERVER_PARTY, SERVER_HIRELING, u"", 1, 12);
+        });
+        for (const auto& [name, use, expected] : commands)
+            EXPECT_EQ(use(), expected[company]) << name << ", company " << company;
+        if (company == SAME_HERO_OF_BOTH)
+            Receive(MSG_HERO_DEACTIVATED, HERO);
+    }
+}
+
+TEST_F(CombatRanks, PetsObeyOnlyTheirPlayer) {
+    const char* order = "hero target 91, 0; hero mode 91, 2";
+    const struct { const char* name; u32 owner, key; std::string expected; } cases[] = {
+        {"player's pet", SERVER_PLAYER_AGENT, GM_KEY_COMMAND_PET, order},
+        {"player's pet, with the key for that of a hero", SERVER_PLAYER_AGENT, GM_KEY_COMMAND_PET + 1, HIDDEN},
+        {"hero's pet", HERO, GM_KEY_COMMAND_PET + 1, order},
+        {"another player's pet", u32(TAMS_AGENT), GM_KEY_COMMAND_PET, HIDDEN},
+        {"another player's pet, with its button in the party window", u32(TAMS_AGENT), 0, HIDDEN},
+    };
+    RunOnServer(SendFollowers);
+    for (const auto& [name, owner, key, expected] : cases) {
+        Receive(MSG_PET_REMOVED, PET);
+        Receive(MSG_PET, PET, owner, u"", 0, 0, 0);
+        if (key)
+            net.Do([=] { GmViewOnKeyDown({key}); });
+        for (HFrame button : FindFrames(FindInParty(), CtlBtnProc))
+            if (!key && GetLabel(button) == "2")    // the hero has number 1
+                Click(GetCentre(button));
+        net.AdvanceTime(100);
+        HFrame button = 0;
+        for (u32 window : {u32(GM_WINDOW_PET_COMMANDER), GM_WINDOW_PET_COMMANDER + 1u})
+            if (FindFrame(window))
+                button = FindFrame(window, {HERO_AVOID});
+        EXPECT_EQ(Use(button), expected) << name;
+    }
+}
+
+// A dead player can follow the others with the camera.
+TEST_F(CombatRanks, OnlyDeadPlayersWatchTheirParty) {
+    RunOnServer(SendFollowers);
+    SetRole(MEMBER);
+    Receive(MSG_HERO_JOINED, SERVER_PARTY, SERVER_PLAYER, HERO, 1, 12);
+    for (bool isDead : {false, true}) {
+        net.Do([=] { AgentViewCharStateFlags(SERVER_PLAYER_AGENT, isDead ? u32(AV_STATE_DEAD) : 0); });
+        net.AdvanceTime(100);
+        const auto select = [&](u32 agent) {
+            const SelectRequestMsg click = {SELECT_REQUEST_CLICK | SELECT_REQUEST_ONLY, agent};
+            net.Do([&] { NotifyWindows(UI_MSG_SELECT_REQUEST, click); });
+            return TakeRequests();
+        };
+        EXPECT_EQ(select(TAMS_AGENT), isDead ? "watch player 2" : "");
+        EXPECT_EQ(select(HERO), isDead ? "watch 90" : "");
+        EXPECT_EQ(select(SERVER_WARDEN), "") << "isn't in the party";
+    }
+}
+
+// Observers see the world from the position of the characters, but have none that they could control.
+TEST_F(CombatRanks, ObserversCommandNobody) {
+    // What the player requests with these keys, without the fields. All other keys are only tried by the observer.
+    const std::pair<u32, const char*> requestsByKey[] = {
+        {GM_KEY_ACT, "attack"}, {GM_KEY_WEAPON_SET + 1, "weapon set"}, {GM_KEY_STRAFE_LEFT, "walk direction"},
+        {GM_KEY_TURN_LEFT, "turn"}, {GM_KEY_SKILL, "use skill"}, {GM_KEY_FORWARD, "walk direction"},
+        {GM_KEY_CANCEL, "cancel"}, {GM_KEY_AUTORUN, "walk direction"}, {GM_KEY_FOLLOW, "follow"},
+    };
+    const auto press = [&](u32 command) {
+        std::vector<u32> keys(ConstKeyCount, 0);
+        keys[EvtKeyF12] = command;
+        net.Do([&] {
+            FrameSetKeyMap(ConstKeyCount, keys.data());
+            AgentViewSelect(SERVER_FOE);
+        });
+        TakeRequests();
+        net.Window().KeyDown(EvtKeyF12);
+        net.AdvanceTime(200);
+        net.Window().KeyUp(EvtKeyF12);
+        net.AdvanceTime(200);
+        const std::string requests = TakeRequests();
+        if (command == GM_KEY_AUTORUN || command == GM_KEY_WORLD_MAP)
+            net.Window().Key(EvtKeyF12);            // turns it off again
+        net.Do([] {
+            GmViewCloseWindows();
+            FrameSetFocus(0);
+        });
+        net.AdvanceTime(500);
+        return requests;
+    };
+    RunOnServer(SendFollowers);
+    for (const auto& [command, request] : requestsByKey) {
+        const std::string requests = press(command);
+        EXPECT_EQ(requests.substr(0, std::strlen(request)), request) << "command " << command << ": " << requests;
+    }
+
+    const std::string followFirstMember = "watch player 1";
+    SetServerSilent(false);
+    Observe();
+    SetServerSilent(true);
+    for (u32 command = GM_KEY_ACT; command <= ConstKeyLastCommand; ++command)
+        EXPECT_EQ(press(command), command == GM_KEY_MEMBER ? followFirstMember : "") << "command " << command;
+}
