@@ -2,8 +2,10 @@
 #include "Engine/Frame/FrEvent.h"
 #include "Game/Client/ChCliCounter.h"
 #include "Game/Client/ChCliEvent.h"
+#include "Game/Client/MsCli.h"
 #include "Game/Client/PyCli.h"
 #include "Practice/ServerCodes.h"
+#include "Practice/World.h"
 #include "Tests/Stage/Watcher.h"
 #include "Tests/Ui/Player.h"
 #include "Ui/Game/GmAnim.h"
@@ -149,3 +151,33 @@ TEST_F(MissionWindowsTest, AnimationMonitorHasOneRowPerAgent) {
 }
 
 }  // namespace
+
+// The best team is at the top. The others follow clockwise, and those without a rank are last.
+TEST_F(MissionWindowsTest, MatchBeginsWithIntroductionOfTeams) {
+    constexpr u32 arena = 809, teamWithoutRank = 5;
+    const struct { u32 id, rank, rating; const char16_t* name; const char* standing; } teams[] = {
+        {teamWithoutRank, 0, 0, u"Otters", "Rank: none, rating: 1,000"},
+        {6, 12, 1350, u"Herons", "Rank: 12, rating: 1,350"},
+        {7, 3, 1500, u"Badgers", "Rank: 3, rating: 1,500"},
+    };
+    EnterWorld();
+    RunOnServer([&](ServerLink& link) {
+        link.CancelScheduled();
+        link.Send(MSG_INSTANCE, SERVER_PLAYER, arena, MS_COMBAT, 1, 0, false);
+        link.Send(MSG_TEAMS, 3, 5, 50, 6, 60, 7, 70);
+        for (const auto& [id, rank, rating, name, standing] : teams)
+            link.Send(MSG_TEAM_GUILD, id, 0, 0, 0, 0, 0, 0, 0, rank, rating, name, u"");
+        link.Send(MSG_LOAD_MAP, WORLD_MAP, 0.f, 0.f, 0, 64, 0);
+    });
+    ASSERT_TRUE(WaitForWorld());
+    AdvanceTime(4000);
+    SaveScreenshot("MatchIntroduction");
+    for (const auto& team : teams) {
+        EXPECT_TRUE(IsDrawn(StrToUtf8(team.name))) << GetDrawing();
+        EXPECT_TRUE(IsDrawn(team.standing)) << GetDrawing();
+    }
+    EXPECT_GT(FindText("Badgers").y, FindText("Herons").y);
+    EXPECT_GT(FindText("Herons").x, FindText("Otters").x);
+    AdvanceTime(12'000);
+    EXPECT_FALSE(IsDrawn("Badgers") || IsDrawn("Otters")) << GetDrawing();
+}
