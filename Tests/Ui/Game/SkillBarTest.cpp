@@ -223,6 +223,36 @@ TEST(SkillBar, DoubleClickEndsMaintainedEffect) {
     EXPECT_TRUE(player.WaitForLog("43, 1, 0.0533")) << "the arrow returns";
 }
 
+// A click on an effect selects its caster or, if the player maintains it, its target. Only the latter can be ended.
+TEST(SkillBar, ClicksOnEffectsEndOnlyMaintainedOnes) {
+    SkillPlayer player(SERVER_MEADOW);
+    constexpr u32 rank = 8, ownEffect = 70, firstUpkeep = 71, secondUpkeep = 72, iconSize = 52;
+    player.Receive(MSG_BUFF_ADDED, PLAYER_AGENT, SERVER_FOE, CHILL, rank, ownEffect);
+    player.Receive(MSG_UPKEEP_ADDED, SERVER_WARDEN, PLAYER_AGENT, VIGIL, rank, firstUpkeep);
+    player.Receive(MSG_UPKEEP_ADDED, SERVER_FOE, PLAYER_AGENT, GLOW, rank, secondUpkeep);
+    const FrameRect upkeep = player.GetRect(GM_CHILD_UPKEEP);    // the first icon is at the edge of the screen
+    const Vec2 first = {upkeep.right - 20, upkeep.top - 20};
+    const struct { const char* name; Vec2 icon; u32 selected; const char *announcement, *whenEnded; } cases[] = {
+        {"effect on the player", player.GetFirstIcon(GM_CHILD_EFFECTS), SERVER_FOE, "announce effect 1, 100", ""},
+        {"first upkeep", first, SERVER_WARDEN, "announce buff 1, 71", "end effect 71"},
+        {"second upkeep", first - Vec2{iconSize, 0}, SERVER_FOE, "announce buff 1, 72", "end effect 72"},
+    };
+    for (const auto& [name, icon, selected, announcement, whenEnded] : cases) {
+        player.net.Do([] { AgentViewSelect(0); });
+        player.Settle();
+        player.TakeAllSent();
+        player.ClickAt(icon);
+        EXPECT_EQ(player.Query(AgentViewGetSelection), selected) << name;
+        EXPECT_EQ(player.TakeAllSent(), "") << name;
+        player.net.Window().KeyDown(EvtKeyControl);
+        player.ClickAt(icon);
+        player.net.Window().KeyUp(EvtKeyControl);
+        EXPECT_EQ(player.TakeAllSent(), announcement) << name;
+        player.DoubleClick(icon);
+        EXPECT_EQ(player.TakeAllSent(), whenEnded) << name;
+    }
+}
+
 TEST(SkillBar, QuickClicksOnSkillsAreNotDoubleClicks) {
     SkillPlayer player(SERVER_MEADOW);
     const Vec2 fleet = player.GetSlot(2);
