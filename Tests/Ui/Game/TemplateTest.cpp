@@ -1,5 +1,8 @@
 #include "Game/Client/AcctCliTemplate.h"
 #include "Game/Client/ChCliAttrib.h"
+#include "Game/Client/ChCliPlayer.h"
+#include "Item/ItCliRequest.h"
+#include "Practice/ServerItems.h"
 #include "Tests/Ui/Game/SkillPlayer.h"
 #include "Ui/Game/Template/Templates.h"
 #include "Ui/Game/Template/TemplatesHelpers.h"
@@ -177,4 +180,38 @@ TEST_F(TemplatesTest, DoubleClickAddsCodeToChatOnce) {
     for (u32 i = 0; i < 2; ++i)                     // the first one moves to the chat line, the second one sends it
         PressKey(EvtKeyEnter);
     EXPECT_TRUE(WaitForLog("\"![Mine;OQQAQBAkBByCyDyEyFyAAA]\"")) << net.Log();
+}
+
+// Only PvP equipment is replaced, not what the character has found.
+TEST_F(TemplatesTest, EquipmentCanBeSavedAppliedAndReplaced) {
+    enum : u32 { SWORD_ITEM = 2, OTHER_SWORD = 3, UPGRADE = 2 };
+    const auto order = [&](u32 item, std::vector<u32> upgrades) {
+        net.Do([&] { ItCliSetPvpEquipment(SERVER_INVENTORY, item, upgrades, 9, EQUIP_MAIN_HAND, 0); });
+        Settle();
+        TakeAllSent();
+    };
+    const auto save = [&] {
+        Open(UI_MSG_TEMPLATE_SAVE_OPEN, TemplateSaveMsg{TEMPLATE_EQUIPMENT, PLAYER_AGENT});
+        Type(u"Arena");
+        ClickText("\"Save\"");
+        EXPECT_TRUE(WaitForWindow(GM_WINDOW_TEMPLATE_SAVE_EQUIP, false)) << GetDrawing();
+    };
+    const auto load = [&] {
+        Open(UI_MSG_TEMPLATE_LOAD_OPEN, TemplateLoadMsg{TEMPLATE_EQUIPMENT, PLAYER_AGENT});
+        ClickText("\"Arena\"");
+        TakeAllSent();
+        ClickText("\"Load\"");
+        return TakeSent(REQUEST_SET_PVP_EQUIPMENT);
+    };
+    Receive(MSG_PLAYER, SERVER_PLAYER, PLAYER_AGENT, 0, 0, CHAR_PVP, 0, u"Ada Practice");
+    order(SWORD_ITEM, {UPGRADE});
+    save();
+    order(OTHER_SWORD, {});
+    EXPECT_EQ(load(), "1, 2, [2], 9, 0, 255");
+    order(OTHER_SWORD, {});
+    save();
+    order(SWORD_ITEM, {});
+    EXPECT_EQ(load(), "1, 3, [], 9, 0, 255");
+    Receive(MSG_PLAYER, SERVER_PLAYER, PLAYER_AGENT, 0, 0, 0, 0, u"Ada Practice");
+    EXPECT_EQ(load(), "") << "only for PvP characters";
 }
