@@ -1,6 +1,7 @@
 #include "Game/Client/GuCli.h"
 #include "Net/Conn/GuMsg.h"
 #include "Tests/Ui/Game/ItemStage.h"
+#include "Ui/Game/Vendor/VnFrame.h"
 #include "Ui/UiContentFiles.h"
 
 namespace {
@@ -64,6 +65,27 @@ TEST_F(GuildWindowTest, ClickOnExpiredInvitationDoesNotDeclineNextOne) {
     Click("\"Decline\"");
     RunOnServer([](ServerLink&) {});
     EXPECT_EQ(TakeSent(GuMsgSendDecline.MsgCode), "");
+}
+
+// The guild can't buy a service that it already has.
+TEST_F(GuildWindowTest, HallServiceIsBoughtOnce) {
+    constexpr u32 allServices = ~0u, onlyRuneDealer = 1 << 2, gold = 100'000, refusal = 2;
+    const auto hire = [&](const std::string& service) {
+        Click(service);
+        Click("\"Hire\"");
+        return TakeSent(REQUEST_BUY_HALL_SERVICE);
+    };
+    Receive(MSG_GOLD_GAINED, OWN, gold);
+    Receive(MSG_OFFER_VENDOR, SERVER_WARDEN);
+    Receive(MSG_OFFER_TWO, VENDOR_GUILD_SERVICE, allServices, onlyRuneDealer);
+    EXPECT_EQ(hire("\"Rune dealer\""), "");
+    EXPECT_EQ(hire("\"Storekeeper\""), "10000, 1, []");
+    Receive(MSG_DEAL_FAILED, VENDOR_GUILD_SERVICE, refusal);
+    PressKey(EvtKeyEscape);                         // closes the message
+    EXPECT_EQ(hire("\"Storekeeper\""), "10000, 1, []");
+    Receive(MSG_DEAL_DONE, VENDOR_GUILD_SERVICE);
+    EXPECT_TRUE(WaitForText("New in your hall: Storekeeper."));
+    EXPECT_EQ(hire("\"Storekeeper\""), "");
 }
 
 }  // namespace
