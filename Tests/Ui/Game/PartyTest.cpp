@@ -31,6 +31,14 @@ protected:
         AdvanceTime(200);
         return GetGeometry(GetChild(GM_CHILD_PARTY)).size.height;
     }
+    void ReceiveInvitation(u32 party, const char16_t* leader) {
+        RunOnServer([=](ServerLink& link) {
+            link.Send(MSG_PARTY, party);
+            link.Send(MSG_PLAYER_NAME, party, leader);
+            link.Send(MSG_PLAYER_JOINED, party, party, 1);
+            link.Send(MSG_INVITED_BY_PARTY, party);
+        });
+    }
 };
 struct SlowPartyWindowTest : PartyWindowTest {
     SlowPartyWindowTest() : PartyWindowTest(500) {}
@@ -377,17 +385,9 @@ TEST_F(PartyWindowTest, KeepsHeightChosenByPlayer) {
 
 TEST_F(PartyWindowTest, InvitationCannotBeDeclinedBeforeItIsRead) {
     EnterWorld(SERVER_TOWN);
-    const auto invite = [&](u32 party) {
-        RunOnServer([=](ServerLink& link) {
-            link.Send(MSG_PARTY, party);
-            link.Send(MSG_PLAYER_NAME, party, party == 8 ? u"Ida Corrin" : u"Hob Tanner");
-            link.Send(MSG_PLAYER_JOINED, party, party, 1);
-            link.Send(MSG_INVITED_BY_PARTY, party);
-        });
-    };
-    invite(8);
+    ReceiveInvitation(8, u"Ida Corrin");
     const Vec2 decline = FindText("\"Decline\"");
-    invite(9);
+    ReceiveInvitation(9, u"Hob Tanner");
     SaveScreenshot("Invitations");
     ClickAt(decline);
     EXPECT_EQ(TakeSent(PyMsgSendDecline.MsgCode), "8");
@@ -400,6 +400,19 @@ TEST_F(PartyWindowTest, InvitationCannotBeDeclinedBeforeItIsRead) {
     EXPECT_EQ(TakeSent(PyMsgSendDecline.MsgCode), "");
     ClickAt(decline);                               // the button hasn't moved
     EXPECT_EQ(TakeSent(PyMsgSendDecline.MsgCode), "9");
+}
+
+// At the lower edge of the screen, the window can only grow upwards.
+TEST_F(PartyWindowTest, InvitationsDoNotMoveButtonsAtScreenEdge) {
+    EnterWorld(SERVER_TOWN);
+    const Vec2 title = FindText("\"Party (1/4)\"");
+    Drag(title, title - Vec2{0, 300});
+    ReceiveInvitation(8, u"Ida Corrin");
+    AdvanceTime(200);
+    const Vec2 decline = FindText("\"Decline\"");
+    ReceiveInvitation(9, u"Hob Tanner");
+    AdvanceTime(200);
+    EXPECT_EQ(FindText("\"Decline\""), decline);
 }
 
 TEST_F(PartyWindowTest, KeysSelectMembersFromTopToBottom) {

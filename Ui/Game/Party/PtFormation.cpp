@@ -36,17 +36,17 @@ PtSelection GetSelection(HFrame roster) {
     return selection;
 }
 
-// Places two buttons side by side at the top or bottom (MARGINS_TOP or MARGINS_BOTTOM), with the same width. If only one
-// of them is shown, it gets the whole width.
-void PlaceButtonPair(UiPlacer& placer, u32 edge, HFrame left, HFrame right) {
+// Places two buttons side by side at the bottom, with the same width. If only one of them is shown, it gets the whole
+// width.
+void PlaceButtonPair(UiPlacer& placer, HFrame left, HFrame right) {
     constexpr f32 gap = 4;
     const bool isPair = left && right && FrameIsShown(left) && FrameIsShown(right);
     const MarginsSize size = {MARGINS_WIDTH_EXACT,
                               isPair ? std::max((placer.remaining.Width() - gap) / 2, 0.f) : placer.remaining.Width()};
     UiPlacer row = placer;
-    const f32 height = std::max(row.Place(left, edge | MARGINS_LEFT, size).height,
-                                row.Place(right, edge | MARGINS_RIGHT, size).height);
-    placer.AddGap(edge, height > 0 ? height + gap : 0);
+    const f32 height = std::max(row.Place(left, MARGINS_BOTTOM | MARGINS_LEFT, size).height,
+                                row.Place(right, MARGINS_BOTTOM | MARGINS_RIGHT, size).height);
+    placer.AddGap(MARGINS_BOTTOM, height > 0 ? height + gap : 0);
 }
 
 HFrame MakeSlim(HFrame button) {
@@ -249,13 +249,13 @@ private:
             FrameSetDoubleClicks(Child(button), FRAME_DOUBLE_CLICKS_IGNORE, party);
         }
     }
-    // The buttons are above the list, so that they don't move when an invitation arrives or is answered.
+    // The list always has the same height, so that the buttons don't move when an invitation arrives or is answered.
     void Arrange(UiPlacer& placer) override {
-        constexpr f32 maxViewHeight = 110;              // five parties; the view scrolls to the others
+        constexpr f32 viewHeight = 66;                  // three parties; the view scrolls to the others
+        PlaceButtonPair(placer, Child(ACCEPT), Child(DECLINE));
         placer.Place(Child(TITLE), UiPlacer::STACK_WIDE);
         placer.AddGap(MARGINS_TOP, 2);
-        PlaceButtonPair(placer, MARGINS_TOP, Child(ACCEPT), Child(DECLINE));
-        placer.Place(Child(VIEW), UiPlacer::STACK_WIDE, {MARGINS_HEIGHT_MAX, 0, maxViewHeight});
+        placer.Place(Child(VIEW), UiPlacer::STACK_WIDE, {MARGINS_HEIGHT_EXACT, 0, viewHeight});
     }
 };
 
@@ -566,9 +566,9 @@ private:
             placer.Place(Child(INVITATIONS_BAR), MARGINS_BOTTOM | MARGINS_FULL_WIDTH | MARGINS_TAKE_HEIGHT);
             placer.AddGap(MARGINS_BOTTOM, gap);
         }
-        PlaceButtonPair(placer, MARGINS_BOTTOM, Child(SEARCH), 0);
-        PlaceButtonPair(placer, MARGINS_BOTTOM, Child(START), 0);
-        PlaceButtonPair(placer, MARGINS_BOTTOM, Child(REMOVE), Child(LEAVE));
+        PlaceButtonPair(placer, Child(SEARCH), 0);
+        PlaceButtonPair(placer, Child(START), 0);
+        PlaceButtonPair(placer, Child(REMOVE), Child(LEAVE));
         placer.Place(Child(MEMBERS), FILL | MARGINS_TAKE_HEIGHT);
     }
 
