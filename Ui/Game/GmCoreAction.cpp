@@ -167,12 +167,15 @@ void GmCoreActionPerform(GmCoreAction action, u32 agent, bool neverCalls) {
             CharCliSendRequest40(ANNOUNCE_FOLLOWING, agent);
         return;
     case GM_ACTION_TALK: return CharCliSendAgentAction2(agent, callsTarget);
-    case GM_ACTION_PICK_UP:
+    case GM_ACTION_PICK_UP: {
         CharCliSendAgentAction3(agent, callsTarget);
-        // If the bags are full, the item stays there. Let the next key press go on to another one.
-        if (agent == AgentViewGetSelection() && !ItCliHasSpaceFor(AgentViewItemGetList(agent)))
+        // If the bags are full, the item stays there. Let the next key press go on to another item, but not to an enemy.
+        const bool isOtherItemNear = AgentViewItemGetList(AgentViewGetSecondaryTarget()) != 0;
+        const bool staysThere = !ItCliHasSpaceFor(AgentViewItemGetList(agent));
+        if (agent == AgentViewGetSelection() && staysThere && isOtherItemNear)
             AgentViewSelect(0);
         return;
+    }
     case GM_ACTION_TRADE: return NotifyWindows(UI_MSG_TRADE_REQUESTED, agent);
     case GM_ACTION_USE: return CharCliSendAgentAction5(agent, callsTarget);
     case GM_ACTION_NONE: return;

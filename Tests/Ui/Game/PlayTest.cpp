@@ -238,6 +238,23 @@ TEST(Play, PlayerWithFullBagsCanPickUpWhatStillFits) {
     EXPECT_EQ(player.Query([] { return ItCliGetItemQuantity(feathers); }), 5u);
 }
 
+TEST(Play, PickingUpWithFullBagsDoesNotLeadToAttack) {
+    Player player;
+    player.EnterWorld();
+    player.RunOnServer([](ServerLink& link) {
+        while (ServerClerk(link).Carry(ServerGetSword())) {}
+        ServerDropAtPlayer(link, ServerGetSword());
+    });
+    ASSERT_TRUE(player.WaitUntil([] { return AgentViewTargetNearest(AV_KIND_ITEM) != 0; }));
+    ASSERT_TRUE(player.WaitUntil([] { return AgentViewGetSecondaryTarget() == SERVER_FOE; }));
+    for (int i = 0; i < 2; ++i) {
+        player.PressKey(EvtKeySpace);
+        player.AdvanceTime(500);
+    }
+    EXPECT_EQ(player.CountSent(REQUEST_PICK_UP), 2u);
+    EXPECT_EQ(player.CountSent(REQUEST_ATTACK), 0u);
+}
+
 namespace {
 
 // Tests in which the server has to know where characters can walk.
