@@ -6,7 +6,6 @@
 
 // The items of the practice world.
 
-
 // Item modifiers that only the practice servers use. Item descriptions show them, and most of them affect fights.
 enum ServerModifier : u32 {
     SERVER_DAMAGE = 1000,                               // minimum and maximum
