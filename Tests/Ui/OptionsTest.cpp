@@ -326,8 +326,11 @@ TEST(Options, KeysCanBeAssignedAndRemoved) {
 
     focusCaptureField();
     player.PressKey(f5);
-    player.PressKey(EvtKeyEnter);
+    const u32 enterCommand = getCommand(EvtKeyEnter);
+    for (int i = 0; i < 3; ++i)
+        player.PressKey(EvtKeyEnter);
     EXPECT_EQ(getCommand(f5), followCommand);
+    EXPECT_EQ(getCommand(EvtKeyEnter), enterCommand) << "Enter no longer opens the chat";
     player.Click("\"Undo\"");
 
     focusCaptureField();

@@ -202,6 +202,7 @@ private:
             m_keys.at(u32(m_capturedKey)) = m_command;
             m_capturedKey = NO_KEY;
             CtlEditSetText(Child(CHILD_CAPTURE), u"");
+            FrameSetFocus(frame);                   // the empty box would capture another Enter, and then assign it
             break;
         case CHILD_REMOVE: {
             // A key that is mapped to itself has no command.
