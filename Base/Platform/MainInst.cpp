@@ -41,7 +41,7 @@ bool MainInstCheckLocation(bool imageOption) {
         s_isInstalledCopy = false;                      // the patcher installs this program
         return true;
     case DnChoice::Uninstall:
-        if (DnCheckSingleInstance())                    // a running game keeps its archive
+        if (DnCheckSingleInstance())                    // the archive of a running game can't be deleted
             InUninstall();
         return false;
     case DnChoice::Closed:
