@@ -107,7 +107,7 @@ constexpr u32 UI_ASK_OK_CANCEL = DLG_MSG_HAS_OK | DLG_MSG_HAS_CANCEL | DLG_MSG_I
 constexpr u32 UI_ASK_OK = DLG_MSG_HAS_OK | DLG_MSG_ICON_2;
 HFrame UiAsk(HFrame parent, u32 id, const char16_t* question, u32 style = UI_ASK_YES_NO | FRAME_STYLE_MODAL);
 // Lets Enter answer a box that the player has opened, although boxes don't take the focus during the game. Once the
-// player types in an edit box, Enter belongs to the chat again.
+// player types in an edit box, or another window opens in front of the box, Enter belongs to the chat again.
 void UiAnswerWithEnter(HFrame box);
 void UiLabelButtons(HFrame box);                  // default labels, for a UiDlgFrameProc that was created directly
 

@@ -126,7 +126,7 @@ void ReleaseKeys(CFrame& frame) {
 void RemoveTemporaryHotkeys() {
     for (auto& [code, hotkeys] : State().hotkeys)
         for (FrameHotkey& hotkey : hotkeys)
-            if (hotkey.flags & FRAME_HOTKEY_UNTIL_TYPING)
+            if (hotkey.flags & FRAME_HOTKEY_TEMPORARY)
                 delete &hotkey;
 }
 
@@ -350,6 +350,8 @@ bool FrameWasShownLongEnough(HFrame frame) { return FrWasShownFor(FrDoubleClickM
 
 void FrKeyOnCreated(CFrame& frame) {
     frame.shownSinceMs = TimeGetMs();
+    if (frame.style & FRAME_STYLE_WINDOW && !FrIsTip(frame))
+        RemoveTemporaryHotkeys();
     if (!(frame.style & FRAME_STYLE_MODAL))
         return;
     Keyboard& keyboard = State();

@@ -85,6 +85,16 @@ TEST(Options, EnterLogsOutUnlessPlayerIsTyping) {
     player.PressKey(EvtKeyEscape);
     EXPECT_FALSE(IsDrawn(question));
     player.PressKey(logOut);
+    player.net.Do([] { NotifyWindows(UI_MSG_OPEN_URL, "https://practice.localhost"); });
+    ASSERT_TRUE(player.WaitForText("Open this page"));
+    player.AdvanceTime(1000);
+    player.PressKey(EvtKeyEnter);                   // meant for the question in front
+    player.AdvanceTime(1000);
+    EXPECT_EQ(player.GetScreen(), u32(UI_SCREEN_GAME));
+    for (int i = 0; i < 3; ++i)                     // leaves the chat, and closes both questions
+        player.PressKey(EvtKeyEscape);
+    EXPECT_FALSE(IsDrawn(question));
+    player.PressKey(logOut);
     player.PressKey(EvtKeyEnter);
     EXPECT_TRUE(player.WaitUntil([] { return UiApiGetScreenKind() == UI_SCREEN_LOGIN; })) << GetDrawing();
 }
