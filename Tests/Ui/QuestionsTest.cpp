@@ -1,3 +1,4 @@
+#include "Base/Platform/Pr.h"
 #include "Engine/Text/Text.h"
 #include "Game/Client/AcctCliTemplate.h"
 #include "Game/Client/ChCliPlayer.h"
@@ -6,6 +7,7 @@
 #include "Game/Client/FriendCli.h"
 #include "Game/Client/GuCli.h"
 #include "Game/Client/MsCli.h"
+#include "Game/Client/PyCli.h"
 #include "Game/Const/ConstChar.h"
 #include "Net/Conn/GcAuthMsg.h"
 #include "Practice/ArtItems.h"
@@ -53,6 +55,7 @@ struct Question {
     std::function<void()> afterYes = {};            // answers the next question, if there is one
     std::function<void()> afterNo = {};             // the server's answer, if the question waits for it
     bool takesEnter = true;                         // as "Yes"; otherwise, only the mouse answers with "Yes"
+    bool takesEscape = true;                        // as "No"
     std::function<HFrame()> closable = {};          // the window with the question, if it has a close button
 };
 
@@ -86,9 +89,11 @@ void CheckAnswers(Player& player, const Question& question) {
     ask();
     player.Click(question.no);
     expectNo("No");
-    ask();
-    player.PressKey(EvtKeyEscape);
-    expectNo("Escape");
+    if (question.takesEscape) {
+        ask();
+        player.PressKey(EvtKeyEscape);
+        expectNo("Escape");
+    }
     if (question.closable) {
         ask();
         const auto [position, size, screen, edges] = player.GetGeometry(question.closable());
@@ -462,9 +467,6 @@ TEST_F(ItemQuestions, Trade) {
 
 class GuildQuestions : public testing::Test, protected Player {
 protected:
-    static constexpr u32 MILL_WARDENS = 2;
-    static constexpr u8 MILL_KEY[16] = {2};
-
     GuildQuestions() {
         EnterWorld(SERVER_TOWN);
         OpenWindow(GM_WINDOW_GUILD);
@@ -593,35 +595,87 @@ TEST_F(GuildQuestions, InvitationsAndAllies) {
          .afterYes = CloseRefusal()},
     };
     CheckAnswers(*this, questions);
-    const auto askAboutAlly = [this](GuildAllianceKind kind, const char* command) {
+    Receive(MSG_OWN_RANK, GUILD_RANK_LEADER);
+    constexpr u32 millWardens = 2, ferryGuard = 3, bellRingers = 4;
+    constexpr u8 keys[][16] = {{}, {1}, {2}, {3}, {4}};    // by guild
+    for (const auto& [guild, name] :
+         {std::pair{millWardens, u"Mill Wardens"}, {ferryGuard, u"Ferry Guard"}, {bellRingers, u"Bell Ringers"}})
+        Receive(MSG_GUILD, guild, keys[guild], name, u"Ally", 40, 0, 0x58, 0x18, 0xFF, 4, 3, 2, 2, 4, 900, 0, 0, 0, 0);
+    const auto join = [&](u32 guild, GuildAllianceKind kind) {
+        Receive(MSG_ALLIED_GUILD, guild, keys[guild], kind, 45'100);
+    };
+    const auto leave = [&](u32 guild) { Receive(MSG_ALLIED_GUILD_LEFT, keys[guild]); };
+    const auto askAboutAlly = [&](u32 guild, GuildAllianceKind kind, const char* name, const char* command) {
         return [=, this] {
-            Receive(MSG_OWN_RANK, GUILD_RANK_LEADER);
-            Receive(MSG_GUILD, MILL_WARDENS, MILL_KEY, u"Mill Wardens", u"Mill", 40, 0, 0x58, 0x18, 0xFF, 4, 3, 2, 2, 4,
-                    900, 0, 0, 0, 0);
-            Receive(MSG_ALLIED_GUILD, MILL_WARDENS, MILL_KEY, kind, 45'100);
+            join(SERVER_GUILD, GUILD_ALLY_LEADING);
+            join(guild, kind);
             Click("\"Alliance\"");
-            Click("Mill Wardens");
+            Click(name);
             Click(command);
         };
     };
-    const auto leave = [this] { Receive(MSG_ALLIED_GUILD_LEFT, MILL_KEY); };
+    const auto endInvitation = [&] {
+        Click("\"OK\"");                            // the practice server refuses both answers
+        Receive(MSG_GUILD_INVITATION_ENDED, keys[millWardens], GUILD_INVITE_ALLIANCE);
+    };
     const Question allyQuestions[] = {
         {.name = "expel an ally",
-         .ask = askAboutAlly(GUILD_ALLY_MEMBER, "\"Expel\""),
+         .ask = askAboutAlly(millWardens, GUILD_ALLY_MEMBER, "Mill Wardens", "\"Expel\""),
          .text = "Expel Mill Wardens from the alliance?",
          .sentByYes = "remove ally #, 2",
-         .change = leave,
+         .change = [&] { leave(millWardens); },
          .staysAfterChange = true,
          .afterYes = CloseRefusal()},
         {.name = "withdraw the invitation of an ally",
-         .ask = askAboutAlly(GUILD_ALLY_INVITED, "\"Withdraw\""),
-         .text = "Withdraw the invitation to Mill Wardens?",
-         .sentByYes = "cancel guild invitation #, 0, \"Mill Wardens\"",
-         .change = leave,
+         .ask = askAboutAlly(ferryGuard, GUILD_ALLY_INVITED, "Ferry Guard", "\"Withdraw\""),
+         .text = "Withdraw the invitation to Ferry Guard?",
+         .sentByYes = "cancel guild invitation #, 0, \"Ferry Guard\"",
+         .change = [&] { leave(ferryGuard); },
+         .staysAfterChange = true,
+         .afterYes = CloseRefusal()},
+        {.name = "invitation to another alliance",
+         .ask = [&] {
+             Receive(MSG_GUILD_INVITATION, keys[millWardens], u"Mill Wardens", u"Ally", u"Ida Corrin", 0, 45'100,
+                     GUILD_INVITE_ALLIANCE);
+             Click("\"Alliance\"");
+         },
+         .text = "\"Decline\"",
+         .sentByYes = "accept guild invitation #, <16 bytes>, 0",
+         .yes = "\"Accept\"", .no = "\"Decline\"",
+         .sentByNo = "decline guild invitation #, <16 bytes>, 0",
+         .afterYes = endInvitation, .afterNo = endInvitation,
+         .takesEnter = false, .takesEscape = false},
+        {.name = "leave the alliance",
+         .ask = [&] {
+             join(millWardens, GUILD_ALLY_LEADING);
+             join(SERVER_GUILD, GUILD_ALLY_MEMBER);
+             Click("\"Alliance\"");
+             Click("Lantern Keepers");
+             Click("\"Leave\"");
+         },
+         .text = "Take your guild out of the alliance?",
+         .sentByYes = "leave alliance #",
+         .change = [&] { leave(SERVER_GUILD); },
          .staysAfterChange = true,
          .afterYes = CloseRefusal()},
     };
     CheckAnswers(*this, allyQuestions);
+}
+
+TEST_F(GuildQuestions, News) {
+    Click("\"News\"");
+    const Question questions[] = {
+        {.name = "message of the day",
+         .ask = [&] {
+             Receive(MSG_GUILD_MESSAGE, u"", u"Ida Corrin");
+             Click("\"Edit\"");
+             Type(u"Hush!");
+         },
+         .text = "\"Editing\"",
+         .sentByYes = "set guild message #, \"Hush!\"",
+         .yes = "\"OK\"", .no = "\"Cancel\""},
+    };
+    CheckAnswers(*this, questions);
 }
 
 class TownQuestions : public testing::Test, protected Player {
@@ -640,12 +694,15 @@ private:
 
 TEST_F(TownQuestions, QuestsAndTravel) {
     constexpr u32 quest = 7;
+    const auto sendQuest = [this](u32 id, u32 name) {
+        Receive(MSG_UNPLACED_QUEST, id, 0, u"", ServerEncoded(name).c_str(), u"", 0);
+    };
     const std::u16string question = Query([] { return std::u16string(TextEncodePlain(u"Leave them behind?")); });
     const Question questions[] = {
         {.name = "abandon a quest",
          .ask = [&] {
              OpenWindow(GM_WINDOW_QUESTS);
-             Receive(MSG_UNPLACED_QUEST, quest, 0, u"", ServerEncoded(100'942).c_str(), u"", 0);
+             sendQuest(quest, 100'942);
              Click("Wayfarer's Blade");
              TakeAllSent();
              Click("\"Abandon\"");
@@ -662,7 +719,26 @@ TEST_F(TownQuestions, QuestsAndTravel) {
          },
          .text = "Leave them behind?",
          .sentByYes = "travel 796, 253, 0, 255, 0",
+         .change = [&] {
+             net.Do([] { NotifyWindows(UI_MSG_TRAVEL_MAP, UiLocation{SERVER_CAMP}); });
+             TakeAllSent();
+         },
          .takesEnter = false},
+        {.name = "travel to a place on the map",
+         .ask = [&] {
+             constexpr u32 firstTag = 8;
+             AdvanceTime(6000, 1000);               // until the previous request has failed
+             if (!GetChild(GM_CHILD_WORLD_MAP)) {
+                 net.Do(GmViewToggleWorldMap);
+                 AdvanceTime(1500);
+             }
+             const HFrame map = GetChild(GM_CHILD_WORLD_MAP);
+             const Vec2 tag = GetCentre(Query([=] { return FrameGetChild(map, firstTag + SERVER_CAMP); }));
+             net.Window().Click(tag.x, tag.y);
+         },
+         .text = "\"Travel\"",
+         .sentByYes = "travel 798, 0, 0, 0, 1",
+         .yes = "\"Travel\"", .no = "\"Cancel\""},
         {.name = "change the district",
          .ask = [&] {
              AdvanceTime(6000, 1000);               // until the previous request has failed
@@ -672,6 +748,18 @@ TEST_F(TownQuestions, QuestsAndTravel) {
          },
          .text = "change to that district",
          .sentByYes = "travel 799, 254, 0, 0, 1"},
+        {.name = "choose among all districts",
+         .ask = [&] {
+             AdvanceTime(6000, 1000);               // until the previous request has failed
+             Click("district 1");
+             Click("Other districts");
+             Click("America\"");
+             Click("\"Europe\"");
+             TakeAllSent();
+         },
+         .text = "\"Travel\"",
+         .sentByYes = "travel 799, 2, 1, 0, 1",
+         .yes = "\"Travel\"", .no = "\"Cancel\""},
     };
     CheckAnswers(*this, questions);
 }
@@ -781,28 +869,71 @@ TEST_F(PartyQuestions, Missions) {
          .sentByYes = "enter mission 877, 0, 0",
          .change = [&] { Receive(MSG_ENTRY_PENDING, 10'000); },
          .takesEnter = false},
+        {.name = "choice of a mission",
+         .ask = [&] {
+             Receive(MSG_ENTRY_CANCELLED);
+             net.Do([] {
+                 constexpr u32 maps[] = {SERVER_MEADOW};
+                 constexpr PartyEntryOption options[] = {{7, 100'900, 100'902}};
+                 NotifyWindows(UI_MSG_PARTY_ENTRY_CHOICES, PartyEntryChoices{maps, options});
+             });
+         },
+         .text = "\"Enter\"",
+         .sentByYes = "enter mission 796, 7, 0",
+         .yes = "\"Enter\"", .no = "\"Cancel\"",
+         .takesEnter = false},
+    };
+    CheckAnswers(*this, questions);
+}
+
+TEST_F(PartyQuestions, SmallParty) {
+    constexpr u32 mission = 807;
+    EnterWorld(SERVER_TOWN);
+    RunOnServer([&](ServerLink& link) {
+        link.CancelScheduled();
+        link.Send(MSG_INSTANCE, SERVER_PLAYER, mission, MS_OUTPOST, 1, 0, false);
+        link.Send(MSG_LOAD_MAP, WORLD_MAP, 0.f, 0.f, 0, 64, 0);
+    });
+    ASSERT_TRUE(WaitForText("Begin the mission")) << GetDrawing();
+    net.Do(FrameEndAnimations);                     // of the load screen
+    const Question questions[] = {
+        {.name = "party too small for the mission",
+         .ask = [&] {
+             Receive(MSG_ENTRY_CANCELLED);
+             Click("Begin the mission");
+         },
+         .text = "is made for a party of 4",
+         .sentByYes = "enter mission 877, 0, 1",
+         .change = [&] { Receive(MSG_ENTRY_PENDING, 10'000); },
+         .takesEnter = false},
     };
     CheckAnswers(*this, questions);
 }
 
 TEST_F(PartyQuestions, TournamentMatches) {
-    constexpr u32 name = 2697, tournament = 7, battle = 3, match = 7;
+    constexpr u32 springCup = 7, autumnCup = 8;
     EnterWorld(SERVER_TOWN);
-    Receive(MSG_TOURNAMENT, tournament, 0, name, 88057, 800'000'000, 800'003'600, 800'000'000, 0, 4, 0, 2, 2, 0, 900,
-            1400, 0, 0, 0, 5, 0, 0, 0, 2);
+    for (const auto& [tournament, name] : {std::pair{springCup, 2697}, {autumnCup, 2698}})
+        Receive(MSG_TOURNAMENT, tournament, 0, name, 88057, 800'000'000, 800'003'600, 800'000'000, 0, 4, 0, 2, 2, 0,
+                900, 1400, 0, 0, 0, 5, 0, 0, 0, 2);
     Receive(MSG_PARTY_LEADERSHIP, 1);
     const Question questions[] = {
-        {.name = "join a match",
+        {.name = "join a match, after declining another",
          .ask = [&] {
-             Receive(MSG_BATTLE, battle, match, u"", 0, 0, tournament);
+             constexpr u32 match = 7;
+             for (u32 tournament : {springCup, autumnCup})
+                 Receive(MSG_BATTLE, tournament, match, u"", 0, 0, tournament);
              Receive(MSG_BATTLE_ENTERED, 0);
              OpenWindow(GM_WINDOW_PARTY_BATTLE);
+             Click("The Autumn Cup");
+             Click("\"Play\"");
+             Click("\"No\"");
              Click("The Spring Cup");
              Click("\"Play\"");
          },
-         .text = "Is your team ready",
-         .sentByYes = "join battle 3, \"\"",
-         .change = [&] { Receive(MSG_BATTLE_REMOVED, battle); }},
+         .text = "Is your team ready to play in The Spring Cup",
+         .sentByYes = "join battle 7, \"\"",
+         .change = [&] { Receive(MSG_BATTLE_REMOVED, springCup); }},
     };
     CheckAnswers(*this, questions);
 }
@@ -817,6 +948,16 @@ protected:
                      link.Send(AUTH_MSG_RESULT, record[1], refused);
                      return true;
                  }}) {}
+    // Logs in until a question appears. If the player is logged in already, logs out first.
+    void LogInUntil(const char* question, const char16_t* account) {
+        if (GetScreen() != UI_SCREEN_LOGIN) {
+            PressKey(EvtKeyF1 + 11);
+            Click("\"Yes\"");
+        }
+        TypeLogin(account);
+        EXPECT_TRUE(WaitForText(question));
+        TakeAllSent();
+    }
 };
 
 TEST_F(LeavingQuestions, Characters) {
@@ -845,6 +986,27 @@ TEST_F(LeavingQuestions, Characters) {
          .text = "renames now?",
          .sentByYes = "paid rename \"Ada Practice\", \"Aaron Oak\"",
          .afterYes = closeError},
+    };
+    CheckAnswers(*this, questions);
+}
+
+TEST_F(LeavingQuestions, NewCharacter) {
+    constexpr u32 needsConfirmation = 104;
+    LogIn();
+    Click("\"Create\"");
+    for (const char* page :
+         {"where to begin", "a profession", "a sex", "your looks", "height and colours", "a name"}) {
+        Click("\"Next\"");
+        ASSERT_TRUE(WaitForText(page));
+    }
+    Type(u"Ada Practice");                          // is taken, so the server refuses it after "Yes"
+    const Question questions[] = {
+        {.name = "name that the server objects to",
+         .ask = [&] { Receive(MSG_NAME_REFUSED, needsConfirmation); },
+         .text = "This name cannot be used",
+         .sentByYes = "create character \"Ada Practice\", <8 bytes>",
+         .yes = "\"OK\"", .no = "\"Cancel\"",
+         .afterYes = [&] { Click("\"OK\""); }},
     };
     CheckAnswers(*this, questions);
 }
@@ -879,18 +1041,22 @@ TEST_F(LeavingQuestions, Store) {
     CheckAnswers(*this, questions);
 }
 
+TEST_F(LeavingQuestions, Accounts) {
+    const Question questions[] = {
+        {.name = "choose one of several accounts",
+         .ask = [&] { LogInUntil("\"Practice 2\"", u"many@practice"); },
+         .text = "\"Practice 2\"",
+         .sentByYes = "log in",
+         .yes = "\"Log in\"", .no = "\"Cancel\"",
+         .takeChanges = [&] { return TakeAllSent().substr(0, 6); }},    // the first login also sends other requests
+    };
+    CheckAnswers(*this, questions);
+}
+
 TEST_F(LeavingQuestions, Licence) {
     const Question questions[] = {
         {.name = "accept the licence",
-         .ask = [&] {
-             if (GetScreen() != UI_SCREEN_LOGIN) {
-                 PressKey(EvtKeyF1 + 11);
-                 Click("\"Yes\"");
-             }
-             TypeLogin(u"licence@practice");
-             EXPECT_TRUE(WaitForText("\"Accept\""));
-             TakeAllSent();
-         },
+         .ask = [&] { LogInUntil("\"Accept\"", u"licence@practice"); },
          .text = "\"Accept\"",
          .sentByYes = "licence 17; offer?",
          .yes = "\"Accept\"", .no = "\"Decline\"",
@@ -919,6 +1085,25 @@ TEST_F(LeavingQuestions, LogOut) {
          },
          .text = "Do you want to log out?",
          .sentByYes = "leave game; create character \"Ada Practice\", <62 bytes>; log out 0",
+         .takesEnter = false},
+        {.name = "go to the store",
+         .ask = [&] {
+             if (GetScreen() == UI_SCREEN_CHARACTERS)
+                 PlayCharacter("Ada Practice");
+             else if (GetScreen() != UI_SCREEN_GAME)
+                 EnterWorld();
+             TakeAllSent();
+             net.Do([] { NotifyWindows(UI_MSG_ASK_OFFER, true); });
+         },
+         .text = "The store is on the character screen",
+         .sentByYes = "leave game; offer?",
+         .change = [&] {
+             PressKey(EvtKeyF1 + 11);
+             Click("\"Change character\"");
+             EXPECT_TRUE(WaitUntil([] { return UiApiGetScreenKind() == UI_SCREEN_CHARACTERS; }));
+             TakeAllSent();
+         },
+         .yes = "\"OK\"", .no = "\"Cancel\"",
          .takesEnter = false},
     };
     CheckAnswers(*this, questions);
@@ -972,11 +1157,18 @@ TEST_F(WebPageQuestions, Open) {
     player.net.Do([] { FrameRegisterMessage(FrameCreate(0, 0, 99, RecordOpenedPage), UI_MSG_URL_OPENED); });
     const Question questions[] = {
         {.name = "open a web page",
-         .ask = [&] { player.net.Do([] { UiApiOpenUrlText("https://example.org/"); }); },
+         .ask = [&] {
+             player.net.Do([] { UiApiOpenUrlText("https://example.org/"); });
+             player.Click("Don't ask again");
+         },
          .text = "example.org",
-         .sentByYes = "https://example.org/",
+         .sentByYes = "https://example.org/, never asks again",
          .yes = "\"OK\"", .no = "\"Cancel\"",
-         .takeChanges = [] { return std::exchange(s_openedPage, ""); }},
+         .takeChanges = [&] {
+             const bool asksAgain = player.Query([] { return PrGetFlag(PrFlagWarnOnUrlLaunchGeneric); });
+             player.net.Do([] { PrSetFlag(PrFlagWarnOnUrlLaunchGeneric, true); });
+             return std::exchange(s_openedPage, "") + (asksAgain ? "" : ", never asks again");
+         }},
     };
     CheckAnswers(player, questions);
 }

@@ -221,13 +221,16 @@ TEST_F(Travel, LoginOffersReturnToCharacterStillInGame) {
     });
     SendTransfer(INADDR_LOOPBACK);
     ASSERT_TRUE(WaitUntil([] { return MsCliGetMapId() == SERVER_TOWN && GmViewGetFrame(); }));
-    PressKey(EvtKeyF1 + 11);
-    Click("\"Yes\"");
-    LogIn();
-    ASSERT_TRUE(WaitForText("still in the game")) << GetDrawing();
-    AdvanceTime(4000);
-    Click("\"Yes\"");
-    EXPECT_TRUE(WaitUntil([] { return GmViewGetFrame() != 0; })) << GetScreen() << GetDrawing();
+    for (const auto& [answer, screen] : {std::pair{"\"Yes\"", UI_SCREEN_GAME}, {"\"No\"", UI_SCREEN_CHARACTERS}}) {
+        PressKey(EvtKeyF1 + 11);
+        Click("\"Yes\"");
+        LogIn();
+        ASSERT_TRUE(WaitForText("still in the game")) << GetDrawing();
+        AdvanceTime(4000);
+        Click(answer);
+        AdvanceTime(1000);
+        EXPECT_TRUE(WaitUntil([=] { return UiApiGetScreenKind() == screen; })) << answer << GetDrawing();
+    }
 }
 
 TEST_F(Travel, LoginOffersNoReturnToCharacterCreation) {
