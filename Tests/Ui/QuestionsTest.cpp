@@ -60,11 +60,13 @@ struct Question {
 };
 
 // Answers the question in every way that a player might, and checks everything that is sent.
-void CheckAnswers(Player& player, const Question& question) {
+void CheckAnswers(Player& player, const Question& question, const std::function<void()>& changeOther) {
     SCOPED_TRACE(question.name);
     const auto ask = [&] {
         question.ask();
         ASSERT_TRUE(player.WaitForText(question.text)) << GetDrawing();
+        if (changeOther)
+            changeOther();
         EXPECT_EQ(player.TakeAllSent(), "") << "before the player has answered";
     };
     const auto expectAnswer = [&](const char* answer, const std::string& expected) {
@@ -122,15 +124,18 @@ void CheckAnswers(Player& player, const Question& question) {
     }
 }
 
-void CheckAnswers(Player& player, std::span<const Question> questions) {
+// `changeOther` changes something that none of the questions is about. It is called while each question is open, which
+// must make no difference.
+void CheckAnswers(Player& player, std::span<const Question> questions, const std::function<void()>& changeOther = {}) {
     for (const Question& question : questions)
-        CheckAnswers(player, question);
+        CheckAnswers(player, question, changeOther);
 }
 
 class ItemQuestions : public InventoryStage {
 protected:
     // The practice server doesn't know these items, so it doesn't take them away after "Yes".
-    enum : u32 { BLADE = 100, SCRAP, KIT, PART, BLADE_SLOT = 10, SCRAP_SLOT, KIT_SLOT, PART_SLOT, FREE_SLOT };
+    enum : u32 { BLADE = 100, SCRAP, KIT, PART, OTHER };
+    enum : u32 { OTHER_SLOT = 9, BLADE_SLOT, SCRAP_SLOT, KIT_SLOT, PART_SLOT, FREE_SLOT };
     static constexpr bool PROTECTED = true;
 
     using InventoryStage::InventoryStage;
@@ -174,6 +179,14 @@ protected:
         EXPECT_EQ(TakeAllSent(), "salvage 1, 102, 100");
         Receive(MSG_SALVAGE_OFFER, OWN, BLADE, 1, &part);
         Settle();
+    }
+    // Another item appears in front of those that the questions are about, and then disappears again.
+    std::function<void()> ChangeOtherItem() {
+        return [this] {
+            Give(OTHER,
+                 {100'944, {ITEM_MODEL_SHIELD, 24, 0, 0, 60, ITEM_CUSTOMIZABLE}, 1, 0, 1, FIRST_BAG_ID, OTHER_SLOT});
+            Remove(OTHER);
+        };
     }
     std::function<HFrame()> GetWindow(u32 window) {
         return [=, this] { return FindFrame(window); };
@@ -224,7 +237,7 @@ TEST_F(ItemQuestionsOutsideTowns, Drop) {
          .change = [&] { Remove(BLADE); },
          .takesEnter = false},
     };
-    CheckAnswers(*this, questions);
+    CheckAnswers(*this, questions, ChangeOtherItem());
 }
 
 TEST_F(ItemQuestions, MoveAndDestroy) {
@@ -282,7 +295,7 @@ TEST_F(ItemQuestions, MoveAndDestroy) {
          .change = [&] { Remove(SCRAP); },
          .yes = "\"Move\"", .no = "\"Cancel\""},
     };
-    CheckAnswers(*this, questions);
+    CheckAnswers(*this, questions, ChangeOtherItem());
 }
 
 TEST_F(ItemQuestions, SalvageAndUpgrade) {
@@ -318,7 +331,7 @@ TEST_F(ItemQuestions, SalvageAndUpgrade) {
          .takesEnter = false,
          .closable = GetWindow(GM_WINDOW_SALVAGE)},
     };
-    CheckAnswers(*this, questions);
+    CheckAnswers(*this, questions, ChangeOtherItem());
 }
 
 TEST_F(ItemQuestions, ChangeItemsAndAppearance) {
@@ -394,7 +407,7 @@ TEST_F(ItemQuestions, ChangeItemsAndAppearance) {
          .change = [&] { Remove(BLADE); },
          .yes = "\"Create\""},
     };
-    CheckAnswers(*this, questions);
+    CheckAnswers(*this, questions, ChangeOtherItem());
 }
 
 TEST_F(ItemQuestions, SellAndCustomise) {
@@ -423,7 +436,7 @@ TEST_F(ItemQuestions, SellAndCustomise) {
          .change = [&] { Remove(BLADE); },
          .yes = "\"Continue\"", .no = "\"Cancel\""},
     };
-    CheckAnswers(*this, questions);
+    CheckAnswers(*this, questions, ChangeOtherItem());
 }
 
 TEST_F(ItemQuestions, Trade) {
@@ -555,7 +568,10 @@ TEST_F(GuildQuestions, Members) {
          .staysAfterChange = true,
          .afterYes = CloseRefusal()},
     };
-    CheckAnswers(*this, questions);
+    CheckAnswers(*this, questions, [&] {
+        SendMember(u"Abel Reed", GUILD_RANK_INVITED);
+        Receive(MSG_GUILD_MEMBER_LEFT, u"Abel Reed");
+    });
 }
 
 TEST_F(GuildQuestions, InvitationsAndAllies) {
@@ -659,7 +675,10 @@ TEST_F(GuildQuestions, InvitationsAndAllies) {
          .staysAfterChange = true,
          .afterYes = CloseRefusal()},
     };
-    CheckAnswers(*this, allyQuestions);
+    CheckAnswers(*this, allyQuestions, [&] {
+        join(bellRingers, GUILD_ALLY_MEMBER);
+        leave(bellRingers);
+    });
 }
 
 TEST_F(GuildQuestions, News) {
@@ -693,7 +712,7 @@ private:
 };
 
 TEST_F(TownQuestions, QuestsAndTravel) {
-    constexpr u32 quest = 7;
+    constexpr u32 quest = 7, otherQuest = 8;
     const auto sendQuest = [this](u32 id, u32 name) {
         Receive(MSG_UNPLACED_QUEST, id, 0, u"", ServerEncoded(name).c_str(), u"", 0);
     };
@@ -761,7 +780,11 @@ TEST_F(TownQuestions, QuestsAndTravel) {
          .sentByYes = "travel 799, 2, 1, 0, 1",
          .yes = "\"Travel\"", .no = "\"Cancel\""},
     };
-    CheckAnswers(*this, questions);
+    CheckAnswers(*this, questions, [&] {
+        Receive(MSG_QUEST_REMOVED, otherQuest);
+        sendQuest(otherQuest, 100'943);             // the quest log selects it, because it is new
+        TakeAllSent();
+    });
 }
 
 TEST_F(TownQuestions, SkillsAndNames) {
@@ -935,7 +958,7 @@ TEST_F(PartyQuestions, TournamentMatches) {
          .sentByYes = "join battle 7, \"\"",
          .change = [&] { Receive(MSG_BATTLE_REMOVED, springCup); }},
     };
-    CheckAnswers(*this, questions);
+    CheckAnswers(*this, questions, [&] { Receive(MSG_BATTLE_REMOVED, autumnCup); });
 }
 
 class LeavingQuestions : public testing::Test, protected Player {
