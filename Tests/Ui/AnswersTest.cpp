@@ -257,6 +257,58 @@ TEST_F(VendorAnswers, DealsArePaidOnceAndCanBeRepeatedIfRefused) {
     }
 }
 
+// The player selects something else before the answer arrives.
+TEST_F(VendorAnswers, AnswerIsForWhatWasOrdered) {
+    constexpr u32 sweepingCut = 3211, learntElsewhere = 3213;
+    const struct {
+        u32 kind;                                   // VENDOR_...
+        std::function<void()> open;
+        const char *ordered, *other, *button, *request, *nextRequest;
+    } deals[] = {
+        {VENDOR_GUILD_SERVICE,
+         [&] {
+             Receive(MSG_GOLD_GAINED, OWN, 90'000);
+             Offer([](ServerLink& link) { link.Send(MSG_OFFER_TWO, VENDOR_GUILD_SERVICE, ~0u, 0); });
+         },
+         "\"Storekeeper\"", "\"Material dealer\"", "\"Hire\"", "buy hall service 10000, 1, []",
+         "buy hall service 50000, 3, []"},
+        {VENDOR_LEARN_SKILL, [&] { RunOnServer(ServerOpenTutor); }, "\"Sweeping Cut", "\"Stand Firm", "\"Learn\"",
+         "answer 167775371", "answer 167775372"},
+        {VENDOR_UNLOCK_HERO,
+         [&] {
+             Receive(MSG_COUNTER_CHANGED, u32(COUNTER_REWARD), 9000);
+             OfferService(VENDOR_UNLOCK_HERO);
+             Receive(MSG_OFFERED_HEROES, VENDOR_UNLOCK_HERO, 2, 1, 77, 0, 0, 0, 2, 77, 0, 0, 0);
+         },
+         "\"Brenna Holt", "\"Corvin Ashby", "\"Unlock\"", "answer 234881025", "answer 234881026"},
+        {VENDOR_UNLOCK_SKILL,
+         [&] {
+             RunOnServer(ServerOpenTutor);
+             Click("\"Unlock skills");
+         },
+         "\"Stand Firm", "\"Sweeping Cut", "\"Unlock\"", "answer 268438668", "answer 268438667"},
+    };
+    for (const auto& deal : deals) {
+        SCOPED_TRACE(StrFormat("vendor kind %u", deal.kind));
+        const auto order = [&](const char* name) {
+            Click(name);
+            Click(deal.button);
+            return TakeAllSent();
+        };
+        deal.open();
+        TakeAllSent();
+        EXPECT_EQ(order(deal.ordered), deal.request);
+        Receive(MSG_LEARNT_SKILL, learntElsewhere, 1);
+        EXPECT_EQ(order(deal.other), "") << "the server hasn't answered yet";
+        if (deal.kind == VENDOR_LEARN_SKILL)
+            Receive(MSG_LEARNT_SKILL, sweepingCut, 1);
+        else
+            Receive(MSG_DEAL_DONE, deal.kind);
+        EXPECT_EQ(order(deal.ordered), "") << "the player has it already";
+        EXPECT_EQ(order(deal.other), deal.nextRequest);
+    }
+}
+
 TEST_F(VendorAnswers, TraderCompletesOneDealBeforeTheNext) {
     OfferMaterials(VENDOR_TRADER_SELL);
     Quote(TIMBER, 90);
