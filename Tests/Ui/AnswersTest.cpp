@@ -508,6 +508,7 @@ TEST_P(StoreAnswers, OrderIsPaidOnceAndCanBeRepeatedIfRefused) {
     GetParam().fillIn(player);
     player.Click(GetParam().button, 2);
     EXPECT_TRUE(player.WaitForText("48201"));
+    player.AdvanceTime(601'000, 1000);              // the time for the answer is up
     player.PressKey(EvtKeyEnter);
     ClickWhenStill(player, "Keep shopping");
     ClickWhenStill(player, "\"Checkout\"");
