@@ -669,23 +669,60 @@ TEST_F(GuildAnswers, EachRequestReportsItsOwnResultOnce) {
     }
 }
 
-TEST_F(GuildAnswers, AllianceCannotBeChangedAgainBeforeAnswer) {
-    const auto expel = [&] {
-        Click("\"Expel\"", 2);
-        if (IsDrawn("\"Yes\""))
-            Click("\"Yes\"", 2);
-        return TakeSent(REQUEST_REMOVE_ALLY);
+TEST_F(GuildAnswers, ButtonsWaitForTheirOwnAnswer) {
+    constexpr u32 invitedGuild = 3;
+    constexpr u8 invitedKey[16] = {3};
+    const GuildKey ownKey = Query([] { return GuildKey(GuCliGetOwnHallLocation()); });
+    Receive(MSG_GUILD, invitedGuild, invitedKey, u"Reed Singers", u"Reed", 40, 0, 0x58, 0x18, 0xFF, 4, 3, 2, 2, 4, 900,
+            0, 0, 0, 0);
+    Receive(MSG_ALLIED_GUILD, invitedGuild, invitedKey, GUILD_ALLY_INVITED, 45'100);
+    const auto joinAlliance = [&] {
+        Receive(MSG_ALLIED_GUILD, SERVER_GUILD, ownKey.data(), GUILD_ALLY_MEMBER, 45'100);
+        Receive(MSG_ALLIED_GUILD, OTHER_GUILD, OTHER_KEY, GUILD_ALLY_LEADING, 45'100);
     };
+    const auto receiveInvitations = [&] {
+        for (const auto& [guild, name] : {std::pair{u8(4), u"Hill Guard"}, {u8(5), u"Stone Choir"}}) {
+            const u8 key[16] = {guild};
+            Receive(MSG_GUILD_INVITATION, key, name, u"Tag", u"Ida Corrin", 0, 45'100, GUILD_INVITE_ALLIANCE);
+        }
+    };
+    const struct {
+        const char *name, *button, *request;
+        const char* otherName = nullptr;            // the button doesn't work for this guild either
+        std::function<void()> prepare = [] {};
+    } cases[] = {
+        {"Mill Wardens (", "\"Expel\"", "remove ally "},
+        {"Reed Singers", "\"Withdraw\"", "cancel guild invitation "},
+        {"Lantern Keepers", "\"Leave\"", "leave alliance ", nullptr, joinAlliance},
+        {"Hill Guard", "\"Accept\"", "accept guild invitation ", "Stone Choir", receiveInvitations},
+        {"Hill Guard", "\"Decline\"", "decline guild invitation "},
+    };
+    net.Do([] { FrameSetRect(GmViewGetWindow(GM_WINDOW_GUILD), {10, 150}, {446, 610}); });      // large enough for all
     Click("\"Alliance\"");
-    Click("Mill Wardens (");
-    const std::string request = expel();
-    EXPECT_TRUE(request.ends_with(", 2")) << request;
-    const u32 transaction = u32(std::stoul(request));
-    Receive(MSG_GUILD_RESULT, transaction - 1, GUILD_DONE);
-    EXPECT_EQ(expel(), "");
-    Receive(MSG_GUILD_RESULT, transaction, GUILD_RANK_TOO_LOW);
-    Click("\"OK\"");
-    EXPECT_EQ(expel(), StrFormat("%u, 2", transaction + 1));
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.request);
+        const auto press = [&](const char* name) {
+            Click(name);
+            Click(c.button, 2);
+            if (IsDrawn("\"Yes\""))
+                Click("\"Yes\"", 2);
+            return TakeAllSent();
+        };
+        const auto refuse = [&](const std::string& request) {
+            ASSERT_TRUE(request.starts_with(c.request) && request.find(';') == request.npos) << request;
+            const u32 transaction = u32(std::stoul(request.substr(std::strlen(c.request))));
+            Receive(MSG_GUILD_RESULT, transaction - 1, GUILD_RANK_TOO_LOW);
+            EXPECT_EQ(press(c.name), "") << "this answer belongs to another request";
+            Receive(MSG_GUILD_RESULT, transaction, GUILD_RANK_TOO_LOW);
+            Click("\"OK\"");
+        };
+        c.prepare();
+        const std::string request = press(c.name);
+        if (c.otherName)
+            EXPECT_EQ(press(c.otherName), "");
+        refuse(request);
+        refuse(press(c.name));
+    }
 }
 
 class ItemAnswers : public AnswersTest {
