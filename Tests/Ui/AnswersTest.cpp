@@ -837,6 +837,21 @@ TEST_F(ItemAnswers, SalvagingContinuesOnlyAfterAnswer) {
     EXPECT_EQ(salvage({SHIELD}), "salvage 1, 100, 9");
 }
 
+// The answers don't say to which request they belong.
+TEST_F(ItemAnswers, NextUpgradeWaitsForAnswer) {
+    Give(EDGE, {100'958, {ITEM_MODEL_GEM, ITEM_TYPE_UPGRADE}});
+    const auto upgrade = [&](u32 item) {
+        net.Do([=] { NotifyWindows(UI_MSG_UPGRADE_REQUESTED, UpgradeRequest{1, item, EDGE}); });
+        return TakeAllSent();
+    };
+    EXPECT_EQ(upgrade(STAFF), "start upgrade 1, 8");
+    EXPECT_EQ(upgrade(SHIELD), "");
+    Receive(MSG_UPGRADE_CLOSED);
+    EXPECT_EQ(upgrade(SHIELD), "start upgrade 1, 9") << "the first one was refused";
+    AdvanceTime(5100, 100);
+    EXPECT_EQ(upgrade(STAFF), "start upgrade 1, 8") << "there was no answer";
+}
+
 using PartyAnswers = AnswersTest;
 
 // The server answers one of these requests at a time.
