@@ -1,5 +1,6 @@
 #include "Engine/Controls/CtlPage.h"
 #include "Game/Client/ChCliCounter.h"
+#include "Game/Client/FriendCli.h"
 #include "Game/Client/GuCli.h"
 #include "Game/Client/PyCli.h"
 #include "Item/ItCli.h"
@@ -16,6 +17,7 @@
 #include "Ui/Game/Guild/GuildTransaction.h"
 #include "Ui/Game/Item/InvSlot.h"
 #include "Ui/Game/Vendor/VnFrame.h"
+#include "Ui/UiError.h"
 #include "Ui/UiGame.h"
 
 #include <atomic>
@@ -41,12 +43,12 @@ protected:
     }
 };
 
-// A player whose auth server doesn't answer requests with this code while it is silent.
+// A player whose auth server doesn't answer requests with these codes while it is silent.
 class AuthPlayer : Silence, public Player {
 public:
-    explicit AuthPlayer(u32 code)
-        : Player(0, {.answer = [this, code](ServerLink& link, const u32* record) {
-                     if (!isSilent || link.Kind() != ServerKind::Auth || record[0] != code)
+    explicit AuthPlayer(std::initializer_list<u32> codes)
+        : Player(0, {.answer = [this, codes = std::vector(codes)](ServerLink& link, const u32* record) {
+                     if (!isSilent || link.Kind() != ServerKind::Auth || !std::ranges::count(codes, record[0]))
                          return false;
                      m_serialNumber = record[1];
                      return true;
@@ -327,9 +329,9 @@ TEST_F(VendorAnswers, TraderCompletesOneDealBeforeTheNext) {
 struct AccountRequest {
     const char* name;
     u32 code;
-    void (*open)(Player& player);
+    std::function<void(AuthPlayer& player)> open;
     void (*send)(Player& player);                   // called again after a refusal and after a cancellation
-    const char* request;                            // how it ends in the log
+    const char* request;                            // a part of it
     const char* result;                             // shown after a success, if that is a new text
     bool isLoggedOutIfRefused = false;
 };
@@ -337,13 +339,16 @@ class AccountAnswers : public testing::TestWithParam<AccountRequest> {};
 
 TEST_P(AccountAnswers, RequestIsSentOnceAndCanBeRepeatedUnlessGranted) {
     const AccountRequest& c = GetParam();
-    AuthPlayer player(c.code);
+    AuthPlayer player({c.code});
     const auto send = [&] {
         c.send(player);
         player.net.Window().Key(EvtKeyEnter);
+        for (const char* otherButton : {"\"Play\"", "\"Back\""})       // they don't work until the answer
+            if (IsDrawn(otherButton))
+                player.Click(otherButton);
         player.AdvanceTime(3500);                   // by then, a box offers to cancel the request
         const std::string sent = player.TakeAllSent();
-        EXPECT_TRUE(sent.ends_with(c.request) && sent.find("; ") == sent.npos) << sent;
+        EXPECT_TRUE(sent.find(c.request) != sent.npos && sent.find("; ") == sent.npos) << sent;
     };
     c.open(player);
     player.TakeAllSent();
@@ -388,6 +393,20 @@ const AccountRequest ACCOUNT_REQUESTS[] = {
          player.PressKey(EvtKeyEnter);
      },
      "log in <16 bytes>, <16 bytes>, \"\", \"\"", "\"Ada Practice\""},
+    {"LogInAgain", AuthLogin.MsgCode,
+     [](AuthPlayer& player) {
+         constexpr u32 loggedOut = 14;
+         player.SetSilent(false);
+         player.EnterWorld();
+         player.SetSilent(true);
+         player.OpenWindow(GM_WINDOW_FRIENDS);
+         player.net.Do([] { UiErrorShowResult(0, 0, loggedOut); });
+     },
+     [](Player& player) {
+         player.Type(u"secret77");
+         player.PressKey(EvtKeyEnter);
+     },
+     "log in <16 bytes>, <16 bytes>", "Type a name to add a friend"},
     {"Mail", AuthValidation.MsgCode,
      [](Player& player) {
          player.TypeLogin(u"mail@practice");
@@ -477,7 +496,7 @@ struct Payment {
 };
 class StoreAnswers : public testing::TestWithParam<Payment> {
 protected:
-    AuthPlayer player{GetParam().code};
+    AuthPlayer player = AuthPlayer({GetParam().code});
 
     StoreAnswers() {
         OpenStore(player);
@@ -984,7 +1003,7 @@ TEST(FriendAnswers, RefusedOrUnansweredNameCanBeCorrected) {
     constexpr u32 noAnswer = ~0u;
     for (const u32 result : {noAnswer, REFUSED, u32(GcResultOk)}) {
         SCOPED_TRACE(result);
-        AuthPlayer player(AuthFriendWithName.MsgCode);
+        AuthPlayer player({AuthFriendWithName.MsgCode});
         const auto isEditEmpty = [] { return IsDrawn("Type a name to add a friend"); };
         player.EnterWorld();
         player.OpenWindow(GM_WINDOW_FRIENDS);
@@ -1002,6 +1021,48 @@ TEST(FriendAnswers, RefusedOrUnansweredNameCanBeCorrected) {
         player.AdvanceTime(5500, 100);
         EXPECT_EQ(isEditEmpty(), result == GcResultOk);
         EXPECT_TRUE(IsDrawn("\"Hob Tanner\"")) << "in the list, or back in the edit box";
+    }
+}
+
+TEST(FriendAnswers, PlayerChangesListsWhenServerAgrees) {
+    static constexpr char16_t name[] = u"Hob Tanner";
+    constexpr u32 removed = FRIEND_ANY;
+    const struct { u32 oldList, newList; const char* request; } changes[] = {
+        {FRIEND_TRADE_MET, FRIEND_FRIEND, "friend 1, \"Hob Tanner\", \"Hob Tanner\""},
+        {FRIEND_PARTY_MET, FRIEND_IGNORED, "friend 2, \"Hob Tanner\", \"Hob Tanner\""},
+        {FRIEND_FRIEND, FRIEND_IGNORED, "friend 2, \"Hob Tanner\""},
+        {FRIEND_IGNORED, FRIEND_FRIEND, "friend 1, \"Hob Tanner\""},
+        {FRIEND_FRIEND, removed, "friend 0, \"Hob Tanner\""},
+    };
+    AuthPlayer player({AuthFriend.MsgCode, AuthFriendWithName.MsgCode});
+    player.LogIn();
+    const auto getList = [] {
+        const FriendRecord* record = FriendFindByName(name);
+        return record ? record->type : removed;
+    };
+    const auto moveTo = [&](u32 list) {
+        player.net.Do([=] {
+            const u32 id = FriendFindByName(name)->id;
+            list == removed ? FriendRemove(id) : FriendSetType(id, list);
+        });
+        return player.TakeAllSent();
+    };
+    for (const auto& c : changes) {
+        SCOPED_TRACE(c.request);
+        player.SetSilent(false);
+        if (player.Query(getList) != removed)
+            moveTo(removed);
+        ASSERT_TRUE(player.WaitUntil([&] { return getList() == removed; }));
+        player.net.Do([&] { FriendAdd(name, name, c.oldList); });
+        ASSERT_TRUE(player.WaitUntil([&] { return getList() == c.oldList; }));
+        player.SetSilent(true);
+        player.TakeAllSent();
+        for (const u32 result : {REFUSED, u32(GcResultOk)}) {
+            EXPECT_EQ(moveTo(c.newList), c.request);
+            EXPECT_EQ(player.Query(getList), c.oldList);
+            player.Answer(result);
+            EXPECT_EQ(player.Query(getList), result == GcResultOk ? c.newList : c.oldList);
+        }
     }
 }
 
