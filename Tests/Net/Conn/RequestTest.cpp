@@ -3,6 +3,7 @@
 #include "Net/Conn/GcGame.h"
 #include "Net/Conn/GcRequest.h"
 #include "Net/Conn/GcRequests.h"
+#include "Practice/ServerCodes.h"
 #include "Tests/Net/Conn/NetStage.h"
 #include "Tests/WaitForThreads.h"
 
@@ -223,13 +224,24 @@ TEST_F(RequestTest, DoesNotSendCardNumberUnencrypted) {
     EXPECT_EQ(std::ranges::count(texts, u""), 11);
 }
 
-TEST_F(RequestTest, UploadsPreferencesOnlyIfChanged) {
+TEST_F(RequestTest, UploadsPreferencesOnlyIfChangedOrRefused) {
+    constexpr u32 refused = 179;
     std::string preferences(1300, 'p');
     auto upload = [&] {
         bool isAccepted = false;
         net.Do([&] { isAccepted = GcUploadPreferences(u32(preferences.size()), preferences.data()); });
         return isAccepted;
     };
+    net.server.Do([&] {
+        answer = [=](ServerLink& link, const u32* record) {
+            link.Send(AUTH_MSG_RESULT, record[1], refused);
+            return true;
+        };
+    });
+    EXPECT_TRUE(upload());
+    EXPECT_EQ(net.WaitForResult(GcEventPreferences).result, refused);
+    net.server.Do([&] { answer = {}; });
+    net.ClearLog();
     EXPECT_TRUE(upload());
     EXPECT_EQ(net.WaitForResult(GcEventPreferences).result, 0u);
     EXPECT_EQ(GetLog(), "auth <  33 preferences size    #, 1300\n"
