@@ -165,6 +165,15 @@ TEST(Login, DuplicatePortalResponseIsIgnored) {
     EXPECT_EQ(log.find(login), log.rfind(login)) << log;
 }
 
+TEST(Login, ResponseToPreviousAttemptIsIgnored) {
+    NetStage net;
+    net.Do([] {
+        for (const char16_t* account : {u"fail@practice", u"ann@practice"})
+            GcLoginPortal(account, u"secret77", nullptr, u"");
+    });
+    EXPECT_EQ(net.WaitForResult(GcEventLogin).result, 0u);
+}
+
 // An address that was never confirmed is replaced immediately, regardless of who logged in before.
 TEST(Login, KeepsConfirmedAddressUntilNewOneIsConfirmed) {
     NetStage net;
