@@ -364,6 +364,11 @@ TEST_F(CharacterClient, AttributeChangesApplyBeforeTheServerConfirmsThem) {
     Send(MSG_RANK_CHANGED, OWN_AGENT, 7u);                      // there is no such change
     EXPECT_EQ(CharCliAttribGetEntry(OWN_AGENT, strength).rank, 4);
 
+    // A list of all ranks replaces the pending changes.
+    Send(MSG_ALL_RANKS, OWN_AGENT, List{strength, axe, 2, 1, 3, 1});
+    EXPECT_EQ(CharCliAttribGetEntry(OWN_AGENT, strength).rank, 2);
+    EXPECT_EQ(CharCliAttribGetFreePoints(OWN_AGENT), 7u);
+
     // A new list removes the attributes that aren't in it.
     constexpr u32 deathMagic = 5;
     RecordEvent(UI_MSG_ATTRIBUTE_REMOVED, "removed", "-u");
