@@ -485,6 +485,33 @@ const AccountRequest ACCOUNT_REQUESTS[] = {
 INSTANTIATE_TEST_SUITE_P(, AccountAnswers, testing::ValuesIn(ACCOUNT_REQUESTS),
                          [](const auto& info) { return info.param.name; });
 
+// The server carries out a request that the player has cancelled, while another character is being renamed.
+TEST(RenameAnswers, DialogWaitsForAnswerForItsCharacter) {
+    AuthPlayer player({AuthPaidRename.MsgCode});
+    const auto rename = [&](const char16_t* oldName, const char16_t* newName) {
+        player.Click("\"Rename\"");
+        player.Type(oldName);
+        player.PressKey(EvtKeyTab);
+        player.Type(newName);
+        player.PressKey(EvtKeyEnter);
+        player.Click("\"Yes\"");
+        player.AdvanceTime(3500);
+    };
+    SelectCharacter(player, "Bram Willow");
+    rename(u"Bram Willow", u"Aaron Oak");
+    for (u32 i = 0; i < 2; ++i) {                   // closes the box that waits for the server, and then the dialog
+        player.Click("\"Cancel\"");
+        player.AdvanceTime(300);
+    }
+    player.PressKey(EvtKeyRight);
+    rename(u"Nameless", u"Zed Willow");
+    player.AnswerEarlierRequest();
+    EXPECT_TRUE(IsDrawn("\"Connecting"));
+    player.Answer(GcResultOk);
+    EXPECT_TRUE(player.WaitForText("\"Zed Willow\""));
+    EXPECT_FALSE(IsDrawn("\"Connecting"));
+}
+
 // A way to pay in the store.
 struct Payment {
     const char* name;
