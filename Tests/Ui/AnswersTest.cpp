@@ -625,6 +625,21 @@ TEST(StoreQuotes, NothingCanBeBoughtAtTotalOfEarlierCart) {
     EXPECT_EQ(player.TakeAllSent(), "total? [3], [3]; pay");
 }
 
+TEST(StoreQuotes, TotalIsRequestedAgainIfServerIsBusy) {
+    constexpr u32 busy = 34;
+    AuthPlayer player({AuthStoreQuote.MsgCode});
+    OpenStore(player);
+    CheckOutCharacterSlot(player);
+    LogInToStore(player);
+    ASSERT_TRUE(player.WaitForLog("total?"));
+    player.TakeAllSent();
+    for (u32 i = 0; i < 2; ++i) {
+        player.Answer(busy);
+        player.AdvanceTime(1500);
+        EXPECT_EQ(player.TakeAllSent(), "total? [3], [1]");
+    }
+}
+
 // The answers of the server contain the transaction number of the request.
 class GuildAnswers : public AnswersTest {
 protected:
