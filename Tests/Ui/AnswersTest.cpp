@@ -975,6 +975,17 @@ TEST_F(PartyAnswers, InvitationIsAnsweredOnceUntilItFails) {
     }
 }
 
+TEST_F(PartyAnswers, RepeatedInvitationIsSentOnce) {
+    const Vec2 edit = FindText("Type a name to invite");
+    for (const char16_t* name : {u"Ida Corrin", u"Hob Tanner", u"Ida Corrin", u"Hob Tanner"}) {
+        net.Window().Click(edit.x, edit.y);
+        Type(name);
+        net.Window().Key(EvtKeyEnter);
+    }
+    AdvanceTime(5000);
+    EXPECT_EQ(TakeAllSent(), "invite by name \"Ida Corrin\"; invite by name \"Hob Tanner\"");
+}
+
 TEST_F(PartyAnswers, TravelIsRequestedOnceUntilItFails) {
     const struct {
         void (*travel)();
