@@ -869,6 +869,7 @@ TEST_F(ItemAnswers, ActionsAreSentOnceAndCanBeRepeatedWithoutAnswer) {
         SCOPED_TRACE(c.request);
         for (u32 i = 0; i < 2; ++i) {
             c.open();
+            AdvanceTime(6000, 500);                 // the player takes the time to decide
             for (const char* button : c.buttons)
                 Click(button, 2);
             EXPECT_EQ(TakeAllSent(), c.request);
