@@ -1,5 +1,6 @@
 #include "Engine/Controls/CtlPage.h"
 #include "Game/Client/ChCliCounter.h"
+#include "Game/Client/ChCliPlayer.h"
 #include "Game/Client/FriendCli.h"
 #include "Game/Client/GuCli.h"
 #include "Game/Client/PyCli.h"
@@ -877,6 +878,39 @@ TEST_F(ItemAnswers, ActionsAreSentOnceAndCanBeRepeatedWithoutAnswer) {
             AdvanceTime(6000, 500);
         }
         EXPECT_EQ(TakeAllSent(), "") << "only the player can repeat it";
+    }
+}
+
+// These windows stay open.
+TEST_F(ItemAnswers, NothingIsCreatedTwice) {
+    constexpr u32 mercenarySlots = 119, firstMercenary = 28;
+    const struct {
+        std::function<void()> open;
+        const char *button, *request;
+    } actions[] = {
+        {[&] {
+             Receive(MSG_ACCOUNT_FEATURE, mercenarySlots, 3, 0);
+             Receive(MSG_MERCENARY_AVAILABLE, firstMercenary, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0,
+                     u"");
+             OpenWindow(GM_WINDOW_MERCENARIES);
+         },
+         "\"Enlist\"", "remove hero 28; set mercenary 28, 1"},
+        {[&] {
+             Receive(MSG_PLAYER, Query(MsCliGetPlayerNumber), Query(CharCliGetOwnAgentId), 0, 0, CHAR_PVP, 0,
+                     u"Ada Practice");
+             OpenWindow(GM_WINDOW_PVP_EQUIPMENT);
+             Receive(MSG_ARENA_EQUIPMENT, OWN, 0);
+             Click("Equip it at once");
+         },
+         "\"Create\"", "set pvp equipment 1, 2, [], 9, 9, 255"},
+    };
+    for (const auto& c : actions) {
+        SCOPED_TRACE(c.button);
+        c.open();
+        TakeAllSent();
+        for (u32 i = 0; i < 2; ++i)
+            Click(c.button);
+        EXPECT_EQ(TakeAllSent(), c.request);
     }
 }
 
