@@ -11,15 +11,18 @@ namespace {
 
 constexpr u32 CARD_REFUSED = 1001;
 constexpr u32 DOLLARS = 1, CODE_CHARACTER_SLOT = 3;
-constexpr struct Product { u32 code; f32 price, phonePrice; } PRODUCTS[] = {
-    {1, 19.99f},  {2, 19.99f},  {13, 19.99f}, {21, 14.99f}, {CODE_CHARACTER_SLOT, 4.99f, 5.99f}, {24, 4.99f, 5.99f},
-    {25, 4.99f},  {37, 7.49f},  {38, 9.99f},  {65, 2.99f},  {67, 17.99f},
+constexpr struct Product { u32 code; f32 price, callPrice, messagePrice; } PRODUCTS[] = {
+    {1, 19.99f}, {2, 19.99f}, {13, 19.99f}, {21, 14.99f}, {25, 4.99f},
+    {37, 7.49f}, {38, 9.99f}, {65, 2.99f},  {67, 17.99f},
+    {CODE_CHARACTER_SLOT, 4.99f, 5.99f, 6.49f},
+    {24, 4.99f, 5.99f, 6.49f},
 };
 
 void SendPrices(ServerLink& link, u32 requestId) {
     for (const Product& product : PRODUCTS) {
-        const f32 prices[4] = {0, product.price}, phonePrices[4] = {0, product.phonePrice};
-        link.Send(AUTH_MSG_PRICE, requestId, product.code, prices, phonePrices, phonePrices, u"");
+        const f32 prices[4] = {0, product.price};
+        const f32 callPrices[4] = {0, product.callPrice}, messagePrices[4] = {0, product.messagePrice};
+        link.Send(AUTH_MSG_PRICE, requestId, product.code, prices, callPrices, messagePrices, u"");
     }
     link.Send(AUTH_MSG_PRICES_END, requestId, 0, DOLLARS);
 }
