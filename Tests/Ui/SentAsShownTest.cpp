@@ -290,6 +290,26 @@ TEST_F(SentAsShown, MercenaryInSelectedSlotIsDismissed) {
     Check(openWindow, noDescription, rows);
 }
 
+TEST_F(SentAsShown, ConversationsContinueAsAnswered) {
+    const Step talk = [&] {
+        enum : u32 { LIST = 3, BUTTON = 11 };
+        constexpr u32 noSkill = ~0u;
+        Receive(MSG_SPEECH, ServerEncoded(100'902).c_str());
+        Receive(MSG_SPEAKER, SERVER_WARDEN);
+        Receive(MSG_DIALOG_ANSWER, LIST, ServerEncoded(25).c_str(), 1, noSkill);
+        Receive(MSG_DIALOG_ANSWER, LIST, ServerEncoded(26).c_str(), 2, noSkill);
+        Receive(MSG_DIALOG_ANSWER, BUTTON, ServerEncoded(35).c_str(), 3, noSkill);
+        Receive(MSG_DIALOG_ANSWER, BUTTON, ServerEncoded(19).c_str(), 4, noSkill);
+    };
+    const Row rows[] = {
+        {"first answer", {"\"Yes\""}, "", "answer 1"},
+        {"second answer", {"\"No\""}, "", "answer 2"},
+        {"first button", {"\"Accept\""}, "", "answer 3"},
+        {"second button", {"\"Decline\""}, "", "answer 4"},
+    };
+    Check(talk, noDescription, rows);
+}
+
 class VendorRequests : public SentAsShown {
 protected:
     static constexpr u32 FIRST_OFFERED = 200;
@@ -340,7 +360,7 @@ TEST_F(VendorRequests, BuyWhatIsShownAtMerchant) {
          "Wayfarer's Blade 120 Damage: 12 to 16 x 1", "vendor deal quantities 1, 120, [], [], 0, [200], [1]"},
         {"several", {"Timber", clickQuantity, u"15", "\"Buy\""},
          "Timber 120 x 15", "vendor deal quantities 1, 120, [], [], 0, [201], [15]"},
-        {"changed number", {"Timber", clickQuantity, u"15", pressBackspace, u"2", "\"Buy\""},
+        {"shortened number", {"Timber", clickQuantity, u"125", pressBackspace, "\"Buy\""},
          "Timber 96 x 12", "vendor deal quantities 1, 96, [], [], 0, [201], [12]"},
         {"arrow for one more", {"Timber", clickQuantity, u"15", clickUpArrow, "\"Buy\""},
          "Timber 128 x 16", "vendor deal quantities 1, 128, [], [], 0, [201], [16]"},
@@ -348,6 +368,8 @@ TEST_F(VendorRequests, BuyWhatIsShownAtMerchant) {
          "Wayfarer's Blade 1 200 Damage: 12 to 16 x 10", "vendor deal quantities 1, 1200, [], [], 0, [200], [10]"},
         {"another item after choosing a number", {clickQuantity, u"5", "Timber", "\"Buy\""},
          "Timber 8 x 1", "vendor deal quantities 1, 8, [], [], 0, [201], [1]"},
+        {"second order", {clickQuantity, u"5", "\"Buy\"", "Timber", clickQuantity, u"100", pressEnter, "\"Buy\""},
+         "Timber 648 x 81", "vendor deal quantities 1, 648, [], [], 0, [201], [81]"},
         {"less gold than before", {"Timber", clickQuantity, u"100", loseGold, "\"Buy\""},
          "Timber 248 x 31", "vendor deal quantities 1, 248, [], [], 0, [201], [31]"},
     };
@@ -376,6 +398,8 @@ TEST_F(VendorRequests, SellWhatIsShownAtMerchant) {
         {"larger stack than before", {"Nettle Tonic", setQuantity(TONICS, 20), "\"Sell\""},
          "Nettle Tonic 120 Double-click it to regain 120 health. x 12",
          "vendor deal quantities 11, 0, [10], [12], 120, [], []"},
+        {"rest of a stack", {"Linen", clickQuantity, u"3", "\"Sell\"", clickQuantity, u"100", pressEnter, "\"Sell\""},
+         "Linen 20 Crafting material: Linen x 5", "vendor deal quantities 11, 0, [13], [5], 20, [], []"},
         {"next item after the selected one was lost", {"Linen", loseLinen, "\"Sell\""},
          "Vial of Red Dye 30 Double-click it, then choose what to dye.",
          "vendor deal quantities 11, 0, [11], [1], 30, [], []"},
@@ -409,6 +433,10 @@ TEST_F(VendorRequests, OrderWhatIsShownAtCrafter) {
         {"another item after choosing a number", {clickQuantity, u"4", "Red Buckler", "\"Craft\""},
          "50 Red Buckler x 1 2 10 Armour: 12 less damage from each blow",
          "vendor deal quantities 3, 50, [100, 13], [1, 1], 0, [201], [1]"},
+        {"second order",
+         {clickQuantity, u"2", "\"Craft\"", "Red Buckler", clickQuantity, u"100", pressEnter, "\"Craft\""},
+         "100 Red Buckler x 2 4 20 Armour: 12 less damage from each blow",
+         "vendor deal quantities 3, 100, [100, 12, 13], [1, 1, 1], 0, [201], [2]"},
         {"fewer materials than before", {clickQuantity, u"4", loseTimber, "\"Craft\""},
          "150 Wayfarer's Blade x 3 6 30 Damage: 12 to 16",
          "vendor deal quantities 3, 150, [12, 100, 13], [1, 1, 1], 0, [200], [3]"},
@@ -445,17 +473,16 @@ TEST_F(VendorRequests, HireSelectedGuildService) {
     enum : u32 { DETAIL = 4 };
     Receive(MSG_OWN_RANK, GUILD_RANK_LEADER);
     Receive(MSG_GOLD_GAINED, OWN, 98'000);
-    const Step offerServices = [&] {
-        Receive(MSG_OFFER_VENDOR, SERVER_WARDEN);
-        Receive(MSG_OFFER_TWO, VENDOR_GUILD_SERVICE, ~0u, 0x4);
-    };
+    Receive(MSG_OFFER_VENDOR, SERVER_WARDEN);
+    Receive(MSG_OFFER_TWO, VENDOR_GUILD_SERVICE, ~0u, 0x4);
+    const Step finishOrder = [&] { Receive(MSG_DEAL_DONE, VENDOR_GUILD_SERVICE); };
     const Row rows[] = {
         {"first service", {"\"Hire\""},
          "Storekeeper 10 0 Opens your storage in the hall.", "buy hall service 10000, 1, []"},
-        {"another service", {"\"Merchant\"", "\"Hire\""},
+        {"second service", {"\"Merchant\"", "\"Hire\""},
          "Merchant 25 0 Sells supplies, and buys what you have found.", "buy hall service 25000, 6, []"},
     };
-    Check(offerServices, [&] { return FindInPage({DETAIL}); }, rows);
+    Check(finishOrder, [&] { return FindInPage({DETAIL}); }, rows);
 }
 
 // The designer begins with the guild's cape, whose fields are 135, 132, 63, 1, 6, 12, 0.
@@ -493,18 +520,22 @@ TEST_F(VendorRequests, FoundGuildWithTypedNames) {
 }
 
 TEST_F(VendorRequests, UnlockSelectedHero) {
-    enum : u32 { DETAIL = 7 };
     constexpr u32 heroes = 120;
     Receive(MSG_COUNTER_CHANGED, COUNTER_REWARD, 5000);
-    const Step offerHeroes = [&] {
-        Offer(VENDOR_UNLOCK_HERO);
-        Receive(heroes, VENDOR_UNLOCK_HERO, 2, 1, 1, 0, 0, 0, 2, 3, 0, 0, 0);
-    };
+    Offer(VENDOR_UNLOCK_HERO);
+    Receive(heroes, VENDOR_UNLOCK_HERO, 2, 1, 1, 0, 0, 0, 2, 3, 0, 0, 0);
+    const Step finishOrder = [&] { Receive(MSG_DEAL_DONE, VENDOR_UNLOCK_HERO); };
     const Row rows[] = {
-        {"first hero", {"\"Unlock\""}, "Brenna Holt Fighter", "answer 234881025"},
-        {"another hero", {"6,000", "\"Unlock\""}, "Corvin Ashby Healer", "answer 234881026"},
+        {"first hero", {"\"Unlock\""},
+         "A hero you unlock can join any PvP character on your account. Your arena points: 9,000 Brenna Holt 3,000 "
+         "Fighter Corvin Ashby 6,000 Healer Brenna Holt Fighter Cost: 3,000 arena points Unlock Goodbye",
+         "answer 234881025"},
+        {"second hero", {"6,000", "\"Unlock\""},
+         "A hero you unlock can join any PvP character on your account. Your arena points: 9,000 Brenna Holt Unlocked "
+         "Fighter Corvin Ashby 6,000 Healer Corvin Ashby Healer Cost: 6,000 arena points Unlock Goodbye",
+         "answer 234881026"},
     };
-    Check(offerHeroes, [&] { return FindInPage({DETAIL}); }, rows);
+    Check(finishOrder, page, rows);
 }
 
 TEST_F(VendorRequests, NameAccountAfterSelectedCharacter) {
@@ -637,8 +668,8 @@ TEST_F(ItemRequests, MovePartOfStackAsShown) {
          "How many do you want to move? 1 All (12) Move Cancel", "split stack 10, 1, 1, 10"},
         {"several", {SplitSlot(2, Slot(10)), u"4", "\"Move\""},
          "How many do you want to move? 4 All (12) Move Cancel", "split stack 10, 4, 1, 10"},
-        {"changed number", {SplitSlot(4, Slot(11)), u"12", pressBackspace, u"5", pressEnter},
-         "How many do you want to move? 15 All (125) Move Cancel", "split stack 12, 15, 1, 11"},
+        {"shortened number", {SplitSlot(4, Slot(11)), u"125", pressBackspace, pressEnter},
+         "How many do you want to move? 12 All (125) Move Cancel", "split stack 12, 12, 1, 11"},
         {"all", {SplitSlot(4, Slot(10)), "All", "\"Move\""},
          "How many do you want to move? 125 All (125) Move Cancel", "move item 12, 1, 10"},
         {"smaller stack than before", {SplitSlot(4, Slot(10)), u"100", SetQuantity(TIMBER, 60), "\"Move\""},
@@ -795,7 +826,7 @@ TEST_F(StorageRequests, MoveGoldAsShown) {
          "How much gold do you want to deposit? All (1p 250g) 1 15 Deposit Cancel", "store gold 235, 5015"},
         {"platinum before gold", {"Deposit gold", clickPlatinum, u"1", clickGold, u"15", "\"Deposit\""},
          "How much gold do you want to deposit? All (1p 250g) 1 15 Deposit Cancel", "store gold 235, 5015"},
-        {"changed amount", {"Deposit gold", u"25", pressBackspace, u"1", pressEnter},
+        {"shortened amount", {"Deposit gold", u"215", pressBackspace, pressEnter},
          "How much gold do you want to deposit? All (1p 250g) 0 21 Deposit Cancel", "store gold 1229, 4021"},
         {"all", {"Deposit gold", "All", "\"Deposit\""},
          "How much gold do you want to deposit? All (1p 250g) 1 250 Deposit Cancel", "store gold 0, 5250"},
@@ -923,11 +954,12 @@ protected:
         Receive(MSG_TRADE_ENDED, 0);
         Receive(MSG_TRADE_STARTED, 0, 7);
     };
+    const Step answer = [this] { Receive(MSG_TRADE_ANSWER, 0); };
+    const Step clickGold = [this] { Click(InTrade({OWN_GOLD, 0})()); };
 };
 
 TEST_F(TradeRequests, OfferWhatIsShown) {
     enum : u32 { PLATINUM = 1 };
-    const Step clickGold = [&] { Click(InTrade({OWN_GOLD, 0})()); };
     const Step clickPlatinum = [&] { Click(InTrade({OWN_GOLD, PLATINUM})()); };
     const Step loseGold = [&] { Receive(MSG_GOLD_LOST, OWN, 1000); };
     const Finder cart = InTrade({CART, 0});
@@ -946,19 +978,54 @@ TEST_F(TradeRequests, OfferWhatIsShown) {
         {"gold", {clickGold, u"250", "Submit offer"}, "0 250", "submit trade offer 250"},
         {"platinum and gold", {clickGold, u"30", clickPlatinum, u"1", "Submit offer"},
          "1 30", "submit trade offer 1030"},
-        {"changed amount", {clickGold, u"250", pressBackspace, u"1", "Submit offer"},
-         "0 251", "submit trade offer 251"},
+        {"shortened amount", {clickGold, u"250", pressBackspace, "Submit offer"}, "0 25", "submit trade offer 25"},
+        {"second offer",
+         {clickGold, u"250", "Submit offer", answer, "Change offer", answer, clickGold, u"30", "Submit offer"},
+         "0 30", "submit trade offer 30"},
         {"less gold than before", {clickPlatinum, u"1", loseGold, "Submit offer"}, "0 250", "submit trade offer 250"},
     };
     Check(startTrade, InTrade({OWN_GOLD}), gold);
 }
 
+TEST_F(TradeRequests, AcceptWhatIsShown) {
+    constexpr u32 tonics = 100, shield = 101;
+    Give(tonics, {100'947, {ITEM_MODEL_TONIC, ITEM_TYPE_USABLE, 0, 0, 0, ITEM_STACKS}, 12});
+    Give(shield, {100'944, {ITEM_MODEL_SHIELD, 24}});
+    const auto receiveOffer = [&](u32 gold, u32 item, u32 quantity) {
+        return [=, this] {
+            Receive(MSG_NEW_PARTNER_OFFER);
+            Receive(MSG_PARTNER_GOLD, gold);
+            Receive(MSG_PARTNER_ITEM, item, quantity);
+            AdvanceTime(1200);                      // until the new offer can be accepted
+        };
+    };
+    const Step submit = "Submit offer", accept = "\"Accept\"";
+    const Row rows[] = {
+        {"part of the partner's stack", {clickGold, u"250", submit, answer, receiveOffer(0, tonics, 5), accept},
+         "Trade with Bob Barter Bob Barter offers: 0 gold 5 Nettle Tonics The offer was changed. Look at it again. "
+         "You offer: 0 250 Accept Change offer Cancel",
+         "accept trade"},
+        {"part of the player's stack",
+         {DragSlot(2, InTrade({CART, 0})), u"4", "\"Offer\"", answer, submit, answer, receiveOffer(1250, shield, 1),
+          accept},
+         "Trade with Bob Barter Bob Barter offers: 1,250 gold 1 Red Buckler The offer was changed. Look at it again. "
+         "You offer: 0 0 4 Nettle Tonics Accept Change offer Cancel",
+         "accept trade"},
+        {"partner's second offer",
+         {submit, answer, receiveOffer(1250, shield, 1), receiveOffer(15, tonics, 3), accept},
+         "Trade with Bob Barter Bob Barter offers: 15 gold 3 Nettle Tonics The offer was changed. Look at it again. "
+         "You offer: 0 0 Accept Change offer Cancel",
+         "accept trade"},
+    };
+    Check(startTrade, InTrade({}), rows);
+}
+
 class SkillVendorRequests : public VendorRequests {
 protected:
-    // Sends an upgrade whose name is displayed as its id.
-    void SendUpgrade(u32 item, u32 cost) {
+    // Sends an upgrade whose name is displayed as its id. The list has a group for each profession.
+    void SendUpgrade(u32 item, u32 profession, u32 cost) {
         const char16_t name[] = {char16_t(0x100 + item), 0};
-        constexpr u32 forArmor = 603 << 20, costs = 614 << 20, profession = 1;
+        constexpr u32 forArmor = 603 << 20, costs = 614 << 20;
         Receive(MSG_ITEM, item, 0, ITEM_TYPE_UPGRADE, 0, 0, ITEM_NO_RECIPE, profession, 0, 0, 0, 1, name, 2, forArmor,
                 costs | cost);
     }
@@ -982,11 +1049,33 @@ TEST_F(SkillVendorRequests, LearnSelectedSkill) {
     Check(openTutor, unlockCost, unlocks);
 }
 
+TEST_F(SkillVendorRequests, TakeOfferedSkillAsSelected) {
+    constexpr u32 firstSlot = 9, skills[] = {3211, 3212}, foes[] = {SERVER_WARDEN};
+    const Step offerSkill = [&] { Receive(MSG_SKILL_OFFERED, SERVER_WARDEN, skills[0]); };
+    const auto clickSlot = [&](u32 slot) {
+        return [=, this] { Click(FindFrame(GM_WINDOW_SKILL_PLACE, {firstSlot + slot})); };
+    };
+    const Row places[] = {
+        {"slot", {clickSlot(2), "\"Take\""}, "", "place skill 2"},
+        {"another slot", {clickSlot(2), clickSlot(4), "\"Take\""}, "", "place skill 4"},
+    };
+    Check(offerSkill, noDescription, places);
+    const Step offerCapture = [&] {
+        Receive(MSG_CAPTURABLE_SKILLS, std::size(skills), skills);
+        Receive(MSG_SECOND_LIST, std::size(foes), foes);
+        Receive(MSG_SKILLS_TO_CAPTURE);
+    };
+    const Row captures[] = {
+        {"another skill", {"\"Sweeping Cut", "\"Stand Firm", "\"Capture\""}, "", "capture skill 3212"},
+    };
+    Check(offerCapture, noDescription, captures);
+}
+
 TEST_F(SkillVendorRequests, UnlockSelectedUpgrade) {
-    constexpr u32 items[] = {30'001, 30'002, 30'003}, upgradesOffered = 133;
+    constexpr u32 items[] = {30'001, 30'002, 30'003}, upgradesOffered = 133, everyProfession = 0, fighter = 1;
     const Step offerUpgrades = [&] {
         for (u32 item : items)
-            SendUpgrade(item, 100 + item % 10);
+            SendUpgrade(item, item == items[2] ? everyProfession : fighter, 100 + item % 10);
         Offer(VENDOR_UNLOCK_ITEM);
         Receive(MSG_FIRST_LIST, std::size(items), items);
         Receive(upgradesOffered, VENDOR_UNLOCK_ITEM);
@@ -994,8 +1083,12 @@ TEST_F(SkillVendorRequests, UnlockSelectedUpgrade) {
     const Row rows[] = {
         {"upgrade", {"\"30002", "\"Unlock\""},
          "Cost: 102 arena points", "vendor deal quantities 15, 0, [], [], 0, [30002], [1]"},
-        {"another upgrade", {"\"30002", "\"30003", "\"Unlock\""},
+        {"another upgrade", {"\"30002", "\"30001", "\"Unlock\""},
+         "Cost: 101 arena points", "vendor deal quantities 15, 0, [], [], 0, [30001], [1]"},
+        {"another group", {"\"30002", "\"30003", "\"Unlock\""},
          "Cost: 103 arena points", "vendor deal quantities 15, 0, [], [], 0, [30003], [1]"},
+        {"back to the first upgrade", {"\"30002", "\"30003", "\"30002", "\"Unlock\""},
+         "Cost: 102 arena points", "vendor deal quantities 15, 0, [], [], 0, [30002], [1]"},
     };
     Check(offerUpgrades, unlockCost, rows);
 }
@@ -1480,13 +1573,20 @@ TEST_F(StoreRequests, PayByPhoneForShownProduct) {
         AdvanceTime(2000);
         Type(u"9876");
     };
+    const Step payByPhone = ClickWhenStill("Pay by phone"), send = ClickWhenStill("\"Send\"");
     const Row rows[] = {
-        {"slot",
-         {slot, ClickWhenStill("Pay by phone"), ClickWhenStill("I have one"), FillFields({u"ann", u"hunter22"}), next,
-          ClickWhenStill("Make a call"), typeCode, ClickWhenStill("\"Send\"")},
-         "", "pay by phone 3, 1, 1, \"9876\""},
+        {"call",
+         {slot, payByPhone, ClickWhenStill("I have one"), FillFields({u"ann", u"hunter22"}), next,
+          ClickWhenStill("Make a call"), typeCode, send},
+         "Store Character slot $5.99 Call 555 0142. How does this work? $6.49 Type the number that you get: Send a "
+         "text Send 9876 $5.99 The amount is added to your phone bill. Make a call",
+         "pay by phone 3, 1, 1, \"9876\""},
+        {"text message", {ClickWhenStill("Keep shopping"), slot, payByPhone, ClickWhenStill("Send a"), typeCode, send},
+         "Store Character slot $6.49 Text the word TOLVANE to 555 0142. $6.49 Type the number that you get: Send a "
+         "text Send 9876 $5.99 The amount is added to your phone bill. Make a call",
+         "pay by phone 3, 0, 1, \"9876\""},
     };
-    Check([&] { AdvanceTime(1000); }, noDescription, rows);
+    Check([&] { AdvanceTime(1000); }, screen, rows);
 }
 
 }  // namespace
