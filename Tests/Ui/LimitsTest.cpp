@@ -7,6 +7,7 @@
 #include "Game/Client/TrdCli.h"
 #include "Game/Const/ConstColor.h"
 #include "Item/ItCliSalvage.h"
+#include "Net/Conn/GcAuthMsg.h"
 #include "Practice/ArtItems.h"
 #include "Practice/CharacterFiles.h"
 #include "Practice/ServerGoods.h"
@@ -860,6 +861,23 @@ TEST_F(SocialLimits, NamesCanBeAddedUntilTheListIsFull) {
         add(maximum);
         EXPECT_TRUE(net.WaitUntil([&] { return !IsDrawn(hint); })) << hint;
     }
+}
+
+TEST(TravelLimits, LastOpenDistrictCanBeChosen) {
+    Player player(0, {.answer = [](ServerLink& link, const u32* record) {
+                      constexpr u32 english = 0, openDistricts = 3;
+                      if (link.Kind() != ServerKind::Auth || record[0] != AuthDistrictCounts.MsgCode)
+                          return false;
+                      link.Send(AUTH_MSG_DISTRICT_COUNTS, record[1], 1, english, openDistricts);
+                      return true;
+                  }});
+    player.EnterWorld(SERVER_TOWN);
+    player.Click("district 1");
+    EXPECT_TRUE(player.WaitForText("district 3"));
+    EXPECT_FALSE(IsDrawn("district 4"));
+    player.Click("district 3");
+    player.Click("\"Yes\"");
+    EXPECT_TRUE(player.WaitForLog("799, 0, 3, 0, 1")) << player.net.Log();
 }
 
 // The account has four characters. It begins with two slots, and can buy more.

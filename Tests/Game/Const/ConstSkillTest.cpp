@@ -14,6 +14,13 @@ TEST(ConstSkill, DuplicateSkillsConflict) {
     EXPECT_EQ(ConstSkillBarConflicts(100, 0, bar), 0b1000u);
 }
 
+TEST(ConstSkill, OnlyOneEliteSkillFitsOnTheBar) {
+    constexpr u32 elite = 3205, otherElite = 3212, plain = 1;
+    const u32 bar[8] = {0, 0, 0, 0, 0, 0, 0, elite};
+    EXPECT_EQ(ConstSkillBarConflicts(plain, 0, bar), 0u);
+    EXPECT_EQ(ConstSkillBarConflicts(otherElite, 0, bar), 0b1000'0000u);
+}
+
 TEST(ConstAttrib, ProfessionsHaveOnePrimaryAttribute) {
     struct { u32 profession, count, primaryAttribute; } cases[] = {{1, 5, 17}, {4, 4, 6}, {7, 4, 35}, {10, 4, 44}};
     for (const auto& c : cases) {
