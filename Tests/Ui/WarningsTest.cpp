@@ -231,21 +231,22 @@ TEST_F(ItemWarnings, ComeBeforeProtectedItemsAreStoredOrSplit) {
 }
 
 TEST_F(ItemWarnings, ComeBeforeProtectedItemsAreEquipped) {
-    const struct { const char* name; std::function<void()> equip; } ways[] = {
-        {"double click", [&] { Click(FindSlot(ITEM_SLOT), true); }},
-        {"equipment", [&] { Drag(FindSlot(ITEM_SLOT), FindEquipment(EQUIP_MAIN_HAND)); }},
-        {"weapon sets",
-         [&] {
-             Drag(FindSlot(ITEM_SLOT), Query([] { return FrameGetChild(GmViewChildFrame(GM_CHILD_WEAPON_BAR), 0); }));
-         }},
-    };
-    for (const auto& way : ways) {
+    const auto check = [&](const char* way, const char* request, const std::function<void()>& equip) {
         for (const bool isProtected : {true, false}) {
             GiveItem({.info = {ITEM_MODEL_SWORD, ITEM_TYPE_SWORD}});
             Receive(MSG_ITEM_PROTECTED, ITEM, isProtected);
-            Check(way.name, isProtected ? Asks("is protected. Equip it anyway?") : Sends("equip 100"), way.equip);
+            Check(way, isProtected ? Asks("is protected. Equip it anyway?") : Sends(request), equip);
         }
-    }
+    };
+    const auto dragToEquipment = [&] { Drag(FindSlot(ITEM_SLOT), FindEquipment(EQUIP_MAIN_HAND)); };
+    const auto dragToWeaponSet = [&] {
+        Drag(FindSlot(ITEM_SLOT), Query([] { return FrameGetChild(GmViewChildFrame(GM_CHILD_WEAPON_BAR), 0); }));
+    };
+    check("double click", "equip 100", [&] { Click(FindSlot(ITEM_SLOT), true); });
+    check("equipment", "equip 100", dragToEquipment);
+    check("weapon sets", "equip 100", dragToWeaponSet);
+    SelectHero();
+    check("equipment of a hero", "equip hero 40, 100", dragToEquipment);
 }
 
 TEST_F(ItemWarnings, ComeBeforeDestruction) {
@@ -344,21 +345,34 @@ TEST_F(ItemWarnings, ComeBeforeValuableItemsAreSold) {
 TEST_F(ItemWarnings, ComeBeforePvpItemsReplaceOthers) {
     enum : u32 { CREATE = 1, EQUIP = 2 };
     constexpr const char* request = "set pvp equipment 1, 2, [2], 9, 0, 0";
-    const struct { const char* name; u32 wornFlags; bool isWorn, isEquipped; Reaction expected; } cases[] = {
-        {"found item", 0, true, true, Asks("What you are wearing there will go into your bags.")},
+    const Reaction asks = Asks("What you are wearing there will go into your bags.");
+    const struct {
+        const char* name;
+        u32 wornFlags;
+        bool isWorn, isEquipped;
+        Reaction expected;
+        bool isForHero = false;
+    } cases[] = {
+        {"found item", 0, true, true, asks},
         {"created item", ITEM_PVP, true, true, Sends(request)},
         {"unique item", ITEM_PVP | ITEM_UNIQUE, true, true, Says("What you are wearing there cannot be made again.")},
         {"nothing", 0, false, true, Sends(request)},
         {"not equipped", 0, true, false, Sends("set pvp equipment 1, 2, [2], 9, 9, 255")},
+        {"hero's found item", 0, true, true, asks, true},
+        {"hero's created item", ITEM_PVP, true, true, Sends("set pvp equipment 2, 2, [2], 9, 0, 0"), true},
     };
     Receive(MSG_PLAYER, Query(MsCliGetPlayerNumber), Query(CharCliGetOwnAgentId), Query(StylistGetOwnAppearance), 0,
             CHAR_PVP, 0, u"Ada Practice");
     Receive(MSG_ITEM_REMOVED, SWORD);
     for (const auto& c : cases) {
+        const u32 inventory = c.isForHero ? SERVER_HERO_INVENTORY : u32(OWN);
+        if (c.isForHero)
+            SelectHero();
+        Give(ITEM, {.info = {ITEM_MODEL_SWORD, ITEM_TYPE_SWORD, 0, 0, 5, c.wornFlags}});
         if (c.isWorn)
-            GiveItem({.info = {ITEM_MODEL_SWORD, ITEM_TYPE_SWORD, 0, 0, 5, c.wornFlags}, .bag = SERVER_WORN});
+            Receive(MSG_ITEM_SLOT, inventory, u32(ITEM), c.isForHero ? SERVER_HERO_WORN : SERVER_WORN, EQUIP_MAIN_HAND);
         OpenWindow(GM_WINDOW_PVP_EQUIPMENT);
-        Receive(MSG_ARENA_EQUIPMENT, OWN, 2, EQUIP_COSTUME, 0, 0, 0, 0, 0, 0, EQUIP_MAIN_HAND, 2, 1, 2, 0, 0, 0);
+        Receive(MSG_ARENA_EQUIPMENT, inventory, 2, EQUIP_COSTUME, 0, 0, 0, 0, 0, 0, EQUIP_MAIN_HAND, 2, 1, 2, 0, 0, 0);
         Click("\"One hand\"");
         Click("Wayfarer's Blade");
         if (!c.isEquipped)

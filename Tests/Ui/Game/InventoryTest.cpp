@@ -162,17 +162,10 @@ TEST_F(InventoryOutsideTowns, WarnsBeforeDroppingItemsDuringATrade) {
 }
 
 TEST_F(Inventory, EquipsAndUnequipsAHero) {
-    enum : u32 { ROSTER = 9 };
-    constexpr u32 hero = 3, agent = SERVER_HIRELING, inventory = 2, equipmentBag = 50, equipmentType = 2;
-    Receive(MSG_BAG, inventory, equipmentType, BAG_INDEX_NONE, equipmentBag, EQUIP_NONE, 0);
-    Receive(MSG_HERO_AVAILABLE, hero, 20, 1, 2, 0, 0, 0, 0);
-    Receive(MSG_HERO_ACTIVATED, hero, agent, inventory, 0);
-    Receive(MSG_HERO_JOINED, SERVER_PARTY, Query(MsCliGetPlayerNumber), agent, hero, 20);
-    Settle();
-    Click(FindFrame(GM_WINDOW_INVENTORY, {ROSTER, agent}));
+    SelectHero();
     Drag(FindSlot(0), FindEquipment(EQUIP_MAIN_HAND));
     EXPECT_EQ(TakeSent(REQUEST_EQUIP) + TakeSent(REQUEST_EQUIP_HERO), "40, 8");
-    Receive(MSG_NEW_ITEM_SLOT, inventory, STAFF, equipmentBag, EQUIP_MAIN_HAND);
+    Receive(MSG_NEW_ITEM_SLOT, SERVER_HERO_INVENTORY, STAFF, SERVER_HERO_WORN, EQUIP_MAIN_HAND);
     Settle();
     Drag(FindEquipment(EQUIP_MAIN_HAND), FindSlot(0));
     EXPECT_EQ(TakeSent(REQUEST_UNEQUIP) + TakeSent(REQUEST_UNEQUIP_HERO), "40, 0, 1, 0");

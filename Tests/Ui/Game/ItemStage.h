@@ -1,8 +1,11 @@
 #pragma once
 #include "Engine/Controls/CtlPage.h"
 #include "Engine/Frame/FrInput.h"
+#include "Game/Client/MsCli.h"
 #include "Practice/ServerCodes.h"
+#include "Practice/ServerHero.h"
 #include "Practice/ServerItems.h"
+#include "Practice/ServerSocial.h"
 #include "Tests/Net/Conn/Relay.h"
 #include "Tests/Ui/Player.h"
 
@@ -106,6 +109,16 @@ protected:
     explicit InventoryStage(u32 map = SERVER_TOWN) : ItemStage(map) {
         OpenWindow(GM_WINDOW_INVENTORY);
         Click(FindBag(0));
+    }
+    // Adds a hero to the party, and shows the hero's equipment.
+    void SelectHero() {
+        constexpr u32 hero = 3, agent = SERVER_HIRELING, equipmentType = 2, roster = 9;
+        Receive(MSG_BAG, SERVER_HERO_INVENTORY, equipmentType, BAG_INDEX_NONE, SERVER_HERO_WORN, EQUIP_NONE, 0);
+        Receive(MSG_HERO_AVAILABLE, hero, 20, 1, 2, 0, 0, 0, 0);
+        Receive(MSG_HERO_ACTIVATED, hero, agent, SERVER_HERO_INVENTORY, 0);
+        Receive(MSG_HERO_JOINED, SERVER_PARTY, Query(MsCliGetPlayerNumber), agent, hero, 20);
+        Settle();
+        Click(FindFrame(GM_WINDOW_INVENTORY, {roster, agent}));
     }
     HFrame FindBag(u32 bag) { return FindFrame(GM_WINDOW_INVENTORY, {BAGS, bag}); }
     HFrame FindSlot(u32 slot, u32 bag = 0) { return FindFrame(GM_WINDOW_INVENTORY, {bag, slot}); }
