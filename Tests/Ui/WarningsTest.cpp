@@ -288,15 +288,19 @@ TEST_F(ItemWarnings, ComeBeforeUpgradesAreLostInSalvage) {
     }
 }
 
+// The server offers a prefix, a suffix and an inscription, in this order, with 0 for those that the item doesn't have.
 TEST_F(ItemWarnings, ComeBeforeCraftingMaterialsReplaceParts) {
     enum : u32 { SALVAGE = 2 };
-    const struct { const char* name; const char* row; Reaction expected; } cases[] = {
-        {"part", "Keen Edge", Sends("salvage component 0; confirm salvage")},
-        {"materials", "Crafting materials", Asks("The item's upgrades will be lost.")},
+    const struct { const char* name; u32 parts[3]; const char* row; Reaction expected; } cases[] = {
+        {"prefix", {PART}, "Keen Edge", Sends("salvage component 0; confirm salvage")},
+        {"inscription", {0, 0, PART}, "Keen Edge", Sends("salvage component 2; confirm salvage")},
+        {"materials, loses prefix", {PART}, "Crafting materials", Asks("The item's upgrades will be lost.")},
+        {"materials, loses suffix", {0, PART}, "Crafting materials", Asks("The item's upgrades will be lost.")},
+        {"materials, loses inscription", {0, 0, PART}, "Crafting materials", Asks("The item's upgrades will be lost.")},
     };
     for (const auto& c : cases) {
         UseKit(KIT_SALVAGE, ITEM_PREFIX);
-        Receive(MSG_SALVAGE_OFFER, OWN, ITEM, 1, &PART);
+        Receive(MSG_SALVAGE_OFFER, OWN, ITEM, std::size(c.parts), std::data(c.parts));
         Click(c.row);
         Check(c.name, c.expected, [&] { Click(FindFrame(GM_WINDOW_SALVAGE, {SALVAGE})); });
     }
@@ -394,6 +398,8 @@ TEST_F(ItemWarnings, ComeBeforeUselessItemsAreAccepted) {
     };
     Receive(MSG_PLAYER_NAME, bob, u"Bob Barter");
     Receive(MSG_PLAYER, bob, bobsAgent, Query(StylistGetOwnAppearance), 0, 0, 0, u"Bob Barter");
+    Give(OTHER_ITEM, {});
+    Give(KIT, {});
     for (const auto& c : cases) {
         Give(ITEM, {.name = SERVER_PRIMER, .info = {ITEM_MODEL_SWORD, ITEM_TYPE_SWORD, 0, 0, 5, c.flags}});
         if (c.isCustomised)
@@ -402,7 +408,8 @@ TEST_F(ItemWarnings, ComeBeforeUselessItemsAreAccepted) {
         Click("Submit offer");
         Receive(MSG_TRADE_ANSWER, 0);
         Receive(MSG_PARTNER_GOLD, 0);
-        Receive(MSG_PARTNER_ITEM, u32(ITEM), 1);
+        for (const u32 item : {OTHER_ITEM, ITEM, KIT})     // only the second one can cause a question
+            Receive(MSG_PARTNER_ITEM, item, 1);
         Check(c.name, c.expected, [&] { Click("\"Accept\""); });
         Receive(MSG_TRADE_ENDED, 0);
     }
