@@ -332,7 +332,10 @@ TEST_F(ItemWarnings, ComeBeforeValuableItemsAreSold) {
         GiveItem({.info = {ITEM_MODEL_SHIELD, ITEM_TYPE_SHIELD, 0, 0, 5, c.flags}, .bag = bag, .slot = slot});
         if (c.condition == CUSTOMISED)
             Receive(MSG_ITEM_CUSTOMIZED, ITEM, u"Ada");
-        Receive(MSG_WEAPON_SET, OWN, 3, 0, c.condition == IN_WEAPON_SET ? u32(ITEM) : 0);
+        for (const u32 set : {2, 3})                // the item then leaves one of these sets, or both
+            Receive(MSG_WEAPON_SET, OWN, set, 0, u32(ITEM));
+        for (u32 set = c.condition == IN_WEAPON_SET ? 3 : 2; set <= 3; ++set)
+            Receive(MSG_WEAPON_SET, OWN, set, 0, 0);
         Receive(MSG_OFFER_VENDOR, SERVER_MERCHANT);
         Receive(MSG_OFFER_PRICE, VENDOR_SELL, 0);
         if (c.condition == WORN)
