@@ -653,6 +653,32 @@ TEST_F(WindowWarnings, ComeBeforeLoggingOut) {
     Check("store", Asks("The store is on the character screen. Leave the world for now?"), offerStore);
 }
 
+// The screen may stay black, so a new mode is only kept after a question.
+TEST_F(WindowWarnings, ComeAfterTheScreenModeHasChanged) {
+    const auto change = [&](const char* oldValue, const char* newValue) {
+        Click(oldValue);
+        Click(newValue);
+    };
+    const Reaction asks = Asks("Do you want to keep this mode?");
+    const struct { const char *oldValue, *newValue; Reaction expected; } cases[] = {
+        {"\"Window\"", "\"1024x768\"", asks},
+        {"\"Off\"", "\"4 samples\"", Says("4 samples")},
+        {"\"Window\"", "\"Borderless window\"", Says("Borderless window")},
+    }, fullScreenCases[] = {
+        {"\"1024x768\"", "\"1280x1024\"", asks},
+        {"\"Default\"", "\"75 Hz\"", asks},
+        {"\"1024x768\"", "\"Window\"", Says("Window")},
+    };
+    Click("\"Options\"");
+    Click("\"Graphics\"");
+    for (const auto& c : cases)
+        Check(c.newValue, c.expected, [&] { change(c.oldValue, c.newValue); });
+    change("\"Borderless window\"", "\"1024x768\"");
+    Click("\"Keep\"");
+    for (const auto& c : fullScreenCases)
+        Check(c.newValue, c.expected, [&] { change(c.oldValue, c.newValue); });
+}
+
 TEST_F(WindowWarnings, ComeBeforeWebPagesUnlessTurnedOff) {
     const struct { const char* address; bool asks, asksForWiki; Reaction expected; } cases[] = {
         {"practice.localhost", true, false, Asks("Open this page in your browser? practice.localhost")},
