@@ -26,6 +26,7 @@ constexpr u8 GAME_TOKEN[16] = {'p', 'r', 'a', 'c', 't', 'i', 'c', 'e'};
 // The name of an account can change what happens at the login. Names that begin with one of these words have an effect:
 //
 //   licence    the player has to accept the licence
+//   old        the player has only accepted an older licence
 //   card       the client asks for the security card
 //   mail       the e-mail address isn't confirmed
 //   new        the account has no character
@@ -100,7 +101,7 @@ void SendResult(ServerLink& link, u32 requestId, u32 result = GcResultOk) {
 
 // Sends what the account owns, and which version of the licence the player has accepted.
 void SendAccount(ServerLink& link, u32 requestId) {
-    constexpr u32 region = 0, accountType = 0, noLicence = 0;
+    constexpr u32 region = 0, accountType = 0, noLicence = 0, oldLicence = ACCEPTED_LICENCE - 1;
     const ServerAccount& account = GetAccount(link);
     const u64 features = 0;
     u8 key[16] = {};                                // the client distinguishes accounts by this
@@ -109,7 +110,11 @@ void SendAccount(ServerLink& link, u32 requestId) {
     std::vector<u16> products;
     for (const auto& [product, count] : account.products)
         products.insert(products.end(), {product, count});
-    const u32 licence = AccountBeginsWith(link, u"licence") ? noLicence : ACCEPTED_LICENCE;
+    u32 licence = ACCEPTED_LICENCE;
+    if (AccountBeginsWith(link, u"licence"))
+        licence = noLicence;
+    else if (AccountBeginsWith(link, u"old"))
+        licence = oldLicence;
     link.Send(AUTH_MSG_ACCOUNT, requestId, region, 0, &CAMPAIGNS, &features, key, GAME_TOKEN, accountType,
               2 * products.size(), products.data(), licence, account.renamesUsed);
 }

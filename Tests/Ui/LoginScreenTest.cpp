@@ -28,6 +28,7 @@ TEST(LoginScreen, EveryLoginResultLeadsToExpectedScreen) {
         {u"many@practice", u"", {"\"Cancel\""}, UI_SCREEN_LOGIN, ""},
         {u"licence@practice", u"", {"\"Accept\""}, UI_SCREEN_CHARACTERS, "licence"},
         {u"licence@practice", u"", {"\"Decline\""}, UI_SCREEN_LOGIN, "log out"},
+        {u"old@practice", u"", {"\"Accept\""}, UI_SCREEN_CHARACTERS, "licence"},
         {u"card@practice", u"", {"\"4\"", "\"2\"", "\"Send\""}, UI_SCREEN_CHARACTERS, "card answer"},
         {u"card@practice", u"", {"\"Cancel\""}, UI_SCREEN_LOGIN, "log out"},
         {u"mail@practice", u"", {"\"Continue"}, UI_SCREEN_CHARACTERS, "online status"},
