@@ -843,6 +843,7 @@ TEST_F(SocialWindows, DonationsRequireTheExactCharacterName) {
     Receive(MSG_COUNTER_CHANGED, COUNTER_FACTION_1, 1);
     Click("Your name");
     Type(u"Ada practice");
+    PressKey(EvtKeyEnter);
     Click("\"Give\"");
     Click("Ada practice");
     PressKey(EvtKeyEnd);
