@@ -238,11 +238,16 @@ TEST_F(ItemWarnings, ComeBeforeProtectedItemsAreEquipped) {
             Check(way, isProtected ? Asks("is protected. Equip it anyway?") : Sends(request), equip);
         }
     };
+    constexpr u32 portrait = 2;
+    const auto dragToPortrait = [&] {
+        Drag(FindSlot(ITEM_SLOT), FindFrame(GM_WINDOW_INVENTORY, {EQUIPMENT, portrait}));
+    };
     const auto dragToEquipment = [&] { Drag(FindSlot(ITEM_SLOT), FindEquipment(EQUIP_MAIN_HAND)); };
     const auto dragToWeaponSet = [&] {
         Drag(FindSlot(ITEM_SLOT), Query([] { return FrameGetChild(GmViewChildFrame(GM_CHILD_WEAPON_BAR), 0); }));
     };
     check("double click", "equip 100", [&] { Click(FindSlot(ITEM_SLOT), true); });
+    check("portrait", "equip 100", dragToPortrait);
     check("equipment", "equip 100", dragToEquipment);
     check("weapon sets", "equip 100", dragToWeaponSet);
     SelectHero();
