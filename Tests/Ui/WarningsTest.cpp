@@ -84,12 +84,12 @@ protected:
         Give(ITEM, item);
     }
     // Uses a salvage kit on a new item.
-    void UseKit(u32 kit, u32 itemFlags) {
-        constexpr u32 kitKind = 606 << 20;
+    void UseKit(u32 kit, u32 itemFlags, u32 itemType = ITEM_TYPE_SWORD) {
+        constexpr u32 kitKind = 606 << 20, upgradeKind = 603 << 20;
         Give(KIT, {.name = SERVER_HAMMER, .info = {ITEM_MODEL_KIT, ITEM_TYPE_KIT, 0, 0, 5, ITEM_USABLE},
                    .modifier = kitKind | kit << 8, .bag = FIRST_BAG_ID, .slot = FREE_SLOT});
         Give(PART, ServerGetEdge());
-        GiveItem({.info = {ITEM_MODEL_SWORD, ITEM_TYPE_SWORD, 0, 0, 5, itemFlags}, .recipe = 1});
+        GiveItem({.info = {ITEM_MODEL_SWORD, u8(itemType), 0, 0, 5, itemFlags}, .modifier = upgradeKind, .recipe = 1});
         Click(FindSlot(FREE_SLOT), true);
         Click(FindSlot(ITEM_SLOT));
     }
@@ -438,6 +438,9 @@ TEST_F(ItemWarnings, ProtectItemsThatCannotBeReplaced) {
         Check(c.name, c.trade, [&] { Drag(FindSlot(ITEM_SLOT), FindFrame(GM_WINDOW_TRADE, {CART, 0})); });
         Receive(MSG_TRADE_ENDED, 0);
     }
+    for (const u32 type :
+         {ITEM_TYPE_UPGRADE, ITEM_TYPE_CONTAINER, ITEM_TYPE_USABLE, ITEM_TYPE_KEY, ITEM_TYPE_KIT, ITEM_TYPE_SCROLL})
+        Check("salvage type " + std::to_string(type), REFUSES, [&] { UseKit(KIT_SALVAGE, 0, type); });
     GiveItem({});
     Check("dropped in a town", REFUSES, [&] { DropOnGround(FindSlot(ITEM_SLOT)); });
 }
