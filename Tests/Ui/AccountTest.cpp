@@ -33,10 +33,15 @@ TEST(AccountWindows, CreationRequiresEveryPageToBeComplete) {
     player.SaveScreenshot("AccountAddress");
     player.Click("\"Next\"");
     ASSERT_TRUE(player.WaitForText("is your account name"));
-    for (const char16_t* text : {u" ann@example.org ", u"ann@example.org", u"seven77", u"seven77"}) {
+    for (const char16_t* text : {u" ann@example.org ", u"ann@example.org", u"seven77"}) {
         player.Type(text);
         player.PressKey(EvtKeyTab);
     }
+    player.Type(u"seven7");
+    player.TakeAllSent();
+    player.PressKey(EvtKeyEnter);
+    EXPECT_EQ(player.TakeAllSent(), "") << "the passwords differ";
+    player.Type(u"7");
     player.SaveScreenshot("AccountEmail");
     player.Click("\"Back\"");
     EXPECT_TRUE(player.WaitForText("Where can we reach"));
