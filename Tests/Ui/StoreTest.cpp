@@ -24,10 +24,10 @@ namespace {
 
 using enum StoreStatus;
 
-StoreCart CreateCart(u64 content, std::map<u16, u32> products = {}) {
+StoreCart CreateCart(u64 content, std::map<u16, u32> products = {}, u64 features = 0) {
     StoreCart cart;
     cart.account = [=] {
-        return StoreAccount{content, 0,
+        return StoreAccount{content, features,
                             [=](u16 product) { return products.contains(product) ? products.at(product) : 0; }};
     };
     return cart;
@@ -75,6 +75,8 @@ TEST(StoreRules, LimitsIncludeOwnedProducts) {
     EXPECT_EQ(CreateCart(1, {{101, 1}, {110, 1}, {129, 1}, {130, 1}}).Status(99), Refused);
     EXPECT_EQ(CreateCart(1, {{98, 1}}).Status(70), MayAdd);
     EXPECT_EQ(CreateCart(1, {{102, 1}}).Status(73), Refused);
+    EXPECT_EQ(CreateCart(1).Status(56), MayAdd);
+    EXPECT_EQ(CreateCart(1, {}, GcMissions).Status(56), Refused);
 
     StoreCart cart = CreateCart(1);
     EXPECT_EQ(cart.Limit(88), 2u);
