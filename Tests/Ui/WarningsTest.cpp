@@ -438,11 +438,28 @@ TEST_F(ItemWarnings, ProtectItemsThatCannotBeReplaced) {
         Check(c.name, c.trade, [&] { Drag(FindSlot(ITEM_SLOT), FindFrame(GM_WINDOW_TRADE, {CART, 0})); });
         Receive(MSG_TRADE_ENDED, 0);
     }
+    Receive(MSG_TRADE_STARTED, 0, Query(MsCliGetPlayerNumber));
+    Check("worn item in a trade", REFUSES,
+          [&] { Drag(FindEquipment(EQUIP_MAIN_HAND), FindFrame(GM_WINDOW_TRADE, {CART, 0})); });
+    Receive(MSG_TRADE_ENDED, 0);
     for (const u32 type :
          {ITEM_TYPE_UPGRADE, ITEM_TYPE_CONTAINER, ITEM_TYPE_USABLE, ITEM_TYPE_KEY, ITEM_TYPE_KIT, ITEM_TYPE_SCROLL})
         Check("salvage type " + std::to_string(type), REFUSES, [&] { UseKit(KIT_SALVAGE, 0, type); });
     GiveItem({});
     Check("dropped in a town", REFUSES, [&] { DropOnGround(FindSlot(ITEM_SLOT)); });
+}
+
+// The price doesn't depend on what the rune turns out to be.
+TEST_F(ItemWarnings, UnidentifiedRunesAreNotOfferedToTraders) {
+    constexpr u32 runes = 257, armorUpgrade = 603 << 20;
+    for (const bool isIdentified : {true, false}) {
+        const u32 flags = isIdentified ? 0 : u32(ITEM_UNIDENTIFIED);
+        GiveItem({.info = {ITEM_MODEL_GEM, ITEM_TYPE_UPGRADE, 0, 0, 5, flags}, .modifier = armorUpgrade});
+        Receive(MSG_OFFER_VENDOR, SERVER_MERCHANT);
+        Receive(MSG_OFFER_MATERIALS, VENDOR_TRADER_SELL, runes, 1, 0);
+        AdvanceTime(500);
+        EXPECT_EQ(IsDrawn("\"Skill Primer"), isIdentified) << GetDrawing();
+    }
 }
 
 TEST_F(ItemWarnings, ComeBeforeAMakeoverIsUsed) {
@@ -542,6 +559,20 @@ TEST_F(WindowWarnings, ComeBeforeQuestsAreAbandoned) {
         Receive(MSG_UNPLACED_QUEST, QUEST, c.flags, u"", ServerEncoded(100'816).c_str(), u"", 0);
         Check(c.name, c.expected, [&] { ClickAt(FindFrame(GM_WINDOW_QUESTS, {ABANDON})); });
         Receive(MSG_QUEST_REMOVED, QUEST);
+    }
+}
+
+TEST_F(WindowWarnings, KnownSkillsCannotBeCapturedAgain) {
+    constexpr u32 skill = 3214;
+    EnterWorld(SERVER_TOWN);
+    for (const bool isKnown : {false, true}) {
+        if (isKnown)
+            Receive(MSG_LEARNT_SKILL, skill, 1);
+        Receive(MSG_CAPTURABLE_SKILLS, 1, &skill);
+        Receive(MSG_SECOND_LIST, 1, &SERVER_WARDEN);
+        Receive(MSG_SKILLS_TO_CAPTURE);
+        Check(isKnown ? "known skill" : "new skill", isKnown ? REFUSES : Sends("capture skill 3214"),
+              [&] { Click("\"Capture\""); });
     }
 }
 
@@ -723,6 +754,18 @@ TEST_F(WindowWarnings, ComeBeforeTheCartIsLost) {
     AdvanceTime(animationMs);
     Click("\"Remove\"");
     Check("empty cart", Sends("close store"), leave);
+}
+
+TEST_F(WindowWarnings, RequireTheNewAddressTwice) {
+    TypeLogin(u"mail@practice");
+    Click("\"Change the address");
+    ASSERT_TRUE(WaitForText("\"New address again\""));
+    for (const char16_t* field : {u"ann@practice.org", u"ann@practice.og"}) {
+        Type(field);
+        PressKey(EvtKeyTab);
+    }
+    Type(u"secret77");
+    Check("typing error", Says("The two addresses are not the same."), [&] { PressKey(EvtKeyEnter); });
 }
 
 // What can't be undone has to be confirmed by typing a name.
