@@ -4,6 +4,7 @@
 #include "Game/Client/CharData.h"
 #include "Game/Client/GuCli.h"
 #include "Game/Client/MsCli.h"
+#include "Game/Const/ConstChar.h"
 #include "Game/Const/ConstColor.h"
 #include "Practice/ArtItems.h"
 #include "Practice/ServerClerk.h"
@@ -438,15 +439,73 @@ TEST_F(ItemWarnings, ProtectItemsThatCannotBeReplaced) {
         Check(c.name, c.trade, [&] { Drag(FindSlot(ITEM_SLOT), FindFrame(GM_WINDOW_TRADE, {CART, 0})); });
         Receive(MSG_TRADE_ENDED, 0);
     }
-    Receive(MSG_TRADE_STARTED, 0, Query(MsCliGetPlayerNumber));
-    Check("worn item in a trade", REFUSES,
-          [&] { Drag(FindEquipment(EQUIP_MAIN_HAND), FindFrame(GM_WINDOW_TRADE, {CART, 0})); });
-    Receive(MSG_TRADE_ENDED, 0);
     for (const u32 type :
          {ITEM_TYPE_UPGRADE, ITEM_TYPE_CONTAINER, ITEM_TYPE_USABLE, ITEM_TYPE_KEY, ITEM_TYPE_KIT, ITEM_TYPE_SCROLL})
         Check("salvage type " + std::to_string(type), REFUSES, [&] { UseKit(KIT_SALVAGE, 0, type); });
     GiveItem({});
     Check("dropped in a town", REFUSES, [&] { DropOnGround(FindSlot(ITEM_SLOT)); });
+
+    Receive(MSG_TRADE_STARTED, 0, Query(MsCliGetPlayerNumber));
+    Check("worn item in a trade", REFUSES,
+          [&] { Drag(FindEquipment(EQUIP_MAIN_HAND), FindFrame(GM_WINDOW_TRADE, {CART, 0})); });
+    Check("closing all windows during a trade", REFUSES, [&] { net.Do(GmViewCloseWindows); });
+}
+
+TEST_F(ItemWarnings, NothingIsSpentWithoutAnEffect) {
+    enum : u32 { DYE_SLOT = 3, MERCENARIES = 119 };
+    const auto openVendor = [&](u32 service) {
+        Receive(MSG_OFFER_VENDOR, SERVER_MERCHANT);
+        Receive(MSG_OFFER_PRICE, service, 10);
+    };
+    const struct {
+        const char* name;
+        std::function<void(bool hasEffect)> prepare;
+        std::function<void()> act;
+        const char* request;
+    } cases[] = {
+        {"customised item",
+         [&](bool hasEffect) {
+             GiveItem({.info = {ITEM_MODEL_SWORD, ITEM_TYPE_SWORD, 0, 0, 5, ITEM_CUSTOMIZABLE}});
+             if (!hasEffect)
+                 Receive(MSG_ITEM_CUSTOMIZED, ITEM, u"Ada");
+             openVendor(VENDOR_CUSTOMIZE);
+             Click("Skill Primer");
+         },
+         [&] { Click("\"Customise\""); }, "vendor deal 4, 10, [100], 0, []"},
+        {"same cape",
+         [&](bool hasEffect) {
+             enum : u32 { PATTERN_PICKER = 4, NEXT_PATTERN = 2 };
+             Receive(MSG_OWN_RANK, GUILD_RANK_LEADER);
+             openVendor(VENDOR_GUILD_CAPE);
+             if (hasEffect)
+                 Click(FindOnVendorPage(0, {PATTERN_PICKER, NEXT_PATTERN}));
+         },
+         [&] { Click("\"Accept\""); }, "change cape 10, 135, 132, 63, 1, 7, 12, 0"},
+        {"mercenary in a taken slot",
+         [&](bool hasEffect) {
+             Receive(MSG_ACCOUNT_FEATURE, MERCENARIES, 1, 0);
+             if (!hasEffect)
+                 Receive(MSG_MERCENARY_AVAILABLE, Query([] { return ConstCharGetMercenaryHero(0); }), 20, 1, 0, 0, 0, 0,
+                         0, Query(StylistGetOwnAppearance), 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, u"Old Friend");
+             OpenWindow(GM_WINDOW_MERCENARIES);
+         },
+         [&] { Click("\"Enlist\""); }, "remove hero 28; set mercenary 28, 1"},
+        {"item that takes no dye",
+         [&](bool hasEffect) {                      // the server adds ITEM_NO_DYE to items without ITEM_IS_DYED
+             GiveItem({.info = {.flags = hasEffect ? u32(ITEM_IS_DYED) : 0}});
+         },
+         [&] {
+             Click(FindSlot(DYE_SLOT), true);
+             Click(FindSlot(ITEM_SLOT));
+         },
+         "dye item 100, [11]"},
+    };
+    for (const auto& c : cases) {
+        for (const bool hasEffect : {true, false}) {
+            c.prepare(hasEffect);
+            Check(c.name, hasEffect ? Sends(c.request) : REFUSES, c.act);
+        }
+    }
 }
 
 // The price doesn't depend on what the rune turns out to be.
