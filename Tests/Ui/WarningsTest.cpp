@@ -831,13 +831,17 @@ TEST_F(WindowWarnings, RequireTheNewAddressTwice) {
 TEST_F(WindowWarnings, RequireTheExactName) {
     LogIn(u"crowd@practice");
     const auto pressEnter = [&] { PressKey(EvtKeyEnter); };
-    for (const auto& [oldName, expected] :
-         {std::pair{u"Ada Practic", REFUSES}, {u"Ada Practice", Asks("Use one of the account's renames now?")}}) {
+    const struct { const char* name; const char16_t *oldName, *newName; Reaction expected; } renames[] = {
+        {"incomplete old name", u"Ada Practic", u"Aaron Oak", REFUSES},
+        {"same name", u"Ada Practice", u"Ada Practice", REFUSES},
+        {"other name", u"Ada Practice", u"Aaron Oak", Asks("Use one of the account's renames now?")},
+    };
+    for (const auto& c : renames) {
         Click("\"Rename\"");
-        Type(oldName);
+        Type(c.oldName);
         PressKey(EvtKeyTab);
-        Type(u"Aaron Oak");
-        Check("rename " + StrToUtf8(oldName), expected, pressEnter);
+        Type(c.newName);
+        Check(c.name, c.expected, pressEnter);
         Click("\"Cancel\"");
     }
     Click("\"Play\"");
