@@ -19,6 +19,7 @@
 #include "Tests/Ui/Player.h"
 #include "Ui/Controls/UiCtlDropMenu.h"
 #include "Ui/Game/Agent/GmCommander.h"
+#include "Ui/Game/Chat/GmChat.h"
 #include "Ui/Game/Compass/Compass.h"
 #include "Ui/Game/GmCommand.h"
 #include "Ui/Game/GmContext.h"
@@ -526,6 +527,8 @@ TEST_F(GuildRanks, ChatReachesGuildOnlyAsMember) {
         PressKey(EvtKeyEnter);
         return TakeAllSent();
     };
+    // Hide the filters, which have the same names as the channels.
+    net.Do([] { GmViewSendToChild(GM_CHILD_CHAT, GM_CHAT_COLLAPSE); });
     EXPECT_EQ(say("\"Guild\""), "chat \"@Hello\", 0");
     EXPECT_EQ(say("\"Allies\""), "chat \"%Hello\", 0");
     Receive(MSG_NO_GUILD);
