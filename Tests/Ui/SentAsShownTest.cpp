@@ -3,20 +3,24 @@
 #include "Game/Client/AcctCliTemplate.h"
 #include "Game/Client/ChCliCounter.h"
 #include "Game/Client/ChCliPlayer.h"
+#include "Game/Client/ChCliRequest.h"
 #include "Game/Client/CharData.h"
 #include "Game/Client/FriendCli.h"
 #include "Game/Client/GuCli.h"
 #include "Game/Client/MsCli.h"
+#include "Game/Client/PyCli.h"
 #include "Game/Const/ConstChar.h"
 #include "Game/Const/ConstColor.h"
 #include "Net/Conn/GcAccountState.h"
 #include "Practice/ArtItems.h"
 #include "Practice/CharacterFiles.h"
 #include "Practice/ServerClerk.h"
+#include "Practice/ServerQuest.h"
 #include "Practice/ServerSkill.h"
 #include "Practice/ServerSocial.h"
 #include "Practice/ServerWorld.h"
 #include "Tests/Ui/Game/ItemStage.h"
+#include "Ui/Game/Agent/GmAgentDoll.h"
 #include "Ui/Game/GmViewInt.h"
 #include "Ui/Game/Item/GmDoll.h"
 #include "Ui/Game/Item/GmStylistParts.h"
@@ -58,6 +62,21 @@ ServerOptions CreateOptions() {
             }};
 }
 
+// A space and what the preview of a window shows, in the same form as in the request. Stays empty unless the test adds
+// RecordPreview to the preview.
+std::string s_preview;
+intptr_t RecordPreview(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    if (msg.message == DOLL_SET_APPEARANCE) {
+        s_preview = StrFormat(" %u", a.U32());
+    } else if (msg.message == DOLL_SET_SLOT && a.Ref<DollSlot>().dye) {
+        s_preview = StrFormat(" %u", a.Ref<DollSlot>().item);
+    } else if (msg.message == GM_AGENT_DOLL_SET_CAPE) {
+        const auto [a0, a1, a2, a3, a4, a5, a6] = std::bit_cast<CapeDesign>(a.Ref<GuildTabard>()).words;
+        s_preview = StrFormat(" %u, %u, %u, %u, %u, %u, %u", a0, a1, a2, a3, a4, a5, a6);
+    }
+    return FrameDefaultProc(msg, a, b);
+}
+
 // Runs the rows of a table. `Stage` is a test fixture that is derived from Player.
 template <typename Stage>
 class RowTest : public Stage {
@@ -82,11 +101,12 @@ protected:
     void Check(const Step& start, const Finder& pane, std::span<const Row> rows) {
         for (const Row& row : rows) {
             SCOPED_TRACE(row.name);
+            s_preview.clear();
             Do(start);
             AdvanceTime(500);                       // until a new window has stopped moving
             for (const Step& step : std::span(row.steps).first(row.steps.size() - 1))
                 Do(step);
-            EXPECT_EQ(HideChanges(ReadTexts(pane())), row.shown);
+            EXPECT_EQ(HideChanges(ReadTexts(pane())) + s_preview, row.shown);
             TakeAllSent();
             Do(row.steps.back());
             EXPECT_EQ(HideChanges(TakeAllSent()), row.requested);
@@ -150,6 +170,11 @@ class SentAsShown : public RowTest<ItemStage> {
 protected:
     explicit SentAsShown(u32 map = SERVER_TOWN) : RowTest(map, CreateOptions()) { s_isServerSilent = true; }
     ~SentAsShown() override { s_isServerSilent = false; }
+    // The description of the selected skill, in a window with a list of skills
+    Finder SelectedSkill(u32 window) {
+        enum : u32 { LIST = 2, CARD = 4 };
+        return [=, this] { return FindFrame(window, {LIST, CARD}); };
+    }
 };
 
 TEST_F(SentAsShown, QuestsAreAbandonedAsSelected) {
@@ -237,14 +262,6 @@ TEST_F(SentAsShown, FriendsAreChangedAsNamed) {
     Check(forgetRequests, noDescription, rows);
 }
 
-// The appearance of the character in the preview
-u32 s_previewedAppearance = 0;
-intptr_t RecordAppearance(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    if (msg.message == DOLL_SET_APPEARANCE)
-        s_previewedAppearance = a.U32();
-    return FrameDefaultProc(msg, a, b);
-}
-
 TEST_F(SentAsShown, AppearanceChangesAsPreviewed) {
     enum : u32 { APPLY = 0, PREVIEW = 4, FIRST_PICKER = 14 };
     constexpr u32 accountFeature = 16, makeovers = 101;
@@ -256,12 +273,13 @@ TEST_F(SentAsShown, AppearanceChangesAsPreviewed) {
         const u32 appearance = Query(StylistGetOwnAppearance);
         const u32 option = CharCliUnpackAppearance(field, appearance) + 1;
         const HFrame options = FindFrame(GM_WINDOW_HAIR_STYLE, {picker++});
-        net.Do([&] { FrameAddProc(FrameGetChild(GmViewGetWindow(GM_WINDOW_HAIR_STYLE), PREVIEW), RecordAppearance); });
+        net.Do([&] { FrameAddProc(FrameGetChild(GmViewGetWindow(GM_WINDOW_HAIR_STYLE), PREVIEW), RecordPreview); });
         Click(Query([=] { return HFrame(FrameSendMessage(options, STYLIST_OPTIONS_GET_TILE, option)); }));
-        EXPECT_EQ(s_previewedAppearance, appearance + CharCliPackAppearance(field, 1));
+        EXPECT_EQ(s_preview, StrFormat(" %u", appearance + CharCliPackAppearance(field, 1)));
         Click(FindFrame(GM_WINDOW_HAIR_STYLE, {APPLY}));
+        EXPECT_EQ(ReadTexts(question()), "Use one makeover for this? Yes No");
         Click("\"Yes\"");
-        EXPECT_EQ(TakeAllSent(), StrFormat("change hair style %u", s_previewedAppearance));
+        EXPECT_EQ(TakeAllSent(), "change hair style" + s_preview);
     }
 }
 
@@ -292,7 +310,7 @@ TEST_F(SentAsShown, MercenaryInSelectedSlotIsDismissed) {
 
 TEST_F(SentAsShown, ConversationsContinueAsAnswered) {
     const Step talk = [&] {
-        enum : u32 { LIST = 3, BUTTON = 11 };
+        enum : u32 { LIST = 3, BUTTON = 12 };
         constexpr u32 noSkill = ~0u;
         Receive(MSG_SPEECH, ServerEncoded(100'902).c_str());
         Receive(MSG_SPEAKER, SERVER_WARDEN);
@@ -487,21 +505,26 @@ TEST_F(VendorRequests, HireSelectedGuildService) {
 
 // The designer begins with the guild's cape, whose fields are 135, 132, 63, 1, 6, 12, 0.
 TEST_F(VendorRequests, BuyDesignedCape) {
-    enum : u32 { COLOR = 2, PATTERN = 4, PRICE = 9 };           // children of the page
+    enum : u32 { DOLL = 1, COLOR, PATTERN = 4, PRICE = 9 };     // children of the page
     enum : u32 { BACKGROUND_BUTTON, PATTERN_BUTTON = 2, PALETTE = 4, NEXT_PATTERN = 2, NEXT_CUT };
     Receive(MSG_OWN_RANK, GUILD_RANK_LEADER);
-    const Step openDesigner = [&] { Offer(VENDOR_GUILD_CAPE, {}, 1100); };
+    const Step openDesigner = [&] {
+        Offer(VENDOR_GUILD_CAPE, {}, 1100);
+        const HFrame doll = FindInPage({DOLL});
+        net.Do([=] { FrameAddProc(doll, RecordPreview); });
+    };
     const Step blue = ClickInPage({COLOR, PALETTE, 5});
     const Row rows[] = {
         {"pattern", {ClickInPage({PATTERN, NEXT_PATTERN}), "\"Accept\""},
-         "1 100", "change cape 1100, 135, 132, 63, 1, 7, 12, 0"},
+         "1 100 135, 132, 63, 1, 7, 12, 0", "change cape 1100, 135, 132, 63, 1, 7, 12, 0"},
         {"cut", {ClickInPage({PATTERN, NEXT_CUT}), "\"Accept\""},
-         "1 100", "change cape 1100, 135, 132, 63, 2, 6, 12, 0"},
-        {"colour of the emblem", {blue, "\"Accept\""}, "1 100", "change cape 1100, 135, 132, 95, 1, 6, 12, 0"},
+         "1 100 135, 132, 63, 2, 6, 12, 0", "change cape 1100, 135, 132, 63, 2, 6, 12, 0"},
+        {"colour of the emblem", {blue, "\"Accept\""},
+         "1 100 135, 132, 95, 1, 6, 12, 0", "change cape 1100, 135, 132, 95, 1, 6, 12, 0"},
         {"colour of the background", {ClickInPage({COLOR, BACKGROUND_BUTTON}), blue, "\"Accept\""},
-         "1 100", "change cape 1100, 87, 132, 63, 1, 6, 12, 0"},
+         "1 100 87, 132, 63, 1, 6, 12, 0", "change cape 1100, 87, 132, 63, 1, 6, 12, 0"},
         {"colour of the pattern", {ClickInPage({COLOR, PATTERN_BUTTON}), blue, "\"Accept\""},
-         "1 100", "change cape 1100, 135, 84, 63, 1, 6, 12, 0"},
+         "1 100 135, 84, 63, 1, 6, 12, 0", "change cape 1100, 135, 84, 63, 1, 6, 12, 0"},
     };
     Check(openDesigner, [&] { return FindInPage({PRICE}); }, rows);
 }
@@ -755,13 +778,15 @@ TEST_F(ItemRequests, DyeShownItem) {
     const Step dyeCoat = [&] {
         const DyeRequest request = {DYE, COAT};
         OpenWindow(GM_WINDOW_DYE, &request);
+        const HFrame preview = inWindow(PREVIEW)();
+        net.Do([=] { FrameAddProc(preview, RecordPreview); });
     };
     const Step apply = [&] { Click(inWindow(APPLY)()); };
     const Row rows[] = {
         {"dye", {pointAtDye(0), apply}, "Red", "dye item 4, [11]"},
-        {"replaced dye", {DragSlot(10, inWindow(DYES)), pointAtDye(0), apply}, "Blue", "dye item 4, [100]"},
-        {"two dyes", {DragSlot(10, inWindow(DYES + 1)), pointAtDye(1), apply}, "Blue", "dye item 4, [11, 100]"},
-        {"another item", {DragSlot(0, inWindow(PREVIEW)), pointAtDye(0), apply}, "Red", "dye item 8, [11]"},
+        {"replaced dye", {DragSlot(10, inWindow(DYES)), pointAtDye(0), apply}, "Blue 4", "dye item 4, [100]"},
+        {"two dyes", {DragSlot(10, inWindow(DYES + 1)), pointAtDye(1), apply}, "Blue 4", "dye item 4, [11, 100]"},
+        {"another item", {DragSlot(0, inWindow(PREVIEW)), pointAtDye(0), apply}, "Red 8", "dye item 8, [11]"},
     };
     Check(dyeCoat, tooltip, rows);
 }
@@ -769,11 +794,35 @@ TEST_F(ItemRequests, DyeShownItem) {
 TEST_F(ItemRequests, LearnSelectedSkillFromTome) {
     const Step openTome = [&] { Receive(MSG_TOME_OPENED, TONICS, 1, 0); };
     const Row rows[] = {
-        {"another skill than the first", {"\"Sweeping Cut", "\"Learn\""}, "", "learn from tome 10, 3211"},
+        {"another skill than the first", {"\"Sweeping Cut", "\"Learn\""},
+         "Sweeping Cut 4 Blade Attack. + 8  damage. (Blade Work)", "learn from tome 10, 3211"},
     };
     constexpr u32 sweepingCut = 3211;
     Receive(MSG_UNLOCKED_SKILL, sweepingCut, 0);
-    Check(openTome, noDescription, rows);
+    Check(openTome, SelectedSkill(GM_WINDOW_SKILL_TOME), rows);
+}
+
+TEST_F(ItemRequests, CollectNamedItemInAlbum) {
+    constexpr u32 album = 100;
+    const Step openAlbum = [&] {
+        ServerItem item = ServerGetAlbum();
+        item.pages = 0b1;
+        net.Do([] { GmViewDestroyChildren(GM_CHILD_BOOK); });
+        Give(album, item);
+        RunOnServer([&](ServerLink& link) { ServerOpenBook(link, album, item); });
+    };
+    const Step waitForPage = [&] { AdvanceTime(2000); };
+    const auto clickIconOf = [&](const char* title) {
+        return [=, this] {
+            const Vec2 position = FindText(title);
+            net.Window().Click(position.x - 35, position.y);
+        };
+    };
+    const Row rows[] = {
+        {"put in", {clickIconOf("A Stone")}, "", "add to book 100, 15, 1"},
+        {"take out", {"A Feather", waitForPage, "Take out"}, "", "take from book 100, 0, 0, 255"},
+    };
+    Check(openAlbum, noDescription, rows);
 }
 
 TEST_F(ItemRequests, QuestionAboutProtectedItemLeadsToItsRequest) {
@@ -870,6 +919,26 @@ TEST_F(StorageRequests, StoreItemsUnderPointer) {
          "How many do you want to move? 30 All (125) Move Cancel", "split stack 12, 30, 6, 0"},
     };
     Check(forgetRequests, question, stacks);
+}
+
+TEST_F(StorageRequests, TakeCountedMaterials) {
+    constexpr u32 iron = 100, material = 2;
+    const ItemInfo info = {ITEM_MODEL_INGOT, ITEM_TYPE_MATERIAL, 0, 0, 0, ITEM_STACKS};
+    Give(iron, {.name = 100'955, .info = info, .quantity = 40, .bag = SERVER_MATERIALS, .slot = material});
+    const Step openMaterials = [&] {
+        Do(forgetRequests);
+        Click(InStorage({TABS, MATERIALS})());
+    };
+    const Finder storedIron = [&] {
+        const HFrame tabs = FindFrame(GM_WINDOW_STORAGE, {TABS});
+        return Query([=] { return FrameGetChild(HFrame(FrameSendMessage(tabs, CTL_PAGE_GET, MATERIALS)), material); });
+    };
+    const Step takeIron = [&] { Drag(storedIron(), Slot(10)()); };
+    const Row rows[] = {
+        {"materials", {takeIron}, "40", "move item 100, 1, 10"},
+        {"more materials than before", {SetQuantity(iron, 60), takeIron}, "60", "move item 100, 1, 10"},
+    };
+    Check(openMaterials, storedIron, rows);
 }
 
 TEST_F(StorageRequests, QuestionAboutProtectedItemKeepsItsTarget) {
@@ -1041,10 +1110,16 @@ TEST_F(SkillVendorRequests, LearnSelectedSkill) {
          "Cost: 1 skill point, 50 gold", "answer 167775372"},
     };
     Check(openTutor, [&] { return FindInPage({4}); }, lessons);
+    const Step receiveFreeUnlock = [&] {
+        constexpr u32 skillUnlock = 2;
+        Receive(MSG_ACCOUNT_FEATURE, skillUnlock, 1, 0);
+    };
     const Row unlocks[] = {
         {"skill", {"\"Unlock skills", "\"Sweeping Cut", "\"Unlock\""}, "Cost: 1,000 arena points", "answer 268438667"},
         {"another skill", {"\"Unlock skills", "\"Sweeping Cut", "\"Stand Firm", "\"Unlock\""},
          "Cost: 3,000 arena points", "answer 268438668"},
+        {"free unlock", {"\"Unlock skills", receiveFreeUnlock, "\"Sweeping Cut", "\"Unlock\""},
+         "Cost: 1 free unlock (for skills)", "answer 268438667"},
     };
     Check(openTutor, unlockCost, unlocks);
 }
@@ -1066,9 +1141,10 @@ TEST_F(SkillVendorRequests, TakeOfferedSkillAsSelected) {
         Receive(MSG_SKILLS_TO_CAPTURE);
     };
     const Row captures[] = {
-        {"another skill", {"\"Sweeping Cut", "\"Stand Firm", "\"Capture\""}, "", "capture skill 3212"},
+        {"another skill", {"\"Sweeping Cut", "\"Stand Firm", "\"Capture\""},
+         "Stand Firm 5 20 Elite Posture. ( 5  seconds.) Block  20 %. (Brawn)", "capture skill 3212"},
     };
-    Check(offerCapture, noDescription, captures);
+    Check(offerCapture, SelectedSkill(GM_WINDOW_SKILL_CAPTURE), captures);
 }
 
 TEST_F(SkillVendorRequests, UnlockSelectedUpgrade) {
@@ -1239,6 +1315,25 @@ TEST_F(PartyRequests, ApplyToSelectedPlayer) {
         {"next invitation", {idaWithdraws, "Hob Tanner", "\"Accept\""}, "", "accept party invitation 9"},
     };
     Check(forgetRequests, noDescription, rows);
+}
+
+TEST_F(PartyRequests, EnterSelectedMission) {
+    enum : u32 { DESCRIPTION = 6 };
+    const Step offerMissions = [&] {
+        constexpr u32 iron = 100'955, duskstone = 100'950, road = 100'811, wisp = 100'817;      // numbers of strings
+        constexpr u32 maps[] = {SERVER_TOWN, SERVER_MEADOW};
+        constexpr PartyEntryOption rules[] = {{7, iron, road}, {8, duskstone, wisp}};
+        Receive(MSG_ENTRY_CANCELLED);
+        net.Do([&] { NotifyWindows(UI_MSG_PARTY_ENTRY_CHOICES, PartyEntryChoices{maps, rules}); });
+    };
+    const Row rows[] = {
+        {"mission and rules", {"Larkfield Market", "\"Any\"", "\"Iron\"", "\"Enter\""},
+         "Where the Road Ends", "enter mission 799, 7, 0"},
+        {"another mission and other rules",
+         {"Larkfield Market", "The Practice Ground", "\"Any\"", "\"Iron\"", "\"Iron\"", "\"Duskstone\"", "\"Enter\""},
+         "The Restless Wisp", "enter mission 796, 8, 0"},
+    };
+    Check(offerMissions, [&] { return FindFrame(GM_WINDOW_SELECT_MISSION, {DESCRIPTION}); }, rows);
 }
 
 TEST_F(PartyRequests, AnswerSelectedListing) {
