@@ -418,6 +418,9 @@ TEST_F(VendorRequests, SellWhatIsShownAtMerchant) {
          "vendor deal quantities 11, 0, [10], [12], 120, [], []"},
         {"rest of a stack", {"Linen", clickQuantity, u"3", "\"Sell\"", clickQuantity, u"100", pressEnter, "\"Sell\""},
          "Linen 20 Crafting material: Linen x 5", "vendor deal quantities 11, 0, [13], [5], 20, [], []"},
+        {"next item that isn't sold yet", {"Timber", "\"Sell\"", "Vial of Red Dye", "\"Sell\"", "\"Sell\""},
+         "Nettle Tonic 200 Double-click it to regain 120 health. x 20",
+         "vendor deal quantities 11, 0, [10], [20], 200, [], []"},
         {"next item after the selected one was lost", {"Linen", loseLinen, "\"Sell\""},
          "Vial of Red Dye 30 Double-click it, then choose what to dye.",
          "vendor deal quantities 11, 0, [11], [1], 30, [], []"},
@@ -775,11 +778,13 @@ TEST_F(ItemRequests, DyeShownItem) {
             AdvanceTime(1000);
         };
     };
-    const Step dyeCoat = [&] {
-        const DyeRequest request = {DYE, COAT};
-        OpenWindow(GM_WINDOW_DYE, &request);
-        const HFrame preview = inWindow(PREVIEW)();
-        net.Do([=] { FrameAddProc(preview, RecordPreview); });
+    const auto useDyeOn = [&](u32 target) {
+        return [=, this] {
+            const DyeRequest request = {DYE, target};
+            OpenWindow(GM_WINDOW_DYE, &request);
+            const HFrame preview = inWindow(PREVIEW)();
+            net.Do([=] { FrameAddProc(preview, RecordPreview); });
+        };
     };
     const Step apply = [&] { Click(inWindow(APPLY)()); };
     const Row rows[] = {
@@ -787,8 +792,9 @@ TEST_F(ItemRequests, DyeShownItem) {
         {"replaced dye", {DragSlot(10, inWindow(DYES)), pointAtDye(0), apply}, "Blue 4", "dye item 4, [100]"},
         {"two dyes", {DragSlot(10, inWindow(DYES + 1)), pointAtDye(1), apply}, "Blue 4", "dye item 4, [11, 100]"},
         {"another item", {DragSlot(0, inWindow(PREVIEW)), pointAtDye(0), apply}, "Red 8", "dye item 8, [11]"},
+        {"another item while the window is open", {useDyeOn(STAFF), pointAtDye(0), apply}, "Red", "dye item 8, [11]"},
     };
-    Check(dyeCoat, tooltip, rows);
+    Check(useDyeOn(COAT), tooltip, rows);
 }
 
 TEST_F(ItemRequests, LearnSelectedSkillFromTome) {
