@@ -36,7 +36,8 @@
 #include <variant>
 
 // What players see is what they get: the item, the number and the price on the screen are those in the request.
-// To test another window in which the player chooses something, add a test with a table of `Row`s.
+// To test another window in which the player chooses something, add a test with a table of `Row`s: for the first choice,
+// another one, a second order in the same window, and for anything that can change in the meantime.
 
 namespace {
 
