@@ -31,6 +31,8 @@
 #include "Item/ItCliSalvage.h"
 #include "Net/Conn/GcAccount.h"
 #include "Net/Conn/GcAuthMsg.h"
+#include "Net/Conn/GcPortal.h"
+#include "Net/Conn/GcRequest.h"
 #include "Net/Conn/GcRequests.h"
 #include "Practice/ServerAgents.h"
 #include "Practice/ServerSocial.h"
@@ -268,8 +270,12 @@ const State STATES[] = {
     {"promotion", MAP, [](Server& s) { s.Send(MSG_PROMOTION, 3, 5000, 5000); }, AcctCliGetPromotion},
     {"unlocked skill", ACCOUNT, [](Server& s) { s.Send(MSG_UNLOCKED_SKILL, SKILL, 1); },
      [] { return u32(AcctCliGetUnlockedSkills().Get(SKILL)); }},
-    {"unlocked upgrades", ACCOUNT, [](Server& s) { s.Send(MSG_ARENA_UPGRADES_END); },
-     [] { return u32(AcctCliIsUpgradeListReceived()); }},
+    {"unlocked upgrades", ACCOUNT,
+     [](Server& s) {
+         s.Send(MSG_ARENA_UPGRADE, 12, 0);
+         s.Send(MSG_ARENA_UPGRADES_END);
+     },
+     [] { return u32(AcctCliIsUpgradeListReceived()) + AcctCliGetUnlockedUpgrades().Get(12); }},
     {"campaigns", LOGIN, [](Server& s) { s.Send(MSG_CAMPAIGNS, 0xFF, 0xFF, 1, 1); }, MsCliGetChapterMask},
     {"character", LOGIN, [](Server&) { GcNoteCharacter({.name = u"Wren Ashby"}); },
      [] {
@@ -328,20 +334,33 @@ const State STATES[] = {
     {"chat filter", ACCOUNT, [](Server&) { PrSetChatFilterLevel(2); }, PrGetChatFilterLevel},
     {"position of a window", ACCOUNT, [](Server&) { PrSetWindowPlacement(0, {PrPlacementTop, 1, 2, 3, 4}); },
      [] { return u32(PrIsWindowPlacementDefault(0)); }},
-    {"hidden weapon set", CHARACTER, [](Server&) { PrSetFlag(PrFlagWeaponSet3Shown, false); },
-     [] { return PrGetFlag(PrFlagWeaponSet3Shown); }},
+    {"hidden attributes", CHARACTER, [](Server&) { PrSetFlag(PrFlagAttributesShown, false); },
+     [] { return PrGetFlag(PrFlagAttributesShown); }},
     {"volume", MACHINE, [](Server&) { PrSetInt(PrIntVolMusic, PrGetInt(PrIntVolMusic) ^ 1); },
      [] { return u32(PrGetInt(PrIntVolMusic)); }},
     {"template", MACHINE, [](Server&) { AcctCliTemplateSaveSkill(u"Wolves", {}); },
      [] { return AcctCliTemplateFind(TEMPLATE_SKILLS, u"Wolves"); }},
 };
 
+// Creates a character, from the choice of its type to that of its name.
+void ClickThroughCreation(Player& player) {
+    for (const char* title :
+         {"where to begin", "a profession", "a sex", "your looks", "height and colours", "a name"}) {
+        ASSERT_TRUE(player.WaitForText("\"Next\""));
+        player.AdvanceTime(1000);                           // until the screen has moved
+        player.Click("\"Next\"");
+        ASSERT_TRUE(player.WaitForText(title));
+    }
+}
+
 // Begins with Ada Practice in the world.
 class NextPlayer : public testing::Test, protected Relay, protected Player {
 protected:
     NextPlayer()
         : Player(Relay::Port(), {.answer = [](ServerLink& link, const u32* record) {
-                     constexpr u32 answered[] = {REQUEST_LEAVE_GAME, REQUEST_TRAVEL, REQUEST_PREFERENCES};
+                     constexpr u32 answered[] = {REQUEST_LEAVE_GAME,       REQUEST_TRAVEL,
+                                                 REQUEST_PREFERENCES,      REQUEST_NEW_PROFESSION,
+                                                 REQUEST_CREATE_CHARACTER, REQUEST_DYE_CREATION_ITEM};
                      if (link.Kind() != ServerKind::Game || std::ranges::count(answered, record[0]))
                          return false;
                      if (record[0] == REQUEST_MAP_LOADED)
@@ -385,14 +404,14 @@ protected:
 struct Case {
     const char* name;
     Way way;
-    bool isConnectionLost = false;
+    bool isConnectionLost = false, isCharacterNew = false;
 };
 
 class NextPlayerOrMap : public NextPlayer, public testing::WithParamInterface<Case> {
 protected:
     // Returns when the next player or map is in the world.
     void Continue() {
-        const auto [name, way, isConnectionLost] = GetParam();
+        const auto [name, way, isConnectionLost, isCharacterNew] = GetParam();
         if (way == TRAVEL) {
             if (!isConnectionLost)
                 return TravelTo(SERVER_TOWN);
@@ -400,7 +419,13 @@ protected:
             ASSERT_TRUE(WaitForWorld());
         } else if (way == OTHER_CHARACTER) {
             Leave(true);
-            PlayCharacter("Bram Willow");
+            if (!isCharacterNew)
+                return PlayCharacter("Bram Willow");
+            Click("\"Create\"");
+            ClickThroughCreation(*this);
+            Type(u"Tess Alder");
+            PressKey(EvtKeyEnter);
+            ASSERT_TRUE(WaitForWorld()) << GetDrawing();
         } else {
             if (isConnectionLost) {
                 LoseConnection("\"No\"");
@@ -460,6 +485,7 @@ TEST_P(NextPlayerOrMap, FindsOnlyWhatIsShared) {
 
 INSTANTIATE_TEST_SUITE_P(, NextPlayerOrMap,
                          testing::Values(Case{"Travel", TRAVEL}, Case{"OtherCharacter", OTHER_CHARACTER},
+                                         Case{"NewCharacter", OTHER_CHARACTER, false, true},
                                          Case{"SameCharacter", SAME_CHARACTER}, Case{"OtherAccount", OTHER_ACCOUNT},
                                          Case{"ReturnAfterLostConnection", TRAVEL, true},
                                          Case{"OtherAccountAfterLostConnection", OTHER_ACCOUNT, true}),
@@ -755,6 +781,23 @@ TEST(NextAccount, IsNotAffectedByWaitingRequests) {
         }
 }
 
+// The login library has already reported a result when the player cancels the login and another one logs in.
+TEST(NextAccount, IsNotAffectedByCancelledLogin) {
+    bool isCodeRequested = false;
+    NetStage net({.screen = [&](u32 event) { isCodeRequested |= event == GcEventSecondaryAuth; }});
+    for (const char16_t* previousAccount : {u"fail@practice", u"code@practice"}) {
+        net.Do([=] {
+            for (const char16_t* account : {previousAccount, u"bea@practice"}) {
+                GcCancelRequest(GcTypeLogin);
+                GcLoginPortal(account, u"secret77", nullptr, u"");
+            }
+        });
+        EXPECT_EQ(net.WaitForResult(GcEventLogin).result, GcResultCancelled);
+        EXPECT_EQ(net.WaitForResult(GcEventLogin).result, GcResultOk) << StrToUtf8(previousAccount);
+    }
+    EXPECT_FALSE(isCodeRequested);
+}
+
 // What the player has typed or chosen before the game doesn't appear there for the next account.
 class NextAccountForms : public testing::Test, protected Player {
 protected:
@@ -780,15 +823,10 @@ protected:
 };
 
 TEST_F(NextAccountForms, CharacterCreationStartsAnew) {
-    constexpr const char* titles[] = {"where to begin", "a profession",       "a sex",
-                                      "your looks",     "height and colours", "a name"};
     for (const char16_t* account : {u"new@practice", u"newer@practice"}) {
         LogIn(account);
         ASSERT_TRUE(WaitForText("What kind"));
-        for (const char* title : titles) {
-            ClickEach({"\"Next\""});
-            ASSERT_TRUE(WaitForText(title));
-        }
+        ClickThroughCreation(*this);
         EXPECT_FALSE(IsDrawn("Wren Ashby"));
         Type(u"Wren Ashby");
         ASSERT_TRUE(WaitForText("\"Wren Ashby\""));
