@@ -148,13 +148,14 @@ bool ServerLink::ReadHeader() {
 }
 
 // Reads the values that the auth server has given to the client for this server (see OnEnterMap in ServerAuth.cpp).
-// The values are in two groups. The account's data between these groups isn't checked.
+// The values are in two groups. Between these groups are the keys of the account and of the character.
 void ServerLink::ReadGameHeader() {
-    constexpr size_t firstOffset = 12, lastOffset = 56;
+    constexpr size_t firstOffset = 12, characterOffset = 40, lastOffset = 56;
     u32 first[3], last[2];
     std::memcpy(first, &m_received[firstOffset], sizeof first);
     std::memcpy(last, &m_received[lastOffset], sizeof last);
-    game = {.a = first[0], .map = first[1], .c = first[2], .d = last[0], .e = last[1]};
+    game = {.a = first[0], .map = first[1], .c = first[2], .d = last[0], .e = last[1], .characterKey = {}};
+    std::memcpy(game.characterKey, &m_received[characterOffset], sizeof game.characterKey);
 }
 
 // Computes the session key from the client's part of the key exchange: the beginning of the shared secret, combined

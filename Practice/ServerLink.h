@@ -54,7 +54,7 @@ public:
     ServerWorld& world;
     std::u16string account;                               // empty before the login
     // The values that the client passes on to the game server in its first bytes. Only `map` is used.
-    struct GameHeader { u32 a, map, c, d, e; } game = {};
+    struct GameHeader { u32 a, map, c, d, e; u8 characterKey[16]; } game = {};
     ServerVisit visit;
     ServerParty company;
     std::minstd_rand dice;                              // decides damage and other chances

@@ -1,3 +1,4 @@
+#include "Base/Platform/EdCrashDialog.h"
 #include "Base/Platform/PrDef.h"
 #include "Base/rtl/Time.h"
 #include "Engine/Agent/AgApi.h"
@@ -27,6 +28,7 @@
 #include "Game/Client/PyCli.h"
 #include "Game/Client/PyCliSearch.h"
 #include "Game/Client/TrdCli.h"
+#include "Host/HostMemory.h"
 #include "Item/ItCli.h"
 #include "Item/ItCliSalvage.h"
 #include "Net/Conn/GcAccount.h"
@@ -55,6 +57,7 @@
 #include "Ui/Store/Store.h"
 #include "Ui/UiApi.h"
 #include "Ui/UiDistrictCounts.h"
+#include "Ui/UiError.h"
 #include "Ui/UiPregame.h"
 #include "Ui/UiRoot.h"
 #include "Ui/UiStart.h"
@@ -109,6 +112,15 @@ u32 CountAll(F next) {
     for (u32 cursor = 0; next(cursor);)
         ++count;
     return count;
+}
+
+// Returns whether a crash report would contain this text.
+bool IsInCrashReport(const char* text) {
+    u32 size;
+    void* pages = EdCrashDialogPack("", "", 0, "", 0, size);
+    const std::string report(static_cast<char*>(pages), size);
+    HostPagesFree(pages, size);
+    return report.find(text) != report.npos;
 }
 
 using Server = TestGameServer;
@@ -286,6 +298,8 @@ const State STATES[] = {
     {"players in a district", ACCOUNT, [](Server&) { DistrictCountsRequest(DISTRICT); },
      [] { return u32(DistrictCountsAreFresh(DISTRICT)); }},
     {"used renames", LOGIN, [](Server&) { GcCountLoginValueE(); }, GcGetLoginValueE},
+    {"sender of crash reports", LOGIN, [](Server&) { EdErrorSetReplyAddress(u"hob@practice"); },
+     [] { return u32(IsInCrashReport("hob@practice")); }},
     {"playing time", ACCOUNT, [](Server&) { UiContextGet().playStart -= HOUR_MS; },
      [] { return (TimeGetMs() - UiContextGet().playStart) / HOUR_MS; }},
 
@@ -560,6 +574,9 @@ TEST_F(NextPlayer, EntersOwnMap) {
         Leave(true);
         PlayCharacter(character);
         EXPECT_EQ(TakeAllSent(), std::string("leave game; map loaded; ") + requests);
+        RunOnServer([](ServerLink& link) {
+            EXPECT_TRUE(std::ranges::equal(link.game.characterKey, link.world.player.key)) << "enters as someone else";
+        });
     }
 }
 
@@ -653,6 +670,7 @@ TEST_F(NextPlayer, HasOwnSettings) {
             if (window != PrWindowOfMachine)        // not used
                 settings.push_back({StrFormat("window %u", window), owner, PrIsWindowPlacementDefault(window)});
         }
+        settings.push_back({"region", ACCOUNT, u32(GcGetRegion())});
         settings.push_back({"keys", ACCOUNT, PrGetKeyMap()[0]});
         settings.push_back({"order of characters", ACCOUNT, *PrGetString(PrStringSlotOrder)});
         return settings;
@@ -663,6 +681,7 @@ TEST_F(NextPlayer, HasOwnSettings) {
             PrSetFlag(flag, !PrGetFlag(flag) && flag != PrFlagOffersConciseSkillText);
         for (u32 number : ACCOUNT_INTS)
             PrSetInt(number, PrGetInt(number) == 1 ? 0 : 1);
+        GcSetRegion(PrGetInt(PrIntDistrictRegion));
         for (u32 window = 0; window < PrWindowCount; ++window)
             PrSetWindowPlacement(window, {PrPlacementTop, 10, 20, 30, 40});
         std::vector<u32> keys(PrGetKeyMap(), PrGetKeyMap() + PrKeyCount);
@@ -832,6 +851,16 @@ TEST_F(NextAccountForms, CharacterCreationStartsAnew) {
         ASSERT_TRUE(WaitForText("\"Wren Ashby\""));
         LogOut();
     }
+}
+
+// After a lost connection, the player logs in again without leaving the screen, such as the store with a full cart.
+TEST_F(NextAccountForms, RepeatedLoginIsForSameAccount) {
+    LogIn(u"ann@practice");
+    net.Do([] { FrameCreate(0, FRAME_STYLE_FILL, 0, UiReauthPageProc); });
+    ASSERT_TRUE(WaitForText("Please log in again"));
+    Click("\"ann@practice\"");
+    Type(u"2");
+    EXPECT_TRUE(WaitForText("\"ann@practice\"")) << GetDrawing();
 }
 
 TEST_F(NextAccountForms, StoreHasNoCartOrCard) {
