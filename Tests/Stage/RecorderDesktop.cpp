@@ -9,6 +9,10 @@ RecorderDesktop& RecorderGetDesktop() {
 
 // These functions replace the real ones of the same names.
 std::u16string OsClipboardGetText(u32) { return RecorderGetDesktop().clipboard; }
+bool OsClipboardSetText(const char16_t* text) {
+    RecorderGetDesktop().clipboard = text;
+    return true;
+}
 bool OsInputIsShiftDown(u32) { return RecorderGetDesktop().isShiftDown; }
 char16_t OsInputKeyToChar(u32 key) {
     const bool isSwapped = RecorderGetDesktop().isFrench && (key == 'A' || key == 'Q');

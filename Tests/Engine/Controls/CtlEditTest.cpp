@@ -125,13 +125,25 @@ TEST_F(CtlEditTest, ScrollsToCaret) {
 }
 
 TEST_F(CtlEditTest, MasksPasswords) {
-    const HFrame edit = CreateFocused(CTL_EDIT_MASKED);
+    CreateFocused(CTL_EDIT_MASKED);
     Type(u"abc");
     EXPECT_TRUE(IsDrawn("\"***\""));
     EXPECT_FALSE(IsDrawn("abc"));
-    PressKey(EvtKeyA, EvtKeyControl);
-    PressKey(EvtKeyA + 'X' - 'A', EvtKeyControl);
-    EXPECT_EQ(GetText(edit), u"abc");
+}
+
+TEST_F(CtlEditTest, CopiesAndCutsEverythingButPasswords) {
+    for (const u32 style : {0u, u32(CTL_EDIT_MASKED)}) {
+        const HFrame edit = CreateFocused(style);
+        Type(u"abc");
+        PressKey('A', EvtKeyControl);
+        for (const char key : {'C', 'X'}) {
+            RecorderGetDesktop().clipboard = u"";
+            PressKey(u32(key), EvtKeyControl);
+            EXPECT_EQ(RecorderGetDesktop().clipboard, style ? u"" : u"abc") << key;
+            EXPECT_EQ(GetText(edit), style || key == 'C' ? u"abc" : u"") << key;
+        }
+        stage.Do([&] { FrameDestroy(edit); });
+    }
 }
 
 TEST_F(CtlEditTest, EditsMultipleLines) {
