@@ -275,7 +275,7 @@ public:
         if (Has(CHILD_STORE))
             CloseStore();
         m_isCreatingCharacter = false;    // UiPregame.cpp handles the same event, and logs out
-        for (u32 child : {CHILD_CHARACTER_CREATION, CHILD_CONNECTING, CHILD_TRAVELLING})
+        for (u32 child : {CHILD_ACCOUNT, CHILD_CHARACTER_CREATION, CHILD_CONNECTING, CHILD_TRAVELLING})
             Close(child);
     }
 

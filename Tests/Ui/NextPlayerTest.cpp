@@ -853,6 +853,20 @@ TEST_F(NextAccountForms, CharacterCreationStartsAnew) {
     }
 }
 
+// The account's screen can be opened behind the question whether to log out.
+TEST_F(NextAccountForms, AccountScreenIsClosed) {
+    constexpr const char* title = "What would you like to change?";
+    LogIn(u"ann@practice");
+    PressKey(EvtKeyF1 + 11);
+    ClickEach({"Account\""});
+    ASSERT_TRUE(WaitForText(title));
+    Click("\"Yes\"");
+    ASSERT_TRUE(WaitUntil([] { return !GcIsLoggedIn(); }));
+    AdvanceTime(1000);
+    EXPECT_FALSE(IsDrawn(title));
+    EXPECT_EQ(GetScreen(), UI_SCREEN_LOGIN);
+}
+
 // After a lost connection, the player logs in again without leaving the screen, such as the store with a full cart.
 TEST_F(NextAccountForms, RepeatedLoginIsForSameAccount) {
     LogIn(u"ann@practice");
