@@ -711,6 +711,10 @@ TEST_F(NextPlayer, HasOwnSettings) {
     Leave(false);
     Play(u"crowd@practice", "Ada Practice");
     expectOnlyKept(SAME_CHARACTER);
+    net.Do([] {                                             // the machine's settings would stay for the next tests
+        for (u32 flag : MACHINE_FLAGS)
+            PrSetFlag(flag, !PrGetFlag(flag));
+    });
 }
 
 // Requests of the previous account that are still waiting. With `isSent`, the answer arrives when the next account has
