@@ -96,7 +96,7 @@ TEST_F(Preferences, AccountRecordsRoundTrip) {
     PrSetWindowPlacement(4, {0, 10, 20, 60, 90});
     u32 keys[PrKeyCount];
     MemCopy(keys, PrGetKeyMap(), sizeof keys);
-    keys[7] = 200;
+    keys[0] = keys[PrKeyCount - 1] = 200;
     PrSetKeyMap(PrKeyCount, keys);
 
     std::string record = WriteRecord(PrStore::Account);
@@ -106,7 +106,8 @@ TEST_F(Preferences, AccountRecordsRoundTrip) {
     EXPECT_EQ(WriteRecord(PrStore::Account), record);
     EXPECT_EQ(PrGetInt(PrIntVote), -1);
     EXPECT_EQ(PrGetInt(PrIntSkillListSortMethod), 3);
-    EXPECT_EQ(PrGetKeyMap()[7], 200u);
+    EXPECT_EQ(PrGetKeyMap()[0], 200u);
+    EXPECT_EQ(PrGetKeyMap()[PrKeyCount - 1], 200u);
     PrWindowPlacement placement;
     PrGetWindowPlacement(2, &placement);
     EXPECT_EQ(MemCompare(&placement, &moved, sizeof moved), 0);
