@@ -1,4 +1,5 @@
 #include "Engine/AgentView/AvApi.h"
+#include "Engine/Controls/CtlView.h"
 #include "Game/Client/ChCliCounter.h"
 #include "Game/Client/ChCliEvent.h"
 #include "Game/Client/CharData.h"
@@ -19,6 +20,7 @@
 #include "Ui/Game/GmCommand.h"
 #include "Ui/Game/GmContext.h"
 #include "Ui/Game/GmViewInt.h"
+#include "Ui/Game/Item/GmStylistParts.h"
 #include "Ui/Game/Item/InvSlot.h"
 
 #include <regex>
@@ -524,7 +526,7 @@ TEST_F(ItemLimits, ItemsCanBeStoredUpToTheLastOwnedPane) {
 
 TEST_F(ItemLimits, EachBoughtServiceCanBeUsedOnce) {
     enum : u32 { SEX_CHANGES = 102, MERCENARIES = 119 };            // features of the account
-    enum : u32 { APPLY = 0, ENLIST = 2, OTHER_SEX = 12 };           // child ids in the windows
+    enum : u32 { APPLY = 0, ENLIST = 2, MERCENARY_SLOTS = 7, OTHER_SEX = 12 };      // child ids in the windows
     constexpr u32 boughtCount = 1;
     for (const u32 usedCount : {1, 0}) {
         Receive(MSG_ACCOUNT_FEATURE, SEX_CHANGES, boughtCount, usedCount);
@@ -536,12 +538,21 @@ TEST_F(ItemLimits, EachBoughtServiceCanBeUsedOnce) {
         EXPECT_EQ(CountSent(REQUEST_CHANGE_HAIR_STYLE), usedCount ? 0u : 1u);
         net.Do([] { GmViewCloseWindow(GM_WINDOW_HAIR_STYLE); });
     }
-    for (const u32 slotCount : {0, 1}) {
+    for (const u32 slotCount : {0, 1, 8}) {
+        constexpr u32 heroInFirstSlot = 28;
         Receive(MSG_ACCOUNT_FEATURE, MERCENARIES, slotCount, 0);
         OpenWindow(GM_WINDOW_MERCENARIES);
+        const HFrame slots = FindFrame(GM_WINDOW_MERCENARIES, {MERCENARY_SLOTS});
+        if (slotCount) {
+            const HFrame lastSlot =
+                Query([=] { return HFrame(FrameSendMessage(slots, STYLIST_OPTIONS_GET_TILE, slotCount - 1)); });
+            net.Do([=] { CtlViewFollow(lastSlot); });
+            Settle();
+            Click(lastSlot);
+        }
         TakeAllSent();
         Click(FindFrame(GM_WINDOW_MERCENARIES, {ENLIST}));
-        EXPECT_EQ(TakeAllSent(), slotCount ? "set mercenary 28, 1" : "");
+        EXPECT_EQ(TakeAllSent(), slotCount ? StrFormat("set mercenary %u, 1", heroInFirstSlot + slotCount - 1) : "");
     }
 }
 
