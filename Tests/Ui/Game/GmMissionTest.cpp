@@ -117,17 +117,22 @@ TEST_F(MissionWindowsTest, EntersSelectedMissionOrRandomAvailableOne) {
         });
     };
     EnterWorld();
-    openSelection({SERVER_MEADOW, SERVER_TOWN}, {{7, 100'900, 100'902}, {8, 100'901, 100'902}});
-    Click("\"Larkfield Market\"");
-    Click("\"Any\"");
-    Click("\"Meadow Wisp\"");
-    Click("\"Enter\"");
+    std::vector<PartyEntryOption> options(9, {5, 100'902, 100'902});       // a random one would rarely be right
+    options.front() = {7, 100'900, 100'902};
+    options.back() = {8, 100'901, 100'902};
+    for (const char* option : {"\"Warden Ilse\"", "\"Meadow Wisp\""}) {
+        openSelection({SERVER_MEADOW, SERVER_TOWN}, options);
+        Click("\"Larkfield Market\"");
+        Click("\"Any\"");
+        Click(option);
+        Click("\"Enter\"");
+    }
     openSelection({5000, SERVER_MEADOW}, {{7, 100'900, 100'902}});
     Click("\"Enter\"");
     openSelection({}, {});
     Click("\"Enter\"");
     Click("\"Cancel\"");
-    EXPECT_EQ(chosen, (decltype(chosen){{SERVER_TOWN, 8}, {SERVER_MEADOW, 7}}));
+    EXPECT_EQ(chosen, (decltype(chosen){{SERVER_TOWN, 7}, {SERVER_TOWN, 8}, {SERVER_MEADOW, 7}}));
 }
 
 TEST_F(MissionWindowsTest, ObjectivesAreListedInOrder) {
