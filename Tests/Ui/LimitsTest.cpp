@@ -16,6 +16,7 @@
 #include "Practice/ServerSocial.h"
 #include "Tests/Ui/Game/ItemStage.h"
 #include "Tests/Ui/Game/SkillPlayer.h"
+#include "Ui/Controls/UiCardSelect.h"
 #include "Ui/Game/Chat/GmChat.h"
 #include "Ui/Game/GmCommand.h"
 #include "Ui/Game/GmContext.h"
@@ -496,6 +497,65 @@ TEST_F(ItemLimits, FirstAndLastSlotsWork) {
     }
 }
 
+// The last bag is only for equipment.
+TEST_F(ItemLimits, EquipmentInTheLastBagCanBeUsed) {
+    enum : u32 { CART = 8, PACK = 100, BLADE, WANTED, REWARD };
+    constexpr u32 packId = 50, slotCount = 5, lastSlot = slotCount - 1;
+    ServerItem blade = {100'942, {ITEM_MODEL_SWORD, ITEM_TYPE_SWORD, 0, 0, 500}};
+    blade.key = 5000;                               // the collector's item has the same key
+    Give(WANTED, blade);
+    Give(REWARD, {100'943, {ITEM_MODEL_STAFF, ITEM_TYPE_STAFF}});
+    Receive(MSG_BAG_EMPTIED, OWN, FIRST_BAG_ID);
+    Receive(MSG_ITEM_REMOVED, GEM);
+    Give(PACK, {100'946, {ITEM_MODEL_POUCH, ITEM_TYPE_CONTAINER}});
+    Receive(MSG_BAG, OWN, 1, BAG_EQUIPMENT_PACK, packId, slotCount, PACK);
+    blade.bag = packId;
+    blade.slot = lastSlot;
+    Give(BLADE, blade);
+
+    Click(FindFrame(GM_WINDOW_INVENTORY, {BAGS, BAG_EQUIPMENT_PACK}));
+    StartTrade();
+    TakeAllSent();
+    Drag(FindFrame(GM_WINDOW_INVENTORY, {BAG_EQUIPMENT_PACK, lastSlot}), FindFrame(GM_WINDOW_TRADE, {CART, 0}));
+    EXPECT_EQ(TakeAllSent(), "add trade item 101, 1");
+    Receive(MSG_TRADE_ENDED, 0);
+
+    Receive(MSG_OFFER_VENDOR, SERVER_MERCHANT);
+    Receive(MSG_OFFER_PRICE, VENDOR_SELL, 0);
+    TakeAllSent();
+    Click("\"Sell\"");
+    EXPECT_EQ(TakeAllSent(), "vendor deal 11, 0, [101], 500, []");
+
+    const u32 offer[] = {WANTED, REWARD};
+    Receive(MSG_OFFER_VENDOR, SERVER_MERCHANT);
+    Receive(MSG_FIRST_LIST, std::size(offer), offer);
+    Receive(MSG_OFFER_ITEMS, VENDOR_COLLECT, u"");
+    TakeAllSent();
+    Click("\"Exchange\"");
+    EXPECT_EQ(TakeAllSent(), "vendor deal 2, 0, [101], 0, [103]");
+}
+
+// Some books are devices that read items. When an item is dropped on one, it lists the pages that the item can fill.
+TEST_F(ItemLimits, ItemsCanFillFirstAndLastPageOfADevice) {
+    enum : u32 { SLOT = 14, ITEM = 100, DEVICE = 200 };
+    constexpr u32 smallDevice = 3, largeDevice = 12, bookKind = 647 << 20;     // an item modifier
+    const struct { u32 kind, key, page; } rows[] = {{smallDevice, 477, 0}, {largeDevice, 27978, 8}};
+    for (u32 device = DEVICE; const auto& [kind, key, page] : rows) {
+        Give(ITEM, {100'949, {ITEM_MODEL_FEATHER}, 1, 0, ITEM_NO_RECIPE, FIRST_BAG_ID, SLOT, 0, key});
+        Give(++device, {100'945, {ITEM_MODEL_BOOK, ITEM_TYPE_BOOK}, 1, bookKind | kind << 8});
+        Receive(MSG_BOOK_PAGE, kind, page, ServerEncoded(100'944).c_str(), u"", u"", u"");
+        Receive(MSG_BOOK_OPENED, device, 0);
+        const Vec2 target = FindText("Drop something here");
+        PickUp(FindFrame(GM_WINDOW_INVENTORY, {0, SLOT}));
+        net.Window().Move(target.x, target.y);
+        Settle(1);
+        net.Window().Release();
+        TakeAllSent();
+        Click("Red Buckler");
+        EXPECT_EQ(TakeAllSent(), StrFormat("add to book %u, 100, %u", device, page));
+    }
+}
+
 // The account owns up to 4 panes through its campaigns, and can buy up to 9. The keeper may offer another one.
 TEST_F(ItemLimits, ItemsCanBeStoredUpToTheLastOwnedPane) {
     constexpr u32 storageType = 4, firstPane = 8, boughtPanes = 100, withMaterials = 1, withExtraPane = 3, tabs = 0;
@@ -908,6 +968,37 @@ TEST(CharacterLimits, NewCharactersNeedAFreeSlot) {
         player.AdvanceTime(1000);
         EXPECT_EQ(IsDrawn("What kind"), bought == 3) << slots;
     }
+}
+
+// There are more slots than fit on the screen. The arrow keys select a slot and bring it into view.
+TEST(CharacterLimits, FirstAndLastCharacterComeIntoView) {
+    static constexpr u32 pathToCards[] = {0, 2, 5, 1, 21, 0};      // child ids, from the root
+    constexpr u16 slotProduct = 1, boughtSlots = 10, slotCount = boughtSlots + 2;
+    Player player;
+    player.LogIn(u"crowd@practice");
+    player.RunOnAuthServer([&](ServerLink& link) {
+        constexpr u64 campaigns = ~0u, features = 0;
+        constexpr u16 products[] = {slotProduct, boughtSlots};
+        link.Send(AUTH_MSG_CONTENT, 0, &campaigns, &features, sizeof products, products);
+    });
+    EXPECT_TRUE(player.WaitForText(StrFormat("\"4 of %u slots used\"", slotCount)));
+    const auto isInView = [&](u32 slot) {
+        return player.Query([=] {
+            HFrame cards = 0;
+            for (u32 id : pathToCards)
+                cards = FrameGetChild(cards, id);
+            return cards && FrameSendMessage(cards, UI_CARDS_IS_IN_VIEW, slot);
+        });
+    };
+    const auto press = [&](u32 key) {
+        for (u32 i = 0; i < slotCount - 1; ++i)
+            player.PressKey(key);
+        player.AdvanceTime(3000);
+    };
+    press(EvtKeyRight);
+    EXPECT_TRUE(isInView(slotCount - 1));
+    press(EvtKeyLeft);
+    EXPECT_TRUE(isInView(0));
 }
 
 // Character names have 3 to 19 letters.
