@@ -7,6 +7,7 @@
 #include "Game/Client/GuCli.h"
 #include "Game/Client/TrdCli.h"
 #include "Game/Const/ConstColor.h"
+#include "Game/Const/ConstHero.h"
 #include "Item/ItCliSalvage.h"
 #include "Net/Conn/GcAuthMsg.h"
 #include "Practice/ArtItems.h"
@@ -695,6 +696,21 @@ TEST_F(SkillLimits, RanksCostExactlyTheirPoints) {
     }
 }
 
+TEST_F(SkillLimits, FirstAndLastProfessionCanBeChosen) {
+    const struct {
+        const char* name;
+        u32 profession;
+    } rows[] = {{"\"Fighter / Archer", 2}, {"\"Fighter / Pilgrim", 10}};
+    OpenWindow(GM_WINDOW_DECK_BUILDER);
+    Receive(MSG_SECOND_PROFESSIONS, PLAYER_AGENT, ~0u);
+    for (const auto& [name, profession] : rows) {
+        ClickText("\"Fighter / ");
+        TakeAllSent();
+        ClickText(name);
+        EXPECT_EQ(TakeAllSent(), StrFormat("set secondary profession %u, %u", PLAYER_AGENT, profession));
+    }
+}
+
 struct KeyLimits : SkillLimits {
     KeyLimits() : SkillLimits(SERVER_MEADOW) {}
 };
@@ -911,6 +927,19 @@ TEST_F(SocialLimits, PartiesCannotGrowBeyondTheMapsLimit) {
                 Receive(MSG_LISTING_REMOVED, listing);
             }
         }
+    }
+}
+
+TEST_F(SocialLimits, FirstAndLastHeroCanBeAdded) {
+    const struct { u32 hero, profession; const char* name; } rows[] = {
+        {1, 3, "12 Healer"}, {HERO_COUNT - 1, 2, "12 Archer"}};
+    for (const auto& [hero, profession, name] : rows)
+        Receive(MSG_HERO_AVAILABLE, hero, 12, profession, 0, CHARACTER_GUARD_FILE, 0, 0, 0);
+    for (const auto& [hero, profession, name] : rows) {
+        Click("Add a hero");
+        TakeAllSent();
+        Click(name);
+        EXPECT_EQ(TakeAllSent(), StrFormat("add hero %u", hero));
     }
 }
 
