@@ -29,7 +29,7 @@ TEST(LoginScreen, EveryLoginResultLeadsToExpectedScreen) {
         {u"licence@practice", u"", {"\"Accept\""}, UI_SCREEN_CHARACTERS, "licence"},
         {u"licence@practice", u"", {"\"Decline\""}, UI_SCREEN_LOGIN, "log out"},
         {u"old@practice", u"", {"\"Accept\""}, UI_SCREEN_CHARACTERS, "licence"},
-        {u"card@practice", u"", {"\"4\"", "\"2\"", "\"Send\""}, UI_SCREEN_CHARACTERS, "card answer"},
+        {u"card@practice", u"", {"\"0\"", "\"9\"", "\"Send\""}, UI_SCREEN_CHARACTERS, "card answer"},
         {u"card@practice", u"", {"\"Cancel\""}, UI_SCREEN_LOGIN, "log out"},
         {u"mail@practice", u"", {"\"Continue"}, UI_SCREEN_CHARACTERS, "online status"},
         {u"mail@practice", u"", {"\"Send the e-mail", "\"OK\""}, UI_SCREEN_CHARACTERS, "another mail"},

@@ -1138,8 +1138,8 @@ TEST_F(SkillVendorRequests, TakeOfferedSkillAsSelected) {
         return [=, this] { Click(FindFrame(GM_WINDOW_SKILL_PLACE, {firstSlot + slot})); };
     };
     const Row places[] = {
-        {"slot", {clickSlot(2), "\"Take\""}, "", "place skill 2"},
-        {"another slot", {clickSlot(2), clickSlot(4), "\"Take\""}, "", "place skill 4"},
+        {"first slot", {clickSlot(0), "\"Take\""}, "", "place skill 0"},
+        {"last slot after another one", {clickSlot(0), clickSlot(7), "\"Take\""}, "", "place skill 7"},
     };
     Check(offerSkill, noDescription, places);
     const Step offerCapture = [&] {

@@ -27,6 +27,7 @@ struct TemplatesTest : testing::Test, SkillPlayer {
 
 TEST_F(TemplatesTest, BuildCanBeSavedLoadedRenamedAndDeleted) {
     constexpr u32 brawn = 17;
+    SwapSlots(4, 7);                                // the last slot was empty
     const SkillPlayer::Bar saved = GetSkills();
     net.Do([] { CharCliAttribRaise(PLAYER_AGENT, brawn); });
     Open(UI_MSG_TEMPLATE_SAVE_OPEN, TemplateSaveMsg{TEMPLATE_SKILLS, PLAYER_AGENT});
