@@ -61,6 +61,7 @@ TEST_F(CtlBtnTest, FlashesUntilStopped) {
         stage.Run(20);
     EXPECT_EQ(Send(button, CTL_BTN_IS_HIGHLIGHTED), 1);
     Send(button, CTL_BTN_FLASH, nullptr);
+    EXPECT_EQ(Send(button, CTL_BTN_IS_HIGHLIGHTED), 0);
     for (u32 i = 0; i < 30; ++i)
         stage.Run(20);
     EXPECT_EQ(Send(button, CTL_BTN_IS_HIGHLIGHTED), 0);
