@@ -209,7 +209,7 @@ TEST(Compass, PartyFlagCanBePlacedMovedAndRemoved) {
     player.net.ClearLog();
     pressKey();
     EXPECT_FALSE(isPlacing());
-    EXPECT_TRUE(player.WaitForLog("inf")) << "removed flags are sent as infinite positions";
+    EXPECT_TRUE(player.WaitUntilSent(REQUEST_PARTY_FLAG, "inf, ")) << "removed flags are sent as infinite positions";
     player.Receive(MSG_PARTY_FLAG, flag[0], flag[1], 0);
 
     const u32 stroke[] = {0x000A'FFE0, 0x0014'FFEA, 0x0018'FFF8, 0x0016'0008};
@@ -231,7 +231,7 @@ TEST(Compass, FlagCanBeRemovedBeforeTheServerConfirmsIt) {
         EXPECT_TRUE(FrameSendMessage(compass, COMPASS_MSG_IS_FLAG_PLACED, 0));
         FrameSendMessage(compass, COMPASS_MSG_CLEAR_FLAGS);
     });
-    EXPECT_TRUE(player.WaitForLog("inf")) << player.net.Log();
+    EXPECT_TRUE(player.WaitUntilSent(REQUEST_PARTY_FLAG, "inf, ")) << player.net.Log();
 }
 
 TEST(QuestLog, ParsesOpenAndCompletedTasks) {
