@@ -97,7 +97,7 @@ TEST_F(VendorTest, DoubleClickOnRemovedItemSellsNothing) {
     net.Window().Press(EvtButtonLeft, true);
     net.Window().Release();
     Settle();
-    EXPECT_EQ(TakeSent(REQUEST_VENDOR_DEAL), "");
+    EXPECT_EQ(TakeSent(REQUEST_VENDOR_DEAL_QUANTITIES), "");
 }
 
 class SlowVendorTest : public VendorTest {
