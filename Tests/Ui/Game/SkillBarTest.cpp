@@ -105,10 +105,14 @@ TEST(SkillBar, WeaponSetShowsItsWeaponAndIsRequestedOnce) {
     constexpr u32 bundle = 9005;
     player.net.Do([] { ItCliOnItem(bundle, 0, ITEM_TYPE_BUNDLE, 0, 0, ITEM_NO_RECIPE, 0, 0, 1); });
     player.Receive(MSG_EQUIPMENT_PIECE, PLAYER_AGENT, 0, bundle);
-    player.DoubleClick(thirdSet);
+    player.net.Window().Click(thirdSet.x, thirdSet.y);
     EXPECT_TRUE(player.WaitUntilSent(REQUEST_WEAPON_SET, "2"));
-    EXPECT_EQ(player.CountSent(REQUEST_DROP_BUNDLE), 0u)
-        << "only a click on the current set drops a bundle";
+    player.Receive(MSG_EQUIPMENT_PIECE, PLAYER_AGENT, 0, bundle);       // the set's weapon has replaced it
+    player.net.Window().Press(EvtButtonLeft, true);
+    player.net.Window().Release();
+    EXPECT_EQ(player.CountSent(REQUEST_DROP_BUNDLE), 0u) << "a double click only selects the set";
+    player.ClickAt(thirdSet);
+    EXPECT_EQ(player.CountSent(REQUEST_DROP_BUNDLE), 1u) << "a click on the current set drops the bundle";
 }
 
 TEST(SkillBar, LastRequestedWeaponSetWins) {
