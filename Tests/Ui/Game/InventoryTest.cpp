@@ -86,8 +86,11 @@ TEST_F(Inventory, BagReopensWhenAllBagsWindowCloses) {
 TEST_F(Inventory, ItemChangesCancelDragsAndPrompts) {
     PickUp(FindSlot(2));
     Receive(MSG_ITEM_REMOVED, TONICS);
-    DropOn(FindSlot(12));
-    EXPECT_EQ(TakeSent(REQUEST_MOVE_ITEM), "");
+    PointAt(FindBag(1));
+    Settle(40);
+    EXPECT_TRUE(FindSlot(0)) << "a bag only opens while something is dragged";
+    net.Window().Release();
+    Settle();
 
     Drag(FindSlot(4), FindBag(TRASH));
     EXPECT_TRUE(WaitForText("Destroy 125 Timber"));
@@ -151,6 +154,7 @@ TEST_F(InventoryOutsideTowns, WarnsBeforeDroppingItemsDuringATrade) {
     Receive(MSG_TRADE_STARTED, 0, Query(MsCliGetPlayerNumber));
     Settle();
     DropOnGround(FindSlot(4));
+    EXPECT_TRUE(WaitForText("really want to drop"));
     Click("Inventory: ");
     EXPECT_FALSE(IsDrawn("really want to drop")) << "the bags would cover half of the question";
     DropOnGround(FindSlot(4));
@@ -495,7 +499,9 @@ TEST_F(Inventory, UpgradeHasTheEffectThatWasShown) {
     ASSERT_TRUE(WaitForText("This is what"));
     EXPECT_TRUE(showsMoreDamage());
     Click("\"Upgrade\"");
-    EXPECT_TRUE(WaitUntil([&] { return !ItCliItemExists(bag[POMMEL]); }));
+    EXPECT_TRUE(WaitUntil([&] { return !ItCliItemExists(bag[POMMEL]) && !GmViewGetWindow(GM_WINDOW_UPGRADE); }));
+    Settle();
+    EXPECT_FALSE(IsDrawn("Damage: 4 more"));
     PointAt(FindSlot(FIND));
     EXPECT_TRUE(showsMoreDamage());
 }
