@@ -92,13 +92,15 @@ TEST(Book, BookWithAnotherLayoutReplacesOpenBook) {
     OpenBook(player, BOOK_LETTER, 1);
     EXPECT_TRUE(player.WaitForText("Nobody has walked"));
     player.net.Do([] { ItCliOnBookOpen(ItCliFindItemByModel(ITEM_MODEL_SWORD, 0), 0); });
+    player.AdvanceTime(1000);
     EXPECT_TRUE(player.WaitForText("Nobody has walked")) << "a sword isn't a book, so the letter stays open";
     player.SaveScreenshot("BookLetter");
     OpenBook(player, BOOK_DEVICE, 0);
     EXPECT_TRUE(player.WaitForText("Drop something here"));
     EXPECT_FALSE(IsDrawn("Nobody has walked"));
     OpenBook(player, BOOK_GRID, 1);
-    EXPECT_TRUE(player.WaitForText("The Carter's Diary"));
+    EXPECT_TRUE(player.net.WaitUntil([] { return !IsDrawn("Drop something here"); }));
+    EXPECT_TRUE(IsDrawn("The Carter's Diary"));
     player.PressKey(EvtKeyEscape);
     player.net.Do([] { EXPECT_FALSE(FrameGetChild(GmViewGetFrame(), GM_CHILD_BOOK)); });
 }
