@@ -957,6 +957,7 @@ TEST_F(SocialLimits, NamesCanBeAddedUntilTheListIsFull) {
         };
         for (u32 number = 1; number < maximum; ++number)
             add(number);
+        ASSERT_TRUE(WaitUntil([=] { return FriendCount(type) == maximum - 1; }));
         EXPECT_TRUE(WaitForText(hint));
         add(maximum);
         EXPECT_TRUE(net.WaitUntil([&] { return !IsDrawn(hint); })) << hint;
