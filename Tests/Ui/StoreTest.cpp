@@ -35,7 +35,7 @@ StoreCart CreateCart(u64 content, std::map<u16, u32> products = {}, u64 features
 
 struct Interruption { const char *name, *button, *answer, *expectedError = "no connection"; };
 class StoreConnectionLoss : public testing::TestWithParam<Interruption> {};
-constexpr Interruption LOGIN = {"Login", "\"Next\"", "$5.49"}, QUOTE = {"Quote", "\"Checkout\"", "$5.49"},
+constexpr Interruption LOGIN = {"Login", "\"Next\"", "$5.49"}, QUOTE = {"Quote", "\"Checkout\"", "48201"},
                        ORDER = {"Order", "\"Buy\"", "48201", "may have been carried out"};
 
 struct UnansweredRequest {
@@ -252,8 +252,10 @@ TEST(Store, DeclinedPaymentKeepsCartAndAllowsRetry) {
     ASSERT_TRUE(player.WaitForText("card was declined")) << player.net.Log();
     player.SaveScreenshot("StoreRefused");
     player.Click("\"OK\"");
-    EXPECT_TRUE(player.WaitForText("$5.49"));
     player.SaveScreenshot("StoreAfterRefusal");
+    player.net.ClearLog();
+    player.Click("\"Buy\"");
+    EXPECT_TRUE(player.WaitForLog("auth <  54"));
 }
 
 // Players can type as much as fits into the order. The two lines of the street share a field of 63 characters.
@@ -391,6 +393,9 @@ TEST_P(StoreConnectionLoss, RequestCanBeRetried) {
         const std::string log = player.net.Log(), order = "auth <  54";
         EXPECT_EQ(log.find(order), log.rfind(order)) << "logging in repeated the order";
         player.Click(c.button);
+    } else if (isCutDuring(QUOTE)) {
+        player.AdvanceTime(2000);
+        player.Click("\"Buy\"");                    // possible once the price has arrived
     }
     EXPECT_TRUE(player.WaitForText(c.answer)) << GetDrawing() << player.net.Log();
     player.SaveScreenshot("StoreAgain" + std::string(c.name));
