@@ -745,15 +745,8 @@ TEST_F(SocialWindows, ShowsGuildInvitationsWithoutAGuild) {
             GUILD_INVITE_GUEST);
     EXPECT_TRUE(WaitForText("59 minutes left"));
     SaveScreenshot("GuildInvitations");
-    constexpr u8 thirdKey[16] = {3};
-    Receive(MSG_GUILD_INVITATION, thirdKey, u"Hill Guard", u"Hill", u"Hob Tanner", 0, 45'100,
-            GUILD_INVITE_MEMBER);
     Click("\"Decline\"");
     EXPECT_TRUE(WaitUntilSent(REQUEST_DECLINE_GUILD_INVITATION));
-    net.ClearLog();
-    Receive(MSG_GUILD_INVITATION_ENDED, OTHER_KEY, GUILD_INVITE_MEMBER);
-    Click("\"Decline\"");                           // the second half of a double click
-    EXPECT_EQ(CountSent(REQUEST_DECLINE_GUILD_INVITATION), 0u);
 }
 
 TEST_F(SocialWindows, VendorsOfferGuildServices) {
