@@ -160,7 +160,7 @@ TEST_F(CtlTextMlTest, TabsShowOnePageAtATime) {
     stage.Click(50, 95);
     EXPECT_EQ(TakeNotifications(), "") << "disabled";
     Send(pages, CTL_PAGE_ENABLE, 33);
-    Send(pages, CTL_PAGE_SELECT, 33);
+    stage.Click(50, 95);
     EXPECT_EQ(TakeNotifications(), "1:6(33) ");
     EXPECT_EQ(Send(pages, CTL_PAGE_GET_CURRENT), 33);
     EXPECT_EQ(Send(pages, CTL_PAGE_GET, 33), 0);
