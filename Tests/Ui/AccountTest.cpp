@@ -53,7 +53,10 @@ TEST(AccountWindows, CreationRequiresEveryPageToBeComplete) {
 TEST(AccountWindows, ConciseSkillDescriptionsAreOfferedWithExample) {
     Player player;
     player.LogIn();
-    player.net.Do([] { FrameCreate(0, FRAME_STYLE_WINDOW, 9, ActDlgConciseSkillTextOfferProc); });
+    player.net.Do([] {
+        PrSetFlag(PrFlagConciseSkillText, false);
+        FrameCreate(0, FRAME_STYLE_WINDOW, 9, ActDlgConciseSkillTextOfferProc);
+    });
     ASSERT_TRUE(player.WaitForText("Warm Hearth"));
     player.SaveScreenshot("AccountConcise");
     player.Click("Keep it short");

@@ -196,14 +196,14 @@ TEST(DeckBuilder, NewSkillGoesIntoSelectedSlot) {
 TEST(DeckBuilder, CapturesSelectedSkillOfFoe) {
     SkillPlayer player(SERVER_MEADOW);
     constexpr u32 skillList = 216, captureSkill = 96;
-    const u32 skills[] = {STAND_FIRM, REST}, foes[] = {SERVER_FOE};
+    const u32 skills[] = {STAND_FIRM, CUT}, foes[] = {SERVER_FOE};
     player.Receive(skillList, std::size(skills), skills);
     player.Receive(MSG_SECOND_LIST, std::size(foes), foes);
     player.Receive(MSG_SKILLS_TO_CAPTURE);
-    player.ClickText("\"Stand Firm");
+    player.ClickText("\"Sweeping Cut");
     player.SaveScreenshot("SkillCapture");
     player.ClickText("\"Capture\"");
-    EXPECT_TRUE(player.WaitUntilSent(captureSkill, "3212"));
+    EXPECT_TRUE(player.WaitUntilSent(captureSkill, "3211"));
 }
 
 TEST(CharacterSheet, DisplaysSelectedTitleAndListsFeats) {
