@@ -360,7 +360,7 @@ TEST(Logout, KeepsOptionsChangedJustBefore) {
     const u32 isInverted = 1 - (PrGetFlag(PrFlagInvertMouse) != 0);
     player.net.Do([=] { PrSetFlag(PrFlagInvertMouse, isInverted); });
     player.Click("\"Log out\"");
-    ASSERT_TRUE(player.WaitForText("\"Account\""));
+    ASSERT_TRUE(player.WaitUntil([] { return UiApiGetScreenKind() == UI_SCREEN_LOGIN; }));
     player.LogIn();
     player.net.Do([=] { EXPECT_EQ(PrGetFlag(PrFlagInvertMouse) != 0, isInverted != 0); });
 }
