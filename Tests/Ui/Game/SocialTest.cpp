@@ -370,7 +370,7 @@ TEST_F(SocialWindows, FriendsCanBeAddedRemovedAndWhisperedTo) {
     Click("Type a name to add");
     Type(u"Pell Harrow");
     PressKey(EvtKeyEnter);
-    EXPECT_TRUE(WaitForLog("Pell Harrow"));
+    EXPECT_TRUE(WaitForLog("\"Pell Harrow\", \"Pell Harrow\"")) << "also a member of the player's guild";
     EXPECT_TRUE(net.WaitUntil([&] {                 // notices are shown one after the other
         net.AdvanceTime(100);
         return IsDrawn("Ida Corrin has come online.");
