@@ -46,7 +46,7 @@ struct SlowPartyWindowTest : PartyWindowTest {
 
 }  // namespace
 
-TEST_F(PartyWindowTest, DoubleClickStartsMissionOnce) {
+TEST_F(SlowPartyWindowTest, DoubleClickStartsMissionOnce) {
     EnterWorld(SERVER_CAMP);
     const Vec2 button = FindText("\"Begin the mission\"");
     const auto waitForPending = [&](bool isPending) {
