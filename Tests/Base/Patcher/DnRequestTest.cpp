@@ -278,7 +278,9 @@ TEST_F(DnRequestTest, ReportsProgress) {
     DnTrackStop();
 
     DnEnable(false);                                        // as in tests of single windows
-    Request({20'003}, 0);
+    DnTrackStart(true, true);
+    EXPECT_EQ(DnPollEx().percent, 0u);
+    Request({20'003}, DN_LAST);
     EXPECT_EQ(DnPollEx().percent, 100u);
 }
 
