@@ -154,6 +154,7 @@ TEST(Secrets, ClosedEditBoxLeavesNoCardNumber) {
     });
     card.Use([&](const char16_t* text) { player.Type(text); });
     EXPECT_TRUE(player.WaitForText("\"3\"")) << "the last digit is visible";
+    EXPECT_EQ(card.CountInMemory(), 1u);
     player.net.Do([&] { FrameDestroy(editBox); });
     player.net.AdvanceTime(500);
     EXPECT_EQ(card.CountInMemory(), 0u);
