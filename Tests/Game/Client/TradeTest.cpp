@@ -72,3 +72,20 @@ TEST_F(TradeClient, TradeEndsIfAnyRequestIsNotAnswered) {
         EXPECT_FALSE(TrdCliIsOpen());
     }
 }
+
+TEST_F(TradeClient, EachTradeHasOnePartnerWhoseOffersAreCompleteWithTheGold) {
+    constexpr u32 newItem = 354;                    // a message for an item without a name
+    RecordEvent(UI_MSG_TRADE_BEGUN, "begun", "bu");
+    RecordEvent(UI_MSG_TRADE_PARTNER_OFFER, "offer");
+    Send(newItem, ITEM, 0u, 0u, 0u, 0u, 0u, 0u, 0u, 0u);
+    for (const bool isCompleted : {true, false}) {
+        EXPECT_EQ(Send(MSG_TRADE_STARTED, 0u, 7u), "begun no 7");
+        EXPECT_EQ(Send(MSG_TRADE_STARTED, 0u, 8u), "") << "the other trade hasn't ended";
+        for (u32 offer = 0; offer < 2; ++offer) {
+            EXPECT_EQ(Send(MSG_PARTNER_ITEM, ITEM, 1u), "") << "the gold is still missing";
+            EXPECT_EQ(Send(MSG_PARTNER_GOLD, 50u), "offer");
+            Send(MSG_NEW_PARTNER_OFFER);
+        }
+        isCompleted ? Send(MSG_TRADE_DONE) : Send(MSG_TRADE_ENDED, 0u);
+    }
+}
