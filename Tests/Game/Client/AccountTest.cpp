@@ -7,6 +7,10 @@
 #include "Tests/Game/Client/ClientTest.h"
 #include "Tests/Seed.h"
 
+#include <cstdlib>
+#include <filesystem>
+#include <set>
+
 using AccountClient = ClientTest;
 
 // Messages that the practice servers don't send
@@ -104,8 +108,9 @@ TEST(AccountTemplate, CodesRoundTripAndInvalidOnesAreRejected) {
     AcctTemplateEncodeEquipment(equipment, code);
     EXPECT_FALSE(AcctTemplateDecodeEquipment(code.Data(), decodedEquipment));
 
-    skills.attributeCount = 2;
     skills.skills[0] = 0;
+    EXPECT_TRUE(AcctTemplateDropSecondaryIfIdle(skills)) << "it has an attribute of the secondary profession";
+    skills.attributeCount = 2;
     EXPECT_FALSE(AcctTemplateDropSecondaryIfIdle(skills));
     EXPECT_EQ(skills.secondary, 0);
 }
@@ -212,7 +217,8 @@ TEST_F(AccountClient, LoadsTemplateFilesWithAnyName) {
     char16_t folder[TEMPLATE_PATH_SIZE];
     AcctCliTemplateGetFolderPath(TEMPLATE_SKILLS, folder);
     OsCreateDirectoryPath(folder, OsPathWithParents);
-    const std::u16string names[] = {u"Build 1.5", u"Build 15", u"Dr. No", u"Who?", u"A: b", u"Trail ", u"v2.."};
+    const std::u16string names[] = {u"Build 1.5", u"Build 15", u"Dr. No", u"Who?",
+                                    u"A: b",      u"Trail ",   u"v2..",   u" Lead"};
     for (const std::u16string& name : names)
         EXPECT_TRUE(OsWriteFile((folder + (u"\\" + name) + u".txt").c_str(), "OQAAAAAAAAAAAAAA", 16));
     AcctCliTemplateList(TEMPLATE_SKILLS);
@@ -223,11 +229,14 @@ TEST_F(AccountClient, LoadsTemplateFilesWithAnyName) {
     EXPECT_EQ(count, std::size(names));
 
     // Saving replaces the template with this name, even if its file is called differently, and no other template.
-    EXPECT_EQ(AcctCliTemplateSaveSkill(u"Who", {.primary = 2}), u32(TEMPLATE_OK));
+    for (const char16_t* name : {u"Who", u"Lead"})
+        EXPECT_EQ(AcctCliTemplateSaveSkill(name, {.primary = 2}), u32(TEMPLATE_OK));
     EXPECT_EQ(AcctCliTemplateSaveSkill(u"Build 1.5", {.primary = 3}), u32(TEMPLATE_OK));
     AcctCliTemplateForget(TEMPLATE_SKILLS);
     AcctCliTemplateList(TEMPLATE_SKILLS);
-    const struct { const char16_t* name; u32 primary; } expected[] = {{u"Who", 2}, {u"Build 1.5", 3}, {u"Build 15", 1}};
+    const struct { const char16_t* name; u32 primary; } expected[] = {
+        {u"Who", 2}, {u"Lead", 2}, {u"Build 1.5", 3}, {u"Build 15", 1},
+    };
     for (const auto& [name, primary] : expected) {
         const u32 id = AcctCliTemplateFind(TEMPLATE_SKILLS, name);
         ASSERT_NE(id, 0u);
@@ -235,4 +244,73 @@ TEST_F(AccountClient, LoadsTemplateFilesWithAnyName) {
         EXPECT_EQ(loaded.primary, primary) << StrToUtf8(name);
     }
     DeleteTemplatesInRootFolder();
+}
+
+// Lists the templates that the player will find after the next start, such as "Healer 1". The number is the primary
+// profession or, for equipment, the item.
+static std::string ReadTemplatesAgain() {
+    std::set<std::string> lines;
+    for (u32 kind : {TEMPLATE_SKILLS, TEMPLATE_EQUIPMENT}) {
+        AcctCliTemplateForget(kind);
+        AcctCliTemplateList(kind);
+        for (u32 id = 0; AcctCliTemplateNextTemplate(kind, u"\\", id);) {
+            SkillTemplate skills;
+            EquipmentTemplate equipment;
+            const u32 result = kind == TEMPLATE_SKILLS ? AcctCliTemplateLoadSkill(id, skills)
+                                                       : AcctCliTemplateLoadEquipment(id, equipment);
+            EXPECT_EQ(result, u32(TEMPLATE_OK));
+            const u32 content = kind == TEMPLATE_SKILLS ? u32(skills.primary) : equipment.items[0].item;
+            lines.insert(StrFormat("%s %u", StrToUtf8(AcctCliTemplateGetName(id)).c_str(), content));
+        }
+    }
+    std::string all;
+    for (const std::string& line : lines)
+        all += (all.empty() ? "" : ", ") + line;
+    return all;
+}
+
+TEST_F(AccountClient, OtherTemplatesAreNeverLost) {
+    const auto deleteAll = [] {
+        std::filesystem::remove_all(std::getenv("XDG_DATA_HOME") + std::string("/Templates"));
+    };
+    const auto renameHealer = [](const char16_t* newName) {
+        return AcctCliTemplateRename(AcctCliTemplateFind(TEMPLATE_SKILLS, u"Healer"), newName);
+    };
+    const struct {
+        const char* name;
+        std::function<u32()> change;                // returns an AcctTemplateResult
+        u32 result;
+        const char* stored;
+    } rows[] = {
+        {"save", [] { return AcctCliTemplateSaveSkill(u"Archer", {.primary = 3}); }, TEMPLATE_OK,
+         "Archer 3, Arena 40, Healer 1, Water 2"},
+        {"rename", [&] { return renameHealer(u"Mender"); }, TEMPLATE_OK, "Arena 40, Mender 1, Water 2"},
+        {"rename to the name of equipment", [&] { return renameHealer(u"Arena"); }, TEMPLATE_OK,
+         "Arena 1, Arena 40, Water 2"},
+        {"rename to an existing name", [&] { return renameHealer(u"water"); }, TEMPLATE_FILE_FAILED,
+         "Arena 40, Healer 1, Water 2"},
+        {"rename to a file that was copied into the folder meanwhile",
+         [&] {
+             char16_t folder[TEMPLATE_PATH_SIZE];
+             AcctCliTemplateGetFolderPath(TEMPLATE_SKILLS, folder);
+             EXPECT_TRUE(OsWriteFile((folder + std::u16string(u"\\Gift.txt")).c_str(), "OgAAAAAAAAAAAAAA", 16));
+             return renameHealer(u"Gift");
+         },
+         TEMPLATE_FILE_FAILED, "Arena 40, Gift 2, Healer 1, Water 2"},
+        {"rename into a folder that can't be created", [&] { return renameHealer(u"Water.txt\\Healer"); },
+         TEMPLATE_FILE_FAILED, "Arena 40, Healer 1, Water 2"},
+        {"delete", [] { return AcctCliTemplateDelete(AcctCliTemplateFind(TEMPLATE_SKILLS, u"Healer")); }, TEMPLATE_OK,
+         "Arena 40, Water 2"},
+    };
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.name);
+        deleteAll();
+        ReadTemplatesAgain();
+        AcctCliTemplateSaveSkill(u"Healer", {.primary = 1});
+        AcctCliTemplateSaveSkill(u"Water", {.primary = 2});
+        AcctCliTemplateSaveEquipment(u"Arena", {1, {{.item = 40}}});
+        EXPECT_EQ(row.change(), row.result);
+        EXPECT_EQ(ReadTemplatesAgain(), row.stored);
+    }
+    deleteAll();
 }

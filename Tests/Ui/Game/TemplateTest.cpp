@@ -141,6 +141,15 @@ TEST_F(TemplatesTest, SavesCurrentSkillsUnderTypedName) {
     EXPECT_EQ(saved.skills[0], lastSkill);
 }
 
+TEST_F(TemplatesTest, SkillsThatCannotBeSavedStayInTheWindow) {
+    net.Do([] { AcctCliTemplateSaveSkill(u"First", {}); });
+    Open(UI_MSG_TEMPLATE_SAVE_OPEN, TemplateSaveMsg{TEMPLATE_SKILLS, PLAYER_AGENT});
+    Type(u"First.txt\\Second");                     // a file has the name of the folder
+    ClickText("\"Save\"");
+    EXPECT_TRUE(WaitForText("can't be written"));
+    EXPECT_TRUE(WaitForWindow(GM_WINDOW_TEMPLATE_SAVE_SKILL));
+}
+
 TEST_F(TemplatesTest, LoadsOnlyCodesThatSuitCharacter) {
     SwapSlots(0, 7);
     const SkillPlayer::Bar before = GetSkills();
