@@ -302,8 +302,14 @@ TEST_F(SentAsShown, MercenaryInSelectedSlotIsDismissed) {
         net.Do([] { GmViewCloseWindow(GM_WINDOW_MERCENARIES); });
         OpenWindow(GM_WINDOW_MERCENARIES);
     };
+    const Step nextVoice = [&] {
+        constexpr u32 arrows = 4;
+        const HFrame spinner = FindFrame(GM_WINDOW_MERCENARIES, {arrows});
+        net.Window().Click(GetCentre(spinner).x, GetCentre(spinner).y + GetGeometry(spinner).size.height / 4);
+    };
     const Row rows[] = {
         {"enlist in the free slot", {select(2), "\"Enlist\""}, "", "remove hero 30; set mercenary 30, 1"},
+        {"enlist with another voice", {select(2), nextVoice, "\"Enlist\""}, "", "remove hero 30; set mercenary 30, 2"},
         {"dismiss", {select(1), "\"Dismiss\"", u"New Friend", pressEnter}, "", "remove hero 29; set mercenary 29, 0"},
     };
     Check(openWindow, noDescription, rows);
@@ -429,11 +435,19 @@ TEST_F(VendorRequests, SellWhatIsShownAtMerchant) {
     Check(openShop, selectedItem, rows);
 
     Give(SHIELD, {100'944, {ITEM_MODEL_SHIELD, 24, 0, 0, 45, ITEM_UNIQUE}, 1, 0, 1, FIRST_BAG_ID, 1});
+    enum : u32 { OWN_ITEMS = 3, BAG_SELECT = 0, FIRST_BAG = 0 };
+    const Step toggleBag = ClickInPage({OWN_ITEMS, BAG_SELECT, FIRST_BAG});
     const Row valuableItems[] = {
         {"another item after answering no",
          {"Staff of Still Water", "\"Sell\"", "\"No\"", "Red Buckler", "\"Sell\"", "\"Yes\""},
          "Do you really want to sell  Red Buckler ? Yes No", "vendor deal 11, 0, [9], 45, []"},
         {"valuable item", {"Staff of Still Water", "\"Sell\"", "\"Yes\""},
+         "Do you really want to sell  Staff of Still Water ? Yes No", "vendor deal 11, 0, [8], 140, []"},
+        {"item in another bag, after the first bag was hidden",
+         {"Staff of Still Water", toggleBag, "\"Sell\"", "\"Yes\""},
+         "Do you really want to sell  Duskstone ? Yes No", "vendor deal 11, 0, [15], 400, []"},
+        {"item in the first bag, after it was shown again",
+         {toggleBag, "Staff of Still Water", "\"Sell\"", "\"Yes\""},
          "Do you really want to sell  Staff of Still Water ? Yes No", "vendor deal 11, 0, [8], 140, []"},
     };
     Check(openShop, question, valuableItems);
@@ -1106,6 +1120,12 @@ protected:
                 costs | cost);
     }
 
+    // Account features
+    enum FreeUnlock : u32 { FREE_SKILL = 2, FREE_WEAPON_UPGRADE = 4, FREE_RUNE = 5, FREE_ITEM = 36 };
+    Step ReceiveFreeUnlock(FreeUnlock feature) {
+        return [=, this] { Receive(MSG_ACCOUNT_FEATURE, u32(feature), 1, 0); };
+    }
+
     const Finder unlockCost = [this] { return FindInPage({7}); };
 };
 
@@ -1117,15 +1137,13 @@ TEST_F(SkillVendorRequests, LearnSelectedSkill) {
          "Cost: 1 skill point, 50 gold", "answer 167775372"},
     };
     Check(openTutor, [&] { return FindInPage({4}); }, lessons);
-    const Step receiveFreeUnlock = [&] {
-        constexpr u32 skillUnlock = 2;
-        Receive(MSG_ACCOUNT_FEATURE, skillUnlock, 1, 0);
-    };
     const Row unlocks[] = {
         {"skill", {"\"Unlock skills", "\"Sweeping Cut", "\"Unlock\""}, "Cost: 1,000 arena points", "answer 268438667"},
         {"another skill", {"\"Unlock skills", "\"Sweeping Cut", "\"Stand Firm", "\"Unlock\""},
          "Cost: 3,000 arena points", "answer 268438668"},
-        {"free unlock", {"\"Unlock skills", receiveFreeUnlock, "\"Sweeping Cut", "\"Unlock\""},
+        {"free unlock for items", {"\"Unlock skills", ReceiveFreeUnlock(FREE_ITEM), "\"Sweeping Cut", "\"Unlock\""},
+         "Cost: 1,000 arena points", "answer 268438667"},
+        {"free unlock", {"\"Unlock skills", ReceiveFreeUnlock(FREE_SKILL), "\"Sweeping Cut", "\"Unlock\""},
          "Cost: 1 free unlock (for skills)", "answer 268438667"},
     };
     Check(openTutor, unlockCost, unlocks);
@@ -1172,8 +1190,17 @@ TEST_F(SkillVendorRequests, UnlockSelectedUpgrade) {
          "Cost: 103 arena points", "vendor deal quantities 15, 0, [], [], 0, [30003], [1]"},
         {"back to the first upgrade", {"\"30002", "\"30003", "\"30002", "\"Unlock\""},
          "Cost: 102 arena points", "vendor deal quantities 15, 0, [], [], 0, [30002], [1]"},
+        {"free unlock for other upgrades", {ReceiveFreeUnlock(FREE_WEAPON_UPGRADE), "\"30002", "\"Unlock\""},
+         "Cost: 102 arena points", "vendor deal quantities 15, 0, [], [], 0, [30002], [1]"},
+        {"free unlock", {ReceiveFreeUnlock(FREE_RUNE), "\"30002", "\"Unlock\""},
+         "Cost: 1 free unlock (for runes)", "vendor deal quantities 15, 0, [], [], 0, [30002], [1]"},
     };
     Check(offerUpgrades, unlockCost, rows);
+    const Row details[] = {
+        {"another upgrade", {"\"30002", "\"30001", "\"Unlock\""},
+         "30001 Improves armour", "vendor deal quantities 15, 0, [], [], 0, [30001], [1]"},
+    };
+    Check(offerUpgrades, selectedItem, details);
 }
 
 class GuildRequests : public SentAsShown {
@@ -1492,6 +1519,9 @@ protected:
 };
 
 TEST_F(TemplateRequests, LoadSelectedTemplate) {
+    const Step wearFoundShield = [&] {
+        Give(100, {100'944, {ITEM_MODEL_SHIELD, ITEM_TYPE_SHIELD}, 1, 0, 1, SERVER_WORN, EQUIP_OFF_HAND});
+    };
     const Row rows[] = {
         {"template", {"\"First\"", "\"Load\""},
          "", "set all ranks 1, [17], [2]; skill bar 1, [1, 3201, 0, 0, 0, 0, 0, 0]"},
@@ -1502,8 +1532,55 @@ TEST_F(TemplateRequests, LoadSelectedTemplate) {
     const Row equipment[] = {
         {"template", {"\"First\"", "\"Load\""}, "", "set pvp equipment 1, 4, [], 9, 1, 255"},
         {"another template", {"\"First\"", "\"Second\"", "\"Load\""}, "", "set pvp equipment 1, 4, [], 2, 1, 255"},
+        {"instead of a found shield", {wearFoundShield, "\"First\"", "\"Load\""}, "", ""},
     };
     Check(OpenList(TEMPLATE_EQUIPMENT), noDescription, equipment);
+}
+
+// Loads what has just been saved, so that the request shows what it was.
+TEST_F(TemplateRequests, SaveAndLoadForSelectedCharacter) {
+    constexpr u32 self = SERVER_PLAYER_AGENT, heroAgent = SERVER_HIRELING, hero = 3, fighter = 1, brawn = 17;
+    constexpr u32 bar[8] = {3201}, copies[8] = {};
+    Receive(MSG_HERO_AVAILABLE, hero, 20, fighter, 0, 0, 0, 0, 0);
+    Receive(MSG_HERO_ACTIVATED, hero, heroAgent, SERVER_HERO_INVENTORY, 0);
+    Receive(MSG_HERO_JOINED, SERVER_PARTY, Query(MsCliGetPlayerNumber), heroAgent, hero, 20);
+    Receive(MSG_ATTRIBUTES_BEGIN, heroAgent, 200, 200);
+    Receive(MSG_PROFESSIONS, heroAgent, fighter, 0, 0);
+    Receive(MSG_RANK, heroAgent, brawn, 5, 7);      // the armour adds two ranks
+    Receive(MSG_SKILL_BAR, heroAgent, std::size(bar), bar, std::size(copies), copies, 1);
+    const auto choose = [&](u32 agent, const char* command) {
+        return [=, this] {
+            enum : u32 { ROSTER, MENU = 2 };
+            Click(FindFrame(GM_WINDOW_DECK_BUILDER, {ROSTER, agent}));
+            Click(FindFrame(GM_WINDOW_DECK_BUILDER, {MENU, 0}));
+            Click(command);
+        };
+    };
+    const char *load = "Load a template", *save = "Save as a template";
+    const Row rows[] = {
+        {"save the hero's skills",
+         {choose(heroAgent, save), u"Hero", "\"Save\"", choose(self, load), "\"Hero\"", "\"Load\""},
+         "", "set all ranks 1, [17], [5]; skill bar 1, [3201, 0, 0, 0, 0, 0, 0, 0]"},
+        {"load for the hero", {choose(heroAgent, load), "\"First\"", "\"Load\""},
+         "", "set all ranks 40, [17], [2]; skill bar 40, [1, 3201, 0, 0, 0, 0, 0, 0]"},
+        {"load for the player", {choose(heroAgent, load), "\"Cancel\"", choose(self, load), "\"First\"", "\"Load\""},
+         "", "set all ranks 1, [17], [2]; skill bar 1, [1, 3201, 0, 0, 0, 0, 0, 0]"},
+    };
+    Check([&] { OpenWindow(GM_WINDOW_DECK_BUILDER); }, noDescription, rows);
+
+    constexpr u32 equipmentBag = 2;
+    Receive(MSG_BAG, SERVER_HERO_INVENTORY, equipmentBag, BAG_INDEX_NONE, SERVER_HERO_WORN, EQUIP_NONE, 0);
+    const Step saveEquipment = [&] {                // the server also sends the hero's equipment
+        const TemplateSaveMsg request = {TEMPLATE_EQUIPMENT, self};
+        net.Do([&] { NotifyWindows(UI_MSG_TEMPLATE_SAVE_OPEN, request); });
+        Receive(MSG_ARENA_EQUIPMENT, OWN, 1, EQUIP_OFF_HAND, 4, 0, 0, 0, 0, 9);
+        Receive(MSG_ARENA_EQUIPMENT, SERVER_HERO_INVENTORY, 1, EQUIP_OFF_HAND, 5, 0, 0, 0, 0, 9);
+    };
+    const Row equipment[] = {
+        {"equipment", {u"Third", "\"Save\"", OpenList(TEMPLATE_EQUIPMENT), "\"Third\"", "\"Load\""},
+         "", "set pvp equipment 1, 4, [], 9, 1, 255"},
+    };
+    Check(saveEquipment, noDescription, equipment);
 }
 
 struct Pregame : testing::Test, protected Player {
