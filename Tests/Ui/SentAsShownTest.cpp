@@ -457,7 +457,8 @@ TEST_F(VendorRequests, OrderWhatIsShownAtCrafter) {
     const ServerItem buckler = {100'944, {}, 1, 0, 1};
     Give(100,
          {2527, {ITEM_MODEL_TIMBER, ITEM_TYPE_MATERIAL, 0, 0, 4, ITEM_STACKS}, 30, 592 << 20, ITEM_NO_RECIPE, 1, 10});
-    const Step openShop = [&] { Offer(VENDOR_CRAFT, {sword, buckler}); };
+    const ServerItem threeTonics = {100'947, {ITEM_MODEL_TONIC, ITEM_TYPE_USABLE, 0, 0, 0, ITEM_STACKS}, 3, 0, 1};
+    const Step openShop = [&] { Offer(VENDOR_CRAFT, {sword, buckler, threeTonics}); };
     const Step loseTimber = [&] { Receive(MSG_ITEM_QUANTITY, TIMBER, 5); };
     const Row rows[] = {
         {"one", {"\"Craft\""},
@@ -476,6 +477,9 @@ TEST_F(VendorRequests, OrderWhatIsShownAtCrafter) {
         {"fewer materials than before", {clickQuantity, u"4", loseTimber, "\"Craft\""},
          "150 Wayfarer's Blade x 3 6 30 Damage: 12 to 16",
          "vendor deal quantities 3, 150, [12, 100, 13], [1, 1, 1], 0, [200], [3]"},
+        {"three for three times the materials", {"Nettle Tonic", "\"Craft\""},
+         "50 Nettle Tonic 6 30 Double-click it to regain 120 health.",
+         "vendor deal quantities 3, 50, [12, 100, 13], [1, 1, 1], 0, [202], [1]"},
     };
     Check(openShop, selectedItem, rows);
 }
@@ -1527,8 +1531,24 @@ TEST_F(TemplateRequests, LoadSelectedTemplate) {
          "", "set all ranks 1, [17], [2]; skill bar 1, [1, 3201, 0, 0, 0, 0, 0, 0]"},
         {"another template", {"\"First\"", "\"Second\"", "\"Load\""},
          "", "set all ranks 1, [17], [3]; skill bar 1, [3201, 1, 0, 0, 0, 0, 0, 0]"},
+        {"template in a list that was read again", {"\"First\"", "\"Refresh\"", "\"Load\""},
+         "", "set all ranks 1, [17], [2]; skill bar 1, [1, 3201, 0, 0, 0, 0, 0, 0]"},
     };
     Check(OpenList(TEMPLATE_SKILLS), noDescription, rows);
+    const Step openCodes = [&] {
+        const TemplateCodeMsg request = {0, TEMPLATE_SKILLS, u"", u"Mine"};
+        net.Do([&] { NotifyWindows(UI_MSG_TEMPLATE_CODE_OPEN, request); });
+    };
+    const Step clickCode = [&] {
+        constexpr u32 code = 4;
+        Click(FindFrame(GM_WINDOW_TEMPLATE_CODE_SKILL, {code}));
+    };
+    const Row codes[] = {
+        {"typed code", {clickCode, u"OQQAQBAkBByCyDyEyFyAAA", "\"Load\""},
+         "",
+         "set secondary profession 1, 4; set all ranks 1, [], []; skill bar 1, [1, 100, 3201, 3202, 3203, 3204, 3205, 0]"},
+    };
+    Check(openCodes, noDescription, codes);
     const Row equipment[] = {
         {"template", {"\"First\"", "\"Load\""}, "", "set pvp equipment 1, 4, [], 9, 1, 255"},
         {"another template", {"\"First\"", "\"Second\"", "\"Load\""}, "", "set pvp equipment 1, 4, [], 2, 1, 255"},
@@ -1540,7 +1560,7 @@ TEST_F(TemplateRequests, LoadSelectedTemplate) {
 // Loads what has just been saved, so that the request shows what it was.
 TEST_F(TemplateRequests, SaveAndLoadForSelectedCharacter) {
     constexpr u32 self = SERVER_PLAYER_AGENT, heroAgent = SERVER_HIRELING, hero = 3, fighter = 1, brawn = 17;
-    constexpr u32 bar[8] = {3201}, copies[8] = {};
+    constexpr u32 bar[8] = {1, 3201}, copies[8] = {};
     Receive(MSG_HERO_AVAILABLE, hero, 20, fighter, 0, 0, 0, 0, 0);
     Receive(MSG_HERO_ACTIVATED, hero, heroAgent, SERVER_HERO_INVENTORY, 0);
     Receive(MSG_HERO_JOINED, SERVER_PARTY, Query(MsCliGetPlayerNumber), heroAgent, hero, 20);
@@ -1556,15 +1576,24 @@ TEST_F(TemplateRequests, SaveAndLoadForSelectedCharacter) {
             Click(command);
         };
     };
+    const Step dismissHero = [&] {
+        Receive(MSG_HERO_LEFT, SERVER_PARTY, Query(MsCliGetPlayerNumber), heroAgent);
+        Receive(MSG_HERO_DEACTIVATED, heroAgent);
+        Receive(MSG_AGENT_LEFT_GAME, heroAgent);
+        Receive(MSG_RANK, self, brawn, 1, 1);
+    };
     const char *load = "Load a template", *save = "Save as a template";
     const Row rows[] = {
         {"save the hero's skills",
          {choose(heroAgent, save), u"Hero", "\"Save\"", choose(self, load), "\"Hero\"", "\"Load\""},
-         "", "set all ranks 1, [17], [5]; skill bar 1, [3201, 0, 0, 0, 0, 0, 0, 0]"},
+         "", "set all ranks 1, [17], [5]; skill bar 1, [1, 3201, 0, 0, 0, 0, 0, 0]"},
         {"load for the hero", {choose(heroAgent, load), "\"First\"", "\"Load\""},
          "", "set all ranks 40, [17], [2]; skill bar 40, [1, 3201, 0, 0, 0, 0, 0, 0]"},
         {"load for the player", {choose(heroAgent, load), "\"Cancel\"", choose(self, load), "\"First\"", "\"Load\""},
          "", "set all ranks 1, [17], [2]; skill bar 1, [1, 3201, 0, 0, 0, 0, 0, 0]"},
+        {"save the skills of a hero who has left",
+         {choose(heroAgent, save), dismissHero, u"Gone", "\"Save\"", choose(self, load), "\"Gone\"", "\"Load\""},
+         "", "set all ranks 1, [17], [5]; skill bar 1, [1, 3201, 0, 0, 0, 0, 0, 0]"},
     };
     Check([&] { OpenWindow(GM_WINDOW_DECK_BUILDER); }, noDescription, rows);
 

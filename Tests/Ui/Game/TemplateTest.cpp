@@ -97,12 +97,17 @@ TEST_F(TemplatesTest, TypingFolderNameOpensFolder) {
     });
 }
 
-TEST_F(TemplatesTest, OpenListShowsFolderOfNewTemplate) {
+TEST_F(TemplatesTest, NewTemplateIsListedAndKeepsItsFolderWhenRenamed) {
     Open(UI_MSG_TEMPLATE_MANAGE_OPEN, TemplateManageMsg{});
     net.Do([] { EXPECT_EQ(AcctCliTemplateSaveSkill(u"Kits\\Water\\Healer", {}), TEMPLATE_OK); });
     DoubleClick(FindText("\"Kits\""));
     DoubleClick(FindText("\"Water\""));
-    EXPECT_TRUE(WaitForText("\"Healer\""));
+    PointAt({10, 10});                              // closes the tooltip, which has the same name
+    ClickText("\"Healer\"");
+    ClickText("\"Rename\"");
+    Type(u"Mender");
+    PressKey(EvtKeyEnter);
+    EXPECT_TRUE(WaitUntil([] { return AcctCliTemplateFind(TEMPLATE_SKILLS, u"Kits\\Water\\Mender") != 0; }));
 }
 
 TEST_F(TemplatesTest, SavesCurrentSkillsUnderTypedName) {
