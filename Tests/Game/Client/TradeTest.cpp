@@ -1,4 +1,5 @@
 #include "Game/Client/TrdCli.h"
+#include "Item/ItCliEvent.h"
 #include "Tests/Game/Client/ClientTest.h"
 
 namespace {
@@ -73,10 +74,12 @@ TEST_F(TradeClient, TradeEndsIfAnyRequestIsNotAnswered) {
     }
 }
 
-TEST_F(TradeClient, EachTradeHasOnePartnerWhoseOffersAreCompleteWithTheGold) {
+TEST_F(TradeClient, TradesFollowEachOtherAndOffersAreCompleteWithTheGold) {
     constexpr u32 newItem = 354;                    // a message for an item without a name
     RecordEvent(UI_MSG_TRADE_BEGUN, "begun", "bu");
     RecordEvent(UI_MSG_TRADE_PARTNER_OFFER, "offer");
+    RecordEvent(UI_MSG_ITEM_OFFERED, "marked", "u");
+    RecordEvent(UI_MSG_ITEM_WITHDRAWN, "unmarked", "u");
     Send(newItem, ITEM, 0u, 0u, 0u, 0u, 0u, 0u, 0u, 0u);
     for (const bool isCompleted : {true, false}) {
         EXPECT_EQ(Send(MSG_TRADE_STARTED, 0u, 7u), "begun no 7");
@@ -86,6 +89,8 @@ TEST_F(TradeClient, EachTradeHasOnePartnerWhoseOffersAreCompleteWithTheGold) {
             EXPECT_EQ(Send(MSG_PARTNER_GOLD, 50u), "offer");
             Send(MSG_NEW_PARTNER_OFFER);
         }
-        isCompleted ? Send(MSG_TRADE_DONE) : Send(MSG_TRADE_ENDED, 0u);
+        EXPECT_TRUE(TrdCliAddItem(ITEM, 1));
+        EXPECT_EQ(Send(MSG_TRADE_ANSWER, GRANTED), "marked 10");
+        EXPECT_EQ(isCompleted ? Send(MSG_TRADE_DONE) : Send(MSG_TRADE_ENDED, 0u), "unmarked 10");
     }
 }
