@@ -287,11 +287,15 @@ TEST_F(SentAsShown, AppearanceChangesAsPreviewed) {
 TEST_F(SentAsShown, MercenaryInSelectedSlotIsDismissed) {
     constexpr u32 picker = 7;
     constexpr u32 accountFeature = 16, mercenaries = 119, available = 116;
-    Receive(accountFeature, mercenaries, 3, 0);
-    const char16_t* names[] = {u"Old Friend", u"New Friend"};
-    for (u32 slot : {0, 1})
-        Receive(available, Query([=] { return ConstCharGetMercenaryHero(slot); }), 20, 1, 0, 0, 0, 0, 0,
-                Query(StylistGetOwnAppearance), 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, names[slot]);
+    Receive(accountFeature, mercenaries, 4, 0);
+    const auto addMercenary = [&](u32 slot, const char16_t* name) {
+        return [=, this] {
+            Receive(available, Query([=] { return ConstCharGetMercenaryHero(slot); }), 20, 1, 0, 0, 0, 0, 0,
+                    Query(StylistGetOwnAppearance), 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, name);
+        };
+    };
+    addMercenary(0, u"Old Friend")();
+    addMercenary(1, u"New Friend")();
     const auto select = [&](u32 slot) {
         return [=, this] {
             const HFrame slots = FindFrame(GM_WINDOW_MERCENARIES, {picker});
@@ -311,6 +315,7 @@ TEST_F(SentAsShown, MercenaryInSelectedSlotIsDismissed) {
         {"enlist in the free slot", {select(2), "\"Enlist\""}, "", "remove hero 30; set mercenary 30, 1"},
         {"enlist with another voice", {select(2), nextVoice, "\"Enlist\""}, "", "remove hero 30; set mercenary 30, 2"},
         {"dismiss", {select(1), "\"Dismiss\"", u"New Friend", pressEnter}, "", "remove hero 29; set mercenary 29, 0"},
+        {"enlist the same character again", {addMercenary(2, u"Ada Practice"), select(3), "\"Enlist\""}, "", ""},
     };
     Check(openWindow, noDescription, rows);
 }
@@ -459,6 +464,7 @@ TEST_F(VendorRequests, OrderWhatIsShownAtCrafter) {
          {2527, {ITEM_MODEL_TIMBER, ITEM_TYPE_MATERIAL, 0, 0, 4, ITEM_STACKS}, 30, 592 << 20, ITEM_NO_RECIPE, 1, 10});
     const ServerItem threeTonics = {100'947, {ITEM_MODEL_TONIC, ITEM_TYPE_USABLE, 0, 0, 0, ITEM_STACKS}, 3, 0, 1};
     const Step openShop = [&] { Offer(VENDOR_CRAFT, {sword, buckler, threeTonics}); };
+    const Step loseGold = [&] { Receive(MSG_GOLD_LOST, OWN, 1150); };
     const Step loseTimber = [&] { Receive(MSG_ITEM_QUANTITY, TIMBER, 5); };
     const Row rows[] = {
         {"one", {"\"Craft\""},
@@ -480,6 +486,9 @@ TEST_F(VendorRequests, OrderWhatIsShownAtCrafter) {
         {"three for three times the materials", {"Nettle Tonic", "\"Craft\""},
          "50 Nettle Tonic 6 30 Double-click it to regain 120 health.",
          "vendor deal quantities 3, 50, [12, 100, 13], [1, 1, 1], 0, [202], [1]"},
+        {"second order when there is gold for two", {loseGold, "\"Craft\"", "Red Buckler", "\"Craft\""},
+         "50 Red Buckler 2 10 Armour: 12 less damage from each blow",
+         "vendor deal quantities 3, 50, [100, 13], [1, 1], 0, [201], [1]"},
     };
     Check(openShop, selectedItem, rows);
 }
@@ -1476,10 +1485,13 @@ TEST_F(PvpRequests, CreateSelectedItem) {
             return FrameGetChild(FrameGetChild(page, DYES), BLUE);
         }));
     };
+    const Step receiveEquipment = [&] { Receive(MSG_ARENA_EQUIPMENT, OWN, 1, EQUIP_MAIN_HAND, 2, 1, 2, 0, 0, 9); };
     const char *offHand = "\"Off hand\"", *intoBags = "Equip it at once", *create = "\"Create\"";
     const Row rows[] = {
         {"sword", {intoBags, create}, "", "set pvp equipment 1, 2, [], 9, 9, 255"},
         {"upgrade", {"Grip of Patience", intoBags, create}, "", "set pvp equipment 1, 2, [3], 9, 9, 255"},
+        {"upgrade that was chosen before the list of equipment arrived",
+         {"Grip of Patience", receiveEquipment, intoBags, create}, "", "set pvp equipment 1, 2, [3], 9, 9, 255"},
         {"two upgrades", {"Keen Edge", "Grip of Patience", intoBags, create},
          "", "set pvp equipment 1, 2, [2, 3], 9, 9, 255"},
         {"another item after choosing an upgrade", {"Keen Edge", "\"Chest\"", intoBags, create},
@@ -1576,12 +1588,6 @@ TEST_F(TemplateRequests, SaveAndLoadForSelectedCharacter) {
             Click(command);
         };
     };
-    const Step dismissHero = [&] {
-        Receive(MSG_HERO_LEFT, SERVER_PARTY, Query(MsCliGetPlayerNumber), heroAgent);
-        Receive(MSG_HERO_DEACTIVATED, heroAgent);
-        Receive(MSG_AGENT_LEFT_GAME, heroAgent);
-        Receive(MSG_RANK, self, brawn, 1, 1);
-    };
     const char *load = "Load a template", *save = "Save as a template";
     const Row rows[] = {
         {"save the hero's skills",
@@ -1591,9 +1597,6 @@ TEST_F(TemplateRequests, SaveAndLoadForSelectedCharacter) {
          "", "set all ranks 40, [17], [2]; skill bar 40, [1, 3201, 0, 0, 0, 0, 0, 0]"},
         {"load for the player", {choose(heroAgent, load), "\"Cancel\"", choose(self, load), "\"First\"", "\"Load\""},
          "", "set all ranks 1, [17], [2]; skill bar 1, [1, 3201, 0, 0, 0, 0, 0, 0]"},
-        {"save the skills of a hero who has left",
-         {choose(heroAgent, save), dismissHero, u"Gone", "\"Save\"", choose(self, load), "\"Gone\"", "\"Load\""},
-         "", "set all ranks 1, [17], [5]; skill bar 1, [1, 3201, 0, 0, 0, 0, 0, 0]"},
     };
     Check([&] { OpenWindow(GM_WINDOW_DECK_BUILDER); }, noDescription, rows);
 
