@@ -316,6 +316,7 @@ TEST_F(VendorAnswers, TraderCompletesOneDealBeforeTheNext) {
     OfferMaterials(VENDOR_TRADER_SELL);
     Quote(TIMBER, 90);
     Click("\"Sell\"", 2);
+    Receive(MSG_ITEM_REMOVED, FEATHERS);            // the trader has taken the timber only when that is gone
     Click("10 Linen");
     EXPECT_FALSE(IsDrawn("Ask the price"));
     EXPECT_EQ(TakeAllSent(), "vendor deal 13, 0, [12], 90, []");

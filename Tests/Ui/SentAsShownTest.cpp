@@ -1075,6 +1075,7 @@ TEST_F(TradeRequests, OfferWhatIsShown) {
          "How many do you want to offer? 125 All (125) Offer Cancel", "add trade item 12, 125"},
         {"smaller stack than before", {DragSlot(4, cart), "All", SetQuantity(TIMBER, 60), "\"Offer\""},
          "How many do you want to offer? 60 All (60) Offer Cancel", "add trade item 12, 60"},
+        {"item that is offered already", {DragSlot(0, cart), answer, DragSlot(0, InTrade({CART, 1}))}, "", ""},
     };
     Check(startTrade, question, stacks);
     const Row gold[] = {
@@ -1555,8 +1556,14 @@ TEST_F(TemplateRequests, LoadSelectedTemplate) {
         constexpr u32 code = 4;
         Click(FindFrame(GM_WINDOW_TEMPLATE_CODE_SKILL, {code}));
     };
+    const Step closeCodes = [&] { net.Do([] { GmViewCloseWindow(GM_WINDOW_TEMPLATE_CODE_SKILL); }); };
     const Row codes[] = {
         {"typed code", {clickCode, u"OQQAQBAkBByCyDyEyFyAAA", "\"Load\""},
+         "",
+         "set secondary profession 1, 4; set all ranks 1, [], []; skill bar 1, [1, 100, 3201, 3202, 3203, 3204, 3205, 0]"},
+        {"saved code",
+         {clickCode, u"OQQAQBAkBByCyDyEyFyAAA", "\"Save\"", closeCodes, u"Gift", "\"Save\"", OpenList(TEMPLATE_SKILLS),
+          "\"Gift\"", "\"Load\""},
          "",
          "set secondary profession 1, 4; set all ranks 1, [], []; skill bar 1, [1, 100, 3201, 3202, 3203, 3204, 3205, 0]"},
     };
@@ -1590,8 +1597,8 @@ TEST_F(TemplateRequests, SaveAndLoadForSelectedCharacter) {
     };
     const char *load = "Load a template", *save = "Save as a template";
     const Row rows[] = {
-        {"save the hero's skills",
-         {choose(heroAgent, save), u"Hero", "\"Save\"", choose(self, load), "\"Hero\"", "\"Load\""},
+        {"replace a template with the hero's skills",
+         {choose(heroAgent, save), u"Second", "\"Save\"", choose(self, load), "\"Second\"", "\"Load\""},
          "", "set all ranks 1, [17], [5]; skill bar 1, [1, 3201, 0, 0, 0, 0, 0, 0]"},
         {"load for the hero", {choose(heroAgent, load), "\"First\"", "\"Load\""},
          "", "set all ranks 40, [17], [2]; skill bar 40, [1, 3201, 0, 0, 0, 0, 0, 0]"},
