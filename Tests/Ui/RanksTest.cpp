@@ -637,6 +637,12 @@ TEST_F(PartyRanks, WindowOffersCommandsByRole) {
          {"cancel entry", "cancel entry", HIDDEN, HIDDEN}},
         {"leave", [&] { return Use(FindInParty({LEAVE})); },
          {HIDDEN, "leave party; remove hero 38", "leave party; remove hero 38", HIDDEN}},
+        {"leave with a hireling",
+         [&] {
+             Receive(MSG_HIRELING_JOINED, SERVER_PARTY, SERVER_HIRELING, u"", 1, 8);
+             return Use(FindInParty({LEAVE}));
+         },
+         {"leave party; remove hero 38", "leave party; remove hero 38", "leave party; remove hero 38", HIDDEN}},
         {"open the party search",
          [&] {
              const std::string result = Use(FindInParty({SEARCH}));
@@ -933,14 +939,14 @@ TEST_F(PartyRanks, MenuDependsOnSituation) {
 }
 
 TEST_F(HallRanks, OnlyLeadersEnterBattles) {
-    constexpr u32 startButton = 0;
+    constexpr u32 startButton = 0, cancelButton = 1;
     for (Role role : {LEADER, MEMBER}) {
         const bool isLeader = role == LEADER;
         SetRole(role);
         EXPECT_EQ(Use(FindInParty({startButton})), isLeader ? "enter battle" : HIDDEN);
         Receive(MSG_BATTLE_ENTERED, 0);
         net.AdvanceTime(100);
-        EXPECT_EQ(FindFrame(GM_WINDOW_PARTY_BATTLE) != 0, isLeader) << "the window for choosing a battle";
+        EXPECT_EQ(Use(FindFrame(GM_WINDOW_PARTY_BATTLE, {cancelButton})), isLeader ? "leave battle" : HIDDEN);
         EXPECT_EQ(IsDrawn("Tam Birchley is choosing"), !isLeader) << GetDrawing();
         EXPECT_EQ(Use(FindInParty({startButton})), isLeader ? "leave battle" : HIDDEN);
         Receive(MSG_BATTLE_LEFT);
