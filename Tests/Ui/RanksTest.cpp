@@ -615,10 +615,18 @@ struct CombatRanks : PartyRanks {
 
 TEST_F(PartyRanks, WindowOffersCommandsByRole) {
     enum : u32 { START, LEAVE = 2, SEARCH = 4, MODE = 7, MEMBERS, INVITATIONS };
-    enum : u32 { HARD_MODE = 1, INVITE = 1, ACCEPT = 1, DECLINE };
+    enum : u32 { NORMAL_MODE, HARD_MODE, INVITE = 1, ACCEPT = 1, DECLINE };
     const auto invite = [&](u32 agent) {
         net.Do([=] { AgentViewSelect(agent); });
         return Use(FindInParty({MEMBERS, INVITE}));
+    };
+    const auto reportReady = [&](const std::string& answer) {
+        const std::vector<HFrame> menus = FindFrames(FindInParty({MEMBERS}), UiCtlDropMenuProc);
+        if (menus.empty())
+            return HIDDEN;
+        Click(GetCentre(menus[0]));
+        Click(answer);
+        return TakeRequests();
     };
     const struct {
         const char* name;
@@ -660,6 +668,8 @@ TEST_F(PartyRanks, WindowOffersCommandsByRole) {
          {"", "", "", DISABLED}},
         {"hard mode", [&] { return Use(FindInParty({MODE, HARD_MODE})); },
          {"set party mode 1", "set party mode 1", DISABLED, DISABLED}},
+        {"normal mode", [&] { return Use(FindInParty({MODE, NORMAL_MODE})); },
+         {"set party mode 0", "set party mode 0", DISABLED, DISABLED}},
         {"invite Tam, who may be a member already", [&] { return invite(TAMS_AGENT); },
          {"invite player 2", DISABLED, HIDDEN, HIDDEN}},
         {"invite a hireling", [&] { return invite(SERVER_HIRELING); },
@@ -685,16 +695,10 @@ TEST_F(PartyRanks, WindowOffersCommandsByRole) {
          {"accept party invitation 9", "accept party invitation 9", HIDDEN, "accept party invitation 9"}},
         {"decline an invitation", [&] { return Use(FindInParty({INVITATIONS, DECLINE})); },
          {"decline party invitation 9", "decline party invitation 9", HIDDEN, "decline party invitation 9"}},
-        {"report being ready",
-         [&] {
-             const std::vector<HFrame> menus = FindFrames(FindInParty({MEMBERS}), UiCtlDropMenuProc);
-             if (menus.empty())
-                 return HIDDEN;
-             Click(GetCentre(menus[0]));
-             Click("\"Ready\"");
-             return TakeRequests();
-         },
+        {"report being ready", [&] { return reportReady("\"Ready\""); },
          {"set ready 1", "set ready 1", "set ready 1", "set ready 1"}},
+        {"report not being ready", [&] { return reportReady("\"Not ready\""); },
+         {"set ready 0", "set ready 0", "set ready 0", "set ready 0"}},
         {"add a hero",
          [&] {
              if (!IsDrawn("\"Add a hero\""))
@@ -969,47 +973,74 @@ TEST_F(HallRanks, OnlyLeadersJoinBattles) {
 }
 
 TEST_F(CombatRanks, CompanionsObeyOnlyTheirPlayer) {
-    enum Company {
-        OWN_HERO, SAME_HERO_OF_BOTH, TAMS_HERO_AS_LEADER, TAMS_HERO_AS_MEMBER, HIRELING_AS_LEADER, HIRELING_AS_MEMBER,
-        COUNT,
+    enum Status { WITH_HERO, LEADS_OTHERS, FOLLOWS, STATUSES };     // only leaders can send others than their own hero
+    enum : u32 { OWN_HERO = 1, TAMS_SAME_HERO = 2, TAMS_HERO_LEAVES = 4, HIRELING = 8 };
+    constexpr u32 targetButton = HERO_MODES + 5;
+    const auto press = [&](u32 key) {
+        net.Do([=] { GmViewOnKeyDown({key}); });
+        net.AdvanceTime(100);
     };
     const auto placeFlag = [&](u32 flag) {
         net.Do([=] {
             constexpr Vec2 point = {100, 100};
-            FrameSendMessage(GmViewChildFrame(GM_CHILD_COMPASS), COMPASS_MSG_COMMAND_KEY, flag);
+            GmViewOnKeyDown({GM_KEY_FLAG + flag});
             FrameSendMessage(GmViewChildFrame(GM_CHILD_COMPASS), COMPASS_MSG_PLACE_AT_WORLD_POINT, &point);
         });
         return TakeRequests();
     };
-    const struct { const char* name; std::function<std::string()> use; std::string expected[COUNT]; } commands[] = {
-        {"party's flag", [&] { return placeFlag(0); },
-         {"party flag 100, 100, 0", "party flag 100, 100, 0", "party flag 100, 100, 0", "", "party flag 100, 100, 0",
-          ""}},
-        {"hero's flag", [&] { return placeFlag(1); },
-         {"hero flag 90, 100, 100, 0", "hero flag 90, 100, 100, 0", "", "", "", ""}},
-        {"hero's mode",
+    const auto command = [&](u32 button) {
+        if (!FindFrame(GM_WINDOW_HERO_COMMANDER))
+            press(GM_KEY_COMMAND_HERO);
+        return Use(FindFrame(GM_WINDOW_HERO_COMMANDER, {button}));
+    };
+    // Each command that can be taken back is followed by the one that does it.
+    const struct { const char* name; std::function<std::string()> use; std::string expected[STATUSES]; } commands[] = {
+        {"place the party's flag", [&] { return placeFlag(0); },
+         {"party flag 100, 100, 0", "party flag 100, 100, 0", ""}},
+        {"place the hero's flag", [&] { return placeFlag(1); }, {"hero flag 90, 100, 100, 0", "", ""}},
+        {"remove the flags",
          [&] {
-             net.Do([] { GmViewOnKeyDown({GM_KEY_COMMAND_HERO}); });
-             net.AdvanceTime(100);
-             return Use(FindFrame(GM_WINDOW_HERO_COMMANDER, {HERO_AVOID}));
+             press(GM_KEY_CLEAR_FLAGS);
+             return TakeRequests();
          },
-         {"hero mode 90, 2", "hero mode 90, 2", HIDDEN, HIDDEN, HIDDEN, HIDDEN}},
+         {"party flag inf, inf, 0; hero flag 90, inf, inf, 0", "party flag inf, inf, 0", ""}},
+        {"change the hero's mode", [&] { return command(HERO_AVOID); }, {"hero mode 90, 2", HIDDEN, HIDDEN}},
+        {"lock the hero's target",
+         [&] {
+             net.Do([] { AgentViewSelect(SERVER_FOE); });
+             return command(targetButton);
+         },
+         {"hero target 90, " + std::to_string(SERVER_FOE), HIDDEN, HIDDEN}},
+        {"unlock it", [&] { return command(targetButton); }, {"hero target 90, 0", HIDDEN, HIDDEN}},
+    };
+    const struct { const char* name; Role role; u32 companions; Status status; } parties[] = {
+        {"own hero", LEADER, OWN_HERO, WITH_HERO},
+        {"own hero as a member", MEMBER, OWN_HERO, WITH_HERO},
+        {"both have the same hero", LEADER, OWN_HERO | TAMS_SAME_HERO, WITH_HERO},
+        {"Tam's hero has left", LEADER, OWN_HERO | TAMS_SAME_HERO | TAMS_HERO_LEAVES, WITH_HERO},
+        {"Tam's hero", LEADER, TAMS_SAME_HERO, LEADS_OTHERS},
+        {"Tam's hero as a member", MEMBER, TAMS_SAME_HERO, FOLLOWS},
+        {"hireling", LEADER, HIRELING, LEADS_OTHERS},
+        {"hireling as a member", MEMBER, HIRELING, FOLLOWS},
     };
     RunOnServer(SendFollowers);
-    for (u32 company = 0; company < COUNT; ++company) {
-        SetRole(company == TAMS_HERO_AS_MEMBER || company == HIRELING_AS_MEMBER ? MEMBER : LEADER);
+    for (const auto& party : parties) {
+        SetRole(party.role);
         RunOnServer([=](ServerLink& link) {
-            if (company > OWN_HERO && company < HIRELING_AS_LEADER)
-                link.Send(MSG_HERO_JOINED, SERVER_PARTY, TAM, TAMS_HERO, 1, 12);
-            if (company <= SAME_HERO_OF_BOTH)
-                link.Send(MSG_HERO_JOINED, SERVER_PARTY, SERVER_PLAYER, HERO, 1, 12);
-            if (company >= HIRELING_AS_LEADER)
-                link.Send(MSG_HIRELING_JOINED, SERVER_PARTY, SERVER_HIRELING, u"", 1, 12);
+            constexpr u32 hero = 1, level = 12;
+            if (party.companions & TAMS_SAME_HERO)
+                link.Send(MSG_HERO_JOINED, SERVER_PARTY, TAM, TAMS_HERO, hero, level);
+            if (party.companions & OWN_HERO)
+                link.Send(MSG_HERO_JOINED, SERVER_PARTY, SERVER_PLAYER, HERO, hero, level);
+            else
+                link.Send(MSG_HERO_DEACTIVATED, HERO);
+            if (party.companions & TAMS_HERO_LEAVES)
+                link.Send(MSG_HERO_LEFT, SERVER_PARTY, TAM, TAMS_HERO);
+            if (party.companions & HIRELING)
+                link.Send(MSG_HIRELING_JOINED, SERVER_PARTY, SERVER_HIRELING, u"", 1, level);
         });
         for (const auto& [name, use, expected] : commands)
-            EXPECT_EQ(use(), expected[company]) << name << ", company " << company;
-        if (company == SAME_HERO_OF_BOTH)
-            Receive(MSG_HERO_DEACTIVATED, HERO);
+            EXPECT_EQ(use(), expected[party.status]) << name << ", " << party.name;
     }
 }
 
