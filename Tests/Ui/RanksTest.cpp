@@ -446,8 +446,18 @@ TEST_F(GuildRanks, VendorsServeByRank) {
         Click("\"Accept\"");
         return TakeAllSent().substr(0, std::strlen("change cape 50"));      // the rest is random
     };
-    const auto found = [&] {
+    const auto found = [&](u32 rank) {
+        constexpr u8 key[16] = {1};
+        const auto setHasGuild = [&](bool hasGuild) {
+            if (hasGuild)
+                Receive(MSG_OWN_GUILD, SERVER_GUILD, key, rank);
+            else
+                Receive(MSG_NO_GUILD);
+            net.AdvanceTime(100);
+        };
+        setHasGuild(rank == GUILD_RANK_NONE);
         offer(VENDOR_GUILD_REGISTER);
+        setHasGuild(rank != GUILD_RANK_NONE);       // the open window is updated
         if (!IsDrawn("\"Accept\""))
             return HIDDEN;
         Type(u"Mill Wardens");
@@ -478,7 +488,7 @@ TEST_F(GuildRanks, VendorsServeByRank) {
     Receive(MSG_COUNTER_CHANGED, COUNTER_FACTION_1, 5000);
     for (const auto& [rank, cape, guild, points] : cases) {
         EXPECT_EQ(buyCape(rank), cape) << "rank " << rank;
-        EXPECT_EQ(found(), guild) << "rank " << rank;
+        EXPECT_EQ(found(rank), guild) << "rank " << rank;
         EXPECT_EQ(donate(), points) << "rank " << rank;
     }
 }
