@@ -252,6 +252,7 @@ TEST_F(ItemWarnings, ComeBeforeProtectedItemsAreEquipped) {
     check("equipment", "equip 100", dragToEquipment);
     check("weapon sets", "equip 100", dragToWeaponSet);
     SelectHero();
+    check("portrait of a hero", "equip hero 40, 100", dragToPortrait);
     check("equipment of a hero", "equip hero 40, 100", dragToEquipment);
 }
 
