@@ -1410,6 +1410,9 @@ TEST_F(PartyRequests, AnswerSelectedListing) {
          "", "advertise party 1, \"\", 57"},
         {"accept a request", {receiveRequests, "A wolf", "A stag", "\"Accept\""}, "", "accept or ask 55"},
         {"decline a request", {receiveRequests, "A stag", "A wolf", "\"Decline\""}, "", "decline to join 57"},
+        {"change the category", {receiveRequests, "\"Hunting\"", "\"Missions\""}, "", "set search type 1"},
+        {"change the description", {receiveRequests, "What are you looking for?", u"A healer", pressEnter},
+         "", "advertise party 0, \"A healer\", 0"},
     };
     Check(openSearch, noDescription, rows);
 }
