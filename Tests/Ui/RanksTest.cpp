@@ -6,12 +6,15 @@
 #include "Engine/Frame/FrInput.h"
 #include "Game/Client/ChCliHero.h"
 #include "Game/Client/ChCliCounter.h"
+#include "Game/Client/ChCliRequest.h"
 #include "Game/Client/FriendCli.h"
 #include "Game/Client/GuCli.h"
 #include "Game/Client/MsCli.h"
 #include "Game/Client/PyCli.h"
 #include "Game/Const/ConstKey.h"
+#include "Practice/ServerClerk.h"
 #include "Practice/ServerCodes.h"
+#include "Practice/ServerHero.h"
 #include "Practice/ServerSocial.h"
 #include "Practice/ServerWorld.h"
 #include "Practice/World.h"
@@ -614,6 +617,16 @@ protected:
 private:
     Role m_role = ALONE;
 };
+// A player in town with a hero, who has skills and equipment.
+struct HeroRanks : Ranks {
+    HeroRanks() {
+        SetServerSilent(false);
+        net.Do([] { CharCliRequestHeroAdd(2); });
+        EXPECT_TRUE(WaitUntil([] { return CharCliFindHeroByAgent(SERVER_HERO) != nullptr; }));
+        SetServerSilent(true);
+        TakeAllSent();
+    }
+};
 struct HallRanks : PartyRanks {
     HallRanks() : PartyRanks(SERVER_HALL) {}
 };
@@ -622,6 +635,61 @@ struct CombatRanks : PartyRanks {
 };
 
 }  // namespace
+
+TEST_F(HeroRanks, BuildsAreForSelectedCharacter) {
+    constexpr u32 professionList = 4;
+    constexpr Vec2 raiseButton = {-82, 0};          // from the attribute's name
+    const std::regex detailsAfterAgent(",[^;]*");
+    for (u32 agent : {SERVER_PLAYER_AGENT, SERVER_HERO}) {
+        OpenWindow(GM_WINDOW_DECK_BUILDER, agent);
+        net.AdvanceTime(300);
+        Click(FindText("\"Ill Wishing\"") + raiseButton);
+        Click(GetCentre(FindFrame(GM_WINDOW_DECK_BUILDER, {professionList})));
+        Click("/ Healer");
+        net.Do([=] { TemplatesApply(agent, TemplatesCapture(agent, TEMPLATE_SKILLS)); });
+        EXPECT_EQ(std::regex_replace(TakeRequests(), detailsAfterAgent, ""),
+                  Replace("raise rank *; set secondary profession *; set secondary profession *; set all ranks *; "
+                          "skill bar *",
+                          "*", std::to_string(agent)));
+    }
+}
+
+// Templates replace only PvP items. Heroes have none, and only get upgrades.
+TEST_F(HeroRanks, EquipmentTemplatesSuitWearer) {
+    constexpr u32 wornItem = 100, found = 0;
+    constexpr std::optional<u32> nothing;
+    const struct {
+        const char* name;
+        u32 agent, characterFlags;
+        std::optional<u32> wornFlags;               // of the item that the template would replace
+        u32 newItem;                                // 0: only the upgrade
+        const char* request;
+    } cases[] = {
+        {"normal character", SERVER_PLAYER_AGENT, 0, nothing, 4, ""},
+        {"PvP character", SERVER_PLAYER_AGENT, CHAR_PVP, nothing, 4, "set pvp equipment 1, 4, [2], 9, 1, 255"},
+        {"found item", SERVER_PLAYER_AGENT, CHAR_PVP, found, 4, ""},
+        {"PvP item", SERVER_PLAYER_AGENT, CHAR_PVP, ITEM_PVP, 4, "set pvp equipment 1, 4, [2], 9, 1, 255"},
+        {"upgrade for nothing", SERVER_PLAYER_AGENT, CHAR_PVP, nothing, 0, ""},
+        {"hero", SERVER_HERO, 0, nothing, 0, "set pvp equipment 2, 0, [2], 9, 1, 255"},
+        {"hero's found item", SERVER_HERO, 0, found, 0, ""},
+    };
+    for (const auto& c : cases) {
+        RunOnServer([&](ServerLink& link) {
+            const bool isHero = c.agent == SERVER_HERO;
+            link.Send(MSG_PLAYER, SERVER_PLAYER, SERVER_PLAYER_AGENT, 0, 0, c.characterFlags, 0, u"Ada Practice");
+            link.Send(MSG_ITEM_REMOVED, wornItem);
+            if (!c.wornFlags)
+                return;
+            ServerSendItem(link, wornItem, {.info = {.type = ITEM_TYPE_SHIELD, .flags = *c.wornFlags}});
+            link.Send(MSG_ITEM_SLOT, isHero ? SERVER_HERO_INVENTORY : SERVER_INVENTORY, wornItem,
+                      isHero ? SERVER_HERO_WORN : SERVER_WORN, EQUIP_OFF_HAND);
+        });
+        EquipmentTemplate equipment = {.itemCount = 1};
+        equipment.items[0] = {EQUIP_OFF_HAND, c.newItem, 1, {2}, 9};
+        net.Do([&] { TemplatesApply(c.agent, {TEMPLATE_EQUIPMENT, {}, equipment}); });
+        EXPECT_EQ(TakeRequests(), c.request) << c.name;
+    }
+}
 
 TEST_F(PartyRanks, WindowOffersCommandsByRole) {
     enum : u32 { START, LEAVE = 2, SEARCH = 4, MODE = 7, MEMBERS, INVITATIONS };
