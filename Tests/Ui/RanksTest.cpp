@@ -7,6 +7,7 @@
 #include "Game/Client/ChCliHero.h"
 #include "Game/Client/ChCliCounter.h"
 #include "Game/Client/ChCliRequest.h"
+#include "Game/Client/ChCliSkill.h"
 #include "Game/Client/FriendCli.h"
 #include "Game/Client/GuCli.h"
 #include "Game/Client/MsCli.h"
@@ -35,7 +36,9 @@
 #include "Ui/Game/Vendor/VnFrame.h"
 
 #include <atomic>
+#include <cstdlib>
 #include <cstring>
+#include <filesystem>
 #include <regex>
 
 // Which commands the client offers to whom, and what each of them requests: for each rank in a guild, for the leader
@@ -626,6 +629,8 @@ struct HeroRanks : Ranks {
         SetServerSilent(true);
         TakeAllSent();
     }
+    // Deletes the saved templates. Otherwise, they would appear in the next tests in this process.
+    ~HeroRanks() override { std::filesystem::remove_all(std::getenv("XDG_DATA_HOME") + std::string("/Templates")); }
 };
 struct HallRanks : PartyRanks {
     HallRanks() : PartyRanks(SERVER_HALL) {}
@@ -637,20 +642,42 @@ struct CombatRanks : PartyRanks {
 }  // namespace
 
 TEST_F(HeroRanks, BuildsAreForSelectedCharacter) {
-    constexpr u32 professionList = 4;
+    enum : u32 { ROSTER, TEMPLATES = 2, PROFESSIONS = 4 };
     constexpr Vec2 raiseButton = {-82, 0};          // from the attribute's name
     const std::regex detailsAfterAgent(",[^;]*");
-    for (u32 agent : {SERVER_PLAYER_AGENT, SERVER_HERO}) {
-        OpenWindow(GM_WINDOW_DECK_BUILDER, agent);
+    const auto openTemplates = [&](const std::string& command) {
+        Click(GetCentre(FindFrame(GM_WINDOW_DECK_BUILDER, {TEMPLATES})));
+        Click(command);
         net.AdvanceTime(300);
+    };
+    OpenWindow(GM_WINDOW_DECK_BUILDER);
+    net.AdvanceTime(300);
+    for (u32 agent : {SERVER_PLAYER_AGENT, SERVER_HERO}) {
+        Click(GetCentre(FindFrame(GM_WINDOW_DECK_BUILDER, {ROSTER, agent})));
+        openTemplates("Save as a template");
+        Type(agent == SERVER_HERO ? u"Hero" : u"Player");
+        Click("\"Save\"");
+        openTemplates("Load a template");
+        Click(agent == SERVER_HERO ? "\"Hero\"" : "\"Player\"");
+        Click("\"Load\"");
         Click(FindText("\"Ill Wishing\"") + raiseButton);
-        Click(GetCentre(FindFrame(GM_WINDOW_DECK_BUILDER, {professionList})));
+        Click(GetCentre(FindFrame(GM_WINDOW_DECK_BUILDER, {PROFESSIONS})));
         Click("/ Healer");
-        net.Do([=] { TemplatesApply(agent, TemplatesCapture(agent, TEMPLATE_SKILLS)); });
         EXPECT_EQ(std::regex_replace(TakeRequests(), detailsAfterAgent, ""),
-                  Replace("raise rank *; set secondary profession *; set secondary profession *; set all ranks *; "
-                          "skill bar *",
+                  Replace("set secondary profession *; set all ranks *; skill bar *; raise rank *; "
+                          "set secondary profession *",
                           "*", std::to_string(agent)));
+    }
+}
+
+TEST_F(HeroRanks, OnlyPvpCharactersOrderEquipment) {
+    for (u32 flags : {0u, u32(CHAR_PVP)}) {
+        Receive(MSG_PLAYER, SERVER_PLAYER, SERVER_PLAYER_AGENT, 0, 0, flags, 0, u"Ada Practice");
+        for (const auto& [key, window] : {std::pair{GM_KEY_PVP_EQUIPMENT, GM_WINDOW_PVP_EQUIPMENT},
+                                          {GM_KEY_TEMPLATES, GM_WINDOW_TEMPLATE_LOAD_EQUIP}}) {
+            net.Do([&] { GmViewOnKeyDown({key}); });
+            EXPECT_EQ(FindFrame(window) != 0, flags == CHAR_PVP) << "key " << key;
+        }
     }
 }
 
@@ -829,9 +856,12 @@ TEST_F(PartyRanks, MembersAreDismissedByRole) {
             });
             net.AdvanceTime(300);
             EXPECT_EQ(Use(FindInParty({dismissButton})), DISABLED) << "nobody is selected";
-            Click(selected);
-            TakeRequests();
-            EXPECT_EQ(Use(FindInParty({dismissButton})), role == LEADER ? byLeader : byMember) << selected;
+            for (const char* attempt : {"first attempt", "after a refusal"}) {
+                Click(selected);
+                TakeRequests();
+                EXPECT_EQ(Use(FindInParty({dismissButton})), role == LEADER ? byLeader : byMember)
+                    << selected << ", " << attempt;
+            }
         }
     }
     SetRole(LOCKED_LEADER);
@@ -1038,6 +1068,7 @@ TEST_F(HallRanks, OnlyLeadersEnterBattles) {
 // Everybody sees that there is a battle to join. For that, the leader has to enter the party first.
 TEST_F(HallRanks, OnlyLeadersJoinBattles) {
     constexpr u32 battle = 4, type = 0, number = 0, battleKey = 30, tournament = 0, canJoin = 1, seconds = 60;
+    Receive(MSG_BATTLE, battle - 1, type, u"Hill Guard", number, battleKey - 1, tournament);
     Receive(MSG_BATTLE, battle, type, u"Mill Wardens", number, battleKey, tournament);
     for (Role role : {MEMBER, LEADER}) {
         SetRole(role);
@@ -1071,6 +1102,10 @@ TEST_F(CombatRanks, CompanionsObeyOnlyTheirPlayer) {
             press(GM_KEY_COMMAND_HERO);
         return Use(FindFrame(GM_WINDOW_HERO_COMMANDER, {button}));
     };
+    const auto useSkill = [&] {
+        press(GM_KEY_HERO_SKILL);
+        return TakeRequests();
+    };
     // Each command that can be taken back is followed by the one that does it.
     const struct { const char* name; std::function<std::string()> use; std::string expected[STATUSES]; } commands[] = {
         {"place the party's flag", [&] { return placeFlag(0); },
@@ -1090,6 +1125,13 @@ TEST_F(CombatRanks, CompanionsObeyOnlyTheirPlayer) {
          },
          {"hero target 90, " + std::to_string(SERVER_FOE), HIDDEN, HIDDEN}},
         {"unlock it", [&] { return command(targetButton); }, {"hero target 90, 0", HIDDEN, HIDDEN}},
+        {"use the hero's skill", useSkill, {"use hero skill 90, 3201, 0, " + std::to_string(SERVER_FOE), "", ""}},
+        {"cancel it",
+         [&] {
+             Receive(MSG_SKILL_ACTIVATED, HERO, 3201, 0);
+             return useSkill();
+         },
+         {"cancel hero skill 90, 3201, 0", "", ""}},
     };
     const struct { const char* name; Role role; u32 companions; Status status; } parties[] = {
         {"own hero", LEADER, OWN_HERO, WITH_HERO},
@@ -1105,7 +1147,8 @@ TEST_F(CombatRanks, CompanionsObeyOnlyTheirPlayer) {
     for (const auto& party : parties) {
         SetRole(party.role);
         RunOnServer([=](ServerLink& link) {
-            constexpr u32 hero = 1, level = 12;
+            constexpr u32 hero = 1, level = 12, skills[SKILLBAR_SLOTS] = {3201}, copies[SKILLBAR_SLOTS] = {};
+            link.Send(MSG_SKILL_BAR, HERO, std::size(skills), skills, std::size(copies), copies, 1);
             if (party.companions & TAMS_SAME_HERO)
                 link.Send(MSG_HERO_JOINED, SERVER_PARTY, TAM, TAMS_HERO, hero, level);
             if (party.companions & OWN_HERO)
