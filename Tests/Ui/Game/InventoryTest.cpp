@@ -125,7 +125,10 @@ TEST_F(InventoryOutsideTowns, MovesBagsAndDropsItemsAndGold) {
     EXPECT_EQ(TakeSent(REQUEST_SWAP_BAGS), "1, 2");
     Receive(MSG_ITEM_REMOVED, GEM);
     Drag(FindBag(1), FindSlot(15));
-    EXPECT_EQ(TakeSent(REQUEST_UNEQUIP_BAG), "2, 1, 16");
+    Drag(FindBag(1), FindBag(0));
+    EXPECT_EQ(TakeSent(REQUEST_UNEQUIP_BAG), "2, 1, 16; 2, 1, 0");
+    Drag(FindBag(1), FindBag(2));
+    EXPECT_EQ(TakeSent(REQUEST_SWAP_BAGS), "1, 2") << "an empty bag";
 
     OpenWindow(GM_WINDOW_QUESTS);
     for (u32 child : {GM_CHILD_WINDOW + u32(GM_WINDOW_QUESTS), u32(GM_CHILD_CHAT), u32(GM_CHILD_HEALTH)})
@@ -171,8 +174,8 @@ TEST_F(Inventory, EquipsAndUnequipsAHero) {
     EXPECT_EQ(TakeSent(REQUEST_EQUIP) + TakeSent(REQUEST_EQUIP_HERO), "40, 8");
     Receive(MSG_NEW_ITEM_SLOT, SERVER_HERO_INVENTORY, STAFF, SERVER_HERO_WORN, EQUIP_MAIN_HAND);
     Settle();
-    Drag(FindEquipment(EQUIP_MAIN_HAND), FindSlot(0));
-    EXPECT_EQ(TakeSent(REQUEST_UNEQUIP) + TakeSent(REQUEST_UNEQUIP_HERO), "40, 0, 1, 0");
+    Drag(FindEquipment(EQUIP_MAIN_HAND), FindSlot(12));
+    EXPECT_EQ(TakeSent(REQUEST_UNEQUIP) + TakeSent(REQUEST_UNEQUIP_HERO), "40, 0, 1, 12");
 }
 
 TEST_F(Inventory, ItemsCanBeMovedAgainBeforeTheServerAnswers) {
@@ -578,6 +581,10 @@ TEST_F(Inventory, FullBagsHaveSpaceForGoldAndStacks) {
         Give(found, {.name = 100'949, .info = info, .quantity = quantity});
         EXPECT_EQ(Query([] { return ItCliHasSpaceFor(found); }), fits) << name;
     }
+    Receive(MSG_BAG, OWN, 1, BAG_EQUIPMENT_PACK, 40, 5, 0);
+    EXPECT_FALSE(Query([] { return ItCliHasSpaceFor(found); })) << "found items don't go into the equipment pack";
+    Receive(MSG_BAG, OWN, 1, BAG_EQUIPMENT_PACK - 1, 41, 5, 0);
+    EXPECT_TRUE(Query([] { return ItCliHasSpaceFor(found); })) << "the last bag is empty";
 }
 
 TEST_F(Inventory, DyesArmour) {
@@ -643,12 +650,15 @@ TEST_F(Inventory, ShowsAllBagsAndUnclaimedItems) {
     OpenWindow(GM_WINDOW_EQUIP_SETS);
     Receive(MSG_BAG, OWN, 3, BAG_AUXILIARY, 40, 8, 0);
     Receive(MSG_NEW_ITEM_SLOT, OWN, GEM, 40, 0);
+    Receive(MSG_NEW_ITEM_SLOT, OWN, LINEN, 40, 1);
     OpenWindow(GM_WINDOW_UNCLAIMED_ITEMS);
     EXPECT_FALSE(FindSlot(0)) << "the other window shows the first bags now";
     SaveScreenshot("Bags");
     Click("Take all");
     EXPECT_EQ(TakeSent(REQUEST_ACCEPT_FOUND_ITEMS), "40");
     Receive(MSG_NEW_ITEM_SLOT, OWN, GEM, 2, 0);
+    EXPECT_TRUE(FindFrame(GM_WINDOW_UNCLAIMED_ITEMS));
+    Receive(MSG_NEW_ITEM_SLOT, OWN, LINEN, 2, 1);
     EXPECT_FALSE(FindFrame(GM_WINDOW_UNCLAIMED_ITEMS));
 }
 

@@ -110,9 +110,12 @@ protected:
         OpenWindow(GM_WINDOW_INVENTORY);
         Click(FindBag(0));
     }
-    // Adds a hero to the party, and shows the hero's equipment.
+    // Adds two heroes to the party, and shows the equipment of the second one.
     void SelectHero() {
         constexpr u32 hero = 3, agent = SERVER_HIRELING, equipmentType = 2, roster = 9;
+        constexpr u32 otherHero = 2, otherAgent = SERVER_HERO, otherInventory = 3;
+        Receive(MSG_HERO_AVAILABLE, otherHero, 20, 1, 2, 0, 0, 0, 0);
+        Receive(MSG_HERO_ACTIVATED, otherHero, otherAgent, otherInventory, 0);
         Receive(MSG_BAG, SERVER_HERO_INVENTORY, equipmentType, BAG_INDEX_NONE, SERVER_HERO_WORN, EQUIP_NONE, 0);
         Receive(MSG_HERO_AVAILABLE, hero, 20, 1, 2, 0, 0, 0, 0);
         Receive(MSG_HERO_ACTIVATED, hero, agent, SERVER_HERO_INVENTORY, 0);
