@@ -296,6 +296,15 @@ TEST_F(ItemQuestions, MoveAndDestroy) {
          .yes = "\"Move\"", .no = "\"Cancel\""},
     };
     CheckAnswers(*this, questions, ChangeOtherItem());
+    SelectHero();
+    const Question questionForHero = {
+        .name = "equip a hero with a protected item",
+        .ask = [&] { GiveBlade(0, PROTECTED); Click(FindSlot(BLADE_SLOT), true); },
+        .text = "is protected",
+        .sentByYes = "equip hero 40, 100",
+        .change = [&] { Remove(BLADE); },
+        .yes = "\"Continue\"", .no = "\"Cancel\""};
+    CheckAnswers(*this, questionForHero, ChangeOtherItem());
 }
 
 TEST_F(ItemQuestions, SalvageAndUpgrade) {

@@ -287,6 +287,8 @@ TEST_F(ItemWarnings, ComeBeforeUpgradesAreLostInSalvage) {
         {"unidentified", KIT_SALVAGE, ITEM_UNIDENTIFIED, true,
          Asks("has not been identified; only materials can be salvaged")},
         {"parts", KIT_SALVAGE, ITEM_PREFIX, true, Asks("What do you want to salvage from Skill Primer?")},
+        {"parts without materials", KIT_SALVAGE, ITEM_SUFFIX | ITEM_NO_MATERIALS, true,
+         Asks("What do you want to salvage from Skill Primer?")},
     };
     for (const auto& c : cases) {
         UseKit(c.kit, c.flags);
@@ -431,6 +433,11 @@ TEST_F(ItemWarnings, ProtectItemsThatCannotBeReplaced) {
         {"plain", 0, Sends("salvage 1, 102, 100"), Sends("add trade item 100, 1")},
         {"bound", ITEM_BOUND, REFUSES, REFUSES},
         {"PvP", ITEM_PVP, REFUSES, Sends("add trade item 100, 1")},
+        {"without materials", ITEM_NO_MATERIALS, REFUSES, Sends("add trade item 100, 1")},
+        {"without materials, unidentified", ITEM_NO_MATERIALS | ITEM_PREFIX | ITEM_UNIDENTIFIED, REFUSES,
+         Sends("add trade item 100, 1")},
+        {"with only a suffix", ITEM_NO_MATERIALS | ITEM_SUFFIX, Sends("salvage 1, 102, 100"),
+         Sends("add trade item 100, 1")},
     };
     for (const auto& c : cases) {
         Check(c.name, c.salvage, [&] { UseKit(KIT_SALVAGE, c.flags); });
