@@ -470,6 +470,52 @@ TEST_F(ItemLimits, PiecesAreLimitedToTheStack) {
     }
 }
 
+// The arrows next to a number change it by 1. The ones for platinum change it by 1000.
+TEST_F(ItemLimits, ArrowsStopAtTheLimits) {
+    enum : u32 {
+        STACK = 100, SLOT = 10, FREE_SLOT = 18, SPINNER = 2, GOLD_EDIT = 1, GOLD_SPINNER = 4, PLATINUM_SPINNER = 5
+    };
+    const auto split = [&] {
+        net.Window().KeyDown(EvtKeyShift);
+        Drag(FindFrame(GM_WINDOW_INVENTORY, {0, SLOT}), FindFrame(GM_WINDOW_INVENTORY, {0, FREE_SLOT}));
+        net.Window().KeyUp(EvtKeyShift);
+    };
+    const struct {
+        const char* name;
+        Action open;
+        u32 question, spinner;
+        s32 steps;
+        const char *button, *request;
+    } rows[] = {
+        {"one piece", split, GM_CHILD_MOVE_SOME, SPINNER, -1, "\"Move\"", "split stack 100, 1, 1, 18"},
+        {"two of three pieces", split, GM_CHILD_MOVE_SOME, SPINNER, 1, "\"Move\"", "split stack 100, 2, 1, 18"},
+        {"all three pieces", split, GM_CHILD_MOVE_SOME, SPINNER, 3, "\"Move\"", "move item 100, 1, 18"},
+        {"no gold", drop, GM_CHILD_DROP_GOLD, GOLD_SPINNER, -1, "\"Drop\"", ""},
+        {"2 gold", drop, GM_CHILD_DROP_GOLD, GOLD_SPINNER, 2, "\"Drop\"", "drop gold 2"},
+        {"no platinum", drop, GM_CHILD_DROP_GOLD, PLATINUM_SPINNER, -1, "\"Drop\"", ""},
+        {"all gold", drop, GM_CHILD_DROP_GOLD, PLATINUM_SPINNER, 2, "\"Drop\"", "drop gold 1250"},
+    };
+    Give(STACK, {2527, {ITEM_MODEL_TIMBER, ITEM_TYPE_MATERIAL, 0, 0, 4, ITEM_STACKS}, 3, 0, ITEM_NO_RECIPE,
+                 FIRST_BAG_ID, SLOT});
+    for (const auto& row : rows) {
+        SetFund(GOLD, 1250);
+        row.open();
+        const HFrame question = GetChild(row.question);
+        const bool isGold = row.question == GM_CHILD_DROP_GOLD;
+        const HFrame spinner =
+            Query([&] { return FrameGetChild(isGold ? FrameGetChild(question, GOLD_EDIT) : question, row.spinner); });
+        const Vec2 centre = GetCentre(spinner);
+        const f32 arrowOffset = GetGeometry(spinner).size.height / 4;
+        for (s32 i = 0; i < std::abs(row.steps); ++i) {
+            AdvanceTime(500);
+            net.Window().Click(centre.x, row.steps > 0 ? centre.y + arrowOffset : centre.y - arrowOffset);
+        }
+        TakeAllSent();
+        Click(row.button);
+        EXPECT_EQ(TakeAllSent(), row.request) << row.name;
+    }
+}
+
 TEST_F(ItemLimits, FirstAndLastSlotsWork) {
     const auto findSlot = [this](u32 slot) { return FindFrame(GM_WINDOW_INVENTORY, {0, slot}); };
     const auto cycle = [this](u32 modifiers) {
