@@ -815,14 +815,64 @@ TEST_F(ItemRequests, DyeShownItem) {
         };
     };
     const Step apply = [&] { Click(inWindow(APPLY)()); };
+    const auto takeOut = [&](u32 slot) {
+        return [=, this] { Drag(inWindow(DYES + slot)(), Slot(19)()); };
+    };
+    const Step storeRedDye = [&] {
+        Receive(MSG_NEW_ITEM_SLOT, OWN, DYE, Query([] { return ItCliGetBagId(BAG_STORAGE); }), 0);
+    };
     const Row rows[] = {
         {"dye", {pointAtDye(0), apply}, "Red", "dye item 4, [11]"},
         {"replaced dye", {DragSlot(10, inWindow(DYES)), pointAtDye(0), apply}, "Blue 4", "dye item 4, [100]"},
         {"two dyes", {DragSlot(10, inWindow(DYES + 1)), pointAtDye(1), apply}, "Blue 4", "dye item 4, [11, 100]"},
         {"another item", {DragSlot(0, inWindow(PREVIEW)), pointAtDye(0), apply}, "Red 8", "dye item 8, [11]"},
         {"another item while the window is open", {useDyeOn(STAFF), pointAtDye(0), apply}, "Red", "dye item 8, [11]"},
+        {"dye that was taken out again", {DragSlot(10, inWindow(DYES + 1)), takeOut(0), pointAtDye(1), apply}, "Blue 4",
+         "dye item 4, [100]"},
+        {"dye that was stored", {DragSlot(10, inWindow(DYES + 1)), storeRedDye, pointAtDye(1), apply}, "Blue 4",
+         "dye item 4, [100]"},
     };
     Check(useDyeOn(COAT), tooltip, rows);
+}
+
+TEST_F(ItemRequests, UseKitOnClickedItem) {
+    constexpr u32 kit = 100, kitSlot = 10, anyOtherKit = 4;
+    const auto useKit = [&](u32 type, u32 targetSlot) {
+        return [=, this] {
+            Give(kit, {100'958, {ITEM_MODEL_KIT, ITEM_TYPE_KIT, 0, 0, 5, ITEM_USABLE}, 1, 606u << 20 | type << 8,
+                       ITEM_NO_RECIPE, FIRST_BAG_ID, kitSlot});
+            Click(Slot(kitSlot)(), true);
+            Click(Slot(targetSlot)());
+        };
+    };
+    const Row rows[] = {
+        {"identification", {useKit(KIT_IDENTIFY, 1)}, "", "use kit 100, 9"},
+        {"another use", {useKit(anyOtherKit, 1)}, "", "use kit 100, 9"},
+        {"without a target", {useKit(KIT_WITHOUT_TARGET, 1)}, "", "use item 100"},
+        {"the kit itself", {useKit(KIT_IDENTIFY, kitSlot)}, "", ""},
+    };
+    Check(forgetRequests, noDescription, rows);
+}
+
+// Weapons are always put into the set that is selected on the server, so the client selects the set first.
+TEST_F(ItemRequests, EquipWeaponInSetUnderPointer) {
+    const auto set = [&](u32 number) {
+        const auto find = [=] { return FrameGetChild(GmViewChildFrame(GM_CHILD_WEAPON_BAR), number); };
+        return [=, this] { return Query(find); };
+    };
+    const Step takeBundle = [&] {
+        constexpr u32 bundle = 100;
+        Give(bundle, {.info = {.type = ITEM_TYPE_BUNDLE}});
+        Receive(MSG_EQUIPMENT_PIECE, Query(CharCliGetOwnAgentId), 0, bundle);
+    };
+    const Step selectSecondSet = [&] { PressKey(EvtKeyF1 + 1); };
+    const Row rows[] = {
+        {"selected set", {DragSlot(0, set(0))}, "", "equip 8"},
+        {"another set", {DragSlot(0, set(2))}, "", "weapon set 2; equip 8"},
+        {"selected set, with full hands", {takeBundle, DragSlot(0, set(0))}, "", "equip 8"},
+        {"third set, before the second is selected", {selectSecondSet, DragSlot(0, set(2))}, "", ""},
+    };
+    Check(forgetRequests, noDescription, rows);
 }
 
 TEST_F(ItemRequests, LearnSelectedSkillFromTome) {
@@ -857,6 +907,31 @@ TEST_F(ItemRequests, CollectNamedItemInAlbum) {
         {"take out", {"A Feather", waitForPage, "Take out"}, "", "take from book 100, 0, 0, 255"},
     };
     Check(openAlbum, noDescription, rows);
+}
+
+// The device has several pages for the same item, and the player chooses one of them.
+TEST_F(ItemRequests, PutItemIntoDeviceForSelectedPage) {
+    constexpr u32 device = 100, stone = 101, deviceType = 12, stoneKey = 27'976, stoneSlot = 14;
+    const auto open = [&](u32 filledPages) {
+        return [=, this] {
+            const ServerItem item = {
+                .info = {.type = ITEM_TYPE_BOOK}, .modifier = 647u << 20 | deviceType << 8, .pages = filledPages};
+            net.Do([] { GmViewDestroyChildren(GM_CHILD_BOOK); });
+            Give(device, item);
+            RunOnServer([&](ServerLink& link) { ServerOpenBook(link, device, item); });
+            AdvanceTime(1000);
+        };
+    };
+    const Finder model = [&] {
+        return Query([] { return FrameGetChild(FrameGetChild(GmViewChildFrame(GM_CHILD_BOOK), 0), 1); });
+    };
+    Give(stone,
+         {.info = {ITEM_MODEL_GEM, ITEM_TYPE_MATERIAL}, .bag = FIRST_BAG_ID, .slot = stoneSlot, .key = stoneKey});
+    const Row rows[] = {
+        {"second page", {open(0), DragSlot(stoneSlot, model), "The Maps"}, "", "add to book 100, 101, 1"},
+        {"take out", {open(0b10), "Take out"}, "", "take from book 100, 1, 0, 255"},
+    };
+    Check(forgetRequests, noDescription, rows);
 }
 
 TEST_F(ItemRequests, QuestionAboutProtectedItemLeadsToItsRequest) {
