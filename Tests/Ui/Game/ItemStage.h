@@ -113,7 +113,7 @@ protected:
     // Adds two heroes to the party, and shows the equipment of the second one.
     void SelectHero() {
         constexpr u32 hero = 3, agent = SERVER_HIRELING, equipmentType = 2, roster = 9;
-        constexpr u32 otherHero = 2, otherAgent = SERVER_HERO, otherInventory = 3;
+        constexpr u32 otherHero = 2, otherAgent = agent - 1, otherInventory = 3;
         Receive(MSG_HERO_AVAILABLE, otherHero, 20, 1, 2, 0, 0, 0, 0);
         Receive(MSG_HERO_ACTIVATED, otherHero, otherAgent, otherInventory, 0);
         Receive(MSG_BAG, SERVER_HERO_INVENTORY, equipmentType, BAG_INDEX_NONE, SERVER_HERO_WORN, EQUIP_NONE, 0);
