@@ -760,6 +760,27 @@ TEST_F(ItemRequests, UseItemUnderPointer) {
     Check(forgetRequests, tooltip, rows);
 }
 
+TEST_F(ItemRequests, DropItemsOnSlotUnderPointer) {
+    constexpr u32 bag = 100, bagSlot = 10, freeBag = 3, emptySlot = 12;
+    const auto inInventory = [&](u32 parent, u32 child) {
+        return [=, this] { return FindFrame(GM_WINDOW_INVENTORY, {parent, child}); };
+    };
+    const auto takeOff = [&](u32 slot, const Finder& target) {
+        return [=, this] { Drag(inInventory(EQUIPMENT, EQUIPMENT_SLOTS + slot)(), target()); };
+    };
+    const Step doubleClickBag = [&] { Click(Slot(bagSlot)(), true); };
+    Give(bag, {.info = {.type = ITEM_TYPE_CONTAINER}, .bag = FIRST_BAG_ID, .slot = bagSlot});
+    const Row rows[] = {
+        {"worn item on a slot", {takeOff(EQUIP_CHEST, Slot(emptySlot))}, "", "unequip 2, 1, 12"},
+        {"worn item on a bag", {takeOff(EQUIP_CHEST, inInventory(BAGS, 1))}, "", "unequip 2, 2, 255"},
+        {"part of a stack on a bag", {SplitSlot(2, inInventory(BAGS, 1)), "\"Move\""},
+         "How many do you want to move? 1 All (12) Move Cancel", "split stack 10, 1, 2, 255"},
+        {"new bag on a free place", {DragSlot(bagSlot, inInventory(BAGS, freeBag))}, "", "equip bag 100, 4"},
+        {"double-clicked bag", {doubleClickBag}, "", "equip bag 100, 0"},
+    };
+    Check(forgetRequests, question, rows);
+}
+
 TEST_F(ItemRequests, DestroyWhatIsShown) {
     const Finder trash = [&] { return FindFrame(GM_WINDOW_INVENTORY, {BAGS, TRASH}); };
     const Step sortItems = [&] { Receive(MSG_ITEMS_SWAPPED, OWN, TONICS, TIMBER); };

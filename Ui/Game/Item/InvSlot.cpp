@@ -339,9 +339,10 @@ private:
         const s32 answer = hasTarget ? GetUseOnItemAnswer(drag.kind, usedItem) : GM_DROP_REFUSE;
         return answer == GM_DROP_REFUSE ? OpenBagOrRefuse() : answer;
     }
-    // Whole stacks can swap their slots. A part of a stack needs an empty slot, or a stack of the same item.
+    // Whole stacks can swap their slots. A part of a stack needs an empty slot, a stack of the same item, or a bag.
     bool AcceptsPartOfStack(u32 item) const {
-        return !m_item || ItCliGetItemQuantity(item) == 1 || ItCliCanStack(item, m_item);
+        const bool containsBag = ItCliGetItemAsBag(m_item).bag != BAG_INDEX_NONE;
+        return !m_item || containsBag || ItCliGetItemQuantity(item) == 1 || ItCliCanStack(item, m_item);
     }
     // Returns true if the slot takes this type of item. `kind` is GM_DRAG_ITEM or GM_DRAG_BAG.
     bool AcceptsMove(u32 kind, u32 item) const {
