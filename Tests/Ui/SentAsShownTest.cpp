@@ -1,3 +1,5 @@
+#include "Engine/Agent/AgApi.h"
+#include "Engine/AgentView/AvApi.h"
 #include "Engine/Controls/CtlDropList.h"
 #include "Engine/Controls/CtlPage.h"
 #include "Game/Client/AcctCliTemplate.h"
@@ -18,7 +20,9 @@
 #include "Practice/ServerQuest.h"
 #include "Practice/ServerSkill.h"
 #include "Practice/ServerSocial.h"
+#include "Practice/ServerText.h"
 #include "Practice/ServerWorld.h"
+#include "Practice/World.h"
 #include "Tests/Ui/Game/ItemStage.h"
 #include "Ui/Game/Agent/GmAgentDoll.h"
 #include "Ui/Game/GmViewInt.h"
@@ -496,6 +500,7 @@ TEST_F(VendorRequests, OrderWhatIsShownAtCrafter) {
 TEST_F(VendorRequests, ExchangeWhatIsShownAtCollector) {
     constexpr u32 wanted = 100;
     Give(wanted, {.name = 100'949, .info = {ITEM_MODEL_FEATHER, 30, 0, 0, 0, ITEM_STACKS}, .quantity = 2, .key = 26});
+    Give(101, {.info = {.flags = ITEM_FLAGGED_KEY}, .quantity = 9, .bag = FIRST_BAG_ID, .slot = 7, .key = 26});
     const Step openShop = [&] { Offer(VENDOR_COLLECT, {sword, timber}, 0, wanted); };
     const Row rows[] = {
         {"first reward", {"\"Exchange\""},
@@ -820,6 +825,7 @@ TEST_F(ItemRequests, DyeShownItem) {
     constexpr u32 blue = 100;
     const ItemInfo blueDye = {ITEM_MODEL_DYE, ITEM_TYPE_DYE, 0, 2, 0, ITEM_STACKS | ITEM_IS_DYED};
     Give(blue, {100'962, blueDye, 2, 0, ITEM_NO_RECIPE, FIRST_BAG_ID, 10});
+    Give(101, {.info = {ITEM_MODEL_SWORD, ITEM_TYPE_SWORD, 0, 2}, .bag = FIRST_BAG_ID, .slot = 11});
     const auto inWindow = [&](u32 child) { return [=, this] { return FindFrame(GM_WINDOW_DYE, {child}); }; };
     const auto pointAtDye = [&](u32 slot) {
         return [=, this] {
@@ -850,6 +856,8 @@ TEST_F(ItemRequests, DyeShownItem) {
         {"another item while the window is open", {useDyeOn(STAFF), pointAtDye(0), apply}, "Red", "dye item 8, [11]"},
         {"dye that was taken out again", {DragSlot(10, inWindow(DYES + 1)), takeOut(0), pointAtDye(1), apply}, "Blue 4",
          "dye item 4, [100]"},
+        {"item that is no dye", {DragSlot(11, inWindow(DYES + 1)), pointAtDye(0), apply}, "Red", "dye item 4, [11]"},
+        {"item that takes no dye", {DragSlot(11, inWindow(PREVIEW)), pointAtDye(0), apply}, "Red", "dye item 4, [11]"},
         {"dye that was stored", {DragSlot(10, inWindow(DYES + 1)), storeRedDye, pointAtDye(1), apply}, "Blue 4",
          "dye item 4, [100]"},
     };
@@ -871,6 +879,55 @@ TEST_F(ItemRequests, UseKitOnClickedItem) {
         {"another use", {useKit(anyOtherKit, 1)}, "", "use kit 100, 9"},
         {"without a target", {useKit(KIT_WITHOUT_TARGET, 1)}, "", "use item 100"},
         {"the kit itself", {useKit(KIT_IDENTIFY, kitSlot)}, "", ""},
+    };
+    Check(forgetRequests, noDescription, rows);
+}
+
+// The chest is clicked while another character is selected.
+TEST_F(ItemRequests, UseItemOnClickedChest) {
+    constexpr u32 chest = 7, takesItems = 4, potion = 100, potionSlot = 10;
+    Give(potion, {.info = {.type = ITEM_TYPE_APPLIED, .flags = ITEM_USABLE}, .bag = FIRST_BAG_ID, .slot = potionSlot});
+    Receive(MSG_GADGET_DEFINITION, 1, THING_CHEST, takesItems, 100, ServerEncoded(100'901).c_str());
+    RunOnServer([](ServerLink& link) { ServerAddAgent(link, chest, AG_GADGET, 1, {-80, 60}, 0); });
+    net.Do([] {
+        AgentViewSetLabelMask(AV_KIND_GADGET);
+        AgentViewSelect(SERVER_MERCHANT);
+    });
+    AdvanceTime(3000);                              // until the camera is at rest
+    Click(Slot(potionSlot)(), true);
+    const Vec2 label = FindText("\"Meadow Wisp\"");
+    const Vec2 model = label + Vec2{0, 25};
+    net.Window().Move(model.x, model.y);
+    AdvanceTime(500);
+    TakeAllSent();
+    net.Window().Click(model.x, model.y);
+    EXPECT_EQ(TakeAllSent(), "use item on gadget 7, 100");
+}
+
+// The server first answers with the parts that the item has, and then needs the type of the new one.
+TEST_F(ItemRequests, ApplyUpgradeToClickedItem) {
+    constexpr u32 part = 100, blade = 101, partSlot = 10, bladeSlot = 11, forAnyWeapon = 603 << 20 | 37 << 8;
+    const auto useUpgrade = [&](u32 partFlags, u32 bladeFlags = 0) {
+        return [=, this] {
+            Receive(MSG_UPGRADE_CLOSED);
+            Give(part, {100'958, {ITEM_MODEL_GEM, ITEM_TYPE_UPGRADE, 0, 0, 5, ITEM_USABLE | partFlags}, 1,
+                        forAnyWeapon, ITEM_NO_RECIPE, FIRST_BAG_ID, partSlot});
+            Give(blade, {100'942, {ITEM_MODEL_SWORD, ITEM_TYPE_SWORD, 0, 0, 5, bladeFlags}, 1, 0, 1, FIRST_BAG_ID,
+                         bladeSlot});
+            Click(Slot(partSlot)(), true);
+            Click(Slot(bladeSlot)());
+        };
+    };
+    const Step answer = [&] { Receive(MSG_UPGRADE_OPENED, OWN, blade, 0, nullptr); };
+    const Step loseUpgrade = [&] { Receive(MSG_ITEM_REMOVED, part); };
+    const Row rows[] = {
+        {"item", {useUpgrade(0)}, "", "start upgrade 1, 101"},
+        {"prefix", {useUpgrade(ITEM_PREFIX), answer}, "", "choose upgrade 0, 100"},
+        {"suffix", {useUpgrade(ITEM_SUFFIX), answer}, "", "choose upgrade 1, 100"},
+        {"inscription", {useUpgrade(ITEM_INSCRIPTION, ITEM_TAKES_INSCRIPTION), answer}, "", "choose upgrade 2, 100"},
+        {"other upgrade", {useUpgrade(0), answer}, "", "choose upgrade 3, 100"},
+        {"inscription for an item that takes none", {useUpgrade(ITEM_INSCRIPTION)}, "", ""},
+        {"lost upgrade", {useUpgrade(ITEM_PREFIX), loseUpgrade, answer}, "", "cancel upgrade"},
     };
     Check(forgetRequests, noDescription, rows);
 }
@@ -898,9 +955,12 @@ TEST_F(ItemRequests, EquipWeaponInSetUnderPointer) {
 
 TEST_F(ItemRequests, LearnSelectedSkillFromTome) {
     const Step openTome = [&] { Receive(MSG_TOME_OPENED, TONICS, 1, 0); };
+    const Step openSecondTome = [&] { Receive(MSG_TOME_OPENED, GEM, 1, 0); };
     const Row rows[] = {
         {"another skill than the first", {"\"Sweeping Cut", "\"Learn\""},
          "Sweeping Cut 4 Blade Attack. + 8  damage. (Blade Work)", "learn from tome 10, 3211"},
+        {"second tome", {openSecondTome, "\"Sweeping Cut", "\"Learn\""},
+         "Sweeping Cut 4 Blade Attack. + 8  damage. (Blade Work)", "learn from tome 15, 3211"},
     };
     constexpr u32 sweepingCut = 3211;
     Receive(MSG_UNLOCKED_SKILL, sweepingCut, 0);
