@@ -932,6 +932,10 @@ TEST_F(ItemAnswers, SalvagingContinuesOnlyAfterAnswer) {
     AdvanceTime(5100, 100);
     EXPECT_EQ(TakeAllSent(), "") << "the server may still be salvaging the staff";
     EXPECT_EQ(salvage({SHIELD}), "salvage 1, 100, 9");
+    Receive(MSG_SALVAGE_OFFER, OWN, STAFF, 0, nullptr);
+    EXPECT_EQ(TakeAllSent(), "") << "the late answer for the staff";
+    Receive(MSG_SALVAGE_OFFER, OWN, EDGE, 0, nullptr);
+    EXPECT_EQ(TakeAllSent(), "salvage materials") << "the server can offer a copy of the item, which is in no bag";
 }
 
 // The answers don't say to which request they belong.
@@ -944,7 +948,9 @@ TEST_F(ItemAnswers, NextUpgradeWaitsForAnswer) {
     EXPECT_EQ(upgrade(STAFF), "start upgrade 1, 8");
     EXPECT_EQ(upgrade(SHIELD), "");
     Receive(MSG_UPGRADE_CLOSED);
-    EXPECT_EQ(upgrade(SHIELD), "start upgrade 1, 9") << "the first one was refused";
+    EXPECT_EQ(upgrade(SHIELD), "start upgrade 1, 9");
+    Receive(MSG_UPGRADE_REFUSED, 1);
+    EXPECT_EQ(upgrade(SHIELD), "start upgrade 1, 9");
     AdvanceTime(5100, 100);
     EXPECT_EQ(upgrade(STAFF), "start upgrade 1, 8") << "there was no answer";
 }

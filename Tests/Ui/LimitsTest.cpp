@@ -534,7 +534,9 @@ TEST_F(ItemLimits, FirstAndLastSlotsWork) {
         {"weapon set after the last one", [&] { cycle(0); }, "weapon set 0"},
         {"weapon set before the first one", [&] { cycle(EvtModShift); }, "weapon set 3"},
         {"first weapon set", [&] { PressKey(EvtKeyF1); }, "weapon set 0"},
+        {"weapon set after a hidden one", [&] { Click("Use set 2"); cycle(0); }, "weapon set 2"},
     };
+    OpenWindow(GM_WINDOW_EQUIP_SETS);
     TakeAllSent();
     for (const auto& row : rows) {
         SCOPED_TRACE(row.name);

@@ -313,6 +313,10 @@ TEST_F(ItemWarnings, ComeBeforeCraftingMaterialsReplaceParts) {
         Click(c.row);
         Check(c.name, c.expected, [&] { Click(FindFrame(GM_WINDOW_SALVAGE, {SALVAGE})); });
     }
+    UseKit(KIT_SAFE_SALVAGE, ITEM_PREFIX);
+    Receive(MSG_SALVAGE_OFFER, OWN, ITEM, 1, &PART);
+    EXPECT_TRUE(WaitForText("Keen Edge"));
+    EXPECT_FALSE(IsDrawn("Crafting materials")) << "a safe kit never destroys the item";
 }
 
 TEST_F(ItemWarnings, ComeBeforeValuableItemsAreSold) {

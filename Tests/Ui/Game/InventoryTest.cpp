@@ -129,6 +129,9 @@ TEST_F(InventoryOutsideTowns, MovesBagsAndDropsItemsAndGold) {
     EXPECT_EQ(TakeSent(REQUEST_UNEQUIP_BAG), "2, 1, 16; 2, 1, 0");
     Drag(FindBag(1), FindBag(2));
     EXPECT_EQ(TakeSent(REQUEST_SWAP_BAGS), "1, 2") << "an empty bag";
+    Receive(MSG_BAG_MOVED, OWN, 3, FIRST_BAG_ID + 1, 5, POUCH);
+    Drag(FindBag(3), FindBag(1));
+    EXPECT_EQ(TakeSent(REQUEST_SWAP_BAGS), "3, 1");
 
     OpenWindow(GM_WINDOW_QUESTS);
     for (u32 child : {GM_CHILD_WINDOW + u32(GM_WINDOW_QUESTS), u32(GM_CHILD_CHAT), u32(GM_CHILD_HEALTH)})
