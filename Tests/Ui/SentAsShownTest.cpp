@@ -991,26 +991,29 @@ TEST_F(ItemRequests, CollectNamedItemInAlbum) {
 }
 
 // The device has several pages for the same item, and the player chooses one of them.
-TEST_F(ItemRequests, PutItemIntoDeviceForSelectedPage) {
-    constexpr u32 device = 100, stone = 101, deviceType = 12, stoneKey = 27'976, stoneSlot = 14;
-    const auto open = [&](u32 filledPages) {
+TEST_F(ItemRequests, UseOpenDeviceOrBook) {
+    constexpr u32 book = 100, stone = 101, device = 12, missionBook = 20, stoneKey = 27'976, stoneSlot = 14;
+    const auto open = [&](u32 type, u32 filledPages) {
         return [=, this] {
             const ServerItem item = {
-                .info = {.type = ITEM_TYPE_BOOK}, .modifier = 647u << 20 | deviceType << 8, .pages = filledPages};
+                .info = {.type = ITEM_TYPE_BOOK}, .modifier = 647u << 20 | type << 8, .pages = filledPages};
             net.Do([] { GmViewDestroyChildren(GM_CHILD_BOOK); });
-            Give(device, item);
-            RunOnServer([&](ServerLink& link) { ServerOpenBook(link, device, item); });
+            Give(book, item);
+            RunOnServer([&](ServerLink& link) { ServerOpenBook(link, book, item); });
             AdvanceTime(1000);
         };
     };
+    const Step waitForPage = [&] { AdvanceTime(2000); };
     const Finder model = [&] {
         return Query([] { return FrameGetChild(FrameGetChild(GmViewChildFrame(GM_CHILD_BOOK), 0), 1); });
     };
     Give(stone,
          {.info = {ITEM_MODEL_GEM, ITEM_TYPE_MATERIAL}, .bag = FIRST_BAG_ID, .slot = stoneSlot, .key = stoneKey});
     const Row rows[] = {
-        {"second page", {open(0), DragSlot(stoneSlot, model), "The Maps"}, "", "add to book 100, 101, 1"},
-        {"take out", {open(0b10), "Take out"}, "", "take from book 100, 1, 0, 255"},
+        {"second page", {open(device, 0), DragSlot(stoneSlot, model), "The Maps"}, "", "add to book 100, 101, 1"},
+        {"take out", {open(device, 0b10), "Take out"}, "", "take from book 100, 1, 0, 255"},
+        {"mission", {open(missionBook, 0b1), "The Compass", waitForPage, "Begin the mission"}, "",
+         "begin mission of book 100"},
     };
     Check(forgetRequests, noDescription, rows);
 }
