@@ -953,6 +953,10 @@ TEST_F(ItemAnswers, NextUpgradeWaitsForAnswer) {
     EXPECT_EQ(upgrade(SHIELD), "start upgrade 1, 9");
     AdvanceTime(5100, 100);
     EXPECT_EQ(upgrade(STAFF), "start upgrade 1, 8") << "there was no answer";
+    StartUpgrade();
+    EXPECT_TRUE(FindFrame(GM_WINDOW_UPGRADE));
+    Receive(MSG_UPGRADE_CLOSED);
+    EXPECT_FALSE(FindFrame(GM_WINDOW_UPGRADE));
 }
 
 using PartyAnswers = AnswersTest;

@@ -535,6 +535,7 @@ TEST_F(ItemLimits, FirstAndLastSlotsWork) {
         {"weapon set before the first one", [&] { cycle(EvtModShift); }, "weapon set 3"},
         {"first weapon set", [&] { PressKey(EvtKeyF1); }, "weapon set 0"},
         {"weapon set after a hidden one", [&] { Click("Use set 2"); cycle(0); }, "weapon set 2"},
+        {"hidden weapon set", [&] { PressKey(EvtKeyF1 + 1); }, ""},
     };
     OpenWindow(GM_WINDOW_EQUIP_SETS);
     TakeAllSent();

@@ -244,6 +244,11 @@ TEST_F(ItemQuestions, MoveAndDestroy) {
     enum : u32 { TABS = 0 };
     Receive(MSG_SERVICE_OPENED, SERVER_KEEPER, 0, 1);
     const auto findStorage = [&] { return FindFrame(GM_WINDOW_STORAGE, {TABS, 0}); };
+    const auto storeByExchange = [&] {
+        Give(OTHER, {.bag = Query([] { return ItCliGetBagId(BAG_STORAGE); })});
+        Receive(MSG_ITEMS_SWAPPED, OWN, OTHER, BLADE);
+        Remove(OTHER);
+    };
     const Question questions[] = {
         {.name = "destroy a stack",
          .ask = [&] { GiveScrap(); Drag(FindSlot(SCRAP_SLOT), FindFrame(GM_WINDOW_INVENTORY, {BAGS, TRASH})); },
@@ -255,7 +260,7 @@ TEST_F(ItemQuestions, MoveAndDestroy) {
          .ask = [&] { GiveBlade(); Drag(FindSlot(BLADE_SLOT), FindFrame(GM_WINDOW_INVENTORY, {BAGS, TRASH})); },
          .text = "Destroy ",
          .sentByYes = "destroy item 100",
-         .change = [&] { Remove(BLADE); },
+         .change = storeByExchange,
          .yes = "\"OK\"", .no = "\"Cancel\""},
         {.name = "equip a protected item",
          .ask = [&] { GiveBlade(0, PROTECTED); Click(FindSlot(BLADE_SLOT), true); },

@@ -500,7 +500,8 @@ TEST_F(VendorRequests, OrderWhatIsShownAtCrafter) {
 TEST_F(VendorRequests, ExchangeWhatIsShownAtCollector) {
     constexpr u32 wanted = 100;
     Give(wanted, {.name = 100'949, .info = {ITEM_MODEL_FEATHER, 30, 0, 0, 0, ITEM_STACKS}, .quantity = 2, .key = 26});
-    Give(101, {.info = {.flags = ITEM_FLAGGED_KEY}, .quantity = 9, .bag = FIRST_BAG_ID, .slot = 7, .key = 26});
+    Receive(MSG_ITEM_REMOVED, STAFF);               // makes space for an item that only has the same number
+    Give(101, {.info = {.flags = ITEM_FLAGGED_KEY}, .quantity = 9, .bag = FIRST_BAG_ID, .slot = 0, .key = 26});
     const Step openShop = [&] { Offer(VENDOR_COLLECT, {sword, timber}, 0, wanted); };
     const Row rows[] = {
         {"first reward", {"\"Exchange\""},
@@ -845,8 +846,10 @@ TEST_F(ItemRequests, DyeShownItem) {
     const auto takeOut = [&](u32 slot) {
         return [=, this] { Drag(inWindow(DYES + slot)(), Slot(19)()); };
     };
-    const Step storeRedDye = [&] {
-        Receive(MSG_NEW_ITEM_SLOT, OWN, DYE, Query([] { return ItCliGetBagId(BAG_STORAGE); }), 0);
+    const auto store = [&](u32 item, u32 slot) {
+        return [=, this] {
+            Receive(MSG_NEW_ITEM_SLOT, OWN, item, Query([] { return ItCliGetBagId(BAG_STORAGE); }), slot);
+        };
     };
     const Row rows[] = {
         {"dye", {pointAtDye(0), apply}, "Red", "dye item 4, [11]"},
@@ -858,7 +861,8 @@ TEST_F(ItemRequests, DyeShownItem) {
          "dye item 4, [100]"},
         {"item that is no dye", {DragSlot(11, inWindow(DYES + 1)), pointAtDye(0), apply}, "Red", "dye item 4, [11]"},
         {"item that takes no dye", {DragSlot(11, inWindow(PREVIEW)), pointAtDye(0), apply}, "Red", "dye item 4, [11]"},
-        {"dye that was stored", {DragSlot(10, inWindow(DYES + 1)), storeRedDye, pointAtDye(1), apply}, "Blue 4",
+        {"item that was stored", {useDyeOn(STAFF), store(STAFF, 0), pointAtDye(0), apply}, "Red", ""},
+        {"dye that was stored", {DragSlot(10, inWindow(DYES + 1)), store(DYE, 1), pointAtDye(1), apply}, "Blue 4",
          "dye item 4, [100]"},
     };
     Check(useDyeOn(COAT), tooltip, rows);

@@ -151,6 +151,8 @@ TEST(Book, DoubleClickAddsItemToAlbumOnce) {
     EXPECT_TRUE(player.WaitUntilSent(REQUEST_ADD_TO_BOOK));
     player.net.AdvanceTime(500);
     EXPECT_EQ(player.CountSent(REQUEST_ADD_TO_BOOK), 1u) << player.net.Log();
+    player.Click("A Stone");
+    EXPECT_TRUE(player.WaitForText("Take out"));
 }
 
 TEST(Credits, RollAndCloseAtTheEnd) {

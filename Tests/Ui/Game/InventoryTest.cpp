@@ -51,6 +51,15 @@ TEST_F(Inventory, DraggingMovesSwapsAndEquipsItems) {
     EXPECT_TRUE(WaitForBagItem(1, 1, COAT));
 }
 
+TEST_F(Inventory, OpenBagClosesWhenItChangesPlaces) {
+    Receive(MSG_BAGS_SWAPPED, OWN, 0, 1);
+    Settle();
+    EXPECT_FALSE(FindSlot(0)) << "it would still show the items of the other bag";
+    Click(FindBag(0));
+    Drag(FindSlot(0), FindSlot(3));
+    EXPECT_EQ(TakeSent(REQUEST_MOVE_ITEM), "15, 2, 3");
+}
+
 TEST_F(Inventory, BagOpensWhenADraggedItemRestsOnIt) {
     PickUp(FindSlot(2));
     PointAt(FindBag(1));
@@ -179,6 +188,9 @@ TEST_F(Inventory, EquipsAndUnequipsAHero) {
     Settle();
     Drag(FindEquipment(EQUIP_MAIN_HAND), FindSlot(12));
     EXPECT_EQ(TakeSent(REQUEST_UNEQUIP) + TakeSent(REQUEST_UNEQUIP_HERO), "40, 0, 1, 12");
+    Receive(MSG_NEW_ITEM_SLOT, SERVER_HERO_INVENTORY, COAT, SERVER_HERO_WORN, EQUIP_CHEST);
+    Drag(FindEquipment(EQUIP_CHEST), FindSlot(12));
+    EXPECT_EQ(TakeSent(REQUEST_UNEQUIP_HERO), "") << "a hero's armour can't be changed";
 }
 
 TEST_F(Inventory, ItemsCanBeMovedAgainBeforeTheServerAnswers) {
@@ -572,6 +584,8 @@ TEST_F(Inventory, FullBagsHaveSpaceForGoldAndStacks) {
     const ItemInfo feather = Query([] { return ItCliGetItemInfo(FEATHERS); });
     ItemInfo redFeather = feather;
     redFeather.color = 5;
+    ItemInfo longFeather = feather;
+    ++longFeather.model;
     const struct { const char* name; ItemInfo info; u32 quantity; bool fits; } cases[] = {
         {"gold", {.type = ITEM_TYPE_GOLD}, 20, true},
         {"a bundle, which is carried in the hands", {.type = ITEM_TYPE_BUNDLE}, 1, true},
@@ -579,6 +593,7 @@ TEST_F(Inventory, FullBagsHaveSpaceForGoldAndStacks) {
         {"2 feathers", feather, 2, true},
         {"3 feathers", feather, 3, false},
         {"feathers of another colour", redFeather, 2, false},
+        {"feathers of another bird", longFeather, 2, false},
     };
     for (const auto& [name, info, quantity, fits] : cases) {
         Give(found, {.name = 100'949, .info = info, .quantity = quantity});
