@@ -233,6 +233,7 @@ TEST(Tournaments, OpensAtPlayersRoundAndClosesWhenTournamentIsRemoved) {
     player.OpenWindow(GM_WINDOW_TOURNAMENTS);
     player.Click("You are taking part");
     EXPECT_TRUE(player.WaitForText("The Threshing Floor, The Sheepfold and The Goose Green"));
+    EXPECT_TRUE(IsDrawn("Entry: 5 tokens"));
     player.SaveScreenshot("Tournaments");
     player.Click("\"Standings\"");
     EXPECT_TRUE(player.WaitForText("Round 2 (yours)"));

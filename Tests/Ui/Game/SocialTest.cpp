@@ -40,8 +40,8 @@ namespace {
 
 // Messages of the auth server.
 enum : u32 {
-    AUTH_RESULT = 3, AUTH_WHISPER = 12, AUTH_NOTICE = 13, AUTH_LETTER = 16, AUTH_NEW_LETTER = 18,
-    AUTH_LETTERS_END = 19, AUTH_FRIEND_STATUS = 32,
+    AUTH_RESULT = 3, AUTH_FRIEND_CHARACTER = 11, AUTH_WHISPER = 12, AUTH_NOTICE = 13, AUTH_LETTER = 16,
+    AUTH_NEW_LETTER = 18, AUTH_LETTERS_END = 19, AUTH_FRIEND_STATUS = 32,
 };
 
 constexpr u32 MSG_SERVER_NOTICE = 14;               // of the game server
@@ -431,6 +431,33 @@ TEST_F(SocialWindows, IgnoringStrangersHidesTheirWhispers) {
     EXPECT_TRUE(WaitForText("still a friend")) << "the friends are unknown without the auth server";
     EXPECT_FALSE(IsDrawn("still ignored"));
     net.Do([] { PrSetFlag(PrFlagIgnoreStrangers, 0); });
+}
+
+TEST_F(SocialWindows, IgnoredPlayersAreHeardNowhere) {
+    EnterWorld(SERVER_TOWN);
+    RunOnAuthServer([](ServerLink& link) {
+        constexpr u32 id = 101;
+        link.Send(AUTH_FRIEND_STATUS, id, SERVER_TOWN, FRIEND_IGNORED, FRIEND_ONLINE, u"Pell Harrow");
+        link.Send(AUTH_FRIEND_CHARACTER, id, u"Pell Harrow", u"Wren Ashby");
+    });
+    ASSERT_TRUE(WaitUntil([] { return FriendFindByName(u"Wren Ashby"); }));
+    const auto speakIn = [&](u32 channel) {
+        return [=, this](const char16_t* sender) {
+            Receive(MSG_TEXT, ServerLiteral(u"Hello").c_str());
+            Receive(MSG_TEXT_FROM_NAME, channel, sender, u"");
+        };
+    };
+    const auto whisperFromAfar = [&](const char16_t* sender) {
+        RunOnAuthServer([=](ServerLink& link) { link.Send(AUTH_WHISPER, 0, sender, u"Hello"); });
+    };
+    const struct { const char16_t* stranger; std::function<void(const char16_t* sender)> speak; } cases[] = {
+        {u"Hob Tanner", speakIn(CHAT_ALL)}, {u"Ida Corrin", speakIn(CHAT_WHISPER)}, {u"Tam Birchley", whisperFromAfar}};
+    for (const auto& [stranger, speak] : cases) {
+        for (const char16_t* sender : {u"Pell Harrow", u"Wren Ashby", stranger})
+            speak(sender);
+        EXPECT_TRUE(WaitForText(StrToUtf8(stranger)));
+        EXPECT_FALSE(IsDrawn("Pell Harrow") || IsDrawn("Wren Ashby")) << GetDrawing();
+    }
 }
 
 TEST_F(SocialWindows, ObserversReceiveWhispers) {
@@ -882,14 +909,14 @@ TEST_F(SocialWindows, UnsentChatSurvivesCalledTargetsAndTravel) {
 TEST_F(SocialWindows, ChatFiltersSwearWordsAndOpensTemplates) {
     EnterWorld();
     net.Do([] { PrSetChatFilterLevel(2); });
-    Say(u"#[LFG] with [this;one]; [ and [Bare;OQAAAAAAAAAAAAAA], bullshit");
+    Say(u"#[LFG] with [this;one]; [ and [Bare;OQAAAAAAAAAAAAAA], [Mine;OQQAQBAkBByCyDyEyFyAAA], bullshit");
     EXPECT_TRUE(WaitForText("----"));
     EXPECT_FALSE(IsDrawn("bullshit"));
     EXPECT_TRUE(IsDrawn("[LFG] with [this;one]; [ and ")) << GetDrawing();
     EXPECT_TRUE(IsDrawn("\"Bare\"")) << GetDrawing();
     OpenChat();                                     // links only work in the open chat
-    Click("Skills:");
-    EXPECT_TRUE(WaitUntil([] { return GmViewGetWindow(GM_WINDOW_TEMPLATE_CODE_SKILL); }));
+    Click("Skills:");                               // of the second template
+    EXPECT_TRUE(WaitForText("OQQAQBAkBByCyDyEyFyAAA"));
 }
 
 TEST_F(SocialWindows, PlayersCannotFakeSystemMessages) {
