@@ -1,5 +1,6 @@
 #include "Base/Platform/Pr.h"
 #include "Engine/Controls/CtlPage.h"
+#include "Game/Client/ChCliCounter.h"
 #include "Game/Client/ChCliPlayer.h"
 #include "Game/Client/CharData.h"
 #include "Game/Client/GuCli.h"
@@ -15,6 +16,7 @@
 #include "Ui/Game/GmViewInt.h"
 #include "Ui/Game/Item/GmStylistParts.h"
 #include "Ui/Game/Item/InvSlot.h"
+#include "Ui/Game/Vendor/VnFrame.h"
 #include "Ui/Store/Store.h"
 #include "Ui/UiApi.h"
 #include "Ui/UiPregame.h"
@@ -711,6 +713,27 @@ TEST_F(WindowWarnings, ComeBeforeGuildInvitationsArePaid) {
         Check(c.label + std::to_string(c.gold), c.expected, [&] { PressKey(EvtKeyEnter); });
         for (u32 i = 0; i < 3; ++i)
             PressKey(EvtKeyBackspace);
+    }
+}
+
+// Alliances only take points from players who are on their side.
+TEST_F(WindowWarnings, ComeInsteadOfDonationsToTheOtherSide) {
+    const struct { u32 allianceFaction, points, rivalPoints; const char* text; bool canGive; } cases[] = {
+        {0, 5001, 5000, "can give 5,000 of them", true},
+        {0, 5000, 5001, "You stand closer to our rivals than to us", false},
+        {1, 5001, 5000, "Your alliance is not sworn to us", false},
+        {GUILD_NO_FACTION, 5001, 5000, "Your alliance is not sworn to us", false},
+    };
+    EnterWorld(SERVER_TOWN);
+    for (const auto& c : cases) {
+        for (const auto& [counter, points] :
+             {std::pair{COUNTER_FACTION_1, c.points}, {COUNTER_FACTION_2, c.rivalPoints}})
+            Receive(MSG_COUNTER_CHANGED, counter, points - Query([=] { return CharCliGetCounter(counter); }));
+        Receive(MSG_GUILD_FACTION, SERVER_GUILD, c.allianceFaction, 700);
+        Receive(MSG_OFFER_VENDOR, SERVER_WARDEN);
+        Receive(MSG_OFFER_ONE, VENDOR_GUILD_FACTION, 0);
+        EXPECT_TRUE(WaitForText(c.text));
+        EXPECT_EQ(IsDrawn("\"Give\""), c.canGive) << c.text;
     }
 }
 
