@@ -968,6 +968,8 @@ TEST_F(PartyAnswers, RequestsOfTheLeaderWaitForTheAnswerOrFiveSeconds) {
         const char* request;
         std::function<void()> grant;
     } requests[] = {
+        {[] { PyCliRequestCurrentMapEntry(1); }, "enter mission 877, 0, 1",
+         [&] { Receive(MSG_ENTRY_QUESTION, 1, 1, ServerEncoded(100'920).c_str()); }},
         {[] { PyCliRequestCurrentMapEntry(0); }, "enter mission 877, 0, 0", [&] { Receive(MSG_ENTRY_PENDING, 5000); }},
         {PyCliCancelEntry, "cancel entry", [&] { Receive(MSG_ENTRY_CANCELLED); }},
         {PyCliRequestRedirect, "go to district", [&] { Receive(MSG_ENTRY_CANCELLED); }},

@@ -708,7 +708,7 @@ TEST_F(GuildQuestions, News) {
          .sentByYes = "set guild message #, \"Hush!\"",
          .yes = "\"OK\"", .no = "\"Cancel\""},
     };
-    CheckAnswers(*this, questions);
+    CheckAnswers(*this, questions, [&] { Receive(MSG_GUILD_MESSAGE, u"At nine", u"Maud Ferrow"); });
 }
 
 class TownQuestions : public testing::Test, protected Player {
