@@ -243,6 +243,7 @@ TEST_F(SentAsShown, FriendsAreChangedAsNamed) {
         link.Send(AUTH_MSG_FRIEND, 101, SERVER_TOWN, FRIEND_FRIEND, online, u"Ida Corrin");
         link.Send(AUTH_MSG_FRIEND, 102, SERVER_TOWN, FRIEND_FRIEND, online, u"Hob Tanner");
         link.Send(AUTH_MSG_FRIEND, 103, SERVER_TOWN, FRIEND_IGNORED, online, u"Tam Birchley");
+        link.Send(AUTH_MSG_FRIEND, 104, SERVER_TOWN, FRIEND_IGNORED, online, u"Abel Reed");
     });
     // Press the mouse button on the row's menu button, move to the entry, and release the button there.
     const auto choose = [&](const char* name, const char* entry) {
@@ -260,9 +261,29 @@ TEST_F(SentAsShown, FriendsAreChangedAsNamed) {
     const auto doubleClick = [&](const char* name) { return [=, this] { Click(name, 2); }; };
     const Row rows[] = {
         {"add", {"Type a name to add", u"Pell Harrow", pressEnter}, "", "friend 1, \"Pell Harrow\", \"Pell Harrow\""},
+        {"add an ignored player", {"Type a name to add", u"Abel Reed", pressEnter}, "", "friend 1, \"Abel Reed\""},
         {"remove", {choose("Hob Tanner", "Remove Hob Tanner")}, "", "friend 0, \"Hob Tanner\""},
         {"stop ignoring", {choose("Tam Birchley", "Stop ignoring")}, "", "friend 0, \"Tam Birchley\""},
         {"whisper", {doubleClick("Ida Corrin"), u"Hello", pressEnter}, "", "chat \"\"Ida Corrin,Hello\", 0"},
+    };
+    Check(forgetRequests, noDescription, rows);
+
+    // The window shows the status that others see, also when it opens again.
+    for (const auto& [shown, chosen, status] :
+         {std::tuple{"\"Online\"", "\"Busy\"", FRIEND_BUSY}, {"\"Busy\"", "\"Online\"", FRIEND_ONLINE}}) {
+        Click(shown);
+        Click(chosen);
+        EXPECT_EQ(Query(FriendGetOwnStatus), status);
+        net.Do([] { GmViewCloseWindow(GM_WINDOW_FRIENDS); });
+        OpenWindow(GM_WINDOW_FRIENDS);
+    }
+}
+
+TEST_F(SentAsShown, ChatReachesOnlyChosenChannel) {
+    const Row rows[] = {
+        {"selected channel", {pressEnter, u"Hello", pressEnter}, "", "chat \"!Hello\", 0"},
+        {"channel of a prefix", {pressEnter, u"#Only for us", pressEnter}, "", "chat \"#Only for us\", 0"},
+        {"letters that others can't read", {pressEnter, u"\u0416", pressEnter}, "", ""},
     };
     Check(forgetRequests, noDescription, rows);
 }
@@ -1477,7 +1498,17 @@ TEST_F(GuildRequests, ApplyToSelectedGuild) {
 
 TEST_F(GuildRequests, AnswerSelectedInvitation) {
     constexpr u32 minutes = 0, date = 45'100;
-    constexpr u8 keys[][16] = {{2}, {3}};
+    constexpr u8 keys[][16] = {{2}, {3}}, reedKey[16] = {4};
+    const Step replaceInvitation = [&] {
+        Receive(MSG_GUILD_INVITATION_ENDED, keys[0], GUILD_INVITE_MEMBER);
+        Receive(MSG_GUILD_INVITATION, reedKey, u"Reed Singers", u"Tag", u"Ida Corrin", minutes, date,
+                GUILD_INVITE_MEMBER);
+    };
+    const Step endInvitationToVisit = [&] {
+        Receive(MSG_GUILD_INVITATION, keys[0], u"Mill Wardens", u"Tag", u"Ida Corrin", minutes, date,
+                GUILD_INVITE_GUEST);
+        Receive(MSG_GUILD_INVITATION_ENDED, keys[0], GUILD_INVITE_GUEST);
+    };
     const Step receiveInvitations = [&] {
         Receive(MSG_NO_GUILD);
         for (u32 i : {0, 1}) {
@@ -1491,6 +1522,14 @@ TEST_F(GuildRequests, AnswerSelectedInvitation) {
         {"accept", {"Mill Wardens", "\"Accept\""}, "", "accept guild invitation <02>, 2"},
         {"accept another one", {"Mill Wardens", "Hill Guard", "\"Accept\""}, "", "accept guild invitation <03>, 2"},
         {"decline", {"Hill Guard", "\"Decline\""}, "", "decline guild invitation <03>, 2"},
+        {"accept a new one after declining",
+         {"Mill Wardens", "\"Decline\"", replaceInvitation, "Reed Singers", "\"Accept\""},
+         "",
+         "accept guild invitation <04>, 2"},
+        {"accept after the invitation to visit has ended",
+         {endInvitationToVisit, "Mill Wardens", "\"Accept\""},
+         "",
+         "accept guild invitation <02>, 2"},
     };
     Check(receiveInvitations, noDescription, rows);
 }
@@ -1515,6 +1554,7 @@ TEST_F(PartyRequests, ApplyToSelectedPlayer) {
     constexpr u32 hero = 1, level = 13, profession = 3;         // the player has another hero, too
     Receive(MSG_HERO_AVAILABLE, hero, level, profession, 0, CHARACTER_GUARD_FILE, 0, 0, 0);
     const Step idaWithdraws = [&] { Receive(MSG_INVITATION_ENDED, 8); };
+    const Step tamLeaves = [&] { Receive(MSG_PLAYER_LEFT, SERVER_PARTY, 10); };
     const Row rows[] = {
         {"accept", {"Ida Corrin", "\"Accept\""}, "", "accept party invitation 8"},
         {"accept another invitation", {"Ida Corrin", "Hob Tanner", "\"Accept\""}, "", "accept party invitation 9"},
@@ -1524,6 +1564,7 @@ TEST_F(PartyRequests, ApplyToSelectedPlayer) {
         {"invite by name", {"Type a name", u"Pim Alder", pressEnter}, "", "invite by name \"Pim Alder\""},
         {"add a hero", {"Add a hero", "Brenna Holt"}, "", "add hero 1"},
         {"next invitation", {idaWithdraws, "Hob Tanner", "\"Accept\""}, "", "accept party invitation 9"},
+        {"dismiss only one player", {"Tam Birchley", "\"Dismiss\"", tamLeaves, "\"Dismiss\""}, "", ""},
     };
     Check(forgetRequests, noDescription, rows);
 }
@@ -1547,12 +1588,44 @@ TEST_F(PartyRequests, EnterSelectedMission) {
     Check(offerMissions, [&] { return FindFrame(GM_WINDOW_SELECT_MISSION, {DESCRIPTION}); }, rows);
 }
 
+TEST_F(PartyRequests, JoinSelectedBattle) {
+    enum : u32 { NAME = 4, LIST };
+    const Step openBattles = [&] {
+        enum : u32 { NAMED_TEAM = 3, CHALLENGE, TOURNAMENT = 6 };
+        constexpr u32 cup = 7, title = 2697, schedule = 88'057, start = 800'000'000, points = 3, fee = 5;
+        Do(forgetRequests);
+        Receive(MSG_TOURNAMENT, cup, 0, title, schedule, start, start, start, 0, 4, 0, 2, 2, 0, 900, 1400, points, 0, 0,
+                fee, 0, 0, 0, 1);
+        Receive(MSG_BATTLE, 1, CHALLENGE, u"Otters", 1200, 0, 0);
+        Receive(MSG_BATTLE, 2, CHALLENGE, u"Herons", 1000, 0, 0);
+        Receive(MSG_BATTLE, 3, NAMED_TEAM, u"", 0, 0, 0);
+        Receive(MSG_BATTLE, 4, TOURNAMENT, u"", 0, 0, cup);
+        Receive(MSG_BATTLE_ENTERED, 0);
+        OpenWindow(GM_WINDOW_PARTY_BATTLE);
+    };
+    const Step clickName = [&] { Click(FindFrame(GM_WINDOW_PARTY_BATTLE, {NAME})); };
+    const char* battles =
+        "The Spring Cup Signing up costs your team 5 tokens. "
+        "Challenge a team Name the leader of the team that you want to meet. The match is unrated. "
+        "Challenge from  Otters Otters , rated 1,200, is waiting for an opponent. "
+        "Challenge from  Herons Herons , rated 1,000, is waiting for an opponent.";
+    const Row rows[] = {
+        {"team", {"Herons", "Otters", "\"Join\""}, battles, "join battle 1, \"\""},
+        {"named team", {"Challenge a team", clickName, u"Bo", "\"Challenge\""}, battles, "join battle 3, \"Bo\""},
+        {"another team after naming one", {"Herons", "\"Join\""}, battles, "join battle 2, \"\""},
+        {"tournament", {"The Spring Cup", "\"Sign up\""}, battles, "join battle 4, \"\""},
+    };
+    Check(openBattles, [&] { return FindFrame(GM_WINDOW_PARTY_BATTLE, {LIST}); }, rows);
+}
+
 TEST_F(PartyRequests, AnswerSelectedListing) {
     const Step openSearch = [&] {
         Do(forgetRequests);
         net.Do([] { GmViewCloseWindow(GM_WINDOW_PARTY_SEARCH); });
-        for (const auto& [id, text] : {std::pair{57u, u"A wolf"}, {50u, u"A bear"}, {55u, u"A stag"}})
-            Receive(MSG_LISTING, id, 1, 0, 0, 0, 1, 0, text, u"Ida Corrin", 3, 0, 12, 1);
+        const struct { u32 id; const char16_t *text, *leader; } listings[] = {
+            {57, u"A wolf", u"Ida Corrin"}, {50, u"A bear", u"Hob Tanner"}, {55, u"A stag", u"Tam Birchley"}};
+        for (const auto& [id, text, leader] : listings)
+            Receive(MSG_LISTING, id, 1, 0, 0, 0, 1, 0, text, leader, 3, 0, 12, 1);
         OpenWindow(GM_WINDOW_PARTY_SEARCH);
     };
     const Step bearLeaves = [&] { Receive(MSG_LISTING_REMOVED, 50); };
@@ -1576,6 +1649,12 @@ TEST_F(PartyRequests, AnswerSelectedListing) {
         {"change the category", {receiveRequests, "\"Hunting\"", "\"Missions\""}, "", "set search type 1"},
         {"change the description", {receiveRequests, "What are you looking for?", u"A healer", pressEnter},
          "", "advertise party 0, \"A healer\", 0"},
+        {"whisper", {"A stag", "\"Whisper\"", u"Hello", pressEnter}, "", "chat \"\"Tam Birchley,Hello\", 0"},
+        {"report", {"A wolf", "A stag", "\"Report\"", "An offensive name", "\"Report\""},
+         "", "report player \"Tam Birchley\", 2"},
+        {"description that was typed while the party changed",
+         {"What are you looking for?", u"A heal", receiveRequests, u"er", pressEnter}, "",
+         "advertise party 0, \"A healer\", 0"},
     };
     Check(openSearch, noDescription, rows);
 }
