@@ -244,6 +244,7 @@ TEST_F(SentAsShown, FriendsAreChangedAsNamed) {
         link.Send(AUTH_MSG_FRIEND, 102, SERVER_TOWN, FRIEND_FRIEND, online, u"Hob Tanner");
         link.Send(AUTH_MSG_FRIEND, 103, SERVER_TOWN, FRIEND_IGNORED, online, u"Tam Birchley");
         link.Send(AUTH_MSG_FRIEND, 104, SERVER_TOWN, FRIEND_IGNORED, online, u"Abel Reed");
+        link.Send(AUTH_MSG_FRIEND, 105, SERVER_TOWN, FRIEND_IGNORED, online, u"Sorrel Finch");
     });
     // Press the mouse button on the row's menu button, move to the entry, and release the button there.
     const auto choose = [&](const char* name, const char* entry) {
@@ -265,6 +266,8 @@ TEST_F(SentAsShown, FriendsAreChangedAsNamed) {
         {"remove", {choose("Hob Tanner", "Remove Hob Tanner")}, "", "friend 0, \"Hob Tanner\""},
         {"stop ignoring", {choose("Tam Birchley", "Stop ignoring")}, "", "friend 0, \"Tam Birchley\""},
         {"whisper", {doubleClick("Ida Corrin"), u"Hello", pressEnter}, "", "chat \"\"Ida Corrin,Hello\", 0"},
+        {"ignore a friend", {choose("Ida Corrin", "Ignore Ida Corrin")}, "", "friend 2, \"Ida Corrin\""},
+        {"befriend an ignored player", {choose("Sorrel Finch", "Add Sorrel Finch")}, "", "friend 1, \"Sorrel Finch\""},
     };
     Check(forgetRequests, noDescription, rows);
 
@@ -273,7 +276,7 @@ TEST_F(SentAsShown, FriendsAreChangedAsNamed) {
          {std::tuple{"\"Online\"", "\"Busy\"", FRIEND_BUSY}, {"\"Busy\"", "\"Online\"", FRIEND_ONLINE}}) {
         Click(shown);
         Click(chosen);
-        EXPECT_EQ(Query(FriendGetOwnStatus), status);
+        EXPECT_TRUE(WaitForLog(StrFormat("online status       %u", status)));
         net.Do([] { GmViewCloseWindow(GM_WINDOW_FRIENDS); });
         OpenWindow(GM_WINDOW_FRIENDS);
     }
@@ -638,20 +641,24 @@ TEST_F(VendorRequests, NameAccountAfterSelectedCharacter) {
 }
 
 TEST_F(VendorRequests, DonateShownPoints) {
-    Receive(MSG_GUILD_FACTION, SERVER_GUILD, 0, 700);
-    Receive(MSG_COUNTER_CHANGED, COUNTER_FACTION_1, 5000);
-    const Step openEnvoy = [&] {
-        Receive(MSG_OFFER_VENDOR, SERVER_WARDEN);
-        Receive(MSG_OFFER_ONE, VENDOR_GUILD_FACTION, 0);
-    };
-    const Row rows[] = {
-        {"points", {"Your name", u"Ada Practice", "\"Give\""},
-         "Warden Ilse Welcome, Ada Practice. You have 5,000 points with us, and can give 5,000 of them to the alliance "
-         "of Lantern Keepers, which has 700. A gift takes 5,000 points, and brings the alliance 5,000. Deed of gift "
-         "Sign as Ada Practice to give the points to the alliance of Lantern Keepers. Ada Practice Give Goodbye",
-         "donate to faction 0, 0, 5000"},
-    };
-    Check(openEnvoy, [&] { return FindFrame(GM_WINDOW_VENDOR_TALK); }, rows);
+    for (const u32 faction : {0, 1}) {
+        const Step openEnvoy = [&] {
+            Receive(MSG_GUILD_FACTION, SERVER_GUILD, faction, 700);
+            Receive(MSG_COUNTER_CHANGED, faction == 0 ? COUNTER_FACTION_1 : COUNTER_FACTION_2, 5000);
+            Receive(MSG_OFFER_VENDOR, SERVER_WARDEN);
+            Receive(MSG_OFFER_ONE, VENDOR_GUILD_FACTION, faction);
+        };
+        const std::string request = StrFormat("donate to faction 0, %u, 5000", faction);
+        const Row rows[] = {
+            {"points", {"Your name", u"Ada Practice", "\"Give\""},
+             "Warden Ilse Welcome, Ada Practice. You have 5,000 points with us, and can give 5,000 of them to the "
+             "alliance of Lantern Keepers, which has 700. A gift takes 5,000 points, and brings the alliance 5,000. "
+             "Deed of gift Sign as Ada Practice to give the points to the alliance of Lantern Keepers. Ada Practice "
+             "Give Goodbye",
+             request.c_str()},
+        };
+        Check(openEnvoy, [&] { return FindFrame(GM_WINDOW_VENDOR_TALK); }, rows);
+    }
 }
 
 class TraderRequests : public VendorRequests {

@@ -892,6 +892,7 @@ TEST_F(SocialWindows, UnsentChatSurvivesCalledTargetsAndTravel) {
     Say(u"Before the journey");
     EXPECT_TRUE(WaitForText("Before the journey"));
     PressKey(EvtKeyEnter);
+    Click("\"Party\"");
     Type(u"Wait ");
     for (u32 key : {EvtKeyDown, EvtKeyUp, EvtKeyDown})          // looks at a previous line
         PressKey(key);
@@ -901,7 +902,7 @@ TEST_F(SocialWindows, UnsentChatSurvivesCalledTargetsAndTravel) {
     TravelTo(SERVER_TOWN);
     Type(u"me");
     PressKey(EvtKeyEnter);
-    EXPECT_TRUE(WaitForLog("!Wait for me"));
+    EXPECT_TRUE(WaitForLog("#Wait for me")) << "still to the party";
     OpenChat();
     EXPECT_TRUE(WaitForText("Before the journey"));
 }
