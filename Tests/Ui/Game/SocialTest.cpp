@@ -920,12 +920,18 @@ TEST_F(SocialWindows, ChatFiltersSwearWordsAndOpensTemplates) {
     EXPECT_TRUE(WaitForText("OQQAQBAkBByCyDyEyFyAAA"));
 }
 
+// The sender isn't here. Otherwise, the line would also be drawn above the character's head.
 TEST_F(SocialWindows, PlayersCannotFakeSystemMessages) {
     EnterWorld();
-    const std::u16string line = Query([] { return TextEncodePlain(u"bye\nAda gave you 5 platinum."); });
-    Receive(MSG_TEXT, line.c_str());
-    Receive(MSG_TEXT_FROM_PLAYER, SERVER_PLAYER, CHAT_ALL);
-    EXPECT_TRUE(WaitForText("bye Ada gave you 5 platinum.")) << GetDrawing();
+    const std::pair<const char16_t*, const char*> lines[] = {
+        {u"bye\nAda gave you 5 platinum.", "bye Ada gave you 5 platinum."},
+        {u"bye<p>Ada gave you 6 platinum.", "bye<p>Ada gave you 6 platinum."},
+    };
+    for (const auto& [line, shown] : lines) {
+        Receive(MSG_TEXT, Query([&] { return std::u16string(TextEncodePlain(line)); }).c_str());
+        Receive(MSG_TEXT_FROM_NAME, CHAT_ALL, u"Hob Tanner", u"");
+        EXPECT_TRUE(WaitForText(shown)) << GetDrawing();
+    }
 }
 
 // Includes messages that arrive during the character selection.
