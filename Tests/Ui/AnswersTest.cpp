@@ -734,7 +734,7 @@ TEST_F(GuildAnswers, EachRequestReportsItsOwnResultOnce) {
 
 TEST_F(GuildAnswers, ButtonsWaitForTheirOwnAnswer) {
     constexpr u32 invitedGuild = 3;
-    constexpr u8 invitedKey[16] = {3};
+    constexpr u8 invitedKey[16] = {3}, hillKey[16] = {4}, stoneKey[16] = {5};
     const GuildKey ownKey = Query([] { return GuildKey(GuCliGetOwnHallLocation()); });
     Receive(MSG_GUILD, invitedGuild, invitedKey, u"Reed Singers", u"Reed", 40, 0, 0x58, 0x18, 0xFF, 4, 3, 2, 2, 4, 900,
             0, 0, 0, 0);
@@ -744,10 +744,8 @@ TEST_F(GuildAnswers, ButtonsWaitForTheirOwnAnswer) {
         Receive(MSG_ALLIED_GUILD, OTHER_GUILD, OTHER_KEY, GUILD_ALLY_LEADING, 45'100);
     };
     const auto receiveInvitations = [&] {
-        for (const auto& [guild, name] : {std::pair{u8(4), u"Hill Guard"}, {u8(5), u"Stone Choir"}}) {
-            const u8 key[16] = {guild};
+        for (const auto& [key, name] : {std::pair{hillKey, u"Hill Guard"}, {stoneKey, u"Stone Choir"}})
             Receive(MSG_GUILD_INVITATION, key, name, u"Tag", u"Ida Corrin", 0, 45'100, GUILD_INVITE_ALLIANCE);
-        }
     };
     const struct {
         const char *name, *button, *request;
@@ -757,8 +755,8 @@ TEST_F(GuildAnswers, ButtonsWaitForTheirOwnAnswer) {
         {"Mill Wardens (", "\"Expel\"", "remove ally "},
         {"Reed Singers", "\"Withdraw\"", "cancel guild invitation "},
         {"Lantern Keepers", "\"Leave\"", "leave alliance ", nullptr, joinAlliance},
-        {"Hill Guard", "\"Accept\"", "accept guild invitation ", "Stone Choir", receiveInvitations},
-        {"Hill Guard", "\"Decline\"", "decline guild invitation "},
+        {"Hill Guard", "\"Decline\"", "decline guild invitation ", nullptr, receiveInvitations},
+        {"Hill Guard", "\"Accept\"", "accept guild invitation ", "Stone Choir"},
     };
     net.Do([] { FrameSetRect(GmViewGetWindow(GM_WINDOW_GUILD), {10, 150}, {446, 610}); });      // large enough for all
     Click("\"Alliance\"");
@@ -771,9 +769,13 @@ TEST_F(GuildAnswers, ButtonsWaitForTheirOwnAnswer) {
                 Click("\"Yes\"", 2);
             return TakeAllSent();
         };
+        const auto getTransaction = [&](const std::string& request) {
+            const bool isExpected = request.starts_with(c.request) && request.find(';') == request.npos;
+            EXPECT_TRUE(isExpected) << request;
+            return isExpected ? u32(std::stoul(request.substr(std::strlen(c.request)))) : 0;
+        };
         const auto refuse = [&](const std::string& request) {
-            ASSERT_TRUE(request.starts_with(c.request) && request.find(';') == request.npos) << request;
-            const u32 transaction = u32(std::stoul(request.substr(std::strlen(c.request))));
+            const u32 transaction = getTransaction(request);
             Receive(MSG_GUILD_RESULT, transaction - 1, GUILD_RANK_TOO_LOW);
             EXPECT_EQ(press(c.name), "") << "this answer belongs to another request";
             Receive(MSG_GUILD_RESULT, transaction, GUILD_RANK_TOO_LOW);
@@ -785,6 +787,11 @@ TEST_F(GuildAnswers, ButtonsWaitForTheirOwnAnswer) {
             EXPECT_EQ(press(c.otherName), "");
         refuse(request);
         refuse(press(c.name));
+        if (c.otherName) {
+            Receive(MSG_GUILD_RESULT, getTransaction(press(c.otherName)), GUILD_DONE);
+            Receive(MSG_GUILD_INVITATION_ENDED, stoneKey, GUILD_INVITE_ALLIANCE);
+            EXPECT_EQ(press(c.name), "") << "the guild is still joining the other alliance";
+        }
     }
 }
 

@@ -792,8 +792,7 @@ TEST_F(PartyRanks, WindowOffersCommandsByRole) {
                  return HIDDEN;
              Click(hint);
              Type(u"Ida Corrin");
-             PressKey(EvtKeyEnter);
-             return TakeRequests();
+             return Use(FindInParty({MEMBERS, INVITE}));
          },
          {"invite by name \"Ida Corrin\"", "invite by name \"Ida Corrin\"", HIDDEN, HIDDEN}},
         {"accept an invitation", [&] { return Use(FindInParty({INVITATIONS, ACCEPT})); },

@@ -1561,7 +1561,11 @@ TEST_F(PartyRequests, ApplyToSelectedPlayer) {
     constexpr u32 hero = 1, level = 13, profession = 3;         // the player has another hero, too
     Receive(MSG_HERO_AVAILABLE, hero, level, profession, 0, CHARACTER_GUARD_FILE, 0, 0, 0);
     const Step idaWithdraws = [&] { Receive(MSG_INVITATION_ENDED, 8); };
-    const Step tamLeaves = [&] { Receive(MSG_PLAYER_LEFT, SERVER_PARTY, 10); };
+    const Step tamLeaves = [&] {
+        Receive(MSG_PLAYER_LEFT, SERVER_PARTY, 10);
+        net.Window().Move(1, 1);
+        AdvanceTime(1000);                          // until the button's tooltip has closed
+    };
     const Row rows[] = {
         {"accept", {"Ida Corrin", "\"Accept\""}, "", "accept party invitation 8"},
         {"accept another invitation", {"Ida Corrin", "Hob Tanner", "\"Accept\""}, "", "accept party invitation 9"},
