@@ -1146,25 +1146,78 @@ TEST_F(LeavingQuestions, LogOut) {
     CheckAnswers(*this, questions);
 }
 
-struct ConnectionQuestions : testing::Test, protected Relay, protected Player {
-    ConnectionQuestions() : Player(Relay::Port()) { ConnectTo(net.server.Port()); }
+// The auth server can refuse the next attempt to enter a map.
+class ConnectionQuestions : public testing::Test, protected Relay, protected Player {
+protected:
+    ConnectionQuestions()
+        : Player(Relay::Port(), {.answer = [this](ServerLink& link, const u32* record) {
+                     if (link.Kind() != ServerKind::Auth || record[0] != AuthEnterMap.MsgCode || !refusal)
+                         return false;
+                     link.Send(AUTH_MSG_RESULT, record[1], refusal.exchange(0));
+                     return true;
+                 }}) {
+        ConnectTo(net.server.Port());
+    }
+    std::atomic<u32> refusal = 0;
 };
 
 TEST_F(ConnectionQuestions, ReturnToGame) {
+    enum : u32 { NO_GAME_SERVER = 5, SERVER_FULL = 187 };
+    const auto waitForQuestion = [&](const char* text) {
+        constexpr u32 countdownMs = 4000;           // before the question can be answered
+        EXPECT_TRUE(WaitForText(text));
+        AdvanceTime(countdownMs);
+    };
+    const auto loseConnection = [&] {
+        if (GetScreen() != UI_SCREEN_GAME)
+            EnterWorld();
+        Cut(GAME);
+        waitForQuestion("was lost");
+        Restore();
+        TakeAllSent();
+    };
+    const auto fail = [&](u32 result) {
+        loseConnection();
+        refusal = result;
+        Click("\"Yes\"");
+        waitForQuestion("could not let you in");
+        TakeAllSent();
+    };
+    const Question question = {.text = "\"Yes\"",
+                               .sentByYes = "map loaded; enter map 1, 796, 0, 0, 0",
+                               .sentByNo = "log out 0",
+                               .afterYes = [&] { EXPECT_TRUE(WaitForWorld()); }};
+    Question questions[] = {question, question, question};
+    questions[0].name = "connection lost", questions[0].ask = loseConnection;
+    questions[1].name = "game server can't be reached", questions[1].ask = [&] { fail(NO_GAME_SERVER); };
+    questions[2].name = "game server is full", questions[2].ask = [&] { fail(SERVER_FULL); };
+    CheckAnswers(*this, questions);
+}
+
+// The login can expire while the player selects a character.
+TEST_F(ConnectionQuestions, LogInAgain) {
+    constexpr u32 logInAgain = 14;
     const Question questions[] = {
-        {.name = "connection lost",
+        {.name = "log in again",
          .ask = [&] {
-             constexpr u32 countdownMs = 4000;      // before the question can be answered
-             if (GetScreen() != UI_SCREEN_GAME)
-                 EnterWorld();
-             Cut(GAME);
-             EXPECT_TRUE(WaitForText("\"Yes\""));
-             AdvanceTime(countdownMs);
-             Restore();
+             if (GetScreen() == UI_SCREEN_GAME) {
+                 PressKey(EvtKeyF1 + 11);
+                 Click("\"Change character\"");
+                 EXPECT_TRUE(WaitUntil([] { return UiApiGetScreenKind() == UI_SCREEN_CHARACTERS; }));
+             } else {
+                 LogIn();
+             }
+             refusal = logInAgain;
+             Click("\"Play\"");
+             EXPECT_TRUE(WaitForText("Please log in again"));
+             Type(u"secret77");
              TakeAllSent();
          },
-         .text = "\"Yes\"",
-         .sentByYes = "map loaded; enter map 1, 796, 0, 0, 0",
+         .text = "Please log in again",
+         .sentByYes =
+             "map loaded; log in <16 bytes>, <16 bytes>, \"Ada Practice\", \"Ada Practice\"; enter map 1, 796, 0, 0, 0",
+         .yes = "\"Log in\"",
+         .no = "\"Cancel\"",
          .sentByNo = "log out 0",
          .afterYes = [&] { EXPECT_TRUE(WaitForWorld()); }},
     };
