@@ -91,6 +91,37 @@ TEST_F(Settings, NewCharacterStartsWithOneWeaponSet) {
     }
 }
 
+// A change of any type is stored, even if nothing else changes.
+TEST_F(Settings, EachTypeIsStoredForTheAccount) {
+    static constexpr u32 visibleWindow = 8, keyToRemove = 3, keyToChange = 7;
+    const auto setKey = [](u32 key, u32 code) {
+        std::vector<u32> keys(PrGetKeyMap(), PrGetKeyMap() + PrKeyCount);
+        keys[key] = code;
+        PrSetKeyMap(PrKeyCount, keys.data());
+    };
+    const struct { const char* name; std::function<void()> change; bool (*isChanged)(); } types[] = {
+        {"flag", [] { PrSetFlag(PrFlagInvertMouse, true); }, [] { return PrGetFlag(PrFlagInvertMouse) != 0; }},
+        {"number", [] { PrSetInt(PrIntVote, 3); }, [] { return PrGetInt(PrIntVote) == 3; }},
+        {"order of the characters", [] { PrSetString(PrStringSlotOrder, u"\4"); },
+         [] { return *PrGetString(PrStringSlotOrder) == 4; }},
+        {"hidden part of the screen", [] { PrSetWindowVisible(visibleWindow, false); },
+         [] { return !PrIsWindowVisible(visibleWindow); }},
+        {"changed key", [&] { setKey(keyToChange, EvtKeyEnd); },
+         [] { return PrGetKeyMap()[keyToChange] == EvtKeyEnd; }},
+        {"removed key", [&] { setKey(keyToRemove, 0); }, [] { return !PrGetKeyMap()[keyToRemove]; }},
+    };
+    LogIn();
+    EXPECT_TRUE(Query([] { return PrGetKeyMap()[keyToRemove] != 0; }));
+    for (const auto& type : types) {
+        EXPECT_FALSE(Query(type.isChanged)) << type.name;
+        net.Do(type.change);
+        AdvanceTime(31'000, 500);                   // positions of windows are stored last
+        LogOut();
+        LogIn();
+        EXPECT_TRUE(Query(type.isChanged)) << type.name;
+    }
+}
+
 // The options can be opened at any time, even while the player has to accept a licence.
 TEST_F(Settings, OptionsChangedBeforeAcceptingLicenceAreAddedToAccount) {
     for (const u32 flag : {PrFlagInvertMouse, PrFlagKeepOnEscape}) {

@@ -1,7 +1,12 @@
+#include "Base/Platform/ExeIo.h"
 #include "Base/Platform/Pr.h"
 #include "Base/Platform/PrState.h"
+#include "Base/rtl/File.h"
 #include "Base/rtl/Str.h"
 #include "Engine/Frame/Frame.h"
+#include "Host/HostProcess.h"
+#include "Tests/Host/HostTestSystem.h"
+#include "Tests/Host/TestFolder.h"
 #include "Tests/Stage/Stage.h"
 
 #include <gtest/gtest.h>
@@ -28,6 +33,38 @@ std::string MakeSection(char tag, const std::string& payload) {
 
 // `record` holds the raw bytes.
 void LoadAccountRecord(const std::string& record) { PrLoadAccountRecord(u32(record.size()), record.data()); }
+
+// Settings of this machine, one of each type.
+const struct { void (*change)(); bool (*isChanged)(); } MACHINE_SETTINGS[] = {
+    {[] { PrSetFlag(PrFlagAutoHideUi, true); }, [] { return PrGetFlag(PrFlagAutoHideUi) != 0; }},
+    {[] { PrSetInt(PrIntVolMusic, 20); }, [] { return PrGetInt(PrIntVolMusic) == 20; }},
+    {[] { PrSetEnum(PrEnumCharSortOrder, 2); }, [] { return PrGetEnum(PrEnumCharSortOrder) == 2; }},
+    {[] { PrSetString(PrStringEmail, u"ann@practice"); }, [] { return *PrGetString(PrStringEmail) == u'a'; }},
+};
+
+// Starts with the settings in an archive, changes the first one that hasn't been changed yet, and exits. Returns how many
+// had been changed.
+u32 ChangeNextSetting(const void* archivePath, u32) {
+    HandlePtr<HArchive> archive(
+        FileOpenArchive(static_cast<const char16_t*>(archivePath), ExeFileLoad | ExeFileWrite));
+    FileSetDefaultArchive(archive.get());
+    Stage stage;
+    u32 changedCount = 0;
+    stage.Do([&] {
+        PrLoad();
+        while (changedCount < std::size(MACHINE_SETTINGS) && MACHINE_SETTINGS[changedCount].isChanged())
+            ++changedCount;
+        if (changedCount < std::size(MACHINE_SETTINGS))
+            MACHINE_SETTINGS[changedCount].change();
+        PrFlushOnShutdown();
+    });
+    archive.reset();
+    ExeIoShutdown();                                // waits until the archive is written
+    return changedCount;
+}
+
+const HostTask TASKS[] = {{"ChangeNextSetting", ChangeNextSetting}, {}};
+[[maybe_unused]] const bool g_added = (HostTestTasks(TASKS), true);
 
 std::string WriteRecord(PrStore store) {
     TArray<u8> out;
@@ -138,6 +175,13 @@ TEST_F(Preferences, NewAccountStartsWithDefaults) {
     PrResetAccountState();
     EXPECT_EQ(WriteRecord(PrStore::Account), account);
     EXPECT_EQ(WriteRecord(PrStore::Character), character);
+}
+
+TEST(MachinePreferences, AreKeptUntilNextStart) {
+    const TestFolder folder;
+    const std::u16string archive = folder.Path(u"Tv.dat");
+    for (u32 start = 0; start <= std::size(MACHINE_SETTINGS); ++start)
+        EXPECT_EQ(HostTaskRun("ChangeNextSetting", archive.c_str(), u32(archive.size() + 1) * 2), start);
 }
 
 // The server stores these records, and other versions of the program read them, so their bytes must not change.
