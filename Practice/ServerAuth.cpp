@@ -215,7 +215,7 @@ void OnLogin(ServerLink& link, const u32* record) {
         link.Send(AUTH_MSG_MAIL_STATE, requestId, notConfirmed);
     }
     if (AccountBeginsWith(link, u"card")) {         // the client asks what is in these cells of the security card
-        constexpr u32 cells[] = {0, 40, 80};
+        constexpr u32 cells[] = {8, 36, 80};
         link.Send(AUTH_MSG_CARD_CELLS, requestId, cells);
     }
     link.Send(AUTH_MSG_PREFERENCES, requestId, account.preferences.size(), account.preferences.data());

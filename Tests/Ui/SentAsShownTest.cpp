@@ -1,5 +1,6 @@
 #include "Engine/Agent/AgApi.h"
 #include "Engine/AgentView/AvApi.h"
+#include "Base/Platform/Pr.h"
 #include "Engine/Controls/CtlDropList.h"
 #include "Engine/Controls/CtlPage.h"
 #include "Game/Client/AcctCliTemplate.h"
@@ -1882,6 +1883,47 @@ struct Pregame : testing::Test, protected Player {
     using Player::Player;
 };
 
+class LoginRequests : public RowTest<Pregame> {
+protected:
+    LoginRequests() : RowTest(0, CreateOptions()) {}
+    // After the login, the client also sends other requests.
+    std::string HideChanges(const std::string& text) override { return text.substr(0, text.find(';')); }
+    Step LogInAs(const char16_t* account) {
+        return [=, this] { TypeLogin(account); };
+    }
+};
+
+// The end of the second number identifies the game account.
+TEST_F(LoginRequests, UseSelectedAccountAndTypedCode) {
+    const Step logOut = [&] {
+        net.Do([] {
+            PrSetString(PrStringEmail, u"");        // clears the account field for the next login
+            NotifyWindows(UI_MSG_LEAVE_TO_LOGIN, {1, false});
+        });
+    };
+    const Finder card = [&] {
+        return Query([] {
+            constexpr u32 game = 2, pregame = 5, login = 0, dialog = 11, cells = 5;
+            HFrame frame = FrameGetChild(0, 0);
+            for (const u32 id : {game, pregame, login, dialog, cells})
+                frame = frame ? FrameGetChild(frame, id) : 0;
+            return frame;
+        });
+    };
+    const Row accounts[] = {
+        {"first account", {LogInAs(u"many@practice"), "\"Practice\"", "\"Log in\""}, "",
+         "log in <6d616e79407072616374696365>, <c3e0fd1a3754718eabc8e502>, \"\", \"\""},
+        {"second account", {LogInAs(u"many@practice"), "\"Practice 2\"", "\"Log in\""}, "",
+         "log in <6d616e79407072616374696365>, <c3e0fd1a3754718eabc8e502a9a90be2>, \"\", \"\""},
+    };
+    Check(logOut, noDescription, accounts);
+    const Row codes[] = {
+        {"security card", {LogInAs(u"card@practice"), "\"4\"", "\"Clear\"", "\"7\"", "\"2\"", "\"Send\""},
+         "A B C D E F G H I 1 1 2 3 4 5 2 6 7 8 9 3", "card answer \"72\""},
+    };
+    Check(logOut, card, codes);
+}
+
 class CharacterRequests : public RowTest<Pregame> {
 protected:
     CharacterRequests() : RowTest(0, CreateOptions()) { LogIn(u"crowd@practice"); }
@@ -1919,7 +1961,15 @@ TEST_F(CharacterRequests, ApplyToShownCharacter) {
     Check([&] { AdvanceTime(1000); }, question, rows);
 }
 
-// Chooses the second profession, hairstyle, hair colour, face and skin. The bytes in the request contain their numbers.
+TEST_F(CharacterRequests, FriendsSeeSelectedStatus) {
+    Click("\"Online\"");
+    Click("\"Offline\"");
+    PlayCharacter("Ada Practice");
+    EXPECT_EQ(Query(FriendGetOwnStatus), u32(FRIEND_OFFLINE));
+}
+
+// Chooses the last profession, and the second hairstyle, hair colour, face and skin. The bytes in the request contain
+// their numbers.
 TEST_F(CharacterRequests, CreateCharacterAsShown) {
     const auto clickAt = [&](f32 x, f32 y) {
         return [=, this] {
@@ -1933,15 +1983,18 @@ TEST_F(CharacterRequests, CreateCharacterAsShown) {
         Click("\"Next\"");
         AdvanceTime(1500);
     };
-    const Step pressRight = [&] { PressKey(EvtKeyRight); };
+    const Step selectLast = [&] {                   // faster than the server answers
+        for (u32 i = 0; i < 7; ++i)
+            net.Window().Key(EvtKeyRight);
+    };
     const std::vector<Step> steps = {
-        "\"Create\"", next, next, pressRight, next, clickAt(300, 400), next,
+        "\"Create\"", next, next, selectLast, next, clickAt(300, 400), next,
         clickAt(136, 570), clickAt(136, 430), clickAt(812, 570), clickAt(812, 430), next,
         clickAt(878, 590), next, u"Wren Ashby", pressEnter,
     };
     for (const Step& step : steps)
         Do(step);
-    EXPECT_TRUE(WaitForLog("\"Wren Ashby\", <2cc52489>")) << net.Log();
+    EXPECT_TRUE(WaitForLog("\"Wren Ashby\", <2cc5a489>")) << net.Log();
 }
 
 class StoreRequests : public RowTest<Pregame> {
