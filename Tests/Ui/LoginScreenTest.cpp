@@ -33,6 +33,8 @@ TEST(LoginScreen, EveryLoginResultLeadsToExpectedScreen) {
         {u"card@practice", u"", {"\"Cancel\""}, UI_SCREEN_LOGIN, "log out"},
         {u"mail@practice", u"", {"\"Continue"}, UI_SCREEN_CHARACTERS, "online status"},
         {u"mail@practice", u"", {"\"Send the e-mail", "\"OK\""}, UI_SCREEN_CHARACTERS, "another mail"},
+        {u"mail@practice", u"", {"\"Cancel\""}, UI_SCREEN_LOGIN, "log out"},
+        {u"mail@practice", u"", {"Change the address", "\"Cancel\""}, UI_SCREEN_LOGIN, "log out"},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(StrToUtf8(c.account));
@@ -189,6 +191,9 @@ TEST(LoginScreen, StopsRetryingIfServerNeverAcceptsAccount) {
     player.Click("\"OK\"");
     player.Type(u"new");
     EXPECT_TRUE(player.WaitForText("\"***\"")) << "the new password is added to the old one";
+    player.PressKey(EvtKeyEnter);
+    EXPECT_TRUE(player.WaitForText("\"OK\""));
+    EXPECT_EQ(loginCount, 5u) << "the second attempt differs from the first one";
 }
 
 TEST(LoginScreen, EntersWorldAfterRepeatedLogin) {

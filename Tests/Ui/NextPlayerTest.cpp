@@ -551,6 +551,16 @@ TEST_F(NextPlayer, HasToLogIn) {
     ASSERT_TRUE(WaitUntil([] { return UiApiGetScreenKind() == UI_SCREEN_CHARACTERS; }));
     EXPECT_EQ(TakeAllSent(), "log in <16 bytes>, <16 bytes>, \"\", \"\"; offer?") << "names the last character";
 
+    // The next player sees no name that isn't to be remembered.
+    Leave(false);
+    Click("\"Remember\"");
+    Play(u"bea@practice", "Ada Practice B");
+    net.Do([] { NotifyWindows(UI_MSG_LEAVE_TO_LOGIN, {1, false}); });
+    WaitForPregame();
+    EXPECT_TRUE(WaitForText("\"Remember\""));
+    EXPECT_FALSE(IsDrawn("bea@practice"));
+    Click("\"Remember\"");
+
     // After a declined licence, the login appears again with the same fields.
     Leave(false);
     TypeLogin(u"licence@practice");

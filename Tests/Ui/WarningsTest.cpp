@@ -850,16 +850,26 @@ TEST_F(WindowWarnings, ComeBeforeTheCartIsLost) {
     Check("empty cart", Sends("close store"), leave);
 }
 
-TEST_F(WindowWarnings, RequireTheNewAddressTwice) {
+TEST_F(WindowWarnings, RequireAValidNewAddressTwice) {
+    const struct { const char* name; const char16_t *address, *repeated; Reaction expected; } cases[] = {
+        {"typing error", u"ann@practice.org", u"ann@practice.og", Says("The two addresses are not the same.")},
+        {"no host", u"ann", u"ann", Says("This is not an account name: ann")},
+    };
     TypeLogin(u"mail@practice");
-    Click("\"Change the address");
-    ASSERT_TRUE(WaitForText("\"New address again\""));
-    for (const char16_t* field : {u"ann@practice.org", u"ann@practice.og"}) {
-        Type(field);
-        PressKey(EvtKeyTab);
+    for (const auto& c : cases) {
+        Click("\"Change the address");
+        ASSERT_TRUE(WaitForText("\"New address again\""));
+        for (const char16_t* field : {c.address, c.repeated}) {
+            Type(field);
+            PressKey(EvtKeyTab);
+        }
+        Type(u"secret77");
+        Check(c.name, c.expected, [&] { PressKey(EvtKeyEnter); });
+        Click("\"Cancel\"");                        // returns to the login
+        ASSERT_TRUE(WaitForText("\"Forgotten password\""));
+        Type(u"secret77");
+        PressKey(EvtKeyEnter);
     }
-    Type(u"secret77");
-    Check("typing error", Says("The two addresses are not the same."), [&] { PressKey(EvtKeyEnter); });
 }
 
 // What can't be undone has to be confirmed by typing a name.
