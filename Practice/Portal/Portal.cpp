@@ -2,7 +2,7 @@
 // with one of these words test something else:
 //
 //   fail       the name or the password is wrong
-//   code       a second step is required
+//   code       a second step is required, unless the user has asked to skip it on this machine
 //   none, many the user has no game account, or more than one
 //   thread     results are reported from another thread
 //   twice      each result is reported twice
@@ -23,6 +23,7 @@ constexpr u32 CODE_SENT_BY_MAIL = 4;
 
 PortalCallback s_notify;
 std::u16string s_account;
+bool s_skipsCode;                       // on this machine, until the program exits
 u8 s_userId[16];                        // the start of the name, which identifies the account to the practice servers
 
 bool AccountBeginsWith(std::u16string_view word) { return s_account.starts_with(word); }
@@ -77,14 +78,15 @@ u32 PortalLogin(const char16_t* account, const char16_t*, const char16_t*) {
     PortalRecord record = {};
     if (AccountBeginsWith(u"fail"))
         record.status[0] = WRONG_PASSWORD;
-    const bool needsCode = AccountBeginsWith(u"code");
+    const bool needsCode = AccountBeginsWith(u"code") && !s_skipsCode;
     if (needsCode)
         record.value = CODE_SENT_BY_MAIL;
     Notify(needsCode ? PortalNote::SecondaryAuth : PortalNote::Login, record);
     return 0;
 }
 
-u32 PortalLoginSecondaryAuth(const char16_t*, u32) {
+u32 PortalLoginSecondaryAuth(const char16_t*, u32 skipsNextCodes) {
+    s_skipsCode = skipsNextCodes;
     Notify(PortalNote::Login, {});
     return 0;
 }

@@ -1,4 +1,5 @@
 #include "Base/Platform/Param.h"
+#include "Base/Platform/Pr.h"
 #include "Game/Client/AcctCli.h"
 #include "Game/Client/AcctCliServer.h"
 #include "Net/Conn/GcAuthMsg.h"
@@ -168,7 +169,24 @@ TEST(LoginScreen, EnterClosesMessageAboutWrongCode) {
     EXPECT_EQ(loginCount, 1u);
     player.Type(u"secret77");                       // the login has the focus again
     player.PressKey(EvtKeyEnter);
-    EXPECT_TRUE(player.WaitForText("\"Code\"")) << GetDrawing();
+    EXPECT_TRUE(player.WaitUntil([&] { return loginCount == 2; })) << GetDrawing();
+}
+
+TEST(LoginScreen, CodeIsSkippedOnlyIfPlayerAgrees) {
+    Player player;
+    for (const bool isSkipped : {false, true}) {
+        player.TypeLogin(u"code@practice");
+        ASSERT_TRUE(player.WaitForText("\"Code\""));
+        if (!isSkipped)
+            player.Click("Do not ask again");       // is checked at first
+        player.Click("\"Log in\"");
+        ASSERT_TRUE(player.WaitUntil([] { return UiApiGetScreenKind() == UI_SCREEN_CHARACTERS; }));
+        player.net.Do([] { PrSetString(PrStringEmail, u""); });     // clears the account field for the next login
+        player.AdvanceTime(1000);
+        player.Click("\"Log out\"");
+    }
+    player.TypeLogin(u"code@practice");
+    EXPECT_TRUE(player.WaitUntil([] { return UiApiGetScreenKind() == UI_SCREEN_CHARACTERS; }));
 }
 
 TEST(LoginScreen, StopsRetryingIfServerNeverAcceptsAccount) {
