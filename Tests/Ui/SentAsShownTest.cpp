@@ -1968,8 +1968,8 @@ TEST_F(CharacterRequests, FriendsSeeSelectedStatus) {
     EXPECT_EQ(Query(FriendGetOwnStatus), u32(FRIEND_OFFLINE));
 }
 
-// Chooses the last profession, and the second hairstyle, hair colour, face and skin. The bytes in the request contain
-// their numbers.
+// Chooses the last profession, the second hairstyle, hair colour, face and skin, another height, and dyes for the head.
+// The bytes in the request contain the numbers of these options, except for the dyes.
 TEST_F(CharacterRequests, CreateCharacterAsShown) {
     const auto clickAt = [&](f32 x, f32 y) {
         return [=, this] {
@@ -1987,14 +1987,34 @@ TEST_F(CharacterRequests, CreateCharacterAsShown) {
         for (u32 i = 0; i < 7; ++i)
             net.Window().Key(EvtKeyRight);
     };
+    const Step chooseTwoDyes = [&] {                // without a pause, so the second one has to wait
+        for (const f32 x : {164.f, 196.f})
+            net.Window().Click(x, 597);
+    };
     const std::vector<Step> steps = {
         "\"Create\"", next, next, selectLast, next, clickAt(300, 400), next,
         clickAt(136, 570), clickAt(136, 430), clickAt(812, 570), clickAt(812, 430), next,
-        clickAt(878, 590), next, u"Wren Ashby", pressEnter,
+        clickAt(878, 590), chooseTwoDyes, next, u"Wren Ashby", pressEnter,
     };
     for (const Step& step : steps)
         Do(step);
-    EXPECT_TRUE(WaitForLog("\"Wren Ashby\", <2cc5a489>")) << net.Log();
+    EXPECT_TRUE(WaitUntilSent(REQUEST_CREATE_CHARACTER, "\"Wren Ashby\", <2cc5a489>")) << net.Log();
+    EXPECT_TRUE(WaitUntilSent(REQUEST_NEW_PROFESSION, "3, 10"));
+    EXPECT_TRUE(WaitUntilSent(REQUEST_DYE_CREATION_ITEM, "4, 7"));
+}
+
+TEST_F(CharacterRequests, CreatePvpCharacterIfSelected) {
+    Click("\"Create\"");
+    ASSERT_TRUE(WaitForText("What kind"));
+    PressKey(EvtKeyRight);
+    for (const char* title : {"where to begin", "a profession"}) {
+        Click("\"Next\"");
+        ASSERT_TRUE(WaitForText(title));
+    }
+    TakeAllSent();
+    PressKey(EvtKeyRight);
+    AdvanceTime(500);
+    EXPECT_EQ(TakeSent(REQUEST_NEW_PROFESSION), "0, 2") << "PvP characters belong to no campaign";
 }
 
 class StoreRequests : public RowTest<Pregame> {

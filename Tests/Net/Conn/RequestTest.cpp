@@ -88,6 +88,8 @@ TEST_F(RequestTest, SendsOneMessageAndPostsOneEvent) {
          "auth <  37 enter map           #, 2, 796, 3, 4, <16 bytes>", GcEventEnterMap, 84},
         {[] { GcEnterMapWith(u32(-30), 796, 3, 4, u"Eve", value, value, 5); },     // negative, but its low 5 bits are 2
          "auth <  41 enter map           #, 4294967266, 796, 3, 4, 5", GcEventEnterMap, 84},
+        {[] { GcEnterMapWith(1, 797, 0, GcRegionCurrent, u"Eve", value, value, 0); },   // the region of the last map
+         "auth <  41 enter map           #, 1, 797, 0, 4, 0", GcEventEnterMap, 84},
         {[] { GcRequest50(u"A1B2C3"); }, "auth <  50 card answer         ...", GcEventMatrixAnswer, 4},
         {[] { GcRequest53(); }, "auth <  53 offer?              #", GcEventOffer, 8},
         {[] { GcStoreListItems(); }, "auth <  39 prices?             #", GcEventStorePrices, 10768},
