@@ -306,31 +306,39 @@ TEST(CharacterSelect, CancelledDeletionIsShownIfServerCompletesIt) {
     }
 }
 
+// A paid rename is used up then, too.
 TEST(CharacterSelect, CancelledRenameIsShownIfServerCompletesIt) {
-    u32 requestId = 0;
-    Player player(0, {.answer = [&](ServerLink& link, const u32* record) {
-        if (link.Kind() != ServerKind::Auth || record[0] != AuthRenameCharacter.MsgCode)
-            return false;
-        requestId = record[1];
-        return true;
-    }});
-    player.LogIn(u"crowd@practice");
-    SelectCharacter(player, "Nameless");
-    player.Click("\"Play\"");
-    ASSERT_TRUE(player.WaitForText("can no longer be used"));
-    player.Type(u"Zed Willow");
-    player.PressKey(EvtKeyEnter);
-    ASSERT_TRUE(player.WaitForText("\"Connecting"));
-    player.Click("\"Cancel\"");
-    ASSERT_TRUE(player.net.WaitUntil([&] { return !IsDrawn("\"Connecting"); }));
-    player.Click("\"Cancel\"");
-    ASSERT_TRUE(player.net.WaitUntil([&] { return !IsDrawn("can no longer be used"); }));
-    ASSERT_EQ(GetSlotInitials(player), u"ABNY---");
-    player.net.server.Do([&] {
-        player.net.server.ForEachLink(
-            [&](ServerLink& link) { link.Send(AUTH_MSG_RESULT, requestId, u32(GcResultOk)); });
-    });
-    EXPECT_TRUE(player.net.WaitUntil([&] { return GetSlotInitials(player) == u"ABZY---"; })) << player.net.Log();
+    for (const bool isPaid : {false, true}) {
+        SCOPED_TRACE(isPaid ? "paid" : "demanded by the server");
+        u32 requestId = 0;
+        Player player(0, {.answer = [&](ServerLink& link, const u32* record) {
+                          const u32 code = isPaid ? AuthPaidRename.MsgCode : AuthRenameCharacter.MsgCode;
+                          if (link.Kind() != ServerKind::Auth || record[0] != code)
+                              return false;
+                          requestId = record[1];
+                          return true;
+                      }});
+        player.LogIn(u"crowd@practice");
+        SelectCharacter(player, "Nameless");
+        player.Click(isPaid ? "\"Rename\"" : "\"Play\"");
+        if (isPaid) {
+            player.Type(u"Nameless");
+            player.PressKey(EvtKeyTab);
+        }
+        player.Type(u"Zed Willow");
+        player.PressKey(EvtKeyEnter);
+        if (isPaid)
+            player.Click("\"Yes\"");
+        ASSERT_TRUE(player.WaitForText("\"Connecting"));
+        player.Click("\"Cancel\"");
+        ASSERT_TRUE(player.net.WaitUntil([&] { return !IsDrawn("\"Connecting"); }));
+        player.Click("\"Cancel\"");
+        ASSERT_TRUE(player.net.WaitUntil([&] { return !IsDrawn("\"Cancel\""); }));
+        ASSERT_EQ(GetSlotInitials(player), u"ABNY---");
+        player.RunOnAuthServer([&](ServerLink& link) { link.Send(AUTH_MSG_RESULT, requestId, u32(GcResultOk)); });
+        EXPECT_TRUE(player.net.WaitUntil([&] { return GetSlotInitials(player) == u"ABZY---"; })) << player.net.Log();
+        EXPECT_EQ(IsDrawn("\"Rename\""), !isPaid);
+    }
 }
 
 TEST(CharacterSelect, MissingOfferDoesNotPreventPlaying) {

@@ -87,6 +87,7 @@ TEST(LoginScreen, AccountFieldHasFocusAfterAddressChange) {
         player.PressKey(field[0] == u's' ? EvtKeyEnter : EvtKeyTab);
     }
     ASSERT_TRUE(player.WaitForText("is now called"));
+    EXPECT_TRUE(player.WaitForLog("log out")) << "still logged in with the old address";
     player.Click("\"OK\"");
     player.Type(u"ann@practice");
     EXPECT_TRUE(player.WaitForText("\"ann@practice\"")) << GetDrawing();
@@ -212,6 +213,27 @@ TEST(LoginScreen, StopsRetryingIfServerNeverAcceptsAccount) {
     player.PressKey(EvtKeyEnter);
     EXPECT_TRUE(player.WaitForText("\"OK\""));
     EXPECT_EQ(loginCount, 5u) << "the second attempt differs from the first one";
+}
+
+// Only the login screen can ask for a code.
+TEST(LoginScreen, RepeatedLoginEndsIfCodeIsNeeded) {
+    Player player(0, {.answer = [&](ServerLink& link, const u32* record) {
+                      constexpr u32 logInAgain = 14;
+                      if (link.Kind() != ServerKind::Auth || record[0] != AuthEnterMap.MsgCode)
+                          return false;
+                      link.Send(AUTH_MSG_RESULT, record[1], logInAgain);
+                      return true;
+                  }});
+    player.TypeLogin(u"code@practice");
+    player.Click("Do not ask again");
+    player.Click("\"Log in\"");
+    player.Click("\"Play\"");
+    ASSERT_TRUE(player.WaitForText("Please log in again"));
+    player.Type(u"secret77");
+    player.PressKey(EvtKeyEnter);
+    player.Click("\"OK\"");
+    player.Click("\"Cancel\"");
+    EXPECT_TRUE(player.WaitForText("\"Forgotten password\""));
 }
 
 TEST(LoginScreen, EntersWorldAfterRepeatedLogin) {

@@ -115,7 +115,9 @@ TEST_F(Settings, EachTypeIsStoredForTheAccount) {
     for (const auto& type : types) {
         EXPECT_FALSE(Query(type.isChanged)) << type.name;
         net.Do(type.change);
+        net.ClearLog();
         AdvanceTime(31'000, 500);                   // positions of windows are stored last
+        EXPECT_TRUE(WaitForLog("preferences size")) << type.name << " would be lost in a crash";
         LogOut();
         LogIn();
         EXPECT_TRUE(Query(type.isChanged)) << type.name;
