@@ -85,7 +85,7 @@ void CreateCharacter(ServerLink& link, const char16_t* name, u32 appearance) {
         return link.Send(MSG_NAME_REFUSED, RESULT_NAME_TAKEN);
     world.draft.appearance = appearance;
     const GcCharacterRecord& character = world.accounts[world.account].Add(name, world.draft);
-    link.Send(MSG_CHARACTER_CREATED, character.key, character.name, 0, character.size, character.data);
+    link.Send(MSG_CHARACTER_CREATED, character.key, character.name, SERVER_MEADOW, character.size, character.data);
     link.Send(MSG_CREATION_ENDED);
     link.Close();
 }

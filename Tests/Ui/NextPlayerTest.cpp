@@ -572,14 +572,18 @@ TEST_F(NextPlayer, HasToLogIn) {
 }
 
 TEST_F(NextPlayer, EntersOwnMap) {
-    TravelTo(SERVER_TOWN);
-    const struct { const char *character, *requests; } cases[] = {
+    constexpr u32 sameMap = 0;
+    const struct { u32 map; const char *character, *requests; } cases[] = {
         // The first of these requests stores where Ada is.
-        {"Bram Willow", "create character \"Ada Practice\", <62 bytes>; offer?; play character \"Bram Willow\"; "
+        {SERVER_TOWN, "Bram Willow", "create character \"Ada Practice\", <62 bytes>; offer?; play character \"Bram Willow\"; "
                         "enter map 1, 796, 0, 0, 0"},
-        {"Ada Practice", "offer?; play character \"Ada Practice\"; enter map 10, 799, 0, 0, 0"},
+        {sameMap, "Ada Practice", "offer?; play character \"Ada Practice\"; enter map 10, 799, 0, 0, 0"},
+        // Only outposts are stored.
+        {SERVER_MEADOW, "Ada Practice", "offer?; enter map 10, 799, 0, 0, 0"},
     };
-    for (const auto& [character, requests] : cases) {
+    for (const auto& [map, character, requests] : cases) {
+        if (map != sameMap)
+            TravelTo(map);
         TakeAllSent();
         Leave(true);
         PlayCharacter(character);

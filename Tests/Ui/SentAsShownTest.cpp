@@ -2001,20 +2001,29 @@ TEST_F(CharacterRequests, CreateCharacterAsShown) {
     EXPECT_TRUE(WaitUntilSent(REQUEST_CREATE_CHARACTER, "\"Wren Ashby\", <2cc5a489>")) << net.Log();
     EXPECT_TRUE(WaitUntilSent(REQUEST_NEW_PROFESSION, "3, 10"));
     EXPECT_TRUE(WaitUntilSent(REQUEST_DYE_CREATION_ITEM, "4, 7"));
+    EXPECT_TRUE(WaitForLog(", 1, 796, 0, 0, ")) << "another map than the server has named";
 }
 
 TEST_F(CharacterRequests, CreatePvpCharacterIfSelected) {
     Click("\"Create\"");
     ASSERT_TRUE(WaitForText("What kind"));
     PressKey(EvtKeyRight);
-    for (const char* title : {"where to begin", "a profession"}) {
+    Click("\"Next\"");
+    const auto selectNextProfession = [&] {
         Click("\"Next\"");
-        ASSERT_TRUE(WaitForText(title));
-    }
-    TakeAllSent();
-    PressKey(EvtKeyRight);
-    AdvanceTime(500);
+        ASSERT_TRUE(WaitForText("a profession"));
+        TakeAllSent();
+        PressKey(EvtKeyRight);
+        AdvanceTime(500);
+    };
+    ASSERT_TRUE(WaitForText("where to begin"));
+    selectNextProfession();
     EXPECT_EQ(TakeSent(REQUEST_NEW_PROFESSION), "0, 2") << "PvP characters belong to no campaign";
+    Click("\"Back\"");
+    ASSERT_TRUE(WaitForText("where to begin"));
+    PressKey(EvtKeyLeft);                           // another campaign, with the same profession
+    selectNextProfession();
+    EXPECT_EQ(TakeSent(REQUEST_NEW_PROFESSION), "0, 3");
 }
 
 class StoreRequests : public RowTest<Pregame> {
