@@ -4,6 +4,7 @@
 #include "Game/Client/ChCliRequest.h"
 #include "Game/Client/CharProperty.h"
 #include "Game/Client/MsCli.h"
+#include "Game/Const/ConstMission.h"
 #include "Game/Const/ConstStore.h"
 #include "Net/Conn/GcAuthMsg.h"
 #include "Practice/ServerCodes.h"
@@ -13,7 +14,6 @@
 #include "Ui/Pregame/UiChOffer.h"
 #include "Ui/Pregame/UiChOrder.h"
 #include "Ui/Pregame/UiChSummary.h"
-#include "Ui/UiTravel.h"
 
 namespace {
 
@@ -91,7 +91,7 @@ TEST(CharacterSummary, UsesTownSettingForHelm) {
         player.net.Do([=] { CharCliSendEquipVisibility(visibility, inCombat | inTowns); });
         // A summary is only sent if it has changed.
         player.Receive(MSG_PROPERTY, PROPERTY_LEVEL, SERVER_PLAYER_AGENT, level);
-        player.net.Do([] { UiTravelStoreSummary(MAP_NONE); });
+        player.Receive(MSG_REQUEST_SUMMARY, MAP_NONE, 0, 0);
         EXPECT_TRUE(player.WaitUntil([=] {
             GcCharacterRecord character;
             GcGetCharacterByName(MsCliGetCharacterName(), &character);
