@@ -641,6 +641,7 @@ struct CombatRanks : PartyRanks {
 
 }  // namespace
 
+// The player changes the builds of heroes in the same window as their own.
 TEST_F(HeroRanks, BuildsAreForSelectedCharacter) {
     enum : u32 { ROSTER, TEMPLATES = 2, PROFESSIONS = 4 };
     constexpr Vec2 raiseButton = {-82, 0};          // from the attribute's name
@@ -1084,9 +1085,10 @@ TEST_F(HallRanks, OnlyLeadersJoinBattles) {
 }
 
 TEST_F(CombatRanks, CompanionsObeyOnlyTheirPlayer) {
-    enum Status { WITH_HERO, LEADS_OTHERS, FOLLOWS, STATUSES };     // only leaders can send others than their own hero
+    // Players without a hero can only place the party's flag, and only if they lead the party.
+    enum Status { WITH_HERO, LEADS_OTHERS, FOLLOWS, STATUSES };
     enum : u32 { OWN_HERO = 1, TAMS_SAME_HERO = 2, TAMS_HERO_LEAVES = 4, HIRELING = 8 };
-    constexpr u32 targetButton = HERO_MODES + 5;
+    constexpr u32 targetButton = HERO_MODES + 5, skill = 3201, slots = SKILLBAR_SLOTS;
     const auto press = [&](u32 key) {
         net.Do([=] { GmViewOnKeyDown({key}); });
         net.AdvanceTime(100);
@@ -1130,7 +1132,7 @@ TEST_F(CombatRanks, CompanionsObeyOnlyTheirPlayer) {
         {"use the hero's skill", useSkill, {"use hero skill 90, 3201, 0, " + std::to_string(SERVER_FOE), "", ""}},
         {"cancel it",
          [&] {
-             Receive(MSG_SKILL_ACTIVATED, HERO, 3201, 0);
+             Receive(MSG_SKILL_ACTIVATED, HERO, skill, 0);
              return useSkill();
          },
          {"cancel hero skill 90, 3201, 0", "", ""}},
@@ -1149,8 +1151,8 @@ TEST_F(CombatRanks, CompanionsObeyOnlyTheirPlayer) {
     for (const auto& party : parties) {
         SetRole(party.role);
         RunOnServer([=](ServerLink& link) {
-            constexpr u32 hero = 1, level = 12, skills[SKILLBAR_SLOTS] = {3201}, copies[SKILLBAR_SLOTS] = {};
-            link.Send(MSG_SKILL_BAR, HERO, std::size(skills), skills, std::size(copies), copies, 1);
+            constexpr u32 hero = 1, level = 12, skills[slots] = {skill}, copies[slots] = {};
+            link.Send(MSG_SKILL_BAR, HERO, slots, skills, slots, copies, 1);
             if (party.companions & TAMS_SAME_HERO)
                 link.Send(MSG_HERO_JOINED, SERVER_PARTY, TAM, TAMS_HERO, hero, level);
             if (party.companions & OWN_HERO)
