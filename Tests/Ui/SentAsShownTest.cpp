@@ -526,7 +526,7 @@ TEST_F(VendorRequests, ExchangeWhatIsShownAtCollector) {
     constexpr u32 wanted = 100;
     Give(wanted, {.name = 100'949, .info = {ITEM_MODEL_FEATHER, 30, 0, 0, 0, ITEM_STACKS}, .quantity = 2, .key = 26});
     Receive(MSG_ITEM_REMOVED, STAFF);               // makes space for an item that only has the same number
-    Give(101, {.info = {.flags = ITEM_FLAGGED_KEY}, .quantity = 9, .bag = FIRST_BAG_ID, .slot = 0, .key = 26});
+    Give(101, {.info = {.flags = ITEM_FLAGGED_KEY}, .bag = FIRST_BAG_ID, .slot = 0, .key = 26});
     const Step openShop = [&] { Offer(VENDOR_COLLECT, {sword, timber}, 0, wanted); };
     const Row rows[] = {
         {"first reward", {"\"Exchange\""},
@@ -1004,7 +1004,7 @@ TEST_F(ItemRequests, CollectNamedItemInAlbum) {
     constexpr u32 album = 100;
     const Step openAlbum = [&] {
         ServerItem item = ServerGetAlbum();
-        item.pages = 0b1;
+        item.pages = 0b1001;
         net.Do([] { GmViewDestroyChildren(GM_CHILD_BOOK); });
         Give(album, item);
         RunOnServer([&](ServerLink& link) { ServerOpenBook(link, album, item); });
@@ -1019,6 +1019,7 @@ TEST_F(ItemRequests, CollectNamedItemInAlbum) {
     const Row rows[] = {
         {"put in", {clickIconOf("A Stone")}, "", "add to book 100, 15, 1"},
         {"take out", {"A Feather", waitForPage, "Take out"}, "", "take from book 100, 0, 0, 255"},
+        {"take out the last one", {"Something Found", waitForPage, "Take out"}, "", "take from book 100, 3, 0, 255"},
     };
     Check(openAlbum, noDescription, rows);
 }

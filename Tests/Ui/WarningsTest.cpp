@@ -315,10 +315,27 @@ TEST_F(ItemWarnings, ComeBeforeCraftingMaterialsReplaceParts) {
         Click(c.row);
         Check(c.name, c.expected, [&] { Click(FindFrame(GM_WINDOW_SALVAGE, {SALVAGE})); });
     }
-    UseKit(KIT_SAFE_SALVAGE, ITEM_PREFIX);
-    Receive(MSG_SALVAGE_OFFER, OWN, ITEM, 1, &PART);
-    EXPECT_TRUE(WaitForText("Keen Edge"));
-    EXPECT_FALSE(IsDrawn("Crafting materials")) << "a safe kit never destroys the item";
+}
+
+// The ranks of a title reduce the risk by 3% each.
+TEST_F(ItemWarnings, TellTheRiskOfSalvagingParts) {
+    constexpr u32 title = 45, track = 9, rank = 4;
+    const struct { const char *name, *chance; u32 kit; bool hasTitle, offersMaterials; } cases[] = {
+        {"without a title", "50%", KIT_SALVAGE, false, true},
+        {"with a title", "38%", KIT_SALVAGE, true, true},
+        {"safe kit", "is 0%", KIT_SAFE_SALVAGE, true, false},
+    };
+    for (const auto& c : cases) {
+        if (c.hasTitle) {
+            Receive(MSG_TITLE_RANK, track, 0, rank, u"");
+            Receive(MSG_TITLE, title, 0, 5, track, 0, 2, 9, 0, 0, u"", u"");
+        }
+        UseKit(c.kit, ITEM_PREFIX);
+        Receive(MSG_SALVAGE_OFFER, OWN, ITEM, 1, &PART);
+        EXPECT_TRUE(WaitForText(c.chance)) << c.name;
+        EXPECT_EQ(IsDrawn("Crafting materials"), c.offersMaterials) << c.name;
+        Receive(MSG_SALVAGE_CANCELLED);
+    }
 }
 
 TEST_F(ItemWarnings, ComeBeforeValuableItemsAreSold) {

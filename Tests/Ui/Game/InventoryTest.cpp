@@ -189,7 +189,7 @@ TEST_F(Inventory, EquipsAndUnequipsAHero) {
     Drag(FindEquipment(EQUIP_MAIN_HAND), FindSlot(12));
     EXPECT_EQ(TakeSent(REQUEST_UNEQUIP) + TakeSent(REQUEST_UNEQUIP_HERO), "40, 0, 1, 12");
     Receive(MSG_NEW_ITEM_SLOT, SERVER_HERO_INVENTORY, COAT, SERVER_HERO_WORN, EQUIP_CHEST);
-    Drag(FindEquipment(EQUIP_CHEST), FindSlot(12));
+    Drag(FindEquipment(EQUIP_CHEST), FindSlot(13));
     EXPECT_EQ(TakeSent(REQUEST_UNEQUIP_HERO), "") << "a hero's armour can't be changed";
 }
 
