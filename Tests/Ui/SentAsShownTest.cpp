@@ -890,7 +890,7 @@ TEST_F(ItemRequests, DyeShownItem) {
          "dye item 4, [100]"},
         {"item that is no dye", {DragSlot(11, inWindow(DYES + 1)), pointAtDye(0), apply}, "Red", "dye item 4, [11]"},
         {"item that takes no dye", {DragSlot(11, inWindow(PREVIEW)), pointAtDye(0), apply}, "Red", "dye item 4, [11]"},
-        {"item that was stored", {useDyeOn(STAFF), store(STAFF, 0), pointAtDye(0), apply}, "Red", ""},
+        {"worn item that was stored", {store(COAT, 0), pointAtDye(0), apply}, "Red", ""},
         {"dye that was stored", {DragSlot(10, inWindow(DYES + 1)), store(DYE, 1), pointAtDye(1), apply}, "Blue 4",
          "dye item 4, [100]"},
     };

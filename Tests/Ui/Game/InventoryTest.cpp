@@ -10,6 +10,8 @@
 #include "Practice/ServerGoods.h"
 #include "Practice/ServerSocial.h"
 #include "Tests/Ui/Game/ItemStage.h"
+#include "Ui/Game/GmCommand.h"
+#include "Ui/Game/GmViewInt.h"
 #include "Ui/Game/Item/GmItemSplit.h"
 #include "Ui/Game/Item/InvSlot.h"
 
@@ -207,6 +209,14 @@ TEST_F(Inventory, ItemsCanBeMovedAgainBeforeTheServerAnswers) {
     EXPECT_EQ(items[1], STAFF);
     EXPECT_EQ(items[14], SHIELD);
     EXPECT_EQ(items[0] + items[2] + items[12], 0u);
+}
+
+TEST_F(Inventory, WeaponSetsCanBeSkippedBeforeTheServerAnswers) {
+    RunBeforeAnswer([&] {
+        for (u32 i = 0; i < 2; ++i)
+            net.Do([] { GmViewOnKeyDown({.code = GM_KEY_NEXT_WEAPON_SET}); });
+    });
+    EXPECT_TRUE(WaitUntil([] { return ItCliGetCurrentWeaponSet() == 2; }));
 }
 
 TEST_F(Inventory, RefusedMovesAreUndone) {
