@@ -76,7 +76,7 @@ inline constexpr GameOut<84, u8, MsgText<122>> CharMsgSend84;       // rename th
 inline constexpr GameOut<85, u8, u16, u8> CharMsgSend85;            // unequip an item
 inline constexpr GameOut<86, MsgWord, u8, u16, u8> CharMsgSend86;    // a hero unequips an item
 inline constexpr GameOut<87, MsgWord, u8> CharMsgSend87;            // use a gadget
-inline constexpr GameOut<88, MsgWord, u32> CharMsgSend88;           // give an item to a character
+inline constexpr GameOut<88, MsgWord, u32> CharMsgSend88;           // use an item on a gadget
 inline constexpr GameOut<89, u32> CharMsgSend89;                    // answer a gadget's question
 inline constexpr GameOut<90, u32> CharMsgSend90;                    // change the hair style
 inline constexpr GameOut<91, u16, u32> CharMsgSend91;               // make a hero a copy of the player's character
