@@ -347,7 +347,8 @@ TEST(CharacterSelect, MissingOfferDoesNotPreventPlaying) {
     }});
     player.LogIn();
     player.Click("\"Play\"");
-    EXPECT_TRUE(player.WaitUntil(GmViewGetFrame)) << player.net.Log();
+    player.AdvanceTime(2000);                       // after 10 seconds, requests no longer wait for others
+    EXPECT_NE(player.TakeAllSent().find("enter map"), std::string::npos);
 }
 
 TEST(CharacterSelect, EnterSendsSelectedCharacterToServer) {

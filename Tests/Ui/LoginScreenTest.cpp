@@ -2,6 +2,7 @@
 #include "Base/Platform/Pr.h"
 #include "Game/Client/AcctCli.h"
 #include "Game/Client/AcctCliServer.h"
+#include "Net/Conn/GcAccount.h"
 #include "Net/Conn/GcAuthMsg.h"
 #include "Net/Conn/GcRequest.h"
 #include "Tests/Ui/Player.h"
@@ -268,7 +269,8 @@ TEST(LoginScreen, UnlockedSkillsAreResetForOtherAccount) {
         if (link.Kind() != ServerKind::Auth || record[0] != AuthLogin.MsgCode)
             return false;
         constexpr u64 campaigns = 0x3F, features = 0;
-        constexpr u32 region = 0, type = 0, licence = 17, renamesUsed = 0;
+        constexpr u32 region = 0, licence = 17, renamesUsed = 0;
+        const u32 type = account;
         const u8 id[16] = {account}, noId[16] = {};
         link.Send(AUTH_MSG_ACCOUNT, record[1], region, 0, &campaigns, &features, id, noId, type, 0, nullptr, licence,
                   renamesUsed);
@@ -278,7 +280,8 @@ TEST(LoginScreen, UnlockedSkillsAreResetForOtherAccount) {
     for (account = 1; account <= 2; ++account) {
         player.TypeLogin(u"ann@practice");
         player.Click("\"Back\"");                   // leaves the creation of the first character
-        player.net.Do([] {
+        player.net.Do([&] {
+            EXPECT_EQ(GcGetAccountKind(), account);
             EXPECT_FALSE(AcctCliGetUnlockedSkills().Get(skill));
             AcctCliOnSkillUnlocked(skill, true);
         });

@@ -2010,21 +2010,23 @@ TEST_F(CharacterRequests, CreatePvpCharacterIfSelected) {
     ASSERT_TRUE(WaitForText("What kind"));
     PressKey(EvtKeyRight);
     Click("\"Next\"");
-    const auto selectNextProfession = [&] {
+    // Presses the arrow key this often. Returns all requests, which begin with 0: PvP characters belong to no campaign.
+    const auto selectProfession = [&](u32 steps) {
         Click("\"Next\"");
-        ASSERT_TRUE(WaitForText("a profession"));
+        EXPECT_TRUE(WaitForText("a profession"));
         TakeAllSent();
-        PressKey(EvtKeyRight);
-        AdvanceTime(500);
+        for (u32 i = 0; i < steps; ++i) {
+            PressKey(EvtKeyRight);
+            AdvanceTime(500);
+        }
+        return TakeSent(REQUEST_NEW_PROFESSION);
     };
     ASSERT_TRUE(WaitForText("where to begin"));
-    selectNextProfession();
-    EXPECT_EQ(TakeSent(REQUEST_NEW_PROFESSION), "0, 2") << "PvP characters belong to no campaign";
+    EXPECT_EQ(selectProfession(4), "0, 2; 0, 3; 0, 4; 0, 5");
     Click("\"Back\"");
     ASSERT_TRUE(WaitForText("where to begin"));
-    PressKey(EvtKeyLeft);                           // another campaign, with the same profession
-    selectNextProfession();
-    EXPECT_EQ(TakeSent(REQUEST_NEW_PROFESSION), "0, 3");
+    PressKey(EvtKeyLeft);                           // the previous campaign has two other professions
+    EXPECT_EQ(selectProfession(3), "0, 6; 0, 7; 0, 8");
 }
 
 class StoreRequests : public RowTest<Pregame> {

@@ -230,6 +230,7 @@ TEST_F(Travel, LoginOffersReturnToCharacterStillInGame) {
         Click(answer);
         AdvanceTime(1000);
         EXPECT_TRUE(WaitUntil([=] { return UiApiGetScreenKind() == screen; })) << answer << GetDrawing();
+        EXPECT_EQ(Query(FriendGetOwnStatus), u32(screen == UI_SCREEN_GAME ? FRIEND_ONLINE : FRIEND_OFFLINE));
     }
 }
 

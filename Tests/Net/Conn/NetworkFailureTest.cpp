@@ -73,6 +73,17 @@ TEST(NetworkFailure, FindsServerAtNewAddress) {
     EXPECT_EQ(LogIn(net), 0u);
 }
 
+TEST(NetworkFailure, KeepsKnownAddressIfLookupFails) {
+    NetStage net;
+    ASSERT_EQ(LogIn(net), 0u);
+    net.server.Do([&] { net.server.ForEachLink([](ServerLink& link) { link.Close(); }); });
+    ASSERT_TRUE(net.WaitUntil([] { return GcAuthIsReady() > 0; }));
+    HostTestHost(nullptr, 0);
+    HostTestHost("elsewhere", 1);                       // makes look-ups of all other names fail
+    net.Do(GcAuthExpireAddresses);
+    EXPECT_EQ(LogIn(net), 0u);
+}
+
 // The player's new network blocks the port, and the client has reached the file servers at another one.
 TEST(NetworkFailure, LoginUsesPortOfFileServers) {
     NetStage net;
