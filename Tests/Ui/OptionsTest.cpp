@@ -1,4 +1,7 @@
 #include "Base/Platform/Pr.h"
+#include "Engine/Controls/CtlBtn.h"
+#include "Engine/Controls/CtlDropList.h"
+#include "Engine/Controls/CtlScroll.h"
 #include "Engine/Frame/FrInput.h"
 #include "Engine/Graphics/GrDev.h"
 #include "Engine/Sound/Snd.h"
@@ -9,6 +12,8 @@
 #include "Ui/UiApi.h"
 #include "Ui/UiLanguage.h"
 #include "Ui/UiStart.h"
+
+#include <optional>
 
 TEST(Options, SmallWindowStartsWithSmallestTextSize) {
     Player player(0, {}, {800, 600});
@@ -158,6 +163,118 @@ TEST(Options, SettingsCanBeChangedAndResetToDefaults) {
     player.Click("\"Defaults\"");
     player.net.Do([] { EXPECT_EQ(PrGetInt(PrIntVolMusic), 90); });
     player.SaveScreenshot("OptionsSound");
+}
+
+// Returns the value of a check box, drop-down list or slider, and nothing for other frames.
+static std::optional<s32> ReadControl(HFrame frame) {
+    if (FrameHasProc(frame, CtlBtnProc) && FrameTestStyle(frame, CTL_BTN_CHECK))
+        return s32(FrameSendMessage(frame, CTL_BTN_IS_CHECKED));
+    if (FrameHasProc(frame, CtlDropListProc))
+        return s32(CtlDropListGetValue(frame));
+    if (FrameHasProc(frame, CtlSliderProc))
+        return s32(FrameSendMessage(frame, CTL_SLIDER_GET_POS));
+    return {};
+}
+
+static void ListControls(HFrame parent, std::vector<HFrame>& controls) {
+    CtlForEachChild(parent, [&](HFrame child) {
+        if (!ReadControl(child))
+            ListControls(child, controls);
+        else if (FrameIsEnabled(child))
+            controls.push_back(child);
+    });
+}
+
+// Selects the first entry of a list, or else the second one. Clicks on a check box, or near an end of a slider.
+static void ChangeControl(Player& player, HFrame control) {
+    const bool isList = player.Query([=] { return FrameHasProc(control, CtlDropListProc); });
+    const bool isAtStart = !player.Query([=] { return ReadControl(control); }).value();
+    const f32 toEnd = player.GetGeometry(control).size.width * 0.45f;
+    const Vec2 centre = player.GetCentre(control);
+    const bool isSlider = player.Query([=] { return FrameHasProc(control, CtlSliderProc); });
+    player.net.Window().Click(centre.x + (isSlider && isAtStart ? toEnd : -toEnd), centre.y);
+    if (isList) {
+        const bool isFirst = !player.Query([=] { return FrameSendMessage(control, CTL_DROP_LIST_GET_SELECTED); });
+        player.PressKey(EvtKeyHome);
+        if (isFirst)
+            player.PressKey(EvtKeyDown);
+        player.PressKey(EvtKeyEnter);
+    }
+    player.AdvanceTime(500);
+}
+
+static std::vector<s32> ReadPreferences() {
+    std::vector<s32> values;
+    for (u32 flag = 0; flag < PrFlagCount; ++flag)
+        values.push_back(PrGetFlag(flag) != 0);
+    for (u32 number = 0; number < PrIntCount; ++number)
+        values.push_back(PrGetInt(number));
+    for (u32 choice = 0; choice < PrEnumCount; ++choice)
+        values.push_back(PrGetEnum(choice));
+    return values;
+}
+
+// Each control changes a preference, and still shows the change when its page is opened again.
+TEST(Options, EveryControlStoresItsChange) {
+    Player player(0, {}, {1280, 1024});
+    const std::vector<s32> initialPreferences = player.Query(ReadPreferences);
+    for (const FrameProc procedure : {DlgOptGeneralProc, DlgOptSoundProc, DlgOptGrProc}) {
+        HFrame page = 0;
+        std::vector<HFrame> controls;
+        const auto openPage = [&] {
+            player.net.Do([&] {
+                page = FrameCreate(0, FRAME_STYLE_WINDOW | FRAME_STYLE_FILL, 9, procedure);
+                controls.clear();
+                ListControls(page, controls);
+            });
+            player.AdvanceTime(500);
+        };
+        const auto readControls = [&] {
+            return player.Query([&] {
+                std::vector<s32> values;
+                for (HFrame control : controls)
+                    values.push_back(ReadControl(control).value());
+                return values;
+            });
+        };
+        openPage();
+        for (size_t i = 0; i < controls.size(); ++i) {
+            const std::vector<s32> oldValues = readControls(), oldPreferences = player.Query(ReadPreferences);
+            ChangeControl(player, controls[i]);
+            EXPECT_NE(readControls()[i], oldValues[i]) << i;
+            EXPECT_NE(player.Query(ReadPreferences), oldPreferences) << i;
+        }
+        const std::vector<s32> values = readControls();
+        player.net.Do([&] { FrameDestroy(page); });
+        openPage();
+        EXPECT_EQ(readControls(), values);
+        player.net.Do([&] { FrameDestroy(page); });
+    }
+    player.net.Do([&] {                                 // the machine's settings would stay for the next tests
+        auto value = initialPreferences.begin();
+        for (u32 flag = 0; flag < PrFlagCount; ++flag)
+            PrSetFlag(flag, *value++);
+        for (u32 number = 0; number < PrIntCount; ++number)
+            PrSetInt(number, *value++);
+        for (u32 choice = 0; choice < PrEnumCount; ++choice)
+            PrSetEnum(choice, *value++);
+    });
+}
+
+TEST(Options, ArrangementCanBeResetAndRestored) {
+    constexpr u32 compass = 6;                          // its placement
+    constexpr PrWindowPlacement moved = {PrPlacementShown | PrPlacementTop | PrPlacementLeft, 10, 20, 210, 220};
+    Player player;
+    player.EnterWorld();
+    player.net.Do([&] {
+        PrSetWindowPlacement(compass, moved);
+        FrameCreate(0, FRAME_STYLE_WINDOW | FRAME_STYLE_FILL, 9, DlgOptCustomizeProc);
+    });
+    const auto isMoved = [&] { return player.Query([] { return !PrIsWindowPlacementDefault(compass); }); };
+    player.Click("\"Defaults\"");
+    EXPECT_FALSE(isMoved());
+    player.Click("\"Undo\"");
+    EXPECT_TRUE(isMoved());
 }
 
 TEST(Options, ChangingVolumeKeepsEchoes) {
