@@ -69,6 +69,19 @@ TEST(StoreRules, ItemsAreSoldOnlyWithTheirCampaignAndRemovedWithIt) {
     EXPECT_TRUE(cart.Lines().empty());
 }
 
+// Some products have an entry for each market, which depends on the language.
+TEST(StoreRules, ProductsStayInCartWhenMarketChanges) {
+    constexpr u32 onlyInFirstMarket = 0;
+    StoreCart cart = CreateCart(0);
+    for (u32 entry : {onlyInFirstMarket, u32(STORE_ENTRY_THIRD_CAMPAIGN)})
+        cart.Add(entry);
+    const std::vector<u32> codes = StoreOrder(cart).codes;
+    cart.account = [] { return StoreAccount{.place = 2}; };
+    cart.UpdateLanguage();
+    EXPECT_EQ(StoreOrder(cart).codes, codes);
+    EXPECT_FALSE(cart.Has(onlyInFirstMarket));
+}
+
 TEST(StoreRules, LimitsIncludeOwnedProducts) {
     EXPECT_EQ(CreateCart(3, {{1, 5}}).Limit(19), ConstStoreGetItem(19).maximum - 3u);
     EXPECT_EQ(CreateCart(1, {{101, 1}, {110, 1}, {129, 1}}).Status(99), MayAdd);
@@ -117,6 +130,36 @@ TEST(StoreRules, CartHolds128Items) {
     EXPECT_EQ(cart.Status(61), MayAdd);
     cart.Add(19);
     EXPECT_EQ(cart.Status(61), CartFull);
+}
+
+// Neither in another pack, nor if the player owns it.
+TEST(StoreRules, NothingIsSoldTwice) {
+    constexpr u32 none = STORE_NO_ENTRY, costume = 71, secondCostume = 72, costumePack = 73;
+    const struct { u32 inCart; u16 ownedProduct; u32 entry; } cases[] = {
+        {costume, 0, costume},
+        {costume, 0, costumePack},
+        {costumePack, 0, costume},
+        {costumePack, 0, secondCostume},
+        {none, 104, costume},                     // the pack
+        {STORE_ENTRY_COSTUMES_1, 0, STORE_ENTRY_ALL_COSTUMES},
+        {STORE_ENTRY_ALL_COSTUMES, 0, STORE_ENTRY_COSTUMES_1},
+        {STORE_ENTRY_TRIO, 0, STORE_ENTRY_FIRST_OF_TRIO},
+        {STORE_ENTRY_ONE_HERO, 0, STORE_ENTRY_ALL_HEROES},
+        {STORE_ENTRY_ALL_HEROES, 0, STORE_ENTRY_ONE_HERO},
+        {none, 120, STORE_ENTRY_ONE_HERO},        // all heroes
+        {none, 15, STORE_ENTRY_CORE_SKILLS},      // the packs of each campaign's skills
+        {none, 15, STORE_ENTRY_SKILLS},
+        {none, 17, STORE_ENTRY_SECOND_SKILLS},
+        {none, 18, STORE_ENTRY_THIRD_SKILLS},
+    };
+    for (const auto& c : cases) {
+        constexpr u64 allContent = 0x3F;
+        EXPECT_EQ(CreateCart(allContent).Status(c.entry), MayAdd) << c.entry;
+        StoreCart cart = CreateCart(allContent, {{c.ownedProduct, 1}});
+        if (c.inCart != none)
+            cart.Add(c.inCart);
+        EXPECT_EQ(cart.Status(c.entry), Refused) << c.entry << " after " << c.inCart << " or " << c.ownedProduct;
+    }
 }
 
 TEST(StoreRules, SecondCampaignIsHalfPrice) {
