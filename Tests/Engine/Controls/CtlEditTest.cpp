@@ -146,6 +146,19 @@ TEST_F(CtlEditTest, CopiesAndCutsEverythingButPasswords) {
     }
 }
 
+TEST_F(CtlEditTest, ReadOnlyTextCannotBeChanged) {
+    RecorderGetDesktop().clipboard = u"new";
+    const HFrame edit = CreateFocused(0, TextEncodePlain(u"old"));
+    Send(edit, CTL_EDIT_SET_READ_ONLY, true);
+    Type(u"x");
+    PressKey(EvtKeyBackspace);
+    for (const char key : {'V', 'A', 'X'})
+        PressKey(u32(key), EvtKeyControl);
+    EXPECT_EQ(GetText(edit), u"old");
+    EXPECT_EQ(RecorderGetDesktop().clipboard, u"old") << "it can be copied";
+    EXPECT_EQ(TakeNotifications(), "");
+}
+
 TEST_F(CtlEditTest, EditsMultipleLines) {
     const HFrame edit = Create(1, CtlEditProc, CTL_EDIT_MULTILINE, {0, 0}, {70, 60});
     stage.Do([&] { FrameSetFocus(edit); });
@@ -335,6 +348,10 @@ TEST_F(CtlEditTest, UnhandledKeysControlDialog) {
     PressKey(EvtKeyTab, EvtKeyShift);
     stage.Do([&] { EXPECT_TRUE(FrameHasFocus(second)); });
     TakeNotifications();
+    for (const u32 heldKey : {EvtKeyEnter, EvtKeyEscape})
+        stage.KeyDown(heldKey, true);
+    stage.Run();
+    EXPECT_EQ(TakeNotifications(), "") << "held keys belong to the previous dialog";
     PressKey(EvtKeyEnter);
     PressKey(EvtKeyEscape);
     EXPECT_EQ(TakeNotifications(), "2:9 3:6 2:10 4:6 ");

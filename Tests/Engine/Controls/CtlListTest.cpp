@@ -97,6 +97,12 @@ TEST_F(CtlListTest, SelectsOneItemAtATime) {
     Send(list, CTL_FRAME_LIST_CLEAR);
     EXPECT_EQ(TakeNotifications(), "");
     stage.Do([&] { EXPECT_FALSE(CtlFrameListGetSelection(list, nullptr)); });
+
+    const HFrame plainList = Create(2, CtlFrameListSelectProc, 0, {0, 100}, {100, 100});
+    AddItems(plainList, {5, 6});
+    stage.Click(10, 190);
+    Send(plainList, CTL_FRAME_LIST_REMOVE, 5);
+    EXPECT_EQ(TakeNotifications(), "2:8(5) 2:7(5) ") << "the player hasn't selected another item";
 }
 
 TEST_F(CtlListTest, ViewShowsNewTextFromBeginning) {

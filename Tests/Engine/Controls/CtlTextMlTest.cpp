@@ -75,6 +75,7 @@ TEST_F(CtlTextMlTest, MessageBoxReportsChoiceAndCloses) {
     });
     stage.Run();
     EXPECT_TRUE(IsDrawn("\"Leave?\"") && IsDrawn("\"Yes\"") && IsDrawn("\"No\"")) << GetDrawing();
+    stage.Run(700);                             // until the player has had time to read it
     stage.KeyDown(EvtKeyEnter, true);
     stage.Run();
     EXPECT_EQ(TakeNotifications(), "") << "a held key doesn't answer";
