@@ -1,3 +1,4 @@
+#include "Base/Platform/EdError.h"
 #include "Base/Platform/Param.h"
 #include "Engine/Controls/CtlEdit.h"
 #include "Engine/Frame/FrInput.h"
@@ -139,25 +140,31 @@ TEST(Secrets, CommandLinePasswordCanBeWiped) {
     EXPECT_EQ(password.CountInMemory(), 0u);
 }
 
-TEST(Secrets, ClosedEditBoxLeavesNoCardNumber) {
+// Both when the box is closed and when a crash dump is written.
+TEST(Secrets, CardNumberIsWipedFromEditBox) {
 #if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
     GTEST_SKIP() << "the sanitizer uses too much memory to search";
 #endif
     const Secret card = SecretText("\xCA\xCA\xCA\xCA\xCB\xCB\xCB\xCB\xCC\xCC\xCC\xCC");       // "555544443333"
     Player player;
     ASSERT_TRUE(player.WaitForText("\"Account\""));
-    HFrame editBox = 0;
-    player.net.Do([&] {
-        editBox = FrameCreate(FrameGetChild(0, 0), CTL_EDIT_SECRET, 99, UiEditBoxClass);
-        FrameSetRect(editBox, {10, 10}, {200, 30});
-        FrameSetFocus(editBox);
-    });
-    card.Use([&](const char16_t* text) { player.Type(text); });
-    EXPECT_TRUE(player.WaitForText("\"3\"")) << "the last digit is visible";
-    EXPECT_EQ(card.CountInMemory(), 1u);
-    player.net.Do([&] { FrameDestroy(editBox); });
-    player.net.AdvanceTime(500);
-    EXPECT_EQ(card.CountInMemory(), 0u);
+    for (const bool isCrash : {false, true}) {
+        HFrame editBox = 0;
+        player.net.Do([&] {
+            editBox = FrameCreate(FrameGetChild(0, 0), CTL_EDIT_SECRET, 99, UiEditBoxClass);
+            FrameSetRect(editBox, {10, 10}, {200, 30});
+            FrameSetFocus(editBox);
+        });
+        card.Use([&](const char16_t* text) { player.Type(text); });
+        EXPECT_TRUE(player.WaitForText("\"3\"")) << "the last digit is visible";
+        EXPECT_EQ(card.CountInMemory(), 1u);
+        if (isCrash)
+            EXPECT_TRUE(EdWriteMiniDump(nullptr));
+        else
+            player.net.Do([&] { FrameDestroy(editBox); });
+        player.net.AdvanceTime(500);
+        EXPECT_EQ(card.CountInMemory(), 0u) << isCrash;
+    }
 }
 
 TEST(Secrets, TypedPasswordIsWipedAfterLogin) {
