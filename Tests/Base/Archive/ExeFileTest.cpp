@@ -381,6 +381,9 @@ TEST_F(ExeFileTest, ReplacesFilesOnDisk) {
         EXPECT_EQ(Bytes(static_cast<char*>(loaded), length), content);
         ExeFileDataRelease(loaded);
         ExeFileRelease(file);
+        for (u32 ms = 0; ms < 5'000 && folder.Read("Notes.txt") != content; ++ms)
+            ExeSleep(1);
+        EXPECT_EQ(folder.Read("Notes.txt"), content) << "only the first of two quick writes reached the disk";
     }
     EXPECT_TRUE(ExeFileDeleteLocal(path.c_str(), &error));
     EXPECT_FALSE(folder.Has("Notes.txt"));

@@ -1,5 +1,6 @@
 #include "Base/Patcher/DnPatcher.h"
 #include "Base/Platform/OsWindow.h"
+#include "Base/rtl/Str.h"
 #include "Practice/ContentArchive.h"
 #include "Tests/Host/HostTestWindow.h"
 #include "Tests/Host/TestFolder.h"
@@ -9,8 +10,10 @@
 namespace {
 
 // Puts a disc into the drive: its description and an archive with one file.
-void InsertDisc(const TestFolder& folder, const std::string& discNumbers, const char16_t* archive, u32 fileId) {
-    folder.Write("drive/CDROM.ini", "[CDROM]\nDisc=" + discNumbers + "\nBytes=100,200\nChapter=3\n");
+void InsertDisc(const TestFolder& folder, const std::string& discNumbers, const char16_t* archive, u32 fileId,
+                u32 chapter = 3) {
+    folder.Write("drive/CDROM.ini",
+                 StrFormat("[CDROM]\nDisc=%s\nBytes=100,200\nChapter=%u\n", discNumbers, chapter));
     EXPECT_TRUE(
         ContentWriteArchive(folder.Path(archive).c_str(), {{{fileId, fileId + 10'000}, {u8(fileId)}}}, nullptr));
 }
@@ -76,10 +79,12 @@ TEST(DnCdrom, AsksForEachDisc) {
         ASSERT_TRUE(DnArchiveOpen(folder.Path(u"Tv.dat").c_str()));
         InsertDisc(folder, "1,2", u"drive\\setup\\Tv.dat", 20'001);
         const auto insertWrongDisc = [&] { InsertDisc(folder, "3,3", u"drive\\setup\\Tv3.dat", 20'003); };
+        const auto insertOtherGame = [&] { InsertDisc(folder, "2,2", u"drive\\setup\\Tv2.dat", 20'003, 1); };
         const auto insertSecondDisc = [&] { InsertDisc(folder, "2,2", u"drive\\setup\\Tv2.dat", 20'002); };
-        TestPlayer player({insertWrongDisc, hasSecondDisc ? insertSecondDisc : std::function<void()>()});
+        TestPlayer player(
+            {insertWrongDisc, insertOtherGame, hasSecondDisc ? insertSecondDisc : std::function<void()>()});
         EXPECT_EQ(DnCdromInstall(), hasSecondDisc);
-        EXPECT_EQ(player.answerCount, 2u);
+        EXPECT_EQ(player.answerCount, 3u);
         EXPECT_TRUE(FileArchiveHasStream(nullptr, 20'001, 0));
         EXPECT_EQ(FileArchiveHasStream(nullptr, 20'002, 0), hasSecondDisc);
         EXPECT_FALSE(FileArchiveHasStream(nullptr, 20'003, 0));

@@ -254,6 +254,8 @@ TEST(DnPatcher, RunsNewProgramOnlyIfSignedForItsBuild) {
         const std::string output = client.folder.Read("output");
         EXPECT_EQ(output.find(NOT_CONNECTED) == std::string::npos, c.isGood) << output;
         EXPECT_EQ(client.folder.Read("Tv") == PROGRAM, c.isGood) << output;
+        EXPECT_EQ(client.folder.Read("Tolvane/settings").find("Tried build=379663") != std::string::npos, c.isGood)
+            << "the next start can't tell whether the new program runs";
         EXPECT_EQ(c.isGood ? WaitForStart(client.folder, "") : "", c.isGood ? "-noui -nosound -fps 30\n" : "");
     }
 }

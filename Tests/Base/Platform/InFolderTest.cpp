@@ -2,6 +2,7 @@
 #include "Base/Platform/InInstall.h"
 #include "Base/rtl/Str.h"
 #include "Host/HostError.h"
+#include "Tests/Host/HostTest.h"
 #include "Tests/Host/HostTestSystem.h"
 #include "Tests/Host/WindowRecorder.h"
 #include "Tests/Host/TestFolder.h"
@@ -36,7 +37,7 @@ const HostTask TASKS[] = {{"ProposeFolder", ProposeFolder}, {}};
 
 } // namespace
 
-TEST(InFolder, AcceptsOnlyWritableFolders) {
+TEST(InFolder, AcceptsOnlyWritableFoldersWithEnoughSpace) {
     const TestFolder folder;
     SetTexts();
     folder.Write("file", "");
@@ -44,8 +45,9 @@ TEST(InFolder, AcceptsOnlyWritableFolders) {
         s_boxText = std::filesystem::path(text).string();
         return 1;
     });
-    const struct { std::u16string path; const char* message; } cases[] = {
+    const struct { std::u16string path; const char* message; u64 freeMb = 4'000; } cases[] = {
         {folder.Path(u"a\\b"), ""},
+        {folder.Path(u"a\\b"), "3600 MB, 3599 MB", 3'599},
         {folder.Path(u"file\\b"), "Invalid folder name"},
         {u"", "Invalid folder name"},
         {u"\\proc\\none", "("},
@@ -54,11 +56,13 @@ TEST(InFolder, AcceptsOnlyWritableFolders) {
         char16_t path[OsPathMax];
         StrCopyW(path, c.path.c_str(), OsPathMax);
         s_boxText.clear();
+        HostTestFreeSpace(c.freeMb * 1'000'000);
         EXPECT_EQ(InCheckInstallFolder(OsPathMax, path), !*c.message) << s_boxText;
         EXPECT_NE(s_boxText.find(c.message), std::string::npos) << s_boxText;
     }
     EXPECT_FALSE(folder.Has("a"));      // the check leaves no folder
     HostTestOnBox(nullptr);
+    HostTestFreeSpace(~0ull);
 }
 
 TEST(InFolder, ProposesFolderOfRunningProgram) {
