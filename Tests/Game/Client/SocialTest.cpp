@@ -98,6 +98,16 @@ TEST_F(SocialClient, AddsUpFactionPointsOfGuildsOnAllianceLeadersSide) {
     EXPECT_EQ(GuCliGetGuildTabard(2)->symbol, 6u);
 }
 
+TEST_F(SocialClient, ChatFiltersHideOnlyTheirChannel) {
+    constexpr u32 channels[] = {CHAT_ALL, CHAT_GUILD, CHAT_TEAM, CHAT_TRADE, CHAT_ALLIANCE, CHAT_EMOTE};
+    for (const u32 hidden : channels) {
+        ChatLogSetHidden(hidden, true);
+        for (const u32 channel : channels)
+            EXPECT_EQ(ChatLogIsHidden(channel), channel == hidden) << channel << " and " << hidden;
+        ChatLogSetHidden(hidden, false);
+    }
+}
+
 TEST_F(SocialClient, ChatLogKeepsTheLastLines) {
     ChatLogStart();
     ChatLogAddLine(CHAT_TRADE, u"\x101");

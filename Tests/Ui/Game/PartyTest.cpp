@@ -459,6 +459,10 @@ TEST_F(PartyWindowTest, TargetKeyIsShownAtLastCalledTarget) {
     Receive(MSG_CALLED_TARGET, companion, SERVER_WARDEN);
     AdvanceTime(200);
     EXPECT_LT(FindText("\"T\"").y, playersKey.y);
+    for (const auto& [arrow, target] : {std::pair{playersKey, SERVER_FOE}, {FindText("\"T\""), SERVER_WARDEN}}) {
+        ClickAt(arrow);
+        EXPECT_EQ(Query(AgentViewGetSelection), target);
+    }
     Receive(MSG_PLAYER_LEFT, SERVER_PARTY, companion);
     AdvanceTime(200);
     EXPECT_TRUE(IsDrawn("\"T\"")) << GetDrawing();
