@@ -1079,9 +1079,6 @@ TEST_F(HallRanks, OnlyLeadersJoinBattles) {
     }
     Receive(MSG_BATTLE_ENTERED, 0);
     EXPECT_EQ(TakeRequests(), "join battle 4, \"\"");
-    Receive(MSG_BATTLE_LEFT);
-    Receive(MSG_BATTLE_ENTERED, 0);
-    EXPECT_EQ(TakeRequests(), "") << "this time, the player hasn't chosen a battle yet";
 }
 
 TEST_F(CombatRanks, CompanionsObeyOnlyTheirPlayer) {

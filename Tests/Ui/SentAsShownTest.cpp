@@ -2,7 +2,9 @@
 #include "Engine/AgentView/AvApi.h"
 #include "Base/Platform/Pr.h"
 #include "Engine/Controls/CtlDropList.h"
+#include "Engine/Controls/CtlFrameList.h"
 #include "Engine/Controls/CtlPage.h"
+#include "Engine/Controls/CtlView.h"
 #include "Game/Client/AcctCliTemplate.h"
 #include "Game/Client/ChCliCounter.h"
 #include "Game/Client/ChCliPlayer.h"
@@ -287,6 +289,11 @@ TEST_F(SentAsShown, ChatReachesOnlyChosenChannel) {
     const Row rows[] = {
         {"selected channel", {pressEnter, u"Hello", pressEnter}, "", "chat \"!Hello\", 0"},
         {"channel of a prefix", {pressEnter, u"#Only for us", pressEnter}, "", "chat \"#Only for us\", 0"},
+        {"whisper", {pressEnter, "\"Whisper\"", u"Ida Corrin", pressEnter, u"Psst", pressEnter},
+         "", "chat \"\"Ida Corrin,Psst\", 0"},
+        {"report of the recipient", {pressEnter, u"/report", pressEnter, "\"Report\""},
+         "", "report player \"Ida Corrin\", 0"},
+        {"report without a recipient", {pressEnter, "\"Nearby\"", u"/report", pressEnter}, "", "chat \"/report\", 0"},
         {"letters that others can't read", {pressEnter, u"\u0416", pressEnter}, "", ""},
     };
     Check(forgetRequests, noDescription, rows);
@@ -567,8 +574,8 @@ TEST_F(VendorRequests, HireSelectedGuildService) {
 
 // The designer begins with the guild's cape, whose fields are 135, 132, 63, 1, 6, 12, 0.
 TEST_F(VendorRequests, BuyDesignedCape) {
-    enum : u32 { DOLL = 1, COLOR, PATTERN = 4, PRICE = 9 };     // children of the page
-    enum : u32 { BACKGROUND_BUTTON, PATTERN_BUTTON = 2, PALETTE = 4, NEXT_PATTERN = 2, NEXT_CUT };
+    enum : u32 { DOLL = 1, COLOR, EMBLEM, PATTERN, PRICE = 9 };         // children of the page
+    enum : u32 { BACKGROUND_BUTTON, PATTERN_BUTTON = 2, SHADE, PALETTE, NEXT_PATTERN = 2, NEXT_CUT, EMBLEMS = 0 };
     Receive(MSG_OWN_RANK, GUILD_RANK_LEADER);
     const Step openDesigner = [&] {
         Offer(VENDOR_GUILD_CAPE, {}, 1100);
@@ -576,11 +583,19 @@ TEST_F(VendorRequests, BuyDesignedCape) {
         net.Do([=] { FrameAddProc(doll, RecordPreview); });
     };
     const Step blue = ClickInPage({COLOR, PALETTE, 5});
+    const Step nextEmblem = [&] {
+        const HFrame emblems = FindInPage({EMBLEM, EMBLEMS});
+        Click(Query([=] { return CtlFrameListGetItem(CtlViewGetContent(emblems), 13); }));
+    };
     const Row rows[] = {
         {"pattern", {ClickInPage({PATTERN, NEXT_PATTERN}), "\"Accept\""},
          "1 100 135, 132, 63, 1, 7, 12, 0", "change cape 1100, 135, 132, 63, 1, 7, 12, 0"},
         {"cut", {ClickInPage({PATTERN, NEXT_CUT}), "\"Accept\""},
          "1 100 135, 132, 63, 2, 6, 12, 0", "change cape 1100, 135, 132, 63, 2, 6, 12, 0"},
+        {"emblem", {nextEmblem, "\"Accept\""},
+         "1 100 135, 132, 63, 1, 6, 13, 0", "change cape 1100, 135, 132, 63, 1, 6, 13, 0"},
+        {"brightness of the emblem", {ClickInPage({COLOR, SHADE}), "\"Accept\""},
+         "1 100 135, 132, 56, 1, 6, 12, 0", "change cape 1100, 135, 132, 56, 1, 6, 12, 0"},
         {"colour of the emblem", {blue, "\"Accept\""},
          "1 100 135, 132, 95, 1, 6, 12, 0", "change cape 1100, 135, 132, 95, 1, 6, 12, 0"},
         {"colour of the background", {ClickInPage({COLOR, BACKGROUND_BUTTON}), blue, "\"Accept\""},
@@ -1641,6 +1656,7 @@ TEST_F(PartyRequests, AnswerSelectedListing) {
             Receive(MSG_LISTING, id, 1, 0, 0, 0, 1, 0, text, leader, 3, 0, 12, 1);
         OpenWindow(GM_WINDOW_PARTY_SEARCH);
     };
+    const Step pressEnd = [&] { PressKey(EvtKeyEnd); };
     const Step bearLeaves = [&] { Receive(MSG_LISTING_REMOVED, 50); };
     const Step receiveRequests = [&] {
         constexpr u32 ownListing = 6;
@@ -1665,6 +1681,10 @@ TEST_F(PartyRequests, AnswerSelectedListing) {
         {"whisper", {"A stag", "\"Whisper\"", u"Hello", pressEnter}, "", "chat \"\"Tam Birchley,Hello\", 0"},
         {"report", {"A wolf", "A stag", "\"Report\"", "An offensive name", "\"Report\""},
          "", "report player \"Tam Birchley\", 2"},
+        {"longer description after choosing a category",
+         {"What are you looking for?", u"A heal", pressEnter, "\"Hunting\"", "\"Missions\"", "\"A heal\"", pressEnd,
+          u"er", pressEnter},
+         "", "advertise party 1, \"A healer\", 0"},
         {"description that was typed while the party changed",
          {"What are you looking for?", u"A heal", receiveRequests, u"er", pressEnter}, "",
          "advertise party 0, \"A healer\", 0"},
