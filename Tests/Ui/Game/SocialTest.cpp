@@ -611,6 +611,9 @@ TEST_F(SocialWindows, HeroKeysAndFlagsFollowThePartyOrder) {
         GmViewOnKeyDown({GM_KEY_COMMAND_HERO});
         EXPECT_FALSE(isOpen());
     });
+    const Vec2 hero = FindText("\"Corvin Ashby\""), button = hero - Vec2{107, 0};       // in the party window
+    net.Window().Click(button.x, button.y);
+    EXPECT_TRUE(WaitUntil(isOpen));
 }
 
 TEST_F(SocialWindows, CommandWindowsControlHeroesAndPets) {
