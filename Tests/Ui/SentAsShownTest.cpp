@@ -28,6 +28,7 @@
 #include "Practice/World.h"
 #include "Tests/Ui/Game/ItemStage.h"
 #include "Ui/Game/Agent/GmAgentDoll.h"
+#include "Ui/Game/Chat/GmChat.h"
 #include "Ui/Game/GmViewInt.h"
 #include "Ui/Game/Item/GmDoll.h"
 #include "Ui/Game/Item/GmStylistParts.h"
@@ -296,6 +297,8 @@ TEST_F(SentAsShown, ChatReachesOnlyChosenChannel) {
         {"report without a recipient", {pressEnter, "\"Nearby\"", u"/report", pressEnter}, "", "chat \"/report\", 0"},
         {"letters that others can't read", {pressEnter, u"\u0416", pressEnter}, "", ""},
     };
+    // Hide the filters, which have the same names as the channels.
+    net.Do([] { GmViewSendToChild(GM_CHILD_CHAT, GM_CHAT_COLLAPSE); });
     Check(forgetRequests, noDescription, rows);
 }
 

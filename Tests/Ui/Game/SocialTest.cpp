@@ -894,6 +894,7 @@ TEST_F(SocialWindows, UnsentChatSurvivesCalledTargetsAndTravel) {
     Receive(MSG_PLAYER_JOINED, SERVER_PARTY, 2, 1);
     Say(u"Before the journey");
     EXPECT_TRUE(WaitForText("Before the journey"));
+    net.Do([] { GmViewSendToChild(GM_CHILD_CHAT, GM_CHAT_COLLAPSE); });    // hides the filters, one of which is "Party"
     PressKey(EvtKeyEnter);
     Click("\"Party\"");
     Type(u"Wait ");
