@@ -9,6 +9,7 @@
 #include "Game/Client/ChCliCounter.h"
 #include "Game/Client/ChCliPlayer.h"
 #include "Game/Client/ChCliRequest.h"
+#include "Game/Client/ChCliSkill.h"
 #include "Game/Client/CharData.h"
 #include "Game/Client/FriendCli.h"
 #include "Game/Client/GuCli.h"
@@ -29,6 +30,7 @@
 #include "Tests/Ui/Game/ItemStage.h"
 #include "Ui/Game/Agent/GmAgentDoll.h"
 #include "Ui/Game/Chat/GmChat.h"
+#include "Ui/Game/GmCommand.h"
 #include "Ui/Game/GmViewInt.h"
 #include "Ui/Game/Item/GmDoll.h"
 #include "Ui/Game/Item/GmStylistParts.h"
@@ -210,11 +212,11 @@ TEST_F(SentAsShown, QuestsAreAbandonedAsSelected) {
 }
 
 TEST_F(SentAsShown, TravelGoesToNamedPlace) {
-    const char* districts = "\"America (English), district 1";
+    const char* ownDistrict = "\"America (English), district 1";
     const Row rows[] = {
-        {"district", {districts, "\"America (English), any", "\"Yes\""},
+        {"district", {ownDistrict, "\"America (English), any", "\"Yes\""},
          "Do you want to change to that district? Yes No", "travel 799, 0, 0, 0, 1"},
-        {"another region", {districts, "International, any", "\"Yes\""},
+        {"another region", {ownDistrict, "International, any", "\"Yes\""},
          "Do you want to change to that district? Yes No", "travel 799, 254, 0, 0, 1"},
     };
     Check(forgetRequests, question, rows);
@@ -232,10 +234,23 @@ TEST_F(SentAsShown, TravelGoesToNamedPlace) {
             net.Do(GmViewToggleWorldMap);
         AdvanceTime(1500);
     };
+    const char* districts = "\"America (English), any";
+    const Step forgetPlaces = [&] {
+        Receive(MSG_MAP_SETS, 0, nullptr, 0, nullptr, 0, nullptr, 0, nullptr, 0, nullptr);
+    };
+    const Step discoverGreyReach = [&] {
+        constexpr u32 mapUnlocked = 154;
+        Receive(mapUnlocked, SERVER_CAMP, 0);
+        AdvanceTime(500);
+    };
     const Row places[] = {
         {"place", {clickAbove("The Grey Reach"), pressEnter}, "", "travel 798, 0, 0, 0, 1"},
         {"another place", {clickAbove("The Grey Reach"), clickAbove("Alder Quay"), pressEnter},
          "", "travel 194, 0, 0, 0, 1"},
+        {"another district", {clickAbove("The Grey Reach"), districts, "International, any", "\"Travel\""},
+         "", "travel 798, 254, 0, 0, 1"},
+        {"new place", {forgetPlaces, discoverGreyReach, clickAbove("The Grey Reach"), pressEnter},
+         "", "travel 798, 0, 0, 0, 1"},
     };
     Check(openMap, noDescription, places);
 }
@@ -359,22 +374,38 @@ TEST_F(SentAsShown, MercenaryInSelectedSlotIsDismissed) {
     Check(openWindow, noDescription, rows);
 }
 
+TEST_F(SentAsShown, ClickedTitleIsWornOrTakenOff) {
+    OpenWindow(GM_WINDOW_ATTRIBUTES);
+    Click("\"Titles");
+    const Row rows[] = {
+        {"wear", {"\"Stroller"}, "", "wear title 0"},
+        {"take off", {"\"Stroller", "\"Stroller"}, "", "remove title"},
+    };
+    Check(forgetRequests, noDescription, rows);
+}
+
 TEST_F(SentAsShown, ConversationsContinueAsAnswered) {
     const Step talk = [&] {
-        enum : u32 { LIST = 3, BUTTON = 12 };
-        constexpr u32 noSkill = ~0u;
+        enum : u32 { LIST = 3, BUTTON = 12, WEB_PAGE = 28 };
+        constexpr u32 noSkill = ~0u, closes = 128, page = 1;
         Receive(MSG_SPEECH, ServerEncoded(100'902).c_str());
         Receive(MSG_SPEAKER, SERVER_WARDEN);
         Receive(MSG_DIALOG_ANSWER, LIST, ServerEncoded(25).c_str(), 1, noSkill);
         Receive(MSG_DIALOG_ANSWER, LIST, ServerEncoded(26).c_str(), 2, noSkill);
         Receive(MSG_DIALOG_ANSWER, BUTTON, ServerEncoded(35).c_str(), 3, noSkill);
         Receive(MSG_DIALOG_ANSWER, BUTTON, ServerEncoded(19).c_str(), 4, noSkill);
+        Receive(MSG_DIALOG_ANSWER, WEB_PAGE, ServerEncoded(697).c_str(), 5, page);
+        Receive(MSG_DIALOG_ANSWER, LIST, ServerEncoded(40).c_str(), closes, noSkill);
     };
+    const Step pressAndLeaveYes = [&] { Drag(FindText("\"Yes\""), {1, 1}); };
     const Row rows[] = {
         {"first answer", {"\"Yes\""}, "", "answer 1"},
         {"second answer", {"\"No\""}, "", "answer 2"},
         {"first button", {"\"Accept\""}, "", "answer 3"},
         {"second button", {"\"Decline\""}, "", "answer 4"},
+        {"after a web page was declined", {"\"Destinations\"", "\"Cancel\""}, "", "answer 5"},
+        {"end of the conversation", {"\"Close\""}, "", ""},
+        {"pointer leaves the answer", {pressAndLeaveYes}, "", ""},
     };
     Check(talk, noDescription, rows);
 }
@@ -1006,12 +1037,18 @@ TEST_F(ItemRequests, EquipWeaponInSetUnderPointer) {
 
 TEST_F(ItemRequests, LearnSelectedSkillFromTome) {
     const Step openTome = [&] { Receive(MSG_TOME_OPENED, TONICS, 1, 0); };
+    const Step learnGlow = [&] {
+        constexpr u32 glow = 3202;
+        Receive(MSG_LEARNT_SKILL, glow, 1);
+    };
     const Step openSecondTome = [&] { Receive(MSG_TOME_OPENED, GEM, 1, 0); };
     const Row rows[] = {
         {"another skill than the first", {"\"Sweeping Cut", "\"Learn\""},
          "Sweeping Cut 4 Blade Attack. + 8  damage. (Blade Work)", "learn from tome 10, 3211"},
         {"second tome", {openSecondTome, "\"Sweeping Cut", "\"Learn\""},
          "Sweeping Cut 4 Blade Attack. + 8  damage. (Blade Work)", "learn from tome 15, 3211"},
+        {"learnt another skill in the meantime", {"\"Sweeping Cut", learnGlow, "\"Learn\""},
+         "Sweeping Cut 4 Blade Attack. + 8  damage. (Blade Work)", "learn from tome 10, 3211"},
     };
     constexpr u32 sweepingCut = 3211;
     Receive(MSG_UNLOCKED_SKILL, sweepingCut, 0);
@@ -1711,6 +1748,14 @@ protected:
     Step DragSlot(u32 from, u32 to) {
         return [=, this] { Drag(GetSlot(from), GetSlot(to)); };
     }
+    // Clicks to the left of an attribute's name, where the buttons are that change its rank.
+    Step ClickLeftOf(const char* attribute, f32 distance) {
+        return [=, this] {
+            const Vec2 name = FindText(attribute);
+            net.Window().Click(name.x - distance, name.y);
+        };
+    }
+    static constexpr f32 RAISE = 82, LOWER = 110;
 };
 
 TEST_F(BuildRequests, MoveSkillUnderPointer) {
@@ -1728,21 +1773,66 @@ TEST_F(BuildRequests, MoveSkillUnderPointer) {
 }
 
 TEST_F(BuildRequests, ChangeNamedSkillAndAttribute) {
-    const auto clickLeftOf = [&](const char* attribute, f32 distance) {
-        return [=, this] {
-            const Vec2 name = FindText(attribute);
-            net.Window().Click(name.x - distance, name.y);
-        };
+    const auto equip = [&](const char* skill, u32 slot) {
+        return [=, this] { Drag(FindText(skill), GetSlot(slot)); };
     };
-    constexpr f32 raise = 82, lower = 110;
-    const Step equipGlow = [&] { Drag(FindText("\"Hearth Glow"), GetSlot(7)); };
+    const Step learnElite = [&] {
+        constexpr u32 standFirm = 3212;
+        Receive(MSG_LEARNT_SKILL, standFirm, 1);
+    };
     const Row rows[] = {
-        {"equip a skill", {equipGlow}, "", "put skill in slot 1, 3, 0, 0; put skill in slot 1, 7, 3202, 0"},
-        {"raise", {clickLeftOf("\"Ill Wishing\"", raise)}, "", "raise rank 1, 0, 7"},
-        {"raise another attribute", {clickLeftOf("\"Brawn\"", raise)}, "", "raise rank 1, 1, 17"},
-        {"lower", {clickLeftOf("\"Brawn\"", lower)}, "", "lower rank 1, 2, 17"},
+        {"equip a skill", {equip("\"Hearth Glow", 7)},
+         "", "put skill in slot 1, 3, 0, 0; put skill in slot 1, 7, 3202, 0"},
+        {"equip a second elite skill", {learnElite, "\"Brawn (", equip("\"Stand Firm", 0)},
+         "", "put skill in slot 1, 6, 0, 0; put skill in slot 1, 0, 3212, 0"},
+        {"raise", {ClickLeftOf("\"Ill Wishing\"", RAISE)}, "", "raise rank 1, 0, 7"},
+        {"raise another attribute", {ClickLeftOf("\"Brawn\"", RAISE)}, "", "raise rank 1, 1, 17"},
+        {"lower", {ClickLeftOf("\"Brawn\"", LOWER)}, "", "lower rank 1, 2, 17"},
     };
     Check(forgetRequests, noDescription, rows);
+}
+
+// The hero has a profession of a campaign that the account doesn't own.
+TEST_F(BuildRequests, ApplyToSelectedCharacter) {
+    enum : u32 { ROSTER = 0, TEMPLATES = 2 };
+    constexpr u32 hero = 3, agent = SERVER_HIRELING, level = 20, points = 20, profession = 7, knifeWork = 29,
+                  glow = 3202, ownCampaigns = 1, noSkills[SKILLBAR_SLOTS] = {};
+    Receive(MSG_CAMPAIGNS, ownCampaigns, ownCampaigns, 1, 1);
+    Receive(MSG_UNLOCKED_SKILL, glow, 1);
+    Receive(MSG_HERO_AVAILABLE, hero, level, profession, 0, 0, 0, 0, 0);
+    Receive(MSG_HERO_ACTIVATED, hero, agent, 0, 0);
+    Receive(MSG_ATTRIBUTES_BEGIN, agent, points, points);
+    Receive(MSG_PROFESSIONS, agent, profession, 0, 0);
+    Receive(MSG_SKILL_BAR, agent, std::size(noSkills), noSkills, std::size(noSkills), noSkills, 1);
+    Receive(MSG_HERO_JOINED, SERVER_PARTY, SERVER_PLAYER, agent, hero, level);
+    const SkillTemplate build = {.primary = profession, .attributeCount = 1, .attributes = {knifeWork}, .ranks = {2}};
+    net.Do([&] { AcctCliTemplateSaveSkill(u"Knives", build); });
+
+    const auto select = [&](u32 character) {
+        return [=, this] { Click(FindFrame(GM_WINDOW_DECK_BUILDER, {ROSTER, character})); };
+    };
+    const auto dragGlowTo = [&](HFrame bar) {
+        return [=, this] { Drag(FindText("\"Hearth Glow"), GetCentre(Query([=] { return FrameGetChild(bar, 7); }))); };
+    };
+    const Step openTemplates = [&] { Click(FindFrame(GM_WINDOW_DECK_BUILDER, {TEMPLATES})); };
+    const Step heroLeaves = [&] {
+        Receive(MSG_HERO_LEFT, SERVER_PARTY, SERVER_PLAYER, agent);
+        Receive(MSG_HERO_DEACTIVATED, agent);
+    };
+    const Row rows[] = {
+        {"raise", {select(agent), ClickLeftOf("\"Knife Work\"", RAISE)}, "", "raise rank 40, 0, 29"},
+        {"equip a skill", {select(agent), dragGlowTo(FindFrame(GM_WINDOW_DECK_BUILDER, {DECK, BAR}))},
+         "", "put skill in slot 40, 7, 3202, 0"},
+        {"drop it on the player's bar", {select(agent), dragGlowTo(GetChild(GM_CHILD_SKILL_BAR))}, "", ""},
+        {"template", {select(agent), openTemplates, "Load a template", "\"Knives\"", "\"Load\""},
+         "", "set all ranks 40, [29], [2]; skill bar 40, [0, 0, 0, 0, 0, 0, 0, 0]"},
+        {"player after the hero", {select(agent), select(SERVER_PLAYER_AGENT), ClickLeftOf("\"Ill Wishing\"", RAISE)},
+         "", "raise rank 1, 0, 7"},
+        {"player after the hero has left", {select(agent), heroLeaves, ClickLeftOf("\"Brawn\"", RAISE)},
+         "", "raise rank 1, 1, 17"},
+    };
+    Check(forgetRequests, noDescription, rows);
+    net.Do([] { AcctCliTemplateDelete(AcctCliTemplateFind(TEMPLATE_SKILLS, u"Knives")); });
 }
 
 class PvpRequests : public SentAsShown {
@@ -1808,11 +1898,10 @@ protected:
     ~TemplateRequests() override {
         std::filesystem::remove_all(std::getenv("XDG_DATA_HOME") + std::string("/Templates"));
     }
-    Step OpenList(u32 kind) {
-        return [=, this] {
-            const TemplateLoadMsg request = {kind, SERVER_PLAYER_AGENT};
-            net.Do([&] { NotifyWindows(UI_MSG_TEMPLATE_LOAD_OPEN, request); });
-        };
+    // The keys that open the lists of templates
+    enum : u32 { EQUIPMENT_KEY = GM_KEY_TEMPLATES, SKILLS_KEY };
+    Step Press(u32 command) {
+        return [=, this] { net.Do([=] { GmViewOnKeyDown({command}); }); };
     }
 };
 
@@ -1828,7 +1917,7 @@ TEST_F(TemplateRequests, LoadSelectedTemplate) {
         {"template in a list that was read again", {"\"First\"", "\"Refresh\"", "\"Load\""},
          "", "set all ranks 1, [17], [2]; skill bar 1, [1, 3201, 0, 0, 0, 0, 0, 0]"},
     };
-    Check(OpenList(TEMPLATE_SKILLS), noDescription, rows);
+    Check(Press(SKILLS_KEY), noDescription, rows);
     const Step openCodes = [&] {
         const TemplateCodeMsg request = {0, TEMPLATE_SKILLS, u"", u"Mine"};
         net.Do([&] { NotifyWindows(UI_MSG_TEMPLATE_CODE_OPEN, request); });
@@ -1843,7 +1932,7 @@ TEST_F(TemplateRequests, LoadSelectedTemplate) {
          "",
          "set secondary profession 1, 4; set all ranks 1, [], []; skill bar 1, [1, 100, 3201, 3202, 3203, 3204, 3205, 0]"},
         {"saved code",
-         {clickCode, u"OQQAQBAkBByCyDyEyFyAAA", "\"Save\"", closeCodes, u"Gift", "\"Save\"", OpenList(TEMPLATE_SKILLS),
+         {clickCode, u"OQQAQBAkBByCyDyEyFyAAA", "\"Save\"", closeCodes, u"Gift", "\"Save\"", Press(SKILLS_KEY),
           "\"Gift\"", "\"Load\""},
          "",
          "set secondary profession 1, 4; set all ranks 1, [], []; skill bar 1, [1, 100, 3201, 3202, 3203, 3204, 3205, 0]"},
@@ -1854,7 +1943,7 @@ TEST_F(TemplateRequests, LoadSelectedTemplate) {
         {"another template", {"\"First\"", "\"Second\"", "\"Load\""}, "", "set pvp equipment 1, 4, [], 2, 1, 255"},
         {"instead of a found shield", {wearFoundShield, "\"First\"", "\"Load\""}, "", ""},
     };
-    Check(OpenList(TEMPLATE_EQUIPMENT), noDescription, equipment);
+    Check(Press(EQUIPMENT_KEY), noDescription, equipment);
 }
 
 // Loads what has just been saved, so that the request shows what it was.
@@ -1897,7 +1986,7 @@ TEST_F(TemplateRequests, SaveAndLoadForSelectedCharacter) {
         Receive(MSG_ARENA_EQUIPMENT, SERVER_HERO_INVENTORY, 1, EQUIP_OFF_HAND, 5, 0, 0, 0, 0, 9);
     };
     const Row equipment[] = {
-        {"equipment", {u"Third", "\"Save\"", OpenList(TEMPLATE_EQUIPMENT), "\"Third\"", "\"Load\""},
+        {"equipment", {u"Third", "\"Save\"", Press(EQUIPMENT_KEY), "\"Third\"", "\"Load\""},
          "", "set pvp equipment 1, 4, [], 9, 1, 255"},
     };
     Check(saveEquipment, noDescription, equipment);
