@@ -118,6 +118,8 @@ TEST_F(DropWarnings, DependOnTheItem) {
         Receive(MSG_ITEM_PROTECTED, ITEM, c.isProtected);
         Check(c.name, c.expected, [&] { DropOnGround(FindSlot(ITEM_SLOT)); });
     }
+    GiveItem({});
+    Check("released over a window", REFUSES, [&] { Drag(FindSlot(ITEM_SLOT), GetChild(GM_CHILD_PARTY)); });
 }
 
 TEST_F(DropWarnings, DependOnTheAmountAndTheBag) {
@@ -652,17 +654,30 @@ TEST_F(WindowWarnings, ComeBeforeQuestsAreAbandoned) {
     }
 }
 
-TEST_F(WindowWarnings, KnownSkillsCannotBeCapturedAgain) {
-    constexpr u32 skill = 3214;
+TEST_F(WindowWarnings, OnlyUsefulSkillsAreLearnt) {
+    constexpr u32 skill = 3211, tome = 15, profession = 1, campaignOfSkill = 0x1, otherCampaign = 0x2;
+    const struct { const char* name; u32 campaigns; bool isKnown, isUseful; } cases[] = {
+        {"skill of a campaign that the account doesn't own", otherCampaign, false, false},
+        {"known skill", campaignOfSkill, true, false},
+        {"new skill", campaignOfSkill, false, true},
+    };
     EnterWorld(SERVER_TOWN);
-    for (const bool isKnown : {false, true}) {
-        if (isKnown)
+    Receive(MSG_UNLOCKED_SKILL, skill, 0);
+    for (const auto& c : cases) {
+        Receive(MSG_CAMPAIGNS, c.campaigns, c.campaigns, 1, 1);
+        Receive(MSG_LEARNT_SKILLS, 0, nullptr);
+        if (c.isKnown)
             Receive(MSG_LEARNT_SKILL, skill, 1);
         Receive(MSG_CAPTURABLE_SKILLS, 1, &skill);
         Receive(MSG_SECOND_LIST, 1, &SERVER_WARDEN);
         Receive(MSG_SKILLS_TO_CAPTURE);
-        Check(isKnown ? "known skill" : "new skill", isKnown ? REFUSES : Sends("capture skill 3214"),
-              [&] { Click("\"Capture\""); });
+        Check(c.name, c.isUseful ? Sends("capture skill 3211") : REFUSES, [&] { Click("\"Capture\""); });
+        net.Do(GmViewCloseWindows);
+        Receive(MSG_TOME_OPENED, tome, profession, 0);
+        if (IsDrawn("\"Sweeping Cut"))
+            Click("\"Sweeping Cut");
+        Check(c.name, c.isUseful ? Sends("learn from tome 15, 3211") : REFUSES, [&] { Click("\"Learn\""); });
+        net.Do(GmViewCloseWindows);
     }
 }
 
