@@ -1219,6 +1219,7 @@ TEST_F(CombatRanks, ObserversCommandNobody) {
         {GM_KEY_ACT, "attack"}, {GM_KEY_WEAPON_SET + 1, "weapon set"}, {GM_KEY_STRAFE_LEFT, "walk direction"},
         {GM_KEY_TURN_LEFT, "turn"}, {GM_KEY_SKILL, "use skill"}, {GM_KEY_FORWARD, "walk direction"},
         {GM_KEY_CANCEL, "cancel"}, {GM_KEY_AUTORUN, "walk direction"}, {GM_KEY_FOLLOW, "follow"},
+        {GM_KEY_TEMPLATES + 4, "save build"},
     };
     const auto press = [&](u32 command) {
         std::vector<u32> keys(ConstKeyCount, 0);
@@ -1232,7 +1233,7 @@ TEST_F(CombatRanks, ObserversCommandNobody) {
         net.AdvanceTime(200);
         net.Window().KeyUp(EvtKeyF12);
         net.AdvanceTime(200);
-        const std::string requests = TakeRequests();
+        const std::string requests = FindFrame(GM_WINDOW_TEMPLATE_SAVE_SKILL) ? "save build" : TakeRequests();
         if (command == GM_KEY_AUTORUN || command == GM_KEY_WORLD_MAP)
             net.Window().Key(EvtKeyF12);            // turns it off again
         net.Do([] {

@@ -1,5 +1,7 @@
 #include "Base/Platform/Pr.h"
 #include "Engine/Frame/FrContent.h"
+#include "Practice/ServerMission.h"
+#include "Tests/Net/Conn/Relay.h"
 #include "Tests/Ui/Player.h"
 #include "Ui/UiApi.h"
 
@@ -122,6 +124,21 @@ TEST_F(Settings, EachTypeIsStoredForTheAccount) {
         LogIn();
         EXPECT_TRUE(Query(type.isChanged)) << type.name;
     }
+}
+
+// Settings are sent a few seconds after a change, but only the player's character can send them.
+TEST(SlowSettings, ChangesWhileMapLoadsAreSentLater) {
+    Relay relay;
+    Player player(relay.Port());
+    relay.ConnectTo(player.net.server.Port());
+    player.EnterWorld();
+    player.RunOnServer([](ServerLink& link) { ServerEnterMap(link, SERVER_TOWN); });
+    relay.Hold(Relay::GAME);
+    player.net.Do([] { PrSetFlag(PrFlagWeaponSet3Shown, false); });
+    player.AdvanceTime(6000);
+    relay.Restore();
+    ASSERT_TRUE(player.WaitForWorld());
+    EXPECT_TRUE(player.WaitUntilSent(REQUEST_PREFERENCES));
 }
 
 // The options can be opened at any time, even while the player has to accept a licence.

@@ -278,9 +278,10 @@ TEST_F(CharacterClient, RequestedChangesApplyBeforeTheServerAnswers) {
     CharCliSendEquipVisibility(0b0100, 0b1100);
     Send(MSG_SHOWN_EQUIPMENT, 0b0001u, 0b0011u);
     EXPECT_EQ(CharCliGetEquipVisibility(), 0b0101u);
+    Send(MSG_SHOWN_EQUIPMENT, 0b010000u, 0b110000u);
     AgRemoveAll(true);
     CharCliReset();
-    EXPECT_EQ(CharCliGetEquipVisibility(), 0b0001u) << "the pending change belonged to the previous character";
+    EXPECT_EQ(CharCliGetEquipVisibility(), 0b010001u) << "the pending change belonged to the previous character";
 }
 
 TEST_F(CharacterClient, SkillBarFollowsTheServer) {

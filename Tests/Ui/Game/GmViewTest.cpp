@@ -341,8 +341,11 @@ TEST_F(GameView, WindowsReopenAtTheSamePositionOnTheNextMap) {
     const Vec2 title = previous.position + Vec2{previous.size.width / 2, previous.size.height - 15};
     constexpr Vec2 offset = {200, -40};
     Drag(title, title + offset);
+    OpenWindow(GM_WINDOW_FRIENDS);
+    net.Do([] { FrameClose(GmViewGetWindow(GM_WINDOW_FRIENDS)); });
 
     TravelTo(SERVER_TOWN);
+    EXPECT_FALSE(IsOpen(GM_WINDOW_FRIENDS));
     ASSERT_TRUE(IsOpen(GM_WINDOW_ATTRIBUTES));
     EXPECT_LT(Vec2Length(GetGeometry(FindFrame(GM_WINDOW_ATTRIBUTES)).position - previous.position - offset), 2);
 }
@@ -526,6 +529,9 @@ TEST_F(GameView, WorldMapHidesTheWindowsWhileItIsOpen) {
     const auto isSkillBarHidden = [] { return !FrameIsShown(FrameGetChild(GmViewGetFrame(), GM_CHILD_SKILL_BAR)); };
     const auto isMapClosed = [] { return !FrameGetChild(GmViewGetFrame(), GM_CHILD_WORLD_MAP); };
     EXPECT_TRUE(WaitUntil(isSkillBarHidden));
+    TakeAllSent();
+    PressKey(F(2));
+    EXPECT_EQ(TakeAllSent(), "") << "the weapon sets are hidden";
     net.Do([] { FrameShowUi(false); });
     SaveScreenshot("BareWorldMap");
     EXPECT_TRUE(IsDrawn("image")) << "a screenshot without the interface still shows the map";

@@ -777,6 +777,10 @@ TEST_F(SocialWindows, ShowsGuildInvitationsWithoutAGuild) {
     SaveScreenshot("GuildInvitations");
     Click("\"Decline\"");
     EXPECT_TRUE(WaitUntilSent(REQUEST_DECLINE_GUILD_INVITATION));
+    constexpr u32 invitationCount = 286;
+    Receive(invitationCount, 2, GUILD_INVITE_MEMBER);
+    TravelTo(SERVER_CAMP);
+    EXPECT_TRUE(WaitForText("Guild invitations waiting for you: 2."));
 }
 
 TEST_F(SocialWindows, VendorsOfferGuildServices) {
