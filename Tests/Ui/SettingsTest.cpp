@@ -1,9 +1,11 @@
 #include "Base/Platform/Pr.h"
 #include "Engine/Frame/FrContent.h"
 #include "Practice/ServerMission.h"
-#include "Tests/Net/Conn/Relay.h"
+#include "Practice/ServerWorld.h"
 #include "Tests/Ui/Player.h"
 #include "Ui/UiApi.h"
+
+#include <atomic>
 
 // Tests which settings are used for which account and character, and where they are stored.
 
@@ -128,16 +130,21 @@ TEST_F(Settings, EachTypeIsStoredForTheAccount) {
 
 // Settings are sent a few seconds after a change, but only the player's character can send them.
 TEST(SlowSettings, ChangesWhileMapLoadsAreSentLater) {
-    Relay relay;
-    Player player(relay.Port());
-    relay.ConnectTo(player.net.server.Port());
+    std::atomic<bool> isLoading = false;
+    Player player(0, {.answer = [&](ServerLink& link, const u32* record) {
+                      return isLoading && link.Kind() == ServerKind::Game && record[0] == REQUEST_MAP_LOADED;
+                  }});
     player.EnterWorld();
+    isLoading = true;
     player.RunOnServer([](ServerLink& link) { ServerEnterMap(link, SERVER_TOWN); });
-    relay.Hold(Relay::GAME);
+    ASSERT_TRUE(player.WaitUntilSent(REQUEST_MAP_LOADED));
     player.net.Do([] { PrSetFlag(PrFlagWeaponSet3Shown, false); });
     player.AdvanceTime(6000);
-    relay.Restore();
-    ASSERT_TRUE(player.WaitForWorld());
+    isLoading = false;
+    player.RunOnServer([](ServerLink& link) {
+        const u32 record[] = {REQUEST_MAP_LOADED};
+        ServerGameHandleMessage(link, record);
+    });
     EXPECT_TRUE(player.WaitUntilSent(REQUEST_PREFERENCES));
 }
 
