@@ -1979,15 +1979,29 @@ TEST_F(TemplateRequests, SaveAndLoadForSelectedCharacter) {
 
     constexpr u32 equipmentBag = 2;
     Receive(MSG_BAG, SERVER_HERO_INVENTORY, equipmentBag, BAG_INDEX_NONE, SERVER_HERO_WORN, EQUIP_NONE, 0);
+    Receive(MSG_ITEM_REMOVED, Query([] { return ItCliGetEquippedItem(OWN, EQUIP_GLOVES); }));
     const Step saveEquipment = [&] {                // the server also sends the hero's equipment
         const TemplateSaveMsg request = {TEMPLATE_EQUIPMENT, self};
         net.Do([&] { NotifyWindows(UI_MSG_TEMPLATE_SAVE_OPEN, request); });
-        Receive(MSG_ARENA_EQUIPMENT, OWN, 1, EQUIP_OFF_HAND, 4, 0, 0, 0, 0, 9);
+        Receive(MSG_ARENA_EQUIPMENT, OWN, 2, EQUIP_OFF_HAND, 4, 0, 0, 0, 0, 9, EQUIP_GLOVES, 6, 0, 0, 0, 0, 9);
         Receive(MSG_ARENA_EQUIPMENT, SERVER_HERO_INVENTORY, 1, EQUIP_OFF_HAND, 5, 0, 0, 0, 0, 9);
+    };
+    const Step wearShield = [&] { Receive(MSG_NEW_ITEM_SLOT, OWN, SHIELD, SERVER_WORN, EQUIP_OFF_HAND); };
+    const auto loadInInventory = [&](u32 agent) {
+        return [=, this] {
+            enum : u32 { EQUIPMENT = 7, ROSTER = 9, MENU = 16 };
+            OpenWindow(GM_WINDOW_INVENTORY);
+            Click(FindFrame(GM_WINDOW_INVENTORY, {ROSTER, agent}));
+            Click(FindFrame(GM_WINDOW_INVENTORY, {EQUIPMENT, MENU, 0}));
+            Click(load);
+        };
     };
     const Row equipment[] = {
         {"equipment", {u"Third", "\"Save\"", Press(EQUIPMENT_KEY), "\"Third\"", "\"Load\""},
-         "", "set pvp equipment 1, 4, [], 9, 1, 255"},
+         "", "set pvp equipment 1, 4, [], 9, 1, 255; set pvp equipment 1, 6, [], 9, 6, 255"},
+        {"load equipment for the hero", {loadInInventory(heroAgent), "\"First\"", "\"Load\""},
+         "", "set pvp equipment 2, 4, [], 9, 1, 255"},
+        {"new equipment before it is saved", {wearShield}, "", "get pvp equipment 1"},
     };
     Check(saveEquipment, noDescription, equipment);
 }

@@ -208,6 +208,7 @@ TEST_F(AccountClient, SavesTemplatesAsFilesInFolders) {
     const std::u16string file = std::u16string(path) + u"\\Old\\PvP\\Other.txt";
     EXPECT_TRUE(OsWriteFile(file.c_str(), "?", 1));
     EXPECT_EQ(AcctCliTemplateLoadSkill(other, loaded), u32(TEMPLATE_BAD_CODE));
+    EXPECT_EQ(AcctCliTemplateRename(other, u"Scout"), u32(TEMPLATE_BAD_CODE)) << "an empty one would replace it";
     DeleteTemplatesInRootFolder();
     EXPECT_EQ(AcctCliTemplateDelete(other), u32(TEMPLATE_OK));
 }

@@ -103,7 +103,7 @@ TEST_F(TemplatesTest, NewTemplateIsListedAndKeepsItsFolderWhenRenamed) {
     DoubleClick(FindText("\"Kits\""));
     DoubleClick(FindText("\"Water\""));
     PointAt({10, 10});                              // closes the tooltip, which has the same name
-    ClickText("\"Healer\"");
+    DoubleClick(FindText("\"Healer\""));            // only selects the template
     ClickText("\"Rename\"");
     Type(u"Mender");
     PressKey(EvtKeyEnter);
@@ -170,14 +170,14 @@ TEST_F(TemplatesTest, LoadsOnlyCodesThatSuitCharacter) {
 
 TEST_F(TemplatesTest, DoubleClickOnBackDoesNotSave) {
     Open(UI_MSG_TEMPLATE_SAVE_OPEN, TemplateSaveMsg{TEMPLATE_SKILLS, PLAYER_AGENT});
-    Type(u"Sets\\First");
+    Type(u"Sets\\Inner\\First");
     ClickText("\"Save\"");
     Open(UI_MSG_TEMPLATE_SAVE_OPEN, TemplateSaveMsg{TEMPLATE_SKILLS, PLAYER_AGENT});
-    Type(u"Sets\\Water");
+    Type(u"Sets\\Inner\\Water");
     ClickText("\"..\"");
     DoubleClick(FindText("\"Back\""));
     EXPECT_TRUE(WaitForWindow(GM_WINDOW_TEMPLATE_SAVE_SKILL));
-    EXPECT_TRUE(WaitForText("Templates/Skills/\""));
+    EXPECT_TRUE(WaitForText("Templates/Skills/Sets/\""));
 }
 
 TEST_F(TemplatesTest, TabMovesFocusFromNameToCode) {
