@@ -463,6 +463,18 @@ TEST_F(ItemQuestions, Trade) {
         Receive(MSG_TRADE_STARTED, u32(isRequest), bob);
         Settle();
     };
+    const auto askToAccept = [&] {
+        startTrade(false);
+        Click("Submit offer");
+        Receive(MSG_TRADE_ANSWER, 0);
+        Give(bobsShield, {100'944, {ITEM_MODEL_SHIELD, 24}});
+        Receive(MSG_ITEM_CUSTOMIZED, bobsShield, u"Bob Barter");
+        Receive(MSG_PARTNER_GOLD, 0);
+        Receive(MSG_PARTNER_ITEM, bobsShield, 1);
+        Settle();
+        TakeAllSent();
+        Click("\"Accept\"");
+    };
     const Question questions[] = {
         {.name = "request",
          .ask = [&] { startTrade(true); },
@@ -473,21 +485,15 @@ TEST_F(ItemQuestions, Trade) {
          .afterNo = [&] { Receive(MSG_TRADE_ANSWER, 0); },
          .takesEnter = false},
         {.name = "items that somebody else has customised",
-         .ask = [&] {
-             startTrade(false);
-             Click("Submit offer");
-             Receive(MSG_TRADE_ANSWER, 0);
-             Give(bobsShield, {100'944, {ITEM_MODEL_SHIELD, 24}});
-             Receive(MSG_ITEM_CUSTOMIZED, bobsShield, u"Bob Barter");
-             Receive(MSG_PARTNER_GOLD, 0);
-             Receive(MSG_PARTNER_ITEM, bobsShield, 1);
-             Settle();
-             TakeAllSent();
-             Click("\"Accept\"");
-         },
+         .ask = askToAccept,
          .text = "customised for somebody",
          .sentByYes = "accept trade",
          .change = [&] { Receive(MSG_NEW_PARTNER_OFFER); }},
+        {.name = "such items when the partner's offer isn't complete",
+         .ask = askToAccept,
+         .text = "customised for somebody",
+         .sentByYes = "accept trade",
+         .change = [&] { Receive(MSG_PARTNER_ITEM, bobsShield, 1); }},
     };
     CheckAnswers(*this, questions);
 }

@@ -1314,6 +1314,7 @@ TEST_F(TradeRequests, OfferWhatIsShown) {
     const Step clickPlatinum = [&] { Click(InTrade({OWN_GOLD, PLATINUM})()); };
     const Step loseGold = [&] { Receive(MSG_GOLD_LOST, OWN, 1000); };
     const Finder cart = InTrade({CART, 0});
+    const Step takeBack = [&] { Click(cart(), true); };
     const Row stacks[] = {
         {"one", {DragSlot(2, cart), "\"Offer\""},
          "How many do you want to offer? 1 All (12) Offer Cancel", "add trade item 10, 1"},
@@ -1324,6 +1325,8 @@ TEST_F(TradeRequests, OfferWhatIsShown) {
         {"smaller stack than before", {DragSlot(4, cart), "All", SetQuantity(TIMBER, 60), "\"Offer\""},
          "How many do you want to offer? 60 All (60) Offer Cancel", "add trade item 12, 60"},
         {"item that is offered already", {DragSlot(0, cart), answer, DragSlot(0, InTrade({CART, 1}))}, "", ""},
+        {"several that are taken back", {DragSlot(2, cart), u"4", "\"Offer\"", answer, takeBack}, "",
+         "remove trade item 10, 4"},
     };
     Check(startTrade, question, stacks);
     const Row gold[] = {
@@ -1334,6 +1337,9 @@ TEST_F(TradeRequests, OfferWhatIsShown) {
         {"second offer",
          {clickGold, u"250", "Submit offer", answer, "Change offer", answer, clickGold, u"30", "Submit offer"},
          "0 30", "submit trade offer 30"},
+        {"second offer before the answer to the first",
+         {clickGold, u"250", "Submit offer", "Change offer", clickGold, u"30", "Submit offer", answer}, "0 30",
+         "retract trade offer"},
         {"less gold than before", {clickPlatinum, u"1", loseGold, "Submit offer"}, "0 250", "submit trade offer 250"},
     };
     Check(startTrade, InTrade({OWN_GOLD}), gold);
@@ -1364,8 +1370,8 @@ TEST_F(TradeRequests, AcceptWhatIsShown) {
          "You offer: 0 0 4 Nettle Tonics Accept Change offer Cancel",
          "accept trade"},
         {"partner's second offer",
-         {submit, answer, receiveOffer(1250, shield, 1), receiveOffer(15, tonics, 3), accept},
-         "Trade with Bob Barter Bob Barter offers: 15 gold 3 Nettle Tonics The offer was changed. Look at it again. "
+         {submit, answer, receiveOffer(1250, shield, 1), receiveOffer(0, tonics, 3), accept},
+         "Trade with Bob Barter Bob Barter offers: 0 gold 3 Nettle Tonics The offer was changed. Look at it again. "
          "You offer: 0 0 Accept Change offer Cancel",
          "accept trade"},
     };
