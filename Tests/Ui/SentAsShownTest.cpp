@@ -318,24 +318,35 @@ TEST_F(SentAsShown, ChatReachesOnlyChosenChannel) {
 }
 
 TEST_F(SentAsShown, AppearanceChangesAsPreviewed) {
-    enum : u32 { APPLY = 0, PREVIEW = 4, FIRST_PICKER = 14 };
+    enum : u32 { APPLY = 0, RANDOM = 3, PREVIEW = 4, FIRST_PICKER = 14 };
     constexpr u32 accountFeature = 16, makeovers = 101;
     Receive(accountFeature, makeovers, 9, 0);
     TakeAllSent();
-    for (u32 picker = FIRST_PICKER; const u32 field : {CHAR_HAIR_STYLE, CHAR_HAIR_COLOR, CHAR_FACE, CHAR_SKIN_COLOR}) {
+    const auto openWindow = [&] {
         OpenWindow(GM_WINDOW_HAIR_STYLE);
         AdvanceTime(1000);
-        const u32 appearance = Query(StylistGetOwnAppearance);
-        const u32 option = CharCliUnpackAppearance(field, appearance) + 1;
-        const HFrame options = FindFrame(GM_WINDOW_HAIR_STYLE, {picker++});
         net.Do([&] { FrameAddProc(FrameGetChild(GmViewGetWindow(GM_WINDOW_HAIR_STYLE), PREVIEW), RecordPreview); });
-        Click(Query([=] { return HFrame(FrameSendMessage(options, STYLIST_OPTIONS_GET_TILE, option)); }));
-        EXPECT_EQ(s_preview, StrFormat(" %u", appearance + CharCliPackAppearance(field, 1)));
+    };
+    const auto apply = [&] {
         Click(FindFrame(GM_WINDOW_HAIR_STYLE, {APPLY}));
         EXPECT_EQ(ReadTexts(question()), "Use one makeover for this? Yes No");
         Click("\"Yes\"");
         EXPECT_EQ(TakeAllSent(), "change hair style" + s_preview);
+    };
+    const u32 appearance = Query(StylistGetOwnAppearance);
+    for (u32 picker = FIRST_PICKER; const u32 field : {CHAR_HAIR_STYLE, CHAR_HAIR_COLOR, CHAR_FACE, CHAR_SKIN_COLOR}) {
+        openWindow();
+        const u32 option = CharCliUnpackAppearance(field, appearance) + 1;
+        const HFrame options = FindFrame(GM_WINDOW_HAIR_STYLE, {picker++});
+        Click(Query([=] { return HFrame(FrameSendMessage(options, STYLIST_OPTIONS_GET_TILE, option)); }));
+        EXPECT_EQ(s_preview, StrFormat(" %u", appearance + CharCliPackAppearance(field, 1)));
+        apply();
     }
+    openWindow();
+    s_preview = StrFormat(" %u", appearance);
+    for (u32 i = 0; i < 9 && s_preview == StrFormat(" %u", appearance); ++i)        // it can choose the same again
+        Click(FindFrame(GM_WINDOW_HAIR_STYLE, {RANDOM}));
+    apply();
 }
 
 TEST_F(SentAsShown, MercenaryInSelectedSlotIsDismissed) {
@@ -483,6 +494,10 @@ TEST_F(VendorRequests, SellWhatIsShownAtMerchant) {
     };
     const Step sortItems = [&] { Receive(MSG_ITEMS_SWAPPED, OWN, TONICS, LINEN); };
     const Step loseLinen = [&] { Receive(MSG_ITEM_REMOVED, LINEN); };
+    const Step identify = [&] {
+        constexpr u32 newDescription = 347, value = 35;
+        Receive(newDescription, TONICS, ITEM_MODEL_TONIC, ITEM_STACKS, value);
+    };
     const Row rows[] = {
         {"stack", {"Timber", "\"Sell\""},
          "Timber 500 Crafting material: Timber x 125", "vendor deal quantities 11, 0, [12], [125], 500, [], []"},
@@ -506,12 +521,16 @@ TEST_F(VendorRequests, SellWhatIsShownAtMerchant) {
         {"next item after the selected one was lost", {"Linen", loseLinen, "\"Sell\""},
          "Vial of Red Dye 30 Double-click it, then choose what to dye.",
          "vendor deal quantities 11, 0, [11], [1], 30, [], []"},
+        {"more valuable than before", {"Nettle Tonic", identify, "\"Sell\""},
+         "Nettle Tonic 700 Double-click it to regain 120 health. x 20",
+         "vendor deal quantities 11, 0, [10], [20], 700, [], []"},
     };
     Check(openShop, selectedItem, rows);
 
     Give(SHIELD, {100'944, {ITEM_MODEL_SHIELD, 24, 0, 0, 45, ITEM_UNIQUE}, 1, 0, 1, FIRST_BAG_ID, 1});
     enum : u32 { OWN_ITEMS = 3, BAG_SELECT = 0, FIRST_BAG = 0 };
     const Step toggleBag = ClickInPage({OWN_ITEMS, BAG_SELECT, FIRST_BAG});
+    const Step moveToFirstBag = [&] { Receive(MSG_NEW_ITEM_SLOT, OWN, GEM, FIRST_BAG_ID, 10); };
     const Row valuableItems[] = {
         {"another item after answering no",
          {"Staff of Still Water", "\"Sell\"", "\"No\"", "Red Buckler", "\"Sell\"", "\"Yes\""},
@@ -521,6 +540,8 @@ TEST_F(VendorRequests, SellWhatIsShownAtMerchant) {
         {"item in another bag, after the first bag was hidden",
          {"Staff of Still Water", toggleBag, "\"Sell\"", "\"Yes\""},
          "Do you really want to sell  Duskstone ? Yes No", "vendor deal 11, 0, [15], 400, []"},
+        {"nothing after the selected item was moved to the hidden bag", {moveToFirstBag, "\"Sell\"", forgetRequests},
+         "", ""},
         {"item in the first bag, after it was shown again",
          {toggleBag, "Staff of Still Water", "\"Sell\"", "\"Yes\""},
          "Do you really want to sell  Staff of Still Water ? Yes No", "vendor deal 11, 0, [8], 140, []"},
@@ -581,11 +602,11 @@ TEST_F(VendorRequests, ExchangeWhatIsShownAtCollector) {
 
 TEST_F(VendorRequests, CustomiseWhatIsShown) {
     Give(100, {100'944, {ITEM_MODEL_SHIELD, 24, 0, 0, 0, ITEM_CUSTOMIZABLE}, 1, 0, 1, FIRST_BAG_ID, 10});
-    const Step openShop = [&] { Offer(VENDOR_CUSTOMIZE, {}, 1100); };
+    const Step openShop = [&] { Offer(VENDOR_CUSTOMIZE, {}, 1000); };
     const Row rows[] = {
-        {"first item", {"\"Customise\""}, "Wayfarer's Blade 1 100 Damage: 12 to 16", "vendor deal 4, 1100, [3], 0, []"},
+        {"first item", {"\"Customise\""}, "Wayfarer's Blade 1 0 Damage: 12 to 16", "vendor deal 4, 1000, [3], 0, []"},
         {"another item", {"Red Buckler", "\"Customise\""},
-         "Red Buckler 1 100 Armour: 12 less damage from each blow", "vendor deal 4, 1100, [100], 0, []"},
+         "Red Buckler 1 0 Armour: 12 less damage from each blow", "vendor deal 4, 1000, [100], 0, []"},
     };
     Check(openShop, selectedItem, rows);
 }
@@ -1176,6 +1197,8 @@ TEST_F(StorageRequests, MoveGoldAsShown) {
          "How much gold do you want to withdraw? All (4 platinum) 0 30 Withdraw Cancel", "store gold 1230, 3970"},
     };
     Check(forgetRequests, question, withdrawals);
+    Receive(MSG_STORED_GOLD_GAINED, OWN, 50);
+    EXPECT_EQ(ReadTexts(InStorage({STORED_GOLD})()), "4 50");
 }
 
 TEST_F(StorageRequests, StoreItemsUnderPointer) {
