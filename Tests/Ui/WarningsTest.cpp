@@ -336,6 +336,10 @@ TEST_F(ItemWarnings, TellTheRiskOfSalvagingParts) {
         Receive(MSG_SALVAGE_OFFER, OWN, ITEM, 1, &PART);
         EXPECT_TRUE(WaitForText(c.chance)) << c.name;
         EXPECT_EQ(IsDrawn("Crafting materials"), c.offersMaterials) << c.name;
+        if (c.offersMaterials) {
+            Click("Crafting materials");
+            EXPECT_TRUE(WaitForText("will destroy the item")) << c.name;
+        }
         Receive(MSG_SALVAGE_CANCELLED);
     }
 }
@@ -400,7 +404,7 @@ TEST_F(ItemWarnings, ComeBeforePvpItemsReplaceOthers) {
         {"nothing", 0, false, true, Sends(request)},
         {"not equipped", 0, true, false, Sends("set pvp equipment 1, 2, [2], 9, 9, 255")},
         {"hero's found item", 0, true, true, asks, true},
-        {"hero's created item", ITEM_PVP, true, true, Sends("set pvp equipment 2, 2, [2], 9, 0, 0"), true},
+        {"hero's created item", ITEM_PVP, true, true, Sends("set pvp equipment 2, 2, [3], 9, 0, 0"), true},
     };
     Receive(MSG_PLAYER, Query(MsCliGetPlayerNumber), Query(CharCliGetOwnAgentId), Query(StylistGetOwnAppearance), 0,
             CHAR_PVP, 0, u"Ada Practice");
@@ -413,7 +417,9 @@ TEST_F(ItemWarnings, ComeBeforePvpItemsReplaceOthers) {
         if (c.isWorn)
             Receive(MSG_ITEM_SLOT, inventory, u32(ITEM), c.isForHero ? SERVER_HERO_WORN : SERVER_WORN, EQUIP_MAIN_HAND);
         OpenWindow(GM_WINDOW_PVP_EQUIPMENT);
-        Receive(MSG_ARENA_EQUIPMENT, inventory, 2, EQUIP_COSTUME, 0, 0, 0, 0, 0, 0, EQUIP_MAIN_HAND, 2, 1, 2, 0, 0, 0);
+        const u32 upgrade = c.isForHero ? 3 : 2;
+        Receive(MSG_ARENA_EQUIPMENT, inventory, 2, EQUIP_COSTUME, 0, 0, 0, 0, 0, 0, EQUIP_MAIN_HAND, 2, 1, upgrade, 0,
+                0, 0);
         Click("\"One hand\"");
         Click("Wayfarer's Blade");
         if (!c.isEquipped)

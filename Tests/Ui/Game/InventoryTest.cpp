@@ -186,10 +186,12 @@ TEST_F(Inventory, EquipsAndUnequipsAHero) {
     SelectHero();
     Drag(FindSlot(0), FindEquipment(EQUIP_MAIN_HAND));
     EXPECT_EQ(TakeSent(REQUEST_EQUIP) + TakeSent(REQUEST_EQUIP_HERO), "40, 8");
-    Receive(MSG_NEW_ITEM_SLOT, SERVER_HERO_INVENTORY, STAFF, SERVER_HERO_WORN, EQUIP_MAIN_HAND);
-    Settle();
-    Drag(FindEquipment(EQUIP_MAIN_HAND), FindSlot(12));
-    EXPECT_EQ(TakeSent(REQUEST_UNEQUIP) + TakeSent(REQUEST_UNEQUIP_HERO), "40, 0, 1, 12");
+    for (const HFrame target : {FindSlot(12), FindBag(1)}) {
+        Receive(MSG_NEW_ITEM_SLOT, SERVER_HERO_INVENTORY, STAFF, SERVER_HERO_WORN, EQUIP_MAIN_HAND);
+        Settle();
+        Drag(FindEquipment(EQUIP_MAIN_HAND), target);
+    }
+    EXPECT_EQ(TakeSent(REQUEST_UNEQUIP) + TakeSent(REQUEST_UNEQUIP_HERO), "40, 0, 1, 12; 40, 0, 2, 255");
     Receive(MSG_NEW_ITEM_SLOT, SERVER_HERO_INVENTORY, COAT, SERVER_HERO_WORN, EQUIP_CHEST);
     Drag(FindEquipment(EQUIP_CHEST), FindSlot(13));
     EXPECT_EQ(TakeSent(REQUEST_UNEQUIP_HERO), "") << "a hero's armour can't be changed";
