@@ -553,6 +553,8 @@ TEST_F(VendorRequests, OrderWhatIsShownAtCrafter) {
     const ServerItem buckler = {100'944, {}, 1, 0, 1};
     Give(100,
          {2527, {ITEM_MODEL_TIMBER, ITEM_TYPE_MATERIAL, 0, 0, 4, ITEM_STACKS}, 30, 592 << 20, ITEM_NO_RECIPE, 1, 10});
+    Give(101,
+         {2527, {.type = ITEM_TYPE_SWORD}, 1, 592 << 20, ITEM_NO_RECIPE, 1, 11});    // made of timber, but no material
     const ServerItem threeTonics = {100'947, {ITEM_MODEL_TONIC, ITEM_TYPE_USABLE, 0, 0, 0, ITEM_STACKS}, 3, 0, 1};
     const Step openShop = [&] { Offer(VENDOR_CRAFT, {sword, buckler, threeTonics}); };
     const Step loseGold = [&] { Receive(MSG_GOLD_LOST, OWN, 1150); };
@@ -1094,6 +1096,7 @@ TEST_F(ItemRequests, CollectNamedItemInAlbum) {
     };
     const Row rows[] = {
         {"put in", {clickIconOf("A Stone")}, "", "add to book 100, 15, 1"},
+        {"put in on its page", {"A Stone", waitForPage, clickIconOf("it in.")}, "", "add to book 100, 15, 1"},
         {"take out", {"A Feather", waitForPage, "Take out"}, "", "take from book 100, 0, 0, 255"},
         {"take out the last one", {"Something Found", waitForPage, "Take out"}, "", "take from book 100, 3, 0, 255"},
     };
@@ -1940,13 +1943,17 @@ TEST_F(TemplateRequests, LoadSelectedTemplate) {
     };
     const Row rows[] = {
         {"template", {"\"First\"", "\"Load\""},
-         "", "set all ranks 1, [17], [2]; skill bar 1, [1, 3201, 0, 0, 0, 0, 0, 0]"},
+         "First Fighter 2 Brawn Template code", "set all ranks 1, [17], [2]; skill bar 1, [1, 3201, 0, 0, 0, 0, 0, 0]"},
         {"another template", {"\"First\"", "\"Second\"", "\"Load\""},
-         "", "set all ranks 1, [17], [3]; skill bar 1, [3201, 1, 0, 0, 0, 0, 0, 0]"},
+         "Second Fighter 3 Brawn Template code", "set all ranks 1, [17], [3]; skill bar 1, [3201, 1, 0, 0, 0, 0, 0, 0]"},
         {"template in a list that was read again", {"\"First\"", "\"Refresh\"", "\"Load\""},
-         "", "set all ranks 1, [17], [2]; skill bar 1, [1, 3201, 0, 0, 0, 0, 0, 0]"},
+         "First Fighter 2 Brawn Template code", "set all ranks 1, [17], [2]; skill bar 1, [1, 3201, 0, 0, 0, 0, 0, 0]"},
     };
-    Check(Press(SKILLS_KEY), noDescription, rows);
+    const Finder summary = [&] {
+        constexpr u32 id = 6;
+        return FindFrame(GM_WINDOW_TEMPLATE_LOAD_SKILL, {id});
+    };
+    Check(Press(SKILLS_KEY), summary, rows);
     const Step openCodes = [&] {
         const TemplateCodeMsg request = {0, TEMPLATE_SKILLS, u"", u"Mine"};
         net.Do([&] { NotifyWindows(UI_MSG_TEMPLATE_CODE_OPEN, request); });
@@ -2009,12 +2016,15 @@ TEST_F(TemplateRequests, SaveAndLoadForSelectedCharacter) {
     constexpr u32 equipmentBag = 2;
     Receive(MSG_BAG, SERVER_HERO_INVENTORY, equipmentBag, BAG_INDEX_NONE, SERVER_HERO_WORN, EQUIP_NONE, 0);
     Receive(MSG_ITEM_REMOVED, Query([] { return ItCliGetEquippedItem(OWN, EQUIP_GLOVES); }));
-    const Step saveEquipment = [&] {                // the server also sends the hero's equipment
+    const Step saveEquipment = [&] {
         const TemplateSaveMsg request = {TEMPLATE_EQUIPMENT, self};
         net.Do([&] { NotifyWindows(UI_MSG_TEMPLATE_SAVE_OPEN, request); });
+    };
+    const Step receiveEquipment = [&] {             // the server also sends the hero's
         Receive(MSG_ARENA_EQUIPMENT, OWN, 2, EQUIP_OFF_HAND, 4, 0, 0, 0, 0, 9, EQUIP_GLOVES, 6, 0, 0, 0, 0, 9);
         Receive(MSG_ARENA_EQUIPMENT, SERVER_HERO_INVENTORY, 1, EQUIP_OFF_HAND, 5, 0, 0, 0, 0, 9);
     };
+    const Step closeWindow = [&] { net.Do([] { GmViewCloseWindow(GM_WINDOW_TEMPLATE_SAVE_EQUIP); }); };
     const Step wearShield = [&] { Receive(MSG_NEW_ITEM_SLOT, OWN, SHIELD, SERVER_WORN, EQUIP_OFF_HAND); };
     const auto loadInInventory = [&](u32 agent) {
         return [=, this] {
@@ -2026,7 +2036,10 @@ TEST_F(TemplateRequests, SaveAndLoadForSelectedCharacter) {
         };
     };
     const Row equipment[] = {
-        {"equipment", {u"Third", "\"Save\"", Press(EQUIPMENT_KEY), "\"Third\"", "\"Load\""},
+        {"template that can't be replaced before the equipment is received",
+         {u"Second", "\"Save\"", closeWindow, Press(EQUIPMENT_KEY), "\"Second\"", "\"Load\""},
+         "", "set pvp equipment 1, 4, [], 2, 1, 255"},
+        {"equipment", {receiveEquipment, u"Third", "\"Save\"", Press(EQUIPMENT_KEY), "\"Third\"", "\"Load\""},
          "", "set pvp equipment 1, 4, [], 9, 1, 255; set pvp equipment 1, 6, [], 9, 6, 255"},
         {"load equipment for the hero", {loadInInventory(heroAgent), "\"First\"", "\"Load\""},
          "", "set pvp equipment 2, 4, [], 9, 1, 255"},

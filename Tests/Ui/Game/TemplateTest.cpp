@@ -166,6 +166,9 @@ TEST_F(TemplatesTest, LoadsOnlyCodesThatSuitCharacter) {
         ClickText("\"Load\"");
         EXPECT_EQ(GetSkills() != before, isLoaded);
     }
+    Open(UI_MSG_TEMPLATE_CODE_OPEN, TemplateCodeMsg{0, TEMPLATE_SKILLS, u"!", u"Mine"});
+    ClickText("\"Save\"");
+    EXPECT_TRUE(WaitForWindow(GM_WINDOW_TEMPLATE_SAVE_SKILL, false)) << "there is nothing to save";
 }
 
 TEST_F(TemplatesTest, DoubleClickOnBackDoesNotSave) {
