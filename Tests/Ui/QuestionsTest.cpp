@@ -393,6 +393,17 @@ TEST_F(ItemQuestions, ChangeItemsAndAppearance) {
          },
          .text = "full makeover for this",
          .sentByYes = "change hair style " + std::to_string(appearance ^ CharCliPackAppearance(CHAR_SEX, 1))},
+        {.name = "preview of a new appearance",
+         .ask = [&] {
+             OpenWindow(GM_WINDOW_HAIR_STYLE);
+             Click(FindFrame(GM_WINDOW_HAIR_STYLE, {SEX}));
+         },
+         .text = "\"Apply\"",
+         .sentByYes = "change hair style " + std::to_string(appearance ^ CharCliPackAppearance(CHAR_SEX, 1)),
+         .yes = "\"Apply\"", .no = "\"Cancel\"",
+         .afterYes = [&] { Click("\"Yes\""); },
+         .takesEnter = false,
+         .closable = GetWindow(GM_WINDOW_HAIR_STYLE)},
         {.name = "dismiss a mercenary",
          .ask = [&] {
              Receive(MSG_MERCENARY_AVAILABLE, ConstCharGetMercenaryHero(0), 20, 1, 0, 0, 0, 0, 0, appearance, 0, 0, 0,

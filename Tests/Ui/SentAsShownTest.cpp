@@ -1011,12 +1011,13 @@ TEST_F(ItemRequests, UseItemOnClickedChest) {
 
 // The server first answers with the parts that the item has, and then needs the type of the new one.
 TEST_F(ItemRequests, ApplyUpgradeToClickedItem) {
-    constexpr u32 part = 100, blade = 101, partSlot = 10, bladeSlot = 11, forAnyWeapon = 603 << 20 | 37 << 8;
-    const auto useUpgrade = [&](u32 partFlags, u32 bladeFlags = 0) {
+    constexpr u32 part = 100, blade = 101, partSlot = 10, bladeSlot = 11, forArmor = 603 << 20,
+                  forAnyWeapon = 603 << 20 | 37 << 8;
+    const auto useUpgrade = [&](u32 partFlags, u32 bladeFlags = 0, u32 partType = forAnyWeapon) {
         return [=, this] {
             Receive(MSG_UPGRADE_CLOSED);
             Give(part, {100'958, {ITEM_MODEL_GEM, ITEM_TYPE_UPGRADE, 0, 0, 5, ITEM_USABLE | partFlags}, 1,
-                        forAnyWeapon, ITEM_NO_RECIPE, FIRST_BAG_ID, partSlot});
+                        partType, ITEM_NO_RECIPE, FIRST_BAG_ID, partSlot});
             Give(blade, {100'942, {ITEM_MODEL_SWORD, ITEM_TYPE_SWORD, 0, 0, 5, bladeFlags}, 1, 0, 1, FIRST_BAG_ID,
                          bladeSlot});
             Click(Slot(partSlot)(), true);
@@ -1032,6 +1033,7 @@ TEST_F(ItemRequests, ApplyUpgradeToClickedItem) {
         {"inscription", {useUpgrade(ITEM_INSCRIPTION, ITEM_TAKES_INSCRIPTION), answer}, "", "choose upgrade 2, 100"},
         {"other upgrade", {useUpgrade(0), answer}, "", "choose upgrade 3, 100"},
         {"inscription for an item that takes none", {useUpgrade(ITEM_INSCRIPTION)}, "", ""},
+        {"upgrade for another type of item", {useUpgrade(0, 0, forArmor)}, "", ""},
         {"lost upgrade", {useUpgrade(ITEM_PREFIX), loseUpgrade, answer}, "", "cancel upgrade"},
     };
     Check(forgetRequests, noDescription, rows);
@@ -1402,6 +1404,16 @@ TEST_F(TradeRequests, AcceptWhatIsShown) {
          "accept trade"},
     };
     Check(startTrade, InTrade({}), rows);
+    const Step pointAtOffer = [&] {
+        constexpr u32 partnerCart = 7;
+        PointAt(InTrade({partnerCart, 0})());
+        AdvanceTime(1000);
+    };
+    const Row details[] = {
+        {"part of the partner's stack", {submit, answer, receiveOffer(0, tonics, 5), pointAtOffer, accept},
+         "5 Nettle Tonics Double-click it to regain 120 health.", "accept trade"},
+    };
+    Check(startTrade, tooltip, details);
 }
 
 class SkillVendorRequests : public VendorRequests {
@@ -1993,6 +2005,12 @@ TEST_F(TemplateRequests, SaveAndLoadForSelectedCharacter) {
     Receive(MSG_PROFESSIONS, heroAgent, fighter, 0, 0);
     Receive(MSG_RANK, heroAgent, brawn, 5, 7);      // the armour adds two ranks
     Receive(MSG_SKILL_BAR, heroAgent, std::size(bar), bar, std::size(copies), copies, 1);
+    constexpr u32 equipmentBag = 2;
+    Receive(MSG_BAG, SERVER_HERO_INVENTORY, equipmentBag, BAG_INDEX_NONE, SERVER_HERO_WORN, EQUIP_NONE, 0);
+    const Step receiveEquipment = [&] {             // the server also sends the hero's
+        Receive(MSG_ARENA_EQUIPMENT, OWN, 2, EQUIP_OFF_HAND, 4, 0, 0, 0, 0, 9, EQUIP_GLOVES, 6, 0, 0, 0, 0, 9);
+        Receive(MSG_ARENA_EQUIPMENT, SERVER_HERO_INVENTORY, 1, EQUIP_OFF_HAND, 5, 0, 0, 0, 0, 9);
+    };
     const auto choose = [&](u32 agent, const char* command) {
         return [=, this] {
             enum : u32 { ROSTER, MENU = 2 };
@@ -2004,7 +2022,7 @@ TEST_F(TemplateRequests, SaveAndLoadForSelectedCharacter) {
     const char *load = "Load a template", *save = "Save as a template";
     const Row rows[] = {
         {"replace a template with the hero's skills",
-         {choose(heroAgent, save), u"Second", "\"Save\"", choose(self, load), "\"Second\"", "\"Load\""},
+         {choose(heroAgent, save), receiveEquipment, u"Second", "\"Save\"", choose(self, load), "\"Second\"", "\"Load\""},
          "", "set all ranks 1, [17], [5]; skill bar 1, [1, 3201, 0, 0, 0, 0, 0, 0]"},
         {"load for the hero", {choose(heroAgent, load), "\"First\"", "\"Load\""},
          "", "set all ranks 40, [17], [2]; skill bar 40, [1, 3201, 0, 0, 0, 0, 0, 0]"},
@@ -2013,16 +2031,10 @@ TEST_F(TemplateRequests, SaveAndLoadForSelectedCharacter) {
     };
     Check([&] { OpenWindow(GM_WINDOW_DECK_BUILDER); }, noDescription, rows);
 
-    constexpr u32 equipmentBag = 2;
-    Receive(MSG_BAG, SERVER_HERO_INVENTORY, equipmentBag, BAG_INDEX_NONE, SERVER_HERO_WORN, EQUIP_NONE, 0);
     Receive(MSG_ITEM_REMOVED, Query([] { return ItCliGetEquippedItem(OWN, EQUIP_GLOVES); }));
     const Step saveEquipment = [&] {
         const TemplateSaveMsg request = {TEMPLATE_EQUIPMENT, self};
         net.Do([&] { NotifyWindows(UI_MSG_TEMPLATE_SAVE_OPEN, request); });
-    };
-    const Step receiveEquipment = [&] {             // the server also sends the hero's
-        Receive(MSG_ARENA_EQUIPMENT, OWN, 2, EQUIP_OFF_HAND, 4, 0, 0, 0, 0, 9, EQUIP_GLOVES, 6, 0, 0, 0, 0, 9);
-        Receive(MSG_ARENA_EQUIPMENT, SERVER_HERO_INVENTORY, 1, EQUIP_OFF_HAND, 5, 0, 0, 0, 0, 9);
     };
     const Step closeWindow = [&] { net.Do([] { GmViewCloseWindow(GM_WINDOW_TEMPLATE_SAVE_EQUIP); }); };
     const Step wearShield = [&] { Receive(MSG_NEW_ITEM_SLOT, OWN, SHIELD, SERVER_WORN, EQUIP_OFF_HAND); };

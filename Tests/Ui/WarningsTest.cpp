@@ -603,7 +603,8 @@ TEST_F(ItemWarnings, ComeBeforeDyesAreWasted) {
             const ItemInfo info = {ITEM_MODEL_DYE, ITEM_TYPE_DYE, 0, u16(color), 0, ITEM_IS_DYED};
             Give(id, {.name = 100'948, .info = info, .bag = FIRST_BAG_ID, .slot = slot});
         };
-        GiveItem({.info = {ITEM_MODEL_SWORD, ITEM_TYPE_SWORD, 0, u16(c.color), 0, ITEM_IS_DYED}});
+        GiveItem({.info = {ITEM_MODEL_SWORD, ITEM_TYPE_SWORD, 0, 0, 0, ITEM_IS_DYED}});
+        Receive(MSG_ITEM_APPEARANCE, ITEM, c.color);
         giveDye(firstDye, c.first, FREE_SLOT);
         giveDye(secondDye, c.second, FREE_SLOT + 1);
         const DyeRequest request = {firstDye, ITEM};

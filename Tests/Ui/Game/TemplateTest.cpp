@@ -147,12 +147,17 @@ TEST_F(TemplatesTest, SavesCurrentSkillsUnderTypedName) {
 }
 
 TEST_F(TemplatesTest, SkillsThatCannotBeSavedStayInTheWindow) {
-    net.Do([] { AcctCliTemplateSaveSkill(u"First", {}); });
-    Open(UI_MSG_TEMPLATE_SAVE_OPEN, TemplateSaveMsg{TEMPLATE_SKILLS, PLAYER_AGENT});
-    Type(u"First.txt\\Second");                     // a file has the name of the folder
-    ClickText("\"Save\"");
-    EXPECT_TRUE(WaitForText("can't be written"));
-    EXPECT_TRUE(WaitForWindow(GM_WINDOW_TEMPLATE_SAVE_SKILL));
+    net.Do([] {
+        AcctCliTemplateSaveSkill(u"File", {});
+        AcctCliTemplateSaveSkill(u"Folder.txt\\First", {});
+    });
+    for (const char16_t* name : {u"File.txt\\Second", u"Folder"}) {
+        Open(UI_MSG_TEMPLATE_SAVE_OPEN, TemplateSaveMsg{TEMPLATE_SKILLS, PLAYER_AGENT});
+        Type(name);
+        ClickText("\"Save\"");
+        EXPECT_TRUE(WaitForText("can't be written"));
+        EXPECT_TRUE(WaitForWindow(GM_WINDOW_TEMPLATE_SAVE_SKILL));
+    }
 }
 
 TEST_F(TemplatesTest, LoadsOnlyCodesThatSuitCharacter) {
