@@ -2011,6 +2011,7 @@ TEST_F(TemplateRequests, SaveAndLoadForSelectedCharacter) {
         Receive(MSG_ARENA_EQUIPMENT, OWN, 2, EQUIP_OFF_HAND, 4, 0, 0, 0, 0, 9, EQUIP_GLOVES, 6, 0, 0, 0, 0, 9);
         Receive(MSG_ARENA_EQUIPMENT, SERVER_HERO_INVENTORY, 1, EQUIP_OFF_HAND, 5, 0, 0, 0, 0, 9);
     };
+    const Step lowerRank = [&] { Receive(MSG_RANK, heroAgent, brawn, 4, 6); };
     const auto choose = [&](u32 agent, const char* command) {
         return [=, this] {
             enum : u32 { ROSTER, MENU = 2 };
@@ -2022,8 +2023,9 @@ TEST_F(TemplateRequests, SaveAndLoadForSelectedCharacter) {
     const char *load = "Load a template", *save = "Save as a template";
     const Row rows[] = {
         {"replace a template with the hero's skills",
-         {choose(heroAgent, save), receiveEquipment, u"Second", "\"Save\"", choose(self, load), "\"Second\"", "\"Load\""},
-         "", "set all ranks 1, [17], [5]; skill bar 1, [1, 3201, 0, 0, 0, 0, 0, 0]"},
+         {choose(heroAgent, save), receiveEquipment, lowerRank, u"First", "\"Second\"", "\"Save\"",
+          choose(self, load), "\"Second\"", "\"Load\""},
+         "", "set all ranks 1, [17], [4]; skill bar 1, [1, 3201, 0, 0, 0, 0, 0, 0]"},
         {"load for the hero", {choose(heroAgent, load), "\"First\"", "\"Load\""},
          "", "set all ranks 40, [17], [2]; skill bar 40, [1, 3201, 0, 0, 0, 0, 0, 0]"},
         {"load for the player", {choose(heroAgent, load), "\"Cancel\"", choose(self, load), "\"First\"", "\"Load\""},
@@ -2037,7 +2039,10 @@ TEST_F(TemplateRequests, SaveAndLoadForSelectedCharacter) {
         net.Do([&] { NotifyWindows(UI_MSG_TEMPLATE_SAVE_OPEN, request); });
     };
     const Step closeWindow = [&] { net.Do([] { GmViewCloseWindow(GM_WINDOW_TEMPLATE_SAVE_EQUIP); }); };
-    const Step wearShield = [&] { Receive(MSG_NEW_ITEM_SLOT, OWN, SHIELD, SERVER_WORN, EQUIP_OFF_HAND); };
+    const Step changeShield = [&] {
+        Receive(MSG_NEW_ITEM_SLOT, OWN, SHIELD, SERVER_WORN, EQUIP_OFF_HAND);
+        Receive(MSG_NEW_ITEM_SLOT, OWN, SHIELD, FIRST_BAG_ID, 1);
+    };
     const auto loadInInventory = [&](u32 agent) {
         return [=, this] {
             enum : u32 { EQUIPMENT = 7, ROSTER = 9, MENU = 16 };
@@ -2055,7 +2060,7 @@ TEST_F(TemplateRequests, SaveAndLoadForSelectedCharacter) {
          "", "set pvp equipment 1, 4, [], 9, 1, 255; set pvp equipment 1, 6, [], 9, 6, 255"},
         {"load equipment for the hero", {loadInInventory(heroAgent), "\"First\"", "\"Load\""},
          "", "set pvp equipment 2, 4, [], 9, 1, 255"},
-        {"new equipment before it is saved", {wearShield}, "", "get pvp equipment 1"},
+        {"equipment that changes before it is saved", {changeShield}, "", "get pvp equipment 1; get pvp equipment 1"},
     };
     Check(saveEquipment, noDescription, equipment);
 }
