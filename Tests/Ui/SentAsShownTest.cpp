@@ -609,6 +609,8 @@ TEST_F(VendorRequests, CustomiseWhatIsShown) {
         {"first item", {"\"Customise\""}, "Wayfarer's Blade 1 0 Damage: 12 to 16", "vendor deal 4, 1000, [3], 0, []"},
         {"another item", {"Red Buckler", "\"Customise\""},
          "Red Buckler 1 0 Armour: 12 less damage from each blow", "vendor deal 4, 1000, [100], 0, []"},
+        {"second order when there is gold for one", {"\"Customise\"", "Red Buckler", "\"Customise\""},
+         "Red Buckler 1 0 Armour: 12 less damage from each blow", ""},
     };
     Check(openShop, selectedItem, rows);
 }

@@ -54,11 +54,13 @@ TEST_F(TemplatesTest, BuildCanBeSavedLoadedRenamedAndDeleted) {
     SaveScreenshot("TemplateManage");
     PressKey(EvtKeyEnter);
     EXPECT_TRUE(WaitForText("is now called \"Second\""));
+    net.Do([] { AcctCliTemplateSaveSkill(u"Third", {}); });
     ClickText("\"Second\"");
-    ClickText("\"Delete\"");
+    Click("\"Delete\"", 2);                         // only deletes one
+    Settle();
     net.Do([] {
-        u32 id = 0;
-        EXPECT_FALSE(AcctCliTemplateNextTemplate(TEMPLATE_SKILLS, u"\\", id));
+        EXPECT_FALSE(AcctCliTemplateFind(TEMPLATE_SKILLS, u"Second"));
+        EXPECT_TRUE(AcctCliTemplateFind(TEMPLATE_SKILLS, u"Third"));
     });
 }
 
