@@ -2263,11 +2263,13 @@ TEST_F(StoreRequests, PayForWhatIsInCart) {
     const Step logIn = FillFields({u"ann", u"hunter22"}), newCard = FillFields({u"Bea Smith", u"42226789", u"456"}),
                firstForm = FillFields({u"Ann Smith", u"41112345", u"123", u"High Street", u"Flat 2", u"Leeds", u"LS1"});
     const Step waitForTotal = [&] { AdvanceTime(2000); };
-    const Step chooseMonth = [&] {
-        const Vec2 label = FindText("Valid until");
-        net.Window().Click(label.x + 130, label.y);
-        Do(ClickWhenStill("\"December\""));
+    const auto chooseMonthAt = [&](const char* label, const char* month) {
+        const Vec2 position = FindText(label);
+        net.Window().Click(position.x + 130, position.y);
+        Do(ClickWhenStill(month));
     };
+    const Step chooseMonth = [&] { chooseMonthAt("Valid until", "\"December\""); };
+    const Step chooseStart = [&] { chooseMonthAt("Valid from", "\"March\""); };
     const Row rows[] = {
         {"first order",
          {slot, addToCart, checkOut, haveAccount, logIn, next, firstForm, chooseCountry, canada, chooseMonth, buy},
@@ -2287,6 +2289,12 @@ TEST_F(StoreRequests, PayForWhatIsInCart) {
          "A new name $9.99 Quantity 1 Remove Subtotal $9.99 Tax $1.00 Total $10.99",
          "pay 0, 1, 0, 0, 0, ..., \"6789\", \"Bea Smith\", \"High Street|Flat 2\", \"Leeds\", \"Ot\", \"CA\", \"LS1\", "
          "\"12/...\", \"\", \"\", \"\", \"\", \"\", [38], [1]"},
+        {"card with a start date",
+         {keepShopping, slot, addToCart, checkOut, ClickWhenStill("\"Credit card\""), ClickWhenStill("\"Bank card\""),
+          FillFields({u"42221357", u"456", u"7"}), chooseMonth, chooseStart, waitForTotal, buy},
+         "Character slot $4.99 Quantity 1 Remove Subtotal $4.99 Tax $0.50 Total $5.49",
+         "pay 0, 8, 7, 3, 0, ..., \"1357\", \"Bea Smith\", \"High Street|Flat 2\", \"Leeds\", \"Ot\", \"CA\", \"LS1\", "
+         "\"12/...\", \"\", \"\", \"\", \"\", \"\", [3], [1]"},
     };
     Check([&] { AdvanceTime(1000); }, screen, rows);
 }
@@ -2295,7 +2303,7 @@ TEST_F(StoreRequests, RegisterWithTypedDetails) {
     const Step newAccount = ClickWhenStill("a new one"),
                person = FillFields(
                    {u"Ann", u"Smith", u"High Street", u"Flat 2", u"Leeds", u"LS1", u"01134960000", u"ann@example.org"}),
-               login = FillFields({u"annsmith", u"hunter22", u"hunter22", u"Who?", u"Me"});
+               login = FillFields({u"annsmith", u"hunter22", u"hunter22", u"Who?"}), answer = FillFields({u"Me"});
     const Step chooseBirthday = [&] {
         net.Do([] {
             const HFrame form = FrameGetParent(FrameGetFocus());
@@ -2304,9 +2312,10 @@ TEST_F(StoreRequests, RegisterWithTypedDetails) {
         });
     };
     const Row rows[] = {
-        {"details",
+        {"without the answer to the security question",
          {slot, addToCart, checkOut, newAccount, next, person, chooseBirthday, chooseCountry, canada, next, login,
-          next}, "",
+          next}, "", ""},
+        {"details", {answer, next}, "",
          "billing form 1910, 10, 9, 0, 0, \"annsmith\", \"hunter22\", \"Who?\", \"Me\", \"Ann\", \"Smith\", \"High "
          "Street\", \"Flat 2\", \"Leeds\", \"Ot\", \"\", \"CA\", \"\", \"LS1\", \"01134960000\", \"ann@example.org\"; "
          "prices?; total? [3], [1]"},
