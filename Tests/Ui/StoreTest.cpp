@@ -135,7 +135,8 @@ TEST(StoreRules, CartHolds128Items) {
 // Neither in another pack, nor if the player owns it.
 TEST(StoreRules, NothingIsSoldTwice) {
     constexpr u32 none = STORE_NO_ENTRY, costume = 71, secondCostume = 72, costumePack = 73;
-    const struct { u32 inCart; u16 ownedProduct; u32 entry; } cases[] = {
+    constexpr u64 allContent = 0x3F, noContent = 0;
+    const struct { u32 inCart; u16 ownedProduct; u32 entry; u64 content = allContent; } cases[] = {
         {costume, 0, costume},
         {costume, 0, costumePack},
         {costumePack, 0, costume},
@@ -151,11 +152,21 @@ TEST(StoreRules, NothingIsSoldTwice) {
         {none, 15, STORE_ENTRY_SKILLS},
         {none, 17, STORE_ENTRY_SECOND_SKILLS},
         {none, 18, STORE_ENTRY_THIRD_SKILLS},
+        {none, 87, STORE_ENTRY_UPGRADE},
+        {STORE_ENTRY_PAIR, 0, STORE_ENTRY_EXPANSION},
+        {STORE_ENTRY_EVERYTHING, 0, STORE_ENTRY_EXPANSION},
+        {STORE_ENTRY_FIRST_AND_EXPANSION, 0, STORE_ENTRY_EXPANSION},
+        {STORE_ENTRY_EXPANSION, 0, STORE_ENTRY_PAIR, noContent},
+        {STORE_ENTRY_EXPANSION, 0, STORE_ENTRY_FIRST_AND_EXPANSION, noContent},
+        {STORE_ENTRY_PAIR, 0, STORE_ENTRY_ALL_CAMPAIGNS, noContent},
+        {STORE_ENTRY_ALL_CAMPAIGNS, 0, STORE_ENTRY_THIRD_CAMPAIGN, noContent},
+        {STORE_ENTRY_THIRD_CAMPAIGN, 0, STORE_ENTRY_THIRD_PAIR, noContent},
     };
     for (const auto& c : cases) {
-        constexpr u64 allContent = 0x3F;
-        EXPECT_EQ(CreateCart(allContent).Status(c.entry), MayAdd) << c.entry;
-        StoreCart cart = CreateCart(allContent, {{c.ownedProduct, 1}});
+        EXPECT_EQ(CreateCart(c.content).Status(c.entry), MayAdd) << c.entry;
+        StoreCart cart = CreateCart(c.content);
+        if (c.ownedProduct)
+            cart = CreateCart(c.content, {{c.ownedProduct, 1}});
         if (c.inCart != none)
             cart.Add(c.inCart);
         EXPECT_EQ(cart.Status(c.entry), Refused) << c.entry << " after " << c.inCart << " or " << c.ownedProduct;
@@ -370,6 +381,9 @@ TEST(Store, PricesAndLimitsDependOnAccount) {
     LogInToStore(player);
     ASSERT_TRUE(player.WaitForText("$5.49")) << "the total should be the server's";
     player.Click("\"Back\"");
+    ClickWhenStill(player, "\"Character slot\"");
+    EXPECT_TRUE(player.WaitForText("Add to cart"));
+    EXPECT_FALSE(IsDrawn("Pay by phone")) << "there is no price for calls";
     ClickWhenStill(player, "\"Cart\"");
     EXPECT_TRUE(player.WaitForText("$8.25"));
     EXPECT_FALSE(IsDrawn("$4.99"));
