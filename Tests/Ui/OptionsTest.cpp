@@ -8,11 +8,13 @@
 #include "Engine/Text/Text.h"
 #include "Tests/Stage/Watcher.h"
 #include "Tests/Ui/Player.h"
+#include "Ui/Game/GmViewInt.h"
 #include "Ui/Options/UiOptions.h"
 #include "Ui/UiApi.h"
 #include "Ui/UiLanguage.h"
 #include "Ui/UiStart.h"
 
+#include <map>
 #include <optional>
 
 TEST(Options, SmallWindowStartsWithSmallestTextSize) {
@@ -185,11 +187,12 @@ static void ListControls(HFrame parent, std::vector<HFrame>& controls) {
     });
 }
 
-// Selects the first entry of a list, or else the second one. Clicks on a check box, or near an end of a slider.
-static void ChangeControl(Player& player, HFrame control) {
+// Selects the first entry of a list, or else the second one. Clicks on a check box, or near an end of a slider. Sliders
+// that follow each other get different values, so that none is mistaken for another.
+static void ChangeControl(Player& player, HFrame control, u32 index) {
     const bool isList = player.Query([=] { return FrameHasProc(control, CtlDropListProc); });
     const bool isAtStart = !player.Query([=] { return ReadControl(control); }).value();
-    const f32 toEnd = player.GetGeometry(control).size.width * 0.45f;
+    const f32 toEnd = player.GetGeometry(control).size.width * (0.45f - 0.02f * f32(index % 9));
     const Vec2 centre = player.GetCentre(control);
     const bool isSlider = player.Query([=] { return FrameHasProc(control, CtlSliderProc); });
     player.net.Window().Click(centre.x + (isSlider && isAtStart ? toEnd : -toEnd), centre.y);
@@ -214,40 +217,56 @@ static std::vector<s32> ReadPreferences() {
     return values;
 }
 
-// Each control changes a preference, and still shows the change when its page is opened again.
+// Opens a page of the options, and lists its controls.
+static HFrame OpenPage(Player& player, FrameProc procedure, std::vector<HFrame>& controls) {
+    HFrame page = 0;
+    player.net.Do([&] {
+        page = FrameCreate(0, FRAME_STYLE_WINDOW | FRAME_STYLE_FILL, 9, procedure);
+        controls.clear();
+        ListControls(page, controls);
+    });
+    player.AdvanceTime(500);
+    return page;
+}
+
+static std::vector<s32> ReadControls(Player& player, const std::vector<HFrame>& controls) {
+    return player.Query([&] {
+        std::vector<s32> values;
+        for (HFrame control : controls)
+            values.push_back(ReadControl(control).value());
+        return values;
+    });
+}
+
+// Each control changes a preference. It still shows the change when its page is opened again, and those of the machine
+// also after the next start.
 TEST(Options, EveryControlStoresItsChange) {
-    Player player(0, {}, {1280, 1024});
-    const std::vector<s32> initialPreferences = player.Query(ReadPreferences);
-    for (const FrameProc procedure : {DlgOptGeneralProc, DlgOptSoundProc, DlgOptGrProc}) {
-        HFrame page = 0;
-        std::vector<HFrame> controls;
-        const auto openPage = [&] {
-            player.net.Do([&] {
-                page = FrameCreate(0, FRAME_STYLE_WINDOW | FRAME_STYLE_FILL, 9, procedure);
-                controls.clear();
-                ListControls(page, controls);
-            });
-            player.AdvanceTime(500);
-        };
-        const auto readControls = [&] {
-            return player.Query([&] {
-                std::vector<s32> values;
-                for (HFrame control : controls)
-                    values.push_back(ReadControl(control).value());
-                return values;
-            });
-        };
-        openPage();
-        for (size_t i = 0; i < controls.size(); ++i) {
-            const std::vector<s32> oldValues = readControls(), oldPreferences = player.Query(ReadPreferences);
-            ChangeControl(player, controls[i]);
-            EXPECT_NE(readControls()[i], oldValues[i]) << i;
-            EXPECT_NE(player.Query(ReadPreferences), oldPreferences) << i;
+    std::vector<HFrame> controls;
+    std::vector<s32> initialPreferences;
+    std::map<FrameProc, std::vector<s32>> values;
+    {
+        Player player(0, {}, {1280, 1024});
+        initialPreferences = player.Query(ReadPreferences);
+        for (const FrameProc procedure : {DlgOptGeneralProc, DlgOptSoundProc, DlgOptGrProc}) {
+            HFrame page = OpenPage(player, procedure, controls);
+            for (u32 i = 0; i < controls.size(); ++i) {
+                const std::vector<s32> oldValues = ReadControls(player, controls);
+                const std::vector<s32> oldPreferences = player.Query(ReadPreferences);
+                ChangeControl(player, controls[i], i);
+                EXPECT_NE(ReadControls(player, controls)[i], oldValues[i]) << i;
+                EXPECT_NE(player.Query(ReadPreferences), oldPreferences) << i;
+            }
+            values[procedure] = ReadControls(player, controls);
+            player.net.Do([&] { FrameDestroy(page); });
+            page = OpenPage(player, procedure, controls);
+            EXPECT_EQ(ReadControls(player, controls), values[procedure]);
+            player.net.Do([&] { FrameDestroy(page); });
         }
-        const std::vector<s32> values = readControls();
-        player.net.Do([&] { FrameDestroy(page); });
-        openPage();
-        EXPECT_EQ(readControls(), values);
+    }
+    Player player(0, {}, {1280, 1024});
+    for (const FrameProc procedure : {DlgOptSoundProc, DlgOptGrProc}) {
+        const HFrame page = OpenPage(player, procedure, controls);
+        EXPECT_EQ(ReadControls(player, controls), values[procedure]);
         player.net.Do([&] { FrameDestroy(page); });
     }
     player.net.Do([&] {                                 // the machine's settings would stay for the next tests
@@ -275,6 +294,32 @@ TEST(Options, ArrangementCanBeResetAndRestored) {
     EXPECT_FALSE(isMoved());
     player.Click("\"Undo\"");
     EXPECT_TRUE(isMoved());
+
+    player.Click("\"Compass\"");
+    EXPECT_FALSE(player.Query([] { return PrIsWindowVisible(compass); }));
+    player.Click("\"Undo\"");
+    EXPECT_TRUE(player.Query([] { return PrIsWindowVisible(compass); }));
+}
+
+TEST(Options, ArrowKeysMovePartsOfTheScreenAndAltClickRestoresThem) {
+    constexpr u32 compass = 6;                          // its placement
+    Player player;
+    player.EnterWorld();
+    player.PressKey(EvtKeyF1 + 10);
+    player.Click("\"Interface\"");
+    player.AdvanceTime(500);
+    const Vec2 centre = player.GetCentre(player.Query([] { return GmViewChildFrame(GM_CHILD_COMPASS); }));
+    const auto isMoved = [&] { return player.Query([] { return !PrIsWindowPlacementDefault(compass); }); };
+    player.net.Window().Click(centre.x, centre.y);
+    player.AdvanceTime(100);
+    player.PressKey(EvtKeyLeft);
+    EXPECT_TRUE(isMoved());
+    player.net.Window().KeyDown(EvtKeyAlt);
+    player.net.Window().Click(centre.x, centre.y);
+    player.net.Window().KeyUp(EvtKeyAlt);
+    player.AdvanceTime(100);
+    EXPECT_FALSE(isMoved());
+    EXPECT_TRUE(player.Query([] { return PrIsWindowVisible(compass); }));
 }
 
 TEST(Options, ChangingVolumeKeepsEchoes) {
@@ -326,6 +371,8 @@ TEST(Options, ScreenModeRevertsUnlessConfirmed) {
             player.net.AdvanceTime(1);
         }
         EXPECT_EQ(GrDevGetProfile(nullptr), c.expectedProfile) << GetDrawing();
+        const bool isWindowed = c.expectedProfile == GR_PROFILE_WINDOWED;
+        EXPECT_EQ(player.Query([] { return PrGetFlag(PrFlagWindowed) != 0; }), isWindowed) << "after the next start";
     }
     g_stageHasFullScreen = true;
 }
@@ -434,6 +481,11 @@ TEST(Options, WindowPositionIsRestoredAfterFullScreen) {
 TEST(Options, KeysCanBeAssignedAndRemoved) {
     constexpr u32 followCommand = 204, captureField = 8, f5 = EvtKeyF1 + 4;
     Player player;
+    player.net.Do([] {                                  // "Undo" must restore the player's keys, not the default ones
+        std::vector<u32> keys(PrGetKeyMap(), PrGetKeyMap() + PrKeyCount);
+        std::swap(keys[f5], keys[EvtKeyF1]);
+        PrSetKeyMap(PrKeyCount, keys.data());
+    });
     HFrame page = 0;
     const auto focusCaptureField = [&] { player.net.Do([&] { FrameSetFocus(FrameGetChild(page, captureField)); }); };
     const auto getCommand = [&](u32 key) { return player.Query([=] { return PrGetKeyMap()[key]; }); };
@@ -442,7 +494,7 @@ TEST(Options, KeysCanBeAssignedAndRemoved) {
     player.Click("\"Go to the target\"");
     focusCaptureField();
     player.PressKey(f5);
-    EXPECT_TRUE(player.WaitForText("\"Now: Backpack\""));
+    EXPECT_TRUE(player.WaitForText("\"Now: Weapon set 1\""));
     player.Click("\"Assign\"");
     EXPECT_EQ(getCommand(f5), followCommand);
     player.Click("\"F5\"");
