@@ -217,6 +217,10 @@ TEST_F(CtlDropListTest, ListIsNavigatedByKeyboard) {
     EXPECT_EQ(TakeNotifications(), "1:17(97) 1:17(99) 1:18(99) ");
     Type(u"D");
     EXPECT_TRUE(IsDrawn("\"dora\"")) << "scrolled to the selected entry";
+    TakeNotifications();
+    stage.Click(10, 24);
+    stage.Click(10, 8);
+    EXPECT_EQ(TakeNotifications(), "1:17(99) 1:18(99) 1:17(100) 1:18(100) ") << "the entries that are visible";
     EXPECT_EQ(Send(list, CTL_LIST_GET_SELECTED), 'd');
     Send(list, CTL_LIST_REMOVE, 'd');
     EXPECT_EQ(Send(list, CTL_LIST_GET_SELECTED), -1);

@@ -355,6 +355,12 @@ TEST_F(CtlEditTest, UnhandledKeysControlDialog) {
     PressKey(EvtKeyEnter);
     PressKey(EvtKeyEscape);
     EXPECT_EQ(TakeNotifications(), "2:9 3:6 2:10 4:6 ");
+    stage.Do([&] {
+        FrameShow(FrameGetChild(dialog, 3), false);
+        FrameShow(FrameGetChild(dialog, 3), true);
+    });
+    PressKey(EvtKeyEnter);
+    EXPECT_EQ(TakeNotifications(), "2:9 ") << "the player hasn't seen the button yet";
 }
 
 static u16string s_labels;                      // the drawn labels; selected ones have a star
