@@ -104,6 +104,12 @@ TEST(CharacterCreation, OffersOnlyWhatAccountOwns) {
     }
     player.Click("\"Next\"");
     EXPECT_TRUE(player.WaitForText("where to begin"));
+    player.PressKey(EvtKeyRight);                 // the other campaigns are grey
+    player.Click("\"Next\"");
+    EXPECT_TRUE(player.WaitForText("a profession"));
+    player.TakeAllSent();
+    player.PressKey(EvtKeyRight);
+    EXPECT_EQ(player.TakeSent(REQUEST_NEW_PROFESSION), "1, 2") << "of the first campaign";
 }
 
 TEST(CharacterCreation, KeepsSelectedCampaignIfGameServerAllowsIt) {
