@@ -209,6 +209,18 @@ TEST(FcRequest, LessUrgentFilesAreStoredWithoutConversion) {
     EXPECT_EQ(cache.TakeRequests(), "");
 }
 
+TEST(FcRequest, CancelledRequestDoesNotCancelFilesOfOthers) {
+    TestCache cache({.files = {{20'001, 30'001, MakeBytes(5'000)}}, .listVersion = NEW_LIST});
+    const u32 fileId = 20'001, cancelled = FcRequestFiles({&fileId, 1}, 0), other = FcRequestFiles({&fileId, 1}, 0);
+    FcProgress progress = {};
+    for (u32 ms = 0; ms < 10'000 && progress.finished < 2; ++ms, HostSleep(1))
+        FcGetProgress(progress);
+    FcCancelRequest(cancelled);
+    FcSetMode({0});                                         // now less urgent files are converted, too
+    EXPECT_TRUE(cache.WaitForRequest(other));
+    EXPECT_EQ(cache.Read(fileId), MakeBytes(5'000));
+}
+
 TEST(FcRequest, ConvertsFilesBeforeStoringThem) {
     ModelFile character;
     character.materials = {{1}};

@@ -113,6 +113,13 @@ TEST(InInstall, InstallsStartsAndUninstalls) {
     EXPECT_EQ(folder.Read("Tolvane/settings"), "[Software\\Quillmark\\Tolvane]\nServerDomain=\"ours\"\n");
 }
 
+TEST(InInstall, WorksWithoutMenuOfDesktop) {
+    const TestFolder folder;
+    folder.Write("applications", "");                   // not a folder, so the entry can't be written
+    EXPECT_EQ(RunTask("Install", folder.Path(u"games\\Tv\\Tv")), 1u);
+    EXPECT_NE(WaitForStart(folder, "games/Tv/Tv"), "");
+}
+
 TEST(InInstall, UninstallingRemovesFolderOnlyIfInstallationCreatedIt) {
     struct { bool existed; int installations; } cases[] = {{true, 1}, {false, 1}, {false, 2}};
     for (const auto& c : cases) {
