@@ -90,6 +90,11 @@ TEST(StoreRules, LimitsIncludeOwnedProducts) {
     EXPECT_EQ(CreateCart(1, {{102, 1}}).Status(73), Refused);
     EXPECT_EQ(CreateCart(1).Status(56), MayAdd);
     EXPECT_EQ(CreateCart(1, {}, GcMissions).Status(56), Refused);
+    EXPECT_EQ(CreateCart(1).Status(STORE_ENTRY_ALL_CAMPAIGNS), MayAdd);
+    EXPECT_EQ(CreateCart(3).Status(STORE_ENTRY_ALL_CAMPAIGNS), Refused) << "the player has most of them";
+    EXPECT_EQ(CreateCart(1, {{112, 1}}).Status(STORE_ENTRY_TRIO), MayAdd);
+    EXPECT_EQ(CreateCart(1, {{112, 1}, {115, 1}}).Status(STORE_ENTRY_TRIO), Refused);
+    EXPECT_EQ(CreateCart(1, {{119, 2}}).Limit(STORE_ENTRY_ONE_HERO), 2u) << "of 8, after two packs of three";
 
     StoreCart cart = CreateCart(1);
     EXPECT_EQ(cart.Limit(88), 2u);
