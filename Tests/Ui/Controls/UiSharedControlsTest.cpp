@@ -123,6 +123,8 @@ TEST(UiFrameQueue, ShowsOneNoticeAtATimeAcrossQueues) {
         FrameDestroy(notices[1]);
         FrameNotifyParent(notices[2], UI_QUEUE_NOTIFY_LEAVE);
         EXPECT_EQ(getShownIds(), "34");
+        FrameSendMessage(normalQueue, UI_QUEUE_REMOVE, 4u);
+        EXPECT_EQ(getShownIds(), "3");
     });
 }
 
