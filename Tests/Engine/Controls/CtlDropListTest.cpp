@@ -104,6 +104,7 @@ TEST_F(CtlDropListTest, SortsItemsInEveryLanguage) {
         FrameSendMessage(list, CTL_DROP_LIST_CLEAR);
         for (u32 text : {1, 2})
             CtlDropListAddItem(list, TextEncodeId(text), 0);
+        EXPECT_EQ(FrameSendMessage(list, CTL_DROP_LIST_GET_SELECTED), -1) << "the player hasn't chosen any of these";
         FrameSendMessage(list, CTL_DROP_LIST_SELECT, 0);
         const std::u16string path = folder.Path(u"german");
         const char16_t* name = path.c_str();
