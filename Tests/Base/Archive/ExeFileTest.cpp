@@ -466,6 +466,27 @@ TEST_F(ExeFileTest, CopiesOnlyFilesMissingFromDestination) {
     ExeFileRelease(target);
 }
 
+TEST_F(ExeFileTest, DoesNotCopyCorruptFiles) {
+    ArchiveFile* source = OpenArchive();
+    const Bytes good = MakeNoise(3000), bad = MakeNoise(4000);
+    WriteStream(source, 1, 0, good);
+    WriteStream(source, 2, 0, bad);
+    Close(source);
+    Bytes archive = folder.Read("Test.dat");
+    ++archive[archive.find(bad)];
+    folder.Write("Test.dat", archive);
+    source = OpenArchive();
+    ArchiveFile* target = ExeFileOpenArchive(folder.Path(u"Target.dat").c_str(), ExeFileWrite, nullptr);
+    TArray<ArchiveStreamInfo> streams;
+    ExeFileListStreams(source, streams);
+    bool cancelled;
+    ExeFileCopyStreams(source, target, streams, [](void*, u64, u64) { return true; }, nullptr, &cancelled);
+    EXPECT_EQ(ReadStream(target, 1), good);
+    EXPECT_EQ(ReadStream(target, 2), "absent");
+    Close(source);
+    ExeFileRelease(target);
+}
+
 // Threads read, write, link and delete the same files while the limit of bytes in transit makes them wait.
 TEST_F(ExeFileTest, SupportsConcurrentAccess) {
     ArchiveFile* file = OpenArchive();
