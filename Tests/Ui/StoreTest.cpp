@@ -394,6 +394,33 @@ TEST(Store, PricesAndLimitsDependOnAccount) {
     EXPECT_FALSE(IsDrawn("$4.99"));
 }
 
+// The server knows the card that the player used last time, so only the address is missing.
+TEST(Store, LastCardCanBeUsedAgain) {
+    Player player(0, {.logsBytesAndSecrets = true, .answer = [](ServerLink& link, const u32* record) {
+                          constexpr u32 dollars = 1, storedCard = 13, noCard = ~0u;
+                          constexpr u32 methods[] = {1, storedCard, 2}, cardEndings[] = {noCard, 4321, noCard};
+                          if (record[0] != AuthStoreQuote.MsgCode)
+                              return false;
+                          link.Send(AUTH_MSG_TOTAL, record[1], 0, 0, dollars, 4.99f, 0.f, 0.f, 0.5f, 5.49f);
+                          link.Send(AUTH_MSG_PAYMENT_METHODS, record[1], std::size(cardEndings), cardEndings,
+                                    std::size(methods), methods);
+                          link.Send(AUTH_MSG_RESULT, record[1], GcResultOk);
+                          return true;
+                      }});
+    OpenStore(player);
+    CheckOutCharacterSlot(player);
+    LogInToStore(player);
+    ASSERT_TRUE(player.WaitForText("4321")) << GetDrawing();
+    player.AdvanceTime(1000);
+    player.PressKey(EvtKeyTab);
+    FillFields(player, {u"High Street", u"", u"Leeds", u"LS1"});
+    player.Click("Choose a country");
+    player.Click("Canada");
+    player.TakeAllSent();
+    player.Click("\"Buy\"");
+    EXPECT_EQ(player.TakeAllSent().substr(0, 10), "pay 0, 13,");
+}
+
 // The first quote is refused, and the second never comes. The player can try again, or leave and play.
 TEST(Store, CanLeaveCheckoutBeforePriceArrives) {
     std::atomic<u32> quoteCount = 0;                 // counted on the server's thread
