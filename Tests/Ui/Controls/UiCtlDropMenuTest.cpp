@@ -92,7 +92,17 @@ TEST(DropMenu, OpensClosesAndReportsChosenEntry) {
     EXPECT_FALSE(isOpen());
     clickButton();
     EXPECT_TRUE(player.WaitForText("\"Whisper\""));
-    player.net.Do([&] { FrameEnable(menu, false); });
+    player.net.Do([&] {
+        const auto countEntries = [&] {
+            u32 count = 0;
+            CtlForEachChild(FrameGetChild(menu, 1), [&](HFrame) { ++count; });
+            return count;
+        };
+        const u32 count = countEntries();
+        FrameSendMessage(menu, UI_MENU_REFILL);
+        EXPECT_EQ(countEntries(), count) << "an old entry is left";
+        FrameEnable(menu, false);
+    });
     player.net.Window().Run();
     EXPECT_FALSE(isOpen());
 }
