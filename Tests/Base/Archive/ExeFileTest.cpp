@@ -385,7 +385,10 @@ TEST_F(ExeFileTest, ReplacesFilesOnDisk) {
             ExeSleep(1);
         EXPECT_EQ(folder.Read("Notes.txt"), content) << "only the first of two quick writes reached the disk";
     }
-    EXPECT_TRUE(ExeFileDeleteLocal(path.c_str(), &error));
+    LocalFile* file = ExeFileOpenLocal(path.c_str(), ExeFileWrite, &error);
+    ExeFileLocalWrite(file, "new", 3);
+    ExeFileRelease(file);
+    EXPECT_TRUE(ExeFileDeleteLocal(path.c_str(), &error)) << "although it is still being written";
     EXPECT_FALSE(folder.Has("Notes.txt"));
     EXPECT_FALSE(folder.Has("Notes.txt.new"));
 }
@@ -464,6 +467,20 @@ TEST_F(ExeFileTest, CopiesOnlyFilesMissingFromDestination) {
     EXPECT_EQ(streams.Count(), 5u);             // the temporary copies were removed
     Close(source);
     ExeFileRelease(target);
+}
+
+TEST_F(ExeFileTest, OpenStreamKeepsItsContentWhenFileIsReplaced) {
+    ArchiveFile* file = OpenArchive();
+    WriteStream(file, 1, 0, "old");
+    WriteStream(file, 1001, 0, "new");
+    ArchiveStream* oldStream = nullptr;
+    ASSERT_TRUE(ExeFileStreamOpen(file, 1, 0, ExeFileLoad, &oldStream));
+    ExeFileLinkId(file, 1, 1001);
+    WriteStream(file, 2, 0, "another file in the same entry of the table");
+    EXPECT_EQ(ReadStream(oldStream), "old");
+    EXPECT_EQ(ReadStream(file, 1), "new");
+    ExeFileStreamRelease(&oldStream);
+    Close(file);
 }
 
 TEST_F(ExeFileTest, DoesNotCopyCorruptFiles) {

@@ -2,6 +2,7 @@
 #include "Base/Platform/OsPatch.h"
 #include "Host/HostClock.h"
 #include "Host/HostProcess.h"
+#include "Tests/Host/HostTest.h"
 #include "Tests/Host/HostTestSystem.h"
 #include "Tests/Host/TestFolder.h"
 
@@ -170,5 +171,9 @@ TEST(OsPatch, ReplacesProgramFile) {
     ASSERT_EQ(stat((folder.native + "/Tv").c_str(), &info), 0);
     EXPECT_EQ(info.st_mode & 0777, 0755u);
     EXPECT_FALSE(OsPatchWriteFile(folder.Path(u"none\\Tv").c_str(), "x", 1));
+    HostTestDiskFull(true);
+    EXPECT_FALSE(OsPatchWriteFile(folder.Path(u"Tv").c_str(), "x", 1));
+    HostTestDiskFull(false);
+    EXPECT_EQ(folder.Read("Tv"), image);
     EXPECT_EQ(ListFiles(folder), std::vector<std::string>{"Tv"});
 }
