@@ -2295,6 +2295,12 @@ TEST_F(StoreRequests, PayForWhatIsInCart) {
          "Character slot $4.99 Quantity 1 Remove Subtotal $4.99 Tax $0.50 Total $5.49",
          "pay 0, 8, 7, 3, 0, ..., \"1357\", \"Bea Smith\", \"High Street|Flat 2\", \"Leeds\", \"Ot\", \"CA\", \"LS1\", "
          "\"12/...\", \"\", \"\", \"\", \"\", \"\", [3], [1]"},
+        {"card without a start date",
+         {keepShopping, slot, addToCart, checkOut, ClickWhenStill("\"Credit card\""), ClickWhenStill("\"Bank card\""),
+          FillFields({u"42221357", u"456", u"7"}), chooseMonth, chooseStart, ClickWhenStill("no start date"), buy},
+         "Character slot $4.99 Quantity 1 Remove Subtotal $4.99 Tax $0.50 Total $5.49",
+         "pay 0, 8, 7, 0, 0, ..., \"1357\", \"Bea Smith\", \"High Street|Flat 2\", \"Leeds\", \"Ot\", \"CA\", \"LS1\", "
+         "\"12/...\", \"\", \"\", \"\", \"\", \"\", [3], [1]"},
     };
     Check([&] { AdvanceTime(1000); }, screen, rows);
 }

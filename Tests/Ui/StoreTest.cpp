@@ -69,6 +69,20 @@ TEST(StoreRules, ItemsAreSoldOnlyWithTheirCampaignAndRemovedWithIt) {
     EXPECT_TRUE(cart.Lines().empty());
 }
 
+TEST(StoreRules, SkillsForPvpNeedPvpPartOfTheirCampaign) {
+    constexpr u64 none = 0;
+    const struct { u32 entry; u64 content, features; } cases[] = {
+        {STORE_ENTRY_SKILLS, GcCampaign1ForPvp, none},
+        {STORE_ENTRY_SECOND_SKILLS, GcCampaign1ForPvp << 1, none},
+        {STORE_ENTRY_THIRD_SKILLS, GcCampaign1ForPvp << 2, none},
+        {STORE_ENTRY_EXPANSION_SKILLS, GcAllCampaigns, GcExpansionForPvp},
+    };
+    for (const auto& needed : cases)
+        for (const auto& owned : cases)
+            EXPECT_EQ(CreateCart(owned.content, {}, owned.features).Status(needed.entry),
+                      needed.entry == owned.entry ? MayAdd : NeedsOther) << needed.entry << " " << owned.entry;
+}
+
 // Some products have an entry for each market, which depends on the language.
 TEST(StoreRules, ProductsStayInCartWhenMarketChanges) {
     constexpr u32 onlyInFirstMarket = 0;
@@ -92,6 +106,8 @@ TEST(StoreRules, LimitsIncludeOwnedProducts) {
     EXPECT_EQ(CreateCart(1, {}, GcMissions).Status(56), Refused);
     EXPECT_EQ(CreateCart(1).Status(STORE_ENTRY_ALL_CAMPAIGNS), MayAdd);
     EXPECT_EQ(CreateCart(3).Status(STORE_ENTRY_ALL_CAMPAIGNS), Refused) << "the player has most of them";
+    EXPECT_EQ(CreateCart(0).Status(STORE_ENTRY_PAIR), MayAdd);
+    EXPECT_EQ(CreateCart(0, {{0, 1}}).Status(STORE_ENTRY_SECOND_PAIR), Refused) << "each pair has the expansion";
     EXPECT_EQ(CreateCart(1, {{112, 1}}).Status(STORE_ENTRY_TRIO), MayAdd);
     EXPECT_EQ(CreateCart(1, {{112, 1}, {115, 1}}).Status(STORE_ENTRY_TRIO), Refused);
     EXPECT_EQ(CreateCart(1, {{119, 2}}).Limit(STORE_ENTRY_ONE_HERO), 2u) << "of 8, after two packs of three";
