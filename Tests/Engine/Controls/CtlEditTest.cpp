@@ -361,6 +361,16 @@ TEST_F(CtlEditTest, UnhandledKeysControlDialog) {
     });
     PressKey(EvtKeyEnter);
     EXPECT_EQ(TakeNotifications(), "2:9 ") << "the player hasn't seen the button yet";
+    stage.Run(700);
+    stage.Do([&] {
+        FrameAddProc(dialog, [](const FrameMsg& msg, FrameArg a, FrameArg b) -> intptr_t {
+            const bool isEnter =
+                msg.message == FRAME_MSG_CHILD_NOTIFY && a.Ref<FrameNotify>().code == CTL_EDIT_NOTIFY_ENTER;
+            return isEnter ? true : FrameDefaultProc(msg, a, b);
+        });
+    });
+    PressKey(EvtKeyEnter);
+    EXPECT_EQ(TakeNotifications(), "") << "the owner has handled the key";
 }
 
 static u16string s_labels;                      // the drawn labels; selected ones have a star
