@@ -286,6 +286,7 @@ TEST_F(AccountClient, OtherTemplatesAreNeverLost) {
         {"save", [] { return AcctCliTemplateSaveSkill(u"Archer", {.primary = 3}); }, TEMPLATE_OK,
          "Archer 3, Arena 40, Healer 1, Water 2"},
         {"rename", [&] { return renameHealer(u"Mender"); }, TEMPLATE_OK, "Arena 40, Mender 1, Water 2"},
+        {"rename to capitals", [&] { return renameHealer(u"HEALER"); }, TEMPLATE_OK, "Arena 40, HEALER 1, Water 2"},
         {"rename to the name of equipment", [&] { return renameHealer(u"Arena"); }, TEMPLATE_OK,
          "Arena 1, Arena 40, Water 2"},
         {"rename to an existing name", [&] { return renameHealer(u"water"); }, TEMPLATE_FILE_FAILED,

@@ -298,8 +298,11 @@ TEST_F(CharacterClient, SkillBarFollowsTheServer) {
     EXPECT_EQ(TakeEvents(), "pending 1 0 yes");
     EXPECT_EQ(Send(MSG_SKILL_ACTIVATED, OWN_AGENT, 1u, 0u), "active 1 0 yes");
     EXPECT_EQ(Send(MSG_SKILL_ACTIVATED, OWN_AGENT, 100u, 0u), "active 1 0 no; active 100 0 yes");
+    constexpr u32 skillSuppressed = 100;
+    GetServer().Send(skillSuppressed, OWN_AGENT, 1u, 1u);
     CharCliSkillbarMoveSlot(OWN_AGENT, 1, 6);
     EXPECT_TRUE(CharCliSkillbarIsSlotActive(OWN_AGENT, 6));
+    EXPECT_TRUE(CharCliSkillbarGetSlotFlag(OWN_AGENT, 6)) << "a skill stays suppressed when it is moved";
     CharCliSkillbarMoveSlot(OWN_AGENT, 6, 1);
     EXPECT_EQ(TakeEvents(), "bar 1; bar 1");
     EXPECT_EQ(Send(MSG_ACTIVATION_ENDED, OWN_AGENT), "active 100 0 no");
@@ -329,6 +332,9 @@ TEST_F(CharacterClient, SkillBarFollowsTheServer) {
     EXPECT_EQ(Send(MSG_ADRENALINE_SPENT, OWN_AGENT, 1u, 0u), "adrenaline 1") << "another skill was used";
     EXPECT_EQ(Send(MSG_ADRENALINE_SPENT, OWN_AGENT, 99u, 0u), "") << "a skill that isn't on the bar";
     EXPECT_EQ(CharCliSkillbarGetShownAdrenaline(OWN_AGENT, 2), 35u);
+
+    EXPECT_EQ(Send(MSG_SKILL_IN_SLOT, OWN_AGENT, 7u, 3201u, 0u), "bar 1");
+    EXPECT_EQ(CharCliGetSkillbarSlot(OWN_AGENT, 7).skill, 3201u);
 
     // Slots, skills and bars that don't exist
     EXPECT_EQ(Send(MSG_SKILL_IN_SLOT, OWN_AGENT, 9u, 1u, 0u), "");
@@ -492,11 +498,13 @@ TEST_F(CharacterClient, StoresEffectsHeroesAndPetsOfEachAgent) {
     EXPECT_EQ(renewed.value, 4u);
     EXPECT_EQ(CharCliBuffNextTarget(OTHER_AGENT, cursor), nullptr);
 
-    // Both agents leave the game.
+    // Both agents leave the game. The next hero may have the same agent.
+    Send(MSG_ATTRIBUTES_BEGIN, OTHER_AGENT, 10u, 200u);
     EXPECT_EQ(Send(MSG_BUILD_REMOVED, OTHER_AGENT), "leaves 3 5");
     EXPECT_EQ(Send(MSG_BUILD_REMOVED, 6u), "no pet 6");
     EXPECT_EQ(CharCliFindHeroData(3)->agent, 0u);
     EXPECT_EQ(CharCliBuffNextTarget(OTHER_AGENT, cursor = 0), nullptr);
+    EXPECT_FALSE(CharCliAttribHasAgent(OTHER_AGENT));
 }
 
 TEST_F(CharacterClient, HealthAndEnergyFollowTheServer) {

@@ -543,6 +543,22 @@ TEST(WorldMap, MissionIconsShowProgress) {
     EXPECT_EQ(images(2, true, false), "16 18 19 ");
 }
 
+TEST(WorldMap, MissionIconsShowProgressInPartysMode) {
+    enum : u32 { MISSION = 0x1, BONUS = 0x2, HARD = 0x4, ALL = MISSION | BONUS };
+    Player player;
+    player.EnterWorld(SERVER_TOWN);
+    for (u32 progress = 0; progress <= ALL; ++progress) {
+        const u32 progressInHardMode = ALL - progress;
+        player.Receive(MSG_MAP_COMPLETION, SERVER_CAMP, progress);
+        player.Receive(MSG_MAP_COMPLETION, SERVER_CAMP, HARD | progressInHardMode);
+        for (bool isHard : {false, true}) {
+            player.Receive(MSG_PARTY_MODE, u32(isHard));
+            const TagFacts facts = player.Query([] { return LocationTagGetFacts(SERVER_CAMP); });
+            EXPECT_EQ(facts.isDone * MISSION + facts.hasBonus * BONUS, isHard ? progressInHardMode : progress);
+        }
+    }
+}
+
 TEST(Scores, ShowsChartScoreBoxesAndSummary) {
     Player player;
     player.EnterWorld();

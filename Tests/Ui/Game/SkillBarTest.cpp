@@ -255,6 +255,10 @@ TEST(SkillBar, ClicksOnEffectsEndOnlyMaintainedOnes) {
         player.DoubleClick(icon);
         EXPECT_EQ(player.TakeAllSent(), whenEnded) << name;
     }
+    player.Receive(MSG_UPKEEP_REMOVED, PLAYER_AGENT, firstUpkeep);
+    player.Settle();
+    player.DoubleClick(first);
+    EXPECT_EQ(player.TakeAllSent(), "end effect 72") << "the second upkeep is the first one now";
 }
 
 TEST(SkillBar, QuickClicksOnSkillsAreNotDoubleClicks) {
