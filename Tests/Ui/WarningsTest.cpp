@@ -502,6 +502,12 @@ TEST_F(ItemWarnings, NothingIsSpentWithoutAnEffect) {
         std::function<void()> act;
         const char* request;
     } cases[] = {
+        {"hero whom the account has",
+         [&](bool hasEffect) {
+             openVendor(VENDOR_UNLOCK_HERO);
+             Receive(MSG_OFFERED_HEROES, VENDOR_UNLOCK_HERO, 1, 1, 1, 0, 0, u32(!hasEffect));
+         },
+         [&] { Click("\"Unlock\""); }, "answer 234881025"},
         {"customised item",
          [&](bool hasEffect) {
              GiveItem({.info = {ITEM_MODEL_SWORD, ITEM_TYPE_SWORD, 0, 0, 5, ITEM_CUSTOMIZABLE}});
@@ -657,32 +663,40 @@ TEST_F(WindowWarnings, ComeBeforeQuestsAreAbandoned) {
         OpenWindow(GM_WINDOW_QUESTS);
         Receive(MSG_UNPLACED_QUEST, QUEST, c.flags, u"", ServerEncoded(100'816).c_str(), u"", 0);
         Check(c.name, c.expected, [&] { ClickAt(FindFrame(GM_WINDOW_QUESTS, {ABANDON})); });
-        Receive(MSG_QUEST_REMOVED, QUEST);
     }
 }
 
 TEST_F(WindowWarnings, OnlyUsefulSkillsAreLearnt) {
     constexpr u32 skill = 3211, tome = 15, profession = 1, campaignOfSkill = 0x1, otherCampaign = 0x2;
-    const struct { const char* name; u32 campaigns; bool isKnown, isUseful; } cases[] = {
-        {"skill of a campaign that the account doesn't own", otherCampaign, false, false},
-        {"known skill", campaignOfSkill, true, false},
-        {"new skill", campaignOfSkill, false, true},
+    enum Learnt { NEVER, BEFORE, MEANWHILE };       // when the character has learnt the skill elsewhere
+    const struct { const char* name; u32 campaigns; Learnt learnt; bool isUseful; } cases[] = {
+        {"skill of a campaign that the account doesn't own", otherCampaign, NEVER, false},
+        {"known skill", campaignOfSkill, BEFORE, false},
+        {"skill that was learnt after the window had opened", campaignOfSkill, MEANWHILE, false},
+        {"new skill", campaignOfSkill, NEVER, true},
     };
+    const auto learn = [&] { Receive(MSG_LEARNT_SKILL, skill, 1); };
     EnterWorld(SERVER_TOWN);
     Receive(MSG_UNLOCKED_SKILL, skill, 0);
     for (const auto& c : cases) {
         Receive(MSG_CAMPAIGNS, c.campaigns, c.campaigns, 1, 1);
         Receive(MSG_LEARNT_SKILLS, 0, nullptr);
-        if (c.isKnown)
-            Receive(MSG_LEARNT_SKILL, skill, 1);
+        if (c.learnt == BEFORE)
+            learn();
         Receive(MSG_CAPTURABLE_SKILLS, 1, &skill);
         Receive(MSG_SECOND_LIST, 1, &SERVER_WARDEN);
         Receive(MSG_SKILLS_TO_CAPTURE);
+        if (c.learnt == MEANWHILE)
+            learn();
         Check(c.name, c.isUseful ? Sends("capture skill 3211") : REFUSES, [&] { Click("\"Capture\""); });
         net.Do(GmViewCloseWindows);
+        if (c.learnt == MEANWHILE)
+            Receive(MSG_LEARNT_SKILLS, 0, nullptr); // the character hasn't learnt it yet
         Receive(MSG_TOME_OPENED, tome, profession, 0);
         if (IsDrawn("\"Sweeping Cut"))
             Click("\"Sweeping Cut");
+        if (c.learnt == MEANWHILE)
+            learn();
         Check(c.name, c.isUseful ? Sends("learn from tome 15, 3211") : REFUSES, [&] { Click("\"Learn\""); });
         net.Do(GmViewCloseWindows);
     }
