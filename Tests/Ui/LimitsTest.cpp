@@ -806,6 +806,16 @@ TEST_F(KeyLimits, KeysReachLastHero) {
         net.Do([=] { GmViewOnKeyDown({firstSkillKey + 7}); });
         EXPECT_EQ(TakeAllSent(), StrFormat("use hero skill %u, 3201, 0, %u", firstAgent + index + 1, SERVER_FOE));
     }
+
+    // On the next map, exactly those of their windows return that were open.
+    net.Do([] {
+        GmViewCloseWindow(GM_WINDOW_HERO_COMMANDER);
+        for (u32 index = 0; index < GM_HERO_SLOTS; ++index)
+            FrameDestroy(GmViewGetWindow(GM_WINDOW_HERO_COMMANDER + index));
+    });
+    Receive(MSG_OWN_PARTY, SERVER_PARTY, 1);
+    for (u32 index = 0; index < GM_HERO_SLOTS; ++index)
+        EXPECT_EQ(FindFrame(GM_WINDOW_HERO_COMMANDER + index) != 0, index != 0) << index;
 }
 
 TEST_F(KeyLimits, KeysUseFirstAndLastSkill) {

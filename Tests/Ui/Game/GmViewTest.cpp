@@ -215,7 +215,12 @@ TEST_F(GameView, DoubleClickUsesAGadgetOnce) {
     net.Do([] { AgentViewSetLabelMask(AV_KIND_GADGET); });
     AdvanceTime(3000);                                  // until the camera is at rest
     const Vec2 centre = FindText("\"Meadow Wisp\"");
-    net.ClearLog();
+    net.Window().KeyDown(EvtKeyShift);
+    TakeAllSent();
+    net.Window().Click(centre.x, centre.y, 2);
+    AdvanceTime(500);
+    EXPECT_EQ(TakeAllSent(), "") << "with this key, clicks only select";
+    net.Window().KeyUp(EvtKeyShift);
     net.Window().Click(centre.x, centre.y, 2);
     AdvanceTime(500);
     EXPECT_EQ(CountSent(REQUEST_USE_GADGET), 1u) << net.Log();
@@ -337,17 +342,26 @@ TEST_F(GameView, KeysOpenWindowsWhileTheCameraIsDragged) {
 TEST_F(GameView, WindowsReopenAtTheSamePositionOnTheNextMap) {
     EnterWorld();
     PressKey('H');
-    const FrameGeometry previous = GetGeometry(FindFrame(GM_WINDOW_ATTRIBUTES));
-    const Vec2 title = previous.position + Vec2{previous.size.width / 2, previous.size.height - 15};
-    constexpr Vec2 offset = {200, -40};
-    Drag(title, title + offset);
+    constexpr Vec2 titleBar = {60, -15};                // from the upper left corner
+    const struct { u32 child; Vec2 offset; } windows[] = {
+        {u32(GM_CHILD_WINDOW) + GM_WINDOW_ATTRIBUTES, {200, -40}}, {GM_CHILD_PARTY, {-100, -40}}};
+    const auto getCorner = [&](u32 child) {
+        const FrameGeometry geometry = GetGeometry(GetChild(child));
+        return geometry.position + Vec2{0, geometry.size.height};
+    };
+    std::vector<Vec2> corners;
+    for (const auto& [child, offset] : windows) {
+        corners.push_back(getCorner(child) + offset);
+        Drag(getCorner(child) + titleBar, corners.back() + titleBar);
+    }
     OpenWindow(GM_WINDOW_FRIENDS);
     net.Do([] { FrameClose(GmViewGetWindow(GM_WINDOW_FRIENDS)); });
 
     TravelTo(SERVER_TOWN);
     EXPECT_FALSE(IsOpen(GM_WINDOW_FRIENDS));
     ASSERT_TRUE(IsOpen(GM_WINDOW_ATTRIBUTES));
-    EXPECT_LT(Vec2Length(GetGeometry(FindFrame(GM_WINDOW_ATTRIBUTES)).position - previous.position - offset), 2);
+    for (size_t i = 0; i < corners.size(); ++i)
+        EXPECT_LT(Vec2Length(getCorner(windows[i].child) - corners[i]), 2) << i;
 }
 
 TEST_F(GameView, OpeningAWindowDoesNotMoveOthers) {
