@@ -32,6 +32,7 @@
 #include "Ui/Game/GmViewEvent.h"
 #include "Ui/Game/GmViewInt.h"
 #include "Ui/Game/Guild/Guild.h"
+#include "Ui/Game/Map/GmMapHelpers.h"
 #include "Ui/Game/Template/TemplatesHelpers.h"
 #include "Ui/Game/Vendor/VnFrame.h"
 
@@ -682,6 +683,17 @@ TEST_F(HeroRanks, OnlyPvpCharactersOrderEquipment) {
     }
 }
 
+// Other characters can travel to the lobby, too, as soon as they know an outpost.
+TEST_F(HeroRanks, PvpCharactersTravelOnlyToLobby) {
+    constexpr u32 lobby = 248, lobbyWorld = 3;
+    const auto getDestinations = [&](u32 world) { return Query([=] { return MapGetOutpostList(world); }); };
+    for (u32 flags : {0u, u32(CHAR_PVP)}) {
+        Receive(MSG_PLAYER, SERVER_PLAYER, SERVER_PLAYER_AGENT, 0, 0, flags, 0, u"Ada Practice");
+        EXPECT_EQ(getDestinations(0), flags ? std::vector{lobby} : std::vector({SERVER_LANDING, lobby}));
+        EXPECT_EQ(getDestinations(lobbyWorld), flags ? std::vector<u32>() : std::vector({SERVER_LANDING, lobby}));
+    }
+}
+
 // Templates replace only PvP items. Heroes have none, and only get upgrades.
 TEST_F(HeroRanks, EquipmentTemplatesSuitWearer) {
     constexpr u32 wornItem = 100, found = 0;
@@ -740,6 +752,16 @@ TEST_F(PartyRanks, WindowOffersCommandsByRole) {
         std::string expected[ROLES];
     } commands[] = {
         {"start", [&] { return Use(FindInParty({START})); },
+         {"enter mission 877, 0, 1", "enter mission 877, 0, 1", HIDDEN, HIDDEN}},
+        {"start after closing a list of missions",
+         [&] {
+             constexpr u32 maps[] = {SERVER_TOWN};
+             net.Do([&] {
+                 NotifyWindows(UI_MSG_PARTY_ENTRY_CHOICES, PartyEntryChoices{maps, {}});
+                 FrameClose(GmViewGetWindow(GM_WINDOW_SELECT_MISSION));
+             });
+             return Use(FindInParty({START}));
+         },
          {"enter mission 877, 0, 1", "enter mission 877, 0, 1", HIDDEN, HIDDEN}},
         {"cancel",
          [&] {
