@@ -7,6 +7,7 @@
 #include "Engine/Controls/CtlView.h"
 #include "Game/Client/AcctCliTemplate.h"
 #include "Game/Client/ChCliCounter.h"
+#include "Game/Client/ChCliObject.h"
 #include "Game/Client/ChCliPlayer.h"
 #include "Game/Client/ChCliRequest.h"
 #include "Game/Client/ChCliSkill.h"
@@ -221,10 +222,10 @@ TEST_F(SentAsShown, TravelGoesToNamedPlace) {
     };
     Check(forgetRequests, question, rows);
 
-    const auto clickAbove = [&](const char* name) {
+    const auto clickAbove = [&](const char* name, u32 times = 1) {
         return [=, this] {
             const Vec2 label = FindText(name);
-            net.Window().Click(label.x, label.y + 40);
+            net.Window().Click(label.x, label.y + 40, times);
             AdvanceTime(500);
         };
     };
@@ -251,6 +252,7 @@ TEST_F(SentAsShown, TravelGoesToNamedPlace) {
          "", "travel 798, 254, 0, 0, 1"},
         {"new place", {forgetPlaces, discoverGreyReach, clickAbove("The Grey Reach"), pressEnter},
          "", "travel 798, 0, 0, 0, 1"},
+        {"double click", {clickAbove("The Grey Reach", 2)}, "", "travel 798, 0, 0, 0, 1"},
     };
     Check(openMap, noDescription, places);
 }
@@ -396,9 +398,9 @@ TEST_F(SentAsShown, ClickedTitleIsWornOrTakenOff) {
 }
 
 TEST_F(SentAsShown, ConversationsContinueAsAnswered) {
+    enum : u32 { LIST = 3, BUTTON = 12, WEB_PAGE = 28 };
+    constexpr u32 noSkill = ~0u, closes = 128, page = 1;
     const Step talk = [&] {
-        enum : u32 { LIST = 3, BUTTON = 12, WEB_PAGE = 28 };
-        constexpr u32 noSkill = ~0u, closes = 128, page = 1;
         Receive(MSG_SPEECH, ServerEncoded(100'902).c_str());
         Receive(MSG_SPEAKER, SERVER_WARDEN);
         Receive(MSG_DIALOG_ANSWER, LIST, ServerEncoded(25).c_str(), 1, noSkill);
@@ -409,6 +411,14 @@ TEST_F(SentAsShown, ConversationsContinueAsAnswered) {
         Receive(MSG_DIALOG_ANSWER, LIST, ServerEncoded(40).c_str(), closes, noSkill);
     };
     const Step pressAndLeaveYes = [&] { Drag(FindText("\"Yes\""), {1, 1}); };
+    const Step openChest = [&] {
+        constexpr u32 gadgetText = 270, gadgetAsks = 271, chest = 7;
+        Receive(gadgetText, ServerEncoded(100'902).c_str());
+        Receive(gadgetAsks, chest);
+        Receive(MSG_DIALOG_ANSWER, LIST, ServerEncoded(25).c_str(), 6, noSkill);
+    };
+    const Step die = [&] { Receive(MSG_AGENT_STATE, SERVER_PLAYER_AGENT, COMBAT_DEAD); };
+    const Step revive = [&] { Receive(MSG_AGENT_STATE, SERVER_PLAYER_AGENT, 0); };
     const Row rows[] = {
         {"first answer", {"\"Yes\""}, "", "answer 1"},
         {"second answer", {"\"No\""}, "", "answer 2"},
@@ -417,6 +427,8 @@ TEST_F(SentAsShown, ConversationsContinueAsAnswered) {
         {"after a web page was declined", {"\"Destinations\"", "\"Cancel\""}, "", "answer 5"},
         {"end of the conversation", {"\"Close\""}, "", ""},
         {"pointer leaves the answer", {pressAndLeaveYes}, "", ""},
+        {"question of a chest", {openChest, "\"Yes\""}, "", "answer gadget 6"},
+        {"after an answer that a dead character couldn't give", {die, "\"No\"", revive, "\"Yes\""}, "", "answer 1"},
     };
     Check(talk, noDescription, rows);
 }
@@ -1001,14 +1013,21 @@ TEST_F(ItemRequests, UseItemOnClickedChest) {
         AgentViewSelect(SERVER_MERCHANT);
     });
     AdvanceTime(3000);                              // until the camera is at rest
-    Click(Slot(potionSlot)(), true);
     const Vec2 label = FindText("\"Meadow Wisp\"");
     const Vec2 model = label + Vec2{0, 25};
-    net.Window().Move(model.x, model.y);
-    AdvanceTime(500);
-    TakeAllSent();
-    net.Window().Click(model.x, model.y);
-    EXPECT_EQ(TakeAllSent(), "use item on gadget 7, 100");
+    for (const bool isCovered : {true, false}) {
+        Click(Slot(potionSlot)(), true);
+        net.Window().Move(model.x, model.y);
+        AdvanceTime(500);
+        if (isCovered) {
+            OpenWindow(GM_WINDOW_FRIENDS);
+            net.Do([=] { FrameSetRect(GmViewGetWindow(GM_WINDOW_FRIENDS), model - Vec2{100, 100}, {300, 300}); });
+        }
+        TakeAllSent();
+        net.Window().Click(model.x, model.y);
+        EXPECT_EQ(TakeAllSent(), isCovered ? "" : "use item on gadget 7, 100");
+        net.Do([] { GmViewCloseWindow(GM_WINDOW_FRIENDS); });
+    }
 }
 
 // The server first answers with the parts that the item has, and then needs the type of the new one.
@@ -1461,13 +1480,17 @@ TEST_F(SkillVendorRequests, TakeOfferedSkillAsSelected) {
     constexpr u32 firstSlot = 9, skills[] = {3211, 3212}, foes[] = {SERVER_WARDEN};
     const Step offerSkill = [&] { Receive(MSG_SKILL_OFFERED, SERVER_WARDEN, skills[0]); };
     const auto clickSlot = [&](u32 slot) {
-        return [=, this] { Click(FindFrame(GM_WINDOW_SKILL_PLACE, {firstSlot + slot})); };
+        return [=, this] {
+            Click(FindFrame(GM_WINDOW_SKILL_PLACE, {firstSlot + slot}));
+            AdvanceTime(1000);                      // until the tooltip appears
+        };
     };
     const Row places[] = {
-        {"first slot", {clickSlot(0), "\"Take\""}, "", "place skill 0"},
+        {"first slot", {clickSlot(0), "\"Take\""},
+         "Catch Your Breath 2 4 Knack. Regain  60  health. (Field Craft)", "place skill 0"},
         {"last slot after another one", {clickSlot(0), clickSlot(7), "\"Take\""}, "", "place skill 7"},
     };
-    Check(offerSkill, noDescription, places);
+    Check(offerSkill, tooltip, places);
     const Step offerCapture = [&] {
         Receive(MSG_CAPTURABLE_SKILLS, std::size(skills), skills);
         Receive(MSG_SECOND_LIST, std::size(foes), foes);
@@ -1826,9 +1849,13 @@ TEST_F(BuildRequests, ChangeNamedSkillAndAttribute) {
         constexpr u32 standFirm = 3212;
         Receive(MSG_LEARNT_SKILL, standFirm, 1);
     };
+    const Step pickUpSkill = [&] { PickUp(FindFrame(GM_WINDOW_DECK_BUILDER, {DECK, BAR, 0})); };
+    const Step replaceSkill = [&] { Receive(MSG_SKILL_IN_SLOT, SERVER_PLAYER_AGENT, 0, 3205, 0); };
+    const Step dropSkill = [&] { DropOn(FindFrame(GM_WINDOW_DECK_BUILDER, {DECK, BAR, 2})); };
     const Row rows[] = {
         {"equip a skill", {equip("\"Hearth Glow", 7)},
          "", "put skill in slot 1, 3, 0, 0; put skill in slot 1, 7, 3202, 0"},
+        {"move a skill that has been replaced in the meantime", {pickUpSkill, replaceSkill, dropSkill}, "", ""},
         {"equip a second elite skill", {learnElite, "\"Brawn (", equip("\"Stand Firm", 0)},
          "", "put skill in slot 1, 6, 0, 0; put skill in slot 1, 0, 3212, 0"},
         {"raise", {ClickLeftOf("\"Ill Wishing\"", RAISE)}, "", "raise rank 1, 0, 7"},
@@ -1840,7 +1867,7 @@ TEST_F(BuildRequests, ChangeNamedSkillAndAttribute) {
 
 // The hero has a profession of a campaign that the account doesn't own.
 TEST_F(BuildRequests, ApplyToSelectedCharacter) {
-    enum : u32 { ROSTER = 0, TEMPLATES = 2 };
+    enum : u32 { ROSTER = 0, TEMPLATES = 2, PROFESSIONS = 4 };
     constexpr u32 hero = 3, agent = SERVER_HIRELING, level = 20, points = 20, profession = 7, knifeWork = 29,
                   glow = 3202, ownCampaigns = 1, noSkills[SKILLBAR_SLOTS] = {};
     Receive(MSG_CAMPAIGNS, ownCampaigns, ownCampaigns, 1, 1);
@@ -1861,12 +1888,14 @@ TEST_F(BuildRequests, ApplyToSelectedCharacter) {
         return [=, this] { Drag(FindText("\"Hearth Glow"), GetCentre(Query([=] { return FrameGetChild(bar, 7); }))); };
     };
     const Step openTemplates = [&] { Click(FindFrame(GM_WINDOW_DECK_BUILDER, {TEMPLATES})); };
+    const Step openProfessions = [&] { Click(FindFrame(GM_WINDOW_DECK_BUILDER, {PROFESSIONS})); };
     const Step heroLeaves = [&] {
         Receive(MSG_HERO_LEFT, SERVER_PARTY, SERVER_PLAYER, agent);
         Receive(MSG_HERO_DEACTIVATED, agent);
     };
     const Row rows[] = {
         {"raise", {select(agent), ClickLeftOf("\"Knife Work\"", RAISE)}, "", "raise rank 40, 0, 29"},
+        {"second profession", {select(agent), openProfessions, "/ Healer"}, "", "set secondary profession 40, 3"},
         {"equip a skill", {select(agent), dragGlowTo(FindFrame(GM_WINDOW_DECK_BUILDER, {DECK, BAR}))},
          "", "put skill in slot 40, 7, 3202, 0"},
         {"drop it on the player's bar", {select(agent), dragGlowTo(GetChild(GM_CHILD_SKILL_BAR))}, "", ""},
