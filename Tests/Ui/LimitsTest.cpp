@@ -995,10 +995,18 @@ TEST_F(SocialLimits, FirstAndLastHeroCanBeAdded) {
     for (const auto& [hero, profession, name] : rows)
         Receive(MSG_HERO_AVAILABLE, hero, 12, profession, 0, CHARACTER_GUARD_FILE, 0, 0, 0);
     for (const auto& [hero, profession, name] : rows) {
-        Click("Add a hero");
-        TakeAllSent();
-        Click(name);
-        EXPECT_EQ(TakeAllSent(), StrFormat("add hero %u", hero));
+        constexpr u32 heroDisabled = 118, heroEnabled = 119;
+        const auto add = [&] {
+            Click("Add a hero");
+            TakeAllSent();
+            Click(name);
+            return TakeAllSent();
+        };
+        Receive(heroDisabled, hero);
+        EXPECT_EQ(add(), "");
+        Click("Add a hero");                        // closes the list
+        Receive(heroEnabled, hero);
+        EXPECT_EQ(add(), StrFormat("add hero %u", hero));
     }
 }
 

@@ -533,6 +533,11 @@ TEST_F(GuildHallRanks, PlayersLeaveOnlyTheirOwnHall) {
         OpenGuild(MEMBERS);
         EXPECT_EQ(Use(FindFrame(GM_WINDOW_GUILD, {0, travelButton})), request);
     }
+    constexpr u32 leaveButton = 1;
+    net.Do(GmViewToggleWorldMap);
+    AdvanceTime(1000);
+    const HFrame map = GetChild(GM_CHILD_WORLD_MAP);
+    EXPECT_EQ(Use(Query([=] { return FrameGetChild(map, leaveButton); })), "travel back");
 }
 
 TEST_F(GuildRanks, ChatReachesGuildOnlyAsMember) {
@@ -1148,6 +1153,17 @@ TEST_F(CombatRanks, CompanionsObeyOnlyTheirPlayer) {
          },
          {"hero target 90, " + std::to_string(SERVER_FOE), HIDDEN, HIDDEN}},
         {"unlock it", [&] { return command(targetButton); }, {"hero target 90, 0", HIDDEN, HIDDEN}},
+        {"put down what the hero carries",
+         [&] {
+             constexpr u32 hands = 0, bundle = 70;
+             ServerItem item = {.info = {.type = ITEM_TYPE_BUNDLE}};
+             RunOnServer([&](ServerLink& link) { ServerSendItem(link, bundle, item); });
+             Receive(MSG_EQUIPMENT_PIECE, HERO, hands, bundle);
+             const std::string request = command(targetButton);
+             Receive(MSG_EQUIPMENT_PIECE, HERO, hands, 0);
+             return request;
+         },
+         {"drop hero bundle 90", HIDDEN, HIDDEN}},
         {"use the hero's skill", useSkill, {"use hero skill 90, 3201, 0, " + std::to_string(SERVER_FOE), "", ""}},
         {"cancel it",
          [&] {
@@ -1213,6 +1229,18 @@ TEST_F(CombatRanks, PetsObeyOnlyTheirPlayer) {
                 button = FindFrame(window, {HERO_AVOID});
         EXPECT_EQ(Use(button), expected) << name;
     }
+
+    // A pet fights as long as it has a target. After that, it does again what it did before.
+    Receive(MSG_PET_REMOVED, PET);
+    Receive(MSG_PET, PET, SERVER_PLAYER_AGENT, u"", 0, 0, HERO_GUARD);
+    net.Do([=] { GmViewOnKeyDown({GM_KEY_COMMAND_PET}); });
+    net.Do([] { AgentViewSelect(SERVER_FOE); });
+    net.AdvanceTime(100);
+    const HFrame fight = FindFrame(GM_WINDOW_PET_COMMANDER, {HERO_FIGHT});
+    EXPECT_EQ(Use(fight), StrFormat("hero target 91, %u; hero mode 91, 0", SERVER_FOE));
+    Receive(MSG_HERO_TARGET, PET, SERVER_FOE);
+    Receive(MSG_HERO_MODE, PET, HERO_FIGHT);
+    EXPECT_EQ(Use(fight), "hero target 91, 0; hero mode 91, 1");
 }
 
 // A dead player can follow the others with the camera.

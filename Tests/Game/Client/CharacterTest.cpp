@@ -79,6 +79,8 @@ TEST_F(CharacterClient, StoresPlayersAndCreaturesUntilTheMapChanges) {
     EXPECT_EQ(CharCliGetSkillbarSlot(OWN_AGENT, 1).skill, 100u);
     EXPECT_EQ(CharCliIsSkillUnlocked(100), 1u);
     EXPECT_EQ(CharCliIsSkillUnlocked(99), 0u);
+    GetServer().Send(MSG_LEARNT_SKILL, 99u, 2u);
+    EXPECT_EQ(CharCliIsSkillUnlocked(99), 2u) << "two copies";
 
     // Another player, an enemy and a friendly creature
     GetServer().Send(MSG_PLAYER, 2u, 2u, 0u, 0u, 0u, 0u, u"Bob");
@@ -109,6 +111,41 @@ TEST_F(CharacterClient, StoresPlayersAndCreaturesUntilTheMapChanges) {
     EXPECT_EQ(CharCliGetOwnAgentId(), 0u);
     EXPECT_EQ(CharCliFindPlayerByName(u"Bob"), 0u);
     EXPECT_EQ(CharCliIsSkillUnlocked(100), 0u);
+}
+
+TEST_F(CharacterClient, SkillsAreForSuitableTargets) {
+    enum : u32 { BOB = 2, DEAD_MEMBER, DEAD_FRIEND, FOE, DEAD_PET, END, PARTY = 9 };
+    constexpr u32 isPresent = 1, isLeader = 1, dead = 0x10;
+    EnterWorld();
+    GetServer().Send(MSG_PARTY, PARTY);
+    for (u32 player : {OWN_PLAYER, u32(DEAD_MEMBER)})
+        GetServer().Send(MSG_PLAYER_JOINED, PARTY, player, isPresent);
+    GetServer().Send(MSG_OWN_PARTY, PARTY, isLeader);
+    for (u32 player : {BOB, DEAD_MEMBER})
+        PlaceAgent(player, CHAR_DEFINITION_PLAYER + player, OWN_GROUP);
+    PlaceCreature(DEAD_FRIEND, OWN_GROUP);
+    PlaceCreature(FOE, ENEMY_GROUP);
+    PlaceCreature(DEAD_PET, OWN_GROUP);
+    GetServer().Send(MSG_PET, DEAD_PET, OWN_AGENT, u"\x103", 0u, 0u, 1u);
+    for (u32 agent : {DEAD_MEMBER, DEAD_FRIEND, DEAD_PET})
+        GetServer().Send(MSG_AGENT_STATE, agent, dead);
+    const struct { SkillTarget kind; List agents; } cases[] = {
+        {SKILL_ON_SELF, {OWN_AGENT}},
+        {SKILL_ON_OTHERS, {BOB, FOE}},
+        {SKILL_ON_FRIEND, {OWN_AGENT, BOB}},
+        {SKILL_ON_OTHER_FRIEND, {BOB}},
+        {SKILL_ON_FOE, {FOE}},
+        {SKILL_ON_DEAD_MEMBER, {DEAD_MEMBER}},
+        {SKILL_ON_DEAD_PET, {DEAD_PET}},
+        {SKILL_ON_DEAD_FRIEND, {DEAD_MEMBER, DEAD_FRIEND, DEAD_PET}},
+    };
+    for (const auto& [kind, agents] : cases) {
+        List suitable;
+        for (u32 agent = OWN_AGENT; agent < END; ++agent)
+            if (CharCliAgentMatchesTarget(kind, agent))
+                suitable.push_back(agent);
+        EXPECT_EQ(suitable, agents) << "target " << u32(kind);
+    }
 }
 
 TEST_F(CharacterClient, CharactersTurnToTheirTargetIfTheyCan) {
@@ -400,7 +437,9 @@ TEST_F(CharacterClient, QuestsAreAddedUpdatedAndRemoved) {
     QuestDetails details;
     EXPECT_FALSE(CharCliGetQuestDetails(7, details));
     EXPECT_EQ(Send(MSG_QUEST_TEXTS, 7u, u"\x104", u"\x105"), "details 7");
+    EXPECT_EQ(Send(MSG_QUEST_OBJECTIVE, 7u, u"\x106"), "details 7");
     EXPECT_TRUE(CharCliGetQuestDetails(7, details));
+    EXPECT_EQ(std::u16string(details.objective), u"\x106");
     EXPECT_EQ(Send(MSG_CURRENT_QUEST, 7u, 1.0f, 2.0f, 0u, 5u), "updated 7 (1 2 0) 5");
     EXPECT_EQ(Send(MSG_QUEST_MARKER_MOVED, 12u, 3.0f, 4.0f, 0u, 5u), "") << "not the current quest";
     EXPECT_EQ(Send(MSG_QUEST_MARKER_MOVED, 7u, 3.0f, 4.0f, 0u, 5u), "active 7 (3 4 0) 5");

@@ -24,6 +24,7 @@
 #include "Ui/Game/Compass/Compass.h"
 #include "Ui/Game/GmCam.h"
 #include "Ui/Game/GmStartMenu.h"
+#include "Ui/Game/GmStartMenuIcon.h"
 #include "Ui/Game/GmViewInt.h"
 #include "Ui/UiGame.h"
 
@@ -405,6 +406,7 @@ TEST_F(GameView, MenuEntriesOpenWindowsAndCanBecomeIcons) {
     net.AdvanceTime(350);
     Drag(iconPosition, GetCentre(GetChild(GM_CHILD_START_MENU)));
     EXPECT_FALSE(GetChild(icon));
+    EXPECT_FALSE(Query([] { return GmStartMenuIconIsPlaced(GM_MENU_HERO); })) << "it would return on the next map";
 }
 
 TEST_F(GameView, InterfaceCanBeRearrangedAndReset) {

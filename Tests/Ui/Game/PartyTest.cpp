@@ -3,6 +3,7 @@
 #include "Engine/Frame/FrInput.h"
 #include "Game/Client/ChCliRequest.h"
 #include "Game/Client/CharProperty.h"
+#include "Game/Client/FriendCli.h"
 #include "Game/Client/MsCli.h"
 #include "Game/Client/PyCli.h"
 #include "Game/Client/PyCliSearch.h"
@@ -427,6 +428,14 @@ TEST_F(PartyWindowTest, KeysSelectMembersFromTopToBottom) {
         net.Do([=] { GmViewOnKeyDown({GM_KEY_MEMBER + index}); });
         net.Do([=] { EXPECT_EQ(AgentViewGetSelection(), agent); });
     }
+}
+
+TEST_F(PartyWindowTest, NewMembersAreRecentContacts) {
+    constexpr u32 number = 2, isPresent = 1;
+    EnterWorld();
+    Receive(MSG_PLAYER_NAME, number, u"Tam Birchley");
+    Receive(MSG_PLAYER_JOINED, SERVER_PARTY, number, isPresent);
+    EXPECT_EQ(Query([] { return FriendCount(FRIEND_PARTY_MET); }), 1u);
 }
 
 TEST_F(PartyWindowTest, UnansweredRequestsCanBeRepeated) {
