@@ -298,6 +298,7 @@ TEST_F(CharacterClient, RequestedChangesApplyBeforeTheServerAnswers) {
     AdvanceTime(6000);
     EXPECT_EQ(TakeEvents(), "flag (100 200 0)") << "the second request was never answered";
 
+    EXPECT_EQ(CharCliGetHeroMode(OTHER_AGENT), u32(HERO_GUARD));
     CharCliSendCommandMode(OTHER_AGENT, HERO_AVOID);
     EXPECT_EQ(CharCliGetHeroMode(OTHER_AGENT), u32(HERO_AVOID));
     CharCliSendCommandTarget(OTHER_AGENT, 6);
@@ -373,6 +374,16 @@ TEST_F(CharacterClient, SkillBarFollowsTheServer) {
     EXPECT_EQ(Send(MSG_SKILL_IN_SLOT, OWN_AGENT, 7u, 3201u, 0u), "bar 1");
     EXPECT_EQ(CharCliGetSkillbarSlot(OWN_AGENT, 7).skill, 3201u);
 
+    // Another skill replaces a learnt one, and is lost later.
+    constexpr u32 skillReplaced = 215, skillLost = 223, fleet = 3201, glow = 3202;
+    GetServer().Send(MSG_LEARNT_SKILL, fleet, 1u);
+    EXPECT_EQ(Send(skillReplaced, glow, fleet, 0u), "bar 1");
+    EXPECT_EQ(CharCliGetSkillbarSlot(OWN_AGENT, 7).skill, glow);
+    EXPECT_EQ(CharCliIsSkillUnlocked(fleet), 0u);
+    EXPECT_EQ(CharCliIsSkillUnlocked(glow), 1u);
+    GetServer().Send(skillLost, glow);
+    EXPECT_EQ(CharCliIsSkillUnlocked(glow), 0u);
+
     // Slots, skills and bars that don't exist
     EXPECT_EQ(Send(MSG_SKILL_IN_SLOT, OWN_AGENT, 9u, 1u, 0u), "");
     EXPECT_EQ(Send(MSG_SKILL_IN_SLOT, OWN_AGENT, 0u, 60'000u, 0u), "");
@@ -442,7 +453,7 @@ TEST_F(CharacterClient, QuestsAreAddedUpdatedAndRemoved) {
     EXPECT_EQ(std::u16string(details.objective), u"\x106");
     EXPECT_EQ(Send(MSG_CURRENT_QUEST, 7u, 1.0f, 2.0f, 0u, 5u), "updated 7 (1 2 0) 5");
     EXPECT_EQ(Send(MSG_QUEST_MARKER_MOVED, 12u, 3.0f, 4.0f, 0u, 5u), "") << "not the current quest";
-    EXPECT_EQ(Send(MSG_QUEST_MARKER_MOVED, 7u, 3.0f, 4.0f, 0u, 5u), "active 7 (3 4 0) 5");
+    EXPECT_EQ(Send(MSG_QUEST_MARKER_MOVED, 7u, 3.0f, 4.0f, 0u, 6u), "active 7 (3 4 0) 6");
 
     u32 cursor = 0;
     EXPECT_EQ(CharCliNextQuestId(cursor), 7u);

@@ -63,11 +63,12 @@ TEST_F(WalkTest, KeepsRunningAfterInterruptionWhileKeyIsHeld) {
     EXPECT_TRUE(WaitUntil(IsStanding));
 }
 
-TEST_F(WalkTest, AutoRunEndsOnDeathAndTravel) {
+TEST_F(WalkTest, AutoRunDoesNotContinueAfterInterruption) {
     const struct {
         const char* name;
         std::function<void()> act;
     } cases[] = {
+        {"cancelled, before the next key", [&] { PressKey(EvtKeyEscape), PressKey(TURN_LEFT); }},
         {"killed", [&] { SetState(COMBAT_DEAD), AdvanceTime(3000), SetState(0); }},
         {"travelled", [&] { TravelTo(SERVER_TOWN); }},
     };
