@@ -642,7 +642,16 @@ struct HallRanks : PartyRanks {
     HallRanks() : PartyRanks(SERVER_HALL) {}
 };
 struct CombatRanks : PartyRanks {
+    static constexpr u32 BUNDLE = 70;
+
     CombatRanks() : PartyRanks(SERVER_MEADOW) {}
+    void Carry(u32 agent, u32 bundle) {             // 0: nothing
+        constexpr u32 hands = 0;
+        RunOnServer([=](ServerLink& link) {
+            ServerSendItem(link, BUNDLE, {.info = {.type = ITEM_TYPE_BUNDLE}});
+            link.Send(MSG_EQUIPMENT_PIECE, agent, hands, bundle);
+        });
+    }
 };
 
 }  // namespace
@@ -1155,12 +1164,9 @@ TEST_F(CombatRanks, CompanionsObeyOnlyTheirPlayer) {
         {"unlock it", [&] { return command(targetButton); }, {"hero target 90, 0", HIDDEN, HIDDEN}},
         {"put down what the hero carries",
          [&] {
-             constexpr u32 hands = 0, bundle = 70;
-             ServerItem item = {.info = {.type = ITEM_TYPE_BUNDLE}};
-             RunOnServer([&](ServerLink& link) { ServerSendItem(link, bundle, item); });
-             Receive(MSG_EQUIPMENT_PIECE, HERO, hands, bundle);
+             Carry(HERO, BUNDLE);
              const std::string request = command(targetButton);
-             Receive(MSG_EQUIPMENT_PIECE, HERO, hands, 0);
+             Carry(HERO, 0);
              return request;
          },
          {"drop hero bundle 90", HIDDEN, HIDDEN}},
@@ -1298,6 +1304,8 @@ TEST_F(CombatRanks, ObserversCommandNobody) {
         const std::string requests = press(command);
         EXPECT_EQ(requests.substr(0, std::strlen(request)), request) << "command " << command << ": " << requests;
     }
+    Carry(SERVER_PLAYER_AGENT, BUNDLE);
+    EXPECT_EQ(press(GM_KEY_DROP_BUNDLE), "drop bundle");
 
     const std::string followFirstMember = "watch player 1";
     SetServerSilent(false);

@@ -32,6 +32,7 @@
 #include "Ui/Game/Agent/GmAgentDoll.h"
 #include "Ui/Game/Chat/GmChat.h"
 #include "Ui/Game/GmCommand.h"
+#include "Ui/Game/GmCoreAction.h"
 #include "Ui/Game/GmViewInt.h"
 #include "Ui/Game/Item/GmDoll.h"
 #include "Ui/Game/Item/GmStylistParts.h"
@@ -417,6 +418,12 @@ TEST_F(SentAsShown, ConversationsContinueAsAnswered) {
         Receive(gadgetAsks, chest);
         Receive(MSG_DIALOG_ANSWER, LIST, ServerEncoded(25).c_str(), 6, noSkill);
     };
+    const Step talkAgain = [&] {
+        net.Do([] {
+            AgentViewSelect(SERVER_WARDEN);
+            GmCoreActionPerform(GM_ACTION_TALK, SERVER_WARDEN, true);
+        });
+    };
     const Step die = [&] { Receive(MSG_AGENT_STATE, SERVER_PLAYER_AGENT, COMBAT_DEAD); };
     const Step revive = [&] { Receive(MSG_AGENT_STATE, SERVER_PLAYER_AGENT, 0); };
     const Row rows[] = {
@@ -427,6 +434,7 @@ TEST_F(SentAsShown, ConversationsContinueAsAnswered) {
         {"after a web page was declined", {"\"Destinations\"", "\"Cancel\""}, "", "answer 5"},
         {"end of the conversation", {"\"Close\""}, "", ""},
         {"pointer leaves the answer", {pressAndLeaveYes}, "", ""},
+        {"after turning to the same character again", {talkAgain, "\"Yes\""}, "", "answer 1"},
         {"question of a chest", {openChest, "\"Yes\""}, "", "answer gadget 6"},
         {"after an answer that a dead character couldn't give", {die, "\"No\"", revive, "\"Yes\""}, "", "answer 1"},
     };
@@ -1392,6 +1400,28 @@ TEST_F(TradeRequests, OfferWhatIsShown) {
         {"less gold than before", {clickPlatinum, u"1", loseGold, "Submit offer"}, "0 250", "submit trade offer 250"},
     };
     Check(startTrade, InTrade({OWN_GOLD}), gold);
+}
+
+TEST_F(TradeRequests, TradeWithChosenPlayer) {
+    constexpr u32 bob = 7, bobsAgent = 70, tam = 8, tamsAgent = 71, isRequest = 1;
+    RunOnServer([&](ServerLink& link) {
+        link.Send(MSG_PLAYER_NAME, tam, u"Tam Birchley");
+        link.Send(MSG_PLAYER, tam, tamsAgent, 0, 0, 0, 0, u"Tam Birchley");
+        for (const auto& [agent, player] : {std::pair{bobsAgent, bob}, {tamsAgent, tam}})
+            ServerAddAgent(link, agent, AG_CHARACTER, CHAR_DEFINITION_PLAYER + player, {-200, 0}, SERVER_PLAYER_GROUP);
+    });
+    const Step bobAsks = [&] {
+        Receive(MSG_TRADE_ENDED, 0);
+        Receive(MSG_TRADE_STARTED, isRequest, bob);
+    };
+    const auto askToTrade = [&](u32 agent) {
+        return [=, this] { net.Do([=] { NotifyWindows(UI_MSG_TRADE_REQUESTED, agent); }); };
+    };
+    const Row rows[] = {
+        {"player who has asked, too", {askToTrade(bobsAgent)}, "", "start trade 7"},
+        {"another player", {askToTrade(tamsAgent)}, "", "end trade; start trade 8"},
+    };
+    Check(bobAsks, noDescription, rows);
 }
 
 TEST_F(TradeRequests, AcceptWhatIsShown) {

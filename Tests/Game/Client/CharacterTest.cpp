@@ -433,6 +433,15 @@ TEST_F(CharacterClient, AttributeChangesApplyBeforeTheServerConfirmsThem) {
     // Attributes of the previous profession are removed.
     GetServer().Send(MSG_ALL_RANKS, OWN_AGENT, List{axe, 0, 0});
     EXPECT_NE(Send(MSG_PROFESSIONS, OWN_AGENT, 4u, 0u, 0u).find("removed 18"), std::string::npos);
+
+    // This account can play a profession of another campaign only with PvP characters.
+    constexpr u32 otherProfession = 7, firstCampaign = 0x1, bothCampaigns = 0x5;
+    GetServer().Send(MSG_CAMPAIGNS, firstCampaign, bothCampaigns, 1u, 1u);
+    for (u32 isPvp : {0u, 1u}) {
+        Send(MSG_PROFESSIONS, OWN_AGENT, otherProfession, 0u, isPvp);
+        u32 cursor = 0;
+        EXPECT_EQ(CharCliAttribNextListed(OWN_AGENT, cursor) != nullptr, isPvp != 0);
+    }
 }
 
 TEST_F(CharacterClient, QuestsAreAddedUpdatedAndRemoved) {
