@@ -785,6 +785,8 @@ TEST_F(KeyLimits, KeysReachLastHero) {
     constexpr u32 heroCount = 8, firstAgent = 500, skills[SKILLBAR_SLOTS] = {0, 0, 0, 0, 0, 0, 0, FLEET},
                   copies[SKILLBAR_SLOTS] = {};
     RunOnServer([&](ServerLink& link) {
+        constexpr u32 otherPlayer = 2, othersHero = 20, othersAgent = 600;
+        link.Send(MSG_HERO_JOINED, SERVER_PARTY, otherPlayer, othersAgent, othersHero, 12);
         for (u32 hero = 1; hero <= heroCount; ++hero) {
             const u32 agent = firstAgent + hero;
             ServerAddCharacter(link, {agent, 100'910, CHARACTER_GUARD_FILE, {-90, f32(hero) * 20}});

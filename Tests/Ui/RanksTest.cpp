@@ -1239,14 +1239,24 @@ TEST_F(CombatRanks, PetsObeyOnlyTheirPlayer) {
     // A pet fights as long as it has a target. After that, it does again what it did before.
     Receive(MSG_PET_REMOVED, PET);
     Receive(MSG_PET, PET, SERVER_PLAYER_AGENT, u"", 0, 0, HERO_GUARD);
-    net.Do([=] { GmViewOnKeyDown({GM_KEY_COMMAND_PET}); });
+    const auto toggleWindow = [&] { net.Do([] { GmViewOnKeyDown({GM_KEY_COMMAND_PET}); }); };
+    const auto toggleFight = [&] { return Use(FindFrame(GM_WINDOW_PET_COMMANDER, {HERO_FIGHT})); };
+    toggleWindow();
     net.Do([] { AgentViewSelect(SERVER_FOE); });
-    net.AdvanceTime(100);
-    const HFrame fight = FindFrame(GM_WINDOW_PET_COMMANDER, {HERO_FIGHT});
-    EXPECT_EQ(Use(fight), StrFormat("hero target 91, %u; hero mode 91, 0", SERVER_FOE));
-    Receive(MSG_HERO_TARGET, PET, SERVER_FOE);
-    Receive(MSG_HERO_MODE, PET, HERO_FIGHT);
-    EXPECT_EQ(Use(fight), "hero target 91, 0; hero mode 91, 1");
+    for (bool opensWindowAgain : {false, true}) {
+        net.AdvanceTime(100);
+        EXPECT_EQ(toggleFight(), StrFormat("hero target 91, %u; hero mode 91, 0", SERVER_FOE));
+        Receive(MSG_HERO_TARGET, PET, SERVER_FOE);
+        Receive(MSG_HERO_MODE, PET, HERO_FIGHT);
+        if (opensWindowAgain) {
+            toggleWindow();
+            toggleWindow();
+            net.AdvanceTime(100);
+        }
+        EXPECT_EQ(toggleFight(), "hero target 91, 0; hero mode 91, 1");
+        Receive(MSG_HERO_TARGET, PET, 0);
+        Receive(MSG_HERO_MODE, PET, HERO_GUARD);
+    }
 }
 
 // A dead player can follow the others with the camera.

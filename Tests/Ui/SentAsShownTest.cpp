@@ -1531,6 +1531,10 @@ TEST_F(SkillVendorRequests, TakeOfferedSkillAsSelected) {
          "Stand Firm 5 20 Elite Posture. ( 5  seconds.) Block  20 %. (Brawn)", "capture skill 3212"},
     };
     Check(offerCapture, SelectedSkill(GM_WINDOW_SKILL_CAPTURE), captures);
+    constexpr u32 captureEnds = 214;
+    Do(offerCapture);
+    Receive(captureEnds);
+    EXPECT_FALSE(FindFrame(GM_WINDOW_SKILL_CAPTURE)) << "it is too late";
 }
 
 TEST_F(SkillVendorRequests, UnlockSelectedUpgrade) {
@@ -1879,6 +1883,11 @@ TEST_F(BuildRequests, ChangeNamedSkillAndAttribute) {
         constexpr u32 standFirm = 3212;
         Receive(MSG_LEARNT_SKILL, standFirm, 1);
     };
+    constexpr u32 skillLost = 223, hearthGlow = 3202;
+    Receive(skillLost, hearthGlow);
+    AdvanceTime(500);
+    EXPECT_FALSE(IsDrawn("\"Hearth Glow"));
+    Receive(MSG_LEARNT_SKILL, hearthGlow, 1);
     const Step pickUpSkill = [&] { PickUp(FindFrame(GM_WINDOW_DECK_BUILDER, {DECK, BAR, 0})); };
     const Step replaceSkill = [&] { Receive(MSG_SKILL_IN_SLOT, SERVER_PLAYER_AGENT, 0, 3205, 0); };
     const Step dropSkill = [&] { DropOn(FindFrame(GM_WINDOW_DECK_BUILDER, {DECK, BAR, 2})); };

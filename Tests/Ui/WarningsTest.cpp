@@ -677,7 +677,13 @@ TEST_F(WindowWarnings, OnlyUsefulSkillsAreLearnt) {
     };
     const auto learn = [&] { Receive(MSG_LEARNT_SKILL, skill, 1); };
     EnterWorld(SERVER_TOWN);
+    Receive(MSG_TOME_OPENED, tome, profession, 0);
+    AdvanceTime(500);
+    EXPECT_FALSE(IsDrawn("\"Sweeping Cut")) << "the account hasn't unlocked it";
     Receive(MSG_UNLOCKED_SKILL, skill, 0);
+    AdvanceTime(500);
+    EXPECT_TRUE(IsDrawn("\"Sweeping Cut"));
+    net.Do(GmViewCloseWindows);
     for (const auto& c : cases) {
         Receive(MSG_CAMPAIGNS, c.campaigns, c.campaigns, 1, 1);
         Receive(MSG_LEARNT_SKILLS, 0, nullptr);

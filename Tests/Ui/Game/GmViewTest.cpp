@@ -23,6 +23,7 @@
 #include "Tests/Ui/Player.h"
 #include "Ui/Game/Compass/Compass.h"
 #include "Ui/Game/GmCam.h"
+#include "Ui/Game/GmCoreAction.h"
 #include "Ui/Game/GmStartMenu.h"
 #include "Ui/Game/GmStartMenuIcon.h"
 #include "Ui/Game/GmViewInt.h"
@@ -225,6 +226,21 @@ TEST_F(GameView, DoubleClickUsesAGadgetOnce) {
     net.Window().Click(centre.x, centre.y, 2);
     AdvanceTime(500);
     EXPECT_EQ(CountSent(REQUEST_USE_GADGET), 1u) << net.Log();
+}
+
+TEST_F(GameView, ClickOnHirelingTalksOnlyInOutposts) {
+    constexpr u32 hireling = 500;
+    const auto getAction = [&] {
+        RunOnServer([](ServerLink& link) {
+            ServerAddCharacter(
+                link, {hireling, 100'910, CHARACTER_GUARD_FILE, {-90, 20}, CHAR_HIREABLE, SERVER_PLAYER_GROUP, 12});
+        });
+        return Query([] { return GmCoreActionDefault(hireling); });
+    };
+    EnterWorld(SERVER_CAMP);
+    EXPECT_EQ(getAction(), GM_ACTION_TALK);
+    TravelTo(SERVER_MEADOW);
+    EXPECT_EQ(getAction(), GM_ACTION_MOVE_TO);
 }
 
 TEST_F(GameView, FlagCanBePlacedOnANameButNotOnAWindow) {

@@ -468,6 +468,8 @@ TEST_F(PartyWindowTest, TargetKeyIsShownAtLastCalledTarget) {
     Receive(MSG_CALLED_TARGET, companion, SERVER_WARDEN);
     AdvanceTime(200);
     EXPECT_LT(FindText("\"T\"").y, playersKey.y);
+    PressKey('T');
+    EXPECT_EQ(Query(AgentViewGetSelection), SERVER_WARDEN);
     for (const auto& [arrow, target] : {std::pair{playersKey, SERVER_FOE}, {FindText("\"T\""), SERVER_WARDEN}}) {
         ClickAt(arrow);
         EXPECT_EQ(Query(AgentViewGetSelection), target);
