@@ -33,6 +33,7 @@
 #include "Ui/Game/GmViewInt.h"
 #include "Ui/Game/Guild/Guild.h"
 #include "Ui/Game/Map/GmMapHelpers.h"
+#include "Ui/Game/Skill/GmSkBar.h"
 #include "Ui/Game/Template/TemplatesHelpers.h"
 #include "Ui/Game/Vendor/VnFrame.h"
 
@@ -684,6 +685,18 @@ TEST_F(HeroRanks, BuildsAreForSelectedCharacter) {
                           "set secondary profession *",
                           "*", std::to_string(agent)));
     }
+
+    // A click on a hero's skills opens the window for this hero.
+    constexpr u32 skills = HERO_MODES + 2;
+    net.Do([] {
+        GmViewCloseWindow(GM_WINDOW_DECK_BUILDER);
+        GmViewOnKeyDown({GM_KEY_COMMAND_HERO});
+    });
+    net.AdvanceTime(300);
+    Click(GetCentre(FindFrame(GM_WINDOW_HERO_COMMANDER, {skills, 0})));
+    u32 selected = 0;
+    net.Do([&] { NotifyWindows(UI_MSG_DECK_AGENT_QUERY, selected); });
+    EXPECT_EQ(selected, SERVER_HERO);
 }
 
 TEST_F(HeroRanks, OnlyPvpCharactersOrderEquipment) {
@@ -1170,6 +1183,17 @@ TEST_F(CombatRanks, CompanionsObeyOnlyTheirPlayer) {
              return request;
          },
          {"drop hero bundle 90", HIDDEN, HIDDEN}},
+        {"suppress the hero's skill",
+         [&] {
+             net.Do([] { g_view.suppressesActions = true; });       // as long as the key is held
+             std::string requests = useSkill();
+             constexpr u32 skills = HERO_MODES + 2;
+             if (const HFrame slot = FindFrame(GM_WINDOW_HERO_COMMANDER, {skills, 0}))
+                 requests += "; " + Use(slot);
+             net.Do([] { g_view.suppressesActions = false; });
+             return requests;
+         },
+         {"toggle hero skill 90, 0; toggle hero skill 90, 0", "", ""}},
         {"use the hero's skill", useSkill, {"use hero skill 90, 3201, 0, " + std::to_string(SERVER_FOE), "", ""}},
         {"cancel it",
          [&] {

@@ -211,6 +211,15 @@ TEST_F(SentAsShown, QuestsAreAbandonedAsSelected) {
          "Abandon this quest? All your progress on it will be lost. OK Cancel", "abandon quest 22"},
     };
     Check(forgetRequests, question, rows);
+
+    // The compass leads to the selected quest, also on the next map.
+    TakeSent(REQUEST_SET_CURRENT_QUEST);
+    Click("Restless Wisp");
+    EXPECT_EQ(TakeSent(REQUEST_SET_CURRENT_QUEST), "22, 0");
+    Receive(MSG_OBJECTIVE, 1, 0, ServerEncoded(camp).c_str());
+    AdvanceTime(300);
+    Click("\"Mission goals\"");
+    EXPECT_EQ(CountSent(REQUEST_CLEAR_CURRENT_QUEST), 1u);
 }
 
 TEST_F(SentAsShown, TravelGoesToNamedPlace) {
