@@ -356,6 +356,7 @@ TEST_F(CharacterClient, SkillBarFollowsTheServer) {
     EXPECT_EQ(TakeEvents(), "");
     // A skill keeps its recharge in another slot.
     EXPECT_EQ(Send(MSG_SKILL_BAR, OWN_AGENT, List{0, 0, 100, 1}, List(4), 0u), "bar 1");
+    EXPECT_FALSE(CharCliSkillbarGetSlotFlag(OWN_AGENT, 1)) << "no skill of a new bar is suppressed";
     EXPECT_NEAR(CharCliSkillbarGetRecharge(OWN_AGENT, 3), 2500, 20);
     AdvanceTime(5000);                                          // only the server ends a recharge
     EXPECT_NE(CharCliSkillbarGetRecharge(OWN_AGENT, 3), 0u);
