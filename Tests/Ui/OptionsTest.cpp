@@ -139,13 +139,14 @@ TEST(Options, WindowRemembersSizeAndHasMinimumSize) {
 }
 
 // When no other language is allowed, the system's language is used without storing it.
-TEST(Options, UnselectableLanguageIsNotStored) {
+TEST(Options, OnlySelectableLanguageIsStored) {
     NetStage net({.hasScreens = true});
     net.Do([] {
-        const s32 storedLanguage = PrGetInt(PrIntLanguage);
-        UiLanguageSet(TextChineseSimplified, UI_LANGUAGE_TEXT);
-        EXPECT_EQ(TextGetLanguage(), TextChineseSimplified);
-        EXPECT_EQ(PrGetInt(PrIntLanguage), storedLanguage);
+        for (const u32 language : {TextGerman, TextChineseSimplified}) {
+            UiLanguageSet(language, UI_LANGUAGE_TEXT);
+            EXPECT_EQ(TextGetLanguage(), language);
+            EXPECT_EQ(PrGetInt(PrIntLanguage), TextGerman);
+        }
         UiLanguageSet(TextEnglish, UI_LANGUAGE_TEXT);
     });
 }
