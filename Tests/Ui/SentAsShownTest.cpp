@@ -14,6 +14,7 @@
 #include "Game/Client/CharData.h"
 #include "Game/Client/FriendCli.h"
 #include "Game/Client/GuCli.h"
+#include "Game/Client/Lang.h"
 #include "Game/Client/MsCli.h"
 #include "Game/Client/PyCli.h"
 #include "Game/Const/ConstChar.h"
@@ -1487,7 +1488,9 @@ protected:
     }
 
     // Account features
-    enum FreeUnlock : u32 { FREE_SKILL = 2, FREE_WEAPON_UPGRADE = 4, FREE_RUNE = 5, FREE_ITEM = 36 };
+    enum FreeUnlock : u32 {
+        FREE_SKILL = 2, FREE_WEAPON_UPGRADE = 4, FREE_RUNE = 5, FREE_ITEM = 36, FREE_ELITE_SKILL = 45,
+    };
     Step ReceiveFreeUnlock(FreeUnlock feature) {
         return [=, this] { Receive(MSG_ACCOUNT_FEATURE, u32(feature), 1, 0); };
     }
@@ -1511,6 +1514,9 @@ TEST_F(SkillVendorRequests, LearnSelectedSkill) {
          "Cost: 1,000 arena points", "answer 268438667"},
         {"free unlock", {"\"Unlock skills", ReceiveFreeUnlock(FREE_SKILL), "\"Sweeping Cut", "\"Unlock\""},
          "Cost: 1 free unlock (for skills)", "answer 268438667"},
+        {"free unlock for elite skills",
+         {"\"Unlock skills", ReceiveFreeUnlock(FREE_ELITE_SKILL), "\"Stand Firm", "\"Unlock\""},
+         "Cost: 1 free unlock (for elite skills)", "answer 268438668"},
     };
     Check(openTutor, unlockCost, unlocks);
 }
@@ -2154,7 +2160,10 @@ protected:
     // After the login, the client also sends other requests.
     std::string HideChanges(const std::string& text) override { return text.substr(0, text.find(';')); }
     Step LogInAs(const char16_t* account) {
-        return [=, this] { TypeLogin(account); };
+        return [=, this] {
+            TypeLogin(account);
+            AdvanceTime(500);
+        };
     }
 };
 
@@ -2175,11 +2184,16 @@ TEST_F(LoginRequests, UseSelectedAccountAndTypedCode) {
             return frame;
         });
     };
+    const Step moveToKorea = [&] {
+        RunOnAuthServer([](ServerLink& link) { link.Send(AUTH_MSG_HELLO, 0, REGION_KOREA, 0, 0); });
+    };
     const Row accounts[] = {
         {"first account", {LogInAs(u"many@practice"), "\"Practice\"", "\"Log in\""}, "",
          "log in <6d616e79407072616374696365>, <c3e0fd1a3754718eabc8e502>, \"\", \"\""},
         {"second account", {LogInAs(u"many@practice"), "\"Practice 2\"", "\"Log in\""}, "",
          "log in <6d616e79407072616374696365>, <c3e0fd1a3754718eabc8e502a9a90be2>, \"\", \"\""},
+        {"name that the region completes to ann@ombrix", {moveToKorea, LogInAs(u"ann")}, "",
+         "log in <616e6e406f6d62726978>, <c3e0fd1a3754718eabc8e502>, \"\", \"\""},
     };
     Check(logOut, noDescription, accounts);
     const Row codes[] = {
@@ -2259,17 +2273,18 @@ TEST_F(CharacterRequests, CreateCharacterAsShown) {
     const std::vector<Step> steps = {
         "\"Create\"", next, next, selectLast, next, clickAt(300, 400), next,
         clickAt(136, 570), clickAt(136, 430), clickAt(812, 570), clickAt(812, 430), next,
-        clickAt(878, 590), chooseTwoDyes, next, u"Wren Ashby", pressEnter,
+        clickAt(878, 570), chooseTwoDyes, next, u"Wren Ashby", pressEnter,
     };
     for (const Step& step : steps)
         Do(step);
-    EXPECT_TRUE(WaitUntilSent(REQUEST_CREATE_CHARACTER, "\"Wren Ashby\", <2cc5a489>")) << net.Log();
+    EXPECT_TRUE(WaitUntilSent(REQUEST_CREATE_CHARACTER, "\"Wren Ashby\", <24c5a489>")) << net.Log();
     EXPECT_TRUE(WaitUntilSent(REQUEST_NEW_PROFESSION, "3, 10"));
     EXPECT_TRUE(WaitUntilSent(REQUEST_DYE_CREATION_ITEM, "4, 7"));
     EXPECT_TRUE(WaitForLog(", 1, 796, 0, 0, ")) << "another map than the server has named";
 }
 
 TEST_F(CharacterRequests, CreatePvpCharacterIfSelected) {
+    constexpr u32 firstCampaign = 0x3, allCampaigns = 0xF;
     Click("\"Create\"");
     ASSERT_TRUE(WaitForText("What kind"));
     PressKey(EvtKeyRight);
@@ -2286,11 +2301,22 @@ TEST_F(CharacterRequests, CreatePvpCharacterIfSelected) {
         return TakeSent(REQUEST_NEW_PROFESSION);
     };
     ASSERT_TRUE(WaitForText("where to begin"));
+    Receive(MSG_CAMPAIGNS, firstCampaign, allCampaigns, 1, 1);      // for other characters, and for PvP
     EXPECT_EQ(selectProfession(4), "0, 2; 0, 3; 0, 4; 0, 5");
     Click("\"Back\"");
     ASSERT_TRUE(WaitForText("where to begin"));
     PressKey(EvtKeyLeft);                           // the previous campaign has two other professions
     EXPECT_EQ(selectProfession(3), "0, 6; 0, 7; 0, 8");
+}
+
+TEST_F(CharacterRequests, ReturnToOwnGuildHall) {
+    PlayCharacter("Ada Practice");
+    TravelTo(SERVER_HALL);
+    net.Do([] { NotifyWindows(UI_MSG_LEAVE_TO_LOGIN, {1, true}); });
+    ASSERT_TRUE(WaitForText("\"Play\""));
+    TakeAllSent();
+    Click("\"Play\"");
+    EXPECT_EQ(TakeAllSent(), "enter map 2, 0, 0, 0, <01>") << "the guild's key";
 }
 
 class StoreRequests : public RowTest<Pregame> {
