@@ -151,6 +151,30 @@ TEST(Options, OnlySelectableLanguageIsStored) {
     });
 }
 
+TEST(Options, ApplyFromNextStart) {
+    const struct { const char* name; void (*store)(s32 value); s32 (*read)(); s32 value; } settings[] = {
+        {"language", [](s32 value) { PrSetInt(PrIntLanguage, value); }, [] { return s32(TextGetLanguage()); },
+         TextGerman},
+        {"text size", [](s32 value) { PrSetEnum(PrEnumUiScale, value); }, FrameGetTextSize, 2},
+        {"music", [](s32 value) { PrSetInt(PrIntVolMusic, value); },
+         [] { return s32(std::lround(SndGetChannelVolume(SND_MUSIC) * 100)); }, 20},
+    };
+    std::vector<s32> initialValues;
+    NetStage({.hasScreens = true}).Do([&] {
+        for (const auto& setting : settings) {
+            initialValues.push_back(setting.read());
+            setting.store(setting.value);
+        }
+    });
+    NetStage({.hasScreens = true}).Do([&] {
+        for (size_t i = 0; i < std::size(settings); ++i) {
+            EXPECT_NE(initialValues[i], settings[i].value) << settings[i].name;
+            EXPECT_EQ(settings[i].read(), settings[i].value) << settings[i].name;
+            settings[i].store(initialValues[i]);            // it would stay for the next tests
+        }
+    });
+}
+
 TEST(Options, SettingsCanBeChangedAndResetToDefaults) {
     Player player;
     player.Click("\"Options\"");
