@@ -2309,14 +2309,25 @@ TEST_F(CharacterRequests, CreatePvpCharacterIfSelected) {
     EXPECT_EQ(selectProfession(3), "0, 6; 0, 7; 0, 8");
 }
 
-TEST_F(CharacterRequests, ReturnToOwnGuildHall) {
+TEST_F(CharacterRequests, ReturnToLastDistrictOrGuildHall) {
+    const struct { u32 map; const char* request; } cases[] = {
+        {SERVER_TOWN, ", 10, 799, 0, 2, 3\n"},
+        {SERVER_HALL, ", 2, 0, 0, 2, <01>\n"},               // the last field is the guild's key
+    };
     PlayCharacter("Ada Practice");
-    TravelTo(SERVER_HALL);
-    net.Do([] { NotifyWindows(UI_MSG_LEAVE_TO_LOGIN, {1, true}); });
-    ASSERT_TRUE(WaitForText("\"Play\""));
-    TakeAllSent();
-    Click("\"Play\"");
-    EXPECT_EQ(TakeAllSent(), "enter map 2, 0, 0, 0, <01>") << "the guild's key";
+    for (const auto& [map, request] : cases) {
+        TravelTo(map);
+        net.Do([] {
+            PrSetInt(PrIntDistrictRegion, REGION_EUROPE);
+            PrSetInt(PrIntDistrictLanguage, TextGerman);
+            NotifyWindows(UI_MSG_LEAVE_TO_LOGIN, {1, true});
+        });
+        ASSERT_TRUE(WaitForText("\"Play\""));
+        TakeAllSent();
+        Click("\"Play\"");
+        EXPECT_TRUE(WaitForLog(request)) << net.Log();
+        ASSERT_TRUE(WaitForWorld());
+    }
 }
 
 class StoreRequests : public RowTest<Pregame> {
