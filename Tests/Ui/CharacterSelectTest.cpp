@@ -102,6 +102,18 @@ TEST(CharacterSummary, UsesTownSettingForHelm) {
     }
 }
 
+// The server requests the summary when the character is about to travel.
+TEST(CharacterSummary, NamesTheNextMap) {
+    Player player;
+    player.EnterWorld(SERVER_TOWN);
+    player.Receive(MSG_REQUEST_SUMMARY, SERVER_CAMP, 0, 0);
+    EXPECT_TRUE(player.WaitUntil([] {
+        GcCharacterRecord character;
+        GcGetCharacterByName(MsCliGetCharacterName(), &character);
+        return UiChSummaryDecode(character)->map == SERVER_CAMP;
+    }));
+}
+
 TEST(CharacterOrder, RepairsInvalidOrder) {
     const struct {
         const char16_t *names, *order;
