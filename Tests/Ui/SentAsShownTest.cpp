@@ -2310,12 +2310,12 @@ TEST_F(CharacterRequests, CreatePvpCharacterIfSelected) {
 }
 
 TEST_F(CharacterRequests, ReturnToLastDistrictOrGuildHall) {
-    const struct { u32 map; const char* request; } cases[] = {
+    const struct { u32 map; const char* fields; } cases[] = {        // of the request to enter a map
         {SERVER_TOWN, ", 10, 799, 0, 2, 3\n"},
         {SERVER_HALL, ", 2, 0, 0, 2, <01>\n"},               // the last field is the guild's key
     };
-    PlayCharacter("Ada Practice");
-    for (const auto& [map, request] : cases) {
+    PlayCharacter("Bram Willow");
+    for (const auto& [map, fields] : cases) {
         TravelTo(map);
         net.Do([] {
             PrSetInt(PrIntDistrictRegion, REGION_EUROPE);
@@ -2324,8 +2324,8 @@ TEST_F(CharacterRequests, ReturnToLastDistrictOrGuildHall) {
         });
         ASSERT_TRUE(WaitForText("\"Play\""));
         TakeAllSent();
-        Click("\"Play\"");
-        EXPECT_TRUE(WaitForLog(request)) << net.Log();
+        Click("\"Play\"");                            // without selecting the character again
+        EXPECT_TRUE(WaitForLog(fields)) << net.Log();
         ASSERT_TRUE(WaitForWorld());
     }
 }
