@@ -1265,7 +1265,8 @@ TEST_F(WebPageQuestions, Open) {
     const Question questions[] = {
         {.name = "open a web page",
          .ask = [&] {
-             player.net.Do([] { UiApiOpenUrlText("https://example.org/"); });
+             for (const char* page : {"https://example.com/", "https://example.org/"})
+                 player.net.Do([=] { UiApiOpenUrlText(page); });        // the second question replaces the first one
              player.Click("Don't ask again");
          },
          .text = "example.org",
