@@ -2247,8 +2247,9 @@ TEST_F(CharacterRequests, FriendsSeeSelectedStatus) {
     EXPECT_EQ(Query(FriendGetOwnStatus), u32(FRIEND_OFFLINE));
 }
 
-// Chooses the last profession, the second hairstyle, hair colour, face and skin, another height, and dyes for the head.
-// The bytes in the request contain the numbers of these options, except for the dyes.
+// Chooses the sixth slot, the last profession, the second hairstyle, hair colour and face, the last skin, another
+// height, and dyes for the head. The bytes in the request contain the numbers of the options from the profession to the
+// height.
 TEST_F(CharacterRequests, CreateCharacterAsShown) {
     const auto clickAt = [&](f32 x, f32 y) {
         return [=, this] {
@@ -2262,6 +2263,16 @@ TEST_F(CharacterRequests, CreateCharacterAsShown) {
         Click("\"Next\"");
         AdvanceTime(1500);
     };
+    const Step selectSixthSlot = [&] {
+        for (u32 i = 1; i < 6; ++i) {
+            PressKey(EvtKeyRight);
+            AdvanceTime(300);
+        }
+    };
+    const Step selectPreviousTwice = [&] {          // the one before the first option is the last one
+        for (u32 i = 0; i < 2; ++i)
+            PressKey(EvtKeyLeft);
+    };
     const Step selectLast = [&] {                   // faster than the server answers
         for (u32 i = 0; i < 7; ++i)
             net.Window().Key(EvtKeyRight);
@@ -2271,16 +2282,18 @@ TEST_F(CharacterRequests, CreateCharacterAsShown) {
             net.Window().Click(x, 597);
     };
     const std::vector<Step> steps = {
-        "\"Create\"", next, next, selectLast, next, clickAt(300, 400), next,
-        clickAt(136, 570), clickAt(136, 430), clickAt(812, 570), clickAt(812, 430), next,
+        selectSixthSlot, "\"Create\"", next, next, selectLast, next, clickAt(300, 400), next,
+        clickAt(136, 570), clickAt(136, 430), clickAt(812, 570), clickAt(812, 430), selectPreviousTwice, next,
         clickAt(878, 570), chooseTwoDyes, next, u"Wren Ashby", pressEnter,
     };
     for (const Step& step : steps)
         Do(step);
-    EXPECT_TRUE(WaitUntilSent(REQUEST_CREATE_CHARACTER, "\"Wren Ashby\", <24c5a489>")) << net.Log();
+    EXPECT_TRUE(WaitUntilSent(REQUEST_CREATE_CHARACTER, "\"Wren Ashby\", <64c5a489>")) << net.Log();
     EXPECT_TRUE(WaitUntilSent(REQUEST_NEW_PROFESSION, "3, 10"));
     EXPECT_TRUE(WaitUntilSent(REQUEST_DYE_CREATION_ITEM, "4, 7"));
     EXPECT_TRUE(WaitForLog(", 1, 796, 0, 0, ")) << "another map than the server has named";
+    const std::u16string slotsByName = Query([] { return std::u16string(PrGetString(PrStringSlotOrder)); });
+    EXPECT_EQ(slotsByName, u"\1\2\3\6\4") << "the new name is the fourth";
 }
 
 TEST_F(CharacterRequests, CreatePvpCharacterIfSelected) {
