@@ -1,3 +1,4 @@
+#include "Base/Platform/OsClipboard.h"
 #include "Engine/AgentView/AvApi.h"
 #include "Engine/Controls/CtlView.h"
 #include "Game/Client/ChCliCounter.h"
@@ -242,6 +243,22 @@ TEST_F(VendorLimits, NumberOfPiecesIsLimited) {
         const std::string sent = TakeAllSent();
         EXPECT_TRUE(sent.starts_with("vendor deal quantities " + std::string(row.deal))) << sent;
     }
+}
+
+TEST_F(VendorLimits, PastedNumberKeepsAllDigits) {
+    SetFund(GOLD, 100'000);
+    Receive(MSG_OFFER_VENDOR, SERVER_MERCHANT);
+    Offer(VENDOR_BUY, timber);
+    Settle();
+    Click(FindQuantityEdit(0));
+    net.Do([] { OsClipboardSetText(u"1,0"); });
+    net.Window().KeyDown(EvtKeyControl);
+    PressKey(EvtKeyA + 'V' - 'A');
+    net.Window().KeyUp(EvtKeyControl);
+    TakeAllSent();
+    Click("\"Buy\"");
+    const std::string sent = TakeAllSent();
+    EXPECT_TRUE(sent.starts_with("vendor deal quantities 1, 80, [")) << sent;
 }
 
 // A request has room for 16 stacks, and for a byte with the quantity of each.
