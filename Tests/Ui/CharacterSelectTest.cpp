@@ -247,7 +247,10 @@ TEST(CharacterSelect, RepeatedLoginNeverSendsAnotherAccountsCharacter) {
 TEST(CharacterSelect, RenamedCharacterKeepsSlotAndBelongings) {
     Player player;
     player.LogIn(u"crowd@practice");
-    player.net.Do([] { PrSetString(PrStringSecurityCharacterName, u"Nameless"); });
+    player.net.Do([] {
+        PrSetString(PrStringSecurityCharacterName, u"Nameless");
+        PrSetString(PrStringSlotOrder, u"\2\3\4\5");         // the first slot is free
+    });
     SelectCharacter(player, "Nameless");
     player.Click("\"Play\"");
     ASSERT_TRUE(player.WaitForText("can no longer be used"));
@@ -257,7 +260,7 @@ TEST(CharacterSelect, RenamedCharacterKeepsSlotAndBelongings) {
     player.PressKey(EvtKeyHome);
     player.Type(u"Zed ");
     player.PressKey(EvtKeyEnter);
-    ASSERT_TRUE(player.net.WaitUntil([&] { return GetSlotInitials(player) == u"ABZY---"; }));
+    ASSERT_TRUE(player.net.WaitUntil([&] { return GetSlotInitials(player) == u"-ABZY--"; }));
 
     const auto runAtServer = [&](const auto& action) {
         player.net.server.Do([&] { player.net.server.ForEachLink([&](ServerLink& link) { action(link.world); }); });
@@ -273,7 +276,7 @@ TEST(CharacterSelect, RenamedCharacterKeepsSlotAndBelongings) {
     EXPECT_EQ(player.net.Log().find("Aaron"), std::string::npos);
     player.Click("Several spaces");                // text outside the question, which stays open
     player.Click("\"Yes\"");
-    ASSERT_TRUE(player.net.WaitUntil([&] { return GetSlotInitials(player) == u"ABAY---" && !IsDrawn("\"Rename\""); }))
+    ASSERT_TRUE(player.net.WaitUntil([&] { return GetSlotInitials(player) == u"-ABAY--" && !IsDrawn("\"Rename\""); }))
         << player.net.Log() << GetDrawing();
     runAtServer([](ServerWorld& world) {
         EXPECT_EQ(world.inventories[u"Aaron Oak"].gold, 77) << "the character's belongings are lost";
