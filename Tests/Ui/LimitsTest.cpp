@@ -916,16 +916,23 @@ TEST_F(SocialLimits, LongTextsAreCutToTheRequest) {
     }
 }
 
+// A whisper also contains the recipient's name.
 TEST_F(SocialLimits, LinksAreOnlyAddedIfTheyFit) {
     const char16_t* link = u"[Mine;OQA]";
-    for (const u32 typedLength : {110, 111}) {
-        PressKey(EvtKeyEnter);
-        Type(std::u16string(typedLength, u'x'));
-        net.Do([=] { NotifyWindows(UI_MSG_CHAT_APPEND_LINK, link); });
-        TakeAllSent();
-        PressKey(EvtKeyEnter);
-        const char* added = typedLength == 110 ? "[Mine;OQA]" : "";
-        EXPECT_EQ(TakeAllSent(), "chat \"!" + std::string(typedLength, 'x') + added + "\", 0");
+    const struct { const char16_t* recipient; std::string prefix; u32 maximum; } rows[] = {
+        {nullptr, "!", 110}, {u"Ida Corrin", "\"Ida Corrin,", 100}};
+    for (const auto& [recipient, prefix, maximum] : rows) {
+        for (const u32 typedLength : {maximum, maximum + 1}) {
+            PressKey(EvtKeyEnter);
+            if (recipient)
+                net.Do([&] { NotifyWindows(UI_MSG_WHISPER_TO, recipient); });
+            Type(std::u16string(typedLength, u'x'));
+            net.Do([=] { NotifyWindows(UI_MSG_CHAT_APPEND_LINK, link); });
+            TakeAllSent();
+            PressKey(EvtKeyEnter);
+            const char* added = typedLength == maximum ? "[Mine;OQA]" : "";
+            EXPECT_EQ(TakeAllSent(), "chat \"" + prefix + std::string(typedLength, 'x') + added + "\", 0");
+        }
     }
 }
 

@@ -12,6 +12,7 @@
 #include "Game/Client/ChCliRequest.h"
 #include "Game/Client/ChCliSkill.h"
 #include "Game/Client/CharData.h"
+#include "Game/Client/CommCli.h"
 #include "Game/Client/FriendCli.h"
 #include "Game/Client/GuCli.h"
 #include "Game/Client/Lang.h"
@@ -271,10 +272,12 @@ TEST_F(SentAsShown, TravelGoesToNamedPlace) {
 TEST_F(SentAsShown, FriendsAreChangedAsNamed) {
     OpenWindow(GM_WINDOW_FRIENDS);
     RunOnAuthServer([](ServerLink& link) {
-        constexpr u32 online = 1;
+        constexpr u32 online = 1, characterMessage = 11;
         link.Send(AUTH_MSG_FRIEND, 101, SERVER_TOWN, FRIEND_FRIEND, online, u"Ida Corrin");
+        link.Send(characterMessage, 101, u"Ida Corrin", u"Pim Alder");
         link.Send(AUTH_MSG_FRIEND, 102, SERVER_TOWN, FRIEND_FRIEND, online, u"Hob Tanner");
-        link.Send(AUTH_MSG_FRIEND, 103, SERVER_TOWN, FRIEND_IGNORED, online, u"Tam Birchley");
+        for (u32 type : {FRIEND_FRIEND, FRIEND_IGNORED})            // moved to the other list
+            link.Send(AUTH_MSG_FRIEND, 103, SERVER_TOWN, type, online, u"Tam Birchley");
         link.Send(AUTH_MSG_FRIEND, 104, SERVER_TOWN, FRIEND_IGNORED, online, u"Abel Reed");
         link.Send(AUTH_MSG_FRIEND, 105, SERVER_TOWN, FRIEND_IGNORED, online, u"Sorrel Finch");
     });
@@ -297,7 +300,7 @@ TEST_F(SentAsShown, FriendsAreChangedAsNamed) {
         {"add an ignored player", {"Type a name to add", u"Abel Reed", pressEnter}, "", "friend 1, \"Abel Reed\""},
         {"remove", {choose("Hob Tanner", "Remove Hob Tanner")}, "", "friend 0, \"Hob Tanner\""},
         {"stop ignoring", {choose("Tam Birchley", "Stop ignoring")}, "", "friend 0, \"Tam Birchley\""},
-        {"whisper", {doubleClick("Ida Corrin"), u"Hello", pressEnter}, "", "chat \"\"Ida Corrin,Hello\", 0"},
+        {"whisper", {doubleClick("Ida Corrin"), u"Hello", pressEnter}, "", "chat \"\"Pim Alder,Hello\", 0"},
         {"ignore a friend", {choose("Ida Corrin", "Ignore Ida Corrin")}, "", "friend 2, \"Ida Corrin\""},
         {"befriend an ignored player", {choose("Sorrel Finch", "Add Sorrel Finch")}, "", "friend 1, \"Sorrel Finch\""},
     };
@@ -315,10 +318,19 @@ TEST_F(SentAsShown, FriendsAreChangedAsNamed) {
 }
 
 TEST_F(SentAsShown, ChatReachesOnlyChosenChannel) {
+    const Step hobWhispers = [&] { net.Do([] { ChatEditNoteWhisper(u"Hob Tanner"); }); };
+    const Step pressWhisperKey = [&] {
+        constexpr u32 apostrophe = 3;
+        net.Window().KeyDown(EvtKeyShift);
+        net.Window().Key(apostrophe);
+        net.Window().KeyUp(EvtKeyShift);
+    };
     const Row rows[] = {
         {"selected channel", {pressEnter, u"Hello", pressEnter}, "", "chat \"!Hello\", 0"},
         {"channel of a prefix", {pressEnter, u"#Only for us", pressEnter}, "", "chat \"#Only for us\", 0"},
         {"whisper", {pressEnter, "\"Whisper\"", u"Ida Corrin", pressEnter, u"Psst", pressEnter},
+         "", "chat \"\"Ida Corrin,Psst\", 0"},
+        {"whisper to the same recipient after another whisper", {hobWhispers, pressWhisperKey, u"Psst", pressEnter},
          "", "chat \"\"Ida Corrin,Psst\", 0"},
         {"report of the recipient", {pressEnter, u"/report", pressEnter, "\"Report\""},
          "", "report player \"Ida Corrin\", 0"},
