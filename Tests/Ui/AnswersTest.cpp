@@ -791,6 +791,8 @@ TEST_F(GuildAnswers, ButtonsWaitForTheirOwnAnswer) {
             Receive(MSG_GUILD_RESULT, getTransaction(press(c.otherName)), GUILD_DONE);
             Receive(MSG_GUILD_INVITATION_ENDED, stoneKey, GUILD_INVITE_ALLIANCE);
             EXPECT_EQ(press(c.name), "") << "the guild is still joining the other alliance";
+            joinAlliance();
+            EXPECT_NE(press(c.name), "") << "the guild has joined";
         }
     }
 }
@@ -1032,13 +1034,14 @@ TEST_F(PartyAnswers, InvitationIsAnsweredOnceUntilItFails) {
 
 TEST_F(PartyAnswers, RepeatedInvitationIsSentOnce) {
     const Vec2 edit = FindText("Type a name to invite");
-    for (const char16_t* name : {u"Ida Corrin", u"Hob Tanner", u"Ida Corrin", u"Hob Tanner"}) {
+    for (const char16_t* name : {u"Ida Corrin", u"Hob Tanner", u"Ida Corrin", u"Tam Birchley", u"Hob Tanner"}) {
         net.Window().Click(edit.x, edit.y);
         Type(name);
         net.Window().Key(EvtKeyEnter);
     }
     AdvanceTime(5000);
-    EXPECT_EQ(TakeAllSent(), "invite by name \"Ida Corrin\"; invite by name \"Hob Tanner\"");
+    EXPECT_EQ(TakeAllSent(),
+              "invite by name \"Ida Corrin\"; invite by name \"Hob Tanner\"; invite by name \"Tam Birchley\"");
 }
 
 TEST_F(PartyAnswers, TravelIsRequestedOnceUntilItFails) {

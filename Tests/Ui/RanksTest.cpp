@@ -600,7 +600,8 @@ protected:
         if (m_role == LOCKED_LEADER)
             Receive(MSG_PARTY_LOCKED, unlocked);
         if (role == LOCKED_LEADER)
-            Receive(MSG_PARTY_LOCKED, locked);
+            for (u32 change : {locked, locked, unlocked})       // two things prevent changes, and one of them ends
+                Receive(MSG_PARTY_LOCKED, change);
         m_role = role;
         net.Do([] { AgentViewSelect(0); });         // the window would select the same character
         RunOnServer([=](ServerLink& link) {

@@ -758,23 +758,33 @@ TEST_F(VendorRequests, NameAccountAfterSelectedCharacter) {
 }
 
 TEST_F(VendorRequests, DonateShownPoints) {
-    for (const u32 faction : {0, 1}) {
+    enum : u32 { MILL_WARDENS = 2 };
+    constexpr u8 key[16] = {MILL_WARDENS};
+    Receive(MSG_GUILD, MILL_WARDENS, key, u"Mill Wardens", u"Mill", 40, 0, 0x58, 0x18, 0xFF, 4, 3, 2, 2, 1, 200, 0, 0,
+            0, 0);
+    const struct { u32 faction, counter; const char *leadingGuild, *alliancePoints; } cases[] = {
+        {0, COUNTER_FACTION_1, "Lantern Keepers", "700"},           // has no allies
+        {1, COUNTER_FACTION_2, "Mill Wardens", "900"},
+    };
+    for (const auto& c : cases) {
         const Step openEnvoy = [&] {
-            Receive(MSG_GUILD_FACTION, SERVER_GUILD, faction, 700);
-            Receive(MSG_COUNTER_CHANGED, faction == 0 ? COUNTER_FACTION_1 : COUNTER_FACTION_2, 5000);
+            Receive(MSG_GUILD_FACTION, SERVER_GUILD, c.faction, 700);
+            Receive(MSG_COUNTER_CHANGED, c.counter, 5000);
             Receive(MSG_OFFER_VENDOR, SERVER_WARDEN);
-            Receive(MSG_OFFER_ONE, VENDOR_GUILD_FACTION, faction);
+            Receive(MSG_OFFER_ONE, VENDOR_GUILD_FACTION, c.faction);
         };
-        const std::string request = StrFormat("donate to faction 0, %u, 5000", faction);
-        const Row rows[] = {
-            {"points", {"Your name", u"Ada Practice", "\"Give\""},
-             "Warden Ilse Welcome, Ada Practice. You have 5,000 points with us, and can give 5,000 of them to the "
-             "alliance of Lantern Keepers, which has 700. A gift takes 5,000 points, and brings the alliance 5,000. "
-             "Deed of gift Sign as Ada Practice to give the points to the alliance of Lantern Keepers. Ada Practice "
-             "Give Goodbye",
-             request.c_str()},
-        };
+        const std::string shown = StrFormat(
+            "Warden Ilse Welcome, Ada Practice. You have 5,000 points with us, and can give 5,000 of them to the "
+            "alliance of %s, which has %s. A gift takes 5,000 points, and brings the alliance 5,000. "
+            "Deed of gift Sign as Ada Practice to give the points to the alliance of %s. Ada Practice Give Goodbye",
+            c.leadingGuild, c.alliancePoints, c.leadingGuild);
+        const std::string request = StrFormat("donate to faction 0, %u, 5000", c.faction);
+        const Row rows[] = {{"points", {"Your name", u"Ada Practice", "\"Give\""}, shown.c_str(), request.c_str()}};
         Check(openEnvoy, [&] { return FindFrame(GM_WINDOW_VENDOR_TALK); }, rows);
+        // The guild joins an alliance.
+        Receive(MSG_ALLIED_GUILD, SERVER_GUILD, Query([] { return GuildKey(GuCliGetOwnHallLocation()); }).data(),
+                GUILD_ALLY_MEMBER, 45'100);
+        Receive(MSG_ALLIED_GUILD, MILL_WARDENS, key, GUILD_ALLY_LEADING, 45'100);
     }
 }
 
@@ -1747,6 +1757,13 @@ protected:
 TEST_F(PartyRequests, ApplyToSelectedPlayer) {
     constexpr u32 hero = 1, level = 13, profession = 3;         // the player has another hero, too
     Receive(MSG_HERO_AVAILABLE, hero, level, profession, 0, CHARACTER_GUARD_FILE, 0, 0, 0);
+    for (const auto& [party, name] : {std::pair{11u, u"Sorrel Finch"}, {12u, u"Abel Reed"}}) {
+        constexpr u32 isPresent = 1;
+        Receive(MSG_PLAYER_NAME, party, name);
+        Receive(MSG_PARTY, party);
+        Receive(MSG_PLAYER_JOINED, party, party, isPresent);
+        Receive(MSG_PARTY_INVITED, party);
+    }
     const Step idaWithdraws = [&] { Receive(MSG_INVITATION_ENDED, 8); };
     const Step tamLeaves = [&] {
         Receive(MSG_PLAYER_LEFT, SERVER_PARTY, 10);
@@ -1760,6 +1777,7 @@ TEST_F(PartyRequests, ApplyToSelectedPlayer) {
         {"dismiss a hireling", {"Odo Brackle", "\"Dismiss\""}, "", "remove hireling 40"},
         {"dismiss a player", {"Odo Brackle", "Tam Birchley", "\"Dismiss\""}, "", "remove player 10"},
         {"invite by name", {"Type a name", u"Pim Alder", pressEnter}, "", "invite by name \"Pim Alder\""},
+        {"withdraw an invitation", {"Abel Reed", "\"Dismiss\""}, "", "cancel party invitation 12"},
         {"add a hero", {"Add a hero", "Brenna Holt"}, "", "add hero 1"},
         {"next invitation", {idaWithdraws, "Hob Tanner", "\"Accept\""}, "", "accept party invitation 9"},
         {"dismiss only one player", {"Tam Birchley", "\"Dismiss\"", tamLeaves, "\"Dismiss\""}, "", ""},

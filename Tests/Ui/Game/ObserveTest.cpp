@@ -129,6 +129,8 @@ TEST(Observe, AutomaticChoiceSkipsCollapsedGroups) {
     player.Receive(MATCHES_END);
     player.Click("The Champions' Ring");
     player.net.Do([] { EXPECT_TRUE(PrGetFlag(PrFlagMatchGroup4Closed)); });
+    player.AdvanceTime(17'000);
+    EXPECT_EQ(player.CountSent(WATCH), 0u) << "the player still chooses";
     player.Click("Choose matches for me");
     EXPECT_TRUE(player.WaitForText("Next match in 00:1"));
     player.AdvanceTime(17'000);
