@@ -128,7 +128,10 @@ TEST(CharacterCreation, KeepsSelectedCampaignIfGameServerAllowsIt) {
         SetAccountCampaigns(player, accountCampaigns);
         player.AdvanceTime(1000);                 // by then, a request of the client would have arrived
         const u32 expectedCampaigns = isAllowedByServer ? firstCampaign | thirdCampaign : firstCampaign;
-        player.net.Do([=] { EXPECT_EQ(MsCliGetChapterMask(), expectedCampaigns); });
+        player.net.Do([=] {
+            EXPECT_EQ(MsCliGetChapterMask(), expectedCampaigns);
+            EXPECT_EQ(MsCliGetPvpCampaignMask(), expectedCampaigns);
+        });
         EXPECT_EQ(CountOccurrences(player.net.Log(), "new profession"), isAllowedByServer ? 0u : 1u)
             << player.net.Log();
     }
