@@ -319,6 +319,12 @@ TEST_F(SentAsShown, FriendsAreChangedAsNamed) {
 
 TEST_F(SentAsShown, ChatReachesOnlyChosenChannel) {
     const Step hobWhispers = [&] { net.Do([] { ChatEditNoteWhisper(u"Hob Tanner"); }); };
+    const Step discardLine = [&] { PressKey(EvtKeyEscape); };
+    const Step tamSpeaks = [&] {
+        net.Do([] { GmViewSendToChild(GM_CHILD_CHAT, GM_CHAT_OPEN_FULL); });    // names only work in the open chat
+        Receive(MSG_TEXT, Query([] { return std::u16string(TextEncodePlain(u"Hello")); }).c_str());
+        Receive(MSG_TEXT_FROM_NAME, CHAT_ALL, u"Tam Birchley", u"");
+    };
     const Step pressWhisperKey = [&] {
         constexpr u32 apostrophe = 3;
         net.Window().KeyDown(EvtKeyShift);
@@ -336,6 +342,8 @@ TEST_F(SentAsShown, ChatReachesOnlyChosenChannel) {
          "", "report player \"Ida Corrin\", 0"},
         {"report without a recipient", {pressEnter, "\"Nearby\"", u"/report", pressEnter}, "", "chat \"/report\", 0"},
         {"letters that others can't read", {pressEnter, u"\u0416", pressEnter}, "", ""},
+        {"whisper to the author of a line", {discardLine, tamSpeaks, "\"Tam Birchley\"", u"Psst", pressEnter},
+         "", "chat \"\"Tam Birchley,Psst\", 0"},
     };
     // Hide the filters, which have the same names as the channels.
     net.Do([] { GmViewSendToChild(GM_CHILD_CHAT, GM_CHAT_COLLAPSE); });

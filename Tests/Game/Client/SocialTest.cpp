@@ -17,6 +17,11 @@ void AddGuild(TestGameServer& server, u32 guild, const u8* key, u32 level, u32 f
     server.Send(MSG_GUILD, guild, key, u"Name", u"Tag", level, 0, 1, 2, 3, 4, 5, 6, 0, faction, points, 0, 0, 0, 0);
 }
 
+template <typename Data>
+void PostEvent(GcEvent<Data> event, const Data& record) {
+    EvtPost(EvtGetContext(), 0, event, &record, sizeof record);
+}
+
 }  // namespace
 
 TEST_F(SocialClient, EventsUseZeroForThePlayersParty) {
@@ -39,19 +44,29 @@ TEST_F(SocialClient, EventsUseZeroForThePlayersParty) {
 }
 
 TEST_F(SocialClient, NewFriendsKeepTheirCharacterName) {
-    const auto postEvent = []<typename Data>(GcEvent<Data> event, const Data& record) {
-        EvtPost(EvtGetContext(), 0, event, &record, sizeof record);
-    };
     FriendListStart();
     FriendAdd(u"Hob", u"", FRIEND_PARTY_MET);
     FriendSetType(FriendFindByName(u"Hob")->id, FRIEND_FRIEND);
     EXPECT_TRUE(FriendFindByName(u"Hob")) << "the server hasn't confirmed the change yet";
-    postEvent(GcEventFriend, GcFriendResult{0, FRIEND_FRIEND, u"Maud", u"Maud Ferrow"});
-    postEvent(GcEventFriendStatus, GcFriendNotice{u"Maud", 7, FRIEND_FRIEND, FRIEND_ONLINE, 0});
+    PostEvent(GcEventFriend, GcFriendResult{0, FRIEND_FRIEND, u"Maud", u"Maud Ferrow"});
+    PostEvent(GcEventFriendStatus, GcFriendNotice{u"Maud", 7, FRIEND_FRIEND, FRIEND_ONLINE, 0});
     AdvanceTime(100);
     const FriendRecord* maud = FriendFindById(7);
     ASSERT_TRUE(maud);
     EXPECT_EQ(std::u16string(maud->characterName), u"Maud Ferrow");
+    EXPECT_EQ(FriendCount(FRIEND_FRIEND), 1u);
+    FriendListStop();
+}
+
+// After the next login, the server may use the same id for somebody else.
+TEST_F(SocialClient, IgnoredPlayersStayIgnoredAfterNextLogin) {
+    FriendListStart();
+    PostEvent(GcEventFriendStatus, GcFriendNotice{u"Ida", 7, FRIEND_IGNORED, FRIEND_OFFLINE, 0});
+    PostEvent(GcEventLoginChanged, 0u);
+    PostEvent(GcEventFriendStatus, GcFriendNotice{u"Maud", 7, FRIEND_FRIEND, FRIEND_ONLINE, 0});
+    AdvanceTime(100);
+    EXPECT_TRUE(FriendIsIgnored(u"Ida"));
+    EXPECT_FALSE(FriendIsIgnored(u"Maud"));
     FriendListStop();
 }
 

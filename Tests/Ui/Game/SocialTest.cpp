@@ -911,6 +911,12 @@ TEST_F(SocialWindows, UnsentChatSurvivesCalledTargetsAndTravel) {
     Type(u"me");
     PressKey(EvtKeyEnter);
     EXPECT_TRUE(WaitForLog("#Wait for me")) << "still to the party";
+    net.Do([] { NotifyWindows(UI_MSG_WHISPER_TO, u"Ida Corrin"); });
+    Type(u"Where are ");
+    TravelTo(SERVER_MEADOW);
+    Type(u"you?");
+    PressKey(EvtKeyEnter);
+    EXPECT_TRUE(WaitForLog("Ida Corrin,Where are you?")) << "still to Ida";
     OpenChat();
     EXPECT_TRUE(WaitForText("Before the journey"));
 }
