@@ -1034,7 +1034,7 @@ TEST_F(PartyAnswers, InvitationIsAnsweredOnceUntilItFails) {
 
 TEST_F(PartyAnswers, RepeatedInvitationIsSentOnce) {
     const Vec2 edit = FindText("Type a name to invite");
-    for (const char16_t* name : {u"Ida Corrin", u"Hob Tanner", u"Ida Corrin", u"Tam Birchley", u"Hob Tanner"}) {
+    for (const char16_t* name : {u"Ida Corrin", u"Hob Tanner", u"Tam Birchley", u"Hob Tanner", u"Tam Birchley"}) {
         net.Window().Click(edit.x, edit.y);
         Type(name);
         net.Window().Key(EvtKeyEnter);

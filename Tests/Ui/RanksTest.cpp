@@ -504,7 +504,7 @@ TEST_F(GuildRanks, VendorsServeByRank) {
 // Only guilds with a hall can have guests, and only those with a cape and a faction can have allies.
 TEST_F(GuildRanks, CommandsDependOnWhatGuildHas) {
     constexpr u8 key[16] = {1};
-    constexpr u32 travelButton = 2;
+    constexpr u32 travelButton = 2, levelMessage = 297;
     const struct { u32 level, faction; std::string travel; bool hasGuests, hasAllies; } cases[] = {
         {GUILD_LEVEL_HALL, 0, "travel to hall <key>, 1", true, true},
         {GUILD_LEVEL_HALL, GUILD_NO_FACTION, "travel to hall <key>, 1", true, false},
@@ -514,8 +514,9 @@ TEST_F(GuildRanks, CommandsDependOnWhatGuildHas) {
     };
     Receive(MSG_OWN_RANK, GUILD_RANK_LEADER);
     for (const auto& [level, faction, travel, hasGuests, hasAllies] : cases) {
-        Receive(MSG_GUILD, SERVER_GUILD, key, u"Lantern Keepers", u"Lamp", level, 0, 0x58, 0x18, 0xFF, 4, 3, 2, 2,
-                faction, 0, 0, 0, 0, 0);
+        Receive(MSG_GUILD, SERVER_GUILD, key, u"Lantern Keepers", u"Lamp", 0, 0, 0x58, 0x18, 0xFF, 4, 3, 2, 2, faction,
+                0, 0, 0, 0, 0);
+        Receive(levelMessage, SERVER_GUILD, level);
         OpenGuild(MEMBERS);
         EXPECT_EQ(Use(FindFrame(GM_WINDOW_GUILD, {0, travelButton})), travel) << "level " << level;
         EXPECT_EQ(IsDrawn("Invite a guest"), hasGuests) << "level " << level;
@@ -1122,8 +1123,10 @@ TEST_F(HallRanks, OnlyLeadersJoinBattles) {
     Receive(MSG_BATTLE, battle, type, u"Mill Wardens", number, battleKey, tournament);
     for (Role role : {MEMBER, LEADER}) {
         SetRole(role);
-        Receive(MSG_MISSION_EVENT, ServerEncoded(100'920).c_str(), canJoin, battleKey, seconds);
-        Click("\"Join\"");
+        for (u32 key : {battleKey - 1, battleKey}) {            // the player then prefers the second battle
+            Receive(MSG_MISSION_EVENT, ServerEncoded(100'920).c_str(), canJoin, key, seconds);
+            Click("\"Join\"");
+        }
         EXPECT_EQ(TakeRequests(), role == LEADER ? "enter battle" : "");
         EXPECT_TRUE(role == LEADER || WaitForText("Only the party's leader can do that")) << GetDrawing();
     }
