@@ -938,6 +938,10 @@ TEST_F(PartyQuestions, Missions) {
          .takesEnter = false},
     };
     CheckAnswers(*this, questions);
+    questions[1].ask();
+    Click("\"Cancel\"");
+    Click("\"Begin the mission\"");
+    EXPECT_EQ(TakeAllSent(), "enter mission 877, 0, 1") << "the player can still enter";
 }
 
 TEST_F(PartyQuestions, SmallParty) {
@@ -965,18 +969,21 @@ TEST_F(PartyQuestions, SmallParty) {
 }
 
 TEST_F(PartyQuestions, TournamentMatches) {
-    constexpr u32 springCup = 7, autumnCup = 8;
+    constexpr u32 springCup = 7, autumnCup = 8, springMatch = 2, autumnMatch = 1;
     EnterWorld(SERVER_TOWN);
     for (const auto& [tournament, name] : {std::pair{springCup, 2697}, {autumnCup, 2698}})
         Receive(MSG_TOURNAMENT, tournament, 0, name, 88057, 800'000'000, 800'003'600, 800'000'000, 0, 4, 0, 2, 2, 0,
                 900, 1400, 0, 0, 0, 5, 0, 0, 0, 2);
     Receive(MSG_PARTY_LEADERSHIP, 1);
+    const auto offerMatch = [&](u32 match, u32 tournament) {
+        constexpr u32 type = 7;
+        Receive(MSG_BATTLE, match, type, u"", 0, 0, tournament);
+    };
     const Question questions[] = {
         {.name = "join a match, after declining another",
          .ask = [&] {
-             constexpr u32 match = 7;
-             for (u32 tournament : {springCup, autumnCup})
-                 Receive(MSG_BATTLE, tournament, match, u"", 0, 0, tournament);
+             offerMatch(springMatch, springCup);
+             offerMatch(autumnMatch, autumnCup);
              Receive(MSG_BATTLE_ENTERED, 0);
              OpenWindow(GM_WINDOW_PARTY_BATTLE);
              Click("The Autumn Cup");
@@ -986,10 +993,13 @@ TEST_F(PartyQuestions, TournamentMatches) {
              Click("\"Play\"");
          },
          .text = "Is your team ready to play in The Spring Cup",
-         .sentByYes = "join battle 7, \"\"",
-         .change = [&] { Receive(MSG_BATTLE_REMOVED, springCup); }},
+         .sentByYes = "join battle 2, \"\"",
+         .change = [&] { Receive(MSG_BATTLE_REMOVED, springMatch); }},
     };
-    CheckAnswers(*this, questions, [&] { Receive(MSG_BATTLE_REMOVED, autumnCup); });
+    CheckAnswers(*this, questions, [&] {
+        Receive(MSG_BATTLE_REMOVED, autumnMatch);
+        offerMatch(autumnMatch, autumnCup);
+    });
 }
 
 class LeavingQuestions : public testing::Test, protected Player {

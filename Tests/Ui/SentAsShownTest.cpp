@@ -297,6 +297,10 @@ TEST_F(SentAsShown, FriendsAreChangedAsNamed) {
     const auto doubleClick = [&](const char* name) { return [=, this] { Click(name, 2); }; };
     const Row rows[] = {
         {"add", {"Type a name to add", u"Pell Harrow", pressEnter}, "", "friend 1, \"Pell Harrow\", \"Pell Harrow\""},
+        {"ignore",
+         {"Type a name to ignore", u"Wren Ashby", pressEnter},
+         "",
+         "friend 2, \"Wren Ashby\", \"Wren Ashby\""},
         {"add an ignored player", {"Type a name to add", u"Abel Reed", pressEnter}, "", "friend 1, \"Abel Reed\""},
         {"remove", {choose("Hob Tanner", "Remove Hob Tanner")}, "", "friend 0, \"Hob Tanner\""},
         {"stop ignoring", {choose("Tam Birchley", "Stop ignoring")}, "", "friend 0, \"Tam Birchley\""},
