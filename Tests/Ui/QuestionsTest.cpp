@@ -890,17 +890,21 @@ TEST_F(TownQuestions, Match) {
         link.Send(MSG_LOAD_MAP, WORLD_MAP, 0.f, 0.f, 0, 64, 0);
     });
     ASSERT_TRUE(WaitForText("Guided camera"));
-    const Question questions[] = {
-        {.name = "stop observing",
-         .ask = [&] {
-             AdvanceTime(6000, 1000);               // until the previous request has failed
-             net.Do([] { GmViewRunMenuCommand(GM_MENU_STOP_OBSERVING); });
-         },
-         .text = "stop observing",
-         .sentByYes = "travel 799, 253, 0, 255, 1",
-         .takesEnter = false},
-    };
-    CheckAnswers(*this, questions);
+    Question question = {.name = "stop observing",
+                         .ask = [&] {
+                             AdvanceTime(6000, 1000);       // until the previous request has failed
+                             net.Do([] { GmViewRunMenuCommand(GM_MENU_STOP_OBSERVING); });
+                         },
+                         .text = "stop observing",
+                         .sentByYes = "travel 799, 253, 0, 255, 1",
+                         .takesEnter = false};
+    CheckAnswers(*this, question, {});
+
+    constexpr u32 returnMapMessage = 401;
+    Receive(returnMapMessage, 0, SERVER_CAMP, 0);
+    question.name = "stop observing, if the server has named another map";
+    question.sentByYes = "travel 798, 253, 0, 255, 1";
+    CheckAnswers(*this, question, {});
 }
 
 class PartyQuestions : public testing::Test, protected Player {
