@@ -1002,7 +1002,8 @@ TEST_F(SocialLimits, PartiesCannotGrowBeyondTheMapsLimit) {
                 continue;
             const bool fits = size + otherSize <= limit;
             for (const char* button : {"\"Join\"", "\"Accept\""}) {
-                Receive(MSG_LISTING, listing, 1, 2, 0, 0, otherSize, 0, u"A wolf", u"Ida Corrin", 3, 0, 12, 1);
+                Receive(MSG_LISTING, listing, 1, 2, 0, 0, limit - otherSize, 0, u"A wolf", u"Ida Corrin", 3, 0, 12, 1);
+                Receive(MSG_LISTING_SIZE, listing, otherSize, 0);
                 if (button == std::string("\"Accept\""))
                     Receive(MSG_SEARCH_REQUEST, listing, ownListing);
                 Click("A wolf");

@@ -33,6 +33,7 @@
 #include "Ui/Game/GmViewInt.h"
 #include "Ui/Game/Guild/Guild.h"
 #include "Ui/Game/Map/GmMapHelpers.h"
+#include "Ui/Game/Party/PtUtil.h"
 #include "Ui/Game/Skill/GmSkBar.h"
 #include "Ui/Game/Template/TemplatesHelpers.h"
 #include "Ui/Game/Vendor/VnFrame.h"
@@ -1099,6 +1100,15 @@ TEST_F(PartyRanks, MenuDependsOnSituation) {
     Observe();
     for (const auto& row : rows)
         EXPECT_EQ(getState(row.command), row.asObserver) << "command " << row.command;
+}
+
+TEST_F(HallRanks, PartiesCanAlwaysGrow) {
+    constexpr u32 firstHireling = 500;
+    SetRole(ALONE);
+    for (u32 i = 0; i < Query(PtUtilGetMapPartyLimit); ++i)
+        Receive(MSG_HIRELING_JOINED, SERVER_PARTY, firstHireling + i, ServerEncoded(100'910).c_str(), 1, 20);
+    net.AdvanceTime(100);
+    EXPECT_TRUE(IsDrawn("Type a name to invite"));
 }
 
 TEST_F(HallRanks, OnlyLeadersEnterBattles) {

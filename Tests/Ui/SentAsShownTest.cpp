@@ -1695,6 +1695,7 @@ TEST_F(GuildRequests, ApplyToSelectedGuild) {
         Receive(MSG_GUILD, guild, keys[i], names[i], u"Tag", 40, 0, 0x58, 0x18, 0xFF, 4, 3, 2, 2, 4, 900, 0, 0, 0, 0);
         Receive(MSG_ALLIED_GUILD, guild, keys[i], kind, date);
     }
+    const Step joinHillGuard = [&] { Receive(MSG_OWN_GUILD, 3, keys[1], GUILD_RANK_MEMBER); };
     const Row rows[] = {
         {"expel", {"Hill Guard", "\"Expel\"", "\"Yes\""},
          "Expel Hill Guard from the alliance? Yes No", "remove ally 3"},
@@ -1708,6 +1709,7 @@ TEST_F(GuildRequests, ApplyToSelectedGuild) {
          "Withdraw the invitation to Reed Singers? Yes No", "cancel guild invitation 0, \"Reed Singers\""},
         {"invite a guild", {ClickBelow("Invite a guild"), u"Stone Choir", pressEnter, "\"Yes\""},
          "Invite Stone Choir into your alliance for 1 platinum? Yes No", "invite to guild \"Stone Choir\", 0"},
+        {"go to the hall after joining another guild", {joinHillGuard, "\"Guild hall\""}, "", "travel to hall <03>, 1"},
     };
     Check(OpenPage("\"Alliance\""), question, rows);
 }
@@ -1847,6 +1849,7 @@ TEST_F(PartyRequests, JoinSelectedBattle) {
 }
 
 TEST_F(PartyRequests, AnswerSelectedListing) {
+    constexpr u32 ownListing = 6;
     const Step openSearch = [&] {
         Do(forgetRequests);
         net.Do([] { GmViewCloseWindow(GM_WINDOW_PARTY_SEARCH); });
@@ -1857,9 +1860,9 @@ TEST_F(PartyRequests, AnswerSelectedListing) {
         OpenWindow(GM_WINDOW_PARTY_SEARCH);
     };
     const Step pressEnd = [&] { PressKey(EvtKeyEnd); };
+    const Step changeCategory = [&] { Receive(MSG_LISTING_CATEGORY, ownListing, 1, 0); };
     const Step bearLeaves = [&] { Receive(MSG_LISTING_REMOVED, 50); };
     const Step receiveRequests = [&] {
-        constexpr u32 ownListing = 6;
         Receive(MSG_LISTING, ownListing, 1, 0, 0, 0, 1, 0, u"", u"Ada Practice", 1, 0, 20, 2);
         Receive(MSG_OWN_LISTING, ownListing);
         for (u32 listing : {57, 55})
@@ -1888,6 +1891,9 @@ TEST_F(PartyRequests, AnswerSelectedListing) {
         {"description that was typed while the party changed",
          {"What are you looking for?", u"A heal", receiveRequests, u"er", pressEnter}, "",
          "advertise party 0, \"A healer\", 0"},
+        {"change the description in a new category",
+         {receiveRequests, changeCategory, "What are you looking for?", u"A healer", pressEnter},
+         "", "advertise party 1, \"A healer\", 0"},
     };
     Check(openSearch, noDescription, rows);
 }
