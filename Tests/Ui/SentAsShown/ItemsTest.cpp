@@ -1,0 +1,675 @@
+#include "Engine/Agent/AgApi.h"
+#include "Engine/AgentView/AvApi.h"
+#include "Engine/Controls/CtlPage.h"
+#include "Game/Client/ChCliPlayer.h"
+#include "Game/Const/ConstColor.h"
+#include "Practice/ArtItems.h"
+#include "Practice/ServerClerk.h"
+#include "Practice/ServerQuest.h"
+#include "Tests/Ui/SentAsShown/SentAsShown.h"
+#include "Ui/Game/GmViewInt.h"
+#include "Ui/Game/Item/InvSlot.h"
+
+namespace {
+
+class ItemRequests : public SentAsShown {
+protected:
+    enum : u32 { BAGS = 6, EQUIPMENT = 7, TRASH = 5, EQUIPMENT_SLOTS = 3, GOLD = 13 };
+
+    explicit ItemRequests(u32 map = SERVER_TOWN) : SentAsShown(map) {
+        OpenWindow(GM_WINDOW_INVENTORY);
+        Click(FindFrame(GM_WINDOW_INVENTORY, {BAGS, 0}));
+        Receive(MSG_AGENT_REMOVED, SERVER_HIRELING);            // whose name can be behind a tooltip
+    }
+    Finder Slot(u32 slot) {
+        return [=, this] { return FindFrame(GM_WINDOW_INVENTORY, {0, slot}); };
+    }
+    Step PointAtSlot(u32 slot) {
+        return [=, this] {
+            PointAt(Slot(slot)());
+            AdvanceTime(1000);                      // until the tooltip has appeared
+        };
+    }
+    Step DragSlot(u32 slot, const Finder& target) {
+        return [=, this] { Drag(Slot(slot)(), target()); };
+    }
+    Step SplitSlot(u32 slot, const Finder& target) {
+        return [=, this] {
+            net.Window().KeyDown(EvtKeyShift);
+            Drag(Slot(slot)(), target());
+            net.Window().KeyUp(EvtKeyShift);
+        };
+    }
+    Step Protect(u32 item) {                        // the game then asks before it is moved away
+        constexpr u32 protectionChanged = 316;
+        return [=, this] { Receive(protectionChanged, item, 1); };
+    }
+    Step SetQuantity(u32 item, u32 quantity) {
+        return [=, this] { Receive(MSG_ITEM_QUANTITY, item, quantity); };
+    }
+};
+
+TEST_F(ItemRequests, MovePartOfStackAsShown) {
+    const Step sortItems = [&] { Receive(MSG_ITEMS_SWAPPED, OWN, TONICS, TIMBER); };
+    const Row rows[] = {
+        {"one", {SplitSlot(2, Slot(10)), "\"Move\""},
+         "How many do you want to move? 1 All (12) Move Cancel", "split stack 10, 1, 1, 10"},
+        {"several", {SplitSlot(2, Slot(10)), u"4", "\"Move\""},
+         "How many do you want to move? 4 All (12) Move Cancel", "split stack 10, 4, 1, 10"},
+        {"shortened number", {SplitSlot(4, Slot(11)), u"125", pressBackspace, pressEnter},
+         "How many do you want to move? 12 All (125) Move Cancel", "split stack 12, 12, 1, 11"},
+        {"all", {SplitSlot(4, Slot(10)), "All", "\"Move\""},
+         "How many do you want to move? 125 All (125) Move Cancel", "move item 12, 1, 10"},
+        {"smaller stack than before", {SplitSlot(4, Slot(10)), u"100", SetQuantity(TIMBER, 60), "\"Move\""},
+         "How many do you want to move? 60 All (60) Move Cancel", "move item 12, 1, 10"},
+        {"after the items were sorted", {SplitSlot(2, Slot(10)), u"4", sortItems, "\"Move\""},
+         "How many do you want to move? 4 All (12) Move Cancel", "split stack 10, 4, 1, 10"},
+    };
+    Check(forgetRequests, question, rows);
+}
+
+// The tooltip names the item in a slot.
+TEST_F(ItemRequests, UseItemUnderPointer) {
+    const Step swapItems = [&] { Receive(MSG_ITEMS_SWAPPED, OWN, TONICS, STAFF); };
+    const auto frame = [&](u32 parent, u32 child) {
+        return [=, this] { return FindFrame(GM_WINDOW_INVENTORY, {parent, child}); };
+    };
+    const Step doubleClick = [&] { Click(Slot(0)(), true); };
+    const Row rows[] = {
+        {"move to a free slot", {PointAtSlot(0), DragSlot(0, Slot(12))},
+         "Staff of Still Water Damage: 14 to 22 Needs Rain Making 3 for its full effect Energy: 10 more",
+         "move item 8, 1, 12"},
+        {"move to another bag", {PointAtSlot(0), DragSlot(0, frame(BAGS, 1))},
+         "Staff of Still Water Damage: 14 to 22 Needs Rain Making 3 for its full effect Energy: 10 more",
+         "move item 8, 2, 255"},
+        {"equip", {PointAtSlot(0), DragSlot(0, frame(EQUIPMENT, EQUIPMENT_SLOTS + EQUIP_MAIN_HAND))},
+         "Staff of Still Water Damage: 14 to 22 Needs Rain Making 3 for its full effect Energy: 10 more", "equip 8"},
+        {"equip with a double click", {PointAtSlot(0), doubleClick},
+         "Staff of Still Water Damage: 14 to 22 Needs Rain Making 3 for its full effect Energy: 10 more", "equip 8"},
+        {"another item in the slot", {swapItems, PointAtSlot(0), DragSlot(0, Slot(12))},
+         "12 Nettle Tonics Double-click it to regain 120 health.", "move item 10, 1, 12"},
+        {"use with a double click", {PointAtSlot(0), doubleClick},
+         "12 Nettle Tonics Double-click it to regain 120 health.", "use item 10"},
+    };
+    Check(forgetRequests, tooltip, rows);
+}
+
+TEST_F(ItemRequests, DropItemsOnSlotUnderPointer) {
+    constexpr u32 bag = 100, bagSlot = 10, freeBag = 3, emptySlot = 12;
+    const auto inInventory = [&](u32 parent, u32 child) {
+        return [=, this] { return FindFrame(GM_WINDOW_INVENTORY, {parent, child}); };
+    };
+    const auto takeOff = [&](u32 slot, const Finder& target) {
+        return [=, this] { Drag(inInventory(EQUIPMENT, EQUIPMENT_SLOTS + slot)(), target()); };
+    };
+    const Step doubleClickBag = [&] { Click(Slot(bagSlot)(), true); };
+    Give(bag, {.info = {.type = ITEM_TYPE_CONTAINER}, .bag = FIRST_BAG_ID, .slot = bagSlot});
+    const Row rows[] = {
+        {"worn item on a slot", {takeOff(EQUIP_CHEST, Slot(emptySlot))}, "", "unequip 2, 1, 12"},
+        {"worn item on a bag", {takeOff(EQUIP_CHEST, inInventory(BAGS, 1))}, "", "unequip 2, 2, 255"},
+        {"part of a stack on a bag", {SplitSlot(2, inInventory(BAGS, 1)), "\"Move\""},
+         "How many do you want to move? 1 All (12) Move Cancel", "split stack 10, 1, 2, 255"},
+        {"new bag on a free place", {DragSlot(bagSlot, inInventory(BAGS, freeBag))}, "", "equip bag 100, 4"},
+        {"double-clicked bag", {doubleClickBag}, "", "equip bag 100, 0"},
+    };
+    Check(forgetRequests, question, rows);
+}
+
+TEST_F(ItemRequests, DestroyWhatIsShown) {
+    const Finder trash = [&] { return FindFrame(GM_WINDOW_INVENTORY, {BAGS, TRASH}); };
+    const Step sortItems = [&] { Receive(MSG_ITEMS_SWAPPED, OWN, TONICS, TIMBER); };
+    const Row rows[] = {
+        {"stack", {DragSlot(4, trash), "\"OK\""},
+         "Destroy 125 Timber? This cannot be undone. OK Cancel", "destroy item 12"},
+        {"after the items were sorted", {DragSlot(2, trash), sortItems, "\"OK\""},
+         "Destroy 12 Nettle Tonics? This cannot be undone. OK Cancel", "destroy item 10"},
+        {"another item after cancelling", {DragSlot(0, trash), "Cancel", DragSlot(5, trash), "\"OK\""},
+         "Destroy 8 Linen? This cannot be undone. OK Cancel", "destroy item 13"},
+    };
+    Check(forgetRequests, question, rows);
+}
+
+TEST_F(ItemRequests, SalvageSelectedComponent) {
+    constexpr u32 kit = 100, sword = 101, edge = 102, pommel = 103, kitKind = 606 << 20 | KIT_SALVAGE << 8;
+    const u32 components[] = {edge, pommel};
+    Give(kit, {100'958, {ITEM_MODEL_KIT, ITEM_TYPE_KIT, 0, 0, 5, ITEM_USABLE}, 1, kitKind, ITEM_NO_RECIPE, 1, 10});
+    Give(sword, {100'942, {ITEM_MODEL_SWORD, 2, 0, 0, 5, ITEM_PREFIX | ITEM_SUFFIX}, 1, 0, 1, FIRST_BAG_ID, 11});
+    Give(edge, {100'958, {ITEM_MODEL_GEM, ITEM_TYPE_UPGRADE}});
+    Give(pommel, {101'031, {ITEM_MODEL_GEM, ITEM_TYPE_UPGRADE}});
+    const Step useKit = [&] {
+        Click(Slot(10)(), true);
+        Click(Slot(11)());
+        Receive(MSG_SALVAGE_OFFER, OWN, sword, std::size(components), components);
+    };
+    const Step confirm = [&] { Click(FindFrame(GM_WINDOW_SALVAGE, {2})); };
+    const Row rows[] = {
+        {"first component", {"Keen Edge", confirm}, "", "salvage component 0"},
+        {"second component", {"Keen Edge", "Duskstone Pommel", confirm}, "", "salvage component 1"},
+    };
+    Check(useKit, noDescription, rows);
+}
+
+TEST_F(ItemRequests, DyeShownItem) {
+    enum : u32 { APPLY = 0, DYES = 2, PREVIEW = 6 };
+    constexpr u32 blue = 100;
+    const ItemInfo blueDye = {ITEM_MODEL_DYE, ITEM_TYPE_DYE, 0, 2, 0, ITEM_STACKS | ITEM_IS_DYED};
+    Give(blue, {100'962, blueDye, 2, 0, ITEM_NO_RECIPE, FIRST_BAG_ID, 10});
+    Give(101, {.info = {ITEM_MODEL_SWORD, ITEM_TYPE_SWORD, 0, 2}, .bag = FIRST_BAG_ID, .slot = 11});
+    const auto inWindow = [&](u32 child) { return [=, this] { return FindFrame(GM_WINDOW_DYE, {child}); }; };
+    const auto pointAtDye = [&](u32 slot) {
+        return [=, this] {
+            PointAt(inWindow(DYES + slot)());
+            AdvanceTime(1000);
+        };
+    };
+    const auto useDyeOn = [&](u32 target) {
+        return [=, this] {
+            const DyeRequest request = {DYE, target};
+            OpenWindow(GM_WINDOW_DYE, &request);
+            const HFrame preview = inWindow(PREVIEW)();
+            net.Do([=] { FrameAddProc(preview, RecordPreview); });
+        };
+    };
+    const Step apply = [&] { Click(inWindow(APPLY)()); };
+    const auto takeOut = [&](u32 slot) {
+        return [=, this] { Drag(inWindow(DYES + slot)(), Slot(19)()); };
+    };
+    const auto store = [&](u32 item, u32 slot) {
+        return [=, this] {
+            Receive(MSG_NEW_ITEM_SLOT, OWN, item, Query([] { return ItCliGetBagId(BAG_STORAGE); }), slot);
+        };
+    };
+    const Row rows[] = {
+        {"dye", {pointAtDye(0), apply}, "Red", "dye item 4, [11]"},
+        {"replaced dye", {DragSlot(10, inWindow(DYES)), pointAtDye(0), apply}, "Blue 4", "dye item 4, [100]"},
+        {"two dyes", {DragSlot(10, inWindow(DYES + 1)), pointAtDye(1), apply}, "Blue 4", "dye item 4, [11, 100]"},
+        {"another item", {DragSlot(0, inWindow(PREVIEW)), pointAtDye(0), apply}, "Red 8", "dye item 8, [11]"},
+        {"another item while the window is open", {useDyeOn(STAFF), pointAtDye(0), apply}, "Red", "dye item 8, [11]"},
+        {"dye that was taken out again", {DragSlot(10, inWindow(DYES + 1)), takeOut(0), pointAtDye(1), apply}, "Blue 4",
+         "dye item 4, [100]"},
+        {"item that is no dye", {DragSlot(11, inWindow(DYES + 1)), pointAtDye(0), apply}, "Red", "dye item 4, [11]"},
+        {"item that takes no dye", {DragSlot(11, inWindow(PREVIEW)), pointAtDye(0), apply}, "Red", "dye item 4, [11]"},
+        {"worn item that was stored", {store(COAT, 0), pointAtDye(0), apply}, "Red", ""},
+        {"dye that was stored", {DragSlot(10, inWindow(DYES + 1)), store(DYE, 1), pointAtDye(1), apply}, "Blue 4",
+         "dye item 4, [100]"},
+    };
+    Check(useDyeOn(COAT), tooltip, rows);
+}
+
+TEST_F(ItemRequests, UseKitOnClickedItem) {
+    constexpr u32 kit = 100, kitSlot = 10, anyOtherKit = 4;
+    const auto useKit = [&](u32 type, u32 targetSlot) {
+        return [=, this] {
+            Give(kit, {100'958, {ITEM_MODEL_KIT, ITEM_TYPE_KIT, 0, 0, 5, ITEM_USABLE}, 1, 606u << 20 | type << 8,
+                       ITEM_NO_RECIPE, FIRST_BAG_ID, kitSlot});
+            Click(Slot(kitSlot)(), true);
+            Click(Slot(targetSlot)());
+        };
+    };
+    const Row rows[] = {
+        {"identification", {useKit(KIT_IDENTIFY, 1)}, "", "use kit 100, 9"},
+        {"another use", {useKit(anyOtherKit, 1)}, "", "use kit 100, 9"},
+        {"without a target", {useKit(KIT_WITHOUT_TARGET, 1)}, "", "use item 100"},
+        {"the kit itself", {useKit(KIT_IDENTIFY, kitSlot)}, "", ""},
+    };
+    Check(forgetRequests, noDescription, rows);
+}
+
+// The chest is clicked while another character is selected.
+TEST_F(ItemRequests, UseItemOnClickedChest) {
+    constexpr u32 chest = 7, takesItems = 4, potion = 100, potionSlot = 10;
+    Give(potion, {.info = {.type = ITEM_TYPE_APPLIED, .flags = ITEM_USABLE}, .bag = FIRST_BAG_ID, .slot = potionSlot});
+    Receive(MSG_GADGET_DEFINITION, 1, THING_CHEST, takesItems, 100, ServerEncoded(100'901).c_str());
+    RunOnServer([](ServerLink& link) { ServerAddAgent(link, chest, AG_GADGET, 1, {-80, 60}, 0); });
+    net.Do([] {
+        AgentViewSetLabelMask(AV_KIND_GADGET);
+        AgentViewSelect(SERVER_MERCHANT);
+    });
+    AdvanceTime(3000);                              // until the camera is at rest
+    const Vec2 label = FindText("\"Meadow Wisp\"");
+    const Vec2 model = label + Vec2{0, 25};
+    for (const bool isCovered : {true, false}) {
+        Click(Slot(potionSlot)(), true);
+        net.Window().Move(model.x, model.y);
+        AdvanceTime(500);
+        if (isCovered) {
+            OpenWindow(GM_WINDOW_FRIENDS);
+            net.Do([=] { FrameSetRect(GmViewGetWindow(GM_WINDOW_FRIENDS), model - Vec2{100, 100}, {300, 300}); });
+        }
+        TakeAllSent();
+        net.Window().Click(model.x, model.y);
+        EXPECT_EQ(TakeAllSent(), isCovered ? "" : "use item on gadget 7, 100");
+        net.Do([] { GmViewCloseWindow(GM_WINDOW_FRIENDS); });
+    }
+}
+
+// The server first answers with the parts that the item has, and then needs the type of the new one.
+TEST_F(ItemRequests, ApplyUpgradeToClickedItem) {
+    constexpr u32 part = 100, blade = 101, partSlot = 10, bladeSlot = 11, forArmor = 603 << 20,
+                  forAnyWeapon = 603 << 20 | 37 << 8;
+    const auto useUpgrade = [&](u32 partFlags, u32 bladeFlags = 0, u32 partType = forAnyWeapon) {
+        return [=, this] {
+            Receive(MSG_UPGRADE_CLOSED);
+            Give(part, {100'958, {ITEM_MODEL_GEM, ITEM_TYPE_UPGRADE, 0, 0, 5, ITEM_USABLE | partFlags}, 1,
+                        partType, ITEM_NO_RECIPE, FIRST_BAG_ID, partSlot});
+            Give(blade, {100'942, {ITEM_MODEL_SWORD, ITEM_TYPE_SWORD, 0, 0, 5, bladeFlags}, 1, 0, 1, FIRST_BAG_ID,
+                         bladeSlot});
+            Click(Slot(partSlot)(), true);
+            Click(Slot(bladeSlot)());
+        };
+    };
+    const Step answer = [&] { Receive(MSG_UPGRADE_OPENED, OWN, blade, 0, nullptr); };
+    const Step loseUpgrade = [&] { Receive(MSG_ITEM_REMOVED, part); };
+    const Row rows[] = {
+        {"item", {useUpgrade(0)}, "", "start upgrade 1, 101"},
+        {"prefix", {useUpgrade(ITEM_PREFIX), answer}, "", "choose upgrade 0, 100"},
+        {"suffix", {useUpgrade(ITEM_SUFFIX), answer}, "", "choose upgrade 1, 100"},
+        {"inscription", {useUpgrade(ITEM_INSCRIPTION, ITEM_TAKES_INSCRIPTION), answer}, "", "choose upgrade 2, 100"},
+        {"other upgrade", {useUpgrade(0), answer}, "", "choose upgrade 3, 100"},
+        {"inscription for an item that takes none", {useUpgrade(ITEM_INSCRIPTION)}, "", ""},
+        {"upgrade for another type of item", {useUpgrade(0, 0, forArmor)}, "", ""},
+        {"lost upgrade", {useUpgrade(ITEM_PREFIX), loseUpgrade, answer}, "", "cancel upgrade"},
+    };
+    Check(forgetRequests, noDescription, rows);
+}
+
+// Weapons are always put into the set that is selected on the server, so the client selects the set first.
+TEST_F(ItemRequests, EquipWeaponInSetUnderPointer) {
+    const auto set = [&](u32 number) {
+        const auto find = [=] { return FrameGetChild(GmViewChildFrame(GM_CHILD_WEAPON_BAR), number); };
+        return [=, this] { return Query(find); };
+    };
+    const Step takeBundle = [&] {
+        constexpr u32 bundle = 100;
+        Give(bundle, {.info = {.type = ITEM_TYPE_BUNDLE}});
+        Receive(MSG_EQUIPMENT_PIECE, Query(CharCliGetOwnAgentId), 0, bundle);
+    };
+    const Step selectSecondSet = [&] { PressKey(EvtKeyF1 + 1); };
+    const Row rows[] = {
+        {"selected set", {DragSlot(0, set(0))}, "", "equip 8"},
+        {"another set", {DragSlot(0, set(2))}, "", "weapon set 2; equip 8"},
+        {"selected set, with full hands", {takeBundle, DragSlot(0, set(0))}, "", "equip 8"},
+        {"third set, before the second is selected", {selectSecondSet, DragSlot(0, set(2))}, "", ""},
+    };
+    Check(forgetRequests, noDescription, rows);
+}
+
+TEST_F(ItemRequests, LearnSelectedSkillFromTome) {
+    const Step openTome = [&] { Receive(MSG_TOME_OPENED, TONICS, 1, 0); };
+    const Step learnGlow = [&] {
+        constexpr u32 glow = 3202;
+        Receive(MSG_LEARNT_SKILL, glow, 1);
+    };
+    const Step openSecondTome = [&] { Receive(MSG_TOME_OPENED, GEM, 1, 0); };
+    const Row rows[] = {
+        {"another skill than the first", {"\"Sweeping Cut", "\"Learn\""},
+         "Sweeping Cut 4 Blade Attack. + 8  damage. (Blade Work)", "learn from tome 10, 3211"},
+        {"second tome", {openSecondTome, "\"Sweeping Cut", "\"Learn\""},
+         "Sweeping Cut 4 Blade Attack. + 8  damage. (Blade Work)", "learn from tome 15, 3211"},
+        {"learnt another skill in the meantime", {"\"Sweeping Cut", learnGlow, "\"Learn\""},
+         "Sweeping Cut 4 Blade Attack. + 8  damage. (Blade Work)", "learn from tome 10, 3211"},
+    };
+    constexpr u32 sweepingCut = 3211;
+    Receive(MSG_UNLOCKED_SKILL, sweepingCut, 0);
+    Check(openTome, SelectedSkill(GM_WINDOW_SKILL_TOME), rows);
+}
+
+TEST_F(ItemRequests, CollectNamedItemInAlbum) {
+    constexpr u32 album = 100;
+    const Step openAlbum = [&] {
+        ServerItem item = ServerGetAlbum();
+        item.pages = 0b1001;
+        net.Do([] { GmViewDestroyChildren(GM_CHILD_BOOK); });
+        Give(album, item);
+        RunOnServer([&](ServerLink& link) { ServerOpenBook(link, album, item); });
+    };
+    const Step waitForPage = [&] { AdvanceTime(2000); };
+    const auto clickIconOf = [&](const char* title) {
+        return [=, this] {
+            const Vec2 position = FindText(title);
+            net.Window().Click(position.x - 35, position.y);
+        };
+    };
+    const Row rows[] = {
+        {"put in", {clickIconOf("A Stone")}, "", "add to book 100, 15, 1"},
+        {"put in on its page", {"A Stone", waitForPage, clickIconOf("it in.")}, "", "add to book 100, 15, 1"},
+        {"take out", {"A Feather", waitForPage, "Take out"}, "", "take from book 100, 0, 0, 255"},
+        {"take out the last one", {"Something Found", waitForPage, "Take out"}, "", "take from book 100, 3, 0, 255"},
+    };
+    Check(openAlbum, noDescription, rows);
+}
+
+// The device has several pages for the same item, and the player chooses one of them.
+TEST_F(ItemRequests, UseOpenDeviceOrBook) {
+    constexpr u32 book = 100, stone = 101, device = 12, missionBook = 20, stoneKey = 27'976, stoneSlot = 14;
+    const auto open = [&](u32 type, u32 filledPages) {
+        return [=, this] {
+            const ServerItem item = {
+                .info = {.type = ITEM_TYPE_BOOK}, .modifier = 647u << 20 | type << 8, .pages = filledPages};
+            net.Do([] { GmViewDestroyChildren(GM_CHILD_BOOK); });
+            Give(book, item);
+            RunOnServer([&](ServerLink& link) { ServerOpenBook(link, book, item); });
+            AdvanceTime(1000);
+        };
+    };
+    const Step waitForPage = [&] { AdvanceTime(2000); };
+    const Finder model = [&] {
+        return Query([] { return FrameGetChild(FrameGetChild(GmViewChildFrame(GM_CHILD_BOOK), 0), 1); });
+    };
+    Give(stone,
+         {.info = {ITEM_MODEL_GEM, ITEM_TYPE_MATERIAL}, .bag = FIRST_BAG_ID, .slot = stoneSlot, .key = stoneKey});
+    const Row rows[] = {
+        {"second page", {open(device, 0), DragSlot(stoneSlot, model), "The Maps"}, "", "add to book 100, 101, 1"},
+        {"take out", {open(device, 0b10), "Take out"}, "", "take from book 100, 1, 0, 255"},
+        {"mission", {open(missionBook, 0b1), "The Compass", waitForPage, "Begin the mission"}, "",
+         "begin mission of book 100"},
+    };
+    Check(forgetRequests, noDescription, rows);
+}
+
+TEST_F(ItemRequests, QuestionAboutProtectedItemLeadsToItsRequest) {
+    for (u32 item : {STAFF, SHIELD, TIMBER})
+        Do(Protect(item));
+    const Step swapItems = [&] { Receive(MSG_ITEMS_SWAPPED, OWN, STAFF, TONICS); };
+    const Finder hand = [&] { return FindFrame(GM_WINDOW_INVENTORY, {EQUIPMENT, EQUIPMENT_SLOTS + EQUIP_MAIN_HAND}); };
+    const Finder offHand = [&] {
+        return FindFrame(GM_WINDOW_INVENTORY, {EQUIPMENT, EQUIPMENT_SLOTS + EQUIP_OFF_HAND});
+    };
+    const Row rows[] = {
+        {"equip", {DragSlot(0, hand), "\"Continue\""},
+         "Staff of Still Water  is protected. Equip it anyway? Continue Cancel", "equip 8"},
+        {"equip after the items were sorted", {DragSlot(0, hand), swapItems, "\"Continue\""},
+         "Staff of Still Water  is protected. Equip it anyway? Continue Cancel", "equip 8"},
+        {"another item after cancelling", {DragSlot(1, offHand), "\"Cancel\"", DragSlot(2, hand), "\"Continue\""},
+         "Staff of Still Water  is protected. Equip it anyway? Continue Cancel", "equip 8"},
+    };
+    Check(forgetRequests, question, rows);
+}
+
+class StorageRequests : public ItemRequests {
+protected:
+    enum : u32 { TABS, STORED_GOLD, DEPOSIT_QUESTION = 4, MATERIALS = 14 };
+
+    StorageRequests() { Receive(MSG_SERVICE_OPENED, SERVER_KEEPER, 0, 1); }
+    Finder InStorage(std::initializer_list<u32> ids) {
+        return [=, this, ids = std::vector(ids)] {
+            HFrame frame = FindFrame(GM_WINDOW_STORAGE);
+            for (u32 id : ids)
+                frame = Query([=] { return FrameGetChild(frame, id); });
+            return frame;
+        };
+    }
+};
+
+TEST_F(StorageRequests, MoveGoldAsShown) {
+    enum : u32 { EDIT = 1, PLATINUM = 1, GOLD_COIN = 0 };
+    const auto coin = [&] { return FindFrame(GM_WINDOW_INVENTORY, {EQUIPMENT, GOLD, GOLD_COIN}); };
+    const auto storedCoin = InStorage({STORED_GOLD, GOLD_COIN});
+    const Step clickPlatinum = [&] { Click(InStorage({DEPOSIT_QUESTION, EDIT, PLATINUM})()); };
+    const Step clickGold = [&] { Click(InStorage({DEPOSIT_QUESTION, EDIT, 0})()); };
+    const Step dragToStorage = [&] { Drag(coin(), FindFrame(GM_WINDOW_STORAGE, {TABS})); };
+    const Step dragToBags = [&] { Drag(storedCoin(), FindFrame(GM_WINDOW_INVENTORY, {EQUIPMENT})); };
+    const Step loseGold = [&] { Receive(MSG_GOLD_LOST, OWN, 50); };
+    const Row deposits[] = {
+        {"gold", {"Deposit gold", u"250", "\"Deposit\""},
+         "How much gold do you want to deposit? All (1p 250g) 0 250 Deposit Cancel", "store gold 1000, 4250"},
+        {"platinum and gold", {"Deposit gold", u"15", clickPlatinum, u"1", "\"Deposit\""},
+         "How much gold do you want to deposit? All (1p 250g) 1 15 Deposit Cancel", "store gold 235, 5015"},
+        {"platinum before gold", {"Deposit gold", clickPlatinum, u"1", clickGold, u"15", "\"Deposit\""},
+         "How much gold do you want to deposit? All (1p 250g) 1 15 Deposit Cancel", "store gold 235, 5015"},
+        {"shortened amount", {"Deposit gold", u"215", pressBackspace, pressEnter},
+         "How much gold do you want to deposit? All (1p 250g) 0 21 Deposit Cancel", "store gold 1229, 4021"},
+        {"all", {"Deposit gold", "All", "\"Deposit\""},
+         "How much gold do you want to deposit? All (1p 250g) 1 250 Deposit Cancel", "store gold 0, 5250"},
+        {"dragged coin", {dragToStorage, u"30", "\"Deposit\""},
+         "How much gold do you want to deposit? All (1p 250g) 0 30 Deposit Cancel", "store gold 1220, 4030"},
+        {"less gold than before", {"Deposit gold", "All", loseGold, "\"Deposit\""},
+         "How much gold do you want to deposit? All (1p 200g) 1 200 Deposit Cancel", "store gold 0, 5200"},
+    };
+    Check(forgetRequests, question, deposits);
+    const Row withdrawals[] = {
+        {"gold", {"Withdraw gold", u"250", "\"Withdraw\""},
+         "How much gold do you want to withdraw? All (4 platinum) 0 250 Withdraw Cancel", "store gold 1450, 3750"},
+        {"all", {"Withdraw gold", "All", "\"Withdraw\""},
+         "How much gold do you want to withdraw? All (4 platinum) 4 0 Withdraw Cancel", "store gold 5200, 0"},
+        {"dragged coin", {dragToBags, u"30", "\"Withdraw\""},
+         "How much gold do you want to withdraw? All (4 platinum) 0 30 Withdraw Cancel", "store gold 1230, 3970"},
+    };
+    Check(forgetRequests, question, withdrawals);
+    Receive(MSG_STORED_GOLD_GAINED, OWN, 50);
+    EXPECT_EQ(ReadTexts(InStorage({STORED_GOLD})()), "4 50");
+}
+
+TEST_F(StorageRequests, StoreItemsUnderPointer) {
+    const Step openMaterials = [&] { Click(InStorage({TABS, MATERIALS})()); };
+    const auto materialsPage = [&] {
+        const HFrame tabs = FindFrame(GM_WINDOW_STORAGE, {TABS});
+        return Query([=] { return HFrame(FrameSendMessage(tabs, CTL_PAGE_GET, MATERIALS)); });
+    };
+    const Row rows[] = {
+        {"item dragged to a tab", {PointAtSlot(0), DragSlot(0, InStorage({TABS, 1}))},
+         "Staff of Still Water Damage: 14 to 22 Needs Rain Making 3 for its full effect Energy: 10 more",
+         "move item 8, 9, 255"},
+        {"materials dragged to their tab", {PointAtSlot(4), DragSlot(4, InStorage({TABS, MATERIALS}))},
+         "125 Timber Crafting material: Timber", "move item 12, 6, 0"},
+        {"materials dragged to their page", {openMaterials, PointAtSlot(5), DragSlot(5, materialsPage)},
+         "8 Linen Crafting material: Linen", "move item 13, 6, 1"},
+    };
+    Check(forgetRequests, tooltip, rows);
+    const Row stacks[] = {
+        {"part of a stack", {SplitSlot(2, InStorage({TABS, 1})), u"5", "\"Move\""},
+         "How many do you want to move? 5 All (12) Move Cancel", "split stack 10, 5, 9, 255"},
+        {"part of the materials", {SplitSlot(4, InStorage({TABS, MATERIALS})), u"30", "\"Move\""},
+         "How many do you want to move? 30 All (125) Move Cancel", "split stack 12, 30, 6, 0"},
+    };
+    Check(forgetRequests, question, stacks);
+}
+
+TEST_F(StorageRequests, TakeCountedMaterials) {
+    constexpr u32 iron = 100, material = 2;
+    const ItemInfo info = {ITEM_MODEL_INGOT, ITEM_TYPE_MATERIAL, 0, 0, 0, ITEM_STACKS};
+    Give(iron, {.name = 100'955, .info = info, .quantity = 40, .bag = SERVER_MATERIALS, .slot = material});
+    const Step openMaterials = [&] {
+        Do(forgetRequests);
+        Click(InStorage({TABS, MATERIALS})());
+    };
+    const Finder storedIron = [&] {
+        const HFrame tabs = FindFrame(GM_WINDOW_STORAGE, {TABS});
+        return Query([=] { return FrameGetChild(HFrame(FrameSendMessage(tabs, CTL_PAGE_GET, MATERIALS)), material); });
+    };
+    const Step takeIron = [&] { Drag(storedIron(), Slot(10)()); };
+    const Row rows[] = {
+        {"materials", {takeIron}, "40", "move item 100, 1, 10"},
+        {"more materials than before", {SetQuantity(iron, 60), takeIron}, "60", "move item 100, 1, 10"},
+    };
+    Check(openMaterials, storedIron, rows);
+}
+
+TEST_F(StorageRequests, QuestionAboutProtectedItemKeepsItsTarget) {
+    for (u32 item : {STAFF, SHIELD, TIMBER})
+        Do(Protect(item));
+    const Row rows[] = {
+        {"store", {DragSlot(0, InStorage({TABS, 1})), "\"Continue\""},
+         "Staff of Still Water  is protected. Store it anyway? Continue Cancel", "move item 8, 9, 255"},
+        {"materials", {DragSlot(4, InStorage({TABS, MATERIALS})), "\"Continue\""},
+         "125 Timber is protected. Store it anyway? Continue Cancel", "move item 12, 6, 0"},
+        {"part of the materials", {SplitSlot(4, InStorage({TABS, MATERIALS})), "\"Continue\"", u"30", "\"Move\""},
+         "How many do you want to move? 30 All (125) Move Cancel", "split stack 12, 30, 6, 0"},
+    };
+    Check(forgetRequests, question, rows);
+}
+
+class DropRequests : public ItemRequests {
+protected:
+    DropRequests() : ItemRequests(SERVER_MEADOW) {}
+    Step DropSlot(u32 slot) {
+        return [=, this] { DropOnGround(Slot(slot)()); };
+    }
+    void DropOnGround(HFrame frame) {
+        PickUp(frame);
+        net.Window().Move(400, 200);
+        Settle(1);
+        net.Window().Release();
+    }
+};
+
+TEST_F(DropRequests, DropWhatIsShown) {
+    const Step dropGold = [&] { DropOnGround(FindFrame(GM_WINDOW_INVENTORY, {EQUIPMENT, GOLD, 0})); };
+    const Step clickPlatinum = [&] {
+        const HFrame question = GetChild(GM_CHILD_DROP_GOLD);
+        Click(Query([=] { return FrameGetChild(FrameGetChild(question, 1), 1); }));
+    };
+    const Step sortItems = [&] { Receive(MSG_ITEMS_SWAPPED, OWN, TONICS, TIMBER); };
+    const Row items[] = {
+        {"one", {DropSlot(2), "\"Drop\""}, "How many do you want to drop? 1 All (12) Drop Cancel", "drop item 10, 1"},
+        {"several", {DropSlot(2), u"4", "\"Drop\""},
+         "How many do you want to drop? 4 All (12) Drop Cancel", "drop item 10, 4"},
+        {"all", {DropSlot(4), "All", "\"Drop\""},
+         "How many do you want to drop? 125 All (125) Drop Cancel", "drop item 12, 125"},
+        {"after the items were sorted", {DropSlot(4), u"7", sortItems, "\"Drop\""},
+         "How many do you want to drop? 7 All (125) Drop Cancel", "drop item 12, 7"},
+        {"protected stack", {Protect(LINEN), DropSlot(5), "\"Continue\"", u"3", "\"Drop\""},
+         "How many do you want to drop? 3 All (8) Drop Cancel", "drop item 13, 3"},
+        {"smaller stack than before", {DropSlot(2), "All", SetQuantity(TIMBER, 60), "\"Drop\""},
+         "How many do you want to drop? 60 All (60) Drop Cancel", "drop item 12, 60"},
+    };
+    Check(forgetRequests, question, items);
+    const Row gold[] = {
+        {"gold", {dropGold, u"25", "\"Drop\""},
+         "How much gold do you want to drop? All (1p 250g) 0 25 Drop Cancel", "drop gold 25"},
+        {"platinum and gold", {dropGold, u"30", clickPlatinum, u"1", "\"Drop\""},
+         "How much gold do you want to drop? All (1p 250g) 1 30 Drop Cancel", "drop gold 1030"},
+        {"all gold", {dropGold, "All", "\"Drop\""},
+         "How much gold do you want to drop? All (1p 250g) 1 250 Drop Cancel", "drop gold 1250"},
+    };
+    Check(forgetRequests, question, gold);
+}
+
+class TradeRequests : public ItemRequests {
+protected:
+    enum : u32 { CART = 8, OWN_GOLD = 10 };
+
+    TradeRequests() {
+        constexpr u32 bob = 7, agent = 70;
+        Receive(MSG_PLAYER_NAME, bob, u"Bob Barter");
+        Receive(MSG_PLAYER, bob, agent, 0, 0, 0, 0, u"Bob Barter");
+    }
+    Finder InTrade(std::initializer_list<u32> ids) {
+        return [=, this, ids = std::vector(ids)] {
+            HFrame frame = FindFrame(GM_WINDOW_TRADE);
+            for (u32 id : ids)
+                frame = Query([=] { return FrameGetChild(frame, id); });
+            return frame;
+        };
+    }
+
+    const Step startTrade = [this] {
+        Receive(MSG_TRADE_ENDED, 0);
+        Receive(MSG_TRADE_STARTED, 0, 7);
+    };
+    const Step answer = [this] { Receive(MSG_TRADE_ANSWER, 0); };
+    const Step clickGold = [this] { Click(InTrade({OWN_GOLD, 0})()); };
+};
+
+TEST_F(TradeRequests, OfferWhatIsShown) {
+    enum : u32 { PLATINUM = 1 };
+    const Step clickPlatinum = [&] { Click(InTrade({OWN_GOLD, PLATINUM})()); };
+    const Step loseGold = [&] { Receive(MSG_GOLD_LOST, OWN, 1000); };
+    const Finder cart = InTrade({CART, 0});
+    const Step takeBack = [&] { Click(cart(), true); };
+    const Row stacks[] = {
+        {"one", {DragSlot(2, cart), "\"Offer\""},
+         "How many do you want to offer? 1 All (12) Offer Cancel", "add trade item 10, 1"},
+        {"several", {DragSlot(2, cart), u"4", "\"Offer\""},
+         "How many do you want to offer? 4 All (12) Offer Cancel", "add trade item 10, 4"},
+        {"all", {DragSlot(4, cart), "All", "\"Offer\""},
+         "How many do you want to offer? 125 All (125) Offer Cancel", "add trade item 12, 125"},
+        {"smaller stack than before", {DragSlot(4, cart), "All", SetQuantity(TIMBER, 60), "\"Offer\""},
+         "How many do you want to offer? 60 All (60) Offer Cancel", "add trade item 12, 60"},
+        {"item that is offered already", {DragSlot(0, cart), answer, DragSlot(0, InTrade({CART, 1}))}, "", ""},
+        {"several that are taken back", {DragSlot(2, cart), u"4", "\"Offer\"", answer, takeBack}, "",
+         "remove trade item 10, 4"},
+    };
+    Check(startTrade, question, stacks);
+    const Row gold[] = {
+        {"gold", {clickGold, u"250", "Submit offer"}, "0 250", "submit trade offer 250"},
+        {"platinum and gold", {clickGold, u"30", clickPlatinum, u"1", "Submit offer"},
+         "1 30", "submit trade offer 1030"},
+        {"shortened amount", {clickGold, u"250", pressBackspace, "Submit offer"}, "0 25", "submit trade offer 25"},
+        {"second offer",
+         {clickGold, u"250", "Submit offer", answer, "Change offer", answer, clickGold, u"30", "Submit offer"},
+         "0 30", "submit trade offer 30"},
+        {"second offer before the answer to the first",
+         {clickGold, u"250", "Submit offer", "Change offer", clickGold, u"30", "Submit offer", answer}, "0 30",
+         "retract trade offer"},
+        {"less gold than before", {clickPlatinum, u"1", loseGold, "Submit offer"}, "0 250", "submit trade offer 250"},
+    };
+    Check(startTrade, InTrade({OWN_GOLD}), gold);
+}
+
+TEST_F(TradeRequests, TradeWithChosenPlayer) {
+    constexpr u32 bob = 7, bobsAgent = 70, tam = 8, tamsAgent = 71, isRequest = 1;
+    RunOnServer([&](ServerLink& link) {
+        link.Send(MSG_PLAYER_NAME, tam, u"Tam Birchley");
+        link.Send(MSG_PLAYER, tam, tamsAgent, 0, 0, 0, 0, u"Tam Birchley");
+        for (const auto& [agent, player] : {std::pair{bobsAgent, bob}, {tamsAgent, tam}})
+            ServerAddAgent(link, agent, AG_CHARACTER, CHAR_DEFINITION_PLAYER + player, {-200, 0}, SERVER_PLAYER_GROUP);
+    });
+    const Step bobAsks = [&] {
+        Receive(MSG_TRADE_ENDED, 0);
+        Receive(MSG_TRADE_STARTED, isRequest, bob);
+    };
+    const auto askToTrade = [&](u32 agent) {
+        return [=, this] { net.Do([=] { NotifyWindows(UI_MSG_TRADE_REQUESTED, agent); }); };
+    };
+    const Row rows[] = {
+        {"player who has asked, too", {askToTrade(bobsAgent)}, "", "start trade 7"},
+        {"another player", {askToTrade(tamsAgent)}, "", "end trade; start trade 8"},
+    };
+    Check(bobAsks, noDescription, rows);
+}
+
+TEST_F(TradeRequests, AcceptWhatIsShown) {
+    constexpr u32 tonics = 100, shield = 101;
+    Give(tonics, {100'947, {ITEM_MODEL_TONIC, ITEM_TYPE_USABLE, 0, 0, 0, ITEM_STACKS}, 12});
+    Give(shield, {100'944, {ITEM_MODEL_SHIELD, 24}});
+    const auto receiveOffer = [&](u32 gold, u32 item, u32 quantity) {
+        return [=, this] {
+            Receive(MSG_NEW_PARTNER_OFFER);
+            Receive(MSG_PARTNER_GOLD, gold);
+            Receive(MSG_PARTNER_ITEM, item, quantity);
+            AdvanceTime(1200);                      // until the new offer can be accepted
+        };
+    };
+    const Step submit = "Submit offer", accept = "\"Accept\"";
+    const Row rows[] = {
+        {"part of the partner's stack", {clickGold, u"250", submit, answer, receiveOffer(0, tonics, 5), accept},
+         "Trade with Bob Barter Bob Barter offers: 0 gold 5 Nettle Tonics The offer was changed. Look at it again. "
+         "You offer: 0 250 Accept Change offer Cancel",
+         "accept trade"},
+        {"part of the player's stack",
+         {DragSlot(2, InTrade({CART, 0})), u"4", "\"Offer\"", answer, submit, answer, receiveOffer(1250, shield, 1),
+          accept},
+         "Trade with Bob Barter Bob Barter offers: 1,250 gold 1 Red Buckler The offer was changed. Look at it again. "
+         "You offer: 0 0 4 Nettle Tonics Accept Change offer Cancel",
+         "accept trade"},
+        {"partner's second offer",
+         {submit, answer, receiveOffer(1250, shield, 1), receiveOffer(0, tonics, 3), accept},
+         "Trade with Bob Barter Bob Barter offers: 0 gold 3 Nettle Tonics The offer was changed. Look at it again. "
+         "You offer: 0 0 Accept Change offer Cancel",
+         "accept trade"},
+    };
+    Check(startTrade, InTrade({}), rows);
+    const Step pointAtOffer = [&] {
+        constexpr u32 partnerCart = 7;
+        PointAt(InTrade({partnerCart, 0})());
+        AdvanceTime(1000);
+    };
+    const Row details[] = {
+        {"part of the partner's stack", {submit, answer, receiveOffer(0, tonics, 5), pointAtOffer, accept},
+         "5 Nettle Tonics Double-click it to regain 120 health.", "accept trade"},
+    };
+    Check(startTrade, tooltip, details);
+}
+
+}  // namespace

@@ -1,0 +1,150 @@
+#pragma once
+#include "Game/Client/ChCliRequest.h"
+#include "Game/Client/GuCli.h"
+#include "Tests/Ui/Game/ItemStage.h"
+#include "Ui/Game/Agent/GmAgentDoll.h"
+#include "Ui/Game/Item/GmDoll.h"
+
+#include <atomic>
+#include <variant>
+
+// What players see is what they get: the item, the number and the price on the screen are those in the request.
+// To test another window in which the player chooses something, add a test with a table of `Row`s: for the first choice,
+// another one, a second order in the same window, and for anything that can change in the meantime.
+
+// What a player does: click on a text, type, or anything else.
+using Step = std::variant<const char*, const char16_t*, std::function<void()>>;
+
+using Finder = std::function<HFrame()>;             // returns 0 if there is no such frame
+
+struct Row {
+    const char* name;
+    std::vector<Step> steps;                        // the last one confirms what the player has chosen
+    const char* shown;                              // the texts that describe the choice before the last step
+    const char* requested;                          // all requests that the last step causes
+};
+
+// The server only answers if a test sends its answer, so that all rows begin with the same items.
+inline std::atomic<bool> g_isServerSilent = false;
+
+// Servers that write everything into their log.
+inline ServerOptions CreateOptions() {
+    return {.logsBytesAndSecrets = true, .answer = [](ServerLink& link, const u32*) {
+                return g_isServerSilent && link.Kind() == ServerKind::Game;
+            }};
+}
+
+// A space and what the preview of a window shows, in the same form as in the request. Stays empty unless the test adds
+// RecordPreview to the preview.
+inline std::string g_preview;
+inline intptr_t RecordPreview(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    if (msg.message == DOLL_SET_APPEARANCE) {
+        g_preview = StrFormat(" %u", a.U32());
+    } else if (msg.message == DOLL_SET_SLOT && a.Ref<DollSlot>().dye) {
+        g_preview = StrFormat(" %u", a.Ref<DollSlot>().item);
+    } else if (msg.message == GM_AGENT_DOLL_SET_CAPE) {
+        const auto [a0, a1, a2, a3, a4, a5, a6] = std::bit_cast<CapeDesign>(a.Ref<GuildTabard>()).words;
+        g_preview = StrFormat(" %u, %u, %u, %u, %u, %u, %u", a0, a1, a2, a3, a4, a5, a6);
+    }
+    return FrameDefaultProc(msg, a, b);
+}
+
+// Runs the rows of a table. `Stage` is a test fixture that is derived from Player.
+template <typename Stage>
+class RowTest : public Stage {
+protected:
+    using Stage::AdvanceTime, Stage::Click, Stage::GetGeometry, Stage::net, Stage::PressKey, Stage::Query;
+    using Stage::Stage, Stage::TakeAllSent, Stage::Type;
+
+    // Leaves out what differs in each run.
+    virtual std::string HideChanges(const std::string& text) { return text; }
+
+    void Do(const Step& step) {
+        if (const auto* label = std::get_if<const char*>(&step))
+            Click(*label);
+        else if (const auto* text = std::get_if<const char16_t*>(&step))
+            Type(*text);
+        else
+            std::get<std::function<void()>>(step)();
+        net.AdvanceTime(60);                        // until the window shows the change
+    }
+
+    // Each row begins with `start`. `pane` finds the frame that describes the choice.
+    void Check(const Step& start, const Finder& pane, std::span<const Row> rows) {
+        for (const Row& row : rows) {
+            SCOPED_TRACE(row.name);
+            g_preview.clear();
+            Do(start);
+            AdvanceTime(500);                       // until a new window has stopped moving
+            for (const Step& step : std::span(row.steps).first(row.steps.size() - 1))
+                Do(step);
+            EXPECT_EQ(HideChanges(ReadTexts(pane())) + g_preview, row.shown);
+            TakeAllSent();
+            Do(row.steps.back());
+            EXPECT_EQ(HideChanges(TakeAllSent()), row.requested);
+        }
+    }
+
+    // Returns the visible texts within the frame, from top to bottom and from left to right.
+    std::string ReadTexts(HFrame frame) {
+        struct Text { f32 top, left; std::string text; };
+        if (!frame)
+            return "";
+        const Vec2 corner = Query([=] { return FrameMapPoint(frame, {}, 0); });
+        const FrameSize size = GetGeometry(frame).size;
+        // Returns true if the first rectangle contains the second one, apart from rounding.
+        const auto contains = [](const FrameRect& a, const FrameRect& b) {
+            constexpr f32 margin = 2;
+            return a.left < b.left + margin && a.bottom < b.bottom + margin && a.right > b.right - margin &&
+                   a.top > b.top - margin;
+        };
+        const FrameRect area = {corner.x, corner.y, corner.x + size.width, corner.y + size.height};
+        std::vector<Text> texts;
+        for (const std::string& line : GetDrawnLines()) {
+            FrameRect drawn;
+            if (std::sscanf(line.c_str(), "%f %f %f %f", &drawn.left, &drawn.bottom, &drawn.right, &drawn.top) != 4)
+                continue;
+            const size_t quote = line.find('"');
+            if (quote == line.npos && contains(drawn, area))
+                texts.clear();                      // the background of a window hides what was drawn before
+            else if (quote != line.npos && contains(area, drawn))
+                texts.push_back({drawn.top, drawn.left, line.substr(quote + 1, line.rfind('"') - quote - 1)});
+        }
+        std::ranges::stable_sort(texts, {}, [](const Text& text) { return std::pair(-text.top, text.left); });
+        std::string all;
+        for (const Text& text : texts)
+            all += (all.empty() ? "" : " ") + text.text;
+        return all;
+    }
+
+    // Finds a visible modal frame among the descendants.
+    static HFrame FindModal(HFrame parent) {
+        for (HFrame frame = FrameGetRelative(parent, FRAME_FIRST); frame;
+             frame = FrameGetRelative(parent, FRAME_NEXT, frame)) {
+            if (!FrameIsVisible(frame))
+                continue;
+            if (const HFrame found = FrameTestStyle(frame, FRAME_STYLE_MODAL) ? frame : FindModal(frame))
+                return found;
+        }
+        return 0;
+    }
+
+    // For choices that are named by what the player clicks.
+    const Finder noDescription = [] { return HFrame(0); };
+    const Finder tooltip = [this] { return Query([] { return FrameGetChild(0, ~0u); }); };
+    const Finder question = [this] { return Query([] { return FindModal(0); }); };
+    const Step forgetRequests = [this] { AdvanceTime(5100); };      // the client stops waiting for the silent server
+    const Step pressEnter = [this] { PressKey(EvtKeyEnter); };
+    const Step pressBackspace = [this] { PressKey(EvtKeyBackspace); };
+};
+
+class SentAsShown : public RowTest<ItemStage> {
+protected:
+    explicit SentAsShown(u32 map = SERVER_TOWN) : RowTest(map, CreateOptions()) { g_isServerSilent = true; }
+    ~SentAsShown() override { g_isServerSilent = false; }
+    // The description of the selected skill, in a window with a list of skills
+    Finder SelectedSkill(u32 window) {
+        enum : u32 { LIST = 2, CARD = 4 };
+        return [=, this] { return FindFrame(window, {LIST, CARD}); };
+    }
+};
