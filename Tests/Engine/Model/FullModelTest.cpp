@@ -257,7 +257,7 @@ TEST_F(FullModelScene, ReassembledModelsKeepTheirEffect) {
     ASSERT_TRUE(ModelIsLoaded(model.get()));
     const CModel* const effect = MdlGet(model.get())->creationEffect.Get();
     EXPECT_TRUE(effect);
-    DrawFor(model.get(), 0.2f, "Assembled");
+    DrawFor(model.get(), 0.2f);
     ModelSetPartFiles(model.get(), 1, parts);
     EXPECT_EQ(MdlGet(model.get())->creationEffect.Get(), effect);
     DrawFor(model.get(), 0.2f);
