@@ -2,15 +2,18 @@
 
 #include <dirent.h>
 #include <fcntl.h>
-#include <linux/sockios.h>
-#include <sys/ioctl.h>
+#include <linux/tcp.h>
+#include <netinet/in.h>
 #include <sys/resource.h>
+#include <sys/socket.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cstdlib>
 #include <memory>
 #include <string>
 #include <thread>
+#include <vector>
 
 namespace {
 
@@ -32,23 +35,51 @@ long CountStops() {
     return process.ru_nvcsw + process.ru_nivcsw - thisThread.ru_nvcsw - thisThread.ru_nivcsw;
 }
 
-// Returns true if the thread is asleep or has ended. The thread's state can't be used for this: it changes slightly
-// before the thread stops running.
-bool IsAsleep(int threadsFolder, int thread) {
-    char firstCharacter = 0;                            // of "running", or of the number of the current system call
-    const int file = openat(threadsFolder, (std::to_string(thread) + "/syscall").c_str(), O_RDONLY | O_CLOEXEC);
+// Reads the beginning of a file that describes a thread. Returns an empty string if the thread has ended.
+std::string ReadThreadFile(int threadsFolder, int thread, const char* name) {
+    char text[64];                                      // enough for the first three fields of "stat"
+    const int file = openat(threadsFolder, (std::to_string(thread) + name).c_str(), O_RDONLY | O_CLOEXEC);
     if (file < 0)
-        return true;                                    // the thread has ended
-    [[maybe_unused]] const ssize_t count = read(file, &firstCharacter, 1);
+        return "";
+    const ssize_t size = read(file, text, sizeof text);
     close(file);
-    return firstCharacter != 'r';
+    return {text, size_t(std::max<ssize_t>(size, 0))};
 }
 
-// Returns false if the system holds back data of the socket to combine it with more. All other data has arrived,
-// because both ends are on this machine.
-bool HasNoUnsentData(int file) {
-    int unsent = 0;
-    return ioctl(file, SIOCOUTQNSD, &unsent) != 0 || !unsent;
+// Returns true if the thread is asleep or has ended. That takes both files: the state in "stat" changes slightly before
+// the thread stops running, and "syscall" doesn't show yet that another thread has just woken this one.
+bool IsAsleep(int threadsFolder, int thread) {
+    return !ReadThreadFile(threadsFolder, thread, "/syscall").starts_with("running") &&
+           ReadThreadFile(threadsFolder, thread, "/stat").find(") R ") == std::string::npos;
+}
+
+// Returns true if all data that the process has sent to itself has arrived. The system can hold back data to combine it
+// with more and, on a busy machine, deliver it after the sender has gone to sleep.
+bool HasAllDataArrived() {
+    constexpr u8 established = 1;
+    struct Socket { u16 port, peerPort; tcp_info info; };
+    std::vector<Socket> sockets;
+    IsTrueForAll("/proc/self/fd", [&](int, int file) {
+        sockaddr_in own, peer;
+        socklen_t ownSize = sizeof own, peerSize = sizeof peer;
+        tcp_info info = {};
+        socklen_t infoSize = sizeof info;
+        if (getsockopt(file, IPPROTO_TCP, TCP_INFO, &info, &infoSize) == 0 &&
+            getsockname(file, reinterpret_cast<sockaddr*>(&own), &ownSize) == 0 &&
+            getpeername(file, reinterpret_cast<sockaddr*>(&peer), &peerSize) == 0)
+            sockets.push_back({own.sin_port, peer.sin_port, info});
+        return true;
+    });
+    for (const Socket& from : sockets) {
+        if (from.info.tcpi_notsent_bytes)
+            return false;
+        const u64 sentBytes = from.info.tcpi_bytes_sent - from.info.tcpi_bytes_retrans;
+        for (const Socket& to : sockets)
+            if (to.port == from.peerPort && to.peerPort == from.port && to.info.tcpi_state == established &&
+                to.info.tcpi_bytes_received < sentBytes)
+                return false;
+    }
+    return true;
 }
 
 }  // namespace
@@ -59,9 +90,9 @@ void WaitForThreads() {
     const int thisThread = gettid();
     for (;; std::this_thread::yield()) {
         const long stopCount = CountStops();
-        if (IsTrueForAll("/proc/self/task",
+        if (HasAllDataArrived() &&                      // before the next check: arriving data wakes a thread
+            IsTrueForAll("/proc/self/task",
                          [=](int folder, int thread) { return thread == thisThread || IsAsleep(folder, thread); }) &&
-            IsTrueForAll("/proc/self/fd", [](int, int file) { return HasNoUnsentData(file); }) &&
             stopCount == CountStops())
             return;
     }
