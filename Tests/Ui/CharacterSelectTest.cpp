@@ -34,15 +34,6 @@ std::u16string GetInitials(const std::vector<GcCharacterRecord>& slots) {
     return initials;
 }
 
-// The arrow keys select another card.
-void SelectCharacter(Player& player, const std::string& name) {
-    for (u32 i = 0; i < 8 && !IsDrawn('"' + name + '"'); ++i) {
-        player.PressKey(EvtKeyRight);
-        player.net.AdvanceTime(300);
-    }
-    ASSERT_TRUE(player.WaitForText('"' + name + '"'));
-}
-
 // Returns the initials in the order in which the character selection displays them.
 std::u16string GetSlotInitials(Player& player) {
     std::u16string initials;
@@ -173,7 +164,7 @@ TEST(CharacterSelect, DeletesOnlyAfterFullNameIsTyped) {
     player.LogIn(u"crowd@practice");
     ASSERT_TRUE(player.WaitForText("\"4 of 7 slots used\""));
     player.SaveScreenshot("CharacterSelect");
-    SelectCharacter(player, "Bram Willow");
+    player.SelectCharacter("Bram Willow");
     player.Click("\"Delete\"");
     player.net.Do([] { OsClipboardSetText(std::u16string(1000, u'W').c_str()); });
     player.net.Window().KeyDown(EvtKeyControl);
@@ -223,7 +214,7 @@ TEST(CharacterSelect, RepeatedLoginNeverSendsAnotherAccountsCharacter) {
                   }});
     player.LogIn(u"crowd@practice");
     const auto deleteCharacter = [&](const char16_t* name) {
-        SelectCharacter(player, StrToUtf8(name));
+        player.SelectCharacter(StrToUtf8(name));
         player.Click("\"Delete\"");
         player.Type(name);
         player.PressKey(EvtKeyEnter);
@@ -251,7 +242,7 @@ TEST(CharacterSelect, RenamedCharacterKeepsSlotAndBelongings) {
         PrSetString(PrStringSecurityCharacterName, u"Nameless");
         PrSetString(PrStringSlotOrder, u"\2\3\4\5");         // the first slot is free
     });
-    SelectCharacter(player, "Nameless");
+    player.SelectCharacter("Nameless");
     player.Click("\"Play\"");
     ASSERT_TRUE(player.WaitForText("can no longer be used"));
     player.Type(u"Bram Willow");                  // this name is taken
@@ -301,7 +292,7 @@ TEST(CharacterSelect, CancelledDeletionIsShownIfServerCompletesIt) {
             }
         };
         player.LogIn(u"crowd@practice");
-        SelectCharacter(player, "Bram Willow");
+        player.SelectCharacter("Bram Willow");
         player.Click("\"Delete\"");
         player.Type(u"Bram Willow");
         player.PressKey(EvtKeyEnter);
@@ -335,7 +326,7 @@ TEST(CharacterSelect, CancelledRenameIsShownIfServerCompletesIt) {
                           return true;
                       }});
         player.LogIn(u"crowd@practice");
-        SelectCharacter(player, "Nameless");
+        player.SelectCharacter("Nameless");
         player.Click(isPaid ? "\"Rename\"" : "\"Play\"");
         if (isPaid) {
             player.Type(u"Nameless");
@@ -370,7 +361,7 @@ TEST(CharacterSelect, MissingOfferDoesNotPreventPlaying) {
 TEST(CharacterSelect, EnterSendsSelectedCharacterToServer) {
     Player player;
     player.LogIn(u"crowd@practice");
-    SelectCharacter(player, "Ysolde Marsh");
+    player.SelectCharacter("Ysolde Marsh");
     EXPECT_TRUE(player.WaitForText("\"PvP character\""));
     player.net.ClearLog();
     player.PressKey(EvtKeyEnter);

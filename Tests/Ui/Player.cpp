@@ -284,12 +284,17 @@ bool Player::WaitForWorld() {
     return WaitUntil([] { return GmViewGetFrame() && AgExists(SERVER_PLAYER_AGENT); });
 }
 
-void Player::PlayCharacter(const std::string& character) {
+void Player::SelectCharacter(const std::string& character) {
     const std::string name = '"' + character + '"';
     for (u32 i = 0; i < 8 && !IsDrawn(name); ++i) {     // the arrow keys select another card
         PressKey(EvtKeyRight);
         net.AdvanceTime(300);
     }
+    ASSERT_TRUE(WaitForText(name));
+}
+
+void Player::PlayCharacter(const std::string& character) {
+    SelectCharacter(character);
     Click("\"Play\"");
     ASSERT_TRUE(WaitForWorld()) << GetDrawing();
     net.Do(FrameEndAnimations);

@@ -48,6 +48,7 @@ public:
     void PressKey(u32 key);
     void TypeLogin(std::u16string_view account);
     void LogIn(const char16_t* account = u"ann@practice");  // to the character selection
+    void SelectCharacter(const std::string& character);     // in the character selection
     void PlayCharacter(const std::string& character);       // from the character selection to the world
     void SaveScreenshot(const std::string& name);           // to "build/pictures/TEST-NAME.png", after two seconds
     u32  GetScreen();                                       // returns a UiScreenKind
