@@ -20,6 +20,7 @@
 #include "Practice/ServerWorld.h"
 #include "Practice/World.h"
 #include "Tests/Ui/Game/Followers.h"
+#include "Tests/Ui/Game/Guilds.h"
 #include "Tests/Ui/Player.h"
 #include "Ui/Controls/UiCtlDropMenu.h"
 #include "Ui/Game/Agent/GmCommander.h"
@@ -46,6 +47,9 @@
 
 // Which commands the client offers to whom, and what each of them requests: for each rank in a guild, for the leader
 // and the members of a party, and for observers.
+//
+// To test another command, add a row to the table for its window. `use` does what the player does, and returns what the
+// client requests. Most tables then expect a result for each rank or role: the request, HIDDEN or DISABLED.
 
 namespace {
 
@@ -122,6 +126,13 @@ protected:
         RefuseRequests();
         return (isEnabled ? "" : DISABLED) + requests;
     }
+    // Clicks the text. Returns what the client has requested.
+    std::string Use(const std::string& text) {
+        if (!IsDrawn(text))
+            return HIDDEN;
+        Click(text);
+        return TakeRequests();
+    }
     // Uses each button that is a direct child of the frame, and returns a line for each with what the client requests.
     // Leaves out those that request nothing, such as "Close". `open` is called before each button: it opens the window
     // again, so that the previous button has no influence.
@@ -192,6 +203,12 @@ protected:
         OpenWindow(GM_WINDOW_GUILD);
         net.Do([] { FrameSetRect(GmViewGetWindow(GM_WINDOW_GUILD), {60, 10}, {440, 740}); });
         net.AdvanceTime(100);
+    }
+
+    // Adds a member, or changes the member's rank.
+    void SendMember(const char16_t* name, u32 rank, const char16_t* character = u"", u32 status = FRIEND_OFFLINE) {
+        constexpr u32 minutesOffline = 0, date = 45'000, unused = 0;
+        Receive(MSG_GUILD_MEMBER, name, character, u"", u"", minutesOffline, date, status, unused, rank);
     }
 
     struct Entry {
@@ -270,7 +287,7 @@ TEST_F(GuildRanks, RosterOffersCommandsByRank) {
         {OFFICER, u"Corin Ash", u"Corin"}, {LEADER, u"Maud Ferrow", u"Maud"},
     };
     for (const auto& [rank, name, character] : members)
-        Receive(MSG_GUILD_MEMBER, name, character, u"", u"", 0, 45'000, u32(FRIEND_ONLINE), 0, rank);
+        SendMember(name, rank, character, FRIEND_ONLINE);
     for (u32 ownRank : {MEMBER, OFFICER, LEADER}) {
         Receive(MSG_OWN_RANK, ownRank);
         for (const auto& [rank, name, character] : members) {
@@ -289,29 +306,25 @@ TEST_F(GuildRanks, RosterOffersCommandsByRank) {
 }
 
 TEST_F(GuildRanks, OnlyLastLeaderCanDisbandGuild) {
-    constexpr u8 otherKey[16] = {2};
-    const auto setStatus = [&](const char16_t* name, u32 rank) {
-        Receive(MSG_GUILD_MEMBER, name, u"", u"", u"", 0, 45'000, u32(FRIEND_OFFLINE), 0, rank);
-    };
+    constexpr u32 otherGuild = 2;
     const struct { const char* name; u32 rank; std::function<void()> change; const char* command; } cases[] = {
         {"guest", GUILD_RANK_GUEST, [] {}, ""},
         {"member", GUILD_RANK_MEMBER, [] {}, "Leave the guild: leave guild\n"},
         {"officer", GUILD_RANK_OFFICER, [] {}, "Leave the guild: leave guild\n"},
         {"leader of others", GUILD_RANK_LEADER, [] {},
          "Lantern Keepers needs another leader before you can leave: disabled\n"},
-        {"leader of one member", GUILD_RANK_LEADER, [&] { setStatus(u"Maud Ferrow", GUILD_RANK_GUEST); },
+        {"leader of one member", GUILD_RANK_LEADER, [&] { SendMember(u"Maud Ferrow", GUILD_RANK_GUEST); },
          "Lantern Keepers needs another leader before you can leave: disabled\n"},
         {"leader of a guest and an invited player", GUILD_RANK_LEADER,
-         [&] { setStatus(u"Pell Harrow", GUILD_RANK_INVITED); },
+         [&] { SendMember(u"Pell Harrow", GUILD_RANK_INVITED); },
          "Disband the guild: leave guild\n"},
         {"leader of an alliance", GUILD_RANK_LEADER,
-         [&] { Receive(MSG_ALLIED_GUILD, 2, otherKey, GUILD_ALLY_MEMBER, 45'100); },
+         [&] { SendAlly(*this, otherGuild, GUILD_ALLY_MEMBER); },
          "Lantern Keepers cannot be disbanded while it leads an alliance: disabled\n"},
         {"leader of an allied guild", GUILD_RANK_LEADER,
          [&] {
-             constexpr u8 ownKey[16] = {1};
-             Receive(MSG_ALLIED_GUILD, SERVER_GUILD, ownKey, GUILD_ALLY_MEMBER, 45'100);
-             Receive(MSG_ALLIED_GUILD, 2, otherKey, GUILD_ALLY_LEADING, 45'100);
+             SendAlly(*this, SERVER_GUILD, GUILD_ALLY_MEMBER);
+             SendAlly(*this, otherGuild, GUILD_ALLY_LEADING);
          },
          "Disband the guild: leave guild\n"},
     };
@@ -324,7 +337,7 @@ TEST_F(GuildRanks, OnlyLastLeaderCanDisbandGuild) {
 
 // Each command requires a rank. For lower ranks, it is hidden.
 TEST_F(GuildRanks, PagesOfferCommandsByRank) {
-    constexpr u8 otherKey[16] = {2};
+    constexpr u32 otherGuild = 2;
     const auto invite = [&](const std::string& hint) {
         if (!IsDrawn(hint))
             return HIDDEN;
@@ -333,12 +346,6 @@ TEST_F(GuildRanks, PagesOfferCommandsByRank) {
         Type(u"Hill Guard");
         PressKey(EvtKeyEnter);
         Click("\"Yes\"");
-        return TakeRequests();
-    };
-    const auto click = [&](const std::string& button) {
-        if (!IsDrawn(button))
-            return HIDDEN;
-        Click(button);
         return TakeRequests();
     };
     const struct { const char* name; Page page; std::function<std::string()> use; u32 rank; const char* request; }
@@ -359,23 +366,22 @@ TEST_F(GuildRanks, PagesOfferCommandsByRank) {
              return TakeRequests();
          },
          GUILD_RANK_OFFICER, "set guild message \"We meet at the well when the lamps are lit. Hush!\""},
-        {"join an alliance", ALLIANCE, [&] { return click("\"Accept\""); }, GUILD_RANK_LEADER,
+        {"join an alliance", ALLIANCE, [&] { return Use("\"Accept\""); }, GUILD_RANK_LEADER,
          "accept guild invitation <key>, 0"},
-        {"decline an alliance", ALLIANCE, [&] { return click("\"Decline\""); }, GUILD_RANK_LEADER,
+        {"decline an alliance", ALLIANCE, [&] { return Use("\"Decline\""); }, GUILD_RANK_LEADER,
          "decline guild invitation <key>, 0"},
-        {"visit another guild", INVITATIONS, [&] { return click("\"Visit\""); }, GUILD_RANK_MEMBER,
+        {"visit another guild", INVITATIONS, [&] { return Use("\"Visit\""); }, GUILD_RANK_MEMBER,
          "travel to hall <key>, 1"},
-        {"go to the hall", MEMBERS, [&] { return click("\"Guild hall\""); }, GUILD_RANK_MEMBER,
+        {"go to the hall", MEMBERS, [&] { return Use("\"Guild hall\""); }, GUILD_RANK_MEMBER,
          "travel to hall <key>, 1"},
     };
     Receive(MSG_GUILD_FACTION, SERVER_GUILD, 0, 0);
     for (u32 kind : {GUILD_INVITE_ALLIANCE, GUILD_INVITE_GUEST})
-        Receive(MSG_GUILD_INVITATION, otherKey, u"Mill Wardens", u"Mill", u"Ida Corrin", 0, 45'100, kind);
+        SendGuildInvitation(*this, otherGuild, u"Mill Wardens", kind);
     // The groups for invitations are always visible if they aren't empty.
-    for (u32 rank : {GUILD_RANK_INVITED, GUILD_RANK_GUEST})
-        Receive(MSG_GUILD_MEMBER, rank == GUILD_RANK_GUEST ? u"Hob Tanner" : u"Ida Corrin", u"", u"", u"", 0, 45'000,
-                u32(FRIEND_OFFLINE), 0, rank);
-    Receive(MSG_ALLIED_GUILD, 2, otherKey, GUILD_ALLY_INVITED, 45'100);
+    SendMember(u"Ida Corrin", GUILD_RANK_INVITED);
+    SendMember(u"Hob Tanner", GUILD_RANK_GUEST);
+    SendAlly(*this, otherGuild, GUILD_ALLY_INVITED);
     for (u32 ownRank : {GUILD_RANK_MEMBER, GUILD_RANK_OFFICER, GUILD_RANK_LEADER}) {
         for (const auto& [name, page, use, rank, request] : commands) {
             Receive(MSG_OWN_RANK, ownRank == GUILD_RANK_LEADER ? GUILD_RANK_MEMBER : GUILD_RANK_LEADER);
@@ -397,13 +403,8 @@ TEST_F(GuildRanks, PagesOfferCommandsByRank) {
 TEST_F(GuildRanks, AllianceOffersCommandsByRole) {
     enum : u32 { INVITED = GUILD_ALLY_INVITED, ALLY, LEADING };
     constexpr u32 mill = 2, hill = 3;
-    constexpr u8 keys[][16] = {{}, {1}, {2}, {3}};
-    const auto addGuild = [&](u32 guild, const char16_t* name, u32 level) {
-        Receive(MSG_GUILD, guild, keys[guild], name, u"Tag", level, 0, 0x58, 0x18, 0xFF, 4, 3, 2, 2, 4, 900, 0, 0, 0,
-                0);
-    };
-    addGuild(mill, u"Mill Wardens", GUILD_LEVEL_HALL - 1);
-    addGuild(hill, u"Hill Guard", GUILD_LEVEL_HALL);
+    SendGuild(*this, {mill, u"Mill Wardens", GUILD_LEVEL_HALL - 1});
+    SendGuild(*this, {hill, u"Hill Guard"});
     const std::string visit = "Visit the hall: travel to hall <key>, 1\n", noVisit = "Visit the hall: disabled\n";
     const struct {
         u32 ownRole, millRole, hillRole;
@@ -420,7 +421,7 @@ TEST_F(GuildRanks, AllianceOffersCommandsByRole) {
     };
     for (const auto& [ownRole, millRole, hillRole, selected, forOthers, forLeader] : cases) {
         for (const auto& [guild, role] : {std::pair{SERVER_GUILD, ownRole}, {mill, millRole}, {hill, hillRole}})
-            Receive(MSG_ALLIED_GUILD, guild, keys[guild], role, 45'100);
+            SendAlly(*this, guild, role);
         for (u32 rank : {GUILD_RANK_MEMBER, GUILD_RANK_OFFICER, GUILD_RANK_LEADER}) {
             Receive(MSG_OWN_RANK, rank);
             EXPECT_EQ(UseButtons([&] { return OpenAlliance(selected); }),
@@ -456,10 +457,9 @@ TEST_F(GuildRanks, VendorsServeByRank) {
         return TakeAllSent().substr(0, std::strlen("change cape 50"));      // the rest is random
     };
     const auto found = [&](u32 rank) {
-        constexpr u8 key[16] = {1};
         const auto setHasGuild = [&](bool hasGuild) {
             if (hasGuild)
-                Receive(MSG_OWN_GUILD, SERVER_GUILD, key, rank);
+                Receive(MSG_OWN_GUILD, SERVER_GUILD, GetGuildKey(SERVER_GUILD).data(), rank);
             else
                 Receive(MSG_NO_GUILD);
             net.AdvanceTime(100);
@@ -504,7 +504,6 @@ TEST_F(GuildRanks, VendorsServeByRank) {
 
 // Only guilds with a hall can have guests, and only those with a cape and a faction can have allies.
 TEST_F(GuildRanks, CommandsDependOnWhatGuildHas) {
-    constexpr u8 key[16] = {1};
     constexpr u32 travelButton = 2, levelMessage = 297;
     const struct { u32 level, faction; std::string travel; bool hasGuests, hasAllies; } cases[] = {
         {GUILD_LEVEL_HALL, 0, "travel to hall <key>, 1", true, true},
@@ -515,8 +514,7 @@ TEST_F(GuildRanks, CommandsDependOnWhatGuildHas) {
     };
     Receive(MSG_OWN_RANK, GUILD_RANK_LEADER);
     for (const auto& [level, faction, travel, hasGuests, hasAllies] : cases) {
-        Receive(MSG_GUILD, SERVER_GUILD, key, u"Lantern Keepers", u"Lamp", 0, 0, 0x58, 0x18, 0xFF, 4, 3, 2, 2, faction,
-                0, 0, 0, 0, 0);
+        SendGuild(*this, {.id = SERVER_GUILD, .name = u"Lantern Keepers", .level = 0, .faction = faction});
         Receive(levelMessage, SERVER_GUILD, level);
         OpenGuild(MEMBERS);
         EXPECT_EQ(Use(FindFrame(GM_WINDOW_GUILD, {0, travelButton})), travel) << "level " << level;
@@ -527,12 +525,10 @@ TEST_F(GuildRanks, CommandsDependOnWhatGuildHas) {
 }
 
 TEST_F(GuildHallRanks, PlayersLeaveOnlyTheirOwnHall) {
-    constexpr u8 key[16] = {1};
     constexpr u32 travelButton = 2, inOthersHall = 0x4;
     for (const auto& [flags, request] :
          {std::pair{0u, "travel back"}, {inOthersHall, "travel to hall <key>, 1"}}) {
-        Receive(MSG_GUILD, SERVER_GUILD, key, u"Lantern Keepers", u"Lamp", GUILD_LEVEL_HALL, 0, 0x58, 0x18, 0xFF, 4, 3,
-                2, 2, 4, 0, 0, 0, 0, flags);
+        SendGuild(*this, {.id = SERVER_GUILD, .name = u"Lantern Keepers", .flags = flags});
         OpenGuild(MEMBERS);
         EXPECT_EQ(Use(FindFrame(GM_WINDOW_GUILD, {0, travelButton})), request);
     }
@@ -563,7 +559,6 @@ TEST_F(GuildRanks, ChatReachesGuildOnlyAsMember) {
 
 // The menu follows when the member is promoted, and when the player joins the guild with another rank.
 TEST_F(GuildRanks, RosterFollowsNewRanks) {
-    constexpr u8 key[16] = {1};
     const std::string promote = "Make Pell Harrow an officer: promote guild member \"Pell Harrow\"\n",
                       expel = "Expel Pell Harrow: remove guild member \"Pell Harrow\"\n";
     EXPECT_EQ(UseMenu("Pell Harrow"), promote + expel);
@@ -573,7 +568,7 @@ TEST_F(GuildRanks, RosterFollowsNewRanks) {
         link.Send(MSG_GUILD_MEMBER_CHANGE_END, u"Pell Harrow");
     });
     EXPECT_EQ(UseMenu("Pell Harrow"), "");
-    Receive(MSG_OWN_GUILD, SERVER_GUILD, key, GUILD_RANK_LEADER);
+    Receive(MSG_OWN_GUILD, SERVER_GUILD, GetGuildKey(SERVER_GUILD).data(), GUILD_RANK_LEADER);
     EXPECT_EQ(UseMenu("Pell Harrow"), expel +
                                           "Hand the guild over to Pell Harrow: hand over guild \"Pell Harrow\"\n"
                                           "Demote Pell Harrow to member: demote guild member \"Pell Harrow\"\n");
@@ -702,28 +697,6 @@ TEST_F(HeroRanks, BuildsAreForSelectedCharacter) {
     EXPECT_EQ(selected, SERVER_HERO);
 }
 
-TEST_F(HeroRanks, OnlyPvpCharactersOrderEquipment) {
-    for (u32 flags : {0u, u32(CHAR_PVP)}) {
-        Receive(MSG_PLAYER, SERVER_PLAYER, SERVER_PLAYER_AGENT, 0, 0, flags, 0, u"Ada Practice");
-        for (const auto& [key, window] : {std::pair{GM_KEY_PVP_EQUIPMENT, GM_WINDOW_PVP_EQUIPMENT},
-                                          {GM_KEY_TEMPLATES, GM_WINDOW_TEMPLATE_LOAD_EQUIP}}) {
-            net.Do([&] { GmViewOnKeyDown({key}); });
-            EXPECT_EQ(FindFrame(window) != 0, flags == CHAR_PVP) << "key " << key;
-        }
-    }
-}
-
-// Other characters can travel to the lobby, too, as soon as they know an outpost.
-TEST_F(HeroRanks, PvpCharactersTravelOnlyToLobby) {
-    constexpr u32 lobby = 248, lobbyWorld = 3;
-    const auto getDestinations = [&](u32 world) { return Query([=] { return MapGetOutpostList(world); }); };
-    for (u32 flags : {0u, u32(CHAR_PVP)}) {
-        Receive(MSG_PLAYER, SERVER_PLAYER, SERVER_PLAYER_AGENT, 0, 0, flags, 0, u"Ada Practice");
-        EXPECT_EQ(getDestinations(0), flags ? std::vector{lobby} : std::vector({SERVER_LANDING, lobby}));
-        EXPECT_EQ(getDestinations(lobbyWorld), flags ? std::vector<u32>() : std::vector({SERVER_LANDING, lobby}));
-    }
-}
-
 // Templates replace only PvP items. Heroes have none, and only get upgrades.
 TEST_F(HeroRanks, EquipmentTemplatesSuitWearer) {
     constexpr u32 wornItem = 100, found = 0;
@@ -761,6 +734,28 @@ TEST_F(HeroRanks, EquipmentTemplatesSuitWearer) {
     }
 }
 
+TEST_F(Ranks, OnlyPvpCharactersOrderEquipment) {
+    for (u32 flags : {0u, u32(CHAR_PVP)}) {
+        Receive(MSG_PLAYER, SERVER_PLAYER, SERVER_PLAYER_AGENT, 0, 0, flags, 0, u"Ada Practice");
+        for (const auto& [key, window] : {std::pair{GM_KEY_PVP_EQUIPMENT, GM_WINDOW_PVP_EQUIPMENT},
+                                          {GM_KEY_TEMPLATES, GM_WINDOW_TEMPLATE_LOAD_EQUIP}}) {
+            net.Do([&] { GmViewOnKeyDown({key}); });
+            EXPECT_EQ(FindFrame(window) != 0, flags == CHAR_PVP) << "key " << key;
+        }
+    }
+}
+
+// Other characters can travel to the lobby, too, as soon as they know an outpost.
+TEST_F(Ranks, PvpCharactersTravelOnlyToLobby) {
+    constexpr u32 lobby = 248, lobbyWorld = 3;
+    const auto getDestinations = [&](u32 world) { return Query([=] { return MapGetOutpostList(world); }); };
+    for (u32 flags : {0u, u32(CHAR_PVP)}) {
+        Receive(MSG_PLAYER, SERVER_PLAYER, SERVER_PLAYER_AGENT, 0, 0, flags, 0, u"Ada Practice");
+        EXPECT_EQ(getDestinations(0), flags ? std::vector{lobby} : std::vector({SERVER_LANDING, lobby}));
+        EXPECT_EQ(getDestinations(lobbyWorld), flags ? std::vector<u32>() : std::vector({SERVER_LANDING, lobby}));
+    }
+}
+
 TEST_F(PartyRanks, WindowOffersCommandsByRole) {
     enum : u32 { START, LEAVE = 2, SEARCH = 4, MODE = 7, MEMBERS, INVITATIONS };
     enum : u32 { NORMAL_MODE, HARD_MODE, INVITE = 1, ACCEPT = 1, DECLINE };
@@ -776,13 +771,14 @@ TEST_F(PartyRanks, WindowOffersCommandsByRole) {
         Click(answer);
         return TakeRequests();
     };
+    const std::string start = "enter mission 877, 0, 1";                   // 877: the mission of this outpost
+    const std::string leave = "leave party; remove hero 38";               // 38: all heroes
     const struct {
         const char* name;
         std::function<std::string()> use;
         std::string expected[ROLES];
     } commands[] = {
-        {"start", [&] { return Use(FindInParty({START})); },
-         {"enter mission 877, 0, 1", "enter mission 877, 0, 1", HIDDEN, HIDDEN}},
+        {"start", [&] { return Use(FindInParty({START})); }, {start, start, HIDDEN, HIDDEN}},
         {"start after closing a list of missions",
          [&] {
              constexpr u32 maps[] = {SERVER_TOWN};
@@ -792,7 +788,7 @@ TEST_F(PartyRanks, WindowOffersCommandsByRole) {
              });
              return Use(FindInParty({START}));
          },
-         {"enter mission 877, 0, 1", "enter mission 877, 0, 1", HIDDEN, HIDDEN}},
+         {start, start, HIDDEN, HIDDEN}},
         {"cancel",
          [&] {
              Receive(MSG_ENTRY_PENDING, 10'000);
@@ -801,14 +797,13 @@ TEST_F(PartyRanks, WindowOffersCommandsByRole) {
              return request;
          },
          {"cancel entry", "cancel entry", HIDDEN, HIDDEN}},
-        {"leave", [&] { return Use(FindInParty({LEAVE})); },
-         {HIDDEN, "leave party; remove hero 38", "leave party; remove hero 38", HIDDEN}},
+        {"leave", [&] { return Use(FindInParty({LEAVE})); }, {HIDDEN, leave, leave, HIDDEN}},
         {"leave with a hireling",
          [&] {
              Receive(MSG_HIRELING_JOINED, SERVER_PARTY, SERVER_HIRELING, u"", 1, 8);
              return Use(FindInParty({LEAVE}));
          },
-         {"leave party; remove hero 38", "leave party; remove hero 38", "leave party; remove hero 38", HIDDEN}},
+         {leave, leave, leave, HIDDEN}},
         {"open the party search",
          [&] {
              const std::string result = Use(FindInParty({SEARCH}));
@@ -980,12 +975,9 @@ TEST_F(PartyRanks, SearchOffersCommandsByRole) {
 
 // The server sends these to the whole party, but only the leader can answer.
 TEST_F(PartyRanks, OnlyLeadersAnswerForParty) {
-    const auto click = [&](const std::string& button) {
-        net.AdvanceTime(100);
-        if (!IsDrawn(button))
-            return HIDDEN;
-        Click(button);
-        return TakeRequests();
+    const auto click = [&](const char* button) {
+        net.AdvanceTime(100);                       // until it is shown
+        return Use(button);
     };
     const struct { const char* name; std::function<std::string()> use; const char* request; } cases[] = {
         {"question",
@@ -1273,8 +1265,11 @@ TEST_F(CombatRanks, PetsObeyOnlyTheirPlayer) {
                 button = FindFrame(window, {HERO_AVOID});
         EXPECT_EQ(Use(button), expected) << name;
     }
+}
 
-    // A pet fights as long as it has a target. After that, it does again what it did before.
+// A pet fights as long as it has a target. After that, it does again what it did before.
+TEST_F(CombatRanks, PetsReturnToPreviousModeAfterFight) {
+    RunOnServer(SendFollowers);
     Receive(MSG_PET_REMOVED, PET);
     Receive(MSG_PET, PET, SERVER_PLAYER_AGENT, u"", 0, 0, HERO_GUARD);
     const auto toggleWindow = [&] { net.Do([] { GmViewOnKeyDown({GM_KEY_COMMAND_PET}); }); };
