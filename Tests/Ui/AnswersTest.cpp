@@ -1,4 +1,3 @@
-#include "Engine/Controls/CtlPage.h"
 #include "Game/Client/ChCliCounter.h"
 #include "Game/Client/ChCliPlayer.h"
 #include "Game/Client/FriendCli.h"
@@ -11,6 +10,7 @@
 #include "Practice/ArtItems.h"
 #include "Practice/ServerSkill.h"
 #include "Practice/ServerSocial.h"
+#include "Tests/Ui/Game/Guilds.h"
 #include "Tests/Ui/Game/ItemStage.h"
 #include "Tests/Ui/StoreSteps.h"
 #include "Ui/Game/GmView.h"
@@ -25,11 +25,16 @@
 
 // What players see and can do after each request that expects an answer: if it is granted or refused, if no answer
 // comes, and if an answer belongs to another request. Nothing may be sent or paid twice.
+//
+// To test another request, add a row to the table for its window or server. The practice servers are silent, and the loop
+// below the table sends the answers.
 
 namespace {
 
 constexpr u32 REFUSED = 179;                        // a result of the auth server that has no text of its own
+constexpr u32 NO_ANSWER_MS = 5100;                  // by then, the client doesn't wait for the game server any more
 
+// A base class, because it must exist before the servers do.
 struct Silence { std::atomic<bool> isSilent = false; };
 
 // A player in the town whose game server doesn't answer. The test sends the answers.
@@ -71,6 +76,7 @@ private:
 class VendorAnswers : public AnswersTest {
 protected:
     static constexpr u32 OFFERED = 200, UPGRADE = 30'001, MATERIAL_BATCH = 10;
+    static constexpr u32 SWEEPING_CUT = 3211, STAND_FIRM = 3212, BRENNA_HOLT = 1, CORVIN_ASHBY = 2;
 
     void Offer(const std::function<void(ServerLink& link)>& send) {
         RunOnServer([&](ServerLink& link) {
@@ -81,6 +87,11 @@ protected:
     }
     void OfferService(u32 kind, u32 price = 0) {
         Offer([=](ServerLink& link) { link.Send(MSG_OFFER_PRICE, kind, price); });
+    }
+    void OfferGuildServices() {
+        constexpr u32 allServices = ~0u, ownedServices = 0;
+        Receive(MSG_GOLD_GAINED, OWN, 90'000);
+        Offer([=](ServerLink& link) { link.Send(MSG_OFFER_TWO, VENDOR_GUILD_SERVICE, allServices, ownedServices); });
     }
     void OfferSword(u32 kind, u32 wantedItem = 0) {
         Give(OFFERED, {100'942, {ITEM_MODEL_SWORD, 27, 0, 0, 60}, 1, 0, 1});
@@ -108,15 +119,8 @@ protected:
             link.Send(MSG_VENDOR_PRICES, kind);
         });
     }
-    HFrame FindInPage(std::initializer_list<u32> childIds) {
-        constexpr u32 pages = 0;
-        return Query([=, tabs = FindFrame(GM_WINDOW_VENDOR, {pages})] {
-            HFrame frame = HFrame(CtlQuery(tabs, CTL_PAGE_GET));
-            for (u32 id : childIds)
-                frame = FrameGetChild(frame, id);
-            return frame;
-        });
-    }
+    // Returns the request for what the player has chosen in a list.
+    static std::string FormatChoice(u32 kind, u32 choice) { return StrFormat("answer %u", kind << 24 | choice); }
     void Quote(u32 item, u32 price) {
         Click("Ask the price");
         Receive(MSG_ITEM_PRICE, item, price);
@@ -129,12 +133,12 @@ enum AfterSuccess { CAN_REPEAT, CANNOT_REPEAT, WINDOW_CLOSES };
 
 // The only deal that is missing here is VENDOR_SELL: players can sell several items before the first answer.
 TEST_F(VendorAnswers, DealsArePaidOnceAndCanBeRepeatedIfRefused) {
-    constexpr u32 noGold = 3, ownFaction = 0, sweepingCut = 3211;
+    constexpr u32 noGold = 3, ownFaction = 0;
     const struct {
         u32 kind;                                   // VENDOR_...
         std::function<void()> open;
         const char* button;
-        const char* request;
+        std::string request;
         AfterSuccess afterSuccess;
         const char* result = "";                    // shown after a success
         std::function<void()> choose = [] {};       // what the player does before each click on the button
@@ -153,12 +157,8 @@ TEST_F(VendorAnswers, DealsArePaidOnceAndCanBeRepeatedIfRefused) {
          "vendor deal quantities 3, 50, [12, 13], <2 bytes>, 0, [200], <1 bytes>", CAN_REPEAT},
         {VENDOR_CUSTOMIZE, [&] { OfferService(VENDOR_CUSTOMIZE, 10); }, "\"Customise\"",
          "vendor deal 4, 10, [3], 0, []", CANNOT_REPEAT},
-        {VENDOR_GUILD_SERVICE,
-         [&] {
-             Receive(MSG_GOLD_GAINED, OWN, 90'000);
-             Offer([](ServerLink& link) { link.Send(MSG_OFFER_TWO, VENDOR_GUILD_SERVICE, ~0u, 0x4); });
-         },
-         "\"Hire\"", "buy hall service 10000, 1, []", CANNOT_REPEAT, "New in your hall"},
+        {VENDOR_GUILD_SERVICE, [&] { OfferGuildServices(); }, "\"Hire\"", "buy hall service 10000, 1, []",
+         CANNOT_REPEAT, "New in your hall"},
         {VENDOR_GUILD_FACTION,
          [&] {
              Receive(MSG_GUILD_FACTION, SERVER_GUILD, ownFaction, 700);
@@ -173,7 +173,7 @@ TEST_F(VendorAnswers, DealsArePaidOnceAndCanBeRepeatedIfRefused) {
              Receive(MSG_OWN_RANK, GUILD_RANK_LEADER);
              OfferService(VENDOR_GUILD_CAPE, 10);
              enum : u32 { PATTERN_PICKER = 4, NEXT_PATTERN = 2 };
-             Click(FindInPage({PATTERN_PICKER, NEXT_PATTERN}));
+             Click(FindOnVendorPage(0, {PATTERN_PICKER, NEXT_PATTERN}));
          },
          "\"Accept\"", "change cape 10, 135, 132, 63, 1, 7, 12, 0", WINDOW_CLOSES},
         {VENDOR_GUILD_REGISTER,
@@ -190,18 +190,18 @@ TEST_F(VendorAnswers, DealsArePaidOnceAndCanBeRepeatedIfRefused) {
              RunOnServer(ServerOpenTutor);
              Click("\"Sweeping Cut");
          },
-         "\"Learn\"", "answer 167775371", CANNOT_REPEAT},
+         "\"Learn\"", FormatChoice(VENDOR_LEARN_SKILL, SWEEPING_CUT), CANNOT_REPEAT},
         {VENDOR_TRADER_BUY, [&] { OfferMaterials(VENDOR_TRADER_BUY); }, "\"Buy\"", "vendor deal 12, 120, [], 0, [200]",
          CAN_REPEAT, "", [&] { Quote(OFFERED, 120); }},
         {VENDOR_TRADER_SELL, [&] { OfferMaterials(VENDOR_TRADER_SELL); }, "\"Sell\"", "vendor deal 13, 0, [12], 90, []",
          CAN_REPEAT, "", [&] { Quote(TIMBER, 90); }},
         {VENDOR_UNLOCK_HERO,
          [&] {
-             constexpr u32 hero = 1;
              OfferService(VENDOR_UNLOCK_HERO);
-             Receive(MSG_OFFERED_HEROES, VENDOR_UNLOCK_HERO, 1, hero, 77, 0, 0, 0);
+             Receive(MSG_OFFERED_HEROES, VENDOR_UNLOCK_HERO, 1, BRENNA_HOLT, 77, 0, 0, 0);
          },
-         "\"Unlock\"", "answer 234881025", CANNOT_REPEAT, "Brenna Holt is unlocked already."},
+         "\"Unlock\"", FormatChoice(VENDOR_UNLOCK_HERO, BRENNA_HOLT), CANNOT_REPEAT,
+         "Brenna Holt is unlocked already."},
         {VENDOR_UNLOCK_ITEM,
          [&] {
              OfferUpgrade();
@@ -214,7 +214,7 @@ TEST_F(VendorAnswers, DealsArePaidOnceAndCanBeRepeatedIfRefused) {
              Click("\"Unlock skills");
              Click("\"Stand Firm");
          },
-         "\"Unlock\"", "answer 268438668", CANNOT_REPEAT},
+         "\"Unlock\"", FormatChoice(VENDOR_UNLOCK_SKILL, STAND_FIRM), CANNOT_REPEAT},
     };
     for (const auto& deal : deals) {
         SCOPED_TRACE(StrFormat("vendor kind %u", deal.kind));
@@ -247,7 +247,7 @@ TEST_F(VendorAnswers, DealsArePaidOnceAndCanBeRepeatedIfRefused) {
         order("after another refusal");
 
         if (deal.kind == VENDOR_LEARN_SKILL)
-            Receive(MSG_LEARNT_SKILL, sweepingCut, 1);
+            Receive(MSG_LEARNT_SKILL, SWEEPING_CUT, 1);
         else
             Receive(MSG_DEAL_DONE, deal.kind);
         EXPECT_TRUE(WaitForText(deal.result));
@@ -262,34 +262,32 @@ TEST_F(VendorAnswers, DealsArePaidOnceAndCanBeRepeatedIfRefused) {
 
 // The player selects something else before the answer arrives.
 TEST_F(VendorAnswers, AnswerIsForWhatWasOrdered) {
-    constexpr u32 sweepingCut = 3211, learntElsewhere = 3213;
+    constexpr u32 learntElsewhere = 3213;
     const struct {
         u32 kind;                                   // VENDOR_...
         std::function<void()> open;
-        const char *ordered, *other, *button, *request, *nextRequest;
+        const char *ordered, *other, *button;
+        std::string request, nextRequest;
     } deals[] = {
-        {VENDOR_GUILD_SERVICE,
-         [&] {
-             Receive(MSG_GOLD_GAINED, OWN, 90'000);
-             Offer([](ServerLink& link) { link.Send(MSG_OFFER_TWO, VENDOR_GUILD_SERVICE, ~0u, 0); });
-         },
-         "\"Storekeeper\"", "\"Material dealer\"", "\"Hire\"", "buy hall service 10000, 1, []",
-         "buy hall service 50000, 3, []"},
+        {VENDOR_GUILD_SERVICE, [&] { OfferGuildServices(); }, "\"Storekeeper\"", "\"Material dealer\"", "\"Hire\"",
+         "buy hall service 10000, 1, []", "buy hall service 50000, 3, []"},
         {VENDOR_LEARN_SKILL, [&] { RunOnServer(ServerOpenTutor); }, "\"Sweeping Cut", "\"Stand Firm", "\"Learn\"",
-         "answer 167775371", "answer 167775372"},
+         FormatChoice(VENDOR_LEARN_SKILL, SWEEPING_CUT), FormatChoice(VENDOR_LEARN_SKILL, STAND_FIRM)},
         {VENDOR_UNLOCK_HERO,
          [&] {
              Receive(MSG_COUNTER_CHANGED, u32(COUNTER_REWARD), 9000);
              OfferService(VENDOR_UNLOCK_HERO);
-             Receive(MSG_OFFERED_HEROES, VENDOR_UNLOCK_HERO, 2, 1, 77, 0, 0, 0, 2, 77, 0, 0, 0);
+             Receive(MSG_OFFERED_HEROES, VENDOR_UNLOCK_HERO, 2, BRENNA_HOLT, 77, 0, 0, 0, CORVIN_ASHBY, 77, 0, 0, 0);
          },
-         "\"Brenna Holt", "\"Corvin Ashby", "\"Unlock\"", "answer 234881025", "answer 234881026"},
+         "\"Brenna Holt", "\"Corvin Ashby", "\"Unlock\"", FormatChoice(VENDOR_UNLOCK_HERO, BRENNA_HOLT),
+         FormatChoice(VENDOR_UNLOCK_HERO, CORVIN_ASHBY)},
         {VENDOR_UNLOCK_SKILL,
          [&] {
              RunOnServer(ServerOpenTutor);
              Click("\"Unlock skills");
          },
-         "\"Stand Firm", "\"Sweeping Cut", "\"Unlock\"", "answer 268438668", "answer 268438667"},
+         "\"Stand Firm", "\"Sweeping Cut", "\"Unlock\"", FormatChoice(VENDOR_UNLOCK_SKILL, STAND_FIRM),
+         FormatChoice(VENDOR_UNLOCK_SKILL, SWEEPING_CUT)},
     };
     for (const auto& deal : deals) {
         SCOPED_TRACE(StrFormat("vendor kind %u", deal.kind));
@@ -304,7 +302,7 @@ TEST_F(VendorAnswers, AnswerIsForWhatWasOrdered) {
         Receive(MSG_LEARNT_SKILL, learntElsewhere, 1);
         EXPECT_EQ(order(deal.other), "") << "the server hasn't answered yet";
         if (deal.kind == VENDOR_LEARN_SKILL)
-            Receive(MSG_LEARNT_SKILL, sweepingCut, 1);
+            Receive(MSG_LEARNT_SKILL, SWEEPING_CUT, 1);
         else
             Receive(MSG_DEAL_DONE, deal.kind);
         EXPECT_EQ(order(deal.ordered), "") << "the player has it already";
@@ -375,14 +373,15 @@ TEST_P(AccountAnswers, RequestIsSentOnceAndCanBeRepeatedUnlessGranted) {
     EXPECT_NE(sent.find(c.request), sent.npos) << sent;
 }
 
-void SelectCharacter(Player& player, const std::string& name) {
+void LogInAndSelect(Player& player, const std::string& character) {
     player.LogIn(u"crowd@practice");
-    for (u32 i = 0; i < 8 && !IsDrawn('"' + name + '"'); ++i) {
-        player.PressKey(EvtKeyRight);
-        player.net.AdvanceTime(300);
-    }
+    player.SelectCharacter(character);
 }
 void PressEnter(Player& player) { player.PressKey(EvtKeyEnter); }
+void TypePassword(Player& player) {
+    player.Type(u"secret77");
+    player.PressKey(EvtKeyEnter);
+}
 
 const AccountRequest ACCOUNT_REQUESTS[] = {
     {"LogIn", AuthLogin.MsgCode,
@@ -390,10 +389,7 @@ const AccountRequest ACCOUNT_REQUESTS[] = {
          player.Type(u"ann@practice");
          player.PressKey(EvtKeyTab);
      },
-     [](Player& player) {
-         player.Type(u"secret77");
-         player.PressKey(EvtKeyEnter);
-     },
+     TypePassword,
      "log in <16 bytes>, <16 bytes>, \"\", \"\"", "\"Ada Practice\""},
     {"LogInAgain", AuthLogin.MsgCode,
      [](AuthPlayer& player) {
@@ -404,10 +400,7 @@ const AccountRequest ACCOUNT_REQUESTS[] = {
          player.OpenWindow(GM_WINDOW_FRIENDS);
          player.net.Do([] { UiErrorShowResult(0, 0, loggedOut); });
      },
-     [](Player& player) {
-         player.Type(u"secret77");
-         player.PressKey(EvtKeyEnter);
-     },
+     TypePassword,
      "log in <16 bytes>, <16 bytes>", "Type a name to add a friend"},
     {"Mail", AuthValidation.MsgCode,
      [](Player& player) {
@@ -424,10 +417,7 @@ const AccountRequest ACCOUNT_REQUESTS[] = {
              player.PressKey(EvtKeyTab);
          }
      },
-     [](Player& player) {
-         player.Type(u"secret77");
-         player.PressKey(EvtKeyEnter);
-     },
+     TypePassword,
      "<20 bytes>, <20 bytes>, \"bea@practice.test\"", "is now called bea@practice.test"},
     {"Card", AuthMatrixAnswer.MsgCode,
      [](Player& player) {
@@ -435,11 +425,11 @@ const AccountRequest ACCOUNT_REQUESTS[] = {
          player.Click("\"4\"");
      },
      [](Player& player) { player.Click("\"Send\""); }, "card answer", "", true},
-    {"Play", AuthPlayCharacter.MsgCode, [](Player& player) { SelectCharacter(player, "Bram Willow"); }, PressEnter,
+    {"Play", AuthPlayCharacter.MsgCode, [](Player& player) { LogInAndSelect(player, "Bram Willow"); }, PressEnter,
      "play character \"Bram Willow\"", "\"7 Archer\""},
     {"EnterMap", AuthEnterMap.MsgCode, [](Player& player) { player.LogIn(); }, PressEnter, "enter map 1, 796, 0, 0, 0",
      "", true},
-    {"Delete", AuthDeleteCharacter.MsgCode, [](Player& player) { SelectCharacter(player, "Bram Willow"); },
+    {"Delete", AuthDeleteCharacter.MsgCode, [](Player& player) { LogInAndSelect(player, "Bram Willow"); },
      [](Player& player) {
          player.Click("\"Delete\"");
          player.Click("\"Cancel\"");
@@ -450,14 +440,14 @@ const AccountRequest ACCOUNT_REQUESTS[] = {
      "delete character \"Bram Willow\"", "3 of 7 slots used"},
     {"Rename", AuthRenameCharacter.MsgCode,
      [](Player& player) {
-         SelectCharacter(player, "Nameless");
+         LogInAndSelect(player, "Nameless");
          player.Click("\"Play\"");
          player.Type(u"Zed Willow");
      },
      PressEnter, "rename character \"Nameless\", \"Zed Willow\"", ""},
     {"PaidRename", AuthPaidRename.MsgCode,
      [](Player& player) {
-         SelectCharacter(player, "Bram Willow");
+         LogInAndSelect(player, "Bram Willow");
          player.Click("\"Rename\"");
          player.Type(u"Bram Willow");
          player.PressKey(EvtKeyTab);
@@ -499,7 +489,7 @@ TEST(RenameAnswers, DialogWaitsForAnswerForItsCharacter) {
         player.Click("\"Yes\"");
         player.AdvanceTime(3500);
     };
-    SelectCharacter(player, "Bram Willow");
+    LogInAndSelect(player, "Bram Willow");
     rename(u"Bram Willow", u"Aaron Oak");
     for (u32 i = 0; i < 2; ++i) {                   // closes the box that waits for the server, and then the dialog
         player.Click("\"Cancel\"");
@@ -512,6 +502,46 @@ TEST(RenameAnswers, DialogWaitsForAnswerForItsCharacter) {
     player.Answer(GcResultOk);
     EXPECT_TRUE(player.WaitForText("\"Zed Willow\""));
     EXPECT_FALSE(IsDrawn("\"Connecting"));
+}
+
+TEST(CreationAnswers, CharacterIsCreatedOnceAndNotLost) {
+    std::atomic<bool> isGameSilent = true, isAuthSilent = true;
+    Player player(0, {.answer = [&](ServerLink& link, const u32* record) {
+                      return link.Kind() == ServerKind::Game ? isGameSilent && record[0] == REQUEST_CREATE_CHARACTER
+                                                             : isAuthSilent && record[0] == AuthPlayCharacter.MsgCode;
+                  }});
+    player.LogIn(u"new@practice");
+    for (const char* title :
+         {"where to begin", "a profession", "a sex", "your looks", "height and colours", "a name"}) {
+        player.Click("\"Next\"", 2);
+        ASSERT_TRUE(player.WaitForText(title));
+    }
+    player.Type(u"Wren Ashby");
+    player.TakeAllSent();
+    const auto create = [&] {
+        player.PressKey(EvtKeyEnter);
+        player.PressKey(EvtKeyEnter);
+        player.Click("\"Create\"", 2);
+        player.AdvanceTime(10'000, 100);
+        EXPECT_EQ(player.TakeAllSent(), "create character \"Wren Ashby\", <8 bytes>");
+    };
+    create();
+    constexpr u32 nameTaken = 29;
+    player.Receive(MSG_NAME_REFUSED, nameTaken);
+    EXPECT_TRUE(player.WaitForText("The name Wren Ashby is taken."));
+    player.Click("\"OK\"");
+    create();
+    player.Receive(MSG_NAME_REFUSED, nameTaken);
+    player.Click("\"OK\"");
+
+    isGameSilent = false;                           // the character is created, but can't be selected
+    player.PressKey(EvtKeyEnter);
+    player.AdvanceTime(3500);
+    player.Click("\"Cancel\"");
+    isAuthSilent = false;
+    ASSERT_TRUE(player.WaitForText("\"Forgotten password\""));
+    TypePassword(player);
+    EXPECT_TRUE(player.WaitForText("\"1 of 4 slots used\""));
 }
 
 // A way to pay in the store.
@@ -646,15 +676,18 @@ TEST(StoreQuotes, TotalIsRequestedAgainIfServerIsBusy) {
 class GuildAnswers : public AnswersTest {
 protected:
     static constexpr u32 OTHER_GUILD = 2;
-    static constexpr u8 OTHER_KEY[16] = {2};
 
     GuildAnswers() {
         Receive(MSG_OWN_RANK, GUILD_RANK_LEADER);
-        Receive(MSG_GUILD, OTHER_GUILD, OTHER_KEY, u"Mill Wardens", u"Mill", 40, 0, 0x58, 0x18, 0xFF, 4, 3, 2, 2, 4,
-                900, 0, 0, 0, 0);
-        Receive(MSG_ALLIED_GUILD, OTHER_GUILD, OTHER_KEY, GUILD_ALLY_MEMBER, 45'100);
+        SendGuild(*this, {OTHER_GUILD, u"Mill Wardens"});
+        SendAlly(*this, OTHER_GUILD, GUILD_ALLY_MEMBER);
         OpenWindow(GM_WINDOW_GUILD);
         TakeAllSent();
+    }
+    // Only a guild that doesn't lead the alliance can leave it.
+    void JoinAlliance() {
+        SendAlly(*this, SERVER_GUILD, GUILD_ALLY_MEMBER);
+        SendAlly(*this, OTHER_GUILD, GUILD_ALLY_LEADING);
     }
 };
 
@@ -707,11 +740,8 @@ TEST_F(GuildAnswers, EachRequestReportsItsOwnResultOnce) {
     };
     static_assert(std::size(requests) == GUILD_TX_END - 1);
     for (u32 kind : {GUILD_INVITE_ALLIANCE, GUILD_INVITE_MEMBER})
-        Receive(MSG_GUILD_INVITATION, OTHER_KEY, u"Mill Wardens", u"Mill", u"Ida Corrin", 0, 45'100, kind);
-    // Only a guild that doesn't lead the alliance can leave it.
-    const GuildKey ownKey = Query([] { return GuildKey(GuCliGetOwnHallLocation()); });
-    Receive(MSG_ALLIED_GUILD, SERVER_GUILD, ownKey.data(), GUILD_ALLY_MEMBER, 45'100);
-    Receive(MSG_ALLIED_GUILD, OTHER_GUILD, OTHER_KEY, GUILD_ALLY_LEADING, 45'100);
+        SendGuildInvitation(*this, OTHER_GUILD, u"Mill Wardens", kind);
+    JoinAlliance();
     for (const auto& c : requests) {
         SCOPED_TRACE(c.successText);
         const auto request = [&] {
@@ -733,19 +763,12 @@ TEST_F(GuildAnswers, EachRequestReportsItsOwnResultOnce) {
 }
 
 TEST_F(GuildAnswers, ButtonsWaitForTheirOwnAnswer) {
-    constexpr u32 invitedGuild = 3;
-    constexpr u8 invitedKey[16] = {3}, hillKey[16] = {4}, stoneKey[16] = {5};
-    const GuildKey ownKey = Query([] { return GuildKey(GuCliGetOwnHallLocation()); });
-    Receive(MSG_GUILD, invitedGuild, invitedKey, u"Reed Singers", u"Reed", 40, 0, 0x58, 0x18, 0xFF, 4, 3, 2, 2, 4, 900,
-            0, 0, 0, 0);
-    Receive(MSG_ALLIED_GUILD, invitedGuild, invitedKey, GUILD_ALLY_INVITED, 45'100);
-    const auto joinAlliance = [&] {
-        Receive(MSG_ALLIED_GUILD, SERVER_GUILD, ownKey.data(), GUILD_ALLY_MEMBER, 45'100);
-        Receive(MSG_ALLIED_GUILD, OTHER_GUILD, OTHER_KEY, GUILD_ALLY_LEADING, 45'100);
-    };
+    constexpr u32 invitedGuild = 3, hillGuard = 4, stoneChoir = 5;
+    SendGuild(*this, {invitedGuild, u"Reed Singers"});
+    SendAlly(*this, invitedGuild, GUILD_ALLY_INVITED);
     const auto receiveInvitations = [&] {
-        for (const auto& [key, name] : {std::pair{hillKey, u"Hill Guard"}, {stoneKey, u"Stone Choir"}})
-            Receive(MSG_GUILD_INVITATION, key, name, u"Tag", u"Ida Corrin", 0, 45'100, GUILD_INVITE_ALLIANCE);
+        SendGuildInvitation(*this, hillGuard, u"Hill Guard", GUILD_INVITE_ALLIANCE);
+        SendGuildInvitation(*this, stoneChoir, u"Stone Choir", GUILD_INVITE_ALLIANCE);
     };
     const struct {
         const char *name, *button, *request;
@@ -754,7 +777,7 @@ TEST_F(GuildAnswers, ButtonsWaitForTheirOwnAnswer) {
     } cases[] = {
         {"Mill Wardens (", "\"Expel\"", "remove ally "},
         {"Reed Singers", "\"Withdraw\"", "cancel guild invitation "},
-        {"Lantern Keepers", "\"Leave\"", "leave alliance ", nullptr, joinAlliance},
+        {"Lantern Keepers", "\"Leave\"", "leave alliance ", nullptr, [&] { JoinAlliance(); }},
         {"Hill Guard", "\"Decline\"", "decline guild invitation ", nullptr, receiveInvitations},
         {"Hill Guard", "\"Accept\"", "accept guild invitation ", "Stone Choir"},
     };
@@ -789,9 +812,9 @@ TEST_F(GuildAnswers, ButtonsWaitForTheirOwnAnswer) {
         refuse(press(c.name));
         if (c.otherName) {
             Receive(MSG_GUILD_RESULT, getTransaction(press(c.otherName)), GUILD_DONE);
-            Receive(MSG_GUILD_INVITATION_ENDED, stoneKey, GUILD_INVITE_ALLIANCE);
+            Receive(MSG_GUILD_INVITATION_ENDED, GetGuildKey(stoneChoir).data(), GUILD_INVITE_ALLIANCE);
             EXPECT_EQ(press(c.name), "") << "the guild is still joining the other alliance";
-            joinAlliance();
+            JoinAlliance();
             EXPECT_NE(press(c.name), "") << "the guild has joined";
         }
     }
@@ -828,7 +851,7 @@ protected:
 
 // Each of these windows closes at the first click.
 TEST_F(ItemAnswers, ActionsAreSentOnceAndCanBeRepeatedWithoutAnswer) {
-    constexpr u32 accountFeature = 16, makeovers = 102, fighter = 1;
+    constexpr u32 makeovers = 102, fighter = 1;
     const struct {
         std::function<void()> open;
         std::vector<const char*> buttons;
@@ -852,7 +875,7 @@ TEST_F(ItemAnswers, ActionsAreSentOnceAndCanBeRepeatedWithoutAnswer) {
          {"\"Capture\""}, "capture skill 3211"},
         {[&] {
              constexpr u32 otherSex = 12;
-             Receive(accountFeature, makeovers, 2, 0);
+             Receive(MSG_ACCOUNT_FEATURE, makeovers, 2, 0);
              OpenWindow(GM_WINDOW_HAIR_STYLE);
              Click(FindFrame(GM_WINDOW_HAIR_STYLE, {otherSex}));
          },
@@ -938,7 +961,7 @@ TEST_F(ItemAnswers, SalvagingContinuesOnlyAfterAnswer) {
     EXPECT_EQ(salvage({AXE, AXE, STAFF, SHIELD}), "salvage 1, 100, 101") << "one at a time, and each item once";
     Receive(MSG_SALVAGE_ENDED);
     EXPECT_EQ(TakeAllSent(), "salvage 1, 100, 8");
-    AdvanceTime(5100, 100);
+    AdvanceTime(NO_ANSWER_MS);
     EXPECT_EQ(TakeAllSent(), "") << "the server may still be salvaging the staff";
     EXPECT_EQ(salvage({SHIELD}), "salvage 1, 100, 9");
     Receive(MSG_SALVAGE_OFFER, OWN, STAFF, 0, nullptr);
@@ -960,12 +983,28 @@ TEST_F(ItemAnswers, NextUpgradeWaitsForAnswer) {
     EXPECT_EQ(upgrade(SHIELD), "start upgrade 1, 9");
     Receive(MSG_UPGRADE_REFUSED, 1);
     EXPECT_EQ(upgrade(SHIELD), "start upgrade 1, 9");
-    AdvanceTime(5100, 100);
+    AdvanceTime(NO_ANSWER_MS);
     EXPECT_EQ(upgrade(STAFF), "start upgrade 1, 8") << "there was no answer";
     StartUpgrade();
     EXPECT_TRUE(FindFrame(GM_WINDOW_UPGRADE));
     Receive(MSG_UPGRADE_CLOSED);
     EXPECT_FALSE(FindFrame(GM_WINDOW_UPGRADE));
+}
+
+// The next amount is based on what the player has already requested, unless the server doesn't answer.
+TEST_F(ItemAnswers, GoldIsStoredInSeveralQuickSteps) {
+    const auto storeHundred = [&] {
+        net.Do([] { ItCliSetGold(ItCliGetGoldCharacter() - 100, ItCliGetGoldStorage() + 100); });
+        return TakeAllSent();
+    };
+    EXPECT_EQ(storeHundred(), "store gold 1150, 4100");
+    EXPECT_EQ(storeHundred(), "store gold 1050, 4200");
+    Receive(MSG_GOLD_LOST, OWN, 100);
+    Receive(MSG_STORED_GOLD_GAINED, OWN, 100);
+    Settle();
+    EXPECT_EQ(storeHundred(), "store gold 950, 4300") << "only the first request has been answered";
+    AdvanceTime(NO_ANSWER_MS);
+    EXPECT_EQ(storeHundred(), "store gold 1050, 4200") << "the others were never answered";
 }
 
 using PartyAnswers = AnswersTest;
@@ -1020,7 +1059,7 @@ TEST_F(PartyAnswers, InvitationIsAnsweredOnceUntilItFails) {
         Click(button, 2);
         Click(button);
         EXPECT_EQ(TakeAllSent(), request);
-        AdvanceTime(5100, 100);
+        AdvanceTime(NO_ANSWER_MS);
         Click(button);
         EXPECT_EQ(TakeAllSent(), request) << "there was no answer";
         Receive(MSG_PARTY_CANNOT_ENTER, u32(PARTY_NOT_NOW));
@@ -1061,53 +1100,12 @@ TEST_F(PartyAnswers, TravelIsRequestedOnceUntilItFails) {
             return TakeAllSent();
         };
         EXPECT_EQ(travelTwice(), c.request);
-        AdvanceTime(5100, 100);
+        AdvanceTime(NO_ANSWER_MS);
         EXPECT_EQ(travelTwice(), c.request) << "there was no answer";
         Receive(MSG_PARTY_CANNOT_ENTER, u32(PARTY_NOT_NOW));
         EXPECT_TRUE(WaitForText("Please try again later."));
         EXPECT_EQ(travelTwice(), c.request) << "the request was refused";
     }
-}
-
-TEST(CreationAnswers, CharacterIsCreatedOnceAndNotLost) {
-    std::atomic<bool> isGameSilent = true, isAuthSilent = true;
-    Player player(0, {.answer = [&](ServerLink& link, const u32* record) {
-                      return link.Kind() == ServerKind::Game ? isGameSilent && record[0] == REQUEST_CREATE_CHARACTER
-                                                             : isAuthSilent && record[0] == AuthPlayCharacter.MsgCode;
-                  }});
-    player.LogIn(u"new@practice");
-    for (const char* title :
-         {"where to begin", "a profession", "a sex", "your looks", "height and colours", "a name"}) {
-        player.Click("\"Next\"", 2);
-        ASSERT_TRUE(player.WaitForText(title));
-    }
-    player.Type(u"Wren Ashby");
-    player.TakeAllSent();
-    const auto create = [&] {
-        player.PressKey(EvtKeyEnter);
-        player.PressKey(EvtKeyEnter);
-        player.Click("\"Create\"", 2);
-        player.AdvanceTime(10'000, 100);
-        EXPECT_EQ(player.TakeAllSent(), "create character \"Wren Ashby\", <8 bytes>");
-    };
-    create();
-    constexpr u32 nameTaken = 29;
-    player.Receive(MSG_NAME_REFUSED, nameTaken);
-    EXPECT_TRUE(player.WaitForText("The name Wren Ashby is taken."));
-    player.Click("\"OK\"");
-    create();
-    player.Receive(MSG_NAME_REFUSED, nameTaken);
-    player.Click("\"OK\"");
-
-    isGameSilent = false;                           // the character is created, but can't be selected
-    player.PressKey(EvtKeyEnter);
-    player.AdvanceTime(3500);
-    player.Click("\"Cancel\"");
-    isAuthSilent = false;
-    ASSERT_TRUE(player.WaitForText("\"Forgotten password\""));
-    player.Type(u"secret77");
-    player.PressKey(EvtKeyEnter);
-    EXPECT_TRUE(player.WaitForText("\"1 of 4 slots used\""));
 }
 
 TEST(FriendAnswers, RefusedOrUnansweredNameCanBeCorrected) {
@@ -1129,7 +1127,7 @@ TEST(FriendAnswers, RefusedOrUnansweredNameCanBeCorrected) {
         if (result != noAnswer)
             player.Answer(result);
         EXPECT_EQ(isEditEmpty(), result != REFUSED);
-        player.AdvanceTime(5500, 100);
+        player.AdvanceTime(NO_ANSWER_MS);
         EXPECT_EQ(isEditEmpty(), result == GcResultOk);
         EXPECT_TRUE(IsDrawn("\"Hob Tanner\"")) << "in the list, or back in the edit box";
     }
@@ -1175,22 +1173,6 @@ TEST(FriendAnswers, PlayerChangesListsWhenServerAgrees) {
             EXPECT_EQ(player.Query(getList), result == GcResultOk ? c.newList : c.oldList);
         }
     }
-}
-
-// The next amount is based on what the player has already requested, unless the server doesn't answer.
-TEST_F(AnswersTest, GoldIsStoredInSeveralQuickSteps) {
-    const auto storeHundred = [&] {
-        net.Do([] { ItCliSetGold(ItCliGetGoldCharacter() - 100, ItCliGetGoldStorage() + 100); });
-        return TakeAllSent();
-    };
-    EXPECT_EQ(storeHundred(), "store gold 1150, 4100");
-    EXPECT_EQ(storeHundred(), "store gold 1050, 4200");
-    Receive(MSG_GOLD_LOST, OWN, 100);
-    Receive(MSG_STORED_GOLD_GAINED, OWN, 100);
-    Settle();
-    EXPECT_EQ(storeHundred(), "store gold 950, 4300") << "only the first request has been answered";
-    AdvanceTime(5500, 100);
-    EXPECT_EQ(storeHundred(), "store gold 1050, 4200") << "the others were never answered";
 }
 
 }  // namespace
