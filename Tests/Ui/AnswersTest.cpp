@@ -93,7 +93,7 @@ protected:
         Receive(MSG_GOLD_GAINED, OWN, 90'000);
         Offer([=](ServerLink& link) { link.Send(MSG_OFFER_TWO, VENDOR_GUILD_SERVICE, allServices, ownedServices); });
     }
-    void OfferSword(u32 kind, u32 wantedItem = 0) {
+    void OfferSword(u32 kind, u32 wantedItem = 0) {     // `wantedItem`: what a collector takes for it
         Give(OFFERED, {100'942, {ITEM_MODEL_SWORD, 27, 0, 0, 60}, 1, 0, 1});
         Offer([=](ServerLink& link) {
             const u32 items[] = {wantedItem, OFFERED};
@@ -121,6 +121,7 @@ protected:
     }
     // Returns the request for what the player has chosen in a list.
     static std::string FormatChoice(u32 kind, u32 choice) { return StrFormat("answer %u", kind << 24 | choice); }
+    // The player asks for the price of an item, and the server names it.
     void Quote(u32 item, u32 price) {
         Click("Ask the price");
         Receive(MSG_ITEM_PRICE, item, price);

@@ -613,6 +613,12 @@ protected:
         net.AdvanceTime(300);
     }
 
+    // The player can add this hero to the party.
+    void OfferHero() {
+        constexpr u32 hero = 1, level = 12, profession = 3;
+        Receive(MSG_HERO_AVAILABLE, hero, level, profession, 0, CHARACTER_GUARD_FILE, 0, 0, 0);
+    }
+
     // Returns the frame in the party window to which these child ids lead, or 0.
     HFrame FindInParty(std::initializer_list<u32> childIds) {
         HFrame frame = FindInParty();
@@ -861,11 +867,9 @@ TEST_F(PartyRanks, WindowOffersCommandsByRole) {
          },
          {"add hero 1", "add hero 1", "add hero 1", HIDDEN}},
     };
-    RunOnServer([](ServerLink& link) {
-        link.Send(MSG_HERO_AVAILABLE, 1, 12, 3, 0, CHARACTER_GUARD_FILE, 0, 0, 0);
-        link.Send(MSG_PARTY, INVITING_PARTY);
-        link.Send(MSG_INVITED_BY_PARTY, INVITING_PARTY);
-    });
+    OfferHero();
+    Receive(MSG_PARTY, INVITING_PARTY);
+    Receive(MSG_INVITED_BY_PARTY, INVITING_PARTY);
     for (Role role : {ALONE, LEADER, MEMBER, LOCKED_LEADER}) {
         for (const auto& [name, use, expected] : commands) {
             SetRole(role);
@@ -919,7 +923,7 @@ TEST_F(PartyRanks, MembersAreDismissedByRole) {
 TEST_F(PartyRanks, SearchOffersCommandsByRole) {
     enum Tab { PARTIES, HEROES, HIRELINGS };
     enum State { NO_ADVERT, ADVERTISED, ASKED, ASKED_BY_THEM, ONLY_OWN, JOINED };
-    constexpr u32 own = 6, other = 7;
+    constexpr u32 other = 7, own = 8, ownDistrict = 1, otherDistrict = 2;
     const std::string report = "Report: disabled\n", removeAdvert = "Advertise: remove advert\n";
     const struct { const char* name; Tab tab; State state; std::string forLeader, forMember; } cases[] = {
         {"join", PARTIES, NO_ADVERT,
@@ -937,7 +941,13 @@ TEST_F(PartyRanks, SearchOffersCommandsByRole) {
         {"hireling in the party", HIRELINGS, JOINED, "Hire: disabled\nDismiss: remove hireling 40\n" + removeAdvert,
          ""},
     };
-    Receive(MSG_HERO_AVAILABLE, 1, 12, 3, 0, CHARACTER_GUARD_FILE, 0, 0, 0);
+    const auto sendListing = [](ServerLink& link, u32 id, u32 district, const char16_t* leader) {
+        constexpr u32 category = 0, flags = 0, language = 0, size = 1, heroCount = 0;
+        constexpr u32 profession = 3, secondary = 0, level = 12;
+        link.Send(MSG_LISTING, id, district, category, flags, language, size, heroCount, u"", leader, profession,
+                  secondary, level, id);            // sorted by the last field
+    };
+    OfferHero();
     for (Role role : {LEADER, MEMBER}) {
         SetRole(role);
         for (const auto& [name, tab, state, forLeader, forMember] : cases) {
@@ -952,9 +962,9 @@ TEST_F(PartyRanks, SearchOffersCommandsByRole) {
                     for (u32 listing : {own, other})
                         link.Send(MSG_LISTING_REMOVED, listing);
                     if (state != ONLY_OWN)
-                        link.Send(MSG_LISTING, other, 2, 0, 0, 0, 1, 0, u"A wolf", u"Ida Corrin", 3, 0, 12, 1);
+                        sendListing(link, other, otherDistrict, u"Ida Corrin");
                     if (state != NO_ADVERT)
-                        link.Send(MSG_LISTING, own, 1, 0, 0, 0, 1, 0, u"", u"Ada Practice", 1, 0, 20, 2);
+                        sendListing(link, own, ownDistrict, u"Ada Practice");
                     link.Send(MSG_OWN_LISTING, state != NO_ADVERT ? own : 0);
                     if (state == ASKED)
                         link.Send(MSG_SEARCH_REQUEST, own, other);
