@@ -33,6 +33,7 @@ namespace {
 
 constexpr u32 REFUSED = 179;                        // a result of the auth server that has no text of its own
 constexpr u32 NO_ANSWER_MS = 5100;                  // by then, the client doesn't wait for the game server any more
+constexpr u32 SWEEPING_CUT = 3211, STAND_FIRM = 3212;       // skills
 
 // A base class, because it must exist before the servers do.
 struct Silence { std::atomic<bool> isSilent = false; };
@@ -76,7 +77,7 @@ private:
 class VendorAnswers : public AnswersTest {
 protected:
     static constexpr u32 OFFERED = 200, UPGRADE = 30'001, MATERIAL_BATCH = 10;
-    static constexpr u32 SWEEPING_CUT = 3211, STAND_FIRM = 3212, BRENNA_HOLT = 1, CORVIN_ASHBY = 2;
+    static constexpr u32 BRENNA_HOLT = 1, CORVIN_ASHBY = 2;        // heroes
 
     void Offer(const std::function<void(ServerLink& link)>& send) {
         RunOnServer([&](ServerLink& link) {
@@ -823,7 +824,7 @@ TEST_F(GuildAnswers, ButtonsWaitForTheirOwnAnswer) {
 
 class ItemAnswers : public AnswersTest {
 protected:
-    static constexpr u32 KIT = 100, AXE = 101, EDGE = 102, CUT = 3211;
+    static constexpr u32 KIT = 100, AXE = 101, EDGE = 102;
 
     void StartSalvage() {
         constexpr u32 kitKind = 606 << 20 | KIT_SALVAGE << 8;
@@ -835,16 +836,16 @@ protected:
         Receive(MSG_SALVAGE_OFFER, OWN, AXE, 1, &EDGE);
     }
     void StartUpgrade() {
-        constexpr u32 edge = 1;
+        constexpr u32 grade = 1;
         Give(EDGE, {100'958, {ITEM_MODEL_GEM, ITEM_TYPE_UPGRADE}});
-        const UpgradeRequest upgrade = {edge, STAFF, EDGE};
+        const UpgradeRequest upgrade = {grade, STAFF, EDGE};
         net.Do([=] { NotifyWindows(UI_MSG_UPGRADE_REQUESTED, upgrade); });
         Receive(MSG_UPGRADE_OPENED, OWN, STAFF, 0, nullptr);
-        Receive(MSG_UPGRADE_APPLIED, edge, EDGE);
+        Receive(MSG_UPGRADE_APPLIED, grade, EDGE);
     }
     void OfferSkills() {
         const u32 foe = SERVER_WARDEN;
-        Receive(MSG_CAPTURABLE_SKILLS, 1, &CUT);
+        Receive(MSG_CAPTURABLE_SKILLS, 1, &SWEEPING_CUT);
         Receive(MSG_SECOND_LIST, 1, &foe);
         Receive(MSG_SKILLS_TO_CAPTURE);
     }
@@ -864,7 +865,7 @@ TEST_F(ItemAnswers, ActionsAreSentOnceAndCanBeRepeatedWithoutAnswer) {
          },
          {"\"Dye\""}, "dye item 4, [11]"},
         {[&] {
-             Receive(MSG_UNLOCKED_SKILL, CUT, 1);
+             Receive(MSG_UNLOCKED_SKILL, SWEEPING_CUT, 1);
              Receive(MSG_TOME_OPENED, GEM, fighter, 0);
              Click("\"Sweeping Cut");
          },
@@ -880,7 +881,7 @@ TEST_F(ItemAnswers, ActionsAreSentOnceAndCanBeRepeatedWithoutAnswer) {
              OpenWindow(GM_WINDOW_HAIR_STYLE);
              Click(FindFrame(GM_WINDOW_HAIR_STYLE, {otherSex}));
          },
-         {"\"Apply\"", "\"Yes\""}, "change hair style 17825792"},
+         {"\"Apply\"", "\"Yes\""}, "change hair style 17825792"},    // the new appearance
         {[&] {
              StartSalvage();
              Click("Keen Edge");
@@ -892,7 +893,7 @@ TEST_F(ItemAnswers, ActionsAreSentOnceAndCanBeRepeatedWithoutAnswer) {
          },
          {"\"Salvage\"", "\"Yes\""}, "salvage 1, 100, 101; salvage materials"},
         {[&] {
-             Receive(MSG_SKILL_OFFERED, SERVER_WARDEN, CUT);
+             Receive(MSG_SKILL_OFFERED, SERVER_WARDEN, SWEEPING_CUT);
              constexpr u32 thirdSlot = 9 + 2;
              Click(FindFrame(GM_WINDOW_SKILL_PLACE, {thirdSlot}));
          },
