@@ -587,7 +587,7 @@ TEST_P(StoreAnswers, OrderIsPaidOnceAndCanBeRepeatedIfRefused) {
     player.SetSilent(false);
     GetParam().fillIn(player);
     player.Click(GetParam().button, 2);
-    EXPECT_TRUE(player.WaitForText("48201"));
+    EXPECT_TRUE(player.WaitForText("48201"));      // the number of the order
     player.AdvanceTime(601'000, 1000);              // the time for the answer is up
     player.PressKey(EvtKeyEnter);
     ClickWhenStill(player, "Keep shopping");
