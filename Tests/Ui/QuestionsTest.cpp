@@ -19,6 +19,7 @@
 #include "Practice/World.h"
 #include "Tests/Ui/Game/ItemStage.h"
 #include "Tests/Ui/Game/SkillPlayer.h"
+#include "Tests/Ui/StoreSteps.h"
 #include "Ui/Game/GmStartMenu.h"
 #include "Ui/Game/GmViewInt.h"
 #include "Ui/Game/Item/GmStylistParts.h"
@@ -26,10 +27,8 @@
 #include "Ui/Game/Template/Templates.h"
 #include "Ui/Game/Template/TemplatesHelpers.h"
 #include "Ui/Game/Vendor/VnFrame.h"
-#include "Ui/Store/Store.h"
 #include "Ui/UiApi.h"
 #include "Ui/UiGame.h"
-#include "Ui/UiPregame.h"
 
 #include <atomic>
 #include <cstdlib>
@@ -38,18 +37,21 @@
 // The game asks before something is lost, given away, paid, deleted or left. "No" means no, and "Yes" applies once, to
 // what the question is about. If that has changed in the meantime, the answer comes too late.
 //
-// To test another question, add a row to one of the tables.
+// To test another question, add a row to one of the tables. CheckAnswers calls `ask` again for each possible answer, so
+// it also has to work after "Yes".
 
 namespace {
 
+constexpr u32 LOG_OUT_KEY = EvtKeyF12;
+
 struct Question {
     const char* name;
-    std::function<void()> ask;                      // does what makes the game ask, as often as it is called
+    std::function<void()> ask;                      // does what makes the game ask
     std::string text;                               // a part of the question
     std::string sentByYes;                          // everything that is requested after "Yes"; #: any number
     std::function<void()> change = {};              // changes or removes what the question is about
     bool staysAfterChange = false;                  // "Yes" has no effect then
-    std::string yes = "\"Yes\"", no = "\"No\"";     // the labels of the buttons
+    std::string yes = "Yes", no = "No";             // the labels of the buttons
     std::string sentByNo = {};                      // only if the server waits for an answer
     std::function<std::string()> takeChanges = {};  // returns what the answer has changed, if nothing is requested
     std::function<void()> afterYes = {};            // answers the next question, if there is one
@@ -62,6 +64,7 @@ struct Question {
 // Answers the question in every way that a player might, and checks everything that is sent.
 void CheckAnswers(Player& player, const Question& question, const std::function<void()>& changeOther) {
     SCOPED_TRACE(question.name);
+    const std::string yes = '"' + question.yes + '"', no = '"' + question.no + '"';
     const auto ask = [&] {
         question.ask();
         ASSERT_TRUE(player.WaitForText(question.text)) << GetDrawing();
@@ -89,7 +92,7 @@ void CheckAnswers(Player& player, const Question& question, const std::function<
     };
     player.TakeAllSent();
     ask();
-    player.Click(question.no);
+    player.Click(no);
     expectNo("No");
     if (question.takesEscape) {
         ask();
@@ -98,10 +101,10 @@ void CheckAnswers(Player& player, const Question& question, const std::function<
     }
     if (question.closable) {
         ask();
+        constexpr Vec2 buttonOffset = {-17, -8};    // from the window's upper-right corner
         const auto [position, size, screen, edges] = player.GetGeometry(question.closable());
-        const Vec2 button = {position.x + size.width - 17, position.y + size.height - 8};
         player.net.AdvanceTime(500);
-        player.net.Window().Click(button.x, button.y);
+        player.net.Window().Click(position.x + size.width + buttonOffset.x, position.y + size.height + buttonOffset.y);
         expectNo("Close");
     }
     if (question.change) {
@@ -109,11 +112,11 @@ void CheckAnswers(Player& player, const Question& question, const std::function<
         question.change();
         player.net.AdvanceTime(500);
         if (question.staysAfterChange)
-            player.Click(question.yes);
+            player.Click(yes);
         expectAnswer("Yes, but too late", question.sentByNo);
     }
     ask();
-    player.Click(question.yes, 2);
+    player.Click(yes, 2);
     expectYes("Yes, with a double click");
     if (question.takesEnter) {
         ask();
@@ -141,17 +144,15 @@ protected:
     using InventoryStage::InventoryStage;
 
     void GiveBlade(u32 flags = 0, bool isProtected = false) {
-        Give(BLADE, {100'942, {ITEM_MODEL_SWORD, 27, 0, 0, 60, flags}, 1, 0, 1, FIRST_BAG_ID, BLADE_SLOT});
+        constexpr u32 name = 100'942;               // "Wayfarer's Blade"
+        Give(BLADE, {.name = name, .info = {ITEM_MODEL_SWORD, ITEM_TYPE_SWORD, 0, 0, 60, flags}, .recipe = 1,
+                     .bag = FIRST_BAG_ID, .slot = BLADE_SLOT});
         Receive(MSG_ITEM_PROTECTED, BLADE, isProtected);
     }
     void GiveScrap(bool isProtected = false) {
-        Give(SCRAP, {2527, {ITEM_MODEL_TIMBER, ITEM_TYPE_MATERIAL, 0, 0, 4, ITEM_STACKS}, 20, 0, ITEM_NO_RECIPE,
-                     FIRST_BAG_ID, SCRAP_SLOT});
+        Give(SCRAP, {.info = {ITEM_MODEL_TIMBER, ITEM_TYPE_MATERIAL, 0, 0, 4, ITEM_STACKS}, .quantity = 20,
+                     .bag = FIRST_BAG_ID, .slot = SCRAP_SLOT});
         Receive(MSG_ITEM_PROTECTED, SCRAP, isProtected);
-    }
-    void GiveKit(u32 kind) {
-        Give(KIT, {100'958, {ITEM_MODEL_KIT, ITEM_TYPE_KIT, 0, 0, 5, ITEM_USABLE}, 1, 606u << 20 | kind << 8,
-                   ITEM_NO_RECIPE, FIRST_BAG_ID, KIT_SLOT});
     }
     void ResetGold() {
         for (const auto& [message, amount] : {std::pair{MSG_GOLD_LOST, ~0u}, {MSG_STORED_GOLD_LOST, ~0u},
@@ -170,10 +171,10 @@ protected:
     // Uses a kit on the blade. The server then offers to salvage a part.
     void UseKit(u32 kind, u32 itemFlags) {
         const u32 part = PART;
-        Receive(MSG_SALVAGE_ENDED);                 // answers "Yes" in the previous round
-        GiveKit(kind);
+        Receive(MSG_SALVAGE_ENDED);                 // the server's reply to the previous "Yes"
+        GiveKit(KIT, kind, KIT_SLOT);
         GiveBlade(itemFlags);
-        Give(PART, {100'958, {ITEM_MODEL_GEM, ITEM_TYPE_UPGRADE}});
+        Give(PART, {.info = {ITEM_MODEL_GEM, ITEM_TYPE_UPGRADE}});
         Click(FindSlot(KIT_SLOT), true);
         Click(FindSlot(BLADE_SLOT));
         EXPECT_EQ(TakeAllSent(), "salvage 1, 102, 100");
@@ -183,8 +184,8 @@ protected:
     // Another item appears in front of those that the questions are about, and then disappears again.
     std::function<void()> ChangeOtherItem() {
         return [this] {
-            Give(OTHER,
-                 {100'944, {ITEM_MODEL_SHIELD, 24, 0, 0, 60, ITEM_CUSTOMIZABLE}, 1, 0, 1, FIRST_BAG_ID, OTHER_SLOT});
+            Give(OTHER, {.info = {ITEM_MODEL_SHIELD, ITEM_TYPE_SHIELD, 0, 0, 60, ITEM_CUSTOMIZABLE}, .recipe = 1,
+                         .bag = FIRST_BAG_ID, .slot = OTHER_SLOT});
             Remove(OTHER);
         };
     }
@@ -207,14 +208,14 @@ TEST_F(ItemQuestionsOutsideTowns, Drop) {
          .text = "is protected",
          .sentByYes = "drop item 100, 1",
          .change = [&] { Remove(BLADE); },
-         .yes = "\"Continue\"", .no = "\"Cancel\"",
+         .yes = "Continue", .no = "Cancel",
          .closable = GetViewChild(GM_CHILD_CONFIRM_DROP)},
         {.name = "part of a stack",
          .ask = [&] { GiveScrap(); DropOnGround(FindSlot(SCRAP_SLOT)); },
          .text = "How many",
          .sentByYes = "drop item 101, 1",
          .change = [&] { Remove(SCRAP); },
-         .yes = "\"Drop\"", .no = "\"Cancel\""},
+         .yes = "Drop", .no = "Cancel"},
         {.name = "gold",
          .ask = [&] {
              ResetGold();
@@ -223,7 +224,7 @@ TEST_F(ItemQuestionsOutsideTowns, Drop) {
          },
          .text = "How much",
          .sentByYes = "drop gold 1250",
-         .yes = "\"Drop\"", .no = "\"Cancel\""},
+         .yes = "Drop", .no = "Cancel"},
         {.name = "item during a trade",
          .ask = [&] {
              Receive(MSG_TRADE_ENDED, 0);
@@ -255,33 +256,33 @@ TEST_F(ItemQuestions, MoveAndDestroy) {
          .text = "Destroy 20",
          .sentByYes = "destroy item 101",
          .change = [&] { Receive(MSG_ITEM_QUANTITY, SCRAP, 200); },
-         .yes = "\"OK\"", .no = "\"Cancel\""},
+         .yes = "OK", .no = "Cancel"},
         {.name = "destroy an item",
          .ask = [&] { GiveBlade(); Drag(FindSlot(BLADE_SLOT), FindFrame(GM_WINDOW_INVENTORY, {BAGS, TRASH})); },
          .text = "Destroy ",
          .sentByYes = "destroy item 100",
          .change = storeByExchange,
-         .yes = "\"OK\"", .no = "\"Cancel\""},
+         .yes = "OK", .no = "Cancel"},
         {.name = "equip a protected item",
          .ask = [&] { GiveBlade(0, PROTECTED); Click(FindSlot(BLADE_SLOT), true); },
          .text = "is protected",
          .sentByYes = "equip 100",
          .change = [&] { Remove(BLADE); },
-         .yes = "\"Continue\"", .no = "\"Cancel\"",
+         .yes = "Continue", .no = "Cancel",
          .closable = GetViewChild(GM_CHILD_CONFIRM_EQUIP)},
         {.name = "store a protected item",
          .ask = [&] { GiveBlade(0, PROTECTED); Drag(FindSlot(BLADE_SLOT), findStorage()); },
          .text = "is protected",
          .sentByYes = "move item 100, 8, 255",
          .change = [&] { Remove(BLADE); },
-         .yes = "\"Continue\"", .no = "\"Cancel\"",
+         .yes = "Continue", .no = "Cancel",
          .closable = GetViewChild(GM_CHILD_CONFIRM_MOVE)},
         {.name = "move a part of a protected stack",
          .ask = [&] { GiveScrap(PROTECTED); DragPart(FindSlot(SCRAP_SLOT), FindSlot(FREE_SLOT)); },
          .text = "is protected",
          .sentByYes = "split stack 101, 1, 1, 14",
          .change = [&] { Remove(SCRAP); },
-         .yes = "\"Continue\"", .no = "\"Cancel\"",
+         .yes = "Continue", .no = "Cancel",
          .afterYes = [&] { Click("\"Move\""); },
          .closable = GetViewChild(GM_CHILD_CONFIRM_SPLIT)},
         {.name = "deposit gold",
@@ -292,13 +293,13 @@ TEST_F(ItemQuestions, MoveAndDestroy) {
          },
          .text = "How much",
          .sentByYes = "store gold 0, 5250",
-         .yes = "\"Deposit\"", .no = "\"Cancel\""},
+         .yes = "Deposit", .no = "Cancel"},
         {.name = "move a part of a stack",
          .ask = [&] { GiveScrap(); DragPart(FindSlot(SCRAP_SLOT), FindSlot(FREE_SLOT)); },
          .text = "How many",
          .sentByYes = "split stack 101, 1, 1, 14",
          .change = [&] { Remove(SCRAP); },
-         .yes = "\"Move\"", .no = "\"Cancel\""},
+         .yes = "Move", .no = "Cancel"},
     };
     CheckAnswers(*this, questions, ChangeOtherItem());
     SelectHero();
@@ -308,11 +309,11 @@ TEST_F(ItemQuestions, MoveAndDestroy) {
         .text = "is protected",
         .sentByYes = "equip hero 40, 100",
         .change = [&] { Remove(BLADE); },
-        .yes = "\"Continue\"", .no = "\"Cancel\""};
+        .yes = "Continue", .no = "Cancel"};
     CheckAnswers(*this, questionForHero, ChangeOtherItem());
 }
 
-TEST_F(ItemQuestions, SalvageAndUpgrade) {
+TEST_F(ItemQuestions, Salvage) {
     const Question questions[] = {
         {.name = "plain kit on an item with upgrades",
          .ask = [&] { UseKit(KIT_PLAIN_SALVAGE, ITEM_PREFIX | ITEM_RARE); },
@@ -340,7 +341,7 @@ TEST_F(ItemQuestions, SalvageAndUpgrade) {
          .text = "will break is 50%",
          .sentByYes = "salvage component 0; confirm salvage",
          .change = [&] { Remove(KIT); },
-         .yes = "\"Salvage\"", .no = "\"Cancel\"",
+         .yes = "Salvage", .no = "Cancel",
          .sentByNo = "cancel salvage",
          .takesEnter = false,
          .closable = GetWindow(GM_WINDOW_SALVAGE)},
@@ -350,16 +351,17 @@ TEST_F(ItemQuestions, SalvageAndUpgrade) {
 
 TEST_F(ItemQuestions, ChangeItemsAndAppearance) {
     enum : u32 { CREATE = 1, APPLY = 0, SEX = 12, DISMISS = 0 };
-    enum : u32 { FEATURE_MAKEOVERS = 101, FEATURE_SEX_CHANGES = 102, FEATURE_MERCENARIES = 119 };
-    constexpr u32 forAnyWeapon = 603 << 20 | 37 << 8;
+    enum : u32 { FEATURE_SEX_CHANGES = 102, FEATURE_MERCENARIES = 119 };
+    constexpr u32 forAnyWeapon = ItemClient::MODIFIER_UPGRADE_KIND << 20 | 37 << 8;
     Receive(MSG_ACCOUNT_FEATURE, FEATURE_SEX_CHANGES, 1, 0);
     Receive(MSG_ACCOUNT_FEATURE, FEATURE_MERCENARIES, 3, 0);
     const u32 appearance = Query(StylistGetOwnAppearance);
     const Question questions[] = {
         {.name = "upgrade",
          .ask = [&] {
-             const ServerItem part = {100'958, {ITEM_MODEL_GEM, ITEM_TYPE_UPGRADE, 0, 0, 5, ITEM_USABLE | ITEM_SUFFIX},
-                                      1, forAnyWeapon, ITEM_NO_RECIPE, FIRST_BAG_ID, PART_SLOT};
+             const ServerItem part = {
+                 .info = {ITEM_MODEL_GEM, ITEM_TYPE_UPGRADE, 0, 0, 5, ITEM_USABLE | ITEM_SUFFIX},
+                 .modifier = forAnyWeapon, .bag = FIRST_BAG_ID, .slot = PART_SLOT};
              RunOnServer([&](ServerLink& link) { ServerClerk(link).Own().items[PART] = part; });
              Give(PART, part);
              Click(FindSlot(PART_SLOT), true);
@@ -370,7 +372,7 @@ TEST_F(ItemQuestions, ChangeItemsAndAppearance) {
          .text = "This is what",
          .sentByYes = "confirm upgrade",
          .change = [&] { Remove(PART); },
-         .yes = "\"Upgrade\"", .no = "\"Cancel\"",
+         .yes = "Upgrade", .no = "Cancel",
          .sentByNo = "cancel upgrade",
          .takesEnter = false,
          .closable = GetWindow(GM_WINDOW_UPGRADE)},
@@ -381,7 +383,7 @@ TEST_F(ItemQuestions, ChangeItemsAndAppearance) {
          },
          .text = "\"Dye\"",
          .sentByYes = "dye item 4, [11]",
-         .yes = "\"Dye\"", .no = "\"Cancel\"",
+         .yes = "Dye", .no = "Cancel",
          .takesEnter = false,
          .closable = GetWindow(GM_WINDOW_DYE)},
         {.name = "new appearance",
@@ -400,7 +402,7 @@ TEST_F(ItemQuestions, ChangeItemsAndAppearance) {
          },
          .text = "\"Apply\"",
          .sentByYes = "change hair style " + std::to_string(appearance ^ CharCliPackAppearance(CHAR_SEX, 1)),
-         .yes = "\"Apply\"", .no = "\"Cancel\"",
+         .yes = "Apply", .no = "Cancel",
          .afterYes = [&] { Click("\"Yes\""); },
          .takesEnter = false,
          .closable = GetWindow(GM_WINDOW_HAIR_STYLE)},
@@ -415,13 +417,13 @@ TEST_F(ItemQuestions, ChangeItemsAndAppearance) {
          },
          .text = "to dismiss",
          .sentByYes = "remove hero 28; set mercenary 28, 0",
-         .yes = "\"Delete\"", .no = "\"Cancel\""},
+         .yes = "Delete", .no = "Cancel"},
         {.name = "replace a found weapon with PvP equipment",
          .ask = [&] {
              Receive(MSG_PLAYER, Query(MsCliGetPlayerNumber), Query(CharCliGetOwnAgentId), appearance, 0, CHAR_PVP, 0,
                      u"Ada Practice");
              Remove(Query([] { return ItCliGetEquippedItem(OWN, EQUIP_MAIN_HAND); }));
-             Give(BLADE, {100'942, {ITEM_MODEL_SWORD, 27}, 1, 0, 1, SERVER_WORN, EQUIP_MAIN_HAND});
+             Give(BLADE, {.info = {ITEM_MODEL_SWORD, ITEM_TYPE_SWORD}, .bag = SERVER_WORN, .slot = EQUIP_MAIN_HAND});
              OpenWindow(GM_WINDOW_PVP_EQUIPMENT);
              Receive(MSG_ARENA_EQUIPMENT, OWN, 1, EQUIP_MAIN_HAND, 2, 1, 2, 0, 0, 0);
              TakeAllSent();
@@ -430,7 +432,7 @@ TEST_F(ItemQuestions, ChangeItemsAndAppearance) {
          .text = "will go into your bags",
          .sentByYes = "set pvp equipment 1, 2, [2], 9, 0, 0",
          .change = [&] { Remove(BLADE); },
-         .yes = "\"Create\""},
+         .yes = "Create"},
     };
     CheckAnswers(*this, questions, ChangeOtherItem());
 }
@@ -459,7 +461,7 @@ TEST_F(ItemQuestions, SellAndCustomise) {
          .text = "is protected",
          .sentByYes = "vendor deal 4, 10, [100], 0, []",
          .change = [&] { Remove(BLADE); },
-         .yes = "\"Continue\"", .no = "\"Cancel\""},
+         .yes = "Continue", .no = "Cancel"},
     };
     CheckAnswers(*this, questions, ChangeOtherItem());
 }
@@ -478,7 +480,7 @@ TEST_F(ItemQuestions, Trade) {
         startTrade(false);
         Click("Submit offer");
         Receive(MSG_TRADE_ANSWER, 0);
-        Give(bobsShield, {100'944, {ITEM_MODEL_SHIELD, 24}});
+        Give(bobsShield, {.info = {ITEM_MODEL_SHIELD, ITEM_TYPE_SHIELD}});
         Receive(MSG_ITEM_CUSTOMIZED, bobsShield, u"Bob Barter");
         Receive(MSG_PARTNER_GOLD, 0);
         Receive(MSG_PARTNER_ITEM, bobsShield, 1);
@@ -491,7 +493,7 @@ TEST_F(ItemQuestions, Trade) {
          .ask = [&] { startTrade(true); },
          .text = "wants to trade",
          .sentByYes = "start trade 7",
-         .yes = "\"View\"", .no = "\"Decline\"",
+         .yes = "View", .no = "Decline",
          .sentByNo = "end trade",
          .afterNo = [&] { Receive(MSG_TRADE_ANSWER, 0); },
          .takesEnter = false},
@@ -525,7 +527,7 @@ protected:
         net.Window().Click(menu, FindText('"' + member + '"').y);
         Click(command);
     }
-    // Refused by the practice server.
+    // Returns a function that closes the error message: the practice server refuses most requests about guilds.
     std::function<void()> CloseRefusal() {
         return [this] { Click("\"OK\""); };
     }
@@ -688,7 +690,7 @@ TEST_F(GuildQuestions, InvitationsAndAllies) {
          },
          .text = "\"Decline\"",
          .sentByYes = "accept guild invitation #, <16 bytes>, 0",
-         .yes = "\"Accept\"", .no = "\"Decline\"",
+         .yes = "Accept", .no = "Decline",
          .sentByNo = "decline guild invitation #, <16 bytes>, 0",
          .afterYes = endInvitation, .afterNo = endInvitation,
          .takesEnter = false, .takesEscape = false},
@@ -723,7 +725,7 @@ TEST_F(GuildQuestions, News) {
          },
          .text = "\"Editing\"",
          .sentByYes = "set guild message #, \"Hush!\"",
-         .yes = "\"OK\"", .no = "\"Cancel\""},
+         .yes = "OK", .no = "Cancel"},
     };
     CheckAnswers(*this, questions, [&] { Receive(MSG_GUILD_MESSAGE, u"At nine", u"Maud Ferrow"); });
 }
@@ -760,7 +762,7 @@ TEST_F(TownQuestions, QuestsAndTravel) {
          .text = "Abandon this quest?",
          .sentByYes = "abandon quest 7",
          .change = [&] { Receive(MSG_QUEST_REMOVED, quest); },
-         .yes = "\"OK\"", .no = "\"Cancel\""},
+         .yes = "OK", .no = "Cancel"},
         {.name = "leave the party behind",
          .ask = [&] {
              net.Do([] { NotifyWindows(UI_MSG_TRAVEL_MAP, UiLocation{SERVER_MEADOW}); });
@@ -788,7 +790,7 @@ TEST_F(TownQuestions, QuestsAndTravel) {
          },
          .text = "\"Travel\"",
          .sentByYes = "travel 798, 0, 0, 0, 1",
-         .yes = "\"Travel\"", .no = "\"Cancel\""},
+         .yes = "Travel", .no = "Cancel"},
         {.name = "change the district",
          .ask = [&] {
              AdvanceTime(6000, 1000);               // until the previous request has failed
@@ -809,7 +811,7 @@ TEST_F(TownQuestions, QuestsAndTravel) {
          },
          .text = "\"Travel\"",
          .sentByYes = "travel 799, 2, 1, 0, 1",
-         .yes = "\"Travel\"", .no = "\"Cancel\""},
+         .yes = "Travel", .no = "Cancel"},
     };
     CheckAnswers(*this, questions, [&] {
         Receive(MSG_QUEST_REMOVED, otherQuest);
@@ -834,18 +836,18 @@ TEST_F(TownQuestions, SkillsAndNames) {
          .text = "It teaches one skill",
          .sentByYes = "learn from tome 100, 3215",
          .change = [&] { Receive(MSG_ITEM_REMOVED, tome); },
-         .yes = "\"Learn\"", .no = "\"Cancel\"",
+         .yes = "Learn", .no = "Cancel",
          .takesEnter = false,
          .closable = [&] { return FindFrame(GM_WINDOW_SKILL_TOME); }},
         {.name = "place a new skill",
          .ask = [&] {
              Receive(MSG_SKILL_OFFERED, SERVER_WARDEN, skill);
-             const Vec2 take = FindText("\"Take\"");
-             net.Window().Click(take.x + 120, take.y + 76);
+             const Vec2 lastSlot = FindText("\"Take\"") + Vec2{120, 76};
+             net.Window().Click(lastSlot.x, lastSlot.y);
          },
          .text = "\"Take\"",
          .sentByYes = "place skill 7",
-         .yes = "\"Take\"", .no = "\"Cancel\"",
+         .yes = "Take", .no = "Cancel",
          .sentByNo = "place skill 4294967295",
          .takesEnter = false},
         {.name = "capture a foe's skill",
@@ -856,16 +858,17 @@ TEST_F(TownQuestions, SkillsAndNames) {
          },
          .text = "\"Capture\"",
          .sentByYes = "capture skill 3214",
-         .yes = "\"Capture\"", .no = "\"Not now\"",
+         .yes = "Capture", .no = "Not now",
          .sentByNo = "capture no skill",
          .takesEnter = false},
         {.name = "report a player",
-         .ask = [&] { net.Do([] {
-                          NotifyWindows(UI_MSG_REPORT_PLAYER, ReportPlayerMsg{0, u"Bob Barter"});
-                      }); },
+         .ask = [&] {
+             const ReportPlayerMsg request = {0, u"Bob Barter"};
+             net.Do([&] { NotifyWindows(UI_MSG_REPORT_PLAYER, request); });
+         },
          .text = "\"Report\"",
          .sentByYes = "report player \"Bob Barter\", 0",
-         .yes = "\"Report\"", .no = "\"Cancel\"",
+         .yes = "Report", .no = "Cancel",
          .takesEnter = false},
         {.name = "name the account after a character",
          .ask = [&] {
@@ -878,7 +881,7 @@ TEST_F(TownQuestions, SkillsAndNames) {
          },
          .text = "to make it the name",
          .sentByYes = "name account 0, \"Ada Practice\"",
-         .yes = "\"Use this name\"", .no = "\"Cancel\""},
+         .yes = "Use this name", .no = "Cancel"},
     };
     CheckAnswers(*this, questions);
 }
@@ -890,21 +893,27 @@ TEST_F(TownQuestions, Match) {
         link.Send(MSG_LOAD_MAP, WORLD_MAP, 0.f, 0.f, 0, 64, 0);
     });
     ASSERT_TRUE(WaitForText("Guided camera"));
-    Question question = {.name = "stop observing",
-                         .ask = [&] {
-                             AdvanceTime(6000, 1000);       // until the previous request has failed
-                             net.Do([] { GmViewRunMenuCommand(GM_MENU_STOP_OBSERVING); });
-                         },
-                         .text = "stop observing",
-                         .sentByYes = "travel 799, 253, 0, 255, 1",
-                         .takesEnter = false};
-    CheckAnswers(*this, question, {});
-
-    constexpr u32 returnMapMessage = 401;
-    Receive(returnMapMessage, 0, SERVER_CAMP, 0);
-    question.name = "stop observing, if the server has named another map";
-    question.sentByYes = "travel 798, 253, 0, 255, 1";
-    CheckAnswers(*this, question, {});
+    const auto stopObserving = [&] {
+        AdvanceTime(6000, 1000);                    // until the previous request has failed
+        net.Do([] { GmViewRunMenuCommand(GM_MENU_STOP_OBSERVING); });
+    };
+    const Question questions[] = {
+        {.name = "stop observing",
+         .ask = stopObserving,
+         .text = "stop observing",
+         .sentByYes = "travel 799, 253, 0, 255, 1",
+         .takesEnter = false},
+        {.name = "stop observing after the server has named another map",
+         .ask = [&] {
+             constexpr u32 returnMapMessage = 401;
+             Receive(returnMapMessage, 0, SERVER_CAMP, 0);
+             stopObserving();
+         },
+         .text = "stop observing",
+         .sentByYes = "travel 798, 253, 0, 255, 1",
+         .takesEnter = false},
+    };
+    CheckAnswers(*this, questions);
 }
 
 class PartyQuestions : public testing::Test, protected Player {
@@ -938,7 +947,7 @@ TEST_F(PartyQuestions, Missions) {
          },
          .text = "\"Enter\"",
          .sentByYes = "enter mission 796, 7, 0",
-         .yes = "\"Enter\"", .no = "\"Cancel\"",
+         .yes = "Enter", .no = "Cancel",
          .takesEnter = false},
     };
     CheckAnswers(*this, questions);
@@ -1006,9 +1015,9 @@ TEST_F(PartyQuestions, TournamentMatches) {
     });
 }
 
-class LeavingQuestions : public testing::Test, protected Player {
+class AccountQuestions : public testing::Test, protected Player {
 protected:
-    LeavingQuestions()
+    AccountQuestions()
         : Player(0, {.answer = [](ServerLink& link, const u32* record) {
                      constexpr u32 refused = 5, codes[] = {AuthDeleteCharacter.MsgCode, AuthPaidRename.MsgCode};
                      if (link.Kind() != ServerKind::Auth || !std::ranges::count(codes, record[0]))
@@ -1019,7 +1028,7 @@ protected:
     // Logs in until a question appears. If the player is logged in already, logs out first.
     void LogInUntil(const char* question, const char16_t* account) {
         if (GetScreen() != UI_SCREEN_LOGIN) {
-            PressKey(EvtKeyF1 + 11);
+            PressKey(LOG_OUT_KEY);
             Click("\"Yes\"");
         }
         TypeLogin(account);
@@ -1028,7 +1037,7 @@ protected:
     }
 };
 
-TEST_F(LeavingQuestions, Characters) {
+TEST_F(AccountQuestions, Characters) {
     LogIn(u"crowd@practice");
     const auto closeError = [&] { Click("\"OK\""); };
     const Question questions[] = {
@@ -1039,7 +1048,7 @@ TEST_F(LeavingQuestions, Characters) {
          },
          .text = "Do you really want to delete",
          .sentByYes = "delete character \"Ada Practice\"",
-         .yes = "\"Delete\"", .no = "\"Cancel\"",
+         .yes = "Delete", .no = "Cancel",
          .afterYes = closeError},
         {.name = "rename",
          .ask = [&] {
@@ -1058,7 +1067,7 @@ TEST_F(LeavingQuestions, Characters) {
     CheckAnswers(*this, questions);
 }
 
-TEST_F(LeavingQuestions, NewCharacter) {
+TEST_F(AccountQuestions, NewCharacter) {
     constexpr u32 needsConfirmation = 104;
     LogIn();
     Click("\"Create\"");
@@ -1073,35 +1082,25 @@ TEST_F(LeavingQuestions, NewCharacter) {
          .ask = [&] { Receive(MSG_NAME_REFUSED, needsConfirmation); },
          .text = "This name cannot be used",
          .sentByYes = "create character \"Ada Practice\", <8 bytes>",
-         .yes = "\"OK\"", .no = "\"Cancel\"",
+         .yes = "OK", .no = "Cancel",
          .afterYes = [&] { Click("\"OK\""); }},
     };
     CheckAnswers(*this, questions);
 }
 
-TEST_F(LeavingQuestions, Store) {
-    const auto clickWhenStill = [&](const char* label) {        // the store's pages slide in
-        EXPECT_TRUE(WaitForText(label));
-        AdvanceTime(2000);
-        Click(label);
-    };
+TEST_F(AccountQuestions, Store) {
     LogIn();
     const Question questions[] = {
         {.name = "items in the cart",
          .ask = [&] {
-             constexpr u32 game = 2, pregame = 5;
-             const StoreOpening opening = {.offersPriced = true};
-             AdvanceTime(2000);
+             AdvanceTime(2000);                     // until the store has closed after "Yes"
              if (!IsDrawn("\"Leave\"")) {
-                 net.Do([&] {
-                     FrameNotifyParent(FrameGetChild(FrameGetChild(FrameGetChild(0, 0), game), pregame),
-                                       UI_PREGAME_NOTIFY_STORE, &opening);
-                 });
-                 clickWhenStill("\"Extras\"");
-                 clickWhenStill("Add to cart");
+                 OpenStoreFromCharacters(*this);
+                 ClickWhenStill(*this, "\"Extras\"");
+                 ClickWhenStill(*this, "Add to cart");
                  TakeAllSent();
              }
-             clickWhenStill("\"Leave\"");
+             ClickWhenStill(*this, "\"Leave\"");
          },
          .text = "There is something in your cart",
          .sentByYes = "close store"},
@@ -1109,38 +1108,38 @@ TEST_F(LeavingQuestions, Store) {
     CheckAnswers(*this, questions);
 }
 
-TEST_F(LeavingQuestions, Accounts) {
+TEST_F(AccountQuestions, Accounts) {
     const Question questions[] = {
         {.name = "choose one of several accounts",
          .ask = [&] { LogInUntil("\"Practice 2\"", u"many@practice"); },
          .text = "\"Practice 2\"",
          .sentByYes = "log in",
-         .yes = "\"Log in\"", .no = "\"Cancel\"",
+         .yes = "Log in", .no = "Cancel",
          .takeChanges = [&] { return TakeAllSent().substr(0, 6); }},    // the first login also sends other requests
     };
     CheckAnswers(*this, questions);
 }
 
-TEST_F(LeavingQuestions, Licence) {
+TEST_F(AccountQuestions, Licence) {
     const Question questions[] = {
         {.name = "accept the licence",
          .ask = [&] { LogInUntil("\"Accept\"", u"licence@practice"); },
          .text = "\"Accept\"",
          .sentByYes = "licence 17; offer?",
-         .yes = "\"Accept\"", .no = "\"Decline\"",
+         .yes = "Accept", .no = "Decline",
          .sentByNo = "log out 0"},
     };
     CheckAnswers(*this, questions);
 }
 
-TEST_F(LeavingQuestions, LogOut) {
+TEST_F(AccountQuestions, LogOut) {
     const Question questions[] = {
         {.name = "from the character selection",
          .ask = [&] {
              if (GetScreen() != UI_SCREEN_CHARACTERS)
                  LogIn();
              TakeAllSent();
-             PressKey(EvtKeyF1 + 11);
+             PressKey(LOG_OUT_KEY);
          },
          .text = "Do you want to log out?",
          .sentByYes = "log out 0"},
@@ -1149,7 +1148,7 @@ TEST_F(LeavingQuestions, LogOut) {
              if (GetScreen() != UI_SCREEN_GAME)
                  EnterWorld();
              TakeAllSent();
-             PressKey(EvtKeyF1 + 11);
+             PressKey(LOG_OUT_KEY);
          },
          .text = "Do you want to log out?",
          .sentByYes = "leave game; create character \"Ada Practice\", <62 bytes>; log out 0",
@@ -1166,12 +1165,12 @@ TEST_F(LeavingQuestions, LogOut) {
          .text = "The store is on the character screen",
          .sentByYes = "leave game; offer?",
          .change = [&] {
-             PressKey(EvtKeyF1 + 11);
+             PressKey(LOG_OUT_KEY);
              Click("\"Change character\"");
              EXPECT_TRUE(WaitUntil([] { return UiApiGetScreenKind() == UI_SCREEN_CHARACTERS; }));
              TakeAllSent();
          },
-         .yes = "\"OK\"", .no = "\"Cancel\"",
+         .yes = "OK", .no = "Cancel",
          .takesEnter = false},
     };
     CheckAnswers(*this, questions);
@@ -1214,15 +1213,20 @@ TEST_F(ConnectionQuestions, ReturnToGame) {
         waitForQuestion("could not let you in");
         TakeAllSent();
     };
-    const Question question = {.text = "\"Yes\"",
-                               .sentByYes = "map loaded; enter map 1, 796, 0, 0, 0",
-                               .sentByNo = "log out 0",
-                               .afterYes = [&] { EXPECT_TRUE(WaitForWorld()); }};
-    Question questions[] = {question, question, question};
-    questions[0].name = "connection lost", questions[0].ask = loseConnection;
-    questions[1].name = "game server can't be reached", questions[1].ask = [&] { fail(NO_GAME_SERVER); };
-    questions[2].name = "game server is full", questions[2].ask = [&] { fail(SERVER_FULL); };
-    CheckAnswers(*this, questions);
+    const struct { const char* name; std::function<void()> ask; } cases[] = {
+        {"connection lost", loseConnection},
+        {"game server can't be reached", [&] { fail(NO_GAME_SERVER); }},
+        {"game server is full", [&] { fail(SERVER_FULL); }},
+    };
+    for (const auto& c : cases) {
+        const Question question = {.name = c.name,
+                                   .ask = c.ask,
+                                   .text = "\"Yes\"",
+                                   .sentByYes = "map loaded; enter map 1, 796, 0, 0, 0",
+                                   .sentByNo = "log out 0",
+                                   .afterYes = [&] { EXPECT_TRUE(WaitForWorld()); }};
+        CheckAnswers(*this, question, {});
+    }
 }
 
 // The login can expire while the player selects a character.
@@ -1232,7 +1236,7 @@ TEST_F(ConnectionQuestions, LogInAgain) {
         {.name = "log in again",
          .ask = [&] {
              if (GetScreen() == UI_SCREEN_GAME) {
-                 PressKey(EvtKeyF1 + 11);
+                 PressKey(LOG_OUT_KEY);
                  Click("\"Change character\"");
                  EXPECT_TRUE(WaitUntil([] { return UiApiGetScreenKind() == UI_SCREEN_CHARACTERS; }));
              } else {
@@ -1247,8 +1251,8 @@ TEST_F(ConnectionQuestions, LogInAgain) {
          .text = "Please log in again",
          .sentByYes =
              "map loaded; log in <16 bytes>, <16 bytes>, \"Ada Practice\", \"Ada Practice\"; enter map 1, 796, 0, 0, 0",
-         .yes = "\"Log in\"",
-         .no = "\"Cancel\"",
+         .yes = "Log in",
+         .no = "Cancel",
          .sentByNo = "log out 0",
          .afterYes = [&] { EXPECT_TRUE(WaitForWorld()); }},
     };
@@ -1285,7 +1289,7 @@ TEST_F(WebPageQuestions, Open) {
          },
          .text = "example.org",
          .sentByYes = "https://example.org/, never asks again",
-         .yes = "\"OK\"", .no = "\"Cancel\"",
+         .yes = "OK", .no = "Cancel",
          .takeChanges = [&] {
              const bool asksAgain = player.Query([] { return PrGetFlag(PrFlagWarnOnUrlLaunchGeneric); });
              player.net.Do([] { PrSetFlag(PrFlagWarnOnUrlLaunchGeneric, true); });
@@ -1323,7 +1327,7 @@ TEST_F(TemplateQuestions, Rename) {
          },
          .text = "New name",
          .sentByYes = "Second",
-         .yes = "\"Rename\"", .no = "\"Cancel\"",
+         .yes = "Rename", .no = "Cancel",
          .takeChanges = [&] { return find(u"\\First") ? "" : find(u"\\Second") ? "Second" : "lost"; }},
     };
     CheckAnswers(*this, questions);

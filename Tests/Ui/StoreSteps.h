@@ -6,14 +6,17 @@
 
 // The steps of a player who buys something in the store.
 
-inline void OpenStore(Player& player, StoreOpening opening = {.offersPriced = true},
-                      const char16_t* account = u"ann@practice") {
+inline void OpenStoreFromCharacters(Player& player, const StoreOpening& opening = {.offersPriced = true}) {
     constexpr u32 game = 2, pregame = 5;
-    player.LogIn(account);
     player.net.Do([&] {
         FrameNotifyParent(FrameGetChild(FrameGetChild(FrameGetChild(0, 0), game), pregame), UI_PREGAME_NOTIFY_STORE,
                           &opening);
     });
+}
+inline void OpenStore(Player& player, const StoreOpening& opening = {.offersPriced = true},
+                      const char16_t* account = u"ann@practice") {
+    player.LogIn(account);
+    OpenStoreFromCharacters(player, opening);
 }
 
 // Waits until animations have ended, and clicks on the text.

@@ -2,7 +2,10 @@
 #include "Engine/Controls/CtlPage.h"
 #include "Engine/Frame/FrInput.h"
 #include "Game/Client/MsCli.h"
+#include "Item/ItCliContext.h"
+#include "Practice/ArtItems.h"
 #include "Practice/ServerCodes.h"
+#include "Practice/ServerGoods.h"
 #include "Practice/ServerHero.h"
 #include "Practice/ServerItems.h"
 #include "Practice/ServerSocial.h"
@@ -73,6 +76,12 @@ protected:
                 link.Send(MSG_ITEM_SLOT, OWN, id, item.bag, item.slot);
         });
         Settle();
+    }
+
+    // Puts a salvage kit into the first bag. `kind` is a value such as KIT_SALVAGE.
+    void GiveKit(u32 id, u32 kind, u32 slot) {
+        Give(id, {.name = SERVER_HAMMER, .info = {ITEM_MODEL_KIT, ITEM_TYPE_KIT, 0, 0, 5, ITEM_USABLE},
+                  .modifier = ItemClient::MODIFIER_KIT_KIND << 20 | kind << 8, .bag = FIRST_BAG_ID, .slot = slot});
     }
 
     // Returns a frame on a page of the vendor's window. `childIds` lead to it from the page.
