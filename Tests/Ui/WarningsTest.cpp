@@ -13,16 +13,18 @@
 #include "Practice/ServerSocial.h"
 #include "Practice/ServerText.h"
 #include "Tests/Ui/Game/ItemStage.h"
+#include "Tests/Ui/StoreSteps.h"
 #include "Ui/Game/GmViewInt.h"
 #include "Ui/Game/Item/GmStylistParts.h"
 #include "Ui/Game/Item/InvSlot.h"
 #include "Ui/Game/Vendor/VnFrame.h"
-#include "Ui/Store/Store.h"
 #include "Ui/UiApi.h"
-#include "Ui/UiPregame.h"
 
-// When the game asks before the player loses something, and when it refuses. Each condition is a row of a table, and so
-// is the same action without any of them, which is carried out at once. QuestionsTest.cpp tests the answers.
+// The game asks, or refuses, before the player loses something. Each condition for that is a row of a table. So is the
+// same action without any condition, which is carried out at once. QuestionsTest.cpp tests the answers.
+//
+// To test another condition, add a row with the game's reaction: it Asks a question, Says why it refuses, REFUSES
+// without a reason, or Sends a request.
 
 namespace {
 
@@ -88,9 +90,8 @@ protected:
     }
     // Uses a salvage kit on a new item.
     void UseKit(u32 kit, u32 itemFlags, u32 itemType = ITEM_TYPE_SWORD) {
-        constexpr u32 kitKind = 606 << 20, upgradeKind = 603 << 20;
-        Give(KIT, {.name = SERVER_HAMMER, .info = {ITEM_MODEL_KIT, ITEM_TYPE_KIT, 0, 0, 5, ITEM_USABLE},
-                   .modifier = kitKind | kit << 8, .bag = FIRST_BAG_ID, .slot = FREE_SLOT});
+        constexpr u32 upgradeKind = ItemClient::MODIFIER_UPGRADE_KIND << 20;    // only matters for ITEM_TYPE_UPGRADE
+        GiveKit(KIT, kit, FREE_SLOT);
         Give(PART, ServerGetEdge());
         GiveItem({.info = {ITEM_MODEL_SWORD, u8(itemType), 0, 0, 5, itemFlags}, .modifier = upgradeKind, .recipe = 1});
         Click(FindSlot(FREE_SLOT), true);
@@ -356,28 +357,22 @@ TEST_F(ItemWarnings, ComeBeforeValuableItemsAreSold) {
         {"worn", WORN, 0, true},
         {"double-clicked", DOUBLE_CLICKED, ITEM_RARE, true},
     };
-    const auto findButtonForWornItems = [] {        // lists them
-        enum : u32 { PAGES = 0, OWN_ITEMS = 3, BAG_SELECT = 0, WORN_ITEMS = BAG_INDEX_NONE };
-        const HFrame pages = FrameGetChild(GmViewGetWindow(GM_WINDOW_VENDOR), PAGES);
-        HFrame frame = HFrame(FrameSendMessage(pages, CTL_PAGE_GET, 0u));
-        for (u32 id : {OWN_ITEMS, BAG_SELECT, WORN_ITEMS})
-            frame = FrameGetChild(frame, id);
-        return frame;
-    };
+    enum : u32 { OWN_ITEMS = 3, BAG_SELECT = 0, WORN_ITEMS = BAG_INDEX_NONE };      // frames on the merchant's page
     Receive(MSG_BAG_EMPTIED, OWN, FIRST_BAG_ID);    // so that the new item is visible without scrolling
     for (const auto& c : cases) {
         const u32 bag = c.condition == WORN ? SERVER_WORN : 0, slot = EQUIP_OFF_HAND;
         GiveItem({.info = {ITEM_MODEL_SHIELD, ITEM_TYPE_SHIELD, 0, 0, 5, c.flags}, .bag = bag, .slot = slot});
         if (c.condition == CUSTOMISED)
             Receive(MSG_ITEM_CUSTOMIZED, ITEM, u"Ada");
-        for (const u32 set : {2, 3})                // the item then leaves one of these sets, or both
+        for (const u32 set : {2, 3})
             Receive(MSG_WEAPON_SET, OWN, set, 0, u32(ITEM));
-        for (u32 set = c.condition == IN_WEAPON_SET ? 3 : 2; set <= 3; ++set)
-            Receive(MSG_WEAPON_SET, OWN, set, 0, 0);
+        Receive(MSG_WEAPON_SET, OWN, 3, 0, 0);      // leaves the item in the other set
+        if (c.condition != IN_WEAPON_SET)
+            Receive(MSG_WEAPON_SET, OWN, 2, 0, 0);
         Receive(MSG_OFFER_VENDOR, SERVER_MERCHANT);
         Receive(MSG_OFFER_PRICE, VENDOR_SELL, 0);
         if (c.condition == WORN)
-            Click(Query(findButtonForWornItems));
+            Click(FindOnVendorPage(0, {OWN_ITEMS, BAG_SELECT, WORN_ITEMS}));
         if (c.condition != DOUBLE_CLICKED)
             Click("Skill Primer");
         const Reaction sale = Sends("vendor deal 11, 0, [100], 5, []");
@@ -555,7 +550,7 @@ TEST_F(ItemWarnings, NothingIsSpentWithoutAnEffect) {
 
 // The price doesn't depend on what the rune turns out to be.
 TEST_F(ItemWarnings, UnidentifiedRunesAreNotOfferedToTraders) {
-    constexpr u32 runes = 257, armorUpgrade = 603 << 20;
+    constexpr u32 runes = 257, armorUpgrade = ItemClient::MODIFIER_UPGRADE_KIND << 20;
     for (const bool isIdentified : {true, false}) {
         const u32 flags = isIdentified ? 0 : u32(ITEM_UNIDENTIFIED);
         GiveItem({.info = {ITEM_MODEL_GEM, ITEM_TYPE_UPGRADE, 0, 0, 5, flags}, .modifier = armorUpgrade});
@@ -567,7 +562,8 @@ TEST_F(ItemWarnings, UnidentifiedRunesAreNotOfferedToTraders) {
 }
 
 TEST_F(ItemWarnings, ComeBeforeAMakeoverIsUsed) {
-    enum : u32 { MAKEOVERS = 101, FULL_MAKEOVERS = 102, APPLY = 0, SEX = 12, SIZE = 18 };
+    enum : u32 { MAKEOVERS = 101, FULL_MAKEOVERS = 102 };           // features of the account
+    enum : u32 { APPLY = 0, SEX = 12, SIZE = 18 };                  // frames in the window
     const Reaction refuses = Says("You have no makeover left that covers this.");
     const struct { const char* name; u32 makeovers, fullMakeovers; bool changesSex; Reaction expected; } cases[] = {
         {"makeover", 1, 1, false, Asks("Use one makeover for this?")},
@@ -838,18 +834,18 @@ TEST_F(WindowWarnings, ComeBeforeTheDistrictChanges) {
 }
 
 TEST_F(WindowWarnings, ComeBeforeLoggingOut) {
-    const auto pressKey = [&] { PressKey(EvtKeyF1 + 11); };
-    Check("login", REFUSES, pressKey);
+    const auto pressLogOutKey = [&] { PressKey(EvtKeyF12); };
+    Check("login", REFUSES, pressLogOutKey);
     LogIn();
-    Check("characters", Asks("Do you want to log out?"), pressKey);
+    Check("characters", Asks("Do you want to log out?"), pressLogOutKey);
     Click("\"Play\"");
     ASSERT_TRUE(WaitForWorld());
-    Check("game", Asks("Change character No Do you want to log out?"), pressKey);
+    Check("game", Asks("Change character No Do you want to log out?"), pressLogOutKey);
     const auto offerStore = [&] { net.Do([] { NotifyWindows(UI_MSG_ASK_OFFER, true); }); };
     Check("store", Asks("The store is on the character screen. Leave the world for now?"), offerStore);
 }
 
-// The screen may stay black, so a new mode is only kept after a question.
+// The screen may stay black, so a new mode is only kept after a question. Other changes only show the new value.
 TEST_F(WindowWarnings, ComeAfterTheScreenModeHasChanged) {
     const auto change = [&](const char* oldValue, const char* newValue) {
         Click(oldValue);
@@ -876,12 +872,13 @@ TEST_F(WindowWarnings, ComeAfterTheScreenModeHasChanged) {
 }
 
 TEST_F(WindowWarnings, ComeBeforeWebPagesUnlessTurnedOff) {
+    const Reaction opensPage = {};                  // but no browser starts, because "https://" is missing
     const struct { const char* address; bool asks, asksForWiki; Reaction expected; } cases[] = {
         {"practice.localhost", true, false, Asks("Open this page in your browser? practice.localhost")},
-        {"practice.localhost", false, true, REFUSES},
+        {"practice.localhost", false, true, opensPage},
         {"ftp://wiki.practice.localhost", false, true,
          Asks("ftp://wiki.practice.localhost The wiki is written by players")},
-        {"ftp://wiki.practice.localhost", true, false, REFUSES},
+        {"ftp://wiki.practice.localhost", true, false, opensPage},
     };
     for (const auto& c : cases) {
         Check(c.address, c.expected, [&] {
@@ -895,21 +892,12 @@ TEST_F(WindowWarnings, ComeBeforeWebPagesUnlessTurnedOff) {
 }
 
 TEST_F(WindowWarnings, ComeBeforeTheCartIsLost) {
-    constexpr u32 game = 2, pregame = 5, animationMs = 3000;
-    const StoreOpening opening = {.offersPriced = true};
-    LogIn();
-    net.Do([&] {
-        FrameNotifyParent(FrameGetChild(FrameGetChild(FrameGetChild(0, 0), game), pregame), UI_PREGAME_NOTIFY_STORE,
-                          &opening);
-    });
     const auto leave = [&] { Click("\"Leave\""); };
-    AdvanceTime(animationMs);
-    Click("\"Character slot\"");
-    AdvanceTime(animationMs);
-    Click("Add to cart");
+    OpenStore(*this);
+    ClickWhenStill(*this, "\"Character slot\"");
+    ClickWhenStill(*this, "Add to cart");
     Check("full cart", Asks("There is something in your cart. Leave without it?"), leave);
-    AdvanceTime(animationMs);
-    Click("\"Remove\"");
+    ClickWhenStill(*this, "\"Remove\"");
     Check("empty cart", Sends("close store"), leave);
 }
 
