@@ -674,11 +674,10 @@ TEST_F(WindowWarnings, OnlyUsefulSkillsAreLearnt) {
     const auto learn = [&] { Receive(MSG_LEARNT_SKILL, skill, 1); };
     EnterWorld(SERVER_TOWN);
     Receive(MSG_TOME_OPENED, tome, profession, 0);
-    AdvanceTime(500);
+    ASSERT_TRUE(WaitForText("Catch Your Breath")) << "the account has unlocked it";
     EXPECT_FALSE(IsDrawn("\"Sweeping Cut")) << "the account hasn't unlocked it";
     Receive(MSG_UNLOCKED_SKILL, skill, 0);
-    AdvanceTime(500);
-    EXPECT_TRUE(IsDrawn("\"Sweeping Cut"));
+    EXPECT_TRUE(WaitForText("\"Sweeping Cut"));
     net.Do(GmViewCloseWindows);
     for (const auto& c : cases) {
         Receive(MSG_CAMPAIGNS, c.campaigns, c.campaigns, 1, 1);
