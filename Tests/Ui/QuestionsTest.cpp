@@ -1,6 +1,6 @@
 #include "Base/Platform/Pr.h"
-#include "Engine/Text/Text.h"
 #include "Game/Client/AcctCliTemplate.h"
+#include "Game/Client/ChCliEvent.h"
 #include "Game/Client/ChCliPlayer.h"
 #include "Game/Client/ChCliServer.h"
 #include "Game/Client/CharData.h"
@@ -11,10 +11,9 @@
 #include "Game/Const/ConstChar.h"
 #include "Net/Conn/GcAuthMsg.h"
 #include "Practice/ArtItems.h"
+#include "Practice/ServerAgents.h"
 #include "Practice/ServerClerk.h"
-#include "Practice/ServerGoods.h"
 #include "Practice/ServerSocial.h"
-#include "Practice/ServerText.h"
 #include "Practice/ServerWorld.h"
 #include "Practice/World.h"
 #include "Tests/Ui/Game/ItemStage.h"
@@ -26,7 +25,6 @@
 #include "Ui/Game/Item/InvSlot.h"
 #include "Ui/Game/Template/Templates.h"
 #include "Ui/Game/Template/TemplatesHelpers.h"
-#include "Ui/Game/Vendor/VnFrame.h"
 #include "Ui/UiApi.h"
 #include "Ui/UiGame.h"
 
@@ -48,9 +46,9 @@ struct Question {
     const char* name;
     std::function<void()> ask;                      // does what makes the game ask
     std::string text;                               // a part of the question
-    std::string sentByYes;                          // everything that is requested after "Yes"; #: any number
+    std::string sentByYes;                          // everything that is requested after "Yes"; "#" is any number
     std::function<void()> change = {};              // changes or removes what the question is about
-    bool staysAfterChange = false;                  // "Yes" has no effect then
+    bool staysAfterChange = false;                  // the question is still open then, but "Yes" has no effect
     std::string yes = "Yes", no = "No";             // the labels of the buttons
     std::string sentByNo = {};                      // only if the server waits for an answer
     std::function<std::string()> takeChanges = {};  // returns what the answer has changed, if nothing is requested
@@ -362,8 +360,9 @@ TEST_F(ItemQuestions, ChangeItemsAndAppearance) {
              const ServerItem part = {
                  .info = {ITEM_MODEL_GEM, ITEM_TYPE_UPGRADE, 0, 0, 5, ITEM_USABLE | ITEM_SUFFIX},
                  .modifier = forAnyWeapon, .bag = FIRST_BAG_ID, .slot = PART_SLOT};
-             RunOnServer([&](ServerLink& link) { ServerClerk(link).Own().items[PART] = part; });
              Give(PART, part);
+             // The server only shows a preview if it knows the part.
+             RunOnServer([&](ServerLink& link) { ServerClerk(link).Own().items[PART] = part; });
              Click(FindSlot(PART_SLOT), true);
              Click(FindSlot(0));
              EXPECT_TRUE(WaitForText("This is what"));
@@ -730,6 +729,7 @@ TEST_F(GuildQuestions, News) {
     CheckAnswers(*this, questions, [&] { Receive(MSG_GUILD_MESSAGE, u"At nine", u"Maud Ferrow"); });
 }
 
+// The server ignores requests to travel, so the player stays in the town after "Yes".
 class TownQuestions : public testing::Test, protected Player {
 protected:
     TownQuestions()
@@ -739,6 +739,7 @@ protected:
         EnterWorld(SERVER_TOWN);
         m_ignoresTravel = true;
     }
+    void WaitForFailure() { AdvanceTime(6000, 1000); }      // until the client gives up the previous request to travel
 
 private:
     std::atomic<bool> m_ignoresTravel = false;
@@ -746,16 +747,16 @@ private:
 
 TEST_F(TownQuestions, QuestsAndTravel) {
     constexpr u32 quest = 7, otherQuest = 8;
+    enum : u32 { TEXT_WELL = 100'816, TEXT_WISP };          // "The well", "The Restless Wisp"
     const auto sendQuest = [this](u32 id, u32 name) {
         Receive(MSG_UNPLACED_QUEST, id, 0, u"", ServerEncoded(name).c_str(), u"", 0);
     };
-    const std::u16string question = Query([] { return std::u16string(TextEncodePlain(u"Leave them behind?")); });
     const Question questions[] = {
         {.name = "abandon a quest",
          .ask = [&] {
              OpenWindow(GM_WINDOW_QUESTS);
-             sendQuest(quest, 100'942);
-             Click("Wayfarer's Blade");
+             sendQuest(quest, TEXT_WELL);
+             Click("The well");
              TakeAllSent();
              Click("\"Abandon\"");
          },
@@ -767,7 +768,7 @@ TEST_F(TownQuestions, QuestsAndTravel) {
          .ask = [&] {
              net.Do([] { NotifyWindows(UI_MSG_TRAVEL_MAP, UiLocation{SERVER_MEADOW}); });
              TakeAllSent();
-             Receive(MSG_ASK_TO_TRAVEL, question.c_str());
+             Receive(MSG_ASK_TO_TRAVEL, ServerLiteral(u"Leave them behind?").c_str());
          },
          .text = "Leave them behind?",
          .sentByYes = "travel 796, 253, 0, 255, 0",
@@ -779,7 +780,7 @@ TEST_F(TownQuestions, QuestsAndTravel) {
         {.name = "travel to a place on the map",
          .ask = [&] {
              constexpr u32 firstTag = 8;
-             AdvanceTime(6000, 1000);               // until the previous request has failed
+             WaitForFailure();
              if (!GetChild(GM_CHILD_WORLD_MAP)) {
                  net.Do(GmViewToggleWorldMap);
                  AdvanceTime(1500);
@@ -793,7 +794,7 @@ TEST_F(TownQuestions, QuestsAndTravel) {
          .yes = "Travel", .no = "Cancel"},
         {.name = "change the district",
          .ask = [&] {
-             AdvanceTime(6000, 1000);               // until the previous request has failed
+             WaitForFailure();
              Click("district 1");
              Click("any district");
              TakeAllSent();
@@ -802,7 +803,7 @@ TEST_F(TownQuestions, QuestsAndTravel) {
          .sentByYes = "travel 799, 254, 0, 0, 1"},
         {.name = "choose among all districts",
          .ask = [&] {
-             AdvanceTime(6000, 1000);               // until the previous request has failed
+             WaitForFailure();
              Click("district 1");
              Click("Other districts");
              Click("America\"");
@@ -815,7 +816,7 @@ TEST_F(TownQuestions, QuestsAndTravel) {
     };
     CheckAnswers(*this, questions, [&] {
         Receive(MSG_QUEST_REMOVED, otherQuest);
-        sendQuest(otherQuest, 100'943);             // the quest log selects it, because it is new
+        sendQuest(otherQuest, TEXT_WISP);           // the quest log selects it, because it is new
         TakeAllSent();
     });
 }
@@ -894,7 +895,7 @@ TEST_F(TownQuestions, Match) {
     });
     ASSERT_TRUE(WaitForText("Guided camera"));
     const auto stopObserving = [&] {
-        AdvanceTime(6000, 1000);                    // until the previous request has failed
+        WaitForFailure();
         net.Do([] { GmViewRunMenuCommand(GM_MENU_STOP_OBSERVING); });
     };
     const Question questions[] = {
@@ -916,6 +917,7 @@ TEST_F(TownQuestions, Match) {
     CheckAnswers(*this, questions);
 }
 
+// The server ignores requests to enter a mission, so the party stays where it is after "Yes".
 class PartyQuestions : public testing::Test, protected Player {
 protected:
     PartyQuestions()
@@ -930,9 +932,9 @@ TEST_F(PartyQuestions, Missions) {
         {.name = "question from the server",
          .ask = [&] {
              Receive(MSG_ENTRY_CANCELLED);
-             Receive(MSG_ENTRY_QUESTION, 1, 1, ServerEncoded(100'920).c_str());
+             Receive(MSG_ENTRY_QUESTION, 1, 1, ServerLiteral(u"Enter alone?").c_str());
          },
-         .text = "\"Yes\"",
+         .text = "Enter alone?",
          .sentByYes = "enter mission 877, 0, 0",
          .change = [&] { Receive(MSG_ENTRY_PENDING, 10'000); },
          .takesEnter = false},
@@ -1015,6 +1017,7 @@ TEST_F(PartyQuestions, TournamentMatches) {
     });
 }
 
+// The auth server refuses to delete or rename characters, so both can be tried again after "Yes".
 class AccountQuestions : public testing::Test, protected Player {
 protected:
     AccountQuestions()

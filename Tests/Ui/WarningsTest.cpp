@@ -1,23 +1,23 @@
 #include "Base/Platform/Pr.h"
 #include "Engine/Controls/CtlPage.h"
 #include "Game/Client/ChCliCounter.h"
+#include "Game/Client/ChCliEvent.h"
 #include "Game/Client/ChCliPlayer.h"
-#include "Game/Client/CharData.h"
 #include "Game/Client/GuCli.h"
 #include "Game/Client/MsCli.h"
 #include "Game/Const/ConstChar.h"
 #include "Game/Const/ConstColor.h"
 #include "Practice/ArtItems.h"
+#include "Practice/ServerAgents.h"
 #include "Practice/ServerClerk.h"
 #include "Practice/ServerGoods.h"
 #include "Practice/ServerSocial.h"
-#include "Practice/ServerText.h"
+#include "Practice/World.h"
 #include "Tests/Ui/Game/ItemStage.h"
 #include "Tests/Ui/StoreSteps.h"
 #include "Ui/Game/GmViewInt.h"
 #include "Ui/Game/Item/GmStylistParts.h"
 #include "Ui/Game/Item/InvSlot.h"
-#include "Ui/Game/Vendor/VnFrame.h"
 #include "Ui/UiApi.h"
 
 // The game asks, or refuses, before the player loses something. Each condition for that is a row of a table. So is the
@@ -792,10 +792,10 @@ TEST_F(WindowWarnings, ComeInsteadOfDonationsToTheOtherSide) {
 }
 
 TEST_F(WindowWarnings, ComeBeforeASmallPartyEnters) {
-    constexpr u32 mission = 807, mapFile = 940'902, memberCountMessage = 475;
+    constexpr u32 mission = 807, memberCountMessage = 475;
     EnterWorld(SERVER_CAMP);
     Receive(MSG_INSTANCE, SERVER_PLAYER, mission, MS_OUTPOST, 0, 0, 0);
-    Receive(MSG_LOAD_MAP, mapFile, 0.0f, 0.0f, 0, 0, 0);
+    Receive(MSG_LOAD_MAP, CAMP_MAP, 0.0f, 0.0f, 0, 0, 0);
     ASSERT_TRUE(WaitForWorld());
     net.Do(FrameEndAnimations);
     const auto start = [&] { Click("\"Begin the mission\""); };
