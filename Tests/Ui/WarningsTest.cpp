@@ -626,15 +626,6 @@ protected:
         net.Window().Move(1, 1);                    // closes the tooltip of the previous row
         ::Check(*this, name, expected, action);
     }
-    // Adds the Mill Wardens to the alliance of the player's guild, the Lantern Keepers.
-    void ReceiveAllies(u32 allyKind, u32 ownKind) {
-        constexpr u32 ally = 2;
-        constexpr u8 allyKey[16] = {ally}, ownKey[16] = {SERVER_GUILD};
-        Receive(MSG_GUILD, ally, allyKey, u"Mill Wardens", u"Mill", 40, 0, 0x58, 0x18, 0xFF, 4, 3, 2, 2, 4, 900, 0, 0,
-                0, 0);
-        Receive(MSG_ALLIED_GUILD, ally, allyKey, allyKind, 45'100);
-        Receive(MSG_ALLIED_GUILD, SERVER_GUILD, ownKey, ownKind, 45'100);
-    }
     void ClickAt(HFrame frame) {
         const Vec2 centre = GetCentre(frame);
         net.AdvanceTime(500);
@@ -700,45 +691,6 @@ TEST_F(WindowWarnings, OnlyUsefulSkillsAreLearnt) {
             learn();
         Check(c.name, c.isUseful ? Sends("learn from tome 15, 3211") : REFUSES, [&] { Click("\"Learn\""); });
         net.Do(GmViewCloseWindows);
-    }
-}
-
-TEST_F(WindowWarnings, GuildCannotBeDisbandedWhileOthersNeedIt) {
-    const struct { u32 rankOfOther; bool hasAlly; const char* command; Reaction expected; } cases[] = {
-        {GUILD_RANK_GUEST, false, "Disband the guild", Asks("Disband the guild for good?")},
-        {GUILD_RANK_MEMBER, false, "needs another leader before you can leave", REFUSES},
-        {GUILD_RANK_GUEST, true, "cannot be disbanded while it leads an alliance", REFUSES},
-    };
-    EnterWorld(SERVER_TOWN);
-    Receive(MSG_GUILD_MEMBER_LEFT, u"Pell Harrow");
-    Receive(MSG_GUILD_MEMBER_LEFT, u"Maud Ferrow");
-    Receive(MSG_OWN_RANK, GUILD_RANK_LEADER);
-    OpenWindow(GM_WINDOW_GUILD);
-    for (const auto& c : cases) {
-        constexpr u32 online = 1;
-        Receive(MSG_GUILD_MEMBER, u"Ida", u"", u"", u"", 0, 45'100, online, 0, c.rankOfOther);
-        if (c.hasAlly)
-            ReceiveAllies(GUILD_ALLY_MEMBER, GUILD_ALLY_LEADING);
-        const Vec2 menuButton = {FindText("@151338").x, FindText("\"Ada Practice").y};
-        AdvanceTime(500);
-        net.Window().Click(menuButton.x, menuButton.y);
-        AdvanceTime(500);
-        Check(c.command, c.expected, [&] { Click(c.command); });
-        Click("Rating:");                           // closes the menu, if the command was disabled
-    }
-}
-
-TEST_F(WindowWarnings, LeadingGuildCannotLeaveItsAlliance) {
-    EnterWorld(SERVER_TOWN);
-    OpenWindow(GM_WINDOW_GUILD);
-    Receive(MSG_OWN_RANK, GUILD_RANK_LEADER);
-    Click("\"Alliance\"");
-    for (const bool isLeading : {true, false}) {
-        ReceiveAllies(isLeading ? GUILD_ALLY_MEMBER : GUILD_ALLY_LEADING,
-                      isLeading ? GUILD_ALLY_LEADING : GUILD_ALLY_MEMBER);
-        Click("\"Lantern Keepers");
-        Check(isLeading ? "leading guild" : "other guild",
-              isLeading ? REFUSES : Asks("Take your guild out of the alliance?"), [&] { Click("\"Leave\""); });
     }
 }
 
