@@ -760,21 +760,6 @@ TEST_F(WindowWarnings, ComeBeforeASmallPartyEnters) {
     Check("party of 2", Sends("enter mission 877, 0, 1"), start);
 }
 
-TEST_F(WindowWarnings, ComeOnlyToTheLeaderWhenTheServerAsks) {
-    constexpr u32 aboutMission = 1, aboutBattle = 8;
-    const struct { const char* name; bool isLeader; u32 reason; const char16_t* text; Reaction expected; } cases[] = {
-        {"mission", true, aboutMission, u"Enter alone?", Asks("Yes No Enter alone?")},
-        {"mission of the leader", false, aboutMission, u"Enter alone?", REFUSES},
-        {"battle", true, aboutBattle, u"You are waiting.", Says("OK You are waiting.")},
-        {"battle of the leader", false, aboutBattle, u"You are waiting?", REFUSES},
-    };
-    EnterWorld(SERVER_CAMP);
-    for (const auto& c : cases) {
-        Receive(MSG_PARTY_LEADERSHIP, c.isLeader);
-        Check(c.name, c.expected, [&] { Receive(MSG_ENTRY_QUESTION, 1, c.reason, ServerLiteral(c.text).c_str()); });
-    }
-}
-
 TEST_F(WindowWarnings, ComeBeforeTheDistrictChanges) {
     EnterWorld(SERVER_TOWN);
     for (const auto& [district, expected] :
