@@ -204,7 +204,7 @@ TEST_F(ItemWarnings, ComeBeforeProtectedItemsAreStoredOrSplit) {
         {"exchange that stores the other", inStorage, nextToIt, 1, false, Asks("Store it anyway?"), PROTECTED},
         {"exchange within a bag", inBag, nextToIt, 1, false, Sends("move item 100, 1, 12"), PROTECTED},
     };
-    constexpr u32 hasMaterials = 1, materialKind = 592 << 20;
+    constexpr u32 hasMaterials = 1, materialKind = ItemClient::MODIFIER_MATERIAL << 20;
     Receive(MSG_SERVICE_OPENED, SERVER_KEEPER, 0, hasMaterials);
     const auto find = [&](const Slot& place) {
         if (place.bag < BAG_CARRIED)
