@@ -606,22 +606,16 @@ TEST_F(GuildQuestions, Members) {
     });
 }
 
-TEST_F(GuildQuestions, InvitationsAndAllies) {
-    const auto invite = [this](u32 row, const char* page) {
+TEST_F(GuildQuestions, Invitations) {
+    const auto invite = [this](const char* page, const char* label) {
         return [=, this] {
             Receive(MSG_OWN_RANK, GUILD_RANK_LEADER);
             Receive(MSG_GUILD_FACTION, SERVER_GUILD, 0, 700);
             Receive(MSG_GOLD_GAINED, SERVER_INVENTORY, 1000);
-            Receive(MSG_GUILD_MEMBER_LEFT, u"Ida");
+            Receive(MSG_GUILD_MEMBER_LEFT, u"Ida"); // ends the previous invitation
             Click(page);
-            std::vector<Vec2> buttons;
-            for (const std::string& line : GetDrawnLines()) {
-                Vec2 corner;
-                if (line.ends_with("\"+\"") && std::sscanf(line.c_str(), "%f %f", &corner.x, &corner.y) == 2)
-                    buttons.push_back(corner);
-            }
-            ASSERT_GT(buttons.size(), row);
-            net.Window().Click(buttons[row].x - 60, buttons[row].y + 5);
+            const Vec2 editBox = FindText(label) - Vec2{0, 23};
+            net.Window().Click(editBox.x, editBox.y);
             if (!IsDrawn("\"Ida\""))                // it stays there after "No"
                 Type(u"Ida");
             PressKey(EvtKeyEnter);
@@ -629,20 +623,23 @@ TEST_F(GuildQuestions, InvitationsAndAllies) {
     };
     const Question questions[] = {
         {.name = "invite a member",
-         .ask = invite(0, "\"Members\""),
+         .ask = invite("\"Members\"", "Invite a player"),
          .text = "Invite Ida into your guild for 100",
          .sentByYes = "invite to guild #, \"Ida\", 2"},
         {.name = "invite a guest",
-         .ask = invite(1, "\"Members\""),
+         .ask = invite("\"Members\"", "Invite a guest"),
          .text = "Invite Ida as a guest for 100",
          .sentByYes = "invite to guild #, \"Ida\", 1"},
         {.name = "invite a guild",
-         .ask = invite(0, "\"Alliance\""),
+         .ask = invite("\"Alliance\"", "Invite a guild"),
          .text = "Invite Ida into your alliance for ",
          .sentByYes = "invite to guild #, \"Ida\", 0",
          .afterYes = CloseRefusal()},
     };
     CheckAnswers(*this, questions);
+}
+
+TEST_F(GuildQuestions, Allies) {
     Receive(MSG_OWN_RANK, GUILD_RANK_LEADER);
     constexpr u32 millWardens = 2, ferryGuard = 3, bellRingers = 4;
     constexpr u8 keys[][16] = {{}, {1}, {2}, {3}, {4}};    // by guild
@@ -666,7 +663,7 @@ TEST_F(GuildQuestions, InvitationsAndAllies) {
         Click("\"OK\"");                            // the practice server refuses both answers
         Receive(MSG_GUILD_INVITATION_ENDED, keys[millWardens], GUILD_INVITE_ALLIANCE);
     };
-    const Question allyQuestions[] = {
+    const Question questions[] = {
         {.name = "expel an ally",
          .ask = askAboutAlly(millWardens, GUILD_ALLY_MEMBER, "Mill Wardens", "\"Expel\""),
          .text = "Expel Mill Wardens from the alliance?",
@@ -707,7 +704,7 @@ TEST_F(GuildQuestions, InvitationsAndAllies) {
          .staysAfterChange = true,
          .afterYes = CloseRefusal()},
     };
-    CheckAnswers(*this, allyQuestions, [&] {
+    CheckAnswers(*this, questions, [&] {
         join(bellRingers, GUILD_ALLY_MEMBER);
         leave(bellRingers);
     });
