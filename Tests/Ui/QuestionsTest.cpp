@@ -59,8 +59,9 @@ struct Question {
     std::function<HFrame()> closable = {};          // the window with the question, if it has a close button
 };
 
-// Answers the question in every way that a player might, and checks everything that is sent.
-void CheckAnswers(Player& player, const Question& question, const std::function<void()>& changeOther) {
+// Answers the question in every way that a player might, and checks everything that is sent. `changeOther` changes
+// something that the question isn't about. It is called while the question is open, which must make no difference.
+void CheckAnswers(Player& player, const Question& question, const std::function<void()>& changeOther = {}) {
     SCOPED_TRACE(question.name);
     const std::string yes = '"' + question.yes + '"', no = '"' + question.no + '"';
     const auto ask = [&] {
@@ -125,8 +126,6 @@ void CheckAnswers(Player& player, const Question& question, const std::function<
     }
 }
 
-// `changeOther` changes something that none of the questions is about. It is called while each question is open, which
-// must make no difference.
 void CheckAnswers(Player& player, std::span<const Question> questions, const std::function<void()>& changeOther = {}) {
     for (const Question& question : questions)
         CheckAnswers(player, question, changeOther);
@@ -1228,7 +1227,7 @@ TEST_F(ConnectionQuestions, ReturnToGame) {
                                    .sentByYes = "map loaded; enter map 1, 796, 0, 0, 0",
                                    .sentByNo = "log out 0",
                                    .afterYes = [&] { EXPECT_TRUE(WaitForWorld()); }};
-        CheckAnswers(*this, question, {});
+        CheckAnswers(*this, question);
     }
 }
 

@@ -413,6 +413,7 @@ TEST_F(ItemWarnings, ComeBeforePvpItemsReplaceOthers) {
             Receive(MSG_ITEM_SLOT, inventory, u32(ITEM), c.isForHero ? SERVER_HERO_WORN : SERVER_WORN, EQUIP_MAIN_HAND);
         OpenWindow(GM_WINDOW_PVP_EQUIPMENT);
         const u32 upgrade = c.isForHero ? 3 : 2;
+        // The slot, type, number of upgrades, upgrades and colour of two PvP items
         Receive(MSG_ARENA_EQUIPMENT, inventory, 2, EQUIP_COSTUME, 0, 0, 0, 0, 0, 0, EQUIP_MAIN_HAND, 2, 1, upgrade, 0,
                 0, 0);
         Click("\"One hand\"");
@@ -485,6 +486,8 @@ TEST_F(ItemWarnings, ProtectItemsThatCannotBeReplaced) {
     Check("closing all windows during a trade", REFUSES, [&] { net.Do(GmViewCloseWindows); });
 }
 
+// The player does the same in two situations: one in which it has the effect that the player pays for, and one in which
+// it would change nothing.
 TEST_F(ItemWarnings, NothingIsSpentWithoutAnEffect) {
     enum : u32 { DYE_SLOT = 3, MERCENARIES = 119 };
     const auto openVendor = [&](u32 service) {
