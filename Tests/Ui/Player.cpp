@@ -179,7 +179,7 @@ void Player::OpenWindow(u32 window, FrameArg param) {
     net.Window().Run();                             // lays it out
 }
 
-HFrame Player::FindFrame(u32 window, std::initializer_list<u32> childIds) {
+HFrame Player::FindFrame(u32 window, const std::vector<u32>& childIds) {
     return Query([&] {
         HFrame frame = GmViewGetWindow(window);
         for (u32 id : childIds)

@@ -6,6 +6,7 @@
 #include "Ui/Game/GmView.h"
 
 #include <string>
+#include <vector>
 
 // Controls the client like a player, with the practice servers: reads what is drawn, clicks on labels, and types.
 // Create one in the test, or derive the fixture from it:
@@ -56,7 +57,7 @@ public:
 
     void OpenWindow(u32 window, FrameArg param = {});       // GM_WINDOW_...
     // Returns a window, or the frame in it to which these child ids lead. Returns 0 if it doesn't exist.
-    HFrame FindFrame(u32 window, std::initializer_list<u32> childIds = {});
+    HFrame FindFrame(u32 window, const std::vector<u32>& childIds = {});
     HFrame GetChild(u32 id);                                // of the game view: GM_CHILD_...
     FrameGeometry GetGeometry(HFrame frame);
     Vec2 GetCentre(HFrame frame);                           // on the screen

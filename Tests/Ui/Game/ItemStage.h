@@ -85,7 +85,7 @@ protected:
     }
 
     // Returns a frame on a page of the vendor's window. `childIds` lead to it from the page.
-    HFrame FindOnVendorPage(u32 page, std::initializer_list<u32> childIds) {
+    HFrame FindOnVendorPage(u32 page, const std::vector<u32>& childIds) {
         constexpr u32 pages = 0;
         const HFrame tabs = FindFrame(GM_WINDOW_VENDOR, {pages});
         return Query([=] {
@@ -115,7 +115,7 @@ class InventoryStage : public ItemStage {
 protected:
     enum : u32 { BAGS = 6, EQUIPMENT = 7, TRASH = 5, EQUIPMENT_SLOTS = 3, GOLD = 13 };      // frames in the inventory
 
-    explicit InventoryStage(u32 map = SERVER_TOWN) : ItemStage(map) {
+    explicit InventoryStage(u32 map = SERVER_TOWN, ServerOptions server = {}) : ItemStage(map, std::move(server)) {
         OpenWindow(GM_WINDOW_INVENTORY);
         Click(FindBag(0));
     }

@@ -5,6 +5,7 @@
 #include "Game/Const/ConstColor.h"
 #include "Practice/ArtItems.h"
 #include "Practice/ServerClerk.h"
+#include "Practice/ServerGoods.h"
 #include "Practice/ServerQuest.h"
 #include "Tests/Ui/SentAsShown/SentAsShown.h"
 #include "Ui/Game/GmViewInt.h"
@@ -12,37 +13,61 @@
 
 namespace {
 
-class ItemRequests : public SentAsShown {
-protected:
-    enum : u32 { BAGS = 6, EQUIPMENT = 7, TRASH = 5, EQUIPMENT_SLOTS = 3, GOLD = 13 };
+// What players do with items in their inventory, storage and trades. SentAsShown.h explains the tables.
+//
+// In the requests, items have their numbers from ItemStage, such as 10 for the tonics and 12 for the timber. The first
+// bag is number 1.
 
-    explicit ItemRequests(u32 map = SERVER_TOWN) : SentAsShown(map) {
-        OpenWindow(GM_WINDOW_INVENTORY);
-        Click(FindFrame(GM_WINDOW_INVENTORY, {BAGS, 0}));
+class ItemRequests : public SilentServerTest<InventoryStage> {
+protected:
+    // Item modifiers. The lower bits say which kit or book it is, and what the upgrade is for.
+    enum : u32 { UPGRADE_FITS = 603 << 20, KIT_TYPE = 606 << 20, BOOK_TYPE = 647 << 20 };
+
+    explicit ItemRequests(u32 map = SERVER_TOWN) : SilentServerTest(map) {
         Receive(MSG_AGENT_REMOVED, SERVER_HIRELING);            // whose name can be behind a tooltip
     }
-    Finder Slot(u32 slot) {
-        return [=, this] { return FindFrame(GM_WINDOW_INVENTORY, {0, slot}); };
+    Finder Bag(u32 bag) {
+        return [=, this] { return FindBag(bag); };
     }
-    Step PointAtSlot(u32 slot) {
+    Finder Equipment(u32 slot) {
+        return [=, this] { return FindEquipment(slot); };
+    }
+    // These find slots of the first bag: the one with this number, or the one that contains the item.
+    Finder Slot(u32 slot) {
+        return [=, this] { return FindSlot(slot); };
+    }
+    Finder SlotOf(u32 item) {
         return [=, this] {
-            PointAt(Slot(slot)());
+            const std::vector<u32> items = Query([] { return ItCliGetBagItems(0); });
+            return FindSlot(u32(std::ranges::find(items, item) - items.begin()));
+        };
+    }
+
+    Step ShowTooltip(const Finder& frame) {
+        return [=, this] {
+            PointAt(frame());
             AdvanceTime(1000);                      // until the tooltip has appeared
         };
     }
-    Step DragSlot(u32 slot, const Finder& target) {
-        return [=, this] { Drag(Slot(slot)(), target()); };
+    Step DragItem(u32 item, const Finder& target) {
+        return [=, this] { Drag(SlotOf(item)(), target()); };
     }
-    Step SplitSlot(u32 slot, const Finder& target) {
+    Step DoubleClickItem(u32 item) {
+        return [=, this] { Click(SlotOf(item)(), true); };
+    }
+    Step SplitStack(u32 item, const Finder& target) {
         return [=, this] {
             net.Window().KeyDown(EvtKeyShift);
-            Drag(Slot(slot)(), target());
+            Drag(SlotOf(item)(), target());
             net.Window().KeyUp(EvtKeyShift);
         };
     }
+    // The following steps are changes from the server.
+    Step SwapItems(u32 item, u32 otherItem) {
+        return [=, this] { Receive(MSG_ITEMS_SWAPPED, OWN, item, otherItem); };
+    }
     Step Protect(u32 item) {                        // the game then asks before it is moved away
-        constexpr u32 protectionChanged = 316;
-        return [=, this] { Receive(protectionChanged, item, 1); };
+        return [=, this] { Receive(MSG_ITEM_PROTECTED, item, 1); };
     }
     Step SetQuantity(u32 item, u32 quantity) {
         return [=, this] { Receive(MSG_ITEM_QUANTITY, item, quantity); };
@@ -50,19 +75,18 @@ protected:
 };
 
 TEST_F(ItemRequests, MovePartOfStackAsShown) {
-    const Step sortItems = [&] { Receive(MSG_ITEMS_SWAPPED, OWN, TONICS, TIMBER); };
     const Row rows[] = {
-        {"one", {SplitSlot(2, Slot(10)), "\"Move\""},
+        {"one", {SplitStack(TONICS, Slot(10)), "\"Move\""},
          "How many do you want to move? 1 All (12) Move Cancel", "split stack 10, 1, 1, 10"},
-        {"several", {SplitSlot(2, Slot(10)), u"4", "\"Move\""},
+        {"several", {SplitStack(TONICS, Slot(10)), u"4", "\"Move\""},
          "How many do you want to move? 4 All (12) Move Cancel", "split stack 10, 4, 1, 10"},
-        {"shortened number", {SplitSlot(4, Slot(11)), u"125", pressBackspace, pressEnter},
+        {"shortened number", {SplitStack(TIMBER, Slot(11)), u"125", pressBackspace, pressEnter},
          "How many do you want to move? 12 All (125) Move Cancel", "split stack 12, 12, 1, 11"},
-        {"all", {SplitSlot(4, Slot(10)), "All", "\"Move\""},
+        {"all", {SplitStack(TIMBER, Slot(10)), "All", "\"Move\""},
          "How many do you want to move? 125 All (125) Move Cancel", "move item 12, 1, 10"},
-        {"smaller stack than before", {SplitSlot(4, Slot(10)), u"100", SetQuantity(TIMBER, 60), "\"Move\""},
+        {"smaller stack than before", {SplitStack(TIMBER, Slot(10)), u"100", SetQuantity(TIMBER, 60), "\"Move\""},
          "How many do you want to move? 60 All (60) Move Cancel", "move item 12, 1, 10"},
-        {"after the items were sorted", {SplitSlot(2, Slot(10)), u"4", sortItems, "\"Move\""},
+        {"after the items were sorted", {SplitStack(TONICS, Slot(10)), u"4", SwapItems(TONICS, TIMBER), "\"Move\""},
          "How many do you want to move? 4 All (12) Move Cancel", "split stack 10, 4, 1, 10"},
     };
     Check(forgetRequests, question, rows);
@@ -70,78 +94,69 @@ TEST_F(ItemRequests, MovePartOfStackAsShown) {
 
 // The tooltip names the item in a slot.
 TEST_F(ItemRequests, UseItemUnderPointer) {
-    const Step swapItems = [&] { Receive(MSG_ITEMS_SWAPPED, OWN, TONICS, STAFF); };
-    const auto frame = [&](u32 parent, u32 child) {
-        return [=, this] { return FindFrame(GM_WINDOW_INVENTORY, {parent, child}); };
-    };
-    const Step doubleClick = [&] { Click(Slot(0)(), true); };
+    const char* staff = "Staff of Still Water Damage: 14 to 22 Needs Rain Making 3 for its full effect Energy: 10 more";
+    const char* tonics = "12 Nettle Tonics Double-click it to regain 120 health.";
     const Row rows[] = {
-        {"move to a free slot", {PointAtSlot(0), DragSlot(0, Slot(12))},
-         "Staff of Still Water Damage: 14 to 22 Needs Rain Making 3 for its full effect Energy: 10 more",
-         "move item 8, 1, 12"},
-        {"move to another bag", {PointAtSlot(0), DragSlot(0, frame(BAGS, 1))},
-         "Staff of Still Water Damage: 14 to 22 Needs Rain Making 3 for its full effect Energy: 10 more",
-         "move item 8, 2, 255"},
-        {"equip", {PointAtSlot(0), DragSlot(0, frame(EQUIPMENT, EQUIPMENT_SLOTS + EQUIP_MAIN_HAND))},
-         "Staff of Still Water Damage: 14 to 22 Needs Rain Making 3 for its full effect Energy: 10 more", "equip 8"},
-        {"equip with a double click", {PointAtSlot(0), doubleClick},
-         "Staff of Still Water Damage: 14 to 22 Needs Rain Making 3 for its full effect Energy: 10 more", "equip 8"},
-        {"another item in the slot", {swapItems, PointAtSlot(0), DragSlot(0, Slot(12))},
-         "12 Nettle Tonics Double-click it to regain 120 health.", "move item 10, 1, 12"},
-        {"use with a double click", {PointAtSlot(0), doubleClick},
-         "12 Nettle Tonics Double-click it to regain 120 health.", "use item 10"},
+        {"move to a free slot", {ShowTooltip(SlotOf(STAFF)), DragItem(STAFF, Slot(12))}, staff, "move item 8, 1, 12"},
+        {"move to another bag", {ShowTooltip(SlotOf(STAFF)), DragItem(STAFF, Bag(1))}, staff, "move item 8, 2, 255"},
+        {"equip", {ShowTooltip(SlotOf(STAFF)), DragItem(STAFF, Equipment(EQUIP_MAIN_HAND))}, staff, "equip 8"},
+        {"equip with a double click", {ShowTooltip(SlotOf(STAFF)), DoubleClickItem(STAFF)}, staff, "equip 8"},
+        {"another item in the same slot",
+         {SwapItems(TONICS, STAFF), ShowTooltip(SlotOf(TONICS)), DragItem(TONICS, Slot(12))},
+         tonics, "move item 10, 1, 12"},
+        {"use with a double click", {ShowTooltip(SlotOf(TONICS)), DoubleClickItem(TONICS)}, tonics, "use item 10"},
     };
     Check(forgetRequests, tooltip, rows);
 }
 
 TEST_F(ItemRequests, DropItemsOnSlotUnderPointer) {
-    constexpr u32 bag = 100, bagSlot = 10, freeBag = 3, emptySlot = 12;
-    const auto inInventory = [&](u32 parent, u32 child) {
-        return [=, this] { return FindFrame(GM_WINDOW_INVENTORY, {parent, child}); };
+    constexpr u32 newBag = 100;
+    const auto takeOffCoat = [&](const Finder& target) {
+        return [=, this] { Drag(FindEquipment(EQUIP_CHEST), target()); };
     };
-    const auto takeOff = [&](u32 slot, const Finder& target) {
-        return [=, this] { Drag(inInventory(EQUIPMENT, EQUIPMENT_SLOTS + slot)(), target()); };
-    };
-    const Step doubleClickBag = [&] { Click(Slot(bagSlot)(), true); };
-    Give(bag, {.info = {.type = ITEM_TYPE_CONTAINER}, .bag = FIRST_BAG_ID, .slot = bagSlot});
+    Give(newBag, {.info = {.type = ITEM_TYPE_CONTAINER}, .bag = FIRST_BAG_ID, .slot = 10});
     const Row rows[] = {
-        {"worn item on a slot", {takeOff(EQUIP_CHEST, Slot(emptySlot))}, "", "unequip 2, 1, 12"},
-        {"worn item on a bag", {takeOff(EQUIP_CHEST, inInventory(BAGS, 1))}, "", "unequip 2, 2, 255"},
-        {"part of a stack on a bag", {SplitSlot(2, inInventory(BAGS, 1)), "\"Move\""},
+        {"worn item on a slot", {takeOffCoat(Slot(12))}, "", "unequip 2, 1, 12"},
+        {"worn item on a bag", {takeOffCoat(Bag(1))}, "", "unequip 2, 2, 255"},
+        {"part of a stack on a bag", {SplitStack(TONICS, Bag(1)), "\"Move\""},
          "How many do you want to move? 1 All (12) Move Cancel", "split stack 10, 1, 2, 255"},
-        {"new bag on a free place", {DragSlot(bagSlot, inInventory(BAGS, freeBag))}, "", "equip bag 100, 4"},
-        {"double-clicked bag", {doubleClickBag}, "", "equip bag 100, 0"},
+        {"new bag where none is yet", {DragItem(newBag, Bag(3))}, "", "equip bag 100, 4"},
+        {"double-clicked bag", {DoubleClickItem(newBag)}, "", "equip bag 100, 0"},
     };
     Check(forgetRequests, question, rows);
 }
 
 TEST_F(ItemRequests, DestroyWhatIsShown) {
-    const Finder trash = [&] { return FindFrame(GM_WINDOW_INVENTORY, {BAGS, TRASH}); };
-    const Step sortItems = [&] { Receive(MSG_ITEMS_SWAPPED, OWN, TONICS, TIMBER); };
+    const Finder trash = Bag(TRASH);
     const Row rows[] = {
-        {"stack", {DragSlot(4, trash), "\"OK\""},
+        {"stack", {DragItem(TIMBER, trash), "\"OK\""},
          "Destroy 125 Timber? This cannot be undone. OK Cancel", "destroy item 12"},
-        {"after the items were sorted", {DragSlot(2, trash), sortItems, "\"OK\""},
+        {"after the items were sorted", {DragItem(TONICS, trash), SwapItems(TONICS, TIMBER), "\"OK\""},
          "Destroy 12 Nettle Tonics? This cannot be undone. OK Cancel", "destroy item 10"},
-        {"another item after cancelling", {DragSlot(0, trash), "Cancel", DragSlot(5, trash), "\"OK\""},
+        {"another item after cancelling", {DragItem(STAFF, trash), "Cancel", DragItem(LINEN, trash), "\"OK\""},
          "Destroy 8 Linen? This cannot be undone. OK Cancel", "destroy item 13"},
     };
     Check(forgetRequests, question, rows);
 }
 
 TEST_F(ItemRequests, SalvageSelectedComponent) {
-    constexpr u32 kit = 100, sword = 101, edge = 102, pommel = 103, kitKind = 606 << 20 | KIT_SALVAGE << 8;
+    constexpr u32 kit = 100, sword = 101, edge = 102, pommel = 103;
     const u32 components[] = {edge, pommel};
-    Give(kit, {100'958, {ITEM_MODEL_KIT, ITEM_TYPE_KIT, 0, 0, 5, ITEM_USABLE}, 1, kitKind, ITEM_NO_RECIPE, 1, 10});
-    Give(sword, {100'942, {ITEM_MODEL_SWORD, 2, 0, 0, 5, ITEM_PREFIX | ITEM_SUFFIX}, 1, 0, 1, FIRST_BAG_ID, 11});
-    Give(edge, {100'958, {ITEM_MODEL_GEM, ITEM_TYPE_UPGRADE}});
-    Give(pommel, {101'031, {ITEM_MODEL_GEM, ITEM_TYPE_UPGRADE}});
+    Give(kit, {.info = {.type = ITEM_TYPE_KIT, .flags = ITEM_USABLE}, .modifier = KIT_TYPE | KIT_SALVAGE << 8,
+               .bag = FIRST_BAG_ID, .slot = 10});
+    Give(sword, {.info = {.type = ITEM_TYPE_SWORD, .flags = ITEM_PREFIX | ITEM_SUFFIX}, .recipe = 1,
+                 .bag = FIRST_BAG_ID, .slot = 11});
+    Give(edge, {.name = 100'958, .info = {.type = ITEM_TYPE_UPGRADE}});
+    Give(pommel, {.name = 101'031, .info = {.type = ITEM_TYPE_UPGRADE}});
     const Step useKit = [&] {
-        Click(Slot(10)(), true);
-        Click(Slot(11)());
+        Do(DoubleClickItem(kit));
+        Click(SlotOf(sword)());
         Receive(MSG_SALVAGE_OFFER, OWN, sword, std::size(components), components);
     };
-    const Step confirm = [&] { Click(FindFrame(GM_WINDOW_SALVAGE, {2})); };
+    const Step confirm = [&] {
+        constexpr u32 button = 2;
+        Click(FindFrame(GM_WINDOW_SALVAGE, {button}));
+    };
     const Row rows[] = {
         {"first component", {"Keen Edge", confirm}, "", "salvage component 0"},
         {"second component", {"Keen Edge", "Duskstone Pommel", confirm}, "", "salvage component 1"},
@@ -151,74 +166,68 @@ TEST_F(ItemRequests, SalvageSelectedComponent) {
 
 TEST_F(ItemRequests, DyeShownItem) {
     enum : u32 { APPLY = 0, DYES = 2, PREVIEW = 6 };
-    constexpr u32 blue = 100;
-    const ItemInfo blueDye = {ITEM_MODEL_DYE, ITEM_TYPE_DYE, 0, 2, 0, ITEM_STACKS | ITEM_IS_DYED};
-    Give(blue, {100'962, blueDye, 2, 0, ITEM_NO_RECIPE, FIRST_BAG_ID, 10});
-    Give(101, {.info = {ITEM_MODEL_SWORD, ITEM_TYPE_SWORD, 0, 2}, .bag = FIRST_BAG_ID, .slot = 11});
-    const auto inWindow = [&](u32 child) { return [=, this] { return FindFrame(GM_WINDOW_DYE, {child}); }; };
-    const auto pointAtDye = [&](u32 slot) {
-        return [=, this] {
-            PointAt(inWindow(DYES + slot)());
-            AdvanceTime(1000);
-        };
-    };
+    constexpr u32 blue = 100, sword = 101, blueColor = 2;
+    Give(blue, {.name = 100'962,
+                .info = {.type = ITEM_TYPE_DYE, .color = blueColor, .flags = ITEM_STACKS | ITEM_IS_DYED},
+                .quantity = 2, .bag = FIRST_BAG_ID, .slot = 10});
+    Give(sword, {.info = {.type = ITEM_TYPE_SWORD, .color = blueColor}, .bag = FIRST_BAG_ID, .slot = 11});
+    const Finder preview = InWindow(GM_WINDOW_DYE, {PREVIEW}), firstDye = InWindow(GM_WINDOW_DYE, {DYES}),
+                 secondDye = InWindow(GM_WINDOW_DYE, {DYES + 1});
     const auto useDyeOn = [&](u32 target) {
         return [=, this] {
             const DyeRequest request = {DYE, target};
             OpenWindow(GM_WINDOW_DYE, &request);
-            const HFrame preview = inWindow(PREVIEW)();
-            net.Do([=] { FrameAddProc(preview, RecordPreview); });
+            net.Do([frame = preview()] { FrameAddProc(frame, RecordPreview); });
         };
     };
-    const Step apply = [&] { Click(inWindow(APPLY)()); };
-    const auto takeOut = [&](u32 slot) {
-        return [=, this] { Drag(inWindow(DYES + slot)(), Slot(19)()); };
-    };
+    const Step apply = [&] { Click(FindFrame(GM_WINDOW_DYE, {APPLY})); };
+    const Step takeOutFirst = [&] { Drag(firstDye(), FindSlot(19)); };
     const auto store = [&](u32 item, u32 slot) {
         return [=, this] {
             Receive(MSG_NEW_ITEM_SLOT, OWN, item, Query([] { return ItCliGetBagId(BAG_STORAGE); }), slot);
         };
     };
     const Row rows[] = {
-        {"dye", {pointAtDye(0), apply}, "Red", "dye item 4, [11]"},
-        {"replaced dye", {DragSlot(10, inWindow(DYES)), pointAtDye(0), apply}, "Blue 4", "dye item 4, [100]"},
-        {"two dyes", {DragSlot(10, inWindow(DYES + 1)), pointAtDye(1), apply}, "Blue 4", "dye item 4, [11, 100]"},
-        {"another item", {DragSlot(0, inWindow(PREVIEW)), pointAtDye(0), apply}, "Red 8", "dye item 8, [11]"},
-        {"another item while the window is open", {useDyeOn(STAFF), pointAtDye(0), apply}, "Red", "dye item 8, [11]"},
-        {"dye that was taken out again", {DragSlot(10, inWindow(DYES + 1)), takeOut(0), pointAtDye(1), apply}, "Blue 4",
-         "dye item 4, [100]"},
-        {"item that is no dye", {DragSlot(11, inWindow(DYES + 1)), pointAtDye(0), apply}, "Red", "dye item 4, [11]"},
-        {"item that takes no dye", {DragSlot(11, inWindow(PREVIEW)), pointAtDye(0), apply}, "Red", "dye item 4, [11]"},
-        {"worn item that was stored", {store(COAT, 0), pointAtDye(0), apply}, "Red", ""},
-        {"dye that was stored", {DragSlot(10, inWindow(DYES + 1)), store(DYE, 1), pointAtDye(1), apply}, "Blue 4",
+        {"dye", {ShowTooltip(firstDye), apply}, "Red", "dye item 4, [11]"},
+        {"replaced dye", {DragItem(blue, firstDye), ShowTooltip(firstDye), apply}, "Blue 4", "dye item 4, [100]"},
+        {"two dyes", {DragItem(blue, secondDye), ShowTooltip(secondDye), apply}, "Blue 4", "dye item 4, [11, 100]"},
+        {"another item", {DragItem(STAFF, preview), ShowTooltip(firstDye), apply}, "Red 8", "dye item 8, [11]"},
+        {"another item while the window is open", {useDyeOn(STAFF), ShowTooltip(firstDye), apply},
+         "Red", "dye item 8, [11]"},
+        {"dye that was taken out again", {DragItem(blue, secondDye), takeOutFirst, ShowTooltip(secondDye), apply},
+         "Blue 4", "dye item 4, [100]"},
+        {"item that is no dye", {DragItem(sword, secondDye), ShowTooltip(firstDye), apply}, "Red", "dye item 4, [11]"},
+        {"item that takes no dye", {DragItem(sword, preview), ShowTooltip(firstDye), apply}, "Red", "dye item 4, [11]"},
+        {"worn item that was stored", {store(COAT, 0), ShowTooltip(firstDye), apply}, "Red", ""},
+        {"dye that was stored", {DragItem(blue, secondDye), store(DYE, 1), ShowTooltip(secondDye), apply}, "Blue 4",
          "dye item 4, [100]"},
     };
     Check(useDyeOn(COAT), tooltip, rows);
 }
 
 TEST_F(ItemRequests, UseKitOnClickedItem) {
-    constexpr u32 kit = 100, kitSlot = 10, anyOtherKit = 4;
-    const auto useKit = [&](u32 type, u32 targetSlot) {
+    constexpr u32 kit = 100, anyOtherKit = 4;
+    const auto useKit = [&](u32 type, u32 target) {
         return [=, this] {
-            Give(kit, {100'958, {ITEM_MODEL_KIT, ITEM_TYPE_KIT, 0, 0, 5, ITEM_USABLE}, 1, 606u << 20 | type << 8,
-                       ITEM_NO_RECIPE, FIRST_BAG_ID, kitSlot});
-            Click(Slot(kitSlot)(), true);
-            Click(Slot(targetSlot)());
+            Give(kit, {.info = {.type = ITEM_TYPE_KIT, .flags = ITEM_USABLE}, .modifier = KIT_TYPE | type << 8,
+                       .bag = FIRST_BAG_ID, .slot = 10});
+            Do(DoubleClickItem(kit));
+            Click(SlotOf(target)());
         };
     };
     const Row rows[] = {
-        {"identification", {useKit(KIT_IDENTIFY, 1)}, "", "use kit 100, 9"},
-        {"another use", {useKit(anyOtherKit, 1)}, "", "use kit 100, 9"},
-        {"without a target", {useKit(KIT_WITHOUT_TARGET, 1)}, "", "use item 100"},
-        {"the kit itself", {useKit(KIT_IDENTIFY, kitSlot)}, "", ""},
+        {"identification", {useKit(KIT_IDENTIFY, SHIELD)}, "", "use kit 100, 9"},
+        {"another use", {useKit(anyOtherKit, SHIELD)}, "", "use kit 100, 9"},
+        {"without a target", {useKit(KIT_WITHOUT_TARGET, SHIELD)}, "", "use item 100"},
+        {"the kit itself", {useKit(KIT_IDENTIFY, kit)}, "", ""},
     };
     Check(forgetRequests, noDescription, rows);
 }
 
 // The chest is clicked while another character is selected.
 TEST_F(ItemRequests, UseItemOnClickedChest) {
-    constexpr u32 chest = 7, takesItems = 4, potion = 100, potionSlot = 10;
-    Give(potion, {.info = {.type = ITEM_TYPE_APPLIED, .flags = ITEM_USABLE}, .bag = FIRST_BAG_ID, .slot = potionSlot});
+    constexpr u32 chest = 7, takesItems = 4, potion = 100;
+    Give(potion, {.info = {.type = ITEM_TYPE_APPLIED, .flags = ITEM_USABLE}, .bag = FIRST_BAG_ID, .slot = 10});
     Receive(MSG_GADGET_DEFINITION, 1, THING_CHEST, takesItems, 100, ServerEncoded(100'901).c_str());
     RunOnServer([](ServerLink& link) { ServerAddAgent(link, chest, AG_GADGET, 1, {-80, 60}, 0); });
     net.Do([] {
@@ -229,7 +238,7 @@ TEST_F(ItemRequests, UseItemOnClickedChest) {
     const Vec2 label = FindText("\"Meadow Wisp\"");
     const Vec2 model = label + Vec2{0, 25};
     for (const bool isCovered : {true, false}) {
-        Click(Slot(potionSlot)(), true);
+        Do(DoubleClickItem(potion));
         net.Window().Move(model.x, model.y);
         AdvanceTime(500);
         if (isCovered) {
@@ -245,21 +254,19 @@ TEST_F(ItemRequests, UseItemOnClickedChest) {
 
 // The server first answers with the parts that the item has, and then needs the type of the new one.
 TEST_F(ItemRequests, ApplyUpgradeToClickedItem) {
-    constexpr u32 part = 100, blade = 101, partSlot = 10, bladeSlot = 11, forArmor = 603 << 20,
-                  forAnyWeapon = 603 << 20 | 37 << 8;
-    const auto useUpgrade = [&](u32 partFlags, u32 bladeFlags = 0, u32 partType = forAnyWeapon) {
+    constexpr u32 upgrade = 100, sword = 101, armor = 0, anyWeapon = 37;
+    const auto useUpgrade = [&](u32 upgradeFlags, u32 swordFlags = 0, u32 fits = anyWeapon) {
         return [=, this] {
             Receive(MSG_UPGRADE_CLOSED);
-            Give(part, {100'958, {ITEM_MODEL_GEM, ITEM_TYPE_UPGRADE, 0, 0, 5, ITEM_USABLE | partFlags}, 1,
-                        partType, ITEM_NO_RECIPE, FIRST_BAG_ID, partSlot});
-            Give(blade, {100'942, {ITEM_MODEL_SWORD, ITEM_TYPE_SWORD, 0, 0, 5, bladeFlags}, 1, 0, 1, FIRST_BAG_ID,
-                         bladeSlot});
-            Click(Slot(partSlot)(), true);
-            Click(Slot(bladeSlot)());
+            Give(upgrade, {.info = {.type = ITEM_TYPE_UPGRADE, .flags = ITEM_USABLE | upgradeFlags},
+                           .modifier = UPGRADE_FITS | fits << 8, .bag = FIRST_BAG_ID, .slot = 10});
+            Give(sword, {.info = {.type = ITEM_TYPE_SWORD, .flags = swordFlags}, .bag = FIRST_BAG_ID, .slot = 11});
+            Do(DoubleClickItem(upgrade));
+            Click(SlotOf(sword)());
         };
     };
-    const Step answer = [&] { Receive(MSG_UPGRADE_OPENED, OWN, blade, 0, nullptr); };
-    const Step loseUpgrade = [&] { Receive(MSG_ITEM_REMOVED, part); };
+    const Step answer = [&] { Receive(MSG_UPGRADE_OPENED, OWN, sword, 0, nullptr); };
+    const Step loseUpgrade = [&] { Receive(MSG_ITEM_REMOVED, upgrade); };
     const Row rows[] = {
         {"item", {useUpgrade(0)}, "", "start upgrade 1, 101"},
         {"prefix", {useUpgrade(ITEM_PREFIX), answer}, "", "choose upgrade 0, 100"},
@@ -267,7 +274,7 @@ TEST_F(ItemRequests, ApplyUpgradeToClickedItem) {
         {"inscription", {useUpgrade(ITEM_INSCRIPTION, ITEM_TAKES_INSCRIPTION), answer}, "", "choose upgrade 2, 100"},
         {"other upgrade", {useUpgrade(0), answer}, "", "choose upgrade 3, 100"},
         {"inscription for an item that takes none", {useUpgrade(ITEM_INSCRIPTION)}, "", ""},
-        {"upgrade for another type of item", {useUpgrade(0, 0, forArmor)}, "", ""},
+        {"upgrade for another type of item", {useUpgrade(0, 0, armor)}, "", ""},
         {"lost upgrade", {useUpgrade(ITEM_PREFIX), loseUpgrade, answer}, "", "cancel upgrade"},
     };
     Check(forgetRequests, noDescription, rows);
@@ -286,10 +293,10 @@ TEST_F(ItemRequests, EquipWeaponInSetUnderPointer) {
     };
     const Step selectSecondSet = [&] { PressKey(EvtKeyF1 + 1); };
     const Row rows[] = {
-        {"selected set", {DragSlot(0, set(0))}, "", "equip 8"},
-        {"another set", {DragSlot(0, set(2))}, "", "weapon set 2; equip 8"},
-        {"selected set, with full hands", {takeBundle, DragSlot(0, set(0))}, "", "equip 8"},
-        {"third set, before the second is selected", {selectSecondSet, DragSlot(0, set(2))}, "", ""},
+        {"selected set", {DragItem(STAFF, set(0))}, "", "equip 8"},
+        {"another set", {DragItem(STAFF, set(2))}, "", "weapon set 2; equip 8"},
+        {"selected set, with full hands", {takeBundle, DragItem(STAFF, set(0))}, "", "equip 8"},
+        {"third set, before the second is selected", {selectSecondSet, DragItem(STAFF, set(2))}, "", ""},
     };
     Check(forgetRequests, noDescription, rows);
 }
@@ -341,11 +348,11 @@ TEST_F(ItemRequests, CollectNamedItemInAlbum) {
 
 // The device has several pages for the same item, and the player chooses one of them.
 TEST_F(ItemRequests, UseOpenDeviceOrBook) {
-    constexpr u32 book = 100, stone = 101, device = 12, missionBook = 20, stoneKey = 27'976, stoneSlot = 14;
+    constexpr u32 book = 100, stone = 101, device = 12, missionBook = 20, stoneKey = 27'976;
     const auto open = [&](u32 type, u32 filledPages) {
         return [=, this] {
             const ServerItem item = {
-                .info = {.type = ITEM_TYPE_BOOK}, .modifier = 647u << 20 | type << 8, .pages = filledPages};
+                .info = {.type = ITEM_TYPE_BOOK}, .modifier = BOOK_TYPE | type << 8, .pages = filledPages};
             net.Do([] { GmViewDestroyChildren(GM_CHILD_BOOK); });
             Give(book, item);
             RunOnServer([&](ServerLink& link) { ServerOpenBook(link, book, item); });
@@ -356,10 +363,10 @@ TEST_F(ItemRequests, UseOpenDeviceOrBook) {
     const Finder model = [&] {
         return Query([] { return FrameGetChild(FrameGetChild(GmViewChildFrame(GM_CHILD_BOOK), 0), 1); });
     };
-    Give(stone,
-         {.info = {ITEM_MODEL_GEM, ITEM_TYPE_MATERIAL}, .bag = FIRST_BAG_ID, .slot = stoneSlot, .key = stoneKey});
+    constexpr u32 uncoveredSlot = 14;               // beside the open book
+    Give(stone, {.info = {.type = ITEM_TYPE_MATERIAL}, .bag = FIRST_BAG_ID, .slot = uncoveredSlot, .key = stoneKey});
     const Row rows[] = {
-        {"second page", {open(device, 0), DragSlot(stoneSlot, model), "The Maps"}, "", "add to book 100, 101, 1"},
+        {"second page", {open(device, 0), DragItem(stone, model), "The Maps"}, "", "add to book 100, 101, 1"},
         {"take out", {open(device, 0b10), "Take out"}, "", "take from book 100, 1, 0, 255"},
         {"mission", {open(missionBook, 0b1), "The Compass", waitForPage, "Begin the mission"}, "",
          "begin mission of book 100"},
@@ -370,17 +377,14 @@ TEST_F(ItemRequests, UseOpenDeviceOrBook) {
 TEST_F(ItemRequests, QuestionAboutProtectedItemLeadsToItsRequest) {
     for (u32 item : {STAFF, SHIELD, TIMBER})
         Do(Protect(item));
-    const Step swapItems = [&] { Receive(MSG_ITEMS_SWAPPED, OWN, STAFF, TONICS); };
-    const Finder hand = [&] { return FindFrame(GM_WINDOW_INVENTORY, {EQUIPMENT, EQUIPMENT_SLOTS + EQUIP_MAIN_HAND}); };
-    const Finder offHand = [&] {
-        return FindFrame(GM_WINDOW_INVENTORY, {EQUIPMENT, EQUIPMENT_SLOTS + EQUIP_OFF_HAND});
-    };
+    const Finder hand = Equipment(EQUIP_MAIN_HAND), offHand = Equipment(EQUIP_OFF_HAND);
     const Row rows[] = {
-        {"equip", {DragSlot(0, hand), "\"Continue\""},
+        {"equip", {DragItem(STAFF, hand), "\"Continue\""},
          "Staff of Still Water  is protected. Equip it anyway? Continue Cancel", "equip 8"},
-        {"equip after the items were sorted", {DragSlot(0, hand), swapItems, "\"Continue\""},
+        {"equip after the items were sorted", {DragItem(STAFF, hand), SwapItems(STAFF, TONICS), "\"Continue\""},
          "Staff of Still Water  is protected. Equip it anyway? Continue Cancel", "equip 8"},
-        {"another item after cancelling", {DragSlot(1, offHand), "\"Cancel\"", DragSlot(2, hand), "\"Continue\""},
+        {"another item after cancelling",
+         {DragItem(SHIELD, offHand), "\"Cancel\"", DragItem(STAFF, hand), "\"Continue\""},
          "Staff of Still Water  is protected. Equip it anyway? Continue Cancel", "equip 8"},
     };
     Check(forgetRequests, question, rows);
@@ -391,22 +395,22 @@ protected:
     enum : u32 { TABS, STORED_GOLD, DEPOSIT_QUESTION = 4, MATERIALS = 14 };
 
     StorageRequests() { Receive(MSG_SERVICE_OPENED, SERVER_KEEPER, 0, 1); }
-    Finder InStorage(std::initializer_list<u32> ids) {
-        return [=, this, ids = std::vector(ids)] {
-            HFrame frame = FindFrame(GM_WINDOW_STORAGE);
-            for (u32 id : ids)
-                frame = Query([=] { return FrameGetChild(frame, id); });
-            return frame;
-        };
-    }
+    Finder InStorage(const std::vector<u32>& childIds) { return InWindow(GM_WINDOW_STORAGE, childIds); }
+
+    const Step openMaterials = [this] { Click(InStorage({TABS, MATERIALS})()); };
+    const Finder materialsPage = [this] {
+        const HFrame tabs = InStorage({TABS})();
+        return Query([=] { return HFrame(FrameSendMessage(tabs, CTL_PAGE_GET, MATERIALS)); });
+    };
 };
 
+// The player has 1250 gold, and 4000 in the storage. The request contains both new amounts.
 TEST_F(StorageRequests, MoveGoldAsShown) {
-    enum : u32 { EDIT = 1, PLATINUM = 1, GOLD_COIN = 0 };
-    const auto coin = [&] { return FindFrame(GM_WINDOW_INVENTORY, {EQUIPMENT, GOLD, GOLD_COIN}); };
-    const auto storedCoin = InStorage({STORED_GOLD, GOLD_COIN});
+    enum : u32 { EDIT = 1, GOLD_COIN = 0, PLATINUM = 1 };
+    const Finder coin = InWindow(GM_WINDOW_INVENTORY, {EQUIPMENT, GOLD, GOLD_COIN});
+    const Finder storedCoin = InStorage({STORED_GOLD, GOLD_COIN});
     const Step clickPlatinum = [&] { Click(InStorage({DEPOSIT_QUESTION, EDIT, PLATINUM})()); };
-    const Step clickGold = [&] { Click(InStorage({DEPOSIT_QUESTION, EDIT, 0})()); };
+    const Step clickGold = [&] { Click(InStorage({DEPOSIT_QUESTION, EDIT, GOLD_COIN})()); };
     const Step dragToStorage = [&] { Drag(coin(), FindFrame(GM_WINDOW_STORAGE, {TABS})); };
     const Step dragToBags = [&] { Drag(storedCoin(), FindFrame(GM_WINDOW_INVENTORY, {EQUIPMENT})); };
     const Step loseGold = [&] { Receive(MSG_GOLD_LOST, OWN, 50); };
@@ -441,25 +445,21 @@ TEST_F(StorageRequests, MoveGoldAsShown) {
 }
 
 TEST_F(StorageRequests, StoreItemsUnderPointer) {
-    const Step openMaterials = [&] { Click(InStorage({TABS, MATERIALS})()); };
-    const auto materialsPage = [&] {
-        const HFrame tabs = FindFrame(GM_WINDOW_STORAGE, {TABS});
-        return Query([=] { return HFrame(FrameSendMessage(tabs, CTL_PAGE_GET, MATERIALS)); });
-    };
     const Row rows[] = {
-        {"item dragged to a tab", {PointAtSlot(0), DragSlot(0, InStorage({TABS, 1}))},
+        {"item dragged to a tab", {ShowTooltip(SlotOf(STAFF)), DragItem(STAFF, InStorage({TABS, 1}))},
          "Staff of Still Water Damage: 14 to 22 Needs Rain Making 3 for its full effect Energy: 10 more",
          "move item 8, 9, 255"},
-        {"materials dragged to their tab", {PointAtSlot(4), DragSlot(4, InStorage({TABS, MATERIALS}))},
+        {"materials dragged to their tab",
+         {ShowTooltip(SlotOf(TIMBER)), DragItem(TIMBER, InStorage({TABS, MATERIALS}))},
          "125 Timber Crafting material: Timber", "move item 12, 6, 0"},
-        {"materials dragged to their page", {openMaterials, PointAtSlot(5), DragSlot(5, materialsPage)},
+        {"materials dragged to their page", {openMaterials, ShowTooltip(SlotOf(LINEN)), DragItem(LINEN, materialsPage)},
          "8 Linen Crafting material: Linen", "move item 13, 6, 1"},
     };
     Check(forgetRequests, tooltip, rows);
     const Row stacks[] = {
-        {"part of a stack", {SplitSlot(2, InStorage({TABS, 1})), u"5", "\"Move\""},
+        {"part of a stack", {SplitStack(TONICS, InStorage({TABS, 1})), u"5", "\"Move\""},
          "How many do you want to move? 5 All (12) Move Cancel", "split stack 10, 5, 9, 255"},
-        {"part of the materials", {SplitSlot(4, InStorage({TABS, MATERIALS})), u"30", "\"Move\""},
+        {"part of the materials", {SplitStack(TIMBER, InStorage({TABS, MATERIALS})), u"30", "\"Move\""},
          "How many do you want to move? 30 All (125) Move Cancel", "split stack 12, 30, 6, 0"},
     };
     Check(forgetRequests, question, stacks);
@@ -467,33 +467,31 @@ TEST_F(StorageRequests, StoreItemsUnderPointer) {
 
 TEST_F(StorageRequests, TakeCountedMaterials) {
     constexpr u32 iron = 100, material = 2;
-    const ItemInfo info = {ITEM_MODEL_INGOT, ITEM_TYPE_MATERIAL, 0, 0, 0, ITEM_STACKS};
-    Give(iron, {.name = 100'955, .info = info, .quantity = 40, .bag = SERVER_MATERIALS, .slot = material});
-    const Step openMaterials = [&] {
-        Do(forgetRequests);
-        Click(InStorage({TABS, MATERIALS})());
-    };
+    ServerItem bars = ServerGetIron(40);
+    bars.bag = SERVER_MATERIALS;
+    bars.slot = material;
+    Give(iron, bars);
+    Do(openMaterials);
     const Finder storedIron = [&] {
-        const HFrame tabs = FindFrame(GM_WINDOW_STORAGE, {TABS});
-        return Query([=] { return FrameGetChild(HFrame(FrameSendMessage(tabs, CTL_PAGE_GET, MATERIALS)), material); });
+        return Query([page = materialsPage()] { return FrameGetChild(page, material); });
     };
     const Step takeIron = [&] { Drag(storedIron(), Slot(10)()); };
     const Row rows[] = {
         {"materials", {takeIron}, "40", "move item 100, 1, 10"},
         {"more materials than before", {SetQuantity(iron, 60), takeIron}, "60", "move item 100, 1, 10"},
     };
-    Check(openMaterials, storedIron, rows);
+    Check(forgetRequests, storedIron, rows);
 }
 
 TEST_F(StorageRequests, QuestionAboutProtectedItemKeepsItsTarget) {
     for (u32 item : {STAFF, SHIELD, TIMBER})
         Do(Protect(item));
     const Row rows[] = {
-        {"store", {DragSlot(0, InStorage({TABS, 1})), "\"Continue\""},
+        {"store", {DragItem(STAFF, InStorage({TABS, 1})), "\"Continue\""},
          "Staff of Still Water  is protected. Store it anyway? Continue Cancel", "move item 8, 9, 255"},
-        {"materials", {DragSlot(4, InStorage({TABS, MATERIALS})), "\"Continue\""},
+        {"materials", {DragItem(TIMBER, InStorage({TABS, MATERIALS})), "\"Continue\""},
          "125 Timber is protected. Store it anyway? Continue Cancel", "move item 12, 6, 0"},
-        {"part of the materials", {SplitSlot(4, InStorage({TABS, MATERIALS})), "\"Continue\"", u"30", "\"Move\""},
+        {"part of the materials", {SplitStack(TIMBER, InStorage({TABS, MATERIALS})), "\"Continue\"", u"30", "\"Move\""},
          "How many do you want to move? 30 All (125) Move Cancel", "split stack 12, 30, 6, 0"},
     };
     Check(forgetRequests, question, rows);
@@ -502,35 +500,30 @@ TEST_F(StorageRequests, QuestionAboutProtectedItemKeepsItsTarget) {
 class DropRequests : public ItemRequests {
 protected:
     DropRequests() : ItemRequests(SERVER_MEADOW) {}
-    Step DropSlot(u32 slot) {
-        return [=, this] { DropOnGround(Slot(slot)()); };
-    }
-    void DropOnGround(HFrame frame) {
-        PickUp(frame);
-        net.Window().Move(400, 200);
-        Settle(1);
-        net.Window().Release();
+    Step DropItem(u32 item) {
+        return [=, this] { DropOnGround(SlotOf(item)()); };
     }
 };
 
 TEST_F(DropRequests, DropWhatIsShown) {
     const Step dropGold = [&] { DropOnGround(FindFrame(GM_WINDOW_INVENTORY, {EQUIPMENT, GOLD, 0})); };
     const Step clickPlatinum = [&] {
-        const HFrame question = GetChild(GM_CHILD_DROP_GOLD);
-        Click(Query([=] { return FrameGetChild(FrameGetChild(question, 1), 1); }));
+        constexpr u32 edit = 1, platinum = 1;
+        const HFrame prompt = GetChild(GM_CHILD_DROP_GOLD);
+        Click(Query([=] { return FrameGetChild(FrameGetChild(prompt, edit), platinum); }));
     };
-    const Step sortItems = [&] { Receive(MSG_ITEMS_SWAPPED, OWN, TONICS, TIMBER); };
     const Row items[] = {
-        {"one", {DropSlot(2), "\"Drop\""}, "How many do you want to drop? 1 All (12) Drop Cancel", "drop item 10, 1"},
-        {"several", {DropSlot(2), u"4", "\"Drop\""},
+        {"one", {DropItem(TONICS), "\"Drop\""},
+         "How many do you want to drop? 1 All (12) Drop Cancel", "drop item 10, 1"},
+        {"several", {DropItem(TONICS), u"4", "\"Drop\""},
          "How many do you want to drop? 4 All (12) Drop Cancel", "drop item 10, 4"},
-        {"all", {DropSlot(4), "All", "\"Drop\""},
+        {"all", {DropItem(TIMBER), "All", "\"Drop\""},
          "How many do you want to drop? 125 All (125) Drop Cancel", "drop item 12, 125"},
-        {"after the items were sorted", {DropSlot(4), u"7", sortItems, "\"Drop\""},
+        {"after the items were sorted", {DropItem(TIMBER), u"7", SwapItems(TONICS, TIMBER), "\"Drop\""},
          "How many do you want to drop? 7 All (125) Drop Cancel", "drop item 12, 7"},
-        {"protected stack", {Protect(LINEN), DropSlot(5), "\"Continue\"", u"3", "\"Drop\""},
+        {"protected stack", {Protect(LINEN), DropItem(LINEN), "\"Continue\"", u"3", "\"Drop\""},
          "How many do you want to drop? 3 All (8) Drop Cancel", "drop item 13, 3"},
-        {"smaller stack than before", {DropSlot(2), "All", SetQuantity(TIMBER, 60), "\"Drop\""},
+        {"smaller stack than before", {DropItem(TIMBER), "All", SetQuantity(TIMBER, 60), "\"Drop\""},
          "How many do you want to drop? 60 All (60) Drop Cancel", "drop item 12, 60"},
     };
     Check(forgetRequests, question, items);
@@ -548,24 +541,17 @@ TEST_F(DropRequests, DropWhatIsShown) {
 class TradeRequests : public ItemRequests {
 protected:
     enum : u32 { CART = 8, OWN_GOLD = 10 };
+    static constexpr u32 BOB = 7, BOBS_AGENT = 70;
 
     TradeRequests() {
-        constexpr u32 bob = 7, agent = 70;
-        Receive(MSG_PLAYER_NAME, bob, u"Bob Barter");
-        Receive(MSG_PLAYER, bob, agent, 0, 0, 0, 0, u"Bob Barter");
+        Receive(MSG_PLAYER_NAME, BOB, u"Bob Barter");
+        Receive(MSG_PLAYER, BOB, BOBS_AGENT, 0, 0, 0, 0, u"Bob Barter");
     }
-    Finder InTrade(std::initializer_list<u32> ids) {
-        return [=, this, ids = std::vector(ids)] {
-            HFrame frame = FindFrame(GM_WINDOW_TRADE);
-            for (u32 id : ids)
-                frame = Query([=] { return FrameGetChild(frame, id); });
-            return frame;
-        };
-    }
+    Finder InTrade(const std::vector<u32>& childIds) { return InWindow(GM_WINDOW_TRADE, childIds); }
 
     const Step startTrade = [this] {
         Receive(MSG_TRADE_ENDED, 0);
-        Receive(MSG_TRADE_STARTED, 0, 7);
+        Receive(MSG_TRADE_STARTED, 0, BOB);
     };
     const Step answer = [this] { Receive(MSG_TRADE_ANSWER, 0); };
     const Step clickGold = [this] { Click(InTrade({OWN_GOLD, 0})()); };
@@ -578,16 +564,16 @@ TEST_F(TradeRequests, OfferWhatIsShown) {
     const Finder cart = InTrade({CART, 0});
     const Step takeBack = [&] { Click(cart(), true); };
     const Row stacks[] = {
-        {"one", {DragSlot(2, cart), "\"Offer\""},
+        {"one", {DragItem(TONICS, cart), "\"Offer\""},
          "How many do you want to offer? 1 All (12) Offer Cancel", "add trade item 10, 1"},
-        {"several", {DragSlot(2, cart), u"4", "\"Offer\""},
+        {"several", {DragItem(TONICS, cart), u"4", "\"Offer\""},
          "How many do you want to offer? 4 All (12) Offer Cancel", "add trade item 10, 4"},
-        {"all", {DragSlot(4, cart), "All", "\"Offer\""},
+        {"all", {DragItem(TIMBER, cart), "All", "\"Offer\""},
          "How many do you want to offer? 125 All (125) Offer Cancel", "add trade item 12, 125"},
-        {"smaller stack than before", {DragSlot(4, cart), "All", SetQuantity(TIMBER, 60), "\"Offer\""},
+        {"smaller stack than before", {DragItem(TIMBER, cart), "All", SetQuantity(TIMBER, 60), "\"Offer\""},
          "How many do you want to offer? 60 All (60) Offer Cancel", "add trade item 12, 60"},
-        {"item that is offered already", {DragSlot(0, cart), answer, DragSlot(0, InTrade({CART, 1}))}, "", ""},
-        {"several that are taken back", {DragSlot(2, cart), u"4", "\"Offer\"", answer, takeBack}, "",
+        {"item that is offered already", {DragItem(STAFF, cart), answer, DragItem(STAFF, InTrade({CART, 1}))}, "", ""},
+        {"several that are taken back", {DragItem(TONICS, cart), u"4", "\"Offer\"", answer, takeBack}, "",
          "remove trade item 10, 4"},
     };
     Check(startTrade, question, stacks);
@@ -608,22 +594,22 @@ TEST_F(TradeRequests, OfferWhatIsShown) {
 }
 
 TEST_F(TradeRequests, TradeWithChosenPlayer) {
-    constexpr u32 bob = 7, bobsAgent = 70, tam = 8, tamsAgent = 71, isRequest = 1;
+    constexpr u32 tam = 8, tamsAgent = 71, isRequest = 1;
     RunOnServer([&](ServerLink& link) {
         link.Send(MSG_PLAYER_NAME, tam, u"Tam Birchley");
         link.Send(MSG_PLAYER, tam, tamsAgent, 0, 0, 0, 0, u"Tam Birchley");
-        for (const auto& [agent, player] : {std::pair{bobsAgent, bob}, {tamsAgent, tam}})
+        for (const auto& [agent, player] : {std::pair{BOBS_AGENT, BOB}, {tamsAgent, tam}})
             ServerAddAgent(link, agent, AG_CHARACTER, CHAR_DEFINITION_PLAYER + player, {-200, 0}, SERVER_PLAYER_GROUP);
     });
     const Step bobAsks = [&] {
         Receive(MSG_TRADE_ENDED, 0);
-        Receive(MSG_TRADE_STARTED, isRequest, bob);
+        Receive(MSG_TRADE_STARTED, isRequest, BOB);
     };
     const auto askToTrade = [&](u32 agent) {
         return [=, this] { net.Do([=] { NotifyWindows(UI_MSG_TRADE_REQUESTED, agent); }); };
     };
     const Row rows[] = {
-        {"player who has asked, too", {askToTrade(bobsAgent)}, "", "start trade 7"},
+        {"player who has asked, too", {askToTrade(BOBS_AGENT)}, "", "start trade 7"},
         {"another player", {askToTrade(tamsAgent)}, "", "end trade; start trade 8"},
     };
     Check(bobAsks, noDescription, rows);
@@ -631,8 +617,8 @@ TEST_F(TradeRequests, TradeWithChosenPlayer) {
 
 TEST_F(TradeRequests, AcceptWhatIsShown) {
     constexpr u32 tonics = 100, shield = 101;
-    Give(tonics, {100'947, {ITEM_MODEL_TONIC, ITEM_TYPE_USABLE, 0, 0, 0, ITEM_STACKS}, 12});
-    Give(shield, {100'944, {ITEM_MODEL_SHIELD, 24}});
+    Give(tonics, {.name = 100'947, .info = {.flags = ITEM_STACKS}, .quantity = 12});
+    Give(shield, {.name = 100'944});
     const auto receiveOffer = [&](u32 gold, u32 item, u32 quantity) {
         return [=, this] {
             Receive(MSG_NEW_PARTNER_OFFER);
@@ -648,8 +634,8 @@ TEST_F(TradeRequests, AcceptWhatIsShown) {
          "You offer: 0 250 Accept Change offer Cancel",
          "accept trade"},
         {"part of the player's stack",
-         {DragSlot(2, InTrade({CART, 0})), u"4", "\"Offer\"", answer, submit, answer, receiveOffer(1250, shield, 1),
-          accept},
+         {DragItem(TONICS, InTrade({CART, 0})), u"4", "\"Offer\"", answer, submit, answer,
+          receiveOffer(1250, shield, 1), accept},
          "Trade with Bob Barter Bob Barter offers: 1,250 gold 1 Red Buckler The offer was changed. Look at it again. "
          "You offer: 0 0 4 Nettle Tonics Accept Change offer Cancel",
          "accept trade"},
@@ -660,13 +646,10 @@ TEST_F(TradeRequests, AcceptWhatIsShown) {
          "accept trade"},
     };
     Check(startTrade, InTrade({}), rows);
-    const Step pointAtOffer = [&] {
-        constexpr u32 partnerCart = 7;
-        PointAt(InTrade({partnerCart, 0})());
-        AdvanceTime(1000);
-    };
+    enum : u32 { PARTNER_CART = 7 };
     const Row details[] = {
-        {"part of the partner's stack", {submit, answer, receiveOffer(0, tonics, 5), pointAtOffer, accept},
+        {"part of the partner's stack",
+         {submit, answer, receiveOffer(0, tonics, 5), ShowTooltip(InTrade({PARTNER_CART, 0})), accept},
          "5 Nettle Tonics Double-click it to regain 120 health.", "accept trade"},
     };
     Check(startTrade, tooltip, details);

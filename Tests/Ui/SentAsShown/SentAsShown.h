@@ -9,10 +9,18 @@
 #include <variant>
 
 // What players see is what they get: the item, the number and the price on the screen are those in the request.
-// To test another window in which the player chooses something, add a test with a table of `Row`s: for the first choice,
-// another one, a second order in the same window, and for anything that can change in the meantime.
+//
+// Each test has a table of what players can choose in a window. In this row, the player drags a part of a stack to an
+// empty slot, types 4, and clicks "Move":
+//     {"several", {SplitStack(TONICS, Slot(11)), u"4", "\"Move\""},
+//      "How many do you want to move? 4 All (12) Move Cancel", "split stack 10, 4, 1, 11"},
+//
+// To add a row, leave its last two texts empty and run the test, which prints the real ones. Copy them only if they are
+// right. For another window, add a test with rows for the first choice, another one, a second order while the window is
+// open, and anything that can change before the player confirms.
 
-// What a player does: click on a text, type, or anything else.
+// What a player does: "text" clicks on a text that contains this, u"text" types it, and a function does anything else.
+// Texts are searched together with their quotation marks: "\"Move\"" only finds the whole text, and not "Remove".
 using Step = std::variant<const char*, const char16_t*, std::function<void()>>;
 
 using Finder = std::function<HFrame()>;             // returns 0 if there is no such frame
@@ -21,11 +29,10 @@ struct Row {
     const char* name;
     std::vector<Step> steps;                        // the last one confirms what the player has chosen
     const char* shown;                              // the texts that describe the choice before the last step
-    const char* requested;                          // all requests that the last step causes
+    const char* requested;                          // all that the last step requests; see Player::TakeAllSent
 };
 
-// The server only answers if a test sends its answer, so that all rows begin with the same items.
-inline std::atomic<bool> g_isServerSilent = false;
+inline std::atomic<bool> g_isServerSilent = false;  // the game server doesn't answer
 
 // Servers that write everything into their log.
 inline ServerOptions CreateOptions() {
@@ -53,8 +60,8 @@ inline intptr_t RecordPreview(const FrameMsg& msg, FrameArg a, FrameArg b) {
 template <typename Stage>
 class RowTest : public Stage {
 protected:
-    using Stage::AdvanceTime, Stage::Click, Stage::GetGeometry, Stage::net, Stage::PressKey, Stage::Query;
-    using Stage::Stage, Stage::TakeAllSent, Stage::Type;
+    using Stage::AdvanceTime, Stage::Click, Stage::FindFrame, Stage::GetGeometry, Stage::net, Stage::PressKey;
+    using Stage::Query, Stage::Stage, Stage::TakeAllSent, Stage::Type;
 
     // Leaves out what differs in each run.
     virtual std::string HideChanges(const std::string& text) { return text; }
@@ -69,8 +76,9 @@ protected:
         net.AdvanceTime(60);                        // until the window shows the change
     }
 
-    // Each row begins with `start`. `pane` finds the frame that describes the choice.
-    void Check(const Step& start, const Finder& pane, std::span<const Row> rows) {
+    // Each row begins with `start`, and with what the previous rows have changed. `description` finds the frame that
+    // describes the choice.
+    void Check(const Step& start, const Finder& description, std::span<const Row> rows) {
         for (const Row& row : rows) {
             SCOPED_TRACE(row.name);
             g_preview.clear();
@@ -78,7 +86,7 @@ protected:
             AdvanceTime(500);                       // until a new window has stopped moving
             for (const Step& step : std::span(row.steps).first(row.steps.size() - 1))
                 Do(step);
-            EXPECT_EQ(HideChanges(ReadTexts(pane())) + g_preview, row.shown);
+            EXPECT_EQ(HideChanges(ReadTexts(description())) + g_preview, row.shown);
             TakeAllSent();
             Do(row.steps.back());
             EXPECT_EQ(HideChanges(TakeAllSent()), row.requested);
@@ -129,6 +137,16 @@ protected:
         return 0;
     }
 
+    // Finds a window of the game, or the frame in it to which these child ids lead.
+    Finder InWindow(u32 window, const std::vector<u32>& childIds = {}) {
+        return [=, this] { return FindFrame(window, childIds); };
+    }
+    // Finds the description of the selected skill, in a window with a list of skills.
+    Finder SelectedSkill(u32 window) {
+        enum : u32 { LIST = 2, CARD = 4 };
+        return InWindow(window, {LIST, CARD});
+    }
+
     // For choices that are named by what the player clicks.
     const Finder noDescription = [] { return HFrame(0); };
     const Finder tooltip = [this] { return Query([] { return FrameGetChild(0, ~0u); }); };
@@ -138,13 +156,13 @@ protected:
     const Step pressBackspace = [this] { PressKey(EvtKeyBackspace); };
 };
 
-class SentAsShown : public RowTest<ItemStage> {
+// The game server stops answering once the character is in the world, so that requests change nothing. Tests send the
+// answers that they need. `Stage` is ItemStage or derived from it.
+template <typename Stage>
+class SilentServerTest : public RowTest<Stage> {
 protected:
-    explicit SentAsShown(u32 map = SERVER_TOWN) : RowTest(map, CreateOptions()) { g_isServerSilent = true; }
-    ~SentAsShown() override { g_isServerSilent = false; }
-    // The description of the selected skill, in a window with a list of skills
-    Finder SelectedSkill(u32 window) {
-        enum : u32 { LIST = 2, CARD = 4 };
-        return [=, this] { return FindFrame(window, {LIST, CARD}); };
-    }
+    explicit SilentServerTest(u32 map = SERVER_TOWN) : RowTest<Stage>(map, CreateOptions()) { g_isServerSilent = true; }
+    ~SilentServerTest() override { g_isServerSilent = false; }
 };
+
+using SentAsShown = SilentServerTest<ItemStage>;
