@@ -7,9 +7,9 @@
 #include "Game/Client/CharData.h"
 #include "Game/Client/MsCli.h"
 #include "Game/Const/ConstChar.h"
-#include "Practice/ArtItems.h"
 #include "Practice/ServerClerk.h"
 #include "Practice/ServerSocial.h"
+#include "Tests/Ui/Game/SkillPlayer.h"
 #include "Tests/Ui/SentAsShown/SentAsShown.h"
 #include "Ui/Game/GmCommand.h"
 #include "Ui/Game/GmCoreAction.h"
@@ -20,6 +20,12 @@
 #include <filesystem>
 
 namespace {
+
+// What players choose for their character, and for heroes: quests, journeys, looks, skills and templates. SentAsShown.h
+// explains the tables.
+//
+// In the requests, skills have their numbers from SkillPlayer. The player's character is number 1, and the hero is
+// number 40.
 
 TEST_F(SentAsShown, QuestsAreAbandonedAsSelected) {
     constexpr u32 road = 100'811, wisp = 100'817, camp = 100'949;           // numbers of strings
@@ -100,8 +106,8 @@ TEST_F(SentAsShown, TravelGoesToNamedPlace) {
 
 TEST_F(SentAsShown, AppearanceChangesAsPreviewed) {
     enum : u32 { APPLY = 0, RANDOM = 3, PREVIEW = 4, FIRST_PICKER = 14 };
-    constexpr u32 accountFeature = 16, makeovers = 101;
-    Receive(accountFeature, makeovers, 9, 0);
+    constexpr u32 makeovers = 101;
+    Receive(MSG_ACCOUNT_FEATURE, makeovers, 9, 0);
     TakeAllSent();
     const auto openWindow = [&] {
         OpenWindow(GM_WINDOW_HAIR_STYLE);
@@ -131,20 +137,21 @@ TEST_F(SentAsShown, AppearanceChangesAsPreviewed) {
 }
 
 TEST_F(SentAsShown, MercenaryInSelectedSlotIsDismissed) {
-    constexpr u32 picker = 7;
-    constexpr u32 accountFeature = 16, mercenaries = 119, available = 116;
-    Receive(accountFeature, mercenaries, 4, 0);
+    enum : u32 { VOICE_ARROWS = 4, PICKER = 7 };
+    constexpr u32 mercenarySlots = 119;
+    Receive(MSG_ACCOUNT_FEATURE, mercenarySlots, 4, 0);
     const auto addMercenary = [&](u32 slot, const char16_t* name) {
         return [=, this] {
-            Receive(available, Query([=] { return ConstCharGetMercenaryHero(slot); }), 20, 1, 0, 0, 0, 0, 0,
-                    Query(StylistGetOwnAppearance), 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, name);
+            const u32 hero = Query([=] { return ConstCharGetMercenaryHero(slot); });
+            Receive(MSG_MERCENARY_AVAILABLE, hero, 20, 1, 0, 0, 0, 0, 0, Query(StylistGetOwnAppearance), 0, 0, 0, 0, 0,
+                    0, 0, 0, 0, 0, name);
         };
     };
     addMercenary(0, u"Old Friend")();
     addMercenary(1, u"New Friend")();
     const auto select = [&](u32 slot) {
         return [=, this] {
-            const HFrame slots = FindFrame(GM_WINDOW_MERCENARIES, {picker});
+            const HFrame slots = FindFrame(GM_WINDOW_MERCENARIES, {PICKER});
             Click(Query([=] { return HFrame(FrameSendMessage(slots, STYLIST_OPTIONS_GET_TILE, slot)); }));
         };
     };
@@ -152,11 +159,7 @@ TEST_F(SentAsShown, MercenaryInSelectedSlotIsDismissed) {
         net.Do([] { GmViewCloseWindow(GM_WINDOW_MERCENARIES); });
         OpenWindow(GM_WINDOW_MERCENARIES);
     };
-    const Step nextVoice = [&] {
-        constexpr u32 arrows = 4;
-        const HFrame spinner = FindFrame(GM_WINDOW_MERCENARIES, {arrows});
-        net.Window().Click(GetCentre(spinner).x, GetCentre(spinner).y + GetGeometry(spinner).size.height / 4);
-    };
+    const Step nextVoice = ClickUpArrow(InWindow(GM_WINDOW_MERCENARIES, {VOICE_ARROWS}));
     const Row rows[] = {
         {"enlist in the free slot", {select(2), "\"Enlist\""}, "", "remove hero 30; set mercenary 30, 1"},
         {"enlist with another voice", {select(2), nextVoice, "\"Enlist\""}, "", "remove hero 30; set mercenary 30, 2"},
@@ -235,14 +238,15 @@ protected:
     Step DragSlot(u32 from, u32 to) {
         return [=, this] { Drag(GetSlot(from), GetSlot(to)); };
     }
-    // Clicks to the left of an attribute's name, where the buttons are that change its rank.
+    // The buttons that change an attribute's rank are to the left of its name.
     Step ClickLeftOf(const char* attribute, f32 distance) {
         return [=, this] {
             const Vec2 name = FindText(attribute);
             net.Window().Click(name.x - distance, name.y);
         };
     }
-    static constexpr f32 RAISE = 82, LOWER = 110;
+    Step RaiseRank(const char* attribute) { return ClickLeftOf(attribute, 82); }
+    Step LowerRank(const char* attribute) { return ClickLeftOf(attribute, 110); }
 };
 
 TEST_F(BuildRequests, MoveSkillUnderPointer) {
@@ -263,17 +267,14 @@ TEST_F(BuildRequests, ChangeNamedSkillAndAttribute) {
     const auto equip = [&](const char* skill, u32 slot) {
         return [=, this] { Drag(FindText(skill), GetSlot(slot)); };
     };
-    const Step learnElite = [&] {
-        constexpr u32 standFirm = 3212;
-        Receive(MSG_LEARNT_SKILL, standFirm, 1);
-    };
-    constexpr u32 skillLost = 223, hearthGlow = 3202;
-    Receive(skillLost, hearthGlow);
+    const Step learnElite = [&] { Receive(MSG_LEARNT_SKILL, SkillPlayer::STAND_FIRM, 1); };
+    constexpr u32 skillLost = 223;
+    Receive(skillLost, SkillPlayer::GLOW);
     AdvanceTime(500);
     EXPECT_FALSE(IsDrawn("\"Hearth Glow"));
-    Receive(MSG_LEARNT_SKILL, hearthGlow, 1);
+    Receive(MSG_LEARNT_SKILL, SkillPlayer::GLOW, 1);
     const Step pickUpSkill = [&] { PickUp(FindFrame(GM_WINDOW_DECK_BUILDER, {DECK, BAR, 0})); };
-    const Step replaceSkill = [&] { Receive(MSG_SKILL_IN_SLOT, SERVER_PLAYER_AGENT, 0, 3205, 0); };
+    const Step replaceSkill = [&] { Receive(MSG_SKILL_IN_SLOT, SERVER_PLAYER_AGENT, 0, SkillPlayer::VIGIL, 0); };
     const Step dropSkill = [&] { DropOn(FindFrame(GM_WINDOW_DECK_BUILDER, {DECK, BAR, 2})); };
     const Row rows[] = {
         {"equip a skill", {equip("\"Hearth Glow", 7)},
@@ -281,9 +282,9 @@ TEST_F(BuildRequests, ChangeNamedSkillAndAttribute) {
         {"move a skill that has been replaced in the meantime", {pickUpSkill, replaceSkill, dropSkill}, "", ""},
         {"equip a second elite skill", {learnElite, "\"Brawn (", equip("\"Stand Firm", 0)},
          "", "put skill in slot 1, 6, 0, 0; put skill in slot 1, 0, 3212, 0"},
-        {"raise", {ClickLeftOf("\"Ill Wishing\"", RAISE)}, "", "raise rank 1, 0, 7"},
-        {"raise another attribute", {ClickLeftOf("\"Brawn\"", RAISE)}, "", "raise rank 1, 1, 17"},
-        {"lower", {ClickLeftOf("\"Brawn\"", LOWER)}, "", "lower rank 1, 2, 17"},
+        {"raise", {RaiseRank("\"Ill Wishing\"")}, "", "raise rank 1, 0, 7"},
+        {"raise another attribute", {RaiseRank("\"Brawn\"")}, "", "raise rank 1, 1, 17"},
+        {"lower", {LowerRank("\"Brawn\"")}, "", "lower rank 1, 2, 17"},
     };
     Check(forgetRequests, noDescription, rows);
 }
@@ -292,9 +293,9 @@ TEST_F(BuildRequests, ChangeNamedSkillAndAttribute) {
 TEST_F(BuildRequests, ApplyToSelectedCharacter) {
     enum : u32 { ROSTER = 0, TEMPLATES = 2, PROFESSIONS = 4 };
     constexpr u32 hero = 3, agent = SERVER_HIRELING, level = 20, points = 20, profession = 7, knifeWork = 29,
-                  glow = 3202, ownCampaigns = 1, noSkills[SKILLBAR_SLOTS] = {};
+                  ownCampaigns = 1, noSkills[SKILLBAR_SLOTS] = {};
     Receive(MSG_CAMPAIGNS, ownCampaigns, ownCampaigns, 1, 1);
-    Receive(MSG_UNLOCKED_SKILL, glow, 1);
+    Receive(MSG_UNLOCKED_SKILL, SkillPlayer::GLOW, 1);
     Receive(MSG_HERO_AVAILABLE, hero, level, profession, 0, 0, 0, 0, 0);
     Receive(MSG_HERO_ACTIVATED, hero, agent, 0, 0);
     Receive(MSG_ATTRIBUTES_BEGIN, agent, points, points);
@@ -317,16 +318,16 @@ TEST_F(BuildRequests, ApplyToSelectedCharacter) {
         Receive(MSG_HERO_DEACTIVATED, agent);
     };
     const Row rows[] = {
-        {"raise", {select(agent), ClickLeftOf("\"Knife Work\"", RAISE)}, "", "raise rank 40, 0, 29"},
+        {"raise", {select(agent), RaiseRank("\"Knife Work\"")}, "", "raise rank 40, 0, 29"},
         {"second profession", {select(agent), openProfessions, "/ Healer"}, "", "set secondary profession 40, 3"},
         {"equip a skill", {select(agent), dragGlowTo(FindFrame(GM_WINDOW_DECK_BUILDER, {DECK, BAR}))},
          "", "put skill in slot 40, 7, 3202, 0"},
         {"drop it on the player's bar", {select(agent), dragGlowTo(GetChild(GM_CHILD_SKILL_BAR))}, "", ""},
         {"template", {select(agent), openTemplates, "Load a template", "\"Knives\"", "\"Load\""},
          "", "set all ranks 40, [29], [2]; skill bar 40, [0, 0, 0, 0, 0, 0, 0, 0]"},
-        {"player after the hero", {select(agent), select(SERVER_PLAYER_AGENT), ClickLeftOf("\"Ill Wishing\"", RAISE)},
+        {"player after the hero", {select(agent), select(SERVER_PLAYER_AGENT), RaiseRank("\"Ill Wishing\"")},
          "", "raise rank 1, 0, 7"},
-        {"player after the hero has left", {select(agent), heroLeaves, ClickLeftOf("\"Brawn\"", RAISE)},
+        {"player after the hero has left", {select(agent), heroLeaves, RaiseRank("\"Brawn\"")},
          "", "raise rank 1, 1, 17"},
     };
     Check(forgetRequests, noDescription, rows);
@@ -375,12 +376,13 @@ TEST_F(PvpRequests, CreateSelectedItem) {
 class TemplateRequests : public PvpRequests {
 protected:
     TemplateRequests() {
+        constexpr u32 brawn = 17;
         SkillTemplate skills = {.primary = 1,
                                 .secondary = 4,
                                 .attributeCount = 1,
-                                .attributes = {17},
+                                .attributes = {brawn},
                                 .ranks = {2},
-                                .skills = {1, 3201}};
+                                .skills = {SkillPlayer::REST, SkillPlayer::FLEET}};
         EquipmentTemplate equipment = {1, {{.slot = EQUIP_OFF_HAND, .item = 4, .color = 9}}};
         net.Do([&] {
             AcctCliTemplateSaveSkill(u"First", skills);
@@ -405,39 +407,37 @@ protected:
 
 TEST_F(TemplateRequests, LoadSelectedTemplate) {
     const Step wearFoundShield = [&] {
-        Give(100, {100'944, {ITEM_MODEL_SHIELD, ITEM_TYPE_SHIELD}, 1, 0, 1, SERVER_WORN, EQUIP_OFF_HAND});
+        constexpr u32 shield = 100;
+        Give(shield, {.info = {.type = ITEM_TYPE_SHIELD}, .bag = SERVER_WORN, .slot = EQUIP_OFF_HAND});
     };
     const Row rows[] = {
         {"template", {"\"First\"", "\"Load\""},
          "First Fighter 2 Brawn Template code", "set all ranks 1, [17], [2]; skill bar 1, [1, 3201, 0, 0, 0, 0, 0, 0]"},
         {"another template", {"\"First\"", "\"Second\"", "\"Load\""},
-         "Second Fighter 3 Brawn Template code", "set all ranks 1, [17], [3]; skill bar 1, [3201, 1, 0, 0, 0, 0, 0, 0]"},
+         "Second Fighter 3 Brawn Template code",
+         "set all ranks 1, [17], [3]; skill bar 1, [3201, 1, 0, 0, 0, 0, 0, 0]"},
         {"template in a list that was read again", {"\"First\"", "\"Refresh\"", "\"Load\""},
          "First Fighter 2 Brawn Template code", "set all ranks 1, [17], [2]; skill bar 1, [1, 3201, 0, 0, 0, 0, 0, 0]"},
     };
-    const Finder summary = [&] {
-        constexpr u32 id = 6;
-        return FindFrame(GM_WINDOW_TEMPLATE_LOAD_SKILL, {id});
-    };
-    Check(Press(SKILLS_KEY), summary, rows);
+    enum : u32 { SUMMARY = 6 };
+    Check(Press(SKILLS_KEY), InWindow(GM_WINDOW_TEMPLATE_LOAD_SKILL, {SUMMARY}), rows);
     const Step openCodes = [&] {
         const TemplateCodeMsg request = {0, TEMPLATE_SKILLS, u"", u"Mine"};
         net.Do([&] { NotifyWindows(UI_MSG_TEMPLATE_CODE_OPEN, request); });
     };
     const Step clickCode = [&] {
-        constexpr u32 code = 4;
-        Click(FindFrame(GM_WINDOW_TEMPLATE_CODE_SKILL, {code}));
+        constexpr u32 edit = 4;
+        Click(FindFrame(GM_WINDOW_TEMPLATE_CODE_SKILL, {edit}));
     };
     const Step closeCodes = [&] { net.Do([] { GmViewCloseWindow(GM_WINDOW_TEMPLATE_CODE_SKILL); }); };
+    const char16_t* code = u"OQQAQBAkBByCyDyEyFyAAA";
+    const char* contents = "set secondary profession 1, 4; set all ranks 1, [], []; "
+                           "skill bar 1, [1, 100, 3201, 3202, 3203, 3204, 3205, 0]";
     const Row codes[] = {
-        {"typed code", {clickCode, u"OQQAQBAkBByCyDyEyFyAAA", "\"Load\""},
-         "",
-         "set secondary profession 1, 4; set all ranks 1, [], []; skill bar 1, [1, 100, 3201, 3202, 3203, 3204, 3205, 0]"},
+        {"typed code", {clickCode, code, "\"Load\""}, "", contents},
         {"saved code",
-         {clickCode, u"OQQAQBAkBByCyDyEyFyAAA", "\"Save\"", closeCodes, u"Gift", "\"Save\"", Press(SKILLS_KEY),
-          "\"Gift\"", "\"Load\""},
-         "",
-         "set secondary profession 1, 4; set all ranks 1, [], []; skill bar 1, [1, 100, 3201, 3202, 3203, 3204, 3205, 0]"},
+         {clickCode, code, "\"Save\"", closeCodes, u"Gift", "\"Save\"", Press(SKILLS_KEY), "\"Gift\"", "\"Load\""},
+         "", contents},
     };
     Check(openCodes, noDescription, codes);
     const Row equipment[] = {
@@ -451,7 +451,7 @@ TEST_F(TemplateRequests, LoadSelectedTemplate) {
 // Loads what has just been saved, so that the request shows what it was.
 TEST_F(TemplateRequests, SaveAndLoadForSelectedCharacter) {
     constexpr u32 self = SERVER_PLAYER_AGENT, heroAgent = SERVER_HIRELING, hero = 3, fighter = 1, brawn = 17;
-    constexpr u32 bar[8] = {1, 3201}, copies[8] = {};
+    constexpr u32 bar[] = {SkillPlayer::REST, SkillPlayer::FLEET, 0, 0, 0, 0, 0, 0}, copies[std::size(bar)] = {};
     Receive(MSG_HERO_AVAILABLE, hero, 20, fighter, 0, 0, 0, 0, 0);
     Receive(MSG_HERO_ACTIVATED, hero, heroAgent, SERVER_HERO_INVENTORY, 0);
     Receive(MSG_HERO_JOINED, SERVER_PARTY, Query(MsCliGetPlayerNumber), heroAgent, hero, 20);

@@ -3,10 +3,11 @@
 #include "Engine/Controls/CtlPage.h"
 #include "Game/Client/ChCliPlayer.h"
 #include "Game/Const/ConstColor.h"
-#include "Practice/ArtItems.h"
 #include "Practice/ServerClerk.h"
 #include "Practice/ServerGoods.h"
 #include "Practice/ServerQuest.h"
+#include "Practice/Things.h"
+#include "Tests/Ui/Game/SkillPlayer.h"
 #include "Tests/Ui/SentAsShown/SentAsShown.h"
 #include "Ui/Game/GmViewInt.h"
 #include "Ui/Game/Item/InvSlot.h"
@@ -68,9 +69,6 @@ protected:
     }
     Step Protect(u32 item) {                        // the game then asks before it is moved away
         return [=, this] { Receive(MSG_ITEM_PROTECTED, item, 1); };
-    }
-    Step SetQuantity(u32 item, u32 quantity) {
-        return [=, this] { Receive(MSG_ITEM_QUANTITY, item, quantity); };
     }
 };
 
@@ -303,21 +301,17 @@ TEST_F(ItemRequests, EquipWeaponInSetUnderPointer) {
 
 TEST_F(ItemRequests, LearnSelectedSkillFromTome) {
     const Step openTome = [&] { Receive(MSG_TOME_OPENED, TONICS, 1, 0); };
-    const Step learnGlow = [&] {
-        constexpr u32 glow = 3202;
-        Receive(MSG_LEARNT_SKILL, glow, 1);
-    };
+    const Step learnGlow = [&] { Receive(MSG_LEARNT_SKILL, SkillPlayer::GLOW, 1); };
     const Step openSecondTome = [&] { Receive(MSG_TOME_OPENED, GEM, 1, 0); };
     const Row rows[] = {
         {"another skill than the first", {"\"Sweeping Cut", "\"Learn\""},
          "Sweeping Cut 4 Blade Attack. + 8  damage. (Blade Work)", "learn from tome 10, 3211"},
         {"second tome", {openSecondTome, "\"Sweeping Cut", "\"Learn\""},
          "Sweeping Cut 4 Blade Attack. + 8  damage. (Blade Work)", "learn from tome 15, 3211"},
-        {"learnt another skill in the meantime", {"\"Sweeping Cut", learnGlow, "\"Learn\""},
+        {"after learning another skill", {"\"Sweeping Cut", learnGlow, "\"Learn\""},
          "Sweeping Cut 4 Blade Attack. + 8  damage. (Blade Work)", "learn from tome 10, 3211"},
     };
-    constexpr u32 sweepingCut = 3211;
-    Receive(MSG_UNLOCKED_SKILL, sweepingCut, 0);
+    Receive(MSG_UNLOCKED_SKILL, SkillPlayer::CUT, 0);
     Check(openTome, SelectedSkill(GM_WINDOW_SKILL_TOME), rows);
 }
 

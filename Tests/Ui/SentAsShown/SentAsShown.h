@@ -60,8 +60,8 @@ inline intptr_t RecordPreview(const FrameMsg& msg, FrameArg a, FrameArg b) {
 template <typename Stage>
 class RowTest : public Stage {
 protected:
-    using Stage::AdvanceTime, Stage::Click, Stage::FindFrame, Stage::GetGeometry, Stage::net, Stage::PressKey;
-    using Stage::Query, Stage::Stage, Stage::TakeAllSent, Stage::Type;
+    using Stage::AdvanceTime, Stage::Click, Stage::FindFrame, Stage::GetCentre, Stage::GetGeometry, Stage::net;
+    using Stage::PressKey, Stage::Query, Stage::Receive, Stage::Stage, Stage::TakeAllSent, Stage::Type;
 
     // Leaves out what differs in each run.
     virtual std::string HideChanges(const std::string& text) { return text; }
@@ -145,6 +145,15 @@ protected:
     Finder SelectedSkill(u32 window) {
         enum : u32 { LIST = 2, CARD = 4 };
         return InWindow(window, {LIST, CARD});
+    }
+    Step ClickUpArrow(const Finder& arrows) {       // of a pair of arrows, one above the other
+        return [=, this] {
+            const Vec2 centre = GetCentre(arrows());
+            net.Window().Click(centre.x, centre.y + GetGeometry(arrows()).size.height / 4);
+        };
+    }
+    Step SetQuantity(u32 item, u32 quantity) {      // a change from the server
+        return [=, this] { Receive(MSG_ITEM_QUANTITY, item, quantity); };
     }
 
     // For choices that are named by what the player clicks.

@@ -7,14 +7,23 @@
 #include "Practice/ArtItems.h"
 #include "Practice/ServerQuest.h"
 #include "Practice/ServerSkill.h"
+#include "Tests/Ui/Game/SkillPlayer.h"
 #include "Tests/Ui/SentAsShown/SentAsShown.h"
 #include "Ui/Game/Vendor/VnFrame.h"
 
 namespace {
 
+// What players do at vendors and tutors. SentAsShown.h explains the tables.
+//
+// In this request, the player pays 120 gold to a merchant for 15 pieces of item 201:
+//     vendor deal quantities 1, 120, [], [], 0, [201], [15]
+// It contains the VendorKind, the gold and the items that the player gives, with their quantities, and then those that
+// the player gets. "vendor deal" is the same without quantities.
+
 class VendorRequests : public SentAsShown {
 protected:
     static constexpr u32 FIRST_OFFERED = 200;
+    static constexpr u32 MADE_OF_TIMBER = 592 << 20;            // an item modifier
 
     // Opens the vendor's window with one page. `wanted` is what a collector wants.
     void Offer(VendorKind kind, std::initializer_list<ServerItem> goods = {}, u32 price = 0, u32 wanted = 0) {
@@ -28,35 +37,28 @@ protected:
         else
             Receive(MSG_OFFER_PRICE, kind, price);
     }
-    HFrame FindInPage(const std::vector<u32>& ids) {            // in the page whose tab is open
-        const HFrame pages = FindFrame(GM_WINDOW_VENDOR, {0});
-        return Query([=] {
-            HFrame frame = HFrame(FrameSendMessage(pages, CTL_PAGE_GET, FrameSendMessage(pages, CTL_PAGE_GET_CURRENT)));
-            for (u32 id : ids)
-                frame = FrameGetChild(frame, id);
-            return frame;
-        });
+    // Finds the page whose tab is open, or the frame in it to which these child ids lead.
+    Finder InPage(const std::vector<u32>& childIds = {}) {
+        return [=, this] {
+            const HFrame tabs = FindFrame(GM_WINDOW_VENDOR, {0});
+            return FindOnVendorPage(Query([=] { return u32(FrameSendMessage(tabs, CTL_PAGE_GET_CURRENT)); }), childIds);
+        };
+    }
+    Step ClickInPage(const std::vector<u32>& childIds) {
+        return [=, this] { Click(InPage(childIds)()); };
     }
 
-    Step ClickInPage(std::initializer_list<u32> ids) {
-        return [=, this, ids = std::vector(ids)] { Click(FindInPage(ids)); };
-    }
-
-    const Finder page = [this] { return FindInPage({}); };
     enum : u32 { DETAIL = 4, QUANTITY = 6, EDIT = 0, ARROWS };      // child ids
-    const Finder selectedItem = [this] { return FindInPage({DETAIL}); };
+    const Finder selectedItem = InPage({DETAIL});
     const Step clickQuantity = ClickInPage({DETAIL, QUANTITY, EDIT});
-    const ServerItem sword = {100'942, {ITEM_MODEL_SWORD, 27, 0, 0, 60}, 1, 0, 1};
-    const ServerItem timber = {2527, {ITEM_MODEL_TIMBER, ITEM_TYPE_MATERIAL, 0, 0, 4, ITEM_STACKS}};
+    const ServerItem sword = {.name = 100'942, .info = {.type = ITEM_TYPE_SWORD, .value = 60}, .recipe = 1};
+    const ServerItem timber = {.name = 2527, .info = {.type = ITEM_TYPE_MATERIAL, .value = 4, .flags = ITEM_STACKS}};
 };
 
 TEST_F(VendorRequests, BuyWhatIsShownAtMerchant) {
     const Step openShop = [&] { Offer(VENDOR_BUY, {sword, timber}); };
     const Step loseGold = [&] { Receive(MSG_GOLD_LOST, OWN, 1000); };
-    const Step clickUpArrow = [&] {
-        const HFrame arrows = FindInPage({DETAIL, QUANTITY, ARROWS});
-        net.Window().Click(GetCentre(arrows).x, GetCentre(arrows).y + GetGeometry(arrows).size.height / 4);
-    };
+    const Step clickUpArrow = ClickUpArrow(InPage({DETAIL, QUANTITY, ARROWS}));
     const Row rows[] = {
         {"one", {"\"Buy\""},
          "Wayfarer's Blade 120 Damage: 12 to 16 x 1", "vendor deal quantities 1, 120, [], [], 0, [200], [1]"},
@@ -80,9 +82,6 @@ TEST_F(VendorRequests, BuyWhatIsShownAtMerchant) {
 
 TEST_F(VendorRequests, SellWhatIsShownAtMerchant) {
     const Step openShop = [&] { Offer(VENDOR_SELL); };
-    const auto setQuantity = [&](u32 item, u32 quantity) {
-        return [=, this] { Receive(MSG_ITEM_QUANTITY, item, quantity); };
-    };
     const Step sortItems = [&] { Receive(MSG_ITEMS_SWAPPED, OWN, TONICS, LINEN); };
     const Step loseLinen = [&] { Receive(MSG_ITEM_REMOVED, LINEN); };
     const Step identify = [&] {
@@ -99,9 +98,9 @@ TEST_F(VendorRequests, SellWhatIsShownAtMerchant) {
         {"after the items were sorted", {"Nettle Tonic", sortItems, "\"Sell\""},
          "Nettle Tonic 120 Double-click it to regain 120 health. x 12",
          "vendor deal quantities 11, 0, [10], [12], 120, [], []"},
-        {"smaller stack than before", {"Timber", setQuantity(TIMBER, 60), "\"Sell\""},
+        {"smaller stack than before", {"Timber", SetQuantity(TIMBER, 60), "\"Sell\""},
          "Timber 240 Crafting material: Timber x 60", "vendor deal quantities 11, 0, [12], [60], 240, [], []"},
-        {"larger stack than before", {"Nettle Tonic", setQuantity(TONICS, 20), "\"Sell\""},
+        {"larger stack than before", {"Nettle Tonic", SetQuantity(TONICS, 20), "\"Sell\""},
          "Nettle Tonic 120 Double-click it to regain 120 health. x 12",
          "vendor deal quantities 11, 0, [10], [12], 120, [], []"},
         {"rest of a stack", {"Linen", clickQuantity, u"3", "\"Sell\"", clickQuantity, u"100", pressEnter, "\"Sell\""},
@@ -118,7 +117,8 @@ TEST_F(VendorRequests, SellWhatIsShownAtMerchant) {
     };
     Check(openShop, selectedItem, rows);
 
-    Give(SHIELD, {100'944, {ITEM_MODEL_SHIELD, 24, 0, 0, 45, ITEM_UNIQUE}, 1, 0, 1, FIRST_BAG_ID, 1});
+    Give(SHIELD, {.name = 100'944, .info = {.type = ITEM_TYPE_SHIELD, .value = 45, .flags = ITEM_UNIQUE},
+                  .bag = FIRST_BAG_ID, .slot = 1});
     enum : u32 { OWN_ITEMS = 3, BAG_SELECT = 0, FIRST_BAG = 0 };
     const Step toggleBag = ClickInPage({OWN_ITEMS, BAG_SELECT, FIRST_BAG});
     const Step moveToFirstBag = [&] { Receive(MSG_NEW_ITEM_SLOT, OWN, GEM, FIRST_BAG_ID, 10); };
@@ -141,15 +141,15 @@ TEST_F(VendorRequests, SellWhatIsShownAtMerchant) {
 }
 
 TEST_F(VendorRequests, OrderWhatIsShownAtCrafter) {
-    const ServerItem buckler = {100'944, {}, 1, 0, 1};
-    Give(100,
-         {2527, {ITEM_MODEL_TIMBER, ITEM_TYPE_MATERIAL, 0, 0, 4, ITEM_STACKS}, 30, 592 << 20, ITEM_NO_RECIPE, 1, 10});
-    Give(101,
-         {2527, {.type = ITEM_TYPE_SWORD}, 1, 592 << 20, ITEM_NO_RECIPE, 1, 11});    // made of timber, but no material
-    const ServerItem threeTonics = {100'947, {ITEM_MODEL_TONIC, ITEM_TYPE_USABLE, 0, 0, 0, ITEM_STACKS}, 3, 0, 1};
+    constexpr u32 moreTimber = 100, woodenSword = 101;          // the sword isn't a material
+    Give(moreTimber, {.name = 2527, .info = {.type = ITEM_TYPE_MATERIAL, .flags = ITEM_STACKS}, .quantity = 30,
+                      .modifier = MADE_OF_TIMBER, .bag = FIRST_BAG_ID, .slot = 10});
+    Give(woodenSword,
+         {.info = {.type = ITEM_TYPE_SWORD}, .modifier = MADE_OF_TIMBER, .bag = FIRST_BAG_ID, .slot = 11});
+    const ServerItem buckler = {.name = 100'944, .recipe = 1};
+    const ServerItem threeTonics = {.name = 100'947, .info = {.flags = ITEM_STACKS}, .quantity = 3, .recipe = 1};
     const Step openShop = [&] { Offer(VENDOR_CRAFT, {sword, buckler, threeTonics}); };
     const Step loseGold = [&] { Receive(MSG_GOLD_LOST, OWN, 1150); };
-    const Step loseTimber = [&] { Receive(MSG_ITEM_QUANTITY, TIMBER, 5); };
     const Row rows[] = {
         {"one", {"\"Craft\""},
          "50 Wayfarer's Blade x 1 2 10 Damage: 12 to 16",
@@ -164,7 +164,7 @@ TEST_F(VendorRequests, OrderWhatIsShownAtCrafter) {
          {clickQuantity, u"2", "\"Craft\"", "Red Buckler", clickQuantity, u"100", pressEnter, "\"Craft\""},
          "100 Red Buckler x 2 4 20 Armour: 12 less damage from each blow",
          "vendor deal quantities 3, 100, [100, 12, 13], [1, 1, 1], 0, [201], [2]"},
-        {"fewer materials than before", {clickQuantity, u"4", loseTimber, "\"Craft\""},
+        {"fewer materials than before", {clickQuantity, u"4", SetQuantity(TIMBER, 5), "\"Craft\""},
          "150 Wayfarer's Blade x 3 6 30 Damage: 12 to 16",
          "vendor deal quantities 3, 150, [12, 100, 13], [1, 1, 1], 0, [200], [3]"},
         {"three for three times the materials", {"Nettle Tonic", "\"Craft\""},
@@ -178,10 +178,10 @@ TEST_F(VendorRequests, OrderWhatIsShownAtCrafter) {
 }
 
 TEST_F(VendorRequests, ExchangeWhatIsShownAtCollector) {
-    constexpr u32 wanted = 100;
-    Give(wanted, {.name = 100'949, .info = {ITEM_MODEL_FEATHER, 30, 0, 0, 0, ITEM_STACKS}, .quantity = 2, .key = 26});
-    Receive(MSG_ITEM_REMOVED, STAFF);               // makes space for an item that only has the same number
-    Give(101, {.info = {.flags = ITEM_FLAGGED_KEY}, .bag = FIRST_BAG_ID, .slot = 0, .key = 26});
+    constexpr u32 wanted = 100, other = 101, key = 26;
+    Give(wanted, {.name = 100'949, .info = {.flags = ITEM_STACKS}, .quantity = 2, .key = key});
+    Receive(MSG_ITEM_REMOVED, STAFF);               // makes space for an item that only has the same key
+    Give(other, {.info = {.flags = ITEM_FLAGGED_KEY}, .bag = FIRST_BAG_ID, .slot = 0, .key = key});
     const Step openShop = [&] { Offer(VENDOR_COLLECT, {sword, timber}, 0, wanted); };
     const Row rows[] = {
         {"first reward", {"\"Exchange\""},
@@ -190,11 +190,13 @@ TEST_F(VendorRequests, ExchangeWhatIsShownAtCollector) {
         {"another reward", {"Timber", "\"Exchange\""},
          "2 Wayfarer's Blade Timber Timber Exchange Goodbye", "vendor deal quantities 2, 0, [14], [2], 0, [201], [1]"},
     };
-    Check(openShop, page, rows);
+    Check(openShop, InPage(), rows);
 }
 
 TEST_F(VendorRequests, CustomiseWhatIsShown) {
-    Give(100, {100'944, {ITEM_MODEL_SHIELD, 24, 0, 0, 0, ITEM_CUSTOMIZABLE}, 1, 0, 1, FIRST_BAG_ID, 10});
+    constexpr u32 buckler = 100;
+    Give(buckler, {.name = 100'944, .info = {.type = ITEM_TYPE_SHIELD, .flags = ITEM_CUSTOMIZABLE},
+                   .bag = FIRST_BAG_ID, .slot = 10});
     const Step openShop = [&] { Offer(VENDOR_CUSTOMIZE, {}, 1000); };
     const Row rows[] = {
         {"first item", {"\"Customise\""}, "Wayfarer's Blade 1 0 Damage: 12 to 16", "vendor deal 4, 1000, [3], 0, []"},
@@ -207,7 +209,6 @@ TEST_F(VendorRequests, CustomiseWhatIsShown) {
 }
 
 TEST_F(VendorRequests, HireSelectedGuildService) {
-    enum : u32 { DETAIL = 4 };
     Receive(MSG_OWN_RANK, GUILD_RANK_LEADER);
     Receive(MSG_GOLD_GAINED, OWN, 98'000);
     Receive(MSG_OFFER_VENDOR, SERVER_WARDEN);
@@ -219,7 +220,7 @@ TEST_F(VendorRequests, HireSelectedGuildService) {
         {"second service", {"\"Merchant\"", "\"Hire\""},
          "Merchant 25 0 Sells supplies, and buys what you have found.", "buy hall service 25000, 6, []"},
     };
-    Check(finishOrder, [&] { return FindInPage({DETAIL}); }, rows);
+    Check(finishOrder, selectedItem, rows);
 }
 
 // The designer begins with the guild's cape, whose fields are 135, 132, 63, 1, 6, 12, 0.
@@ -229,13 +230,13 @@ TEST_F(VendorRequests, BuyDesignedCape) {
     Receive(MSG_OWN_RANK, GUILD_RANK_LEADER);
     const Step openDesigner = [&] {
         Offer(VENDOR_GUILD_CAPE, {}, 1100);
-        const HFrame doll = FindInPage({DOLL});
-        net.Do([=] { FrameAddProc(doll, RecordPreview); });
+        net.Do([doll = InPage({DOLL})()] { FrameAddProc(doll, RecordPreview); });
     };
     const Step blue = ClickInPage({COLOR, PALETTE, 5});
     const Step nextEmblem = [&] {
-        const HFrame emblems = FindInPage({EMBLEM, EMBLEMS});
-        Click(Query([=] { return CtlFrameListGetItem(CtlViewGetContent(emblems), 13); }));
+        constexpr u32 next = 13;
+        const HFrame emblems = InPage({EMBLEM, EMBLEMS})();
+        Click(Query([=] { return CtlFrameListGetItem(CtlViewGetContent(emblems), next); }));
     };
     const Row rows[] = {
         {"pattern", {ClickInPage({PATTERN, NEXT_PATTERN}), "\"Accept\""},
@@ -253,7 +254,7 @@ TEST_F(VendorRequests, BuyDesignedCape) {
         {"colour of the pattern", {ClickInPage({COLOR, PATTERN_BUTTON}), blue, "\"Accept\""},
          "1 100 135, 84, 63, 1, 6, 12, 0", "change cape 1100, 135, 84, 63, 1, 6, 12, 0"},
     };
-    Check(openDesigner, [&] { return FindInPage({PRICE}); }, rows);
+    Check(openDesigner, InPage({PRICE}), rows);
 }
 
 TEST_F(VendorRequests, FoundGuildWithTypedNames) {
@@ -266,14 +267,14 @@ TEST_F(VendorRequests, FoundGuildWithTypedNames) {
         {"corrected name", {u"Mill Wardenx", pressBackspace, u"s", pressTab, u"Mill", "\"Accept\""},
          "1 100", "found guild 1100, \"Mill Wardens\", \"Mill\""},
     };
-    Check([&] { Offer(VENDOR_GUILD_REGISTER, {}, 1100); }, [&] { return FindInPage({PRICE}); }, rows);
+    Check([&] { Offer(VENDOR_GUILD_REGISTER, {}, 1100); }, InPage({PRICE}), rows);
 }
 
+// The answer contains the hero's number: 234881025 is 0xE000001, for hero 1.
 TEST_F(VendorRequests, UnlockSelectedHero) {
-    constexpr u32 heroes = 120;
     Receive(MSG_COUNTER_CHANGED, COUNTER_REWARD, 5000);
     Offer(VENDOR_UNLOCK_HERO);
-    Receive(heroes, VENDOR_UNLOCK_HERO, 2, 1, 1, 0, 0, 0, 2, 3, 0, 0, 0);
+    Receive(MSG_OFFERED_HEROES, VENDOR_UNLOCK_HERO, 2, 1, 1, 0, 0, 0, 2, 3, 0, 0, 0);
     const Step finishOrder = [&] { Receive(MSG_DEAL_DONE, VENDOR_UNLOCK_HERO); };
     const Row rows[] = {
         {"first hero", {"\"Unlock\""},
@@ -285,7 +286,7 @@ TEST_F(VendorRequests, UnlockSelectedHero) {
          "Fighter Corvin Ashby 6,000 Healer Corvin Ashby Healer Cost: 6,000 arena points Unlock Goodbye",
          "answer 234881026"},
     };
-    Check(finishOrder, page, rows);
+    Check(finishOrder, InPage(), rows);
 }
 
 TEST_F(VendorRequests, NameAccountAfterSelectedCharacter) {
@@ -329,7 +330,7 @@ TEST_F(VendorRequests, DonateShownPoints) {
             c.leadingGuild, c.alliancePoints, c.leadingGuild);
         const std::string request = StrFormat("donate to faction 0, %u, 5000", c.faction);
         const Row rows[] = {{"points", {"Your name", u"Ada Practice", "\"Give\""}, shown.c_str(), request.c_str()}};
-        Check(openEnvoy, [&] { return FindFrame(GM_WINDOW_VENDOR_TALK); }, rows);
+        Check(openEnvoy, InWindow(GM_WINDOW_VENDOR_TALK), rows);
         // The guild joins an alliance.
         Receive(MSG_ALLIED_GUILD, SERVER_GUILD, Query([] { return GuildKey(GuCliGetOwnHallLocation()); }).data(),
                 GUILD_ALLY_MEMBER, 45'100);
@@ -360,7 +361,8 @@ protected:
 
 TEST_F(TraderRequests, BuyAtShownPrice) {
     constexpr u32 firstItem = FIRST_OFFERED, secondItem = FIRST_OFFERED + 1;
-    const ServerItem linen = {2554, {ITEM_MODEL_TIMBER, ITEM_TYPE_MATERIAL, 0, 0, 4, ITEM_STACKS}};
+    ServerItem linen = timber;
+    linen.name = 2554;
     const Step openShop = [&] { OfferMaterials(VENDOR_TRADER_BUY, {timber, linen}); };
     const Step quote = GetQuote(firstItem, 120);
     const Row rows[] = {
@@ -406,9 +408,10 @@ protected:
         return [=, this] { Receive(MSG_ACCOUNT_FEATURE, u32(feature), 1, 0); };
     }
 
-    const Finder unlockCost = [this] { return FindInPage({7}); };
+    enum : u32 { LESSON_COST = 4, UNLOCK_COST = 7 };            // child ids
 };
 
+// The answer contains the skill's number: 167775371 is 0xA000C8B, and 0xC8B is 3211, "Sweeping Cut".
 TEST_F(SkillVendorRequests, LearnSelectedSkill) {
     const Step openTutor = [&] { RunOnServer(ServerOpenTutor); };
     const Row lessons[] = {
@@ -416,7 +419,7 @@ TEST_F(SkillVendorRequests, LearnSelectedSkill) {
         {"another skill", {"\"Sweeping Cut", "\"Stand Firm", "\"Learn\""},
          "Cost: 1 skill point, 50 gold", "answer 167775372"},
     };
-    Check(openTutor, [&] { return FindInPage({4}); }, lessons);
+    Check(openTutor, InPage({LESSON_COST}), lessons);
     const Row unlocks[] = {
         {"skill", {"\"Unlock skills", "\"Sweeping Cut", "\"Unlock\""}, "Cost: 1,000 arena points", "answer 268438667"},
         {"another skill", {"\"Unlock skills", "\"Sweeping Cut", "\"Stand Firm", "\"Unlock\""},
@@ -429,11 +432,11 @@ TEST_F(SkillVendorRequests, LearnSelectedSkill) {
          {"\"Unlock skills", ReceiveFreeUnlock(FREE_ELITE_SKILL), "\"Stand Firm", "\"Unlock\""},
          "Cost: 1 free unlock (for elite skills)", "answer 268438668"},
     };
-    Check(openTutor, unlockCost, unlocks);
+    Check(openTutor, InPage({UNLOCK_COST}), unlocks);
 }
 
 TEST_F(SkillVendorRequests, TakeOfferedSkillAsSelected) {
-    constexpr u32 firstSlot = 9, skills[] = {3211, 3212}, foes[] = {SERVER_WARDEN};
+    constexpr u32 firstSlot = 9, skills[] = {SkillPlayer::CUT, SkillPlayer::STAND_FIRM}, foes[] = {SERVER_WARDEN};
     const Step offerSkill = [&] { Receive(MSG_SKILL_OFFERED, SERVER_WARDEN, skills[0]); };
     const auto clickSlot = [&](u32 slot) {
         return [=, this] {
@@ -464,13 +467,13 @@ TEST_F(SkillVendorRequests, TakeOfferedSkillAsSelected) {
 }
 
 TEST_F(SkillVendorRequests, UnlockSelectedUpgrade) {
-    constexpr u32 items[] = {30'001, 30'002, 30'003}, upgradesOffered = 133, everyProfession = 0, fighter = 1;
+    constexpr u32 items[] = {30'001, 30'002, 30'003}, everyProfession = 0, fighter = 1;
     const Step offerUpgrades = [&] {
         for (u32 item : items)
             SendUpgrade(item, item == items[2] ? everyProfession : fighter, 100 + item % 10);
         Offer(VENDOR_UNLOCK_ITEM);
         Receive(MSG_FIRST_LIST, std::size(items), items);
-        Receive(upgradesOffered, VENDOR_UNLOCK_ITEM);
+        Receive(MSG_OFFERED_UPGRADES, VENDOR_UNLOCK_ITEM);
     };
     const Row rows[] = {
         {"upgrade", {"\"30002", "\"Unlock\""},
@@ -486,7 +489,7 @@ TEST_F(SkillVendorRequests, UnlockSelectedUpgrade) {
         {"free unlock", {ReceiveFreeUnlock(FREE_RUNE), "\"30002", "\"Unlock\""},
          "Cost: 1 free unlock (for runes)", "vendor deal quantities 15, 0, [], [], 0, [30002], [1]"},
     };
-    Check(offerUpgrades, unlockCost, rows);
+    Check(offerUpgrades, InPage({UNLOCK_COST}), rows);
     const Row details[] = {
         {"another upgrade", {"\"30002", "\"30001", "\"Unlock\""},
          "30001 Improves armour", "vendor deal quantities 15, 0, [], [], 0, [30001], [1]"},
