@@ -43,7 +43,7 @@ Player::~Player() {
 }
 
 void Player::EnterWorld(u32 map) {
-    LogIn(u"ann@practice");
+    LogIn();
     Click("\"Play\"");
     WaitForMap(SERVER_MEADOW);
     if (map != SERVER_MEADOW)
@@ -142,7 +142,7 @@ void Player::Drag(Vec2 from, Vec2 to, u32 button) {
 }
 
 void Player::Type(std::u16string_view text) {
-    for (char16_t c : text) {
+    for (char16_t c : text) {                       // edit boxes ignore the key itself, so it can always be the same
         net.Window().KeyDown(EvtKeyA);
         net.Window().Type(c);
         net.Window().KeyUp(EvtKeyA);
@@ -285,8 +285,9 @@ bool Player::WaitForWorld() {
 }
 
 void Player::SelectCharacter(const std::string& character) {
-    const std::string name = '"' + character + '"';
-    for (u32 i = 0; i < 8 && !IsDrawn(name); ++i) {     // the arrow keys select another card
+    constexpr u32 maxCharacters = 8;
+    const std::string name = '"' + character + '"';     // only the selected character's name is drawn
+    for (u32 i = 0; i < maxCharacters && !IsDrawn(name); ++i) {
         PressKey(EvtKeyRight);
         net.AdvanceTime(300);
     }

@@ -68,9 +68,9 @@ public:
     u32 CountSent(u32 code, const std::string& fields = "");
     // Removes the requests from the log. Returns their fields, such as "10, 1, 12; 10, 1, 3".
     std::string TakeSent(u32 code);
-    // Does the same for all requests to the game and auth servers, with their names, such as "drop item 12, 125; cancel".
-    // Those without a name in Practice/ServerCodes.h have their code instead.
-    // Leaves out the serial numbers, and what the client sends without being asked to, such as changed preferences.
+    // Does the same for all requests to the game and auth servers, with their names, such as "drop item 12, 125; cancel",
+    // or their codes if they have no name in Practice/ServerCodes.h. Leaves out the serial numbers, and what the client
+    // sends without being asked to, such as changed preferences.
     std::string TakeAllSent();
 
     NetStage net;

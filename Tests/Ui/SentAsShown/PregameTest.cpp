@@ -3,12 +3,14 @@
 #include "Game/Client/FriendCli.h"
 #include "Game/Client/Lang.h"
 #include "Tests/Ui/SentAsShown/SentAsShown.h"
-#include "Ui/Store/Store.h"
-#include "Ui/UiPregame.h"
+#include "Tests/Ui/StoreSteps.h"
 
 #include <regex>
 
 namespace {
+
+// What players choose before they enter the world: their account and character, and what they buy in the store.
+// SentAsShown.h explains the tables.
 
 struct Pregame : testing::Test, protected Player {
     using Player::Player;
@@ -27,7 +29,7 @@ protected:
     }
 };
 
-// The end of the second number identifies the game account.
+// The request contains the bytes of the account's name. The end of the second number identifies the game account.
 TEST_F(LoginRequests, UseSelectedAccountAndTypedCode) {
     const Step logOut = [&] {
         net.Do([] {
@@ -66,13 +68,8 @@ TEST_F(LoginRequests, UseSelectedAccountAndTypedCode) {
 class CharacterRequests : public RowTest<Pregame> {
 protected:
     CharacterRequests() : RowTest(0, CreateOptions()) { LogIn(u"crowd@practice"); }
-    Step Select(const std::string& name) {          // the arrow keys select another card
-        return [=, this] {
-            for (u32 i = 0; i < 8 && !IsDrawn('"' + name + '"'); ++i) {
-                PressKey(EvtKeyRight);
-                AdvanceTime(300);
-            }
-        };
+    Step Select(const char* character) {
+        return [=, this] { SelectCharacter(character); };
     }
 };
 
@@ -107,9 +104,7 @@ TEST_F(CharacterRequests, FriendsSeeSelectedStatus) {
     EXPECT_EQ(Query(FriendGetOwnStatus), u32(FRIEND_OFFLINE));
 }
 
-// Chooses the sixth slot, the last profession, the second hairstyle, hair colour and face, the last skin, another
-// height, and dyes for the head. The bytes in the request contain the numbers of the options from the profession to the
-// height.
+// The bytes in the request contain the numbers of the options from the profession to the height.
 TEST_F(CharacterRequests, CreateCharacterAsShown) {
     const auto clickAt = [&](f32 x, f32 y) {
         return [=, this] {
@@ -129,22 +124,24 @@ TEST_F(CharacterRequests, CreateCharacterAsShown) {
             AdvanceTime(300);
         }
     };
-    const Step selectPreviousTwice = [&] {          // the one before the first option is the last one
+    const Step selectPreviousTwice = [&] {          // from the second option to the last one
         for (u32 i = 0; i < 2; ++i)
             PressKey(EvtKeyLeft);
     };
-    const Step selectLast = [&] {                   // faster than the server answers
+    const Step selectLastProfession = [&] {         // faster than the server answers
         for (u32 i = 0; i < 7; ++i)
             net.Window().Key(EvtKeyRight);
     };
-    const Step chooseTwoDyes = [&] {                // without a pause, so the second one has to wait
+    const Step chooseTwoDyes = [&] {                // for the head; without a pause, so the second one has to wait
         for (const f32 x : {164.f, 196.f})
             net.Window().Click(x, 597);
     };
+    const Step male = clickAt(300, 400), secondHairstyle = clickAt(136, 570), secondHairColor = clickAt(136, 430),
+               secondFace = clickAt(812, 570), secondSkin = clickAt(812, 430), anotherHeight = clickAt(878, 570);
     const std::vector<Step> steps = {
-        selectSixthSlot, "\"Create\"", next, next, selectLast, next, clickAt(300, 400), next,
-        clickAt(136, 570), clickAt(136, 430), clickAt(812, 570), clickAt(812, 430), selectPreviousTwice, next,
-        clickAt(878, 570), chooseTwoDyes, next, u"Wren Ashby", pressEnter,
+        selectSixthSlot, "\"Create\"", next, next, selectLastProfession, next, male, next,
+        secondHairstyle, secondHairColor, secondFace, secondSkin, selectPreviousTwice, next,
+        anotherHeight, chooseTwoDyes, next, u"Wren Ashby", pressEnter,
     };
     for (const Step& step : steps)
         Do(step);
@@ -205,16 +202,8 @@ TEST_F(CharacterRequests, ReturnToLastDistrictOrGuildHall) {
 
 class StoreRequests : public RowTest<Pregame> {
 protected:
-    StoreRequests() : RowTest(0, CreateOptions()) {
-        constexpr u32 game = 2, pregame = 5;
-        const StoreOpening opening = {.offersPriced = true};
-        LogIn();
-        net.Do([&] {
-            const HFrame screen = FrameGetChild(FrameGetChild(FrameGetChild(0, 0), game), pregame);
-            FrameNotifyParent(screen, UI_PREGAME_NOTIFY_STORE, &opening);
-        });
-    }
-    // The encrypted card and the years differ. Of the screen, only the cart matters.
+    StoreRequests() : RowTest(0, CreateOptions()) { OpenStore(*this); }
+    // The encrypted card and the years differ in each run. Of the screen, only the cart matters.
     std::string HideChanges(const std::string& text) override {
         const std::string cart = std::regex_replace(text, std::regex("^Store .*Your cart | Back .*"), "");
         return std::regex_replace(cart, std::regex("<[0-9a-f]+>|20\\d\\d"), "...");

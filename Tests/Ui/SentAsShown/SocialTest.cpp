@@ -12,6 +12,10 @@
 
 namespace {
 
+// What players choose about others: friends, the chat, the guild and the party. SentAsShown.h explains the tables.
+
+constexpr const char* MENU_BUTTON = "@151338";      // an image; opens the menu of a row with a friend or member
+
 TEST_F(SentAsShown, FriendsAreChangedAsNamed) {
     OpenWindow(GM_WINDOW_FRIENDS);
     RunOnAuthServer([](ServerLink& link) {
@@ -27,7 +31,7 @@ TEST_F(SentAsShown, FriendsAreChangedAsNamed) {
     // Press the mouse button on the row's menu button, move to the entry, and release the button there.
     const auto choose = [&](const char* name, const char* entry) {
         return [=, this] {
-            net.Window().Move(FindText("@151338").x, FindText(name).y);
+            net.Window().Move(FindText(MENU_BUTTON).x, FindText(name).y);
             Settle();
             net.Window().Press();
             Settle();
@@ -126,7 +130,7 @@ protected:
     }
     Step OpenMenu(const char* member) {
         return [=, this] {
-            const f32 menuButton = FindText("@151338").x;
+            const f32 menuButton = FindText(MENU_BUTTON).x;
             net.Window().Click(menuButton, FindText(member).y);
             AdvanceTime(500);
         };
@@ -222,16 +226,15 @@ TEST_F(GuildRequests, AnswerSelectedInvitation) {
         {"decline", {"Hill Guard", "\"Decline\""}, "", "decline guild invitation <03>, 2"},
         {"accept a new one after declining",
          {"Mill Wardens", "\"Decline\"", replaceInvitation, "Reed Singers", "\"Accept\""},
-         "",
-         "accept guild invitation <04>, 2"},
-        {"accept after the invitation to visit has ended",
-         {endInvitationToVisit, "Mill Wardens", "\"Accept\""},
-         "",
-         "accept guild invitation <02>, 2"},
+         "", "accept guild invitation <04>, 2"},
+        {"accept after the invitation to visit has ended", {endInvitationToVisit, "Mill Wardens", "\"Accept\""},
+         "", "accept guild invitation <02>, 2"},
     };
     Check(receiveInvitations, noDescription, rows);
 }
 
+// Tam Birchley, player 10, is in the player's party. Ida Corrin and Hob Tanner, players 8 and 9, have invited the player
+// to theirs, which have the same numbers.
 class PartyRequests : public SentAsShown {
 protected:
     PartyRequests() {
