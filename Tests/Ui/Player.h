@@ -14,7 +14,7 @@
 // Positions on the screen are measured from its lower-left corner.
 class Player {
 public:
-    // `otherPort`: port of a server that the test provides
+    // `otherPort`: port of a server that the test provides; `isFresh`: the content archive is empty at first
     explicit Player(u16 otherPort = 0, ServerOptions server = {}, EvtScreenSize window = {1024, 768},
                     bool isFresh = false);
     ~Player();                                      // checks that no form was missing, and no control from its form
@@ -47,7 +47,7 @@ public:
     void Drag(Vec2 from, Vec2 to, u32 button = EvtButtonLeft);
     void Type(std::u16string_view text);
     void PressKey(u32 key);
-    void TypeLogin(std::u16string_view account);
+    void TypeLogin(std::u16string_view account);            // with a password, followed by Enter
     void LogIn(const char16_t* account = u"ann@practice");  // to the character selection
     void SelectCharacter(const std::string& character);     // in the character selection
     void PlayCharacter(const std::string& character);       // from the character selection to the world
@@ -62,18 +62,18 @@ public:
     FrameGeometry GetGeometry(HFrame frame);
     Vec2 GetCentre(HFrame frame);                           // on the screen
 
-    // These functions check what the client has requested from the game server since the log was cleared. `fields` is
-    // how the request's fields begin in the log.
+    // These functions check what the client has requested from the game server, as far as it is still in the servers'
+    // log. `fields` is how the request's fields begin there.
     bool WaitUntilSent(u32 code, const std::string& fields = "");
     u32 CountSent(u32 code, const std::string& fields = "");
     // Removes the requests from the log. Returns their fields, such as "10, 1, 12; 10, 1, 3".
     std::string TakeSent(u32 code);
-    // Does the same for all requests to the game and auth servers, with their names, such as "drop item 12, 125; cancel",
-    // or their codes if they have no name in Practice/ServerCodes.h. Leaves out the serial numbers, and what the client
-    // sends without being asked to, such as changed preferences.
+    // Removes all requests to the game and auth servers from the log. Returns them with their names, such as "drop item
+    // 12, 125; cancel", or with their codes if they have no name in Practice/ServerCodes.h. Leaves out the serial
+    // numbers, and what the client sends without being asked to, such as changed preferences.
     std::string TakeAllSent();
 
-    NetStage net;
+    NetStage net;                                           // the client's window, the servers and their log
 
 private:
     void WaitForMap(u32 map);

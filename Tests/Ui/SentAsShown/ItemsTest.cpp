@@ -164,11 +164,11 @@ TEST_F(ItemRequests, SalvageSelectedComponent) {
 
 TEST_F(ItemRequests, DyeShownItem) {
     enum : u32 { APPLY = 0, DYES = 2, PREVIEW = 6 };
-    constexpr u32 blue = 100, sword = 101, blueColor = 2;
+    constexpr u32 blue = 100, blueSword = 101, blueColor = 2;
     Give(blue, {.name = 100'962,
                 .info = {.type = ITEM_TYPE_DYE, .color = blueColor, .flags = ITEM_STACKS | ITEM_IS_DYED},
                 .quantity = 2, .bag = FIRST_BAG_ID, .slot = 10});
-    Give(sword, {.info = {.type = ITEM_TYPE_SWORD, .color = blueColor}, .bag = FIRST_BAG_ID, .slot = 11});
+    Give(blueSword, {.info = {.type = ITEM_TYPE_SWORD, .color = blueColor}, .bag = FIRST_BAG_ID, .slot = 11});
     const Finder preview = InWindow(GM_WINDOW_DYE, {PREVIEW}), firstDye = InWindow(GM_WINDOW_DYE, {DYES}),
                  secondDye = InWindow(GM_WINDOW_DYE, {DYES + 1});
     const auto useDyeOn = [&](u32 target) {
@@ -194,8 +194,10 @@ TEST_F(ItemRequests, DyeShownItem) {
          "Red", "dye item 8, [11]"},
         {"dye that was taken out again", {DragItem(blue, secondDye), takeOutFirst, ShowTooltip(secondDye), apply},
          "Blue 4", "dye item 4, [100]"},
-        {"item that is no dye", {DragItem(sword, secondDye), ShowTooltip(firstDye), apply}, "Red", "dye item 4, [11]"},
-        {"item that takes no dye", {DragItem(sword, preview), ShowTooltip(firstDye), apply}, "Red", "dye item 4, [11]"},
+        {"item that is no dye", {DragItem(blueSword, secondDye), ShowTooltip(firstDye), apply},
+         "Red", "dye item 4, [11]"},
+        {"item that takes no dye", {DragItem(blueSword, preview), ShowTooltip(firstDye), apply},
+         "Red", "dye item 4, [11]"},
         {"worn item that was stored", {store(COAT, 0), ShowTooltip(firstDye), apply}, "Red", ""},
         {"dye that was stored", {DragItem(blue, secondDye), store(DYE, 1), ShowTooltip(secondDye), apply}, "Blue 4",
          "dye item 4, [100]"},

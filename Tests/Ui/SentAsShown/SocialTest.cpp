@@ -233,8 +233,8 @@ TEST_F(GuildRequests, AnswerSelectedInvitation) {
     Check(receiveInvitations, noDescription, rows);
 }
 
-// Tam Birchley, player 10, is in the player's party. Ida Corrin and Hob Tanner, players 8 and 9, have invited the player
-// to theirs, which have the same numbers.
+// Tam Birchley, player 10, is in the player's party. Ida Corrin and Hob Tanner, players 8 and 9, have invited the
+// player to theirs, which have the same numbers.
 class PartyRequests : public SentAsShown {
 protected:
     PartyRequests() {

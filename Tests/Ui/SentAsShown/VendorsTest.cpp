@@ -223,7 +223,8 @@ TEST_F(VendorRequests, HireSelectedGuildService) {
     Check(finishOrder, selectedItem, rows);
 }
 
-// The designer begins with the guild's cape, whose fields are 135, 132, 63, 1, 6, 12, 0.
+// The designer begins with the guild's cape: 135, 132, 63, 1, 6, 12, 0. These are the colours of the background, the
+// pattern and the emblem, and then the cut, the pattern, the emblem and the trim.
 TEST_F(VendorRequests, BuyDesignedCape) {
     enum : u32 { DOLL = 1, COLOR, EMBLEM, PATTERN, PRICE = 9 };         // children of the page
     enum : u32 { BACKGROUND_BUTTON, PATTERN_BUTTON = 2, SHADE, PALETTE, NEXT_PATTERN = 2, NEXT_CUT, EMBLEMS = 0 };
@@ -232,7 +233,8 @@ TEST_F(VendorRequests, BuyDesignedCape) {
         Offer(VENDOR_GUILD_CAPE, {}, 1100);
         net.Do([doll = InPage({DOLL})()] { FrameAddProc(doll, RecordPreview); });
     };
-    const Step blue = ClickInPage({COLOR, PALETTE, 5});
+    enum : u32 { BLUE = 5 };
+    const Step blue = ClickInPage({COLOR, PALETTE, BLUE});
     const Step nextEmblem = [&] {
         constexpr u32 next = 13;
         const HFrame emblems = InPage({EMBLEM, EMBLEMS})();
