@@ -285,9 +285,8 @@ bool Player::WaitForWorld() {
 }
 
 void Player::SelectCharacter(const std::string& character) {
-    constexpr u32 maxCharacters = 8;
-    const std::string name = '"' + character + '"';     // only the selected character's name is drawn
-    for (u32 i = 0; i < maxCharacters && !IsDrawn(name); ++i) {
+    const std::string name = '"' + character + '"';
+    for (u32 i = 0; i < 8 && !IsDrawn(name); ++i) {     // the arrow keys select another card
         PressKey(EvtKeyRight);
         net.AdvanceTime(300);
     }

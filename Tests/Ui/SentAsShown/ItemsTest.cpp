@@ -3,6 +3,7 @@
 #include "Engine/Controls/CtlPage.h"
 #include "Game/Client/ChCliPlayer.h"
 #include "Game/Const/ConstColor.h"
+#include "Item/ItCliContext.h"
 #include "Practice/ServerClerk.h"
 #include "Practice/ServerGoods.h"
 #include "Practice/ServerQuest.h"
@@ -19,11 +20,12 @@ namespace {
 // In the requests, items have their numbers from ItemStage, such as 10 for the tonics and 12 for the timber. The first
 // bag is number 1.
 
+// Item modifiers. Their values follow in the lower bits: which kit or book it is, and for which items the upgrade is.
+constexpr u32 KIT = ItemClient::MODIFIER_KIT_KIND << 20, BOOK = ItemClient::MODIFIER_BOOK_KIND << 20,
+              UPGRADE = ItemClient::MODIFIER_UPGRADE_KIND << 20;
+
 class ItemRequests : public SilentServerTest<InventoryStage> {
 protected:
-    // Item modifiers. The lower bits say which kit or book it is, and what the upgrade is for.
-    enum : u32 { UPGRADE_FITS = 603 << 20, KIT_TYPE = 606 << 20, BOOK_TYPE = 647 << 20 };
-
     explicit ItemRequests(u32 map = SERVER_TOWN) : SilentServerTest(map) {
         Receive(MSG_AGENT_REMOVED, SERVER_HIRELING);            // whose name can be behind a tooltip
     }
@@ -140,7 +142,7 @@ TEST_F(ItemRequests, DestroyWhatIsShown) {
 TEST_F(ItemRequests, SalvageSelectedComponent) {
     constexpr u32 kit = 100, sword = 101, edge = 102, pommel = 103;
     const u32 components[] = {edge, pommel};
-    Give(kit, {.info = {.type = ITEM_TYPE_KIT, .flags = ITEM_USABLE}, .modifier = KIT_TYPE | KIT_SALVAGE << 8,
+    Give(kit, {.info = {.type = ITEM_TYPE_KIT, .flags = ITEM_USABLE}, .modifier = KIT | KIT_SALVAGE << 8,
                .bag = FIRST_BAG_ID, .slot = 10});
     Give(sword, {.info = {.type = ITEM_TYPE_SWORD, .flags = ITEM_PREFIX | ITEM_SUFFIX}, .recipe = 1,
                  .bag = FIRST_BAG_ID, .slot = 11});
@@ -209,7 +211,7 @@ TEST_F(ItemRequests, UseKitOnClickedItem) {
     constexpr u32 kit = 100, anyOtherKit = 4;
     const auto useKit = [&](u32 type, u32 target) {
         return [=, this] {
-            Give(kit, {.info = {.type = ITEM_TYPE_KIT, .flags = ITEM_USABLE}, .modifier = KIT_TYPE | type << 8,
+            Give(kit, {.info = {.type = ITEM_TYPE_KIT, .flags = ITEM_USABLE}, .modifier = KIT | type << 8,
                        .bag = FIRST_BAG_ID, .slot = 10});
             Do(DoubleClickItem(kit));
             Click(SlotOf(target)());
@@ -259,7 +261,7 @@ TEST_F(ItemRequests, ApplyUpgradeToClickedItem) {
         return [=, this] {
             Receive(MSG_UPGRADE_CLOSED);
             Give(upgrade, {.info = {.type = ITEM_TYPE_UPGRADE, .flags = ITEM_USABLE | upgradeFlags},
-                           .modifier = UPGRADE_FITS | fits << 8, .bag = FIRST_BAG_ID, .slot = 10});
+                           .modifier = UPGRADE | fits << 8, .bag = FIRST_BAG_ID, .slot = 10});
             Give(sword, {.info = {.type = ITEM_TYPE_SWORD, .flags = swordFlags}, .bag = FIRST_BAG_ID, .slot = 11});
             Do(DoubleClickItem(upgrade));
             Click(SlotOf(sword)());
@@ -348,7 +350,7 @@ TEST_F(ItemRequests, UseOpenDeviceOrBook) {
     const auto open = [&](u32 type, u32 filledPages) {
         return [=, this] {
             const ServerItem item = {
-                .info = {.type = ITEM_TYPE_BOOK}, .modifier = BOOK_TYPE | type << 8, .pages = filledPages};
+                .info = {.type = ITEM_TYPE_BOOK}, .modifier = BOOK | type << 8, .pages = filledPages};
             net.Do([] { GmViewDestroyChildren(GM_CHILD_BOOK); });
             Give(book, item);
             RunOnServer([&](ServerLink& link) { ServerOpenBook(link, book, item); });

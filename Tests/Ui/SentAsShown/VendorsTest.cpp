@@ -3,6 +3,7 @@
 #include "Engine/Controls/CtlView.h"
 #include "Game/Client/ChCliCounter.h"
 #include "Game/Client/GuCli.h"
+#include "Item/ItCliContext.h"
 #include "Net/Conn/GcAccountState.h"
 #include "Practice/ArtItems.h"
 #include "Practice/ServerQuest.h"
@@ -23,7 +24,7 @@ namespace {
 class VendorRequests : public SentAsShown {
 protected:
     static constexpr u32 FIRST_OFFERED = 200;
-    static constexpr u32 MADE_OF_TIMBER = 592 << 20;            // an item modifier
+    static constexpr u32 MADE_OF_TIMBER = ItemClient::MODIFIER_MATERIAL << 20;      // material 0
 
     // Opens the vendor's window with one page. `wanted` is what a collector wants.
     void Offer(VendorKind kind, std::initializer_list<ServerItem> goods = {}, u32 price = 0, u32 wanted = 0) {
@@ -131,8 +132,8 @@ TEST_F(VendorRequests, SellWhatIsShownAtMerchant) {
         {"item in another bag, after the first bag was hidden",
          {"Staff of Still Water", toggleBag, "\"Sell\"", "\"Yes\""},
          "Do you really want to sell  Duskstone ? Yes No", "vendor deal 11, 0, [15], 400, []"},
-        {"nothing after the selected item was moved to the hidden bag", {moveToFirstBag, "\"Sell\"", forgetRequests},
-         "", ""},
+        {"nothing after the selected item was moved to the hidden bag",
+         {moveToFirstBag, "\"Sell\"", forgetRequests}, "", ""},     // the last step shows that there is no question
         {"item in the first bag, after it was shown again",
          {toggleBag, "Staff of Still Water", "\"Sell\"", "\"Yes\""},
          "Do you really want to sell  Staff of Still Water ? Yes No", "vendor deal 11, 0, [8], 140, []"},
@@ -397,7 +398,8 @@ protected:
     // Sends an upgrade whose name is displayed as its id. The list has a group for each profession.
     void SendUpgrade(u32 item, u32 profession, u32 cost) {
         const char16_t name[] = {char16_t(0x100 + item), 0};
-        constexpr u32 forArmor = 603 << 20, costs = 614 << 20;
+        constexpr u32 forArmor = ItemClient::MODIFIER_UPGRADE_KIND << 20,
+                      costs = ItemClient::MODIFIER_UNLOCK_COST << 20;
         Receive(MSG_ITEM, item, 0, ITEM_TYPE_UPGRADE, 0, 0, ITEM_NO_RECIPE, profession, 0, 0, 0, 1, name, 2, forArmor,
                 costs | cost);
     }
