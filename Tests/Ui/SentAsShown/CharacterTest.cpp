@@ -28,7 +28,7 @@ namespace {
 // number 40.
 
 TEST_F(SentAsShown, QuestsAreAbandonedAsSelected) {
-    constexpr u32 road = 100'811, wisp = 100'817, camp = 100'949;           // numbers of strings
+    constexpr u32 road = 100'811, wisp = 100'817, feathers = 100'949;       // numbers of strings
     const auto addQuest = [&](u32 quest, u32 name) {
         return [=, this] {
             const std::u16string text = ServerEncoded(name);
@@ -44,7 +44,7 @@ TEST_F(SentAsShown, QuestsAreAbandonedAsSelected) {
          "Abandon this quest? All your progress on it will be lost. OK Cancel", "abandon quest 22"},
         {"another quest", {"Restless Wisp", "Road Ends", "\"Abandon\"", "\"OK\""},
          "Abandon this quest? All your progress on it will be lost. OK Cancel", "abandon quest 21"},
-        {"new quest while the question is open", {"Restless Wisp", "\"Abandon\"", addQuest(23, camp), "\"OK\""},
+        {"new quest while the question is open", {"Restless Wisp", "\"Abandon\"", addQuest(23, feathers), "\"OK\""},
          "Abandon this quest? All your progress on it will be lost. OK Cancel", "abandon quest 22"},
     };
     Check(forgetRequests, question, rows);
@@ -53,12 +53,13 @@ TEST_F(SentAsShown, QuestsAreAbandonedAsSelected) {
     TakeSent(REQUEST_SET_CURRENT_QUEST);
     Click("Restless Wisp");
     EXPECT_EQ(TakeSent(REQUEST_SET_CURRENT_QUEST), "22, 0");
-    Receive(MSG_OBJECTIVE, 1, 0, ServerEncoded(camp).c_str());
+    Receive(MSG_OBJECTIVE, 1, 0, ServerEncoded(feathers).c_str());
     AdvanceTime(300);
     Click("\"Mission goals\"");
     EXPECT_EQ(CountSent(REQUEST_CLEAR_CURRENT_QUEST), 1u);
 }
 
+// The request contains the map, the region, the district and the language.
 TEST_F(SentAsShown, TravelGoesToNamedPlace) {
     const char* ownDistrict = "\"America (English), district 1";
     const Row rows[] = {
@@ -263,6 +264,7 @@ TEST_F(BuildRequests, MoveSkillUnderPointer) {
     Check(forgetRequests, tooltip, rows);
 }
 
+// A request to raise or lower a rank contains the character, the number of the change, and the attribute.
 TEST_F(BuildRequests, ChangeNamedSkillAndAttribute) {
     const auto equip = [&](const char* skill, u32 slot) {
         return [=, this] { Drag(FindText(skill), GetSlot(slot)); };

@@ -319,14 +319,19 @@ TEST_F(ItemRequests, LearnSelectedSkillFromTome) {
     Check(openTome, SelectedSkill(GM_WINDOW_SKILL_TOME), rows);
 }
 
-TEST_F(ItemRequests, CollectNamedItemInAlbum) {
-    constexpr u32 album = 100;
-    const Step openAlbum = [&] {
-        ServerItem item = ServerGetAlbum();
-        item.pages = 0b1001;
-        net.Do([] { GmViewDestroyChildren(GM_CHILD_BOOK); });
-        Give(album, item);
-        RunOnServer([&](ServerLink& link) { ServerOpenBook(link, album, item); });
+TEST_F(ItemRequests, UseNamedPageOfOpenBook) {
+    constexpr u32 book = 100, stone = 101, stoneKey = 27'976, uncoveredSlot = 14;       // beside the open book
+    Give(stone, {.info = {.type = ITEM_TYPE_MATERIAL}, .bag = FIRST_BAG_ID, .slot = uncoveredSlot, .key = stoneKey});
+    const ServerItem album = ServerGetAlbum(), device = {.info = {.type = ITEM_TYPE_BOOK}, .modifier = BOOK | 12 << 8},
+                     missionBook = {.info = {.type = ITEM_TYPE_BOOK}, .modifier = BOOK | 20 << 8};
+    const auto open = [&](ServerItem item, u32 filledPages) {
+        item.pages = filledPages;
+        return [=, this] {
+            net.Do([] { GmViewDestroyChildren(GM_CHILD_BOOK); });
+            Give(book, item);
+            RunOnServer([&](ServerLink& link) { ServerOpenBook(link, book, item); });
+            AdvanceTime(1000);
+        };
     };
     const Step waitForPage = [&] { AdvanceTime(2000); };
     const auto clickIconOf = [&](const char* title) {
@@ -335,39 +340,22 @@ TEST_F(ItemRequests, CollectNamedItemInAlbum) {
             net.Window().Click(position.x - 35, position.y);
         };
     };
-    const Row rows[] = {
-        {"put in", {clickIconOf("A Stone")}, "", "add to book 100, 15, 1"},
-        {"put in on its page", {"A Stone", waitForPage, clickIconOf("it in.")}, "", "add to book 100, 15, 1"},
-        {"take out", {"A Feather", waitForPage, "Take out"}, "", "take from book 100, 0, 0, 255"},
-        {"take out the last one", {"Something Found", waitForPage, "Take out"}, "", "take from book 100, 3, 0, 255"},
-    };
-    Check(openAlbum, noDescription, rows);
-}
-
-// The device has several pages for the same item, and the player chooses one of them.
-TEST_F(ItemRequests, UseOpenDeviceOrBook) {
-    constexpr u32 book = 100, stone = 101, device = 12, missionBook = 20, stoneKey = 27'976;
-    const auto open = [&](u32 type, u32 filledPages) {
-        return [=, this] {
-            const ServerItem item = {
-                .info = {.type = ITEM_TYPE_BOOK}, .modifier = BOOK | type << 8, .pages = filledPages};
-            net.Do([] { GmViewDestroyChildren(GM_CHILD_BOOK); });
-            Give(book, item);
-            RunOnServer([&](ServerLink& link) { ServerOpenBook(link, book, item); });
-            AdvanceTime(1000);
-        };
-    };
-    const Step waitForPage = [&] { AdvanceTime(2000); };
     const Finder model = [&] {
         return Query([] { return FrameGetChild(FrameGetChild(GmViewChildFrame(GM_CHILD_BOOK), 0), 1); });
     };
-    constexpr u32 uncoveredSlot = 14;               // beside the open book
-    Give(stone, {.info = {.type = ITEM_TYPE_MATERIAL}, .bag = FIRST_BAG_ID, .slot = uncoveredSlot, .key = stoneKey});
     const Row rows[] = {
-        {"second page", {open(device, 0), DragItem(stone, model), "The Maps"}, "", "add to book 100, 101, 1"},
-        {"take out", {open(device, 0b10), "Take out"}, "", "take from book 100, 1, 0, 255"},
-        {"mission", {open(missionBook, 0b1), "The Compass", waitForPage, "Begin the mission"}, "",
-         "begin mission of book 100"},
+        {"put in", {open(album, 0b1001), clickIconOf("A Stone")}, "", "add to book 100, 15, 1"},
+        {"put in on its page", {open(album, 0b1001), "A Stone", waitForPage, clickIconOf("it in.")},
+         "", "add to book 100, 15, 1"},
+        {"take out", {open(album, 0b1001), "A Feather", waitForPage, "Take out"}, "", "take from book 100, 0, 0, 255"},
+        {"take out the last one", {open(album, 0b1001), "Something Found", waitForPage, "Take out"},
+         "", "take from book 100, 3, 0, 255"},
+        // The device has several pages for the same item, and the player chooses one of them.
+        {"put in on the second page", {open(device, 0), DragItem(stone, model), "The Maps"},
+         "", "add to book 100, 101, 1"},
+        {"take out of the second page", {open(device, 0b10), "Take out"}, "", "take from book 100, 1, 0, 255"},
+        {"mission", {open(missionBook, 0b1), "The Compass", waitForPage, "Begin the mission"},
+         "", "begin mission of book 100"},
     };
     Check(forgetRequests, noDescription, rows);
 }

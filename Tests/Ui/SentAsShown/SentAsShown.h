@@ -14,6 +14,8 @@
 // empty slot, types 4, and clicks "Move":
 //     {"several", {SplitStack(TONICS, Slot(11)), u"4", "\"Move\""},
 //      "How many do you want to move? 4 All (12) Move Cancel", "split stack 10, 4, 1, 11"},
+// The second line is what the question then shows, and what the click on "Move" requests: to take 4 pieces of item 10,
+// and put them into slot 11 of bag 1.
 //
 // To add a row, leave its last two texts empty and run the test, which prints the real ones. Copy them only if they are
 // right. For another window, add a test with rows for the first choice, another one, a second order while the window is
@@ -63,7 +65,7 @@ protected:
     using Stage::AdvanceTime, Stage::Click, Stage::FindFrame, Stage::GetCentre, Stage::GetGeometry, Stage::net;
     using Stage::PressKey, Stage::Query, Stage::Receive, Stage::Stage, Stage::TakeAllSent, Stage::Type;
 
-    // Leaves out what differs in each run.
+    // Leaves out what differs in each run from what is shown and requested.
     virtual std::string HideChanges(const std::string& text) { return text; }
 
     void Do(const Step& step) {
