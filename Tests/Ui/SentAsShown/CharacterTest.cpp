@@ -223,6 +223,19 @@ TEST_F(SentAsShown, ConversationsContinueAsAnswered) {
     Check(talk, noDescription, rows);
 }
 
+// Adds a hero to the player's party.
+constexpr u32 HERO_AGENT = SERVER_HIRELING;
+void AddHero(ServerLink& link, u32 profession, u32 firstSkill = 0, u32 secondSkill = 0) {
+    constexpr u32 hero = 3, level = 20, points = 200, copies[SKILLBAR_SLOTS] = {};
+    const u32 skills[SKILLBAR_SLOTS] = {firstSkill, secondSkill};
+    link.Send(MSG_HERO_AVAILABLE, hero, level, profession, 0, 0, 0, 0, 0);
+    link.Send(MSG_HERO_ACTIVATED, hero, HERO_AGENT, SERVER_HERO_INVENTORY, 0);
+    link.Send(MSG_ATTRIBUTES_BEGIN, HERO_AGENT, points, points);
+    link.Send(MSG_PROFESSIONS, HERO_AGENT, profession, 0, 0);
+    link.Send(MSG_SKILL_BAR, HERO_AGENT, std::size(skills), skills, std::size(copies), copies, 1);
+    link.Send(MSG_HERO_JOINED, SERVER_PARTY, SERVER_PLAYER, HERO_AGENT, hero, level);
+}
+
 class BuildRequests : public SentAsShown {
 protected:
     enum : u32 { DECK = 7, BAR = 2 };
@@ -294,16 +307,10 @@ TEST_F(BuildRequests, ChangeNamedSkillAndAttribute) {
 // The hero has a profession of a campaign that the account doesn't own.
 TEST_F(BuildRequests, ApplyToSelectedCharacter) {
     enum : u32 { ROSTER = 0, TEMPLATES = 2, PROFESSIONS = 4 };
-    constexpr u32 hero = 3, agent = SERVER_HIRELING, level = 20, points = 20, profession = 7, knifeWork = 29,
-                  ownCampaigns = 1, noSkills[SKILLBAR_SLOTS] = {};
+    constexpr u32 ownCampaigns = 1, profession = 7, knifeWork = 29;
     Receive(MSG_CAMPAIGNS, ownCampaigns, ownCampaigns, 1, 1);
     Receive(MSG_UNLOCKED_SKILL, SkillPlayer::GLOW, 1);
-    Receive(MSG_HERO_AVAILABLE, hero, level, profession, 0, 0, 0, 0, 0);
-    Receive(MSG_HERO_ACTIVATED, hero, agent, 0, 0);
-    Receive(MSG_ATTRIBUTES_BEGIN, agent, points, points);
-    Receive(MSG_PROFESSIONS, agent, profession, 0, 0);
-    Receive(MSG_SKILL_BAR, agent, std::size(noSkills), noSkills, std::size(noSkills), noSkills, 1);
-    Receive(MSG_HERO_JOINED, SERVER_PARTY, SERVER_PLAYER, agent, hero, level);
+    RunOnServer([](ServerLink& link) { AddHero(link, profession); });
     const SkillTemplate build = {.primary = profession, .attributeCount = 1, .attributes = {knifeWork}, .ranks = {2}};
     net.Do([&] { AcctCliTemplateSaveSkill(u"Knives", build); });
 
@@ -316,20 +323,20 @@ TEST_F(BuildRequests, ApplyToSelectedCharacter) {
     const Step openTemplates = [&] { Click(FindFrame(GM_WINDOW_DECK_BUILDER, {TEMPLATES})); };
     const Step openProfessions = [&] { Click(FindFrame(GM_WINDOW_DECK_BUILDER, {PROFESSIONS})); };
     const Step heroLeaves = [&] {
-        Receive(MSG_HERO_LEFT, SERVER_PARTY, SERVER_PLAYER, agent);
-        Receive(MSG_HERO_DEACTIVATED, agent);
+        Receive(MSG_HERO_LEFT, SERVER_PARTY, SERVER_PLAYER, HERO_AGENT);
+        Receive(MSG_HERO_DEACTIVATED, HERO_AGENT);
     };
     const Row rows[] = {
-        {"raise", {select(agent), RaiseRank("\"Knife Work\"")}, "", "raise rank 40, 0, 29"},
-        {"second profession", {select(agent), openProfessions, "/ Healer"}, "", "set secondary profession 40, 3"},
-        {"equip a skill", {select(agent), dragGlowTo(FindFrame(GM_WINDOW_DECK_BUILDER, {DECK, BAR}))},
+        {"raise", {select(HERO_AGENT), RaiseRank("\"Knife Work\"")}, "", "raise rank 40, 0, 29"},
+        {"second profession", {select(HERO_AGENT), openProfessions, "/ Healer"}, "", "set secondary profession 40, 3"},
+        {"equip a skill", {select(HERO_AGENT), dragGlowTo(FindFrame(GM_WINDOW_DECK_BUILDER, {DECK, BAR}))},
          "", "put skill in slot 40, 7, 3202, 0"},
-        {"drop it on the player's bar", {select(agent), dragGlowTo(GetChild(GM_CHILD_SKILL_BAR))}, "", ""},
-        {"template", {select(agent), openTemplates, "Load a template", "\"Knives\"", "\"Load\""},
+        {"drop it on the player's bar", {select(HERO_AGENT), dragGlowTo(GetChild(GM_CHILD_SKILL_BAR))}, "", ""},
+        {"template", {select(HERO_AGENT), openTemplates, "Load a template", "\"Knives\"", "\"Load\""},
          "", "set all ranks 40, [29], [2]; skill bar 40, [0, 0, 0, 0, 0, 0, 0, 0]"},
-        {"player after the hero", {select(agent), select(SERVER_PLAYER_AGENT), RaiseRank("\"Ill Wishing\"")},
+        {"player after the hero", {select(HERO_AGENT), select(SERVER_PLAYER_AGENT), RaiseRank("\"Ill Wishing\"")},
          "", "raise rank 1, 0, 7"},
-        {"player after the hero has left", {select(agent), heroLeaves, RaiseRank("\"Brawn\"")},
+        {"player after the hero has left", {select(HERO_AGENT), heroLeaves, RaiseRank("\"Brawn\"")},
          "", "raise rank 1, 1, 17"},
     };
     Check(forgetRequests, noDescription, rows);
@@ -452,22 +459,15 @@ TEST_F(TemplateRequests, LoadSelectedTemplate) {
 
 // Loads what has just been saved, so that the request shows what it was.
 TEST_F(TemplateRequests, SaveAndLoadForSelectedCharacter) {
-    constexpr u32 self = SERVER_PLAYER_AGENT, heroAgent = SERVER_HIRELING, hero = 3, fighter = 1, brawn = 17;
-    constexpr u32 bar[] = {SkillPlayer::REST, SkillPlayer::FLEET, 0, 0, 0, 0, 0, 0}, copies[std::size(bar)] = {};
-    Receive(MSG_HERO_AVAILABLE, hero, 20, fighter, 0, 0, 0, 0, 0);
-    Receive(MSG_HERO_ACTIVATED, hero, heroAgent, SERVER_HERO_INVENTORY, 0);
-    Receive(MSG_HERO_JOINED, SERVER_PARTY, Query(MsCliGetPlayerNumber), heroAgent, hero, 20);
-    Receive(MSG_ATTRIBUTES_BEGIN, heroAgent, 200, 200);
-    Receive(MSG_PROFESSIONS, heroAgent, fighter, 0, 0);
-    Receive(MSG_RANK, heroAgent, brawn, 5, 7);      // the armour adds two ranks
-    Receive(MSG_SKILL_BAR, heroAgent, std::size(bar), bar, std::size(copies), copies, 1);
-    constexpr u32 equipmentBag = 2;
+    constexpr u32 self = SERVER_PLAYER_AGENT, fighter = 1, brawn = 17, equipmentBag = 2;
+    RunOnServer([](ServerLink& link) { AddHero(link, fighter, SkillPlayer::REST, SkillPlayer::FLEET); });
+    Receive(MSG_RANK, HERO_AGENT, brawn, 5, 7);     // the armour adds two ranks
     Receive(MSG_BAG, SERVER_HERO_INVENTORY, equipmentBag, BAG_INDEX_NONE, SERVER_HERO_WORN, EQUIP_NONE, 0);
     const Step receiveEquipment = [&] {             // the server also sends the hero's
         Receive(MSG_ARENA_EQUIPMENT, OWN, 2, EQUIP_OFF_HAND, 4, 0, 0, 0, 0, 9, EQUIP_GLOVES, 6, 0, 0, 0, 0, 9);
         Receive(MSG_ARENA_EQUIPMENT, SERVER_HERO_INVENTORY, 1, EQUIP_OFF_HAND, 5, 0, 0, 0, 0, 9);
     };
-    const Step lowerRank = [&] { Receive(MSG_RANK, heroAgent, brawn, 4, 6); };
+    const Step lowerRank = [&] { Receive(MSG_RANK, HERO_AGENT, brawn, 4, 6); };
     const auto choose = [&](u32 agent, const char* command) {
         return [=, this] {
             enum : u32 { ROSTER, MENU = 2 };
@@ -479,12 +479,12 @@ TEST_F(TemplateRequests, SaveAndLoadForSelectedCharacter) {
     const char *load = "Load a template", *save = "Save as a template";
     const Row rows[] = {
         {"replace a template with the hero's skills",
-         {choose(heroAgent, save), receiveEquipment, lowerRank, u"First", "\"Second\"", "\"Save\"",
+         {choose(HERO_AGENT, save), receiveEquipment, lowerRank, u"First", "\"Second\"", "\"Save\"",
           choose(self, load), "\"Second\"", "\"Load\""},
          "", "set all ranks 1, [17], [4]; skill bar 1, [1, 3201, 0, 0, 0, 0, 0, 0]"},
-        {"load for the hero", {choose(heroAgent, load), "\"First\"", "\"Load\""},
+        {"load for the hero", {choose(HERO_AGENT, load), "\"First\"", "\"Load\""},
          "", "set all ranks 40, [17], [2]; skill bar 40, [1, 3201, 0, 0, 0, 0, 0, 0]"},
-        {"load for the player", {choose(heroAgent, load), "\"Cancel\"", choose(self, load), "\"First\"", "\"Load\""},
+        {"load for the player", {choose(HERO_AGENT, load), "\"Cancel\"", choose(self, load), "\"First\"", "\"Load\""},
          "", "set all ranks 1, [17], [2]; skill bar 1, [1, 3201, 0, 0, 0, 0, 0, 0]"},
     };
     Check([&] { OpenWindow(GM_WINDOW_DECK_BUILDER); }, noDescription, rows);
@@ -514,7 +514,7 @@ TEST_F(TemplateRequests, SaveAndLoadForSelectedCharacter) {
          "", "set pvp equipment 1, 4, [], 2, 1, 255"},
         {"equipment", {receiveEquipment, u"Third", "\"Save\"", Press(EQUIPMENT_KEY), "\"Third\"", "\"Load\""},
          "", "set pvp equipment 1, 4, [], 9, 1, 255; set pvp equipment 1, 6, [], 9, 6, 255"},
-        {"load equipment for the hero", {loadInInventory(heroAgent), "\"First\"", "\"Load\""},
+        {"load equipment for the hero", {loadInInventory(HERO_AGENT), "\"First\"", "\"Load\""},
          "", "set pvp equipment 2, 4, [], 9, 1, 255"},
         {"equipment that changes before it is saved", {changeShield}, "", "get pvp equipment 1; get pvp equipment 1"},
     };
