@@ -298,7 +298,7 @@ TEST_F(PartyRequests, EnterSelectedMission) {
          {"Larkfield Market", "The Practice Ground", "\"Any\"", "\"Iron\"", "\"Iron\"", "\"Duskstone\"", "\"Enter\""},
          "The Restless Wisp", "enter mission 796, 8, 0"},
     };
-    Check(offerMissions, [&] { return FindFrame(GM_WINDOW_SELECT_MISSION, {DESCRIPTION}); }, rows);
+    Check(offerMissions, InWindow(GM_WINDOW_SELECT_MISSION, {DESCRIPTION}), rows);
 }
 
 TEST_F(PartyRequests, JoinSelectedBattle) {
@@ -328,27 +328,34 @@ TEST_F(PartyRequests, JoinSelectedBattle) {
         {"another team after naming one", {"Herons", "\"Join\""}, battles, "join battle 2, \"\""},
         {"tournament", {"The Spring Cup", "\"Sign up\""}, battles, "join battle 4, \"\""},
     };
-    Check(openBattles, [&] { return FindFrame(GM_WINDOW_PARTY_BATTLE, {LIST}); }, rows);
+    Check(openBattles, InWindow(GM_WINDOW_PARTY_BATTLE, {LIST}), rows);
 }
 
+// The request to advertise a party contains the category (0: hunting, 1: missions), the description, and the listing of
+// the party to join.
 TEST_F(PartyRequests, AnswerSelectedListing) {
-    constexpr u32 ownListing = 6;
+    constexpr u32 ownListing = 6, wolf = 57, bear = 50, stag = 55;
+    const auto sendListing = [&](u32 id, const char16_t* description, const char16_t* leader) {
+        constexpr u32 district = 1, hunting = 0, flags = 0, language = 0, size = 1, heroCount = 0, profession = 3,
+                      secondary = 0, level = 12, order = 1;
+        Receive(MSG_LISTING, id, district, hunting, flags, language, size, heroCount, description, leader, profession,
+                secondary, level, order);
+    };
     const Step openSearch = [&] {
         Do(forgetRequests);
         net.Do([] { GmViewCloseWindow(GM_WINDOW_PARTY_SEARCH); });
-        const struct { u32 id; const char16_t *text, *leader; } listings[] = {
-            {57, u"A wolf", u"Ida Corrin"}, {50, u"A bear", u"Hob Tanner"}, {55, u"A stag", u"Tam Birchley"}};
-        for (const auto& [id, text, leader] : listings)
-            Receive(MSG_LISTING, id, 1, 0, 0, 0, 1, 0, text, leader, 3, 0, 12, 1);
+        sendListing(wolf, u"A wolf", u"Ida Corrin");
+        sendListing(bear, u"A bear", u"Hob Tanner");
+        sendListing(stag, u"A stag", u"Tam Birchley");
         OpenWindow(GM_WINDOW_PARTY_SEARCH);
     };
     const Step pressEnd = [&] { PressKey(EvtKeyEnd); };
     const Step changeCategory = [&] { Receive(MSG_LISTING_CATEGORY, ownListing, 1, 0); };
-    const Step bearLeaves = [&] { Receive(MSG_LISTING_REMOVED, 50); };
+    const Step bearLeaves = [&] { Receive(MSG_LISTING_REMOVED, bear); };
     const Step receiveRequests = [&] {
-        Receive(MSG_LISTING, ownListing, 1, 0, 0, 0, 1, 0, u"", u"Ada Practice", 1, 0, 20, 2);
+        sendListing(ownListing, u"", u"Ada Practice");
         Receive(MSG_OWN_LISTING, ownListing);
-        for (u32 listing : {57, 55})
+        for (u32 listing : {wolf, stag})
             Receive(MSG_SEARCH_REQUEST, listing, ownListing);
     };
     const Row rows[] = {

@@ -213,7 +213,8 @@ TEST_F(VendorRequests, HireSelectedGuildService) {
     Receive(MSG_OWN_RANK, GUILD_RANK_LEADER);
     Receive(MSG_GOLD_GAINED, OWN, 98'000);
     Receive(MSG_OFFER_VENDOR, SERVER_WARDEN);
-    Receive(MSG_OFFER_TWO, VENDOR_GUILD_SERVICE, ~0u, 0x4);
+    constexpr u32 allServices = ~0u, ownServices = 0x4;
+    Receive(MSG_OFFER_TWO, VENDOR_GUILD_SERVICE, allServices, ownServices);
     const Step finishOrder = [&] { Receive(MSG_DEAL_DONE, VENDOR_GUILD_SERVICE); };
     const Row rows[] = {
         {"first service", {"\"Hire\""},
@@ -277,7 +278,8 @@ TEST_F(VendorRequests, FoundGuildWithTypedNames) {
 TEST_F(VendorRequests, UnlockSelectedHero) {
     Receive(MSG_COUNTER_CHANGED, COUNTER_REWARD, 5000);
     Offer(VENDOR_UNLOCK_HERO);
-    Receive(MSG_OFFERED_HEROES, VENDOR_UNLOCK_HERO, 2, 1, 1, 0, 0, 0, 2, 3, 0, 0, 0);
+    constexpr u32 heroCount = 2, fighter = 1, healer = 3;
+    Receive(MSG_OFFERED_HEROES, VENDOR_UNLOCK_HERO, heroCount, 1, fighter, 0, 0, 0, 2, healer, 0, 0, 0);
     const Step finishOrder = [&] { Receive(MSG_DEAL_DONE, VENDOR_UNLOCK_HERO); };
     const Row rows[] = {
         {"first hero", {"\"Unlock\""},
