@@ -21,8 +21,8 @@
 // right. For another window, add a test with rows for the first choice, another one, a second order while the window is
 // open, and anything that can change before the player confirms.
 
-// What a player does: "text" clicks on a text that contains this, u"text" types it, and a function does anything else.
-// Texts are searched together with their quotation marks: "\"Move\"" only finds the whole text, and not "Remove".
+// What a player does: "Move" clicks on a text that contains this word, u"Move" types it, and a function does anything
+// else. Texts are searched with their quotation marks, so "\"Move\"" finds the button "Move", but not "Move all".
 using Step = std::variant<const char*, const char16_t*, std::function<void()>>;
 
 using Finder = std::function<HFrame()>;             // returns 0 if there is no such frame

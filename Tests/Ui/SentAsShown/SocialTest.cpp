@@ -4,6 +4,7 @@
 #include "Game/Client/PyCli.h"
 #include "Practice/CharacterFiles.h"
 #include "Practice/ServerSocial.h"
+#include "Tests/Ui/Game/Guilds.h"
 #include "Tests/Ui/SentAsShown/SentAsShown.h"
 #include "Ui/Game/Chat/GmChat.h"
 #include "Ui/Game/GmViewInt.h"
@@ -103,6 +104,8 @@ TEST_F(SentAsShown, ChatReachesOnlyChosenChannel) {
 
 class GuildRequests : public SentAsShown {
 protected:
+    static constexpr u32 MILL_WARDENS = 2, HILL_GUARD = 3, REED_SINGERS = 4;        // other guilds
+
     GuildRequests() {
         constexpr u32 date = 45'100, online = 1;
         const std::pair<const char16_t*, u32> members[] = {
@@ -170,16 +173,17 @@ TEST_F(GuildRequests, ApplyToNamedMember) {
 }
 
 TEST_F(GuildRequests, ApplyToSelectedGuild) {
-    constexpr u32 date = 45'100;
-    constexpr u8 keys[][16] = {{2}, {3}, {4}};
-    const char16_t* names[] = {u"Mill Wardens", u"Hill Guard", u"Reed Singers"};
     Receive(MSG_GUILD_FACTION, SERVER_GUILD, 0, 700);
-    for (u32 i = 0; i < std::size(keys); ++i) {
-        const u32 guild = 2 + i, kind = i == 2 ? GUILD_ALLY_INVITED : GUILD_ALLY_MEMBER;
-        Receive(MSG_GUILD, guild, keys[i], names[i], u"Tag", 40, 0, 0x58, 0x18, 0xFF, 4, 3, 2, 2, 4, 900, 0, 0, 0, 0);
-        Receive(MSG_ALLIED_GUILD, guild, keys[i], kind, date);
+    const struct { u32 id; const char16_t* name; u32 role; } allies[] = {
+        {MILL_WARDENS, u"Mill Wardens", GUILD_ALLY_MEMBER}, {HILL_GUARD, u"Hill Guard", GUILD_ALLY_MEMBER},
+        {REED_SINGERS, u"Reed Singers", GUILD_ALLY_INVITED}};
+    for (const auto& [id, name, role] : allies) {
+        SendGuild(*this, {id, name});
+        SendAlly(*this, id, role);
     }
-    const Step joinHillGuard = [&] { Receive(MSG_OWN_GUILD, 3, keys[1], GUILD_RANK_MEMBER); };
+    const Step joinHillGuard = [&] {
+        Receive(MSG_OWN_GUILD, HILL_GUARD, GetGuildKey(HILL_GUARD).data(), GUILD_RANK_MEMBER);
+    };
     const Row rows[] = {
         {"expel", {"Hill Guard", "\"Expel\"", "\"Yes\""},
          "Expel Hill Guard from the alliance? Yes No", "remove ally 3"},
@@ -199,24 +203,22 @@ TEST_F(GuildRequests, ApplyToSelectedGuild) {
 }
 
 TEST_F(GuildRequests, AnswerSelectedInvitation) {
-    constexpr u32 minutes = 0, date = 45'100;
-    constexpr u8 keys[][16] = {{2}, {3}}, reedKey[16] = {4};
+    const auto endInvitation = [&](u32 guild, u32 kind = GUILD_INVITE_MEMBER) {
+        Receive(MSG_GUILD_INVITATION_ENDED, GetGuildKey(guild).data(), kind);
+    };
     const Step replaceInvitation = [&] {
-        Receive(MSG_GUILD_INVITATION_ENDED, keys[0], GUILD_INVITE_MEMBER);
-        Receive(MSG_GUILD_INVITATION, reedKey, u"Reed Singers", u"Tag", u"Ida Corrin", minutes, date,
-                GUILD_INVITE_MEMBER);
+        endInvitation(MILL_WARDENS);
+        SendGuildInvitation(*this, REED_SINGERS, u"Reed Singers", GUILD_INVITE_MEMBER);
     };
     const Step endInvitationToVisit = [&] {
-        Receive(MSG_GUILD_INVITATION, keys[0], u"Mill Wardens", u"Tag", u"Ida Corrin", minutes, date,
-                GUILD_INVITE_GUEST);
-        Receive(MSG_GUILD_INVITATION_ENDED, keys[0], GUILD_INVITE_GUEST);
+        SendGuildInvitation(*this, MILL_WARDENS, u"Mill Wardens", GUILD_INVITE_GUEST);
+        endInvitation(MILL_WARDENS, GUILD_INVITE_GUEST);
     };
     const Step receiveInvitations = [&] {
         Receive(MSG_NO_GUILD);
-        for (u32 i : {0, 1}) {
-            Receive(MSG_GUILD_INVITATION_ENDED, keys[i], GUILD_INVITE_MEMBER);
-            Receive(MSG_GUILD_INVITATION, keys[i], i ? u"Hill Guard" : u"Mill Wardens", u"Tag", u"Ida Corrin", minutes,
-                    date, GUILD_INVITE_MEMBER);
+        for (const auto& [guild, name] : {std::pair{MILL_WARDENS, u"Mill Wardens"}, {HILL_GUARD, u"Hill Guard"}}) {
+            endInvitation(guild);
+            SendGuildInvitation(*this, guild, name, GUILD_INVITE_MEMBER);
         }
         Do(OpenPage(nullptr));
     };

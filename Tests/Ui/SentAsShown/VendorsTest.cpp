@@ -8,6 +8,7 @@
 #include "Practice/ArtItems.h"
 #include "Practice/ServerQuest.h"
 #include "Practice/ServerSkill.h"
+#include "Tests/Ui/Game/Guilds.h"
 #include "Tests/Ui/Game/SkillPlayer.h"
 #include "Tests/Ui/SentAsShown/SentAsShown.h"
 #include "Ui/Game/Vendor/VnFrame.h"
@@ -313,13 +314,11 @@ TEST_F(VendorRequests, NameAccountAfterSelectedCharacter) {
 }
 
 TEST_F(VendorRequests, DonateShownPoints) {
-    enum : u32 { MILL_WARDENS = 2 };
-    constexpr u8 key[16] = {MILL_WARDENS};
-    Receive(MSG_GUILD, MILL_WARDENS, key, u"Mill Wardens", u"Mill", 40, 0, 0x58, 0x18, 0xFF, 4, 3, 2, 2, 1, 200, 0, 0,
-            0, 0);
+    constexpr u32 millWardens = 2;
+    SendGuild(*this, {.id = millWardens, .name = u"Mill Wardens", .faction = 1});
     const struct { u32 faction, counter; const char *leadingGuild, *alliancePoints; } cases[] = {
         {0, COUNTER_FACTION_1, "Lantern Keepers", "700"},           // has no allies
-        {1, COUNTER_FACTION_2, "Mill Wardens", "900"},
+        {1, COUNTER_FACTION_2, "Mill Wardens", "1,600"},
     };
     for (const auto& c : cases) {
         const Step openEnvoy = [&] {
@@ -337,9 +336,8 @@ TEST_F(VendorRequests, DonateShownPoints) {
         const Row rows[] = {{"points", {"Your name", u"Ada Practice", "\"Give\""}, shown.c_str(), request.c_str()}};
         Check(openEnvoy, InWindow(GM_WINDOW_VENDOR_TALK), rows);
         // The guild joins an alliance.
-        Receive(MSG_ALLIED_GUILD, SERVER_GUILD, Query([] { return GuildKey(GuCliGetOwnHallLocation()); }).data(),
-                GUILD_ALLY_MEMBER, 45'100);
-        Receive(MSG_ALLIED_GUILD, MILL_WARDENS, key, GUILD_ALLY_LEADING, 45'100);
+        SendAlly(*this, SERVER_GUILD, GUILD_ALLY_MEMBER);
+        SendAlly(*this, millWardens, GUILD_ALLY_LEADING);
     }
 }
 
