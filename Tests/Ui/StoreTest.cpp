@@ -13,6 +13,7 @@
 #include "Tests/Ui/StoreSteps.h"
 #include "Ui/Game/GmView.h"
 #include "Ui/Store/Store.h"
+#include "Ui/Store/StoreEntries.h"
 #include "Ui/Store/StoreFiles.h"
 #include "Ui/Store/StorePages.h"
 #include "Ui/UiApi.h"
@@ -24,6 +25,30 @@ namespace {
 
 using enum StoreStatus;
 
+// What an account can own, as numbered by the server.
+enum OwnedProduct : u16 {
+    OWNED_PAIR = 0,                               // any campaign with the expansion
+    OWNED_SLOT = 1,
+    OWNED_SKILL_PACK = 15,                        // of the first campaign
+    OWNED_SECOND_SKILL_PACK = 17,
+    OWNED_THIRD_SKILL_PACK = 18,
+    OWNED_UPGRADE = 87,
+    OWNED_COSTUME = 102,                          // can't be bought with all costumes
+    OWNED_COSTUME_PACK = 104,                     // contains OWNED_COSTUME and another one
+    OWNED_FIRST_OF_TRIO = 112,
+    OWNED_LAST_OF_TRIO = 115,
+    OWNED_THREE_HEROES = 119,
+    OWNED_ALL_HEROES = 120,
+    // Costumes in the pack of all six: the first one, two packs of two, and the last two
+    OWNED_COSTUME_1 = 98,
+    OWNED_COSTUMES_1 = 101,
+    OWNED_COSTUMES_2 = 110,
+    OWNED_COSTUME_5 = 129,
+    OWNED_COSTUME_6 = 130,
+};
+constexpr u32 FIRST_CAMPAIGN = STORE_FIRST_CAMPAIGN_WITH_EXTRAS.first, EXTRAS = STORE_FIRST_CAMPAIGN_EXTRAS.first;
+
+// Returns an empty cart for an account that has this content, these products and these features.
 StoreCart CreateCart(u64 content, std::map<u16, u32> products = {}, u64 features = 0) {
     StoreCart cart;
     cart.account = [=] {
@@ -32,6 +57,8 @@ StoreCart CreateCart(u64 content, std::map<u16, u32> products = {}, u64 features
     };
     return cart;
 }
+
+constexpr char SENT_ORDER[] = "auth <  54";           // in the servers' log
 
 struct Interruption { const char *name, *button, *answer, *expectedError = "no connection"; };
 class StoreConnectionLoss : public testing::TestWithParam<Interruption> {};
@@ -50,22 +77,23 @@ class UnresponsiveStoreServer : public testing::TestWithParam<UnansweredRequest>
 
 TEST(StoreRules, ItemsAreSoldOnlyWithTheirCampaignAndRemovedWithIt) {
     StoreCart cart = CreateCart(0);
-    EXPECT_FALSE(cart.IsListed(19));
-    EXPECT_EQ(cart.Status(19), NeedsCampaign);
-    EXPECT_EQ(cart.Status(37), NeedsFirstCampaign);
-    EXPECT_EQ(cart.Status(50), NeedsOther);
-    cart.Add(31);
-    for (u32 entry : {19, 50, 17}) {
+    EXPECT_FALSE(cart.IsListed(STORE_ENTRY_SLOT));
+    EXPECT_EQ(cart.Status(STORE_ENTRY_SLOT), NeedsCampaign);
+    EXPECT_EQ(cart.Status(EXTRAS), NeedsFirstCampaign);
+    EXPECT_EQ(cart.Status(STORE_ENTRY_SKILLS), NeedsOther);
+    cart.Add(FIRST_CAMPAIGN);
+    for (u32 entry : {STORE_ENTRY_SLOT, STORE_ENTRY_SKILLS, STORE_ENTRY_EXPANSION}) {
         EXPECT_EQ(cart.Status(entry), MayAdd) << entry;
         cart.Add(entry);
     }
-    EXPECT_EQ(cart.Status(0), Refused);
-    cart.SetQuantity(31, 1);                      // an item's own entry in the cart doesn't count against it
+    constexpr u32 firstCampaignWithoutExtras = 0;
+    EXPECT_EQ(cart.Status(firstCampaignWithoutExtras), Refused);
+    cart.SetQuantity(FIRST_CAMPAIGN, 1);          // an item's own entry in the cart doesn't count against it
     EXPECT_TRUE(cart.IsReady());
-    cart.Remove(31);
+    cart.Remove(FIRST_CAMPAIGN);
     EXPECT_TRUE(cart.Lines().empty());
-    cart.Remove(31);
-    cart.SetQuantity(19, 2);
+    cart.Remove(FIRST_CAMPAIGN);
+    cart.SetQuantity(STORE_ENTRY_SLOT, 2);
     EXPECT_TRUE(cart.Lines().empty());
 }
 
@@ -97,38 +125,28 @@ TEST(StoreRules, ProductsStayInCartWhenMarketChanges) {
 }
 
 TEST(StoreRules, LimitsIncludeOwnedProducts) {
-    EXPECT_EQ(CreateCart(3, {{1, 5}}).Limit(19), ConstStoreGetItem(19).maximum - 3u);
-    EXPECT_EQ(CreateCart(1, {{101, 1}, {110, 1}, {129, 1}}).Status(99), MayAdd);
-    EXPECT_EQ(CreateCart(1, {{101, 1}, {110, 1}, {129, 1}, {130, 1}}).Status(99), Refused);
-    EXPECT_EQ(CreateCart(1, {{98, 1}}).Status(70), MayAdd);
-    EXPECT_EQ(CreateCart(1, {{102, 1}}).Status(73), Refused);
-    EXPECT_EQ(CreateCart(1).Status(56), MayAdd);
-    EXPECT_EQ(CreateCart(1, {}, GcMissions).Status(56), Refused);
-    EXPECT_EQ(CreateCart(1).Status(STORE_ENTRY_ALL_CAMPAIGNS), MayAdd);
-    EXPECT_EQ(CreateCart(3).Status(STORE_ENTRY_ALL_CAMPAIGNS), Refused) << "the player has most of them";
-    EXPECT_EQ(CreateCart(0).Status(STORE_ENTRY_PAIR), MayAdd);
-    EXPECT_EQ(CreateCart(0, {{0, 1}}).Status(STORE_ENTRY_SECOND_PAIR), Refused) << "each pair has the expansion";
-    EXPECT_EQ(CreateCart(1, {{112, 1}}).Status(STORE_ENTRY_TRIO), MayAdd);
-    EXPECT_EQ(CreateCart(1, {{112, 1}, {115, 1}}).Status(STORE_ENTRY_TRIO), Refused);
-    EXPECT_EQ(CreateCart(1, {{119, 2}}).Limit(STORE_ENTRY_ONE_HERO), 2u) << "of 8, after two packs of three";
+    constexpr u32 ownedSlots = 5, freeSlots = 2;  // the second campaign comes with free slots
+    EXPECT_EQ(CreateCart(GcCampaign1 | GcCampaign2, {{OWNED_SLOT, ownedSlots}}).Limit(STORE_ENTRY_SLOT),
+              ConstStoreGetItem(STORE_ENTRY_SLOT).maximum - (ownedSlots - freeSlots));
+    EXPECT_EQ(CreateCart(GcCampaign1, {{OWNED_THREE_HEROES, 2}}).Limit(STORE_ENTRY_ONE_HERO), 2u) << "of 8";
 
-    StoreCart cart = CreateCart(1);
-    EXPECT_EQ(cart.Limit(88), 2u);
+    StoreCart cart = CreateCart(GcCampaign1);
+    EXPECT_EQ(cart.Limit(STORE_ENTRY_THREE_HEROES), 2u);
     for (u32 i = 0; i < 3; ++i)
-        cart.Add(87);
-    EXPECT_EQ(cart.Limit(88), 1u);
-    EXPECT_EQ(cart.Status(89), Refused);
+        cart.Add(STORE_ENTRY_ONE_HERO);
+    EXPECT_EQ(cart.Limit(STORE_ENTRY_THREE_HEROES), 1u);
+    EXPECT_EQ(cart.Status(STORE_ENTRY_ALL_HEROES), Refused);
     for (u32 quantity : {5, 6, 8}) {
-        cart.SetQuantity(87, quantity);
-        EXPECT_EQ(cart.Quantity(87), quantity) << "an entry shouldn't count against itself";
+        cart.SetQuantity(STORE_ENTRY_ONE_HERO, quantity);
+        EXPECT_EQ(cart.Quantity(STORE_ENTRY_ONE_HERO), quantity) << "an entry shouldn't count against itself";
     }
 }
 
 // The limit includes the slots that the player has bought before.
 TEST(StoreRules, QuantityIsReducedToTheLimit) {
-    const u32 limit = ConstStoreGetItem(19).maximum, boughtCount = 2;
-    StoreCart cart = CreateCart(1, {{1, boughtCount}});
-    cart.Add(19);
+    const u32 limit = ConstStoreGetItem(STORE_ENTRY_SLOT).maximum, boughtCount = 2;
+    StoreCart cart = CreateCart(GcCampaign1, {{OWNED_SLOT, boughtCount}});
+    cart.Add(STORE_ENTRY_SLOT);
     const struct { u32 typed, quantity; bool isReady; StoreStatus status; } cases[] = {
         {0, 0, false, MayAdd},
         {1, 1, true, MayAdd},
@@ -137,75 +155,100 @@ TEST(StoreRules, QuantityIsReducedToTheLimit) {
         {limit - boughtCount + 1, limit - boughtCount, true, Refused},
     };
     for (const auto& c : cases) {
-        cart.SetQuantity(19, c.typed);
-        EXPECT_EQ(cart.Quantity(19), c.quantity) << c.typed;
+        cart.SetQuantity(STORE_ENTRY_SLOT, c.typed);
+        EXPECT_EQ(cart.Quantity(STORE_ENTRY_SLOT), c.quantity) << c.typed;
         EXPECT_EQ(cart.IsReady(), c.isReady) << c.typed;
-        EXPECT_EQ(cart.Status(19), c.status) << c.typed;
+        EXPECT_EQ(cart.Status(STORE_ENTRY_SLOT), c.status) << c.typed;
     }
 }
 
 TEST(StoreRules, CartHolds128Items) {
-    StoreCart cart = CreateCart(1);
+    StoreCart cart = CreateCart(GcCampaign1);
     for (u32 i = 0; i < 127; ++i)
-        cart.Add(19);
-    EXPECT_EQ(cart.Status(61), MayAdd);
-    cart.Add(19);
-    EXPECT_EQ(cart.Status(61), CartFull);
+        cart.Add(STORE_ENTRY_SLOT);
+    EXPECT_EQ(cart.Status(STORE_ENTRY_MAKEOVER), MayAdd);
+    cart.Add(STORE_ENTRY_SLOT);
+    EXPECT_EQ(cart.Status(STORE_ENTRY_MAKEOVER), CartFull);
 }
 
-// Neither in another pack, nor if the player owns it.
+// Each row is something that the player has, and an entry that contains the same.
 TEST(StoreRules, NothingIsSoldTwice) {
-    constexpr u32 none = STORE_NO_ENTRY, costume = 71, secondCostume = 72, costumePack = 73;
+    constexpr u32 costume = 71, secondCostume = 72, costumePack = 73;
     constexpr u64 allContent = 0x3F, noContent = 0;
-    const struct { u32 inCart; u16 ownedProduct; u32 entry; u64 content = allContent; } cases[] = {
-        {costume, 0, costume},
-        {costume, 0, costumePack},
-        {costumePack, 0, costume},
-        {costumePack, 0, secondCostume},
-        {none, 104, costume},                     // the pack
-        {STORE_ENTRY_COSTUMES_1, 0, STORE_ENTRY_ALL_COSTUMES},
-        {STORE_ENTRY_ALL_COSTUMES, 0, STORE_ENTRY_COSTUMES_1},
-        {STORE_ENTRY_TRIO, 0, STORE_ENTRY_FIRST_OF_TRIO},
-        {STORE_ENTRY_ONE_HERO, 0, STORE_ENTRY_ALL_HEROES},
-        {STORE_ENTRY_ALL_HEROES, 0, STORE_ENTRY_ONE_HERO},
-        {none, 120, STORE_ENTRY_ONE_HERO},        // all heroes
-        {none, 15, STORE_ENTRY_CORE_SKILLS},      // the packs of each campaign's skills
-        {none, 15, STORE_ENTRY_SKILLS},
-        {none, 17, STORE_ENTRY_SECOND_SKILLS},
-        {none, 18, STORE_ENTRY_THIRD_SKILLS},
-        {none, 87, STORE_ENTRY_UPGRADE},
-        {STORE_ENTRY_PAIR, 0, STORE_ENTRY_EXPANSION},
-        {STORE_ENTRY_EVERYTHING, 0, STORE_ENTRY_EXPANSION},
-        {STORE_ENTRY_FIRST_AND_EXPANSION, 0, STORE_ENTRY_EXPANSION},
-        {STORE_ENTRY_EXPANSION, 0, STORE_ENTRY_PAIR, noContent},
-        {STORE_ENTRY_EXPANSION, 0, STORE_ENTRY_FIRST_AND_EXPANSION, noContent},
-        {STORE_ENTRY_PAIR, 0, STORE_ENTRY_ALL_CAMPAIGNS, noContent},
-        {STORE_ENTRY_ALL_CAMPAIGNS, 0, STORE_ENTRY_THIRD_CAMPAIGN, noContent},
-        {STORE_ENTRY_THIRD_CAMPAIGN, 0, STORE_ENTRY_THIRD_PAIR, noContent},
+    const struct { u32 inCart, refused; u64 content = allContent; } cartCases[] = {
+        {costume, costume},
+        {costume, costumePack},
+        {costumePack, costume},
+        {costumePack, secondCostume},
+        {STORE_ENTRY_COSTUMES_1, STORE_ENTRY_ALL_COSTUMES},
+        {STORE_ENTRY_ALL_COSTUMES, STORE_ENTRY_COSTUMES_1},
+        {STORE_ENTRY_TRIO, STORE_ENTRY_FIRST_OF_TRIO},
+        {STORE_ENTRY_ONE_HERO, STORE_ENTRY_ALL_HEROES},
+        {STORE_ENTRY_ALL_HEROES, STORE_ENTRY_ONE_HERO},
+        {STORE_ENTRY_PAIR, STORE_ENTRY_EXPANSION},
+        {STORE_ENTRY_EVERYTHING, STORE_ENTRY_EXPANSION},
+        {STORE_ENTRY_FIRST_AND_EXPANSION, STORE_ENTRY_EXPANSION},
+        {STORE_ENTRY_EXPANSION, STORE_ENTRY_PAIR, noContent},
+        {STORE_ENTRY_EXPANSION, STORE_ENTRY_FIRST_AND_EXPANSION, noContent},
+        {STORE_ENTRY_PAIR, STORE_ENTRY_ALL_CAMPAIGNS, noContent},
+        {STORE_ENTRY_ALL_CAMPAIGNS, STORE_ENTRY_THIRD_CAMPAIGN, noContent},
+        {STORE_ENTRY_THIRD_CAMPAIGN, STORE_ENTRY_THIRD_PAIR, noContent},
     };
-    for (const auto& c : cases) {
-        EXPECT_EQ(CreateCart(c.content).Status(c.entry), MayAdd) << c.entry;
-        StoreCart cart = CreateCart(c.content);
-        if (c.ownedProduct)
-            cart = CreateCart(c.content, {{c.ownedProduct, 1}});
-        if (c.inCart != none)
-            cart.Add(c.inCart);
-        EXPECT_EQ(cart.Status(c.entry), Refused) << c.entry << " after " << c.inCart << " or " << c.ownedProduct;
+    for (const auto& [inCart, refused, content] : cartCases) {
+        StoreCart cart = CreateCart(content);
+        EXPECT_EQ(cart.Status(refused), MayAdd) << refused;
+        cart.Add(inCart);
+        EXPECT_EQ(cart.Status(refused), Refused) << refused << " with " << inCart << " in the cart";
     }
+    const struct { OwnedProduct owned; u32 refused; u64 content = allContent; } accountCases[] = {
+        {OWNED_COSTUME, costumePack},
+        {OWNED_COSTUME_PACK, costume},
+        {OWNED_ALL_HEROES, STORE_ENTRY_ONE_HERO},
+        {OWNED_SKILL_PACK, STORE_ENTRY_CORE_SKILLS},
+        {OWNED_SKILL_PACK, STORE_ENTRY_SKILLS},
+        {OWNED_SECOND_SKILL_PACK, STORE_ENTRY_SECOND_SKILLS},
+        {OWNED_THIRD_SKILL_PACK, STORE_ENTRY_THIRD_SKILLS},
+        {OWNED_UPGRADE, STORE_ENTRY_UPGRADE},
+        {OWNED_PAIR, STORE_ENTRY_SECOND_PAIR, noContent},         // both have the expansion
+    };
+    for (const auto& [owned, refused, content] : accountCases) {
+        EXPECT_EQ(CreateCart(content).Status(refused), MayAdd) << refused;
+        EXPECT_EQ(CreateCart(content, {{owned, 1}}).Status(refused), Refused) << refused << " after " << owned;
+    }
+    EXPECT_EQ(CreateCart(GcCampaign1).Status(STORE_ENTRY_MISSIONS), MayAdd);
+    EXPECT_EQ(CreateCart(GcCampaign1, {}, GcMissions).Status(STORE_ENTRY_MISSIONS), Refused);
+}
+
+TEST(StoreRules, PacksAreNotSoldToPlayersWhoHaveMostOfThem) {
+    const struct { u32 pack; u64 content; std::map<u16, u32> owned; StoreStatus status; } cases[] = {
+        {STORE_ENTRY_ALL_CAMPAIGNS, GcCampaign1, {}, MayAdd},
+        {STORE_ENTRY_ALL_CAMPAIGNS, GcCampaign1 | GcCampaign2, {}, Refused},
+        {STORE_ENTRY_TRIO, GcCampaign1, {{OWNED_FIRST_OF_TRIO, 1}}, MayAdd},
+        {STORE_ENTRY_TRIO, GcCampaign1, {{OWNED_FIRST_OF_TRIO, 1}, {OWNED_LAST_OF_TRIO, 1}}, Refused},
+        {STORE_ENTRY_COSTUMES_1, GcCampaign1, {{OWNED_COSTUME_1, 1}}, MayAdd},
+        {STORE_ENTRY_ALL_COSTUMES, GcCampaign1,
+         {{OWNED_COSTUMES_1, 1}, {OWNED_COSTUMES_2, 1}, {OWNED_COSTUME_5, 1}}, MayAdd},
+        {STORE_ENTRY_ALL_COSTUMES, GcCampaign1,
+         {{OWNED_COSTUMES_1, 1}, {OWNED_COSTUMES_2, 1}, {OWNED_COSTUME_5, 1}, {OWNED_COSTUME_6, 1}}, Refused},
+    };
+    for (const auto& c : cases)
+        EXPECT_EQ(CreateCart(c.content, c.owned).Status(c.pack), c.status)
+            << c.pack << " after " << c.owned.size() << " products";
 }
 
 TEST(StoreRules, SecondCampaignIsHalfPrice) {
     StoreCart cart = CreateCart(0);
-    cart.promotions = 0x4;
+    constexpr u32 firstCampaign = 33, thirdCampaign = STORE_ENTRY_THIRD_CAMPAIGN;
+    cart.promotions = STORE_PROMOTED_SECOND_CAMPAIGN;
     const auto list =
         std::make_unique<GcStorePricesResult>(GcStorePricesResult{.currency = 2, .count = 2, .codes = {18, 13}});
     list->prices[0][2][0] = list->prices[0][2][1] = std::bit_cast<u32>(20.f);
     ASSERT_TRUE(cart.SetPrices(*list));
-    cart.Add(33);
-    EXPECT_EQ(cart.LinePrice(33).amounts[2], 20);
-    cart.Add(14);
-    EXPECT_EQ(cart.LinePrice(14).amounts[2], 20);
-    EXPECT_EQ(cart.LinePrice(33).amounts[2], 10);
+    cart.Add(firstCampaign);
+    EXPECT_EQ(cart.LinePrice(firstCampaign).amounts[2], 20);
+    cart.Add(thirdCampaign);
+    EXPECT_EQ(cart.LinePrice(thirdCampaign).amounts[2], 20);
+    EXPECT_EQ(cart.LinePrice(firstCampaign).amounts[2], 10);
     list->currency = 4;
     EXPECT_FALSE(cart.SetPrices(*list));
     EXPECT_EQ(StoreRegularPrice(0, 4.95f), 9.95f);
@@ -278,9 +321,9 @@ TEST(Store, SellsSlotsByCardWithoutLoggingSecrets) {
     player.Type(u"2");                            // the quantity, which makes the total invalid
     player.PressKey(EvtKeyEnter);
     ASSERT_TRUE(player.WaitForText("$10.98"));
-    EXPECT_EQ(player.net.Log().find("auth <  54"), std::string::npos);
+    EXPECT_EQ(player.net.Log().find(SENT_ORDER), std::string::npos);
     player.Click("\"Buy\"");
-    EXPECT_TRUE(player.WaitForLog("auth <  54"));
+    EXPECT_TRUE(player.WaitForLog(SENT_ORDER));
     ASSERT_TRUE(player.WaitForText("48201")) << player.net.Log();
     player.SaveScreenshot("StoreConfirm");
     for (const char* secret : {"hunter22", "41111111", "42222222"})
@@ -323,14 +366,14 @@ TEST(Store, DeclinedPaymentKeepsCartAndAllowsRetry) {
     player.Click("\"Next\"");
     FillInCheckout(player);
     player.Click("\"Buy\"");
-    ASSERT_TRUE(player.WaitForLog("auth <  54"));
+    ASSERT_TRUE(player.WaitForLog(SENT_ORDER));
     ASSERT_TRUE(player.WaitForText("card was declined")) << player.net.Log();
     player.SaveScreenshot("StoreRefused");
     player.Click("\"OK\"");
     player.SaveScreenshot("StoreAfterRefusal");
     player.net.ClearLog();
     player.Click("\"Buy\"");
-    EXPECT_TRUE(player.WaitForLog("auth <  54"));
+    EXPECT_TRUE(player.WaitForLog(SENT_ORDER));
 }
 
 // Players can type as much as fits into the order. The two lines of the street share a field of 63 characters.
@@ -338,9 +381,11 @@ TEST(Store, LongFieldsAreCutToTheOrder) {
     std::vector<size_t> lengths;
     Player player(0, {.answer = [&](ServerLink&, const u32* record) {
                       if (record[0] == AuthStorePay.MsgCode) {
+                          constexpr size_t lastDigits = 7, name = 8, street = 9, city = 10, postcode = 13;
                           const auto order = AuthStorePay.Take(record);
-                          for (const auto& text : {std::get<7>(order), std::get<8>(order), std::get<9>(order),
-                                                   std::get<10>(order), std::get<13>(order)})
+                          for (const auto& text :
+                               {std::get<lastDigits>(order), std::get<name>(order), std::get<street>(order),
+                                std::get<city>(order), std::get<postcode>(order)})
                               lengths.push_back(std::u16string(text).size());
                       }
                       return false;
@@ -495,8 +540,8 @@ TEST_P(StoreConnectionLoss, RequestCanBeRetried) {
     player.PressKey(EvtKeyEnter);
     if (isCutDuring(ORDER)) {
         ClickWhenStill(player, "Billing address");
-        const std::string log = player.net.Log(), order = "auth <  54";
-        EXPECT_EQ(log.find(order), log.rfind(order)) << "logging in repeated the order";
+        const std::string log = player.net.Log();
+        EXPECT_EQ(log.find(SENT_ORDER), log.rfind(SENT_ORDER)) << "logging in repeated the order";
         player.Click(c.button);
     } else if (isCutDuring(QUOTE)) {
         player.AdvanceTime(2000);
