@@ -5,7 +5,6 @@
 #include "Game/Client/CharProperty.h"
 #include "Game/Client/MsCli.h"
 #include "Game/Const/ConstMission.h"
-#include "Game/Const/ConstMission.h"
 #include "Game/Const/ConstStore.h"
 #include "Net/Conn/GcAuthMsg.h"
 #include "Practice/ServerCodes.h"

@@ -119,7 +119,7 @@ TEST_F(ConnectionLost, KeepsChangedOptions) {
     Restore();
     ASSERT_TRUE(ReturnToGame()) << m_history;
     ASSERT_NE(m_history.find("Please log in again"), m_history.npos) << m_history;
-    PressKey(EvtKeyF1 + 11);
+    PressKey(LOG_OUT_KEY);
     Click("\"Yes\"");
     LogIn();
     net.Do([] { EXPECT_TRUE(PrGetFlag(PrFlagInvertMouse)); });
@@ -139,7 +139,7 @@ TEST_F(ConnectionLost, KeepsChangedOptionsWithAutomaticLogin) {
     net.Do([] { DistrictCountsRequest(first), DistrictCountsRequest(second); });
     ASSERT_TRUE(WaitUntil([] { return DistrictCountsAreFresh(first) && DistrictCountsAreFresh(second); }));
     AdvanceTime(1000);
-    PressKey(EvtKeyF1 + 11);
+    PressKey(LOG_OUT_KEY);
     Click("\"Yes\"");
     LogIn();
     net.Do([] { EXPECT_TRUE(PrGetFlag(PrFlagInvertMouse)); });
@@ -178,7 +178,7 @@ TEST_F(ConnectionLost, KeepsCharacterSettings) {
         ASSERT_TRUE(ReturnToGame()) << m_history;
         net.Do([&] { EXPECT_EQ(isSetShown(), isShown); });
         AdvanceTime(4000);
-        PressKey(EvtKeyF1 + 11);
+        PressKey(LOG_OUT_KEY);
         Click("\"Change character\"");
         ASSERT_TRUE(WaitUntil([] { return UiApiGetScreenKind() == UI_SCREEN_CHARACTERS; })) << GetDrawing();
         AdvanceTime(1000);                          // until the screens have faded

@@ -17,6 +17,8 @@
 #include <map>
 #include <optional>
 
+constexpr u32 COMPASS_PLACEMENT = 6;
+
 TEST(Options, SmallWindowStartsWithSmallestTextSize) {
     Player player(0, {}, {800, 600});
     player.Click("\"Options\"");
@@ -42,13 +44,13 @@ TEST(Options, ClosingRestoresFocus) {
     ASSERT_TRUE(player.WaitForText("\"Menu\""));
     player.PressKey(EvtKeyEnter);
     player.Type(u"Good ");
-    player.PressKey(EvtKeyF1 + 10);
-    player.PressKey(EvtKeyF1 + 10);
+    player.PressKey(OPTIONS_KEY);
+    player.PressKey(OPTIONS_KEY);
     player.Type(u"morning");
     EXPECT_TRUE(player.WaitForText("\"Good morning\""));
 
     player.PressKey(EvtKeyEscape);
-    player.PressKey(EvtKeyF1 + 10);
+    player.PressKey(OPTIONS_KEY);
     ASSERT_TRUE(player.WaitForText("\"Sound\""));
     player.net.Do([] { EXPECT_EQ(FrameGetFocus(), 0u) << "the keys should still move the character"; });
 }
@@ -61,7 +63,7 @@ TEST(Options, CloseWhenPlayerLogsInOrOut) {
     player.LogIn();
     EXPECT_FALSE(IsDrawn("Text language")) << "the options from before the login are still open";
 
-    player.PressKey(EvtKeyF1 + 10);
+    player.PressKey(OPTIONS_KEY);
     player.net.Do([] { NotifyWindows(UI_MSG_OPEN_URL, "https://practice.localhost"); });
     ASSERT_TRUE(player.WaitForText("Text language"));
     ASSERT_TRUE(player.WaitForText("Open this page"));
@@ -73,13 +75,12 @@ TEST(Options, CloseWhenPlayerLogsInOrOut) {
 
 // The question doesn't take the focus, so that the player can go on walking.
 TEST(Options, EnterLogsOutUnlessPlayerIsTyping) {
-    constexpr u32 logOut = EvtKeyF1 + 11;
     const char* question = "\"Do you want to log out?\"";
     Player player;
     player.EnterWorld();
     player.PressKey(EvtKeyEnter);
     player.Type(u"Good ");
-    player.PressKey(logOut);                        // by mistake, next to Backspace
+    player.PressKey(LOG_OUT_KEY);                        // by mistake, next to Backspace
     ASSERT_TRUE(player.WaitForText(question));
     player.Type(u"morning");
     player.PressKey(EvtKeyEnter);                   // sends the message
@@ -91,7 +92,7 @@ TEST(Options, EnterLogsOutUnlessPlayerIsTyping) {
     player.PressKey(EvtKeyEscape);                  // leaves the chat
     player.PressKey(EvtKeyEscape);
     EXPECT_FALSE(IsDrawn(question));
-    player.PressKey(logOut);
+    player.PressKey(LOG_OUT_KEY);
     player.net.Do([] { NotifyWindows(UI_MSG_OPEN_URL, "https://practice.localhost"); });
     ASSERT_TRUE(player.WaitForText("Open this page"));
     player.AdvanceTime(1000);
@@ -101,7 +102,7 @@ TEST(Options, EnterLogsOutUnlessPlayerIsTyping) {
     for (int i = 0; i < 3; ++i)                     // leaves the chat, and closes both questions
         player.PressKey(EvtKeyEscape);
     EXPECT_FALSE(IsDrawn(question));
-    player.PressKey(logOut);
+    player.PressKey(LOG_OUT_KEY);
     player.PressKey(EvtKeyEnter);
     EXPECT_TRUE(player.WaitUntil([] { return UiApiGetScreenKind() == UI_SCREEN_LOGIN; })) << GetDrawing();
 }
@@ -126,8 +127,8 @@ TEST(Options, WindowRemembersSizeAndHasMinimumSize) {
     player.Drag(corner, corner + Vec2{-60, 40});
     const FrameRect smallerRect = getWindowRect();
     EXPECT_EQ(smallerRect, (FrameRect{firstRect.left, firstRect.bottom + 40, firstRect.right - 60, firstRect.top}));
-    player.PressKey(EvtKeyF1 + 10);
-    player.PressKey(EvtKeyF1 + 10);
+    player.PressKey(OPTIONS_KEY);
+    player.PressKey(OPTIONS_KEY);
     ASSERT_TRUE(player.WaitForText("\"Defaults\""));
     EXPECT_EQ(getWindowRect(), smallerRect);
 
@@ -306,35 +307,33 @@ TEST(Options, EveryControlStoresItsChange) {
 }
 
 TEST(Options, ArrangementCanBeResetAndRestored) {
-    constexpr u32 compass = 6;                          // its placement
     constexpr PrWindowPlacement moved = {PrPlacementShown | PrPlacementTop | PrPlacementLeft, 10, 20, 210, 220};
     Player player;
     player.EnterWorld();
     player.net.Do([&] {
-        PrSetWindowPlacement(compass, moved);
+        PrSetWindowPlacement(COMPASS_PLACEMENT, moved);
         FrameCreate(0, FRAME_STYLE_WINDOW | FRAME_STYLE_FILL, 9, DlgOptCustomizeProc);
     });
-    const auto isMoved = [&] { return player.Query([] { return !PrIsWindowPlacementDefault(compass); }); };
+    const auto isMoved = [&] { return player.Query([] { return !PrIsWindowPlacementDefault(COMPASS_PLACEMENT); }); };
     player.Click("\"Defaults\"");
     EXPECT_FALSE(isMoved());
     player.Click("\"Undo\"");
     EXPECT_TRUE(isMoved());
 
     player.Click("\"Compass\"");
-    EXPECT_FALSE(player.Query([] { return PrIsWindowVisible(compass); }));
+    EXPECT_FALSE(player.Query([] { return PrIsWindowVisible(COMPASS_PLACEMENT); }));
     player.Click("\"Undo\"");
-    EXPECT_TRUE(player.Query([] { return PrIsWindowVisible(compass); }));
+    EXPECT_TRUE(player.Query([] { return PrIsWindowVisible(COMPASS_PLACEMENT); }));
 }
 
 TEST(Options, ArrowKeysMovePartsOfTheScreenAndAltClickRestoresThem) {
-    constexpr u32 compass = 6;                          // its placement
     Player player;
     player.EnterWorld();
-    player.PressKey(EvtKeyF1 + 10);
+    player.PressKey(OPTIONS_KEY);
     player.Click("\"Interface\"");
     player.AdvanceTime(500);
     const Vec2 centre = player.GetCentre(player.Query([] { return GmViewChildFrame(GM_CHILD_COMPASS); }));
-    const auto isMoved = [&] { return player.Query([] { return !PrIsWindowPlacementDefault(compass); }); };
+    const auto isMoved = [&] { return player.Query([] { return !PrIsWindowPlacementDefault(COMPASS_PLACEMENT); }); };
     player.net.Window().Click(centre.x, centre.y);
     player.AdvanceTime(100);
     player.PressKey(EvtKeyLeft);
@@ -344,7 +343,7 @@ TEST(Options, ArrowKeysMovePartsOfTheScreenAndAltClickRestoresThem) {
     player.net.Window().KeyUp(EvtKeyAlt);
     player.AdvanceTime(100);
     EXPECT_FALSE(isMoved());
-    EXPECT_TRUE(player.Query([] { return PrIsWindowVisible(compass); }));
+    EXPECT_TRUE(player.Query([] { return PrIsWindowVisible(COMPASS_PLACEMENT); }));
 }
 
 TEST(Options, ChangingVolumeKeepsEchoes) {
@@ -375,7 +374,7 @@ TEST(Options, ScreenModeRevertsUnlessConfirmed) {
         Player player;
         if (c.answer == enterInGame) {
             player.EnterWorld();
-            player.PressKey(EvtKeyF1 + 10);
+            player.PressKey(OPTIONS_KEY);
         } else {
             player.Click("\"Options\"");
         }
@@ -385,7 +384,7 @@ TEST(Options, ScreenModeRevertsUnlessConfirmed) {
         g_stageHasFullScreen = c.isSupported;
         player.Click("\"1024x768\"");
         if (c.answer == closeOptions)
-            player.PressKey(EvtKeyF1 + 10);
+            player.PressKey(OPTIONS_KEY);
         else if (c.answer == enterInGame)
             player.PressKey(EvtKeyEnter);
         else if (c.answer)

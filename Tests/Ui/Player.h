@@ -8,6 +8,9 @@
 #include <string>
 #include <vector>
 
+// The default keys that open the options, and the question whether to log out.
+constexpr u32 OPTIONS_KEY = EvtKeyF1 + 10, LOG_OUT_KEY = EvtKeyF12;
+
 // Controls the client like a player, with the practice servers: reads what is drawn, clicks on labels, and types.
 // Create one in the test, or derive the fixture from it:
 //     class PartyWindowTest : public testing::Test, protected Player { ...

@@ -14,7 +14,7 @@ namespace {
 class Settings : public testing::Test, protected Player {
 protected:
     void ReturnToCharacters() {
-        PressKey(EvtKeyF1 + 11);
+        PressKey(LOG_OUT_KEY);
         Click("\"Change character\"");
         ASSERT_TRUE(WaitUntil([] { return UiApiGetScreenKind() == UI_SCREEN_CHARACTERS; })) << GetDrawing();
     }

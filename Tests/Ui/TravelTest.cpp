@@ -148,7 +148,7 @@ TEST_F(SilentServerTest, CancellingReturnsToPreviousScreen) {
 TEST_F(SilentServerTest, LoggingOutAllowsNewLogin) {
     player.LogIn();
     ConnectToSilentServer("\"Play\"");
-    player.PressKey(EvtKeyF1 + 11);
+    player.PressKey(LOG_OUT_KEY);
     player.Click("\"Yes\"");
     player.LogIn();
     player.Click("\"Play\"");
@@ -188,10 +188,9 @@ TEST_F(Travel, GuardsAndHousesAreVisibleWhenLoadScreenEnds) {
 }
 
 TEST_F(Travel, RetryPromptClosesWhenPlayerTravelsElsewhere) {
-    constexpr u32 askRetry = 485;
     EnterWorld();
     const std::u16string prompt = Query([] { return TextEncodePlain(u"Leave them behind?"); });
-    Receive(askRetry, prompt.c_str());
+    Receive(MSG_ASK_TO_TRAVEL, prompt.c_str());
     ASSERT_TRUE(WaitForText("Leave them behind?"));
     net.Do([] { NotifyWindows(UI_MSG_TRAVEL_MAP, UiLocation{SERVER_TOWN}); });
     net.Window().Run();
@@ -208,7 +207,7 @@ TEST_F(Travel, SecondTransferReplacesFirst) {
 TEST_F(Travel, ReturningToCharactersSetsStatusOffline) {
     EnterWorld();
     net.ClearLog();
-    PressKey(EvtKeyF1 + 11);
+    PressKey(LOG_OUT_KEY);
     Click("\"Change character\"");
     EXPECT_TRUE(WaitUntil([] { return UiApiGetScreenKind() == UI_SCREEN_CHARACTERS; }));
     EXPECT_TRUE(WaitForLog("online status       0")) << net.Log();
@@ -222,7 +221,7 @@ TEST_F(Travel, LoginOffersReturnToCharacterStillInGame) {
     SendTransfer(INADDR_LOOPBACK);
     ASSERT_TRUE(WaitUntil([] { return MsCliGetMapId() == SERVER_TOWN && GmViewGetFrame(); }));
     for (const auto& [answer, screen] : {std::pair{"\"Yes\"", UI_SCREEN_GAME}, {"\"No\"", UI_SCREEN_CHARACTERS}}) {
-        PressKey(EvtKeyF1 + 11);
+        PressKey(LOG_OUT_KEY);
         Click("\"Yes\"");
         LogIn();
         ASSERT_TRUE(WaitForText("still in the game")) << GetDrawing();
@@ -230,19 +229,20 @@ TEST_F(Travel, LoginOffersReturnToCharacterStillInGame) {
         Click(answer);
         AdvanceTime(1000);
         EXPECT_TRUE(WaitUntil([=] { return UiApiGetScreenKind() == screen; })) << answer << GetDrawing();
-        EXPECT_EQ(Query(FriendGetOwnStatus), u32(screen == UI_SCREEN_GAME ? FRIEND_ONLINE : FRIEND_OFFLINE));
+        EXPECT_EQ(Query(FriendGetOwnStatus), u32(screen == UI_SCREEN_GAME ? FRIEND_ONLINE : FRIEND_OFFLINE))
+            << "what friends see";
     }
 }
 
 TEST_F(Travel, LoginOffersNoReturnToCharacterCreation) {
     EnterWorld();
     net.Do([] { MsCliSetCharacter({'p', 'r', 'a', 'c', 't', 'i', 'c', 'e'}, MsCliGetCharacterName()); });
-    PressKey(EvtKeyF1 + 11);
+    PressKey(LOG_OUT_KEY);
     Click("\"Change character\"");
     Click("\"Create\"");
     Click("\"Next\"");
     ASSERT_TRUE(WaitForText("where to begin")) << GetDrawing();
-    PressKey(EvtKeyF1 + 11);
+    PressKey(LOG_OUT_KEY);
     Click("\"Yes\"");
     LogIn();
     Click("\"Play\"");                              // without a question that blocks it
