@@ -190,14 +190,19 @@ TEST(FcRequest, FilesArrivingTogetherAreCommittedTogether) {
     EXPECT_EQ(cache.Read(20'050), files[49].bytes);
 }
 
+// Waits until the list of all files and one file have been downloaded, but not until the file is converted.
+static bool WaitForListAndFile() {
+    FcProgress progress = {};
+    for (u32 ms = 0; ms < 10'000 && progress.finished < 2; ++ms, HostSleep(1))
+        FcGetProgress(progress);
+    return progress.finished == 2;
+}
+
 TEST(FcRequest, LessUrgentFilesAreStoredWithoutConversion) {
     TestCache cache({.files = {{20'001, 30'001, MakeBytes(5'000)}}, .listVersion = NEW_LIST});
     const u32 fileId = 20'001;
     const u32 request = FcRequestFiles({&fileId, 1}, 0);
-    FcProgress progress = {};
-    for (u32 ms = 0; ms < 10'000 && progress.finished < 2; ++ms, HostSleep(1))
-        FcGetProgress(progress);
-    EXPECT_EQ(progress.finished, 2u);                       // the list and the file
+    EXPECT_TRUE(WaitForListAndFile());
     EXPECT_NE(FcGetRequestState(request), FcState::Done);
     EXPECT_EQ(cache.Read(fileId), std::vector<u8>());
     cache.TakeRequests();
@@ -212,9 +217,7 @@ TEST(FcRequest, LessUrgentFilesAreStoredWithoutConversion) {
 TEST(FcRequest, CancelledRequestDoesNotCancelFilesOfOthers) {
     TestCache cache({.files = {{20'001, 30'001, MakeBytes(5'000)}}, .listVersion = NEW_LIST});
     const u32 fileId = 20'001, cancelled = FcRequestFiles({&fileId, 1}, 0), other = FcRequestFiles({&fileId, 1}, 0);
-    FcProgress progress = {};
-    for (u32 ms = 0; ms < 10'000 && progress.finished < 2; ++ms, HostSleep(1))
-        FcGetProgress(progress);
+    EXPECT_TRUE(WaitForListAndFile());
     FcCancelRequest(cancelled);
     FcSetMode({0});                                         // now less urgent files are converted, too
     EXPECT_TRUE(cache.WaitForRequest(other));
