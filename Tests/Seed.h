@@ -5,10 +5,14 @@
 #include <cstdlib>
 #include <random>
 
-// Returns a random seed for tests, and prints it. To repeat a run, set TV_SEED to the printed value.
+// Returns a random seed for the tests of this process. The first call prints it. To repeat a run, set TV_SEED to the
+// printed value.
 inline u32 TestSeed() {
-    const char* fixedSeed = std::getenv("TV_SEED");
-    static const u32 seed = fixedSeed ? u32(std::strtoul(fixedSeed, nullptr, 0)) : std::random_device()();
-    printf("TV_SEED=%u\n", seed);
+    static const u32 seed = [] {
+        const char* fixedSeed = std::getenv("TV_SEED");
+        const u32 newSeed = fixedSeed ? u32(std::strtoul(fixedSeed, nullptr, 0)) : std::random_device()();
+        printf("TV_SEED=%u\n", newSeed);
+        return newSeed;
+    }();
     return seed;
 }
