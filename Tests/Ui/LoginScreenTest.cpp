@@ -10,6 +10,8 @@
 #include "Ui/UiApi.h"
 #include "Ui/UiPage.h"
 
+constexpr u32 LOG_IN_AGAIN = 14;                     // a result of the auth server
+
 // The practice servers react differently to each of these account names.
 TEST(LoginScreen, EveryLoginResultLeadsToExpectedScreen) {
     const struct {
@@ -194,11 +196,10 @@ TEST(LoginScreen, CodeIsSkippedOnlyIfPlayerAgrees) {
 TEST(LoginScreen, StopsRetryingIfServerNeverAcceptsAccount) {
     u32 loginCount = 0;
     Player player(0, {.answer = [&](ServerLink& link, const u32* record) {
-        constexpr u32 logInAgain = 14;
         const bool isLogin = record[0] == AuthLogin.MsgCode, isEnteringMap = record[0] == AuthEnterMap.MsgCode;
         if (link.Kind() != ServerKind::Auth || !(isEnteringMap || (isLogin && ++loginCount > 1)))
             return false;
-        link.Send(AUTH_MSG_RESULT, record[1], isEnteringMap ? logInAgain : u32(GcResultPortalManyAccounts));
+        link.Send(AUTH_MSG_RESULT, record[1], isEnteringMap ? LOG_IN_AGAIN : u32(GcResultPortalManyAccounts));
         return true;
     }});
     player.LogIn();
@@ -219,10 +220,9 @@ TEST(LoginScreen, StopsRetryingIfServerNeverAcceptsAccount) {
 // Only the login screen can ask for a code.
 TEST(LoginScreen, RepeatedLoginEndsIfCodeIsNeeded) {
     Player player(0, {.answer = [&](ServerLink& link, const u32* record) {
-                      constexpr u32 logInAgain = 14;
                       if (link.Kind() != ServerKind::Auth || record[0] != AuthEnterMap.MsgCode)
                           return false;
-                      link.Send(AUTH_MSG_RESULT, record[1], logInAgain);
+                      link.Send(AUTH_MSG_RESULT, record[1], LOG_IN_AGAIN);
                       return true;
                   }});
     player.TypeLogin(u"code@practice");
@@ -241,11 +241,10 @@ TEST(LoginScreen, EntersWorldAfterRepeatedLogin) {
     for (const bool hasManyAccounts : {false, true}) {
         bool hasLoginExpired = true;
         Player player(0, {.answer = [&](ServerLink& link, const u32* record) {
-            constexpr u32 logInAgain = 14;
             if (link.Kind() != ServerKind::Auth || record[0] != AuthEnterMap.MsgCode || !hasLoginExpired)
                 return false;
             hasLoginExpired = false;
-            link.Send(AUTH_MSG_RESULT, record[1], logInAgain);
+            link.Send(AUTH_MSG_RESULT, record[1], LOG_IN_AGAIN);
             return true;
         }});
         player.TypeLogin(hasManyAccounts ? u"many@practice" : u"ann@practice");
@@ -261,10 +260,9 @@ TEST(LoginScreen, EntersWorldAfterRepeatedLogin) {
     }
 }
 
-TEST(LoginScreen, UnlockedSkillsAreResetForOtherAccount) {
+TEST(LoginScreen, OtherAccountWithSameAddressHasOwnTypeAndSkills) {
     constexpr u32 skill = 100;
-    // Both accounts have the same address, and only differ in their id.
-    u8 account = 0;
+    u8 account = 0;                                 // its id and type
     Player player(0, {.answer = [&](ServerLink& link, const u32* record) {
         if (link.Kind() != ServerKind::Auth || record[0] != AuthLogin.MsgCode)
             return false;

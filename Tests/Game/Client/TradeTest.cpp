@@ -75,12 +75,11 @@ TEST_F(TradeClient, TradeEndsIfAnyRequestIsNotAnswered) {
 }
 
 TEST_F(TradeClient, TradesFollowEachOtherAndOffersAreCompleteWithTheGold) {
-    constexpr u32 newItem = 354;                    // a message for an item without a name
     RecordEvent(UI_MSG_TRADE_BEGUN, "begun", "bu");
     RecordEvent(UI_MSG_TRADE_PARTNER_OFFER, "offer");
     RecordEvent(UI_MSG_ITEM_OFFERED, "marked", "u");
     RecordEvent(UI_MSG_ITEM_WITHDRAWN, "unmarked", "u");
-    Send(newItem, ITEM, 0u, 0u, 0u, 0u, 0u, 0u, 0u, 0u);
+    Send(MSG_ITEM_WITHOUT_DETAILS, ITEM, 0u, 0u, 0u, 0u, 0u, 0u, 0u, 0u);
     for (const bool isCompleted : {true, false}) {
         EXPECT_EQ(Send(MSG_TRADE_STARTED, 0u, 7u), "begun no 7");
         EXPECT_EQ(Send(MSG_TRADE_STARTED, 0u, 8u), "") << "the other trade hasn't ended";
