@@ -138,6 +138,7 @@ TEST(SlowSettings, ChangesWhileMapLoadsAreSentLater) {
     isLoading = true;
     player.RunOnServer([](ServerLink& link) { ServerEnterMap(link, SERVER_TOWN); });
     ASSERT_TRUE(player.WaitUntilSent(REQUEST_MAP_LOADED));
+    player.net.ClearLog();
     player.net.Do([] { PrSetFlag(PrFlagWeaponSet3Shown, false); });
     player.AdvanceTime(6000);
     isLoading = false;
