@@ -53,7 +53,7 @@ public:
 
     ServerWorld& world;
     std::u16string account;                               // empty before the login
-    // The values that the client passes on to the game server in its first bytes. Only tests use those other than `map`.
+    // The values that the client passes on to the game server in its first bytes. Only `map` is used outside of tests.
     struct GameHeader { u32 a, map, c, d, e; u8 characterKey[16]; } game = {};
     ServerVisit visit;
     ServerParty company;

@@ -152,7 +152,7 @@ TEST(Options, OnlySelectableLanguageIsStored) {
     });
 }
 
-TEST(Options, ApplyFromNextStart) {
+TEST(Options, StoredValuesApplyAtNextStart) {
     const struct { const char* name; void (*store)(s32 value); s32 (*read)(); s32 value; } settings[] = {
         {"language", [](s32 value) { PrSetInt(PrIntLanguage, value); }, [] { return s32(TextGetLanguage()); },
          TextGerman},
@@ -264,8 +264,8 @@ static std::vector<s32> ReadControls(Player& player, const std::vector<HFrame>& 
     });
 }
 
-// Each control changes a preference. It still shows the change when its page is opened again, and those of the machine
-// also after the next start.
+// Each control changes a preference, and still shows the change when its page is opened again. The preferences for
+// sound and graphics belong to the machine, so they are also kept until the next start.
 TEST(Options, EveryControlStoresItsChange) {
     std::vector<HFrame> controls;
     std::vector<s32> initialPreferences;

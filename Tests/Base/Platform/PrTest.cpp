@@ -42,8 +42,8 @@ const struct { void (*change)(); bool (*isChanged)(); } MACHINE_SETTINGS[] = {
     {[] { PrSetString(PrStringEmail, u"ann@practice"); }, [] { return *PrGetString(PrStringEmail) == u'a'; }},
 };
 
-// Starts with the settings in an archive, changes the first one that hasn't been changed yet, and exits. Returns how many
-// had been changed.
+// Starts with the settings in an archive, changes the first one that hasn't been changed yet, and exits. Returns how
+// many had been changed before.
 u32 ChangeNextSetting(const void* archivePath, u32) {
     HandlePtr<HArchive> archive(
         FileOpenArchive(static_cast<const char16_t*>(archivePath), ExeFileLoad | ExeFileWrite));
