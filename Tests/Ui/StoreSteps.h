@@ -56,7 +56,7 @@ inline void FillInCheckout(Player& player) {
     player.Click("Canada");
 }
 
-// Until only the last button is missing.
+// Fills in all pages for a new store account. "Next" on the last one then creates it.
 inline void FillInStoreAccount(Player& player) {
     ClickWhenStill(player, "a new one");
     player.Click("\"Next\"");
