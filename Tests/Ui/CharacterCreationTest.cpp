@@ -179,7 +179,7 @@ TEST(CharacterCreation, LoggingOutReturnsToLoginAndStaysThere) {
     player.LogIn(u"new@practice");
     for (const char* title : {"where to begin", "a profession"})
         ClickNext(player, title);
-    player.PressKey(LOG_OUT_KEY);
+    player.PressKey(Player::LOG_OUT_KEY);
     player.Click("\"Yes\"");
     EXPECT_EQ(player.GetScreen(), UI_SCREEN_LOGIN);
     ASSERT_TRUE(player.WaitForText("\"Account\""));

@@ -44,13 +44,13 @@ TEST(Options, ClosingRestoresFocus) {
     ASSERT_TRUE(player.WaitForText("\"Menu\""));
     player.PressKey(EvtKeyEnter);
     player.Type(u"Good ");
-    player.PressKey(OPTIONS_KEY);
-    player.PressKey(OPTIONS_KEY);
+    player.PressKey(Player::OPTIONS_KEY);
+    player.PressKey(Player::OPTIONS_KEY);
     player.Type(u"morning");
     EXPECT_TRUE(player.WaitForText("\"Good morning\""));
 
     player.PressKey(EvtKeyEscape);
-    player.PressKey(OPTIONS_KEY);
+    player.PressKey(Player::OPTIONS_KEY);
     ASSERT_TRUE(player.WaitForText("\"Sound\""));
     player.net.Do([] { EXPECT_EQ(FrameGetFocus(), 0u) << "the keys should still move the character"; });
 }
@@ -63,7 +63,7 @@ TEST(Options, CloseWhenPlayerLogsInOrOut) {
     player.LogIn();
     EXPECT_FALSE(IsDrawn("Text language")) << "the options from before the login are still open";
 
-    player.PressKey(OPTIONS_KEY);
+    player.PressKey(Player::OPTIONS_KEY);
     player.net.Do([] { NotifyWindows(UI_MSG_OPEN_URL, "https://practice.localhost"); });
     ASSERT_TRUE(player.WaitForText("Text language"));
     ASSERT_TRUE(player.WaitForText("Open this page"));
@@ -80,7 +80,7 @@ TEST(Options, EnterLogsOutUnlessPlayerIsTyping) {
     player.EnterWorld();
     player.PressKey(EvtKeyEnter);
     player.Type(u"Good ");
-    player.PressKey(LOG_OUT_KEY);                        // by mistake, next to Backspace
+    player.PressKey(Player::LOG_OUT_KEY);           // by mistake, next to Backspace
     ASSERT_TRUE(player.WaitForText(question));
     player.Type(u"morning");
     player.PressKey(EvtKeyEnter);                   // sends the message
@@ -92,7 +92,7 @@ TEST(Options, EnterLogsOutUnlessPlayerIsTyping) {
     player.PressKey(EvtKeyEscape);                  // leaves the chat
     player.PressKey(EvtKeyEscape);
     EXPECT_FALSE(IsDrawn(question));
-    player.PressKey(LOG_OUT_KEY);
+    player.PressKey(Player::LOG_OUT_KEY);
     player.net.Do([] { NotifyWindows(UI_MSG_OPEN_URL, "https://practice.localhost"); });
     ASSERT_TRUE(player.WaitForText("Open this page"));
     player.AdvanceTime(1000);
@@ -102,7 +102,7 @@ TEST(Options, EnterLogsOutUnlessPlayerIsTyping) {
     for (int i = 0; i < 3; ++i)                     // leaves the chat, and closes both questions
         player.PressKey(EvtKeyEscape);
     EXPECT_FALSE(IsDrawn(question));
-    player.PressKey(LOG_OUT_KEY);
+    player.PressKey(Player::LOG_OUT_KEY);
     player.PressKey(EvtKeyEnter);
     EXPECT_TRUE(player.WaitUntil([] { return UiApiGetScreenKind() == UI_SCREEN_LOGIN; })) << GetDrawing();
 }
@@ -127,8 +127,8 @@ TEST(Options, WindowRemembersSizeAndHasMinimumSize) {
     player.Drag(corner, corner + Vec2{-60, 40});
     const FrameRect smallerRect = getWindowRect();
     EXPECT_EQ(smallerRect, (FrameRect{firstRect.left, firstRect.bottom + 40, firstRect.right - 60, firstRect.top}));
-    player.PressKey(OPTIONS_KEY);
-    player.PressKey(OPTIONS_KEY);
+    player.PressKey(Player::OPTIONS_KEY);
+    player.PressKey(Player::OPTIONS_KEY);
     ASSERT_TRUE(player.WaitForText("\"Defaults\""));
     EXPECT_EQ(getWindowRect(), smallerRect);
 
@@ -329,7 +329,7 @@ TEST(Options, ArrangementCanBeResetAndRestored) {
 TEST(Options, ArrowKeysMovePartsOfTheScreenAndAltClickRestoresThem) {
     Player player;
     player.EnterWorld();
-    player.PressKey(OPTIONS_KEY);
+    player.PressKey(Player::OPTIONS_KEY);
     player.Click("\"Interface\"");
     player.AdvanceTime(500);
     const Vec2 centre = player.GetCentre(player.Query([] { return GmViewChildFrame(GM_CHILD_COMPASS); }));
@@ -374,7 +374,7 @@ TEST(Options, ScreenModeRevertsUnlessConfirmed) {
         Player player;
         if (c.answer == enterInGame) {
             player.EnterWorld();
-            player.PressKey(OPTIONS_KEY);
+            player.PressKey(Player::OPTIONS_KEY);
         } else {
             player.Click("\"Options\"");
         }
@@ -384,7 +384,7 @@ TEST(Options, ScreenModeRevertsUnlessConfirmed) {
         g_stageHasFullScreen = c.isSupported;
         player.Click("\"1024x768\"");
         if (c.answer == closeOptions)
-            player.PressKey(OPTIONS_KEY);
+            player.PressKey(Player::OPTIONS_KEY);
         else if (c.answer == enterInGame)
             player.PressKey(EvtKeyEnter);
         else if (c.answer)

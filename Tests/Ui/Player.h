@@ -8,15 +8,15 @@
 #include <string>
 #include <vector>
 
-// The default keys that open the options, and the question whether to log out.
-constexpr u32 OPTIONS_KEY = EvtKeyF1 + 10, LOG_OUT_KEY = EvtKeyF12;
-
 // Controls the client like a player, with the practice servers: reads what is drawn, clicks on labels, and types.
 // Create one in the test, or derive the fixture from it:
 //     class PartyWindowTest : public testing::Test, protected Player { ...
 // Positions on the screen are measured from its lower-left corner.
 class Player {
 public:
+    // The default keys that open the options, and the question whether to log out.
+    static constexpr u32 OPTIONS_KEY = EvtKeyF1 + 10, LOG_OUT_KEY = EvtKeyF12;
+
     // `otherPort`: port of a server that the test provides; `isFresh`: the content archive is empty at first
     explicit Player(u16 otherPort = 0, ServerOptions server = {}, EvtScreenSize window = {1024, 768},
                     bool isFresh = false);

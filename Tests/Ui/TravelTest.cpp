@@ -148,7 +148,7 @@ TEST_F(SilentServerTest, CancellingReturnsToPreviousScreen) {
 TEST_F(SilentServerTest, LoggingOutAllowsNewLogin) {
     player.LogIn();
     ConnectToSilentServer("\"Play\"");
-    player.PressKey(LOG_OUT_KEY);
+    player.PressKey(Player::LOG_OUT_KEY);
     player.Click("\"Yes\"");
     player.LogIn();
     player.Click("\"Play\"");
