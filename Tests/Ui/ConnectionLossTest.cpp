@@ -147,11 +147,7 @@ TEST_F(ConnectionLost, KeepsChangedOptionsWithAutomaticLogin) {
 
 TEST_F(ConnectionLost, KeepsUnfinishedNewCharacter) {
     LogIn(u"new@practice");
-    for (const char* title :
-         {"where to begin", "a profession", "a sex", "your looks", "height and colours", "a name"}) {
-        Click("\"Next\"", 2);
-        ASSERT_TRUE(WaitForText(title)) << GetDrawing();
-    }
+    ClickThroughCreation();
     Cut(Relay::AUTH);
     AdvanceTime(1000);
     Restore();

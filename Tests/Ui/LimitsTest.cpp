@@ -1129,11 +1129,7 @@ TEST(CharacterLimits, FirstAndLastCharacterComeIntoView) {
 TEST(CharacterLimits, NewNamesNeedTheRightLength) {
     Player player;
     player.LogIn(u"new@practice");
-    for (const char* title :
-         {"where to begin", "a profession", "a sex", "your looks", "height and colours", "a name"}) {
-        player.Click("\"Next\"");
-        ASSERT_TRUE(player.WaitForText(title));
-    }
+    player.ClickThroughCreation();
     for (const u32 length : {2, 20}) {
         player.Type(std::u16string(length, u'x'));
         player.TakeAllSent();

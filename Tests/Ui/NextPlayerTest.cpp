@@ -356,17 +356,6 @@ const State STATES[] = {
      [] { return AcctCliTemplateFind(TEMPLATE_SKILLS, u"Wolves"); }},
 };
 
-// Creates a character, from the choice of its type to that of its name.
-void ClickThroughCreation(Player& player) {
-    for (const char* title :
-         {"where to begin", "a profession", "a sex", "your looks", "height and colours", "a name"}) {
-        ASSERT_TRUE(player.WaitForText("\"Next\""));
-        player.AdvanceTime(1000);                           // until the screen has moved
-        player.Click("\"Next\"");
-        ASSERT_TRUE(player.WaitForText(title));
-    }
-}
-
 // Begins with Ada Practice in the world.
 class NextPlayer : public testing::Test, protected Relay, protected Player {
 protected:
@@ -436,7 +425,7 @@ protected:
             if (!isCharacterNew)
                 return PlayCharacter("Bram Willow");
             Click("\"Create\"");
-            ClickThroughCreation(*this);
+            ClickThroughCreation();
             Type(u"Tess Alder");
             PressKey(EvtKeyEnter);
             ASSERT_TRUE(WaitForWorld()) << GetDrawing();
@@ -863,7 +852,7 @@ TEST_F(NextAccountForms, CharacterCreationStartsAnew) {
     for (const char16_t* account : {u"new@practice", u"newer@practice"}) {
         LogIn(account);
         ASSERT_TRUE(WaitForText("What kind"));
-        ClickThroughCreation(*this);
+        ClickThroughCreation();
         EXPECT_FALSE(IsDrawn("Wren Ashby"));
         Type(u"Wren Ashby");
         ASSERT_TRUE(WaitForText("\"Wren Ashby\""));

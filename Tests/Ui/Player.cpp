@@ -302,6 +302,15 @@ void Player::PlayCharacter(const std::string& character) {
     net.Do([&] { EXPECT_EQ(StrToUtf8(MsCliGetCharacterName()), character); });
 }
 
+// Double-clicks, like many players. Each double click must only lead to the next page.
+void Player::ClickThroughCreation() {
+    for (const char* title :
+         {"where to begin", "a profession", "a sex", "your looks", "height and colours", "a name"}) {
+        Click("\"Next\"", 2);
+        ASSERT_TRUE(WaitForText(title)) << GetDrawing();
+    }
+}
+
 void Player::LogIn(const char16_t* account) {
     TypeLogin(account);
     ASSERT_TRUE(net.WaitUntil([&] { return GetScreen() != UI_SCREEN_LOGIN; }));

@@ -54,6 +54,7 @@ public:
     void LogIn(const char16_t* account = u"ann@practice");  // to the character selection
     void SelectCharacter(const std::string& character);     // in the character selection
     void PlayCharacter(const std::string& character);       // from the character selection to the world
+    void ClickThroughCreation();                            // from its first page to the one for the character's name
     void SaveScreenshot(const std::string& name);           // to "build/pictures/TEST-NAME.png", after two seconds
     u32  GetScreen();                                       // returns a UiScreenKind
     std::string DecodeText(const char16_t* encoded);        // call it inside the context

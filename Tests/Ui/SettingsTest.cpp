@@ -77,11 +77,7 @@ TEST_F(Settings, NewCharacterStartsWithOneWeaponSet) {
 
     ReturnToCharacters();
     Click("\"Create\"");
-    for (const char* title :
-         {"where to begin", "a profession", "a sex", "your looks", "height and colours", "a name"}) {
-        Click("\"Next\"");
-        ASSERT_TRUE(WaitForText(title));
-    }
+    ClickThroughCreation();
     Type(u"Wren Ashby");
     PressKey(EvtKeyEnter);
     ASSERT_TRUE(WaitForWorld()) << GetDrawing();

@@ -34,11 +34,7 @@ using namespace IAgentView;
 TEST(Play, NewCharacterCompletesFirstQuest) {
     Player player;
     player.LogIn(u"new@practice");
-    for (const char* title :
-         {"where to begin", "a profession", "a sex", "your looks", "height and colours", "a name"}) {
-        player.Click("\"Next\"");
-        ASSERT_TRUE(player.WaitForText(title)) << player.net.Log();
-    }
+    player.ClickThroughCreation();
     player.Type(u"Wren Ashby");
     player.PressKey(EvtKeyEnter);
     ASSERT_TRUE(player.WaitForWorld()) << player.net.Log();
