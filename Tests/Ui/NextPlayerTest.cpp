@@ -41,7 +41,7 @@
 #include "Practice/ServerWorld.h"
 #include "Tests/Game/TestGameServer.h"
 #include "Tests/Net/Conn/Relay.h"
-#include "Tests/Ui/Player.h"
+#include "Tests/Ui/StoreSteps.h"
 #include "Ui/Game/Chat/GmChat.h"
 #include "Ui/Game/Chat/GmPerson.h"
 #include "Ui/Game/GmCommand.h"
@@ -54,7 +54,6 @@
 #include "Ui/Game/Skill/GmCtlSkList.h"
 #include "Ui/Game/Skill/GmCtlSkListContext.h"
 #include "Ui/Game/Skill/SkListGrouping.h"
-#include "Ui/Store/Store.h"
 #include "Ui/UiApi.h"
 #include "Ui/UiDistrictCounts.h"
 #include "Ui/UiError.h"
@@ -827,22 +826,9 @@ TEST(NextAccount, IsNotAffectedByCancelledLogin) {
 // What the player has typed or chosen before the game doesn't appear there for the next account.
 class NextAccountForms : public testing::Test, protected Player {
 protected:
-    void ClickEach(std::initializer_list<const char*> labels) {
-        for (const char* label : labels) {
-            ASSERT_TRUE(WaitForText(label)) << GetDrawing();
-            AdvanceTime(1000);                              // until the screen has moved
-            Click(label);
-        }
-    }
-    void TypeEach(std::initializer_list<const char16_t*> fields) {
-        for (const char16_t* text : fields) {
-            Type(text);
-            PressKey(EvtKeyTab);
-        }
-    }
     void LogOut() {
         net.Do([] { PrSetString(PrStringEmail, u""); });    // clears the account field for the next login
-        PressKey(EvtKeyF1 + 11);
+        PressKey(EvtKeyF12);
         Click("\"Yes\"");
         ASSERT_TRUE(WaitForText("\"Account\""));
     }
@@ -864,8 +850,8 @@ TEST_F(NextAccountForms, CharacterCreationStartsAnew) {
 TEST_F(NextAccountForms, AccountScreenIsClosed) {
     constexpr const char* title = "What would you like to change?";
     LogIn(u"ann@practice");
-    PressKey(EvtKeyF1 + 11);
-    ClickEach({"Account\""});
+    PressKey(EvtKeyF12);
+    Click("Account\"");
     ASSERT_TRUE(WaitForText(title));
     Click("\"Yes\"");
     ASSERT_TRUE(WaitUntil([] { return !GcIsLoggedIn(); }));
@@ -885,22 +871,14 @@ TEST_F(NextAccountForms, RepeatedLoginIsForSameAccount) {
 }
 
 TEST_F(NextAccountForms, StoreHasNoCartOrCard) {
-    const auto openStore = [] {
-        constexpr u32 game = 2, pregame = 5;
-        const StoreOpening opening = {.offersPriced = true};
-        FrameNotifyParent(FrameGetChild(FrameGetChild(FrameGetChild(0, 0), game), pregame), UI_PREGAME_NOTIFY_STORE,
-                          &opening);
-    };
     for (const char16_t* account : {u"ann@practice", u"bea@practice"}) {
-        LogIn(account);
-        net.Do(openStore);
-        ClickEach({"\"Character slot\"", "Add to cart", "\"Checkout\"", "I have one"});
-        TypeEach({u"ann", u"hunter22"});
-        Click("\"Next\"");
-        ASSERT_TRUE(WaitForText("$5.49")) << "the price of one";
-        AdvanceTime(1000);
+        OpenStore(*this, {.offersPriced = true}, account);
+        CheckOutCharacterSlot(*this);
+        LogInToStore(*this);
+        ASSERT_TRUE(WaitForText("$5.49")) << "the price of one slot";
+        AdvanceTime(1000);                                  // until the page has moved
         EXPECT_FALSE(IsDrawn("Ann Smith"));
-        TypeEach({u"Ann Smith", u"41111111"});
+        FillFields(*this, {u"Ann Smith", u"41111111"});
         ASSERT_TRUE(WaitForText("Ann Smith"));
         TakeAllSent();
         LogOut();

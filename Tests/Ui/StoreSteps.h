@@ -1,5 +1,6 @@
 #pragma once
 #include "Engine/Controls/CtlDropList.h"
+#include "Engine/Frame/FrInput.h"
 #include "Tests/Ui/Player.h"
 #include "Ui/Store/Store.h"
 #include "Ui/UiPregame.h"
