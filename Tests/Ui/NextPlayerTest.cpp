@@ -63,7 +63,14 @@
 
 #include <filesystem>
 
-// The next player finds nothing of the previous one: another account on the same machine, or another character.
+// The next player finds nothing that belongs to the previous one. The next player may have another account on the same
+// machine, or be another character of the same account.
+//
+// When the client remembers something new, add a row for it:
+// - part of the client's state, or a choice in a window: STATES
+// - a preference: CHARACTER_FLAGS, MACHINE_FLAGS or ACCOUNT_INTS. Other flags are expected to belong to the account.
+// - a question or message that can be open when the player leaves: SeesNoOpenQuestions
+// - a request to the auth server: IsNotAffectedByWaitingRequests
 
 namespace {
 
@@ -72,7 +79,7 @@ constexpr u32 HOUR_MS = 3'600'000;
 constexpr DistrictCountsKey DISTRICT = {SERVER_TOWN, 0};
 constexpr SkListGroupKey SKILL_GROUP = {SK_LIST_DECK, SKLIST_GROUP_ATTRIBUTE, 1};
 constexpr u8 KEY[16] = {1, 2, 3};
-enum : u32 { MSG_FEATURE = 16, MSG_PROMOTION = 21, MSG_FOES_DEFEATED = 252 };
+enum : u32 { MSG_PROMOTION = 21, MSG_FOES_DEFEATED = 252 };     // not in Practice/ServerCodes.h
 
 // Enters a map that contains only the player's character. Anything else that the client has then is left from before.
 void SendEmptyWorld(ServerLink& link) {
@@ -89,14 +96,16 @@ void SendEmptyWorld(ServerLink& link) {
     link.Send(MSG_AGENT_EVENT, AGENT, isOwnAgent | isReady);
 }
 
-// The ways to the next map or player, and what belongs to whom: what the client may still have after which of them.
+// How the player gets to the next map, or who plays next. Unlike OTHER_CHARACTER, SAME_CHARACTER logs in again.
 enum Way : u32 { TRAVEL = 0x1, OTHER_CHARACTER = 0x2, SAME_CHARACTER = 0x4, OTHER_ACCOUNT = 0x8 };
+
+// What a value can belong to, as the ways after which the client still has the value.
 constexpr u32 MAP = 0, CHARACTER = TRAVEL | SAME_CHARACTER, ACCOUNT = CHARACTER | OTHER_CHARACTER,
               MACHINE = ACCOUNT | OTHER_ACCOUNT;
-constexpr u32 LOGIN = TRAVEL | OTHER_CHARACTER;     // what the auth server sends again at each login
+constexpr u32 LOGIN = TRAVEL | OTHER_CHARACTER;     // until the player logs out
 
-// A part of the client's state, how to change it for the first player, and how to read it. The test reads it before and
-// after the change, and on the next map or as the next player.
+// A part of the client's state. `change` gives it another value, and `read` returns the value, or a number that depends
+// on it. The test reads it before and after the change, and on the next map or as the next player.
 struct State {
     const char* name;
     u32 owner;
@@ -125,6 +134,7 @@ bool IsInCrashReport(const char* text) {
 using Server = TestGameServer;
 using List = std::vector<u32>;
 
+// Where nothing else is said, the numbers in the messages are arbitrary. Some rows need the messages of the rows above.
 const State STATES[] = {
     // The character
     {"effect", MAP, [](Server& s) { s.Send(MSG_TIMED_BUFF_ADDED, AGENT, SKILL, 1, 5, 60.f); },
@@ -145,7 +155,7 @@ const State STATES[] = {
      [] { return CharCliGetTitleEntryValue(3); }},
     {"title to display", MAP, [](Server&) { CharCliSendRequest93(3); },
      [] { return CharCliGetPlayerGroupValue(SERVER_PLAYER); }},
-    {"name of a title", CHARACTER, [](Server& s) { s.Send(MSG_TITLE_RANK, 4, 0, 8, u"\x101"); },
+    {"rank of a title", CHARACTER, [](Server& s) { s.Send(MSG_TITLE_RANK, 4, 0, 8, u"\x101"); },
      [] { return CharCliGetTitleTrack(4).rank; }},
     {"faction maximum", CHARACTER, [](Server& s) { s.Send(MSG_FACTION_MAXIMUM_1, 5000); },
      [] { return CharCliGetServerTotal(1); }},
@@ -257,7 +267,7 @@ const State STATES[] = {
     {"own advertisement", MAP, [](Server&) { PyCliSearchPost(1, u"Wolves", 0); },
      [] { return u32(PyCliSearchGetAdvert().has_value()); }},
     {"hard mode", MAP, [](Server&) { PyCliSetPartyMode(true); }, [] { return u32(PyCliGetPartyMode()); }},
-    {"entry", MAP, [](Server& s) { s.Send(MSG_ENTRY_PENDING, 0); }, [] { return u32(PyCliIsEntryPending()); }},
+    {"entry into a mission", MAP, [](Server& s) { s.Send(MSG_ENTRY_PENDING, 0); }, [] { return u32(PyCliIsEntryPending()); }},
 
     // The guild
     {"guild", CHARACTER, [](Server& s) { s.Send(MSG_OWN_GUILD, 4, KEY, GUILD_RANK_OFFICER); }, GuCliGetOwnGuildIndex},
@@ -276,7 +286,7 @@ const State STATES[] = {
      [] { return GuCliGetInvitationCount(GUILD_INVITE_MEMBER); }},
 
     // The account
-    {"account's feature", MAP, [](Server& s) { s.Send(MSG_FEATURE, 5, 3, 1); },
+    {"account's feature", MAP, [](Server& s) { s.Send(MSG_ACCOUNT_FEATURE, 5, 3, 1); },
      [] { return AcctCliGetFeatureTotal(5); }},
     {"promotion", MAP, [](Server& s) { s.Send(MSG_PROMOTION, 3, 5000, 5000); }, AcctCliGetPromotion},
     {"unlocked skill", ACCOUNT, [](Server& s) { s.Send(MSG_UNLOCKED_SKILL, SKILL, 1); },
@@ -355,7 +365,8 @@ const State STATES[] = {
      [] { return AcctCliTemplateFind(TEMPLATE_SKILLS, u"Wolves"); }},
 };
 
-// Begins with Ada Practice in the world.
+// Begins with Ada Practice in the world. The game server sends only the player's character and preferences, so that it
+// doesn't replace what the client still has.
 class NextPlayer : public testing::Test, protected Relay, protected Player {
 protected:
     NextPlayer()
@@ -384,7 +395,7 @@ protected:
     void Leave(bool toCharacters) {
         net.Do([=] {
             PrSetString(PrStringEmail, u"");                // clears the account field for the next login
-            NotifyWindows(UI_MSG_LEAVE_TO_LOGIN, {1, toCharacters});
+            NotifyWindows(UI_MSG_LEAVE_TO_LOGIN, {.leave = true, .toCharacters = toCharacters});
         });
         WaitForPregame();
     }
@@ -526,7 +537,7 @@ TEST_F(NextPlayer, SeesNoOpenQuestions) {
 
 TEST_F(NextPlayer, HasToLogIn) {
     TakeAllSent();
-    net.Do([] { NotifyWindows(UI_MSG_LEAVE_TO_LOGIN, {1, false}); });
+    net.Do([] { NotifyWindows(UI_MSG_LEAVE_TO_LOGIN, {.leave = true, .toCharacters = false}); });
     WaitForPregame();
     EXPECT_EQ(TakeAllSent(), "leave game; log out 0");
     ASSERT_TRUE(WaitForText("crowd@practice"));             // remembered, unlike the password
@@ -538,25 +549,6 @@ TEST_F(NextPlayer, HasToLogIn) {
     PressKey(EvtKeyEnter);
     ASSERT_TRUE(WaitUntil([] { return UiApiGetScreenKind() == UI_SCREEN_CHARACTERS; }));
     EXPECT_EQ(TakeAllSent(), "log in <16 bytes>, <16 bytes>, \"\", \"\"; offer?") << "names the last character";
-
-    // The next player sees no name that isn't to be remembered.
-    Leave(false);
-    Click("\"Remember\"");
-    Play(u"bea@practice", "Ada Practice B");
-    net.Do([] { NotifyWindows(UI_MSG_LEAVE_TO_LOGIN, {1, false}); });
-    WaitForPregame();
-    EXPECT_TRUE(WaitForText("\"Remember\""));
-    EXPECT_FALSE(IsDrawn("bea@practice"));
-    Click("\"Remember\"");
-
-    // After a declined licence, the login appears again with the same fields.
-    Leave(false);
-    TypeLogin(u"licence@practice");
-    Click("\"Decline\"");
-    ASSERT_TRUE(WaitForText("\"licence@practice\""));
-    PressKey(EvtKeyEnter);
-    AdvanceTime(2000);
-    EXPECT_FALSE(IsDrawn("\"Decline\""));
 }
 
 TEST_F(NextPlayer, EntersOwnMap) {
@@ -582,7 +574,7 @@ TEST_F(NextPlayer, EntersOwnMap) {
     }
 }
 
-// Windows keep lists of what the player has seen, and some reports and answers arrive late.
+// Windows keep lists of what the player has seen, and some messages and answers arrive late.
 TEST_F(NextPlayer, SeesNothingRecent) {
     constexpr const char* texts[] = {"Creeping Chill", "Larkfield Market", "Hob Tanner has come online",
                                      "\"Sorrel Finch\""};
@@ -598,7 +590,7 @@ TEST_F(NextPlayer, SeesNothingRecent) {
             EXPECT_TRUE(WaitForText(text));
         u32 request = 0;
         net.Do([&] {
-            GmPersonFriendOnline(u"Hob Tanner", u"");
+            GmPersonFriendOnline(u"Hob Tanner", u"");       // the chat shows it a few seconds later
             GmViewOpenWindow(GM_WINDOW_GUILD);
             request = GuildTransactionStart(GUILD_TX_LEAVE, u"Lantern Keepers");
         });
@@ -637,7 +629,7 @@ TEST_F(NextPlayer, GetsNoMessagesOfPreviousAccount) {
     EXPECT_FALSE(IsDrawn("for Ada"));
 }
 
-// Every setting belongs to the account, apart from these.
+// All other flags belong to the account.
 constexpr u32 CHARACTER_FLAGS[] = {
     PrFlagAttributesShown, PrFlagDeckEditView, PrFlagWeaponSet1Shown, PrFlagWeaponSet2Shown,
     PrFlagWeaponSet3Shown, PrFlagWeaponSet4Shown, PrFlagFirstItem, PrFlagLevelGained,
@@ -649,6 +641,8 @@ constexpr u32 MACHINE_FLAGS[] = {
     PrFlagSealedC1, PrFlagSealedC2, PrFlagSealedC3, PrFlagSealedC4, PrFlagSoundOptimizeStereo, PrFlagPortalAuth,
     PrFlagDisablePortal, PrFlagPlayerResolution, PrFlagWindowedFullscreen, PrFlagNoLod,
 };
+
+// All other numbers belong to the machine.
 constexpr u32 ACCOUNT_INTS[] = {
     PrIntAutoTournPartySort, PrIntDistrictLanguage, PrIntDistrictRegion, PrIntHomeDistrictLanguage,
     PrIntHomeDistrictRegion, PrIntSkillListFilterRarity, PrIntSkillListSortMethod, PrIntSkillListViewMode, PrIntVote,
@@ -720,7 +714,8 @@ TEST_F(NextPlayer, HasOwnSettings) {
 }
 
 // Requests of the previous account that are still waiting. With `isSent`, the answer arrives when the next account has
-// logged in. Otherwise the request is waiting for the answer to an earlier one, and must never be sent.
+// logged in. Otherwise the request is still waiting for the answer to an earlier one, and must not be sent for the next
+// account.
 TEST(NextAccount, IsNotAffectedByWaitingRequests) {
     static constexpr u32 codes[] = {7}, quantities[] = {1};
     static constexpr u8 data[16] = {};
@@ -790,8 +785,9 @@ TEST(NextAccount, IsNotAffectedByWaitingRequests) {
             net.server.Do([&] {
                 isAnswering = true;
                 net.server.ForEachLink([&](ServerLink& link) {
+                    constexpr u32 friendAnswer = 10;
                     constexpr HostAddress address = {};
-                    link.Send(10, serial, FRIEND_FRIEND, u"Hob Tanner");
+                    link.Send(friendAnswer, serial, FRIEND_FRIEND, u"Hob Tanner");
                     link.Send(AUTH_MSG_TOTAL, serial, 1, 1, 1, 1.f, 1.f, 1.f, 1.f, 1.f);
                     link.Send(AUTH_MSG_GAME_SERVER, serial, 1, 1, &address, 0);
                     link.Send(AUTH_MSG_RESULT, serial, GcResultOk);
@@ -827,12 +823,33 @@ TEST(NextAccount, IsNotAffectedByCancelledLogin) {
 class NextAccountForms : public testing::Test, protected Player {
 protected:
     void LogOut() {
-        net.Do([] { PrSetString(PrStringEmail, u""); });    // clears the account field for the next login
         PressKey(EvtKeyF12);
         Click("\"Yes\"");
         ASSERT_TRUE(WaitForText("\"Account\""));
     }
+    void LogOutAndClearAccount() {                          // the client remembers the name of the last account
+        net.Do([] { PrSetString(PrStringEmail, u""); });
+        LogOut();
+    }
 };
+
+TEST_F(NextAccountForms, AccountIsOnlyShownIfItIsToBeRemembered) {
+    for (const bool isRemembered : {false, true}) {
+        Click("\"Remember\"");
+        LogIn(u"bea@practice");
+        LogOut();
+        EXPECT_EQ(IsDrawn("bea@practice"), isRemembered);
+    }
+}
+
+TEST_F(NextAccountForms, PasswordIsClearedAfterDeclinedLicence) {
+    TypeLogin(u"licence@practice");
+    Click("\"Decline\"");
+    ASSERT_TRUE(WaitForText("\"licence@practice\""));
+    PressKey(EvtKeyEnter);                                  // would log in again
+    AdvanceTime(2000);
+    EXPECT_FALSE(IsDrawn("\"Decline\""));
+}
 
 TEST_F(NextAccountForms, CharacterCreationStartsAnew) {
     for (const char16_t* account : {u"new@practice", u"newer@practice"}) {
@@ -842,7 +859,7 @@ TEST_F(NextAccountForms, CharacterCreationStartsAnew) {
         EXPECT_FALSE(IsDrawn("Wren Ashby"));
         Type(u"Wren Ashby");
         ASSERT_TRUE(WaitForText("\"Wren Ashby\""));
-        LogOut();
+        LogOutAndClearAccount();
     }
 }
 
@@ -881,7 +898,7 @@ TEST_F(NextAccountForms, StoreHasNoCartOrCard) {
         FillFields(*this, {u"Ann Smith", u"41111111"});
         ASSERT_TRUE(WaitForText("Ann Smith"));
         TakeAllSent();
-        LogOut();
+        LogOutAndClearAccount();
         EXPECT_EQ(TakeAllSent(), "close store; log out 0");
     }
 }
