@@ -70,6 +70,7 @@
 // - part of the client's state, or a choice in a window: STATES
 // - a preference: CHARACTER_FLAGS, MACHINE_FLAGS or ACCOUNT_INTS. Other flags are expected to belong to the account.
 // - a question or message that can be open when the player leaves: SeesNoOpenQuestions
+// - a list or message that appears later: SeesNothingRecent
 // - a request to the auth server: IsNotAffectedByWaitingRequests
 
 namespace {
@@ -134,7 +135,7 @@ bool IsInCrashReport(const char* text) {
 using Server = TestGameServer;
 using List = std::vector<u32>;
 
-// Where nothing else is said, the numbers in the messages are arbitrary. Some rows need the messages of the rows above.
+// Most numbers in the messages are arbitrary. Some rows need the messages of the rows above.
 const State STATES[] = {
     // The character
     {"effect", MAP, [](Server& s) { s.Send(MSG_TIMED_BUFF_ADDED, AGENT, SKILL, 1, 5, 60.f); },
@@ -267,7 +268,8 @@ const State STATES[] = {
     {"own advertisement", MAP, [](Server&) { PyCliSearchPost(1, u"Wolves", 0); },
      [] { return u32(PyCliSearchGetAdvert().has_value()); }},
     {"hard mode", MAP, [](Server&) { PyCliSetPartyMode(true); }, [] { return u32(PyCliGetPartyMode()); }},
-    {"entry into a mission", MAP, [](Server& s) { s.Send(MSG_ENTRY_PENDING, 0); }, [] { return u32(PyCliIsEntryPending()); }},
+    {"entry into a mission", MAP, [](Server& s) { s.Send(MSG_ENTRY_PENDING, 0); },
+     [] { return u32(PyCliIsEntryPending()); }},
 
     // The guild
     {"guild", CHARACTER, [](Server& s) { s.Send(MSG_OWN_GUILD, 4, KEY, GUILD_RANK_OFFICER); }, GuCliGetOwnGuildIndex},
@@ -535,45 +537,6 @@ TEST_F(NextPlayer, SeesNoOpenQuestions) {
     }
 }
 
-TEST_F(NextPlayer, HasToLogIn) {
-    TakeAllSent();
-    net.Do([] { NotifyWindows(UI_MSG_LEAVE_TO_LOGIN, {.leave = true, .toCharacters = false}); });
-    WaitForPregame();
-    EXPECT_EQ(TakeAllSent(), "leave game; log out 0");
-    ASSERT_TRUE(WaitForText("crowd@practice"));             // remembered, unlike the password
-    PressKey(EvtKeyEnter);
-    AdvanceTime(2000);
-    EXPECT_EQ(GetScreen(), UI_SCREEN_LOGIN);
-    EXPECT_EQ(TakeAllSent(), "");
-    Type(u"secret77");
-    PressKey(EvtKeyEnter);
-    ASSERT_TRUE(WaitUntil([] { return UiApiGetScreenKind() == UI_SCREEN_CHARACTERS; }));
-    EXPECT_EQ(TakeAllSent(), "log in <16 bytes>, <16 bytes>, \"\", \"\"; offer?") << "names the last character";
-}
-
-TEST_F(NextPlayer, EntersOwnMap) {
-    constexpr u32 sameMap = 0;
-    const struct { u32 map; const char *character, *requests; } cases[] = {
-        // The first of these requests stores where Ada is.
-        {SERVER_TOWN, "Bram Willow", "create character \"Ada Practice\", <62 bytes>; offer?; play character \"Bram Willow\"; "
-                        "enter map 1, 796, 0, 0, 0"},
-        {sameMap, "Ada Practice", "offer?; play character \"Ada Practice\"; enter map 10, 799, 0, 0, 0"},
-        // Only outposts are stored.
-        {SERVER_MEADOW, "Ada Practice", "offer?; enter map 10, 799, 0, 0, 0"},
-    };
-    for (const auto& [map, character, requests] : cases) {
-        if (map != sameMap)
-            TravelTo(map);
-        TakeAllSent();
-        Leave(true);
-        PlayCharacter(character);
-        EXPECT_EQ(TakeAllSent(), std::string("leave game; map loaded; ") + requests);
-        RunOnServer([](ServerLink& link) {
-            EXPECT_TRUE(std::ranges::equal(link.game.characterKey, link.world.player.key)) << "enters as someone else";
-        });
-    }
-}
-
 // Windows keep lists of what the player has seen, and some messages and answers arrive late.
 TEST_F(NextPlayer, SeesNothingRecent) {
     constexpr const char* texts[] = {"Creeping Chill", "Larkfield Market", "Hob Tanner has come online",
@@ -627,6 +590,45 @@ TEST_F(NextPlayer, GetsNoMessagesOfPreviousAccount) {
     RunOnAuthServer([](ServerLink& link) { link.Send(AUTH_WHISPER, 0, u"Hob Tanner", u"And one for Bea"); });
     EXPECT_TRUE(WaitForText("And one for Bea"));
     EXPECT_FALSE(IsDrawn("for Ada"));
+}
+
+TEST_F(NextPlayer, HasToLogIn) {
+    TakeAllSent();
+    net.Do([] { NotifyWindows(UI_MSG_LEAVE_TO_LOGIN, {.leave = true, .toCharacters = false}); });
+    WaitForPregame();
+    EXPECT_EQ(TakeAllSent(), "leave game; log out 0");
+    ASSERT_TRUE(WaitForText("crowd@practice"));             // remembered, unlike the password
+    PressKey(EvtKeyEnter);
+    AdvanceTime(2000);
+    EXPECT_EQ(GetScreen(), UI_SCREEN_LOGIN);
+    EXPECT_EQ(TakeAllSent(), "");
+    Type(u"secret77");
+    PressKey(EvtKeyEnter);
+    ASSERT_TRUE(WaitUntil([] { return UiApiGetScreenKind() == UI_SCREEN_CHARACTERS; }));
+    EXPECT_EQ(TakeAllSent(), "log in <16 bytes>, <16 bytes>, \"\", \"\"; offer?") << "names the last character";
+}
+
+TEST_F(NextPlayer, EntersOwnMap) {
+    constexpr u32 sameMap = 0;
+    const struct { u32 map; const char *character, *requests; } cases[] = {
+        // The first of these requests stores where Ada is.
+        {SERVER_TOWN, "Bram Willow", "create character \"Ada Practice\", <62 bytes>; offer?; play character \"Bram Willow\"; "
+                        "enter map 1, 796, 0, 0, 0"},
+        {sameMap, "Ada Practice", "offer?; play character \"Ada Practice\"; enter map 10, 799, 0, 0, 0"},
+        // Only outposts are stored.
+        {SERVER_MEADOW, "Ada Practice", "offer?; enter map 10, 799, 0, 0, 0"},
+    };
+    for (const auto& [map, character, requests] : cases) {
+        if (map != sameMap)
+            TravelTo(map);
+        TakeAllSent();
+        Leave(true);
+        PlayCharacter(character);
+        EXPECT_EQ(TakeAllSent(), std::string("leave game; map loaded; ") + requests);
+        RunOnServer([](ServerLink& link) {
+            EXPECT_TRUE(std::ranges::equal(link.game.characterKey, link.world.player.key)) << "enters as someone else";
+        });
+    }
 }
 
 // All other flags belong to the account.
