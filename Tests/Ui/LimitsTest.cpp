@@ -28,22 +28,28 @@
 
 #include <regex>
 
-// What players can do when they have nothing, exactly enough, one too few or one too many. Each limit is a row of a
-// table, with the client's requests on both sides of the limit.
+// What players can do when they have nothing, exactly enough, one too few or one too many. Tests check the requests on
+// both sides of each limit, and those for the first and the last slot.
+//
+// When players can do something new, add rows for its limits:
+// - something that vendors sell: ServicesCostExactlyTheirPrice, and NumberOfPiecesIsLimited if players choose a number
+// - an amount of gold, or a number of pieces, that players type: GoldIsLimitedToWhatThePlayerHasAndCanKeep or
+//   PiecesAreLimitedToTheStack
+// - slots: FirstAndLastSlotsWork
+// - a text that players type: LongTextsAreCutToTheRequest
 
 namespace {
 
-// Messages that have no name in Practice/ServerCodes.h.
-enum : u32 { MSG_ACCOUNT_FEATURE = 16, MSG_OFFERED_HEROES = 120, MSG_OFFERED_UPGRADES = 133 };
-
 using Action = std::function<void()>;
 
-class LimitsTest : public ItemStage {
+// Tests in which the player pays. `Stage` is ItemStage or InventoryStage.
+template <typename Stage>
+class LimitsTest : public Stage {
 protected:
+    using Stage::OWN, Stage::Query, Stage::Receive, Stage::Stage, Stage::TIMBER;
+
     // What the player pays with
     enum Fund { GOLD, STORED_GOLD, SKILL_POINTS, REWARD_POINTS, TIMBER_PIECES, FUND_COUNT };
-
-    explicit LimitsTest(u32 map = SERVER_TOWN) : ItemStage(map) {}
 
     void SetFund(Fund fund, u32 amount) {
         const auto setCounter = [&](u32 counter) {
@@ -66,7 +72,7 @@ protected:
     }
 };
 
-class VendorLimits : public LimitsTest {
+class VendorLimits : public LimitsTest<ItemStage> {
 protected:
     static constexpr u32 FIRST_OFFERED = 200;
 
@@ -149,7 +155,7 @@ TEST_F(VendorLimits, ServicesCostExactlyTheirPrice) {
         Fund fund;
         u32 price;
         const char* button;
-        const char* request;
+        const char* request;                        // an answer is a VendorKind << 24, and a skill or hero
     } rows[] = {
         {"merchant", [&] { Offer(VENDOR_BUY, blade); }, GOLD, 1000, "\"Buy\"",
          "vendor deal quantities 1, 1000, [], <0 bytes>, 0, [200], <1 bytes>"},
@@ -197,7 +203,8 @@ TEST_F(VendorLimits, ServicesCostExactlyTheirPrice) {
     }
 }
 
-// A typed number is replaced by what the player can pay for, and by what fits in a stack or a request.
+// A typed number is replaced by what the player can pay for, and by what fits in a stack or a request. A piece of
+// timber costs 8 gold, and players get 4 for it. A sword costs 1000 gold, or 50 gold and 10 pieces of timber.
 TEST_F(VendorLimits, NumberOfPiecesIsLimited) {
     const auto offerSale = [this] {
         Receive(MSG_OFFER_PRICE, VENDOR_SELL, 0);
@@ -310,23 +317,20 @@ TEST_F(VendorLimits, RequestsContainUpTo16Stacks) {
 }
 
 // Limits of the windows for items, in a combat instance, where items can also be dropped.
-class ItemLimits : public LimitsTest {
+class ItemLimits : public LimitsTest<InventoryStage> {
 protected:
     static constexpr u32 BOB = 7;
-    enum : u32 { BAGS = 6, EQUIPMENT = 7, GOLD_TEXT = 13, COIN = 0 };   // child ids in the inventory
+    enum : u32 { CART = 8 };                        // the player's offer in the trade window
+    enum : u32 { STACK = 100, STACK_SLOT = 10, FREE_SLOT = 18 };    // an item, its slot in the first bag, and another
 
     ItemLimits() : LimitsTest(SERVER_MEADOW) {
         Receive(MSG_PLAYER_NAME, BOB, u"Bob Barter");
         Receive(MSG_PLAYER, BOB, 70, 0, 0, 0, 0, u"Bob Barter");
-        OpenWindow(GM_WINDOW_INVENTORY);
-        Click(FindFrame(GM_WINDOW_INVENTORY, {BAGS, 0}));
     }
-    void DropOnGround(HFrame frame) {
-        PickUp(frame);
-        net.Window().Move(400, 200);
-        Settle(1);
-        net.Window().Release();
-        Settle();
+    void GiveStack(u32 pieces) {                    // of timber
+        Receive(MSG_ITEM_REMOVED, STACK);
+        Give(STACK, {2527, {ITEM_MODEL_TIMBER, ITEM_TYPE_MATERIAL, 0, 0, 4, ITEM_STACKS}, pieces, 0, ITEM_NO_RECIPE,
+                     FIRST_BAG_ID, STACK_SLOT});
     }
     void ClickInStorage(const char* button) {
         Receive(MSG_SERVICE_OPENED, SERVER_KEEPER, 0, 1);
@@ -338,10 +342,20 @@ protected:
         Settle();
     }
 
+    // Opens the question how many pieces to move.
+    const Action split = [this] {
+        net.Window().KeyDown(EvtKeyShift);
+        Drag(FindSlot(STACK_SLOT), FindSlot(FREE_SLOT));
+        net.Window().KeyUp(EvtKeyShift);
+    };
+
     // These open the edit boxes for an amount of gold.
     const Action deposit = [this] { ClickInStorage("Deposit gold"); };
     const Action withdraw = [this] { ClickInStorage("Withdraw gold"); };
-    const Action drop = [this] { DropOnGround(FindFrame(GM_WINDOW_INVENTORY, {EQUIPMENT, GOLD_TEXT, COIN})); };
+    const Action drop = [this] {
+        constexpr u32 coin = 0;
+        DropOnGround(FindFrame(GM_WINDOW_INVENTORY, {EQUIPMENT, InventoryStage::GOLD, coin}));
+    };
     const Action trade = [this] {
         constexpr u32 goldEdit = 10;
         StartTrade();
@@ -349,6 +363,7 @@ protected:
     };
 };
 
+// Digits that would make the amount too large are ignored: with 998 gold, typing "999" results in 99.
 TEST_F(ItemLimits, GoldIsLimitedToWhatThePlayerHasAndCanKeep) {
     const struct {
         const char* name;
@@ -382,8 +397,8 @@ TEST_F(ItemLimits, GoldIsLimitedToWhatThePlayerHasAndCanKeep) {
          "store gold 99550, 1950"},
         {"no gold to drop", drop, "\"Drop\"", 0, 500, nullptr, nullptr, ""},
         {"1 gold is dropped without a question", drop, "\"Drop\"", 1, 500, nullptr, nullptr, "drop gold 1"},
-        {"all 2 gold are dropped", drop, "\"Drop\"", 2, 500, u"2", u"", "drop gold 2"},
-        {"3 of 2 gold are dropped", drop, "\"Drop\"", 2, 500, u"3", u"", ""},
+        {"drop of all 2 gold", drop, "\"Drop\"", 2, 500, u"2", u"", "drop gold 2"},
+        {"drop of 3 from 2 gold", drop, "\"Drop\"", 2, 500, u"3", u"", ""},
         {"offer of nothing", trade, "Submit offer", 1000, 500, u"", u"", "submit trade offer 0"},
         {"offer of 1 platinum from 1000 gold", trade, "Submit offer", 1000, 500, u"", u"1", "submit trade offer 1000"},
         {"offer of 1 platinum from 999 gold", trade, "Submit offer", 999, 500, u"", u"1", "submit trade offer 0"},
@@ -431,19 +446,12 @@ TEST_F(ItemLimits, TypedGoldFallsWithThePlayersGold) {
     EXPECT_EQ(TakeAllSent(), "retract trade offer") << "the player no longer has the submitted gold";
 }
 
-// A number that is larger than the stack can't be typed.
+// Digits that would make the number larger than the stack are ignored: with 250 pieces, typing "251" results in 25.
 TEST_F(ItemLimits, PiecesAreLimitedToTheStack) {
-    enum : u32 { CART = 8, STACK = 100, SLOT = 10, FREE_SLOT = 18 };
-    const auto findSlot = [this](u32 slot) { return FindFrame(GM_WINDOW_INVENTORY, {0, slot}); };
-    const auto drop = [&] { DropOnGround(findSlot(SLOT)); };
-    const auto offer = [&] {
+    const Action dropStack = [this] { DropOnGround(FindSlot(STACK_SLOT)); };
+    const Action offerStack = [this] {
         StartTrade();
-        Drag(findSlot(SLOT), FindFrame(GM_WINDOW_TRADE, {CART, 0}));
-    };
-    const auto split = [&] {
-        net.Window().KeyDown(EvtKeyShift);
-        Drag(findSlot(SLOT), findSlot(FREE_SLOT));
-        net.Window().KeyUp(EvtKeyShift);
+        Drag(FindSlot(STACK_SLOT), FindFrame(GM_WINDOW_TRADE, {CART, 0}));
     };
     const struct {
         const char* name;
@@ -453,29 +461,27 @@ TEST_F(ItemLimits, PiecesAreLimitedToTheStack) {
         const char16_t* typed;                      // null if the game doesn't ask how many
         const char* request;
     } rows[] = {
+        {"a single piece is moved", split, "\"Move\"", 1, nullptr, "move item 100, 1, 18"},
         {"split of no pieces", split, "\"Move\"", 250, u"0", ""},
         {"split of all pieces but one", split, "\"Move\"", 250, u"249", "split stack 100, 249, 1, 18"},
         {"split of a full stack", split, "\"Move\"", 250, u"250", "move item 100, 1, 18"},
         {"split of more than the stack", split, "\"Move\"", 250, u"251", "split stack 100, 25, 1, 18"},
-        {"a single piece is dropped", drop, "\"Drop\"", 1, nullptr, "drop item 100, 1"},
-        {"drop of no pieces", drop, "\"Drop\"", 250, u"0", ""},
-        {"drop of a full stack", drop, "\"Drop\"", 250, u"250", "drop item 100, 250"},
-        {"drop of more than the stack", drop, "\"Drop\"", 250, u"251", "drop item 100, 25"},
-        {"drop of 255 pieces", drop, "\"Drop\"", 300, u"255", "drop item 100, 255"},
-        {"drop of 256 pieces", drop, "\"Drop\"", 300, u"256", "drop item 100, 255"},
-        {"a single piece is offered", offer, "\"Offer\"", 1, nullptr, "add trade item 100, 1"},
-        {"offer of no pieces", offer, "\"Offer\"", 250, u"0", ""},
-        {"offer of a full stack", offer, "\"Offer\"", 250, u"250", "add trade item 100, 250"},
-        {"offer of more than the stack", offer, "\"Offer\"", 250, u"251", "add trade item 100, 25"},
-        {"offer of 255 pieces", offer, "\"Offer\"", 300, u"255", "add trade item 100, 255"},
-        {"offer of 256 pieces", offer, "\"Offer\"", 300, u"256", "add trade item 100, 255"},
-        {"a single piece is moved", split, "\"Move\"", 1, nullptr, "move item 100, 1, 18"},
+        {"a single piece is dropped", dropStack, "\"Drop\"", 1, nullptr, "drop item 100, 1"},
+        {"drop of no pieces", dropStack, "\"Drop\"", 250, u"0", ""},
+        {"drop of a full stack", dropStack, "\"Drop\"", 250, u"250", "drop item 100, 250"},
+        {"drop of more than the stack", dropStack, "\"Drop\"", 250, u"251", "drop item 100, 25"},
+        {"drop of 255 pieces", dropStack, "\"Drop\"", 300, u"255", "drop item 100, 255"},
+        {"drop of 256 pieces", dropStack, "\"Drop\"", 300, u"256", "drop item 100, 255"},
+        {"a single piece is offered", offerStack, "\"Offer\"", 1, nullptr, "add trade item 100, 1"},
+        {"offer of no pieces", offerStack, "\"Offer\"", 250, u"0", ""},
+        {"offer of a full stack", offerStack, "\"Offer\"", 250, u"250", "add trade item 100, 250"},
+        {"offer of more than the stack", offerStack, "\"Offer\"", 250, u"251", "add trade item 100, 25"},
+        {"offer of 255 pieces", offerStack, "\"Offer\"", 300, u"255", "add trade item 100, 255"},
+        {"offer of 256 pieces", offerStack, "\"Offer\"", 300, u"256", "add trade item 100, 255"},
     };
     for (const auto& row : rows) {
         SCOPED_TRACE(row.name);
-        Receive(MSG_ITEM_REMOVED, STACK);
-        Give(STACK, {2527, {ITEM_MODEL_TIMBER, ITEM_TYPE_MATERIAL, 0, 0, 4, ITEM_STACKS}, row.stack, 0, ITEM_NO_RECIPE,
-                     FIRST_BAG_ID, SLOT});
+        GiveStack(row.stack);
         TakeAllSent();
         row.open();
         EXPECT_EQ(IsDrawn(row.button), row.typed != nullptr);
@@ -489,14 +495,7 @@ TEST_F(ItemLimits, PiecesAreLimitedToTheStack) {
 
 // The arrows next to a number change it by 1. The ones for platinum change it by 1000.
 TEST_F(ItemLimits, ArrowsStopAtTheLimits) {
-    enum : u32 {
-        STACK = 100, SLOT = 10, FREE_SLOT = 18, SPINNER = 2, GOLD_EDIT = 1, GOLD_SPINNER = 4, PLATINUM_SPINNER = 5
-    };
-    const auto split = [&] {
-        net.Window().KeyDown(EvtKeyShift);
-        Drag(FindFrame(GM_WINDOW_INVENTORY, {0, SLOT}), FindFrame(GM_WINDOW_INVENTORY, {0, FREE_SLOT}));
-        net.Window().KeyUp(EvtKeyShift);
-    };
+    enum : u32 { SPINNER = 2, GOLD_EDIT = 1, GOLD_SPINNER = 4, PLATINUM_SPINNER = 5 };      // child ids
     const struct {
         const char* name;
         Action open;
@@ -512,8 +511,7 @@ TEST_F(ItemLimits, ArrowsStopAtTheLimits) {
         {"no platinum", drop, GM_CHILD_DROP_GOLD, PLATINUM_SPINNER, -1, "\"Drop\"", ""},
         {"all gold", drop, GM_CHILD_DROP_GOLD, PLATINUM_SPINNER, 2, "\"Drop\"", "drop gold 1250"},
     };
-    Give(STACK, {2527, {ITEM_MODEL_TIMBER, ITEM_TYPE_MATERIAL, 0, 0, 4, ITEM_STACKS}, 3, 0, ITEM_NO_RECIPE,
-                 FIRST_BAG_ID, SLOT});
+    GiveStack(3);
     for (const auto& row : rows) {
         SetFund(GOLD, 1250);
         row.open();
@@ -533,20 +531,19 @@ TEST_F(ItemLimits, ArrowsStopAtTheLimits) {
     }
 }
 
+// The keys F1 to F4 select weapon sets.
 TEST_F(ItemLimits, FirstAndLastSlotsWork) {
-    const auto findSlot = [this](u32 slot) { return FindFrame(GM_WINDOW_INVENTORY, {0, slot}); };
     const auto cycle = [this](u32 modifiers) {
         net.Do([=] { GmViewOnKeyDown({.code = GM_KEY_NEXT_WEAPON_SET, .modifiers = modifiers}); });
     };
-    const auto findBag = [this](u32 bag) { return FindFrame(GM_WINDOW_INVENTORY, {BAGS, bag}); };
     const struct {
         const char* name;
         Action act;
         const char* request;
     } rows[] = {
-        {"last slot of the backpack", [&] { Drag(findSlot(2), findSlot(19)); }, "move item 10, 1, 19"},
-        {"first slot of the backpack", [&] { Drag(findSlot(3), findSlot(0)); }, "move item 11, 1, 0"},
-        {"last bag", [&] { Drag(findBag(1), findBag(4)); }, "swap bags 1, 4"},
+        {"last slot of the backpack", [&] { Drag(FindSlot(2), FindSlot(19)); }, "move item 10, 1, 19"},
+        {"first slot of the backpack", [&] { Drag(FindSlot(3), FindSlot(0)); }, "move item 11, 1, 0"},
+        {"last bag", [&] { Drag(FindBag(1), FindBag(4)); }, "swap bags 1, 4"},
         {"last weapon set", [&] { PressKey(EvtKeyF1 + 3); }, "weapon set 3"},
         {"weapon set after the last one", [&] { cycle(0); }, "weapon set 0"},
         {"weapon set before the first one", [&] { cycle(EvtModShift); }, "weapon set 3"},
@@ -566,7 +563,7 @@ TEST_F(ItemLimits, FirstAndLastSlotsWork) {
 
 // The last bag is only for equipment.
 TEST_F(ItemLimits, EquipmentInTheLastBagCanBeUsed) {
-    enum : u32 { CART = 8, PACK = 100, BLADE, WANTED, REWARD };
+    enum : u32 { PACK = 100, BLADE, WANTED, REWARD };
     constexpr u32 packId = 50, slotCount = 5, lastSlot = slotCount - 1;
     ServerItem blade = {100'942, {ITEM_MODEL_SWORD, ITEM_TYPE_SWORD, 0, 0, 500}};
     blade.key = 5000;                               // the collector's item has the same key
@@ -580,10 +577,10 @@ TEST_F(ItemLimits, EquipmentInTheLastBagCanBeUsed) {
     blade.slot = lastSlot;
     Give(BLADE, blade);
 
-    Click(FindFrame(GM_WINDOW_INVENTORY, {BAGS, BAG_EQUIPMENT_PACK}));
+    Click(FindBag(BAG_EQUIPMENT_PACK));
     StartTrade();
     TakeAllSent();
-    Drag(FindFrame(GM_WINDOW_INVENTORY, {BAG_EQUIPMENT_PACK, lastSlot}), FindFrame(GM_WINDOW_TRADE, {CART, 0}));
+    Drag(FindSlot(lastSlot, BAG_EQUIPMENT_PACK), FindFrame(GM_WINDOW_TRADE, {CART, 0}));
     EXPECT_EQ(TakeAllSent(), "add trade item 101, 1");
     Receive(MSG_TRADE_ENDED, 0);
 
@@ -606,14 +603,16 @@ TEST_F(ItemLimits, EquipmentInTheLastBagCanBeUsed) {
 TEST_F(ItemLimits, ItemsCanFillFirstAndLastPageOfADevice) {
     enum : u32 { SLOT = 14, ITEM = 100, DEVICE = 200 };
     constexpr u32 smallDevice = 3, largeDevice = 12, bookKind = 647 << 20;     // an item modifier
-    const struct { u32 kind, key, page; } rows[] = {{smallDevice, 477, 0}, {largeDevice, 27978, 8}};
-    for (u32 device = DEVICE; const auto& [kind, key, page] : rows) {
+    constexpr u32 pageName = 100'944;               // "Red Buckler"
+    // `key` identifies an item that fills the page.
+    const struct { u32 kind, page, key; } rows[] = {{smallDevice, 0, 477}, {largeDevice, 8, 27978}};
+    for (u32 device = DEVICE; const auto& [kind, page, key] : rows) {
         Give(ITEM, {100'949, {ITEM_MODEL_FEATHER}, 1, 0, ITEM_NO_RECIPE, FIRST_BAG_ID, SLOT, 0, key});
         Give(++device, {100'945, {ITEM_MODEL_BOOK, ITEM_TYPE_BOOK}, 1, bookKind | kind << 8});
-        Receive(MSG_BOOK_PAGE, kind, page, ServerEncoded(100'944).c_str(), u"", u"", u"");
+        Receive(MSG_BOOK_PAGE, kind, page, ServerEncoded(pageName).c_str(), u"", u"", u"");
         Receive(MSG_BOOK_OPENED, device, 0);
         const Vec2 target = FindText("Drop something here");
-        PickUp(FindFrame(GM_WINDOW_INVENTORY, {0, SLOT}));
+        PickUp(FindSlot(SLOT));
         net.Window().Move(target.x, target.y);
         Settle(1);
         net.Window().Release();
@@ -641,7 +640,7 @@ TEST_F(ItemLimits, ItemsCanBeStoredUpToTheLastOwnedPane) {
         Receive(MSG_SERVICE_OPENED, SERVER_KEEPER, 0, service);
         Settle();
         TakeAllSent();
-        const HFrame slot = FindFrame(GM_WINDOW_INVENTORY, {0, 0});
+        const HFrame slot = FindSlot(0);
         Drag(slot, FindFrame(GM_WINDOW_STORAGE, {tabs, paneCount}));
         EXPECT_EQ(TakeAllSent(), "") << paneCount;
         Drag(slot, FindFrame(GM_WINDOW_STORAGE, {tabs, paneCount - 1}));
@@ -651,12 +650,11 @@ TEST_F(ItemLimits, ItemsCanBeStoredUpToTheLastOwnedPane) {
     }
 }
 
-TEST_F(ItemLimits, EachBoughtServiceCanBeUsedOnce) {
-    enum : u32 { SEX_CHANGES = 102, MERCENARIES = 119 };            // features of the account
-    enum : u32 { APPLY = 0, ENLIST = 2, MERCENARY_SLOTS = 7, OTHER_SEX = 12 };      // child ids in the windows
-    constexpr u32 boughtCount = 1;
+TEST_F(ItemLimits, BoughtSexChangeCanBeUsedOnce) {
+    constexpr u32 sexChanges = 102, boughtCount = 1;                // a feature of the account
+    enum : u32 { APPLY = 0, OTHER_SEX = 12 };                       // child ids
     for (const u32 usedCount : {1, 0}) {
-        Receive(MSG_ACCOUNT_FEATURE, SEX_CHANGES, boughtCount, usedCount);
+        Receive(MSG_ACCOUNT_FEATURE, sexChanges, boughtCount, usedCount);
         OpenWindow(GM_WINDOW_HAIR_STYLE);
         Click(FindFrame(GM_WINDOW_HAIR_STYLE, {OTHER_SEX}));
         Click(FindFrame(GM_WINDOW_HAIR_STYLE, {APPLY}));
@@ -665,11 +663,15 @@ TEST_F(ItemLimits, EachBoughtServiceCanBeUsedOnce) {
         EXPECT_EQ(CountSent(REQUEST_CHANGE_HAIR_STYLE), usedCount ? 0u : 1u);
         net.Do([] { GmViewCloseWindow(GM_WINDOW_HAIR_STYLE); });
     }
+}
+
+TEST_F(ItemLimits, MercenariesNeedABoughtSlot) {
+    constexpr u32 mercenaries = 119, heroInFirstSlot = 28;          // a feature of the account, and a hero
+    enum : u32 { ENLIST = 2, SLOTS = 7 };                           // child ids
     for (const u32 slotCount : {0, 1, 8}) {
-        constexpr u32 heroInFirstSlot = 28;
-        Receive(MSG_ACCOUNT_FEATURE, MERCENARIES, slotCount, 0);
+        Receive(MSG_ACCOUNT_FEATURE, mercenaries, slotCount, 0);
         OpenWindow(GM_WINDOW_MERCENARIES);
-        const HFrame slots = FindFrame(GM_WINDOW_MERCENARIES, {MERCENARY_SLOTS});
+        const HFrame slots = FindFrame(GM_WINDOW_MERCENARIES, {SLOTS});
         if (slotCount) {
             const HFrame lastSlot =
                 Query([=] { return HFrame(FrameSendMessage(slots, STYLIST_OPTIONS_GET_TILE, slotCount - 1)); });
@@ -713,8 +715,8 @@ TEST_F(ItemLimits, EachDyeIsUsedOnce) {
         const DyeRequest request = {DYE, COAT};
         OpenWindow(GM_WINDOW_DYE, &request);
         for (u32 slot = 0; slot < 3; ++slot)
-            Drag(FindFrame(GM_WINDOW_INVENTORY, {0, BLUE_SLOT}), FindFrame(GM_WINDOW_DYE, {DYES + slot}));
-        Drag(FindFrame(GM_WINDOW_INVENTORY, {0, RED_SLOT}), FindFrame(GM_WINDOW_DYE, {DYES + 3}));
+            Drag(FindSlot(BLUE_SLOT), FindFrame(GM_WINDOW_DYE, {DYES + slot}));
+        Drag(FindSlot(RED_SLOT), FindFrame(GM_WINDOW_DYE, {DYES + 3}));
         TakeAllSent();
         Click(FindFrame(GM_WINDOW_DYE, {APPLY}));
         EXPECT_EQ(TakeAllSent(), requests[quantity - 1]);
@@ -723,12 +725,12 @@ TEST_F(ItemLimits, EachDyeIsUsedOnce) {
 
 // An offer has seven slots. If the partner's had more, the player wouldn't see what the others contain.
 TEST_F(ItemLimits, EighthItemCannotBeOffered) {
-    enum : u32 { CART = 8, FIRST_BLADE = 100, FIRST_SLOT = 7 };
+    enum : u32 { FIRST_BLADE = 100, FIRST_SLOT = 7 };
     StartTrade();
     TakeAllSent();
     for (u32 i = 0; i < 8; ++i) {
         Give(FIRST_BLADE + i, {100'942, {ITEM_MODEL_SWORD, ITEM_TYPE_SWORD}, 1, 0, 1, FIRST_BAG_ID, FIRST_SLOT + i});
-        Drag(FindFrame(GM_WINDOW_INVENTORY, {0, FIRST_SLOT + i}), FindFrame(GM_WINDOW_TRADE, {CART, 0}));
+        Drag(FindSlot(FIRST_SLOT + i), FindFrame(GM_WINDOW_TRADE, {CART, 0}));
         EXPECT_EQ(TakeAllSent(), i < 7 ? StrFormat("add trade item %u, 1", FIRST_BLADE + i) : "");
         Receive(MSG_TRADE_ANSWER, 0);
         Receive(MSG_PARTNER_ITEM, FIRST_BLADE + i, 1);
@@ -850,11 +852,16 @@ TEST_F(KeyLimits, KeysUseFirstAndLastSkill) {
 }
 
 // Limits of the chat, the party, the guild and the friends
-struct SocialLimits : LimitsTest {
+struct SocialLimits : LimitsTest<ItemStage> {
     // Like TakeAllSent, but without the number of an invitation to the guild, which counts all tests of this process.
     std::string TakeRequests() {
         static const std::regex number("invite to guild \\d+, ");
         return std::regex_replace(TakeAllSent(), number, "invite to guild ");
+    }
+    // Clicks on the edit box for a name in the guild's window, which is to the left of its button.
+    void ClickGuildInvitation() {
+        const Vec2 button = FindText("\"+\"");
+        net.Window().Click(button.x - 60, button.y);
     }
 };
 
@@ -895,8 +902,7 @@ TEST_F(SocialLimits, LongTextsAreCutToTheRequest) {
         {"invitation to the guild",
          [&] {
              OpenWindow(GM_WINDOW_GUILD);
-             const Vec2 plus = FindText("\"+\"");
-             net.Window().Click(plus.x - 60, plus.y);
+             ClickGuildInvitation();
              typeAndEnter();
              Click("\"Yes\"");
          },
@@ -916,7 +922,7 @@ TEST_F(SocialLimits, LongTextsAreCutToTheRequest) {
     }
 }
 
-// A whisper also contains the recipient's name.
+// A message with a link has up to 120 characters. A whisper has fewer, because it also contains the recipient's name.
 TEST_F(SocialLimits, LinksAreOnlyAddedIfTheyFit) {
     const char16_t* link = u"[Mine;OQA]";
     const struct { const char16_t* recipient; std::string prefix; u32 maximum; } rows[] = {
@@ -946,16 +952,15 @@ TEST_F(SocialLimits, GuildInvitationsCostExactlyTheirPrice) {
         {"\"Alliance\"", 1000, "invite to guild \"Ida Corrin\", 0"}};
     for (const auto& [page, price, request] : rows) {
         Click(page);
-        const Vec2 name = FindText("\"+\"") - Vec2{60, 0};
         SetFund(GOLD, price - 1);
-        net.Window().Click(name.x, name.y);
+        ClickGuildInvitation();
         Type(u"Ida Corrin");
         TakeAllSent();
         PressKey(EvtKeyEnter);
         Click("\"OK\"");
         EXPECT_EQ(TakeAllSent(), "");
         SetFund(GOLD, price);
-        net.Window().Click(name.x, name.y);
+        ClickGuildInvitation();
         PressKey(EvtKeyEnter);
         Click("\"Yes\"");
         EXPECT_EQ(TakeRequests(), request);
@@ -1075,17 +1080,20 @@ TEST(TravelLimits, LastOpenDistrictCanBeChosen) {
     EXPECT_TRUE(player.WaitForLog("799, 0, 3, 0, 1")) << player.net.Log();
 }
 
-// The account has four characters. It begins with two slots, and can buy more.
+// An account begins with two slots for characters, and can buy more.
+void SetBoughtSlots(Player& player, u16 count) {
+    constexpr u16 slotProduct = 1;
+    constexpr u64 campaigns = ~0u, features = 0;
+    const u16 products[] = {slotProduct, count};
+    player.RunOnAuthServer(
+        [&](ServerLink& link) { link.Send(AUTH_MSG_CONTENT, 0, &campaigns, &features, sizeof products, products); });
+}
+
 TEST(CharacterLimits, NewCharactersNeedAFreeSlot) {
     Player player;
     player.LogIn(u"crowd@practice");
     for (const u16 bought : {1, 2, 3}) {
-        constexpr u16 slotProduct = 1;
-        constexpr u64 campaigns = ~0u, features = 0;
-        const u16 products[] = {slotProduct, bought};
-        player.RunOnAuthServer([&](ServerLink& link) {
-            link.Send(AUTH_MSG_CONTENT, 0, &campaigns, &features, sizeof products, products);
-        });
+        SetBoughtSlots(player, bought);
         const std::string slots = StrFormat("\"4 of %u slots used\"", bought + 2);
         EXPECT_TRUE(player.WaitForText(slots)) << GetDrawing();
         player.Click("\"Create\"");
@@ -1097,14 +1105,10 @@ TEST(CharacterLimits, NewCharactersNeedAFreeSlot) {
 // There are more slots than fit on the screen. The arrow keys select a slot and bring it into view.
 TEST(CharacterLimits, FirstAndLastCharacterComeIntoView) {
     static constexpr u32 pathToCards[] = {0, 2, 5, 1, 21, 0};      // child ids, from the root
-    constexpr u16 slotProduct = 1, boughtSlots = 10, slotCount = boughtSlots + 2;
+    constexpr u16 boughtSlots = 10, slotCount = boughtSlots + 2;
     Player player;
     player.LogIn(u"crowd@practice");
-    player.RunOnAuthServer([&](ServerLink& link) {
-        constexpr u64 campaigns = ~0u, features = 0;
-        constexpr u16 products[] = {slotProduct, boughtSlots};
-        link.Send(AUTH_MSG_CONTENT, 0, &campaigns, &features, sizeof products, products);
-    });
+    SetBoughtSlots(player, boughtSlots);
     EXPECT_TRUE(player.WaitForText(StrFormat("\"4 of %u slots used\"", slotCount)));
     const auto isInView = [&](u32 slot) {
         return player.Query([=] {
@@ -1127,20 +1131,27 @@ TEST(CharacterLimits, FirstAndLastCharacterComeIntoView) {
 
 // Character names have 3 to 19 letters.
 TEST(CharacterLimits, NewNamesNeedTheRightLength) {
-    Player player;
+    Player player(0, {.answer = [](ServerLink& link, const u32* record) {
+                      constexpr u32 nameTaken = 29;
+                      if (link.Kind() != ServerKind::Game || record[0] != REQUEST_CREATE_CHARACTER)
+                          return false;
+                      link.Send(MSG_NAME_REFUSED, nameTaken);
+                      return true;
+                  }});
     player.LogIn(u"new@practice");
     player.ClickThroughCreation();
-    for (const u32 length : {2, 20}) {
+    for (const u32 length : {2, 3, 19, 20}) {
+        const std::string name(length, 'x');
+        const bool isValid = length >= 3 && length <= 19;
         player.Type(std::u16string(length, u'x'));
         player.TakeAllSent();
         player.PressKey(EvtKeyEnter);
-        EXPECT_EQ(player.TakeAllSent(), "") << length;
+        EXPECT_EQ(player.TakeAllSent(), isValid ? "create character \"" + name + "\", <8 bytes>" : "") << name;
+        if (isValid)
+            player.Click("\"OK\"");
         for (u32 i = 0; i < length; ++i)
             player.PressKey(EvtKeyBackspace);
     }
-    player.Type(std::u16string(19, u'x'));
-    player.PressKey(EvtKeyEnter);
-    EXPECT_TRUE(player.WaitForLog("create character    \"" + std::string(19, 'x') + "\""));
 }
 
 }  // namespace
