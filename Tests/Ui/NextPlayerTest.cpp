@@ -235,7 +235,8 @@ const State STATES[] = {
     {"stored gold", MAP, [](Server& s) { s.Send(MSG_STORED_GOLD_GAINED, SERVER_INVENTORY, 80); }, ItCliGetGoldStorage},
     {"item", MAP, [](Server& s) { s.Send(MSG_ITEM_WITHOUT_DETAILS, 5, 0, ITEM_TYPE_AXE, 0, 0, 0, 0, 0, 0); },
      [] { return u32(ItCliItemExists(5)); }},
-    {"bag", MAP, [](Server& s) { s.Send(MSG_BAG, SERVER_INVENTORY, 1, 0, 1, 20, 0); }, [] { return ItCliGetBagSize(0); }},
+    {"bag", MAP, [](Server& s) { s.Send(MSG_BAG, SERVER_INVENTORY, 1, 0, 1, 20, 0); },
+     [] { return ItCliGetBagSize(0); }},
     {"weapon set", MAP, [](Server& s) { s.Send(MSG_WEAPON_SET, SERVER_INVENTORY, 1, 5, 0); },
      [] { return ItCliGetWeaponSet(1).mainHand; }},
     {"trade", MAP, [](Server& s) { s.Send(MSG_TRADE_STARTED, 0, OTHER); }, [] { return u32(TrdCliIsOpen()); }},
@@ -612,8 +613,9 @@ TEST_F(NextPlayer, EntersOwnMap) {
     constexpr u32 sameMap = 0;
     const struct { u32 map; const char *character, *requests; } cases[] = {
         // The first of these requests stores where Ada is.
-        {SERVER_TOWN, "Bram Willow", "create character \"Ada Practice\", <62 bytes>; offer?; play character \"Bram Willow\"; "
-                        "enter map 1, 796, 0, 0, 0"},
+        {SERVER_TOWN, "Bram Willow",
+         "create character \"Ada Practice\", <62 bytes>; offer?; play character \"Bram Willow\"; "
+         "enter map 1, 796, 0, 0, 0"},
         {sameMap, "Ada Practice", "offer?; play character \"Ada Practice\"; enter map 10, 799, 0, 0, 0"},
         // Only outposts are stored.
         {SERVER_MEADOW, "Ada Practice", "offer?; enter map 10, 799, 0, 0, 0"},
