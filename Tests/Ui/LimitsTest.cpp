@@ -9,6 +9,7 @@
 #include "Game/Client/TrdCli.h"
 #include "Game/Const/ConstColor.h"
 #include "Game/Const/ConstHero.h"
+#include "Item/ItCliContext.h"
 #include "Item/ItCliSalvage.h"
 #include "Net/Conn/GcAuthMsg.h"
 #include "Practice/ArtItems.h"
@@ -74,19 +75,19 @@ protected:
 
 class VendorLimits : public LimitsTest<ItemStage> {
 protected:
-    static constexpr u32 FIRST_OFFERED = 200;
+    static constexpr u32 OFFERED = 200;
 
-    // Offers an item. `first` is what vendors show elsewhere, such as the item that a collector wants.
-    void Offer(u32 kind, const ServerItem& item, u32 first = 0) {
-        const u32 ids[] = {first, FIRST_OFFERED};
-        Give(FIRST_OFFERED, item);
+    // Offers an item. `wanted` is the item that a collector wants for it. Other vendors ignore it.
+    void Offer(u32 kind, const ServerItem& item, u32 wanted = 0) {
+        const u32 ids[] = {wanted, OFFERED};
+        Give(OFFERED, item);
         Receive(MSG_FIRST_LIST, std::size(ids), ids);
         Receive(MSG_OFFER_ITEMS, kind, u"");
     }
 
     const ServerItem blade = {100'942, {ITEM_MODEL_SWORD, ITEM_TYPE_SWORD, 0, 0, 500}, 1, 0, 1};
     const ServerItem staff = {100'943, {ITEM_MODEL_STAFF, ITEM_TYPE_STAFF}, 1, 0, 2};
-    static constexpr u32 materialKind = 592 << 20;  // an item modifier; material 0
+    static constexpr u32 materialKind = ItemClient::MODIFIER_MATERIAL << 20;        // material 0
     const ServerItem timber = {2527, {ITEM_MODEL_TIMBER, ITEM_TYPE_MATERIAL, 0, 0, 4, ITEM_STACKS}, 1, materialKind};
 };
 
@@ -99,7 +100,7 @@ TEST_F(VendorLimits, ServicesCostExactlyTheirPrice) {
     Give(iron, ironBars);
     const auto offerPrice = [this](u32 kind) { Receive(MSG_OFFER_PRICE, kind, 1000); };
     const auto offerQuote = [this] {                // for a batch of timber
-        constexpr u32 pieces = 10, gold = 1000, id = FIRST_OFFERED;
+        constexpr u32 pieces = 10, gold = 1000, id = OFFERED;
         Receive(MSG_OFFER_MATERIALS, VENDOR_TRADER_BUY, ITEM_TYPE_MATERIAL, pieces, 0);
         Give(id, timber);
         Receive(MSG_FIRST_LIST, 1, &id);
@@ -120,7 +121,8 @@ TEST_F(VendorLimits, ServicesCostExactlyTheirPrice) {
         Click(skill);
     };
     const auto offerUpgrade = [this] {
-        constexpr u32 upgrade = 30'001, forArmor = 603 << 20, cost = 614 << 20 | 200, profession = 1;
+        constexpr u32 upgrade = 30'001, profession = 1, forArmor = ItemClient::MODIFIER_UPGRADE_KIND << 20,
+                      cost = ItemClient::MODIFIER_UNLOCK_COST << 20 | 200;
         constexpr char16_t name[] = {0x100 + upgrade, 0};       // displayed as the number
         Receive(MSG_ITEM, upgrade, 0, ITEM_TYPE_UPGRADE, 0, 0, ITEM_NO_RECIPE, profession, 0, 0, 0, 1, name, 2,
                 forArmor, cost);
@@ -602,7 +604,7 @@ TEST_F(ItemLimits, EquipmentInTheLastBagCanBeUsed) {
 // Some books are devices that read items. When an item is dropped on one, it lists the pages that the item can fill.
 TEST_F(ItemLimits, ItemsCanFillFirstAndLastPageOfADevice) {
     enum : u32 { SLOT = 14, ITEM = 100, DEVICE = 200 };
-    constexpr u32 smallDevice = 3, largeDevice = 12, bookKind = 647 << 20;     // an item modifier
+    constexpr u32 smallDevice = 3, largeDevice = 12, bookKind = ItemClient::MODIFIER_BOOK_KIND << 20;
     constexpr u32 pageName = 100'944;               // "Red Buckler"
     // `key` identifies an item that fills the page.
     const struct { u32 kind, page, key; } rows[] = {{smallDevice, 0, 477}, {largeDevice, 8, 27978}};
@@ -687,7 +689,8 @@ TEST_F(ItemLimits, MercenariesNeedABoughtSlot) {
 
 TEST_F(ItemLimits, EveryPartOfAnItemCanBeSalvaged) {
     enum : u32 { KIT = 100, AXE, FIRST_PART, SALVAGE_BUTTON = 2 };
-    constexpr u32 kitKind = 606 << 20 | KIT_SALVAGE << 8, parts[] = {FIRST_PART, FIRST_PART + 1, FIRST_PART + 2};
+    constexpr u32 kitKind = ItemClient::MODIFIER_KIT_KIND << 20 | KIT_SALVAGE << 8,
+                  parts[] = {FIRST_PART, FIRST_PART + 1, FIRST_PART + 2};
     constexpr struct { u32 name; const char* text; } names[] = {
         {100'943, "Staff of Still Water"}, {100'944, "Red Buckler"}, {100'958, "Keen Edge"}};
     Give(KIT, {100'945, {ITEM_MODEL_KIT, ITEM_TYPE_KIT}, 1, kitKind, ITEM_NO_RECIPE, FIRST_BAG_ID, 10});
