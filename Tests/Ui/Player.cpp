@@ -105,25 +105,33 @@ bool Player::WaitForText(const std::string& text) {
     return net.WaitUntil([&] { return IsDrawn(text); });
 }
 
-Vec2 Player::FindText(const std::string& text) {
-    EXPECT_TRUE(WaitForText(text)) << text << " is not in\n" << GetDrawing();
-    f32 x = 0, y = 0;
+// Returns the centres of all drawn texts that contain the text.
+static std::vector<Vec2> FindDrawnTexts(const std::string& text) {
+    std::vector<Vec2> centres;
     for (const std::string& line : GetDrawnLines()) {
         f32 left, bottom, right, top;
-        if (line.find(text) != line.npos && std::istringstream(line) >> left >> bottom >> right >> top) {
-            x = (left + right) / 2;
-            y = (bottom + top) / 2;
-        }
+        if (line.find(text) != line.npos && std::istringstream(line) >> left >> bottom >> right >> top)
+            centres.push_back({(left + right) / 2, (bottom + top) / 2});
     }
-    return {x, y};
+    return centres;
+}
+
+Vec2 Player::FindText(const std::string& text) {
+    EXPECT_TRUE(WaitForText(text)) << text << " is not in\n" << GetDrawing();
+    const std::vector<Vec2> centres = FindDrawnTexts(text);
+    return centres.empty() ? Vec2{0, 0} : centres.back();
 }
 
 // Waits before the click, as players do: controls ignore clicks right after they have appeared under the pointer, and
-// questions ignore answers that nobody can have read yet.
+// questions ignore answers that nobody can have read yet. In the meantime, the text can move, for example when a string
+// above it has been loaded.
 void Player::Click(const std::string& text, u32 times) {
     constexpr u32 readingMs = 500;
-    const Vec2 position = FindText(text);
+    Vec2 position = FindText(text);
     net.AdvanceTime(readingMs);
+    const std::vector<Vec2> centres = FindDrawnTexts(text);
+    if (!centres.empty())
+        position = *std::ranges::min_element(centres, {}, [=](Vec2 centre) { return Vec2LengthSq(centre - position); });
     net.Window().Click(position.x, position.y, times);
 }
 
