@@ -827,7 +827,7 @@ TEST(NextAccount, IsNotAffectedByCancelledLogin) {
 class NextAccountForms : public testing::Test, protected Player {
 protected:
     void LogOut() {
-        PressKey(EvtKeyF12);
+        PressKey(LOG_OUT_KEY);
         Click("\"Yes\"");
         ASSERT_TRUE(WaitForText("\"Account\""));
     }
@@ -871,7 +871,7 @@ TEST_F(NextAccountForms, CharacterCreationStartsAnew) {
 TEST_F(NextAccountForms, AccountScreenIsClosed) {
     constexpr const char* title = "What would you like to change?";
     LogIn(u"ann@practice");
-    PressKey(EvtKeyF12);
+    PressKey(LOG_OUT_KEY);
     Click("Account\"");
     ASSERT_TRUE(WaitForText(title));
     Click("\"Yes\"");
