@@ -40,8 +40,6 @@
 
 namespace {
 
-constexpr u32 LOG_OUT_KEY = EvtKeyF12;
-
 struct Question {
     const char* name;
     std::function<void()> ask;                      // does what makes the game ask

@@ -1025,7 +1025,7 @@ TEST_F(SocialWindows, ChatStateIsNotSharedBetweenCharacters) {
         Say(u"It is me");
         PressKey(EvtKeyEnter);
         Type(u"Half a li");
-        PressKey(EvtKeyF1 + 11);
+        PressKey(LOG_OUT_KEY);
         Click(leaveButton);
         ASSERT_TRUE(WaitUntil([] { return UiApiGetScreenKind() != UI_SCREEN_GAME; }));
     };
