@@ -23,11 +23,11 @@
 
 #include <atomic>
 
-// What players see and can do after each request that expects an answer: if it is granted or refused, if no answer
-// comes, and if an answer belongs to another request. Nothing may be sent or paid twice.
+// Tests what players see and can do after each request that expects an answer: if it is granted or refused, if no
+// answer comes, and if an answer belongs to another request. Nothing may be sent or paid twice.
 //
-// To test another request, add a row to the table for its window or server. The practice servers are silent, and the loop
-// below the table sends the answers.
+// To test another request, add a row to the table for its window or server. The practice servers are silent, and the
+// loop below the table sends the answers.
 
 namespace {
 
@@ -513,11 +513,7 @@ TEST(CreationAnswers, CharacterIsCreatedOnceAndNotLost) {
                                                              : isAuthSilent && record[0] == AuthPlayCharacter.MsgCode;
                   }});
     player.LogIn(u"new@practice");
-    for (const char* title :
-         {"where to begin", "a profession", "a sex", "your looks", "height and colours", "a name"}) {
-        player.Click("\"Next\"", 2);
-        ASSERT_TRUE(player.WaitForText(title));
-    }
+    player.ClickThroughCreation();
     player.Type(u"Wren Ashby");
     player.TakeAllSent();
     const auto create = [&] {

@@ -100,7 +100,7 @@ void SendEmptyWorld(ServerLink& link) {
 // How the player gets to the next map, or who plays next. Unlike OTHER_CHARACTER, SAME_CHARACTER logs in again.
 enum Way : u32 { TRAVEL = 0x1, OTHER_CHARACTER = 0x2, SAME_CHARACTER = 0x4, OTHER_ACCOUNT = 0x8 };
 
-// What a value can belong to. Each owner consists of the ways after which the client keeps the value.
+// The owners that a value can have. Each consists of the ways after which the client keeps the value.
 constexpr u32 MAP = 0, CHARACTER = TRAVEL | SAME_CHARACTER, ACCOUNT = CHARACTER | OTHER_CHARACTER,
               MACHINE = ACCOUNT | OTHER_ACCOUNT;
 constexpr u32 LOGIN = TRAVEL | OTHER_CHARACTER;     // until the player logs out
@@ -823,7 +823,7 @@ TEST(NextAccount, IsNotAffectedByCancelledLogin) {
     EXPECT_FALSE(isCodeRequested);
 }
 
-// What the player has typed or chosen before the game doesn't appear there for the next account.
+// Text and choices on the screens before the game are gone when the next account logs in.
 class NextAccountForms : public testing::Test, protected Player {
 protected:
     void LogOut() {

@@ -1068,11 +1068,7 @@ TEST_F(AccountQuestions, NewCharacter) {
     constexpr u32 needsConfirmation = 104;
     LogIn();
     Click("\"Create\"");
-    for (const char* page :
-         {"where to begin", "a profession", "a sex", "your looks", "height and colours", "a name"}) {
-        Click("\"Next\"");
-        ASSERT_TRUE(WaitForText(page));
-    }
+    ClickThroughCreation();
     Type(u"Ada Practice");                          // is taken, so the server refuses it after "Yes"
     const Question questions[] = {
         {.name = "name that the server objects to",

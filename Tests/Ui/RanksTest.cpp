@@ -1323,7 +1323,8 @@ TEST_F(CombatRanks, OnlyDeadPlayersWatchTheirParty) {
 
 // Observers see the world from the position of the characters, but have none that they could control.
 TEST_F(CombatRanks, ObserversCommandNobody) {
-    // What the player requests with these keys, without the fields. All other keys are only tried by the observer.
+    // The requests that a player sends with these keys, without their fields. All other keys are only tried by the
+    // observer.
     const std::pair<u32, const char*> requestsByKey[] = {
         {GM_KEY_ACT, "attack"}, {GM_KEY_WEAPON_SET + 1, "weapon set"}, {GM_KEY_STRAFE_LEFT, "walk direction"},
         {GM_KEY_TURN_LEFT, "turn"}, {GM_KEY_SKILL, "use skill"}, {GM_KEY_FORWARD, "walk direction"},

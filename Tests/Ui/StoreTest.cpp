@@ -25,7 +25,7 @@ namespace {
 
 using enum StoreStatus;
 
-// What an account can own, as numbered by the server.
+// The server's numbers of products that an account can own.
 enum OwnedProduct : u16 {
     OWNED_PAIR = 0,                               // any campaign with the expansion
     OWNED_SLOT = 1,

@@ -862,7 +862,7 @@ TEST_F(WindowWarnings, RequireAValidNewAddressTwice) {
     }
 }
 
-// What can't be undone has to be confirmed by typing a name.
+// Changes that can't be undone have to be confirmed by typing a name.
 TEST_F(WindowWarnings, RequireTheExactName) {
     LogIn(u"crowd@practice");
     const auto pressEnter = [&] { PressKey(EvtKeyEnter); };

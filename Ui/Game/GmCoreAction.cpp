@@ -169,7 +169,7 @@ void GmCoreActionPerform(GmCoreAction action, u32 agent, bool neverCalls) {
     case GM_ACTION_TALK: return CharCliSendAgentAction2(agent, callsTarget);
     case GM_ACTION_PICK_UP: {
         CharCliSendAgentAction3(agent, callsTarget);
-        // If the bags are full, the item stays there. Let the next key press go on to another item, but not to an enemy.
+        // If the bags are full, the item stays there. Let the next key press choose another item, but no enemy.
         const bool isOtherItemNear = AgentViewItemGetList(AgentViewGetSecondaryTarget()) != 0;
         const bool staysThere = !ItCliHasSpaceFor(AgentViewItemGetList(agent));
         if (agent == AgentViewGetSelection() && staysThere && isOtherItemNear)

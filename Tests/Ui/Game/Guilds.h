@@ -4,7 +4,7 @@
 #include "Practice/ServerSocial.h"
 #include "Tests/Ui/Player.h"
 
-// What the game server reports about guilds. SERVER_GUILD is the player's own.
+// Send the game server's messages about guilds. SERVER_GUILD is the guild of the player.
 
 struct TestGuild {
     u32 id;

@@ -21,7 +21,7 @@
 
 namespace {
 
-// What players choose for their character, and for heroes: quests, journeys, looks, skills and templates. SentAsShown.h
+// Tests requests for the player's character and heroes: quests, journeys, looks, skills and templates. SentAsShown.h
 // explains the tables.
 //
 // In the requests, skills have their numbers from SkillPlayer. The player's character is number 1, and the hero is

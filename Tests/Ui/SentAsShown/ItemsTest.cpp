@@ -15,7 +15,7 @@
 
 namespace {
 
-// What players do with items in their inventory, storage and trades. SentAsShown.h explains the tables.
+// Tests requests for items in the inventory, storage and trades. SentAsShown.h explains the tables.
 //
 // In the requests, items have their numbers from ItemStage, such as 10 for the tonics and 12 for the timber. The first
 // bag is number 1.

@@ -9,8 +9,8 @@
 
 namespace {
 
-// What players choose before they enter the world: their account and character, and what they buy in the store.
-// SentAsShown.h explains the tables.
+// Tests requests before the player enters the world: for accounts, characters and products of the store. SentAsShown.h
+// explains the tables.
 
 struct Pregame : testing::Test, protected Player {
     using Player::Player;

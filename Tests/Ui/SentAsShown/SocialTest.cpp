@@ -13,7 +13,7 @@
 
 namespace {
 
-// What players choose about others: friends, the chat, the guild and the party. SentAsShown.h explains the tables.
+// Tests requests that concern other players: friends, chat, guilds and parties. SentAsShown.h explains the tables.
 
 constexpr const char* MENU_BUTTON = "@151338";      // an image; opens the menu of a row with a friend or member
 

@@ -15,12 +15,12 @@
 
 namespace {
 
-// What players do at vendors and tutors. SentAsShown.h explains the tables.
+// Tests requests to vendors and tutors. SentAsShown.h explains the tables.
 //
 // In this request, the player pays 120 gold to a merchant for 15 pieces of item 201:
 //     vendor deal quantities 1, 120, [], [], 0, [201], [15]
-// It contains the VendorKind, the gold and the items that the player gives, with their quantities, and then those that
-// the player gets. "vendor deal" is the same without quantities.
+// The request contains the VendorKind, the gold and the items that the player gives, with their quantities, and then
+// those that the player gets. "vendor deal" is the same without quantities.
 
 class VendorRequests : public SentAsShown {
 protected:

@@ -285,9 +285,9 @@ private:
         }
     }
 
-    // Called when the player has confirmed the command. It may no longer be possible: a player who has become the leader
-    // since the question "Leave the guild?" appeared would disband the guild. The message about the result names the
-    // member or, if the player leaves, the guild.
+    // Called when the player has confirmed the command. It may no longer be possible: a player who has become the
+    // leader since the question "Leave the guild?" appeared would disband the guild. The message about the result names
+    // the member or, if the player leaves, the guild.
     void SendConfirmedRequest(const GuildMember& member) const {
         const std::vector<Command> commands = GetCommands(member);
         const auto command = std::ranges::find(commands, m_questionCommand, &Command::id);
