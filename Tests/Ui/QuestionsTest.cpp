@@ -89,6 +89,9 @@ void CheckAnswers(Player& player, const Question& question, const std::function<
     };
     player.TakeAllSent();
     ask();
+    const bool isNew = player.Query([] { return FrameGetFocus() && !FrameWasShownLongEnough(FrameGetFocus()); });
+    if (question.takesEnter && isNew)
+        player.net.Window().Key(EvtKeyEnter);       // too early: the player can't have read the question yet
     player.Click(no);
     expectNo("No");
     if (question.takesEscape) {
@@ -409,6 +412,7 @@ TEST_F(ItemQuestions, ChangeItemsAndAppearance) {
              net.Do([=] { CharCliHeroCopyOwnAppearance(ConstCharGetMercenaryHero(0), appearance); });    // undoes "Yes"
              OpenWindow(GM_WINDOW_MERCENARIES);
              Click(FindFrame(GM_WINDOW_MERCENARIES, {DISMISS}));
+             PressKey(EvtKeyEnter);                 // too early: the name isn't typed yet
              Type(u"Ada Practice");
          },
          .text = "to dismiss",
@@ -1041,6 +1045,7 @@ TEST_F(AccountQuestions, Characters) {
         {.name = "delete",
          .ask = [&] {
              Click("\"Delete\"");
+             PressKey(EvtKeyEnter);                 // too early: the name isn't typed yet
              Type(u"Ada Practice");
          },
          .text = "Do you really want to delete",
@@ -1320,6 +1325,7 @@ TEST_F(TemplateQuestions, Rename) {
              Click("\"First\"");
              Click("\"Rename\"");
              Type(u"Second");
+             AdvanceTime(500);                      // typing takes a while
          },
          .text = "New name",
          .sentByYes = "Second",
