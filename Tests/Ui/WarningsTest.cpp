@@ -120,6 +120,10 @@ TEST_F(DropWarnings, DependOnTheItem) {
         Check(c.name, c.expected, [&] { DropOnGround(FindSlot(ITEM_SLOT)); });
     }
     GiveItem({});
+    Receive(MSG_ITEM_PROTECTED, ITEM, 1);
+    GiveItem({});
+    Check("protected, then sent again", Asks("is protected."), [&] { DropOnGround(FindSlot(ITEM_SLOT)); });
+    GiveItem({});
     Check("released over a window", REFUSES, [&] { Drag(FindSlot(ITEM_SLOT), GetChild(GM_CHILD_PARTY)); });
 }
 
