@@ -225,14 +225,13 @@ TEST_F(SentAsShown, ConversationsContinueAsAnswered) {
 
 // Adds a hero to the player's party.
 constexpr u32 HERO_AGENT = SERVER_HIRELING;
-void AddHero(ServerLink& link, u32 profession, u32 firstSkill = 0, u32 secondSkill = 0) {
+void AddHero(ServerLink& link, u32 profession, const SkillPlayer::Bar& skills = {}) {
     constexpr u32 hero = 3, level = 20, points = 200, copies[SKILLBAR_SLOTS] = {};
-    const u32 skills[SKILLBAR_SLOTS] = {firstSkill, secondSkill};
     link.Send(MSG_HERO_AVAILABLE, hero, level, profession, 0, 0, 0, 0, 0);
     link.Send(MSG_HERO_ACTIVATED, hero, HERO_AGENT, SERVER_HERO_INVENTORY, 0);
     link.Send(MSG_ATTRIBUTES_BEGIN, HERO_AGENT, points, points);
     link.Send(MSG_PROFESSIONS, HERO_AGENT, profession, 0, 0);
-    link.Send(MSG_SKILL_BAR, HERO_AGENT, std::size(skills), skills, std::size(copies), copies, 1);
+    link.Send(MSG_SKILL_BAR, HERO_AGENT, std::size(skills), skills.data(), std::size(copies), copies, 1);
     link.Send(MSG_HERO_JOINED, SERVER_PARTY, SERVER_PLAYER, HERO_AGENT, hero, level);
 }
 
@@ -459,8 +458,10 @@ TEST_F(TemplateRequests, LoadSelectedTemplate) {
 
 // Loads what has just been saved, so that the request shows what it was.
 TEST_F(TemplateRequests, SaveAndLoadForSelectedCharacter) {
-    constexpr u32 self = SERVER_PLAYER_AGENT, fighter = 1, brawn = 17, equipmentBag = 2;
-    RunOnServer([](ServerLink& link) { AddHero(link, fighter, SkillPlayer::REST, SkillPlayer::FLEET); });
+    constexpr u32 self = SERVER_PLAYER_AGENT, fighter = 1, brawn = 17, equipmentBag = 2, notInTemplates = 345;
+    RunOnServer([](ServerLink& link) {
+        AddHero(link, fighter, {SkillPlayer::REST, SkillPlayer::FLEET, notInTemplates});
+    });
     Receive(MSG_RANK, HERO_AGENT, brawn, 5, 7);     // the armour adds two ranks
     Receive(MSG_BAG, SERVER_HERO_INVENTORY, equipmentBag, BAG_INDEX_NONE, SERVER_HERO_WORN, EQUIP_NONE, 0);
     const Step receiveEquipment = [&] {             // the server also sends the hero's

@@ -239,12 +239,14 @@ TEST_F(GuildRequests, AnswerSelectedInvitation) {
 // player to theirs, which have the same numbers.
 class PartyRequests : public SentAsShown {
 protected:
+    static constexpr u32 TAM = SERVER_HIRELING;     // players can have the same numbers as hirelings
+
     PartyRequests() {
         constexpr u32 isPresent = 1, level = 20;
-        for (const auto& [number, name] : {std::pair{8u, u"Ida Corrin"}, {9u, u"Hob Tanner"}, {10u, u"Tam Birchley"}})
+        for (const auto& [number, name] : {std::pair{8u, u"Ida Corrin"}, {9u, u"Hob Tanner"}, {TAM, u"Tam Birchley"}})
             Receive(MSG_PLAYER_NAME, number, name);
-        Receive(MSG_PLAYER_JOINED, SERVER_PARTY, 10, isPresent);
         Receive(MSG_HIRELING_JOINED, SERVER_PARTY, SERVER_HIRELING, ServerEncoded(100'910).c_str(), 1, level);
+        Receive(MSG_PLAYER_JOINED, SERVER_PARTY, TAM, isPresent);
         for (u32 party : {8, 9}) {
             Receive(MSG_PARTY, party);
             Receive(MSG_PLAYER_JOINED, party, party, isPresent);
@@ -265,7 +267,7 @@ TEST_F(PartyRequests, ApplyToSelectedPlayer) {
     }
     const Step idaWithdraws = [&] { Receive(MSG_INVITATION_ENDED, 8); };
     const Step tamLeaves = [&] {
-        Receive(MSG_PLAYER_LEFT, SERVER_PARTY, 10);
+        Receive(MSG_PLAYER_LEFT, SERVER_PARTY, TAM);
         net.Window().Move(1, 1);
         AdvanceTime(1000);                          // until the button's tooltip has closed
     };
@@ -274,7 +276,7 @@ TEST_F(PartyRequests, ApplyToSelectedPlayer) {
         {"accept another invitation", {"Ida Corrin", "Hob Tanner", "\"Accept\""}, "", "accept party invitation 9"},
         {"decline", {"Hob Tanner", "\"Decline\""}, "", "decline party invitation 9"},
         {"dismiss a hireling", {"Odo Brackle", "\"Dismiss\""}, "", "remove hireling 40"},
-        {"dismiss a player", {"Odo Brackle", "Tam Birchley", "\"Dismiss\""}, "", "remove player 10"},
+        {"dismiss a player", {"Odo Brackle", "Tam Birchley", "\"Dismiss\""}, "", "remove player 40"},
         {"invite by name", {"Type a name", u"Pim Alder", pressEnter}, "", "invite by name \"Pim Alder\""},
         {"withdraw an invitation", {"Abel Reed", "\"Dismiss\""}, "", "cancel party invitation 12"},
         {"add a hero", {"Add a hero", "Brenna Holt"}, "", "add hero 1"},
