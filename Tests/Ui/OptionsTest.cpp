@@ -534,6 +534,9 @@ TEST(Options, KeysCanBeAssignedAndRemoved) {
         player.PressKey(EvtKeyEnter);
     EXPECT_EQ(getCommand(f5), followCommand);
     EXPECT_EQ(getCommand(EvtKeyEnter), enterCommand) << "Enter no longer opens the chat";
+    player.Click("\"Drop the carried item\"");
+    player.Click("\"Assign\"");
+    EXPECT_EQ(getCommand(f5), followCommand) << "no key was pressed for the other command";
     player.Click("\"Undo\"");
 
     focusCaptureField();
