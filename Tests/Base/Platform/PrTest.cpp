@@ -128,7 +128,7 @@ TEST_F(Preferences, AccountRecordsRoundTrip) {
     PrSetString(PrStringSlotOrder, u"c,b,a");
     PrSetWindowVisible(8, false);
     PrSetWindowVisible(61, true);
-    PrWindowPlacement moved = {PrPlacementShown | PrPlacementRight | PrPlacementBottom, 700, 300, 500, 90};
+    PrWindowPlacement moved = {PrPlacementShown | PrPlacementRight | PrPlacementBottom, 700, 338, 500, 128};
     PrSetWindowPlacement(2, moved);
     PrSetWindowPlacement(4, {0, 10, 20, 60, 90});
     u32 keys[PrKeyCount];

@@ -80,7 +80,10 @@ TEST_F(CtlListTest, AddsSortsAndMovesItems) {
 TEST_F(CtlListTest, SelectsOneItemAtATime) {
     const u32 style = CTL_FRAME_LIST_SELECT_FIRST | CTL_FRAME_LIST_SELECT_NEXT;
     const HFrame list = Create(1, CtlFrameListSelectProc, style, {0, 0}, {100, 100});
-    AddItems(list, {5, 6, 7});
+    AddItems(list, {5, 6, 99, 7});
+    const CtlFrameListShow hide{99, false};
+    Send(list, CTL_FRAME_LIST_SHOW, &hide);
+    stage.Run();
     EXPECT_EQ(TakeSelectionLog() + " " + TakeNotifications(), "+5 1:8(5) ");
     stage.Click(10, 70);
     EXPECT_EQ(TakeSelectionLog() + " " + TakeNotifications(), "-5+6 1:7(5) 1:8(6) ");
