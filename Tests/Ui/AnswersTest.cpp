@@ -1171,6 +1171,15 @@ TEST(FriendAnswers, PlayerChangesListsWhenServerAgrees) {
             EXPECT_EQ(player.Query(getList), result == GcResultOk ? c.newList : c.oldList);
         }
     }
+    player.SetSilent(false);
+    player.net.Do([&] { FriendAdd(name, name, FRIEND_FRIEND); });
+    ASSERT_TRUE(player.WaitUntil([&] { return getList() == FRIEND_FRIEND; }));
+    const u32 id = player.Query([] { return FriendFindByName(name)->id; });
+    player.RunOnAuthServer([&](ServerLink& link) {
+        constexpr u32 friendChanged = 33, noMap = 0;
+        link.Send(friendChanged, id, noMap, removed, FRIEND_OFFLINE, name);
+    });
+    EXPECT_TRUE(player.WaitUntil([&] { return getList() == removed; })) << "the server has removed the friend";
 }
 
 }  // namespace

@@ -843,6 +843,7 @@ TEST_F(NextAccountForms, AccountIsOnlyShownIfItIsToBeRemembered) {
         LogIn(u"bea@practice");
         LogOut();
         EXPECT_EQ(IsDrawn("bea@practice"), isRemembered);
+        EXPECT_EQ(Query([] { return *PrGetString(PrStringEmail) != 0; }), isRemembered) << "in the settings";
     }
 }
 

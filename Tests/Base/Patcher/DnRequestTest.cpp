@@ -208,9 +208,11 @@ TEST_F(DnRequestTest, FilesThatAreNoLongerNeededAreNotDownloaded) {
 // The manifests are empty, so all other files are downloaded while the game runs.
 TEST_F(DnRequestTest, DownloadsRemainingFilesDuringTheGame) {
     DnSetMode(DnMode::Loading);
+    DnTrackStart(false, true);
     HostSleep(50);
     DnPoll();
     EXPECT_EQ(server.Requests(), "");
+    DnTrackStop();
     DnSetMode(DnMode::World);
     EXPECT_TRUE(WaitUntil([] { return HasFile(20'001) && HasFile(20'005) && !DnIsActive(); }));
     EXPECT_FALSE(HasFile(20'006));                          // converting a map would delay frames

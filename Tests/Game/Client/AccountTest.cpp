@@ -3,6 +3,7 @@
 #include "Game/Client/AcctCli.h"
 #include "Game/Client/AcctCliTemplate.h"
 #include "Game/Client/AcctTemplate.h"
+#include "Game/Const/ConstItemPvp.h"
 #include "Game/Const/ConstSkill.h"
 #include "Tests/Game/Client/ClientTest.h"
 #include "Tests/Seed.h"
@@ -104,9 +105,12 @@ TEST(AccountTemplate, CodesRoundTripAndInvalidOnesAreRejected) {
     std::swap(invalid.primary, invalid.secondary);              // strength requires profession 1 as the primary one
     AcctTemplateEncodeSkill(invalid, code);
     EXPECT_FALSE(AcctTemplateDecodeSkill(code.Data(), decoded));
-    equipment.items[0].color = 1;
-    AcctTemplateEncodeEquipment(equipment, code);
-    EXPECT_FALSE(AcctTemplateDecodeEquipment(code.Data(), decodedEquipment));
+    for (const EquipmentTemplate::Item& invalidItem :
+         {EquipmentTemplate::Item{.slot = 1, .item = 339, .color = 1}, {.slot = 1, .item = PVP_ITEMS, .color = 13}}) {
+        equipment.items[0] = invalidItem;
+        AcctTemplateEncodeEquipment(equipment, code);
+        EXPECT_FALSE(AcctTemplateDecodeEquipment(code.Data(), decodedEquipment));
+    }
 
     skills.skills[0] = 0;
     EXPECT_TRUE(AcctTemplateDropSecondaryIfIdle(skills)) << "it has an attribute of the secondary profession";

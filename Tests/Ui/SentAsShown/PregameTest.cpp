@@ -177,6 +177,12 @@ TEST_F(CharacterRequests, CreatePvpCharacterIfSelected) {
     ASSERT_TRUE(WaitForText("where to begin"));
     PressKey(EvtKeyLeft);                           // the previous campaign has two other professions
     EXPECT_EQ(selectProfession(3), "0, 6; 0, 7; 0, 8");
+    Click("\"Back\"");
+    ASSERT_TRUE(WaitForText("where to begin"));
+    TakeAllSent();
+    PressKey(EvtKeyLeft);
+    AdvanceTime(1000);
+    EXPECT_EQ(TakeSent(REQUEST_NEW_PROFESSION), "0, 1") << "this campaign doesn't have the eighth profession";
 }
 
 TEST_F(CharacterRequests, ReturnToLastDistrictOrGuildHall) {
