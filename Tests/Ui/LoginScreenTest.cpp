@@ -26,8 +26,8 @@ TEST(LoginScreen, EveryLoginResultLeadsToExpectedScreen) {
         {u"ann", u"", {"\"OK\""}, UI_SCREEN_LOGIN, ""},
         {u"fail@practice", u"", {"\"OK\""}, UI_SCREEN_LOGIN, ""},
         {u"none@practice", u"", {"\"OK\""}, UI_SCREEN_LOGIN, ""},
-        {u"code@practice", u"1234", {"\"Log in\""}, UI_SCREEN_CHARACTERS, "online status"},
         {u"code@practice", u"", {"\"Cancel\""}, UI_SCREEN_LOGIN, ""},
+        {u"code@practice", u"1234", {"\"Log in\""}, UI_SCREEN_CHARACTERS, "online status"},     // no code next time
         {u"many@practice", u"", {"\"Practice 2\"", "\"Log in\""}, UI_SCREEN_CHARACTERS, "online status"},
         {u"many@practice", u"", {"\"Cancel\""}, UI_SCREEN_LOGIN, ""},
         {u"licence@practice", u"", {"\"Accept\""}, UI_SCREEN_CHARACTERS, "licence"},

@@ -139,7 +139,7 @@ TEST(SlowSettings, ChangesWhileMapLoadsAreSentLater) {
     player.AdvanceTime(6000);
     isLoading = false;
     player.RunOnServer([](ServerLink& link) {
-        const u32 record[] = {REQUEST_MAP_LOADED};
+        const u32 record[] = {REQUEST_MAP_LOADED, 0};       // handlers also read the first field
         ServerGameHandleMessage(link, record);
     });
     EXPECT_TRUE(player.WaitUntilSent(REQUEST_PREFERENCES));
