@@ -9,8 +9,9 @@
 // printed value.
 inline u32 TestSeed() {
     static const u32 seed = [] {
-        const char* fixedSeed = std::getenv("TV_SEED");
-        const u32 newSeed = fixedSeed ? u32(std::strtoul(fixedSeed, nullptr, 0)) : std::random_device()();
+        if (const char* fixedSeed = std::getenv("TV_SEED"))
+            return u32(std::strtoul(fixedSeed, nullptr, 0));
+        const u32 newSeed = std::random_device()();
         printf("TV_SEED=%u\n", newSeed);
         return newSeed;
     }();

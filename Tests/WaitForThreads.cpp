@@ -1,4 +1,5 @@
 #include "Tests/WaitForThreads.h"
+#include "Base/rtl/Types.h"
 
 #include <dirent.h>
 #include <fcntl.h>
