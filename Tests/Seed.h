@@ -5,8 +5,8 @@
 #include <cstdlib>
 #include <random>
 
-// Returns a random seed for the tests of this process. The first call prints it. To repeat a run, set TV_SEED to the
-// printed value.
+// Returns the seed for the tests of this process: the value of TV_SEED or, without it, a random one, which the first
+// call prints. To repeat a run, set TV_SEED to the printed value.
 inline u32 TestSeed() {
     static const u32 seed = [] {
         if (const char* fixedSeed = std::getenv("TV_SEED"))

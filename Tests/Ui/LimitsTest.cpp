@@ -29,8 +29,8 @@
 
 #include <regex>
 
-// What players can do when they have nothing, exactly enough, one too few or one too many. Tests check the requests on
-// both sides of each limit, and those for the first and the last slot.
+// Tests the client's requests on both sides of each limit: when players have nothing, exactly enough, one too few or
+// one too many. Also tests the requests for the first and the last slot.
 //
 // When players can do something new, add rows for its limits:
 // - something that vendors sell: ServicesCostExactlyTheirPrice, and NumberOfPiecesIsLimited if players choose a number
@@ -49,7 +49,7 @@ class LimitsTest : public Stage {
 protected:
     using Stage::OWN, Stage::Query, Stage::Receive, Stage::Stage, Stage::TIMBER;
 
-    // What the player pays with
+    // Things with which players pay
     enum Fund { GOLD, STORED_GOLD, SKILL_POINTS, REWARD_POINTS, TIMBER_PIECES, FUND_COUNT };
 
     void SetFund(Fund fund, u32 amount) {

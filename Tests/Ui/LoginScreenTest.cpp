@@ -27,7 +27,8 @@ TEST(LoginScreen, EveryLoginResultLeadsToExpectedScreen) {
         {u"fail@practice", u"", {"\"OK\""}, UI_SCREEN_LOGIN, ""},
         {u"none@practice", u"", {"\"OK\""}, UI_SCREEN_LOGIN, ""},
         {u"code@practice", u"", {"\"Cancel\""}, UI_SCREEN_LOGIN, ""},
-        {u"code@practice", u"1234", {"\"Log in\""}, UI_SCREEN_CHARACTERS, "online status"},     // no code next time
+        // The portal then remembers this machine, and doesn't ask again.
+        {u"code@practice", u"1234", {"\"Log in\""}, UI_SCREEN_CHARACTERS, "online status"},
         {u"many@practice", u"", {"\"Practice 2\"", "\"Log in\""}, UI_SCREEN_CHARACTERS, "online status"},
         {u"many@practice", u"", {"\"Cancel\""}, UI_SCREEN_LOGIN, ""},
         {u"licence@practice", u"", {"\"Accept\""}, UI_SCREEN_CHARACTERS, "licence"},

@@ -27,7 +27,7 @@ inline void ClickWhenStill(Player& player, const std::string& text) {
     player.Click(text);
 }
 
-inline void FillFields(Player& player, std::initializer_list<const char16_t*> fields) {
+inline void FillFields(Player& player, const std::vector<const char16_t*>& fields) {
     for (const char16_t* text : fields) {
         player.Type(text);
         player.PressKey(EvtKeyTab);

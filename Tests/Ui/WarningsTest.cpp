@@ -509,7 +509,7 @@ TEST_F(ItemWarnings, NothingIsSpentWithoutAnEffect) {
              openVendor(VENDOR_UNLOCK_HERO);
              Receive(MSG_OFFERED_HEROES, VENDOR_UNLOCK_HERO, 1, 1, 1, 0, 0, u32(!hasEffect));
          },
-         [&] { Click("\"Unlock\""); }, "answer 234881025"},
+         [&] { Click("\"Unlock\""); }, "answer 234881025"},     // VENDOR_UNLOCK_HERO << 24, and hero 1
         {"customised item",
          [&](bool hasEffect) {
              GiveItem({.info = {ITEM_MODEL_SWORD, ITEM_TYPE_SWORD, 0, 0, 5, ITEM_CUSTOMIZABLE}});
@@ -777,7 +777,7 @@ TEST_F(WindowWarnings, ComeBeforeTheDistrictChanges) {
 }
 
 TEST_F(WindowWarnings, ComeBeforeLoggingOut) {
-    const auto pressLogOutKey = [&] { PressKey(EvtKeyF12); };
+    const auto pressLogOutKey = [&] { PressKey(LOG_OUT_KEY); };
     Check("login", REFUSES, pressLogOutKey);
     LogIn();
     Check("characters", Asks("Do you want to log out?"), pressLogOutKey);

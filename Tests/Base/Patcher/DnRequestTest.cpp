@@ -208,7 +208,7 @@ TEST_F(DnRequestTest, FilesThatAreNoLongerNeededAreNotDownloaded) {
 // The manifests are empty, so all other files are downloaded while the game runs.
 TEST_F(DnRequestTest, DownloadsRemainingFilesDuringTheGame) {
     DnSetMode(DnMode::Loading);
-    DnTrackStart(false, true);
+    DnTrackStart(false, true);                              // as the load screen does
     HostSleep(50);
     DnPoll();
     EXPECT_EQ(server.Requests(), "");

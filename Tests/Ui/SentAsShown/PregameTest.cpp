@@ -34,7 +34,7 @@ TEST_F(LoginRequests, UseSelectedAccountAndTypedCode) {
     const Step logOut = [&] {
         net.Do([] {
             PrSetString(PrStringEmail, u"");        // clears the account field for the next login
-            NotifyWindows(UI_MSG_LEAVE_TO_LOGIN, {1, false});
+            NotifyWindows(UI_MSG_LEAVE_TO_LOGIN, {.leave = true, .toCharacters = false});
         });
     };
     const Finder card = [&] {
@@ -196,7 +196,7 @@ TEST_F(CharacterRequests, ReturnToLastDistrictOrGuildHall) {
         net.Do([] {
             PrSetInt(PrIntDistrictRegion, REGION_EUROPE);
             PrSetInt(PrIntDistrictLanguage, TextGerman);
-            NotifyWindows(UI_MSG_LEAVE_TO_LOGIN, {1, true});
+            NotifyWindows(UI_MSG_LEAVE_TO_LOGIN, {.leave = true, .toCharacters = true});
         });
         ASSERT_TRUE(WaitForText("\"Play\""));
         TakeAllSent();
@@ -217,10 +217,7 @@ protected:
     Step FillFields(std::initializer_list<const char16_t*> fields) {
         return [=, this, fields = std::vector(fields)] {
             AdvanceTime(2000);
-            for (const char16_t* text : fields) {
-                Type(text);
-                PressKey(EvtKeyTab);
-            }
+            ::FillFields(*this, fields);
         };
     }
     Step ClickWhenStill(const char* text) {

@@ -8,7 +8,7 @@
 #include <atomic>
 #include <variant>
 
-// What players see is what they get: the item, the number and the price on the screen are those in the request.
+// Tests that the item, the number and the price on the screen are those in the request.
 //
 // Each test has a table of what players can choose in a window. In this row, the player drags a part of a stack to an
 // empty slot, types 4, and clicks "Move":
@@ -21,8 +21,9 @@
 // right. For another window, add a test with rows for the first choice, another one, a second order while the window is
 // open, and anything that can change before the player confirms.
 
-// What a player does: "Move" clicks on a text that contains this word, u"Move" types it, and a function does anything
-// else. Texts are searched with their quotation marks, so "\"Move\"" finds the button "Move", but not "Move all".
+// An action of the player: "Move" clicks on a text that contains this word, u"Move" types it, and a function does
+// anything else. Texts are searched with their quotation marks, so "\"Move\"" finds the button "Move", but not "Move
+// all".
 using Step = std::variant<const char*, const char16_t*, std::function<void()>>;
 
 using Finder = std::function<HFrame()>;             // returns 0 if there is no such frame

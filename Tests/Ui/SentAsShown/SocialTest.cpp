@@ -45,10 +45,8 @@ TEST_F(SentAsShown, FriendsAreChangedAsNamed) {
     const auto doubleClick = [&](const char* name) { return [=, this] { Click(name, 2); }; };
     const Row rows[] = {
         {"add", {"Type a name to add", u"Pell Harrow", pressEnter}, "", "friend 1, \"Pell Harrow\", \"Pell Harrow\""},
-        {"ignore",
-         {"Type a name to ignore", u"Wren Ashby", pressEnter},
-         "",
-         "friend 2, \"Wren Ashby\", \"Wren Ashby\""},
+        {"ignore", {"Type a name to ignore", u"Wren Ashby", pressEnter},
+         "", "friend 2, \"Wren Ashby\", \"Wren Ashby\""},
         {"add an ignored player", {"Type a name to add", u"Abel Reed", pressEnter}, "", "friend 1, \"Abel Reed\""},
         {"remove", {choose("Hob Tanner", "Remove Hob Tanner")}, "", "friend 0, \"Hob Tanner\""},
         {"stop ignoring", {choose("Tam Birchley", "Stop ignoring")}, "", "friend 0, \"Tam Birchley\""},
@@ -235,11 +233,11 @@ TEST_F(GuildRequests, AnswerSelectedInvitation) {
     Check(receiveInvitations, noDescription, rows);
 }
 
-// Tam Birchley, player 10, is in the player's party. Ida Corrin and Hob Tanner, players 8 and 9, have invited the
-// player to theirs, which have the same numbers.
+// Tam Birchley is in the player's party, with the hireling Odo Brackle. Ida Corrin and Hob Tanner, players 8 and 9,
+// have invited the player to their parties, which have the same numbers.
 class PartyRequests : public SentAsShown {
 protected:
-    static constexpr u32 TAM = SERVER_HIRELING;     // players can have the same numbers as hirelings
+    static constexpr u32 TAM = SERVER_HIRELING;     // a player can have the same number as a hireling
 
     PartyRequests() {
         constexpr u32 isPresent = 1, level = 20;
