@@ -175,11 +175,6 @@ HFrame UiAsk(HFrame parent, u32 id, const char16_t* question, u32 style) {
     return box;
 }
 
-void UiAnswerWithEnter(HFrame box) {
-    for (u32 key : {EvtKeyEnter, EvtKeyKeypadEnter})
-        FrameRegisterHotkey(box, key, FRAME_HOTKEY_TEMPORARY);
-}
-
 void UiStyleText(HFrame text, u32 font, std::optional<GrColor> color, u32 effects) {
     FrameSetFont(text, font);
     if (color)

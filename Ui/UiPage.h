@@ -106,9 +106,6 @@ constexpr u32 UI_ASK_YES_NO = DLG_MSG_HAS_YES | DLG_MSG_HAS_NO | DLG_MSG_ICON_1;
 constexpr u32 UI_ASK_OK_CANCEL = DLG_MSG_HAS_OK | DLG_MSG_HAS_CANCEL | DLG_MSG_ICON_2;
 constexpr u32 UI_ASK_OK = DLG_MSG_HAS_OK | DLG_MSG_ICON_2;
 HFrame UiAsk(HFrame parent, u32 id, const char16_t* question, u32 style = UI_ASK_YES_NO | FRAME_STYLE_MODAL);
-// Lets Enter answer a box that the player has opened, although boxes don't take the focus during the game. Once the
-// player types in an edit box, or another window opens in front of the box, Enter belongs to the chat again.
-void UiAnswerWithEnter(HFrame box);
 void UiLabelButtons(HFrame box);                  // default labels, for a UiDlgFrameProc that was created directly
 
 // For frames that only display something: the frame behind gets the mouse instead.

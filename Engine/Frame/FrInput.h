@@ -85,7 +85,6 @@ enum : u32 {
     FRAME_HOTKEY_CONTROL = 0x08,
     FRAME_HOTKEY_REPEAT = 0x10,
     FRAME_HOTKEY_SHIFT = 0x20,
-    FRAME_HOTKEY_TEMPORARY = 0x80,          // is removed when the focus changes or another window opens
 };
 void   FrameRegisterHotkey(HFrame frame, u32 keyCode, u32 flags);
 void   FrameUnregisterHotkey(HFrame frame, u32 keyCode, u32 flags);

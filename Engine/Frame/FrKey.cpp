@@ -123,13 +123,6 @@ void ReleaseKeys(CFrame& frame) {
     }
 }
 
-void RemoveTemporaryHotkeys() {
-    for (auto& [code, hotkeys] : State().hotkeys)
-        for (FrameHotkey& hotkey : hotkeys)
-            if (hotkey.flags & FRAME_HOTKEY_TEMPORARY)
-                delete &hotkey;
-}
-
 // Returns false if the frame can't have the focus.
 bool SetFocus(CFrame* frame) {
     Keyboard& keyboard = State();
@@ -137,7 +130,6 @@ bool SetFocus(CFrame* frame) {
         return true;
     if (frame && (!FrIsAlive(*frame) || !FrIsVisible(*frame)))
         return false;
-    RemoveTemporaryHotkeys();
     if (CFrame* previous = std::exchange(keyboard.focus, nullptr)) {
         FrChangeFlags(*previous, 0, FR_FOCUS);
         FrSend(*previous, FRAME_MSG_FOCUS, 0);
@@ -350,8 +342,6 @@ bool FrameWasShownLongEnough(HFrame frame) { return FrWasShownFor(FrDoubleClickM
 
 void FrKeyOnCreated(CFrame& frame) {
     frame.shownSinceMs = TimeGetMs();
-    if (frame.style & FRAME_STYLE_WINDOW && !FrIsTip(frame))
-        RemoveTemporaryHotkeys();
     if (!(frame.style & FRAME_STYLE_MODAL))
         return;
     Keyboard& keyboard = State();

@@ -73,38 +73,17 @@ TEST(Options, CloseWhenPlayerLogsInOrOut) {
     EXPECT_FALSE(IsDrawn("Open this page"));
 }
 
-// The question doesn't take the focus, so that the player can go on walking.
-TEST(Options, EnterLogsOutUnlessPlayerIsTyping) {
+// The question doesn't take the focus, so that the player can go on playing.
+TEST(Options, EnterOpensChatDespiteQuestionToLogOut) {
     const char* question = "\"Do you want to log out?\"";
     Player player;
     player.EnterWorld();
-    player.PressKey(EvtKeyEnter);
-    player.Type(u"Good ");
-    player.PressKey(Player::LOG_OUT_KEY);           // by mistake, next to Backspace
+    player.PressKey(Player::LOG_OUT_KEY);
     ASSERT_TRUE(player.WaitForText(question));
-    player.Type(u"morning");
-    player.PressKey(EvtKeyEnter);                   // sends the message
     player.PressKey(EvtKeyEnter);
-    player.Type(u"How are you?");
-    EXPECT_TRUE(player.WaitForText("\"How are you?\"")) << GetDrawing();
+    player.Type(u"Hello");
+    EXPECT_TRUE(player.WaitForText("\"Hello\"")) << GetDrawing();
     EXPECT_TRUE(IsDrawn(question));
-
-    player.PressKey(EvtKeyEscape);                  // leaves the chat
-    player.PressKey(EvtKeyEscape);
-    EXPECT_FALSE(IsDrawn(question));
-    player.PressKey(Player::LOG_OUT_KEY);
-    player.net.Do([] { NotifyWindows(UI_MSG_OPEN_URL, "https://practice.localhost"); });
-    ASSERT_TRUE(player.WaitForText("Open this page"));
-    player.AdvanceTime(1000);
-    player.PressKey(EvtKeyEnter);                   // meant for the question in front
-    player.AdvanceTime(1000);
-    EXPECT_EQ(player.GetScreen(), u32(UI_SCREEN_GAME));
-    for (int i = 0; i < 3; ++i)                     // leaves the chat, and closes both questions
-        player.PressKey(EvtKeyEscape);
-    EXPECT_FALSE(IsDrawn(question));
-    player.PressKey(Player::LOG_OUT_KEY);
-    player.PressKey(EvtKeyEnter);
-    EXPECT_TRUE(player.WaitUntil([] { return UiApiGetScreenKind() == UI_SCREEN_LOGIN; })) << GetDrawing();
 }
 
 TEST(Options, WindowRemembersSizeAndHasMinimumSize) {
@@ -360,24 +339,18 @@ TEST(Options, ChangingVolumeKeepsEchoes) {
 }
 
 TEST(Options, ScreenModeRevertsUnlessConfirmed) {
-    static constexpr char closeOptions[] = "the options are closed", enterInGame[] = "Enter, during the game";
+    static constexpr char closeOptions[] = "the options are closed";
     const struct { bool isSupported; const char* answer; u32 waitSeconds, expectedProfile; } cases[] = {
         {true, "\"Keep\"", 0, GR_PROFILE_FULL_SCREEN},
         {true, "\"Revert\"", 0, GR_PROFILE_WINDOWED},
         {true, nullptr, 15, GR_PROFILE_WINDOWED},
         {false, "\"OK\"", 0, GR_PROFILE_WINDOWED},
         {true, closeOptions, 0, GR_PROFILE_WINDOWED},
-        {true, enterInGame, 15, GR_PROFILE_FULL_SCREEN},
     };
     for (const auto& c : cases) {
         g_stageHasFullScreen = true;
         Player player;
-        if (c.answer == enterInGame) {
-            player.EnterWorld();
-            player.PressKey(Player::OPTIONS_KEY);
-        } else {
-            player.Click("\"Options\"");
-        }
+        player.Click("\"Options\"");
         player.Click("\"Graphics\"");
         player.Click("\"Window\"");
         EXPECT_FALSE(IsDrawn("640x480"));
@@ -385,8 +358,6 @@ TEST(Options, ScreenModeRevertsUnlessConfirmed) {
         player.Click("\"1024x768\"");
         if (c.answer == closeOptions)
             player.PressKey(Player::OPTIONS_KEY);
-        else if (c.answer == enterInGame)
-            player.PressKey(EvtKeyEnter);
         else if (c.answer)
             player.Click(c.answer);
         for (u32 second = 0; second < c.waitSeconds; ++second) {

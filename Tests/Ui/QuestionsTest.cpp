@@ -1131,10 +1131,6 @@ TEST_F(AccountQuestions, Licence) {
 }
 
 TEST_F(AccountQuestions, LogOut) {
-    EnterWorld();
-    PressKey(LOG_OUT_KEY);
-    Click("\"Yes\"");                               // the first time, this also sends the character's summary
-    EXPECT_TRUE(WaitUntil([] { return UiApiGetScreenKind() == UI_SCREEN_LOGIN; }));
     const Question questions[] = {
         {.name = "from the character selection",
          .ask = [&] {
@@ -1153,7 +1149,8 @@ TEST_F(AccountQuestions, LogOut) {
              PressKey(LOG_OUT_KEY);
          },
          .text = "Do you want to log out?",
-         .sentByYes = "leave game; log out 0"},
+         .sentByYes = "leave game; create character \"Ada Practice\", <62 bytes>; log out 0",
+         .takesEnter = false},
         {.name = "go to the store",
          .ask = [&] {
              if (GetScreen() == UI_SCREEN_CHARACTERS)

@@ -345,7 +345,6 @@ private:
         FrameAddProc(box, UiCtlDlgProc);
         FrameSendMessage(box, DLG_MSG_LABEL_NO, TextEncodeId(TEXT_REVERT));
         FrameSendMessage(box, DLG_MSG_LABEL_YES, TextEncodeId(TEXT_KEEP));
-        UiAnswerWithEnter(box);
         DlgTimeoutStart(box, timeoutSeconds);
     }
     // Restores the last confirmed mode. Returns false if no mode works any more; the program then exits.

@@ -211,7 +211,6 @@ void AskToLeave(HFrame root) {
     const HFrame box = UiAsk(root, CHILD_LEAVE, question, UI_ASK_YES_NO | DLG_MSG_HAS_CANCEL);
     FrameSendMessage(box, DLG_MSG_LABEL_NO, TextEncodeId(TEXT_TO_CHARACTERS));
     FrameSendMessage(box, DLG_MSG_LABEL_CANCEL, TextEncodeId(UI_TEXT_NO));
-    UiAnswerWithEnter(box);
 }
 
 void OnLeaveAnswer(HFrame root, u32 code) {
