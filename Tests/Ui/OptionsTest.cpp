@@ -474,45 +474,42 @@ TEST(Options, WindowPositionIsRestoredAfterFullScreen) {
 }
 
 TEST(Options, KeysCanBeAssignedAndRemoved) {
-    constexpr u32 followCommand = 204, captureField = 8, f5 = EvtKeyF1 + 4;
+    constexpr u32 followCommand = 204, f5 = EvtKeyF1 + 4, f6 = f5 + 1;
     Player player;
-    player.net.Do([] {                                  // "Undo" must restore the player's keys, not the default ones
-        std::vector<u32> keys(PrGetKeyMap(), PrGetKeyMap() + PrKeyCount);
-        std::swap(keys[f5], keys[EvtKeyF1]);
-        PrSetKeyMap(PrKeyCount, keys.data());
-    });
-    HFrame page = 0;
-    const auto focusCaptureField = [&] { player.net.Do([&] { FrameSetFocus(FrameGetChild(page, captureField)); }); };
+    player.EnterWorld();
     const auto getCommand = [&](u32 key) { return player.Query([=] { return PrGetKeyMap()[key]; }); };
-    player.net.Do([&] { page = FrameCreate(0, FRAME_STYLE_WINDOW | FRAME_STYLE_FILL, 9, DlgOptKeysProc); });
-    const u32 oldCommand = getCommand(f5);
+    const u32 defaultCommand = getCommand(f5);
+    player.PressKey(Player::OPTIONS_KEY);
+    player.Click("\"Keys\"");
     player.Click("\"Go to the target\"");
-    focusCaptureField();
+    const Vec2 label = player.FindText("\"Press a key\"");
+    player.net.Window().Click(label.x, label.y - 17);   // the edit box below
     player.PressKey(f5);
-    EXPECT_TRUE(player.WaitForText("\"Now: Weapon set 1\""));
-    player.Click("\"Assign\"");
-    EXPECT_EQ(getCommand(f5), followCommand);
-    player.Click("\"F5\"");
-    player.Click("\"Remove\"");
-    EXPECT_EQ(getCommand(f5), f5);
-    player.Click("\"Undo\"");
-    EXPECT_EQ(getCommand(f5), oldCommand);
-
-    focusCaptureField();
-    player.PressKey(f5);
-    const u32 enterCommand = getCommand(EvtKeyEnter);
-    for (int i = 0; i < 3; ++i)
-        player.PressKey(EvtKeyEnter);
-    EXPECT_EQ(getCommand(f5), followCommand);
-    EXPECT_EQ(getCommand(EvtKeyEnter), enterCommand) << "Enter no longer opens the chat";
+    EXPECT_TRUE(player.WaitForText("\"Now: Backpack\""));
+    player.PressKey(EvtKeyEnter);
+    EXPECT_EQ(getCommand(f5), defaultCommand) << "the player wants to chat, and not to assign the key";
+    for (const u32 key : {f5, f6}) {
+        player.PressKey(key);
+        player.Click("\"Assign\"");
+        EXPECT_EQ(getCommand(key), followCommand) << key;
+    }
     player.Click("\"Drop the carried item\"");
     player.Click("\"Assign\"");
-    EXPECT_EQ(getCommand(f5), followCommand) << "no key was pressed for the other command";
-    player.Click("\"Undo\"");
+    EXPECT_EQ(getCommand(f6), followCommand) << "no key was pressed for the other command";
 
-    focusCaptureField();
     player.PressKey(EvtKeyEscape);
     EXPECT_TRUE(player.WaitForText("\"Now: Cancel\""));
     player.PressKey(EvtKeyBackspace);
     EXPECT_TRUE(player.net.WaitUntil([] { return !IsDrawn("\"Now: "); }));
+    for (int i = 0; i < 3; ++i)                         // fills the edit box, leaves it, and closes the options
+        player.PressKey(EvtKeyEscape);
+    EXPECT_FALSE(IsDrawn("\"Assign\""));
+
+    player.PressKey(Player::OPTIONS_KEY);
+    player.Click("\"Go to the target\"");
+    player.Click("\"F5\"");
+    player.Click("\"Remove\"");
+    EXPECT_EQ(getCommand(f5), f5);
+    player.Click("\"Undo\"");
+    EXPECT_EQ(getCommand(f5), followCommand);
 }

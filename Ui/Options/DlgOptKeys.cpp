@@ -114,7 +114,6 @@ intptr_t KeyCaptureProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
 
 class COptKeys : public CUiPage {
 public:
-    static constexpr UiBase BASE = UI_DIALOG;
     void OnCreate(FrameArg) override {
         std::copy_n(PrGetKeyMap(), ConstKeyCount, m_keys.begin());
         m_previousKeys = m_keys;
@@ -183,7 +182,7 @@ private:
         AddText(CHILD_MEANING, nullptr, CTL_TEXT_BOTTOM);
         AddText(CHILD_KEYS_LABEL, TextEncodeId(TEXT_KEYS));
         FrameAddProc(FrameCreate(frame, 0, CHILD_KEYS, UiListEntryProc), UiWindowFrameProc);
-        AddButton(CHILD_ASSIGN, TEXT_ASSIGN, CTL_BTN_DEFAULT);
+        AddButton(CHILD_ASSIGN, TEXT_ASSIGN);
         AddButton(CHILD_REMOVE, TEXT_REMOVE);
         AddButton(CHILD_DEFAULTS, TEXT_DEFAULTS);
         AddButton(CHILD_UNDO, TEXT_UNDO);
@@ -202,7 +201,6 @@ private:
             m_keys.at(u32(m_capturedKey)) = m_command;
             m_capturedKey = NO_KEY;
             CtlEditSetText(Child(CHILD_CAPTURE), u"");
-            FrameSetFocus(frame);                   // the empty box would capture another Enter, and then assign it
             break;
         case CHILD_REMOVE: {
             // A key that is mapped to itself has no command.
