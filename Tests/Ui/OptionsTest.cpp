@@ -512,4 +512,8 @@ TEST(Options, KeysCanBeAssignedAndRemoved) {
     EXPECT_EQ(getCommand(f5), f5);
     player.Click("\"Undo\"");
     EXPECT_EQ(getCommand(f5), followCommand);
+    player.Click("\"Defaults\"");
+    EXPECT_EQ(getCommand(f5), defaultCommand);
+    player.Click("\"Undo\"");
+    EXPECT_EQ(getCommand(f5), followCommand);
 }
