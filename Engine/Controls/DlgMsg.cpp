@@ -1,6 +1,5 @@
 #include "Engine/Controls/DlgMsg.h"
 
-#include "Base/rtl/Time.h"
 #include "Engine/Controls/CtlBtn.h"
 #include "Engine/Controls/CtlImg.h"
 #include "Engine/Controls/CtlInstance.h"
@@ -9,7 +8,6 @@
 #include "Engine/Frame/FrInput.h"
 
 #include <algorithm>
-#include <optional>
 #include <ranges>
 
 static HandlePtr<HFrameImageList> s_icons;
@@ -58,7 +56,7 @@ public:
             const auto& key = a.Ref<FrameKeyMsg>();
             const bool isPrintable = key.code >= ' ';
             if (isPrintable && !key.repeat)
-                m_typedMs = TimeGetMs();
+                m_hasTyped = true;
             break;
         }
         case FRAME_MSG_CHILD_NOTIFY: OnNotify(a.Ref<FrameNotify>()); return 0;
@@ -199,15 +197,9 @@ private:
         return false;
     }
 
-    // Returns true if the player is still writing a message. Enter is then meant to send it, and not as an answer.
-    bool IsPlayerTyping() const {
-        constexpr u32 maxPauseMs = 1000;
-        return m_typedMs && TimeGetMs() - *m_typedMs < maxPauseMs;
-    }
-
     bool OnKeyDown(u32 key) const {
         if (key == EvtKeyEnter || key == EvtKeyKeypadEnter)
-            return IsPlayerTyping() || ClickFirst({DLG_MSG_YES, DLG_MSG_OK});
+            return m_hasTyped || ClickFirst({DLG_MSG_YES, DLG_MSG_OK});
         return key == EvtKeyEscape && ClickFirst({DLG_MSG_CANCEL, DLG_MSG_NO, DLG_MSG_OK});
     }
 
@@ -276,11 +268,11 @@ private:
         return {std::max({content.width, buttons.width, checkBox.width}), bottom + content.height};
     }
 
-    HFrame m_frame;
-    u32 m_style;
+    HFrame         m_frame;
+    u32            m_style;
     std::u16string m_text;
-    FrameAnchors m_anchors;                     // set by Centre; others if the owner has moved the box
-    std::optional<u32> m_typedMs;               // when the box last got a character
+    FrameAnchors   m_anchors;                   // set by Centre; others if the owner has moved the box
+    bool           m_hasTyped = false;          // the player is typing, so Enter isn't meant as an answer
 };
 
 } // namespace

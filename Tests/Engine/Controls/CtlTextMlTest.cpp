@@ -128,7 +128,8 @@ TEST_F(CtlTextMlTest, NonModalMessageBoxDoesNotStealKeyboardFocus) {
     EXPECT_EQ(openBoxAndPressEnter(FRAME_STYLE_MODAL), "2:11 ") << "a modal box gets the key";
 }
 
-// A question can appear while the player is writing a message, and takes the focus.
+// A question can appear while the player is writing a message, and takes the focus. Enter is then meant to send the
+// message, however slowly the player types.
 TEST_F(CtlTextMlTest, EnterAfterTypingDoesNotAnswerMessageBox) {
     Create(1, DlgMsgProc, DLG_MSG_HAS_NO | DLG_MSG_HAS_YES | FRAME_STYLE_MODAL, {0, 0}, {300, 100});
     stage.Run(700);
@@ -137,12 +138,9 @@ TEST_F(CtlTextMlTest, EnterAfterTypingDoesNotAnswerMessageBox) {
     stage.KeyUp(EvtKeyA);
     stage.Run();
     TakeNotifications();
-    stage.Run(700);
+    stage.Run(5000);
     PressKey(EvtKeyEnter);
     EXPECT_EQ(TakeNotifications(), "");
-    stage.Run(700);
-    PressKey(EvtKeyEnter);
-    EXPECT_EQ(TakeNotifications(), "1:11 ") << "the player has stopped typing";
 }
 
 TEST_F(CtlTextMlTest, TabsShowOnePageAtATime) {
