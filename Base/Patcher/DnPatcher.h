@@ -9,7 +9,7 @@
 // their progress.
 
 // Returns false if the program is running already. Its window then comes to the front, or an error is shown if it has
-// none. No other copy can start until this one exits.
+// none. No other copy can start until this one has exited or uninstalled the game.
 bool DnCheckSingleInstance();
 
 // Call these on the main thread, before the first event context is created and after the last one has been destroyed.

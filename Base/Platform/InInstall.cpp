@@ -1,5 +1,6 @@
 #include "Base/Platform/InInstall.h"
 #include "Base/Platform/Deploy.h"
+#include "Base/Platform/OsInstance.h"
 #include "Base/Platform/OsPatch.h"
 #include "Base/Platform/OsPath.h"
 #include "Base/Platform/OsReg.h"
@@ -454,6 +455,7 @@ void InUninstall() {
     // Delete the rest of the record, but keep the settings in Deploy.h: they aren't part of the installation.
     for (const HostHive hive : {HostHive::User, HostHive::Machine})
         DeleteValues(hive, RecordKey(), [](const u16string& name) { return !DeployIsSetting(name.c_str()); });
+    OsSingleInstanceRelease();                          // the player may install the game again before closing this
     HostMessageBox(GetText(removedText).c_str(), s_title, false, false);
 }
 

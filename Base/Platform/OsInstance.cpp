@@ -3,10 +3,12 @@
 #include "Host/HostProcess.h"
 #include "Host/HostShell.h"
 
+#include <utility>
+
 // The names of all the program's window classes begin with this.
 static constexpr char WINDOW_CLASS[] = "Quillmark";
 
-[[gnu::used]] static HostNamedLock* s_instanceLock = nullptr;    // held until the process ends
+static HostNamedLock* s_instanceLock = nullptr;
 
 OsInstance OsSingleInstanceCheck(const char16_t* product) {
     ASSERT(product);
@@ -32,4 +34,8 @@ OsInstance OsSingleInstanceCheck(const char16_t* product) {
     }
     HostNamedLockClose(lock);
     return OsInstance::OtherWithoutWindow;
+}
+
+void OsSingleInstanceRelease() {
+    HostNamedLockClose(std::exchange(s_instanceLock, nullptr));
 }

@@ -1,9 +1,11 @@
 #include "Base/Platform/InInstall.h"
+#include "Base/Platform/OsInstance.h"
 #include "Base/Platform/OsPatch.h"
 #include "Host/HostClock.h"
 #include "Host/HostProcess.h"
 #include "Tests/Host/HostTest.h"
 #include "Tests/Host/HostTestSystem.h"
+#include "Tests/Host/HostTestWindow.h"
 #include "Tests/Host/TestFolder.h"
 
 #include <gtest/gtest.h>
@@ -135,6 +137,21 @@ TEST(InInstall, UninstallingRemovesFolderOnlyIfInstallationCreatedIt) {
         EXPECT_EQ(RunTask("Uninstall", folder.Path(u"Desktop\\Tv")), 1u);
         EXPECT_EQ(folder.Has("Desktop"), c.existed) << c.installations;
     }
+}
+
+TEST(InInstall, SetupCanStartWhileUninstallMessageIsOpen) {
+    const TestFolder folder;
+    folder.Write("Tolvane/settings", "[Software\\Quillmark\\Tolvane]\nPath=\"\\\\old\"\n");
+    Prepare();
+    InSetInstallPath(folder.Path(u"games\\Tv").c_str());
+    ASSERT_EQ(OsSingleInstanceCheck(u"Tolvane"), OsInstance::Only);
+    std::optional<OsInstance> second;
+    HostTestOnBox([&](const char16_t*, const char16_t*) -> u32 {
+        second = OsSingleInstanceCheck(u"Tolvane");
+        return 1;
+    });
+    InUninstall();
+    EXPECT_EQ(second, OsInstance::Only);
 }
 
 TEST(InInstall, FallsBackToUserSettingsIfMachineSettingsAreReadOnly) {
