@@ -201,7 +201,8 @@ Listener* g_listener = nullptr;
 // Asks the process that listens on this socket to raise the requested window. Returns true if it has that window.
 bool RequestActivation(const std::string& path, const std::string& request) {
     sockaddr_un address;
-    const HostFd fd = socket(AF_UNIX, SOCK_SEQPACKET | SOCK_CLOEXEC, 0);
+    // If the other process is stopped, its queue fills up. `connect` must then fail instead of waiting.
+    const HostFd fd = socket(AF_UNIX, SOCK_SEQPACKET | SOCK_NONBLOCK | SOCK_CLOEXEC, 0);
     if (fd < 0 || !MakeSocketAddress(address, path))
         return false;
     if (connect(fd, reinterpret_cast<const sockaddr*>(&address), sizeof address) != 0) {

@@ -1,4 +1,5 @@
 #include "Base/Platform/OsInstance.h"
+#include "Base/Platform/ExeTime.h"
 #include "Base/rtl/Log.h"
 #include "Host/HostProcess.h"
 #include "Host/HostShell.h"
@@ -21,7 +22,8 @@ OsInstance OsSingleInstanceCheck(const char16_t* product) {
         return OsInstance::OtherWithoutWindow;
     }
     constexpr u32 timeoutMs = 60'000, stepMs = 250;
-    for (u32 waitedMs = 0; state == HostLockState::Busy && waitedMs < timeoutMs; waitedMs += stepMs) {
+    const u32 startMs = ExeTimeGetMs();
+    while (state == HostLockState::Busy && ExeTimeGetMs() - startMs < timeoutMs) {
         if (HostWindowActivateOther(WINDOW_CLASS, product)) {
             HostNamedLockClose(lock);
             return OsInstance::Other;

@@ -3,6 +3,9 @@
 #include "Tests/Host/HostTestSystem.h"
 #include "Tests/Host/TestFolder.h"
 
+#include <sys/socket.h>
+#include <sys/un.h>
+
 namespace {
 
 u32 ActivateOther(const void* data, u32) {
@@ -72,6 +75,18 @@ TEST(HostShell, SecondInstanceFindsTheFirst) {
     EXPECT_FALSE(HostWindowActivateOther("Quillmark", u"Tolvane"));       // the process ignores its own windows
     HostShellListen(nullptr);
     EXPECT_EQ(findOther(u"Tolvane"), 0u);
+}
+
+TEST(HostShell, SecondInstanceDoesNotWaitForStoppedProcess) {
+    TestFolder folder;
+    sockaddr_un address = {AF_UNIX, {}};
+    (HostRunFolder() + "/window-1").copy(address.sun_path, sizeof address.sun_path - 1);
+    const HostFd stopped = socket(AF_UNIX, SOCK_SEQPACKET | SOCK_CLOEXEC, 0);
+    ASSERT_EQ(bind(stopped, reinterpret_cast<sockaddr*>(&address), sizeof address), 0);
+    ASSERT_EQ(listen(stopped, 0), 0);
+    const HostFd request = socket(AF_UNIX, SOCK_SEQPACKET | SOCK_CLOEXEC, 0);       // fills the queue
+    ASSERT_EQ(connect(request, reinterpret_cast<sockaddr*>(&address), sizeof address), 0);
+    EXPECT_FALSE(HostWindowActivateOther("Quillmark", u"Tolvane"));
 }
 
 TEST(HostShell, FolderChooserStartsWithHomeAndRoot) {
