@@ -490,19 +490,27 @@ TEST_F(ItemWindows, CreatesPvpEquipmentWithTheSelectedUpgrades) {
     EXPECT_EQ(TakeSent(REQUEST_SET_PVP_EQUIPMENT), "1, 2, [2, 3], 9, 0, 0") << "selected before the first answer";
 }
 
-TEST_F(ItemWindows, OffersPvpUpgradesThatFitAnIrreplaceableSword) {
+TEST_F(ItemWindows, OffersOnlyPvpUpgradesThatFit) {
+    enum : u32 { CREATE = 1 };
     constexpr u32 blade = 100, keenEdge = 2, notOffered = 0;
     Receive(MSG_PLAYER, Query(MsCliGetPlayerNumber), Query(CharCliGetOwnAgentId), Query(StylistGetOwnAppearance), 0,
             CHAR_PVP, 0, u"Ada Practice");
     Receive(MSG_ITEM_REMOVED, SWORD);
+    Receive(MSG_ITEM_REMOVED, COAT);
     Give(blade, {.name = 100'948, .info = {ITEM_MODEL_SWORD, ITEM_TYPE_SWORD, 0, 0, 0, ITEM_PVP | ITEM_UNIQUE},
                  .bag = SERVER_WORN, .slot = EQUIP_MAIN_HAND});
     OpenWindow(GM_WINDOW_PVP_EQUIPMENT);
-    Receive(MSG_ARENA_EQUIPMENT, OWN, 1, EQUIP_MAIN_HAND, notOffered, 1, keenEdge, 0, 0, 0);
+    Receive(MSG_ARENA_EQUIPMENT, OWN, 2, EQUIP_MAIN_HAND, notOffered, 1, keenEdge, 0, 0, 0, EQUIP_CHEST, notOffered, 0,
+            0, 0, 0, 0);
     EXPECT_TRUE(WaitForText("Keen Edge"));
     SaveScreenshot("PvpIrreplaceable");
     EXPECT_TRUE(IsDrawn("Sword Hilt")) << GetDrawing();
     EXPECT_FALSE(IsDrawn("Axe Haft"));
+    Click("\"Chest\"");
+    EXPECT_FALSE(IsDrawn("Axe Haft")) << "parts of weapons for a coat that the client doesn't know";
+    Click("\"Two hands\"");
+    Click(FindFrame(GM_WINDOW_PVP_EQUIPMENT, {CREATE}));
+    EXPECT_EQ(TakeSent(REQUEST_SET_PVP_EQUIPMENT), "1, 0, [2], 9, 0, 0") << "must keep the sword's upgrade";
 }
 
 // Character models don't show armour of another profession.

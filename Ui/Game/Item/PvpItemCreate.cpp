@@ -94,7 +94,8 @@ public:
             return void(Send(CHILD_ITEMS, PVP_LIST_SELECT, PVP_LIST_WORN));
         const u32 type = wornItem->item ? ConstItemPvpGetItem(wornItem->item).itemType : GetWornType();
         const bool isForOtherPage = wornItem->item && !PvpItemKindAccepts(Kind(), type);
-        if (isForOtherPage)
+        const bool isUnknown = type == ITEM_TYPE_NONE;                  // the server has sent no item for the slot
+        if (isForOtherPage || isUnknown)
             return void(Send(CHILD_ITEMS, PVP_LIST_SELECT, PVP_LIST_WORN));
 
         ListUpgrades(type, {wornItem->upgrades, wornItem->upgradeCount});
