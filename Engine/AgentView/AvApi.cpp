@@ -266,7 +266,8 @@ void AgentViewSetAlpha(u32 agent, u32 alpha) {
 
 bool AgentViewIsChar(u32 agent) {
     const CCharData* data = CCharDataFind(agent);
-    return Find<CChar>(agent) || (data && data->level != AV_LEVEL_UNKNOWN);
+    const bool isReported = data && (data->level != AV_LEVEL_UNKNOWN || data->pools[AG_POOL_HEALTH].maximum);
+    return Find<CChar>(agent) || isReported;
 }
 bool AgentViewIsOwned(u32 agent) { return AgentViewGetPlayerNumber(agent) != 0; }
 bool AgentViewIsNpcFlag(u32 agent) {

@@ -1,5 +1,8 @@
 #include "Base/rtl/Str.h"
 #include "Engine/AgentView/AvApi.h"
+#include "Engine/Controls/CtlFrameList.h"
+#include "Engine/Controls/CtlProgress.h"
+#include "Engine/Controls/CtlView.h"
 #include "Engine/Frame/FrInput.h"
 #include "Game/Client/ChCliRequest.h"
 #include "Game/Client/CharProperty.h"
@@ -490,4 +493,23 @@ TEST_F(PartyWindowTest, NamesMembersWhoAreStillTravelling) {
     Receive(MSG_PROPERTY, PROPERTY_LEVEL, agent, 12);
     EXPECT_TRUE(WaitForText("\"Hob Tanner\""));
     EXPECT_TRUE(WaitForText("\"12 Fighter\"")) << GetDrawing();
+}
+
+// The level hasn't been reported yet.
+TEST_F(PartyWindowTest, ShowsHealthOfMemberOutOfSight) {
+    constexpr u32 number = 7, agent = 70, isPresent = 1;
+    EnterWorld();
+    Receive(MSG_PLAYER, number, agent, 0, 0, 0, 0, u"Hob Tanner");
+    Receive(MSG_PLAYER_JOINED, SERVER_PARTY, number, isPresent);
+    Receive(MSG_PROPERTY, PROPERTY_HEALTH_MAXIMUM, agent, 480);
+    Receive(MSG_FLOAT_PROPERTY, PROPERTY_HEALTH, agent, 0.25f);
+    AdvanceTime(200);
+    net.Do([=] {
+        enum : u32 { BODY = 0, LIST = 1, STATUS = 0, HEALTH = 3 };
+        const HFrame roster = CtlViewGetContent(FrameGetChild(GmViewChildFrame(GM_CHILD_PARTY), BODY));
+        const HFrame row = CtlFrameListGetItem(FrameGetChild(roster, LIST), number);
+        const HFrame bar = FrameGetChild(FrameGetChild(row, STATUS), HEALTH);
+        ASSERT_TRUE(bar);
+        EXPECT_EQ(CtlQuery(bar, CTL_PROGRESS_GET_VALUE) * 4, CtlQuery(bar, CTL_PROGRESS_GET_MAXIMUM));
+    });
 }
