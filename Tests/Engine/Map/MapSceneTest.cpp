@@ -17,6 +17,7 @@
 #include "Engine/Model/MdlCollide.h"
 #include "Engine/Model/MdlDraw.h"
 #include "Engine/Model/MdlLoad.h"
+#include "Engine/Model/MdlTex.h"
 #include "Engine/Services/MsChunk.h"
 #include "Engine/Sound/SndDev.h"
 #include "Engine/Sound/SndFilter.h"
@@ -585,7 +586,11 @@ TEST_P(MapSceneOnBothDrivers, WaterWithoutRipplesShowsWaveTextures) {
     const Vec3 eye = {0, -620, -290}, target = {0, 180, -140};
     ReplaceMap(WorldWriteFlooded(125, true));
     MapLoad(FileIdToName(WORLD_MAP));
-    DrawUntilLoaded(eye, target, "Waves", 0);   // the waves wait until everything has loaded
+    // No time passes until everything has loaded, so that the waves are the same in each run. Models can't fade in during
+    // that time, so drawing has to wait for their textures.
+    ModelForceImmediateMaterials(true);
+    DrawUntilLoaded(eye, target, "Waves", 0);
+    ModelForceImmediateMaterials(false);
     std::vector<u32> previousPixels = pixels;
     u32 changes = 0;
     for (u32 i = 0; i < frames; ++i) {
