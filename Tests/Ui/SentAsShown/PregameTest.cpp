@@ -300,7 +300,8 @@ TEST_F(StoreRequests, RegisterWithTypedDetails) {
         {"without the answer to the security question",
          {slot, addToCart, checkOut, newAccount, next, person, chooseBirthday, chooseCountry, canada, next, login,
           next}, "", ""},
-        {"details", {answer, next}, "",
+        {"mistyped password", {answer, "\"********\"", u"x", next}, "", ""},
+        {"details", {pressBackspace, next}, "",
          "billing form 1910, 10, 9, 0, 0, \"annsmith\", \"hunter22\", \"Who?\", \"Me\", \"Ann\", \"Smith\", \"High "
          "Street\", \"Flat 2\", \"Leeds\", \"Ot\", \"\", \"CA\", \"\", \"LS1\", \"01134960000\", \"ann@example.org\"; "
          "prices?; total? [3], [1]"},
