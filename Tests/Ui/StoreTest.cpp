@@ -439,6 +439,8 @@ TEST(Store, PricesAndLimitsDependOnAccount) {
             g_account.products = {{1, slots}};
             GcPost(GcEventAccess);
         });
+        if (slots == 200)
+            player.Click("Pay by phone");         // is disabled
         player.SaveScreenshot("StoreLimit");
         EXPECT_EQ(IsDrawn("You have this already"), slots == 200);
     }
