@@ -17,7 +17,10 @@
 
 namespace {
 
-constexpr const char16_t* ACCOUNTS[] = {u"Practice", u"Practice 2"};
+// The names of a user's game accounts. Most users have only the last account. The order differs from the sorted list
+// that the client shows, so that tests notice if the client confuses the accounts.
+constexpr const char16_t* SECOND_ACCOUNT = u"Practice 2";
+constexpr const char16_t* ACCOUNTS[] = {SECOND_ACCOUNT, u"Practice"};
 constexpr u16 WRONG_PASSWORD = 6;
 constexpr u32 CODE_SENT_BY_MAIL = 4;
 
@@ -46,7 +49,7 @@ u32 CountAccounts() {
 // Returns a number that distinguishes accounts with the same user id, or 0 if the user id is unique. It may not be
 // unique if the name is too long for it, or if this is the user's second game account.
 u32 GetAccountNumber(const char16_t* gameAccount) {
-    const bool isSecond = gameAccount && gameAccount == std::u16string_view(ACCOUNTS[1]);
+    const bool isSecond = gameAccount && gameAccount == std::u16string_view(SECOND_ACCOUNT);
     const bool isLong = s_account.size() >= sizeof s_userId;
     if (!isLong && !isSecond)
         return 0;
@@ -94,7 +97,8 @@ u32 PortalLoginSecondaryAuth(const char16_t*, u32 skipsNextCodes) {
 const u8* PortalGetUserId() { return s_userId; }
 
 u32 PortalGetGameAccountList(PortalAccounts* accounts) {
-    *accounts = {ACCOUNTS, CountAccounts()};
+    const u32 count = CountAccounts();
+    *accounts = {std::end(ACCOUNTS) - count, count};
     return 0;
 }
 
