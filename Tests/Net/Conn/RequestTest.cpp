@@ -1,5 +1,6 @@
 #include "Net/Conn/GcAccountState.h"
 #include "Net/Conn/GcAuthMsg.h"
+#include "Net/Conn/GcCrypt.h"
 #include "Net/Conn/GcGame.h"
 #include "Net/Conn/GcRequest.h"
 #include "Net/Conn/GcRequests.h"
@@ -124,6 +125,24 @@ TEST_F(RequestTest, SendsOneMessageAndPostsOneEvent) {
         GcGetCharacterByName(u"Eve", &eve);
         EXPECT_EQ(eve.size, 3u);
     });
+}
+
+// The server stores a digest of the address and the password, and compares it with that of the next login.
+TEST_F(RequestTest, PasswordStaysValidAfterAddressChange) {
+    u8 expected[CptDigestSize], stored[CptDigestSize] = {};
+    GcPasswordDigest(u"bob@practice", u"secret77", expected);
+    net.server.Do([&] {
+        answer = [&](ServerLink&, const u32* record) {
+            if (record[0] == AuthChangeAccountName.MsgCode) {
+                const auto [serial, clientValue, proof, digest, name] = AuthChangeAccountName.Take(record);
+                std::ranges::copy(digest, stored);
+            }
+            return false;
+        };
+    });
+    net.Do([] { GcChangeAccountName(u"bob@practice", u"secret77"); });
+    net.WaitForEvent(GcEventAccountName);
+    EXPECT_TRUE(std::ranges::equal(stored, expected));
 }
 
 TEST_F(RequestTest, PassesResponsesInEventData) {
