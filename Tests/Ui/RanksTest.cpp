@@ -581,6 +581,7 @@ class PartyRanks : public Ranks {
 protected:
     enum Role : u32 { ALONE, LEADER, MEMBER, LOCKED_LEADER, ROLES };    // nobody can change a locked party
     enum : u32 { TAM = 2, TAMS_AGENT = 102, TAMS_HERO = 92, INVITED_PARTY = 8, INVITING_PARTY = 9 };
+    enum : u32 { LOCKED = 1, UNLOCKED = 255 };      // values of MSG_PARTY_LOCKED; 255: -1
 
     explicit PartyRanks(u32 map = SERVER_CAMP) : Ranks(map) {
         RunOnServer([](ServerLink& link) {
@@ -593,11 +594,11 @@ protected:
 
     // Forms the party again, and creates a new party window.
     void SetRole(Role role) {
-        constexpr u32 isPresent = 1, unlocked = 255, locked = 1;        // 255: -1
+        constexpr u32 isPresent = 1;
         if (m_role == LOCKED_LEADER)
-            Receive(MSG_PARTY_LOCKED, unlocked);
+            Receive(MSG_PARTY_LOCKED, UNLOCKED);
         if (role == LOCKED_LEADER)
-            for (u32 change : {locked, locked, unlocked})       // two things prevent changes, and one of them ends
+            for (u32 change : {LOCKED, LOCKED, UNLOCKED})       // two things prevent changes, and one of them ends
                 Receive(MSG_PARTY_LOCKED, change);
         m_role = role;
         net.Do([] { AgentViewSelect(0); });         // the window would select the same character
@@ -1054,6 +1055,9 @@ TEST_F(PartyRanks, OpenWindowsFollowLeadership) {
     }
     SetRole(LOCKED_LEADER);
     EXPECT_FALSE(FindFrame(GM_WINDOW_PARTY_SEARCH));
+    Receive(MSG_PARTY_LOCKED, UNLOCKED);
+    OpenWindow(GM_WINDOW_PARTY_SEARCH);
+    expectCommands(true);
 }
 
 // Everybody sees which of the others are ready.
