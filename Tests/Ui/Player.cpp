@@ -125,7 +125,8 @@ Vec2 Player::FindText(const std::string& text) {
 // Waits before the click, as players do: controls ignore clicks right after they have appeared under the pointer, and
 // questions ignore answers that nobody can have read yet. In the meantime, the text can move, for example when a string
 // above it has been loaded.
-void Player::Click(const std::string& text, u32 times) {
+void Player::Click(const std::string& text, u32 times, std::source_location caller) {
+    const testing::ScopedTrace trace(caller.file_name(), int(caller.line()), "Click");
     constexpr u32 readingMs = 500;
     Vec2 position = FindText(text);
     net.AdvanceTime(readingMs);

@@ -5,6 +5,7 @@
 #include "Tests/Net/Conn/NetStage.h"
 #include "Ui/Game/GmView.h"
 
+#include <source_location>
 #include <string>
 #include <vector>
 
@@ -46,7 +47,9 @@ public:
     bool WaitForText(const std::string& text);              // until the text is drawn
 
     Vec2 FindText(const std::string& text);                 // the centre of the last drawn text that contains it
-    void Click(const std::string& text, u32 times = 1);     // on the text; 2 times: a double click
+    // Clicks on the text; 2 times: a double click. If the text isn't found, the test's report names the caller's line.
+    void Click(const std::string& text, u32 times = 1,
+               std::source_location caller = std::source_location::current());
     void Drag(Vec2 from, Vec2 to, u32 button = EvtButtonLeft);
     void Type(std::u16string_view text);
     void PressKey(u32 key);

@@ -37,9 +37,11 @@ protected:
         Settle(1);
     }
     using Player::Click;
-    void Click(HFrame frame, bool isDoubleClick = false) {
+    void Click(HFrame frame, bool isDoubleClick = false,
+               std::source_location caller = std::source_location::current()) {
         if (isDoubleClick)
-            Click(frame);
+            Click(frame, false, caller);
+        const testing::ScopedTrace trace(caller.file_name(), int(caller.line()), "Click");
         PointAt(frame);
         net.AdvanceTime(350);
         for (bool isSecond : {false, true}) {
