@@ -26,9 +26,8 @@ constexpr u32 KIT = ItemClient::MODIFIER_KIT_KIND << 20, BOOK = ItemClient::MODI
 
 class ItemRequests : public SilentServerTest<InventoryStage> {
 protected:
-    explicit ItemRequests(u32 map = SERVER_TOWN) : SilentServerTest(map) {
-        Receive(MSG_AGENT_REMOVED, SERVER_HIRELING);            // whose name can be behind a tooltip
-    }
+    using SilentServerTest::SilentServerTest;
+
     Finder Bag(u32 bag) {
         return [=, this] { return FindBag(bag); };
     }

@@ -101,7 +101,11 @@ protected:
         struct Text { f32 top, left; std::string text; };
         if (!frame)
             return "";
-        const Vec2 corner = Query([=] { return FrameMapPoint(frame, {}, 0); });
+        // The frame's size includes its border, but positions in the frame are measured from inside the border.
+        const Vec2 corner = Query([=] {
+            const FrameRect insets = FrameGetInsets(frame);
+            return FrameMapPoint(frame, {-insets.left, -insets.bottom}, 0);
+        });
         const FrameSize size = GetGeometry(frame).size;
         // Returns true if the first rectangle contains the second one, apart from rounding.
         const auto contains = [](const FrameRect& a, const FrameRect& b) {
