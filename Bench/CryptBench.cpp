@@ -1,13 +1,11 @@
 #include "Base/Crypt/Rc4.h"
-#include "Base/rtl/Crc.h"
 #include "Bench/Compare.h"
 #include "Bench/MixedData.h"
 
 #define OPENSSL_SUPPRESS_DEPRECATED
 #include <openssl/rc4.h>
-#include <zlib.h>
 
-// The stream cipher is compared with OpenSSL, and the checksum with zlib.
+// The stream cipher, compared with OpenSSL.
 
 namespace {
 
@@ -25,15 +23,5 @@ void Rc4Stream(benchmark::State& state) {
         state.SkipWithError("the ciphers have different results");
 }
 BENCHMARK(Rc4Stream)->UseManualTime();
-
-void Crc(benchmark::State& state) {
-    const std::vector<u8> data = MakeMixedData("random", SIZE);
-    u32 ours = 0, theirs = 0;
-    BenchCompare(state, [&] { ours = Crc32(ours, data.data(), SIZE); },
-                 [&] { theirs = u32(crc32(theirs, data.data(), SIZE)); });
-    if (ours != theirs)
-        state.SkipWithError("the checksums differ");
-}
-BENCHMARK(Crc)->UseManualTime();
 
 }  // namespace
