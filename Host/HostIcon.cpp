@@ -1,5 +1,7 @@
 #include "Host/HostIcon.h"
 
+#include <png.h>
+
 #include <array>
 #include <cmath>
 #include <optional>
@@ -89,61 +91,13 @@ const u32* HostIconPixels() {
     return pixels.data();
 }
 
-static std::string ToBigEndian(u32 value) {
-    return {char(value >> 24), char(value >> 16), char(value >> 8), char(value)};
-}
-
-static u32 Crc32(const std::string& content) {
-    u32 crc = ~0u;
-    for (const char byte : content) {
-        crc ^= u8(byte);
-        for (u32 i = 0; i < 8; ++i)
-            crc = crc >> 1 ^ (0xEDB88320 & -(crc & 1));
-    }
-    return ~crc;
-}
-
-// Returns a chunk of a PNG file: the size, the type (four letters), the data and a checksum.
-static std::string MakePngChunk(const std::string& typeAndData) {
-    const u32 dataSize = u32(typeAndData.size() - 4);
-    return ToBigEndian(dataSize) + typeAndData + ToBigEndian(Crc32(typeAndData));
-}
-
-// The checksum at the end of zlib data.
-struct Adler32 {
-    u32 byteSum = 1, sumOfSums = 0;
-
-    void Add(const std::string& bytes) {
-        for (const char byte : bytes) {
-            byteSum = (byteSum + u8(byte)) % 65521;
-            sumOfSums = (sumOfSums + byteSum) % 65521;
-        }
-    }
-    u32 Get() const { return sumOfSums << 16 | byteSum; }
-};
-
-// Appends an uncompressed block to zlib data: whether it is the last one, the size, the inverted size, and the bytes.
-static void AppendStoredBlock(std::string& zlibData, const std::string& bytes, bool isLast) {
-    const u16 size = u16(bytes.size());
-    const u16 invertedSize = u16(~size);
-    zlibData += {char(isLast), char(size), char(size >> 8), char(invertedSize), char(invertedSize >> 8)};
-    zlibData += bytes;
-}
-
-// Returns a PNG file. Its rows aren't compressed: each is a block of its own, so it can't have more than 65,535 bytes.
 std::string HostPngMake(const u32* pixels, u32 width, u32 height) {
-    std::string zlibData = "\x78\x01";                // the header of zlib data
-    Adler32 checksum;
-    for (u32 y = 0; y < height; ++y) {
-        std::string row(1, '\0');                     // no filter
-        for (u32 x = 0; x < width; ++x, ++pixels)
-            row += {char(*pixels >> 16), char(*pixels >> 8), char(*pixels), char(*pixels >> 24)};
-        checksum.Add(row);
-        const bool isLastRow = y + 1 == height;
-        AppendStoredBlock(zlibData, row, isLastRow);
-    }
-    zlibData += ToBigEndian(checksum.Get());
-    const std::string format = {8, 6, 0, 0, 0};       // 8 bits per channel, with alpha
-    return "\x89PNG\r\n\x1A\n" + MakePngChunk("IHDR" + ToBigEndian(width) + ToBigEndian(height) + format) +
-           MakePngChunk("IDAT" + zlibData) + MakePngChunk("IEND");
+    png_image image = {.version = PNG_IMAGE_VERSION, .width = width, .height = height, .format = PNG_FORMAT_BGRA,
+                       .flags = PNG_IMAGE_FLAG_FAST};
+    png_alloc_size_t size = PNG_IMAGE_PNG_SIZE_MAX(image);
+    std::string file(size, '\0');
+    if (!png_image_write_to_memory(&image, file.data(), &size, false, pixels, 0, nullptr))
+        return {};
+    file.resize(size);
+    return file;
 }

@@ -7,4 +7,4 @@
 
 constexpr u32 HostIconSize = 64;
 const u32* HostIconPixels();                          // the program's icon
-std::string HostPngMake(const u32* pixels, u32 width, u32 height);        // a PNG file; width below 16,384
+std::string HostPngMake(const u32* pixels, u32 width, u32 height);        // a PNG file, or "" if that fails

@@ -1,8 +1,10 @@
 #include "Host/HostShell.h"
+#include "Host/HostIcon.h"
 #include "Host/HostInternal.h"
 #include "Tests/Host/HostTestSystem.h"
 #include "Tests/Host/TestFolder.h"
 
+#include <png.h>
 #include <sys/socket.h>
 #include <sys/un.h>
 
@@ -52,7 +54,13 @@ TEST(HostShell, CreatesAndRemovesMenuEntries) {
     const std::string entry = folder.Read("applications/tolvane.desktop");
     EXPECT_NE(entry.find("Exec=\"" + folder.native + "/100%% \\\\\"Tv\\\\\"\\n\" -uninstall\n"), entry.npos) << entry;
     const std::string icon = folder.Read("icons/hicolor/64x64/apps/tolvane.png");
-    EXPECT_EQ(icon.substr(12, 12), std::string("IHDR\0\0\0\x40\0\0\0\x40", 12));
+    png_image image = {.version = PNG_IMAGE_VERSION};
+    ASSERT_TRUE(png_image_begin_read_from_memory(&image, icon.data(), icon.size()));
+    image.format = PNG_FORMAT_BGRA;
+    std::vector<u32> pixels(size_t(image.width) * image.height);
+    EXPECT_TRUE(png_image_finish_read(&image, nullptr, pixels.data(), 0, nullptr));
+    EXPECT_TRUE(std::ranges::equal(pixels, std::span(HostIconPixels(), HostIconSize * HostIconSize)));
+    EXPECT_EQ(HostPngMake(nullptr, 0, 0), "");
     HostGameListRemove();
     EXPECT_FALSE(folder.Has("icons/hicolor/64x64/apps/tolvane.png"));
     EXPECT_FALSE(folder.Has("applications/tolvane.desktop"));
