@@ -1,3 +1,4 @@
+#include "Base/Crypt/Signature.h"
 #include "Base/Platform/Pr.h"
 #include "Net/Conn/GcAccount.h"
 #include "Net/Conn/GcAuth.h"
@@ -91,6 +92,21 @@ TEST(Login, ReportsPortalErrors) {
     EXPECT_EQ(net.WaitForResult(GcEventSecondaryAuth), 4u);
     net.Do([] { GcPortalSecondaryAuth(u"123456", 0); });
     EXPECT_EQ(net.WaitForResult(GcEventLogin).result, 0u);
+}
+
+TEST(Login, LibraryWithInvalidSignatureIsNotLoaded) {
+    constexpr u32 libraryFile = 376457;
+    NetStage net;
+    net.Do([] {
+        GcPortalUnload();
+        const HandlePtr<HFile> file(FileOpenId(libraryFile, ExeFileLoad | ExeFileWrite));
+        u32 size;
+        u8* image = static_cast<u8*>(FileLoad(file.get(), &size));
+        ++image[size - CptSignatureSize];
+        FileWrite(file.get(), image, size);
+        FileFreeLoaded(file.get(), image);
+        EXPECT_FALSE(GcPortalLoad(u"")) << "it would receive the password";
+    });
 }
 
 // The practice servers use the name as the key for a character's data.
