@@ -20,6 +20,7 @@
 #include <wctype.h>
 
 std::atomic<bool> HostFileDiskIsFull{false};
+std::atomic<bool> HostFileReadsFail{false};
 std::atomic<u64> HostFileFreeSpace{0};
 
 struct HostFile {
@@ -427,6 +428,10 @@ u32 HostFileReadAt(HostFile* file, u64 offset, void* data, u32 size) {
     u32 done = 0;
     HostErrorSet(HostErrorNone);
     while (done < size) {
+        if (HostFileReadsFail) {                      // set by tests
+            FailErrno(EIO);
+            break;
+        }
         const ssize_t count = pread(file->fd, static_cast<char*>(data) + done, size - done, off_t(offset + done));
         if (count == 0)
             break;

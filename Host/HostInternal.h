@@ -54,6 +54,7 @@ u64  HostFileTimeFromUnix(const timespec& time);      // in HostClock.cpp
 // folder `standard` in the user's home folder. Defined in HostFile.cpp.
 std::string HostHomeFolder(const char* variable, const char* standard);
 extern std::atomic<bool> HostFileDiskIsFull;          // set by tests: every write fails because the disk is full
+extern std::atomic<bool> HostFileReadsFail;           // set by tests: every read fails, as from a damaged disk
 extern std::atomic<u64> HostFileFreeSpace;            // set by tests: free bytes on every disk, unless it is 0
 
 void HostAudioSetEnvironment();                       // for OpenAL, before there are other threads; in HostAudio.cpp

@@ -5,6 +5,10 @@ void HostTestDiskFull(bool isFull) {
     HostFileDiskIsFull = isFull;
 }
 
+void HostTestReadsFail(bool fail) {
+    HostFileReadsFail = fail;
+}
+
 void HostTestFreeSpace(u64 bytes) {
     HostFileFreeSpace = bytes;
 }

@@ -303,6 +303,13 @@ TEST_F(ExeFileTest, RenamesInvalidArchivesAndCreatesNewOnes) {
         EXPECT_EQ(ReadStream(file, 2), "new");
         Close(file);
     }
+
+    // If the disk fails, the archive stays where it is: the disk may work again next time.
+    folder.Write("Test.dat", valid);
+    HostTestReadsFail(true);
+    EXPECT_EQ(OpenArchive(), nullptr);
+    HostTestReadsFail(false);
+    EXPECT_EQ(folder.Read("Test.dat"), valid);
 }
 
 TEST_F(ExeFileTest, CorruptStreamsReadAsEmptyAndAreDeletedOnNextOpen) {
