@@ -72,14 +72,14 @@ public:
         Kill(m_server);
     }
 
-    bool HasStartedWorkers() const {
+    bool HasThread(const std::string& searchedName) const {
         std::string threadNames;
         for (const auto& thread : std::filesystem::directory_iterator("/proc/" + std::to_string(m_pid) + "/task")) {
             std::string name;
             std::getline(std::ifstream(thread.path() / "comm"), name);
             threadNames += name + " ";
         }
-        return threadNames.find("W9xWorker") != std::string::npos;
+        return threadNames.find(searchedName) != std::string::npos;
     }
     void Signal(int signal) { kill(m_pid, signal); }
 

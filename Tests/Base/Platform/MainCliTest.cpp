@@ -46,7 +46,7 @@ TEST(MainCli, StartsWhileSoundServerHangs) {
 TEST(MainCli, ExitsCleanlyOnSignalEvenDuringStartup) {
     for (const int signal : {SIGINT, SIGTERM, SIGHUP}) {
         ClientProcess client({"-noui", "-nosound"});
-        for (u32 ms = 0; ms < 5000 && !client.HasStartedWorkers(); ++ms)
+        for (u32 ms = 0; ms < 5000 && !client.HasThread("W9xWorker"); ++ms)
             HostSleep(1);
         if (signal == SIGTERM)
             HostSleep(50);
@@ -75,11 +75,17 @@ TEST(MainCli, RunningGameIsNotUninstalled) {
 
 TEST(MainCli, SignalClosesDialogDuringStartup) {
     unsetenv("HOST_BATCH");
-    ClientProcess client({"-diag"}, {ClientProcess::Nothing});
-    for (u32 ms = 0; ms < 5000 && !client.HasStartedWorkers(); ++ms)
-        HostSleep(1);
-    client.Signal(SIGINT);
-    EXPECT_EQ(client.Wait(), 0);
+    const struct { const char *option, *awaitedThread; } cases[] = {
+        {"-diag", "W9xWorker"}, {"-uninstall", "Watchdog"},
+    };
+    for (const auto& c : cases) {
+        ClientProcess client({c.option}, {ClientProcess::Alone});
+        for (u32 ms = 0; ms < 5000 && !client.HasThread(c.awaitedThread); ++ms)
+            HostSleep(1);
+        client.Signal(SIGINT);
+        EXPECT_EQ(client.Wait(), 0);
+        EXPECT_TRUE(client.folder.Has("Tv.dat")) << "nobody has chosen to uninstall the game";
+    }
     setenv("HOST_BATCH", "1", 1);
 }
 
