@@ -1,7 +1,7 @@
 #include "Bench/Compare.h"
 #include "Game/Client/CharProperty.h"
 #include "Net/Conn/GameMsg.h"
-#include "Practice/ServerCodes.h"
+#include "Net/Conn/MsgNames.h"
 
 #include <cstring>
 

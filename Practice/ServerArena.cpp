@@ -3,8 +3,8 @@
 #include "Game/Const/ConstColor.h"
 #include "Game/Const/ConstItemPvp.h"
 #include "Net/Conn/ItMsg.h"
+#include "Net/Conn/MsgNames.h"
 #include "Practice/ServerClerk.h"
-#include "Practice/ServerCodes.h"
 #include "Practice/ServerHero.h"
 
 #include <algorithm>

@@ -1,6 +1,6 @@
 #include "Practice/ServerClerk.h"
 #include "Item/ItCliContext.h"
-#include "Practice/ServerCodes.h"
+#include "Net/Conn/MsgNames.h"
 #include "Practice/ServerGoods.h"
 #include "Practice/ServerHero.h"
 

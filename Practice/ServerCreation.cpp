@@ -4,9 +4,9 @@
 #include "Item/ItCli.h"
 #include "Net/Conn/CharMsg.h"
 #include "Net/Conn/ItMsg.h"
+#include "Net/Conn/MsgNames.h"
 #include "Net/Conn/MsMsg.h"
 #include "Practice/CharacterFiles.h"
-#include "Practice/ServerCodes.h"
 #include "Practice/ServerLink.h"
 #include "Practice/ServerWorld.h"
 

@@ -1,6 +1,6 @@
 #include "Practice/ServerMission.h"
 #include "Game/Client/ChCliMap.h"
-#include "Practice/ServerCodes.h"
+#include "Net/Conn/MsgNames.h"
 #include "Practice/ServerItems.h"
 #include "Practice/ServerLink.h"
 #include "Practice/ServerSkill.h"

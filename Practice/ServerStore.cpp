@@ -1,6 +1,6 @@
 #include "Net/Conn/GcAuthMsg.h"
 #include "Net/Conn/GcEvent.h"
-#include "Practice/ServerCodes.h"
+#include "Net/Conn/MsgNames.h"
 #include "Practice/ServerLink.h"
 #include "Practice/ServerWorld.h"
 

@@ -2,8 +2,8 @@
 
 #include "Base/rtl/Str.h"
 #include "Engine/Text/TextFormat.h"
+#include "Net/Conn/MsgNames.h"
 #include "Net/Msg/MsgTable.h"
-#include "Practice/ServerCodes.h"
 
 #include <algorithm>
 #include <bit>
@@ -38,7 +38,7 @@ std::string FindAuthRequest(u32 code) {
     return "";
 }
 
-// Finds the name of a message in `codes`, the source text of an enumeration in ServerCodes.h, such as
+// Finds the name of a message in `codes`, the source text of an enumeration in MsgNames.h, such as
 // "REQUEST_TALK = 63, REQUEST_WALK = 68,". Returns the name without the prefix and in lower case, such as "walk", or ""
 // if the code is unknown.
 std::string FindName(std::string_view codes, std::string_view prefix, u32 code) {
@@ -170,8 +170,8 @@ private:
 std::string ServerNameMessage(const char* server, char direction, u32 code) {
     const bool isAuth = std::string_view(server) == "auth";
     if (direction == '<')
-        return isAuth ? FindAuthRequest(code) : FindName(ServerRequestText, "REQUEST_", code);
-    return FindName(isAuth ? ServerAuthMsgText : ServerMsgText, "MSG_", code);
+        return isAuth ? FindAuthRequest(code) : FindName(GameRequestText, "REQUEST_", code);
+    return FindName(isAuth ? AuthMsgText : GameMsgText, "MSG_", code);
 }
 
 std::string ServerDescribeMessage(const char* server, char direction, const MsgFormat& format, const u32* record,

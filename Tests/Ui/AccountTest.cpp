@@ -1,5 +1,5 @@
 #include "Base/Platform/Pr.h"
-#include "Practice/ServerCodes.h"
+#include "Net/Conn/MsgNames.h"
 #include "Practice/ServerItems.h"
 #include "Tests/Ui/Player.h"
 #include "Ui/Game/Vendor/VnFrame.h"

@@ -3,7 +3,7 @@
 #include "Net/Conn/GcAccount.h"
 #include "Net/Conn/GcAuthMsg.h"
 #include "Net/Conn/GcGame.h"
-#include "Practice/ServerCodes.h"
+#include "Net/Conn/MsgNames.h"
 #include "Practice/ServerSkill.h"
 #include "Tests/Ui/Player.h"
 #include "Ui/Pregame/CrPage.h"

@@ -7,7 +7,7 @@
 #include "Game/Const/ConstMission.h"
 #include "Game/Const/ConstStore.h"
 #include "Net/Conn/GcAuthMsg.h"
-#include "Practice/ServerCodes.h"
+#include "Net/Conn/MsgNames.h"
 #include "Practice/ServerWorld.h"
 #include "Tests/Ui/Player.h"
 #include "Ui/Game/GmView.h"

@@ -80,7 +80,7 @@ constexpr u32 HOUR_MS = 3'600'000;
 constexpr DistrictCountsKey DISTRICT = {SERVER_TOWN, 0};
 constexpr SkListGroupKey SKILL_GROUP = {SK_LIST_DECK, SKLIST_GROUP_ATTRIBUTE, 1};
 constexpr u8 KEY[16] = {1, 2, 3};
-enum : u32 { MSG_PROMOTION = 21, MSG_FOES_DEFEATED = 252 };     // not in Practice/ServerCodes.h
+enum : u32 { MSG_PROMOTION = 21, MSG_FOES_DEFEATED = 252 };     // not in Net/Conn/MsgNames.h
 
 // Enters a map that contains only the player's character. Anything else that the client has then is left from before.
 void SendEmptyWorld(ServerLink& link) {

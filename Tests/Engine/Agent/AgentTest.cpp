@@ -1,6 +1,6 @@
 #include "Engine/Agent/AgApi.h"
 #include "Engine/Agent/AgContext.h"
-#include "Practice/ServerCodes.h"
+#include "Net/Conn/MsgNames.h"
 #include "Tests/Game/TestGameServer.h"
 #include "Tests/Seed.h"
 

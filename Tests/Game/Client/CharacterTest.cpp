@@ -8,7 +8,7 @@
 #include "Game/Const/ConstSkill.h"
 #include "Item/ItCli.h"
 #include "Item/ItCliServer.h"
-#include "Practice/ServerCodes.h"
+#include "Net/Conn/MsgNames.h"
 #include "Tests/Game/Client/ClientTest.h"
 #include "Tests/Seed.h"
 

@@ -2,7 +2,7 @@
 #include "Base/Platform/Pr.h"
 #include "Base/rtl/MapPoint.h"
 #include "Game/Client/MsCli.h"
-#include "Practice/ServerCodes.h"
+#include "Net/Conn/MsgNames.h"
 #include "Tests/Game/TestGameServer.h"
 #include "Tests/Stage/Stage.h"
 

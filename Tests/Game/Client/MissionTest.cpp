@@ -5,7 +5,7 @@
 #include "Game/Client/MsCliMatch.h"
 #include "Game/Client/MsCliMission.h"
 #include "Net/Conn/GcAccountState.h"
-#include "Practice/ServerCodes.h"
+#include "Net/Conn/MsgNames.h"
 #include "Tests/Game/Client/ClientTest.h"
 #include "Tests/Seed.h"
 

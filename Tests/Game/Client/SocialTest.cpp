@@ -4,7 +4,7 @@
 #include "Game/Client/GuCli.h"
 #include "Game/Client/PyCli.h"
 #include "Net/Conn/GcEvent.h"
-#include "Practice/ServerCodes.h"
+#include "Net/Conn/MsgNames.h"
 #include "Tests/Game/Client/ClientTest.h"
 #include "Tests/Seed.h"
 

@@ -4,7 +4,7 @@
 #include "Net/Conn/GcGame.h"
 #include "Net/Conn/GcRequest.h"
 #include "Net/Conn/GcRequests.h"
-#include "Practice/ServerCodes.h"
+#include "Net/Conn/MsgNames.h"
 #include "Tests/Net/Conn/NetStage.h"
 #include "Tests/WaitForThreads.h"
 

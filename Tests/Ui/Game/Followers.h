@@ -1,7 +1,7 @@
 #pragma once
 #include "Game/Client/ChCliPlayer.h"
+#include "Net/Conn/MsgNames.h"
 #include "Practice/CharacterFiles.h"
-#include "Practice/ServerCodes.h"
 #include "Practice/ServerSocial.h"
 #include "Tests/Ui/Player.h"
 

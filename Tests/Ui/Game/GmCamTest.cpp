@@ -3,7 +3,7 @@
 #include "Engine/Map/MapQuery.h"
 #include "Game/Client/ChCliObject.h"
 #include "Game/Client/ChCliPlayer.h"
-#include "Practice/ServerCodes.h"
+#include "Net/Conn/MsgNames.h"
 #include "Practice/World.h"
 #include "Tests/Stage/Watcher.h"
 #include "Tests/Ui/Player.h"

@@ -4,7 +4,7 @@
 #include "Game/Client/ChCliEvent.h"
 #include "Game/Client/MsCli.h"
 #include "Game/Client/PyCli.h"
-#include "Practice/ServerCodes.h"
+#include "Net/Conn/MsgNames.h"
 #include "Practice/World.h"
 #include "Tests/Stage/Watcher.h"
 #include "Tests/Ui/Player.h"

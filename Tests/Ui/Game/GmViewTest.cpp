@@ -12,7 +12,7 @@
 #include "Game/Const/ConstKey.h"
 #include "Item/ItCli.h"
 #include "Item/ItCliServer.h"
-#include "Practice/ServerCodes.h"
+#include "Net/Conn/MsgNames.h"
 #include "Practice/ServerMission.h"
 #include "Practice/Things.h"
 #include "Practice/World.h"

@@ -1,6 +1,6 @@
 #pragma once
 #include "Game/Client/GuCli.h"
-#include "Practice/ServerCodes.h"
+#include "Net/Conn/MsgNames.h"
 #include "Practice/ServerSocial.h"
 #include "Tests/Ui/Player.h"
 

@@ -11,10 +11,10 @@
 #include "Game/Const/ConstChar.h"
 #include "Game/Const/ConstColor.h"
 #include "Game/Const/ConstItemPvp.h"
+#include "Net/Conn/MsgNames.h"
 #include "Practice/ArtItems.h"
 #include "Practice/CharacterFiles.h"
 #include "Practice/ServerClerk.h"
-#include "Practice/ServerCodes.h"
 #include "Tests/Ui/Game/ItemStage.h"
 #include "Ui/Game/Item/GmCtlItemImage.h"
 #include "Ui/Game/Item/GmDoll.h"
@@ -356,7 +356,7 @@ TEST_F(Trade, RemovedItemsAreRetractedFromASubmittedOffer) {
     EXPECT_FALSE(FindFrame(GM_WINDOW_TRADE));
 }
 
-constexpr u32 MSG_INVENTORY_REMOVED = 328;          // has no name in Practice/ServerCodes.h
+constexpr u32 MSG_INVENTORY_REMOVED = 328;          // has no name in Net/Conn/MsgNames.h
 
 // Features of the account.
 enum : u32 { FEATURE_MAKEOVERS = 101, FEATURE_SEX_CHANGES = 102, FEATURE_MERCENARIES = 119 };

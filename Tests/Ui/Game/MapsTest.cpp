@@ -8,7 +8,7 @@
 #include "Game/Client/ChCliServer.h"
 #include "Game/Client/MsCli.h"
 #include "Game/Client/MsCliServer.h"
-#include "Practice/ServerCodes.h"
+#include "Net/Conn/MsgNames.h"
 #include "Practice/ServerSocial.h"
 #include "Tests/Base/rtl/DelayedFile.h"
 #include "Tests/Game/TestGameServer.h"

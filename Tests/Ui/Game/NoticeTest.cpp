@@ -2,7 +2,7 @@
 #include "Game/Client/ChCliEvent.h"
 #include "Game/Client/ChCliPlayer.h"
 #include "Game/Client/GuCli.h"
-#include "Practice/ServerCodes.h"
+#include "Net/Conn/MsgNames.h"
 #include "Tests/Ui/Player.h"
 #include "Ui/DlgDev.h"
 #include "Ui/Game/GmViewInt.h"

@@ -1,7 +1,7 @@
 #include "Engine/AgentView/AvApi.h"
 #include "Engine/Frame/FrEvent.h"
 #include "Game/Client/ChCliEvent.h"
-#include "Practice/ServerCodes.h"
+#include "Net/Conn/MsgNames.h"
 #include "Tests/Ui/Game/Followers.h"
 #include "Tests/Ui/Player.h"
 #include "Ui/Game/GmViewEvent.h"

@@ -1,7 +1,7 @@
 #include "Base/Platform/Pr.h"
 #include "Engine/Controls/CtlMsg.h"
 #include "Game/Client/ChCliHero.h"
-#include "Practice/ServerCodes.h"
+#include "Net/Conn/MsgNames.h"
 #include "Practice/ServerSkill.h"
 #include "Practice/ServerWorld.h"
 #include "Tests/Ui/Game/Followers.h"

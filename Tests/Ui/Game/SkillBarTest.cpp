@@ -6,7 +6,7 @@
 #include "Item/ItCli.h"
 #include "Item/ItCliServer.h"
 #include "Net/Conn/CharMsg.h"
-#include "Practice/ServerCodes.h"
+#include "Net/Conn/MsgNames.h"
 #include "Practice/ServerFight.h"
 #include "Tests/Stage/Drawn.h"
 #include "Tests/Ui/Game/Followers.h"

@@ -3,7 +3,7 @@
 #include "Engine/Agent/AgApi.h"
 #include "Engine/AgentView/AvSound.h"
 #include "Engine/Sound/SndDev.h"
-#include "Practice/ServerCodes.h"
+#include "Net/Conn/MsgNames.h"
 #include "Practice/ServerWorld.h"
 #include "Practice/SoundFiles.h"
 #include "Practice/World.h"

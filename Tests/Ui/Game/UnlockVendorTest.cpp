@@ -2,8 +2,8 @@
 #include "Engine/Controls/CtlPage.h"
 #include "Game/Client/ChCliCounter.h"
 #include "Item/ItCli.h"
+#include "Net/Conn/MsgNames.h"
 #include "Practice/CharacterFiles.h"
-#include "Practice/ServerCodes.h"
 #include "Tests/Ui/Game/SkillPlayer.h"
 #include "Ui/Game/Vendor/VnFrame.h"
 
