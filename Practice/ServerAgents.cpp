@@ -83,7 +83,7 @@ u32 Walk(ServerLink& link, MapPoint destination, const Gait& gait) {
     visit.walkStartTime = ServerNow();
     visit.isStopping = gait.facing == AG_FACING_UNCHANGED;
     ServerSendElapsedTime(link);
-    link.Send(MSG_AGENT_SPEED, PLAYER_AGENT, factor, gait.facing);
+    link.Send(MSG_AGENT_SPEED_FACTOR, PLAYER_AGENT, factor, gait.facing);
     link.Send(MSG_AGENT_WALK, PLAYER_AGENT, destination.x, destination.y, destination.plane, visit.from.plane);
     return u32(std::ceil(Vec2Length(walk) / visit.walkSpeed * 1000));
 }
@@ -178,7 +178,7 @@ void ServerSendElapsedTime(ServerLink& link) {
     link.Send(MSG_TICK, u32(elapsed.count()));
 }
 
-void ServerSendRunSpeed(ServerLink& link) { link.Send(MSG_RUN_SPEED, PLAYER_AGENT, GetRunSpeed(link)); }
+void ServerSendRunSpeed(ServerLink& link) { link.Send(MSG_AGENT_BASE_SPEED, PLAYER_AGENT, GetRunSpeed(link)); }
 
 std::u16string ServerEncoded(u32 text) {
     const char16_t lastUnit = char16_t(WORD_VALUE_BASE + text % WORD_VALUE_RANGE);
@@ -193,7 +193,7 @@ void ServerSendChatLine(ServerLink& link, u32 channel, const std::u16string& tex
 }
 
 void ServerSendNotice(ServerLink& link, u32 text) {
-    link.Send(MSG_TEXT_NOTICE, ServerEncoded(text).c_str());
+    link.Send(MSG_NOTICE_TEXT, ServerEncoded(text).c_str());
     link.Send(MSG_NOTICE);
 }
 
@@ -303,8 +303,8 @@ Vec2 ServerFindPositionNear(ServerLink& link, Vec2 position, Vec2 offset) {
 
 void ServerAddCharacter(ServerLink& link, const ServerCharacter& character) {
     constexpr u32 fullSize = 100 << 24;
-    link.Send(MSG_CHARACTER, character.agent, character.modelFile, 0, fullSize, 0, character.flags, 0, character.level,
-              ServerEncoded(character.name).c_str());
+    link.Send(MSG_CHARACTER_DEFINITION, character.agent, character.modelFile, 0, fullSize, 0, character.flags, 0,
+              character.level, ServerEncoded(character.name).c_str());
     ServerAddAgent(link, character.agent, AG_CHARACTER, CHAR_DEFINITION_NPC + character.agent, character.position,
                    character.group);
     link.Send(MSG_PROPERTY, PROPERTY_LEVEL, character.agent, character.level);

@@ -16,7 +16,7 @@ u32 GetWornBag(u32 inventory) { return inventory == SERVER_HERO_INVENTORY ? SERV
 // Sends the PvP items that the player or the hero is wearing: the type, upgrades and colour that the player ordered.
 void SendEquipment(ServerLink& link, u32 inventory) {
     ServerClerk clerk(link);
-    std::vector<MsgArg> args = {MSG_ARENA_EQUIPMENT, inventory, 0};
+    std::vector<MsgArg> args = {MSG_PVP_EQUIPMENT, inventory, 0};
     constexpr size_t countIndex = 2;                    // of the number of items
     for (u32 slot = 0; slot < EquipmentTemplate::MAX_ITEMS; ++slot) {
         const ServerItem* item = clerk.Find(clerk.FindItemAt(GetWornBag(inventory), slot));
@@ -78,12 +78,12 @@ void OrderItem(ServerLink& link, const u32* record) {
 void ServerArenaOnMapEntered(ServerLink& link) {
     for (u32 upgrade = 1; upgrade < PVP_UPGRADES; ++upgrade) {
         const PvpUpgrade& definition = ConstItemPvpGetMod(upgrade);
-        std::vector<MsgArg> args = {MSG_ARENA_UPGRADE, upgrade, definition.modifiers.size()};
+        std::vector<MsgArg> args = {MSG_PVP_UPGRADE, upgrade, definition.modifiers.size()};
         args.insert(args.end(), definition.modifiers.begin(), definition.modifiers.end());
         if (definition.modelFile)
             link.SendArgs(args);
     }
-    link.Send(MSG_ARENA_UPGRADES_END);
+    link.Send(MSG_PVP_UPGRADES_END);
 }
 
 bool ServerArenaHandleMessage(ServerLink& link, const u32* record) {

@@ -108,9 +108,9 @@ void ServerClerk::SendAppearance() {
     if (!helm)
         return;
     if (isHelmShown)
-        m_link.Send(MSG_HELM_SHOWN, SERVER_INVENTORY, helm);
+        m_link.Send(MSG_WORN_ITEM_SHOWN, SERVER_INVENTORY, helm);
     else
-        m_link.Send(MSG_HELM_HIDDEN, SERVER_INVENTORY, EQUIP_HEAD);
+        m_link.Send(MSG_WORN_ITEM_HIDDEN, SERVER_INVENTORY, EQUIP_HEAD);
 }
 
 // Moves the item to this slot. If there already is an item, the two are stacked if possible, and otherwise change
@@ -135,7 +135,7 @@ void ServerClerk::PutInSlot(u32 id, u32 bag, u32 slot) {
         occupant->bag = item.bag;
         occupant->slot = item.slot;
     } else {
-        m_link.Send(MSG_NEW_ITEM_SLOT, SERVER_INVENTORY, id, bag, slot);
+        m_link.Send(MSG_ITEM_MOVED, SERVER_INVENTORY, id, bag, slot);
     }
     if (isWornByHero)                               // Equip() ensures that nothing takes the place of the hero's item
         m_link.Send(MSG_EQUIPMENT_PIECE, SERVER_HERO, item.slot, 0);
@@ -183,12 +183,12 @@ void ServerClerk::EquipHero(u32 id) {
     m_link.Send(MSG_ITEM_TAKEN, SERVER_INVENTORY, id);
     RemoveFromWeaponSets(m_link, m_inventory, id);
     if (previousId) {
-        m_link.Send(MSG_NEW_ITEM_SLOT, SERVER_INVENTORY, previousId, oldBag, oldSlot);
+        m_link.Send(MSG_ITEM_MOVED, SERVER_INVENTORY, previousId, oldBag, oldSlot);
         ServerItem& previousItem = *Find(previousId);
         previousItem.bag = oldBag;
         previousItem.slot = oldSlot;
     }
-    m_link.Send(MSG_NEW_ITEM_SLOT, SERVER_HERO_INVENTORY, id, SERVER_HERO_WORN, wornSlot);
+    m_link.Send(MSG_ITEM_MOVED, SERVER_HERO_INVENTORY, id, SERVER_HERO_WORN, wornSlot);
     m_link.Send(MSG_EQUIPMENT_PIECE, SERVER_HERO, wornSlot, id);
 }
 
@@ -230,7 +230,7 @@ bool ServerClerk::AddToSlot(ServerItem item, u32 quantity, u32 bag, u32 wantedSl
     item.bag = bag;
     item.slot = *slot;
     const u32 id = SendNewItem(item);
-    m_link.Send(MSG_ITEM_SLOT, SERVER_INVENTORY, id, bag, *slot);
+    m_link.Send(MSG_ITEM_ADDED, SERVER_INVENTORY, id, bag, *slot);
     m_inventory.items[id] = item;
     return true;
 }
@@ -256,7 +256,7 @@ bool ServerClerk::AddSentItem(u32 id, ServerItem item) {
         if (const auto slot = FindSlot(bag, BAG_ANY_SLOT)) {
             item.bag = bag;
             item.slot = *slot;
-            m_link.Send(MSG_ITEM_SLOT, SERVER_INVENTORY, id, bag, *slot);
+            m_link.Send(MSG_ITEM_ADDED, SERVER_INVENTORY, id, bag, *slot);
             m_inventory.items[id] = item;
             return true;
         }

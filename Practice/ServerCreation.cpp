@@ -47,7 +47,7 @@ void ReplaceOutfit(ServerLink& link, u32 previousProfession, u32 profession) {
         const u32 model = CharacterGetArmor(profession, piece.part);
         link.Send(MSG_ITEM_WITHOUT_DETAILS, item, model, piece.type, CLOTH, color, ITEM_NO_RECIPE, profession, flags,
                   value);
-        link.Send(MSG_ITEM_SLOT, INVENTORY, item, EQUIPMENT, piece.slot);
+        link.Send(MSG_ITEM_ADDED, INVENTORY, item, EQUIPMENT, piece.slot);
         outfit.push_back({model, color, CLOTH});
     }
 }
@@ -82,7 +82,7 @@ void DyePiece(ServerLink& link, u32 slot, u32 color) {
 void CreateCharacter(ServerLink& link, const char16_t* name, u32 appearance) {
     ServerWorld& world = link.world;
     if (world.IsNameTaken(name))
-        return link.Send(MSG_NAME_REFUSED, RESULT_NAME_TAKEN);
+        return link.Send(MSG_CREATION_REFUSED, RESULT_NAME_TAKEN);
     world.draft.appearance = appearance;
     const GcCharacterRecord& character = world.accounts[world.account].Add(name, world.draft);
     link.Send(MSG_CHARACTER_CREATED, character.key, character.name, SERVER_MEADOW, character.size, character.data);

@@ -31,7 +31,7 @@ constexpr u32 ATTACK_MS = SERVER_ATTACK_MS, REVIVE_MS = 8000;
 constexpr u32 STAND_UP_MS = 500;
 
 void RevivePlayer(ServerLink& link) {
-    link.Send(MSG_COMBAT_STATE, PLAYER_AGENT, 0);
+    link.Send(MSG_AGENT_STATE_AFTER_ACTIONS, PLAYER_AGENT, 0);
     link.visit.health = SERVER_HEALTH;                  // the player can run immediately
     link.Schedule(STAND_UP_MS, [&link] {
         link.Send(MSG_PROPERTY, PROPERTY_REVIVED, PLAYER_AGENT, 0);
@@ -40,8 +40,8 @@ void RevivePlayer(ServerLink& link) {
 }
 
 void ReviveFoe(ServerLink& link, u32 foe) {
-    link.Send(MSG_COMBAT_STATE, foe, 0);
-    link.Send(MSG_SHOWN_CHARACTER, foe, 0);             // its usual form
+    link.Send(MSG_AGENT_STATE_AFTER_ACTIONS, foe, 0);
+    link.Send(MSG_SHOWN_DEFINITION, foe, 0);            // its usual form
     link.Schedule(STAND_UP_MS, [&link, foe] {
         link.visit.foes[foe].health = SERVER_NPC_HEALTH;
         link.Send(MSG_PROPERTY, PROPERTY_REVIVED, foe, 0);
@@ -51,12 +51,12 @@ void ReviveFoe(ServerLink& link, u32 foe) {
 
 // Damages the player. A killed player revives at the point where players arrive.
 void DamagePlayer(ServerLink& link, u32 foe, s32 points) {
-    link.Send(MSG_HEALTH_OR_ENERGY, PROPERTY_DAMAGE, PLAYER_AGENT, foe, -f32(points) / SERVER_HEALTH);
+    link.Send(MSG_FLOAT_PROPERTY_WITH_CAUSE, PROPERTY_DAMAGE, PLAYER_AGENT, foe, -f32(points) / SERVER_HEALTH);
     link.visit.health -= points;
     if (link.visit.health > 0)
         return;
     ServerStopAgent(link, PLAYER_AGENT);
-    link.Send(MSG_COMBAT_STATE, PLAYER_AGENT, COMBAT_DEAD);
+    link.Send(MSG_AGENT_STATE_AFTER_ACTIONS, PLAYER_AGENT, COMBAT_DEAD);
     ServerSendNotice(link, PLAYER_FELL);
     link.Schedule(REVIVE_MS, [&link] {
         link.visit.from = link.visit.to = {0, 0};
@@ -173,7 +173,7 @@ void ServerFightOnMapEntered(ServerLink& link) {
         for (const auto& [foe, home] : MISSION_FOES)
             AddFoe(link, foe, home);
     // The other appearance of the foes, which ServerDamageFoe uses later
-    link.Send(MSG_CHARACTER, DAMAGED_DEFINITION, CHARACTER_SPIRIT_FILE, 0, DAMAGED_SIZE, 0, 0, 0, FOE_LEVEL,
+    link.Send(MSG_CHARACTER_DEFINITION, DAMAGED_DEFINITION, CHARACTER_SPIRIT_FILE, 0, DAMAGED_SIZE, 0, 0, 0, FOE_LEVEL,
               ServerEncoded(FOE_NAME).c_str());
 }
 
@@ -254,7 +254,7 @@ void ServerHealPlayer(ServerLink& link, s32 points) {
     if (health <= 0 || !points)
         return;
     health += points;
-    link.Send(MSG_HEALTH_OR_ENERGY, PROPERTY_HEALTH_CHANGE, PLAYER_AGENT, PLAYER_AGENT,
+    link.Send(MSG_FLOAT_PROPERTY_WITH_CAUSE, PROPERTY_HEALTH_CHANGE, PLAYER_AGENT, PLAYER_AGENT,
               f32(points) / SERVER_HEALTH);
 }
 
@@ -321,7 +321,7 @@ static void OnFoeKilled(ServerLink& link, u32 foe) {
     constexpr u32 missionReviveMs = 60'000;             // long enough to kill all foes
     ServerVisit& visit = link.visit;
     ServerStopAgent(link, foe);
-    link.Send(MSG_COMBAT_STATE, foe, COMBAT_DEAD);
+    link.Send(MSG_AGENT_STATE_AFTER_ACTIONS, foe, COMBAT_DEAD);
     ServerGainExperience(link, FOE_EXPERIENCE);
     ServerDropLoot(link, visit.places[foe]);
     ServerQuestOnFoeKilled(link);
@@ -341,7 +341,7 @@ void ServerDamageFoe(ServerLink& link, u32 foe, s32 points, u32 attacker, u32 sk
     if (skill)
         link.Send(MSG_PROPERTY, PROPERTY_PREPARED_VALUE, foe, skill);
     const f32 healthChange = -f32(points) / SERVER_NPC_HEALTH;
-    link.Send(MSG_HEALTH_OR_ENERGY, PROPERTY_DAMAGE, foe, attacker, healthChange);
+    link.Send(MSG_FLOAT_PROPERTY_WITH_CAUSE, PROPERTY_DAMAGE, foe, attacker, healthChange);
     AlertFoes(link);
 
     s32& health = link.visit.foes[foe].health;
@@ -350,5 +350,5 @@ void ServerDamageFoe(ServerLink& link, u32 foe, s32 points, u32 attacker, u32 sk
     if (health <= 0)
         return OnFoeKilled(link, foe);
     if (!wasDamaged && health <= DAMAGED_HEALTH)
-        link.Send(MSG_SHOWN_CHARACTER, foe, DAMAGED_DEFINITION);
+        link.Send(MSG_SHOWN_DEFINITION, foe, DAMAGED_DEFINITION);
 }

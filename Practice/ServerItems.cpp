@@ -188,7 +188,7 @@ void SendItems(ServerLink& link, const ServerInventory& inventory) {
     for (const auto& [id, item] : inventory.items) {
         const u32 owner = item.bag == SERVER_HERO_WORN ? SERVER_HERO_INVENTORY : SERVER_INVENTORY;
         if (item.bag)
-            link.Send(MSG_ITEM_SLOT, owner, id, item.bag, item.slot);
+            link.Send(MSG_ITEM_ADDED, owner, id, item.bag, item.slot);
     }
 }
 

@@ -55,9 +55,9 @@ void SendSkillSet(ServerLink& link, u32 code, const std::set<u32>& skills) {
 
 // Called when the character has learnt a skill, which also unlocks it. `isQuiet` prevents the client's announcement.
 void OnSkillLearnt(ServerLink& link, u32 skill, bool isQuiet = false) {
-    link.Send(MSG_LEARNT_SKILL, skill, 1);
+    link.Send(MSG_SKILL_LEARNT, skill, 1);
     if (GetBuild(link).unlocked.insert(skill).second)
-        link.Send(MSG_UNLOCKED_SKILL, skill, isQuiet);
+        link.Send(MSG_SKILL_UNLOCKED, skill, isQuiet);
 }
 
 // Attributes
@@ -110,7 +110,7 @@ void ChangeRank(ServerLink& link, const u32* record, s32 step) {
     const auto [agent, changeId, attribute] = CharMsgSend15.Take(record);
     ServerBuild& build = GetBuild(link, agent);
     SetRank(build, attribute, build.ranks[attribute] + u32(step));
-    link.Send(MSG_RANK_CHANGED, agent, changeId);
+    link.Send(MSG_RANK_CHANGE_CONFIRMED, agent, changeId);
     link.Send(MSG_RANK, agent, attribute, build.ranks[attribute], build.ranks[attribute]);
     link.Send(MSG_FREE_POINTS, agent, ATTRIBUTE_POINTS - CountSpentPoints(build));
 }
@@ -349,9 +349,9 @@ void SendUnlocks(ServerLink& link, u32 profession) {
             return ConstSkillGet(skill).profession == profession &&
                    GetBuild(link).unlocked.contains(skill) == (list == UNLOCKED);
         });
-        link.Send(MSG_TRAINER_SKILLS, list, skills.size(), skills.data());
+        link.Send(MSG_FIRST_OR_SECOND_LIST, list, skills.size(), skills.data());
     }
-    link.Send(MSG_OFFER_UNLOCKS, VENDOR_UNLOCK_SKILL);
+    link.Send(MSG_SKILLS_TO_UNLOCK, VENDOR_UNLOCK_SKILL);
 }
 // Teaches a skill for a skill point and gold. Returns false if the character has the skill or can't pay.
 bool BuySkill(ServerLink& link, u32 skill) {
@@ -376,7 +376,7 @@ bool BuyUnlock(ServerLink& link, u32 skill) {
     build.rewardPoints -= price;
     link.Send(MSG_COUNTER_CHANGED, COUNTER_REWARD, -price);
     link.Send(MSG_DEAL_DONE, VENDOR_UNLOCK_SKILL);
-    link.Send(MSG_UNLOCKED_SKILL, skill, 0);
+    link.Send(MSG_SKILL_UNLOCKED, skill, 0);
     return true;
 }
 
@@ -438,7 +438,7 @@ void SendCounters(ServerLink& link) {
               build.skillPoints, build.earnedSkillPoints);
     for (u32 code = MSG_FACTION_MAXIMUM_1; code <= MSG_FACTION_MAXIMUM_4; ++code)
         link.Send(code, maxFaction);
-    link.Send(MSG_TOURNAMENTS, u"", 0, 0, 0, 0, 0, 0);
+    link.Send(MSG_ACCOUNT_RECORD, u"", 0, 0, 0, 0, 0, 0);
     link.Send(MSG_MORALE, PLAYER_AGENT, morale);
 }
 
@@ -576,7 +576,7 @@ void ServerGainEnergy(ServerLink& link, u32 points) {
     UpdateEnergy(visit);
     const f32 gained = std::min(f32(points), f32(visit.maxEnergy) - visit.energy);
     visit.energy += gained;
-    link.Send(MSG_HEALTH_OR_ENERGY, PROPERTY_ENERGY_CHANGE, PLAYER_AGENT, PLAYER_AGENT,
+    link.Send(MSG_FLOAT_PROPERTY_WITH_CAUSE, PROPERTY_ENERGY_CHANGE, PLAYER_AGENT, PLAYER_AGENT,
               gained / f32(visit.maxEnergy));
 }
 
@@ -681,7 +681,7 @@ void ServerSkillOnHeroJoined(ServerLink& link, u32 agent, u32 profession) {
 // Handles requests about skills, attributes and titles. Returns false if the message is for another module.
 bool ServerSkillHandleMessage(ServerLink& link, const u32* record) {
     switch (record[0]) {
-    case REQUEST_PREFERENCES: {
+    case REQUEST_STORE_PREFERENCES: {
         const auto [preferences] = CharMsgSend75.Take(record);
         GetBuild(link).preferences.assign(preferences.begin(), preferences.end());
         return true;

@@ -40,19 +40,19 @@ void AddHireling(ServerLink& link) {
                               CHAR_RESIDENT | CHAR_HIREABLE, group, HIRELING_LEVEL});
     ServerGiveSword(link, SERVER_HIRELING);
     if (isInTown)
-        link.Send(MSG_HIRELING_AVAILABLE, SERVER_HIRELING);
+        link.Send(MSG_HENCHMAN_AVAILABLE, SERVER_HIRELING);
     else
         ServerFollow(link, SERVER_HIRELING, partyOffset);
 }
 void AddHirelingToParty(ServerLink& link) {
     link.company.hasHireling = true;
-    link.Send(MSG_HIRELING_JOINED, SERVER_PARTY, SERVER_HIRELING, ServerEncoded(HIRELING_NAME).c_str(),
+    link.Send(MSG_HENCHMAN_JOINED, SERVER_PARTY, SERVER_HIRELING, ServerEncoded(HIRELING_NAME).c_str(),
               HIRELING_PROFESSION, HIRELING_LEVEL);
     ServerUpdateListing(link);
 }
 void RemoveHireling(ServerLink& link) {
     if (link.company.hasHireling)
-        link.Send(MSG_HIRELING_LEFT, SERVER_PARTY, SERVER_HIRELING);
+        link.Send(MSG_HENCHMAN_LEFT, SERVER_PARTY, SERVER_HIRELING);
     link.company.hasHireling = false;
     ServerUpdateListing(link);
 }
@@ -199,7 +199,7 @@ void SendParty(ServerLink& link) {
     link.Send(MSG_OWN_PARTY, SERVER_PARTY, isLeader);
     link.Send(MSG_PARTY_MODE, link.company.isHardMode);
     if (isInTown)
-        link.Send(MSG_PARTY_MODES, hasModes);
+        link.Send(MSG_PARTY_CAN_CHANGE_MODE, hasModes);
     if (isInTown || hasHireling)
         AddHireling(link);
     if (hasHireling)
@@ -299,11 +299,11 @@ bool HandleHirelingMessage(ServerLink& link, const u32* record) {
         link.Send(MSG_SPEAKER, SERVER_HIRELING);    // without a speech, this ends the talk
         return true;
     }
-    case REQUEST_ADD_HIRELING:
+    case REQUEST_ADD_HENCHMAN:
         if (CanHire(link))
             AddHirelingToParty(link);
         return true;
-    case REQUEST_REMOVE_HIRELING:
+    case REQUEST_REMOVE_HENCHMAN:
         RemoveHireling(link);
         return true;
     default: return false;

@@ -247,12 +247,12 @@ void CharCliOnMsg206(u32 kind, u32 first, u32 second, u32 third) {
     offer.values[2] = kind == VENDOR_TRADER_BUY ? third : 0;
     NotifyWindows(UI_MSG_VENDOR_OPEN, offer);
 }
-// Receives the items that the vendor buys.
+// Receives the upgrades for items that a vendor can unlock.
 void CharCliOnMsg133(u32 kind) {
     const std::vector<u32> items = TakeList(GetContext().listA);
     NotifyWindows(UI_MSG_VENDOR_ITEMS, VendorListMsg{kind, items, {}});
 }
-// Receives the items that the vendor buys, with their prices.
+// Receives the items that a trader buys or sells, with their prices.
 void CharCliOnMsg134(u32 kind) {
     const std::vector<u32> items = TakeList(GetContext().listA), prices = TakeList(GetContext().listB);
     if (items.size() != prices.size())

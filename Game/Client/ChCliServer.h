@@ -226,8 +226,8 @@ void CharCliOnMsg202(u32 kind, u32 value);                      // an offer with
 void CharCliOnMsg203(u32 kind, u32 value);                      // an offer with a value and a list
 void CharCliOnMsg204(u32 kind);                                 // an offer of skills to learn
 void CharCliOnMsg206(u32 kind, u32 first, u32 second, u32 third);  // an offer of materials to trade
-void CharCliOnMsg133(u32 kind);                                 // items that the vendor buys
-void CharCliOnMsg134(u32 kind);                                 // items and their prices that the vendor pays
+void CharCliOnMsg133(u32 kind);                                 // upgrades for items to unlock
+void CharCliOnMsg134(u32 kind);                                 // items that a trader buys or sells, and their prices
 void CharCliOnMsg226(u32 kind);                                 // skills to unlock
 void CharCliOnMsg120(u32 kind, MsgRowList<u16, u8, u32, u32, u8> rows);  // heroes to unlock
 void CharCliOnMsg199(u32 kind, u32 result);                     // a request to the vendor was refused

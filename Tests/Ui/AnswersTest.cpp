@@ -92,7 +92,9 @@ protected:
     void OfferGuildServices() {
         constexpr u32 allServices = ~0u, ownedServices = 0;
         Receive(MSG_GOLD_GAINED, OWN, 90'000);
-        Offer([=](ServerLink& link) { link.Send(MSG_OFFER_TWO, VENDOR_GUILD_SERVICE, allServices, ownedServices); });
+        Offer([=](ServerLink& link) {
+            link.Send(MSG_OFFER_TWO_VALUES, VENDOR_GUILD_SERVICE, allServices, ownedServices);
+        });
     }
     void OfferSword(u32 kind, u32 wantedItem = 0) {     // `wantedItem`: what a collector takes for it
         Give(OFFERED, {100'942, {ITEM_MODEL_SWORD, 27, 0, 0, 60}, 1, 0, 1});
@@ -108,7 +110,7 @@ protected:
                 ServerLiteral(u"Rune of Brawn").c_str(), 2, upgradeKind, unlockCost | 200);
         OfferService(VENDOR_UNLOCK_ITEM);
         Receive(MSG_FIRST_LIST, 1, &UPGRADE);
-        Receive(MSG_OFFERED_UPGRADES, VENDOR_UNLOCK_ITEM);
+        Receive(MSG_UPGRADES_TO_UNLOCK, VENDOR_UNLOCK_ITEM);
     }
     void OfferMaterials(u32 kind) {
         constexpr u32 usualPrice = 110;
@@ -165,7 +167,7 @@ TEST_F(VendorAnswers, DealsArePaidOnceAndCanBeRepeatedIfRefused) {
          [&] {
              Receive(MSG_GUILD_FACTION, SERVER_GUILD, ownFaction, 700);
              Receive(MSG_COUNTER_CHANGED, u32(COUNTER_FACTION_1), 5000);
-             Offer([=](ServerLink& link) { link.Send(MSG_OFFER_ONE, VENDOR_GUILD_FACTION, ownFaction); });
+             Offer([=](ServerLink& link) { link.Send(MSG_OFFER_ONE_VALUE, VENDOR_GUILD_FACTION, ownFaction); });
              Click("Your name");
              Type(u"Ada Practice");
          },
@@ -200,7 +202,7 @@ TEST_F(VendorAnswers, DealsArePaidOnceAndCanBeRepeatedIfRefused) {
         {VENDOR_UNLOCK_HERO,
          [&] {
              OfferService(VENDOR_UNLOCK_HERO);
-             Receive(MSG_OFFERED_HEROES, VENDOR_UNLOCK_HERO, 1, BRENNA_HOLT, 77, 0, 0, 0);
+             Receive(MSG_HEROES_TO_UNLOCK, VENDOR_UNLOCK_HERO, 1, BRENNA_HOLT, 77, 0, 0, 0);
          },
          "\"Unlock\"", FormatChoice(VENDOR_UNLOCK_HERO, BRENNA_HOLT), CANNOT_REPEAT,
          "Brenna Holt is unlocked already."},
@@ -249,7 +251,7 @@ TEST_F(VendorAnswers, DealsArePaidOnceAndCanBeRepeatedIfRefused) {
         order("after another refusal");
 
         if (deal.kind == VENDOR_LEARN_SKILL)
-            Receive(MSG_LEARNT_SKILL, SWEEPING_CUT, 1);
+            Receive(MSG_SKILL_LEARNT, SWEEPING_CUT, 1);
         else
             Receive(MSG_DEAL_DONE, deal.kind);
         EXPECT_TRUE(WaitForText(deal.result));
@@ -279,7 +281,7 @@ TEST_F(VendorAnswers, AnswerIsForWhatWasOrdered) {
          [&] {
              Receive(MSG_COUNTER_CHANGED, u32(COUNTER_REWARD), 9000);
              OfferService(VENDOR_UNLOCK_HERO);
-             Receive(MSG_OFFERED_HEROES, VENDOR_UNLOCK_HERO, 2, BRENNA_HOLT, 77, 0, 0, 0, CORVIN_ASHBY, 77, 0, 0, 0);
+             Receive(MSG_HEROES_TO_UNLOCK, VENDOR_UNLOCK_HERO, 2, BRENNA_HOLT, 77, 0, 0, 0, CORVIN_ASHBY, 77, 0, 0, 0);
          },
          "\"Brenna Holt", "\"Corvin Ashby", "\"Unlock\"", FormatChoice(VENDOR_UNLOCK_HERO, BRENNA_HOLT),
          FormatChoice(VENDOR_UNLOCK_HERO, CORVIN_ASHBY)},
@@ -301,10 +303,10 @@ TEST_F(VendorAnswers, AnswerIsForWhatWasOrdered) {
         deal.open();
         TakeAllSent();
         EXPECT_EQ(order(deal.ordered), deal.request);
-        Receive(MSG_LEARNT_SKILL, learntElsewhere, 1);
+        Receive(MSG_SKILL_LEARNT, learntElsewhere, 1);
         EXPECT_EQ(order(deal.other), "") << "the server hasn't answered yet";
         if (deal.kind == VENDOR_LEARN_SKILL)
-            Receive(MSG_LEARNT_SKILL, SWEEPING_CUT, 1);
+            Receive(MSG_SKILL_LEARNT, SWEEPING_CUT, 1);
         else
             Receive(MSG_DEAL_DONE, deal.kind);
         EXPECT_EQ(order(deal.ordered), "") << "the player has it already";
@@ -525,11 +527,11 @@ TEST(CreationAnswers, CharacterIsCreatedOnceAndNotLost) {
     };
     create();
     constexpr u32 nameTaken = 29;
-    player.Receive(MSG_NAME_REFUSED, nameTaken);
+    player.Receive(MSG_CREATION_REFUSED, nameTaken);
     EXPECT_TRUE(player.WaitForText("The name Wren Ashby is taken."));
     player.Click("\"OK\"");
     create();
-    player.Receive(MSG_NAME_REFUSED, nameTaken);
+    player.Receive(MSG_CREATION_REFUSED, nameTaken);
     player.Click("\"OK\"");
 
     isGameSilent = false;                           // the character is created, but can't be selected
@@ -841,7 +843,7 @@ protected:
     }
     void OfferSkills() {
         const u32 foe = SERVER_WARDEN;
-        Receive(MSG_CAPTURABLE_SKILLS, 1, &SWEEPING_CUT);
+        Receive(MSG_SHORT_FIRST_LIST, 1, &SWEEPING_CUT);
         Receive(MSG_SECOND_LIST, 1, &foe);
         Receive(MSG_SKILLS_TO_CAPTURE);
     }
@@ -861,7 +863,7 @@ TEST_F(ItemAnswers, ActionsAreSentOnceAndCanBeRepeatedWithoutAnswer) {
          },
          {"\"Dye\""}, "dye item 4, [11]"},
         {[&] {
-             Receive(MSG_UNLOCKED_SKILL, SWEEPING_CUT, 1);
+             Receive(MSG_SKILL_UNLOCKED, SWEEPING_CUT, 1);
              Receive(MSG_TOME_OPENED, GEM, fighter, 0);
              Click("\"Sweeping Cut");
          },
@@ -930,7 +932,7 @@ TEST_F(ItemAnswers, NothingIsCreatedTwice) {
              Receive(MSG_PLAYER, Query(MsCliGetPlayerNumber), Query(CharCliGetOwnAgentId), 0, 0, CHAR_PVP, 0,
                      u"Ada Practice");
              OpenWindow(GM_WINDOW_PVP_EQUIPMENT);
-             Receive(MSG_ARENA_EQUIPMENT, OWN, 0);
+             Receive(MSG_PVP_EQUIPMENT, OWN, 0);
              Click("Equip it at once");
          },
          "\"Create\"", "set pvp equipment 1, 2, [], 9, 9, 255"},
@@ -1063,7 +1065,7 @@ TEST_F(PartyAnswers, InvitationIsAnsweredOnceUntilItFails) {
         Receive(MSG_PARTY_CANNOT_ENTER, u32(PARTY_NOT_NOW));
         Click(button);
         EXPECT_EQ(TakeAllSent(), request) << "the answer was refused";
-        Receive(MSG_INVITATION_ENDED, party);
+        Receive(MSG_RECEIVED_INVITATION_ENDED, party);
         AdvanceTime(1000, 100);
         EXPECT_FALSE(IsDrawn(button));
     }

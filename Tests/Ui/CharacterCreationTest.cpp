@@ -28,7 +28,7 @@ void ClickNext(Player& player, const std::string& nextTitle) {
 void SetAccountCampaigns(Player& player, u64 campaigns) {
     constexpr u64 features = 0;
     player.RunOnAuthServer(
-        [&](ServerLink& link) { link.Send(AUTH_MSG_CONTENT, 0, &campaigns, &features, 0, nullptr); });
+        [&](ServerLink& link) { link.Send(AUTH_MSG_ACCESS, 0, &campaigns, &features, 0, nullptr); });
     ASSERT_TRUE(player.WaitUntil([=] { return GcGetContentMask(0) == campaigns; }));
 }
 

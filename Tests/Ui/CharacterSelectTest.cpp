@@ -373,7 +373,7 @@ TEST(CharacterSelect, UpdatesAfterCampaignIsBoughtElsewhere) {
     const auto sendCampaigns = [&](u64 campaigns) {
         constexpr u64 features = 0;
         player.RunOnAuthServer(
-            [&](ServerLink& link) { link.Send(AUTH_MSG_CONTENT, 0, &campaigns, &features, 0, nullptr); });
+            [&](ServerLink& link) { link.Send(AUTH_MSG_ACCESS, 0, &campaigns, &features, 0, nullptr); });
     };
     constexpr char refusal[] = "needs the campaign Hearthvale";
     sendCampaigns(0x24);

@@ -128,13 +128,13 @@ TEST_F(VendorLimits, ServicesCostExactlyTheirPrice) {
                 forArmor, cost);
         Receive(MSG_OFFER_PRICE, VENDOR_UNLOCK_ITEM, 0);
         Receive(MSG_FIRST_LIST, 1, &upgrade);
-        Receive(MSG_OFFERED_UPGRADES, VENDOR_UNLOCK_ITEM);
+        Receive(MSG_UPGRADES_TO_UNLOCK, VENDOR_UNLOCK_ITEM);
         Click("\"30001");
     };
     const auto offerHero = [this] {
         constexpr u32 hero = 1, profession = 1;
         Receive(MSG_OFFER_PRICE, VENDOR_UNLOCK_HERO, 0);
-        Receive(MSG_OFFERED_HEROES, VENDOR_UNLOCK_HERO, 1, hero, profession, 0, 0, 0);
+        Receive(MSG_HEROES_TO_UNLOCK, VENDOR_UNLOCK_HERO, 1, hero, profession, 0, 0, 0);
         Click("\"3,000\"");
     };
     const auto offerCape = [&] {
@@ -184,8 +184,8 @@ TEST_F(VendorLimits, ServicesCostExactlyTheirPrice) {
         {"tutor's gold", [&] { offerSkill("\"Learn", "\"Sweeping Cut"); }, GOLD, 50, "\"Learn\"", "answer 167775371"},
         {"tutor's skill point", [&] { offerSkill("\"Learn", "\"Stand Firm"); }, SKILL_POINTS, 1, "\"Learn\"",
          "answer 167775372"},
-        {"guild service", [&] { Receive(MSG_OFFER_TWO, VENDOR_GUILD_SERVICE, 1 << 2, 0); }, GOLD, 100'000, "\"Hire\"",
-         "buy hall service 100000, 2, []"},
+        {"guild service", [&] { Receive(MSG_OFFER_TWO_VALUES, VENDOR_GUILD_SERVICE, 1 << 2, 0); }, GOLD, 100'000,
+         "\"Hire\"", "buy hall service 100000, 2, []"},
         {"cape", offerCape, GOLD, 1000, "\"Accept\"", "change cape 1000, 135, 132, 63, 1, 7, 12, 0"},
         {"new guild", offerGuild, GOLD, 1000, "\"Accept\"", "found guild 1000, \"Mill Wardens\", \"Mill\""},
     };
@@ -647,7 +647,7 @@ TEST_F(ItemLimits, ItemsCanBeStoredUpToTheLastOwnedPane) {
         EXPECT_EQ(TakeAllSent(), "") << paneCount;
         Drag(slot, FindFrame(GM_WINDOW_STORAGE, {tabs, paneCount - 1}));
         EXPECT_EQ(TakeAllSent(), StrFormat("move item 8, %u, 255", firstPane + paneCount - 1));
-        Receive(MSG_NEW_ITEM_SLOT, OWN, STAFF, FIRST_BAG_ID, 0);
+        Receive(MSG_ITEM_MOVED, OWN, STAFF, FIRST_BAG_ID, 0);
         net.Do([] { GmViewCloseWindow(GM_WINDOW_STORAGE); });
     }
 }
@@ -791,7 +791,7 @@ TEST_F(KeyLimits, KeysReachLastPartyMember) {
     RunOnServer([](ServerLink& link) {
         for (u32 agent = firstHireling; agent < firstHireling + memberCount - 1; ++agent) {
             ServerAddCharacter(link, {agent, 100'910, CHARACTER_GUARD_FILE, {-90, f32(agent - firstHireling) * 20}});
-            link.Send(MSG_HIRELING_JOINED, SERVER_PARTY, agent, ServerEncoded(100'910).c_str(), 1, 20);
+            link.Send(MSG_HENCHMAN_JOINED, SERVER_PARTY, agent, ServerEncoded(100'910).c_str(), 1, 20);
         }
     });
     for (u32 index = 0; index < memberCount; ++index) {
@@ -1001,7 +1001,7 @@ TEST_F(SocialLimits, PartiesCannotGrowBeyondTheMapsLimit) {
     Receive(MSG_OWN_LISTING, ownListing);
     for (u32 size = 1; size <= limit; ++size) {
         if (size > 1)
-            Receive(MSG_HIRELING_JOINED, SERVER_PARTY, firstHireling + size, ServerEncoded(100'910).c_str(), 1, 20);
+            Receive(MSG_HENCHMAN_JOINED, SERVER_PARTY, firstHireling + size, ServerEncoded(100'910).c_str(), 1, 20);
         Settle(10);
         EXPECT_EQ(IsDrawn("Type a name to invite"), size < limit) << size;
         EXPECT_EQ(IsDrawn("Add a hero"), size < limit) << size;
@@ -1089,7 +1089,7 @@ void SetBoughtSlots(Player& player, u16 count) {
     constexpr u64 campaigns = ~0u, features = 0;
     const u16 products[] = {slotProduct, count};
     player.RunOnAuthServer(
-        [&](ServerLink& link) { link.Send(AUTH_MSG_CONTENT, 0, &campaigns, &features, sizeof products, products); });
+        [&](ServerLink& link) { link.Send(AUTH_MSG_ACCESS, 0, &campaigns, &features, sizeof products, products); });
 }
 
 TEST(CharacterLimits, NewCharactersNeedAFreeSlot) {
@@ -1138,7 +1138,7 @@ TEST(CharacterLimits, NewNamesNeedTheRightLength) {
                       constexpr u32 nameTaken = 29;
                       if (link.Kind() != ServerKind::Game || record[0] != REQUEST_CREATE_CHARACTER)
                           return false;
-                      link.Send(MSG_NAME_REFUSED, nameTaken);
+                      link.Send(MSG_CREATION_REFUSED, nameTaken);
                       return true;
                   }});
     player.LogIn(u"new@practice");

@@ -144,7 +144,7 @@ const State STATES[] = {
      [] { return CountAll([](u32& cursor) { return CharCliBuffNextSource(AGENT, cursor); }); }},
     {"skill bar", MAP, [](Server& s) { s.Send(MSG_SKILL_BAR, AGENT, List{SKILL}, List{0}, 1); },
      [] { return CharCliGetSkillbarSlot(AGENT, 0).skill; }},
-    {"learnt skill", MAP, [](Server& s) { s.Send(MSG_LEARNT_SKILL, SKILL, 1); },
+    {"learnt skill", MAP, [](Server& s) { s.Send(MSG_SKILL_LEARNT, SKILL, 1); },
      [] { return CharCliIsSkillUnlocked(SKILL); }},
     {"attributes", MAP, [](Server& s) { s.Send(MSG_ATTRIBUTES_BEGIN, AGENT, 30, 200); },
      [] { return u32(CharCliAttribHasAgent(AGENT)); }},
@@ -292,12 +292,12 @@ const State STATES[] = {
     {"account's feature", MAP, [](Server& s) { s.Send(MSG_ACCOUNT_FEATURE, 5, 3, 1); },
      [] { return AcctCliGetFeatureTotal(5); }},
     {"promotion", MAP, [](Server& s) { s.Send(MSG_PROMOTION, 3, 5000, 5000); }, AcctCliGetPromotion},
-    {"unlocked skill", ACCOUNT, [](Server& s) { s.Send(MSG_UNLOCKED_SKILL, SKILL, 1); },
+    {"unlocked skill", ACCOUNT, [](Server& s) { s.Send(MSG_SKILL_UNLOCKED, SKILL, 1); },
      [] { return u32(AcctCliGetUnlockedSkills().Get(SKILL)); }},
     {"unlocked upgrades", ACCOUNT,
      [](Server& s) {
-         s.Send(MSG_ARENA_UPGRADE, 12, 0);
-         s.Send(MSG_ARENA_UPGRADES_END);
+         s.Send(MSG_PVP_UPGRADE, 12, 0);
+         s.Send(MSG_PVP_UPGRADES_END);
      },
      [] { return u32(AcctCliIsUpgradeListReceived()) + AcctCliGetUnlockedUpgrades().Get(12); }},
     {"campaigns", LOGIN, [](Server& s) { s.Send(MSG_CAMPAIGNS, 0xFF, 0xFF, 1, 1); }, MsCliGetChapterMask},
@@ -375,7 +375,7 @@ protected:
     NextPlayer()
         : Player(Relay::Port(), {.answer = [](ServerLink& link, const u32* record) {
                      constexpr u32 answered[] = {REQUEST_LEAVE_GAME,       REQUEST_TRAVEL,
-                                                 REQUEST_PREFERENCES,      REQUEST_NEW_PROFESSION,
+                                                 REQUEST_STORE_PREFERENCES,      REQUEST_NEW_PROFESSION,
                                                  REQUEST_CREATE_CHARACTER, REQUEST_DYE_CREATION_ITEM};
                      if (link.Kind() != ServerKind::Game || std::ranges::count(answered, record[0]))
                          return false;

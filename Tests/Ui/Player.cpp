@@ -247,7 +247,7 @@ std::string Player::TakeSent(u32 code) {
 
 std::string Player::TakeAllSent() {
     constexpr u32 automaticGame[] = {REQUEST_REPORT_FRAME_TIME, REQUEST_REPORT_SILENCE, REQUEST_QUEST_TEXTS,
-                                     REQUEST_PREFERENCES};
+                                     REQUEST_STORE_PREFERENCES};
     constexpr u32 automaticAuth[] = {AuthHeartbeat.MsgCode, AuthOnlineStatus.MsgCode, AuthPreferencesChunk.MsgCode,
                                      AuthPreferencesSize.MsgCode};
     static constexpr u32 withoutSerialNumber[] = {AuthLogout.MsgCode, AuthLicence.MsgCode};

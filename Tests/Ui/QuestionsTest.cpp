@@ -425,7 +425,7 @@ TEST_F(ItemQuestions, ChangeItemsAndAppearance) {
              Remove(Query([] { return ItCliGetEquippedItem(OWN, EQUIP_MAIN_HAND); }));
              Give(BLADE, {.info = {ITEM_MODEL_SWORD, ITEM_TYPE_SWORD}, .bag = SERVER_WORN, .slot = EQUIP_MAIN_HAND});
              OpenWindow(GM_WINDOW_PVP_EQUIPMENT);
-             Receive(MSG_ARENA_EQUIPMENT, OWN, 1, EQUIP_MAIN_HAND, 2, 1, 2, 0, 0, 0);
+             Receive(MSG_PVP_EQUIPMENT, OWN, 1, EQUIP_MAIN_HAND, 2, 1, 2, 0, 0, 0);
              TakeAllSent();
              Click(FindFrame(GM_WINDOW_PVP_EQUIPMENT, {CREATE}));
          },
@@ -501,7 +501,7 @@ TEST_F(ItemQuestions, Trade) {
          .ask = askToAccept,
          .text = "customised for somebody",
          .sentByYes = "accept trade",
-         .change = [&] { Receive(MSG_NEW_PARTNER_OFFER); }},
+         .change = [&] { Receive(MSG_PARTNER_OFFER_RETRACTED); }},
         {.name = "such items when the partner's offer isn't complete",
          .ask = askToAccept,
          .text = "customised for somebody",
@@ -826,7 +826,7 @@ TEST_F(TownQuestions, SkillsAndNames) {
          .ask = [&] {
              RunOnServer([&](ServerLink& link) {
                  ServerSendItem(link, tome, {100'958, {ITEM_MODEL_GEM, ITEM_TYPE_UPGRADE}});
-                 link.Send(MSG_ITEM_SLOT, SERVER_INVENTORY, tome, 1, 10);
+                 link.Send(MSG_ITEM_ADDED, SERVER_INVENTORY, tome, 1, 10);
                  link.Send(MSG_TOME_OPENED, tome, link.world.Build().secondary, 0);
              });
              net.Window().Move(0, 0);               // away from the skill, which has a tooltip with the same name
@@ -851,7 +851,7 @@ TEST_F(TownQuestions, SkillsAndNames) {
          .takesEnter = false},
         {.name = "capture a foe's skill",
          .ask = [&] {
-             Receive(MSG_CAPTURABLE_SKILLS, 1, &skill);
+             Receive(MSG_SHORT_FIRST_LIST, 1, &skill);
              Receive(MSG_SECOND_LIST, 1, &SERVER_WARDEN);
              Receive(MSG_SKILLS_TO_CAPTURE);
          },
@@ -985,8 +985,8 @@ TEST_F(PartyQuestions, TournamentMatches) {
     constexpr u32 springCup = 7, autumnCup = 8, springMatch = 2, autumnMatch = 1;
     EnterWorld(SERVER_TOWN);
     for (const auto& [tournament, name] : {std::pair{springCup, 2697}, {autumnCup, 2698}})
-        Receive(MSG_TOURNAMENT, tournament, 0, name, 88057, 800'000'000, 800'003'600, 800'000'000, 0, 4, 0, 2, 2, 0,
-                900, 1400, 0, 0, 0, 5, 0, 0, 0, 2);
+        Receive(MSG_TOURNAMENT_CHANGED, tournament, 0, name, 88057, 800'000'000, 800'003'600, 800'000'000, 0, 4, 0, 2,
+                2, 0, 900, 1400, 0, 0, 0, 5, 0, 0, 0, 2);
     Receive(MSG_PARTY_LEADERSHIP, 1);
     const auto offerMatch = [&](u32 match, u32 tournament) {
         constexpr u32 type = 7;
@@ -1077,7 +1077,7 @@ TEST_F(AccountQuestions, NewCharacter) {
     Type(u"Ada Practice");                          // is taken, so the server refuses it after "Yes"
     const Question questions[] = {
         {.name = "name that the server objects to",
-         .ask = [&] { Receive(MSG_NAME_REFUSED, needsConfirmation); },
+         .ask = [&] { Receive(MSG_CREATION_REFUSED, needsConfirmation); },
          .text = "This name cannot be used",
          .sentByYes = "create character \"Ada Practice\", <8 bytes>",
          .yes = "OK", .no = "Cancel",

@@ -477,7 +477,7 @@ TEST_F(GuildRanks, VendorsServeByRank) {
     };
     const auto donate = [&] {
         Receive(MSG_OFFER_VENDOR, SERVER_WARDEN);
-        Receive(MSG_OFFER_ONE, VENDOR_GUILD_FACTION, 0);
+        Receive(MSG_OFFER_ONE_VALUE, VENDOR_GUILD_FACTION, 0);
         net.AdvanceTime(100);
         if (!IsDrawn("Your name"))
             return HIDDEN;
@@ -731,7 +731,7 @@ TEST_F(HeroRanks, EquipmentTemplatesSuitWearer) {
             if (!c.wornFlags)
                 return;
             ServerSendItem(link, wornItem, {.info = {.type = ITEM_TYPE_SHIELD, .flags = *c.wornFlags}});
-            link.Send(MSG_ITEM_SLOT, isHero ? SERVER_HERO_INVENTORY : SERVER_INVENTORY, wornItem,
+            link.Send(MSG_ITEM_ADDED, isHero ? SERVER_HERO_INVENTORY : SERVER_INVENTORY, wornItem,
                       isHero ? SERVER_HERO_WORN : SERVER_WORN, EQUIP_OFF_HAND);
         });
         EquipmentTemplate equipment = {.itemCount = 1};
@@ -807,7 +807,7 @@ TEST_F(PartyRanks, WindowOffersCommandsByRole) {
         {"leave", [&] { return Use(FindInParty({LEAVE})); }, {HIDDEN, leave, leave, HIDDEN}},
         {"leave with a hireling",
          [&] {
-             Receive(MSG_HIRELING_JOINED, SERVER_PARTY, SERVER_HIRELING, u"", 1, 8);
+             Receive(MSG_HENCHMAN_JOINED, SERVER_PARTY, SERVER_HIRELING, u"", 1, 8);
              return Use(FindInParty({LEAVE}));
          },
          {leave, leave, leave, HIDDEN}},
@@ -833,10 +833,10 @@ TEST_F(PartyRanks, WindowOffersCommandsByRole) {
         {"invite Tam, who may be a member already", [&] { return invite(TAMS_AGENT); },
          {"invite player 2", DISABLED, HIDDEN, HIDDEN}},
         {"invite a hireling", [&] { return invite(SERVER_HIRELING); },
-         {"add hireling 40", "add hireling 40", HIDDEN, HIDDEN}},
+         {"add henchman 40", "add henchman 40", HIDDEN, HIDDEN}},
         {"invite a hireling who has joined",
          [&] {
-             Receive(MSG_HIRELING_JOINED, SERVER_PARTY, SERVER_HIRELING, u"", 1, 8);
+             Receive(MSG_HENCHMAN_JOINED, SERVER_PARTY, SERVER_HIRELING, u"", 1, 8);
              return invite(SERVER_HIRELING);
          },
          {DISABLED, DISABLED, HIDDEN, HIDDEN}},
@@ -887,7 +887,7 @@ TEST_F(PartyRanks, MembersAreDismissedByRole) {
         {"Brenna Holt\"", "remove hero 1", "remove hero 1"},
         {"Tam Birchley\"", "remove player 2", DISABLED},
         {"Sefa Lund\"", DISABLED, DISABLED},
-        {"Odo Brackle\"", "remove hireling 40", DISABLED},
+        {"Odo Brackle\"", "remove henchman 40", DISABLED},
         {"Ida Corrin\"", "cancel party invitation 8", DISABLED},
     };
     RunOnServer([](ServerLink& link) {
@@ -904,7 +904,7 @@ TEST_F(PartyRanks, MembersAreDismissedByRole) {
             RunOnServer([=](ServerLink& link) {
                 link.Send(MSG_HERO_JOINED, SERVER_PARTY, SERVER_PLAYER, HERO, 1, level);
                 link.Send(MSG_HERO_JOINED, SERVER_PARTY, TAM, TAMS_HERO, 2, level);
-                link.Send(MSG_HIRELING_JOINED, SERVER_PARTY, SERVER_HIRELING, u"", 1, level);
+                link.Send(MSG_HENCHMAN_JOINED, SERVER_PARTY, SERVER_HIRELING, u"", 1, level);
             });
             net.AdvanceTime(300);
             EXPECT_EQ(Use(FindInParty({dismissButton})), DISABLED) << "nobody is selected";
@@ -938,8 +938,8 @@ TEST_F(PartyRanks, SearchOffersCommandsByRole) {
          "Add to party: add hero 2\nDismiss: disabled\n"},
         {"hero in the party", HEROES, JOINED, "Add to party: disabled\nDismiss: remove hero 2\n" + removeAdvert,
          "Add to party: disabled\nDismiss: remove hero 2\n"},
-        {"hirelings", HIRELINGS, ADVERTISED, "Hire: add hireling 40\nDismiss: disabled\n" + removeAdvert, ""},
-        {"hireling in the party", HIRELINGS, JOINED, "Hire: disabled\nDismiss: remove hireling 40\n" + removeAdvert,
+        {"hirelings", HIRELINGS, ADVERTISED, "Hire: add henchman 40\nDismiss: disabled\n" + removeAdvert, ""},
+        {"hireling in the party", HIRELINGS, JOINED, "Hire: disabled\nDismiss: remove henchman 40\n" + removeAdvert,
          ""},
     };
     const auto sendListing = [](ServerLink& link, u32 id, u32 district, const char16_t* leader) {
@@ -955,10 +955,10 @@ TEST_F(PartyRanks, SearchOffersCommandsByRole) {
             const auto open = [&] {
                 RunOnServer([=](ServerLink& link) {
                     link.Send(MSG_HERO_DEACTIVATED, HERO);
-                    link.Send(MSG_HIRELINGS_CLEARED, SERVER_PARTY);
+                    link.Send(MSG_HENCHMEN_CLEARED, SERVER_PARTY);
                     if (state == JOINED) {
                         link.Send(MSG_HERO_ACTIVATED, 2, HERO, 0, 0);
-                        link.Send(MSG_HIRELING_JOINED, SERVER_PARTY, SERVER_HIRELING, u"", 1, 8);
+                        link.Send(MSG_HENCHMAN_JOINED, SERVER_PARTY, SERVER_HIRELING, u"", 1, 8);
                     }
                     for (u32 listing : {own, other})
                         link.Send(MSG_LISTING_REMOVED, listing);
@@ -1112,7 +1112,7 @@ TEST_F(HallRanks, PartiesCanAlwaysGrow) {
     constexpr u32 firstHireling = 500;
     SetRole(ALONE);
     for (u32 i = 0; i < Query(PtUtilGetMapPartyLimit); ++i)
-        Receive(MSG_HIRELING_JOINED, SERVER_PARTY, firstHireling + i, ServerEncoded(100'910).c_str(), 1, 20);
+        Receive(MSG_HENCHMAN_JOINED, SERVER_PARTY, firstHireling + i, ServerEncoded(100'910).c_str(), 1, 20);
     net.AdvanceTime(100);
     EXPECT_TRUE(IsDrawn("Type a name to invite"));
 }
@@ -1247,7 +1247,7 @@ TEST_F(CombatRanks, CompanionsObeyOnlyTheirPlayer) {
             if (party.companions & TAMS_HERO_LEAVES)
                 link.Send(MSG_HERO_LEFT, SERVER_PARTY, TAM, TAMS_HERO);
             if (party.companions & HIRELING)
-                link.Send(MSG_HIRELING_JOINED, SERVER_PARTY, SERVER_HIRELING, u"", 1, level);
+                link.Send(MSG_HENCHMAN_JOINED, SERVER_PARTY, SERVER_HIRELING, u"", 1, level);
         });
         for (const auto& [name, use, expected] : commands)
             EXPECT_EQ(use(), expected[party.status]) << name << ", " << party.name;
@@ -1320,7 +1320,7 @@ TEST_F(CombatRanks, OnlyDeadPlayersWatchTheirParty) {
             return TakeRequests();
         };
         EXPECT_EQ(select(TAMS_AGENT), isDead ? "watch player 2" : "");
-        EXPECT_EQ(select(HERO), isDead ? "watch 90" : "");
+        EXPECT_EQ(select(HERO), isDead ? "watch agent 90" : "");
         EXPECT_EQ(select(SERVER_WARDEN), "") << "isn't in the party";
     }
 }

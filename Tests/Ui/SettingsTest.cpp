@@ -142,7 +142,7 @@ TEST(SlowSettings, ChangesWhileMapLoadsAreSentLater) {
         const u32 record[] = {REQUEST_MAP_LOADED, 0};       // handlers also read the first field
         ServerGameHandleMessage(link, record);
     });
-    EXPECT_TRUE(player.WaitUntilSent(REQUEST_PREFERENCES));
+    EXPECT_TRUE(player.WaitUntilSent(REQUEST_STORE_PREFERENCES));
 }
 
 // The options can be opened at any time, even while the player has to accept a licence.

@@ -414,11 +414,12 @@ TEST_F(ItemWarnings, ComeBeforePvpItemsReplaceOthers) {
             SelectHero();
         Give(ITEM, {.info = {ITEM_MODEL_SWORD, ITEM_TYPE_SWORD, 0, 0, 5, c.wornFlags}});
         if (c.isWorn)
-            Receive(MSG_ITEM_SLOT, inventory, u32(ITEM), c.isForHero ? SERVER_HERO_WORN : SERVER_WORN, EQUIP_MAIN_HAND);
+            Receive(MSG_ITEM_ADDED, inventory, u32(ITEM), c.isForHero ? SERVER_HERO_WORN : SERVER_WORN,
+                    EQUIP_MAIN_HAND);
         OpenWindow(GM_WINDOW_PVP_EQUIPMENT);
         const u32 upgrade = c.isForHero ? 3 : 2;
         // The slot, type, number of upgrades, upgrades and colour of two PvP items
-        Receive(MSG_ARENA_EQUIPMENT, inventory, 2, EQUIP_COSTUME, 0, 0, 0, 0, 0, 0, EQUIP_MAIN_HAND, 2, 1, upgrade, 0,
+        Receive(MSG_PVP_EQUIPMENT, inventory, 2, EQUIP_COSTUME, 0, 0, 0, 0, 0, 0, EQUIP_MAIN_HAND, 2, 1, upgrade, 0,
                 0, 0);
         Click("\"One hand\"");
         Click("Wayfarer's Blade");
@@ -507,7 +508,7 @@ TEST_F(ItemWarnings, NothingIsSpentWithoutAnEffect) {
         {"hero whom the account has",
          [&](bool hasEffect) {
              openVendor(VENDOR_UNLOCK_HERO);
-             Receive(MSG_OFFERED_HEROES, VENDOR_UNLOCK_HERO, 1, 1, 1, 0, 0, u32(!hasEffect));
+             Receive(MSG_HEROES_TO_UNLOCK, VENDOR_UNLOCK_HERO, 1, 1, 1, 0, 0, u32(!hasEffect));
          },
          [&] { Click("\"Unlock\""); }, "answer 234881025"},     // VENDOR_UNLOCK_HERO << 24, and hero 1
         {"customised item",
@@ -669,12 +670,12 @@ TEST_F(WindowWarnings, OnlyUsefulSkillsAreLearnt) {
         {"skill that was learnt after the window had opened", campaignOfSkill, MEANWHILE, false},
         {"new skill", campaignOfSkill, NEVER, true},
     };
-    const auto learn = [&] { Receive(MSG_LEARNT_SKILL, skill, 1); };
+    const auto learn = [&] { Receive(MSG_SKILL_LEARNT, skill, 1); };
     EnterWorld(SERVER_TOWN);
     Receive(MSG_TOME_OPENED, tome, profession, 0);
     ASSERT_TRUE(WaitForText("Catch Your Breath")) << "the account has unlocked it";
     EXPECT_FALSE(IsDrawn("\"Sweeping Cut")) << "the account hasn't unlocked it";
-    Receive(MSG_UNLOCKED_SKILL, skill, 0);
+    Receive(MSG_SKILL_UNLOCKED, skill, 0);
     EXPECT_TRUE(WaitForText("\"Sweeping Cut"));
     net.Do(GmViewCloseWindows);
     for (const auto& c : cases) {
@@ -682,7 +683,7 @@ TEST_F(WindowWarnings, OnlyUsefulSkillsAreLearnt) {
         Receive(MSG_LEARNT_SKILLS, 0, nullptr);
         if (c.learnt == BEFORE)
             learn();
-        Receive(MSG_CAPTURABLE_SKILLS, 1, &skill);
+        Receive(MSG_SHORT_FIRST_LIST, 1, &skill);
         Receive(MSG_SECOND_LIST, 1, &SERVER_WARDEN);
         Receive(MSG_SKILLS_TO_CAPTURE);
         if (c.learnt == MEANWHILE)
@@ -744,7 +745,7 @@ TEST_F(WindowWarnings, ComeInsteadOfDonationsToTheOtherSide) {
             Receive(MSG_COUNTER_CHANGED, counter, points - Query([=] { return CharCliGetCounter(counter); }));
         Receive(MSG_GUILD_FACTION, SERVER_GUILD, c.allianceFaction, 700);
         Receive(MSG_OFFER_VENDOR, SERVER_WARDEN);
-        Receive(MSG_OFFER_ONE, VENDOR_GUILD_FACTION, 0);
+        Receive(MSG_OFFER_ONE_VALUE, VENDOR_GUILD_FACTION, 0);
         EXPECT_TRUE(WaitForText(c.text));
         EXPECT_EQ(IsDrawn("\"Give\""), c.canGive) << c.text;
     }
@@ -763,7 +764,7 @@ TEST_F(WindowWarnings, ComeBeforeASmallPartyEnters) {
     Check("party of 1 and a member who is only counted", Sends("enter mission 877, 0, 1"), start);
     Receive(memberCountMessage, SERVER_PARTY, 0);
     Receive(MSG_ENTRY_CANCELLED);
-    Receive(MSG_HIRELING_JOINED, SERVER_PARTY, SERVER_WARDEN, u"\x101", 1, 20);
+    Receive(MSG_HENCHMAN_JOINED, SERVER_PARTY, SERVER_WARDEN, u"\x101", 1, 20);
     Check("party of 2", Sends("enter mission 877, 0, 1"), start);
 }
 

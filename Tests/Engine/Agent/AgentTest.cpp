@@ -108,7 +108,7 @@ TEST_F(AgentTest, MessagesCreateMoveAndRemoveAgents) {
     ExpectPosition(3, 1200, 1150, 6);
     EXPECT_NEAR(AgGetDirection(3).x, 0.8f, 1e-3);
     EXPECT_NEAR(Vec2Length(AgGetVelocity(3)), 100, 0.1);
-    server.Send(MSG_RUN_SPEED, 3u, 200.0f);     // twice as fast
+    server.Send(MSG_AGENT_BASE_SPEED, 3u, 200.0f);    // twice as fast
     AdvanceTime(1300);
     EXPECT_EQ(AgGetPosition(3), (MapPoint{1400, 1300, 0}));
     EXPECT_EQ(AgGetVelocity(3), Vec2());
@@ -122,7 +122,7 @@ TEST_F(AgentTest, MessagesCreateMoveAndRemoveAgents) {
 
 TEST_F(AgentTest, KeepsItsFacingWhenWalkingWithoutAFacingMode) {
     AddAgent(1, 1000, 1000);
-    server.Send(MSG_AGENT_SPEED, 1u, 1.0f, u32(AG_FACING_UNCHANGED));
+    server.Send(MSG_AGENT_SPEED_FACTOR, 1u, 1.0f, u32(AG_FACING_UNCHANGED));
     server.Send(MSG_AGENT_FACING, 1u, 1.0f, 0.0f, u32(AG_FACING_FORWARD));
     SendWalk(1, 1000, 1500);
     AdvanceTime(500);
@@ -142,7 +142,7 @@ TEST_F(AgentTest, NewOrderToSameDestinationUpdatesFacing) {
     AddAgent(1, 1000, 1000);
     SendWalk(1, 1000, 2000);
     AdvanceTime(1000);
-    server.Send(MSG_AGENT_SPEED, 1u, 1.0f, u32(AG_FACING_RIGHT));
+    server.Send(MSG_AGENT_SPEED_FACTOR, 1u, 1.0f, u32(AG_FACING_RIGHT));
     SendWalk(1, 1000, 2000);
     AdvanceTime(500);
     ExpectPosition(1, 1000, 1150);
@@ -469,7 +469,7 @@ TEST_F(AgentTest, PlayersCharacterQuicklyReachesItsServerPosition) {
         AdvanceTime(700);
         AgClearPending(1);
         SendWalk(1, 2000, 1000);
-        server.Send(MSG_RUN_SPEED, 1u, speed);
+        server.Send(MSG_AGENT_BASE_SPEED, 1u, speed);
         AdvanceTime(2000);
         ExpectPosition(1, 1000 + 2 * speed, 1000, 55);
         server.Send(MSG_AGENT_REMOVED, 1u);

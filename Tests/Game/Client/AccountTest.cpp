@@ -31,16 +31,16 @@ TEST_F(AccountClient, StoresFeaturesAndUnlockedContent) {
     EXPECT_EQ(AcctCliGetFeatureAvailable(5), 0u);
     EXPECT_EQ(AcctCliGetFeatureTotal(6), 0u);
 
-    EXPECT_EQ(Send(MSG_UNLOCKED_SKILL, 100u, 0u), "skill unlocked 100");
-    EXPECT_EQ(Send(MSG_UNLOCKED_SKILL, 101u, 1u), "");
+    EXPECT_EQ(Send(MSG_SKILL_UNLOCKED, 100u, 0u), "skill unlocked 100");
+    EXPECT_EQ(Send(MSG_SKILL_UNLOCKED, 101u, 1u), "");
     EXPECT_TRUE(AcctCliGetUnlockedSkills().Get(101));
     Send(MSG_UNLOCKED_SKILLS, List{2});
     EXPECT_FALSE(AcctCliGetUnlockedSkills().Get(101));
 
     // A list of upgrades applies when it is complete.
-    GetServer().Send(MSG_ARENA_UPGRADE, 12u, 2u, 7u, 8u);
+    GetServer().Send(MSG_PVP_UPGRADE, 12u, 2u, 7u, 8u);
     EXPECT_FALSE(AcctCliGetUnlockedUpgrades().Get(12));
-    GetServer().Send(MSG_ARENA_UPGRADES_END);
+    GetServer().Send(MSG_PVP_UPGRADES_END);
     EXPECT_TRUE(AcctCliGetUnlockedUpgrades().Get(12));
     EXPECT_EQ(Send(MSG_UPGRADE_LOCKED, 12u), "upgrade locked 12");
     EXPECT_EQ(Send(MSG_UPGRADE_LOCKED, 12u), "");

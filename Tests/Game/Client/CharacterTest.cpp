@@ -30,7 +30,7 @@ protected:
                          24.0f, group, 12.0f, 0u, 0u, START_TIME, 0u, none, none, x, y, 0u, 0u, x, y, 0u);
     }
     void PlaceCreature(u32 agent, u32 group, u32 flags = 0) {
-        GetServer().Send(MSG_CHARACTER, agent, 0xA000u, 0u, 0x64000000u, 0u, flags, 0u, 3u, u"\x103");
+        GetServer().Send(MSG_CHARACTER_DEFINITION, agent, 0xA000u, 0u, 0x64000000u, 0u, flags, 0u, 3u, u"\x103");
         PlaceAgent(agent, CHAR_DEFINITION_NPC + agent, group);
     }
     void AdvanceWorld(u32 ms) {
@@ -79,7 +79,7 @@ TEST_F(CharacterClient, StoresPlayersAndCreaturesUntilTheMapChanges) {
     EXPECT_EQ(CharCliGetSkillbarSlot(OWN_AGENT, 1).skill, 100u);
     EXPECT_EQ(CharCliIsSkillUnlocked(100), 1u);
     EXPECT_EQ(CharCliIsSkillUnlocked(99), 0u);
-    GetServer().Send(MSG_LEARNT_SKILL, 99u, 2u);
+    GetServer().Send(MSG_SKILL_LEARNT, 99u, 2u);
     EXPECT_EQ(CharCliIsSkillUnlocked(99), 2u) << "two copies";
 
     // Another player, an enemy and a friendly creature
@@ -219,7 +219,7 @@ TEST_F(CharacterClient, PlayerFacesTheWalkingDirectionAfterAServerCorrection) {
         EXPECT_EQ(AgGetDirection(OWN_AGENT), north) << i;
         CharCliReportPosition();
         GetServer().Send(MSG_AGENT_POSITION, OWN_AGENT, 1000.0f, 3000.0f, 0u);
-        GetServer().Send(MSG_AGENT_SPEED, OWN_AGENT, 1.0f, u32(AG_FACING_FORWARD));
+        GetServer().Send(MSG_AGENT_SPEED_FACTOR, OWN_AGENT, 1.0f, u32(AG_FACING_FORWARD));
         Send(MSG_AGENT_WALK, OWN_AGENT, 1000.0f, 1000.0f, 0u, 0u);
         AgTick(100);
         EXPECT_NE(AgGetDirection(OWN_AGENT), north);
@@ -378,7 +378,7 @@ TEST_F(CharacterClient, SkillBarFollowsTheServer) {
     // Another skill replaces a learnt one, and is lost later.
     constexpr u32 skillReplaced = 215, skillLost = 223;         // these aren't sent by the practice servers either
     constexpr u32 fleet = 3201, glow = 3202;
-    GetServer().Send(MSG_LEARNT_SKILL, fleet, 1u);
+    GetServer().Send(MSG_SKILL_LEARNT, fleet, 1u);
     EXPECT_EQ(Send(skillReplaced, glow, fleet, 0u), "bar 1");
     EXPECT_EQ(CharCliGetSkillbarSlot(OWN_AGENT, 7).skill, glow);
     EXPECT_EQ(CharCliIsSkillUnlocked(fleet), 0u);
@@ -414,11 +414,11 @@ TEST_F(CharacterClient, AttributeChangesApplyBeforeTheServerConfirmsThem) {
     // and are added to these values.
     EXPECT_EQ(Send(MSG_FREE_POINTS, OWN_AGENT, 7u), "free 7");
     Send(MSG_RANK, OWN_AGENT, strength, 3u, 4u);
-    Send(MSG_RANK_CHANGED, OWN_AGENT, 0u);
+    Send(MSG_RANK_CHANGE_CONFIRMED, OWN_AGENT, 0u);
     EXPECT_EQ(CharCliAttribGetEntry(OWN_AGENT, strength).rank, 4);
     EXPECT_EQ(CharCliAttribGetEntry(OWN_AGENT, strength).effectiveRank, 5);
     EXPECT_EQ(CharCliAttribGetFreePoints(OWN_AGENT), 4u);
-    Send(MSG_RANK_CHANGED, OWN_AGENT, 7u);                      // there is no such change
+    Send(MSG_RANK_CHANGE_CONFIRMED, OWN_AGENT, 7u);             // there is no such change
     EXPECT_EQ(CharCliAttribGetEntry(OWN_AGENT, strength).rank, 4);
 
     // A list of all ranks replaces the pending changes.
@@ -607,11 +607,11 @@ TEST_F(CharacterClient, DecompressesTheExploredMap) {
     EXPECT_EQ(std::ranges::count(map, 0u), 15);
     EXPECT_EQ(map[15], 1u << 31);
     EXPECT_EQ(std::ranges::count(map, ~0u), 16);
-    EXPECT_EQ(Send(MSG_EXPLORED_CELL, 0u, 5u), "explored");
+    EXPECT_EQ(Send(MSG_CELL_EXPLORED, 0u, 5u), "explored");
     EXPECT_EQ(map[3], 0u);
     EXPECT_EQ(map[4], 3u);
     EXPECT_EQ(map[6], 3u);
-    EXPECT_EQ(Send(MSG_EXPLORED_CELL, 32u, 5u), "");
+    EXPECT_EQ(Send(MSG_CELL_EXPLORED, 32u, 5u), "");
 }
 
 TEST_F(CharacterClient, StoresCountersTitlesAndScores) {

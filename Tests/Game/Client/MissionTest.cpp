@@ -95,9 +95,9 @@ TEST_F(MissionClient, IgnoresMessagesForUnknownProgressBars) {
 TEST_F(MissionClient, RemovingATournamentEntryKeepsTheNextRoundsEntry) {
     Send(MSG_TOURNAMENT_ENTRY, 5, 1, 0, u"");
     Send(MSG_TOURNAMENT_ENTRY, 5, 2, 0, u"");
-    Send(MSG_ENTRY_REMOVED, 5, 1);
+    Send(MSG_TOURNAMENT_ENTRY_REMOVED, 5, 1);
     EXPECT_EQ(MsCliGetTournamentEntryRound(5), 2u);
-    Send(MSG_ENTRY_REMOVED, 5, 2);
+    Send(MSG_TOURNAMENT_ENTRY_REMOVED, 5, 2);
     EXPECT_EQ(MsCliGetTournamentEntryRound(5), 0u);
 }
 
@@ -116,7 +116,7 @@ TEST_F(MissionClient, ChangingTheCharacterClearsItsData) {
         Send(MSG_TOURNAMENT_ENTRY, 5, 2, 0, u"");
         Send(MSG_OWN_GUILD, 1, guildKey, GUILD_RANK_MEMBER);
         Send(MSG_MAP_COMPLETION, map, 1);
-        Send(MSG_UNLOCKED_SKILL, skill, 1);
+        Send(MSG_SKILL_UNLOCKED, skill, 1);
         if (!keepsAccountData)
             MsCliClearAccount();
         MsCliSetCharacter(character, u"Second");
@@ -129,11 +129,11 @@ TEST_F(MissionClient, ChangingTheCharacterClearsItsData) {
 
 TEST_F(MissionClient, EnteringAMapClearsThePreviousMapsState) {
     RecordEvent(UI_MSG_NOTICE, "notice", "t");
-    Send(MSG_TEXT_NOTICE, u"Half ");
-    Send(MSG_TEXT_NOTICE, u"a notice");
+    Send(MSG_NOTICE_TEXT, u"Half ");
+    Send(MSG_NOTICE_TEXT, u"a notice");
     EXPECT_EQ(Send(MSG_NOTICE), "notice Half a notice");
 
-    Send(MSG_TEXT_NOTICE, u"Another");
+    Send(MSG_NOTICE_TEXT, u"Another");
     Send(MSG_CLOCK_STARTED, 5000);
     Send(MSG_PROGRESS_BAR, 0, u"\x108", u"", 0, 0.0f, 0.25f, 1, 2);
     Send(MSG_INSTANCE, 0, 799, MS_OUTPOST, 3, 0, 0);
@@ -173,7 +173,7 @@ TEST_F(MissionClient, EachCinematicBeginsAndEndsOnce) {
     EXPECT_EQ(Send(MSG_CINEMATIC_STARTED, 1), "began 0; no skip");
     Send(MSG_VOTES_SHOWN, 1);
     EXPECT_EQ(Send(MSG_VOTES_TO_SKIP, 1, 2), "votes 1 2");
-    EXPECT_EQ(Send(MSG_CINEMATIC_SCRIPT), "ended; began 1");
+    EXPECT_EQ(Send(MSG_CINEMATIC_SCRIPT_END), "ended; began 1");
     CiCliTick();
     EXPECT_EQ(TakeEvents(), "ended");
 }

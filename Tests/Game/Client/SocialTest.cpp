@@ -33,7 +33,7 @@ TEST_F(SocialClient, EventsUseZeroForThePlayersParty) {
     GetServer().Send(MSG_OWN_PARTY, 5, 1);
     EXPECT_EQ(Send(MSG_PLAYER_JOINED, 5, 11, 1), "player 0 11");
     EXPECT_EQ(Send(MSG_PLAYER_JOINED, 6, 12, 1), "player 6 12");
-    EXPECT_EQ(Send(MSG_HIRELING_JOINED, 5, 30, u"\x101", 1, 8), "henchman 0 30");
+    EXPECT_EQ(Send(MSG_HENCHMAN_JOINED, 5, 30, u"\x101", 1, 8), "henchman 0 30");
     EXPECT_EQ(Send(MSG_PLAYER_JOINED, 9, 13, 1), "") << "there is no party 9";
     EXPECT_TRUE(PyCliHasMember(30, 0));
     EXPECT_FALSE(PyCliHasMember(0, 12));

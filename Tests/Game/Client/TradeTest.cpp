@@ -86,7 +86,7 @@ TEST_F(TradeClient, TradesFollowEachOtherAndOffersAreCompleteWithTheGold) {
         for (u32 offer = 0; offer < 2; ++offer) {
             EXPECT_EQ(Send(MSG_PARTNER_ITEM, ITEM, 1u), "") << "the gold is still missing";
             EXPECT_EQ(Send(MSG_PARTNER_GOLD, 50u), "offer");
-            Send(MSG_NEW_PARTNER_OFFER);
+            Send(MSG_PARTNER_OFFER_RETRACTED);
         }
         EXPECT_TRUE(TrdCliAddItem(ITEM, 1));
         EXPECT_EQ(Send(MSG_TRADE_ANSWER, GRANTED), "marked 10");

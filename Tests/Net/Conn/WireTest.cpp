@@ -109,7 +109,7 @@ TEST(WireFormat, MessagesMatchHandwrittenBytes) {
         {"game", '<', "0980", "game <   9 leave game          "},
         {"game", '<', "0B80 28000000", "game <  11 report frame time   40"},
         {"game", '<', "8D80", "game < 141 map loaded          "},
-        {"game", '>', "0B00 07000000", "game >  11 end                 7"},
+        {"game", '>', "0B00 07000000", "game >  11 disconnect          7"},
         {"game", '>', "0C00", "game >  12 request frame time  "},
         {"game", '>', "0D00 50000000", "game >  13 latency             80"},
         {"game", '>', "7301 02", "game > 371 instance flags      2"},

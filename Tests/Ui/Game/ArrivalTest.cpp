@@ -84,7 +84,7 @@ protected:
         RunOnServer([&](ServerLink& link) {
             constexpr u32 otherSex = 0x100001, halfSize = 50 << 24, name = 100'901;
             for (const auto& [agent, file] : {std::pair{CREATURE, CREATURE_FILE}, {FORM, FORM_FILE}})
-                link.Send(MSG_CHARACTER, agent, file, 0, halfSize, 0, CHAR_LEAVES_CORPSE, 0, 5,
+                link.Send(MSG_CHARACTER_DEFINITION, agent, file, 0, halfSize, 0, CHAR_LEAVES_CORPSE, 0, 5,
                           ServerEncoded(name).c_str());
             link.Send(MSG_PLAYER_NAME, 7, u"Bea");
             link.Send(MSG_PLAYER, 7, PERSON, otherSex, 0, 0, 0, u"Bea");
@@ -201,7 +201,7 @@ TEST_F(AsyncModelLoadingTest, PlaysRequestedSequenceOnceItsFileArrives) {
         FileWrite(HandlePtr<HFile>(FileOpenId(file, ExeFileWrite)).get(), bytes.data(), u32(bytes.size()));
     };
     RunOnServer([&](ServerLink& link) {
-        link.Send(MSG_CHARACTER, CREATURE, BORROWER_FILE, 0, fullSize, 0, CHAR_LEAVES_CORPSE, 0, 5,
+        link.Send(MSG_CHARACTER_DEFINITION, CREATURE, BORROWER_FILE, 0, fullSize, 0, CHAR_LEAVES_CORPSE, 0, 5,
                   ServerEncoded(name).c_str());
     });
     RunFrames(5, SYNC);
@@ -321,7 +321,8 @@ TEST_F(AsyncModelLoadingTest, FileOrderDoesNotAffectTransformations) {
     RunOnServer([&](ServerLink& link) {
         constexpr u32 fullSize = 100 << 24, halfSize = 50 << 24, name = 100'901;
         for (const auto& [agent, size] : {std::pair{CREATURE, halfSize}, {FORM, fullSize}})
-            link.Send(MSG_CHARACTER, agent, SKELETON_FILE, 0, size, 0, isComposite, 0, 5, ServerEncoded(name).c_str());
+            link.Send(MSG_CHARACTER_DEFINITION, agent, SKELETON_FILE, 0, size, 0, isComposite, 0, 5,
+                      ServerEncoded(name).c_str());
     });
     RunFrames(5, SYNC);
     net.Do([&] {

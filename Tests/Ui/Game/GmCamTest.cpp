@@ -139,12 +139,12 @@ TEST_F(CameraTest, ShowsDeathEffectOnlyWhileFollowedAgentIsDead) {
     Receive(MSG_AGENT_POSITION, OTHER, 0.0f, -60.0f, 0);    // where the camera shows much the same
     const auto follow = [&](u32 agent) { Receive(followAgent, agent, 0); };
     const auto kill = [&](u32 agent) {
-        Receive(MSG_COMBAT_STATE, agent, COMBAT_DEAD);
+        Receive(MSG_AGENT_STATE_AFTER_ACTIONS, agent, COMBAT_DEAD);
         AdvanceTime(2000);
     };
     const auto respawn = [&](u32 state) {
         Receive(MSG_AGENT_REMOVED, OWN);
-        Receive(MSG_COMBAT_STATE, OWN, state);
+        Receive(MSG_AGENT_STATE_AFTER_ACTIONS, OWN, state);
         RunOnServer([](ServerLink& link) {
             ServerAddAgent(link, SERVER_PLAYER_AGENT, AG_CHARACTER, CHAR_DEFINITION_PLAYER + SERVER_PLAYER, {},
                            SERVER_PLAYER_GROUP);
@@ -182,7 +182,7 @@ TEST_F(CameraTest, ShowsDeathEffectOnlyWhileFollowedAgentIsDead) {
         EXPECT_EQ(Query([] { return GmCamGetRequest(GM_CAM_DEAD); }), isDead) << name;
         EXPECT_EQ(measureSaturation() < saturationAlive * 0.7f, isDead) << name;
         for (u32 agent : {OWN, OTHER})
-            Receive(MSG_COMBAT_STATE, agent, 0);
+            Receive(MSG_AGENT_STATE_AFTER_ACTIONS, agent, 0);
         follow(OWN);
         AdvanceTime(2000);
     }

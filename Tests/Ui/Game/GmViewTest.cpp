@@ -286,14 +286,14 @@ TEST_F(GameView, PreferencesSurviveTravelStartedByTheServer) {
     const auto isSet = [] { return PrGetFlag(PrFlagWeaponSet1Shown + 2); };
     EnterWorld();
     net.Do([] { PrSetFlag(PrFlagWeaponSet1Shown + 2, false); });
-    EXPECT_TRUE(WaitUntilSent(REQUEST_PREFERENCES));
+    EXPECT_TRUE(WaitUntilSent(REQUEST_STORE_PREFERENCES));
     net.Do([] { PrSetFlag(PrFlagWeaponSet1Shown + 2, true); });
     net.ClearLog();
     RunOnServer([](ServerLink& link) { ServerEnterMap(link, SERVER_TOWN); });
     ASSERT_TRUE(
         WaitUntil([] { return GmViewGetFrame() && MsCliGetMapId() == SERVER_TOWN && AgExists(SERVER_PLAYER_AGENT); }));
     EXPECT_TRUE(Query(isSet));
-    EXPECT_TRUE(WaitUntilSent(REQUEST_PREFERENCES));
+    EXPECT_TRUE(WaitUntilSent(REQUEST_STORE_PREFERENCES));
     TravelTo(SERVER_MEADOW);
     EXPECT_TRUE(Query(isSet));
 }

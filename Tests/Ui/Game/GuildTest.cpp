@@ -77,7 +77,7 @@ TEST_F(GuildWindowTest, HallServiceIsBoughtOnce) {
     };
     Receive(MSG_GOLD_GAINED, OWN, gold);
     Receive(MSG_OFFER_VENDOR, SERVER_WARDEN);
-    Receive(MSG_OFFER_TWO, VENDOR_GUILD_SERVICE, allServices, onlyRuneDealer);
+    Receive(MSG_OFFER_TWO_VALUES, VENDOR_GUILD_SERVICE, allServices, onlyRuneDealer);
     EXPECT_EQ(hire("\"Rune dealer\""), "");
     EXPECT_EQ(hire("\"Storekeeper\""), "10000, 1, []");
     Receive(MSG_DEAL_FAILED, VENDOR_GUILD_SERVICE, refusal);

@@ -119,7 +119,7 @@ TEST_F(Inventory, ItemChangesCancelDragsAndPrompts) {
     Settle();
     Drag(FindBag(1), FindBag(TRASH));
     EXPECT_TRUE(FindFrame(GM_WINDOW_INVENTORY, {BAGS, TRASH, 0}));
-    Receive(MSG_ITEM_SLOT, OWN, FEATHERS, FIRST_BAG_ID + 1, 0);
+    Receive(MSG_ITEM_ADDED, OWN, FEATHERS, FIRST_BAG_ID + 1, 0);
     Settle();
     EXPECT_FALSE(FindFrame(GM_WINDOW_INVENTORY, {BAGS, TRASH, 0})) << "the bag isn't empty any longer";
     Drag(FindSlot(5), FindBag(TRASH));
@@ -187,12 +187,12 @@ TEST_F(Inventory, EquipsAndUnequipsAHero) {
     Drag(FindSlot(0), FindEquipment(EQUIP_MAIN_HAND));
     EXPECT_EQ(TakeSent(REQUEST_EQUIP) + TakeSent(REQUEST_EQUIP_HERO), "40, 8");
     for (const HFrame target : {FindSlot(12), FindBag(1)}) {
-        Receive(MSG_NEW_ITEM_SLOT, SERVER_HERO_INVENTORY, STAFF, SERVER_HERO_WORN, EQUIP_MAIN_HAND);
+        Receive(MSG_ITEM_MOVED, SERVER_HERO_INVENTORY, STAFF, SERVER_HERO_WORN, EQUIP_MAIN_HAND);
         Settle();
         Drag(FindEquipment(EQUIP_MAIN_HAND), target);
     }
     EXPECT_EQ(TakeSent(REQUEST_UNEQUIP) + TakeSent(REQUEST_UNEQUIP_HERO), "40, 0, 1, 12; 40, 0, 2, 255");
-    Receive(MSG_NEW_ITEM_SLOT, SERVER_HERO_INVENTORY, COAT, SERVER_HERO_WORN, EQUIP_CHEST);
+    Receive(MSG_ITEM_MOVED, SERVER_HERO_INVENTORY, COAT, SERVER_HERO_WORN, EQUIP_CHEST);
     Drag(FindEquipment(EQUIP_CHEST), FindSlot(13));
     EXPECT_EQ(TakeSent(REQUEST_UNEQUIP_HERO), "") << "a hero's armour can't be changed";
 }
@@ -281,7 +281,7 @@ TEST_F(Inventory, SplitsStacks) {
     Drag(FindSlot(4), FindSlot(11));
     net.Window().KeyUp(EvtKeyShift);
     EXPECT_TRUE(WaitForText("How many"));
-    Receive(MSG_NEW_ITEM_SLOT, OWN, TIMBER, Query([] { return ItCliGetBagId(BAG_STORAGE); }), 0);
+    Receive(MSG_ITEM_MOVED, OWN, TIMBER, Query([] { return ItCliGetBagId(BAG_STORAGE); }), 0);
     Settle();
     EXPECT_FALSE(IsDrawn("How many")) << "the stack is no longer in the player's bags";
 }
@@ -314,7 +314,7 @@ TEST_F(Inventory, StoresItemsAndGold) {
                                                     CTL_PAGE_GET, MATERIALS));
         return FrameGetChild(page, ItCliGetMaterialKind(TIMBER));
     }));
-    Receive(MSG_NEW_ITEM_SLOT, OWN, TIMBER, FIRST_BAG_ID, 12);
+    Receive(MSG_ITEM_MOVED, OWN, TIMBER, FIRST_BAG_ID, 12);
     TakeSent(REQUEST_MOVE_ITEM);
     DropOn(FindSlot(15));
     EXPECT_EQ(TakeSent(REQUEST_MOVE_ITEM), "12, 1, 15") << "an item that was moved during a drag can still be dropped";
@@ -679,16 +679,16 @@ TEST_F(Inventory, ShowsAllBagsAndUnclaimedItems) {
     OpenWindow(GM_WINDOW_BAGS);
     OpenWindow(GM_WINDOW_EQUIP_SETS);
     Receive(MSG_BAG, OWN, 3, BAG_AUXILIARY, 40, 8, 0);
-    Receive(MSG_NEW_ITEM_SLOT, OWN, GEM, 40, 0);
-    Receive(MSG_NEW_ITEM_SLOT, OWN, LINEN, 40, 1);
+    Receive(MSG_ITEM_MOVED, OWN, GEM, 40, 0);
+    Receive(MSG_ITEM_MOVED, OWN, LINEN, 40, 1);
     OpenWindow(GM_WINDOW_UNCLAIMED_ITEMS);
     EXPECT_FALSE(FindSlot(0)) << "the other window shows the first bags now";
     SaveScreenshot("Bags");
     Click("Take all");
     EXPECT_EQ(TakeSent(REQUEST_ACCEPT_FOUND_ITEMS), "40");
-    Receive(MSG_NEW_ITEM_SLOT, OWN, GEM, 2, 0);
+    Receive(MSG_ITEM_MOVED, OWN, GEM, 2, 0);
     EXPECT_TRUE(FindFrame(GM_WINDOW_UNCLAIMED_ITEMS));
-    Receive(MSG_NEW_ITEM_SLOT, OWN, LINEN, 2, 1);
+    Receive(MSG_ITEM_MOVED, OWN, LINEN, 2, 1);
     EXPECT_FALSE(FindFrame(GM_WINDOW_UNCLAIMED_ITEMS));
 }
 

@@ -75,7 +75,7 @@ protected:
         RunOnServer([&](ServerLink& link) {
             ServerSendItem(link, id, item);
             if (item.bag)
-                link.Send(MSG_ITEM_SLOT, OWN, id, item.bag, item.slot);
+                link.Send(MSG_ITEM_ADDED, OWN, id, item.bag, item.slot);
         });
         Settle();
     }

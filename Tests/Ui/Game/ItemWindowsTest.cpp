@@ -79,7 +79,7 @@ TEST_F(Trade, ChangedOffersMustBeAcceptedAgain) {
     Answer();
     EXPECT_FALSE(CanAccept());
 
-    Receive(MSG_NEW_PARTNER_OFFER);
+    Receive(MSG_PARTNER_OFFER_RETRACTED);
     EXPECT_FALSE(CanAccept());
     Receive(MSG_ITEM_CUSTOMIZED, BOBS_SHIELD, u"Bob Barter");
     ReceiveBobsOffer(15, true);
@@ -106,7 +106,7 @@ TEST_F(Trade, AcceptanceDoesNotApplyToAChangedOffer) {
     Answer();
     ReceiveBobsOffer(1500, false);
     Click("\"Accept\"");
-    Receive(MSG_NEW_PARTNER_OFFER);
+    Receive(MSG_PARTNER_OFFER_RETRACTED);
     ReceiveBobsOffer(15, false);
     EXPECT_EQ(TakeSent(REQUEST_END_TRADE), "-") << "the server would apply the acceptance to the new offer";
     Answer();
@@ -121,7 +121,7 @@ TEST_F(Trade, AcceptIsDisabledForASecondAfterEachChange) {
     Answer();
     ReceiveBobsOffer(1500, false);
     for (u32 gold : {1501, 15}) {
-        Receive(MSG_NEW_PARTNER_OFFER);
+        Receive(MSG_PARTNER_OFFER_RETRACTED);
         ReceiveBobsOffer(gold, false);
         net.AdvanceTime(700);
         Settle();
@@ -278,7 +278,7 @@ TEST_F(Trade, PartnersOfferDoesNotMoveThePlayersOffer) {
     const f32 previous = getCartPosition();
     ReceiveBobsOffer(1500, false);
     EXPECT_EQ(getCartPosition(), previous);
-    Receive(MSG_NEW_PARTNER_OFFER);
+    Receive(MSG_PARTNER_OFFER_RETRACTED);
     EXPECT_EQ(getCartPosition(), previous);
     SaveScreenshot("TradeWaits");
 }
@@ -343,7 +343,7 @@ TEST_F(Trade, RemovedItemsAreRetractedFromASubmittedOffer) {
     Answer();
     Click("Submit offer");
     Answer();
-    Receive(MSG_NEW_ITEM_SLOT, OWN, STAFF, FIRST_BAG_ID, 12);
+    Receive(MSG_ITEM_MOVED, OWN, STAFF, FIRST_BAG_ID, 12);
     EXPECT_EQ(TakeSent(REQUEST_RETRACT_TRADE_OFFER), "") << "an item that was only moved is still offered";
     Receive(MSG_ITEM_REMOVED, STAFF);
     EXPECT_EQ(TakeSent(REQUEST_RETRACT_TRADE_OFFER), "-");
@@ -476,7 +476,7 @@ TEST_F(ItemWindows, CreatesPvpEquipmentWithTheSelectedUpgrades) {
     })) << "a template must not replace the sword, which the player has found";
     OpenWindow(GM_WINDOW_PVP_EQUIPMENT);
     EXPECT_EQ(TakeSent(REQUEST_GET_PVP_EQUIPMENT), "1");
-    Receive(MSG_ARENA_EQUIPMENT, OWN, 2, EQUIP_COSTUME, 0, 0, 0, 0, 0, 0, EQUIP_MAIN_HAND, 2, 1, 2, 0, 0, 0);
+    Receive(MSG_PVP_EQUIPMENT, OWN, 2, EQUIP_COSTUME, 0, 0, 0, 0, 0, 0, EQUIP_MAIN_HAND, 2, 1, 2, 0, 0, 0);
     SaveScreenshot("PvpEquipment");
     Click(FindFrame(GM_WINDOW_PVP_EQUIPMENT, {CREATE}));
     RunBeforeAnswer([&] {
@@ -500,7 +500,7 @@ TEST_F(ItemWindows, OffersOnlyPvpUpgradesThatFit) {
     Give(blade, {.name = 100'948, .info = {ITEM_MODEL_SWORD, ITEM_TYPE_SWORD, 0, 0, 0, ITEM_PVP | ITEM_UNIQUE},
                  .bag = SERVER_WORN, .slot = EQUIP_MAIN_HAND});
     OpenWindow(GM_WINDOW_PVP_EQUIPMENT);
-    Receive(MSG_ARENA_EQUIPMENT, OWN, 2, EQUIP_MAIN_HAND, notOffered, 1, keenEdge, 0, 0, 0, EQUIP_CHEST, notOffered, 0,
+    Receive(MSG_PVP_EQUIPMENT, OWN, 2, EQUIP_MAIN_HAND, notOffered, 1, keenEdge, 0, 0, 0, EQUIP_CHEST, notOffered, 0,
             0, 0, 0, 0);
     EXPECT_TRUE(WaitForText("Keen Edge"));
     SaveScreenshot("PvpIrreplaceable");
@@ -574,7 +574,7 @@ TEST_F(ItemWindows, ItemsStayInTheirBagsAfterRandomMessages) {
                 case 7: link.Send(MSG_ITEM_REMOVED, item); break;
                 case 8: link.Send(MSG_ITEM_QUANTITY, item, pick(300)); break;
                 case 9: link.Send(MSG_WEAPON_SET, inventory, pick(5), item, other); break;
-                case 10: link.Send(MSG_HELM_HIDDEN, inventory, pick(12)); break;
+                case 10: link.Send(MSG_WORN_ITEM_HIDDEN, inventory, pick(12)); break;
                 case 11: link.Send(pick(2) ? MSG_SALVAGE_OFFER : MSG_UPGRADE_OPENED, inventory, item, 1, &other); break;
                 case 12: link.Send(MSG_ITEM_APPEARANCE, item, u32(random())); break;
                 case 13: link.Send(MSG_TRADE_STARTED, pick(2), 1); break;
@@ -586,7 +586,7 @@ TEST_F(ItemWindows, ItemsStayInTheirBagsAfterRandomMessages) {
                     ServerSendItem(link, item, {100'942, {ITEM_MODEL_BACKPACK + pick(20), u8(pick(50)), u8(pick(60)),
                                    u16(random()), pick(99), u32(random())}, pick(300), u32(random()), pick(4)});
                     break;
-                default: link.Send(MSG_ITEM_SLOT, inventory, item, pick(2) ? bag : pick(3), pick(12));
+                default: link.Send(MSG_ITEM_ADDED, inventory, item, pick(2) ? bag : pick(3), pick(12));
                 }
             }
         });

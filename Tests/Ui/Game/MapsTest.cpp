@@ -187,7 +187,7 @@ TEST(Compass, PartyFlagCanBePlacedMovedAndRemoved) {
     };
     EXPECT_FALSE(isPlacing()) << "the party has no hirelings who could go there";
 
-    player.Receive(MSG_HIRELING_JOINED, SERVER_PARTY, SERVER_WARDEN, ServerEncoded(3).c_str(), 1, 20);
+    player.Receive(MSG_HENCHMAN_JOINED, SERVER_PARTY, SERVER_WARDEN, ServerEncoded(3).c_str(), 1, 20);
     player.AdvanceTime(100);
     player.net.Window().Click(compass.ToScreen(-0.17f, -0.49f).x, compass.ToScreen(-0.17f, -0.49f).y);
     player.AdvanceTime(100);
@@ -222,7 +222,7 @@ TEST(Compass, FlagCanBeRemovedBeforeTheServerConfirmsIt) {
                       return link.Kind() == ServerKind::Game && record[0] == REQUEST_PARTY_FLAG;
                   }});
     player.EnterWorld();
-    player.Receive(MSG_HIRELING_JOINED, SERVER_PARTY, SERVER_WARDEN, ServerEncoded(3).c_str(), 1, 20);
+    player.Receive(MSG_HENCHMAN_JOINED, SERVER_PARTY, SERVER_WARDEN, ServerEncoded(3).c_str(), 1, 20);
     player.net.Do([] {
         constexpr Vec2 point = {500, 0};
         const HFrame compass = GmViewChildFrame(GM_CHILD_COMPASS);

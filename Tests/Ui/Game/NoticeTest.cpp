@@ -48,7 +48,7 @@ TEST_F(NoticesTest, HiddenNoticesDoNotDelayOthers) {
     constexpr u32 notices = 16;                     // their id in the preferences
     net.Do([] { PrSetWindowVisible(notices, false); });
     for (u32 i = 0; i < 3; ++i) {
-        Receive(MSG_TEXT_NOTICE, FIRST);
+        Receive(MSG_NOTICE_TEXT, FIRST);
         Receive(MSG_NOTICE);
     }
     Receive(hint, 2, SECOND, 5, 0, 0);
@@ -83,7 +83,7 @@ TEST_F(NoticesTest, ServerMessagesExpireAndCanBeShownAgain) {
 
 TEST_F(NoticesTest, UnlocksAreAnnouncedOneAfterAnother) {
     constexpr u32 mapUnlocked = 154;
-    Receive(MSG_UNLOCKED_SKILL, 100, 0);
+    Receive(MSG_SKILL_UNLOCKED, 100, 0);
     Receive(mapUnlocked, SERVER_MEADOW, 1);
     ASSERT_TRUE(WaitForText("\"Skill unlocked\""));
     SaveScreenshot("Unlock");

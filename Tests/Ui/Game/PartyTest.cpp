@@ -151,12 +151,12 @@ TEST_F(PartyWindowTest, OneClickClosesRepeatedBattleMessage) {
 TEST_F(PartyWindowTest, LeavingMemberDoesNotMoveButtonsUnderPointer) {
     EnterWorld(SERVER_TOWN);
     for (u32 agent = 50; agent < 53; ++agent)
-        Receive(MSG_HIRELING_JOINED, SERVER_PARTY, agent, ServerEncoded(100'910).c_str(), 1, 20);
+        Receive(MSG_HENCHMAN_JOINED, SERVER_PARTY, agent, ServerEncoded(100'910).c_str(), 1, 20);
     AdvanceTime(500);
     const Vec2 search = FindText("\"Search\"");
     net.Window().Move(search.x, search.y);
     AdvanceTime(1000);
-    Receive(MSG_HIRELING_LEFT, SERVER_PARTY, 50);
+    Receive(MSG_HENCHMAN_LEFT, SERVER_PARTY, 50);
     AdvanceTime(100);
     EXPECT_NEAR(FindText("\"Leave\"").y, search.y, 10);
     ClickAt(search);
@@ -348,7 +348,7 @@ TEST_F(PartyWindowTest, KeepsHeightChosenByPlayer) {
     EnterWorld();
     const auto addHenchmen = [&](u32 first) {
         for (u32 agent = first; agent < first + henchmen; ++agent)
-            Receive(MSG_HIRELING_JOINED, SERVER_PARTY, agent, ServerEncoded(100'910).c_str(), 1, 20);
+            Receive(MSG_HENCHMAN_JOINED, SERVER_PARTY, agent, ServerEncoded(100'910).c_str(), 1, 20);
     };
     const auto resize = [&](f32 height) {           // by the lower right corner
         const FrameGeometry geometry = GetGeometry(GetChild(GM_CHILD_PARTY));
@@ -367,7 +367,7 @@ TEST_F(PartyWindowTest, KeepsHeightChosenByPlayer) {
     EXPECT_EQ(GetHeight(), heightAlone + 50);
     resize(fullHeight + 300);
     AdvanceTime(200);
-    Receive(MSG_HIRELINGS_CLEARED, SERVER_PARTY);
+    Receive(MSG_HENCHMEN_CLEARED, SERVER_PARTY);
     addHenchmen(50);
     EXPECT_EQ(GetHeight(), fullHeight) << "the window is as high as its rows again";
 
@@ -396,7 +396,7 @@ TEST_F(PartyWindowTest, InvitationCannotBeDeclinedBeforeItIsRead) {
     ClickAt(decline);
     EXPECT_EQ(TakeSent(PyMsgSendDecline.MsgCode), "8");
     AdvanceTime(600);
-    Receive(MSG_INVITATION_ENDED, 8);
+    Receive(MSG_RECEIVED_INVITATION_ENDED, 8);
     AdvanceTime(100);
     net.Window().Press();                           // on an invitation that has only just appeared
     net.Window().Release();

@@ -157,7 +157,7 @@ TEST_F(ScreenSizeTest, MapAndUnlockNoticeOpenWhereThereIsSpace) {
     EnterWorld(SERVER_CAMP);                       // where the party window has the most buttons
     RunOnServer(ServerOpenTutor);
     OpenWindow(GM_WINDOW_MISSION_MAP);
-    Receive(MSG_UNLOCKED_SKILL, skill, 0);
+    Receive(MSG_SKILL_UNLOCKED, skill, 0);
     const std::pair<EvtScreenSize, s32> screens[] = {
         {{1024, 768}, 0}, {{1280, 720}, 0}, {{1366, 768}, 0}, {{1920, 1080}, 1}};
     for (const auto& [screen, textSize] : screens) {

@@ -639,7 +639,7 @@ TEST_F(SocialWindows, CommandWindowsControlHeroesAndPets) {
     net.Window().Move(fightButton.x, fightButton.y);
     EXPECT_TRUE(WaitForText("Make Rex concentrate on"));
     Receive(MSG_PARTY_CAN_REDIRECT);
-    Receive(MSG_TEXT_NOTICE, ServerEncoded(100'911).c_str());
+    Receive(MSG_NOTICE_TEXT, ServerEncoded(100'911).c_str());
     Receive(MSG_NOTICE);
     SaveScreenshot("Commanders");
 
@@ -804,12 +804,12 @@ TEST_F(SocialWindows, VendorsOfferGuildServices) {
     EXPECT_TRUE(WaitUntilSent(REQUEST_CHANGE_CAPE));
 
     Receive(MSG_OFFER_VENDOR, SERVER_WARDEN);
-    Receive(MSG_OFFER_TWO, VENDOR_GUILD_SERVICE, ~0u, 0x4);
+    Receive(MSG_OFFER_TWO_VALUES, VENDOR_GUILD_SERVICE, ~0u, 0x4);
     EXPECT_TRUE(WaitForText("In the hall"));
     SaveScreenshot("HallServices");
 
     Receive(MSG_OFFER_VENDOR, SERVER_WARDEN);
-    Receive(MSG_OFFER_ONE, VENDOR_GUILD_FACTION, 0);
+    Receive(MSG_OFFER_ONE_VALUE, VENDOR_GUILD_FACTION, 0);
     EXPECT_TRUE(WaitForText("not sworn"));
     u8 key[16];
     net.Do([&] {
@@ -865,7 +865,7 @@ TEST_F(SocialWindows, DonationsRequireTheExactCharacterName) {
     Receive(MSG_GUILD_FACTION, SERVER_GUILD, 0, 700);
     Receive(MSG_COUNTER_CHANGED, COUNTER_FACTION_1, 4999);
     Receive(MSG_OFFER_VENDOR, SERVER_WARDEN);
-    Receive(MSG_OFFER_ONE, VENDOR_GUILD_FACTION, 0);
+    Receive(MSG_OFFER_ONE_VALUE, VENDOR_GUILD_FACTION, 0);
     EXPECT_TRUE(WaitForText("You are nearly there"));
     Receive(MSG_COUNTER_CHANGED, COUNTER_FACTION_1, 1);
     Click("Your name");
@@ -1052,7 +1052,7 @@ TEST_F(SocialWindows, ObserversCanChooseATeam) {
     for (u32 team : {5, 6}) {
         Receive(MSG_TEAM_PARTY, team, 0, team - 4, 0, 0, team == 5 ? u"Otters" : u"Herons");
         Receive(MSG_PARTY, team);
-        Receive(MSG_HIRELING_JOINED, team, team == 5 ? SERVER_WARDEN : SERVER_FOE, u"\x101", 1, 20);
+        Receive(MSG_HENCHMAN_JOINED, team, team == 5 ? SERVER_WARDEN : SERVER_FOE, u"\x101", 1, 20);
     }
     constexpr u32 banner = 9;
     Receive(MSG_TEAM_GUILD, 5, 0, 0, 0, 0, 0, banner, 0, 1, 1000, u"Otters", u"OTT");

@@ -55,7 +55,7 @@ TEST_F(UnlockVendorTest, TutorTeachesForSkillPointsAndUnlocksForArenaPoints) {
     EXPECT_FALSE(IsDrawn("\"Cost: 3,000"));
 
     constexpr u32 noSkill = 0xFFFF;
-    Receive(MSG_UNLOCKED_SKILL, noSkill, 0);
+    Receive(MSG_SKILL_UNLOCKED, noSkill, 0);
     constexpr u32 accountFeature = 16, skillUnlocks = 2;
     Receive(accountFeature, skillUnlocks, 3, 0);
     const Vec2 title = FindText("\"Fighter skills");

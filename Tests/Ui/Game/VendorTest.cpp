@@ -64,8 +64,8 @@ TEST_F(VendorTest, MovedItemStaysSelected) {
     Receive(MSG_OFFER_VENDOR, SERVER_MERCHANT);
     Receive(MSG_OFFER_PRICE, VENDOR_SELL, 0);
     Click("\"Linen\"");
-    Receive(MSG_NEW_ITEM_SLOT, OWN, LINEN, FIRST_BAG_ID, 15);
-    Receive(MSG_NEW_ITEM_SLOT, OWN, LINEN, FIRST_BAG_ID + 1, 3);
+    Receive(MSG_ITEM_MOVED, OWN, LINEN, FIRST_BAG_ID, 15);
+    Receive(MSG_ITEM_MOVED, OWN, LINEN, FIRST_BAG_ID + 1, 3);
     constexpr u32 backpack = 0, pouch = 1;
     Receive(MSG_BAGS_SWAPPED, OWN, pouch, backpack);
     Settle();

@@ -281,12 +281,12 @@ TEST_F(BuildRequests, ChangeNamedSkillAndAttribute) {
     const auto equip = [&](const char* skill, u32 slot) {
         return [=, this] { Drag(FindText(skill), GetSlot(slot)); };
     };
-    const Step learnElite = [&] { Receive(MSG_LEARNT_SKILL, SkillPlayer::STAND_FIRM, 1); };
+    const Step learnElite = [&] { Receive(MSG_SKILL_LEARNT, SkillPlayer::STAND_FIRM, 1); };
     constexpr u32 skillLost = 223;
     Receive(skillLost, SkillPlayer::GLOW);
     AdvanceTime(500);
     EXPECT_FALSE(IsDrawn("\"Hearth Glow"));
-    Receive(MSG_LEARNT_SKILL, SkillPlayer::GLOW, 1);
+    Receive(MSG_SKILL_LEARNT, SkillPlayer::GLOW, 1);
     const Step pickUpSkill = [&] { PickUp(FindFrame(GM_WINDOW_DECK_BUILDER, {DECK, BAR, 0})); };
     const Step replaceSkill = [&] { Receive(MSG_SKILL_IN_SLOT, SERVER_PLAYER_AGENT, 0, SkillPlayer::VIGIL, 0); };
     const Step dropSkill = [&] { DropOn(FindFrame(GM_WINDOW_DECK_BUILDER, {DECK, BAR, 2})); };
@@ -308,7 +308,7 @@ TEST_F(BuildRequests, ApplyToSelectedCharacter) {
     enum : u32 { ROSTER = 0, TEMPLATES = 2, PROFESSIONS = 4 };
     constexpr u32 ownCampaigns = 1, profession = 7, knifeWork = 29;
     Receive(MSG_CAMPAIGNS, ownCampaigns, ownCampaigns, 1, 1);
-    Receive(MSG_UNLOCKED_SKILL, SkillPlayer::GLOW, 1);
+    Receive(MSG_SKILL_UNLOCKED, SkillPlayer::GLOW, 1);
     RunOnServer([](ServerLink& link) { AddHero(link, profession); });
     const SkillTemplate build = {.primary = profession, .attributeCount = 1, .attributes = {knifeWork}, .ranks = {2}};
     net.Do([&] { AcctCliTemplateSaveSkill(u"Knives", build); });
@@ -354,7 +354,7 @@ TEST_F(PvpRequests, CreateSelectedItem) {
     const Step openWindow = [&] {
         net.Do([] { GmViewCloseWindow(GM_WINDOW_PVP_EQUIPMENT); });
         OpenWindow(GM_WINDOW_PVP_EQUIPMENT);
-        Receive(MSG_ARENA_EQUIPMENT, OWN, 0);
+        Receive(MSG_PVP_EQUIPMENT, OWN, 0);
     };
     const Step clickBlue = [&] {
         enum : u32 { TABS = 3, OFF_HAND = 2, DYES = 0, BLUE = 1 };
@@ -364,7 +364,7 @@ TEST_F(PvpRequests, CreateSelectedItem) {
             return FrameGetChild(FrameGetChild(page, DYES), BLUE);
         }));
     };
-    const Step receiveEquipment = [&] { Receive(MSG_ARENA_EQUIPMENT, OWN, 1, EQUIP_MAIN_HAND, 2, 1, 2, 0, 0, 9); };
+    const Step receiveEquipment = [&] { Receive(MSG_PVP_EQUIPMENT, OWN, 1, EQUIP_MAIN_HAND, 2, 1, 2, 0, 0, 9); };
     const char *offHand = "\"Off hand\"", *intoBags = "Equip it at once", *create = "\"Create\"";
     const Row rows[] = {
         {"sword", {intoBags, create}, "", "set pvp equipment 1, 2, [], 9, 9, 255"},
@@ -465,8 +465,8 @@ TEST_F(TemplateRequests, SaveAndLoadForSelectedCharacter) {
     Receive(MSG_RANK, HERO_AGENT, brawn, 5, 7);     // the armour adds two ranks
     Receive(MSG_BAG, SERVER_HERO_INVENTORY, equipmentBag, BAG_INDEX_NONE, SERVER_HERO_WORN, EQUIP_NONE, 0);
     const Step receiveEquipment = [&] {             // the server also sends the hero's
-        Receive(MSG_ARENA_EQUIPMENT, OWN, 2, EQUIP_OFF_HAND, 4, 0, 0, 0, 0, 9, EQUIP_GLOVES, 6, 0, 0, 0, 0, 9);
-        Receive(MSG_ARENA_EQUIPMENT, SERVER_HERO_INVENTORY, 1, EQUIP_OFF_HAND, 5, 0, 0, 0, 0, 9);
+        Receive(MSG_PVP_EQUIPMENT, OWN, 2, EQUIP_OFF_HAND, 4, 0, 0, 0, 0, 9, EQUIP_GLOVES, 6, 0, 0, 0, 0, 9);
+        Receive(MSG_PVP_EQUIPMENT, SERVER_HERO_INVENTORY, 1, EQUIP_OFF_HAND, 5, 0, 0, 0, 0, 9);
     };
     const Step lowerRank = [&] { Receive(MSG_RANK, HERO_AGENT, brawn, 4, 6); };
     const auto choose = [&](u32 agent, const char* command) {
@@ -497,8 +497,8 @@ TEST_F(TemplateRequests, SaveAndLoadForSelectedCharacter) {
     };
     const Step closeWindow = [&] { net.Do([] { GmViewCloseWindow(GM_WINDOW_TEMPLATE_SAVE_EQUIP); }); };
     const Step changeShield = [&] {
-        Receive(MSG_NEW_ITEM_SLOT, OWN, SHIELD, SERVER_WORN, EQUIP_OFF_HAND);
-        Receive(MSG_NEW_ITEM_SLOT, OWN, SHIELD, FIRST_BAG_ID, 1);
+        Receive(MSG_ITEM_MOVED, OWN, SHIELD, SERVER_WORN, EQUIP_OFF_HAND);
+        Receive(MSG_ITEM_MOVED, OWN, SHIELD, FIRST_BAG_ID, 1);
     };
     const auto loadInInventory = [&](u32 agent) {
         return [=, this] {

@@ -183,7 +183,7 @@ TEST_F(ItemRequests, DyeShownItem) {
     const Step takeOutFirst = [&] { Drag(firstDye(), FindSlot(19)); };
     const auto store = [&](u32 item, u32 slot) {
         return [=, this] {
-            Receive(MSG_NEW_ITEM_SLOT, OWN, item, Query([] { return ItCliGetBagId(BAG_STORAGE); }), slot);
+            Receive(MSG_ITEM_MOVED, OWN, item, Query([] { return ItCliGetBagId(BAG_STORAGE); }), slot);
         };
     };
     const Row rows[] = {
@@ -304,7 +304,7 @@ TEST_F(ItemRequests, EquipWeaponInSetUnderPointer) {
 
 TEST_F(ItemRequests, LearnSelectedSkillFromTome) {
     const Step openTome = [&] { Receive(MSG_TOME_OPENED, TONICS, 1, 0); };
-    const Step learnGlow = [&] { Receive(MSG_LEARNT_SKILL, SkillPlayer::GLOW, 1); };
+    const Step learnGlow = [&] { Receive(MSG_SKILL_LEARNT, SkillPlayer::GLOW, 1); };
     const Step openSecondTome = [&] { Receive(MSG_TOME_OPENED, GEM, 1, 0); };
     const Row rows[] = {
         {"another skill than the first", {"\"Sweeping Cut", "\"Learn\""},
@@ -314,7 +314,7 @@ TEST_F(ItemRequests, LearnSelectedSkillFromTome) {
         {"after learning another skill", {"\"Sweeping Cut", learnGlow, "\"Learn\""},
          "Sweeping Cut 4 Blade Attack. + 8  damage. (Blade Work)", "learn from tome 10, 3211"},
     };
-    Receive(MSG_UNLOCKED_SKILL, SkillPlayer::CUT, 0);
+    Receive(MSG_SKILL_UNLOCKED, SkillPlayer::CUT, 0);
     Check(openTome, SelectedSkill(GM_WINDOW_SKILL_TOME), rows);
 }
 
@@ -606,7 +606,7 @@ TEST_F(TradeRequests, AcceptWhatIsShown) {
     Give(shield, {.name = 100'944});
     const auto receiveOffer = [&](u32 gold, u32 item, u32 quantity) {
         return [=, this] {
-            Receive(MSG_NEW_PARTNER_OFFER);
+            Receive(MSG_PARTNER_OFFER_RETRACTED);
             Receive(MSG_PARTNER_GOLD, gold);
             Receive(MSG_PARTNER_ITEM, item, quantity);
             AdvanceTime(1200);                      // until the new offer can be accepted

@@ -243,7 +243,7 @@ protected:
         constexpr u32 isPresent = 1, level = 20;
         for (const auto& [number, name] : {std::pair{8u, u"Ida Corrin"}, {9u, u"Hob Tanner"}, {TAM, u"Tam Birchley"}})
             Receive(MSG_PLAYER_NAME, number, name);
-        Receive(MSG_HIRELING_JOINED, SERVER_PARTY, SERVER_HIRELING, ServerEncoded(100'910).c_str(), 1, level);
+        Receive(MSG_HENCHMAN_JOINED, SERVER_PARTY, SERVER_HIRELING, ServerEncoded(100'910).c_str(), 1, level);
         Receive(MSG_PLAYER_JOINED, SERVER_PARTY, TAM, isPresent);
         for (u32 party : {8, 9}) {
             Receive(MSG_PARTY, party);
@@ -263,7 +263,7 @@ TEST_F(PartyRequests, ApplyToSelectedPlayer) {
         Receive(MSG_PLAYER_JOINED, party, party, isPresent);
         Receive(MSG_PARTY_INVITED, party);
     }
-    const Step idaWithdraws = [&] { Receive(MSG_INVITATION_ENDED, 8); };
+    const Step idaWithdraws = [&] { Receive(MSG_RECEIVED_INVITATION_ENDED, 8); };
     const Step tamLeaves = [&] {
         Receive(MSG_PLAYER_LEFT, SERVER_PARTY, TAM);
         net.Window().Move(1, 1);
@@ -273,7 +273,7 @@ TEST_F(PartyRequests, ApplyToSelectedPlayer) {
         {"accept", {"Ida Corrin", "\"Accept\""}, "", "accept party invitation 8"},
         {"accept another invitation", {"Ida Corrin", "Hob Tanner", "\"Accept\""}, "", "accept party invitation 9"},
         {"decline", {"Hob Tanner", "\"Decline\""}, "", "decline party invitation 9"},
-        {"dismiss a hireling", {"Odo Brackle", "\"Dismiss\""}, "", "remove hireling 40"},
+        {"dismiss a hireling", {"Odo Brackle", "\"Dismiss\""}, "", "remove henchman 40"},
         {"dismiss a player", {"Odo Brackle", "Tam Birchley", "\"Dismiss\""}, "", "remove player 40"},
         {"invite by name", {"Type a name", u"Pim Alder", pressEnter}, "", "invite by name \"Pim Alder\""},
         {"withdraw an invitation", {"Abel Reed", "\"Dismiss\""}, "", "cancel party invitation 12"},
@@ -309,8 +309,8 @@ TEST_F(PartyRequests, JoinSelectedBattle) {
         enum : u32 { NAMED_TEAM = 3, CHALLENGE, TOURNAMENT = 6 };
         constexpr u32 cup = 7, title = 2697, schedule = 88'057, start = 800'000'000, points = 3, fee = 5;
         Do(forgetRequests);
-        Receive(MSG_TOURNAMENT, cup, 0, title, schedule, start, start, start, 0, 4, 0, 2, 2, 0, 900, 1400, points, 0, 0,
-                fee, 0, 0, 0, 1);
+        Receive(MSG_TOURNAMENT_CHANGED, cup, 0, title, schedule, start, start, start, 0, 4, 0, 2, 2, 0, 900, 1400,
+                points, 0, 0, fee, 0, 0, 0, 1);
         Receive(MSG_BATTLE, 1, CHALLENGE, u"Otters", 1200, 0, 0);
         Receive(MSG_BATTLE, 2, CHALLENGE, u"Herons", 1000, 0, 0);
         Receive(MSG_BATTLE, 3, NAMED_TEAM, u"", 0, 0, 0);

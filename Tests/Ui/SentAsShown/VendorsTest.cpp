@@ -123,7 +123,7 @@ TEST_F(VendorRequests, SellWhatIsShownAtMerchant) {
                   .bag = FIRST_BAG_ID, .slot = 1});
     enum : u32 { OWN_ITEMS = 3, BAG_SELECT = 0, FIRST_BAG = 0 };
     const Step toggleBag = ClickInPage({OWN_ITEMS, BAG_SELECT, FIRST_BAG});
-    const Step moveToFirstBag = [&] { Receive(MSG_NEW_ITEM_SLOT, OWN, GEM, FIRST_BAG_ID, 10); };
+    const Step moveToFirstBag = [&] { Receive(MSG_ITEM_MOVED, OWN, GEM, FIRST_BAG_ID, 10); };
     const Row valuableItems[] = {
         {"another item after answering no",
          {"Staff of Still Water", "\"Sell\"", "\"No\"", "Red Buckler", "\"Sell\"", "\"Yes\""},
@@ -215,7 +215,7 @@ TEST_F(VendorRequests, HireSelectedGuildService) {
     Receive(MSG_GOLD_GAINED, OWN, 98'000);
     Receive(MSG_OFFER_VENDOR, SERVER_WARDEN);
     constexpr u32 allServices = ~0u, ownServices = 0x4;
-    Receive(MSG_OFFER_TWO, VENDOR_GUILD_SERVICE, allServices, ownServices);
+    Receive(MSG_OFFER_TWO_VALUES, VENDOR_GUILD_SERVICE, allServices, ownServices);
     const Step finishOrder = [&] { Receive(MSG_DEAL_DONE, VENDOR_GUILD_SERVICE); };
     const Row rows[] = {
         {"first service", {"\"Hire\""},
@@ -280,7 +280,7 @@ TEST_F(VendorRequests, UnlockSelectedHero) {
     Receive(MSG_COUNTER_CHANGED, COUNTER_REWARD, 5000);
     Offer(VENDOR_UNLOCK_HERO);
     constexpr u32 heroCount = 2, fighter = 1, healer = 3;
-    Receive(MSG_OFFERED_HEROES, VENDOR_UNLOCK_HERO, heroCount, 1, fighter, 0, 0, 0, 2, healer, 0, 0, 0);
+    Receive(MSG_HEROES_TO_UNLOCK, VENDOR_UNLOCK_HERO, heroCount, 1, fighter, 0, 0, 0, 2, healer, 0, 0, 0);
     const Step finishOrder = [&] { Receive(MSG_DEAL_DONE, VENDOR_UNLOCK_HERO); };
     const Row rows[] = {
         {"first hero", {"\"Unlock\""},
@@ -325,7 +325,7 @@ TEST_F(VendorRequests, DonateShownPoints) {
             Receive(MSG_GUILD_FACTION, SERVER_GUILD, c.faction, 700);
             Receive(MSG_COUNTER_CHANGED, c.counter, 5000);
             Receive(MSG_OFFER_VENDOR, SERVER_WARDEN);
-            Receive(MSG_OFFER_ONE, VENDOR_GUILD_FACTION, c.faction);
+            Receive(MSG_OFFER_ONE_VALUE, VENDOR_GUILD_FACTION, c.faction);
         };
         const std::string shown = StrFormat(
             "Warden Ilse Welcome, Ada Practice. You have 5,000 points with us, and can give 5,000 of them to the "
@@ -455,7 +455,7 @@ TEST_F(SkillVendorRequests, TakeOfferedSkillAsSelected) {
     };
     Check(offerSkill, tooltip, places);
     const Step offerCapture = [&] {
-        Receive(MSG_CAPTURABLE_SKILLS, std::size(skills), skills);
+        Receive(MSG_SHORT_FIRST_LIST, std::size(skills), skills);
         Receive(MSG_SECOND_LIST, std::size(foes), foes);
         Receive(MSG_SKILLS_TO_CAPTURE);
     };
@@ -477,7 +477,7 @@ TEST_F(SkillVendorRequests, UnlockSelectedUpgrade) {
             SendUpgrade(item, item == items[2] ? everyProfession : fighter, 100 + item % 10);
         Offer(VENDOR_UNLOCK_ITEM);
         Receive(MSG_FIRST_LIST, std::size(items), items);
-        Receive(MSG_OFFERED_UPGRADES, VENDOR_UNLOCK_ITEM);
+        Receive(MSG_UPGRADES_TO_UNLOCK, VENDOR_UNLOCK_ITEM);
     };
     const Row rows[] = {
         {"upgrade", {"\"30002", "\"Unlock\""},
