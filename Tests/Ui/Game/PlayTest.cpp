@@ -124,7 +124,7 @@ TEST(Play, EquipmentAffectsDamageAndEnergy) {
 
     player.RunOnServer([](ServerLink& link) { link.visit.health = 300; });
     player.PressKey(EvtKey0 + 1);
-    EXPECT_TRUE(player.WaitForLog("health or energy    55, 1, 1, 0.125")) << "Catch Your Breath heals 60 of 480";
+    EXPECT_TRUE(player.WaitForLog("float property with cause 55, 1, 1, 0.125")) << "Catch Your Breath heals 60 of 480";
 }
 
 // The foe changes its form during the fight.
