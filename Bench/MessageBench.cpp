@@ -15,7 +15,6 @@ static std::vector<u8> MakeStream(const MsgProtocol& protocol, u32 messageCount)
         stream.push_back(u8(code >> 8));
         MsgEncodeArgs(MsgProtocolGetRecvEntry(protocol, code)->format, arguments, stream);
     };
-    constexpr u32 MSG_AGENT_FACING = 38;
     const u32 skills[] = {1, 2, 3, 4, 5, 6, 7, 8};
     // Floats are passed as their bits: the positions are near (2048, 512).
     for (u32 i = 0; i < messageCount; i += 8) {

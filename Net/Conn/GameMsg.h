@@ -1,5 +1,6 @@
 #pragma once
 #include "Net/Conn/GcGame.h"
+#include "Net/Conn/MsgNames.h"
 #include "Net/Msg/MsgTable.h"
 
 // The protocol of the game server. Each module that keeps the client's state has a file for its messages here, such as

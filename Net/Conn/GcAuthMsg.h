@@ -1,6 +1,7 @@
 #pragma once
 #include "Net/Conn/GcAuth.h"
 #include "Net/Conn/GcEvent.h"
+#include "Net/Conn/MsgNames.h"
 #include "Net/Msg/MsgTable.h"
 
 // Messages to the auth server. To send one, call it like a function, with its fields as arguments. Requests begin with

@@ -1178,8 +1178,8 @@ TEST(FriendAnswers, PlayerChangesListsWhenServerAgrees) {
     ASSERT_TRUE(player.WaitUntil([&] { return getList() == FRIEND_FRIEND; }));
     const u32 id = player.Query([] { return FriendFindByName(name)->id; });
     player.RunOnAuthServer([&](ServerLink& link) {
-        constexpr u32 friendChanged = 33, noMap = 0;
-        link.Send(friendChanged, id, noMap, removed, FRIEND_OFFLINE, name);
+        constexpr u32 noMap = 0;
+        link.Send(AUTH_MSG_FRIEND_CHANGED, id, noMap, removed, FRIEND_OFFLINE, name);
     });
     EXPECT_TRUE(player.WaitUntil([&] { return getList() == removed; })) << "the server has removed the friend";
 }

@@ -1030,17 +1030,16 @@ TEST_F(SocialLimits, FirstAndLastHeroCanBeAdded) {
     for (const auto& [hero, profession, name] : rows)
         Receive(MSG_HERO_AVAILABLE, hero, 12, profession, 0, CHARACTER_GUARD_FILE, 0, 0, 0);
     for (const auto& [hero, profession, name] : rows) {
-        constexpr u32 heroDisabled = 118, heroEnabled = 119;
         const auto add = [&] {
             Click("Add a hero");
             TakeAllSent();
             Click(name);
             return TakeAllSent();
         };
-        Receive(heroDisabled, hero);
+        Receive(MSG_HERO_DISABLED, hero);
         EXPECT_EQ(add(), "");
         Click("Add a hero");                        // closes the list
-        Receive(heroEnabled, hero);
+        Receive(MSG_HERO_ENABLED, hero);
         EXPECT_EQ(add(), StrFormat("add hero %u", hero));
     }
 }

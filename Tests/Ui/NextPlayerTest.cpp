@@ -80,7 +80,6 @@ constexpr u32 HOUR_MS = 3'600'000;
 constexpr DistrictCountsKey DISTRICT = {SERVER_TOWN, 0};
 constexpr SkListGroupKey SKILL_GROUP = {SK_LIST_DECK, SKLIST_GROUP_ATTRIBUTE, 1};
 constexpr u8 KEY[16] = {1, 2, 3};
-enum : u32 { MSG_PROMOTION = 21, MSG_FOES_DEFEATED = 252 };     // not in Net/Conn/MsgNames.h
 
 // Enters a map that contains only the player's character. Anything else that the client has then is left from before.
 void SendEmptyWorld(ServerLink& link) {
@@ -188,7 +187,7 @@ const State STATES[] = {
      [] { return u32(CharCliGetQuestFlags().Get(9)); }},
     {"completed mission", CHARACTER, [](Server& s) { s.Send(MSG_MAP_SETS, List{2}, List(), List(), List(), List()); },
      [] { return CharCliGetIdStateA(1); }},
-    {"explored area", CHARACTER, [](Server& s) { s.Send(MSG_FOES_DEFEATED, 5, 0, 0); },
+    {"explored area", CHARACTER, [](Server& s) { s.Send(MSG_MAP_VANQUISHED, 5, 0, 0); },
      [] { return u32(CharCliGetFlagSet().Get(5)); }},
     {"map of explored areas", CHARACTER,
      [](Server& s) {
@@ -578,17 +577,16 @@ TEST_F(NextPlayer, SeesNothingRecent) {
 
 // Messages wait until their reader plays.
 TEST_F(NextPlayer, GetsNoMessagesOfPreviousAccount) {
-    enum : u32 { AUTH_WHISPER = 12, AUTH_LETTER = 16, AUTH_LETTERS_END = 19 };
     Leave(true);
     RunOnAuthServer([](ServerLink& link) {
-        link.Send(AUTH_LETTER, 0, 0, KEY, u"Ida Corrin", u"", u"A letter for Ada");
-        link.Send(AUTH_LETTERS_END, 0);
-        link.Send(AUTH_WHISPER, 0, u"Hob Tanner", u"A whisper for Ada");
+        link.Send(AUTH_MSG_LETTER, 0, 0, KEY, u"Ida Corrin", u"", u"A letter for Ada");
+        link.Send(AUTH_MSG_LETTERS_END, 0);
+        link.Send(AUTH_MSG_WHISPER, 0, u"Hob Tanner", u"A whisper for Ada");
     });
     AdvanceTime(1000);
     Leave(false);
     Play(u"bea@practice", "Ada Practice B");
-    RunOnAuthServer([](ServerLink& link) { link.Send(AUTH_WHISPER, 0, u"Hob Tanner", u"And one for Bea"); });
+    RunOnAuthServer([](ServerLink& link) { link.Send(AUTH_MSG_WHISPER, 0, u"Hob Tanner", u"And one for Bea"); });
     EXPECT_TRUE(WaitForText("And one for Bea"));
     EXPECT_FALSE(IsDrawn("for Ada"));
 }
@@ -789,9 +787,8 @@ TEST(NextAccount, IsNotAffectedByWaitingRequests) {
             net.server.Do([&] {
                 isAnswering = true;
                 net.server.ForEachLink([&](ServerLink& link) {
-                    constexpr u32 friendAnswer = 10;
                     constexpr HostAddress address = {};
-                    link.Send(friendAnswer, serial, FRIEND_FRIEND, u"Hob Tanner");
+                    link.Send(AUTH_MSG_FRIEND_ANSWER, serial, FRIEND_FRIEND, u"Hob Tanner");
                     link.Send(AUTH_MSG_TOTAL, serial, 1, 1, 1, 1.f, 1.f, 1.f, 1.f, 1.f);
                     link.Send(AUTH_MSG_GAME_SERVER, serial, 1, 1, &address, 0);
                     link.Send(AUTH_MSG_RESULT, serial, GcResultOk);

@@ -904,8 +904,7 @@ TEST_F(TownQuestions, Match) {
          .takesEnter = false},
         {.name = "stop observing after the server has named another map",
          .ask = [&] {
-             constexpr u32 returnMapMessage = 401;
-             Receive(returnMapMessage, 0, SERVER_CAMP, 0);
+             Receive(MSG_RETURN_MAP, 0, SERVER_CAMP, 0);
              stopObserving();
          },
          .text = "stop observing",

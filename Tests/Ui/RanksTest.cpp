@@ -504,7 +504,7 @@ TEST_F(GuildRanks, VendorsServeByRank) {
 
 // Only guilds with a hall can have guests, and only those with a cape and a faction can have allies.
 TEST_F(GuildRanks, CommandsDependOnWhatGuildHas) {
-    constexpr u32 travelButton = 2, levelMessage = 297;
+    constexpr u32 travelButton = 2;
     const struct { u32 level, faction; std::string travel; bool hasGuests, hasAllies; } cases[] = {
         {GUILD_LEVEL_HALL, 0, "travel to hall <key>, 1", true, true},
         {GUILD_LEVEL_HALL, GUILD_NO_FACTION, "travel to hall <key>, 1", true, false},
@@ -515,7 +515,7 @@ TEST_F(GuildRanks, CommandsDependOnWhatGuildHas) {
     Receive(MSG_OWN_RANK, GUILD_RANK_LEADER);
     for (const auto& [level, faction, travel, hasGuests, hasAllies] : cases) {
         SendGuild(*this, {.id = SERVER_GUILD, .name = u"Lantern Keepers", .level = 0, .faction = faction});
-        Receive(levelMessage, SERVER_GUILD, level);
+        Receive(MSG_GUILD_LEVEL, SERVER_GUILD, level);
         OpenGuild(MEMBERS);
         EXPECT_EQ(Use(FindFrame(GM_WINDOW_GUILD, {0, travelButton})), travel) << "level " << level;
         EXPECT_EQ(IsDrawn("Invite a guest"), hasGuests) << "level " << level;

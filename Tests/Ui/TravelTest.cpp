@@ -30,7 +30,6 @@
 
 namespace {
 
-constexpr u32 MSG_INSTANCE_ENDED = 400, MSG_TRANSFER = 422;
 
 class Travel : public testing::Test, protected Player {
 protected:
@@ -40,7 +39,7 @@ protected:
         net.server.Do([&] {
             net.server.ForEachLink([&](ServerLink& link) {
                 for (u32 i = 0; i < times && link.Kind() == ServerKind::Game; ++i)
-                    link.Send(MSG_TRANSFER, &server, 1, 0, SERVER_TOWN, 0, SERVER_TOWN);
+                    link.Send(MSG_SERVER_TRANSFER, &server, 1, 0, SERVER_TOWN, 0, SERVER_TOWN);
             });
         });
     }

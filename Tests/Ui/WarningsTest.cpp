@@ -752,7 +752,7 @@ TEST_F(WindowWarnings, ComeInsteadOfDonationsToTheOtherSide) {
 }
 
 TEST_F(WindowWarnings, ComeBeforeASmallPartyEnters) {
-    constexpr u32 mission = 807, memberCountMessage = 475;
+    constexpr u32 mission = 807;
     EnterWorld(SERVER_CAMP);
     Receive(MSG_INSTANCE, SERVER_PLAYER, mission, MS_OUTPOST, 0, 0, 0);
     Receive(MSG_LOAD_MAP, CAMP_MAP, 0.0f, 0.0f, 0, 0, 0);
@@ -760,9 +760,9 @@ TEST_F(WindowWarnings, ComeBeforeASmallPartyEnters) {
     net.Do(FrameEndAnimations);
     const auto start = [&] { Click("\"Begin the mission\""); };
     Check("party of 1", Asks("is made for a party of 4, and yours has only 1. Go anyway?"), start);
-    Receive(memberCountMessage, SERVER_PARTY, 1);
+    Receive(MSG_EXTRA_MEMBERS, SERVER_PARTY, 1);
     Check("party of 1 and a member who is only counted", Sends("enter mission 877, 0, 1"), start);
-    Receive(memberCountMessage, SERVER_PARTY, 0);
+    Receive(MSG_EXTRA_MEMBERS, SERVER_PARTY, 0);
     Receive(MSG_ENTRY_CANCELLED);
     Receive(MSG_HENCHMAN_JOINED, SERVER_PARTY, SERVER_WARDEN, u"\x101", 1, 20);
     Check("party of 2", Sends("enter mission 877, 0, 1"), start);

@@ -7,7 +7,6 @@
 namespace {
 
 constexpr u32 START = 1000;
-constexpr u32 MSG_AGENT_FACING = 38, MSG_AGENT_FOLLOW = 43;
 std::string s_notices;
 
 AgRecord CreateRecord(u32 agent, u32 kindValue) {

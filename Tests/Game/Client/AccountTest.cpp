@@ -14,20 +14,14 @@
 
 using AccountClient = ClientTest;
 
-// Messages that the practice servers don't send
-enum : u32 {
-    MSG_FEATURE = 16, MSG_UPGRADE_LOCKED = 18, MSG_PROMOTION_ENDED = 20, MSG_PROMOTION = 21,
-    MSG_PROMOTION_SHORTENED = 22,
-};
-
 TEST_F(AccountClient, StoresFeaturesAndUnlockedContent) {
     using List = std::vector<u32>;
     RecordEvent(UI_MSG_ACCOUNT_FEATURE_CHANGED, "feature", "uuu");
     RecordEvent(UI_MSG_UPGRADE_LOCKED, "upgrade locked", "=");
     RecordEvent(UI_MSG_SKILL_UNLOCKED, "skill unlocked", "=");
-    EXPECT_EQ(Send(MSG_FEATURE, 5u, 4u, 1u), "feature 5 4 1");
+    EXPECT_EQ(Send(MSG_ACCOUNT_FEATURE, 5u, 4u, 1u), "feature 5 4 1");
     EXPECT_EQ(AcctCliGetFeatureAvailable(5), 3u);
-    Send(MSG_FEATURE, 5u, 4u, 9u);
+    Send(MSG_ACCOUNT_FEATURE, 5u, 4u, 9u);
     EXPECT_EQ(AcctCliGetFeatureAvailable(5), 0u);
     EXPECT_EQ(AcctCliGetFeatureTotal(6), 0u);
 
@@ -42,8 +36,8 @@ TEST_F(AccountClient, StoresFeaturesAndUnlockedContent) {
     EXPECT_FALSE(AcctCliGetUnlockedUpgrades().Get(12));
     GetServer().Send(MSG_PVP_UPGRADES_END);
     EXPECT_TRUE(AcctCliGetUnlockedUpgrades().Get(12));
-    EXPECT_EQ(Send(MSG_UPGRADE_LOCKED, 12u), "upgrade locked 12");
-    EXPECT_EQ(Send(MSG_UPGRADE_LOCKED, 12u), "");
+    EXPECT_EQ(Send(MSG_PVP_UPGRADE_LOCKED, 12u), "upgrade locked 12");
+    EXPECT_EQ(Send(MSG_PVP_UPGRADE_LOCKED, 12u), "");
 
     CRandom random(TestSeed());
     for (u32 i = 0; i < 10'000; ++i)

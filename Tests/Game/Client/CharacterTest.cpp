@@ -336,8 +336,7 @@ TEST_F(CharacterClient, SkillBarFollowsTheServer) {
     EXPECT_EQ(TakeEvents(), "pending 1 0 yes");
     EXPECT_EQ(Send(MSG_SKILL_ACTIVATED, OWN_AGENT, 1u, 0u), "active 1 0 yes");
     EXPECT_EQ(Send(MSG_SKILL_ACTIVATED, OWN_AGENT, 100u, 0u), "active 1 0 no; active 100 0 yes");
-    constexpr u32 skillSuppressed = 100;            // a message that the practice servers don't send
-    GetServer().Send(skillSuppressed, OWN_AGENT, 1u, 1u);
+    GetServer().Send(MSG_SKILL_SUPPRESSED, OWN_AGENT, 1u, 1u);
     CharCliSkillbarMoveSlot(OWN_AGENT, 1, 6);
     EXPECT_TRUE(CharCliSkillbarIsSlotActive(OWN_AGENT, 6));
     EXPECT_TRUE(CharCliSkillbarGetSlotFlag(OWN_AGENT, 6)) << "a skill stays suppressed when it is moved";
@@ -376,14 +375,13 @@ TEST_F(CharacterClient, SkillBarFollowsTheServer) {
     EXPECT_EQ(CharCliGetSkillbarSlot(OWN_AGENT, 7).skill, 3201u);
 
     // Another skill replaces a learnt one, and is lost later.
-    constexpr u32 skillReplaced = 215, skillLost = 223;         // these aren't sent by the practice servers either
     constexpr u32 fleet = 3201, glow = 3202;
     GetServer().Send(MSG_SKILL_LEARNT, fleet, 1u);
-    EXPECT_EQ(Send(skillReplaced, glow, fleet, 0u), "bar 1");
+    EXPECT_EQ(Send(MSG_SKILL_REPLACED, glow, fleet, 0u), "bar 1");
     EXPECT_EQ(CharCliGetSkillbarSlot(OWN_AGENT, 7).skill, glow);
     EXPECT_EQ(CharCliIsSkillUnlocked(fleet), 0u);
     EXPECT_EQ(CharCliIsSkillUnlocked(glow), 1u);
-    GetServer().Send(skillLost, glow);
+    GetServer().Send(MSG_SKILL_LOST, glow);
     EXPECT_EQ(CharCliIsSkillUnlocked(glow), 0u);
 
     // Slots, skills and bars that don't exist

@@ -148,8 +148,7 @@ TEST_F(MissionClient, EnteringAMapClearsThePreviousMapsState) {
 
 TEST_F(MissionClient, NewFeatAndMatchListsReplacePreviousOnes) {
     const auto listFeat = [this](u32 index) { Send(MSG_FEAT, 1, 0, 2, index, 100, u"Somebody", 0); };
-    constexpr u32 matchMessage = 414;
-    const auto listMatch = [this](u32 game) { Send(matchMessage, game, 799, 5, 0, 0, 0, 0); };
+    const auto listMatch = [this](u32 game) { Send(MSG_MATCH, game, 799, 5, 0, 0, 0, 0); };
     listFeat(0);
     listFeat(1);
     Send(MSG_FEATS_END, 1, 2);

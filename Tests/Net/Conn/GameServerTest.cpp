@@ -1,5 +1,6 @@
 #include "Net/Conn/GcGame.h"
 #include "Net/Conn/GcRequest.h"
+#include "Net/Conn/MsgNames.h"
 #include "Tests/Net/Conn/NetStage.h"
 
 #include <arpa/inet.h>
@@ -28,8 +29,8 @@ void RunOnGameServer(NetStage& net, std::function<void(ServerLink& link)> action
 TEST(GameServer, ReportsFirstReasonForClosing) {
     const struct { std::function<void(ServerLink& link)> closeConnection; u32 status; } cases[] = {
         {[](ServerLink& link) { link.Close(); }, GcResultLinkLost},
-        {[](ServerLink& link) { link.Send(11, 42); }, 42},
-        {[](ServerLink& link) { link.Send(11, 0); }, GcResultLinkLost},
+        {[](ServerLink& link) { link.Send(MSG_DISCONNECT, 42); }, 42},
+        {[](ServerLink& link) { link.Send(MSG_DISCONNECT, 0); }, GcResultLinkLost},
         {[](ServerLink& link) { link.SendRaw(std::string(9000, 'x').data(), 9000); }, GcResultLinkLost},
     };
     NetStage net;
@@ -42,8 +43,8 @@ TEST(GameServer, ReportsFirstReasonForClosing) {
 
 TEST(GameServer, JoinsNextServerAfterPreviousIsClosed) {
     // The server doesn't close the connection when the client leaves, so the client has to.
-    constexpr u32 leave = 9;
-    NetStage net({.server = {.answer = [](ServerLink&, const u32* record) { return record[0] == leave; }}});
+    NetStage net(
+        {.server = {.answer = [](ServerLink&, const u32* record) { return record[0] == REQUEST_LEAVE_GAME; }}});
     ASSERT_EQ(Join(net), 0u);
     net.Do([] { GcConnectGameServer(6, 7, LOCAL_ADDRESS, 8, 9, 10); });
     EXPECT_TRUE(net.WaitUntil([&] { return net.Log().find("leave") != std::string::npos; }));

@@ -2,6 +2,7 @@
 #include "Base/Platform/Pr.h"
 #include "Net/Conn/GcAccount.h"
 #include "Net/Conn/GcAuth.h"
+#include "Net/Conn/GcAuthMsg.h"
 #include "Net/Conn/GcGame.h"
 #include "Net/Conn/GcPortal.h"
 #include "Net/Conn/GcRequest.h"
@@ -46,10 +47,10 @@ TEST(Login, LeadsToGameServer) {
             if (link.Kind() != ServerKind::Game)
                 return;
             EXPECT_EQ(link.game.a, 1u);
-            link.Send(13, 80);
-            link.Send(270, u"a long ");
-            link.Send(270, u"text");
-            link.Send(12);
+            link.Send(MSG_LATENCY, 80);
+            link.Send(MSG_GADGET_SPEECH, u"a long ");
+            link.Send(MSG_GADGET_SPEECH, u"text");
+            link.Send(MSG_REQUEST_FRAME_TIME);
         });
     });
     net.WaitForEvent(GcEventLatency);
@@ -230,18 +231,17 @@ TEST(Login, RepeatedLoginKeepsOnlineStatus) {
 }
 
 TEST(Login, FailedLoginLeavesNoCharacters) {
-    constexpr u32 login = 56, character = 7, result = 3;
     constexpr u8 key[16] = {};
     enum { DISCONNECTS, SENDS_CHARACTERS, SENDS_NO_CHARACTERS };
     std::atomic<u32> behaviour = DISCONNECTS;
     NetStage net({.server = {.answer = [&](ServerLink& link, const u32* record) {
-                      if (record[0] != login || behaviour == SENDS_CHARACTERS)
+                      if (record[0] != AuthLogin.MsgCode || behaviour == SENDS_CHARACTERS)
                           return false;
                       if (behaviour == SENDS_NO_CHARACTERS) {
-                          link.Send(result, record[1], u32(GcResultOk));
+                          link.Send(AUTH_MSG_RESULT, record[1], u32(GcResultOk));
                           return true;
                       }
-                      link.Send(character, record[1], key, 0, u"Somebody Else", 0, nullptr);
+                      link.Send(AUTH_MSG_CHARACTER, record[1], key, 0, u"Somebody Else", 0, nullptr);
                       link.Close();
                       return true;
                   }}});

@@ -147,7 +147,7 @@ TEST(NetworkFailure, LooksUpServerAgainIfItDropsLogin) {
                               return false;
                           hasFailed = true;
                           if (failure == BREAKS_AFTER_REFUSAL)
-                              link.Send(3, record[1], refused);
+                              link.Send(AUTH_MSG_RESULT, record[1], refused);
                           link.Close();
                           return true;
                       }}});
@@ -234,16 +234,16 @@ TEST(NetworkFailure, LoginRecoversFromServerFailures) {
         {"sends invalid data",
          [](ServerLink& link, u32) { link.SendRaw(INVALID_DATA.data(), u32(INVALID_DATA.size())); }, lost},
         {"stops in the middle of a message", [](ServerLink& link, u32) { link.SendRaw("x", 1), link.Close(); }, lost},
-        {"refuses", [](ServerLink& link, u32 serial) { link.Send(3, serial, 45); }, 45},
+        {"refuses", [](ServerLink& link, u32 serial) { link.Send(AUTH_MSG_RESULT, serial, 45); }, 45},
         {"first sends answers to other requests", [](ServerLink& link, u32 serial) {
-            link.Send(3, serial + 1, 45);
-            link.Send(26, serial, 0);
-            link.Send(9, serial, 1, 2, &link.game, 3);
-            link.Send(22, serial + 1, 0, nullptr);
-            link.Send(3, serial, 0);
-            link.Send(3, serial, 45);
+            link.Send(AUTH_MSG_RESULT, serial + 1, 45);
+            link.Send(AUTH_MSG_DISTRICT_COUNTS, serial, 0);
+            link.Send(AUTH_MSG_GAME_SERVER, serial, 1, 2, &link.game, 3);
+            link.Send(AUTH_MSG_PREFERENCES, serial + 1, 0, nullptr);
+            link.Send(AUTH_MSG_RESULT, serial, 0);
+            link.Send(AUTH_MSG_RESULT, serial, 45);
             const char bytes[17] = "late late late l";
-            link.Send(17, serial, 0, 0, bytes, bytes, bytes, bytes, 0, 0, nullptr, 0, 0);
+            link.Send(AUTH_MSG_ACCOUNT, serial, 0, 0, bytes, bytes, bytes, bytes, 0, 0, nullptr, 0, 0);
         }, 0},
     };
     for (const auto& c : cases) {
@@ -288,7 +288,7 @@ TEST(NetworkFailure, ToleratesSlowResponsesAndSendsHeartbeats) {
     ASSERT_TRUE(net.WaitUntil([&] { return net.Log().find(loginLine) != std::string::npos; }));
     for (u32 second = 0; second < 30; ++second)
         net.AdvanceTime(1000);
-    net.server.Do([&] { loginLink->Send(3, serial, 0); });
+    net.server.Do([&] { loginLink->Send(AUTH_MSG_RESULT, serial, 0); });
     EXPECT_EQ(net.WaitForResult(GcEventLogin).result, 0u);
     for (u32 second = 0; second < 120; ++second)
         net.AdvanceTime(1000);
@@ -320,7 +320,7 @@ TEST(NetworkFailure, ManyConnectionsLeakNothing) {
     NetStage net({.server = {.answer = [&](ServerLink& link, const u32* record) {
         if (record[0] != AuthValidation.MsgCode)
             return false;
-        link.Send(3, record[1], 0);
+        link.Send(AUTH_MSG_RESULT, record[1], 0);
         if (++count % 2)
             link.Close();
         else

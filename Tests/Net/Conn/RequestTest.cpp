@@ -29,7 +29,7 @@ protected:
         net.server.Do([&] {
             answer = [sendMessages](ServerLink& link, const u32* record) {
                 sendMessages(link, record[1]);
-                link.Send(3, record[1], 0);
+                link.Send(AUTH_MSG_RESULT, record[1], 0);
                 return true;
             };
         });
@@ -147,14 +147,16 @@ TEST_F(RequestTest, PasswordStaysValidAfterAddressChange) {
 
 TEST_F(RequestTest, PassesResponsesInEventData) {
     AnswerWith([](ServerLink& link, u32 serial) {
-        link.Send(5, serial, u"Ann", u"Lee", u"Main St 1", u"", u"12345", u"Town", u"Land");
-        link.Send(5, serial, u"late", u"", u"", u"", u"", u"", u"");
+        link.Send(AUTH_MSG_DETAILS, serial, u"Ann", u"Lee", u"Main St 1", u"", u"12345", u"Town", u"Land");
+        link.Send(AUTH_MSG_DETAILS, serial, u"late", u"", u"", u"", u"", u"", u"");
     });
     net.Do([] { GcGetAccountDetails(); });
     const auto details = net.WaitForResult(GcEventDetails).details;
     EXPECT_EQ(std::u16string(details.firstName) + details.country, u"AnnLand");
 
-    AnswerWith([](ServerLink& link, u32 serial) { link.Send(14, serial, 90, 8, "\x0A\0\x02\0\xFF\xFF\x01\0"); });
+    AnswerWith([](ServerLink& link, u32 serial) {
+        link.Send(AUTH_MSG_ACCOUNT_CONTENT, serial, 90, 8, "\x0A\0\x02\0\xFF\xFF\x01\0");
+    });
     net.Do([] { GcGetAccountContent(); });
     const auto content = net.WaitForResult(GcEventContent);
     EXPECT_EQ(content.minutes, 90u);
@@ -162,17 +164,18 @@ TEST_F(RequestTest, PassesResponsesInEventData) {
     EXPECT_EQ(content.entries[0].hours, 10u);
     EXPECT_EQ(content.entries[1].hours, 0xFFFFu);
 
-    AnswerWith([](ServerLink& link, u32 serial) { link.Send(26, serial, 3, 0, 5, 10, 6, 200, 7); });
+    AnswerWith(
+        [](ServerLink& link, u32 serial) { link.Send(AUTH_MSG_DISTRICT_COUNTS, serial, 3, 0, 5, 10, 6, 200, 7); });
     net.Do([] { GcGetDistrictCounts(1, 2, 3); });
     const auto counts = net.WaitForResult(GcEventDistrictCounts);
     EXPECT_EQ(counts.total, 18u);
     EXPECT_EQ(counts.counts[0] + counts.counts[10], 11u);
 
-    AnswerWith([](ServerLink& link, u32 serial) { link.Send(4, serial, u"Dan the Man"); });
+    AnswerWith([](ServerLink& link, u32 serial) { link.Send(AUTH_MSG_TEXT, serial, u"Dan the Man"); });
     net.Do([] { GcFriendRequest(u"dan the man", 1); });
     EXPECT_EQ(std::u16string(net.WaitForResult(GcEventFriend).secondName), u"Dan the Man");
 
-    AnswerWith([](ServerLink& link, u32 serial) { link.Send(38, serial, 12); });
+    AnswerWith([](ServerLink& link, u32 serial) { link.Send(AUTH_MSG_OFFER, serial, 12); });
     net.Do([] { GcRequest53(); });
     EXPECT_EQ(net.WaitForResult(GcEventOffer).number, 12u);
 }
@@ -182,8 +185,8 @@ TEST_F(RequestTest, ReadsStorePricesAndTotals) {
     static u32 priceCount;
     AnswerWith([](ServerLink& link, u32 serial) {
         for (u32 i = 0; i < priceCount; ++i)
-            link.Send(35, serial, 100 + i, groups[0], groups[1], groups[2], u"EUR");
-        link.Send(29, serial, 2, 3);
+            link.Send(AUTH_MSG_PRICE, serial, 100 + i, groups[0], groups[1], groups[2], u"EUR");
+        link.Send(AUTH_MSG_PRICES_END, serial, 2, 3);
     });
     priceCount = 2;
     net.Do([] { GcStoreListItems(); });
@@ -199,9 +202,9 @@ TEST_F(RequestTest, ReadsStorePricesAndTotals) {
 
     AnswerWith([](ServerLink& link, u32 serial) {
         constexpr u32 values[] = {~0u, 5}, methods[] = {1, 9};
-        link.Send(30, serial, 10, 20, 30, 1.5f, 2.5f, 3.5f, 4.5f, 5.5f);
-        link.Send(31, serial, 2, values, 2, methods);
-        link.Send(28, serial, 11);
+        link.Send(AUTH_MSG_TOTAL, serial, 10, 20, 30, 1.5f, 2.5f, 3.5f, 4.5f, 5.5f);
+        link.Send(AUTH_MSG_PAYMENT_METHODS, serial, 2, values, 2, methods);
+        link.Send(AUTH_MSG_STORE_NUMBER, serial, 11);
     });
     net.Do([] { GcStoreCheckout(codes, codes); });
     const auto quote = net.WaitForResult(GcEventStoreQuote);
@@ -229,7 +232,7 @@ TEST_F(RequestTest, DoesNotSendCardNumberUnencrypted) {
                 };
                 (collectText(fields), ...);
             }, AuthStorePay.Take(record));
-            link.Send(3, record[1], 0);
+            link.Send(AUTH_MSG_RESULT, record[1], 0);
             return true;
         };
     });
@@ -288,9 +291,9 @@ TEST_F(RequestTest, UploadsPreferencesOnlyIfChangedOrRefused) {
 
 // These requests are sent even though an earlier one is still waiting and the connection is throttled.
 TEST_F(RequestTest, StoresPlayerDataOnLogoutAndExit) {
-    constexpr u32 details = 34, flushesUntilThrottled = 13;
+    constexpr u32 flushesUntilThrottled = 13;
     static constexpr u8 key[16] = {};
-    net.server.Do([&] { answer = [](ServerLink&, const u32* record) { return record[0] == details; }; });
+    net.server.Do([&] { answer = [](ServerLink&, const u32* record) { return record[0] == AuthGetDetails.MsgCode; }; });
     const auto queueRequests = [&](const char* preferences) {
         net.ClearLog();
         net.Do([=] {
@@ -324,17 +327,17 @@ TEST_F(RequestTest, StoresPlayerDataOnLogoutAndExit) {
 }
 
 TEST_F(RequestTest, QueuedRequestCanBeCancelledImmediately) {
-    constexpr u32 details = 34;
-    net.server.Do([&] { answer = [](ServerLink&, const u32* record) { return record[0] == details; }; });
+    net.server.Do([&] { answer = [](ServerLink&, const u32* record) { return record[0] == AuthGetDetails.MsgCode; }; });
     net.Do([] { GcGetAccountDetails(), GcStoreListItems(), GcCancelRequest(GcTypeStorePrices); });
     EXPECT_EQ(net.WaitForResult(GcEventStorePrices).result, u32(GcResultCancelled));
 }
 
 TEST_F(RequestTest, UnansweredRequestDelaysOthersForTenSeconds) {
-    static constexpr u32 details = 34, districtCounts = 11;
     const auto isSent = [&] { return net.Log().find("another mail") != std::string::npos; };
     net.server.Do([&] {
-        answer = [](ServerLink&, const u32* record) { return record[0] == details || record[0] == districtCounts; };
+        answer = [](ServerLink&, const u32* record) {
+            return record[0] == AuthGetDetails.MsgCode || record[0] == AuthDistrictCounts.MsgCode;
+        };
     });
     for (void (*const request)() : {+[] { GcGetAccountDetails(); }, +[] { GcGetDistrictCounts(1, 2, 3); }}) {
         net.ClearLog();
@@ -353,13 +356,13 @@ TEST_F(RequestTest, HandlesUnsolicitedMessages) {
     static constexpr u8 key[16] = {7};
     runOnServer([](ServerLink& link) {
         const u64 content = u64(1) << 62, none = 0;
-        link.Send(24, 0, &content, &none, 8, "\x09\0\x01\0\x02\0\x05\0");
-        link.Send(12, 3, u"Dan", u"Hello");
-        link.Send(13, 1, 2, u"one", u"two");
-        link.Send(33, 9, 8, 7, 6, u"Dan");
-        link.Send(11, 4, u"Dan", u"Dana");
-        link.Send(18, 5, 0x00010002, key, u"Dan", u"", u"A letter");
-        link.Send(19, 0);
+        link.Send(AUTH_MSG_ACCESS, 0, &content, &none, 8, "\x09\0\x01\0\x02\0\x05\0");
+        link.Send(AUTH_MSG_WHISPER, 3, u"Dan", u"Hello");
+        link.Send(AUTH_MSG_SERVER_NOTICE, 1, 2, u"one", u"two");
+        link.Send(AUTH_MSG_FRIEND_CHANGED, 9, 8, 7, 6, u"Dan");
+        link.Send(AUTH_MSG_FRIEND_RENAMED, 4, u"Dan", u"Dana");
+        link.Send(AUTH_MSG_NEW_LETTER, 5, 0x00010002, key, u"Dan", u"", u"A letter");
+        link.Send(AUTH_MSG_LETTERS_END, 0);
     });
     net.WaitForEvent(GcEventAccess);
     net.Do([] {

@@ -156,10 +156,10 @@ TEST(Book, DoubleClickAddsItemToAlbumOnce) {
 }
 
 TEST(Credits, RollAndCloseAtTheEnd) {
-    constexpr u32 credits = 398, chapter = 5;
+    constexpr u32 chapter = 5;
     Player player;
     player.EnterWorld();
-    player.Receive(credits, chapter);
+    player.Receive(MSG_CREDITS, chapter);
     bool isRolling = true, wasSeen = false;
     for (u32 i = 0; i < 1000 && isRolling; ++i) {
         player.net.AdvanceTime(200);

@@ -183,27 +183,25 @@ TEST(DeckBuilder, OpenedGroupStaysUnderPointer) {
 
 TEST(DeckBuilder, NewSkillGoesIntoSelectedSlot) {
     SkillPlayer player(SERVER_TOWN);
-    constexpr u32 skillOffered = 130, chooseSlot = 66;
-    player.Receive(skillOffered, SERVER_WARDEN, CAMP);
+    player.Receive(MSG_SKILL_OFFERED, SERVER_WARDEN, CAMP);
     const Vec2 take = player.FindText("\"Take\"");
     player.ClickAt({take.x + 120, take.y + 76});
     player.SaveScreenshot("SkillPlace");
     player.ClickAt(take);
     EXPECT_TRUE(player.WaitForWindow(GM_WINDOW_SKILL_PLACE, false));
-    EXPECT_TRUE(player.WaitUntilSent(chooseSlot, "7"));
+    EXPECT_TRUE(player.WaitUntilSent(REQUEST_PLACE_SKILL, "7"));
 }
 
 TEST(DeckBuilder, CapturesSelectedSkillOfFoe) {
     SkillPlayer player(SERVER_MEADOW);
-    constexpr u32 skillList = 216, captureSkill = 96;
     const u32 skills[] = {STAND_FIRM, CUT}, foes[] = {SERVER_FOE};
-    player.Receive(skillList, std::size(skills), skills);
+    player.Receive(MSG_SHORT_FIRST_LIST, std::size(skills), skills);
     player.Receive(MSG_SECOND_LIST, std::size(foes), foes);
     player.Receive(MSG_SKILLS_TO_CAPTURE);
     player.ClickText("\"Sweeping Cut");
     player.SaveScreenshot("SkillCapture");
     player.ClickText("\"Capture\"");
-    EXPECT_TRUE(player.WaitUntilSent(captureSkill, "3211"));
+    EXPECT_TRUE(player.WaitUntilSent(REQUEST_CAPTURE_SKILL, "3211"));
 }
 
 TEST(CharacterSheet, DisplaysSelectedTitleAndListsFeats) {

@@ -132,12 +132,12 @@ TEST_F(CameraTest, FollowsCharacterThatIsRemovedAndAddedAgain) {
 }
 
 TEST_F(CameraTest, ShowsDeathEffectOnlyWhileFollowedAgentIsDead) {
-    constexpr u32 followAgent = 173, lookAtMarker = 174, marker = 5, OWN = SERVER_PLAYER_AGENT, OTHER = SERVER_WARDEN;
+    constexpr u32 marker = 5, OWN = SERVER_PLAYER_AGENT, OTHER = SERVER_WARDEN;
     net.Do(PostProcManagerInit);                    // usually depends on an option
     EnterWorld();
     Receive(MSG_MARKER, marker, 100.0f, 100.0f, 0, 0, 0, 0, u"");
     Receive(MSG_AGENT_POSITION, OTHER, 0.0f, -60.0f, 0);    // where the camera shows much the same
-    const auto follow = [&](u32 agent) { Receive(followAgent, agent, 0); };
+    const auto follow = [&](u32 agent) { Receive(MSG_OBSERVED_AGENT, agent, 0); };
     const auto kill = [&](u32 agent) {
         Receive(MSG_AGENT_STATE_AFTER_ACTIONS, agent, COMBAT_DEAD);
         AdvanceTime(2000);
@@ -162,7 +162,7 @@ TEST_F(CameraTest, ShowsDeathEffectOnlyWhileFollowedAgentIsDead) {
         {"follows an agent that died before", [&] { kill(OTHER), follow(OTHER); }, true},
         {"is dead and follows a living agent", [&] { kill(OWN), follow(OTHER); }, false},
         {"is dead and follows the player again", [&] { kill(OWN), follow(OTHER), follow(OWN); }, true},
-        {"is dead and looks at a marker", [&] { kill(OWN), Receive(lookAtMarker, marker, 0); }, false},
+        {"is dead and looks at a marker", [&] { kill(OWN), Receive(MSG_OBSERVED_MARKER, marker, 0); }, false},
     };
     const auto measureSaturation = [&] {            // of the meadow around the character
         f32 colors = 0, light = 0;

@@ -258,13 +258,13 @@ TEST_F(GameView, FlagCanBePlacedOnANameButNotOnAWindow) {
 }
 
 TEST_F(GameView, ClosingAllWindowsDeclinesAnOfferedSkill) {
-    constexpr u32 skillOffered = 130, skill = 3202, chooseSlotRequest = 66;
+    constexpr u32 skill = 3202;
     EnterWorld();
-    Receive(skillOffered, SERVER_WARDEN, skill);
+    Receive(MSG_SKILL_OFFERED, SERVER_WARDEN, skill);
     ASSERT_TRUE(IsOpen(GM_WINDOW_SKILL_PLACE));
     net.Do([] { GmViewCloseWindows(); });
     EXPECT_FALSE(IsOpen(GM_WINDOW_SKILL_PLACE));
-    EXPECT_TRUE(WaitUntilSent(chooseSlotRequest));
+    EXPECT_TRUE(WaitUntilSent(REQUEST_PLACE_SKILL));
 }
 
 TEST_F(GameView, CanAttackRightAfterDroppingABundle) {
@@ -521,7 +521,6 @@ TEST_F(GameView, ChangingTheDistrictNeedsConfirmation) {
 }
 
 TEST_F(GameView, CinematicHidesWindowsAndBlocksKeys) {
-    constexpr u32 skipRequest = 104;
     EnterWorld();
     Receive(MSG_CINEMATIC_STARTED, 0);
     Receive(MSG_VOTES_SHOWN, 1);
@@ -531,7 +530,7 @@ TEST_F(GameView, CinematicHidesWindowsAndBlocksKeys) {
     PressKey('H');
     EXPECT_FALSE(IsOpen(GM_WINDOW_ATTRIBUTES));
     Click("\"Skip\"");
-    EXPECT_TRUE(WaitUntilSent(skipRequest));
+    EXPECT_TRUE(WaitUntilSent(REQUEST_SKIP_CINEMATIC));
 
     net.Window().KeyDown('W');
     Receive(MSG_CINEMATIC_ENDED);

@@ -176,7 +176,6 @@ TEST(Compass, QuestIsAnnouncedOnceEvenIfTheServerConfirmsIt) {
 }
 
 TEST(Compass, PartyFlagCanBePlacedMovedAndRemoved) {
-    constexpr u32 drawingReceived = 146;
     Player player;
     player.EnterWorld();
     player.net.Do([] { FrameSendMessage(GmViewChildFrame(GM_CHILD_COMPASS), COMPASS_MSG_COMMAND_KEY, 0); });
@@ -213,7 +212,7 @@ TEST(Compass, PartyFlagCanBePlacedMovedAndRemoved) {
     player.Receive(MSG_PARTY_FLAG, flag[0], flag[1], 0);
 
     const u32 stroke[] = {0x000A'FFE0, 0x0014'FFEA, 0x0018'FFF8, 0x0016'0008};
-    player.Receive(drawingReceived, 2, 1, std::size(stroke), stroke);
+    player.Receive(MSG_COMPASS_DRAWING, 2, 1, std::size(stroke), stroke);
     player.SaveScreenshot("Compass");
 }
 
@@ -381,7 +380,7 @@ TEST(QuestLog, AbandoningAQuestNeedsConfirmation) {
 }
 
 TEST(QuestLog, CurrentQuestSurvivesLogUpdatesAndLateResponses) {
-    constexpr u32 road = 1, water = 9, markerSet = 77;
+    constexpr u32 road = 1, water = 9;
     const std::string questMarker = "@111829";
     Player player;
     player.EnterWorld();
@@ -406,7 +405,7 @@ TEST(QuestLog, CurrentQuestSurvivesLogUpdatesAndLateResponses) {
     player.Click("Mission goals");
     player.Receive(MSG_CURRENT_QUEST, road, 0.f, 0.f, 0, SERVER_MEADOW);
     EXPECT_EQ(GetCurrentQuest(player), 0u) << "the response to the previous click must not undo this one";
-    player.Receive(markerSet, road, 0.f, 900.f, 0, SERVER_MEADOW);
+    player.Receive(MSG_QUEST_MARKER, road, 0.f, 900.f, 0, SERVER_MEADOW);
     player.AdvanceTime(100);
     EXPECT_FALSE(IsDrawn(questMarker)) << "the compass must not show the marker of a quest that is not current";
     player.AdvanceTime(6000);

@@ -22,9 +22,9 @@ struct NoticesTest : testing::Test, Player {
 }  // namespace
 
 TEST_F(NoticesTest, HintsAppearOneAfterAnother) {
-    constexpr u32 hint = 122, firstSkill = 6;
-    Receive(hint, 1, FIRST, 5, 0, firstSkill);
-    Receive(hint, 2, SECOND, 0, 0, 0);
+    constexpr u32 firstSkill = 6;
+    Receive(MSG_HINT, 1, FIRST, 5, 0, firstSkill);
+    Receive(MSG_HINT, 2, SECOND, 0, 0, 0);
     ASSERT_TRUE(WaitForText("\"30001\""));
     SaveScreenshot("Hint");
     EXPECT_FALSE(IsDrawn("\"30002\""));
@@ -35,11 +35,10 @@ TEST_F(NoticesTest, HintsAppearOneAfterAnother) {
 }
 
 TEST_F(NoticesTest, HiddenNoticesDoNotDelayOthers) {
-    constexpr u32 hint = 122;
     net.Do([] { GmViewToggleWorldMap(); });
     WaitSeconds(1);
     Receive(MSG_AGENT_SPEAKS, SERVER_WARDEN, SECOND, 0, SECOND);
-    Receive(hint, 1, FIRST, 2, 0, 0);
+    Receive(MSG_HINT, 1, FIRST, 2, 0, 0);
     WaitSeconds(4);
     net.Do([] { GmViewToggleWorldMap(); });
     EXPECT_TRUE(WaitForText("\"30001\"")) << "hints wait until the map is closed, speech doesn't";
@@ -51,7 +50,7 @@ TEST_F(NoticesTest, HiddenNoticesDoNotDelayOthers) {
         Receive(MSG_NOTICE_TEXT, FIRST);
         Receive(MSG_NOTICE);
     }
-    Receive(hint, 2, SECOND, 5, 0, 0);
+    Receive(MSG_HINT, 2, SECOND, 5, 0, 0);
     WaitSeconds(1);
     EXPECT_TRUE(IsDrawn("\"30002\""));
     net.Do([] { PrSetWindowVisible(notices, true); });
@@ -67,24 +66,23 @@ TEST_F(NoticesTest, EmptySpeechDoesNotDelayNextLine) {
 }
 
 TEST_F(NoticesTest, ServerMessagesExpireAndCanBeShownAgain) {
-    constexpr u32 line = 186, title = 1, startAgain = 2;
-    Receive(line, FIRST, title);
-    Receive(line, SECOND, 0);
+    constexpr u32 title = 1, startAgain = 2;
+    Receive(MSG_MISSION_DESCRIPTION_LINE, FIRST, title);
+    Receive(MSG_MISSION_DESCRIPTION_LINE, SECOND, 0);
     EXPECT_TRUE(WaitForText("\"30002\""));
     SaveScreenshot("Blurb");
     WaitSeconds(17);
     EXPECT_TRUE(IsDrawn("\"30001\""));
     WaitSeconds(4);
     EXPECT_FALSE(IsDrawn("\"30001\""));
-    Receive(line, SECOND, startAgain);
+    Receive(MSG_MISSION_DESCRIPTION_LINE, SECOND, startAgain);
     EXPECT_TRUE(WaitForText("\"30002\""));
     EXPECT_FALSE(IsDrawn("\"30001\""));
 }
 
 TEST_F(NoticesTest, UnlocksAreAnnouncedOneAfterAnother) {
-    constexpr u32 mapUnlocked = 154;
     Receive(MSG_SKILL_UNLOCKED, 100, 0);
-    Receive(mapUnlocked, SERVER_MEADOW, 1);
+    Receive(MSG_MAP_UNLOCKED, SERVER_MEADOW, 1);
     ASSERT_TRUE(WaitForText("\"Skill unlocked\""));
     SaveScreenshot("Unlock");
     EXPECT_FALSE(IsDrawn("New place"));
@@ -93,10 +91,9 @@ TEST_F(NoticesTest, UnlocksAreAnnouncedOneAfterAnother) {
 }
 
 TEST_F(NoticesTest, AnnouncementsReplaceEachOtherAndExpiredOffersCanBeClosed) {
-    constexpr u32 announcement = 52, promotion = 21, promotionEnded = 20;
-    Receive(announcement, FIRST);
+    Receive(MSG_ANNOUNCEMENT, FIRST);
     EXPECT_TRUE(WaitForText("\"30001\""));
-    Receive(announcement, SECOND);
+    Receive(MSG_ANNOUNCEMENT, SECOND);
     EXPECT_TRUE(WaitForText("\"30002\""));
     EXPECT_FALSE(IsDrawn("\"30001\""));
 
@@ -104,16 +101,16 @@ TEST_F(NoticesTest, AnnouncementsReplaceEachOtherAndExpiredOffersCanBeClosed) {
         const HFrame offer = GetChild(GM_CHILD_PROMOTION);
         return offer ? GetGeometry(offer) : FrameGeometry();
     };
-    Receive(promotion, 200, 7200, 9000);            // an edition that doesn't exist
-    Receive(promotionEnded, 200);
+    Receive(MSG_PROMOTION, 200, 7200, 9000);        // an edition that doesn't exist
+    Receive(MSG_PROMOTION_ENDED, 200);
     EXPECT_EQ(getOfferGeometry().size.height, 0);
-    Receive(promotion, 1, 7200, 9000);
+    Receive(MSG_PROMOTION, 1, 7200, 9000);
     EXPECT_TRUE(WaitForText("You can try"));
     SaveScreenshot("Promotion");
     Click("Visit the store");
     EXPECT_TRUE(WaitForText("The store is on the character screen"));
 
-    Receive(promotionEnded, 1);
+    Receive(MSG_PROMOTION_ENDED, 1);
     WaitSeconds(1);
     SaveScreenshot("PromotionEnded");
     ASSERT_GT(getOfferGeometry().size.height, 0);
@@ -121,8 +118,8 @@ TEST_F(NoticesTest, AnnouncementsReplaceEachOtherAndExpiredOffersCanBeClosed) {
         getOfferGeometry().position + Vec2{getOfferGeometry().size.width, getOfferGeometry().size.height};
     net.Window().Click(corner.x - 5, corner.y - 18);
     EXPECT_EQ(getOfferGeometry().size.height, 0) << "the close button closes the offer";
-    Receive(promotion, 1, 7200, 9000);
-    Receive(promotionEnded, 1);
+    Receive(MSG_PROMOTION, 1, 7200, 9000);
+    Receive(MSG_PROMOTION_ENDED, 1);
     PressKey(EvtKeyEscape);
     EXPECT_EQ(getOfferGeometry().size.height, 0);
 }

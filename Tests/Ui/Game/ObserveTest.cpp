@@ -24,13 +24,6 @@
 
 namespace {
 
-enum : u32 {
-    TOURNAMENT_REMOVED = 375, TOURNAMENT_ROUNDS_DROPPED, TOURNAMENT, TOURNAMENT_ENTRY, TOURNAMENT_PARTY = 381,
-    TOURNAMENT_ROUND,
-    WATCH_REFUSED = 403, MATCH = 414, MATCHES_END = 415, BATTLE = 436, BATTLES_BEGIN = 437, BATTLES_END = 439,
-    BATTLE_REMOVED = 440, BATTLE_ENTERED = 441, BATTLE_LEFT, LEADER = 447,
-};
-enum : u32 { WATCH = 147, JOIN_BATTLE = 170 };
 enum : u32 { SPRING_CUP = 2697, AUTUMN_CUP = 2698 };
 
 void ReceiveMatch(Player& player, u32 game, u32 type, u32 minutes, const char16_t* first, const char16_t* second) {
@@ -39,15 +32,15 @@ void ReceiveMatch(Player& player, u32 game, u32 type, u32 minutes, const char16_
         encodedFirst = TextEncodePlain(first);
         encodedSecond = TextEncodePlain(second);
     });
-    player.Receive(MATCH, game, SERVER_MEADOW, minutes, type, type == 3 ? 4 : 0, 0, 2, 1, 0, 0, 0, 0, 0, 0, 0, 0,
+    player.Receive(MSG_MATCH, game, SERVER_MEADOW, minutes, type, type == 3 ? 4 : 0, 0, 2, 1, 0, 0, 0, 0, 0, 0, 0, 0,
                    encodedFirst.c_str(), 2, 0, 0, 0, 0, 0, 0, 0, 0, encodedSecond.c_str());
 }
 
 // Receives a tournament on three maps, in the second of its four rounds.
 void ReceiveTournament(Player& player, u32 id, u32 name) {
     constexpr u32 start = 800'000'000, playing = 2, threeNames = 88057;
-    player.Receive(TOURNAMENT, id, 0, name, threeNames, start, start + 3600, start, 0, 4, 0, 2, 2, 0, 900, 1400, 0, 0,
-                   0, 5, 0, 0, 0, playing);
+    player.Receive(MSG_TOURNAMENT_CHANGED, id, 0, name, threeNames, start, start + 3600, start, 0, 4, 0, 2, 2, 0, 900,
+                   1400, 0, 0, 0, 5, 0, 0, 0, playing);
 }
 
 }  // namespace
@@ -92,7 +85,7 @@ TEST(Observe, ListsMatchesAndRequestsSelectedOne) {
     ReceiveMatch(player, 11, 2, 12, u"Otters", u"Herons");
     ReceiveMatch(player, 12, 2, 5, u"Larks", u"Moles");
     ReceiveMatch(player, 13, 3, 7, u"Foxes", u"Hares");
-    player.Receive(MATCHES_END);
+    player.Receive(MSG_MATCHES_END);
     EXPECT_TRUE(player.WaitForText("\"Larks\"")) << "the card shows the newest match of the first group";
     player.SaveScreenshot("Observe");
     player.net.Do([] { GmViewCloseWindow(GM_WINDOW_OBSERVE); });
@@ -102,7 +95,7 @@ TEST(Observe, ListsMatchesAndRequestsSelectedOne) {
 
     ReceiveMatch(player, 13, 3, 8, u"Foxes", u"Hares");
     ReceiveMatch(player, 14, 2, 1, u"Wrens", u"Voles");
-    player.Receive(MATCHES_END);
+    player.Receive(MSG_MATCHES_END);
     EXPECT_TRUE(player.WaitForText("\"Wrens\""));
     EXPECT_FALSE(IsDrawn("Otters"));
 
@@ -110,10 +103,10 @@ TEST(Observe, ListsMatchesAndRequestsSelectedOne) {
     const auto observe = [&] {
         for (u32 i = 0; i < 2; ++i)
             player.Click("\"Observe\"");
-        return player.TakeSent(WATCH);
+        return player.TakeSent(REQUEST_OBSERVE_MATCH);
     };
     EXPECT_EQ(observe(), "13");
-    player.Receive(WATCH_REFUSED, 0);
+    player.Receive(MSG_REDIRECT_FAILED, 0);
     EXPECT_EQ(observe(), "13");
     player.AdvanceTime(10'000);                     // until the request times out
     player.Click("Wrens against Voles");
@@ -126,29 +119,29 @@ TEST(Observe, AutomaticChoiceSkipsCollapsedGroups) {
     player.OpenWindow(GM_WINDOW_OBSERVE);
     ReceiveMatch(player, 21, 2, 1, u"Otters", u"Herons");
     ReceiveMatch(player, 22, 1, 1, u"Larks", u"Moles");
-    player.Receive(MATCHES_END);
+    player.Receive(MSG_MATCHES_END);
     player.Click("The Champions' Ring");
     player.net.Do([] { EXPECT_TRUE(PrGetFlag(PrFlagMatchGroup4Closed)); });
     player.AdvanceTime(17'000);
-    EXPECT_EQ(player.CountSent(WATCH), 0u) << "the player still chooses";
+    EXPECT_EQ(player.CountSent(REQUEST_OBSERVE_MATCH), 0u) << "the player still chooses";
     player.Click("Choose matches for me");
     EXPECT_TRUE(player.WaitForText("Next match in 00:1"));
     player.AdvanceTime(17'000);
-    EXPECT_TRUE(player.WaitUntilSent(WATCH, "22")) << player.net.Log();
+    EXPECT_TRUE(player.WaitUntilSent(REQUEST_OBSERVE_MATCH, "22")) << player.net.Log();
 }
 
 TEST(BattleGuide, ListsBattlesAndAsksBeforeTournamentMatch) {
     Player player;
     player.EnterWorld(SERVER_TOWN);
     ReceiveTournament(player, 7, SPRING_CUP);
-    player.Receive(BATTLE, 1, 4, u"<a=1>Otters", 1200, 0, 0);
-    player.Receive(BATTLE, 2, 3, u"", 0, 0, 0);
-    player.Receive(BATTLE, 3, 7, u"", 0, 0, 7);
-    player.Receive(BATTLE, 4, 6, u"", 0, 0, 99);    // its tournament hasn't been received yet
-    player.Receive(BATTLE, 5, 200, u"", 0, 0, 0);
-    player.Receive(BATTLE, 6, 0, u"", 0, 0, 0);
-    player.Receive(LEADER, 1);
-    player.Receive(BATTLE_ENTERED, 0);
+    player.Receive(MSG_BATTLE, 1, 4, u"<a=1>Otters", 1200, 0, 0);
+    player.Receive(MSG_BATTLE, 2, 3, u"", 0, 0, 0);
+    player.Receive(MSG_BATTLE, 3, 7, u"", 0, 0, 7);
+    player.Receive(MSG_BATTLE, 4, 6, u"", 0, 0, 99);    // its tournament hasn't been received yet
+    player.Receive(MSG_BATTLE, 5, 200, u"", 0, 0, 0);
+    player.Receive(MSG_BATTLE, 6, 0, u"", 0, 0, 0);
+    player.Receive(MSG_PARTY_LEADERSHIP, 1);
+    player.Receive(MSG_BATTLE_ENTERED, 0);
     player.OpenWindow(GM_WINDOW_PARTY_BATTLE);
     EXPECT_TRUE(player.WaitForText("<a=1>Otters"));
     ReceiveTournament(player, 99, AUTUMN_CUP);
@@ -157,14 +150,14 @@ TEST(BattleGuide, ListsBattlesAndAsksBeforeTournamentMatch) {
     player.Click("The Spring Cup");
     player.Click("\"Play\"");
     EXPECT_TRUE(player.WaitForText("Is your team ready"));
-    player.Receive(BATTLES_BEGIN);                  // the same battles are sent again
-    player.Receive(BATTLE, 1, 4, u"<a=1>Otters", 1200, 0, 0);
-    player.Receive(BATTLE, 2, 3, u"", 0, 0, 0);
-    player.Receive(BATTLE, 3, 7, u"", 0, 0, 7);
-    player.Receive(BATTLES_END);
+    player.Receive(MSG_BATTLES_BEGIN);              // the same battles are sent again
+    player.Receive(MSG_BATTLE, 1, 4, u"<a=1>Otters", 1200, 0, 0);
+    player.Receive(MSG_BATTLE, 2, 3, u"", 0, 0, 0);
+    player.Receive(MSG_BATTLE, 3, 7, u"", 0, 0, 7);
+    player.Receive(MSG_BATTLES_END);
     player.net.Window().Run();
     EXPECT_TRUE(IsDrawn("Is your team ready"));
-    player.Receive(BATTLE_REMOVED, 3);
+    player.Receive(MSG_BATTLE_REMOVED, 3);
     player.net.Window().Run();
     EXPECT_FALSE(IsDrawn("Is your team ready"));
 
@@ -179,7 +172,7 @@ TEST(BattleGuide, ListsBattlesAndAsksBeforeTournamentMatch) {
     player.SaveScreenshot("BattleGuide");
     player.PressKey(EvtKeyEnter);
     EXPECT_FALSE(player.FindFrame(GM_WINDOW_PARTY_BATTLE));
-    EXPECT_TRUE(player.WaitUntilSent(JOIN_BATTLE, "2, \"Bo\"")) << player.net.Log();
+    EXPECT_TRUE(player.WaitUntilSent(REQUEST_JOIN_BATTLE, "2, \"Bo\"")) << player.net.Log();
 
     player.OpenWindow(GM_WINDOW_PARTY_BATTLE);
     EXPECT_TRUE(player.WaitForText("\"Bo\"")) << "the window remembers the type of battle and the name";
@@ -191,16 +184,16 @@ TEST(BattleGuide, FailedAttemptToJoinBattleIsNotResumedLater) {
     player.EnterWorld(SERVER_TOWN);
     player.net.Do([] { NotifyWindows(UI_MSG_TRAVEL_GUILD_HALL, GuCliGetOwnHallLocation()); });
     ASSERT_TRUE(player.WaitUntil([] { return MsCliGetMapId() == SERVER_HALL && GmViewGetFrame(); }));
-    player.Receive(BATTLE, party, 4, u"Otters", 1200, key, 0);
+    player.Receive(MSG_BATTLE, party, 4, u"Otters", 1200, key, 0);
     const auto sendsJoinRequest = [&] {
-        player.Receive(BATTLE_ENTERED, 0);
-        return player.CountSent(JOIN_BATTLE) != 0;
+        player.Receive(MSG_BATTLE_ENTERED, 0);
+        return player.CountSent(REQUEST_JOIN_BATTLE) != 0;
     };
-    player.Receive(LEADER, 0);
+    player.Receive(MSG_PARTY_LEADERSHIP, 0);
     player.net.Do([=] { NotifyWindows(UI_MSG_PARTY_JOIN_BATTLE, key); });
-    player.Receive(LEADER, 1);
+    player.Receive(MSG_PARTY_LEADERSHIP, 1);
     EXPECT_FALSE(sendsJoinRequest()) << "the player wasn't the leader when choosing the battle";
-    player.Receive(BATTLE_LEFT);
+    player.Receive(MSG_BATTLE_LEFT);
     player.net.Do([=] { NotifyWindows(UI_MSG_PARTY_JOIN_BATTLE, key); });
     player.AdvanceTime(u32(ANSWER_TIMEOUT_SECONDS) * 1000 + 1000, 1000);
     player.Click("\"Challenge a guild\"");
@@ -231,7 +224,7 @@ TEST(Tournaments, OpensAtPlayersRoundAndClosesWhenTournamentIsRemoved) {
     player.net.Do([] { PrSetInt(PrIntAutoTournPartySort, 0); });
     ReceiveTournament(player, 7, SPRING_CUP);
     ReceiveTournament(player, id, AUTUMN_CUP);
-    player.Receive(TOURNAMENT_ENTRY, id, 2, 0, u"Otters");
+    player.Receive(MSG_TOURNAMENT_ENTRY, id, 2, 0, u"Otters");
     player.OpenWindow(GM_WINDOW_TOURNAMENTS);
     player.Click("You are taking part");
     EXPECT_TRUE(player.WaitForText("The Threshing Floor, The Sheepfold and The Goose Green"));
@@ -243,17 +236,17 @@ TEST(Tournaments, OpensAtPlayersRoundAndClosesWhenTournamentIsRemoved) {
 
     const char16_t* names[] = {u"Otters", u"Herons", u"Larks", u"Moles", u"Wrens"};
     for (u32 i = 0; i < std::size(names); ++i)
-        player.Receive(TOURNAMENT_PARTY, i, names[i], i ? u"" : u"OTT", i ^ 1, 2, i, 0, 1, i ? 7 : 1234, 6, 1, 1, 0, 0,
-                       500, 3, 10 * i, 1, 0, 3 + i % 2);
-    player.Receive(TOURNAMENT_ROUND, id, 2, 1);
+        player.Receive(MSG_TOURNAMENT_PARTY, i, names[i], i ? u"" : u"OTT", i ^ 1, 2, i, 0, 1, i ? 7 : 1234, 6, 1, 1, 0,
+                       0, 500, 3, 10 * i, 1, 0, 3 + i % 2);
+    player.Receive(MSG_TOURNAMENT_ROUND, id, 2, 1);
     for (const char* text : {"Otters [OTT]", "Herons (10)", "6.007", "6.123", "3 - 1 - 0", "After the first rounds"})
         EXPECT_TRUE(player.WaitForText(text)) << text;
     player.SaveScreenshot("TournamentParties");
-    player.Receive(TOURNAMENT_ROUNDS_DROPPED, id);
+    player.Receive(MSG_TOURNAMENT_ROUNDS_DROPPED, id);
     player.Click("After the first rounds");
     EXPECT_TRUE(player.WaitForText("Loading the results"));
 
-    player.Receive(TOURNAMENT_REMOVED, id);
+    player.Receive(MSG_TOURNAMENT_REMOVED, id);
     EXPECT_TRUE(player.WaitForText("Choose a tournament"));
     EXPECT_FALSE(IsDrawn("The Autumn Cup"));
     player.Click("\"Standings\"");                  // of the remaining tournament, which is selected now
@@ -272,14 +265,14 @@ TEST(Tournaments, KeepsSelectedRoundAndScrollPosition) {
     player.Click("\"Back\"");
     player.Click("\"Standings\"");
     EXPECT_TRUE(player.WaitForText("\"Round 2\""));
-    player.Receive(TOURNAMENT_ENTRY, 7, 2, 0, u"Otters");
+    player.Receive(MSG_TOURNAMENT_ENTRY, 7, 2, 0, u"Otters");
     EXPECT_TRUE(player.WaitForText("Round 2 (yours)"));
 
     const auto receiveParties = [&](u32 points) {
         for (u32 i = 0; i < partyCount; ++i)
-            player.Receive(TOURNAMENT_PARTY, i, u"Otters", u"", ~0u, 2, i, 0, 1, 7, 6, 1, 1, 0, 0, 500, 3, points, 1, 0,
-                           3);
-        player.Receive(TOURNAMENT_ROUND, 7, 2, points);
+            player.Receive(MSG_TOURNAMENT_PARTY, i, u"Otters", u"", ~0u, 2, i, 0, 1, 7, 6, 1, 1, 0, 0, 500, 3, points,
+                           1, 0, 3);
+        player.Receive(MSG_TOURNAMENT_ROUND, 7, 2, points);
         player.net.AdvanceTime(100);
         player.net.AdvanceTime(100);
     };
@@ -299,24 +292,24 @@ TEST(Tournaments, KeepsSelectedRoundAndScrollPosition) {
 }
 
 TEST(Observe, ShowsVisibleTeamsSideBySide) {
-    enum : u32 { LOAD_MAP = 407, INSTANCE = 411, TEAMS = 416, TEAM = 430, HENCHMAN = 448, PARTY = 467, OBSERVED = 473 };
     Player player;
     player.EnterWorld();
     player.RunOnServer([](ServerLink& link) {
         link.CancelScheduled();
-        link.Send(INSTANCE, SERVER_PLAYER, SERVER_MEADOW, MS_COMBAT, 1, 0, true);
-        link.Send(LOAD_MAP, WORLD_MAP, 0.f, 0.f, 0, 64, 0);
+        link.Send(MSG_INSTANCE, SERVER_PLAYER, SERVER_MEADOW, MS_COMBAT, 1, 0, true);
+        link.Send(MSG_LOAD_MAP, WORLD_MAP, 0.f, 0.f, 0, 64, 0);
     });
     ASSERT_TRUE(player.WaitForText("Guided camera"));
-    player.Receive(TEAMS, 2, 5, 50, 6, 60);
+    player.Receive(MSG_TEAMS, 2, 5, 50, 6, 60);
     for (u32 team : {5, 6}) {
-        player.Receive(TEAM, team, 0, team - 4, 0, 0, team == 5 ? u"Otters" : u"Herons");
-        player.Receive(PARTY, team);
-        player.Receive(HENCHMAN, team, team == 5 ? SERVER_WARDEN : SERVER_FOE, ServerEncoded(834).c_str(), 1, 20);
+        player.Receive(MSG_TEAM_PARTY, team, 0, team - 4, 0, 0, team == 5 ? u"Otters" : u"Herons");
+        player.Receive(MSG_PARTY, team);
+        player.Receive(MSG_HENCHMAN_JOINED, team, team == 5 ? SERVER_WARDEN : SERVER_FOE, ServerEncoded(834).c_str(), 1,
+                       20);
         for (u32 missingAgent = 500; missingAgent < 507; ++missingAgent)
-            player.Receive(HENCHMAN, team, missingAgent, ServerEncoded(834).c_str(), 1, 20);
+            player.Receive(MSG_HENCHMAN_JOINED, team, missingAgent, ServerEncoded(834).c_str(), 1, 20);
     }
-    player.Receive(OBSERVED);
+    player.Receive(MSG_PARTIES_END);
     const auto receiveVisibleTeams = [&](std::vector<u32> keys) {
         const IdListMsg inView = {keys};
         player.net.Do([&] { NotifyWindows(UI_MSG_OBSERVED_TEAMS, inView); });

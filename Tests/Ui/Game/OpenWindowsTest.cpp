@@ -38,7 +38,6 @@ protected:
 TEST_F(OpenWindowsTest, ShowChangesWithoutReopening) {
     constexpr u32 hero = 1, otherPet = 80, rank = 1, copies = 3, skill = 3201, levelWithoutHall = 1, campaign = 1,
                   skillPoints = 77;
-    constexpr u32 skillCopies = 222, guildLevel = 297;      // messages
     const auto toggleWindow = [](u32 kind) { return [=] { GmViewToggleWindow(kind); }; };
     struct {
         const char* name;
@@ -55,9 +54,9 @@ TEST_F(OpenWindowsTest, ShowChangesWithoutReopening) {
                  link.Send(MSG_COUNTERS, 0, 0, 0, 0, 0, 0, 0, 0, 0, 1, 100, 0, 0, points, points);
          }},
         {"copies of a skill", SERVER_TOWN, GetWindowId(GM_WINDOW_DECK_BUILDER), toggleWindow(GM_WINDOW_DECK_BUILDER),
-         [&](ServerLink& link) { link.Send(skillCopies, skill, copies); }},
+         [&](ServerLink& link) { link.Send(MSG_LEARNT_SKILL_COPIES, skill, copies); }},
         {"the guild hall is lost", SERVER_TOWN, GetWindowId(GM_WINDOW_GUILD), toggleWindow(GM_WINDOW_GUILD),
-         [&](ServerLink& link) { link.Send(guildLevel, SERVER_GUILD, levelWithoutHall); }},
+         [&](ServerLink& link) { link.Send(MSG_GUILD_LEVEL, SERVER_GUILD, levelWithoutHall); }},
         {"another pet comes first", SERVER_MEADOW, GetWindowId(GM_WINDOW_PET_COMMANDER),
          [] { NotifyWindows(UI_MSG_PET_COMMANDER_TOGGLE, PET); },
          [&](ServerLink& link) { link.Send(MSG_PET, otherPet, SERVER_PLAYER_AGENT, u"\x108\x107Pop\x1", 0, 0, 0); }},

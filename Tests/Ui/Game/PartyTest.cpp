@@ -114,11 +114,10 @@ TEST_F(SlowPartyWindowTest, BothCancelButtonsWaitForAnswer) {
 }
 
 TEST_F(PartyWindowTest, PromptDoesNotInterruptTyping) {
-    constexpr u32 prompt = 444;
     EnterWorld(SERVER_CAMP);
     PressKey(EvtKeyEnter);
     Type(u"Wait for ");
-    Receive(prompt, 1, 1, ServerEncoded(100'920).c_str());
+    Receive(MSG_ENTRY_QUESTION, 1, 1, ServerEncoded(100'920).c_str());
     Type(u"me");
     net.Window().Key(EvtKeyEnter);
     EXPECT_TRUE(WaitForLog("Wait for me"));
@@ -129,9 +128,9 @@ TEST_F(PartyWindowTest, PromptDoesNotInterruptTyping) {
 }
 
 TEST_F(PartyWindowTest, PromptFromServerClosesWhenMissionStarts) {
-    constexpr u32 prompt = 444, msToWait = 10'000;
+    constexpr u32 msToWait = 10'000;
     EnterWorld(SERVER_CAMP);
-    Receive(prompt, 1, 1, ServerEncoded(100'920).c_str());
+    Receive(MSG_ENTRY_QUESTION, 1, 1, ServerEncoded(100'920).c_str());
     ASSERT_TRUE(WaitForText("\"Yes\""));
     Receive(MSG_ENTRY_PENDING, msToWait);
     AdvanceTime(100);
@@ -139,10 +138,10 @@ TEST_F(PartyWindowTest, PromptFromServerClosesWhenMissionStarts) {
 }
 
 TEST_F(PartyWindowTest, OneClickClosesRepeatedBattleMessage) {
-    constexpr u32 question = 444, aboutBattle = 8;
+    constexpr u32 aboutBattle = 8;
     EnterWorld(SERVER_CAMP);
     for (int i = 0; i < 2; ++i)
-        Receive(question, 1, aboutBattle, ServerEncoded(100'920).c_str());
+        Receive(MSG_ENTRY_QUESTION, 1, aboutBattle, ServerEncoded(100'920).c_str());
     Click("\"OK\"");
     AdvanceTime(500);
     EXPECT_FALSE(IsDrawn("\"OK\""));

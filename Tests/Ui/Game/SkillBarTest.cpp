@@ -358,7 +358,7 @@ TEST(SkillBar, RejectedChangeIsUndoneDespiteUnansweredRequest) {
 // A curse can make a recharge longer than usual. The skill shines once the server reports that it can be used again.
 TEST(SkillBar, RechargeClockRunsUntilRechargeEnds) {
     SkillPlayer player(SERVER_MEADOW);
-    constexpr u32 recharge = 233, slot = 1, clock = 4, shine = 7;
+    constexpr u32 slot = 1, clock = 4, shine = 7;
     const auto isOverlayShown = [&](u32 overlay) {
         return player.Query([=] {
             const HFrame bar = FrameGetChild(GmViewGetFrame(), GM_CHILD_SKILL_BAR);
@@ -366,7 +366,7 @@ TEST(SkillBar, RechargeClockRunsUntilRechargeEnds) {
         });
     };
     EXPECT_TRUE(isOverlayShown(shine));
-    player.Receive(recharge, PLAYER_AGENT, CHILL, 0, 3, 8.f);
+    player.Receive(MSG_REMAINING_RECHARGE, PLAYER_AGENT, CHILL, 0, 3, 8.f);
     EXPECT_TRUE(isOverlayShown(clock));
     for (u32 i = 0; i < 5; ++i)
         player.Settle();

@@ -38,13 +38,6 @@
 
 namespace {
 
-// Messages of the auth server.
-enum : u32 {
-    AUTH_RESULT = 3, AUTH_FRIEND_CHARACTER = 11, AUTH_WHISPER = 12, AUTH_NOTICE = 13, AUTH_LETTER = 16,
-    AUTH_NEW_LETTER = 18, AUTH_LETTERS_END = 19, AUTH_FRIEND_STATUS = 32,
-};
-
-constexpr u32 MSG_SERVER_NOTICE = 14;               // of the game server
 constexpr u8 OTHER_KEY[16] = {2};
 
 class SocialWindows : public testing::Test, protected Player {
@@ -360,7 +353,7 @@ TEST_F(SocialWindows, FriendsCanBeAddedRemovedAndWhisperedTo) {
     const auto sendStatus = [&](u32 id, u32 type, u32 status, const char16_t* name) {
         constexpr u32 firstId = 100;                // the practice server uses lower ids
         RunOnAuthServer([&](ServerLink& link) {
-            link.Send(AUTH_FRIEND_STATUS, firstId + id, status ? SERVER_TOWN : 0, type, status, name);
+            link.Send(AUTH_MSG_FRIEND, firstId + id, status ? SERVER_TOWN : 0, type, status, name);
         });
     };
     sendStatus(1, FRIEND_FRIEND, FRIEND_OFFLINE, u"Ida Corrin");
@@ -437,8 +430,8 @@ TEST_F(SocialWindows, IgnoredPlayersAreHeardNowhere) {
     EnterWorld(SERVER_TOWN);
     RunOnAuthServer([](ServerLink& link) {
         constexpr u32 id = 101;
-        link.Send(AUTH_FRIEND_STATUS, id, SERVER_TOWN, FRIEND_IGNORED, FRIEND_ONLINE, u"Pell Harrow");
-        link.Send(AUTH_FRIEND_CHARACTER, id, u"Pell Harrow", u"Wren Ashby");
+        link.Send(AUTH_MSG_FRIEND, id, SERVER_TOWN, FRIEND_IGNORED, FRIEND_ONLINE, u"Pell Harrow");
+        link.Send(AUTH_MSG_FRIEND_RENAMED, id, u"Pell Harrow", u"Wren Ashby");
     });
     ASSERT_TRUE(WaitUntil([] { return FriendFindByName(u"Wren Ashby"); }));
     const auto speakIn = [&](u32 channel) {
@@ -448,7 +441,7 @@ TEST_F(SocialWindows, IgnoredPlayersAreHeardNowhere) {
         };
     };
     const auto whisperFromAfar = [&](const char16_t* sender) {
-        RunOnAuthServer([=](ServerLink& link) { link.Send(AUTH_WHISPER, 0, sender, u"Hello"); });
+        RunOnAuthServer([=](ServerLink& link) { link.Send(AUTH_MSG_WHISPER, 0, sender, u"Hello"); });
     };
     const struct { const char16_t* stranger; std::function<void(const char16_t* sender)> speak; } cases[] = {
         {u"Hob Tanner", speakIn(CHAT_ALL)}, {u"Ida Corrin", speakIn(CHAT_WHISPER)}, {u"Tam Birchley", whisperFromAfar}};
@@ -491,7 +484,7 @@ TEST(Friends, NamesCanBeAddedWhileRequestIsPending) {
         EXPECT_TRUE(player.WaitForLog(StrToUtf8(name))) << GetDrawing();
     }
     player.RunOnAuthServer([&](ServerLink& link) {
-        link.Send(AUTH_RESULT, requestIds.at(1), GcResultPortalNoAccount);
+        link.Send(AUTH_MSG_RESULT, requestIds.at(1), GcResultPortalNoAccount);
     });
     EXPECT_TRUE(player.WaitForText("\"Ida Corrin\"")) << "a refused name can be corrected";
 
@@ -633,8 +626,7 @@ TEST_F(SocialWindows, CommandWindowsControlHeroesAndPets) {
     net.ClearLog();
     net.Window().Click(guardButton.x, guardButton.y, 2);
     EXPECT_EQ(CountSent(REQUEST_HERO_MODE), 1u) << "a double click sends one request";
-    constexpr u32 petRenamed = 181;
-    Receive(petRenamed, PET, u"\x108\x107Rex\x1");
+    Receive(MSG_PET_RENAMED, PET, u"\x108\x107Rex\x1");
     const Vec2 fightButton = GetCentre(FindFrame(GM_WINDOW_PET_COMMANDER, {HERO_FIGHT}));
     net.Window().Move(fightButton.x, fightButton.y);
     EXPECT_TRUE(WaitForText("Make Rex concentrate on"));
@@ -777,8 +769,7 @@ TEST_F(SocialWindows, ShowsGuildInvitationsWithoutAGuild) {
     SaveScreenshot("GuildInvitations");
     Click("\"Decline\"");
     EXPECT_TRUE(WaitUntilSent(REQUEST_DECLINE_GUILD_INVITATION));
-    constexpr u32 invitationCount = 286;
-    Receive(invitationCount, 2, GUILD_INVITE_MEMBER);
+    Receive(MSG_GUILD_INVITATION_COUNT, 2, GUILD_INVITE_MEMBER);
     TravelTo(SERVER_CAMP);
     EXPECT_TRUE(WaitForText("Guild invitations waiting for you: 2."));
 }
@@ -953,17 +944,17 @@ TEST_F(SocialWindows, ChatShowsMessagesFromAuthServer) {
     constexpr u8 letters[][16] = {{1}, {2}, {3}};
     LogIn();
     RunOnAuthServer([&](ServerLink& link) {
-        link.Send(AUTH_NOTICE, 0, 0, u"Down at <b>nine</b>", u"Back at ten");
-        link.Send(AUTH_LETTER, 0, 0, letters[0], u"Ida Corrin", u"", u"Come <b>by");
-        link.Send(AUTH_LETTERS_END, 0);
+        link.Send(AUTH_MSG_SERVER_NOTICE, 0, 0, u"Down at <b>nine</b>", u"Back at ten");
+        link.Send(AUTH_MSG_LETTER, 0, 0, letters[0], u"Ida Corrin", u"", u"Come <b>by");
+        link.Send(AUTH_MSG_LETTERS_END, 0);
     });
     Click("\"Play\"");
     for (const char* text : {"Down at <b>nine</b>", "Back at ten", "\"Ida Corrin\"", "Come <b>by"})
         EXPECT_TRUE(WaitForText(text)) << text << "\n" << GetDrawing();
     RunOnAuthServer([&](ServerLink& link) {
-        link.Send(AUTH_WHISPER, 0, u"Hob Tanner", u"Here too");
-        link.Send(AUTH_NEW_LETTER, 0, 0, letters[1], u"Tam Birchley", u"", u"A letter");
-        link.Send(AUTH_NEW_LETTER, 0, 0, letters[2], u"", u"", u"<c=#ff0000>From nobody");
+        link.Send(AUTH_MSG_WHISPER, 0, u"Hob Tanner", u"Here too");
+        link.Send(AUTH_MSG_NEW_LETTER, 0, 0, letters[1], u"Tam Birchley", u"", u"A letter");
+        link.Send(AUTH_MSG_NEW_LETTER, 0, 0, letters[2], u"", u"", u"<c=#ff0000>From nobody");
     });
     Receive(MSG_SERVER_NOTICE, 0, 0, u"Down now", u"");
     for (const char* text : {"Here too", "A letter", "\"?\"", "<c=#ff0000>From nobody", "Down now"})
@@ -978,8 +969,8 @@ TEST_F(SocialWindows, FriendsAndLettersBelongToTheAccount) {
     const auto logIn = [&] {
         LogIn(u"crowd@practice");
         RunOnAuthServer([&](ServerLink& link) {
-            link.Send(AUTH_LETTER, 0, 0, letter, u"Ida Corrin", u"", u"Come by");
-            link.Send(AUTH_LETTERS_END, 0);
+            link.Send(AUTH_MSG_LETTER, 0, 0, letter, u"Ida Corrin", u"", u"Come by");
+            link.Send(AUTH_MSG_LETTERS_END, 0);
         });
     };
     logIn();
@@ -1004,7 +995,7 @@ TEST_F(SocialWindows, WhispersAfterLogoutAreDiscarded) {
     LogIn(u"bea@practice");
     net.Do([] { PrSetString(PrStringEmail, u""); });
     Click("\"Log out\"");
-    RunOnAuthServer([](ServerLink& link) { link.Send(AUTH_WHISPER, 0, u"Hob Tanner", u"Only for Bea"); });
+    RunOnAuthServer([](ServerLink& link) { link.Send(AUTH_MSG_WHISPER, 0, u"Hob Tanner", u"Only for Bea"); });
     EnterWorld();
     Receive(MSG_SERVER_NOTICE, 0, 0, u"Down now", u"");
     EXPECT_TRUE(WaitForText("Down now"));

@@ -104,18 +104,18 @@ TEST_F(SoundOutputTest, SpellsAreAudible) {
 }
 
 TEST_F(SoundOutputTest, VoicesFromServerUseDialogueChannel) {
-    constexpr u32 voice = 170, spoken = UI_FILE_SCENE_SOUND;
+    constexpr u32 spoken = UI_FILE_SCENE_SOUND;
     MuteOtherChannels(SND_DIALOG);
     MeasureVolume(20);
-    Player::Receive(voice, SERVER_WARDEN, spoken);
+    Player::Receive(MSG_AGENT_SOUND, SERVER_WARDEN, spoken);
     EXPECT_GT(std::ranges::max(MeasureVolume(10)), 1000);
 }
 
 TEST_F(SoundOutputTest, VoiceMovesWithSpeaker) {
-    constexpr u32 voice = 170, spoken = UI_FILE_SCENE_SOUND;
+    constexpr u32 spoken = UI_FILE_SCENE_SOUND;
     MuteOtherChannels(SND_DIALOG);
     MeasureVolume(20);
-    Player::Receive(voice, SERVER_WARDEN, spoken);
+    Player::Receive(MSG_AGENT_SOUND, SERVER_WARDEN, spoken);
     const s32 near = std::ranges::max(MeasureVolume(5));
     Player::Receive(MSG_AGENT_POSITION, SERVER_WARDEN, 0.0f, -2500.0f, 0);
     MeasureVolume(2);

@@ -9,8 +9,6 @@
 
 namespace {
 
-constexpr u32 UPGRADES_OFFERED = 133, UPGRADE_REPLACED = 207, QUOTE_REQUESTED = 82;      // messages
-
 struct UnlockVendorTest : testing::Test, SkillPlayer {
     UnlockVendorTest() : SkillPlayer(SERVER_TOWN) {}
     void Offer(VendorKind kind) {
@@ -37,8 +35,7 @@ TEST_F(UnlockVendorTest, TutorTeachesForSkillPointsAndUnlocksForArenaPoints) {
     net.ClearLog();
     ClickText("\"Learn\"");                         // as the second half of a double click
     EXPECT_EQ(CountSent(REQUEST_ANSWER), 0u);
-    constexpr u32 copies = 222;
-    Receive(copies, CUT, 0);
+    Receive(MSG_LEARNT_SKILL_COPIES, CUT, 0);
     ClickText("\"Learn\"");
     EXPECT_TRUE(WaitUntilSent(REQUEST_ANSWER)) << "the character no longer has the skill";
 
@@ -56,8 +53,8 @@ TEST_F(UnlockVendorTest, TutorTeachesForSkillPointsAndUnlocksForArenaPoints) {
 
     constexpr u32 noSkill = 0xFFFF;
     Receive(MSG_SKILL_UNLOCKED, noSkill, 0);
-    constexpr u32 accountFeature = 16, skillUnlocks = 2;
-    Receive(accountFeature, skillUnlocks, 3, 0);
+    constexpr u32 skillUnlocks = 2;
+    Receive(MSG_ACCOUNT_FEATURE, skillUnlocks, 3, 0);
     const Vec2 title = FindText("\"Fighter skills");
     ClickAt({title.x + 8, title.y + 40});
     ClickText("\"Long Shot");
@@ -72,7 +69,7 @@ TEST_F(UnlockVendorTest, UnlockedUpgradeTakesPositionOfLockedOne) {
     Offer(VENDOR_UNLOCK_ITEM);
     const u32 items[] = {fighterUpgrade, otherUpgrade};
     Receive(MSG_FIRST_LIST, std::size(items), items);
-    Receive(UPGRADES_OFFERED, VENDOR_UNLOCK_ITEM);
+    Receive(MSG_UPGRADES_TO_UNLOCK, VENDOR_UNLOCK_ITEM);
     ClickText("\"30001");
     EXPECT_FALSE(IsDrawn("\"30002"));               // its group is collapsed
     EXPECT_TRUE(WaitForText("\"Cost: 200 arena points"));
@@ -83,7 +80,7 @@ TEST_F(UnlockVendorTest, UnlockedUpgradeTakesPositionOfLockedOne) {
     Receive(MSG_DEAL_DONE, VENDOR_UNLOCK_ITEM);
     net.ClearLog();
     ClickText("\"Unlock\"");                        // as the second half of a double click
-    Receive(UPGRADE_REPLACED, fighterUpgrade, unlockedUpgrade);
+    Receive(MSG_OFFERED_ITEM_REPLACED, fighterUpgrade, unlockedUpgrade);
     EXPECT_EQ(CountSent(REQUEST_VENDOR_DEAL_QUANTITIES), 0u);
     Settle();
     EXPECT_TRUE(IsDrawn("\"30003") && IsDrawn("\"Unlocked\""));
@@ -92,7 +89,7 @@ TEST_F(UnlockVendorTest, UnlockedUpgradeTakesPositionOfLockedOne) {
     // The ids now belong to other upgrades.
     SendUpgrade(fighterUpgrade, armor, 1, 200);
     Receive(MSG_FIRST_LIST, std::size(items), items);
-    Receive(UPGRADES_OFFERED, VENDOR_UNLOCK_ITEM);
+    Receive(MSG_UPGRADES_TO_UNLOCK, VENDOR_UNLOCK_ITEM);
     ClickText("\"30001");
     ClickText("\"Unlock\"");
     EXPECT_TRUE(WaitUntilSent(REQUEST_VENDOR_DEAL_QUANTITIES));
@@ -107,7 +104,7 @@ TEST_F(UnlockVendorTest, DoubleClickBuysLastVisibleUpgrade) {
     }
     Offer(VENDOR_UNLOCK_ITEM);
     Receive(MSG_FIRST_LIST, count, items.data());
-    Receive(UPGRADES_OFFERED, VENDOR_UNLOCK_ITEM);
+    Receive(MSG_UPGRADES_TO_UNLOCK, VENDOR_UNLOCK_ITEM);
     Settle();
     const f32 bottom = Query([] {
         constexpr u32 pages = 0, list = 5;
@@ -137,19 +134,19 @@ TEST_F(UnlockVendorTest, RuneTraderQuotesOnlyVisibleRunes) {
     Receive(MSG_VENDOR_PRICES, VENDOR_TRADER_BUY);
     ClickText("\"Ask the price\"");
     EXPECT_FALSE(IsDrawn("\"30001"));
-    EXPECT_EQ(CountSent(QUOTE_REQUESTED), 0u)
+    EXPECT_EQ(CountSent(REQUEST_QUOTE), 0u)
         << "the first rune is selected, but hidden";
     ClickText("\"30002");
     SaveScreenshot("RuneTrader");
     ClickText("\"Ask the price\"");
-    EXPECT_TRUE(WaitUntilSent(QUOTE_REQUESTED));
+    EXPECT_TRUE(WaitUntilSent(REQUEST_QUOTE));
 }
 
 TEST_F(UnlockVendorTest, HeroIsRequestedOnceAndOnlyWithEnoughPoints) {
-    constexpr u32 heroes = 120, cheapHero = 1, expensiveHero = 2, unknownHero = 900;
+    constexpr u32 cheapHero = 1, expensiveHero = 2, unknownHero = 900;
     Offer(VENDOR_UNLOCK_HERO);
-    Receive(heroes, VENDOR_UNLOCK_HERO, 3, expensiveHero, 1, CHARACTER_VILLAGER_FILE, 0, 0, unknownHero, 1, 0, 0, 0,
-            cheapHero, 77, 0, 0, 0);
+    Receive(MSG_HEROES_TO_UNLOCK, VENDOR_UNLOCK_HERO, 3, expensiveHero, 1, CHARACTER_VILLAGER_FILE, 0, 0, unknownHero,
+            1, 0, 0, 0, cheapHero, 77, 0, 0, 0);
     ClickText("\"6,000\"");
     SaveScreenshot("UnlockHeroFigure");
     ClickText("\"Unlock\"");

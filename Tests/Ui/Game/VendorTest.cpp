@@ -340,8 +340,7 @@ TEST_F(VendorTest, CustomisingCanBeRetriedAfterFailure) {
     Give(100, {100'943, {ITEM_MODEL_STAFF, 26, 0, 0, 0, ITEM_CUSTOMIZABLE}, 1, 0, 1, FIRST_BAG_ID, 10});
     Receive(MSG_ITEM_CUSTOMIZED, SWORD, u"Ada");
     EXPECT_TRUE(WaitForText("\"Customised\""));
-    constexpr u32 model = 347;
-    Receive(model, SWORD, ITEM_MODEL_SWORD, 0, 0);
+    Receive(MSG_ITEM_MODEL, SWORD, ITEM_MODEL_SWORD, 0, 0);
     Settle();
     EXPECT_FALSE(IsDrawn("Wayfarer's Blade")) << "the new item can't be customised";
     Click("\"Customise\"");

@@ -88,8 +88,7 @@ TEST_F(SentAsShown, TravelGoesToNamedPlace) {
         Receive(MSG_MAP_SETS, 0, nullptr, 0, nullptr, 0, nullptr, 0, nullptr, 0, nullptr);
     };
     const Step discoverGreyReach = [&] {
-        constexpr u32 mapUnlocked = 154;
-        Receive(mapUnlocked, SERVER_CAMP, 0);
+        Receive(MSG_MAP_UNLOCKED, SERVER_CAMP, 0);
         AdvanceTime(500);
     };
     const Row places[] = {
@@ -195,9 +194,9 @@ TEST_F(SentAsShown, ConversationsContinueAsAnswered) {
     };
     const Step pressAndLeaveYes = [&] { Drag(FindText("\"Yes\""), {1, 1}); };
     const Step openChest = [&] {
-        constexpr u32 gadgetText = 270, gadgetAsks = 271, chest = 7;
-        Receive(gadgetText, ServerEncoded(100'902).c_str());
-        Receive(gadgetAsks, chest);
+        constexpr u32 chest = 7;
+        Receive(MSG_GADGET_SPEECH, ServerEncoded(100'902).c_str());
+        Receive(MSG_GADGET_SPEAKER, chest);
         Receive(MSG_DIALOG_ANSWER, LIST, ServerEncoded(25).c_str(), 6, noSkill);
     };
     const Step talkAgain = [&] {
@@ -282,8 +281,7 @@ TEST_F(BuildRequests, ChangeNamedSkillAndAttribute) {
         return [=, this] { Drag(FindText(skill), GetSlot(slot)); };
     };
     const Step learnElite = [&] { Receive(MSG_SKILL_LEARNT, SkillPlayer::STAND_FIRM, 1); };
-    constexpr u32 skillLost = 223;
-    Receive(skillLost, SkillPlayer::GLOW);
+    Receive(MSG_SKILL_LOST, SkillPlayer::GLOW);
     AdvanceTime(500);
     EXPECT_FALSE(IsDrawn("\"Hearth Glow"));
     Receive(MSG_SKILL_LEARNT, SkillPlayer::GLOW, 1);

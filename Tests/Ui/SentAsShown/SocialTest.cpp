@@ -20,9 +20,9 @@ constexpr const char* MENU_BUTTON = "@151338";      // an image; opens the menu 
 TEST_F(SentAsShown, FriendsAreChangedAsNamed) {
     OpenWindow(GM_WINDOW_FRIENDS);
     RunOnAuthServer([](ServerLink& link) {
-        constexpr u32 online = 1, characterMessage = 11;
+        constexpr u32 online = 1;
         link.Send(AUTH_MSG_FRIEND, 101, SERVER_TOWN, FRIEND_FRIEND, online, u"Ida Corrin");
-        link.Send(characterMessage, 101, u"Ida Corrin", u"Pim Alder");
+        link.Send(AUTH_MSG_FRIEND_RENAMED, 101, u"Ida Corrin", u"Pim Alder");
         link.Send(AUTH_MSG_FRIEND, 102, SERVER_TOWN, FRIEND_FRIEND, online, u"Hob Tanner");
         for (u32 type : {FRIEND_FRIEND, FRIEND_IGNORED})            // moved to the other list
             link.Send(AUTH_MSG_FRIEND, 103, SERVER_TOWN, type, online, u"Tam Birchley");

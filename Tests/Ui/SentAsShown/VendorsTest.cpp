@@ -87,8 +87,8 @@ TEST_F(VendorRequests, SellWhatIsShownAtMerchant) {
     const Step sortItems = [&] { Receive(MSG_ITEMS_SWAPPED, OWN, TONICS, LINEN); };
     const Step loseLinen = [&] { Receive(MSG_ITEM_REMOVED, LINEN); };
     const Step identify = [&] {
-        constexpr u32 newDescription = 347, value = 35;
-        Receive(newDescription, TONICS, ITEM_MODEL_TONIC, ITEM_STACKS, value);
+        constexpr u32 value = 35;
+        Receive(MSG_ITEM_MODEL, TONICS, ITEM_MODEL_TONIC, ITEM_STACKS, value);
     };
     const Row rows[] = {
         {"stack", {"Timber", "\"Sell\""},
@@ -464,9 +464,8 @@ TEST_F(SkillVendorRequests, TakeOfferedSkillAsSelected) {
          "Stand Firm 5 20 Elite Posture. ( 5  seconds.) Block  20 %. (Brawn)", "capture skill 3212"},
     };
     Check(offerCapture, SelectedSkill(GM_WINDOW_SKILL_CAPTURE), captures);
-    constexpr u32 captureEnds = 214;
     Do(offerCapture);
-    Receive(captureEnds);
+    Receive(MSG_SKILL_CAPTURE_ENDED);
     EXPECT_FALSE(FindFrame(GM_WINDOW_SKILL_CAPTURE)) << "it is too late";
 }
 
