@@ -2,8 +2,7 @@
 
 #include "Base/rtl/Str.h"
 #include "Engine/Text/TextFormat.h"
-#include "Net/Conn/MsgNames.h"
-#include "Net/Msg/MsgTable.h"
+#include "Net/Conn/GcAuthMsg.h"
 
 #include <algorithm>
 #include <bit>
@@ -28,7 +27,8 @@ constexpr struct { u32 code; const char* name; } AUTH_REQUESTS[] = {
 };
 
 // Requests to the auth server that contain passwords, card numbers or security answers
-constexpr u32 SECRET_CODES[] = {31, 36, 50, 51, 54};
+constexpr u32 SECRET_CODES[] = {AuthStoreBillingForm.MsgCode, AuthStoreLink.MsgCode, AuthMatrixAnswer.MsgCode,
+                                AuthStorePhonePay.MsgCode, AuthStorePay.MsgCode};
 
 std::string FindAuthRequest(u32 code) {
     for (const auto& request : AUTH_REQUESTS) {

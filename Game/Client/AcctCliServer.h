@@ -1,8 +1,7 @@
 #pragma once
 #include "Net/Msg/MsgTable.h"
 
-// Handlers for messages 16 to 30 of the game server, which are about the account. If `isQuiet` is set, the windows
-// aren't notified.
+// Handlers for the game server's messages about the account. If `isQuiet` is set, the windows aren't notified.
 
 void AcctCliOnFeature(u32 feature, u32 total, u32 used);
 void AcctCliOnHeroLocked(u32 hero);

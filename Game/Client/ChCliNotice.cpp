@@ -102,7 +102,7 @@ void CharCliOnMsg151(u32 newObjectives, u32 oldObjectives, u32 experience, u32 s
     NotifyCompletion(UI_MSG_MAP_STATUS_FLAGS, {REWARD_NO_RANK, experience, gold, hasReward ? skillPoints : 0},
                      {.flagsA = oldObjectives & objectiveFlags, .flagsB = newObjectives & objectiveFlags});
 }
-// Receives a reward for the next message 152.
+// Receives a reward for the next MSG_MISSION_RANK.
 void CharCliOnMsg153(u32 kind, u32 experience, u32 gold, u32 skillPoints) {
     constexpr size_t maxRewards = 64;
     if (GetContext().rewards.size() < maxRewards)

@@ -211,7 +211,7 @@ void ChCliObserver::Refresh() {
 
 // Scores
 
-// Collects score values until message 194 (CharCliScoreLoad) or 195 (CharCliScoreAddSample) uses them.
+// Collects score values until CharCliScoreLoad or CharCliScoreAddSample uses them.
 void CharCliOnMsg192(std::span<const u32> values) {
     constexpr size_t maxValues = 65'536;
     std::vector<u32>& pending = CharCliContext::Get().scoreValues;

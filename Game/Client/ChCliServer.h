@@ -183,7 +183,7 @@ void CharCliVitalsSetFlags(u32 agent, u32 flags);
 void CharCliOnMsg242(u32 agent, u32 flags);                     // an agent's state, in sync with its animations
 void CharCliObserveAgent(u32 agent);
 void CharCliObserveMarker(u32 marker);
-void CharCliOnMsg192(std::span<const u32> values);              // values for the next message 194 or 195
+void CharCliOnMsg192(std::span<const u32> values);              // values for the next MSG_SCORES or MSG_SCORE_SAMPLE
 void CharCliScoreLoad(u32 samples, u32 seriesMask);
 void CharCliScoreAddSample(u32 sample, u32 seriesMask);
 
@@ -203,7 +203,7 @@ void CharCliOnMsg78(u32 experience, u32 skillPoints, u32 gold);     // a quest w
 void CharCliOnMsg108(u32 experience, u32 skillPoints, u32 gold);    // a mission was completed
 // A mission was completed. The objectives are flags: 0x1 for the mission, 0x2 for its bonus.
 void CharCliOnMsg151(u32 newObjectives, u32 oldObjectives, u32 experience, u32 skillPoints, u32 gold);
-void CharCliOnMsg153(u32 kind, u32 experience, u32 gold, u32 skillPoints);  // a reward for the next message 152
+void CharCliOnMsg153(u32 kind, u32 experience, u32 gold, u32 skillPoints);  // a reward for the next MSG_MISSION_RANK
 void CharCliOnMsg152(u32 rank, const char16_t* title);          // a mission was completed; follows its rewards
 void CharCliOnMsg106(u32 file);                                 // a file that will be needed
 void CharCliOnMsg122(u32 key, const char16_t* text, u32 seconds, u32 imageFile, u32 kind);    // shows a hint

@@ -521,7 +521,7 @@ void CharCliSkillbarMoveSlot(u32 agent, u32 from, u32 to) {
     if (!bar)
         return;
     SkillSlot &fromSlot = bar->slots[from], &toSlot = bar->slots[to];
-    // Message 99 swaps two skills, and message 100 moves a skill to an empty slot.
+    // CharMsgSend99 swaps two skills, and CharMsgSend100 moves a skill to an empty slot.
     if (fromSlot.skill && toSlot.skill)
         CharMsgSend99(agent, fromSlot.skill, fromSlot.copy, toSlot.skill, toSlot.copy);
     else if (fromSlot.skill)

@@ -1,8 +1,8 @@
 #pragma once
 #include "Base/rtl/Types.h"
 
-// The properties of agents in messages 160 to 164: actions, appearance, and changes of health and energy. In messages
-// 163 and 164 the value is a fraction or a rate.
+// The properties of agents that the game server sends: actions, appearance, and changes of health and energy. The value
+// in MSG_FLOAT_PROPERTY and MSG_FLOAT_PROPERTY_WITH_CAUSE is a fraction or a rate.
 enum CharProperty : u32 {
     PROPERTY_MODEL = 0, PROPERTY_HIT = 1, PROPERTY_RELEASE = 2, PROPERTY_CANCEL_ATTACK = 3, PROPERTY_ATTACK = 4,
     PROPERTY_AURA_ON = 6, PROPERTY_AURA_OFF = 7, PROPERTY_HALT = 8, PROPERTY_SHAKE = 9, PROPERTY_PREPARED_VALUE = 10,

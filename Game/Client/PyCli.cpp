@@ -583,7 +583,7 @@ void PyCliOnMsg474(u32 flag, u32 seconds, const char16_t* text) {
         NotifyWindows(UI_MSG_PARTY_STATUS, PartyStatusMsg{text, flag != 0, seconds});
 }
 
-// Displays text that the player has to confirm. Message 469 does the same.
+// Displays text that the player has to confirm.
 void PyCliOnMsg413(const char16_t* text) {
     if (CheckText(__func__, text))
         NotifyWindows(UI_MSG_SHOW_TEXT, text);

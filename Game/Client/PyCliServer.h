@@ -41,7 +41,7 @@ void PyCliOnMsg443();                                           // the party won
 void PyCliOnMsg444(u32 word, u32 reason, const char16_t* text);  // asks whether to enter
 void PyCliOnMsg445(u32 code);                                   // why the party can't enter
 void PyCliOnMsg446(u32 ms);                                     // the party will enter a map in this time
-void PyCliOnMsg413(const char16_t* text);                       // text to be confirmed; message 469 is the same
+void PyCliOnMsg413(const char16_t* text);                       // text to be confirmed
 void PyCliOnMsg470();                                           // the party can travel to another district
 // The missions that the party can enter, and the options for playing them
 void PyCliOnMsg472(std::span<const u16> maps, const MsgRowList<u32, u32, u32>& options);

@@ -7,14 +7,14 @@ static constexpr MsgSendEntry Send[] = {
 };
 
 static constexpr MsgRecvEntry Receive[] = {
-    MsgIn<256>::To<CiCliOnNoVotes>,
-    MsgIn<257, u8, u8>::To<CiCliOnVotes>,
-    MsgIn<258, u8>::To<CiCliOnShowVotes>,
-    MsgIn<259, u8>::To<CiCliOnBegin>,
-    MsgIn<260, u32, u16, MsgText<80>>(),        // a script begins; 262 has more of it
-    MsgIn<261>::To<CiCliOnEnd>,
-    MsgIn<262, MsgList<u8, 1024>>(),
-    MsgIn<263>::To<CiCliOnScriptComplete>,
+    MsgIn<MSG_NO_VOTES_TO_SKIP>::To<CiCliOnNoVotes>,
+    MsgIn<MSG_VOTES_TO_SKIP, u8, u8>::To<CiCliOnVotes>,
+    MsgIn<MSG_VOTES_SHOWN, u8>::To<CiCliOnShowVotes>,
+    MsgIn<MSG_CINEMATIC_STARTED, u8>::To<CiCliOnBegin>,
+    MsgIn<MSG_CINEMATIC_SCRIPT_BEGIN, u32, u16, MsgText<80>>(),
+    MsgIn<MSG_CINEMATIC_ENDED>::To<CiCliOnEnd>,
+    MsgIn<MSG_CINEMATIC_SCRIPT_DATA, MsgList<u8, 1024>>(),
+    MsgIn<MSG_CINEMATIC_SCRIPT_END>::To<CiCliOnScriptComplete>,
 };
 
 const MsgTables CiMsgTables = {Send, Receive};

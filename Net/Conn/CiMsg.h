@@ -3,4 +3,4 @@
 
 // Messages to the game server about cinematics. To send one, call it like a function, with its fields as arguments.
 
-inline constexpr GameOut<104> CiMsgSend104;                         // skip the cinematic
+inline constexpr GameOut<REQUEST_SKIP_CINEMATIC> CiMsgSend104;

@@ -5,7 +5,7 @@ static constexpr MsgSendEntry Send[] = {
 };
 
 static constexpr MsgRecvEntry Receive[] = {
-    MsgIn<265, u32>(),
+    MsgIn<MSG_CHAT_ACKNOWLEDGED, u32>(),
 };
 
 const MsgTables CommMsgTables = {Send, Receive};

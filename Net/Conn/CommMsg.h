@@ -3,4 +3,4 @@
 
 // Messages to the game server about the chat. To send one, call it like a function, with its fields as arguments.
 
-inline constexpr GameOut<105, MsgText<138>, MsgWord> CommMsgSendChat;
+inline constexpr GameOut<REQUEST_CHAT, MsgText<138>, MsgWord> CommMsgSendChat;

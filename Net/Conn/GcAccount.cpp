@@ -217,14 +217,14 @@ static void OnFriendStatus(u32 id, u32 map, u32 type, u32 status, const char16_t
 }
 
 static constexpr MsgRecvEntry Receive[] = {
-    MsgIn<11, u32, MsgText<20>, MsgText<20>>::To<OnFriendRenamed>,
-    MsgIn<12, u32, MsgText<20>, MsgText<256>>::To<OnWhisper>,
-    MsgIn<13, u32, u32, MsgText<256>, MsgText<256>>::To<GcOnServerNotice>,
-    MsgIn<16, u32, u32, MsgBlob<16>, MsgText<20>, MsgText<20>, MsgText<256>>::To<OnMessage>,
-    MsgIn<18, u32, u32, MsgBlob<16>, MsgText<20>, MsgText<20>, MsgText<256>>::To<OnNewMessage>,
-    MsgIn<19, u32>::To<OnMessagesEnd>,
-    MsgIn<24, u32, u64, u64, MsgList<u8, 200>>::To<OnAccess>,
-    MsgIn<32, u32, u16, u8, u8, MsgText<20>>::To<OnFriendStatus<GcEventFriendStatus>>,
-    MsgIn<33, u32, u16, u8, u8, MsgText<20>>::To<OnFriendStatus<GcEventFriendStatus2>>,
+    MsgIn<AUTH_MSG_FRIEND_RENAMED, u32, MsgText<20>, MsgText<20>>::To<OnFriendRenamed>,
+    MsgIn<AUTH_MSG_WHISPER, u32, MsgText<20>, MsgText<256>>::To<OnWhisper>,
+    MsgIn<AUTH_MSG_SERVER_NOTICE, u32, u32, MsgText<256>, MsgText<256>>::To<GcOnServerNotice>,
+    MsgIn<AUTH_MSG_LETTER, u32, u32, MsgBlob<16>, MsgText<20>, MsgText<20>, MsgText<256>>::To<OnMessage>,
+    MsgIn<AUTH_MSG_NEW_LETTER, u32, u32, MsgBlob<16>, MsgText<20>, MsgText<20>, MsgText<256>>::To<OnNewMessage>,
+    MsgIn<AUTH_MSG_LETTERS_END, u32>::To<OnMessagesEnd>,
+    MsgIn<AUTH_MSG_ACCESS, u32, u64, u64, MsgList<u8, 200>>::To<OnAccess>,
+    MsgIn<AUTH_MSG_FRIEND, u32, u16, u8, u8, MsgText<20>>::To<OnFriendStatus<GcEventFriendStatus>>,
+    MsgIn<AUTH_MSG_FRIEND_CHANGED, u32, u16, u8, u8, MsgText<20>>::To<OnFriendStatus<GcEventFriendStatus2>>,
 };
 const MsgTables GcAccountTables = {{}, Receive};

@@ -144,11 +144,12 @@ constexpr MsgSendEntry Send[] = {
     AuthStoreGuestPrices, AuthStorePhonePay, AuthStorePhoneOption, AuthStorePay,
 };
 constexpr MsgRecvEntry Receive[] = {
-    MsgIn<0, u32>(),                    // the server's heartbeat
-    MsgIn<1, u32, u32, u32, u32>::To<OnHello>,
+    MsgIn<AUTH_MSG_HEARTBEAT, u32>(),
+    MsgIn<AUTH_MSG_HELLO, u32, u32, u32, u32>::To<OnHello>,
     MsgIn<2, u32, u32>(),               // answers a request that this client never makes
-    MsgIn<17, u32, u32, u32, u64, u64, MsgBlob<16>, MsgBlob<16>, u32, MsgList<u8, 200>, u8, u32>::To<OnLoginReply>,
-    MsgIn<23, MsgList<u8, 4096>>::To<OnChatFilter>,
+    MsgIn<AUTH_MSG_ACCOUNT, u32, u32, u32, u64, u64, MsgBlob<16>, MsgBlob<16>, u32, MsgList<u8, 200>, u8,
+          u32>::To<OnLoginReply>,
+    MsgIn<AUTH_MSG_CHAT_FILTER, MsgList<u8, 4096>>::To<OnChatFilter>,
 };
 
 }  // namespace

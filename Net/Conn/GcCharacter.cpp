@@ -132,7 +132,7 @@ void OnFriend(u32 serial, u32 value, const char16_t* name) {
 }
 
 constexpr MsgRecvEntry Receive[] = {
-    MsgIn<10, u32, u32, MsgText<20>>::To<OnFriend>,
+    MsgIn<AUTH_MSG_FRIEND_ANSWER, u32, u32, MsgText<20>>::To<OnFriend>,
 };
 
 }  // namespace

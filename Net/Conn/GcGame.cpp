@@ -19,8 +19,8 @@ bool s_isEstablished;                           // the key exchange is complete
 bool s_mustSendLeave;                           // the server must still be notified when the client leaves
 bool s_isLeaveTimerRunning;
 
-constexpr GameOut<9> GameLeave;
-constexpr GameOut<11, u32> GameFrameTime;
+constexpr GameOut<REQUEST_LEAVE_GAME> GameLeave;
+constexpr GameOut<REQUEST_REPORT_FRAME_TIME, u32> GameFrameTime;
 
 // Stores why the connection ends. Later reasons are ignored.
 void SetStatus(u32 status) {
@@ -104,11 +104,11 @@ void OnFrameTimeQuery() {
 
 constexpr MsgSendEntry Send[] = {GameLeave, GameFrameTime};
 constexpr MsgRecvEntry Receive[] = {
-    MsgIn<10, u32, u32>::To<OnResult>,
-    MsgIn<11, u32>::To<OnServerClosing>,
-    MsgIn<12>::To<OnFrameTimeQuery>,
-    MsgIn<13, u32>::To<GcAddLatency>,
-    MsgIn<14, u32, u32, MsgText<256>, MsgText<256>>::To<GcOnServerNotice>,
+    MsgIn<MSG_RESULT, u32, u32>::To<OnResult>,
+    MsgIn<MSG_DISCONNECT, u32>::To<OnServerClosing>,
+    MsgIn<MSG_REQUEST_FRAME_TIME>::To<OnFrameTimeQuery>,
+    MsgIn<MSG_LATENCY, u32>::To<GcAddLatency>,
+    MsgIn<MSG_SERVER_NOTICE, u32, u32, MsgText<256>, MsgText<256>>::To<GcOnServerNotice>,
 };
 
 }  // namespace

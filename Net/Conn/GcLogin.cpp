@@ -144,11 +144,11 @@ void OnMatrixCard(u32 serial, const u8 (&positions)[12]) {
 }
 
 constexpr MsgRecvEntry Receive[] = {
-    MsgIn<7, u32, MsgBlob<16>, u32, MsgText<20>, MsgList<u8, 64>>::To<OnCharacter>,
-    MsgIn<20, u32, u32>::To<OnAccountNameState>,
-    MsgIn<22, u32, MsgList<u8, 2048>>::To<OnPreferences>,
-    MsgIn<27, u32, u32, u32, u32>::To<OnSuspension>,
-    MsgIn<34, u32, MsgBlob<12>>::To<OnMatrixCard>,
+    MsgIn<AUTH_MSG_CHARACTER, u32, MsgBlob<16>, u32, MsgText<20>, MsgList<u8, 64>>::To<OnCharacter>,
+    MsgIn<AUTH_MSG_MAIL_STATE, u32, u32>::To<OnAccountNameState>,
+    MsgIn<AUTH_MSG_PREFERENCES, u32, MsgList<u8, 2048>>::To<OnPreferences>,
+    MsgIn<AUTH_MSG_SUSPENSION, u32, u32, u32, u32>::To<OnSuspension>,
+    MsgIn<AUTH_MSG_CARD_CELLS, u32, MsgBlob<12>>::To<OnMatrixCard>,
 };
 
 }  // namespace

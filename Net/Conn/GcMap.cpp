@@ -46,8 +46,8 @@ void OnDistrictCounts(u32 serial, MsgRowList<u8, u8> districts) {
 }
 
 constexpr MsgRecvEntry Receive[] = {
-    MsgIn<9, u32, u32, u32, MsgBlobOf<HostAddress>, u32>::To<OnGameServer>,
-    MsgIn<26, u32, MsgRows<11, u8, u8>>::To<OnDistrictCounts>,
+    MsgIn<AUTH_MSG_GAME_SERVER, u32, u32, u32, MsgBlobOf<HostAddress>, u32>::To<OnGameServer>,
+    MsgIn<AUTH_MSG_DISTRICT_COUNTS, u32, MsgRows<11, u8, u8>>::To<OnDistrictCounts>,
 };
 
 void Enter(const GcEnterMapResult& record) {

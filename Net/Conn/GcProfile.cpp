@@ -96,10 +96,10 @@ void OnNumber(u32 serial, u32 number) {
 }
 
 constexpr MsgRecvEntry Receive[] = {
-    MsgIn<5, u32, MsgText<28>, MsgText<28>, MsgText<32>, MsgText<32>, MsgText<12>, MsgText<28>,
+    MsgIn<AUTH_MSG_DETAILS, u32, MsgText<28>, MsgText<28>, MsgText<32>, MsgText<32>, MsgText<12>, MsgText<28>,
           MsgText<28>>::To<OnDetails>,
-    MsgIn<14, u32, u32, MsgList<u8, 32>>::To<OnContent>,
-    MsgIn<38, u32, u32>::To<OnNumber>,
+    MsgIn<AUTH_MSG_ACCOUNT_CONTENT, u32, u32, MsgList<u8, 32>>::To<OnContent>,
+    MsgIn<AUTH_MSG_OFFER, u32, u32>::To<OnNumber>,
 };
 
 }  // namespace

@@ -232,9 +232,9 @@ static void OnServerAddress(u32 serial, u32 value, const HostAddress& address, u
 }
 
 static constexpr MsgRecvEntry Receive[] = {
-    MsgIn<3, u32, u32>::To<OnResult>,
-    MsgIn<4, u32, MsgText<2048>>::To<OnText>,
-    MsgIn<8, u32, u32, MsgBlobOf<HostAddress>, u32>::To<OnServerAddress>,
+    MsgIn<AUTH_MSG_RESULT, u32, u32>::To<OnResult>,
+    MsgIn<AUTH_MSG_TEXT, u32, MsgText<2048>>::To<OnText>,
+    MsgIn<AUTH_MSG_SERVER_ADDRESS, u32, u32, MsgBlobOf<HostAddress>, u32>::To<OnServerAddress>,
 };
 const MsgTables GcRequestTables = {{}, Receive};
 

@@ -89,12 +89,12 @@ void OnPhoneOption(u32 serial, u32 currency, u32 value, const char16_t* country,
 }
 
 constexpr MsgRecvEntry Receive[] = {
-    MsgIn<28, u32, u32>::To<OnNumber>,
-    MsgIn<29, u32, u32, u32>::To<OnPricesEnd>,
-    MsgIn<30, u32, u32, u32, u32, u32, u32, u32, u32, u32>::To<OnTotal>,
-    MsgIn<31, u32, MsgList<u32, 16>, MsgList<u32, 16>>::To<OnPaymentMethods>,
-    MsgIn<35, u32, u32, MsgBlobOf<Prices>, MsgBlobOf<Prices>, MsgBlobOf<Prices>, MsgText<16>>::To<OnPrice>,
-    MsgIn<36, u32, u32, u32, MsgText<4>, MsgText<20>, MsgText<16>>::To<OnPhoneOption>,
+    MsgIn<AUTH_MSG_STORE_NUMBER, u32, u32>::To<OnNumber>,
+    MsgIn<AUTH_MSG_PRICES_END, u32, u32, u32>::To<OnPricesEnd>,
+    MsgIn<AUTH_MSG_TOTAL, u32, u32, u32, u32, u32, u32, u32, u32, u32>::To<OnTotal>,
+    MsgIn<AUTH_MSG_PAYMENT_METHODS, u32, MsgList<u32, 16>, MsgList<u32, 16>>::To<OnPaymentMethods>,
+    MsgIn<AUTH_MSG_PRICE, u32, u32, MsgBlobOf<Prices>, MsgBlobOf<Prices>, MsgBlobOf<Prices>, MsgText<16>>::To<OnPrice>,
+    MsgIn<AUTH_MSG_PHONE_TERMS, u32, u32, u32, MsgText<4>, MsgText<20>, MsgText<16>>::To<OnPhoneOption>,
 };
 
 struct Login { char16_t name[64], password[16]; };

@@ -14,21 +14,21 @@ static void GdMsgAddText(const char16_t* text) {
 std::u16string GdMsgTakeText() { return std::exchange(s_text, {}); }
 
 static constexpr MsgRecvEntry Receive[] = {
-    MsgIn<266, MsgWord, u32, u32, u8, MsgText<32>>::To<GdCliOnDefinition>,
-    MsgIn<267, MsgWord>::To<GdCliOnDefinitionRemoved>,
-    MsgIn<268, u32, MsgText<122>>::To<GdCliOnNotice>,
-    MsgIn<269, u8, MsgText<122>, u32, u16>::To<CharCliOnMsg126>,
-    MsgIn<270, MsgText<122>>::To<GdMsgAddText>,
-    MsgIn<271, u32>::To<GdCliOnTalk>,
-    MsgIn<272, u32>::To<GdCliOnLaunch>,
-    MsgIn<273, u16, u8, u32>::To<GdCliOnSwitch>,
-    MsgIn<274, u16, u8>::To<GdCliOnDisabled>,
-    MsgIn<275, u16, u32>::To<GdCliOnOwner>,
-    MsgIn<276, u16, u32, u32>::To<GdCliOnProjectileHit>,
-    MsgIn<277, u32, u8>::To<GdCliOnPropPaths>,
-    MsgIn<278, u32, MsgText<32>>::To<GdCliOnName>,
-    MsgIn<279, u32, u32>::To<GdCliOnPropSequence>,
-    MsgIn<280, u32, u32>::To<GdCliOnPropColor>,
+    MsgIn<MSG_GADGET_DEFINITION, MsgWord, u32, u32, u8, MsgText<32>>::To<GdCliOnDefinition>,
+    MsgIn<MSG_GADGET_DEFINITION_REMOVED, MsgWord>::To<GdCliOnDefinitionRemoved>,
+    MsgIn<MSG_GADGET_NOTICE, u32, MsgText<122>>::To<GdCliOnNotice>,
+    MsgIn<MSG_GADGET_ANSWER, u8, MsgText<122>, u32, u16>::To<CharCliOnMsg126>,
+    MsgIn<MSG_GADGET_SPEECH, MsgText<122>>::To<GdMsgAddText>,
+    MsgIn<MSG_GADGET_SPEAKER, u32>::To<GdCliOnTalk>,
+    MsgIn<MSG_GADGET_LAUNCHED, u32>::To<GdCliOnLaunch>,
+    MsgIn<MSG_GADGET_SWITCHED, u16, u8, u32>::To<GdCliOnSwitch>,
+    MsgIn<MSG_GADGET_DISABLED, u16, u8>::To<GdCliOnDisabled>,
+    MsgIn<MSG_GADGET_OWNER, u16, u32>::To<GdCliOnOwner>,
+    MsgIn<MSG_GADGET_PROJECTILE_RESULT, u16, u32, u32>::To<GdCliOnProjectileHit>,
+    MsgIn<MSG_PROP_PATHS, u32, u8>::To<GdCliOnPropPaths>,
+    MsgIn<MSG_GADGET_NAME, u32, MsgText<32>>::To<GdCliOnName>,
+    MsgIn<MSG_PROP_ANIMATION, u32, u32>::To<GdCliOnPropSequence>,
+    MsgIn<MSG_PROP_COLOR, u32, u32>::To<GdCliOnPropColor>,
 };
 
 const MsgTables GdMsgTables = {{}, Receive};

@@ -4,8 +4,7 @@
 #include <string_view>
 
 // The names of the messages between the client and the servers. Each value is the code that identifies the message on
-// the network. Codes whose meaning is unknown have no name. If a name ends with "2", the client treats the message like
-// the one without that number.
+// the network. Codes whose meaning is unknown have no name.
 //
 // The practice servers' log takes the names from here, too: REQUEST_WALK_DIRECTION is logged as "walk direction".
 

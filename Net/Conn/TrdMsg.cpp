@@ -8,16 +8,16 @@ static constexpr MsgSendEntry Send[] = {
 };
 
 static constexpr MsgRecvEntry Receive[] = {
-    MsgIn<0, u32>::To<TrdCliOnEnded>,
-    MsgIn<1, u8>::To<TrdCliOnAnswer>,
-    MsgIn<2, u8, u32>::To<TrdCliOnBegun>,
-    MsgIn<3, u32>::To<TrdCliOnPartnerGold>,
-    MsgIn<4, u32, u8>::To<TrdCliOnPartnerItem>,
-    MsgIn<5, u32>::To<TrdCliOnPartnerStatus>,
-    MsgIn<6>::To<TrdCliOnPartnerChanges>,
-    MsgIn<7>::To<TrdCliOnLocked>,
-    MsgIn<8>::To<TrdCliOnNotice>,
-    MsgIn<9>::To<TrdCliOnCompleted>,
+    MsgIn<MSG_TRADE_ENDED, u32>::To<TrdCliOnEnded>,
+    MsgIn<MSG_TRADE_ANSWER, u8>::To<TrdCliOnAnswer>,
+    MsgIn<MSG_TRADE_STARTED, u8, u32>::To<TrdCliOnBegun>,
+    MsgIn<MSG_PARTNER_GOLD, u32>::To<TrdCliOnPartnerGold>,
+    MsgIn<MSG_PARTNER_ITEM, u32, u8>::To<TrdCliOnPartnerItem>,
+    MsgIn<MSG_PARTNER_STATE, u32>::To<TrdCliOnPartnerStatus>,
+    MsgIn<MSG_PARTNER_OFFER_RETRACTED>::To<TrdCliOnPartnerChanges>,
+    MsgIn<MSG_OFFER_LOCKED>::To<TrdCliOnLocked>,
+    MsgIn<MSG_PARTNER_NOTICE>::To<TrdCliOnNotice>,
+    MsgIn<MSG_TRADE_DONE>::To<TrdCliOnCompleted>,
 };
 
 const MsgTables TrdMsgTables = {Send, Receive};

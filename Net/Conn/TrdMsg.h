@@ -4,11 +4,11 @@
 // Messages to the game server about trading with another player. To send one, call it like a function, with its fields
 // as arguments.
 
-inline constexpr GameOut<0, u32> TrdMsgSendBegin;                   // propose a trade to a player
-inline constexpr GameOut<1> TrdMsgSendEnd;
-inline constexpr GameOut<2, u32, u8> TrdMsgSendAddItem;
-inline constexpr GameOut<3, u32> TrdMsgSendSubmit;                  // submit the offer with this amount of gold
-inline constexpr GameOut<4> TrdMsgSendDisagree;                     // withdraw the acceptance
-inline constexpr GameOut<5, u32, u8> TrdMsgSendRemoveItem;
-inline constexpr GameOut<6> TrdMsgSendTakeBack;                     // withdraw the offer
-inline constexpr GameOut<7> TrdMsgSendAgree;
+inline constexpr GameOut<REQUEST_START_TRADE, u32> TrdMsgSendBegin;
+inline constexpr GameOut<REQUEST_END_TRADE> TrdMsgSendEnd;
+inline constexpr GameOut<REQUEST_ADD_TRADE_ITEM, u32, u8> TrdMsgSendAddItem;
+inline constexpr GameOut<REQUEST_SUBMIT_TRADE_OFFER, u32> TrdMsgSendSubmit;    // with this amount of gold
+inline constexpr GameOut<REQUEST_RETRACT_ACCEPTANCE> TrdMsgSendDisagree;
+inline constexpr GameOut<REQUEST_REMOVE_TRADE_ITEM, u32, u8> TrdMsgSendRemoveItem;
+inline constexpr GameOut<REQUEST_RETRACT_TRADE_OFFER> TrdMsgSendTakeBack;
+inline constexpr GameOut<REQUEST_ACCEPT_TRADE> TrdMsgSendAgree;

@@ -16,8 +16,8 @@
 //     AuthDeleteCharacter.Send(connection, serial, name);
 //
 //     constexpr MsgRecvEntry Receive[] = {
-//         MsgIn<55, MsgWord, u32>::To<CharCliOnMsg55>,         // calls void CharCliOnMsg55(u32 agent, u32 value)
-//         MsgIn<56, MsgWord, u8, u8>(),                        // is ignored
+//         MsgIn<MSG_MORALE, MsgWord, u32>::To<CharCliMoraleSet>,       // calls CharCliMoraleSet(u32 agent, u32 morale)
+//         MsgIn<72, MsgWord, u8>(),                                    // is ignored
 //     };
 //
 // Handlers get numbers as u32 and f32. Strings, lists and rows are part of the record, so they are only valid during
