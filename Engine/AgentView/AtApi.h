@@ -20,7 +20,7 @@ void AtShutdown();
 void AtAvoidUpdate();
 
 enum SelectRequestKind : u32 { SELECT_REQUEST_CLICK = 2, SELECT_REQUEST_DOUBLE_CLICK = 3 };
-struct SelectRequestMsg { u32 kind, agent; };
+struct SelectRequestMsg { u32 kind, agentOrPlayer; };
 
 // A name plate. It also handles UI_MSG_AGENT_STATE of its agent.
 struct AtNameRecord {

@@ -217,13 +217,8 @@ private:
 
     // `kind` is a SelectRequestKind, which can be combined with SELECT_REQUEST_ONLY.
     void RequestSelection(u32 kind) const {
-        if (m_player) {
-            const SelectRequestMsg request = {.kind = kind, .agent = m_player};         // here, a player number
-            NotifyWindows(UI_MSG_SELECT_PLAYER_REQUEST, request);
-        } else {
-            const SelectRequestMsg request = {.kind = kind, .agent = m_agent};
-            NotifyWindows(UI_MSG_SELECT_REQUEST, request);
-        }
+        const SelectRequestMsg request = {kind, m_player ? m_player : m_agent};
+        NotifyWindows(m_player ? UI_MSG_SELECT_PLAYER_REQUEST : UI_MSG_SELECT_REQUEST, request);
     }
 
     // `player` is 0 if the agent isn't a player.
