@@ -9,8 +9,8 @@
 void GcRandomBytes(u32 size, void* bytes);              // from the system's random number generator
 u32  GcRandomWord();
 
-// Passwords are never sent. The server stores the digest of the name and the password. A proof shows that the client
-// has the same digest. It is valid only for one pair of random numbers.
+// The auth server never receives the password of the player's account. It stores the digest of the name and the
+// password. A proof shows that the client has the same digest. It is valid only for one pair of random numbers.
 void GcPasswordDigest(const char16_t* accountName, const char16_t* password, u8 (&digest)[CptDigestSize]);
 void GcPasswordProof(u32 clientValue, u32 serverNonce, const u8 (&digest)[CptDigestSize], u8 (&proof)[CptDigestSize]);
 bool GcPasswordIsLongEnough(const char16_t* password);
