@@ -21,7 +21,7 @@ static std::vector<u8> MakeStream(const MsgProtocol& protocol, u32 messageCount)
         addMessage(MSG_AGENT_WALK, {i, 0x45000000 + i, 0x44000000 + i, 0, 0});
         addMessage(MSG_AGENT_FACING, {i, 0x3F000000, 0x3F000000, 1});
         addMessage(MSG_PROPERTY, {PROPERTY_HEALTH_MAXIMUM, i, 480});
-        addMessage(MSG_RANK_CHANGE_CONFIRMED, {i, 7});
+        addMessage(MSG_ATTRIBUTE_CHANGE_CONFIRMED, {i, 7});
         addMessage(MSG_SKILL_BAR, {i, 8, MsgArg(skills), 8, MsgArg(skills), 1});
         addMessage(MSG_TEXT, {MsgArg(u"\x108\x107Well met, traveller!\x1")});    // the encoded form of a literal text
         addMessage(MSG_TEXT_IS_CHAT_LINE, {i & 0xFFFF, 3});

@@ -212,11 +212,11 @@ void OnLogin(ServerLink& link, const u32* record) {
     SendAccount(link, requestId);
     if (AccountBeginsWith(link, u"mail")) {         // the client reminds the player to confirm the address
         constexpr u32 notConfirmed = 2;
-        link.Send(AUTH_MSG_MAIL_STATE, requestId, notConfirmed);
+        link.Send(AUTH_MSG_ACCOUNT_NAME_STATE, requestId, notConfirmed);
     }
     if (AccountBeginsWith(link, u"card")) {         // the client asks what is in these cells of the security card
         constexpr u32 cells[] = {8, 36, 80};
-        link.Send(AUTH_MSG_CARD_CELLS, requestId, cells);
+        link.Send(AUTH_MSG_MATRIX_CARD, requestId, cells);
     }
     link.Send(AUTH_MSG_PREFERENCES, requestId, account.preferences.size(), account.preferences.data());
     SelectCharacter(link, characterName);

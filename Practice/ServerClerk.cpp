@@ -180,7 +180,7 @@ void ServerClerk::EquipHero(u32 id) {
     const u32 oldBag = item->bag, oldSlot = item->slot;
     item->bag = SERVER_HERO_WORN;
     item->slot = wornSlot;
-    m_link.Send(MSG_ITEM_TAKEN, SERVER_INVENTORY, id);
+    m_link.Send(MSG_ITEM_LEFT_INVENTORY, SERVER_INVENTORY, id);
     RemoveFromWeaponSets(m_link, m_inventory, id);
     if (previousId) {
         m_link.Send(MSG_ITEM_MOVED, SERVER_INVENTORY, previousId, oldBag, oldSlot);

@@ -30,7 +30,7 @@ u32 GetItemId(u32 profession, u32 slot) { return profession ? profession * ITEMS
 void RemovePiece(ServerLink& link, u32 profession, u32 slot) {
     const u32 item = GetItemId(profession, slot);
     link.Send(MSG_ITEM_REPLACED, item, 0);
-    link.Send(MSG_ITEM_TAKEN, INVENTORY, item);
+    link.Send(MSG_ITEM_LEFT_INVENTORY, INVENTORY, item);
     link.Send(MSG_ITEM_REMOVED, item);
 }
 

@@ -103,16 +103,16 @@ void SendRanks(ServerLink& link, u32 agent) {
     std::vector<u32> values = attributes;
     values.insert(values.end(), ranks.begin(), ranks.end());
     values.insert(values.end(), ranks.begin(), ranks.end());    // the effective ranks, which are the same here
-    link.Send(MSG_ALL_RANKS, agent, values.size(), values.data());
-    link.Send(MSG_FREE_POINTS, agent, ATTRIBUTE_POINTS - CountSpentPoints(build));
+    link.Send(MSG_ALL_ATTRIBUTE_RANKS, agent, values.size(), values.data());
+    link.Send(MSG_FREE_ATTRIBUTE_POINTS, agent, ATTRIBUTE_POINTS - CountSpentPoints(build));
 }
 void ChangeRank(ServerLink& link, const u32* record, s32 step) {
     const auto [agent, changeId, attribute] = CharMsgSend15.Take(record);
     ServerBuild& build = GetBuild(link, agent);
     SetRank(build, attribute, build.ranks[attribute] + u32(step));
-    link.Send(MSG_RANK_CHANGE_CONFIRMED, agent, changeId);
-    link.Send(MSG_RANK, agent, attribute, build.ranks[attribute], build.ranks[attribute]);
-    link.Send(MSG_FREE_POINTS, agent, ATTRIBUTE_POINTS - CountSpentPoints(build));
+    link.Send(MSG_ATTRIBUTE_CHANGE_CONFIRMED, agent, changeId);
+    link.Send(MSG_ATTRIBUTE_RANK, agent, attribute, build.ranks[attribute], build.ranks[attribute]);
+    link.Send(MSG_FREE_ATTRIBUTE_POINTS, agent, ATTRIBUTE_POINTS - CountSpentPoints(build));
 }
 
 // Skills
@@ -686,9 +686,9 @@ bool ServerSkillHandleMessage(ServerLink& link, const u32* record) {
         GetBuild(link).preferences.assign(preferences.begin(), preferences.end());
         return true;
     }
-    case REQUEST_LOWER_RANK: ChangeRank(link, record, -1); return true;
-    case REQUEST_RAISE_RANK: ChangeRank(link, record, 1); return true;
-    case REQUEST_SET_ALL_RANKS: SetAllRanks(link, record); return true;
+    case REQUEST_LOWER_ATTRIBUTE: ChangeRank(link, record, -1); return true;
+    case REQUEST_RAISE_ATTRIBUTE: ChangeRank(link, record, 1); return true;
+    case REQUEST_SET_ALL_ATTRIBUTES: SetAllRanks(link, record); return true;
     case REQUEST_SET_SECONDARY_PROFESSION: SetSecondaryProfession(link, record); return true;
     case REQUEST_PUT_SKILL_IN_SLOT: SetSlot(link, record); return true;
     case REQUEST_SKILL_BAR: SetBar(link, record); return true;

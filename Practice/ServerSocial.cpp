@@ -246,7 +246,7 @@ void SendGuildTown(ServerLink& link) {
                                   .pattern = 6,
                                   .symbol = 9,
                                   .trim = 0};
-    link.Send(MSG_GUILD_TOWN, town, unused, faction, points, u"Marsh Wardens", u"Reed", cape.backgroundColor,
+    link.Send(MSG_TOWN_OWNER, town, unused, faction, points, u"Marsh Wardens", u"Reed", cape.backgroundColor,
               cape.patternColor, cape.symbolColor, cape.background, cape.pattern, cape.symbol, cape.trim);
 }
 
@@ -358,7 +358,7 @@ bool HandleSearchMessage(ServerLink& link, const u32* record) {
         RequestToJoin(link, listing);
         return true;
     }
-    case REQUEST_DECLINE_TO_JOIN: {                  // ends the requests in both directions
+    case REQUEST_DECLINE_OR_WITHDRAW: {              // ends the requests in both directions
         const u32 listing = record[1];
         link.visit.joinRequests.erase(listing);
         link.Send(MSG_SEARCH_REQUEST_ENDED, listing, OWN_LISTING);

@@ -224,7 +224,7 @@ void CharCliOnMsg148(u32 agent, u32 value) {
     NotifyWindows(UI_MSG_AGENT_VALUE, AgentValueMsg{agent, value});
 }
 
-// Receives a line about the mission.
+// Receives a line of a short message to the player, such as a summary of what has just happened.
 void CharCliOnMsg186(const char16_t* text, u32 flags) {
     constexpr size_t maxLines = 1'000;
     std::vector<BlurbEntry>& blurb = CharCliContext::Get().blurb;
@@ -236,7 +236,7 @@ void CharCliOnMsg186(const char16_t* text, u32 flags) {
     NotifyWindows(UI_MSG_BLURB_LINE, BlurbMsg{text, flags});
 }
 
-// Removes the description of the mission from the windows.
+// Removes the short message.
 void CharCliOnMsg187() {
     CharCliContext::Get().blurb.clear();
     NotifyWindows(UI_MSG_BLURB_CLEARED);

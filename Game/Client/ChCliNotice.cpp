@@ -423,7 +423,7 @@ void CharCliOnMsg249(u32 agent) {
     GetContext().agentValues.erase(agent);
 }
 
-// Receives the name of a player who can be reported.
+// Opens the window for reporting this player.
 void CharCliOnMsg254(const char16_t* name, u32 flag) {
     NotifyWindows(UI_MSG_REPORT_PLAYER, ReportPlayerMsg{flag, name});
 }

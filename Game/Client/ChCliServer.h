@@ -93,8 +93,8 @@ void CharCliOnMsg145(u32 number, u32 iconFile);                 // changes a mar
 void CharCliOnMsg103(MapPoint flag);                            // the flag of the whole party
 void CharCliOnMsg113(u32 agent);                                // an agent that can be hired here
 void CharCliOnMsg148(u32 agent, u32 value);                     // a value of an agent
-void CharCliOnMsg186(const char16_t* text, u32 flags);          // a line about the mission
-void CharCliOnMsg187();                                         // removes the lines about the mission
+void CharCliOnMsg186(const char16_t* text, u32 flags);          // a line of a short message to the player
+void CharCliOnMsg187();                                         // removes these lines
 void CharCliOnMsg188(u32 objective, u32 flags, const char16_t* text);  // adds an objective
 void CharCliOnMsg189(u32 objective);                            // an objective was completed
 void CharCliOnMsg190(u32 objective, const char16_t* text);      // the text of an objective has changed
@@ -260,4 +260,4 @@ void CharCliOnMsg191(u32 agent);                                // an agent's eq
 void CharCliOnMsg193(u32 colorA, u32 colorB, u32 value, const char16_t* textA, const char16_t* textB);
 void CharCliOnMsg224(u32 agent, u32 seed);                      // deals a deck of skills for a sealed match
 void CharCliOnMsg249(u32 agent);                                // removes an agent's skills, attributes and effects
-void CharCliOnMsg254(const char16_t* name, u32 flag);           // a player who can be reported
+void CharCliOnMsg254(const char16_t* name, u32 flag);           // asks whether to report a player

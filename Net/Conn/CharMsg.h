@@ -4,9 +4,9 @@
 // Messages to the game server about the character and its companions. To send one, call it like a function, with its
 // fields as arguments.
 
-inline constexpr GameOut<REQUEST_LOWER_RANK, MsgWord, u32, u32> CharMsgSend14;
-inline constexpr GameOut<REQUEST_RAISE_RANK, MsgWord, u32, u32> CharMsgSend15;
-inline constexpr GameOut<REQUEST_SET_ALL_RANKS, MsgWord, MsgTruncatedList<u32, 16>, MsgTruncatedList<u32, 16>>
+inline constexpr GameOut<REQUEST_LOWER_ATTRIBUTE, MsgWord, u32, u32> CharMsgSend14;
+inline constexpr GameOut<REQUEST_RAISE_ATTRIBUTE, MsgWord, u32, u32> CharMsgSend15;
+inline constexpr GameOut<REQUEST_SET_ALL_ATTRIBUTES, MsgWord, MsgTruncatedList<u32, 16>, MsgTruncatedList<u32, 16>>
     CharMsgSend16;
 inline constexpr GameOut<REQUEST_ABANDON_QUEST, u32> CharMsgSend18;
 inline constexpr GameOut<REQUEST_QUEST_TEXTS, u32> CharMsgSend19;
@@ -28,7 +28,7 @@ inline constexpr GameOut<REQUEST_REMOVE_HERO, u16> CharMsgSend36;
 inline constexpr GameOut<REQUEST_GUIDED_CAMERA, u8> CharMsgSend37;    // whether an observer's camera moves by itself
 inline constexpr GameOut<REQUEST_ANNOUNCE_BUFF, MsgWord, u32> CharMsgSend38;    // an effect that the agent maintains
 inline constexpr GameOut<REQUEST_ANNOUNCE_EFFECT, MsgWord, u32> CharMsgSend39;
-inline constexpr GameOut<REQUEST_ANNOUNCE_TARGET, u8, MsgWord> CharMsgSend40;    // or the character's state
+inline constexpr GameOut<REQUEST_ANNOUNCE_AGENT, u8, MsgWord> CharMsgSend40;    // as a target, or its state
 inline constexpr GameOut<REQUEST_ANNOUNCE_SKILL, MsgWord, u32> CharMsgSend42;
 inline constexpr GameOut<REQUEST_ANNOUNCE_WEAPONS, MsgWord, u32, u32> CharMsgSend43;
 inline constexpr GameOut<REQUEST_ATTACK, MsgWord, u8> CharMsgSend44;
@@ -66,7 +66,7 @@ inline constexpr GameOut<REQUEST_WATCH_PLAYER, u32> CharMsgSend74;
 inline constexpr GameOut<REQUEST_STORE_PREFERENCES, MsgList<u8, 256>> CharMsgSend75;
 inline constexpr GameOut<REQUEST_USE_SKILL, u32, u32, MsgWord, u8> CharMsgSend76;
 inline constexpr GameOut<REQUEST_STOP, MsgPoint32> CharMsgSend77;    // where the character has stopped
-inline constexpr GameOut<REQUEST_JUMP, MsgPoint32> CharMsgSend78;    // jump to a point, in instances for developers
+inline constexpr GameOut<REQUEST_TELEPORT, MsgPoint32> CharMsgSend78;    // only in instances for developers
 inline constexpr GameOut<79, MsgWord> CharMsgSend79;
 // Buy from a vendor or sell to one.
 inline constexpr GameOut<REQUEST_VENDOR_DEAL, u8, u32, MsgList<u32, 16>, u32, MsgList<u32, 16>> CharMsgTrade;

@@ -145,10 +145,10 @@ void OnMatrixCard(u32 serial, const u8 (&positions)[12]) {
 
 constexpr MsgRecvEntry Receive[] = {
     MsgIn<AUTH_MSG_CHARACTER, u32, MsgBlob<16>, u32, MsgText<20>, MsgList<u8, 64>>::To<OnCharacter>,
-    MsgIn<AUTH_MSG_MAIL_STATE, u32, u32>::To<OnAccountNameState>,
+    MsgIn<AUTH_MSG_ACCOUNT_NAME_STATE, u32, u32>::To<OnAccountNameState>,
     MsgIn<AUTH_MSG_PREFERENCES, u32, MsgList<u8, 2048>>::To<OnPreferences>,
     MsgIn<AUTH_MSG_SUSPENSION, u32, u32, u32, u32>::To<OnSuspension>,
-    MsgIn<AUTH_MSG_CARD_CELLS, u32, MsgBlob<12>>::To<OnMatrixCard>,
+    MsgIn<AUTH_MSG_MATRIX_CARD, u32, MsgBlob<12>>::To<OnMatrixCard>,
 };
 
 }  // namespace

@@ -25,7 +25,7 @@ static constexpr MsgRecvEntry Receive[] = {
     MsgIn<MSG_ITEM_ADDED, u16, u32, u16, u8>::To<ItCliOnItemPlaced>,
     MsgIn<MSG_BAG, u16, u8, u8, u16, u8, u32>::To<ItCliOnBag>,
     MsgIn<MSG_GOLD_GAINED, u16, u32>::To<ItCliOnGoldGained>,
-    MsgIn<MSG_ITEM_TAKEN, u16, u32>::To<ItCliOnItemTaken>,
+    MsgIn<MSG_ITEM_LEFT_INVENTORY, u16, u32>::To<ItCliOnItemTaken>,
     MsgIn<MSG_OWN_INVENTORY, u16>::To<ItCliOnOwnInventory>,
     MsgIn<MSG_BAG_REMOVED, u16, u16>::To<ItCliOnBagRemoved>,
     MsgIn<MSG_WORN_ITEM_HIDDEN, u16, u8>::To<ItCliOnEquipmentHidden>,

@@ -16,7 +16,7 @@ static constexpr MsgRecvEntry Receive[] = {
     MsgIn<MSG_TOURNAMENT_LISTED, u32, u8, u32, u32, u32, u32, u32, u32, u8, u8, u8, u8, u8, u16, u16, u16, u16, u16,
           u32, u8, u8, u32, u8>::To<MsCliOnTournament<true>>,
     MsgIn<MSG_TOURNAMENT_REMOVED, u32>::To<MsCliOnTournamentRemoved>,
-    MsgIn<MSG_TOURNAMENT_ROUNDS_DROPPED, u32>::To<MsCliOnTournamentRoundsDropped>,
+    MsgIn<MSG_TOURNAMENT_ROUNDS_OUTDATED, u32>::To<MsCliOnTournamentRoundsDropped>,
     MsgIn<MSG_TOURNAMENT_CHANGED, u32, u8, u32, u32, u32, u32, u32, u32, u8, u8, u8, u8, u8, u16, u16, u16, u16, u16,
           u32, u8, u8, u32, u8>::To<MsCliOnTournament<false>>,
     MsgIn<MSG_TOURNAMENT_ENTRY, u32, u16, u8, MsgText<64>>::To<MsCliOnTournamentEntry>,

@@ -28,7 +28,7 @@ inline constexpr GameOut<REQUEST_REMOVE_ADVERT> PyMsgSendSearchEnd;
 // Accept a request to join, or ask to join.
 inline constexpr GameOut<REQUEST_ACCEPT_OR_ASK, u16> PyMsgSendSearchAccept;
 // Decline a request to join, or cancel the player's own request.
-inline constexpr GameOut<REQUEST_DECLINE_TO_JOIN, u16> PyMsgSendSearchDecline;
+inline constexpr GameOut<REQUEST_DECLINE_OR_WITHDRAW, u16> PyMsgSendSearchDecline;
 inline constexpr GameOut<REQUEST_SET_SEARCH_TYPE, u8> PyMsgSendSearchChange;
 inline constexpr GameOut<REQUEST_SET_PARTY_MODE, u8> PyMsgSendMode;
 inline constexpr GameOut<REQUEST_TRAVEL_TO_HALL, MsgBlob<16>, u8> PyMsgSendTravelToGuild;

@@ -15,7 +15,7 @@ static constexpr MsgRecvEntry Receive[] = {
     MsgIn<MSG_PARTNER_ITEM, u32, u8>::To<TrdCliOnPartnerItem>,
     MsgIn<MSG_PARTNER_STATE, u32>::To<TrdCliOnPartnerStatus>,
     MsgIn<MSG_PARTNER_OFFER_RETRACTED>::To<TrdCliOnPartnerChanges>,
-    MsgIn<MSG_OFFER_LOCKED>::To<TrdCliOnLocked>,
+    MsgIn<MSG_TRADE_LOCKED>::To<TrdCliOnLocked>,
     MsgIn<MSG_PARTNER_NOTICE>::To<TrdCliOnNotice>,
     MsgIn<MSG_TRADE_DONE>::To<TrdCliOnCompleted>,
 };

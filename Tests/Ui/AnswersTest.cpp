@@ -174,7 +174,7 @@ TEST_F(VendorAnswers, DealsArePaidOnceAndCanBeRepeatedIfRefused) {
          "\"Give\"", "donate to faction 0, 0, 5000", CAN_REPEAT},
         {VENDOR_GUILD_CAPE,
          [&] {
-             Receive(MSG_OWN_RANK, GUILD_RANK_LEADER);
+             Receive(MSG_OWN_GUILD_RANK, GUILD_RANK_LEADER);
              OfferService(VENDOR_GUILD_CAPE, 10);
              enum : u32 { PATTERN_PICKER = 4, NEXT_PATTERN = 2 };
              Click(FindOnVendorPage(0, {PATTERN_PICKER, NEXT_PATTERN}));
@@ -678,7 +678,7 @@ protected:
     static constexpr u32 OTHER_GUILD = 2;
 
     GuildAnswers() {
-        Receive(MSG_OWN_RANK, GUILD_RANK_LEADER);
+        Receive(MSG_OWN_GUILD_RANK, GUILD_RANK_LEADER);
         SendGuild(*this, {OTHER_GUILD, u"Mill Wardens"});
         SendAlly(*this, OTHER_GUILD, GUILD_ALLY_MEMBER);
         OpenWindow(GM_WINDOW_GUILD);

@@ -139,7 +139,7 @@ TEST_F(VendorLimits, ServicesCostExactlyTheirPrice) {
     };
     const auto offerCape = [&] {
         enum : u32 { PATTERN = 4, NEXT = 2 };
-        Receive(MSG_OWN_RANK, GUILD_RANK_LEADER);
+        Receive(MSG_OWN_GUILD_RANK, GUILD_RANK_LEADER);
         offerPrice(VENDOR_GUILD_CAPE);
         Settle(10);
         Click(FindOnVendorPage(0, {PATTERN, NEXT}));
@@ -751,18 +751,18 @@ TEST_F(SkillLimits, RanksCostExactlyTheirPoints) {
     OpenWindow(GM_WINDOW_DECK_BUILDER);
     const Vec2 raise = FindText("\"Ill Wishing\"") - Vec2{82, 0}, lower = raise - Vec2{28, 0};
     const struct { Vec2 button; u32 rank, freePoints; const char* request; } rows[] = {
-        {raise, 0, 0, ""},   {raise, 0, 1, "raise rank"},
-        {raise, 11, 19, ""}, {raise, 11, 20, "raise rank"}, {raise, 12, 60, ""},
-        {lower, 0, 60, ""},  {lower, 1, 0, "lower rank"},   {lower, 12, 0, "lower rank"},
+        {raise, 0, 0, ""},   {raise, 0, 1, "raise attribute"},
+        {raise, 11, 19, ""}, {raise, 11, 20, "raise attribute"}, {raise, 12, 60, ""},
+        {lower, 0, 60, ""},  {lower, 1, 0, "lower attribute"},   {lower, 12, 0, "lower attribute"},
     };
     for (const auto& [button, rank, freePoints, request] : rows) {
-        Receive(MSG_RANK, PLAYER_AGENT, attribute, rank, rank);
-        Receive(MSG_FREE_POINTS, PLAYER_AGENT, freePoints);
+        Receive(MSG_ATTRIBUTE_RANK, PLAYER_AGENT, attribute, rank, rank);
+        Receive(MSG_FREE_ATTRIBUTE_POINTS, PLAYER_AGENT, freePoints);
         Settle();
         TakeAllSent();
         ClickAt(button);
         const std::string sent = TakeAllSent();
-        EXPECT_EQ(sent.substr(0, std::strlen("raise rank")), request) << "rank " << rank << ": " << sent;
+        EXPECT_EQ(sent.substr(0, std::strlen("raise attribute")), request) << "rank " << rank << ": " << sent;
         AdvanceTime(6000);                          // until an unanswered change is undone
     }
 }
@@ -948,7 +948,7 @@ TEST_F(SocialLimits, LinksAreOnlyAddedIfTheyFit) {
 TEST_F(SocialLimits, GuildInvitationsCostExactlyTheirPrice) {
     OpenWindow(GM_WINDOW_GUILD);
     net.Do([] { FrameSetRect(GmViewGetWindow(GM_WINDOW_GUILD), {60, 150}, {440, 500}); });
-    Receive(MSG_OWN_RANK, GUILD_RANK_LEADER);
+    Receive(MSG_OWN_GUILD_RANK, GUILD_RANK_LEADER);
     Receive(MSG_GUILD_FACTION, SERVER_GUILD, 0, 70);
     const struct { const char* page; u32 price; const char* request; } rows[] = {
         {"\"Members", 100, "invite to guild \"Ida Corrin\", 1"},

@@ -536,7 +536,7 @@ protected:
 TEST_F(GuildQuestions, Members) {
     const auto askAbout = [this](GuildRank rank, const char* command) {
         return [=, this] {
-            Receive(MSG_OWN_RANK, GUILD_RANK_LEADER);
+            Receive(MSG_OWN_GUILD_RANK, GUILD_RANK_LEADER);
             SendMember(u"Hob Tanner", rank);
             ChooseFromMenu("Hob Tanner", command);
         };
@@ -580,19 +580,19 @@ TEST_F(GuildQuestions, Members) {
          .afterYes = CloseRefusal()},
         {.name = "leave",
          .ask = [&] {
-             Receive(MSG_OWN_RANK, GUILD_RANK_OFFICER);
+             Receive(MSG_OWN_GUILD_RANK, GUILD_RANK_OFFICER);
              ChooseFromMenu("Ada Practice", "Leave the guild");
          },
          .text = "Leave the guild?",
          .sentByYes = "leave guild #",
-         .change = [&] { Receive(MSG_OWN_RANK, GUILD_RANK_LEADER); },
+         .change = [&] { Receive(MSG_OWN_GUILD_RANK, GUILD_RANK_LEADER); },
          .staysAfterChange = true,
          .afterYes = CloseRefusal()},
         {.name = "disband",
          .ask = [&] {
              for (const char16_t* member : {u"Maud Ferrow", u"Pell Harrow", u"Hob Tanner"})
                  Receive(MSG_GUILD_MEMBER_LEFT, member);
-             Receive(MSG_OWN_RANK, GUILD_RANK_LEADER);
+             Receive(MSG_OWN_GUILD_RANK, GUILD_RANK_LEADER);
              ChooseFromMenu("Ada Practice", "Disband the guild");
          },
          .text = "Disband",
@@ -610,7 +610,7 @@ TEST_F(GuildQuestions, Members) {
 TEST_F(GuildQuestions, Invitations) {
     const auto invite = [this](const char* page, const char* label) {
         return [=, this] {
-            Receive(MSG_OWN_RANK, GUILD_RANK_LEADER);
+            Receive(MSG_OWN_GUILD_RANK, GUILD_RANK_LEADER);
             Receive(MSG_GUILD_FACTION, SERVER_GUILD, 0, 700);
             Receive(MSG_GOLD_GAINED, SERVER_INVENTORY, 1000);
             Receive(MSG_GUILD_MEMBER_LEFT, u"Ida"); // ends the previous invitation
@@ -641,7 +641,7 @@ TEST_F(GuildQuestions, Invitations) {
 }
 
 TEST_F(GuildQuestions, Allies) {
-    Receive(MSG_OWN_RANK, GUILD_RANK_LEADER);
+    Receive(MSG_OWN_GUILD_RANK, GUILD_RANK_LEADER);
     constexpr u32 millWardens = 2, ferryGuard = 3, bellRingers = 4;
     constexpr u8 keys[][16] = {{}, {1}, {2}, {3}, {4}};    // by guild
     for (const auto& [guild, name] :

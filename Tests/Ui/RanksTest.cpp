@@ -289,7 +289,7 @@ TEST_F(GuildRanks, RosterOffersCommandsByRank) {
     for (const auto& [rank, name, character] : members)
         SendMember(name, rank, character, FRIEND_ONLINE);
     for (u32 ownRank : {MEMBER, OFFICER, LEADER}) {
-        Receive(MSG_OWN_RANK, ownRank);
+        Receive(MSG_OWN_GUILD_RANK, ownRank);
         for (const auto& [rank, name, character] : members) {
             std::string expected;
             for (const auto& command : commands) {
@@ -329,7 +329,7 @@ TEST_F(GuildRanks, OnlyLastLeaderCanDisbandGuild) {
          "Disband the guild: leave guild\n"},
     };
     for (const auto& [name, rank, change, command] : cases) {
-        Receive(MSG_OWN_RANK, rank);
+        Receive(MSG_OWN_GUILD_RANK, rank);
         change();
         EXPECT_EQ(UseMenu("Ada Practice"), command) << name;
     }
@@ -384,9 +384,9 @@ TEST_F(GuildRanks, PagesOfferCommandsByRank) {
     SendAlly(*this, otherGuild, GUILD_ALLY_INVITED);
     for (u32 ownRank : {GUILD_RANK_MEMBER, GUILD_RANK_OFFICER, GUILD_RANK_LEADER}) {
         for (const auto& [name, page, use, rank, request] : commands) {
-            Receive(MSG_OWN_RANK, ownRank == GUILD_RANK_LEADER ? GUILD_RANK_MEMBER : GUILD_RANK_LEADER);
+            Receive(MSG_OWN_GUILD_RANK, ownRank == GUILD_RANK_LEADER ? GUILD_RANK_MEMBER : GUILD_RANK_LEADER);
             OpenGuild(page);
-            Receive(MSG_OWN_RANK, ownRank);         // the open page is updated
+            Receive(MSG_OWN_GUILD_RANK, ownRank);   // the open page is updated
             net.AdvanceTime(100);
             EXPECT_EQ(use(), ownRank >= rank ? request : HIDDEN) << name << ", own rank " << ownRank;
         }
@@ -394,7 +394,7 @@ TEST_F(GuildRanks, PagesOfferCommandsByRank) {
 
     OpenGuild(NEWS);
     Click("\"Edit\"");
-    Receive(MSG_OWN_RANK, GUILD_RANK_MEMBER);
+    Receive(MSG_OWN_GUILD_RANK, GUILD_RANK_MEMBER);
     net.AdvanceTime(100);
     EXPECT_FALSE(IsDrawn("\"OK\"")) << "a member can't go on editing the message";
 }
@@ -423,7 +423,7 @@ TEST_F(GuildRanks, AllianceOffersCommandsByRole) {
         for (const auto& [guild, role] : {std::pair{SERVER_GUILD, ownRole}, {mill, millRole}, {hill, hillRole}})
             SendAlly(*this, guild, role);
         for (u32 rank : {GUILD_RANK_MEMBER, GUILD_RANK_OFFICER, GUILD_RANK_LEADER}) {
-            Receive(MSG_OWN_RANK, rank);
+            Receive(MSG_OWN_GUILD_RANK, rank);
             EXPECT_EQ(UseButtons([&] { return OpenAlliance(selected); }),
                       rank == GUILD_RANK_LEADER ? forLeader : forOthers)
                 << selected << ", role " << ownRole << ", rank " << rank;
@@ -443,7 +443,7 @@ TEST_F(GuildRanks, VendorsServeByRank) {
         if (rank == GUILD_RANK_NONE)
             Receive(MSG_NO_GUILD);
         else
-            Receive(MSG_OWN_RANK, rank);
+            Receive(MSG_OWN_GUILD_RANK, rank);
         net.AdvanceTime(100);
     };
     const auto buyCape = [&](u32 rank) {
@@ -512,7 +512,7 @@ TEST_F(GuildRanks, CommandsDependOnWhatGuildHas) {
         {GUILD_LEVEL_TABARD, 0, DISABLED, false, true},
         {GUILD_LEVEL_TABARD - 1, 0, DISABLED, false, false},
     };
-    Receive(MSG_OWN_RANK, GUILD_RANK_LEADER);
+    Receive(MSG_OWN_GUILD_RANK, GUILD_RANK_LEADER);
     for (const auto& [level, faction, travel, hasGuests, hasAllies] : cases) {
         SendGuild(*this, {.id = SERVER_GUILD, .name = u"Lantern Keepers", .level = 0, .faction = faction});
         Receive(MSG_GUILD_LEVEL, SERVER_GUILD, level);
@@ -686,7 +686,7 @@ TEST_F(HeroRanks, BuildsAreForSelectedCharacter) {
         Click(GetCentre(FindFrame(GM_WINDOW_DECK_BUILDER, {PROFESSIONS})));
         Click("/ Healer");
         EXPECT_EQ(std::regex_replace(TakeRequests(), detailsAfterAgent, ""),
-                  Replace("set secondary profession *; set all ranks *; skill bar *; raise rank *; "
+                  Replace("set secondary profession *; set all attributes *; skill bar *; raise attribute *; "
                           "set secondary profession *",
                           "*", std::to_string(agent)));
     }
@@ -931,8 +931,9 @@ TEST_F(PartyRanks, SearchOffersCommandsByRole) {
          "Join: advertise party 1, \"\", 7\n" + report + "Advertise: advertise party 1, \"\", 0\n", report},
         {"join while advertised", PARTIES, ADVERTISED, "Join: accept or ask 7\n" + report + removeAdvert, report},
         {"answer", PARTIES, ASKED_BY_THEM,
-         "Accept: accept or ask 7\nDecline: decline to join 7\n" + report + removeAdvert, report},
-        {"withdraw", PARTIES, ASKED, "Join: disabled\nWithdraw: decline to join 7\n" + report + removeAdvert, report},
+         "Accept: accept or ask 7\nDecline: decline or withdraw 7\n" + report + removeAdvert, report},
+        {"withdraw", PARTIES, ASKED, "Join: disabled\nWithdraw: decline or withdraw 7\n" + report + removeAdvert,
+         report},
         {"own listing", PARTIES, ONLY_OWN, "Whisper: disabled\n" + removeAdvert, ""},
         {"heroes", HEROES, ADVERTISED, "Add to party: add hero 2\nDismiss: disabled\n" + removeAdvert,
          "Add to party: add hero 2\nDismiss: disabled\n"},

@@ -523,7 +523,7 @@ TEST_F(ItemWarnings, NothingIsSpentWithoutAnEffect) {
         {"same cape",
          [&](bool hasEffect) {
              enum : u32 { PATTERN_PICKER = 4, NEXT_PATTERN = 2 };
-             Receive(MSG_OWN_RANK, GUILD_RANK_LEADER);
+             Receive(MSG_OWN_GUILD_RANK, GUILD_RANK_LEADER);
              openVendor(VENDOR_GUILD_CAPE);
              if (hasEffect)
                  Click(FindOnVendorPage(0, {PATTERN_PICKER, NEXT_PATTERN}));
@@ -714,7 +714,7 @@ TEST_F(WindowWarnings, ComeBeforeGuildInvitationsArePaid) {
     };
     EnterWorld(SERVER_TOWN);
     Receive(MSG_GUILD_MEMBER_LEFT, u"Pell Harrow"); // so that everything fits into the window
-    Receive(MSG_OWN_RANK, GUILD_RANK_LEADER);
+    Receive(MSG_OWN_GUILD_RANK, GUILD_RANK_LEADER);
     Receive(MSG_GUILD_FACTION, SERVER_GUILD, 0, 70);
     OpenWindow(GM_WINDOW_GUILD);
     for (const auto& c : cases) {

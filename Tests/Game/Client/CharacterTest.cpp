@@ -396,7 +396,7 @@ TEST_F(CharacterClient, AttributeChangesApplyBeforeTheServerConfirmsThem) {
     EnterWorld();
     RecordEvent(UI_MSG_ATTRIBUTE_FREE_POINTS, "free", "-u");
     GetServer().Send(MSG_ATTRIBUTES_BEGIN, OWN_AGENT, 10u, 200u);
-    GetServer().Send(MSG_ALL_RANKS, OWN_AGENT, List{strength, axe, 2, 1, 3, 1});
+    GetServer().Send(MSG_ALL_ATTRIBUTE_RANKS, OWN_AGENT, List{strength, axe, 2, 1, 3, 1});
     EXPECT_EQ(CharCliAttribGetEntry(OWN_AGENT, strength).effectiveRank, 3);
     EXPECT_EQ(CharCliAttribGetEntry(OWN_AGENT, strength).cost, 3u);
 
@@ -410,28 +410,28 @@ TEST_F(CharacterClient, AttributeChangesApplyBeforeTheServerConfirmsThem) {
 
     // For the first change, the server sends the new values and then confirms it. The other changes are still pending,
     // and are added to these values.
-    EXPECT_EQ(Send(MSG_FREE_POINTS, OWN_AGENT, 7u), "free 7");
-    Send(MSG_RANK, OWN_AGENT, strength, 3u, 4u);
-    Send(MSG_RANK_CHANGE_CONFIRMED, OWN_AGENT, 0u);
+    EXPECT_EQ(Send(MSG_FREE_ATTRIBUTE_POINTS, OWN_AGENT, 7u), "free 7");
+    Send(MSG_ATTRIBUTE_RANK, OWN_AGENT, strength, 3u, 4u);
+    Send(MSG_ATTRIBUTE_CHANGE_CONFIRMED, OWN_AGENT, 0u);
     EXPECT_EQ(CharCliAttribGetEntry(OWN_AGENT, strength).rank, 4);
     EXPECT_EQ(CharCliAttribGetEntry(OWN_AGENT, strength).effectiveRank, 5);
     EXPECT_EQ(CharCliAttribGetFreePoints(OWN_AGENT), 4u);
-    Send(MSG_RANK_CHANGE_CONFIRMED, OWN_AGENT, 7u);             // there is no such change
+    Send(MSG_ATTRIBUTE_CHANGE_CONFIRMED, OWN_AGENT, 7u);        // there is no such change
     EXPECT_EQ(CharCliAttribGetEntry(OWN_AGENT, strength).rank, 4);
 
     // A list of all ranks replaces the pending changes.
-    Send(MSG_ALL_RANKS, OWN_AGENT, List{strength, axe, 2, 1, 3, 1});
+    Send(MSG_ALL_ATTRIBUTE_RANKS, OWN_AGENT, List{strength, axe, 2, 1, 3, 1});
     EXPECT_EQ(CharCliAttribGetEntry(OWN_AGENT, strength).rank, 2);
     EXPECT_EQ(CharCliAttribGetFreePoints(OWN_AGENT), 7u);
 
     // A new list removes the attributes that aren't in it.
     constexpr u32 deathMagic = 5;
     RecordEvent(UI_MSG_ATTRIBUTE_REMOVED, "removed", "-u");
-    Send(MSG_ALL_RANKS, OWN_AGENT, List{axe, deathMagic, 0, 2, 0, 2});
-    EXPECT_EQ(Send(MSG_ALL_RANKS, OWN_AGENT, List{axe, 0, 0}).find("removed 5"), 0u);
+    Send(MSG_ALL_ATTRIBUTE_RANKS, OWN_AGENT, List{axe, deathMagic, 0, 2, 0, 2});
+    EXPECT_EQ(Send(MSG_ALL_ATTRIBUTE_RANKS, OWN_AGENT, List{axe, 0, 0}).find("removed 5"), 0u);
 
     // Attributes of the previous profession are removed.
-    GetServer().Send(MSG_ALL_RANKS, OWN_AGENT, List{axe, 0, 0});
+    GetServer().Send(MSG_ALL_ATTRIBUTE_RANKS, OWN_AGENT, List{axe, 0, 0});
     EXPECT_NE(Send(MSG_PROFESSIONS, OWN_AGENT, 4u, 0u, 0u).find("removed 18"), std::string::npos);
 
     // This account can play a profession of another campaign only with PvP characters.

@@ -6,7 +6,7 @@ using GuildClient = ClientTest;
 TEST_F(GuildClient, RefusedMessageOfTheDayIsReverted) {
     constexpr u32 transaction = 0;
     RecordEvent(UI_MSG_GUILD_MOTD, "motd");
-    GetServer().Send(MSG_OWN_RANK, GUILD_RANK_OFFICER);
+    GetServer().Send(MSG_OWN_GUILD_RANK, GUILD_RANK_OFFICER);
     GetServer().Send(MSG_GUILD_MESSAGE, u"Old", u"Maud Ferrow");
     GuCliRequestSetMotd(u"New", transaction);
     TakeEvents();

@@ -93,7 +93,7 @@ TEST_F(WalkTest, ClickingFoeWhileRunningAttacksIt) {
     net.Window().Release();
     net.Window().KeyUp(EvtKeyControl);
     EXPECT_TRUE(WaitUntilSent(REQUEST_ATTACK));
-    EXPECT_TRUE(WaitUntilSent(REQUEST_ANNOUNCE_TARGET)) << "Ctrl also calls the target";
+    EXPECT_TRUE(WaitUntilSent(REQUEST_ANNOUNCE_AGENT)) << "Ctrl also calls the target";
     AdvanceTime(500);
     const std::string log = net.Log();
     const size_t attack = log.find(StrFormat("game < %3u", u32(REQUEST_ATTACK)));

@@ -92,7 +92,7 @@ TEST_F(Trade, ChangedOffersMustBeAcceptedAgain) {
     Click("\"Yes\"");
     EXPECT_EQ(TakeSent(REQUEST_ACCEPT_TRADE), "-");
     Answer();
-    Receive(MSG_OFFER_LOCKED);
+    Receive(MSG_TRADE_LOCKED);
     Receive(MSG_TRADE_DONE);
     EXPECT_TRUE(WaitForText("gave you"));
     EXPECT_FALSE(FindFrame(GM_WINDOW_TRADE));
@@ -257,7 +257,7 @@ TEST_F(Trade, CanBeCancelledUntilBothHaveAccepted) {
         Settle();
         Offer(0);
         if (isLocked)
-            Receive(MSG_OFFER_LOCKED);
+            Receive(MSG_TRADE_LOCKED);
         Click("\"Cancel\"");
         EXPECT_EQ(TakeSent(REQUEST_END_TRADE), "-");
         Answer();

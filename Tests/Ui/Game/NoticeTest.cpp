@@ -67,15 +67,15 @@ TEST_F(NoticesTest, EmptySpeechDoesNotDelayNextLine) {
 
 TEST_F(NoticesTest, ServerMessagesExpireAndCanBeShownAgain) {
     constexpr u32 title = 1, startAgain = 2;
-    Receive(MSG_MISSION_DESCRIPTION_LINE, FIRST, title);
-    Receive(MSG_MISSION_DESCRIPTION_LINE, SECOND, 0);
+    Receive(MSG_BLURB_LINE, FIRST, title);
+    Receive(MSG_BLURB_LINE, SECOND, 0);
     EXPECT_TRUE(WaitForText("\"30002\""));
     SaveScreenshot("Blurb");
     WaitSeconds(17);
     EXPECT_TRUE(IsDrawn("\"30001\""));
     WaitSeconds(4);
     EXPECT_FALSE(IsDrawn("\"30001\""));
-    Receive(MSG_MISSION_DESCRIPTION_LINE, SECOND, startAgain);
+    Receive(MSG_BLURB_LINE, SECOND, startAgain);
     EXPECT_TRUE(WaitForText("\"30002\""));
     EXPECT_FALSE(IsDrawn("\"30001\""));
 }

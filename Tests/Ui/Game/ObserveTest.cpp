@@ -242,7 +242,7 @@ TEST(Tournaments, OpensAtPlayersRoundAndClosesWhenTournamentIsRemoved) {
     for (const char* text : {"Otters [OTT]", "Herons (10)", "6.007", "6.123", "3 - 1 - 0", "After the first rounds"})
         EXPECT_TRUE(player.WaitForText(text)) << text;
     player.SaveScreenshot("TournamentParties");
-    player.Receive(MSG_TOURNAMENT_ROUNDS_DROPPED, id);
+    player.Receive(MSG_TOURNAMENT_ROUNDS_OUTDATED, id);
     player.Click("After the first rounds");
     EXPECT_TRUE(player.WaitForText("Loading the results"));
 

@@ -47,7 +47,7 @@ TEST_F(OpenWindowsTest, ShowChangesWithoutReopening) {
     } cases[] = {
         {"an attribute of another profession", SERVER_TOWN, GetWindowId(GM_WINDOW_DECK_BUILDER),
          toggleWindow(GM_WINDOW_DECK_BUILDER),
-         [&](ServerLink& link) { link.Send(MSG_RANK, SERVER_PLAYER_AGENT, 0, rank, rank); }},
+         [&](ServerLink& link) { link.Send(MSG_ATTRIBUTE_RANK, SERVER_PLAYER_AGENT, 0, rank, rank); }},
         {"the first skill points", SERVER_TOWN, GetWindowId(GM_WINDOW_ATTRIBUTES), toggleWindow(GM_WINDOW_ATTRIBUTES),
          [&](ServerLink& link) {
              for (u32 points : {0u, skillPoints})

@@ -142,7 +142,7 @@ TEST(SkillBar, RemovedWeaponDisappearsFromItsSet) {
     player.PointAt(player.GetFirstIcon(GM_CHILD_WEAPON_BAR));
     EXPECT_TRUE(player.WaitForText("\"Wayfarer's Blade\""));
     const std::string drawn = GetDrawing();
-    player.Receive(MSG_ITEM_TAKEN, SERVER_INVENTORY, weapon);
+    player.Receive(MSG_ITEM_LEFT_INVENTORY, SERVER_INVENTORY, weapon);
     player.Settle();
     EXPECT_FALSE(IsDrawn("\"Wayfarer's Blade\"")) << drawn << "-----" << GetDrawing();
 }

@@ -735,7 +735,7 @@ TEST_F(SocialWindows, GuildPagesShowChangesFromTheServer) {
     PressKey(EvtKeyEnter);
     EXPECT_TRUE(WaitForLog("Quiet! "));
 
-    Receive(MSG_OWN_RANK, GUILD_RANK_LEADER);
+    Receive(MSG_OWN_GUILD_RANK, GUILD_RANK_LEADER);
     Receive(MSG_GUILD, 2, OTHER_KEY, u"Mill Wardens", u"Mill", 40, 0, 0x58, 0x18, 0xFF, 4, 3, 2, 2, 4, 900, 0, 0,
             0, 0);
     Receive(MSG_ALLIED_GUILD, 2, OTHER_KEY, GUILD_ALLY_MEMBER, 45'100);
@@ -776,7 +776,7 @@ TEST_F(SocialWindows, ShowsGuildInvitationsWithoutAGuild) {
 
 TEST_F(SocialWindows, VendorsOfferGuildServices) {
     EnterWorld(SERVER_TOWN);
-    Receive(MSG_OWN_RANK, GUILD_RANK_LEADER);
+    Receive(MSG_OWN_GUILD_RANK, GUILD_RANK_LEADER);
     Receive(MSG_OFFER_VENDOR, SERVER_WARDEN);
     Receive(MSG_OFFER_PRICE, VENDOR_GUILD_CAPE, 0);
     for (u32 i = 0; i < 10; ++i)

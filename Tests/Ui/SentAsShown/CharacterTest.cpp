@@ -294,9 +294,9 @@ TEST_F(BuildRequests, ChangeNamedSkillAndAttribute) {
         {"move a skill that has been replaced in the meantime", {pickUpSkill, replaceSkill, dropSkill}, "", ""},
         {"equip a second elite skill", {learnElite, "\"Brawn (", equip("\"Stand Firm", 0)},
          "", "put skill in slot 1, 6, 0, 0; put skill in slot 1, 0, 3212, 0"},
-        {"raise", {RaiseRank("\"Ill Wishing\"")}, "", "raise rank 1, 0, 7"},
-        {"raise another attribute", {RaiseRank("\"Brawn\"")}, "", "raise rank 1, 1, 17"},
-        {"lower", {LowerRank("\"Brawn\"")}, "", "lower rank 1, 2, 17"},
+        {"raise", {RaiseRank("\"Ill Wishing\"")}, "", "raise attribute 1, 0, 7"},
+        {"raise another attribute", {RaiseRank("\"Brawn\"")}, "", "raise attribute 1, 1, 17"},
+        {"lower", {LowerRank("\"Brawn\"")}, "", "lower attribute 1, 2, 17"},
     };
     Check(forgetRequests, noDescription, rows);
 }
@@ -324,17 +324,17 @@ TEST_F(BuildRequests, ApplyToSelectedCharacter) {
         Receive(MSG_HERO_DEACTIVATED, HERO_AGENT);
     };
     const Row rows[] = {
-        {"raise", {select(HERO_AGENT), RaiseRank("\"Knife Work\"")}, "", "raise rank 40, 0, 29"},
+        {"raise", {select(HERO_AGENT), RaiseRank("\"Knife Work\"")}, "", "raise attribute 40, 0, 29"},
         {"second profession", {select(HERO_AGENT), openProfessions, "/ Healer"}, "", "set secondary profession 40, 3"},
         {"equip a skill", {select(HERO_AGENT), dragGlowTo(FindFrame(GM_WINDOW_DECK_BUILDER, {DECK, BAR}))},
          "", "put skill in slot 40, 7, 3202, 0"},
         {"drop it on the player's bar", {select(HERO_AGENT), dragGlowTo(GetChild(GM_CHILD_SKILL_BAR))}, "", ""},
         {"template", {select(HERO_AGENT), openTemplates, "Load a template", "\"Knives\"", "\"Load\""},
-         "", "set all ranks 40, [29], [2]; skill bar 40, [0, 0, 0, 0, 0, 0, 0, 0]"},
+         "", "set all attributes 40, [29], [2]; skill bar 40, [0, 0, 0, 0, 0, 0, 0, 0]"},
         {"player after the hero", {select(HERO_AGENT), select(SERVER_PLAYER_AGENT), RaiseRank("\"Ill Wishing\"")},
-         "", "raise rank 1, 0, 7"},
+         "", "raise attribute 1, 0, 7"},
         {"player after the hero has left", {select(HERO_AGENT), heroLeaves, RaiseRank("\"Brawn\"")},
-         "", "raise rank 1, 1, 17"},
+         "", "raise attribute 1, 1, 17"},
     };
     Check(forgetRequests, noDescription, rows);
     net.Do([] { AcctCliTemplateDelete(AcctCliTemplateFind(TEMPLATE_SKILLS, u"Knives")); });
@@ -418,12 +418,14 @@ TEST_F(TemplateRequests, LoadSelectedTemplate) {
     };
     const Row rows[] = {
         {"template", {"\"First\"", "\"Load\""},
-         "First Fighter 2 Brawn Template code", "set all ranks 1, [17], [2]; skill bar 1, [1, 3201, 0, 0, 0, 0, 0, 0]"},
+         "First Fighter 2 Brawn Template code",
+         "set all attributes 1, [17], [2]; skill bar 1, [1, 3201, 0, 0, 0, 0, 0, 0]"},
         {"another template", {"\"First\"", "\"Second\"", "\"Load\""},
          "Second Fighter 3 Brawn Template code",
-         "set all ranks 1, [17], [3]; skill bar 1, [3201, 1, 0, 0, 0, 0, 0, 0]"},
+         "set all attributes 1, [17], [3]; skill bar 1, [3201, 1, 0, 0, 0, 0, 0, 0]"},
         {"template in a list that was read again", {"\"First\"", "\"Refresh\"", "\"Load\""},
-         "First Fighter 2 Brawn Template code", "set all ranks 1, [17], [2]; skill bar 1, [1, 3201, 0, 0, 0, 0, 0, 0]"},
+         "First Fighter 2 Brawn Template code",
+         "set all attributes 1, [17], [2]; skill bar 1, [1, 3201, 0, 0, 0, 0, 0, 0]"},
     };
     enum : u32 { SUMMARY = 6 };
     Check(Press(SKILLS_KEY), InWindow(GM_WINDOW_TEMPLATE_LOAD_SKILL, {SUMMARY}), rows);
@@ -437,7 +439,7 @@ TEST_F(TemplateRequests, LoadSelectedTemplate) {
     };
     const Step closeCodes = [&] { net.Do([] { GmViewCloseWindow(GM_WINDOW_TEMPLATE_CODE_SKILL); }); };
     const char16_t* code = u"OQQAQBAkBByCyDyEyFyAAA";
-    const char* contents = "set secondary profession 1, 4; set all ranks 1, [], []; "
+    const char* contents = "set secondary profession 1, 4; set all attributes 1, [], []; "
                            "skill bar 1, [1, 100, 3201, 3202, 3203, 3204, 3205, 0]";
     const Row codes[] = {
         {"typed code", {clickCode, code, "\"Load\""}, "", contents},
@@ -460,13 +462,13 @@ TEST_F(TemplateRequests, SaveAndLoadForSelectedCharacter) {
     RunOnServer([](ServerLink& link) {
         AddHero(link, fighter, {SkillPlayer::REST, SkillPlayer::FLEET, notInTemplates});
     });
-    Receive(MSG_RANK, HERO_AGENT, brawn, 5, 7);     // the armour adds two ranks
+    Receive(MSG_ATTRIBUTE_RANK, HERO_AGENT, brawn, 5, 7);    // the armour adds two ranks
     Receive(MSG_BAG, SERVER_HERO_INVENTORY, equipmentBag, BAG_INDEX_NONE, SERVER_HERO_WORN, EQUIP_NONE, 0);
     const Step receiveEquipment = [&] {             // the server also sends the hero's
         Receive(MSG_PVP_EQUIPMENT, OWN, 2, EQUIP_OFF_HAND, 4, 0, 0, 0, 0, 9, EQUIP_GLOVES, 6, 0, 0, 0, 0, 9);
         Receive(MSG_PVP_EQUIPMENT, SERVER_HERO_INVENTORY, 1, EQUIP_OFF_HAND, 5, 0, 0, 0, 0, 9);
     };
-    const Step lowerRank = [&] { Receive(MSG_RANK, HERO_AGENT, brawn, 4, 6); };
+    const Step lowerRank = [&] { Receive(MSG_ATTRIBUTE_RANK, HERO_AGENT, brawn, 4, 6); };
     const auto choose = [&](u32 agent, const char* command) {
         return [=, this] {
             enum : u32 { ROSTER, MENU = 2 };
@@ -480,11 +482,11 @@ TEST_F(TemplateRequests, SaveAndLoadForSelectedCharacter) {
         {"replace a template with the hero's skills",
          {choose(HERO_AGENT, save), receiveEquipment, lowerRank, u"First", "\"Second\"", "\"Save\"",
           choose(self, load), "\"Second\"", "\"Load\""},
-         "", "set all ranks 1, [17], [4]; skill bar 1, [1, 3201, 0, 0, 0, 0, 0, 0]"},
+         "", "set all attributes 1, [17], [4]; skill bar 1, [1, 3201, 0, 0, 0, 0, 0, 0]"},
         {"load for the hero", {choose(HERO_AGENT, load), "\"First\"", "\"Load\""},
-         "", "set all ranks 40, [17], [2]; skill bar 40, [1, 3201, 0, 0, 0, 0, 0, 0]"},
+         "", "set all attributes 40, [17], [2]; skill bar 40, [1, 3201, 0, 0, 0, 0, 0, 0]"},
         {"load for the player", {choose(HERO_AGENT, load), "\"Cancel\"", choose(self, load), "\"First\"", "\"Load\""},
-         "", "set all ranks 1, [17], [2]; skill bar 1, [1, 3201, 0, 0, 0, 0, 0, 0]"},
+         "", "set all attributes 1, [17], [2]; skill bar 1, [1, 3201, 0, 0, 0, 0, 0, 0]"},
     };
     Check([&] { OpenWindow(GM_WINDOW_DECK_BUILDER); }, noDescription, rows);
 

@@ -109,7 +109,7 @@ protected:
         const std::pair<const char16_t*, u32> members[] = {
             {u"Corin Ash", GUILD_RANK_OFFICER}, {u"Ida Corrin", GUILD_RANK_MEMBER}, {u"Hob Tanner", GUILD_RANK_MEMBER},
             {u"Tam Birchley", GUILD_RANK_INVITED}, {u"Sorrel Finch", GUILD_RANK_GUEST}};
-        Receive(MSG_OWN_RANK, GUILD_RANK_LEADER);
+        Receive(MSG_OWN_GUILD_RANK, GUILD_RANK_LEADER);
         for (const auto& [name, rank] : members)
             Receive(MSG_GUILD_MEMBER, name, u"", u"Maud Ferrow", u"", 0, date, online, 0, rank);
     }
@@ -369,7 +369,7 @@ TEST_F(PartyRequests, AnswerSelectedListing) {
         {"join after another party has left the list", {"A wolf", bearLeaves, "\"Join\""},
          "", "advertise party 1, \"\", 57"},
         {"accept a request", {receiveRequests, "A wolf", "A stag", "\"Accept\""}, "", "accept or ask 55"},
-        {"decline a request", {receiveRequests, "A stag", "A wolf", "\"Decline\""}, "", "decline to join 57"},
+        {"decline a request", {receiveRequests, "A stag", "A wolf", "\"Decline\""}, "", "decline or withdraw 57"},
         {"change the category", {receiveRequests, "\"Hunting\"", "\"Missions\""}, "", "set search type 1"},
         {"change the description", {receiveRequests, "What are you looking for?", u"A healer", pressEnter},
          "", "advertise party 0, \"A healer\", 0"},

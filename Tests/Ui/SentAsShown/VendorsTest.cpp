@@ -211,7 +211,7 @@ TEST_F(VendorRequests, CustomiseWhatIsShown) {
 }
 
 TEST_F(VendorRequests, HireSelectedGuildService) {
-    Receive(MSG_OWN_RANK, GUILD_RANK_LEADER);
+    Receive(MSG_OWN_GUILD_RANK, GUILD_RANK_LEADER);
     Receive(MSG_GOLD_GAINED, OWN, 98'000);
     Receive(MSG_OFFER_VENDOR, SERVER_WARDEN);
     constexpr u32 allServices = ~0u, ownServices = 0x4;
@@ -231,7 +231,7 @@ TEST_F(VendorRequests, HireSelectedGuildService) {
 TEST_F(VendorRequests, BuyDesignedCape) {
     enum : u32 { DOLL = 1, COLOR, EMBLEM, PATTERN, PRICE = 9 };         // children of the page
     enum : u32 { BACKGROUND_BUTTON, PATTERN_BUTTON = 2, SHADE, PALETTE, NEXT_PATTERN = 2, NEXT_CUT, EMBLEMS = 0 };
-    Receive(MSG_OWN_RANK, GUILD_RANK_LEADER);
+    Receive(MSG_OWN_GUILD_RANK, GUILD_RANK_LEADER);
     const Step openDesigner = [&] {
         Offer(VENDOR_GUILD_CAPE, {}, 1100);
         net.Do([doll = InPage({DOLL})()] { FrameAddProc(doll, RecordPreview); });
