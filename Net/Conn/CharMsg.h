@@ -15,7 +15,7 @@ inline constexpr GameOut<REQUEST_CLEAR_CURRENT_QUEST> CharMsgSend20;
 inline constexpr GameOut<REQUEST_SET_CURRENT_QUEST, u32, u8> CharMsgSend22;
 inline constexpr GameOut<REQUEST_HERO_MODE, MsgWord, u32> CharMsgSend23;    // a HeroMode
 inline constexpr GameOut<REQUEST_HERO_TARGET, MsgWord, MsgWord> CharMsgSend24;
-inline constexpr GameOut<REQUEST_DROP_HERO_BUNDLE, MsgWord> CharMsgSend25;
+inline constexpr GameOut<REQUEST_DROP_HERO_BUNDLE, MsgWord> CharMsgSend25;    // a hero drops what it carries
 inline constexpr GameOut<27, u32> CharMsgSend27;
 // Toggle whether a hero uses a skill by itself.
 inline constexpr GameOut<REQUEST_TOGGLE_HERO_SKILL, MsgWord, u32> CharMsgSend28;
@@ -53,14 +53,14 @@ inline constexpr GameOut<REQUEST_TALK, MsgWord, u8> CharMsgSend63;
 inline constexpr GameOut<64, u32, MsgList<u32, 4>> CharMsgSend64;
 inline constexpr GameOut<REQUEST_ANSWER, u32> CharMsgSend65;        // answer in a conversation
 inline constexpr GameOut<REQUEST_PLACE_SKILL, u32> CharMsgSend66;    // the slot for a new skill
-// The first point is the current position. The second one is the direction, and its `plane` is an
-// AG_FACING_ constant.
+// The first point is the current position. The second one is the direction, and its `plane` is an AG_FACING_ constant.
 inline constexpr GameOut<REQUEST_WALK_DIRECTION, MsgPoint32, MsgPoint32> CharMsgSend67;
 inline constexpr GameOut<REQUEST_WALK, MsgPoint32> CharMsgSend68;
 inline constexpr GameOut<REQUEST_PICK_UP, MsgWord, u8> CharMsgSend69;
 inline constexpr GameOut<REQUEST_TURN, MsgFloatBits, MsgFloatBits> CharMsgSend70;
 inline constexpr GameOut<REQUEST_SET_SECONDARY_PROFESSION, MsgWord, u8> CharMsgSend71;
-inline constexpr GameOut<REQUEST_WATCH_AGENT, MsgWord> CharMsgSend72;    // with an observer's camera, like the next two
+// An observer's camera follows an agent or a player, or shows a marker.
+inline constexpr GameOut<REQUEST_WATCH_AGENT, MsgWord> CharMsgSend72;
 inline constexpr GameOut<REQUEST_WATCH_MARKER, u8> CharMsgSend73;
 inline constexpr GameOut<REQUEST_WATCH_PLAYER, u32> CharMsgSend74;
 inline constexpr GameOut<REQUEST_STORE_PREFERENCES, MsgList<u8, 256>> CharMsgSend75;
@@ -72,7 +72,7 @@ inline constexpr GameOut<79, MsgWord> CharMsgSend79;
 inline constexpr GameOut<REQUEST_VENDOR_DEAL, u8, u32, MsgList<u32, 16>, u32, MsgList<u32, 16>> CharMsgTrade;
 inline constexpr GameOut<REQUEST_CANCEL_QUOTE, u8> CharMsgSend81;
 inline constexpr GameOut<REQUEST_QUOTE, u8, u8, u32, MsgList<u32, 16>, u32, MsgList<u32, 16>> CharMsgSend82;
-// The same with a quantity for each item.
+// Like REQUEST_VENDOR_DEAL, but with a quantity for each item.
 inline constexpr GameOut<REQUEST_VENDOR_DEAL_QUANTITIES, u8, u32, MsgList<u32, 16>, MsgList<u8, 16>, u32,
                          MsgList<u32, 16>, MsgList<u8, 16>> CharMsgTradeStacks;
 inline constexpr GameOut<REQUEST_NAME_ACCOUNT, u8, MsgText<122>> CharMsgSend84;

@@ -15,7 +15,7 @@ inline constexpr GameOut<REQUEST_INVITE_PLAYER, u16> PyMsgSendInvite;
 inline constexpr GameOut<REQUEST_INVITE_BY_NAME, MsgText<20>> PyMsgSendInviteByName;
 inline constexpr GameOut<REQUEST_LEAVE_PARTY> PyMsgSendLeave;
 inline constexpr GameOut<REQUEST_CANCEL_ENTRY> PyMsgSendCancelEnter;
-// Challenge another party on the map.
+// The text is the password, if the battle has one.
 inline constexpr GameOut<REQUEST_JOIN_BATTLE, u8, MsgText<64>> PyMsgSendChallenge;
 inline constexpr GameOut<171, u8> PyMsgSend171;
 inline constexpr GameOut<REQUEST_ENTER_MISSION, u16, u32, u8> PyMsgSendEnterMap;
