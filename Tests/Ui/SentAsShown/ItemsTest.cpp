@@ -255,7 +255,8 @@ TEST_F(ItemRequests, UseItemOnClickedChest) {
 
 // The server first answers with the parts that the item has, and then needs the type of the new one.
 TEST_F(ItemRequests, ApplyUpgradeToClickedItem) {
-    constexpr u32 upgrade = 100, sword = 101, armor = 0, anyWeapon = 37;
+    constexpr u32 upgrade = 100, sword = 101;
+    enum : u32 { armor = 0, anyWeapon = 37 };
     const auto useUpgrade = [&](u32 upgradeFlags, u32 swordFlags = 0, u32 fits = anyWeapon) {
         return [=, this] {
             Receive(MSG_UPGRADE_CLOSED);
