@@ -10,6 +10,8 @@
 #include "Ui/UiApi.h"
 #include "Ui/UiPage.h"
 
+#include <atomic>
+
 constexpr u32 LOG_IN_AGAIN = 14;                     // a result of the auth server
 
 // The practice servers react differently to each of these account names.
@@ -149,7 +151,7 @@ TEST(LoginScreen, SecurityCodeCanBeRequestedTwice) {
 }
 
 TEST(LoginScreen, EnterClosesMessageAboutWrongCode) {
-    u32 loginCount = 0;
+    std::atomic<u32> loginCount = 0;
     Player player(0, {.answer = [&](ServerLink& link, const u32* record) {
                       constexpr u32 wrongCode = 42;
                       if (link.Kind() != ServerKind::Auth || record[0] != AuthLogin.MsgCode)
