@@ -146,9 +146,9 @@ void MemGetStatus(MemStatus* status) {
                info.load};
 }
 
-// `new` and the standard containers use the same heap as MemAlloc. The address sanitizer has its own operators, which
-// also detect mismatched deletes.
-#ifndef __SANITIZE_ADDRESS__
+// `new` and the standard containers use the same heap as MemAlloc. Sanitizers have their own operators. Those of the
+// address sanitizer also detect mismatched deletes.
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
 void* operator new(size_t size) { return MemAlloc(size, 0, "new", 0); }
 void* operator new[](size_t size) { return MemAlloc(size, 0, "new", 0); }
 void operator delete(void* block) noexcept { MemFree(block); }
