@@ -11,9 +11,17 @@
 
 #include <SDL.h>
 
+#include <algorithm>
 #include <cfloat>
+#include <cmath>
 #include <condition_variable>
+#include <cstdio>
+#include <cstring>
+#include <memory>
+#include <mutex>
 #include <thread>
+#include <utility>
+#include <vector>
 
 #include <sys/mman.h>
 #include <unistd.h>

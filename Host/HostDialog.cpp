@@ -12,6 +12,10 @@
 #include "Host/HostWindowState.h"
 
 #include <cstdlib>
+#include <memory>
+#include <mutex>
+#include <span>
+#include <utility>
 
 namespace {
 

@@ -2,6 +2,7 @@
 #include "Host/HostError.h"
 
 #include <cerrno>
+#include <cstring>
 #include <sys/uio.h>
 #include <unistd.h>
 

@@ -2,7 +2,10 @@
 #include "Host/HostInternal.h"
 #include "Host/HostMemory.h"
 
+#include <algorithm>
 #include <csetjmp>
+#include <cstring>
+#include <memory>
 
 #include <elf.h>
 #include <errno.h>

@@ -6,8 +6,14 @@
 #include FT_OUTLINE_H
 #include FT_SYNTHESIS_H
 
+#include <algorithm>
+#include <cmath>
+#include <memory>
 #include <mutex>
+#include <string>
+#include <string_view>
 #include <unordered_map>
+#include <vector>
 
 namespace {
 

@@ -10,10 +10,16 @@
 #include <xkbcommon/xkbcommon-compose.h>
 #include <xkbcommon/xkbcommon.h>
 
+#include <algorithm>
 #include <clocale>
 #include <cmath>
 #include <csignal>
+#include <cstring>
 #include <cwctype>
+#include <memory>
+#include <mutex>
+#include <span>
+#include <vector>
 
 namespace {
 

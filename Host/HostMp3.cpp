@@ -2,7 +2,9 @@
 
 #include <mpg123.h>
 
+#include <algorithm>
 #include <cstring>
+#include <memory>
 
 struct HostMp3 {
     const u8*      data = nullptr;

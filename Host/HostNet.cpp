@@ -2,7 +2,12 @@
 #include "Host/HostInternal.h"
 
 #include <deque>
+#include <map>
+#include <memory>
+#include <mutex>
 #include <thread>
+#include <unordered_map>
+#include <vector>
 
 #include <arpa/inet.h>
 #include <errno.h>

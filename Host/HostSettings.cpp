@@ -2,6 +2,7 @@
 #include "Host/HostError.h"
 #include "Host/HostInternal.h"
 
+#include <algorithm>
 #include <cwctype>
 #include <optional>
 

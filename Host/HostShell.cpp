@@ -3,7 +3,13 @@
 #include "Host/HostIcon.h"
 #include "Host/HostInternal.h"
 
+#include <algorithm>
+#include <cstdio>
+#include <cstring>
+#include <memory>
+#include <mutex>
 #include <thread>
+#include <vector>
 
 #include <dirent.h>
 #include <errno.h>

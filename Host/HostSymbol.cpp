@@ -7,7 +7,9 @@
 #include <sys/mman.h>
 #include <sys/stat.h>
 
+#include <cstdio>
 #include <optional>
+#include <string_view>
 
 // Reads the ELF file of each module in place: its symbol table for the functions and its DWARF line table (versions 2
 // to 5) for file and line. Nothing here allocates or locks.

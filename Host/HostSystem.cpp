@@ -1,6 +1,9 @@
 #include "Host/HostSystem.h"
 #include "Host/HostInternal.h"
 
+#include <cstdio>
+#include <memory>
+
 #include <cpuid.h>
 #include <errno.h>
 #include <pwd.h>

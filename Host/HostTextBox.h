@@ -1,6 +1,7 @@
 #pragma once
 #include "Host/HostCanvas.h"
 
+#include <algorithm>
 #include <string>
 
 // The text, caret and selection of an edit box. Lines end with '\n' internally, and with "\r\n" for callers.

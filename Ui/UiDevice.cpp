@@ -7,8 +7,10 @@
 #include "Host/HostWindow.h"
 #include "Ui/Alert.h"
 
+#include <algorithm>
 #include <map>
 #include <set>
+#include <span>
 
 namespace {
 

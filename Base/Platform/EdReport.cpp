@@ -10,6 +10,8 @@
 #include "Host/HostNet.h"
 #include "Host/HostSystem.h"
 
+#include <mutex>
+
 namespace {
 
 constexpr u32 LOCK_TIMEOUT_MS = 500;    // a lock that is held for longer belongs to the failed thread

@@ -4,6 +4,8 @@
 #include "Base/rtl/Str.h"
 
 #include <list>
+#include <mutex>
+#include <vector>
 
 namespace {
 

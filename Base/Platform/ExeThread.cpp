@@ -6,6 +6,7 @@
 #include "Host/HostInput.h"
 
 #include <algorithm>
+#include <atomic>
 #include <memory>
 #include <mutex>
 #include <vector>

@@ -3,6 +3,7 @@
 #include "Base/Platform/ExeTime.h"
 
 #include <algorithm>
+#include <iterator>
 
 namespace {
 

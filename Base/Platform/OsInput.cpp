@@ -4,6 +4,7 @@
 #include "Host/HostInput.h"
 
 #include <string>
+#include <vector>
 
 namespace {
 

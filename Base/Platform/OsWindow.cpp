@@ -2,6 +2,9 @@
 
 #include "Base/Platform/OsLocale.h"
 
+#include <algorithm>
+#include <cmath>
+
 namespace {
 
 constexpr u8 BACKGROUND_COLOR[3] = {200, 208, 212};    // the background colour: blue, green, red

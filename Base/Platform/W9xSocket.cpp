@@ -2,7 +2,14 @@
 #include "Base/Platform/ExeSocket.h"
 #include "Base/Platform/ExeThread.h"
 
+#include <algorithm>
+#include <atomic>
+#include <cstring>
+#include <memory>
+#include <mutex>
 #include <unordered_map>
+#include <utility>
+#include <vector>
 
 // A connection. The record is shared by the table of all records (while events are expected), by the owner (from
 // Connected until ExeSocketDestroy) and by the socket thread (while it handles an event). The last one to release the

@@ -2,7 +2,9 @@
 #include "Base/rtl/Hash.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstring>
+#include <vector>
 
 namespace {
 

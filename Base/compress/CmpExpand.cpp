@@ -1,7 +1,10 @@
 #include "Base/compress/CmpExpand.h"
 #include "Base/compress/CmpFormat.h"
 
+#include <algorithm>
+#include <cmath>
 #include <cstring>
+#include <memory>
 
 namespace {
 

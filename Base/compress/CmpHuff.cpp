@@ -1,7 +1,9 @@
 #include "Base/compress/CmpHuff.h"
 
 #include <algorithm>
+#include <array>
 #include <cstring>
+#include <vector>
 
 void CmpBitWriter::Store(u32 word) {
     if (m_next == m_end) {

@@ -1,6 +1,7 @@
 #include "Base/rtl/Str.h"
 
 #include <charconv>
+#include <cmath>
 
 namespace {
 

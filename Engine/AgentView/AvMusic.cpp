@@ -3,6 +3,8 @@
 #include "Engine/AgentView/AvChar.h"
 #include "Engine/AgentView/AvManager.h"
 
+#include <algorithm>
+
 namespace IAgentView {
 
 namespace {

@@ -3,6 +3,8 @@
 #include "Engine/Controls/CtlBtn.h"
 #include "Engine/Controls/CtlEdit.h"
 
+#include <algorithm>
+
 namespace {
 
 bool IsUsable(HFrame frame) { return FrameIsShown(frame) && FrameIsEnabled(frame); }

@@ -5,6 +5,7 @@
 #include "Engine/Frame/FrInput.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace {
 

@@ -1,5 +1,6 @@
 #pragma once
 #include "Engine/Dx9/DxRef.h"
+#include "Engine/Graphics/DdiPackets.h"
 #include "Engine/Graphics/GrServices.h"
 #include "Host/Direct3D/Direct3D9.h"
 

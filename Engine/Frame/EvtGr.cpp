@@ -3,6 +3,8 @@
 #include "Engine/Frame/Evt.h"
 #include "Engine/Graphics/GrDev.h"
 
+#include <utility>
+
 static constinit HGrDevice s_device = nullptr;
 
 void EvtGrSetDevice(HGrDevice device) {

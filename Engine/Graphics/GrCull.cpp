@@ -1,6 +1,7 @@
 #include "Engine/Graphics/GrCull.h"
 #include "Engine/Graphics/GrTrans.h"
 
+#include <algorithm>
 #include <limits>
 
 namespace {

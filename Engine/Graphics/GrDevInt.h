@@ -4,6 +4,7 @@
 #include "Engine/Graphics/GrDev.h"
 #include "Engine/Graphics/GrInternal.h"
 
+#include <array>
 #include <string>
 #include <vector>
 

@@ -3,6 +3,8 @@
 #include "Engine/Services/MapTypes.h"
 #include "Engine/Sound/Snd.h"
 
+#include <span>
+
 // The background sounds of a map: a default ambience and default music, and places that have their own. Ambiences are
 // mixed. Only one piece of music plays at a time, except during a change.
 class MapSound {

@@ -1,6 +1,8 @@
 #pragma once
 #include "Engine/Sound/Snd.h"
 
+#include <algorithm>
+
 // A volume that scripts fade, in addition to the volume that the player has set.
 class SndFade {
 public:

@@ -6,6 +6,8 @@
 #include "Engine/Map/MapQuery.h"
 #include "Engine/Sound/SndFade.h"
 
+#include <map>
+
 namespace {
 
 constexpr s32 silence = -10000;

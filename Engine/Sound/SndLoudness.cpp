@@ -1,5 +1,8 @@
 #include "Engine/Sound/SndLoudness.h"
 
+#include <algorithm>
+#include <cmath>
+
 // Calculates a level for each millisecond. The level follows the peaks of the samples like a mass with limited
 // acceleration, so that mouths move smoothly.
 void CSndLoudness::Analyse(std::span<const s16> samples, u32 channels, u32 rate) {

@@ -6,6 +6,8 @@
 #include "Engine/Terrain/TrnMap.h"
 #include "Engine/Terrain/TrnTexFile.h"
 
+#include <utility>
+
 // How the textures at the four corners of a cell are blended. Near the camera, each cell is drawn with up to three
 // quadrants from an atlas of all layers. Each distant chunk has a single colour texture, composed of the same
 // quadrants.

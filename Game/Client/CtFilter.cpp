@@ -8,6 +8,7 @@
 #include "Game/Const/ConstFilterChat.h"
 
 #include <algorithm>
+#include <functional>
 #include <map>
 #include <optional>
 #include <span>

@@ -5,6 +5,7 @@
 
 #include <SDL2/SDL.h>
 
+#include <algorithm>
 #include <array>
 #include <bit>
 #include <cstring>

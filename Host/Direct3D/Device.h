@@ -2,6 +2,7 @@
 #include "Host/Direct3D/Adapter.h"
 #include "Host/Direct3D/Core.h"
 
+#include <algorithm>
 #include <bit>
 
 // The shared part of the devices of Direct3D 8 and 9: the functions with the same name and arguments, and the checks

@@ -1,5 +1,6 @@
 #include "Host/Direct3D/TextWriter.h"
 
+#include <algorithm>
 #include <cmath>
 #include <cstdarg>
 #include <cstdio>

@@ -18,6 +18,7 @@
 #include "Host/HostSystem.h"
 
 #include <list>
+#include <mutex>
 #include <optional>
 
 namespace {

@@ -17,6 +17,7 @@
 #include "Net/Conn/GcPortal.h"
 #include "Net/Conn/GcRequest.h"
 
+#include <atomic>
 #include <mutex>
 #include <unordered_map>
 

@@ -17,6 +17,7 @@
 #include "Net/Conn/GcLogin.h"
 #include "Net/Conn/GcRequest.h"
 
+#include <atomic>
 #include <mutex>
 
 namespace {

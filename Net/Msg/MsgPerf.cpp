@@ -2,6 +2,7 @@
 
 #include "Base/rtl/Time.h"
 
+#include <atomic>
 #include <mutex>
 
 namespace {

@@ -5,9 +5,15 @@
 #include "Tests/Host/HostTestSystem.h"
 #include "Tests/Host/TestFolder.h"
 
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <atomic>
 #include <csignal>
+#include <cstdio>
 #include <cstring>
 #include <thread>
+#include <vector>
 
 #include <sys/mman.h>
 #include <sys/stat.h>

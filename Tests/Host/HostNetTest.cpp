@@ -2,7 +2,10 @@
 #include "Tests/Host/HostTestSystem.h"
 #include "Tests/Host/TestServer.h"
 
+#include <gtest/gtest.h>
+
 #include <thread>
+#include <vector>
 
 namespace {
 

@@ -5,7 +5,10 @@
 #include "Tests/Host/HostTestSystem.h"
 #include "Tests/Host/TestFolder.h"
 
+#include <gtest/gtest.h>
+
 #include <csignal>
+#include <cstdio>
 #include <thread>
 
 namespace {

@@ -3,6 +3,9 @@
 #include "Tests/Host/HostTestSystem.h"
 #include "Tests/Host/TestFolder.h"
 
+#include <gtest/gtest.h>
+
+#include <algorithm>
 #include <thread>
 
 namespace {

@@ -4,6 +4,7 @@
 #include "Tests/Host/HostTestSystem.h"
 #include "Tests/Host/TestFolder.h"
 
+#include <gtest/gtest.h>
 #include <png.h>
 #include <sys/socket.h>
 #include <sys/un.h>

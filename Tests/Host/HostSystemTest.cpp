@@ -1,5 +1,7 @@
 #include "Host/HostSystem.h"
 
+#include <gtest/gtest.h>
+
 #include <cstring>
 #include <thread>
 

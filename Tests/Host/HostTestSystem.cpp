@@ -1,8 +1,10 @@
 #include "Tests/Host/HostTestSystem.h"
 #include "Host/HostInternal.h"
 
+#include <algorithm>
 #include <map>
 #include <mutex>
+#include <vector>
 
 namespace {
 

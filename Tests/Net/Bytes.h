@@ -1,4 +1,6 @@
 #pragma once
+#include "Base/rtl/Types.h"
+
 #include <string>
 
 // Converts hexadecimal digits to bytes. Spaces and line ends are ignored.

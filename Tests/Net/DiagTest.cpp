@@ -10,6 +10,8 @@
 
 #include <gmock/gmock.h>
 
+#include <thread>
+
 using testing::EndsWith, testing::HasSubstr, testing::Not;
 
 namespace {

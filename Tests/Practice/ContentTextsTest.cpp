@@ -14,6 +14,8 @@
 #include "Practice/ContentTexts.h"
 #include "Tests/Host/TestFolder.h"
 
+#include <gtest/gtest.h>
+
 #include <chrono>
 #include <map>
 #include <thread>

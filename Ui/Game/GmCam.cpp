@@ -9,6 +9,7 @@
 
 #include <algorithm>
 #include <bitset>
+#include <utility>
 
 namespace {
 

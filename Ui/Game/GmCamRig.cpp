@@ -2,6 +2,7 @@
 #include "Engine/Map/MapQuery.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace {
 

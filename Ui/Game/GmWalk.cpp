@@ -11,6 +11,9 @@
 #include "Ui/Game/GmCamRig.h"
 #include "Ui/Game/GmCommand.h"
 
+#include <algorithm>
+#include <utility>
+
 namespace {
 
 constexpr f32 STRIDE = 768;                     // distance to the destination when walking by keys

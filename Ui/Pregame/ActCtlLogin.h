@@ -2,6 +2,8 @@
 #include "Engine/Frame/Frame.h"
 #include "Net/Conn/GcEvent.h"
 
+#include <cstring>
+
 // The input fields for the account name, the password and a character's name. Create parameter: ActLoginPrefill.
 intptr_t ActCtlLoginProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 

@@ -4,6 +4,10 @@
 #include "Tests/Host/HostTestSystem.h"
 #include "Tests/Host/TestFolder.h"
 
+#include <gtest/gtest.h>
+
+#include <atomic>
+
 #include <sys/resource.h>
 #include <sys/stat.h>
 

@@ -7,6 +7,8 @@
 #include "Tests/Host/TestFolder.h"
 #include "Tests/Host/TestServer.h"
 
+#include <gtest/gtest.h>
+
 #include <csignal>
 #include <thread>
 #include <unistd.h>

@@ -3,9 +3,13 @@
 #include "Tests/Host/HostTestSystem.h"
 #include "Tests/Host/TestServer.h"
 
+#include <gtest/gtest.h>
+
+#include <algorithm>
 #include <condition_variable>
 #include <filesystem>
 #include <mutex>
+#include <vector>
 
 namespace {
 

@@ -4,6 +4,8 @@
 #include "Tests/Game/TestGameServer.h"
 #include "Tests/Seed.h"
 
+#include <gtest/gtest.h>
+
 namespace {
 
 constexpr u32 START = 1000;

@@ -6,6 +6,8 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 // Which frames get mouse and keyboard input.
 
 namespace {

@@ -5,7 +5,11 @@
 #include "Engine/Image/ImgPrec.h"
 #include "Tests/Engine/Image/ImgReference.h"
 
+#include <gtest/gtest.h>
+
+#include <algorithm>
 #include <cmath>
+#include <string>
 
 namespace {
 

@@ -6,6 +6,8 @@
 #include "Tests/Host/HostTest.h"
 #include "Tests/Host/TestFolder.h"
 
+#include <gtest/gtest.h>
+
 #include <cmath>
 #include <cstdlib>
 #include <filesystem>

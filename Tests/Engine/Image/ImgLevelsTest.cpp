@@ -13,6 +13,10 @@
 #include "Engine/Image/ImgUnpack.h"
 #include "Tests/Engine/Image/ImgReference.h"
 
+#include <gtest/gtest.h>
+
+#include <functional>
+
 namespace {
 
 // An image with all its levels, which are initialised with zeros.

@@ -4,6 +4,10 @@
 #include "Tests/Host/TestFolder.h"
 #include "Tests/WaitForThreads.h"
 
+#include <gtest/gtest.h>
+
+#include <vector>
+
 // An event context with string files on disk, which contain eight strings each.
 class TextFixture {
 public:

@@ -1,6 +1,10 @@
 #include "Engine/Text/Text.h"
 #include "Engine/Text/TextFixup.h"
 
+#include <gtest/gtest.h>
+
+#include <string>
+
 // Returns the display form of a string, which is passed as one literal item.
 static std::u16string Render(const std::u16string& text, u32 language, u32 gender = 0) {
     TArray<char16_t> display;

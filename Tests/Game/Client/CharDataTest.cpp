@@ -1,5 +1,7 @@
 #include "Game/Client/CharData.h"
 
+#include <gtest/gtest.h>
+
 #include <cmath>
 
 TEST(CharData, ConvertsExperienceToLevelsAndBack) {

@@ -1,5 +1,7 @@
 #include "Game/Const/ConstColor.h"
 
+#include <gtest/gtest.h>
+
 static void ExpectNear(const ColorTransform& actual, const ColorTransform& expected, const char* source) {
     EXPECT_NEAR(actual.brightness, expected.brightness, 1e-5) << source;
     EXPECT_NEAR(actual.contrast, expected.contrast, 1e-5) << source;

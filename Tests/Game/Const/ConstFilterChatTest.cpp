@@ -1,5 +1,7 @@
 #include "Game/Const/ConstFilterChat.h"
 
+#include <gtest/gtest.h>
+
 #include <string>
 
 using std::u16string;

@@ -2,6 +2,10 @@
 
 #include "Engine/Text/Text.h"
 
+#include <gtest/gtest.h>
+
+#include <string>
+
 using std::u16string;
 
 TEST(ConstKey, NamesKeysAndCommands) {

@@ -2,6 +2,8 @@
 
 #include "Game/Const/ConstAttrib.h"
 
+#include <gtest/gtest.h>
+
 TEST(ConstSkill, ValuesScaleWithRank) {
     struct { s32 rank, low, high, value; } cases[] = {{12, 5, 80, 65}, {0, -5, 10, 0}, {15, 30, 60, 60}, {7, 0, 10, 5}};
     for (const auto& c : cases)

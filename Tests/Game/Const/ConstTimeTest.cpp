@@ -3,8 +3,11 @@
 #include "Base/Platform/OsTime.h"
 #include "Engine/Text/Text.h"
 
+#include <gtest/gtest.h>
+
 #include <cstdlib>
 #include <ctime>
+#include <string>
 
 using std::u16string;
 

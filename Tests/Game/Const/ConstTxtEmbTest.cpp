@@ -2,7 +2,10 @@
 
 #include "Base/Platform/OsStr.h"
 
+#include <gtest/gtest.h>
+
 #include <cstdlib>
+#include <string>
 
 // The language is determined only once, so each case runs in a separate process.
 TEST(ConstTxtEmbDeathTest, EmbeddedTextsAreInUsersLanguage) {

@@ -1,10 +1,12 @@
 #include "Tests/Net/Conn/Relay.h"
 
+#include <algorithm>
 #include <arpa/inet.h>
 #include <cstdlib>
 #include <poll.h>
 #include <sys/eventfd.h>
 #include <unistd.h>
+#include <utility>
 #include <vector>
 
 Relay::Relay() : m_wake(eventfd(0, 0)) {

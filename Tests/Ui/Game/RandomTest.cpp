@@ -13,6 +13,9 @@
 #include "Ui/UiApi.h"
 #include "Ui/UiPregame.h"
 
+#include <cstdio>
+#include <filesystem>
+
 // No message from a server and no action of the player may crash the client.
 //
 // To search for more crashes, TV_SEED=n uses another random sequence and prints every step, and TV_STEPS=n runs that

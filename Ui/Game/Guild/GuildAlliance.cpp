@@ -7,6 +7,8 @@
 #include "Ui/Game/Guild/GuildTransaction.h"
 #include "Ui/UiGame.h"
 
+#include <map>
+
 namespace {
 
 const char16_t* GetGuildNameOrEmpty(u32 guild) {

@@ -13,6 +13,8 @@
 #include "Ui/UiError.h"
 #include "Ui/UiGame.h"
 
+#include <map>
+
 namespace {
 
 // Create parameter: the invitation's index.

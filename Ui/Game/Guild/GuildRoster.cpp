@@ -15,6 +15,8 @@
 #include "Ui/Game/Vendor/VnItem.h"
 #include "Ui/UiSkin.h"
 
+#include <map>
+
 namespace {
 
 using Name = std::u16string_view;
