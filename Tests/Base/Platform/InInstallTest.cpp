@@ -8,6 +8,7 @@
 #include "Tests/Host/HostTestWindow.h"
 #include "Tests/Host/TestFolder.h"
 
+#include <algorithm>
 #include <gtest/gtest.h>
 #include <sys/stat.h>
 #include <thread>

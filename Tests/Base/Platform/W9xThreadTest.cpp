@@ -5,6 +5,7 @@
 #include "Base/Platform/W9xThread.h"
 #include "Host/HostClock.h"
 
+#include <algorithm>
 #include <atomic>
 #include <functional>
 #include <gtest/gtest.h>

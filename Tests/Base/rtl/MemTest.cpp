@@ -1,5 +1,6 @@
 #include "Base/rtl/Mem.h"
 
+#include <algorithm>
 #include <filesystem>
 #include <fstream>
 #include <gtest/gtest.h>

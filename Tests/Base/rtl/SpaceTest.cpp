@@ -1,5 +1,6 @@
 #include "Base/rtl/Space.h"
 
+#include <algorithm>
 #include <gtest/gtest.h>
 
 TEST(Space, ReusesAndEnlargesLargestFreeBlock) {

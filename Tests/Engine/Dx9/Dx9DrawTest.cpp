@@ -11,6 +11,7 @@
 #include "Tests/Host/Direct3D/TestCache.h"
 #include "Tests/Host/HostTestWindow.h"
 
+#include <algorithm>
 #include <cmath>
 #include <cstring>
 #include <sys/resource.h>
