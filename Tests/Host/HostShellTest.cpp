@@ -9,6 +9,10 @@
 #include <sys/socket.h>
 #include <sys/un.h>
 
+#include <algorithm>
+#include <span>
+#include <vector>
+
 namespace {
 
 u32 ActivateOther(const void* data, u32) {
