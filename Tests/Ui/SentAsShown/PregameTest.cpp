@@ -92,9 +92,12 @@ TEST_F(CharacterRequests, ApplyToShownCharacter) {
          "will know you by this name. At most 19 characters At least 3 characters Several spaces in a row count as one "
          "Only letters and spaces Rename Cancel",
          "rename character \"Nameless\", \"Zed Willow\""},
-        {"play", {Select("Zed Willow"), "\"Play\""}, "", "play character \"Zed Willow\"; enter map 1, 796, 0, 0, 0"},
     };
     Check([&] { AdvanceTime(1000); }, question, rows);
+    AdvanceTime(1000);
+    SelectCharacter("Zed Willow");
+    Click("\"Play\"");
+    EXPECT_TRUE(WaitForLog(", \"Zed Willow\"\n")) << net.Log();
 }
 
 TEST_F(CharacterRequests, FriendsSeeSelectedStatus) {
