@@ -94,7 +94,7 @@ void CharCliOnMsg103(MapPoint flag);                            // the flag of t
 void CharCliOnMsg113(u32 agent);                                // an agent that can be hired here
 void CharCliOnMsg148(u32 agent, u32 value);                     // a value of an agent
 void CharCliOnMsg186(const char16_t* text, u32 flags);          // a line of a short message to the player
-void CharCliOnMsg187();                                         // removes these lines
+void CharCliOnMsg187();                                         // removes the short message to the player
 void CharCliOnMsg188(u32 objective, u32 flags, const char16_t* text);  // adds an objective
 void CharCliOnMsg189(u32 objective);                            // an objective was completed
 void CharCliOnMsg190(u32 objective, const char16_t* text);      // the text of an objective has changed
