@@ -349,7 +349,7 @@ private:
     BarContent GetHealthContent() const {
         constexpr u32 stateWounded = 0x20, unknownTeam = 7;
         if (!AgentViewIsChar(m_agent)) {
-            // Show full health for a member of the party until the character appears.
+            // Show full health for a member of the party until the server has reported the member's health.
             return HasStyle(GM_STATUS_MEMBER) ? BarContent{.style = BAR_HEALTH, .value = BAR_RANGE}
                                               : BarContent{.style = BAR_EMPTY};
         }
