@@ -373,9 +373,9 @@ class NextPlayer : public testing::Test, protected Relay, protected Player {
 protected:
     NextPlayer()
         : Player(Relay::Port(), {.answer = [](ServerLink& link, const u32* record) {
-                     constexpr u32 answered[] = {REQUEST_LEAVE_GAME,       REQUEST_TRAVEL,
-                                                 REQUEST_STORE_PREFERENCES,      REQUEST_NEW_PROFESSION,
-                                                 REQUEST_CREATE_CHARACTER, REQUEST_DYE_CREATION_ITEM};
+                     constexpr u32 answered[] = {REQUEST_LEAVE_GAME,        REQUEST_TRAVEL,
+                                                 REQUEST_STORE_PREFERENCES, REQUEST_NEW_PROFESSION,
+                                                 REQUEST_CREATE_CHARACTER,  REQUEST_DYE_CREATION_ITEM};
                      if (link.Kind() != ServerKind::Game || std::ranges::count(answered, record[0]))
                          return false;
                      if (record[0] == REQUEST_MAP_LOADED)

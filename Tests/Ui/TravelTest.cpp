@@ -30,7 +30,6 @@
 
 namespace {
 
-
 class Travel : public testing::Test, protected Player {
 protected:
     // Makes the game server transfer the player to the town, on a server with this address.

@@ -586,8 +586,8 @@ TEST_P(MapSceneOnBothDrivers, WaterWithoutRipplesShowsWaveTextures) {
     const Vec3 eye = {0, -620, -290}, target = {0, 180, -140};
     ReplaceMap(WorldWriteFlooded(125, true));
     MapLoad(FileIdToName(WORLD_MAP));
-    // No time passes until everything has loaded, so that the waves are the same in each run. Models can't fade in during
-    // that time, so drawing has to wait for their textures.
+    // No time passes until everything has loaded, so that the waves are the same in each run. Models can't fade in
+    // during that time, so drawing has to wait for their textures.
     ModelForceImmediateMaterials(true);
     DrawUntilLoaded(eye, target, "Waves", 0);
     ModelForceImmediateMaterials(false);

@@ -356,7 +356,6 @@ TEST_F(Trade, RemovedItemsAreRetractedFromASubmittedOffer) {
     EXPECT_FALSE(FindFrame(GM_WINDOW_TRADE));
 }
 
-
 // Features of the account.
 enum : u32 { FEATURE_MAKEOVERS = 101, FEATURE_SEX_CHANGES = 102, FEATURE_MERCENARIES = 119 };
 
