@@ -704,7 +704,7 @@ bool ServerSkillHandleMessage(ServerLink& link, const u32* record) {
         ServerUseSkill(link, {skill, copy, target});
         return true;
     }
-    case REQUEST_END_EFFECT: EndUpkeep(link, record[1]); return true;
+    case REQUEST_END_UPKEEP: EndUpkeep(link, record[1]); return true;
     case REQUEST_WEAR_TITLE: SetTitle(link, TITLE_TRACK); return true;
     case REQUEST_REMOVE_TITLE: SetTitle(link, 0); return true;
     case REQUEST_TALK:

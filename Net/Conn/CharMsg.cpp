@@ -49,7 +49,7 @@ static constexpr MsgRecvEntry Receive[] = {
     MsgIn<MSG_QUEST_MARKER, u32, MsgPoint, u16>::To<CharCliQuestSetMarker>,
     MsgIn<MSG_QUEST_REWARDS, u32, u32, u32>::To<CharCliOnMsg78>,
     MsgIn<MSG_UNPLACED_QUEST, u32, u32, MsgText<8>, MsgText<8>, MsgText<8>, u16>::To<CharCliQuestAddUnplaced>,
-    MsgIn<MSG_QUEST_MARKER_MOVED, u32, MsgPoint, u16>::To<CharCliQuestMove>,
+    MsgIn<MSG_QUEST_MOVED, u32, MsgPoint, u16>::To<CharCliQuestMove>,
     MsgIn<MSG_QUEST_REMOVED, u32>::To<CharCliQuestRemove>,
     MsgIn<MSG_CURRENT_QUEST, u32, MsgPoint, u16>::To<CharCliQuestSetCurrent>,
     MsgIn<MSG_QUEST_OBJECTIVE, u32, MsgText<128>>::To<CharCliQuestSetObjective>,

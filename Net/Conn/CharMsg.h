@@ -26,7 +26,7 @@ inline constexpr GameOut<REQUEST_CANCEL_HERO_SKILL, MsgWord, u32, u32> CharMsgSe
 inline constexpr GameOut<REQUEST_ADD_HERO, u16> CharMsgSend35;
 inline constexpr GameOut<REQUEST_REMOVE_HERO, u16> CharMsgSend36;
 inline constexpr GameOut<REQUEST_GUIDED_CAMERA, u8> CharMsgSend37;    // whether an observer's camera moves by itself
-inline constexpr GameOut<REQUEST_ANNOUNCE_BUFF, MsgWord, u32> CharMsgSend38;    // an effect that the agent maintains
+inline constexpr GameOut<REQUEST_ANNOUNCE_UPKEEP, MsgWord, u32> CharMsgSend38;
 inline constexpr GameOut<REQUEST_ANNOUNCE_EFFECT, MsgWord, u32> CharMsgSend39;
 inline constexpr GameOut<REQUEST_ANNOUNCE_AGENT, u8, MsgWord> CharMsgSend40;    // as a target, or its state
 inline constexpr GameOut<REQUEST_ANNOUNCE_SKILL, MsgWord, u32> CharMsgSend42;
@@ -34,7 +34,7 @@ inline constexpr GameOut<REQUEST_ANNOUNCE_WEAPONS, MsgWord, u32, u32> CharMsgSen
 inline constexpr GameOut<REQUEST_ATTACK, MsgWord, u8> CharMsgSend44;
 inline constexpr GameOut<REQUEST_ATTACK_WITH_SKILL, MsgWord, u32, u32, u8> CharMsgSend45;
 inline constexpr GameOut<REQUEST_CANCEL> CharMsgSend46;             // cancel the character's current action
-inline constexpr GameOut<REQUEST_END_EFFECT, u32> CharMsgSend47;    // an effect that the character maintains
+inline constexpr GameOut<REQUEST_END_UPKEEP, u32> CharMsgSend47;
 inline constexpr GameOut<48, u32> CharMsgSend48;
 inline constexpr GameOut<REQUEST_DRAWING, u32, MsgList<u32, 16>> CharMsgSend49;    // draw on the compass
 inline constexpr GameOut<REQUEST_DROP_ITEM, u32, u8> CharMsgSend50;

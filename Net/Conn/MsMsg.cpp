@@ -62,7 +62,7 @@ static constexpr MsgRecvEntry Receive[] = {
     MsgIn<MSG_PROGRESS_BAR, u8, MsgText<122>, MsgText<122>, u8, MsgFloatBits, MsgFloatBits, u32,
           u32>::To<MsCliOnProgressAdded>,
     MsgIn<MSG_PROGRESS_BAR_REMOVED, u8>::To<MsCliOnProgressRemoved>,
-    MsgIn<MSG_PROGRESS, u8, u8, MsgFloatBits, MsgFloatBits, u32, u32>::To<MsCliOnProgressValue>,
+    MsgIn<MSG_PROGRESS_BAR_VALUE, u8, u8, MsgFloatBits, MsgFloatBits, u32, u32>::To<MsCliOnProgressValue>,
     MsgIn<MSG_PROGRESS_BAR_TEXTS, u8, MsgText<122>, MsgText<122>>::To<MsCliOnProgressTexts>,
     MsgIn<MSG_INSTANCE_AND_MAP, MsgWord5, u16, u8, u32, u8, u8, u32, MsgPoint, u8, u8,
           MsgText<20>>::To<MsCliOnInstanceAndMap>,

@@ -17,7 +17,7 @@ static constexpr MsgRecvEntry Receive[] = {
     MsgIn<MSG_PARTNER_OFFER_RETRACTED>::To<TrdCliOnPartnerChanges>,
     MsgIn<MSG_TRADE_LOCKED>::To<TrdCliOnLocked>,
     MsgIn<MSG_PARTNER_NOTICE>::To<TrdCliOnNotice>,
-    MsgIn<MSG_TRADE_DONE>::To<TrdCliOnCompleted>,
+    MsgIn<MSG_TRADE_COMPLETED>::To<TrdCliOnCompleted>,
 };
 
 const MsgTables TrdMsgTables = {Send, Receive};

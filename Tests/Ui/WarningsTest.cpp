@@ -164,7 +164,7 @@ TEST_F(DropWarnings, ComeDuringATradeAndForAMinuteAfterIt) {
         if (c.trade == DECLINED || c.trade == CANCELLED)
             Receive(MSG_TRADE_ENDED, 0);
         if (c.trade == COMPLETED)
-            Receive(MSG_TRADE_DONE);
+            Receive(MSG_TRADE_COMPLETED);
         AdvanceTime(c.msSinceThen, frameMs);
         GiveItem({});
         Check(c.name, c.expected, [&] { DropOnGround(FindSlot(ITEM_SLOT)); });

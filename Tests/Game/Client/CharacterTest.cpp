@@ -461,8 +461,8 @@ TEST_F(CharacterClient, QuestsAreAddedUpdatedAndRemoved) {
     EXPECT_TRUE(CharCliGetQuestDetails(7, details));
     EXPECT_EQ(std::u16string(details.objective), u"\x106");
     EXPECT_EQ(Send(MSG_CURRENT_QUEST, 7u, 1.0f, 2.0f, 0u, 5u), "updated 7 (1 2 0) 5");
-    EXPECT_EQ(Send(MSG_QUEST_MARKER_MOVED, 12u, 3.0f, 4.0f, 0u, 5u), "") << "not the current quest";
-    EXPECT_EQ(Send(MSG_QUEST_MARKER_MOVED, 7u, 3.0f, 4.0f, 0u, 6u), "active 7 (3 4 0) 6");
+    EXPECT_EQ(Send(MSG_QUEST_MOVED, 12u, 3.0f, 4.0f, 0u, 5u), "") << "not the current quest";
+    EXPECT_EQ(Send(MSG_QUEST_MOVED, 7u, 3.0f, 4.0f, 0u, 6u), "active 7 (3 4 0) 6");
 
     u32 cursor = 0;
     EXPECT_EQ(CharCliNextQuestId(cursor), 7u);

@@ -81,9 +81,9 @@ TEST_F(MissionClient, IgnoresMessagesForUnknownProgressBars) {
     };
     EXPECT_EQ(addBar(3), "added 3");
     EXPECT_EQ(addBar(3) + addBar(MISSION_PROGRESS_COUNT) + Send(MSG_PROGRESS_BAR_REMOVED, 4) +
-                  Send(MSG_PROGRESS, 4, 0, 0.0f, 0.5f, 1, 2),
+                  Send(MSG_PROGRESS_BAR_VALUE, 4, 0, 0.0f, 0.5f, 1, 2),
               "");
-    EXPECT_EQ(Send(MSG_PROGRESS, 3, 0, 0.0f, 0.5f, 1, 2), "changed 3");
+    EXPECT_EQ(Send(MSG_PROGRESS_BAR_VALUE, 3, 0, 0.0f, 0.5f, 1, 2), "changed 3");
     MissionProgress progress;
     ASSERT_TRUE(MsCliGetProgress(3, &progress));
     EXPECT_EQ(progress.fraction, 0.5f);

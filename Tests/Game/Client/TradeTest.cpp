@@ -90,6 +90,6 @@ TEST_F(TradeClient, TradesFollowEachOtherAndOffersAreCompleteWithTheGold) {
         }
         EXPECT_TRUE(TrdCliAddItem(ITEM, 1));
         EXPECT_EQ(Send(MSG_TRADE_ANSWER, GRANTED), "marked 10");
-        EXPECT_EQ(isCompleted ? Send(MSG_TRADE_DONE) : Send(MSG_TRADE_ENDED, 0u), "unmarked 10");
+        EXPECT_EQ(isCompleted ? Send(MSG_TRADE_COMPLETED) : Send(MSG_TRADE_ENDED, 0u), "unmarked 10");
     }
 }

@@ -93,7 +93,7 @@ TEST_F(Trade, ChangedOffersMustBeAcceptedAgain) {
     EXPECT_EQ(TakeSent(REQUEST_ACCEPT_TRADE), "-");
     Answer();
     Receive(MSG_TRADE_LOCKED);
-    Receive(MSG_TRADE_DONE);
+    Receive(MSG_TRADE_COMPLETED);
     EXPECT_TRUE(WaitForText("gave you"));
     EXPECT_FALSE(FindFrame(GM_WINDOW_TRADE));
 }

@@ -223,7 +223,7 @@ TEST(SkillBar, DoubleClickEndsMaintainedEffect) {
     EXPECT_TRUE(player.WaitForText("\"Lantern Vigil\""));
     player.net.ClearLog();
     player.DoubleClick(firstUpkeep);
-    EXPECT_TRUE(player.WaitUntilSent(REQUEST_END_EFFECT));
+    EXPECT_TRUE(player.WaitUntilSent(REQUEST_END_UPKEEP));
     EXPECT_TRUE(player.WaitForLog("43, 1, 0.0533")) << "the arrow returns";
 }
 
@@ -238,8 +238,8 @@ TEST(SkillBar, ClicksOnEffectsEndOnlyMaintainedOnes) {
     const Vec2 first = {upkeep.right - 20, upkeep.top - 20};
     const struct { const char* name; Vec2 icon; u32 selected; const char *announcement, *whenEnded; } cases[] = {
         {"effect on the player", player.GetFirstIcon(GM_CHILD_EFFECTS), SERVER_FOE, "announce effect 1, 100", ""},
-        {"first upkeep", first, SERVER_WARDEN, "announce buff 1, 71", "end effect 71"},
-        {"second upkeep", first - Vec2{iconSize, 0}, SERVER_FOE, "announce buff 1, 72", "end effect 72"},
+        {"first upkeep", first, SERVER_WARDEN, "announce upkeep 1, 71", "end upkeep 71"},
+        {"second upkeep", first - Vec2{iconSize, 0}, SERVER_FOE, "announce upkeep 1, 72", "end upkeep 72"},
     };
     for (const auto& [name, icon, selected, announcement, whenEnded] : cases) {
         player.net.Do([] { AgentViewSelect(0); });
@@ -258,7 +258,7 @@ TEST(SkillBar, ClicksOnEffectsEndOnlyMaintainedOnes) {
     player.Receive(MSG_UPKEEP_REMOVED, PLAYER_AGENT, firstUpkeep);
     player.Settle();
     player.DoubleClick(first);
-    EXPECT_EQ(player.TakeAllSent(), "end effect 72") << "the second upkeep is the first one now";
+    EXPECT_EQ(player.TakeAllSent(), "end upkeep 72") << "the second upkeep is the first one now";
 }
 
 TEST(SkillBar, QuickClicksOnSkillsAreNotDoubleClicks) {
