@@ -455,7 +455,8 @@ void InUninstall() {
     // Delete the rest of the record, but keep the settings in Deploy.h: they aren't part of the installation.
     for (const HostHive hive : {HostHive::User, HostHive::Machine})
         DeleteValues(hive, RecordKey(), [](const u16string& name) { return !DeployIsSetting(name.c_str()); });
-    OsSingleInstanceRelease();                          // the player may install the game again before closing this
+    // The player may install the game again while the message is open.
+    OsSingleInstanceRelease();
     HostMessageBox(GetText(removedText).c_str(), s_title, false, false);
 }
 

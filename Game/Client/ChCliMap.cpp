@@ -231,7 +231,7 @@ void CharCliOnMsg186(const char16_t* text, u32 flags) {
     if (flags & BLURB_FIRST)
         blurb.clear();
     if (blurb.size() >= maxLines)
-        return GameMsgRefuse(__func__, flags, "Too many lines about the mission");
+        return GameMsgRefuse(__func__, flags, "Too many lines");
     blurb.push_back({text, flags});
     NotifyWindows(UI_MSG_BLURB_LINE, BlurbMsg{text, flags});
 }

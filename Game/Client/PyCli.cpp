@@ -589,7 +589,7 @@ void PyCliOnMsg413(const char16_t* text) {
         NotifyWindows(UI_MSG_SHOW_TEXT, text);
 }
 
-// Asks the player whether to try again.
+// Asks the player whether to travel anyway.
 void PyCliOnMsg485(const char16_t* text) {
     if (CheckText(__func__, text))
         NotifyWindows(UI_MSG_ASK_RETRY, text);

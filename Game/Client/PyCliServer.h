@@ -46,7 +46,7 @@ void PyCliOnMsg470();                                           // the party can
 // The missions that the party can enter, and the options for playing them
 void PyCliOnMsg472(std::span<const u16> maps, const MsgRowList<u32, u32, u32>& options);
 void PyCliOnMsg474(u32 flag, u32 seconds, const char16_t* text);  // the party's status, such as what it is waiting for
-void PyCliOnMsg485(const char16_t* text);                       // asks whether to try again
+void PyCliOnMsg485(const char16_t* text);                       // asks whether to travel anyway
 
 // The party search
 void PyCliOnMsg476(u32 sender, u32 receiver);                   // one party asks to join another one
