@@ -187,7 +187,7 @@ const State STATES[] = {
      [] { return u32(CharCliGetQuestFlags().Get(9)); }},
     {"completed mission", CHARACTER, [](Server& s) { s.Send(MSG_MAP_SETS, List{2}, List(), List(), List(), List()); },
      [] { return CharCliGetIdStateA(1); }},
-    {"explored area", CHARACTER, [](Server& s) { s.Send(MSG_MAP_VANQUISHED, 5, 0, 0); },
+    {"vanquished map", CHARACTER, [](Server& s) { s.Send(MSG_MAP_VANQUISHED, 5, 0, 0); },
      [] { return u32(CharCliGetFlagSet().Get(5)); }},
     {"map of explored areas", CHARACTER,
      [](Server& s) {

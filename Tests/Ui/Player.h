@@ -76,8 +76,8 @@ public:
     // Removes the requests from the log. Returns their fields, such as "10, 1, 12; 10, 1, 3".
     std::string TakeSent(u32 code);
     // Removes all requests to the game and auth servers from the log. Returns them with their names, such as "drop item
-    // 12, 125; cancel", or with their codes if they have no name in Net/Conn/MsgNames.h. Leaves out the serial
-    // numbers, and what the client sends without being asked to, such as changed preferences.
+    // 12, 125; cancel", or with their codes if they have no name. Leaves out the serial numbers, and what the client
+    // sends without being asked to, such as changed preferences.
     std::string TakeAllSent();
 
     NetStage net;                                           // the client's window, the servers and their log

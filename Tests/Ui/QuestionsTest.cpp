@@ -1148,6 +1148,7 @@ TEST_F(AccountQuestions, LogOut) {
              PressKey(LOG_OUT_KEY);
          },
          .text = "Do you want to log out?",
+         // "create character" also updates the summary of a character that exists.
          .sentByYes = "leave game; create character \"Ada Practice\", <62 bytes>; log out 0",
          .takesEnter = false},
         {.name = "go to the store",

@@ -581,7 +581,7 @@ class PartyRanks : public Ranks {
 protected:
     enum Role : u32 { ALONE, LEADER, MEMBER, LOCKED_LEADER, ROLES };    // nobody can change a locked party
     enum : u32 { TAM = 2, TAMS_AGENT = 102, TAMS_HERO = 92, INVITED_PARTY = 8, INVITING_PARTY = 9 };
-    enum : u32 { LOCKED = 1, UNLOCKED = 255 };      // values of MSG_PARTY_LOCKED; 255: -1
+    enum : u32 { LOCKED = 1, UNLOCKED = 255 };      // how MSG_PARTY_LOCKED changes the number of locks; 255: -1
 
     explicit PartyRanks(u32 map = SERVER_CAMP) : Ranks(map) {
         RunOnServer([](ServerLink& link) {

@@ -83,7 +83,7 @@ TEST(MainCli, SignalClosesDialogDuringStartup) {
         for (u32 ms = 0; ms < 5000 && !client.HasThread(c.awaitedThread); ++ms)
             HostSleep(1);
         client.Signal(SIGINT);
-        EXPECT_EQ(client.Wait(), 0);
+        EXPECT_EQ(client.Wait(), 0) << c.option;
         EXPECT_TRUE(client.folder.Has("Tv.dat")) << "nobody has chosen to uninstall the game";
     }
     setenv("HOST_BATCH", "1", 1);

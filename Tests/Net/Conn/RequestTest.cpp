@@ -127,7 +127,8 @@ TEST_F(RequestTest, SendsOneMessageAndPostsOneEvent) {
     });
 }
 
-// The server stores a digest of the address and the password, and compares it with that of the next login.
+// The server stores a digest of the address and the password. To change either of them again, the client has to prove
+// that it knows the same digest.
 TEST_F(RequestTest, PasswordStaysValidAfterAddressChange) {
     u8 expected[CptDigestSize], stored[CptDigestSize] = {};
     GcPasswordDigest(u"bob@practice", u"secret77", expected);

@@ -494,7 +494,7 @@ TEST_F(PartyWindowTest, NamesMembersWhoAreStillTravelling) {
     EXPECT_TRUE(WaitForText("\"12 Fighter\"")) << GetDrawing();
 }
 
-// The level hasn't been reported yet.
+// The server has reported the member's health, but not the level.
 TEST_F(PartyWindowTest, ShowsHealthOfMemberOutOfSight) {
     constexpr u32 number = 7, agent = 70, isPresent = 1;
     EnterWorld();

@@ -256,8 +256,8 @@ TEST_F(ItemRequests, UseItemOnClickedChest) {
 // The server first answers with the parts that the item has, and then needs the type of the new one.
 TEST_F(ItemRequests, ApplyUpgradeToClickedItem) {
     constexpr u32 upgrade = 100, sword = 101;
-    enum : u32 { armor = 0, anyWeapon = 37 };
-    const auto useUpgrade = [&](u32 upgradeFlags, u32 swordFlags = 0, u32 fits = anyWeapon) {
+    enum : u32 { ARMOR = 0, ANY_WEAPON = 37 };
+    const auto useUpgrade = [&](u32 upgradeFlags, u32 swordFlags = 0, u32 fits = ANY_WEAPON) {
         return [=, this] {
             Receive(MSG_UPGRADE_CLOSED);
             Give(upgrade, {.info = {.type = ITEM_TYPE_UPGRADE, .flags = ITEM_USABLE | upgradeFlags},
@@ -276,7 +276,7 @@ TEST_F(ItemRequests, ApplyUpgradeToClickedItem) {
         {"inscription", {useUpgrade(ITEM_INSCRIPTION, ITEM_TAKES_INSCRIPTION), answer}, "", "choose upgrade 2, 100"},
         {"other upgrade", {useUpgrade(0), answer}, "", "choose upgrade 3, 100"},
         {"inscription for an item that takes none", {useUpgrade(ITEM_INSCRIPTION)}, "", ""},
-        {"upgrade for another type of item", {useUpgrade(0, 0, armor)}, "", ""},
+        {"upgrade for another type of item", {useUpgrade(0, 0, ARMOR)}, "", ""},
         {"lost upgrade", {useUpgrade(ITEM_PREFIX), loseUpgrade, answer}, "", "cancel upgrade"},
     };
     Check(forgetRequests, noDescription, rows);

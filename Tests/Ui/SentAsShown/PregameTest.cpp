@@ -97,7 +97,7 @@ TEST_F(CharacterRequests, ApplyToShownCharacter) {
     AdvanceTime(1000);
     SelectCharacter("Zed Willow");
     Click("\"Play\"");
-    EXPECT_TRUE(WaitForLog(", \"Zed Willow\"\n")) << net.Log();
+    EXPECT_TRUE(WaitForLog(", \"Zed Willow\"\n")) << net.Log();    // the end of the request to play
 }
 
 TEST_F(CharacterRequests, FriendsSeeSelectedStatus) {
