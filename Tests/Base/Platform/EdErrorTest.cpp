@@ -43,12 +43,13 @@ std::string* s_secret;
 const char PASTED[] = "draobpilc eht morf", LATE[] = "etal oot reven si ti";
 char16_t s_typed[64];
 char     s_late[64];
-std::atomic<bool> s_isReporting;
+std::atomic<bool> s_isLateSecretReady, s_isReporting;
 __attribute__((no_sanitize("address"))) u32 ReceiveLateSecret(ExeThreadRecord&) {
     char copy[64] = {};
+    Reversed(LATE).copy(copy, sizeof copy);
+    s_isLateSecretReady = true;
     while (!s_isReporting)
         HostSleep(1);
-    Reversed(LATE).copy(copy, sizeof copy);
     std::copy(copy, std::end(copy), s_late);
     HostSleep(60'000);
     return u32(copy[0]);
@@ -69,6 +70,9 @@ __attribute__((no_sanitize("address"))) u32 FailWithASecret(const void* path, u3
     EdErrorAddWipe([] { EdErrorWipe(s_typed, sizeof s_typed); });
     EdErrorAddWipe([] { EdErrorWipe(s_late, sizeof s_late); s_isReporting = true; });
     HostWaitableClose(ExeThreadCreate(ReceiveLateSecret, nullptr, u"Late"));
+    // The report suspends the thread, which must not have a lock of the address sanitizer then.
+    while (!s_isLateSecretReady)
+        HostSleep(1);
     *reinterpret_cast<volatile int*>(16) = 1;
     return u32(secret.size() + other.size() + copy.size() + size_t(onStack[0] + otherOnStack[0] + pasted[0]));
 }
