@@ -70,7 +70,8 @@ __attribute__((no_sanitize("address"))) u32 FailWithASecret(const void* path, u3
     EdErrorAddWipe([] { EdErrorWipe(s_typed, sizeof s_typed); });
     EdErrorAddWipe([] { EdErrorWipe(s_late, sizeof s_late); s_isReporting = true; });
     HostWaitableClose(ExeThreadCreate(ReceiveLateSecret, nullptr, u"Late"));
-    // The report suspends the thread, which must not have a lock of the address sanitizer then.
+    // A thread that is starting can hold a lock of the address sanitizer. The report would hang if it suspended the
+    // thread at that moment.
     while (!s_isLateSecretReady)
         HostSleep(1);
     *reinterpret_cast<volatile int*>(16) = 1;

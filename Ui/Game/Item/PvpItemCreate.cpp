@@ -93,7 +93,7 @@ public:
         if (!wornItem)
             return void(Send(CHILD_ITEMS, PVP_LIST_SELECT, PVP_LIST_WORN));
         const u32 type = wornItem->item ? ConstItemPvpGetItem(wornItem->item).itemType : GetWornType();
-        // The template can have 0 for an irreplaceable item. Each page for the item's slot shows it.
+        // An irreplaceable item can be 0 in the template. It is then shown on every page for its slot.
         const bool isForOtherPage = wornItem->item && !PvpItemKindAccepts(Kind(), type);
         const bool isUnknown = type == ITEM_TYPE_NONE;                  // the server has sent no item for the slot
         if (isForOtherPage || isUnknown)
