@@ -8,6 +8,7 @@
 #include "Game/Client/ChCliServer.h"
 #include "Game/Client/MsCli.h"
 #include "Game/Client/MsCliServer.h"
+#include "Game/Const/ConstWorld.h"
 #include "Net/Conn/MsgNames.h"
 #include "Practice/ServerSocial.h"
 #include "Tests/Base/rtl/DelayedFile.h"
@@ -508,6 +509,25 @@ TEST(WorldMap, PortsLeadToAnotherContinentAndBack) {
     player.Click("\"Larkfield Market\"");
     player.PressKey(EvtKeyEnter);
     EXPECT_TRUE(player.WaitUntil([] { return MsCliGetMapId() == SERVER_TOWN; }));
+}
+
+// The images of the explored land are square, even if the continent isn't.
+TEST(WorldMap, ExploredLandIsNotDistorted) {
+    Player player;
+    player.EnterWorld(SERVER_LANDING);
+    player.Receive(MSG_EXPLORED_SIZE, 0, 0, 0);     // everything is explored
+    player.net.Do(GmViewToggleWorldMap);
+    player.AdvanceTime(1500);
+    player.net.Window().Click(100, 600);            // shows the whole continent
+    player.SaveScreenshot("WholeContinent");
+    const u32 world = ConstMissionGet(SERVER_LANDING).world;
+    const std::string image = "@" + std::to_string(FileNameToId(ConstWorldMapGetFogName(world, 0, 0)));
+    const std::vector<std::string> lines = GetDrawnLines();
+    const auto line = std::ranges::find_if(lines, [&](const std::string& text) { return text.ends_with(image); });
+    ASSERT_NE(line, lines.end()) << GetDrawing();
+    f32 left, bottom, right, top;
+    ASSERT_TRUE(std::istringstream(*line) >> left >> bottom >> right >> top);
+    EXPECT_NEAR(right - left, top - bottom, 2) << *line;
 }
 
 TEST(WorldMap, FrontierRunsHalfwayBetweenTwoTowns) {

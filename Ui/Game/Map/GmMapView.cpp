@@ -257,13 +257,14 @@ MapView::MapView(u32 world, bool hasClouds)
         CreateOverview();
 }
 
+// The parts of the overview are square. Those in the last row may extend beyond the continent.
 void MapView::CreateOverview() {
     const WorldRecord& record = ConstWorldGet(m_world);
-    const Vec2 size = GetImageSize(record) / Vec2{f32(record.fogs.columns), f32(record.fogs.rows)};
+    const f32 size = GetImageSize(record).x / f32(record.fogs.columns);
     for (u32 row = 0; row < record.fogs.rows; ++row)
         for (u32 column = 0; column < record.fogs.columns; ++column)
             m_overview.push_back({
-                .rect = GetCellRect(column, row, size),
+                .rect = GetCellRect(column, row, {size, size}),
                 .material = OpenImage(ConstWorldMapGetFogName(m_world, column, row)),
             });
 }
